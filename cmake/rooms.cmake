@@ -1,0 +1,78 @@
+# How a room (a folder of the source tree) becomes a target, its tests and its benchmarks.
+# Sources are found by folder: a new file needs no line here.
+
+find_package(PkgConfig REQUIRED)
+find_package(Threads REQUIRED)
+find_package(SQLite3 REQUIRED)
+find_package(OpenSSL REQUIRED COMPONENTS Crypto)
+pkg_check_modules(CURL REQUIRED libcurl)
+pkg_check_modules(DRAWING REQUIRED IMPORTED_TARGET cairo freetype2 fontconfig)
+pkg_check_modules(XML REQUIRED IMPORTED_TARGET libxml-2.0)
+pkg_check_modules(TCL REQUIRED IMPORTED_TARGET tcl)
+
+# Flags and include folders that every source of the tree is compiled with.
+add_library(zq_common INTERFACE)
+target_include_directories(zq_common INTERFACE ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/include)
+target_compile_options(zq_common INTERFACE -Wall -Wextra -Wshadow -Wnon-virtual-dtor -Werror)
+
+# What the rooms call. libcurl is loaded on first use, so only its headers are needed here.
+add_library(zq_dependencies INTERFACE)
+target_include_directories(zq_dependencies SYSTEM INTERFACE ${CURL_INCLUDE_DIRS})
+target_link_options(zq_dependencies INTERFACE -Wl,--as-needed)
+target_link_libraries(zq_dependencies INTERFACE
+  SQLite::SQLite3 OpenSSL::Crypto PkgConfig::DRAWING PkgConfig::XML PkgConfig::TCL Threads::Threads ${CMAKE_DL_LIBS})
+
+# All objects of the kernel, for programs that look inside (tests and benchmarks).
+add_library(zq_objects INTERFACE)
+target_link_libraries(zq_objects INTERFACE zq_common zq_dependencies)
+
+function(zq_room room)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/${room}/*.cpp)
+  if(NOT sources)
+    return()
+  endif()
+  add_library(zq_${room} OBJECT ${sources})
+  set_target_properties(zq_${room} PROPERTIES CXX_VISIBILITY_PRESET hidden VISIBILITY_INLINES_HIDDEN ON)
+  target_link_libraries(zq_${room} PRIVATE zq_common zq_dependencies)
+  target_sources(zq_objects INTERFACE $<TARGET_OBJECTS:zq_${room}>)
+endfunction()
+
+function(zq_kernel_library)
+  add_library(zqkrnl SHARED)
+  add_library(zqkrnl::zqkrnl ALIAS zqkrnl)
+  set_target_properties(zqkrnl PROPERTIES OUTPUT_NAME zqkrnlv80u)
+  target_link_libraries(zqkrnl PRIVATE $<BUILD_INTERFACE:zq_objects>)
+  target_link_options(zqkrnl PRIVATE -Wl,--no-undefined-version $<$<NOT:$<BOOL:${ZQ_SANITIZE}>>:-Wl,-z,defs>)
+  target_compile_features(zqkrnl PUBLIC cxx_std_20)
+  target_include_directories(zqkrnl PUBLIC
+    $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/include> $<INSTALL_INTERFACE:${CMAKE_INSTALL_INCLUDEDIR}>)
+
+  install(TARGETS zqkrnl EXPORT zqkrnl LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
+  install(DIRECTORY ${PROJECT_SOURCE_DIR}/include/ DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
+  install(EXPORT zqkrnl NAMESPACE zqkrnl:: FILE zqkrnl-config.cmake
+    DESTINATION ${CMAKE_INSTALL_LIBDIR}/cmake/zqkrnl)
+  configure_file(${PROJECT_SOURCE_DIR}/cmake/zqkrnl.pc.in ${PROJECT_BINARY_DIR}/zqkrnl.pc @ONLY)
+  install(FILES ${PROJECT_BINARY_DIR}/zqkrnl.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
+endfunction()
+
+# tests/<room>/*.cpp become one program; every test of it is a test of its own for ctest.
+function(zq_room_tests room)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/${room}/*.cpp)
+  if(NOT sources)
+    return()
+  endif()
+  add_executable(test_${room} ${sources})
+  target_link_libraries(test_${room} PRIVATE zq_objects GTest::gmock GTest::gtest_main)
+  include(GoogleTest)
+  gtest_discover_tests(test_${room} TEST_PREFIX ${room}/ DISCOVERY_MODE PRE_TEST
+    PROPERTIES TIMEOUT 120 ENVIRONMENT "LC_ALL=C.UTF-8")
+endfunction()
+
+function(zq_room_bench room)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/bench/${room}/*.cpp)
+  if(NOT sources)
+    return()
+  endif()
+  add_executable(bench_${room} ${sources})
+  target_link_libraries(bench_${room} PRIVATE zq_objects benchmark::benchmark_main)
+endfunction()

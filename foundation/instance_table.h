@@ -1,0 +1,46 @@
+// The state that a module keeps per data instance.
+#pragma once
+
+#include <array>
+#include <memory>
+#include <new>
+
+#include "zqkrnl/mis.h"
+
+// Registered by every InstanceTable, so that the end of an instance can empty the entries that no clean-up
+// emptied.
+class InstanceTableBase {
+ public:
+  static void ClearAll(uint32_t instance);
+
+ protected:
+  InstanceTableBase();
+  virtual ~InstanceTableBase() = default;
+  virtual void Clear(uint32_t instance) = 0;
+
+ private:
+  InstanceTableBase* next_;
+};
+
+// static InstanceTable<State> states;
+// ResultCode FooInitTaskF(uint32_t instance) { return states.Make(instance); }
+// State* state = states.Current();   // null when the calling thread has no instance
+template <class State>
+class InstanceTable final : InstanceTableBase {
+ public:
+  // 0, or 1 without memory.
+  ResultCode Make(uint32_t instance) {
+    states_[instance].reset(new (std::nothrow) State());
+    return states_[instance] ? kSuccess : kOutOfMemory;
+  }
+  void Clear(uint32_t instance) override { states_[instance].reset(); }
+
+  State* Current() const {
+    uint32_t instance = MisGetCurDataInstIdU();
+    return instance < states_.size() ? states_[instance].get() : nullptr;
+  }
+  State* Of(uint32_t instance) const { return instance < states_.size() ? states_[instance].get() : nullptr; }
+
+ private:
+  std::array<std::unique_ptr<State>, 64> states_;
+};

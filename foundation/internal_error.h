@@ -1,0 +1,21 @@
+// Reports of what should not happen, as the kernel's own code makes them.
+#pragma once
+
+#include "foundation/places.h"
+#include "zqkrnl/argument.h"
+#include "zqkrnl/base.h"
+
+// Reports a sub-call's unexpected result and breaks into the debugger when the user asks for it.
+void ReportAndBreak(ResultCode result, uint32_t place);
+// The same with a detail of its own. The format is the kernel's text, never data.
+void ReportAndBreak(uint32_t place, const char16_t* format, FormatArguments arguments);
+// A caller left out an argument.
+inline void ReportMissing(uint32_t place) { ReportAndBreak(kBadParameter, place); }
+
+// True when the result is 0; anything else is reported.
+inline bool Expect(ResultCode result, uint32_t place) {
+  if (result == kSuccess) [[likely]]
+    return true;
+  ReportAndBreak(result, place);
+  return false;
+}

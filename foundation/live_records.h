@@ -1,0 +1,27 @@
+// Live records: which addresses are blocks in use. Every exported operation on a handle asks before it reads
+// the record, so that a stale, foreign or wild handle is refused without touching released memory.
+#pragma once
+
+#include <new>
+
+#include "zqkrnl/base.h"
+
+// The tag that a record gets when it is destroyed.
+inline constexpr uint16_t kDeadTag = 0x2020;
+
+// Whether `size` bytes at the address may be written: inside a live block or an object of an exported class,
+// or in memory that the kernel's allocator never owned (the stack, a host's own records).
+bool IsLive(const void* record, size_t size);
+
+// The record of a handle, or null when it is not alive or its tag is another one. `Record` has a member `tag`
+// and a constant `kTag`.
+template <class Record>
+Record* LiveOrNull(void* handle) {
+  auto* record = static_cast<Record*>(handle);
+  return IsLive(record, sizeof(Record)) && record->tag == Record::kTag ? record : nullptr;
+}
+
+// Base of the exported classes: their objects lie on a heap that knows which ones are alive.
+// Any thread may make and delete them.
+void* NewRecordMemory(size_t size);  // throws std::bad_alloc
+void DeleteRecordMemory(void* memory) noexcept;

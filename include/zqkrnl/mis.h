@@ -1,0 +1,86 @@
+// Data instances: the contexts in which a program uses the kernel. Up to 64 live side by side in one process,
+// each bound to a thread; in single-thread mode, the default, there is one for all threads.
+#pragma once
+
+#include "zqkrnl/base.h"
+
+struct _MasterS {
+  WindowHandle main_window;
+  WindowHandle frame_window;
+  WindowHandle third_window;
+  WindowHandle supervisor_window;  // null without a supervising process
+  uint32_t versions_1[8];          // data resource 2000
+  uint32_t versions_2[8];          // data resource 2001
+  uint64_t reserved[2];
+  uint32_t marker;  // 0x95200
+};
+
+struct _DataInstS {
+  _MasterS* master;
+  uint32_t owning_thread;  // 0: bound to no thread
+  uint32_t in_use;
+  _DataInstS* next;  // the next older active instance
+  uint32_t number;   // 0 to 63
+  void* context;
+  uint32_t start_tick;
+  uint32_t clean_up_started;
+};
+
+enum : uint32_t {
+  kStartBlobs = 1,
+  kStartClientServer = 2,
+  kStartStatusBar = 4,
+  kStartAutomation = 16,
+};
+
+enum : uint32_t {
+  kOptionalVersionControl = 1,
+  kOptionalDataDictionary = 2,
+  kOptionalClientServer = 4,
+  kOptionalMessageQueue = 8,
+};
+
+inline constexpr uint32_t kNoInstance = 0xFFFFFFFF;
+
+// Starts a data instance for the calling thread and answers the kernel's module handle. A thread that has one
+// keeps it. A start that fails ends the process. `context` is kept for the host.
+ZQ_API ModuleHandle MisExInitTaskH(WindowHandle supervisor, const char16_t* settings_path, void* context,
+                                   uint32_t start_flags);
+ZQ_API ModuleHandle MisInitTaskH(WindowHandle supervisor, const char16_t* settings_path, void* context);
+// The start itself, without window classes: 0, 31 when the thread has an instance, 7 without a free slot,
+// else what the failed initialisers answered. Out: the trace channel of the start, or null.
+ZQ_API ResultCode MisDoInitTaskF(WindowHandle supervisor, const char16_t* settings_path, void* context,
+                                 uint32_t start_flags, void** channel);
+ZQ_API void MisInitMasterV(_DataInstS* instance, WindowHandle supervisor);
+// Ends the calling thread's instance. Flag 0: ordinary end; 1: the process is dying.
+ZQ_API void MisCleanUpTaskV(uint32_t flag);
+
+ZQ_API _DataInstS* MisFindCurDataInstP();
+ZQ_API uint32_t MisGetCurDataInstIdU();  // kNoInstance when the thread has none
+ZQ_API _MasterS* MisFindCurMasterP();
+ZQ_API WindowHandle MisGetFatherWndH();  // the frame window, else the main window
+ZQ_API bool MisIsInstInitializedB();
+ZQ_API uint32_t MisGetStartTickCountUL();
+ZQ_API void* MisGetCurContextP();
+
+ZQ_API bool MisIsThisInstInitializedB(uint32_t number);
+ZQ_API uint32_t MisGetInstIdDw(uint32_t number);  // the owning thread
+ZQ_API void MisSetInstIdV(uint32_t number, uint32_t thread);
+ZQ_API bool MisCanAddNewInstB();
+
+ZQ_API bool MisIsMultiThreadB();
+ZQ_API void MisSetMultiThreadV();
+// Gives the calling thread a second instance beside its own, which no thread owns from then on; and back.
+ZQ_API ResultCode MisEnterMultiThreadF();
+ZQ_API ResultCode MisLeaveMultiThreadF();
+
+// Guards what instances share, such as the message-box callbacks. Its holder can take it again.
+ZQ_API void MisLockOtherThreadV();
+ZQ_API bool MisTryLockOtherThreadB();
+ZQ_API void MisUnlockOtherThreadV();
+ZQ_API void MisLockInstListV();
+ZQ_API void MisUnlockInstListV();
+
+ZQ_API bool MisIsOptDllPresentB(uint32_t bits);
+ZQ_API void MisProbeOptDllV();
+ZQ_API void MisInitAutoV();

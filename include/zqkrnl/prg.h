@@ -1,0 +1,43 @@
+// The running program: events, messages, output redirection, modes and the error list.
+#pragma once
+
+#include "zqkrnl/base.h"
+
+class KXError;
+class KXErrors;
+
+enum _PrgEventE : uint32_t {
+  kEventMessageText = 1179,   // a non-zero answer is the text to use instead of the atom's
+  kEventGlobalText = 1221,    // 17: the application has shown the text itself
+  kEventErrorMessage = 1222,  // 17: the application has shown the message itself
+};
+
+enum _PrgBatchModeE : uint32_t { kBatchNoInterface = 8 };
+
+using PrgEventHandler = uint64_t (*)(uint32_t event, void* object, void* argument);
+
+ZQ_API PrgEventHandler PrgRegisterEventHandlerP(PrgEventHandler handler);  // answers the former one
+ZQ_API uint64_t PrgTriggerEventUl(uint32_t event, const void* object, const void* argument);
+
+ZQ_API uint32_t PrgGetBatchModeF();
+ZQ_API int32_t PrgGetExitCodeI();  // 99 without a data instance
+ZQ_API uint32_t PrgGetPrgIdU();
+ZQ_API const char16_t* PrgGetFullNamePsz();
+ZQ_API bool PrgIsTavrixModeB();          // the program speaks of rowsets instead of groups and cards
+ZQ_API uint32_t PrgGetDefSortMethodE();  // 1 code order, 2 language order
+ZQ_API uint32_t PrgGetDefFindMethodE();
+ZQ_API uint32_t PrgGetDefLangOrderE();
+ZQ_API void PrgCloseLogFileV();
+ZQ_API bool PrgMsgLoopB(uint32_t wait, uint32_t once);
+// What a box of that style answers when nobody sees it.
+ZQ_API int32_t PrgGetMessageBoxDefAnsI(uint32_t style);
+
+// Functions of a host that take over the program's output; null where it has none.
+using PrgMessageBoxFunc = int32_t (*)(void* context, WindowHandle owner, const char16_t* text,
+                                      const char16_t* title, uint32_t style);
+ZQ_API void PrgGetRedirectFuncV(PrgMessageBoxFunc* message_box, void** display_text, void** status_bar,
+                                void** database_error, void** script_error, void** context);
+
+ZQ_API KXErrors* PrgGetErrorListH();  // made on first use
+ZQ_API KXError* PrgAddErrorH(uint32_t tavrix, int32_t number, uint32_t level, const char16_t* message,
+                             const char16_t* source, int32_t object_type, void* object);

@@ -1,0 +1,44 @@
+// One clock with two readings, the time (UTC) and the tick count. Normally the host's. A test sets it; it
+// then stands still until the test moves it, and Sleep moves it instead of waiting.
+#pragma once
+
+#include "platform/base.h"
+
+namespace platform {
+
+struct SystemTime {
+  uint16_t year, month, weekday, day, hour, minute, second, millisecond;  // weekday: 0 is Sunday
+};
+struct FileTime {  // 100-nanosecond steps since 1601-01-01 UTC
+  uint32_t low = 0, high = 0;
+  uint64_t value() const { return uint64_t{high} << 32 | low; }
+  static FileTime From(uint64_t value) {
+    return {static_cast<uint32_t>(value), static_cast<uint32_t>(value >> 32)};
+  }
+  bool operator==(const FileTime&) const = default;
+};
+
+uint32_t GetTickCount();  // milliseconds, wraps at 2^32
+FileTime GetSystemTimeAsFileTime();
+SystemTime GetLocalTime();
+int64_t _time64();  // seconds since 1970-01-01 UTC
+void Sleep(uint32_t milliseconds);
+
+// Conversions use the rules that the zone has on the converted date; a time that occurs twice is the first
+// one. False for a value outside its range (the blank packet 0x2020, years before 1601, DOS years outside
+// 1980 to 2107).
+bool FileTimeToLocalFileTime(const FileTime& utc, FileTime& local);
+bool LocalFileTimeToFileTime(const FileTime& local, FileTime& utc);
+bool SystemTimeToFileTime(const SystemTime& time, FileTime& result);
+bool FileTimeToSystemTime(const FileTime& time, SystemTime& result);
+bool FileTimeToDosDateTime(const FileTime& time, uint16_t& dos_date, uint16_t& dos_time);
+
+// For tests: `SetClock` stops the clock at a moment, `MoveClock` moves a stopped one, `RunClock` gives the
+// host's back.
+void SetClock(FileTime utc, uint32_t tick);
+void MoveClock(uint32_t milliseconds);
+void RunClock();
+void SetTimeZone(std::string_view name_or_offset);  // "Europe/Paris", "+02:00"; empty: the host's
+uint64_t SleptMilliseconds();                       // asked of Sleep since the last reset
+
+}  // namespace platform

@@ -1,0 +1,59 @@
+// The failure plan: tests say which calls of the layer fail, the layer asks before it does the work.
+// Without an entry the question costs one load.
+#pragma once
+
+#include <atomic>
+
+#include "platform/base.h"
+
+namespace platform {
+
+enum class Operation {
+  kOpen,
+  kRead,
+  kWrite,
+  kClose,
+  kRename,
+  kDelete,
+  kMakeFolder,
+  kSetTimes,
+  kHeap,
+  kMalloc,
+  kGlobalMemory,
+  kLockGlobal,
+  kLoadLibrary,
+  kOpenTraceChannel,
+  kHttpConnect,
+  kHttpWrite,
+  kFolder,  // "disk full" or "no rights" on a folder: fails every write and creation below it
+};
+
+struct PlannedFailure {
+  Operation operation;
+  std::u16string name_part;               // part of the path or name; empty fits all
+  uint32_t pass = 0;                      // calls to let pass first
+  uint32_t fail = ~0u;                    // calls to fail then
+  uint32_t error = kErrorGeneralFailure;  // number left by a failed call
+  int64_t short_count = -1;               // for reads and writes: move this many bytes instead of failing
+};
+
+void PlanFailure(PlannedFailure failure);
+void ClearFailurePlan();
+
+struct Verdict {
+  bool fails = false;
+  uint32_t error = 0;
+  int64_t short_count = -1;
+};
+
+extern std::atomic<bool> failure_plan_active;
+Verdict AskFailurePlan(Operation operation, std::u16string_view name);
+
+// Asked by every operation that can be planned to fail. Leaves the error number when it does.
+inline Verdict Planned(Operation operation, std::u16string_view name = {}) {
+  if (!failure_plan_active.load(std::memory_order_relaxed)) [[likely]]
+    return {};
+  return AskFailurePlan(operation, name);
+}
+
+}  // namespace platform

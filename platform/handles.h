@@ -1,0 +1,41 @@
+// The one table behind all handles of the layer: files, searches, events, modules, global memory, windows.
+// A handle carries a generation count, so a closed or foreign value is recognised and never dereferenced.
+#pragma once
+
+#include <memory>
+
+#include "platform/base.h"
+
+namespace platform {
+
+// What a handle stands for. Derived classes are found by their type.
+struct Object {
+  virtual ~Object() = default;
+  // Ends the object for CloseHandle. False leaves an error number; the handle is gone all the same.
+  virtual bool Close() { return true; }
+  // Name for the report of what was left open (testhooks.h).
+  virtual const char* Kind() const = 0;
+};
+
+Handle AddHandle(std::shared_ptr<Object> object);
+
+// The object of a live handle, else null and error 6.
+std::shared_ptr<Object> FindObject(Handle handle);
+
+template <class T>
+std::shared_ptr<T> FindObject(Handle handle) {
+  auto object = std::dynamic_pointer_cast<T>(FindObject(handle));
+  if (!object) SetLastError(kErrorInvalidHandle);
+  return object;
+}
+
+// Takes a handle out of the table; null and error 6 when it is not live.
+std::shared_ptr<Object> RemoveHandle(Handle handle);
+
+// For files, events and searches. A second close is refused.
+bool CloseHandle(Handle handle);
+
+// Live handles of one kind (of every kind for null).
+size_t CountHandles(const char* kind);
+
+}  // namespace platform

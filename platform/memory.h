@@ -1,0 +1,46 @@
+// Memory of the host: is an address good, the general heap under the kernel's allocator, global memory.
+#pragma once
+
+#include "platform/base.h"
+
+namespace platform {
+
+// ---- Is this memory good? Asked at the start of nearly every exported call.
+
+enum class BlockAnswer { kGood, kBad, kUnknown };
+// The kernel's allocator knows its live blocks and the objects of the exported classes, and answers kBad for
+// an address in its own memory that is no live block.
+using BlockRegistry = BlockAnswer (*)(const void* pointer, size_t size);
+void SetBlockRegistry(BlockRegistry registry);
+
+// Registry, then the calling thread's stack, then the host's list of mappings. Null is bad, size 0 is good
+// for any other pointer. The memory is never changed.
+bool IsBadWritePtr(const void* pointer, size_t size);
+// Bad unless every character up to the terminator, or the first `most`, can be read.
+bool IsBadStringPtrW(const char16_t* text, size_t most);
+
+// ---- Heaps
+
+void* HeapGet(size_t size);  // null when there is none
+void HeapGive(void* block);
+// The host's malloc and free, obeying the failure plan.
+void* PlainMalloc(size_t size);
+void PlainFree(void* block);
+
+#define ZQ_RETURN_ADDRESS() __builtin_extract_return_addr(__builtin_return_address(0))
+
+// ---- Global memory: the address changes only in GlobalReAlloc, GlobalSize answers exactly the size asked
+// for.
+
+enum : uint32_t { GMEM_MOVEABLE = 2, GMEM_ZEROINIT = 0x40 };
+Handle GlobalAlloc(uint32_t flags, size_t size);
+void* GlobalLock(Handle block);
+bool GlobalUnlock(Handle block);
+size_t GlobalSize(Handle block);
+Handle GlobalReAlloc(Handle block, size_t size, uint32_t flags);
+Handle GlobalFree(Handle block);  // null when freed
+// The clipboard owns what is put on it: others can no longer free it.
+void GiveGlobalToClipboard(Handle block);
+void FreeClipboardGlobal(Handle block);
+
+}  // namespace platform
