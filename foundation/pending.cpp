@@ -1,0 +1,318 @@
+// Functions of rooms and neighbours that are not built yet, each with a harmless answer. Whoever builds one
+// deletes it here. When the file is empty it goes.
+#include "foundation/pending.h"
+
+#include "foundation/fixed_text.h"
+#include "platform/clock.h"
+#include "platform/desktop/desktop.h"
+#include "platform/modules.h"
+#include "platform/process.h"
+#include "siblings/tasks.h"
+#include "zqkrnl/atom.h"
+#include "zqkrnl/env.h"
+#include "zqkrnl/fld.h"
+#include "zqkrnl/mem.h"
+#include "zqkrnl/mis.h"
+#include "zqkrnl/tasks.h"
+#include "zqkrnl/wrp.h"
+#include "zqkrnl/wut.h"
+
+PendingAnswers& Pending() {
+  static auto* answers = new PendingAnswers;
+  return *answers;
+}
+
+// ---- Initialisers, clean-ups and window classes
+
+#define PENDING_START(name) \
+  ResultCode name(uint32_t) { return kSuccess; }
+#define PENDING_END(name) \
+  void name(uint32_t) {}
+#define PENDING_PLAIN_END(name) \
+  void name() {}
+#define PENDING_CLASSES(name) \
+  void name(ModuleHandle) {}
+
+PENDING_START(EnvInitTaskF)
+PENDING_START(IdsInitTaskF)
+PENDING_START(WutInitTaskF)
+PENDING_START(ZipInitTaskF)
+PENDING_START(CdnInitTaskF)
+PENDING_START(ChoiceInitTaskF)
+PENDING_START(FldInitTaskF)
+PENDING_START(GrpInitTaskF)
+PENDING_START(CardInitTaskF)
+PENDING_START(GinstInitTaskF)
+PENDING_START(VinstInitTaskF)
+PENDING_START(ActInitTaskF)
+PENDING_START(AtomInitTaskF)
+PENDING_START(MenuDefInitTaskF)
+PENDING_START(ModDefInitTaskF)
+PENDING_START(ModHtmlInitTaskF)
+PENDING_START(PersInitTaskF)
+PENDING_START(VltBlobInitTaskF)
+PENDING_START(CardHInitTaskF)
+PENDING_START(CardPInitTaskF)
+PENDING_START(CardVInitTaskF)
+PENDING_START(MacComplInitTaskF)
+PENDING_START(MacroDefInitTaskF)
+PENDING_START(MacroDelInitTaskF)
+PENDING_START(MacroIntInitTaskF)
+PENDING_START(PrgCfgInitTaskF)
+PENDING_START(PrgHFrmInitTaskF)
+PENDING_START(PrgInitTaskF)
+PENDING_START(PrgVFrmInitTaskF)
+PENDING_START(ProtInitTaskF)
+PENDING_START(SimpleMacroInitTaskF)
+PENDING_START(CtlInitTaskF)
+PENDING_START(HlpInitTaskF)
+PENDING_START(HlpMain2InitTaskF)
+PENDING_START(PrtDlgInitTaskF)
+PENDING_START(PrtDlgfInitTaskF)
+PENDING_START(PrtStdImInitTaskF)
+PENDING_START(PrtVppInitTaskF)
+PENDING_START(SbarInitTaskF)
+PENDING_START(SboxInitTaskF)
+PENDING_START(VsInitTaskF)
+PENDING_START(VswEdtInitTaskF)
+PENDING_START(VswFrmInitTaskF)
+PENDING_START(VswViewInitTaskF)
+void KxGrpInitTaskV(uint32_t) {}
+
+PENDING_PLAIN_END(ActCleanUpTaskV)
+PENDING_PLAIN_END(CardCleanUpTaskV)
+PENDING_PLAIN_END(CardCloseStdCursorsV)
+PENDING_PLAIN_END(ChoiceCleanUpTaskV)
+PENDING_PLAIN_END(FldCleanUpTaskV)
+PENDING_PLAIN_END(GrpCleanUpTaskV)
+PENDING_PLAIN_END(ModDefCleanUpTaskV)
+PENDING_PLAIN_END(ModHtmlCleanUpTaskV)
+PENDING_PLAIN_END(ProtCleanUpTaskV)
+PENDING_END(CtlCleanUpTaskV)
+PENDING_END(GinstCleanUpTaskV)
+PENDING_END(IdsCleanUpTaskV)
+PENDING_END(MenuDefCleanUpTaskV)
+PENDING_END(PrgMainCleanUpTaskV)
+PENDING_END(PrtVppCleanUpTaskV)
+PENDING_END(SboxCleanUpTaskV)
+PENDING_END(VsCleanUpTaskV)
+PENDING_END(WutCleanUpTaskV)
+
+PENDING_CLASSES(CtlRegisterFmtCtlClassV)
+PENDING_CLASSES(VswRegisterVsFormClassesV)
+PENDING_CLASSES(VswRegisterVsEdtClassV)
+
+namespace siblings {
+
+PENDING_START(BlobInitTaskF)
+PENDING_START(CtlrInitTaskF)
+PENDING_START(DbInitTaskF)
+PENDING_START(DsetInitTaskF)
+PENDING_START(EdwInitTaskF)
+PENDING_START(FormInitTaskF)
+PENDING_START(OleInitTaskF)
+PENDING_START(SptMetaInitTaskF)
+PENDING_START(VarMainInitTaskF)
+PENDING_START(VltInitTaskF)
+PENDING_END(BlobCleanUpTaskV)
+PENDING_END(CtlrCleanUpTaskV)
+PENDING_END(DbCleanUpTaskV)
+PENDING_END(DsetCleanUpTaskV)
+PENDING_END(EdwCleanUpTaskV)
+PENDING_END(FormCleanUpTaskV)
+PENDING_END(OleCleanUpTaskV)
+PENDING_END(SptMetaCleanUpTaskV)
+PENDING_END(VarMainCleanUpTaskV)
+PENDING_END(VltCleanUpTaskV)
+PENDING_CLASSES(BlobRegisterClassV)
+PENDING_CLASSES(CtlrRegisterClassesV)
+PENDING_CLASSES(EdwRegisterClassesV)
+PENDING_CLASSES(FormRegisterFrameClassV)
+PENDING_CLASSES(FormRegisterGridClassV)
+
+}  // namespace siblings
+
+// ---- Settings
+
+ResultCode EnvLoadEnvBlockF(uint32_t, const char16_t*) { return kSuccess; }
+
+ResultCode EnvGetEntryValF(const _EnvBlockS*, uint32_t entry, void* value) {
+  auto number = static_cast<uint32_t*>(value);
+  auto separator = static_cast<char16_t*>(value);
+  switch (entry) {
+    case kEnvHeapCheck:
+      *number = Pending().heap_check;
+      return kSuccess;
+    case kEnvLanguage:
+      *number = Pending().language;
+      return kSuccess;
+    case kEnvMostChoices:
+      *number = 65535;
+      return kSuccess;
+    case kEnvCompatibility:
+      *number = Pending().compatibility;
+      return kSuccess;
+    case kEnvCurrency:
+      *static_cast<const char16_t**>(value) = Pending().currency.c_str();
+      return kSuccess;
+    case kEnvDecimalSeparator:
+      *separator = Pending().decimal_separator;
+      return kSuccess;
+    case kEnvThousandsSeparator:
+      *separator = Pending().thousands_separator;
+      return kSuccess;
+    default:
+      return kNotFound;
+  }
+}
+
+uint32_t EnvGetCurLangU() { return Pending().language; }
+
+int32_t EnvGetConfigInfoI(uint32_t index) {
+  if (index == 0) return Pending().date_separator;
+  return index == 1 ? Pending().time_separator : 0;
+}
+
+uint32_t EnvGetDefDateFormatU() { return Pending().date_order; }
+
+void EnvGetCurDateV(uint32_t, void* date) {
+  platform::SystemTime now = platform::GetLocalTime();
+  *static_cast<_DatePacketS*>(date) = {now.year, now.month, now.day, now.hour, now.minute, now.second};
+}
+
+ResultCode EnvGetQrvlIniFullPathNameF(char16_t* path) {
+  path[0] = 0;
+  return kSuccess;
+}
+
+void EnvBuildDllFullPathNameV(const char16_t* base_name, char16_t* path) {
+  CopyCut(path, 261, std::u16string(base_name) + u"v80U.DLL");
+}
+
+int32_t IniReadPrivateProfileStrI(const char16_t* section, const char16_t* key, const char16_t* default_text,
+                                  char16_t* buffer, uint32_t length) {
+  auto& settings = Pending().settings;
+  auto found = settings.find(std::u16string(section ? section : u"WEXHOLM") + u"\\" + key);
+  return static_cast<int32_t>(
+      CopyCut(buffer, size_t{length} + 1, found == settings.end() ? default_text : found->second));
+}
+
+int32_t IniWritePrivateProfileStrI(const char16_t* section, const char16_t* key, const char16_t* value) {
+  Pending().settings[std::u16string(section ? section : u"WEXHOLM") + u"\\" + key] = value;
+  return 0;
+}
+
+uint32_t IniReadPrivateProfileIntU(const char16_t* section, const char16_t* key, uint32_t default_value) {
+  char16_t text[13];
+  if (IniReadPrivateProfileStrI(section, key, u"", text, 12) == 0) return default_value;
+  return static_cast<uint32_t>(platform::_wtoi(text));
+}
+
+int32_t IniWritePrivateProfileIntI(const char16_t* section, const char16_t* key, uint32_t value) {
+  char16_t text[13];
+  platform::FormatText(text, 13, u"%u", value);
+  return IniWritePrivateProfileStrI(section, key, text);
+}
+
+// ---- Window utilities
+
+void WutSelWaitCursV() {}
+void WutSelNormCursV() {}
+void WutResetCurCursV() {}
+void* WutDisableWndForModalPh(WindowHandle, uint32_t) { return nullptr; }
+void WutEnableWndAfterModalV(void*) {}
+void WutSetWndIconToTopLevelOneV(WindowHandle) {}
+void* WutGetSysColorBrushH(uint32_t) { return nullptr; }
+bool WutIsProcessInteractiveB() { return platform::GetWindowStationFlags() & platform::WSF_VISIBLE; }
+uint64_t WutCallGodUl(uint32_t, uint64_t) { return 0; }
+void WutSetMiniDumpModeV(int32_t) {}
+int32_t WutGetMiniDumpModeU() { return -1; }
+ResultCode WutCreateMiniDumpF(int32_t) { return kSuccess; }
+void IdsDescribeCodeAddrV(const void*, char16_t* buffer, uint32_t size) { CopyCut(buffer, size, u"???"); }
+
+ResultCode WutGetTxtFromInstResF(ModuleHandle module, uint32_t id, char16_t* buffer, uint32_t length) {
+  const char16_t* text = platform::FindString(module, id + (EnvGetCurLangU() - 1) * 10000);
+  if (!text) text = platform::FindString(module, id + 10000);
+  if (!text) return kNotFound;
+  CopyCut(buffer, size_t{length} + 1, text);
+  return kSuccess;
+}
+
+char16_t* WutAllocTxtFromInstResPsz(ModuleHandle module, uint32_t id) {
+  char16_t text[1025];
+  if (WutGetTxtFromInstResF(module, id, text, 1024) != kSuccess) return nullptr;
+  uint32_t bytes = static_cast<uint32_t>((platform::wcslen(text) + 1) * sizeof(char16_t));
+  auto copy = static_cast<char16_t*>(MemAllocP(bytes));
+  if (copy) CopyCut(copy, 1025, text);
+  return copy;
+}
+
+// ---- Program
+
+PrgEventHandler PrgRegisterEventHandlerP(PrgEventHandler handler) {
+  return std::exchange(Pending().event_handler, handler);
+}
+
+uint64_t PrgTriggerEventUl(uint32_t event, const void* object, const void* argument) {
+  _MasterS* master = MisFindCurMasterP();
+  bool somebody_listens = (PrgGetBatchModeF() & kBatchNoInterface) || (master && master->main_window);
+  if (!somebody_listens || !Pending().event_handler) return 0;
+  return Pending().event_handler(event, const_cast<void*>(object), const_cast<void*>(argument));
+}
+
+uint32_t PrgGetBatchModeF() { return Pending().batch_mode; }
+int32_t PrgGetExitCodeI() { return MisIsInstInitializedB() ? -1 : 99; }
+uint32_t PrgGetPrgIdU() { return 0; }
+const char16_t* PrgGetFullNamePsz() { return Pending().program_name.c_str(); }
+bool PrgIsTavrixModeB() { return Pending().tavrix_mode; }
+uint32_t PrgGetDefSortMethodE() { return Pending().sort_method; }
+uint32_t PrgGetDefFindMethodE() { return Pending().find_method; }
+uint32_t PrgGetDefLangOrderE() { return Pending().language_order; }
+void PrgCloseLogFileV() {}
+bool PrgMsgLoopB(uint32_t, uint32_t) { return true; }
+
+int32_t PrgGetMessageBoxDefAnsI(uint32_t style) {
+  switch (style & 7) {
+    case kButtonsAbortRetryIgnore:
+      return kAnswerIgnore;
+    case kButtonsYesNoCancel:
+    case kButtonsYesNo:
+      return kAnswerYes;
+    case kButtonsRetryCancel:
+      return kAnswerCancel;
+    default:
+      return kAnswerOk;
+  }
+}
+
+void PrgGetRedirectFuncV(PrgMessageBoxFunc* message_box, void** display_text, void** status_bar,
+                         void** database_error, void** script_error, void** context) {
+  if (message_box) *message_box = Pending().message_box;
+  for (void** slot : {display_text, status_bar, database_error, script_error}) {
+    if (slot) *slot = nullptr;
+  }
+  if (context) *context = Pending().message_box_context;
+}
+
+// ---- Atoms, wrappers, fields
+
+ResultCode AtomGetTxtF(const char16_t* name, uint32_t, const char16_t** text, uint32_t type) {
+  if (type > 5) return kBadParameter;
+  auto found = Pending().atoms.find(name);
+  if (found == Pending().atoms.end()) return kNotFound;
+  *text = found->second.c_str();
+  return kSuccess;
+}
+
+ResultCode AtomGetGTxtF(const char16_t* name, const char16_t** text) {
+  return AtomGetTxtF(name, 0, text, kAtomGlobalText);
+}
+
+void WrpRegisterWrapperV(_WrpClassS*, uint32_t, void* (*)(void*), void (*)(void*), void (*)(void*),
+                         void (*)(void*)) {}
+void* WrpGetWrapperObjP(void*, _WrpClassS*, uint32_t, void**) { return nullptr; }
+void WrpDetachFromWrapperV(_WrpClassS*, void**) {}
+void WrpFireFldCtlEventV(uint32_t, uint64_t) {}
+
+ResultCode FldGetNameF(_FldS*, const char16_t**) { return kBadHandle; }
+ResultCode FldGetGrpNameF(_FldS*, const char16_t**) { return kBadHandle; }
