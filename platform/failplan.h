@@ -30,7 +30,7 @@ enum class Operation {
 
 struct PlannedFailure {
   Operation operation;
-  std::u16string name_part;               // part of the path or name; empty fits all
+  std::u16string name_part = {};          // part of the path or name; empty fits all
   uint32_t pass = 0;                      // calls to let pass first
   uint32_t fail = ~0u;                    // calls to fail then
   uint32_t error = kErrorGeneralFailure;  // number left by a failed call

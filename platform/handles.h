@@ -3,6 +3,8 @@
 #pragma once
 
 #include <memory>
+#include <string>
+#include <vector>
 
 #include "platform/base.h"
 
@@ -37,5 +39,8 @@ bool CloseHandle(Handle handle);
 
 // Live handles of one kind (of every kind for null).
 size_t CountHandles(const char* kind);
+
+// For reset steps (testhooks.h): closes the handles of a kind that are still live and names each one.
+void CloseLeftOpen(const char* kind, std::vector<std::string>& left_open);
 
 }  // namespace platform
