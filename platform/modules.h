@@ -1,7 +1,8 @@
-// Modules (loaded libraries), their entries and resources. The kernel registers itself in its library
-// constructor.
+// Modules (loaded libraries), their entries and resources. The kernel is one of them, from its library
+// constructor on.
 #pragma once
 
+#include <optional>
 #include <span>
 #include <utility>
 #include <vector>
@@ -10,51 +11,69 @@
 
 namespace platform {
 
-// The record of the kernel itself; all calls that take a module accept null for it.
+// The module of the kernel itself. Resource calls accept null for it.
 Handle KernelModule();
 
 // A library registered in the process under that path or name, else a file that the host can load, else null.
+// A name without a folder is looked for among the registered ones only. A second load answers the same module
+// and counts.
 Handle LoadLibraryW(const char16_t* path);
 Handle GetModuleHandleW(const char16_t* path);  // look-up without loading; null: the executable
+// Ends one load. The handle of a file's library is stale after the last one.
 bool FreeLibrary(Handle module);
 Function GetProcAddress(Handle module, const char* name);
-Function GetProcAddress(Handle module,
-                        uint32_t number);  // a file library offers it as the symbol ord<number>
+// A file's library offers number n as the symbol ord<n>.
+Function GetProcAddress(Handle module, uint32_t number);
 
-// String table rows {number, text}. Rows of the kernel come from resources/; a later registration adds to
-// them.
+// A row of a string table. Tables are sorted by number and stay where they are: they are searched in place.
 struct StringResource {
   uint32_t number;
   const char16_t* text;
 };
+// Adds a table to those of the module; where both have a number, the later table's text holds.
 void RegisterStrings(Handle module, std::span<const StringResource> rows);
 // Characters copied, at most size - 1, always terminated; 0 for a missing text.
 int LoadStringW(Handle module, uint32_t number, char16_t* buffer, int size);
 // The whole text, or null.
 const char16_t* FindString(Handle module, uint32_t number);
 
-void RegisterDataResource(Handle module, const char16_t* name, std::span<const uint8_t> bytes);  // "#2000"
+// Data under a name such as "#2000". The bytes stay where they are.
+void RegisterDataResource(Handle module, const char16_t* name, std::span<const uint8_t> bytes);
 std::span<const uint8_t> LoadDataResource(Handle module, const char16_t* name);  // empty: missing
 
 // Version data: a block registered for the path, else a side file (path + ".ver", UTF-8 lines name=value).
-uint32_t GetFileVersionInfoSizeW(const char16_t* path);
+// The kernel's own file always has one.
+uint32_t GetFileVersionInfoSizeW(const char16_t* path);  // bytes; 0 when there is none
 bool GetFileVersionInfoW(const char16_t* path, uint32_t size, void* block);
+// "\VarFileInfo\Translation": pairs of language and code page, the length in bytes.
+// "\StringFileInfo\<language><code page>\<name>": a terminated text, the length in characters with the
+// terminator. The value lies in the block.
 bool VerQueryValueW(const void* block, const char16_t* query, const void** value, uint32_t* length);
 
 // Process modules in the host's order, the executable first.
 bool EnumProcessModules(std::vector<Handle>& modules);
+// The path (null: of the executable), and the executable's name with extension. Both answer the length, or 0
+// when it does not fit.
 uint32_t GetModuleFileNameExW(Handle module, char16_t* buffer, uint32_t size);
-uint32_t GetModuleBaseNameW(char16_t* buffer, uint32_t size);  // of the executable
+uint32_t GetModuleBaseNameW(char16_t* buffer, uint32_t size);
 
-// For tests and for siblings that live in this library: the path then also exists as a file.
+// For tests and for neighbours that live in this library: the path then also exists as a file.
 struct RegisteredLibrary {
   std::u16string path;
   std::vector<std::pair<std::string, Function>> named;
   std::vector<std::pair<uint32_t, Function>> numbered;
 };
+// Its handle lives until the library is unregistered, whoever loads and frees it meanwhile. A library of the
+// same path is replaced.
 Handle RegisterLibrary(RegisteredLibrary library);
 void UnregisterLibrary(const char16_t* path);
 bool IsLibraryRegistered(std::u16string_view path);
 void RegisterVersion(const char16_t* path, std::vector<std::pair<std::u16string, std::u16string>> values);
+
+// For tests.
+// Loads, look-ups and frees are noted in order, such as "load uxtheme.dll", until null is given.
+void LogModuleCalls(std::vector<std::u16string>* log);
+// What EnumProcessModules answers; an empty list makes it fail, none brings the host's modules back.
+void SetProcessModules(std::optional<std::vector<Handle>> modules);
 
 }  // namespace platform

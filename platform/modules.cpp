@@ -1,0 +1,485 @@
+// One record per module, reached by its handle:
+//
+//   registered library   the kernel, neighbours that live in this library, libraries of tests: its registrar
+//                        gives the entries, and it lives until it is unregistered
+//   host's library       a file that the host has loaded, for LoadLibraryW or for the process itself
+//
+// Strings and data resources hang on the record in the tables of whoever registered them; nothing is copied.
+#include "platform/modules.h"
+
+#include <dlfcn.h>
+#include <link.h>
+
+#include <algorithm>
+#include <cassert>
+#include <cstring>
+#include <fstream>
+#include <iterator>
+#include <mutex>
+
+#include "platform/codepage.h"
+#include "platform/failplan.h"
+#include "platform/handles.h"
+#include "platform/paths.h"
+#include "platform/process.h"
+#include "platform/text.h"
+
+namespace platform {
+namespace {
+
+using VersionValues = std::vector<std::pair<std::u16string, std::u16string>>;
+
+struct Module final : Object {
+  const char* Kind() const override { return "module"; }
+
+  Handle handle = nullptr;
+  RegisteredLibrary library;  // the path stands here for all; a name alone when it was registered so
+  bool is_registered = false;
+  void* host_library = nullptr;
+  uint32_t loads = 0;
+  std::vector<std::span<const StringResource>> strings;
+  std::vector<std::pair<std::u16string, std::span<const uint8_t>>> data;
+};
+
+struct Registry {
+  std::mutex lock;  // never held while the host loads or frees a library: its constructors may call in here
+  std::vector<std::shared_ptr<Module>> modules;
+  std::vector<std::pair<std::u16string, VersionValues>> versions;  // by path
+  std::optional<std::vector<Handle>> process_modules;
+  std::vector<std::u16string>* log = nullptr;
+};
+
+Module& AddModule(Registry& registry, RegisteredLibrary library, bool is_registered) {
+  auto module = std::make_shared<Module>();
+  module->library = std::move(library);
+  module->is_registered = is_registered;
+  module->handle = AddHandle(module);
+  return *registry.modules.emplace_back(std::move(module));
+}
+
+void RemoveModule(Registry& registry, Handle handle) {
+  RemoveHandle(handle);
+  std::erase_if(registry.modules, [&](const auto& module) { return module->handle == handle; });
+}
+
+// Libraries that the environment declares present before any code of the process could register them.
+void AddPresentLibraries(Registry& registry) {
+  std::u16string names;
+  if (!GetEnvironmentText(u"ZQ_PRESENT", names)) return;
+  for (size_t start = 0; start < names.size();) {
+    size_t end = std::min(names.find(u';', start), names.size());
+    if (end > start) AddModule(registry, {names.substr(start, end - start), {}, {}}, true);
+    start = end + 1;
+  }
+}
+
+Registry& TheRegistry() {
+  static Registry* registry = [] {
+    auto* made = new Registry;
+    AddPresentLibraries(*made);
+    return made;
+  }();
+  return *registry;
+}
+
+// ---- Finding a module
+
+bool HasFolder(std::u16string_view path) { return path.find_first_of(u"\\/:") != path.npos; }
+
+std::u16string Absolute(const char16_t* path) {
+  return HasFolder(path) ? FullPath(path) : std::u16string(path);
+}
+
+// A name without a folder stands for a library of that name in any folder.
+bool IsCalled(const Module& module, std::u16string_view name) {
+  std::u16string_view own = module.library.path;
+  if (!HasFolder(name)) own.remove_prefix(own.find_last_of(u"\\") + 1);
+  return !own.empty() && EqualNoCase(own, name);
+}
+
+Module* FindModule(Registry& registry, std::u16string_view name, bool registered_only) {
+  for (auto& module : registry.modules) {
+    if ((module->is_registered || !registered_only) && IsCalled(*module, name)) return module.get();
+  }
+  return nullptr;
+}
+
+std::u16string ExecutablePath() {
+  char16_t path[4096];
+  return {path, GetModuleFileNameW(nullptr, path, std::size(path))};
+}
+
+// Paths of the process's modules, the executable first. What has no file, such as the host's own page of
+// code, is left out.
+std::vector<std::u16string> HostModulePaths() {
+  std::vector<std::string> host_paths;
+  dl_iterate_phdr(
+      [](dl_phdr_info* info, size_t, void* paths) {
+        if (info->dlpi_name[0] == '/')
+          static_cast<std::vector<std::string>*>(paths)->push_back(info->dlpi_name);
+        return 0;
+      },
+      &host_paths);
+  std::vector<std::u16string> paths = {ExecutablePath()};
+  for (const std::string& host_path : host_paths) paths.push_back(ToDrivePath(host_path));
+  std::erase(paths, std::u16string());
+  return paths;
+}
+
+std::vector<Handle> ProcessModules() {
+  Registry& registry = TheRegistry();
+  KernelModule();
+  std::vector<std::u16string> paths = HostModulePaths();
+  std::lock_guard guard(registry.lock);
+  std::vector<Handle> modules;
+  for (std::u16string& path : paths) {
+    Module* known = FindModule(registry, path, false);
+    modules.push_back((known ? *known : AddModule(registry, {std::move(path), {}, {}}, false)).handle);
+  }
+  return modules;
+}
+
+// The kernel's file: the library that holds this code, or the executable when it is linked into one.
+std::u16string KernelPath() {
+  Dl_info info;
+  link_map* map = nullptr;
+  if (!dladdr1(reinterpret_cast<void*>(&KernelPath), &info, reinterpret_cast<void**>(&map), RTLD_DL_LINKMAP))
+    return {};
+  return map->l_name[0] == '/' ? ToDrivePath(map->l_name) : ExecutablePath();
+}
+
+std::shared_ptr<Module> ModuleOrKernel(Handle handle) {
+  return FindObject<Module>(handle ? handle : KernelModule());
+}
+
+// The log has its test's lifetime: it is touched under the lock only.
+void Note(std::u16string_view what, std::u16string_view name) {
+  Registry& registry = TheRegistry();
+  std::lock_guard guard(registry.lock);
+  if (registry.log) registry.log->push_back(std::u16string(what) + u" " + std::u16string(name));
+}
+
+// The length copied, or 0 when the text does not fit.
+uint32_t CopyWhole(std::u16string_view text, char16_t* buffer, uint32_t size) {
+  if (text.size() >= size) {
+    SetLastError(kErrorInsufficientBuffer);
+    return 0;
+  }
+  *std::ranges::copy(text, buffer).out = 0;
+  return static_cast<uint32_t>(text.size());
+}
+
+Function FoundOrFail(Function function) {
+  if (!function) SetLastError(kErrorProcedureNotFound);
+  return function;
+}
+
+// The entry given at registration, else the host's symbol.
+template <class Name>
+Function FindEntry(const Module& module, const std::vector<std::pair<Name, Function>>& entries,
+                   const Name& name, const std::string& symbol) {
+  for (const auto& [known, function] : entries) {
+    if (known == name) return function;
+  }
+  if (!module.host_library) return FoundOrFail(nullptr);
+  return FoundOrFail(reinterpret_cast<Function>(dlsym(module.host_library, symbol.c_str())));
+}
+
+// ---- Version data
+//
+// A block is a text of 16-bit units: language, code page, then name and value of each entry, all terminated,
+// and an empty name at the end.
+
+constexpr char16_t kLanguage = 0x0409, kCodePage = 0x04B0;
+
+VersionValues KernelVersion() {
+  return {{u"CompanyName", u"ZQ Kernel Developers"},
+          {u"FileDescription", u"Runtime kernel for database applications"},
+          {u"FileVersion", ZQ_VERSION}};
+}
+
+VersionValues ReadSideFile(const std::u16string& path) {
+  HostPath host = ToHostPath(path + u".ver", PathUse::kExisting);
+  VersionValues values;
+  if (!host) return values;
+  std::ifstream file(host.path);
+  for (std::string line; values.size() < 100 && std::getline(file, line);) {
+    if (line.ends_with('\r')) line.pop_back();
+    size_t equals = line.find('=');
+    if (equals != 0 && equals != line.npos)
+      values.emplace_back(Utf16(line.substr(0, equals)), Utf16(line.substr(equals + 1)));
+  }
+  return values;
+}
+
+VersionValues VersionOf(const char16_t* path) {
+  std::u16string full = FullPath(path);
+  Registry& registry = TheRegistry();
+  {
+    std::lock_guard guard(registry.lock);
+    for (const auto& [known, values] : registry.versions) {
+      if (EqualNoCase(known, full)) return values;
+    }
+  }
+  char16_t kernel[4096];
+  if (GetModuleFileNameW(KernelModule(), kernel, std::size(kernel)) && EqualNoCase(kernel, full))
+    return KernelVersion();
+  return ReadSideFile(full);
+}
+
+std::u16string VersionBlock(const char16_t* path) {
+  std::u16string block;
+  for (const auto& [name, value] : VersionOf(path)) {
+    block.append(name).push_back(0);
+    block.append(value).push_back(0);
+  }
+  if (!block.empty()) block.insert(0, {kLanguage, kCodePage}).push_back(0);
+  return block;
+}
+
+}  // namespace
+
+Handle KernelModule() {
+  static Handle kernel = [] {
+    std::u16string path = KernelPath();
+    Registry& registry = TheRegistry();
+    std::lock_guard guard(registry.lock);
+    return AddModule(registry, {std::move(path), {}, {}}, true).handle;
+  }();
+  return kernel;
+}
+
+// ---- Loading
+
+Handle LoadLibraryW(const char16_t* path) {
+  Note(u"load", path);
+  if (Planned(Operation::kLoadLibrary, path).fails) return nullptr;
+  std::u16string name = Absolute(path);
+  Registry& registry = TheRegistry();
+  {
+    std::lock_guard guard(registry.lock);
+    if (Module* module = FindModule(registry, name, true)) {
+      ++module->loads;
+      return module->handle;
+    }
+  }
+  HostPath host;
+  if (HasFolder(name)) host = ToHostPath(name, PathUse::kExisting);
+  void* library = host && !host.path.empty() ? dlopen(host.path.c_str(), RTLD_NOW | RTLD_LOCAL) : nullptr;
+  if (!library) {
+    SetLastError(kErrorModuleNotFound);
+    return nullptr;
+  }
+  name = ToDrivePath(host.path);
+  std::lock_guard guard(registry.lock);
+  Module* known = FindModule(registry, name, false);
+  Module& module = known ? *known : AddModule(registry, {std::move(name), {}, {}}, false);
+  module.host_library = library;
+  ++module.loads;
+  return module.handle;
+}
+
+Handle GetModuleHandleW(const char16_t* path) {
+  std::vector<Handle> process_modules = ProcessModules();
+  if (!path) return process_modules.empty() ? nullptr : process_modules.front();
+  Note(u"find", path);
+  std::u16string name = Absolute(path);
+  Registry& registry = TheRegistry();
+  std::lock_guard guard(registry.lock);
+  if (Module* module = FindModule(registry, name, false)) return module->handle;
+  SetLastError(kErrorModuleNotFound);
+  return nullptr;
+}
+
+bool FreeLibrary(Handle handle) {
+  auto module = FindObject<Module>(handle);
+  if (!module) return false;
+  void* library;
+  {
+    Registry& registry = TheRegistry();
+    std::lock_guard guard(registry.lock);
+    if (module->loads == 0) return Fail(kErrorInvalidHandle);
+    library = module->host_library;
+    if (--module->loads == 0) {
+      module->host_library = nullptr;
+      if (!module->is_registered) RemoveModule(registry, handle);
+    }
+  }
+  if (library) dlclose(library);
+  return true;
+}
+
+Function GetProcAddress(Handle handle, const char* name) {
+  auto module = ModuleOrKernel(handle);
+  if (!module) return nullptr;
+  Note(u"look up", Utf16(name));
+  return FindEntry(*module, module->library.named, std::string(name), name);
+}
+
+Function GetProcAddress(Handle handle, uint32_t number) {
+  auto module = ModuleOrKernel(handle);
+  if (!module) return nullptr;
+  std::string symbol = "ord" + std::to_string(number);
+  Note(u"look up", Utf16(symbol));
+  return FindEntry(*module, module->library.numbered, number, symbol);
+}
+
+Handle RegisterLibrary(RegisteredLibrary library) {
+  library.path = Absolute(library.path.c_str());
+  UnregisterLibrary(library.path.c_str());
+  Registry& registry = TheRegistry();
+  std::lock_guard guard(registry.lock);
+  return AddModule(registry, std::move(library), true).handle;
+}
+
+void UnregisterLibrary(const char16_t* path) {
+  std::u16string name = Absolute(path);
+  Registry& registry = TheRegistry();
+  std::lock_guard guard(registry.lock);
+  Module* module = FindModule(registry, name, true);
+  if (module && EqualNoCase(module->library.path, name)) RemoveModule(registry, module->handle);
+}
+
+bool IsLibraryRegistered(std::u16string_view path) {
+  std::u16string full = FullPath(path);
+  Registry& registry = TheRegistry();
+  std::lock_guard guard(registry.lock);
+  return !full.empty() && FindModule(registry, full, true);
+}
+
+// ---- Resources
+
+void RegisterStrings(Handle handle, std::span<const StringResource> rows) {
+  assert(std::ranges::is_sorted(rows, {}, &StringResource::number));
+  auto module = ModuleOrKernel(handle);
+  if (!module) return;
+  std::lock_guard guard(TheRegistry().lock);
+  module->strings.push_back(rows);
+}
+
+const char16_t* FindString(Handle handle, uint32_t number) {
+  auto module = ModuleOrKernel(handle);
+  if (!module) return nullptr;
+  std::lock_guard guard(TheRegistry().lock);
+  for (auto table = module->strings.rbegin(); table != module->strings.rend(); ++table) {
+    auto row = std::ranges::lower_bound(*table, number, {}, &StringResource::number);
+    if (row != table->end() && row->number == number) return row->text;
+  }
+  return nullptr;
+}
+
+int LoadStringW(Handle module, uint32_t number, char16_t* buffer, int size) {
+  if (size <= 0) return 0;
+  const char16_t* text = FindString(module, number);
+  size_t length = text ? wcsnlen(text, static_cast<size_t>(size) - 1) : 0;
+  std::copy_n(text, length, buffer);
+  buffer[length] = 0;
+  return static_cast<int>(length);
+}
+
+void RegisterDataResource(Handle handle, const char16_t* name, std::span<const uint8_t> bytes) {
+  auto module = ModuleOrKernel(handle);
+  if (!module) return;
+  std::lock_guard guard(TheRegistry().lock);
+  module->data.emplace_back(name, bytes);
+}
+
+std::span<const uint8_t> LoadDataResource(Handle handle, const char16_t* name) {
+  auto module = ModuleOrKernel(handle);
+  if (!module) return {};
+  std::lock_guard guard(TheRegistry().lock);
+  for (auto resource = module->data.rbegin(); resource != module->data.rend(); ++resource) {
+    if (EqualNoCase(resource->first, name)) return resource->second;
+  }
+  return {};
+}
+
+// ---- Version data
+
+uint32_t GetFileVersionInfoSizeW(const char16_t* path) {
+  return static_cast<uint32_t>(VersionBlock(path).size() * sizeof(char16_t));
+}
+
+bool GetFileVersionInfoW(const char16_t* path, uint32_t size, void* block) {
+  std::u16string data = VersionBlock(path);
+  if (data.empty()) return Fail(kErrorFileNotFound);
+  if (size < data.size() * sizeof(char16_t)) return Fail(kErrorInsufficientBuffer);
+  memcpy(block, data.data(), data.size() * sizeof(char16_t));
+  return true;
+}
+
+bool VerQueryValueW(const void* block, const char16_t* query, const void** value, uint32_t* length) {
+  constexpr std::u16string_view kStrings = u"\\StringFileInfo\\",
+                                kTranslation = u"\\VarFileInfo\\Translation";
+  constexpr size_t kLanguageAndPage = 9;  // eight digits and a separator
+  auto text = static_cast<const char16_t*>(block);
+  std::u16string_view asked = query;
+  if (EqualNoCase(asked, kTranslation)) {
+    *value = text;
+    *length = 2 * sizeof(char16_t);
+    return true;
+  }
+  if (asked.size() < kStrings.size() + kLanguageAndPage ||
+      !EqualNoCase(asked.substr(0, kStrings.size()), kStrings))
+    return Fail(kErrorInvalidParameter);
+  asked.remove_prefix(kStrings.size() + kLanguageAndPage);
+  for (const char16_t* name = text + 2; *name;) {
+    const char16_t* found = name + wcslen(name) + 1;
+    size_t found_length = wcslen(found) + 1;
+    if (EqualNoCase(name, asked)) {
+      *value = found;
+      *length = static_cast<uint32_t>(found_length);
+      return true;
+    }
+    name = found + found_length;
+  }
+  return Fail(kErrorFileNotFound);
+}
+
+void RegisterVersion(const char16_t* path, VersionValues values) {
+  std::u16string full = FullPath(path);
+  Registry& registry = TheRegistry();
+  std::lock_guard guard(registry.lock);
+  std::erase_if(registry.versions, [&](const auto& known) { return EqualNoCase(known.first, full); });
+  registry.versions.emplace_back(std::move(full), std::move(values));
+}
+
+// ---- Process modules
+
+bool EnumProcessModules(std::vector<Handle>& modules) {
+  Registry& registry = TheRegistry();
+  std::optional<std::vector<Handle>> given;
+  {
+    std::lock_guard guard(registry.lock);
+    given = registry.process_modules;
+  }
+  modules = given ? *given : ProcessModules();
+  return !modules.empty() || Fail(kErrorGeneralFailure);
+}
+
+uint32_t GetModuleFileNameExW(Handle handle, char16_t* buffer, uint32_t size) {
+  if (!handle) return CopyWhole(ExecutablePath(), buffer, size);
+  auto module = FindObject<Module>(handle);
+  return module ? CopyWhole(module->library.path, buffer, size) : 0;
+}
+
+uint32_t GetModuleBaseNameW(char16_t* buffer, uint32_t size) {
+  std::u16string path = ExecutablePath();
+  return CopyWhole(std::u16string_view(path).substr(path.find_last_of(u'\\') + 1), buffer, size);
+}
+
+// ---- For tests
+
+void LogModuleCalls(std::vector<std::u16string>* log) {
+  Registry& registry = TheRegistry();
+  std::lock_guard guard(registry.lock);
+  registry.log = log;
+}
+
+void SetProcessModules(std::optional<std::vector<Handle>> modules) {
+  Registry& registry = TheRegistry();
+  std::lock_guard guard(registry.lock);
+  registry.process_modules = std::move(modules);
+}
+
+}  // namespace platform
