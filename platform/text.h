@@ -9,26 +9,31 @@
 
 namespace platform {
 
-// ---- Characters: one table generated from the Unicode data, simple one-to-one mappings per 16-bit unit.
-// No character outside ASCII maps into ASCII, so no name can pose as another one. File names fold by it, too.
+// ---- Characters: simple one-to-one mappings per 16-bit unit, generated from the Unicode data
+// (scripts/make_chartable). No character outside ASCII maps into ASCII, so no name can pose as another one;
+// none that has an ANSI form loses it. File names fold by the same table.
 
-extern const uint16_t* const upper_pages[256];  // null: the page maps to itself
-extern const uint16_t* const lower_pages[256];
+// The high byte of a character picks a row, the low byte a place in it.
+#pragma GCC visibility push(hidden)
+extern const uint8_t upper_rows[256], lower_rows[256], kind_rows[256];
+extern const uint16_t case_steps[][256];  // what a character's code moves by, modulo 65536
+extern const uint8_t character_kinds[][256];
+#pragma GCC visibility pop
+enum CharacterKind : uint8_t { kLetter = 1, kLower = 2, kUpper = 4, kDigit = 8, kSpace = 16 };
 
 inline char16_t towupper(char16_t c) {
-  const uint16_t* page = upper_pages[c >> 8];
-  return page ? static_cast<char16_t>(page[c & 0xFF]) : c;
+  return static_cast<char16_t>(c + case_steps[upper_rows[c >> 8]][c & 0xFF]);
 }
 inline char16_t towlower(char16_t c) {
-  const uint16_t* page = lower_pages[c >> 8];
-  return page ? static_cast<char16_t>(page[c & 0xFF]) : c;
+  return static_cast<char16_t>(c + case_steps[lower_rows[c >> 8]][c & 0xFF]);
 }
-bool iswalpha(char16_t c);
-bool iswlower(char16_t c);
-bool iswupper(char16_t c);
+inline bool IsKind(char16_t c, int kinds) { return character_kinds[kind_rows[c >> 8]][c & 0xFF] & kinds; }
+inline bool iswalpha(char16_t c) { return IsKind(c, kLetter); }
+inline bool iswlower(char16_t c) { return IsKind(c, kLower); }
+inline bool iswupper(char16_t c) { return IsKind(c, kUpper); }
 inline bool iswdigit(char16_t c) { return c >= u'0' && c <= u'9'; }
-bool iswalnum(char16_t c);
-bool iswspace(char16_t c);
+inline bool iswalnum(char16_t c) { return IsKind(c, kLetter | kDigit); }
+inline bool iswspace(char16_t c) { return IsKind(c, kSpace); }
 
 // Compare `towlower` of each unit as unsigned numbers: <0, 0, >0.
 int _wcsicmp(const char16_t* a, const char16_t* b);
@@ -64,22 +69,19 @@ std::u16string DoubleToText(double value, int places);
 
 // ---- Formatting with typed arguments
 
-class TextArgument {
- public:
+struct TextArgument {
   template <class T>
   requires(std::is_integral_v<T> || std::is_enum_v<T>) constexpr TextArgument(T value)
-      : kind_(kInteger), integer_(static_cast<int64_t>(value)) {}
-  constexpr TextArgument(double value) : kind_(kDouble), double_(value) {}
-  constexpr TextArgument(const char16_t* text) : kind_(kText), text_(text) {}
-  TextArgument(const std::u16string& text) : kind_(kText), text_(text.c_str()) {}
+      : kind(kInteger), integer(static_cast<int64_t>(value)) {}
+  constexpr TextArgument(double value) : kind(kDouble), real(value) {}
+  constexpr TextArgument(const char16_t* value) : kind(kText), text(value) {}
+  TextArgument(const std::u16string& value) : TextArgument(value.c_str()) {}
 
- private:
-  friend int FormatTextList(char16_t*, size_t, const char16_t*, std::initializer_list<TextArgument>);
-  enum Kind { kInteger, kDouble, kText } kind_;
+  enum { kInteger, kDouble, kText } kind;
   union {
-    int64_t integer_;
-    double double_;
-    const char16_t* text_;
+    int64_t integer;
+    double real;
+    const char16_t* text;
   };
 };
 

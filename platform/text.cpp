@@ -1,0 +1,347 @@
+#include "platform/text.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <cstdlib>
+#include <cstring>
+#include <limits>
+#include <vector>
+
+namespace platform {
+
+#include "platform/chartable.inc"
+
+// ---- Characters
+
+int _wcsicmp(const char16_t* a, const char16_t* b) { return _wcsnicmp(a, b, SIZE_MAX); }
+
+int _wcsnicmp(const char16_t* a, const char16_t* b, size_t n) {
+  for (size_t i = 0; i < n; ++i) {
+    int difference = towlower(a[i]) - towlower(b[i]);
+    if (difference != 0 || a[i] == 0) return difference;
+  }
+  return 0;
+}
+
+int CompareNoCase(std::u16string_view a, std::u16string_view b) {
+  size_t both = std::min(a.size(), b.size());
+  for (size_t i = 0; i < both; ++i) {
+    int difference = towlower(a[i]) - towlower(b[i]);
+    if (difference != 0) return difference;
+  }
+  return a.size() == b.size() ? 0 : a.size() < b.size() ? -1 : 1;
+}
+
+void _wcsupr(char16_t* text, size_t size) {
+  for (size_t i = 0; i < size && text[i] != 0; ++i) text[i] = towupper(text[i]);
+}
+
+std::u16string UpperCase(std::u16string_view text) {
+  std::u16string result(text);
+  for (char16_t& c : result) c = towupper(c);
+  return result;
+}
+
+// ---- Terminated texts
+
+size_t wcslen(const char16_t* text) { return std::char_traits<char16_t>::length(text); }
+
+size_t wcsnlen(const char16_t* text, size_t most) {
+  size_t length = 0;
+  while (length < most && text[length] != 0) ++length;
+  return length;
+}
+
+int wcscmp(const char16_t* a, const char16_t* b) { return wcsncmp(a, b, SIZE_MAX); }
+
+int wcsncmp(const char16_t* a, const char16_t* b, size_t n) {
+  for (size_t i = 0; i < n; ++i) {
+    if (a[i] != b[i]) return a[i] < b[i] ? -1 : 1;
+    if (a[i] == 0) return 0;
+  }
+  return 0;
+}
+
+const char16_t* wcschr(const char16_t* text, char16_t c) {
+  for (;; ++text) {
+    if (*text == c) return text;
+    if (*text == 0) return nullptr;
+  }
+}
+
+const char16_t* wcsrchr(const char16_t* text, char16_t c) {
+  const char16_t* found = nullptr;
+  for (;; ++text) {
+    if (*text == c) found = text;
+    if (*text == 0) return found;
+  }
+}
+
+const char16_t* wcsstr(const char16_t* text, const char16_t* part) {
+  std::u16string_view all(text);
+  size_t at = all.find(part);
+  return at == all.npos ? nullptr : text + at;
+}
+
+// ---- Numbers
+
+namespace {
+
+const char16_t* SkipSpaces(const char16_t* text) {
+  while (iswspace(*text)) ++text;
+  return text;
+}
+
+// The limits that a text of too many digits is cut to are those of the signed type; what fits only the
+// unsigned one keeps its bits.
+template <class Signed, class Unsigned>
+Signed ReadInteger(const char16_t* text) {
+  constexpr Unsigned kMostUnsigned = std::numeric_limits<Unsigned>::max();
+  constexpr Unsigned kMostNegative = kMostUnsigned / 2 + 1;
+  text = SkipSpaces(text);
+  bool negative = *text == u'-';
+  if (negative || *text == u'+') ++text;
+  Unsigned value = 0;
+  bool too_large = false;
+  for (; iswdigit(*text); ++text) {
+    too_large |= __builtin_mul_overflow(value, Unsigned{10}, &value);
+    too_large |= __builtin_add_overflow(value, static_cast<Unsigned>(*text - u'0'), &value);
+  }
+  if (negative) {
+    if (too_large || value > kMostNegative) value = kMostNegative;
+    return static_cast<Signed>(Unsigned{0} - value);
+  }
+  return too_large ? std::numeric_limits<Signed>::max() : static_cast<Signed>(value);
+}
+
+}  // namespace
+
+int32_t _wtoi(const char16_t* text) { return ReadInteger<int32_t, uint32_t>(text); }
+int64_t _wtoi64(const char16_t* text) { return ReadInteger<int64_t, uint64_t>(text); }
+
+double TextToDouble(std::u16string_view text, size_t* used) {
+  if (used) *used = 0;
+  size_t at = 0;
+  while (at < text.size() && iswspace(text[at])) ++at;
+  bool negative = at < text.size() && text[at] == u'-';
+  if (at < text.size() && (negative || text[at] == u'+')) ++at;
+
+  // Only what a decimal number is made of reaches the reader, so it never sees "inf", "nan" or "0x".
+  constexpr std::u16string_view kNumberCharacters = u"0123456789.eE+-";
+  std::string digits;
+  for (char16_t c : text.substr(at)) {
+    if (kNumberCharacters.find(c) == kNumberCharacters.npos) break;
+    digits += static_cast<char>(c);
+  }
+  if (digits.empty() || digits[0] == '+' || digits[0] == '-') return 0.0;
+
+  double value = 0.0;
+  auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), value);
+  if (error == std::errc::invalid_argument) return 0.0;
+  if (error == std::errc::result_out_of_range) {  // infinite or 0: the host's reader tells which
+    static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
+    value = strtod_l(digits.c_str(), nullptr, plain);
+  }
+  if (used) *used = at + static_cast<size_t>(end - digits.data());
+  return negative ? -value : value;
+}
+
+std::u16string DoubleToText(double value, int places) {
+  constexpr int kMostPlaces = 1100;  // the smallest double has 1074
+  char digits[kMostPlaces + 320];
+  auto end = std::to_chars(digits, std::end(digits), value, std::chars_format::fixed,
+                           std::clamp(places, 0, kMostPlaces))
+                 .ptr;
+  return std::u16string(digits, end);
+}
+
+// ---- Formatting
+
+namespace {
+
+struct Directive {
+  char16_t kind = 0;  // 0: the format ended inside the directive
+  bool leading_zeros = false, wide = false;
+  size_t width = 0;
+  int places = 6;
+};
+
+constexpr size_t kMostWidth = 1024;
+
+size_t ReadWidth(const char16_t*& format) {
+  size_t width = 0;
+  for (; iswdigit(*format); ++format) width = std::min<size_t>(width * 10 + (*format - u'0'), kMostWidth);
+  return width;
+}
+
+// Reads behind the "%" and moves past the directive.
+Directive ReadDirective(const char16_t*& format) {
+  Directive directive;
+  if (*format == u'0') directive.leading_zeros = true;
+  directive.width = ReadWidth(format);
+  if (*format == u'.') directive.places = static_cast<int>(ReadWidth(++format));
+  if (wcsncmp(format, u"I64", 3) == 0) {
+    directive.wide = true;
+    format += 3;
+  } else if (*format == u'l') {
+    ++format;
+  }
+  directive.kind = *format;
+  if (directive.kind != 0) ++format;
+  return directive;
+}
+
+std::u16string IntegerText(int64_t value, const Directive& directive) {
+  bool is_signed = directive.kind == u'd' || directive.kind == u'i';
+  if (!directive.wide)
+    value = is_signed ? int64_t{static_cast<int32_t>(value)} : static_cast<uint32_t>(value);
+  char digits[24];
+  int base = directive.kind == u'x' || directive.kind == u'X' ? 16 : 10;
+  char* end = is_signed ? std::to_chars(digits, std::end(digits), value, base).ptr
+                        : std::to_chars(digits, std::end(digits), static_cast<uint64_t>(value), base).ptr;
+  std::u16string text(digits, end);
+  return directive.kind == u'X' ? UpperCase(text) : text;
+}
+
+std::u16string Padded(std::u16string text, const Directive& directive) {
+  if (text.size() >= directive.width) return text;
+  bool behind_sign = directive.leading_zeros && text[0] == u'-';
+  text.insert(behind_sign ? 1 : 0, directive.width - text.size(), directive.leading_zeros ? u'0' : u' ');
+  return text;
+}
+
+// A bounded, always terminated text that remembers whether something was cut off.
+class BoundedText {
+ public:
+  BoundedText(char16_t* buffer, size_t size) : buffer_(buffer), size_(size) {}
+  void Append(std::u16string_view text) {
+    size_t copied = std::min(text.size(), size_ - 1 - length_);
+    std::copy_n(text.data(), copied, buffer_ + length_);
+    length_ += copied;
+    cut_ |= copied < text.size();
+  }
+  int Finish() {
+    buffer_[length_] = 0;
+    return cut_ ? -1 : static_cast<int>(length_);
+  }
+
+ private:
+  char16_t* buffer_;
+  size_t size_, length_ = 0;
+  bool cut_ = false;
+};
+
+void AppendArgument(BoundedText& output, const TextArgument& argument, const Directive& directive) {
+  switch (directive.kind) {
+    case u's':
+    case u'S':
+      if (argument.kind == TextArgument::kText && argument.text) output.Append(argument.text);
+      return;
+    case u'c':
+      if (argument.kind == TextArgument::kInteger && argument.integer != 0) {
+        output.Append(std::u16string(1, static_cast<char16_t>(argument.integer)));
+      }
+      return;
+    case u'd':
+    case u'i':
+    case u'u':
+    case u'x':
+    case u'X':
+      if (argument.kind == TextArgument::kInteger) {
+        output.Append(Padded(IntegerText(argument.integer, directive), directive));
+      }
+      return;
+    case u'f':
+      if (argument.kind == TextArgument::kDouble) {
+        output.Append(Padded(DoubleToText(argument.real, directive.places), directive));
+      }
+      return;
+  }
+}
+
+}  // namespace
+
+int FormatTextList(char16_t* buffer, size_t size, const char16_t* format,
+                   std::initializer_list<TextArgument> arguments) {
+  if (size == 0) return -1;
+  BoundedText output(buffer, size);
+  const TextArgument* next = arguments.begin();
+  while (const char16_t* percent = wcschr(format, u'%')) {
+    output.Append({format, percent});
+    format = percent + 1;
+    Directive directive = ReadDirective(format);
+    if (directive.kind == u'%') {
+      output.Append(u"%");
+    } else if (next != arguments.end()) {
+      AppendArgument(output, *next++, directive);
+    }
+  }
+  output.Append(format);
+  return output.Finish();
+}
+
+// ---- Sorting and searching
+
+namespace {
+
+// Merge sort over pointers to the array's slots. Equal items keep their order, and whatever `compare`
+// answers, nothing leaves the range. `spare` has room for half of the slots.
+template <class Compare>
+void SortSlots(const char** slots, size_t count, const char** spare, const Compare& compare) {
+  if (count < 2) return;
+  size_t half = count / 2;
+  SortSlots(slots, half, spare, compare);
+  SortSlots(slots + half, count - half, spare, compare);
+  if (compare(slots[half - 1], slots[half]) <= 0) return;
+
+  std::copy_n(slots, half, spare);
+  size_t left = 0, right = half, output = 0;
+  while (left < half && right < count) {
+    slots[output++] = compare(spare[left], slots[right]) <= 0 ? spare[left++] : slots[right++];
+  }
+  std::copy(spare + left, spare + half, slots + output);
+}
+
+// The items move only at the end: an exception of the callback leaves the array as it was.
+template <class Compare>
+void Sort(void* items, size_t count, size_t width, const Compare& compare) {
+  if (count < 2) return;
+  auto bytes = static_cast<char*>(items);
+  std::vector<const char*> slots(count + count / 2);
+  for (size_t i = 0; i < count; ++i) slots[i] = bytes + i * width;
+  SortSlots(slots.data(), count, slots.data() + count, compare);
+
+  std::vector<char> sorted(count * width);
+  for (size_t i = 0; i < count; ++i) std::memcpy(&sorted[i * width], slots[i], width);
+  std::memcpy(items, sorted.data(), sorted.size());
+}
+
+}  // namespace
+
+void qsort(void* items, size_t count, size_t width, int (*compare)(const void*, const void*)) {
+  Sort(items, count, width, compare);
+}
+
+void qsort_s(void* items, size_t count, size_t width, int (*compare)(void*, const void*, const void*),
+             void* context) {
+  Sort(items, count, width, [=](const void* a, const void* b) { return compare(context, a, b); });
+}
+
+void* bsearch(const void* key, const void* items, size_t count, size_t width,
+              int (*compare)(const void*, const void*)) {
+  return const_cast<void*>(std::bsearch(key, items, count, width, compare));
+}
+
+// ---- Locale objects
+
+struct LocaleObject {};
+
+LocaleObject* _create_locale(int, const char*) { return new LocaleObject; }
+void _free_locale(LocaleObject* locale) { delete locale; }
+int _wcsicmp_l(const char16_t* a, const char16_t* b, const LocaleObject*) { return _wcsicmp(a, b); }
+int _wcsnicmp_l(const char16_t* a, const char16_t* b, size_t n, const LocaleObject*) {
+  return _wcsnicmp(a, b, n);
+}
+
+}  // namespace platform

@@ -1,0 +1,148 @@
+#include "platform/codepage.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+namespace platform {
+namespace {
+
+using namespace std::literals;
+
+// Converts with exactly the room that the size question answers; empty for a failure.
+std::u16string ToWide(uint32_t code_page, std::string_view bytes, uint32_t flags = 0) {
+  int length = static_cast<int>(bytes.size());
+  std::u16string text(MultiByteToWideChar(code_page, flags, bytes.data(), length, nullptr, 0), 0);
+  if (text.empty()) return text;
+  int size = static_cast<int>(text.size());
+  EXPECT_EQ(MultiByteToWideChar(code_page, flags, bytes.data(), length, text.data(), size), size);
+  return text;
+}
+
+std::string ToBytes(uint32_t code_page, std::u16string_view text) {
+  int length = static_cast<int>(text.size());
+  std::string bytes(WideCharToMultiByte(code_page, 0, text.data(), length, nullptr, 0), 0);
+  int size = static_cast<int>(bytes.size());
+  EXPECT_EQ(WideCharToMultiByte(code_page, 0, text.data(), length, bytes.data(), size), size);
+  return bytes;
+}
+
+TEST(Ansi, EveryByteIsOneCharacterAndComesBack) {
+  std::string bytes;
+  for (int i = 0; i < 256; ++i) bytes += static_cast<char>(i);
+  std::u16string text = ToWide(kAnsi, bytes);
+  ASSERT_EQ(text.size(), 256u);
+  EXPECT_EQ(text.substr(0x80, 0x20), u"€\u0081‚ƒ„…†‡ˆ‰Š‹Œ\u008DŽ\u008F\u0090‘’“”•–—˜™š›œ\u009Dž\u0178");
+  EXPECT_EQ(text[0xE9], u'é');
+  EXPECT_EQ(ToBytes(kAnsi, text), bytes);
+}
+
+TEST(Ansi, ACharacterWithoutAFormIsOneDefaultCharacterPerUnit) {
+  char bytes[8] = {};
+  bool default_used = false;
+  EXPECT_EQ(WideCharToMultiByte(kAnsi, 0, u"aΩ😀", 4, bytes, 8, nullptr, &default_used), 4);
+  EXPECT_STREQ(bytes, "a???");
+  EXPECT_TRUE(default_used);
+  EXPECT_EQ(WideCharToMultiByte(kAnsi, 0, u"\u0080Ａ", 2, bytes, 8, "_", nullptr), 2);  // no look-alikes
+  EXPECT_STREQ(bytes, "__??");
+  EXPECT_EQ(WideCharToMultiByte(kAnsi, 0, u"é?", 2, bytes, 8, nullptr, &default_used), 2);
+  EXPECT_FALSE(default_used);
+}
+
+TEST(Utf8, ABadSequenceIsOneReplacementPerLongestPossibleStart) {
+  struct {
+    std::string_view bytes;
+    std::u16string_view text;
+  } cases[] = {
+      {"\x80", u"\uFFFD"},
+      {"a\xC3", u"a\uFFFD"},
+      {"\xC3(", u"\uFFFD("},
+      {"\xC0\xAF", u"\uFFFD\uFFFD"},            // overlong "/"
+      {"\xE0\x9F\xBF", u"\uFFFD\uFFFD\uFFFD"},  // overlong
+      {"\xED\xA0\x80", u"\uFFFD\uFFFD\uFFFD"},  // a surrogate
+      {"\xE2\x82x", u"\uFFFDx"},                // cut euro sign
+      {"\xF0\x9F\x98", u"\uFFFD"},              // cut at the end
+      {"\xF0\x9F\x98\xC3\xA9", u"\uFFFDé"},
+      {"\xF4\x90\x80\x80", u"\uFFFD\uFFFD\uFFFD\uFFFD"},  // above the last character
+      {"\xF5\xFF", u"\uFFFD\uFFFD"},
+  };
+  for (const auto& row : cases) {
+    EXPECT_EQ(ToWide(kUtf8, row.bytes), row.text) << testing::PrintToString(row.bytes);
+    EXPECT_EQ(Utf16(row.bytes), row.text);
+    EXPECT_EQ(ToWide(kUtf8, row.bytes, MB_ERR_INVALID_CHARS), u"") << testing::PrintToString(row.bytes);
+  }
+}
+
+TEST(Utf8, UnpairedSurrogatesBecomeTheReplacementCharacter) {
+  std::u16string text =
+      u"a\xD83D"
+      u"b\xDE00\xD83D";
+  EXPECT_EQ(ToBytes(kUtf8, text),
+            "a\xEF\xBF\xBD"
+            "b\xEF\xBF\xBD\xEF\xBF\xBD");
+}
+
+TEST(Utf8, EveryCharacterComesBackAtEveryPlaceOfAStretch) {
+  for (char32_t character :
+       {U'a', U'\x7F', U'\x80', U'é', U'\x7FF', U'\x800', U'€', U'\xFFFF', U'\x10000', U'😀', U'\x10FFFF'}) {
+    std::u16string one;
+    if (character > 0xFFFF) one += static_cast<char16_t>(0xD7C0 + (character >> 10));
+    one += static_cast<char16_t>(character > 0xFFFF ? 0xDC00 | (character & 0x3FF) : character);
+    for (size_t before = 0; before < 70; ++before) {
+      std::u16string text = std::u16string(before, u'x') + one + std::u16string(70 - before, u'y');
+      std::string bytes = ToBytes(kUtf8, text);
+      ASSERT_EQ(bytes, Utf8(text));
+      ASSERT_EQ(ToWide(kUtf8, bytes, MB_ERR_INVALID_CHARS), text);
+    }
+  }
+}
+
+// Whatever the text, a conversion with too little room fails with 122 and writes nothing behind its room.
+TEST(Conversions, StayInsideTheirRoom) {
+  std::mt19937 random(7);
+  constexpr std::u16string_view kAlphabet = u"aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaé’€\xD83D\xDE00";
+  for (int round = 0; round < 2000; ++round) {
+    std::u16string text(1 + random() % 80, 0);
+    for (char16_t& c : text) c = kAlphabet[random() % kAlphabet.size()];
+    for (uint32_t code_page : {kAnsi, kUtf8}) {
+      std::string bytes = ToBytes(code_page, text);
+      int needed = static_cast<int>(ToWide(code_page, bytes).size());
+      for (int missing : {1, 2, 3, 17}) {
+        std::u16string wide(needed + 40, u'#');
+        std::string narrow(bytes.size() + 40, '#');
+        int room = needed - missing;
+        int length = static_cast<int>(bytes.size());
+        if (room > 0) {
+          EXPECT_EQ(MultiByteToWideChar(code_page, 0, bytes.data(), length, wide.data(), room), 0);
+          EXPECT_EQ(GetLastError(), kErrorInsufficientBuffer);
+          EXPECT_EQ(wide.find_first_not_of(u'#', room), wide.npos);
+        }
+        room = length - missing;
+        if (room > 0) {
+          EXPECT_EQ(WideCharToMultiByte(code_page, 0, text.data(), static_cast<int>(text.size()),
+                                        narrow.data(), room),
+                    0);
+          EXPECT_EQ(GetLastError(), kErrorInsufficientBuffer);
+          EXPECT_EQ(narrow.find_first_not_of('#', room), narrow.npos);
+        }
+      }
+    }
+  }
+}
+
+TEST(Conversions, LengthMinusOneIncludesTheTerminator) {
+  char16_t text[4];
+  char bytes[8];
+  for (uint32_t code_page : {kAnsi, kUtf8}) {
+    EXPECT_EQ(MultiByteToWideChar(code_page, 0, "abc", -1, text, 4), 4);
+    EXPECT_EQ(std::u16string_view(text), u"abc");
+    EXPECT_EQ(MultiByteToWideChar(code_page, 0, "abc", -1, text, 3), 0);
+    EXPECT_EQ(WideCharToMultiByte(code_page, 0, u"abc", -1, bytes, 8), 4);
+    EXPECT_STREQ(bytes, "abc");
+  }
+  EXPECT_EQ(MultiByteToWideChar(850, 0, "abc", -1, text, 4), 0);
+  EXPECT_EQ(GetLastError(), kErrorInvalidParameter);
+}
+
+}  // namespace
+}  // namespace platform
