@@ -2,19 +2,31 @@
 // CopyCut.
 #pragma once
 
+#include <algorithm>
 #include <string_view>
 
 #include "platform/text.h"
 
 inline constexpr char16_t kBlank = u' ';
 
-// Length without trailing blanks of a field of exactly `length` characters, terminated or not.
-inline uint32_t TrimmedLength(const char16_t* text, uint32_t length) {
-  while (length > 0 && text[length - 1] == kBlank) --length;
-  return length;
+// A text that may be missing: null counts as empty.
+inline std::u16string_view TextOrEmpty(const char16_t* text) {
+  return text ? std::u16string_view(text, platform::wcslen(text)) : std::u16string_view();
 }
+
+// Length without trailing blanks of a field of exactly `length` characters, terminated or not. Nothing
+// outside the field is read.
+size_t TrimmedLength(const char16_t* field, size_t length);
+
 inline std::u16string_view TrimRight(std::u16string_view text) {
-  return text.substr(0, text.find_last_not_of(kBlank) + 1);
+  return {text.data(), TrimmedLength(text.data(), text.size())};
+}
+inline std::u16string_view TrimLeft(std::u16string_view text) {
+  return text.substr(std::min(text.find_first_not_of(kBlank), text.size()));
+}
+
+inline void FillWithBlanks(char16_t* from, char16_t* end) {
+  if (from < end) std::fill(from, end, kBlank);
 }
 
 // Copies at most size - 1 characters and terminates; answers the length written. Nothing is written for size
@@ -30,6 +42,10 @@ template <size_t N>
 uint32_t CopyCut(char16_t (&target)[N], std::u16string_view source) {
   return CopyCut(target, N, source);
 }
+
+// Gives each letter of the text the case of the pattern's character at the same position, as far as the
+// pattern goes.
+void StrApplyCasePatternV(char16_t* text, const char16_t* pattern);
 
 // A terminated text with room for N - 1 characters, for members of records. Names compare without regard to
 // case.

@@ -11,6 +11,12 @@ void ReportAndBreak(ResultCode result, uint32_t place);
 void ReportAndBreak(uint32_t place, const char16_t* format, FormatArguments arguments);
 // A caller left out an argument.
 inline void ReportMissing(uint32_t place) { ReportAndBreak(kBadParameter, place); }
+// The same; hands back what the function answers then.
+template <class Answer>
+Answer ReportMissing(uint32_t place, Answer answer) {
+  ReportMissing(place);
+  return answer;
+}
 
 // True when the result is 0; anything else is reported.
 inline bool Expect(ResultCode result, uint32_t place) {
