@@ -1,22 +1,46 @@
-// The formatter core behind every text with directives (%s, %S, %d, %X, %h ...).
+// The formatter core behind every text with directives:
+//
+//   %s  text               %d %i %l  signed number           %h  64-bit handle, "0x00000001:0x00000002"
+//   %S  blank-padded text  %u        unsigned number         %m  code address, as module, section and offset
+//   %A  ANSI text          %X %x     eight hexadecimal digits %o  OLE string
+//   %c  character          %%        a percent sign          %{NAME}  the application's text of that name
+//
+// Numbers have 32 bits. A text that comes from data is never the format: it is the argument of a %s.
 #pragma once
 
-#include <string>
-#include <string_view>
+#include <cstdarg>
+#include <memory_resource>
+#include <vector>
 
 #include "zqkrnl/argument.h"
 
 // Formats into at most `size` units with the terminator; answers the length. A piece that does not fit is
 // left out whole, only %s and %S are cut. A directive whose argument is missing or of another kind writes
 // nothing. With `join_line_ends` each run of CR and LF in the format is written as one CR LF.
-uint32_t FormatInto(char16_t* output, uint32_t size, const char16_t* format, const FormatArgument* arguments,
-                    size_t count, bool join_line_ends = false);
-
-inline uint32_t FormatInto(char16_t* output, uint32_t size, const char16_t* format,
-                           FormatArguments arguments) {
-  return FormatInto(output, size, format, arguments.begin(), arguments.size());
-}
+uint32_t FormatInto(char16_t* output, uint32_t size, const char16_t* format, FormatArguments arguments,
+                    bool join_line_ends = false);
 template <uint32_t N>
 uint32_t FormatInto(char16_t (&output)[N], const char16_t* format, FormatArguments arguments) {
   return FormatInto(output, N, format, arguments);
 }
+
+inline constexpr uint32_t kHandleTextLength = 21;
+// Writes "0x%08X:0x%08X" without a terminator.
+void WriteHandleText(uint64_t handle, char16_t* output);
+
+// The variable arguments of an exported function as a counted list: the format tells how many there are and
+// of what kind. `data` marks a format that the caller may not have written (an application's text): it can
+// ask for more than was given, so a text that can't be read is taken as missing.
+class VariableArguments {
+ public:
+  enum class Format { kOfCaller, kOfData };
+
+  VariableArguments(const char16_t* format, va_list arguments, Format origin = Format::kOfCaller);
+
+  operator FormatArguments() const { return FormatArguments(list_.data(), list_.size()); }
+
+ private:
+  std::byte space_[32 * sizeof(FormatArgument)];
+  std::pmr::monotonic_buffer_resource memory_{space_, sizeof(space_)};
+  std::pmr::vector<FormatArgument> list_{&memory_};
+};

@@ -25,3 +25,9 @@ inline bool Expect(ResultCode result, uint32_t place) {
   ReportAndBreak(result, place);
   return false;
 }
+
+// The report itself: true when the user asks for a debugger break. A null format gives no detail.
+bool ReportInternalError(uint32_t place, const char16_t* format, FormatArguments arguments);
+
+// Ends the process with the program's exit code, the data instance first.
+void EndProcess();

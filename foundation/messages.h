@@ -4,6 +4,8 @@
 #include "zqkrnl/argument.h"
 #include "zqkrnl/base.h"
 
+inline constexpr uint32_t kMostMessageLength = 1024;
+
 // Shows a numbered message of the kernel's table (the row's first letter is its class) and answers the
 // button.
 int32_t ShowMessage(uint32_t number, FormatArguments arguments, uint32_t style = kIconExclamation);
@@ -12,6 +14,24 @@ int32_t ShowMessage(uint32_t number, FormatArguments arguments, uint32_t style =
 uint32_t FormatMessage(uint32_t number, char16_t* output, uint32_t size, FormatArguments arguments);
 // Shows a text of the application by its name. A text that comes from data is never the format.
 int32_t ShowAtomMessage(const char16_t* atom, FormatArguments arguments, uint32_t style);
+// Shows a free text under a title, or under the program's name for null.
+int32_t ShowText(const char16_t* format, const char16_t* title, uint32_t style, FormatArguments arguments);
+
+// The formatter in the form that the trace module takes.
+uint32_t FormatTraceText(const char16_t* format, char16_t* output, uint32_t size, FormatArguments arguments);
+
+// A numbered message of a module's table (null: the kernel's) with the tags replaced.
+struct NumberedMessage {
+  char16_t text[kMostMessageLength + 1];  // class letter, then the format
+
+  const char16_t* format() const { return text[0] ? text + 1 : text; }
+};
+// False when there is no such message. That is reported; out: what the report answered.
+bool LoadMessage(ModuleHandle module, uint32_t number, NumberedMessage& message, int32_t& report_answer);
+int32_t ShowLoadedMessage(const NumberedMessage& message, uint32_t style, FormatArguments arguments);
+// The text of the application's message to show; null when the application has shown it itself, or has none
+// of that name and the user was told so.
+const char16_t* FindAtomMessage(const char16_t* atom);
 
 // Texts that are built in code exist in French and in one other language.
 struct TwoLanguages {

@@ -7,6 +7,7 @@
 #include "platform/desktop/desktop.h"
 #include "platform/modules.h"
 #include "platform/process.h"
+#include "siblings/scripts.h"
 #include "siblings/tasks.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/env.h"
@@ -129,6 +130,11 @@ PENDING_CLASSES(CtlrRegisterClassesV)
 PENDING_CLASSES(EdwRegisterClassesV)
 PENDING_CLASSES(FormRegisterFrameClassV)
 PENDING_CLASSES(FormRegisterGridClassV)
+
+ResultCode VarCnvBStrToStrBufF(const void*, char16_t* output, uint32_t room) {
+  CopyCut(output, room, u"");
+  return kSuccess;
+}
 
 }  // namespace siblings
 

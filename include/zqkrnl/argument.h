@@ -3,6 +3,7 @@
 #pragma once
 
 #include <initializer_list>
+#include <iterator>
 #include <type_traits>
 
 #include "zqkrnl/base.h"
@@ -30,4 +31,20 @@ class FormatArgument {
   uint64_t value_;
 };
 
-using FormatArguments = std::initializer_list<FormatArgument>;
+// The counted list as functions take it, usually written in place: Show(text, {name, 12}). It only refers to
+// the arguments: never keep one.
+class FormatArguments {
+ public:
+  FormatArguments() = default;
+  FormatArguments(std::initializer_list<FormatArgument> list)
+      : first_(std::data(list)), count_(list.size()) {}
+  FormatArguments(const FormatArgument* first, size_t count) : first_(first), count_(count) {}
+
+  const FormatArgument* begin() const { return first_; }
+  const FormatArgument* end() const { return first_ + count_; }
+  size_t size() const { return count_; }
+
+ private:
+  const FormatArgument* first_ = nullptr;
+  size_t count_ = 0;
+};

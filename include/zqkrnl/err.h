@@ -1,0 +1,45 @@
+// Messages to the user: the kernel's numbered messages, those of other modules, those of the application, and
+// free texts.
+//
+// A numbered message begins with the letter of its class, which chooses the title and is not shown, and may
+// hold tags such as "!group!" that become the program's own word. Functions that show something answer the
+// button. The formats' directives are those of StrPSPrintF (strfmt.h).
+#pragma once
+
+#include <cstdarg>
+
+#include "zqkrnl/base.h"
+
+// ---- Numbered messages; a null module is the kernel
+
+ZQ_API int32_t ErrDispVAErrWithResV(uint32_t number, ...);
+ZQ_API int32_t ErrDispVAErrWithInstResV(ModuleHandle module, uint32_t number, uint32_t style, ...);
+// With an output buffer (room for size + 1 characters) nothing is shown and the answer is 0, or 12.
+ZQ_API int32_t ErrDispPrgErrParamV(ModuleHandle module, uint32_t number, uint32_t style, char16_t* output,
+                                   uint32_t size, va_list arguments);
+
+// The text of a result code. 30 when it has none, 55 when it was cut.
+ZQ_API ResultCode ErrGetErrTextFromErrCodeF(ResultCode code, char16_t* buffer, uint32_t size);
+
+ZQ_API ResultCode ErrReplaceTagsF(const char16_t* text, char16_t* buffer, uint32_t size);
+ZQ_API char16_t* ErrReplaceTagsPsz(const char16_t* text);  // a new block that the caller frees, or null
+// The seven words that replace the tags now.
+ZQ_API const char16_t* const* ErrGetTagWordsP();
+
+// Formats into a buffer with room for size + 1 characters and answers 0. A missing argument is shown as a
+// message.
+ZQ_API int32_t ErrFormatOrReportF(const char16_t* format, char16_t* output, uint32_t size, va_list arguments);
+
+// ---- Free texts, at most 1024 characters; a null title is the program's name
+
+ZQ_API int32_t ErrDispVAErrV(const char16_t* format, const char16_t* title, uint32_t style, ...);
+ZQ_API int32_t ErrDispPErrIntV(const char16_t* format, const char16_t* title, uint32_t style,
+                               uint32_t more_style, va_list arguments);
+ZQ_API void ErrDispOOMV();  // "Out of memory"; allocates nothing
+
+// ---- Messages of the application
+
+// The text stays owned by the application. 30 when there is none of that name.
+ZQ_API ResultCode ErrGetTxtF(const char16_t* atom, const char16_t** text);
+// 0 when the application has shown the message itself, or has none of that name.
+ZQ_API int32_t ErrDispVAErrWithAtomV(const char16_t* atom, uint32_t style, ...);
