@@ -1,24 +1,34 @@
 // Paths in drive form ("X:\folder\name.ext") and the only way from them to the host's files.
+//
+// Both "\" and "/" separate on the way in, every answer is written with "\". Names are found without regard
+// to case: first the exact name, then the folder's first entry that fits.
 #pragma once
+
+#include <vector>
 
 #include "platform/base.h"
 
 namespace platform {
 
-enum class PathUse { kExisting, kNew };
+enum class PathUse {
+  kExisting,   // the file or folder must exist
+  kNew,        // a missing name is taken as written; one that exists under another case is that file
+  kAsWritten,  // for the new name of a renamed file: a change of case alone counts
+};
 
 struct HostPath {
-  std::string path;  // UTF-8, as the host wants it
+  std::string path = {};  // as the host wants it
   uint32_t error = 0;
+  bool is_raw_printer = false;  // "PRN": bytes are appended to the device
   explicit operator bool() const { return error == 0; }
 };
 
-// Names are found without regard to case; a new name is taken as written.
 HostPath ToHostPath(std::u16string_view path, PathUse use);
 // The drive whose folder is the longest prefix; empty when no drive holds the file.
 std::u16string ToDrivePath(std::string_view host_path);
 
-// Absolute form with "." and ".." resolved; the path need not exist. Empty for a bad drive.
+// Absolute form with "." and ".." resolved; the path need not exist. Empty, with an error number, for an
+// unknown drive or share. A final "\" is kept.
 std::u16string FullPath(std::u16string_view path);
 // The length written, or 0: a longer result is a failure with nothing written.
 uint32_t GetFullPathNameW(const char16_t* path, uint32_t size, char16_t* buffer);
@@ -27,18 +37,47 @@ char16_t* _wfullpath(char16_t* buffer, const char16_t* path, size_t size);
 struct PathPieces {
   char16_t drive[3], folder[256], name[256], extension[256];
 };
-// False when a piece is longer than its room.
+// "C:", "\a\b\", "name", ".ext", each empty when absent. A share stands in the folder.
+// False, with all pieces empty, when one is longer than its room.
 bool _wsplitpath(const char16_t* path, PathPieces& pieces);
 
 uint32_t GetCurrentDirectoryW(uint32_t size, char16_t* buffer);
 bool SetCurrentDirectoryW(const char16_t* path);
 int _wchdrive(int drive);  // 1 = A, 2 = B ...
+
 // With its trailing "\"; private to the user; 0 when there is none that can be trusted.
 uint32_t GetTempPathW(uint32_t size, char16_t* buffer);
-// A name that does not exist yet, in TMP or else in `folder`. Empty when there is none.
+// The folder that the environment variable TMP names, else that of GetTempPathW. Without a trailing "\";
+// empty when there is none.
+std::u16string TmpFolder();
+// A name that does not exist yet, in TmpFolder or else in `folder`. Empty when there is none.
 std::u16string _wtempnam(const char16_t* folder, const char16_t* prefix);
-// True when a host path lies below the temporary folder: new files there are private and never made through a
-// link.
+
+// The host file behind the raw printer device "PRN"; the printing layer sets it. Empty: none.
+void SetRawPrinterDevice(std::string host_path);
+
+// ---- For the file services of the layer
+
+// True when a host path lies below a folder for temporary files: new files there are private and never made
+// through a link.
 bool IsBelowTemporaryFolder(std::string_view host_path);
+
+struct FolderEntry {
+  std::u16string name;
+  std::string host_name;
+};
+// Every entry, "." and ".." included. Answers an error number.
+uint32_t ListFolder(const std::string& host_folder, std::vector<FolderEntry>& entries);
+// True when an entry is a link to a folder which contains it, so that a walk through the tree would not end.
+bool LeadsBackUp(const std::string& host_folder, const std::string& host_name);
+// A name for a new file in the folder of the given one, hard to guess.
+std::string NewHostNameBeside(const std::string& host_path);
+
+// ---- For tests and set-up. The environment variable ZQ_DRIVES ("C=folder;D=folder") sets drives at start;
+// without it C: is the host's root folder.
+
+void SetDrive(char16_t letter, std::string_view host_folder);            // empty: removes the drive
+void SetShare(std::u16string_view share, std::string_view host_folder);  // "\\server\share"
+void SetTemporaryFolder(std::string_view host_folder);                   // empty: the default
 
 }  // namespace platform
