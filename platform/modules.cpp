@@ -22,6 +22,7 @@
 #include "platform/handles.h"
 #include "platform/paths.h"
 #include "platform/process.h"
+#include "platform/testhooks.h"
 #include "platform/text.h"
 
 namespace platform {
@@ -81,6 +82,20 @@ Registry& TheRegistry() {
   }();
   return *registry;
 }
+
+// Leaves the kernel, what the host has loaded, and what is always there.
+const ResetStep reset{[](std::vector<std::string>&) {
+  Handle kernel = KernelModule();
+  Registry& registry = TheRegistry();
+  std::lock_guard guard(registry.lock);
+  std::erase_if(registry.modules, [&](const auto& module) {
+    return module->is_registered && module->handle != kernel && RemoveHandle(module->handle);
+  });
+  AddPresentLibraries(registry);
+  registry.versions.clear();
+  registry.process_modules.reset();
+  registry.log = nullptr;
+}};
 
 // ---- Finding a module
 
@@ -280,11 +295,18 @@ Handle LoadLibraryW(const char16_t* path) {
 }
 
 Handle GetModuleHandleW(const char16_t* path) {
-  std::vector<Handle> process_modules = ProcessModules();
-  if (!path) return process_modules.empty() ? nullptr : process_modules.front();
+  if (!path) {
+    std::vector<Handle> modules = ProcessModules();
+    return modules.empty() ? nullptr : modules.front();
+  }
   Note(u"find", path);
   std::u16string name = Absolute(path);
   Registry& registry = TheRegistry();
+  {
+    std::lock_guard guard(registry.lock);
+    if (Module* module = FindModule(registry, name, false)) return module->handle;
+  }
+  ProcessModules();  // knows what the host has loaded by itself
   std::lock_guard guard(registry.lock);
   if (Module* module = FindModule(registry, name, false)) return module->handle;
   SetLastError(kErrorModuleNotFound);
@@ -294,6 +316,7 @@ Handle GetModuleHandleW(const char16_t* path) {
 bool FreeLibrary(Handle handle) {
   auto module = FindObject<Module>(handle);
   if (!module) return false;
+  Note(u"free", module->library.path);
   void* library;
   {
     Registry& registry = TheRegistry();
