@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "platform/text.h"
+#include "zqkrnl/base.h"
 
 inline constexpr char16_t kBlank = u' ';
 
@@ -27,6 +28,11 @@ inline std::u16string_view TrimLeft(std::u16string_view text) {
 
 inline void FillWithBlanks(char16_t* from, char16_t* end) {
   if (from < end) std::fill(from, end, kBlank);
+}
+
+// A text given with its length, or with kToTerminator.
+inline std::u16string_view ViewOf(const char16_t* text, uint32_t length) {
+  return length == kToTerminator ? std::u16string_view(text) : std::u16string_view(text, length);
 }
 
 // Copies at most size - 1 characters and terminates; answers the length written. Nothing is written for size

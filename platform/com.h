@@ -7,8 +7,8 @@
 
 namespace platform {
 
-uint32_t OleInitialize();
-void OleUninitialize();
+void OleInitialize();
+void OleUninitialize();        // harmless without a start
 int32_t OleInitializeCount();  // of the calling thread
 
 struct RunningObject {

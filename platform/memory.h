@@ -7,22 +7,15 @@ namespace platform {
 
 // ---- Is this memory good? Asked at the start of nearly every exported call.
 
-enum class BlockAnswer { kGood, kBad, kUnknown };
-// The kernel's allocator knows its live blocks and the objects of the exported classes, and answers kBad for
-// an address in its own memory that is no live block.
-using BlockRegistry = BlockAnswer (*)(const void* pointer, size_t size);
-void SetBlockRegistry(BlockRegistry registry);
-
-// Registry, then the calling thread's stack, then the host's list of mappings. Null is bad, size 0 is good
-// for any other pointer. The memory is never changed.
+// Blocks of the heaps (heap.h) are known, and everything else in the range of the heaps is bad. Then comes
+// the calling thread's stack, then what the host says. Null is bad, size 0 is good for any other pointer. The
+// contents of the memory are never changed.
 bool IsBadWritePtr(const void* pointer, size_t size);
 // Bad unless every character up to the terminator, or the first `most`, can be read.
 bool IsBadStringPtrW(const char16_t* text, size_t most);
 
-// ---- Heaps
+// ---- The host's heap
 
-void* HeapGet(size_t size);  // null when there is none
-void HeapGive(void* block);
 // The host's malloc and free, obeying the failure plan.
 void* PlainMalloc(size_t size);
 void PlainFree(void* block);

@@ -1,13 +1,18 @@
 // Names, process and system.
 #pragma once
 
+#include <initializer_list>
+
 #include "platform/base.h"
 
 namespace platform {
 
-bool GetComputerNameW(char16_t* buffer, uint32_t size);  // at most 15 characters, upper case
+// The host's name up to its first point in upper case, cut to 15 characters: stored names are compared with
+// it.
+bool GetComputerNameW(char16_t* buffer, uint32_t size);
 // Null: the executable. Answers the length, 0 when it does not fit.
 uint32_t GetModuleFileNameW(Handle module, char16_t* buffer, uint32_t size);
+// One text, arguments with blanks in double quotes. It stays valid until the process ends.
 const char16_t* GetCommandLineW();
 uint32_t GetCurrentProcessId();
 struct SystemVersion {
@@ -28,18 +33,22 @@ void SetWindowStationFlags(uint32_t flags);
 // set.
 void DebugBreak();
 
-int32_t MulDiv(int32_t a, int32_t b, int32_t c);  // -1 when c is 0
+// a * b / c, rounded to the nearest, halves away from zero; -1 when c is 0 or the result has no room.
+int32_t MulDiv(int32_t a, int32_t b, int32_t c);
 
 // Text of a system error code, without line end; 0 for an unknown code.
 uint32_t FormatMessageFromSystem(uint32_t code, char16_t* buffer, uint32_t size);
-// "%1" is the first argument, "%%" a percent sign; anything else fails (87), a text too long fails (122).
+// "%1" is the first argument, "%%" a percent sign; anything else fails (87), a text too long fails (122). A
+// failure leaves nothing of the text in the buffer: it may hold a password.
 uint32_t FormatMessageFromText(const char16_t* format, std::initializer_list<const char16_t*> arguments,
                                char16_t* buffer, uint32_t size);
 
-// For tests.
+// ---- For tests
+
 using TerminateHook = void (*)(int32_t exit_code);  // leaves its caller by an exception or a jump
 void SetTerminateHook(TerminateHook hook);
 uint32_t DebugBreakCount();
+// An empty text gives the host's own answer back.
 void SetComputerName(std::u16string name);
 void SetModuleFileName(Handle module, std::u16string path);
 void SetCommandLine(std::u16string line);

@@ -56,6 +56,10 @@ const char16_t* wcschr(const char16_t* text, char16_t c);
 const char16_t* wcsrchr(const char16_t* text, char16_t c);
 const char16_t* wcsstr(const char16_t* text, const char16_t* part);
 
+// Copies a text with its terminator; answers its length. A text that does not fit leaves the buffer as it
+// was: 0 and error 122.
+uint32_t CopyWhole(std::u16string_view text, char16_t* buffer, size_t size);
+
 // ---- Numbers. White space is skipped, a sign may stand in front, reading stops at the first other
 // character.
 

@@ -1,31 +1,45 @@
 // Threads, locks and events.
 #pragma once
 
+#include <pthread.h>
+
 #include "platform/base.h"
 
 namespace platform {
 
-uint32_t GetCurrentThreadId();  // never 0, different for every live thread
+// Asked on nearly every call of the kernel: one load of a word that each thread keeps.
+#pragma GCC visibility push(hidden)
+extern constinit thread_local uint32_t current_thread_id __attribute__((tls_model("initial-exec")));
+uint32_t AskThreadId();
+#pragma GCC visibility pop
 
-// Recursive for its holder. Usable from the first constructor of the process on; never destroyed.
+// The host's number of the thread: never 0, different for every live thread.
+inline uint32_t GetCurrentThreadId() { return current_thread_id ? current_thread_id : AskThreadId(); }
+
+// Recursive for its holder. Needs neither constructor nor destructor at run time, so a global one serves the
+// first constructor and the last destructor of the process.
 class CriticalSection {
  public:
-  CriticalSection();
+  constexpr CriticalSection() = default;
   CriticalSection(const CriticalSection&) = delete;
-  void Enter();
-  bool TryEnter();
-  void Leave();
+  void Enter() { pthread_mutex_lock(&lock_); }
+  bool TryEnter() { return pthread_mutex_trylock(&lock_) == 0; }
+  void Leave() { pthread_mutex_unlock(&lock_); }
 
  private:
-  void* lock_;
+  pthread_mutex_t lock_ = PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP;
 };
 
 // Automatic reset: a set event releases one waiter and is then reset; set without a waiter it stays set.
 Handle CreateEventW();
 bool SetEvent(Handle event);
 bool ResetEvent(Handle event);
+// Waits without limit. False when the event is closed, also while it is waited for.
 bool WaitForSingleObject(Handle event);
-// Tests may limit all waits; false from the wait, and the count tells. 0: no limit.
+
+// For tests: after that time a wait answers false and is counted, so that the test fails instead of hanging.
+// 0: no limit.
 void SetWaitLimit(uint32_t milliseconds);
+uint32_t GivenUpWaits();
 
 }  // namespace platform

@@ -11,6 +11,9 @@
 // An exported class: its members and its type information.
 #define ZQ_CLASS __attribute__((visibility("default")))
 
+// As the length of a text: up to its terminator.
+inline constexpr uint32_t kToTerminator = 0xFFFFFFFF;
+
 using WindowHandle = void*;
 using ModuleHandle = void*;
 

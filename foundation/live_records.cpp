@@ -1,0 +1,25 @@
+#include "foundation/live_records.h"
+
+#include <mutex>
+#include <new>
+
+namespace {
+
+// Numbers below belong to the data instances.
+constinit platform::BlockHeap records(64);
+constinit std::mutex records_lock;
+
+}  // namespace
+
+void* NewRecordMemory(size_t size) {
+  std::lock_guard guard(records_lock);
+  void* memory = records.Get(size);
+  if (!memory) throw std::bad_alloc();
+  return memory;
+}
+
+void DeleteRecordMemory(void* memory) noexcept {
+  std::lock_guard guard(records_lock);
+  platform::BlockPlace place = platform::FindBlock(memory);
+  if (place.state == platform::BlockState::kInUse && place.heap == records.number()) records.Give(place);
+}

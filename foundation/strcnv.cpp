@@ -1,0 +1,180 @@
+// The platform converts; here are the forms that callers know. Between ANSI and UTF-8 the road leads through
+// UTF-16, piece by piece, so that no text needs memory of its own.
+#include "zqkrnl/strcnv.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstring>
+
+#include "platform/codepage.h"
+#include "zqkrnl/mem.h"
+
+namespace {
+
+using platform::kAnsi;
+using platform::kUtf8;
+
+constexpr size_t kPiece = 2048;
+
+std::string_view BytesOf(const char* text, uint32_t length) {
+  return length == kToTerminator ? std::string_view(text, std::strlen(text) + 1)
+                                 : std::string_view(text, length);
+}
+
+bool IsAscii(std::string_view text) {
+  char any = 0;
+  for (char c : text) any |= c;
+  return any >= 0;
+}
+static_assert(CHAR_MIN < 0);
+
+// ---- ANSI to UTF-8
+
+uint64_t Utf8Size(std::string_view ansi) {
+  uint64_t size = ansi.size();
+  for (char c : ansi) {
+    if (c >= 0) continue;
+    size += platform::WideFromAnsi(static_cast<uint8_t>(c)) < 0x800 ? 1 : 2;
+  }
+  return size;
+}
+
+// Writes the last piece first, so that a text can grow in its own buffer.
+void WriteUtf8Before(char* end, std::string_view ansi) {
+  while (!ansi.empty()) {
+    std::string_view piece = ansi.substr(ansi.size() - std::min(ansi.size(), kPiece));
+    ansi.remove_suffix(piece.size());
+    char16_t wide[kPiece];
+    char utf8[3 * kPiece];
+    int length =
+        platform::MultiByteToWideChar(kAnsi, 0, piece.data(), static_cast<int>(piece.size()), wide, kPiece);
+    int size = platform::WideCharToMultiByte(kUtf8, 0, wide, length, utf8, sizeof utf8);
+    end -= size;
+    std::memcpy(end, utf8, size);
+  }
+}
+
+// ---- UTF-8 to ANSI
+
+bool ContinuesCharacter(char c) { return (c & 0xC0) == 0x80; }
+
+// Takes a piece that ends between two characters.
+std::string_view TakePiece(std::string_view& utf8) {
+  size_t length = std::min(utf8.size(), kPiece);
+  if (length < utf8.size()) {
+    // More than three bytes in a row continue nothing: any place among them will do.
+    for (size_t back = 0; back <= 3; ++back) {
+      if (ContinuesCharacter(utf8[length - back])) continue;
+      length -= back;
+      break;
+    }
+  }
+  std::string_view piece = utf8.substr(0, length);
+  utf8.remove_prefix(length);
+  return piece;
+}
+
+void WriteAnsi(char* ansi, std::string_view utf8) {
+  while (!utf8.empty()) {
+    std::string_view piece = TakePiece(utf8);
+    char16_t wide[kPiece];
+    int length =
+        platform::MultiByteToWideChar(kUtf8, 0, piece.data(), static_cast<int>(piece.size()), wide, kPiece);
+    ansi += platform::WideCharToMultiByte(kAnsi, 0, wide, length, ansi, length);
+  }
+}
+
+// ---- Blocks
+
+// A conversion that answers the size of its result, and writes it when there is a buffer.
+template <class Input, class Output>
+using Conversion = uint32_t (*)(const Input* text, uint32_t length, Output* buffer);
+
+// The result in a new block, followed by `extra` zeros, which `size_out` counts.
+template <class Input, class Output>
+Output* ConvertToBlock(Conversion<Input, Output> convert, const Input* text, uint32_t length, uint32_t extra,
+                       uint32_t* size_out) {
+  uint32_t size = convert(text, length, nullptr);
+  uint64_t units = size == kNotConverted ? 0 : uint64_t{size} + extra;
+  if (size_out) *size_out = static_cast<uint32_t>(units);
+  uint64_t bytes = units * sizeof(Output);
+  if (bytes == 0 || bytes > UINT32_MAX) return nullptr;
+  auto block = static_cast<Output*>(MemAllocP(static_cast<uint32_t>(bytes)));
+  if (block) convert(text, length, block);
+  return block;
+}
+
+// How the platform is told of a length and of a buffer that is large enough.
+int PlatformLength(uint32_t length) { return static_cast<int>(length); }
+static_assert(static_cast<int>(kToTerminator) == -1);
+int PlatformRoom(const void* buffer) { return buffer ? INT_MAX : 0; }
+
+}  // namespace
+
+uint32_t StrGetUTF8CharCountU(const char* utf8, uint32_t length) {
+  std::string_view bytes = BytesOf(utf8, length);
+  return static_cast<uint32_t>(bytes.size() - std::count_if(bytes.begin(), bytes.end(), ContinuesCharacter));
+}
+
+uint32_t StrGetUTF16ToUTF8SizeU(const char16_t* text, uint32_t length) {
+  return StrCnvUTF16ToUTF8U(text, length, nullptr);
+}
+
+bool StrIsUTF8StrAnsiB(const char* text) { return IsAscii(text); }
+
+uint32_t StrCnvUTF8ToUTF16U(const char* utf8, uint32_t length, char16_t* buffer) {
+  if (length == 0) return 0;
+  int count =
+      platform::MultiByteToWideChar(kUtf8, 0, utf8, PlatformLength(length), buffer, PlatformRoom(buffer));
+  return count > 0 ? count : kNotConverted;
+}
+
+uint32_t StrCnvUTF16ToUTF8U(const char16_t* text, uint32_t length, char* buffer) {
+  if (length == 0) return 0;
+  int size =
+      platform::WideCharToMultiByte(kUtf8, 0, text, PlatformLength(length), buffer, PlatformRoom(buffer));
+  return size > 0 ? size : kNotConverted;
+}
+
+char16_t* StrCnvUTF8ToUTF16Psz(const char* utf8, uint32_t length, uint32_t* count) {
+  return ConvertToBlock(StrCnvUTF8ToUTF16U, utf8, length, 0, count);
+}
+
+char* StrCnvUTF16ToUTF8Psz(const char16_t* text, uint32_t length, uint32_t* size) {
+  return ConvertToBlock(StrCnvUTF16ToUTF8U, text, length, 0, size);
+}
+
+ResultCode StrCnvUnicodeToAnsiF(const char16_t* text, uint32_t length, char* buffer) {
+  if (length == 0) return kSuccess;
+  int size = platform::WideCharToMultiByte(kAnsi, 0, text, PlatformLength(length), buffer, INT_MAX);
+  return size > 0 ? kSuccess : kOverflow;
+}
+
+uint32_t StrCnvAnsiToUnicodeV(const char* ansi, uint32_t length, char16_t* buffer) {
+  if (length == 0) return 0;
+  return platform::MultiByteToWideChar(kAnsi, 0, ansi, PlatformLength(length), buffer, INT_MAX);
+}
+
+uint32_t StrCnvAnsiToUTF8U(const char* ansi, uint32_t length, char* buffer) {
+  std::string_view text = BytesOf(ansi, length);
+  uint64_t size = Utf8Size(text);
+  if (size >= kNotConverted) return kNotConverted;
+  if (buffer && size == text.size()) std::memmove(buffer, text.data(), text.size());
+  if (buffer && size != text.size()) WriteUtf8Before(buffer + size, text);
+  return static_cast<uint32_t>(size);
+}
+
+uint32_t StrCnvUTF8ToAnsiU(const char* utf8, uint32_t length, char* buffer) {
+  uint32_t size = StrCnvUTF8ToUTF16U(utf8, length, nullptr);  // a byte for each unit
+  if (buffer && size != kNotConverted) WriteAnsi(buffer, BytesOf(utf8, length));
+  return size;
+}
+
+char* StrCnvAnsiToUTF8Psz(const char* ansi, uint32_t length, uint32_t* size) {
+  if (length == kToTerminator) length = static_cast<uint32_t>(std::strlen(ansi));
+  return ConvertToBlock(StrCnvAnsiToUTF8U, ansi, length, 1, size);
+}
+
+char* StrCnvUTF8ToAnsiPsz(const char* utf8, uint32_t length, uint32_t* size) {
+  return ConvertToBlock(StrCnvUTF8ToAnsiU, utf8, length, 1, size);
+}

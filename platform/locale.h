@@ -1,0 +1,30 @@
+// The user's locale: the few items that the kernel asks for, by the identifier of the calling thread.
+#pragma once
+
+#include "platform/base.h"
+
+namespace platform {
+
+// Taken from the host's LC_ALL, LC_MONETARY or LANG until a thread sets another one.
+uint32_t GetThreadLocale();
+void SetThreadLocale(uint32_t identifier);
+
+enum LocaleItem : uint32_t {
+  LOCALE_SCURRENCY,
+  LOCALE_IDATE,  // "0" month first, "1" day first, "2" year first
+  LOCALE_SDATE,
+  LOCALE_STIME,
+  LOCALE_SDECIMAL,
+  LOCALE_SMONTHOUSANDSEP,
+  kLocaleItems,
+};
+
+// Characters written with the terminator. 0 for an unknown locale, an item that it lacks and a value longer
+// than the buffer, which then stays as it was.
+int GetLocaleInfoW(uint32_t identifier, LocaleItem item, char16_t* buffer, int size);
+
+// For tests: a locale whose items all fail until they are filled; null takes an item away again.
+inline constexpr uint32_t kFreeLocale = 0x0C00;
+void SetFreeLocaleItem(LocaleItem item, const char16_t* value);
+
+}  // namespace platform

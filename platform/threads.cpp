@@ -1,0 +1,90 @@
+#include "platform/threads.h"
+
+#include <unistd.h>
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+
+#include "platform/handles.h"
+#include "platform/testhooks.h"
+
+namespace platform {
+
+constinit thread_local uint32_t current_thread_id = 0;
+
+uint32_t AskThreadId() { return current_thread_id = static_cast<uint32_t>(gettid()); }
+
+namespace {
+
+std::atomic<uint32_t> wait_limit{0}, given_up_waits{0};
+
+struct Event final : Object {
+  const char* Kind() const override { return "event"; }
+
+  bool Close() override {
+    std::lock_guard guard(mutex);
+    is_closed = true;
+    changed.notify_all();
+    return true;
+  }
+
+  void Set(bool value) {
+    std::lock_guard guard(mutex);
+    is_set = value;
+    if (value) changed.notify_one();
+  }
+
+  bool Wait() {
+    std::unique_lock guard(mutex);
+    auto is_over = [this] { return is_set || is_closed; };
+    if (uint32_t limit = wait_limit) {
+      if (!changed.wait_for(guard, std::chrono::milliseconds(limit), is_over)) {
+        ++given_up_waits;
+        return false;
+      }
+    } else {
+      changed.wait(guard, is_over);
+    }
+    if (is_closed) return Fail(kErrorInvalidHandle);
+    is_set = false;
+    return true;
+  }
+
+  std::mutex mutex;
+  std::condition_variable changed;
+  bool is_set = false, is_closed = false;
+};
+
+const ResetStep reset{[](std::vector<std::string>& left_open) {
+  CloseLeftOpen("event", left_open);
+  wait_limit = 0;
+  given_up_waits = 0;
+}};
+
+}  // namespace
+
+Handle CreateEventW() { return AddHandle(std::make_shared<Event>()); }
+
+bool SetEvent(Handle event) {
+  auto found = FindObject<Event>(event);
+  if (found) found->Set(true);
+  return found != nullptr;
+}
+
+bool ResetEvent(Handle event) {
+  auto found = FindObject<Event>(event);
+  if (found) found->Set(false);
+  return found != nullptr;
+}
+
+bool WaitForSingleObject(Handle event) {
+  auto found = FindObject<Event>(event);
+  return found && found->Wait();
+}
+
+void SetWaitLimit(uint32_t milliseconds) { wait_limit = milliseconds; }
+uint32_t GivenUpWaits() { return given_up_waits; }
+
+}  // namespace platform
