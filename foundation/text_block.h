@@ -7,9 +7,7 @@
 
 // An empty text with room for `length` characters and the terminator; null without memory.
 inline char16_t* NewText(uint64_t length) {
-  constexpr uint64_t kMostCharacters = UINT32_MAX / sizeof(char16_t);
-  if (length >= kMostCharacters) return nullptr;
-  return static_cast<char16_t*>(MemAllocP(static_cast<uint32_t>((length + 1) * sizeof(char16_t))));
+  return static_cast<char16_t*>(MemAllocP((length + 1) * sizeof(char16_t)));
 }
 
 // A terminated copy; null without memory.
