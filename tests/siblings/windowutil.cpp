@@ -1,0 +1,60 @@
+#include "siblings/windowutil.h"
+
+#include <dlfcn.h>
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "platform/testhooks.h"
+
+namespace siblings {
+namespace {
+
+int global_value = 1;
+
+TEST(WindowUtilities, ACodeAddressIsPlacedInASegmentOfItsModule) {
+  CodePlace code, data, library;
+  ASSERT_TRUE(WndUtilDescribeAddress(reinterpret_cast<void*>(&WndUtilIsThemed), code));
+  EXPECT_EQ(code.module, std::u16string(u"test_siblings"));
+  ASSERT_TRUE(WndUtilDescribeAddress(&global_value, data));
+  EXPECT_GT(code.section, 0u);
+  EXPECT_GT(data.section, code.section) << "data lie in a later segment than code";
+
+  void* strlen_address = dlsym(RTLD_DEFAULT, "getpid");
+  ASSERT_TRUE(WndUtilDescribeAddress(strlen_address, library));
+  EXPECT_TRUE(std::u16string(library.module).starts_with(u"libc")) << "a library of the process";
+}
+
+TEST(WindowUtilities, AnAddressOutsideAllModulesHasNoPlace) {
+  CodePlace place;
+  int on_stack;
+  std::string on_heap(100, 'x');
+  for (const void* address :
+       {static_cast<const void*>(nullptr), static_cast<const void*>(&on_stack),
+        static_cast<const void*>(on_heap.data()), reinterpret_cast<const void*>(~uintptr_t{0})})
+    EXPECT_FALSE(WndUtilDescribeAddress(address, place));
+}
+
+TEST(WindowUtilities, AThunkCallsItsProcedureAndIsReportedWhenLeftOpen) {
+  auto twice = [](int value) { return 2 * value; };
+  int (*procedure)(int) = twice;
+  auto first = WndUtilMakeThunk(procedure, nullptr), second = WndUtilMakeThunk(procedure, nullptr);
+  EXPECT_EQ(first(4), 8);
+  EXPECT_EQ(WndUtilLiveThunks(), 2);
+  WndUtilFreeThunk(first);
+  EXPECT_EQ(platform::ResetAll(), std::vector<std::string>{"thunk"});
+  EXPECT_EQ(WndUtilLiveThunks(), 0);
+  (void)second;
+}
+
+TEST(WindowUtilities, TheProductVersionIsTheKernelsFileVersion) {
+  char16_t version[40], short_text[2] = u"x";
+  WndUtilGetProductVersion(version, 40);
+  EXPECT_TRUE(version[0] >= u'0' && version[0] <= u'9');
+  EXPECT_NE(std::u16string(version).find(u'.'), std::u16string::npos);
+  WndUtilGetProductVersion(short_text, 2);
+  EXPECT_EQ(short_text[0], 0) << "a text that does not fit is left out";
+}
+
+}  // namespace
+}  // namespace siblings
