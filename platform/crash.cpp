@@ -163,10 +163,7 @@ void WithFaultInformation(const std::function<void(const ExceptionInformation&)>
   function({SIGSEGV, nullptr, GetCurrentThreadId(), &context});
 }
 
-int32_t RunExceptionFilter(const ExceptionInformation& information) {
-  ExceptionFilter filter = installed_filter;
-  return filter ? filter(information) : 0;
-}
+ExceptionFilter InstalledExceptionFilter() { return installed_filter; }
 
 void SetFilterTimeLimit(uint32_t milliseconds) { time_limit = milliseconds; }
 

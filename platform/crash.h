@@ -29,8 +29,8 @@ void PrepareFaultStack();
 // Calls the function with exception information as of an access fault here and now, and goes on.
 void WithFaultInformation(const std::function<void(const ExceptionInformation&)>& function);
 
-// For tests: runs the installed filter and returns its answer; 0 without one.
-int32_t RunExceptionFilter(const ExceptionInformation& information);
+// For tests.
+ExceptionFilter InstalledExceptionFilter();
 void SetFilterTimeLimit(uint32_t milliseconds);
 
 }  // namespace platform

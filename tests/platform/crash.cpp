@@ -199,18 +199,17 @@ TEST(Crash, RemovingTheFilterBringsTheFormerActionBackUnlessTheHostHasSetAnother
   EXPECT_EQ(ending.said, "h");
 }
 
-TEST(Crash, TheInstalledFilterCanBeAskedWithoutAFault) {
-  EXPECT_EQ(SetUnhandledExceptionFilter([](const ExceptionInformation& information) {
-              return static_cast<int32_t>(information.code);
-            }),
-            nullptr);
-  WithFaultInformation([](const ExceptionInformation& information) {
+TEST(Crash, FaultInformationIsThereWithoutAFault) {
+  EXPECT_EQ(SetUnhandledExceptionFilter(SayFilter), nullptr);
+  EXPECT_EQ(InstalledExceptionFilter(), SayFilter);
+  uint32_t code = 0;
+  WithFaultInformation([&](const ExceptionInformation& information) {
+    code = information.code;
     EXPECT_NE(information.context, nullptr);
-    EXPECT_EQ(RunExceptionFilter(information), SIGSEGV);
   });
+  EXPECT_EQ(code, SIGSEGV);
   ResetAll();
-  WithFaultInformation(
-      [](const ExceptionInformation& information) { EXPECT_EQ(RunExceptionFilter(information), 0); });
+  EXPECT_EQ(InstalledExceptionFilter(), nullptr);
 }
 
 }  // namespace
