@@ -15,6 +15,7 @@
 
 #include "foundation/fixed_text.h"
 #include "foundation/internal_error.h"
+#include "foundation/text_sink.h"
 #include "zqkrnl/prg.h"
 
 namespace {
@@ -158,66 +159,60 @@ bool IsFrenchOrder(uint32_t method, uint32_t place) {
 
 // ---- Replacing words
 
-// A piece of the new text: a run of the source, or a word that takes the place of another.
-struct Piece {
-  std::u16string_view text;
-  bool is_word = false;
-  bool capital = false;  // the word begins with one here
-};
-
-// Cuts a source into such pieces.
-class Replacer {
+// Words to look for, all at once.
+class WordList {
  public:
-  Replacer(std::u16string_view source, const char16_t* const* from, const char16_t* const* to, uint32_t count)
-      : rest_(source), from_(from), to_(to), count_(count) {
-    for (uint32_t i = 0; i < count; ++i) beginnings_.set(Slot(from[i][0]));
+  WordList(const char16_t* const* words, uint32_t count) : words_(words), count_(count) {
+    for (uint32_t i = 0; i < count; ++i) beginnings_.set(Slot(words[i][0]));
   }
 
-  bool HasEmptyWord() const {
-    return std::any_of(from_, from_ + count_, [](const char16_t* word) { return *word == 0; });
-  }
+  bool HasEmptyWord() const { return beginnings_[Slot(0)] && std::any_of(words_, words_ + count_, IsEmpty); }
 
-  bool AtEnd() const { return rest_.empty(); }
-
-  Piece Next() {
-    uint32_t word = WordAt(0);
-    if (word != count_) return TakeWord(word);
-    size_t length = 1;
-    while (length < rest_.size() && WordAt(length) == count_) ++length;
-    return {Take(length)};
+  // The number of the first word of the list that the text begins with, or their count.
+  uint32_t FindAtStart(std::u16string_view text) const {
+    if (!beginnings_[Slot(text[0])]) return count_;
+    auto begins_text = [text](std::u16string_view word) {
+      return platform::EqualNoCase(text.substr(0, word.size()), word);
+    };
+    return static_cast<uint32_t>(std::find_if(words_, words_ + count_, begins_text) - words_);
   }
 
  private:
   static size_t Slot(char16_t c) { return platform::towlower(c) % 256; }
+  static bool IsEmpty(const char16_t* word) { return *word == 0; }
 
-  // The number of the first word of the list that stands at a position, or their count.
-  uint32_t WordAt(size_t position) const {
-    if (!beginnings_[Slot(rest_[position])]) return count_;
-    auto stands_here = [here = rest_.substr(position)](std::u16string_view word) {
-      return platform::EqualNoCase(here.substr(0, word.size()), word);
-    };
-    return static_cast<uint32_t>(std::find_if(from_, from_ + count_, stands_here) - from_);
-  }
-
-  Piece TakeWord(uint32_t number) {
-    std::u16string_view replaced = Take(std::u16string_view(from_[number]).size());
-    auto first_letter = std::find_if(replaced.begin(), replaced.end(), platform::iswalpha);
-    bool had_capital = first_letter != replaced.end() && platform::iswupper(*first_letter);
-    return {to_[number], true, had_capital && platform::iswalpha(to_[number][0])};
-  }
-
-  std::u16string_view Take(size_t length) {
-    std::u16string_view taken = rest_.substr(0, length);
-    rest_.remove_prefix(length);
-    return taken;
-  }
-
-  std::u16string_view rest_;
-  const char16_t* const* from_;
-  const char16_t* const* to_;
+  const char16_t* const* words_;
   uint32_t count_;
-  std::bitset<256> beginnings_;  // Slot of the first character of each word
+  std::bitset<256> beginnings_;  // by the Slot of each word's first character
 };
+
+bool FirstLetterIsCapital(std::u16string_view text) {
+  auto letter = std::find_if(text.begin(), text.end(), platform::iswalpha);
+  return letter != text.end() && platform::iswupper(*letter);
+}
+
+// A word is written whole or not at all.
+bool WriteWord(TextSink& output, std::u16string_view word, bool capital) {
+  if (!capital || word.empty() || !platform::iswalpha(word[0])) return output.Write(word);
+  return output.HasRoomFor(word.size()) && output.Write(platform::towupper(word[0])) &&
+         output.Write(word.substr(1));
+}
+
+ResultCode ReplaceWords(std::u16string_view source, const char16_t* const* from, const char16_t* const* to,
+                        uint32_t count, TextSink& output) {
+  WordList words(from, count);
+  if (words.HasEmptyWord()) return kBadParameter;
+  while (!source.empty()) {
+    uint32_t found = words.FindAtStart(source);
+    size_t length = found == count ? 1 : std::u16string_view(from[found]).size();
+    bool written = found == count
+                       ? output.Write(source[0])
+                       : WriteWord(output, to[found], FirstLetterIsCapital(source.substr(0, length)));
+    if (!written) return kDestinationFull;
+    source.remove_prefix(length);
+  }
+  return kSuccess;
+}
 
 }  // namespace
 
@@ -265,18 +260,15 @@ bool StrLangIsStrEqvB(const char16_t* a, uint32_t a_length, const char16_t* b, u
 ResultCode StrReplaceFromListF(const char16_t* source, char16_t* destination, uint32_t size,
                                const char16_t* const* from, const char16_t* const* to, uint32_t count) {
   if (size == 0) return kDestinationFull;
-  *destination = 0;
-  Replacer replacer(source, from, to, count);
-  if (replacer.HasEmptyWord()) return kBadParameter;
-  while (!replacer.AtEnd()) {
-    Piece piece = replacer.Next();
-    bool fits = piece.text.size() < size;
-    if (!fits && piece.is_word) return kDestinationFull;
-    uint32_t written = CopyCut(destination, size, piece.text);
-    if (piece.capital) *destination = platform::towupper(*destination);
-    if (!fits) return kDestinationFull;
-    destination += written;
-    size -= written;
-  }
-  return kSuccess;
+  TextSink output(destination, size - 1);
+  ResultCode result = ReplaceWords(source, from, to, count, output);
+  output.Terminate();
+  return result;
+}
+
+char16_t* StrReplaceFromListPsz(const char16_t* source, const char16_t* const* from,
+                                const char16_t* const* to, uint32_t count) {
+  StringBuilder text(2048);
+  TextSink output(text);
+  return ReplaceWords(source, from, to, count, output) == kSuccess ? text.AllocText(true) : nullptr;
 }

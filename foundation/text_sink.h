@@ -15,10 +15,12 @@ class TextSink {
       : buffer_(buffer), room_(buffer ? room : SIZE_MAX) {}
   explicit TextSink(StringBuilder& builder) : builder_(&builder) {}
 
+  bool HasRoomFor(size_t length) const { return length <= room_ - length_; }
+
   // A piece that does not fit is left out whole: false. It may lie in the buffer, at or behind what is
   // written.
   bool Write(std::u16string_view piece) {
-    if (piece.size() > room_ - length_) return false;
+    if (!HasRoomFor(piece.size())) return false;
     if (buffer_) std::char_traits<char16_t>::move(buffer_ + length_, piece.data(), piece.size());
     if (builder_) builder_->Append(piece.data(), static_cast<unsigned int>(piece.size()));
     length_ += piece.size();

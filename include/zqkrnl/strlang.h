@@ -42,3 +42,7 @@ ZQ_API bool StrLangIsStrEqvB(const char16_t* a, uint32_t a_length, const char16_
 // one. 55 when the destination is full (it then holds what fitted), 12 for an empty word in `from`.
 ZQ_API ResultCode StrReplaceFromListF(const char16_t* source, char16_t* destination, uint32_t size,
                                       const char16_t* const* from, const char16_t* const* to, uint32_t count);
+// The same into a new kernel block, which the caller frees; null for an empty word in `from`. Without memory
+// it throws like a StringBuilder.
+ZQ_API char16_t* StrReplaceFromListPsz(const char16_t* source, const char16_t* const* from,
+                                       const char16_t* const* to, uint32_t count);

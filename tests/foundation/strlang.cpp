@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "foundation/pending.h"
+#include "zqkrnl/mem.h"
 
 namespace {
 
@@ -143,6 +144,14 @@ TEST(ReplaceFromList, PutsWordsInThePlaceOfTags) {
               c.answer);
     EXPECT_EQ(u16string(buffer.c_str()), c.result);
     EXPECT_EQ(buffer[c.size], u'#');
+
+    char16_t* block =
+        StrReplaceFromListPsz(c.source, c.from.data(), c.to.data(), static_cast<uint32_t>(c.from.size()));
+    EXPECT_EQ(block == nullptr, c.answer == kBadParameter);
+    if (c.answer == kSuccess) {
+      EXPECT_EQ(u16string(block), c.result);
+    }
+    if (block) MemFreeF(block);
   }
 }
 
