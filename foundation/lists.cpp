@@ -6,10 +6,10 @@
 #include <cstring>
 #include <utility>
 
-#include "foundation/blocks.h"
 #include "foundation/internal_error.h"
 #include "platform/text.h"
 #include "zqkrnl/list.h"
+#include "zqkrnl/mem.h"
 
 namespace {
 
@@ -157,7 +157,7 @@ ResultCode ListIntoArrayF(const _ListHeaderS* list, void*** array) {
   if (!list || !array) return kBadParameter;
   *array = nullptr;
   if (list->count == 0) return kSuccess;
-  auto items = AllocateArray<void*>(list->count);
+  auto items = static_cast<void**>(MemAllocP(uint64_t{list->count} * sizeof(void*)));
   if (!items) {
     ReportAndBreak(kOutOfMemory, Place(Module::LSTUTIL, 1));
     return kOutOfMemory;

@@ -2,20 +2,23 @@
 #include <algorithm>
 #include <utility>
 
-#include "foundation/blocks.h"
 #include "foundation/internal_error.h"
 #include "foundation/live_records.h"
 #include "zqkrnl/list.h"
+#include "zqkrnl/mem.h"
 
 namespace {
 
 bool IsGood(const VarArray* array) { return IsLive(array, sizeof(VarArray)); }
 
-// Moves the items to a new slot block. More slots than a block can hold are refused like missing memory.
+// Null without memory, and for more slots than a block can hold.
+void** NewSlots(uint64_t slots) { return static_cast<void**>(MemAllocP(slots * sizeof(void*))); }
+
+// Moves the items to a new slot block.
 ResultCode SetAllocation(VarArray* array, uint64_t slots) {
   slots = std::max<uint64_t>(slots, 1);
   if (slots == array->allocated) return kSuccess;
-  auto items = AllocateArray<void*>(slots);
+  void** items = NewSlots(slots);
   if (!items) return kOutOfMemory;
   std::copy_n(array->items, std::min<uint64_t>(array->count, slots), items);
   Expect(MemFreeF(array->items), Place(Module::VarArray, 3));
@@ -32,7 +35,7 @@ VarArray* VarArrayCreateH(uint32_t slots) {
   slots = std::max(slots, 1u);
   auto array = static_cast<VarArray*>(MemAllocP(sizeof(VarArray)));
   if (!array) return nullptr;
-  array->items = AllocateArray<void*>(slots);
+  array->items = NewSlots(slots);
   if (!array->items) {
     Expect(MemFreeF(array), Place(Module::VarArray, 2));
     return nullptr;
