@@ -1,0 +1,64 @@
+// One HTTP POST at a time, its body pushed piece by piece: session, connection, request, then send, write as
+// often as needed, receive, read the status. Nothing is kept between requests.
+#pragma once
+
+#include <optional>
+
+#include "platform/base.h"
+
+namespace platform {
+
+// ---- Proxies. A proxy is "host:port" or an address; "http=...;https=..." names one for each kind of
+// request.
+
+struct HttpProxy {
+  std::u16string proxy;
+  std::u16string bypass;  // hosts reached directly, separated by ";" or blanks; "*" may stand first in each
+};
+struct HttpProxyConfig : HttpProxy {
+  bool detects_automatically = false;
+  std::u16string script;  // address of a configuration script
+};
+// From http_proxy, https_proxy and no_proxy; all empty without them. False: use none.
+bool WinHttpGetIEProxyConfigForCurrentUser(HttpProxyConfig& config);
+
+struct HttpProxyOptions {
+  bool detects_automatically = false;
+  std::u16string script;
+};
+// False: there is no automatic answer, the configured proxy holds.
+bool WinHttpGetProxyForUrl(Handle session, const char16_t* address, const HttpProxyOptions& options,
+                           HttpProxy& proxy);
+
+// ---- Requests. A failure answers null or false with an error number. Handles are closed one by one, in any
+// order.
+
+enum : uint32_t { WINHTTP_ACCESS_TYPE_NO_PROXY = 1, WINHTTP_ACCESS_TYPE_NAMED_PROXY = 3 };
+enum : uint32_t { WINHTTP_FLAG_SECURE = 0x00800000 };
+
+Handle HttpOpenSession(const char16_t* user_agent, uint32_t access_type, const char16_t* proxy = nullptr,
+                       const char16_t* bypass = nullptr);
+Handle HttpConnect(Handle session, const char16_t* host, uint16_t port);
+// No traffic yet. The only method is "POST".
+Handle HttpOpenRequest(Handle connection, const char16_t* method, const char16_t* page, uint32_t flags);
+// "Name: value", with or without line end; replaces a header of the same name.
+bool HttpAddHeader(Handle request, const char16_t* header);
+// Connects and sends the head, which announces exactly that length.
+bool HttpSend(Handle request, uint64_t total_length);
+bool HttpWrite(Handle request, const void* data, uint32_t size, uint32_t* written);
+// Waits for the answer. Redirects are not followed.
+bool HttpReceive(Handle request);
+bool HttpQueryStatus(Handle request, uint32_t& status);
+bool HttpClose(Handle handle);
+
+// What tests put in the place of the user's surroundings.
+struct HttpTestSettings {
+  std::optional<HttpProxyConfig> config;
+  bool config_fails = false;
+  std::optional<HttpProxy> proxy_for_url;
+  std::string certificate_authority;  // a host's file; empty: those of the system
+  uint32_t time_limit = 30;           // seconds for connecting, and without progress
+};
+HttpTestSettings& HttpSettings();
+
+}  // namespace platform

@@ -1,0 +1,359 @@
+#include "platform/http.h"
+
+#include <arpa/inet.h>
+#include <dlfcn.h>
+#include <gtest/gtest.h>
+#include <openssl/evp.h>
+#include <openssl/pem.h>
+#include <openssl/ssl.h>
+#include <openssl/x509v3.h>
+#include <poll.h>
+#include <signal.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <cstdlib>
+#include <filesystem>
+#include <thread>
+
+#include "platform/codepage.h"
+#include "platform/failplan.h"
+#include "platform/testhooks.h"
+
+namespace platform {
+namespace {
+
+// ---- A certificate for 127.0.0.1, made for this test
+
+struct Identity {
+  EVP_PKEY* key = EVP_RSA_gen(2048);
+  X509* certificate = X509_new();
+  std::string file;
+
+  Identity() {
+    X509_set_version(certificate, 2);
+    ASN1_INTEGER_set(X509_get_serialNumber(certificate), 1);
+    X509_gmtime_adj(X509_getm_notBefore(certificate), -60);
+    X509_gmtime_adj(X509_getm_notAfter(certificate), 3600);
+    X509_set_pubkey(certificate, key);
+    X509_NAME* name = X509_get_subject_name(certificate);
+    X509_NAME_add_entry_by_txt(name, "CN", MBSTRING_ASC, reinterpret_cast<const unsigned char*>("test"), -1,
+                               -1, 0);
+    X509_set_issuer_name(certificate, name);
+    X509_EXTENSION* names = X509V3_EXT_conf_nid(nullptr, nullptr, NID_subject_alt_name, "IP:127.0.0.1");
+    X509_add_ext(certificate, names, -1);
+    X509_EXTENSION_free(names);
+    X509_sign(certificate, key, EVP_sha256());
+    char path[] = "/tmp/zq-certificate-XXXXXX";
+    FILE* stream = fdopen(mkstemp(path), "w");
+    PEM_write_X509(stream, certificate);
+    fclose(stream);
+    file = path;
+  }
+  ~Identity() {
+    X509_free(certificate);
+    EVP_PKEY_free(key);
+    std::filesystem::remove(file);
+  }
+};
+
+template <class FunctionType>
+FunctionType* Tls(const char* name, FunctionType*) {
+  static void* library = dlopen("libssl.so.3", RTLD_NOW);
+  return reinterpret_cast<FunctionType*>(dlsym(library, name));
+}
+#define TLS(function) Tls(#function, &function)
+
+// ---- A server for one connection. It never waits longer than ten seconds.
+
+struct Behaviour {
+  const char* answer = "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok";  // null: none
+  size_t reads = ~size_t{0};  // bytes of the body before it answers or closes
+  const Identity* identity = nullptr;
+};
+
+class Server {
+ public:
+  explicit Server(Behaviour behaviour) : behaviour_(behaviour) {
+    sockaddr_in address{AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}};
+    socklen_t size = sizeof address;
+    if (bind(listener_, reinterpret_cast<sockaddr*>(&address), size) || listen(listener_, 1)) std::abort();
+    getsockname(listener_, reinterpret_cast<sockaddr*>(&address), &size);
+    port = ntohs(address.sin_port);
+    thread_ = std::thread([this] { Serve(); });
+  }
+  ~Server() { Request(); }
+
+  // What arrived, as it stood on the wire.
+  const std::string& Request() {
+    if (thread_.joinable()) thread_.join();
+    return request_;
+  }
+  std::string Body() { return Request().substr(Request().find("\r\n\r\n") + 4); }
+
+  uint16_t port;
+
+ private:
+  static bool IsReadable(int socket) {
+    pollfd wait{socket, POLLIN, 0};
+    return poll(&wait, 1, 10'000) == 1;
+  }
+
+  void Serve() {
+    sigset_t pipe;  // of this thread only: the client must bear a closed connection by itself
+    sigemptyset(&pipe);
+    sigaddset(&pipe, SIGPIPE);
+    pthread_sigmask(SIG_BLOCK, &pipe, nullptr);
+    int connection = IsReadable(listener_) ? accept(listener_, nullptr, nullptr) : -1;
+    close(listener_);
+    if (connection < 0) return;
+    timeval limit{10, 0};
+    setsockopt(connection, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
+    if (behaviour_.identity)
+      ServeSecurely(connection);
+    else
+      Exchange([&](char* buffer, size_t size) { return recv(connection, buffer, size, 0); },
+               [&](const char* text, size_t size) { send(connection, text, size, MSG_NOSIGNAL); });
+    close(connection);
+  }
+
+  template <class Read, class Write>
+  void Exchange(Read read, Write write) {
+    while (!IsComplete()) {
+      char buffer[4096];
+      auto count = read(buffer, sizeof buffer);
+      if (count <= 0) return;
+      request_.append(buffer, static_cast<size_t>(count));
+    }
+    if (behaviour_.answer)
+      write(behaviour_.answer, strlen(behaviour_.answer));
+    else if (behaviour_.reads == ~size_t{0})
+      for (char rest; read(&rest, 1) > 0;) continue;  // until the client gives up
+  }
+
+  bool IsComplete() const {
+    size_t head = request_.find("\r\n\r\n"), length = request_.find("Content-Length: ");
+    if (head == request_.npos) return false;
+    size_t announced = length < head ? std::strtoul(&request_[length + 16], nullptr, 10) : 0;
+    return request_.size() - head - 4 >= std::min(announced, behaviour_.reads);
+  }
+
+  void ServeSecurely(int connection) {
+    SSL_CTX* context = TLS(SSL_CTX_new)(TLS(TLS_server_method)());
+    TLS(SSL_CTX_use_certificate)(context, behaviour_.identity->certificate);
+    TLS(SSL_CTX_use_PrivateKey)(context, behaviour_.identity->key);
+    SSL* session = TLS(SSL_new)(context);
+    TLS(SSL_set_fd)(session, connection);
+    if (TLS(SSL_accept)(session) == 1)
+      Exchange(
+          [&](char* buffer, size_t size) { return TLS(SSL_read)(session, buffer, static_cast<int>(size)); },
+          [&](const char* text, size_t size) { TLS(SSL_write)
+                                               (session, text, static_cast<int>(size)); });
+    TLS(SSL_free)(session);
+    TLS(SSL_CTX_free)(context);
+  }
+
+  Behaviour behaviour_;
+  int listener_ = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  std::string request_;
+  std::thread thread_;
+};
+
+// ---- An upload as the crash reports do it. Answers the status, or where it failed.
+
+enum Outcome : uint32_t { kNotSent = 1, kNotWritten = 2, kNotReceived = 3 };
+
+struct Upload {
+  uint16_t port;
+  std::string body = "hello";
+  size_t piece = 8192;
+  const char16_t* host = u"127.0.0.1";
+  const char16_t* page = u"report";
+  uint32_t flags = 0;
+  HttpProxy proxy = {};
+  size_t announced = 0;  // 0: as long as the body
+};
+
+uint32_t Post(const Upload& upload) {
+  Handle session = HttpOpenSession(
+      u"Tester", upload.proxy.proxy.empty() ? WINHTTP_ACCESS_TYPE_NO_PROXY : WINHTTP_ACCESS_TYPE_NAMED_PROXY,
+      upload.proxy.proxy.c_str(), upload.proxy.bypass.c_str());
+  Handle connection = HttpConnect(session, upload.host, upload.port);
+  Handle request = HttpOpenRequest(connection, u"POST", upload.page, upload.flags);
+  EXPECT_TRUE(HttpAddHeader(request, u"Content-Type: text/plain\r\n"));
+  EXPECT_TRUE(HttpAddHeader(request, u"content-type: application/octet-stream"));
+  auto outcome = [&]() -> uint32_t {
+    if (!HttpSend(request, upload.announced ? upload.announced : upload.body.size())) return kNotSent;
+    for (size_t position = 0; position < upload.body.size(); position += upload.piece) {
+      std::string piece = upload.body.substr(position, upload.piece);
+      uint32_t written;
+      if (!HttpWrite(request, piece.data(), static_cast<uint32_t>(piece.size()), &written))
+        return kNotWritten;
+      EXPECT_EQ(written, piece.size());
+    }
+    uint32_t status = 0;
+    if (!HttpReceive(request) || !HttpQueryStatus(request, status)) return kNotReceived;
+    return status;
+  }();
+  EXPECT_TRUE(HttpClose(session));
+  EXPECT_TRUE(HttpClose(request));
+  EXPECT_TRUE(HttpClose(connection));
+  EXPECT_FALSE(HttpClose(request));
+  return outcome;
+}
+
+class Http : public testing::Test {
+ protected:
+  Http() { HttpSettings().time_limit = 2; }
+  ~Http() override { EXPECT_EQ(ResetAll(), std::vector<std::string>()); }
+};
+
+TEST_F(Http, APostArrivesWholeWithItsExactLength) {
+  std::string body;
+  while (body.size() < 300'000) body += std::to_string(body.size()) + '\0';
+  for (size_t piece : {8192, 1, 300'100}) {
+    Server server({});
+    std::string sent = piece == 1 ? body.substr(0, 500) : body;
+    EXPECT_EQ(Post({.port = server.port, .body = sent, .piece = piece, .page = u"a/b.php?c=1"}), 200u);
+    EXPECT_EQ(server.Body(), sent);
+    const std::string& request = server.Request();
+    EXPECT_TRUE(request.starts_with("POST /a/b.php?c=1 HTTP/1.1\r\n"));
+    EXPECT_NE(request.find("\r\nContent-Length: " + std::to_string(sent.size()) + "\r\n"), request.npos);
+    EXPECT_NE(request.find("\r\nUser-Agent: Tester\r\n"), request.npos);
+    EXPECT_NE(request.find("\r\ncontent-type: application/octet-stream\r\n"), request.npos);
+    EXPECT_EQ(request.find("text/plain"), request.npos) << "the later header replaces the first";
+    EXPECT_EQ(request.find("Expect"), request.npos);
+  }
+}
+
+TEST_F(Http, TheStatusIsTheServersAndRedirectsAreNotFollowed) {
+  struct {
+    const char* answer;
+    uint32_t status;
+  } rows[] = {
+      {"HTTP/1.1 302 Found\r\nLocation: http://127.0.0.1:1/\r\nContent-Length: 0\r\n\r\n", 302},
+      {"HTTP/1.1 500 Broken\r\nContent-Length: 4\r\n\r\noops", 500},
+      {"HTTP/1.1 200 OK\r\nContent-Length: 1000000\r\n\r\ncut short", 200},
+      {"HTTP/1.0 204 Nothing\r\n\r\n", 204},
+      {"no HTTP at all", kNotReceived},
+      {"", kNotReceived},
+  };
+  for (const auto& row : rows) {
+    Server server({.answer = row.answer});
+    EXPECT_EQ(Post({.port = server.port}), row.status) << row.answer;
+  }
+}
+
+TEST_F(Http, AFailureToConnectComesWithSend) {
+  uint16_t closed_port;
+  {
+    Server server({});
+    closed_port = server.port;
+    Post({.port = closed_port});
+  }
+  EXPECT_EQ(Post({.port = closed_port}), kNotSent);
+  EXPECT_EQ(Post({.port = closed_port, .host = u"host.invalid"}), kNotSent);
+
+  PlanFailure({.operation = Operation::kHttpConnect, .error = kErrorAccessDenied});
+  EXPECT_EQ(Post({.port = closed_port}), kNotSent);
+  EXPECT_EQ(GetLastError(), kErrorInvalidHandle) << "of the second close";
+}
+
+TEST_F(Http, AServerThatClosesEarlyFailsTheWriteNotTheProcess) {
+  Server server({.answer = nullptr, .reads = 10});
+  EXPECT_EQ(Post({.port = server.port, .body = std::string(50'000'000, 'x')}), kNotWritten);
+}
+
+TEST_F(Http, AServerThatNeverAnswersIsGivenUp) {
+  Server server({.answer = nullptr});
+  auto start = std::chrono::steady_clock::now();
+  EXPECT_EQ(Post({.port = server.port}), kNotReceived);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(9));
+}
+
+TEST_F(Http, ABodyShorterThanAnnouncedFailsAtOnce) {
+  Server server({});
+  EXPECT_EQ(Post({.port = server.port, .announced = 6}), kNotReceived);
+}
+
+TEST_F(Http, ASecureRequestChecksCertificateAndHostName) {
+  Identity identity;
+  struct {
+    std::string authority;
+    const char16_t* host;
+    uint32_t outcome;
+  } rows[] = {
+      {identity.file, u"127.0.0.1", 200},
+      {identity.file, u"localhost", kNotSent},  // the certificate is for another name
+      {"", u"127.0.0.1", kNotSent},             // nobody vouches for it
+  };
+  for (const auto& row : rows) {
+    Server server({.identity = &identity});
+    HttpSettings().certificate_authority = row.authority;
+    EXPECT_EQ(Post({.port = server.port, .host = row.host, .flags = WINHTTP_FLAG_SECURE}), row.outcome);
+    EXPECT_EQ(server.Request().empty(), row.outcome != 200) << "nothing is sent to a stranger";
+  }
+}
+
+TEST_F(Http, ANamedProxyIsUsedUnlessTheHostIsBypassed) {
+  for (auto bypass : {u"", u"example.org;*.test", u"127.0.0.2 *.0.0.2"}) {
+    Server proxy({});
+    std::u16string name = u"127.0.0.1:" + Utf16(std::to_string(proxy.port));
+    EXPECT_EQ(Post({.port = 80, .host = u"shop.invalid", .proxy = {name, bypass}}), 200u);
+    EXPECT_TRUE(proxy.Request().starts_with("POST http://shop.invalid/report HTTP/1.1\r\n"));
+  }
+  for (auto bypass : {u"127.0.0.1", u"x; *.0.0.1", u"*"}) {
+    Server server({});
+    EXPECT_EQ(Post({.port = server.port, .proxy = {u"127.0.0.1:1", bypass}}), 200u) << Utf8(bypass);
+  }
+}
+
+TEST_F(Http, WithoutAProxyTheEnvironmentsOneIsIgnored) {
+  setenv("http_proxy", "http://127.0.0.1:1", 1);
+  Server server({});
+  EXPECT_EQ(Post({.port = server.port}), 200u);
+  unsetenv("http_proxy");
+}
+
+TEST_F(Http, TheProxyConfigurationComesFromTheEnvironment) {
+  for (auto name : {"http_proxy", "https_proxy", "no_proxy"}) unsetenv(name);
+  HttpProxyConfig config;
+  EXPECT_TRUE(WinHttpGetIEProxyConfigForCurrentUser(config));
+  EXPECT_TRUE(config.proxy.empty() && config.bypass.empty() && config.script.empty());
+  EXPECT_FALSE(config.detects_automatically);
+
+  setenv("http_proxy", "a:1", 1);
+  setenv("no_proxy", "localhost, .corp", 1);
+  EXPECT_TRUE(WinHttpGetIEProxyConfigForCurrentUser(config));
+  EXPECT_EQ(config.proxy, u"http=a:1;https=");
+  EXPECT_EQ(config.bypass, u"localhost;*.localhost;corp;*.corp");
+  setenv("https_proxy", "a:1", 1);
+  EXPECT_TRUE(WinHttpGetIEProxyConfigForCurrentUser(config));
+  EXPECT_EQ(config.proxy, u"a:1");
+  for (auto name : {"http_proxy", "https_proxy", "no_proxy"}) unsetenv(name);
+
+  HttpSettings().config_fails = true;
+  EXPECT_FALSE(WinHttpGetIEProxyConfigForCurrentUser(config));
+  HttpProxy proxy = {};
+  EXPECT_FALSE(WinHttpGetProxyForUrl(nullptr, u"http://a", {}, proxy));
+  HttpSettings().proxy_for_url = {u"b:2", u""};
+  EXPECT_TRUE(WinHttpGetProxyForUrl(nullptr, u"http://a", {}, proxy));
+  EXPECT_EQ(proxy.proxy, u"b:2");
+}
+
+TEST_F(Http, WhatWouldChangeTheRequestIsRefused) {
+  Handle session = HttpOpenSession(u"Tester", WINHTTP_ACCESS_TYPE_NO_PROXY);
+  for (auto host : {u"", u"a/b", u"user@host", u"a?b", u"a b"})
+    EXPECT_EQ(HttpConnect(session, host, 80), nullptr);
+  Handle connection = HttpConnect(session, u"127.0.0.1", 80);
+  EXPECT_EQ(HttpOpenRequest(connection, u"GET", u"/", 0), nullptr);
+  Handle request = HttpOpenRequest(connection, u"POST", u"/", 0);
+  EXPECT_FALSE(HttpAddHeader(request, u"A: b\r\nC: d\r\n"));
+  EXPECT_FALSE(HttpAddHeader(request, u"no header"));
+  EXPECT_EQ(HttpConnect(request, u"a", 80), nullptr) << "a handle of another kind";
+  EXPECT_EQ(ResetAll(), (std::vector<std::string>{"HTTP request", "HTTP connection", "HTTP session"}));
+}
+
+}  // namespace
+}  // namespace platform
