@@ -95,6 +95,13 @@ struct Root {
   Names current;
 };
 
+// Links are followed once, so that the host's own answers (executable, current folder) lie below the folder.
+std::string RealFolder(std::string_view host_folder) {
+  std::string folder = FollowLinks(std::string(host_folder));
+  while (folder.ends_with('/')) folder.pop_back();
+  return folder;
+}
+
 struct Places {
   std::mutex mutex;
   std::vector<Root> roots;
@@ -113,15 +120,7 @@ struct Places {
   void Set(std::u16string name, std::string_view host_folder) {
     std::erase_if(roots, [&](const Root& root) { return EqualNoCase(root.name, name); });
     if (host_folder.empty()) return;
-    roots.push_back({std::move(name), RealFolder(std::string(host_folder)), {}});
-  }
-
-  // Links are followed once, so that the host's own answers (executable, current folder) lie below it.
-  static std::string RealFolder(const std::string& host_folder) {
-    const std::unique_ptr<char, decltype(&free)> real(realpath(host_folder.c_str(), nullptr), &free);
-    std::string folder = real ? real.get() : host_folder;
-    while (folder.ends_with('/')) folder.pop_back();
-    return folder;
+    roots.push_back({std::move(name), RealFolder(host_folder), {}});
   }
 };
 
@@ -248,8 +247,14 @@ std::u16string JoinDrivePath(std::u16string_view root, const Names& names) {
 
 // ---- From names to a host path
 
+std::string JoinHostPath(const std::string& folder, std::string_view name) {
+  std::string path = folder;
+  if (!path.ends_with('/')) path += '/';
+  return path.append(name);
+}
+
 // The entry of a folder that a name means when no entry has exactly this name. Empty: none.
-uint32_t FindWithoutCase(const std::string& host_folder, std::u16string_view name, std::string& host_name) {
+uint32_t FindWithoutCase(const std::string& host_folder, std::u16string_view name, std::string& host_path) {
   std::vector<FolderEntry> entries;
   const uint32_t error = ListFolder(host_folder, entries);
   if (error == kErrorAccessDenied) return 0;  // exact names still work there
@@ -257,7 +262,7 @@ uint32_t FindWithoutCase(const std::string& host_folder, std::u16string_view nam
   const FolderEntry* found = nullptr;
   for (const FolderEntry& entry : entries)
     if (EqualNoCase(entry.name, name) && (!found || entry.name < found->name)) found = &entry;
-  if (found) host_name = found->host_name;
+  if (found) host_path = found->host_path;
   return 0;
 }
 
@@ -274,17 +279,11 @@ HostPath Locate(const std::string& root_folder, std::span<const std::string> hos
   HostPath found = Locate(root_folder, host_names.first(host_names.size() - 1));
   if (found.error == kErrorFileNotFound) found.error = kErrorPathNotFound;
   if (!found) return found;
-  std::string host_name;
-  found.error = FindWithoutCase(found.path, NameFromHost(host_names.back()), host_name);
+  std::string entry;
+  found.error = FindWithoutCase(found.path, NameFromHost(host_names.back()), entry);
   if (!found) return found;
-  if (host_name.empty()) found.error = kErrorFileNotFound;
-  if (!found.path.ends_with('/')) found.path += '/';
-  found.path += host_name.empty() ? host_names.back() : host_name;
-  return found;
-}
-
-std::string HostFolderOf(const std::string& host_path) {
-  return host_path.substr(0, host_path.rfind('/') + 1);
+  if (!entry.empty()) return {.path = std::move(entry)};
+  return {.path = JoinHostPath(found.path, host_names.back()), .error = kErrorFileNotFound};
 }
 
 std::string RandomDigits() {
@@ -322,7 +321,7 @@ std::string TmpHostFolder() {
   const char* tmp = getenv("TMP");
   struct stat status;
   if (!tmp || stat(tmp, &status) != 0 || !S_ISDIR(status.st_mode)) return {};
-  return Places::RealFolder(tmp);
+  return RealFolder(tmp);
 }
 
 template <size_t size>
@@ -501,24 +500,35 @@ uint32_t ListFolder(const std::string& host_folder, std::vector<FolderEntry>& en
   if (!folder) return ErrorFromErrno(errno);
   errno = 0;
   while (const dirent* entry = readdir(folder.get()))
-    if (!std::strchr(entry->d_name, '\\')) entries.push_back({NameFromHost(entry->d_name), entry->d_name});
+    if (!std::strchr(entry->d_name, '\\'))
+      entries.push_back({NameFromHost(entry->d_name), JoinHostPath(host_folder, entry->d_name)});
   return errno ? ErrorFromErrno(errno) : 0;
 }
 
-bool LeadsBackUp(const std::string& host_folder, const std::string& host_name) {
+bool LeadsBackUp(const std::string& host_path) {
   struct stat target;
-  if (stat((host_folder + "/" + host_name).c_str(), &target) != 0) return false;
-  const auto has_target_above = [&](std::string folder) {
-    for (;; folder.resize(folder.rfind('/'))) {
+  if (stat(host_path.c_str(), &target) != 0) return false;
+  const auto has_target_above = [&](std::string path) {
+    while (!path.empty()) {
+      path.resize(path.rfind('/'));
       struct stat status;
-      if (stat(folder.empty() ? "/" : folder.c_str(), &status) == 0 && status.st_dev == target.st_dev &&
+      if (stat(path.empty() ? "/" : path.c_str(), &status) == 0 && status.st_dev == target.st_dev &&
           status.st_ino == target.st_ino)
         return true;
-      if (folder.empty()) return false;
     }
+    return false;
   };
   // The folders as walked end a circle of several links; the real ones find the link's own place.
-  return has_target_above(host_folder) || has_target_above(Places::RealFolder(host_folder));
+  return has_target_above(host_path) || has_target_above(FollowLinks(HostFolderOf(host_path)) + "/");
+}
+
+std::string FollowLinks(const std::string& host_path) {
+  const std::unique_ptr<char, decltype(&free)> real(realpath(host_path.c_str(), nullptr), &free);
+  return real ? real.get() : host_path;
+}
+
+std::string HostFolderOf(const std::string& host_path) {
+  return host_path.substr(0, host_path.rfind('/') + 1);
 }
 
 std::string NewHostNameBeside(const std::string& host_path) {

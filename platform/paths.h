@@ -64,12 +64,16 @@ bool IsBelowTemporaryFolder(std::string_view host_path);
 
 struct FolderEntry {
   std::u16string name;
-  std::string host_name;
+  std::string host_path;
 };
 // Every entry, "." and ".." included. Answers an error number.
 uint32_t ListFolder(const std::string& host_folder, std::vector<FolderEntry>& entries);
 // True when an entry is a link to a folder which contains it, so that a walk through the tree would not end.
-bool LeadsBackUp(const std::string& host_folder, const std::string& host_name);
+bool LeadsBackUp(const std::string& host_path);
+// The file behind a link; the path itself when it is none.
+std::string FollowLinks(const std::string& host_path);
+// With its final "/".
+std::string HostFolderOf(const std::string& host_path);
 // A name for a new file in the folder of the given one, hard to guess.
 std::string NewHostNameBeside(const std::string& host_path);
 

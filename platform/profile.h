@@ -1,0 +1,22 @@
+// Settings files: "[section]" lines, "key=value" lines, comments that begin with ";".
+//
+// Sections and keys are found without regard to case, the first of equal names wins. A change made by another
+// program is seen at the next read.
+#pragma once
+
+#include "platform/base.h"
+
+namespace platform {
+
+// Characters copied, at most size - 1, always terminated. The default, without its trailing blanks, for a
+// missing file, section or key; a key without a value gives an empty text. Blanks around the value and one
+// pair of quotes around it are dropped.
+uint32_t GetPrivateProfileStringW(const char16_t* section, const char16_t* key, const char16_t* default_text,
+                                  char16_t* buffer, uint32_t size, const char16_t* file);
+
+// Makes file, section and key when absent; every other line stays as it is. Written in one step: another
+// program sees the old or the new file, and two writers lose nothing.
+bool WritePrivateProfileStringW(const char16_t* section, const char16_t* key, const char16_t* value,
+                                const char16_t* file);
+
+}  // namespace platform

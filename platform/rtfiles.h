@@ -1,0 +1,81 @@
+// Files of the run-time library: plain host descriptors, so that host programs can hand in theirs, and text
+// streams. A call that fails leaves its errno.
+#pragma once
+
+#include <memory>
+
+#include "platform/base.h"
+#include "platform/clock.h"
+
+namespace platform {
+
+// Always without translation of line ends.
+enum : int { _O_RDONLY = 0, _O_WRONLY = 1, _O_RDWR = 2, _O_CREAT = 0x100, _O_TRUNC = 0x200 };
+enum : int { _SH_DENYRW = 0x10, _SH_DENYWR = 0x20, _SH_DENYNO = 0x40 };
+enum : int { _S_IREAD = 0x100, _S_IWRITE = 0x80 };
+
+// A descriptor above 2, or -1 (ENOENT: no such file; EACCES: refused).
+int _wsopen(const char16_t* path, int flags, int sharing, int permission = _S_IREAD | _S_IWRITE);
+// Less than asked is read only at the end of the file.
+int _read(int descriptor, void* buffer, uint32_t size);
+int _write(int descriptor, const void* data, uint32_t size);
+int64_t _lseek(int descriptor, int64_t offset, int origin);  // SEEK_SET, SEEK_CUR, SEEK_END
+int _chsize(int descriptor, int64_t size);
+int _close(int descriptor);
+
+int _wrename(const char16_t* old_path, const char16_t* new_path);  // fails when the new name exists
+int _wremove(const char16_t* path);
+
+struct Moment {
+  int64_t seconds = 0;  // since 1970-01-01 UTC
+  uint32_t nanoseconds = 0;
+  bool operator==(const Moment&) const = default;
+};
+struct FileStatus {
+  uint32_t size;
+  Moment access, write, creation;
+};
+int _wstat(const char16_t* path, FileStatus& status);  // fails for 4 GB and more
+int _wutime(const char16_t* path, const Moment& access, const Moment& write);
+int _localtime64_s(SystemTime& local, int64_t seconds);  // fails for negative values
+
+// ---- Text streams. Line ends on disk are CR LF, in memory LF.
+
+enum class TextEncoding { kAnsi, kUtf16Little, kUtf16Big, kUtf8 };  // all but ANSI begin with a mark
+
+class TextStream {
+ public:
+  // "r" reads; "r+" reads an existing file first and may then write; "w" empties it or makes a new one in the
+  // given encoding. Null when the file cannot be opened.
+  static std::unique_ptr<TextStream> Open(const char16_t* path, std::string_view mode,
+                                          TextEncoding encoding = TextEncoding::kAnsi);
+  ~TextStream();
+  TextStream(const TextStream&) = delete;
+
+  // At most size - 1 characters of the next line with its line feed, terminated; a longer line comes in
+  // pieces. False only at the end of the file.
+  bool ReadLine(char16_t* buffer, size_t size);
+  // False when the disk is full, or when a character has no form in the encoding; nothing of the text is then
+  // written.
+  bool Write(std::u16string_view text);
+  bool Flush();
+  bool CutHere();  // cuts the file at the current position
+  bool Close();    // false when the last bytes could not be written
+  // What the file's mark said: to be given when the file is written again.
+  TextEncoding encoding() const { return encoding_; }
+
+ private:
+  TextStream(int descriptor, TextEncoding encoding) : descriptor_(descriptor), encoding_(encoding) {}
+  bool Fill();
+  void ReadMark();
+  int NextUnit();
+
+  int descriptor_;
+  TextEncoding encoding_;
+  std::string input_;  // bytes read from the file, handed out up to `at_`
+  size_t at_ = 0;
+  std::string output_;        // bytes that wait to be written
+  char16_t second_half_ = 0;  // of a character that takes two units
+};
+
+}  // namespace platform

@@ -1,0 +1,316 @@
+// The host has no sharing modes, so an open file carries up to four marks:
+//
+//   bit       0      1       2               3
+//   mark    reads  writes  denies reading  denies writing
+//
+// Marks are read locks on the last bytes that a file could have. They belong to the open itself
+// (F_OFD_SETLK): a second open in the same process sees them like one in another process, and they vanish
+// with the last descriptor, also after a crash. "Reads" and "denies reading" exclude each other, and so do
+// the other two.
+#include "platform/sharing.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <chrono>
+#include <cstdint>
+#include <mutex>
+#include <thread>
+#include <utility>
+
+#include "platform/paths.h"
+
+namespace platform {
+namespace {
+
+constexpr uint32_t kAllMarks = 15;
+// Another program may replace or remove a file between two steps of ours, which then begin again.
+constexpr int kTries = 100;
+
+uint32_t MarksOf(const FileOpening& opening) {
+  return opening.access | (~opening.lets_others & (kReading | kWriting)) << 2;
+}
+uint32_t Opponents(uint32_t marks) { return (marks >> 2 | marks << 2) & kAllMarks; }
+
+std::atomic<bool> use_host_locks{true};
+
+struct Descriptor {
+  int value;
+  explicit Descriptor(int descriptor) : value(descriptor) {}
+  Descriptor(Descriptor&& other) noexcept : value(std::exchange(other.value, -1)) {}
+  ~Descriptor() {
+    if (value >= 0) close(value);
+  }
+  int Release() { return std::exchange(value, -1); }
+};
+
+// The opens of this process. Where the file system knows no locks it decides alone.
+struct OpenFileTable {
+  std::mutex mutex;
+  std::vector<OpenFile> files;
+
+  bool AnyHolds(const struct stat& status, uint32_t marks) const {
+    for (const OpenFile& file : files)
+      if (file.device == status.st_dev && file.inode == status.st_ino &&
+          (MarksOf({.path = {}, .access = file.access, .lets_others = file.lets_others}) & marks))
+        return true;
+    return false;
+  }
+  void Remove(int descriptor) {
+    std::erase_if(files, [&](const OpenFile& file) { return file.descriptor == descriptor; });
+  }
+};
+
+OpenFileTable& Table() {
+  static OpenFileTable& table = *new OpenFileTable;
+  return table;
+}
+
+// Keeps others from testing and marking the file at the same moment, until the lock is given back or the
+// descriptor closed. A file that a foreign program has locked for long is used without it.
+void LockOutOthers(int descriptor) {
+  using Clock = std::chrono::steady_clock;
+  const auto end = Clock::now() + std::chrono::seconds(1);
+  while (flock(descriptor, LOCK_EX | LOCK_NB) != 0 && (errno == EWOULDBLOCK || errno == EINTR) &&
+         Clock::now() < end)
+    std::this_thread::sleep_for(std::chrono::microseconds(100));
+}
+
+// Asks for (F_OFD_GETLK) or takes (F_OFD_SETLK) a lock on the byte of one mark.
+bool LockMark(int descriptor, int command, int mark, struct flock& lock) {
+  lock.l_whence = SEEK_SET;
+  lock.l_start = INT64_MAX - 4 + mark;
+  lock.l_len = 1;
+  lock.l_pid = 0;
+  return use_host_locks && fcntl(descriptor, command, &lock) == 0;
+}
+
+bool OthersHold(int descriptor, const struct stat& status, uint32_t marks) {
+  for (int mark = 0; mark < 4; ++mark) {
+    if (!(marks >> mark & 1)) continue;
+    struct flock lock = {};
+    lock.l_type = F_WRLCK;
+    if (!LockMark(descriptor, F_OFD_GETLK, mark, lock)) return Table().AnyHolds(status, marks);
+    if (lock.l_type != F_UNLCK) return true;
+  }
+  return false;
+}
+
+void SetMarks(int descriptor, uint32_t marks) {
+  for (int mark = 0; mark < 4; ++mark) {
+    struct flock lock = {};
+    lock.l_type = F_RDLCK;
+    if (marks >> mark & 1) LockMark(descriptor, F_OFD_SETLK, mark, lock);
+  }
+}
+
+bool IsStillAt(const std::string& host_path, const struct stat& status) {
+  struct stat now;
+  return stat(host_path.c_str(), &now) == 0 && now.st_dev == status.st_dev && now.st_ino == status.st_ino;
+}
+
+int Refuse(uint32_t error) {
+  SetLastError(error);
+  return -1;
+}
+
+// A folder that the failure plan calls full refuses new files only; one without rights refuses all writing.
+bool FolderRefuses(std::u16string_view path, bool is_new) {
+  const Verdict verdict = Planned(Operation::kFolder, path);
+  return verdict.fails && (is_new || verdict.error == kErrorAccessDenied);
+}
+
+// Opens an existing file or makes one; -1 with an error number.
+Descriptor OpenOrMake(const std::string& host_path, std::u16string_view path, const FileOpening& opening,
+                      bool& is_new) {
+  // Locks for reading need a descriptor that reads. Devices and pipes must not block.
+  const int flags = (opening.changes() ? O_RDWR : O_RDONLY) | O_CLOEXEC | O_NONBLOCK | O_NOCTTY;
+  const bool is_private = opening.making != Making::kNever && IsBelowTemporaryFolder(host_path);
+  is_new = false;
+  if (opening.making != Making::kAlwaysNew) {
+    Descriptor existing(open(host_path.c_str(), flags | (is_private ? O_NOFOLLOW : 0)));
+    if (existing.value >= 0) return existing;
+    if (errno != ENOENT || opening.making == Making::kNever) return Descriptor(Refuse(ErrorFromErrno(errno)));
+  }
+  if (FolderRefuses(path, true)) return Descriptor(-1);
+  is_new = true;
+  const bool must_be_first = is_private || opening.making == Making::kAlwaysNew;
+  const mode_t mode = is_private ? opening.new_file_mode & 0600 : opening.new_file_mode;
+  Descriptor made(open(host_path.c_str(), flags | O_CREAT | (must_be_first ? O_EXCL : 0), mode));
+  if (made.value >= 0) return made;
+  if (errno != EEXIST) return Descriptor(Refuse(ErrorFromErrno(errno)));
+  // Somebody else was first.
+  if (opening.making == Making::kAlwaysNew) return Descriptor(Refuse(kErrorFileExists));
+  return OpenOrMake(host_path, path, opening, is_new);
+}
+
+// Callers take 0 for "no file", and 1 and 2 are the process's own outputs.
+bool MoveAboveStandardOnes(Descriptor& descriptor) {
+  if (descriptor.value > 2) return true;
+  const int moved = fcntl(descriptor.value, F_DUPFD_CLOEXEC, 3);
+  if (moved < 0) return Fail(ErrorFromErrno(errno));
+  close(std::exchange(descriptor.value, moved));
+  return true;
+}
+
+void Register(int descriptor, const std::u16string& path, const FileOpening& opening,
+              const struct stat& status) {
+  Table().Remove(descriptor);  // a descriptor that the host closed without telling
+  Table().files.push_back(
+      {descriptor, path, opening.access, opening.lets_others, status.st_dev, status.st_ino});
+}
+
+enum class Marked { kDone, kRefused, kFileHasGone };
+
+// Tests the marks of others and sets the own ones.
+Marked Mark(int descriptor, const std::string& host_path, const std::u16string& path,
+            const FileOpening& opening, const struct stat& status) {
+  if (!IsStillAt(host_path, status)) return Marked::kFileHasGone;
+  const uint32_t marks = MarksOf(opening);
+  std::lock_guard lock(Table().mutex);
+  if (S_ISREG(status.st_mode)) {
+    if (OthersHold(descriptor, status, Opponents(marks))) return Marked::kRefused;
+    SetMarks(descriptor, marks);
+  }
+  Register(descriptor, path, opening, status);
+  return Marked::kDone;
+}
+
+int OpenRawPrinter(const std::string& host_path, const FileOpening& opening) {
+  Descriptor descriptor(open(host_path.c_str(), O_WRONLY | O_APPEND | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
+  struct stat status;
+  if (descriptor.value < 0 || fstat(descriptor.value, &status) != 0) return Refuse(ErrorFromErrno(errno));
+  if (!MoveAboveStandardOnes(descriptor)) return -1;
+  fcntl(descriptor.value, F_SETFL, O_APPEND);  // a slow printer makes the writer wait
+  std::lock_guard lock(Table().mutex);
+  Register(descriptor.value, std::u16string(opening.path), opening, status);
+  return descriptor.Release();
+}
+
+// Calls the host until everything has moved, the end is reached or it fails.
+template <class Call>
+bool MoveBytes(Operation operation, int descriptor, size_t size, size_t& moved, Call call) {
+  moved = 0;
+  const Verdict verdict = PlannedFor(operation, descriptor);
+  if (verdict.fails) return false;
+  if (verdict.short_count >= 0) size = std::min(size, static_cast<size_t>(verdict.short_count));
+  while (moved < size) {
+    const ssize_t count = call(moved, size - moved);
+    if (count == 0) break;
+    if (count > 0) moved += static_cast<size_t>(count);
+    if (count < 0 && errno != EINTR) return Fail(ErrorFromErrno(errno));
+  }
+  return true;
+}
+
+}  // namespace
+
+int OpenShared(const FileOpening& opening) {
+  const HostPath host =
+      ToHostPath(opening.path, opening.making == Making::kNever ? PathUse::kExisting : PathUse::kNew);
+  if (!host) return Refuse(host.error);
+  const std::u16string path = host.is_raw_printer ? std::u16string(opening.path) : FullPath(opening.path);
+  if (Planned(Operation::kOpen, path).fails) return -1;
+  if (host.is_raw_printer) return OpenRawPrinter(host.path, opening);
+
+  for (int tries = 0; tries < kTries; ++tries) {
+    bool is_new;
+    Descriptor descriptor = OpenOrMake(host.path, path, opening, is_new);
+    if (descriptor.value < 0 || !MoveAboveStandardOnes(descriptor)) return -1;
+    struct stat status;
+    if (fstat(descriptor.value, &status) != 0) return Refuse(ErrorFromErrno(errno));
+    if (S_ISDIR(status.st_mode)) return Refuse(kErrorAccessDenied);
+    // The super user may write read-only files; this layer doesn't.
+    if (!is_new && opening.changes() && (!(status.st_mode & S_IWUSR) || FolderRefuses(path, false)))
+      return Refuse(kErrorAccessDenied);
+    LockOutOthers(descriptor.value);
+    const Marked marked = Mark(descriptor.value, host.path, path, opening, status);
+    if (marked == Marked::kFileHasGone) continue;
+    if (marked == Marked::kRefused) return Refuse(kErrorSharingViolation);
+    if (opening.empties && status.st_size > 0 && ftruncate(descriptor.value, 0) != 0) {
+      const uint32_t error = ErrorFromErrno(errno);
+      CloseDescriptor(descriptor.Release());
+      return Refuse(error);
+    }
+    flock(descriptor.value, LOCK_UN);
+    return descriptor.Release();
+  }
+  return Refuse(kErrorSharingViolation);
+}
+
+// The failure plan names files by their path; without a plan nobody looks it up.
+Verdict PlannedFor(Operation operation, int descriptor) {
+  if (!failure_plan_active.load(std::memory_order_relaxed)) [[likely]]
+    return {};
+  std::u16string path;
+  for (const OpenFile& file : OpenFiles())
+    if (file.descriptor == descriptor) path = file.path;
+  return Planned(operation, path);
+}
+
+bool ReadDescriptor(int descriptor, void* buffer, size_t size, size_t& moved) {
+  return MoveBytes(Operation::kRead, descriptor, size, moved, [&](size_t at, size_t count) {
+    return read(descriptor, static_cast<char*>(buffer) + at, count);
+  });
+}
+
+bool WriteDescriptor(int descriptor, const void* data, size_t size, size_t& moved) {
+  return MoveBytes(Operation::kWrite, descriptor, size, moved, [&](size_t at, size_t count) {
+    return write(descriptor, static_cast<const char*>(data) + at, count);
+  });
+}
+
+bool ResizeDescriptor(int descriptor, int64_t size) {
+  if (PlannedFor(Operation::kWrite, descriptor).fails) return false;
+  return ftruncate(descriptor, size) == 0 || Fail(ErrorFromErrno(errno));
+}
+
+bool CloseDescriptor(int descriptor) {
+  const Verdict verdict = PlannedFor(Operation::kClose, descriptor);
+  {
+    std::lock_guard lock(Table().mutex);
+    Table().Remove(descriptor);
+  }
+  if (close(descriptor) != 0 && errno != EINTR) return Fail(ErrorFromErrno(errno));
+  return !verdict.fails;
+}
+
+FileClaim::FileClaim(const std::string& host_path) {
+  for (int tries = 0; tries < 100; ++tries) {
+    struct stat status;
+    if (lstat(host_path.c_str(), &status) != 0) {
+      error_ = ErrorFromErrno(errno);
+      return;
+    }
+    if (!S_ISREG(status.st_mode)) return;
+    Descriptor descriptor(open(host_path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW));
+    if (descriptor.value < 0) {
+      error_ = ErrorFromErrno(errno);
+      return;
+    }
+    LockOutOthers(descriptor.value);
+    if (!IsStillAt(host_path, status)) continue;
+    std::lock_guard lock(Table().mutex);
+    if (OthersHold(descriptor.value, status, kAllMarks)) break;
+    descriptor_ = descriptor.Release();
+    return;
+  }
+  error_ = kErrorSharingViolation;
+}
+
+FileClaim::~FileClaim() {
+  if (descriptor_ >= 0) close(descriptor_);
+}
+
+std::vector<OpenFile> OpenFiles() {
+  std::lock_guard lock(Table().mutex);
+  return Table().files;
+}
+
+void UseHostLocks(bool use) { use_host_locks = use; }
+
+}  // namespace platform

@@ -1,0 +1,71 @@
+// Opening the host's files under sharing rules, and the bytes that go through them.
+//
+// Every open says what it does (reads, writes) and what it lets others do meanwhile. It is refused (32) when
+// it does something that an open before it forbids, or forbids something that an open before it does, in this
+// process or in another one. Handles (files.h) and run-time descriptors (rtfiles.h) both start here.
+#pragma once
+
+#include <vector>
+
+#include "platform/base.h"
+#include "platform/failplan.h"
+
+namespace platform {
+
+enum : uint32_t { kReading = 1, kWriting = 2 };  // bits of `access` and `lets_others`
+
+enum class Making { kNever, kWhenMissing, kAlwaysNew };
+
+struct FileOpening {
+  std::u16string_view path;
+  uint32_t access = kReading;
+  uint32_t lets_others = 0;
+  Making making = Making::kNever;
+  bool empties = false;           // after every refusal, so a refused open changes nothing
+  uint32_t new_file_mode = 0666;  // less what the process's mask takes away
+
+  bool changes() const { return (access & kWriting) || empties; }
+};
+
+// A host descriptor above 2, or -1 with an error number.
+int OpenShared(const FileOpening& opening);
+
+// At the file pointer, which moves by `moved`. Less than asked is read only at the end. False leaves a
+// number.
+bool ReadDescriptor(int descriptor, void* buffer, size_t size, size_t& moved);
+bool WriteDescriptor(int descriptor, const void* data, size_t size, size_t& moved);
+bool ResizeDescriptor(int descriptor, int64_t size);
+// The failure plan for an operation on an open file, which it knows by the path.
+Verdict PlannedFor(Operation operation, int descriptor);
+// Takes the descriptor back in every case; false when the host reports a late failure.
+bool CloseDescriptor(int descriptor);
+
+// Held while a file is deleted, moved or replaced. Has an error number when the file is open anywhere or
+// missing; while it lives nobody opens the file. Anything but a plain file needs no claim and gives none.
+class FileClaim {
+ public:
+  explicit FileClaim(const std::string& host_path);
+  ~FileClaim();
+  FileClaim(const FileClaim&) = delete;
+  uint32_t error() const { return error_; }
+  int descriptor() const { return descriptor_; }  // for reading; -1 without a claim
+
+ private:
+  int descriptor_ = -1;
+  uint32_t error_ = 0;
+};
+
+// What this process has open.
+struct OpenFile {
+  int descriptor;
+  std::u16string path;
+  uint32_t access, lets_others;
+  uint64_t device, inode;
+};
+std::vector<OpenFile> OpenFiles();
+
+// For tests: false as on a file system without byte-range locks, where sharing holds within this process
+// only.
+void UseHostLocks(bool use);
+
+}  // namespace platform
