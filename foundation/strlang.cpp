@@ -10,11 +10,11 @@
 
 #include <algorithm>
 #include <array>
-#include <bitset>
 #include <cstring>
 
 #include "foundation/fixed_text.h"
 #include "foundation/internal_error.h"
+#include "foundation/text_scan.h"
 #include "foundation/text_sink.h"
 #include "zqkrnl/prg.h"
 
@@ -159,33 +159,6 @@ bool IsFrenchOrder(uint32_t method, uint32_t place) {
 
 // ---- Replacing words
 
-// Words to look for, all at once.
-class WordList {
- public:
-  WordList(const char16_t* const* words, uint32_t count) : words_(words), count_(count) {
-    for (uint32_t i = 0; i < count; ++i) beginnings_.set(Slot(words[i][0]));
-  }
-
-  bool HasEmptyWord() const { return beginnings_[Slot(0)] && std::any_of(words_, words_ + count_, IsEmpty); }
-
-  // The number of the first word of the list that the text begins with, or their count.
-  uint32_t FindAtStart(std::u16string_view text) const {
-    if (!beginnings_[Slot(text[0])]) return count_;
-    auto begins_text = [text](std::u16string_view word) {
-      return platform::EqualNoCase(text.substr(0, word.size()), word);
-    };
-    return static_cast<uint32_t>(std::find_if(words_, words_ + count_, begins_text) - words_);
-  }
-
- private:
-  static size_t Slot(char16_t c) { return platform::towlower(c) % 256; }
-  static bool IsEmpty(const char16_t* word) { return *word == 0; }
-
-  const char16_t* const* words_;
-  uint32_t count_;
-  std::bitset<256> beginnings_;  // by the Slot of each word's first character
-};
-
 bool FirstLetterIsCapital(std::u16string_view text) {
   auto letter = std::find_if(text.begin(), text.end(), platform::iswalpha);
   return letter != text.end() && platform::iswupper(*letter);
@@ -200,14 +173,23 @@ bool WriteWord(TextSink& output, std::u16string_view word, bool capital) {
 
 ResultCode ReplaceWords(std::u16string_view source, const char16_t* const* from, const char16_t* const* to,
                         uint32_t count, TextSink& output) {
-  WordList words(from, count);
-  if (words.HasEmptyWord()) return kBadParameter;
+  Beginnings beginnings;
+  for (uint32_t i = 0; i < count; ++i) {
+    if (*from[i] == 0) return kBadParameter;
+    beginnings.Add(from[i]);
+  }
+  auto stands_here = [&source](std::u16string_view word) {
+    return platform::EqualNoCase(source.substr(0, word.size()), word);
+  };
   while (!source.empty()) {
-    uint32_t found = words.FindAtStart(source);
-    size_t length = found == count ? 1 : std::u16string_view(from[found]).size();
-    bool written = found == count
+    uint32_t number = count;
+    if (beginnings.MayInclude(source[0])) {
+      number = static_cast<uint32_t>(std::find_if(from, from + count, stands_here) - from);
+    }
+    size_t length = number == count ? 1 : std::u16string_view(from[number]).size();
+    bool written = number == count
                        ? output.Write(source[0])
-                       : WriteWord(output, to[found], FirstLetterIsCapital(source.substr(0, length)));
+                       : WriteWord(output, to[number], FirstLetterIsCapital(source.substr(0, length)));
     if (!written) return kDestinationFull;
     source.remove_prefix(length);
   }
