@@ -95,7 +95,9 @@ bool IsBadWritePtr(const void* pointer, size_t size) {
 
 bool IsBadStringPtrW(const char16_t* text, size_t most) {
   if (!text) return true;
-  const char16_t* end = text + std::min<size_t>(most, 1 << 30);
+  most = std::min<size_t>(most, 1 << 30);
+  if (Address(text) + most * sizeof *text < Address(text)) return true;
+  const char16_t* end = text + most;
   // Characters in the piece of memory that is known to be readable are looked at without further questions.
   for (const char16_t* piece = text; piece < end;) {
     size_t readable = 0;
