@@ -1,8 +1,15 @@
 // Trace module: lines on named channels. Off by default; a line costs one comparison while its channel is
 // off.
+//
+// Whoever runs the program switches channels on through its environment:
+//   ZQ_TRACE      "General\StartUp=1;Memory\Alloc=1"
+//   ZQ_TRACEFILE  where the lines go; the error output by default
 #pragma once
 
-#include <span>
+#include <atomic>
+#include <string>
+#include <string_view>
+#include <vector>
 
 #include "zqkrnl/argument.h"
 #include "zqkrnl/base.h"
@@ -13,9 +20,11 @@ namespace siblings {
 struct TraceChannel {
   uint16_t tag;
   uint16_t registration_level;  // the highest level that the channel knows
-  uint16_t level;               // 0 off, 1 brief, 2 detailed
+  std::atomic<uint16_t> level;  // 0 off, 1 brief, 2 detailed
 };
-inline bool TraceIsEnabled(const TraceChannel* channel) { return channel && channel->level > 0; }
+inline bool TraceIsEnabled(const TraceChannel* channel, uint32_t level = 1) {
+  return channel && channel->level.load(std::memory_order_relaxed) >= (level ? level : 1);
+}
 
 ResultCode TraceInitTaskF(uint32_t instance);
 void TraceCleanUpTaskV(uint32_t flag);
@@ -23,11 +32,15 @@ void TraceCleanUpTaskV(uint32_t flag);
 // A name that is already open gives the same channel and 0. A failure leaves the out value null.
 ResultCode TraceOpenChannelF(const char16_t* name, uint32_t, uint32_t, uint32_t registration_level,
                              TraceChannel** channel);
+
+void TraceWriteLineV(const TraceChannel* channel, const char16_t* format, FormatArguments arguments);
 // One line, when the channel's level is at least that level. Null channel: nothing.
-void TraceWriteV(const TraceChannel* channel, uint32_t level, const char16_t* format,
-                 FormatArguments arguments);
+inline void TraceWriteV(const TraceChannel* channel, uint32_t level, const char16_t* format,
+                        FormatArguments arguments) {
+  if (TraceIsEnabled(channel, level)) TraceWriteLineV(channel, format, arguments);
+}
 // A numbered kernel message without its class letter. Called from inside the allocator: uses no kernel
-// memory.
+// memory, and drops what comes in while it writes on the same thread.
 void TraceWriteMsgV(const TraceChannel* channel, uint32_t, uint32_t, uint32_t message,
                     FormatArguments arguments);
 
@@ -43,5 +56,14 @@ using TraceFormatter = uint32_t (*)(const char16_t* format, char16_t* output, ui
 using TraceMessageFormatter = uint32_t (*)(uint32_t message, char16_t* output, uint32_t size,
                                            FormatArguments arguments);
 void TraceSetFormatters(TraceFormatter formatter, TraceMessageFormatter message_formatter);
+
+// Before the channel exists, or at run time.
+void TraceSetLevel(std::u16string_view name, uint16_t level);
+
+// For tests: lines go into the list instead of the output until null is given.
+struct TraceLine {
+  std::u16string channel, text;
+};
+void TraceCollectLines(std::vector<TraceLine>* lines);
 
 }  // namespace siblings
