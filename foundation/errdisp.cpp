@@ -1,6 +1,5 @@
 #include "zqkrnl/err.h"
 
-#include "foundation/fixed_text.h"
 #include "foundation/format.h"
 #include "foundation/internal_error.h"
 #include "foundation/messages.h"
@@ -10,11 +9,27 @@
 #include "zqkrnl/mbox.h"
 #include "zqkrnl/prg.h"
 #include "zqkrnl/strfmt.h"
+#include "zqkrnl/strlang.h"
 
 namespace {
 
 constexpr uint32_t kFirstResultText = 11000;
 constexpr ResultCode kLastResultWithText = 256;
+
+// Tags in the texts of messages, and the program's words for them. "!e!" is the French ending of the word for
+// a card.
+constexpr uint32_t kTagCount = 7;
+using Words = const char16_t* const[kTagCount];
+constexpr Words kTags = {u"!group!", u"!cardgroup!", u"!groupinstance!", u"!card!",
+                         u"!e!",     u"!thecard!",   u"!ofthecard!"};
+constexpr Words kWords = {u"group", u"cardgroup", u"group instance", u"card",
+                          u"",      u"the card",  u"of the card"};
+constexpr Words kFrenchWords = {u"groupe", u"groupe fiche", u"instance de groupe", u"fiche",
+                                u"e",      u"la fiche",     u"de la fiche"};
+constexpr Words kRowsetWords = {
+    u"rowset", u"node", u"rowset", u"rowset tree", u"", u"the rowset tree", u"of the rowset tree"};
+constexpr Words kFrenchRowsetWords = {u"rowset", u"noeud",          u"rowset",        u"rowset tree",
+                                      u"",       u"le rowset tree", u"du rowset tree"};
 
 }  // namespace
 
@@ -52,9 +67,18 @@ ResultCode ErrGetErrTextFromErrCodeF(ResultCode code, char16_t* buffer, uint32_t
   return ErrReplaceTagsF(text, buffer, size);
 }
 
+const char16_t* const* ErrGetTagWordsP() {
+  bool french = EnvGetCurLangU() == 1;
+  if (PrgIsTavrixModeB()) return french ? kFrenchRowsetWords : kRowsetWords;
+  return french ? kFrenchWords : kWords;
+}
+
 ResultCode ErrReplaceTagsF(const char16_t* text, char16_t* buffer, uint32_t size) {
-  CopyCut(buffer, size, text);
-  return kSuccess;
+  return StrReplaceFromListF(text, buffer, size, kTags, ErrGetTagWordsP(), kTagCount);
+}
+
+char16_t* ErrReplaceTagsPsz(const char16_t* text) {
+  return StrReplaceFromListPsz(text, kTags, ErrGetTagWordsP(), kTagCount);
 }
 
 int32_t ErrFormatOrReportF(const char16_t* format, char16_t* output, uint32_t size, va_list list) {

@@ -42,5 +42,5 @@ class VariableArguments {
  private:
   std::byte space_[32 * sizeof(FormatArgument)];
   std::pmr::monotonic_buffer_resource memory_{space_, sizeof(space_)};
-  std::pmr::vector<FormatArgument> list_{&memory_};
+  std::pmr::vector<FormatArgument> list_ = std::pmr::vector<FormatArgument>(&memory_);
 };

@@ -5,9 +5,8 @@
 // Each stands in for all that follow it.
 #include "zqkrnl/mbox.h"
 
-#include <algorithm>
+#include <iterator>
 
-#include "foundation/fixed_text.h"
 #include "foundation/format.h"
 #include "foundation/internal_error.h"
 #include "foundation/messages.h"
@@ -17,6 +16,7 @@
 #include "zqkrnl/mem.h"
 #include "zqkrnl/mis.h"
 #include "zqkrnl/prg.h"
+#include "zqkrnl/strpad.h"
 #include "zqkrnl/wut.h"
 
 namespace {
@@ -111,8 +111,8 @@ const char16_t* GlobalText(const char16_t* atom, ResultCode& result) {
 uint32_t MboxDispMBoxU(const char16_t* title, const char16_t* text, uint32_t style) {
   uint32_t answer;
   if (AskCallbacks(title, text, style, answer)) {
-    char16_t shown[kMostMessageLength + 1];
-    CopyCut(shown, TrimRight(text ? text : u""));
+    char16_t shown[kMostMessageLength + 1] = u"";
+    StrNCopyRTrimV(text, shown, std::size(shown));
     answer = ShowBox(title, shown, style);
   }
   WutResetCurCursV();

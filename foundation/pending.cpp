@@ -3,6 +3,7 @@
 #include "foundation/pending.h"
 
 #include "foundation/fixed_text.h"
+#include "foundation/instance_table.h"
 #include "platform/clock.h"
 #include "platform/desktop/desktop.h"
 #include "platform/modules.h"
@@ -12,6 +13,7 @@
 #include "zqkrnl/atom.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/fld.h"
+#include "zqkrnl/kxerror.h"
 #include "zqkrnl/mem.h"
 #include "zqkrnl/mis.h"
 #include "zqkrnl/tasks.h"
@@ -277,6 +279,32 @@ uint32_t PrgGetDefLangOrderE() { return Pending().language_order; }
 void PrgCloseLogFileV() {}
 bool PrgMsgLoopB(uint32_t, uint32_t) { return true; }
 
+namespace {
+
+struct ErrorList {
+  std::unique_ptr<KXErrors> errors{new KXErrors};
+};
+InstanceTable<ErrorList> error_lists;
+
+}  // namespace
+
+KXErrors* PrgGetErrorListH() {
+  uint32_t instance = MisGetCurDataInstIdU();
+  if (instance == kNoInstance) return nullptr;
+  if (!error_lists.Of(instance)) error_lists.Make(instance);
+  ErrorList* list = error_lists.Of(instance);
+  return list ? list->errors.get() : nullptr;
+}
+
+KXError* PrgAddErrorH(uint32_t tavrix, int32_t number, uint32_t level, const char16_t* message,
+                      const char16_t* source, int32_t object_type, void* object) {
+  KXErrors* errors = PrgGetErrorListH();
+  if (!errors) return nullptr;
+  return errors->AddH(static_cast<int32_t>(tavrix), number, static_cast<_ErrorLevelE>(level),
+                      message ? message : u"", source ? source : u"", static_cast<_ObjTypeE>(object_type),
+                      object);
+}
+
 int32_t PrgGetMessageBoxDefAnsI(uint32_t style) {
   switch (style & 7) {
     case kButtonsAbortRetryIgnore:
@@ -320,5 +348,16 @@ void* WrpGetWrapperObjP(void*, _WrpClassS*, uint32_t, void**) { return nullptr; 
 void WrpDetachFromWrapperV(_WrpClassS*, void**) {}
 void WrpFireFldCtlEventV(uint32_t, uint64_t) {}
 
-ResultCode FldGetNameF(_FldS*, const char16_t**) { return kBadHandle; }
-ResultCode FldGetGrpNameF(_FldS*, const char16_t**) { return kBadHandle; }
+ResultCode FldGetNameF(_FldS* field, const char16_t** name) {
+  auto found = Pending().fields.find(field);
+  if (found == Pending().fields.end()) return kBadHandle;
+  *name = found->second.name.c_str();
+  return kSuccess;
+}
+
+ResultCode FldGetGrpNameF(_FldS* field, const char16_t** name) {
+  auto found = Pending().fields.find(field);
+  if (found == Pending().fields.end()) return kBadHandle;
+  *name = found->second.group.c_str();
+  return kSuccess;
+}

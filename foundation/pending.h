@@ -16,6 +16,10 @@ struct PendingAnswers {
   char16_t decimal_separator = u'.', thousands_separator = u',';
   std::map<std::u16string, std::u16string> settings;  // "SECTION\key"
   std::map<std::u16string, std::u16string> atoms;     // messages and global texts by name
+  struct FieldNames {
+    std::u16string group, name;
+  };
+  std::map<const void*, FieldNames> fields;  // by handle
   bool tavrix_mode = false;
   uint32_t batch_mode = 0;
   uint32_t sort_method = 1, find_method = 1, language_order = 1;

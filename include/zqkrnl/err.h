@@ -10,6 +10,8 @@
 
 #include "zqkrnl/base.h"
 
+struct _FldS;
+
 // ---- Numbered messages; a null module is the kernel
 
 ZQ_API int32_t ErrDispVAErrWithResV(uint32_t number, ...);
@@ -43,3 +45,22 @@ ZQ_API void ErrDispOOMV();  // "Out of memory"; allocates nothing
 ZQ_API ResultCode ErrGetTxtF(const char16_t* atom, const char16_t** text);
 // 0 when the application has shown the message itself, or has none of that name.
 ZQ_API int32_t ErrDispVAErrWithAtomV(const char16_t* atom, uint32_t style, ...);
+
+// ---- Errors of field validation: what the user reads when a field refuses a value
+
+// The atom that holds the text of a result code, "$ANSID" for an invalid date. 30 and "" when it has none.
+ZQ_API ResultCode ErrGetAnsAtomNameF(ResultCode code, const char16_t** atom);
+ZQ_API ResultCode ErrGetFldErrTxtPsz(ResultCode code, const char16_t** text);
+// The application may word a text for one field: "$ANSID.CUST.NAME", else "$ANSID.NAME", else "$ANSID". Null
+// when there is none.
+ZQ_API const char16_t* ErrFindFldAnsTxtPsz(ResultCode code, _FldS* field);
+// "Error - " and the text, or an empty text. For code 17 the text is that of the field's listed error.
+ZQ_API void ErrBuildFldErrMsgV(ResultCode code, _FldS* field, char16_t* buffer, uint32_t size);
+
+// ---- Additions to the program's error list
+
+ZQ_API void ErrAddFldErrToErrorListV(ResultCode code, _FldS* field);  // nothing without a text
+// A numbered message, at most 1024 characters; it is not shown.
+ZQ_API void ErrAddPrgErrToErrorListV(ModuleHandle module, uint32_t message, uint32_t tavrix, int32_t number,
+                                     uint32_t level, const char16_t* source, int32_t object_type,
+                                     void* object, ...);

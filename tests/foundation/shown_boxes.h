@@ -1,0 +1,48 @@
+// Stands in for the user: keeps the message boxes of a test and answers them.
+#pragma once
+
+#include <deque>
+#include <string>
+#include <vector>
+
+#include "foundation/pending.h"
+#include "platform/codepage.h"
+
+struct ShownBox {
+  std::string title, text;
+  uint32_t style;
+  bool operator==(const ShownBox&) const = default;
+};
+
+class ShownBoxes {
+ public:
+  ShownBoxes() {
+    Pending().message_box = &Show;
+    Pending().message_box_context = this;
+  }
+  ~ShownBoxes() { Pending() = {}; }
+  ShownBoxes(const ShownBoxes&) = delete;
+
+  // The default answer of the style when there is none left.
+  void Answer(std::deque<int32_t> answers) { answers_ = std::move(answers); }
+  std::vector<ShownBox> Take() { return std::exchange(boxes_, {}); }
+  std::vector<std::string> TakeTexts() {
+    std::vector<std::string> texts;
+    for (ShownBox& box : Take()) texts.push_back(std::move(box.text));
+    return texts;
+  }
+
+ private:
+  static int32_t Show(void* context, WindowHandle, const char16_t* text, const char16_t* title,
+                      uint32_t style) {
+    auto& self = *static_cast<ShownBoxes*>(context);
+    self.boxes_.push_back({platform::Utf8(title), platform::Utf8(text), style});
+    if (self.answers_.empty()) return PrgGetMessageBoxDefAnsI(style);
+    int32_t answer = self.answers_.front();
+    self.answers_.pop_front();
+    return answer;
+  }
+
+  std::vector<ShownBox> boxes_;
+  std::deque<int32_t> answers_;
+};
