@@ -25,6 +25,13 @@ target_link_libraries(zq_dependencies INTERFACE
 # All objects of the kernel, for programs that look inside (tests and benchmarks).
 add_library(zq_objects INTERFACE)
 target_link_libraries(zq_objects INTERFACE zq_common zq_dependencies)
+# Names and lines of call stacks, from the compiler's own reader of debug information where it has one.
+include(CheckIncludeFileCXX)
+check_include_file_cxx(backtrace.h ZQ_HAS_BACKTRACE)
+if(ZQ_HAS_BACKTRACE)
+  target_link_libraries(zq_dependencies INTERFACE backtrace)
+  target_link_options(zq_dependencies INTERFACE -Wl,--exclude-libs,libbacktrace.a)
+endif()
 
 function(zq_room room)
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/${room}/*.cpp)

@@ -18,6 +18,7 @@
 #include <mutex>
 
 #include "platform/codepage.h"
+#include "platform/debughelp.h"
 #include "platform/failplan.h"
 #include "platform/handles.h"
 #include "platform/paths.h"
@@ -63,8 +64,10 @@ void RemoveModule(Registry& registry, Handle handle) {
   std::erase_if(registry.modules, [&](const auto& module) { return module->handle == handle; });
 }
 
-// Libraries that the environment declares present before any code of the process could register them.
+// The debugging help, and what the environment declares present before any code of the process could register
+// it.
 void AddPresentLibraries(Registry& registry) {
+  for (RegisteredLibrary& library : DebugHelpLibraries()) AddModule(registry, std::move(library), true);
   std::u16string names;
   if (!GetEnvironmentText(u"ZQ_PRESENT", names)) return;
   for (size_t start = 0; start < names.size();) {
