@@ -19,7 +19,7 @@ uint64_t DifferenceFromBlanks(const char16_t* four_characters) {
 }
 
 // The fixed count lets the compiler make vector code of the loop.
-constexpr size_t kBlockCharacters = 32;
+constexpr size_t kBlockCharacters = 128;
 bool IsBlankBlock(const char16_t* block) {
   uint64_t differences = 0;
   for (size_t i = 0; i < kBlockCharacters; i += kWordCharacters)
@@ -39,6 +39,17 @@ size_t TrimmedLength(const char16_t* field, size_t length) {
   }
   while (length > 0 && field[length - 1] == kBlank) --length;
   return length;
+}
+
+void FillWithBlanks(char16_t* from, char16_t* end) {
+  if (from >= end) return;
+  // The start of a long field is copied behind itself: the C library copies faster than a loop fills.
+  constexpr size_t kFilledByLoop = 256;
+  auto count = static_cast<size_t>(end - from);
+  size_t filled = std::min(count, kFilledByLoop);
+  std::fill_n(from, filled, kBlank);
+  for (; filled < count; filled *= 2)
+    std::char_traits<char16_t>::copy(from + filled, from, std::min(filled, count - filled));
 }
 
 void StrApplyCasePatternV(char16_t* text, const char16_t* pattern) {

@@ -26,13 +26,12 @@ inline std::u16string_view TrimLeft(std::u16string_view text) {
   return text.substr(std::min(text.find_first_not_of(kBlank), text.size()));
 }
 
-inline void FillWithBlanks(char16_t* from, char16_t* end) {
-  if (from < end) std::fill(from, end, kBlank);
-}
+// Nothing happens when the end is not behind the start.
+void FillWithBlanks(char16_t* from, char16_t* end);
 
 // A text given with its length, or with kToTerminator.
 inline std::u16string_view ViewOf(const char16_t* text, uint32_t length) {
-  return length == kToTerminator ? std::u16string_view(text) : std::u16string_view(text, length);
+  return length == kToTerminator ? TextOrEmpty(text) : std::u16string_view(text, length);
 }
 
 // Copies at most size - 1 characters and terminates; answers the length written. Nothing is written for size
