@@ -97,9 +97,8 @@ Output* ConvertToBlock(Conversion<Input, Output> convert, const Input* text, uin
   uint32_t size = convert(text, length, nullptr);
   uint64_t units = size == kNotConverted ? 0 : uint64_t{size} + extra;
   if (size_out) *size_out = static_cast<uint32_t>(units);
-  uint64_t bytes = units * sizeof(Output);
-  if (bytes == 0 || bytes > UINT32_MAX) return nullptr;
-  auto block = static_cast<Output*>(MemAllocP(static_cast<uint32_t>(bytes)));
+  if (units == 0) return nullptr;
+  auto block = static_cast<Output*>(MemAllocP(units * sizeof(Output)));
   if (block) convert(text, length, block);
   return block;
 }

@@ -220,9 +220,7 @@ char16_t** StrSplitWithChrPpsz(const char16_t* text, char16_t separator, uint32_
     parts += splits;
   });
   *count = static_cast<uint32_t>(parts);
-  uint64_t size = parts * sizeof(char16_t*) + characters * sizeof(char16_t);
-  if (size > UINT32_MAX) return nullptr;
-  auto list = static_cast<char16_t**>(MemAllocP(static_cast<uint32_t>(size)));
+  auto list = static_cast<char16_t**>(MemAllocP(parts * sizeof(char16_t*) + characters * sizeof(char16_t)));
   if (!list) return nullptr;
 
   char16_t** part = list;
