@@ -1,6 +1,7 @@
-// Most texts are plain ASCII for long stretches. Each conversion therefore moves a stretch at once (loops of
-// a constant length, which the compiler turns into vector code) and looks at single characters only between
-// them.
+// Most texts are ASCII with an accent here and there. Long texts therefore go through in blocks: one question
+// tells which units of a block are odd, the stretches between them are copied whole, and only the odd ones
+// are looked at. What follows a stretch is copied along and overwritten by the next, so every block needs
+// some room behind it; the last units of a text go one by one.
 //
 // The conversions are written once for measuring and for writing: `kWrite` says which.
 #include "platform/codepage.h"
@@ -12,6 +13,10 @@
 #include <cstring>
 
 #include "platform/text.h"
+
+#ifdef __SSE2__
+#include <emmintrin.h>
+#endif
 
 namespace platform {
 
@@ -46,29 +51,69 @@ constexpr bool IsSpecial(uint32_t code) { return code >= kFirstSpecial && code <
 constexpr int64_t kNoRoom = -1, kBadText = -2;
 constexpr char16_t kReplacement = 0xFFFD;
 
-constexpr bool IsHighSurrogate(char16_t c) { return (c & 0xFC00) == 0xD800; }
-constexpr bool IsLowSurrogate(char16_t c) { return (c & 0xFC00) == 0xDC00; }
+// ---- Blocks
 
-// Copies the first units of `input`, in pieces, as long as all units of a piece are plain. Answers how many.
-template <bool kWrite, class In, class Out, class IsPlain>
-size_t CopyPlain(const In* input, size_t most, Out* output, IsPlain is_plain) {
-  constexpr size_t kPiece = 16;
-  size_t done = 0;
-  for (; done + kPiece <= most; done += kPiece) {
-    bool plain = true;
-    for (size_t i = 0; i < kPiece; ++i) plain &= is_plain(input[done + i]);
-    if (!plain) break;
-    if constexpr (kWrite) {
-      for (size_t i = 0; i < kPiece; ++i) output[done + i] = static_cast<Out>(input[done + i]);
-    }
-  }
-  for (; done < most && is_plain(input[done]); ++done) {
-    if constexpr (kWrite) output[done] = static_cast<Out>(input[done]);
-  }
-  return done;
+// Sixteen units in the vector registers, one lane each.
+constexpr size_t kLanes = 16;
+using Bytes [[gnu::vector_size(kLanes)]] = uint8_t;
+using Units [[gnu::vector_size(kLanes * 2)]] = uint16_t;
+template <class T>
+using Lanes = std::conditional_t<sizeof(T) == 1, Bytes, Units>;
+
+constexpr size_t kBlock = 4 * kLanes;
+// A character may reach three bytes into the next block, and the stretch behind it is as long as a block.
+constexpr size_t kMargin = 2 * kBlock + 3;
+
+// Which units have another form on the other side.
+enum class Odd { kAllButAscii, kAnsiSpecials };
+
+template <Odd kOdd, class T>
+Bytes OddLanes(const T& units) {
+  auto low = __builtin_convertvector(units, Bytes);
+  auto odd = kOdd == Odd::kAllButAscii ? low >= 0x80 : (low & 0xE0) == kFirstSpecial;
+  if constexpr (sizeof(T) == sizeof(Units)) odd |= __builtin_convertvector(units >> 8, Bytes) != 0;
+  return reinterpret_cast<Bytes>(odd);
 }
 
-// ---- UTF-8 to UTF-16
+// One bit for each lane, which is all ones or all zeros.
+uint64_t LaneBits(const Bytes& lanes) {
+#ifdef __SSE2__
+  return static_cast<uint64_t>(_mm_movemask_epi8(reinterpret_cast<const __m128i&>(lanes)));
+#else
+  uint64_t bits = 0;
+  for (size_t i = 0; i < kLanes; ++i) bits |= uint64_t{lanes[i] & 1u} << i;
+  return bits;
+#endif
+}
+
+// One bit for each odd unit of a block.
+template <Odd kOdd, class In>
+uint64_t OddUnits(const In* block) {
+  Lanes<In> part, all{};
+  for (size_t i = 0; i < kBlock; i += kLanes) {
+    std::memcpy(&part, block + i, sizeof part);
+    all |= part;
+  }
+  if (LaneBits(OddLanes<Odd::kAllButAscii>(all)) == 0) return 0;
+  uint64_t odd = 0;
+  for (size_t i = 0; i < kBlock; i += kLanes) {
+    std::memcpy(&part, block + i, sizeof part);
+    odd |= LaneBits(OddLanes<kOdd>(part)) << i;
+  }
+  return odd;
+}
+
+template <class In, class Out>
+void CopyBlock(const In* block, Out* output) {
+  for (size_t i = 0; i < kBlock; i += kLanes) {
+    Lanes<In> part;
+    std::memcpy(&part, block + i, sizeof part);
+    auto copy = __builtin_convertvector(part, Lanes<Out>);
+    std::memcpy(output + i, &copy, sizeof copy);
+  }
+}
+
+// ---- Characters
 
 struct Decoded {
   char32_t character;
@@ -76,9 +121,9 @@ struct Decoded {
   bool bad = false;
 };
 
-// Reads one character that is not plain. A bad sequence is as long as the longest start of it that could have
-// been a character, so overlong forms and surrogates end at their first byte.
-Decoded DecodeUtf8(const uint8_t* bytes, size_t length) {
+// A bad sequence is as long as the longest start of it that could have been a character, so overlong forms
+// and surrogates end at their first byte.
+[[gnu::noinline]] Decoded DecodeLong(const uint8_t* bytes, size_t length) {
   uint8_t lead = bytes[0];
   uint32_t following = lead >= 0xF0 ? 3 : lead >= 0xE0 ? 2 : 1;
   if (lead < 0xC2 || lead > 0xF4) return {kReplacement, 1, true};
@@ -95,87 +140,119 @@ Decoded DecodeUtf8(const uint8_t* bytes, size_t length) {
   return {character, following + 1};
 }
 
-template <bool kWrite>
-int64_t Utf16FromUtf8(const uint8_t* bytes, size_t length, char16_t* output, size_t room, bool strict) {
-  size_t written = 0;
-  for (size_t at = 0;;) {
-    size_t plain = CopyPlain<kWrite>(bytes + at, std::min(length - at, room - written), output + written,
-                                     [](uint8_t byte) { return byte < 0x80; });
-    at += plain;
-    written += plain;
-    if (at == length) return static_cast<int64_t>(written);
-
-    Decoded next = bytes[at] < 0x80 ? Decoded{bytes[at], 1} : DecodeUtf8(bytes + at, length - at);
-    if (next.bad && strict) return kBadText;
-    size_t units = next.character > 0xFFFF ? 2 : 1;
-    if (room - written < units) return kNoRoom;
-    if constexpr (kWrite) {
-      if (units == 2) {
-        output[written] = static_cast<char16_t>(0xD7C0 + (next.character >> 10));
-        output[written + 1] = static_cast<char16_t>(0xDC00 | (next.character & 0x3FF));
-      } else {
-        output[written] = static_cast<char16_t>(next.character);
-      }
-    }
-    at += next.length;
-    written += units;
-  }
+[[gnu::always_inline]] inline Decoded Decode(const uint8_t* bytes, size_t length) {
+  uint8_t lead = bytes[0];
+  if (lead < 0x80) return {lead, 1};
+  bool is_pair = lead >= 0xC2 && lead <= 0xDF && length > 1 && (bytes[1] & 0xC0) == 0x80;
+  if (is_pair) return {char32_t{lead & 0x1Fu} << 6 | (bytes[1] & 0x3Fu), 2};
+  return DecodeLong(bytes, length);
 }
 
-// ---- UTF-16 to UTF-8
+[[gnu::always_inline]] inline Decoded Decode(const char16_t* text, size_t length) {
+  if ((text[0] & 0xF800) != 0xD800) return {text[0], 1};
+  bool is_pair = text[0] < 0xDC00 && length > 1 && (text[1] & 0xFC00) == 0xDC00;
+  if (is_pair) return {0x10000 + ((text[0] & 0x3FFu) << 10 | (text[1] & 0x3FFu)), 2};
+  return {kReplacement, 1};
+}
 
-template <bool kWrite>
-int64_t Utf8FromUtf16(const char16_t* text, size_t length, char* output, size_t room) {
-  size_t written = 0;
-  for (size_t at = 0;;) {
-    size_t plain = CopyPlain<kWrite>(text + at, std::min(length - at, room - written), output + written,
-                                     [](char16_t c) { return c < 0x80; });
-    at += plain;
-    written += plain;
-    if (at == length) return static_cast<int64_t>(written);
+template <class Out>
+constexpr size_t UnitsOf(char32_t character) {
+  if (sizeof(Out) == sizeof(char16_t)) return character < 0x10000 ? 1 : 2;
+  return character < 0x80 ? 1 : character < 0x800 ? 2 : character < 0x10000 ? 3 : 4;
+}
 
-    char32_t character = text[at++];
-    if (IsHighSurrogate(text[at - 1]) && at < length && IsLowSurrogate(text[at])) {
-      character = 0x10000 + ((character & 0x3FF) << 10) + (text[at++] & 0x3FF);
-    } else if ((character & 0xF800) == 0xD800) {
-      character = kReplacement;
-    }
-    size_t size = character < 0x80 ? 1 : character < 0x800 ? 2 : character < 0x10000 ? 3 : 4;
-    if (room - written < size) return kNoRoom;
-    if constexpr (kWrite) {
-      constexpr uint8_t kLeads[] = {0, 0, 0xC0, 0xE0, 0xF0};
-      for (size_t i = size - 1; i > 0; --i, character >>= 6) {
-        output[written + i] = static_cast<char>(0x80 | (character & 0x3F));
+// Write one character; answer its units.
+size_t Encode(char32_t character, char16_t* output) {
+  if (character < 0x10000) {
+    output[0] = static_cast<char16_t>(character);
+    return 1;
+  }
+  output[0] = static_cast<char16_t>(0xD7C0 + (character >> 10));
+  output[1] = static_cast<char16_t>(0xDC00 | (character & 0x3FF));
+  return 2;
+}
+
+size_t Encode(char32_t character, char* output) {
+  auto following = [=](int shift) { return static_cast<char>(0x80 | (character >> shift & 0x3F)); };
+  if (character < 0x80) {
+    output[0] = static_cast<char>(character);
+    return 1;
+  }
+  if (character < 0x800) {
+    output[0] = static_cast<char>(0xC0 | character >> 6);
+    output[1] = following(0);
+    return 2;
+  }
+  if (character < 0x10000) {
+    output[0] = static_cast<char>(0xE0 | character >> 12);
+    output[1] = following(6);
+    output[2] = following(0);
+    return 3;
+  }
+  output[0] = static_cast<char>(0xF0 | character >> 18);
+  output[1] = following(12);
+  output[2] = following(6);
+  output[3] = following(0);
+  return 4;
+}
+
+// ---- UTF-8 and UTF-16, in both directions. Answers the units written, or one of the failures above.
+
+template <bool kWrite, class In, class Out>
+int64_t Transcode(const In* text, size_t length, Out* output, size_t room, bool strict = false) {
+  constexpr size_t kMostPerUnit = sizeof(Out) == 1 ? 3 : 1;
+  size_t read = 0, written = 0;
+  while (read + kMargin <= length && written + kMostPerUnit * kMargin <= room) {
+    const In* block = text + read;
+    uint64_t odd = OddUnits<Odd::kAllButAscii>(block);
+    size_t done = 0;
+    while (odd != 0) {
+      size_t at = std::countr_zero(odd);
+      if constexpr (kWrite) CopyBlock(block + done, output + written);
+      written += at - done;
+      Decoded next = Decode(block + at, length - read - at);
+      if (next.bad && strict) return kBadText;
+      if constexpr (kWrite) {
+        written += Encode(next.character, output + written);
+      } else {
+        written += UnitsOf<Out>(next.character);
       }
-      output[written] = static_cast<char>(kLeads[size] | character);
+      done = at + next.length;
+      odd = done < kBlock ? odd >> done << done : 0;
     }
-    written += size;
+    size_t end = std::max(done, kBlock);
+    if constexpr (kWrite) CopyBlock(block + done, output + written);
+    written += end - done;
+    read += end;
+  }
+  for (;;) {
+    for (; read < length && written < room && text[read] < 0x80; ++read, ++written) {
+      if constexpr (kWrite) output[written] = static_cast<Out>(text[read]);
+    }
+    if (read == length) return static_cast<int64_t>(written);
+    Decoded next = Decode(text + read, length - read);
+    if (next.bad && strict) return kBadText;
+    size_t units = UnitsOf<Out>(next.character);
+    if (room - written < units) return kNoRoom;
+    if constexpr (kWrite) Encode(next.character, output + written);
+    read += next.length;
+    written += units;
   }
 }
 
 // ---- ANSI, always one byte per unit
 
-void Utf16FromAnsi(const uint8_t* bytes, size_t length, char16_t* output) {
-  for (size_t at = 0; at < length; ++at) {
-    at +=
-        CopyPlain<true>(bytes + at, length - at, output + at, [](uint8_t byte) { return !IsSpecial(byte); });
-    if (at < length) output[at] = WideFromAnsi(bytes[at]);
+template <class In, class Out, class Convert>
+void CopyAnsi(const In* text, size_t length, Out* output, Convert convert) {
+  size_t at = 0;
+  for (; at + kBlock <= length; at += kBlock) {
+    CopyBlock(text + at, output + at);
+    for (uint64_t odd = OddUnits<Odd::kAnsiSpecials>(text + at); odd != 0; odd &= odd - 1) {
+      size_t place = at + std::countr_zero(odd);
+      output[place] = convert(text[place]);
+    }
   }
-}
-
-// Answers whether a character had no form.
-template <bool kWrite>
-bool AnsiFromUtf16(const char16_t* text, size_t length, char* output, char default_character) {
-  bool default_used = false;
-  for (size_t at = 0; at < length; ++at) {
-    at += CopyPlain<kWrite>(text + at, length - at, output + at,
-                            [](char16_t c) { return c <= 0xFF && !IsSpecial(c); });
-    if (at == length) break;
-    int byte = AnsiFromWide(text[at]);
-    default_used |= byte < 0;
-    if constexpr (kWrite) output[at] = byte < 0 ? default_character : static_cast<char>(byte);
-  }
-  return default_used;
+  for (; at < length; ++at) output[at] = convert(text[at]);
 }
 
 // The answer of a conversion as the callers know it: 0 with an error number for every failure.
@@ -197,54 +274,58 @@ int AnsiFromWide(char16_t c) {
 
 int MultiByteToWideChar(uint32_t code_page, uint32_t flags, const char* bytes, int length, char16_t* buffer,
                         int room) {
-  if (!bytes || length < -1 || length == 0 || room < 0 || (room > 0 && !buffer)) {
-    return Fail(kErrorInvalidParameter);
-  }
+  bool good = bytes && length >= -1 && length != 0 && room >= 0 && (buffer || room == 0) &&
+              (code_page == kAnsi || code_page == kUtf8);
+  if (!good) return Fail(kErrorInvalidParameter);
   size_t size = length == -1 ? std::strlen(bytes) + 1 : static_cast<size_t>(length);
   auto input = reinterpret_cast<const uint8_t*>(bytes);
   if (code_page == kUtf8) {
     bool strict = flags & MB_ERR_INVALID_CHARS;
-    return Answer(room == 0 ? Utf16FromUtf8<false>(input, size, nullptr, SIZE_MAX, strict)
-                            : Utf16FromUtf8<true>(input, size, buffer, room, strict));
+    return Answer(room == 0 ? Transcode<false>(input, size, buffer, SIZE_MAX, strict)
+                            : Transcode<true>(input, size, buffer, room, strict));
   }
-  if (code_page != kAnsi) return Fail(kErrorInvalidParameter);
-  if (room > 0) {
-    if (size > static_cast<size_t>(room)) return Answer(kNoRoom);
-    Utf16FromAnsi(input, size, buffer);
-  }
+  if (room > 0 && size > static_cast<size_t>(room)) return Answer(kNoRoom);
+  if (room > 0) CopyAnsi(input, size, buffer, WideFromAnsi);
   return Answer(static_cast<int64_t>(size));
 }
 
 int WideCharToMultiByte(uint32_t code_page, uint32_t, const char16_t* text, int length, char* buffer,
                         int room, const char* default_character, bool* default_used) {
   if (default_used) *default_used = false;
-  if (!text || length < -1 || length == 0 || room < 0 || (room > 0 && !buffer)) {
-    return Fail(kErrorInvalidParameter);
-  }
+  bool good = text && length >= -1 && length != 0 && room >= 0 && (buffer || room == 0) &&
+              (code_page == kAnsi || code_page == kUtf8);
+  if (!good) return Fail(kErrorInvalidParameter);
   size_t size = length == -1 ? wcslen(text) + 1 : static_cast<size_t>(length);
   if (code_page == kUtf8) {
-    return Answer(room == 0 ? Utf8FromUtf16<false>(text, size, nullptr, SIZE_MAX)
-                            : Utf8FromUtf16<true>(text, size, buffer, room));
+    return Answer(room == 0 ? Transcode<false>(text, size, buffer, SIZE_MAX)
+                            : Transcode<true>(text, size, buffer, room));
   }
-  if (code_page != kAnsi) return Fail(kErrorInvalidParameter);
   if (room > 0 && size > static_cast<size_t>(room)) return Answer(kNoRoom);
+  bool without_form = false;
   char replacement = default_character ? *default_character : '?';
-  bool without_form = room == 0 ? default_used && AnsiFromUtf16<false>(text, size, nullptr, replacement)
-                                : AnsiFromUtf16<true>(text, size, buffer, replacement);
+  if (room > 0) {
+    CopyAnsi(text, size, buffer, [&](char16_t c) {
+      int byte = AnsiFromWide(c);
+      without_form |= byte < 0;
+      return byte < 0 ? replacement : static_cast<char>(byte);
+    });
+  } else if (default_used) {
+    without_form = std::any_of(text, text + size, [](char16_t c) { return AnsiFromWide(c) < 0; });
+  }
   if (default_used) *default_used = without_form;
   return Answer(static_cast<int64_t>(size));
 }
 
 std::u16string Utf16(std::string_view utf8) {
-  auto bytes = reinterpret_cast<const uint8_t*>(utf8.data());
   std::u16string text(utf8.size(), 0);  // never more units than bytes
-  text.resize(Utf16FromUtf8<true>(bytes, utf8.size(), text.data(), text.size(), false));
+  auto bytes = reinterpret_cast<const uint8_t*>(utf8.data());
+  text.resize(Transcode<true>(bytes, utf8.size(), text.data(), text.size()));
   return text;
 }
 
 std::string Utf8(std::u16string_view text) {
-  std::string bytes(Utf8FromUtf16<false>(text.data(), text.size(), nullptr, SIZE_MAX), 0);
-  Utf8FromUtf16<true>(text.data(), text.size(), bytes.data(), bytes.size());
+  std::string bytes(Transcode<false>(text.data(), text.size(), static_cast<char*>(nullptr), SIZE_MAX), 0);
+  Transcode<true>(text.data(), text.size(), bytes.data(), bytes.size());
   return bytes;
 }
 

@@ -14,12 +14,19 @@ namespace platform {
 
 // ---- Characters
 
+namespace {
+
+// Most names that are compared are written alike.
+int Difference(char16_t a, char16_t b) { return a == b ? 0 : towlower(a) - towlower(b); }
+
+}  // namespace
+
 int _wcsicmp(const char16_t* a, const char16_t* b) { return _wcsnicmp(a, b, SIZE_MAX); }
 
 int _wcsnicmp(const char16_t* a, const char16_t* b, size_t n) {
   for (size_t i = 0; i < n; ++i) {
-    int difference = towlower(a[i]) - towlower(b[i]);
-    if (difference != 0 || a[i] == 0) return difference;
+    if (int difference = Difference(a[i], b[i])) return difference;
+    if (a[i] == 0) return 0;
   }
   return 0;
 }
@@ -27,8 +34,7 @@ int _wcsnicmp(const char16_t* a, const char16_t* b, size_t n) {
 int CompareNoCase(std::u16string_view a, std::u16string_view b) {
   size_t both = std::min(a.size(), b.size());
   for (size_t i = 0; i < both; ++i) {
-    int difference = towlower(a[i]) - towlower(b[i]);
-    if (difference != 0) return difference;
+    if (int difference = Difference(a[i], b[i])) return difference;
   }
   return a.size() == b.size() ? 0 : a.size() < b.size() ? -1 : 1;
 }
@@ -143,12 +149,11 @@ double TextToDouble(std::u16string_view text, size_t* used) {
   if (at < text.size() && (negative || text[at] == u'+')) ++at;
 
   // Only what a decimal number is made of reaches the reader, so it never sees "inf", "nan" or "0x".
-  constexpr std::u16string_view kNumberCharacters = u"0123456789.eE+-";
-  std::string digits;
-  for (char16_t c : text.substr(at)) {
-    if (kNumberCharacters.find(c) == kNumberCharacters.npos) break;
-    digits += static_cast<char>(c);
-  }
+  auto is_part = [](char16_t c) {
+    return iswdigit(c) || c == u'.' || c == u'e' || c == u'E' || c == u'+' || c == u'-';
+  };
+  auto end_of_number = std::find_if_not(text.begin() + at, text.end(), is_part);
+  std::string digits(text.begin() + at, end_of_number);
   if (digits.empty() || digits[0] == '+' || digits[0] == '-') return 0.0;
 
   double value = 0.0;

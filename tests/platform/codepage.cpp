@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <span>
+#include <tuple>
 
 namespace platform {
 namespace {
@@ -82,18 +84,69 @@ TEST(Utf8, UnpairedSurrogatesBecomeTheReplacementCharacter) {
             "b\xEF\xBF\xBD\xEF\xBF\xBD");
 }
 
-TEST(Utf8, EveryCharacterComesBackAtEveryPlaceOfAStretch) {
-  for (char32_t character :
-       {U'a', U'\x7F', U'\x80', U'é', U'\x7FF', U'\x800', U'€', U'\xFFFF', U'\x10000', U'😀', U'\x10FFFF'}) {
-    std::u16string one;
-    if (character > 0xFFFF) one += static_cast<char16_t>(0xD7C0 + (character >> 10));
-    one += static_cast<char16_t>(character > 0xFFFF ? 0xDC00 | (character & 0x3FF) : character);
-    for (size_t before = 0; before < 70; ++before) {
-      std::u16string text = std::u16string(before, u'x') + one + std::u16string(70 - before, u'y');
-      std::string bytes = ToBytes(kUtf8, text);
-      ASSERT_EQ(bytes, Utf8(text));
-      ASSERT_EQ(ToWide(kUtf8, bytes, MB_ERR_INVALID_CHARS), text);
-    }
+struct Piece {
+  std::string_view bytes;
+  std::u16string_view text;
+};
+
+// A long text of random pieces, most of them plain, and its form on the other side.
+std::pair<std::string, std::u16string> RandomText(std::mt19937& random, std::span<const Piece> pieces) {
+  std::pair<std::string, std::u16string> result;
+  size_t plain_share = random() % 60;
+  for (size_t length = random() % 1500; result.first.size() < length;) {
+    Piece piece = {"a", u"a"};
+    if (random() % 60 >= plain_share) piece = pieces[random() % pieces.size()];
+    result.first += piece.bytes;
+    result.second += piece.text;
+  }
+  return result;
+}
+
+TEST(Conversions, LongTextsAreThatOfTheirCharacters) {
+  constexpr Piece kUtf8Pieces[] = {
+      {"\0"sv, u"\0"sv},
+      {"\x7F", u"\x7F"},
+      {"\xC2\x80", u"\x80"},
+      {"é", u"é"},
+      {"\xDF\xBF", u"\x7FF"},
+      {"\xE0\xA0\x80", u"\x800"},
+      {"’", u"’"},
+      {"\xEF\xBF\xBF", u"\xFFFF"},
+      {"\xF0\x90\x80\x80", u"\xD800\xDC00"},
+      {"😀", u"😀"},
+      {"\xF4\x8F\xBF\xBF", u"\xDBFF\xDFFF"},
+  };
+  constexpr Piece kAnsiPieces[] = {
+      {"\xE9", u"é"}, {"\x80", u"€"}, {"\x92", u"’"}, {"\x81", u"\x81"}, {"\xA0", u"\xA0"}, {"\xFF", u"ÿ"},
+  };
+  std::mt19937 random(3);
+  for (int round = 0; round < 1000; ++round) {
+    auto [utf8, text] = RandomText(random, kUtf8Pieces);
+    ASSERT_EQ(Utf16(utf8), text);
+    ASSERT_EQ(Utf8(text), utf8);
+    ASSERT_EQ(ToWide(kUtf8, utf8, MB_ERR_INVALID_CHARS), text);
+    ASSERT_EQ(ToBytes(kUtf8, text), utf8);
+    std::tie(utf8, text) = RandomText(random, kAnsiPieces);
+    ASSERT_EQ(ToWide(kAnsi, utf8), text);
+    ASSERT_EQ(ToBytes(kAnsi, text), utf8);
+  }
+}
+
+TEST(Conversions, BadPlacesInLongTextsAreReplacedOneByOne) {
+  constexpr Piece kBadBytes[] = {{"\x80z", u"\uFFFDz"},
+                                 {"\xC3z", u"\uFFFDz"},
+                                 {"\xF0\x9F\x98z", u"\uFFFDz"},
+                                 {"\xED\xA0z", u"\uFFFD\uFFFDz"},
+                                 {"é", u"é"}};
+  constexpr Piece kBadUnits[] = {{"\xEF\xBF\xBDz", u"\xD83Dz"}, {"\xEF\xBF\xBDz", u"\xDE00z"}, {"😀", u"😀"}};
+  std::mt19937 random(4);
+  for (int round = 0; round < 1000; ++round) {
+    auto [bytes, text] = RandomText(random, kBadBytes);
+    ASSERT_EQ(Utf16(bytes), text);
+    bool is_bad = text.find(u'\uFFFD') != text.npos;
+    ASSERT_EQ(ToWide(kUtf8, bytes, MB_ERR_INVALID_CHARS), is_bad ? u"" : text);
+    std::tie(bytes, text) = RandomText(random, kBadUnits);
+    ASSERT_EQ(Utf8(text), bytes);
   }
 }
 
@@ -102,12 +155,12 @@ TEST(Conversions, StayInsideTheirRoom) {
   std::mt19937 random(7);
   constexpr std::u16string_view kAlphabet = u"aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaé’€\xD83D\xDE00";
   for (int round = 0; round < 2000; ++round) {
-    std::u16string text(1 + random() % 80, 0);
+    std::u16string text(1 + random() % 500, 0);
     for (char16_t& c : text) c = kAlphabet[random() % kAlphabet.size()];
     for (uint32_t code_page : {kAnsi, kUtf8}) {
       std::string bytes = ToBytes(code_page, text);
       int needed = static_cast<int>(ToWide(code_page, bytes).size());
-      for (int missing : {1, 2, 3, 17}) {
+      for (int missing : {1, 2, 3, 17, 200}) {
         std::u16string wide(needed + 40, u'#');
         std::string narrow(bytes.size() + 40, '#');
         int room = needed - missing;
