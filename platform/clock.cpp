@@ -158,6 +158,17 @@ bool FileTimeToDosDateTime(const FileTime& time, uint16_t& dos_date, uint16_t& d
   return true;
 }
 
+Moment ToMoment(const FileTime& time) {
+  return {static_cast<int64_t>(time.value() / kStepsPerSecond) - kStepsTo1970 / kStepsPerSecond,
+          static_cast<uint32_t>(time.value() % kStepsPerSecond * 100)};
+}
+
+FileTime ToFileTime(const Moment& moment) {
+  const int64_t seconds = moment.seconds + kStepsTo1970 / kStepsPerSecond;
+  if (seconds < 0) return {};
+  return FileTime::From(static_cast<uint64_t>(seconds) * kStepsPerSecond + moment.nanoseconds / 100);
+}
+
 // ---- For tests
 
 void SetClock(FileTime utc, uint32_t tick) {

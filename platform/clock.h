@@ -18,6 +18,14 @@ struct FileTime {  // 100-nanosecond steps since 1601-01-01 UTC
   bool operator==(const FileTime&) const = default;
 };
 
+struct Moment {         // the same counted as hosts and run-time libraries do
+  int64_t seconds = 0;  // since 1970-01-01 UTC
+  uint32_t nanoseconds = 0;
+  bool operator==(const Moment&) const = default;
+};
+Moment ToMoment(const FileTime& time);
+FileTime ToFileTime(const Moment& moment);  // 0 for a moment before 1601
+
 uint32_t GetTickCount();  // milliseconds, wraps at 2^32
 FileTime GetSystemTimeAsFileTime();
 SystemTime GetLocalTime();

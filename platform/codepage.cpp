@@ -316,6 +316,13 @@ int WideCharToMultiByte(uint32_t code_page, uint32_t, const char16_t* text, int 
   return Answer(static_cast<int64_t>(size));
 }
 
+size_t Utf8CharacterSize(std::string_view bytes) {
+  if (bytes.empty()) return 0;
+  if (static_cast<uint8_t>(bytes[0]) < 0x80) return 1;
+  const Decoded first = DecodeLong(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size());
+  return first.bad ? 0 : first.length;
+}
+
 std::u16string Utf16(std::string_view utf8) {
   std::u16string text(utf8.size(), 0);  // never more units than bytes
   auto bytes = reinterpret_cast<const uint8_t*>(utf8.data());

@@ -20,6 +20,9 @@ char16_t WideFromAnsi(uint8_t byte);
 // The ANSI byte of a character, or -1 when it has none.
 int AnsiFromWide(char16_t c);
 
+// Bytes of the UTF-8 character at the start of a text; 0 when there is none.
+size_t Utf8CharacterSize(std::string_view bytes);
+
 // For the layer itself and for tests.
 std::u16string Utf16(std::string_view utf8);
 std::string Utf8(std::u16string_view text);

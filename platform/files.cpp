@@ -34,19 +34,12 @@ namespace {
 
 // ---- Times
 
-constexpr uint64_t kStepsPerSecond = 10'000'000;
-constexpr int64_t kSecondsTo1970 = 11'644'473'600;
-
-FileTime FromHostTime(const statx_timestamp& time) {
-  const int64_t seconds = std::max<int64_t>(time.tv_sec + kSecondsTo1970, 0);
-  return FileTime::From(static_cast<uint64_t>(seconds) * kStepsPerSecond + time.tv_nsec / 100);
-}
+FileTime FromHostTime(const statx_timestamp& time) { return ToFileTime({time.tv_sec, time.tv_nsec}); }
 
 timespec ToHostTime(const FileTime* time) {
   if (!time) return {0, UTIME_OMIT};
-  const uint64_t value = time->value();
-  return {static_cast<time_t>(value / kStepsPerSecond) - kSecondsTo1970,
-          static_cast<long>(value % kStepsPerSecond * 100)};
+  const Moment moment = ToMoment(*time);
+  return {moment.seconds, moment.nanoseconds};
 }
 
 // ---- One file of the host, by path or by descriptor
@@ -164,6 +157,7 @@ bool Describe(const HostFile& file, FindData& data) {
   data.creation = notes.creation                         ? FileTime::From(notes.creation)
                   : (status.stx_mask & STATX_BTIME) != 0 ? FromHostTime(status.stx_btime)
                                                          : data.write;
+  if (S_ISDIR(status.stx_mode)) return true;
   data.size_high = static_cast<uint32_t>(status.stx_size >> 32);
   data.size_low = static_cast<uint32_t>(status.stx_size);
   return true;
@@ -263,7 +257,7 @@ bool FlushFolderOf(const std::string& host_path) {
 // A copy beside the target of a file that lies on another file system. Empty, with an error number, when that
 // fails.
 std::string CopyBeside(int from, const std::string& target) {
-  const std::string copy = NewHostNameBeside(target);
+  const std::string copy = HostFolderOf(target) + NewFileName();
   const int to = open(copy.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, StatusOf(from).st_mode & 0777);
   if (to < 0) {
     SetLastError(ErrorFromErrno(errno));

@@ -36,26 +36,16 @@ bool IsSeparator(char16_t c) { return c == u'\\' || c == u'/'; }
 
 std::u16string NameFromHost(std::string_view bytes) {
   std::u16string name;
-  for (size_t at = 0; at < bytes.size();) {
-    const auto lead = static_cast<uint8_t>(bytes[at]);
-    if (lead < 0x80) {
-      name += static_cast<char16_t>(lead);
-      ++at;
-      continue;
-    }
-    const size_t length = lead >= 0xF0 ? 4 : lead >= 0xE0 ? 3 : 2;
-    char16_t units[2];
-    const int count = at + length > bytes.size()
-                          ? 0
-                          : MultiByteToWideChar(kUtf8, MB_ERR_INVALID_CHARS, &bytes[at],
-                                                static_cast<int>(length), units, 2);
-    if (count > 0) {
-      name.append(units, static_cast<size_t>(count));
-      at += length;
+  while (!bytes.empty()) {
+    const size_t size = Utf8CharacterSize(bytes);
+    if (size == 0) {
+      name += static_cast<char16_t>(0xDC00 + static_cast<uint8_t>(bytes[0]));
+    } else if (size == 1) {
+      name += static_cast<char16_t>(bytes[0]);
     } else {
-      name += static_cast<char16_t>(0xDC00 + lead);
-      ++at;
+      name += Utf16(bytes.substr(0, size));
     }
+    bytes.remove_prefix(std::max<size_t>(size, 1));
   }
   return name;
 }
@@ -531,9 +521,7 @@ std::string HostFolderOf(const std::string& host_path) {
   return host_path.substr(0, host_path.rfind('/') + 1);
 }
 
-std::string NewHostNameBeside(const std::string& host_path) {
-  return HostFolderOf(host_path) + ".new-" + RandomDigits();
-}
+std::string NewFileName() { return ".new-" + RandomDigits(); }
 
 void SetDrive(char16_t letter, std::string_view host_folder) {
   std::lock_guard lock(ThePlaces().mutex);

@@ -74,8 +74,8 @@ bool LeadsBackUp(const std::string& host_path);
 std::string FollowLinks(const std::string& host_path);
 // With its final "/".
 std::string HostFolderOf(const std::string& host_path);
-// A name for a new file in the folder of the given one, hard to guess.
-std::string NewHostNameBeside(const std::string& host_path);
+// A name, hard to guess, for a new file that takes the place of another when it is finished.
+std::string NewFileName();
 
 // ---- For tests and set-up. The environment variable ZQ_DRIVES ("C=folder;D=folder") sets drives at start;
 // without it C: is the host's root folder.

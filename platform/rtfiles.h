@@ -26,11 +26,6 @@ int _close(int descriptor);
 int _wrename(const char16_t* old_path, const char16_t* new_path);  // fails when the new name exists
 int _wremove(const char16_t* path);
 
-struct Moment {
-  int64_t seconds = 0;  // since 1970-01-01 UTC
-  uint32_t nanoseconds = 0;
-  bool operator==(const Moment&) const = default;
-};
 struct FileStatus {
   uint32_t size;
   Moment access, write, creation;
@@ -41,7 +36,21 @@ int _localtime64_s(SystemTime& local, int64_t seconds);  // fails for negative v
 
 // ---- Text streams. Line ends on disk are CR LF, in memory LF.
 
-enum class TextEncoding { kAnsi, kUtf16Little, kUtf16Big, kUtf8 };  // all but ANSI begin with a mark
+enum class TextEncoding { kAnsi, kUtf16Little, kUtf16Big, kUtf8 };
+
+// The mark that files in an encoding begin with; empty for ANSI.
+std::string_view MarkOf(TextEncoding encoding);
+// What the mark at the start of a file says; ANSI without one.
+TextEncoding EncodingByMark(std::string_view bytes);
+struct DecodedCharacter {
+  char16_t units[2];  // the second is 0 for most characters
+  size_t size;        // in bytes
+};
+// The first character of some bytes. A byte that doesn't fit the encoding is read as ANSI, so it never looks
+// like the end.
+DecodedCharacter DecodeCharacter(std::string_view bytes, TextEncoding encoding);
+// Appends a text; false, with nothing appended, when a character has no form in the encoding.
+bool EncodeText(std::u16string_view text, TextEncoding encoding, std::string& output);
 
 class TextStream {
  public:
@@ -66,16 +75,17 @@ class TextStream {
 
  private:
   TextStream(int descriptor, TextEncoding encoding) : descriptor_(descriptor), encoding_(encoding) {}
-  bool Fill();
-  void ReadMark();
+  void Fill();
   int NextUnit();
+  bool LeaveInput();
 
   int descriptor_;
   TextEncoding encoding_;
+  bool has_failed_ = false;
   std::string input_;  // bytes read from the file, handed out up to `at_`
   size_t at_ = 0;
+  char16_t second_half_ = 0;  // still to come of a character that takes two units
   std::string output_;        // bytes that wait to be written
-  char16_t second_half_ = 0;  // of a character that takes two units
 };
 
 }  // namespace platform
