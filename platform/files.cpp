@@ -246,25 +246,21 @@ bool IsFolder(const std::string& host_path) {
 // "C:" of a path, or the start of a share.
 std::u16string DriveOf(const char16_t* path) { return FullPath(path).substr(0, 2); }
 
-bool FlushFolderOf(const std::string& host_path) {
-  const int folder = open(HostFolderOf(host_path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-  if (folder < 0) return false;
-  const bool flushed = fsync(folder) == 0;
-  close(folder);
-  return flushed;
+void FlushFolderOf(const std::string& host_path) {
+  fsync(Descriptor(open(HostFolderOf(host_path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)).value);
 }
 
 // A copy beside the target of a file that lies on another file system. Empty, with an error number, when that
 // fails.
 std::string CopyBeside(int from, const std::string& target) {
   const std::string copy = HostFolderOf(target) + NewFileName();
-  const int to = open(copy.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, StatusOf(from).st_mode & 0777);
-  if (to < 0) {
+  const mode_t mode = StatusOf(from).st_mode & 0777;
+  const Descriptor to(open(copy.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+  if (to.value < 0) {
     SetLastError(ErrorFromErrno(errno));
     return {};
   }
-  const bool copied = CopyBytes(from, to) && (fsync(to) == 0 || Fail(ErrorFromErrno(errno)));
-  if (CloseDescriptor(to) && copied) return copy;
+  if (CopyBytes(from, to.value) && (fsync(to.value) == 0 || Fail(ErrorFromErrno(errno)))) return copy;
   unlink(copy.c_str());
   return {};
 }

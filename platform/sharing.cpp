@@ -16,7 +16,6 @@
 
 #include <atomic>
 #include <cerrno>
-#include <chrono>
 #include <cstdint>
 #include <mutex>
 #include <thread>
@@ -37,16 +36,6 @@ uint32_t MarksOf(const FileOpening& opening) {
 uint32_t Opponents(uint32_t marks) { return (marks >> 2 | marks << 2) & kAllMarks; }
 
 std::atomic<bool> use_host_locks{true};
-
-struct Descriptor {
-  int value;
-  explicit Descriptor(int descriptor) : value(descriptor) {}
-  Descriptor(Descriptor&& other) noexcept : value(std::exchange(other.value, -1)) {}
-  ~Descriptor() {
-    if (value >= 0) close(value);
-  }
-  int Release() { return std::exchange(value, -1); }
-};
 
 // The opens of this process. Where the file system knows no locks it decides alone.
 struct OpenFileTable {
@@ -70,15 +59,9 @@ OpenFileTable& Table() {
   return table;
 }
 
-// Keeps others from testing and marking the file at the same moment, until the lock is given back or the
-// descriptor closed. A file that a foreign program has locked for long is used without it.
-void LockOutOthers(int descriptor) {
-  using Clock = std::chrono::steady_clock;
-  const auto end = Clock::now() + std::chrono::seconds(1);
-  while (flock(descriptor, LOCK_EX | LOCK_NB) != 0 && (errno == EWOULDBLOCK || errno == EINTR) &&
-         Clock::now() < end)
-    std::this_thread::sleep_for(std::chrono::microseconds(100));
-}
+// Keeps others from testing and marking a file at the same moment. A file that a foreign program has locked
+// for long is used without it.
+constexpr std::chrono::seconds kMarkingWait{1};
 
 // Asks for (F_OFD_GETLK) or takes (F_OFD_SETLK) a lock on the byte of one mark.
 bool LockMark(int descriptor, int command, int mark, struct flock& lock) {
@@ -227,7 +210,7 @@ int OpenShared(const FileOpening& opening) {
     // The super user may write read-only files; this layer doesn't.
     if (!is_new && opening.changes() && (!(status.st_mode & S_IWUSR) || FolderRefuses(path, false)))
       return Refuse(kErrorAccessDenied);
-    LockOutOthers(descriptor.value);
+    LockOutOthers(descriptor.value, kMarkingWait);
     const Marked marked = Mark(descriptor.value, host.path, path, opening, status);
     if (marked == Marked::kFileHasGone) continue;
     if (marked == Marked::kRefused) return Refuse(kErrorSharingViolation);
@@ -279,6 +262,16 @@ bool CloseDescriptor(int descriptor) {
   return !verdict.fails;
 }
 
+bool LockOutOthers(int descriptor, std::chrono::milliseconds most) {
+  const auto end = std::chrono::steady_clock::now() + most;
+  while (flock(descriptor, LOCK_EX | LOCK_NB) != 0) {
+    if (errno != EWOULDBLOCK && errno != EINTR) return true;
+    if (std::chrono::steady_clock::now() > end) return false;
+    std::this_thread::sleep_for(std::chrono::microseconds(100));
+  }
+  return true;
+}
+
 FileClaim::FileClaim(const std::string& host_path) {
   for (int tries = 0; tries < 100; ++tries) {
     struct stat status;
@@ -292,18 +285,18 @@ FileClaim::FileClaim(const std::string& host_path) {
       error_ = ErrorFromErrno(errno);
       return;
     }
-    LockOutOthers(descriptor.value);
+    LockOutOthers(descriptor.value, kMarkingWait);
     if (!IsStillAt(host_path, status)) continue;
     std::lock_guard lock(Table().mutex);
     if (OthersHold(descriptor.value, status, kAllMarks)) break;
-    descriptor_ = descriptor.Release();
+    descriptor_ = std::move(descriptor);
     return;
   }
   error_ = kErrorSharingViolation;
 }
 
-FileClaim::~FileClaim() {
-  if (descriptor_ >= 0) close(descriptor_);
+Descriptor::~Descriptor() {
+  if (value >= 0) close(value);
 }
 
 std::vector<OpenFile> OpenFiles() {

@@ -5,6 +5,8 @@
 // process or in another one. Handles (files.h) and run-time descriptors (rtfiles.h) both start here.
 #pragma once
 
+#include <chrono>
+#include <utility>
 #include <vector>
 
 #include "platform/base.h"
@@ -40,18 +42,33 @@ Verdict PlannedFor(Operation operation, int descriptor);
 // Takes the descriptor back in every case; false when the host reports a late failure.
 bool CloseDescriptor(int descriptor);
 
+// A host descriptor that closes itself, for the layer's own work on files.
+struct Descriptor {
+  int value;
+  explicit Descriptor(int descriptor = -1) : value(descriptor) {}
+  Descriptor(Descriptor&& other) noexcept : value(other.Release()) {}
+  Descriptor& operator=(Descriptor&& other) noexcept {
+    std::swap(value, other.value);
+    return *this;
+  }
+  ~Descriptor();
+  int Release() { return std::exchange(value, -1); }
+};
+
+// Holds the host's advisory lock on an open file or folder until the descriptor is closed. False when others
+// have kept it for the whole time; a file system that knows no such lock doesn't hold anybody up.
+bool LockOutOthers(int descriptor, std::chrono::milliseconds most);
+
 // Held while a file is deleted, moved or replaced. Has an error number when the file is open anywhere or
 // missing; while it lives nobody opens the file. Anything but a plain file needs no claim and gives none.
 class FileClaim {
  public:
   explicit FileClaim(const std::string& host_path);
-  ~FileClaim();
-  FileClaim(const FileClaim&) = delete;
   uint32_t error() const { return error_; }
-  int descriptor() const { return descriptor_; }  // for reading; -1 without a claim
+  int descriptor() const { return descriptor_.value; }  // for reading; -1 without a claim
 
  private:
-  int descriptor_ = -1;
+  Descriptor descriptor_;
   uint32_t error_ = 0;
 };
 
