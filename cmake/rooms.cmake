@@ -4,7 +4,7 @@
 find_package(PkgConfig REQUIRED)
 find_package(Threads REQUIRED)
 find_package(SQLite3 REQUIRED)
-find_package(OpenSSL REQUIRED COMPONENTS Crypto)
+find_package(OpenSSL REQUIRED COMPONENTS Crypto SSL)
 pkg_check_modules(CURL REQUIRED libcurl)
 pkg_check_modules(DRAWING REQUIRED IMPORTED_TARGET cairo freetype2 fontconfig)
 pkg_check_modules(XML REQUIRED IMPORTED_TARGET libxml-2.0)
@@ -69,7 +69,8 @@ function(zq_room_tests room)
     return()
   endif()
   add_executable(test_${room} ${sources})
-  target_link_libraries(test_${room} PRIVATE zq_objects GTest::gmock GTest::gtest_main)
+  target_link_libraries(test_${room} PRIVATE zq_objects GTest::gmock GTest::gtest_main OpenSSL::SSL)
+  target_compile_options(test_${room} PRIVATE -O1)  # compiles in half the time
   include(GoogleTest)
   gtest_discover_tests(test_${room} TEST_PREFIX ${room}/ DISCOVERY_MODE PRE_TEST
     PROPERTIES TIMEOUT 120 ENVIRONMENT "LC_ALL=C.UTF-8")

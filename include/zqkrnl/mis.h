@@ -84,3 +84,7 @@ ZQ_API void MisUnlockInstListV();
 ZQ_API bool MisIsOptDllPresentB(uint32_t bits);
 ZQ_API void MisProbeOptDllV();
 ZQ_API void MisInitAutoV();
+
+// Called when the library is loaded (reason 1) and unloaded (reason 0).
+ZQ_API bool DllMain(ModuleHandle kernel, uint32_t reason, void* reserved);
+ZQ_API void MisInitLocksV();

@@ -1,0 +1,289 @@
+#include "zqkrnl/mis.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <fstream>
+#include <thread>
+
+#include "foundation/pending.h"
+#include "platform/modules.h"
+#include "platform/paths.h"
+#include "platform/process.h"
+#include "siblings/trace.h"
+#include "zqkrnl/mem.h"
+
+using testing::ElementsAreArray;
+
+namespace {
+
+struct Exited {
+  int32_t code;
+};
+
+// The lines of the start-up channel while it exists.
+class StartUpLines {
+ public:
+  StartUpLines() {
+    siblings::TraceSetLevel(u"General\\StartUp", 1);
+    siblings::TraceCollectLines(&lines_);
+  }
+  ~StartUpLines() { siblings::TraceCollectLines(nullptr); }
+
+  std::vector<std::u16string> Take() {
+    std::vector<std::u16string> texts;
+    for (auto& line : lines_) texts.push_back(line.text);
+    lines_.clear();
+    return texts;
+  }
+
+ private:
+  std::vector<siblings::TraceLine> lines_;
+};
+
+std::vector<std::u16string> StartLines(std::u16string number,
+                                       std::initializer_list<const char16_t*> modules) {
+  std::vector<std::u16string> lines;
+  for (const char16_t* module : modules) {
+    lines.push_back(u"[" + number + u"] - " + module + u" module initialized. Status=0\n");
+  }
+  lines.push_back(u"Session instance initialized.\n");
+  return lines;
+}
+
+std::vector<std::u16string> EndLines(std::initializer_list<const char16_t*> texts) {
+  std::vector<std::u16string> lines;
+  for (const char16_t* text : texts) lines.push_back(std::u16string(u"[0] - ") + text + u"\n");
+  return lines;
+}
+
+uint64_t ResidentBytes() {
+  std::ifstream file("/proc/self/statm");
+  uint64_t total, resident;
+  file >> total >> resident;
+  return resident * static_cast<uint64_t>(getpagesize());
+}
+
+// An optional library whose entries note their calls.
+std::vector<std::pair<std::string, uint32_t>> calls;
+uint32_t start_answer = 0;
+
+template <char Name>
+uint32_t Start(uint32_t instance) {
+  calls.emplace_back(std::string(1, Name) + " start", instance);
+  return start_answer;
+}
+template <char Name>
+void End(uint32_t flag) {
+  calls.emplace_back(std::string(1, Name) + " end", flag);
+}
+template <class F>
+platform::Function Entry(F* function) {
+  return reinterpret_cast<platform::Function>(function);
+}
+
+}  // namespace
+
+TEST(DataInstance, StartsAndEndsItsModulesInOrder) {
+  StartUpLines lines;
+  ModuleHandle kernel = MisInitTaskH(nullptr, nullptr, nullptr);
+  EXPECT_EQ(kernel, platform::KernelModule());
+  EXPECT_THAT(lines.Take(),
+              ElementsAreArray(StartLines(
+                  u"0", {u"Trace",    u"Persistence", u"Program",     u"Action",  u"Atom",     u"Blob",
+                         u"CardH",    u"Card",        u"CardP",       u"CardV",   u"CDN",      u"Choice",
+                         u"CtlDef",   u"Ctlr",        u"DbIntf",      u"DSET",    u"Editor",   u"EnvMain",
+                         u"GrpDef",   u"FldDef",      u"Ginst",       u"HlpMain", u"MacCompl", u"MacroDef",
+                         u"MacroDel", u"MacroInt",    u"SimpleMacro", u"MenuDef", u"ModDef",   u"ModHtml",
+                         u"OLE",      u"PrgCfg",      u"PrgHFrm",     u"PrgVFrm", u"Prot",     u"PrtDlgf",
+                         u"PrgDlgp",  u"PrtStd",      u"PrtVPP",      u"VltBlob", u"Vlt",      u"SBARDef",
+                         u"SBOX",     u"SptMeta",     u"VarMain",     u"VInst",   u"VSMain",   u"VswEdt",
+                         u"VswFrm",   u"VswView",     u"Zip",         u"Form",    u"KXGrp",    u"ZQAUTO"})));
+  MisCleanUpTaskV(0);
+  EXPECT_THAT(
+      lines.Take(),
+      ElementsAreArray(EndLines({u"ModHTML module cleared.",       u"CEV_TAVRIX_DYING has been triggered.",
+                                 u"SptMeta module cleared.",       u"VarMain module cleared.",
+                                 u"Choice module cleared.",        u"CtlDef module cleared.",
+                                 u"Ctrl module cleared.",          u"OLE module cleared.",
+                                 u"Blob module cleared.",          u"Editor module cleared.",
+                                 u"IDS interface module cleared.", u"Form module cleared.",
+                                 u"PrtVPP module cleared.",        u"Card module cleared.",
+                                 u"DbIntf module cleared.",        u"Vlt module cleared.",
+                                 u"SBOX module cleared.",          u"Ginst module cleared.",
+                                 u"VSMain module cleared.",        u"Program module cleared.",
+                                 u"MenuDef module cleared.",       u"OLE module cleared.",
+                                 u"DSET module cleared.",          u"Prot module cleared.",
+                                 u"WUT module cleared.",           u"Group module cleared.",
+                                 u"Card Main module cleared.",     u"Action module cleared.",
+                                 u"FldDef module cleared.",        u"ModDef module cleared.",
+                                 u"Trace shutting down."})));
+}
+
+TEST(DataInstance, LeavesOutWhatFlagsAndBatchModeExclude) {
+  Pending().batch_mode = kBatchNoInterface;
+  StartUpLines lines;
+  MisExInitTaskH(nullptr, nullptr, nullptr, 0);
+  auto start = lines.Take();
+  for (const char16_t* absent : {u"Blob", u"VltBlob", u"SBARDef", u"ZQAUTO", u"Editor"}) {
+    std::u16string line = std::u16string(u"[0] - ") + absent + u" module initialized. Status=0\n";
+    EXPECT_THAT(start, testing::Not(testing::Contains(line)));
+  }
+  MisCleanUpTaskV(0);
+  EXPECT_THAT(lines.Take(), testing::Contains(u"[0] - Blob module cleared.\n"));
+}
+
+TEST(DataInstance, ASecondStartKeepsTheFirst) {
+  int context = 0;
+  MisInitTaskH(nullptr, nullptr, &context);
+  StartUpLines lines;
+  MisInitTaskH(nullptr, nullptr, nullptr);
+  EXPECT_TRUE(lines.Take().empty());
+  EXPECT_EQ(MisGetCurContextP(), &context);
+  EXPECT_TRUE(MisIsThisInstInitializedB(0));
+  EXPECT_FALSE(MisIsThisInstInitializedB(1));
+
+  MisCleanUpTaskV(0);
+  MisCleanUpTaskV(0);
+  EXPECT_EQ(MisGetCurDataInstIdU(), kNoInstance);
+  EXPECT_EQ(MisFindCurMasterP(), nullptr);
+  EXPECT_EQ(MisGetCurContextP(), nullptr);
+}
+
+TEST(DataInstance, ServesEveryThreadInSingleThreadMode) {
+  MisInitTaskH(nullptr, nullptr, nullptr);
+  std::thread([] {
+    void* channel;
+    EXPECT_EQ(MisDoInitTaskF(nullptr, nullptr, nullptr, 31, &channel), kAlreadyExists);
+    EXPECT_EQ(MisGetCurDataInstIdU(), 0u);
+  }).join();
+  MisCleanUpTaskV(0);
+}
+
+TEST(DataInstance, SixtyFourThreadsHaveOneEachAndTheNextStartEndsTheProcess) {
+  MisSetMultiThreadV();
+  std::atomic<uint64_t> numbers{0};
+  std::atomic<int> started{0};
+  std::atomic<bool> done{false};
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 64; ++i) {
+    threads.emplace_back([&] {
+      MisInitTaskH(nullptr, nullptr, nullptr);
+      uint32_t number = MisGetCurDataInstIdU();
+      numbers |= uint64_t{1} << number;
+      EXPECT_EQ(MisFindCurDataInstP()->number, number);
+      ++started;
+      while (!done) std::this_thread::yield();
+      EXPECT_EQ(MisGetCurDataInstIdU(), number);
+      MisCleanUpTaskV(0);
+    });
+  }
+  while (started < 64) std::this_thread::yield();
+  EXPECT_EQ(numbers, ~uint64_t{0});
+  EXPECT_FALSE(MisCanAddNewInstB());
+
+  platform::SetTerminateHook([](int32_t code) { throw Exited{code}; });
+  try {
+    MisInitTaskH(nullptr, nullptr, nullptr);
+    ADD_FAILURE() << "a 65th instance started";
+  } catch (const Exited& exited) {
+    EXPECT_EQ(exited.code, 99);
+  }
+  done = true;
+  for (auto& thread : threads) thread.join();
+  EXPECT_TRUE(MisCanAddNewInstB());
+}
+
+TEST(DataInstance, AThreadOwnsAtMostOne) {
+  MisSetMultiThreadV();
+  MisSetInstIdV(1, 4711);
+  MisSetInstIdV(2, 4711);
+  EXPECT_EQ(MisGetInstIdDw(1), 0u);
+  EXPECT_EQ(MisGetInstIdDw(2), 4711u);
+  EXPECT_EQ(MisGetInstIdDw(64), 0u);
+}
+
+TEST(DataInstance, EnteringMultiThreadModeGivesASecondOneAndLeavingGivesTheFirstBack) {
+  int window = 0, context = 0;
+  MisInitTaskH(nullptr, nullptr, &context);
+  MisFindCurMasterP()->main_window = &window;
+  void* mine = MemAllocP(10);
+
+  ASSERT_EQ(MisEnterMultiThreadF(), kSuccess);
+  EXPECT_EQ(MisEnterMultiThreadF(), kAlreadyExists);
+  EXPECT_EQ(MisGetCurDataInstIdU(), 1u);
+  EXPECT_EQ(MisGetFatherWndH(), &window);
+  EXPECT_EQ(MisGetCurContextP(), &context);
+
+  ASSERT_EQ(MisLeaveMultiThreadF(), kSuccess);
+  EXPECT_EQ(MisLeaveMultiThreadF(), kNotFound);
+  EXPECT_EQ(MisGetCurDataInstIdU(), 0u);
+  EXPECT_EQ(MemFreeF(mine), kSuccess);
+  MisCleanUpTaskV(0);
+}
+
+TEST(DataInstance, LeavingMultiThreadModeTakesNoOtherThreadsInstance) {
+  MisInitTaskH(nullptr, nullptr, nullptr);
+  ASSERT_EQ(MisEnterMultiThreadF(), kSuccess);
+  std::atomic<int> step{0};
+  std::thread other([&] {
+    MisInitTaskH(nullptr, nullptr, nullptr);
+    uint32_t number = MisGetCurDataInstIdU();
+    step = 1;
+    while (step == 1) std::this_thread::yield();
+    EXPECT_EQ(MisGetCurDataInstIdU(), number);
+    MisCleanUpTaskV(0);
+  });
+  while (step == 0) std::this_thread::yield();
+  ASSERT_EQ(MisLeaveMultiThreadF(), kSuccess);
+  EXPECT_EQ(MisGetCurDataInstIdU(), 0u);
+  EXPECT_TRUE(MisIsMultiThreadB());
+  step = 2;
+  other.join();
+  MisCleanUpTaskV(0);
+}
+
+TEST(DataInstance, StartsAndEndsOptionalModulesInTheirPlaces) {
+  platform::RegisterLibrary(
+      {platform::FullPath(u"ZQCSv80U.DLL"), {}, {{208, Entry(Start<'C'>)}, {200, Entry(End<'C'>)}}});
+  platform::RegisterLibrary(
+      {platform::FullPath(u"ZQMSMQv80U.DLL"), {}, {{110, Entry(Start<'M'>)}, {101, Entry(End<'M'>)}}});
+  platform::RegisterLibrary(
+      {platform::FullPath(u"zqautov80U.DLL"), {{"AutoInitTaskF", Entry(Start<'A'>)}}, {}});
+  StartUpLines lines;
+  MisInitTaskH(nullptr, nullptr, nullptr);
+  EXPECT_TRUE(MisIsOptDllPresentB(kOptionalClientServer));
+  EXPECT_FALSE(MisIsOptDllPresentB(kOptionalVersionControl | kOptionalDataDictionary));
+  auto start = lines.Take();
+  EXPECT_THAT(start, testing::Contains(u"[0] - ZQCS module initialized. Status=0\n"));
+  EXPECT_EQ(start[start.size() - 2], u"[0] - MQA module initialized. Status=0\n");
+  MisCleanUpTaskV(0);
+  EXPECT_EQ(lines.Take().front(), u"[0] - MQA module cleared.\n");
+  ASSERT_EQ(calls.size(), 5u);
+  EXPECT_EQ(calls[0].first, "C start");
+  EXPECT_EQ(calls[1].first, "A start");
+  EXPECT_EQ(calls[2].first, "M start");
+  EXPECT_EQ(calls[3].first, "M end");
+  EXPECT_EQ(calls[4].first, "C end");
+}
+
+TEST(DataInstance, AFailedStartEndsTheProcessAndLeavesNoInstance) {
+  platform::RegisterLibrary({platform::FullPath(u"ZQMSMQv80U.DLL"), {}, {{110, Entry(Start<'M'>)}}});
+  start_answer = 1;
+  platform::SetTerminateHook([](int32_t code) { throw Exited{code}; });
+  EXPECT_THROW(MisInitTaskH(nullptr, nullptr, nullptr), Exited);
+  EXPECT_EQ(MisGetCurDataInstIdU(), kNoInstance);
+  EXPECT_FALSE(MisIsThisInstInitializedB(0));
+}
+
+TEST(DataInstance, TenThousandStartsAndEndsLeaveNothingBehind) {
+  uint64_t early = 0;
+  for (int i = 0; i < 10000; ++i) {
+    MisInitTaskH(nullptr, nullptr, nullptr);
+    MemAllocP(100);
+    MisCleanUpTaskV(0);
+    if (i == 100) early = ResidentBytes();
+  }
+  EXPECT_LE(ResidentBytes(), early + (256 << 10));
+}
