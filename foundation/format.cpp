@@ -225,7 +225,7 @@ VariableArguments::VariableArguments(const char16_t* format, va_list arguments, 
   };
   while (*format) {
     if (*format++ != u'%' || !*format) continue;
-    switch (char16_t directive = *format++) {
+    switch (*format++) {
       case u'{':
         format = FindNameEnd(format);
         break;
@@ -261,7 +261,7 @@ VariableArguments::VariableArguments(const char16_t* format, va_list arguments, 
         list_.push_back(va_arg(arguments, uint32_t));
         break;
       default:
-        (void)directive;
+        break;
     }
   }
 }

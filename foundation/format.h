@@ -1,11 +1,5 @@
-// The formatter core behind every text with directives:
-//
-//   %s  text               %d %i %l  signed number           %h  64-bit handle, "0x00000001:0x00000002"
-//   %S  blank-padded text  %u        unsigned number         %m  code address, as module, section and offset
-//   %A  ANSI text          %X %x     eight hexadecimal digits %o  OLE string
-//   %c  character          %%        a percent sign          %{NAME}  the application's text of that name
-//
-// Numbers have 32 bits. A text that comes from data is never the format: it is the argument of a %s.
+// The formatter core behind every text with directives (strfmt.h lists them). A text that comes from data is
+// never the format: it is the argument of a %s.
 #pragma once
 
 #include <cstdarg>

@@ -50,16 +50,12 @@ const Pieces& CurrentPieces() {
 
 // A report asks for language, settings and program name. When one of these fails it reports, too: the chain
 // ends here instead of filling the stack.
-class Nesting {
- public:
-  Nesting() { ++depth_; }
-  ~Nesting() { --depth_; }
-  bool TooDeep() const { return depth_ > kMostNestedReports; }
-
- private:
-  static thread_local uint32_t depth_;
+thread_local uint32_t nested_reports = 0;
+struct Nesting {
+  Nesting() { ++nested_reports; }
+  ~Nesting() { --nested_reports; }
+  bool TooDeep() const { return nested_reports > kMostNestedReports; }
 };
-thread_local uint32_t Nesting::depth_ = 0;
 
 // "Internal error. Module = NAME. Code = 1"; answers the length.
 uint32_t WriteOpening(const Pieces& pieces, uint32_t place, char16_t* text, uint32_t size) {

@@ -38,7 +38,8 @@ KXError::~KXError() {
   MarkDead(tag_);
 }
 
-bool KXError::IsHndValidB(const void* error) {
+// Reads the tag of what may no longer be an object: not for a sanitizer's eyes.
+[[gnu::no_sanitize("vptr")]] bool KXError::IsHndValidB(const void* error) {
   return IsLive(error, sizeof(KXError)) && static_cast<const KXError*>(error)->tag_ == kErrorTag;
 }
 
@@ -90,7 +91,7 @@ void KXErrors::RemoveErrorv(KXError* error) {
   if (found != errors_.rend()) errors_.erase(std::next(found).base());
 }
 
-bool KXErrors::IsHndValidB(const void* errors) {
+[[gnu::no_sanitize("vptr")]] bool KXErrors::IsHndValidB(const void* errors) {
   return IsLive(errors, sizeof(KXErrors)) && static_cast<const KXErrors*>(errors)->tag_ == kErrorTag;
 }
 

@@ -3,6 +3,9 @@
 // higher.
 #include "foundation/messages.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "foundation/fixed_text.h"
 #include "foundation/format.h"
 #include "foundation/internal_error.h"
@@ -11,32 +14,29 @@
 #include "zqkrnl/err.h"
 #include "zqkrnl/mbox.h"
 #include "zqkrnl/prg.h"
-#include "zqkrnl/wut.h"
 
 namespace {
 
 constexpr uint32_t kLanguageStep = 10000;
 constexpr char16_t kTextOnly = u'T';
 
+// Titles of the boxes by class letter; the last one serves any other letter, too.
+constexpr struct {
+  char16_t letter;
+  TwoLanguages title;
+} kClasses[] = {
+    {u'P', {u"Erreur dans la programmation.", u"Coding error."}},
+    {u'S', {u"Erreur d'environnement", u"Environment error. "}},
+    {u'B', {u"Erreur de la base de données", u"Database error"}},
+    {u'A', {u"Erreur de données", u"Data error"}},
+    {u'D',
+     {u"Erreur dans la définition de l'application dans le dictionnaire.",
+      u"Application definition error in the dictionnary."}},
+};
+
 const char16_t* TitleOfClass(char16_t letter) {
-  constexpr TwoLanguages kDefinition = {u"Erreur dans la définition de l'application dans le dictionnaire.",
-                                        u"Application definition error in the dictionnary."};
-  constexpr TwoLanguages kCoding = {u"Erreur dans la programmation.", u"Coding error."};
-  constexpr TwoLanguages kEnvironment = {u"Erreur d'environnement", u"Environment error. "};
-  constexpr TwoLanguages kDatabase = {u"Erreur de la base de données", u"Database error"};
-  constexpr TwoLanguages kData = {u"Erreur de données", u"Data error"};
-  switch (letter) {
-    case u'P':
-      return kCoding.Now();
-    case u'S':
-      return kEnvironment.Now();
-    case u'B':
-      return kDatabase.Now();
-    case u'A':
-      return kData.Now();
-    default:
-      return kDefinition.Now();
-  }
+  auto found = std::ranges::find(kClasses, letter, [](const auto& row) { return row.letter; });
+  return (found == std::end(kClasses) ? std::end(kClasses) - 1 : found)->title.Now();
 }
 
 bool LoadText(ModuleHandle module, uint32_t number, char16_t (&text)[kMostMessageLength + 1]) {

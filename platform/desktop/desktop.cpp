@@ -2,6 +2,7 @@
 
 #include <iterator>
 #include <mutex>
+#include <new>
 
 namespace platform {
 
@@ -50,7 +51,11 @@ int32_t MessageBoxW(Handle owner, const char16_t* text, const char16_t* title, u
     answer = next.front();
     next.erase(next.begin());
   }
-  MessageBoxLog().push_back({owner, title ? title : u"", text ? text : u"", style, answer});
+  try {
+    MessageBoxLog().push_back({owner, title ? title : u"", text ? text : u"", style, answer});
+  } catch (const std::bad_alloc&) {
+    // The box may be the one that says so.
+  }
   return answer;
 }
 
