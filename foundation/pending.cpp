@@ -16,6 +16,7 @@
 #include "zqkrnl/kxerror.h"
 #include "zqkrnl/mem.h"
 #include "zqkrnl/mis.h"
+#include "zqkrnl/prot.h"
 #include "zqkrnl/tasks.h"
 #include "zqkrnl/wrp.h"
 #include "zqkrnl/wut.h"
@@ -326,6 +327,13 @@ void PrgGetRedirectFuncV(PrgMessageBoxFunc* message_box, void** display_text, vo
     if (slot) *slot = nullptr;
   }
   if (context) *context = Pending().message_box_context;
+}
+
+// ---- Security
+
+// Nobody gets in.
+ResultCode ProtExIsPwdValidF(void*, const char16_t* user, const char16_t* password) {
+  return Pending().password_check ? Pending().password_check(user, password) : kAlreadyShown;
 }
 
 // ---- Atoms, wrappers, fields

@@ -27,5 +27,6 @@ struct PendingAnswers {
   PrgMessageBoxFunc message_box = nullptr;
   void* message_box_context = nullptr;
   PrgEventHandler event_handler = nullptr;
+  ResultCode (*password_check)(const char16_t* user, const char16_t* password) = nullptr;
 };
 PendingAnswers& Pending();

@@ -58,12 +58,13 @@ struct Identity {
   }
 };
 
+// The test programs are not linked with the TLS library; its functions are looked up.
 template <class FunctionType>
-FunctionType* Tls(const char* name, FunctionType*) {
+FunctionType* FindTls(const char* name) {
   static void* library = dlopen("libssl.so.3", RTLD_NOW);
   return reinterpret_cast<FunctionType*>(dlsym(library, name));
 }
-#define TLS(function) Tls(#function, &function)
+#define TLS(function) FindTls<decltype(function)>(#function)
 
 // ---- A server for one connection. It never waits longer than ten seconds.
 
@@ -148,8 +149,10 @@ class Server {
     if (TLS(SSL_accept)(session) == 1)
       Exchange(
           [&](char* buffer, size_t size) { return TLS(SSL_read)(session, buffer, static_cast<int>(size)); },
-          [&](const char* text, size_t size) { TLS(SSL_write)
-                                               (session, text, static_cast<int>(size)); });
+          [&](const char* text, size_t size) {
+            TLS(SSL_write)
+            (session, text, static_cast<int>(size));
+          });
     TLS(SSL_free)(session);
     TLS(SSL_CTX_free)(context);
   }

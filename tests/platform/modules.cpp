@@ -111,6 +111,15 @@ TEST_F(ModuleTest, AFileIsLoadedWithItsNamedAndNumberedEntriesAndItsHandleEndsWi
   EXPECT_EQ(GetModuleHandleW((folder_ + u"sums.dll").c_str()), nullptr);
 }
 
+TEST_F(ModuleTest, TheEnvironmentCanDeclareLibrariesPresent) {
+  EXPECT_EQ(LoadLibraryW(u"uxtheme.dll"), nullptr);
+  setenv("ZQ_PRESENT", ";other.dll;uxtheme.dll", 1);
+  ResetAll();
+  EXPECT_NE(LoadLibraryW(u"other.dll"), nullptr);
+  EXPECT_TRUE(FreeLibrary(LoadLibraryW(u"UXTHEME.DLL")));
+  unsetenv("ZQ_PRESENT");
+}
+
 TEST_F(ModuleTest, LoadsAndLookUpsAreNotedInOrder) {
   std::vector<std::u16string> log;
   LogModuleCalls(&log);

@@ -1,0 +1,45 @@
+// A supervising process inside the test: answers by request code and keeps what arrives, in order.
+#pragma once
+
+#include <map>
+
+#include "siblings/localcomm.h"
+
+namespace siblings {
+
+class ScriptedSupervisor final : public Supervisor {
+ public:
+  explicit ScriptedSupervisor(WindowHandle its_window) : window(its_window) {
+    CommSetSupervisor(window, this);
+  }
+  ~ScriptedSupervisor() override { CommSetSupervisor(window, nullptr); }
+  ScriptedSupervisor(const ScriptedSupervisor&) = delete;
+
+  struct Request {
+    char kind;  // 'M' message, 'P' packet
+    uint32_t code;
+    uint64_t argument;
+    std::vector<uint8_t> data;
+    bool operator==(const Request&) const = default;
+  };
+
+  const WindowHandle window;
+  std::map<uint32_t, uint64_t> answers;              // 0 for all others
+  std::map<uint32_t, std::vector<uint8_t>> packets;  // the answer is a new packet with these data
+  std::vector<Request> requests;
+
+ private:
+  uint64_t OnMessage(uint32_t code, uint64_t argument) override { return Answer({'M', code, argument, {}}); }
+  uint64_t OnPacket(uint32_t code, std::span<const uint8_t> data) override {
+    return Answer({'P', code, 0, {data.begin(), data.end()}});
+  }
+  uint64_t Answer(Request request) {
+    uint32_t code = request.code;
+    requests.push_back(std::move(request));
+    if (auto packet = packets.find(code); packet != packets.end()) return CommPreparePacket(packet->second);
+    auto answer = answers.find(code);
+    return answer == answers.end() ? 0 : answer->second;
+  }
+};
+
+}  // namespace siblings
