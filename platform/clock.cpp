@@ -184,14 +184,14 @@ void MoveClock(uint32_t milliseconds) {
 
 void RunClock() { is_stopped = false; }
 
-void SetTimeZone(std::string_view name_or_offset) {
+void SetTimeZone(std::string_view zone) {
   static const auto host_zone = [] {
-    const char* zone = getenv("TZ");
-    return zone ? std::optional<std::string>(zone) : std::nullopt;
+    const char* found = getenv("TZ");
+    return found ? std::optional<std::string>(found) : std::nullopt;
   }();
-  auto zone = name_or_offset.empty() ? host_zone : HostZoneName(name_or_offset);
-  if (zone) {
-    setenv("TZ", zone->c_str(), 1);
+  auto name = zone.empty() ? host_zone : HostZoneName(zone);
+  if (name) {
+    setenv("TZ", name->c_str(), 1);
   } else {
     unsetenv("TZ");
   }

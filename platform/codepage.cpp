@@ -61,8 +61,10 @@ template <class T>
 using Lanes = std::conditional_t<sizeof(T) == 1, Bytes, Units>;
 
 constexpr size_t kBlock = 4 * kLanes;
-// A character may reach three bytes into the next block, and the stretch behind it is as long as a block.
-constexpr size_t kMargin = 2 * kBlock + 3;
+// What both sides must hold from the start of a block on. Its last character may reach three units into the
+// next one, and a stretch is always copied as long as a block. One unit may become three, so the output needs
+// that room; three may become one, so that much text must follow to overwrite what was copied too far.
+constexpr size_t kMargin = 4 * kBlock + 3;
 
 // Which units have another form on the other side.
 enum class Odd { kAllButAscii, kAnsiSpecials };
@@ -200,9 +202,8 @@ size_t Encode(char32_t character, char* output) {
 
 template <bool kWrite, class In, class Out>
 int64_t Transcode(const In* text, size_t length, Out* output, size_t room, bool strict = false) {
-  constexpr size_t kMostPerUnit = sizeof(Out) == 1 ? 3 : 1;
   size_t read = 0, written = 0;
-  while (read + kMargin <= length && written + kMostPerUnit * kMargin <= room) {
+  while (read + kMargin <= length && written + kMargin <= room) {
     const In* block = text + read;
     uint64_t odd = OddUnits<Odd::kAllButAscii>(block);
     size_t done = 0;

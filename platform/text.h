@@ -27,6 +27,8 @@ inline char16_t towupper(char16_t c) {
 inline char16_t towlower(char16_t c) {
   return static_cast<char16_t>(c + case_steps[lower_rows[c >> 8]][c & 0xFF]);
 }
+// The 8-bit form of the run-time library: a to z only.
+inline char16_t toupper(char16_t c) { return c >= u'a' && c <= u'z' ? static_cast<char16_t>(c - 0x20) : c; }
 inline bool IsKind(char16_t c, int kinds) { return character_kinds[kind_rows[c >> 8]][c & 0xFF] & kinds; }
 inline bool iswalpha(char16_t c) { return IsKind(c, kLetter); }
 inline bool iswlower(char16_t c) { return IsKind(c, kLower); }

@@ -7,7 +7,8 @@
 
 namespace platform {
 
-// Asked on nearly every call of the kernel: one load of a word that each thread keeps.
+// Asked on nearly every call of the kernel: one load of a word that each thread keeps. The price is that all
+// thread-local data of the library must stay small, or hosts could no longer load it while they run.
 #pragma GCC visibility push(hidden)
 extern constinit thread_local uint32_t current_thread_id __attribute__((tls_model("initial-exec")));
 uint32_t AskThreadId();

@@ -11,21 +11,27 @@ namespace {
 
 using namespace std::literals;
 
-// Converts with exactly the room that the size question answers; empty for a failure.
+// Converts with exactly the room that the size question answers; empty for a failure. With more room the rest
+// of the buffer stays as it was.
 std::u16string ToWide(uint32_t code_page, std::string_view bytes, uint32_t flags = 0) {
   int length = static_cast<int>(bytes.size());
-  std::u16string text(MultiByteToWideChar(code_page, flags, bytes.data(), length, nullptr, 0), 0);
-  if (text.empty()) return text;
-  int size = static_cast<int>(text.size());
+  int size = MultiByteToWideChar(code_page, flags, bytes.data(), length, nullptr, 0);
+  std::u16string text(size, 0), roomy(size + 300, u'#');
+  if (size == 0) return text;
   EXPECT_EQ(MultiByteToWideChar(code_page, flags, bytes.data(), length, text.data(), size), size);
+  EXPECT_EQ(MultiByteToWideChar(code_page, flags, bytes.data(), length, roomy.data(), size + 300), size);
+  EXPECT_EQ(roomy, text + std::u16string(300, u'#'));
   return text;
 }
 
 std::string ToBytes(uint32_t code_page, std::u16string_view text) {
   int length = static_cast<int>(text.size());
-  std::string bytes(WideCharToMultiByte(code_page, 0, text.data(), length, nullptr, 0), 0);
-  int size = static_cast<int>(bytes.size());
+  int size = WideCharToMultiByte(code_page, 0, text.data(), length, nullptr, 0);
+  std::string bytes(size, 0), roomy(size + 300, '#');
+  if (size == 0) return bytes;
   EXPECT_EQ(WideCharToMultiByte(code_page, 0, text.data(), length, bytes.data(), size), size);
+  EXPECT_EQ(WideCharToMultiByte(code_page, 0, text.data(), length, roomy.data(), size + 300), size);
+  EXPECT_EQ(roomy, bytes + std::string(300, '#'));
   return bytes;
 }
 
