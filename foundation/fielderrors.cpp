@@ -1,7 +1,5 @@
 // Texts for the errors of field validation. Result codes have atoms ("$ANSID" for an invalid date) whose text
 // the application words, once or for single fields.
-#include <iterator>
-
 #include "foundation/fixed_text.h"
 #include "foundation/format.h"
 #include "foundation/internal_error.h"
