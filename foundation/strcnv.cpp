@@ -15,6 +15,7 @@ using platform::kAnsi;
 using platform::kUtf8;
 
 constexpr size_t kPiece = 2048;
+constexpr size_t kWideRoom = kPiece + 64;  // conversions are fastest with some room to spare
 
 std::string_view BytesOf(const char* text, uint32_t length) {
   return length == kToTerminator ? std::string_view(text, std::strlen(text) + 1)
@@ -44,10 +45,10 @@ void WriteUtf8Before(char* end, std::string_view ansi) {
   while (!ansi.empty()) {
     std::string_view piece = ansi.substr(ansi.size() - std::min(ansi.size(), kPiece));
     ansi.remove_suffix(piece.size());
-    char16_t wide[kPiece];
+    char16_t wide[kWideRoom];
     char utf8[3 * kPiece];
-    int length =
-        platform::MultiByteToWideChar(kAnsi, 0, piece.data(), static_cast<int>(piece.size()), wide, kPiece);
+    int length = platform::MultiByteToWideChar(kAnsi, 0, piece.data(), static_cast<int>(piece.size()), wide,
+                                               kWideRoom);
     int size = platform::WideCharToMultiByte(kUtf8, 0, wide, length, utf8, sizeof utf8);
     end -= size;
     std::memcpy(end, utf8, size);
@@ -77,36 +78,71 @@ std::string_view TakePiece(std::string_view& utf8) {
 void WriteAnsi(char* ansi, std::string_view utf8) {
   while (!utf8.empty()) {
     std::string_view piece = TakePiece(utf8);
-    char16_t wide[kPiece];
-    int length =
-        platform::MultiByteToWideChar(kUtf8, 0, piece.data(), static_cast<int>(piece.size()), wide, kPiece);
+    char16_t wide[kWideRoom];
+    int length = platform::MultiByteToWideChar(kUtf8, 0, piece.data(), static_cast<int>(piece.size()), wide,
+                                               kWideRoom);
     ansi += platform::WideCharToMultiByte(kAnsi, 0, wide, length, ansi, length);
   }
 }
 
-// ---- Blocks
+// ---- The four conversions. Without a buffer they answer the size of the result, which is the size of the
+// buffer in a second call.
 
-// A conversion that answers the size of its result, and writes it when there is a buffer.
 template <class Input, class Output>
-using Conversion = uint32_t (*)(const Input* text, uint32_t length, Output* buffer);
+using Conversion = uint32_t (*)(const Input* text, uint32_t length, Output* buffer, uint32_t size);
 
-// The result in a new block, followed by `extra` zeros, which `size_out` counts.
+// For the platform all bits set are -1, which means the same, and other lengths above 2 GB are refused.
+uint32_t Answer(int converted) { return converted > 0 ? converted : kNotConverted; }
+
+uint32_t Utf8ToUtf16(const char* utf8, uint32_t length, char16_t* buffer, uint32_t size) {
+  return Answer(platform::MultiByteToWideChar(kUtf8, 0, utf8, static_cast<int>(length), buffer,
+                                              static_cast<int>(size)));
+}
+
+uint32_t Utf16ToUtf8(const char16_t* text, uint32_t length, char* buffer, uint32_t size) {
+  return Answer(platform::WideCharToMultiByte(kUtf8, 0, text, static_cast<int>(length), buffer,
+                                              static_cast<int>(size)));
+}
+
+uint32_t AnsiToUtf8(const char* ansi, uint32_t length, char* buffer, uint32_t size) {
+  std::string_view text = BytesOf(ansi, length);
+  if (!buffer) return static_cast<uint32_t>(std::min<uint64_t>(Utf8Size(text), kNotConverted));
+  if (size == text.size()) {
+    std::memmove(buffer, text.data(), size);
+  } else {
+    WriteUtf8Before(buffer + size, text);
+  }
+  return size;
+}
+
+uint32_t Utf8ToAnsi(const char* utf8, uint32_t length, char* buffer, uint32_t size) {
+  if (!buffer) return Utf8ToUtf16(utf8, length, nullptr, 0);  // a byte for each unit
+  WriteAnsi(buffer, BytesOf(utf8, length));
+  return size;
+}
+
+// ---- The forms of their results
+
+template <class Input, class Output>
+uint32_t ConvertToBuffer(Conversion<Input, Output> convert, const Input* text, uint32_t length,
+                         Output* buffer) {
+  if (length == 0) return 0;
+  uint32_t size = convert(text, length, nullptr, 0);
+  return buffer && size != kNotConverted ? convert(text, length, buffer, size) : size;
+}
+
+// The result is followed by `extra` zeros, which `size_out` counts.
 template <class Input, class Output>
 Output* ConvertToBlock(Conversion<Input, Output> convert, const Input* text, uint32_t length, uint32_t extra,
                        uint32_t* size_out) {
-  uint32_t size = convert(text, length, nullptr);
+  uint32_t size = length == 0 ? 0 : convert(text, length, nullptr, 0);
   uint64_t units = size == kNotConverted ? 0 : uint64_t{size} + extra;
   if (size_out) *size_out = static_cast<uint32_t>(units);
   if (units == 0) return nullptr;
   auto block = static_cast<Output*>(MemAllocP(units * sizeof(Output)));
-  if (block) convert(text, length, block);
+  if (block && size > 0) convert(text, length, block, size);
   return block;
 }
-
-// How the platform is told of a length and of a buffer that is large enough.
-int PlatformLength(uint32_t length) { return static_cast<int>(length); }
-static_assert(static_cast<int>(kToTerminator) == -1);
-int PlatformRoom(const void* buffer) { return buffer ? INT_MAX : 0; }
 
 }  // namespace
 
@@ -122,58 +158,41 @@ uint32_t StrGetUTF16ToUTF8SizeU(const char16_t* text, uint32_t length) {
 bool StrIsUTF8StrAnsiB(const char* text) { return IsAscii(text); }
 
 uint32_t StrCnvUTF8ToUTF16U(const char* utf8, uint32_t length, char16_t* buffer) {
-  if (length == 0) return 0;
-  int count =
-      platform::MultiByteToWideChar(kUtf8, 0, utf8, PlatformLength(length), buffer, PlatformRoom(buffer));
-  return count > 0 ? count : kNotConverted;
+  return ConvertToBuffer(Utf8ToUtf16, utf8, length, buffer);
 }
-
 uint32_t StrCnvUTF16ToUTF8U(const char16_t* text, uint32_t length, char* buffer) {
-  if (length == 0) return 0;
-  int size =
-      platform::WideCharToMultiByte(kUtf8, 0, text, PlatformLength(length), buffer, PlatformRoom(buffer));
-  return size > 0 ? size : kNotConverted;
+  return ConvertToBuffer(Utf16ToUtf8, text, length, buffer);
+}
+uint32_t StrCnvAnsiToUTF8U(const char* ansi, uint32_t length, char* buffer) {
+  return ConvertToBuffer(AnsiToUtf8, ansi, length, buffer);
+}
+uint32_t StrCnvUTF8ToAnsiU(const char* utf8, uint32_t length, char* buffer) {
+  return ConvertToBuffer(Utf8ToAnsi, utf8, length, buffer);
 }
 
 char16_t* StrCnvUTF8ToUTF16Psz(const char* utf8, uint32_t length, uint32_t* count) {
-  return ConvertToBlock(StrCnvUTF8ToUTF16U, utf8, length, 0, count);
+  return ConvertToBlock(Utf8ToUtf16, utf8, length, 0, count);
+}
+char* StrCnvUTF16ToUTF8Psz(const char16_t* text, uint32_t length, uint32_t* size) {
+  return ConvertToBlock(Utf16ToUtf8, text, length, 0, size);
+}
+char* StrCnvAnsiToUTF8Psz(const char* ansi, uint32_t length, uint32_t* size) {
+  if (length == kToTerminator) length = static_cast<uint32_t>(std::strlen(ansi));
+  return ConvertToBlock(AnsiToUtf8, ansi, length, 1, size);
+}
+char* StrCnvUTF8ToAnsiPsz(const char* utf8, uint32_t length, uint32_t* size) {
+  return ConvertToBlock(Utf8ToAnsi, utf8, length, 1, size);
 }
 
-char* StrCnvUTF16ToUTF8Psz(const char16_t* text, uint32_t length, uint32_t* size) {
-  return ConvertToBlock(StrCnvUTF16ToUTF8U, text, length, 0, size);
-}
+// ANSI and UTF-16 need the same number of units, so the platform may be told of any room.
 
 ResultCode StrCnvUnicodeToAnsiF(const char16_t* text, uint32_t length, char* buffer) {
   if (length == 0) return kSuccess;
-  int size = platform::WideCharToMultiByte(kAnsi, 0, text, PlatformLength(length), buffer, INT_MAX);
+  int size = platform::WideCharToMultiByte(kAnsi, 0, text, static_cast<int>(length), buffer, INT_MAX);
   return size > 0 ? kSuccess : kOverflow;
 }
 
 uint32_t StrCnvAnsiToUnicodeV(const char* ansi, uint32_t length, char16_t* buffer) {
   if (length == 0) return 0;
-  return platform::MultiByteToWideChar(kAnsi, 0, ansi, PlatformLength(length), buffer, INT_MAX);
-}
-
-uint32_t StrCnvAnsiToUTF8U(const char* ansi, uint32_t length, char* buffer) {
-  std::string_view text = BytesOf(ansi, length);
-  uint64_t size = Utf8Size(text);
-  if (size >= kNotConverted) return kNotConverted;
-  if (buffer && size == text.size()) std::memmove(buffer, text.data(), text.size());
-  if (buffer && size != text.size()) WriteUtf8Before(buffer + size, text);
-  return static_cast<uint32_t>(size);
-}
-
-uint32_t StrCnvUTF8ToAnsiU(const char* utf8, uint32_t length, char* buffer) {
-  uint32_t size = StrCnvUTF8ToUTF16U(utf8, length, nullptr);  // a byte for each unit
-  if (buffer && size != kNotConverted) WriteAnsi(buffer, BytesOf(utf8, length));
-  return size;
-}
-
-char* StrCnvAnsiToUTF8Psz(const char* ansi, uint32_t length, uint32_t* size) {
-  if (length == kToTerminator) length = static_cast<uint32_t>(std::strlen(ansi));
-  return ConvertToBlock(StrCnvAnsiToUTF8U, ansi, length, 1, size);
-}
-
-char* StrCnvUTF8ToAnsiPsz(const char* utf8, uint32_t length, uint32_t* size) {
-  return ConvertToBlock(StrCnvUTF8ToAnsiU, utf8, length, 1, size);
+  return platform::MultiByteToWideChar(kAnsi, 0, ansi, static_cast<int>(length), buffer, INT_MAX);
 }

@@ -6,6 +6,7 @@
 #include <random>
 #include <string>
 
+#include "tests/support/instance.h"
 #include "zqkrnl/mem.h"
 
 namespace {
@@ -46,13 +47,15 @@ string Utf8ToAnsi(const string& text) {
   return Take(block, size - 1);
 }
 
-TEST(CharacterSets, AFrenchTextWithEuroAndEmojiComesBackFromUtf8) {
+using CharacterSets = WithInstance;
+
+TEST_F(CharacterSets, AFrenchTextWithEuroAndEmojiComesBackFromUtf8) {
   const u16string text = u"Où est l’œuvre à 5 € ? 😀";
   EXPECT_EQ(FromUtf8(ToUtf8(text)), text);
   EXPECT_EQ(StrCnvUTF8ToUTF16U("\xF0\x9F\x98\x80", 4, nullptr), 2u) << "an emoji is two units";
 }
 
-TEST(CharacterSets, WithoutTheEmojiItComesBackFromAnsiToo) {
+TEST_F(CharacterSets, WithoutTheEmojiItComesBackFromAnsiToo) {
   const u16string text = u"Où est l’œuvre à 5 € ?";
   const auto length = static_cast<uint32_t>(text.size());
   string ansi(length, 0);
@@ -64,14 +67,14 @@ TEST(CharacterSets, WithoutTheEmojiItComesBackFromAnsiToo) {
   EXPECT_EQ(Utf8ToAnsi(ToUtf8(text)), ansi);
 }
 
-TEST(CharacterSets, WhatAnsiLacksBecomesQuestionMarks) {
+TEST_F(CharacterSets, WhatAnsiLacksBecomesQuestionMarks) {
   char ansi[] = "####";
   EXPECT_EQ(StrCnvUnicodeToAnsiF(u"aЖ😀", 4, ansi), kSuccess);
   EXPECT_STREQ(ansi, "a???");
   EXPECT_EQ(Utf8ToAnsi("a\xF0\x9F\x98\x80z"), "a??z");
 }
 
-TEST(CharacterSets, LengthToTerminatorIncludesIt) {
+TEST_F(CharacterSets, LengthToTerminatorIncludesIt) {
   EXPECT_EQ(StrGetUTF8CharCountU("é", 2), 1u);
   EXPECT_EQ(StrGetUTF8CharCountU("é", kToTerminator), 2u);
   EXPECT_EQ(StrGetUTF16ToUTF8SizeU(u"é", kToTerminator), 3u);
@@ -91,7 +94,7 @@ TEST(CharacterSets, LengthToTerminatorIncludesIt) {
   EXPECT_EQ(size, 4u);
 }
 
-TEST(CharacterSets, EmptyTextsGiveNullOrASingleZero) {
+TEST_F(CharacterSets, EmptyTextsGiveNullOrASingleZero) {
   uint32_t size = 7;
   EXPECT_EQ(StrCnvUTF16ToUTF8Psz(u"x", 0, &size), nullptr);
   EXPECT_EQ(size, 0u);
@@ -107,7 +110,7 @@ TEST(CharacterSets, EmptyTextsGiveNullOrASingleZero) {
   EXPECT_EQ(buffer, '#');
 }
 
-TEST(CharacterSets, AnsiAndUtf8ConvertInTheirOwnBuffer) {
+TEST_F(CharacterSets, AnsiAndUtf8ConvertInTheirOwnBuffer) {
   string ansi, utf8;
   for (int i = 0; i < 5000; ++i) {
     ansi += i % 7 ? "a" : i % 2 ? "\x80" : "\xE9";
@@ -122,13 +125,13 @@ TEST(CharacterSets, AnsiAndUtf8ConvertInTheirOwnBuffer) {
   EXPECT_EQ(text, ansi);
 }
 
-TEST(CharacterSets, TellsAsciiFromTheRest) {
+TEST_F(CharacterSets, TellsAsciiFromTheRest) {
   EXPECT_TRUE(StrIsUTF8StrAnsiB(""));
   EXPECT_TRUE(StrIsUTF8StrAnsiB("plain \x7F"));
   EXPECT_FALSE(StrIsUTF8StrAnsiB("caf\xE9"));
 }
 
-TEST(CharacterSets, AnyBytesAreReadAndNothingIsWrittenBehindTheAnsweredSize) {
+TEST_F(CharacterSets, AnyBytesAreReadAndNothingIsWrittenBehindTheAnsweredSize) {
   std::mt19937 random(7);
   for (int round = 0; round < 3000; ++round) {
     // Bytes of all kinds, with many starts and continuations of characters among them.

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "tests/support/instance.h"
 #include "zqkrnl/mem.h"
 
 namespace {
@@ -15,7 +16,9 @@ namespace {
 using Bytes = std::vector<uint8_t>;
 using std::u16string;
 
-TEST(Hexadecimal, ReadsBytesWithBlanksAndCommasBetween) {
+using Hexadecimal = WithInstance;
+
+TEST_F(Hexadecimal, ReadsBytesWithBlanksAndCommasBetween) {
   struct Case {
     const char16_t* text;
     int32_t answer;
@@ -42,7 +45,7 @@ TEST(Hexadecimal, ReadsBytesWithBlanksAndCommasBetween) {
   }
 }
 
-TEST(Hexadecimal, StaysWithinTheCallersBuffer) {
+TEST_F(Hexadecimal, StaysWithinTheCallersBuffer) {
   uint8_t buffer[] = {7, 7, 7};
   uint8_t* bytes = buffer;
   uint32_t size = 2;
@@ -52,7 +55,7 @@ TEST(Hexadecimal, StaysWithinTheCallersBuffer) {
   EXPECT_EQ(size, 2u);
 }
 
-TEST(Hexadecimal, WritesPairsWithBlanks) {
+TEST_F(Hexadecimal, WritesPairsWithBlanks) {
   const uint8_t bytes[] = {0x0A, 0xFF, 0x10};
   char16_t* block = nullptr;
   EXPECT_EQ(StrCnvHexExpandedF(bytes, 3, &block, 0), 0);
@@ -70,7 +73,7 @@ TEST(Hexadecimal, WritesPairsWithBlanks) {
   EXPECT_EQ(u16string(buffer), u"");
 }
 
-TEST(Hexadecimal, TheXmlFormTakesCapitalsOnly) {
+TEST_F(Hexadecimal, TheXmlFormTakesCapitalsOnly) {
   uint8_t bytes[] = {0, 0, 0};
   EXPECT_EQ(StrCnvXmlHexToBinF(u"0A9F", 4, bytes), kSuccess);
   EXPECT_EQ(bytes[0], 0x0A);

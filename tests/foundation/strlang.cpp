@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "foundation/pending.h"
+#include "tests/support/instance.h"
 #include "zqkrnl/mem.h"
 
 namespace {
@@ -120,7 +121,9 @@ struct Replacement {
   ResultCode answer;
 };
 
-TEST(ReplaceFromList, PutsWordsInThePlaceOfTags) {
+using ReplaceFromList = WithInstance;
+
+TEST_F(ReplaceFromList, PutsWordsInThePlaceOfTags) {
   const Replacement cases[] = {
       {u"Le !group! et le !Group!", {u"!group!"}, {u"groupe"}, 100, u"Le groupe et le Groupe", kSuccess},
       {u"!E!tat", {u"!e!"}, {u"é"}, 100, u"État", kSuccess},
@@ -155,7 +158,7 @@ TEST(ReplaceFromList, PutsWordsInThePlaceOfTags) {
   }
 }
 
-TEST(ReplaceFromList, WritesNothingWithoutRoom) {
+TEST_F(ReplaceFromList, WritesNothingWithoutRoom) {
   char16_t buffer[] = u"#";
   const char16_t* word = u"a";
   EXPECT_EQ(StrReplaceFromListF(u"a", buffer, 0, &word, &word, 1), kDestinationFull);

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "tests/support/instance.h"
 #include "zqkrnl/mem.h"
 
 namespace {
@@ -155,7 +156,9 @@ TEST(Wildcards, MatchTheWholeText) {
   }
 }
 
-TEST(Split, GivesPartsInOneBlock) {
+using Split = WithInstance;
+
+TEST_F(Split, GivesPartsInOneBlock) {
   struct Case {
     const char16_t* text;
     bool doubled_is_literal;

@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 
+#include "tests/support/instance.h"
 #include "zqkrnl/mem.h"
 
 namespace {
@@ -18,7 +19,9 @@ Answer Take(char16_t* block) {
   return text;
 }
 
-TEST(SqlClauses, AreReadUpToTheNextKeyword) {
+using SqlClauses = WithInstance;
+
+TEST_F(SqlClauses, AreReadUpToTheNextKeyword) {
   struct Case {
     char16_t* (*get)(const char16_t*);
     const char16_t* sql;
@@ -44,7 +47,7 @@ TEST(SqlClauses, AreReadUpToTheNextKeyword) {
   }
 }
 
-TEST(SqlClauses, AreReplacedInsertedOrRemoved) {
+TEST_F(SqlClauses, AreReplacedInsertedOrRemoved) {
   struct Case {
     char16_t* (*set)(const char16_t*, const char16_t*);
     const char16_t *sql, *clause;

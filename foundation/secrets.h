@@ -1,0 +1,29 @@
+// Secrets of the installation: environment variables, or keys in the section SECRETS of the settings file.
+// The source knows no value. Every room reads them here and nowhere else; they never go to a trace or a
+// message.
+#pragma once
+
+#include <cstring>
+
+#include "zqkrnl/base.h"
+
+enum class Secret {
+  kCatalogKey,      // 32 bytes
+  kScramblerTable,  // 8 bytes
+};
+
+// False when the secret is missing or malformed. A data instance keeps what it has read until it ends.
+bool ReadSecret(Secret secret, uint8_t* value);
+// Tells the user which setting is missing, and where it belongs.
+void ShowMissingSecret(Secret secret);
+// Reads, and tells at most once in the life of a data instance.
+bool ReadSecretOrTell(Secret secret, uint8_t* value);
+
+// Room for a secret, wiped at its end.
+template <size_t Size>
+struct SecretBytes {
+  uint8_t bytes[Size] = {};
+  ~SecretBytes() { explicit_bzero(bytes, Size); }
+  SecretBytes() = default;
+  SecretBytes(const SecretBytes&) = delete;
+};
