@@ -13,7 +13,9 @@ pkg_check_modules(TCL REQUIRED IMPORTED_TARGET tcl)
 # Flags and include folders that every source of the tree is compiled with.
 add_library(zq_common INTERFACE)
 target_include_directories(zq_common INTERFACE ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/include)
-target_compile_options(zq_common INTERFACE -Wall -Wextra -Wshadow -Wnon-virtual-dtor -Werror)
+target_compile_options(zq_common INTERFACE
+  -Wall -Wextra -Wshadow -Wnon-virtual-dtor -Werror
+  -fno-semantic-interposition)  # exported functions may be inlined inside the kernel
 
 # What the rooms call. libcurl is loaded on first use, so only its headers are needed here.
 add_library(zq_dependencies INTERFACE)
@@ -49,7 +51,7 @@ function(zq_kernel_library)
   add_library(zqkrnl::zqkrnl ALIAS zqkrnl)
   set_target_properties(zqkrnl PROPERTIES OUTPUT_NAME zqkrnlv80u)
   target_link_libraries(zqkrnl PRIVATE $<BUILD_INTERFACE:zq_objects>)
-  target_link_options(zqkrnl PRIVATE -Wl,--no-undefined-version $<$<NOT:$<BOOL:${ZQ_SANITIZE}>>:-Wl,-z,defs>)
+  target_link_options(zqkrnl PRIVATE -Wl,--no-undefined-version -Wl,-Bsymbolic-functions $<$<NOT:$<BOOL:${ZQ_SANITIZE}>>:-Wl,-z,defs>)
   target_compile_features(zqkrnl PUBLIC cxx_std_20)
   target_include_directories(zqkrnl PUBLIC
     $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/include> $<INSTALL_INTERFACE:${CMAKE_INSTALL_INCLUDEDIR}>)

@@ -54,9 +54,8 @@ void StringBuilder::Init(unsigned int capacity, const char16_t* text, unsigned i
   if (text) Copy(text, buffer_, length);
 }
 
-// Answers the buffer that was outgrown, or null. The caller frees it once nothing of it is needed any more.
-char16_t* StringBuilder::EnsureCapacity(uint64_t needed) {
-  if (needed <= capacity_) return nullptr;
+// Answers the outgrown buffer. The caller frees it once nothing of it is needed any more.
+char16_t* StringBuilder::Grow(uint64_t needed) {
   CheckCapacity(needed);
   auto capacity =
       static_cast<uint32_t>(std::min<uint64_t>(std::max(uint64_t{capacity_} * 2, needed), kMostCapacity));
@@ -76,11 +75,14 @@ StringBuilder& StringBuilder::operator=(const StringBuilder& other) {
 }
 
 void StringBuilder::Append(const char16_t* text, unsigned int count) {
-  char16_t* outgrown = EnsureCapacity(uint64_t{length_} + count);
+  char16_t* outgrown = nullptr;
+  if (count > capacity_ - length_) [[unlikely]]
+    outgrown = Grow(uint64_t{length_} + count);
   Copy(text, buffer_ + length_, count);  // the text may lie in the outgrown buffer
   length_ += count;
   buffer_[length_] = 0;
-  if (outgrown) MemFreeF(outgrown);
+  if (outgrown) [[unlikely]]
+    MemFreeF(outgrown);
 }
 
 void StringBuilder::Append(const char16_t* text) { Append(text, LengthOf(text)); }

@@ -1,15 +1,19 @@
 #include "zqkrnl/strpad.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
+#include <functional>
 #include <string>
 #include <vector>
 
 #include "foundation/fixed_text.h"
+#include "tests/foundation/data_instance.h"
+#include "tests/foundation/shown_boxes.h"
 #include "zqkrnl/mem.h"
 
 namespace {
 
+using testing::AllOf, testing::ElementsAre, testing::HasSubstr;
 using Text = std::u16string;
 
 // A buffer of exactly the given size, so that the sanitizers see every step beside it.
@@ -188,6 +192,53 @@ TEST(PaddedText, EditsInsideAFieldWithoutChangingItsWidth) {
   EXPECT_EQ(cut.text(), u"ABCD");
 }
 
+TEST(PaddedText, AMissingArgumentIsReportedWithItsPlace) {
+  struct Case {
+    int place;
+    std::function<int64_t()> call;
+    int64_t answer;
+  };
+  char16_t text[4] = u"abc";
+  char16_t* none = nullptr;
+  auto silent = [](auto call) { return [=] { return call(), 0; }; };
+  ShownBoxes boxes;
+  for (const Case& c : std::vector<Case>{{4, silent([=] { StrUpperStrV(none); }), 0},
+                                         {5, silent([=] { StrLowerStrV(none); }), 0},
+                                         {6, silent([=] { StrCnvToNameCaseV(none); }), 0},
+                                         {8, [&] { return StrPadCopyStrF(none, text, 4); }, -1},
+                                         {9, [&] { return StrPadCopyStrLessF(none, text, 4); }, -1},
+                                         {10, [=] { return StrPadGetSizeU(none); }, 0},
+                                         {11, [=] { return StrTrimToOneSpcU(none); }, 0},
+                                         {12, [=] { return StrTrimStrRightU(none); }, 0},
+                                         {13, [=] { return StrRemoveTrailingCrLfV(none); }, 0},
+                                         {14, [&] { return StrNCopyF(none, text, 4); }, -1},
+                                         {14, [&] { return StrNCopyF(u"x", text, 0); }, -1},
+                                         {15, [&] { return StrNCopyToUpperF(none, text, 4); }, -1},
+                                         {16, silent([=] { StrJustifyStrV(none, kJustifyLeft); }), 0},
+                                         {17, silent([=] { StrPadRemoveOneChrV(none, 1, 0); }), 0},
+                                         {18, silent([=] { StrPadRemoveAllBlankV(none, 1); }), 0},
+                                         {20, silent([=] { StrPadInsOneChrV(none, 1, 0, u'x'); }), 0},
+                                         {21, silent([=] { StrPadBlankToEolV(none, 1, 0); }), 0},
+                                         {22, [=] { return StrFillSubStrWithBlankV(none, 1, 0); }, 0},
+                                         {23, silent([=] { StrPadRightV(none, 1); }), 0},
+                                         {24, [&] { return StrNCopyRTrimU(none, text, 4); }, 0},
+                                         {24, [&] { return StrNCopyRTrimU(u"x", text, 0); }, 0},
+                                         {25, [&] { return StrCopyRTrimV(none, text); }, 0},
+                                         {26, silent([=] { StrTrimStrV(none); }), 0},
+                                         {46, silent([&] { StrApplyCasePatternV(text, none); }), 0},
+                                         {47, [&] { return StrCmpStrRTrimF(text, none); }, -1},
+                                         {48, [&] { return StrCnvStrCrToCrLfF(none, &none); }, 12},
+                                         {49, [&] { return StrCnvStrCrToCrLfF(text, nullptr); }, 12},
+                                         {51, [&] { return StrConcatToStrB(none, text, 4); }, 1},
+                                         {51, [=] { return StrCnvStrCrLfToBlankPsz(none) != nullptr; }, 0}}) {
+    EXPECT_EQ(c.call(), c.answer) << "place " << c.place;
+    EXPECT_THAT(boxes.TakeTexts(),
+                ElementsAre(AllOf(HasSubstr("Module = STRCNV.\nCode = " + std::to_string(c.place) + "\n"),
+                                  HasSubstr("Info = [12]"))));
+  }
+  EXPECT_EQ(text, Text(u"abc"));
+}
+
 TEST(Characters, CaseFollowsUnicode) {
   EXPECT_TRUE(StrIsDigitB(u'7'));
   EXPECT_FALSE(StrIsDigitB(u'\u0667'));
@@ -204,6 +255,16 @@ TEST(Characters, CaseFollowsUnicode) {
 
 TEST(LineEnds, BecomeBlanks) {
   EXPECT_EQ(InPlace(u"A\r\nB\n", [](auto& text) { StrCnvStrCrLfToBlankPsz(text); }), u"A  B ");
+}
+
+TEST(LineEnds, GetALineFeedBehindEveryCarriageReturn) {
+  DataInstance instance;
+  char16_t* converted = nullptr;
+  ASSERT_EQ(StrCnvStrCrToCrLfF(u"A\rB\r\rC  ", &converted), kSuccess);
+  EXPECT_EQ(Text(converted), u"A\r\nB\r\n\r\nC");
+  EXPECT_EQ(MemFreeF(converted), kSuccess);
+  for (const char16_t* text : {u"", u"  ", u"AB", u"A\nB"})
+    EXPECT_EQ(StrCnvStrCrToCrLfF(text, &converted), kNotFound);
 }
 
 TEST(Ebcdic, ConvertsInBothDirections) {
