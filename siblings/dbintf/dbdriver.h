@@ -1,0 +1,121 @@
+// Driver interface: what a database engine offers to the layer above it.
+//
+// Kept narrow on purpose, so that another engine can follow: names of inputs, INTO lists, fields, buffers,
+// statement caches and the order of reads and writes are the same for every engine and stand above. Texts of
+// values are UTF-8. A driver and its statements are used by one thread.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "zqkrnl/base.h"
+
+namespace siblings {
+
+class SqlText;
+
+// One value on its way into or out of a statement. Texts and bytes are borrowed: going in, until the
+// statement is reset; coming out, until its next step.
+struct DbValue {
+  enum class Kind : uint8_t { kNull, kInteger, kReal, kText, kBytes };
+
+  Kind kind = Kind::kNull;
+  union {
+    int64_t integer = 0;
+    double real;
+  };
+  std::string_view bytes;  // of kText (UTF-8) and kBytes
+
+  static DbValue Null() { return {}; }
+  static DbValue Integer(int64_t value) {
+    DbValue result;
+    result.kind = Kind::kInteger;
+    result.integer = value;
+    return result;
+  }
+  static DbValue Real(double value) {
+    DbValue result;
+    result.kind = Kind::kReal;
+    result.real = value;
+    return result;
+  }
+  static DbValue Text(std::string_view utf8) { return Of(Kind::kText, utf8); }
+  static DbValue Bytes(std::string_view bytes) { return Of(Kind::kBytes, bytes); }
+
+ private:
+  static DbValue Of(Kind kind, std::string_view bytes) {
+    DbValue result;
+    result.kind = kind;
+    result.bytes = bytes;
+    return result;
+  }
+};
+
+struct DbError {
+  ResultCode result = kSuccess;  // what callers of the layer see
+  int32_t code = 0;              // the engine's own number, 0 when the error isn't the engine's
+  std::u16string text;
+  uint32_t position = 0;  // in the text that was sent, counted from 1; 0: none
+};
+
+// Where a refused call answers only a result code, the driver's `error` tells more.
+class DriverStatement {
+ public:
+  virtual ~DriverStatement() = default;
+
+  virtual bool Writes() const = 0;  // it may change the database
+  virtual uint32_t ColumnCount() const = 0;
+  // From 0. The declared type is empty for an expression.
+  virtual std::string_view ColumnName(uint32_t column) const = 0;
+  virtual std::string_view ColumnType(uint32_t column) const = 0;
+
+  // Inputs are numbered from 1 and keep their values over a reset.
+  virtual ResultCode Bind(uint32_t input, const DbValue& value) = 0;
+  virtual ResultCode Step() = 0;  // 0 a row, 30 the end
+  virtual DbValue Column(uint32_t column) = 0;
+  virtual uint32_t Changes() const = 0;  // rows that the finished statement changed, without cascades
+  virtual void Reset() = 0;
+};
+
+// The parameters of a connection by name; an empty text where there is none.
+using DriverParameters = std::function<std::u16string(const char16_t* name)>;
+
+class Driver {
+ public:
+  virtual ~Driver() = default;
+
+  virtual ResultCode Open(const DriverParameters& parameters, const char16_t* password) = 0;
+  // Tells two connections to one database; empty before it is open.
+  virtual const std::string& Database() const = 0;
+
+  // Turns a text into the engine's own words; `Prepare` sends a text as it stands. Null: refused.
+  virtual void Adapt(SqlText& text) const = 0;
+  virtual std::unique_ptr<DriverStatement> Prepare(std::u16string_view text) = 0;
+
+  virtual ResultCode Begin() = 0;  // takes the right to write at once
+  virtual ResultCode Commit() = 0;
+  virtual ResultCode Rollback() = 0;
+  virtual bool InTransaction() const = 0;
+  // Grows with every changed row and never shrinks.
+  virtual uint64_t TotalChanges() const = 0;
+
+  // The row identifier of the last INSERT into a table, or of the last one at all; 0: unknown.
+  virtual int64_t LastRowId(const char16_t* table_or_null) const = 0;
+  // The next number of a counter, kept in the database. Without a name it is the column's own counter, which
+  // never falls behind the column's highest value.
+  virtual ResultCode NextSequenceValue(const char16_t* name, const char16_t* table, const char16_t* column,
+                                       int64_t& value) = 0;
+
+  virtual const DbError& error() const = 0;  // of the last refused call
+  virtual uint32_t Capabilities() const = 0;
+  virtual int32_t Kind() const = 0;
+  virtual const char16_t* EngineName() const = 0;
+  virtual const char16_t* EngineVersion() const = 0;
+};
+
+// The driver with that id, or null.
+std::unique_ptr<Driver> MakeDriver(std::u16string_view driver_id);
+
+}  // namespace siblings
