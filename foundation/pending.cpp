@@ -11,6 +11,7 @@
 #include "siblings/scripts.h"
 #include "siblings/tasks.h"
 #include "zqkrnl/atom.h"
+#include "zqkrnl/db.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/fld.h"
 #include "zqkrnl/kxerror.h"
@@ -369,3 +370,25 @@ ResultCode FldGetGrpNameF(_FldS* field, const char16_t** name) {
   *name = found->second.group.c_str();
   return kSuccess;
 }
+
+// ---- SQL statements against field groups
+
+ResultCode DbOpenGrpF(_DbConnectS*, const char16_t*, KXGrp*, _CardGrpS*, uint32_t, uint32_t, bool, int32_t,
+                      _FVSqlS** statement) {
+  *statement = nullptr;
+  return kNotSupported;
+}
+ResultCode DbAssocGrpF(_FVSqlS*, const char16_t*, uint32_t, bool) { return kNotSupported; }
+ResultCode DbFetchGrpF(_FVSqlS*, uint32_t) { return kNotSupported; }
+ResultCode DbFetchFldF(_FVSqlS*, bool) { return kNotSupported; }
+bool DbInIsOpenB(_FVSqlS*) { return false; }
+ResultCode DbInNameF(_FVSqlS*, uint32_t, const char16_t**, bool*) { return kBadParameter; }
+ResultCode DbInBindFldF(_FVSqlS*, uint32_t, _FldS*) { return kNotSupported; }
+uint32_t DbOutCountU(_FVSqlS*) { return 0; }
+ResultCode DbOutNameF(_FVSqlS*, uint32_t, const char16_t**, uint32_t*, _FldS**) { return kBadParameter; }
+ResultCode DbOutFldF(_FVSqlS*, uint32_t, _FldS*) { return kNotSupported; }
+bool DbOutAllBoundB(_FVSqlS*) { return false; }
+int32_t DbIntoCountI(_FVSqlS*) { return -1; }
+const char16_t* DbIntoNamePsz(_FVSqlS*, uint32_t) { return u""; }
+const char16_t* DbTextPsz(_FVSqlS*) { return u""; }
+void DbConnAutoIncV(_DbConnectS*, _FldS*, bool, const char16_t*) {}

@@ -2,6 +2,8 @@
 #pragma once
 
 #include "zqkrnl/atom.h"
+#include "zqkrnl/catalog.h"
+#include "zqkrnl/db.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/fld.h"

@@ -1,0 +1,206 @@
+// Database interface: connections, SQL statements with named inputs and typed outputs, transactions, errors.
+//
+//   connection   _DbConnectS   opened from an entry of the connection catalog; two of them are current, one
+//   for
+//                              the data and one for the repository (they may be the same)
+//   cursor       _FVSqlS       an open SQL statement of a connection
+//
+//   open -> bind inputs, define outputs -> execute -> fetch until 30 -> close
+//
+// Inputs and outputs are addresses: an execution reads the inputs as they are then, every fetch fills the
+// outputs. Buffers are described by field types (_FldTypeE). Texts are UTF-16; dates are packets of 12 bytes.
+//
+// Handles belong to the data instance of the calling thread. A handle that is null, foreign or closed answers
+// 44, or null, 0, false or an empty text. Closing a connection closes its cursors.
+//
+// A report code says who tells the user about a failure: 0 nobody, -1 this module, any other value this
+// module with that place of an internal error. Opening a cursor and logging on show their own failures; for
+// the rest the caller calls DbReportV.
+#pragma once
+
+#include "zqkrnl/base.h"
+
+struct _DbConnectS;
+struct _FVSqlS;
+struct _DbArgS;  // list of named values
+struct _CatEntryS;
+struct _CardGrpS;
+struct _FldS;
+class KXGrp;
+
+inline constexpr int32_t kReportNever = 0, kReportAlways = -1;
+
+// Sent to the main window each time the current data connection has no uncommitted changes any more. The host
+// answers it with PrgOnCommitStateChangeMsgL.
+inline constexpr uint32_t DBM_COMMITSTATE = 1048;
+
+// ---- Connections
+
+ZQ_API _DbConnectS* DbDataConnH();
+ZQ_API _DbConnectS* DbVltConnH();  // the repository
+ZQ_API void DbSetDataConnV(_DbConnectS* connection);
+ZQ_API void DbSetVltConnV(_DbConnectS* connection);
+
+// From the catalog; without a name the user chooses. Null with the reason in `status`. Mask as for
+// EnvAskConnectInfoF. The connection still has to be logged on.
+ZQ_API _DbConnectS* DbConnOpenH(const char16_t* catalog_name, uint32_t type_mask, ResultCode* status);
+ZQ_API _DbConnectS* DbConnMakeH(const _CatEntryS* entry, const char16_t* password);
+ZQ_API ResultCode DbConnLogOnF(_DbConnectS* connection);
+ZQ_API ResultCode DbConnCloseF(_DbConnectS* connection);   // takes back what is not committed
+ZQ_API _DbConnectS* DbConnNextH(_DbConnectS* connection);  // null gives the first; in order of creation
+ZQ_API bool DbConnIsValidB(_DbConnectS* connection);       // open and logged on
+
+// Texts that live as long as the connection.
+ZQ_API const char16_t* DbConnNamePsz(_DbConnectS* connection);
+ZQ_API const char16_t* DbConnMVltPathPsz(_DbConnectS* connection);  // micro-repository paths, null when blank
+ZQ_API const char16_t* DbConnEnginePsz(_DbConnectS* connection);
+ZQ_API const char16_t* DbConnVersionPsz(_DbConnectS* connection);
+
+enum _DbCapsE : uint32_t {
+  kDbRowIds = 1,
+  kDbKeptCursors = 2,    // cursors may stay open between uses, over commits too
+  kDbIndicatorKeys = 8,  // keys that may be empty compare as (C=:C OR (:$C=0 AND C IS NULL))
+  kDbNvlKeys = 16,       // ... through NVL; wins over the former
+  kDbCommitAtOnce = 0x80,
+  kDbNoLocate = 0x400,         // has no ZQ_LOCATE
+  kDbAutoIncrement = 0x10000,  // the database fills auto-increment columns, read after the INSERT
+  kDbSequences = 0x20000,      // the value can be had before the INSERT
+  kDbDefaultWord = 0x40000,    // takes DEFAULT in a list of values
+};
+ZQ_API uint32_t DbConnCapsU(_DbConnectS* connection);
+ZQ_API int32_t DbConnKindI(_DbConnectS* connection);  // number of the kind of DBMS, -1 without a connection
+
+ZQ_API uint32_t DbConnRowIdSizeU(_DbConnectS* connection);
+// Row identifier of the last INSERT into that table (null: of the last one) as decimal text, then blanks up
+// to `size`, no terminator. Answers its length; 0 when it is unknown.
+ZQ_API uint32_t DbConnLastRowIdU(_DbConnectS* connection, const char16_t* table, char16_t* buffer,
+                                 uint32_t size);
+// Puts the value of an auto-increment column into its field: after the INSERT, or with `before` the next
+// value of the sequence.
+ZQ_API void DbConnAutoIncV(_DbConnectS* connection, _FldS* field, bool before, const char16_t* sequence);
+
+// Whether the database spells this name differently, the spelling, and the characters that it may add.
+ZQ_API bool DbConnIsNameCnvB(_DbConnectS* connection, const char16_t* name);
+ZQ_API void DbConnCnvNameF(_DbConnectS* connection, const char16_t* name, char16_t* buffer, uint32_t size);
+ZQ_API uint32_t DbConnCnvExtraU(_DbConnectS* connection);
+
+ZQ_API void DbConnFreeCacheV(_DbConnectS* connection);  // prepared statements that nobody uses
+ZQ_API void DbConnBeforeErrV(_DbConnectS* connection);  // an error about the connection is about to be shown
+ZQ_API bool DbConnIsNoRowOkB(_DbConnectS* connection);  // a join that finds no row counts as done
+
+// ---- Transactions: one begins by itself with the first statement that writes. Null: the repository.
+
+ZQ_API bool DbConnIsWorkB(_DbConnectS* connection);        // uncommitted changes exist
+ZQ_API ResultCode DbConnCommitF(_DbConnectS* connection);  // a failed commit leaves the changes pending
+ZQ_API ResultCode DbConnRollbackF(_DbConnectS* connection);
+ZQ_API void DbConnEndWorkV(_DbConnectS* connection);  // a unit of work is complete, committed or not
+
+// ---- Parameters of the DBMS in a catalog entry. Names hold 1 to 30 characters and are found without regard
+// to case; "$DrvId" is the entry's driver id.
+
+// Out: index of the name or value that was refused, or -1.
+ZQ_API ResultCode DbParBuildF(uint8_t* block, uint32_t kind_index, const char16_t* const* names,
+                              const char16_t* const* values, uint32_t count, int32_t* failed);
+// Room for `size` characters and the terminator. 30 without such a parameter, 12 when the value does not fit.
+ZQ_API ResultCode DbParGetF(const _CatEntryS* entry, const char16_t* name, char16_t* buffer, uint32_t size);
+ZQ_API ResultCode DbParSetF(_CatEntryS* entry, const char16_t* name, const char16_t* value);
+// From the 256 bytes of older catalogs. 10 for a block of another origin.
+ZQ_API ResultCode DbParCnvOldF(const char16_t* driver_id, const uint8_t* old_block, uint8_t* block,
+                               uint32_t flag);
+
+// ---- Cursors
+
+// Null connection: that of the repository, else that of the data. A text that the database cannot run is
+// refused here (23). Bit 128 of an option from 0 to 255: the cursor only describes its columns.
+ZQ_API ResultCode DbOpenF(_DbConnectS* connection, const char16_t* text, int32_t option, int32_t count,
+                          int32_t report, _FVSqlS** cursor);
+// An input by its name, with or without ":". Length 0: up to the terminator. 12 when the text has no such
+// name.
+ZQ_API ResultCode DbBindF(_FVSqlS* cursor, const char16_t* name, uint32_t type, const void* buffer,
+                          uint32_t length);
+// Column 1 is the first. Every fetch fills `width` units with the value and blanks and sets its length; the
+// indicator is 2 for NULL, else 0. `length` and `indicator` may be null.
+ZQ_API ResultCode DbDefineF(_FVSqlS* cursor, uint32_t column, void* buffer, uint32_t width, uint32_t* length,
+                            uint32_t type, uint32_t* indicator);
+ZQ_API ResultCode DbExecF(_FVSqlS* cursor);
+ZQ_API ResultCode DbFetchF(_FVSqlS* cursor);  // 30 behind the last row
+ZQ_API uint32_t DbRowsU(_FVSqlS* cursor);     // rows changed, or fetched so far
+ZQ_API void DbReportV(_FVSqlS* cursor, ResultCode code, int32_t report);
+ZQ_API ResultCode DbCloseF(_FVSqlS* cursor);
+
+ZQ_API ResultCode DbEndSeriesF(_FVSqlS* cursor);  // a series of executions is complete
+ZQ_API void DbDropSeriesV(_FVSqlS* cursor);       // ... is given up
+ZQ_API ResultCode DbNextArrayErrF(_FVSqlS* cursor);
+ZQ_API ResultCode DbEndArrayF(_FVSqlS* cursor);
+ZQ_API uint32_t DbCacheOptU(uint32_t cache_option, uint32_t* second_option);  // answers the first option
+
+// 0 usable, 44 dead. Behind the execution of a group's statement: 0 a row waits, 1 there is none.
+ZQ_API uint32_t DbStateU(_FVSqlS* cursor);
+ZQ_API _DbConnectS* DbStmtConnH(_FVSqlS* cursor);
+ZQ_API bool DbCanFetchB(_FVSqlS* cursor);
+// Name (room for `name_size` characters and the terminator), size and type of a column; 12 behind the last.
+ZQ_API ResultCode DbDescribeF(_FVSqlS* cursor, uint32_t column, char16_t* name, uint32_t name_size,
+                              uint32_t* size, uint32_t* type);
+ZQ_API ResultCode DbSetTextF(_FVSqlS* cursor, const char16_t* text);  // keeps the inputs by their names
+ZQ_API void DbSetParamV(_FVSqlS* cursor, uint32_t value);
+// The memory is about to go: no cursor reads or writes it any more.
+ZQ_API void DbForgetBufV(const void* address, size_t size);
+// Bytes of a column of the current row; they live until the next call on the cursor.
+ZQ_API const void* DbColBytesP(_FVSqlS* cursor, uint32_t column, uint32_t* size);
+
+// ---- Questions about an SQL text and about field types
+
+ZQ_API uint32_t DbSelCountU(const char16_t* text);  // columns of the select list
+// Alias, column or expression of a column. Room for `width` characters and the terminator.
+ZQ_API void DbSelNameF(const char16_t* text, uint32_t column, char16_t* buffer, uint32_t width);
+ZQ_API bool DbIsOwnNameB(const char16_t* name);  // the module itself supplies the value of this input
+
+ZQ_API uint32_t DbTypeStoreU(uint32_t type);  // 0 unknown, 1 characters or bytes, 2 date packet
+ZQ_API uint32_t DbTypeClassU(uint32_t type);  // 1 number, 2 date or time, 3 text
+
+// ---- Statements against field groups: inputs :GROUP.FIELD and the columns are the groups' fields
+
+// With `run` a SELECT runs at once, with the values of that moment.
+ZQ_API ResultCode DbOpenGrpF(_DbConnectS* connection, const char16_t* text, KXGrp* group,
+                             _CardGrpS* card_group, uint32_t option, uint32_t second_option, bool run,
+                             int32_t report, _FVSqlS** statement);
+ZQ_API ResultCode DbAssocGrpF(_FVSqlS* statement, const char16_t* group, uint32_t search_mode, bool messages);
+ZQ_API ResultCode DbFetchGrpF(_FVSqlS* statement, uint32_t event_mask);
+ZQ_API ResultCode DbFetchFldF(_FVSqlS* statement, bool unchanged);
+ZQ_API bool DbInIsOpenB(_FVSqlS* statement);  // an input has no value yet
+// Input 0 is the first; 12 behind the last. The name lives as long as the statement.
+ZQ_API ResultCode DbInNameF(_FVSqlS* statement, uint32_t input, const char16_t** name, bool* bound);
+ZQ_API ResultCode DbInBindFldF(_FVSqlS* statement, uint32_t input, _FldS* field);
+ZQ_API uint32_t DbOutCountU(_FVSqlS* statement);
+
+enum _DbOutKindE : uint32_t { kOutFree = 0, kOutBuffer = 1, kOutIntoField = 2, kOutNamedField = 3 };
+// Output 0 is the first; 12 behind the last. Name: the INTO destination, else an empty text.
+ZQ_API ResultCode DbOutNameF(_FVSqlS* statement, uint32_t output, const char16_t** name, uint32_t* kind,
+                             _FldS** field);
+ZQ_API ResultCode DbOutFldF(_FVSqlS* statement, uint32_t column, _FldS* field);  // column 1 is the first
+ZQ_API bool DbOutAllBoundB(_FVSqlS* statement);
+ZQ_API int32_t DbIntoCountI(_FVSqlS* statement);  // -1 without INTO
+ZQ_API const char16_t* DbIntoNamePsz(_FVSqlS* statement, uint32_t index);
+ZQ_API const char16_t* DbTextPsz(_FVSqlS* statement);  // as the caller gave it
+
+// ---- Lists of named values, and queries of one row
+
+// Null list: a new one. Null: no memory. The buffer is read when the text runs.
+ZQ_API _DbArgS* DbArgAddH(_DbArgS* list, bool qualified, const char16_t* name, const void* buffer,
+                          uint32_t type);
+ZQ_API ResultCode DbArgEndF(_DbArgS* list, const char16_t* text);
+ZQ_API void DbArgFreeV(_DbArgS* list);
+// Runs the text and answers the number of rows; names that it does not use are ignored. A failure has been
+// shown and is in `code`.
+ZQ_API uint32_t DbArgRunL(_DbConnectS* connection, const char16_t* text, _DbArgS* list, ResultCode* code);
+// Null: the text did not run. The caller asks DbQueryCodeF whether there is a row and closes the cursor.
+ZQ_API _FVSqlS* DbQueryRowH(_DbConnectS* connection, const char16_t* text, void* buffer, uint32_t width,
+                            uint32_t type, uint32_t* length, _DbArgS* list);
+ZQ_API ResultCode DbQueryCodeF(_FVSqlS* cursor);  // 0 the row is in the buffer, 30 no row
+
+// ---- The last error of a connection. It stays until the next one.
+
+ZQ_API void DbConnErrTxtV(_DbConnectS* connection, char16_t* buffer);  // room for 256 characters in all
+ZQ_API int32_t DbConnErrCodeI(_DbConnectS* connection);  // the engine's number, 0 without an error
+// Places in the caller's text and in the text that the engine got, from 1; 0 when there is none.
+ZQ_API void DbConnErrPosV(_DbConnectS* connection, uint32_t* given, uint32_t* sent);

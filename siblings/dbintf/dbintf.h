@@ -1,0 +1,72 @@
+// The database interface as the kernel's own rooms use it: the operations of zqkrnl/db.h, a buffer for texts
+// and a cursor that closes itself.
+//
+//   DbText<30> name;
+//   DbCursor users;
+//   ResultCode code = users.Open(nullptr, u"SELECT USRID FROM PROTUSR WHERE USRID>:1");
+//   if (!code) code = users.Bind(u":1", first_user);
+//   if (!code) code = users.Define(1, name);
+//   if (!code) code = DbExecF(users);
+//   while (!code && !(code = DbFetchF(users))) Use(name.Trimmed());
+#pragma once
+
+#include <string_view>
+#include <utility>
+
+#include "zqkrnl/db.h"
+#include "zqkrnl/fld.h"
+
+namespace siblings {
+
+// Buffer of a text output of at most N characters. The character behind it stays 0.
+template <uint32_t N>
+struct DbText {
+  char16_t text[N + 1] = {};
+  uint32_t length = 0;  // of the value as it is stored
+
+  std::u16string_view Stored() const { return {text, length}; }
+  std::u16string_view Trimmed() const {
+    std::u16string_view value = Stored();
+    return value.substr(0, value.find_last_not_of(u' ') + 1);
+  }
+  bool IsBlank() const { return Trimmed().empty(); }
+  // Ends the text behind its last character that is no blank.
+  const char16_t* Cut() {
+    text[Trimmed().size()] = 0;
+    return text;
+  }
+};
+
+class DbCursor {
+ public:
+  DbCursor() = default;
+  DbCursor(DbCursor&& other) noexcept : cursor_(std::exchange(other.cursor_, nullptr)) {}
+  DbCursor& operator=(DbCursor&& other) noexcept {
+    std::swap(cursor_, other.cursor_);
+    return *this;
+  }
+  ~DbCursor() { Close(); }
+
+  ResultCode Open(_DbConnectS* connection, const char16_t* text, int32_t report = kReportAlways,
+                  int32_t option = 0) {
+    Close();
+    return DbOpenF(connection, text, option, 0, report, &cursor_);
+  }
+  ResultCode Close() { return cursor_ ? DbCloseF(std::exchange(cursor_, nullptr)) : kSuccess; }
+
+  // The text must live as long as the cursor runs.
+  ResultCode Bind(const char16_t* name, const char16_t* text, uint32_t type = kFldAlphanumeric) {
+    return DbBindF(cursor_, name, type, text, 0);
+  }
+  template <uint32_t N>
+  ResultCode Define(uint32_t column, DbText<N>& output, uint32_t type = kFldAlphanumeric) {
+    return DbDefineF(cursor_, column, output.text, N, &output.length, type, nullptr);
+  }
+
+  operator _FVSqlS*() const { return cursor_; }
+
+ private:
+  _FVSqlS* cursor_ = nullptr;
+};
+
+}  // namespace siblings

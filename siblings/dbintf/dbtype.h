@@ -1,0 +1,68 @@
+// Values between the buffers of callers and the engine.
+//
+//   field type            buffer                          in the database
+//   text                  UTF-16, blanks behind it        text without trailing blanks; all blank is NULL
+//   number                decimal text, "." as point      integer or real number
+//   date, time, both      packet of six u16               "YYYY-MM-DD HH:MM:SS": a date has time 0, a time
+//   lies
+//                                                         on 1980-01-01, so that equality and order hold
+//   raw data              bytes with a length             the same bytes; none is NULL
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "zqkrnl/base.h"
+
+namespace siblings {
+
+// What an engine takes and gives. Text is UTF-8; texts and bytes lie in memory of somebody else.
+struct DbValue {
+  enum Kind : uint8_t { kNull, kInteger, kReal, kText, kBytes };
+  Kind kind = kNull;
+  union {
+    int64_t integer = 0;
+    double real;
+  };
+  std::string_view bytes;
+
+  static DbValue Integer(int64_t value);
+  static DbValue Real(double value);
+  static DbValue Text(std::string_view utf8);
+  static DbValue Bytes(std::string_view bytes);
+};
+
+// Reads an input. Length 0: up to the terminator. `storage` holds the value's text, if it has one. 14 for a
+// packet that is no date or time.
+ResultCode ReadInput(uint32_t type, const void* buffer, uint32_t length, std::string& storage,
+                     DbValue& value);
+
+// Fills an output of `width` units (raw data: bytes; dates: always 12 bytes) and answers in `length` what the
+// value takes of it. 27 for a number whose integer part doesn't fit; the buffer is blank then.
+ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32_t width, uint32_t& length);
+
+// ---- Dates
+
+inline constexpr size_t kStoredDateLength = 19;
+
+// "YYYY-MM-DD HH:MM:SS" of a packet, by field type 6, 7 or 21. Empty when it is no date or time.
+std::string StoredDate(const _DatePacketS& packet, uint32_t type);
+// Up to six numbers with anything but digits between them, in the order of a packet. Answers how many there
+// are; 0 when there is something else before the first or behind the last one, or too many.
+uint32_t ReadDateNumbers(std::string_view text, _DatePacketS& packet);
+
+// ---- UTF-8. Unpaired surrogates and broken sequences become U+FFFD.
+
+void AppendUtf8(std::u16string_view text, std::string& utf8);
+size_t Utf16Length(std::string_view utf8);
+
+// ---- Columns
+
+struct ColumnShape {
+  uint32_t type, size;
+};
+// Field type and size of a column, by its declared type (empty when it has none) and the expression in the
+// select list.
+ColumnShape ShapeOfColumn(std::string_view declared_type, std::u16string_view expression);
+
+}  // namespace siblings
