@@ -12,25 +12,9 @@
 #include <string>
 #include <string_view>
 
-#include "zqkrnl/base.h"
+#include "siblings/dbintf/dbdriver.h"
 
 namespace siblings {
-
-// What an engine takes and gives. Text is UTF-8; texts and bytes lie in memory of somebody else.
-struct DbValue {
-  enum Kind : uint8_t { kNull, kInteger, kReal, kText, kBytes };
-  Kind kind = kNull;
-  union {
-    int64_t integer = 0;
-    double real;
-  };
-  std::string_view bytes;
-
-  static DbValue Integer(int64_t value);
-  static DbValue Real(double value);
-  static DbValue Text(std::string_view utf8);
-  static DbValue Bytes(std::string_view bytes);
-};
 
 // Reads an input. Length 0: up to the terminator. `storage` holds the value's text, if it has one. 14 for a
 // packet that is no date or time.
