@@ -179,7 +179,7 @@ int32_t StrCmpStrRTrimF(const char16_t* a, const char16_t* b) {
 
 bool StrConcatToStrB(const char16_t* source, char16_t* destination, uint32_t size) {
   if (size == 0) {
-    ReportAndBreak(kOutOfMemory, At(51));
+    ReportAndBreak(ResultCode{1}, At(51));  // another detail than that of a missing text
     return true;
   }
   if (!source || !destination) return ReportMissing(At(51), true);

@@ -2,6 +2,8 @@
 #pragma once
 
 #include "zqkrnl/strcnv.h"
+#include "zqkrnl/strcode.h"
+#include "zqkrnl/strcrypt.h"
 #include "zqkrnl/strfmt.h"
 #include "zqkrnl/strhtml.h"
 #include "zqkrnl/strlang.h"
@@ -10,12 +12,6 @@
 #include "zqkrnl/strquote.h"
 #include "zqkrnl/strsql.h"
 
-#if __has_include("zqkrnl/strcode.h")
-#include "zqkrnl/strcode.h"
-#endif
-#if __has_include("zqkrnl/strcrypt.h")
-#include "zqkrnl/strcrypt.h"
-#endif
 #if __has_include("zqkrnl/strdesc.h")
 #include "zqkrnl/strdesc.h"
 #endif

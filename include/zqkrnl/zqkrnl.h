@@ -1,7 +1,9 @@
 // The whole interface of the kernel.
 #pragma once
 
+#include "zqkrnl/argument.h"
 #include "zqkrnl/atom.h"
+#include "zqkrnl/base.h"
 #include "zqkrnl/catalog.h"
 #include "zqkrnl/db.h"
 #include "zqkrnl/env.h"
@@ -13,6 +15,7 @@
 #include "zqkrnl/mem.h"
 #include "zqkrnl/mis.h"
 #include "zqkrnl/prg.h"
+#include "zqkrnl/prot.h"
 #include "zqkrnl/safe.h"
 #include "zqkrnl/str.h"
 #include "zqkrnl/stringbuilder.h"

@@ -1,6 +1,6 @@
 #include "zqkrnl/strnum.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <cfloat>
 #include <cmath>
@@ -8,11 +8,11 @@
 #include <random>
 #include <string>
 
-#include "foundation/pending.h"
-#include "platform/codepage.h"
+#include "tests/foundation/shown_boxes.h"
 
 namespace {
 
+using testing::ElementsAre, testing::HasSubstr;
 using Text = std::u16string;
 
 Text Number(double value, uint32_t decimals, bool significant = false, uint32_t length = 400) {
@@ -127,6 +127,29 @@ TEST(NumberText, IsTidiedWithinItsBuffer) {
     EXPECT_EQ(InPlace(c.text,
                       [&](char16_t* text) { StrNormalizeNumV(text, static_cast<uint32_t>(c.text.size())); }),
               c.tidy);
+}
+
+TEST(NumberText, AMissingTextIsReportedWithItsPlace) {
+  struct Case {
+    int place;
+    void (*call)();
+  };
+  ShownBoxes boxes;
+  for (const Case& c : {Case{3, [] { EXPECT_FALSE(StrIsIntegerB(nullptr)); }},
+                        {27, [] { StrCnvNumToHexaZeroLPadV(1, 1, nullptr); }},
+                        {28, [] { StrCnvNumToStrZeroLPadV(1, 1, nullptr); }},
+                        {29, [] { StrCnvDblToAsciiV(1, nullptr, 1, 1, false); }},
+                        {30, [] { EXPECT_EQ(StrCnvAsciiToDblD(nullptr), 0.0); }},
+                        {31, [] { StrIncDigitValV(nullptr); }},
+                        {32, [] { StrDecAllDigitsV(nullptr); }},
+                        {33, [] { StrIncLetterValV(nullptr); }},
+                        {34, [] { StrDecAllLettersV(nullptr); }},
+                        {35, [] { StrIncAlphaValV(nullptr); }},
+                        {36, [] { StrDecAllLettersDigitsV(nullptr); }}}) {
+    c.call();
+    EXPECT_THAT(boxes.TakeTexts(),
+                ElementsAre(HasSubstr("Module = STRCNV.\nCode = " + std::to_string(c.place) + "\n")));
+  }
 }
 
 TEST(Counter, StepsFromTheRightAndKeepsTheLength) {

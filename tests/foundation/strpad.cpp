@@ -236,6 +236,8 @@ TEST(PaddedText, AMissingArgumentIsReportedWithItsPlace) {
                 ElementsAre(AllOf(HasSubstr("Module = STRCNV.\nCode = " + std::to_string(c.place) + "\n"),
                                   HasSubstr("Info = [12]"))));
   }
+  EXPECT_TRUE(StrConcatToStrB(u"x", text, 0));
+  EXPECT_THAT(boxes.TakeTexts(), ElementsAre(AllOf(HasSubstr("Code = 51\n"), HasSubstr("Info = [1]"))));
   EXPECT_EQ(text, Text(u"abc"));
 }
 
