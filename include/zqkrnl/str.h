@@ -4,6 +4,7 @@
 #include "zqkrnl/strcnv.h"
 #include "zqkrnl/strcode.h"
 #include "zqkrnl/strcrypt.h"
+#include "zqkrnl/strdesc.h"
 #include "zqkrnl/strfmt.h"
 #include "zqkrnl/strhtml.h"
 #include "zqkrnl/strlang.h"
@@ -11,7 +12,3 @@
 #include "zqkrnl/strpad.h"
 #include "zqkrnl/strquote.h"
 #include "zqkrnl/strsql.h"
-
-#if __has_include("zqkrnl/strdesc.h")
-#include "zqkrnl/strdesc.h"
-#endif
