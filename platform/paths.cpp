@@ -488,11 +488,13 @@ uint32_t ListFolder(const std::string& host_folder, std::vector<FolderEntry>& en
   };
   const std::unique_ptr<DIR, Closer> folder(opendir(host_folder.c_str()));
   if (!folder) return ErrorFromErrno(errno);
-  errno = 0;
-  while (const dirent* entry = readdir(folder.get()))
-    if (!std::strchr(entry->d_name, '\\'))
+  for (;;) {
+    errno = 0;
+    const dirent* entry = readdir(folder.get());
+    if (!entry) return errno ? ErrorFromErrno(errno) : 0;
+    if (!std::strchr(entry->d_name, '\\'))  // no path could name it
       entries.push_back({NameFromHost(entry->d_name), JoinHostPath(host_folder, entry->d_name)});
-  return errno ? ErrorFromErrno(errno) : 0;
+  }
 }
 
 bool LeadsBackUp(const std::string& host_path) {
