@@ -17,6 +17,7 @@
 #include <cstdio>
 #include <map>
 #include <mutex>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -57,9 +58,11 @@ class HostFile {
     return (by_path() ? chmod(path_.c_str(), mode & 07777) : fchmod(descriptor_, mode & 07777)) == 0;
   }
   ssize_t GetNote(char* text, size_t size) const {
+    if (pretend_simple_file_system) return errno = ENOTSUP, -1;
     return by_path() ? getxattr(path_.c_str(), kNote, text, size) : fgetxattr(descriptor_, kNote, text, size);
   }
   bool SetNote(const char* text, size_t size) const {
+    if (pretend_simple_file_system) return errno = ENOTSUP, false;
     return (by_path() ? setxattr(path_.c_str(), kNote, text, size, 0)
                       : fsetxattr(descriptor_, kNote, text, size, 0)) == 0;
   }
@@ -82,9 +85,12 @@ struct Notes {
   bool operator==(const Notes&) const = default;
 };
 
+// The host gives the numbers of deleted files away again, but never with the same birth time.
+using FileKey = std::tuple<uint32_t, uint32_t, uint64_t, int64_t, uint32_t>;
+
 struct NotesInMemory {
   std::mutex mutex;
-  std::map<std::pair<uint64_t, uint64_t>, Notes> by_file;
+  std::map<FileKey, Notes> by_file;
 };
 
 NotesInMemory& Memory() {
@@ -92,8 +98,9 @@ NotesInMemory& Memory() {
   return memory;
 }
 
-std::pair<uint64_t, uint64_t> KeyOf(const struct statx& status) {
-  return {uint64_t{status.stx_dev_major} << 32 | status.stx_dev_minor, status.stx_ino};
+FileKey KeyOf(const struct statx& status) {
+  return {status.stx_dev_major, status.stx_dev_minor, status.stx_ino, status.stx_btime.tv_sec,
+          status.stx_btime.tv_nsec};
 }
 
 Notes ReadNotes(const HostFile& file, const struct statx& status) {
@@ -198,6 +205,7 @@ struct Search : Object {
 };
 
 const ResetStep reset([](std::vector<std::string>& left_open) {
+  pretend_simple_file_system = false;
   for (const OpenFile& file : OpenFiles()) left_open.push_back("file " + Utf8(file.path));
   std::vector<std::string> already_named;
   CloseLeftOpen("file", already_named);
@@ -253,7 +261,7 @@ void FlushFolderOf(const std::string& host_path) {
 // A copy beside the target of a file that lies on another file system. Empty, with an error number, when that
 // fails.
 std::string CopyBeside(int from, const std::string& target) {
-  const std::string copy = HostFolderOf(target) + NewFileName();
+  const std::string copy = target + NewFileSuffix();
   const mode_t mode = StatusOf(from).st_mode & 0777;
   const Descriptor to(open(copy.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode));
   if (to.value < 0) {
@@ -433,10 +441,11 @@ bool SetFileTime(Handle handle, const FileTime* creation, const FileTime* access
 int _waccess_s(const char16_t* path, int mode) {
   const HostPath host = ToHostPath(path, PathUse::kExisting);
   if (!host) return IsLibraryRegistered(path) ? 0 : ErrnoFromError(host.error);
-  if (mode == 0) return 0;
-  if (const Verdict verdict = Planned(Operation::kOpen, FullPath(path)); verdict.fails)
-    return ErrnoFromError(verdict.error);
-  return access(host.path.c_str(), R_OK) == 0 ? 0 : ErrnoFromError(ErrorFromErrno(errno));
+  if (mode != 0) {
+    const Verdict verdict = Planned(Operation::kOpen, FullPath(path));
+    if (verdict.fails) return ErrnoFromError(verdict.error);
+  }
+  return access(host.path.c_str(), mode ? R_OK : F_OK) == 0 ? 0 : ErrnoFromError(ErrorFromErrno(errno));
 }
 
 uint32_t GetFileAttributesW(const char16_t* path) {

@@ -13,7 +13,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <climits>
 #include <cstdlib>
 #include <cstring>
 #include <memory>
@@ -248,7 +247,7 @@ uint32_t FindWithoutCase(const std::string& host_folder, std::u16string_view nam
   std::vector<FolderEntry> entries;
   const uint32_t error = ListFolder(host_folder, entries);
   if (error == kErrorAccessDenied) return 0;  // exact names still work there
-  if (error) return error;
+  if (error) return error == kErrorFileNotFound ? uint32_t{kErrorPathNotFound} : error;
   const FolderEntry* found = nullptr;
   for (const FolderEntry& entry : entries)
     if (EqualNoCase(entry.name, name) && (!found || entry.name < found->name)) found = &entry;
@@ -325,11 +324,7 @@ bool CopyPiece(std::u16string_view text, char16_t (&room)[size]) {
 }  // namespace
 
 HostPath ToHostPath(std::u16string_view path, PathUse use) {
-  if (EqualNoCase(path, u"PRN")) {
-    std::lock_guard lock(ThePlaces().mutex);
-    const std::string& device = ThePlaces().raw_printer;
-    return {device, device.empty() ? uint32_t{kErrorFileNotFound} : 0, true};
-  }
+  if (IsRawPrinter(path)) return {.error = kErrorFileNotFound};  // no file that could be deleted or moved
   const ParsedPath parsed = Parse(path);
   if (parsed.error) return {.error = parsed.error};
   std::vector<std::string> host_names;
@@ -471,6 +466,13 @@ std::u16string _wtempnam(const char16_t* folder, const char16_t* prefix) {
   }
 }
 
+bool IsRawPrinter(std::u16string_view path) { return EqualNoCase(path, u"PRN"); }
+
+std::string RawPrinterDevice() {
+  std::lock_guard lock(ThePlaces().mutex);
+  return ThePlaces().raw_printer;
+}
+
 void SetRawPrinterDevice(std::string host_path) {
   std::lock_guard lock(ThePlaces().mutex);
   ThePlaces().raw_printer = std::move(host_path);
@@ -523,7 +525,7 @@ std::string HostFolderOf(const std::string& host_path) {
   return host_path.substr(0, host_path.rfind('/') + 1);
 }
 
-std::string NewFileName() { return ".new-" + RandomDigits(); }
+std::string NewFileSuffix() { return ".new-" + RandomDigits(); }
 
 void SetDrive(char16_t letter, std::string_view host_folder) {
   std::lock_guard lock(ThePlaces().mutex);

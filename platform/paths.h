@@ -19,7 +19,6 @@ enum class PathUse {
 struct HostPath {
   std::string path = {};  // as the host wants it
   uint32_t error = 0;
-  bool is_raw_printer = false;  // "PRN": bytes are appended to the device
   explicit operator bool() const { return error == 0; }
 };
 
@@ -53,7 +52,10 @@ std::u16string TmpFolder();
 // A name that does not exist yet, in TmpFolder or else in `folder`. Empty when there is none.
 std::u16string _wtempnam(const char16_t* folder, const char16_t* prefix);
 
-// The host file behind the raw printer device "PRN"; the printing layer sets it. Empty: none.
+// The name "PRN" alone is the raw printer: opening it appends bytes to the host file that the printing layer
+// has set. Empty: none, and the open fails.
+bool IsRawPrinter(std::u16string_view path);
+std::string RawPrinterDevice();
 void SetRawPrinterDevice(std::string host_path);
 
 // ---- For the file services of the layer
@@ -74,8 +76,8 @@ bool LeadsBackUp(const std::string& host_path);
 std::string FollowLinks(const std::string& host_path);
 // With its final "/".
 std::string HostFolderOf(const std::string& host_path);
-// A name, hard to guess, for a new file that takes the place of another when it is finished.
-std::string NewFileName();
+// Behind a file's path it names a new file, hard to guess, that takes the file's place when it is finished.
+std::string NewFileSuffix();
 
 // ---- For tests and set-up. The environment variable ZQ_DRIVES ("C=folder;D=folder") sets drives at start;
 // without it C: is the host's root folder.

@@ -291,11 +291,10 @@ bool WritePrivateProfileStringW(const char16_t* section, const char16_t* key, co
   if (!exists && GetLastError() != kErrorFileNotFound) return false;
   const std::u16string text = WithValue(Settings(Decode(content)), section_name, key_name, FirstLine(value));
 
-  const std::u16string path = FullPath(file);
-  const std::u16string new_file = path.substr(0, path.rfind(u'\\') + 1) + Utf16(NewFileName());
+  const std::u16string new_file = FullPath(file) + Utf16(NewFileSuffix());
   // Secrets stay private until the new file takes over the rights of the old one.
   if (WriteNewFile(new_file, Encode(text, content), exists ? 0600 : 0666) &&
-      ReplaceFileW(path.c_str(), new_file.c_str()))
+      ReplaceFileW(file, new_file.c_str()))
     return true;
   const uint32_t error = GetLastError();
   DeleteFileW(new_file.c_str());

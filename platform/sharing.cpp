@@ -14,7 +14,6 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <atomic>
 #include <cerrno>
 #include <cstdint>
 #include <mutex>
@@ -34,8 +33,6 @@ uint32_t MarksOf(const FileOpening& opening) {
   return opening.access | (~opening.lets_others & (kReading | kWriting)) << 2;
 }
 uint32_t Opponents(uint32_t marks) { return (marks >> 2 | marks << 2) & kAllMarks; }
-
-std::atomic<bool> use_host_locks{true};
 
 // The opens of this process. Where the file system knows no locks it decides alone.
 struct OpenFileTable {
@@ -63,21 +60,23 @@ OpenFileTable& Table() {
 // for long is used without it.
 constexpr std::chrono::seconds kMarkingWait{1};
 
-// Asks for (F_OFD_GETLK) or takes (F_OFD_SETLK) a lock on the byte of one mark.
-bool LockMark(int descriptor, int command, int mark, struct flock& lock) {
+constexpr int64_t kFirstMark = INT64_MAX - 4;
+
+struct flock LockOf(short type, int64_t start, int64_t length) {
+  struct flock lock = {};
+  lock.l_type = type;
   lock.l_whence = SEEK_SET;
-  lock.l_start = INT64_MAX - 4 + mark;
-  lock.l_len = 1;
-  lock.l_pid = 0;
-  return use_host_locks && fcntl(descriptor, command, &lock) == 0;
+  lock.l_start = start;
+  lock.l_len = length;
+  return lock;
 }
 
 bool OthersHold(int descriptor, const struct stat& status, uint32_t marks) {
   for (int mark = 0; mark < 4; ++mark) {
     if (!(marks >> mark & 1)) continue;
-    struct flock lock = {};
-    lock.l_type = F_WRLCK;
-    if (!LockMark(descriptor, F_OFD_GETLK, mark, lock)) return Table().AnyHolds(status, marks);
+    struct flock lock = LockOf(F_WRLCK, kFirstMark + mark, 1);
+    if (pretend_simple_file_system || fcntl(descriptor, F_OFD_GETLK, &lock) != 0)
+      return Table().AnyHolds(status, marks);
     if (lock.l_type != F_UNLCK) return true;
   }
   return false;
@@ -85,10 +84,39 @@ bool OthersHold(int descriptor, const struct stat& status, uint32_t marks) {
 
 void SetMarks(int descriptor, uint32_t marks) {
   for (int mark = 0; mark < 4; ++mark) {
-    struct flock lock = {};
-    lock.l_type = F_RDLCK;
-    if (marks >> mark & 1) LockMark(descriptor, F_OFD_SETLK, mark, lock);
+    struct flock lock = LockOf(F_RDLCK, kFirstMark + mark, 1);
+    if (!pretend_simple_file_system && (marks >> mark & 1)) fcntl(descriptor, F_OFD_SETLK, &lock);
   }
+}
+
+// ---- Closing. When any descriptor of a file closes, the host drops every record lock that this process has
+// on the file: those of the database library, too. While a file has such locks its descriptors are kept
+// aside, without marks, and closed later.
+
+struct KeptAside {
+  std::mutex mutex;
+  std::vector<int> descriptors;
+};
+
+KeptAside& Aside() {
+  static KeptAside& aside = *new KeptAside;
+  return aside;
+}
+
+bool HasRecordLocks(int descriptor) {
+  struct flock lock = LockOf(F_WRLCK, 0, kFirstMark);
+  return fcntl(descriptor, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
+}
+
+int CloseOrKeepAside(int descriptor) {
+  std::lock_guard guard(Aside().mutex);
+  std::erase_if(Aside().descriptors, [](int kept) { return !HasRecordLocks(kept) && close(kept) == 0; });
+  if (!HasRecordLocks(descriptor)) return close(descriptor);
+  struct flock marks = LockOf(F_UNLCK, kFirstMark, 4);
+  fcntl(descriptor, F_OFD_SETLK, &marks);
+  flock(descriptor, LOCK_UN);
+  Aside().descriptors.push_back(descriptor);
+  return 0;
 }
 
 bool IsStillAt(const std::string& host_path, const struct stat& status) {
@@ -136,7 +164,7 @@ bool MoveAboveStandardOnes(Descriptor& descriptor) {
   if (descriptor.value > 2) return true;
   const int moved = fcntl(descriptor.value, F_DUPFD_CLOEXEC, 3);
   if (moved < 0) return Fail(ErrorFromErrno(errno));
-  close(std::exchange(descriptor.value, moved));
+  CloseOrKeepAside(std::exchange(descriptor.value, moved));
   return true;
 }
 
@@ -163,8 +191,9 @@ Marked Mark(int descriptor, const std::string& host_path, const std::u16string& 
   return Marked::kDone;
 }
 
-int OpenRawPrinter(const std::string& host_path, const FileOpening& opening) {
-  Descriptor descriptor(open(host_path.c_str(), O_WRONLY | O_APPEND | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
+int OpenRawPrinter(const FileOpening& opening) {
+  const int flags = O_WRONLY | O_APPEND | O_CLOEXEC | O_NONBLOCK | O_NOCTTY;
+  Descriptor descriptor(open(RawPrinterDevice().c_str(), flags));
   struct stat status;
   if (descriptor.value < 0 || fstat(descriptor.value, &status) != 0) return Refuse(ErrorFromErrno(errno));
   if (!MoveAboveStandardOnes(descriptor)) return -1;
@@ -193,12 +222,13 @@ bool MoveBytes(Operation operation, int descriptor, size_t size, size_t& moved, 
 }  // namespace
 
 int OpenShared(const FileOpening& opening) {
+  if (IsRawPrinter(opening.path))
+    return Planned(Operation::kOpen, opening.path).fails ? -1 : OpenRawPrinter(opening);
   const HostPath host =
       ToHostPath(opening.path, opening.making == Making::kNever ? PathUse::kExisting : PathUse::kNew);
   if (!host) return Refuse(host.error);
-  const std::u16string path = host.is_raw_printer ? std::u16string(opening.path) : FullPath(opening.path);
+  const std::u16string path = FullPath(opening.path);
   if (Planned(Operation::kOpen, path).fails) return -1;
-  if (host.is_raw_printer) return OpenRawPrinter(host.path, opening);
 
   for (int tries = 0; tries < kTries; ++tries) {
     bool is_new;
@@ -258,7 +288,7 @@ bool CloseDescriptor(int descriptor) {
     std::lock_guard lock(Table().mutex);
     Table().Remove(descriptor);
   }
-  if (close(descriptor) != 0 && errno != EINTR) return Fail(ErrorFromErrno(errno));
+  if (CloseOrKeepAside(descriptor) != 0 && errno != EINTR) return Fail(ErrorFromErrno(errno));
   return !verdict.fails;
 }
 
@@ -273,7 +303,7 @@ bool LockOutOthers(int descriptor, std::chrono::milliseconds most) {
 }
 
 FileClaim::FileClaim(const std::string& host_path) {
-  for (int tries = 0; tries < 100; ++tries) {
+  for (int tries = 0; tries < kTries; ++tries) {
     struct stat status;
     if (lstat(host_path.c_str(), &status) != 0) {
       error_ = ErrorFromErrno(errno);
@@ -296,14 +326,12 @@ FileClaim::FileClaim(const std::string& host_path) {
 }
 
 Descriptor::~Descriptor() {
-  if (value >= 0) close(value);
+  if (value >= 0) CloseOrKeepAside(value);
 }
 
 std::vector<OpenFile> OpenFiles() {
   std::lock_guard lock(Table().mutex);
   return Table().files;
 }
-
-void UseHostLocks(bool use) { use_host_locks = use; }
 
 }  // namespace platform

@@ -5,6 +5,7 @@
 // process or in another one. Handles (files.h) and run-time descriptors (rtfiles.h) both start here.
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <utility>
 #include <vector>
@@ -81,8 +82,8 @@ struct OpenFile {
 };
 std::vector<OpenFile> OpenFiles();
 
-// For tests: false as on a file system without byte-range locks, where sharing holds within this process
-// only.
-void UseHostLocks(bool use);
+// For tests: true as on a simple file system. It has no byte-range locks, so sharing holds within this
+// process only, and no extended attributes (files.cpp).
+inline std::atomic<bool> pretend_simple_file_system{false};
 
 }  // namespace platform

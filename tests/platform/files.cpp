@@ -1,5 +1,6 @@
 #include "platform/files.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -164,8 +165,8 @@ TEST_F(Files, SharingHoldsInThisProcessAndBetweenProcesses) {
       {kBoth, kShareBoth, kRead, kShareRead, 32}, {kBoth, kShareBoth, kBoth, kShareBoth, 0},
       {kRead, kShareBoth, kBoth, kShareRead, 0},  {GENERIC_WRITE, kShareBoth, GENERIC_WRITE, kShareBoth, 0},
   };
-  for (const bool host_locks : {true, false}) {
-    UseHostLocks(host_locks);
+  for (const bool is_simple : {false, true}) {
+    pretend_simple_file_system = is_simple;
     for (const auto& row : rows) {
       Write("f", "content");
       const auto open_first = [&] {
@@ -178,7 +179,7 @@ TEST_F(Files, SharingHoldsInThisProcessAndBetweenProcesses) {
       EXPECT_EQ(open_second(), row.error);
       EXPECT_EQ(Read("f"), row.error ? "content" : "") << "a refusal comes before the truncation";
       EXPECT_TRUE(CloseHandle(first));
-      if (!host_locks) continue;
+      if (is_simple) continue;
       {
         const OtherProcess other(open_first);
         EXPECT_EQ(open_second(), row.error);
@@ -186,7 +187,6 @@ TEST_F(Files, SharingHoldsInThisProcessAndBetweenProcesses) {
       EXPECT_EQ(open_second(), 0u) << "the marks go with the process";
     }
   }
-  UseHostLocks(true);
 }
 
 TEST_F(Files, AFileInUseIsNotDeletedMovedOrReplaced) {
@@ -237,18 +237,23 @@ TEST_F(Files, AReadOnlyFileResistsAlsoTheSuperUser) {
 }
 
 TEST_F(Files, AttributesReadBackAsTheyWereSet) {
-  Write("f", "");
-  fs::create_directory(folder_ / "d");
-  EXPECT_EQ(GetFileAttributesW(u"f"), 32u);
-  EXPECT_EQ(GetFileAttributesW(u"d"), 16u);
-  EXPECT_EQ(GetFileAttributesW(u"none"), kNoFileValue);
-  EXPECT_EQ(GetLastError(), 2u);
-  for (uint32_t attributes : {1u, 2u, 3u, 39u, 128u, 4u, 32u}) {
-    EXPECT_TRUE(SetFileAttributesW(u"f", attributes));
-    EXPECT_EQ(GetFileAttributesW(u"f"), attributes);
-    EXPECT_TRUE(SetFileAttributesW(u"d", attributes & 2));
-    EXPECT_EQ(GetFileAttributesW(u"d"), 16u | (attributes & 2));
+  for (const bool is_simple : {false, true}) {
+    pretend_simple_file_system = is_simple;
+    Write("f", "");
+    fs::create_directory(folder_ / "d");
+    EXPECT_EQ(GetFileAttributesW(u"f"), 32u);
+    EXPECT_EQ(GetFileAttributesW(u"d"), 16u);
+    for (uint32_t attributes : {1u, 2u, 3u, 39u, 128u, 4u, 32u}) {
+      EXPECT_TRUE(SetFileAttributesW(u"f", attributes));
+      EXPECT_EQ(GetFileAttributesW(u"f"), attributes);
+      EXPECT_TRUE(SetFileAttributesW(u"d", attributes & 2));
+      EXPECT_EQ(GetFileAttributesW(u"d"), 16u | (attributes & 2));
+    }
+    fs::remove(folder_ / "f");
+    fs::remove(folder_ / "d");
   }
+  EXPECT_EQ(GetFileAttributesW(u"f"), kNoFileValue);
+  EXPECT_EQ(GetLastError(), 2u);
 }
 
 TEST_F(Files, AllThreeTimesReadBackWhatWasSet) {
@@ -356,6 +361,25 @@ TEST_F(Files, ACopyOntoItselfKeepsTheFile) {
   EXPECT_EQ(Try(CopyFileW(u"f", u"F", false)), 32u);
   EXPECT_EQ(Try(CopyFileW(u"f", u"same", false)), 32u);
   EXPECT_EQ(Read("f"), "content");
+}
+
+// The host would drop them with the first descriptor that closes.
+TEST_F(Files, ACopyLeavesTheRecordLocksOfADatabaseAlone) {
+  Write("db", "content");
+  const int database = open((folder_ / "db").c_str(), O_RDWR);
+  struct flock lock = {};
+  lock.l_type = F_WRLCK;
+  lock.l_start = 0x40000000;
+  lock.l_len = 1;
+  ASSERT_EQ(fcntl(database, F_SETLK, &lock), 0);
+  EXPECT_TRUE(CopyFileW(u"db", u"copy", true));
+  EXPECT_EQ(Try(OpenToWrite(u"db")), 0u) << "the copy's own marks are gone";
+  const pid_t other = fork();
+  if (other == 0) _exit(fcntl(database, F_GETLK, &lock) == 0 && lock.l_type == F_WRLCK ? 0 : 1);
+  int status;
+  waitpid(other, &status, 0);
+  EXPECT_EQ(status, 0);
+  close(database);
 }
 
 TEST_F(Files, HalfACopyIsNotLeftBehind) {

@@ -1,44 +1,26 @@
 #include "platform/paths.h"
 
-#include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
-#include <cerrno>
 #include <cstdlib>
-#include <filesystem>
-#include <fstream>
 
 #include "platform/codepage.h"
-#include "platform/testhooks.h"
+#include "tests/platform/drive.h"
 
 namespace platform {
 namespace {
 
 namespace fs = std::filesystem;
 
-// Drive D: is a fresh folder; the process starts on it.
-class Paths : public testing::Test {
+class Paths : public DriveTest {
  protected:
-  void SetUp() override {
-    char name[] = "/tmp/paths-XXXXXX";
-    folder_ = fs::canonical(mkdtemp(name));
-    SetDrive(u'D', folder_.string());
-    ASSERT_TRUE(SetCurrentDirectoryW(u"D:\\"));
-  }
-  void TearDown() override {
-    ResetAll();
-    fs::remove_all(folder_);
-  }
-  void Make(const std::string& name) {
-    fs::create_directories((folder_ / name).parent_path());
-    std::ofstream(folder_ / name) << "x";
-  }
+  void Make(const std::string& name) { Write(name, ""); }
   // The host path below the folder, or the error number.
   std::string Find(std::u16string_view path, PathUse use = PathUse::kExisting) {
     const HostPath host = ToHostPath(path, use);
     return host ? host.path.substr(folder_.string().size()) : std::to_string(host.error);
   }
-  fs::path folder_;
 };
 
 TEST_F(Paths, AFullPathIsWrittenInDriveForm) {
@@ -94,6 +76,8 @@ TEST_F(Paths, MissingNamesAndMissingFoldersAreToldApart) {
   EXPECT_EQ(Find(u"data\\none"), "2");
   EXPECT_EQ(Find(u"none\\file"), "3");
   EXPECT_EQ(Find(u"data\\file\\below"), "3");
+  fs::create_directory_symlink("gone", folder_ / "link");
+  EXPECT_EQ(Find(u"link\\new", PathUse::kNew), "3");
   EXPECT_EQ(Find(u"Z:\\file"), "3");
   EXPECT_EQ(Find(u"\\\\server\\share\\file"), "3");
   EXPECT_EQ(Find(std::u16string(300, u'x')), "206");
@@ -238,13 +222,6 @@ TEST_F(Paths, ATemporaryNameIsNewAndLiesInTheFolderThatTmpNames) {
   SetTemporaryFolder("/dev/null/none");
   EXPECT_TRUE(_wtempnam(u".\\", u"VSO").starts_with(u"D:\\VSO"));
   unsetenv("TMP");
-}
-
-TEST_F(Paths, TheRawPrinterIsAFileThatThePrintingLayerNames) {
-  EXPECT_EQ(ToHostPath(u"PRN", PathUse::kExisting).error, kErrorFileNotFound);
-  SetRawPrinterDevice("/dev/null");
-  EXPECT_EQ(ToHostPath(u"prn", PathUse::kExisting).path, "/dev/null");
-  EXPECT_EQ(Find(u"D:\\prn"), "2") << "only the name alone is the device";
 }
 
 }  // namespace

@@ -147,6 +147,7 @@ TEST_F(RuntimeFiles, TheRawPrinterGetsBytesAppended) {
   EXPECT_GT(printer, 2);
   EXPECT_EQ(_write(printer, "page\f", 5), 5);
   EXPECT_EQ(_close(printer), 0);
+  EXPECT_EQ(_wremove(u"prn"), -1);
   EXPECT_EQ(Read("device"), "before page\f");
 }
 
