@@ -5,8 +5,10 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <functional>
+#include <thread>
 
 #include "platform/codepage.h"
 #include "platform/failplan.h"
@@ -198,6 +200,30 @@ TEST_F(Files, AFileInUseIsNotDeletedMovedOrReplaced) {
   EXPECT_EQ(Try(MoveFileW(u"used", u"other")), 32u);
   EXPECT_EQ(Try(ReplaceFileW(u"used", u"new")), 32u);
   EXPECT_EQ(Read("used") + Read("new"), "oldnew");
+}
+
+TEST_F(Files, OneThreadAtATimeHoldsAFileThatIsNotShared) {
+  Write("f", "");
+  std::atomic<int> holders = 0, opened = 0;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i)
+    threads.emplace_back([&] {
+      for (int turn = 0; turn < 200; ++turn) {
+        const Handle file = OpenToWrite(u"f", OPEN_ALWAYS);
+        if (file == kInvalidHandle) {
+          EXPECT_EQ(GetLastError(), kErrorSharingViolation);
+          continue;
+        }
+        ++opened;
+        EXPECT_EQ(++holders, 1);
+        --holders;
+        // A file may be deleted and made again between two turns of the others.
+        EXPECT_TRUE(CloseHandle(file));
+        if (turn % 10 == 0) DeleteFileW(u"f");
+      }
+    });
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_GT(opened, 0);
 }
 
 TEST_F(Files, OneOfManyWinsANewFile) {
