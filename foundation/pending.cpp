@@ -142,6 +142,12 @@ ResultCode VarCnvBStrToStrBufF(const void*, char16_t* output, uint32_t room) {
 
 }  // namespace siblings
 
+// ---- Database
+
+_DbConnectS* DbDataConnH() { return nullptr; }
+void DbConnErrTxtV(_DbConnectS*, char16_t* buffer) { buffer[0] = 0; }
+void DbConnErrPosV(_DbConnectS*, uint32_t* given, uint32_t* sent) { *given = *sent = 0; }
+
 // ---- Settings
 
 ResultCode EnvLoadEnvBlockF(uint32_t, const char16_t*) { return kSuccess; }
@@ -322,11 +328,12 @@ int32_t PrgGetMessageBoxDefAnsI(uint32_t style) {
 }
 
 void PrgGetRedirectFuncV(PrgMessageBoxFunc* message_box, void** display_text, void** status_bar,
-                         void** database_error, void** script_error, void** context) {
+                         PrgDbErrorFunc* database_error, PrgScriptErrorFunc* script_error, void** context) {
   if (message_box) *message_box = Pending().message_box;
-  for (void** slot : {display_text, status_bar, database_error, script_error}) {
-    if (slot) *slot = nullptr;
-  }
+  if (display_text) *display_text = nullptr;
+  if (status_bar) *status_bar = nullptr;
+  if (database_error) *database_error = Pending().database_error;
+  if (script_error) *script_error = Pending().script_error;
   if (context) *context = Pending().message_box_context;
 }
 

@@ -25,6 +25,8 @@ struct PendingAnswers {
   uint32_t sort_method = 1, find_method = 1, language_order = 1;
   std::u16string program_name;
   PrgMessageBoxFunc message_box = nullptr;
+  PrgDbErrorFunc database_error = nullptr;
+  PrgScriptErrorFunc script_error = nullptr;
   void* message_box_context = nullptr;
   PrgEventHandler event_handler = nullptr;
   ResultCode (*password_check)(const char16_t* user, const char16_t* password) = nullptr;

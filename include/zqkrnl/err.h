@@ -64,3 +64,32 @@ ZQ_API void ErrAddFldErrToErrorListV(ResultCode code, _FldS* field);  // nothing
 ZQ_API void ErrAddPrgErrToErrorListV(ModuleHandle module, uint32_t message, uint32_t tavrix, int32_t number,
                                      uint32_t level, const char16_t* source, int32_t object_type,
                                      void* object, ...);
+
+// ---- Failed SQL statements and scripts, in a window of their own
+//
+// Places in a text count from 1, 0 is none. The message-box callbacks are asked first, then the host's
+// function for such errors; only when neither takes the error does the window open, and the call returns when
+// it is gone.
+
+// `place` is an internal-error code or -1, `engine_code` the database's own or 0. Lone line feeds of the
+// message become carriage returns.
+ZQ_API void ErrOpenDbErrDlgV(int32_t place, int32_t engine_code, uint32_t position, char16_t* message,
+                             const char16_t* statement, const char16_t* sent_statement,
+                             const char16_t* engine);
+ZQ_API void ErrOpenSptErrDlgV(void* context, const char16_t* title, const char16_t* script,
+                              const char16_t* message, int32_t start, int32_t end);
+// The windows themselves.
+ZQ_API void ErrOpenDbErrWndV(int32_t place, int32_t engine_code, uint32_t position, const char16_t* message,
+                             const char16_t* statement, const char16_t* sent_statement,
+                             const char16_t* engine);
+ZQ_API void ErrOpenSptErrWndV(const char16_t* caption, const char16_t* script, const char16_t* message,
+                              int32_t start, int32_t end);
+
+// The last error of the current data connection as one text in a message box. Codes that are -1 are left out.
+ZQ_API void ErrDispIntDbErrV(int32_t place, int32_t engine_code, const char16_t* statement);
+ZQ_API void ErrDispDbErrV(int32_t engine_code, const char16_t* statement);
+
+// Where a window stood when it was closed, in a section of the settings file. Each place to fill may be null.
+ZQ_API void ErrSaveWndPlacementV(WindowHandle window, const char16_t* section);
+ZQ_API void ErrLoadWndPlacementV(const char16_t* section, int32_t* x, int32_t* y, int32_t* width,
+                                 int32_t* height, bool* maximized);

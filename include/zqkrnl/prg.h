@@ -35,8 +35,14 @@ ZQ_API int32_t PrgGetMessageBoxDefAnsI(uint32_t style);
 // Functions of a host that take over the program's output; null where it has none.
 using PrgMessageBoxFunc = int32_t (*)(void* context, WindowHandle owner, const char16_t* text,
                                       const char16_t* title, uint32_t style);
+using PrgDbErrorFunc = void (*)(void* context, int32_t place, int32_t engine_code, uint32_t position,
+                                const char16_t* message, const char16_t* statement,
+                                const char16_t* sent_statement, const char16_t* engine);
+using PrgScriptErrorFunc = void (*)(void* context, const char16_t* title, const char16_t* script,
+                                    const char16_t* message, int32_t start, int32_t end);
 ZQ_API void PrgGetRedirectFuncV(PrgMessageBoxFunc* message_box, void** display_text, void** status_bar,
-                                void** database_error, void** script_error, void** context);
+                                PrgDbErrorFunc* database_error, PrgScriptErrorFunc* script_error,
+                                void** context);
 
 ZQ_API KXErrors* PrgGetErrorListH();  // made on first use
 ZQ_API KXError* PrgAddErrorH(uint32_t tavrix, int32_t number, uint32_t level, const char16_t* message,

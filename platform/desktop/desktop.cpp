@@ -43,6 +43,7 @@ std::vector<int32_t>& NextAnswers() {
 Handle GetFocus() { return nullptr; }
 Handle GetParent(Handle) { return nullptr; }
 int64_t GetWindowLongPtrW(Handle, int32_t) { return 0; }
+bool GetWindowPlacement(Handle, WindowPlacement&) { return false; }
 
 int32_t MessageBoxW(Handle owner, const char16_t* text, const char16_t* title, uint32_t style) {
   std::lock_guard lock(box_lock);

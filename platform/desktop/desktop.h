@@ -13,6 +13,15 @@ enum : int32_t { GWL_STYLE = -16 };
 enum : uint32_t { WS_CHILD = 0x40000000 };
 int64_t GetWindowLongPtrW(Handle window, int32_t index);
 
+struct Rectangle {
+  int32_t left, top, right, bottom;
+};
+struct WindowPlacement {
+  bool maximized;
+  Rectangle normal;  // never the maximised one
+};
+bool GetWindowPlacement(Handle window, WindowPlacement& placement);
+
 // Every box is logged. Without a viewer the answer is the style's marked default button, else the harmless
 // one.
 int32_t MessageBoxW(Handle owner, const char16_t* text, const char16_t* title, uint32_t style);

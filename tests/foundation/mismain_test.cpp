@@ -278,6 +278,9 @@ TEST(DataInstance, AFailedStartEndsTheProcessAndLeavesNoInstance) {
 }
 
 TEST(DataInstance, TenThousandStartsAndEndsLeaveNothingBehind) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  GTEST_SKIP() << "the sanitizer's own memory grows";
+#endif
   uint64_t early = 0;
   for (int i = 0; i < 10000; ++i) {
     MisInitTaskH(nullptr, nullptr, nullptr);

@@ -4,7 +4,7 @@
 #include <string>
 
 #include "foundation/text_sink.h"
-#include "tests/foundation/data_instance.h"
+#include "tests/support/instance.h"
 #include "zqkrnl/zqkrnl.h"
 
 namespace {

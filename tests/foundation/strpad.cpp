@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "foundation/fixed_text.h"
-#include "tests/foundation/data_instance.h"
+#include "tests/support/instance.h"
 #include "tests/foundation/shown_boxes.h"
 #include "zqkrnl/mem.h"
 

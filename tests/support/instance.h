@@ -1,12 +1,16 @@
-// A data instance for the length of a test: use it as the fixture of tests whose functions allocate.
+// Data instances for tests whose functions allocate: one for a scope, and a fixture that has one.
 #pragma once
 
 #include <gtest/gtest.h>
 
 #include "zqkrnl/mis.h"
 
+struct DataInstance {
+  DataInstance() { MisInitTaskH(nullptr, nullptr, nullptr); }
+  ~DataInstance() { MisCleanUpTaskV(0); }
+  DataInstance(const DataInstance&) = delete;
+};
+
 class WithInstance : public testing::Test {
- protected:
-  WithInstance() { MisInitTaskH(nullptr, nullptr, nullptr); }
-  ~WithInstance() override { MisCleanUpTaskV(0); }
+  DataInstance instance_;
 };
