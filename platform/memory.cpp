@@ -12,6 +12,7 @@
 #include "platform/failplan.h"
 #include "platform/handles.h"
 #include "platform/heap.h"
+#include "platform/testhooks.h"
 
 namespace platform {
 
@@ -130,13 +131,15 @@ namespace {
 
 struct GlobalBlock final : Object {
   ~GlobalBlock() override { std::free(data); }
-  const char* Kind() const override { return "global memory"; }
+  const char* Kind() const override { return on_clipboard ? "clipboard memory" : "global memory"; }
 
   void* data = nullptr;
   size_t size = 0;
   std::atomic<uint32_t> locks{0};
   std::atomic<bool> on_clipboard{false};
 };
+
+const ResetStep reset{[](std::vector<std::string>& left_open) { CloseLeftOpen("global memory", left_open); }};
 
 // An empty block has an address too.
 size_t RoomFor(size_t size) { return std::max<size_t>(size, 1); }

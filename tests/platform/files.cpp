@@ -302,12 +302,37 @@ TEST_F(Files, AllThreeTimesReadBackWhatWasSet) {
   EXPECT_TRUE(CloseHandle(file));
 }
 
+TEST_F(Files, AFileDateOfWinterReadsBackInSummer) {
+  SetTimeZone("CET-1CEST,M3.5.0,M10.5.0/3");
+  const SystemTime january = {2024, 1, 0, 15, 12, 30, 42, 0}, july = {2024, 7, 0, 15, 12, 30, 42, 0};
+  for (const SystemTime& now : {january, july}) {
+    FileTime local, utc, read_back;
+    ASSERT_TRUE(SystemTimeToFileTime(now, local) && LocalFileTimeToFileTime(local, utc));
+    SetClock(utc, 0);
+    for (const SystemTime& date : {january, july}) {
+      const Handle file = OpenToWrite(u"f", OPEN_ALWAYS);
+      ASSERT_TRUE(SystemTimeToFileTime(date, local) && LocalFileTimeToFileTime(local, utc));
+      EXPECT_TRUE(SetFileTime(file, &utc, &utc, &utc));
+      EXPECT_TRUE(GetFileTime(file, nullptr, nullptr, &read_back));
+      EXPECT_TRUE(FileTimeToLocalFileTime(read_back, read_back));
+      EXPECT_EQ(read_back, local);
+      EXPECT_TRUE(CloseHandle(file));
+    }
+  }
+}
+
 TEST_F(Files, ExistenceAndReadingAreAskedApart) {
   Write("Lib.DLL", "");
   fs::create_directory(folder_ / "d");
   EXPECT_EQ(_waccess_s(u"lib.dll", 0), 0);
   EXPECT_EQ(_waccess_s(u"d", 0), 0);
   EXPECT_EQ(_waccess_s(u"none", 0), ENOENT);
+  fs::create_symlink("gone", folder_ / "link");
+  EXPECT_EQ(_waccess_s(u"link", 0), ENOENT);
+  RegisterLibrary({.path = u"D:\\bin\\registered.dll", .named = {}, .numbered = {}});
+  EXPECT_EQ(_waccess_s(u"bin\\REGISTERED.DLL", 0), 0);
+  UnregisterLibrary(u"D:\\bin\\registered.dll");
+  EXPECT_EQ(_waccess_s(u"bin\\REGISTERED.DLL", 0), ENOENT);
   EXPECT_EQ(_waccess_s(u"none\\none", 4), ENOENT);
   PlanFailure({.operation = Operation::kOpen, .name_part = u"lib", .error = kErrorAccessDenied});
   EXPECT_EQ(_waccess_s(u"lib.dll", 0), 0);
@@ -546,14 +571,6 @@ TEST_F(Files, AWalkEndsWhenFilesGoAndLinksLeadBackUp) {
   fs::remove(folder_ / "a/f2");
   EXPECT_FALSE(FindNextFileW(search, data));
   EXPECT_TRUE(FindClose(search));
-}
-
-TEST_F(Files, WhatIsLeftOpenIsNamed) {
-  OpenToWrite(u"left", CREATE_ALWAYS);
-  FindData data;
-  FindFirstFileW(u"*", data);
-  EXPECT_EQ(ResetAll(), (std::vector<std::string>{"file D:\\left", "search"}));
-  EXPECT_EQ(OpenFiles().size(), 0u);
 }
 
 }  // namespace

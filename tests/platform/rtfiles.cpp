@@ -47,6 +47,13 @@ TEST_F(RuntimeFiles, OpeningTellsMissingAndRefusedApart) {
   EXPECT_EQ(_close(destination), 0);
 }
 
+TEST_F(RuntimeFiles, AFileMadeWithoutWritePermissionIsWrittenOnce) {
+  const int descriptor = _wsopen(u"f", _O_WRONLY | _O_CREAT, _SH_DENYNO, _S_IREAD);
+  EXPECT_EQ(_write(descriptor, "abc", 3), 3);
+  EXPECT_EQ(_close(descriptor), 0);
+  EXPECT_EQ(Try(_wsopen(u"f", _O_WRONLY, _SH_DENYNO)), -EACCES);
+}
+
 TEST_F(RuntimeFiles, ADescriptorIsNeverOneOfTheStandardThree) {
   const int saved = dup(0);
   close(0);
