@@ -6,6 +6,7 @@
 // Nothing is changed inside quotes and comments. Any text is accepted: what is no SQL, the engine refuses.
 #pragma once
 
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -33,7 +34,11 @@ class SqlText {
 
   struct Column {
     std::u16string_view expression;  // without its alias
-    std::u16string_view alias;       // quotes off, empty without one
+    std::u16string alias;            // quotes off, empty without one
+    bool all = false;                // "*" or "T.*": the database knows how many there are
+
+    std::u16string Name() const;  // the alias, else the column without its table, else the expression
+    bool IsNumber() const;        // arithmetic, or a function that counts or sums up
   };
   // The select list, empty when the text is no SELECT. The views live as long as this object.
   std::vector<Column> Columns() const;
@@ -44,37 +49,40 @@ class SqlText {
   void StoreQuotedDates();  // '2024/01/31 10:30' gets the form in which dates are stored
 
  private:
+  // A word, a number, a quoted part, an input or a sign; comments and blanks are none.
   enum class Kind : uint8_t { kQuotedText, kQuotedName, kWord, kNumber, kInput, kSign };
   struct Token {
     Kind kind;
     uint32_t depth;  // open brackets around it
     size_t start, end;
   };
-  struct Edit {
-    size_t start, end;  // of the given text
-    std::u16string text;
-  };
+  static std::vector<Token> Split(std::u16string_view text);
 
-  std::u16string_view View(const Token& token) const;
+  std::u16string_view View(size_t token) const;
   bool Is(size_t token, std::u16string_view word) const;
-  void Split();
-  void NumberInputs();
-  void CutInto();
+  bool IsAnyOf(size_t token, std::initializer_list<std::u16string_view> words) const;
   size_t FindSelect() const;
-  size_t FindClause(size_t from) const;
+  size_t FindEndOfList(size_t token) const;
+  bool EndsOperand(size_t token) const;
+  std::vector<std::pair<size_t, size_t>> SplitAtCommas(size_t first, size_t end) const;
+  Column ColumnOf(size_t first, size_t end) const;
+
+  void CutInto();
+  void NumberInputs();
   void Replace(size_t start, size_t end, std::u16string text);
 
+  struct Edit {
+    size_t end;
+    std::u16string text;
+  };
   std::u16string given_;
-  std::vector<Token> tokens_;  // without comments
-  std::vector<Edit> edits_;    // in order, apart from each other
+  std::vector<Token> tokens_;
+  std::map<size_t, Edit> edits_;  // by their start in the given text; they don't overlap
   std::vector<std::u16string> inputs_;
   std::optional<std::vector<std::u16string>> into_;
 };
 
 // The name at the start of a text, without its ":": letters, digits and "_", ".", "$", "!".
 std::u16string_view InputName(std::u16string_view text);
-
-// Blanks and comments only: what may stand behind a statement.
-bool HoldsNoSql(std::u16string_view text);
 
 }  // namespace siblings

@@ -3,10 +3,10 @@
 //   field type            buffer                          in the database
 //   text                  UTF-16, blanks behind it        text without trailing blanks; all blank is NULL
 //   number                decimal text, "." as point      integer or real number
-//   date, time, both      packet of six u16               "YYYY-MM-DD HH:MM:SS": a date has time 0, a time
-//   lies
-//                                                         on 1980-01-01, so that equality and order hold
+//   date, time, both      packet of six u16               "YYYY-MM-DD HH:MM:SS"
 //   raw data              bytes with a length             the same bytes; none is NULL
+//
+// The stored date has the time 0 and the stored time the day 1980-01-01, so that equality and order hold.
 #pragma once
 
 #include <string>
@@ -27,12 +27,10 @@ ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32
 
 // ---- Dates
 
-inline constexpr size_t kStoredDateLength = 19;
-
 // "YYYY-MM-DD HH:MM:SS" of a packet, by field type 6, 7 or 21. Empty when it is no date or time.
 std::string StoredDate(const _DatePacketS& packet, uint32_t type);
-// Up to six numbers with anything but digits between them, in the order of a packet. Answers how many there
-// are; 0 when there is something else before the first or behind the last one, or too many.
+// Up to six numbers of a text go into the packet in its order, whatever stands between them. Answers how
+// many.
 uint32_t ReadDateNumbers(std::string_view text, _DatePacketS& packet);
 
 // ---- UTF-8. Unpaired surrogates and broken sequences become U+FFFD.
