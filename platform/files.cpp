@@ -254,6 +254,18 @@ bool IsFolder(const std::string& host_path) {
 // "C:" of a path, or the start of a share.
 std::u16string DriveOf(const char16_t* path) { return FullPath(path).substr(0, 2); }
 
+// Renames a file that nobody has open. Answers 0 or an errno.
+int RenameUnused(const std::string& from, const std::string& to, bool may_exist) {
+  const FileClaim claim(from);
+  if (claim.error() == kErrorSharingViolation) return EBUSY;
+  if (claim.error()) return ErrnoFromError(claim.error());
+  if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), may_exist ? 0 : RENAME_NOREPLACE) == 0)
+    return 0;
+  // Not every file system knows the flag; the name was free a moment ago.
+  if (errno == EINVAL && rename(from.c_str(), to.c_str()) == 0) return 0;
+  return errno;
+}
+
 void FlushFolderOf(const std::string& host_path) {
   fsync(Descriptor(open(HostFolderOf(host_path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)).value);
 }
@@ -495,15 +507,9 @@ bool MoveFileW(const char16_t* old_path, const char16_t* new_path) {
   const bool changes_only_case = existing && existing.path == from.path;
   if (existing && !changes_only_case) return Fail(kErrorAlreadyExists);
   if (IsFolder(from.path) && DriveOf(old_path) != DriveOf(new_path)) return Fail(kErrorAccessDenied);
-  {
-    const FileClaim claim(from.path);
-    if (claim.error()) return Fail(claim.error());
-    const unsigned flags = changes_only_case ? 0 : RENAME_NOREPLACE;
-    if (renameat2(AT_FDCWD, from.path.c_str(), AT_FDCWD, to.path.c_str(), flags) == 0) return true;
-    // Not every file system knows the flag; the name was free a moment ago.
-    if (errno == EINVAL && rename(from.path.c_str(), to.path.c_str()) == 0) return true;
-  }
-  if (errno != EXDEV) return Fail(ErrorFromErrno(errno));
+  const int error = RenameUnused(from.path, to.path, changes_only_case);
+  if (error == 0) return true;
+  if (error != EXDEV) return Fail(ErrorFromErrno(error));
   return CopyFileW(old_path, new_path, true) &&
          (unlink(from.path.c_str()) == 0 || Fail(ErrorFromErrno(errno)));
 }

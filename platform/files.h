@@ -53,7 +53,8 @@ bool SetFileAttributesW(const char16_t* path, uint32_t attributes);
 bool DeleteFileW(const char16_t* path);  // 32 while it is open anywhere
 // Fails (183) when the new name exists. A folder cannot move to another drive.
 bool MoveFileW(const char16_t* old_path, const char16_t* new_path);
-// Keeps the last-write time and the attributes. A file cannot be copied onto itself (32).
+// Keeps the last-write time and the attributes. A file cannot be copied onto itself (32). A copy that fails
+// half way leaves no destination.
 bool CopyFileW(const char16_t* source, const char16_t* destination, bool fail_if_exists);
 // Puts a finished new file in the target's place in one step, flushed to the disk. The target may be missing;
 // otherwise its owner, rights and attributes stay.

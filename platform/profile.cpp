@@ -226,7 +226,8 @@ std::u16string WithValue(const Settings& settings, std::u16string_view section_n
 
   if (const Setting* setting = settings.Find(section_name, key)) {
     const std::u16string equals = setting->has_equals ? u"" : u"=";
-    return text.replace(setting->value, setting->end - setting->value, equals + std::u16string(value));
+    text.replace(setting->value, setting->end - setting->value, equals + std::u16string(value));
+    return text;
   }
   std::u16string line(key);
   line.append(u"=").append(value);

@@ -46,8 +46,8 @@ struct OpenFileTable {
         return true;
     return false;
   }
-  void Remove(int descriptor) {
-    std::erase_if(files, [&](const OpenFile& file) { return file.descriptor == descriptor; });
+  bool Remove(int descriptor) {
+    return std::erase_if(files, [&](const OpenFile& file) { return file.descriptor == descriptor; }) > 0;
   }
 };
 
@@ -284,11 +284,14 @@ bool ResizeDescriptor(int descriptor, int64_t size) {
 
 bool CloseDescriptor(int descriptor) {
   const Verdict verdict = PlannedFor(Operation::kClose, descriptor);
+  bool is_ours;
   {
     std::lock_guard lock(Table().mutex);
-    Table().Remove(descriptor);
+    is_ours = Table().Remove(descriptor);
   }
-  if (CloseOrKeepAside(descriptor) != 0 && errno != EINTR) return Fail(ErrorFromErrno(errno));
+  // Whoever closes a descriptor of the host program may mean its record locks to go.
+  const int answer = is_ours ? CloseOrKeepAside(descriptor) : close(descriptor);
+  if (answer != 0 && errno != EINTR) return Fail(ErrorFromErrno(errno));
   return !verdict.fails;
 }
 
