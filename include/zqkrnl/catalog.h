@@ -43,6 +43,37 @@ static_assert(offsetof(_CatEntryS, reserved) == 1272);
 static_assert(offsetof(_CatEntryS, sentinel) == 1276);
 static_assert(sizeof(_CatEntryS) == 1280);
 
+// The databases that an entry can name; their places in this list are the kind indexes of new connections.
+struct _DbmsKindS {
+  const char16_t *name, *driver_id;
+};
+inline constexpr _DbmsKindS kDbmsKinds[] = {
+    {u"AS/400", u"ZQAS400"},
+    {u"DBM & DB2/2", u"ZQDB2"},
+    {u"DEC SQL Services", u"ZQDEC"},
+    {u"Informix", u"ZQIFX"},
+    {u"Ingres", u"ZQING"},
+    {u"Internet", u"ZQRED"},
+    {u"ODBC", u"ZQODBC"},
+    {u"Oracle NET 8", u"ZQORA8"},
+    {u"Oracle V5 & V6", u"ZQORA"},
+    {u"Oracle V7", u"ZQOR7"},
+    {u"Oracle V7.1", u"ZQOR71"},
+    {u"Oracle V7.2", u"ZQOR72"},
+    {u"Oracle V7.3", u"ZQOR73"},
+    {u"Oracle V7.4", u"ZQOR74"},
+    {u"Oracle V7.5", u"ZQOR75"},
+    {u"Oracle V8.0", u"ZQOR80"},
+    {u"Oracle V8.1", u"ZQOR81"},
+    {u"SQL Anywhere", u"ZQWAT"},
+    {u"SQL Server/dblib", u"ZQSRV"},
+    {u"Watcom", u"ZQWAT"},
+    {u"SQL Server 2005", u"ZQSSR"},
+    {u"SQLite 3", u"ZQLIT"},
+    {u"DB2", u"ZQDB2C"},
+};
+static_assert(sizeof kDbmsKinds / sizeof *kDbmsKinds == 23);
+
 // Finds the entry of a name, or lets the user choose when the name is null or empty, and asks for the entry's
 // password. Mask 2 takes entries of pure repository connections only, 0 any. 0, 89 cancelled, 254 the user
 // has seen a message, 30.

@@ -98,13 +98,15 @@ ZQ_API void DbConnEndWorkV(_DbConnectS* connection);  // a unit of work is compl
 // ---- Parameters of the DBMS in a catalog entry. Names hold 1 to 30 characters and are found without regard
 // to case; "$DrvId" is the entry's driver id.
 
-// Out: index of the name or value that was refused, or -1.
+// Makes the block of a new entry. `failed`: index of the parameter that was refused, or -1.
 ZQ_API ResultCode DbParBuildF(uint8_t* block, uint32_t kind_index, const char16_t* const* names,
                               const char16_t* const* values, uint32_t count, int32_t* failed);
-// Room for `size` characters and the terminator. 30 without such a parameter, 12 when the value does not fit.
+// Into a buffer of `size` characters. 30 without such a parameter, 12 when the value does not fit.
 ZQ_API ResultCode DbParGetF(const _CatEntryS* entry, const char16_t* name, char16_t* buffer, uint32_t size);
+// An empty value removes the parameter. 12 for a bad name, an unknown driver or a full block: nothing is
+// changed.
 ZQ_API ResultCode DbParSetF(_CatEntryS* entry, const char16_t* name, const char16_t* value);
-// From the 256 bytes of older catalogs. 10 for a block of another origin.
+// The block of a new entry from the 256 bytes of older catalogs. 10 when another program has written them.
 ZQ_API ResultCode DbParCnvOldF(const char16_t* driver_id, const uint8_t* old_block, uint8_t* block,
                                uint32_t flag);
 
