@@ -5,7 +5,9 @@
 #include <iconv.h>
 
 #include <cstring>
+#include <random>
 #include <string>
+#include <vector>
 
 #include "platform/codepage.h"
 
@@ -15,15 +17,18 @@ constexpr size_t kSize = 1 << 20;
 
 enum Content { kPlain, kFrench, kMixed };
 
-// About kSize bytes of UTF-8.
+// About kSize bytes of UTF-8. The order of the sentences is random, so that nothing learns it.
 std::string Text(int64_t content) {
-  const char* sentences[] = {
-      "The order of the customer was changed by the user on the last day. ",
-      "La commande du client a été modifiée par l'usager à la dernière journée. ",
-      "Commande modifiée – Заказ изменён – 注文が変更された – 5 € 😀. ",
+  const std::vector<const char*> sentences[] = {
+      {"The order of the customer was changed on the last day. ", "The invoice follows by mail. ",
+       "We have all articles in stock but one. "},
+      {"La commande du client est complète et sera livrée lundi. ", "La facture suit par courrier. ",
+       "Nous avons tous les articles en magasin, à une exception près. "},
+      {"Commande modifiée – 5 €. ", "Заказ изменён. ", "注文が変更されました。", "Thank you 😀. "},
   };
+  std::mt19937 random(1);
   std::string text;
-  while (text.size() < kSize) text += sentences[content];
+  while (text.size() < kSize) text += sentences[content][random() % sentences[content].size()];
   return text;
 }
 
