@@ -304,32 +304,50 @@ int FormatTextList(char16_t* buffer, size_t size, const char16_t* format,
 
 namespace {
 
-// Merge sort over pointers to the array's slots. Equal items keep their order, and whatever `compare`
-// answers, nothing leaves the range. `spare` has room for half of the slots.
-template <class Compare>
-void SortSlots(const char** slots, size_t count, const char** spare, const Compare& compare) {
+// Merge sort. Equal values keep their order, and whatever `compare` answers, nothing leaves the range.
+// `spare` has room for half of the values.
+//
+// Values are mostly pointers to records all over the memory, so the records that will be compared soon are
+// fetched ahead, and no branch depends on the outcome of a comparison.
+template <class Value, class Compare>
+void MergeSort(Value* values, size_t count, Value* spare, const Compare& compare) {
   if (count < 2) return;
   size_t half = count / 2;
-  SortSlots(slots, half, spare, compare);
-  SortSlots(slots + half, count - half, spare, compare);
-  if (compare(slots[half - 1], slots[half]) <= 0) return;
+  MergeSort(values, half, spare, compare);
+  MergeSort(values + half, count - half, spare, compare);
+  if (compare(values[half - 1], values[half]) <= 0) return;
 
-  std::copy_n(slots, half, spare);
-  size_t left = 0, right = half, output = 0;
-  while (left < half && right < count) {
-    slots[output++] = compare(spare[left], slots[right]) <= 0 ? spare[left++] : slots[right++];
+  constexpr ptrdiff_t kAhead = 16;
+  std::copy_n(values, half, spare);
+  const Value *left = spare, *left_end = spare + half;
+  const Value *right = values + half, *right_end = values + count;
+  while (left < left_end && right < right_end) {
+    if (left_end - left > kAhead) __builtin_prefetch(reinterpret_cast<const void*>(left[kAhead]));
+    if (right_end - right > kAhead) __builtin_prefetch(reinterpret_cast<const void*>(right[kAhead]));
+    bool take_right = compare(*left, *right) > 0;
+    *values++ = *(take_right ? right : left);
+    right += take_right;
+    left += !take_right;
   }
-  std::copy(spare + left, spare + half, slots + output);
+  std::copy(left, left_end, values);
 }
 
 // The items move only at the end: an exception of the callback leaves the array as it was.
 template <class Compare>
 void Sort(void* items, size_t count, size_t width, const Compare& compare) {
   if (count < 2) return;
+  if (width == sizeof(uint64_t)) {
+    std::vector<uint64_t> values(count + count / 2);
+    std::memcpy(values.data(), items, count * width);
+    MergeSort(values.data(), count, values.data() + count,
+              [&](const uint64_t& a, const uint64_t& b) { return compare(&a, &b); });
+    std::memcpy(items, values.data(), count * width);
+    return;
+  }
   auto bytes = static_cast<char*>(items);
   std::vector<const char*> slots(count + count / 2);
   for (size_t i = 0; i < count; ++i) slots[i] = bytes + i * width;
-  SortSlots(slots.data(), count, slots.data() + count, compare);
+  MergeSort(slots.data(), count, slots.data() + count, compare);
 
   std::vector<char> sorted(count * width);
   for (size_t i = 0; i < count; ++i) std::memcpy(&sorted[i * width], slots[i], width);
