@@ -1,0 +1,61 @@
+// Collections searched by a text inside each item: HashList keeps its items in a list as well, HashArray in
+// an index.
+//
+// The items stay their owner's, and their keys must not change while they are in. Answers: 44 for a bad
+// handle, 31 when an item with an equal key is in already (nothing is added then), 30 when there is none, 1
+// without memory.
+#pragma once
+
+#include "zqkrnl/list.h"
+
+struct HashList;
+struct HashArray;
+
+// `key_offset`: where an item holds its key; negative: -k for an item that holds a pointer to it k bytes from
+// its start. `hash_offset`: a 32-bit number inside the item that the table may use, or -1. The links and the
+// order are those of the list (ListInitHeaderV).
+ZQ_API HashList* HashListCreateH(uint32_t initial_size, int32_t key_offset, int32_t hash_offset,
+                                 uint32_t next_link, uint32_t previous_link, ListOrderFunc order,
+                                 bool ignore_case);
+ZQ_API bool HashListIsHndValidB(HashList* list);
+ZQ_API ResultCode HashListDeleteF(HashList* list);
+ZQ_API ResultCode HashListEmptyListF(HashList* list, ListItemFunc callback);  // like ListEmptyListF
+
+ZQ_API void* HashListFindItemP(HashList* list, const char16_t* key);  // or null
+ZQ_API void* HashListGetFirstItemP(HashList* list);
+ZQ_API void* HashListGetLastItemP(HashList* list);
+ZQ_API uint32_t HashListGetItemCountU(HashList* list);
+
+// Where the item goes in the list: like the functions of those names in list.h.
+ZQ_API ResultCode HashListInsItemF(HashList* list, void* item);
+ZQ_API ResultCode HashListAppendItemF(HashList* list, void* item);
+ZQ_API ResultCode HashListInsItemAtPosF(HashList* list, void* position, void* item);
+ZQ_API ResultCode HashListInsItemAfterPosF(HashList* list, void* position, void* item);
+// Removes the item that has the same key as `item`.
+ZQ_API ResultCode HashListRemoveItemF(HashList* list, void* item);
+
+ZQ_API ResultCode HashListSwapItemF(HashList* list, void* a, void* b);
+ZQ_API ResultCode HashListMoveItemAfterPosF(HashList* list, void* position, void* item);
+ZQ_API ResultCode HashListSortF(HashList* list, ListCompareFunc compare, void*** array);
+ZQ_API ResultCode HashListIntoArrayF(HashList* list, void*** array);
+
+// Anything but 0 stops the walk.
+using HashArrayItemFunc = ResultCode (*)(void* item, uint32_t slot);
+
+ZQ_API HashArray* HashArrayCreateH(uint32_t initial_size, int32_t key_offset, bool ignore_case);
+ZQ_API bool HashArrayIsHndValidB(HashArray* array);
+ZQ_API ResultCode HashArrayDeleteF(HashArray* array);
+// Calls `callback` (or null) for the items in their order and answers what it answered last. The array is
+// empty afterwards, also when the callback stopped the walk.
+ZQ_API ResultCode HashArrayEmptyArrayF(HashArray* array, HashArrayItemFunc callback);
+
+ZQ_API void* HashArrayFindItemP(HashArray* array, const char16_t* key);  // or null
+ZQ_API void* HashArrayGetNItemP(HashArray* array, uint32_t position);    // null past the end
+ZQ_API uint32_t HashArrayGetItemCountU(HashArray* array);
+
+ZQ_API ResultCode HashArrayAppendItemF(HashArray* array, void* item);
+// Removes the item that has the same key as `item`.
+ZQ_API ResultCode HashArrayRemoveItemF(HashArray* array, void* item);
+ZQ_API ResultCode HashArrayRemoveItemAtF(HashArray* array, uint32_t position);
+// By key, with the sort flags of StrLangCmpStrUsingSortOrderI.
+ZQ_API ResultCode HashArraySortArrayF(HashArray* array, uint32_t sort_order);
