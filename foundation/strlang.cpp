@@ -181,17 +181,17 @@ ResultCode ReplaceWords(std::u16string_view source, const char16_t* const* from,
   auto stands_here = [&source](std::u16string_view word) {
     return platform::EqualNoCase(source.substr(0, word.size()), word);
   };
+  const auto none = from + count;
   while (!source.empty()) {
-    uint32_t number = count;
-    if (beginnings.MayInclude(source[0])) {
-      number = static_cast<uint32_t>(std::find_if(from, from + count, stands_here) - from);
+    auto word = beginnings.MayInclude(source[0]) ? std::find_if(from, none, stands_here) : none;
+    if (word == none) {
+      if (!output.Write(source[0])) return kDestinationFull;
+      source.remove_prefix(1);
+      continue;
     }
-    size_t length = number == count ? 1 : std::u16string_view(from[number]).size();
-    bool written = number == count
-                       ? output.Write(source[0])
-                       : WriteWord(output, to[number], FirstLetterIsCapital(source.substr(0, length)));
-    if (!written) return kDestinationFull;
-    source.remove_prefix(length);
+    std::u16string_view replaced = source.substr(0, std::u16string_view(*word).size());
+    if (!WriteWord(output, to[word - from], FirstLetterIsCapital(replaced))) return kDestinationFull;
+    source.remove_prefix(replaced.size());
   }
   return kSuccess;
 }

@@ -63,7 +63,8 @@ void VisitParts(const char16_t* text, char16_t separator, bool doubled_is_litera
 // Takes the next line of a text that is broken at `width`. A blank at the break belongs to no line; neither
 // do a CR and an LF behind it.
 std::u16string_view TakeLine(std::u16string_view& text, size_t width) {
-  size_t length = std::min(text.find(u'\r'), text.size());
+  std::u16string_view reach = text.substr(0, width + 1);
+  size_t length = std::min(reach.find(u'\r'), reach.size());
   size_t next = length;
   if (length > width) {
     size_t blank = text.rfind(kBlank, width);

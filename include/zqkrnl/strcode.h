@@ -18,8 +18,7 @@ ZQ_API ResultCode StrCnvXmlHexToBinF(const char16_t* text, uint32_t length, uint
 // Writes 2 characters for each byte, and a terminator.
 ZQ_API void StrCnvBinToXmlHexV(const uint8_t* bytes, uint32_t count, char16_t* text);
 
-// ---- Base32: the kernel's own, without the characters 0, 1, I and O. `characters` of them stand for 5 bits
-// each.
+// ---- Base32, an alphabet of the kernel's own without 0, 1, I and O. Each character carries 5 bits.
 
 ZQ_API void StrCnvToBase32V(const uint8_t* bytes, char16_t* text, uint32_t characters);
 // Capitals or not. -1 for another character.
@@ -34,6 +33,6 @@ ZQ_API uint32_t StrCnvToBase64U(const uint8_t* bytes, uint32_t count, char16_t* 
 // The number of bytes, or kNotBase64. White space is allowed.
 ZQ_API uint32_t StrCnvFromBase64U(const char16_t* text, uint8_t* bytes);
 
-// ----
+// ---- Hash
 
 ZQ_API uint32_t StrComputeStrHashU(const char16_t* text, uint32_t ignore_case);

@@ -210,6 +210,11 @@ TEST(Rectangle, WrapsAtBlanksAndLineEnds) {
   EXPECT_EQ(size, 0u);
 }
 
+TEST(Rectangle, TakesALongTextWithoutLineEnds) {
+  uint32_t size = 0;
+  EXPECT_EQ(StrGetTxtRectHeightU(u16string(2'000'000, u'a').c_str(), 2, &size), 1'000'000u);
+}
+
 TEST(Rectangle, StopsAtTheEndOfTheBuffer) {
   u16string buffer(8, u'#');
   StrFormatTxtRectV(u"aaa bbb", buffer.data(), 3, 6);
