@@ -11,6 +11,7 @@
 #include "siblings/scripts.h"
 #include "siblings/tasks.h"
 #include "zqkrnl/atom.h"
+#include "zqkrnl/catalog.h"
 #include "zqkrnl/db.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/fld.h"
@@ -111,7 +112,6 @@ namespace siblings {
 
 PENDING_START(BlobInitTaskF)
 PENDING_START(CtlrInitTaskF)
-PENDING_START(DbInitTaskF)
 PENDING_START(DsetInitTaskF)
 PENDING_START(EdwInitTaskF)
 PENDING_START(FormInitTaskF)
@@ -121,7 +121,6 @@ PENDING_START(VarMainInitTaskF)
 PENDING_START(VltInitTaskF)
 PENDING_END(BlobCleanUpTaskV)
 PENDING_END(CtlrCleanUpTaskV)
-PENDING_END(DbCleanUpTaskV)
 PENDING_END(DsetCleanUpTaskV)
 PENDING_END(EdwCleanUpTaskV)
 PENDING_END(FormCleanUpTaskV)
@@ -141,12 +140,6 @@ ResultCode VarCnvBStrToStrBufF(const void*, char16_t* output, uint32_t room) {
 }
 
 }  // namespace siblings
-
-// ---- Database
-
-_DbConnectS* DbDataConnH() { return nullptr; }
-void DbConnErrTxtV(_DbConnectS*, char16_t* buffer) { buffer[0] = 0; }
-void DbConnErrPosV(_DbConnectS*, uint32_t* given, uint32_t* sent) { *given = *sent = 0; }
 
 // ---- Settings
 
@@ -399,3 +392,15 @@ int32_t DbIntoCountI(_FVSqlS*) { return -1; }
 const char16_t* DbIntoNamePsz(_FVSqlS*, uint32_t) { return u""; }
 const char16_t* DbTextPsz(_FVSqlS*) { return u""; }
 void DbConnAutoIncV(_DbConnectS*, _FldS*, bool, const char16_t*) {}
+
+// ---- Connection catalog
+
+ResultCode EnvAskConnectInfoF(WindowHandle, uint32_t, const char16_t* name, _CatEntryS* entry,
+                              const char16_t*, uint32_t) {
+  for (const _CatEntryS& known : Pending().connections) {
+    if (name && *name && platform::_wcsicmp(known.connection_name, name) != 0) continue;
+    *entry = known;
+    return kSuccess;
+  }
+  return kNotFound;
+}

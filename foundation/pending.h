@@ -3,7 +3,9 @@
 
 #include <map>
 #include <string>
+#include <vector>
 
+#include "zqkrnl/catalog.h"
 #include "zqkrnl/prg.h"
 
 struct PendingAnswers {
@@ -20,6 +22,7 @@ struct PendingAnswers {
     std::u16string group, name;
   };
   std::map<const void*, FieldNames> fields;  // by handle
+  std::vector<_CatEntryS> connections;       // the catalog; without a name the first one
   bool tavrix_mode = false;
   uint32_t batch_mode = 0;
   uint32_t sort_method = 1, find_method = 1, language_order = 1;

@@ -45,6 +45,15 @@ Handle GetParent(Handle) { return nullptr; }
 int64_t GetWindowLongPtrW(Handle, int32_t) { return 0; }
 bool GetWindowPlacement(Handle, WindowPlacement&) { return false; }
 
+static MessageReceiver& Receiver() {
+  static auto* receiver = new MessageReceiver;
+  return *receiver;
+}
+int64_t SendMessageW(Handle window, uint32_t message, uint64_t w_param, int64_t l_param) {
+  return Receiver() ? Receiver()(window, message, w_param, l_param) : 0;
+}
+void SetMessageReceiver(MessageReceiver receiver) { Receiver() = std::move(receiver); }
+
 int32_t MessageBoxW(Handle owner, const char16_t* text, const char16_t* title, uint32_t style) {
   std::lock_guard lock(box_lock);
   int32_t answer = DefaultAnswer(style);

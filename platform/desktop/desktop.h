@@ -1,6 +1,7 @@
 // The desktop: windows, messages and dialogs. Until it stands it answers as without a screen.
 #pragma once
 
+#include <functional>
 #include <vector>
 
 #include "platform/base.h"
@@ -21,6 +22,12 @@ struct WindowPlacement {
   Rectangle normal;  // never the maximised one
 };
 bool GetWindowPlacement(Handle window, WindowPlacement& placement);
+
+// Calls the window's procedure and answers what it does. Until windows exist, a test answers for them.
+int64_t SendMessageW(Handle window, uint32_t message, uint64_t w_param, int64_t l_param);
+using MessageReceiver =
+    std::function<int64_t(Handle window, uint32_t message, uint64_t w_param, int64_t l_param)>;
+void SetMessageReceiver(MessageReceiver receiver);
 
 // Every box is logged. Without a viewer the answer is the style's marked default button, else the harmless
 // one.

@@ -65,7 +65,8 @@ class DriverStatement {
  public:
   virtual ~DriverStatement() = default;
 
-  virtual bool Writes() const = 0;  // it may change the database
+  virtual bool Writes() const = 0;       // it may change the database
+  virtual bool ChangesRows() const = 0;  // it writes, and only rows: INSERT, UPDATE, DELETE
   virtual uint32_t ColumnCount() const = 0;
   // From 0. The declared type is empty for an expression.
   virtual std::string_view ColumnName(uint32_t column) const = 0;
@@ -90,8 +91,9 @@ class Driver {
   // Tells two connections to one database; empty before it is open.
   virtual const std::string& Database() const = 0;
 
-  // Turns a text into the engine's own words; `Prepare` sends a text as it stands. Null: refused.
-  virtual void Adapt(SqlText& text) const = 0;
+  // Turns a text that was written for a kind of DBMS into the engine's own words.
+  virtual void Adapt(SqlText& text, int32_t kind) const = 0;
+  // Sends a text as it stands. Null: refused.
   virtual std::unique_ptr<DriverStatement> Prepare(std::u16string_view text) = 0;
 
   virtual ResultCode Begin() = 0;  // takes the right to write at once

@@ -1,0 +1,540 @@
+// Cursors: open SQL statements with inputs and outputs at addresses of their callers.
+//
+//   open       the text is prepared, or taken from the connection's idle statements
+//   execute    inputs are read; a statement that writes runs to its end, a SELECT up to its first row
+//   fetch      hands a row out and moves on at once, so that the last row releases the SELECT
+//
+// A statement that writes, a commit and a rollback first read the rest of all running SELECTs on the database
+// into memory: a list that is being read neither sees what is written meanwhile nor stands in its way.
+#include <algorithm>
+#include <cstring>
+#include <new>
+#include <utility>
+
+#include "platform/codepage.h"
+#include "platform/text.h"
+#include "siblings/dbintf/dbrecords.h"
+#include "siblings/dbintf/dbtest.h"
+#include "siblings/dbintf/dbtype.h"
+#include "zqkrnl/fld.h"
+
+using namespace siblings;
+
+using Rows = _FVSqlS::Rows;
+
+namespace {
+
+constexpr int32_t kDescribeOnly = 128;
+constexpr uint32_t kNullIndicator = 2;
+
+// Null for a cursor that isn't open, or whose connection is closed.
+_FVSqlS* LiveOrNull(const DbInstance* instance, _FVSqlS* cursor) {
+  if (!instance) return nullptr;
+  auto found = instance->cursors.find(cursor);
+  return found != instance->cursors.end() && cursor->connection ? cursor : nullptr;
+}
+_FVSqlS* LiveOrNull(_FVSqlS* cursor) { return LiveOrNull(CurrentDbInstance(), cursor); }
+
+// ---- Failures
+
+ResultCode Refuse(_FVSqlS& cursor, const DbError& error) {
+  cursor.failure = KeepFailure(*cursor.connection, cursor.prepared.get(), error);
+  return error.result;
+}
+
+std::optional<DbPlannedFailure> Planned(DbOperation operation) {
+  return ActiveDbTest() ? TakePlannedFailure(operation) : std::nullopt;
+}
+
+void Log(DbOperation operation, const _FVSqlS& cursor, ResultCode result) {
+  if (!ActiveDbTest()) return;
+  LogCall({operation, cursor.connection, cursor.prepared->text.Given(), cursor.prepared->sent, result,
+           cursor.row_count});
+}
+
+// ---- Opening
+
+std::unique_ptr<PreparedSql> Prepare(_DbConnectS& connection, std::u16string_view text) {
+  if (auto idle = connection.TakeStatement(text)) return idle;
+  auto prepared = std::make_unique<PreparedSql>(PreparedSql{SqlText(text), {}, {}});
+  connection.driver->Adapt(prepared->text, DbConnKindI(&connection));
+  prepared->sent = prepared->text.Sent();
+  prepared->statement = connection.driver->Prepare(prepared->sent);
+  if (prepared->statement) return prepared;
+  KeepFailure(connection, prepared.get(), connection.driver->error());
+  return nullptr;
+}
+
+_DbConnectS* ConnectionForCursor(const DbInstance& instance, _DbConnectS* connection) {
+  if (!connection) connection = instance.repository ? instance.repository : instance.data;
+  return connection && instance.IsOpen(connection) && connection->logged_on ? connection : nullptr;
+}
+
+ResultCode RefuseOpening(DbInstance& instance, DbFailurePointer failure, int32_t report) {
+  instance.refused_opening = failure;
+  ShowFailure(*failure, report);
+  return failure->error.result;
+}
+
+// ---- Running
+
+void StopReading(DbInstance& instance, _FVSqlS& cursor) {
+  if (cursor.rows == Rows::kEngine) {
+    cursor.prepared->statement->Reset();
+    std::erase(instance.reading, &cursor);
+  }
+  cursor.buffer.Clear();
+  cursor.end_failure = nullptr;
+  cursor.rows = Rows::kNone;
+}
+
+// Hands the caller's inputs to the engine, as they are now.
+ResultCode ReadInputs(_FVSqlS& cursor) {
+  DriverStatement& statement = *cursor.prepared->statement;
+  for (uint32_t i = 0; i < cursor.inputs.size(); ++i) {
+    _FVSqlS::Input& input = cursor.inputs[i];
+    const std::u16string& name = cursor.prepared->text.Inputs()[i];
+    if (!input.buffer) return Refuse(cursor, {kSqlBindError, 0, u"Nothing is bound to :" + name});
+    DbValue value;
+    if (ResultCode result = ReadInput(input.type, input.buffer, input.length, input.storage, value)) {
+      return Refuse(cursor, {result, 0, u"Invalid value of :" + name});
+    }
+    // A SELECT still reads its inputs when the caller's buffer has other contents.
+    if (value.kind == DbValue::Kind::kBytes && !statement.Writes()) {
+      input.storage = value.bytes;
+      value.bytes = input.storage;
+    }
+    if (statement.Bind(i + 1, value)) return Refuse(cursor, cursor.connection->driver->error());
+  }
+  return kSuccess;
+}
+
+ResultCode RunWriting(DbInstance& instance, _FVSqlS& cursor) {
+  _DbConnectS& connection = *cursor.connection;
+  DriverStatement& statement = *cursor.prepared->statement;
+  bool began;
+  if (ResultCode result = BeginWrite(instance, connection, began)) {
+    cursor.failure = connection.failure;
+    return result;
+  }
+  uint64_t changes_before = connection.driver->TotalChanges();
+  ResultCode result = statement.Step();
+  for (; result == kSuccess; result = statement.Step()) cursor.buffer.Add(statement);
+  bool done = result == kNotFound;
+  if (!done) Refuse(cursor, connection.driver->error());
+  cursor.row_count = done ? statement.Changes() : 0;
+  bool changed = connection.driver->TotalChanges() != changes_before || (done && !statement.ChangesRows());
+  statement.Reset();
+  EndWrite(instance, connection, began, changed);
+  cursor.rows = Rows::kBuffered;
+  return done ? kSuccess : result;
+}
+
+// Moves a SELECT to its next row. Behind the last one it is released.
+ResultCode Advance(DbInstance& instance, _FVSqlS& cursor) {
+  ResultCode result = cursor.prepared->statement->Step();
+  if (result == kSuccess) return kSuccess;
+  if (result != kNotFound) {
+    DbError error = cursor.connection->driver->error();
+    cursor.end_failure = KeepFailure(*cursor.connection, cursor.prepared.get(), error);
+  }
+  cursor.prepared->statement->Reset();
+  std::erase(instance.reading, &cursor);
+  cursor.rows = Rows::kNone;
+  return result;
+}
+
+ResultCode RunReading(DbInstance& instance, _FVSqlS& cursor) {
+  cursor.row_count = 0;
+  cursor.rows = Rows::kEngine;
+  instance.reading.push_back(&cursor);
+  ResultCode result = Advance(instance, cursor);
+  // The text may have been COMMIT or ROLLBACK.
+  EndWrite(instance, *cursor.connection, false, false);
+  if (cursor.end_failure) {
+    cursor.failure = cursor.end_failure;
+    return result;
+  }
+  return kSuccess;
+}
+
+ResultCode Run(DbInstance& instance, _FVSqlS& cursor) {
+  if (cursor.only_describes)
+    return Refuse(cursor, {kBadParameter, 0, u"The cursor only describes its columns"});
+  StopReading(instance, cursor);
+  if (ResultCode result = ReadInputs(cursor)) return result;
+  if (auto planned = Planned(DbOperation::kExecute)) {
+    if (planned->loses_transaction) {
+      cursor.connection->driver->Rollback();
+      EndWrite(instance, *cursor.connection, false, false);
+    }
+    return Refuse(cursor, planned->error);
+  }
+  return cursor.prepared->statement->Writes() ? RunWriting(instance, cursor) : RunReading(instance, cursor);
+}
+
+ResultCode Execute(DbInstance& instance, _FVSqlS& cursor) {
+  ResultCode result = Run(instance, cursor);
+  if (result) cursor.end_failure = cursor.failure;  // a fetch must not take this for the end of the rows
+  return result;
+}
+
+// ---- Fetching
+
+// What nobody fetches into a buffer of text may still be asked for as bytes.
+void KeepBytes(_FVSqlS& cursor, uint32_t column, const DbValue& value) {
+  if (cursor.column_bytes.empty()) cursor.column_bytes.resize(cursor.outputs.size());
+  cursor.column_bytes[column] = value.bytes;
+}
+
+// Writes the row into the outputs. All are filled, also when a value doesn't fit.
+ResultCode HandOut(_FVSqlS& cursor) {
+  ResultCode worst = kSuccess;
+  for (uint32_t column = 0; column < cursor.outputs.size(); ++column) {
+    const _FVSqlS::Output& output = cursor.outputs[column];
+    DbValue value = cursor.rows == Rows::kEngine ? cursor.prepared->statement->Column(column)
+                                                 : cursor.buffered_row[column];
+    if (!output.buffer || output.type == kFldRaw) KeepBytes(cursor, column, value);
+    if (!output.buffer) continue;
+    uint32_t length = 0;
+    ResultCode result = WriteOutput(value, output.type, output.buffer, output.width, length);
+    if (output.length) *output.length = length;
+    if (output.indicator) *output.indicator = value.kind == DbValue::Kind::kNull ? kNullIndicator : 0;
+    if (result) {
+      std::u16string name = platform::Utf16(cursor.prepared->statement->ColumnName(column));
+      worst = Refuse(cursor, {result, 0, u"The value of column " + name + u" does not fit its buffer"});
+    }
+  }
+  return worst;
+}
+
+ResultCode AnswerEnd(_FVSqlS& cursor) {
+  if (!cursor.end_failure) return kNotFound;
+  cursor.failure = cursor.connection->failure = std::exchange(cursor.end_failure, nullptr);
+  ResultCode result = cursor.failure->error.result;
+  return result == kSqlExecuteError ? kSqlFetchError : result;
+}
+
+ResultCode Fetch(DbInstance& instance, _FVSqlS& cursor) {
+  if (cursor.rows == Rows::kNotRun) {
+    if (ResultCode result = Execute(instance, cursor)) return result;
+  }
+  if (auto planned = Planned(DbOperation::kFetch)) return Refuse(cursor, planned->error);
+  if (cursor.rows == Rows::kBuffered && !cursor.buffer.Next(cursor.buffered_row)) cursor.rows = Rows::kNone;
+  if (cursor.rows == Rows::kNone) return AnswerEnd(cursor);
+  ResultCode result = HandOut(cursor);
+  if (!cursor.prepared->statement->Writes()) ++cursor.row_count;
+  if (cursor.rows == Rows::kEngine) Advance(instance, cursor);
+  return result;
+}
+
+}  // namespace
+
+// ---- Rows in memory
+
+void RowBuffer::Add(DriverStatement& row) {
+  for (uint32_t column = 0; column < row.ColumnCount(); ++column) {
+    DbValue value = row.Column(column);
+    bytes_.push_back(static_cast<char>(value.kind));
+    switch (value.kind) {
+      case DbValue::Kind::kNull:
+        break;
+      case DbValue::Kind::kInteger:
+      case DbValue::Kind::kReal:
+        AddNumber(value.integer);
+        break;
+      case DbValue::Kind::kText:
+      case DbValue::Kind::kBytes:
+        AddNumber(static_cast<int64_t>(value.bytes.size()));
+        bytes_.append(value.bytes);
+        break;
+    }
+  }
+  columns_ = row.ColumnCount();
+}
+
+bool RowBuffer::Next(std::vector<DbValue>& values) {
+  if (place_ == bytes_.size()) return false;
+  values.assign(columns_, {});
+  for (DbValue& value : values) {
+    value.kind = static_cast<DbValue::Kind>(bytes_[place_++]);
+    if (value.kind == DbValue::Kind::kNull) continue;
+    value.integer = TakeNumber();
+    if (value.kind == DbValue::Kind::kInteger || value.kind == DbValue::Kind::kReal) continue;
+    auto size = static_cast<size_t>(value.integer);
+    value.bytes = std::string_view(bytes_).substr(place_, size);
+    place_ += size;
+  }
+  return true;
+}
+
+void RowBuffer::AddNumber(int64_t number) {
+  bytes_.append(reinterpret_cast<const char*>(&number), sizeof number);
+}
+
+int64_t RowBuffer::TakeNumber() {
+  int64_t number;
+  std::memcpy(&number, bytes_.data() + place_, sizeof number);
+  place_ += sizeof number;
+  return number;
+}
+
+void RowBuffer::Clear() {
+  bytes_.clear();
+  place_ = 0;
+}
+
+namespace siblings {
+
+void ReadAhead(DbInstance& instance, const std::string& database) {
+  auto reads_it = [&](_FVSqlS* cursor) { return cursor->connection->driver->Database() == database; };
+  for (;;) {
+    auto found = std::ranges::find_if(instance.reading, reads_it);
+    if (found == instance.reading.end()) return;
+    _FVSqlS& cursor = **found;
+    do {
+      cursor.buffer.Add(*cursor.prepared->statement);
+    } while (Advance(instance, cursor) == kSuccess);
+    cursor.rows = Rows::kBuffered;
+  }
+}
+
+void Abandon(DbInstance& instance, _FVSqlS& cursor) {
+  StopReading(instance, cursor);
+  cursor.connection->KeepStatement(std::move(cursor.prepared));
+  cursor = {};
+}
+
+}  // namespace siblings
+
+// ---- Cursors
+
+ResultCode DbOpenF(_DbConnectS* connection, const char16_t* text, int32_t option, int32_t count,
+                   int32_t report, _FVSqlS** cursor) {
+  if (!cursor) return kBadParameter;
+  *cursor = nullptr;
+  DbInstance* instance = CurrentDbInstance();
+  if (!instance) return kBadHandle;
+  if (!text) return kBadParameter;
+  _DbConnectS* open = ConnectionForCursor(*instance, connection);
+  if (!open) {
+    auto failure = std::make_shared<DbFailure>();
+    failure->error.result = kBadHandle;
+    failure->given = text;
+    return RefuseOpening(*instance, failure, report);
+  }
+  if (auto planned = Planned(DbOperation::kOpen)) {
+    return RefuseOpening(*instance, KeepFailure(*open, nullptr, planned->error), report);
+  }
+  std::unique_ptr<PreparedSql> prepared = Prepare(*open, text);
+  if (!prepared) return RefuseOpening(*instance, open->failure, report);
+
+  auto record = std::make_unique<_FVSqlS>();
+  record->connection = open;
+  record->inputs.resize(prepared->text.Inputs().size());
+  record->outputs.resize(prepared->statement->ColumnCount());
+  record->prepared = std::move(prepared);
+  record->only_describes = option >= 0 && option <= 255 && (option & kDescribeOnly);
+  record->keeps_failures = count == -1 && ActiveDbTest() && ActiveDbTest()->keeps_array_failures;
+  *cursor = record.get();
+  instance->cursors.emplace(*cursor, std::move(record));
+  Log(DbOperation::kOpen, **cursor, kSuccess);
+  return kSuccess;
+}
+
+ResultCode DbBindF(_FVSqlS* cursor, const char16_t* name, uint32_t type, const void* buffer,
+                   uint32_t length) {
+  _FVSqlS* live = LiveOrNull(cursor);
+  if (!live) return kBadHandle;
+  if (auto planned = Planned(DbOperation::kBind)) return Refuse(*live, planned->error);
+  uint32_t input = name ? live->prepared->text.FindInput(name) : 0;
+  if (input == 0 || !buffer) return kBadParameter;
+  live->inputs[input - 1] = {buffer, type, length, {}};
+  return kSuccess;
+}
+
+ResultCode DbDefineF(_FVSqlS* cursor, uint32_t column, void* buffer, uint32_t width, uint32_t* length,
+                     uint32_t type, uint32_t* indicator) {
+  _FVSqlS* live = LiveOrNull(cursor);
+  if (!live) return kBadHandle;
+  if (column == 0 || column > live->outputs.size()) return kBadParameter;
+  live->outputs[column - 1] = {buffer, type, width, length, indicator};
+  return kSuccess;
+}
+
+ResultCode DbExecF(_FVSqlS* cursor) {
+  DbInstance* instance = CurrentDbInstance();
+  WorkEndNotice notice(instance);
+  _FVSqlS* live = LiveOrNull(instance, cursor);
+  if (!live) return kBadHandle;
+  ResultCode result = Execute(*instance, *live);
+  Log(DbOperation::kExecute, *live, result);
+  if (result && live->keeps_failures) {
+    live->kept_failures.push_back(live->failure);
+    return kSuccess;
+  }
+  return result;
+}
+
+ResultCode DbFetchF(_FVSqlS* cursor) {
+  DbInstance* instance = CurrentDbInstance();
+  WorkEndNotice notice(instance);
+  _FVSqlS* live = LiveOrNull(instance, cursor);
+  if (!live) return kBadHandle;
+  ResultCode result = Fetch(*instance, *live);
+  Log(DbOperation::kFetch, *live, result);
+  return result;
+}
+
+uint32_t DbRowsU(_FVSqlS* cursor) {
+  _FVSqlS* live = LiveOrNull(cursor);
+  return live ? live->row_count : 0;
+}
+
+void DbReportV(_FVSqlS* cursor, ResultCode code, int32_t report) {
+  DbInstance* instance = CurrentDbInstance();
+  if (!instance) return;
+  _FVSqlS* live = LiveOrNull(instance, cursor);
+  DbFailurePointer failure = live ? live->failure : instance->refused_opening;
+  if (live && !failure) failure = live->connection->failure;
+  if (!failure) {
+    auto plain = std::make_shared<DbFailure>();
+    plain->error.result = code;
+    failure = plain;
+  }
+  ShowFailure(*failure, report);
+}
+
+ResultCode DbCloseF(_FVSqlS* cursor) {
+  DbInstance* instance = CurrentDbInstance();
+  if (!instance || !instance->cursors.contains(cursor)) return kBadHandle;
+  auto planned = Planned(DbOperation::kClose);
+  if (cursor->connection) {
+    Log(DbOperation::kClose, *cursor, kSuccess);
+    Abandon(*instance, *cursor);
+  }
+  instance->cursors.erase(cursor);
+  return planned ? planned->error.result : kSuccess;
+}
+
+// ---- Series and arrays of executions: every row is written at once, so that nothing is left to do
+
+ResultCode DbEndSeriesF(_FVSqlS* cursor) { return LiveOrNull(cursor) ? kSuccess : kBadHandle; }
+void DbDropSeriesV(_FVSqlS*) {}
+
+ResultCode DbNextArrayErrF(_FVSqlS* cursor) {
+  _FVSqlS* live = LiveOrNull(cursor);
+  if (!live) return kBadHandle;
+  if (live->kept_failures.empty()) return kSuccess;
+  live->failure = live->kept_failures.front();
+  live->kept_failures.erase(live->kept_failures.begin());
+  return live->failure->error.result;
+}
+
+ResultCode DbEndArrayF(_FVSqlS* cursor) {
+  _FVSqlS* live = LiveOrNull(cursor);
+  if (!live) return kBadHandle;
+  live->kept_failures.clear();
+  return kSuccess;
+}
+
+uint32_t DbCacheOptU(uint32_t cache_option, uint32_t* second_option) {
+  if (second_option) *second_option = 0;
+  return cache_option;
+}
+
+// ---- Questions and changes
+
+uint32_t DbStateU(_FVSqlS* cursor) { return LiveOrNull(cursor) ? kSuccess : kBadHandle; }
+
+_DbConnectS* DbStmtConnH(_FVSqlS* cursor) {
+  _FVSqlS* live = LiveOrNull(cursor);
+  return live ? live->connection : nullptr;
+}
+
+bool DbCanFetchB(_FVSqlS* cursor) {
+  _FVSqlS* live = LiveOrNull(cursor);
+  return live && !live->outputs.empty() && !live->prepared->statement->Writes();
+}
+
+ResultCode DbDescribeF(_FVSqlS* cursor, uint32_t column, char16_t* name, uint32_t name_size, uint32_t* size,
+                       uint32_t* type) {
+  _FVSqlS* live = LiveOrNull(cursor);
+  if (!live) return kBadHandle;
+  if (column == 0 || column > live->outputs.size()) return kBadParameter;
+  const DriverStatement& statement = *live->prepared->statement;
+  // With "*" the list says nothing about a single column; there are no expressions then that it could tell
+  // of.
+  std::vector<SqlText::Column> list = live->prepared->text.Columns();
+  bool fits = list.size() == live->outputs.size();
+  ColumnShape shape =
+      ShapeOfColumn(statement.ColumnType(column - 1), fits ? list[column - 1].expression : u"");
+  if (name) {
+    std::u16string text = platform::Utf16(statement.ColumnName(column - 1)).substr(0, name_size);
+    platform::CopyWhole(text, name, size_t{name_size} + 1);
+  }
+  if (size) *size = shape.size;
+  if (type) *type = shape.type;
+  return kSuccess;
+}
+
+ResultCode DbSetTextF(_FVSqlS* cursor, const char16_t* text) {
+  DbInstance* instance = CurrentDbInstance();
+  _FVSqlS* live = LiveOrNull(instance, cursor);
+  if (!live) return kBadHandle;
+  if (!text) return kBadParameter;
+  if (live->prepared->text.Given() == text) return kSuccess;
+  std::unique_ptr<PreparedSql> prepared = Prepare(*live->connection, text);
+  if (!prepared) {
+    live->failure = live->connection->failure;
+    return live->failure->error.result;
+  }
+  StopReading(*instance, *live);
+  std::vector<_FVSqlS::Input> inputs;
+  for (const std::u16string& name : prepared->text.Inputs()) {
+    uint32_t former = live->prepared->text.FindInput(name);
+    inputs.push_back(former ? live->inputs[former - 1] : _FVSqlS::Input{});
+  }
+  live->inputs = std::move(inputs);
+  live->outputs.assign(prepared->statement->ColumnCount(), {});
+  live->column_bytes.clear();
+  live->rows = Rows::kNotRun;
+  std::swap(live->prepared, prepared);
+  live->connection->KeepStatement(std::move(prepared));
+  return kSuccess;
+}
+
+void DbSetParamV(_FVSqlS*, uint32_t) {}
+
+void DbForgetBufV(const void* address, size_t size) {
+  DbInstance* instance = CurrentDbInstance();
+  if (!instance) return;
+  auto is_inside = [=](const void* place) {
+    return std::greater_equal<>()(place, address) &&
+           std::less<>()(place, static_cast<const char*>(address) + size);
+  };
+  for (auto& [handle, cursor] : instance->cursors) {
+    for (_FVSqlS::Input& input : cursor->inputs) {
+      if (is_inside(input.buffer)) input.buffer = nullptr;
+    }
+    for (_FVSqlS::Output& output : cursor->outputs) {
+      if (is_inside(output.buffer)) output.buffer = nullptr;
+      if (is_inside(output.length)) output.length = nullptr;
+      if (is_inside(output.indicator)) output.indicator = nullptr;
+    }
+  }
+}
+
+const void* DbColBytesP(_FVSqlS* cursor, uint32_t column, uint32_t* size) {
+  if (size) *size = 0;
+  _FVSqlS* live = LiveOrNull(cursor);
+  if (!live || column == 0 || column > live->column_bytes.size()) return nullptr;
+  const std::string& bytes = live->column_bytes[column - 1];
+  if (size) *size = static_cast<uint32_t>(bytes.size());
+  return bytes.data();
+}
+
+ResultCode DbQueryCodeF(_FVSqlS* cursor) {
+  _FVSqlS* live = LiveOrNull(cursor);
+  return live ? live->query_code : kBadHandle;
+}

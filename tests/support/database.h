@@ -1,0 +1,67 @@
+// A data instance with a database of its own on drive D:, open as the data and the repository connection.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <string>
+
+#include "platform/paths.h"
+#include "platform/testhooks.h"
+#include "siblings/dbintf/dbintf.h"
+#include "siblings/dbintf/dbtest.h"
+#include "tests/support/instance.h"
+
+class WithDatabase : public WithInstance {
+ protected:
+  static constexpr const char16_t* kPath = u"D:\\test.db";
+
+  WithDatabase() {
+    char name[] = "/tmp/zq-database-XXXXXX";
+    folder_ = std::filesystem::canonical(mkdtemp(name));
+    platform::SetDrive(u'D', folder_.string());
+    siblings::DbTest();
+  }
+  ~WithDatabase() override {
+    siblings::DbForgetTest();
+    platform::ResetAll();
+    std::filesystem::remove_all(folder_);
+  }
+
+  // Runs the script on the file and connects to it.
+  void Start(std::string_view script, std::u16string_view parameters = {}) {
+    ASSERT_EQ(siblings::DbRunScript(kPath, script), u"");
+    connection_ = Connect(u"TEST", parameters);
+    ASSERT_TRUE(DbConnIsValidB(connection_));
+    DbSetDataConnV(connection_);
+    DbSetVltConnV(connection_);
+  }
+  static _DbConnectS* Connect(const char16_t* name, std::u16string_view parameters = {},
+                              const char16_t* path = kPath) {
+    _CatEntryS entry = siblings::DbMakeEntry(name, path, parameters);
+    _DbConnectS* connection = DbConnMakeH(&entry, nullptr);
+    DbConnLogOnF(connection);
+    return connection;
+  }
+
+  // Runs a text that needs no inputs.
+  static ResultCode Run(const char16_t* text, _DbConnectS* connection = nullptr) {
+    siblings::DbCursor cursor;
+    ResultCode result = cursor.Open(connection, text, kReportNever);
+    return result ? result : DbExecF(cursor);
+  }
+  // The first column of the first row, without the blanks behind it.
+  static std::u16string Ask(const char16_t* text, _DbConnectS* connection = nullptr) {
+    siblings::DbCursor cursor;
+    siblings::DbText<200> value;
+    ResultCode result = cursor.Open(connection, text, kReportNever);
+    if (!result) result = cursor.Define(1, value);
+    if (!result) result = DbFetchF(cursor);
+    return result ? u"result " + std::u16string(1, static_cast<char16_t>(u'0' + result / 10)) +
+                        static_cast<char16_t>(u'0' + result % 10)
+                  : std::u16string(value.Trimmed());
+  }
+
+  std::filesystem::path folder_;
+  _DbConnectS* connection_ = nullptr;
+};
