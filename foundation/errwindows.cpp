@@ -136,7 +136,7 @@ void ErrDispDbErrV(int32_t engine_code, const char16_t* statement) {
 void ErrSaveWndPlacementV(WindowHandle window, const char16_t* section) {
   platform::WindowPlacement placement;
   if (!platform::GetWindowPlacement(window, placement)) return;
-  const platform::Rectangle& place = placement.normal;
+  const platform::Rect& place = placement.normal;
   WutSelWaitCursV();
   const struct {
     const char16_t* key;

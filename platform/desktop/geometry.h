@@ -1,0 +1,68 @@
+// Points, rectangles, and areas made of rectangles. Right and bottom edges lie outside.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <utility>
+
+using cairo_region_t = struct _cairo_region;
+
+namespace platform {
+
+struct Point {
+  int32_t x = 0, y = 0;
+  bool operator==(const Point&) const = default;
+};
+
+struct Rect {
+  int32_t left = 0, top = 0, right = 0, bottom = 0;
+
+  int32_t Width() const { return right - left; }
+  int32_t Height() const { return bottom - top; }
+  bool IsEmpty() const { return right <= left || bottom <= top; }
+  bool Contains(Point p) const { return p.x >= left && p.x < right && p.y >= top && p.y < bottom; }
+  Rect MovedBy(int32_t x, int32_t y) const { return {left + x, top + y, right + x, bottom + y}; }
+  Rect Shrunk(int32_t x, int32_t y) const { return {left + x, top + y, right - x, bottom - y}; }
+  bool operator==(const Rect&) const = default;
+};
+
+// The common part; empty (all zero) when there is none.
+inline Rect Intersection(const Rect& a, const Rect& b) {
+  Rect common{std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right),
+              std::min(a.bottom, b.bottom)};
+  return common.IsEmpty() ? Rect{} : common;
+}
+
+// A set of pixels: what must be painted, what may be painted, what a context is clipped to. A value.
+class Region {
+ public:
+  Region();
+  explicit Region(const Rect& rectangle);
+  Region(const Region& other);
+  Region(Region&& other) noexcept : region_(std::exchange(other.region_, nullptr)) {}
+  Region& operator=(Region other) noexcept {
+    std::swap(region_, other.region_);
+    return *this;
+  }
+  ~Region();
+
+  void Add(const Region& other);
+  void Add(const Rect& rectangle);
+  void Remove(const Region& other);
+  void Remove(const Rect& rectangle);
+  void Limit(const Region& other);  // to the common part
+  void Limit(const Rect& rectangle);
+  void Move(int32_t x, int32_t y);
+
+  bool IsEmpty() const;
+  bool Contains(Point point) const;
+  Rect Bounds() const;
+  int Count() const;  // of the rectangles that it consists of, none touching another
+  Rect Part(int index) const;
+  const cairo_region_t* get() const { return region_; }
+
+ private:
+  cairo_region_t* region_;
+};
+
+}  // namespace platform
