@@ -7,6 +7,7 @@
 #pragma once
 
 #include <atomic>
+#include <bit>
 #include <memory>
 
 #include "platform/base.h"
@@ -68,8 +69,9 @@ class HandleSlots {
   // Slots never move. The first part holds 64 of them, each further one twice as many as the one before.
   static constexpr uint32_t kSlotBits = 24, kFirstPart = 64, kParts = 19, kNone = ~0u;
 
+  static uint32_t PartOf(uint32_t index) { return std::bit_width(index / kFirstPart + 1) - 1; }
   Slot* At(uint32_t index) const {
-    const uint32_t part = 31 - static_cast<uint32_t>(__builtin_clz(index / kFirstPart + 1));
+    const uint32_t part = PartOf(index);
     Slot* slots = parts_[part].load(std::memory_order_acquire);
     return slots ? slots + (index - kFirstPart * ((1u << part) - 1)) : nullptr;
   }
