@@ -77,9 +77,11 @@ class Alarm {
   bool is_set_;
 };
 
-void WaitForOtherThread() {
+// Whether the thread that failed first has handed its fault on.
+bool HasOtherThreadEnded() {
   constexpr timespec kStep = {0, 10'000'000};
   for (uint32_t waited = 0; waited < time_limit && failing_thread; waited += 10) nanosleep(&kStep, nullptr);
+  return !failing_thread;
 }
 
 void HandleFault(int signal, siginfo_t* information, void* context) {
@@ -92,8 +94,9 @@ void HandleFault(int signal, siginfo_t* information, void* context) {
     if (filter)
       filter({static_cast<uint32_t>(signal), was_sent ? nullptr : information->si_addr, GetCurrentThreadId(),
               context});
-  } else if (first != thread) {
-    WaitForOtherThread();
+  } else if (first != thread && HasOtherThreadEnded()) {
+    if (was_sent) raise(signal);  // the former actions are back already
+    return;
   }
   HandOn(signal, was_sent);
   if (first == thread && was_sent) {

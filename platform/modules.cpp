@@ -144,11 +144,16 @@ std::vector<std::u16string> HostModulePaths() {
   return paths;
 }
 
+// Records of libraries that the host has meanwhile unloaded by itself go.
 std::vector<Handle> ProcessModules() {
   Registry& registry = TheRegistry();
   KernelModule();
   std::vector<std::u16string> paths = HostModulePaths();
   std::lock_guard guard(registry.lock);
+  std::erase_if(registry.modules, [&](const auto& module) {
+    return !module->is_registered && module->loads == 0 &&
+           std::ranges::find(paths, module->library.path) == paths.end() && RemoveHandle(module->handle);
+  });
   std::vector<Handle> modules;
   for (std::u16string& path : paths) {
     Module* known = FindModule(registry, path, false);
@@ -288,7 +293,7 @@ Handle LoadLibraryW(const char16_t* path) {
     SetLastError(kErrorModuleNotFound);
     return nullptr;
   }
-  name = ToDrivePath(host.path);
+  if (std::u16string path_on_disk = ToDrivePath(host.path); !path_on_disk.empty()) name = path_on_disk;
   std::lock_guard guard(registry.lock);
   Module* known = FindModule(registry, name, false);
   Module& module = known ? *known : AddModule(registry, {std::move(name), {}, {}}, false);
@@ -307,9 +312,9 @@ Handle GetModuleHandleW(const char16_t* path) {
   Registry& registry = TheRegistry();
   {
     std::lock_guard guard(registry.lock);
-    if (Module* module = FindModule(registry, name, false)) return module->handle;
+    if (Module* module = FindModule(registry, name, true)) return module->handle;
   }
-  ProcessModules();  // knows what the host has loaded by itself
+  ProcessModules();  // renews the records of what the host has loaded
   std::lock_guard guard(registry.lock);
   if (Module* module = FindModule(registry, name, false)) return module->handle;
   SetLastError(kErrorModuleNotFound);

@@ -130,6 +130,9 @@ TEST(Crash, AnAbortInsideTheFilterStillEndsTheProcess) {
 }
 
 TEST(Crash, AFilterThatComesToNoEndIsStopped) {
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "this sanitizer keeps the timer's signal back until the handler ends";
+#endif
   for (bool host_goes_on : {false, true}) {
     static bool with_handler;
     with_handler = host_goes_on;

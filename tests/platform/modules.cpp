@@ -199,7 +199,7 @@ TEST_F(ModuleTest, VersionDataComeFromARegistrationOrASideFile) {
 
 TEST_F(ModuleTest, TheTranslationOfAVersionBlockIsUnicodeEnglish) {
   RegisterVersion(u"C:\\a.exe", {{u"FileVersion", u"9"}});
-  char block[200];
+  alignas(char16_t) char block[200];
   ASSERT_TRUE(GetFileVersionInfoW(u"C:\\a.exe", sizeof block, block));
   EXPECT_FALSE(GetFileVersionInfoW(u"C:\\a.exe", 10, block));
   EXPECT_EQ(GetLastError(), kErrorInsufficientBuffer);
