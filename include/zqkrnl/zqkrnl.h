@@ -20,6 +20,7 @@
 #include "zqkrnl/str.h"
 #include "zqkrnl/stringbuilder.h"
 #include "zqkrnl/tasks.h"
+#include "zqkrnl/vlt.h"
 #include "zqkrnl/wrp.h"
 #include "zqkrnl/wut.h"
 

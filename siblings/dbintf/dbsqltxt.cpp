@@ -7,8 +7,9 @@
 #include <unordered_map>
 
 #include "platform/text.h"
+#include "siblings/dbintf/dbintf.h"
+#include "siblings/dbintf/dbtest.h"
 #include "siblings/dbintf/dbtype.h"
-#include "zqkrnl/fld.h"
 
 namespace siblings {
 
@@ -354,3 +355,54 @@ std::u16string_view InputName(std::u16string_view text) {
 }
 
 }  // namespace siblings
+
+// ---- Questions about a text
+
+namespace {
+
+// The columns behind "*" are known to the data only.
+siblings::DbCursor OpenToDescribe(const char16_t* text) {
+  constexpr int32_t kDescribeOnly = 128;
+  siblings::DbCursor cursor;
+  cursor.Open(DbDataConnH(), text, kReportNever, kDescribeOnly);
+  return cursor;
+}
+
+bool HoldsAll(const std::vector<siblings::SqlText::Column>& columns) {
+  return std::any_of(columns.begin(), columns.end(), [](const auto& column) { return column.all; });
+}
+
+}  // namespace
+
+uint32_t DbSelCountU(const char16_t* text) {
+  if (!text) return 0;
+  siblings::SqlText sql(text);
+  auto columns = sql.Columns();
+  if (!HoldsAll(columns)) return static_cast<uint32_t>(columns.size());
+  siblings::DbCursor cursor = OpenToDescribe(text);
+  char16_t name[2];
+  uint32_t count = 0, size, type;
+  while (cursor && DbDescribeF(cursor, count + 1, name, 1, &size, &type) == kSuccess) ++count;
+  return count;
+}
+
+void DbSelNameF(const char16_t* text, uint32_t column, char16_t* buffer, uint32_t width) {
+  buffer[0] = 0;
+  if (!text || column == 0) return;
+  siblings::SqlText sql(text);
+  auto columns = sql.Columns();
+  if (HoldsAll(columns)) {
+    siblings::DbCursor cursor = OpenToDescribe(text);
+    uint32_t size, type;
+    if (cursor) DbDescribeF(cursor, column, buffer, width, &size, &type);
+    return;
+  }
+  if (column > columns.size()) return;
+  std::u16string name = columns[column - 1].Name().substr(0, width);
+  buffer[name.copy(buffer, width)] = 0;
+}
+
+bool DbIsOwnNameB(const char16_t* name) {
+  const siblings::DbTestHooks* test = siblings::ActiveDbTest();
+  return test && name && std::count(test->own_names.begin(), test->own_names.end(), name) > 0;
+}

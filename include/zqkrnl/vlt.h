@@ -1,0 +1,11 @@
+// Access to a repository, the database that holds an application's definitions.
+#pragma once
+
+#include "zqkrnl/base.h"
+
+struct _DbConnectS;
+
+// Makes the tables of an empty repository and commits them. 31 when one of them exists, 120 when the
+// connection has uncommitted changes; then nothing is changed.
+ZQ_API ResultCode VltCreateTablesF(_DbConnectS* connection);
+ZQ_API bool VltIsRepositoryB(_DbConnectS* connection);  // it has the tables of systems and programs

@@ -1,0 +1,58 @@
+-- Who may do what. An entry is a right or a setting with a default; assignments give it another value for some
+-- users, programs and times. The kernel asks for the entries of $SYSTEM.
+
+-- Types: 1 true or false, 2 number, 3 codes. When several assignments match: 1 takes the true one or the smaller
+-- number, 2 the false one or the larger number.
+INSERT INTO PROTENTRY(ENTRYSYSTID,ENTRYID,DATATYPE,DEFAULTVAL,SUPERVAL,CONFLICTRES) VALUES
+  ('$SYSTEM','$LOGIN',1,'F','T',1),
+  ('$SYSTEM','$EXEC_PROG',1,'F','T',1),
+  ('$SYSTEM','$EXEC_ACCESS_1',1,'T','T',1),
+  ('$SYSTEM','$ACCESS_IDS',1,'F','T',1),
+  ('$SYSTEM','$INS_CARD',1,'F','T',1),
+  ('$SYSTEM','$UPD_CARD',1,'F','T',1),
+  ('$SYSTEM','$DEL_CARD',1,'F','T',1),
+  ('$SYSTEM','$CREAT_SIMPL_MAC',1,'T','T',1),
+  ('$SYSTEM','$CREAT_COMPL_MAC',1,'F','T',1),
+  -- The highest level at which settings may be saved: 1 workstation, 2 user, 3 company, 5 everybody.
+  ('$SYSTEM','$SAVE_VAL_DEF',2,'2','5',2),
+  ('$SYSTEM','$SAVE_PRT_DEF',2,'2','5',2),
+  ('$SYSTEM','$SAVE_TOOL_FMT',2,'2','5',2),
+  ('$SYSTEM','$SAVE_TOOL_FMT_2',3,'-1','-1',1),
+  -- The screen that forms were drawn for: 3 is 1024 x 768.
+  ('$SYSTEM','$PRGORIGINALSIZE',2,'3','3',1);
+
+-- Anna sells, Ben manages the shop. Neither has a password yet.
+INSERT INTO PROTUSR(USRID,ATTRSVAL,PASSWORD) VALUES
+  ('ANNA','Name=Anna Moreau;Desk=2',zeroblob(40)),
+  ('BEN','Name=Ben Keller',zeroblob(40));
+INSERT INTO PROTUSRGRP(USRGRPID) VALUES('STAFF'),('MANAGERS');
+INSERT INTO PROTUSRGRPMBR(USRGRPID,MBRTYPE,MBRID) VALUES
+  ('STAFF',1,'ANNA'), ('MANAGERS',1,'BEN'), ('STAFF',2,'MANAGERS');
+
+INSERT INTO PROTPRGGRP(SYSTID,PRGGRPID) VALUES('SHOP','SALES');
+INSERT INTO PROTPRGGRPMBR(SYSTID,PRGGRPID,MBRTYPE,MBRSYSTID,MBRID) VALUES
+  ('SHOP','SALES',1,'SHOP','ORDERS'), ('SHOP','SALES',1,'SHOP','CUSTOMERS');
+
+-- A role is a set of functions, each of which gives an entry a value.
+INSERT INTO PROTFUNC(APPSYSTNAME,FUNCID,ENTRYSYSTID,ENTRYID,FUNCVALUE) VALUES
+  ('SHOP','INSERT','$SYSTEM','$INS_CARD','T'),
+  ('SHOP','UPDATE','$SYSTEM','$UPD_CARD','T'),
+  ('SHOP','DELETE','$SYSTEM','$DEL_CARD','T');
+INSERT INTO PROTROLE(APPSYSTNAME,ROLEID) VALUES('SHOP','CLERK'),('SHOP','MANAGER');
+INSERT INTO PROTROLEFUNC(APPSYSTNAME,ROLEID,FUNCID) VALUES
+  ('SHOP','CLERK','INSERT'), ('SHOP','CLERK','UPDATE'),
+  ('SHOP','MANAGER','INSERT'), ('SHOP','MANAGER','UPDATE'), ('SHOP','MANAGER','DELETE');
+
+-- Kinds of assignments: 1 an entry with its value, 2 a role. Programs: 1 a program, 2 a group of programs.
+INSERT INTO PROTASSIGN(ENTRYSYSTID,ENTRYID,ASSIGNENTRYTYPE,ASSIGNPRGTYPE,SYSTID,PRGID,USERCONTEXT,ASSIGNUSRTYPE,
+USRID,COMPID,STATIONID,DATESTART,DATEEND,TIMESTART,TIMEEND,WEEKDAYSTART,WEEKDAYEND,LANGUAGE,DBENGINEID,
+  ASSIGNVAL)
+WITH ASSIGNMENT(SYSTEM,ENTRY,KIND,PROGRAM_KIND,PROGRAM_SYSTEM,PROGRAM,USERS,VALUE) AS (VALUES
+  ('$SYSTEM','$LOGIN',1,1,'$SYSTEM','$ALL','STAFF','T'),
+  ('$SYSTEM','$EXEC_PROG',1,1,'SHOP','$ALL','STAFF','T'),
+  ('$SYSTEM','$CREAT_COMPL_MAC',1,1,'$SYSTEM','$ALL','MANAGERS','T'),
+  ('SHOP','CLERK',2,2,'SHOP','SALES','STAFF',NULL),
+  ('SHOP','MANAGER',2,1,'SHOP','$ALL','MANAGERS',NULL))
+SELECT SYSTEM,ENTRY,KIND,PROGRAM_KIND,PROGRAM_SYSTEM,PROGRAM,'$DEFAULT',2,USERS,'$ALL','$ALL',
+  '1980-01-01 00:00:00','2499-12-31 00:00:00','1980-01-01 00:00:00','1980-01-01 23:59:59',-1,-1,-1,-1,VALUE
+FROM ASSIGNMENT;

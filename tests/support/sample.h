@@ -1,0 +1,34 @@
+// The sample application on drive D:. Its repository and its data are files of their own, open and current.
+#pragma once
+
+#include <fstream>
+#include <iterator>
+
+#include "tests/support/database.h"
+#include "zqkrnl/vlt.h"
+
+class WithSample : public WithDatabase {
+ protected:
+  static constexpr const char16_t *kRepository = u"D:\\repository.db", *kData = u"D:\\shop.db";
+
+  void SetUp() override {
+    _DbConnectS* repository = Connect(u"REPOSITORY", u"CREATE=1", kRepository);
+    ASSERT_EQ(VltCreateTablesF(repository), kSuccess);
+    for (const char* script : {"texts", "actions", "rights", "shop"}) {
+      ASSERT_EQ(siblings::DbRunScript(kRepository, Script("repository", script)), u"") << script;
+    }
+    ASSERT_EQ(siblings::DbRunScript(kData, Script("data", "shop")), u"");
+    DbSetVltConnV(repository);
+    connection_ = Connect(u"SHOP", {}, kData);
+    DbSetDataConnV(connection_);
+  }
+
+  static std::string Script(const char* folder, const char* name) {
+    // The compiler may name this file from its own folder, which is the program's.
+    std::filesystem::path root = std::filesystem::canonical("/proc/self/exe").parent_path() / __FILE__;
+    for (int level = 0; level < 3; ++level) root = root.parent_path();
+    std::ifstream file(root / "sample" / folder / (std::string(name) + ".sql"));
+    EXPECT_TRUE(file) << name;
+    return {std::istreambuf_iterator<char>(file), {}};
+  }
+};
