@@ -3,9 +3,7 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <utility>
-
-using cairo_region_t = struct _cairo_region;
+#include <vector>
 
 namespace platform {
 
@@ -36,33 +34,28 @@ inline Rect Intersection(const Rect& a, const Rect& b) {
 // A set of pixels: what must be painted, what may be painted, what a context is clipped to. A value.
 class Region {
  public:
-  Region();
-  explicit Region(const Rect& rectangle);
-  Region(const Region& other);
-  Region(Region&& other) noexcept : region_(std::exchange(other.region_, nullptr)) {}
-  Region& operator=(Region other) noexcept {
-    std::swap(region_, other.region_);
-    return *this;
+  Region() = default;
+  explicit Region(const Rect& rectangle) {
+    if (!rectangle.IsEmpty()) parts_.push_back(rectangle);
   }
-  ~Region();
 
   void Add(const Region& other);
-  void Add(const Rect& rectangle);
+  void Add(const Rect& rectangle) { Add(Region(rectangle)); }
   void Remove(const Region& other);
-  void Remove(const Rect& rectangle);
+  void Remove(const Rect& rectangle) { Remove(Region(rectangle)); }
   void Limit(const Region& other);  // to the common part
-  void Limit(const Rect& rectangle);
+  void Limit(const Rect& rectangle) { Limit(Region(rectangle)); }
   void Move(int32_t x, int32_t y);
 
-  bool IsEmpty() const;
+  bool IsEmpty() const { return parts_.empty(); }
   bool Contains(Point point) const;
   Rect Bounds() const;
-  int Count() const;  // of the rectangles that it consists of, none touching another
-  Rect Part(int index) const;
-  const cairo_region_t* get() const { return region_; }
+  // The rectangles that it consists of, none touching another, from top to bottom, then from left to right.
+  const std::vector<Rect>& Parts() const { return parts_; }
+  bool operator==(const Region&) const = default;
 
  private:
-  cairo_region_t* region_;
+  std::vector<Rect> parts_;
 };
 
 }  // namespace platform
