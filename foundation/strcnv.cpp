@@ -14,7 +14,7 @@ namespace {
 using platform::kAnsi;
 using platform::kUtf8;
 
-constexpr size_t kPiece = 2048;
+constexpr size_t kPiece = 16384;
 constexpr size_t kWideRoom = kPiece + 300;  // conversions are fastest with some room to spare
 
 std::string_view BytesOf(const char* text, uint32_t length) {

@@ -112,16 +112,16 @@ TEST_F(CharacterSets, EmptyTextsGiveNullOrASingleZero) {
 
 TEST_F(CharacterSets, AnsiAndUtf8ConvertInTheirOwnBuffer) {
   string ansi, utf8;
-  for (int i = 0; i < 5000; ++i) {
+  for (int i = 0; i < 40'000; ++i) {
     ansi += i % 7 ? "a" : i % 2 ? "\x80" : "\xE9";
     utf8 += i % 7 ? "a" : i % 2 ? "€" : "é";
   }
   string text = ansi;
   text.resize(utf8.size());
-  EXPECT_EQ(StrCnvAnsiToUTF8U(text.data(), 5000, text.data()), utf8.size());
+  EXPECT_EQ(StrCnvAnsiToUTF8U(text.data(), 40'000, text.data()), utf8.size());
   EXPECT_EQ(text, utf8);
-  EXPECT_EQ(StrCnvUTF8ToAnsiU(text.data(), static_cast<uint32_t>(text.size()), text.data()), 5000u);
-  text.resize(5000);
+  EXPECT_EQ(StrCnvUTF8ToAnsiU(text.data(), static_cast<uint32_t>(text.size()), text.data()), 40'000u);
+  text.resize(40'000);
   EXPECT_EQ(text, ansi);
 }
 
@@ -135,7 +135,7 @@ TEST_F(CharacterSets, AnyBytesAreReadAndNothingIsWrittenBehindTheAnsweredSize) {
   std::mt19937 random(7);
   for (int round = 0; round < 3000; ++round) {
     // Bytes of all kinds, with many starts and continuations of characters among them.
-    string bytes(random() % (round % 100 ? 60 : 9000), 0);
+    string bytes(random() % (round % 100 ? 60 : 50'000), 0);
     for (char& byte : bytes) byte = static_cast<char>(random() % 3 ? 0x80 + random() % 0x80 : random());
     const auto length = static_cast<uint32_t>(bytes.size());
 
