@@ -4,6 +4,8 @@
 
 #include <cmath>
 #include <limits>
+#include <memory>
+#include <random>
 
 #include "platform/codepage.h"
 #include "zqkrnl/db.h"
@@ -217,6 +219,34 @@ TEST(DbOutput, FillsRawDataUpWithZeros) {
   EXPECT_EQ(WriteOutput(DbValue::Bytes({"A\0B", 3}), kFldRaw, buffer, 5, length), kSuccess);
   EXPECT_EQ(std::string_view(buffer, 6), std::string_view("A\0B\0\0#", 6));
   EXPECT_EQ(length, 3u);
+}
+
+// Any stored value in a buffer of any width, which then serves as an input.
+TEST(DbOutput, BearsAnyValue) {
+  constexpr std::string_view kPieces[] = {"-", "+", ".", "0", "9", "12",   "5", "e",
+                                          " ", ":", "/", "é", "😀", "\xE2", "A"};
+  std::mt19937 random(1);
+  for (int round = 0; round < 100000; ++round) {
+    std::string text;
+    for (unsigned count = random() % 12; count > 0; --count) text += kPieces[random() % std::size(kPieces)];
+    const DbValue kValues[] = {
+        DbValue::Null(), DbValue::Integer(static_cast<int64_t>(random()) * random()),
+        DbValue::Real(std::ldexp(static_cast<double>(random()), static_cast<int>(random() % 300) - 150)),
+        DbValue::Text(text), DbValue::Bytes(text)};
+    const DbValue& value = kValues[random() % std::size(kValues)];
+    uint32_t type = 1 + random() % 21, length = 0;
+    uint32_t width = DbTypeStoreU(type) == 2 ? 12 : random() % 24;
+    // Raw data and dates count bytes.
+    size_t units = type == kFldRaw ? (width + 1) / 2 : DbTypeStoreU(type) == 2 ? 6 : width;
+    auto buffer = std::make_unique<char16_t[]>(units);
+    ResultCode result = WriteOutput(value, type, buffer.get(), width, length);
+    ASSERT_LE(length, width);
+    if (result != kSuccess || length == 0) continue;
+
+    std::string storage;
+    DbValue back;
+    ReadInput(type, buffer.get(), length, storage, back);
+  }
 }
 
 TEST(DbColumn, HasTheFieldTypeOfItsDeclaration) {

@@ -121,6 +121,16 @@ TEST_F(Sample, DescribesTheColumnsThatItsDataHas) {
   EXPECT_GT(count, 40);
 }
 
+TEST_F(Sample, MayBeOfAnEarlierRelease) {
+  MakeRepositoryOlder();
+  EXPECT_EQ(All(nullptr, u"SELECT ENTRYID,ASSIGNVAL FROM PROTASSIGN WHERE USRID='MANAGERS'"),
+            std::vector<std::string>{"$CREAT_COMPL_MAC|T"});
+  size_t refused = 0;
+  for (const char16_t* statement : kRepositoryStatements) refused += !Complaint(nullptr, statement).empty();
+  EXPECT_EQ(refused, 2u) << "users with attributes, assignments with their type";
+  EXPECT_EQ(DbTest().shown.size(), 0u) << "who asks quietly is told quietly";
+}
+
 TEST_F(Sample, AnswersQuestionsAboutSelectLists) {
   EXPECT_EQ(DbSelCountU(u"SELECT DISTINCT NAME,CITY N INTO A,B FROM CUSTOMERS"), 2u);
   EXPECT_EQ(DbSelCountU(u"SELECT C.*,O.ORDER_ID FROM COUNTRIES C,ORDERS O"), 3u)

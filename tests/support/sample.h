@@ -18,9 +18,24 @@ class WithSample : public WithDatabase {
       ASSERT_EQ(siblings::DbRunScript(kRepository, Script("repository", script)), u"") << script;
     }
     ASSERT_EQ(siblings::DbRunScript(kData, Script("data", "shop")), u"");
+    // Plain tables to save and restore.
+    ASSERT_EQ(
+        siblings::DbRunScript(kData,
+                              "CREATE TABLE T(ID INTEGER UNIQUE,NAME VARCHAR(5),QTY NUMBER(8),DAY DATE);"
+                              "CREATE TABLE T2(ID INTEGER UNIQUE,NAME VARCHAR(5),QTY NUMBER(8),DAY DATE)"),
+        u"");
     DbSetVltConnV(repository);
     connection_ = Connect(u"SHOP", {}, kData);
     DbSetDataConnV(connection_);
+  }
+
+  // Repositories of earlier releases know neither attributes of users nor roles.
+  static void MakeRepositoryOlder() {
+    ASSERT_EQ(siblings::DbRunScript(kRepository,
+                                    "DELETE FROM PROTASSIGN WHERE ASSIGNENTRYTYPE=2;"
+                                    "ALTER TABLE PROTASSIGN DROP COLUMN ASSIGNENTRYTYPE;"
+                                    "ALTER TABLE PROTUSR DROP COLUMN ATTRSVAL"),
+              u"");
   }
 
   static std::string Script(const char* folder, const char* name) {
