@@ -3,6 +3,8 @@
 #include <mutex>
 #include <new>
 
+#include "platform/heap.h"
+
 namespace {
 
 // Numbers below belong to the data instances.
@@ -20,6 +22,7 @@ void* NewRecordMemory(size_t size) {
 
 void DeleteRecordMemory(void* memory) noexcept {
   std::lock_guard guard(records_lock);
-  platform::BlockPlace place = platform::FindBlock(memory);
-  if (place.state == platform::BlockState::kInUse && place.heap == records.number()) records.Give(place);
+  platform::FoundBlock found = platform::FindBlock(memory);
+  if (found.state == platform::BlockState::kInUse && found.heap == records.number())
+    records.Give(memory, found.size);
 }

@@ -2,7 +2,6 @@
 // the record, so that a stale, foreign or wild handle is refused without touching released memory.
 #pragma once
 
-#include "platform/heap.h"
 #include "platform/memory.h"
 #include "zqkrnl/base.h"
 
@@ -11,10 +10,7 @@ inline constexpr uint16_t kDeadTag = 0x2020;
 
 // Whether `size` bytes at the address may be written: inside a live block or an object of an exported class,
 // or in memory that the kernel's allocator never owned (the stack, a host's own records).
-inline bool IsLive(const void* record, size_t size) {
-  int64_t in_block = platform::BytesInBlock(record);
-  return in_block >= 0 ? size <= static_cast<uint64_t>(in_block) : !platform::IsBadWritePtr(record, size);
-}
+inline bool IsLive(const void* record, size_t size) { return !platform::IsBadWritePtr(record, size); }
 
 // The record of a handle, or null when it is not alive or its tag is another one. `Record` has a member `tag`
 // and a constant `kTag`.

@@ -4,6 +4,7 @@
 //   8   caller      the code that allocated the block
 //   16  older       the block before it in the instance's chain, or null
 //   24  size        u32
+//   28  older_size  u32, the older block's; tells where its trailer is
 //   32  data        the pointer that callers hold
 //       guard       u16, right behind the data
 //       newer       the block after it in the chain, or null; not aligned
@@ -12,6 +13,7 @@
 // them. So it believes nothing that stands in a block: sizes and states come from the heap (platform/heap.h),
 // and a link is followed only to a block of the same instance.
 #include <array>
+#include <atomic>
 #include <cstddef>
 #include <cstring>
 #include <new>
@@ -29,8 +31,8 @@
 
 namespace {
 
-using platform::BlockPlace;
 using platform::BlockState;
+using platform::FoundBlock;
 
 constexpr uint32_t kNewBlock = 0x6969;
 constexpr uint32_t kOldBlock = 0x7474;
@@ -45,10 +47,11 @@ struct Block {
   const void* caller;
   Block* older;
   uint32_t size;
+  uint32_t older_size;
 
-  char* data() { return reinterpret_cast<char*>(this) + platform::kBlockHeader; }
+  void* data() { return this + 1; }
   static Block* Of(const void* data) {
-    return reinterpret_cast<Block*>(reinterpret_cast<uintptr_t>(data) - platform::kBlockHeader);
+    return reinterpret_cast<Block*>(reinterpret_cast<uintptr_t>(data) - sizeof(Block));
   }
   bool IsAllocated() const { return state == kNewBlock || state == kOldBlock; }
 };
@@ -62,14 +65,19 @@ struct __attribute__((packed)) Trailer {
 };
 static_assert(sizeof(Trailer) == platform::kBlockTrailer);
 
-// `size` comes from the heap, never from the block.
-Trailer* TrailerOf(Block* block, size_t size) { return reinterpret_cast<Trailer*>(block->data() + size); }
+// A block and its size, which tells where the trailer is.
+struct Entry {
+  Block* block = nullptr;
+  size_t size = 0;
+
+  explicit operator bool() const { return block; }
+  Trailer* trailer() const { return reinterpret_cast<Trailer*>(static_cast<char*>(block->data()) + size); }
+};
 
 struct alignas(64) Heap {
-  constexpr explicit Heap(uint8_t number) : memory(number) {}
+  constexpr explicit Heap(uint16_t number) : memory(number) {}
 
-  Block* newest = nullptr;
-  Trailer* newest_trailer = nullptr;
+  Entry newest;
   uint32_t calls_since_check = 0;
   uint32_t last_check = 0;  // tick
   int32_t check_level = 0;  // 0 no automatic check, 1 now and then, 2 on every call
@@ -88,7 +96,8 @@ constexpr std::array<Heap, sizeof...(number)> MakeHeaps(std::index_sequence<numb
 }
 constinit std::array<Heap, 64> heaps = MakeHeaps(std::make_index_sequence<64>());
 
-Heap* CurrentHeap() {
+// Not inlined, so that callers keep the address in a register instead of computing it again and again.
+[[gnu::noinline]] Heap* CurrentHeap() {
   uint32_t instance = MisGetCurDataInstIdU();
   return instance < heaps.size() ? &heaps[instance] : nullptr;
 }
@@ -109,7 +118,21 @@ class Reporting {
   bool outermost_;
 };
 
-uint64_t Number(const void* address) { return reinterpret_cast<uintptr_t>(address); }
+// Counters are written one by one: a wide write over several would stall the narrow reads that follow.
+void Add(uint32_t& counter, uint32_t amount) {
+  std::atomic_ref(counter).store(counter + amount, std::memory_order_relaxed);
+}
+
+void CountBlock(_MemHeapInfoS& info, uint32_t size) {
+  Add(info.blocks, 1);
+  Add(info.user_bytes, size);
+  Add(info.gross_bytes, size + sizeof(Block) + sizeof(Trailer));
+}
+void UncountBlock(_MemHeapInfoS& info, uint32_t size) {
+  Add(info.blocks, -1);
+  Add(info.user_bytes, -size);
+  Add(info.gross_bytes, -(size + sizeof(Block) + sizeof(Trailer)));
+}
 
 // The data of a block as text that ends where the block ends.
 class BlockText {
@@ -127,60 +150,58 @@ void ShowDamage(Heap& heap, const void* data, const void* position, size_t size,
   Reporting reporting(heap);
   if (!reporting) return;
   BlockText content(data, size);
-  ShowMessage(63, {Number(data), Number(position), size, Number(caller), caller, content.text()});
+  ShowMessage(63, {data, position, size, caller, caller, content.text()});
 }
 
-void TraceBlock(Heap& heap, siblings::TraceChannel* channel, uint32_t message, Block* block, size_t size) {
+void TraceBlock(Heap& heap, siblings::TraceChannel* channel, uint32_t message, const Entry& entry) {
   if (!siblings::TraceIsEnabled(channel)) [[likely]]
     return;
   Reporting reporting(heap);
   if (!reporting) return;
-  siblings::TraceWriteMsgV(channel, 1, 0, message,
-                           {size, Number(block->caller), block->caller, Number(block->data())});
+  const void* caller = entry.block->caller;
+  siblings::TraceWriteMsgV(channel, 1, 0, message, {entry.size, caller, caller, entry.block->data()});
 }
 
 // ---- The chain
 
-// The block at a link, if the heap has one there. `size` is then that of the block.
-Block* Follow(const Heap& heap, Block* link, size_t& size) {
-  BlockPlace place = platform::FindBlock(reinterpret_cast<char*>(link) + platform::kBlockHeader);
-  if (place.state != BlockState::kInUse && place.state != BlockState::kSpoiled) return nullptr;
-  if (place.heap != heap.memory.number()) return nullptr;
-  size = place.size;
-  return link;
+// The block at a link, or none when there is no block.
+inline Entry Follow(Block* link) {
+  if (!link) return {};
+  FoundBlock found = platform::FindBlock(link->data());
+  bool is_block = found.state == BlockState::kInUse || found.state == BlockState::kSpoiled;
+  return is_block ? Entry{link, found.size} : Entry();
 }
 
 enum class Damage { kNone, kBadHeader, kBadGuard, kBadNewerLink };
 
-// Calls visit(block, size, damage) from the newest block on, until it answers false or the chain is broken.
+// Calls visit(entry, damage) from the newest block on, until it answers false or the chain is broken.
 template <class Visitor>
 void WalkChain(const Heap& heap, Visitor visit) {
   Block* newer = nullptr;
-  size_t size = 0;
-  for (Block* block = heap.newest ? Follow(heap, heap.newest, size) : nullptr; block;) {
-    const Trailer* trailer = TrailerOf(block, size);
-    size_t older_size = 0;
-    Block* older = block->older ? Follow(heap, block->older, older_size) : nullptr;
-    Damage damage = !block->IsAllocated() || older != block->older ? Damage::kBadHeader
-                    : trailer->guard != kGuard                     ? Damage::kBadGuard
-                    : trailer->newer != newer                      ? Damage::kBadNewerLink
-                                                                   : Damage::kNone;
-    if (!visit(*block, size, damage) || damage == Damage::kBadNewerLink) return;
+  for (Entry entry = heap.newest; entry;) {
+    Block* block = entry.block;
+    Entry older = Follow(block->older);
+    Damage damage = Damage::kNone;
+    if (!block->IsAllocated() || older.block != block->older || older.size != block->older_size)
+      damage = Damage::kBadHeader;
+    else if (entry.trailer()->guard != kGuard)
+      damage = Damage::kBadGuard;
+    else if (entry.trailer()->newer != newer)
+      damage = Damage::kBadNewerLink;
+    if (!visit(entry, damage) || damage == Damage::kBadNewerLink) return;
     newer = block;
-    block = older;
-    size = older_size;
+    entry = older;
   }
 }
 
 void CheckHeap(Heap& heap) {
-  WalkChain(heap, [&](Block& block, size_t size, Damage damage) {
-    if (damage == Damage::kNone) return true;
-    Trailer* trailer = TrailerOf(&block, size);
-    const void* position = damage == Damage::kBadHeader ? static_cast<void*>(&block)
-                           : damage == Damage::kBadGuard
-                               ? static_cast<void*>(trailer)
-                               : reinterpret_cast<char*>(trailer) + sizeof trailer->guard;
-    ShowDamage(heap, block.data(), position, size, block.caller);
+  WalkChain(heap, [&](const Entry& entry, Damage damage) {
+    if (damage == Damage::kNone) [[likely]]
+      return true;
+    const char* position = reinterpret_cast<char*>(entry.block);
+    if (damage != Damage::kBadHeader) position = reinterpret_cast<char*>(entry.trailer());
+    if (damage == Damage::kBadNewerLink) position += offsetof(Trailer, newer);
+    ShowDamage(heap, entry.block->data(), position, entry.size, entry.block->caller);
     return false;
   });
 }
@@ -192,7 +213,7 @@ void CheckByPolicy(Heap& heap) {
       ++heap.calls_since_check;
       return;
     }
-    uint32_t now = platform::GetTickCount();
+    uint32_t now = platform::RoughTickCount();
     if (now - heap.last_check <= kTicksBetweenChecks) return;
     heap.calls_since_check = 0;
     heap.last_check = now;
@@ -201,25 +222,30 @@ void CheckByPolicy(Heap& heap) {
 }
 
 // Takes a block out of the chain. False, with nothing changed, when the links around it are damaged.
-bool Unlink(Heap& heap, Block* block, Trailer* trailer) {
-  size_t older_size = 0, newer_size = 0;
-  Block* older = block->older;
-  Block* newer = trailer->newer;
-  Trailer* older_trailer = nullptr;
+//
+// Freed blocks lose their links. So a neighbour that points back is alive, and the heap need not be asked.
+bool Unlink(Heap& heap, const Entry& entry) {
+  Block* block = entry.block;
+  Block* newer = entry.trailer()->newer;
+  Entry older{block->older, block->older_size};
   if (older) {
-    if (!Follow(heap, older, older_size)) return false;
-    older_trailer = TrailerOf(older, older_size);
-    if (older_trailer->newer != block) return false;
+    const Trailer* trailer = older.trailer();
+    if (!platform::IsInService(trailer, sizeof *trailer) || trailer->newer != block) return false;
   }
-  if (newer ? !Follow(heap, newer, newer_size) || newer->older != block : heap.newest != block) return false;
-
-  if (older) older_trailer->newer = newer;
   if (newer) {
-    newer->older = older;
+    if (!platform::IsInService(newer, sizeof *newer) || newer->older != block) return false;
+  } else if (heap.newest.block != block) {
+    return false;
+  }
+
+  if (older) older.trailer()->newer = newer;
+  if (newer) {
+    newer->older = older.block;
+    newer->older_size = older.size;
   } else {
     heap.newest = older;
-    heap.newest_trailer = older_trailer;
   }
+  block->older = entry.trailer()->newer = nullptr;
   return true;
 }
 
@@ -235,52 +261,45 @@ void* Allocate(uint32_t size, const void* caller) {
   void* data = heap->memory.Get(size);
   if (!data) return nullptr;
 
-  Block* block = Block::Of(data);
-  *block = {kNewBlock, caller, heap->newest, size};
-  Trailer* trailer = TrailerOf(block, size);
-  *trailer = {kGuard, nullptr};
-  if (heap->newest) heap->newest_trailer->newer = block;
-  heap->newest = block;
-  heap->newest_trailer = trailer;
+  Entry entry{Block::Of(data), size};
+  *entry.block = {kNewBlock, caller, heap->newest.block, size, static_cast<uint32_t>(heap->newest.size)};
+  *entry.trailer() = {kGuard, nullptr};
+  if (heap->newest) heap->newest.trailer()->newer = entry.block;
+  heap->newest = entry;
 
-  heap->info.blocks += 1;
-  heap->info.user_bytes += size;
-  heap->info.gross_bytes += size + sizeof(Block) + sizeof(Trailer);
-  TraceBlock(*heap, heap->alloc_channel, 46, block, size);
+  CountBlock(heap->info, size);
+  TraceBlock(*heap, heap->alloc_channel, 46, entry);
   CheckByPolicy(*heap);
   return data;
 }
 
 ResultCode Free(Heap& heap, void* data) {
-  BlockPlace place = platform::FindBlock(data);
-  if (place.state == BlockState::kFree || place.state == BlockState::kSpoiled) return kAlreadyFreed;
-  if (place.state == BlockState::kUnknown || place.heap != heap.memory.number()) {
+  FoundBlock found = platform::FindBlock(data);
+  if (found.state == BlockState::kFree || found.state == BlockState::kSpoiled) return kAlreadyFreed;
+  if (found.state == BlockState::kUnknown || found.heap != heap.memory.number()) {
     ShowDamage(heap, data, nullptr, 0, nullptr);
     return kAlreadyFreed;
   }
   Block* block = Block::Of(data);
   if (!block->IsAllocated()) {
-    if (block->state != kFreedBlock) ShowDamage(heap, data, nullptr, place.size, block->caller);
+    if (block->state != kFreedBlock) ShowDamage(heap, data, nullptr, found.size, block->caller);
     return kAlreadyFreed;
   }
   block->state = kFreedBlock;
-  Trailer* trailer = TrailerOf(block, place.size);
-  if (trailer->guard != kGuard || !Unlink(heap, block, trailer)) {
-    heap.memory.Spoil(place);
+  Entry entry{block, found.size};
+  if (entry.trailer()->guard != kGuard || !Unlink(heap, entry)) {
+    heap.memory.Spoil(data, found.size);
     return kAlreadyFreed;
   }
-  heap.info.blocks -= 1;
-  heap.info.user_bytes -= place.size;
-  heap.info.gross_bytes -= place.size + sizeof(Block) + sizeof(Trailer);
-  TraceBlock(heap, heap.free_channel, 47, block, place.size);
-  heap.memory.Give(place);
+  UncountBlock(heap.info, found.size);
+  TraceBlock(heap, heap.free_channel, 47, entry);
+  heap.memory.Give(data, found.size);
   return kSuccess;
 }
 
 void FreeAll(Heap& heap) {
   heap.info = {};
-  heap.newest = nullptr;
-  heap.newest_trailer = nullptr;
+  heap.newest = {};
   heap.memory.GiveAll();
   heap.is_initialised = false;
 }
@@ -303,25 +322,25 @@ ResultCode MemFreeF(void* data) {
 
 void* MemReallocP(void* data, uint32_t size) {
   if (!data) return Allocate(size, ZQ_RETURN_ADDRESS());
-  BlockPlace place = platform::FindBlock(data);
+  FoundBlock found = platform::FindBlock(data);
   Heap* heap = CurrentHeap();
-  if (!heap || place.state != BlockState::kInUse || place.heap != heap->memory.number()) {
+  if (!heap || found.state != BlockState::kInUse || found.heap != heap->memory.number()) {
     MemFreeF(data);
     return nullptr;
   }
-  if (size <= place.size) return data;
+  if (size <= found.size) return data;
   void* larger = Allocate(size, Block::Of(data)->caller);
   if (!larger) return nullptr;
-  std::memcpy(larger, data, place.size);
+  std::memcpy(larger, data, found.size);
   MemFreeF(data);
   return larger;
 }
 
 ResultCode MemCheckStatusF(const void* data) {
   if (!data) return kBadParameter;
-  BlockPlace place = platform::FindBlock(data);
-  if (place.state == BlockState::kFree || place.state == BlockState::kSpoiled) return kAlreadyFreed;
-  if (place.state == BlockState::kUnknown || place.heap >= heaps.size()) return kBadParameter;
+  FoundBlock found = platform::FindBlock(data);
+  if (found.state == BlockState::kFree || found.state == BlockState::kSpoiled) return kAlreadyFreed;
+  if (found.state == BlockState::kUnknown || found.heap >= heaps.size()) return kBadParameter;
   return Block::Of(data)->IsAllocated() ? kSuccess : kBadParameter;
 }
 
@@ -340,12 +359,12 @@ void MemChkHeapV() {
 void MemEmptyNewBlkListV() {
   Heap* heap = CurrentHeap();
   if (!heap) return;
-  WalkChain(*heap, [&](Block& block, size_t size, Damage) {
-    if (!block.IsAllocated()) {
-      ShowDamage(*heap, block.data(), nullptr, size, block.caller);
+  WalkChain(*heap, [&](const Entry& entry, Damage) {
+    if (!entry.block->IsAllocated()) {
+      ShowDamage(*heap, entry.block->data(), nullptr, entry.size, entry.block->caller);
       return false;
     }
-    block.state = kOldBlock;
+    entry.block->state = kOldBlock;
     return true;
   });
 }
@@ -353,8 +372,8 @@ void MemEmptyNewBlkListV() {
 uint32_t MemGetNewBlockCountUl() {
   uint32_t count = 0;
   if (Heap* heap = CurrentHeap()) {
-    WalkChain(*heap, [&](const Block& block, size_t, Damage) {
-      count += block.state == kNewBlock;
+    WalkChain(*heap, [&](const Entry& entry, Damage) {
+      count += entry.block->state == kNewBlock;
       return true;
     });
   }
@@ -365,12 +384,12 @@ void MemDispNewBlkV() {
   Heap* heap = CurrentHeap();
   if (!heap || !siblings::TraceIsEnabled(heap->new_block_channel)) return;
   Reporting reporting(*heap);
-  WalkChain(*heap, [&](Block& block, size_t size, Damage) {
-    if (block.state != kNewBlock) return true;
-    BlockText content(block.data(), size);
-    siblings::TraceWriteMsgV(
-        heap->new_block_channel, 1, 0, 141,
-        {Number(block.data()), size, Number(block.caller), block.caller, content.text()});
+  WalkChain(*heap, [&](const Entry& entry, Damage) {
+    if (entry.block->state != kNewBlock) return true;
+    const void* caller = entry.block->caller;
+    BlockText content(entry.block->data(), entry.size);
+    siblings::TraceWriteMsgV(heap->new_block_channel, 1, 0, 141,
+                             {entry.block->data(), entry.size, caller, caller, content.text()});
     return true;
   });
 }
@@ -392,10 +411,9 @@ ResultCode MemInitTaskF(uint32_t instance) {
   Heap& heap = heaps[instance];
   if (heap.is_initialised) FreeAll(heap);
   heap.info = {};
-  heap.newest = nullptr;
-  heap.newest_trailer = nullptr;
+  heap.newest = {};
   heap.calls_since_check = 0;
-  heap.last_check = platform::GetTickCount();
+  heap.last_check = platform::RoughTickCount();
   uint32_t level = 1;
   Expect(EnvGetEntryValF(nullptr, kEnvHeapCheck, &level), Place(Module::MEMALLOC, 0));
   heap.check_level = std::max(static_cast<int32_t>(level), 0);

@@ -86,6 +86,13 @@ uint32_t GetTickCount() {
   return static_cast<uint32_t>(std::chrono::duration_cast<std::chrono::milliseconds>(now).count());
 }
 
+uint32_t RoughTickCount() {
+  if (is_stopped) return stopped_tick;
+  timespec now;
+  clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
+  return static_cast<uint32_t>(now.tv_sec * 1000 + now.tv_nsec / 1'000'000);
+}
+
 FileTime GetSystemTimeAsFileTime() {
   if (is_stopped) return FileTime::From(stopped_time);
   auto since_1970 = std::chrono::duration_cast<Steps>(std::chrono::system_clock::now().time_since_epoch());

@@ -26,7 +26,8 @@ struct Moment {         // the same counted as hosts and run-time libraries do
 Moment ToMoment(const FileTime& time);
 FileTime ToFileTime(const Moment& moment);  // 0 for a moment before 1601
 
-uint32_t GetTickCount();  // milliseconds, wraps at 2^32
+uint32_t GetTickCount();    // milliseconds, wraps at 2^32
+uint32_t RoughTickCount();  // the same some milliseconds ago, for roads where reading the clock would be felt
 FileTime GetSystemTimeAsFileTime();
 SystemTime GetLocalTime();
 int64_t _time64();  // seconds since 1970-01-01 UTC

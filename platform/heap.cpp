@@ -1,14 +1,7 @@
 // The range of chunks, and the heaps that take chunks from it.
 //
-// Marks of a slot, or of a large block:
-//
-//   above 0                 in use, size + 1
-//   0                       never handed out since its chunk was opened
-//   -1 down to -kMostSmall  spoiled, -(size + 1)
-//   below                   free; the rest is the number of the next free slot of the chunk
-//
-// Chunks that a heap gives back keep their labels until they are taken again, and their marks are 0: that is
-// how blocks in them are still known as freed ones.
+// Chunks that a heap gives back keep their labels until they are taken again: that is how blocks in them are
+// still known as freed ones.
 #include "platform/heap.h"
 
 #include <sys/mman.h>
@@ -24,11 +17,8 @@
 #include "platform/failplan.h"
 
 #if defined(__SANITIZE_ADDRESS__)
-#include <sanitizer/asan_interface.h>
 #include <sanitizer/lsan_interface.h>
 #else
-#define ASAN_POISON_MEMORY_REGION(address, size) static_cast<void>(0)
-#define ASAN_UNPOISON_MEMORY_REGION(address, size) static_cast<void>(0)
 #define __lsan_register_root_region(address, size) static_cast<void>(0)
 #endif
 
@@ -38,65 +28,29 @@ using namespace heap_tables;
 
 namespace heap_tables {
 constinit Tables tables;
-}
+// Chunk 0 is never handed out and has no free slots. It exists before all others.
+constinit ChunkUse no_chunk = {};
+constinit ChunkUse* uses = &no_chunk;
+}  // namespace heap_tables
 
 namespace {
 
-constexpr size_t kBlockOverhead = kBlockHeader + kBlockTrailer;
-constexpr uint32_t kNoSlot = kMarksPerChunk - 1;
-constexpr uint16_t kRunSlot = 0xFFFF;  // the slot of a large block
 constexpr uint64_t kMostChunks = (uint64_t{256} << 30) / kChunkSize;
 constexpr uint32_t kOpenStep = 512;  // chunks that are put in service together: whole pages in every table
-
-// ---- Slot sizes: four steps per doubling
-
-constexpr size_t SlotClass(size_t gross) {
-  size_t units = (gross - 1) / 16;
-  if (units < 8) return units;
-  unsigned shift = std::bit_width(units) - 3;
-  return (units >> shift) + 4 * shift;
-}
 
 struct SlotSize {
   uint32_t reciprocal;
   uint16_t size;
-  uint16_t count;  // slots in a chunk
 };
-
 constexpr auto kSlotSizes = [] {
-  std::array<SlotSize, BlockHeap::kSlotClasses> sizes{};
-  for (uint32_t size = 16; size < kChunkSize / 2; size += 16) {
-    size_t slot_class = SlotClass(size);
-    if (slot_class >= sizes.size()) break;
-    sizes[slot_class] = {static_cast<uint32_t>((uint64_t{1} << 32) / size + 1), static_cast<uint16_t>(size),
-                         static_cast<uint16_t>(kChunkSize / size)};
-  }
+  std::array<SlotSize, kSlotClasses> sizes{};
+  for (uint32_t size = kGranule; size <= kMostSmall + kBlockOverhead; size += kGranule)
+    sizes[SlotClass(size)] = {static_cast<uint32_t>((uint64_t{1} << 32) / size + 1),
+                              static_cast<uint16_t>(size)};
   return sizes;
 }();
-constexpr size_t kMostSmall = kSlotSizes.back().size - kBlockOverhead;
-
-static_assert(kSlotSizes.back().size == 28672);
-static_assert(kMostSmall + 1 + kNoSlot <= 32768, "a mark holds a spoiled size or a free slot");
-
-constexpr Mark FreeMark(uint32_t next_slot) {
-  return static_cast<Mark>(-int64_t{kMostSmall} - 2 - next_slot);
-}
-constexpr uint32_t NextFreeSlot(Mark mark) { return static_cast<uint32_t>(-int64_t{kMostSmall} - 2 - mark); }
 
 // ---- The range of chunks
-
-// A line of its own for each chunk: the neighbour may belong to another thread.
-struct alignas(64) ChunkUse {
-  std::atomic<int64_t> run_mark;  // of the large block that begins here
-  uint32_t run_length;            // chunks of that block, or of the free run that begins or ends here
-  uint32_t next, previous;        // in a list of a heap or of free runs
-  uint32_t written;               // bytes from the chunk's start that may not be zero
-  uint16_t first_free;            // the list of slots that were given back
-  uint16_t fresh;                 // slots from here on were never handed out
-  uint16_t in_use;
-  bool is_free;  // first or last chunk of a free run
-};
-constinit ChunkUse* uses = nullptr;
 
 char* ChunkStart(uint32_t chunk) {
   return reinterpret_cast<char*>(tables.range.load(std::memory_order_relaxed)) +
@@ -117,7 +71,6 @@ void Unlink(uint32_t& list, uint32_t chunk) {
   if (use.next) uses[use.next].previous = use.previous;
 }
 
-// Chunk 0 is never handed out, so that 0 ends a list.
 class ChunkRange {
  public:
   // The first of `count` chunks side by side, or 0. Bytes from its `written` on are zero, its marks are 0.
@@ -261,22 +214,23 @@ void SetLabel(uint32_t chunk, ChunkLabel label) {
   tables.labels[chunk].store(label, std::memory_order_relaxed);
 }
 
-void ClearMarks(uint32_t chunk) {
+void ClearMarks(uint32_t chunk, uint32_t slot_size) {
   std::atomic<Mark>* marks = MarksOf(chunk);
-  for (uint32_t slot = 0; slot < uses[chunk].fresh; ++slot) marks[slot].store(0, std::memory_order_relaxed);
+  for (uint32_t data = kBlockHeader; data < uses[chunk].fresh; data += slot_size)
+    marks[data / kGranule].store(0, std::memory_order_relaxed);
 }
 
 // Gives back what a chunk in a list of a heap stands for: itself, or the large block that begins in it.
 void ReleaseChunks(uint32_t first) {
   ChunkUse& use = uses[first];
   ChunkLabel label = tables.labels[first].load(std::memory_order_relaxed);
-  if (label.kind == ChunkKind::kRun) {
+  if (label.slot_size == 0) {
     use.run_mark.store(0, std::memory_order_relaxed);
     use.written = kChunkSize;
     range.Give(first, use.run_length);
   } else {
-    ClearMarks(first);
-    use.written = std::max(use.written, uint32_t{use.fresh} * label.slot_size);
+    ClearMarks(first, label.slot_size);
+    use.written = std::max(use.written, use.fresh);
     range.Give(first, 1);
   }
 }
@@ -288,41 +242,40 @@ void ReleaseChunks(uint32_t first) {
 uint32_t BlockHeap::OpenChunk(size_t slot_class) {
   uint32_t chunk = range.Take(1);
   if (!chunk) return 0;
-  const SlotSize& slots = kSlotSizes[slot_class];
-  SetLabel(chunk, {slots.reciprocal, slots.size, number_, ChunkKind::kSlots});
+  SetLabel(chunk, {kSlotSizes[slot_class].reciprocal, kSlotSizes[slot_class].size, number_});
   ChunkUse& use = uses[chunk];
-  use.first_free = kNoSlot;
-  use.fresh = use.in_use = 0;
+  use.fresh = 0;
+  use.first_free = use.in_use = 0;
+  use.is_full = false;
   Link(open_[slot_class], chunk);
   return chunk;
 }
 
-void* BlockHeap::Get(size_t size) {
-  if (Planned(Operation::kHeap).fails) return nullptr;
-  if (size > kMostSmall) return GetRun(size);
-
+// The first open chunk has no free slot. Takes the next one that was never used; when there is none, the
+// chunk is full and the next one's turn has come.
+void* BlockHeap::GetFreshSlot(size_t size) {
   size_t slot_class = SlotClass(size + kBlockOverhead);
-  uint32_t chunk = open_[slot_class];
-  if (!chunk && !(chunk = OpenChunk(slot_class))) return nullptr;
-  ChunkUse& use = uses[chunk];
-  const SlotSize& slots = kSlotSizes[slot_class];
-  std::atomic<Mark>* marks = MarksOf(chunk);
-
-  uint32_t slot = use.first_free;
-  bool is_zero = slot == kNoSlot && uint32_t{use.fresh} * slots.size >= use.written;
-  if (slot == kNoSlot)
-    slot = use.fresh++;
-  else
-    use.first_free = NextFreeSlot(marks[slot].load(std::memory_order_relaxed));
-  marks[slot].store(static_cast<Mark>(size + 1), std::memory_order_relaxed);
-  if (++use.in_use == slots.count) {
+  uint32_t slot_size = kSlotSizes[slot_class].size;
+  while (uint32_t chunk = open_[slot_class]) {
+    ChunkUse& use = uses[chunk];
+    if (use.first_free) return GetSlot(size);
+    if (use.fresh + slot_size <= kChunkSize) break;
     Unlink(open_[slot_class], chunk);
     Link(full_, chunk);
+    use.is_full = true;
   }
+  uint32_t chunk = open_[slot_class];
+  if (!chunk && !(chunk = OpenChunk(slot_class))) return nullptr;
 
-  char* start = ChunkStart(chunk) + slot * slots.size;
-  ASAN_UNPOISON_MEMORY_REGION(start, size + kBlockOverhead);
-  return is_zero ? start + kBlockHeader : std::memset(start + kBlockHeader, 0, size);
+  ChunkUse& use = uses[chunk];
+  char* data = ChunkStart(chunk) + use.fresh + kBlockHeader;
+  bool is_zero = use.fresh >= use.written;
+  MarksOf(chunk)[(use.fresh + kBlockHeader) / kGranule].store(static_cast<Mark>(size + 1),
+                                                              std::memory_order_relaxed);
+  use.fresh += slot_size;
+  use.in_use += 1;
+  ASAN_UNPOISON_MEMORY_REGION(data - kBlockHeader, size + kBlockOverhead);
+  return is_zero ? data : std::memset(data, 0, size);
 }
 
 void* BlockHeap::GetRun(size_t size) {
@@ -330,45 +283,43 @@ void* BlockHeap::GetRun(size_t size) {
   uint32_t count = (size + kBlockOverhead + kChunkSize - 1) / kChunkSize;
   uint32_t first = range.Take(count);
   if (!first) return nullptr;
-  for (uint32_t chunk = first; chunk < first + count; ++chunk)
-    SetLabel(chunk, {first, 0, number_, ChunkKind::kRun});
+  for (uint32_t chunk = first; chunk < first + count; ++chunk) SetLabel(chunk, {first, 0, number_});
   ChunkUse& use = uses[first];
   use.run_length = count;
   use.run_mark.store(size + 1, std::memory_order_relaxed);
   Link(full_, first);
 
-  char* start = ChunkStart(first);
-  ASAN_UNPOISON_MEMORY_REGION(start, size + kBlockOverhead);
-  return use.written ? std::memset(start + kBlockHeader, 0, size) : start + kBlockHeader;
+  char* data = ChunkStart(first) + kBlockHeader;
+  ASAN_UNPOISON_MEMORY_REGION(data - kBlockHeader, size + kBlockOverhead);
+  return use.written ? std::memset(data, 0, size) : data;
 }
 
-void BlockHeap::Give(const BlockPlace& block) {
-  ChunkUse& use = uses[block.chunk];
-  if (block.slot == kRunSlot) {
-    Unlink(full_, block.chunk);
-    ReleaseChunks(block.chunk);
-    return;
-  }
-  size_t slot_class = SlotClass(block.size + kBlockOverhead);
-  const SlotSize& slots = kSlotSizes[slot_class];
-  ASAN_POISON_MEMORY_REGION(ChunkStart(block.chunk) + block.slot * slots.size, slots.size);
-  MarksOf(block.chunk)[block.slot].store(FreeMark(use.first_free), std::memory_order_relaxed);
-  use.first_free = block.slot;
-  if (use.in_use-- == slots.count) {
-    Unlink(full_, block.chunk);
-    Link(open_[slot_class], block.chunk);
-  } else if (use.in_use == 0 && (use.next || use.previous)) {
-    Unlink(open_[slot_class], block.chunk);
-    ReleaseChunks(block.chunk);
-  }
+void BlockHeap::Reopen(uint32_t chunk) {
+  Unlink(full_, chunk);
+  Link(open_[SlotClass(tables.labels[chunk].load(std::memory_order_relaxed).slot_size)], chunk);
+  uses[chunk].is_full = false;
 }
 
-void BlockHeap::Spoil(const BlockPlace& block) {
-  int64_t mark = -static_cast<int64_t>(block.size) - 1;
-  if (block.slot == kRunSlot)
-    uses[block.chunk].run_mark.store(mark, std::memory_order_relaxed);
+// Gives a large block back, or a chunk without blocks when another one of its slot size has room.
+void BlockHeap::GiveChunk(uint32_t chunk) {
+  uint32_t slot_size = tables.labels[chunk].load(std::memory_order_relaxed).slot_size;
+  if (slot_size == 0) {
+    Unlink(full_, chunk);
+  } else {
+    uint32_t other = uses[chunk].next ? uses[chunk].next : uses[chunk].previous;
+    if (uses[other].first_free == 0) return;
+    Unlink(open_[SlotClass(slot_size)], chunk);
+  }
+  ReleaseChunks(chunk);
+}
+
+void BlockHeap::Spoil(void* data, size_t size) {
+  uintptr_t offset = OffsetOf(data);
+  int64_t mark = -static_cast<int64_t>(size) - 1;
+  if (size > kMostSmall)
+    uses[offset / kChunkSize].run_mark.store(mark, std::memory_order_relaxed);
   else
-    MarksOf(block.chunk)[block.slot].store(static_cast<Mark>(mark), std::memory_order_relaxed);
+    tables.marks[offset / kGranule].store(static_cast<Mark>(mark), std::memory_order_relaxed);
 }
 
 void BlockHeap::GiveAll() {
@@ -382,38 +333,38 @@ void BlockHeap::GiveAll() {
   give_list(full_);
 }
 
-// ---- Questions
+// ---- Questions about addresses without a mark
 
-int64_t heap_tables::BytesInRun(uintptr_t offset, ChunkLabel label) {
-  int64_t position = static_cast<int64_t>(offset - uintptr_t{label.reciprocal} * kChunkSize - kBlockHeader);
-  return position < 0 ? -1 : uses[label.reciprocal].run_mark.load(std::memory_order_relaxed) - 1 - position;
+int64_t heap_tables::BytesFromInside(uintptr_t offset) {
+  ChunkLabel label = tables.labels[offset / kChunkSize].load(std::memory_order_relaxed);
+  int64_t position = 0, mark = 0;
+  if (label.slot_size == 0) {
+    position = static_cast<int64_t>(offset - uintptr_t{label.reciprocal} * kChunkSize - kBlockHeader);
+    mark = uses[label.reciprocal].run_mark.load(std::memory_order_relaxed);
+  } else {
+    uint32_t within = offset % kChunkSize;
+    uint32_t data = (uint64_t{within} * label.reciprocal >> 32) * label.slot_size + kBlockHeader;
+    position = int64_t{within} - data;
+    mark = tables.marks[(offset - within + data) / kGranule].load(std::memory_order_relaxed);
+  }
+  return position < 0 ? -1 : mark - 1 - position;
 }
 
-// Where a block can begin and none is in use, one was freed: nobody else has such an address.
-BlockPlace FindBlock(const void* data) {
-  uintptr_t opened = tables.opened.load(std::memory_order_acquire);
-  uintptr_t offset = reinterpret_cast<uintptr_t>(data) - tables.range.load(std::memory_order_relaxed);
-  if (offset >= opened) return {};
+FoundBlock heap_tables::FindUnmarkedBlock(uintptr_t offset) {
   uint32_t chunk = offset / kChunkSize;
   uint32_t within = offset % kChunkSize;
   ChunkLabel label = tables.labels[chunk].load(std::memory_order_relaxed);
-
-  uint16_t slot = kRunSlot;
   int64_t mark = 0;
-  bool is_free = false;
-  if (label.kind == ChunkKind::kSlots) {
-    slot = uint64_t{within} * label.reciprocal >> 32;
-    if (within != slot * label.slot_size + kBlockHeader) return {};
-    mark = MarksOf(chunk)[slot].load(std::memory_order_relaxed);
-    is_free = mark == 0 || mark <= FreeMark(0);
-  } else {
-    if (label.kind == ChunkKind::kNone || label.reciprocal != chunk || within != kBlockHeader) return {};
+  if (label.slot_size == 0) {
+    if (label.reciprocal != chunk || within != kBlockHeader) return {};
     mark = uses[chunk].run_mark.load(std::memory_order_relaxed);
-    is_free = mark == 0;
+  } else if (within % label.slot_size != kBlockHeader % label.slot_size) {
+    return {};
   }
-  if (is_free) return {BlockState::kFree, label.heap, slot, chunk, 0};
-  return {mark > 0 ? BlockState::kInUse : BlockState::kSpoiled, label.heap, slot, chunk,
-          static_cast<size_t>(std::abs(mark) - 1)};
+  // Where a block can begin and none is in use, one was freed: nobody else has such an address.
+  if (mark == 0) return {0, BlockState::kFree, label.heap};
+  return {static_cast<size_t>(std::abs(mark) - 1), mark > 0 ? BlockState::kInUse : BlockState::kSpoiled,
+          label.heap};
 }
 
 }  // namespace platform

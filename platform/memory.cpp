@@ -11,7 +11,6 @@
 
 #include "platform/failplan.h"
 #include "platform/handles.h"
-#include "platform/heap.h"
 #include "platform/testhooks.h"
 
 namespace platform {
@@ -84,11 +83,9 @@ bool IsAccessible(uintptr_t start, size_t size, Access access) {
 
 }  // namespace
 
-bool IsBadWritePtr(const void* pointer, size_t size) {
+bool IsBadOutsideBlocks(const void* pointer, size_t size) {
   if (!pointer) return true;
   if (size == 0) return false;
-  int64_t in_block = BytesInBlock(pointer);
-  if (in_block >= 0) return size > static_cast<uint64_t>(in_block);
   if (IsHeapAddress(pointer)) return true;
   if (size <= BytesOnStack(pointer)) return false;
   return !IsAccessible(Address(pointer), size, Access::kWrite);

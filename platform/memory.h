@@ -1,7 +1,7 @@
 // Memory of the host: is an address good, the general heap under the kernel's allocator, global memory.
 #pragma once
 
-#include "platform/base.h"
+#include "platform/live_blocks.h"
 
 namespace platform {
 
@@ -10,7 +10,11 @@ namespace platform {
 // Blocks of the heaps (heap.h) are known, and everything else in the range of the heaps is bad. Then comes
 // the calling thread's stack, then what the host says. Null is bad, size 0 is good for any other pointer. The
 // contents of the memory are never changed.
-bool IsBadWritePtr(const void* pointer, size_t size);
+bool IsBadOutsideBlocks(const void* pointer, size_t size);
+inline bool IsBadWritePtr(const void* pointer, size_t size) {
+  int64_t in_block = BytesInBlock(pointer);
+  return in_block >= 0 ? size > static_cast<uint64_t>(in_block) : IsBadOutsideBlocks(pointer, size);
+}
 // Bad unless every character up to the terminator, or the first `most`, can be read.
 bool IsBadStringPtrW(const char16_t* text, size_t most);
 

@@ -29,7 +29,7 @@ TEST(BlockHeap, BlocksAreZeroedAlignedAndKnownToTheLastByte) {
       std::memset(block, 0xA5, size);
       blocks.push_back(block);
     }
-    for (char* block : blocks) heap.Give(platform::FindBlock(block));
+    for (char* block : blocks) heap.Give(block, platform::FindBlock(block).size);
     for (char* block : blocks) {
       EXPECT_LT(platform::BytesInBlock(block), 0);
       EXPECT_EQ(platform::FindBlock(block).state, BlockState::kFree);
