@@ -21,6 +21,13 @@ bool IsNameCharacter(char16_t c) {
 }
 bool IsWordCharacter(char16_t c) { return platform::iswalnum(c) || c == u'_' || c == u'$' || c >= 0x80; }
 
+// Inputs as engines write them: ?, ?1, @NAME, $NAME. Callers can't bind them.
+bool IsEnginesInput(std::u16string_view text, size_t start) {
+  if (text[start] == u'?') return true;
+  bool begins_name = text[start] == u'@' || text[start] == u'$';
+  return begins_name && start + 1 < text.size() && IsWordCharacter(text[start + 1]);
+}
+
 size_t EndOfRun(std::u16string_view text, size_t from, bool (*belongs)(char16_t)) {
   return static_cast<size_t>(std::find_if_not(text.begin() + from, text.end(), belongs) - text.begin());
 }
@@ -110,6 +117,8 @@ std::vector<SqlText::Token> SqlText::Split(std::u16string_view text) {
       add(Kind::kQuotedName, EndOfQuotes(text, start));
     } else if (c == u':' && start + 1 < text.size() && IsNameCharacter(text[start + 1])) {
       add(Kind::kInput, EndOfRun(text, start + 1, IsNameCharacter));
+    } else if (IsEnginesInput(text, start)) {
+      add(Kind::kInput, EndOfRun(text, start + 1, IsWordCharacter));
     } else if (platform::iswdigit(c)) {
       add(Kind::kNumber, EndOfRun(text, start, [](char16_t d) { return IsWordCharacter(d) || d == u'.'; }));
     } else if (IsWordCharacter(c)) {
@@ -196,7 +205,8 @@ void SqlText::CutInto() {
       into_->emplace_back();
       continue;
     }
-    size_t start = tokens_[first].start + (tokens_[first].kind == Kind::kInput ? 1 : 0);
+    size_t start = tokens_[first].start;
+    if (given_[start] == u':') ++start;
     into_->push_back(given_.substr(start, tokens_[end - 1].end - start));
   }
   Replace(tokens_[into].start, tokens_[list_end - 1].end, u"");
@@ -207,7 +217,8 @@ void SqlText::NumberInputs() {
   std::unordered_map<std::u16string, size_t> numbers;
   for (const Token& token : tokens_) {
     if (token.kind != Kind::kInput) continue;
-    std::u16string name = given_.substr(token.start + 1, token.end - token.start - 1);
+    std::u16string name;
+    if (given_[token.start] == u':') name = given_.substr(token.start + 1, token.end - token.start - 1);
     auto [number, is_new] = numbers.try_emplace(platform::UpperCase(name), inputs_.size() + 1);
     if (is_new) inputs_.push_back(std::move(name));
     std::string digits = std::to_string(number->second);
@@ -220,6 +231,7 @@ void SqlText::NumberInputs() {
 uint32_t SqlText::FindInput(std::u16string_view name) const {
   if (!name.empty() && name.front() == u':') name.remove_prefix(1);
   name = InputName(name);
+  if (name.empty()) return 0;
   for (size_t i = 0; i < inputs_.size(); ++i) {
     if (platform::EqualNoCase(inputs_[i], name)) return static_cast<uint32_t>(i + 1);
   }

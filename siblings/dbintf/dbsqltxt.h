@@ -25,7 +25,8 @@ class SqlText {
   // Place in the given text of a place in the sent one; both count from 0.
   size_t GivenPlace(size_t sent_place) const;
 
-  // Names of the inputs ?1, ?2 ... as first written, without ":".
+  // Names of the inputs ?1, ?2 ... as first written, without ":". What has no such name, a "?", can't be
+  // bound.
   const std::vector<std::u16string>& Inputs() const { return inputs_; }
   // Number of an input from 1, by a name with or without ":"; 0 when the text has none of that name.
   uint32_t FindInput(std::u16string_view name) const;

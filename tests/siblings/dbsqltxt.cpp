@@ -45,6 +45,14 @@ TEST(SqlText, FindsInputsByNameWithoutRegardToCase) {
   EXPECT_EQ(text.FindInput(u""), 0u);
 }
 
+// Otherwise the engine would take NULL for them.
+TEST(SqlText, HasNoNameForInputsThatOnlyTheEngineKnows) {
+  SqlText text(u"SELECT A$B FROM T WHERE A=? AND B=?2 AND C=@X AND D=$Y AND E=:Z AND F=@");
+  EXPECT_EQ(Narrow(text.Sent()), "SELECT A$B FROM T WHERE A=?1 AND B=?1 AND C=?1 AND D=?1 AND E=?2 AND F=@");
+  EXPECT_THAT(text.Inputs(), ElementsAre(u"", u"Z"));
+  for (const char16_t* name : {u"", u"?", u":", u"@X", u"$Y"}) EXPECT_EQ(text.FindInput(name), 0u);
+}
+
 TEST(SqlText, KeepsTheDestinationsOfInto) {
   struct Case {
     const char16_t *given, *sent;
@@ -129,11 +137,44 @@ TEST(SqlText, NamesTheColumnsOfItsSelectList) {
 // as the given one with its edits undone nowhere, and no place may lie outside.
 TEST(SqlText, BearsAnyText) {
   constexpr std::u16string_view kPieces[] = {
-      u"SELECT ",   u"INTO ", u"FROM ", u"WITH ", u"VALUES", u"DEFAULT",      u"FOR UPDATE",
-      u"DISTINCT ", u"AS ",   u"END",   u":",     u":A",     u":A.B!$",       u"'",
-      u"\"",        u"''",    u"--",    u"/*",    u"*/",     u"\n",           u"(",
-      u")",         u",",     u";",     u".",     u"*",      u"x'",           u"|",
-      u" ",         u"A",     u"9.5",   u"é",     u"\xD800", u"'2024/01/31'", std::u16string_view(u"\0", 1),
+      u"SELECT ",
+      u"INTO ",
+      u"FROM ",
+      u"WITH ",
+      u"VALUES",
+      u"DEFAULT",
+      u"FOR UPDATE",
+      u"DISTINCT ",
+      u"AS ",
+      u"END",
+      u":",
+      u":A",
+      u":A.B!$",
+      u"?",
+      u"@",
+      u"$A",
+      u"'",
+      u"\"",
+      u"''",
+      u"--",
+      u"/*",
+      u"*/",
+      u"\n",
+      u"(",
+      u")",
+      u",",
+      u";",
+      u".",
+      u"*",
+      u"x'",
+      u"|",
+      u" ",
+      u"A",
+      u"9.5",
+      u"é",
+      u"\xD800",
+      u"'2024/01/31'",
+      std::u16string_view(u"\0", 1),
   };
   std::mt19937 random(1);
   for (int round = 0; round < 30000; ++round) {
