@@ -109,6 +109,11 @@ ResultCode ReadInputs(_FVSqlS& cursor) {
   return kSuccess;
 }
 
+void BufferRow(_FVSqlS& cursor) {
+  cursor.prepared->statement->ReadRow(cursor.row.data());
+  cursor.buffer.Add(cursor.row);
+}
+
 ResultCode RunWriting(DbInstance& instance, _FVSqlS& cursor) {
   _DbConnectS& connection = *cursor.connection;
   DriverStatement& statement = *cursor.prepared->statement;
@@ -119,7 +124,7 @@ ResultCode RunWriting(DbInstance& instance, _FVSqlS& cursor) {
   }
   uint64_t changes_before = connection.driver->TotalChanges();
   ResultCode result = statement.Step();
-  for (; result == kSuccess; result = statement.Step()) cursor.buffer.Add(statement);
+  for (; result == kSuccess; result = statement.Step()) BufferRow(cursor);
   bool done = result == kNotFound;
   if (!done) Refuse(cursor, connection.driver->error());
   cursor.row_count = done ? statement.Changes() : 0;
@@ -192,8 +197,7 @@ ResultCode HandOut(_FVSqlS& cursor) {
   ResultCode worst = kSuccess;
   for (uint32_t column = 0; column < cursor.outputs.size(); ++column) {
     const _FVSqlS::Output& output = cursor.outputs[column];
-    DbValue value = cursor.rows == Rows::kEngine ? cursor.prepared->statement->Column(column)
-                                                 : cursor.buffered_row[column];
+    const DbValue& value = cursor.row[column];
     if (!output.buffer || output.type == kFldRaw) KeepBytes(cursor, column, value);
     if (!output.buffer) continue;
     uint32_t length = 0;
@@ -220,8 +224,9 @@ ResultCode Fetch(DbInstance& instance, _FVSqlS& cursor) {
     if (ResultCode result = Execute(instance, cursor)) return result;
   }
   if (auto planned = Planned(DbOperation::kFetch)) return Refuse(cursor, planned->error);
-  if (cursor.rows == Rows::kBuffered && !cursor.buffer.Next(cursor.buffered_row)) cursor.rows = Rows::kNone;
+  if (cursor.rows == Rows::kBuffered && !cursor.buffer.Next(cursor.row)) cursor.rows = Rows::kNone;
   if (cursor.rows == Rows::kNone) return AnswerEnd(cursor);
+  if (cursor.rows == Rows::kEngine) cursor.prepared->statement->ReadRow(cursor.row.data());
   ResultCode result = HandOut(cursor);
   if (!cursor.prepared->statement->Writes()) ++cursor.row_count;
   if (cursor.rows == Rows::kEngine) Advance(instance, cursor);
@@ -232,9 +237,8 @@ ResultCode Fetch(DbInstance& instance, _FVSqlS& cursor) {
 
 // ---- Rows in memory
 
-void RowBuffer::Add(DriverStatement& row) {
-  for (uint32_t column = 0; column < row.ColumnCount(); ++column) {
-    DbValue value = row.Column(column);
+void RowBuffer::Add(const std::vector<DbValue>& row) {
+  for (const DbValue& value : row) {
     bytes_.push_back(static_cast<char>(value.kind));
     switch (value.kind) {
       case DbValue::Kind::kNull:
@@ -250,13 +254,12 @@ void RowBuffer::Add(DriverStatement& row) {
         break;
     }
   }
-  columns_ = row.ColumnCount();
 }
 
-bool RowBuffer::Next(std::vector<DbValue>& values) {
+bool RowBuffer::Next(std::vector<DbValue>& row) {
   if (place_ == bytes_.size()) return false;
-  values.assign(columns_, {});
-  for (DbValue& value : values) {
+  for (DbValue& value : row) {
+    value = DbValue::Null();
     value.kind = static_cast<DbValue::Kind>(bytes_[place_++]);
     if (value.kind == DbValue::Kind::kNull) continue;
     value.integer = TakeNumber();
@@ -293,7 +296,7 @@ void ReadAhead(DbInstance& instance, const std::string& database) {
     if (found == instance.reading.end()) return;
     _FVSqlS& cursor = **found;
     do {
-      cursor.buffer.Add(*cursor.prepared->statement);
+      BufferRow(cursor);
     } while (Advance(instance, cursor) == kSuccess);
     cursor.rows = Rows::kBuffered;
   }
@@ -333,6 +336,7 @@ ResultCode DbOpenF(_DbConnectS* connection, const char16_t* text, int32_t option
   record->connection = open;
   record->inputs.resize(prepared->text.Inputs().size());
   record->outputs.resize(prepared->statement->ColumnCount());
+  record->row.resize(prepared->statement->ColumnCount());
   record->prepared = std::move(prepared);
   record->only_describes = option >= 0 && option <= 255 && (option & kDescribeOnly);
   record->keeps_failures = count == -1 && ActiveDbTest() && ActiveDbTest()->keeps_array_failures;
@@ -497,6 +501,7 @@ ResultCode DbSetTextF(_FVSqlS* cursor, const char16_t* text) {
   }
   live->inputs = std::move(inputs);
   live->outputs.assign(prepared->statement->ColumnCount(), {});
+  live->row.assign(prepared->statement->ColumnCount(), {});
   live->column_bytes.clear();
   live->rows = Rows::kNotRun;
   std::swap(live->prepared, prepared);

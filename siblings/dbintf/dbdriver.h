@@ -74,9 +74,9 @@ class DriverStatement {
 
   // Inputs are numbered from 1 and keep their values over a reset.
   virtual ResultCode Bind(uint32_t input, const DbValue& value) = 0;
-  virtual ResultCode Step() = 0;  // 0 a row, 30 the end
-  virtual DbValue Column(uint32_t column) = 0;
-  virtual uint32_t Changes() const = 0;  // rows that the finished statement changed, without cascades
+  virtual ResultCode Step() = 0;              // 0 a row, 30 the end
+  virtual void ReadRow(DbValue* values) = 0;  // one per column
+  virtual uint32_t Changes() const = 0;       // rows that the finished statement changed, without cascades
   virtual void Reset() = 0;
 };
 

@@ -39,9 +39,9 @@ struct PreparedSql {
 // Rows that were read ahead, one value behind the other: its kind, then a number, or a length and bytes.
 class RowBuffer {
  public:
-  void Add(DriverStatement& row);
-  // The values of the next row, which live until the next call; false behind the last one.
-  bool Next(std::vector<DbValue>& values);
+  void Add(const std::vector<DbValue>& row);
+  // The next row, whose texts lie in this buffer; false behind the last one.
+  bool Next(std::vector<DbValue>& row);
   void Clear();
 
  private:
@@ -50,7 +50,6 @@ class RowBuffer {
 
   std::string bytes_;
   size_t place_ = 0;
-  uint32_t columns_ = 0;
 };
 
 }  // namespace siblings
@@ -96,7 +95,7 @@ struct _FVSqlS {
 
   Rows rows = Rows::kNotRun;
   siblings::RowBuffer buffer;
-  std::vector<siblings::DbValue> buffered_row;
+  std::vector<siblings::DbValue> row;      // that is being handed out or read ahead
   std::vector<std::string> column_bytes;   // of the row fetched last
   siblings::DbFailurePointer end_failure;  // comes out behind the last row
   uint32_t row_count = 0;

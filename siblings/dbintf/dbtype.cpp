@@ -46,6 +46,8 @@ TypeClass ClassOf(uint32_t type) {
 constexpr size_t kExactDigits = 15;  // that a double keeps
 constexpr std::string_view kDigits = "0123456789";
 
+bool IsDigit(char c) { return c >= '0' && c <= '9'; }
+
 std::string_view TakeDigits(std::string_view& text) {
   std::string_view digits = text.substr(0, text.find_first_not_of(kDigits));
   text.remove_prefix(digits.size());
@@ -115,17 +117,18 @@ DbValue NumberOf(std::string_view text) {
   return DbValue::Text(text);
 }
 
-// An integer with its point `places` digits from the right.
+// An integer with its point `places` digits from the right, without zeros at the end of the fraction.
 std::string ShiftedText(int64_t integer, size_t places) {
-  char digits[24];
-  std::string_view text(digits, std::to_chars(digits, std::end(digits), std::abs(integer)).ptr - digits);
-  std::string shifted = integer < 0 ? "-" : "";
-  if (text.size() <= places) {
-    shifted.append("0.").append(places - text.size(), '0').append(text);
-  } else {
-    shifted.append(text, 0, text.size() - places).append(".").append(text, text.size() - places);
+  for (; places > 0 && integer % 10 == 0; --places) integer /= 10;
+  char text[32];
+  char* first = std::end(text);
+  auto rest = static_cast<uint64_t>(std::abs(integer));
+  for (size_t digits = 0; digits <= places || rest > 0; ++digits, rest /= 10) {
+    if (digits == places && places > 0) *--first = '.';
+    *--first = static_cast<char>('0' + rest % 10);
   }
-  return Decimal(shifted).Text();
+  if (integer < 0) *--first = '-';
+  return {first, std::end(text)};
 }
 
 // Plain decimal text with at most 15 digits that count. Empty for what is no number.
@@ -188,8 +191,22 @@ std::string NumberText(const DbValue& value) {
 
 // ---- Texts
 
+// Copies eight bytes when all of them are ASCII.
+bool CopyEightAscii(const char* from, char16_t* to) {
+  using Bytes [[gnu::vector_size(8)]] = uint8_t;
+  using Units [[gnu::vector_size(16)]] = uint16_t;
+  uint64_t all;
+  std::memcpy(&all, from, sizeof all);
+  if (all & 0x8080808080808080) return false;
+  auto units = __builtin_convertvector(reinterpret_cast<const Bytes&>(all), Units);
+  std::memcpy(to, &units, sizeof units);
+  return true;
+}
+
+// Copies up to the first character that isn't ASCII.
 size_t CopyAscii(std::string_view from, char16_t* to) {
   size_t done = 0;
+  while (done + 8 <= from.size() && CopyEightAscii(from.data() + done, to + done)) done += 8;
   for (; done < from.size() && static_cast<uint8_t>(from[done]) < 0x80; ++done) to[done] = from[done];
   return done;
 }
@@ -212,7 +229,11 @@ uint32_t WriteText(std::string_view utf8, char16_t* buffer, uint32_t width) {
 // Only codes of the repository have so little room; a number may be cut there, but no amount.
 constexpr uint32_t kCodeWidth = 3;
 
-ResultCode WriteNumber(std::string text, char16_t* buffer, uint32_t width, uint32_t& length) {
+ResultCode WriteNumber(const std::string& text, char16_t* buffer, uint32_t width, uint32_t& length) {
+  if (!text.empty() && text.size() <= width) {
+    length = WriteText(text, buffer, width);
+    return kSuccess;
+  }
   std::string rounded = text;
   bool fits = !text.empty() && RoundToFit(rounded, width);
   if (!fits && width > kCodeWidth) {
@@ -253,8 +274,8 @@ _DatePacketS OnlyPartsOf(uint32_t type, _DatePacketS packet) {
 _DatePacketS PacketOf(std::string_view text, uint32_t type) {
   _DatePacketS packet{};
   ReadDateNumbers(text, packet);
-  size_t first_separator = text.find_first_not_of(kDigits);
-  if (first_separator != text.npos && text[first_separator] == ':') {
+  auto separator = std::find_if_not(text.begin(), text.end(), IsDigit);
+  if (separator != text.end() && *separator == ':') {
     packet = {1980, 1, 1, packet.year, packet.month, packet.day};
   }
   return IsDay(packet) && IsTime(packet) ? OnlyPartsOf(type, packet) : packet;
@@ -262,8 +283,9 @@ _DatePacketS PacketOf(std::string_view text, uint32_t type) {
 
 uint32_t WriteDate(const DbValue& value, uint32_t type, void* buffer) {
   bool is_text = value.kind == Kind::kText || value.kind == Kind::kBytes;
-  std::string text = is_text ? std::string(value.bytes) : value.kind == Kind::kNull ? "" : NumberText(value);
-  text.resize(text.find_last_not_of(' ') + 1);
+  std::string number = is_text || value.kind == Kind::kNull ? "" : NumberText(value);
+  std::string_view text = is_text ? value.bytes : number;
+  text = text.substr(0, text.find_last_not_of(' ') + 1);
   _DatePacketS packet{kBlankUnit, kBlankUnit, kBlankUnit, kBlankUnit, kBlankUnit, kBlankUnit};
   if (!text.empty()) packet = PacketOf(text, type);
   std::memcpy(buffer, &packet, sizeof packet);
@@ -273,16 +295,21 @@ uint32_t WriteDate(const DbValue& value, uint32_t type, void* buffer) {
 }  // namespace
 
 uint32_t ReadDateNumbers(std::string_view text, _DatePacketS& packet) {
-  uint16_t* numbers[] = {&packet.year, &packet.month,  &packet.day,
-                         &packet.hour, &packet.minute, &packet.second};
-  uint32_t count = 0;
-  while (count < std::size(numbers)) {
-    text.remove_prefix(std::min(text.find_first_of(kDigits), text.size()));
-    if (text.empty()) break;
-    std::string_view digits = TakeDigits(text);
-    auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), *numbers[count]);
-    if (error != std::errc()) *numbers[count] = 0xFFFF;
-    ++count;
+  uint16_t* const numbers[] = {&packet.year, &packet.month,  &packet.day,
+                               &packet.hour, &packet.minute, &packet.second};
+  uint32_t count = 0, number = 0;
+  bool in_number = false;
+  for (char c : text) {
+    bool is_digit = IsDigit(c);
+    if (is_digit && !in_number) {
+      if (count == std::size(numbers)) break;
+      ++count;
+      number = 0;
+    }
+    in_number = is_digit;
+    if (!is_digit) continue;
+    number = std::min(number * 10 + static_cast<uint32_t>(c - '0'), 0xFFFFu);
+    *numbers[count - 1] = static_cast<uint16_t>(number);
   }
   return count;
 }
@@ -362,7 +389,7 @@ ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32
   if (is_number) return WriteNumber(NumberText(value), text, width, length);
   if (ClassOf(type) == TypeClass::kNumber && !value.bytes.empty()) {
     std::string number = NumberText(value);
-    if (!number.empty()) return WriteNumber(std::move(number), text, width, length);
+    if (!number.empty()) return WriteNumber(number, text, width, length);
   }
   length = WriteText(value.bytes, text, width);
   return kSuccess;

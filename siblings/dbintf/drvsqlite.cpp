@@ -147,7 +147,7 @@ class SqliteStatement final : public DriverStatement {
 
   ResultCode Bind(uint32_t input, const DbValue& value) override;
   ResultCode Step() override;
-  DbValue Column(uint32_t column) override;
+  void ReadRow(DbValue* values) override;
   uint32_t Changes() const override {
     return changes_rows_ ? static_cast<uint32_t>(sqlite3_changes64(sqlite3_db_handle(statement_.get()))) : 0;
   }
@@ -334,24 +334,31 @@ ResultCode SqliteStatement::Step() {
   return driver_.Refuse();
 }
 
-DbValue SqliteStatement::Column(uint32_t column) {
-  sqlite3_stmt* statement = statement_.get();
-  auto number = static_cast<int>(column);
-  switch (sqlite3_column_type(statement, number)) {
-    case SQLITE_INTEGER:
-      return DbValue::Integer(sqlite3_column_int64(statement, number));
-    case SQLITE_FLOAT:
-      return DbValue::Real(sqlite3_column_double(statement, number));
-    case SQLITE_TEXT: {
-      auto text = reinterpret_cast<const char*>(sqlite3_column_text(statement, number));
-      return DbValue::Text({text, static_cast<size_t>(sqlite3_column_bytes(statement, number))});
+// Reads the values themselves instead of asking for columns, which is safe and faster on a connection that is
+// opened without a mutex.
+void SqliteStatement::ReadRow(DbValue* values) {
+  for (uint32_t column = 0; column < columns_; ++column) {
+    sqlite3_value* value = sqlite3_column_value(statement_.get(), static_cast<int>(column));
+    switch (sqlite3_value_type(value)) {
+      case SQLITE_INTEGER:
+        values[column] = DbValue::Integer(sqlite3_value_int64(value));
+        break;
+      case SQLITE_FLOAT:
+        values[column] = DbValue::Real(sqlite3_value_double(value));
+        break;
+      case SQLITE_TEXT: {
+        auto text = reinterpret_cast<const char*>(sqlite3_value_text(value));
+        values[column] = DbValue::Text({text, static_cast<size_t>(sqlite3_value_bytes(value))});
+        break;
+      }
+      case SQLITE_BLOB: {
+        auto bytes = static_cast<const char*>(sqlite3_value_blob(value));
+        values[column] = DbValue::Bytes({bytes, static_cast<size_t>(sqlite3_value_bytes(value))});
+        break;
+      }
+      default:
+        values[column] = DbValue::Null();
     }
-    case SQLITE_BLOB: {
-      auto bytes = static_cast<const char*>(sqlite3_column_blob(statement, number));
-      return DbValue::Bytes({bytes, static_cast<size_t>(sqlite3_column_bytes(statement, number))});
-    }
-    default:
-      return DbValue::Null();
   }
 }
 
@@ -400,7 +407,9 @@ ResultCode SqliteDriver::NextSequenceValue(const char16_t* name, const char16_t*
   statement->Bind(1, DbValue::Text(counter_name));
   result = statement->Step();
   if (result) return result;
-  value = statement->Column(0).integer;
+  DbValue row;
+  statement->ReadRow(&row);
+  value = row.integer;
   return kSuccess;
 }
 
