@@ -140,7 +140,8 @@ void InsertRows(benchmark::State& state) {
   _DbConnectS* connection = Both().connection;
   for (auto _ : state) {
     state.PauseTiming();
-    sqlite3_exec(Both().plain, "DELETE FROM ITEMS", nullptr, nullptr, nullptr);
+    DbArgRunL(connection, u"DELETE FROM ITEMS", nullptr, nullptr);
+    DbConnCommitF(connection);
     char16_t id[] = u"00000000", quantity[] = u"00000000", price[] = u"00000000.25";
     _DatePacketS day{2024, 1, 31, 0, 0, 0};
     DbCursor cursor;

@@ -86,17 +86,31 @@ struct Decimal {
   }
 };
 
-// Most numbers are short integers.
-bool ReadShortInteger(std::u16string_view text, int64_t& integer) {
+constexpr double kPowersOfTen[] = {1,   1e1, 1e2,  1e3,  1e4,  1e5,  1e6,  1e7,
+                                   1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15};
+
+// Most numbers: at most 15 digits, which need one exact division at the worst.
+bool ReadShortNumber(std::u16string_view text, DbValue& value) {
   bool negative = text.starts_with(u'-');
   text.remove_prefix(negative ? 1 : 0);
-  if (text.empty() || text.size() > 18) return false;
-  int64_t value = 0;
+  int64_t number = 0;
+  size_t places = 0, points = 0;
+  if (text.size() > kExactDigits + 1) return false;
   for (char16_t c : text) {
+    if (c == u'.') {
+      ++points;
+      continue;
+    }
     if (!platform::iswdigit(c)) return false;
-    value = value * 10 + (c - u'0');
+    number = number * 10 + (c - u'0');
+    places += points;
   }
-  integer = negative ? -value : value;
+  size_t digits = text.size() - points;
+  if (points > 1 || digits == 0 || digits > kExactDigits) return false;
+  for (; places > 0 && number % 10 == 0; --places) number /= 10;
+  if (negative) number = -number;
+  value = places == 0 ? DbValue::Integer(number)
+                      : DbValue::Real(static_cast<double>(number) / kPowersOfTen[places]);
   return true;
 }
 
@@ -270,6 +284,23 @@ _DatePacketS OnlyPartsOf(uint32_t type, _DatePacketS packet) {
   return packet;
 }
 
+// Empties the text when the packet is no date or time.
+void PutStoredDate(const _DatePacketS& packet, uint32_t type, std::string& text) {
+  text.clear();
+  _DatePacketS date = OnlyPartsOf(type, packet);
+  if (!IsDay(date) || !IsTime(date)) return;
+  text = "0000-00-00 00:00:00";
+  auto put = [&](size_t last, uint32_t number) {
+    for (; number > 0; number /= 10) text[last--] = static_cast<char>('0' + number % 10);
+  };
+  put(3, date.year);
+  put(6, date.month);
+  put(9, date.day);
+  put(12, date.hour);
+  put(15, date.minute);
+  put(18, date.second);
+}
+
 // A text that is no date gives its numbers: the kernel tells the user about them.
 _DatePacketS PacketOf(std::string_view text, uint32_t type) {
   _DatePacketS packet{};
@@ -315,18 +346,8 @@ uint32_t ReadDateNumbers(std::string_view text, _DatePacketS& packet) {
 }
 
 std::string StoredDate(const _DatePacketS& packet, uint32_t type) {
-  _DatePacketS date = OnlyPartsOf(type, packet);
-  if (!IsDay(date) || !IsTime(date)) return {};
-  std::string text = "0000-00-00 00:00:00";
-  auto put = [&](size_t last, uint32_t number) {
-    for (; number > 0; number /= 10) text[last--] = static_cast<char>('0' + number % 10);
-  };
-  put(3, date.year);
-  put(6, date.month);
-  put(9, date.day);
-  put(12, date.hour);
-  put(15, date.minute);
-  put(18, date.second);
+  std::string text;
+  PutStoredDate(packet, type, text);
   return text;
 }
 
@@ -343,7 +364,7 @@ ResultCode ReadInput(uint32_t type, const void* buffer, uint32_t length, std::st
     _DatePacketS packet;
     std::memcpy(&packet, buffer, sizeof packet);
     if (IsBlankPacket(packet)) return kSuccess;
-    storage = StoredDate(packet, type);
+    PutStoredDate(packet, type, storage);
     value = DbValue::Text(storage);
     return storage.empty() ? kInvalidValue : kSuccess;
   }
@@ -353,10 +374,7 @@ ResultCode ReadInput(uint32_t type, const void* buffer, uint32_t length, std::st
   std::u16string_view text(characters, StrPadFastGetSizeU(characters, static_cast<uint32_t>(size)));
   if (text.empty()) return kSuccess;
   bool is_number = ClassOf(type) == TypeClass::kNumber;
-  if (int64_t integer; is_number && ReadShortInteger(text, integer)) {
-    value = DbValue::Integer(integer);
-    return kSuccess;
-  }
+  if (is_number && ReadShortNumber(text, value)) return kSuccess;
   storage.clear();
   AppendUtf8(text, storage);
   if (!is_number) {
@@ -396,12 +414,16 @@ ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32
 }
 
 void AppendUtf8(std::u16string_view text, std::string& utf8) {
-  auto is_ascii = [](char16_t c) { return c < 0x80; };
-  if (std::all_of(text.begin(), text.end(), is_ascii)) {
-    utf8.append(text.begin(), text.end());
-  } else {
+  char16_t all_bits = 0;
+  for (char16_t c : text) all_bits |= c;
+  if (all_bits >= 0x80) {
     utf8 += platform::Utf8(text);
+    return;
   }
+  size_t before = utf8.size();
+  utf8.resize(before + text.size());
+  std::ranges::transform(text, utf8.begin() + static_cast<ptrdiff_t>(before),
+                         [](char16_t c) { return static_cast<char>(c); });
 }
 
 size_t Utf16Length(std::string_view utf8) { return platform::Utf16(utf8).size(); }

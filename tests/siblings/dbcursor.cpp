@@ -418,7 +418,7 @@ TEST_F(Cursors, SurviveAnyText) {
                                    u"\n",
                                    u"NULL"};
   std::mt19937 random(7);
-  char16_t output[4];
+  char16_t output[16];
   for (int i = 0; i < 20000; ++i) {
     std::u16string text;
     for (size_t left = random() % 12; left > 0; --left) text += pieces[random() % std::size(pieces)];
