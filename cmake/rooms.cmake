@@ -6,7 +6,7 @@ find_package(Threads REQUIRED)
 find_package(SQLite3 REQUIRED)
 find_package(OpenSSL REQUIRED COMPONENTS Crypto SSL)
 pkg_check_modules(CURL REQUIRED libcurl)
-pkg_check_modules(DRAWING REQUIRED IMPORTED_TARGET cairo freetype2 fontconfig)
+pkg_check_modules(DRAWING REQUIRED cairo freetype2 fontconfig libpng)
 pkg_check_modules(XML REQUIRED IMPORTED_TARGET libxml-2.0)
 pkg_check_modules(TCL REQUIRED IMPORTED_TARGET tcl)
 
@@ -17,12 +17,13 @@ target_compile_options(zq_common INTERFACE
   -Wall -Wextra -Wshadow -Wnon-virtual-dtor -Werror
   -fno-semantic-interposition)  # exported functions may be inlined inside the kernel
 
-# What the rooms call. libcurl is loaded on first use, so only its headers are needed here.
+# What the rooms call. libcurl and the drawing libraries are loaded on first use: only their headers are
+# needed here.
 add_library(zq_dependencies INTERFACE)
-target_include_directories(zq_dependencies SYSTEM INTERFACE ${CURL_INCLUDE_DIRS})
+target_include_directories(zq_dependencies SYSTEM INTERFACE ${CURL_INCLUDE_DIRS} ${DRAWING_INCLUDE_DIRS})
 target_link_options(zq_dependencies INTERFACE -Wl,--as-needed)
 target_link_libraries(zq_dependencies INTERFACE
-  SQLite::SQLite3 OpenSSL::Crypto PkgConfig::DRAWING PkgConfig::XML PkgConfig::TCL Threads::Threads ${CMAKE_DL_LIBS})
+  SQLite::SQLite3 OpenSSL::Crypto PkgConfig::XML PkgConfig::TCL Threads::Threads ${CMAKE_DL_LIBS})
 
 # All objects of the kernel, for programs that look inside (tests and benchmarks).
 add_library(zq_objects INTERFACE)

@@ -25,6 +25,11 @@ enum class Operation {
   kOpenTraceChannel,
   kHttpConnect,
   kHttpWrite,
+  kDeviceContext,
+  kBrush,
+  kFont,
+  kBitmap,
+  kSystemParameters,
   kFolder,  // "disk full" or "no rights" on a folder: fails every write and creation below it
 };
 

@@ -160,9 +160,6 @@ bool RedrawWindow(Handle, const Rect*, Handle, uint32_t) { return false; }
 bool UpdateWindow(Handle) { return false; }
 Handle BeginPaint(Handle, PaintRecord&) { return nullptr; }
 bool EndPaint(Handle, const PaintRecord&) { return false; }
-Handle GetDC(Handle) { return nullptr; }
-Handle GetWindowDC(Handle) { return nullptr; }
-bool ReleaseDC(Handle, Handle) { return false; }
 bool ScrollWindow(Handle, int32_t, int32_t, const Rect*, const Rect*) { return false; }
 bool SetScrollRange(Handle, int32_t, int32_t, int32_t, bool) { return false; }
 int32_t SetScrollPos(Handle, int32_t, int32_t, bool) { return 0; }

@@ -6,6 +6,7 @@
 // foreign one gives the call's failure value.
 #pragma once
 
+#include <map>
 #include <span>
 #include <string>
 #include <vector>
@@ -127,7 +128,7 @@ inline constexpr uint8_t TMPF_FIXED_PITCH = 1, TMPF_TRUETYPE = 4;  // the first 
 bool GetTextMetricsW(Handle context, TextMetrics& metrics);
 int32_t GetTextFaceW(Handle context, int32_t size, char16_t* buffer);  // the length copied
 
-// Answer 0 ends the enumeration, which answers the last answer.
+// Answer 0 ends the enumeration, which answers 0, too.
 using FontCallback = int32_t (*)(const LogFont& description, const TextMetrics& metrics, uint32_t type,
                                  int64_t value);
 inline constexpr uint32_t RASTER_FONTTYPE = 1, DEVICE_FONTTYPE = 2, TRUETYPE_FONTTYPE = 4;
@@ -137,10 +138,10 @@ int32_t EnumFontFamiliesExW(Handle context, const LogFont& description, FontCall
 
 inline constexpr uint32_t SPI_GETNONCLIENTMETRICS = 0x29;
 struct NonClientMetrics {
-  uint32_t size;  // set by the caller
-  uint32_t not_used[55];
-  LogFont menu_font;
-  uint32_t not_used_either[46];
+  uint32_t size = 0;  // set by the caller
+  uint32_t not_used[55] = {};
+  LogFont menu_font = {};
+  uint32_t not_used_either[46] = {};
 };
 static_assert(sizeof(NonClientMetrics) == 500 && offsetof(NonClientMetrics, menu_font) == 224);
 bool SystemParametersInfoW(uint32_t action, uint32_t size, void* record, uint32_t flags);
@@ -190,8 +191,7 @@ std::vector<uint8_t> WriteDib(const Picture& picture);  // without file header
 
 Handle CreateBitmapFromPicture(const Picture& picture);  // null for an empty one
 Picture GetBitmapPicture(Handle bitmap);
-Handle CreateIconFromPicture(Picture picture);  // alpha decides what shows
-bool DestroyIcon(Handle icon);
+Handle CreateIconFromPicture(Picture picture);  // alpha decides what shows; lives as long as the process
 
 // ---- For tests, until ResetAll (testhooks.h)
 
@@ -205,9 +205,18 @@ struct FontCell {
 // For a face (empty: every face) and a height as asked for in its description (0: every height).
 void SetFontCell(std::u16string_view face, int32_t height, const FontCell& cell);
 
-void SetSysColor(int32_t index, uint32_t color);
-void SetScreenCaps(int32_t index, int32_t value);          // what GetDeviceCaps answers for it
+// What GetDeviceCaps and EnumFontFamiliesExW answer instead of what the device has.
+struct DeviceTraits {
+  std::map<int32_t, int32_t> caps = {};
+  struct Font {
+    LogFont description;
+    uint32_t type = TRUETYPE_FONTTYPE;
+  };
+  std::vector<Font> fonts = {};
+};
+void SetScreenTraits(DeviceTraits traits);
 void SetNearestColor(uint32_t color, uint32_t available);  // the screen has another instead
+void SetSysColor(int32_t index, uint32_t color);
 
 struct DrawingCall {
   enum Kind { kText, kFill, kFrame, kLine, kCopy, kInvert } kind;

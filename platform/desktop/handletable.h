@@ -23,11 +23,7 @@ enum class HandleKind : uint8_t {
   kCursor,
   kIcon,
   kDeviceContext,
-  kFont,
-  kBrush,
-  kPen,
-  kBitmap,
-  kRegion,
+  kDrawingObject,
   kPrinter,
   kTheme,
 };

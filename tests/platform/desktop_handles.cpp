@@ -13,7 +13,7 @@ using platform::Rect;
 using platform::Region;
 
 TEST(DesktopHandles, AHandleStandsForItsObjectAndIsNeverGivenOutTwice) {
-  static constinit HandleTable<int> table{HandleKind::kMenu}, others{HandleKind::kBrush};
+  static constinit HandleTable<int> table{HandleKind::kMenu}, others{HandleKind::kDrawingObject};
   std::set<Handle> seen;
   std::vector<Handle> live;
   for (int i = 0; i < 5000; ++i) {

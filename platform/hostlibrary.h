@@ -1,0 +1,39 @@
+// Libraries of the host that are loaded on first use, so that a process that never needs one does not pay for
+// it. One record per library:
+//
+//   struct Compressor : HostLibrary {
+//     Compressor() : HostLibrary("libz.so.1") {}
+//     ZQ_HOST_FUNCTION(compress);
+//   };
+//   static const Compressor& compressor = *new Compressor;
+//   if (compressor) compressor.compress(...);
+#pragma once
+
+#include <dlfcn.h>
+
+namespace platform {
+
+class HostLibrary {
+ public:
+  explicit HostLibrary(const char* file) : file_(dlopen(file, RTLD_NOW | RTLD_LOCAL)), is_complete_(file_) {}
+  HostLibrary(const HostLibrary&) = delete;
+  // False where the host has no such library, or one without a function that is needed.
+  explicit operator bool() const { return is_complete_; }
+
+ protected:
+  template <class Function>
+  Function Find(const char* name) {
+    void* found = file_ ? dlsym(file_, name) : nullptr;
+    is_complete_ = is_complete_ && found;
+    return reinterpret_cast<Function>(found);
+  }
+
+ private:
+  void* const file_;
+  bool is_complete_;
+};
+
+// The member has the name and the type of the function that the library's header declares.
+#define ZQ_HOST_FUNCTION(name) decltype(&::name) const name = Find<decltype(&::name)>(#name)
+
+}  // namespace platform
