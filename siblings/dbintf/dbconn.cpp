@@ -5,6 +5,7 @@
 // time the current data connection has no work any more, the host is told.
 #include <algorithm>
 #include <array>
+#include <new>
 
 #include "platform/desktop/desktop.h"
 #include "platform/text.h"
@@ -80,8 +81,8 @@ DbInstance* CurrentDbInstance() {
 }
 
 ResultCode DbInitTaskF(uint32_t instance) {
-  instances[instance] = std::make_unique<DbInstance>();
-  return kSuccess;
+  instances[instance].reset(new (std::nothrow) DbInstance);
+  return instances[instance] ? kSuccess : kOutOfMemory;
 }
 
 void DbCleanUpTaskV(uint32_t) {
@@ -137,10 +138,10 @@ void ShowFailure(const DbFailure& failure, int32_t report) {
 
 // ---- Transactions
 
-ResultCode BeginWrite(DbInstance& instance, _DbConnectS& connection, bool& began) {
+std::optional<DbError> BeginWrite(DbInstance& instance, _DbConnectS& connection, bool& began) {
   began = false;
   ReadAhead(instance, connection.driver->Database());
-  if (connection.driver->InTransaction()) return kSuccess;
+  if (connection.driver->InTransaction()) return std::nullopt;
 
   // Only one connection can change a file. When the other one belongs to this thread, waiting is in vain.
   for (const auto& other : instance.connections) {
@@ -149,13 +150,11 @@ ResultCode BeginWrite(DbInstance& instance, _DbConnectS& connection, bool& began
     if (!blocks) continue;
     std::u16string text = std::u16string(u"The connection ") + other->entry.connection_name +
                           u" holds uncommitted changes in the same database";
-    KeepFailure(connection, nullptr, {kSqlExecuteError, 0, text});
-    return kSqlExecuteError;
+    return DbError{kSqlExecuteError, 0, text};
   }
-  ResultCode result = connection.driver->Begin();
-  if (result) KeepFailure(connection, nullptr, connection.driver->error());
-  began = result == kSuccess;
-  return result;
+  if (connection.driver->Begin()) return connection.driver->error();
+  began = true;
+  return std::nullopt;
 }
 
 void EndWrite(DbInstance& instance, _DbConnectS& connection, bool began, bool changed) {

@@ -118,10 +118,7 @@ ResultCode RunWriting(DbInstance& instance, _FVSqlS& cursor) {
   _DbConnectS& connection = *cursor.connection;
   DriverStatement& statement = *cursor.prepared->statement;
   bool began;
-  if (ResultCode result = BeginWrite(instance, connection, began)) {
-    cursor.failure = connection.failure;
-    return result;
-  }
+  if (auto refused = BeginWrite(instance, connection, began)) return Refuse(cursor, *refused);
   uint64_t changes_before = connection.driver->TotalChanges();
   ResultCode result = statement.Step();
   for (; result == kSuccess; result = statement.Step()) BufferRow(cursor);

@@ -8,6 +8,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -142,8 +143,8 @@ void ShowFailure(const DbFailure& failure, int32_t report);
 // ---- Transactions
 
 // Before a statement that writes: reads away what SELECTs on the same database still have to read, and makes
-// sure that there is a transaction.
-ResultCode BeginWrite(DbInstance& instance, _DbConnectS& connection, bool& began);
+// sure that there is a transaction. Answers why that failed.
+std::optional<DbError> BeginWrite(DbInstance& instance, _DbConnectS& connection, bool& began);
 // Behind it. A transaction that holds no change ends at once.
 void EndWrite(DbInstance& instance, _DbConnectS& connection, bool began, bool changed);
 

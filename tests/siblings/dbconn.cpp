@@ -1,5 +1,6 @@
 // Connections and transactions.
 #include <signal.h>
+#include <sqlite3.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -191,6 +192,22 @@ TEST_F(Connections, ReadWhatIsCommittedWhileAnotherOneWrites) {
   ASSERT_EQ(Run(u"INSERT INTO T VALUES(2,'two')"), 0u);
   EXPECT_EQ(Ask(u"SELECT COUNT(*) FROM T"), u"2");
   EXPECT_EQ(Ask(u"SELECT COUNT(*) FROM T", other), u"1");
+}
+
+TEST_F(Connections, WaitForOtherProgramsOnlyAsLongAsTold) {
+  _DbConnectS* hasty = Connect(u"HASTY", u"TIMEOUT=50");
+  sqlite3* program;
+  ASSERT_EQ(sqlite3_open((folder_ / "test.db").c_str(), &program), SQLITE_OK);
+  sqlite3_exec(program, "BEGIN IMMEDIATE", nullptr, nullptr, nullptr);
+  EXPECT_EQ(Run(u"INSERT INTO T VALUES(2,'two')", hasty), 26u);
+  EXPECT_EQ(DbConnErrCodeI(hasty), SQLITE_BUSY);
+  std::thread end([=] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    sqlite3_exec(program, "COMMIT", nullptr, nullptr, nullptr);
+  });
+  EXPECT_EQ(Run(u"INSERT INTO T VALUES(2,'two')"), 0u);
+  end.join();
+  sqlite3_close(program);
 }
 
 // ---- Row identifiers
