@@ -125,8 +125,10 @@ ResultCode RunWriting(DbInstance& instance, _FVSqlS& cursor) {
   bool done = result == kNotFound;
   if (!done) Refuse(cursor, connection.driver->error());
   cursor.row_count = done ? statement.Changes() : 0;
-  bool changed = connection.driver->TotalChanges() != changes_before || (done && !statement.ChangesRows());
+  bool changes_tables = done && !statement.ChangesRows();
+  bool changed = changes_tables || connection.driver->TotalChanges() != changes_before;
   statement.Reset();
+  if (changes_tables) connection.idle.clear();  // the engine must judge known texts anew
   EndWrite(instance, connection, began, changed);
   cursor.rows = Rows::kBuffered;
   return done ? kSuccess : result;
@@ -359,6 +361,7 @@ ResultCode DbDefineF(_FVSqlS* cursor, uint32_t column, void* buffer, uint32_t wi
   _FVSqlS* live = LiveOrNull(cursor);
   if (!live) return kBadHandle;
   if (column == 0 || column > live->outputs.size()) return kBadParameter;
+  if (DbTypeStoreU(type) == 2 && width < sizeof(_DatePacketS)) return kBadParameter;
   live->outputs[column - 1] = {buffer, type, width, length, indicator};
   return kSuccess;
 }

@@ -17,8 +17,7 @@ namespace {
 bool HasTable(_DbConnectS* connection, const char16_t* name) {
   DbCursor cursor;
   std::u16string query = u"SELECT 1 FROM ";
-  return cursor.Open(connection, query.append(name).c_str(), kReportNever) == kSuccess &&
-         DbExecF(cursor) == kSuccess;
+  return cursor.Open(connection, query.append(name).c_str(), kReportNever) == kSuccess;
 }
 
 ResultCode Run(_DbConnectS* connection, const char16_t* text) {

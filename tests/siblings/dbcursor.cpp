@@ -243,6 +243,21 @@ TEST_F(Cursors, StayOpenOverCommitsAndNewTables) {
   }
 }
 
+TEST_F(Cursors, RefuseAKnownTextWhoseTableIsGone) {
+  EXPECT_EQ(Run(u"SELECT * FROM ORDERS"), 0u);
+  EXPECT_EQ(Run(u"DROP TABLE ORDERS"), 0u);
+  DbCursor cursor;
+  EXPECT_EQ(cursor.Open(nullptr, u"SELECT * FROM ORDERS", kReportNever), 23u);
+}
+
+TEST_F(Cursors, RefuseDateBuffersThatAreTooShort) {
+  DbCursor cursor;
+  ASSERT_EQ(cursor.Open(nullptr, u"SELECT SINCE FROM CUSTOMERS"), 0u);
+  char16_t buffer[11];
+  EXPECT_EQ(DbDefineF(cursor, 1, buffer, 11, nullptr, kFldDate, nullptr), 12u);
+  EXPECT_EQ(DbDefineF(cursor, 1, buffer, 11, nullptr, kFldAlphanumeric, nullptr), 0u);
+}
+
 TEST_F(Cursors, KeepTheirInputsWhenTheirTextChanges) {
   DbCursor cursor;
   DbText<30> name;
