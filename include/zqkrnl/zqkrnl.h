@@ -20,6 +20,7 @@
 #include "zqkrnl/str.h"
 #include "zqkrnl/stringbuilder.h"
 #include "zqkrnl/tasks.h"
+#include "zqkrnl/ub.h"
 #include "zqkrnl/vlt.h"
 #include "zqkrnl/wrp.h"
 #include "zqkrnl/wut.h"
@@ -29,7 +30,4 @@
 #endif
 #if __has_include("zqkrnl/hash.h")
 #include "zqkrnl/hash.h"
-#endif
-#if __has_include("zqkrnl/ub.h")
-#include "zqkrnl/ub.h"
 #endif
