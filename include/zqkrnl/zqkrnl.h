@@ -5,6 +5,7 @@
 #include "zqkrnl/atom.h"
 #include "zqkrnl/base.h"
 #include "zqkrnl/catalog.h"
+#include "zqkrnl/dat.h"
 #include "zqkrnl/db.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/err.h"
@@ -25,9 +26,6 @@
 #include "zqkrnl/wrp.h"
 #include "zqkrnl/wut.h"
 
-#if __has_include("zqkrnl/dat.h")
-#include "zqkrnl/dat.h"
-#endif
 #if __has_include("zqkrnl/hash.h")
 #include "zqkrnl/hash.h"
 #endif
