@@ -190,6 +190,7 @@ void MoveClock(uint32_t milliseconds) {
 }
 
 void RunClock() { is_stopped = false; }
+bool IsClockStopped() { return is_stopped; }
 
 void SetTimeZone(std::string_view zone) {
   static const auto host_zone = [] {

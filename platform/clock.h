@@ -47,6 +47,7 @@ bool FileTimeToDosDateTime(const FileTime& time, uint16_t& dos_date, uint16_t& d
 void SetClock(FileTime utc, uint32_t tick);
 void MoveClock(uint32_t milliseconds);
 void RunClock();
+bool IsClockStopped();
 uint64_t SleptMilliseconds();  // asked of Sleep since the last reset
 // "+02:00", or what the host takes in TZ: "CET-1CEST,M3.5.0,M10.5.0/3" needs no zone files, "Europe/Paris"
 // does. Empty: the host's zone.

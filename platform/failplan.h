@@ -30,6 +30,9 @@ enum class Operation {
   kFont,
   kBitmap,
   kSystemParameters,
+  kCreateWindow,  // by class
+  kDeferMoves,
+  kMonitorInfo,
   kFolder,  // "disk full" or "no rights" on a folder: fails every write and creation below it
 };
 

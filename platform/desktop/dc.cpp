@@ -290,13 +290,6 @@ Handle AddDeviceContext(DeviceContext context) {
 
 DeviceContext* FindDeviceContext(Handle handle) { return contexts.FindOwned(handle, GetCurrentThreadId()); }
 
-Handle GetDC(Handle window) { return window ? nullptr : AddDeviceContext({}); }
-Handle GetWindowDC(Handle window) { return GetDC(window); }
-bool ReleaseDC(Handle window, Handle context) {
-  const DeviceContext* dc = FindDeviceContext(context);
-  return dc && dc->window == window && !dc->is_memory && DeleteDC(context);
-}
-
 Handle CreateCompatibleDC(Handle context) {
   if (context && !FindDeviceContext(context)) return nullptr;
   DeviceContext memory;

@@ -1,6 +1,6 @@
 // Message boxes without a screen, and what of the desktop is not built yet: each answers as without any
 // window. Whoever builds one deletes it here.
-#include "platform/desktop/desktop.h"
+#include "platform/desktop/window.h"
 
 #include <iterator>
 #include <mutex>
@@ -69,103 +69,6 @@ void AnswerNextBoxes(std::vector<int32_t> answers) {
 
 // ---- Not built yet
 
-bool RegisterClassExW(const WindowClass&) { return false; }
-bool GetClassInfoExW(Handle, const char16_t*, WindowClass&) { return false; }
-int64_t GetClassLongPtrW(Handle, int32_t) { return 0; }
-int64_t SetClassLongPtrW(Handle, int32_t, int64_t) { return 0; }
-int32_t GetClassNameW(Handle, char16_t*, int32_t) { return 0; }
-Handle CreateWindowExW(uint32_t, const char16_t*, const char16_t*, uint32_t, int32_t, int32_t, int32_t,
-                       int32_t, Handle, uint64_t, Handle, void*) {
-  return nullptr;
-}
-bool DestroyWindow(Handle) { return false; }
-bool IsWindow(Handle) { return false; }
-int64_t GetWindowLongPtrW(Handle, int32_t) { return 0; }
-int64_t SetWindowLongPtrW(Handle, int32_t, int64_t) { return 0; }
-int32_t GetWindowLongW(Handle, int32_t) { return 0; }
-int32_t SetWindowLongW(Handle, int32_t, int32_t) { return 0; }
-int64_t CallWindowProcW(WindowProcedure, Handle, uint32_t, uint64_t, int64_t) { return 0; }
-Handle GetParent(Handle) { return nullptr; }
-Handle GetWindow(Handle, uint32_t) { return nullptr; }
-Handle GetDlgItem(Handle, int32_t) { return nullptr; }
-int32_t GetDlgCtrlID(Handle) { return 0; }
-Handle GetDesktopWindow() { return nullptr; }
-uint32_t GetWindowThreadProcessId(Handle, uint32_t*) { return 0; }
-bool ShowWindow(Handle, int32_t) { return false; }
-bool IsWindowVisible(Handle) { return false; }
-bool IsZoomed(Handle) { return false; }
-bool EnableWindow(Handle, bool) { return false; }
-bool IsWindowEnabled(Handle) { return false; }
-bool SetWindowTextW(Handle, const char16_t*) { return false; }
-int32_t GetWindowTextW(Handle, char16_t*, int32_t) { return 0; }
-int32_t GetWindowTextLengthW(Handle) { return 0; }
-bool SetPropW(Handle, const char16_t*, Handle) { return false; }
-Handle GetPropW(Handle, const char16_t*) { return nullptr; }
-Handle RemovePropW(Handle, const char16_t*) { return nullptr; }
-bool GetClientRect(Handle, Rect&) { return false; }
-bool GetWindowRect(Handle, Rect&) { return false; }
-bool ClientToScreen(Handle, Point&) { return false; }
-bool ScreenToClient(Handle, Point&) { return false; }
-bool MapWindowPoints(Handle, Handle, Point*, uint32_t) { return false; }
-bool MapWindowPoints(Handle, Handle, Rect&) { return false; }
-bool GetWindowPlacement(Handle, WindowPlacement&) { return false; }
-bool SetWindowPos(Handle, Handle, int32_t, int32_t, int32_t, int32_t, uint32_t) { return false; }
-bool MoveWindow(Handle, int32_t, int32_t, int32_t, int32_t, bool) { return false; }
-bool BringWindowToTop(Handle) { return false; }
-Handle BeginDeferWindowPos(int32_t) { return nullptr; }
-Handle DeferWindowPos(Handle, Handle, Handle, int32_t, int32_t, int32_t, int32_t, uint32_t) {
-  return nullptr;
-}
-bool EndDeferWindowPos(Handle) { return false; }
-bool AdjustWindowRectEx(Rect&, uint32_t, bool, uint32_t) { return false; }
-int32_t GetSystemMetrics(int32_t) { return 0; }
-uint32_t GetDialogBaseUnits() { return 0; }
-Handle MonitorFromWindow(Handle, uint32_t) { return nullptr; }
-Handle MonitorFromRect(const Rect&, uint32_t) { return nullptr; }
-bool GetMonitorInfoW(Handle, MonitorInfo&) { return false; }
-static MessageReceiver& Receiver() {
-  static auto* receiver = new MessageReceiver;
-  return *receiver;
-}
-int64_t SendMessageW(Handle window, uint32_t message, uint64_t wparam, int64_t lparam) {
-  return Receiver() ? Receiver()(window, message, wparam, lparam) : 0;
-}
-void SetMessageReceiver(MessageReceiver receiver) { Receiver() = std::move(receiver); }
-bool PostMessageW(Handle, uint32_t, uint64_t, int64_t) { return false; }
-bool PostThreadMessageW(uint32_t, uint32_t, uint64_t, int64_t) { return false; }
-bool PeekMessageW(Message&, Handle, uint32_t, uint32_t, uint32_t) { return false; }
-bool GetMessageW(Message&, Handle, uint32_t, uint32_t) { return false; }
-bool TranslateMessage(const Message&) { return false; }
-int64_t DispatchMessageW(const Message&) { return 0; }
-uint32_t GetMessagePos() { return 0; }
-int64_t DefWindowProcW(Handle, uint32_t, uint64_t, int64_t) { return 0; }
-bool SetTimer(Handle, uint64_t, uint32_t, std::nullptr_t) { return false; }
-bool KillTimer(Handle, uint64_t) { return false; }
-Handle SetFocus(Handle) { return nullptr; }
-Handle GetFocus() { return nullptr; }
-Handle SetCapture(Handle) { return nullptr; }
-bool ReleaseCapture() { return false; }
-int16_t GetKeyState(uint32_t) { return 0; }
-int16_t GetAsyncKeyState(uint32_t) { return 0; }
-Handle LoadCursorW(std::nullptr_t, uint32_t) { return nullptr; }
-Handle SetCursor(Handle) { return nullptr; }
-bool MessageBeep(uint32_t) { return false; }
-bool CreateCaret(Handle, std::nullptr_t, int32_t, int32_t) { return false; }
-bool DestroyCaret() { return false; }
-bool SetCaretPos(int32_t, int32_t) { return false; }
-bool ShowCaret(Handle) { return false; }
-bool HideCaret(Handle) { return false; }
-bool InvalidateRect(Handle, const Rect*, bool) { return false; }
-bool RedrawWindow(Handle, const Rect*, Handle, uint32_t) { return false; }
-bool UpdateWindow(Handle) { return false; }
-Handle BeginPaint(Handle, PaintRecord&) { return nullptr; }
-bool EndPaint(Handle, const PaintRecord&) { return false; }
-bool ScrollWindow(Handle, int32_t, int32_t, const Rect*, const Rect*) { return false; }
-bool SetScrollRange(Handle, int32_t, int32_t, int32_t, bool) { return false; }
-int32_t SetScrollPos(Handle, int32_t, int32_t, bool) { return 0; }
-int32_t GetScrollPos(Handle, int32_t) { return 0; }
-bool GetScrollInfo(Handle, int32_t, ScrollInfo&) { return false; }
-bool ShowScrollBar(Handle, int32_t, bool) { return false; }
 Handle CreateMenu() { return nullptr; }
 Handle CreatePopupMenu() { return nullptr; }
 bool DestroyMenu(Handle) { return false; }
@@ -205,5 +108,8 @@ Handle LoadMenuW(Handle, ResourceName) { return nullptr; }
 Handle LoadAcceleratorsW(Handle, ResourceName) { return nullptr; }
 Handle LoadBitmapW(Handle, ResourceName) { return nullptr; }
 Handle LoadIconW(Handle, ResourceName) { return nullptr; }
+
+void OpenMenuBar(Handle, char16_t) {}
+void OpenMenuAt(Handle, int32_t, Point) {}
 
 }  // namespace platform

@@ -165,10 +165,6 @@ int64_t SendMessageW(Handle window, uint32_t message, uint64_t wparam, int64_t l
 bool PostMessageW(Handle window, uint32_t message, uint64_t wparam, int64_t lparam);
 bool PostThreadMessageW(uint32_t thread, uint32_t message, uint64_t wparam, int64_t lparam);
 void PostQuitMessage(int32_t code);
-// Until windows exist, a test answers sent messages for them.
-using MessageReceiver =
-    std::function<int64_t(Handle window, uint32_t message, uint64_t wparam, int64_t lparam)>;
-void SetMessageReceiver(MessageReceiver receiver);
 
 inline constexpr uint32_t PM_NOREMOVE = 0, PM_REMOVE = 1;
 // A window stands for its children, too. First and last 0: all messages.

@@ -8,20 +8,19 @@
 //  3. After every such call out, SendMessageW included, a window is looked up again. A WindowPin keeps the
 //     memory of a record (and its control) until then; `exists` tells whether it is still a window.
 //
-// Painting hangs in at three places:
-//
-//  - Window::invalid collects what must be painted (InvalidateRect and all that moves, shows or hides). The
-//    queue makes WM_PAINT of it, BeginPaint takes it.
-//  - VisibleRegion tells which pixels of a window a device context may touch.
-//  - OpenWindowContext and CloseWindowContext make and end the device contexts of BeginPaint, GetDC and
-//    GetWindowDC. They belong to the drawing files, as does the picture that each top-level window keeps.
+// Painting (paint.cpp): Window::invalid collects what must be painted, the queue makes WM_PAINT of it, and
+// the device contexts of windows draw on the picture that each top-level window keeps, within VisibleRegion.
 #pragma once
 
 #include <atomic>
+#include <chrono>
+#include <condition_variable>
 #include <deque>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "platform/desktop/desktop.h"
@@ -46,11 +45,12 @@ class DesktopLock {
 
 struct ThreadState;
 class Control;
+class Surface;
 
 struct ClassRecord {  // lives as long as the process
   WindowClass data;   // its texts point to the members below
   std::u16string name, menu_name;
-  std::vector<int64_t> extra;
+  std::vector<uint8_t> extra;
 };
 
 struct Window {
@@ -60,34 +60,40 @@ struct Window {
   Handle instance = nullptr;
   std::atomic<WindowProcedure> procedure{nullptr};
   std::vector<uint8_t> extra;
+  std::vector<std::pair<std::u16string, Handle>> properties;
 
-  uint32_t style = 0, extended_style = 0;  // live: read them at each use
+  std::atomic<uint32_t> style{0}, extended_style{0};  // live: read them at each use
   int64_t id = 0;
   Handle menu = nullptr, system_menu = nullptr;
 
-  // Brothers stand in Z order, the first on top. Top-level windows are brothers, too.
+  // The desktop's own window is the parent of all top-level windows. Brothers stand in Z order, the first on
+  // top.
   Window *parent = nullptr, *owner = nullptr, *first_child = nullptr, *next = nullptr, *previous = nullptr;
 
-  Rect place;   // in the parent's client area; of a top-level window on the screen
+  Rect place;   // in the parent's client area
   Rect normal;  // the same while it was not maximised
-  Rect client;  // in window coordinates, from 0, 0 at the window's top left
+  Rect client;  // of the window, whose top left corner is 0, 0
 
   Region invalid;  // client coordinates
   bool erase = false, frame_invalid = false, redraw_off = false;
-  ScrollInfo scroll[2];  // SB_HORZ, SB_VERT
+  bool paint_is_due = false;         // something became invalid since the last WM_PAINT was taken
+  ScrollInfo scroll[2];              // SB_HORZ, SB_VERT
+  std::shared_ptr<Surface> picture;  // of a top-level window, frame and children included
 
   Handle last_focus = nullptr;  // of a top-level window: who had the focus in it
   bool exists = true;           // false once its handle is dead
-  bool is_being_destroyed = false;
+  enum : uint8_t { kLives, kLeaves, kDestroySent, kNcDestroySent } stage = kLives;
 
   // Own thread
   std::u16string text;
   Handle icons[2] = {};  // ICON_SMALL, ICON_BIG
   std::unique_ptr<Control> control;
   WindowProcedure control_procedure = nullptr;
+  bool has_begun_paint = false;
   uint32_t pins = 0;
-  std::vector<std::pair<std::u16string, Handle>> properties;
 
+  Window() = default;
+  Window(const Window&) = delete;
   ~Window();
 };
 
@@ -113,6 +119,179 @@ class WindowPin {
   Window* const window_;
 };
 
+// Under the lock:
+Window& DesktopWindow();
+inline bool IsTopLevel(const Window& window) { return window.parent == &DesktopWindow(); }
+Window* TopLevelOf(Window* window);
+bool IsInside(const Window* window, const Window* ancestor);  // or the same
+bool IsShown(const Window& window);                           // with all around it
+bool IsUsable(const Window& window);                          // enabled, with all around it
+Point ClientOrigin(const Window& window);                     // on the screen
+// The pixels of the whole window or of its client area that nothing covers, in coordinates of its top-level
+// window: neither brothers above nor, for the client area, children.
+Region VisibleRegion(const Window& window, bool whole);
+Point PlaceInTopLevel(const Window& window);  // of its top left corner
+
+Window* LastChild(const Window& parent);
+void LinkBehind(Window& window, Window& parent, Window* brother);  // null: in front of all
+// Puts a top-level window and what it owns above the others, owned windows above their owners.
+void BringToFront(Window& top_level);
+
+Rect BoundedPlace(int32_t x, int32_t y, int32_t width, int32_t height);  // keeps sums of coordinates in range
+Rect MaximizedPlace(const Window& window);
+// Takes a changed frame or size into account. True when the client size changed.
+bool UpdateClient(Window& window);
+inline constexpr int32_t kMenuBarHeight = 20;
+
+// Not under the lock, since they send messages:
+MinMaxInfo AskSizeLimits(Handle window);
+void ApplySizeLimits(Handle window);
+void TellSize(Handle window);
+void TellPlace(Handle window);
+void DestroyWindowsOfThread(ThreadState& thread);
+
+// ---- Painting. Under the lock:
+
+void Invalidate(Window& window, const Rect& client_area, bool erase);
+void InvalidateFrame(Window& window);
+void InvalidateWithChildren(Window& window);  // frames included
+// What lay under a part of a window's client area is seen again.
+void Uncover(Window& window, const Rect& client_area);
+void ValidateWindow(Window& window);
+
+// ---- Menus: opened by a key (0: by Alt alone), or by a press on HTMENU or HTSYSMENU
+
+void OpenMenuBar(Handle window, char16_t mnemonic);
+void OpenMenuAt(Handle window, int32_t part, Point pressed);
+
+// ---- Threads
+
+// Wakes one thread. Who waits tells how many rings it had heard before it looked for work: none is missed,
+// even when something else waited in between.
+class Doorbell {
+ public:
+  static constexpr uint32_t kNoLimit = ~0u;
+  void Ring();
+  uint32_t Rings() const { return rings_; }
+  bool Wait(uint32_t heard, uint32_t milliseconds);  // of the host's time; false when nobody rang
+
+ private:
+  std::mutex mutex_;
+  std::condition_variable rung_;
+  std::atomic<uint32_t> rings_{0};
+};
+
+struct Timer {
+  Handle window;
+  uint64_t id;
+  uint32_t period, due;
+};
+
+struct Caret {
+  Handle window = nullptr;
+  Rect place;  // client coordinates
+  int32_t hides = 0;
+};
+
+struct InputEvent {
+  enum Kind : uint8_t { kKey, kMove, kButton, kWheel };
+  Kind kind;
+  bool down = false;
+  uint32_t key = 0;        // of a button: VK_LBUTTON, VK_RBUTTON or VK_MBUTTON
+  char16_t character = 0;  // what the key gives; 0: as on a plain keyboard
+  int32_t turn = 0;        // 120 for each notch away from the user
+  Point place = {};        // on the screen
+  uint32_t time = 0, number = 0;
+};
+
+struct RemoteCall;
+
+// Its queue, and what belongs to one thread. Without it nothing can be posted to the thread.
+struct ThreadState {
+  uint32_t id = 0;
+  Doorbell doorbell;
+
+  // Under the lock
+  std::deque<RemoteCall*> calls;  // messages sent by other threads
+  std::deque<Message> posted;
+  std::deque<InputEvent> input;
+  bool quits = false;
+  int32_t quit_code = 0;
+  std::vector<Timer> timers;
+  bool is_waiting = false, is_ending = false, refuses_posts = false;
+  Handle capture = nullptr;
+  Caret caret;
+  std::atomic<bool> has_paints{false};  // perhaps
+
+  // Own thread
+  Point last_place;  // of the last message taken from the queue
+  uint32_t empty_peeks = 0, rests = 0;
+  std::chrono::steady_clock::time_point peeking_since;
+
+  Handle focus = nullptr, active = nullptr;
+  uint32_t focus_changes = 0;
+  uint8_t keys[256] = {};  // bit 7 down, bit 0 toggled: as of the last input taken
+  uint32_t last_key = 0;
+  char16_t character = 0;  // of the last key, when it has one of its own
+  Message last_press = {};
+  bool alt_alone = false;  // nothing else was pressed since Alt went down
+};
+
+ThreadState& CurrentThread();  // makes the queue
+ThreadState* CurrentThreadOrNull();
+ThreadState* FindThread(uint32_t id);  // under the lock
+
+// Runs work on the thread of a window and waits for it. 0 when the window is dead.
+int64_t RunOnThreadOf(Handle window, const std::function<int64_t()>& work);
+
+// Which messages a caller takes from the queue.
+struct Wanted {
+  Handle window = nullptr;  // its children are wanted, too
+  uint32_t first = 0, last = 0;
+  bool only_with_window = false, always_quits = false;
+
+  bool HasNumber(uint32_t message) const {
+    return (first | last) == 0 || (message >= first && message <= last);
+  }
+  bool HasWindow(Handle other) const;  // under the lock
+};
+
+bool TakePaint(ThreadState& thread, const Wanted& wanted, Message& message, bool remove);
+bool TakeInput(ThreadState& thread, const Wanted& wanted, Message& message, bool remove);
+
+// ---- Input
+
+void PostInput(InputEvent event);
+Point PointerPlace();                                          // under the lock
+bool FindKey(char16_t character, uint32_t& key, bool& shift);  // that gives it on a plain keyboard
+
+// A top-level window becomes the active one; the focus goes to the window that had it there.
+void Activate(Handle top_level, uint64_t how);
+// The window is hidden or disabled: focus, capture and activation go elsewhere. Enabled again, it may get the
+// focus back.
+void LeaveInput(Window& window);
+void ReturnInput(Window& window);
+void ForgetInput(const Window& window);  // for ever, without a message
+
+// ---- For tests (driver.h)
+
+extern std::atomic<bool> notes_messages;
+void NoteMessage(const Window& window, const Message& message, bool is_posted);
+void RunIdleHook();               // a thread is about to wait
+void Complain(const char* text);  // about what should not happen
+
+void SetMetric(int32_t index, int32_t value);
+void SetDialogBaseUnits(int32_t horizontal, int32_t vertical);
+void SetMonitors(const std::vector<MonitorInfo>& infos);
+void ResetMetrics();
+
+struct CursorState {
+  uint32_t shape, changes;
+};
+CursorState CursorNow();
+uint32_t CountBeeps(uint32_t type);
+void ResetDevices();
+
 // ---- Controls
 
 // A standard control: an object that is made with its window and lives as long as the window's record, thus
@@ -123,6 +302,8 @@ class Control {
   virtual ~Control() = default;
   // The window procedure. What it does not know goes to DefWindowProcW.
   virtual int64_t Receive(uint32_t message, uint64_t wparam, int64_t lparam) = 0;
+  // True while its text is a secret: it then appears in no record of messages and in no printed tree.
+  virtual bool HidesText() const { return false; }
 
  protected:
   // Sends WM_COMMAND with the notification to the parent. False when the control was destroyed by it: the

@@ -12,6 +12,7 @@
 #include "platform/desktop/desktop.h"
 #include "siblings/tasks.h"
 #include "tests/support/database.h"
+#include "tests/support/window.h"
 #include "zqkrnl/catalog.h"
 
 namespace siblings {
@@ -141,15 +142,14 @@ TEST_F(Connections, KeepTheirWorkWhenACommitFails) {
 }
 
 TEST_F(Connections, TellTheHostWhenTheirWorkIsOver) {
-  auto window = reinterpret_cast<WindowHandle>(0x77);
-  MisFindCurMasterP()->main_window = window;
   std::vector<bool> told;
-  platform::SetMessageReceiver([&](void* receiver, uint32_t message, uint64_t, int64_t) {
-    EXPECT_EQ(receiver, window);
-    EXPECT_EQ(message, DBM_COMMITSTATE);
-    told.push_back(DbConnIsWorkB(nullptr));
-    return 0;
-  });
+  WindowHandle window =
+      CreateTestWindow({}, [&](void* receiver, uint32_t message, uint64_t wparam, int64_t lparam) {
+        if (message != DBM_COMMITSTATE) return platform::DefWindowProcW(receiver, message, wparam, lparam);
+        told.push_back(DbConnIsWorkB(nullptr));
+        return int64_t{0};
+      });
+  MisFindCurMasterP()->main_window = window;
   Run(u"INSERT INTO T VALUES(2,'two')");
   EXPECT_EQ(told.size(), 0u);
   DbConnCommitF(nullptr);
@@ -172,8 +172,8 @@ TEST_F(Connections, TellTheHostWhenTheirWorkIsOver) {
   Run(u"INSERT INTO T VALUES(5,'five')");
   DbConnCloseF(connection_);
   EXPECT_EQ(told, (std::vector<bool>{false, false, false}));
-  platform::SetMessageReceiver(nullptr);
   MisFindCurMasterP()->main_window = nullptr;
+  platform::DestroyWindow(window);
 }
 
 TEST_F(Connections, NameTheOneThatHoldsTheDatabase) {

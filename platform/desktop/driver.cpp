@@ -1,0 +1,341 @@
+#include "platform/desktop/driver.h"
+
+#include "platform/clock.h"
+#include "platform/codepage.h"
+#include "platform/desktop/window.h"
+#include "platform/testhooks.h"
+#include "platform/text.h"
+
+namespace platform {
+
+std::atomic<bool> notes_messages{false};
+
+namespace {
+
+struct Notes {
+  std::vector<driver::NotedMessage> messages;
+  std::vector<std::string> complaints;
+  std::function<void()> idle_hook;
+};
+
+Notes& TheNotes() {  // under the lock
+  static auto& notes = *new Notes;
+  return notes;
+}
+
+constexpr uint32_t kMostPumped = 1'000'000;  // a window that keeps itself busy for ever fails the test
+
+bool IsKeyMessage(uint32_t message) { return message >= WM_KEYFIRST && message <= WM_KEYLAST; }
+
+const ResetStep reset{[](std::vector<std::string>&) { driver::StartOver(); }};
+
+}  // namespace
+
+void NoteMessage(const Window& window, const Message& message, bool is_posted) {
+  driver::NotedMessage note{message.window, message.message, message.wparam, message.lparam, is_posted, {}};
+  const bool is_secret = window.control && window.control->HidesText();
+  if (is_secret && IsKeyMessage(message.message)) {
+    note.wparam = 0;
+    note.lparam = 0;
+  }
+  if (message.message == WM_SETTEXT && message.lparam && !is_secret)
+    note.text = reinterpret_cast<const char16_t*>(message.lparam);
+  DesktopLock lock;
+  TheNotes().messages.push_back(std::move(note));
+}
+
+void Complain(const char* text) {
+  DesktopLock lock;
+  TheNotes().complaints.push_back(text);
+}
+
+void RunIdleHook() {
+  static thread_local bool is_running = false;
+  std::function<void()> hook;
+  {
+    DesktopLock lock;
+    hook = TheNotes().idle_hook;
+  }
+  if (!hook || is_running) return;
+  is_running = true;
+  hook();
+  is_running = false;
+}
+
+namespace driver {
+
+// ---- A user
+
+void HoldKey(uint32_t key) { PostInput({.kind = InputEvent::kKey, .down = true, .key = key}); }
+void ReleaseKey(uint32_t key) { PostInput({.kind = InputEvent::kKey, .key = key}); }
+
+void PressKey(uint32_t key, std::initializer_list<uint32_t> with) {
+  for (uint32_t held : with) HoldKey(held);
+  HoldKey(key);
+  ReleaseKey(key);
+  for (uint32_t held : with) ReleaseKey(held);
+}
+
+void TypeText(std::u16string_view text) {
+  for (char16_t character : text) {
+    uint32_t key;
+    bool shift;
+    if (!FindKey(character, key, shift)) {
+      PostInput({.kind = InputEvent::kKey, .down = true, .key = VK_PACKET, .character = character});
+      ReleaseKey(VK_PACKET);
+    } else if (shift) {
+      PressKey(key, {VK_SHIFT});
+    } else {
+      PressKey(key);
+    }
+  }
+}
+
+void MoveMouse(Handle window, Point place) {
+  if (window) ClientToScreen(window, place);
+  PostInput({.kind = InputEvent::kMove, .place = place});
+}
+
+void HoldButton(uint32_t button) { PostInput({.kind = InputEvent::kButton, .down = true, .key = button}); }
+void ReleaseButton(uint32_t button) { PostInput({.kind = InputEvent::kButton, .key = button}); }
+
+void Click(Handle window, Point place, uint32_t button) {
+  MoveMouse(window, place);
+  HoldButton(button);
+  ReleaseButton(button);
+}
+
+void DoubleClick(Handle window, Point place) {
+  Click(window, place);
+  HoldButton();
+  ReleaseButton();
+}
+
+void TurnWheel(int32_t notches) { PostInput({.kind = InputEvent::kWheel, .turn = 120 * notches}); }
+
+static std::vector<Handle> TopLevelWindows() {
+  DesktopLock lock;
+  std::vector<Handle> windows;
+  for (const Window* window = DesktopWindow().first_child; window; window = window->next)
+    windows.push_back(window->handle);
+  return windows;
+}
+
+void ActivateProcess(bool active) {
+  for (Handle window : TopLevelWindows()) SendMessageW(window, WM_ACTIVATEAPP, active, 0);
+}
+
+bool LogOff() {
+  for (Handle window : TopLevelWindows())
+    if (IsWindow(window) && !SendMessageW(window, WM_QUERYENDSESSION, 0, 0)) return false;
+  return true;
+}
+
+// ---- Loops and time
+
+bool PumpUntil(const std::function<bool()>& is_done) {
+  for (uint32_t count = 0; !is_done(); ++count) {
+    Message message;
+    if (!PeekMessageW(message, nullptr, 0, 0, PM_REMOVE)) return false;
+    if (message.message == WM_QUIT) {
+      PostQuitMessage(static_cast<int32_t>(message.wparam));
+      return false;
+    }
+    if (count == kMostPumped) {
+      Complain("the messages did not end");
+      return false;
+    }
+    TranslateMessage(message);
+    DispatchMessageW(message);
+  }
+  return true;
+}
+
+bool Pump() {
+  PumpUntil([] { return false; });
+  const ThreadState* thread = CurrentThreadOrNull();
+  return !thread->quits;
+}
+
+void PostQuit(uint32_t id, int32_t code) {
+  DesktopLock lock;
+  ThreadState* thread = FindThread(id);
+  if (!thread) return;
+  thread->quits = true;
+  thread->quit_code = code;
+  thread->doorbell.Ring();
+}
+
+void TakeQueueAway(uint32_t id) {
+  DesktopLock lock;
+  if (ThreadState* thread = FindThread(id)) thread->refuses_posts = true;
+}
+
+void SetIdleHook(std::function<void()> hook) {
+  DesktopLock lock;
+  TheNotes().idle_hook = std::move(hook);
+}
+
+void AdvanceClock(uint32_t milliseconds) {
+  const uint32_t end = GetTickCount() + milliseconds;
+  for (;;) {
+    const uint32_t left = end - GetTickCount();
+    uint32_t step = left;
+    {
+      DesktopLock lock;
+      for (const Timer& timer : CurrentThread().timers)
+        step = std::min(step,
+                        static_cast<uint32_t>(std::max(0, static_cast<int32_t>(timer.due - GetTickCount()))));
+    }
+    MoveClock(step);
+    Pump();
+    if (step == left) return;
+  }
+}
+
+// ---- Settings
+
+void SetMetric(int32_t index, int32_t value) { platform::SetMetric(index, value); }
+void SetDialogBaseUnits(int32_t horizontal, int32_t vertical) {
+  platform::SetDialogBaseUnits(horizontal, vertical);
+}
+void SetMonitors(const std::vector<MonitorInfo>& monitors) { platform::SetMonitors(monitors); }
+
+// ---- Looking
+
+namespace {
+
+std::u16string TextOf(Handle window) {
+  {
+    DesktopLock lock;
+    const Window* found = FindWindow(window);
+    if (!found || (found->control && found->control->HidesText())) return {};
+  }
+  std::u16string text(static_cast<size_t>(std::max(0, GetWindowTextLengthW(window))) + 1, u'\0');
+  text.resize(static_cast<size_t>(
+      std::max(0, GetWindowTextW(window, text.data(), static_cast<int32_t>(text.size())))));
+  return text;
+}
+
+std::u16string ClassOf(Handle window) {
+  char16_t name[256];
+  return {name, static_cast<size_t>(GetClassNameW(window, name, 256))};
+}
+
+bool Has(Handle window, const WindowTraits& traits) {
+  return (!traits.window_class || EqualNoCase(ClassOf(window), traits.window_class)) &&
+         (traits.id == -1 || GetDlgCtrlID(window) == traits.id) &&
+         (!traits.text || TextOf(window) == traits.text);
+}
+
+Handle FindBelow(Handle parent, const WindowTraits& traits) {
+  for (Handle child = GetWindow(parent, GW_CHILD); child; child = GetWindow(child, GW_HWNDNEXT)) {
+    if (Has(child, traits)) return child;
+    if (Handle found = FindBelow(child, traits)) return found;
+  }
+  return nullptr;
+}
+
+void PrintWindow(Handle window, int depth, std::string& tree) {
+  Rect place{};
+  {
+    DesktopLock lock;
+    if (const Window* found = FindWindow(window)) place = found->place;
+  }
+  char numbers[100];
+  snprintf(numbers, sizeof numbers, "\" %X %d,%d %dx%d",
+           static_cast<uint32_t>(GetWindowLongW(window, GWL_STYLE)), place.left, place.top, place.Width(),
+           place.Height());
+  tree.append(static_cast<size_t>(2 * depth), ' ').append(Utf8(ClassOf(window))).append(" ");
+  tree.append(std::to_string(GetDlgCtrlID(window)))
+      .append(" \"")
+      .append(Utf8(TextOf(window)))
+      .append(numbers);
+  if (!IsWindowVisible(window)) tree += " hidden";
+  if (!IsWindowEnabled(window)) tree += " disabled";
+  if (window == GetFocus()) tree += " focus";
+  tree += "\n";
+  for (Handle child = GetWindow(window, GW_CHILD); child; child = GetWindow(child, GW_HWNDNEXT))
+    PrintWindow(child, depth + 1, tree);
+}
+
+}  // namespace
+
+Handle Find(const WindowTraits& traits) {
+  return FindBelow(traits.parent ? traits.parent : GetDesktopWindow(), traits);
+}
+
+std::string PrintTree(Handle window) {
+  std::string tree;
+  if (window) {
+    PrintWindow(window, 0, tree);
+  } else {
+    for (Handle top_level : TopLevelWindows()) PrintWindow(top_level, 0, tree);
+  }
+  return tree;
+}
+
+Handle ActiveWindow() {
+  const ThreadState* thread = CurrentThreadOrNull();
+  return thread ? thread->active : nullptr;
+}
+
+Handle CaptureWindow() {
+  const ThreadState* thread = CurrentThreadOrNull();
+  return thread ? thread->capture : nullptr;
+}
+
+CaretInfo Caret() {
+  const ThreadState* thread = CurrentThreadOrNull();
+  if (!thread) return {};
+  return {thread->caret.window, thread->caret.place, thread->caret.window && thread->caret.hides == 0};
+}
+
+uint32_t CursorShape() { return CursorNow().shape; }
+uint32_t CursorChanges() { return CursorNow().changes; }
+uint32_t Beeps(uint32_t type) { return CountBeeps(type); }
+
+void NoteMessages(bool note) {
+  DesktopLock lock;
+  TheNotes().messages.clear();
+  notes_messages = note;
+}
+
+std::vector<NotedMessage> NotedMessages(Handle window) {
+  DesktopLock lock;
+  std::vector<NotedMessage> messages = TheNotes().messages;
+  if (window) std::erase_if(messages, [=](const NotedMessage& message) { return message.window != window; });
+  return messages;
+}
+
+std::vector<std::string> Complaints() {
+  DesktopLock lock;
+  return TheNotes().complaints;
+}
+
+void StartOver() {
+  SetIdleHook(nullptr);
+  if (ThreadState* thread = CurrentThreadOrNull()) {
+    DestroyWindowsOfThread(*thread);
+    DesktopLock lock;
+    thread->posted.clear();
+    thread->input.clear();
+    thread->timers.clear();
+    thread->quits = thread->refuses_posts = false;
+    thread->focus = thread->active = thread->capture = nullptr;
+    std::fill(std::begin(thread->keys), std::end(thread->keys), uint8_t{0});
+    thread->last_press = {};
+    thread->caret = {};
+    thread->alt_alone = false;
+  }
+  ResetDevices();
+  ResetMetrics();
+  AnswerNextBoxes({});
+  DesktopLock lock;
+  MessageBoxLog().clear();
+  notes_messages = false;
+  TheNotes() = {};
+}
+
+}  // namespace driver
+}  // namespace platform

@@ -1,0 +1,261 @@
+// What must be painted, and what may be painted on.
+//
+// Invalid areas add up in the record of each window. The queue makes one WM_PAINT of them, parents before
+// children; BeginPaint takes the area and clips the device context to it. Painting never touches children or
+// brothers above, whatever the clip styles say.
+#include "platform/clock.h"
+#include "platform/desktop/drawing.h"
+#include "platform/desktop/window.h"
+
+namespace platform {
+
+// ---- Invalid areas
+
+namespace {
+
+Rect ClientArea(const Window& window) { return {0, 0, window.client.Width(), window.client.Height()}; }
+
+void WantPaint(Window& window) {
+  window.paint_is_due = true;
+  if (window.thread) window.thread->has_paints = true;
+}
+
+// Of a child, in the client coordinates of its parent.
+Rect ClientInParent(const Window& child) { return child.client.MovedBy(child.place.left, child.place.top); }
+
+}  // namespace
+
+void Invalidate(Window& window, const Rect& client_area, bool erase) {
+  const Rect added = Intersection(client_area, ClientArea(window));
+  if (added.IsEmpty()) return;
+  window.invalid.Add(added);
+  window.erase |= erase;
+  WantPaint(window);
+}
+
+void InvalidateFrame(Window& window) {
+  DesktopLock lock;
+  window.frame_invalid = true;
+  WantPaint(window);
+}
+
+void InvalidateWithChildren(Window& window) {
+  Invalidate(window, ClientArea(window), true);
+  InvalidateFrame(window);
+  for (Window* child = window.first_child; child; child = child->next)
+    if (child->style & WS_VISIBLE) InvalidateWithChildren(*child);
+}
+
+void Uncover(Window& window, const Rect& client_area) {
+  const Rect area = Intersection(client_area, ClientArea(window));
+  if (area.IsEmpty()) return;
+  Region own(area);
+  for (Window* child = window.first_child; child; child = child->next) {
+    if (!(child->style & WS_VISIBLE) || Intersection(child->place, area).IsEmpty()) continue;
+    own.Remove(child->place);
+    InvalidateFrame(*child);
+    const Rect client = ClientInParent(*child);
+    Uncover(*child, area.MovedBy(-client.left, -client.top));
+  }
+  if (own.IsEmpty()) return;
+  window.invalid.Add(own);
+  window.erase = true;
+  WantPaint(window);
+}
+
+bool InvalidateRect(Handle handle, const Rect* rectangle, bool erase) {
+  return RedrawWindow(handle, rectangle, nullptr, RDW_INVALIDATE | (erase ? RDW_ERASE : 0));
+}
+
+bool RedrawWindow(Handle handle, const Rect* rectangle, Handle, uint32_t flags) {
+  {
+    DesktopLock lock;
+    Window* window = FindWindow(handle);
+    if (!window || !window->thread) return false;
+    if (flags & RDW_INVALIDATE) {
+      Invalidate(*window, rectangle ? *rectangle : ClientArea(*window), flags & RDW_ERASE);
+      if (flags & RDW_FRAME) InvalidateFrame(*window);
+      window->thread->doorbell.Ring();
+    }
+  }
+  if (flags & RDW_UPDATENOW) UpdateWindow(handle);
+  return true;
+}
+
+// ---- WM_PAINT
+
+namespace {
+
+bool MustPaint(const Window& window) { return window.frame_invalid || !window.invalid.IsEmpty(); }
+
+// The window or the first one inside it that waits for a paint message.
+Window* FindPaint(Window& window, const Wanted& wanted) {
+  if (!(window.style & WS_VISIBLE) || window.redraw_off) return nullptr;
+  if (window.paint_is_due && MustPaint(window) && wanted.HasWindow(window.handle)) return &window;
+  for (Window* child = window.first_child; child; child = child->next)
+    if (Window* found = FindPaint(*child, wanted)) return found;
+  return nullptr;
+}
+
+void PaintNow(Handle handle) {
+  {
+    DesktopLock lock;
+    Window* window = FindWindow(handle);
+    if (!window || !MustPaint(*window) || !IsShown(*window) || window->redraw_off) return;
+    window->paint_is_due = false;
+  }
+  SendMessageW(handle, WM_PAINT, 0, 0);
+}
+
+}  // namespace
+
+bool TakePaint(ThreadState& thread, const Wanted& wanted, Message& message, bool remove) {
+  if (!thread.has_paints || !wanted.HasNumber(WM_PAINT)) return false;
+  DesktopLock lock;
+  Window* found = nullptr;
+  for (Window* window = DesktopWindow().first_child; window && !found; window = window->next)
+    if (window->thread == &thread) found = FindPaint(*window, wanted);
+  if (!found) {
+    if (!wanted.window) thread.has_paints = false;
+    return false;
+  }
+  // Asked once for what has become invalid so far: a loop that takes messages without dispatching them ends.
+  if (remove) found->paint_is_due = false;
+  message = {found->handle, WM_PAINT, 0, 0, GetTickCount(), PointerPlace()};
+  return true;
+}
+
+bool UpdateWindow(Handle handle) {
+  WindowPin window(handle);
+  if (!window) return RunOnThreadOf(handle, [=] { return UpdateWindow(handle); });
+  PaintNow(handle);
+  std::vector<Handle> children;
+  {
+    DesktopLock lock;
+    for (const Window* child = window->first_child; child; child = child->next)
+      children.push_back(child->handle);
+  }
+  for (Handle child : children)
+    if (FindOwnWindow(child)) UpdateWindow(child);
+  return true;
+}
+
+// ---- Visible areas
+
+Region VisibleRegion(const Window& window, bool whole) {
+  if (!IsShown(window)) return {};
+  // In the coordinates of the window `at`, outwards.
+  Region visible(whole ? Rect{0, 0, window.place.Width(), window.place.Height()} : window.client);
+  for (const Window* child = window.first_child; child; child = child->next)
+    if (child->style & WS_VISIBLE)
+      visible.Remove(child->place.MovedBy(window.client.left, window.client.top));
+  for (const Window* at = &window; !IsTopLevel(*at); at = at->parent) {
+    visible.Move(at->place.left, at->place.top);
+    for (const Window* above = at->previous; above; above = above->previous)
+      if (above->style & WS_VISIBLE) visible.Remove(above->place);
+    visible.Limit(ClientArea(*at->parent));
+    visible.Move(at->parent->client.left, at->parent->client.top);
+  }
+  return visible;
+}
+
+// ---- Device contexts of windows
+
+namespace {
+
+// Null for a window without pixels, or with more than there is room for.
+std::shared_ptr<Surface> PictureOf(Window& top_level) {
+  const int32_t width = top_level.place.Width(), height = top_level.place.Height();
+  std::shared_ptr<Surface>& picture = top_level.picture;
+  if (!IsPictureSize(width, height)) return picture = nullptr;
+  if (!picture || picture->Width() != width || picture->Height() != height)
+    picture = std::make_shared<Surface>(width, height);
+  return picture;
+}
+
+// `limit` (client coordinates) may be null.
+Handle OpenContext(Handle handle, bool whole, const Region* limit) {
+  DeviceContext context;
+  {
+    DesktopLock lock;
+    Window* window = FindWindow(handle);
+    if (!window || !window->thread) return nullptr;
+    const Point place = PlaceInTopLevel(*window);
+    const Point client{place.x + window->client.left, place.y + window->client.top};
+    context.window = handle;
+    context.canvas = PictureOf(*TopLevelOf(window));
+    context.origin = whole ? place : client;
+    context.visible = VisibleRegion(*window, whole);
+    if (limit) {
+      Region moved = *limit;
+      moved.Move(client.x, client.y);
+      context.visible.Limit(moved);
+    }
+  }
+  return AddDeviceContext(std::move(context));
+}
+
+}  // namespace
+
+Handle GetDC(Handle window) { return window ? OpenContext(window, false, nullptr) : AddDeviceContext({}); }
+Handle GetWindowDC(Handle window) {
+  return window ? OpenContext(window, true, nullptr) : AddDeviceContext({});
+}
+
+bool ReleaseDC(Handle window, Handle context) {
+  const DeviceContext* found = FindDeviceContext(context);
+  return found && found->window == window && !found->is_memory && DeleteDC(context);
+}
+
+Handle BeginPaint(Handle handle, PaintRecord& paint) {
+  paint = {};
+  WindowPin window(handle);
+  if (!window) return nullptr;
+  window->has_begun_paint = true;
+  if (window->frame_invalid) {
+    window->frame_invalid = false;
+    SendMessageW(handle, WM_NCPAINT, 1, 0);
+  }
+  Region invalid;
+  bool erase;
+  {
+    DesktopLock lock;
+    invalid = std::exchange(window->invalid, {});
+    erase = std::exchange(window->erase, false);
+    window->paint_is_due = false;
+  }
+  if (!window->exists) return nullptr;
+  paint.area = invalid.Bounds();
+  paint.context = OpenContext(handle, false, &invalid);
+  paint.erase = erase && !SendMessageW(handle, WM_ERASEBKGND, AsNumber(paint.context), 0);
+  return paint.context;
+}
+
+bool EndPaint(Handle window, const PaintRecord& paint) { return ReleaseDC(window, paint.context); }
+
+void ValidateWindow(Window& window) {
+  DesktopLock lock;
+  window.invalid = {};
+  window.erase = window.frame_invalid = false;
+}
+
+bool ScrollWindow(Handle handle, int32_t dx, int32_t dy, const Rect* rectangle, const Rect* clip) {
+  DesktopLock lock;
+  Window* window = FindWindow(handle);
+  if (!window || !window->thread) return false;
+  const Rect area = Intersection(rectangle ? *rectangle : ClientArea(*window), ClientArea(*window));
+  const Rect limit = Intersection(clip ? *clip : area, area);
+  Invalidate(*window, limit, true);
+  if (!rectangle) {
+    for (Window* child = window->first_child; child; child = child->next) {
+      const Rect& now = child->place;
+      const auto moved = [](int32_t from, int32_t by) {
+        return static_cast<int32_t>(std::clamp<int64_t>(int64_t{from} + by, INT32_MIN, INT32_MAX));
+      };
+      child->place = BoundedPlace(moved(now.left, dx), moved(now.top, dy), now.Width(), now.Height());
+    }
+  }
+  return true;
+}
+
+}  // namespace platform

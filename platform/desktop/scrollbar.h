@@ -1,0 +1,45 @@
+// Where the parts of a scroll bar are. Shared by the bars of window frames and the scroll bar control.
+#pragma once
+
+#include <functional>
+
+#include "platform/desktop/desktop.h"
+
+namespace platform {
+
+#pragma GCC visibility push(hidden)
+
+struct ScrollBar {
+  Rect place;
+  bool is_vertical;
+  ScrollInfo info;
+
+  bool CanScroll() const { return info.highest > info.lowest; }
+  Rect Arrow(bool at_end) const;
+  Rect Thumb() const;  // empty when there is nothing to scroll or no room
+  // SB_LINEUP, SB_LINEDOWN, SB_PAGEUP, SB_PAGEDOWN, or SB_THUMBTRACK over the thumb.
+  uint32_t PartAt(Point point) const;
+  int32_t PositionAt(Point point, Point pressed) const;  // when the thumb is dragged there
+
+ private:
+  int32_t Length() const { return is_vertical ? place.Height() : place.Width(); }
+  int32_t Along(Point point) const { return is_vertical ? point.y - place.top : point.x - place.left; }
+  Rect Between(int32_t from, int32_t to) const;
+  int32_t ArrowLength() const;
+  int32_t ThumbLength() const;
+  int32_t ThumbStart() const;
+};
+
+// Handles a press on a bar until the button is released: `scroll` gets each code and, for the thumb, its
+// position. `bar` answers the bar as it is now, in screen coordinates.
+void TrackScrollBar(Handle window, Point pressed, const std::function<ScrollBar()>& bar,
+                    const std::function<void(uint32_t code, int32_t position)>& scroll);
+
+// Captures the mouse and tells where it goes until the left button is released; `again` (may be empty) runs
+// over and over while the button is held still. False when the user or the program broke it off.
+bool TrackMouse(Handle window, const std::function<void(Point)>& moved,
+                const std::function<void()>& again = {});
+
+#pragma GCC visibility pop
+
+}  // namespace platform

@@ -1,0 +1,63 @@
+// Windows whose messages go to a function of the test.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+
+#include "platform/desktop/desktop.h"
+
+// Answers a message, most of them with DefWindowProcW.
+using Receiver =
+    std::function<int64_t(platform::Handle window, uint32_t message, uint64_t wparam, int64_t lparam)>;
+
+namespace window_support {
+
+using Kept = std::shared_ptr<Receiver>;
+
+inline std::mutex mutex;
+inline std::map<platform::Handle, Kept> receivers;
+
+// A receiver lives as long as one of its calls runs, whatever becomes of the window meanwhile.
+inline int64_t Receive(platform::Handle window, uint32_t message, uint64_t wparam, int64_t lparam) {
+  Kept receiver;
+  {
+    std::lock_guard lock(mutex);
+    if (message == platform::WM_NCCREATE)
+      receivers[window] = *static_cast<Kept*>(reinterpret_cast<const platform::CreateRecord*>(lparam)->data);
+    receiver = receivers[window];
+  }
+  const int64_t answer = (*receiver)(window, message, wparam, lparam);
+  if (message == platform::WM_NCDESTROY || (message == platform::WM_NCCREATE && answer == 0)) {
+    std::lock_guard lock(mutex);
+    receivers.erase(window);
+  }
+  return answer;
+}
+
+}  // namespace window_support
+
+struct TestWindowTraits {
+  uint32_t style = platform::WS_POPUP | platform::WS_VISIBLE;
+  platform::Rect place = {0, 0, 100, 100};
+  platform::Handle parent = nullptr;
+  uint64_t id = 0;
+  const char16_t* text = u"";
+  uint32_t extended_style = 0;
+};
+
+inline platform::Handle CreateTestWindow(const TestWindowTraits& traits = {},
+                                         Receiver receiver = platform::DefWindowProcW) {
+  platform::WindowClass data;
+  data.style = platform::CS_DBLCLKS;
+  data.procedure = window_support::Receive;
+  data.window_extra = 16;
+  data.name = u"TESTWINDOW";
+  data.cursor = platform::LoadCursorW(nullptr, platform::IDC_ARROW);
+  platform::RegisterClassExW(data);  // once for the process
+  auto kept = std::make_shared<Receiver>(std::move(receiver));
+  return platform::CreateWindowExW(traits.extended_style, data.name, traits.text, traits.style,
+                                   traits.place.left, traits.place.top, traits.place.Width(),
+                                   traits.place.Height(), traits.parent, traits.id, nullptr, &kept);
+}
