@@ -105,7 +105,8 @@ WorkEndNotice::~WorkEndNotice() {
 
 // ---- Failures
 
-DbFailurePointer KeepFailure(_DbConnectS& connection, const PreparedSql* prepared, const DbError& error) {
+DbFailurePointer MakeFailure(const _DbConnectS& connection, const PreparedSql* prepared,
+                             const DbError& error) {
   auto failure = std::make_shared<DbFailure>();
   failure->error = error;
   failure->engine = EngineOf(connection);
@@ -116,7 +117,6 @@ DbFailurePointer KeepFailure(_DbConnectS& connection, const PreparedSql* prepare
       failure->given_position = static_cast<uint32_t>(prepared->text.GivenPlace(error.position - 1)) + 1;
     }
   }
-  connection.failure = failure;
   return failure;
 }
 
@@ -179,7 +179,7 @@ static ResultCode EndTransaction(_DbConnectS* connection, DbOperation operation)
   ResultCode result = planned                             ? planned->error.result
                       : operation == DbOperation::kCommit ? open->driver->Commit()
                                                           : open->driver->Rollback();
-  if (result) KeepFailure(*open, nullptr, planned ? planned->error : open->driver->error());
+  if (result) open->failure = MakeFailure(*open, nullptr, planned ? planned->error : open->driver->error());
   if (!open->driver->InTransaction()) EndWork(*instance, *open);
   if (ActiveDbTest()) LogCall({operation, open, {}, {}, result, 0});
   return result;
@@ -201,6 +201,7 @@ std::unique_ptr<PreparedSql> _DbConnectS::TakeStatement(std::u16string_view text
 }
 
 void _DbConnectS::KeepStatement(std::unique_ptr<PreparedSql> prepared) {
+  if (prepared->lists_all_columns) return;
   if (idle.size() == kMostIdleStatements) idle.erase(idle.begin());
   idle.push_back(std::move(prepared));
 }
@@ -285,7 +286,9 @@ ResultCode DbConnLogOnF(_DbConnectS* connection) {
   ResultCode result = open->driver->Open(parameters, open->password.c_str());
   std::ranges::fill(open->password, u'\0');
   open->logged_on = result == kSuccess;
-  if (result) ShowFailure(*KeepFailure(*open, nullptr, open->driver->error()), kReportAlways);
+  if (result == kSuccess) return kSuccess;
+  DbFailurePointer failure = open->failure = MakeFailure(*open, nullptr, open->driver->error());
+  ShowFailure(*failure, kReportAlways);
   return result;
 }
 

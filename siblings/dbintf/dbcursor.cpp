@@ -38,8 +38,17 @@ _FVSqlS* LiveOrNull(_FVSqlS* cursor) { return LiveOrNull(CurrentDbInstance(), cu
 // ---- Failures
 
 ResultCode Refuse(_FVSqlS& cursor, const DbError& error) {
-  cursor.failure = KeepFailure(*cursor.connection, cursor.prepared.get(), error);
+  cursor.failure = cursor.connection->failure = MakeFailure(*cursor.connection, cursor.prepared.get(), error);
   return error.result;
+}
+
+// A failing statement undoes only itself, unless the engine gives up the whole transaction.
+ResultCode RefuseExecution(_FVSqlS& cursor, DbError error) {
+  const _DbConnectS& connection = *cursor.connection;
+  if (connection.has_work && !connection.driver->InTransaction()) {
+    error.text += u"\nAll uncommitted changes were taken back.";
+  }
+  return Refuse(cursor, error);
 }
 
 std::optional<DbPlannedFailure> Planned(DbOperation operation) {
@@ -60,9 +69,12 @@ std::unique_ptr<PreparedSql> Prepare(_DbConnectS& connection, std::u16string_vie
   connection.driver->Adapt(prepared->text, DbConnKindI(&connection));
   prepared->sent = prepared->text.Sent();
   prepared->statement = connection.driver->Prepare(prepared->sent);
-  if (prepared->statement) return prepared;
-  KeepFailure(connection, prepared.get(), connection.driver->error());
-  return nullptr;
+  if (!prepared->statement) {
+    connection.failure = MakeFailure(connection, prepared.get(), connection.driver->error());
+    return nullptr;
+  }
+  prepared->lists_all_columns = std::ranges::any_of(prepared->text.Columns(), &SqlText::Column::all);
+  return prepared;
 }
 
 _DbConnectS* ConnectionForCursor(const DbInstance& instance, _DbConnectS* connection) {
@@ -123,7 +135,10 @@ ResultCode RunWriting(DbInstance& instance, _FVSqlS& cursor) {
   ResultCode result = statement.Step();
   for (; result == kSuccess; result = statement.Step()) BufferRow(cursor);
   bool done = result == kNotFound;
-  if (!done) Refuse(cursor, connection.driver->error());
+  if (!done) {
+    cursor.buffer.Clear();
+    RefuseExecution(cursor, connection.driver->error());
+  }
   cursor.row_count = done ? statement.Changes() : 0;
   bool changes_tables = done && !statement.ChangesRows();
   bool changed = changes_tables || connection.driver->TotalChanges() != changes_before;
@@ -140,26 +155,26 @@ ResultCode Advance(DbInstance& instance, _FVSqlS& cursor) {
   if (result == kSuccess) return kSuccess;
   if (result != kNotFound) {
     DbError error = cursor.connection->driver->error();
-    cursor.end_failure = KeepFailure(*cursor.connection, cursor.prepared.get(), error);
+    cursor.end_failure = MakeFailure(*cursor.connection, cursor.prepared.get(), error);
   }
   cursor.prepared->statement->Reset();
   std::erase(instance.reading, &cursor);
   cursor.rows = Rows::kNone;
+  // COMMIT and ROLLBACK end the transaction, and so do some failures.
+  EndWrite(instance, *cursor.connection, false, false);
   return result;
 }
 
 ResultCode RunReading(DbInstance& instance, _FVSqlS& cursor) {
+  // Without columns it is COMMIT, ROLLBACK or the like.
+  if (cursor.outputs.empty()) ReadAhead(instance, cursor.connection->driver->Database());
   cursor.row_count = 0;
   cursor.rows = Rows::kEngine;
   instance.reading.push_back(&cursor);
   ResultCode result = Advance(instance, cursor);
-  // The text may have been COMMIT or ROLLBACK.
-  EndWrite(instance, *cursor.connection, false, false);
-  if (cursor.end_failure) {
-    cursor.failure = cursor.end_failure;
-    return result;
-  }
-  return kSuccess;
+  if (!cursor.end_failure) return kSuccess;
+  cursor.failure = cursor.connection->failure = cursor.end_failure;
+  return result;
 }
 
 ResultCode Run(DbInstance& instance, _FVSqlS& cursor) {
@@ -168,11 +183,10 @@ ResultCode Run(DbInstance& instance, _FVSqlS& cursor) {
   StopReading(instance, cursor);
   if (ResultCode result = ReadInputs(cursor)) return result;
   if (auto planned = Planned(DbOperation::kExecute)) {
-    if (planned->loses_transaction) {
-      cursor.connection->driver->Rollback();
-      EndWrite(instance, *cursor.connection, false, false);
-    }
-    return Refuse(cursor, planned->error);
+    if (planned->loses_transaction) cursor.connection->driver->Rollback();
+    RefuseExecution(cursor, planned->error);
+    EndWrite(instance, *cursor.connection, false, false);
+    return planned->error.result;
   }
   return cursor.prepared->statement->Writes() ? RunWriting(instance, cursor) : RunReading(instance, cursor);
 }
@@ -326,7 +340,8 @@ ResultCode DbOpenF(_DbConnectS* connection, const char16_t* text, int32_t option
     return RefuseOpening(*instance, failure, report);
   }
   if (auto planned = Planned(DbOperation::kOpen)) {
-    return RefuseOpening(*instance, KeepFailure(*open, nullptr, planned->error), report);
+    open->failure = MakeFailure(*open, nullptr, planned->error);
+    return RefuseOpening(*instance, open->failure, report);
   }
   std::unique_ptr<PreparedSql> prepared = Prepare(*open, text);
   if (!prepared) return RefuseOpening(*instance, open->failure, report);
@@ -352,7 +367,11 @@ ResultCode DbBindF(_FVSqlS* cursor, const char16_t* name, uint32_t type, const v
   if (auto planned = Planned(DbOperation::kBind)) return Refuse(*live, planned->error);
   uint32_t input = name ? live->prepared->text.FindInput(name) : 0;
   if (input == 0 || !buffer) return kBadParameter;
-  live->inputs[input - 1] = {buffer, type, length, {}};
+  // A SELECT that is still being read goes on with the value that it has.
+  _FVSqlS::Input& bound = live->inputs[input - 1];
+  bound.buffer = buffer;
+  bound.type = type;
+  bound.length = length;
   return kSuccess;
 }
 

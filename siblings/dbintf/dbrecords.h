@@ -35,6 +35,7 @@ struct PreparedSql {
   SqlText text;
   std::u16string sent;
   std::unique_ptr<DriverStatement> statement;
+  bool lists_all_columns = false;  // "*": as many as the table had when the text was prepared
 };
 
 // Rows that were read ahead, one value behind the other: its kind, then a number, or a length and bytes.
@@ -136,8 +137,8 @@ class WorkEndNotice {
 
 // ---- Failures
 
-// Makes a failure out of the driver's last error and keeps it as the connection's.
-DbFailurePointer KeepFailure(_DbConnectS& connection, const PreparedSql* prepared, const DbError& error);
+DbFailurePointer MakeFailure(const _DbConnectS& connection, const PreparedSql* prepared,
+                             const DbError& error);
 void ShowFailure(const DbFailure& failure, int32_t report);
 
 // ---- Transactions

@@ -37,7 +37,7 @@ constexpr KnownResult kKnownResults[] = {
     {SQLITE_TOOBIG, kInvalidValue},
 };
 
-ResultCode ResultOf(int extended_code, std::string_view message) {
+ResultCode ResultOf(int extended_code, std::string_view message, ResultCode otherwise) {
   // A reference declared with RESTRICT is kept by a trigger of the engine's own.
   if (extended_code == SQLITE_CONSTRAINT_TRIGGER && message == "FOREIGN KEY constraint failed") {
     return kReferentialIntegrity;
@@ -46,7 +46,7 @@ ResultCode ResultOf(int extended_code, std::string_view message) {
     auto known = std::ranges::find(kKnownResults, code, &KnownResult::code);
     if (known != std::end(kKnownResults)) return known->result;
   }
-  return kSqlExecuteError;
+  return otherwise;
 }
 
 struct StatementEnd {
@@ -94,8 +94,8 @@ class SqliteDriver final : public Driver {
     return version.c_str();
   }
 
-  // Keeps the engine's last error and answers what it means.
-  ResultCode Refuse();
+  // Keeps the engine's last error and answers what it means, or `otherwise` where it means nothing special.
+  ResultCode Refuse(ResultCode otherwise = kSqlExecuteError);
 
  private:
   // Row identifiers, comparison of keys with an indicator, cursors that stay open, and values of
@@ -162,11 +162,11 @@ class SqliteStatement final : public DriverStatement {
 
 // ---- Errors
 
-ResultCode SqliteDriver::Refuse() {
+ResultCode SqliteDriver::Refuse(ResultCode otherwise) {
   sqlite3* database = database_.get();
   const char* message = sqlite3_errmsg(database);
   error_.code = sqlite3_extended_errcode(database);
-  error_.result = ResultOf(error_.code, message);
+  error_.result = ResultOf(error_.code, message, otherwise);
   error_.text = platform::Utf16(message);
   error_.position = 0;
   return error_.result;
@@ -276,7 +276,7 @@ std::unique_ptr<DriverStatement> SqliteDriver::Prepare(std::u16string_view text)
   StatementHandle statement(prepared);
   if (result != SQLITE_OK) {
     int offset = sqlite3_error_offset(database_.get());
-    if (Refuse() != kOutOfMemory) error_.result = kSqlParseError;
+    Refuse(kSqlParseError);
     if (offset >= 0) error_.position = UnitsBefore(utf8, static_cast<size_t>(offset)) + 1;
     return nullptr;
   }
@@ -323,8 +323,7 @@ ResultCode SqliteStatement::Bind(uint32_t input, const DbValue& value) {
   }
   if (result == SQLITE_OK) [[likely]]
     return kSuccess;
-  ResultCode refused = driver_.Refuse();
-  return refused == kSqlExecuteError ? kSqlBindError : refused;
+  return driver_.Refuse(kSqlBindError);
 }
 
 ResultCode SqliteStatement::Step() {

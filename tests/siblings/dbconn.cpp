@@ -162,6 +162,9 @@ TEST_F(Connections, TellTheHostWhenTheirWorkIsOver) {
   EXPECT_EQ(Run(u"INSERT OR ROLLBACK INTO T VALUES(3,'again')"), 31u);
   EXPECT_EQ(told.size(), 2u);
   EXPECT_FALSE(DbConnIsWorkB(nullptr));
+  char16_t text[256];
+  DbConnErrTxtV(connection_, text);
+  EXPECT_NE(std::u16string(text).find(u"uncommitted"), std::u16string::npos);
 
   // Other connections are none of the host's business.
   _DbConnectS* other = Connect(u"OTHER");

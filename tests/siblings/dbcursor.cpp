@@ -139,6 +139,23 @@ TEST_F(Cursors, ReleaseTheDatabaseWithTheirLastRow) {
   EXPECT_EQ(DbRunScript(kPath, "DELETE FROM ORDERS"), u"");
 }
 
+TEST_F(Cursors, GoOnWithTheirValuesWhenNewOnesAreBound) {
+  DbCursor cursor;
+  DbText<30> name;
+  std::u16string first = u"A name that is longer than most";
+  ASSERT_EQ(cursor.Open(nullptr, u"SELECT NAME FROM CUSTOMERS WHERE NAME>:1 ORDER BY ID"), 0u);
+  ASSERT_EQ(cursor.Bind(u":1", first.c_str()), 0u);
+  ASSERT_EQ(cursor.Define(1, name), 0u);
+  ASSERT_EQ(DbFetchF(cursor), 0u);
+  first.assign(first.size(), u'Z');
+  ASSERT_EQ(cursor.Bind(u":1", u"Another name, longer than the first one was"), 0u);
+  ASSERT_EQ(DbFetchF(cursor), 0u);
+  EXPECT_EQ(name.Trimmed(), u"Bert");
+  ASSERT_EQ(DbExecF(cursor), 0u);
+  ASSERT_EQ(DbFetchF(cursor), 0u);
+  EXPECT_EQ(name.Trimmed(), u"Bert");
+}
+
 TEST_F(Cursors, GiveTheBytesOfColumnsThatHaveNoBuffer) {
   DbCursor insert;
   std::string photo("a\0b\xFF", 4);
@@ -256,6 +273,28 @@ TEST_F(Cursors, RefuseDateBuffersThatAreTooShort) {
   char16_t buffer[11];
   EXPECT_EQ(DbDefineF(cursor, 1, buffer, 11, nullptr, kFldDate, nullptr), 12u);
   EXPECT_EQ(DbDefineF(cursor, 1, buffer, 11, nullptr, kFldAlphanumeric, nullptr), 0u);
+}
+
+TEST_F(Cursors, ListTheColumnsThatATableHasNow) {
+  EXPECT_EQ(Run(u"SELECT * FROM ORDERS"), 0u);
+  ASSERT_EQ(Run(u"ALTER TABLE ORDERS ADD REMARK VARCHAR(10)"), 0u);
+  DbCursor cursor;
+  ASSERT_EQ(cursor.Open(nullptr, u"SELECT * FROM ORDERS"), 0u);
+  char16_t name[31];
+  ASSERT_EQ(DbDescribeF(cursor, 4, name, 30, nullptr, nullptr), 0u);
+  EXPECT_EQ(std::u16string(name), u"REMARK");
+}
+
+TEST_F(Cursors, GiveNoRowsOfAStatementThatFailed) {
+  DbCursor cursor;
+  ASSERT_EQ(cursor.Open(nullptr, u"INSERT INTO ORDERS SELECT ID+1,1,0 FROM ORDERS RETURNING ID"), 0u);
+  EXPECT_EQ(DbExecF(cursor), 31u);
+  EXPECT_EQ(DbFetchF(cursor), 31u);
+  EXPECT_EQ(DbFetchF(cursor), 30u);
+  ASSERT_EQ(cursor.Open(nullptr, u"INSERT INTO ORDERS SELECT ID+10,1,0 FROM ORDERS RETURNING ID"), 0u);
+  EXPECT_EQ(DbExecF(cursor), 0u);
+  EXPECT_EQ(DbRowsU(cursor), 3u);
+  for (ResultCode result : {0, 0, 0, 30}) EXPECT_EQ(DbFetchF(cursor), result);
 }
 
 TEST_F(Cursors, KeepTheirInputsWhenTheirTextChanges) {
