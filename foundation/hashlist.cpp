@@ -1,10 +1,10 @@
 // Hash tables with double hashing, and what keeps their items in an order beside them.
 //
-//   slots    capacity x {item or null, 31 bits of the hash of its key | probe mark}
+//   slots    capacity x {item or null, 31 bits of its key's hash | probe mark, its key's length}
 //
 // An insertion marks every slot that it finds taken. So a search ends at the first slot without a mark: no
 // key that starts its search there ever went further. A mark stays when its item goes, for those behind it.
-// Since the hash stands in the slot, no item is looked at but the right one.
+// Since the hash stands in the slot, a search looks at no item but the right one.
 #include <algorithm>
 #include <cstring>
 
@@ -23,6 +23,7 @@ constexpr uint32_t kNoSlot = 0xFFFFFFFF;
 struct Slot {
   void* item;
   uint32_t hash;
+  uint32_t key_length;
 
   uint32_t key_hash() const { return hash & ~kProbeMark; }
   bool is_marked() const { return hash & kProbeMark; }
@@ -73,7 +74,7 @@ const char16_t* KeyTextOf(const HashTable& table, const void* item) {
 
 struct Key {
   const char16_t* text;
-  size_t length;
+  uint32_t length;
   uint32_t hash;
 };
 
@@ -85,18 +86,14 @@ Key MakeKey(const HashTable& table, const char16_t* text) {
   } else {
     for (; *end; ++end) hash = hash * 33 ^ *end;
   }
-  return {text, static_cast<size_t>(end - text), hash & ~kProbeMark};
+  return {text, static_cast<uint32_t>(end - text), hash & ~kProbeMark};
 }
 
-// Counts with the wanted key's length: so the processor goes on to the next search while it still waits for
-// the item's text.
-bool HasKey(const HashTable& table, const void* item, const Key& key) {
-  const char16_t* text = KeyTextOf(table, item);
-  for (size_t i = 0; i <= key.length; ++i) {
-    if (text[i] == key.text[i]) continue;
-    if (!table.ignore_case || platform::towlower(text[i]) != platform::towlower(key.text[i])) return false;
-  }
-  return true;
+bool HasKey(const HashTable& table, const Slot& slot, const Key& key) {
+  if (slot.key_hash() != key.hash || !slot.item || slot.key_length != key.length) return false;
+  const char16_t* text = KeyTextOf(table, slot.item);
+  if (memcmp(text, key.text, size_t{key.length} * sizeof *text) == 0) return true;
+  return table.ignore_case && platform::_wcsnicmp(text, key.text, key.length) == 0;
 }
 
 // The slots where a key may lie, in their order. Since the capacity is a prime, every slot has its turn.
@@ -120,7 +117,7 @@ uint32_t FindSlot(const HashTable& table, const Key& key) {
   Probe probe(table, key.hash);
   for (uint32_t tries = 0; tries < table.capacity; ++tries, probe.Next()) {
     const Slot& slot = table.slots[probe.slot()];
-    if (slot.key_hash() == key.hash && slot.item && HasKey(table, slot.item, key)) return probe.slot();
+    if (HasKey(table, slot, key)) return probe.slot();
     if (!slot.is_marked()) return kNoSlot;
   }
   return kNoSlot;
@@ -134,16 +131,18 @@ void SetHash(const HashTable& table, Slot& slot, uint32_t hash) {
   if (table.hash_offset >= 0) memcpy(static_cast<char*>(slot.item) + table.hash_offset, &hash, sizeof hash);
 }
 
-// Puts an item whose key is not in the table into the first free slot on its way.
-uint32_t PutItem(HashTable& table, void* item, uint32_t hash) {
-  Probe probe(table, hash);
+// Copies an item whose key is not in the table into the first free slot on its way; answers the slot's
+// number.
+uint32_t FillSlot(HashTable& table, const Slot& entry) {
+  Probe probe(table, entry.key_hash());
   for (; table.slots[probe.slot()].item; probe.Next()) {
     Slot& passed = table.slots[probe.slot()];
     if (!passed.is_marked()) SetHash(table, passed, passed.hash | kProbeMark);
   }
-  Slot& free = table.slots[probe.slot()];
-  free.item = item;
-  SetHash(table, free, hash | (free.hash & kProbeMark));
+  Slot& slot = table.slots[probe.slot()];
+  uint32_t mark = slot.hash & kProbeMark;
+  slot = entry;
+  SetHash(table, slot, entry.key_hash() | mark);
   ++table.count;
   return probe.slot();
 }
@@ -170,12 +169,11 @@ bool CreateTable(HashTable& table, uint32_t initial_size, int32_t key_offset, in
 bool Refill(HashTable& table, uint64_t capacity) {
   HashTable old = table;
   if (!AllocateSlots(table, capacity)) return false;
-  auto move = [&](uint32_t slot) { return PutItem(table, old.slots[slot].item, old.slots[slot].key_hash()); };
   if (table.index) {
-    for (uint32_t i = 0; i < old.count; ++i) table.index[i] = move(table.index[i]);
+    for (uint32_t i = 0; i < old.count; ++i) table.index[i] = FillSlot(table, old.slots[table.index[i]]);
   } else {
-    for (uint32_t slot = 0; slot < old.capacity; ++slot) {
-      if (old.slots[slot].item) move(slot);
+    for (const Slot* slot = old.slots; slot < old.slots + old.capacity; ++slot) {
+      if (slot->item) FillSlot(table, *slot);
     }
   }
   Expect(MemFreeF(old.slots), Place(Module::HASHLIST, 1));
@@ -194,13 +192,13 @@ ResultCode Insert(HashTable& table, void* item, uint32_t* slot = nullptr) {
   if (!PrepareInsertion(table)) return kOutOfMemory;
   Key key = MakeKey(table, KeyTextOf(table, item));
   if (FindSlot(table, key) != kNoSlot) return kAlreadyExists;
-  uint32_t used = PutItem(table, item, key.hash);
+  uint32_t used = FillSlot(table, {item, key.hash, key.length});
   if (slot) *slot = used;
   return kSuccess;
 }
 
 void RemoveSlot(HashTable& table, uint32_t slot) {
-  table.slots[slot] = {nullptr, table.slots[slot].hash & kProbeMark};
+  table.slots[slot] = {nullptr, table.slots[slot].hash & kProbeMark, 0};
   --table.count;
   ++table.removals;
 }

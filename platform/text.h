@@ -21,12 +21,13 @@ extern const uint8_t character_kinds[][256];
 #pragma GCC visibility pop
 enum CharacterKind : uint8_t { kLetter = 1, kLower = 2, kUpper = 4, kDigit = 8, kSpace = 16 };
 
+// Most characters lie in the first row: its place needs no look-up.
 inline char16_t towupper(char16_t c) {
-  if (c < 0x80) return static_cast<char16_t>(c - 0x20 * (c >= u'a' && c <= u'z'));
+  if (c < 0x100) return static_cast<char16_t>(c + case_steps[upper_rows[0]][c]);
   return static_cast<char16_t>(c + case_steps[upper_rows[c >> 8]][c & 0xFF]);
 }
 inline char16_t towlower(char16_t c) {
-  if (c < 0x80) return static_cast<char16_t>(c + 0x20 * (c >= u'A' && c <= u'Z'));
+  if (c < 0x100) return static_cast<char16_t>(c + case_steps[lower_rows[0]][c]);
   return static_cast<char16_t>(c + case_steps[lower_rows[c >> 8]][c & 0xFF]);
 }
 // The 8-bit form of the run-time library: a to z only.

@@ -79,11 +79,25 @@ void InsertNames(benchmark::State& state) {
   state.SetItemsProcessed(state.iterations() * kMany);
 }
 
+// A map that is to ignore case gets its names in small letters.
+using Map = std::unordered_map<std::u16string, void*>;
+const std::u16string& MapKey(const std::u16string& name, bool ignore_case, std::u16string& folded) {
+  if (!ignore_case) return name;
+  folded = name;
+  for (char16_t& c : folded) c = platform::towlower(c);
+  return folded;
+}
+Map FilledMap(bool ignore_case) {
+  Map map;
+  std::u16string folded;
+  for (Item& item : TheData().items) map.emplace(MapKey(item.name, ignore_case, folded), &item);
+  return map;
+}
+
 void InsertNamesYardstickUnorderedMap(benchmark::State& state) {
-  Data& data = TheData();
+  TheData();
   for (auto _ : state) {
-    std::unordered_map<std::u16string, void*> map;
-    for (Item& item : data.items) map.emplace(item.name, &item);
+    Map map = FilledMap(state.range(0));
     benchmark::DoNotOptimize(map);
   }
   state.SetItemsProcessed(state.iterations() * kMany);
@@ -102,23 +116,29 @@ void FindNames(benchmark::State& state) {
 }
 
 void FindNamesYardstickUnorderedMap(benchmark::State& state) {
-  Data& data = TheData();
-  std::unordered_map<std::u16string, void*> map;
-  for (Item& item : data.items) map.emplace(item.name, &item);
-  const auto& names = state.range(0) ? data.look_up_order : data.missing;
+  Map map = FilledMap(state.range(0));
+  std::u16string folded;
+  const auto& names = state.range(1) ? TheData().look_up_order : TheData().missing;
   for (auto _ : state) {
-    for (const auto& name : names) benchmark::DoNotOptimize(map.find(name));
+    for (const auto& name : names) {
+      benchmark::DoNotOptimize(map.find(MapKey(name, state.range(0), folded)));
+    }
   }
   state.SetItemsProcessed(state.iterations() * kMany);
 }
 
-BENCHMARK(InsertNames)->ArgName("ignore_case")->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
-BENCHMARK(InsertNamesYardstickUnorderedMap)->Unit(benchmark::kMillisecond);
-BENCHMARK(FindNames)
-    ->ArgNames({"ignore_case", "present"})
-    ->ArgsProduct({{0, 1}, {1, 0}})
-    ->Unit(benchmark::kMillisecond);
-BENCHMARK(FindNamesYardstickUnorderedMap)->ArgName("present")->Arg(1)->Arg(0)->Unit(benchmark::kMillisecond);
+void BothCases(benchmark::internal::Benchmark* benchmark) {
+  benchmark->ArgName("ignore_case")->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
+}
+void BothCasesAndKinds(benchmark::internal::Benchmark* benchmark) {
+  benchmark->ArgNames({"ignore_case", "present"})
+      ->ArgsProduct({{0, 1}, {0, 1}})
+      ->Unit(benchmark::kMillisecond);
+}
+BENCHMARK(InsertNames)->Apply(BothCases);
+BENCHMARK(InsertNamesYardstickUnorderedMap)->Apply(BothCases);
+BENCHMARK(FindNames)->Apply(BothCasesAndKinds);
+BENCHMARK(FindNamesYardstickUnorderedMap)->Apply(BothCasesAndKinds);
 
 // 1,000 items are in the list. Before the search, `changes` others came and went.
 void FindMissingNamesAfterChanges(benchmark::State& state) {
