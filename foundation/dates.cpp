@@ -23,7 +23,7 @@ namespace {
 
 constexpr uint32_t At(uint16_t number) { return Place(Module::FMTDATE, number); }
 
-using std::chrono::days, std::chrono::sys_days, std::chrono::year_month_day;
+using std::chrono::sys_days, std::chrono::year_month_day;
 
 struct Date {
   uint32_t year, month, day;
@@ -49,7 +49,7 @@ int32_t ToDayNumber(const Date& date) {
 }
 
 Date FromDayNumber(int32_t number) {
-  year_month_day date(kDayZero + days(number));
+  year_month_day date(kDayZero + std::chrono::days(number));
   return {static_cast<uint32_t>(static_cast<int>(date.year())), static_cast<unsigned>(date.month()),
           static_cast<unsigned>(date.day())};
 }
@@ -309,8 +309,8 @@ void DatCnvDaysToYMDV(int32_t days, uint32_t* year, uint32_t* month, uint32_t* d
   *day = date.day;
 }
 
-uint32_t DatCnvDaysToDayOfWeekU(int32_t number) {
-  return std::chrono::weekday(kDayZero + days(number)).c_encoding();
+uint32_t DatCnvDaysToDayOfWeekU(int32_t days) {
+  return std::chrono::weekday(kDayZero + std::chrono::days(days)).c_encoding();
 }
 
 int32_t DatCnvDateStrToDaysL(const char16_t* text, uint32_t format) {
@@ -327,7 +327,7 @@ ResultCode DatCnvStrToDoubleF(const char16_t* text, double* value) {
   if (!value) return ReportMissing(At(3), kBadParameter);
   _DatePacketS packet;
   uint32_t found = DatCnvDateStrToDatePacketU(text, kYearMonthDay, &packet);
-  if (found == 0 || found == 256) return kBadParameter;
+  if (found == 0 || found == kNoDateFound) return kBadParameter;
   double seconds = packet.hour * 3600 + packet.minute * 60 + packet.second;
   *value = ToDayNumber({packet.year, packet.month, packet.day}) + seconds / kSecondsPerDay;
   return kSuccess;
@@ -397,7 +397,6 @@ void DatCnvIntlDateToSptDateV(char16_t* text) {
 
 uint32_t DatCnvDateStrToDatePacketU(const char16_t* text, uint32_t format, _DatePacketS* packet) {
   if (!packet) return ReportMissing(At(8), 0u);
-  constexpr uint32_t kDateFound = 1, kTimeFound = 2, kNothingFound = 256;
   std::u16string_view rest = TrimLeft(TextOrEmpty(text));
   *packet = rest.empty() ? kBlankPacket : kEarliestPacket;
   if (rest.empty()) return 0;
@@ -418,7 +417,7 @@ uint32_t DatCnvDateStrToDatePacketU(const char16_t* text, uint32_t format, _Date
     packet->second = static_cast<uint16_t>(time.second);
     found |= kTimeFound;
   }
-  return found ? found : kNothingFound;
+  return found ? found : kNoDateFound;
 }
 
 void DatCnvDatePacketToDateStrV(const _DatePacketS* packet, uint32_t format, uint32_t field_type,

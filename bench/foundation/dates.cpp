@@ -34,8 +34,13 @@ void ForEach(benchmark::State& state, const Items& items, Work work) {
 void DaysThereAndBackByChrono(benchmark::State& state) {
   ForEach(state, DayNumbers(), [](int32_t number) {
     year_month_day date(kDayZero + days(number));
-    benchmark::DoNotOptimize(date);
-    benchmark::DoNotOptimize((sys_days(date) - kDayZero).count());
+    auto year = static_cast<int>(date.year());
+    auto month = static_cast<unsigned>(date.month()), day = static_cast<unsigned>(date.day());
+    benchmark::DoNotOptimize(year);
+    benchmark::DoNotOptimize(month);
+    benchmark::DoNotOptimize(day);
+    sys_days back = std::chrono::year(year) / std::chrono::month(month) / std::chrono::day(day);
+    benchmark::DoNotOptimize((back - kDayZero).count());
   });
 }
 BENCHMARK(DaysThereAndBackByChrono);

@@ -60,8 +60,14 @@ ZQ_API void DatCnvIntlDateToSptDateV(char16_t* text);
 
 // ---- Packets
 
-// Reads a date, a time or both. 1: date valid, 2: time valid, 3: both, 256: neither; 0 for a blank text,
-// which gives the blank packet. What the text does not give is that of 1980-01-01 00:00:00.
+// What a text gave to a packet.
+enum : uint32_t {
+  kDateFound = 1,
+  kTimeFound = 2,  // with a date: 3
+  kNoDateFound = 256,
+};
+// Reads a date, a time or both; what the text does not give is that of 1980-01-01 00:00:00. A blank text
+// gives the blank packet and 0.
 ZQ_API uint32_t DatCnvDateStrToDatePacketU(const char16_t* text, uint32_t format, _DatePacketS* packet);
 // A blank packet becomes a field of blanks. Nothing is written for a field type that holds no date.
 ZQ_API void DatCnvDatePacketToDateStrV(const _DatePacketS* packet, uint32_t format, uint32_t field_type,
