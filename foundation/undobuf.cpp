@@ -3,8 +3,8 @@
 //
 //   UndoBuffer | ring: oldest record ... newest record, free space, wrapping around at its end | 4 zero bytes
 //
-// A record is its RecordHeader and its data. Each starts where the one before it ends, so free space is what
-// lies between the end of the newest record and the start of the oldest. Headers wrap around like data.
+// A record is a header and its data. Each starts where the one before it ends, so free space is what lies
+// between the end of the newest record and the start of the oldest. Headers wrap around like data.
 #include <algorithm>
 #include <cstring>
 #include <optional>
@@ -31,16 +31,13 @@ namespace {
 
 constexpr uint32_t kNone = 0xFFFFFFFF;  // instead of a ring offset
 
-struct RecordHeader {
+// In front of the data lie their length and the place of the next record.
+constexpr uint32_t kHeaderSize = 8;
+
+struct Record {
+  uint32_t offset;
   uint32_t length;  // of the data
   uint32_t next;    // where the next record starts
-};
-constexpr uint32_t kHeaderSize = sizeof(RecordHeader);
-static_assert(kHeaderSize == 8);
-constexpr RecordHeader kEmptyHeader = {0, kNone};
-
-struct Record : RecordHeader {
-  uint32_t offset;
 };
 
 constexpr uint32_t kBytesAroundRing = sizeof(UndoBuffer) + 4;
@@ -52,8 +49,10 @@ UndoBuffer* BufferOrNull(UndoBuffer* handle) {
   return buffer && IsLive(buffer, BlockSize(*buffer)) ? buffer : nullptr;
 }
 
-uint32_t Advance(const UndoBuffer& buffer, uint32_t offset, uint64_t bytes) {
-  return static_cast<uint32_t>((offset + bytes) % buffer.ring_size);
+// `bytes` is at most the size of the ring.
+uint32_t Advance(const UndoBuffer& buffer, uint32_t offset, uint32_t bytes) {
+  uint32_t before_end = buffer.ring_size - offset;
+  return bytes < before_end ? offset + bytes : bytes - before_end;
 }
 // From `from` forward to `to`.
 uint32_t Distance(const UndoBuffer& buffer, uint32_t from, uint32_t to) {
@@ -63,35 +62,44 @@ uint32_t Distance(const UndoBuffer& buffer, uint32_t from, uint32_t to) {
 std::byte* Ring(UndoBuffer& buffer) { return reinterpret_cast<std::byte*>(&buffer + 1); }
 const std::byte* Ring(const UndoBuffer& buffer) { return reinterpret_cast<const std::byte*>(&buffer + 1); }
 
+// Bytes that reach the end of the ring go on at its start. `copy` gets a place in the ring, how many bytes
+// were copied before, and how many to copy.
+template <class Copy>
+void ForEachPiece(uint32_t ring_size, uint32_t offset, uint32_t length, Copy copy) {
+  uint32_t before_end = ring_size - offset;
+  if (length <= before_end) [[likely]]
+    return copy(offset, 0, length);
+  copy(offset, 0, before_end);
+  copy(0, before_end, length - before_end);
+}
 void ReadRing(const UndoBuffer& buffer, uint32_t offset, uint32_t length, void* destination) {
-  auto* bytes = static_cast<std::byte*>(destination);
-  uint32_t before_end = std::min(length, buffer.ring_size - offset);
-  std::copy_n(Ring(buffer) + offset, before_end, bytes);
-  std::copy_n(Ring(buffer), length - before_end, bytes + before_end);
+  ForEachPiece(buffer.ring_size, offset, length, [&](uint32_t place, uint32_t done, uint32_t bytes) {
+    std::copy_n(Ring(buffer) + place, bytes, static_cast<std::byte*>(destination) + done);
+  });
 }
 void WriteRing(UndoBuffer& buffer, uint32_t offset, uint32_t length, const void* source) {
-  auto* bytes = static_cast<const std::byte*>(source);
-  uint32_t before_end = std::min(length, buffer.ring_size - offset);
-  std::copy_n(bytes, before_end, Ring(buffer) + offset);
-  std::copy_n(bytes + before_end, length - before_end, Ring(buffer));
+  ForEachPiece(buffer.ring_size, offset, length, [&](uint32_t place, uint32_t done, uint32_t bytes) {
+    std::copy_n(static_cast<const std::byte*>(source) + done, bytes, Ring(buffer) + place);
+  });
 }
-void WriteHeader(UndoBuffer& buffer, uint32_t offset, const RecordHeader& header) {
+// One number of 64 bits: a header is read again soon, and the processor waits when it was written in halves.
+void WriteHeader(UndoBuffer& buffer, uint32_t offset, uint32_t length, uint32_t next) {
+  uint64_t header = uint64_t{next} << 32 | length;
   WriteRing(buffer, offset, kHeaderSize, &header);
 }
+void ClearHeader(UndoBuffer& buffer, uint32_t offset) { WriteHeader(buffer, offset, 0, kNone); }
 
 // Nothing when no record can lie there.
 std::optional<Record> RecordAt(const UndoBuffer& buffer, uint32_t offset) {
   if (offset >= buffer.ring_size) return {};
-  RecordHeader header;
+  uint64_t header;
   ReadRing(buffer, offset, kHeaderSize, &header);
-  if (header.length > buffer.ring_size - kHeaderSize) return {};
-  return Record{header, offset};
-}
-uint32_t DataStart(const UndoBuffer& buffer, const Record& record) {
-  return Advance(buffer, record.offset, kHeaderSize);
+  auto length = static_cast<uint32_t>(header);
+  if (length > buffer.ring_size - kHeaderSize) return {};
+  return Record{offset, length, static_cast<uint32_t>(header >> 32)};
 }
 uint32_t End(const UndoBuffer& buffer, const Record& record) {
-  return Advance(buffer, record.offset, uint64_t{kHeaderSize} + record.length);
+  return Advance(buffer, record.offset, kHeaderSize + record.length);
 }
 
 void ReportDamage(uint16_t place) { ReportAndBreak(kBadRecord, Place(Module::UNDOBUF, place)); }
@@ -111,7 +119,7 @@ std::optional<Record> CurrentRecord(const UndoBuffer& buffer, uint16_t place) {
 void Empty(UndoBuffer& buffer) {
   buffer.count = buffer.current = 0;
   buffer.first = buffer.last = kNone;
-  WriteHeader(buffer, 0, kEmptyHeader);
+  ClearHeader(buffer, 0);
 }
 
 // Makes the current record the newest.
@@ -123,7 +131,7 @@ void DropRedoRecords(UndoBuffer& buffer, const Record& current) {
       ReportDamage(7);
       break;
     }
-    WriteHeader(buffer, offset, kEmptyHeader);
+    ClearHeader(buffer, offset);
     offset = record->next;
   }
   buffer.count = buffer.current;
@@ -132,7 +140,7 @@ void DropRedoRecords(UndoBuffer& buffer, const Record& current) {
 
 void DropOldestRecord(UndoBuffer& buffer) {
   if (buffer.count == 1) {
-    WriteHeader(buffer, buffer.first, kEmptyHeader);
+    ClearHeader(buffer, buffer.last);
     return Empty(buffer);
   }
   std::optional<Record> oldest = RecordAt(buffer, buffer.first);
@@ -142,7 +150,7 @@ void DropOldestRecord(UndoBuffer& buffer) {
     buffer.count = buffer.current = 1;
     return;
   }
-  WriteHeader(buffer, buffer.first, kEmptyHeader);
+  ClearHeader(buffer, buffer.first);
   buffer.first = oldest->next;
   --buffer.count;
   --buffer.current;
@@ -156,13 +164,13 @@ void MakeRoom(UndoBuffer& buffer, uint32_t end, uint32_t length) {
 // Whether a record with that much data leaves at least one byte of the ring free.
 bool CanFit(const UndoBuffer& buffer, uint64_t length) { return length + kHeaderSize < buffer.ring_size; }
 
-// The current record when it holds those bytes.
+// Where those bytes of the current record lie in the ring. `memory` is the caller's end of the copy.
 ResultCode FindCurrentData(const UndoBuffer& buffer, uint32_t offset, uint32_t length, const void* memory,
                            uint32_t& start) {
   std::optional<Record> record = CurrentRecord(buffer, 0xE);
   if (!record) return kNotFound;
   if (uint64_t{offset} + length > record->length || (!memory && length > 0)) return kBadParameter;
-  start = Advance(buffer, DataStart(buffer, *record), offset);
+  start = Advance(buffer, record->offset, kHeaderSize + offset);
   return kSuccess;
 }
 
@@ -253,12 +261,12 @@ ResultCode UbAddNewTransF(UndoBuffer* handle, uint32_t length, const void* data)
     MakeRoom(*buffer, start, kHeaderSize + length);
   }
   if (previous && buffer->count > 0) {
-    WriteHeader(*buffer, previous->offset, {previous->length, start});
+    WriteHeader(*buffer, previous->offset, previous->length, start);
   } else {
     Empty(*buffer);
     buffer->first = start = 0;
   }
-  WriteHeader(*buffer, start, {length, kNone});
+  WriteHeader(*buffer, start, length, kNone);
   WriteRing(*buffer, Advance(*buffer, start, kHeaderSize), length, data);
   buffer->last = start;
   buffer->current = ++buffer->count;
@@ -276,7 +284,7 @@ ResultCode UbAppendToCurTransF(UndoBuffer* handle, uint32_t length, const void* 
   uint32_t end = End(*buffer, *record);
   MakeRoom(*buffer, end, length);
   WriteRing(*buffer, end, length, data);
-  WriteHeader(*buffer, record->offset, {record->length + length, kNone});
+  WriteHeader(*buffer, record->offset, record->length + length, kNone);
   return kSuccess;
 }
 

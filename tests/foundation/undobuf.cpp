@@ -274,9 +274,10 @@ TEST_F(UndoBuffers, RefuseUnsoundBackups) {
   }
 }
 
-// Most bytes of a damaged backup still fit, so that many get past the first checks.
+// Most bytes of a damaged backup still fit, so that many get past the first checks. With --gtest_shuffle and
+// --gtest_repeat every round has other bytes.
 TEST_F(UndoBuffers, WorkOnWhateverBytesTheyAccept) {
-  std::mt19937 random(1);
+  std::mt19937 random(static_cast<uint32_t>(testing::UnitTest::GetInstance()->random_seed()));
   int accepted = 0;
   for (int round = 0; round < 100000; ++round) {
     UbResetF(buffer_);
@@ -301,6 +302,31 @@ TEST_F(UndoBuffers, WorkOnWhateverBytesTheyAccept) {
     ASSERT_EQ(UbFreeBufF(&restored), kSuccess);
   }
   EXPECT_GT(accepted, 1000);
+}
+
+// A host that writes past its own memory can break the links of a buffer in use.
+TEST_F(UndoBuffers, ReportBrokenLinksAndGoOnWithWhatIsLeft) {
+  struct {
+    uint32_t broken_record, current;
+    std::string added;
+    std::vector<std::string> left;
+  } cases[] = {
+      {1, 2, "d", {"d"}},                                         // the current record can't be found
+      {2, 1, "d", {"a", "d"}},                                    // nor those that the new one replaces
+      {1, 3, std::string(40, 'd'), {"c", std::string(40, 'd')}},  // nor the second oldest
+  };
+  for (auto& [broken_record, current, added, left] : cases) {
+    ShownBoxes boxes;
+    UbResetF(buffer_);
+    for (const char* data : {"a", "b", "c"}) Add(buffer_, data);
+    UbSetCurTransNdxF(buffer_, current);
+    uint32_t outside = 1000;
+    std::memcpy(reinterpret_cast<char*>(buffer_) + 24 + (broken_record - 1) * 9 + 4, &outside, 4);
+
+    EXPECT_EQ(Add(buffer_, added), kSuccess);
+    EXPECT_THAT(boxes.TakeTexts(), ElementsAre(HasSubstr("UNDOBUF")));
+    EXPECT_EQ(Records(buffer_), left);
+  }
 }
 
 TEST_F(UndoBuffers, RefuseBadHandles) {
