@@ -10,6 +10,7 @@
 #include "zqkrnl/env.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/fld.h"
+#include "zqkrnl/hash.h"
 #include "zqkrnl/kxerror.h"
 #include "zqkrnl/list.h"
 #include "zqkrnl/mbox.h"
@@ -25,7 +26,3 @@
 #include "zqkrnl/vlt.h"
 #include "zqkrnl/wrp.h"
 #include "zqkrnl/wut.h"
-
-#if __has_include("zqkrnl/hash.h")
-#include "zqkrnl/hash.h"
-#endif
