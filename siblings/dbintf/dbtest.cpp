@@ -11,9 +11,10 @@
 #include "siblings/dbintf/drvsqfun.h"
 
 namespace siblings {
-namespace {
 
-std::unique_ptr<DbTestHooks> hooks;
+std::unique_ptr<DbTestHooks> db_test_hooks;
+
+namespace {
 
 struct DatabaseEnd {
   void operator()(sqlite3* database) const { sqlite3_close(database); }
@@ -31,31 +32,30 @@ Database OpenFile(const char16_t* path) {
 }  // namespace
 
 DbTestHooks& DbTest() {
-  if (!hooks) hooks = std::make_unique<DbTestHooks>();
-  return *hooks;
+  if (!db_test_hooks) db_test_hooks = std::make_unique<DbTestHooks>();
+  return *db_test_hooks;
 }
-void DbForgetTest() { hooks.reset(); }
-DbTestHooks* ActiveDbTest() { return hooks.get(); }
+void DbForgetTest() { db_test_hooks.reset(); }
 
 std::optional<DbPlannedFailure> TakePlannedFailure(DbOperation operation) {
-  for (auto planned = hooks->failures.begin(); planned != hooks->failures.end(); ++planned) {
+  for (auto planned = db_test_hooks->failures.begin(); planned != db_test_hooks->failures.end(); ++planned) {
     if (planned->operation != operation || planned->pass-- > 0) continue;
     DbPlannedFailure failure = *planned;
-    hooks->failures.erase(planned);
+    db_test_hooks->failures.erase(planned);
     return failure;
   }
   return std::nullopt;
 }
 
 void LogCall(DbLoggedCall call) {
-  if (hooks->logs_calls) hooks->calls.push_back(std::move(call));
+  if (db_test_hooks->logs_calls) db_test_hooks->calls.push_back(std::move(call));
 }
 
 const DbConnectionAnswers& TestAnswersOf(const _DbConnectS* connection) {
   static const DbConnectionAnswers nothing;
-  if (!hooks) return nothing;
-  auto found = hooks->connections.find(connection);
-  return found == hooks->connections.end() ? nothing : found->second;
+  if (!db_test_hooks) return nothing;
+  auto found = db_test_hooks->connections.find(connection);
+  return found == db_test_hooks->connections.end() ? nothing : found->second;
 }
 
 DbLiveCounts DbCountLive() {

@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <map>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -60,9 +61,12 @@ struct DbTestHooks {
   // Failures of executions on cursors opened with count -1 come out of DbNextArrayErrF.
   bool keeps_array_failures = false;
 };
-DbTestHooks& DbTest();        // switches the hooks on
-void DbForgetTest();          // off, with all that was set
-DbTestHooks* ActiveDbTest();  // null while they are off
+DbTestHooks& DbTest();  // switches the hooks on
+void DbForgetTest();    // off, with all that was set
+
+// Null while they are off.
+extern std::unique_ptr<DbTestHooks> db_test_hooks;
+inline DbTestHooks* ActiveDbTest() { return db_test_hooks.get(); }
 
 // For the interface itself, while the hooks are on.
 std::optional<DbPlannedFailure> TakePlannedFailure(DbOperation operation);

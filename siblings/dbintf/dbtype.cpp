@@ -17,6 +17,34 @@ namespace {
 
 using Kind = DbValue::Kind;
 
+// ---- ASCII texts, eight characters at a time
+
+using Bytes [[gnu::vector_size(8)]] = uint8_t;
+using Units [[gnu::vector_size(16)]] = uint16_t;
+
+// Both copy only when all eight are ASCII.
+bool CopyEightAscii(const char* from, char16_t* to) {
+  Bytes bytes;
+  std::memcpy(&bytes, from, sizeof bytes);
+  uint64_t all;
+  std::memcpy(&all, from, sizeof all);
+  if (all & 0x8080808080808080) return false;
+  auto units = __builtin_convertvector(bytes, Units);
+  std::memcpy(to, &units, sizeof units);
+  return true;
+}
+
+bool CopyEightAscii(const char16_t* from, char* to) {
+  uint64_t halves[2];
+  std::memcpy(halves, from, sizeof halves);
+  if ((halves[0] | halves[1]) & 0xFF80FF80FF80FF80) return false;
+  Units units;
+  std::memcpy(&units, halves, sizeof units);
+  auto bytes = __builtin_convertvector(units, Bytes);
+  std::memcpy(to, &bytes, sizeof bytes);
+  return true;
+}
+
 // ---- Field types
 
 enum class TypeClass : uint8_t { kNumber = 1, kDate = 2, kText = 3 };
@@ -205,18 +233,6 @@ std::string NumberText(const DbValue& value) {
 
 // ---- Texts
 
-// Copies eight bytes when all of them are ASCII.
-bool CopyEightAscii(const char* from, char16_t* to) {
-  using Bytes [[gnu::vector_size(8)]] = uint8_t;
-  using Units [[gnu::vector_size(16)]] = uint16_t;
-  uint64_t all;
-  std::memcpy(&all, from, sizeof all);
-  if (all & 0x8080808080808080) return false;
-  auto units = __builtin_convertvector(reinterpret_cast<const Bytes&>(all), Units);
-  std::memcpy(to, &units, sizeof units);
-  return true;
-}
-
 // Copies up to the first character that isn't ASCII.
 size_t CopyAscii(std::string_view from, char16_t* to) {
   size_t done = 0;
@@ -290,15 +306,17 @@ void PutStoredDate(const _DatePacketS& packet, uint32_t type, std::string& text)
   _DatePacketS date = OnlyPartsOf(type, packet);
   if (!IsDay(date) || !IsTime(date)) return;
   text = "0000-00-00 00:00:00";
-  auto put = [&](size_t last, uint32_t number) {
-    for (; number > 0; number /= 10) text[last--] = static_cast<char>('0' + number % 10);
+  auto put = [&](size_t place, uint32_t number) {
+    text[place] = static_cast<char>('0' + number / 10);
+    text[place + 1] = static_cast<char>('0' + number % 10);
   };
-  put(3, date.year);
-  put(6, date.month);
-  put(9, date.day);
-  put(12, date.hour);
-  put(15, date.minute);
-  put(18, date.second);
+  put(0, date.year / 100);
+  put(2, date.year % 100);
+  put(5, date.month);
+  put(8, date.day);
+  put(11, date.hour);
+  put(14, date.minute);
+  put(17, date.second);
 }
 
 // A text that is no date gives its numbers: the kernel tells the user about them.
@@ -414,16 +432,14 @@ ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32
 }
 
 void AppendUtf8(std::u16string_view text, std::string& utf8) {
-  char16_t all_bits = 0;
-  for (char16_t c : text) all_bits |= c;
-  if (all_bits >= 0x80) {
-    utf8 += platform::Utf8(text);
-    return;
-  }
-  size_t before = utf8.size();
+  size_t before = utf8.size(), done = 0;
   utf8.resize(before + text.size());
-  std::ranges::transform(text, utf8.begin() + static_cast<ptrdiff_t>(before),
-                         [](char16_t c) { return static_cast<char>(c); });
+  char* bytes = utf8.data() + before;
+  while (done + 8 <= text.size() && CopyEightAscii(text.data() + done, bytes + done)) done += 8;
+  for (; done < text.size() && text[done] < 0x80; ++done) bytes[done] = static_cast<char>(text[done]);
+  if (done == text.size()) return;
+  utf8.resize(before + done);
+  utf8 += platform::Utf8(text.substr(done));
 }
 
 size_t Utf16Length(std::string_view utf8) { return platform::Utf16(utf8).size(); }
