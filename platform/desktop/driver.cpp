@@ -1,5 +1,7 @@
 #include "platform/desktop/driver.h"
 
+#include <fstream>
+
 #include "platform/clock.h"
 #include "platform/codepage.h"
 #include "platform/desktop/window.h"
@@ -294,6 +296,27 @@ CaretInfo Caret() {
 uint32_t CursorShape() { return CursorNow().shape; }
 uint32_t CursorChanges() { return CursorNow().changes; }
 uint32_t Beeps(uint32_t type) { return CountBeeps(type); }
+
+Picture TakePicture(Handle window) { return window ? ReadWindow(window) : ComposeDesktop(); }
+
+bool SavePicture(const char* path, Handle window) {
+  const std::vector<uint8_t> bytes = WritePng(TakePicture(window));
+  std::ofstream file(path, std::ios::binary);
+  file.write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
+  return !bytes.empty() && file.flush();
+}
+
+uint32_t PixelOf(Handle handle, Point place) {
+  const Picture picture = TakePicture(handle);
+  {
+    DesktopLock lock;
+    if (const Window* window = FindWindow(handle))
+      place = {place.x + window->client.left, place.y + window->client.top};
+  }
+  if (!Rect{0, 0, picture.width, picture.height}.Contains(place)) return kNoColor;
+  const uint32_t pixel = picture.pixels[static_cast<size_t>(int64_t{place.y} * picture.width + place.x)];
+  return RGB(pixel >> 16 & 0xFF, pixel >> 8 & 0xFF, pixel & 0xFF);
+}
 
 void NoteMessages(bool note) {
   DesktopLock lock;

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "platform/desktop/desktop.h"
+#include "platform/desktop/graphics.h"
 
 namespace platform::driver {
 
@@ -76,6 +76,11 @@ CaretInfo Caret();
 uint32_t CursorShape();  // IDC_ number, 0: none
 uint32_t CursorChanges();
 uint32_t Beeps(uint32_t type);
+
+// What a window shows, with its frame and children; for null the whole desktop.
+Picture TakePicture(Handle window = nullptr);
+bool SavePicture(const char* path, Handle window = nullptr);  // a PNG file; the host's path
+uint32_t PixelOf(Handle window, Point place);                 // client coordinates; a colour as of RGB
 
 struct NotedMessage {
   Handle window;

@@ -231,6 +231,63 @@ Handle BeginPaint(Handle handle, PaintRecord& paint) {
   return paint.context;
 }
 
+// ---- The composed picture
+
+namespace {
+
+void Copy(const Picture& from, Picture& to, Point place) {
+  const Rect part = Intersection({place.x, place.y, place.x + from.width, place.y + from.height},
+                                 {0, 0, to.width, to.height});
+  for (int32_t y = part.top; y < part.bottom; ++y) {
+    const uint32_t* row = from.pixels.data() + int64_t{y - place.y} * from.width + (part.left - place.x);
+    std::copy_n(row, part.Width(), to.pixels.data() + int64_t{y} * to.width + part.left);
+  }
+}
+
+void InvertPixels(Picture& picture, const Rect& area) {
+  const Rect part = Intersection(area, {0, 0, picture.width, picture.height});
+  for (int32_t y = part.top; y < part.bottom; ++y)
+    for (int32_t x = part.left; x < part.right; ++x)
+      picture.pixels[int64_t{y} * picture.width + x] ^= 0xFFFFFF;
+}
+
+}  // namespace
+
+Picture ReadWindow(Handle handle) {
+  DesktopLock lock;
+  Window* window = FindWindow(handle);
+  if (!window || !window->thread) return {};
+  const std::shared_ptr<Surface> picture = PictureOf(*TopLevelOf(window));
+  const Point place = PlaceInTopLevel(*window);
+  return picture ? picture->Read(
+                       {place.x, place.y, place.x + window->place.Width(), place.y + window->place.Height()})
+                 : Picture{};
+}
+
+Picture ComposeDesktop() {
+  DesktopLock lock;
+  const Rect all = ScreenBounds();
+  Picture composed{all.Width(), all.Height(), {}};
+  const uint32_t color = GetSysColor(COLOR_BACKGROUND);
+  const uint32_t pixel = 0xFF000000 | (color & 0xFF) << 16 | (color & 0xFF00) | (color >> 16 & 0xFF);
+  composed.pixels.assign(static_cast<size_t>(int64_t{all.Width()} * all.Height()), pixel);
+  const Window* window = DesktopWindow().first_child;
+  while (window && window->next) window = window->next;
+  for (; window; window = window->previous) {
+    if (!(window->style & WS_VISIBLE)) continue;
+    Copy(ReadWindow(window->handle), composed, {window->place.left - all.left, window->place.top - all.top});
+    const Caret& caret = window->thread->caret;
+    const Window* holder = FindWindow(caret.window);
+    if (!holder || caret.hides > 0 || TopLevelOf(const_cast<Window*>(holder)) != window || !IsShown(*holder))
+      continue;
+    const Point origin = ClientOrigin(*holder);
+    const Rect client = {0, 0, holder->client.Width(), holder->client.Height()};
+    InvertPixels(composed,
+                 Intersection(caret.place, client).MovedBy(origin.x - all.left, origin.y - all.top));
+  }
+  return composed;
+}
+
 bool EndPaint(Handle window, const PaintRecord& paint) { return ReleaseDC(window, paint.context); }
 
 void ValidateWindow(Window& window) {

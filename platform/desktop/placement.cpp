@@ -103,6 +103,16 @@ uint32_t GetDialogBaseUnits() {
 
 // ---- Monitors
 
+Rect ScreenBounds() {
+  Rect bounds = PrimaryMonitor().full;
+  for (Handle monitor : TheSettings().monitors) {
+    const Rect& full = monitors.Find(monitor)->full;
+    bounds = {std::min(bounds.left, full.left), std::min(bounds.top, full.top),
+              std::max(bounds.right, full.right), std::max(bounds.bottom, full.bottom)};
+  }
+  return bounds;
+}
+
 namespace {
 
 int64_t Area(const Rect& r) { return int64_t{r.Width()} * r.Height(); }

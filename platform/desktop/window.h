@@ -46,6 +46,7 @@ class DesktopLock {
 struct ThreadState;
 class Control;
 class Surface;
+struct Picture;
 
 struct ClassRecord {  // lives as long as the process
   WindowClass data;   // its texts point to the members below
@@ -158,6 +159,11 @@ void InvalidateWithChildren(Window& window);  // frames included
 // What lay under a part of a window's client area is seen again.
 void Uncover(Window& window, const Rect& client_area);
 void ValidateWindow(Window& window);
+Rect ScreenBounds();  // of all monitors
+
+// What a window shows, its frame and children included, and what the whole desktop shows.
+Picture ReadWindow(Handle window);
+Picture ComposeDesktop();
 
 // ---- Menus: opened by a key (0: by Alt alone), or by a press on HTMENU or HTSYSMENU
 

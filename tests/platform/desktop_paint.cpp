@@ -1,0 +1,133 @@
+// Invalid areas, the messages made of them, and the pixels that painting may touch.
+#include <gtest/gtest.h>
+
+#include "platform/desktop/driver.h"
+#include "platform/desktop/graphics.h"
+#include "platform/testhooks.h"
+#include "tests/support/window.h"
+
+namespace {
+
+using namespace platform;
+
+class Painting : public testing::Test {
+ public:
+  ~Painting() override { ResetAll(); }
+
+ protected:
+  // Notes "name: area" at each paint.
+  Receiver Note(const char* name) {
+    return [this, name](Handle window, uint32_t message, uint64_t wparam, int64_t lparam) {
+      if (message == WM_ERASEBKGND) return int64_t{1};
+      if (message != WM_PAINT) return DefWindowProcW(window, message, wparam, lparam);
+      PaintRecord paint;
+      BeginPaint(window, paint);
+      const Rect& area = paint.area;
+      painted_ += std::string(name) + ":" + std::to_string(area.left) + "," + std::to_string(area.top) + "," +
+                  std::to_string(area.right) + "," + std::to_string(area.bottom) + " ";
+      EndPaint(window, paint);
+      return int64_t{0};
+    };
+  }
+  std::string Painted() {
+    driver::Pump();
+    return std::exchange(painted_, "");
+  }
+
+ private:
+  std::string painted_;
+};
+
+constexpr uint32_t kChild = WS_CHILD | WS_VISIBLE;
+
+TEST_F(Painting, InvalidAreasAddUpUntilThePaint) {
+  const Handle main = CreateTestWindow({}, Note("main"));
+  const Handle child =
+      CreateTestWindow({.style = kChild, .place = {50, 50, 90, 90}, .parent = main}, Note("child"));
+  EXPECT_EQ(Painted(), "main:0,0,100,100 child:0,0,40,40 ");
+  const Rect first{10, 10, 20, 20}, second{30, 5, 200, 8}, nothing{5, 5, 5, 9};
+  InvalidateRect(main, &first, false);
+  InvalidateRect(main, &second, false);
+  InvalidateRect(child, &nothing, false);
+  EXPECT_EQ(Painted(), "main:10,5,100,20 ");
+  EXPECT_EQ(Painted(), "");
+}
+
+TEST_F(Painting, WhatIsUncoveredIsPaintedAgain) {
+  const Handle main = CreateTestWindow({}, Note("main"));
+  const Handle below =
+      CreateTestWindow({.style = kChild, .place = {0, 0, 40, 40}, .parent = main}, Note("below"));
+  const Handle above =
+      CreateTestWindow({.style = kChild, .place = {20, 20, 60, 60}, .parent = main}, Note("above"));
+  BringWindowToTop(above);
+  Painted();
+  ShowWindow(above, SW_HIDE);
+  EXPECT_EQ(Painted(), "main:20,20,60,60 below:20,20,40,40 ");
+  ShowWindow(above, SW_SHOW);
+  EXPECT_EQ(Painted(), "above:0,0,40,40 ");
+  MoveWindow(above, 60, 60, 40, 40, true);
+  EXPECT_EQ(Painted(), "main:20,20,60,60 above:0,0,40,40 below:20,20,40,40 ");
+  DestroyWindow(below);
+  EXPECT_EQ(Painted(), "main:0,0,40,40 ");
+  MoveWindow(main, 5, 5, 100, 100, true);  // keeps its picture
+  EXPECT_EQ(Painted(), "");
+}
+
+TEST_F(Painting, HappensAtOnceWhenAsked) {
+  const Handle main = CreateTestWindow({}, Note("main"));
+  CreateTestWindow({.style = kChild, .place = {0, 0, 9, 9}, .parent = main}, Note("child"));
+  UpdateWindow(main);
+  driver::NoteMessages(true);
+  EXPECT_EQ(Painted(), "main:0,0,100,100 child:0,0,9,9 ");
+  EXPECT_EQ(driver::NotedMessages().size(), 0u);
+  SendMessageW(main, WM_SETREDRAW, 0, 0);
+  InvalidateRect(main, nullptr, true);
+  UpdateWindow(main);
+  EXPECT_EQ(Painted(), "");
+  SendMessageW(main, WM_SETREDRAW, 1, 0);
+  EXPECT_EQ(Painted(), "main:0,0,100,100 child:0,0,9,9 ");
+}
+
+TEST_F(Painting, AsksForFrameAndBackgroundFirst) {
+  Handle brush = CreateSolidBrush(RGB(1, 2, 3));
+  const Handle window = CreateTestWindow();
+  const int64_t former = SetClassLongPtrW(window, GCLP_HBRBACKGROUND, static_cast<int64_t>(AsNumber(brush)));
+  driver::NoteMessages(true);
+  UpdateWindow(window);
+  std::string order;
+  for (const auto& message : driver::NotedMessages(window)) order += std::to_string(message.message) + " ";
+  EXPECT_EQ(order, "15 133 20 ");
+  const Handle context = GetDC(window);
+  EXPECT_EQ(driver::PixelOf(window, {50, 50}), RGB(1, 2, 3));
+  ReleaseDC(window, context);
+  SetClassLongPtrW(window, GCLP_HBRBACKGROUND, former);
+  DeleteObject(brush);
+}
+
+TEST_F(Painting, NeverTouchesChildrenNorBrothersAbove) {
+  const Handle main =
+      CreateTestWindow({.style = WS_POPUP | WS_VISIBLE | WS_BORDER, .place = {7, 7, 109, 109}});
+  const Handle below = CreateTestWindow({.style = kChild, .place = {10, 10, 50, 50}, .parent = main});
+  const Handle above = CreateTestWindow({.style = kChild, .place = {30, 30, 70, 70}, .parent = main});
+  const Handle inner = CreateTestWindow({.style = kChild, .place = {0, 0, 10, 10}, .parent = below});
+  BringWindowToTop(above);
+  driver::Pump();
+  const auto fill = [](Handle window, uint32_t color) {
+    const Handle context = GetDC(window), brush = CreateSolidBrush(color);
+    FillRect(context, {-100, -100, 500, 500}, brush);
+    EXPECT_TRUE(ReleaseDC(window, context));
+    DeleteObject(brush);
+  };
+  fill(above, 4);
+  fill(inner, 3);
+  fill(below, 2);
+  fill(main, 1);
+  const struct {
+    Point place;  // in the client area of the main window
+    uint32_t color;
+  } kCases[] = {{{0, 0}, 1},   {{9, 9}, 1},   {{10, 10}, 3}, {{19, 19}, 3}, {{20, 20}, 2}, {{29, 29}, 2},
+                {{30, 30}, 4}, {{49, 49}, 4}, {{69, 69}, 4}, {{70, 70}, 1}, {{99, 99}, 1}};
+  for (const auto& test : kCases) EXPECT_EQ(driver::PixelOf(main, test.place), test.color) << test.place.x;
+}
+
+}  // namespace

@@ -1,0 +1,264 @@
+// Queues, sending across threads, loops and timers.
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
+#include <thread>
+
+#include "platform/clock.h"
+#include "platform/desktop/driver.h"
+#include "platform/testhooks.h"
+#include "platform/threads.h"
+#include "tests/support/window.h"
+
+namespace {
+
+using namespace platform;
+
+class Queues : public testing::Test {
+ public:
+  ~Queues() override { ResetAll(); }
+
+ protected:
+  static void StopClock() { SetClock({}, 1000); }
+};
+
+// Answers what was taken as "message:wparam".
+std::string TakeAll(uint32_t first = 0, uint32_t last = 0, Handle window = nullptr) {
+  std::string taken;
+  Message message;
+  while (PeekMessageW(message, window, first, last, PM_REMOVE)) {
+    taken += std::to_string(message.message) + ":" + std::to_string(message.wparam) + " ";
+    if (message.message == WM_QUIT) break;
+  }
+  return taken;
+}
+
+TEST_F(Queues, HandOutPostedMessagesThenQuitInputPaintAndTimers) {
+  StopClock();
+  const Handle window = CreateTestWindow();
+  TakeAll();
+  SetTimer(window, 5, 100, nullptr);
+  MoveClock(100);
+  InvalidateRect(window, nullptr, true);
+  driver::HoldKey('A');
+  PostQuitMessage(3);
+  PostMessageW(window, WM_USER, 1, 0);
+  PostMessageW(window, WM_USER, 2, 0);
+  EXPECT_EQ(TakeAll(), "1024:1 1024:2 18:3 ");
+  EXPECT_EQ(TakeAll(), "256:65 15:0 275:5 ");
+}
+
+TEST_F(Queues, ShowWhatWaitsWithoutTakingIt) {
+  StopClock();
+  const Handle window = CreateTestWindow();
+  TakeAll();
+  Message message;
+  EXPECT_FALSE(PeekMessageW(message, nullptr, 0, 0, PM_NOREMOVE));
+  SetTimer(window, 1, 10, nullptr);
+  MoveClock(10);
+  for (int i = 0; i < 3; ++i) {
+    ASSERT_TRUE(PeekMessageW(message, nullptr, 0, 0, PM_NOREMOVE));
+    EXPECT_EQ(message.message, WM_TIMER);
+  }
+  InvalidateRect(window, nullptr, false);
+  ASSERT_TRUE(PeekMessageW(message, nullptr, 0, 0, PM_NOREMOVE));
+  EXPECT_EQ(message.message, WM_PAINT);
+  driver::HoldKey('A');
+  ASSERT_TRUE(PeekMessageW(message, nullptr, 0, 0, PM_NOREMOVE));
+  EXPECT_EQ(message.message, WM_KEYDOWN);
+  EXPECT_EQ(GetKeyState('A'), 0);  // not taken yet
+}
+
+TEST_F(Queues, EmptyTheKeyboardOfOneWindowOnly) {
+  const Handle main = CreateTestWindow(), other = CreateTestWindow();
+  const Handle child = CreateTestWindow({.style = WS_CHILD | WS_VISIBLE, .parent = main});
+  TakeAll();
+  SetFocus(child);
+  driver::PressKey('A');
+  driver::MoveMouse(main, {1, 1});
+  PostMessageW(other, WM_KEYDOWN, 1, 0);
+  PostMessageW(child, WM_CHAR, 2, 0);
+  PostMessageW(main, WM_USER, 3, 0);
+  PostQuitMessage(0);
+  EXPECT_EQ(TakeAll(WM_KEYFIRST, WM_KEYLAST, main), "258:2 256:65 257:65 ");
+  EXPECT_EQ(TakeAll(WM_KEYFIRST, WM_KEYLAST), "256:1 ");
+  EXPECT_EQ(TakeAll(), "1024:3 18:0 ");
+  EXPECT_EQ(TakeAll(), "512:0 ");
+}
+
+TEST_F(Queues, ExistFromTheFirstUseOn) {
+  std::atomic<uint32_t> id{0};
+  std::atomic<int> step{0};
+  const auto wait = [&](int wanted) {
+    while (step < wanted) std::this_thread::yield();
+  };
+  std::thread thread([&] {
+    id = GetCurrentThreadId();
+    step = 1;
+    wait(2);
+    Message message;
+    PeekMessageW(message, nullptr, 0, 0, PM_NOREMOVE);
+    step = 3;
+    EXPECT_TRUE(GetMessageW(message, nullptr, 0, 0));
+    EXPECT_EQ(message.window, nullptr);
+    EXPECT_EQ(message.message, 1325u);
+    EXPECT_FALSE(GetMessageW(message, nullptr, 0, 0));
+    EXPECT_EQ(message.wparam, 9u);
+  });
+  wait(1);
+  EXPECT_FALSE(PostThreadMessageW(id, 1325, 0, 0));
+  step = 2;
+  wait(3);
+  EXPECT_TRUE(PostThreadMessageW(id, 1325, 0, 0));
+  driver::PostQuit(id, 9);
+  thread.join();
+  EXPECT_FALSE(PostThreadMessageW(id, 1325, 0, 0));
+}
+
+TEST_F(Queues, RunSentMessagesOnTheThreadOfTheWindow) {
+  const uint32_t own = GetCurrentThreadId();
+  std::atomic<Handle> theirs{nullptr};
+  // The other thread's window asks back while it answers: both sides serve each other.
+  const Handle mine = CreateTestWindow({}, [&](Handle w, uint32_t message, uint64_t wparam, int64_t lparam) {
+    if (message != WM_USER) return DefWindowProcW(w, message, wparam, lparam);
+    EXPECT_EQ(GetCurrentThreadId(), own);
+    return wparam == 0 ? int64_t{1} : SendMessageW(theirs, WM_USER, wparam - 1, 0) + 1;
+  });
+  std::thread thread([&] {
+    const uint32_t id = GetCurrentThreadId();
+    theirs = CreateTestWindow({}, [&](Handle w, uint32_t message, uint64_t wparam, int64_t lparam) {
+      if (message == WM_CLOSE) PostQuitMessage(0);
+      if (message != WM_USER) return DefWindowProcW(w, message, wparam, lparam);
+      EXPECT_EQ(GetCurrentThreadId(), id);
+      return wparam == 0 ? int64_t{1} : SendMessageW(mine, WM_USER, wparam - 1, 0) + 1;
+    });
+    Message message;
+    while (GetMessageW(message, nullptr, 0, 0)) DispatchMessageW(message);
+  });
+  while (!theirs) std::this_thread::yield();
+  for (int i = 0; i < 200; ++i) ASSERT_EQ(SendMessageW(theirs, WM_USER, 9, 0), 10);
+  char16_t text[10];
+  EXPECT_TRUE(SetWindowTextW(theirs, u"over there"));
+  EXPECT_EQ(GetWindowTextW(theirs, text, 10), 9);
+  EXPECT_FALSE(DestroyWindow(theirs));  // only its own thread may
+  EXPECT_EQ(SetFocus(theirs), nullptr);
+  PostMessageW(theirs, WM_CLOSE, 0, 0);
+  thread.join();
+  EXPECT_EQ(SendMessageW(theirs, WM_USER, 0, 0), 0);
+}
+
+TEST_F(Queues, ReleaseWhoSendsToAThreadThatEnds) {
+  std::atomic<Handle> theirs{nullptr};
+  std::atomic<bool> ends{false};
+  std::thread thread([&] {
+    theirs = CreateTestWindow();
+    while (!ends) std::this_thread::yield();
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  });
+  while (!theirs) std::this_thread::yield();
+  ends = true;
+  EXPECT_EQ(SendMessageW(theirs, WM_GETTEXTLENGTH, 0, 0), 0);
+  thread.join();
+}
+
+TEST_F(Queues, RepeatTimersUntilTheyAreKilled) {
+  StopClock();
+  std::string seen;
+  const Handle window =
+      CreateTestWindow({}, [&](Handle w, uint32_t message, uint64_t wparam, int64_t lparam) {
+        if (message == WM_TIMER) seen += std::to_string(wparam) + "@" + std::to_string(GetTickCount()) + " ";
+        return DefWindowProcW(w, message, wparam, lparam);
+      });
+  driver::Pump();
+  SetTimer(window, 1, 100, nullptr);
+  SetTimer(window, 2, 70, nullptr);
+  driver::AdvanceClock(250);
+  EXPECT_EQ(seen, "2@1070 1@1100 2@1140 1@1200 2@1210 ");
+  seen.clear();
+  SetTimer(window, 1, 1000, nullptr);  // replaces it
+  MoveClock(500);                      // seven periods of the other pass: one message
+  driver::Pump();
+  EXPECT_EQ(seen, "2@1750 ");
+  MoveClock(1000);
+  KillTimer(window, 2);
+  EXPECT_FALSE(KillTimer(window, 2));
+  driver::Pump();
+  EXPECT_EQ(seen, "2@1750 1@2750 ");
+}
+
+TEST_F(Queues, LetTimePassInsteadOfWaiting) {
+  StopClock();
+  const Handle window = CreateTestWindow();
+  driver::Pump();
+  SetTimer(window, 1, 3'600'000, nullptr);
+  Message message;
+  ASSERT_TRUE(GetMessageW(message, nullptr, 0, 0));
+  EXPECT_EQ(message.message, WM_TIMER);
+  EXPECT_EQ(GetTickCount(), 3'601'000u);
+  KillTimer(window, 1);
+
+  int calls = 0;
+  driver::SetIdleHook([&] {
+    if (++calls == 1) driver::HoldKey('A');
+  });
+  ASSERT_TRUE(GetMessageW(message, nullptr, 0, 0));
+  EXPECT_EQ(message.message, WM_KEYDOWN);
+
+  EXPECT_FALSE(GetMessageW(message, nullptr, 0, 0));  // nobody is left who could post
+  EXPECT_EQ(calls, 2);
+  EXPECT_EQ(driver::Complaints(), std::vector<std::string>{"a thread would have waited for ever"});
+}
+
+TEST_F(Queues, RestFromFastPeeksAndWakeForMessages) {
+  using Clock = std::chrono::steady_clock;
+  const Handle window = CreateTestWindow();
+  driver::Pump();
+  Message message;
+  const auto peek = [&](int times) {
+    const auto start = Clock::now();
+    const std::clock_t used = std::clock();
+    for (int i = 0; i < times; ++i) PeekMessageW(message, nullptr, 0, 0, PM_REMOVE);
+    return std::pair{Clock::now() - start, 1000 * (std::clock() - used) / CLOCKS_PER_SEC};
+  };
+  const auto [passed, used] = peek(1040);
+  EXPECT_GT(passed, std::chrono::milliseconds(100));
+  EXPECT_LT(used, 60);
+  std::thread poster([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    PostMessageW(window, WM_USER, 0, 0);
+  });
+  while (!PeekMessageW(message, nullptr, WM_USER, WM_USER, PM_REMOVE)) {
+  }
+  poster.join();
+  EXPECT_EQ(message.message, WM_USER);
+}
+
+TEST_F(Queues, GiveUpPaintsThatNobodyBegins) {
+  int paints = 0;
+  const Handle window =
+      CreateTestWindow({}, [&](Handle w, uint32_t message, uint64_t wparam, int64_t lparam) {
+        if (message != WM_PAINT) return DefWindowProcW(w, message, wparam, lparam);
+        ++paints;
+        return int64_t{0};
+      });
+  EXPECT_TRUE(driver::Pump());
+  EXPECT_EQ(paints, 1);
+  EXPECT_EQ(driver::Complaints().size(), 1u);
+  // A loop that takes messages without dispatching them ends, too.
+  InvalidateRect(window, nullptr, true);
+  EXPECT_EQ(TakeAll(), "15:0 ");
+}
+
+TEST_F(Queues, TellWhereThePointerWas) {
+  const Handle window = CreateTestWindow({.place = {0, 0, 100, 100}});
+  driver::MoveMouse(nullptr, {30, 40});
+  driver::Pump();
+  driver::MoveMouse(nullptr, {50, 60});
+  EXPECT_EQ(GetMessagePos(), MakeLong(30, 40));
+  PostMessageW(window, WM_USER, 0, 0);
+  driver::Pump();
+  EXPECT_EQ(GetMessagePos(), MakeLong(50, 60));
+}
+
+}  // namespace
