@@ -16,6 +16,15 @@
 
 #include "platform/hostlibrary.h"
 
+#ifdef __SANITIZE_ADDRESS__
+#include <sanitizer/lsan_interface.h>
+using LibraryBlocks = __lsan::ScopedDisabler;
+#else
+struct LibraryBlocks {
+  LibraryBlocks() {}
+};
+#endif
+
 namespace platform {
 namespace {
 
@@ -67,6 +76,7 @@ struct Fonts {
   bool is_ready = false;
 
   Fonts() {
+    LibraryBlocks not_ours;  // fontconfig loses a block while it reads its settings
     is_ready = type && config && config.FcInit() && type.FT_Init_FreeType(&library) == 0 &&
                Find({"", "sans-serif"}).file;
   }

@@ -9,7 +9,7 @@ namespace {
 using Bytes = std::vector<uint8_t>;
 
 void Append(Bytes& bytes, uint64_t value, int size) {
-  for (int i = 0; i < size; ++i) bytes.push_back(static_cast<uint8_t>(value >> (8 * i)));
+  for (int i = 0; i < size; ++i, value >>= 8) bytes.push_back(static_cast<uint8_t>(value));
 }
 
 struct Dib {
