@@ -30,6 +30,15 @@ enum class Operation {
   kFont,
   kBitmap,
   kSystemParameters,
+  kEnumPrinters,
+  kDefaultPrinter,
+  kOpenPrinter,
+  kDeviceMode,
+  kStartDocument,
+  kStartPage,
+  kEndPage,
+  kEndDocument,
+  kSpooler,  // writing the document; "disk full" is told apart
   kCreateWindow,  // by class
   kDeferMoves,
   kMonitorInfo,

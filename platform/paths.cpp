@@ -21,6 +21,7 @@
 #include <span>
 
 #include "platform/codepage.h"
+#include "platform/desktop/settings.h"
 #include "platform/testhooks.h"
 #include "platform/text.h"
 
@@ -469,8 +470,11 @@ std::u16string _wtempnam(const char16_t* folder, const char16_t* prefix) {
 bool IsRawPrinter(std::u16string_view path) { return EqualNoCase(path, u"PRN"); }
 
 std::string RawPrinterDevice() {
-  std::lock_guard lock(ThePlaces().mutex);
-  return ThePlaces().raw_printer;
+  {
+    std::lock_guard lock(ThePlaces().mutex);
+    if (!ThePlaces().raw_printer.empty()) return ThePlaces().raw_printer;
+  }
+  return DesktopSetting("Printing", "RawPrinter");
 }
 
 void SetRawPrinterDevice(std::string host_path) {

@@ -52,8 +52,8 @@ std::u16string TmpFolder();
 // A name that does not exist yet, in TmpFolder or else in `folder`. Empty when there is none.
 std::u16string _wtempnam(const char16_t* folder, const char16_t* prefix);
 
-// The name "PRN" alone is the raw printer: opening it appends bytes to the host file that the printing layer
-// has set. Empty: none, and the open fails.
+// The name "PRN" alone is the raw printer: opening it appends bytes to the host file that was set here
+// or in the settings of the desktop. Empty: none, and the open fails.
 bool IsRawPrinter(std::u16string_view path);
 std::string RawPrinterDevice();
 void SetRawPrinterDevice(std::string host_path);

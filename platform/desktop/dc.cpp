@@ -122,18 +122,6 @@ DrawingRecord& Record() {
 
 constinit HandleTable<DeviceContext> contexts{HandleKind::kDeviceContext};
 
-DrawingState FreshState() {
-  auto stock = []<class T>(int32_t index, Selected<T>& selected) {
-    const Handle handle = GetStockObject(index);
-    selected = {handle, *FindDrawingObject<T>(handle)};
-  };
-  DrawingState state;
-  stock(WHITE_BRUSH, state.brush);
-  stock(BLACK_PEN, state.pen);
-  stock(SYSTEM_FONT, state.font);
-  return state;
-}
-
 // Everywhere: wider than any canvas, and small enough to be moved.
 constexpr Rect kEverywhere{-(1 << 28), -(1 << 28), 1 << 28, 1 << 28};
 
@@ -277,6 +265,18 @@ Handle GetSysColorBrush(int32_t index) {
 
 // ---- Device contexts
 
+DrawingState FreshState() {
+  auto stock = []<class T>(int32_t index, Selected<T>& selected) {
+    const Handle handle = GetStockObject(index);
+    selected = {handle, *FindDrawingObject<T>(handle)};
+  };
+  DrawingState state;
+  stock(WHITE_BRUSH, state.brush);
+  stock(BLACK_PEN, state.pen);
+  stock(SYSTEM_FONT, state.font);
+  return state;
+}
+
 Handle AddDeviceContext(DeviceContext context) {
   if (Planned(Operation::kDeviceContext).fails) return nullptr;
   auto added = std::make_unique<DeviceContext>(std::move(context));
@@ -358,6 +358,8 @@ void DeviceContext::Note(DrawingCall::Kind kind, const Rect& place, uint32_t col
   Record().calls.push_back({kind, target, place.MovedBy(-origin.x, -origin.y), color, background,
                             std::u16string(text), text.empty() ? LogFont() : state.font.object});
 }
+
+bool IsRecordingDrawing() { return is_recording; }
 
 void RecordDrawing(bool record) {
   std::lock_guard lock(Record().lock);

@@ -148,14 +148,17 @@ struct DrawingState {
   std::optional<Region> clip;  // device units
 };
 
+DrawingState FreshState();  // with the stock objects
+
 struct DeviceContext {
   Handle handle = nullptr;
-  Handle window = nullptr;                     // or null
-  std::shared_ptr<Canvas> canvas;              // null: nothing is drawn
-  Point origin;                                // of device units on the canvas
-  Region visible;                              // on the canvas
-  std::shared_ptr<const DeviceTraits> traits;  // null: those of the screen
-  bool is_memory = false;                      // draws on the bitmap that is selected
+  Handle window = nullptr;                        // or null
+  std::shared_ptr<Canvas> canvas;                 // null: nothing is drawn
+  Point origin;                                   // of device units on the canvas
+  Region visible;                                 // on the canvas
+  std::shared_ptr<const DeviceTraits> traits;     // null: those of the screen
+  bool is_memory = false;                         // draws on the bitmap that is selected
+  std::shared_ptr<struct PrinterDevice> printer;  // of a page, else null
   DrawingState state;
   std::vector<DrawingState> saved;
 
@@ -181,6 +184,7 @@ struct DeviceContext {
 Handle AddDeviceContext(DeviceContext context);
 DeviceContext* FindDeviceContext(Handle handle);  // of the calling thread
 std::shared_ptr<const DeviceTraits> TraitsOf(const DeviceContext& context);
+bool IsRecordingDrawing();
 
 // Those of message boxes, by their IDI_ number; null for any other. They belong to the system.
 Handle LoadSystemIcon(uint32_t number);

@@ -180,6 +180,8 @@ inline constexpr uint32_t ODT_MENU = 1, ODT_BUTTON = 4, ODA_DRAWENTIRE = 1, ODA_
                           ODS_SELECTED = 1, ODS_GRAYED = 2, ODS_DISABLED = 4, ODS_CHECKED = 8,
                           ODS_FOCUS = 0x10;
 
+inline constexpr int32_t IDOK = 1, IDCANCEL = 2;  // answers of dialogs, and their buttons
+
 // ---- Clipboard formats
 
 inline constexpr uint32_t CF_TEXT = 1, CF_BITMAP = 2, CF_OEMTEXT = 7, CF_DIB = 8, CF_UNICODETEXT = 13;

@@ -204,7 +204,7 @@ Handle GetWindowDC(Handle window) {
 
 bool ReleaseDC(Handle window, Handle context) {
   const DeviceContext* found = FindDeviceContext(context);
-  return found && found->window == window && !found->is_memory && DeleteDC(context);
+  return found && found->window == window && !found->is_memory && !found->printer && DeleteDC(context);
 }
 
 Handle BeginPaint(Handle handle, PaintRecord& paint) {

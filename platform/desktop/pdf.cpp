@@ -125,8 +125,9 @@ class Document : public PdfDocument {
 
   void Fill(const Shape& shape, const Shape* hole, const Brush& brush, const Region& clip) override;
   void DrawLine(Point from, Point to, Point pen, uint32_t color, const Region& clip) override;
-  void Invert(const Rect& area, const Region& clip) override;
-  void InvertBorder(const Rect&, const Region&) override {}  // nobody has the focus on paper
+  // Selection and focus are marks for the screen.
+  void Invert(const Rect&, const Region&) override {}
+  void InvertBorder(const Rect&, const Region&) override {}
   void DrawPicture(const Rect& place, const Picture& picture, PictureMode mode, const Region& clip) override;
   void DrawText(const TextRun& run, const Region& clip) override;
 
@@ -227,15 +228,6 @@ void Document::DrawLine(Point from, Point to, Point pen, uint32_t color, const R
   cairo_.cairo_stroke(context_);
 }
 
-void Document::Invert(const Rect& area, const Region& clip) {
-  SetClip(clip);
-  cairo_.cairo_set_operator(context_, CAIRO_OPERATOR_DIFFERENCE);
-  SetColor(RGB(255, 255, 255));
-  AddRectangle(area);
-  cairo_.cairo_fill(context_);
-  cairo_.cairo_set_operator(context_, CAIRO_OPERATOR_OVER);
-}
-
 void Document::DrawPicture(const Rect& place, const Picture& picture, PictureMode mode, const Region& clip) {
   cairo_surface_t* image = cairo_.cairo_image_surface_create(
       mode == PictureMode::kBlend ? CAIRO_FORMAT_ARGB32 : CAIRO_FORMAT_RGB24, picture.width, picture.height);
@@ -326,12 +318,14 @@ void Document::DrawText(const TextRun& run, const Region& clip) {
 void Document::DrawCells(const TextRun& run) {
   int32_t x = run.place.x;
   run.font.ForEachCharacter(run.text, [&](char32_t character, int32_t advance) {
-    const GlyphImage& image = run.font.Image(character);
-    for (size_t i = 0; i < image.coverage.size(); ++i) {
-      if (!image.coverage[i]) continue;
-      const auto width = static_cast<size_t>(image.place.Width());
-      cairo_.cairo_rectangle(context_, x + image.place.left + static_cast<double>(i % width),
-                             run.place.y + image.place.top + static_cast<double>(i / width), 1, 1);
+    const auto& [place, coverage] = run.font.Image(character);
+    for (int32_t y = 0; y < place.Height(); ++y) {
+      const uint8_t* row = &coverage[size_t(y) * place.Width()];
+      for (int32_t from = 0, to; from < place.Width(); from = to) {
+        for (to = from + 1; to < place.Width() && row[to] == row[from];) ++to;
+        if (row[from])
+          AddRectangle(Rect{from, y, to, y + 1}.MovedBy(x + place.left, run.place.y + place.top));
+      }
     }
     x += advance;
   });
