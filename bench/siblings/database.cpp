@@ -19,7 +19,7 @@
 namespace siblings {
 namespace {
 
-constexpr int kRows = 1'000'000;
+constexpr int kRows = 1'000'000, kFirstId = 1'000'000;
 constexpr char kTable[] =
     "CREATE TABLE ITEMS(ID INTEGER PRIMARY KEY, CODE VARCHAR(12), NAME VARCHAR(30), QTY INTEGER,"
     " PRICE NUMERIC(10,2), DAY DATE)";
@@ -113,11 +113,11 @@ void InsertRowsPlain(benchmark::State& state) {
     state.ResumeTiming();
     sqlite3_exec(plain, "BEGIN", nullptr, nullptr, nullptr);
     for (int i = 1; i <= kRows; ++i) {
-      sqlite3_bind_int64(statement, 1, i);
+      sqlite3_bind_int64(statement, 1, kFirstId + i);
       sqlite3_bind_text(statement, 2, "C1234567", -1, SQLITE_STATIC);
       sqlite3_bind_text(statement, 3, "Article number 1234567", -1, SQLITE_STATIC);
-      sqlite3_bind_int64(statement, 4, i % 100);
-      sqlite3_bind_double(statement, 5, i * 0.25);
+      sqlite3_bind_int64(statement, 4, 42);
+      sqlite3_bind_double(statement, 5, 1234.25);
       sqlite3_bind_text(statement, 6, "2024-01-31 00:00:00", -1, SQLITE_STATIC);
       sqlite3_step(statement);
       sqlite3_reset(statement);
@@ -130,7 +130,7 @@ void InsertRowsPlain(benchmark::State& state) {
   state.SetItemsProcessed(state.iterations() * kRows);
 }
 
-// Decimal texts as fields hold them, counted up without a conversion that would be measured too.
+// A number as a field holds it, counted up without a conversion that would be measured too.
 void CountUp(char16_t* last_digit) {
   while (*last_digit == u'9') *last_digit-- = u'0';
   ++*last_digit;
@@ -142,20 +142,19 @@ void InsertRows(benchmark::State& state) {
     state.PauseTiming();
     DbArgRunL(connection, u"DELETE FROM ITEMS", nullptr, nullptr);
     DbConnCommitF(connection);
-    char16_t id[] = u"00000000", quantity[] = u"00000000", price[] = u"00000000.25";
+    char16_t id[] = u"1000000";  // kFirstId
     _DatePacketS day{2024, 1, 31, 0, 0, 0};
     DbCursor cursor;
     cursor.Open(connection, u"INSERT INTO ITEMS VALUES(:1,:2,:3,:4,:5,:6)");
     cursor.Bind(u":1", id, kFldNumber);
     cursor.Bind(u":2", u"C1234567");
     cursor.Bind(u":3", u"Article number 1234567");
-    cursor.Bind(u":4", quantity, kFldNumber);
-    cursor.Bind(u":5", price, kFldDecimal);
+    cursor.Bind(u":4", u"42", kFldNumber);
+    cursor.Bind(u":5", u"1234.25", kFldDecimal);
     DbBindF(cursor, u":6", kFldDate, &day, 12);
     state.ResumeTiming();
     for (int i = 1; i <= kRows; ++i) {
-      CountUp(id + 7);
-      CountUp(price + 7);
+      CountUp(id + 6);
       DbExecF(cursor);
     }
     if (DbConnCommitF(connection)) state.SkipWithError("not committed");
