@@ -1,6 +1,6 @@
 // The default window procedure: texts and icons, the parts of a frame and what presses on them do.
+#include "platform/desktop/frame.h"
 #include "platform/desktop/graphics.h"
-#include "platform/desktop/scrollbar.h"
 #include "platform/desktop/window.h"
 #include "platform/text.h"
 
@@ -10,43 +10,6 @@ namespace {
 constexpr int32_t kCornerLength = 16;
 
 // ---- Parts of a frame
-
-// Rectangles in window coordinates; empty for what the window does not have.
-struct Frame {
-  Rect whole, client, caption, close, maximize, minimize, icon, menu, horizontal, vertical;
-};
-
-Frame FrameOf(const Window& window) {
-  const uint32_t style = window.style;
-  Frame frame;
-  frame.whole = {0, 0, window.place.Width(), window.place.Height()};
-  const Rect& client = frame.client = window.client;
-  if (style & WS_VSCROLL)
-    frame.vertical = {client.right, client.top, client.right + GetSystemMetrics(SM_CXVSCROLL), client.bottom};
-  if (style & WS_HSCROLL)
-    frame.horizontal = {client.left, client.bottom, client.right,
-                        client.bottom + GetSystemMetrics(SM_CYHSCROLL)};
-  int32_t top = client.top;
-  if (IsTopLevel(window) && window.menu) {
-    frame.menu = {client.left, top - kMenuBarHeight, client.right, top};
-    top -= kMenuBarHeight;
-  }
-  if ((style & WS_CAPTION) != WS_CAPTION) return frame;
-  const int32_t height = GetSystemMetrics(SM_CYCAPTION);
-  const int32_t right = client.right + frame.vertical.Width();
-  frame.caption = {client.left, top - height, right, top};
-  if (!(style & WS_SYSMENU)) return frame;
-  int32_t button_right = right;
-  const auto next_button = [&] {
-    button_right -= height;
-    return Rect{button_right, top - height, button_right + height, top};
-  };
-  frame.close = next_button();
-  if (style & WS_MAXIMIZEBOX) frame.maximize = next_button();
-  if (style & WS_MINIMIZEBOX) frame.minimize = next_button();
-  frame.icon = {client.left, top - height, client.left + height, top};
-  return frame;
-}
 
 int32_t SizingPartAt(const Rect& whole, Point point) {
   const bool left = point.x < kCornerLength, right = point.x >= whole.right - kCornerLength;
@@ -304,6 +267,9 @@ int64_t DefWindowProcW(Handle handle, uint32_t message, uint64_t wparam, int64_t
       EndPaint(handle, paint);
       return 0;
     }
+    case WM_NCPAINT:
+      DrawFrame(handle, AsHandle(wparam));
+      return 0;
     case WM_NCHITTEST:
       return HitTest(*window, PointOf(lparam));
     case WM_NCLBUTTONDOWN:

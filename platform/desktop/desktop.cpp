@@ -109,6 +109,7 @@ Handle LoadAcceleratorsW(Handle, ResourceName) { return nullptr; }
 Handle LoadBitmapW(Handle, ResourceName) { return nullptr; }
 Handle LoadIconW(Handle, ResourceName) { return nullptr; }
 
+void DrawMenuBarInto(Handle, Handle, const Rect&) {}
 void OpenMenuBar(Handle, char16_t) {}
 void OpenMenuAt(Handle, int32_t, Point) {}
 

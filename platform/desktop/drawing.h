@@ -21,6 +21,10 @@ namespace platform {
 
 // ---- Canvases. Colours are 0x00BBGGRR, too.
 
+inline uint32_t ToPixel(uint32_t color) {
+  return 0xFF000000 | (color & 0xFF) << 16 | (color & 0xFF00) | (color >> 16 & 0xFF);
+}
+
 // How an area is filled.
 struct Brush {
   enum Kind { kNone, kSolid, kHatch } kind = kNone;
@@ -81,6 +85,8 @@ class Surface : public Canvas {
   int32_t Height() const { return picture_.height; }
   Rect Bounds() const { return {0, 0, Width(), Height()}; }
   Picture Read(const Rect& area) const;  // white where the area passes the bounds
+  // The part of `area` that lies inside both, with its top left corner at `place`.
+  void CopyTo(Picture& target, const Rect& area, Point place) const;
 
   void Fill(const Shape& shape, const Shape* hole, const Brush& brush, const Region& clip) override;
   void DrawLine(Point from, Point to, Point pen, uint32_t color, const Region& clip) override;

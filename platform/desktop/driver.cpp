@@ -297,7 +297,12 @@ uint32_t CursorShape() { return CursorNow().shape; }
 uint32_t CursorChanges() { return CursorNow().changes; }
 uint32_t Beeps(uint32_t type) { return CountBeeps(type); }
 
-Picture TakePicture(Handle window) { return window ? ReadWindow(window) : ComposeDesktop(); }
+Picture TakePicture(Handle window) {
+  if (window) return ReadWindow(window);
+  Picture composed;
+  ComposeDesktop(composed);
+  return composed;
+}
 
 bool SavePicture(const char* path, Handle window) {
   const std::vector<uint8_t> bytes = WritePng(TakePicture(window));

@@ -73,8 +73,10 @@ bool MakeActive(ThreadState& thread, Handle top_level, uint64_t how) {
     BringToFront(*window);
     TheDevices().foreground = thread.id;
     thread.active = top_level;
+    if (former == top_level) return true;
+    InvalidateFrame(*window);
+    if (Window* other = FindWindow(former)) InvalidateFrame(*other);
   }
-  if (former == top_level) return true;
   if (former) SendMessageW(former, WM_ACTIVATE, WA_INACTIVE, static_cast<int64_t>(AsNumber(top_level)));
   if (thread.active == top_level)
     SendMessageW(top_level, WM_ACTIVATE, how, static_cast<int64_t>(AsNumber(former)));

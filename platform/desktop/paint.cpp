@@ -35,6 +35,7 @@ void Invalidate(Window& window, const Rect& client_area, bool erase) {
 
 void InvalidateFrame(Window& window) {
   DesktopLock lock;
+  if (window.client == Rect{0, 0, window.place.Width(), window.place.Height()}) return;
   window.frame_invalid = true;
   WantPaint(window);
 }
@@ -235,20 +236,21 @@ Handle BeginPaint(Handle handle, PaintRecord& paint) {
 
 namespace {
 
-void Copy(const Picture& from, Picture& to, Point place) {
-  const Rect part = Intersection({place.x, place.y, place.x + from.width, place.y + from.height},
-                                 {0, 0, to.width, to.height});
-  for (int32_t y = part.top; y < part.bottom; ++y) {
-    const uint32_t* row = from.pixels.data() + int64_t{y - place.y} * from.width + (part.left - place.x);
-    std::copy_n(row, part.Width(), to.pixels.data() + int64_t{y} * to.width + part.left);
-  }
-}
-
 void InvertPixels(Picture& picture, const Rect& area) {
   const Rect part = Intersection(area, {0, 0, picture.width, picture.height});
   for (int32_t y = part.top; y < part.bottom; ++y)
     for (int32_t x = part.left; x < part.right; ++x)
       picture.pixels[int64_t{y} * picture.width + x] ^= 0xFFFFFF;
+}
+
+void ShowCaret(const Window& top_level, const Region& shown, const Rect& screen, Picture& composed) {
+  const Caret& caret = top_level.thread->caret;
+  Window* holder = FindWindow(caret.window);
+  if (!holder || caret.hides > 0 || TopLevelOf(holder) != &top_level || !IsShown(*holder)) return;
+  const Point origin = ClientOrigin(*holder);
+  Region area(Intersection(caret.place, ClientArea(*holder)).MovedBy(origin.x, origin.y));
+  area.Limit(shown);
+  for (const Rect& part : area.Parts()) InvertPixels(composed, part.MovedBy(-screen.left, -screen.top));
 }
 
 }  // namespace
@@ -264,28 +266,29 @@ Picture ReadWindow(Handle handle) {
                  : Picture{};
 }
 
-Picture ComposeDesktop() {
+void ComposeDesktop(Picture& composed) {
   DesktopLock lock;
   const Rect all = ScreenBounds();
-  Picture composed{all.Width(), all.Height(), {}};
-  const uint32_t color = GetSysColor(COLOR_BACKGROUND);
-  const uint32_t pixel = 0xFF000000 | (color & 0xFF) << 16 | (color & 0xFF00) | (color >> 16 & 0xFF);
-  composed.pixels.assign(static_cast<size_t>(int64_t{all.Width()} * all.Height()), pixel);
-  const Window* window = DesktopWindow().first_child;
-  while (window && window->next) window = window->next;
-  for (; window; window = window->previous) {
-    if (!(window->style & WS_VISIBLE)) continue;
-    Copy(ReadWindow(window->handle), composed, {window->place.left - all.left, window->place.top - all.top});
-    const Caret& caret = window->thread->caret;
-    const Window* holder = FindWindow(caret.window);
-    if (!holder || caret.hides > 0 || TopLevelOf(const_cast<Window*>(holder)) != window || !IsShown(*holder))
-      continue;
-    const Point origin = ClientOrigin(*holder);
-    const Rect client = {0, 0, holder->client.Width(), holder->client.Height()};
-    InvertPixels(composed,
-                 Intersection(caret.place, client).MovedBy(origin.x - all.left, origin.y - all.top));
+  composed.width = all.Width();
+  composed.height = all.Height();
+  composed.pixels.resize(static_cast<size_t>(int64_t{all.Width()} * all.Height()));
+
+  Region uncovered(all);  // from the top down, so that every pixel is written once
+  for (const Window* window = DesktopWindow().first_child; window; window = window->next) {
+    if (!(window->style & WS_VISIBLE) || !window->picture) continue;
+    Region shown = uncovered;
+    shown.Limit(window->place);
+    for (const Rect& part : shown.Parts())
+      window->picture->CopyTo(composed, part.MovedBy(-window->place.left, -window->place.top),
+                              {part.left - all.left, part.top - all.top});
+    ShowCaret(*window, shown, all, composed);
+    uncovered.Remove(shown);
   }
-  return composed;
+  const uint32_t background = ToPixel(GetSysColor(COLOR_BACKGROUND));
+  for (const Rect& part : uncovered.Parts())
+    for (int32_t y = part.top - all.top; y < part.bottom - all.top; ++y)
+      std::fill_n(&composed.pixels[size_t(y) * composed.width + part.left - all.left], part.Width(),
+                  background);
 }
 
 bool EndPaint(Handle window, const PaintRecord& paint) { return ReleaseDC(window, paint.context); }

@@ -13,8 +13,6 @@ namespace platform {
 
 namespace {
 
-constexpr int32_t kSizingBorder = 4;
-
 struct Settings {
   std::map<int32_t, int32_t> metrics = {
       {SM_CXVSCROLL, 17}, {SM_CYHSCROLL, 17}, {SM_CYCAPTION, 19}, {SM_CXBORDER, 1}, {SM_CYBORDER, 1},

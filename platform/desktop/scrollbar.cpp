@@ -1,5 +1,6 @@
 #include "platform/desktop/scrollbar.h"
 
+#include "platform/desktop/graphics.h"
 #include "platform/desktop/window.h"
 
 namespace platform {
@@ -64,6 +65,35 @@ int32_t ScrollBar::PositionAt(Point point, Point pressed) const {
       std::max<int64_t>(0, int64_t{info.highest} - std::max(0, info.page - 1) - info.lowest);
   const int64_t start = ThumbStart() - ArrowLength() + Along(point) - Along(pressed);
   return static_cast<int32_t>(info.lowest + (std::clamp<int64_t>(start, 0, room) * range + room / 2) / room);
+}
+
+// ---- Looks
+
+namespace {
+
+// A triangle that points to one end of the bar.
+void DrawArrow(Handle context, const Rect& button, bool is_vertical, bool at_end, Handle brush) {
+  constexpr int32_t kHeight = 4;
+  const int32_t x = button.left + button.Width() / 2, y = button.top + button.Height() / 2;
+  for (int32_t row = 0; row < kHeight; ++row) {
+    const int32_t along = (at_end ? kHeight - 1 - row : row) - kHeight / 2;
+    const Rect line = is_vertical ? Rect{x - row, y + along, x + row + 1, y + along + 1}
+                                  : Rect{x + along, y - row, x + along + 1, y + row + 1};
+    FillRect(context, line, brush);
+  }
+}
+
+}  // namespace
+
+void DrawScrollBar(Handle context, const ScrollBar& bar) {
+  const Handle sign = GetSysColorBrush(bar.CanScroll() ? COLOR_BTNTEXT : COLOR_BTNSHADOW);
+  FillRect(context, bar.place, GetSysColorBrush(COLOR_BTNHIGHLIGHT));
+  FrameRect(context, bar.place, GetSysColorBrush(COLOR_BTNFACE));
+  for (bool at_end : {false, true}) DrawArrow(context, bar.Arrow(at_end), bar.is_vertical, at_end, sign);
+  const Rect thumb = bar.Thumb();
+  if (!thumb.IsEmpty())
+    FillRect(context, bar.is_vertical ? thumb.Shrunk(3, 0) : thumb.Shrunk(0, 3),
+             GetSysColorBrush(COLOR_BTNSHADOW));
 }
 
 // ---- Presses

@@ -30,6 +30,8 @@ struct ScrollBar {
   int32_t ThumbStart() const;
 };
 
+void DrawScrollBar(Handle context, const ScrollBar& bar);
+
 // Handles a press on a bar until the button is released: `scroll` gets each code and, for the thumb, its
 // position. `bar` answers the bar as it is now, in screen coordinates.
 void TrackScrollBar(Handle window, Point pressed, const std::function<ScrollBar()>& bar,

@@ -8,10 +8,6 @@
 namespace platform {
 namespace {
 
-uint32_t ToPixel(uint32_t color) {
-  return 0xFF000000 | (color & 0xFF) << 16 | (color & 0xFF00) | (color >> 16 & 0xFF);
-}
-
 // `amount` of 255 parts of a colour over a pixel.
 uint32_t Blend(uint32_t pixel, uint32_t color, uint32_t amount) {
   uint32_t blended = 0xFF000000;
@@ -76,6 +72,16 @@ Picture Surface::Read(const Rect& area) const {
     std::copy_n(&picture_.pixels[size_t(y) * Width() + inside.left], inside.Width(),
                 &result.pixels[size_t(y - area.top) * result.width + (inside.left - area.left)]);
   return result;
+}
+
+void Surface::CopyTo(Picture& target, const Rect& area, Point place) const {
+  const int32_t dx = place.x - area.left, dy = place.y - area.top;
+  const Rect part =
+      Intersection(Intersection(area, Bounds()), Rect{0, 0, target.width, target.height}.MovedBy(-dx, -dy));
+  std::lock_guard lock(mutex_);
+  for (int32_t y = part.top; y < part.bottom; ++y)
+    std::copy_n(&picture_.pixels[size_t(y) * Width() + part.left], part.Width(),
+                &target.pixels[size_t(y + dy) * target.width + part.left + dx]);
 }
 
 // Calls change(pixel, x, y) for every pixel concerned.

@@ -142,7 +142,7 @@ Rect BoundedPlace(int32_t x, int32_t y, int32_t width, int32_t height);  // keep
 Rect MaximizedPlace(const Window& window);
 // Takes a changed frame or size into account. True when the client size changed.
 bool UpdateClient(Window& window);
-inline constexpr int32_t kMenuBarHeight = 20;
+inline constexpr int32_t kMenuBarHeight = 20, kSizingBorder = 4;
 
 // Not under the lock, since they send messages:
 MinMaxInfo AskSizeLimits(Handle window);
@@ -163,10 +163,11 @@ Rect ScreenBounds();  // of all monitors
 
 // What a window shows, its frame and children included, and what the whole desktop shows.
 Picture ReadWindow(Handle window);
-Picture ComposeDesktop();
+void ComposeDesktop(Picture& composed);  // a picture used again costs no memory
 
 // ---- Menus: opened by a key (0: by Alt alone), or by a press on HTMENU or HTSYSMENU
 
+void DrawMenuBarInto(Handle context, Handle menu, const Rect& place);
 void OpenMenuBar(Handle window, char16_t mnemonic);
 void OpenMenuAt(Handle window, int32_t part, Point pressed);
 

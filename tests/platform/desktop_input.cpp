@@ -12,7 +12,10 @@ using namespace platform;
 
 class Input : public testing::Test {
  public:
-  Input() { SetClock({}, 1000); }
+  Input() {
+    SetClock({}, 1000);
+    UseFixedMetrics(true);
+  }
   ~Input() override { ResetAll(); }
 };
 

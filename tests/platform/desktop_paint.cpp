@@ -12,6 +12,7 @@ using namespace platform;
 
 class Painting : public testing::Test {
  public:
+  Painting() { UseFixedMetrics(true); }
   ~Painting() override { ResetAll(); }
 
  protected:
@@ -90,7 +91,7 @@ TEST_F(Painting, HappensAtOnceWhenAsked) {
 
 TEST_F(Painting, AsksForFrameAndBackgroundFirst) {
   Handle brush = CreateSolidBrush(RGB(1, 2, 3));
-  const Handle window = CreateTestWindow();
+  const Handle window = CreateTestWindow({.style = WS_POPUP | WS_VISIBLE | WS_BORDER});
   const int64_t former = SetClassLongPtrW(window, GCLP_HBRBACKGROUND, static_cast<int64_t>(AsNumber(brush)));
   driver::NoteMessages(true);
   UpdateWindow(window);
@@ -128,6 +129,44 @@ TEST_F(Painting, NeverTouchesChildrenNorBrothersAbove) {
   } kCases[] = {{{0, 0}, 1},   {{9, 9}, 1},   {{10, 10}, 3}, {{19, 19}, 3}, {{20, 20}, 2}, {{29, 29}, 2},
                 {{30, 30}, 4}, {{49, 49}, 4}, {{69, 69}, 4}, {{70, 70}, 1}, {{99, 99}, 1}};
   for (const auto& test : kCases) EXPECT_EQ(driver::PixelOf(main, test.place), test.color) << test.place.x;
+}
+
+TEST_F(Painting, ShowsWhichWindowIsActive) {
+  const auto framed = WS_POPUP | WS_VISIBLE | WS_CAPTION;
+  const Handle first = CreateTestWindow({.style = framed, .place = {0, 0, 100, 50}});
+  const Handle second = CreateTestWindow({.style = framed, .place = {0, 50, 100, 100}});
+  const auto captions = [&] {
+    driver::Pump();
+    return std::pair{driver::PixelOf(first, {90, -5}), driver::PixelOf(second, {90, -5})};
+  };
+  const uint32_t active = GetSysColor(COLOR_ACTIVECAPTION), inactive = GetSysColor(COLOR_INACTIVECAPTION);
+  EXPECT_EQ(captions(), (std::pair{inactive, active}));
+  SetFocus(first);
+  EXPECT_EQ(captions(), (std::pair{active, inactive}));
+}
+
+TEST_F(Painting, ComposesWindowsAndTheCaretInTheirOrder) {
+  driver::SetMonitors({{{-50, 0, 200, 150}, {-50, 0, 200, 150}, true}});
+  const Handle below = CreateTestWindow({.place = {-60, 0, 40, 100}});
+  const Handle above = CreateTestWindow({.place = {0, 50, 80, 120}});
+  driver::Pump();
+  const Handle context = GetDC(above), brush = CreateSolidBrush(RGB(9, 8, 7));
+  FillRect(context, {0, 0, 80, 70}, brush);
+  ReleaseDC(above, context);
+  DeleteObject(brush);
+  CreateCaret(above, nullptr, 2, 10);
+  SetCaretPos(10, 10);
+  ShowCaret(above);
+  const uint32_t white = RGB(255, 255, 255), background = GetSysColor(COLOR_BACKGROUND);
+  const struct {
+    Point place;  // from the top left corner of the leftmost monitor
+    uint32_t color;
+  } kCases[] = {{{0, 0}, white},          {{50, 49}, white},       {{50, 50}, RGB(9, 8, 7)},
+                {{89, 99}, RGB(9, 8, 7)}, {{130, 99}, background}, {{60, 60}, RGB(246, 247, 248)},
+                {{62, 60}, RGB(9, 8, 7)}, {{249, 149}, background}};
+  for (const auto& test : kCases)
+    EXPECT_EQ(driver::PixelOf(nullptr, test.place), test.color) << test.place.x << "," << test.place.y;
+  EXPECT_EQ(driver::PixelOf(below, {0, 0}), white);
 }
 
 }  // namespace

@@ -22,6 +22,7 @@ std::string Numbers(const std::vector<driver::NotedMessage>& messages) {
 
 class Windows : public testing::Test {
  public:
+  Windows() { UseFixedMetrics(true); }
   ~Windows() override { ResetAll(); }
 };
 
