@@ -250,7 +250,9 @@ bool FindKey(char16_t character, uint32_t& key, bool& shift) {
 
 bool TranslateMessage(const Message& message) {
   if (message.message != WM_KEYDOWN && message.message != WM_SYSKEYDOWN) return false;
-  const ThreadState& thread = CurrentThread();
+  const ThreadState* state = CurrentThreadOrNull();
+  if (!state) return false;
+  const ThreadState& thread = *state;
   const auto key = static_cast<uint32_t>(message.wparam);
   const bool control = IsDown(thread, VK_CONTROL), alt = IsDown(thread, VK_MENU);
   char16_t character = thread.last_key == key ? thread.character : u'\0';

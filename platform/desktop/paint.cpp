@@ -105,7 +105,10 @@ void PaintNow(Handle handle) {
     if (!window || !MustPaint(*window) || !IsShown(*window) || window->redraw_off) return;
     window->paint_is_due = false;
   }
+  WindowPin window(handle);
+  window->has_begun_paint = false;
   SendMessageW(handle, WM_PAINT, 0, 0);
+  FinishPaint(*window);
 }
 
 }  // namespace
@@ -213,10 +216,12 @@ Handle BeginPaint(Handle handle, PaintRecord& paint) {
   WindowPin window(handle);
   if (!window) return nullptr;
   window->has_begun_paint = true;
-  if (window->frame_invalid) {
-    window->frame_invalid = false;
-    SendMessageW(handle, WM_NCPAINT, 1, 0);
+  bool draws_frame;
+  {
+    DesktopLock lock;
+    draws_frame = std::exchange(window->frame_invalid, false);
   }
+  if (draws_frame) SendMessageW(handle, WM_NCPAINT, 1, 0);
   Region invalid;
   bool erase;
   {
@@ -293,28 +298,75 @@ void ComposeDesktop(Picture& composed) {
 
 bool EndPaint(Handle window, const PaintRecord& paint) { return ReleaseDC(window, paint.context); }
 
-void ValidateWindow(Window& window) {
-  DesktopLock lock;
-  window.invalid = {};
-  window.erase = window.frame_invalid = false;
+void FinishPaint(Window& window) {
+  if (window.has_begun_paint || !window.exists) return;
+  {
+    DesktopLock lock;
+    window.invalid = {};
+    window.erase = window.frame_invalid = false;
+  }
+  Complain("a window did not begin to paint");
 }
 
+// ---- Scrolling
+
+namespace {
+
+// Moves the pixels of `area` that can be seen, are valid, and stay inside `limit` (client coordinates).
+// Answers the pixels that now show something true.
+Region MovePixels(Window& window, const Rect& area, const Rect& limit, Point by) {
+  const std::shared_ptr<Surface> picture = PictureOf(*TopLevelOf(&window));
+  if (!picture) return {};
+  const Point place = PlaceInTopLevel(window);
+  const Point client{place.x + window.client.left, place.y + window.client.top};
+  Region visible = VisibleRegion(window, false);
+  visible.Move(-client.x, -client.y);
+
+  Region moved = visible;
+  moved.Limit(area);
+  moved.Remove(window.invalid);
+  moved.Move(by.x, by.y);
+  moved.Limit(visible);
+  moved.Limit(limit);
+  if (moved.IsEmpty()) return moved;
+  const Rect target = moved.Bounds().MovedBy(client.x, client.y);
+  Region clip = moved;
+  clip.Move(client.x, client.y);
+  picture->DrawPicture(target, picture->Read(target.MovedBy(-by.x, -by.y)), PictureMode::kCopy, clip);
+  return moved;
+}
+
+}  // namespace
+
 bool ScrollWindow(Handle handle, int32_t dx, int32_t dy, const Rect* rectangle, const Rect* clip) {
-  DesktopLock lock;
-  Window* window = FindWindow(handle);
-  if (!window || !window->thread) return false;
-  const Rect area = Intersection(rectangle ? *rectangle : ClientArea(*window), ClientArea(*window));
-  const Rect limit = Intersection(clip ? *clip : area, area);
-  Invalidate(*window, limit, true);
-  if (!rectangle) {
-    for (Window* child = window->first_child; child; child = child->next) {
+  std::vector<Handle> moved_children;
+  {
+    DesktopLock lock;
+    Window* window = FindWindow(handle);
+    if (!window || !window->thread) return false;
+    const Rect client = ClientArea(*window);
+    const Rect area = Intersection(rectangle ? *rectangle : client, client);
+    const Rect limit = Intersection(clip ? *clip : client, client);
+    const Point by{std::clamp(dx, -client.right, client.right),
+                   std::clamp(dy, -client.bottom, client.bottom)};
+
+    const Region moved = MovePixels(*window, area, limit, by);
+    Region uncovered(area);
+    uncovered.Add(area.MovedBy(by.x, by.y));
+    uncovered.Limit(limit);
+    uncovered.Remove(moved);
+    window->invalid.Remove(moved);
+    for (const Rect& part : uncovered.Parts()) Invalidate(*window, part, true);
+
+    const Rect shift = BoundedPlace(dx, dy, 0, 0);
+    for (Window* child = rectangle ? nullptr : window->first_child; child; child = child->next) {
       const Rect& now = child->place;
-      const auto moved = [](int32_t from, int32_t by) {
-        return static_cast<int32_t>(std::clamp<int64_t>(int64_t{from} + by, INT32_MIN, INT32_MAX));
-      };
-      child->place = BoundedPlace(moved(now.left, dx), moved(now.top, dy), now.Width(), now.Height());
+      child->place = BoundedPlace(now.left + shift.left, now.top + shift.top, now.Width(), now.Height());
+      if (child->style & WS_VISIBLE) InvalidateWithChildren(*child);
+      moved_children.push_back(child->handle);
     }
   }
+  for (Handle child : moved_children) TellPlace(child);
   return true;
 }
 

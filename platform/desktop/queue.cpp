@@ -398,10 +398,7 @@ int64_t DispatchMessageW(const Message& message) {
   if (!window) return 0;
   window->has_begun_paint = false;
   const int64_t answer = CallWindow(*window, message, true);
-  if (message.message == WM_PAINT && window->exists && !window->has_begun_paint) {
-    ValidateWindow(*window);
-    Complain("a window did not begin to paint");
-  }
+  if (message.message == WM_PAINT) FinishPaint(*window);
   return answer;
 }
 

@@ -291,13 +291,18 @@ std::vector<Handle> ChildrenOf(const Window& window) {
   return children;
 }
 
+// False when the window has come so far before.
+bool Enter(Window& window, Window::Stage stage) {
+  DesktopLock lock;
+  if (window.stage >= stage) return false;
+  window.stage = stage;
+  return true;
+}
+
 // WM_DESTROY from the outside in: everything inside still exists.
 void SendDestroy(Window& window) {
   WindowPin pin(&window);
-  if (window.stage < Window::kDestroySent) {
-    window.stage = Window::kDestroySent;
-    SendMessageW(window.handle, WM_DESTROY, 0, 0);
-  }
+  if (Enter(window, Window::kDestroySent)) SendMessageW(window.handle, WM_DESTROY, 0, 0);
   for (Handle handle : ChildrenOf(window))
     if (Window* child = FindOwnWindow(handle)) SendDestroy(*child);
 }
@@ -307,10 +312,7 @@ void SendNcDestroy(Window& window) {
   WindowPin pin(&window);
   for (Handle handle : ChildrenOf(window))
     if (Window* child = FindOwnWindow(handle)) SendNcDestroy(*child);
-  if (window.exists && window.stage < Window::kNcDestroySent) {
-    window.stage = Window::kNcDestroySent;
-    SendMessageW(window.handle, WM_NCDESTROY, 0, 0);
-  }
+  if (window.exists && Enter(window, Window::kNcDestroySent)) SendMessageW(window.handle, WM_NCDESTROY, 0, 0);
   if (window.exists) RemoveWindow(window);
 }
 
@@ -357,11 +359,7 @@ Handle CreateWindowExW(uint32_t extended_style, const char16_t* window_class, co
 bool DestroyWindow(Handle handle) {
   WindowPin window(handle);
   if (!window) return false;
-  if (window->stage != Window::kLives) return true;
-  {
-    DesktopLock lock;
-    window->stage = Window::kLeaves;
-  }
+  if (!Enter(*window, Window::kLeaves)) return true;
   ShowWindow(handle, SW_HIDE);
   DestroyOwnedWindows(*window);
   if (window->exists) SendDestroy(*window);

@@ -83,7 +83,7 @@ struct Window {
 
   Handle last_focus = nullptr;  // of a top-level window: who had the focus in it
   bool exists = true;           // false once its handle is dead
-  enum : uint8_t { kLives, kLeaves, kDestroySent, kNcDestroySent } stage = kLives;
+  enum Stage : uint8_t { kLives, kLeaves, kDestroySent, kNcDestroySent } stage = kLives;
 
   // Own thread
   std::u16string text;
@@ -158,12 +158,14 @@ void InvalidateFrame(Window& window);
 void InvalidateWithChildren(Window& window);  // frames included
 // What lay under a part of a window's client area is seen again.
 void Uncover(Window& window, const Rect& client_area);
-void ValidateWindow(Window& window);
 Rect ScreenBounds();  // of all monitors
 
 // What a window shows, its frame and children included, and what the whole desktop shows.
 Picture ReadWindow(Handle window);
 void ComposeDesktop(Picture& composed);  // a picture used again costs no memory
+
+// After WM_PAINT, without the lock: a window that did not begin to paint would be asked again and again.
+void FinishPaint(Window& window);
 
 // ---- Menus: opened by a key (0: by Alt alone), or by a press on HTMENU or HTSYSMENU
 

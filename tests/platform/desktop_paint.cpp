@@ -131,6 +131,39 @@ TEST_F(Painting, NeverTouchesChildrenNorBrothersAbove) {
   for (const auto& test : kCases) EXPECT_EQ(driver::PixelOf(main, test.place), test.color) << test.place.x;
 }
 
+TEST_F(Painting, ScrollingMovesPixelsAndUncoversStrips) {
+  const Handle main = CreateTestWindow({}, Note("main"));
+  const Handle child =
+      CreateTestWindow({.style = kChild, .place = {60, 0, 100, 20}, .parent = main}, Note("child"));
+  Painted();
+  const auto fill = [&](const Rect& area, uint32_t color) {
+    const Handle context = GetDC(main), brush = CreateSolidBrush(color);
+    FillRect(context, area, brush);
+    ReleaseDC(main, context);
+    DeleteObject(brush);
+  };
+  fill({0, 0, 100, 50}, 1);
+  fill({0, 50, 100, 100}, 2);
+  const Rect text{0, 10, 50, 90};
+  ScrollWindow(main, 0, -20, &text, &text);  // lines 30 to 90 move to 10 to 70
+  EXPECT_EQ(Painted(), "main:0,70,50,90 ");
+  const struct {
+    Point place;
+    uint32_t color;
+  } kCases[] = {{{49, 29}, 1}, {{49, 30}, 2}, {{49, 69}, 2}, {{50, 30}, 1}, {{0, 9}, 1}, {{0, 90}, 2}};
+  for (const auto& test : kCases) EXPECT_EQ(driver::PixelOf(main, test.place), test.color) << test.place.y;
+
+  // What waits to be painted moves along, and what was under the child is not known.
+  const Rect dirty{0, 40, 10, 50}, all{0, 0, 100, 100};
+  InvalidateRect(main, &dirty, false);
+  ScrollWindow(main, 0, 10, &all, nullptr);
+  EXPECT_EQ(Painted(), "main:0,0,100,60 ");
+  ScrollWindow(main, 5, 6, nullptr, nullptr);
+  Rect place;
+  GetWindowRect(child, place);
+  EXPECT_EQ(place, (Rect{65, 6, 105, 26}));
+}
+
 TEST_F(Painting, ShowsWhichWindowIsActive) {
   const auto framed = WS_POPUP | WS_VISIBLE | WS_CAPTION;
   const Handle first = CreateTestWindow({.style = framed, .place = {0, 0, 100, 50}});
