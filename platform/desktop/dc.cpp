@@ -257,7 +257,9 @@ uint32_t GetSysColor(int32_t index) {
   return index >= 0 && index < kSystemColors ? Colors()[index].load() : 0;
 }
 void SetSysColor(int32_t index, uint32_t color) {
-  if (index >= 0 && index < kSystemColors) Colors()[index] = color;
+  if (index < 0 || index >= kSystemColors) return;
+  Colors()[index] = color;
+  TellTopLevelWindows(WM_SYSCOLORCHANGE, 0);
 }
 Handle GetSysColorBrush(int32_t index) {
   return index >= 0 && index < kSystemColors ? System().color_brushes[index] : nullptr;

@@ -123,9 +123,7 @@ static std::vector<Handle> TopLevelWindows() {
   return windows;
 }
 
-void ActivateProcess(bool active) {
-  for (Handle window : TopLevelWindows()) SendMessageW(window, WM_ACTIVATEAPP, active, 0);
-}
+void ActivateProcess(bool active) { TellTopLevelWindows(WM_ACTIVATEAPP, active); }
 
 bool LogOff() {
   for (Handle window : TopLevelWindows())

@@ -6,7 +6,6 @@
 #include <filesystem>
 
 #include "platform/clock.h"
-#include "platform/desktop/driver.h"
 #include "platform/desktop/window.h"
 
 namespace platform {
@@ -49,14 +48,12 @@ void EndThread(void* data) {
   delete thread;
 }
 
-pthread_key_t EndKey() {
-  static const pthread_key_t key = [] {
-    pthread_key_t made;
-    pthread_key_create(&made, EndThread);
-    return made;
-  }();
-  return key;
-}
+// Deleted with the library, so that no thread that ends later calls code that is gone.
+struct EndOfThreads {
+  pthread_key_t key;
+  EndOfThreads() { pthread_key_create(&key, EndThread); }
+  ~EndOfThreads() { pthread_key_delete(key); }
+};
 
 }  // namespace
 
@@ -66,7 +63,8 @@ ThreadState& CurrentThread() {
   if (current_thread) return *current_thread;
   auto thread = std::make_unique<ThreadState>();
   thread->id = GetCurrentThreadId();
-  pthread_setspecific(EndKey(), thread.get());
+  static const EndOfThreads end_of_threads;
+  pthread_setspecific(end_of_threads.key, thread.get());
   DesktopLock lock;
   Threads().push_back(thread.get());
   return *(current_thread = thread.release());

@@ -162,6 +162,11 @@ int64_t ReceiveForControl(WindowProcedure procedure, ControlMaker make, Handle h
   return window->control->Receive(message, wparam, lparam);
 }
 
+Control* ControlOf(Handle handle) {
+  const Window* window = FindOwnWindow(handle);
+  return window ? window->control.get() : nullptr;
+}
+
 bool Control::Notify(uint32_t code) const {
   SendMessageW(GetParent(window_), WM_COMMAND, MakeLong(GetDlgCtrlID(window_), code),
                static_cast<int64_t>(AsNumber(window_)));
@@ -375,6 +380,15 @@ void DestroyWindowsOfThread(ThreadState& thread) {
       if (window->thread == &thread) own.push_back(window->handle);
   }
   for (Handle handle : own) DestroyWindow(handle);
+}
+
+void TellTopLevelWindows(uint32_t message, uint64_t wparam) {
+  std::vector<Handle> windows;
+  {
+    DesktopLock lock;
+    windows = ChildrenOf(DesktopWindow());
+  }
+  for (Handle window : windows) SendMessageW(window, message, wparam, 0);
 }
 
 bool IsWindow(Handle handle) {

@@ -1,5 +1,5 @@
-// What the files of the desktop share: the lock, the record of a window, the state of a thread, modal loops,
-// and how a control is made. Everything else goes through desktop.h, inside the desktop as well.
+// What the files of the desktop share: the lock, the record of a window, the state of a thread. Controls and
+// modal windows need only control.h, and everybody calls what desktop.h offers wherever that is enough.
 //
 // Three rules keep it sound while procedures destroy whatever they like:
 //
@@ -23,7 +23,7 @@
 #include <utility>
 #include <vector>
 
-#include "platform/desktop/desktop.h"
+#include "platform/desktop/control.h"
 #include "platform/desktop/handletable.h"
 #include "platform/threads.h"
 
@@ -44,7 +44,6 @@ class DesktopLock {
 // ---- Windows
 
 struct ThreadState;
-class Control;
 class Surface;
 struct Picture;
 
@@ -128,8 +127,8 @@ bool IsInside(const Window* window, const Window* ancestor);  // or the same
 bool IsShown(const Window& window);                           // with all around it
 bool IsUsable(const Window& window);                          // enabled, with all around it
 Point ClientOrigin(const Window& window);                     // on the screen
-// The pixels of the whole window or of its client area that nothing covers, in coordinates of its top-level
-// window: neither brothers above nor, for the client area, children.
+// The pixels of the whole window or of its client area that neither children nor brothers above cover, in
+// coordinates of its top-level window.
 Region VisibleRegion(const Window& window, bool whole);
 Point PlaceInTopLevel(const Window& window);  // of its top left corner
 
@@ -150,6 +149,7 @@ void ApplySizeLimits(Handle window);
 void TellSize(Handle window);
 void TellPlace(Handle window);
 void DestroyWindowsOfThread(ThreadState& thread);
+void TellTopLevelWindows(uint32_t message, uint64_t wparam);
 
 // ---- Painting. Under the lock:
 
@@ -300,70 +300,6 @@ struct CursorState {
 CursorState CursorNow();
 uint32_t CountBeeps(uint32_t type);
 void ResetDevices();
-
-// ---- Controls
-
-// A standard control: an object that is made with its window and lives as long as the window's record, thus
-// until the outermost call for it has returned. It works in windows of derived classes, too.
-class Control {
- public:
-  explicit Control(Handle window) : window_(window) {}
-  virtual ~Control() = default;
-  // The window procedure. What it does not know goes to DefWindowProcW.
-  virtual int64_t Receive(uint32_t message, uint64_t wparam, int64_t lparam) = 0;
-  // True while its text is a secret: it then appears in no record of messages and in no printed tree.
-  virtual bool HidesText() const { return false; }
-
- protected:
-  // Sends WM_COMMAND with the notification to the parent. False when the control was destroyed by it: the
-  // caller then returns at once.
-  bool Notify(uint32_t code) const;
-  bool HasStyle(uint32_t bits) const {
-    return (static_cast<uint32_t>(GetWindowLongPtrW(window_, GWL_STYLE)) & bits) == bits;
-  }
-
-  const Handle window_;
-};
-
-using ControlMaker = std::unique_ptr<Control> (*)(Handle window);
-int64_t ReceiveForControl(WindowProcedure procedure, ControlMaker make, Handle window, uint32_t message,
-                          uint64_t wparam, int64_t lparam);
-
-template <class T>
-int64_t ControlProcedure(Handle window, uint32_t message, uint64_t wparam, int64_t lparam) {
-  return ReceiveForControl(
-      ControlProcedure<T>,
-      [](Handle handle) -> std::unique_ptr<Control> { return std::make_unique<T>(handle); }, window, message,
-      wparam, lparam);
-}
-
-// Offers a class from the start, at namespace scope of the control's file:
-//
-//   const StandardClass edit_class{u"EDIT", ControlProcedure<Edit>, CS_DBLCLKS, IDC_IBEAM};
-class StandardClass {
- public:
-  StandardClass(const char16_t* name, WindowProcedure procedure, uint32_t style, uint32_t cursor = IDC_ARROW);
-  StandardClass(const StandardClass&) = delete;
-
-  const char16_t* const name;
-  const WindowProcedure procedure;
-  const uint32_t style, cursor;
-  const StandardClass* const next;
-};
-
-// The control of a window of the calling thread when it is a T, else null.
-template <class T>
-T* FindControl(Handle window) {
-  Window* found = FindOwnWindow(window);
-  return found ? dynamic_cast<T*>(found->control.get()) : nullptr;
-}
-
-// ---- Modal loops
-
-// Takes and dispatches the thread's messages, those without a window excepted, until `is_over` answers true.
-// `take` (may be empty) gets each message first and answers whether it has dealt with it. False when a
-// WM_QUIT ended the loop: it is posted again for the loop around it.
-bool RunModalLoop(const std::function<bool()>& is_over, const std::function<bool(Message&)>& take = {});
 
 #pragma GCC visibility pop
 

@@ -3,7 +3,6 @@
 
 #include "platform/clock.h"
 #include "platform/desktop/driver.h"
-#include "platform/testhooks.h"
 #include "tests/support/window.h"
 
 namespace {
@@ -16,7 +15,7 @@ class Input : public testing::Test {
     SetClock({}, 1000);
     UseFixedMetrics(true);
   }
-  ~Input() override { ResetAll(); }
+  ~Input() override { EndWindowTest(); }
 };
 
 // The messages noted since the last call, those of `left_out` excepted.

@@ -3,7 +3,6 @@
 
 #include "platform/desktop/driver.h"
 #include "platform/desktop/graphics.h"
-#include "platform/testhooks.h"
 #include "tests/support/window.h"
 
 namespace {
@@ -13,7 +12,7 @@ using namespace platform;
 class Painting : public testing::Test {
  public:
   Painting() { UseFixedMetrics(true); }
-  ~Painting() override { ResetAll(); }
+  ~Painting() override { EndWindowTest(); }
 
  protected:
   // Notes "name: area" at each paint.

@@ -6,7 +6,6 @@
 
 #include "platform/desktop/driver.h"
 #include "platform/failplan.h"
-#include "platform/testhooks.h"
 #include "platform/threads.h"
 #include "tests/support/window.h"
 
@@ -23,7 +22,7 @@ std::string Numbers(const std::vector<driver::NotedMessage>& messages) {
 class Windows : public testing::Test {
  public:
   Windows() { UseFixedMetrics(true); }
-  ~Windows() override { ResetAll(); }
+  ~Windows() override { EndWindowTest(); }
 };
 
 TEST_F(Windows, TellTheirCreationInOrder) {

@@ -7,6 +7,7 @@
 #include <mutex>
 
 #include "platform/desktop/desktop.h"
+#include "platform/testhooks.h"
 
 // Answers a message, most of them with DefWindowProcW.
 using Receiver =
@@ -60,4 +61,14 @@ inline platform::Handle CreateTestWindow(const TestWindowTraits& traits = {},
   return platform::CreateWindowExW(traits.extended_style, data.name, traits.text, traits.style,
                                    traits.place.left, traits.place.top, traits.place.Width(),
                                    traits.place.Height(), traits.parent, traits.id, nullptr, &kept);
+}
+
+// Starts the platform over. What a test has captured is gone by then, so its windows end without it.
+inline void EndWindowTest() {
+  {
+    std::lock_guard lock(window_support::mutex);
+    for (auto& [window, receiver] : window_support::receivers)
+      receiver = std::make_shared<Receiver>(platform::DefWindowProcW);
+  }
+  platform::ResetAll();
 }
