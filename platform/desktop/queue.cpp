@@ -292,10 +292,10 @@ constexpr uint32_t kPatience = 10'000;  // of tests, for other threads
 
 // Threads of the process that are not waiting for a message themselves.
 bool CanOthersPost() {
-  size_t waiting = 1;
+  size_t waiting = 0;
   {
     DesktopLock lock;
-    for (const ThreadState* thread : Threads()) waiting += thread->is_waiting;
+    for (const ThreadState* thread : Threads()) waiting += thread->is_waiting || thread == current_thread;
   }
   std::error_code error;
   size_t all = 0;
@@ -326,11 +326,13 @@ class Waiting {
   ThreadState& thread_;
 };
 
-// Returns when something may have come since the doorbell was last heard, or after the limit. While a test
-// has the clock in its hands, the next timer is due at once, and nobody waits for ever.
-void WaitForWork(ThreadState& thread, uint32_t heard, const Wanted& wanted, uint32_t limit) {
+// Returns when something may have come since the doorbell was last heard, after the limit, or when the idle
+// hook has made an end of what the thread waits for (`is_over` may be empty). While a test has the clock in
+// its hands, the next timer is due at once, and nobody waits for ever.
+void WaitForWork(ThreadState& thread, uint32_t heard, const Wanted& wanted, uint32_t limit,
+                 const std::function<bool()>& is_over = {}) {
   RunIdleHook();
-  if (thread.doorbell.Rings() != heard) return;
+  if (thread.doorbell.Rings() != heard || (is_over && is_over())) return;
   uint32_t until_timer = Doorbell::kNoLimit;
   {
     DesktopLock lock;
@@ -413,7 +415,7 @@ bool RunModalLoop(const std::function<bool()>& is_over, const std::function<bool
     Message message;
     const uint32_t heard = thread.doorbell.Rings();
     if (!TakeMessage(thread, wanted, message, true)) {
-      if (!is_over()) WaitForWork(thread, heard, wanted, Doorbell::kNoLimit);
+      if (!is_over()) WaitForWork(thread, heard, wanted, Doorbell::kNoLimit, is_over);
     } else if (message.message == WM_QUIT) {
       PostQuitMessage(static_cast<int32_t>(message.wparam));
       return false;

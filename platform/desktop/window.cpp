@@ -4,7 +4,6 @@
 // the last WindowPin is gone, so that procedures which are still running for it find their control intact.
 #include "platform/desktop/window.h"
 
-#include <cassert>
 #include <cstring>
 
 #include "platform/failplan.h"
@@ -57,21 +56,21 @@ ClassRecord* FindClass(const char16_t* name) {
 
 // ---- 64-bit and 32-bit values among the extra bytes
 
+bool HasExtra(const std::vector<uint8_t>& extra, int32_t offset, size_t size) {
+  return offset >= 0 && static_cast<size_t>(offset) + size <= extra.size();
+}
+
 template <class T>
 T ReadExtra(const std::vector<uint8_t>& extra, int32_t offset) {
   T value = 0;
-  if (offset >= 0 && extra.size() >= sizeof value &&
-      static_cast<size_t>(offset) <= extra.size() - sizeof value)
-    std::memcpy(&value, extra.data() + offset, sizeof value);
+  if (HasExtra(extra, offset, sizeof value)) std::memcpy(&value, extra.data() + offset, sizeof value);
   return value;
 }
 
 template <class T>
 T ExchangeExtra(std::vector<uint8_t>& extra, int32_t offset, T value) {
   const T former = ReadExtra<T>(extra, offset);
-  if (offset >= 0 && extra.size() >= sizeof value &&
-      static_cast<size_t>(offset) <= extra.size() - sizeof value)
-    std::memcpy(extra.data() + offset, &value, sizeof value);
+  if (HasExtra(extra, offset, sizeof value)) std::memcpy(extra.data() + offset, &value, sizeof value);
   return former;
 }
 
@@ -366,6 +365,7 @@ bool DestroyWindow(Handle handle) {
   if (!window) return false;
   if (!Enter(*window, Window::kLeaves)) return true;
   ShowWindow(handle, SW_HIDE);
+  if (window->exists) LeaveInput(*window);  // hidden windows may have the focus, too
   DestroyOwnedWindows(*window);
   if (window->exists) SendDestroy(*window);
   if (window->exists) SendNcDestroy(*window);

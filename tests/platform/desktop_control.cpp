@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/clock.h"
 #include "platform/desktop/driver.h"
 #include "tests/support/window.h"
 
@@ -112,6 +113,15 @@ TEST_F(Controls, KeepSecretsOutOfRecords) {
   EXPECT_EQ(hidden[1].lparam, 0);
   EXPECT_EQ(driver::PrintTree(secret).find("pass"), std::string::npos);
   EXPECT_NE(driver::PrintTree(open).find("pass"), std::string::npos);
+}
+
+TEST_F(Controls, ModalLoopsEndWhenTheIdleHookHasMadeAnEnd) {
+  SetClock({}, 0);
+  CreateTestWindow();
+  bool over = false;
+  driver::SetIdleHook([&] { over = true; });
+  EXPECT_TRUE(RunModalLoop([&] { return over; }));
+  EXPECT_TRUE(driver::Complaints().empty());
 }
 
 TEST_F(Controls, ModalLoopsLeaveMessagesWithoutWindowAndPassQuitsOn) {

@@ -170,6 +170,11 @@ TEST_F(Input, TheFocusLeavesWindowsThatCannotHoldIt) {
   DestroyWindow(pane);
   EXPECT_EQ(GetFocus(), main);
 
+  const Handle hidden = CreateTestWindow({.style = WS_CHILD, .parent = main});
+  SetFocus(hidden);
+  DestroyWindow(hidden);
+  EXPECT_EQ(GetFocus(), main);
+
   const Handle other = CreateTestWindow({.style = kChild, .parent = main});
   SetFocus(other);
   EnableWindow(main, false);

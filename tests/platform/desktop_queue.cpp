@@ -209,6 +209,20 @@ TEST_F(Queues, LetTimePassInsteadOfWaiting) {
   EXPECT_EQ(driver::Complaints(), std::vector<std::string>{"a thread would have waited for ever"});
 }
 
+TEST_F(Queues, WaitForThreadsThatMayPostWhileTheClockStands) {
+  StopClock();
+  const Handle window = CreateTestWindow();
+  driver::Pump();
+  std::thread poster([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    PostMessageW(window, WM_USER, 0, 0);
+  });
+  Message message;
+  EXPECT_TRUE(GetMessageW(message, nullptr, 0, 0));
+  EXPECT_EQ(message.message, WM_USER);
+  poster.join();
+}
+
 TEST_F(Queues, RestFromFastPeeksAndWakeForMessages) {
   using Clock = std::chrono::steady_clock;
   const Handle window = CreateTestWindow();
