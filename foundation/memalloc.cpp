@@ -50,9 +50,7 @@ struct Block {
   uint32_t older_size;
 
   void* data() { return this + 1; }
-  static Block* Of(const void* data) {
-    return reinterpret_cast<Block*>(reinterpret_cast<uintptr_t>(data) - sizeof(Block));
-  }
+  static Block* Of(void* data) { return static_cast<Block*>(data) - 1; }
   bool IsAllocated() const { return state == kNewBlock || state == kOldBlock; }
 };
 static_assert(offsetof(Block, caller) == 8 && offsetof(Block, older) == 16 && offsetof(Block, size) == 24);
@@ -65,13 +63,19 @@ struct __attribute__((packed)) Trailer {
 };
 static_assert(sizeof(Trailer) == platform::kBlockTrailer);
 
+// What a number of bytes behind an address is; the address may be any.
+template <class Part>
+Part* Behind(const void* address, size_t distance) {
+  return reinterpret_cast<Part*>(reinterpret_cast<uintptr_t>(address) + distance);
+}
+
 // A block and its size, which tells where the trailer is.
 struct Entry {
   Block* block = nullptr;
   size_t size = 0;
 
   explicit operator bool() const { return block; }
-  Trailer* trailer() const { return reinterpret_cast<Trailer*>(static_cast<char*>(block->data()) + size); }
+  Trailer* trailer() const { return Behind<Trailer>(block, sizeof(Block) + size); }
 };
 
 struct alignas(64) Heap {
@@ -79,7 +83,7 @@ struct alignas(64) Heap {
 
   Entry newest;
   uint32_t calls_since_check = 0;
-  uint32_t last_check = 0;  // tick
+  platform::Countdown until_check;
   int32_t check_level = 0;  // 0 no automatic check, 1 now and then, 2 on every call
   siblings::TraceChannel* alloc_channel = nullptr;
   siblings::TraceChannel* free_channel = nullptr;
@@ -96,10 +100,13 @@ constexpr std::array<Heap, sizeof...(number)> MakeHeaps(std::index_sequence<numb
 }
 constinit std::array<Heap, 64> heaps = MakeHeaps(std::make_index_sequence<64>());
 
-// Not inlined, so that callers keep the address in a register instead of computing it again and again.
-[[gnu::noinline]] Heap* CurrentHeap() {
+inline Heap* CurrentHeap() {
   uint32_t instance = MisGetCurDataInstIdU();
-  return instance < heaps.size() ? &heaps[instance] : nullptr;
+  if (instance >= heaps.size()) return nullptr;
+  Heap* heap = &heaps[instance];
+  // Keeps the address in a register: it would be computed anew for every use.
+  asm("" : "+r"(heap));
+  return heap;
 }
 
 // ---- Reports
@@ -167,7 +174,7 @@ void TraceBlock(Heap& heap, siblings::TraceChannel* channel, uint32_t message, c
 // The block at a link, or none when there is no block.
 inline Entry Follow(Block* link) {
   if (!link) return {};
-  FoundBlock found = platform::FindBlock(link->data());
+  FoundBlock found = platform::FindBlock(Behind<void>(link, sizeof(Block)));
   bool is_block = found.state == BlockState::kInUse || found.state == BlockState::kSpoiled;
   return is_block ? Entry{link, found.size} : Entry();
 }
@@ -182,7 +189,8 @@ void WalkChain(const Heap& heap, Visitor visit) {
     Block* block = entry.block;
     Entry older = Follow(block->older);
     Damage damage = Damage::kNone;
-    if (!block->IsAllocated() || older.block != block->older || older.size != block->older_size)
+    if (!block->IsAllocated() || block->size != entry.size || older.block != block->older ||
+        older.size != block->older_size)
       damage = Damage::kBadHeader;
     else if (entry.trailer()->guard != kGuard)
       damage = Damage::kBadGuard;
@@ -213,30 +221,30 @@ void CheckByPolicy(Heap& heap) {
       ++heap.calls_since_check;
       return;
     }
-    uint32_t now = platform::RoughTickCount();
-    if (now - heap.last_check <= kTicksBetweenChecks) return;
+    if (!heap.until_check.IsOver()) return;
     heap.calls_since_check = 0;
-    heap.last_check = now;
+    heap.until_check.Start(kTicksBetweenChecks);
   }
   CheckHeap(heap);
 }
 
-// Takes a block out of the chain. False, with nothing changed, when the links around it are damaged.
-//
 // Freed blocks lose their links. So a neighbour that points back is alive, and the heap need not be asked.
+bool IsOlderNeighbour(const Entry& older, const Block* block) {
+  Trailer* trailer = older.trailer();
+  return platform::IsReadable(trailer, sizeof *trailer) && trailer->newer == block;
+}
+bool IsNewerNeighbour(Block* newer, const Block* block) {
+  return platform::IsReadable(newer, sizeof *newer) &&
+         reinterpret_cast<uintptr_t>(newer) % alignof(Block) == 0 && newer->older == block;
+}
+
+// Takes a block out of the chain. False, with nothing changed, when the links around it are damaged.
 bool Unlink(Heap& heap, const Entry& entry) {
   Block* block = entry.block;
   Block* newer = entry.trailer()->newer;
   Entry older{block->older, block->older_size};
-  if (older) {
-    const Trailer* trailer = older.trailer();
-    if (!platform::IsInService(trailer, sizeof *trailer) || trailer->newer != block) return false;
-  }
-  if (newer) {
-    if (!platform::IsInService(newer, sizeof *newer) || newer->older != block) return false;
-  } else if (heap.newest.block != block) {
-    return false;
-  }
+  if (older && !IsOlderNeighbour(older, block)) return false;
+  if (newer ? !IsNewerNeighbour(newer, block) : heap.newest.block != block) return false;
 
   if (older) older.trailer()->newer = newer;
   if (newer) {
@@ -287,7 +295,7 @@ ResultCode Free(Heap& heap, void* data) {
   }
   block->state = kFreedBlock;
   Entry entry{block, found.size};
-  if (entry.trailer()->guard != kGuard || !Unlink(heap, entry)) {
+  if (block->size != found.size || entry.trailer()->guard != kGuard || !Unlink(heap, entry)) {
     heap.memory.Spoil(data, found.size);
     return kAlreadyFreed;
   }
@@ -341,7 +349,7 @@ ResultCode MemCheckStatusF(const void* data) {
   FoundBlock found = platform::FindBlock(data);
   if (found.state == BlockState::kFree || found.state == BlockState::kSpoiled) return kAlreadyFreed;
   if (found.state == BlockState::kUnknown || found.heap >= heaps.size()) return kBadParameter;
-  return Block::Of(data)->IsAllocated() ? kSuccess : kBadParameter;
+  return Block::Of(const_cast<void*>(data))->IsAllocated() ? kSuccess : kBadParameter;
 }
 
 ResultCode MemObjDeleteF(void* array) {
@@ -413,7 +421,7 @@ ResultCode MemInitTaskF(uint32_t instance) {
   heap.info = {};
   heap.newest = {};
   heap.calls_since_check = 0;
-  heap.last_check = platform::RoughTickCount();
+  heap.until_check.Start(kTicksBetweenChecks);
   uint32_t level = 1;
   Expect(EnvGetEntryValF(nullptr, kEnvHeapCheck, &level), Place(Module::MEMALLOC, 0));
   heap.check_level = std::max(static_cast<int32_t>(level), 0);

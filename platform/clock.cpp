@@ -86,11 +86,19 @@ uint32_t GetTickCount() {
   return static_cast<uint32_t>(std::chrono::duration_cast<std::chrono::milliseconds>(now).count());
 }
 
-uint32_t RoughTickCount() {
-  if (is_stopped) return stopped_tick;
-  timespec now;
-  clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
-  return static_cast<uint32_t>(now.tv_sec * 1000 + now.tv_nsec / 1'000'000);
+void Countdown::Start(uint32_t milliseconds) {
+  start_ = GetTickCount();
+  length_ = milliseconds;
+  quiet_second_ = 0;
+}
+
+bool Countdown::IsOver() {
+  int64_t second = is_stopped ? 0 : time(nullptr);
+  if (second != 0 && second == quiet_second_) return false;
+  uint32_t passed = GetTickCount() - start_;
+  bool is_over = passed > length_;
+  quiet_second_ = !is_over && length_ - passed >= 1000 ? second : 0;
+  return is_over;
 }
 
 FileTime GetSystemTimeAsFileTime() {

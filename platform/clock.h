@@ -26,8 +26,7 @@ struct Moment {         // the same counted as hosts and run-time libraries do
 Moment ToMoment(const FileTime& time);
 FileTime ToFileTime(const Moment& moment);  // 0 for a moment before 1601
 
-uint32_t GetTickCount();    // milliseconds, wraps at 2^32
-uint32_t RoughTickCount();  // the same some milliseconds ago, for roads where reading the clock would be felt
+uint32_t GetTickCount();  // milliseconds, wraps at 2^32
 FileTime GetSystemTimeAsFileTime();
 SystemTime GetLocalTime();
 int64_t _time64();  // seconds since 1970-01-01 UTC
@@ -41,6 +40,17 @@ bool LocalFileTimeToFileTime(const FileTime& local, FileTime& utc);
 bool SystemTimeToFileTime(const SystemTime& time, FileTime& result);
 bool FileTimeToSystemTime(const FileTime& time, SystemTime& result);
 bool FileTimeToDosDateTime(const FileTime& time, uint16_t& dos_date, uint16_t& dos_time);
+
+// A span of time for roads on which reading the clock would be felt: most questions read only its seconds.
+class Countdown {
+ public:
+  void Start(uint32_t milliseconds);
+  bool IsOver();  // whether more than that has passed
+
+ private:
+  uint32_t start_ = 0, length_ = 0;  // ticks
+  int64_t quiet_second_ = 0;         // the span can't end within this one
+};
 
 // For tests: `SetClock` stops the clock at a moment, `MoveClock` moves a stopped one, `RunClock` gives the
 // host's back.

@@ -184,8 +184,8 @@ class ChunkRange {
     constexpr size_t kPerChunk =
         kChunkSize + kMarksPerChunk * sizeof(Mark) + sizeof(ChunkUse) + sizeof(ChunkLabel);
     for (uint64_t chunks = kMostChunks; chunks >= kOpenStep; chunks /= 2) {
-      void* memory = mmap(nullptr, chunks * kPerChunk + kChunkSize, PROT_NONE,
-                          MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+      void* memory =
+          mmap(nullptr, chunks * kPerChunk + kChunkSize, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
       if (memory == MAP_FAILED) continue;
       uintptr_t range = (reinterpret_cast<uintptr_t>(memory) + kChunkSize - 1) / kChunkSize * kChunkSize;
       char* table = reinterpret_cast<char*>(range + chunks * kChunkSize);

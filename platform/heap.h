@@ -20,6 +20,7 @@
 #else
 #define ASAN_POISON_MEMORY_REGION(address, size) static_cast<void>(0)
 #define ASAN_UNPOISON_MEMORY_REGION(address, size) static_cast<void>(0)
+#define __asan_region_is_poisoned(address, size) static_cast<void*>(nullptr)
 #endif
 
 namespace platform {
@@ -60,6 +61,15 @@ struct alignas(64) ChunkUse {
 extern __attribute__((visibility("hidden"))) ChunkUse* uses;
 
 }  // namespace heap_tables
+
+// Whether an address lies in memory of the heaps that can be read, whatever it holds. Asked by owners of
+// blocks.
+inline bool IsReadable(void* address, size_t size) {
+  using heap_tables::tables;
+  uintptr_t offset = reinterpret_cast<uintptr_t>(address) - tables.range.load(std::memory_order_relaxed);
+  return offset <= tables.opened.load(std::memory_order_relaxed) - size &&
+         !__asan_region_is_poisoned(address, size);
+}
 
 // One heap. Its user sees to it that one thread at a time works with it.
 class BlockHeap {

@@ -94,14 +94,6 @@ inline int64_t BytesInBlock(const void* address) {
   return mark - 1 - static_cast<int64_t>(offset % kGranule);
 }
 
-// Whether memory lies in the part of the range that can be read, whatever it holds.
-inline bool IsInService(const void* address, size_t size) {
-  using namespace heap_tables;
-  uintptr_t opened = tables.opened.load(std::memory_order_acquire);
-  uintptr_t offset = reinterpret_cast<uintptr_t>(address) - tables.range.load(std::memory_order_relaxed);
-  return opened != 0 && offset <= opened - size;
-}
-
 // Whether the address lies in the range of the heaps, in a block or not.
 inline bool IsHeapAddress(const void* address) {
   uintptr_t reserved = heap_tables::tables.reserved.load(std::memory_order_acquire);

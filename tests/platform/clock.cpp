@@ -60,6 +60,27 @@ TEST_F(Clock, TheHostsClockRunsWithoutATest) {
   EXPECT_GE(GetTickCount() - before, 19u);
 }
 
+TEST_F(Clock, ACountdownIsOverWhenMoreThanItsTimeHasPassed) {
+  Countdown countdown;
+  countdown.Start(20);
+  EXPECT_FALSE(countdown.IsOver());
+  Sleep(25);
+  EXPECT_TRUE(countdown.IsOver());
+  EXPECT_TRUE(countdown.IsOver());
+
+  countdown.Start(5000);
+  EXPECT_FALSE(countdown.IsOver());
+  SetClock(Moment(2024, 1, 1), 0xFFFFFF00u);
+  countdown.Start(5000);
+  for (int step = 0; step < 5; ++step) {
+    EXPECT_FALSE(countdown.IsOver());
+    MoveClock(1000);
+  }
+  EXPECT_FALSE(countdown.IsOver());
+  MoveClock(1);
+  EXPECT_TRUE(countdown.IsOver());
+}
+
 TEST_F(Clock, LocalTimesFollowTheRulesOfTheirOwnDate) {
   SetTimeZone(kParis);
   SetClock(Moment(2024, 7, 1), 0);  // it is summer now
