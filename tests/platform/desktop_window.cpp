@@ -4,6 +4,7 @@
 #include <map>
 #include <thread>
 
+#include "platform/desktop/control.h"
 #include "platform/desktop/driver.h"
 #include "platform/failplan.h"
 #include "platform/threads.h"
@@ -379,6 +380,20 @@ TEST_F(Windows, AreDestroyedWhenTheirThreadEnds) {
   thread.join();
   EXPECT_EQ(destroyed, 1);
   EXPECT_FALSE(IsWindow(window));
+}
+
+TEST_F(Windows, HearNothingWhenTheProcessEnds) {
+  const auto end_inside_a_loop = [] {
+    const Handle window =
+        CreateTestWindow({}, [](Handle w, uint32_t message, uint64_t wparam, int64_t lparam) {
+          if (message == WM_USER) exit(0);
+          if (message == WM_DESTROY || message == WM_KILLFOCUS) fputs("called back", stderr);
+          return DefWindowProcW(w, message, wparam, lparam);
+        });
+    PostMessageW(window, WM_USER, 0, 0);
+    RunModalLoop([] { return false; });
+  };
+  EXPECT_EXIT(end_inside_a_loop(), testing::ExitedWithCode(0), "^$");
 }
 
 }  // namespace
