@@ -54,8 +54,15 @@ bool StretchBlt(Handle context, int32_t x, int32_t y, int32_t width, int32_t hei
       from->ToCanvas(Rect{source_x, source_y, source_x + source_width, source_y + source_height});
   if (!dc->canvas || place.IsEmpty() || area.IsEmpty()) return true;
   if (!IsPictureSize(area.Width(), area.Height())) return false;
-  const PictureMode mode = code == SRCCOPY ? PictureMode::kCopy : PictureMode::kAnd;
-  dc->canvas->DrawPicture(place, surface->Read(area), mode, dc->Drawable());
+  auto target = dynamic_cast<Surface*>(dc->canvas.get());
+  const bool is_plain = code == SRCCOPY && target && target != surface.get() &&
+                        place.Width() == area.Width() && place.Height() == area.Height() &&
+                        Intersection(area, surface->Bounds()) == area;
+  if (is_plain)
+    target->CopyFrom(*surface, {area.left, area.top}, place, dc->Drawable());
+  else
+    dc->canvas->DrawPicture(place, surface->Read(area),
+                            code == SRCCOPY ? PictureMode::kCopy : PictureMode::kAnd, dc->Drawable());
   dc->Note(DrawingCall::kCopy, place, kNoColor);
   return true;
 }

@@ -88,6 +88,9 @@ class Surface : public Canvas {
   // The part of `area` that lies inside both, with its top left corner at `place`.
   void CopyTo(Picture& target, const Rect& area, Point place) const;
 
+  // Pixels as they stand, from the point on; nothing where the other surface ends. Not from itself.
+  void CopyFrom(const Surface& other, Point from, const Rect& place, const Region& clip);
+
   void Fill(const Shape& shape, const Shape* hole, const Brush& brush, const Region& clip) override;
   void DrawLine(Point from, Point to, Point pen, uint32_t color, const Region& clip) override;
   void Invert(const Rect& area, const Region& clip) override;
@@ -96,6 +99,8 @@ class Surface : public Canvas {
   void DrawText(const TextRun& run, const Region& clip) override;
 
  private:
+  template <class Change>
+  void ChangeSpans(const Shape& shape, const Shape* hole, const Region& clip, Change change);
   template <class Change>
   void ChangePixels(const Shape& shape, const Shape* hole, const Region& clip, Change change);
 

@@ -220,10 +220,12 @@ const SizedFont::AdvancePage& SizedFont::MakePage(uint32_t index) const {
   return *former;  // another thread was faster
 }
 
-const GlyphImage& SizedFont::Image(char32_t character) const {
+const GlyphImage& SizedFont::FindImage(char32_t character) const {
   std::lock_guard lock(images_lock_);
   auto found = images_.find(character);
   if (found == images_.end()) found = images_.emplace(character, MakeImage(character)).first;
+  if (character < first_images_.size())
+    first_images_[character].store(&found->second, std::memory_order_release);
   return found->second;
 }
 
@@ -253,6 +255,8 @@ OutlineFont::OutlineFont(const LogFont& description, const Scale& scale)
     em_width_ = AtLeastOne(width * scale.x) / file.average_width;
   }
   metrics_.average_width = AtLeastOne(file.average_width * em_width_);
+  // Characters of a fixed pitch are as wide as their cells: nothing is left to adjust when they are drawn.
+  if (file.is_fixed) em_width_ = metrics_.average_width / file.average_width;
   metrics_.maximum_width = std::max(metrics_.average_width, Round(file.maximum_width * em_width_));
 }
 

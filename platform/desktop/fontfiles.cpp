@@ -140,6 +140,8 @@ const FontFile* Fonts::Open(const char* path, int32_t index, bool is_fixed) {
   auto table = static_cast<const TT_OS2*>(type.FT_Get_Sfnt_Table(face, FT_SFNT_OS2));
   const double average =
       !is_fixed && table && table->xAvgCharWidth > 0 ? table->xAvgCharWidth / em : advance('x');
+  std::array<uint32_t, 256> first_glyphs;
+  for (uint32_t i = 0; i < first_glyphs.size(); ++i) first_glyphs[i] = type.FT_Get_Char_Index(face, i);
   return &files.emplace_back(
       FontFile{.path = path,
                .index = index,
@@ -149,7 +151,8 @@ const FontFile* Fonts::Open(const char* path, int32_t index, bool is_fixed) {
                .descent = -face->descender / em,
                .line_gap = std::max(0.0, (face->height - face->ascender + face->descender) / em),
                .average_width = average,
-               .maximum_width = is_fixed ? average : std::max(average, face->max_advance_width / em)});
+               .maximum_width = is_fixed ? average : std::max(average, face->max_advance_width / em),
+               .first_glyphs = first_glyphs});
 }
 
 }  // namespace
@@ -216,6 +219,7 @@ std::vector<FontFamily> InstalledFamilies() {
 }
 
 uint32_t FindGlyph(const FontFile& file, char32_t character) {
+  if (character < file.first_glyphs.size()) return file.first_glyphs[character];
   Fonts& fonts = TheFonts();
   std::lock_guard lock(fonts.lock);
   return fonts.type.FT_Get_Char_Index(file.face, character);

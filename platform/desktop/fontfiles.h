@@ -2,6 +2,7 @@
 // Measures count in ems, so that they hold for every size.
 #pragma once
 
+#include <array>
 #include <string>
 #include <utility>
 #include <vector>
@@ -21,6 +22,7 @@ struct FontFile {
   FT_FaceRec_* face;
   bool is_fixed;  // every character has the same width
   double ascent, descent, line_gap, average_width, maximum_width;
+  std::array<uint32_t, 256> first_glyphs;  // of the most frequent characters, found without a lock
 };
 
 struct FontWish {

@@ -49,7 +49,13 @@ class SizedFont {
     ForEachCharacter(text, [&](char32_t, int32_t advance) { width += advance; });
     return width;
   }
-  const GlyphImage& Image(char32_t character) const;  // stays valid as long as the font
+  // Stays valid as long as the font.
+  const GlyphImage& Image(char32_t character) const {
+    const bool is_frequent = character < first_images_.size();
+    const GlyphImage* image =
+        is_frequent ? first_images_[character].load(std::memory_order_acquire) : nullptr;
+    return image ? *image : FindImage(character);
+  }
 
  protected:
   TextMetrics metrics_{};
@@ -67,10 +73,12 @@ class SizedFont {
     return (page ? *page : MakePage(character >> 8))[character & 0xFF];
   }
   const AdvancePage& MakePage(uint32_t index) const;
+  const GlyphImage& FindImage(char32_t character) const;
 
   mutable std::array<std::atomic<const AdvancePage*>, 256> advances_{};
   mutable std::mutex images_lock_;
   mutable std::map<char32_t, GlyphImage> images_;
+  mutable std::array<std::atomic<const GlyphImage*>, 256> first_images_{};  // found without the lock
 };
 
 // One that is made of an installed font, for canvases that draw outlines themselves.

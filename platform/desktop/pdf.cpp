@@ -6,8 +6,7 @@
 #include <cairo-pdf.h>
 #include <fontconfig/fontconfig.h>
 
-#include <cmath>
-#include <unordered_map>
+#include <algorithm>
 
 #include "platform/codepage.h"
 #include "platform/hostlibrary.h"
@@ -140,7 +139,7 @@ class Document : public PdfDocument {
     cairo_.cairo_set_source_rgb(context_, (color & 0xFF) / 255.0, (color >> 8 & 0xFF) / 255.0,
                                 (color >> 16 & 0xFF) / 255.0);
   }
-  void SetClip(const Region& clip);
+  void SetClip(const Region& clip, const Rect& area);
   void AddRectangle(const Rect& area) {
     cairo_.cairo_rectangle(context_, area.left, area.top, area.Width(), area.Height());
   }
@@ -158,13 +157,17 @@ class Document : public PdfDocument {
   std::map<FontFaceKey, cairo_font_face_t*> faces_;
 };
 
-// Most calls come with the same clipping as the one before.
-void Document::SetClip(const Region& clip) {
-  if (clip_ == clip) return;
+// What lies inside needs no clipping, which would cost more than the drawing itself.
+void Document::SetClip(const Region& clip, const Rect& area) {
+  const bool is_inside = std::any_of(clip.Parts().begin(), clip.Parts().end(),
+                                     [&](const Rect& part) { return Intersection(part, area) == area; });
+  const std::optional<Region> wanted = is_inside ? std::nullopt : std::optional(clip);
+  if (clip_ == wanted) return;
+  clip_ = wanted;
   cairo_.cairo_reset_clip(context_);
+  if (!wanted) return;
   for (const Rect& part : clip.Parts()) AddRectangle(part);
   cairo_.cairo_clip(context_);
-  clip_ = clip;
 }
 
 void Document::AddPath(const Shape& shape) {
@@ -187,7 +190,7 @@ void Document::AddPath(const Shape& shape) {
 }
 
 void Document::Fill(const Shape& shape, const Shape* hole, const Brush& brush, const Region& clip) {
-  SetClip(clip);
+  SetClip(clip, shape.box);
   const bool is_hatch = brush.kind == Brush::kHatch;
   if (!is_hatch || brush.background != kNoColor) {
     AddPath(shape);
@@ -220,7 +223,8 @@ void Document::DrawHatch(const Rect& area, const Brush& brush) {
 }
 
 void Document::DrawLine(Point from, Point to, Point pen, uint32_t color, const Region& clip) {
-  SetClip(clip);
+  SetClip(clip, {std::min(from.x, to.x), std::min(from.y, to.y), std::max(from.x, to.x) + pen.x,
+                 std::max(from.y, to.y) + pen.y});
   SetColor(color);
   cairo_.cairo_set_line_width(context_, std::max(pen.x, pen.y));
   cairo_.cairo_move_to(context_, from.x + pen.x / 2.0, from.y + pen.y / 2.0);
@@ -245,7 +249,7 @@ void Document::DrawPicture(const Rect& place, const Picture& picture, PictureMod
       }
     }
     cairo_.cairo_surface_mark_dirty(image);
-    SetClip(clip);
+    SetClip(clip, place);
     cairo_.cairo_save(context_);
     if (mode == PictureMode::kAnd) cairo_.cairo_set_operator(context_, CAIRO_OPERATOR_MULTIPLY);
     cairo_.cairo_translate(context_, place.left, place.top);
@@ -279,7 +283,8 @@ void Document::SetFont(const OutlineFont& font, const FontFile& file) {
 }
 
 void Document::DrawText(const TextRun& run, const Region& clip) {
-  SetClip(clip);
+  SetClip(clip, {run.place.x, run.place.y, run.place.x + run.font.Width(run.text),
+                 run.place.y + run.font.Metrics().height});
   SetColor(run.color);
   auto font = dynamic_cast<const OutlineFont*>(&run.font);
   if (!font) return DrawCells(run);

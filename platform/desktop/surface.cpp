@@ -84,14 +84,21 @@ void Surface::CopyTo(Picture& target, const Rect& area, Point place) const {
                 &target.pixels[size_t(y + dy) * target.width + part.left + dx]);
 }
 
-// Calls change(pixel, x, y) for every pixel concerned.
+// Calls change(pixels, x, y, count) for every span concerned.
 template <class Change>
-void Surface::ChangePixels(const Shape& shape, const Shape* hole, const Region& clip, Change change) {
+void Surface::ChangeSpans(const Shape& shape, const Shape* hole, const Region& clip, Change change) {
   Region inside = clip;
   inside.Limit(Bounds());
   std::lock_guard lock(mutex_);
   ForEachSpan(shape, hole, inside, [&](int32_t x, int32_t y, int32_t count) {
-    uint32_t* pixels = &picture_.pixels[size_t(y) * Width() + x];
+    change(&picture_.pixels[size_t(y) * Width() + x], x, y, count);
+  });
+}
+
+// Calls change(pixel, x, y) for every pixel concerned.
+template <class Change>
+void Surface::ChangePixels(const Shape& shape, const Shape* hole, const Region& clip, Change change) {
+  ChangeSpans(shape, hole, clip, [&](uint32_t* pixels, int32_t x, int32_t y, int32_t count) {
     for (int32_t i = 0; i < count; ++i) change(pixels[i], x + i, y);
   });
 }
@@ -149,28 +156,51 @@ void Surface::DrawPicture(const Rect& place, const Picture& picture, PictureMode
   std::vector<int32_t> columns(place.Width());
   for (int32_t x = 0; x < place.Width(); ++x)
     columns[x] = static_cast<int32_t>(int64_t{x} * picture.width / place.Width());
-  ChangePixels({place}, nullptr, clip, [&](uint32_t& pixel, int32_t x, int32_t y) {
+  ChangeSpans({place}, nullptr, clip, [&](uint32_t* pixels, int32_t x, int32_t y, int32_t count) {
     const int64_t row = int64_t{y - place.top} * picture.height / place.Height();
-    const uint32_t source = picture.pixels[row * picture.width + columns[x - place.left]];
-    if (mode == PictureMode::kCopy)
-      pixel = source | 0xFF000000;
-    else if (mode == PictureMode::kAnd)
-      pixel &= source | 0xFF000000;
-    else
-      pixel = Blend(pixel, source, source >> 24);
+    const uint32_t* source = &picture.pixels[row * picture.width];
+    const int32_t* column = &columns[x - place.left];
+    for (int32_t i = 0; i < count; ++i) {
+      const uint32_t pixel = source[column[i]];
+      if (mode == PictureMode::kCopy)
+        pixels[i] = pixel | 0xFF000000;
+      else if (mode == PictureMode::kAnd)
+        pixels[i] &= pixel | 0xFF000000;
+      else
+        pixels[i] = Blend(pixels[i], pixel, pixel >> 24);
+    }
   });
+}
+
+void Surface::CopyFrom(const Surface& other, Point from, const Rect& place, const Region& clip) {
+  Region inside = clip;
+  inside.Limit(Intersection(place, Bounds()));
+  inside.Limit(other.Bounds().MovedBy(place.left - from.x, place.top - from.y));
+  std::scoped_lock lock(mutex_, other.mutex_);
+  for (const Rect& part : inside.Parts())
+    for (int32_t y = part.top; y < part.bottom; ++y) {
+      const size_t source =
+          size_t(y - place.top + from.y) * other.Width() + (part.left - place.left + from.x);
+      std::copy_n(&other.picture_.pixels[source], part.Width(),
+                  &picture_.pixels[size_t(y) * Width() + part.left]);
+    }
 }
 
 void Surface::DrawText(const TextRun& run, const Region& clip) {
   const uint32_t color = ToPixel(run.color);
+  Region inside = clip;
+  inside.Limit(Bounds());
   int32_t x = run.place.x;
+  std::lock_guard lock(mutex_);
   run.font.ForEachCharacter(run.text, [&](char32_t character, int32_t advance) {
     const GlyphImage& image = run.font.Image(character);
     const Rect place = image.place.MovedBy(x, run.place.y);
     x += advance;
-    ChangePixels({place}, nullptr, clip, [&](uint32_t& pixel, int32_t at_x, int32_t at_y) {
-      const uint8_t amount = image.coverage[size_t(at_y - place.top) * place.Width() + (at_x - place.left)];
-      if (amount) pixel = Blend(pixel, color, amount);
+    ForEachSpan({place}, nullptr, inside, [&](int32_t left, int32_t y, int32_t count) {
+      const uint8_t* amounts = &image.coverage[size_t(y - place.top) * place.Width() + (left - place.left)];
+      uint32_t* pixels = &picture_.pixels[size_t(y) * Width() + left];
+      for (int32_t i = 0; i < count; ++i)
+        if (amounts[i]) pixels[i] = Blend(pixels[i], color, amounts[i]);
     });
   });
 }
