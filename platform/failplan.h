@@ -38,6 +38,7 @@ enum class Operation {
   kStartPage,
   kEndPage,
   kEndDocument,
+  kThemeBorderSize,
   kSpooler,  // writing the document; "disk full" is told apart
   kCreateWindow,  // by class
   kDeferMoves,

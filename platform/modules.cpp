@@ -19,6 +19,7 @@
 
 #include "platform/codepage.h"
 #include "platform/debughelp.h"
+#include "platform/desktop/theme.h"
 #include "platform/failplan.h"
 #include "platform/handles.h"
 #include "platform/paths.h"
@@ -72,7 +73,7 @@ void AddPresentLibraries(Registry& registry) {
   if (!GetEnvironmentText(u"ZQ_PRESENT", names)) return;
   for (size_t start = 0; start < names.size();) {
     size_t end = std::min(names.find(u';', start), names.size());
-    if (end > start) AddModule(registry, {names.substr(start, end - start), {}, {}}, true);
+    if (end > start) AddModule(registry, MakePresentLibrary(names.substr(start, end - start)), true);
     start = end + 1;
   }
 }
