@@ -48,23 +48,26 @@ void PeekIntoAnEmptyQueue(benchmark::State& state) {
 }
 BENCHMARK(PeekIntoAnEmptyQueue);
 
-void ComposeDesktop(benchmark::State& state) {
+void ComposeAfterOneChangedControl(benchmark::State& state) {
   const Handle window = MakeWindow();
+  const Handle control =
+      CreateWindowExW(0, u"BENCH", u"", WS_CHILD | WS_VISIBLE, 50, 50, 200, 24, window, 1, nullptr, nullptr);
   driver::Pump();
   Picture picture;
+  RefreshDesktop(picture);
   for (auto _ : state) {
-    platform::ComposeDesktop(picture);
-    benchmark::DoNotOptimize(picture);
+    ReleaseDC(control, GetDC(control));
+    benchmark::DoNotOptimize(RefreshDesktop(picture));
   }
   DestroyWindow(window);
 }
-BENCHMARK(ComposeDesktop);
+BENCHMARK(ComposeAfterOneChangedControl);
 
-void ComposeDesktop_Yardstick_CopyPicture(benchmark::State& state) {
+void ComposeAfterOneChangedControl_Yardstick_CopyPicture(benchmark::State& state) {
   const Picture picture = driver::TakePicture();
   Picture copy = picture;
   for (auto _ : state) benchmark::DoNotOptimize(copy = picture);
 }
-BENCHMARK(ComposeDesktop_Yardstick_CopyPicture);
+BENCHMARK(ComposeAfterOneChangedControl_Yardstick_CopyPicture);
 
 }  // namespace

@@ -259,6 +259,7 @@ uint32_t GetSysColor(int32_t index) {
 void SetSysColor(int32_t index, uint32_t color) {
   if (index < 0 || index >= kSystemColors) return;
   Colors()[index] = color;
+  ScreenChanged(ScreenBounds());
   TellTopLevelWindows(WM_SYSCOLORCHANGE, 0);
 }
 Handle GetSysColorBrush(int32_t index) {

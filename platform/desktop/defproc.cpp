@@ -127,7 +127,7 @@ void PressFrame(Handle handle, int32_t part, Point place) {
 
 Handle TopLevelHandle(const Window& window) {
   DesktopLock lock;
-  return TopLevelOf(const_cast<Window*>(&window))->handle;
+  return TopLevelOf(&window)->handle;
 }
 
 void RunSystemCommand(Handle handle, uint64_t wparam, int64_t lparam) {

@@ -295,12 +295,7 @@ uint32_t CursorShape() { return CursorNow().shape; }
 uint32_t CursorChanges() { return CursorNow().changes; }
 uint32_t Beeps(uint32_t type) { return CountBeeps(type); }
 
-Picture TakePicture(Handle window) {
-  if (window) return ReadWindow(window);
-  Picture composed;
-  ComposeDesktop(composed);
-  return composed;
-}
+Picture TakePicture(Handle window) { return window ? ReadWindow(window) : ComposeDesktop(); }
 
 bool SavePicture(const char* path, Handle window) {
   const std::vector<uint8_t> bytes = WritePng(TakePicture(window));
@@ -351,7 +346,7 @@ void StartOver() {
     thread->focus = thread->active = thread->capture = nullptr;
     std::fill(std::begin(thread->keys), std::end(thread->keys), uint8_t{0});
     thread->last_press = {};
-    thread->caret = {};
+    CaretChanged(std::exchange(thread->caret, {}));
     thread->alt_alone = false;
   }
   ResetDevices();

@@ -30,6 +30,12 @@ Devices& TheDevices() {
   return devices;
 }
 
+void ChangeCaret(ThreadState& thread, const Caret& caret) {
+  DesktopLock lock;
+  CaretChanged(std::exchange(thread.caret, caret));
+  CaretChanged(caret);
+}
+
 }  // namespace
 
 Point PointerPlace() { return TheDevices().pointer; }
@@ -151,7 +157,7 @@ void ForgetInput(const Window& window) {
   ThreadState& thread = *window.thread;
   for (Handle* place : {&thread.focus, &thread.active, &thread.capture, &thread.last_press.window})
     if (*place == window.handle) *place = nullptr;
-  if (thread.caret.window == window.handle) thread.caret = {};
+  if (thread.caret.window == window.handle) ChangeCaret(thread, {});
 }
 
 Handle SetFocus(Handle target) {
@@ -610,37 +616,38 @@ void ResetDevices() {
 
 bool CreateCaret(Handle window, std::nullptr_t, int32_t width, int32_t height) {
   if (!FindOwnWindow(window)) return false;
-  DesktopLock lock;
-  CurrentThread().caret = {window, {0, 0, std::clamp(width, 1, 1000), std::clamp(height, 1, 1000)}, 1};
+  ChangeCaret(CurrentThread(), {window, {0, 0, std::clamp(width, 1, 1000), std::clamp(height, 1, 1000)}, 1});
   return true;
+}
+
+static ThreadState* ThreadWithCaret(Handle window) {  // null: any window
+  ThreadState* thread = CurrentThreadOrNull();
+  return thread && thread->caret.window && (!window || window == thread->caret.window) ? thread : nullptr;
 }
 
 bool DestroyCaret() {
-  ThreadState* thread = CurrentThreadOrNull();
-  if (!thread || !thread->caret.window) return false;
-  DesktopLock lock;
-  thread->caret = {};
-  return true;
+  ThreadState* thread = ThreadWithCaret(nullptr);
+  if (thread) ChangeCaret(*thread, {});
+  return thread;
 }
 
 bool SetCaretPos(int32_t x, int32_t y) {
-  ThreadState* thread = CurrentThreadOrNull();
-  if (!thread || !thread->caret.window) return false;
-  DesktopLock lock;
-  const Rect& size = thread->caret.place;
-  thread->caret.place = BoundedPlace(x, y, size.Width(), size.Height());
+  ThreadState* thread = ThreadWithCaret(nullptr);
+  if (!thread) return false;
+  const Caret& now = thread->caret;
+  ChangeCaret(*thread, {now.window, BoundedPlace(x, y, now.place.Width(), now.place.Height()), now.hides});
   return true;
 }
 
-static bool ChangeCaretHides(Handle window, int32_t change) {
-  ThreadState* thread = CurrentThreadOrNull();
-  if (!thread || !thread->caret.window || (window && window != thread->caret.window)) return false;
-  DesktopLock lock;
-  thread->caret.hides = std::max(0, thread->caret.hides + change);
+static bool HideCaretBy(Handle window, int32_t change) {
+  ThreadState* thread = ThreadWithCaret(window);
+  if (!thread) return false;
+  const Caret& now = thread->caret;
+  ChangeCaret(*thread, {now.window, now.place, std::max(0, now.hides + change)});
   return true;
 }
 
-bool ShowCaret(Handle window) { return ChangeCaretHides(window, -1); }
-bool HideCaret(Handle window) { return ChangeCaretHides(window, 1); }
+bool ShowCaret(Handle window) { return HideCaretBy(window, -1); }
+bool HideCaret(Handle window) { return HideCaretBy(window, 1); }
 
 }  // namespace platform

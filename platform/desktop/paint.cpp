@@ -165,9 +165,6 @@ Region VisibleRegion(const Window& window, bool whole) {
 
 // ---- Device contexts of windows
 
-namespace {
-
-// Null for a window without pixels, or with more than there is room for.
 std::shared_ptr<Surface> PictureOf(Window& top_level) {
   const int32_t width = top_level.place.Width(), height = top_level.place.Height();
   std::shared_ptr<Surface>& picture = top_level.picture;
@@ -176,6 +173,8 @@ std::shared_ptr<Surface> PictureOf(Window& top_level) {
     picture = std::make_shared<Surface>(width, height);
   return picture;
 }
+
+namespace {
 
 // `limit` (client coordinates) may be null.
 Handle OpenContext(Handle handle, bool whole, const Region* limit) {
@@ -206,9 +205,15 @@ Handle GetWindowDC(Handle window) {
   return window ? OpenContext(window, true, nullptr) : AddDeviceContext({});
 }
 
-bool ReleaseDC(Handle window, Handle context) {
+bool ReleaseDC(Handle handle, Handle context) {
   const DeviceContext* found = FindDeviceContext(context);
-  return found && found->window == window && !found->is_memory && !found->printer && DeleteDC(context);
+  if (!found || found->window != handle || found->is_memory || found->printer) return false;
+  {
+    DesktopLock lock;
+    if (const Window* window = TopLevelOf(FindWindow(handle)))
+      ScreenChanged(found->visible.Bounds().MovedBy(window->place.left, window->place.top));
+  }
+  return DeleteDC(context);
 }
 
 Handle BeginPaint(Handle handle, PaintRecord& paint) {
@@ -235,65 +240,6 @@ Handle BeginPaint(Handle handle, PaintRecord& paint) {
   paint.context = OpenContext(handle, false, &invalid);
   paint.erase = erase && !SendMessageW(handle, WM_ERASEBKGND, AsNumber(paint.context), 0);
   return paint.context;
-}
-
-// ---- The composed picture
-
-namespace {
-
-void InvertPixels(Picture& picture, const Rect& area) {
-  const Rect part = Intersection(area, {0, 0, picture.width, picture.height});
-  for (int32_t y = part.top; y < part.bottom; ++y)
-    for (int32_t x = part.left; x < part.right; ++x)
-      picture.pixels[int64_t{y} * picture.width + x] ^= 0xFFFFFF;
-}
-
-void ShowCaret(const Window& top_level, const Region& shown, const Rect& screen, Picture& composed) {
-  const Caret& caret = top_level.thread->caret;
-  Window* holder = FindWindow(caret.window);
-  if (!holder || caret.hides > 0 || TopLevelOf(holder) != &top_level || !IsShown(*holder)) return;
-  const Point origin = ClientOrigin(*holder);
-  Region area(Intersection(caret.place, ClientArea(*holder)).MovedBy(origin.x, origin.y));
-  area.Limit(shown);
-  for (const Rect& part : area.Parts()) InvertPixels(composed, part.MovedBy(-screen.left, -screen.top));
-}
-
-}  // namespace
-
-Picture ReadWindow(Handle handle) {
-  DesktopLock lock;
-  Window* window = FindWindow(handle);
-  if (!window || !window->thread) return {};
-  const std::shared_ptr<Surface> picture = PictureOf(*TopLevelOf(window));
-  const Point place = PlaceInTopLevel(*window);
-  return picture ? picture->Read(
-                       {place.x, place.y, place.x + window->place.Width(), place.y + window->place.Height()})
-                 : Picture{};
-}
-
-void ComposeDesktop(Picture& composed) {
-  DesktopLock lock;
-  const Rect all = ScreenBounds();
-  composed.width = all.Width();
-  composed.height = all.Height();
-  composed.pixels.resize(static_cast<size_t>(int64_t{all.Width()} * all.Height()));
-
-  Region uncovered(all);  // from the top down, so that every pixel is written once
-  for (const Window* window = DesktopWindow().first_child; window; window = window->next) {
-    if (!(window->style & WS_VISIBLE) || !window->picture) continue;
-    Region shown = uncovered;
-    shown.Limit(window->place);
-    for (const Rect& part : shown.Parts())
-      window->picture->CopyTo(composed, part.MovedBy(-window->place.left, -window->place.top),
-                              {part.left - all.left, part.top - all.top});
-    ShowCaret(*window, shown, all, composed);
-    uncovered.Remove(shown);
-  }
-  const uint32_t background = ToPixel(GetSysColor(COLOR_BACKGROUND));
-  for (const Rect& part : uncovered.Parts())
-    for (int32_t y = part.top - all.top; y < part.bottom - all.top; ++y)
-      std::fill_n(&composed.pixels[size_t(y) * composed.width + part.left - all.left], part.Width(),
-                  background);
 }
 
 bool EndPaint(Handle window, const PaintRecord& paint) { return ReleaseDC(window, paint.context); }
@@ -333,6 +279,8 @@ Region MovePixels(Window& window, const Rect& area, const Rect& limit, Point by)
   Region clip = moved;
   clip.Move(client.x, client.y);
   picture->DrawPicture(target, picture->Read(target.MovedBy(-by.x, -by.y)), PictureMode::kCopy, clip);
+  const Rect& screen = TopLevelOf(&window)->place;
+  ScreenChanged(target.MovedBy(screen.left, screen.top));
   return moved;
 }
 
@@ -360,8 +308,10 @@ bool ScrollWindow(Handle handle, int32_t dx, int32_t dy, const Rect* rectangle, 
 
     const Rect shift = BoundedPlace(dx, dy, 0, 0);
     for (Window* child = rectangle ? nullptr : window->first_child; child; child = child->next) {
-      const Rect& now = child->place;
+      const Rect now = child->place;
+      ScreenChanged(*child);
       child->place = BoundedPlace(now.left + shift.left, now.top + shift.top, now.Width(), now.Height());
+      ScreenChanged(*child);
       if (child->style & WS_VISIBLE) InvalidateWithChildren(*child);
       moved_children.push_back(child->handle);
     }

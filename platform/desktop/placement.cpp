@@ -303,6 +303,7 @@ void BringToFront(Window& top_level) {
   first.insert(first.end(), second.begin(), second.end());
   Window* last = nullptr;
   for (Window* window : first) {
+    if (window->previous != last) ScreenChanged(*window);
     LinkBehind(*window, DesktopWindow(), last);
     last = window;
   }
@@ -317,7 +318,9 @@ void KeepOwnersBelow() {
   for (Window* window : windows) {
     const Window* above = window->previous;
     while (above && above != window->owner) above = above->previous;
-    if (above) LinkBehind(*window, DesktopWindow(), window->owner->previous);
+    if (!above) continue;
+    LinkBehind(*window, DesktopWindow(), window->owner->previous);
+    ScreenChanged(*window);
   }
 }
 
@@ -347,10 +350,12 @@ void Place(Window& window, const Rect& place, bool is_restacked, bool frame_chan
   {
     DesktopLock lock;
     const Rect former = window.place;
+    ScreenChanged(window);
     moved = place.left != former.left || place.top != former.top;
     window.place = place;
     if (!(window.style & WS_MAXIMIZE)) window.normal = place;
     resized = UpdateClient(window);
+    ScreenChanged(window);
     const bool size_changed = place.Width() != former.Width() || place.Height() != former.Height();
     const bool is_child = !IsTopLevel(window);
     if (window.style & WS_VISIBLE) {
@@ -512,6 +517,7 @@ void Hide(Window& window) {
   if (!window.exists) return;
   {
     DesktopLock lock;
+    ScreenChanged(window);
     window.style &= ~WS_VISIBLE;
     if (!IsTopLevel(window)) Uncover(*window.parent, window.place);
   }
@@ -547,6 +553,7 @@ bool ShowWindow(Handle handle, int32_t state) {
     DesktopLock lock;
     window->style |= WS_VISIBLE;
     InvalidateWithChildren(*window);
+    ScreenChanged(*window);
   }
   bool activates;
   {

@@ -44,6 +44,7 @@ class DesktopLock {
 // ---- Windows
 
 struct ThreadState;
+struct Caret;
 class Surface;
 struct Picture;
 
@@ -123,6 +124,7 @@ class WindowPin {
 Window& DesktopWindow();
 inline bool IsTopLevel(const Window& window) { return window.parent == &DesktopWindow(); }
 Window* TopLevelOf(Window* window);
+inline const Window* TopLevelOf(const Window* window) { return TopLevelOf(const_cast<Window*>(window)); }
 bool IsInside(const Window* window, const Window* ancestor);  // or the same
 bool IsShown(const Window& window);                           // with all around it
 bool IsUsable(const Window& window);                          // enabled, with all around it
@@ -160,9 +162,19 @@ void InvalidateWithChildren(Window& window);  // frames included
 void Uncover(Window& window, const Rect& client_area);
 Rect ScreenBounds();  // of all monitors
 
-// What a window shows, its frame and children included, and what the whole desktop shows.
-Picture ReadWindow(Handle window);
-void ComposeDesktop(Picture& composed);  // a picture used again costs no memory
+// The picture of a top-level window, in its size. Null when it has no pixels, or more than there is room for.
+std::shared_ptr<Surface> PictureOf(Window& top_level);
+
+// ---- The screen (compose.cpp)
+
+void ScreenChanged(const Rect& area);      // told by whoever changes what can be seen
+void ScreenChanged(const Window& window);  // where the window stands now
+void CaretChanged(const Caret& caret);     // before and after
+// Brings a picture up to date that an earlier call has filled, and answers what has changed in it. For one
+// viewer only.
+Region RefreshDesktop(Picture& composed);
+Picture ComposeDesktop();
+Picture ReadWindow(Handle window);  // one window, its frame and children included
 
 // After WM_PAINT, without the lock: a window that did not begin to paint would be asked again and again.
 void FinishPaint(Window& window);

@@ -1,8 +1,11 @@
 // Invalid areas, the messages made of them, and the pixels that painting may touch.
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "platform/desktop/driver.h"
 #include "platform/desktop/graphics.h"
+#include "platform/desktop/window.h"
 #include "tests/support/window.h"
 
 namespace {
@@ -200,5 +203,81 @@ TEST_F(Painting, ComposesWindowsAndTheCaretInTheirOrder) {
     EXPECT_EQ(driver::PixelOf(nullptr, test.place), test.color) << test.place.x << "," << test.place.y;
   EXPECT_EQ(driver::PixelOf(below, {0, 0}), white);
 }
+
+// A picture that is kept and refreshed never differs from one that is composed anew.
+class Refreshing : public Painting, public testing::WithParamInterface<uint32_t> {};
+
+TEST_P(Refreshing, BringsAKeptPictureUpToDate) {
+  driver::SetMonitors({{{0, 0, 300, 200}, {0, 0, 300, 200}, true}});
+  std::mt19937 random(GetParam());
+  const auto number = [&](int32_t end) {
+    return static_cast<int32_t>(random() % static_cast<uint32_t>(end));
+  };
+  const auto place = [&] {
+    const int32_t x = number(250) - 20, y = number(180) - 20;
+    return Rect{x, y, x + number(150), y + number(100)};
+  };
+  std::vector<Handle> windows;
+  Picture kept;
+  for (int step = 0; step < 3000; ++step) {
+    std::erase_if(windows, [](Handle window) { return !IsWindow(window); });
+    const Handle window = windows.empty()
+                              ? nullptr
+                              : windows[static_cast<size_t>(number(static_cast<int32_t>(windows.size())))];
+    const Rect area = place();
+    switch (window ? number(12) : 0) {
+      case 0:
+        if (windows.size() < 8)
+          windows.push_back(CreateTestWindow({.place = area, .parent = number(2) ? window : nullptr}));
+        break;
+      case 1:
+        if (windows.size() < 8)
+          windows.push_back(CreateTestWindow({.style = kChild | WS_BORDER, .place = area, .parent = window}));
+        break;
+      case 2:
+        MoveWindow(window, area.left, area.top, area.Width(), area.Height(), true);
+        break;
+      case 3:
+        ShowWindow(window, number(2) ? SW_HIDE : SW_SHOW);
+        break;
+      case 4:
+        BringWindowToTop(window);
+        break;
+      case 5:
+        CreateCaret(window, nullptr, 3, 9);
+        break;
+      case 6:
+        SetCaretPos(number(60), number(60));
+        break;
+      case 7:
+        number(2) ? ShowCaret(nullptr) : HideCaret(nullptr);
+        break;
+      case 8:
+        ScrollWindow(window, number(9) - 4, number(9) - 4, number(2) ? &area : nullptr, nullptr);
+        break;
+      case 9:
+        SetWindowPos(window, windows[0], 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
+        break;
+      case 10:
+        if (number(4) == 0) DestroyWindow(window);
+        break;
+      default: {
+        const Handle context = GetDC(window), brush = CreateSolidBrush(random() & 0xFFFFFF);
+        FillRect(context, area, brush);
+        ReleaseDC(window, context);
+        DeleteObject(brush);
+      }
+    }
+    if (number(3) == 0) driver::Pump();
+    if (number(3) == 0) {
+      RefreshDesktop(kept);
+      ASSERT_EQ(kept.pixels, driver::TakePicture().pixels) << step;
+    }
+  }
+  RefreshDesktop(kept);
+  EXPECT_TRUE(RefreshDesktop(kept).IsEmpty());
+}
+
+INSTANTIATE_TEST_SUITE_P(Seeds, Refreshing, testing::Values(3, 27, 124, 186));
 
 }  // namespace
