@@ -49,9 +49,8 @@ bool StretchBlt(Handle context, int32_t x, int32_t y, int32_t width, int32_t hei
   if (!dc || !from || (code != SRCCOPY && code != SRCAND)) return false;
   const auto surface = std::dynamic_pointer_cast<Surface>(from->canvas);
   if (!surface) return false;
-  const Rect place = dc->ToCanvas(Rect{x, y, x + width, y + height});
-  const Rect area =
-      from->ToCanvas(Rect{source_x, source_y, source_x + source_width, source_y + source_height});
+  const Rect place = dc->ToCanvas(AreaAt(x, y, width, height));
+  const Rect area = from->ToCanvas(AreaAt(source_x, source_y, source_width, source_height));
   if (!dc->canvas || place.IsEmpty() || area.IsEmpty()) return true;
   if (!IsPictureSize(area.Width(), area.Height())) return false;
   auto target = dynamic_cast<Surface*>(dc->canvas.get());

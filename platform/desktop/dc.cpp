@@ -122,8 +122,8 @@ DrawingRecord& Record() {
 
 constinit HandleTable<DeviceContext> contexts{HandleKind::kDeviceContext};
 
-// Everywhere: wider than any canvas, and small enough to be moved.
-constexpr Rect kEverywhere{-(1 << 28), -(1 << 28), 1 << 28, 1 << 28};
+// Wider than any canvas, and small enough to be moved and scaled.
+constexpr Rect kEverywhere{-(1 << 24), -(1 << 24), 1 << 24, 1 << 24};
 
 void SelectBitmap(DeviceContext& dc, Handle handle, std::shared_ptr<Surface> surface) {
   dc.visible = Region(surface->Bounds());
@@ -225,7 +225,7 @@ Handle CreateHatchBrush(int32_t kind, uint32_t color) {
 }
 
 Handle CreateRectRgn(int32_t left, int32_t top, int32_t right, int32_t bottom) {
-  return AddDrawingObject(Region(Rect{left, top, right, bottom}));
+  return AddDrawingObject(Region(Intersection(Rect{left, top, right, bottom}, kEverywhere)));
 }
 
 bool GetObjectW(Handle font, LogFont& description) {
@@ -431,10 +431,20 @@ Scale Mapping::PixelsPerUnit() const {
           std::abs(viewport_extent.y / static_cast<double>(window_extent.y))};
 }
 
+// Wild coordinates end far outside of every canvas, where they can still be added and subtracted.
+static int32_t Bounded(int64_t value) {
+  return static_cast<int32_t>(std::clamp<int64_t>(value, kEverywhere.left, kEverywhere.right));
+}
+
+Rect AreaAt(int32_t x, int32_t y, int32_t width, int32_t height) {
+  return {Bounded(x), Bounded(y), Bounded(int64_t{x} + width), Bounded(int64_t{y} + height)};
+}
+
 Point Mapping::ToDevice(Point logical) const {
-  if (!IsScaled()) return {origin.x + logical.x, origin.y + logical.y};
-  return {origin.x + MulDiv(logical.x, viewport_extent.x, window_extent.x),
-          origin.y + MulDiv(logical.y, viewport_extent.y, window_extent.y)};
+  if (!IsScaled()) return {Bounded(int64_t{origin.x} + logical.x), Bounded(int64_t{origin.y} + logical.y)};
+  const Point inside{Bounded(logical.x), Bounded(logical.y)};
+  return {Bounded(int64_t{origin.x} + MulDiv(inside.x, viewport_extent.x, window_extent.x)),
+          Bounded(int64_t{origin.y} + MulDiv(inside.y, viewport_extent.y, window_extent.y))};
 }
 
 Rect Mapping::ToDevice(const Rect& logical) const {
@@ -571,7 +581,7 @@ bool LineTo(Handle context, int32_t x, int32_t y) {
 bool PatBlt(Handle context, int32_t x, int32_t y, int32_t width, int32_t height, uint32_t code) {
   const DeviceContext* dc = FindDeviceContext(context);
   if (!dc || code != PATCOPY) return false;
-  dc->Fill({dc->ToCanvas(Rect{x, y, x + width, y + height})}, nullptr, dc->state.brush.object);
+  dc->Fill({dc->ToCanvas(AreaAt(x, y, width, height))}, nullptr, dc->state.brush.object);
   return true;
 }
 

@@ -127,6 +127,8 @@ std::optional<T> FindDrawingObject(Handle handle) {
 
 // ---- Device contexts
 
+Rect AreaAt(int32_t x, int32_t y, int32_t width, int32_t height);
+
 // From logical units to device units.
 struct Mapping {
   int32_t mode = MM_TEXT;

@@ -152,14 +152,15 @@ void Surface::InvertBorder(const Rect& area, const Region& clip) {
 }
 
 void Surface::DrawPicture(const Rect& place, const Picture& picture, PictureMode mode, const Region& clip) {
-  if (place.IsEmpty() || picture.pixels.empty()) return;
-  std::vector<int32_t> columns(place.Width());
-  for (int32_t x = 0; x < place.Width(); ++x)
-    columns[x] = static_cast<int32_t>(int64_t{x} * picture.width / place.Width());
+  const Rect shown = Intersection(place, Bounds());
+  if (shown.IsEmpty() || picture.pixels.empty()) return;
+  std::vector<int32_t> columns(shown.Width());
+  for (int32_t x = shown.left; x < shown.right; ++x)
+    columns[x - shown.left] = static_cast<int32_t>(int64_t{x - place.left} * picture.width / place.Width());
   ChangeSpans({place}, nullptr, clip, [&](uint32_t* pixels, int32_t x, int32_t y, int32_t count) {
     const int64_t row = int64_t{y - place.top} * picture.height / place.Height();
     const uint32_t* source = &picture.pixels[row * picture.width];
-    const int32_t* column = &columns[x - place.left];
+    const int32_t* column = &columns[x - shown.left];
     for (int32_t i = 0; i < count; ++i) {
       const uint32_t pixel = source[column[i]];
       if (mode == PictureMode::kCopy)

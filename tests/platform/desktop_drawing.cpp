@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <thread>
 
 #include "platform/codepage.h"
 #include "platform/desktop/graphics.h"
@@ -315,6 +316,63 @@ TEST_F(DesktopDrawing, PicturesAreCopiedStretchedAndCombined) {
   EXPECT_EQ(canvas.Show(), "\n####..\n####..\n......\n......");
   EXPECT_FALSE(BitBlt(canvas.context, 0, 0, 1, 1, source.context, 0, 0, 0x12345678));
   EXPECT_FALSE(BitBlt(canvas.context, 0, 0, 1, 1, source.bitmap, 0, 0, SRCCOPY));
+}
+
+TEST_F(DesktopDrawing, WildCoordinatesAreClipped) {
+  constexpr int32_t kLeast = INT32_MIN, kMost = INT32_MAX;
+  Canvas canvas(2, 2), source(1, 1);
+  const Handle dc = canvas.context;
+  FillRect(source.context, {0, 0, 1, 1}, GetStockObject(BLACK_BRUSH));
+  for (int32_t mode : {MM_TEXT, MM_ANISOTROPIC}) {
+    SetMapMode(dc, mode);
+    SetViewportExtEx(dc, 600, 600, nullptr);
+    SetWindowExtEx(dc, 96, 96, nullptr);
+    FillRect(dc, {kLeast, kLeast, kMost, kMost}, GetStockObject(BLACK_BRUSH));
+    EXPECT_EQ(canvas.Show(), "\n##\n##");
+    SelectObject(dc, GetStockObject(WHITE_BRUSH));
+    PatBlt(dc, -5, -5, kMost, kMost, PATCOPY);
+    EXPECT_EQ(canvas.Show(), "\n..\n..");
+    StretchBlt(dc, -5, -5, kMost, kMost, source.context, 0, 0, 1, 1, SRCCOPY);
+    EXPECT_EQ(canvas.Show(), "\n##\n##");
+    const Handle region = CreateRectRgn(kLeast, kLeast, kMost, 1);
+    SelectClipRgn(dc, region);
+    DeleteObject(region);
+    SetViewportOrgEx(dc, kMost, kLeast, nullptr);
+    Ellipse(dc, kLeast, kLeast, kMost, kMost);
+    RoundRect(dc, kLeast, kLeast, kMost, kMost, kMost, kMost);
+    MoveToEx(dc, kLeast, 7, nullptr);
+    LineTo(dc, kMost, kLeast);
+    InvertRect(dc, {kMost, kMost, kLeast, kLeast});
+    DrawFocusRect(dc, {kLeast, kLeast, kMost, kMost});
+    TextOutW(dc, kMost, kMost, u"far", 3);
+    BitBlt(dc, kMost, kMost, kMost, kMost, source.context, kLeast, kLeast, SRCAND);
+    SetViewportOrgEx(dc, 0, 0, nullptr);
+    SelectClipRgn(dc, nullptr);
+  }
+}
+
+TEST_F(DesktopDrawing, ThreadsShareFontsAndBitmaps) {
+  UseFixedMetrics(false);
+  Canvas shared(64, 32);
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i)
+    threads.emplace_back([&] {
+      Canvas own(200, 20);
+      EXPECT_FALSE(FillRect(shared.context, {0, 0, 9, 9}, GetStockObject(BLACK_BRUSH)))
+          << "the context is another's";
+      for (int32_t height = 8; height < 20; ++height) {
+        const Handle font = CreateFontIndirectW({.height = height, .face = u"Arial"});
+        const Handle former = SelectObject(own.context, font);
+        TextOutW(own.context, 0, 0, u"Same text in every thread \u00E9", 28);
+        SelectObject(own.context, former);
+        DeleteObject(font);
+      }
+      const Handle bitmap = SelectObject(own.context, shared.bitmap);
+      FillRect(own.context, {0, 0, 64, 32}, GetStockObject(BLACK_BRUSH));
+      SelectObject(own.context, bitmap);
+    });
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(GetBitmapPicture(shared.bitmap).pixels[0], 0xFF000000);
 }
 
 TEST_F(DesktopDrawing, TheScreenAnswersItsMeasures) {

@@ -98,6 +98,18 @@ TEST_F(DesktopPrinting, ADocumentBecomesOneFileWhenItEnds) {
   EXPECT_TRUE(DeleteDC(context));
 }
 
+TEST_F(DesktopPrinting, TextStaysTextThatCanBeSearchedAndCopied) {
+  UseFixedMetrics(false);
+  const Handle context = Open();
+  StartDocW(context, kReport);
+  PrintPage(context);
+  EndDoc(context);
+  DeleteDC(context);
+  const std::string file = Read("out/" + Files().at(0));
+  EXPECT_NE(file.find("/FontFile"), file.npos) << "the font comes along";
+  EXPECT_NE(file.find("/ToUnicode"), file.npos) << "and so do its characters";
+}
+
 TEST_F(DesktopPrinting, ANewPageBeginsWithFreshFontAndColoursButKeepsMappingAndClip) {
   const Handle context = Open();
   TextMetrics fresh;
