@@ -19,10 +19,13 @@
 namespace platform {
 namespace {
 
-constexpr int32_t kSystemHeight = 16, kGreatestHeight = 4000;
+constexpr int32_t kSystemHeight = 16;
+constexpr int32_t kGreatestSize = 8000, kGreatestImage = 2000;  // pixels, whatever a description asks for
 
-int32_t Round(double value) { return static_cast<int32_t>(std::lround(value)); }
-int32_t AtLeastOne(double value) { return std::max(1, Round(value)); }
+int32_t Round(double size) {
+  return static_cast<int32_t>(std::lround(std::clamp<double>(size, -kGreatestSize, kGreatestSize)));
+}
+int32_t Pixels(double size) { return std::max(1, Round(size)); }
 
 // ---- Descriptions
 
@@ -83,19 +86,18 @@ class CellFont : public SizedFont {
     if (rule) {
       cell = *rule;
     } else {
-      cell.height =
-          description.height ? std::min(std::abs(description.height), kGreatestHeight) : kSystemHeight;
+      cell.height = description.height ? Pixels(std::fabs(description.height)) : kSystemHeight;
       cell.width = (cell.height + 1) / 2;
       cell.ascent = cell.height * 13 / 16;
     }
-    if (description.width) cell.width = std::min(std::abs(description.width), kGreatestHeight);
+    if (description.width) cell.width = Pixels(std::fabs(description.width));
     metrics_ = MetricsOf(description, std::strcmp(GenericFace(description), "monospace") == 0);
-    metrics_.height = AtLeastOne(cell.height * scale.y);
+    metrics_.height = Pixels(cell.height * scale.y);
     metrics_.ascent = std::min(Round(cell.ascent * scale.y), metrics_.height);
     metrics_.descent = metrics_.height - metrics_.ascent;
     metrics_.internal_leading = Round(cell.internal_leading * scale.y);
     metrics_.external_leading = Round(cell.external_leading * scale.y);
-    metrics_.average_width = metrics_.maximum_width = AtLeastOne(cell.width * scale.x);
+    metrics_.average_width = metrics_.maximum_width = Pixels(cell.width * scale.x);
   }
 
  private:
@@ -223,7 +225,10 @@ const SizedFont::AdvancePage& SizedFont::MakePage(uint32_t index) const {
 const GlyphImage& SizedFont::FindImage(char32_t character) const {
   std::lock_guard lock(images_lock_);
   auto found = images_.find(character);
-  if (found == images_.end()) found = images_.emplace(character, MakeImage(character)).first;
+  if (found == images_.end()) {
+    const bool is_drawn = std::max(metrics_.height, metrics_.average_width) <= kGreatestImage;
+    found = images_.emplace(character, is_drawn ? MakeImage(character) : GlyphImage()).first;
+  }
   if (character < first_images_.size())
     first_images_[character].store(&found->second, std::memory_order_release);
   return found->second;
@@ -234,27 +239,23 @@ OutlineFont::OutlineFont(const LogFont& description, const Scale& scale)
                                description.italic != 0})) {
   const FontFile& file = *font_.file;
   const double line = file.ascent + file.descent;
-  const int32_t asked = std::clamp(description.height, -kGreatestHeight, kGreatestHeight);
   metrics_ = MetricsOf(description, file.is_fixed);
   metrics_.pitch_and_family |= TMPF_TRUETYPE;
-  if (asked < 0) {
-    em_height_ = -asked * scale.y;
-    metrics_.height = std::max(AtLeastOne(line * em_height_), AtLeastOne(em_height_));
+  if (description.height < 0) {
+    em_height_ = std::min<double>(std::fabs(description.height) * scale.y, kGreatestSize);
+    metrics_.height = std::max(Pixels(line * em_height_), Pixels(em_height_));
   } else {
-    metrics_.height = AtLeastOne((asked ? asked : kSystemHeight) * scale.y);
+    metrics_.height = Pixels((description.height ? description.height : kSystemHeight) * scale.y);
     em_height_ = metrics_.height / line;
   }
-  metrics_.ascent = std::min(AtLeastOne(file.ascent * em_height_), metrics_.height);
+  metrics_.ascent = std::min(Pixels(file.ascent * em_height_), metrics_.height);
   metrics_.descent = metrics_.height - metrics_.ascent;
   metrics_.internal_leading = std::max(0, metrics_.height - Round(em_height_));
   metrics_.external_leading = Round(file.line_gap * em_height_);
 
-  em_width_ = em_height_ * scale.x / scale.y;
-  if (description.width) {
-    const int32_t width = std::min(std::abs(description.width), kGreatestHeight);
-    em_width_ = AtLeastOne(width * scale.x) / file.average_width;
-  }
-  metrics_.average_width = AtLeastOne(file.average_width * em_width_);
+  em_width_ = std::min<double>(em_height_ * scale.x / scale.y, kGreatestSize);
+  if (description.width) em_width_ = Pixels(std::fabs(description.width) * scale.x) / file.average_width;
+  metrics_.average_width = Pixels(file.average_width * em_width_);
   // Characters of a fixed pitch are as wide as their cells: nothing is left to adjust when they are drawn.
   if (file.is_fixed) em_width_ = metrics_.average_width / file.average_width;
   metrics_.maximum_width = std::max(metrics_.average_width, Round(file.maximum_width * em_width_));

@@ -167,17 +167,17 @@ PageLayout LayoutOf(const Printer& printer, const DeviceMode& mode) {
 
 // "Order 7/2: \"new\"" becomes "Order 72 new". Date, counter and ending still fit behind it.
 std::string FileNameOf(std::u16string_view document) {
+  constexpr std::u16string_view kForbidden = u"\\/:*?\"<>|\x7F";
   constexpr size_t kMostUnits = 80, kMostBytes = 200;
   std::u16string name;
-  for (char16_t c : document)
-    if (c >= u' ' && c != 0x7F && std::u16string_view(u"\\/:*?\"<>|").find(c) == std::u16string_view::npos)
-      name += c;
-  name.erase(0,
-             std::min(name.find_first_not_of(u" ."), name.size()));  // files that begin with a dot are hidden
+  for (char16_t c : document) {
+    const bool would_hide_it = c == u'.' && name.empty();
+    const bool is_leading_blank = c == u' ' && name.empty();
+    if (c >= u' ' && kForbidden.find(c) == kForbidden.npos && !would_hide_it && !is_leading_blank) name += c;
+  }
+  auto ends_badly = [&] { return name.back() == u' ' || (name.back() & 0xFC00) == 0xD800; };
   name.resize(std::min(name.size(), kMostUnits));
-  while (!name.empty() &&
-         (name.back() == u' ' || (name.back() & 0xFC00) == 0xD800 || Utf8(name).size() > kMostBytes))
-    name.pop_back();
+  while (!name.empty() && (ends_badly() || Utf8(name).size() > kMostBytes)) name.pop_back();
   return name.empty() ? "document" : Utf8(name);
 }
 
@@ -369,7 +369,7 @@ int32_t DocumentPropertiesW(Handle, Handle handle, const char16_t*, DeviceMode* 
   if (!printer || Planned(Operation::kDeviceMode, printer->name).fails) return kFailed;
   if (mode == 0) return sizeof(DeviceMode);
   if (!(mode & DM_OUT_BUFFER) || !out) return kFailed;
-  if (mode & DM_IN_PROMPT) return IDCANCEL;
+  if (mode & DM_IN_PROMPT) return IDCANCEL;  // there is no dialog yet: as if the user had dismissed it
   *out = mode & DM_IN_BUFFER && in ? *in : ModeOf(*printer);
   return IDOK;
 }

@@ -146,6 +146,26 @@ TEST_P(DesktopFonts, AFontKeepsItsDescriptionAndItsName) {
   DeleteObject(font);
 }
 
+TEST_P(DesktopFonts, WildDescriptionsGiveFontsOfSomeSize) {
+  const Handle context = CreateCompatibleDC(screen_), bitmap = CreateCompatibleBitmap(screen_, 8, 8);
+  SelectObject(context, bitmap);
+  SetMapMode(context, MM_ANISOTROPIC);
+  for (int32_t extent : {1, INT32_MAX})
+    for (int32_t height : {INT32_MIN, INT32_MAX, -1, 0})
+      for (int32_t width : {INT32_MIN, INT32_MAX, 0}) {
+        SetViewportExtEx(context, extent, INT32_MAX / extent, nullptr);
+        const Handle font = CreateFontIndirectW({.height = height, .width = width, .weight = INT32_MIN});
+        const Handle former = SelectObject(context, font);
+        TextMetrics metrics;
+        EXPECT_TRUE(GetTextMetricsW(context, metrics));
+        EXPECT_TRUE(TextOutW(context, 0, 0, u"Wild", 4));
+        SelectObject(context, former);
+        DeleteObject(font);
+      }
+  DeleteDC(context);
+  DeleteObject(bitmap);
+}
+
 using Listed = std::vector<std::string>;
 int32_t List(const LogFont& description, const TextMetrics& metrics, uint32_t type, int64_t value) {
   EXPECT_GT(description.height, 0);
