@@ -24,5 +24,5 @@ void DeleteRecordMemory(void* memory) noexcept {
   std::lock_guard guard(records_lock);
   platform::FoundBlock found = platform::FindBlock(memory);
   if (found.state == platform::BlockState::kInUse && found.heap == records.number())
-    records.Give(memory, found.size);
+    records.Give(memory, found);
 }

@@ -10,13 +10,13 @@
 //       newer       the block after it in the chain, or null; not aligned
 //
 // Callers write past the end of blocks, into freed ones and through wild pointers, and this file has to tell
-// them. So it believes nothing that stands in a block: sizes and states come from the heap (platform/heap.h),
-// and a link is followed only to a block of the same instance.
+// them. So it believes nothing that stands in a block: whether it is in use and how long it is comes from the
+// heap (platform/heap.h), and a link counts only when another one leads back.
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <cstddef>
 #include <cstring>
-#include <new>
 
 #include "foundation/internal_error.h"
 #include "foundation/messages.h"
@@ -63,7 +63,7 @@ struct __attribute__((packed)) Trailer {
 };
 static_assert(sizeof(Trailer) == platform::kBlockTrailer);
 
-// What a number of bytes behind an address is; the address may be any.
+// What lies so many bytes behind an address, which may be any number.
 template <class Part>
 Part* Behind(const void* address, size_t distance) {
   return reinterpret_cast<Part*>(reinterpret_cast<uintptr_t>(address) + distance);
@@ -79,7 +79,7 @@ struct Entry {
 };
 
 struct alignas(64) Heap {
-  constexpr explicit Heap(uint16_t number) : memory(number) {}
+  constexpr explicit Heap(uint32_t number) : memory(number) {}
 
   Entry newest;
   uint32_t calls_since_check = 0;
@@ -150,7 +150,7 @@ class BlockText {
   const char16_t* text() const { return text_; }
 
  private:
-  char16_t text_[512] = {};
+  char16_t text_[kMostMessageLength + 1] = {};
 };
 
 void ShowDamage(Heap& heap, const void* data, const void* position, size_t size, const void* caller) {
@@ -295,13 +295,13 @@ ResultCode Free(Heap& heap, void* data) {
   }
   block->state = kFreedBlock;
   Entry entry{block, found.size};
-  if (block->size != found.size || entry.trailer()->guard != kGuard || !Unlink(heap, entry)) {
-    heap.memory.Spoil(data, found.size);
+  if (block->size != found.size || entry.trailer()->guard != kGuard || !Unlink(heap, entry)) [[unlikely]] {
+    heap.memory.Spoil(data, found);
     return kAlreadyFreed;
   }
   UncountBlock(heap.info, found.size);
   TraceBlock(heap, heap.free_channel, 47, entry);
-  heap.memory.Give(data, found.size);
+  heap.memory.Give(data, found);
   return kSuccess;
 }
 
@@ -367,8 +367,8 @@ void MemChkHeapV() {
 void MemEmptyNewBlkListV() {
   Heap* heap = CurrentHeap();
   if (!heap) return;
-  WalkChain(*heap, [&](const Entry& entry, Damage) {
-    if (!entry.block->IsAllocated()) {
+  WalkChain(*heap, [&](const Entry& entry, Damage damage) {
+    if (damage == Damage::kBadHeader) {
       ShowDamage(*heap, entry.block->data(), nullptr, entry.size, entry.block->caller);
       return false;
     }
@@ -414,12 +414,11 @@ void MemDumpIntervalV() {}
 
 // ---- Life of an instance
 
+// Blocks that the start of the environment has made before stay.
 ResultCode MemInitTaskF(uint32_t instance) {
   if (instance >= heaps.size()) return kBadParameter;
   Heap& heap = heaps[instance];
   if (heap.is_initialised) FreeAll(heap);
-  heap.info = {};
-  heap.newest = {};
   heap.calls_since_check = 0;
   heap.until_check.Start(kTicksBetweenChecks);
   uint32_t level = 1;
@@ -456,6 +455,8 @@ void MemCleanUpV() {
 void MemFreeAllBlkV(uint32_t keep) {
   Heap* heap = CurrentHeap();
   if (!heap) return;
-  heap->info = {};
-  if (!keep) FreeAll(*heap);
+  if (keep)
+    heap->info = {};
+  else
+    FreeAll(*heap);
 }

@@ -30,7 +30,7 @@ namespace heap_tables {
 constinit Tables tables;
 // Chunk 0 is never handed out and has no free slots. It exists before all others.
 constinit ChunkUse no_chunk = {};
-constinit ChunkUse* uses = &no_chunk;
+constinit std::atomic<ChunkUse*> uses{&no_chunk};
 }  // namespace heap_tables
 
 namespace {
@@ -38,37 +38,25 @@ namespace {
 constexpr uint64_t kMostChunks = (uint64_t{256} << 30) / kChunkSize;
 constexpr uint32_t kOpenStep = 512;  // chunks that are put in service together: whole pages in every table
 
-struct SlotSize {
-  uint32_t reciprocal;
-  uint16_t size;
-};
 constexpr auto kSlotSizes = [] {
-  std::array<SlotSize, kSlotClasses> sizes{};
-  for (uint32_t size = kGranule; size <= kMostSmall + kBlockOverhead; size += kGranule)
-    sizes[SlotClass(size)] = {static_cast<uint32_t>((uint64_t{1} << 32) / size + 1),
-                              static_cast<uint16_t>(size)};
+  std::array<uint16_t, kSlotClasses> sizes{};
+  for (uint32_t size = 16; size <= kMostSmall + kBlockOverhead; size += 16) sizes[SlotClass(size)] = size;
   return sizes;
 }();
 
 // ---- The range of chunks
 
-char* ChunkStart(uint32_t chunk) {
-  return reinterpret_cast<char*>(tables.range.load(std::memory_order_relaxed)) +
-         uintptr_t{chunk} * kChunkSize;
-}
-std::atomic<Mark>* MarksOf(uint32_t chunk) { return tables.marks + size_t{chunk} * kMarksPerChunk; }
-
 void Link(uint32_t& list, uint32_t chunk) {
-  uses[chunk].previous = 0;
-  uses[chunk].next = list;
-  if (list) uses[list].previous = chunk;
+  UseOf(chunk).previous = 0;
+  UseOf(chunk).next = list;
+  if (list) UseOf(list).previous = chunk;
   list = chunk;
 }
 
 void Unlink(uint32_t& list, uint32_t chunk) {
-  ChunkUse& use = uses[chunk];
-  (use.previous ? uses[use.previous].next : list) = use.next;
-  if (use.next) uses[use.next].previous = use.previous;
+  ChunkUse& use = UseOf(chunk);
+  (use.previous ? UseOf(use.previous).next : list) = use.next;
+  if (use.next) UseOf(use.next).previous = use.previous;
 }
 
 class ChunkRange {
@@ -87,9 +75,9 @@ class ChunkRange {
     if (!first && Open(count)) first = FindFree(count);
     if (!first) return 0;
     RemoveFree(first);
-    uint32_t rest = uses[first].run_length - count;
+    uint32_t rest = UseOf(first).run_length - count;
     if (rest) AddFree(first + count, rest);
-    uses[first].written = 0;
+    UseOf(first).written = 0;
     return first;
   }
 
@@ -122,37 +110,37 @@ class ChunkRange {
 
   uint32_t FindFree(uint32_t count) {
     for (uint64_t lists = filled_ >> ListOf(count) << ListOf(count); lists; lists &= lists - 1) {
-      for (uint32_t run = free_[std::countr_zero(lists)]; run; run = uses[run].next)
-        if (uses[run].run_length >= count) return run;
+      for (uint32_t run = free_[std::countr_zero(lists)]; run; run = UseOf(run).next)
+        if (UseOf(run).run_length >= count) return run;
     }
     return 0;
   }
 
   void AddFree(uint32_t first, uint32_t count) {
     for (uint32_t end : {first, first + count - 1}) {
-      uses[end].run_length = count;
-      uses[end].is_free = true;
+      UseOf(end).run_length = count;
+      UseOf(end).is_free = true;
     }
     Link(free_[ListOf(count)], first);
     filled_ |= uint64_t{1} << ListOf(count);
   }
 
   void RemoveFree(uint32_t first) {
-    uint32_t count = uses[first].run_length;
-    uses[first].is_free = uses[first + count - 1].is_free = false;
+    uint32_t count = UseOf(first).run_length;
+    UseOf(first).is_free = UseOf(first + count - 1).is_free = false;
     Unlink(free_[ListOf(count)], first);
     if (!free_[ListOf(count)]) filled_ &= ~(uint64_t{1} << ListOf(count));
   }
 
   // Adds the free chunks up to `end`, as one run with the free ones beside them.
   void JoinFree(uint32_t first, uint32_t end) {
-    if (uses[first - 1].is_free) {
-      first -= uses[first - 1].run_length;
+    if (UseOf(first - 1).is_free) {
+      first -= UseOf(first - 1).run_length;
       RemoveFree(first);
     }
-    if (end < opened_ && uses[end].is_free) {
+    if (end < opened_ && UseOf(end).is_free) {
       RemoveFree(end);
-      end += uses[end].run_length;
+      end += UseOf(end).run_length;
     }
     AddFree(first, end - first);
   }
@@ -168,7 +156,7 @@ class ChunkRange {
       return mprotect(start, step * size, PROT_READ | PROT_WRITE) == 0;
     };
     if (!open(tables.labels, sizeof(ChunkLabel)) || !open(tables.marks, kMarksPerChunk * sizeof(Mark)) ||
-        !open(uses, sizeof(ChunkUse)) || !open(ChunkStart(0), kChunkSize))
+        !open(&UseOf(0), sizeof(ChunkUse)) || !open(ChunkStart(0), kChunkSize))
       return false;
     ASAN_POISON_MEMORY_REGION(ChunkStart(opened_), step * kChunkSize);
     __lsan_register_root_region(ChunkStart(opened_), step * kChunkSize);
@@ -191,7 +179,7 @@ class ChunkRange {
       char* table = reinterpret_cast<char*>(range + chunks * kChunkSize);
       tables.marks = reinterpret_cast<std::atomic<Mark>*>(table);
       table += chunks * kMarksPerChunk * sizeof(Mark);
-      uses = reinterpret_cast<ChunkUse*>(table);
+      uses.store(reinterpret_cast<ChunkUse*>(table), std::memory_order_relaxed);
       tables.labels = reinterpret_cast<std::atomic<ChunkLabel>*>(table + chunks * sizeof(ChunkUse));
       tables.range.store(range, std::memory_order_relaxed);
       tables.reserved.store(chunks * kChunkSize, std::memory_order_release);
@@ -214,23 +202,16 @@ void SetLabel(uint32_t chunk, ChunkLabel label) {
   tables.labels[chunk].store(label, std::memory_order_relaxed);
 }
 
-void ClearMarks(uint32_t chunk, uint32_t slot_size) {
-  std::atomic<Mark>* marks = MarksOf(chunk);
-  for (uint32_t data = kBlockHeader; data < uses[chunk].fresh; data += slot_size)
-    marks[data / kGranule].store(0, std::memory_order_relaxed);
-}
-
 // Gives back what a chunk in a list of a heap stands for: itself, or the large block that begins in it.
 void ReleaseChunks(uint32_t first) {
-  ChunkUse& use = uses[first];
-  ChunkLabel label = tables.labels[first].load(std::memory_order_relaxed);
-  if (label.slot_size == 0) {
+  ChunkUse& use = UseOf(first);
+  if (use.slot_size == 0) {
     use.run_mark.store(0, std::memory_order_relaxed);
     use.written = kChunkSize;
     range.Give(first, use.run_length);
   } else {
-    ClearMarks(first, label.slot_size);
-    use.written = std::max(use.written, use.fresh);
+    for (uint32_t slot = 0; slot < use.fresh; ++slot) MarkOf(first, slot).store(0, std::memory_order_relaxed);
+    use.written = std::max(use.written, uint32_t{use.fresh} * use.slot_size);
     range.Give(first, 1);
   }
 }
@@ -242,10 +223,10 @@ void ReleaseChunks(uint32_t first) {
 uint32_t BlockHeap::OpenChunk(size_t slot_class) {
   uint32_t chunk = range.Take(1);
   if (!chunk) return 0;
-  SetLabel(chunk, {kSlotSizes[slot_class].reciprocal, kSlotSizes[slot_class].size, number_});
-  ChunkUse& use = uses[chunk];
-  use.fresh = 0;
-  use.first_free = use.in_use = 0;
+  SetLabel(chunk, ChunkLabel(kSlotSizes[slot_class], number_));
+  ChunkUse& use = UseOf(chunk);
+  use.slot_size = kSlotSizes[slot_class];
+  use.first_free = use.fresh = use.in_use = 0;
   use.is_full = false;
   Link(open_[slot_class], chunk);
   return chunk;
@@ -255,26 +236,20 @@ uint32_t BlockHeap::OpenChunk(size_t slot_class) {
 // chunk is full and the next one's turn has come.
 void* BlockHeap::GetFreshSlot(size_t size) {
   size_t slot_class = SlotClass(size + kBlockOverhead);
-  uint32_t slot_size = kSlotSizes[slot_class].size;
-  while (uint32_t chunk = open_[slot_class]) {
-    ChunkUse& use = uses[chunk];
+  uint32_t chunk;
+  while ((chunk = open_[slot_class]) != 0) {
+    ChunkUse& use = UseOf(chunk);
     if (use.first_free) return GetSlot(size);
-    if (use.fresh + slot_size <= kChunkSize) break;
+    if ((use.fresh + 1u) * use.slot_size <= kChunkSize) break;
     Unlink(open_[slot_class], chunk);
     Link(full_, chunk);
     use.is_full = true;
   }
-  uint32_t chunk = open_[slot_class];
   if (!chunk && !(chunk = OpenChunk(slot_class))) return nullptr;
 
-  ChunkUse& use = uses[chunk];
-  char* data = ChunkStart(chunk) + use.fresh + kBlockHeader;
-  bool is_zero = use.fresh >= use.written;
-  MarksOf(chunk)[(use.fresh + kBlockHeader) / kGranule].store(static_cast<Mark>(size + 1),
-                                                              std::memory_order_relaxed);
-  use.fresh += slot_size;
-  use.in_use += 1;
-  ASAN_UNPOISON_MEMORY_REGION(data - kBlockHeader, size + kBlockOverhead);
+  ChunkUse& use = UseOf(chunk);
+  bool is_zero = uint32_t{use.fresh} * use.slot_size >= use.written;
+  char* data = Occupy(chunk, use.fresh++, size);
   return is_zero ? data : std::memset(data, 0, size);
 }
 
@@ -283,8 +258,10 @@ void* BlockHeap::GetRun(size_t size) {
   uint32_t count = (size + kBlockOverhead + kChunkSize - 1) / kChunkSize;
   uint32_t first = range.Take(count);
   if (!first) return nullptr;
-  for (uint32_t chunk = first; chunk < first + count; ++chunk) SetLabel(chunk, {first, 0, number_});
-  ChunkUse& use = uses[first];
+  for (uint32_t chunk = first; chunk < first + count; ++chunk)
+    SetLabel(chunk, ChunkLabel::OfLargeBlock(first, number_));
+  ChunkUse& use = UseOf(first);
+  use.slot_size = 0;
   use.run_length = count;
   use.run_mark.store(size + 1, std::memory_order_relaxed);
   Link(full_, first);
@@ -296,36 +273,35 @@ void* BlockHeap::GetRun(size_t size) {
 
 void BlockHeap::Reopen(uint32_t chunk) {
   Unlink(full_, chunk);
-  Link(open_[SlotClass(tables.labels[chunk].load(std::memory_order_relaxed).slot_size)], chunk);
-  uses[chunk].is_full = false;
+  Link(open_[SlotClass(UseOf(chunk).slot_size)], chunk);
+  UseOf(chunk).is_full = false;
 }
 
 // Gives a large block back, or a chunk without blocks when another one of its slot size has room.
 void BlockHeap::GiveChunk(uint32_t chunk) {
-  uint32_t slot_size = tables.labels[chunk].load(std::memory_order_relaxed).slot_size;
+  uint32_t slot_size = UseOf(chunk).slot_size;
   if (slot_size == 0) {
     Unlink(full_, chunk);
   } else {
-    uint32_t other = uses[chunk].next ? uses[chunk].next : uses[chunk].previous;
-    if (uses[other].first_free == 0) return;
+    uint32_t other = UseOf(chunk).next ? UseOf(chunk).next : UseOf(chunk).previous;
+    if (UseOf(other).first_free == 0) return;
     Unlink(open_[SlotClass(slot_size)], chunk);
   }
   ReleaseChunks(chunk);
 }
 
-void BlockHeap::Spoil(void* data, size_t size) {
-  uintptr_t offset = OffsetOf(data);
-  int64_t mark = -static_cast<int64_t>(size) - 1;
-  if (size > kMostSmall)
-    uses[offset / kChunkSize].run_mark.store(mark, std::memory_order_relaxed);
+void BlockHeap::Spoil(void* data, const FoundBlock& block) {
+  int64_t mark = -static_cast<int64_t>(block.size) - 1;
+  if (block.size > kMostSmall)
+    UseOf(ChunkOf(data)).run_mark.store(mark, std::memory_order_relaxed);
   else
-    tables.marks[offset / kGranule].store(static_cast<Mark>(mark), std::memory_order_relaxed);
+    MarkOf(ChunkOf(data), block.slot).store(static_cast<Mark>(mark), std::memory_order_relaxed);
 }
 
 void BlockHeap::GiveAll() {
   auto give_list = [](uint32_t& list) {
     for (uint32_t chunk = std::exchange(list, 0), next; chunk; chunk = next) {
-      next = uses[chunk].next;
+      next = UseOf(chunk).next;
       ReleaseChunks(chunk);
     }
   };
@@ -333,38 +309,19 @@ void BlockHeap::GiveAll() {
   give_list(full_);
 }
 
-// ---- Questions about addresses without a mark
+// ---- Questions about large blocks
 
-int64_t heap_tables::BytesFromInside(uintptr_t offset) {
-  ChunkLabel label = tables.labels[offset / kChunkSize].load(std::memory_order_relaxed);
-  int64_t position = 0, mark = 0;
-  if (label.slot_size == 0) {
-    position = static_cast<int64_t>(offset - uintptr_t{label.reciprocal} * kChunkSize - kBlockHeader);
-    mark = uses[label.reciprocal].run_mark.load(std::memory_order_relaxed);
-  } else {
-    uint32_t within = offset % kChunkSize;
-    uint32_t data = (uint64_t{within} * label.reciprocal >> 32) * label.slot_size + kBlockHeader;
-    position = int64_t{within} - data;
-    mark = tables.marks[(offset - within + data) / kGranule].load(std::memory_order_relaxed);
-  }
-  return position < 0 ? -1 : mark - 1 - position;
+int64_t heap_tables::BytesInLargeBlock(uintptr_t offset, uint32_t first_chunk) {
+  auto in_data = static_cast<int64_t>(offset - uintptr_t{first_chunk} * kChunkSize - kBlockHeader);
+  return in_data < 0 ? -1 : UseOf(first_chunk).run_mark.load(std::memory_order_relaxed) - 1 - in_data;
 }
 
-FoundBlock heap_tables::FindUnmarkedBlock(uintptr_t offset) {
-  uint32_t chunk = offset / kChunkSize;
-  uint32_t within = offset % kChunkSize;
-  ChunkLabel label = tables.labels[chunk].load(std::memory_order_relaxed);
-  int64_t mark = 0;
-  if (label.slot_size == 0) {
-    if (label.reciprocal != chunk || within != kBlockHeader) return {};
-    mark = uses[chunk].run_mark.load(std::memory_order_relaxed);
-  } else if (within % label.slot_size != kBlockHeader % label.slot_size) {
-    return {};
-  }
-  // Where a block can begin and none is in use, one was freed: nobody else has such an address.
-  if (mark == 0) return {0, BlockState::kFree, label.heap};
-  return {static_cast<size_t>(std::abs(mark) - 1), mark > 0 ? BlockState::kInUse : BlockState::kSpoiled,
-          label.heap};
+FoundBlock heap_tables::FindLargeBlock(uintptr_t offset, ChunkLabel label) {
+  if (offset != uintptr_t{label.first_chunk()} * kChunkSize + kBlockHeader) return {};
+  int64_t mark = UseOf(label.first_chunk()).run_mark.load(std::memory_order_relaxed);
+  if (mark == 0) return {0, 0, label.heap(), BlockState::kFree};
+  return {static_cast<size_t>(std::abs(mark) - 1), 0, label.heap(),
+          mark > 0 ? BlockState::kInUse : BlockState::kSpoiled};
 }
 
 }  // namespace platform

@@ -28,18 +28,17 @@ namespace platform {
 namespace heap_tables {
 
 inline constexpr size_t kBlockOverhead = kBlockHeader + kBlockTrailer;
-inline constexpr uint32_t kMarksPerChunk = kChunkSize / kGranule;
 
 // Slot sizes: multiples of 16 up to 256, then eight steps per doubling.
 inline constexpr size_t kSlotClasses = 70;
 constexpr size_t SlotClass(size_t gross) {
-  size_t units = (gross - 1) / kGranule;
+  size_t units = (gross - 1) / 16;
   if (units < 16) return units;
   unsigned shift = std::bit_width(units) - 4;
   return (units >> shift) + 8 * shift;
 }
 
-// The mark of a free block tells the granule where the next free one of its chunk begins; 0 ends the list.
+// Slots are counted from 1 in lists of free ones, which 0 ends. The mark of a free slot tells the next one.
 inline constexpr int32_t kFreeMark = -int32_t{kMostSmall} - 2;
 constexpr Mark FreeMark(uint32_t next) { return static_cast<Mark>(kFreeMark - static_cast<int32_t>(next)); }
 constexpr uint32_t NextFree(Mark mark) { return kFreeMark - mark; }
@@ -52,18 +51,41 @@ struct alignas(64) ChunkUse {
   uint32_t run_length;            // chunks of that block, or of the free run that begins or ends here
   uint32_t next, previous;        // in a list of a heap or of free runs; 0 is no chunk
   uint32_t written;               // bytes from the chunk's start that may not be zero
-  uint32_t fresh;                 // slots from this byte on were not handed out yet
-  uint16_t first_free;            // granule where the first free block begins, or 0
-  uint16_t in_use;                // slots
-  bool is_full;                   // in the heap's list of full chunks
-  bool is_free;                   // first or last chunk of a free run
+  uint16_t slot_size;
+  uint16_t first_free;  // the first free slot that was in use before
+  uint16_t fresh;       // slots that were ever handed out
+  uint16_t in_use;      // slots
+  bool is_full;         // in the heap's list of full chunks
+  bool is_free;         // first or last chunk of a free run
 };
-extern __attribute__((visibility("hidden"))) ChunkUse* uses;
+// Any thread may read this while another opens the first chunks.
+extern __attribute__((visibility("hidden"))) std::atomic<ChunkUse*> uses;
+inline ChunkUse& UseOf(uint32_t chunk) { return uses.load(std::memory_order_relaxed)[chunk]; }
+
+inline char* ChunkStart(uint32_t chunk) {
+  return reinterpret_cast<char*>(tables.range.load(std::memory_order_relaxed)) +
+         uintptr_t{chunk} * kChunkSize;
+}
+inline uint32_t ChunkOf(const void* data) {
+  return (reinterpret_cast<uintptr_t>(data) - tables.range.load(std::memory_order_relaxed)) / kChunkSize;
+}
+inline std::atomic<Mark>& MarkOf(uint32_t chunk, uint32_t slot) {
+  return tables.marks[size_t{chunk} * kMarksPerChunk + slot];
+}
+
+// Marks a slot as used by a block and answers where its data begins.
+inline char* Occupy(uint32_t chunk, uint32_t slot, size_t size) {
+  ChunkUse& use = UseOf(chunk);
+  use.in_use += 1;
+  MarkOf(chunk, slot).store(static_cast<Mark>(size + 1), std::memory_order_relaxed);
+  char* start = ChunkStart(chunk) + size_t{slot} * use.slot_size;
+  ASAN_UNPOISON_MEMORY_REGION(start, size + kBlockOverhead);
+  return start + kBlockHeader;
+}
 
 }  // namespace heap_tables
 
-// Whether an address lies in memory of the heaps that can be read, whatever it holds. Asked by owners of
-// blocks.
+// Whether memory belongs to the heaps and can be read, whatever it holds. For owners of blocks.
 inline bool IsReadable(void* address, size_t size) {
   using heap_tables::tables;
   uintptr_t offset = reinterpret_cast<uintptr_t>(address) - tables.range.load(std::memory_order_relaxed);
@@ -75,17 +97,17 @@ inline bool IsReadable(void* address, size_t size) {
 class BlockHeap {
  public:
   // The number tells blocks of different heaps apart.
-  constexpr explicit BlockHeap(uint16_t number) : number_(number) {}
+  constexpr explicit BlockHeap(uint32_t number) : number_(number) {}
   BlockHeap(const BlockHeap&) = delete;
 
-  uint16_t number() const { return number_; }
+  uint32_t number() const { return number_; }
 
   // `size` zeroed bytes, or null. The contents of header and trailer are undefined.
   void* Get(size_t size);
-  // Takes back a block of this heap that is in use. FindBlock knows its size.
-  void Give(void* data, size_t size);
+  // Takes back a block of this heap that is in use, as FindBlock found it.
+  void Give(void* data, const FoundBlock& block);
   // The block counts as gone from now on, but its memory stays as it is until GiveAll.
-  void Spoil(void* data, size_t size);
+  void Spoil(void* data, const FoundBlock& block);
   void GiveAll();
 
  private:
@@ -96,7 +118,7 @@ class BlockHeap {
   void Reopen(uint32_t chunk);
   void GiveChunk(uint32_t chunk);
 
-  const uint16_t number_;
+  const uint32_t number_;
   uint32_t open_[heap_tables::kSlotClasses] = {};  // lists of chunks that may have free slots, by slot size
   uint32_t full_ = 0;                              // list of the other chunks, and of the large blocks
 };
@@ -112,31 +134,23 @@ inline void* BlockHeap::Get(size_t size) {
 inline void* BlockHeap::GetSlot(size_t size) {
   using namespace heap_tables;
   uint32_t chunk = open_[SlotClass(size + kBlockOverhead)];
-  ChunkUse& use = uses[chunk];
-  uintptr_t granule = use.first_free;
-  if (granule == 0) [[unlikely]]
+  ChunkUse& use = UseOf(chunk);
+  if (use.first_free == 0) [[unlikely]]
     return GetFreshSlot(size);
-
-  granule += uintptr_t{chunk} * kMarksPerChunk;
-  std::atomic<Mark>& mark = tables.marks[granule];
-  use.first_free = NextFree(mark.load(std::memory_order_relaxed));
-  use.in_use += 1;
-  mark.store(static_cast<Mark>(size + 1), std::memory_order_relaxed);
-  char* data = reinterpret_cast<char*>(tables.range.load(std::memory_order_relaxed) + granule * kGranule);
-  ASAN_UNPOISON_MEMORY_REGION(data - kBlockHeader, size + kBlockOverhead);
-  return std::memset(data, 0, size);
+  uint32_t slot = use.first_free - 1;
+  use.first_free = NextFree(MarkOf(chunk, slot).load(std::memory_order_relaxed));
+  return std::memset(Occupy(chunk, slot, size), 0, size);
 }
 
-inline void BlockHeap::Give(void* data, size_t size) {
+inline void BlockHeap::Give(void* data, const FoundBlock& block) {
   using namespace heap_tables;
-  uintptr_t offset = reinterpret_cast<uintptr_t>(data) - tables.range.load(std::memory_order_relaxed);
-  uint32_t chunk = offset / kChunkSize;
-  if (size > kMostSmall) [[unlikely]]
+  uint32_t chunk = ChunkOf(data);
+  if (block.size > kMostSmall) [[unlikely]]
     return GiveChunk(chunk);
-  ASAN_POISON_MEMORY_REGION(static_cast<char*>(data) - kBlockHeader, size + kBlockOverhead);
-  ChunkUse& use = uses[chunk];
-  tables.marks[offset / kGranule].store(FreeMark(use.first_free), std::memory_order_relaxed);
-  use.first_free = offset % kChunkSize / kGranule;
+  ASAN_POISON_MEMORY_REGION(static_cast<char*>(data) - kBlockHeader, block.size + kBlockOverhead);
+  ChunkUse& use = UseOf(chunk);
+  MarkOf(chunk, block.slot).store(FreeMark(use.first_free), std::memory_order_relaxed);
+  use.first_free = block.slot + 1;
   use.in_use -= 1;
   if (use.is_full) [[unlikely]]
     Reopen(chunk);

@@ -1,9 +1,9 @@
 // Which addresses lie in blocks of the heaps (heap.h). Any thread can ask at any time, without a lock and in
 // a few nanoseconds.
 //
-// All heaps take their memory from one range of address space that is reserved once. Beside it lies a table
-// with a mark for every 16 bytes of it. A mark is set where the data of a block begins, and tells whether the
-// block is in use and how long it is.
+// All heaps take their memory from one range of address space that is reserved once, in chunks of 64 KiB. A
+// chunk holds slots of one size, or is part of a large block; its label tells which. Beside the range lies a
+// table with a mark for every slot: whether it holds a block in use, and how long that is.
 #pragma once
 
 #include <atomic>
@@ -16,7 +16,7 @@ namespace platform {
 inline constexpr size_t kBlockHeader = 32;
 inline constexpr size_t kBlockTrailer = 10;
 
-enum class BlockState : uint8_t {
+enum class BlockState {
   kUnknown,  // no block was ever here, or its address means something else now
   kInUse,
   kSpoiled,  // given up, but its memory is kept
@@ -25,24 +25,42 @@ enum class BlockState : uint8_t {
 
 struct FoundBlock {
   size_t size = 0;  // as asked for; 0 unless in use or spoiled
+  uint32_t slot = 0;
+  uint32_t heap = 0;
   BlockState state = BlockState::kUnknown;
-  uint16_t heap = 0;
 };
 
 namespace heap_tables {
 
 inline constexpr uint32_t kChunkSize = 1 << 16;
-inline constexpr uint32_t kGranule = 16;
 inline constexpr uint32_t kMostSmall = 28672 - kBlockHeader - kBlockTrailer;
 
-// Above 0: in use, size + 1. From -1 to -(kMostSmall + 1): spoiled, -(size + 1). Below: free. 0 elsewhere,
-// and for blocks of more than kMostSmall bytes, which are found by the label of their chunk.
+// Above 0: in use, size + 1. 0: not handed out since the chunk was opened. From -1 to -(kMostSmall + 1):
+// spoiled, -(size + 1). Below: free.
 using Mark = int16_t;
+// More than there are slots, and an odd number of cache lines: the marks of many chunks then spread over the
+// whole cache.
+inline constexpr uint32_t kMarksPerChunk = 1376;
 
-struct ChunkLabel {
-  uint32_t reciprocal = 0;  // 2^32 / slot size, rounded up. For a large block: the number of its first chunk
-  uint16_t slot_size = 0;   // 0 for a large block
-  uint16_t heap = 0;
+// One word, so that it is read as a whole.
+class ChunkLabel {
+ public:
+  constexpr ChunkLabel() = default;
+  constexpr ChunkLabel(uint32_t slot_size, uint32_t heap)
+      : bits_(((uint64_t{1} << 32) / slot_size + 1) | uint64_t{slot_size} << 32 | uint64_t{heap} << 48) {}
+  static constexpr ChunkLabel OfLargeBlock(uint32_t first_chunk, uint32_t heap) {
+    ChunkLabel label;
+    label.bits_ = first_chunk | uint64_t{heap} << 48;
+    return label;
+  }
+
+  uint64_t reciprocal() const { return static_cast<uint32_t>(bits_); }  // 2^32 / slot size, rounded up
+  uint32_t slot_size() const { return bits_ >> 32 & 0xFFFF; }           // 0 for a large block
+  uint32_t first_chunk() const { return static_cast<uint32_t>(bits_); }
+  uint32_t heap() const { return bits_ >> 48; }
+
+ private:
+  uint64_t bits_ = 0;
 };
 
 // Written once, before `opened` and `reserved` get their first value.
@@ -57,14 +75,26 @@ extern __attribute__((visibility("hidden"))) Tables tables;
 
 inline constexpr uintptr_t kOutside = ~uintptr_t{0};
 
+// The distance of an address from the start of the range.
 inline uintptr_t OffsetOf(const void* address) {
   uintptr_t opened = tables.opened.load(std::memory_order_acquire);
   uintptr_t offset = reinterpret_cast<uintptr_t>(address) - tables.range.load(std::memory_order_relaxed);
   return offset < opened ? offset : kOutside;
 }
 
-int64_t BytesFromInside(uintptr_t offset);
-FoundBlock FindUnmarkedBlock(uintptr_t offset);
+// Where in a chunk with slots an offset lies.
+struct SlotPosition {
+  SlotPosition(uintptr_t offset, ChunkLabel label)
+      : slot(offset % kChunkSize * label.reciprocal() >> 32),
+        in_data(static_cast<int64_t>(offset % kChunkSize - slot * label.slot_size() - kBlockHeader)),
+        mark(tables.marks[offset / kChunkSize * kMarksPerChunk + slot].load(std::memory_order_relaxed)) {}
+  uint32_t slot;
+  int64_t in_data;  // bytes behind the start of the slot's data; below 0 in its header
+  int64_t mark;
+};
+
+int64_t BytesInLargeBlock(uintptr_t offset, uint32_t first_chunk);
+FoundBlock FindLargeBlock(uintptr_t offset, ChunkLabel label);
 
 }  // namespace heap_tables
 
@@ -72,16 +102,20 @@ FoundBlock FindUnmarkedBlock(uintptr_t offset);
 inline FoundBlock FindBlock(const void* data) {
   using namespace heap_tables;
   uintptr_t offset = OffsetOf(data);
-  if (offset == kOutside || offset % kGranule != 0) [[unlikely]]
+  if (offset == kOutside) [[unlikely]]
     return {};
-  int64_t mark = tables.marks[offset / kGranule].load(std::memory_order_relaxed);
-  if (mark == 0) [[unlikely]]
-    return FindUnmarkedBlock(offset);
-  uint16_t heap = tables.labels[offset / kChunkSize].load(std::memory_order_relaxed).heap;
-  if (mark > 0) [[likely]]
-    return {static_cast<size_t>(mark - 1), BlockState::kInUse, heap};
-  if (mark < -int64_t{kMostSmall} - 1) return {0, BlockState::kFree, heap};
-  return {static_cast<size_t>(-mark - 1), BlockState::kSpoiled, heap};
+  ChunkLabel label = tables.labels[offset / kChunkSize].load(std::memory_order_relaxed);
+  if (label.slot_size() == 0) [[unlikely]]
+    return FindLargeBlock(offset, label);
+  SlotPosition at(offset, label);
+  if (at.in_data != 0) [[unlikely]]
+    return {};
+  if (at.mark > 0) [[likely]]
+    return {static_cast<size_t>(at.mark - 1), at.slot, label.heap(), BlockState::kInUse};
+  // Where a block can begin and none is in use, one was freed: nobody else has such an address.
+  if (at.mark == 0 || at.mark < -int64_t{kMostSmall} - 1)
+    return {0, at.slot, label.heap(), BlockState::kFree};
+  return {static_cast<size_t>(-at.mark - 1), at.slot, label.heap(), BlockState::kSpoiled};
 }
 
 // Bytes from the address to the end of the block in use that it lies in; below 0 when it lies in none.
@@ -89,9 +123,11 @@ inline int64_t BytesInBlock(const void* address) {
   using namespace heap_tables;
   uintptr_t offset = OffsetOf(address);
   if (offset == kOutside) return -1;
-  int64_t mark = tables.marks[offset / kGranule].load(std::memory_order_relaxed);
-  if (mark == 0) return BytesFromInside(offset);
-  return mark - 1 - static_cast<int64_t>(offset % kGranule);
+  ChunkLabel label = tables.labels[offset / kChunkSize].load(std::memory_order_relaxed);
+  if (label.slot_size() == 0) [[unlikely]]
+    return BytesInLargeBlock(offset, label.first_chunk());
+  SlotPosition at(offset, label);
+  return at.in_data < 0 ? -1 : at.mark - 1 - at.in_data;
 }
 
 // Whether the address lies in the range of the heaps, in a block or not.

@@ -34,6 +34,9 @@ const auto kLiveBlocks = [](benchmark::internal::Benchmark* bench) {
 
 enum class Handle { kRecord, kInsideBlock, kStale };
 
+// Asked in an order that the processor can't learn.
+constexpr size_t kHandles = 1 << 17;
+
 struct Records {
   Records(int64_t count, Handle kind) {
     std::mt19937 random(1);
@@ -44,9 +47,9 @@ struct Records {
     if (kind != Handle::kStale) return;
     for (char* block : blocks) MemFreeF(block);
   }
-  char* Next() { return handles[next++ % handles.size()]; }
+  char* Next() { return handles[next++ % kHandles]; }
 
-  std::vector<char*> handles = std::vector<char*>(1 << 17);
+  std::vector<char*> handles = std::vector<char*>(kHandles);
   std::unordered_set<void*> known;
   size_t next = 0;
 };

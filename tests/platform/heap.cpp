@@ -22,7 +22,7 @@ bool IsZero(const char* block, size_t size) {
   return std::string_view(block, size).find_first_not_of('\0') == std::string_view::npos;
 }
 
-void Give(BlockHeap& heap, char* block) { heap.Give(block, platform::FindBlock(block).size); }
+void Give(BlockHeap& heap, char* block) { heap.Give(block, platform::FindBlock(block)); }
 
 // How many of the addresses lie on pages that take up memory.
 size_t CountPresent(const std::vector<char*>& addresses) {
@@ -56,7 +56,7 @@ TEST(BlockHeap, KnowsItsBlocksToTheLastByte) {
       EXPECT_EQ(found.heap, 7);
       EXPECT_EQ(platform::FindBlock(block + 16).state, BlockState::kUnknown) << size;
     }
-    for (auto [block, size] : blocks) heap.Give(block, size);
+    for (auto [block, size] : blocks) Give(heap, block);
     for (auto [block, size] : blocks) {
       EXPECT_LT(BytesInBlock(block), 0);
       EXPECT_EQ(platform::FindBlock(block).state, BlockState::kFree);
@@ -105,7 +105,7 @@ TEST(BlockHeap, StaysTrueToALongHistory) {
           live.lower_bound(live.begin()->first + random() % (live.rbegin()->first - live.begin()->first + 1));
       auto [block, about] = *entry;
       ASSERT_TRUE(is_as_left(block, about));
-      heaps[about.heap].Give(block, about.size);
+      Give(heaps[about.heap], block);
       ASSERT_LT(BytesInBlock(block), 0);
       live.erase(entry);
     }
@@ -118,7 +118,7 @@ TEST(BlockHeap, ASpoiledBlockIsGoneButKeepsItsMemory) {
   for (size_t size : {0, 100, 100000}) {
     char* block = static_cast<char*>(heap.Get(size));
     std::memset(block, 7, size);
-    heap.Spoil(block, size);
+    heap.Spoil(block, platform::FindBlock(block));
     EXPECT_LT(BytesInBlock(block), 0);
     platform::FoundBlock found = platform::FindBlock(block);
     EXPECT_EQ(found.state, BlockState::kSpoiled);

@@ -91,7 +91,7 @@ TEST(MemoryCheck, TellsWhichTextsCanBeRead) {
   std::fill_n(block, 10, u'x');
   EXPECT_TRUE(IsBadStringPtrW(block, 65535));
   EXPECT_FALSE(IsBadStringPtrW(block, 10));
-  heap.Give(block, 20);
+  heap.Give(block, FindBlock(block));
   EXPECT_TRUE(IsBadStringPtrW(block, 65535));
 }
 
@@ -106,7 +106,7 @@ TEST(MemoryCheck, MemoryThatIsGoneIsBad) {
   char* block = static_cast<char*>(heap.Get(100));
   EXPECT_FALSE(IsBadWritePtr(block + 50, 50));
   EXPECT_TRUE(IsBadWritePtr(block + 50, 51));
-  heap.Give(block, 100);
+  heap.Give(block, FindBlock(block));
   EXPECT_TRUE(IsBadWritePtr(block, 1));
 }
 
