@@ -26,6 +26,32 @@ class Instance {
   ~Instance() { MisCleanUpTaskV(0); }
 };
 
+// ---- Heap check
+//
+// Comes first and runs once: nodes of a second list would lie scattered over the memory of the first.
+
+constexpr int kManyBlocks = 1000000;
+struct Payload {
+  char bytes[40];
+};
+
+void HeapCheck(benchmark::State& state) {
+  Instance instance(0);
+  for (int i = 0; i < kManyBlocks; ++i) MemAllocP(sizeof(Payload));
+  for (auto _ : state) MemChkHeapV();
+}
+BENCHMARK(HeapCheck)->Unit(benchmark::kMillisecond)->Iterations(20);
+
+void HeapCheckYardstick(benchmark::State& state) {
+  std::list<Payload> list(kManyBlocks);
+  for (auto _ : state)
+    for (Payload& payload : list) benchmark::DoNotOptimize(payload.bytes[0]);
+}
+BENCHMARK(HeapCheckYardstick)
+    ->Name("HeapCheck/walk_of_std::list")
+    ->Unit(benchmark::kMillisecond)
+    ->Iterations(20);
+
 const auto kLiveBlocks = [](benchmark::internal::Benchmark* bench) {
   bench->ArgName("live")->Arg(1000)->Arg(1000000);
 };
@@ -134,26 +160,5 @@ void FillAndEmpty(benchmark::State& state) {
 BENCHMARK_TEMPLATE(FillAndEmpty, Host, 0)->Name("FillAndEmpty/calloc_and_free")->Apply(kLiveBlocks);
 BENCHMARK_TEMPLATE(FillAndEmpty, Kernel, 0)->Name("FillAndEmpty/CHKHEAP_0")->Apply(kLiveBlocks);
 BENCHMARK_TEMPLATE(FillAndEmpty, Kernel, 1)->Name("FillAndEmpty/CHKHEAP_1")->Apply(kLiveBlocks);
-
-// ---- Heap check
-
-constexpr int kManyBlocks = 1000000;
-struct Payload {
-  char bytes[40];
-};
-
-void HeapCheck(benchmark::State& state) {
-  Instance instance(0);
-  for (int i = 0; i < kManyBlocks; ++i) MemAllocP(sizeof(Payload));
-  for (auto _ : state) MemChkHeapV();
-}
-BENCHMARK(HeapCheck)->Unit(benchmark::kMillisecond);
-
-void HeapCheckYardstick(benchmark::State& state) {
-  std::list<Payload> list(kManyBlocks);
-  for (auto _ : state)
-    for (Payload& payload : list) benchmark::DoNotOptimize(payload.bytes[0]);
-}
-BENCHMARK(HeapCheckYardstick)->Name("HeapCheck/walk_of_std::list")->Unit(benchmark::kMillisecond);
 
 }  // namespace
