@@ -1,4 +1,4 @@
-// Memory of the host: is an address good, the general heap under the kernel's allocator, global memory.
+// Memory of the host: is an address good, the host's heap, global memory.
 #pragma once
 
 #include "platform/live_blocks.h"
