@@ -34,19 +34,7 @@ inline std::u16string_view ViewOf(const char16_t* text, uint32_t length) {
   return length == kToTerminator ? TextOrEmpty(text) : std::u16string_view(text, length);
 }
 
-// Copies at most size - 1 characters and terminates; answers the length written. Nothing is written for size
-// 0.
-inline uint32_t CopyCut(char16_t* target, size_t size, std::u16string_view source) {
-  if (size == 0) return 0;
-  size_t length = source.size() < size ? source.size() : size - 1;
-  std::char_traits<char16_t>::move(target, source.data(), length);
-  target[length] = 0;
-  return static_cast<uint32_t>(length);
-}
-template <size_t N>
-uint32_t CopyCut(char16_t (&target)[N], std::u16string_view source) {
-  return CopyCut(target, N, source);
-}
+using platform::CopyCut;
 
 // Gives each letter of the text the case of the pattern's character at the same position, as far as the
 // pattern goes.

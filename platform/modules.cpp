@@ -183,16 +183,6 @@ void Note(std::u16string_view what, std::u16string_view name) {
   if (registry.log) registry.log->push_back(std::u16string(what) + u" " + std::u16string(name));
 }
 
-// The length copied, or 0 when the text does not fit.
-uint32_t CopyWhole(std::u16string_view text, char16_t* buffer, uint32_t size) {
-  if (text.size() >= size) {
-    SetLastError(kErrorInsufficientBuffer);
-    return 0;
-  }
-  *std::ranges::copy(text, buffer).out = 0;
-  return static_cast<uint32_t>(text.size());
-}
-
 Function FoundOrFail(Function function) {
   if (!function) SetLastError(kErrorProcedureNotFound);
   return function;

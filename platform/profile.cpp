@@ -247,14 +247,6 @@ bool WriteNewFile(const std::u16string& path, std::string_view bytes, uint32_t m
   return CloseDescriptor(descriptor) && written;
 }
 
-uint32_t CopyOut(std::u16string_view text, char16_t* buffer, uint32_t size) {
-  if (size == 0) return 0;
-  const size_t length = std::min<size_t>(text.size(), size - 1);
-  std::copy_n(text.begin(), length, buffer);
-  buffer[length] = 0;
-  return static_cast<uint32_t>(length);
-}
-
 }  // namespace
 
 uint32_t GetPrivateProfileStringW(const char16_t* section, const char16_t* key, const char16_t* default_text,
@@ -264,14 +256,14 @@ uint32_t GetPrivateProfileStringW(const char16_t* section, const char16_t* key, 
   const Setting* setting = settings ? settings->Find(Trim(section), Trim(key)) : nullptr;
   if (!setting) {
     const std::u16string_view text = default_text ? default_text : u"";
-    return CopyOut(text.substr(0, text.find_last_not_of(u' ') + 1), buffer, size);
+    return CopyCut(buffer, size, text.substr(0, text.find_last_not_of(u' ') + 1));
   }
   std::u16string_view value =
       Trim(std::u16string_view(settings->text).substr(setting->value, setting->end - setting->value));
   const bool is_quoted =
       value.size() >= 2 && value.front() == value.back() && (value[0] == u'"' || value[0] == u'\'');
   if (is_quoted) value = value.substr(1, value.size() - 2);
-  return CopyOut(value, buffer, size);
+  return CopyCut(buffer, size, value);
 }
 
 bool WritePrivateProfileStringW(const char16_t* section, const char16_t* key, const char16_t* value,

@@ -65,6 +65,20 @@ const char16_t* wcsstr(const char16_t* text, const char16_t* part);
 // was: 0 and error 122.
 uint32_t CopyWhole(std::u16string_view text, char16_t* buffer, size_t size);
 
+// Copies at most size - 1 characters and terminates; answers the length written. Nothing is written for size
+// 0. Both texts may overlap.
+inline uint32_t CopyCut(char16_t* target, size_t size, std::u16string_view source) {
+  if (size == 0) return 0;
+  size_t length = source.size() < size ? source.size() : size - 1;
+  std::char_traits<char16_t>::move(target, source.data(), length);
+  target[length] = 0;
+  return static_cast<uint32_t>(length);
+}
+template <size_t N>
+uint32_t CopyCut(char16_t (&target)[N], std::u16string_view source) {
+  return CopyCut(target, N, source);
+}
+
 // ---- Numbers. White space is skipped, a sign may stand in front, reading stops at the first other
 // character.
 

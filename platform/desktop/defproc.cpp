@@ -183,14 +183,6 @@ int64_t SendToParent(const Window& window, uint32_t message, uint64_t wparam, in
   return parent ? SendMessageW(parent, message, wparam, lparam) : 0;
 }
 
-int64_t CopyText(std::u16string_view text, uint64_t size, char16_t* buffer) {
-  if (!buffer || size == 0) return 0;
-  const size_t length = std::min<size_t>(text.size(), size - 1);
-  std::copy_n(text.data(), length, buffer);
-  buffer[length] = 0;
-  return static_cast<int64_t>(length);
-}
-
 void SetRedraw(Window& window, bool redraw) {
   DesktopLock lock;
   window.redraw_off = !redraw;
@@ -232,7 +224,7 @@ int64_t DefWindowProcW(Handle handle, uint32_t message, uint64_t wparam, int64_t
       return 1;
     }
     case WM_GETTEXT:
-      return CopyText(window->text, wparam, reinterpret_cast<char16_t*>(lparam));
+      return lparam ? CopyCut(reinterpret_cast<char16_t*>(lparam), wparam, window->text) : 0;
     case WM_GETTEXTLENGTH:
       return static_cast<int64_t>(window->text.size());
     case WM_GETICON:

@@ -372,10 +372,7 @@ bool GetTextMetricsW(Handle context, TextMetrics& metrics) {
 int32_t GetTextFaceW(Handle context, int32_t size, char16_t* buffer) {
   DeviceContext* dc = FindDeviceContext(context);
   if (!dc || !buffer || size <= 0) return 0;
-  const std::u16string_view face = FaceOf(dc->state.font.object).substr(0, size - 1);
-  std::copy(face.begin(), face.end(), buffer);
-  buffer[face.size()] = 0;
-  return static_cast<int32_t>(face.size());
+  return static_cast<int32_t>(CopyCut(buffer, size, FaceOf(dc->state.font.object)));
 }
 
 int32_t EnumFontFamiliesExW(Handle context, const LogFont& description, FontCallback callback, int64_t value,

@@ -212,19 +212,11 @@ int64_t SetClassLongPtrW(Handle window, int32_t offset, int64_t value) {
   return ExchangeClassLong(window, offset, &value);
 }
 
-// Copies what fits and answers its length.
-static int32_t CopyCut(std::u16string_view text, char16_t* buffer, int32_t size) {
-  if (!buffer || size <= 0) return 0;
-  const size_t length = std::min(text.size(), static_cast<size_t>(size) - 1);
-  std::copy_n(text.data(), length, buffer);
-  buffer[length] = 0;
-  return static_cast<int32_t>(length);
-}
-
 int32_t GetClassNameW(Handle handle, char16_t* buffer, int32_t size) {
+  if (!buffer || size <= 0) return 0;
   DesktopLock lock;
   const Window* window = FindWindow(handle);
-  return window ? CopyCut(window->window_class->name, buffer, size) : 0;
+  return window ? static_cast<int32_t>(CopyCut(buffer, size, window->window_class->name)) : 0;
 }
 
 // ---- Creating

@@ -41,12 +41,6 @@ _DbConnectS* LoggedOnOrNull(_DbConnectS* connection) {
   return open && open->logged_on ? open : nullptr;
 }
 
-void CopyTerminated(std::u16string_view text, char16_t* buffer, size_t size) {
-  size_t length = std::min(text.size(), size - 1);
-  std::copy_n(text.data(), length, buffer);
-  buffer[length] = 0;
-}
-
 void EndWork(DbInstance& instance, _DbConnectS& connection) {
   if (connection.has_work && &connection == instance.data) instance.work_ended = true;
   connection.has_work = false;
@@ -361,7 +355,7 @@ void DbConnCnvNameF(_DbConnectS* connection, const char16_t* name, char16_t* buf
   if (!buffer || size == 0) return;
   const auto& convert = TestAnswersOf(OpenOrNull(connection)).convert_name;
   std::u16string spelled = name ? name : u"";
-  CopyTerminated(convert ? convert(spelled) : spelled, buffer, size);
+  platform::CopyCut(buffer, size, convert ? convert(spelled) : spelled);
 }
 
 uint32_t DbConnCnvExtraU(_DbConnectS* connection) {
@@ -394,7 +388,7 @@ void DbConnEndWorkV(_DbConnectS*) {}
 void DbConnErrTxtV(_DbConnectS* connection, char16_t* buffer) {
   if (!buffer) return;
   _DbConnectS* open = OpenOrNull(connection);
-  CopyTerminated(open && open->failure ? open->failure->error.text : u"", buffer, kErrorTextSize);
+  platform::CopyCut(buffer, kErrorTextSize, open && open->failure ? open->failure->error.text : u"");
 }
 
 int32_t DbConnErrCodeI(_DbConnectS* connection) {
