@@ -1,10 +1,10 @@
 // Errors of SQL statements and of scripts: who gets to handle them, and the texts that a user reads.
 #include <algorithm>
 
-#include "foundation/fixed_text.h"
 #include "foundation/format.h"
 #include "foundation/messages.h"
 #include "platform/desktop/desktop.h"
+#include "platform/text.h"
 #include "zqkrnl/db.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/err.h"
@@ -23,9 +23,20 @@ constexpr uint32_t kMostLiteralLength = 1023;
 
 constexpr TwoLanguages kDatabaseCaption = {u"Erreur SQL", u"SQL Error"};
 constexpr TwoLanguages kEngineLine = {u"Controleur: %s\r", u"DB Engine: %s\r"};
-constexpr TwoLanguages kPlaceLine = {u"%sRéférence d'Erreur Interne: Module %s. Code %d\r",
-                                     u"%sInternal Error Reference: Module %s. Code %d\r"};
-constexpr TwoLanguages kCodeLine = {u"%sCode d'Erreur: %i\r", u"%sError Code: %i\r"};
+constexpr TwoLanguages kPlaceLine = {u"Référence d'Erreur Interne: Module %s. Code %d\r",
+                                     u"Internal Error Reference: Module %s. Code %d\r"};
+constexpr TwoLanguages kCodeLine = {u"Code d'Erreur: %i\r", u"Error Code: %i\r"};
+
+// A text of at most `most` characters that grows piece by piece.
+template <uint32_t most>
+struct GrowingText {
+  char16_t text[most + 1] = u"";
+  uint32_t length = 0;
+
+  void Add(const char16_t* format, FormatArguments arguments) {
+    length += FormatInto(text + length, most + 1 - length, format, arguments);
+  }
+};
 
 bool SomebodyTakesIt(const char16_t* title, const char16_t* text) {
   uint32_t answer;
@@ -38,26 +49,22 @@ void LoneLineFeedsToReturns(char16_t* text) {
   }
 }
 
+const char16_t* OrEmpty(const char16_t* text) { return text ? text : u""; }
+
 // What stands above the statement: engine, place, code and message.
 std::u16string DatabaseErrorHead(int32_t place, int32_t engine_code, const char16_t* message,
                                  const char16_t* engine) {
-  char16_t head[kMostHeadLength + 1], longer[kMostHeadLength + 1];
-  FormatInto(head, kEngineLine.Now(), {engine});
+  GrowingText<kMostHeadLength> head;
+  head.Add(kEngineLine.Now(), {engine});
   if (place != kNoCode) {
     const char16_t* module = SafeGetModNamePsz(static_cast<uint16_t>(place >> 16));
-    FormatInto(longer, kPlaceLine.Now(), {head, module, place & 0xFFFF});
-    CopyCut(head, longer);
+    head.Add(kPlaceLine.Now(), {module, place & 0xFFFF});
   }
-  if (engine_code != 0) {
-    FormatInto(longer, kCodeLine.Now(), {head, engine_code});
-    CopyCut(head, longer);
-  }
-  std::u16string text = std::u16string(head) + (message ? message : u"");
+  if (engine_code != 0) head.Add(kCodeLine.Now(), {engine_code});
+  std::u16string text = std::u16string(head.text) + OrEmpty(message);
   std::replace(text.begin(), text.end(), u'\n', u'\r');
   return text;
 }
-
-const char16_t* OrEmpty(const char16_t* text) { return text ? text : u""; }
 
 }  // namespace
 
@@ -109,22 +116,18 @@ void ErrDispIntDbErrV(int32_t place, int32_t engine_code, const char16_t* statem
   uint32_t position = 0, sent_position = 0;
   DbConnErrPosV(connection, &position, &sent_position);
 
-  char16_t text[kMostLiteralLength + 1];
-  uint32_t length = 0;
-  auto add = [&](const char16_t* format, FormatArguments arguments) {
-    length += FormatInto(text + length, kMostLiteralLength + 1 - length, format, arguments);
-  };
-  if (place != kNoCode || engine_code != kNoCode) add(u"Err Int ", {});
-  if (place != kNoCode) add(u"%d: ", {place});
-  if (engine_code != kNoCode) add(u"%d: ", {engine_code});
-  add(u"%s : %u", {engine_text, position});
+  GrowingText<kMostLiteralLength> report;
+  if (place != kNoCode || engine_code != kNoCode) report.Add(u"Err Int ", {});
+  if (place != kNoCode) report.Add(u"%d: ", {place});
+  if (engine_code != kNoCode) report.Add(u"%d: ", {engine_code});
+  report.Add(u"%s : %u", {engine_text, position});
   if (statement) {
-    add(u" - ", {});
-    uint32_t start = length;
-    add(u"%s", {statement});
-    if (position > 0 && position <= length - start) text[start + position - 1] = u'>';
+    report.Add(u" - ", {});
+    uint32_t start = report.length;
+    report.Add(u"%s", {statement});
+    if (position > 0 && position <= report.length - start) report.text[start + position - 1] = u'>';
   }
-  ErrDispVAErrV(u"%s", nullptr, kIconExclamation, text);
+  ShowText(u"%s", nullptr, kIconExclamation, {report.text});
 }
 
 void ErrDispDbErrV(int32_t engine_code, const char16_t* statement) {
