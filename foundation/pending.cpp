@@ -4,6 +4,7 @@
 
 #include "foundation/fixed_text.h"
 #include "foundation/instance_table.h"
+#include "foundation/text_block.h"
 #include "platform/clock.h"
 #include "platform/desktop/desktop.h"
 #include "platform/modules.h"
@@ -16,7 +17,6 @@
 #include "zqkrnl/env.h"
 #include "zqkrnl/fld.h"
 #include "zqkrnl/kxerror.h"
-#include "zqkrnl/mem.h"
 #include "zqkrnl/mis.h"
 #include "zqkrnl/prot.h"
 #include "zqkrnl/tasks.h"
@@ -247,11 +247,7 @@ ResultCode WutGetTxtFromInstResF(ModuleHandle module, uint32_t id, char16_t* buf
 
 char16_t* WutAllocTxtFromInstResPsz(ModuleHandle module, uint32_t id) {
   char16_t text[1025];
-  if (WutGetTxtFromInstResF(module, id, text, 1024) != kSuccess) return nullptr;
-  uint32_t bytes = static_cast<uint32_t>((platform::wcslen(text) + 1) * sizeof(char16_t));
-  auto copy = static_cast<char16_t*>(MemAllocP(bytes));
-  if (copy) CopyCut(copy, 1025, text);
-  return copy;
+  return WutGetTxtFromInstResF(module, id, text, 1024) == kSuccess ? NewText(text) : nullptr;
 }
 
 // ---- Program
@@ -288,10 +284,9 @@ InstanceTable<ErrorList> error_lists;
 }  // namespace
 
 KXErrors* PrgGetErrorListH() {
-  uint32_t instance = MisGetCurDataInstIdU();
-  if (instance == kNoInstance) return nullptr;
-  if (!error_lists.Of(instance)) error_lists.Make(instance);
-  ErrorList* list = error_lists.Of(instance);
+  if (!MisIsInstInitializedB()) return nullptr;
+  if (!error_lists.Current()) error_lists.Make(MisGetCurDataInstIdU());
+  ErrorList* list = error_lists.Current();
   return list ? list->errors.get() : nullptr;
 }
 

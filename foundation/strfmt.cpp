@@ -30,10 +30,7 @@ bool ReadHalfHandle(const char16_t*& text, uint32_t& half) {
 
 ResultCode StrPSPrintExF(const char16_t* format, char16_t* output, uint32_t size, uint32_t join_line_ends,
                          va_list list) {
-  if (!format || !output || size == 0) {
-    ReportMissing(Place(Module::STRCNV, 45));
-    return kBadParameter;
-  }
+  if (!format || !output || size == 0) return ReportMissing(Place(Module::STRCNV, 45), kBadParameter);
   FormatInto(output, size, format, VariableArguments(format, list), join_line_ends != 0);
   return kSuccess;
 }
