@@ -39,8 +39,7 @@ class InstanceTable final : InstanceTableBase {
     uint32_t instance = MisGetCurDataInstIdU();
     return instance < states_.size() ? states_[instance].get() : nullptr;
   }
-  State* Of(uint32_t instance) const { return instance < states_.size() ? states_[instance].get() : nullptr; }
 
  private:
-  std::array<std::unique_ptr<State>, 64> states_;
+  std::array<std::unique_ptr<State>, kMostInstances> states_;
 };

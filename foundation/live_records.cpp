@@ -4,11 +4,12 @@
 #include <new>
 
 #include "platform/heap.h"
+#include "zqkrnl/mis.h"
 
 namespace {
 
-// Numbers below belong to the data instances.
-constinit platform::BlockHeap records(64);
+// The numbers below belong to the data instances.
+constinit platform::BlockHeap records(kMostInstances);
 constinit std::mutex records_lock;
 
 }  // namespace

@@ -20,7 +20,7 @@ Record* LiveOrNull(void* handle) {
   return IsLive(record, sizeof(Record)) && record->tag == Record::kTag ? record : nullptr;
 }
 
-// Base of the exported classes: their objects lie on a heap that knows which ones are alive.
-// Any thread may make and delete them.
+// Memory for the objects of the exported classes, on a heap that knows which ones are alive. Any thread may
+// make and delete them.
 void* NewRecordMemory(size_t size);  // throws std::bad_alloc
 void DeleteRecordMemory(void* memory) noexcept;

@@ -98,7 +98,7 @@ template <size_t... number>
 constexpr std::array<Heap, sizeof...(number)> MakeHeaps(std::index_sequence<number...>) {
   return {Heap(number)...};
 }
-constinit std::array<Heap, 64> heaps = MakeHeaps(std::make_index_sequence<64>());
+constinit std::array<Heap, kMostInstances> heaps = MakeHeaps(std::make_index_sequence<kMostInstances>());
 
 inline Heap* CurrentHeap() {
   uint32_t instance = MisGetCurDataInstIdU();

@@ -35,18 +35,16 @@ using siblings::TraceChannel;
 
 namespace {
 
-constexpr uint32_t kSlots = 64;
 constexpr uint32_t kMasterMarker = 0x95200;
 constexpr uint32_t kAskTheThread = kNoInstance - 1;
 constexpr uint32_t kNotProbed = ~0u;
-constexpr uint32_t kExitWithoutCleanUp = 64;
 constexpr uint32_t kWrapperEventDying = 10;
 constexpr uint32_t kRequestExitCode = 58;
 constexpr uint32_t kRequestProgramId = 15;
 constexpr char16_t kStartUpChannel[] = u"General\\StartUp";
 
-_DataInstS instances[kSlots];
-_MasterS masters[kSlots];
+_DataInstS instances[kMostInstances];
+_MasterS masters[kMostInstances];
 _DataInstS* newest = nullptr;
 std::atomic<bool> multi_thread{false};
 std::atomic<uint32_t> optional_libraries{kNotProbed};
@@ -64,23 +62,16 @@ struct ThreadBinding {
 
 // ---- Locks
 
-platform::CriticalSection& InstanceListLock() {
-  static auto* lock = new platform::CriticalSection;
-  return *lock;
-}
-platform::CriticalSection& OtherThreadLock() {
-  static auto* lock = new platform::CriticalSection;
-  return *lock;
-}
+constinit platform::CriticalSection instance_list_lock, other_thread_lock;
 
 // Holds the instance-list lock while multi-thread mode is on. The mode may change before the guard ends.
 class InstanceListGuard {
  public:
   InstanceListGuard() : taken_(multi_thread) {
-    if (taken_) InstanceListLock().Enter();
+    if (taken_) instance_list_lock.Enter();
   }
   ~InstanceListGuard() {
-    if (taken_) InstanceListLock().Leave();
+    if (taken_) instance_list_lock.Leave();
   }
   InstanceListGuard(const InstanceListGuard&) = delete;
 
@@ -128,7 +119,7 @@ ResultCode ClaimSlot(_DataInstS*& claimed) {
     for (_DataInstS& slot : instances) slot.in_use = 0;
   }
   if (MisIsInstInitializedB()) return kAlreadyExists;
-  for (uint32_t number = 0; number < kSlots; ++number) {
+  for (uint32_t number = 0; number < kMostInstances; ++number) {
     if (instances[number].in_use) continue;
     claimed = &instances[number];
     *claimed = {.master = &masters[number],
@@ -459,7 +450,7 @@ uint32_t MisGetCurDataInstIdU() {
 
 _DataInstS* MisFindCurDataInstP() {
   uint32_t number = MisGetCurDataInstIdU();
-  return number < kSlots ? &instances[number] : nullptr;
+  return number < kMostInstances ? &instances[number] : nullptr;
 }
 
 _MasterS* MisFindCurMasterP() {
@@ -489,16 +480,16 @@ void* MisGetCurContextP() {
 
 bool MisIsThisInstInitializedB(uint32_t number) {
   InstanceListGuard guard;
-  return number < kSlots && instances[number].in_use;
+  return number < kMostInstances && instances[number].in_use;
 }
 
 uint32_t MisGetInstIdDw(uint32_t number) {
   InstanceListGuard guard;
-  return number < kSlots ? instances[number].owning_thread : 0;
+  return number < kMostInstances ? instances[number].owning_thread : 0;
 }
 
 void MisSetInstIdV(uint32_t number, uint32_t thread) {
-  if (number >= kSlots) return ReportMissing(Place(Module::MISMAIN, 1));
+  if (number >= kMostInstances) return ReportMissing(Place(Module::MISMAIN, 1));
   InstanceListGuard guard;
   if (instances[number].owning_thread == thread) return;
   for (_DataInstS& other : instances) {
@@ -556,20 +547,20 @@ ResultCode MisLeaveMultiThreadF() {
   return kSuccess;
 }
 
-void MisLockOtherThreadV() { OtherThreadLock().Enter(); }
-bool MisTryLockOtherThreadB() { return OtherThreadLock().TryEnter(); }
-void MisUnlockOtherThreadV() { OtherThreadLock().Leave(); }
+void MisLockOtherThreadV() { other_thread_lock.Enter(); }
+bool MisTryLockOtherThreadB() { return other_thread_lock.TryEnter(); }
+void MisUnlockOtherThreadV() { other_thread_lock.Leave(); }
 
 void MisLockInstListV() {
   if (!multi_thread) return;
-  InstanceListLock().Enter();
+  instance_list_lock.Enter();
   ++list_locks_held;
 }
 
 void MisUnlockInstListV() {
   if (list_locks_held == 0) return;
   --list_locks_held;
-  InstanceListLock().Leave();
+  instance_list_lock.Leave();
 }
 
 // ---- Optional libraries
@@ -618,14 +609,10 @@ void MisInitAutoV() {
 
 bool ThemedLookIsThere() { return themed_look; }
 
-void MisInitLocksV() {
-  InstanceListLock();
-  OtherThreadLock();
-}
+void MisInitLocksV() {}
 
 bool DllMain(ModuleHandle, uint32_t reason, void*) {
   if (reason != 1) return true;
-  MisInitLocksV();
   siblings::TraceSetFormatters(FormatTraceText, FormatMessage);
   if (platform::Handle library = platform::LoadLibraryW(u"uxtheme.dll")) {
     themed_look = true;

@@ -10,10 +10,10 @@
 #include "foundation/format.h"
 #include "foundation/internal_error.h"
 #include "foundation/messages.h"
+#include "foundation/text_block.h"
 #include "platform/memory.h"
 #include "platform/process.h"
 #include "zqkrnl/err.h"
-#include "zqkrnl/mem.h"
 #include "zqkrnl/mis.h"
 #include "zqkrnl/prg.h"
 #include "zqkrnl/tasks.h"
@@ -22,7 +22,7 @@ namespace {
 
 constexpr uint32_t kFirstRegisteredId = 120;
 constexpr uint32_t kMostIds = 0x10000;
-constexpr uint32_t kFlagWithoutCleanUp = 64;
+constexpr uint32_t kNoId = 0xFFFFFFFF;
 
 constexpr const char16_t* kKernelNames[] = {
 #define ZQ_MODULE_NAME(name) u"" #name,
@@ -42,8 +42,6 @@ struct ModuleNames {
 std::mutex registry_lock;
 ModuleNames* registered = nullptr;  // the newest first
 uint32_t next_id = kFirstRegisteredId;
-
-constexpr uint32_t kNoId = 0xFFFFFFFF;
 
 uint32_t IndexOfName(const char16_t* const* names, uint32_t count, const char16_t* name) {
   for (uint32_t i = 0; i < count; ++i) {
@@ -166,7 +164,7 @@ void SafeCleanUpV() {
 // ---- Emergency exit and checks
 
 void SafeEmergencyExitV(uint32_t flag) {
-  if (flag == kFlagWithoutCleanUp) platform::TerminateProcess(PrgGetExitCodeI());
+  if (flag == kExitWithoutCleanUp) platform::TerminateProcess(PrgGetExitCodeI());
   EndProcess();
 }
 
@@ -181,12 +179,7 @@ ResultCode SafeChkStrF(const char16_t* text) {
 char16_t* SafeGetCOMErrStrPsz(int32_t com_result, char16_t* buffer, uint32_t size) {
   char16_t text[512];
   uint32_t length = platform::FormatMessageFromSystem(static_cast<uint32_t>(com_result), text, 512);
-  if (!buffer) {
-    if (length == 0) return nullptr;
-    size = length + 1;
-    buffer = static_cast<char16_t*>(MemAllocP(size * sizeof(char16_t)));
-    if (!buffer) return nullptr;
-  }
+  if (!buffer) return length == 0 ? nullptr : NewText({text, length});
   CopyCut(buffer, size, {text, length});
   return buffer;
 }

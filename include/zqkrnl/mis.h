@@ -20,7 +20,7 @@ struct _DataInstS {
   uint32_t owning_thread;  // 0: bound to no thread
   uint32_t in_use;
   _DataInstS* next;  // the next older active instance
-  uint32_t number;   // 0 to 63
+  uint32_t number;
   void* context;
   uint32_t start_tick;
   uint32_t clean_up_started;
@@ -40,6 +40,7 @@ enum : uint32_t {
   kOptionalMessageQueue = 8,
 };
 
+inline constexpr uint32_t kMostInstances = 64;  // numbered from 0
 inline constexpr uint32_t kNoInstance = 0xFFFFFFFF;
 
 // Starts a data instance for the calling thread and answers the kernel's module handle. A thread that has one
@@ -87,4 +88,4 @@ ZQ_API void MisInitAutoV();
 
 // Called when the library is loaded (reason 1) and unloaded (reason 0).
 ZQ_API bool DllMain(ModuleHandle kernel, uint32_t reason, void* reserved);
-ZQ_API void MisInitLocksV();
+ZQ_API void MisInitLocksV();  // does nothing: the locks are there from the start

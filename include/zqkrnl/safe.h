@@ -27,7 +27,8 @@ ZQ_API void SafeUnregisterModuleV();                        // does nothing
 ZQ_API const char16_t* SafeGetModNamePsz(uint16_t module);  // "UNKNOWN" for an id without name
 ZQ_API uint16_t SafeFindModIdUn(const char16_t* name);      // 0 when absent
 
-// Ends the process with the program's exit code. 64: without ending the data instance first.
+// Ends the process with the program's exit code; with this flag without ending the data instance first.
+inline constexpr uint32_t kExitWithoutCleanUp = 64;
 ZQ_API void SafeEmergencyExitV(uint32_t flag);
 
 ZQ_API ResultCode SafeChkBufF(const void* buffer, uint32_t size);  // 12 when it can't be written

@@ -23,7 +23,7 @@ constexpr size_t kMostIdleStatements = 64;
 constexpr uint32_t kRowIdSize = 18;
 constexpr uint32_t kErrorTextSize = 256;
 
-std::array<std::unique_ptr<DbInstance>, 64> instances;
+std::array<std::unique_ptr<DbInstance>, kMostInstances> instances;
 
 // Null stands for the repository.
 _DbConnectS* OpenOrRepository(const DbInstance* instance, _DbConnectS* connection) {
