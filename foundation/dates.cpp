@@ -56,15 +56,12 @@ Date FromDayNumber(int32_t number) {
 
 // ---- Packets
 
-constexpr uint16_t kBlankNumber = 0x2020;
-constexpr _DatePacketS kBlankPacket = {kBlankNumber, kBlankNumber, kBlankNumber,
-                                       kBlankNumber, kBlankNumber, kBlankNumber};
 constexpr _DatePacketS kEarliestPacket = {1980, 1, 1, 0, 0, 0};  // what a text does not give
 
 std::array<uint16_t, 6> Numbers(const _DatePacketS& packet) {
   return std::bit_cast<std::array<uint16_t, 6>>(packet);
 }
-bool IsBlank(const _DatePacketS& packet) { return Numbers(packet) == Numbers(kBlankPacket); }
+bool IsBlank(const _DatePacketS& packet) { return Numbers(packet) == Numbers(kBlankDatePacket); }
 
 // ---- Date texts
 
@@ -398,7 +395,7 @@ void DatCnvIntlDateToSptDateV(char16_t* text) {
 uint32_t DatCnvDateStrToDatePacketU(const char16_t* text, uint32_t format, _DatePacketS* packet) {
   if (!packet) return ReportMissing(At(8), 0u);
   std::u16string_view rest = TrimLeft(TextOrEmpty(text));
-  *packet = rest.empty() ? kBlankPacket : kEarliestPacket;
+  *packet = rest.empty() ? kBlankDatePacket : kEarliestPacket;
   if (rest.empty()) return 0;
 
   uint32_t found = 0;
@@ -428,19 +425,19 @@ void DatCnvDatePacketToDateStrV(const _DatePacketS* packet, uint32_t format, uin
 void DatCnvDatePacketToDateStrExV(const _DatePacketS* packet, uint32_t format, uint32_t field_type,
                                   const char16_t* separator, char16_t* buffer, uint32_t size) {
   if (!packet || !buffer) return ReportMissing(At(9));
-  if (field_type != kDateOnly && field_type != kTimeOnly && field_type != kTimestamp) return;
+  if (field_type != kFldDate && field_type != kFldTime && field_type != kFldDateTime) return;
   if (IsBlank(*packet)) {
     constexpr std::u16string_view kBlanks = u"                   ";
-    size_t width = field_type == kDateOnly ? 10 : field_type == kTimeOnly ? 8 : 19;
+    size_t width = field_type == kFldDate ? 10 : field_type == kFldTime ? 8 : 19;
     CopyCut(buffer, size, kBlanks.substr(0, width));
     return;
   }
   uint32_t length = 0;
-  if (field_type != kTimeOnly)
+  if (field_type != kFldTime)
     length = CopyCut(buffer, size, WriteDate({packet->year, packet->month, packet->day}, format, separator));
-  if (field_type != kDateOnly)
+  if (field_type != kFldDate)
     platform::FormatText(buffer + length, size - length,
-                         field_type == kTimeOnly ? u"%02d:%02d:%02d" : u" %02d:%02d:%02d", packet->hour,
+                         field_type == kFldTime ? u"%02d:%02d:%02d" : u" %02d:%02d:%02d", packet->hour,
                          packet->minute, packet->second);
 }
 
@@ -462,9 +459,9 @@ void DatCnvDatePacketToXmlDateV(const _DatePacketS* packet, uint32_t field_type,
   const auto& [year, month, day, hour, minute, second] = *packet;
   if (IsBlank(*packet)) {
     CopyCut(buffer, size, {});
-  } else if (field_type == kDateOnly) {
+  } else if (field_type == kFldDate) {
     platform::FormatText(buffer, size, u"%04d-%02d-%02d", year, month, day);
-  } else if (field_type == kTimeOnly) {
+  } else if (field_type == kFldTime) {
     platform::FormatText(buffer, size, u"%02d:%02d:%02d", hour, minute, second);
   } else {
     platform::FormatText(buffer, size, u"%04d-%02d-%02dT%02d:%02d:%02d", year, month, day, hour, minute,
@@ -476,7 +473,7 @@ ResultCode DatCnvXmlDateToDatePacketF(const char16_t* text, uint32_t field_type,
   if (!packet) return ReportMissing(At(13), kBadParameter);
   XmlReader reader(TrimLeft(TrimRight(TextOrEmpty(text))));
   _DatePacketS result = kEarliestPacket;
-  if (field_type != kTimeOnly) {
+  if (field_type != kFldTime) {
     if (reader.Skip(u'-')) return kNotSupported;
     result.year = reader.TakeNumber(4);
     reader.Expect(u'-');
@@ -484,8 +481,8 @@ ResultCode DatCnvXmlDateToDatePacketF(const char16_t* text, uint32_t field_type,
     reader.Expect(u'-');
     result.day = reader.TakeNumber(2);
   }
-  if (field_type != kDateOnly) {
-    if (field_type != kTimeOnly) reader.Expect(u'T');
+  if (field_type != kFldDate) {
+    if (field_type != kFldTime) reader.Expect(u'T');
     result.hour = reader.TakeNumber(2);
     reader.Expect(u':');
     result.minute = reader.TakeNumber(2);

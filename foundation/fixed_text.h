@@ -10,6 +10,9 @@
 
 inline constexpr char16_t kBlank = u' ';
 
+// What may stand between the words of a statement.
+inline bool IsWhiteSpace(char16_t c) { return c == kBlank || c == u'\t' || c == u'\r' || c == u'\n'; }
+
 // A text that may be missing: null counts as empty.
 inline std::u16string_view TextOrEmpty(const char16_t* text) {
   return text ? std::u16string_view(text, platform::wcslen(text)) : std::u16string_view();

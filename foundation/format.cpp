@@ -1,5 +1,6 @@
 #include "foundation/format.h"
 
+#include "foundation/digits.h"
 #include "foundation/fixed_text.h"
 #include "foundation/internal_error.h"
 #include "foundation/messages.h"
@@ -15,12 +16,6 @@ namespace {
 constexpr uint32_t kMostNameLength = 80;
 
 using Kind = FormatArgument::Kind;
-
-void WriteHexadecimal(uint32_t value, const char* digits, char16_t* output) {
-  for (int i = 7; i >= 0; --i, value >>= 4) output[i] = static_cast<char16_t>(digits[value & 15]);
-}
-constexpr char kUpperDigits[] = "0123456789ABCDEF";
-constexpr char kLowerDigits[] = "0123456789abcdef";
 
 // Where the text goes: from `next` up to `last`, the place of the terminator.
 class Output {
@@ -90,9 +85,9 @@ void AddSigned(Output& output, int32_t value) {
   AddDecimal(output, value < 0 ? 0 - bits : bits, value < 0);
 }
 
-void AddHexadecimal(Output& output, uint32_t value, const char* digits) {
+void AddHexadecimal(Output& output, uint32_t value, const char16_t* digits) {
   char16_t text[8];
-  WriteHexadecimal(value, digits, text);
+  WriteDigits<16>(value, 8, text, digits);
   output.AddWhole({text, 8});
 }
 
@@ -156,7 +151,7 @@ void AddDirective(Output& output, char16_t directive, Arguments& arguments) {
     case u'x':
       if (auto* number = arguments.Take(Kind::kNumber, Kind::kAddress))
         AddHexadecimal(output, static_cast<uint32_t>(number->number()),
-                       directive == u'X' ? kUpperDigits : kLowerDigits);
+                       directive == u'X' ? kHexCapitals : kHexSmallLetters);
       return;
     case u'h':
       if (auto* handle = arguments.Take(Kind::kNumber, Kind::kAddress)) AddHandle(output, handle->number());
@@ -212,8 +207,8 @@ uint32_t FormatInto(char16_t* target, uint32_t size, const char16_t* format, For
 
 void WriteHandleText(uint64_t handle, char16_t* output) {
   CopyCut(output, kHandleTextLength, u"0x00000000:0x");
-  WriteHexadecimal(static_cast<uint32_t>(handle >> 32), kUpperDigits, output + 2);
-  WriteHexadecimal(static_cast<uint32_t>(handle), kUpperDigits, output + 13);
+  WriteDigits<16>(handle >> 32, 8, output + 2, kHexCapitals);
+  WriteDigits<16>(handle, 8, output + 13, kHexCapitals);
 }
 
 VariableArguments::VariableArguments(const char16_t* format, va_list arguments, Format origin) {

@@ -13,7 +13,7 @@
 #include "platform/text.h"
 #include "zqkrnl/hash.h"
 #include "zqkrnl/mem.h"
-#include "zqkrnl/str.h"
+#include "zqkrnl/strlang.h"
 
 namespace {
 
@@ -458,7 +458,7 @@ ResultCode HashArraySortArrayF(HashArray* handle, uint32_t sort_order) {
     auto key = [&](const void* entry) {
       return KeyTextOf(table, table.slots[*static_cast<const uint32_t*>(entry)].item);
     };
-    return StrLangCmpStrUsingSortOrderI(key(a), -1, key(b), -1, order);
+    return StrLangCmpStrUsingSortOrderI(key(a), kToTerminator, key(b), kToTerminator, order);
   };
   platform::qsort_s(array->table.index, array->table.count, sizeof(uint32_t), compare, &context);
   return kSuccess;

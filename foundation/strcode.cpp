@@ -1,51 +1,26 @@
 #include "zqkrnl/strcode.h"
 
 #include <algorithm>
-#include <array>
-#include <string_view>
 
-#include "platform/text.h"
+#include "foundation/digits.h"
+#include "foundation/fixed_text.h"
+#include "foundation/text_block.h"
 #include "zqkrnl/mem.h"
 
 namespace {
 
 // ---- Alphabets
 
-constexpr uint8_t kNoDigit = 0xFF;
-
-constexpr char16_t kHexDigits[] = u"0123456789ABCDEF";
 constexpr char16_t kBase32Digits[] = u"WX23456789ABCDEFGHYJKLMNZPQRSTUV";
 constexpr char16_t kBase64Digits[] = u"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 
-// The value of each character of an alphabet.
-class DigitValues {
- public:
-  constexpr explicit DigitValues(std::u16string_view alphabet, bool ignore_case = false) {
-    values_.fill(kNoDigit);
-    for (uint8_t value = 0; value < alphabet.size(); ++value) {
-      char16_t digit = alphabet[value];
-      values_[digit] = value;
-      if (ignore_case && digit >= u'A') values_[digit + (u'a' - u'A')] = value;
-    }
-  }
-  constexpr uint8_t operator[](char16_t c) const { return c < values_.size() ? values_[c] : kNoDigit; }
-
- private:
-  std::array<uint8_t, 128> values_;
-};
-
-constexpr DigitValues kXmlHexValues(kHexDigits);
-constexpr DigitValues kHexValues(kHexDigits, true);
+constexpr DigitValues kXmlHexValues(kHexCapitals);
 constexpr DigitValues kBase32Values(kBase32Digits, true);
 constexpr DigitValues kBase64Values(kBase64Digits);
 
 // ---- Hexadecimal
 
-char16_t* WriteHexByte(uint8_t byte, char16_t* text) {
-  text[0] = kHexDigits[byte >> 4];
-  text[1] = kHexDigits[byte & 15];
-  return text + 2;
-}
+char16_t* WriteHexByte(uint8_t byte, char16_t* text) { return WriteDigits<16>(byte, 2, text, kHexCapitals); }
 
 // False when there is no byte at that place.
 bool ReadHexByte(const DigitValues& values, const char16_t* text, uint8_t& byte) {
@@ -75,8 +50,6 @@ uint32_t ReadHex(const char16_t* text, uint8_t* bytes, uint32_t room) {
 
 // ---- Base64
 
-bool IsSpace(char16_t c) { return c == u' ' || c == u'\t' || c == u'\r' || c == u'\n'; }
-
 // Writes the first `count` of the bytes that a group of four digits stands for.
 void WriteGroup(uint32_t bits, uint32_t count, uint8_t* bytes) {
   for (uint32_t i = 0; i < count; ++i) bytes[i] = static_cast<uint8_t>(bits >> (16 - 8 * i));
@@ -104,7 +77,7 @@ int32_t StrCnvHexExpandedF(const uint8_t* bytes, uint32_t count, char16_t** text
   if (*text) {
     if (needed > size) return -1;
   } else {
-    *text = static_cast<char16_t*>(MemAllocP(needed * sizeof(char16_t)));
+    *text = NewText(needed - 1);
     if (!*text) return 1;
   }
   char16_t* next = *text;
@@ -186,7 +159,7 @@ uint32_t StrCnvFromBase64U(const char16_t* text, uint8_t* bytes) {
   uint32_t size = 0;
   uint32_t bits = 0, digits = 0, padding = 0;  // of the current group
   for (; *text; ++text) {
-    if (IsSpace(*text)) continue;
+    if (IsWhiteSpace(*text)) continue;
     if (*text == u'=') {
       if (digits < 2 || digits + ++padding > 4) return kNotBase64;
       continue;

@@ -1,17 +1,10 @@
 #include "zqkrnl/strfmt.h"
 
+#include "foundation/digits.h"
 #include "foundation/format.h"
 #include "foundation/internal_error.h"
 
 namespace {
-
-// The value of a hexadecimal digit, or 16.
-uint32_t DigitValue(char16_t c) {
-  if (c >= u'0' && c <= u'9') return c - u'0';
-  if (c >= u'A' && c <= u'F') return c - u'A' + 10;
-  if (c >= u'a' && c <= u'f') return c - u'a' + 10;
-  return 16;
-}
 
 // Reads "0x" and eight digits, and moves behind them.
 bool ReadHalfHandle(const char16_t*& text, uint32_t& half) {
@@ -19,8 +12,8 @@ bool ReadHalfHandle(const char16_t*& text, uint32_t& half) {
   text += 2;
   half = 0;
   for (int i = 0; i < 8; ++i, ++text) {
-    uint32_t digit = DigitValue(*text);
-    if (digit == 16) return false;
+    uint32_t digit = kHexValues[*text];
+    if (digit == kNoDigit) return false;
     half = half << 4 | digit;
   }
   return true;

@@ -5,6 +5,7 @@
 #include <cfloat>
 #include <cmath>
 
+#include "foundation/digits.h"
 #include "foundation/fixed_text.h"
 #include "foundation/internal_error.h"
 #include "zqkrnl/env.h"
@@ -31,13 +32,6 @@ uint32_t DigitCount(uint64_t value) {
   uint32_t count = 0;
   while (count < kPowersOfTen.size() && value >= kPowersOfTen[count]) ++count;
   return count;
-}
-
-// Writes the last `width` digits, with zeros in front.
-template <uint32_t Base>
-char16_t* WriteDigits(uint64_t value, uint32_t width, char16_t* output) {
-  for (uint32_t i = width; i > 0; value /= Base) output[--i] = u"0123456789abcdef"[value % Base];
-  return output + width;
 }
 
 // The fraction (below 1) times 10^places, correctly rounded. A double is a 53-bit number over a power of two,

@@ -26,18 +26,6 @@ size_t FindSeparator(std::u16string_view text, std::u16string_view separator) {
   return kNone;
 }
 
-// ---- Keywords
-
-bool IsWhiteSpace(char16_t c) { return c == u' ' || c == u'\t' || c == u'\r' || c == u'\n'; }
-
-bool KeywordStandsAt(std::u16string_view text, size_t position, std::u16string_view keyword, uint32_t flags) {
-  size_t end = position + keyword.size();
-  if ((flags & kAfterWhiteSpace) && (position == 0 || !IsWhiteSpace(text[position - 1]))) return false;
-  if ((flags & kBeforeWhiteSpace) && (end >= text.size() || !IsWhiteSpace(text[end]))) return false;
-  std::u16string_view part = text.substr(position, keyword.size());
-  return flags & kKeywordIgnoreCase ? platform::EqualNoCase(part, keyword) : part == keyword;
-}
-
 // ---- Words
 
 bool IsBetweenWords(char16_t c) { return std::u16string_view(u" \t\r,.").find(c) != kNone; }
@@ -92,20 +80,6 @@ uint32_t WriteLines(std::u16string_view text, uint32_t width, TextSink& output) 
 }
 
 }  // namespace
-
-KeywordPlace FindKeyword(std::u16string_view text, std::span<const std::u16string_view> keywords,
-                         uint32_t flags) {
-  Beginnings beginnings;
-  for (std::u16string_view keyword : keywords) beginnings.Add(keyword);
-  Nesting nesting(flags);
-  for (size_t at = 0; at < text.size(); nesting.Pass(text[at++])) {
-    if (!nesting.IsOutside() || !beginnings.MayInclude(text[at])) continue;
-    for (size_t number = 0; number < keywords.size(); ++number) {
-      if (KeywordStandsAt(text, at, keywords[number], flags)) return {at, number};
-    }
-  }
-  return {};
-}
 
 const char16_t* StrDquoteFindChrPsz(const char16_t* text, char16_t character) {
   if (!text) return ReportMissing(At(7), nullptr);

@@ -116,6 +116,14 @@ std::optional<Record> CurrentRecord(const UndoBuffer& buffer, uint16_t place) {
   return record;
 }
 
+// What the records from the oldest through that one take. They have no gaps between them, so it is a
+// distance, and 0 stands for the full ring.
+uint32_t SpaceThrough(const UndoBuffer& buffer, const std::optional<Record>& record) {
+  if (!record) return 0;
+  uint32_t distance = Distance(buffer, buffer.first, End(buffer, *record));
+  return distance > 0 ? distance : buffer.ring_size;
+}
+
 void Empty(UndoBuffer& buffer) {
   buffer.count = buffer.current = 0;
   buffer.first = buffer.last = kNone;
@@ -322,16 +330,8 @@ ResultCode UbGetStatsF(UndoBuffer* handle, uint32_t* ring_size, uint32_t* usable
   UndoBuffer* buffer = BufferOrNull(handle);
   if (!buffer) return kBadHandle;
 
-  // Records have no gaps between them: their space is a distance, and 0 stands for the full ring.
-  uint32_t undo = 0, all = 0;
-  if (std::optional<Record> current = CurrentRecord(*buffer, 0xF)) {
-    undo = Distance(*buffer, buffer->first, End(*buffer, *current));
-    if (undo == 0) undo = buffer->ring_size;
-  }
-  if (std::optional<Record> newest = RecordAt(*buffer, buffer->last)) {
-    all = Distance(*buffer, buffer->first, End(*buffer, *newest));
-    if (all == 0) all = buffer->ring_size;
-  }
+  uint32_t undo = SpaceThrough(*buffer, CurrentRecord(*buffer, 0xF));
+  uint32_t all = SpaceThrough(*buffer, RecordAt(*buffer, buffer->last));
   Hand(ring_size, buffer->ring_size);
   Hand(usable_size, buffer->ring_size - kHeaderSize);
   Hand(count, buffer->count);

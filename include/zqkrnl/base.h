@@ -123,10 +123,11 @@ enum : ResultCode {
   kFieldTooBig = 256,
 };
 
-// Date and time as six numbers. The blank packet holds 0x2020 in every one.
+// Date and time as six numbers. The blank packet holds a pair of blanks in every one.
 struct _DatePacketS {
   uint16_t year, month, day, hour, minute, second;
 };
+inline constexpr _DatePacketS kBlankDatePacket = {0x2020, 0x2020, 0x2020, 0x2020, 0x2020, 0x2020};
 
 // Answers and styles of message boxes.
 enum : uint32_t {

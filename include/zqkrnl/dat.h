@@ -5,7 +5,7 @@
 // any other missing argument is reported as an internal error.
 #pragma once
 
-#include "zqkrnl/base.h"
+#include "zqkrnl/fld.h"
 
 // Order of a date text. Any other number means the same as kMonthDayYear.
 enum : uint32_t {
@@ -14,9 +14,6 @@ enum : uint32_t {
   kMonthDayYear = 3,  // 12/25/2019
   kDayNameYear = 4,   // 25-DEC-19, from 1980 to 2079; the names are French in every language
 };
-
-// What a date packet is written as or read from: the field types that hold one.
-enum : uint32_t { kDateOnly = 6, kTimeOnly = 7, kTimestamp = 21 };
 
 // ---- Validation: 0, or 35 for an invalid date and 36 for an invalid time
 
@@ -58,7 +55,7 @@ ZQ_API void DatCnvSecToTimeStrV(uint32_t seconds, char16_t* buffer, uint32_t len
 // Rewrites a date, or a date and a time, in place with "/" and ":", as scripts read them.
 ZQ_API void DatCnvIntlDateToSptDateV(char16_t* text);
 
-// ---- Packets
+// ---- Packets. The field types that hold one are kFldDate, kFldTime and kFldDateTime.
 
 // What a text gave to a packet.
 enum : uint32_t {

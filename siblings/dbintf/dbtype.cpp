@@ -277,9 +277,7 @@ ResultCode WriteNumber(const std::string& text, char16_t* buffer, uint32_t width
 
 // ---- Dates
 
-constexpr uint16_t kBlankUnit = 0x2020;
-
-bool IsBlankPacket(const _DatePacketS& packet) { return packet.year >> 8 == kBlankUnit >> 8; }
+bool IsBlankPacket(const _DatePacketS& packet) { return packet.year >> 8 == kBlankDatePacket.year >> 8; }
 
 bool IsDay(const _DatePacketS& packet) {
   constexpr uint16_t kDays[] = {31, 28, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31};
@@ -335,7 +333,7 @@ uint32_t WriteDate(const DbValue& value, uint32_t type, void* buffer) {
   std::string number = is_text || value.kind == Kind::kNull ? "" : NumberText(value);
   std::string_view text = is_text ? value.bytes : number;
   text = text.substr(0, text.find_last_not_of(' ') + 1);
-  _DatePacketS packet{kBlankUnit, kBlankUnit, kBlankUnit, kBlankUnit, kBlankUnit, kBlankUnit};
+  _DatePacketS packet = kBlankDatePacket;
   if (!text.empty()) packet = PacketOf(text, type);
   std::memcpy(buffer, &packet, sizeof packet);
   return text.empty() ? 0 : sizeof packet;

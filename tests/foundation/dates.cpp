@@ -16,8 +16,6 @@ using Text = std::u16string;
 using Packet = std::array<uint32_t, 6>;
 
 constexpr uint16_t kBlankNumber = 0x2020;
-constexpr _DatePacketS kBlankPacket = {kBlankNumber, kBlankNumber, kBlankNumber,
-                                       kBlankNumber, kBlankNumber, kBlankNumber};
 
 class Dates : public testing::Test {
  protected:
@@ -95,19 +93,19 @@ TEST_F(Dates, EveryDayComesBackFromEveryForm) {
     _DatePacketS read;
     for (uint32_t format : {kYearMonthDay, kDayMonthYear, kMonthDayYear, kDayNameYear}) {
       if (format == kDayNameYear && (today.year < 1980 || today.year > 2079)) continue;
-      DatCnvDatePacketToDateStrV(&packet, format, kTimestamp, text, 40);
+      DatCnvDatePacketToDateStrV(&packet, format, kFldDateTime, text, 40);
       ASSERT_EQ(DatCnvDateStrToDatePacketU(text, format, &read), 3u) << number;
       ASSERT_EQ(DatCmpDatePacketF(&read, &packet), 0) << number << " in format " << format;
       ASSERT_EQ(DatCnvDateStrToDaysL(text, format), number);
     }
 
-    DatCnvDatePacketToXmlDateV(&packet, kTimestamp, text, 40);
-    ASSERT_EQ(DatCnvXmlDateToDatePacketF(text, kTimestamp, &read), kSuccess);
+    DatCnvDatePacketToXmlDateV(&packet, kFldDateTime, text, 40);
+    ASSERT_EQ(DatCnvXmlDateToDatePacketF(text, kFldDateTime, &read), kSuccess);
     ASSERT_EQ(DatCmpDatePacketF(&read, &packet), 0) << number;
 
     char16_t from_value[40];
     double value;
-    DatCnvDatePacketToDateStrV(&packet, kYearMonthDay, kTimestamp, text, 40);
+    DatCnvDatePacketToDateStrV(&packet, kYearMonthDay, kFldDateTime, text, 40);
     ASSERT_EQ(DatCnvStrToDoubleF(text, &value), kSuccess);
     ASSERT_EQ(DatCnvDoubleToStrF(value, from_value, 40), kSuccess);
     ASSERT_EQ(Text(from_value), text);
@@ -220,7 +218,7 @@ TEST_F(Dates, PacketsTakeWhatTheTextGives) {
     uint32_t format, found;
     Packet packet;
   };
-  const Packet blank = Numbers(kBlankPacket);
+  const Packet blank = Numbers(kBlankDatePacket);
   for (const Case& c : {Case{u"2019/12/25 08:30", 1, 3, {2019, 12, 25, 8, 30, 0}},
                         {u" 2019/12/25   ", 1, 1, {2019, 12, 25, 0, 0, 0}},
                         {u"2019/12/25 25:00", 1, 1, {2019, 12, 25, 0, 0, 0}},
@@ -244,16 +242,16 @@ TEST_F(Dates, PacketsAreWrittenByFieldType) {
   Pending().date_separator = u'.';
   Pending().time_separator = u'h';
   const _DatePacketS packet = {2019, 12, 25, 8, 5, 0};
-  EXPECT_EQ(PacketText(packet, 2, kDateOnly), u"25.12.2019");
-  EXPECT_EQ(PacketText(packet, 2, kTimeOnly), u"08:05:00");
-  EXPECT_EQ(PacketText(packet, 2, kTimestamp), u"25.12.2019 08:05:00");
-  EXPECT_EQ(PacketText(packet, 4, kTimestamp), u"25.DEC.19 08:05:00");
-  EXPECT_EQ(PacketText(packet, 2, kTimestamp, 14), u"25.12.2019 08");
-  EXPECT_EQ(PacketText(packet, 2, kTimestamp, 5), u"25.1");
+  EXPECT_EQ(PacketText(packet, 2, kFldDate), u"25.12.2019");
+  EXPECT_EQ(PacketText(packet, 2, kFldTime), u"08:05:00");
+  EXPECT_EQ(PacketText(packet, 2, kFldDateTime), u"25.12.2019 08:05:00");
+  EXPECT_EQ(PacketText(packet, 4, kFldDateTime), u"25.DEC.19 08:05:00");
+  EXPECT_EQ(PacketText(packet, 2, kFldDateTime, 14), u"25.12.2019 08");
+  EXPECT_EQ(PacketText(packet, 2, kFldDateTime, 5), u"25.1");
 
-  EXPECT_EQ(PacketText(kBlankPacket, 4, kDateOnly), Text(10, u' '));
-  EXPECT_EQ(PacketText(kBlankPacket, 1, kTimeOnly), Text(8, u' '));
-  EXPECT_EQ(PacketText(kBlankPacket, 1, kTimestamp), Text(19, u' '));
+  EXPECT_EQ(PacketText(kBlankDatePacket, 4, kFldDate), Text(10, u' '));
+  EXPECT_EQ(PacketText(kBlankDatePacket, 1, kFldTime), Text(8, u' '));
+  EXPECT_EQ(PacketText(kBlankDatePacket, 1, kFldDateTime), Text(19, u' '));
 
   char16_t untouched[] = u"as it was";
   DatCnvDatePacketToDateStrV(&packet, 1, 5, untouched, 10);
@@ -263,7 +261,7 @@ TEST_F(Dates, PacketsAreWrittenByFieldType) {
 TEST_F(Dates, PacketsSortByTimeAndBlankOnesLast) {
   const _DatePacketS sorted[] = {{1999, 12, 31, 23, 59, 59}, {2000, 1, 1, 0, 0, 0},
                                  {2000, 1, 1, 0, 0, 1},      {2000, 2, 1, 0, 0, 0},
-                                 {2499, 12, 31, 23, 59, 59}, kBlankPacket};
+                                 {2499, 12, 31, 23, 59, 59}, kBlankDatePacket};
   for (size_t i = 0; i < std::size(sorted); ++i)
     for (size_t k = 0; k < std::size(sorted); ++k)
       EXPECT_EQ(DatCmpDatePacketF(&sorted[i], &sorted[k]), i < k ? -1 : i > k) << i << " and " << k;
@@ -326,11 +324,11 @@ TEST_F(Dates, ScriptsGetSlashesAndColons) {
 
 TEST_F(Dates, XmlFormsFollowTheFieldType) {
   const _DatePacketS packet = {2019, 12, 25, 10, 5, 0};
-  EXPECT_EQ(XmlText(packet, kTimestamp), u"2019-12-25T10:05:00");
-  EXPECT_EQ(XmlText(packet, kDateOnly), u"2019-12-25");
-  EXPECT_EQ(XmlText(packet, kTimeOnly), u"10:05:00");
-  EXPECT_EQ(XmlText(packet, kDateOnly, 5), u"2019");
-  EXPECT_EQ(XmlText(kBlankPacket, kTimestamp), u"");
+  EXPECT_EQ(XmlText(packet, kFldDateTime), u"2019-12-25T10:05:00");
+  EXPECT_EQ(XmlText(packet, kFldDate), u"2019-12-25");
+  EXPECT_EQ(XmlText(packet, kFldTime), u"10:05:00");
+  EXPECT_EQ(XmlText(packet, kFldDate, 5), u"2019");
+  EXPECT_EQ(XmlText(kBlankDatePacket, kFldDateTime), u"");
 
   struct Case {
     const char16_t* text;
@@ -339,23 +337,23 @@ TEST_F(Dates, XmlFormsFollowTheFieldType) {
     Packet packet;
   };
   const Packet before = {1, 2, 3, 4, 5, 6};
-  for (const Case& c : {Case{u" 2019-12-25T10:05:00+02:00 ", kTimestamp, 0, {2019, 12, 25, 10, 5, 0}},
-                        {u"2019-12-25T10:05:07.123Z", kTimestamp, 0, {2019, 12, 25, 10, 5, 7}},
-                        {u"2019-12-25Z", kDateOnly, 0, {2019, 12, 25, 0, 0, 0}},
-                        {u"10:05:07-01:00", kTimeOnly, 0, {1980, 1, 1, 10, 5, 7}},
-                        {u"2019-13-25", kDateOnly, 0, {2019, 13, 25, 0, 0, 0}},
-                        {u"-2019-12-25", kDateOnly, 67, before},
-                        {u"-10:05:07", kTimeOnly, 12, before},
-                        {u"2019-12-25", kTimestamp, 12, before},
-                        {u"2019-12-25T10:05:00", kDateOnly, 12, before},
-                        {u"2019-12-25 10:05:00", kTimestamp, 12, before},
-                        {u"12019-12-25", kDateOnly, 12, before},
-                        {u"2019-1a-25", kDateOnly, 12, before},
-                        {u"10:05:07.", kTimeOnly, 12, before},
-                        {u"10:05:07+02", kTimeOnly, 12, before},
-                        {u"10:05:07 Z", kTimeOnly, 12, before},
-                        {u"", kDateOnly, 12, before},
-                        {nullptr, kDateOnly, 12, before}}) {
+  for (const Case& c : {Case{u" 2019-12-25T10:05:00+02:00 ", kFldDateTime, 0, {2019, 12, 25, 10, 5, 0}},
+                        {u"2019-12-25T10:05:07.123Z", kFldDateTime, 0, {2019, 12, 25, 10, 5, 7}},
+                        {u"2019-12-25Z", kFldDate, 0, {2019, 12, 25, 0, 0, 0}},
+                        {u"10:05:07-01:00", kFldTime, 0, {1980, 1, 1, 10, 5, 7}},
+                        {u"2019-13-25", kFldDate, 0, {2019, 13, 25, 0, 0, 0}},
+                        {u"-2019-12-25", kFldDate, 67, before},
+                        {u"-10:05:07", kFldTime, 12, before},
+                        {u"2019-12-25", kFldDateTime, 12, before},
+                        {u"2019-12-25T10:05:00", kFldDate, 12, before},
+                        {u"2019-12-25 10:05:00", kFldDateTime, 12, before},
+                        {u"12019-12-25", kFldDate, 12, before},
+                        {u"2019-1a-25", kFldDate, 12, before},
+                        {u"10:05:07.", kFldTime, 12, before},
+                        {u"10:05:07+02", kFldTime, 12, before},
+                        {u"10:05:07 Z", kFldTime, 12, before},
+                        {u"", kFldDate, 12, before},
+                        {nullptr, kFldDate, 12, before}}) {
     std::string shown = testing::PrintToString(c.text ? Text(c.text) : Text());
     _DatePacketS read = {1, 2, 3, 4, 5, 6};
     EXPECT_EQ(DatCnvXmlDateToDatePacketF(c.text, c.type, &read), c.result) << shown;
@@ -394,14 +392,14 @@ TEST_F(Dates, AnyTextAndAnyPacketGetAnAnswer) {
       ASSERT_TRUE(packet.hour < 24 && packet.minute < 60 && packet.second < 60)
           << testing::PrintToString(text);
     }
-    DatCnvXmlDateToDatePacketF(text.c_str(), random() % 2 ? kTimestamp : kTimeOnly, &packet);
+    DatCnvXmlDateToDatePacketF(text.c_str(), random() % 2 ? kFldDateTime : kFldTime, &packet);
     DatCnvTimeStrToSecL(text.c_str());
 
     for (uint16_t* number : {&packet.year, &packet.month, &packet.day, &packet.hour, &packet.minute})
       *number = static_cast<uint16_t>(random());
     uint32_t size = random() % 25;
-    ASSERT_NE(PacketText(packet, format, kTimestamp, size), u"overrun");
-    ASSERT_NE(XmlText(packet, kTimestamp, size), u"overrun");
+    ASSERT_NE(PacketText(packet, format, kFldDateTime, size), u"overrun");
+    ASSERT_NE(XmlText(packet, kFldDateTime, size), u"overrun");
     DatCnvYMDToDaysL(packet.year, packet.month, packet.day);
   }
 }

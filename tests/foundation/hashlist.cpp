@@ -7,7 +7,7 @@
 
 #include "tests/support/instance.h"
 #include "zqkrnl/hash.h"
-#include "zqkrnl/str.h"
+#include "zqkrnl/strlang.h"
 
 namespace {
 

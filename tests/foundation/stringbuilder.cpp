@@ -28,9 +28,7 @@ Text Thrown(Operation operation) {
   return u"";
 }
 
-class GrowingText : public testing::Test {
-  DataInstance instance_;
-};
+using GrowingText = WithInstance;
 
 TEST_F(GrowingText, CapacityHoldsTheTextAndAtLeastSixteen) {
   EXPECT_EQ(StringBuilder().GetCapacity(), 16u);
