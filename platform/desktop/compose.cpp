@@ -17,8 +17,7 @@ Rect CaretOnScreen(const Caret& caret) {
   const Window* holder = FindWindow(caret.window);
   if (!holder || !IsShown(*holder)) return {};
   const Point origin = ClientOrigin(*holder);
-  const Rect client{0, 0, holder->client.Width(), holder->client.Height()};
-  return Intersection(caret.place, client).MovedBy(origin.x, origin.y);
+  return Intersection(caret.place, holder->client.AtOrigin()).MovedBy(origin.x, origin.y);
 }
 
 void ShowCaret(const Window& top_level, const Region& shown, const Rect& screen, Picture& composed) {
@@ -61,9 +60,7 @@ void ScreenChanged(const Rect& area) {
 }
 
 void ScreenChanged(const Window& window) {
-  if (!(window.style & WS_VISIBLE)) return;
-  const Point origin = ClientOrigin(*window.parent);
-  ScreenChanged(window.place.MovedBy(origin.x, origin.y));
+  if (window.style & WS_VISIBLE) ScreenChanged(PlaceOnScreen(window));
 }
 
 void CaretChanged(const Caret& caret) {
@@ -100,8 +97,7 @@ Picture ReadWindow(Handle handle) {
   if (!window || !window->thread) return {};
   const std::shared_ptr<Surface> picture = PictureOf(*TopLevelOf(window));
   const Point place = PlaceInTopLevel(*window);
-  const Rect area{place.x, place.y, place.x + window->place.Width(), place.y + window->place.Height()};
-  return picture ? picture->Read(area) : Picture{};
+  return picture ? picture->Read(window->place.AtOrigin().MovedBy(place.x, place.y)) : Picture{};
 }
 
 }  // namespace platform

@@ -1,4 +1,4 @@
-// How a control is made, and the loop that everything modal runs in.
+// How a control is made, and the loops that everything modal runs in: dialogs, menus, dragging by mouse.
 //
 // A control is an object that comes with its window and lives as long as the window's record, thus until the
 // outermost call for the window has returned, whatever has been destroyed meanwhile. It works in windows of
@@ -14,6 +14,11 @@
 //     }
 //   };
 //   const StandardClass button_class{u"BUTTON", ControlProcedure<Button>, CS_DBLCLKS};
+//
+// Text, icons, frame and cursor come from DefWindowProcW; a control keeps its font (WM_SETFONT) itself. It
+// paints in WM_PAINT between BeginPaint and EndPaint, with the calls of graphics.h, and asks for that with
+// InvalidateRect. Others: numbers and styles messages.h, records for parents controls.h, scroll bars
+// scrollbar.h, a user and eyes for its tests driver.h.
 #pragma once
 
 #include <functional>
@@ -81,6 +86,12 @@ T* FindControl(Handle window) {
 // `take` (may be empty) gets each message first and answers whether it has dealt with it. False when a
 // WM_QUIT ended the loop: it is posted again for the loop around it.
 bool RunModalLoop(const std::function<bool()>& is_over, const std::function<bool(Message&)>& take = {});
+
+// Captures the mouse and tells where it goes (on the screen) until the left button is released; `again` (may
+// be empty) runs over and over while the button is held still. False when the user or the program broke it
+// off.
+bool TrackMouse(Handle window, const std::function<void(Point)>& moved,
+                const std::function<void()>& again = {});
 
 #pragma GCC visibility pop
 

@@ -23,15 +23,13 @@ constexpr int32_t kScreenDotsPerInch = 96;
 struct ObjectEntry {
   DrawingObject object;
   bool belongs_to_system;
-  Handle handle;
 };
 constinit HandleTable<ObjectEntry> objects{HandleKind::kDrawingObject};
 
 Handle AddEntry(DrawingObject object, bool belongs_to_system) {
-  auto entry = std::make_unique<ObjectEntry>(ObjectEntry{std::move(object), belongs_to_system, nullptr});
-  ObjectEntry& added = *entry;
+  auto entry = std::make_unique<ObjectEntry>(ObjectEntry{std::move(object), belongs_to_system});
   DesktopLock lock;
-  return added.handle = objects.Add(std::move(entry));
+  return objects.Add(std::move(entry));
 }
 
 Brush SolidBrush(uint32_t color) { return {.kind = Brush::kSolid, .color = color}; }
@@ -122,8 +120,7 @@ DrawingRecord& Record() {
 
 constinit HandleTable<DeviceContext> contexts{HandleKind::kDeviceContext};
 
-// Wider than any canvas, and small enough to be moved and scaled.
-constexpr Rect kEverywhere{-(1 << 24), -(1 << 24), 1 << 24, 1 << 24};
+constexpr Rect kEverywhere{-kFarthest, -kFarthest, kFarthest, kFarthest};
 
 void SelectBitmap(DeviceContext& dc, Handle handle, std::shared_ptr<Surface> surface) {
   dc.visible = Region(surface->Bounds());
@@ -138,25 +135,12 @@ Handle Replace(Selected<T>& selected, Handle handle, T object) {
   return former;
 }
 
-template <class T, class Condition>
-void RemoveAll(HandleTable<T>& table, const char* name, std::vector<std::string>& left_open,
-               Condition is_left) {
-  std::vector<Handle> left;
-  table.ForEach([&](T& entry) {
-    if (is_left(entry)) left.push_back(entry.handle);
-  });
-  for (Handle handle : left) {
-    table.Remove(handle);
-    left_open.push_back(name);
-  }
-}
-
 const ResetStep reset{[](std::vector<std::string>& left_open) {
   {
     DesktopLock lock;
-    RemoveAll(contexts, "device context", left_open, [](const DeviceContext&) { return true; });
-    RemoveAll(objects, "drawing object", left_open,
-              [](const ObjectEntry& entry) { return !entry.belongs_to_system; });
+    contexts.CloseLeftOpen("device context", left_open);
+    objects.CloseLeftOpen("drawing object", left_open,
+                          [](const ObjectEntry& entry) { return !entry.belongs_to_system; });
   }
   std::copy(kDefaultColors.begin(), kDefaultColors.end(), Colors().begin());
   SetScreenTraits({});
@@ -429,11 +413,6 @@ Scale Mapping::PixelsPerUnit() const {
   if (!IsScaled()) return {};
   return {std::abs(viewport_extent.x / static_cast<double>(window_extent.x)),
           std::abs(viewport_extent.y / static_cast<double>(window_extent.y))};
-}
-
-// Wild coordinates end far outside of every canvas, where they can still be added and subtracted.
-static int32_t Bounded(int64_t value) {
-  return static_cast<int32_t>(std::clamp<int64_t>(value, kEverywhere.left, kEverywhere.right));
 }
 
 Rect AreaAt(int32_t x, int32_t y, int32_t width, int32_t height) {

@@ -23,8 +23,8 @@ int32_t SizingPartAt(const Rect& whole, Point point) {
 
 int32_t HitTest(const Window& window, Point screen) {
   DesktopLock lock;
-  const Point origin = ClientOrigin(window);
-  const Point point{screen.x - origin.x + window.client.left, screen.y - origin.y + window.client.top};
+  const Rect place = PlaceOnScreen(window);
+  const Point point{screen.x - place.left, screen.y - place.top};
   const Frame frame = FrameOf(window);
   const std::pair<const Rect&, int32_t> parts[] = {
       {frame.client, HTCLIENT},      {frame.close, HTCLOSE},      {frame.maximize, HTMAXBUTTON},
@@ -87,10 +87,9 @@ void PressScrollBar(Handle handle, int32_t bar, Point pressed) {
     const Window* window = FindWindow(handle);
     if (!window) return ScrollBar{{}, bar == SB_VERT, {}};
     const Frame frame = FrameOf(*window);
-    const Point origin = ClientOrigin(*window);
+    const Rect whole = PlaceOnScreen(*window);
     const Rect& place = bar == SB_VERT ? frame.vertical : frame.horizontal;
-    return ScrollBar{place.MovedBy(origin.x - window->client.left, origin.y - window->client.top),
-                     bar == SB_VERT, window->scroll[bar]};
+    return ScrollBar{place.MovedBy(whole.left, whole.top), bar == SB_VERT, window->scroll[bar]};
   };
   TrackScrollBar(handle, pressed, now, [&](uint32_t code, int32_t position) {
     {
@@ -169,7 +168,7 @@ bool ChooseCursor(const Window& window, uint64_t pointed_at, int64_t lparam) {
   }
   if (parent && SendMessageW(parent, WM_SETCURSOR, pointed_at, lparam)) return true;
   if (AsHandle(pointed_at) != window.handle) return false;  // a child asked: it has its own
-  if (SignedLowWord(static_cast<uint64_t>(lparam)) != HTCLIENT) cursor = LoadCursorW(nullptr, IDC_ARROW);
+  if (SignedLowWord(lparam) != HTCLIENT) cursor = LoadCursorW(nullptr, IDC_ARROW);
   if (cursor) SetCursor(cursor);
   return cursor;
 }
@@ -190,7 +189,7 @@ void SetRedraw(Window& window, bool redraw) {
 }
 
 bool EraseBackground(const Window& window, Handle context) {
-  const Handle brush = AsHandle(static_cast<uint64_t>(GetClassLongPtrW(window.handle, GCLP_HBRBACKGROUND)));
+  const Handle brush = AsHandle(GetClassLongPtrW(window.handle, GCLP_HBRBACKGROUND));
   Rect client;
   return brush && GetClientRect(window.handle, client) && FillRect(context, client, brush);
 }
@@ -198,12 +197,7 @@ bool EraseBackground(const Window& window, Handle context) {
 int64_t UseColors(Handle context, int32_t background) {
   SetBkColor(context, GetSysColor(background));
   SetTextColor(context, GetSysColor(COLOR_WINDOWTEXT));
-  return static_cast<int64_t>(AsNumber(GetSysColorBrush(background)));
-}
-
-Point PointOf(int64_t lparam) {
-  const auto words = static_cast<uint64_t>(lparam);
-  return {SignedLowWord(words), SignedHighWord(words)};
+  return AsNumber(GetSysColorBrush(background));
 }
 
 }  // namespace
@@ -228,11 +222,11 @@ int64_t DefWindowProcW(Handle handle, uint32_t message, uint64_t wparam, int64_t
     case WM_GETTEXTLENGTH:
       return static_cast<int64_t>(window->text.size());
     case WM_GETICON:
-      return static_cast<int64_t>(AsNumber(window->icons[wparam & 1]));
+      return AsNumber(window->icons[wparam & 1]);
     case WM_SETICON: {
-      const Handle former = std::exchange(window->icons[wparam & 1], AsHandle(static_cast<uint64_t>(lparam)));
+      const Handle former = std::exchange(window->icons[wparam & 1], AsHandle(lparam));
       InvalidateFrame(*window);
-      return static_cast<int64_t>(AsNumber(former));
+      return AsNumber(former);
     }
     case WM_SETREDRAW:
       SetRedraw(*window, wparam != 0);

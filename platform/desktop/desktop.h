@@ -30,6 +30,9 @@ inline uint32_t MakeLong(int64_t low, int64_t high) {
   return static_cast<uint16_t>(low) | uint32_t{static_cast<uint16_t>(high)} << 16;
 }
 
+// The place that mouse messages and WM_CONTEXTMENU carry in their lparam.
+inline Point PointOf(int64_t lparam) { return {SignedLowWord(lparam), SignedHighWord(lparam)}; }
+
 // ---- Window classes
 
 using WindowProcedure = int64_t (*)(Handle window, uint32_t message, uint64_t wparam, int64_t lparam);

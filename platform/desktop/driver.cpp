@@ -1,3 +1,4 @@
+// The settings stand beside what they change (placement.cpp), cursor and beeps in input.cpp.
 #include "platform/desktop/driver.h"
 
 #include <fstream>
@@ -115,14 +116,6 @@ void DoubleClick(Handle window, Point place) {
 
 void TurnWheel(int32_t notches) { PostInput({.kind = InputEvent::kWheel, .turn = 120 * notches}); }
 
-static std::vector<Handle> TopLevelWindows() {
-  DesktopLock lock;
-  std::vector<Handle> windows;
-  for (const Window* window = DesktopWindow().first_child; window; window = window->next)
-    windows.push_back(window->handle);
-  return windows;
-}
-
 void ActivateProcess(bool active) { TellTopLevelWindows(WM_ACTIVATEAPP, active); }
 
 bool LogOff() {
@@ -159,11 +152,7 @@ bool Pump() {
 
 void PostQuit(uint32_t id, int32_t code) {
   DesktopLock lock;
-  ThreadState* thread = FindThread(id);
-  if (!thread) return;
-  thread->quits = true;
-  thread->quit_code = code;
-  thread->doorbell.Ring();
+  if (ThreadState* thread = FindThread(id)) thread->Quit(code);
 }
 
 void TakeQueueAway(uint32_t id) {
@@ -192,14 +181,6 @@ void AdvanceClock(uint32_t milliseconds) {
     if (step == left) return;
   }
 }
-
-// ---- Settings
-
-void SetMetric(int32_t index, int32_t value) { platform::SetMetric(index, value); }
-void SetDialogBaseUnits(int32_t horizontal, int32_t vertical) {
-  platform::SetDialogBaseUnits(horizontal, vertical);
-}
-void SetMonitors(const std::vector<MonitorInfo>& monitors) { platform::SetMonitors(monitors); }
 
 // ---- Looking
 
@@ -291,10 +272,6 @@ CaretInfo Caret() {
   return {thread->caret.window, thread->caret.place, thread->caret.window && thread->caret.hides == 0};
 }
 
-uint32_t CursorShape() { return CursorNow().shape; }
-uint32_t CursorChanges() { return CursorNow().changes; }
-uint32_t Beeps(uint32_t type) { return CountBeeps(type); }
-
 Picture TakePicture(Handle window) { return window ? ReadWindow(window) : ComposeDesktop(); }
 
 bool SavePicture(const char* path, Handle window) {
@@ -337,7 +314,7 @@ std::vector<std::string> Complaints() {
 void StartOver() {
   SetIdleHook(nullptr);
   if (ThreadState* thread = CurrentThreadOrNull()) {
-    DestroyWindowsOfThread(*thread);
+    DestroyOwnWindows();
     DesktopLock lock;
     thread->posted.clear();
     thread->input.clear();

@@ -8,7 +8,7 @@ namespace platform {
 Frame FrameOf(const Window& window) {
   const uint32_t style = window.style;
   Frame frame;
-  frame.whole = {0, 0, window.place.Width(), window.place.Height()};
+  frame.whole = window.place.AtOrigin();
   const Rect& client = frame.client = window.client;
   if (style & WS_VSCROLL)
     frame.vertical = {client.right, client.top, client.right + GetSystemMetrics(SM_CXVSCROLL), client.bottom};

@@ -7,6 +7,12 @@
 
 namespace platform {
 
+// Coordinates from outside are cut to this distance, so that they can be added, moved and scaled.
+inline constexpr int32_t kFarthest = 1 << 24;
+constexpr int32_t Bounded(int64_t coordinate) {
+  return static_cast<int32_t>(std::clamp<int64_t>(coordinate, -kFarthest, kFarthest));
+}
+
 struct Point {
   int32_t x = 0, y = 0;
   bool operator==(const Point&) const = default;
@@ -20,6 +26,7 @@ struct Rect {
   bool IsEmpty() const { return right <= left || bottom <= top; }
   bool Contains(Point p) const { return p.x >= left && p.x < right && p.y >= top && p.y < bottom; }
   Rect MovedBy(int32_t x, int32_t y) const { return {left + x, top + y, right + x, bottom + y}; }
+  Rect AtOrigin() const { return {0, 0, Width(), Height()}; }
   Rect Shrunk(int32_t x, int32_t y) const { return {left + x, top + y, right - x, bottom - y}; }
   bool operator==(const Rect&) const = default;
 };

@@ -43,11 +43,10 @@ void* HandleSlots::RemoveObject(Handle handle) {
   return slot->object.load(std::memory_order_relaxed);
 }
 
-void* HandleSlots::NextObject(uint32_t& index) const {
-  while (index < used_) {
-    const Slot& slot = *At(index++);
-    if (slot.handle.load(std::memory_order_relaxed)) return slot.object.load(std::memory_order_relaxed);
-  }
+Handle HandleSlots::NextHandle(uint32_t& index) const {
+  while (index < used_)
+    if (const uint64_t handle = At(index++)->handle.load(std::memory_order_relaxed))
+      return reinterpret_cast<Handle>(handle);
   return nullptr;
 }
 

@@ -9,6 +9,8 @@
 #include <atomic>
 #include <bit>
 #include <memory>
+#include <string>
+#include <vector>
 
 #include "platform/base.h"
 
@@ -43,8 +45,8 @@ class HandleSlots {
     return slot ? slot->object.load(std::memory_order_relaxed) : nullptr;
   }
   void* RemoveObject(Handle handle);
-  // The first live object from slot `index` on, which moves behind it; null at the end.
-  void* NextObject(uint32_t& index) const;
+  // The first live handle from slot `index` on, which moves behind it; null at the end.
+  Handle NextHandle(uint32_t& index) const;
 
   // Needs no lock: what a thread has added, only that thread removes.
   void* FindOwnedObject(Handle handle, uint32_t thread) const {
@@ -103,9 +105,15 @@ class HandleTable : HandleSlots {
     return std::unique_ptr<T>(static_cast<T*>(RemoveObject(handle)));
   }
 
-  template <class Visitor>
-  void ForEach(Visitor visit) const {
-    for (uint32_t index = 0; void* object = NextObject(index);) visit(*static_cast<T*>(object));
+  // For reset steps (platform/testhooks.h): removes what is still there and names each object.
+  void CloseLeftOpen(
+      const char* kind, std::vector<std::string>& left_open,
+      bool (*is_left)(const T&) = [](const T&) { return true; }) {
+    for (uint32_t index = 0; Handle handle = NextHandle(index);) {
+      if (!is_left(*Find(handle))) continue;
+      Remove(handle);
+      left_open.push_back(kind);
+    }
   }
 };
 

@@ -8,11 +8,7 @@
 namespace platform {
 namespace {
 
-struct Icon {
-  Handle handle;
-  std::shared_ptr<const Picture> picture;
-};
-constinit HandleTable<Icon> icons{HandleKind::kIcon};
+constinit HandleTable<Picture> icons{HandleKind::kIcon};  // none is ever removed
 
 // ---- System icons: a white sign on a coloured disc or triangle, on a square of 32 units
 
@@ -98,10 +94,9 @@ Picture DrawSystemIcon(const SystemIcon& icon) {
 
 Handle CreateIconFromPicture(Picture picture) {
   if (picture.pixels.empty()) return nullptr;
-  auto icon = std::make_unique<Icon>(Icon{nullptr, std::make_shared<const Picture>(std::move(picture))});
-  Icon& added = *icon;
+  auto icon = std::make_unique<Picture>(std::move(picture));
   DesktopLock lock;
-  return added.handle = icons.Add(std::move(icon));
+  return icons.Add(std::move(icon));
 }
 
 Handle LoadSystemIcon(uint32_t number) {
@@ -118,10 +113,10 @@ Handle LoadSystemIcon(uint32_t number) {
 
 bool DrawIcon(Handle context, int32_t x, int32_t y, Handle icon) {
   const DeviceContext* dc = FindDeviceContext(context);
-  std::shared_ptr<const Picture> picture;
+  const Picture* picture;
   {
     DesktopLock lock;
-    if (const Icon* found = icons.Find(icon)) picture = found->picture;
+    picture = icons.Find(icon);
   }
   if (!dc || !picture) return false;
   const Rect place = dc->ToCanvas(Rect{x, y, x + picture->width, y + picture->height});

@@ -5,6 +5,7 @@
 #include <map>
 
 #include "platform/clock.h"
+#include "platform/desktop/driver.h"
 #include "platform/desktop/window.h"
 
 namespace platform {
@@ -83,9 +84,8 @@ bool MakeActive(ThreadState& thread, Handle top_level, uint64_t how) {
     InvalidateFrame(*window);
     if (Window* other = FindWindow(former)) InvalidateFrame(*other);
   }
-  if (former) SendMessageW(former, WM_ACTIVATE, WA_INACTIVE, static_cast<int64_t>(AsNumber(top_level)));
-  if (thread.active == top_level)
-    SendMessageW(top_level, WM_ACTIVATE, how, static_cast<int64_t>(AsNumber(former)));
+  if (former) SendMessageW(former, WM_ACTIVATE, WA_INACTIVE, AsNumber(top_level));
+  if (thread.active == top_level) SendMessageW(top_level, WM_ACTIVATE, how, AsNumber(former));
   return thread.active == top_level && IsWindow(top_level);
 }
 
@@ -197,6 +197,44 @@ Handle SetCapture(Handle window) {
 bool ReleaseCapture() {
   SetCapture(nullptr);
   return true;
+}
+
+namespace {
+
+constexpr uint64_t kRepeatTimer = ~uint64_t{0} - 1;
+constexpr uint32_t kFirstRepeat = 300, kNextRepeat = 50;
+
+}  // namespace
+
+bool TrackMouse(Handle window, const std::function<void(Point)>& moved, const std::function<void()>& again) {
+  if (!(GetKeyState(VK_LBUTTON) & 0x8000)) return false;  // a message that somebody made up
+  SetCapture(window);
+  if (again) SetTimer(window, kRepeatTimer, kFirstRepeat, nullptr);
+  bool is_released = false, is_broken_off = false;
+  const auto is_over = [&] {
+    const ThreadState* thread = CurrentThreadOrNull();
+    return is_released || is_broken_off || thread->capture != window || !IsWindow(window);
+  };
+  RunModalLoop(is_over, [&](Message& message) {
+    if (message.message == WM_MOUSEMOVE) {
+      moved(message.position);
+    } else if (message.message == WM_LBUTTONUP) {
+      moved(message.position);
+      is_released = true;
+    } else if (message.message == WM_KEYDOWN && message.wparam == VK_ESCAPE) {
+      is_broken_off = true;
+    } else if (message.message == WM_TIMER && message.window == window && message.wparam == kRepeatTimer) {
+      SetTimer(window, kRepeatTimer, kNextRepeat, nullptr);
+      again();
+    } else {
+      return message.message >= WM_MOUSEFIRST && message.message <= WM_MOUSELAST;
+    }
+    return true;
+  });
+  KillTimer(window, kRepeatTimer);
+  if (const ThreadState* thread = CurrentThreadOrNull(); thread && thread->capture == window)
+    ReleaseCapture();
+  return is_released && IsWindow(window);
 }
 
 // ---- Keys
@@ -588,10 +626,15 @@ Handle SetCursor(Handle cursor) {
   return std::exchange(devices.cursor, cursor);
 }
 
-CursorState CursorNow() {
+uint32_t driver::CursorShape() {
   DesktopLock lock;
   const uint32_t* number = cursors.Find(TheDevices().cursor);
-  return {number ? *number : 0, TheDevices().cursor_changes};
+  return number ? *number : 0;
+}
+
+uint32_t driver::CursorChanges() {
+  DesktopLock lock;
+  return TheDevices().cursor_changes;
 }
 
 bool MessageBeep(uint32_t type) {
@@ -600,7 +643,7 @@ bool MessageBeep(uint32_t type) {
   return true;
 }
 
-uint32_t CountBeeps(uint32_t type) {
+uint32_t driver::Beeps(uint32_t type) {
   DesktopLock lock;
   return TheDevices().beeps[type];
 }

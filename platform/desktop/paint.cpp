@@ -13,8 +13,6 @@ namespace platform {
 
 namespace {
 
-Rect ClientArea(const Window& window) { return {0, 0, window.client.Width(), window.client.Height()}; }
-
 void WantPaint(Window& window) {
   window.paint_is_due = true;
   if (window.thread) window.thread->has_paints = true;
@@ -26,7 +24,7 @@ Rect ClientInParent(const Window& child) { return child.client.MovedBy(child.pla
 }  // namespace
 
 void Invalidate(Window& window, const Rect& client_area, bool erase) {
-  const Rect added = Intersection(client_area, ClientArea(window));
+  const Rect added = Intersection(client_area, window.client.AtOrigin());
   if (added.IsEmpty()) return;
   window.invalid.Add(added);
   window.erase |= erase;
@@ -35,20 +33,20 @@ void Invalidate(Window& window, const Rect& client_area, bool erase) {
 
 void InvalidateFrame(Window& window) {
   DesktopLock lock;
-  if (window.client == Rect{0, 0, window.place.Width(), window.place.Height()}) return;
+  if (window.client == window.place.AtOrigin()) return;
   window.frame_invalid = true;
   WantPaint(window);
 }
 
 void InvalidateWithChildren(Window& window) {
-  Invalidate(window, ClientArea(window), true);
+  Invalidate(window, window.client.AtOrigin(), true);
   InvalidateFrame(window);
   for (Window* child = window.first_child; child; child = child->next)
     if (child->style & WS_VISIBLE) InvalidateWithChildren(*child);
 }
 
 void Uncover(Window& window, const Rect& client_area) {
-  const Rect area = Intersection(client_area, ClientArea(window));
+  const Rect area = Intersection(client_area, window.client.AtOrigin());
   if (area.IsEmpty()) return;
   Region own(area);
   for (Window* child = window.first_child; child; child = child->next) {
@@ -74,7 +72,7 @@ bool RedrawWindow(Handle handle, const Rect* rectangle, Handle, uint32_t flags) 
     Window* window = FindWindow(handle);
     if (!window || !window->thread) return false;
     if (flags & RDW_INVALIDATE) {
-      Invalidate(*window, rectangle ? *rectangle : ClientArea(*window), flags & RDW_ERASE);
+      Invalidate(*window, rectangle ? *rectangle : window->client.AtOrigin(), flags & RDW_ERASE);
       if (flags & RDW_FRAME) InvalidateFrame(*window);
       window->thread->doorbell.Ring();
     }
@@ -133,13 +131,7 @@ bool UpdateWindow(Handle handle) {
   WindowPin window(handle);
   if (!window) return RunOnThreadOf(handle, [=] { return UpdateWindow(handle); });
   PaintNow(handle);
-  std::vector<Handle> children;
-  {
-    DesktopLock lock;
-    for (const Window* child = window->first_child; child; child = child->next)
-      children.push_back(child->handle);
-  }
-  for (Handle child : children)
+  for (Handle child : ChildrenOf(handle))
     if (FindOwnWindow(child)) UpdateWindow(child);
   return true;
 }
@@ -149,7 +141,7 @@ bool UpdateWindow(Handle handle) {
 Region VisibleRegion(const Window& window, bool whole) {
   if (!IsShown(window)) return {};
   // In the coordinates of the window `at`, outwards.
-  Region visible(whole ? Rect{0, 0, window.place.Width(), window.place.Height()} : window.client);
+  Region visible(whole ? window.place.AtOrigin() : window.client);
   for (const Window* child = window.first_child; child; child = child->next)
     if (child->style & WS_VISIBLE)
       visible.Remove(child->place.MovedBy(window.client.left, window.client.top));
@@ -157,7 +149,7 @@ Region VisibleRegion(const Window& window, bool whole) {
     visible.Move(at->place.left, at->place.top);
     for (const Window* above = at->previous; above; above = above->previous)
       if (above->style & WS_VISIBLE) visible.Remove(above->place);
-    visible.Limit(ClientArea(*at->parent));
+    visible.Limit(at->parent->client.AtOrigin());
     visible.Move(at->parent->client.left, at->parent->client.top);
   }
   return visible;
@@ -292,7 +284,7 @@ bool ScrollWindow(Handle handle, int32_t dx, int32_t dy, const Rect* rectangle, 
     DesktopLock lock;
     Window* window = FindWindow(handle);
     if (!window || !window->thread) return false;
-    const Rect client = ClientArea(*window);
+    const Rect client = window->client.AtOrigin();
     const Rect area = Intersection(rectangle ? *rectangle : client, client);
     const Rect limit = Intersection(clip ? *clip : client, client);
     const Point by{std::clamp(dx, -client.right, client.right),

@@ -4,6 +4,7 @@
 // order, and focus and capture are at hand.
 #include <map>
 
+#include "platform/desktop/driver.h"
 #include "platform/desktop/window.h"
 #include "platform/failplan.h"
 
@@ -52,17 +53,17 @@ MonitorInfo PrimaryMonitor() {
 
 }  // namespace
 
-void SetMetric(int32_t index, int32_t value) {
+void driver::SetMetric(int32_t index, int32_t value) {
   DesktopLock lock;
   TheSettings().metrics[index] = value;
 }
 
-void SetDialogBaseUnits(int32_t horizontal, int32_t vertical) {
+void driver::SetDialogBaseUnits(int32_t horizontal, int32_t vertical) {
   DesktopLock lock;
   TheSettings().base_units = MakeLong(horizontal, vertical);
 }
 
-void SetMonitors(const std::vector<MonitorInfo>& infos) {
+void driver::SetMonitors(const std::vector<MonitorInfo>& infos) {
   DesktopLock lock;
   AddMonitors(TheSettings(), infos);
 }
@@ -176,9 +177,6 @@ Rect FrameSides(uint32_t style, uint32_t extended_style, bool has_menu) {
   return sides;
 }
 
-constexpr int32_t kFarthest = 1 << 24;
-int32_t Bounded(int32_t value) { return std::clamp(value, -kFarthest, kFarthest); }
-
 }  // namespace
 
 bool AdjustWindowRectEx(Rect& rectangle, uint32_t style, bool menu, uint32_t extended_style) {
@@ -202,7 +200,7 @@ Rect BoundedPlace(int32_t x, int32_t y, int32_t width, int32_t height) {
 }
 
 Rect MaximizedPlace(const Window& window) {
-  if (!IsTopLevel(window)) return {0, 0, window.parent->client.Width(), window.parent->client.Height()};
+  if (!IsTopLevel(window)) return window.parent->client.AtOrigin();
   const MonitorInfo* monitor = monitors.Find(MonitorFromRect(window.normal, MONITOR_DEFAULTTONEAREST));
   return monitor ? monitor->work : window.normal;
 }
@@ -218,6 +216,11 @@ Point ClientOrigin(const Window& window) {
   return origin;
 }
 
+Rect PlaceOnScreen(const Window& window) {
+  const Point origin = ClientOrigin(*window.parent);
+  return window.place.MovedBy(origin.x, origin.y);
+}
+
 Point PlaceInTopLevel(const Window& window) {
   Point place;
   for (const Window* at = &window; at->parent && !IsTopLevel(*at); at = at->parent) {
@@ -231,8 +234,7 @@ bool GetClientRect(Handle handle, Rect& rectangle) {
   DesktopLock lock;
   const Window* window = FindWindow(handle);
   if (!window) return false;
-  const Rect client = window->thread ? window->client : PrimaryMonitor().full;
-  rectangle = {0, 0, client.Width(), client.Height()};
+  rectangle = (window->thread ? window->client : PrimaryMonitor().full).AtOrigin();
   return true;
 }
 
@@ -240,12 +242,7 @@ bool GetWindowRect(Handle handle, Rect& rectangle) {
   DesktopLock lock;
   const Window* window = FindWindow(handle);
   if (!window) return false;
-  if (!window->parent) {
-    rectangle = PrimaryMonitor().full;
-    return true;
-  }
-  const Point origin = ClientOrigin(*window->parent);
-  rectangle = window->place.MovedBy(origin.x, origin.y);
+  rectangle = window->parent ? PlaceOnScreen(*window) : PrimaryMonitor().full;
   return true;
 }
 

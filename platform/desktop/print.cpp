@@ -102,19 +102,15 @@ std::optional<Printer> FindPrinter(std::u16string_view name) {
   return std::nullopt;
 }
 
-struct OpenPrinter {
-  std::u16string name;
-  Handle handle;
-};
-constinit HandleTable<OpenPrinter> open_printers{HandleKind::kPrinter};
+constinit HandleTable<std::u16string> open_printers{HandleKind::kPrinter};  // their names
 
 std::optional<Printer> FindPrinter(Handle handle) {
   std::u16string name;
   {
     DesktopLock lock;
-    const OpenPrinter* open = open_printers.Find(handle);
+    const std::u16string* open = open_printers.Find(handle);
     if (!open) return std::nullopt;
-    name = open->name;
+    name = *open;
   }
   return FindPrinter(name);
 }
@@ -317,10 +313,7 @@ std::shared_ptr<PrinterDevice> FindDevice(Handle context) {
 const ResetStep reset{[](std::vector<std::string>& left_open) {
   {
     DesktopLock lock;
-    std::vector<Handle> left;
-    open_printers.ForEach([&](const OpenPrinter& open) { left.push_back(open.handle); });
-    for (Handle printer : left) open_printers.Remove(printer);
-    left_open.insert(left_open.end(), left.size(), "printer");
+    open_printers.CloseLeftOpen("printer", left_open);
   }
   std::lock_guard lock(ThePrinting().lock);
   ThePrinting().printers.reset();
@@ -345,10 +338,8 @@ bool OpenPrinterW(const char16_t* name, Handle& printer, std::nullptr_t) {
   printer = nullptr;
   const auto found = name ? FindPrinter(name) : std::nullopt;
   if (!found || Planned(Operation::kOpenPrinter, name).fails) return false;
-  auto open = std::make_unique<OpenPrinter>(OpenPrinter{found->name, nullptr});
-  OpenPrinter& added = *open;
   DesktopLock lock;
-  printer = added.handle = open_printers.Add(std::move(open));
+  printer = open_printers.Add(std::make_unique<std::u16string>(found->name));
   return printer != nullptr;
 }
 

@@ -40,7 +40,7 @@ void EndThread(void* data) {
   auto thread = static_cast<ThreadState*>(data);
   current_thread = thread;
   thread->is_ending = true;
-  DestroyWindowsOfThread(*thread);
+  DestroyOwnWindows();
   current_thread = nullptr;
   DesktopLock lock;
   for (RemoteCall* call : thread->calls) call->Finish(0);
@@ -187,9 +187,7 @@ bool PostThreadMessageW(uint32_t thread, uint32_t message, uint64_t wparam, int6
 void PostQuitMessage(int32_t code) {
   ThreadState& thread = CurrentThread();
   DesktopLock lock;
-  thread.quits = true;
-  thread.quit_code = code;
-  thread.doorbell.Ring();
+  thread.Quit(code);
 }
 
 // ---- Timers
@@ -308,8 +306,7 @@ bool CanOthersPost() {
 void EndStall(ThreadState& thread) {
   Complain("a thread would have waited for ever");
   DesktopLock lock;
-  thread.quits = true;
-  thread.quit_code = -1;
+  thread.Quit(-1);
 }
 
 class Waiting {

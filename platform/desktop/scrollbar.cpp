@@ -1,14 +1,14 @@
 #include "platform/desktop/scrollbar.h"
 
+#include <utility>
+
+#include "platform/desktop/control.h"
 #include "platform/desktop/graphics.h"
-#include "platform/desktop/window.h"
 
 namespace platform {
 namespace {
 
 constexpr int32_t kShortestThumb = 8;
-constexpr uint64_t kRepeatTimer = ~uint64_t{0} - 1;
-constexpr uint32_t kFirstRepeat = 300, kNextRepeat = 50;
 
 }  // namespace
 
@@ -97,37 +97,6 @@ void DrawScrollBar(Handle context, const ScrollBar& bar) {
 }
 
 // ---- Presses
-
-bool TrackMouse(Handle window, const std::function<void(Point)>& moved, const std::function<void()>& again) {
-  if (!(GetKeyState(VK_LBUTTON) & 0x8000)) return false;  // a message that somebody made up
-  SetCapture(window);
-  if (again) SetTimer(window, kRepeatTimer, kFirstRepeat, nullptr);
-  bool is_released = false, is_broken_off = false;
-  const auto is_over = [&] {
-    const ThreadState* thread = CurrentThreadOrNull();
-    return is_released || is_broken_off || thread->capture != window || !IsWindow(window);
-  };
-  RunModalLoop(is_over, [&](Message& message) {
-    if (message.message == WM_MOUSEMOVE) {
-      moved(message.position);
-    } else if (message.message == WM_LBUTTONUP) {
-      moved(message.position);
-      is_released = true;
-    } else if (message.message == WM_KEYDOWN && message.wparam == VK_ESCAPE) {
-      is_broken_off = true;
-    } else if (message.message == WM_TIMER && message.window == window && message.wparam == kRepeatTimer) {
-      SetTimer(window, kRepeatTimer, kNextRepeat, nullptr);
-      again();
-    } else {
-      return message.message >= WM_MOUSEFIRST && message.message <= WM_MOUSELAST;
-    }
-    return true;
-  });
-  KillTimer(window, kRepeatTimer);
-  if (const ThreadState* thread = CurrentThreadOrNull(); thread && thread->capture == window)
-    ReleaseCapture();
-  return is_released && IsWindow(window);
-}
 
 void TrackScrollBar(Handle window, Point pressed, const std::function<ScrollBar()>& bar,
                     const std::function<void(uint32_t, int32_t)>& scroll) {

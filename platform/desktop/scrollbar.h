@@ -37,11 +37,6 @@ void DrawScrollBar(Handle context, const ScrollBar& bar);
 void TrackScrollBar(Handle window, Point pressed, const std::function<ScrollBar()>& bar,
                     const std::function<void(uint32_t code, int32_t position)>& scroll);
 
-// Captures the mouse and tells where it goes until the left button is released; `again` (may be empty) runs
-// over and over while the button is held still. False when the user or the program broke it off.
-bool TrackMouse(Handle window, const std::function<void(Point)>& moved,
-                const std::function<void()>& again = {});
-
 #pragma GCC visibility pop
 
 }  // namespace platform

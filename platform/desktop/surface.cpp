@@ -119,8 +119,8 @@ void Surface::Fill(const Shape& shape, const Shape* hole, const Brush& brush, co
 }
 
 void Surface::DrawLine(Point from, Point to, Point pen, uint32_t color, const Region& clip) {
-  constexpr int32_t kFarthest = 1 << 15;  // far beyond any screen; keeps a wild line short
-  for (int32_t* value : {&from.x, &from.y, &to.x, &to.y}) *value = std::clamp(*value, -kFarthest, kFarthest);
+  constexpr int32_t kLimit = 1 << 15;  // far beyond any screen; keeps a wild line short
+  for (int32_t* value : {&from.x, &from.y, &to.x, &to.y}) *value = std::clamp(*value, -kLimit, kLimit);
   const int32_t width = to.x - from.x, height = to.y - from.y,
                 steps = std::max(std::abs(width), std::abs(height));
   const Brush brush{.kind = Brush::kSolid, .color = color};

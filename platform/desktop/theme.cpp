@@ -17,9 +17,7 @@ constexpr int32_t kDone = 0, kFailed = -1;
 constexpr uint32_t kBorder = RGB(122, 138, 153);
 constexpr int32_t kBorderSize = 1;
 
-struct Theme {
-  Handle handle;
-};
+struct Theme {};
 constinit HandleTable<Theme> themes{HandleKind::kTheme};
 
 bool IsEditText(Handle theme, int32_t part, int32_t state) {
@@ -29,10 +27,8 @@ bool IsEditText(Handle theme, int32_t part, int32_t state) {
 
 Handle OpenTheme(Handle window, const char16_t* window_class) {
   if (!IsWindow(window) || !window_class || !EqualNoCase(window_class, u"EDIT")) return nullptr;
-  auto theme = std::make_unique<Theme>();
-  Theme& added = *theme;
   DesktopLock lock;
-  return added.handle = themes.Add(std::move(theme));
+  return themes.Add(std::make_unique<Theme>());
 }
 
 int32_t CloseTheme(Handle theme) {
@@ -82,20 +78,16 @@ Function AsEntry(Entry entry) {
   return reinterpret_cast<Function>(entry);
 }
 
-// Windows change while they are told, so they are listed first.
-void ListWindows(Handle first, std::vector<Handle>& windows) {
-  for (Handle window = first; window; window = GetWindow(window, GW_HWNDNEXT)) {
-    windows.push_back(window);
-    ListWindows(GetWindow(window, GW_CHILD), windows);
+void ListWindows(Handle parent, std::vector<Handle>& windows) {
+  for (Handle child : ChildrenOf(parent)) {
+    windows.push_back(child);
+    ListWindows(child, windows);
   }
 }
 
 const ResetStep reset{[](std::vector<std::string>& left_open) {
   DesktopLock lock;
-  std::vector<Handle> left;
-  themes.ForEach([&](const Theme& theme) { left.push_back(theme.handle); });
-  for (Handle theme : left) themes.Remove(theme);
-  left_open.insert(left_open.end(), left.size(), "theme");
+  themes.CloseLeftOpen("theme", left_open);
 }};
 
 }  // namespace
@@ -118,7 +110,7 @@ void SwitchVisualStyles(bool present) {
   for (const char16_t* name : {kStyles, kControls})
     present ? static_cast<void>(RegisterLibrary(MakePresentLibrary(name))) : UnregisterLibrary(name);
   std::vector<Handle> windows;
-  ListWindows(GetWindow(GetDesktopWindow(), GW_CHILD), windows);
+  ListWindows(GetDesktopWindow(), windows);
   for (Handle window : windows) SendMessageW(window, WM_THEMECHANGED, 0, 0);
 }
 

@@ -95,12 +95,6 @@ void LinkBehind(Window& window, Window& parent, Window* brother) {
   link = &window;
 }
 
-Window* LastChild(const Window& parent) {
-  Window* child = parent.first_child;
-  while (child && child->next) child = child->next;
-  return child;
-}
-
 Window::~Window() = default;
 
 Window* FindWindow(Handle handle) { return windows.Find(handle); }
@@ -117,6 +111,15 @@ Window& DesktopWindow() {
     return record;
   }();
   return desktop;
+}
+
+std::vector<Handle> ChildrenOf(Handle handle) {
+  DesktopLock lock;
+  std::vector<Handle> children;
+  if (const Window* window = FindWindow(handle))
+    for (const Window* child = window->first_child; child; child = child->next)
+      children.push_back(child->handle);
+  return children;
 }
 
 Window* TopLevelOf(Window* window) {
@@ -167,8 +170,7 @@ Control* ControlOf(Handle handle) {
 }
 
 bool Control::Notify(uint32_t code) const {
-  SendMessageW(GetParent(window_), WM_COMMAND, MakeLong(GetDlgCtrlID(window_), code),
-               static_cast<int64_t>(AsNumber(window_)));
+  SendMessageW(GetParent(window_), WM_COMMAND, MakeLong(GetDlgCtrlID(window_), code), AsNumber(window_));
   return IsWindow(window_);
 }
 
@@ -203,8 +205,8 @@ static int64_t ExchangeClassLong(Handle handle, int32_t offset, const int64_t* v
                                                : nullptr;
   if (!place) return 0;
   const Handle former = *place;
-  if (value) *place = AsHandle(static_cast<uint64_t>(*value));
-  return static_cast<int64_t>(AsNumber(former));
+  if (value) *place = AsHandle(*value);
+  return AsNumber(former);
 }
 
 int64_t GetClassLongPtrW(Handle window, int32_t offset) { return ExchangeClassLong(window, offset, nullptr); }
@@ -216,7 +218,7 @@ int32_t GetClassNameW(Handle handle, char16_t* buffer, int32_t size) {
   if (!buffer || size <= 0) return 0;
   DesktopLock lock;
   const Window* window = FindWindow(handle);
-  return window ? static_cast<int32_t>(CopyCut(buffer, size, window->window_class->name)) : 0;
+  return window ? CopyCut(buffer, size, window->window_class->name) : 0;
 }
 
 // ---- Creating
@@ -224,6 +226,12 @@ int32_t GetClassNameW(Handle handle, char16_t* buffer, int32_t size) {
 namespace {
 
 bool HasSizeLimits(uint32_t style) { return (style & WS_CAPTION) == WS_CAPTION || style & WS_THICKFRAME; }
+
+Window* LastChild(const Window& parent) {
+  Window* child = parent.first_child;
+  while (child && child->next) child = child->next;
+  return child;
+}
 
 // Makes the record and links it in: a child behind its brothers, a top-level window in front of all.
 Window* AddWindow(const CreateRecord& creation) {
@@ -279,14 +287,6 @@ void RemoveWindow(Window& window) {
   window.exists = false;
 }
 
-std::vector<Handle> ChildrenOf(const Window& window) {
-  DesktopLock lock;
-  std::vector<Handle> children;
-  for (const Window* child = window.first_child; child; child = child->next)
-    children.push_back(child->handle);
-  return children;
-}
-
 // False when the window has come so far before.
 bool Enter(Window& window, Window::Stage stage) {
   DesktopLock lock;
@@ -299,14 +299,14 @@ bool Enter(Window& window, Window::Stage stage) {
 void SendDestroy(Window& window) {
   WindowPin pin(&window);
   if (Enter(window, Window::kDestroySent)) SendMessageW(window.handle, WM_DESTROY, 0, 0);
-  for (Handle handle : ChildrenOf(window))
+  for (Handle handle : ChildrenOf(window.handle))
     if (Window* child = FindOwnWindow(handle)) SendDestroy(*child);
 }
 
 // WM_NCDESTROY from the inside out.
 void SendNcDestroy(Window& window) {
   WindowPin pin(&window);
-  for (Handle handle : ChildrenOf(window))
+  for (Handle handle : ChildrenOf(window.handle))
     if (Window* child = FindOwnWindow(handle)) SendNcDestroy(*child);
   if (window.exists && Enter(window, Window::kNcDestroySent)) SendMessageW(window.handle, WM_NCDESTROY, 0, 0);
   if (window.exists) RemoveWindow(window);
@@ -364,23 +364,12 @@ bool DestroyWindow(Handle handle) {
   return true;
 }
 
-void DestroyWindowsOfThread(ThreadState& thread) {
-  std::vector<Handle> own;
-  {
-    DesktopLock lock;
-    for (const Window* window = DesktopWindow().first_child; window; window = window->next)
-      if (window->thread == &thread) own.push_back(window->handle);
-  }
-  for (Handle handle : own) DestroyWindow(handle);
+void DestroyOwnWindows() {
+  for (Handle handle : TopLevelWindows()) DestroyWindow(handle);  // refuses those of other threads
 }
 
 void TellTopLevelWindows(uint32_t message, uint64_t wparam) {
-  std::vector<Handle> windows;
-  {
-    DesktopLock lock;
-    windows = ChildrenOf(DesktopWindow());
-  }
-  for (Handle window : windows) SendMessageW(window, message, wparam, 0);
+  for (Handle window : TopLevelWindows()) SendMessageW(window, message, wparam, 0);
 }
 
 bool IsWindow(Handle handle) {
@@ -407,8 +396,8 @@ int64_t ExchangeWindowLong(Handle handle, int32_t offset, const int64_t* value) 
     }
     case GWLP_HINSTANCE: {
       const Handle former = window->instance;
-      if (value) window->instance = AsHandle(static_cast<uint64_t>(*value));
-      return static_cast<int64_t>(AsNumber(former));
+      if (value) window->instance = AsHandle(*value);
+      return AsNumber(former);
     }
     case GWLP_ID:
       return std::exchange(window->id, value ? *value : window->id);

@@ -129,12 +129,12 @@ bool IsInside(const Window* window, const Window* ancestor);  // or the same
 bool IsShown(const Window& window);                           // with all around it
 bool IsUsable(const Window& window);                          // enabled, with all around it
 Point ClientOrigin(const Window& window);                     // on the screen
+Rect PlaceOnScreen(const Window& window);
 // The pixels of the whole window or of its client area that neither children nor brothers above cover, in
 // coordinates of its top-level window.
 Region VisibleRegion(const Window& window, bool whole);
 Point PlaceInTopLevel(const Window& window);  // of its top left corner
 
-Window* LastChild(const Window& parent);
 void LinkBehind(Window& window, Window& parent, Window* brother);  // null: in front of all
 // Puts a top-level window and what it owns above the others, owned windows above their owners.
 void BringToFront(Window& top_level);
@@ -145,12 +145,16 @@ Rect MaximizedPlace(const Window& window);
 bool UpdateClient(Window& window);
 inline constexpr int32_t kMenuBarHeight = 20, kSizingBorder = 4;
 
+// Windows come and go while messages are sent to them, so that they are listed first.
+std::vector<Handle> ChildrenOf(Handle window);
+inline std::vector<Handle> TopLevelWindows() { return ChildrenOf(GetDesktopWindow()); }
+
 // Not under the lock, since they send messages:
 MinMaxInfo AskSizeLimits(Handle window);
 void ApplySizeLimits(Handle window);
 void TellSize(Handle window);
 void TellPlace(Handle window);
-void DestroyWindowsOfThread(ThreadState& thread);
+void DestroyOwnWindows();  // of the calling thread
 void TellTopLevelWindows(uint32_t message, uint64_t wparam);
 
 // ---- Painting. Under the lock:
@@ -243,6 +247,11 @@ struct ThreadState {
   Handle capture = nullptr;
   Caret caret;
   std::atomic<bool> has_paints{false};  // perhaps
+  void Quit(int32_t code) {             // a WM_QUIT comes when no posted message waits
+    quits = true;
+    quit_code = code;
+    doorbell.Ring();
+  }
 
   // Own thread
   Point last_place;  // of the last message taken from the queue
@@ -301,16 +310,7 @@ void NoteMessage(const Window& window, const Message& message, bool is_posted);
 void RunIdleHook();               // a thread is about to wait
 void Complain(const char* text);  // about what should not happen
 
-void SetMetric(int32_t index, int32_t value);
-void SetDialogBaseUnits(int32_t horizontal, int32_t vertical);
-void SetMonitors(const std::vector<MonitorInfo>& infos);
 void ResetMetrics();
-
-struct CursorState {
-  uint32_t shape, changes;
-};
-CursorState CursorNow();
-uint32_t CountBeeps(uint32_t type);
 void ResetDevices();
 
 #pragma GCC visibility pop

@@ -74,5 +74,21 @@ TEST(DesktopRegion, EqualSetsOfPixelsAreEqualRegions) {
   EXPECT_EQ(pieces.Bounds(), Rect{});
 }
 
+TEST(DesktopRegion, AddsRemovesAndLimitsRectanglesOfAnySize) {
+  Region region(Rect{0, 0, 10, 10});
+  region.Add(Rect{10, 0, 20, 5});
+  region.Remove(Rect{2, 2, 4, 4});
+  EXPECT_EQ(region.Bounds(), (Rect{0, 0, 20, 10}));
+  EXPECT_TRUE(region.Contains({15, 4}));
+  EXPECT_FALSE(region.Contains({15, 5}));
+  EXPECT_FALSE(region.Contains({3, 3}));
+  region.Limit(Rect{2, 2, 4, 4});
+  EXPECT_TRUE(region.IsEmpty());
+  region.Add(Rect{5, 5, 1, 9});
+  EXPECT_TRUE(region.IsEmpty());
+  region.Add(Rect{INT32_MIN, INT32_MIN, INT32_MAX, INT32_MAX});
+  EXPECT_TRUE(region.Contains({100000, -100000}));
+}
+
 }  // namespace
 }  // namespace platform

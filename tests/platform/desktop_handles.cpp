@@ -2,15 +2,13 @@
 
 #include <set>
 
-#include "platform/desktop/window.h"
+#include "platform/desktop/handletable.h"
 
 namespace {
 
 using platform::Handle;
 using platform::HandleKind;
 using platform::HandleTable;
-using platform::Rect;
-using platform::Region;
 
 TEST(DesktopHandles, AHandleStandsForItsObjectAndIsNeverGivenOutTwice) {
   static constinit HandleTable<int> table{HandleKind::kMenu}, others{HandleKind::kDrawingObject};
@@ -32,10 +30,10 @@ TEST(DesktopHandles, AHandleStandsForItsObjectAndIsNeverGivenOutTwice) {
                          others.Add(std::make_unique<int>(1))}) {
     EXPECT_EQ(table.Find(foreign), nullptr);
   }
-  size_t count = 0;
-  table.ForEach([&](int&) { ++count; });
-  EXPECT_EQ(count, live.size());
-  for (Handle handle : live) table.Remove(handle);
+  std::vector<std::string> left_open;
+  table.CloseLeftOpen("number", left_open);
+  EXPECT_EQ(left_open, std::vector<std::string>(live.size(), "number"));
+  for (Handle handle : live) ASSERT_EQ(table.Find(handle), nullptr);
 }
 
 TEST(DesktopHandles, OnlyItsOwnThreadFindsAnOwnedObject) {
@@ -45,22 +43,6 @@ TEST(DesktopHandles, OnlyItsOwnThreadFindsAnOwnedObject) {
   EXPECT_EQ(table.FindOwned(handle, 8), nullptr);
   table.Remove(handle);
   EXPECT_EQ(table.FindOwned(handle, 7), nullptr);
-}
-
-TEST(DesktopRegion, AddsRemovesAndLimitsRectanglesOfAnySize) {
-  Region region(Rect{0, 0, 10, 10});
-  region.Add(Rect{10, 0, 20, 5});
-  region.Remove(Rect{2, 2, 4, 4});
-  EXPECT_EQ(region.Bounds(), (Rect{0, 0, 20, 10}));
-  EXPECT_TRUE(region.Contains({15, 4}));
-  EXPECT_FALSE(region.Contains({15, 5}));
-  EXPECT_FALSE(region.Contains({3, 3}));
-  region.Limit(Rect{2, 2, 4, 4});
-  EXPECT_TRUE(region.IsEmpty());
-  region.Add(Rect{5, 5, 1, 9});
-  EXPECT_TRUE(region.IsEmpty());
-  region.Add(Rect{INT32_MIN, INT32_MIN, INT32_MAX, INT32_MAX});
-  EXPECT_TRUE(region.Contains({100000, -100000}));
 }
 
 }  // namespace
