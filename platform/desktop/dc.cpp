@@ -146,7 +146,8 @@ const ResetStep reset{[](std::vector<std::string>& left_open) {
   SetScreenTraits({});
   std::lock_guard lock(TheScreen().lock);
   TheScreen().nearest_colors.clear();
-  is_recording = false;
+  RecordDrawing(true);  // forgets the last record
+  RecordDrawing(false);
 }};
 
 // Outline with the pen, inside with the brush. Without a corner (in logical units) it is an ellipse.
@@ -252,16 +253,20 @@ Handle GetSysColorBrush(int32_t index) {
 
 // ---- Device contexts
 
-DrawingState FreshState() {
-  auto stock = []<class T>(int32_t index, Selected<T>& selected) {
-    const Handle handle = GetStockObject(index);
-    selected = {handle, *FindDrawingObject<T>(handle)};
-  };
-  DrawingState state;
-  stock(WHITE_BRUSH, state.brush);
-  stock(BLACK_PEN, state.pen);
-  stock(SYSTEM_FONT, state.font);
-  return state;
+const DrawingState& FreshState() {
+  static const DrawingState& fresh = []() -> auto& {
+    auto stock = []<class T>(int32_t index, Selected<T>& selected) {
+      const Handle handle = GetStockObject(index);
+      selected = {handle, *FindDrawingObject<T>(handle)};
+    };
+    auto& state = *new DrawingState;
+    stock(WHITE_BRUSH, state.brush);
+    stock(BLACK_PEN, state.pen);
+    stock(SYSTEM_FONT, state.font);
+    return state;
+  }
+  ();
+  return fresh;
 }
 
 Handle AddDeviceContext(DeviceContext context) {

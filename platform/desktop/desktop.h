@@ -5,7 +5,8 @@
 // stale and foreign ones and answers its failure value. A window procedure may destroy anything, its own
 // window included.
 //
-// Numbers: messages.h. Records of controls: controls.h. Drawing: graphics.h. For tests: driver.h.
+// Numbers: messages.h. Records of controls: controls.h. Drawing: graphics.h. For tests: driver.h. Who writes
+// a control or something modal begins at control.h.
 #pragma once
 
 #include <functional>

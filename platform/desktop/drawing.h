@@ -161,7 +161,7 @@ struct DrawingState {
   std::optional<Region> clip;  // device units
 };
 
-DrawingState FreshState();  // with the stock objects
+const DrawingState& FreshState();  // with the stock objects
 
 struct DeviceContext {
   Handle handle = nullptr;

@@ -1,5 +1,8 @@
 // What tests need of the desktop: a user, time, and eyes. Everything works from inside procedures and hooks,
 // while a modal window is open.
+//
+// Fixed metrics, colours and the record of what is drawn: end of graphics.h. Printers: end of printing.h.
+// Calls that fail: platform/failplan.h.
 #pragma once
 
 #include <functional>

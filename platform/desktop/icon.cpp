@@ -120,7 +120,7 @@ bool DrawIcon(Handle context, int32_t x, int32_t y, Handle icon) {
   }
   if (!dc || !picture) return false;
   const Rect place = dc->ToCanvas(Rect{x, y, x + picture->width, y + picture->height});
-  if (!dc->canvas) return true;
+  if (!dc->canvas || place.IsEmpty()) return true;
   dc->canvas->DrawPicture(place, *picture, PictureMode::kBlend, dc->Drawable());
   dc->Note(DrawingCall::kCopy, place, kNoColor);
   return true;

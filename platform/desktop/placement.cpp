@@ -25,7 +25,7 @@ struct Settings {
 
 constinit HandleTable<MonitorInfo> monitors{HandleKind::kMonitor};
 
-void AddMonitors(Settings& settings, const std::vector<MonitorInfo>& infos) {
+void ReplaceMonitors(Settings& settings, const std::vector<MonitorInfo>& infos) {
   for (Handle monitor : settings.monitors) monitors.Remove(monitor);
   settings.monitors.clear();
   for (const MonitorInfo& info : infos) {
@@ -39,7 +39,7 @@ const std::vector<MonitorInfo> kUsualMonitors = {{{0, 0, 1280, 1024}, {0, 0, 128
 Settings& TheSettings() {
   static Settings& settings = []() -> Settings& {
     auto made = new Settings;
-    AddMonitors(*made, kUsualMonitors);
+    ReplaceMonitors(*made, kUsualMonitors);
     return *made;
   }();
   return settings;
@@ -65,7 +65,8 @@ void driver::SetDialogBaseUnits(int32_t horizontal, int32_t vertical) {
 
 void driver::SetMonitors(const std::vector<MonitorInfo>& infos) {
   DesktopLock lock;
-  AddMonitors(TheSettings(), infos);
+  ReplaceMonitors(TheSettings(), infos);
+  ScreenChanged(ScreenBounds());
 }
 
 void ResetMetrics() {
@@ -73,7 +74,7 @@ void ResetMetrics() {
   Settings usual;
   std::swap(usual.monitors, TheSettings().monitors);
   TheSettings() = std::move(usual);
-  AddMonitors(TheSettings(), kUsualMonitors);
+  driver::SetMonitors(kUsualMonitors);
 }
 
 int32_t GetSystemMetrics(int32_t index) {

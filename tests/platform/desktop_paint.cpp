@@ -36,6 +36,12 @@ class Painting : public testing::Test {
     driver::Pump();
     return std::exchange(painted_, "");
   }
+  static void Fill(Handle window, const Rect& area, uint32_t color) {
+    const Handle context = GetDC(window), brush = CreateSolidBrush(color);
+    FillRect(context, area, brush);
+    EXPECT_TRUE(ReleaseDC(window, context));
+    DeleteObject(brush);
+  }
 
  private:
   std::string painted_;
@@ -115,16 +121,11 @@ TEST_F(Painting, NeverTouchesChildrenNorBrothersAbove) {
   const Handle inner = CreateTestWindow({.style = kChild, .place = {0, 0, 10, 10}, .parent = below});
   BringWindowToTop(above);
   driver::Pump();
-  const auto fill = [](Handle window, uint32_t color) {
-    const Handle context = GetDC(window), brush = CreateSolidBrush(color);
-    FillRect(context, {-100, -100, 500, 500}, brush);
-    EXPECT_TRUE(ReleaseDC(window, context));
-    DeleteObject(brush);
-  };
-  fill(above, 4);
-  fill(inner, 3);
-  fill(below, 2);
-  fill(main, 1);
+  const Rect all{-100, -100, 500, 500};
+  Fill(above, all, 4);
+  Fill(inner, all, 3);
+  Fill(below, all, 2);
+  Fill(main, all, 1);
   const struct {
     Point place;  // in the client area of the main window
     uint32_t color;
@@ -138,14 +139,8 @@ TEST_F(Painting, ScrollingMovesPixelsAndUncoversStrips) {
   const Handle child =
       CreateTestWindow({.style = kChild, .place = {60, 0, 100, 20}, .parent = main}, Note("child"));
   Painted();
-  const auto fill = [&](const Rect& area, uint32_t color) {
-    const Handle context = GetDC(main), brush = CreateSolidBrush(color);
-    FillRect(context, area, brush);
-    ReleaseDC(main, context);
-    DeleteObject(brush);
-  };
-  fill({0, 0, 100, 50}, 1);
-  fill({0, 50, 100, 100}, 2);
+  Fill(main, {0, 0, 100, 50}, 1);
+  Fill(main, {0, 50, 100, 100}, 2);
   const Rect text{0, 10, 50, 90};
   ScrollWindow(main, 0, -20, &text, &text);  // lines 30 to 90 move to 10 to 70
   EXPECT_EQ(Painted(), "main:0,70,50,90 ");
@@ -185,10 +180,7 @@ TEST_F(Painting, ComposesWindowsAndTheCaretInTheirOrder) {
   const Handle below = CreateTestWindow({.place = {-60, 0, 40, 100}});
   const Handle above = CreateTestWindow({.place = {0, 50, 80, 120}});
   driver::Pump();
-  const Handle context = GetDC(above), brush = CreateSolidBrush(RGB(9, 8, 7));
-  FillRect(context, {0, 0, 80, 70}, brush);
-  ReleaseDC(above, context);
-  DeleteObject(brush);
+  Fill(above, {0, 0, 80, 70}, RGB(9, 8, 7));
   CreateCaret(above, nullptr, 2, 10);
   SetCaretPos(10, 10);
   ShowCaret(above);
@@ -202,6 +194,17 @@ TEST_F(Painting, ComposesWindowsAndTheCaretInTheirOrder) {
   for (const auto& test : kCases)
     EXPECT_EQ(driver::PixelOf(nullptr, test.place), test.color) << test.place.x << "," << test.place.y;
   EXPECT_EQ(driver::PixelOf(below, {0, 0}), white);
+}
+
+TEST_F(Painting, AKeptPictureFollowsTheMonitors) {
+  CreateTestWindow({.place = {0, 0, 50, 50}});
+  Picture kept;
+  for (int32_t left : {0, -20}) {
+    const Rect screen{left, 0, left + 100, 100};
+    driver::SetMonitors({{screen, screen, true}});
+    RefreshDesktop(kept);
+    EXPECT_EQ(kept.pixels, driver::TakePicture().pixels) << left;
+  }
 }
 
 // A picture that is kept and refreshed never differs from one that is composed anew.
@@ -261,12 +264,8 @@ TEST_P(Refreshing, BringsAKeptPictureUpToDate) {
       case 10:
         if (number(4) == 0) DestroyWindow(window);
         break;
-      default: {
-        const Handle context = GetDC(window), brush = CreateSolidBrush(random() & 0xFFFFFF);
-        FillRect(context, area, brush);
-        ReleaseDC(window, context);
-        DeleteObject(brush);
-      }
+      default:
+        Fill(window, area, random() & 0xFFFFFF);
     }
     if (number(3) == 0) driver::Pump();
     if (number(3) == 0) {

@@ -136,6 +136,18 @@ TEST_F(DesktopPrinting, ANewPageBeginsWithFreshFontAndColoursButKeepsMappingAndC
   EXPECT_EQ(Files(), std::vector<std::string>()) << "given up";
 }
 
+TEST_F(DesktopPrinting, AnIconTooSmallToBeSeenLeavesThePageSound) {
+  const Handle context = Open();
+  StartDocW(context, kReport);
+  StartPage(context);
+  SetMapMode(context, MM_ANISOTROPIC);
+  SetWindowExtEx(context, 100, 100, nullptr);
+  EXPECT_TRUE(DrawIcon(context, 0, 0, CreateIconFromPicture({2, 1, {~0u, ~0u}})));
+  EXPECT_GT(EndPage(context), 0);
+  EXPECT_GT(EndDoc(context), 0);
+  DeleteDC(context);
+}
+
 TEST_F(DesktopPrinting, ADocumentThatIsGivenUpLeavesNoFile) {
   const struct {
     const char* name;
