@@ -118,7 +118,7 @@ void ShowFailure(const DbFailure& failure, int32_t report) {
   if (report == kReportNever) return;
   std::u16string message = failure.error.text;
   if (message.empty()) {
-    char16_t text[kErrorTextSize];
+    char16_t text[kErrorTextSize] = u"";  // not every code has one
     ErrGetErrTextFromErrCodeF(failure.error.result, text, kErrorTextSize - 1);
     message = text;
   }

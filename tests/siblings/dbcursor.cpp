@@ -383,6 +383,13 @@ TEST_F(Cursors, ShowARefusedTextWithItsPlace) {
   EXPECT_EQ(DbTest().shown.size(), 2u);
 }
 
+TEST_F(Cursors, ReportACodeThatHasNoText) {
+  for (ResultCode code : {13, 37}) DbReportV(nullptr, code, kReportAlways);
+  ASSERT_EQ(DbTest().shown.size(), 2u);
+  EXPECT_EQ(DbTest().shown[0].text, u"Invalid date");
+  EXPECT_EQ(DbTest().shown[1].text, u"") << "not what stood there before";
+}
+
 TEST_F(Cursors, KeepBoundValuesOutOfErrors) {
   DbCursor cursor;
   ASSERT_EQ(cursor.Open(nullptr, u"INSERT INTO CUSTOMERS(ID,NAME) VALUES(:1,:2)"), 0u);
