@@ -1,8 +1,7 @@
 // Database interface: connections, SQL statements with named inputs and typed outputs, transactions, errors.
 //
-//   connection   _DbConnectS   opened from an entry of the connection catalog; two of them are current, one
-//   for
-//                              the data and one for the repository (they may be the same)
+//   connection   _DbConnectS   opened from an entry of the connection catalog; two of them are current, that
+//                              of the data and that of the repository (they may be the same)
 //   cursor       _FVSqlS       an open SQL statement of a connection
 //
 //   open -> bind inputs, define outputs -> execute -> fetch until 30 -> close
@@ -113,7 +112,8 @@ ZQ_API ResultCode DbParCnvOldF(const char16_t* driver_id, const uint8_t* old_blo
 // ---- Cursors
 
 // Null connection: that of the repository, else that of the data. A text that the database cannot run is
-// refused here (23). Bit 128 of an option from 0 to 255: the cursor only describes its columns.
+// refused here (23). An option from 0 to 255 may hold kDbDescribeOnly: the cursor only describes its columns.
+inline constexpr int32_t kDbDescribeOnly = 128;
 ZQ_API ResultCode DbOpenF(_DbConnectS* connection, const char16_t* text, int32_t option, int32_t count,
                           int32_t report, _FVSqlS** cursor);
 // An input by its name, with or without ":". Length 0: up to the terminator. 12 when the text has no such

@@ -24,7 +24,6 @@ using Rows = _FVSqlS::Rows;
 
 namespace {
 
-constexpr int32_t kDescribeOnly = 128;
 constexpr uint32_t kNullIndicator = 2;
 
 // Null for a cursor that isn't open, or whose connection is closed.
@@ -197,6 +196,14 @@ ResultCode Execute(DbInstance& instance, _FVSqlS& cursor) {
   return result;
 }
 
+// An array of rows goes on behind one that failed.
+ResultCode ExecuteRow(DbInstance& instance, _FVSqlS& cursor) {
+  ResultCode result = Execute(instance, cursor);
+  if (!result || !cursor.keeps_failures) return result;
+  cursor.kept_failures.push_back(cursor.failure);
+  return kSuccess;
+}
+
 // ---- Fetching
 
 // What nobody fetches into a buffer of text may still be asked for as bytes.
@@ -243,6 +250,17 @@ ResultCode Fetch(DbInstance& instance, _FVSqlS& cursor) {
   ResultCode result = HandOut(cursor);
   if (!cursor.prepared->statement->Writes()) ++cursor.row_count;
   if (cursor.rows == Rows::kEngine) Advance(instance, cursor);
+  return result;
+}
+
+// The frame of what may end a unit of work.
+ResultCode Operate(_FVSqlS* cursor, DbOperation operation, ResultCode (*run)(DbInstance&, _FVSqlS&)) {
+  DbInstance* instance = CurrentDbInstance();
+  WorkEndNotice notice(instance);
+  _FVSqlS* live = LiveOrNull(instance, cursor);
+  if (!live) return kBadHandle;
+  ResultCode result = run(*instance, *live);
+  Log(operation, *live, result);
   return result;
 }
 
@@ -352,7 +370,7 @@ ResultCode DbOpenF(_DbConnectS* connection, const char16_t* text, int32_t option
   record->outputs.resize(prepared->statement->ColumnCount());
   record->row.resize(prepared->statement->ColumnCount());
   record->prepared = std::move(prepared);
-  record->only_describes = option >= 0 && option <= 255 && (option & kDescribeOnly);
+  record->only_describes = option >= 0 && option <= 255 && (option & kDbDescribeOnly);
   record->keeps_failures = count == -1 && ActiveDbTest() && ActiveDbTest()->keeps_array_failures;
   *cursor = record.get();
   instance->cursors.emplace(*cursor, std::move(record));
@@ -385,29 +403,8 @@ ResultCode DbDefineF(_FVSqlS* cursor, uint32_t column, void* buffer, uint32_t wi
   return kSuccess;
 }
 
-ResultCode DbExecF(_FVSqlS* cursor) {
-  DbInstance* instance = CurrentDbInstance();
-  WorkEndNotice notice(instance);
-  _FVSqlS* live = LiveOrNull(instance, cursor);
-  if (!live) return kBadHandle;
-  ResultCode result = Execute(*instance, *live);
-  Log(DbOperation::kExecute, *live, result);
-  if (result && live->keeps_failures) {
-    live->kept_failures.push_back(live->failure);
-    return kSuccess;
-  }
-  return result;
-}
-
-ResultCode DbFetchF(_FVSqlS* cursor) {
-  DbInstance* instance = CurrentDbInstance();
-  WorkEndNotice notice(instance);
-  _FVSqlS* live = LiveOrNull(instance, cursor);
-  if (!live) return kBadHandle;
-  ResultCode result = Fetch(*instance, *live);
-  Log(DbOperation::kFetch, *live, result);
-  return result;
-}
+ResultCode DbExecF(_FVSqlS* cursor) { return Operate(cursor, DbOperation::kExecute, ExecuteRow); }
+ResultCode DbFetchF(_FVSqlS* cursor) { return Operate(cursor, DbOperation::kFetch, Fetch); }
 
 uint32_t DbRowsU(_FVSqlS* cursor) {
   _FVSqlS* live = LiveOrNull(cursor);

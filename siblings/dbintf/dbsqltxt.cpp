@@ -374,9 +374,8 @@ namespace {
 
 // The columns behind "*" are known to the data only.
 siblings::DbCursor OpenToDescribe(const char16_t* text) {
-  constexpr int32_t kDescribeOnly = 128;
   siblings::DbCursor cursor;
-  cursor.Open(DbDataConnH(), text, kReportNever, kDescribeOnly);
+  cursor.Open(DbDataConnH(), text, kReportNever, kDbDescribeOnly);
   return cursor;
 }
 
