@@ -82,38 +82,6 @@ std::string_view TakeDigits(std::string_view& text) {
   return digits;
 }
 
-// "-", digits, ".", digits. One side of the point may be empty; zeros at the end of the fraction don't count.
-struct Decimal {
-  bool valid = false, negative = false;
-  std::string_view whole, fraction;
-
-  explicit Decimal(std::string_view text) {
-    negative = text.starts_with('-');
-    text.remove_prefix(negative ? 1 : 0);
-    whole = TakeDigits(text);
-    if (text.starts_with('.')) {
-      text.remove_prefix(1);
-      fraction = TakeDigits(text);
-    }
-    valid = text.empty() && whole.size() + fraction.size() > 0;
-    fraction = fraction.substr(0, fraction.find_last_not_of('0') + 1);
-  }
-
-  size_t SignificantDigits() const {
-    size_t leading_zeros = std::min(whole.find_first_not_of('0'), whole.size());
-    if (leading_zeros < whole.size()) return whole.size() - leading_zeros + fraction.size();
-    return fraction.size() - std::min(fraction.find_first_not_of('0'), fraction.size());
-  }
-
-  std::string Text() const {
-    std::string text;
-    if (negative && SignificantDigits() > 0) text += '-';
-    text += whole.empty() ? "0" : whole;
-    if (!fraction.empty()) text.append(".").append(fraction);
-    return text;
-  }
-};
-
 constexpr double kPowersOfTen[] = {1,   1e1, 1e2,  1e3,  1e4,  1e5,  1e6,  1e7,
                                    1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15};
 
@@ -221,7 +189,7 @@ bool RoundToFit(std::string& text, size_t width) {
 std::string NumberText(const DbValue& value) {
   if (value.kind == Kind::kInteger) return std::to_string(value.integer);
   if (value.kind == Kind::kReal) return TextOfReal(value.real);
-  std::string_view text = value.bytes.substr(0, value.bytes.find_last_not_of(' ') + 1);
+  std::string_view text = WithoutBlanksBehind(value.bytes);
   if (text.starts_with('+')) text.remove_prefix(1);
   Decimal decimal(text);
   if (decimal.valid) return decimal.Text();
@@ -239,6 +207,17 @@ size_t CopyAscii(std::string_view from, char16_t* to) {
   while (done + 8 <= from.size() && CopyEightAscii(from.data() + done, to + done)) done += 8;
   for (; done < from.size() && static_cast<uint8_t>(from[done]) < 0x80; ++done) to[done] = from[done];
   return done;
+}
+
+// Unpaired surrogates become U+FFFD.
+void PutUtf8(std::u16string_view text, std::string& utf8) {
+  size_t done = 0;
+  utf8.resize(text.size());
+  while (done + 8 <= text.size() && CopyEightAscii(text.data() + done, utf8.data() + done)) done += 8;
+  for (; done < text.size() && text[done] < 0x80; ++done) utf8[done] = static_cast<char>(text[done]);
+  if (done == text.size()) return;
+  utf8.resize(done);
+  utf8 += platform::Utf8(text.substr(done));
 }
 
 // Fills the buffer with the text and blanks; answers what the text takes of it. It is cut where the buffer
@@ -331,8 +310,7 @@ _DatePacketS PacketOf(std::string_view text, uint32_t type) {
 uint32_t WriteDate(const DbValue& value, uint32_t type, void* buffer) {
   bool is_text = value.kind == Kind::kText || value.kind == Kind::kBytes;
   std::string number = is_text || value.kind == Kind::kNull ? "" : NumberText(value);
-  std::string_view text = is_text ? value.bytes : number;
-  text = text.substr(0, text.find_last_not_of(' ') + 1);
+  std::string_view text = WithoutBlanksBehind(is_text ? value.bytes : number);
   _DatePacketS packet = kBlankDatePacket;
   if (!text.empty()) packet = PacketOf(text, type);
   std::memcpy(buffer, &packet, sizeof packet);
@@ -340,6 +318,32 @@ uint32_t WriteDate(const DbValue& value, uint32_t type, void* buffer) {
 }
 
 }  // namespace
+
+Decimal::Decimal(std::string_view text) {
+  negative = text.starts_with('-');
+  text.remove_prefix(negative ? 1 : 0);
+  whole = TakeDigits(text);
+  if (text.starts_with('.')) {
+    text.remove_prefix(1);
+    fraction = TakeDigits(text);
+  }
+  valid = text.empty() && whole.size() + fraction.size() > 0;
+  fraction = fraction.substr(0, fraction.find_last_not_of('0') + 1);
+}
+
+size_t Decimal::SignificantDigits() const {
+  size_t leading_zeros = std::min(whole.find_first_not_of('0'), whole.size());
+  if (leading_zeros < whole.size()) return whole.size() - leading_zeros + fraction.size();
+  return fraction.size() - std::min(fraction.find_first_not_of('0'), fraction.size());
+}
+
+std::string Decimal::Text() const {
+  std::string text;
+  if (negative && SignificantDigits() > 0) text += '-';
+  text += whole.empty() ? "0" : whole;
+  if (!fraction.empty()) text.append(".").append(fraction);
+  return text;
+}
 
 uint32_t ReadDateNumbers(std::string_view text, _DatePacketS& packet) {
   uint16_t* const numbers[] = {&packet.year, &packet.month,  &packet.day,
@@ -391,8 +395,7 @@ ResultCode ReadInput(uint32_t type, const void* buffer, uint32_t length, std::st
   if (text.empty()) return kSuccess;
   bool is_number = ClassOf(type) == TypeClass::kNumber;
   if (is_number && ReadShortNumber(text, value)) return kSuccess;
-  storage.clear();
-  AppendUtf8(text, storage);
+  PutUtf8(text, storage);
   if (!is_number) {
     value = DbValue::Text(storage);
     return kSuccess;
@@ -427,17 +430,6 @@ ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32
   }
   length = WriteText(value.bytes, text, width);
   return kSuccess;
-}
-
-void AppendUtf8(std::u16string_view text, std::string& utf8) {
-  size_t before = utf8.size(), done = 0;
-  utf8.resize(before + text.size());
-  char* bytes = utf8.data() + before;
-  while (done + 8 <= text.size() && CopyEightAscii(text.data() + done, bytes + done)) done += 8;
-  for (; done < text.size() && text[done] < 0x80; ++done) bytes[done] = static_cast<char>(text[done]);
-  if (done == text.size()) return;
-  utf8.resize(before + done);
-  utf8 += platform::Utf8(text.substr(done));
 }
 
 size_t Utf16Length(std::string_view utf8) { return platform::Utf16(utf8).size(); }

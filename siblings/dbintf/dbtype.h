@@ -33,9 +33,23 @@ std::string StoredDate(const _DatePacketS& packet, uint32_t type);
 // many.
 uint32_t ReadDateNumbers(std::string_view text, _DatePacketS& packet);
 
-// ---- UTF-8. Unpaired surrogates and broken sequences become U+FFFD.
+// ---- Decimal texts
 
-void AppendUtf8(std::u16string_view text, std::string& utf8);
+// "-", digits, ".", digits. One side of the point may be empty; zeros at the end of the fraction don't count.
+struct Decimal {
+  bool valid = false, negative = false;  // "-0" is negative, too
+  std::string_view whole, fraction;
+
+  explicit Decimal(std::string_view text);
+  size_t SignificantDigits() const;  // 0 for the number 0
+  std::string Text() const;
+};
+
+// ---- Stored texts: UTF-8
+
+inline std::string_view WithoutBlanksBehind(std::string_view text) {
+  return text.substr(0, text.find_last_not_of(' ') + 1);
+}
 size_t Utf16Length(std::string_view utf8);
 
 // ---- Columns

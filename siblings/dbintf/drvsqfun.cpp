@@ -27,10 +27,6 @@ std::string_view TextOf(sqlite3_value* value) {
 
 bool IsNull(sqlite3_value* value) { return sqlite3_value_type(value) == SQLITE_NULL; }
 
-std::string_view WithoutBlanksBehind(std::string_view text) {
-  return text.substr(0, text.find_last_not_of(' ') + 1);
-}
-
 void Answer(sqlite3_context* context, std::string_view text) {
   sqlite3_result_text64(context, text.data(), text.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
 }
@@ -99,44 +95,30 @@ void DateFunction(sqlite3_context* context, int, sqlite3_value** values) {
 
 // ---- Collation of decimal texts
 
-// A decimal text without what doesn't count: zeros in front and behind, blanks.
-struct Decimal {
-  bool is_number = false, negative = false;
-  std::string_view whole, fraction;
+// A decimal text without what doesn't count: blanks around it, zeros in front, the sign of 0.
+Decimal DecimalOf(std::string_view text) {
+  text = WithoutBlanksBehind(text);
+  Decimal decimal(text.substr(std::min(text.find_first_not_of(' '), text.size())));
+  decimal.whole.remove_prefix(std::min(decimal.whole.find_first_not_of('0'), decimal.whole.size()));
+  if (decimal.SignificantDigits() == 0) decimal.negative = false;
+  return decimal;
+}
 
-  explicit Decimal(std::string_view text) {
-    text = WithoutBlanksBehind(text);
-    text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
-    negative = text.starts_with('-');
-    if (negative) text.remove_prefix(1);
-    size_t point = text.find('.');
-    whole = text.substr(0, point);
-    if (point != text.npos) fraction = text.substr(point + 1);
-    auto all_digits = [](std::string_view part) {
-      return std::ranges::all_of(part, [](char c) { return c >= '0' && c <= '9'; });
-    };
-    is_number = whole.size() + fraction.size() > 0 && all_digits(whole) && all_digits(fraction);
-    whole.remove_prefix(std::min(whole.find_first_not_of('0'), whole.size()));
-    fraction = fraction.substr(0, fraction.find_last_not_of('0') + 1);
-    if (whole.empty() && fraction.empty()) negative = false;
-  }
-
-  int CompareSize(const Decimal& other) const {
-    if (whole.size() != other.whole.size()) return whole.size() < other.whole.size() ? -1 : 1;
-    int order = whole.compare(other.whole);
-    return order != 0 ? order : fraction.compare(other.fraction);
-  }
-};
+int CompareSize(const Decimal& a, const Decimal& b) {
+  if (a.whole.size() != b.whole.size()) return a.whole.size() < b.whole.size() ? -1 : 1;
+  int order = a.whole.compare(b.whole);
+  return order != 0 ? order : a.fraction.compare(b.fraction);
+}
 
 // By value; texts that are no numbers stand behind all numbers, byte by byte.
 int CompareDecimals(void*, int size_a, const void* a, int size_b, const void* b) {
   std::string_view text_a(static_cast<const char*>(a), static_cast<size_t>(size_a));
   std::string_view text_b(static_cast<const char*>(b), static_cast<size_t>(size_b));
-  Decimal left(text_a), right(text_b);
-  if (left.is_number != right.is_number) return left.is_number ? -1 : 1;
-  if (!left.is_number) return text_a.compare(text_b);
+  Decimal left = DecimalOf(text_a), right = DecimalOf(text_b);
+  if (left.valid != right.valid) return left.valid ? -1 : 1;
+  if (!left.valid) return text_a.compare(text_b);
   if (left.negative != right.negative) return left.negative ? -1 : 1;
-  return left.negative ? right.CompareSize(left) : left.CompareSize(right);
+  return left.negative ? CompareSize(right, left) : CompareSize(left, right);
 }
 
 struct NamedFunction {

@@ -14,6 +14,7 @@
 #include "platform/text.h"
 #include "siblings/dbintf/dbdriver.h"
 #include "siblings/dbintf/dbsqltxt.h"
+#include "siblings/dbintf/dbtype.h"
 #include "siblings/dbintf/drvsqfun.h"
 
 namespace siblings {
@@ -58,9 +59,9 @@ struct DatabaseEnd {
   void operator()(sqlite3* database) const { sqlite3_close_v2(database); }
 };
 
-// Characters up to a place in a UTF-8 text.
-uint32_t UnitsBefore(std::string_view utf8, size_t offset) {
-  return static_cast<uint32_t>(platform::Utf16(utf8.substr(0, offset)).size());
+// Place of a byte of a UTF-8 text in its UTF-16 form, counted from 1.
+uint32_t PlaceOf(std::string_view utf8, size_t offset) {
+  return static_cast<uint32_t>(Utf16Length(utf8.substr(0, offset)) + 1);
 }
 
 // ---- The driver
@@ -277,7 +278,7 @@ std::unique_ptr<DriverStatement> SqliteDriver::Prepare(std::u16string_view text)
   if (result != SQLITE_OK) {
     int offset = sqlite3_error_offset(database_.get());
     Refuse(kSqlParseError);
-    if (offset >= 0) error_.position = UnitsBefore(utf8, static_cast<size_t>(offset)) + 1;
+    if (offset >= 0) error_.position = PlaceOf(utf8, static_cast<size_t>(offset));
     return nullptr;
   }
   if (!statement) {
@@ -293,7 +294,7 @@ std::unique_ptr<DriverStatement> SqliteDriver::Prepare(std::u16string_view text)
     StatementHandle unwanted(second);
     if (!second && result == SQLITE_OK) continue;
     Fail(kSqlParseError, u"The text holds more than one statement");
-    error_.position = UnitsBefore(utf8, static_cast<size_t>(rest - utf8.c_str())) + 1;
+    error_.position = PlaceOf(utf8, static_cast<size_t>(rest - utf8.c_str()));
     return nullptr;
   }
   return std::make_unique<SqliteStatement>(*this, std::move(statement), changes_rows);
