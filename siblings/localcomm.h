@@ -2,9 +2,8 @@
 //
 //   instance -> supervisor   a request packet, sent and answered in one call. The answer is a value, or the
 //                            handle of a packet to read.
-//   supervisor -> instance   packets that wait in the instance's channel. A message tells the host of them;
-//   each
-//                            is read, and answered through the channel.
+//   supervisor -> instance   packets that wait in the instance's channel. A message tells the host of them.
+//                            Each is read, and answered through the channel.
 //
 // Both live in one process for now. What passes here is what a transport between processes would carry; it
 // would have to check that its peer runs under the same user.

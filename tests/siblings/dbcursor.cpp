@@ -23,13 +23,25 @@ INSERT INTO ORDERS VALUES(10,1,5),(11,1,6),(12,3,7);
 class Cursors : public WithDatabase {
  protected:
   Cursors() { Start(kShop); }
+
+  static DbCursor Open(const char16_t* text) {
+    DbCursor cursor;
+    EXPECT_EQ(cursor.Open(nullptr, text), 0u);
+    return cursor;
+  }
+  // With its first column in the buffer.
+  template <uint32_t N>
+  static DbCursor Open(const char16_t* text, DbText<N>& first_column) {
+    DbCursor cursor = Open(text);
+    EXPECT_EQ(cursor.Define(1, first_column), 0u);
+    return cursor;
+  }
 };
 
 // ---- Reading
 
 TEST_F(Cursors, ReadsRowsIntoBuffersUntilTheEnd) {
-  DbCursor cursor;
-  ASSERT_EQ(cursor.Open(nullptr, u"SELECT ID,CITY,SINCE FROM CUSTOMERS ORDER BY ID"), 0u);
+  DbCursor cursor = Open(u"SELECT ID,CITY,SINCE FROM CUSTOMERS ORDER BY ID");
   DbText<5> id, city;
   _DatePacketS since;
   uint32_t since_length, indicator;
@@ -60,13 +72,10 @@ TEST_F(Cursors, ReadsRowsIntoBuffersUntilTheEnd) {
 }
 
 TEST_F(Cursors, ReadTheirInputsWhenTheyRun) {
-  DbCursor cursor;
   DbText<30> name;
   char16_t city[] = u"Paris  ";
-  ASSERT_EQ(cursor.Open(nullptr, u"SELECT NAME FROM CUSTOMERS WHERE CITY=:TOWN OR :town='Lyon' AND ID=3"),
-            0u);
+  DbCursor cursor = Open(u"SELECT NAME FROM CUSTOMERS WHERE CITY=:TOWN OR :town='Lyon' AND ID=3", name);
   ASSERT_EQ(cursor.Bind(u":Town", city), 0u);
-  ASSERT_EQ(cursor.Define(1, name), 0u);
   ASSERT_EQ(DbFetchF(cursor), 0u);  // runs by itself
   EXPECT_EQ(name.Trimmed(), u"Anna");
   std::u16string(u"Lyon").copy(city, 5);
@@ -78,8 +87,7 @@ TEST_F(Cursors, ReadTheirInputsWhenTheyRun) {
 }
 
 TEST_F(Cursors, RefuseToRunWithAnInputThatNobodyBound) {
-  DbCursor cursor;
-  ASSERT_EQ(cursor.Open(nullptr, u"SELECT 1 FROM CUSTOMERS WHERE ID=:1 OR ID=:2"), 0u);
+  DbCursor cursor = Open(u"SELECT 1 FROM CUSTOMERS WHERE ID=:1 OR ID=:2");
   EXPECT_EQ(cursor.Bind(u":3", u"1"), 12u);
   ASSERT_EQ(cursor.Bind(u":1", u"1"), 0u);
   EXPECT_EQ(DbExecF(cursor), 25u);
@@ -91,15 +99,11 @@ TEST_F(Cursors, RefuseToRunWithAnInputThatNobodyBound) {
 // A reader of a repository: a cursor per row of another one, all at once.
 TEST_F(Cursors, RunInsideEachOther) {
   std::u16string read;
-  DbCursor customers;
   DbText<10> id;
-  ASSERT_EQ(customers.Open(nullptr, u"SELECT ID FROM CUSTOMERS ORDER BY ID"), 0u);
-  ASSERT_EQ(customers.Define(1, id), 0u);
-  DbCursor orders;
+  DbCursor customers = Open(u"SELECT ID FROM CUSTOMERS ORDER BY ID", id);
   DbText<10> order;
-  ASSERT_EQ(orders.Open(nullptr, u"SELECT ID FROM ORDERS WHERE CUSTOMER=:1 ORDER BY ID"), 0u);
+  DbCursor orders = Open(u"SELECT ID FROM ORDERS WHERE CUSTOMER=:1 ORDER BY ID", order);
   ASSERT_EQ(orders.Bind(u":1", id.text, kFldNumber), 0u);
-  ASSERT_EQ(orders.Define(1, order), 0u);
   while (DbFetchF(customers) == 0) {
     read += std::u16string(id.Trimmed()) + u":";
     ASSERT_EQ(DbExecF(orders), 0u);
@@ -109,12 +113,9 @@ TEST_F(Cursors, RunInsideEachOther) {
 }
 
 TEST_F(Cursors, DontMeetWhatIsWrittenWhileTheyRead) {
-  DbCursor list;
   DbText<10> id;
-  ASSERT_EQ(list.Open(nullptr, u"SELECT ID FROM ORDERS WHERE ID>0 ORDER BY ID"), 0u);
-  ASSERT_EQ(list.Define(1, id), 0u);
-  DbCursor move;
-  ASSERT_EQ(move.Open(nullptr, u"UPDATE ORDERS SET ID=ID+100 WHERE ID=:1"), 0u);
+  DbCursor list = Open(u"SELECT ID FROM ORDERS WHERE ID>0 ORDER BY ID", id);
+  DbCursor move = Open(u"UPDATE ORDERS SET ID=ID+100 WHERE ID=:1");
   ASSERT_EQ(move.Bind(u":1", id.text, kFldNumber), 0u);
   int rows = 0;
   for (; rows < 10 && DbFetchF(list) == 0; ++rows) {
@@ -132,20 +133,17 @@ TEST_F(Cursors, DontMeetWhatIsWrittenWhileTheyRead) {
 TEST_F(Cursors, ReleaseTheDatabaseWithTheirLastRow) {
   DbConnCloseF(connection_);
   DbSetVltConnV(Connect(u"TEST", u"JOURNAL=DELETE"));
-  DbCursor cursor;
-  ASSERT_EQ(cursor.Open(nullptr, u"SELECT NAME FROM CUSTOMERS WHERE ID=1"), 0u);
+  DbCursor cursor = Open(u"SELECT NAME FROM CUSTOMERS WHERE ID=1");
   ASSERT_EQ(DbFetchF(cursor), 0u);
   // Another program could not commit while somebody reads.
   EXPECT_EQ(DbRunScript(kPath, "DELETE FROM ORDERS"), u"");
 }
 
 TEST_F(Cursors, GoOnWithTheirValuesWhenNewOnesAreBound) {
-  DbCursor cursor;
   DbText<30> name;
   std::u16string first = u"A name that is longer than most";
-  ASSERT_EQ(cursor.Open(nullptr, u"SELECT NAME FROM CUSTOMERS WHERE NAME>:1 ORDER BY ID"), 0u);
+  DbCursor cursor = Open(u"SELECT NAME FROM CUSTOMERS WHERE NAME>:1 ORDER BY ID", name);
   ASSERT_EQ(cursor.Bind(u":1", first.c_str()), 0u);
-  ASSERT_EQ(cursor.Define(1, name), 0u);
   ASSERT_EQ(DbFetchF(cursor), 0u);
   first.assign(first.size(), u'Z');
   ASSERT_EQ(cursor.Bind(u":1", u"Another name, longer than the first one was"), 0u);
@@ -157,14 +155,12 @@ TEST_F(Cursors, GoOnWithTheirValuesWhenNewOnesAreBound) {
 }
 
 TEST_F(Cursors, GiveTheBytesOfColumnsThatHaveNoBuffer) {
-  DbCursor insert;
   std::string photo("a\0b\xFF", 4);
-  ASSERT_EQ(insert.Open(nullptr, u"UPDATE CUSTOMERS SET PHOTO=:1 WHERE ID=1"), 0u);
+  DbCursor insert = Open(u"UPDATE CUSTOMERS SET PHOTO=:1 WHERE ID=1");
   ASSERT_EQ(DbBindF(insert, u":1", kFldRaw, photo.data(), 4), 0u);
   ASSERT_EQ(DbExecF(insert), 0u);
 
-  DbCursor select;
-  ASSERT_EQ(select.Open(nullptr, u"SELECT ID,PHOTO FROM CUSTOMERS WHERE ID<3 ORDER BY ID"), 0u);
+  DbCursor select = Open(u"SELECT ID,PHOTO FROM CUSTOMERS WHERE ID<3 ORDER BY ID");
   EXPECT_EQ(DbColBytesP(select, 2, nullptr), nullptr);
   ASSERT_EQ(DbFetchF(select), 0u);
   uint32_t size = 0;
@@ -246,10 +242,8 @@ TEST_F(Cursors, CountTheRowsThatTheyChange) {
 }
 
 TEST_F(Cursors, StayOpenOverCommitsAndNewTables) {
-  DbCursor cursor;
   DbText<10> count;
-  ASSERT_EQ(cursor.Open(nullptr, u"SELECT COUNT(*) FROM ORDERS"), 0u);
-  ASSERT_EQ(cursor.Define(1, count), 0u);
+  DbCursor cursor = Open(u"SELECT COUNT(*) FROM ORDERS", count);
   for (const char16_t* expected : {u"3", u"2", u"1"}) {
     ASSERT_EQ(DbExecF(cursor), 0u);
     ASSERT_EQ(DbFetchF(cursor), 0u);
@@ -268,8 +262,7 @@ TEST_F(Cursors, RefuseAKnownTextWhoseTableIsGone) {
 }
 
 TEST_F(Cursors, RefuseDateBuffersThatAreTooShort) {
-  DbCursor cursor;
-  ASSERT_EQ(cursor.Open(nullptr, u"SELECT SINCE FROM CUSTOMERS"), 0u);
+  DbCursor cursor = Open(u"SELECT SINCE FROM CUSTOMERS");
   char16_t buffer[11];
   EXPECT_EQ(DbDefineF(cursor, 1, buffer, 11, nullptr, kFldDate, nullptr), 12u);
   EXPECT_EQ(DbDefineF(cursor, 1, buffer, 11, nullptr, kFldAlphanumeric, nullptr), 0u);
@@ -278,8 +271,7 @@ TEST_F(Cursors, RefuseDateBuffersThatAreTooShort) {
 TEST_F(Cursors, ListTheColumnsThatATableHasNow) {
   EXPECT_EQ(Run(u"SELECT * FROM ORDERS"), 0u);
   ASSERT_EQ(Run(u"ALTER TABLE ORDERS ADD REMARK VARCHAR(10)"), 0u);
-  DbCursor cursor;
-  ASSERT_EQ(cursor.Open(nullptr, u"SELECT * FROM ORDERS"), 0u);
+  DbCursor cursor = Open(u"SELECT * FROM ORDERS");
   char16_t name[31];
   ASSERT_EQ(DbDescribeF(cursor, 4, name, 30, nullptr, nullptr), 0u);
   EXPECT_EQ(std::u16string(name), u"REMARK");
@@ -298,9 +290,8 @@ TEST_F(Cursors, GiveNoRowsOfAStatementThatFailed) {
 }
 
 TEST_F(Cursors, KeepTheirInputsWhenTheirTextChanges) {
-  DbCursor cursor;
   DbText<30> name;
-  ASSERT_EQ(cursor.Open(nullptr, u"SELECT ID FROM CUSTOMERS WHERE ID=:ID"), 0u);
+  DbCursor cursor = Open(u"SELECT ID FROM CUSTOMERS WHERE ID=:ID");
   ASSERT_EQ(cursor.Bind(u":ID", u"2"), 0u);
   EXPECT_EQ(DbSetTextF(cursor, u"SELECT NO FROM CUSTOMERS"), 23u);
   ASSERT_EQ(DbSetTextF(cursor, u"SELECT NAME FROM CUSTOMERS WHERE 1=1 AND ID=:id"), 0u);
@@ -339,12 +330,10 @@ TEST_F(Cursors, DieWithTheirConnectionAndCanStillBeClosed) {
 }
 
 TEST_F(Cursors, NeverTouchABufferThatWasWithdrawn) {
-  DbCursor cursor;
   DbText<10> id;
   char16_t least[] = u"1";
-  ASSERT_EQ(cursor.Open(nullptr, u"SELECT ID FROM CUSTOMERS WHERE ID>=:1 ORDER BY ID"), 0u);
+  DbCursor cursor = Open(u"SELECT ID FROM CUSTOMERS WHERE ID>=:1 ORDER BY ID", id);
   ASSERT_EQ(cursor.Bind(u":1", least), 0u);
-  ASSERT_EQ(cursor.Define(1, id), 0u);
   ASSERT_EQ(DbFetchF(cursor), 0u);
   DbForgetBufV(&id, sizeof id);
   ASSERT_EQ(DbFetchF(cursor), 0u);
@@ -391,8 +380,7 @@ TEST_F(Cursors, ReportACodeThatHasNoText) {
 }
 
 TEST_F(Cursors, KeepBoundValuesOutOfErrors) {
-  DbCursor cursor;
-  ASSERT_EQ(cursor.Open(nullptr, u"INSERT INTO CUSTOMERS(ID,NAME) VALUES(:1,:2)"), 0u);
+  DbCursor cursor = Open(u"INSERT INTO CUSTOMERS(ID,NAME) VALUES(:1,:2)");
   ASSERT_EQ(cursor.Bind(u":1", u"secret"), 0u);
   ASSERT_EQ(cursor.Bind(u":2", u"secret"), 0u);
   EXPECT_EQ(DbExecF(cursor), 14u);

@@ -71,7 +71,6 @@ TEST_F(Login, TheRightPasswordFillsWhatTheProgramStores) {
 }
 
 TEST_F(Login, ACompanyWithoutANameIsCalledByItsCode) {
-  IniWritePrivateProfileStrI(u"COMPANY", u"ACME", u"");
   Pending().settings.clear();
   EXPECT_EQ(LogInWith({{u"ANNA", u"key"}}), kSuccess);
   EXPECT_EQ(company_name_, std::u16string(u"ACME"));

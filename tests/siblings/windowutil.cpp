@@ -20,8 +20,8 @@ TEST(WindowUtilities, ACodeAddressIsPlacedInASegmentOfItsModule) {
   EXPECT_GT(code.section, 0u);
   EXPECT_GT(data.section, code.section) << "data lie in a later segment than code";
 
-  void* strlen_address = dlsym(RTLD_DEFAULT, "getpid");
-  ASSERT_TRUE(WndUtilDescribeAddress(strlen_address, library));
+  void* library_code = dlsym(RTLD_DEFAULT, "getpid");
+  ASSERT_TRUE(WndUtilDescribeAddress(library_code, library));
   EXPECT_TRUE(std::u16string(library.module).starts_with(u"libc")) << "a library of the process";
 }
 
