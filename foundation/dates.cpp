@@ -12,6 +12,7 @@
 #include <chrono>
 #include <cmath>
 
+#include "foundation/digits.h"
 #include "foundation/fixed_text.h"
 #include "foundation/internal_error.h"
 #include "foundation/messages.h"
@@ -144,16 +145,14 @@ struct DateText {
 DateText WriteDate(const Date& date, uint32_t format, const char16_t* separator = nullptr) {
   const DateLayout& layout = LayoutOf(format);
   DateText text{{}, layout.length};
-  StrCnvNumToStrZeroLPadV(date.day, 2, text.characters + layout.day);
+  WriteDigits<10>(date.day, 2, text.characters + layout.day);
   if (layout.names_month) {
     std::u16string_view name = date.month >= 1 && date.month <= 12 ? kShortMonths[date.month - 1] : kNoMonth;
     name.copy(text.characters + layout.month, name.size());
   } else {
-    StrCnvNumToStrZeroLPadV(date.month, 2, text.characters + layout.month);
+    WriteDigits<10>(date.month, 2, text.characters + layout.month);
   }
-  StrCnvNumToStrZeroLPadV(date.year, layout.names_month ? 2 : 4, text.characters + layout.year);
-
-  // Last, because each number left its terminator where a separator belongs.
+  WriteDigits<10>(date.year, layout.names_month ? 2 : 4, text.characters + layout.year);
   char16_t between = separator && *separator ? *separator : LocaleDateSeparator();
   for (uint8_t position : layout.separators) text.characters[position] = between;
   return text;

@@ -42,21 +42,3 @@ using platform::CopyCut;
 // Gives each letter of the text the case of the pattern's character at the same position, as far as the
 // pattern goes.
 void StrApplyCasePatternV(char16_t* text, const char16_t* pattern);
-
-// A terminated text with room for N - 1 characters, for members of records. Names compare without regard to
-// case.
-template <size_t N>
-struct FixedText {
-  char16_t text[N] = {};
-
-  FixedText() = default;
-  FixedText(std::u16string_view source) { *this = source; }
-  FixedText& operator=(std::u16string_view source) {
-    CopyCut(text, N, source);
-    return *this;
-  }
-  operator std::u16string_view() const { return text; }
-  const char16_t* c_str() const { return text; }
-  bool empty() const { return text[0] == 0; }
-  bool SameName(std::u16string_view other) const { return platform::EqualNoCase(text, other); }
-};

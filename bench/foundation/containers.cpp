@@ -7,10 +7,10 @@
 #include <vector>
 
 #include "platform/text.h"
+#include "tests/support/data_instance.h"
 #include "zqkrnl/hash.h"
 #include "zqkrnl/list.h"
 #include "zqkrnl/mem.h"
-#include "zqkrnl/mis.h"
 
 namespace {
 
@@ -46,7 +46,6 @@ std::vector<std::u16string> Names(uint32_t count, char16_t first_letter) {
 
 struct Data {
   Data() : present(Names(kMany, u'P')), missing(Names(kMany, u'M')), items(kMany) {
-    MisInitTaskH(nullptr, nullptr, nullptr);
     std::mt19937 random(2);
     for (uint32_t i = 0; i < kMany; ++i) {
       present[i].copy(items[i].name, std::size(items[i].name) - 1);
@@ -70,6 +69,7 @@ HashList* NewHashList(bool ignore_case) {
 }
 
 void InsertNames(benchmark::State& state) {
+  DataInstance instance;
   Data& data = TheData();
   for (auto _ : state) {
     HashList* list = NewHashList(state.range(0));
@@ -104,6 +104,7 @@ void InsertNamesYardstickUnorderedMap(benchmark::State& state) {
 }
 
 void FindNames(benchmark::State& state) {
+  DataInstance instance;
   Data& data = TheData();
   HashList* list = NewHashList(state.range(0));
   for (Item& item : data.items) HashListAppendItemF(list, &item);
@@ -142,6 +143,7 @@ BENCHMARK(FindNamesYardstickUnorderedMap)->Apply(BothCasesAndKinds);
 
 // 1,000 items are in the list. Before the search, `changes` others came and went.
 void FindMissingNamesAfterChanges(benchmark::State& state) {
+  DataInstance instance;
   Data& data = TheData();
   HashList* list = NewHashList(true);
   constexpr uint32_t kLive = 1000;
@@ -161,6 +163,7 @@ void FindMissingNamesAfterChanges(benchmark::State& state) {
 BENCHMARK(FindMissingNamesAfterChanges)->ArgName("changes")->Arg(0)->Arg(1000)->Arg(10'000'000);
 
 void SortList(benchmark::State& state) {
+  DataInstance instance;
   Data& data = TheData();
   _ListHeaderS list;
   for (auto _ : state) {

@@ -7,7 +7,7 @@
 #include <cstdlib>
 #include <vector>
 
-#include "zqkrnl/mis.h"
+#include "tests/support/data_instance.h"
 
 namespace {
 
@@ -41,12 +41,11 @@ BENCHMARK(Md5YardstickLibrary);
 
 void AesOfCatalogRecords(benchmark::State& state) {
   setenv("ZQ_CATALOG_KEY", "00112233445566778899AABBCCDDEEFF00112233445566778899AABBCCDDEEFF", 1);
-  MisInitTaskH(nullptr, nullptr, nullptr);
+  DataInstance instance;
   std::vector<uint8_t> records(kRecords * kRecordSize);
   for (auto _ : state) {
     for (int i = 0; i < kRecords; ++i) StrExtScrambleF(&records[i * kRecordSize], kRecordSize, 1, 1);
   }
-  MisCleanUpTaskV(0);
   state.SetBytesProcessed(state.iterations() * int64_t{kRecords} * kRecordSize);
 }
 BENCHMARK(AesOfCatalogRecords)->Unit(benchmark::kMillisecond);

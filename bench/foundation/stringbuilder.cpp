@@ -5,7 +5,7 @@
 
 #include <string>
 
-#include "zqkrnl/mis.h"
+#include "tests/support/data_instance.h"
 
 namespace {
 
@@ -23,7 +23,7 @@ void AppendToString(benchmark::State& state) {
 }
 
 void AppendToBuilder(benchmark::State& state) {
-  MisInitTaskH(nullptr, nullptr, nullptr);
+  DataInstance instance;
   for (auto _ : state) {
     StringBuilder text;
     for (int i = 0; i < kAppends; ++i) text.Append(kPieces[i % 4], kLengths[i % 4]);
@@ -42,7 +42,7 @@ void AppendTextToString(benchmark::State& state) {
 }
 
 void AppendTextToBuilder(benchmark::State& state) {
-  MisInitTaskH(nullptr, nullptr, nullptr);
+  DataInstance instance;
   for (auto _ : state) {
     StringBuilder text;
     for (int i = 0; i < kAppends; ++i) text.Append(kPieces[i % 4]);

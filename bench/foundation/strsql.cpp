@@ -5,6 +5,7 @@
 
 #include <string>
 
+#include "tests/support/data_instance.h"
 #include "zqkrnl/mem.h"
 #include "zqkrnl/strquote.h"
 
@@ -23,6 +24,7 @@ void FindKeyword(benchmark::State& state) {
 BENCHMARK(FindKeyword);
 
 void SetWhereClause(benchmark::State& state) {
+  DataInstance instance;
   const std::u16string text = Statement();
   for (auto _ : state) MemFreeF(StrSetWhereClausePsz(text.c_str(), u"WHERE t.amount > 6"));
 }

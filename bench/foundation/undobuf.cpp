@@ -3,7 +3,7 @@
 #include <cstring>
 #include <vector>
 
-#include "zqkrnl/mis.h"
+#include "tests/support/data_instance.h"
 #include "zqkrnl/ub.h"
 
 namespace {
@@ -13,13 +13,9 @@ constexpr uint32_t kRecordSize = 50;
 constexpr uint32_t kAdded = 1'000'000;
 constexpr uint32_t kSteps = 10'000;
 
-UndoBuffer* NewBuffer() {
-  if (MisGetCurDataInstIdU() == kNoInstance) MisInitTaskH(nullptr, nullptr, nullptr);
-  return UbCreateBufH(kRingSize);
-}
-
 void UndoAddRecords(benchmark::State& state) {
-  UndoBuffer* buffer = NewBuffer();
+  DataInstance instance;
+  UndoBuffer* buffer = UbCreateBufH(kRingSize);
   char record[kRecordSize] = {};
   for (auto _ : state) {
     for (uint32_t i = 0; i < kAdded; ++i) UbAddNewTransF(buffer, kRecordSize, record);
@@ -46,7 +42,8 @@ void YardstickCopyAddedRecords(benchmark::State& state) {
 BENCHMARK(YardstickCopyAddedRecords)->Unit(benchmark::kMillisecond);
 
 void UndoAndRedo(benchmark::State& state) {
-  UndoBuffer* buffer = NewBuffer();
+  DataInstance instance;
+  UndoBuffer* buffer = UbCreateBufH(kRingSize);
   char record[kRecordSize] = {};
   for (uint32_t i = 0; i < kSteps; ++i) UbAddNewTransF(buffer, kRecordSize, record);
   auto step_to = [&](uint32_t index) {

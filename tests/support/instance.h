@@ -1,15 +1,9 @@
-// Data instances for tests whose functions allocate: one for a scope, and a fixture that has one.
+// A fixture for tests whose functions allocate.
 #pragma once
 
 #include <gtest/gtest.h>
 
-#include "zqkrnl/mis.h"
-
-struct DataInstance {
-  DataInstance() { MisInitTaskH(nullptr, nullptr, nullptr); }
-  ~DataInstance() { MisCleanUpTaskV(0); }
-  DataInstance(const DataInstance&) = delete;
-};
+#include "tests/support/data_instance.h"
 
 class WithInstance : public testing::Test {
   DataInstance instance_;
