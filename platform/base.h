@@ -51,10 +51,11 @@ uint32_t ErrorFromErrno(int host_errno);
 // The errno that run-time functions leave for an error number.
 int ErrnoFromError(uint32_t error);
 
-// Leaves the number and answers false, for `return Fail(...)`.
-inline bool Fail(uint32_t error) {
+// Leaves the number and answers what stands for a failure, for `return Fail(...)`.
+template <class Answer = bool>
+Answer Fail(uint32_t error, Answer answer = {}) {
   SetLastError(error);
-  return false;
+  return answer;
 }
 
 }  // namespace platform

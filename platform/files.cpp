@@ -193,8 +193,7 @@ struct File : Object {
 std::shared_ptr<File> Use(Handle handle, uint32_t access) {
   std::shared_ptr<File> file = FindObject<File>(handle);
   if (!file || (file->access & access) == access) return file;
-  SetLastError(kErrorAccessDenied);
-  return nullptr;
+  return Fail(kErrorAccessDenied, nullptr);
 }
 
 struct Search : Object {
@@ -402,10 +401,8 @@ uint32_t SetFilePointer(Handle handle, int64_t offset, uint32_t origin) {
                                                  : StatusOf(file->descriptor).st_size;
   int64_t position;
   if (__builtin_add_overflow(start, offset, &position) || position < 0 || position >= kNoFileValue ||
-      lseek(file->descriptor, position, SEEK_SET) < 0) {
-    SetLastError(kErrorInvalidParameter);
-    return kNoFileValue;
-  }
+      lseek(file->descriptor, position, SEEK_SET) < 0)
+    return Fail(kErrorInvalidParameter, kNoFileValue);
   return static_cast<uint32_t>(position);
 }
 
@@ -419,8 +416,7 @@ uint32_t GetFileSize(Handle handle) {
   if (!file) return kNoFileValue;
   const int64_t size = StatusOf(file->descriptor).st_size;
   if (size < kNoFileValue) return static_cast<uint32_t>(size);
-  SetLastError(kErrorGeneralFailure);
-  return kNoFileValue;
+  return Fail(kErrorGeneralFailure, kNoFileValue);
 }
 
 bool GetFileTime(Handle handle, FileTime* creation, FileTime* access, FileTime* write) {
@@ -591,10 +587,7 @@ Handle FindFirstFileW(const char16_t* path, FindData& data) {
   std::vector<FolderEntry> entries;
   uint32_t error = host.error ? host.error : ListFolder(host.path, entries);
   if (error == kErrorFileNotFound) error = kErrorPathNotFound;
-  if (error) {
-    SetLastError(error);
-    return kInvalidHandle;
-  }
+  if (error) return Fail(error, kInvalidHandle);
   std::erase_if(entries, [&](const FolderEntry& entry) { return !FitsFilePattern(entry.name, pattern); });
   std::sort(entries.begin(), entries.end(), ComesBefore);
   auto search = std::make_shared<Search>();

@@ -104,18 +104,14 @@ std::shared_ptr<Object> FindObject(Handle handle) {
     std::lock_guard lock(table.mutex);
     if (Slot* slot = table.Find(handle)) return slot->object;
   }
-  SetLastError(kErrorInvalidHandle);
-  return nullptr;
+  return Fail(kErrorInvalidHandle, nullptr);
 }
 
 std::shared_ptr<Object> RemoveHandle(Handle handle) {
   HandleTable& table = Table();
   std::lock_guard lock(table.mutex);
   Slot* slot = table.Find(handle);
-  if (!slot) {
-    SetLastError(kErrorInvalidHandle);
-    return nullptr;
-  }
+  if (!slot) return Fail(kErrorInvalidHandle, nullptr);
   slot->generation = (slot->generation + 1) & kGenerationMask;
   table.free_slots.push_back(static_cast<uint32_t>(slot - table.slots.data()));
   return std::move(slot->object);

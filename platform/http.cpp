@@ -10,7 +10,6 @@
 
 #define CURL_DISABLE_TYPECHECK
 #include <curl/curl.h>
-#include <dlfcn.h>
 #include <signal.h>
 
 #include <algorithm>
@@ -23,6 +22,7 @@
 #include "platform/codepage.h"
 #include "platform/failplan.h"
 #include "platform/handles.h"
+#include "platform/hostlibrary.h"
 #include "platform/process.h"
 #include "platform/testhooks.h"
 #include "platform/text.h"
@@ -30,53 +30,30 @@
 namespace platform {
 namespace {
 
-struct Library {
-  decltype(&curl_global_init) global_init;
-  decltype(&curl_easy_init) easy_init;
-  decltype(&curl_easy_setopt) easy_setopt;
-  decltype(&curl_easy_getinfo) easy_getinfo;
-  decltype(&curl_easy_pause) easy_pause;
-  decltype(&curl_easy_cleanup) easy_cleanup;
-  decltype(&curl_multi_init) multi_init;
-  decltype(&curl_multi_add_handle) multi_add_handle;
-  decltype(&curl_multi_remove_handle) multi_remove_handle;
-  decltype(&curl_multi_perform) multi_perform;
-  decltype(&curl_multi_poll) multi_poll;
-  decltype(&curl_multi_info_read) multi_info_read;
-  decltype(&curl_multi_cleanup) multi_cleanup;
-  decltype(&curl_slist_append) slist_append;
-  decltype(&curl_slist_free_all) slist_free_all;
+struct Curl : HostLibrary {
+  Curl() : HostLibrary("libcurl.so.4") {}
+  ZQ_HOST_FUNCTION(curl_global_init);
+  ZQ_HOST_FUNCTION(curl_easy_init);
+  ZQ_HOST_FUNCTION(curl_easy_setopt);
+  ZQ_HOST_FUNCTION(curl_easy_getinfo);
+  ZQ_HOST_FUNCTION(curl_easy_pause);
+  ZQ_HOST_FUNCTION(curl_easy_cleanup);
+  ZQ_HOST_FUNCTION(curl_multi_init);
+  ZQ_HOST_FUNCTION(curl_multi_add_handle);
+  ZQ_HOST_FUNCTION(curl_multi_remove_handle);
+  ZQ_HOST_FUNCTION(curl_multi_perform);
+  ZQ_HOST_FUNCTION(curl_multi_poll);
+  ZQ_HOST_FUNCTION(curl_multi_info_read);
+  ZQ_HOST_FUNCTION(curl_multi_cleanup);
+  ZQ_HOST_FUNCTION(curl_slist_append);
+  ZQ_HOST_FUNCTION(curl_slist_free_all);
 };
 
 // Null where the host has no libcurl.
-const Library* Curl() {
-  static const Library* library = []() -> const Library* {
-    void* file = dlopen("libcurl.so.4", RTLD_NOW | RTLD_LOCAL);
-    if (!file) return nullptr;
-    bool is_complete = true;
-    auto find = [&](const char* name, auto& function) {
-      function = reinterpret_cast<std::remove_reference_t<decltype(function)>>(dlsym(file, name));
-      is_complete = is_complete && function;
-    };
-    auto* found = new Library;
-    find("curl_global_init", found->global_init);
-    find("curl_easy_init", found->easy_init);
-    find("curl_easy_setopt", found->easy_setopt);
-    find("curl_easy_getinfo", found->easy_getinfo);
-    find("curl_easy_pause", found->easy_pause);
-    find("curl_easy_cleanup", found->easy_cleanup);
-    find("curl_multi_init", found->multi_init);
-    find("curl_multi_add_handle", found->multi_add_handle);
-    find("curl_multi_remove_handle", found->multi_remove_handle);
-    find("curl_multi_perform", found->multi_perform);
-    find("curl_multi_poll", found->multi_poll);
-    find("curl_multi_info_read", found->multi_info_read);
-    find("curl_multi_cleanup", found->multi_cleanup);
-    find("curl_slist_append", found->slist_append);
-    find("curl_slist_free_all", found->slist_free_all);
-    return is_complete && found->global_init(CURL_GLOBAL_DEFAULT) == CURLE_OK ? found : nullptr;
-  }();
-  return library;
+const Curl* TheCurl() {
+  static const Curl& curl = *new Curl;
+  static const bool is_ready = curl && curl.curl_global_init(CURL_GLOBAL_DEFAULT) == CURLE_OK;
+  return is_ready ? &curl : nullptr;
 }
 
 const ResetStep reset{[](std::vector<std::string>& left_open) {
@@ -166,7 +143,7 @@ struct Connection : Object {
 
 class Request : public Object {
  public:
-  Request(const Library& library, const Connection& connection, std::u16string_view page, bool is_secure);
+  Request(const Curl& curl, const Connection& connection, std::u16string_view page, bool is_secure);
   ~Request() override;
   const char* Kind() const override { return "HTTP request"; }
 
@@ -187,7 +164,7 @@ class Request : public Object {
     result_ = result;
   }
 
-  const Library& library_;
+  const Curl& curl_;
   std::u16string host_;
   CURL* transfer_;
   CURLM* driver_;
@@ -204,12 +181,8 @@ class Request : public Object {
   CURLcode result_ = CURLE_OK;
 };
 
-Request::Request(const Library& library, const Connection& connection, std::u16string_view page,
-                 bool is_secure)
-    : library_(library),
-      host_(connection.host),
-      transfer_(library.easy_init()),
-      driver_(library.multi_init()) {
+Request::Request(const Curl& curl, const Connection& connection, std::u16string_view page, bool is_secure)
+    : curl_(curl), host_(connection.host), transfer_(curl.curl_easy_init()), driver_(curl.curl_multi_init()) {
   const Session& session = *connection.session;
   std::string url =
       (is_secure ? "https://" : "http://") + Utf8(host_) + ":" + std::to_string(connection.port);
@@ -219,7 +192,7 @@ Request::Request(const Library& library, const Connection& connection, std::u16s
   if (!IsBypassed(host_, session.proxy.bypass))
     proxy = ProxyOfKind(session.proxy.proxy, is_secure ? u"https" : u"http");
 
-  auto set = [this](CURLoption option, auto value) { library_.easy_setopt(transfer_, option, value); };
+  auto set = [this](CURLoption option, auto value) { curl_.curl_easy_setopt(transfer_, option, value); };
   set(CURLOPT_URL, url.c_str());
   set(CURLOPT_PATH_AS_IS, 1L);
   set(CURLOPT_USERAGENT, session.user_agent.c_str());
@@ -239,10 +212,10 @@ Request::Request(const Library& library, const Connection& connection, std::u16s
 
 Request::~Request() {
   WithoutPipeSignal guard;
-  library_.multi_remove_handle(driver_, transfer_);
-  library_.easy_cleanup(transfer_);
-  library_.multi_cleanup(driver_);
-  library_.slist_free_all(header_list_);
+  curl_.curl_multi_remove_handle(driver_, transfer_);
+  curl_.curl_easy_cleanup(transfer_);
+  curl_.curl_multi_cleanup(driver_);
+  curl_.curl_slist_free_all(header_list_);
 }
 
 void Request::AddHeader(std::string header) {
@@ -278,12 +251,12 @@ void Request::DriveUntil(Condition is_reached) {
   auto last_progress = Clock::now();
   while (!has_ended_ && !is_reached()) {
     int running, waiting, events = 0;
-    if (library_.multi_perform(driver_, &running) != CURLM_OK) return End(CURLE_FAILED_INIT);
-    while (CURLMsg* message = library_.multi_info_read(driver_, &waiting)) {
+    if (curl_.curl_multi_perform(driver_, &running) != CURLM_OK) return End(CURLE_FAILED_INIT);
+    while (CURLMsg* message = curl_.curl_multi_info_read(driver_, &waiting)) {
       if (message->msg == CURLMSG_DONE) End(message->data.result);
     }
     if (has_ended_ || is_reached()) return;
-    library_.multi_poll(driver_, nullptr, 0, 1000, &events);
+    curl_.curl_multi_poll(driver_, nullptr, 0, 1000, &events);
     if (events > 0) last_progress = Clock::now();
     if (Clock::now() - last_progress >= time_limit_) return End(CURLE_OPERATION_TIMEDOUT);
   }
@@ -293,10 +266,10 @@ bool Request::Send(uint64_t total_length) {
   left_to_send_ = total_length;
   AddHeader("Expect:");  // without a value: not sent
   for (const std::string& header : headers_)
-    header_list_ = library_.slist_append(header_list_, header.c_str());
-  library_.easy_setopt(transfer_, CURLOPT_HTTPHEADER, header_list_);
-  library_.easy_setopt(transfer_, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(total_length));
-  if (library_.multi_add_handle(driver_, transfer_) != CURLM_OK) return false;
+    header_list_ = curl_.curl_slist_append(header_list_, header.c_str());
+  curl_.curl_easy_setopt(transfer_, CURLOPT_HTTPHEADER, header_list_);
+  curl_.curl_easy_setopt(transfer_, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(total_length));
+  if (curl_.curl_multi_add_handle(driver_, transfer_) != CURLM_OK) return false;
   DriveUntil([this] { return wants_data_; });
   return wants_data_ || result_ == CURLE_OK;
 }
@@ -304,31 +277,26 @@ bool Request::Send(uint64_t total_length) {
 bool Request::Write(const void* data, size_t size) {
   if (size > left_to_send_) return false;
   data_ = {static_cast<const char*>(data), size};
-  library_.easy_pause(transfer_, CURLPAUSE_CONT);
+  curl_.curl_easy_pause(transfer_, CURLPAUSE_CONT);
   DriveUntil([this] { return data_.empty(); });
   return std::exchange(data_, {}).empty();
 }
 
 bool Request::Receive() {
   no_more_data_ = true;
-  library_.easy_pause(transfer_, CURLPAUSE_CONT);
+  curl_.curl_easy_pause(transfer_, CURLPAUSE_CONT);
   DriveUntil([] { return false; });
   return is_answered_ || result_ == CURLE_OK;
 }
 
 bool Request::QueryStatus(uint32_t& status) {
   long code = 0;
-  library_.easy_getinfo(transfer_, CURLINFO_RESPONSE_CODE, &code);
+  curl_.curl_easy_getinfo(transfer_, CURLINFO_RESPONSE_CODE, &code);
   status = static_cast<uint32_t>(code);
   return code > 0;
 }
 
 bool Succeeded(bool success) { return success || Fail(kErrorGeneralFailure); }
-
-Handle Refused(uint32_t error) {
-  SetLastError(error);
-  return nullptr;
-}
 
 }  // namespace
 
@@ -359,7 +327,7 @@ bool WinHttpGetProxyForUrl(Handle, const char16_t*, const HttpProxyOptions&, Htt
 
 Handle HttpOpenSession(const char16_t* user_agent, uint32_t access_type, const char16_t* proxy,
                        const char16_t* bypass) {
-  if (!Curl()) return Refused(kErrorModuleNotFound);
+  if (!TheCurl()) return Fail(kErrorModuleNotFound, nullptr);
   auto session = std::make_shared<Session>();
   session->user_agent = Utf8(user_agent);
   if (access_type == WINHTTP_ACCESS_TYPE_NAMED_PROXY)
@@ -372,7 +340,7 @@ Handle HttpConnect(Handle session_handle, const char16_t* host, uint16_t port) {
   if (!session) return nullptr;
   // The host becomes part of an address, in which these would begin another part.
   if (!*host || std::u16string_view(host).find_first_of(u"/\\?#@ ") != std::u16string_view::npos)
-    return Refused(kErrorInvalidParameter);
+    return Fail(kErrorInvalidParameter, nullptr);
   auto connection = std::make_shared<Connection>();
   connection->session = std::move(session);
   connection->host = host;
@@ -384,8 +352,8 @@ Handle HttpOpenRequest(Handle connection_handle, const char16_t* method, const c
                        uint32_t flags) {
   auto connection = FindObject<Connection>(connection_handle);
   if (!connection) return nullptr;
-  if (!EqualNoCase(method, u"POST")) return Refused(kErrorInvalidParameter);
-  return AddHandle(std::make_shared<Request>(*Curl(), *connection, page, flags & WINHTTP_FLAG_SECURE));
+  if (!EqualNoCase(method, u"POST")) return Fail(kErrorInvalidParameter, nullptr);
+  return AddHandle(std::make_shared<Request>(*TheCurl(), *connection, page, flags & WINHTTP_FLAG_SECURE));
 }
 
 bool HttpAddHeader(Handle handle, const char16_t* text) {

@@ -147,10 +147,7 @@ Handle GlobalAlloc(uint32_t, size_t size) {
   Verdict plan = Planned(Operation::kGlobalMemory);
   auto block = std::make_shared<GlobalBlock>();
   if (!plan.fails) block->data = std::calloc(RoomFor(size), 1);
-  if (!block->data) {
-    SetLastError(kErrorNotEnoughMemory);
-    return nullptr;
-  }
+  if (!block->data) return Fail(kErrorNotEnoughMemory, nullptr);
   block->size = size;
   return AddHandle(std::move(block));
 }
@@ -158,10 +155,7 @@ Handle GlobalAlloc(uint32_t, size_t size) {
 void* GlobalLock(Handle handle) {
   auto block = FindObject<GlobalBlock>(handle);
   if (!block) return nullptr;
-  if (Verdict plan = Planned(Operation::kLockGlobal); plan.fails) {
-    SetLastError(plan.error);
-    return nullptr;
-  }
+  if (Verdict plan = Planned(Operation::kLockGlobal); plan.fails) return Fail(plan.error, nullptr);
   ++block->locks;
   return block->data;
 }
@@ -184,10 +178,7 @@ Handle GlobalReAlloc(Handle handle, size_t size, uint32_t) {
   auto block = FindObject<GlobalBlock>(handle);
   if (!block) return nullptr;
   void* data = Planned(Operation::kGlobalMemory).fails ? nullptr : std::realloc(block->data, RoomFor(size));
-  if (!data) {
-    SetLastError(kErrorNotEnoughMemory);
-    return nullptr;
-  }
+  if (!data) return Fail(kErrorNotEnoughMemory, nullptr);
   if (size > block->size) std::memset(static_cast<char*>(data) + block->size, 0, size - block->size);
   block->data = data;
   block->size = size;
@@ -197,10 +188,7 @@ Handle GlobalReAlloc(Handle handle, size_t size, uint32_t) {
 Handle GlobalFree(Handle handle) {
   auto block = FindObject<GlobalBlock>(handle);
   if (!block) return handle;
-  if (block->on_clipboard) {
-    SetLastError(kErrorInvalidHandle);
-    return handle;
-  }
+  if (block->on_clipboard) return Fail(kErrorInvalidHandle, handle);
   RemoveHandle(handle);
   return nullptr;
 }

@@ -280,10 +280,7 @@ Handle LoadLibraryW(const char16_t* path) {
   HostPath host;
   if (HasFolder(name)) host = ToHostPath(name, PathUse::kExisting);
   void* library = host && !host.path.empty() ? dlopen(host.path.c_str(), RTLD_NOW | RTLD_LOCAL) : nullptr;
-  if (!library) {
-    SetLastError(kErrorModuleNotFound);
-    return nullptr;
-  }
+  if (!library) return Fail(kErrorModuleNotFound, nullptr);
   if (std::u16string path_on_disk = ToDrivePath(host.path); !path_on_disk.empty()) name = path_on_disk;
   std::lock_guard guard(registry.lock);
   Module* known = FindModule(registry, name, false);
@@ -308,8 +305,7 @@ Handle GetModuleHandleW(const char16_t* path) {
   ProcessModules();  // renews the records of what the host has loaded
   std::lock_guard guard(registry.lock);
   if (Module* module = FindModule(registry, name, false)) return module->handle;
-  SetLastError(kErrorModuleNotFound);
-  return nullptr;
+  return Fail(kErrorModuleNotFound, nullptr);
 }
 
 bool FreeLibrary(Handle handle) {
@@ -393,10 +389,7 @@ const char16_t* FindString(Handle handle, uint32_t number) {
 int LoadStringW(Handle module, uint32_t number, char16_t* buffer, int size) {
   if (size <= 0) return 0;
   const char16_t* text = FindString(module, number);
-  size_t length = text ? wcsnlen(text, static_cast<size_t>(size) - 1) : 0;
-  std::copy_n(text, length, buffer);
-  buffer[length] = 0;
-  return static_cast<int>(length);
+  return static_cast<int>(CopyCut(buffer, static_cast<size_t>(size), text ? text : u""));
 }
 
 void RegisterDataResource(Handle handle, const char16_t* name, std::span<const uint8_t> bytes) {
@@ -480,14 +473,14 @@ bool EnumProcessModules(std::vector<Handle>& modules) {
 }
 
 uint32_t GetModuleFileNameExW(Handle handle, char16_t* buffer, uint32_t size) {
-  if (!handle) return CopyWhole(ExecutablePath(), buffer, size);
+  if (!handle) return CopyWhole(buffer, size, ExecutablePath());
   auto module = FindObject<Module>(handle);
-  return module ? CopyWhole(module->library.path, buffer, size) : 0;
+  return module ? CopyWhole(buffer, size, module->library.path) : 0;
 }
 
 uint32_t GetModuleBaseNameW(char16_t* buffer, uint32_t size) {
   std::u16string path = ExecutablePath();
-  return CopyWhole(std::u16string_view(path).substr(path.find_last_of(u'\\') + 1), buffer, size);
+  return CopyWhole(buffer, size, std::u16string_view(path).substr(path.find_last_of(u'\\') + 1));
 }
 
 // ---- For tests

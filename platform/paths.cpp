@@ -285,18 +285,9 @@ std::string RandomDigits() {
   return digits;
 }
 
-uint32_t Refuse(uint32_t error) {
-  SetLastError(error);
-  return 0;
-}
-
-// Copies a text with its terminator when there is room for it.
-uint32_t CopyOut(std::u16string_view text, uint32_t size, char16_t* buffer) {
-  if (text.empty()) return 0;
-  if (!buffer || text.size() >= size) return Refuse(kErrorInsufficientBuffer);
-  std::copy(text.begin(), text.end(), buffer);
-  buffer[text.size()] = 0;
-  return static_cast<uint32_t>(text.size());
+// An empty path stands for a failure that has left its number.
+uint32_t CopyPath(std::u16string_view path, uint32_t size, char16_t* buffer) {
+  return path.empty() ? 0 : CopyWhole(buffer, buffer ? size : 0, path);
 }
 
 // Survives a restart of the host's programs: crash dumps wait there for the next run.
@@ -316,10 +307,7 @@ std::string TmpHostFolder() {
 
 template <size_t size>
 bool CopyPiece(std::u16string_view text, char16_t (&room)[size]) {
-  if (text.size() >= size) return false;
-  std::copy(text.begin(), text.end(), room);
-  room[text.size()] = 0;
-  return true;
+  return CopyWhole(room, size, text) == text.size();
 }
 
 }  // namespace
@@ -363,7 +351,7 @@ std::u16string FullPath(std::u16string_view path) {
 }
 
 uint32_t GetFullPathNameW(const char16_t* path, uint32_t size, char16_t* buffer) {
-  return CopyOut(FullPath(path), size, buffer);
+  return CopyPath(FullPath(path), size, buffer);
 }
 
 char16_t* _wfullpath(char16_t* buffer, const char16_t* path, size_t size) {
@@ -395,7 +383,7 @@ bool _wsplitpath(const char16_t* path, PathPieces& pieces) {
 uint32_t GetCurrentDirectoryW(uint32_t size, char16_t* buffer) {
   std::u16string folder = FullPath(u".");
   if (folder.starts_with(u'\\') && folder.ends_with(u'\\')) folder.pop_back();
-  return CopyOut(folder, size, buffer);
+  return CopyPath(folder, size, buffer);
 }
 
 bool SetCurrentDirectoryW(const char16_t* path) {
@@ -432,14 +420,14 @@ uint32_t GetTempPathW(uint32_t size, char16_t* buffer) {
   const uid_t user = geteuid();
   mkdir(folder.c_str(), 0700);
   struct stat status;
-  if (lstat(folder.c_str(), &status) != 0) return Refuse(ErrorFromErrno(errno));
+  if (lstat(folder.c_str(), &status) != 0) return Fail(ErrorFromErrno(errno));
   const bool is_ours = S_ISDIR(status.st_mode) && status.st_uid == user;
   if (!is_ours || ((status.st_mode & 077) && chmod(folder.c_str(), 0700) != 0))
-    return Refuse(kErrorAccessDenied);
+    return Fail(kErrorAccessDenied);
   std::u16string path = ToDrivePath(folder);
-  if (path.empty()) return Refuse(kErrorPathNotFound);
+  if (path.empty()) return Fail(kErrorPathNotFound);
   if (!path.ends_with(u'\\')) path += u'\\';
-  return CopyOut(path, size, buffer);
+  return CopyPath(path, size, buffer);
 }
 
 std::u16string TmpFolder() {

@@ -169,17 +169,17 @@ bool GetComputerNameW(char16_t* buffer, uint32_t size) {
     name = TheReplaced().computer_name;
   }
   if (name.empty()) name = UpperCase(HostName());
-  return CopyWhole(std::u16string_view(name).substr(0, kLongestName), buffer, size) > 0;
+  return CopyWhole(buffer, size, std::u16string_view(name).substr(0, kLongestName)) > 0;
 }
 
 uint32_t GetModuleFileNameW(Handle module, char16_t* buffer, uint32_t size) {
   {
     std::lock_guard guard(TheReplaced().mutex);
     for (const auto& [replaced, path] : TheReplaced().module_names) {
-      if (replaced == module) return CopyWhole(path, buffer, size);
+      if (replaced == module) return CopyWhole(buffer, size, path);
     }
   }
-  return module ? GetModuleFileNameExW(module, buffer, size) : CopyWhole(ExecutablePath(), buffer, size);
+  return module ? GetModuleFileNameExW(module, buffer, size) : CopyWhole(buffer, size, ExecutablePath());
 }
 
 const char16_t* GetCommandLineW() {
@@ -243,7 +243,7 @@ uint32_t FormatMessageFromSystem(uint32_t code, char16_t* buffer, uint32_t size)
   if ((code & 0xFFFF0000) == kSystemErrorResult) code &= 0xFFFF;
   auto message = std::ranges::find(kSystemMessages, code, &SystemMessage::code);
   if (message == std::end(kSystemMessages)) return Fail(kErrorFileNotFound);
-  return CopyWhole(message->text, buffer, size);
+  return CopyWhole(buffer, size, message->text);
 }
 
 uint32_t FormatMessageFromText(const char16_t* format, std::initializer_list<const char16_t*> arguments,

@@ -124,11 +124,6 @@ bool IsStillAt(const std::string& host_path, const struct stat& status) {
   return stat(host_path.c_str(), &now) == 0 && now.st_dev == status.st_dev && now.st_ino == status.st_ino;
 }
 
-int Refuse(uint32_t error) {
-  SetLastError(error);
-  return -1;
-}
-
 // A folder that the failure plan calls full refuses new files only; one without rights refuses all writing.
 bool FolderRefuses(std::u16string_view path, bool is_new) {
   const Verdict verdict = Planned(Operation::kFolder, path);
@@ -145,7 +140,8 @@ Descriptor OpenOrMake(const std::string& host_path, std::u16string_view path, co
   if (opening.making != Making::kAlwaysNew) {
     Descriptor existing(open(host_path.c_str(), flags | (is_private ? O_NOFOLLOW : 0)));
     if (existing.value >= 0) return existing;
-    if (errno != ENOENT || opening.making == Making::kNever) return Descriptor(Refuse(ErrorFromErrno(errno)));
+    if (errno != ENOENT || opening.making == Making::kNever)
+      return Descriptor(Fail(ErrorFromErrno(errno), -1));
   }
   if (FolderRefuses(path, true)) return Descriptor(-1);
   is_new = true;
@@ -153,9 +149,9 @@ Descriptor OpenOrMake(const std::string& host_path, std::u16string_view path, co
   const mode_t mode = is_private ? opening.new_file_mode & 0600 : opening.new_file_mode;
   Descriptor made(open(host_path.c_str(), flags | O_CREAT | (must_be_first ? O_EXCL : 0), mode));
   if (made.value >= 0) return made;
-  if (errno != EEXIST) return Descriptor(Refuse(ErrorFromErrno(errno)));
+  if (errno != EEXIST) return Descriptor(Fail(ErrorFromErrno(errno), -1));
   // Somebody else was first.
-  if (opening.making == Making::kAlwaysNew) return Descriptor(Refuse(kErrorFileExists));
+  if (opening.making == Making::kAlwaysNew) return Descriptor(Fail(kErrorFileExists, -1));
   return OpenOrMake(host_path, path, opening, is_new);
 }
 
@@ -195,7 +191,7 @@ int OpenRawPrinter(const FileOpening& opening) {
   const int flags = O_WRONLY | O_APPEND | O_CLOEXEC | O_NONBLOCK | O_NOCTTY;
   Descriptor descriptor(open(RawPrinterDevice().c_str(), flags));
   struct stat status;
-  if (descriptor.value < 0 || fstat(descriptor.value, &status) != 0) return Refuse(ErrorFromErrno(errno));
+  if (descriptor.value < 0 || fstat(descriptor.value, &status) != 0) return Fail(ErrorFromErrno(errno), -1);
   if (!MoveAboveStandardOnes(descriptor)) return -1;
   fcntl(descriptor.value, F_SETFL, O_APPEND);  // a slow printer makes the writer wait
   std::lock_guard lock(Table().mutex);
@@ -226,7 +222,7 @@ int OpenShared(const FileOpening& opening) {
     return Planned(Operation::kOpen, opening.path).fails ? -1 : OpenRawPrinter(opening);
   const HostPath host =
       ToHostPath(opening.path, opening.making == Making::kNever ? PathUse::kExisting : PathUse::kNew);
-  if (!host) return Refuse(host.error);
+  if (!host) return Fail(host.error, -1);
   const std::u16string path = FullPath(opening.path);
   if (Planned(Operation::kOpen, path).fails) return -1;
 
@@ -235,24 +231,24 @@ int OpenShared(const FileOpening& opening) {
     Descriptor descriptor = OpenOrMake(host.path, path, opening, is_new);
     if (descriptor.value < 0 || !MoveAboveStandardOnes(descriptor)) return -1;
     struct stat status;
-    if (fstat(descriptor.value, &status) != 0) return Refuse(ErrorFromErrno(errno));
-    if (S_ISDIR(status.st_mode)) return Refuse(kErrorAccessDenied);
+    if (fstat(descriptor.value, &status) != 0) return Fail(ErrorFromErrno(errno), -1);
+    if (S_ISDIR(status.st_mode)) return Fail(kErrorAccessDenied, -1);
     // The super user may write read-only files; this layer doesn't.
     if (!is_new && opening.changes() && (!(status.st_mode & S_IWUSR) || FolderRefuses(path, false)))
-      return Refuse(kErrorAccessDenied);
+      return Fail(kErrorAccessDenied, -1);
     LockOutOthers(descriptor.value, kMarkingWait);
     const Marked marked = Mark(descriptor.value, host.path, path, opening, status);
     if (marked == Marked::kFileHasGone) continue;
-    if (marked == Marked::kRefused) return Refuse(kErrorSharingViolation);
+    if (marked == Marked::kRefused) return Fail(kErrorSharingViolation, -1);
     if (opening.empties && status.st_size > 0 && ftruncate(descriptor.value, 0) != 0) {
       const uint32_t error = ErrorFromErrno(errno);
       CloseDescriptor(descriptor.Release());
-      return Refuse(error);
+      return Fail(error, -1);
     }
     flock(descriptor.value, LOCK_UN);
     return descriptor.Release();
   }
-  return Refuse(kErrorSharingViolation);
+  return Fail(kErrorSharingViolation, -1);
 }
 
 // The failure plan names files by their path; without a plan nobody looks it up.

@@ -98,7 +98,7 @@ const char16_t* wcsstr(const char16_t* text, const char16_t* part) {
   return at == all.npos ? nullptr : text + at;
 }
 
-uint32_t CopyWhole(std::u16string_view text, char16_t* buffer, size_t size) {
+uint32_t CopyWhole(char16_t* buffer, size_t size, std::u16string_view text) {
   if (text.size() >= size) return Fail(kErrorInsufficientBuffer);
   *std::ranges::copy(text, buffer).out = 0;
   return static_cast<uint32_t>(text.size());

@@ -63,7 +63,7 @@ const char16_t* wcsstr(const char16_t* text, const char16_t* part);
 
 // Copies a text with its terminator; answers its length. A text that does not fit leaves the buffer as it
 // was: 0 and error 122.
-uint32_t CopyWhole(std::u16string_view text, char16_t* buffer, size_t size);
+uint32_t CopyWhole(char16_t* buffer, size_t size, std::u16string_view text);
 
 // Copies at most size - 1 characters and terminates; answers the length written. Nothing is written for size
 // 0. Both texts may overlap.
@@ -82,8 +82,8 @@ uint32_t CopyCut(char16_t (&target)[N], std::u16string_view source) {
 // ---- Numbers. White space is skipped, a sign may stand in front, reading stops at the first other
 // character.
 
-int32_t _wtoi(
-    const char16_t* text);  // 2147483648 to 4294967295 keep their bits; larger ones are cut to the limits
+// 2147483648 to 4294967295 keep their bits; larger ones are cut to the limits.
+int32_t _wtoi(const char16_t* text);
 int64_t _wtoi64(const char16_t* text);  // the same with 64 bits
 // "." only, no hexadecimal form, no "inf", no "nan"; correctly rounded. 0.0 without digits.
 double TextToDouble(std::u16string_view text, size_t* used = nullptr);

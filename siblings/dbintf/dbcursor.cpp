@@ -491,7 +491,7 @@ ResultCode DbDescribeF(_FVSqlS* cursor, uint32_t column, char16_t* name, uint32_
       ShapeOfColumn(statement.ColumnType(column - 1), fits ? list[column - 1].expression : u"");
   if (name) {
     std::u16string text = platform::Utf16(statement.ColumnName(column - 1)).substr(0, name_size);
-    platform::CopyWhole(text, name, size_t{name_size} + 1);
+    platform::CopyWhole(name, size_t{name_size} + 1, text);
   }
   if (size) *size = shape.size;
   if (type) *type = shape.type;

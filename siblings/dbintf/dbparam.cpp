@@ -86,8 +86,8 @@ ResultCode SetDriver(_CatEntryS& entry, std::u16string_view driver_id) {
   if (platform::EqualNoCase(entry.driver_id, driver_id)) return kSuccess;
   for (const _DbmsKindS& kind : kDbmsKinds) {
     if (!platform::EqualNoCase(kind.driver_id, driver_id)) continue;
-    platform::CopyWhole(kind.driver_id, entry.driver_id, std::size(entry.driver_id));
-    platform::CopyWhole(kind.name, entry.dbms_name, std::size(entry.dbms_name));
+    platform::CopyWhole(entry.driver_id, std::size(entry.driver_id), kind.driver_id);
+    platform::CopyWhole(entry.dbms_name, std::size(entry.dbms_name), kind.name);
     return kSuccess;
   }
   return kBadParameter;
@@ -123,7 +123,7 @@ ResultCode DbParGetF(const _CatEntryS* entry, const char16_t* name, char16_t* bu
     value = platform::Utf16(found->value);
   }
   if (value.size() >= size) return kBadParameter;
-  platform::CopyWhole(value, buffer, size);
+  platform::CopyWhole(buffer, size, value);
   return kSuccess;
 }
 

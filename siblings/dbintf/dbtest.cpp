@@ -76,9 +76,9 @@ std::u16string DbRunScript(const char16_t* path, std::string_view script) {
 
 _CatEntryS DbMakeEntry(const char16_t* name, const char16_t* path, std::u16string_view parameters) {
   _CatEntryS entry{};
-  platform::CopyWhole(name, entry.connection_name, std::size(entry.connection_name));
-  platform::CopyWhole(u"SQLite 3", entry.dbms_name, std::size(entry.dbms_name));
-  platform::CopyWhole(u"ZQLIT", entry.driver_id, std::size(entry.driver_id));
+  platform::CopyWhole(entry.connection_name, std::size(entry.connection_name), name);
+  platform::CopyWhole(entry.dbms_name, std::size(entry.dbms_name), u"SQLite 3");
+  platform::CopyWhole(entry.driver_id, std::size(entry.driver_id), u"ZQLIT");
   entry.connection_type = kDataConnection | kRepositoryConnection;
   DbParSetF(&entry, u"DATABASE", path);
   while (!parameters.empty()) {
