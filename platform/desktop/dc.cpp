@@ -136,6 +136,7 @@ Handle Replace(Selected<T>& selected, Handle handle, T object) {
 }
 
 const ResetStep reset{[](std::vector<std::string>& left_open) {
+  DestroyOwnWindows();  // they close what they hold
   {
     DesktopLock lock;
     contexts.CloseLeftOpen("device context", left_open);

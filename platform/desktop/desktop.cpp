@@ -3,7 +3,6 @@
 #include "platform/desktop/window.h"
 
 #include <iterator>
-#include <mutex>
 #include <new>
 
 namespace platform {
@@ -34,7 +33,6 @@ int32_t DefaultAnswer(uint32_t style) {
   return answer ? answer : kButtonSets[set].unmarked;
 }
 
-std::mutex box_lock;
 std::vector<int32_t>& NextAnswers() {
   static auto* answers = new std::vector<int32_t>;
   return *answers;
@@ -43,7 +41,7 @@ std::vector<int32_t>& NextAnswers() {
 }  // namespace
 
 int32_t MessageBoxW(Handle owner, const char16_t* text, const char16_t* title, uint32_t style) {
-  std::lock_guard lock(box_lock);
+  DesktopLock lock;
   int32_t answer = DefaultAnswer(style);
   if (auto& next = NextAnswers(); !next.empty()) {
     answer = next.front();
@@ -63,7 +61,7 @@ std::vector<LoggedBox>& MessageBoxLog() {
 }
 
 void AnswerNextBoxes(std::vector<int32_t> answers) {
-  std::lock_guard lock(box_lock);
+  DesktopLock lock;
   NextAnswers() = std::move(answers);
 }
 

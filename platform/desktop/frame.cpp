@@ -117,22 +117,19 @@ void DrawFrame(Handle handle, Handle limit) {
   if (!window) return;
   Frame frame;
   bool is_active;
+  Rect place;
   {
     DesktopLock lock;
     frame = FrameOf(*window);
+    place = PlaceOnScreen(*window);
     is_active = !IsTopLevel(*window) || window->thread->active == handle;
   }
   if (frame.client == frame.whole) return;
   const Handle context = GetWindowDC(handle);
-  if (const auto region = FindDrawingObject<Region>(limit)) {
-    Rect place{};
-    GetWindowRect(handle, place);
-    Region inside = *region;
-    inside.Move(-place.left, -place.top);
-    const Handle moved = AddDrawingObject(inside);
-    SelectClipRgn(context, moved);
-    DeleteObject(moved);
-  }
+  DeviceContext* dc = FindDeviceContext(context);
+  if (!dc) return;
+  dc->state.clip = FindDrawingObject<Region>(limit);
+  if (dc->state.clip) dc->state.clip->Move(-place.left, -place.top);
   ExcludeClipRect(context, frame.client.left, frame.client.top, frame.client.right, frame.client.bottom);
   DrawBorder(context, *window, frame);
   if (!frame.caption.IsEmpty()) DrawCaption(context, *window, frame, is_active);

@@ -104,6 +104,7 @@ uint32_t GetDialogBaseUnits() {
 // ---- Monitors
 
 Rect ScreenBounds() {
+  DesktopLock lock;
   Rect bounds = PrimaryMonitor().full;
   for (Handle monitor : TheSettings().monitors) {
     const Rect& full = monitors.Find(monitor)->full;

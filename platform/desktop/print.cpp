@@ -311,6 +311,7 @@ std::shared_ptr<PrinterDevice> FindDevice(Handle context) {
 }
 
 const ResetStep reset{[](std::vector<std::string>& left_open) {
+  DestroyOwnWindows();  // they close what they hold
   {
     DesktopLock lock;
     open_printers.CloseLeftOpen("printer", left_open);

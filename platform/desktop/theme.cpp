@@ -86,6 +86,7 @@ void ListWindows(Handle parent, std::vector<Handle>& windows) {
 }
 
 const ResetStep reset{[](std::vector<std::string>& left_open) {
+  DestroyOwnWindows();  // they close what they hold
   DesktopLock lock;
   themes.CloseLeftOpen("theme", left_open);
 }};

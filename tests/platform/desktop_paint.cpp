@@ -175,6 +175,21 @@ TEST_F(Painting, ShowsWhichWindowIsActive) {
   EXPECT_EQ(captions(), (std::pair{active, inactive}));
 }
 
+TEST_F(Painting, AFrameIsDrawnWhereTheRegionAllowsIt) {
+  const Handle window =
+      CreateTestWindow({.style = WS_POPUP | WS_VISIBLE | WS_CAPTION, .place = {20, 30, 120, 80}});
+  driver::Pump();
+  const uint32_t former = GetSysColor(COLOR_ACTIVECAPTION);
+  SetSysColor(COLOR_ACTIVECAPTION, RGB(1, 2, 3));
+  const Handle left = CreateRectRgn(20, 30, 70, 80);  // on the screen
+  SendMessageW(window, WM_NCPAINT, AsNumber(left), 0);
+  DeleteObject(left);
+  EXPECT_EQ(driver::PixelOf(window, {48, -5}), RGB(1, 2, 3));
+  EXPECT_EQ(driver::PixelOf(window, {49, -5}), former);
+  SendMessageW(window, WM_NCPAINT, 1, 0);
+  EXPECT_EQ(driver::PixelOf(window, {49, -5}), RGB(1, 2, 3));
+}
+
 TEST_F(Painting, ComposesWindowsAndTheCaretInTheirOrder) {
   driver::SetMonitors({{{-50, 0, 200, 150}, {-50, 0, 200, 150}, true}});
   const Handle below = CreateTestWindow({.place = {-60, 0, 40, 100}});

@@ -88,5 +88,32 @@ TEST_F(DesktopThemes, DrawTheBorderOfAnEdit) {
   EXPECT_NE(close(theme), 0);
 }
 
+// What a window closes when it ends was not left open by the test.
+TEST_F(DesktopThemes, AreClosedByTheirWindowsBeforeAnybodyLooks) {
+  SwitchVisualStyles(true);
+  const Handle styles = LoadLibraryW(u"uxtheme.dll");
+  static const auto open = Find<OpenThemeDataFunction>(styles, "OpenThemeData");
+  static const auto close = Find<CloseThemeDataFunction>(styles, "CloseThemeData");
+  static Handle theme, brush, context;
+  WindowClass holder;
+  holder.name = u"HOLDER";
+  holder.procedure = [](Handle window, uint32_t message, uint64_t wparam, int64_t lparam) {
+    if (message == WM_CREATE) {
+      theme = open(window, u"EDIT");
+      brush = CreateSolidBrush(0);
+      context = GetDC(window);
+    } else if (message == WM_DESTROY) {
+      close(theme);
+      DeleteObject(brush);
+      ReleaseDC(window, context);
+    }
+    return DefWindowProcW(window, message, wparam, lparam);
+  };
+  RegisterClassExW(holder);
+  CreateWindowExW(0, u"HOLDER", u"", WS_POPUP, 0, 0, 9, 9, nullptr, 0, nullptr, nullptr);
+  FreeLibrary(styles);
+  EXPECT_EQ(ResetAll(), std::vector<std::string>());
+}
+
 }  // namespace
 }  // namespace platform
