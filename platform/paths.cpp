@@ -462,7 +462,7 @@ std::string RawPrinterDevice() {
     std::lock_guard lock(ThePlaces().mutex);
     if (!ThePlaces().raw_printer.empty()) return ThePlaces().raw_printer;
   }
-  return DesktopSetting("Printing", "RawPrinter");
+  return DesktopSetting(u"Printing", u"RawPrinter");
 }
 
 void SetRawPrinterDevice(std::string host_path) {

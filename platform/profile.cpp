@@ -67,6 +67,15 @@ struct Settings {
     return found == settings.end() ? nullptr : &*found;
   }
 
+  // Without the blanks and one pair of quotes around it.
+  std::u16string_view ValueOf(const Setting& setting) const {
+    const std::u16string_view value =
+        Trim(std::u16string_view(text).substr(setting.value, setting.end - setting.value));
+    const bool is_quoted =
+        value.size() >= 2 && value.front() == value.back() && (value[0] == u'"' || value[0] == u'\'');
+    return is_quoted ? value.substr(1, value.size() - 2) : value;
+  }
+
   const std::u16string text;
   std::vector<Section> sections;
   std::vector<Setting> settings;
@@ -258,12 +267,21 @@ uint32_t GetPrivateProfileStringW(const char16_t* section, const char16_t* key, 
     const std::u16string_view text = default_text ? default_text : u"";
     return CopyCut(buffer, size, text.substr(0, text.find_last_not_of(u' ') + 1));
   }
-  std::u16string_view value =
-      Trim(std::u16string_view(settings->text).substr(setting->value, setting->end - setting->value));
-  const bool is_quoted =
-      value.size() >= 2 && value.front() == value.back() && (value[0] == u'"' || value[0] == u'\'');
-  if (is_quoted) value = value.substr(1, value.size() - 2);
-  return CopyCut(buffer, size, value);
+  return CopyCut(buffer, size, settings->ValueOf(*setting));
+}
+
+std::vector<std::u16string> ListProfileSections(const std::string& host_path) {
+  std::vector<std::u16string> names;
+  if (const auto settings = Load(host_path))
+    for (const Section& section : settings->sections) names.emplace_back(section.name);
+  return names;
+}
+
+std::u16string ReadProfile(const std::string& host_path, std::u16string_view section,
+                           std::u16string_view key) {
+  const auto settings = Load(host_path);
+  const Setting* setting = settings ? settings->Find(section, key) : nullptr;
+  return setting ? std::u16string(settings->ValueOf(*setting)) : std::u16string();
 }
 
 bool WritePrivateProfileStringW(const char16_t* section, const char16_t* key, const char16_t* value,

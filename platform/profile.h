@@ -4,6 +4,9 @@
 // program is seen at the next read.
 #pragma once
 
+#include <string>
+#include <vector>
+
 #include "platform/base.h"
 
 namespace platform {
@@ -18,5 +21,12 @@ uint32_t GetPrivateProfileStringW(const char16_t* section, const char16_t* key, 
 // program sees the old or the new file, and two writers lose nothing.
 bool WritePrivateProfileStringW(const char16_t* section, const char16_t* key, const char16_t* value,
                                 const char16_t* file);
+
+// For settings of the layer itself, in files named by the host's path. Nothing for what is missing.
+#pragma GCC visibility push(hidden)
+std::vector<std::u16string> ListProfileSections(const std::string& host_path);  // in their order
+std::u16string ReadProfile(const std::string& host_path, std::u16string_view section,
+                           std::u16string_view key);
+#pragma GCC visibility pop
 
 }  // namespace platform

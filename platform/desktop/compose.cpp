@@ -31,6 +31,10 @@ void ShowCaret(const Window& top_level, const Region& shown, const Rect& screen,
         composed.pixels[size_t(y) * composed.width + x] ^= 0xFFFFFF;
 }
 
+Picture MakePicture(const Rect& screen) {
+  return {screen.Width(), screen.Height(), std::vector<uint32_t>(size_t(screen.Width()) * screen.Height())};
+}
+
 // From the top down, so that every pixel is written once.
 void Compose(Region part, const Rect& screen, Picture& composed) {
   for (Window* window = DesktopWindow().first_child; window && !part.IsEmpty(); window = window->next) {
@@ -73,8 +77,7 @@ Region RefreshDesktop(Picture& composed) {
   const Rect screen = ScreenBounds();
   Region changes = std::exchange(Changes(), {});
   if (composed.width != screen.Width() || composed.height != screen.Height()) {
-    composed = {screen.Width(), screen.Height(), {}};
-    composed.pixels.resize(static_cast<size_t>(int64_t{screen.Width()} * screen.Height()));
+    composed = MakePicture(screen);
     changes = Region(screen);
   }
   Compose(changes, screen, composed);
@@ -85,8 +88,7 @@ Region RefreshDesktop(Picture& composed) {
 Picture ComposeDesktop() {
   DesktopLock lock;
   const Rect screen = ScreenBounds();
-  Picture composed{screen.Width(), screen.Height(), {}};
-  composed.pixels.resize(static_cast<size_t>(int64_t{screen.Width()} * screen.Height()));
+  Picture composed = MakePicture(screen);
   Compose(Region(screen), screen, composed);
   return composed;
 }

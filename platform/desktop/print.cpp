@@ -49,23 +49,24 @@ const Paper& FindPaper(int16_t number) {
   return kPapers[0];
 }
 
-Printer PrinterFromSettings(const SettingsSection& section, std::string_view name) {
-  Printer printer{.name = Utf16(name), .folder = std::string(section.Text("Folder"))};
-  printer.comment = Utf16(section.Text("Comment"));
-  printer.dots_per_inch = section.Number("DotsPerInch", 72, 2400, printer.dots_per_inch);
-  printer.margin = section.Number("Margin", 0, 50, printer.margin / 10) * 10;
-  printer.is_default = section.Number("Default", 0, 1, 0);
+Printer PrinterFromSettings(std::u16string_view section, std::u16string_view name) {
+  Printer printer{.name = std::u16string(name), .folder = DesktopSetting(section, u"Folder")};
+  printer.comment = Utf16(DesktopSetting(section, u"Comment"));
+  printer.dots_per_inch = DesktopNumber(section, u"DotsPerInch", 72, 2400, printer.dots_per_inch);
+  printer.margin = DesktopNumber(section, u"Margin", 0, 50, printer.margin / 10) * 10;
+  printer.is_default = DesktopNumber(section, u"Default", 0, 1, 0);
+  const std::string paper_name = DesktopSetting(section, u"Paper");
   for (const Paper& paper : kPapers)
-    if (section.Text("Paper") == paper.name) printer.paper_size = paper.number;
+    if (paper_name == paper.name) printer.paper_size = paper.number;
   return printer;
 }
 
 std::vector<Printer> PrintersOfUser() {
   std::vector<Printer> printers;
-  constexpr std::string_view kMark = "Printer ";
-  for (const SettingsSection& section : ReadDesktopSettings())
-    if (section.name.starts_with(kMark))
-      printers.push_back(PrinterFromSettings(section, std::string_view(section.name).substr(kMark.size())));
+  constexpr std::u16string_view kMark = u"Printer ";
+  for (const std::u16string& section : DesktopSections())
+    if (section.starts_with(kMark))
+      printers.push_back(PrinterFromSettings(section, std::u16string_view(section).substr(kMark.size())));
   if (printers.empty()) printers.push_back({.name = u"PDF"});
   const std::string data = UserFolder("XDG_DATA_HOME", ".local/share");
   for (Printer& printer : printers) {

@@ -8,7 +8,6 @@
 //   Paper=A4
 #pragma once
 
-#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -17,16 +16,10 @@ namespace platform {
 
 #pragma GCC visibility push(hidden)
 
-struct SettingsSection {
-  std::string name;
-  std::map<std::string, std::string, std::less<>> values = {};
-
-  std::string_view Text(std::string_view key, std::string_view otherwise = {}) const;
-  int Number(std::string_view key, int least, int most, int otherwise) const;
-};
-// In their order, as the file is now.
-std::vector<SettingsSection> ReadDesktopSettings();
-std::string DesktopSetting(std::string_view section, std::string_view key);  // empty: not set
+std::vector<std::u16string> DesktopSections();  // in their order, as the file is now
+std::string DesktopSetting(std::u16string_view section, std::u16string_view key);  // empty: not set
+// `otherwise` for what is no number.
+int DesktopNumber(std::u16string_view section, std::u16string_view key, int least, int most, int otherwise);
 
 // "XDG_DATA_HOME" and ".local/share", for example. Empty when the user has no home.
 std::string UserFolder(const char* variable, std::string_view below_home);
