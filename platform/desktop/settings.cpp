@@ -25,7 +25,11 @@ std::string UserFolder(const char* variable, std::string_view below_home) {
   return home.empty() ? home : home + "/" + std::string(below_home);
 }
 
-static std::string SettingsFile() { return UserFolder("XDG_CONFIG_HOME", ".config") + "/zqkrnl/desktop.ini"; }
+// Empty, and thus no file, when the user has no home.
+static std::string SettingsFile() {
+  const std::string folder = UserFolder("XDG_CONFIG_HOME", ".config");
+  return folder.empty() ? folder : folder + "/zqkrnl/desktop.ini";
+}
 
 std::vector<std::u16string> DesktopSections() { return ListProfileSections(SettingsFile()); }
 
