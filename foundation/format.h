@@ -23,7 +23,7 @@ inline constexpr uint32_t kHandleTextLength = 21;
 void WriteHandleText(uint64_t handle, char16_t* output);
 
 // The variable arguments of an exported function as a counted list: the format tells how many there are and
-// of what kind. `data` marks a format that the caller may not have written (an application's text): it can
+// of what kind. kOfData marks a format that the caller may not have written (an application's text): it can
 // ask for more than was given, so a text that can't be read is taken as missing.
 class VariableArguments {
  public:

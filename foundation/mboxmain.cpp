@@ -77,7 +77,7 @@ bool IsChildWindow(WindowHandle window) {
 // The window that has the keyboard, or the one that it is a part of.
 WindowHandle FindOwner() {
   WindowHandle focus = platform::GetFocus();
-  if (!focus) return MisFindCurMasterP() ? MisGetFatherWndH() : nullptr;
+  if (!focus) return MisGetFatherWndH();
   WindowHandle window = focus;
   while (window && IsChildWindow(window)) window = platform::GetParent(window);
   return window ? window : focus;

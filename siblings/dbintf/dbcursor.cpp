@@ -489,10 +489,7 @@ ResultCode DbDescribeF(_FVSqlS* cursor, uint32_t column, char16_t* name, uint32_
   bool fits = list.size() == live->outputs.size();
   ColumnShape shape =
       ShapeOfColumn(statement.ColumnType(column - 1), fits ? list[column - 1].expression : u"");
-  if (name) {
-    std::u16string text = platform::Utf16(statement.ColumnName(column - 1)).substr(0, name_size);
-    platform::CopyWhole(name, size_t{name_size} + 1, text);
-  }
+  if (name) platform::CopyCut(name, size_t{name_size} + 1, platform::Utf16(statement.ColumnName(column - 1)));
   if (size) *size = shape.size;
   if (type) *type = shape.type;
   return kSuccess;

@@ -409,8 +409,7 @@ void DbSelNameF(const char16_t* text, uint32_t column, char16_t* buffer, uint32_
     return;
   }
   if (column > columns.size()) return;
-  std::u16string name = columns[column - 1].Name().substr(0, width);
-  buffer[name.copy(buffer, width)] = 0;
+  platform::CopyCut(buffer, size_t{width} + 1, columns[column - 1].Name());
 }
 
 bool DbIsOwnNameB(const char16_t* name) {

@@ -73,11 +73,8 @@ TEST(ErrorList, AndErrorsAreRecognisedWhileTheyLive) {
   EXPECT_FALSE(KXErrors::IsHndValidB(on_stack));
 }
 
-class FieldErrors : public testing::Test {
+class FieldErrors : public WithInstance {
  protected:
-  FieldErrors() { MisExInitTaskH(nullptr, nullptr, nullptr, 0); }
-  ~FieldErrors() override { MisCleanUpTaskV(0); }
-
   static std::string Message(ResultCode code, _FldS* field, uint32_t size = 100) {
     std::u16string buffer(size + 1, u'#');
     ErrBuildFldErrMsgV(code, field, buffer.data(), size);
