@@ -1,7 +1,6 @@
 #include "zqkrnl/err.h"
 
 #include "foundation/format.h"
-#include "foundation/internal_error.h"
 #include "foundation/messages.h"
 #include "platform/modules.h"
 #include "zqkrnl/atom.h"

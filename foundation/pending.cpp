@@ -6,7 +6,6 @@
 #include "foundation/instance_table.h"
 #include "foundation/text_block.h"
 #include "platform/clock.h"
-#include "platform/desktop/desktop.h"
 #include "platform/modules.h"
 #include "platform/process.h"
 #include "siblings/scripts.h"

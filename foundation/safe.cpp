@@ -14,7 +14,6 @@
 #include "platform/memory.h"
 #include "platform/process.h"
 #include "zqkrnl/err.h"
-#include "zqkrnl/mis.h"
 #include "zqkrnl/prg.h"
 #include "zqkrnl/tasks.h"
 

@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <deque>
-#include <iterator>
 #include <mutex>
 
 #include "platform/codepage.h"

@@ -8,7 +8,6 @@
 // into memory: a list that is being read neither sees what is written meanwhile nor stands in its way.
 #include <algorithm>
 #include <cstring>
-#include <new>
 #include <utility>
 
 #include "platform/codepage.h"

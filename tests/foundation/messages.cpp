@@ -12,7 +12,6 @@
 #include "shown_boxes.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/mbox.h"
-#include "zqkrnl/mem.h"
 #include "zqkrnl/mis.h"
 
 namespace {

@@ -7,7 +7,6 @@
 #include "platform/failplan.h"
 #include "platform/process.h"
 #include "shown_boxes.h"
-#include "zqkrnl/mem.h"
 #include "zqkrnl/tasks.h"
 
 namespace {

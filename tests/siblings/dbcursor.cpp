@@ -2,7 +2,6 @@
 #include <random>
 
 #include "platform/codepage.h"
-#include "platform/desktop/desktop.h"
 #include "tests/support/database.h"
 #include "zqkrnl/fld.h"
 

@@ -1,6 +1,5 @@
 // The ways in which the kernel's rooms use cursors, call by call.
 #include <array>
-#include <cstring>
 
 #include "platform/codepage.h"
 #include "tests/support/database.h"
