@@ -11,6 +11,7 @@
 #include "platform/text.h"
 #include "siblings/dbintf/dbrecords.h"
 #include "siblings/dbintf/dbtest.h"
+#include "siblings/dbintf/dbtype.h"
 #include "siblings/tasks.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/err.h"
@@ -20,7 +21,6 @@ namespace siblings {
 namespace {
 
 constexpr size_t kMostIdleStatements = 64;
-constexpr uint32_t kRowIdSize = 18;
 constexpr uint32_t kErrorTextSize = 256;
 
 std::array<std::unique_ptr<DbInstance>, kMostInstances> instances;

@@ -469,7 +469,7 @@ ColumnShape ShapeOfColumn(std::string_view declared_type, std::u16string_view ex
   constexpr uint32_t kLongText = 32767, kShortText = 255, kPacket = sizeof(_DatePacketS);
   SqlText::Column column;
   column.expression = expression;
-  if (platform::EqualNoCase(column.Name(), u"ROWID")) return {kFldAlphanumeric, 18};
+  if (platform::EqualNoCase(column.Name(), u"ROWID")) return {kFldAlphanumeric, kRowIdSize};
 
   DeclaredType declared(declared_type);
   auto text = [&](uint32_t size) {

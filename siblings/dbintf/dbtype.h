@@ -54,6 +54,8 @@ size_t Utf16Length(std::string_view utf8);
 
 // ---- Columns
 
+inline constexpr uint32_t kRowIdSize = 18;  // characters of a row identifier
+
 struct ColumnShape {
   uint32_t type, size;
 };

@@ -15,6 +15,7 @@
 #include "siblings/dbintf/dbsqltxt.h"
 #include "siblings/dbintf/dbtype.h"
 #include "siblings/dbintf/drvsqfun.h"
+#include "zqkrnl/db.h"
 
 namespace siblings {
 namespace {
@@ -98,9 +99,7 @@ class SqliteDriver final : public Driver {
   ResultCode Refuse(ResultCode otherwise = kSqlExecuteError);
 
  private:
-  // Row identifiers, comparison of keys with an indicator, cursors that stay open, and values of
-  // auto-increment columns after the INSERT.
-  static constexpr uint32_t kCapabilities = 0x1000B;
+  static constexpr uint32_t kCapabilities = kDbRowIds | kDbKeptCursors | kDbIndicatorKeys | kDbAutoIncrement;
   static constexpr int32_t kKind = 1021;
 
   struct LastRow {
