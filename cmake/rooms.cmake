@@ -52,7 +52,12 @@ function(zq_kernel_library)
   add_library(zqkrnl::zqkrnl ALIAS zqkrnl)
   set_target_properties(zqkrnl PROPERTIES OUTPUT_NAME zqkrnlv80u)
   target_link_libraries(zqkrnl PRIVATE $<BUILD_INTERFACE:zq_objects>)
-  target_link_options(zqkrnl PRIVATE -Wl,--no-undefined-version -Wl,-Bsymbolic-functions $<$<NOT:$<BOOL:${ZQ_SANITIZE}>>:-Wl,-z,defs>)
+  set(exports ${PROJECT_SOURCE_DIR}/cmake/exports.map)
+  set_target_properties(zqkrnl PROPERTIES LINK_DEPENDS ${exports})
+  target_link_options(zqkrnl PRIVATE
+    -Wl,--version-script=${exports} -Wl,-Bsymbolic-functions
+    -Wl,-z,nodelete  # its signal handlers and the state of the base services last as long as the process
+    $<$<NOT:$<BOOL:${ZQ_SANITIZE}>>:-Wl,-z,defs>)
   target_compile_features(zqkrnl PUBLIC cxx_std_20)
   target_include_directories(zqkrnl PUBLIC
     $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/include> $<INSTALL_INTERFACE:${CMAKE_INSTALL_INCLUDEDIR}>)
@@ -61,6 +66,9 @@ function(zq_kernel_library)
   install(DIRECTORY ${PROJECT_SOURCE_DIR}/include/ DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
   install(EXPORT zqkrnl NAMESPACE zqkrnl:: FILE zqkrnl-config.cmake
     DESTINATION ${CMAKE_INSTALL_LIBDIR}/cmake/zqkrnl)
+  # The prefix may be given as late as the installation: the file finds it from its own place.
+  file(RELATIVE_PATH prefix_from_pkgconfig ${CMAKE_INSTALL_FULL_LIBDIR}/pkgconfig ${CMAKE_INSTALL_PREFIX})
+  string(REGEX REPLACE "/$" "" prefix_from_pkgconfig ${prefix_from_pkgconfig})
   configure_file(${PROJECT_SOURCE_DIR}/cmake/zqkrnl.pc.in ${PROJECT_BINARY_DIR}/zqkrnl.pc @ONLY)
   install(FILES ${PROJECT_BINARY_DIR}/zqkrnl.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
 endfunction()
