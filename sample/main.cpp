@@ -12,17 +12,17 @@ namespace {
 
 // Orders that wait for being sent. Inputs and outputs are plain variables: an execution reads the former,
 // every fetch fills the latter.
-void ListOpenOrders() {
+bool ListOpenOrders() {
   constexpr const char16_t* kQuery =
-      u"SELECT ORDER_ID,ORDERED,NAME FROM ORDERS JOIN CUSTOMERS USING(CUSTOMER_ID) WHERE STATUS<:SENT ORDER "
-      u"BY 1";
+      u"SELECT ORDER_ID,ORDERED,NAME FROM ORDERS JOIN CUSTOMERS USING(CUSTOMER_ID) "
+      u"WHERE STATUS<:SENT ORDER BY 1";
   constexpr uint32_t kNumberWidth = 8, kNameWidth = 40;
   char16_t number[kNumberWidth + 1] = u"", name[kNameWidth + 1] = u"";
   _DatePacketS ordered;
   uint32_t name_length;
 
   _FVSqlS* orders;
-  if (DbOpenF(DbDataConnH(), kQuery, 0, 0, kReportAlways, &orders) != kSuccess) return;
+  if (DbOpenF(DbDataConnH(), kQuery, 0, 0, kReportAlways, &orders) != kSuccess) return false;
   DbBindF(orders, u"SENT", kFldNumber, u"3", 0);
   DbDefineF(orders, 1, number, kNumberWidth, nullptr, kFldNumber, nullptr);
   DbDefineF(orders, 2, &ordered, sizeof ordered, nullptr, kFldDate, nullptr);
@@ -36,6 +36,14 @@ void ListOpenOrders() {
   }
   if (result != kNotFound) DbReportV(orders, result, kReportAlways);
   DbCloseF(orders);
+  return result == kNotFound;
+}
+
+// The kernel shows a failure in a message box. On a console nobody sees one, so this host prints its text and
+// gives the default answer.
+int32_t PrintMessageBox(uint32_t, const char16_t*, const char16_t* text, uint32_t, uint32_t*) {
+  std::fprintf(stderr, "%s\n", Utf8(text).c_str());
+  return 0;
 }
 
 int RunShop(const std::filesystem::path& settings) {
@@ -46,18 +54,19 @@ int RunShop(const std::filesystem::path& settings) {
 
   DbSetVltConnV(OpenDatabase(u"REPOSITORY", settings.parent_path() / "REPOSITORY.DB"));
   DbSetDataConnV(OpenDatabase(u"SHOP", settings.parent_path() / "SHOP.DB"));
-  if (DbDataConnH()) ListOpenOrders();
+  bool done = DbVltConnH() && DbDataConnH() && ListOpenOrders();
 
   std::puts("Ending it...");
   std::fflush(stdout);
   MisCleanUpTaskV(0);
-  std::puts(MisIsInstInitializedB() ? "It is still there." : "Done: nothing is left behind.");
-  return 0;
+  std::puts(done ? "Done." : "The shop could not be read.");
+  return done ? 0 : 1;
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
+  MboxAddCallBackV(1, PrintMessageBox);
   bool makes_repository = argc > 3 && std::strcmp(argv[1], "--make-repository") == 0;
   if (makes_repository || (argc > 3 && std::strcmp(argv[1], "--make-data") == 0)) {
     MisInitTaskH(nullptr, nullptr, nullptr);
