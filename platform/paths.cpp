@@ -269,11 +269,14 @@ HostPath Locate(const std::string& root_folder, std::span<const std::string> hos
   HostPath found = Locate(root_folder, host_names.first(host_names.size() - 1));
   if (found.error == kErrorFileNotFound) found.error = kErrorPathNotFound;
   if (!found) return found;
+  // The folder may have been found under another case; the exact name still comes first in it.
+  std::string as_written = JoinHostPath(found.path, host_names.back());
+  if (as_written != exact && lstat(as_written.c_str(), &status) == 0) return {.path = std::move(as_written)};
   std::string entry;
   found.error = FindWithoutCase(found.path, NameFromHost(host_names.back()), entry);
   if (!found) return found;
   if (!entry.empty()) return {.path = std::move(entry)};
-  return {.path = JoinHostPath(found.path, host_names.back()), .error = kErrorFileNotFound};
+  return {.path = std::move(as_written), .error = kErrorFileNotFound};
 }
 
 std::string RandomDigits() {
@@ -431,8 +434,9 @@ uint32_t GetTempPathW(uint32_t size, char16_t* buffer) {
 }
 
 std::u16string TmpFolder() {
-  const std::string host_folder = TmpHostFolder();
-  if (!host_folder.empty()) {
+  if (const char* tmp = getenv("TMP"); tmp && *tmp) {
+    const std::string host_folder = TmpHostFolder();
+    if (host_folder.empty()) return {};
     std::u16string folder = ToDrivePath(host_folder);
     if (!folder.empty()) return folder;
   }

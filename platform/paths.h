@@ -46,8 +46,8 @@ int _wchdrive(int drive);  // 1 = A, 2 = B ...
 
 // With its trailing "\"; private to the user; 0 when there is none that can be trusted.
 uint32_t GetTempPathW(uint32_t size, char16_t* buffer);
-// The folder that the environment variable TMP names, else that of GetTempPathW. Without a trailing "\";
-// empty when there is none.
+// The folder that the environment variable TMP names; that of GetTempPathW when it is not set or lies on no
+// drive. Without a trailing "\"; empty when the folder doesn't exist.
 std::u16string TmpFolder();
 // A name that does not exist yet, in TmpFolder or else in `folder`. Empty when there is none.
 std::u16string _wtempnam(const char16_t* folder, const char16_t* prefix);

@@ -67,6 +67,7 @@ TEST_F(Paths, NamesAreFoundWithoutRegardToCase) {
   Make("two/\u00C9t\u00E9");
   EXPECT_EQ(Find(u"D:\\BIN\\zqwin64\\qrvl.ini"), "/Bin/ZQWIN64/QRVL.INI");
   EXPECT_EQ(Find(u"two\\Name"), "/two/Name") << "the exact name comes first";
+  EXPECT_EQ(Find(u"TWO\\Name"), "/two/Name") << "also in a folder that is written in another case";
   EXPECT_EQ(Find(u"two\\name"), "/two/NAME") << "else the first by its characters";
   EXPECT_EQ(Find(u"two\\\u00E9T\u00C9"), "/two/\u00C9t\u00E9");
 }
@@ -216,12 +217,13 @@ TEST_F(Paths, ATemporaryNameIsNewAndLiesInTheFolderThatTmpNames) {
   EXPECT_EQ(Find(first), "2");
   EXPECT_NE(first, _wtempnam(u".\\", u"VSO"));
 
-  setenv("TMP", "/no/such/folder", 1);
   SetTemporaryFolder((folder_ / "own").string());
+  setenv("TMP", "/no/such/folder", 1);
+  EXPECT_TRUE(_wtempnam(u".\\", u"VSO").starts_with(u"D:\\VSO"));
+  unsetenv("TMP");
   EXPECT_TRUE(_wtempnam(u".\\", u"VSO").starts_with(u"D:\\own\\VSO"));
   SetTemporaryFolder("/dev/null/none");
   EXPECT_TRUE(_wtempnam(u".\\", u"VSO").starts_with(u"D:\\VSO"));
-  unsetenv("TMP");
 }
 
 }  // namespace
