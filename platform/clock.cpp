@@ -140,7 +140,8 @@ bool LocalFileTimeToFileTime(const FileTime& local, FileTime& utc) {
 bool SystemTimeToFileTime(const SystemTime& time, FileTime& result) {
   using namespace std::chrono;
   auto date = year(time.year) / month(time.month) / day(time.day);
-  if (time.year < kFirstYear || time.year > kLastYear || !date.ok() || time.hour > 23 || time.minute > 59 ||
+  bool is_date = time.month <= 12 && time.day <= 31 && date.ok();  // `date` keeps only 8 bits of each
+  if (time.year < kFirstYear || time.year > kLastYear || !is_date || time.hour > 23 || time.minute > 59 ||
       time.second > 59 || time.millisecond > 999) {
     return Fail(kErrorInvalidParameter);
   }
