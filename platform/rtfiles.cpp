@@ -187,6 +187,12 @@ std::unique_ptr<TextStream> TextStream::Open(const char16_t* path, std::string_v
     stream->output_ = MarkOf(encoding);
   } else {
     stream->Fill();
+    if (stream->has_failed_) {
+      const int error = errno;
+      stream.reset();
+      errno = error;
+      return nullptr;
+    }
     stream->encoding_ = EncodingByMark(stream->input_);
     stream->at_ = MarkOf(stream->encoding_).size();
   }
@@ -203,7 +209,7 @@ void TextStream::Fill() {
   const size_t kept = input_.size();
   input_.resize(kept + kBlockSize);
   size_t moved;
-  ReadDescriptor(descriptor_, &input_[kept], kBlockSize, moved);
+  has_failed_ |= Answer(ReadDescriptor(descriptor_, &input_[kept], kBlockSize, moved)) != 0;
   input_.resize(kept + moved);
 }
 
@@ -279,7 +285,8 @@ bool TextStream::Flush() {
 }
 
 bool TextStream::CutHere() {
-  return LeaveInput() && Flush() && _chsize(descriptor_, _lseek(descriptor_, 0, SEEK_CUR)) == 0;
+  return !has_failed_ && LeaveInput() && Flush() &&
+         _chsize(descriptor_, _lseek(descriptor_, 0, SEEK_CUR)) == 0;
 }
 
 bool TextStream::Close() {

@@ -55,21 +55,23 @@ bool EncodeText(std::u16string_view text, TextEncoding encoding, std::string& ou
 class TextStream {
  public:
   // "r" reads; "r+" reads an existing file first and may then write; "w" empties it or makes a new one in the
-  // given encoding. Null when the file cannot be opened.
+  // given encoding. Null when the file cannot be opened or its start cannot be read.
   static std::unique_ptr<TextStream> Open(const char16_t* path, std::string_view mode,
                                           TextEncoding encoding = TextEncoding::kAnsi);
   ~TextStream();
   TextStream(const TextStream&) = delete;
 
   // At most size - 1 characters of the next line with its line feed, terminated; a longer line comes in
-  // pieces. False only at the end of the file.
+  // pieces. False at the end of the file, and when the disk cannot be read: has_failed() tells them apart.
   bool ReadLine(char16_t* buffer, size_t size);
   // False when the disk is full, or when a character has no form in the encoding; nothing of the text is then
   // written.
   bool Write(std::u16string_view text);
   bool Flush();
-  bool CutHere();  // cuts the file at the current position
-  bool Close();    // false when the last bytes could not be written
+  bool CutHere();  // cuts the file at the current position, unless the stream has failed
+  bool Close();    // false when the stream has failed, now or earlier
+  // True once bytes could not be read or written: what was read may not be the whole file.
+  bool has_failed() const { return has_failed_; }
   // What the file's mark said: to be given when the file is written again.
   TextEncoding encoding() const { return encoding_; }
 

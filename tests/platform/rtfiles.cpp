@@ -261,6 +261,21 @@ TEST_F(RuntimeFiles, AStreamIsCutWhereItStands) {
   EXPECT_EQ(Read("f"), "one\r\n2\r\n");
 }
 
+TEST_F(RuntimeFiles, AFailedReadIsNotTakenForTheEndOfTheFile) {
+  const std::string content(100'000, '\n');
+  Write("f", content);
+  PlanFailure({.operation = Operation::kRead, .pass = 1});
+  const auto stream = TextStream::Open(u"f", "r+");
+  ASSERT_TRUE(stream);
+  ReadAll(*stream);
+  EXPECT_TRUE(stream->has_failed());
+  EXPECT_FALSE(stream->CutHere());
+  EXPECT_FALSE(stream->Close());
+  EXPECT_EQ(Read("f").size(), content.size());
+  EXPECT_FALSE(TextStream::Open(u"f", "r"));
+  EXPECT_EQ(errno, EIO);
+}
+
 TEST_F(RuntimeFiles, AFullDiskMakesTheStreamFail) {
   PlanFailure({.operation = Operation::kWrite, .name_part = u"f", .pass = 1, .error = kErrorDiskFull});
   const auto stream = TextStream::Open(u"f", "w");
