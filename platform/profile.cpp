@@ -209,10 +209,11 @@ std::shared_ptr<const Settings> Load(const std::string& host_path) {
   std::lock_guard lock(Kept().mutex);
   const auto found = Kept().by_path.find(host_path);
   if (found != Kept().by_path.end() && found->second.stamp == stamp) return found->second.settings;
+  const bool was_settled = IsSettled(stamp);  // before the reading, however long that takes
   Content content;
   if (!ReadContent(host_path, content)) return nullptr;
   auto settings = std::make_shared<const Settings>(Decode(content));
-  if (IsSettled(stamp)) {
+  if (was_settled) {
     Kept().by_path[host_path] = {stamp, settings};
   } else {
     Kept().by_path.erase(host_path);
@@ -290,16 +291,18 @@ bool WritePrivateProfileStringW(const char16_t* section, const char16_t* key, co
   // A line end in a name would write lines of its own.
   if (FirstLine(section_name) != section_name || FirstLine(key_name) != key_name)
     return Fail(kErrorInvalidParameter);
-  const HostPath host = ToHostPath(file, PathUse::kNew);
+  HostPath host = ToHostPath(file, PathUse::kNew);
   if (!host) return Fail(host.error);
-  const std::string host_path = FollowLinks(host.path);
 
   // One writer at a time in a folder. The file itself cannot be the lock, since it is replaced.
-  const Descriptor folder(open(HostFolderOf(host_path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  const std::string host_folder = HostFolderOf(FollowLinks(host.path));
+  const Descriptor folder(open(host_folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (!LockOutOthers(folder.value, std::chrono::seconds(10))) return Fail(kErrorSharingViolation);
+  host = ToHostPath(file, PathUse::kExisting);  // the writer before may have made it, under another case
+  if (!host && host.error != kErrorFileNotFound) return Fail(host.error);
   Content content;
-  const bool exists = ReadContent(host_path, content);
-  if (!exists && GetLastError() != kErrorFileNotFound) return false;
+  const bool exists = host && ReadContent(host.path, content);
+  if (host && !exists && GetLastError() != kErrorFileNotFound) return false;
   const std::u16string text = WithValue(Settings(Decode(content)), section_name, key_name, FirstLine(value));
 
   const std::u16string new_file = FullPath(file) + Utf16(NewFileSuffix());

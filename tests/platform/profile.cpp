@@ -88,7 +88,9 @@ TEST_F(SettingsFiles, AChangedLineLeavesAllOthersAsTheyAre) {
 }
 
 TEST_F(SettingsFiles, AMissingFileIsMadeButNotItsFolder) {
+  SetLastError(0);
   EXPECT_TRUE(Set(u"DIR", u"x"));
+  EXPECT_EQ(GetLastError(), 0u);
   EXPECT_EQ(Read("QRVL.INI"), "[WEXHOLM]\r\nDIR=x\r\n");
   EXPECT_FALSE(WritePrivateProfileStringW(u"S", u"K", u"v", u"D:\\none\\QRVL.INI"));
   EXPECT_FALSE(Set(u"A\nB", u"x"));
@@ -143,6 +145,13 @@ TEST_F(SettingsFiles, AChangeByAnotherProgramIsSeenAtTheNextRead) {
     Write("QRVL.INI", "[WEXHOLM]\nN=" + value + "\n");
     ASSERT_EQ(Get(u"WEXHOLM", u"N"), value);
   }
+  usleep(150'000);  // only a file that has come to rest is kept
+  EXPECT_EQ(Get(u"WEXHOLM", u"N"), "399");
+  PlanFailure({.operation = Operation::kRead});
+  EXPECT_EQ(Get(u"WEXHOLM", u"N"), "399") << "not read again";
+  ClearFailurePlan();
+  Write("QRVL.INI", "[WEXHOLM]\nN=400\n");
+  EXPECT_EQ(Get(u"WEXHOLM", u"N"), "400");
   fs::remove(folder_ / "QRVL.INI");
   EXPECT_EQ(Get(u"WEXHOLM", u"N"), "(none)");
 }
