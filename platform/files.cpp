@@ -269,6 +269,18 @@ void FlushFolderOf(const std::string& host_path) {
   fsync(Descriptor(open(HostFolderOf(host_path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)).value);
 }
 
+// Ends a move to another file system: the source goes only when its copy is on the disk, else the copy goes.
+bool KeepOnlyCopy(const std::string& source, const std::string& copy) {
+  const Descriptor copied(open(copy.c_str(), O_RDONLY | O_CLOEXEC));
+  if (copied.value >= 0 && fsync(copied.value) == 0) {
+    FlushFolderOf(copy);
+    if (unlink(source.c_str()) == 0) return true;
+  }
+  const uint32_t error = ErrorFromErrno(errno);
+  unlink(copy.c_str());
+  return Fail(error);
+}
+
 // A copy beside the target of a file that lies on another file system. Empty, with an error number, when that
 // fails.
 std::string CopyBeside(int from, const std::string& target) {
@@ -284,14 +296,25 @@ std::string CopyBeside(int from, const std::string& target) {
   return {};
 }
 
+constexpr auto kSameOwner = static_cast<uid_t>(-1);
+
+// The host would let everybody who may write a folder replace the files in it.
+bool MayBeWritten(const FileClaim& claim, const std::string& host_path) {
+  return (StatusOf(claim.descriptor()).st_mode & S_IWUSR) &&
+         faccessat(AT_FDCWD, host_path.c_str(), W_OK, AT_EACCESS) == 0;
+}
+
 // Owner, rights, attributes and creation time of a file go over to the one that replaces it.
 bool TakeOverIdentity(const std::string& old_file, const std::string& new_file) {
   const HostFile from(old_file), to(new_file);
   struct statx old_status, new_status;
   if (!from.Stat(old_status) || !to.Stat(new_status)) return false;
   if (old_status.stx_uid != new_status.stx_uid || old_status.stx_gid != new_status.stx_gid) {
-    // Only the super user may give files away; for others the file becomes theirs.
-    if (chown(new_file.c_str(), old_status.stx_uid, old_status.stx_gid) != 0 && errno != EPERM) return false;
+    // Only the super user may give files away. For others the file becomes theirs, but it stays in the group
+    // through which they share it.
+    if (chown(new_file.c_str(), old_status.stx_uid, old_status.stx_gid) != 0 &&
+        chown(new_file.c_str(), kSameOwner, old_status.stx_gid) != 0 && errno != EPERM)
+      return false;
   }
   return SetNotesAndMode(to, new_status, ReadNotes(from, old_status), old_status.stx_mode);
 }
@@ -506,8 +529,7 @@ bool MoveFileW(const char16_t* old_path, const char16_t* new_path) {
   const int error = RenameUnused(from.path, to.path, changes_only_case);
   if (error == 0) return true;
   if (error != EXDEV) return Fail(ErrorFromErrno(error));
-  return CopyFileW(old_path, new_path, true) &&
-         (unlink(from.path.c_str()) == 0 || Fail(ErrorFromErrno(errno)));
+  return CopyFileW(old_path, new_path, true) && KeepOnlyCopy(from.path, to.path);
 }
 
 bool CopyFileW(const char16_t* source, const char16_t* destination, bool fail_if_exists) {
@@ -520,9 +542,11 @@ bool CopyFileW(const char16_t* source, const char16_t* destination, bool fail_if
                       .new_file_mode = (StatusOf(from.descriptor).st_mode & 0777) | S_IWUSR}),
           kWriting, {});
   if (to.descriptor < 0) return false;
-  const bool copied =
-      CopyBytes(from.descriptor, to.descriptor) && CopyAttributes(from.descriptor, to.descriptor);
-  if (to.Close() && copied) return true;
+  const bool is_whole = CopyBytes(from.descriptor, to.descriptor);
+  if (IsRawPrinter(destination) || !S_ISREG(StatusOf(to.descriptor).st_mode)) return to.Close() && is_whole;
+  const bool has_attributes = is_whole && CopyAttributes(from.descriptor, to.descriptor);
+  // Only its owner can set the date of a file. That is no reason to delete one that was there before.
+  if (to.Close() && is_whole && (has_attributes || !fail_if_exists)) return has_attributes;
   // Half a copy must not be taken for a whole one.
   const uint32_t error = GetLastError();
   DeleteFileW(destination);
@@ -534,18 +558,21 @@ bool ReplaceFileW(const char16_t* target, const char16_t* new_file) {
   if (!from) return Fail(from.error);
   HostPath to = ToHostPath(target, PathUse::kNew);
   if (!to) return Fail(to.error);
-  if (Planned(Operation::kRename, FullPath(new_file)).fails) return false;
+  if (Planned(Operation::kRename, FullPath(new_file)).fails ||
+      Planned(Operation::kFolder, FullPath(target)).fails)
+    return false;
   to.path = FollowLinks(to.path);
 
   const FileClaim new_claim(from.path);
   if (new_claim.error()) return Fail(new_claim.error());
   if (new_claim.descriptor() < 0 || IsFolder(to.path)) return Fail(kErrorAccessDenied);
+  // Before the target is claimed: others wait for a claim only a short time.
+  if (fsync(new_claim.descriptor()) != 0) return Fail(ErrorFromErrno(errno));
   const FileClaim old_claim(to.path);
   const bool is_missing = old_claim.error() == kErrorFileNotFound;
   if (old_claim.error() && !is_missing) return Fail(old_claim.error());
-  if (!is_missing && !(StatusOf(old_claim.descriptor()).st_mode & S_IWUSR)) return Fail(kErrorAccessDenied);
+  if (!is_missing && !MayBeWritten(old_claim, to.path)) return Fail(kErrorAccessDenied);
 
-  if (fsync(new_claim.descriptor()) != 0) return Fail(ErrorFromErrno(errno));
   std::string staged = from.path;
   struct stat folder;
   if (stat(HostFolderOf(to.path).c_str(), &folder) == 0 &&

@@ -54,10 +54,11 @@ bool DeleteFileW(const char16_t* path);  // 32 while it is open anywhere
 // Fails (183) when the new name exists. A folder cannot move to another drive.
 bool MoveFileW(const char16_t* old_path, const char16_t* new_path);
 // Keeps the last-write time and the attributes. A file cannot be copied onto itself (32). A copy that fails
-// half way leaves no destination.
+// half way leaves no destination; one into another user's file, whose date cannot be set, fails but is whole.
 bool CopyFileW(const char16_t* source, const char16_t* destination, bool fail_if_exists);
 // Puts a finished new file in the target's place in one step, flushed to the disk. The target may be missing;
-// otherwise its owner, rights and attributes stay.
+// otherwise the caller must be allowed to write it, and its rights and attributes stay, as do its owner
+// and group as far as the host allows.
 bool ReplaceFileW(const char16_t* target, const char16_t* new_file);
 
 bool CreateDirectoryW(const char16_t* path);  // one level

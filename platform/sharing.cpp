@@ -110,7 +110,11 @@ bool HasRecordLocks(int descriptor) {
 
 int CloseOrKeepAside(int descriptor) {
   std::lock_guard guard(Aside().mutex);
-  std::erase_if(Aside().descriptors, [](int kept) { return !HasRecordLocks(kept) && close(kept) == 0; });
+  std::erase_if(Aside().descriptors, [](int kept) {
+    if (HasRecordLocks(kept)) return false;
+    close(kept);  // the number is free again also when this fails
+    return true;
+  });
   if (!HasRecordLocks(descriptor)) return close(descriptor);
   struct flock marks = LockOf(F_UNLCK, kFirstMark, 4);
   fcntl(descriptor, F_OFD_SETLK, &marks);
@@ -187,6 +191,12 @@ Marked Mark(int descriptor, const std::string& host_path, const std::u16string& 
   return Marked::kDone;
 }
 
+// The size counts only once the marks are set: until then others may have written.
+bool Empty(int descriptor) {
+  struct stat status;
+  return fstat(descriptor, &status) == 0 && (status.st_size == 0 || ftruncate(descriptor, 0) == 0);
+}
+
 int OpenRawPrinter(const FileOpening& opening) {
   const int flags = O_WRONLY | O_APPEND | O_CLOEXEC | O_NONBLOCK | O_NOCTTY;
   Descriptor descriptor(open(RawPrinterDevice().c_str(), flags));
@@ -240,7 +250,7 @@ int OpenShared(const FileOpening& opening) {
     const Marked marked = Mark(descriptor.value, host.path, path, opening, status);
     if (marked == Marked::kFileHasGone) continue;
     if (marked == Marked::kRefused) return Fail(kErrorSharingViolation, -1);
-    if (opening.empties && status.st_size > 0 && ftruncate(descriptor.value, 0) != 0) {
+    if (opening.empties && !Empty(descriptor.value)) {
       const uint32_t error = ErrorFromErrno(errno);
       CloseDescriptor(descriptor.Release());
       return Fail(error, -1);

@@ -1,6 +1,7 @@
 #include "platform/files.h"
 
 #include <fcntl.h>
+#include <grp.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -191,6 +192,18 @@ TEST_F(Files, SharingHoldsInThisProcessAndBetweenProcesses) {
   }
 }
 
+TEST_F(Files, WhatOthersWriteWhileAnOpenWaitsIsEmptiedToo) {
+  Write("f", "");
+  Descriptor other(open((folder_ / "f").c_str(), O_RDWR));
+  ASSERT_TRUE(LockOutOthers(other.value, {}));
+  std::thread opener([] { EXPECT_EQ(Try(OpenToWrite(u"f", CREATE_ALWAYS)), 0u); });
+  usleep(20'000);
+  EXPECT_EQ(write(other.value, "late", 4), 4);
+  other = Descriptor();
+  opener.join();
+  EXPECT_EQ(Read("f"), "");
+}
+
 TEST_F(Files, AFileInUseIsNotDeletedMovedOrReplaced) {
   Write("used", "old");
   Write("new", "new");
@@ -369,8 +382,10 @@ TEST_F(Files, AFileMovesAndReplacesAcrossFileSystems) {
   std::error_code error;
   fs::create_directory(shared, error);
   struct stat here, there;
-  if (error || stat(folder_.c_str(), &here) || stat(shared.c_str(), &there) || here.st_dev == there.st_dev)
+  if (error || stat(folder_.c_str(), &here) || stat(shared.c_str(), &there) || here.st_dev == there.st_dev) {
+    fs::remove(shared, error);
     GTEST_SKIP() << "only one file system";
+  }
   SetDrive(u'E', shared.string());
   Write("f", "content");
   ASSERT_TRUE(SetFileAttributesW(u"f", FILE_ATTRIBUTE_READONLY));
@@ -458,6 +473,40 @@ TEST_F(Files, AReplacementTakesThePlaceAndTheRightsOfTheOldFile) {
   EXPECT_EQ(Read("made"), "newer");
 }
 
+TEST_F(Files, TheFilesOfAColleagueAreNeitherLostNorTakenAway) {
+  constexpr uid_t kColleague = 60001, kUser = 60002;
+  constexpr gid_t kTeam = 60003;
+  fs::permissions(folder_, fs::perms::all);
+  for (const auto& [name, mode] : {std::pair{"theirs", 0644}, {"replaced", 0660}, {"copied", 0660}}) {
+    Write(name, "old");
+    fs::permissions(folder_ / name, fs::perms(mode));
+    if (chown((folder_ / name).c_str(), kColleague, kTeam) != 0) GTEST_SKIP() << "only one user";
+  }
+  const OtherProcess user([&] {
+    if (setgroups(1, &kTeam) != 0 || setgid(kUser) != 0 || setuid(kUser) != 0) return;
+    Write("new", "new");
+    CopyFileW(u"new", u"copied", false);
+    ReplaceFileW(u"theirs", u"new");
+    ReplaceFileW(u"replaced", u"new");
+  });
+  EXPECT_EQ(Read("theirs"), "old");
+  EXPECT_EQ(Read("copied"), "new");
+  EXPECT_EQ(Read("replaced"), "new");
+  struct stat status;
+  ASSERT_EQ(stat((folder_ / "replaced").c_str(), &status), 0);
+  EXPECT_EQ(status.st_gid, kTeam);
+}
+
+TEST_F(Files, ACopyToThePrinterLeavesItsDeviceAsItIs) {
+  Write("device", "");
+  Write("f", "page");
+  SetRawPrinterDevice((folder_ / "device").string());
+  ASSERT_TRUE(SetFileAttributesW(u"f", FILE_ATTRIBUTE_READONLY));
+  EXPECT_TRUE(CopyFileW(u"f", u"PRN", false));
+  EXPECT_EQ(Read("device"), "page");
+  EXPECT_EQ(GetFileAttributesW(u"device"), 32u);
+}
+
 TEST_F(Files, FoldersAreMadeAndRemovedOneLevelAtATime) {
   Write("file", "");
   EXPECT_TRUE(CreateDirectoryW(u"d"));
@@ -496,6 +545,9 @@ TEST_F(Files, AFullOrForbiddenFolderRefusesUntilItIsFreed) {
   EXPECT_EQ(Try(OpenToWrite(u"d\\new", CREATE_ALWAYS)), 112u);
   EXPECT_FALSE(Exists("d/new"));
   EXPECT_EQ(Try(CreateDirectoryW(u"d\\e")), 112u);
+  Write("outside", "");
+  EXPECT_EQ(Try(MoveFileW(u"outside", u"d\\new")), 112u);
+  EXPECT_EQ(Try(ReplaceFileW(u"d\\new", u"outside")), 112u);
   const Handle file = OpenToWrite(u"d\\f");
   EXPECT_EQ(Put(file, "x"), "error 112");
   EXPECT_TRUE(CloseHandle(file));
