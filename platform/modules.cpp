@@ -11,8 +11,10 @@
 #include <link.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cassert>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <mutex>
@@ -38,7 +40,7 @@ struct Module final : Object {
   Handle handle = nullptr;
   RegisteredLibrary library;  // the path stands here for all; a name alone when it was registered so
   bool is_registered = false;
-  void* host_library = nullptr;
+  std::atomic<void*> host_library = nullptr;  // entries are looked up without the lock
   uint32_t loads = 0;
   std::vector<std::span<const StringResource>> strings;
   std::vector<std::pair<std::u16string, std::span<const uint8_t>>> data;
@@ -128,19 +130,27 @@ std::u16string ExecutablePath() {
   return {path, GetModuleFileNameW(nullptr, path, std::size(path))};
 }
 
+// The host names a library as it was asked for it: that may be relative or hold "..". Empty without a file.
+std::u16string LibraryPath(const std::filesystem::path& name) {
+  if (name.is_absolute() && name == name.lexically_normal()) return ToDrivePath(name.native());
+  std::error_code error;
+  if (!is_regular_file(name, error)) return {};
+  std::filesystem::path folder = canonical(("." / name).parent_path(), error);
+  return error ? std::u16string() : ToDrivePath((folder / name.filename()).native());
+}
+
 // Paths of the process's modules, the executable first. What has no file, such as the host's own page of
 // code, is left out.
 std::vector<std::u16string> HostModulePaths() {
   std::vector<std::string> host_paths;
   dl_iterate_phdr(
       [](dl_phdr_info* info, size_t, void* paths) {
-        if (info->dlpi_name[0] == '/')
-          static_cast<std::vector<std::string>*>(paths)->push_back(info->dlpi_name);
+        static_cast<std::vector<std::string>*>(paths)->push_back(info->dlpi_name);
         return 0;
       },
       &host_paths);
   std::vector<std::u16string> paths = {ExecutablePath()};
-  for (const std::string& host_path : host_paths) paths.push_back(ToDrivePath(host_path));
+  for (const std::string& host_path : host_paths) paths.push_back(LibraryPath(host_path));
   std::erase(paths, std::u16string());
   return paths;
 }
@@ -169,7 +179,7 @@ std::u16string KernelPath() {
   link_map* map = nullptr;
   if (!dladdr1(reinterpret_cast<void*>(&KernelPath), &info, reinterpret_cast<void**>(&map), RTLD_DL_LINKMAP))
     return {};
-  return map->l_name[0] == '/' ? ToDrivePath(map->l_name) : ExecutablePath();
+  return map->l_name[0] ? LibraryPath(map->l_name) : ExecutablePath();
 }
 
 std::shared_ptr<Module> ModuleOrKernel(Handle handle) {
@@ -195,8 +205,8 @@ Function FindEntry(const Module& module, const std::vector<std::pair<Name, Funct
   for (const auto& [known, function] : entries) {
     if (known == name) return function;
   }
-  if (!module.host_library) return FoundOrFail(nullptr);
-  return FoundOrFail(reinterpret_cast<Function>(dlsym(module.host_library, symbol.c_str())));
+  void* library = module.host_library;
+  return FoundOrFail(library ? reinterpret_cast<Function>(dlsym(library, symbol.c_str())) : nullptr);
 }
 
 // ---- Version data

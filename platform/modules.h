@@ -18,6 +18,9 @@ Handle KernelModule();
 // A name without a folder is looked for among the registered ones only. A second load answers the same module
 // and counts.
 Handle LoadLibraryW(const char16_t* path);
+// The flag changes nothing: a library names the folders of those that it needs itself.
+enum : uint32_t { LOAD_WITH_ALTERED_SEARCH_PATH = 8 };
+inline Handle LoadLibraryExW(const char16_t* path, uint32_t) { return LoadLibraryW(path); }
 Handle GetModuleHandleW(const char16_t* path);  // look-up without loading; null: the executable
 // Ends one load. The handle of a file's library is stale after the last one.
 bool FreeLibrary(Handle module);

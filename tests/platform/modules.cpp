@@ -1,5 +1,6 @@
 #include "platform/modules.h"
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -30,6 +31,11 @@ class ModuleTest : public testing::Test {
   ~ModuleTest() override {
     ResetAll();
     std::filesystem::remove_all(host_folder_);
+  }
+  void MakeLibrary(const char* name) {
+    std::filesystem::path source = host_folder_ / "source.c", library = host_folder_ / name;
+    std::ofstream(source) << "int Three(void) { return 3; }\nint ord12(void) { return 12; }\n";
+    ASSERT_EQ(std::system(("cc -shared -fPIC -o " + library.string() + " " + source.string()).c_str()), 0);
   }
   std::filesystem::path host_folder_;
   std::u16string folder_;
@@ -83,10 +89,7 @@ TEST_F(ModuleTest, WhatCannotBeLoadedAnswersNull) {
 }
 
 TEST_F(ModuleTest, AFileIsLoadedWithItsNamedAndNumberedEntriesAndItsHandleEndsWithTheLastLoad) {
-  std::filesystem::path source = host_folder_ / "source.c", library = host_folder_ / "Sums.dll";
-  std::ofstream(source) << "int Three(void) { return 3; }\nint ord12(void) { return 12; }\n";
-  ASSERT_EQ(std::system(("cc -shared -fPIC -o " + library.string() + " " + source.string()).c_str()), 0);
-
+  MakeLibrary("Sums.dll");
   Handle sums = LoadLibraryW((folder_ + u"SUMS.DLL").c_str());
   ASSERT_NE(sums, nullptr);
   auto three = reinterpret_cast<int (*)()>(GetProcAddress(sums, "Three"));
@@ -102,13 +105,24 @@ TEST_F(ModuleTest, AFileIsLoadedWithItsNamedAndNumberedEntriesAndItsHandleEndsWi
   EXPECT_TRUE(EnumProcessModules(process_modules));
   EXPECT_EQ(std::ranges::count(process_modules, sums), 1);
 
-  EXPECT_EQ(LoadLibraryW((folder_ + u"sums.dll").c_str()), sums);
+  EXPECT_EQ(LoadLibraryExW((folder_ + u"sums.dll").c_str(), LOAD_WITH_ALTERED_SEARCH_PATH), sums);
   EXPECT_TRUE(FreeLibrary(sums));
   EXPECT_NE(GetProcAddress(sums, "Three"), nullptr);
   EXPECT_TRUE(FreeLibrary(sums));
   EXPECT_EQ(GetProcAddress(sums, "Three"), nullptr);
   EXPECT_EQ(GetLastError(), kErrorInvalidHandle);
   EXPECT_EQ(GetModuleHandleW((folder_ + u"sums.dll").c_str()), nullptr);
+}
+
+TEST_F(ModuleTest, ALibraryHasItsPlainPathHoweverTheHostWasAskedForIt) {
+  MakeLibrary("Sums.dll");
+  std::filesystem::create_directory(host_folder_ / "bin");
+  for (auto name : {host_folder_ / "bin/../Sums.dll", "." / relative(host_folder_) / "Sums.dll"}) {
+    void* library = dlopen(name.c_str(), RTLD_NOW);
+    ASSERT_NE(library, nullptr) << name;
+    EXPECT_NE(GetModuleHandleW((folder_ + u"Sums.dll").c_str()), nullptr) << name;
+    dlclose(library);
+  }
 }
 
 TEST_F(ModuleTest, TheEnvironmentCanDeclareLibrariesPresent) {
