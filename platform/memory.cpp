@@ -25,24 +25,29 @@ enum class Access { kRead, kWrite };
 
 uintptr_t Address(const void* pointer) { return reinterpret_cast<uintptr_t>(pointer); }
 
-uintptr_t StackTop() {
-  thread_local uintptr_t top = [] {
+struct Stack {
+  uintptr_t lowest = 0, top = 0;
+};
+
+Stack ThreadStack() {
+  thread_local Stack stack = [] {
     pthread_attr_t attributes;
-    if (pthread_getattr_np(pthread_self(), &attributes) != 0) return uintptr_t{0};
+    if (pthread_getattr_np(pthread_self(), &attributes) != 0) return Stack{};
     void* lowest = nullptr;
     size_t size = 0;
     pthread_attr_getstack(&attributes, &lowest, &size);
     pthread_attr_destroy(&attributes);
-    return Address(lowest) + size;
+    return Stack{Address(lowest), Address(lowest) + size};
   }();
-  return top;
+  return stack;
 }
 
 // Bytes from the address to the end of the calling thread's stack; 0 for an address outside the part in use.
+// That part is not known while the thread runs on another stack, as coroutines and the crash filter do.
 size_t BytesOnStack(const void* pointer) {
-  uintptr_t top = StackTop();
-  uintptr_t address = Address(pointer);
-  return address >= Address(__builtin_frame_address(0)) && address < top ? top - address : 0;
+  Stack stack = ThreadStack();
+  uintptr_t frame = Address(__builtin_frame_address(0)), address = Address(pointer);
+  return stack.lowest <= frame && frame <= address && address < stack.top ? stack.top - address : 0;
 }
 
 // Whether the host's list of mappings, as it is at this moment, allows the access in the whole range.

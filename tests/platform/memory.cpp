@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <sys/mman.h>
 
+#include <csignal>
 #include <cstring>
 #include <thread>
 
@@ -110,6 +111,42 @@ TEST(MemoryCheck, MemoryThatIsGoneIsBad) {
   EXPECT_TRUE(IsBadWritePtr(block, 1));
 }
 
+TEST(MemoryCheck, WhatLiesAboveAnotherStackIsNotGoodForThat) {
+  constexpr size_t kStack = 64 * kPage;
+  auto memory =
+      static_cast<char*>(mmap(nullptr, kStack + kPage, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+  mprotect(memory, kStack, PROT_READ | PROT_WRITE);
+  static const char* no_access;
+  static bool is_wild_bad, is_local_bad;
+  no_access = memory + kStack;
+
+  stack_t other = {.ss_sp = memory, .ss_flags = 0, .ss_size = kStack}, former_stack;
+  struct sigaction action = {}, former_action;
+  action.sa_flags = SA_ONSTACK;
+  action.sa_handler = [](int) {
+    int local = 0;
+    is_wild_bad = IsBadWritePtr(no_access, 1);
+    is_local_bad = IsBadWritePtr(&local, sizeof local);
+  };
+  sigaltstack(&other, &former_stack);
+  sigaction(SIGUSR1, &action, &former_action);
+  raise(SIGUSR1);
+  sigaction(SIGUSR1, &former_action, nullptr);
+  sigaltstack(&former_stack, nullptr);
+  munmap(memory, kStack + kPage);
+  EXPECT_TRUE(is_wild_bad);
+  EXPECT_FALSE(is_local_bad);
+}
+
+TEST(PlainMemory, ObeysTheFailurePlan) {
+  PlanFailure({.operation = Operation::kMalloc, .fail = 1});
+  EXPECT_EQ(PlainMalloc(10), nullptr);
+  void* block = PlainMalloc(10);
+  EXPECT_NE(block, nullptr);
+  PlainFree(block);
+  ClearFailurePlan();
+}
+
 // ---- Global memory
 
 TEST(GlobalMemory, AnswersExactlyTheSizeAskedFor) {
@@ -145,6 +182,8 @@ TEST(GlobalMemory, KeepsItsContentsWhenItsSizeChanges) {
   EXPECT_EQ(GlobalReAlloc(block, 10, GMEM_MOVEABLE), nullptr);
   EXPECT_EQ(GlobalAlloc(GMEM_MOVEABLE, 10), nullptr);
   EXPECT_EQ(GetLastError(), kErrorNotEnoughMemory);
+  PlanFailure({.operation = Operation::kLockGlobal});
+  EXPECT_EQ(GlobalLock(block), nullptr);
   ClearFailurePlan();
   EXPECT_EQ(GlobalSize(block), 4u);
   GlobalFree(block);
