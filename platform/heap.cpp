@@ -83,9 +83,16 @@ class ChunkRange {
 
   // Takes chunks back whose marks are 0.
   void Give(uint32_t first, uint32_t count) {
-    ASAN_POISON_MEMORY_REGION(ChunkStart(first), size_t{count} * kChunkSize);
+    char* start = ChunkStart(first);
+    size_t size = size_t{count} * kChunkSize;
+    ASAN_POISON_MEMORY_REGION(start, size);
     if (Keep(first, count)) return;
-    madvise(ChunkStart(first), size_t{count} * kChunkSize, MADV_DONTNEED);
+    // Free chunks must be zero, and the host does not take pages back that the program has locked in memory.
+    if (madvise(start, size, MADV_DONTNEED) != 0) {
+      ASAN_UNPOISON_MEMORY_REGION(start, size);
+      std::memset(start, 0, size);
+      ASAN_POISON_MEMORY_REGION(start, size);
+    }
     std::lock_guard guard(lock_);
     JoinFree(first, first + count);
   }

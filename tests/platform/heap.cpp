@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 #include <sys/mman.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstring>
@@ -141,6 +143,18 @@ TEST(BlockHeap, GivesMemoryBackToTheHost) {
     for (char* block : blocks) Give(heap, block);
     EXPECT_LT(CountPresent(some), some.size() / 10) << size;
   }
+}
+
+TEST(BlockHeap, ZeroesMemoryThatAHostHadLocked) {
+  constexpr size_t kSize = 10000000;
+  BlockHeap heap(1);
+  char* locked = static_cast<char*>(heap.Get(kSize));
+  std::memset(locked, 7, kSize);
+  if (syscall(SYS_mlock, locked, 1) != 0) GTEST_SKIP();  // the sanitizers' mlock does nothing
+  Give(heap, locked);
+  EXPECT_TRUE(IsZero(static_cast<char*>(heap.Get(kSize)), kSize));
+  syscall(SYS_munlock, locked, 1);
+  heap.GiveAll();
 }
 
 TEST(BlockHeap, AnswersNullWithoutMemory) {
