@@ -6,6 +6,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
+#include <utility>
 
 #include "platform/handles.h"
 #include "platform/testhooks.h"
@@ -30,30 +31,45 @@ struct Event final : Object {
     return true;
   }
 
-  void Set(bool value) {
+  // A waiter is released here and not when it wakes: a reset or a second set may come before that.
+  void Set() {
     std::lock_guard guard(mutex);
-    is_set = value;
-    if (value) changed.notify_one();
+    if (released < waiters) {
+      ++released;
+      changed.notify_one();
+    } else {
+      is_set = true;
+    }
+  }
+
+  void Reset() {
+    std::lock_guard guard(mutex);
+    is_set = false;
   }
 
   bool Wait() {
     std::unique_lock guard(mutex);
-    auto is_over = [this] { return is_set || is_closed; };
+    if (std::exchange(is_set, false)) return true;
+    auto is_over = [this] { return released > 0 || is_closed; };
+    ++waiters;
     if (uint32_t limit = wait_limit) {
-      if (!changed.wait_for(guard, std::chrono::milliseconds(limit), is_over)) {
-        ++given_up_waits;
-        return false;
-      }
+      changed.wait_for(guard, std::chrono::milliseconds(limit), is_over);
     } else {
       changed.wait(guard, is_over);
     }
+    --waiters;
+    if (released > 0) {
+      --released;
+      return true;
+    }
     if (is_closed) return Fail(kErrorInvalidHandle);
-    is_set = false;
-    return true;
+    ++given_up_waits;
+    return false;
   }
 
   std::mutex mutex;
   std::condition_variable changed;
+  uint32_t waiters = 0, released = 0;  // released: those of the waiters that have yet to wake
   bool is_set = false, is_closed = false;
 };
 
@@ -69,13 +85,13 @@ Handle CreateEventW() { return AddHandle(std::make_shared<Event>()); }
 
 bool SetEvent(Handle event) {
   auto found = FindObject<Event>(event);
-  if (found) found->Set(true);
+  if (found) found->Set();
   return found != nullptr;
 }
 
 bool ResetEvent(Handle event) {
   auto found = FindObject<Event>(event);
-  if (found) found->Set(false);
+  if (found) found->Reset();
   return found != nullptr;
 }
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <fstream>
 #include <set>
 #include <thread>
 #include <vector>
@@ -73,6 +74,34 @@ TEST(Events, ASetEventReleasesOneWaiterAndIsThenReset) {
   }
   for (std::thread& waiter : waiters) waiter.join();
   CloseHandle(event);
+}
+
+bool IsAsleep(uint32_t thread) {
+  std::string state;
+  std::getline(std::ifstream("/proc/self/task/" + std::to_string(thread) + "/stat"), state);
+  return state.find(") S ") != state.npos;
+}
+
+TEST(Events, AWaiterIsReleasedWhateverFollowsTheSet) {
+  Handle event = CreateEventW();
+  SetWaitLimit(20000);
+  std::atomic<uint32_t> numbers[2] = {};
+  std::vector<std::thread> waiters;
+  for (auto& number : numbers) {
+    waiters.emplace_back([&] {
+      number = GetCurrentThreadId();
+      EXPECT_TRUE(WaitForSingleObject(event));
+    });
+    // Several times in a row: a thread may also sleep for a moment on its way to the wait.
+    for (int seen = 0; seen < 10; seen = IsAsleep(number) ? seen + 1 : 0)
+      std::this_thread::sleep_for(std::chrono::milliseconds(2));
+  }
+  SetEvent(event);
+  SetEvent(event);
+  ResetEvent(event);
+  CloseHandle(event);
+  for (std::thread& waiter : waiters) waiter.join();
+  SetWaitLimit(0);
 }
 
 TEST(Events, ClosingEndsTheWaitAndMakesTheHandleStale) {
