@@ -82,8 +82,13 @@ bool Set(uint8_t* block, const char16_t* name, const char16_t* value) {
   return Write(*parameters, block);
 }
 
+// An entry from a file may lack the terminator.
+std::u16string_view DriverOf(const _CatEntryS& entry) {
+  return {entry.driver_id, platform::wcsnlen(entry.driver_id, std::size(entry.driver_id) - 1)};
+}
+
 ResultCode SetDriver(_CatEntryS& entry, std::u16string_view driver_id) {
-  if (platform::EqualNoCase(entry.driver_id, driver_id)) return kSuccess;
+  if (platform::EqualNoCase(DriverOf(entry), driver_id)) return kSuccess;
   for (const _DbmsKindS& kind : kDbmsKinds) {
     if (!platform::EqualNoCase(kind.driver_id, driver_id)) continue;
     platform::CopyWhole(entry.driver_id, std::size(entry.driver_id), kind.driver_id);
@@ -113,7 +118,7 @@ ResultCode DbParGetF(const _CatEntryS* entry, const char16_t* name, char16_t* bu
   buffer[0] = 0;
   std::u16string value;
   if (platform::EqualNoCase(name, kDriverId)) {
-    value = entry->driver_id;
+    value = DriverOf(*entry);
   } else {
     auto parameters = Read(entry->parameters, kBlock).value_or(Parameters());
     auto found =

@@ -70,6 +70,14 @@ TEST_F(DbParameters, KeepTheDriverBesideThem) {
   EXPECT_EQ(Get(u"$DrvId"), "ZQLIT");
 }
 
+TEST_F(DbParameters, ReadADriverIdWithoutTerminatorNoFurtherThanItsRoom) {
+  std::memset(&entry_, 'A', sizeof entry_);
+  char16_t id[9];
+  EXPECT_EQ(DbParGetF(&entry_, u"$DrvId", id, 9), kSuccess);
+  EXPECT_EQ(DbParSetF(&entry_, u"$DrvId", u"ZQLIT"), kSuccess);
+  EXPECT_EQ(Get(u"$DrvId"), "ZQLIT");
+}
+
 TEST_F(DbParameters, ComeFromOlderCatalogsOnlyInTheirOwnForm) {
   uint8_t old_block[256] = {};
   EXPECT_EQ(DbParCnvOldF(u"", old_block, entry_.parameters, 1), kSuccess);
