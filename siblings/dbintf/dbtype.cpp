@@ -185,20 +185,6 @@ bool RoundToFit(std::string& text, size_t width) {
   return text.size() <= width;
 }
 
-// The decimal text of a stored value; empty when it is no number.
-std::string NumberText(const DbValue& value) {
-  if (value.kind == Kind::kInteger) return std::to_string(value.integer);
-  if (value.kind == Kind::kReal) return TextOfReal(value.real);
-  std::string_view text = WithoutBlanksBehind(value.bytes);
-  if (text.starts_with('+')) text.remove_prefix(1);
-  Decimal decimal(text);
-  if (decimal.valid) return decimal.Text();
-  double real = 0;  // with an exponent
-  auto [stop, error] = std::from_chars(text.data(), text.data() + text.size(), real);
-  bool is_number = error == std::errc() && stop == text.data() + text.size();
-  return is_number ? TextOfReal(real) : std::string();
-}
-
 // ---- Texts
 
 // Copies up to the first character that isn't ASCII.
@@ -343,6 +329,19 @@ std::string Decimal::Text() const {
   text += whole.empty() ? "0" : whole;
   if (!fraction.empty()) text.append(".").append(fraction);
   return text;
+}
+
+std::string NumberText(const DbValue& value) {
+  if (value.kind == Kind::kInteger) return std::to_string(value.integer);
+  if (value.kind == Kind::kReal) return TextOfReal(value.real);
+  std::string_view text = WithoutBlanksBehind(value.bytes);
+  if (text.starts_with('+')) text.remove_prefix(1);
+  Decimal decimal(text);
+  if (decimal.valid) return decimal.Text();
+  double real = 0;  // with an exponent
+  auto [stop, error] = std::from_chars(text.data(), text.data() + text.size(), real);
+  bool is_number = error == std::errc() && stop == text.data() + text.size();
+  return is_number ? TextOfReal(real) : std::string();
 }
 
 uint32_t ReadDateNumbers(std::string_view text, _DatePacketS& packet) {

@@ -45,6 +45,9 @@ struct Decimal {
   std::string Text() const;
 };
 
+// The plain decimal text of a stored value; empty when it is no number.
+std::string NumberText(const DbValue& value);
+
 // ---- Stored texts: UTF-8
 
 inline std::string_view WithoutBlanksBehind(std::string_view text) {

@@ -95,8 +95,10 @@ void DateFunction(sqlite3_context* context, int, sqlite3_value** values) {
 
 // ---- Collation of decimal texts
 
-// A decimal text without what doesn't count: blanks around it, zeros in front, the sign of 0.
-Decimal DecimalOf(std::string_view text) {
+// A decimal text without what doesn't count: blanks around it, zeros in front, the sign of 0. The engine
+// stores a small real number as "5.0e-05"; its digits are written out into `storage`.
+Decimal DecimalOf(std::string_view text, std::string& storage) {
+  if (text.find('e') != text.npos) text = storage = NumberText(DbValue::Text(text));
   text = WithoutBlanksBehind(text);
   Decimal decimal(text.substr(std::min(text.find_first_not_of(' '), text.size())));
   decimal.whole.remove_prefix(std::min(decimal.whole.find_first_not_of('0'), decimal.whole.size()));
@@ -114,7 +116,8 @@ int CompareSize(const Decimal& a, const Decimal& b) {
 int CompareDecimals(void*, int size_a, const void* a, int size_b, const void* b) {
   std::string_view text_a(static_cast<const char*>(a), static_cast<size_t>(size_a));
   std::string_view text_b(static_cast<const char*>(b), static_cast<size_t>(size_b));
-  Decimal left = DecimalOf(text_a), right = DecimalOf(text_b);
+  std::string storage_a, storage_b;
+  Decimal left = DecimalOf(text_a, storage_a), right = DecimalOf(text_b, storage_b);
   if (left.valid != right.valid) return left.valid ? -1 : 1;
   if (!left.valid) return text_a.compare(text_b);
   if (left.negative != right.negative) return left.negative ? -1 : 1;

@@ -62,6 +62,18 @@ TEST_F(SqliteEngine, OrdersDecimalTextsByTheirValue) {
   EXPECT_EQ(Value("COUNT(*) FROM T WHERE A='9.5' OR A='-0020.0' OR A='+10'"), "2");
 }
 
+// The engine turns a bound real number into a text of its own, with an exponent when it is small.
+TEST_F(SqliteEngine, OrdersSmallBoundAmountsByTheirValue) {
+  DbCursor insert;
+  ASSERT_EQ(insert.Open(nullptr, u"INSERT INTO T(A) VALUES(:1)"), 0u);
+  for (const char16_t* amount : {u"1", u"0.00005", u"-0.00005", u"0"}) {
+    ASSERT_EQ(insert.Bind(u":1", amount, kFldDecimal), 0u);
+    ASSERT_EQ(DbExecF(insert), 0u);
+  }
+  EXPECT_EQ(Value("GROUP_CONCAT(ID) FROM (SELECT ID FROM T ORDER BY A)"), "3,4,2,1");
+  EXPECT_EQ(Value("ID FROM T WHERE A='0.00005'"), "2");
+}
+
 TEST_F(SqliteEngine, CountsSequences) {
   std::unique_ptr<Driver> driver = MakeDriver(u"zqlit");
   auto parameters = [](const char16_t* name) {
