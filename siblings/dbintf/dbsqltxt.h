@@ -21,6 +21,7 @@ class SqlText {
   explicit SqlText(std::u16string_view given);
 
   const std::u16string& Given() const { return given_; }
+  bool IsEmpty() const { return tokens_.empty(); }  // but for blanks and comments
   std::u16string Sent() const;
   // Place in the given text of a place in the sent one; both count from 0.
   size_t GivenPlace(size_t sent_place) const;

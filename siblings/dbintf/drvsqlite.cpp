@@ -107,7 +107,7 @@ class SqliteDriver final : public Driver {
     int64_t id;
   };
 
-  static int Authorize(void* driver, int action, const char* first, const char*, const char*, const char*);
+  static int Authorize(void* driver, int action, const char*, const char*, const char*, const char*);
   static void RowChanged(void* driver, int operation, const char*, const char* table, sqlite3_int64 id);
 
   ResultCode SetUp(const DriverParameters& parameters);
@@ -227,6 +227,9 @@ ResultCode SqliteDriver::SetUp(const DriverParameters& parameters) {
   if (!references_kept) return Fail(kSqlExecuteError, u"The engine cannot keep references between tables");
   sqlite3_db_config(database, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);
   sqlite3_db_config(database, SQLITE_DBCONFIG_DQS_DDL, 0, nullptr);
+  // No text brings code into the process, by a file or by an address.
+  sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_LOAD_EXTENSION, 0, nullptr);
+  sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_FTS3_TOKENIZER, 0, nullptr);
   if (RegisterSqliteFunctions(database) != SQLITE_OK) return Refuse();
 
   // The first page tells whether this is a database that the user may read.
@@ -244,8 +247,7 @@ ResultCode SqliteDriver::SetUp(const DriverParameters& parameters) {
 }
 
 // Asked while a statement is prepared, for everything that it does.
-int SqliteDriver::Authorize(void* driver, int action, const char* first, const char*, const char*,
-                            const char*) {
+int SqliteDriver::Authorize(void* driver, int action, const char*, const char*, const char*, const char*) {
   switch (action) {
     case SQLITE_READ:
     case SQLITE_SELECT:
@@ -255,8 +257,8 @@ int SqliteDriver::Authorize(void* driver, int action, const char* first, const c
     case SQLITE_UPDATE:
     case SQLITE_DELETE:
       return SQLITE_OK;
-    case SQLITE_ATTACH:  // without a name it is the engine's own temporary file
-      return first && !*first ? SQLITE_OK : SQLITE_DENY;
+    case SQLITE_ATTACH:
+      return SQLITE_DENY;
     default:
       static_cast<SqliteDriver*>(driver)->prepares_definition_ = true;
       return SQLITE_OK;
@@ -283,19 +285,14 @@ std::unique_ptr<DriverStatement> SqliteDriver::Prepare(std::u16string_view text)
     Fail(kSqlParseError, u"The text holds no statement");
     return nullptr;
   }
-  bool changes_rows = !prepares_definition_;
 
-  // Behind it stand only blanks and comments, which prepare to nothing.
-  for (const char* next = rest; *next;) {
-    sqlite3_stmt* second = nullptr;
-    result = sqlite3_prepare_v2(database_.get(), next, -1, &second, &next);
-    StatementHandle unwanted(second);
-    if (!second && result == SQLITE_OK) continue;
+  // The engine must not see what follows: some statements take effect when they are prepared.
+  if (*rest && !SqlText(platform::Utf16(rest)).IsEmpty()) {
     Fail(kSqlParseError, u"The text holds more than one statement");
     error_.position = PlaceOf(utf8, static_cast<size_t>(rest - utf8.c_str()));
     return nullptr;
   }
-  return std::make_unique<SqliteStatement>(*this, std::move(statement), changes_rows);
+  return std::make_unique<SqliteStatement>(*this, std::move(statement), !prepares_definition_);
 }
 
 ResultCode SqliteStatement::Bind(uint32_t input, const DbValue& value) {
