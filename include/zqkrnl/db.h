@@ -147,7 +147,8 @@ ZQ_API ResultCode DbSetTextF(_FVSqlS* cursor, const char16_t* text);  // keeps t
 ZQ_API void DbSetParamV(_FVSqlS* cursor, uint32_t value);
 // The memory is about to go: no cursor reads or writes it any more.
 ZQ_API void DbForgetBufV(const void* address, size_t size);
-// Bytes of a column of the current row; they live until the next call on the cursor.
+// Stored bytes of a text or of raw data in the current row, for a column that has no output or one of raw
+// data. They live until the next call on the cursor.
 ZQ_API const void* DbColBytesP(_FVSqlS* cursor, uint32_t column, uint32_t* size);
 
 // ---- Questions about an SQL text and about field types

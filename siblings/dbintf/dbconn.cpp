@@ -103,6 +103,9 @@ DbFailurePointer MakeFailure(const _DbConnectS& connection, const PreparedSql* p
                              const DbError& error) {
   auto failure = std::make_shared<DbFailure>();
   failure->error = error;
+  if (connection.has_work && !connection.driver->InTransaction()) {
+    failure->error.text += u"\nAll uncommitted changes were taken back.";
+  }
   failure->engine = EngineOf(connection);
   if (prepared) {
     failure->given = prepared->text.Given();
@@ -134,7 +137,7 @@ void ShowFailure(const DbFailure& failure, int32_t report) {
 
 std::optional<DbError> BeginWrite(DbInstance& instance, _DbConnectS& connection, bool& began) {
   began = false;
-  ReadAhead(instance, connection.driver->Database());
+  if (!ReadAhead(instance, connection)) return connection.failure->error;
   if (connection.driver->InTransaction()) return std::nullopt;
 
   // Only one connection can change a file. When the other one belongs to this thread, waiting is in vain.
@@ -168,8 +171,11 @@ static ResultCode EndTransaction(_DbConnectS* connection, DbOperation operation)
   _DbConnectS* open = OpenOrRepository(instance, connection);
   if (!open) return kBadHandle;
   if (!open->logged_on || !open->driver->InTransaction()) return kSuccess;
-  ReadAhead(*instance, open->driver->Database());
+  if (!ReadAhead(*instance, *open)) {
+    return operation == DbOperation::kCommit ? open->failure->error.result : kSuccess;
+  }
   auto planned = ActiveDbTest() ? TakePlannedFailure(operation) : std::nullopt;
+  if (planned && planned->loses_transaction) open->driver->Rollback();
   ResultCode result = planned                             ? planned->error.result
                       : operation == DbOperation::kCommit ? open->driver->Commit()
                                                           : open->driver->Rollback();

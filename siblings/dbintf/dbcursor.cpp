@@ -40,15 +40,6 @@ ResultCode Refuse(_FVSqlS& cursor, const DbError& error) {
   return error.result;
 }
 
-// A failing statement undoes only itself, unless the engine gives up the whole transaction.
-ResultCode RefuseExecution(_FVSqlS& cursor, DbError error) {
-  const _DbConnectS& connection = *cursor.connection;
-  if (connection.has_work && !connection.driver->InTransaction()) {
-    error.text += u"\nAll uncommitted changes were taken back.";
-  }
-  return Refuse(cursor, error);
-}
-
 std::optional<DbPlannedFailure> Planned(DbOperation operation) {
   return ActiveDbTest() ? TakePlannedFailure(operation) : std::nullopt;
 }
@@ -61,14 +52,22 @@ void Log(DbOperation operation, const _FVSqlS& cursor, ResultCode result) {
 
 // ---- Opening
 
+// Null: refused, which is the connection's last failure.
 std::unique_ptr<PreparedSql> Prepare(_DbConnectS& connection, std::u16string_view text) {
-  if (auto idle = connection.TakeStatement(text)) return idle;
+  auto planned = Planned(DbOperation::kOpen);
+  if (!planned) {
+    if (auto idle = connection.TakeStatement(text)) return idle;
+  }
   auto prepared = std::make_unique<PreparedSql>(PreparedSql{SqlText(text), {}, {}});
   connection.driver->Adapt(prepared->text, DbConnKindI(&connection));
   prepared->sent = prepared->text.Sent();
-  prepared->statement = connection.driver->Prepare(prepared->sent);
+  if (!planned) prepared->statement = connection.driver->Prepare(prepared->sent);
   if (!prepared->statement) {
-    connection.failure = MakeFailure(connection, prepared.get(), connection.driver->error());
+    const DbError& error = planned ? planned->error : connection.driver->error();
+    connection.failure = MakeFailure(connection, prepared.get(), error);
+    if (ActiveDbTest()) {
+      LogCall({DbOperation::kOpen, &connection, prepared->text.Given(), prepared->sent, error.result, 0});
+    }
     return nullptr;
   }
   prepared->lists_all_columns = std::ranges::any_of(prepared->text.Columns(), &SqlText::Column::all);
@@ -135,11 +134,12 @@ ResultCode RunWriting(DbInstance& instance, _FVSqlS& cursor) {
   bool done = result == kNotFound;
   if (!done) {
     cursor.buffer.Clear();
-    RefuseExecution(cursor, connection.driver->error());
+    Refuse(cursor, connection.driver->error());
   }
   cursor.row_count = done ? statement.Changes() : 0;
   bool changes_tables = done && !statement.ChangesRows();
-  bool changed = changes_tables || connection.driver->TotalChanges() != changes_before;
+  // What the triggers of a failed statement changed is counted, although it was undone.
+  bool changed = changes_tables || (done && connection.driver->TotalChanges() != changes_before);
   statement.Reset();
   if (changes_tables) connection.idle.clear();  // the engine must judge known texts anew
   EndWrite(instance, connection, began, changed);
@@ -147,26 +147,27 @@ ResultCode RunWriting(DbInstance& instance, _FVSqlS& cursor) {
   return done ? kSuccess : result;
 }
 
-// Moves a SELECT to its next row. Behind the last one it is released.
+// Moves a SELECT to its next row. Behind the last one it is released. A failure waits for the fetch that
+// reaches it.
 ResultCode Advance(DbInstance& instance, _FVSqlS& cursor) {
   ResultCode result = cursor.prepared->statement->Step();
   if (result == kSuccess) return kSuccess;
+  _DbConnectS& connection = *cursor.connection;
   if (result != kNotFound) {
-    DbError error = cursor.connection->driver->error();
-    cursor.end_failure = MakeFailure(*cursor.connection, cursor.prepared.get(), error);
+    cursor.end_failure = MakeFailure(connection, cursor.prepared.get(), connection.driver->error());
+    if (connection.has_work && !connection.driver->InTransaction()) connection.failure = cursor.end_failure;
   }
   cursor.prepared->statement->Reset();
   std::erase(instance.reading, &cursor);
   cursor.rows = Rows::kNone;
   // COMMIT and ROLLBACK end the transaction, and so do some failures.
-  EndWrite(instance, *cursor.connection, false, false);
+  EndWrite(instance, connection, false, false);
   return result;
 }
 
 ResultCode RunReading(DbInstance& instance, _FVSqlS& cursor) {
   // Without columns it is COMMIT, ROLLBACK or the like.
-  if (cursor.outputs.empty()) ReadAhead(instance, cursor.connection->driver->Database());
-  cursor.row_count = 0;
+  if (cursor.outputs.empty()) ReadAhead(instance, *cursor.connection);
   cursor.rows = Rows::kEngine;
   instance.reading.push_back(&cursor);
   ResultCode result = Advance(instance, cursor);
@@ -179,10 +180,11 @@ ResultCode Run(DbInstance& instance, _FVSqlS& cursor) {
   if (cursor.only_describes)
     return Refuse(cursor, {kBadParameter, 0, u"The cursor only describes its columns"});
   StopReading(instance, cursor);
+  cursor.row_count = 0;
   if (ResultCode result = ReadInputs(cursor)) return result;
   if (auto planned = Planned(DbOperation::kExecute)) {
     if (planned->loses_transaction) cursor.connection->driver->Rollback();
-    RefuseExecution(cursor, planned->error);
+    Refuse(cursor, planned->error);
     EndWrite(instance, *cursor.connection, false, false);
     return planned->error.result;
   }
@@ -248,8 +250,23 @@ ResultCode Fetch(DbInstance& instance, _FVSqlS& cursor) {
   if (cursor.rows == Rows::kEngine) cursor.prepared->statement->ReadRow(cursor.row.data());
   ResultCode result = HandOut(cursor);
   if (!cursor.prepared->statement->Writes()) ++cursor.row_count;
-  if (cursor.rows == Rows::kEngine) Advance(instance, cursor);
-  return result;
+  if (cursor.rows != Rows::kEngine) return result;
+  // Lost work is told at once: the caller may want this row only, and would go on writing.
+  bool had_work = cursor.connection->has_work;
+  Advance(instance, cursor);
+  return cursor.end_failure && had_work && !cursor.connection->has_work ? AnswerEnd(cursor) : result;
+}
+
+// What the select list says about a column. A "*" stands for any number of them, so that places are known in
+// front of the first and behind the last one; elsewhere the answer is empty.
+std::u16string_view ExpressionOf(const _FVSqlS& cursor, size_t column) {
+  std::vector<SqlText::Column> list = cursor.prepared->text.Columns();
+  auto plain_ones = [](auto first, auto end) {
+    return static_cast<size_t>(std::ranges::find_if(first, end, &SqlText::Column::all) - first);
+  };
+  if (column < plain_ones(list.begin(), list.end())) return list[column].expression;
+  size_t from_end = cursor.outputs.size() - 1 - column;
+  return from_end < plain_ones(list.rbegin(), list.rend()) ? list.rbegin()[from_end].expression : u"";
 }
 
 // The frame of what may end a unit of work.
@@ -319,11 +336,14 @@ void RowBuffer::Clear() {
 
 namespace siblings {
 
-void ReadAhead(DbInstance& instance, const std::string& database) {
+bool ReadAhead(DbInstance& instance, const _DbConnectS& connection) {
+  if (instance.reading.empty()) return true;
+  const std::string& database = connection.driver->Database();
+  bool had_work = connection.has_work;
   auto reads_it = [&](_FVSqlS* cursor) { return cursor->connection->driver->Database() == database; };
   for (;;) {
     auto found = std::ranges::find_if(instance.reading, reads_it);
-    if (found == instance.reading.end()) return;
+    if (found == instance.reading.end()) return connection.has_work == had_work;
     _FVSqlS& cursor = **found;
     do {
       BufferRow(cursor);
@@ -355,10 +375,6 @@ ResultCode DbOpenF(_DbConnectS* connection, const char16_t* text, int32_t option
     failure->error.result = kBadHandle;
     failure->given = text;
     return RefuseOpening(*instance, failure, report);
-  }
-  if (auto planned = Planned(DbOperation::kOpen)) {
-    open->failure = MakeFailure(*open, nullptr, planned->error);
-    return RefuseOpening(*instance, open->failure, report);
   }
   std::unique_ptr<PreparedSql> prepared = Prepare(*open, text);
   if (!prepared) return RefuseOpening(*instance, open->failure, report);
@@ -428,12 +444,13 @@ ResultCode DbCloseF(_FVSqlS* cursor) {
   DbInstance* instance = CurrentDbInstance();
   if (!instance || !instance->cursors.contains(cursor)) return kBadHandle;
   auto planned = Planned(DbOperation::kClose);
+  ResultCode result = planned ? planned->error.result : kSuccess;
   if (cursor->connection) {
-    Log(DbOperation::kClose, *cursor, kSuccess);
+    Log(DbOperation::kClose, *cursor, result);
     Abandon(*instance, *cursor);
   }
   instance->cursors.erase(cursor);
-  return planned ? planned->error.result : kSuccess;
+  return result;
 }
 
 // ---- Series and arrays of executions: every row is written at once, so that nothing is left to do
@@ -482,12 +499,7 @@ ResultCode DbDescribeF(_FVSqlS* cursor, uint32_t column, char16_t* name, uint32_
   if (!live) return kBadHandle;
   if (column == 0 || column > live->outputs.size()) return kBadParameter;
   const DriverStatement& statement = *live->prepared->statement;
-  // With "*" the list says nothing about a single column; there are no expressions then that it could tell
-  // of.
-  std::vector<SqlText::Column> list = live->prepared->text.Columns();
-  bool fits = list.size() == live->outputs.size();
-  ColumnShape shape =
-      ShapeOfColumn(statement.ColumnType(column - 1), fits ? list[column - 1].expression : u"");
+  ColumnShape shape = ShapeOfColumn(statement.ColumnType(column - 1), ExpressionOf(*live, column - 1));
   if (name) platform::CopyCut(name, size_t{name_size} + 1, platform::Utf16(statement.ColumnName(column - 1)));
   if (size) *size = shape.size;
   if (type) *type = shape.type;

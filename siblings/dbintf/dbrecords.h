@@ -137,6 +137,7 @@ class WorkEndNotice {
 
 // ---- Failures
 
+// Call it before the end of the work is noted: the text tells when the engine has given the transaction up.
 DbFailurePointer MakeFailure(const _DbConnectS& connection, const PreparedSql* prepared,
                              const DbError& error);
 void ShowFailure(const DbFailure& failure, int32_t report);
@@ -149,8 +150,9 @@ std::optional<DbError> BeginWrite(DbInstance& instance, _DbConnectS& connection,
 // Behind it. A transaction that holds no change ends at once.
 void EndWrite(DbInstance& instance, _DbConnectS& connection, bool began, bool changed);
 
-// Reads the rest of every running SELECT on a database into memory.
-void ReadAhead(DbInstance& instance, const std::string& database);
+// Reads the rest of every running SELECT on the connection's database into memory. False when that cost the
+// connection its work; its last failure tells why.
+bool ReadAhead(DbInstance& instance, const _DbConnectS& connection);
 // Gives the statement back to the connection and leaves an empty shell.
 void Abandon(DbInstance& instance, _FVSqlS& cursor);
 

@@ -38,7 +38,7 @@ struct DbPlannedFailure {
   DbOperation operation;
   uint32_t pass = 0;  // calls to let pass first; then one fails
   DbError error;
-  bool loses_transaction = false;  // the engine takes back everything that isn't committed
+  bool loses_transaction = false;  // of an execution or a commit: all that isn't committed is gone
 };
 
 struct DbConnectionAnswers {

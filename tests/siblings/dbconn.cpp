@@ -119,6 +119,16 @@ TEST_F(Connections, HaveWorkFromTheFirstChangeToItsEnd) {
   EXPECT_EQ(DbConnCommitF(nullptr), 0u);
 }
 
+TEST_F(Connections, HaveNoWorkFromTheTriggersOfAStatementThatFailed) {
+  ASSERT_EQ(DbRunScript(kPath,
+                        "CREATE TABLE LOG(ID);"
+                        "CREATE TRIGGER LOGGED BEFORE INSERT ON T BEGIN INSERT INTO LOG VALUES(NEW.ID); END"),
+            u"");
+  EXPECT_EQ(Run(u"INSERT INTO T VALUES(1,'again')"), 31u);
+  EXPECT_FALSE(DbConnIsWorkB(nullptr));
+  EXPECT_EQ(DbRunScript(kPath, "DELETE FROM T"), u"") << "the right to write is free again";
+}
+
 TEST_F(Connections, CommitAndTakeBack) {
   ASSERT_EQ(Run(u"INSERT INTO T VALUES(2,'two')"), 0u);
   EXPECT_EQ(Committed(), Ids{"1"});
@@ -139,6 +149,42 @@ TEST_F(Connections, KeepTheirWorkWhenACommitFails) {
   ASSERT_EQ(Run(u"INSERT INTO T VALUES(7,'seven')"), 0u);
   EXPECT_EQ(DbConnCommitF(nullptr), 0u);
   EXPECT_EQ(Committed(), (Ids{"1", "7"}));
+}
+
+// The engine runs out of memory in the rest of a SELECT and gives the transaction up. What was to follow the
+// lost changes must not stand alone.
+TEST_F(Connections, TellWhenTheirWorkIsLostWhileReading) {
+  const std::function<ResultCode(_FVSqlS*)> next_steps[] = {
+      [](_FVSqlS*) { return Run(u"INSERT INTO T VALUES(9,'nine')"); },
+      [](_FVSqlS*) { return DbConnCommitF(nullptr); },
+      [](_FVSqlS* list) { return DbFetchF(list); },
+  };
+  for (const auto& next_step : next_steps) {
+    ASSERT_EQ(Run(u"INSERT INTO T VALUES(2,'two')"), 0u);
+    DbCursor list;
+    ASSERT_EQ(list.Open(nullptr, u"SELECT HEX(ZEROBLOB((ID-1)*50000000)) FROM T ORDER BY ID"), 0u);
+    ASSERT_EQ(DbExecF(list), 0u);
+    sqlite3_hard_heap_limit64(20'000'000);
+    ResultCode result = next_step(list);
+    sqlite3_hard_heap_limit64(0);
+    sqlite3_soft_heap_limit64(0);
+    EXPECT_EQ(result, 1u);
+    char16_t text[256];
+    DbConnErrTxtV(connection_, text);
+    EXPECT_NE(std::u16string(text).find(u"taken back"), std::u16string::npos) << platform::Utf8(text);
+    EXPECT_FALSE(DbConnIsWorkB(nullptr));
+    EXPECT_EQ(Ask(u"SELECT COUNT(*) FROM T"), u"1");
+  }
+}
+
+TEST_F(Connections, LoseTheirWorkInAPlannedCommitOnlyWhenTold) {
+  ASSERT_EQ(Run(u"INSERT INTO T VALUES(2,'two')"), 0u);
+  for (bool loses : {false, true}) {
+    DbTest().failures = {{DbOperation::kCommit, 0, {26, 13, u"disk full"}, loses}};
+    EXPECT_EQ(DbConnCommitF(nullptr), 26u);
+    EXPECT_EQ(DbConnIsWorkB(nullptr), !loses);
+  }
+  EXPECT_EQ(Committed(), Ids{"1"});
 }
 
 TEST_F(Connections, TellTheHostWhenTheirWorkIsOver) {

@@ -172,13 +172,14 @@ TEST_F(Cursors, GiveTheBytesOfColumnsThatHaveNoBuffer) {
 
 TEST_F(Cursors, DescribeTheirColumnsWithoutRunning) {
   DbCursor cursor;
-  ASSERT_EQ(cursor.Open(nullptr, u"SELECT C.*,COUNT(*) N FROM CUSTOMERS C WHERE ID=:1", kReportAlways, 132),
+  ASSERT_EQ(cursor.Open(nullptr, u"SELECT C.ROWID R,C.*,COUNT(*) N FROM CUSTOMERS C WHERE ID=:1",
+                        kReportAlways, 132),
             0u);
   struct {
     std::u16string name;
     uint32_t type, size;
-  } expected[] = {{u"ID", 1, 12},     {u"NAME", 9, 30},  {u"CITY", 9, 20},
-                  {u"LIMITS", 2, 12}, {u"SINCE", 6, 12}, {u"PHOTO", 16, 32767}};
+  } expected[] = {{u"R", 9, 18},      {u"ID", 1, 12},    {u"NAME", 9, 30},      {u"CITY", 9, 20},
+                  {u"LIMITS", 2, 12}, {u"SINCE", 6, 12}, {u"PHOTO", 16, 32767}, {u"N", 2, 20}};
   uint32_t column = 1;
   for (const auto& shape : expected) {
     char16_t name[31];
@@ -188,7 +189,7 @@ TEST_F(Cursors, DescribeTheirColumnsWithoutRunning) {
     EXPECT_EQ(type, shape.type) << column;
     EXPECT_EQ(size, shape.size) << column;
   }
-  EXPECT_EQ(DbDescribeF(cursor, 8, nullptr, 0, nullptr, nullptr), 12u);
+  EXPECT_EQ(DbDescribeF(cursor, 9, nullptr, 0, nullptr, nullptr), 12u);
   EXPECT_EQ(DbExecF(cursor), 12u);
 }
 
@@ -210,9 +211,15 @@ TEST_F(Cursors, TellWhyTheDatabaseRefuses) {
       {u"SELECT NAMES FROM CUSTOMERS", 23},
       {u"SELECT \"NAMES\" FROM CUSTOMERS", 23},
       {u"SELECT 1; SELECT 2", 23},
+      {u"SELECT 1;;", 23},
+      {u"SELECT 1; PRAGMA foreign_keys=OFF", 23},
+      {u"INSERT INTO ORDERS VALUES(2,99,0)", 56},  // a refused text has no effect
       {u"SELECT 1; -- that is all", 0},
       {u"", 23},
       {u"ATTACH 'other.db' AS OTHER", 23},
+      {u"ATTACH '' AS OTHER", 23},
+      {u"SELECT load_extension('other')", 26},
+      {u"SELECT fts3_tokenizer('t',x'4141414141414141')", 26},  // would be called as an address
       {u"VACUUM INTO 'other.db'", 26},
   };
   for (const auto& known : cases) {
@@ -238,6 +245,16 @@ TEST_F(Cursors, CountTheRowsThatTheyChange) {
     EXPECT_EQ(DbRowsU(cursor), known.rows) << platform::Utf8(known.text);
     EXPECT_EQ(DbFetchF(cursor), 30u);
   }
+}
+
+TEST_F(Cursors, CountNoRowsForARunThatNeverBegan) {
+  DbCursor cursor = Open(u"UPDATE CUSTOMERS SET SINCE=:1");
+  _DatePacketS day{2024, 1, 31, 0, 0, 0};
+  ASSERT_EQ(DbBindF(cursor, u":1", kFldDate, &day, 12), 0u);
+  ASSERT_EQ(DbExecF(cursor), 0u);
+  day.month = 2;
+  EXPECT_EQ(DbExecF(cursor), 14u);
+  EXPECT_EQ(DbRowsU(cursor), 0u);
 }
 
 TEST_F(Cursors, StayOpenOverCommitsAndNewTables) {
@@ -396,6 +413,20 @@ TEST_F(Cursors, AreLeftInOrderByPlannedFailures) {
   EXPECT_EQ(Run(u"DELETE FROM ORDERS WHERE ID=11"), 0u);
   EXPECT_EQ(Ask(u"SELECT COUNT(*) FROM ORDERS"), u"result 27");
   EXPECT_EQ(Ask(u"SELECT COUNT(*) FROM ORDERS"), u"1");
+}
+
+TEST_F(Cursors, LogRefusedTextsToo) {
+  DbTest().logs_calls = true;
+  DbTest().failures = {{DbOperation::kOpen, 1, {23, 1, u"planned", 8}}};
+  DbCursor cursor;
+  EXPECT_EQ(cursor.Open(nullptr, u"SELECT :A FROM NOWHERE"), 23u);
+  EXPECT_EQ(cursor.Open(nullptr, u"SELECT 1"), 23u);
+  ASSERT_EQ(DbTest().calls.size(), 2u);
+  EXPECT_EQ(DbTest().calls[0].given, u"SELECT :A FROM NOWHERE");
+  EXPECT_EQ(DbTest().calls[0].sent, u"SELECT ?1 FROM NOWHERE");
+  EXPECT_EQ(DbTest().calls[1].result, 23u);
+  EXPECT_EQ(DbTest().shown.back().given, u"SELECT 1");
+  EXPECT_EQ(DbTest().shown.back().position, 8u);
 }
 
 // ---- Lists of values
