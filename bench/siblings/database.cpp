@@ -152,12 +152,13 @@ void InsertRows(benchmark::State& state) {
     cursor.Bind(u":4", u"42", kFldNumber);
     cursor.Bind(u":5", u"1234.25", kFldDecimal);
     DbBindF(cursor, u":6", kFldDate, &day, 12);
+    ResultCode failures = kSuccess;
     state.ResumeTiming();
     for (int i = 1; i <= kRows; ++i) {
       CountUp(id + 6);
-      DbExecF(cursor);
+      failures |= DbExecF(cursor);
     }
-    if (DbConnCommitF(connection)) state.SkipWithError("not committed");
+    if (failures || DbConnCommitF(connection)) state.SkipWithError("not committed");
   }
   state.SetItemsProcessed(state.iterations() * kRows);
 }

@@ -23,6 +23,7 @@ class WithDatabase : public WithInstance {
     siblings::DbTest();
   }
   ~WithDatabase() override {
+    EXPECT_EQ(siblings::DbCountLive().cursors, 0u) << "a cursor was left open";
     siblings::DbForgetTest();
     platform::ResetAll();
     std::filesystem::remove_all(folder_);
