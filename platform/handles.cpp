@@ -118,8 +118,9 @@ std::shared_ptr<Object> RemoveHandle(Handle handle) {
 }
 
 bool CloseHandle(Handle handle) {
-  const std::shared_ptr<Object> object = RemoveHandle(handle);
-  return object && object->Close();
+  const std::shared_ptr<Object> object = FindObject(handle);
+  if (!object || !object->IsClosable()) return Fail(kErrorInvalidHandle);
+  return RemoveHandle(handle) && object->Close();
 }
 
 size_t CountHandles(const char* kind) {
@@ -141,7 +142,7 @@ void CloseLeftOpen(const char* kind, std::vector<std::string>& left_open) {
         handles.push_back(reinterpret_cast<Handle>(table.Value(i)));
   }
   for (Handle handle : handles) {
-    CloseHandle(handle);
+    if (const std::shared_ptr<Object> object = RemoveHandle(handle)) object->Close();
     left_open.push_back(kind);
   }
 }

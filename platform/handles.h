@@ -1,4 +1,4 @@
-// The one table behind all handles of the layer: files, searches, events, modules, global memory, windows.
+// The one table behind all handles of the layer: files, searches, events, modules, global memory.
 // A handle carries a generation count, so a closed or foreign value is recognised and never dereferenced.
 #pragma once
 
@@ -15,6 +15,8 @@ struct Object {
   virtual ~Object() = default;
   // Ends the object for CloseHandle. False leaves an error number; the handle is gone all the same.
   virtual bool Close() { return true; }
+  // False for what is ended by a function of its own that counts or guards it: CloseHandle refuses it.
+  virtual bool IsClosable() const { return true; }
   // Name for the report of what was left open (testhooks.h).
   virtual const char* Kind() const = 0;
 };

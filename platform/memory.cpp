@@ -133,6 +133,7 @@ namespace {
 
 struct GlobalBlock final : Object {
   ~GlobalBlock() override { std::free(data); }
+  bool IsClosable() const override { return false; }
   const char* Kind() const override { return on_clipboard ? "clipboard memory" : "global memory"; }
 
   void* data = nullptr;

@@ -35,6 +35,7 @@ namespace {
 using VersionValues = std::vector<std::pair<std::u16string, std::u16string>>;
 
 struct Module final : Object {
+  bool IsClosable() const override { return false; }
   const char* Kind() const override { return "module"; }
 
   Handle handle = nullptr;

@@ -4,6 +4,9 @@
 
 #include <cerrno>
 
+#include "platform/memory.h"
+#include "platform/modules.h"
+
 namespace platform {
 namespace {
 
@@ -45,6 +48,17 @@ TEST(Handles, ForeignValuesAreRefused) {
   EXPECT_FALSE(FindObject<Window>(door)) << "another kind";
   EXPECT_EQ(GetLastError(), kErrorInvalidHandle);
   EXPECT_TRUE(CloseHandle(door));
+}
+
+TEST(Handles, ModulesAndGlobalMemoryCannotBeClosed) {
+  const Handle block = GlobalAlloc(0, 5);
+  for (Handle handle : {KernelModule(), block}) {
+    SetLastError(0);
+    EXPECT_FALSE(CloseHandle(handle));
+    EXPECT_EQ(GetLastError(), kErrorInvalidHandle);
+    EXPECT_TRUE(FindObject(handle));
+  }
+  GlobalFree(block);
 }
 
 TEST(Handles, WhatIsLeftOpenIsClosedAndNamed) {
