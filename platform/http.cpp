@@ -3,7 +3,7 @@
 //
 //   send      drive until the first question for data: connected, the head is sent
 //   write     hand over the data and drive until they are used up
-//   receive   drive until the answer's head is there
+//   receive   drive until the answer has ended or its text begins
 //
 // libcurl is loaded on first use, so that a process that uploads nothing does not pay for it.
 #include "platform/http.h"
@@ -106,8 +106,9 @@ bool IsBypassed(std::u16string_view host, std::u16string_view bypass) {
   return false;
 }
 
+// A "=" behind a ":" belongs to a password in the address, not to a list by kind.
 std::u16string ProxyOfKind(std::u16string_view proxy, std::u16string_view kind) {
-  if (proxy.find(u'=') == proxy.npos) return std::u16string(proxy);
+  if (proxy.find(u'=') >= proxy.find(u':')) return std::u16string(proxy);
   for (const std::u16string& part : Split(proxy, u"; ")) {
     if (part.starts_with(kind) && part[kind.size()] == u'=') return part.substr(kind.size() + 1);
   }
@@ -147,7 +148,7 @@ class Request : public Object {
   ~Request() override;
   const char* Kind() const override { return "HTTP request"; }
 
-  void AddHeader(std::string header);
+  void AddHeader(std::u16string_view header);
   bool Send(uint64_t total_length);
   bool Write(const void* data, size_t size);
   bool Receive();
@@ -168,7 +169,7 @@ class Request : public Object {
   std::u16string host_;
   CURL* transfer_;
   CURLM* driver_;
-  std::vector<std::string> headers_;
+  std::vector<std::u16string> headers_;
   curl_slist* header_list_ = nullptr;
   std::chrono::seconds time_limit_{HttpSettings().time_limit};
 
@@ -218,12 +219,11 @@ Request::~Request() {
   curl_.curl_slist_free_all(header_list_);
 }
 
-void Request::AddHeader(std::string header) {
-  std::string name = header.substr(0, header.find(':') + 1);
-  std::erase_if(headers_, [&](const std::string& known) {
-    return strncasecmp(known.c_str(), name.c_str(), name.size()) == 0;
-  });
-  headers_.push_back(std::move(header));
+void Request::AddHeader(std::u16string_view header) {
+  std::u16string_view name = header.substr(0, header.find(u':') + 1);
+  std::erase_if(headers_,
+                [&](std::u16string_view known) { return EqualNoCase(known.substr(0, name.size()), name); });
+  headers_.emplace_back(header);
 }
 
 size_t Request::GiveData(char* buffer, size_t, size_t room, void* argument) {
@@ -264,9 +264,9 @@ void Request::DriveUntil(Condition is_reached) {
 
 bool Request::Send(uint64_t total_length) {
   left_to_send_ = total_length;
-  AddHeader("Expect:");  // without a value: not sent
-  for (const std::string& header : headers_)
-    header_list_ = curl_.curl_slist_append(header_list_, header.c_str());
+  AddHeader(u"Expect:");  // without a value: not sent
+  for (const std::u16string& header : headers_)
+    header_list_ = curl_.curl_slist_append(header_list_, Utf8(header).c_str());
   curl_.curl_easy_setopt(transfer_, CURLOPT_HTTPHEADER, header_list_);
   curl_.curl_easy_setopt(transfer_, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(total_length));
   if (curl_.curl_multi_add_handle(driver_, transfer_) != CURLM_OK) return false;
@@ -359,11 +359,11 @@ Handle HttpOpenRequest(Handle connection_handle, const char16_t* method, const c
 bool HttpAddHeader(Handle handle, const char16_t* text) {
   auto request = FindObject<Request>(handle);
   if (!request) return false;
-  std::string header = Utf8(text);
-  if (header.ends_with("\r\n")) header.resize(header.size() - 2);
-  if (header.find(':') == header.npos || header.find_first_of("\r\n") != header.npos)
+  std::u16string_view header = text;
+  if (header.ends_with(u"\r\n")) header.remove_suffix(2);
+  if (header.find(u':') == header.npos || header.find_first_of(u"\r\n") != header.npos)
     return Fail(kErrorInvalidParameter);
-  request->AddHeader(std::move(header));
+  request->AddHeader(header);
   return true;
 }
 

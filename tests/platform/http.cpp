@@ -256,11 +256,17 @@ TEST_F(Http, AFailureToConnectComesWithSend) {
     Post({.port = closed_port});
   }
   EXPECT_EQ(Post({.port = closed_port}), kNotSent);
-  EXPECT_EQ(Post({.port = closed_port, .host = u"host.invalid"}), kNotSent);
+  std::u16string unknown(70, u'x');  // too long for a name server, so none is asked
+  EXPECT_EQ(Post({.port = closed_port, .host = unknown.c_str()}), kNotSent);
+}
 
-  PlanFailure({.operation = Operation::kHttpConnect, .error = kErrorAccessDenied});
-  EXPECT_EQ(Post({.port = closed_port}), kNotSent);
-  EXPECT_EQ(GetLastError(), kErrorInvalidHandle) << "of the second close";
+TEST_F(Http, ConnectingAndWritingCanBePlannedToFail) {
+  Server server({});
+  PlanFailure({.operation = Operation::kHttpConnect, .name_part = u"127.0.0.1", .fail = 1});
+  PlanFailure({.operation = Operation::kHttpWrite, .pass = 2});
+  EXPECT_EQ(Post({.port = server.port}), kNotSent);
+  EXPECT_EQ(Post({.port = server.port, .piece = 2}), kNotWritten);
+  EXPECT_EQ(server.Body(), "hell");
 }
 
 TEST_F(Http, AServerThatClosesEarlyFailsTheWriteNotTheProcess) {
@@ -310,6 +316,16 @@ TEST_F(Http, ANamedProxyIsUsedUnlessTheHostIsBypassed) {
     Server server({});
     EXPECT_EQ(Post({.port = server.port, .proxy = {u"127.0.0.1:1", bypass}}), 200u) << Utf8(bypass);
   }
+}
+
+TEST_F(Http, AProxyIsNamedByItsAddressOrInAListByKind) {
+  for (std::u16string lead : {u"http://", u"http://user:a2V5=@", u"https=127.0.0.1:1;http="}) {
+    Server proxy({});
+    std::u16string name = lead + u"127.0.0.1:" + Utf16(std::to_string(proxy.port));
+    EXPECT_EQ(Post({.port = 1, .proxy = {name, u""}}), 200u) << Utf8(lead);
+  }
+  Server server({});
+  EXPECT_EQ(Post({.port = server.port, .proxy = {u"http=;https=127.0.0.1:1", u""}}), 200u);
 }
 
 TEST_F(Http, WithoutAProxyTheEnvironmentsOneIsIgnored) {
