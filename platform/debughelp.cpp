@@ -7,6 +7,7 @@
 #include <errno.h>
 #include <fcntl.h>
 #include <link.h>
+#include <pthread.h>
 #include <ucontext.h>
 #include <unistd.h>
 #include <unwind.h>
@@ -30,15 +31,19 @@
 #include "platform/process.h"
 #include "platform/testhooks.h"
 
+extern "C" void* __libc_stack_end;
+
 namespace platform {
 namespace {
 
 std::atomic<uint32_t> dumps_written = 0;
+std::atomic<uint32_t> symbol_option_calls = 0;
 std::atomic<uint32_t> symbol_starts = 0;
 std::atomic<DebugHelp*> replaced_help = nullptr;
 
 const ResetStep reset{[](std::vector<std::string>&) {
   dumps_written = 0;
+  symbol_option_calls = 0;
   symbol_starts = 0;
   replaced_help = nullptr;
 }};
@@ -112,14 +117,24 @@ void PrintModules(DumpFile& dump) {
       &dump);
 }
 
-// Read through the host's file of this process, which ends where the stack's memory does.
-void PrintStackMemory(DumpFile& dump, uint64_t address) {
+// What lies above a stack is no part of a dump: above the first thread's are the command line and the
+// environment with its secrets, above any other's the thread's record and then foreign memory.
+uint64_t EndOfStackPart(uint64_t address) {
   constexpr uint64_t kMost = 64 * 1024;
+  uint64_t end = address + kMost;
+  for (uint64_t top : {reinterpret_cast<uint64_t>(__libc_stack_end), uint64_t{pthread_self()}}) {
+    if (top > address) end = std::min(end, top);
+  }
+  return end;
+}
+
+// Read through the host's file of this process, so that a wild stack pointer is no second fault.
+void PrintStackMemory(DumpFile& dump, uint64_t address) {
   int memory = open("/proc/self/mem", O_RDONLY | O_CLOEXEC);
   if (memory < 0) return;
   dump.Print("\nStack:\n");
   uint64_t words[4];
-  for (uint64_t end = address + kMost; address < end; address += sizeof words) {
+  for (uint64_t end = EndOfStackPart(address); address + sizeof words <= end; address += sizeof words) {
     if (pread(memory, words, sizeof words, static_cast<off_t>(address)) != sizeof words) break;
     dump.Print("  %016lx: %016lx %016lx %016lx %016lx\n", address, words[0], words[1], words[2], words[3]);
   }
@@ -159,6 +174,7 @@ std::string WithoutArguments(std::string name) {
 }
 
 std::string Demangled(const char* symbol) {
+  if (!std::string_view(symbol).starts_with("_Z")) return symbol;  // a C function "f" is not the type float
   int status;
   std::unique_ptr<char, void (*)(void*)> plain(abi::__cxa_demangle(symbol, nullptr, nullptr, &status), free);
   return plain ? WithoutArguments(plain.get()) : symbol;
@@ -231,7 +247,7 @@ bool MiniDumpWriteDump(uint32_t process_id, Handle file, uint32_t type,
 
 bool StackWalk64(StackFrame& frame) { return TheDebugHelp().Walk(frame); }
 
-void SymSetOptions(uint32_t) {}
+void SymSetOptions(uint32_t) { ++symbol_option_calls; }
 
 bool SymInitialize() {
   ++symbol_starts;
@@ -295,6 +311,7 @@ std::vector<RegisteredLibrary> DebugHelpLibraries() {
 
 void SetDebugHelp(DebugHelp* help) { replaced_help = help; }
 uint32_t DumpsWritten() { return dumps_written; }
+uint32_t SymbolOptionCalls() { return symbol_option_calls; }
 uint32_t SymbolStarts() { return symbol_starts; }
 
 }  // namespace platform

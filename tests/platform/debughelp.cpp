@@ -2,10 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <cerrno>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <thread>
 
 #include "platform/files.h"
 #include "platform/handles.h"
@@ -53,6 +55,16 @@ TEST(Dumps, OtherTypesAddAtMost64KilobytesOfTheStack) {
       std::count(text.begin() + static_cast<long>(stack), text.begin() + static_cast<long>(calls), '\n');
   EXPECT_GT(lines, 10);
   EXPECT_LE(lines, 64 * 1024 / 32 + 3);
+}
+
+TEST(Dumps, TheStackEndsBeforeTheEnvironmentAndBeforeForeignMemory) {
+  auto last_address = [] {
+    std::string text = DumpFromHere(1, true);
+    return std::stoull(text.substr(text.rfind('\n', text.find("\n\nCalls:") - 1), 20), nullptr, 16);
+  };
+  EXPECT_LT(last_address(), reinterpret_cast<uint64_t>(program_invocation_name))
+      << "the environment follows it";
+  std::thread([&] { EXPECT_LT(last_address(), pthread_self()); }).join();
 }
 
 TEST(Dumps, ADumpWithoutAFaultIsWrittenAndAForeignProcessRefused) {
@@ -119,6 +131,15 @@ TEST(CallStacks, BeginWithTheAskingFunctionAndNameItsCallersWithoutArguments) {
   EXPECT_EQ(names[0].name, u"NamesFromHere");
   EXPECT_GT(names[0].displacement, 0u);
   EXPECT_EQ(names[1].name, u"platform::(anonymous namespace)::Outer::Call");
+}
+
+// Read as a decorated name, this one would be "int*".
+extern "C" [[gnu::noinline]] double Pi() { return 3.14; }
+
+TEST(CallStacks, APlainNameStaysAsItIs) {
+  CodeSymbol symbol;
+  ASSERT_TRUE(TheDebugHelp().SymbolAt(reinterpret_cast<uint64_t>(&Pi) + 1, symbol));
+  EXPECT_EQ(symbol.name, u"Pi");
 }
 
 #if !defined(NDEBUG) && __has_include(<backtrace.h>)
