@@ -160,10 +160,12 @@ void TraceWriteMsgV(const TraceChannel* channel, uint32_t, uint32_t, uint32_t me
                     FormatArguments arguments) {
   static thread_local bool writing = false;
   if (!TraceIsEnabled(channel) || !format_message || writing) return;
-  writing = true;
+  struct Mark {  // also taken back when an exception passes
+    Mark() { writing = true; }
+    ~Mark() { writing = false; }
+  } mark;
   char16_t line[kLineSize];
   Put(channel, {line, format_message(message, line, kLineSize, arguments)});
-  writing = false;
 }
 
 void TraceEventEntryV(const TraceChannel* channel, uint32_t nesting, uint32_t event, const void* object,

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <atomic>
+#include <cstddef>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -22,6 +23,8 @@ struct TraceChannel {
   uint16_t registration_level;  // the highest level that the channel knows
   std::atomic<uint16_t> level;  // 0 off, 1 brief, 2 detailed
 };
+static_assert(offsetof(TraceChannel, level) == 4, "callers read the level as the third 16-bit word");
+
 inline bool TraceIsEnabled(const TraceChannel* channel, uint32_t level = 1) {
   return channel && channel->level.load(std::memory_order_relaxed) >= (level ? level : 1);
 }

@@ -4,6 +4,9 @@
 #include <unistd.h>
 
 #include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
 
 #include "foundation/messages.h"
 #include "platform/codepage.h"
@@ -99,6 +102,18 @@ TEST_F(Trace, DropsMessagesThatArriveWhileOneIsWritten) {
   EXPECT_EQ(TakeLines(), Lines({"Memory\\Alloc: message 46", "Memory\\Alloc: message 47"}));
 }
 
+TEST_F(Trace, GoesOnAfterAnExceptionInsideAMessage) {
+  TraceSetLevel(u"Memory\\Alloc", 1);
+  TraceChannel* channel = Open(u"Memory\\Alloc");
+  TraceSetFormatters(FormatTraceText, [](uint32_t message, char16_t* output, uint32_t size, FormatArguments) {
+    if (message == 46) throw std::bad_alloc();
+    return FormatTraceText(u"message %u", output, size, {message});
+  });
+  EXPECT_THROW(TraceWriteMsgV(channel, 1, 0, 46, {}), std::bad_alloc);
+  TraceWriteMsgV(channel, 1, 0, 47, {});
+  EXPECT_EQ(TakeLines(), Lines({"Memory\\Alloc: message 47"}));
+}
+
 TEST_F(Trace, WritesEventsInAndOut) {
   TraceSetLevel(u"Event\\1151", 1);
   TraceChannel* channel = Open(u"Event\\1151");
@@ -123,6 +138,27 @@ TEST(TraceDeathTest, IsSwitchedOnThroughTheEnvironment) {
     _exit(0);
   };
   EXPECT_EXIT(write_lines(), testing::ExitedWithCode(0), "^General.StartUp été\n$");
+}
+
+TEST(TraceDeathTest, AppendsToTheNamedFileWithoutBuffering) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  // The child runs this test from its start, and keeps the name that it inherits.
+  setenv("TRACE_TEST_FILE", ("/tmp/zq-trace-" + std::to_string(getpid())).c_str(), 0);
+  const std::string path = getenv("TRACE_TEST_FILE");
+  std::ofstream(path) << "earlier\n";
+  auto write_line = [&] {
+    setenv("ZQ_TRACEFILE", path.c_str(), 1);
+    TraceSetFormatters(FormatTraceText, FormatMessage);
+    TraceSetLevel(u"Any", 1);
+    TraceChannel* channel;
+    TraceOpenChannelF(u"Any", 1, 0, 1, &channel);
+    TraceWriteV(channel, 1, u"été\n", {});
+    _exit(0);
+  };
+  EXPECT_EXIT(write_line(), testing::ExitedWithCode(0), "^$");
+  std::ifstream file(path);
+  EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}), "earlier\nété\n");
+  std::filesystem::remove(path);
 }
 
 }  // namespace
