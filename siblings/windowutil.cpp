@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "platform/codepage.h"
+#include "platform/desktop/desktop.h"
 #include "platform/modules.h"
 #include "platform/process.h"
 #include "platform/testhooks.h"
@@ -25,11 +26,12 @@ bool FindPlace(const void* address, CodePlace& place);
 std::atomic<int32_t> themed = 0;
 std::atomic<bool> system_brushes = false;
 std::atomic<uint32_t> brush_rebuilds = 0;
-std::atomic<int32_t> live_thunks = 0;
+std::atomic<int32_t> thunks_made = 0, thunks_freed = 0;
 std::atomic<Describer> describer = FindPlace;
 
 const platform::ResetStep reset{[](std::vector<std::string>& left_open) {
-  for (; live_thunks > 0; --live_thunks) left_open.push_back("thunk");
+  for (int32_t live = WndUtilLiveThunks(); live > 0; --live) left_open.push_back("thunk");
+  thunks_made = thunks_freed = 0;
   themed = 0;
   system_brushes = false;
   brush_rebuilds = 0;
@@ -73,7 +75,8 @@ bool FindPlace(const void* address, CodePlace& place) {
 int32_t WndUtilIsThemed() { return themed; }
 bool WndUtilUseSystemBrushes() { return system_brushes; }
 void WndUtilRebuildSystemBrushes() { ++brush_rebuilds; }
-void WndUtilCountThunk(int32_t change) { live_thunks += change; }
+void WndUtilCountThunkMade() { ++thunks_made; }
+void WndUtilCountThunkFreed() { ++thunks_freed; }
 
 bool WndUtilDescribeAddress(const void* address, CodePlace& place) {
   return describer.load()(address, place);
@@ -95,12 +98,26 @@ void WndUtilGetProductVersion(char16_t* buffer, uint32_t size) {
   }
 }
 
+WindowHandle WndUtilAttachUpDown(WindowHandle edit, uint32_t id, int32_t lowest, int32_t highest) {
+  using namespace platform;
+  Handle parent = GetParent(edit);
+  Rect place;
+  if (!parent || !GetWindowRect(edit, place) || !MapWindowPoints(nullptr, parent, place)) return nullptr;
+  Handle control =
+      CreateWindowExW(0, u"msctls_updown32", u"", WS_CHILD | WS_VISIBLE, place.right, place.top,
+                      GetSystemMetrics(SM_CXVSCROLL), place.Height(), parent, id, nullptr, nullptr);
+  SendMessageW(control, UDM_SETBUDDY, AsNumber(edit), 0);
+  SendMessageW(control, UDM_SETRANGE32, static_cast<uint64_t>(lowest), highest);
+  return control;
+}
+
 void WndUtilSetLook(int32_t is_themed, bool uses_system_brushes) {
   themed = is_themed;
   system_brushes = uses_system_brushes;
 }
 void WndUtilSetDescriber(Describer replacement) { describer = replacement ? replacement : FindPlace; }
-int32_t WndUtilLiveThunks() { return live_thunks; }
+int32_t WndUtilThunksMade() { return thunks_made; }
+int32_t WndUtilLiveThunks() { return thunks_made - thunks_freed; }
 uint32_t WndUtilBrushRebuilds() { return brush_rebuilds; }
 
 }  // namespace siblings

@@ -1,4 +1,5 @@
-// Window utilities: the themed look, callable procedures, code addresses, the product's version.
+// Window utilities: the themed look, callable procedures, code addresses, the product's version, up-down
+// controls.
 #pragma once
 
 #include "zqkrnl/base.h"
@@ -13,15 +14,16 @@ bool WndUtilUseSystemBrushes();
 void WndUtilRebuildSystemBrushes();
 
 // A callable form of a window, dialog or enumeration procedure, to be freed after its last use.
-void WndUtilCountThunk(int32_t change);
+void WndUtilCountThunkMade();
+void WndUtilCountThunkFreed();
 template <class Procedure>
 Procedure* WndUtilMakeThunk(Procedure* procedure, ModuleHandle) {
-  WndUtilCountThunk(1);
+  WndUtilCountThunkMade();
   return procedure;
 }
 template <class Procedure>
 void WndUtilFreeThunk(Procedure* thunk) {
-  if (thunk) WndUtilCountThunk(-1);
+  if (thunk) WndUtilCountThunkFreed();
 }
 
 struct CodePlace {
@@ -35,9 +37,14 @@ bool WndUtilDescribeAddress(const void* address, CodePlace& place);
 // The version text of the kernel's file; empty when it has none.
 void WndUtilGetProductVersion(char16_t* buffer, uint32_t size);
 
+// Puts an up-down control at the right of an edit, as a child of the same parent: its arrows step the edit's
+// number within the range. Answers the control, or null.
+WindowHandle WndUtilAttachUpDown(WindowHandle edit, uint32_t id, int32_t lowest, int32_t highest);
+
 // For tests.
 void WndUtilSetLook(int32_t themed, bool system_brushes);
 void WndUtilSetDescriber(bool (*describer)(const void* address, CodePlace& place));  // null: the module's own
+int32_t WndUtilThunksMade();
 int32_t WndUtilLiveThunks();
 uint32_t WndUtilBrushRebuilds();
 

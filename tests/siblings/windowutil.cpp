@@ -4,8 +4,12 @@
 #include <gtest/gtest.h>
 
 #include <string>
+#include <tuple>
+#include <vector>
 
+#include "platform/desktop/driver.h"
 #include "platform/testhooks.h"
+#include "tests/support/window.h"
 
 namespace siblings {
 namespace {
@@ -42,9 +46,35 @@ TEST(WindowUtilities, AThunkCallsItsProcedureAndIsReportedWhenLeftOpen) {
   EXPECT_EQ(first(4), 8);
   EXPECT_EQ(WndUtilLiveThunks(), 2);
   WndUtilFreeThunk(first);
+  EXPECT_EQ(WndUtilThunksMade(), 2);
   EXPECT_EQ(platform::ResetAll(), std::vector<std::string>{"thunk"});
   EXPECT_EQ(WndUtilLiveThunks(), 0);
   (void)second;
+}
+
+TEST(WindowUtilities, AnUpDownControlStandsBesideItsEditAndKnowsItsRange) {
+  using namespace platform;
+  RegisterClassExW({.procedure = DefWindowProcW, .name = u"msctls_updown32"});  // unless the desktop has it
+  Handle dialog = CreateTestWindow({.place = {100, 200, 400, 500}});
+  Handle edit = CreateTestWindow({.style = WS_CHILD, .place = {10, 20, 60, 38}, .parent = dialog});
+  driver::NoteMessages(true);
+
+  Handle control = WndUtilAttachUpDown(edit, 123, 1, 99);
+  ASSERT_NE(control, nullptr);
+  EXPECT_EQ(GetDlgItem(dialog, 123), control);
+  Rect place;
+  GetWindowRect(control, place);
+  EXPECT_EQ(place, (Rect{160, 220, 160 + GetSystemMetrics(SM_CXVSCROLL), 238}));
+  using Sent = std::vector<std::tuple<uint32_t, uint64_t, int64_t>>;
+  Sent sent;
+  for (const auto& noted : driver::NotedMessages(control)) {
+    if (noted.message >= UDM_SETBUDDY) sent.emplace_back(noted.message, noted.wparam, noted.lparam);
+  }
+  EXPECT_EQ(sent, (Sent{{UDM_SETBUDDY, AsNumber(edit), 0}, {UDM_SETRANGE32, 1, 99}}));
+
+  DestroyWindow(dialog);
+  EXPECT_EQ(WndUtilAttachUpDown(edit, 123, 1, 99), nullptr);
+  EndWindowTest();
 }
 
 TEST(WindowUtilities, TheProductVersionIsTheKernelsFileVersion) {
