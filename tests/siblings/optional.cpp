@@ -18,6 +18,7 @@ ResultCode ClientServerStart(uint32_t instance) {
   return kOutOfMemory;
 }
 void ClientServerEnd(uint32_t flag) { calls += "end " + std::to_string(flag) + ";"; }
+ResultCode DictionaryStart() { return kBadHandle; }
 ResultCode AnswerPacket(const void* packet, void* answer) {
   *static_cast<char*>(answer) = *static_cast<const char*>(packet);
   return kNotFound;
@@ -44,7 +45,10 @@ TEST(OptionalModules, CallsReachTheEntriesThatAPresentModuleHas) {
                              {{208, reinterpret_cast<platform::Function>(ClientServerStart)},
                               {200, reinterpret_cast<platform::Function>(ClientServerEnd)}}});
   platform::RegisterLibrary({ModulePath(u"ZQMSMQ"), {}, {}});
+  platform::RegisterLibrary(
+      {ModulePath(u"ZQDBDD"), {}, {{100, reinterpret_cast<platform::Function>(DictionaryStart)}}});
   char answer = 0;
+  EXPECT_EQ(DddInitF(), kBadHandle);
   EXPECT_EQ(CsInitTaskF(3), kOutOfMemory);
   EXPECT_EQ(CsAnswerPacketF("x", &answer), kNotFound);
   EXPECT_EQ(answer, 'x');
