@@ -162,6 +162,7 @@ int32_t StrFindStringI(const char16_t* text, uint32_t from, uint32_t to, const c
   if (from > all.size()) return -1;
   size_t step = forward ? 1 : kNone;  // one back: unsigned positions wrap below 0
   size_t start = platform::EqualNoCase(all.substr(from, to - from), sought) ? from + step : from;
+  if (!forward && start == all.size()) start += step;  // from behind the last character
   for (size_t at = start; at < all.size(); at += step) {
     std::u16string_view part = all.substr(at, sought.size());
     bool found = case_sensitive ? part == sought : platform::EqualNoCase(part, sought);

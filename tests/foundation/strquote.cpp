@@ -120,7 +120,8 @@ TEST(FindString, GoesOnFromTheSelection) {
       {u"Abc abc", 4, 7, u"abc", false, true, false, -1}, {u"Abc abc", 0, 3, u"abc", false, false, false, -1},
       {u"x, abc", 5, 6, u"abc", false, false, true, 3},   {u"abcd abc.", 0, 1, u"abc", true, false, true, 5},
       {u"x\nabc", 0, 1, u"abc", true, false, true, -1},   {u"abc", 1, 1, u"abc", true, false, false, -1},
-      {u"abc", 7, 9, u"c", true, false, false, -1},
+      {u"abc", 7, 9, u"c", true, false, false, -1},       {u"abc", 3, 4, u"c", false, false, false, 2},
+      {u"", 0, 1, u"c", false, false, false, -1},
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(testing::PrintToString(u16string(c.text)) + " " + std::to_string(c.from));
