@@ -66,33 +66,36 @@ uint32_t CompatibilityBits() {
 
 // ---- Counters
 
-constexpr std::u16string_view kDigits = u"0123456789";
-constexpr std::u16string_view kLetters = u"ABCDEFGHIJKLMNOPQRSTUVWXYZ";
-constexpr std::u16string_view kDigitsAndLetters = u"0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ";
+// What a counter runs through. From "0" to "Z" the letters follow the digits without a gap.
+struct Series {
+  char16_t first, last;
+};
+constexpr Series kDigits{u'0', u'9'}, kLetters{u'A', u'Z'}, kDigitsAndLetters{u'0', u'Z'};
 
-bool CountsIn(std::u16string_view series, char16_t character) {
-  return (series.front() == u'0' && platform::iswdigit(character)) ||
-         (series.back() == u'Z' && platform::iswalpha(character));
+enum Direction { kDown = -1, kUp = 1 };
+
+bool CountsIn(Series series, char16_t character) {
+  return (series.first == u'0' && platform::iswdigit(character)) ||
+         (series.last == u'Z' && platform::iswalpha(character));
 }
 
-// Steps the counting characters from the right, up to the first one that does not wrap around. A letter that
-// is not in the series, such as "É", stands behind its last character.
-void StepUp(char16_t* text, std::u16string_view series) {
-  for (size_t i = TrimRight(text).size(); i-- > 0;) {
-    if (!CountsIn(series, text[i])) continue;
-    size_t next = series.find(platform::towupper(text[i])) + 1;
-    bool wraps = next == 0 || next == series.size();
-    text[i] = wraps ? series.front() : series[next];
-    if (!wraps) return;
-  }
+char16_t Neighbour(char16_t character, Direction direction) {
+  if (direction == kUp && character == u'9') return u'A';
+  if (direction == kDown && character == u'A') return u'9';
+  return static_cast<char16_t>(character + direction);
 }
 
-void StepDown(char16_t* text, std::u16string_view series) {
+// Steps the counting characters from the right, up to the first one that does not wrap around. Letters go by
+// their codes: one behind "Z", such as "É", wraps on the way up and becomes "È" on the way down.
+void Step(char16_t* text, Series series, Direction direction) {
   for (size_t i = TrimRight(text).size(); i-- > 0;) {
     if (!CountsIn(series, text[i])) continue;
-    size_t position = std::min(series.find(platform::towupper(text[i])), series.size());
-    text[i] = position > 0 ? series[position - 1] : series.back();
-    if (position > 0) return;
+    char16_t next = Neighbour(platform::towupper(text[i]), direction);
+    if (direction == kUp ? next <= series.last : next >= series.first) {
+      text[i] = next;
+      return;
+    }
+    text[i] = direction == kUp ? series.first : series.last;
   }
 }
 
@@ -186,25 +189,25 @@ void StrNormalizeNumV(char16_t* text, uint32_t size) {
 
 void StrIncDigitValV(char16_t* text) {
   if (!text) return ReportMissing(At(31));
-  StepUp(text, kDigits);
+  Step(text, kDigits, kUp);
 }
 void StrDecAllDigitsV(char16_t* text) {
   if (!text) return ReportMissing(At(32));
-  StepDown(text, kDigits);
+  Step(text, kDigits, kDown);
 }
 void StrIncLetterValV(char16_t* text) {
   if (!text) return ReportMissing(At(33));
-  StepUp(text, kLetters);
+  Step(text, kLetters, kUp);
 }
 void StrDecAllLettersV(char16_t* text) {
   if (!text) return ReportMissing(At(34));
-  StepDown(text, kLetters);
+  Step(text, kLetters, kDown);
 }
 void StrIncAlphaValV(char16_t* text) {
   if (!text) return ReportMissing(At(35));
-  StepUp(text, kDigitsAndLetters);
+  Step(text, kDigitsAndLetters, kUp);
 }
 void StrDecAllLettersDigitsV(char16_t* text) {
   if (!text) return ReportMissing(At(36));
-  StepDown(text, kDigitsAndLetters);
+  Step(text, kDigitsAndLetters, kDown);
 }

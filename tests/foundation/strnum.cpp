@@ -168,11 +168,12 @@ TEST(Counter, StepsFromTheRightAndKeepsTheLength) {
                         {StrIncLetterValV, u"ZZ", u"AA"},
                         {StrIncLetterValV, u"aé", u"BA"},
                         {StrDecAllLettersV, u"B1a", u"A1Z"},
-                        {StrDecAllLettersV, u"bÀ", u"bZ"},
+                        {StrDecAllLettersV, u"bé", u"bÈ"},
                         {StrIncAlphaValV, u"AZZ", u"B00"},
                         {StrIncAlphaValV, u"AZ9", u"AZA"},
                         {StrDecAllLettersDigitsV, u"B0", u"AZ"},
-                        {StrDecAllLettersDigitsV, u"A", u"9"}})
+                        {StrDecAllLettersDigitsV, u"A", u"9"},
+                        {StrDecAllLettersDigitsV, u"0-0", u"Z-Z"}})
     EXPECT_EQ(InPlace(c.from, c.step), c.to) << testing::PrintToString(Text(c.from));
 }
 
