@@ -180,6 +180,7 @@ ResultCode StrDecodeXmlTagF(const char16_t* tag, char16_t* output, uint32_t size
   std::u16string_view text = TextOrEmpty(tag);
   std::u16string_view prefix = text.substr(0, PrefixLength(text)), local = text.substr(prefix.size());
   bool is_encoded = local.starts_with(kEncodedMark);
+  if (!is_encoded && output == tag) return text.size() < size ? kSuccess : kDestinationFull;
   if (is_encoded) local.remove_prefix(kEncodedMark.size());
 
   TextSink sink(output, size - 1);

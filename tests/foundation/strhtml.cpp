@@ -109,6 +109,10 @@ TEST(XmlTag, IsCutAtTheOutputsSize) {
   EXPECT_EQ(output, Text(u"ns:a$"));
   EXPECT_EQ(StrDecodeXmlTagF(u"ns:ab", output, 5), kDestinationFull);
   EXPECT_EQ(StrDecodeXmlTagF(u"ns:ab", output, 2), kDestinationFull);
+
+  char16_t plain[] = u"name";
+  EXPECT_EQ(StrDecodeXmlTagF(plain, plain, 4), kDestinationFull);
+  EXPECT_EQ(plain, Text(u"name")) << "in place there is nothing to write";
 }
 
 TEST(XmlName, LosesForeignCharacters) {
