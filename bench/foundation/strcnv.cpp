@@ -32,6 +32,16 @@ std::string Text(int64_t content) {
   return text;
 }
 
+std::string Ansi(std::string utf8) {
+  utf8.resize(StrCnvUTF8ToAnsiU(utf8.data(), static_cast<uint32_t>(utf8.size()), utf8.data()));
+  return utf8;
+}
+
+std::string Utf16Bytes(const std::string& utf8) {
+  std::u16string text = platform::Utf16(utf8);
+  return {reinterpret_cast<const char*>(text.data()), text.size() * sizeof(char16_t)};
+}
+
 void SetBytes(benchmark::State& state, size_t bytes) {
   state.SetBytesProcessed(state.iterations() * static_cast<int64_t>(bytes));
 }
@@ -57,10 +67,9 @@ void Utf16ToUtf8(benchmark::State& state) {
 }
 
 void AnsiToUtf8(benchmark::State& state) {
-  std::string result = Text(state.range(0)), text = result;
-  uint32_t length = StrCnvUTF8ToAnsiU(result.data(), static_cast<uint32_t>(result.size()), text.data());
+  std::string result = Text(state.range(0)), text = Ansi(result);
   for (auto _ : state) {
-    StrCnvAnsiToUTF8U(text.data(), length, result.data());
+    StrCnvAnsiToUTF8U(text.data(), static_cast<uint32_t>(text.size()), result.data());
     benchmark::DoNotOptimize(result.data());
   }
   SetBytes(state, result.size());
@@ -73,6 +82,26 @@ void Utf8ToAnsi(benchmark::State& state) {
     benchmark::DoNotOptimize(result.data());
   }
   SetBytes(state, text.size());
+}
+
+void AnsiToUtf16(benchmark::State& state) {
+  std::string text = Ansi(Text(state.range(0)));
+  std::u16string result(text.size(), 0);
+  for (auto _ : state) {
+    StrCnvAnsiToUnicodeV(text.data(), static_cast<uint32_t>(text.size()), result.data());
+    benchmark::DoNotOptimize(result.data());
+  }
+  SetBytes(state, text.size());
+}
+
+void Utf16ToAnsi(benchmark::State& state) {
+  std::u16string text = platform::Utf16(Text(state.range(0)));
+  std::string result(text.size(), 0);
+  for (auto _ : state) {
+    StrCnvUnicodeToAnsiF(text.data(), static_cast<uint32_t>(text.size()), result.data());
+    benchmark::DoNotOptimize(result.data());
+  }
+  SetBytes(state, result.size());
 }
 
 void YardstickCopy(benchmark::State& state) {
@@ -109,12 +138,43 @@ void YardstickIconvUtf8ToAnsi(benchmark::State& state) {
   SetBytes(state, text.size());
 }
 
+void YardstickIconvUtf16ToUtf8(benchmark::State& state) {
+  std::string text = Text(state.range(0));
+  Iconv(state, "UTF-8", "UTF-16LE", Utf16Bytes(text));
+  SetBytes(state, text.size());
+}
+
+void YardstickIconvAnsiToUtf8(benchmark::State& state) {
+  std::string text = Text(state.range(0));
+  Iconv(state, "UTF-8", "WINDOWS-1252", Ansi(text));
+  SetBytes(state, text.size());
+}
+
+void YardstickIconvAnsiToUtf16(benchmark::State& state) {
+  std::string text = Ansi(Text(state.range(0)));
+  Iconv(state, "UTF-16LE", "WINDOWS-1252", text);
+  SetBytes(state, text.size());
+}
+
+void YardstickIconvUtf16ToAnsi(benchmark::State& state) {
+  std::string text = Text(state.range(0));
+  Iconv(state, "WINDOWS-1252", "UTF-16LE", Utf16Bytes(text));
+  SetBytes(state, Ansi(text).size());
+}
+
 BENCHMARK(YardstickCopy);
 BENCHMARK(YardstickIconvUtf8ToUtf16)->Arg(kPlain)->Arg(kFrench)->Arg(kMixed);
 BENCHMARK(Utf8ToUtf16)->Arg(kPlain)->Arg(kFrench)->Arg(kMixed);
+BENCHMARK(YardstickIconvUtf16ToUtf8)->Arg(kPlain)->Arg(kFrench)->Arg(kMixed);
 BENCHMARK(Utf16ToUtf8)->Arg(kPlain)->Arg(kFrench)->Arg(kMixed);
+// ANSI has no form for most of the mixed text.
 BENCHMARK(YardstickIconvUtf8ToAnsi)->Arg(kPlain)->Arg(kFrench);
 BENCHMARK(Utf8ToAnsi)->Arg(kPlain)->Arg(kFrench);
+BENCHMARK(YardstickIconvAnsiToUtf8)->Arg(kPlain)->Arg(kFrench);
 BENCHMARK(AnsiToUtf8)->Arg(kPlain)->Arg(kFrench);
+BENCHMARK(YardstickIconvUtf16ToAnsi)->Arg(kPlain)->Arg(kFrench);
+BENCHMARK(Utf16ToAnsi)->Arg(kPlain)->Arg(kFrench);
+BENCHMARK(YardstickIconvAnsiToUtf16)->Arg(kPlain)->Arg(kFrench);
+BENCHMARK(AnsiToUtf16)->Arg(kPlain)->Arg(kFrench);
 
 }  // namespace

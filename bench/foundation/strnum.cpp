@@ -15,7 +15,7 @@ namespace {
 std::vector<double> Values(const benchmark::State& state) {
   std::mt19937_64 random(1);
   std::uniform_real_distribution<double> range(-1e6, 1e6);
-  std::vector<double> values(1000);
+  std::vector<double> values(1'000'000);
   for (double& value : values) {
     value = range(random);
     if (state.range(0) == 2) value = static_cast<double>(static_cast<int64_t>(value * 100)) / 100;
