@@ -1,11 +1,16 @@
 #include "platform/text.h"
 
 #include <algorithm>
+#include <bit>
 #include <charconv>
 #include <cstdlib>
 #include <cstring>
 #include <limits>
 #include <vector>
+
+#ifdef __SSE2__
+#include <emmintrin.h>
+#endif
 
 namespace platform {
 
@@ -50,20 +55,30 @@ std::u16string UpperCase(std::u16string_view text) {
 
 // ---- Terminated texts
 
-// Both loops run on nearly every text. Unrolled they are twice as fast; reading several characters at once
-// would read behind the terminator.
-size_t wcslen(const char16_t* text) {
-  const char16_t* end = text;
-#pragma GCC unroll 8
-  while (*end) ++end;
-  return static_cast<size_t>(end - text);
-}
+size_t wcslen(const char16_t* text) { return wcsnlen(text, SIZE_MAX); }
 
+// Runs on nearly every text, so it reads aligned blocks of eight characters. Such a block never crosses into
+// another page, but it may reach beyond the text, which the sanitizers would report.
 size_t wcsnlen(const char16_t* text, size_t most) {
+#if defined(__SSE2__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+  const auto address = reinterpret_cast<uintptr_t>(text);
+  if (most > 0 && address % sizeof *text == 0) {
+    const size_t bytes_before = address % sizeof(__m128i);
+    auto block = reinterpret_cast<const __m128i*>(address - bytes_before);
+    auto zero_bytes = [&] {  // a bit for each byte of a terminator
+      return static_cast<uint32_t>(_mm_movemask_epi8(_mm_cmpeq_epi16(*block++, _mm_setzero_si128())));
+    };
+    if (uint32_t zeros = zero_bytes() >> bytes_before)
+      return std::min<size_t>(std::countr_zero(zeros) / 2, most);
+#pragma GCC unroll 4
+    for (size_t length = 8 - bytes_before / 2; length < most; length += 8) {
+      if (uint32_t zeros = zero_bytes()) return std::min(length + std::countr_zero(zeros) / 2, most);
+    }
+    return most;
+  }
+#endif
   size_t length = 0;
-#pragma GCC unroll 8
-  for (; length < most; ++length)
-    if (text[length] == 0) break;
+  while (length < most && text[length]) ++length;
   return length;
 }
 

@@ -1,6 +1,8 @@
 #include "platform/text.h"
 
 #include <gtest/gtest.h>
+#include <sys/mman.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <limits>
@@ -71,6 +73,24 @@ TEST(Texts, AreSearchedAndUpperCasedInPlace) {
   EXPECT_EQ(std::u16string_view(name), u"ABcé");
   _wcsupr(name, 100);
   EXPECT_EQ(std::u16string_view(name), u"ABCÉ");
+}
+
+TEST(Texts, AreMeasuredAtEveryPlaceUpToTheEndOfTheirMemory) {
+  const auto page = static_cast<size_t>(getpagesize());
+  void* memory = mmap(nullptr, 2 * page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  char16_t* end = static_cast<char16_t*>(memory) + page / 2;
+  ASSERT_EQ(mprotect(end, page, PROT_NONE), 0);
+  for (size_t room = 0; room < 50; ++room) {
+    char16_t* text = end - room;  // zeros lie before it
+    std::fill(text, end, u'\u0100');
+    EXPECT_EQ(wcsnlen(text, room), room) << "without a terminator";
+    for (size_t length = room; length-- > 0;) {
+      text[length] = 0;
+      EXPECT_EQ(wcslen(text), length);
+      EXPECT_EQ(wcsnlen(text, length / 2), length / 2);
+    }
+  }
+  munmap(memory, 2 * page);
 }
 
 TEST(Numbers, IntegersStopAtTheFirstOtherCharacterAndAreCutToTheirLimits) {
