@@ -112,6 +112,14 @@ std::u16string Absolute(const char16_t* path) {
   return HasFolder(path) ? FullPath(path) : std::u16string(path);
 }
 
+// Several drives may lead to one file. Its record has the path that the host's list of modules gives, too.
+std::u16string PathOnDisk(const std::u16string& name) {
+  if (!HasFolder(name)) return name;
+  HostPath host = ToHostPath(name, PathUse::kExisting);
+  std::u16string path = host ? ToDrivePath(host.path) : u"";
+  return path.empty() ? name : path;
+}
+
 // A name without a folder stands for a library of that name in any folder.
 bool IsCalled(const Module& module, std::u16string_view name) {
   std::u16string_view own = module.library.path;
@@ -292,7 +300,7 @@ Handle LoadLibraryW(const char16_t* path) {
   if (HasFolder(name)) host = ToHostPath(name, PathUse::kExisting);
   void* library = host && !host.path.empty() ? dlopen(host.path.c_str(), RTLD_NOW | RTLD_LOCAL) : nullptr;
   if (!library) return Fail(kErrorModuleNotFound, nullptr);
-  if (std::u16string path_on_disk = ToDrivePath(host.path); !path_on_disk.empty()) name = path_on_disk;
+  name = PathOnDisk(name);
   std::lock_guard guard(registry.lock);
   Module* known = FindModule(registry, name, false);
   Module& module = known ? *known : AddModule(registry, {std::move(name), {}, {}}, false);
@@ -314,6 +322,7 @@ Handle GetModuleHandleW(const char16_t* path) {
     if (Module* module = FindModule(registry, name, true)) return module->handle;
   }
   ProcessModules();  // renews the records of what the host has loaded
+  name = PathOnDisk(name);
   std::lock_guard guard(registry.lock);
   if (Module* module = FindModule(registry, name, false)) return module->handle;
   return Fail(kErrorModuleNotFound, nullptr);

@@ -125,6 +125,16 @@ TEST_F(ModuleTest, ALibraryHasItsPlainPathHoweverTheHostWasAskedForIt) {
   }
 }
 
+TEST_F(ModuleTest, ALoadedFileIsFoundThroughEveryDriveThatLeadsToIt) {
+  MakeLibrary("Sums.dll");
+  SetDrive(u'Q', host_folder_.string());
+  Handle sums = LoadLibraryW((folder_ + u"Sums.dll").c_str());
+  ASSERT_NE(sums, nullptr);
+  EXPECT_EQ(GetModuleHandleW((folder_ + u"Sums.dll").c_str()), sums);
+  EXPECT_EQ(GetModuleHandleW(u"Q:\\Sums.dll"), sums);
+  FreeLibrary(sums);
+}
+
 TEST_F(ModuleTest, TheEnvironmentCanDeclareLibrariesPresent) {
   EXPECT_EQ(LoadLibraryW(u"uxtheme.dll"), nullptr);
   setenv("ZQ_PRESENT", ";other.dll;uxtheme.dll", 1);
