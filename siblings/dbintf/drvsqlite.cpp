@@ -91,7 +91,7 @@ class SqliteDriver final : public Driver {
   int32_t Kind() const override { return kind_; }
   const char16_t* EngineName() const override { return u"SQLite 3"; }
   const char16_t* EngineVersion() const override {
-    static const std::u16string version = platform::Utf16(sqlite3_libversion());
+    static const auto& version = *new std::u16string(platform::Utf16(sqlite3_libversion()));
     return version.c_str();
   }
 
