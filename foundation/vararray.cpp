@@ -9,7 +9,7 @@
 
 namespace {
 
-bool IsGood(const VarArray* array) { return IsLive(array, sizeof(VarArray)); }
+bool IsGood(const VarArray* array) { return LiveOrNull<VarArray>(const_cast<VarArray*>(array)); }
 
 // Null without memory, and for more slots than a block can hold.
 void** NewSlots(uint64_t slots) { return static_cast<void**>(MemAllocP(slots * sizeof(void*))); }
@@ -41,12 +41,14 @@ VarArray* VarArrayCreateH(uint32_t slots) {
     return nullptr;
   }
   array->allocated = slots;
+  array->tag = VarArray::kTag;
   return array;
 }
 
 ResultCode VarArrayFreeF(VarArray* array, VarArrayItemFunc callback, void* context) {
   if (!IsGood(array)) return kBadParameter;
   ResultCode result = VarArrayEmptyF(array, callback, context);
+  array->tag = kDeadTag;
   Expect(MemFreeF(array->items), Place(Module::VarArray, 3));
   Expect(MemFreeF(array), Place(Module::VarArray, 2));
   return result;

@@ -71,10 +71,13 @@ ZQ_API uint32_t ListHndGetCountU(const ListHnd* list);
 
 // ---- Growable arrays of pointers. 12 for a bad array or position, 1 without memory.
 
+// Made by VarArrayCreateH and VarArrayCloneH only.
 struct VarArray {
+  static constexpr uint16_t kTag = 0xDA7A;
   uint32_t count;
   void** items;
   uint32_t allocated;  // slots, at least 1
+  uint16_t tag;
 };
 
 inline constexpr uint32_t kNoPosition = 0xFFFFFFFF;

@@ -329,16 +329,35 @@ TEST_F(VarArrays, EmptyThemselvesEvenWhenTheCallbackRefuses) {
   EXPECT_EQ(VarArrayFreeWithMemFreeF(array), kSuccess);
 }
 
-TEST_F(VarArrays, RefuseAFreedArrayAndImpossibleSizes) {
+TEST_F(VarArrays, RefuseWhatIsNoLiveArrayAndImpossibleSizes) {
   EXPECT_EQ(VarArrayCreateH(0xFFFFFFFF), nullptr);
-  VarArray* array = VarArrayCreateH(1);
-  VarArrayFreeF(array, nullptr, nullptr);
-  for (VarArray* bad : {static_cast<VarArray*>(nullptr), array}) {
+  VarArray* good = VarArrayCreateH(1);
+  void* other = MemAllocP(100u);
+  VarArray* freed = VarArrayCreateH(1);
+  VarArrayFreeF(freed, nullptr, nullptr);
+  alignas(VarArray) char16_t text[] = u"The middle of a text is no array at all";
+
+  for (void* wild : {static_cast<void*>(nullptr), static_cast<void*>(freed), other,
+                     static_cast<void*>(text + 4), reinterpret_cast<void*>(0x1234)}) {
+    auto* bad = static_cast<VarArray*>(wild);
     EXPECT_EQ(VarArrayAppendItemF(bad, values_), kBadParameter);
+    EXPECT_EQ(VarArrayRemoveItemF(bad, 0), kBadParameter);
+    EXPECT_EQ(VarArraySwapItemF(bad, 0, 1), kBadParameter);
+    EXPECT_EQ(VarArrayMoveItemAtPosF(bad, 0, 1), kBadParameter);
+    EXPECT_EQ(VarArrayFindItemPosU(bad, values_), kNoPosition);
     EXPECT_EQ(VarArrayGetCountU(bad), 0u);
+    EXPECT_EQ(VarArrayGetAllocSizeU(bad), 0u);
     EXPECT_EQ(VarArrayGetNItemP(bad, 0), nullptr);
+    EXPECT_EQ(VarArrayGetArrayP(bad, nullptr), nullptr);
+    EXPECT_EQ(VarArrayShrinkF(bad), kBadParameter);
+    EXPECT_EQ(VarArrayCopyF(bad, good, true), kBadParameter);
+    EXPECT_EQ(VarArrayCopyF(good, bad, true), kBadParameter);
+    EXPECT_EQ(VarArrayCloneH(bad, true), nullptr);
+    EXPECT_EQ(VarArrayEmptyWithMemFreeF(bad), kBadParameter);
     EXPECT_EQ(VarArrayFreeF(bad, nullptr, nullptr), kBadParameter);
   }
+  MemFreeF(other);
+  VarArrayFreeF(good, nullptr, nullptr);
 }
 
 }  // namespace
