@@ -7,6 +7,7 @@
 #include "foundation/instance_table.h"
 #include "foundation/messages.h"
 #include "platform/process.h"
+#include "platform/text.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/strcode.h"
 
@@ -48,6 +49,7 @@ KnownSecret* Known(Secret secret) {
 bool Parse(const Source& source, const char16_t* text, uint8_t* value) {
   auto size = static_cast<uint32_t>(source.size);
   if (StrCnvHexCompressedF(text, &value, &size) != 0) return false;
+  if (platform::wcslen(text) != 2 * size) return false;  // digits only: what was cut off may follow a blank
   if (size == 1 && source.one_byte_for_all) {
     std::fill_n(value, source.size, value[0]);
     return true;

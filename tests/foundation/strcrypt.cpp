@@ -152,8 +152,8 @@ TEST_F(Scramblers, WithoutSecretsNothingIsScrambledAndTheUserIsToldOnce) {
 
 TEST_F(Scramblers, MalformedSecretsAreNone) {
   const std::u16string key = kKey;
-  for (const std::u16string& bad :
-       {key + u"00", key.substr(2), key.substr(1), u"G" + key.substr(1), std::u16string(u"00")}) {
+  for (const std::u16string& bad : {key + u"00", key + u"  00", key.substr(2), key.substr(1),
+                                    u"G" + key.substr(1), std::u16string(u"00")}) {
     Set(u"CatalogKey", bad.c_str());
     Scramble(plain_, 1, 1, kBadParameter);
   }
