@@ -54,8 +54,10 @@ void StringBuilder::Init(unsigned int capacity, const char16_t* text, unsigned i
   if (text) Copy(text, buffer_, length);
 }
 
-// Answers the outgrown buffer. The caller frees it once nothing of it is needed any more.
-char16_t* StringBuilder::Grow(uint64_t needed) {
+// Answers the outgrown buffer, if there is one. The caller frees it once nothing of it is needed any more.
+char16_t* StringBuilder::EnsureCapacity(uint64_t needed) {
+  if (needed <= capacity_) [[likely]]
+    return nullptr;
   CheckCapacity(needed);
   auto capacity =
       static_cast<uint32_t>(std::min<uint64_t>(std::max(uint64_t{capacity_} * 2, needed), kMostCapacity));
@@ -75,9 +77,7 @@ StringBuilder& StringBuilder::operator=(const StringBuilder& other) {
 }
 
 void StringBuilder::Append(const char16_t* text, unsigned int count) {
-  char16_t* outgrown = nullptr;
-  if (count > capacity_ - length_) [[unlikely]]
-    outgrown = Grow(uint64_t{length_} + count);
+  char16_t* outgrown = EnsureCapacity(uint64_t{length_} + count);
   Copy(text, buffer_ + length_, count);  // the text may lie in the outgrown buffer
   length_ += count;
   buffer_[length_] = 0;

@@ -43,7 +43,7 @@ class ZQ_CLASS StringBuilder {
 
  private:
   void Init(unsigned int capacity, const char16_t* text, unsigned int length);
-  char16_t* Grow(uint64_t needed);
+  char16_t* EnsureCapacity(uint64_t needed);
 
   uint32_t capacity_;
   uint32_t length_;
