@@ -1,8 +1,8 @@
 // Dates and times: as texts, as packets (`_DatePacketS`) and as day numbers (1980-01-01 is 0).
 //
 // Valid are the days from 1701-01-01 to 2499-12-31. When a date is read, "/", "-" and the separator of the
-// user's locale are accepted. A written text is cut at its buffer's size. A missing text to read is invalid;
-// any other missing argument is reported as an internal error.
+// user's locale are accepted. A written text is cut at its buffer's size. A missing text to read counts as
+// empty; any other missing argument is reported as an internal error.
 #pragma once
 
 #include "zqkrnl/fld.h"
