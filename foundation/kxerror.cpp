@@ -38,10 +38,7 @@ KXError::~KXError() {
   MarkDead(tag_);
 }
 
-// Reads the tag of what may no longer be an object: not for a sanitizer's eyes.
-[[gnu::no_sanitize("vptr")]] bool KXError::IsHndValidB(const void* error) {
-  return IsLive(error, sizeof(KXError)) && static_cast<const KXError*>(error)->tag_ == kErrorTag;
-}
+bool KXError::IsHndValidB(const void* error) { return HasTag(error, &KXError::tag_, kErrorTag); }
 
 void KXError::RegisterWrapperV(uint32_t kind, void* (*create)(void*), void (*detach)(void*),
                                void (*add_reference)(void*), void (*release)(void*)) {
@@ -91,9 +88,7 @@ void KXErrors::RemoveErrorv(KXError* error) {
   if (found != errors_.rend()) errors_.erase(std::next(found).base());
 }
 
-[[gnu::no_sanitize("vptr")]] bool KXErrors::IsHndValidB(const void* errors) {
-  return IsLive(errors, sizeof(KXErrors)) && static_cast<const KXErrors*>(errors)->tag_ == kErrorTag;
-}
+bool KXErrors::IsHndValidB(const void* errors) { return HasTag(errors, &KXErrors::tag_, kErrorTag); }
 
 void KXErrors::RegisterWrapperV(uint32_t kind, void* (*create)(void*), void (*detach)(void*),
                                 void (*add_reference)(void*), void (*release)(void*)) {

@@ -12,12 +12,20 @@ inline constexpr uint16_t kDeadTag = 0x2020;
 // or in memory that the kernel's allocator never owned (the stack, a host's own records).
 inline bool IsLive(const void* record, size_t size) { return !platform::IsBadWritePtr(record, size); }
 
+// Whether a live record with this tag lies at the address, which may be any number. The tag may be read from
+// a host's memory that is no such record, or no longer: not for a sanitizer's eyes.
+template <class Record>
+[[gnu::no_sanitize("address", "vptr")]] bool HasTag(const void* address, uint16_t Record::*tag,
+                                                    uint16_t value) {
+  return reinterpret_cast<uintptr_t>(address) % alignof(Record) == 0 && IsLive(address, sizeof(Record)) &&
+         static_cast<const Record*>(address)->*tag == value;
+}
+
 // The record of a handle, or null when it is not alive or its tag is another one. `Record` has a member `tag`
 // and a constant `kTag`.
 template <class Record>
 Record* LiveOrNull(void* handle) {
-  auto* record = static_cast<Record*>(handle);
-  return IsLive(record, sizeof(Record)) && record->tag == Record::kTag ? record : nullptr;
+  return HasTag<Record>(handle, &Record::tag, Record::kTag) ? static_cast<Record*>(handle) : nullptr;
 }
 
 // Memory for the objects of the exported classes, on a heap that knows which ones are alive. Any thread may
