@@ -188,15 +188,15 @@ void WalkChain(const Heap& heap, Visitor visit) {
   for (Entry entry = heap.newest; entry;) {
     Block* block = entry.block;
     Entry older = Follow(block->older);
+    bool leads_on = older.block == block->older && older.size == block->older_size;
     Damage damage = Damage::kNone;
-    if (!block->IsAllocated() || block->size != entry.size || older.block != block->older ||
-        older.size != block->older_size)
+    if (!block->IsAllocated() || block->size != entry.size || !leads_on)
       damage = Damage::kBadHeader;
     else if (entry.trailer()->guard != kGuard)
       damage = Damage::kBadGuard;
     else if (entry.trailer()->newer != newer)
       damage = Damage::kBadNewerLink;
-    if (!visit(entry, damage) || damage == Damage::kBadNewerLink) return;
+    if (!visit(entry, damage) || !leads_on || damage == Damage::kBadNewerLink) return;
     newer = block;
     entry = older;
   }

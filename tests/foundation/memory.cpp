@@ -211,6 +211,15 @@ TEST_F(Memory, DamagedBlocksAreReportedAndNeverFollowed) {
   }
 }
 
+TEST_F(Memory, ALinkThatLeadsInACircleEndsTheWalk) {
+  MemAllocP(10);
+  char* block = Bytes(MemAllocP(100));
+  WriteAt(block - 16, block - kHeader);
+  EXPECT_EQ(MemGetNewBlockCountUl(), 1u);
+  MemChkHeapV();
+  EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(StartsWith(Damage(block, block - kHeader, 100))));
+}
+
 TEST_F(Memory, ALinkToAFreedBlockIsDamage) {
   char* block = Bytes(MemAllocP(100));
   char* freed = Bytes(MemAllocP(100));
