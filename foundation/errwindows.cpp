@@ -44,8 +44,10 @@ bool SomebodyTakesIt(const char16_t* title, const char16_t* text) {
 }
 
 void LoneLineFeedsToReturns(char16_t* text) {
-  for (char16_t previous = 0; *text; previous = *text++) {
-    if (*text == u'\n' && previous != u'\r') *text = u'\r';
+  for (char16_t previous = 0; *text; ++text) {
+    bool is_lone = *text == u'\n' && previous != u'\r';
+    previous = *text;
+    if (is_lone) *text = u'\r';
   }
 }
 

@@ -1,12 +1,17 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "foundation/pending.h"
 #include "platform/codepage.h"
 #include "platform/desktop/desktop.h"
 #include "tests/foundation/shown_boxes.h"
-#include "tests/support/instance.h"
+#include "tests/support/database.h"
+#include "tests/support/window.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/mbox.h"
+
+using testing::ElementsAre;
+using testing::EndsWith;
 
 namespace {
 
@@ -73,6 +78,12 @@ TEST_F(ErrorWindows, CallbacksComeFirstThenTheHostsFunctions) {
   EXPECT_TRUE(platform::MessageBoxLog().empty());
 }
 
+TEST_F(ErrorWindows, TurnEveryLoneLineFeedOfTheMessageIntoAReturn) {
+  char16_t message[] = u"\na\n\nb\r\n\nc";
+  ErrOpenDbErrDlgV(-1, 0, 0, message, u"", u"", u"");
+  EXPECT_EQ(platform::Utf8(message), "\ra\r\rb\r\n\rc");
+}
+
 TEST_F(ErrorWindows, OneLineTextsNameCodesAndStatementLiterally) {
   ShownBoxes boxes;
   ErrDispIntDbErrV(12, 56, u"DELETE FROM CUST WHERE NAME LIKE '%s'");
@@ -94,4 +105,25 @@ TEST_F(ErrorWindows, PlacementHasDefaultsAndComesFromTheSettings) {
   Pending().settings[u"DISPDBERROR\\Maximized"] = u"1";
   ErrLoadWndPlacementV(u"DISPDBERROR", &x, nullptr, nullptr, nullptr, &maximized);
   EXPECT_EQ(std::tuple(x, maximized), std::tuple(-20, true));
+}
+
+TEST_F(ErrorWindows, PlacementOfAWindowComesBack) {
+  ErrSaveWndPlacementV(CreateTestWindow({.place = {-20, 30, 380, 230}}), u"DISPSPTERROR");
+  EndWindowTest();
+  int32_t x, y, width, height;
+  bool maximized;
+  ErrLoadWndPlacementV(u"DISPSPTERROR", &x, &y, &width, &height, &maximized);
+  EXPECT_EQ(std::tuple(x, y, width, height, maximized), std::tuple(-20, 30, 400, 200, false));
+}
+
+using DatabaseErrorText = WithDatabase;
+
+TEST_F(DatabaseErrorText, MarksThePositionOnlyInsideTheStatementShown) {
+  Start("CREATE TABLE CUST (NAME TEXT);");
+  ASSERT_NE(Run(u"SELECT NAMES FROM CUST"), kSuccess);
+  ShownBoxes boxes;
+  for (const char16_t* statement : {u"SELECT NAMES FROM CUST", u"SELECT N", u"SELECT "})
+    ErrDispDbErrV(1, statement);
+  EXPECT_THAT(boxes.TakeTexts(), ElementsAre(EndsWith(" : 8 - SELECT >AMES FROM CUST"),
+                                             EndsWith(" : 8 - SELECT >"), EndsWith(" : 8 - SELECT")));
 }
