@@ -137,19 +137,13 @@ ResultCode ClaimSlot(_DataInstS*& claimed) {
   return kNoFreeHandle;
 }
 
+// The names of source modules go under the lock: an instance that starts meanwhile would lose its own.
 void ReleaseSlot(_DataInstS* instance) {
-  bool was_last;
-  {
-    InstanceListGuard guard;
-    _DataInstS** link = &newest;
-    while (*link && *link != instance) link = &(*link)->next;
-    if (*link) *link = instance->next;
-    instance->in_use = 0;
-    instance->owning_thread = 0;
-    was_last = newest == nullptr;
-    AnnounceBindings();
-  }
-  if (was_last) SafeCleanUpV();
+  InstanceListGuard guard;
+  MisUnlinkInstV(instance);
+  instance->in_use = 0;
+  instance->owning_thread = 0;
+  if (!newest) SafeCleanUpV();
 }
 
 void CopyVersions(const char16_t* resource, uint32_t (&versions)[8]) {
@@ -438,6 +432,14 @@ void MisCleanUpTaskV(uint32_t flag) {
   ReleaseSlot(instance);
 }
 
+void MisUnlinkInstV(_DataInstS* instance) {
+  InstanceListGuard guard;
+  _DataInstS** link = &newest;
+  while (*link && *link != instance) link = &(*link)->next;
+  if (*link) *link = instance->next;
+  AnnounceBindings();
+}
+
 // ---- The current instance
 
 uint32_t MisGetCurDataInstIdU() {
@@ -567,11 +569,13 @@ void MisUnlockInstListV() {
 
 bool MisIsOptDllPresentB(uint32_t bits) {
   MisProbeOptDllV();
-  return optional_libraries & bits;
+  uint32_t present = optional_libraries;
+  return present != kNotProbed && (present & bits);
 }
 
+// The folder of the libraries comes from the settings of an instance.
 void MisProbeOptDllV() {
-  if (optional_libraries != kNotProbed) return;
+  if (optional_libraries != kNotProbed || !MisIsInstInitializedB()) return;
   constexpr struct {
     const char16_t* base_name;
     uint32_t bit;

@@ -55,6 +55,8 @@ ZQ_API ResultCode MisDoInitTaskF(WindowHandle supervisor, const char16_t* settin
 ZQ_API void MisInitMasterV(_DataInstS* instance, WindowHandle supervisor);
 // Ends the calling thread's instance. Flag 0: ordinary end; 1: the process is dying.
 ZQ_API void MisCleanUpTaskV(uint32_t flag);
+// A step of the end: the instance leaves the list of the active ones and is nobody's current one any more.
+ZQ_API void MisUnlinkInstV(_DataInstS* instance);
 
 ZQ_API _DataInstS* MisFindCurDataInstP();
 ZQ_API uint32_t MisGetCurDataInstIdU();  // kNoInstance when the thread has none
@@ -82,6 +84,7 @@ ZQ_API void MisUnlockOtherThreadV();
 ZQ_API void MisLockInstListV();
 ZQ_API void MisUnlockInstListV();
 
+// The libraries are looked for once, by the first caller that has an instance; before that none is present.
 ZQ_API bool MisIsOptDllPresentB(uint32_t bits);
 ZQ_API void MisProbeOptDllV();
 ZQ_API void MisInitAutoV();

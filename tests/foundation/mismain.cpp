@@ -2,9 +2,11 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <malloc.h>
 #include <unistd.h>
 
 #include <fstream>
+#include <latch>
 #include <thread>
 
 #include "foundation/pending.h"
@@ -12,7 +14,7 @@
 #include "platform/paths.h"
 #include "platform/process.h"
 #include "siblings/trace.h"
-#include "zqkrnl/mem.h"
+#include "zqkrnl/zqkrnl.h"
 
 using testing::ElementsAreArray;
 
@@ -83,6 +85,42 @@ platform::Function Entry(F* function) {
   return reinterpret_cast<platform::Function>(function);
 }
 
+thread_local std::u16string last_box;
+int32_t KeepBox(uint32_t, const char16_t*, const char16_t* text, uint32_t, uint32_t*) {
+  last_box = text;
+  return 0;
+}
+
+// Texts, lists and messages that all bear the caller's name. Leaves no block behind.
+void WorkUnderTheName(const std::u16string& name) {
+  struct Item {
+    Item *next, *previous;
+    const char16_t* key;
+  } items[10] = {};
+  HashList* list = HashListCreateH(2, -int32_t{offsetof(Item, key)}, -1, offsetof(Item, next),
+                                   offsetof(Item, previous), nullptr, true);
+  VarArray* texts = VarArrayCreateH(1);
+  for (char16_t digit = u'0'; Item & item : items) {
+    char16_t* text = ErrReplaceTagsPsz((u"!Group! " + name + digit++).c_str());
+    item.key = text;
+    ASSERT_EQ(VarArrayAppendItemF(texts, text), kSuccess);
+    ASSERT_EQ(HashListAppendItemF(list, &item), kSuccess);
+  }
+  ASSERT_EQ(HashListFindItemP(list, (u"GROUP " + name + u"7").c_str()), &items[7]);
+
+  ErrDispVAErrWithResV(14, items[3].key);
+  ASSERT_EQ(last_box, u"The error message Group " + name + u"3 is not defined in the dictionary.");
+  SafeDispVAIntErrV(u"%s", 0, name.c_str());
+  ASSERT_NE(last_box.find(u"[" + name + u"]"), last_box.npos);
+  ErrAddPrgErrToErrorListV(nullptr, 14, 0, 0, 0, name.c_str(), -1, nullptr, u"");
+  ASSERT_EQ(PrgGetErrorListH()->CountU(), 1u);
+  ASSERT_EQ(PrgGetErrorListH()->GetErrorH(0)->GetSourceStr(), name);
+  PrgGetErrorListH()->ClearV();
+
+  ASSERT_EQ(HashListDeleteF(list), kSuccess);
+  ASSERT_EQ(VarArrayFreeWithMemFreeF(texts), kSuccess);
+}
+
 }  // namespace
 
 TEST(DataInstance, StartsAndEndsItsModulesInOrder) {
@@ -132,6 +170,17 @@ TEST(DataInstance, LeavesOutWhatFlagsAndBatchModeExclude) {
   }
   MisCleanUpTaskV(0);
   EXPECT_THAT(lines.Take(), testing::Contains(u"[0] - Blob module cleared.\n"));
+}
+
+TEST(DataInstance, HasAMasterRecordForTheNeighbours) {
+  int supervisor = 0;
+  MisInitTaskH(&supervisor, nullptr, nullptr);
+  const _MasterS& master = *MisFindCurMasterP();
+  EXPECT_EQ(master.supervisor_window, &supervisor);
+  EXPECT_EQ(master.marker, 0x95200u);
+  EXPECT_EQ(master.versions_1[0], 8u);
+  EXPECT_EQ(master.versions_2[0], 8u);
+  MisCleanUpTaskV(0);
 }
 
 TEST(DataInstance, ASecondStartKeepsTheFirst) {
@@ -195,6 +244,38 @@ TEST(DataInstance, SixtyFourThreadsHaveOneEachAndTheNextStartEndsTheProcess) {
   EXPECT_TRUE(MisCanAddNewInstB());
 }
 
+// ZQ_TEST_SECONDS makes it a long run.
+TEST(DataInstance, SixtyFourWorkSideBySideAndSeeOnlyWhatIsTheirs) {
+  const char* seconds = std::getenv("ZQ_TEST_SECONDS");
+  auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds ? std::atoi(seconds) : 0);
+  MisSetMultiThreadV();
+  MboxAddCallBackV(1, KeepBox);
+  std::latch all_started(64);
+  std::atomic<int> all_rounds{0};
+  auto work = [&](uint32_t index) {
+    MisInitTaskH(nullptr, nullptr, nullptr);
+    MemEmptyNewBlkListV();
+    for (uint32_t i = 0; i < index; ++i) MemAllocP(10);
+    const _MemHeapInfoS before = *MemGetHeapInfoP();
+    all_started.arrive_and_wait();
+    for (int round = 0; round < 20 || std::chrono::steady_clock::now() < end; ++round, ++all_rounds) {
+      WorkUnderTheName(std::u16string(1 + index, u'x'));
+      if (HasFailure()) break;
+    }
+    const _MemHeapInfoS after = *MemGetHeapInfoP();
+    EXPECT_EQ(after.blocks, before.blocks);
+    EXPECT_EQ(after.user_bytes, before.user_bytes);
+    EXPECT_EQ(after.allocation_calls - before.allocation_calls, after.free_calls - before.free_calls);
+    EXPECT_EQ(MemGetNewBlockCountUl(), index);
+    MisCleanUpTaskV(0);
+  };
+  std::vector<std::thread> threads;
+  for (uint32_t index = 0; index < 64; ++index) threads.emplace_back(work, index);
+  for (auto& thread : threads) thread.join();
+  MboxRemoveCallBackF(1);
+  RecordProperty("rounds", all_rounds);
+}
+
 TEST(DataInstance, AThreadOwnsAtMostOne) {
   MisSetMultiThreadV();
   MisSetInstIdV(1, 4711);
@@ -251,6 +332,8 @@ TEST(DataInstance, StartsAndEndsOptionalModulesInTheirPlaces) {
       {platform::FullPath(u"ZQMSMQv80U.DLL"), {}, {{110, Entry(Start<'M'>)}, {101, Entry(End<'M'>)}}});
   platform::RegisterLibrary(
       {platform::FullPath(u"zqautov80U.DLL"), {{"AutoInitTaskF", Entry(Start<'A'>)}}, {}});
+  EXPECT_FALSE(MisIsOptDllPresentB(kOptionalClientServer))
+      << "without an instance nobody knows where to look";
   StartUpLines lines;
   MisInitTaskH(nullptr, nullptr, nullptr);
   EXPECT_TRUE(MisIsOptDllPresentB(kOptionalClientServer));
@@ -281,12 +364,16 @@ TEST(DataInstance, TenThousandStartsAndEndsLeaveNothingBehind) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
   GTEST_SKIP() << "the sanitizer's own memory grows";
 #endif
-  uint64_t early = 0;
-  for (int i = 0; i < 10000; ++i) {
+  uint64_t resident = ResidentBytes(), on_host_heap = 0;
+  for (int i = 1; i <= 10000; ++i) {
     MisInitTaskH(nullptr, nullptr, nullptr);
     MemAllocP(100);
+    PrgAddErrorH(0, i, 0, u"An error that nobody reads", u"", -1, nullptr);
     MisCleanUpTaskV(0);
-    if (i == 100) early = ResidentBytes();
+    if (i != 10) continue;
+    resident = ResidentBytes();
+    on_host_heap = mallinfo2().uordblks;
   }
-  EXPECT_LE(ResidentBytes(), early + (256 << 10));
+  EXPECT_LE(mallinfo2().uordblks, on_host_heap);
+  EXPECT_LE(ResidentBytes(), resident + (64 << 10)) << "the host counts pages in batches";
 }
