@@ -7,12 +7,15 @@
 
 #include "foundation/format.h"
 #include "foundation/messages.h"
+#include "platform/desktop/desktop.h"
 #include "platform/failplan.h"
 #include "platform/modules.h"
+#include "platform/process.h"
 #include "shown_boxes.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/mbox.h"
 #include "zqkrnl/mis.h"
+#include "zqkrnl/safe.h"
 
 namespace {
 
@@ -24,10 +27,12 @@ using testing::IsEmpty;
 ModuleHandle OtherModule() {
   static constexpr platform::StringResource kRows[] = {
       {1, u"DBonjour %s"},
+      {5, u"A!Thecard! est fermé!e! sans !cardgroup!."},
       {7, u"Question %d ?"},
       {10001, u"DHello %s"},
       {10002, u"TText %d"},
       {10003, u"A!Card! !group! !groupinstance!!e!."},
+      {10005, u"A!Thecard! has no !cardgroup!."},
       {10007, u"Question %d?"},
       {20004, u"BOnly here"},
   };
@@ -122,6 +127,23 @@ TEST_F(Messages, SpeakTheWordsOfTheProgram) {
     EXPECT_EQ(ErrReplaceTagsF(u"!Card! !group! !GroupInstance!!e! !ofthecard!", buffer, 100), kSuccess);
     EXPECT_EQ(platform::Utf8(buffer), c.text);
   }
+}
+
+TEST_F(Messages, FollowAChangeOfLanguageOrVocabularyAtOnce) {
+  auto show = [](uint32_t language, bool rowsets) {
+    Pending().language = language;
+    Pending().tavrix_mode = rowsets;
+    ErrDispVAErrWithInstResV(OtherModule(), 5, 0);
+  };
+  show(2, false);
+  show(1, false);
+  show(1, true);
+  show(2, true);
+  EXPECT_THAT(boxes_.Take(),
+              ElementsAre(ShownBox{"Data error", "The card has no cardgroup.", 0},
+                          ShownBox{"Erreur de données", "La fiche est fermée sans groupe fiche.", 0},
+                          ShownBox{"Erreur de données", "Le rowset tree est fermé sans noeud.", 0},
+                          ShownBox{"Data error", "The rowset tree has no node.", 0}));
 }
 
 TEST_F(Messages, ExplainResultCodes) {
@@ -313,6 +335,33 @@ TEST_F(Questions, TellWhetherTheUserAgreed) {
   EXPECT_THAT(boxes_.Take(), ElementsAre(ShownBox{"Shop", "Go on?", 33}, ShownBox{"Shop", "Save?", 33},
                                          ShownBox{"Shop", "Delete?", 292}, ShownBox{"Shop", "Delete?", 36},
                                          ShownBox{"Shop", "Save?", 36}));
+}
+
+TEST_F(Questions, AndAllOtherBoxesOfARunAreAnsweredByOneCallback) {
+  Pending().message_box = nullptr;
+  platform::SetWindowStationFlags(platform::WSF_VISIBLE);
+  platform::MessageBoxLog().clear();
+  auto run = [] {
+    ErrDispVAErrWithResV(14, u"$NONE");
+    ErrDispVAErrWithAtomV(u"$SAVE", 0);
+    MboxDispTxtWithAtomV(u"$SAVE");
+    ErrDispOOMV();
+    SafeDispIntErrV(kBadParameter, 0);
+    ErrDispDbErrV(1, u"SELECT");
+    ErrOpenDbErrDlgV(-1, 1, 0, nullptr, u"SELECT", u"SELECT", u"engine");
+    ErrOpenSptErrDlgV(nullptr, u"Script", u"x = 1 +", u"Missing operand", 6, 7);
+    return std::pair(MboxAskU(u"Go on?"), MboxAskYNU(u"Delete?", 0));
+  };
+  MboxAddCallBackV(1, Callback);
+  step = [](uint32_t, uint32_t* answer) { return *answer = kAnswerNo, 0; };
+  EXPECT_EQ(run(), std::pair(1u, 1u));
+  EXPECT_EQ(calls.size(), 10u);
+  EXPECT_THAT(platform::MessageBoxLog(), IsEmpty());
+
+  MboxRemoveCallBackF(1);
+  EXPECT_EQ(run(), std::pair(0u, 0u));
+  EXPECT_EQ(platform::MessageBoxLog().size(), 10u);
+  platform::SetWindowStationFlags(0);
 }
 
 TEST_F(Questions, AreAskedWithoutTheirTextWhenTheAtomIsMissing) {
