@@ -17,6 +17,7 @@
 #include "foundation/process.h"
 #include "platform/clock.h"
 #include "platform/com.h"
+#include "platform/crash.h"
 #include "platform/files.h"
 #include "platform/modules.h"
 #include "platform/threads.h"
@@ -390,6 +391,7 @@ ModuleHandle MisInitTaskH(WindowHandle supervisor, const char16_t* settings_path
 ResultCode MisDoInitTaskF(WindowHandle supervisor, const char16_t* settings_path, void* context,
                           uint32_t start_flags, void** channel) {
   *channel = nullptr;
+  platform::PrepareFaultStack();
   WutSetMiniDumpModeV(0);
   _DataInstS* instance = nullptr;
   if (ResultCode result = ClaimSlot(instance)) return result;

@@ -12,6 +12,7 @@
 #include <thread>
 
 #include "platform/testhooks.h"
+#include "tests/support/data_instance.h"
 
 namespace platform {
 namespace {
@@ -151,11 +152,11 @@ TEST(Crash, AFilterThatComesToNoEndIsStopped) {
   }
 }
 
-TEST(Crash, TheFilterRunsAfterAStackOverflowOfAThreadThatPreparedForIt) {
+TEST(Crash, TheFilterRunsAfterAStackOverflowOfAThreadThatStartedADataInstance) {
   Ending ending = EndingOf([] {
     SetUnhandledExceptionFilter(SayFilter);
     std::thread([] {
-      PrepareFaultStack();
+      DataInstance instance;
       FillStack(1'000'000'000);
     }).join();
   });
