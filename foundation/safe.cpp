@@ -177,7 +177,7 @@ ResultCode SafeChkStrF(const char16_t* text) {
 
 char16_t* SafeGetCOMErrStrPsz(int32_t com_result, char16_t* buffer, uint32_t size) {
   char16_t text[512];
-  uint32_t length = platform::FormatMessageFromSystem(static_cast<uint32_t>(com_result), text, 512);
+  uint32_t length = platform::FormatMessageW(static_cast<uint32_t>(com_result), text, 512);
   if (!buffer) return length == 0 ? nullptr : NewText({text, length});
   CopyCut(buffer, size, {text, length});
   return buffer;

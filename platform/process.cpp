@@ -239,15 +239,15 @@ int32_t MulDiv(int32_t a, int32_t b, int32_t c) {
   return result == static_cast<int32_t>(result) ? static_cast<int32_t>(result) : -1;
 }
 
-uint32_t FormatMessageFromSystem(uint32_t code, char16_t* buffer, uint32_t size) {
+uint32_t FormatMessageW(uint32_t code, char16_t* buffer, uint32_t size) {
   if ((code & 0xFFFF0000) == kSystemErrorResult) code &= 0xFFFF;
   auto message = std::ranges::find(kSystemMessages, code, &SystemMessage::code);
   if (message == std::end(kSystemMessages)) return Fail(kErrorFileNotFound);
   return CopyWhole(buffer, size, message->text);
 }
 
-uint32_t FormatMessageFromText(const char16_t* format, std::initializer_list<const char16_t*> arguments,
-                               char16_t* buffer, uint32_t size) {
+uint32_t FormatMessageW(const char16_t* format, std::initializer_list<const char16_t*> arguments,
+                        char16_t* buffer, uint32_t size) {
   if (size == 0) return Fail(kErrorInsufficientBuffer);
   uint32_t length = 0;
   auto refuse = [&](Error error) {

@@ -37,11 +37,11 @@ void DebugBreak();
 int32_t MulDiv(int32_t a, int32_t b, int32_t c);
 
 // Text of a system error code, without line end; 0 for an unknown code.
-uint32_t FormatMessageFromSystem(uint32_t code, char16_t* buffer, uint32_t size);
+uint32_t FormatMessageW(uint32_t code, char16_t* buffer, uint32_t size);
 // "%1" is the first argument, "%%" a percent sign; anything else fails (87), a text too long fails (122). A
 // failure leaves nothing of the text in the buffer: it may hold a password.
-uint32_t FormatMessageFromText(const char16_t* format, std::initializer_list<const char16_t*> arguments,
-                               char16_t* buffer, uint32_t size);
+uint32_t FormatMessageW(const char16_t* format, std::initializer_list<const char16_t*> arguments,
+                        char16_t* buffer, uint32_t size);
 
 // ---- For tests
 

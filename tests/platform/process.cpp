@@ -130,16 +130,16 @@ TEST(MulDivs, RoundToTheNearestAndHalvesAwayFromZero) {
 
 TEST(SystemMessages, AreKnownForErrorsAndComResults) {
   char16_t file_text[100], text[100];
-  uint32_t length = FormatMessageFromSystem(5, file_text, 100);
+  uint32_t length = FormatMessageW(5, file_text, 100);
   EXPECT_GT(length, 0u);
-  EXPECT_EQ(FormatMessageFromSystem(0x80070005, text, 100), length);  // the same number as a COM result
+  EXPECT_EQ(FormatMessageW(0x80070005, text, 100), length);  // the same number as a COM result
   EXPECT_EQ(std::u16string_view(text), file_text);
   for (uint32_t code : {0x80004001u, 0x80004002u, 0x80004004u, 0x80004005u, 0x8000FFFFu, 0x80040154u,
                         0x8007000Eu, 0x80070057u}) {
-    EXPECT_GT(FormatMessageFromSystem(code, text, 100), 0u) << std::hex << code;
+    EXPECT_GT(FormatMessageW(code, text, 100), 0u) << std::hex << code;
   }
-  EXPECT_EQ(FormatMessageFromSystem(0x12345678, text, 100), 0u);
-  EXPECT_EQ(FormatMessageFromSystem(5, text, length), 0u);
+  EXPECT_EQ(FormatMessageW(0x12345678, text, 100), 0u);
+  EXPECT_EQ(FormatMessageW(5, text, length), 0u);
 }
 
 TEST(FormattedMessages, TakeOnlyTheirOwnArguments) {
@@ -163,7 +163,7 @@ TEST(FormattedMessages, TakeOnlyTheirOwnArguments) {
   for (const auto& row : cases) {
     char16_t text[20] = {};
     SetLastError(0);
-    uint32_t length = FormatMessageFromText(row.format, {u"secret"}, text, std::size(text));
+    uint32_t length = FormatMessageW(row.format, {u"secret"}, text, std::size(text));
     EXPECT_EQ(length, wcslen(row.text));
     EXPECT_EQ(std::u16string(text, 20), std::u16string(row.text).append(20 - length, 0));
     EXPECT_EQ(GetLastError(), row.error);
