@@ -39,7 +39,7 @@ enum class Operation {
   kEndPage,
   kEndDocument,
   kThemeBorderSize,
-  kSpooler,  // writing the document; "disk full" is told apart
+  kSpooler,       // writing the document; "disk full" is told apart
   kCreateWindow,  // by class
   kDeferMoves,
   kMonitorInfo,

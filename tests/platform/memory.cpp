@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 #include <sys/mman.h>
+#include <ucontext.h>
 
-#include <csignal>
 #include <cstring>
 #include <thread>
 
@@ -120,19 +120,17 @@ TEST(MemoryCheck, WhatLiesAboveAnotherStackIsNotGoodForThat) {
   static bool is_wild_bad, is_local_bad;
   no_access = memory + kStack;
 
-  stack_t other = {.ss_sp = memory, .ss_flags = 0, .ss_size = kStack}, former_stack;
-  struct sigaction action = {}, former_action;
-  action.sa_flags = SA_ONSTACK;
-  action.sa_handler = [](int) {
+  ucontext_t caller, coroutine;
+  getcontext(&coroutine);
+  coroutine.uc_stack = {.ss_sp = memory, .ss_flags = 0, .ss_size = kStack};
+  coroutine.uc_link = &caller;
+  auto ask = [] {
     int local = 0;
     is_wild_bad = IsBadWritePtr(no_access, 1);
     is_local_bad = IsBadWritePtr(&local, sizeof local);
   };
-  sigaltstack(&other, &former_stack);
-  sigaction(SIGUSR1, &action, &former_action);
-  raise(SIGUSR1);
-  sigaction(SIGUSR1, &former_action, nullptr);
-  sigaltstack(&former_stack, nullptr);
+  makecontext(&coroutine, ask, 0);
+  swapcontext(&caller, &coroutine);
   munmap(memory, kStack + kPage);
   EXPECT_TRUE(is_wild_bad);
   EXPECT_FALSE(is_local_bad);
