@@ -179,15 +179,20 @@ class ChunkRange {
     constexpr size_t kPerChunk =
         kChunkSize + kMarksPerChunk * sizeof(Mark) + sizeof(ChunkUse) + sizeof(ChunkLabel);
     for (uint64_t chunks = kMostChunks; chunks >= kOpenStep; chunks /= 2) {
-      void* memory =
-          mmap(nullptr, chunks * kPerChunk + kChunkSize, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+      size_t size = chunks * kPerChunk + kChunkSize;
+      void* memory = mmap(nullptr, size, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
       if (memory == MAP_FAILED) continue;
       uintptr_t range = (reinterpret_cast<uintptr_t>(memory) + kChunkSize - 1) / kChunkSize * kChunkSize;
       char* table = reinterpret_cast<char*>(range + chunks * kChunkSize);
+      auto use_table = reinterpret_cast<ChunkUse*>(table + chunks * kMarksPerChunk * sizeof(Mark));
+      // Heaps without a chunk read the entry of chunk 0 without the lock, from the moment it is announced.
+      if (mprotect(use_table, sizeof(ChunkUse), PROT_READ | PROT_WRITE) != 0) {
+        munmap(memory, size);
+        return false;
+      }
       tables.marks = reinterpret_cast<std::atomic<Mark>*>(table);
-      table += chunks * kMarksPerChunk * sizeof(Mark);
-      uses.store(reinterpret_cast<ChunkUse*>(table), std::memory_order_relaxed);
-      tables.labels = reinterpret_cast<std::atomic<ChunkLabel>*>(table + chunks * sizeof(ChunkUse));
+      uses.store(use_table, std::memory_order_release);
+      tables.labels = reinterpret_cast<std::atomic<ChunkLabel>*>(use_table + chunks);
       tables.range.store(range, std::memory_order_relaxed);
       tables.reserved.store(chunks * kChunkSize, std::memory_order_release);
       reserved_ = chunks;
