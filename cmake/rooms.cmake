@@ -8,7 +8,7 @@ find_package(OpenSSL REQUIRED COMPONENTS Crypto SSL)
 pkg_check_modules(CURL REQUIRED libcurl)
 pkg_check_modules(DRAWING REQUIRED cairo freetype2 fontconfig libpng)
 pkg_check_modules(XML REQUIRED IMPORTED_TARGET libxml-2.0)
-pkg_check_modules(TCL REQUIRED IMPORTED_TARGET tcl)
+pkg_search_module(TCL REQUIRED IMPORTED_TARGET tcl8.6 tcl)
 
 # Flags and include folders that every source of the tree is compiled with.
 add_library(zq_common INTERFACE)
