@@ -3,8 +3,7 @@
 // There are 64 slots, an instance record and a master record each. The slots in use form a list, newest
 // first. An instance is bound to one thread or to none:
 //
-//   free -> claimed, linked, bound -> chain of initialisers -> at work -> chain of clean-ups -> unlinked,
-//   free
+//   free -> claimed, linked, bound -> initialisers -> at work -> clean-ups -> unlinked, free
 //
 // Nearly every exported call asks for the number of the current instance. In single-thread mode one word
 // answers for all threads. In multi-thread mode each thread keeps its answer together with the generation of
