@@ -104,8 +104,6 @@ Handle GetClipboardData(uint32_t) { return nullptr; }
 bool IsClipboardFormatAvailable(uint32_t) { return false; }
 Handle LoadMenuW(Handle, ResourceName) { return nullptr; }
 Handle LoadAcceleratorsW(Handle, ResourceName) { return nullptr; }
-Handle LoadBitmapW(Handle, ResourceName) { return nullptr; }
-Handle LoadIconW(Handle, ResourceName) { return nullptr; }
 
 void DrawMenuBarInto(Handle, Handle, const Rect&) {}
 void OpenMenuBar(Handle, char16_t) {}

@@ -284,6 +284,7 @@ struct LoggedBox {
   uint32_t style;
   int32_t answer;
 };
+inline constexpr size_t kMostLogged = 256;  // a full log forgets its older half
 std::vector<LoggedBox>& MessageBoxLog();
 void AnswerNextBoxes(std::vector<int32_t> answers);  // in order; then the defaults again
 
@@ -296,7 +297,7 @@ Handle SetClipboardData(uint32_t format, Handle memory);  // the block belongs t
 Handle GetClipboardData(uint32_t format);
 bool IsClipboardFormatAvailable(uint32_t format);
 
-// ---- Resources of a module (null: the kernel's)
+// ---- Resources of a module (null: the kernel's). Their tables: resource.h.
 
 // A 16-bit number or a name; the name "#2000" is the number 2000.
 struct ResourceName {
@@ -307,7 +308,7 @@ struct ResourceName {
 };
 Handle LoadMenuW(Handle module, ResourceName name);  // a new menu each time, for the caller to destroy
 Handle LoadAcceleratorsW(Handle module, ResourceName name);
-Handle LoadBitmapW(Handle module, ResourceName name);
-Handle LoadIconW(Handle module, ResourceName name);
+Handle LoadBitmapW(Handle module, ResourceName name);  // a new one, for the caller to delete
+Handle LoadIconW(Handle module, ResourceName name);    // also the IDI_ numbers, for null
 
 }  // namespace platform

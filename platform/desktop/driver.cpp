@@ -328,6 +328,7 @@ void StartOver() {
   }
   ResetDevices();
   ResetMetrics();
+  ResetScript();
   AnswerNextBoxes({});
   DesktopLock lock;
   MessageBoxLog().clear();

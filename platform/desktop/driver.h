@@ -48,6 +48,76 @@ void SetIdleHook(std::function<void()> hook);
 // Moves a stopped clock on and delivers the timers that become due, each in its turn.
 void AdvanceClock(uint32_t milliseconds);
 
+// ---- Modal windows
+//
+// When one opens, the hook is told. Then, each time it has nothing more to do, the innermost one takes the
+// next step from the queue, so that one script leads through a dialog and all that opens inside it:
+//
+//   QueueSteps({step::SetText(15, u"Smith"), step::Press(IDOK), step::Press(IDYES)});
+//
+// When the steps run out and the idle hook does nothing either, it is unanswered: a message box takes its
+// default, a dialog gets the command IDCANCEL and then ends with -1, a menu is dismissed, a pop-up gets the
+// close command, once. With a viewer they all wait for the user instead.
+
+enum class ModalKind {
+  kDialog,
+  kMessageBox,
+  kMenu,
+  kPrinterProperties,
+  kPopup,  // the program waits in a loop of its own while its active window is a pop-up that is no dialog
+};
+struct ModalInfo {
+  ModalKind kind;
+  Handle window;        // of a menu: its owner
+  uint32_t number = 0;  // of a dialog's template
+  std::u16string title = {}, text = {};
+  Handle menu = nullptr;
+};
+void SetModalHook(std::function<void(const ModalInfo&)> hook);
+
+using Step = std::function<void(const ModalInfo&)>;  // any function will do, to look or to act
+void QueueSteps(std::vector<Step> steps);
+size_t StepsLeft();
+
+// Each does what a user would, with keys and mouse. Where he could not, there is a complaint. Controls are
+// named by their id, at any depth; the buttons of a message box by their answer.
+namespace step {
+Step SetText(int32_t id, std::u16string text);  // types it over what is there
+Step Press(int32_t id);
+Step SelectRow(int32_t id, int32_t row);  // of a list box or combo box
+Step SelectRows(int32_t id, std::vector<int32_t> rows);
+Step DoubleClickRow(int32_t id, int32_t row);
+Step ClickColumn(int32_t id, int32_t column);  // its title in a list view
+Step Choose(uint32_t command);                 // in the open menu
+Step ChoosePath(std::vector<std::u16string> path);
+Step Key(uint32_t key, std::vector<uint32_t> with = {});
+Step Type(std::u16string text);
+Step Post(uint32_t message, uint64_t wparam = 0, int64_t lparam = 0);
+Step Wait(uint32_t milliseconds);  // of the stopped clock
+Step Close();
+}  // namespace step
+
+struct MenuChoice {
+  uint32_t command;  // when there is no path
+  std::vector<std::u16string>
+      path;  // texts from the outermost menu inwards, without "&" and what follows a tab
+};
+
+// The logs keep the latest entries (kMostLogged). That of message boxes: desktop.h.
+struct LoggedDialog {
+  uint32_t number;
+  int64_t value;
+  bool operator==(const LoggedDialog&) const = default;
+};
+struct LoggedMenu {
+  std::vector<std::u16string> entries;  // all that were shown
+  uint32_t choice;                      // 0: dismissed
+};
+std::vector<LoggedDialog> DialogLog();
+std::vector<LoggedMenu> MenuLog();
+std::vector<ModalInfo> Unanswered();
+void OnUnanswered(std::function<void(const ModalInfo&)> tell);  // where a test lets itself fail
+
 // ---- Settings
 
 void SetMetric(int32_t index, int32_t value);  // SM_ numbers

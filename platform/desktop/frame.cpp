@@ -2,6 +2,7 @@
 #include "platform/desktop/frame.h"
 
 #include "platform/desktop/drawing.h"
+#include "platform/desktop/look.h"
 
 namespace platform {
 
@@ -47,15 +48,8 @@ class Painter {
   void Fill(const Rect& area, int32_t color) const { FillRect(context_, area, GetSysColorBrush(color)); }
   void Outline(const Rect& area, int32_t color) const { FrameRect(context_, area, GetSysColorBrush(color)); }
 
-  // A sign in the middle of a button, each row of it given as bits.
-  template <size_t N>
-  void Sign(const Rect& button, const uint16_t (&rows)[N], int32_t color) const {
-    constexpr int32_t kSize = N;
-    const int32_t left = button.left + (button.Width() - kSize) / 2,
-                  top = button.top + (button.Height() - kSize) / 2;
-    for (int32_t y = 0; y < kSize; ++y)
-      for (int32_t x = 0; x < kSize; ++x)
-        if (rows[y] >> (kSize - 1 - x) & 1) Fill({left + x, top + y, left + x + 1, top + y + 1}, color);
+  void Sign(const Rect& button, std::span<const uint16_t> rows, int32_t color) const {
+    look::Sign(context_, button, rows, GetSysColor(color));
   }
 
  private:

@@ -180,7 +180,9 @@ inline constexpr uint32_t ODT_MENU = 1, ODT_BUTTON = 4, ODA_DRAWENTIRE = 1, ODA_
                           ODS_SELECTED = 1, ODS_GRAYED = 2, ODS_DISABLED = 4, ODS_CHECKED = 8,
                           ODS_FOCUS = 0x10;
 
-inline constexpr int32_t IDOK = 1, IDCANCEL = 2;  // answers of dialogs, and their buttons
+// ---- Dialogs and message boxes: answers, which are also the ids of their buttons
+
+inline constexpr int32_t IDOK = 1, IDCANCEL = 2, IDABORT = 3, IDRETRY = 4, IDIGNORE = 5, IDYES = 6, IDNO = 7;
 
 // ---- Clipboard formats
 

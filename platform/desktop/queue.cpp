@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "platform/clock.h"
+#include "platform/desktop/modal.h"
 #include "platform/desktop/window.h"
 
 namespace platform {
@@ -323,13 +324,15 @@ class Waiting {
   ThreadState& thread_;
 };
 
-// Returns when something may have come since the doorbell was last heard, after the limit, or when the idle
-// hook has made an end of what the thread waits for (`is_over` may be empty). While a test has the clock in
-// its hands, the next timer is due at once, and nobody waits for ever.
+// Returns when something may have come since the doorbell was last heard, after the limit, or when a script
+// or the idle hook has made an end of what the thread waits for (`is_over` may be empty). While a test has
+// the clock in its hands, the next timer is due at once, and nobody waits for ever.
 void WaitForWork(ThreadState& thread, uint32_t heard, const Wanted& wanted, uint32_t limit,
                  const std::function<bool()>& is_over = {}) {
+  const bool in_modal_loop = is_over != nullptr;
+  if (RunNextStep(in_modal_loop)) return;
   RunIdleHook();
-  if (thread.doorbell.Rings() != heard || (is_over && is_over())) return;
+  if (thread.doorbell.Rings() != heard || (is_over && is_over()) || DismissUnanswered(in_modal_loop)) return;
   uint32_t until_timer = Doorbell::kNoLimit;
   {
     DesktopLock lock;

@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "platform/desktop/control.h"
-#include "platform/desktop/graphics.h"
+#include "platform/desktop/look.h"
 
 namespace platform {
 namespace {
@@ -69,27 +69,13 @@ int32_t ScrollBar::PositionAt(Point point, Point pressed) const {
 
 // ---- Looks
 
-namespace {
-
-// A triangle that points to one end of the bar.
-void DrawArrow(Handle context, const Rect& button, bool is_vertical, bool at_end, Handle brush) {
-  constexpr int32_t kHeight = 4;
-  const int32_t x = button.left + button.Width() / 2, y = button.top + button.Height() / 2;
-  for (int32_t row = 0; row < kHeight; ++row) {
-    const int32_t along = (at_end ? kHeight - 1 - row : row) - kHeight / 2;
-    const Rect line = is_vertical ? Rect{x - row, y + along, x + row + 1, y + along + 1}
-                                  : Rect{x + along, y - row, x + along + 1, y + row + 1};
-    FillRect(context, line, brush);
-  }
-}
-
-}  // namespace
-
 void DrawScrollBar(Handle context, const ScrollBar& bar) {
-  const Handle sign = GetSysColorBrush(bar.CanScroll() ? COLOR_BTNTEXT : COLOR_BTNSHADOW);
+  using enum look::Direction;
+  const uint32_t ink = look::Ink(bar.CanScroll());
   FillRect(context, bar.place, GetSysColorBrush(COLOR_BTNHIGHLIGHT));
   FrameRect(context, bar.place, GetSysColorBrush(COLOR_BTNFACE));
-  for (bool at_end : {false, true}) DrawArrow(context, bar.Arrow(at_end), bar.is_vertical, at_end, sign);
+  look::Arrow(context, bar.Arrow(false), bar.is_vertical ? kUp : kLeft, ink);
+  look::Arrow(context, bar.Arrow(true), bar.is_vertical ? kDown : kRight, ink);
   const Rect thumb = bar.Thumb();
   if (!thumb.IsEmpty())
     FillRect(context, bar.is_vertical ? thumb.Shrunk(3, 0) : thumb.Shrunk(0, 3),

@@ -312,6 +312,7 @@ void Complain(const char* text);  // about what should not happen
 
 void ResetMetrics();
 void ResetDevices();
+void ResetScript();
 
 #pragma GCC visibility pop
 
