@@ -42,6 +42,8 @@ enum class Operation {
   kSpooler,       // writing the document; "disk full" is told apart
   kCreateWindow,  // by class
   kDeferMoves,
+  kOpenClipboard,
+  kSetClipboardData,
   kMonitorInfo,
   kFolder,  // "disk full" or "no rights" on a folder: fails every write and creation below it
 };

@@ -96,12 +96,6 @@ bool CheckDlgButton(Handle, int32_t, uint32_t) { return false; }
 uint32_t IsDlgButtonChecked(Handle, int32_t) { return 0; }
 bool CheckRadioButton(Handle, int32_t, int32_t, int32_t) { return false; }
 int64_t SendDlgItemMessageW(Handle, int32_t, uint32_t, uint64_t, int64_t) { return 0; }
-bool OpenClipboard(Handle) { return false; }
-bool CloseClipboard() { return false; }
-bool EmptyClipboard() { return false; }
-Handle SetClipboardData(uint32_t, Handle) { return nullptr; }
-Handle GetClipboardData(uint32_t) { return nullptr; }
-bool IsClipboardFormatAvailable(uint32_t) { return false; }
 Handle LoadMenuW(Handle, ResourceName) { return nullptr; }
 Handle LoadAcceleratorsW(Handle, ResourceName) { return nullptr; }
 

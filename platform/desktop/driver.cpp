@@ -5,6 +5,7 @@
 
 #include "platform/clock.h"
 #include "platform/codepage.h"
+#include "platform/desktop/clipboard.h"
 #include "platform/desktop/window.h"
 #include "platform/testhooks.h"
 #include "platform/text.h"
@@ -326,6 +327,7 @@ void StartOver() {
     CaretChanged(std::exchange(thread->caret, {}));
     thread->alt_alone = false;
   }
+  ResetClipboard();
   ResetDevices();
   ResetMetrics();
   ResetScript();

@@ -124,6 +124,13 @@ void SetMetric(int32_t index, int32_t value);  // SM_ numbers
 void SetDialogBaseUnits(int32_t horizontal, int32_t vertical);
 void SetMonitors(const std::vector<MonitorInfo>& monitors);
 
+// The clipboard, as another program uses it. The bytes of CF_BITMAP are those of CF_DIB.
+void SetClipboard(uint32_t format, std::span<const uint8_t> bytes);  // in the place of all that is there
+std::vector<uint8_t> ReadClipboard(uint32_t format);                 // empty when there is none
+void SetClipboardText(std::u16string_view text);
+std::u16string ClipboardText();
+void HoldClipboard(bool hold);  // open, so that nobody else can open it
+
 // ---- Looking
 
 struct WindowTraits {

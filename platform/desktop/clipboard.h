@@ -1,0 +1,29 @@
+// The clipboard for those who only deal in texts: controls, and the viewer with the real clipboard behind it.
+// Formats and blocks: desktop.h.
+#pragma once
+
+#include <optional>
+
+#include "platform/desktop/desktop.h"
+
+namespace platform {
+
+#pragma GCC visibility push(hidden)
+
+// Both open and close the clipboard in the name of the window, which may be null.
+bool PutClipboardText(Handle window, std::u16string_view text);  // in the place of all that is there
+std::optional<std::u16string> GetClipboardText(Handle window);
+
+// ---- For the viewer, on any thread. Texts are UTF-8, and their lines end with LF.
+
+// What the real clipboard holds. It replaces the content as soon as nobody holds the clipboard open. The text
+// that went either way last is no news and changes nothing, so it may be offered at every opportunity.
+void OfferHostText(std::string_view text);
+// The text that a program has put there since the last call, if any. Cheap enough for every frame.
+std::optional<std::string> TakeTextForHost();
+
+void ResetClipboard();
+
+#pragma GCC visibility pop
+
+}  // namespace platform
