@@ -39,8 +39,6 @@ constexpr uint32_t kMasterMarker = 0x95200;
 constexpr uint32_t kAskTheThread = kNoInstance - 1;
 constexpr uint32_t kNotProbed = ~0u;
 constexpr uint32_t kWrapperEventDying = 10;
-constexpr uint32_t kRequestExitCode = 58;
-constexpr uint32_t kRequestProgramId = 15;
 constexpr char16_t kStartUpChannel[] = u"General\\StartUp";
 
 _DataInstS instances[kMostInstances];

@@ -5,7 +5,6 @@
 #include "foundation/fixed_text.h"
 #include "foundation/instance_table.h"
 #include "foundation/text_block.h"
-#include "platform/clock.h"
 #include "platform/modules.h"
 #include "platform/process.h"
 #include "siblings/scripts.h"
@@ -16,6 +15,7 @@
 #include "zqkrnl/env.h"
 #include "zqkrnl/fld.h"
 #include "zqkrnl/kxerror.h"
+#include "zqkrnl/menu.h"
 #include "zqkrnl/mis.h"
 #include "zqkrnl/prot.h"
 #include "zqkrnl/tasks.h"
@@ -38,9 +38,7 @@ PendingAnswers& Pending() {
 #define PENDING_CLASSES(name) \
   void name(ModuleHandle) {}
 
-PENDING_START(EnvInitTaskF)
 PENDING_START(IdsInitTaskF)
-PENDING_START(WutInitTaskF)
 PENDING_START(ZipInitTaskF)
 PENDING_START(CdnInitTaskF)
 PENDING_START(ChoiceInitTaskF)
@@ -101,7 +99,6 @@ PENDING_END(PrgMainCleanUpTaskV)
 PENDING_END(PrtVppCleanUpTaskV)
 PENDING_END(SboxCleanUpTaskV)
 PENDING_END(VsCleanUpTaskV)
-PENDING_END(WutCleanUpTaskV)
 
 PENDING_CLASSES(CtlRegisterFmtCtlClassV)
 PENDING_CLASSES(VswRegisterVsFormClassesV)
@@ -138,88 +135,6 @@ ResultCode VarCnvBStrToStrBufF(const void*, char16_t* output, uint32_t room) {
 
 }  // namespace siblings
 
-// ---- Settings
-
-ResultCode EnvLoadEnvBlockF(uint32_t, const char16_t*) { return kSuccess; }
-
-ResultCode EnvGetEntryValF(const _EnvBlockS*, uint32_t entry, void* value) {
-  auto number = static_cast<uint32_t*>(value);
-  auto separator = static_cast<char16_t*>(value);
-  switch (entry) {
-    case kEnvHeapCheck:
-      *number = Pending().heap_check;
-      return kSuccess;
-    case kEnvLanguage:
-      *number = Pending().language;
-      return kSuccess;
-    case kEnvMostChoices:
-      *number = 65535;
-      return kSuccess;
-    case kEnvCompatibility:
-      *number = Pending().compatibility;
-      return kSuccess;
-    case kEnvCurrency:
-      *static_cast<const char16_t**>(value) = Pending().currency.c_str();
-      return kSuccess;
-    case kEnvDecimalSeparator:
-      *separator = Pending().decimal_separator;
-      return kSuccess;
-    case kEnvThousandsSeparator:
-      *separator = Pending().thousands_separator;
-      return kSuccess;
-    default:
-      return kNotFound;
-  }
-}
-
-uint32_t EnvGetCurLangU() { return Pending().language; }
-
-int32_t EnvGetConfigInfoI(uint32_t index) {
-  if (index == 0) return Pending().date_separator;
-  return index == 1 ? Pending().time_separator : 0;
-}
-
-uint32_t EnvGetDefDateFormatU() { return Pending().date_order; }
-
-void EnvGetCurDateV(uint32_t, void* date) {
-  platform::SystemTime now = platform::GetLocalTime();
-  *static_cast<_DatePacketS*>(date) = {now.year, now.month, now.day, now.hour, now.minute, now.second};
-}
-
-ResultCode EnvGetQrvlIniFullPathNameF(char16_t* path) {
-  path[0] = 0;
-  return kSuccess;
-}
-
-void EnvBuildDllFullPathNameV(const char16_t* base_name, char16_t* path) {
-  CopyCut(path, 261, std::u16string(base_name) + u"v80U.DLL");
-}
-
-int32_t IniReadPrivateProfileStrI(const char16_t* section, const char16_t* key, const char16_t* default_text,
-                                  char16_t* buffer, uint32_t length) {
-  auto& settings = Pending().settings;
-  auto found = settings.find(std::u16string(section ? section : u"WEXHOLM") + u"\\" + key);
-  return static_cast<int32_t>(
-      CopyCut(buffer, size_t{length} + 1, found == settings.end() ? default_text : found->second));
-}
-
-int32_t IniWritePrivateProfileStrI(const char16_t* section, const char16_t* key, const char16_t* value) {
-  Pending().settings[std::u16string(section ? section : u"WEXHOLM") + u"\\" + key] = value;
-  return 0;
-}
-
-uint32_t IniReadPrivateProfileIntU(const char16_t* section, const char16_t* key, uint32_t default_value) {
-  char16_t text[13];
-  if (IniReadPrivateProfileStrI(section, key, u"", text, 12) == 0) return default_value;
-  return static_cast<uint32_t>(platform::_wtoi(text));
-}
-
-int32_t IniWritePrivateProfileIntI(const char16_t* section, const char16_t* key, uint32_t value) {
-  char16_t text[13];
-  platform::FormatText(text, 13, u"%u", value);
-  return IniWritePrivateProfileStrI(section, key, text);
-}
-
 // ---- Window utilities
 
 void WutSelWaitCursV() {}
@@ -230,10 +145,13 @@ void WutEnableWndAfterModalV(void*) {}
 void WutSetWndIconToTopLevelOneV(WindowHandle) {}
 void* WutGetSysColorBrushH(uint32_t) { return nullptr; }
 bool WutIsProcessInteractiveB() { return platform::GetWindowStationFlags() & platform::WSF_VISIBLE; }
-uint64_t WutCallGodUl(uint32_t, uint64_t) { return 0; }
 void WutSetMiniDumpModeV(int32_t) {}
 int32_t WutGetMiniDumpModeU() { return -1; }
 ResultCode WutCreateMiniDumpF(int32_t) { return kSuccess; }
+ResultCode WutProcessMiniDumpFilesF(uint32_t, const char16_t*, const char16_t*, const char16_t*, uint32_t,
+                                    bool, const char16_t*) {
+  return kSuccess;
+}
 void IdsDescribeCodeAddrV(const void*, char16_t* buffer, uint32_t size) { CopyCut(buffer, size, u"???"); }
 
 ResultCode WutGetTxtFromInstResF(ModuleHandle module, uint32_t id, char16_t* buffer, uint32_t length) {
@@ -266,6 +184,8 @@ uint32_t PrgGetBatchModeF() { return Pending().batch_mode; }
 int32_t PrgGetExitCodeI() { return MisIsInstInitializedB() ? -1 : 99; }
 uint32_t PrgGetPrgIdU() { return 0; }
 const char16_t* PrgGetFullNamePsz() { return Pending().program_name.c_str(); }
+const char16_t* PrgGetSysNamePsz() { return Pending().system_name; }
+bool PrgIsIdsLockedB() { return Pending().debugger_locked; }
 bool PrgIsTavrixModeB() { return Pending().tavrix_mode; }
 uint32_t PrgGetDefSortMethodE() { return Pending().sort_method; }
 uint32_t PrgGetDefFindMethodE() { return Pending().find_method; }
@@ -322,7 +242,13 @@ void PrgGetRedirectFuncV(PrgMessageBoxFunc* message_box, void** display_text, vo
   if (context) *context = Pending().message_box_context;
 }
 
+// ---- Menus
+
+void MenuSetCurLangV(uint32_t) {}
+
 // ---- Security
+
+int32_t ProtGetAssignValNumL(void*, const char16_t*, const char16_t*) { return Pending().assigned_number; }
 
 // Nobody gets in.
 ResultCode ProtExIsPwdValidF(void*, const char16_t* user, const char16_t* password) {

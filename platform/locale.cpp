@@ -41,8 +41,6 @@ uint32_t HostLocale() {
   return kLocales[0].identifier;
 }
 
-thread_local uint32_t thread_locale = 0;  // 0: not asked yet
-
 using FreeLocale = std::optional<std::u16string>[kLocaleItems];
 FreeLocale& TheFreeLocale() {
   static auto* locale = new FreeLocale[1];
@@ -64,10 +62,9 @@ const ResetStep reset{[](std::vector<std::string>&) {
 
 }  // namespace
 
-uint32_t GetThreadLocale() {
-  if (thread_locale == 0) thread_locale = HostLocale();
-  return thread_locale;
-}
+constinit thread_local uint32_t thread_locale __attribute__((tls_model("initial-exec"))) = 0;
+
+uint32_t AskHostLocale() { return thread_locale = HostLocale(); }
 
 void SetThreadLocale(uint32_t identifier) { thread_locale = identifier; }
 

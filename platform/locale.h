@@ -5,8 +5,15 @@
 
 namespace platform {
 
+// Asked whenever a setting is read: one load of a word that each thread keeps.
+#pragma GCC visibility push(hidden)
+extern constinit thread_local uint32_t thread_locale
+    __attribute__((tls_model("initial-exec")));  // 0: not asked yet
+uint32_t AskHostLocale();
+#pragma GCC visibility pop
+
 // Taken from the host's LC_ALL, LC_MONETARY or LANG until a thread sets another one.
-uint32_t GetThreadLocale();
+inline uint32_t GetThreadLocale() { return thread_locale ? thread_locale : AskHostLocale(); }
 void SetThreadLocale(uint32_t identifier);
 
 enum LocaleItem : uint32_t {

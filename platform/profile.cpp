@@ -271,6 +271,25 @@ uint32_t GetPrivateProfileStringW(const char16_t* section, const char16_t* key, 
   return CopyCut(buffer, size, settings->ValueOf(*setting));
 }
 
+ProfileSection::ProfileSection(const char16_t* file, std::u16string_view name) {
+  const HostPath host = ToHostPath(file, PathUse::kExisting);
+  const auto settings = host ? Load(host.path) : nullptr;
+  const Section* section = settings ? settings->FindSection(name) : nullptr;
+  if (!section) return;
+  file_ = settings;
+  for (const Setting& setting : settings->settings) {
+    if (&settings->sections[setting.section] == section)
+      values_.emplace_back(setting.key, settings->ValueOf(setting));
+  }
+}
+
+std::optional<std::u16string_view> ProfileSection::Find(std::u16string_view key) const {
+  for (const auto& [name, value] : values_) {
+    if (EqualNoCase(name, key)) return value;
+  }
+  return std::nullopt;
+}
+
 std::vector<std::u16string> ListProfileSections(const std::string& host_path) {
   std::vector<std::u16string> names;
   if (const auto settings = Load(host_path))

@@ -4,6 +4,8 @@
 // program is seen at the next read.
 #pragma once
 
+#include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -16,6 +18,18 @@ namespace platform {
 // pair of quotes around it are dropped.
 uint32_t GetPrivateProfileStringW(const char16_t* section, const char16_t* key, const char16_t* default_text,
                                   char16_t* buffer, uint32_t size, const char16_t* file);
+
+// One section as it is at one moment, for those who read many keys.
+class ProfileSection {
+ public:
+  ProfileSection(const char16_t* file, std::u16string_view section);
+  // The value as above, valid as long as this object; nothing for a missing file, section or key.
+  std::optional<std::u16string_view> Find(std::u16string_view key) const;
+
+ private:
+  std::shared_ptr<const void> file_;  // holds the texts
+  std::vector<std::pair<std::u16string_view, std::u16string_view>> values_;
+};
 
 // Makes file, section and key when absent; every other line stays as it is. Written in one step: another
 // program sees the old or the new file, and two writers lose nothing.

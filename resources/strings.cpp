@@ -9,6 +9,8 @@ constexpr auto kMessages = InFiveSlots({
      u"DConversion screen->database error. !Group! = %S, Field = %S\nValue=%s."},
     {14, u"DLe message d'erreur %s n'est pas défini dans le dictionnaire.",
      u"DThe error message %S is not defined in the dictionary."},
+    {23, u"SLa variable 'DIR' n'est pas définie dans le fichier d'initialisation (QRVL.INI).",
+     u"SThe variable 'DIR' is not defined in the initialization file (QRVL.INI)."},
     {46, u"TUn bloc de %u octets est alloué. Appelant = %X (Module=%m). Adresse du bloc = %X.\n",
      u"TA block of %u bytes is allocated. Caller = %X (Module=%m). Block address = %X.\n"},
     {47, u"TUn bloc de %u octets est libéré. Appelant = %X (Module=%m). Adresse du bloc = %X.\n",

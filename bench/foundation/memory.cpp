@@ -9,21 +9,15 @@
 #include <vector>
 
 #include "foundation/live_records.h"
-#include "foundation/pending.h"
+#include "tests/support/data_instance.h"
 #include "zqkrnl/mem.h"
 #include "zqkrnl/mis.h"
 
 namespace {
 
 // A data instance with the given heap check.
-class Instance {
- public:
-  explicit Instance(uint32_t heap_check) {
-    Pending().heap_check = heap_check;
-    void* channel = nullptr;
-    MisDoInitTaskF(nullptr, nullptr, nullptr, 0, &channel);
-  }
-  ~Instance() { MisCleanUpTaskV(0); }
+struct Instance : DataInstance {
+  explicit Instance(uint32_t heap_check) : DataInstance("CHKHEAP=" + std::to_string(heap_check)) {}
 };
 
 // ---- Heap check

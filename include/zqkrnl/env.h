@@ -1,9 +1,17 @@
 // Environment block: the settings of a data instance, by numbered entry or through getters.
+//
+// The block is filled when the instance starts: by the supervising process when there is one, else from the
+// section WEXHOLM of the settings file. That is the file that the host names, else the first QRVL.INI in the
+// current folder, in the folder above it, beside the kernel, or in BIN below the product's root. The
+// separators, the currency and the date order follow the locale of the calling thread.
+//
+// Without a data instance the getters answer neutral values: English, year-month-day, empty paths.
 #pragma once
 
 #include "zqkrnl/base.h"
 
-struct _EnvBlockS;
+struct _EnvBlockS;  // envblock.h
+struct _DbConnectS;
 
 enum _EnvEntryE : uint32_t {
   kEnvHomeFolder = 2,
@@ -53,24 +61,81 @@ enum _EnvEntryE : uint32_t {
   kEnvTestMode = 54,
 };
 
-// Null block: that of the current data instance. Number entries write a u32, separators a 16-bit character,
-// text entries a pointer into the block. 30 for an entry that does not exist.
-ZQ_API ResultCode EnvGetEntryValF(const _EnvBlockS* block, uint32_t entry, void* value);
+// ---- Entries. A null block is that of the current data instance.
 
-ZQ_API uint32_t EnvGetCurLangU();                  // 1 French, 2 English, up to 5; 2 without an instance
-ZQ_API int32_t EnvGetConfigInfoI(uint32_t index);  // 0 date separator, 1 time separator
-ZQ_API uint32_t EnvGetDefDateFormatU();            // 1 year-month-day, 2 day-month-year, 3 month-day-year
-ZQ_API void EnvGetCurDateV(uint32_t format,
-                           void* date);  // 0xFFFFFFFF: a date packet; else text of that format
-ZQ_API ResultCode EnvGetQrvlIniFullPathNameF(char16_t* path);                     // room for 261 characters
-ZQ_API void EnvBuildDllFullPathNameV(const char16_t* base_name, char16_t* path);  // room for 261 characters
+// Number entries write a u32, separators a 16-bit character, text entries a pointer into the block. 30 for an
+// entry that does not exist.
+ZQ_API ResultCode EnvGetEntryValF(_EnvBlockS* block, uint32_t entry, void* value);
+// `value` points to a u32, to one byte (date order, separators) or to a text, which loses its trailing blanks
+// and is cut to the entry's size. 30 for an entry that cannot be set (42, 44 to 54), and without a block.
+ZQ_API ResultCode EnvSetEntryValF(_EnvBlockS* block, uint32_t entry, const void* value);
 
-// Keys of the settings file in use; a null section is "WEXHOLM".
+// Fills a block from a settings file (null: looked for). 254 when no home folder can be found.
+ZQ_API ResultCode EnvRetrieveEnvInfoF(uint32_t unused, _EnvBlockS* block, const char16_t* settings_path);
+// Fills the current block again, as at a start that names no settings file. Entry 9, the user and the
+// company's name stay. 30 without a data instance.
+ZQ_API ResultCode EnvResyncPrgEnvBlockF();
+// "red,green,blue" as a colour. Green and blue default to 255; a part above 255 gives white.
+ZQ_API uint32_t EnvParseRgbU(const char16_t* text);
+
+// ---- Language
+
+ZQ_API uint32_t EnvGetCurLangU();               // 1 French, 2 English, up to 5
+ZQ_API uint32_t EnvGetCurToolLangU();           // of the kernel's own tools: 1 or 2
+ZQ_API uint32_t EnvGetCurLangOffsetU();         // 0 for French, else 1
+ZQ_API const char16_t* EnvGetCurLangPsz();      // the number as a text that belongs to the data instance
+ZQ_API void EnvSetCurLangV(uint32_t language);  // a change is told to the supervisor and to the menus
+
+// ---- Getters. Texts lie in the block.
+
+ZQ_API uint32_t EnvGetDefDateFormatU();  // 1 year-month-day, 2 day-month-year, 3 month-day-year
+ZQ_API uint32_t EnvGetCursSizeU();
+// 0 date separator, 1 time separator, 2 COMMIT, 3 CONFIRM, 4 TOOLBOX; 0 for any other index.
+ZQ_API int32_t EnvGetConfigInfoI(uint32_t index);
+ZQ_API const char16_t* EnvGetLoginUsrCodePsz();
+ZQ_API const char16_t* EnvGetLoginCompanyCodePsz();
+ZQ_API const char16_t* EnvGetLoginCompanyNamePsz();
+ZQ_API const char16_t* EnvGetConsoleNamePsz();
+ZQ_API const char16_t* EnvGetOsEnvVarValPsz(const char16_t* name);  // always null
+
+// ---- Folders and files. A `path` has room for 261 characters; one that would be longer comes out empty.
+
+enum : uint32_t {
+  kFolderHome = 0,
+  kFolderModules = 1,
+  kFolderMicroRepository = 2,
+  kFolderDatabaseConfig = 3,
+  kFolderHtml = 4,
+  kFolderLogFile = 5,
+};
+ZQ_API const char16_t* EnvGetDirPsz(uint32_t kind);  // null for any other kind
+// The micro-repository folders of a connection; those of the block for null, or when it names none.
+ZQ_API const char16_t* EnvGetMicroVltDirPsz(_DbConnectS* connection);
+ZQ_API ResultCode EnvGetQrvlIniFullPathNameF(char16_t* path);
+ZQ_API ResultCode EnvGetHomeDirF(char16_t* path);
+// A library of the product, in the folder of its modules.
+ZQ_API void EnvBuildDllFullPathNameV(const char16_t* base_name, char16_t* path);
+// The name of a temporary file that does not exist yet; empty when there is none that fits.
+ZQ_API void EnvBuildTmpFileNameV(const char16_t* prefix, char16_t* buffer, uint32_t size);
+// Copies, sends or puts away the dumps of earlier crashes, as the settings say.
+ZQ_API void EnvProcessMiniDumpFilesV();
+
+// ---- Clock and identifiers
+
+ZQ_API void EnvGetUidV(char16_t* id);        // 16 letters and digits, and the terminator
+ZQ_API void EnvGetCurTimeV(char16_t* text);  // "08:30:15" with the locale's separator, and the terminator
+ZQ_API void EnvGetCurTimeExtV(char16_t* text, uint32_t size, bool with_milliseconds);
+// Format 0xFFFFFFFF: a date packet. Else a text in that date format, with room for 11 characters.
+ZQ_API void EnvGetCurDateV(uint32_t format, void* date);
+
+// ---- Keys of the settings file in use, read at every call. A null section is "WEXHOLM".
+
+// The buffer has room for length + 1 characters. Answers the number read.
 ZQ_API int32_t IniReadPrivateProfileStrI(const char16_t* section, const char16_t* key,
-                                         const char16_t* default_text, char16_t* buffer,
-                                         uint32_t length);  // room for length + 1 characters
-ZQ_API int32_t IniWritePrivateProfileStrI(const char16_t* section, const char16_t* key,
-                                          const char16_t* value);
+                                         const char16_t* default_text, char16_t* buffer, uint32_t length);
 ZQ_API uint32_t IniReadPrivateProfileIntU(const char16_t* section, const char16_t* key,
                                           uint32_t default_value);
+// 0, or 1 when the file cannot be written.
+ZQ_API int32_t IniWritePrivateProfileStrI(const char16_t* section, const char16_t* key,
+                                          const char16_t* value);
 ZQ_API int32_t IniWritePrivateProfileIntI(const char16_t* section, const char16_t* key, uint32_t value);

@@ -2,6 +2,8 @@
 #pragma once
 
 #include "zqkrnl/base.h"
+#include "zqkrnl/wutpath.h"
+#include "zqkrnl/wutsupervisor.h"
 
 ZQ_API void WutSelWaitCursV();   // waits nest: the first shows the hourglass,
 ZQ_API void WutSelNormCursV();   // the last brings the normal cursor back
@@ -18,11 +20,12 @@ ZQ_API bool WutIsProcessInteractiveB();
 ZQ_API char16_t* WutAllocTxtFromInstResPsz(ModuleHandle module, uint32_t id);  // a new block, or null
 ZQ_API ResultCode WutGetTxtFromInstResF(ModuleHandle module, uint32_t id, char16_t* buffer, uint32_t length);
 
-ZQ_API uint64_t WutCallGodUl(uint32_t request, uint64_t argument);  // 0 without a supervising process
-
 ZQ_API void WutSetMiniDumpModeV(int32_t mode);  // -1: off
 ZQ_API int32_t WutGetMiniDumpModeU();
 ZQ_API ResultCode WutCreateMiniDumpF(int32_t type);
+ZQ_API ResultCode WutProcessMiniDumpFilesF(uint32_t options, const char16_t* copy_folder,
+                                           const char16_t* host, const char16_t* page, uint32_t port,
+                                           bool over_tls, const char16_t* key);
 
 // Module name, section and offset of a code address, or "???".
 ZQ_API void IdsDescribeCodeAddrV(const void* address, char16_t* buffer, uint32_t size);

@@ -9,6 +9,7 @@
 
 #include "foundation/pending.h"
 #include "platform/clock.h"
+#include "tests/support/settings.h"
 
 namespace {
 
@@ -136,7 +137,7 @@ TEST_F(Dates, DaysOutsideTheCalendarAreInvalid) {
 }
 
 TEST_F(Dates, TextsAreReadInTheirOrder) {
-  Pending().date_separator = u'.';
+  UseDateLocale(1, u'.', u':');
   struct Case {
     const char16_t* text;
     uint32_t format;
@@ -179,7 +180,7 @@ TEST_F(Dates, AreWrittenWithZerosAndTheGivenSeparator) {
   EXPECT_EQ(DateText(2019, 1, 5, kDayNameYear, u"-"), u"05-JAN-19");
   EXPECT_EQ(DateText(2019, 1, 5, kYearMonthDay, u"/", 8), u"2019/01");
 
-  Pending().date_separator = u'.';
+  UseDateLocale(1, u'.', u':');
   EXPECT_EQ(DateText(2019, 1, 5, kDayMonthYear, nullptr), u"05.01.2019");
   EXPECT_EQ(
       Written([](char16_t* buffer, uint32_t size) { DatCnvDaysToDateStrV(-1, kDayMonthYear, buffer, size); }),
@@ -206,7 +207,7 @@ TEST_F(Dates, TimesMayBeShortOrOfHalfADay) {
         {u"13.45", false}})
     EXPECT_EQ(DatValidTimeStrF(c.text), c.valid ? 0u : 36u) << testing::PrintToString(Text(c.text));
 
-  Pending().time_separator = u'h';
+  UseDateLocale(1, u'/', u'h');
   EXPECT_EQ(DatValidTimeStrF(u"13H45"), kSuccess);
   EXPECT_EQ(DatValidTimeStrF(u"13h45H10"), kSuccess);
   EXPECT_EQ(DatValidTimeStrF(u"13h45:10"), kInvalidFieldTime);
@@ -239,8 +240,7 @@ TEST_F(Dates, PacketsTakeWhatTheTextGives) {
 }
 
 TEST_F(Dates, PacketsAreWrittenByFieldType) {
-  Pending().date_separator = u'.';
-  Pending().time_separator = u'h';
+  UseDateLocale(1, u'.', u'h');
   const _DatePacketS packet = {2019, 12, 25, 8, 5, 0};
   EXPECT_EQ(PacketText(packet, 2, kFldDate), u"25.12.2019");
   EXPECT_EQ(PacketText(packet, 2, kFldTime), u"08:05:00");
@@ -304,7 +304,7 @@ TEST_F(Dates, TimesCountInSeconds) {
                         {u"23:59:59", 86399}})
     EXPECT_EQ(DatCnvTimeStrToSecL(c.text), c.seconds) << testing::PrintToString(Text(c.text));
 
-  Pending().time_separator = u'.';
+  UseDateLocale(1, u'/', u'.');
   const char16_t* forms[] = {u"", u"", u"13", u"13", u"13.45", u"13.45", u"13.45", u"13.45.10", u"13.45.10"};
   for (uint32_t length = 0; length < std::size(forms); ++length)
     EXPECT_EQ(Written([&](char16_t* buffer, uint32_t) { DatCnvSecToTimeStrV(49510, buffer, length); }),
@@ -365,7 +365,7 @@ TEST_F(Dates, NamesFollowTheLanguage) {
   EXPECT_EQ(Text(DatGetWeekdayNamePsz(0)), u"Sunday");
   EXPECT_EQ(Text(DatGetWeekdayNamePsz(13)), u"Saturday");
   EXPECT_EQ(Text(DatGetMonthNamePsz(12)), u"December");
-  Pending().language = 1;
+  UseLanguage(1);
   EXPECT_EQ(Text(DatGetWeekdayNamePsz(3)), u"Mercredi");
   EXPECT_EQ(Text(DatGetMonthNamePsz(8)), u"Août");
   EXPECT_EQ(DatGetMonthNamePsz(0), nullptr);

@@ -6,6 +6,7 @@
 #include "platform/desktop/desktop.h"
 #include "tests/foundation/shown_boxes.h"
 #include "tests/support/database.h"
+#include "tests/support/settings.h"
 #include "tests/support/window.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/mbox.h"
@@ -101,8 +102,8 @@ TEST_F(ErrorWindows, PlacementHasDefaultsAndComesFromTheSettings) {
   bool maximized;
   ErrLoadWndPlacementV(u"DISPDBERROR", &x, &y, &width, &height, &maximized);
   EXPECT_EQ(std::tuple(x, y, width, height, maximized), std::tuple(10, 10, 500, 350, false));
-  Pending().settings[u"DISPDBERROR\\PosX"] = u"-20";
-  Pending().settings[u"DISPDBERROR\\Maximized"] = u"1";
+  UseSetting(u"DISPDBERROR", u"PosX", u"-20");
+  UseSetting(u"DISPDBERROR", u"Maximized", u"1");
   ErrLoadWndPlacementV(u"DISPDBERROR", &x, nullptr, nullptr, nullptr, &maximized);
   EXPECT_EQ(std::tuple(x, maximized), std::tuple(-20, true));
 }

@@ -5,6 +5,7 @@
 
 #include "shown_boxes.h"
 #include "tests/support/instance.h"
+#include "tests/support/settings.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/prg.h"
 
@@ -87,7 +88,7 @@ class FieldErrors : public WithInstance {
 TEST_F(FieldErrors, TakeTheTextOfTheirCode) {
   Pending().atoms = {{u"$ANSID", u"This is no date"}};
   EXPECT_EQ(Message(kInvalidFieldDate, nullptr), "Error - This is no date.");
-  Pending().language = 1;
+  UseLanguage(1);
   EXPECT_EQ(Message(kInvalidFieldDate, nullptr), "Erreur -  This is no date.");
   EXPECT_EQ(Message(37, nullptr), "");
   EXPECT_EQ(Message(kInvalidFieldTime, nullptr), "") << "the application has no such text";

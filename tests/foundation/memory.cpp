@@ -54,18 +54,14 @@ constexpr const char16_t* kChannels[] = {u"Memory\\Alloc", u"Memory\\Free", u"Me
 // An instance whose blocks are checked only when a test asks for it.
 class Memory : public testing::Test {
  protected:
-  Memory() {
-    Pending().heap_check = 0;
-    instance_.emplace();
-  }
+  Memory() { Restart(0); }
   ~Memory() override {
     for (const char16_t* channel : kChannels) siblings::TraceSetLevel(channel, 0);
   }
   // Starts again with another CHKHEAP.
   void Restart(int32_t heap_check) {
     instance_.reset();
-    Pending().heap_check = heap_check;
-    instance_.emplace();
+    instance_.emplace("CHKHEAP=" + std::to_string(heap_check));
   }
 
   ShownBoxes boxes_;

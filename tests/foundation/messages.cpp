@@ -12,6 +12,7 @@
 #include "platform/modules.h"
 #include "platform/process.h"
 #include "shown_boxes.h"
+#include "tests/support/settings.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/mbox.h"
 #include "zqkrnl/mis.h"
@@ -61,7 +62,7 @@ class Messages : public testing::Test {
 TEST_F(Messages, ShowTheUserLanguageUnderTheTitleOfTheirClass) {
   ErrDispVAErrWithResV(14, u"$HELLO   ");
   ErrDispVAErrWithInstResV(OtherModule(), 1, kIconStop, u"you");
-  Pending().language = 1;
+  UseLanguage(1);
   ErrDispVAErrWithResV(66, u"%s");
   ErrDispVAErrWithInstResV(OtherModule(), 1, kIconStop, u"toi");
   EXPECT_THAT(boxes_.Take(),
@@ -79,7 +80,7 @@ TEST_F(Messages, ShowTheUserLanguageUnderTheTitleOfTheirClass) {
 
 TEST_F(Messages, AreLookedForInTheNextSlotWhenTheFirstHasNone) {
   for (uint32_t language : {1, 2, 3, 7}) {
-    Pending().language = language;
+    UseLanguage(language);
     ErrDispVAErrWithInstResV(OtherModule(), 4, 0);
   }
   EXPECT_THAT(boxes_.TakeTexts(), ElementsAre("Only here", "Only here", "Only here", "Only here"));
@@ -121,7 +122,7 @@ TEST_F(Messages, SpeakTheWordsOfTheProgram) {
                {5, true, "Rowset tree rowset Rowset of the rowset tree"},
                {9, false, "Card group Group instance of the card"}};
   for (auto& c : cases) {
-    Pending().language = c.language;
+    UseLanguage(c.language);
     Pending().tavrix_mode = c.rowsets;
     char16_t buffer[100];
     EXPECT_EQ(ErrReplaceTagsF(u"!Card! !group! !GroupInstance!!e! !ofthecard!", buffer, 100), kSuccess);
@@ -131,7 +132,7 @@ TEST_F(Messages, SpeakTheWordsOfTheProgram) {
 
 TEST_F(Messages, FollowAChangeOfLanguageOrVocabularyAtOnce) {
   auto show = [](uint32_t language, bool rowsets) {
-    Pending().language = language;
+    UseLanguage(language);
     Pending().tavrix_mode = rowsets;
     ErrDispVAErrWithInstResV(OtherModule(), 5, 0);
   };
@@ -209,7 +210,7 @@ TEST_F(Messages, AboutMissingMemoryNeedNone) {
   platform::PlanFailure({platform::Operation::kHeap, u""});
   platform::PlanFailure({platform::Operation::kMalloc, u""});
   for (uint32_t language : {1, 2, 7}) {
-    Pending().language = language;
+    UseLanguage(language);
     ErrDispOOMV();
   }
   platform::ClearFailurePlan();

@@ -85,6 +85,13 @@ platform::Function Entry(F* function) {
   return reinterpret_cast<platform::Function>(function);
 }
 
+// Where an instance without settings looks for a library of the product.
+std::u16string ModulePath(const char16_t* base_name) {
+  _EnvBlockS block = {};
+  EnvRetrieveEnvInfoF(0, &block, nullptr);
+  return std::u16string(block.module_folder) + base_name + u"v80U.DLL";
+}
+
 thread_local std::u16string last_box;
 int32_t KeepBox(uint32_t, const char16_t*, const char16_t* text, uint32_t, uint32_t*) {
   last_box = text;
@@ -174,13 +181,14 @@ TEST(DataInstance, LeavesOutWhatFlagsAndBatchModeExclude) {
 
 TEST(DataInstance, HasAMasterRecordForTheNeighbours) {
   int supervisor = 0;
-  MisInitTaskH(&supervisor, nullptr, nullptr);
-  const _MasterS& master = *MisFindCurMasterP();
+  _MasterS master;
+  _DataInstS instance = {};
+  instance.master = &master;
+  MisInitMasterV(&instance, &supervisor);
   EXPECT_EQ(master.supervisor_window, &supervisor);
   EXPECT_EQ(master.marker, 0x95200u);
   EXPECT_EQ(master.versions_1[0], 8u);
   EXPECT_EQ(master.versions_2[0], 8u);
-  MisCleanUpTaskV(0);
 }
 
 TEST(DataInstance, ASecondStartKeepsTheFirst) {
@@ -326,12 +334,9 @@ TEST(DataInstance, LeavingMultiThreadModeTakesNoOtherThreadsInstance) {
 }
 
 TEST(DataInstance, StartsAndEndsOptionalModulesInTheirPlaces) {
-  platform::RegisterLibrary(
-      {platform::FullPath(u"ZQCSv80U.DLL"), {}, {{208, Entry(Start<'C'>)}, {200, Entry(End<'C'>)}}});
-  platform::RegisterLibrary(
-      {platform::FullPath(u"ZQMSMQv80U.DLL"), {}, {{110, Entry(Start<'M'>)}, {101, Entry(End<'M'>)}}});
-  platform::RegisterLibrary(
-      {platform::FullPath(u"zqautov80U.DLL"), {{"AutoInitTaskF", Entry(Start<'A'>)}}, {}});
+  platform::RegisterLibrary({ModulePath(u"ZQCS"), {}, {{208, Entry(Start<'C'>)}, {200, Entry(End<'C'>)}}});
+  platform::RegisterLibrary({ModulePath(u"ZQMSMQ"), {}, {{110, Entry(Start<'M'>)}, {101, Entry(End<'M'>)}}});
+  platform::RegisterLibrary({ModulePath(u"zqauto"), {{"AutoInitTaskF", Entry(Start<'A'>)}}, {}});
   EXPECT_FALSE(MisIsOptDllPresentB(kOptionalClientServer))
       << "without an instance nobody knows where to look";
   StartUpLines lines;
@@ -352,7 +357,7 @@ TEST(DataInstance, StartsAndEndsOptionalModulesInTheirPlaces) {
 }
 
 TEST(DataInstance, AFailedStartEndsTheProcessAndLeavesNoInstance) {
-  platform::RegisterLibrary({platform::FullPath(u"ZQMSMQv80U.DLL"), {}, {{110, Entry(Start<'M'>)}}});
+  platform::RegisterLibrary({ModulePath(u"ZQMSMQ"), {}, {{110, Entry(Start<'M'>)}}});
   start_answer = 1;
   platform::SetTerminateHook([](int32_t code) { throw Exited{code}; });
   EXPECT_THROW(MisInitTaskH(nullptr, nullptr, nullptr), Exited);

@@ -7,6 +7,8 @@
 #include "platform/failplan.h"
 #include "platform/process.h"
 #include "shown_boxes.h"
+#include "tests/support/data_instance.h"
+#include "tests/support/settings.h"
 #include "zqkrnl/tasks.h"
 
 namespace {
@@ -55,7 +57,7 @@ TEST_F(InternalErrors, SpeakTheUserLanguage) {
                {3, "Internal error.\nModule = MISMAIN.\nCoDe = 1\nInFo = []"},
                {9, "Internal error.\nModule = MISMAIN.\nCode = 1\nInfo = []"}};
   for (auto& c : cases) {
-    Pending().language = c.language;
+    UseLanguage(c.language);
     SafeDispVAIntErrV(nullptr, kPlace);
     EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(StartsWith(c.start)));
   }
@@ -83,9 +85,10 @@ TEST_F(InternalErrors, EndTheProcessWhenTheUserOrTheSettingsSaySo) {
   boxes_.Answer({kAnswerAbort});
   EXPECT_THROW(SafeDispIntErrV(1, kPlace), ProcessEnded);
 
-  Pending().settings[u"WEXHOLM\\InternalErrorButton"] = u"1";
+  DataInstance instance;
+  UseSetting(u"WEXHOLM", u"InternalErrorButton", u"1");
   EXPECT_EQ(SafeDispIntErrV(1, kPlace), 0);
-  Pending().settings[u"WEXHOLM\\InternalErrorButton"] = u"2";
+  UseSetting(u"WEXHOLM", u"InternalErrorButton", u"2");
   EXPECT_THROW(SafeDispIntErrV(1, kPlace), ProcessEnded);
   std::vector<ShownBox> boxes = boxes_.Take();
   EXPECT_EQ(boxes.back().style, 0x30u);

@@ -9,6 +9,7 @@
 #include "foundation/aes.h"
 #include "tests/foundation/shown_boxes.h"
 #include "tests/support/instance.h"
+#include "tests/support/settings.h"
 
 namespace {
 
@@ -83,9 +84,7 @@ class Scramblers : public WithInstance {
     unsetenv("ZQ_SCRAMBLER_TABLE");
   }
 
-  static void Set(const char16_t* setting, const char16_t* value) {
-    Pending().settings[std::u16string(u"SECRETS\\") + setting] = value;
-  }
+  static void Set(const char16_t* setting, const char16_t* value) { UseSetting(u"SECRETS", setting, value); }
   static Bytes Scramble(Bytes bytes, uint32_t mode, uint32_t direction, ResultCode expected = kSuccess) {
     EXPECT_EQ(StrExtScrambleF(bytes.data(), static_cast<uint32_t>(bytes.size()), mode, direction), expected);
     return bytes;

@@ -9,6 +9,7 @@
 #include <string>
 
 #include "tests/foundation/shown_boxes.h"
+#include "tests/support/settings.h"
 
 namespace {
 
@@ -68,7 +69,7 @@ TEST(NumberText, SignificantDigitsTellTheBinaryValue) {
 }
 
 TEST(NumberText, CompatibleProgramsGetElevenPlaces) {
-  Pending().compatibility = 16;
+  UseCompatibility(16);
   EXPECT_EQ(Number(0.1, 2, true), u"0.1");
   EXPECT_EQ(Number(1 / 3.0, 20), u"0.33333333333");
   EXPECT_EQ(Number(0.999999999999, 20), u"1");

@@ -8,6 +8,7 @@
 #include "foundation/pending.h"
 #include "platform/desktop/desktop.h"
 #include "platform/testhooks.h"
+#include "tests/support/data_instance.h"
 #include "zqkrnl/env.h"
 
 namespace siblings {
@@ -61,6 +62,7 @@ class Login : public testing::Test {
 };
 
 TEST_F(Login, TheRightPasswordFillsWhatTheProgramStores) {
+  DataInstance instance;
   IniWritePrivateProfileStrI(u"COMPANY", u"ACME", u"Acme & Sons");
   EXPECT_EQ(LogInWith({{u"ANNA", u"key"}}), kSuccess);
   EXPECT_EQ(user_, std::u16string(u"ANNA"));
@@ -71,7 +73,6 @@ TEST_F(Login, TheRightPasswordFillsWhatTheProgramStores) {
 }
 
 TEST_F(Login, ACompanyWithoutANameIsCalledByItsCode) {
-  Pending().settings.clear();
   EXPECT_EQ(LogInWith({{u"ANNA", u"key"}}), kSuccess);
   EXPECT_EQ(company_name_, std::u16string(u"ACME"));
 }

@@ -1,10 +1,44 @@
 // A data instance for a scope: functions that allocate need one.
 #pragma once
 
+#include <unistd.h>
+
+#include <cstdio>
+#include <string>
+
+#include "platform/codepage.h"
+#include "platform/paths.h"
+#include "tests/support/settings.h"
 #include "zqkrnl/mis.h"
 
-struct DataInstance {
-  DataInstance() { MisInitTaskH(nullptr, nullptr, nullptr); }
-  ~DataInstance() { MisCleanUpTaskV(0); }
+// It has a settings file of its own, which exists only once something is written to it, and the same locale
+// on every machine.
+class DataInstance {
+ public:
+  // `settings`: lines of the general section, such as "LANGUE=1\nCHKHEAP=0".
+  explicit DataInstance(const std::string& settings) { Start(settings); }
+  DataInstance() { Start({}); }
+  ~DataInstance() {
+    MisCleanUpTaskV(0);
+    std::remove(host_path_.c_str());
+  }
   DataInstance(const DataInstance&) = delete;
+
+ private:
+  void Start(const std::string& settings) {
+    char16_t folder[261] = {};
+    platform::GetTempPathW(261, folder);
+    std::u16string path = folder + platform::Utf16("settings-" + std::to_string(gettid()) + ".ini");
+    host_path_ = platform::ToHostPath(path, platform::PathUse::kAsWritten).path;
+    std::remove(host_path_.c_str());  // of a test that crashed
+    if (std::FILE* file = settings.empty() ? nullptr : std::fopen(host_path_.c_str(), "w")) {
+      std::fprintf(file, "[WEXHOLM]\n%s\n", settings.c_str());
+      std::fclose(file);
+    }
+    MisInitTaskH(nullptr, path.c_str(), nullptr);
+    UseDateLocale(1, u'/', u':');
+    UseNumberLocale(u"$", u'.', u',');
+  }
+
+  std::string host_path_;
 };

@@ -1,20 +1,28 @@
 // Settings of the running data instance that tests change. Start the instance first.
 #pragma once
 
-#include "foundation/pending.h"
+#include "environment/settings.h"
+#include "platform/text.h"
 
-inline void UseLanguage(uint32_t language) { Pending().language = language; }
-inline void UseCompatibility(uint32_t bits) { Pending().compatibility = bits; }
+inline void UseLanguage(uint32_t language) { CurrentSettings().language = language; }
+inline void UseCompatibility(uint32_t bits) { CurrentSettings().compatibility = bits; }
 
 inline void UseNumberLocale(const char16_t* currency, char16_t decimal, char16_t thousands) {
-  Pending().currency = currency;
-  Pending().decimal_separator = decimal;
-  Pending().thousands_separator = thousands;
+  _EnvBlockS& block = CurrentSettings();
+  platform::CopyCut(block.currency, currency);
+  block.decimal_separator = decimal;
+  block.thousands_separator = thousands;
 }
 
 // Order: 1 year-month-day, 2 day-month-year, 3 month-day-year.
 inline void UseDateLocale(uint32_t order, char16_t date_separator, char16_t time_separator) {
-  Pending().date_order = order;
-  Pending().date_separator = date_separator;
-  Pending().time_separator = time_separator;
+  _EnvBlockS& block = CurrentSettings();
+  block.date_order = static_cast<uint8_t>(order);
+  block.date_separator = date_separator;
+  block.time_separator = time_separator;
+}
+
+// A key that is read from the settings file when it is needed. The block does not follow it.
+inline void UseSetting(const char16_t* section, const char16_t* key, const char16_t* value) {
+  IniWritePrivateProfileStrI(section, key, value);
 }

@@ -1,0 +1,28 @@
+// Paths in drive form, taken apart and put together. None is ever cut, for a cut path names another file:
+// what would be too long comes out empty. Relative and absolute forms: zqkrnl/wutpath.h.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+inline constexpr size_t kMostPathLength = 260;
+inline constexpr size_t kPathSize = kMostPathLength + 1;
+
+inline bool IsPathSeparator(char16_t c) { return c == u'\\' || c == u'/'; }
+
+// "C:\a\" and "f.txt" of "C:\a\f.txt"; together they are the path again.
+std::u16string_view FolderOf(std::u16string_view path);
+std::u16string_view FileNameOf(std::u16string_view path);
+// ".txt"; empty when the file's name has no point.
+std::u16string_view ExtensionOf(std::u16string_view path);
+
+// The folder with exactly one "\" at its end, and the name behind it. An empty folder adds nothing.
+std::u16string JoinPath(std::u16string_view folder, std::u16string_view name);
+inline std::u16string WithOneSeparator(std::u16string_view folder) { return JoinPath(folder, {}); }
+
+// Copies the whole path, or leaves an empty text. False when nothing was copied.
+bool CopyPath(char16_t* output, size_t size, std::u16string_view path);
+template <size_t N>
+bool CopyPath(char16_t (&output)[N], std::u16string_view path) {
+  return CopyPath(output, N, path);
+}

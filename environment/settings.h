@@ -1,0 +1,24 @@
+// What a data instance keeps of its environment: the block of its settings, and the Env module's own state.
+#pragma once
+
+#include "foundation/instance_table.h"
+#include "zqkrnl/env.h"
+#include "zqkrnl/envblock.h"
+
+inline constexpr char16_t kGeneralSection[] = u"WEXHOLM";
+
+// The block of the current data instance, in step with the thread's locale. Without an instance: one with
+// neutral values that all threads share, and that the kernel only reads.
+_EnvBlockS& CurrentSettings();
+
+// Takes the locale part from the calling thread's locale. An item that the locale lacks stays as it is.
+void ReadLocalePart(_EnvBlockS& block);
+// Fills all that a settings file (null: looked for) decides. 254 when no home folder can be found.
+ResultCode ReadSettingsFile(_EnvBlockS& block, const char16_t* path);
+
+// The Env module's block. It has no clean-up: members free what they own.
+struct EnvironmentState {
+  char16_t language_text[4] = {};
+  uint32_t id_tick_base = 0, id_counter = 0;
+};
+extern InstanceTable<EnvironmentState> environment_states;

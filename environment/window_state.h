@@ -1,0 +1,40 @@
+// The Wut module's block: what the window services and the supervisor link keep per data instance.
+#pragma once
+
+#include "foundation/instance_table.h"
+#include "foundation/places.h"
+#include "platform/base.h"
+
+struct WindowServiceState {
+  platform::Handle default_icon = nullptr;
+  int32_t waits = 0;
+  uint32_t normal_cursor = 0;
+  uint32_t focus_count = 0;
+  platform::Handle channel = nullptr;  // to the supervisor
+  double resize_ratio = 1.0;           // the same for widths, heights and fonts
+  platform::Handle brushes[21] = {};   // by system colour
+  platform::Handle adjusted_font = nullptr;
+};
+extern InstanceTable<WindowServiceState> window_service_states;
+
+// Null without a data instance.
+inline WindowHandle MainWindow() {
+  _MasterS* master = MisFindCurMasterP();
+  return master ? master->main_window : nullptr;
+}
+
+// The places of the module's internal errors.
+enum class WutError : uint16_t {
+  kPacketNotSent,
+  kChannelNotClosed,
+  kUnknownCursor,
+  kMissingArgument,
+  kNothingToReposition,
+  kTextNotCopied,
+  kUnknownColour,
+  kBrushNotMade,
+  kModalListNotFreed,
+  kTextMissing,
+  kModuleNotFreed,
+};
+constexpr uint32_t Place(WutError error) { return Place(Module::WNDUTIL, static_cast<uint16_t>(error)); }
