@@ -39,7 +39,6 @@ PendingAnswers& Pending() {
   void name(ModuleHandle) {}
 
 PENDING_START(IdsInitTaskF)
-PENDING_START(ZipInitTaskF)
 PENDING_START(CdnInitTaskF)
 PENDING_START(ChoiceInitTaskF)
 PENDING_START(FldInitTaskF)

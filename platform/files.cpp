@@ -406,6 +406,12 @@ bool ReadFile(Handle handle, void* buffer, uint32_t size, uint32_t* moved) {
   return succeeded;
 }
 
+bool ReadFileAt(Handle handle, uint32_t offset, void* buffer, uint32_t size) {
+  const auto file = Use(handle, GENERIC_READ);
+  size_t count;
+  return file && ReadDescriptorAt(file->descriptor, offset, buffer, size, count) && count == size;
+}
+
 bool WriteFile(Handle handle, const void* data, uint32_t size, uint32_t* moved) {
   *moved = 0;
   const auto file = Use(handle, GENERIC_WRITE);

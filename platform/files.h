@@ -35,6 +35,8 @@ Handle CreateFileW(const char16_t* path, uint32_t access, uint32_t share, uint32
 // At the file pointer, which moves by `moved`. Reading at the end succeeds with fewer bytes or none.
 bool ReadFile(Handle file, void* buffer, uint32_t size, uint32_t* moved);
 bool WriteFile(Handle file, const void* data, uint32_t size, uint32_t* moved);
+// All of these bytes, or false. The file pointer stays.
+bool ReadFileAt(Handle file, uint32_t offset, void* buffer, uint32_t size);
 // The new position, which may lie beyond the end.
 uint32_t SetFilePointer(Handle file, int64_t offset, uint32_t origin);
 bool SetEndOfFile(Handle file);     // cuts or extends at the file pointer

@@ -277,6 +277,12 @@ bool ReadDescriptor(int descriptor, void* buffer, size_t size, size_t& moved) {
   });
 }
 
+bool ReadDescriptorAt(int descriptor, int64_t offset, void* buffer, size_t size, size_t& moved) {
+  return MoveBytes(Operation::kRead, descriptor, size, moved, [&](size_t at, size_t count) {
+    return pread(descriptor, static_cast<char*>(buffer) + at, count, offset + at);
+  });
+}
+
 bool WriteDescriptor(int descriptor, const void* data, size_t size, size_t& moved) {
   return MoveBytes(Operation::kWrite, descriptor, size, moved, [&](size_t at, size_t count) {
     return write(descriptor, static_cast<const char*>(data) + at, count);

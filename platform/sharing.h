@@ -37,6 +37,8 @@ int OpenShared(const FileOpening& opening);
 // number.
 bool ReadDescriptor(int descriptor, void* buffer, size_t size, size_t& moved);
 bool WriteDescriptor(int descriptor, const void* data, size_t size, size_t& moved);
+// Reads at an offset and leaves the file pointer alone.
+bool ReadDescriptorAt(int descriptor, int64_t offset, void* buffer, size_t size, size_t& moved);
 bool ResizeDescriptor(int descriptor, int64_t size);
 // The failure plan for an operation on an open file, which it knows by the path.
 Verdict PlannedFor(Operation operation, int descriptor);

@@ -10,6 +10,7 @@
 #include "zqkrnl/env.h"
 #include "zqkrnl/envblock.h"
 #include "zqkrnl/err.h"
+#include "zqkrnl/file.h"
 #include "zqkrnl/fld.h"
 #include "zqkrnl/hash.h"
 #include "zqkrnl/kxerror.h"
@@ -28,3 +29,4 @@
 #include "zqkrnl/vlt.h"
 #include "zqkrnl/wrp.h"
 #include "zqkrnl/wut.h"
+#include "zqkrnl/zip.h"
