@@ -17,13 +17,14 @@ target_compile_options(zq_common INTERFACE
   -Wall -Wextra -Wshadow -Wnon-virtual-dtor -Werror
   -fno-semantic-interposition)  # exported functions may be inlined inside the kernel
 
-# What the rooms call. libcurl and the drawing libraries are loaded on first use: only their headers are
-# needed here.
+# What the rooms call. libcurl, libxml2 and the drawing libraries are loaded on first use: only their headers
+# are needed here.
 add_library(zq_dependencies INTERFACE)
-target_include_directories(zq_dependencies SYSTEM INTERFACE ${CURL_INCLUDE_DIRS} ${DRAWING_INCLUDE_DIRS})
+target_include_directories(zq_dependencies SYSTEM INTERFACE
+  ${CURL_INCLUDE_DIRS} ${DRAWING_INCLUDE_DIRS} ${XML_INCLUDE_DIRS})
 target_link_options(zq_dependencies INTERFACE -Wl,--as-needed)
 target_link_libraries(zq_dependencies INTERFACE
-  SQLite::SQLite3 OpenSSL::Crypto PkgConfig::XML PkgConfig::TCL Threads::Threads ${CMAKE_DL_LIBS})
+  SQLite::SQLite3 OpenSSL::Crypto PkgConfig::TCL Threads::Threads ${CMAKE_DL_LIBS})
 
 # All objects of the kernel, for programs that look inside (tests and benchmarks).
 add_library(zq_objects INTERFACE)
@@ -93,5 +94,5 @@ function(zq_room_bench room)
     return()
   endif()
   add_executable(bench_${room} ${sources})
-  target_link_libraries(bench_${room} PRIVATE zq_objects benchmark::benchmark_main)
+  target_link_libraries(bench_${room} PRIVATE zq_objects benchmark::benchmark_main PkgConfig::XML)  # a yardstick
 endfunction()
