@@ -7,7 +7,6 @@
 #include "foundation/text_block.h"
 #include "platform/modules.h"
 #include "platform/process.h"
-#include "siblings/scripts.h"
 #include "siblings/tasks.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/catalog.h"
@@ -111,26 +110,17 @@ PENDING_START(DsetInitTaskF)
 PENDING_START(EdwInitTaskF)
 PENDING_START(FormInitTaskF)
 PENDING_START(OleInitTaskF)
-PENDING_START(SptMetaInitTaskF)
-PENDING_START(VarMainInitTaskF)
 PENDING_END(BlobCleanUpTaskV)
 PENDING_END(CtlrCleanUpTaskV)
 PENDING_END(DsetCleanUpTaskV)
 PENDING_END(EdwCleanUpTaskV)
 PENDING_END(FormCleanUpTaskV)
 PENDING_END(OleCleanUpTaskV)
-PENDING_END(SptMetaCleanUpTaskV)
-PENDING_END(VarMainCleanUpTaskV)
 PENDING_CLASSES(BlobRegisterClassV)
 PENDING_CLASSES(CtlrRegisterClassesV)
 PENDING_CLASSES(EdwRegisterClassesV)
 PENDING_CLASSES(FormRegisterFrameClassV)
 PENDING_CLASSES(FormRegisterGridClassV)
-
-ResultCode VarCnvBStrToStrBufF(const void*, char16_t* output, uint32_t room) {
-  CopyCut(output, room, u"");
-  return kSuccess;
-}
 
 }  // namespace siblings
 

@@ -1,12 +1,134 @@
 // Scripts and the variables that stand for fields.
+//
+// The module keeps scripts, their compiled objects and the events that they handle. What a script's text
+// means is the business of an engine. Everything here belongs to the calling thread's data instance.
+//
+// A script named "$" and an event ("$FLDANSCHG", or "$EVENT1170" for one without a name) handles that event:
+// everywhere, or with ".GROUP" or ".GROUP.FIELD" behind it only there. The scripts of an event run from the
+// narrowest to the widest until one answers other than 0. The handler that the program had registered is
+// called after them in every case, and an answer of its own prevails.
 #pragma once
 
+#include <functional>
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "siblings/trace.h"
 #include "zqkrnl/base.h"
+#include "zqkrnl/list.h"
 
 namespace siblings {
+
+inline constexpr uint32_t kFirstScriptEvent = 1125, kLastScriptEvent = 1245;
+
+// The types of the atoms that hold them.
+enum class ScriptKind : uint32_t { kScript = 4, kMetaScript = 5 };
+
+// ---- Engines
+
+struct CompiledScript {
+  std::shared_ptr<void> object;  // the engine's own
+  std::vector<uint32_t> events;  // that it handles everywhere, beside the one that its name says
+};
+
+class ScriptEngine {
+ public:
+  virtual ~ScriptEngine() = default;
+  // Objects that were saved under another name are not loaded.
+  virtual std::u16string_view Name() const = 0;
+  // False leaves the reason in `error`.
+  virtual bool Compile(std::u16string_view name, std::u16string_view text, CompiledScript& compiled,
+                       std::u16string& error) = 0;
+  // The script may raise events, compile, and delete itself.
+  virtual void Run(void* object, uint32_t event, void* subject, void* argument, uint64_t& answer) = 0;
+  virtual bool Save(void* object, std::vector<uint8_t>& bytes) = 0;
+  // The bytes come from a file: false when they are none of Save's.
+  virtual bool Load(std::span<const uint8_t> bytes, CompiledScript& compiled) = 0;
+};
+
+// There is none at first. What another engine has compiled is forgotten.
+void SptSetEngineV(std::shared_ptr<ScriptEngine> engine);
+
+// The engine that comes with the module: the text `native NAME` runs the function registered under NAME.
+std::shared_ptr<ScriptEngine> SptNativeEngineH();
+using NativeScript = std::function<uint64_t(uint32_t event, void* subject, void* argument)>;
+ResultCode SptRegisterNativeF(const char16_t* name, NativeScript function);
+
+void SptIgnoreExternDllErrorV();  // tells engines to bear libraries that a script declares and that are
+                                  // missing
+bool SptIsExternDllErrorIgnoredB();
+void SptSetBreakPointV();  // tells engines to stop at the next statement
+void SptResetBreakPointV();
+bool SptIsBreakPointSetB();
+
+// ---- Compiling
+
+// Gives the module a script to compile, or with a null text takes it away. Names are compared without regard
+// to case. `is_system`: it comes from the module "$SYSTEM"."$ALL".
+ResultCode SptSetSourceF(ScriptKind kind, const char16_t* name, const char16_t* text, bool is_system = false);
+
+// 0 when the work could be done. A script that does not compile, as none does without an engine, is no
+// failure: it writes a line on the trace channel "Script\Compile" and is added to the count.
+ResultCode SptExCompileAllMetaSptF(uint32_t, uint32_t* errors);
+ResultCode SptExCompileAllSptF(uint32_t, uint32_t, uint32_t, uint32_t* errors);
+ResultCode SptCompileAllMetaSptF(uint32_t);
+ResultCode SptCompileAllSptF(uint32_t, uint32_t, uint32_t);
+
+// Forget compiled objects; one that is missing is no failure.
+ResultCode SptDelSptF(const char16_t* name);
+ResultCode SptDelMetaSptF(const char16_t* name);
+void SptCleanSystemPrototypeV();  // those of "$SYSTEM"."$ALL"
+
+// ---- Events
+
+// Whether any script handles the event. The kernel leaves out the work for those that none does.
+bool SptIsEventEnabledB(uint32_t event);
+inline bool SptExIsEventEnabledB(uint32_t event) { return SptIsEventEnabledB(event); }
+void SptDisableAllEventsV();  // for the rest of the data instance, whatever is compiled later
+// Whether a script handles the event everywhere, or in this group.
+bool SptIsSptAttachToGrpEventB(const char16_t* group, uint32_t event);
+// The channel "Event\1151"; null unless it is switched on.
+TraceChannel* SptGetEventTraceH(uint32_t event);
+
+// The first compiled script for null, else the next; null at the end, and after one that is gone.
+using ScriptHandle = struct ScriptTag*;
+ScriptHandle SptFindNextSptH(ScriptHandle script);
+
+// ---- Variables and their texts
+
+void VarSetErrCodeV(ResultCode code);
+ResultCode VarGetErrCodeU();
+
+void VarModInitVarListV(_ListHeaderS* list);
 
 // Writes the text of an OLE string (a pointer to characters with their length in bytes before them) into
 // `room` characters with the terminator, cut where it must be. Null writes an empty text. Answers 0.
 ResultCode VarCnvBStrToStrBufF(const void* string, char16_t* output, uint32_t room);
+// The text of a handle of 4 or 8 bytes, into a buffer of 22 characters.
+void VarCnvHndToTxtV(const void* bytes, uint32_t size, char16_t* text);
+
+struct ClassId {
+  uint32_t first;
+  uint16_t second, third;
+  uint8_t rest[8];
+  bool operator==(const ClassId&) const = default;
+};
+static_assert(sizeof(ClassId) == 16);
+inline constexpr uint32_t kClassIdLength = 38;
+
+// 8-4-4-4-12 hexadecimal digits, with or without braces; else 12, and the id stays.
+ResultCode VarCnvStrToGuidF(const char16_t* text, ClassId* id);
+// Upper case with braces, whatever the form. The buffer has room for `length` characters and the terminator;
+// 55 and an empty text when that is too little.
+ResultCode VarCnvGuidToStrBufF(const ClassId* id, char16_t* buffer, uint32_t length, uint32_t form);
+
+// ---- For tests
+
+void SptEnableEventV(uint32_t event, bool on = true);  // without a script
+void SptPlanCompileErrorsV(uint32_t count);            // the next compilation counts so many more
+// What SptDelSptF and SptDelMetaSptF were given since the last call. The first call starts the list.
+std::vector<std::u16string> SptTakeDeletedNames();
 
 }  // namespace siblings

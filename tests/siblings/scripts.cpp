@@ -1,0 +1,202 @@
+#include "siblings/scripts.h"
+
+#include <gtest/gtest.h>
+
+#include "foundation/pending.h"
+#include "platform/codepage.h"
+#include "siblings/module.h"
+#include "siblings/tasks.h"
+#include "tests/support/instance.h"
+#include "zqkrnl/fld.h"
+#include "zqkrnl/prg.h"
+
+namespace {
+
+using namespace siblings;
+using namespace std::string_literals;
+using Names = std::vector<std::u16string>;
+
+Names ran;
+
+uint64_t HostHandler(uint32_t, void*, void* argument) {
+  ran.push_back(u"host");
+  return reinterpret_cast<uint64_t>(argument);
+}
+
+class ScriptTest : public WithInstance {
+ protected:
+  ScriptTest() {
+    Pending().batch_mode = kBatchNoInterface;
+    SptSetEngineV(SptNativeEngineH());
+  }
+
+  // A script that tells that it ran.
+  static void Add(
+      const std::u16string& name, uint64_t answer = 0, std::function<void()> work = [] {}) {
+    SptRegisterNativeF(name.c_str(), [=](uint32_t, void*, void*) {
+      ran.push_back(name);
+      work();
+      return answer;
+    });
+    SptSetSourceF(ScriptKind::kScript, name.c_str(), (u"native " + name + u"\r").c_str());
+  }
+  static uint32_t Compile() {
+    uint32_t errors = 0;
+    EXPECT_EQ(SptExCompileAllMetaSptF(0, &errors), kSuccess);
+    EXPECT_EQ(SptExCompileAllSptF(0, 0, 0, &errors), kSuccess);
+    return errors;
+  }
+  static Names Raise(uint32_t event, const void* subject, uint64_t expected = 0, uint64_t argument = 0) {
+    EXPECT_EQ(PrgTriggerEventUl(event, subject, reinterpret_cast<void*>(argument)), expected);
+    return std::exchange(ran, {});
+  }
+  static uint32_t CountScripts() {
+    uint32_t count = 0;
+    for (ScriptHandle script = nullptr; (script = SptFindNextSptH(script));) ++count;
+    return count;
+  }
+};
+
+TEST_F(ScriptTest, NamesSayWhichEventsAreEnabled) {
+  for (auto name : {u"$fldAnsChg", u"$EVENT1170.CUST", u"$LINESRESET.CUST.NAME", u"$EVENT1124", u"$EVENT1246",
+                    u"$EVENT1171X", u"FLDVALID", u"$FLDVALIDX", u"$"})
+    Add(name);
+  EXPECT_EQ(SptFindNextSptH(nullptr), nullptr);
+  EXPECT_EQ(Compile(), 0u);
+  EXPECT_EQ(CountScripts(), 9u);
+  for (uint32_t event = 1100; event < 1300; ++event)
+    EXPECT_EQ(SptIsEventEnabledB(event), event == 1151 || event == 1170 || event == 1244) << event;
+
+  EXPECT_TRUE(SptIsSptAttachToGrpEventB(u"ANY", 1151));
+  EXPECT_TRUE(SptIsSptAttachToGrpEventB(u"cust  ", 1170) && SptIsSptAttachToGrpEventB(u"CUST", 1244));
+  EXPECT_FALSE(SptIsSptAttachToGrpEventB(u"CUS", 1170) || SptIsSptAttachToGrpEventB(u"CUS", 1244) ||
+               SptIsSptAttachToGrpEventB(u"CUST", 1171));
+}
+
+TEST_F(ScriptTest, EventsGoFromTheNarrowestScriptToTheHost) {
+  PrgRegisterEventHandlerP(HostHandler);
+  Add(u"PLAIN");
+  Compile();
+  EXPECT_EQ(PrgRegisterEventHandlerP(HostHandler), HostHandler) << "no event script, so no handler";
+
+  for (auto name : {u"$FLDVALID", u"$FLDVALID.CUST", u"$FLDVALID.CUST.NAME", u"$GRPAFTERVALTODB.CUST"})
+    Add(name);
+  Add(u"$FLDVALID.CUST.CITY", 17);
+  Compile();
+  Compile();
+  int name, city;
+  Pending().fields = {{&name, {u"Cust", u"Name"}}, {&city, {u"CUST", u"CITY"}}};
+  void* of_name[] = {nullptr, &name};
+  void* of_city[] = {nullptr, &city};
+  EXPECT_EQ(Raise(1128, &of_name), (Names{u"$FLDVALID.CUST.NAME", u"$FLDVALID.CUST", u"$FLDVALID", u"host"}));
+  EXPECT_EQ(Raise(1128, &of_city, 17), (Names{u"$FLDVALID.CUST.CITY", u"host"}));
+  EXPECT_EQ(Raise(1128, &of_city, 5, 5), (Names{u"$FLDVALID.CUST.CITY", u"host"}));
+  EXPECT_EQ(Raise(1148, u"cust"), (Names{u"$GRPAFTERVALTODB.CUST", u"host"}));
+  EXPECT_EQ(Raise(1148, u"ITEM"), Names{u"host"});
+
+  SptDisableAllEventsV();
+  Compile();
+  EXPECT_FALSE(SptIsEventEnabledB(1128));
+  EXPECT_EQ(Raise(1128, &of_city), Names{u"host"});
+
+  SptMetaCleanUpTaskV(0);
+  SptMetaCleanUpTaskV(0);
+  EXPECT_EQ(PrgRegisterEventHandlerP(nullptr), HostHandler);
+}
+
+TEST_F(ScriptTest, AScriptMayDeleteScriptsOrEndTheModule) {
+  Add(u"$GRPAFTERVALTODB.A", 0, [] {
+    SptDelSptF(u"$grpaftervaltodb.a");
+    SptDelSptF(u"$GRPAFTERVALTODB");
+  });
+  Add(u"$GRPAFTERVALTODB");
+  Add(u"$PROGINIT", 3, [] { SptMetaCleanUpTaskV(0); });
+  Compile();
+  EXPECT_EQ(Raise(1148, u"A"), Names{u"$GRPAFTERVALTODB.A"});
+  EXPECT_FALSE(SptIsEventEnabledB(1148));
+  EXPECT_EQ(Raise(1152, nullptr, 3), Names{u"$PROGINIT"});
+  EXPECT_FALSE(SptIsEventEnabledB(1152));
+}
+
+TEST_F(ScriptTest, WhatDoesNotCompileIsCountedAndTraced) {
+  std::vector<TraceLine> lines;
+  TraceCollectLines(&lines);
+  TraceSetLevel(u"Script\\Compile", 1);
+  Add(u"$PROGINIT");
+  SptSetSourceF(ScriptKind::kMetaScript, u"Meta", u"native missing");
+  SptSetSourceF(ScriptKind::kScript, u"Other", u"native");
+  EXPECT_EQ(Compile(), 2u);
+  ASSERT_EQ(lines.size(), 2u);
+  EXPECT_EQ(lines[0].text, u"Script Meta was not compiled: no function is registered as missing\n");
+  EXPECT_TRUE(SptIsEventEnabledB(1152));
+
+  SptSetEngineV(nullptr);
+  EXPECT_FALSE(SptIsEventEnabledB(1152));
+  SptPlanCompileErrorsV(10);
+  EXPECT_EQ(Compile(), 13u);
+  EXPECT_EQ(lines.size(), 5u);
+  TraceCollectLines(nullptr);
+}
+
+TEST_F(ScriptTest, ForgetsByKindAndWhatCameFromTheSystem) {
+  Add(u"A");
+  SptSetSourceF(ScriptKind::kMetaScript, u"A", u"native A");
+  SptSetSourceF(ScriptKind::kScript, u"$VARINIT", u"native A", true);
+  Compile();
+  SptTakeDeletedNames();
+  std::vector<RecordedCall> calls;
+  RecordCalls(&calls);
+  EXPECT_EQ(SptDelMetaSptF(u"a"), kSuccess);
+  RecordCalls(nullptr);
+  EXPECT_EQ(SptDelMetaSptF(u"A"), kSuccess);
+  EXPECT_EQ(CountScripts(), 2u);
+  SptCleanSystemPrototypeV();
+  EXPECT_EQ(CountScripts(), 1u);
+  EXPECT_FALSE(SptIsEventEnabledB(1215));
+  EXPECT_EQ(SptTakeDeletedNames(), (Names{u"a", u"A"}));
+  EXPECT_EQ(calls, (std::vector<RecordedCall>{{"SptDelMetaSptF", {u"a"}, 0}}));
+}
+
+TEST_F(ScriptTest, HandsOutOnlyEventChannelsThatAreOn) {
+  EXPECT_EQ(SptGetEventTraceH(1151), nullptr);
+  TraceSetLevel(u"Event\\1151", 1);
+  EXPECT_NE(SptGetEventTraceH(1151), nullptr);
+  EXPECT_EQ(SptGetEventTraceH(1152), nullptr);
+  EXPECT_EQ(SptGetEventTraceH(0), nullptr);
+}
+
+TEST(ScriptTexts, OleStringsAreCutToTheirRoom) {
+  struct {
+    uint32_t bytes = 6;
+    char16_t text[5] = u"abcd";
+  } string;
+  for (auto [room, expected] : {std::pair{8u, u"abc"}, {3u, u"ab"}, {1u, u""}, {0u, u"?"}}) {
+    char16_t output[8] = u"?";
+    EXPECT_EQ(VarCnvBStrToStrBufF(string.text, output, room), kSuccess);
+    EXPECT_EQ(output, std::u16string(expected));
+  }
+  char16_t text[22] = u"?";
+  VarCnvBStrToStrBufF(nullptr, text, 2);
+  EXPECT_EQ(text[0], 0);
+  uint64_t handle = 0x0000000100000002;
+  VarCnvHndToTxtV(&handle, 4, text);
+  EXPECT_EQ(text, u"0x00000000:0x00000002"s);
+}
+
+TEST(ScriptTexts, ClassIdsHaveOneWrittenForm) {
+  const std::u16string bare = u"f123abcd-0e0f-8000-ff01-0203a4b5c6d7";
+  ClassId id = {};
+  char16_t text[50];
+  for (const std::u16string& good : {bare, u'{' + bare + u'}'}) {
+    ASSERT_EQ(VarCnvStrToGuidF(good.c_str(), &id), kSuccess);
+    EXPECT_EQ(id, (ClassId{0xF123ABCD, 0x0E0F, 0x8000, {0xFF, 1, 2, 3, 0xA4, 0xB5, 0xC6, 0xD7}}));
+    EXPECT_EQ(VarCnvGuidToStrBufF(&id, text, 49, 1), kSuccess);
+    EXPECT_EQ(text, u"{F123ABCD-0E0F-8000-FF01-0203A4B5C6D7}"s);
+  }
+  EXPECT_EQ(VarCnvGuidToStrBufF(&id, text, 37, 0), kDestinationFull);
+  for (const std::u16string& bad : {u""s, u"{"s, u'{' + bare, bare + u'0', u'g' + bare.substr(1),
+                                    u"f123abcd00e0f-8000-ff01-0203a4b5c6d7"s})
+    EXPECT_EQ(VarCnvStrToGuidF(bad.c_str(), &id), kBadParameter) << platform::Utf8(bad);
+}
+
+}  // namespace
