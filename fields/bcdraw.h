@@ -1,0 +1,43 @@
+// Arithmetic on working values, into which the operands of every decimal operation are rescaled.
+#pragma once
+
+#include <array>
+#include <span>
+
+#include "zqkrnl/base.h"
+
+// 16 integer digits and 16 decimals, a byte for each, with the members of PackedDigits. It is never empty.
+struct WorkingValue {
+  static constexpr int64_t precision() { return 32; }
+  static constexpr int64_t integer_digits() { return 16; }
+
+  uint8_t digit(int64_t i) const { return digits[i]; }
+  void SetDigit(int64_t i, uint8_t value) { digits[i] = value; }
+
+  bool is_negative() const { return negative; }
+  bool is_null() const { return null; }
+  bool is_empty() const { return false; }
+
+  void SetNegative(bool is) { negative = is; }
+  void SetZero() { *this = {}; }
+  void SetNull() { *this = {.null = true}; }
+
+  std::array<uint8_t, 32> digits = {};
+  bool negative = false;
+  bool null = false;
+};
+
+// A result is none of the operands, except for sums and differences. `truncated` is only ever set.
+ResultCode BcdRawAddF(const WorkingValue& a, const WorkingValue& b, WorkingValue& sum);
+ResultCode BcdRawSubF(const WorkingValue& a, const WorkingValue& b, WorkingValue& difference);
+ResultCode BcdRawMulF(const WorkingValue& a, const WorkingValue& b, WorkingValue& product, bool& truncated);
+ResultCode BcdRawDivF(const WorkingValue& a, const WorkingValue& b, WorkingValue& quotient, bool& truncated);
+ResultCode BcdRawDivModF(const WorkingValue& a, const WorkingValue& b, WorkingValue& quotient,
+                         WorkingValue& remainder, bool& truncated);
+
+// Of the magnitudes: -1, 0 or 1.
+int32_t BcdRawCmpDigitsI(const WorkingValue& a, const WorkingValue& b);
+
+// The exact product of two digit strings, most significant digit first, with as many digits as both together.
+inline constexpr size_t kLongestFactor = 40;
+ResultCode BcdRawFftMulF(std::span<const uint8_t> u, std::span<const uint8_t> v, std::span<uint8_t> product);
