@@ -41,6 +41,7 @@ enum class Operation {
   kThemeBorderSize,
   kSpooler,       // writing the document; "disk full" is told apart
   kCreateWindow,  // by class
+  kCreateDialog,  // by caption
   kDeferMoves,
   kOpenClipboard,
   kSetClipboardData,

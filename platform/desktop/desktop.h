@@ -274,9 +274,12 @@ uint32_t IsDlgButtonChecked(Handle dialog, int32_t id);
 bool CheckRadioButton(Handle dialog, int32_t first, int32_t last, int32_t id);
 int64_t SendDlgItemMessageW(Handle dialog, int32_t id, uint32_t message, uint64_t wparam, int64_t lparam);
 
-// Every box is logged. Without a viewer the answer is the style's marked default button, else the harmless
+// Style: the buttons in its low three bits, + 16 x the icon, + 256 x the position of the default button.
+// Every box is logged. Where nobody answers it, the answer is the marked default button, else the harmless
 // one.
 int32_t MessageBoxW(Handle owner, const char16_t* text, const char16_t* title, uint32_t style);
+// For the button with that answer. Empty: as in the settings, else English.
+void SetButtonCaption(int32_t answer, std::u16string caption);
 
 struct LoggedBox {
   Handle owner;
@@ -286,7 +289,7 @@ struct LoggedBox {
 };
 inline constexpr size_t kMostLogged = 256;  // a full log forgets its older half
 std::vector<LoggedBox>& MessageBoxLog();
-void AnswerNextBoxes(std::vector<int32_t> answers);  // in order; then the defaults again
+void AnswerNextBoxes(std::vector<int32_t> answers);  // in order, and without showing them
 
 // ---- Clipboard
 

@@ -201,6 +201,8 @@ bool IsRecordingDrawing();
 
 // Those of message boxes, by their IDI_ number; null for any other. They belong to the system.
 Handle LoadSystemIcon(uint32_t number);
+// Draws as an icon is drawn: alpha decides what shows.
+bool BlendPicture(Handle context, Point at, const Picture& picture);
 
 #pragma GCC visibility pop
 

@@ -6,6 +6,7 @@
 #include "platform/clock.h"
 #include "platform/codepage.h"
 #include "platform/desktop/clipboard.h"
+#include "platform/desktop/dialog.h"
 #include "platform/desktop/window.h"
 #include "platform/testhooks.h"
 #include "platform/text.h"
@@ -51,6 +52,11 @@ void NoteMessage(const Window& window, const Message& message, bool is_posted) {
 void Complain(const char* text) {
   DesktopLock lock;
   TheNotes().complaints.push_back(text);
+}
+
+bool HasIdleHook() {
+  DesktopLock lock;
+  return TheNotes().idle_hook != nullptr;
 }
 
 void RunIdleHook() {
@@ -193,10 +199,7 @@ std::u16string TextOf(Handle window) {
     const Window* found = FindWindow(window);
     if (!found || (found->control && found->control->HidesText())) return {};
   }
-  std::u16string text(static_cast<size_t>(std::max(0, GetWindowTextLengthW(window))) + 1, u'\0');
-  text.resize(static_cast<size_t>(
-      std::max(0, GetWindowTextW(window, text.data(), static_cast<int32_t>(text.size())))));
-  return text;
+  return WindowText(window);
 }
 
 std::u16string ClassOf(Handle window) {
@@ -331,9 +334,8 @@ void StartOver() {
   ResetDevices();
   ResetMetrics();
   ResetScript();
-  AnswerNextBoxes({});
+  ResetBoxes();
   DesktopLock lock;
-  MessageBoxLog().clear();
   notes_messages = false;
   TheNotes() = {};
 }

@@ -64,7 +64,7 @@ enum class ModalKind {
   kMessageBox,
   kMenu,
   kPrinterProperties,
-  kPopup,  // the program waits in a loop of its own while its active window is a pop-up that is no dialog
+  kPopup,  // the program waits in a loop of its own while its active window is a pop-up with a caption
 };
 struct ModalInfo {
   ModalKind kind;

@@ -111,19 +111,23 @@ Handle LoadSystemIcon(uint32_t number) {
   return found == loaded.end() ? nullptr : found->second;
 }
 
-bool DrawIcon(Handle context, int32_t x, int32_t y, Handle icon) {
+bool BlendPicture(Handle context, Point at, const Picture& picture) {
   const DeviceContext* dc = FindDeviceContext(context);
+  if (!dc) return false;
+  const Rect place = dc->ToCanvas(Rect{at.x, at.y, at.x + picture.width, at.y + picture.height});
+  if (!dc->canvas || place.IsEmpty()) return true;
+  dc->canvas->DrawPicture(place, picture, PictureMode::kBlend, dc->Drawable());
+  dc->Note(DrawingCall::kCopy, place, kNoColor);
+  return true;
+}
+
+bool DrawIcon(Handle context, int32_t x, int32_t y, Handle icon) {
   const Picture* picture;
   {
     DesktopLock lock;
     picture = icons.Find(icon);
   }
-  if (!dc || !picture) return false;
-  const Rect place = dc->ToCanvas(Rect{x, y, x + picture->width, y + picture->height});
-  if (!dc->canvas || place.IsEmpty()) return true;
-  dc->canvas->DrawPicture(place, *picture, PictureMode::kBlend, dc->Drawable());
-  dc->Note(DrawingCall::kCopy, place, kNoColor);
-  return true;
+  return picture && BlendPicture(context, {x, y}, *picture);
 }
 
 }  // namespace platform

@@ -395,6 +395,7 @@ Hit FindHit(Handle handle, Point place) {
         inside.y < window->client.Height()) {
       for (const Window* child = window->first_child; child; child = child->next) {
         if (!(child->style & WS_VISIBLE) || !child->place.Contains(inside)) continue;
+        if (child->style & WS_DISABLED && child->is_backdrop) continue;
         if (child->style & WS_DISABLED) break;
         children.push_back(child->handle);
       }

@@ -1,7 +1,7 @@
 // The script that answers modal windows, and their logs.
 #include "platform/desktop/modal.h"
 
-#include "platform/codepage.h"
+#include "platform/desktop/dialog.h"
 #include "platform/desktop/window.h"
 
 namespace platform {
@@ -24,22 +24,17 @@ Script& TheScript() {  // under the lock
   return script;
 }
 
-template <class Entry>
-void Log(std::vector<Entry>& log, Entry entry) {
-  if (log.size() >= kMostLogged) log.erase(log.begin(), log.begin() + kMostLogged / 2);
-  log.push_back(std::move(entry));
-}
-
 // The modal windows of a thread that are open, from the innermost outwards.
 struct Opened {
-  Opened(Modal& a_modal, ModalInfo an_info)
-      : modal(a_modal), info(std::move(an_info)), outer(std::exchange(innermost, this)) {}
+  Opened(Modal& a_modal, ModalInfo an_info, const std::function<bool()>& an_end)
+      : modal(a_modal), info(std::move(an_info)), is_over(an_end), outer(std::exchange(innermost, this)) {}
   Opened(const Opened&) = delete;
   ~Opened() { innermost = outer; }
 
   static inline thread_local Opened* innermost = nullptr;
   Modal& modal;
   const ModalInfo info;
+  const std::function<bool()>& is_over;
   Opened* const outer;
   bool is_unanswered = false;
 };
@@ -53,55 +48,96 @@ void TellHook(const ModalInfo& info) {
   if (hook) hook(info);
 }
 
+// The pop-up that the thread waits for in a loop of the program, else null.
+Window* FindModalPopup() {
+  Window* window = FindOwnWindow(driver::ActiveWindow());
+  constexpr uint32_t kLooks = WS_POPUP | WS_CAPTION | WS_VISIBLE;
+  return window && (window->style & (kLooks | WS_DISABLED)) == kLooks && !IsDialog(window->handle) ? window
+                                                                                                   : nullptr;
+}
+
+ModalInfo DescribePopup(Handle window) { return {ModalKind::kPopup, window, 0, WindowText(window)}; }
+
+driver::Step TakeStep() {  // empty when there is none
+  DesktopLock lock;
+  std::deque<driver::Step>& steps = TheScript().steps;
+  if (steps.empty()) return {};
+  driver::Step step = std::move(steps.front());
+  steps.pop_front();
+  return step;
+}
+
+}  // namespace
+
+bool CanBeAnswered() {
+  DesktopLock lock;
+  return TheScript().hook || !TheScript().steps.empty() || HasIdleHook();
+}
+
 void LogUnanswered(const ModalInfo& info) {
   std::function<void(const ModalInfo&)> tell;
   {
     DesktopLock lock;
-    Log(TheScript().unanswered, info);
+    AddToLog(TheScript().unanswered, info);
     tell = TheScript().on_unanswered;
   }
   if (tell) tell(info);
 }
 
-}  // namespace
-
 bool Modal::Run(ModalInfo info, const std::function<bool()>& is_over,
                 const std::function<bool(Message&)>& take) {
-  Opened opened(*this, std::move(info));
+  Opened opened(*this, std::move(info), is_over);
   TellHook(opened.info);
   return RunModalLoop(is_over, take);
 }
 
 bool RunNextStep(bool in_modal_loop) {
-  if (!in_modal_loop || !Opened::innermost) return false;
-  driver::Step step;
-  {
-    DesktopLock lock;
-    auto& steps = TheScript().steps;
-    if (steps.empty()) return false;
-    step = std::move(steps.front());
-    steps.pop_front();
+  Window* popup = in_modal_loop ? nullptr : FindModalPopup();
+  if (!popup && !(in_modal_loop && Opened::innermost)) return false;
+  if (popup && popup->as_modal == Window::kUnseen) {
+    popup->as_modal = Window::kAnnounced;
+    TellHook(DescribePopup(popup->handle));
+    return true;
   }
-  step(Opened::innermost->info);
-  return true;
+  const driver::Step step = TakeStep();
+  if (step) step(popup ? DescribePopup(popup->handle) : Opened::innermost->info);
+  return step != nullptr;
 }
 
 bool DismissUnanswered(bool in_modal_loop) {
-  Opened* opened = Opened::innermost;
-  if (!in_modal_loop || !opened) return false;
-  if (!std::exchange(opened->is_unanswered, true)) LogUnanswered(opened->info);
-  opened->modal.Dismiss();
+  if (in_modal_loop) {
+    Opened* opened = Opened::innermost;
+    if (!opened || opened->is_over()) return false;
+    if (!std::exchange(opened->is_unanswered, true)) LogUnanswered(opened->info);
+    opened->modal.Dismiss();
+    return true;
+  }
+  Window* popup = FindModalPopup();
+  if (!popup || popup->as_modal != Window::kAnnounced) return false;
+  popup->as_modal = Window::kAskedToClose;
+  const Handle window = popup->handle;
+  LogUnanswered(DescribePopup(window));
+  PostMessageW(window, WM_SYSCOMMAND, SC_CLOSE, 0);
   return true;
+}
+
+void DoNext(std::vector<driver::Step> steps) {
+  DesktopLock lock;
+  TheScript().steps.insert(TheScript().steps.begin(), steps.begin(), steps.end());
+}
+
+void DismissInnermost() {
+  if (Opened::innermost) Opened::innermost->modal.Dismiss();
 }
 
 void LogMenu(driver::LoggedMenu menu) {
   DesktopLock lock;
-  Log(TheScript().menus, std::move(menu));
+  AddToLog(TheScript().menus, std::move(menu));
 }
 
 void LogDialog(driver::LoggedDialog dialog) {
   DesktopLock lock;
-  Log(TheScript().dialogs, dialog);
+  AddToLog(TheScript().dialogs, dialog);
 }
 
 namespace driver {

@@ -32,8 +32,22 @@ class Modal {
   ~Modal() = default;
 };
 
+// False when neither a person nor a test could even look at it.
+bool CanBeAnswered();
+
+template <class Entry>
+void AddToLog(std::vector<Entry>& log, Entry entry) {
+  if (log.size() >= kMostLogged) log.erase(log.begin(), log.end() - kMostLogged / 2);
+  log.push_back(std::move(entry));
+}
+void LogUnanswered(const driver::ModalInfo& info);
 void LogMenu(driver::LoggedMenu menu);
 void LogDialog(driver::LoggedDialog dialog);
+
+// ---- For steps
+
+void DoNext(std::vector<driver::Step> steps);  // before those that are queued
+void DismissInnermost();
 
 // ---- For the queue, when the thread would wait in a loop of the desktop or in one of the program. Both
 // answer whether they did something.

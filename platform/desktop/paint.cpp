@@ -138,6 +138,20 @@ bool UpdateWindow(Handle handle) {
 
 // ---- Visible areas
 
+// Backdrops lie below all their other brothers, and a larger one below a smaller one.
+static void RemoveBrothersAbove(const Window& window, Region& visible) {
+  const auto depth = [](const Window& one) {
+    return one.is_backdrop ? int64_t{one.place.Width()} * one.place.Height() : 0;
+  };
+  bool is_before = true;
+  for (const Window* brother = window.parent->first_child; brother; brother = brother->next) {
+    if (brother == &window && !window.is_backdrop) return;
+    is_before &= brother != &window;
+    const bool is_above = depth(*brother) == depth(window) ? is_before : depth(*brother) < depth(window);
+    if (is_above && brother->style & WS_VISIBLE) visible.Remove(brother->place);
+  }
+}
+
 Region VisibleRegion(const Window& window, bool whole) {
   if (!IsShown(window)) return {};
   // In the coordinates of the window `at`, outwards.
@@ -147,8 +161,7 @@ Region VisibleRegion(const Window& window, bool whole) {
       visible.Remove(child->place.MovedBy(window.client.left, window.client.top));
   for (const Window* at = &window; !IsTopLevel(*at); at = at->parent) {
     visible.Move(at->place.left, at->place.top);
-    for (const Window* above = at->previous; above; above = above->previous)
-      if (above->style & WS_VISIBLE) visible.Remove(above->place);
+    RemoveBrothersAbove(*at, visible);
     visible.Limit(at->parent->client.AtOrigin());
     visible.Move(at->parent->client.left, at->parent->client.top);
   }

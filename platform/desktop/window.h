@@ -82,7 +82,10 @@ struct Window {
   std::shared_ptr<Surface> picture;  // of a top-level window, frame and children included
 
   Handle last_focus = nullptr;  // of a top-level window: who had the focus in it
-  bool exists = true;           // false once its handle is dead
+  // A group box or frame: among its brothers it is painted below the others, wherever it stands in their
+  // order.
+  bool is_backdrop = false;
+  bool exists = true;  // false once its handle is dead
   enum Stage : uint8_t { kLives, kLeaves, kDestroySent, kNcDestroySent } stage = kLives;
 
   // Own thread
@@ -92,6 +95,7 @@ struct Window {
   WindowProcedure control_procedure = nullptr;
   bool has_begun_paint = false;
   uint32_t pins = 0;
+  enum : uint8_t { kUnseen, kAnnounced, kAskedToClose } as_modal = kUnseen;  // of a pop-up, for scripts
 
   Window() = default;
   Window(const Window&) = delete;
@@ -307,12 +311,14 @@ void ForgetInput(const Window& window);  // for ever, without a message
 
 extern std::atomic<bool> notes_messages;
 void NoteMessage(const Window& window, const Message& message, bool is_posted);
-void RunIdleHook();               // a thread is about to wait
+void RunIdleHook();  // a thread is about to wait
+bool HasIdleHook();
 void Complain(const char* text);  // about what should not happen
 
 void ResetMetrics();
 void ResetDevices();
 void ResetScript();
+void ResetBoxes();
 
 #pragma GCC visibility pop
 
