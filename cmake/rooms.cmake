@@ -8,7 +8,7 @@ find_package(OpenSSL REQUIRED COMPONENTS Crypto SSL)
 pkg_check_modules(CURL REQUIRED libcurl)
 pkg_check_modules(DRAWING REQUIRED cairo freetype2 fontconfig libpng)
 pkg_check_modules(XML REQUIRED IMPORTED_TARGET libxml-2.0)
-pkg_search_module(TCL REQUIRED IMPORTED_TARGET tcl8.6 tcl)
+pkg_search_module(TCL REQUIRED tcl8.6 tcl)
 
 # Flags and include folders that every source of the tree is compiled with.
 add_library(zq_common INTERFACE)
@@ -17,14 +17,14 @@ target_compile_options(zq_common INTERFACE
   -Wall -Wextra -Wshadow -Wnon-virtual-dtor -Werror
   -fno-semantic-interposition)  # exported functions may be inlined inside the kernel
 
-# What the rooms call. libcurl, libxml2 and the drawing libraries are loaded on first use: only their headers
-# are needed here.
+# What the rooms call. libcurl, libxml2, Tcl and the drawing libraries are loaded on first use: only their
+# headers are needed here.
 add_library(zq_dependencies INTERFACE)
 target_include_directories(zq_dependencies SYSTEM INTERFACE
-  ${CURL_INCLUDE_DIRS} ${DRAWING_INCLUDE_DIRS} ${XML_INCLUDE_DIRS})
+  ${CURL_INCLUDE_DIRS} ${DRAWING_INCLUDE_DIRS} ${XML_INCLUDE_DIRS} ${TCL_INCLUDE_DIRS})
 target_link_options(zq_dependencies INTERFACE -Wl,--as-needed)
 target_link_libraries(zq_dependencies INTERFACE
-  SQLite::SQLite3 OpenSSL::Crypto PkgConfig::TCL Threads::Threads ${CMAKE_DL_LIBS})
+  SQLite::SQLite3 OpenSSL::Crypto Threads::Threads ${CMAKE_DL_LIBS})
 
 # All objects of the kernel, for programs that look inside (tests and benchmarks).
 add_library(zq_objects INTERFACE)

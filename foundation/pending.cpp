@@ -10,6 +10,7 @@
 #include "siblings/tasks.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/catalog.h"
+#include "zqkrnl/choice.h"
 #include "zqkrnl/db.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/fld.h"
@@ -38,8 +39,6 @@ PendingAnswers& Pending() {
   void name(ModuleHandle) {}
 
 PENDING_START(IdsInitTaskF)
-PENDING_START(CdnInitTaskF)
-PENDING_START(ChoiceInitTaskF)
 PENDING_START(FldInitTaskF)
 PENDING_START(GrpInitTaskF)
 PENDING_START(CardInitTaskF)
@@ -83,7 +82,6 @@ void KxGrpInitTaskV(uint32_t) {}
 PENDING_PLAIN_END(ActCleanUpTaskV)
 PENDING_PLAIN_END(CardCleanUpTaskV)
 PENDING_PLAIN_END(CardCloseStdCursorsV)
-PENDING_PLAIN_END(ChoiceCleanUpTaskV)
 PENDING_PLAIN_END(FldCleanUpTaskV)
 PENDING_PLAIN_END(GrpCleanUpTaskV)
 PENDING_PLAIN_END(ModDefCleanUpTaskV)
@@ -276,6 +274,24 @@ ResultCode FldGetGrpNameF(_FldS* field, const char16_t** name) {
   if (found == Pending().fields.end()) return kBadHandle;
   *name = found->second.group.c_str();
   return kSuccess;
+}
+
+KXGrp* FldGetGrpH(_FldS*) { return nullptr; }
+uint32_t FldGetTypeU(_FldS*) { return 0; }
+ResultCode FldGetChoiceListF(_FldS*, const char16_t**) { return kBadHandle; }
+ResultCode FldChgChoiceListF(_FldS*, const char16_t*) { return kBadHandle; }
+uint32_t FldBindFVSqlVarOldWayU(_FVSqlS*, const char16_t*, uint32_t, uint32_t) { return 1; }
+
+// ---- Choice dialogs and choice lists from SQL
+
+int32_t ChoiceOpenChoiceListDlgWithTitleF(WindowHandle, const char16_t*, uint32_t, char16_t*, uint32_t,
+                                          const char16_t*) {
+  return -1;
+}
+ResultCode ChoiceBuildChoiceListWithSqlCmdF(_FVSqlS*, char16_t**) { return kAlreadyShown; }
+ResultCode ChoiceBuildChoiceListOldWayF(_DbConnectS*, const char16_t*, KXGrp*, _CardGrpS*, uint32_t, uint32_t,
+                                        char16_t**) {
+  return kAlreadyShown;
 }
 
 // ---- SQL statements against field groups

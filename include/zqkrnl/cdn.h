@@ -1,0 +1,29 @@
+// Check-digit formulas: "@", then operands and operators in postfix order, on a stack of 64 signed 32-bit
+// numbers that wrap around. Blanks may stand anywhere behind the "@".
+//
+//   (n)   the digit at position n of the value, from 1; -1 for another character
+//   [n]   the code of the character at position n          {n}   the number n
+//   D     the top value once more      \   its sum of digits      ~   its complement
+//   + - * / %   a divisor of 0 gives -1      & | ^   bit by bit      < > = #   1 or 0; "#" is "differs"
+//
+// A value is accepted when the formula ends with 0 on top: "@(1)(2)+{10}%(3)#" asks that the third digit is
+// the last digit of the sum of the first two.
+#pragma once
+
+#include "zqkrnl/base.h"
+
+inline constexpr ResultCode kCdnRejected = 1;
+
+// 0 when the value is accepted, kCdnRejected when not. Positions up to `value_length` may be asked for;
+// behind the end of the text they hold blanks.
+//
+// A faulty formula says nothing about the value. `error_index` (may be null; else 0) then points into it:
+//
+//   60  no "@"                     0
+//   61  no digit in brackets       behind the opening bracket
+//   62  unknown character          behind it; for a missing closing bracket, where that belongs
+//   63  position out of range      the last character of the number
+//   64  stack full                 the operator or the closing bracket
+//   65  stack empty                the operator or the formula's last character
+ZQ_API ResultCode CdnExecCmdF(const char16_t* formula, const char16_t* value, uint32_t value_length,
+                              uint32_t* error_index);
