@@ -17,6 +17,7 @@
 #include "zqkrnl/fld.h"
 #include "zqkrnl/hash.h"
 #include "zqkrnl/kxchoicelst.h"
+#include "zqkrnl/kxdecimal.h"
 #include "zqkrnl/kxerror.h"
 #include "zqkrnl/list.h"
 #include "zqkrnl/masknum.h"
