@@ -1,0 +1,29 @@
+// Forms: what the kernel asks of the windows that show its groups.
+#pragma once
+
+#include "zqkrnl/base.h"
+
+namespace siblings {
+
+// ---- Keys
+//
+// The code of a key is its character in the low word or, for a key that makes none, a number in the high
+// word; Shift and Ctrl are added to either.
+
+inline constexpr uint32_t kKeyF1 = 0x10000;  // function key n, up to 16: n times this
+inline constexpr uint32_t kKeyLeft = 0x110000, kKeyUp = 0x120000, kKeyRight = 0x130000, kKeyDown = 0x140000,
+                          kKeyPageUp = 0x150000, kKeyPageDown = 0x160000, kKeyHome = 0x170000,
+                          kKeyEnd = 0x180000, kKeyInsert = 0x210000, kKeyDelete = 0x220000;
+inline constexpr uint32_t kKeyBackspace = 8, kKeyTab = 9, kKeyEnter = 13, kKeyEscape = 27;
+inline constexpr uint32_t kWithShift = 0x400000, kWithControl = 0x800000;
+
+// The code that a key message stands for, or 0; `code` (may be null) gets it, too. Of the messages of one key
+// stroke exactly one has a code, so callers pass both the key and its character. Tab is the only character
+// that Shift is added to; one of the third level (Ctrl with Alt) comes without Ctrl.
+uint32_t FormKeyCodeU(uint32_t message, uint64_t wparam, int64_t lparam, uint32_t* code);
+
+// The 16 bits in which menu items and buttons store a key: the code's high word in the high byte, its
+// character in the low one. 0 for a character above 255.
+uint16_t FormShortKeyU(uint32_t code);
+
+}  // namespace siblings
