@@ -16,6 +16,12 @@ Kind KindOf(char16_t c) {
   return iswalnum(c) || c == u'_' || (c & 0xF800) == 0xD800 ? Kind::kWord : Kind::kSign;
 }
 
+size_t BehindReturns(std::u16string_view text, ptrdiff_t returns) {
+  size_t offset = 0;
+  for (; returns > 0 && offset < text.size(); ++offset) returns -= text[offset] == u'\r';
+  return offset;
+}
+
 }  // namespace
 
 EditText::EditText(size_t undo_steps) : undo_steps_(undo_steps), rows_(1) {}
@@ -202,17 +208,23 @@ void EditText::SetText(std::u16string text) {
   steps_.clear();
 }
 
-// Only the lines that the span touches are laid out again.
+// Only the lines that the span touches are laid out again. A mark inside it keeps its line, as far as the new
+// text has one.
 void EditText::Exchange(TextSpan span, std::u16string_view text) {
   const TextSpan lines{LineAt(span.start).start, LineAt(span.end).end};
   const size_t first_row = RowOf(lines.start), end_row = RowOf(lines.end) + 1;
-  const size_t length = text.size();
-  const auto moved = [&](size_t offset) { return offset - span.Length() + length; };
+  const auto moved = [&](size_t offset) { return offset - span.Length() + text.size(); };
+  for (size_t& mark : marks) {
+    if (mark >= span.end) {
+      mark = moved(mark);
+    } else if (mark > span.start) {
+      mark = span.start + BehindReturns(text, std::ranges::count(Text({span.start, mark}), u'\r'));
+    }
+  }
   text_.replace(span.start, span.Length(), text);
   for (size_t row = end_row; row < rows_.size(); ++row)
     rows_[row] = {{moved(rows_[row].start), moved(rows_[row].end)}, rows_[row].width};
   LayOut(first_row, end_row, {lines.start, moved(lines.end)});
-  for (size_t& mark : marks) mark = mark >= span.end ? moved(mark) : std::min(mark, span.start + length);
 }
 
 void EditText::Replace(TextSpan span, std::u16string_view text, bool is_typed) {

@@ -65,12 +65,12 @@ void TextView::Arrange() {
   if (format == text_.CurrentFormat() && client_ == former) return;
   const size_t top = text_.Rows()[std::min(top_row_, text_.Rows().size() - 1)].start;
   text_.SetFormat(format);
-  ScrollTo(static_cast<int64_t>(text_.RowOf(top)), scrolled_x_);
+  ScrollToRow(static_cast<int64_t>(text_.RowOf(top)));
 }
 
 void TextView::Refresh() {
   Arrange();
-  ScrollTo(static_cast<int64_t>(top_row_), scrolled_x_);
+  ScrollToRow(static_cast<int64_t>(top_row_));
   Repaint();
 }
 
@@ -133,7 +133,7 @@ void TextView::Scroll(int32_t bar, uint32_t code) {
       now - line,          now + line, now - info.page, now + info.page, info.track_position,
       info.track_position, 0,          info.highest};
   if (code >= std::size(positions)) return;
-  if (bar == SB_VERT) return ScrollTo(positions[code], scrolled_x_);
+  if (bar == SB_VERT) return ScrollToRow(positions[code]);
   ScrollTo(static_cast<int64_t>(top_row_), positions[code]);
 }
 
@@ -316,7 +316,7 @@ bool TextView::PressKey(uint32_t key) {
     case VK_NEXT: {
       if (options_.line_end.empty()) return false;
       const int64_t rows = key == VK_UP ? -1 : key == VK_DOWN ? 1 : key == VK_PRIOR ? -page : page;
-      if (key == VK_PRIOR || key == VK_NEXT) ScrollTo(static_cast<int64_t>(top_row_) + rows, scrolled_x_);
+      if (key == VK_PRIOR || key == VK_NEXT) ScrollToRow(static_cast<int64_t>(top_row_) + rows);
       MoveByRows(rows, shift);
       return true;
     }
@@ -407,7 +407,7 @@ void TextView::Changed() {
   is_modified_ = true;
   wanted_place_ = -1;
   Repaint();
-  ScrollTo(static_cast<int64_t>(top_row_), scrolled_x_);
+  ScrollToRow(static_cast<int64_t>(top_row_));
   ScrollToCaret();
   TellChanged();
 }
@@ -533,7 +533,7 @@ int64_t TextView::Answer(uint32_t message, uint64_t wparam, int64_t lparam) {
       return 0;
     case WM_MOUSEWHEEL:
       if (text_.Rows().size() <= RowsPerPage()) break;
-      ScrollTo(static_cast<int64_t>(top_row_) - SignedHighWord(wparam) * kRowsPerNotch / kNotch, scrolled_x_);
+      ScrollToRow(static_cast<int64_t>(top_row_) - SignedHighWord(wparam) * kRowsPerNotch / kNotch);
       return 0;
     case WM_HSCROLL:
     case WM_VSCROLL:

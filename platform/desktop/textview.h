@@ -48,13 +48,13 @@ class TextView : public Control {
   int32_t RowHeight() const { return font_->Metrics().height; }
   Rect TextArea() const;  // the client area between the margins
   size_t RowsPerPage() const;
-  size_t TopRow() const { return top_row_; }
 
-  void Refresh();  // after a change of the options or margins
+  void SetFont(Handle font);  // borrowed
+  void Refresh();             // after a change of the options or margins
   void Repaint() { InvalidateRect(window_, nullptr, false); }
   void MoveCaret(size_t offset, bool extends = false, bool ends_row = false);
   void Select(TextSpan span);  // and shows it
-  void ScrollTo(int64_t row, int64_t x);
+  void ScrollToRow(int64_t row) { ScrollTo(row, scrolled_x_); }
   void SetText(const char16_t* text);  // tells nobody
   // In the place of the selection, as much as the limit has room for.
   void Insert(std::u16string_view text, bool is_typed = false);
@@ -67,10 +67,10 @@ class TextView : public Control {
   bool overwrites_ = false;
 
  private:
-  void SetFont(Handle font);
   void Arrange();
   int32_t FirstRowTop() const;
   int32_t RowLeft(size_t row) const;
+  void ScrollTo(int64_t row, int64_t x);
   void ScrollToCaret();
   void UpdateScrollBar(int32_t bar, int64_t size, int64_t page, int64_t position);
   void PlaceCaret();
