@@ -10,6 +10,8 @@
 #include "platform/desktop/desktop.h"
 #include "zqkrnl/db.h"
 #include "zqkrnl/err.h"
+#include "zqkrnl/fldprop.h"
+#include "zqkrnl/fldsql.h"
 #include "zqkrnl/strpad.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include "foundation/internal_error.h"
 #include "foundation/messages.h"
 #include "zqkrnl/err.h"
-#include "zqkrnl/fld.h"
+#include "zqkrnl/fldprop.h"
 #include "zqkrnl/kxerror.h"
 #include "zqkrnl/prg.h"
 #include "zqkrnl/safe.h"

@@ -24,6 +24,7 @@
 #include "siblings/tasks.h"
 #include "siblings/trace.h"
 #include "zqkrnl/env.h"
+#include "zqkrnl/kxgrp.h"
 #include "zqkrnl/mis.h"
 #include "zqkrnl/prg.h"
 #include "zqkrnl/safe.h"
@@ -249,8 +250,7 @@ constexpr StartRow kStartRows[] = {
     {VswViewInitTaskF, u"VswView"},
     {ZipInitTaskF, u"Zip"},
     {siblings::FormInitTaskF, u"Form"},
-    {[](uint32_t instance) -> ResultCode { return KxGrpInitTaskV(instance), kSuccess; }, u"KXGrp",
-     When::kAlways, false},
+    {[](uint32_t) -> ResultCode { return KXGrp::InitTaskV(), kSuccess; }, u"KXGrp", When::kAlways, false},
     {[](uint32_t) -> ResultCode { return MisInitAutoV(), kSuccess; }, u"ZQAUTO", When::kWithAutomation,
      false},
     {siblings::MsmqInitTaskF, u"MQA", When::kWithMessageQueue},

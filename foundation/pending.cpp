@@ -2,21 +2,28 @@
 // deletes it here. When the file is empty it goes.
 #include "foundation/pending.h"
 
+#include <list>
+
 #include "foundation/fixed_text.h"
 #include "foundation/instance_table.h"
 #include "foundation/text_block.h"
 #include "platform/modules.h"
 #include "platform/process.h"
+#include "siblings/forms.h"
 #include "siblings/tasks.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/catalog.h"
 #include "zqkrnl/choice.h"
+#include "zqkrnl/ctl.h"
 #include "zqkrnl/db.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/fld.h"
+#include "zqkrnl/fldsql.h"
+#include "zqkrnl/ginst.h"
 #include "zqkrnl/kxerror.h"
 #include "zqkrnl/menu.h"
 #include "zqkrnl/mis.h"
+#include "zqkrnl/mod.h"
 #include "zqkrnl/prot.h"
 #include "zqkrnl/tasks.h"
 #include "zqkrnl/wrp.h"
@@ -39,8 +46,6 @@ PendingAnswers& Pending() {
   void name(ModuleHandle) {}
 
 PENDING_START(IdsInitTaskF)
-PENDING_START(FldInitTaskF)
-PENDING_START(GrpInitTaskF)
 PENDING_START(CardInitTaskF)
 PENDING_START(GinstInitTaskF)
 PENDING_START(VinstInitTaskF)
@@ -77,13 +82,10 @@ PENDING_START(VsInitTaskF)
 PENDING_START(VswEdtInitTaskF)
 PENDING_START(VswFrmInitTaskF)
 PENDING_START(VswViewInitTaskF)
-void KxGrpInitTaskV(uint32_t) {}
 
 PENDING_PLAIN_END(ActCleanUpTaskV)
 PENDING_PLAIN_END(CardCleanUpTaskV)
 PENDING_PLAIN_END(CardCloseStdCursorsV)
-PENDING_PLAIN_END(FldCleanUpTaskV)
-PENDING_PLAIN_END(GrpCleanUpTaskV)
 PENDING_PLAIN_END(ModDefCleanUpTaskV)
 PENDING_PLAIN_END(ModHtmlCleanUpTaskV)
 PENDING_PLAIN_END(ProtCleanUpTaskV)
@@ -239,7 +241,7 @@ ResultCode ProtExIsPwdValidF(void*, const char16_t* user, const char16_t* passwo
   return Pending().password_check ? Pending().password_check(user, password) : kAlreadyShown;
 }
 
-// ---- Atoms, wrappers, fields
+// ---- Atoms and wrappers
 
 ResultCode AtomGetTxtF(const char16_t* name, uint32_t, const char16_t** text, uint32_t type) {
   if (type > 5) return kBadParameter;
@@ -259,23 +261,93 @@ void* WrpGetWrapperObjP(void*, _WrpClassS*, uint32_t, void**) { return nullptr; 
 void WrpDetachFromWrapperV(_WrpClassS*, void**) {}
 void WrpFireFldCtlEventV(uint32_t, uint64_t) {}
 
-ResultCode FldGetNameF(_FldS* field, const char16_t** name) {
-  auto found = Pending().fields.find(field);
-  if (found == Pending().fields.end()) return kBadHandle;
-  *name = found->second.name.c_str();
-  return kSuccess;
+// ---- Modules: a name and a list of fields
+
+struct _ModuleS {
+  std::u16string system, name;
+  _ListHeaderS fields;
+};
+
+namespace {
+
+InstanceTable<std::list<_ModuleS>> modules;
+
+_ModuleS* LivingModule(_ModuleS* module) {
+  if (!modules.Current()) return nullptr;
+  for (_ModuleS& known : *modules.Current()) {
+    if (&known == module) return module;
+  }
+  return nullptr;
 }
 
-ResultCode FldGetGrpNameF(_FldS* field, const char16_t** name) {
-  auto found = Pending().fields.find(field);
-  if (found == Pending().fields.end()) return kBadHandle;
-  *name = found->second.group.c_str();
-  return kSuccess;
+}  // namespace
+
+_ModuleS* PendingModule(const char16_t* system, const char16_t* name) {
+  if (!MisIsInstInitializedB()) return nullptr;
+  if (!modules.Current() && modules.Make(MisGetCurDataInstIdU()) != kSuccess) return nullptr;
+  for (_ModuleS& known : *modules.Current()) {
+    if (known.system == system && known.name == name) return &known;
+  }
+  _ModuleS& module = modules.Current()->emplace_back(_ModuleS{system, name, {}});
+  FldInitModFldListV(&module.fields);
+  return &module;
 }
 
-KXGrp* FldGetGrpH(_FldS*) { return nullptr; }
-uint32_t FldGetTypeU(_FldS*) { return 0; }
-ResultCode FldGetChoiceListF(_FldS*, const char16_t**) { return kBadHandle; }
+_ModuleS* ModFindPrivateModuleH() { return PendingModule(u"", u"$PRIVATE"); }
+const char16_t* ModGetSysNamePsz(_ModuleS* module) {
+  return LivingModule(module) ? module->system.c_str() : nullptr;
+}
+const char16_t* ModGetNamePsz(_ModuleS* module) {
+  return LivingModule(module) ? module->name.c_str() : nullptr;
+}
+
+_ListHeaderS* ModGetListHeaderPt(_ModuleS* module, uint32_t kind) {
+  return LivingModule(module) && kind == kModuleFields ? &module->fields : nullptr;
+}
+
+// ---- Columns of tables
+
+_TblInfoS* PrgFindTblInfoP(const char16_t*, const char16_t*) { return nullptr; }
+_TblInfoS* PrgReadTblInfoFromVltH(const char16_t*, const char16_t*, bool, bool) { return nullptr; }
+const char16_t* PrgTblInfoColToPhysNamePsz(_TblInfoS*, const char16_t* column) { return column; }
+const char16_t* PrgTblInfoPhysToColNamePsz(_TblInfoS*, const char16_t* physical) { return physical; }
+const char16_t* PrgCnvColToPhysNamePsz(const char16_t*, const char16_t*, const char16_t* column) {
+  return column;
+}
+const char16_t* PrgCnvPhysToColNamePsz(const char16_t*, const char16_t*, const char16_t* physical) {
+  return physical;
+}
+
+// ---- Group instances
+
+uint32_t GinstGetTypeU(_GrpInstS*) { return 0; }
+void GinstInitGrpInstListV(_ListHeaderS* list) { ListInitHeaderV(list, 0, kSinglyLinked, nullptr); }
+_FldInstS* GinstFindFldInstH(_GrpInstS*, _FldS*) { return nullptr; }
+ResultCode GinstExSelGInstF(_GrpInstS*, bool, uint32_t) { return kBadParameter; }
+void GinstTriggerLineChangedV(_GrpInstS*, _FldS*) {
+  if (Pending().lines_changed) ++*Pending().lines_changed;
+}
+int32_t GinstFreezeLineEventI(_GrpInstS*, uint32_t) { return -1; }
+int32_t GinstUnfreezeLineEventI(_GrpInstS*, uint32_t, bool) { return -1; }
+
+// ---- Controls and forms
+
+ResultCode CtlDelAllCtlOfFldF(_FldS*) { return kSuccess; }
+_CtlInstS* CtlGetCtlInstH(_GCtlInstS*, _CtlS*) { return nullptr; }
+ResultCode CtlRefreshFldCtlF(_CtlS*) { return kSuccess; }
+ResultCode CtlChgCtlMaskF(_CtlS*, const char16_t*) { return kSuccess; }
+ResultCode CtlSetFldSelStateF(_FldS*, _CtlS*, bool) { return kSuccess; }
+
+namespace siblings {
+
+Form* FormOfGInstH(_GrpInstS*) { return nullptr; }
+Form* FormWithFocusH() { return nullptr; }
+ResultCode FormRefreshFldF(_FldS*, FormFieldChange) { return kSuccess; }
+
+}  // namespace siblings
+
+// ---- Fields and SQL
+
 ResultCode FldChgChoiceListF(_FldS*, const char16_t*) { return kBadHandle; }
 uint32_t FldBindFVSqlVarOldWayU(_FVSqlS*, const char16_t*, uint32_t, uint32_t) { return 1; }
 

@@ -10,11 +10,8 @@
 
 struct PendingAnswers {
   std::map<std::u16string, std::u16string> atoms;  // messages and global texts by name
-  struct FieldNames {
-    std::u16string group, name;
-  };
-  std::map<const void*, FieldNames> fields;  // by handle
-  std::vector<_CatEntryS> connections;       // the catalog; without a name the first one
+  uint32_t* lines_changed = nullptr;               // counts the notices that a line has changed
+  std::vector<_CatEntryS> connections;             // the catalog; without a name the first one
   bool tavrix_mode = false;
   uint32_t batch_mode = 0;
   uint32_t sort_method = 1, find_method = 1, language_order = 1;
@@ -30,3 +27,7 @@ struct PendingAnswers {
   ResultCode (*password_check)(const char16_t* user, const char16_t* password) = nullptr;
 };
 PendingAnswers& Pending();
+
+struct _ModuleS;
+// The module of that name in the current data instance, made when it is first asked for.
+_ModuleS* PendingModule(const char16_t* system, const char16_t* name);

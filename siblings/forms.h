@@ -1,7 +1,7 @@
 // Forms: what the kernel asks of the windows that show its groups.
 #pragma once
 
-#include "zqkrnl/base.h"
+#include "zqkrnl/fldtypes.h"
 
 namespace siblings {
 
@@ -25,5 +25,23 @@ uint32_t FormKeyCodeU(uint32_t message, uint64_t wparam, int64_t lparam, uint32_
 // The 16 bits in which menu items and buttons store a key: the code's high word in the high byte, its
 // character in the low one. 0 for a character above 255.
 uint16_t FormShortKeyU(uint32_t code);
+
+// ---- Forms. None exists yet: look-ups answer null, refreshes 0.
+
+struct Form;
+
+Form* FormOfGInstH(_GrpInstS* instance);
+Form* FormWithFocusH();
+
+enum FormFieldChange : uint32_t {
+  kNoFormChange = 0,
+  kPromptChanged = 1,
+  kVisibilityChanged = 2,
+  kChoicesChanged = 4,
+  kSelectabilityChanged = 8,
+  kControlPropertyChanged = 16,
+};
+// Of a classic field, which no control shows.
+ResultCode FormRefreshFldF(_FldS* field, FormFieldChange change);
 
 }  // namespace siblings

@@ -7,7 +7,7 @@
 #include "platform/text.h"
 #include "siblings/script_state.h"
 #include "siblings/tasks.h"
-#include "zqkrnl/fld.h"
+#include "zqkrnl/fldprop.h"
 
 namespace siblings {
 

@@ -20,7 +20,7 @@
 #pragma once
 
 #include "zqkrnl/base.h"
-#include "zqkrnl/fld.h"
+#include "zqkrnl/fldtypes.h"
 #include "zqkrnl/strlang.h"
 
 struct _CardGrpS;

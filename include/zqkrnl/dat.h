@@ -5,7 +5,7 @@
 // empty; any other missing argument is reported as an internal error.
 #pragma once
 
-#include "zqkrnl/fld.h"
+#include "zqkrnl/fldtypes.h"
 
 // Order of a date text. Any other number means the same as kMonthDayYear.
 enum : uint32_t {

@@ -1,46 +1,143 @@
-// Fields of a module.
+// Fields: making, deleting and finding them.
+//
+// A field is a named, typed value of a field group (kxgrp.h) with its sizes, masks, bounds and texts. It
+// belongs to a module and lives until it is deleted or its data instance ends. A handle that is null, foreign
+// or deleted answers 44, or null, 0 or false. Names are cut to 30 characters, lose their trailing blanks and
+// are compared without regard to case.
 #pragma once
 
-#include "zqkrnl/base.h"
+#include "zqkrnl/fldtypes.h"
+#include "zqkrnl/list.h"
 
-struct _FldS;
+// ---- Making and deleting
 
-enum _FldTypeE : uint32_t {
-  kFldNumber = 1,
-  kFldDecimal = 2,
-  kFldPercentage = 3,
-  kFldDecimalPercentage = 4,
-  kFldCurrency = 5,
-  kFldDate = 6,
-  kFldTime = 7,
-  kFldNumericChoice = 8,
-  kFldAlphanumeric = 9,
-  kFldUpperAlphanumeric = 10,
-  kFldAlphanumericChoice = 11,
-  kFldText12 = 12,
-  kFldFormattedString = 13,
-  kFldLogical = 14,
-  kFldText15 = 15,
-  kFldRaw = 16,
-  kFldMultipleChoice = 17,
-  kFldHexadecimal = 18,
-  kFldNumericMultipleChoice = 19,
-  kFldMemo = 20,
-  kFldDateTime = 21,
-};
+// Makes a field in a group of a module. Texts are copied; null stands for an empty one. The field owns the
+// two bounds (null: none) from then on. After a failure they are still the caller's.
+//
+//   position       the field stands before the first one of the group whose position is not lower
+//   column         empty: the field is not part of the group's main table
+//   size           characters of the db form. The screen form gets the room that its mask or date needs
+//   display_size   0: that of the screen form
+//   input_mask     a format mask for a formatted string, else a regular expression
+//   display_mask   a numeric mask
+//
+// 44 for a bad module or group, 31 when the group has a field of that name in the module, 1 without memory.
+// `field` may be null.
+ZQ_API ResultCode FldAllocFldF(
+    _ModuleS* module, KXGrp* group, const char16_t* name, uint32_t position, const char16_t* table,
+    const char16_t* column, const char16_t* join_atom, uint32_t type, uint32_t attributes, uint32_t prompt_x,
+    uint32_t prompt_y, uint32_t value_x, uint32_t value_y, uint32_t prompt_colour, uint32_t value_colour,
+    uint32_t least_size, uint32_t size, uint32_t display_size, Bcd* minimum, Bcd* maximum, uint32_t decimals,
+    uint32_t display_flags, const char16_t* choices, const char16_t* choice_atom, const char16_t* input_mask,
+    const char16_t* display_mask, const char16_t* check_digit_formula, const char16_t* prompt,
+    const char16_t* title_1, const char16_t* title_2, uint32_t control_type, const char16_t* default_text,
+    const char16_t* property_name, const char16_t* help, _FldS** field);
+// The same with fewer arguments.
+ZQ_API ResultCode FldExAddFldF(_ModuleS* module, KXGrp* group, const char16_t* name, uint32_t position,
+                               const char16_t* table, const char16_t* column, const char16_t* join_atom,
+                               uint32_t type, uint32_t attributes, uint32_t prompt_x, uint32_t prompt_y,
+                               uint32_t value_x, uint32_t value_y, uint32_t prompt_colour,
+                               uint32_t value_colour, uint32_t least_size, uint32_t size,
+                               uint32_t display_size, Bcd* minimum, Bcd* maximum, uint32_t decimals,
+                               uint32_t display_flags, const char16_t* choices, const char16_t* choice_atom,
+                               const char16_t* input_mask, const char16_t* display_mask,
+                               const char16_t* check_digit_formula, const char16_t* prompt,
+                               const char16_t* title_1, const char16_t* title_2, uint32_t control_type,
+                               const char16_t* default_text, const char16_t* property_name);
+ZQ_API ResultCode FldAddFldF(_ModuleS* module, KXGrp* group, const char16_t* name, uint32_t position,
+                             const char16_t* table, const char16_t* column, const char16_t* join_atom,
+                             uint32_t type, uint32_t attributes, uint32_t prompt_x, uint32_t prompt_y,
+                             uint32_t value_x, uint32_t value_y, uint32_t prompt_colour,
+                             uint32_t value_colour, uint32_t least_size, uint32_t size, uint32_t display_size,
+                             Bcd* minimum, Bcd* maximum, uint32_t decimals, uint32_t display_flags,
+                             const char16_t* choices, const char16_t* choice_atom, const char16_t* input_mask,
+                             const char16_t* display_mask, const char16_t* check_digit_formula,
+                             const char16_t* prompt, const char16_t* title_1, const char16_t* title_2);
 
-ZQ_API ResultCode FldGetNameF(_FldS* field, const char16_t** name);  // 44 for a bad handle
-ZQ_API ResultCode FldGetGrpNameF(_FldS* field, const char16_t** name);
+inline constexpr uint32_t kAsInOriginal = 0xFFFFFFFF;
 
-struct _FVSqlS;
-class KXGrp;
+// A field with the same definition and a blank value. A null group, a null or empty text and kAsInOriginal
+// stand for what the original has. The attribute list is copied only when `clone` is not null.
+ZQ_API ResultCode FldCloneFldF(_FldS* field, KXGrp* group, const char16_t* name, const char16_t* table,
+                               const char16_t* column, uint32_t attributes, uint32_t position, _FldS** clone);
+// A copy without help text and attribute list in the named group, which is made in the module when there is
+// none. `copy` may be null.
+ZQ_API ResultCode FldCopyFldToGrpF(_FldS* field, _ModuleS* module, const char16_t* group, _FldS** copy);
 
-ZQ_API KXGrp* FldGetGrpH(_FldS* field);     // null for a bad handle
-ZQ_API uint32_t FldGetTypeU(_FldS* field);  // 0 for a bad handle
-// The field's own text, null when it has none.
-ZQ_API ResultCode FldGetChoiceListF(_FldS* field, const char16_t** list);
-// The field keeps a copy; null removes its list.
-ZQ_API ResultCode FldChgChoiceListF(_FldS* field, const char16_t* list);
-// Binds the statement's input variables to fields of the named groups; answers the number of failures.
-ZQ_API uint32_t FldBindFVSqlVarOldWayU(_FVSqlS* statement, const char16_t* groups, uint32_t search_mode,
-                                       uint32_t show_messages);
+ZQ_API ResultCode FldDelFldF(_FldS* field);                   // with its controls
+ZQ_API ResultCode FldGrpDelAllFldF(const char16_t* group);    // 30 for an unknown or empty group
+ZQ_API ResultCode FldGrpDelAllFldExF(const char16_t* group);  // their script variables first
+ZQ_API void FldModDelAllFldV(_ModuleS* module);
+ZQ_API ResultCode FldDelAllFldF();  // of the data instance; 30 when it has none
+
+ZQ_API _FldS* FldValidHndH(const void* handle);  // the handle when it is a living field, else null
+ZQ_API uint32_t FldGetUniqueIdU(_FldS* field);   // from 1; never given twice in a data instance
+
+// ---- Order
+
+// 50 while the group has instances.
+ZQ_API ResultCode FldChgFldLogPosF(_FldS* field, uint32_t position);
+// The positions become 10, 20, 30 ...; 30 for an unknown or empty group.
+ZQ_API ResultCode FldGrpRenumAllFldLogPosF(const char16_t* group);
+// Whether a does not stand behind b: by group name, then by position.
+ZQ_API bool FldCmpFldf(const void* a, const void* b);
+ZQ_API void FldInitModFldListV(_ListHeaderS* list);  // for whoever makes a module
+
+// ---- Finding in a group. Fields count from 1, and 0 gives the first, too.
+
+ZQ_API KXGrp* FldGetGrpH(_FldS* field);  // null when the group has been deleted
+ZQ_API KXGrp* FldGrpFindGrpH(const char16_t* group);
+ZQ_API _FldS* FldGrpFindFldH(const char16_t* group, const char16_t* name);
+ZQ_API _FldS* FldGrpFindFldByColNameH(const char16_t* group, const char16_t* column);  // main table first
+ZQ_API _FldS* FldGrpFindFldByPropNameH(const char16_t* group, const char16_t* property);
+ZQ_API _FldS* FldGrpFindNFldH(const char16_t* group, uint32_t n);
+ZQ_API _FldS* FldGrpGetFirstFldH(KXGrp* group);
+ZQ_API _FldS* FldGrpGetNextFldH(_FldS* field);
+ZQ_API _FldS* FldGrpGetNPrimKeyFldH(const char16_t* group, uint32_t n);
+ZQ_API _FldS* FldGrpGetNextPrimKeyFldH(_FldS* field);
+ZQ_API uint32_t FldGrpGetNbOfFldU(const char16_t* group);
+ZQ_API uint32_t FldGrpGetNbOfFldPartOfMainTblU(const char16_t* group);
+ZQ_API uint32_t FldGrpGetNbOfPrimKeyFldU(const char16_t* group);
+// For callers that know no types.
+ZQ_API void* FldGrpFindFldExP(const char16_t* group, const char16_t* name);
+ZQ_API void* FldGrpExFindFldP(const char16_t* group, const char16_t* name);
+ZQ_API void* FldGrpGetNextFldExP(void* field);
+
+// ---- Finding in a module
+
+ZQ_API _FldS* FldModFindFirstFldH(_ModuleS* module);
+ZQ_API _FldS* FldModFindNextFldH(_FldS* field);
+ZQ_API _FldS* FldFindDupFldH(_ModuleS* module, const char16_t* group, const char16_t* name);
+
+// ---- Finding among all fields of the data instance, which stand in the order of FldCmpFldf
+
+ZQ_API uint32_t FldGetNbOfFldU();
+ZQ_API _FldS* FldGetFirstH();
+ZQ_API _FldS* FldGetNextH(_FldS* field);  // null gives the first
+ZQ_API _FldS* FldFindNFldH(uint32_t n);   // from 1; null for 0
+ZQ_API _FldS* FldFindFldH(const char16_t* name);
+ZQ_API _FldS* FldFindFldByColNameH(const char16_t* column);
+// Outside the groups of macro-commands, "$" and a digit; by column also outside those that begin "$LST ".
+ZQ_API _FldS* FldFindFldNotInMacroGrpH(const char16_t* name);
+ZQ_API _FldS* FldFindFldNotInMacroGrpByColNameH(const char16_t* column);
+
+// "GROUP.FIELD", as scripts and SQL texts name it, into room for 62 characters.
+ZQ_API ResultCode FldBuildVarNameF(_FldS* field, char16_t* buffer);
+
+// ---- Notifications. Handlers belong to the data instance; null removes one.
+
+using FldDisplayHandler = void (*)(_FldS* field, uint32_t display_code);
+using FldErrorHandler = void (*)(_FldS* field, ResultCode code, const char16_t* text);
+
+ZQ_API FldDisplayHandler FldSetEventHandlerP(FldDisplayHandler handler);  // answers the former one
+ZQ_API void FldSetErrHandlerV(FldErrorHandler handler);
+ZQ_API FldErrorHandler FldGetErrHandlerP();
+// Each calls its handler, where there is one, and raises its event.
+ZQ_API void FldTriggerErrV(_FldS* field, ResultCode code);
+ZQ_API void FldTriggerDispChgV(_FldS* field, uint32_t display_code);
+ZQ_API void FldTriggerPropChgV(_FldS* field, uint32_t property_code);
+
+// The objects of a script or automation world that stand for fields (wrp.h).
+ZQ_API void FldRegisterWrapperV(uint32_t kind, void* (*create)(void*), void (*detach)(void*),
+                                void (*add_reference)(void*), void (*release)(void*));
+ZQ_API void* FldGetWrapperObjP(_FldS* field, uint32_t kind);

@@ -49,3 +49,19 @@ ZQ_API void PrgGetRedirectFuncV(PrgMessageBoxFunc* message_box, void** display_t
 ZQ_API KXErrors* PrgGetErrorListH();  // made on first use
 ZQ_API KXError* PrgAddErrorH(uint32_t tavrix, int32_t number, uint32_t level, const char16_t* message,
                              const char16_t* source, int32_t object_type, void* object);
+
+// ---- The columns of the program's tables. A name that is not known is answered as it came.
+
+struct _TblInfoS;
+
+ZQ_API _TblInfoS* PrgFindTblInfoP(const char16_t* system,
+                                  const char16_t* table);  // null unless it has been read
+// From the repository. Null when it has been read before and `refresh` is false.
+ZQ_API _TblInfoS* PrgReadTblInfoFromVltH(const char16_t* system, const char16_t* table, bool refresh,
+                                         bool current_system);
+ZQ_API const char16_t* PrgTblInfoColToPhysNamePsz(_TblInfoS* table, const char16_t* column);
+ZQ_API const char16_t* PrgTblInfoPhysToColNamePsz(_TblInfoS* table, const char16_t* physical);
+ZQ_API const char16_t* PrgCnvColToPhysNamePsz(const char16_t* system, const char16_t* table,
+                                              const char16_t* column);
+ZQ_API const char16_t* PrgCnvPhysToColNamePsz(const char16_t* system, const char16_t* table,
+                                              const char16_t* physical);

@@ -21,7 +21,6 @@ ZQ_API ResultCode CdnInitTaskF(uint32_t instance);
 ZQ_API ResultCode ChoiceInitTaskF(uint32_t instance);
 ZQ_API ResultCode FldInitTaskF(uint32_t instance);
 ZQ_API ResultCode GrpInitTaskF(uint32_t instance);
-void KxGrpInitTaskV(uint32_t instance);
 
 ZQ_API ResultCode CardInitTaskF(uint32_t instance);
 ZQ_API ResultCode GinstInitTaskF(uint32_t instance);

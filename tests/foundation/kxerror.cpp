@@ -5,6 +5,7 @@
 
 #include "shown_boxes.h"
 #include "tests/support/instance.h"
+#include "tests/support/new_field.h"
 #include "tests/support/settings.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/prg.h"
@@ -95,8 +96,7 @@ TEST_F(FieldErrors, TakeTheTextOfTheirCode) {
 }
 
 TEST_F(FieldErrors, TakeTheTextWordedForTheField) {
-  auto* field = reinterpret_cast<_FldS*>(this);
-  Pending().fields[field] = {u"CUST  ", u"NAME  "};
+  _FldS* field = AddField({.group = u"CUST", .name = u"NAME"});
   const std::u16string names[] = {u"$ANSID", u"$ANSID.NAME", u"$ANSID.CUST.NAME"};
   for (const std::u16string& name : names) {
     Pending().atoms[name] = u"text of " + name;

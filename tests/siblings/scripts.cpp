@@ -7,7 +7,7 @@
 #include "siblings/module.h"
 #include "siblings/tasks.h"
 #include "tests/support/instance.h"
-#include "zqkrnl/fld.h"
+#include "tests/support/new_field.h"
 #include "zqkrnl/prg.h"
 
 namespace {
@@ -84,10 +84,8 @@ TEST_F(ScriptTest, EventsGoFromTheNarrowestScriptToTheHost) {
   Add(u"$FLDVALID.CUST.CITY", 17);
   Compile();
   Compile();
-  int name, city;
-  Pending().fields = {{&name, {u"Cust", u"Name"}}, {&city, {u"CUST", u"CITY"}}};
-  void* of_name[] = {nullptr, &name};
-  void* of_city[] = {nullptr, &city};
+  _FldEventInfoS of_name = {nullptr, AddField({.group = u"Cust", .name = u"Name"})};
+  _FldEventInfoS of_city = {nullptr, AddField({.group = u"Cust", .name = u"CITY"})};
   EXPECT_EQ(Raise(1128, &of_name), (Names{u"$FLDVALID.CUST.NAME", u"$FLDVALID.CUST", u"$FLDVALID", u"host"}));
   EXPECT_EQ(Raise(1128, &of_city, 17), (Names{u"$FLDVALID.CUST.CITY", u"host"}));
   EXPECT_EQ(Raise(1128, &of_city, 5, 5), (Names{u"$FLDVALID.CUST.CITY", u"host"}));

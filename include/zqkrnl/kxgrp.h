@@ -1,0 +1,217 @@
+// Field groups: named sets of fields and controls that are shown, read and written together.
+//
+// The groups of a data instance belong to it; their names are unique there. Names are cut to 30 characters,
+// lose their trailing blanks and are compared without regard to case. Texts that a group answers stay its
+// own. Where a member, field or control is asked for, null means that there is none.
+#pragma once
+
+#include <memory>
+
+#include "zqkrnl/fldtypes.h"
+#include "zqkrnl/list.h"
+#include "zqkrnl/spicing.h"
+
+struct _GrpInsVS;  // what the vertical instances of a group share
+struct _TblInfoS;  // the columns of a table
+
+// A member of a group: one field or one control.
+class ZQ_CLASS KXGrpObj {
+ public:
+  KXGrpObj(const KXGrpObj&) = delete;
+  KXGrpObj& operator=(const KXGrpObj&) = delete;
+
+  _FldS* GetFldH() const { return field_; }
+  _CtlS* GetCtlH() const { return control_; }
+  uint32_t GetPosIndexU() const { return position_; }
+  _CtlInstS* GetCtlInstH(_GCtlInstS* controls) const;  // the control on that form
+
+ private:
+  friend class KXGrp;
+  friend struct GroupInside;
+  KXGrpObj(_FldS* field, _CtlS* control, uint32_t position, const KXGrp* group)
+      : field_(field), control_(control), position_(position), group_(group) {}
+  ~KXGrpObj() = default;
+
+  _FldS* field_;
+  _CtlS* control_;
+  KXGrpObj *next_ = nullptr, *previous_ = nullptr;                  // among all members
+  KXGrpObj *next_of_kind_ = nullptr, *previous_of_kind_ = nullptr;  // among the fields, or the controls
+  uint32_t position_;
+  const KXGrp* group_;
+};
+
+// The layout of a group's values, for code outside the kernel. One block with all that it points to; arrays
+// hold one element per field. A capped size is in bytes and at most 128, but for raw data.
+struct _GrpIntInfoS {
+  uint32_t field_count;
+  uint32_t value_record_size, db_record_size;  // sums of the capped sizes
+  _FldS** fields;
+  uint8_t** db_buffers;  // each of its field's full db size
+  uint32_t* types;
+  uint32_t *value_sizes, *db_sizes;  // capped
+  uint32_t *value_offsets, *db_offsets;
+  uint32_t work_size, scratch_size;
+  uint8_t *work, *scratch_1, *scratch_2;
+};
+
+class ZQ_CLASS KXGrp {
+ public:
+  virtual ~KXGrp();  // its fields live on without a group
+  KXGrp(const KXGrp&) = delete;
+  KXGrp& operator=(const KXGrp&) = delete;
+
+  // ---- The groups of the data instance, in the order of their making
+
+  // Null when the name is taken, and without memory. With `resolve` the columns of the primary table are read
+  // from the repository unless the program knows them.
+  static KXGrp* AddGrpPo(_ModuleS* module, const char16_t* name, const char16_t* primary_table, bool resolve);
+  static KXGrp* AddGrpPo(_ModuleS* module, const char16_t* name);
+  static ResultCode DelGrpF(KXGrp* group);  // 44 when it is none of them
+  static void InitTaskV();                  // deletes all
+
+  // With bit 0 of COMPATIBILITYMODE a longer name also finds the group of its first 16 characters.
+  static KXGrp* FindGrpPo(const char16_t* name);
+  static KXGrp* FindGrpByClassNamePo(const char16_t* class_name);
+  static KXGrp* GetNextGrpPo(const KXGrp* group);  // null gives the first
+  static uint32_t GetNbOfGrpU();
+  static bool IsGrpValidB(const void* group);  // false for a deleted one, too
+  static KXGrp* ModGetFirstGrpPo(const _ModuleS* module);
+  static KXGrp* ModGetNextGrpPo(const KXGrp* group);
+  static uint32_t ModGetNbOfGrpU(const _ModuleS* module);
+  // For callers that know no types.
+  static void* FindGrpExP(const char16_t* name) { return FindGrpPo(name); }
+  static void* GetNextGrpExP(const void* group) { return GetNextGrpPo(static_cast<const KXGrp*>(group)); }
+
+  // ---- Properties
+
+  const char16_t* GetNamePsz() const { return name_; }
+  _ModuleS* GetModH() const { return module_; }
+  _ListHeaderS* GetAttrListP() { return &attributes_; }
+  const char16_t* GetClassNamePsz() const { return class_name_[0] ? class_name_ : name_; }
+  void SetClassNameV(const char16_t* class_name);  // at most 80 characters
+  const char16_t* GetPrimTablePsz() const;         // its own, else that of the first key field, else empty
+  _GrpSqlSpicingInfoS* GetSqlSpicingInfoPt() const { return spicing_; }
+  // The group's own, until its fields change. Null without memory.
+  _GrpIntInfoS* GetGrpIntInfoPt();
+  void* GetFldFetchBufF(_FldS*) const { return nullptr; }
+  void* GetWrapperObjP(uint32_t kind);
+
+  // ---- Members, in the order of their positions; of equal ones the newest stands first
+
+  // Exactly one of field and control, else null. Making and deleting a field does both by itself.
+  KXGrpObj* AddObjH(_FldS* field, _CtlS* control, uint32_t position);
+  ResultCode DelObjF(KXGrpObj* member);  // 30 when it is another group's
+  ResultCode ChgIndexPosF(KXGrpObj* member, uint32_t position);
+  KXGrpObj* FindObjH(const _FldS* field) const;
+  KXGrpObj* FindObjH(const _CtlS* control) const;
+
+  KXGrpObj* GetFirstObjH() const { return static_cast<KXGrpObj*>(members_.head); }
+  KXGrpObj* GetLastObjH() const { return static_cast<KXGrpObj*>(members_.tail); }
+  KXGrpObj* GetNextObjH(const KXGrpObj* member) const { return member ? member->next_ : nullptr; }
+  KXGrpObj* GetPrevObjH(const KXGrpObj* member) const { return member ? member->previous_ : nullptr; }
+
+  _FldS* GetFirstFldH() const { return FieldOf(fields_.head); }
+  void* GetFirstFldExP() const { return GetFirstFldH(); }
+  _FldS* GetLastFldH() const { return FieldOf(fields_.tail); }
+  _FldS* GetNextFldH(const KXGrpObj* member) const {
+    return member ? FieldOf(member->next_of_kind_) : nullptr;
+  }
+  _FldS* GetPrevFldH(const KXGrpObj* member) const {
+    return member ? FieldOf(member->previous_of_kind_) : nullptr;
+  }
+  _FldS* GetFirstPrimKeyFldH() const;
+  _FldS* GetNextPrimKeyFldH(const KXGrpObj* member) const;
+  _FldS* FindFldH(const char16_t* name) const;
+  _FldS* FindFldByColNameH(const char16_t* column) const;  // the fields of the main table first
+  _FldS* FindFldByPropNameH(const char16_t* property) const;
+
+  _CtlS* GetFirstCtlH() const { return ControlOf(controls_.head); }
+  _CtlS* GetLastCtlH() const { return ControlOf(controls_.tail); }
+  _CtlS* GetNextCtlH(const KXGrpObj* member) const {
+    return member ? ControlOf(member->next_of_kind_) : nullptr;
+  }
+  _CtlS* GetPrevCtlH(const KXGrpObj* member) const {
+    return member ? ControlOf(member->previous_of_kind_) : nullptr;
+  }
+
+  uint32_t GetNbOfFldU() const { return fields_.count; }
+  uint32_t GetNbOfCtlU() const { return controls_.count; }
+  uint32_t GetNbOfFldPartOfMainTblU() const;
+  uint32_t GetNbOfPrimKeyFldU() const { return key_fields_; }
+  uint32_t GetAutoIncFldCountU() const { return counting_fields_; }
+  uint32_t GetAutoIncPKFldCountU() const { return counting_key_fields_; }
+
+  // ---- Instances. The current line of the active one lies in the fields.
+
+  void InsGInstV(_GrpInstS* instance, uint32_t type);
+  ResultCode RemoveGInstF(_GrpInstS* instance);  // 30 when it is not listed
+  _GrpInstS* GetFirstGInstH() const { return static_cast<_GrpInstS*>(instances_.head); }
+  uint32_t GetGInstCountU() const { return instances_.count; }
+  uint32_t GetVertGInstCountU() const { return vertical_instances_; }
+  _GrpInstS* GetActiveGInstH() const { return active_instance_; }
+  void SetActiveGInstV(_GrpInstS* instance) { active_instance_ = instance; }  // no line moves
+  // A stack of 32. Both answer 79 at its ends; restoring an instance that is gone answers 12.
+  ResultCode SaveActiveGInstF();
+  ResultCode RestoreActiveGInstF(bool with_children);
+  _GrpInsVS* GetVInstH() const { return shared_rowset_; }
+  void SetVInstV(_GrpInsVS* rowset) { shared_rowset_ = rowset; }
+  _GCtlInstS* GetActiveGrpCtlH() const { return active_controls_; }
+  void SetActiveGrpCtlV(_GCtlInstS* controls) { active_controls_ = controls; }
+
+  // ---- Choice lists that are read by SQL
+
+  // ---- Tables, spicing, copies, the repository and its local files
+
+  // Between a column's name in the repository and in the database, for the primary table or for a named one
+  // of the group's system. A name that is not known is answered as it came.
+  const char16_t* CnvColNameToPhysPsz(const char16_t* column) const;
+  const char16_t* CnvColNameToPhysPsz(const char16_t* table, const char16_t* column) const;
+  const char16_t* CnvPhysToColNamePsz(const char16_t* physical) const;
+  const char16_t* CnvPhysToColNamePsz(const char16_t* table, const char16_t* physical) const;
+
+  // ---- Values in buffers, streams and XML
+
+  static void* operator new(size_t size);
+  static void operator delete(void* memory);
+
+ private:
+  friend struct GroupInside;
+  struct FieldIndex;
+  static constexpr uint32_t kMostSavedInstances = 32;
+
+  KXGrp(_ModuleS* module, const char16_t* name);
+  static _FldS* FieldOf(const void* member) {
+    return member ? static_cast<const KXGrpObj*>(member)->field_ : nullptr;
+  }
+  static _CtlS* ControlOf(const void* member) {
+    return member ? static_cast<const KXGrpObj*>(member)->control_ : nullptr;
+  }
+  _ListHeaderS& ListOfKind(const KXGrpObj& member) { return member.field_ ? fields_ : controls_; }
+  void CountField(uint32_t attributes, int32_t step);
+  void AttachTableInfo(bool from_repository);
+
+  uint32_t magic_;
+  _ListHeaderS members_, fields_, controls_;
+  std::unique_ptr<FieldIndex> fields_by_name_;
+  char16_t name_[31] = {}, class_name_[81] = {}, primary_table_[31] = {};
+  _ModuleS* module_;
+  _TblInfoS* table_info_ = nullptr;  // the program's
+  _GrpSqlSpicingInfoS* spicing_ = nullptr;
+  _GrpIntInfoS* layout_ = nullptr;
+  bool layout_changed_ = true;
+  uint32_t key_fields_ = 0, counting_fields_ = 0, counting_key_fields_ = 0;
+  _ListHeaderS attributes_;
+  _ListHeaderS instances_;
+  uint32_t vertical_instances_ = 0, saved_count_ = 0;
+  _GrpInstS *active_instance_ = nullptr, *saved_instances_[kMostSavedInstances];
+  _GrpInsVS* shared_rowset_ = nullptr;
+  _GCtlInstS* active_controls_ = nullptr;
+  void* wrappers_[3] = {};
+  KXGrp *next_ = nullptr, *previous_ = nullptr;
+};
+
+// Whether the first member does not stand behind the second.
+ZQ_API bool CmpObjPosf(const void* first, const void* second);
+// The objects of a script or automation world that stand for groups (wrp.h).
+ZQ_API void GrpRegisterWrapperV(uint32_t kind, void* (*create)(void*), void (*detach)(void*),
+                                void (*add_reference)(void*), void (*release)(void*));

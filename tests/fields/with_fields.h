@@ -1,0 +1,58 @@
+// A data instance in which events are raised and noted, and message boxes are kept.
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include <functional>
+
+#include "fields/field.h"
+#include "tests/foundation/shown_boxes.h"
+#include "tests/support/instance.h"
+#include "tests/support/new_field.h"
+#include "tests/support/settings.h"
+
+class WithFields : public WithInstance {
+ protected:
+  WithFields() {
+    current_ = this;
+    Pending().batch_mode = kBatchNoInterface;
+    Pending().lines_changed = &lines_changed_;
+    PrgRegisterEventHandlerP(Note);
+  }
+  ~WithFields() override {
+    EXPECT_THAT(boxes_.TakeTexts(), testing::IsEmpty()) << "nobody expected these boxes";
+  }
+
+  // "1151 PRICE 3": the event, its field or group, and its argument where that is a number.
+  std::vector<std::string> TakeEvents() { return std::exchange(events_, {}); }
+
+  // The screen form and a db form of text, without trailing blanks.
+  static std::string Shown(const _FldS* field) { return platform::Utf8(field->Value().Text()); }
+  static std::string Stored(const _FldS* field) { return platform::Utf8(field->DbValue().Text()); }
+  // As if the user had typed it.
+  static void Type(_FldS* field, std::u16string_view text) {
+    field->Value().Put(text);
+    Apply(*field, kEntered);
+  }
+
+  ShownBoxes boxes_;
+  uint32_t lines_changed_ = 0;
+  // The program's handler. Without one every event has its standard answer.
+  std::function<uint64_t(uint32_t event, _FldS* field, void* argument)> on_event_;
+
+ private:
+  static uint64_t Note(uint32_t event, void* object, void* argument) {
+    const bool of_group = event >= kEventGrpAfterDbToValue && event <= kEventGrpBeforeValueToDb;
+    if (event == kEventMessageText || event == kEventGlobalText || event == kEventErrorMessage) return 0;
+    _FldS* field = of_group ? nullptr : static_cast<_FldEventInfoS*>(object)->field;
+    const auto number = reinterpret_cast<uint64_t>(argument);
+    current_->events_.push_back(std::to_string(event) + " " +
+                                platform::Utf8(field ? field->name : static_cast<const char16_t*>(object)) +
+                                (number <= 0xFFFF ? " " + std::to_string(number) : ""));
+    if (current_->on_event_) return current_->on_event_(event, field, argument);
+    return event == kEventFldAfterJoin ? number : 0;
+  }
+
+  static inline WithFields* current_;
+  std::vector<std::string> events_;
+};
