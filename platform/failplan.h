@@ -42,6 +42,9 @@ enum class Operation {
   kSpooler,       // writing the document; "disk full" is told apart
   kCreateWindow,  // by class
   kCreateDialog,  // by caption
+  kAddToList,     // by text: list boxes, combo boxes, list views
+  kCreateMenu,
+  kInsertIntoMenu,
   kDeferMoves,
   kOpenClipboard,
   kSetClipboardData,

@@ -325,6 +325,15 @@ int32_t SetScrollPos(Handle handle, int32_t bar, int32_t position, bool) {
   return std::exchange(info.position, std::clamp(position, info.lowest, info.highest));
 }
 
+void SetScrollLines(Handle handle, int32_t bar, int32_t lines, int32_t in_view, int32_t first) {
+  DesktopLock lock;
+  Window* window = FindWithBar(handle, bar);
+  if (!window) return;
+  ScrollInfo& info = window->scroll[bar];
+  info = {0, lines > in_view ? lines - 1 : 0, in_view, first, info.track_position};
+  InvalidateFrame(*window);
+}
+
 int32_t GetScrollPos(Handle window, int32_t bar) {
   ScrollInfo info;
   return GetScrollInfo(window, bar, info) ? info.position : 0;
@@ -343,8 +352,8 @@ bool ShowScrollBar(Handle handle, int32_t bar, bool show) {
   const auto style = static_cast<uint32_t>(GetWindowLongPtrW(handle, GWL_STYLE));
   if (((style & bit) != 0) == show) return IsWindow(handle);
   SetWindowLongPtrW(handle, GWL_STYLE, show ? style | bit : style & ~bit);
-  return SetWindowPos(handle, nullptr, 0, 0, 0, 0,
-                      SWP_NOMOVE | SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE | SWP_FRAMECHANGED);
+  UpdateFrame(handle);
+  return IsWindow(handle);
 }
 
 }  // namespace platform

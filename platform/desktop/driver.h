@@ -144,6 +144,10 @@ Handle Find(const WindowTraits& traits);  // the first in Z order that has all t
 // One line for each window: class, id, text, style, place; "hidden", "disabled", "focus" where it is so.
 std::string PrintTree(Handle window = nullptr);
 
+// Of a list box, combo box or list view of the calling thread. Tabs stand between the cells of a row.
+std::vector<std::u16string> Rows(Handle control);
+std::vector<int32_t> SelectedRows(Handle control);
+
 Handle ActiveWindow();  // these three of the calling thread
 Handle CaptureWindow();
 struct CaretInfo {

@@ -86,7 +86,7 @@ inline constexpr uint32_t LVM_GETITEMCOUNT = 0x1004, LVM_DELETEALLITEMS = 0x1009
                           LVM_GETHEADER = 0x101F, LVM_SETEXTENDEDLISTVIEWSTYLE = 0x1036,
                           LVM_INSERTITEM = 0x104D, LVM_SORTITEMSEX = 0x1051, LVM_INSERTCOLUMN = 0x1061,
                           LVM_GETITEMTEXT = 0x1073, LVM_SETITEMTEXT = 0x1074, HDM_GETITEM = 0x120B,
-                          HDM_SETITEM = 0x120C;
+                          HDM_SETITEM = 0x120C, HDM_GETITEMRECT = 0x1207;
 inline constexpr uint32_t LVS_EX_FULLROWSELECT = 0x20, HDF_SORTUP = 0x400, HDF_SORTDOWN = 0x200;
 
 // ---- Notifications: the high word of WM_COMMAND, or the code of WM_NOTIFY

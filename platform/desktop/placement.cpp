@@ -149,6 +149,12 @@ Handle MonitorFromWindow(Handle window, uint32_t flags) {
   return GetWindowRect(window, place) ? MonitorFromRect(place, flags) : MonitorFromRect({}, flags);
 }
 
+Rect MonitorAround(const Rect& place) {
+  DesktopLock lock;
+  const MonitorInfo* monitor = monitors.Find(MonitorFromRect(place, MONITOR_DEFAULTTONEAREST));
+  return monitor ? monitor->full : Rect{};
+}
+
 bool GetMonitorInfoW(Handle monitor, MonitorInfo& info) {
   if (Planned(Operation::kMonitorInfo).fails) return false;
   DesktopLock lock;
@@ -447,6 +453,11 @@ bool SetWindowPos(Handle handle, Handle after, int32_t x, int32_t y, int32_t wid
 
 bool MoveWindow(Handle window, int32_t x, int32_t y, int32_t width, int32_t height, bool) {
   return SetWindowPos(window, nullptr, x, y, width, height, SWP_NOZORDER | SWP_NOACTIVATE);
+}
+
+void UpdateFrame(Handle window) {
+  SetWindowPos(window, nullptr, 0, 0, 0, 0,
+               SWP_NOMOVE | SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE | SWP_FRAMECHANGED);
 }
 
 bool BringWindowToTop(Handle window) {

@@ -84,6 +84,18 @@ void DrawScrollBar(Handle context, const ScrollBar& bar) {
 
 // ---- Presses
 
+int64_t ScrolledPosition(Handle window, uint32_t message, uint64_t wparam, int32_t step) {
+  ScrollInfo info;
+  GetScrollInfo(window, message == WM_VSCROLL ? SB_VERT : SB_HORZ, info);
+  // The message has room for 16 bits only.
+  const int64_t thumb =
+      LowWord(info.track_position) == HighWord(wparam) ? info.track_position : HighWord(wparam);
+  const int64_t now = info.position, page = std::max(1, info.page - 1);
+  const int64_t by_code[] = {now - step, now + step, now - page,  now + page,
+                             thumb,      thumb,      info.lowest, info.highest};
+  return LowWord(wparam) < std::size(by_code) ? by_code[LowWord(wparam)] : now;
+}
+
 void TrackScrollBar(Handle window, Point pressed, const std::function<ScrollBar()>& bar,
                     const std::function<void(uint32_t, int32_t)>& scroll) {
   const ScrollBar at_first = bar();

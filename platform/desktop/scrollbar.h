@@ -32,6 +32,12 @@ struct ScrollBar {
 
 void DrawScrollBar(Handle context, const ScrollBar& bar);
 
+// Sets a bar of a window's frame: of so many lines so many are in view, from `first` on.
+void SetScrollLines(Handle window, int32_t bar, int32_t lines, int32_t in_view, int32_t first);
+// The first line that a WM_HSCROLL or WM_VSCROLL from that bar asks for; it may lie beyond the ends. An arrow
+// moves by `step`.
+int64_t ScrolledPosition(Handle window, uint32_t message, uint64_t wparam, int32_t step);
+
 // Handles a press on a bar until the button is released: `scroll` gets each code and, for the thumb, its
 // position. `bar` answers the bar as it is now, in screen coordinates.
 void TrackScrollBar(Handle window, Point pressed, const std::function<ScrollBar()>& bar,

@@ -147,6 +147,7 @@ Rect BoundedPlace(int32_t x, int32_t y, int32_t width, int32_t height);  // keep
 Rect MaximizedPlace(const Window& window);
 // Takes a changed frame or size into account. True when the client size changed.
 bool UpdateClient(Window& window);
+Rect MonitorAround(const Rect& place);  // the whole of the nearest one
 inline constexpr int32_t kMenuBarHeight = 20, kSizingBorder = 4;
 
 // Windows come and go while messages are sent to them, so that they are listed first.
@@ -156,6 +157,7 @@ inline std::vector<Handle> TopLevelWindows() { return ChildrenOf(GetDesktopWindo
 // Not under the lock, since they send messages:
 MinMaxInfo AskSizeLimits(Handle window);
 void ApplySizeLimits(Handle window);
+void UpdateFrame(Handle window);  // after a change of its styles or its menu
 void TellSize(Handle window);
 void TellPlace(Handle window);
 void DestroyOwnWindows();  // of the calling thread
