@@ -9,6 +9,7 @@ struct WindowServiceState {
   platform::Handle default_icon = nullptr;
   int32_t waits = 0;
   uint32_t normal_cursor = 0;
+  bool is_reporting_cursor = false;
   uint32_t focus_count = 0;
   platform::Handle channel = nullptr;  // to the supervisor
   double resize_ratio = 1.0;           // the same for widths, heights and fonts
@@ -28,7 +29,6 @@ enum class WutError : uint16_t {
   kPacketNotSent,
   kChannelNotClosed,
   kUnknownCursor,
-  kMissingArgument,
   kNothingToReposition,
   kTextNotCopied,
   kUnknownColour,

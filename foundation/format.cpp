@@ -9,7 +9,7 @@
 #include "siblings/scripts.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/err.h"
-#include "zqkrnl/wut.h"
+#include "zqkrnl/ids.h"
 
 namespace {
 

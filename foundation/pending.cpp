@@ -7,8 +7,6 @@
 #include "foundation/fixed_text.h"
 #include "foundation/instance_table.h"
 #include "foundation/text_block.h"
-#include "platform/modules.h"
-#include "platform/process.h"
 #include "siblings/forms.h"
 #include "siblings/tasks.h"
 #include "zqkrnl/atom.h"
@@ -45,7 +43,6 @@ PendingAnswers& Pending() {
 #define PENDING_CLASSES(name) \
   void name(ModuleHandle) {}
 
-PENDING_START(IdsInitTaskF)
 PENDING_START(CardInitTaskF)
 PENDING_START(GinstInitTaskF)
 PENDING_START(VinstInitTaskF)
@@ -91,7 +88,6 @@ PENDING_PLAIN_END(ModHtmlCleanUpTaskV)
 PENDING_PLAIN_END(ProtCleanUpTaskV)
 PENDING_END(CtlCleanUpTaskV)
 PENDING_END(GinstCleanUpTaskV)
-PENDING_END(IdsCleanUpTaskV)
 PENDING_END(MenuDefCleanUpTaskV)
 PENDING_END(PrgMainCleanUpTaskV)
 PENDING_END(PrtVppCleanUpTaskV)
@@ -121,36 +117,14 @@ PENDING_CLASSES(FormRegisterGridClassV)
 
 }  // namespace siblings
 
-// ---- Window utilities
+// ---- Crash dumps
 
-void WutSelWaitCursV() {}
-void WutSelNormCursV() {}
-void WutResetCurCursV() {}
-void* WutDisableWndForModalPh(WindowHandle, uint32_t) { return nullptr; }
-void WutEnableWndAfterModalV(void*) {}
-void WutSetWndIconToTopLevelOneV(WindowHandle) {}
-void* WutGetSysColorBrushH(uint32_t) { return nullptr; }
-bool WutIsProcessInteractiveB() { return platform::GetWindowStationFlags() & platform::WSF_VISIBLE; }
 void WutSetMiniDumpModeV(int32_t) {}
 int32_t WutGetMiniDumpModeU() { return -1; }
 ResultCode WutCreateMiniDumpF(int32_t) { return kSuccess; }
 ResultCode WutProcessMiniDumpFilesF(uint32_t, const char16_t*, const char16_t*, const char16_t*, uint32_t,
                                     bool, const char16_t*) {
   return kSuccess;
-}
-void IdsDescribeCodeAddrV(const void*, char16_t* buffer, uint32_t size) { CopyCut(buffer, size, u"???"); }
-
-ResultCode WutGetTxtFromInstResF(ModuleHandle module, uint32_t id, char16_t* buffer, uint32_t length) {
-  const char16_t* text = platform::FindString(module, id + (EnvGetCurLangU() - 1) * 10000);
-  if (!text) text = platform::FindString(module, id + 10000);
-  if (!text) return kNotFound;
-  CopyCut(buffer, size_t{length} + 1, text);
-  return kSuccess;
-}
-
-char16_t* WutAllocTxtFromInstResPsz(ModuleHandle module, uint32_t id) {
-  char16_t text[1025];
-  return WutGetTxtFromInstResF(module, id, text, 1024) == kSuccess ? NewText(text) : nullptr;
 }
 
 // ---- Program
