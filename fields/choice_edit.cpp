@@ -229,8 +229,9 @@ ResultCode ChoiceMergeChoiceListF(const char16_t* first, const char16_t* second,
   CodeOrder order{SortOrderOf(merge_type)};
   Entries result;
   if (is_union) {
-    EntryArray index(first, rules);
+    EntryArray index(nullptr, rules, array.entries().size());
     if (!index) return kOutOfMemory;
+    for (PackedEntry entry : array.entries()) index.Add(entry);
     for (PackedEntry entry : Select(others.entries(), false, index.entries(), order)) array.Add(entry);
     result = array.entries();
   } else {
