@@ -19,6 +19,7 @@ struct _RegExpS {
   uint16_t tag;
   Tcl_Obj* pattern;
   Tcl_RegExp compiled;  // the pattern's
+  bool runs_to_end;     // see RunningToEnd
 };
 
 namespace {
@@ -66,6 +67,37 @@ const Tcl& LoadTcl() {
   return tcl;
 }
 
+// Tcl's search never ends when a pattern with a back reference looks like an empty match before the end of
+// the text and then turns out to be none, as "()?\1$" does at a line end. So such a pattern is made to run on
+// to the end of the text; a last, empty group marks where its own match ends. Empty for all other patterns.
+std::u16string RunningToEnd(std::u16string_view pattern) {
+  constexpr size_t kNone = std::u16string_view::npos;
+  auto is_back_reference = [](char16_t a, char16_t b) { return a == u'\\' && b >= u'1' && b <= u'9'; };
+  if (std::adjacent_find(pattern.begin(), pattern.end(), is_back_reference) == pattern.end()) return {};
+  if (pattern.starts_with(u"***:")) pattern.remove_prefix(4);
+  if (pattern.starts_with(u"***")) return {};  // a literal text
+
+  std::u16string_view options;  // they must stay in front
+  if (pattern.size() > 2 && pattern.starts_with(u"(?") && platform::iswalpha(pattern[2]))
+    options = pattern.substr(0, pattern.find(u')') + 1);
+  if (options.find_first_of(u"beq") != kNone) return {};  // another syntax
+  size_t spacing = options.find_last_of(u"tx");
+  bool may_end_in_comment = spacing != kNone && options[spacing] == u'x';
+  return std::u16string(options)
+      .append(u"(?:")
+      .append(pattern.substr(options.size()))
+      .append(may_end_in_comment ? u"\n" : u"")
+      .append(uR"()()(?:.|\n)*\Z)");
+}
+
+// Whether the pattern compiles. It takes the place of the handle's former one.
+bool Compile(const Tcl& tcl, _RegExpS& expression, std::u16string_view pattern, int flags) {
+  if (expression.pattern) tcl.Release(expression.pattern);
+  expression.pattern = tcl.NewText(pattern);
+  expression.compiled = tcl.Tcl_GetRegExpFromObj(nullptr, expression.pattern, flags);
+  return expression.compiled;
+}
+
 }  // namespace
 
 _RegExpS* RegExpCompileExpH(const char16_t* pattern, bool ignore_case, bool multi_line) {
@@ -81,9 +113,11 @@ _RegExpS* RegExpCompileExpH(const char16_t* pattern, bool ignore_case, bool mult
 
   int flags = TCL_REG_ADVANCED | (ignore_case ? TCL_REG_NOCASE : 0) | (multi_line ? TCL_REG_NLANCH : 0);
   expression->tag = _RegExpS::kTag;
-  expression->pattern = tcl.NewText(text);
-  expression->compiled = tcl.Tcl_GetRegExpFromObj(nullptr, expression->pattern, flags);
-  if (expression->compiled) return expression;
+  if (Compile(tcl, *expression, text, flags)) {
+    std::u16string longer = RunningToEnd(text);
+    expression->runs_to_end = !longer.empty();
+    if (longer.empty() || Compile(tcl, *expression, longer, flags)) return expression;
+  }
   RegExpFreeV(expression);
   return nullptr;
 }
@@ -98,12 +132,14 @@ int32_t RegExpExecI(_RegExpS* expression, const char16_t* text, uint32_t length,
 
   const Tcl& tcl = LoadTcl();
   Tcl_Obj* object = tcl.NewText(searched);
-  int found = tcl.Tcl_RegExpExecObj(nullptr, expression->compiled, object, 0, 1, 0);
+  constexpr int kWholeMatch = 1, kAllGroups = -1;
+  int found = tcl.Tcl_RegExpExecObj(nullptr, expression->compiled, object, 0,
+                                    expression->runs_to_end ? kAllGroups : kWholeMatch, 0);
   if (found == 1) {
     Tcl_RegExpInfo info;
     tcl.Tcl_RegExpGetInfo(expression->compiled, &info);
     if (start) *start = static_cast<int32_t>(info.matches[0].start);
-    if (end) *end = static_cast<int32_t>(info.matches[0].end);
+    if (end) *end = static_cast<int32_t>(info.matches[expression->runs_to_end ? info.nsubs : 0].end);
   }
   tcl.Release(object);
   return found < 0 ? kFailed : found;

@@ -31,6 +31,14 @@ TEST_F(RegularExpression, FindsTheEarliestMatchAndOfThoseTheLongest) {
       {u"^b$", u"a\nb\nc", -1, -1},
       {u"^b$", u"a\nb\nc", 2, 3, false, true},
       {u"a.b[^x]c", u"a\nb\nc", 0, 5, false, true},
+      // Back references. Left to itself, Tcl never returns from the first two.
+      {u"^(x)|\\1$", u"a\nb", -1, -1, false, true},
+      {u"(x)?\\1$|b", u"a\nbc", 2, 3, false, true},
+      {u"(a+)\\1", u"baaaaac", 1, 5},
+      {u"(a+?)\\1", u"baaaaac", 1, 3},
+      {u"***:(?ixn) (a) \\1 # twice", u"bAa\nc", 1, 3},
+      {u"(?b)\\(a\\)\\1", u"baac", 1, 3},
+      {u"***=\\1", u"a\\1b", 1, 3},
   };
   for (auto& c : cases) {
     SCOPED_TRACE(platform::Utf8(c.pattern));
