@@ -246,7 +246,7 @@ ResultCode FileCloseFileF(_BufFileS* file) {
 ResultCode FileReadNByteInternalF(_BufFileS* file, void* buffer, uint32_t size, uint32_t limit) {
   if (size == 0 || size > Unread(*file)) [[unlikely]]
     return ReadAcrossBlocks(*file, static_cast<uint8_t*>(buffer), size, limit);
-  std::memcpy(buffer, file->buffer() + std::exchange(file->index, file->index + size), size);
+  CopyBytes(buffer, file->buffer() + std::exchange(file->index, file->index + size), size);
   return kSuccess;
 }
 
@@ -273,7 +273,7 @@ ResultCode FileWriteNByteF(_BufFileS* file, const void* data, uint32_t size) {
   if (!file->writing || file->write_failed || size == 0 || end > kZipBlockSize ||
       PassesLastOffset(*file, end)) [[unlikely]]
     return WriteAcrossBlocks(*file, static_cast<const uint8_t*>(data), size);
-  std::memcpy(file->buffer() + std::exchange(file->index, end), data, size);
+  CopyBytes(file->buffer() + std::exchange(file->index, end), data, size);
   return kSuccess;
 }
 

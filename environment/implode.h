@@ -1,27 +1,8 @@
 // The implode coder from memory to memory. It keeps no state and reports nothing.
 #pragma once
 
-#include <bit>
-#include <cstring>
-#include <span>
-
+#include "environment/bytes.h"
 #include "zqkrnl/zip.h"
-
-using ByteView = std::span<const uint8_t>;
-using ByteRoom = std::span<uint8_t>;
-
-// Numbers in files and images lie at any address.
-static_assert(std::endian::native == std::endian::little);
-template <class Number>
-Number LoadLittleEndian(const uint8_t* place) {
-  Number number;
-  std::memcpy(&number, place, sizeof number);
-  return number;
-}
-template <class Number>
-void StoreLittleEndian(uint8_t* place, Number number) {
-  std::memcpy(place, &number, sizeof number);
-}
 
 // No stream grows more than this: the longest copy, 518 bytes, takes 22 bits.
 inline constexpr uint32_t kMostExpansion = 189;
