@@ -7,6 +7,7 @@
 #include "foundation/fixed_text.h"
 #include "foundation/instance_table.h"
 #include "foundation/text_block.h"
+#include "platform/desktop/desktop.h"
 #include "siblings/forms.h"
 #include "siblings/tasks.h"
 #include "zqkrnl/atom.h"
@@ -151,7 +152,23 @@ uint32_t PrgGetDefSortMethodE() { return Pending().sort_method; }
 uint32_t PrgGetDefFindMethodE() { return Pending().find_method; }
 uint32_t PrgGetDefLangOrderE() { return Pending().language_order; }
 void PrgCloseLogFileV() {}
-bool PrgMsgLoopB(uint32_t, uint32_t) { return true; }
+
+// Takes and dispatches, and nothing else.
+bool PrgMsgLoopB(uint32_t wait, uint32_t once) {
+  using namespace platform;
+  do {
+    Message message;
+    if (wait) GetMessageW(message, nullptr, 0, 0);
+    if (!wait && !PeekMessageW(message, nullptr, 0, 0, PM_REMOVE)) return true;
+    if (message.message == WM_QUIT) {
+      PostQuitMessage(static_cast<int32_t>(message.wparam));
+      return false;
+    }
+    TranslateMessage(message);
+    DispatchMessageW(message);
+  } while (!once);
+  return true;
+}
 
 namespace {
 

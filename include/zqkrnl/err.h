@@ -67,9 +67,10 @@ ZQ_API void ErrAddPrgErrToErrorListV(ModuleHandle module, uint32_t message, uint
 
 // ---- Failed SQL statements and scripts, in a window of their own
 //
-// Places in a text count from 1, 0 is none. The message-box callbacks are asked first, then the host's
-// function for such errors; only when neither takes the error does the window open, and the call returns when
-// it is gone.
+// The message-box callbacks are asked first, then the host's function for such errors; only when neither
+// takes the error does the window open, and the call returns when it is gone. The window marks the faulty
+// part: of a statement the name at `position` (counted from 1, 0 is none), of a script the offsets from
+// `start` up to `end` (counted from 0, -1 is none). Escape closes it, Tab leads from text to text.
 
 // `place` is an internal-error code or -1, `engine_code` the database's own or 0. Lone line feeds of the
 // message become carriage returns.
@@ -84,6 +85,7 @@ ZQ_API void ErrOpenDbErrWndV(int32_t place, int32_t engine_code, uint32_t positi
                              const char16_t* engine);
 ZQ_API void ErrOpenSptErrWndV(const char16_t* caption, const char16_t* script, const char16_t* message,
                               int32_t start, int32_t end);
+ZQ_API int64_t ErrProcessDispMsgL(WindowHandle window, uint32_t message, uint64_t wparam, int64_t lparam);
 
 // The last error of the current data connection as one text in a message box. Codes that are -1 are left out.
 ZQ_API void ErrDispIntDbErrV(int32_t place, int32_t engine_code, const char16_t* statement);

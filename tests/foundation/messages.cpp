@@ -7,7 +7,7 @@
 
 #include "foundation/format.h"
 #include "foundation/messages.h"
-#include "platform/desktop/desktop.h"
+#include "platform/desktop/driver.h"
 #include "platform/failplan.h"
 #include "platform/modules.h"
 #include "platform/process.h"
@@ -361,7 +361,10 @@ TEST_F(Questions, AndAllOtherBoxesOfARunAreAnsweredByOneCallback) {
 
   MboxRemoveCallBackF(1);
   EXPECT_EQ(run(), std::pair(0u, 0u));
-  EXPECT_EQ(platform::MessageBoxLog().size(), 10u);
+  EXPECT_EQ(platform::MessageBoxLog().size(), 8u);
+  EXPECT_EQ(std::ranges::count(platform::driver::Unanswered(), platform::driver::ModalKind::kPopup,
+                               &platform::driver::ModalInfo::kind),
+            2);
   platform::SetWindowStationFlags(0);
 }
 
