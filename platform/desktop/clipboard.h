@@ -14,7 +14,7 @@ namespace platform {
 bool PutClipboardText(Handle window, std::u16string_view text);  // in the place of all that is there
 std::optional<std::u16string> GetClipboardText(Handle window);
 
-// ---- For the viewer, on any thread. Texts are UTF-8, and their lines end with LF.
+// ---- For the viewer, on any thread, outside the DesktopLock. Texts are UTF-8, and their lines end with LF.
 
 // What the real clipboard holds. It replaces the content as soon as nobody holds the clipboard open. The text
 // that went either way last is no news and changes nothing, so it may be offered at every opportunity.
