@@ -2,6 +2,7 @@
 
 #include "platform/desktop/clipboard.h"
 #include "platform/desktop/look.h"
+#include "platform/desktop/scrollbar.h"
 #include "platform/desktop/window.h"
 #include "platform/text.h"
 
@@ -82,21 +83,10 @@ void TextView::ScrollTo(int64_t row, int64_t x) {
   if (top_row != top_row_ || scrolled_x != scrolled_x_) Repaint();
   top_row_ = top_row;
   scrolled_x_ = scrolled_x;
-  UpdateScrollBar(SB_VERT, rows, page, static_cast<int64_t>(top_row_));
-  UpdateScrollBar(SB_HORZ, text_.Width(), width, scrolled_x_);
+  SetScrollLines(window_, SB_VERT, static_cast<int32_t>(rows), static_cast<int32_t>(page),
+                 static_cast<int32_t>(top_row_));
+  SetScrollLines(window_, SB_HORZ, text_.Width(), width, scrolled_x_);
   PlaceCaret();
-}
-
-void TextView::UpdateScrollBar(int32_t bar, int64_t size, int64_t page, int64_t position) {
-  DesktopLock lock;
-  Window* window = FindWindow(window_);
-  if (!window) return;
-  ScrollInfo& info = window->scroll[bar];
-  const ScrollInfo now{0, size > page ? static_cast<int32_t>(size - 1) : 0, static_cast<int32_t>(page),
-                       static_cast<int32_t>(position), info.track_position};
-  const bool differs = now.highest != info.highest || now.page != info.page || now.position != info.position;
-  info = now;
-  if (differs && window->style & (bar == SB_VERT ? WS_VSCROLL : WS_HSCROLL)) InvalidateFrame(*window);
 }
 
 // Sideways it jumps a little further, so that the next characters are seen, too.

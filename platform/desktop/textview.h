@@ -72,7 +72,6 @@ class TextView : public Control {
   int32_t RowLeft(size_t row) const;
   void ScrollTo(int64_t row, int64_t x);
   void ScrollToCaret();
-  void UpdateScrollBar(int32_t bar, int64_t size, int64_t page, int64_t position);
   void PlaceCaret();
   void Scroll(int32_t bar, uint32_t code);
 

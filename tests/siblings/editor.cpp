@@ -217,6 +217,21 @@ TEST_F(Editors, ReplaceEverywhereOrNowhere) {
   EXPECT_EQ(EdwInspect(edit_)->text, u"a b\rA a.");
 }
 
+TEST_F(Editors, TakeTheFontThatTheUserChooses) {
+  SetScreenTraits({.fonts = {{{.face = u"Alpha"}}, {{.face = u"Beta"}}}});
+  Create(u"text");
+  driver::QueueSteps({step::SelectRow(kEdwFacesId, 1), step::SetText(kEdwPointsId, u"900"), step::Press(IDOK),
+                      step::Type(u"18\r")});
+  After(kEdwFont);
+  const Handle font = AsHandle(Send(WM_GETFONT));
+  LogFont description;
+  ASSERT_TRUE(GetObjectW(font, description));
+  EXPECT_EQ(std::u16string(description.face), u"Beta");
+  EXPECT_EQ(description.height, -24);
+  DestroyWindow(edit_);
+  EXPECT_FALSE(GetObjectW(font, description));
+}
+
 TEST_F(Editors, PanesAreColoredByTheirParentLineByLineAsShown) {
   on_message_ = [&](Handle, uint32_t message, uint64_t row, int64_t lparam) {
     if (message != kEdwDrawsLine) return;
