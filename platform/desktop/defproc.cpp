@@ -330,7 +330,9 @@ void SetScrollLines(Handle handle, int32_t bar, int32_t lines, int32_t in_view, 
   Window* window = FindWithBar(handle, bar);
   if (!window) return;
   ScrollInfo& info = window->scroll[bar];
-  info = {0, lines > in_view ? lines - 1 : 0, in_view, first, info.track_position};
+  const int32_t highest = lines > in_view ? lines - 1 : 0;
+  if (info.lowest == 0 && info.highest == highest && info.page == in_view && info.position == first) return;
+  info = {0, highest, in_view, first, info.track_position};
   InvalidateFrame(*window);
 }
 

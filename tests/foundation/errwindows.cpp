@@ -7,6 +7,7 @@
 #include "platform/failplan.h"
 #include "tests/foundation/shown_boxes.h"
 #include "tests/support/database.h"
+#include "tests/support/picture.h"
 #include "tests/support/settings.h"
 #include "tests/support/window.h"
 #include "zqkrnl/err.h"
@@ -76,6 +77,7 @@ TEST_F(ErrorWindows, OpenWhenNobodyElseTakesTheErrorAndEscapeClosesThem) {
               "Error Code: 1\rno such column\rat all\" 50000800 10,10 472x70\n"
               "  EDCTLCLASS 2 \"SELECT NAMES FROM CUST\" 50000800 10,85 472x109\n"
               "  EDCTLCLASS 3 \"SELECT NAMES FROM CUST\" 50000800 10,199 472x109\n");
+    ExpectPicture(info.window, 2854270568);
     EXPECT_EQ(GetParent(info.window), main);
     EXPECT_FALSE(IsWindowEnabled(main));
   };

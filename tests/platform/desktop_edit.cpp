@@ -7,6 +7,7 @@
 #include "platform/codepage.h"
 #include "platform/desktop/driver.h"
 #include "platform/desktop/edittext.h"
+#include "tests/support/picture.h"
 #include "tests/support/window.h"
 
 namespace {
@@ -409,6 +410,20 @@ TEST_F(Edits, ShowAlignmentSelectionAndTheParentsColors) {
   EXPECT_EQ(colors(), (Codes{GetSysColor(COLOR_BTNFACE), GetSysColor(COLOR_WINDOWTEXT)}));
   EnableWindow(edit_, false);
   EXPECT_EQ(colors(), (Codes{GetSysColor(COLOR_BTNFACE), GetSysColor(COLOR_GRAYTEXT)}));
+}
+
+TEST_F(Edits, LookRightInEveryState) {
+  int32_t y = 0;
+  for (uint32_t style : {ES_LEFT, ES_NOHIDESEL, ES_READONLY, WS_DISABLED, ES_PASSWORD,
+                         ES_RIGHT | ES_MULTILINE, ES_MULTILINE | WS_VSCROLL}) {
+    edit_ = CreateWindowExW(WS_EX_CLIENTEDGE, u"EDIT", u"Some text", WS_CHILD | WS_VISIBLE | style, 8,
+                            y += 30, style & WS_VSCROLL ? 70 : 120, style & WS_VSCROLL ? 60 : 24, main_, 7,
+                            nullptr, nullptr);
+    Send(EM_SETSEL, 2, 6);
+  }
+  SetFocus(edit_);
+  driver::Pump();
+  ExpectPicture(main_, 3367113120);
 }
 
 TEST_F(Edits, BearBeingDestroyedOrRewrittenInEveryCallback) {

@@ -6,6 +6,7 @@
 #include "platform/codepage.h"
 #include "platform/desktop/driver.h"
 #include "siblings/forms.h"
+#include "tests/support/picture.h"
 #include "tests/support/window.h"
 
 namespace {
@@ -256,6 +257,16 @@ TEST_F(Editors, PanesAreColoredByTheirParentLineByLineAsShown) {
   ASSERT_EQ(marked.size(), 1u);
   EXPECT_EQ(marked[0].place, (Rect{36, 16, 44, 32}));
   EXPECT_EQ(driver::PixelOf(edit_, {36, 16}), 255u);
+}
+
+TEST_F(Editors, LookRight) {
+  Create(u"a[ wrapped line\r\r\tx]y");
+  Send(kEdwSetWrap, 1);
+  Send(EM_SETSEL, 18, 1);
+  After(kEdwToggleMark);
+  ExpectPicture(edit_, 1158064330);
+  driver::QueueSteps({[](const driver::ModalInfo& info) { ExpectPicture(info.window, 3829006279); }, step::Close()});
+  After(kEdwReplace);
 }
 
 TEST_F(Editors, BearBeingDestroyedOrRewrittenInEveryCallback) {
