@@ -339,8 +339,58 @@ ResultCode FormRefreshFldF(_FldS*, FormFieldChange) { return kSuccess; }
 
 // ---- Fields and SQL
 
-ResultCode FldChgChoiceListF(_FldS*, const char16_t*) { return kBadHandle; }
-uint32_t FldBindFVSqlVarOldWayU(_FVSqlS*, const char16_t*, uint32_t, uint32_t) { return 1; }
+uint32_t FldSubstSqlFldArgU(_FVSqlS*, const char16_t*, const char16_t*, uint32_t) { return {}; }
+uint32_t FldCreateSqlBindListU(const char16_t*, const char16_t*, uint32_t, _DbArgS**) { return {}; }
+uint32_t FldBindFVSqlVarOldWayU(_FVSqlS*, const char16_t*, uint32_t, uint32_t) { return {}; }
+uint32_t FldAssociateFVSqlArgOldWayU(_FVSqlS*, const char16_t*, uint32_t, uint32_t) { return {}; }
+ResultCode FldBindGrpFldToSqlColF(_FVSqlS*, const char16_t*, const char16_t*, uint32_t) { return {}; }
+_FVSqlS* FldSqlCompileAndSubstVarH(const char16_t*, int32_t, const char16_t*, uint32_t, uint32_t) {
+  return {};
+}
+ResultCode FldSqlFetchToFldF(_FVSqlS*, _VsS*, bool) { return {}; }
+ResultCode FldCloseSqlHndF(_FVSqlS*) { return {}; }
+void FldSqlCleanUpTaskV() {}
+ResultCode FldSqlGetDefValF(_DbConnectS*, const char16_t*, _VsS*, _FldS*) { return {}; }
+ResultCode FldFVSqlExExecJoinF(_DbConnectS*, _FldS*, const char16_t*, uint32_t, const char16_t*, _VsS*,
+                               uint32_t) {
+  return {};
+}
+ResultCode FldFVSqlExecJoinF(_FldS*, const char16_t*, uint32_t, const char16_t*, _VsS*, uint32_t) {
+  return {};
+}
+ResultCode FldSqlExecJoinF(_DbConnectS*, _FldS*, const char16_t*, uint32_t, const char16_t*, _VsS*,
+                           uint32_t) {
+  return {};
+}
+ResultCode FldExExecJoinF(_DbConnectS*, _VsS*, _FldS*, uint32_t) { return {}; }
+ResultCode FldExecJoinF(_VsS*, _FldS*, uint32_t) { return {}; }
+void FldGrpExExecAllJoinV(_DbConnectS*, const char16_t*, _VsS*, uint32_t, uint32_t*) {}
+void FldGrpExecAllJoinV(const char16_t*, _VsS*, uint32_t) {}
+ResultCode FldGetAtomSqlCmdF(const char16_t*, const char16_t**, _DbConnectS**) { return {}; }
+_DbConnectS* FldGetGrpConnectionH(_FldS*) { return {}; }
+const char16_t* FldGetChoiceListSqlCmdExPsz(_FldS*, _DbConnectS**) { return {}; }
+const char16_t* FldGetChoiceListSqlCmdPsz(_FldS*) { return {}; }
+const char16_t* FldGetJoinSqlCmdExPsz(_FldS*, _DbConnectS**) { return {}; }
+const char16_t* FldGetJoinSqlCmdPsz(_FldS*) { return {}; }
+ResultCode FldSetChoiceListSqlCmdF(_FldS*, const char16_t*) { return {}; }
+ResultCode FldSetJoinSqlCmdF(_FldS*, const char16_t*) { return {}; }
+ResultCode FldReadChoiceListF(_FldS*) { return {}; }
+ResultCode FldRefreshChoiceListF(_FldS*) { return {}; }
+ResultCode FldBuildInitialChoiceListF(_FldS*, bool) { return {}; }
+void FldBuildAllInitialChoiceListV() {}
+ResultCode FldChgChoiceListExF(_FldS*, const char16_t*, bool) { return {}; }
+ResultCode FldChgChoiceListF(_FldS*, const char16_t*) { return {}; }
+void FldNotifyChoiceListChgV(_FldS*, bool) {}
+ResultCode FldTriggerChoiceListChgF(_FldS*, bool) { return {}; }
+ResultCode FldCheckChoiceSizeF(_FldS*) { return {}; }
+void FldResolveFldAtChoiceListV(_FldS*) {}
+void FldResolveAtChoiceListV() {}
+uint32_t FldGetAutoRefreshChoiceListModeE(_FldS*) { return {}; }
+ResultCode FldSetAutoRefreshChoiceListModeF(_FldS*, uint32_t) { return {}; }
+bool FldIsUnknownChoiceInvalidateValueB(_FldS*) { return {}; }
+ResultCode FldSetIsUnknownChoiceInvalidateValueF(_FldS*, bool) { return {}; }
+bool FldIsIntValueCopiedIfUnknownChoiceB(_FldS*) { return {}; }
+ResultCode FldSetIsIntValueCopiedIfUnknownChoiceF(_FldS*, bool) { return {}; }
 
 // ---- Choice dialogs and choice lists from SQL
 
@@ -348,6 +398,7 @@ int32_t ChoiceOpenChoiceListDlgWithTitleF(WindowHandle, const char16_t*, uint32_
                                           const char16_t*) {
   return -1;
 }
+int32_t ChoiceOpenChoiceListDlgF(const char16_t*, uint32_t, char16_t*, uint32_t) { return -1; }
 ResultCode ChoiceBuildChoiceListWithSqlCmdF(_FVSqlS*, char16_t**) { return kAlreadyShown; }
 ResultCode ChoiceBuildChoiceListOldWayF(_DbConnectS*, const char16_t*, KXGrp*, _CardGrpS*, uint32_t, uint32_t,
                                         char16_t**) {

@@ -127,10 +127,14 @@ ZQ_API ResultCode ChoiceMergeChoiceListF(const char16_t* first, const char16_t* 
 
 // ---- The dialog, and lists from SQL
 
-// Lets the user change a screen value, which comes back padded. 0 when something was chosen.
+// Lets the user change a screen value, which comes back padded: 0. When the user cancels or the dialog cannot
+// be made the value stays: -1, or 1 for the types 17 and 19. The title may be null.
 ZQ_API int32_t ChoiceOpenChoiceListDlgWithTitleF(WindowHandle parent, const char16_t* list, uint32_t type,
                                                  char16_t* screen_value, uint32_t length,
                                                  const char16_t* title);
+// Over the window that owns the kernel's dialogs.
+ZQ_API int32_t ChoiceOpenChoiceListDlgF(const char16_t* list, uint32_t type, char16_t* screen_value,
+                                        uint32_t length);
 
 // One entry per row. Out: a new kernel block, which the caller frees. 254 after a failure that was shown.
 ZQ_API ResultCode ChoiceBuildChoiceListWithSqlCmdF(_FVSqlS* statement, char16_t** list);
