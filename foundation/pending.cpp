@@ -328,11 +328,17 @@ _CtlInstS* CtlGetCtlInstH(_GCtlInstS*, _CtlS*) { return nullptr; }
 ResultCode CtlRefreshFldCtlF(_CtlS*) { return kSuccess; }
 ResultCode CtlChgCtlMaskF(_CtlS*, const char16_t*) { return kSuccess; }
 ResultCode CtlSetFldSelStateF(_FldS*, _CtlS*, bool) { return kSuccess; }
+ResultCode FldDispValExF(_VsS*, _FldS*, uint32_t) { return kSuccess; }
+ResultCode FldDispValF(_VsS*, _FldS*) { return kSuccess; }
+void FldProcessCFldChrV(void*, uint32_t) {}
 
 namespace siblings {
 
 Form* FormOfGInstH(_GrpInstS*) { return nullptr; }
+Form* FormOfWndH(WindowHandle) { return nullptr; }
 Form* FormWithFocusH() { return nullptr; }
+uint32_t FormKindU(Form*) { return 0; }
+ResultCode FormSelFldInListF(Form*, _FldS*) { return kSuccess; }
 ResultCode FormRefreshFldF(_FldS*, FormFieldChange) { return kSuccess; }
 
 }  // namespace siblings

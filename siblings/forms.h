@@ -31,7 +31,11 @@ uint16_t FormShortKeyU(uint32_t code);
 struct Form;
 
 Form* FormOfGInstH(_GrpInstS* instance);
+Form* FormOfWndH(WindowHandle window);
 Form* FormWithFocusH();
+uint32_t FormKindU(Form* form);
+inline bool FormIsListB(Form* form) { return FormKindU(form) == 2 || FormKindU(form) == 130; }
+ResultCode FormSelFldInListF(Form* form, _FldS* field);  // makes it the current one
 
 enum FormFieldChange : uint32_t {
   kNoFormChange = 0,
