@@ -1,5 +1,7 @@
 #include "platform/desktop/edittext.h"
 
+#include <cstring>
+
 #include "platform/text.h"
 
 namespace platform {
@@ -23,6 +25,29 @@ size_t BehindReturns(std::u16string_view text, ptrdiff_t returns) {
 }
 
 }  // namespace
+
+void WipedText::Wipe() {
+  resize(capacity());
+  explicit_bzero(data(), size() * sizeof(char16_t));
+  clear();
+}
+
+WipedText& WipedText::operator=(WipedText&& other) {
+  Wipe();
+  swap(other);
+  return *this;
+}
+
+void WipedText::Replace(TextSpan span, std::u16string_view text) {
+  if (const size_t needed = size() - span.Length() + text.size(); needed > capacity()) {
+    WipedText other;
+    other.reserve(std::max(needed, 2 * capacity()));
+    other.assign(*this).replace(span.start, span.Length(), text);
+    swap(other);
+  } else {
+    replace(span.start, span.Length(), text);
+  }
+}
 
 EditText::EditText(size_t undo_steps) : undo_steps_(undo_steps), rows_(1) {}
 
@@ -201,7 +226,8 @@ std::u16string EditText::SelectedText() const {
 // ---- Changes
 
 void EditText::SetText(std::u16string text) {
-  text_ = std::move(text);
+  text_.Wipe();
+  text_.swap(text);
   LayOut(0, rows_.size(), {0, text_.size()});
   Select(0, 0);
   marks.clear();
@@ -221,7 +247,7 @@ void EditText::Exchange(TextSpan span, std::u16string_view text) {
       mark = span.start + BehindReturns(text, std::ranges::count(Text({span.start, mark}), u'\r'));
     }
   }
-  text_.replace(span.start, span.Length(), text);
+  text_.Replace(span, text);
   for (size_t row = end_row; row < rows_.size(); ++row)
     rows_[row] = {{moved(rows_[row].start), moved(rows_[row].end)}, rows_[row].width};
   LayOut(first_row, end_row, {lines.start, moved(lines.end)});
@@ -231,10 +257,11 @@ void EditText::Replace(TextSpan span, std::u16string_view text, bool is_typed) {
   const TextSpan inserted{span.start, span.start + text.size()};
   if (is_typed && CanUndo() && steps_.back().is_typed && steps_.back().inserted.end == span.start) {
     steps_.back().inserted.end = inserted.end;
-    steps_.back().removed += Text(span);
+    WipedText& removed = steps_.back().removed;
+    removed.Replace({removed.size(), removed.size()}, Text(span));
   } else {
     if (steps_.size() == undo_steps_) steps_.erase(steps_.begin());
-    steps_.push_back({inserted, std::u16string(Text(span)), is_typed});
+    steps_.push_back({inserted, Text(span), is_typed});
   }
   Exchange(span, text);
   Select(inserted.end, inserted.end);
@@ -253,7 +280,7 @@ bool EditText::Undo() {
   const Step step = std::move(steps_.back());
   steps_.pop_back();
   const TextSpan restored{step.inserted.start, step.inserted.start + step.removed.size()};
-  if (undo_steps_ == 1) steps_.push_back({restored, std::u16string(Text(step.inserted)), false});
+  if (undo_steps_ == 1) steps_.push_back({restored, Text(step.inserted), false});
   Exchange(step.inserted, step.removed);
   Select(restored.start, restored.end);
   return true;

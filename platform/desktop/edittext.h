@@ -20,6 +20,16 @@ struct TextSpan {
   size_t Length() const { return end - start; }
 };
 
+// Leaves nothing in the memory that it gives back: it may be a password.
+struct WipedText : std::u16string {
+  WipedText(std::u16string_view text = {}) : std::u16string(text) {}
+  WipedText(WipedText&&) = default;
+  WipedText& operator=(WipedText&& other);
+  ~WipedText() { Wipe(); }
+  void Wipe();
+  void Replace(TextSpan span, std::u16string_view text);
+};
+
 class EditText {
  public:
   struct Format {
@@ -89,7 +99,7 @@ class EditText {
  private:
   struct Step {
     TextSpan inserted;
-    std::u16string removed;
+    WipedText removed;
     bool is_typed;
   };
 
@@ -100,7 +110,7 @@ class EditText {
   void Exchange(TextSpan span, std::u16string_view text);
 
   const size_t undo_steps_;
-  std::u16string text_;
+  WipedText text_;
   Format format_;
   std::vector<Row> rows_;
   int32_t width_ = 0;
