@@ -2,11 +2,12 @@
 
 #include <cstring>
 #include <deque>
-#include <map>
 #include <mutex>
 
+#include "platform/desktop/window.h"
 #include "platform/handles.h"
 #include "platform/testhooks.h"
+#include "zqkrnl/wutsupervisor.h"
 
 namespace siblings {
 namespace {
@@ -26,28 +27,24 @@ struct Channel final : platform::Object {
   std::deque<CommAnswer> answers;
 };
 
-struct Supervisors {
-  std::mutex lock;
-  std::map<WindowHandle, Supervisor*> by_window;
-};
-Supervisors& AllSupervisors() {
-  static auto* supervisors = new Supervisors;
-  return *supervisors;
-}
-
 const platform::ResetStep reset{[](std::vector<std::string>& left_open) {
   platform::CloseLeftOpen("channel", left_open);
   platform::CloseLeftOpen("packet", left_open);
-  std::lock_guard guard(AllSupervisors().lock);
-  AllSupervisors().by_window.clear();
 }};
 
-Supervisor* FindSupervisor(WindowHandle window) {
-  Supervisors& supervisors = AllSupervisors();
-  std::lock_guard guard(supervisors.lock);
-  auto found = supervisors.by_window.find(window);
-  return found == supervisors.by_window.end() ? nullptr : found->second;
-}
+class SupervisorWindow final : public platform::Control {
+ public:
+  using Control::Control;
+  int64_t Receive(uint32_t message, uint64_t wparam, int64_t lparam) override {
+    if (message != kSupervisorMessage) return platform::DefWindowProcW(window_, message, wparam, lparam);
+    return static_cast<int64_t>(
+        supervisor->OnMessage(static_cast<uint32_t>(wparam), static_cast<uint64_t>(lparam)));
+  }
+  Supervisor* supervisor = nullptr;
+};
+
+const platform::StandardClass supervisor_class{u"ZQSUPERVISOR", platform::ControlProcedure<SupervisorWindow>,
+                                               0};
 
 uint64_t ValueOf(platform::Handle handle) { return reinterpret_cast<uint64_t>(handle); }
 platform::Handle HandleOf(uint64_t value) { return reinterpret_cast<platform::Handle>(value); }
@@ -87,8 +84,10 @@ ResultCode CommSendPacket(CommHandle channel, uint32_t, WindowHandle, WindowHand
                           const void* data, uint32_t length, uint64_t* reply) {
   if (!platform::FindObject<Channel>(channel)) return kBadHandle;
   if (length > kCommMostBytes) return kBadParameter;
-  Supervisor* supervisor = FindSupervisor(receiver);
-  uint64_t answer = supervisor ? supervisor->OnPacket(code, {static_cast<const uint8_t*>(data), length}) : 0;
+  const auto answer = static_cast<uint64_t>(platform::RunOnThreadOf(receiver, [=] {
+    const SupervisorWindow* window = platform::FindControl<SupervisorWindow>(receiver);
+    return window ? window->supervisor->OnPacket(code, {static_cast<const uint8_t*>(data), length}) : 0;
+  }));
   if (answer && reply) *reply = answer;
   return kSuccess;
 }
@@ -112,18 +111,17 @@ ResultCode CommAnswerPacket(CommHandle handle, uint64_t request, const void* dat
   return kSuccess;
 }
 
-void CommSetSupervisor(WindowHandle window, Supervisor* supervisor) {
-  Supervisors& supervisors = AllSupervisors();
-  std::lock_guard guard(supervisors.lock);
-  if (supervisor)
-    supervisors.by_window[window] = supervisor;
-  else
-    supervisors.by_window.erase(window);
+Supervisor::Supervisor()
+    : window_(platform::CreateWindowExW(0, supervisor_class.name, u"", 0, 0, 0, 0, 0, nullptr, 0, nullptr,
+                                        nullptr)) {
+  if (auto* window = platform::FindControl<SupervisorWindow>(window_)) window->supervisor = this;
 }
 
-uint64_t CommSendMessage(WindowHandle window, uint32_t code, uint64_t argument) {
-  Supervisor* supervisor = FindSupervisor(window);
-  return supervisor ? supervisor->OnMessage(code, argument) : 0;
+Supervisor::~Supervisor() { platform::DestroyWindow(window_); }
+
+bool CommTellOfPacket(WindowHandle main_window, uint64_t packet_or_channel) {
+  return platform::PostMessageW(main_window, kCommMessage, kCommPacketWaits,
+                                static_cast<int64_t>(packet_or_channel));
 }
 
 uint64_t CommPreparePacket(std::span<const uint8_t> data) {

@@ -43,23 +43,30 @@ ResultCode CommAnswerPacket(CommHandle channel, uint64_t request, const void* da
 
 // ---- The supervisor's side
 
+// Has a hidden window, by which data instances know it. They are answered on the thread that made it,
+// whenever that takes messages; on that thread it must end, too.
 class Supervisor {
  public:
-  virtual ~Supervisor() = default;
-  // Window message 0x468: a request code with an argument.
+  Supervisor();
+  Supervisor(const Supervisor&) = delete;
+  virtual ~Supervisor();
+  WindowHandle window() const { return window_; }
+
+  // kSupervisorMessage: a request code with an argument.
   virtual uint64_t OnMessage(uint32_t code, uint64_t argument) = 0;
   // A packet; the answer is the reply, 0 for none.
   virtual uint64_t OnPacket(uint32_t code, std::span<const uint8_t> data) = 0;
+
+ private:
+  const WindowHandle window_;
 };
-// Who answers for a supervisor window; null: nobody any more.
-void CommSetSupervisor(WindowHandle window, Supervisor* supervisor);
-// What a message to that window answers; 0 when nobody is there.
-uint64_t CommSendMessage(WindowHandle window, uint32_t code, uint64_t argument);
 
 // A packet that can be read once by its handle; 0 when it is too long.
 uint64_t CommPreparePacket(std::span<const uint8_t> data);
-// Puts a packet into a channel. The caller tells the host of it with kCommMessage.
+// Puts a packet into a channel.
 bool CommQueuePacket(uint64_t channel, std::span<const uint8_t> data);
+// Posts kCommMessage to the main window of a host.
+bool CommTellOfPacket(WindowHandle main_window, uint64_t packet_or_channel);
 // The oldest answer that was given through a channel.
 struct CommAnswer {
   uint64_t request;

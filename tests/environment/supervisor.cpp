@@ -15,17 +15,9 @@ namespace {
 
 using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty, testing::Pair;
 
-class Supervised : public testing::Test, siblings::Supervisor {
+class Supervised : public testing::Test, protected siblings::Supervisor {
  protected:
-  Supervised() {
-    block_.language = 1;
-    window_ = CreateTestWindow({}, [](WindowHandle window, uint32_t message, uint64_t wparam,
-                                      int64_t lparam) {
-      if (message != kSupervisorMessage) return platform::DefWindowProcW(window, message, wparam, lparam);
-      return static_cast<int64_t>(siblings::CommSendMessage(window, static_cast<uint32_t>(wparam), lparam));
-    });
-    siblings::CommSetSupervisor(window_, this);
-  }
+  Supervised() { block_.language = 1; }
   ~Supervised() override {
     MisCleanUpTaskV(0);
     EndWindowTest();
@@ -42,7 +34,6 @@ class Supervised : public testing::Test, siblings::Supervisor {
   }
   auto TakeMessages() { return std::exchange(messages_, {}); }
 
-  WindowHandle window_;
   _EnvBlockS block_ = {};
   size_t block_size_ = sizeof block_;
   std::vector<std::pair<uint32_t, uint64_t>> messages_;
@@ -50,7 +41,7 @@ class Supervised : public testing::Test, siblings::Supervisor {
 
 TEST_F(Supervised, InstancesGetTheirBlockAndTellWhatChanges) {
   std::ranges::fill(block_.station, u'x');
-  MisInitTaskH(window_, u"ignored.ini", nullptr);
+  MisInitTaskH(window(), u"ignored.ini", nullptr);
   EXPECT_THAT(TakeMessages(), ElementsAre(Pair(29, platform::GetCurrentProcessId())));
   EXPECT_EQ(EnvGetCurLangU(), 1u);
   EXPECT_EQ(EnvGetConsoleNamePsz(), std::u16string(16, u'x'));
@@ -71,14 +62,14 @@ TEST_F(Supervised, AStartWithoutAWholeBlockEndsTheProcess) {
   ShownBoxes boxes;
   for (size_t size : {0, 8191}) {
     block_size_ = size;
-    EXPECT_THROW(MisInitTaskH(window_, nullptr, nullptr), Ended);
+    EXPECT_THROW(MisInitTaskH(window(), nullptr, nullptr), Ended);
     EXPECT_FALSE(MisIsInstInitializedB());
   }
   EXPECT_THAT(boxes.TakeTexts(), IsEmpty());
 }
 
 TEST_F(Supervised, PacketsTravelThroughTheChannelUntilTheEnd) {
-  MisInitTaskH(window_, nullptr, nullptr);
+  MisInitTaskH(window(), nullptr, nullptr);
   ShownBoxes boxes;
   EXPECT_EQ(WutSendPacketToGodUl(kRequestLoginUser, 0, "ANNA", 5), 0u);
   EXPECT_THAT(boxes.TakeTexts(), ElementsAre(HasSubstr("WNDUTIL")));
@@ -94,7 +85,7 @@ TEST_F(Supervised, PacketsTravelThroughTheChannelUntilTheEnd) {
 }
 
 TEST_F(Supervised, NoticesDoNotWait) {
-  MisInitTaskH(window_, nullptr, nullptr);
+  MisInitTaskH(window(), nullptr, nullptr);
   TakeMessages();
   WutNotifyGodV(1);
   WutInitLocalCommF();

@@ -3,14 +3,20 @@
 #include <gtest/gtest.h>
 
 #include <string>
+#include <thread>
 
 #include "platform/testhooks.h"
+#include "platform/threads.h"
 #include "tests/siblings/scripted_supervisor.h"
+#include "tests/support/window.h"
+#include "zqkrnl/wutsupervisor.h"
 
 namespace siblings {
 namespace {
 
-const WindowHandle kSupervisorWindow = reinterpret_cast<WindowHandle>(0x100);
+uint64_t Request(WindowHandle supervisor, uint32_t code, int64_t argument) {
+  return static_cast<uint64_t>(platform::SendMessageW(supervisor, kSupervisorMessage, code, argument));
+}
 
 class LocalCommunication : public testing::Test {
  protected:
@@ -28,29 +34,61 @@ std::string Read(uint64_t packet_or_channel, uint32_t length, ResultCode expecte
 TEST_F(LocalCommunication, WithoutASupervisorAChannelOpensAndRequestsHaveNoReply) {
   CommHandle channel = CommOpenChannel(nullptr);
   ASSERT_NE(channel, nullptr);
+  const WindowHandle dead = ScriptedSupervisor().window();
   uint64_t reply = 77;
-  EXPECT_EQ(CommSendPacket(channel, 0, nullptr, kSupervisorWindow, 10, "a", 1, &reply), kSuccess);
+  EXPECT_EQ(CommSendPacket(channel, 0, nullptr, dead, 10, "a", 1, &reply), kSuccess);
   EXPECT_EQ(reply, 77u);
-  EXPECT_EQ(CommSendMessage(kSupervisorWindow, 29, 0), 0u);
+  EXPECT_EQ(Request(dead, 29, 0), 0u);
   EXPECT_EQ(CommCloseChannel(channel), kSuccess);
   EXPECT_EQ(CommCloseChannel(channel), kBadHandle);
-  EXPECT_EQ(CommSendPacket(channel, 0, nullptr, kSupervisorWindow, 10, "a", 1, &reply), kBadHandle);
+  EXPECT_EQ(CommSendPacket(channel, 0, nullptr, dead, 10, "a", 1, &reply), kBadHandle);
 }
 
 TEST_F(LocalCommunication, TheSupervisorSeesRequestsInOrderAndAnswersByValueOrPacket) {
-  ScriptedSupervisor supervisor(kSupervisorWindow);
+  ScriptedSupervisor supervisor;
   supervisor.answers[37] = 2;
   supervisor.packets[13] = Bytes("answer");
   CommHandle channel = CommOpenChannel(nullptr);
   uint64_t reply = 0;
-  EXPECT_EQ(CommSendMessage(kSupervisorWindow, 37, 5), 2u);
-  EXPECT_EQ(CommSendPacket(channel, 0, nullptr, kSupervisorWindow, 13, "abc", 3, &reply), kSuccess);
+  EXPECT_EQ(Request(supervisor.window(), 37, 5), 2u);
+  EXPECT_EQ(CommSendPacket(channel, 0, nullptr, supervisor.window(), 13, "abc", 3, &reply), kSuccess);
   EXPECT_EQ(Read(reply, 6), "answer");
   Read(reply, 6, kNotFound);  // it is gone
-  EXPECT_EQ(CommSendPacket(channel, 0, nullptr, kSupervisorWindow, 10, "", 0, nullptr), kSuccess);
+  EXPECT_EQ(CommSendPacket(channel, 0, nullptr, supervisor.window(), 10, "", 0, nullptr), kSuccess);
   EXPECT_EQ(supervisor.requests, (std::vector<ScriptedSupervisor::Request>{
                                      {'M', 37, 5, {}}, {'P', 13, 0, Bytes("abc")}, {'P', 10, 0, {}}}));
   CommCloseChannel(channel);
+}
+
+TEST_F(LocalCommunication, AnInstanceOnAnotherThreadIsAnsweredAndToldOfPackets) {
+  using namespace platform;
+  class Teller : public Supervisor {
+    uint64_t OnMessage(uint32_t, uint64_t argument) override {
+      main_window_ = AsHandle(argument);
+      return 1;
+    }
+    uint64_t OnPacket(uint32_t, std::span<const uint8_t> data) override {
+      CommTellOfPacket(main_window_, CommPreparePacket(data));
+      PostQuitMessage(0);
+      return GetCurrentThreadId();
+    }
+    WindowHandle main_window_ = nullptr;
+  } supervisor;
+  uint64_t reply = 0;
+  std::thread instance([&] {
+    const WindowHandle main_window = CreateTestWindow();
+    CommHandle channel = CommOpenChannel(main_window);
+    EXPECT_EQ(Request(supervisor.window(), 29, static_cast<int64_t>(AsNumber(main_window))), 1u);
+    CommSendPacket(channel, 0, main_window, supervisor.window(), 10, "abc", 3, &reply);
+    Message told;
+    EXPECT_TRUE(GetMessageW(told, main_window, 1049, 1049));
+    EXPECT_EQ(told.wparam, 200u);
+    EXPECT_EQ(Read(static_cast<uint64_t>(told.lparam), 3), "abc");
+    CommCloseChannel(channel);
+  });
+  for (Message message; GetMessageW(message, nullptr, 0, 0);) DispatchMessageW(message);
+  instance.join();
+  EXPECT_EQ(reply, GetCurrentThreadId());
 }
 
 TEST_F(LocalCommunication, PacketsWaitInTheirChannelInOrderAndAreAnsweredThroughIt) {

@@ -9,12 +9,6 @@ namespace siblings {
 
 class ScriptedSupervisor final : public Supervisor {
  public:
-  explicit ScriptedSupervisor(WindowHandle its_window) : window(its_window) {
-    CommSetSupervisor(window, this);
-  }
-  ~ScriptedSupervisor() override { CommSetSupervisor(window, nullptr); }
-  ScriptedSupervisor(const ScriptedSupervisor&) = delete;
-
   struct Request {
     char kind;  // 'M' message, 'P' packet
     uint32_t code;
@@ -23,7 +17,6 @@ class ScriptedSupervisor final : public Supervisor {
     bool operator==(const Request&) const = default;
   };
 
-  const WindowHandle window;
   std::map<uint32_t, uint64_t> answers;              // 0 for all others
   std::map<uint32_t, std::vector<uint8_t>> packets;  // the answer is a new packet with these data
   std::vector<Request> requests;
