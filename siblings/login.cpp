@@ -1,32 +1,109 @@
 #include "siblings/login.h"
 
-#include <algorithm>
 #include <cstring>
-#include <iterator>
 
-#include "platform/desktop/desktop.h"
+#include "platform/desktop/dialog.h"
+#include "platform/desktop/modal.h"
+#include "platform/process.h"
 #include "platform/testhooks.h"
+#include "platform/text.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/prot.h"
 
 namespace siblings {
 namespace {
 
+using namespace platform;
+using namespace platform::rows;
+
 constexpr uint32_t kMostFailures = 3;
-constexpr uint32_t kFrench = 1;
+constexpr uint32_t kFrench = 1, kEnglish = 2;
+constexpr size_t kPasswordSize = 41;
 
-const platform::ResetStep reset{[](std::vector<std::string>&) { LoginAnswers() = {}; }};
+constexpr DialogItem kItems[] = {
+    Label(kNoId, {u"&Utilisateur :", u"&User:"}, {7, 9, 52, 9}),
+    EditBox(kLoginUser, {62, 7, 106, 12}),
+    Label(kNoId, {u"&Mot de passe :", u"&Password:"}, {7, 25, 52, 9}),
+    EditBox(kLoginPassword, {62, 23, 106, 12}, ES_PASSWORD),
+    Label(kNoId, {u"&Société :", u"&Company:"}, {7, 41, 52, 9}),
+    EditBox(kLoginCompany, {62, 39, 106, 12}),
+    Label(kNoId, {u"&Langue :", u"&Language:"}, {7, 56, 52, 9}),
+    ComboBox(kLoginLanguage, {62, 55, 106, 40}, CBS_DROPDOWNLIST),
+    DefaultButton(IDOK, u"OK", {74, 75, 45, 14}),
+    PushButton(IDCANCEL, {u"Annuler", u"Cancel"}, {123, 75, 45, 14}),
+};
+constexpr DialogTemplate kLayout{{u"Connexion", u"Login"}, 175, 96, kItems};
+constexpr Wording kRefusal{u"Utilisateur inconnu ou mot de passe incorrect.",
+                           u"Unknown user or wrong password."};
 
-// A plain assignment to memory that nobody reads again would be left out by the compiler.
-void WipePassword(LoginEntry& entry) { explicit_bzero(entry.password, sizeof entry.password); }
+const ResetStep reset{[](std::vector<std::string>&) { LoginAnswers() = {}; }};
 
-void ShowRefusal(WindowHandle owner, uint32_t language) {
-  const bool in_french = language == kFrench;
-  platform::MessageBoxW(
-      owner,
-      in_french ? u"Utilisateur inconnu ou mot de passe incorrect." : u"Unknown user or wrong password.",
-      in_french ? u"Connexion" : u"Login", kButtonsOk | kIconExclamation);
-}
+struct Entry {
+  char16_t user[kLoginCodeSize], company[kLoginCodeSize];
+  uint32_t language;
+};
+
+class Login {
+ public:
+  explicit Login(Entry& entry)
+      : entry_(entry), wording_(entry.language == kFrench ? Language::kFrench : Language::kEnglish) {}
+
+  ResultCode Ask(WindowHandle owner) {
+    const auto procedure = [this](Handle dialog, uint32_t message, uint64_t wparam, int64_t) {
+      if (message == WM_INITDIALOG) Fill(dialog);
+      if (message == WM_COMMAND && wparam == IDOK) Check(dialog);
+      if (message == WM_COMMAND && wparam == IDCANCEL) EndDialog(dialog, kLoginError);
+      return false;
+    };
+    const int64_t value = RunDialog({kLayout, wording_, owner, procedure});
+    return value < 0 ? kLoginError : static_cast<ResultCode>(value);
+  }
+
+ private:
+  void Fill(Handle dialog) const {
+    for (int32_t id : {kLoginUser, kLoginCompany})
+      SendDlgItemMessageW(dialog, id, EM_LIMITTEXT, kLoginCodeSize - 1, 0);
+    SendDlgItemMessageW(dialog, kLoginPassword, EM_LIMITTEXT, kPasswordSize - 1, 0);
+    SetDlgItemTextW(dialog, kLoginUser, entry_.user);
+    SetDlgItemTextW(dialog, kLoginCompany, entry_.company);
+    for (const char16_t* name : {u"Français", u"English"})
+      SendDlgItemMessageW(dialog, kLoginLanguage, CB_ADDSTRING, 0, reinterpret_cast<int64_t>(name));
+    SendDlgItemMessageW(dialog, kLoginLanguage, CB_SETCURSEL, entry_.language != kFrench, 0);
+    FocusControl(GetDlgItem(dialog, entry_.user[0] ? kLoginPassword : kLoginUser));
+  }
+
+  void Read(Handle dialog) {
+    GetDlgItemTextW(dialog, kLoginUser, entry_.user, kLoginCodeSize);
+    GetDlgItemTextW(dialog, kLoginCompany, entry_.company, kLoginCodeSize);
+    // The further languages have English texts, and stay when English does.
+    if (SendDlgItemMessageW(dialog, kLoginLanguage, CB_GETCURSEL, 0, 0) == 0) {
+      entry_.language = kFrench;
+    } else if (entry_.language == kFrench) {
+      entry_.language = kEnglish;
+    }
+  }
+
+  // An unknown user and a wrong password give the same message and another try; the third one ends the login.
+  void Check(Handle dialog) {
+    Read(dialog);
+    char16_t password[kPasswordSize];
+    GetDlgItemTextW(dialog, kLoginPassword, password, kPasswordSize);
+    SetDlgItemTextW(dialog, kLoginPassword, u"");
+    const ResultCode answer = ProtExIsPwdValidF(nullptr, entry_.user, password);
+    explicit_bzero(password, sizeof password);
+    if (answer != kBadParameter && answer != kNotFound) {
+      EndDialog(dialog, answer);
+      return;
+    }
+    MessageBoxW(dialog, kRefusal.In(wording_), kLayout.caption.In(wording_), kButtonsOk | kIconExclamation);
+    if (++failures_ == kMostFailures) EndDialog(dialog, kOperationCanceled);
+    FocusControl(GetDlgItem(dialog, kLoginPassword));
+  }
+
+  Entry& entry_;
+  const Language wording_;
+  uint32_t failures_ = 0;
+};
 
 // The settings name the companies; one without a name is called by its code.
 void FindCompanyName(const char16_t* code, char16_t (&name)[kLoginNameSize]) {
@@ -34,47 +111,21 @@ void FindCompanyName(const char16_t* code, char16_t (&name)[kLoginNameSize]) {
   if (*code) IniReadPrivateProfileStrI(u"COMPANY", code, code, name, kLoginNameSize - 1);
 }
 
-template <size_t N>
-void Copy(char16_t (&target)[N], const char16_t (&source)[N]) {
-  std::copy(std::begin(source), std::end(source), target);
-}
-
 }  // namespace
-
-LoginEntry::~LoginEntry() { WipePassword(*this); }
-
-LoginCheck::Next LoginCheck::Test(WindowHandle owner, LoginEntry& entry) {
-  ResultCode answer = ProtExIsPwdValidF(nullptr, entry.user, entry.password);
-  WipePassword(entry);
-  result_ = answer;
-  if (answer == kSuccess) return Next::kGoOn;
-  if (answer != kBadParameter && answer != kNotFound) return Next::kEnd;
-  ShowRefusal(owner, entry.language);
-  result_ = kOperationCanceled;
-  return ++failures_ < kMostFailures ? Next::kTryAgain : Next::kEnd;
-}
 
 ResultCode LoginDialog(WindowHandle owner, char16_t (&user)[kLoginCodeSize],
                        char16_t (&company)[kLoginCodeSize], char16_t (&company_name)[kLoginNameSize],
                        uint32_t& language, uint64_t login_parameter, uint32_t flags) {
-  LoginTestAnswers& answers = LoginAnswers();
-  if (!answers.user) return kLoginError;  // nobody to ask
-  answers.calls.push_back({login_parameter, flags});
+  if (!(GetWindowStationFlags() & WSF_VISIBLE) && !CanBeAnswered()) return kLoginError;
+  if (auto& calls = LoginAnswers().calls) calls->push_back({login_parameter, flags});
 
-  LoginEntry entry;
-  Copy(entry.user, user);
-  Copy(entry.company, company);
-  entry.language = language;
-  LoginCheck check;
-  LoginCheck::Next next;
-  do {
-    if (!answers.user(entry)) return kLoginError;
-    next = check.Test(owner, entry);
-  } while (next == LoginCheck::Next::kTryAgain);
-  if (next == LoginCheck::Next::kEnd) return check.result();
+  Entry entry{{}, {}, language};
+  CopyCut(entry.user, {user, wcsnlen(user, kLoginCodeSize)});
+  CopyCut(entry.company, {company, wcsnlen(company, kLoginCodeSize)});
+  if (const ResultCode result = Login(entry).Ask(owner); result != kSuccess) return result;
 
-  Copy(user, entry.user);
-  Copy(company, entry.company);
+  CopyCut(user, entry.user);
+  CopyCut(company, entry.company);
   FindCompanyName(company, company_name);
   language = entry.language;
   return kSuccess;

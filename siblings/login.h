@@ -2,7 +2,6 @@
 // after use and written nowhere.
 #pragma once
 
-#include <functional>
 #include <optional>
 #include <vector>
 
@@ -18,31 +17,8 @@ ResultCode LoginDialog(WindowHandle owner, char16_t (&user)[kLoginCodeSize],
                        char16_t (&company)[kLoginCodeSize], char16_t (&company_name)[kLoginNameSize],
                        uint32_t& language, uint64_t login_parameter, uint32_t flags);
 
-// ---- What the dialog does when the user presses OK
-
-struct LoginEntry {
-  char16_t user[kLoginCodeSize] = {};
-  char16_t password[41] = {};
-  char16_t company[kLoginCodeSize] = {};
-  uint32_t language = 2;
-
-  LoginEntry() = default;
-  LoginEntry(const LoginEntry&) = delete;
-  ~LoginEntry();  // wipes the password
-};
-
-class LoginCheck {
- public:
-  enum class Next { kGoOn, kTryAgain, kEnd };
-  // Tests the password and wipes it. An unknown user and a wrong password give the same message and another
-  // try, the third one ends the login.
-  Next Test(WindowHandle owner, LoginEntry& entry);
-  ResultCode result() const { return result_; }  // of LoginDialog, after the end
-
- private:
-  uint32_t failures_ = 0;
-  ResultCode result_ = kLoginError;
-};
+// Its controls, beside IDOK and IDCANCEL.
+enum : int32_t { kLoginUser = 101, kLoginPassword, kLoginCompany, kLoginLanguage };
 
 // ---- Identification of the client for crash reports
 
@@ -58,9 +34,7 @@ struct LoginCall {
   bool operator==(const LoginCall&) const = default;
 };
 struct LoginTestAnswers {
-  // Stands in for the user at the dialog: fills the prefilled entry for the next OK. False: Cancel.
-  std::function<bool(LoginEntry& entry)> user;
-  std::vector<LoginCall> calls;  // kept while there is a `user`
+  std::optional<std::vector<LoginCall>> calls;  // kept once a test has put a list here
   std::optional<int16_t> client_number;
 };
 LoginTestAnswers& LoginAnswers();

@@ -6,7 +6,8 @@
 #include <string>
 
 #include "foundation/pending.h"
-#include "platform/desktop/desktop.h"
+#include "platform/codepage.h"
+#include "platform/desktop/dialog.h"
 #include "platform/testhooks.h"
 #include "tests/support/data_instance.h"
 #include "zqkrnl/env.h"
@@ -33,26 +34,29 @@ class Login : public testing::Test {
   Login() { Pending().password_check = CheckPassword; }
   ~Login() override {
     Pending().password_check = nullptr;
+    EXPECT_EQ(platform::driver::Complaints(), std::vector<std::string>());
     platform::ResetAll();
-    platform::MessageBoxLog().clear();
   }
 
   struct Try {
     std::u16string user, password;
   };
-  // The user types these in turn, then presses Cancel.
+  // The user types these in turn, with the keyboard alone, then presses Escape.
   ResultCode LogInWith(std::vector<Try> tries) {
+    using namespace platform;
+    using namespace platform::driver;
     tries_used_ = 0;
-    LoginAnswers().user = [this, tries](LoginEntry& entry) {
-      EXPECT_EQ(entry.password[0], 0) << "the password of the try before is gone";
-      if (tries_used_ == tries.size()) return false;
-      Fill(entry.user, tries[tries_used_].user);
-      Fill(entry.password, tries[tries_used_].password);
-      Fill(entry.company, u"ACME");
-      entry.language = 1;
-      ++tries_used_;
-      return true;
-    };
+    SetModalHook([this, tries](const ModalInfo& modal) {
+      if (modal.kind == ModalKind::kMessageBox) PressKey(VK_RETURN);
+      const Handle dialog = modal.kind == ModalKind::kDialog ? modal.window : GetParent(modal.window);
+      EXPECT_EQ(GetWindowTextLengthW(GetDlgItem(dialog, kLoginPassword)), 0)
+          << "that of the try before is gone";
+      if (tries_used_ == tries.size()) return PressKey(VK_ESCAPE);
+      if (tries_used_ == 3) return;
+      const Try& next = tries[tries_used_++];
+      PressKey('U', {VK_MENU});
+      TypeText(next.user + u"\t" + next.password + u"\tACME\tf\r");
+    });
     return LoginDialog(nullptr, user_, company_, company_name_, language_, 7, 15 + 32);
   }
 
@@ -64,6 +68,7 @@ class Login : public testing::Test {
 TEST_F(Login, TheRightPasswordFillsWhatTheProgramStores) {
   DataInstance instance;
   IniWritePrivateProfileStrI(u"COMPANY", u"ACME", u"Acme & Sons");
+  LoginAnswers().calls.emplace();
   EXPECT_EQ(LogInWith({{u"ANNA", u"key"}}), kSuccess);
   EXPECT_EQ(user_, std::u16string(u"ANNA"));
   EXPECT_EQ(company_, std::u16string(u"ACME"));
@@ -92,6 +97,7 @@ TEST_F(Login, WrongEntriesGetThreeTriesWithOneMessageForAllAndChangeNothing) {
   };
   for (const auto& row : rows) {
     Fill(user_, u"BEN");
+    language_ = 2;
     EXPECT_EQ(LogInWith(row.tries), row.result);
     EXPECT_EQ(tries_used_, row.used);
     EXPECT_EQ(user_, std::u16string(row.result == kSuccess ? u"ANNA" : u"BEN"));
@@ -99,6 +105,26 @@ TEST_F(Login, WrongEntriesGetThreeTriesWithOneMessageForAllAndChangeNothing) {
   const auto& boxes = platform::MessageBoxLog();
   ASSERT_EQ(boxes.size(), 1u + 2 + 3 + 0 + 1);
   for (const auto& box : boxes) EXPECT_EQ(box.text, boxes[0].text) << "nothing tells whether the user exists";
+}
+
+TEST_F(Login, ItSpeaksTheLanguageOfItsCallerAndShowsThePasswordNowhere) {
+  using namespace platform::driver;
+  for (const auto& [language, title] : {std::pair{1u, "Connexion"}, {4u, "Login"}}) {
+    std::string seen;
+    const Step look = [&](const ModalInfo&) {
+      seen = PrintTree();
+      for (const platform::DrawingCall& call : platform::DrawingCalls(nullptr))
+        seen += platform::Utf8(call.text);
+    };
+    platform::RecordDrawing(true);
+    QueueSteps({step::Type(u"key"), look, step::Press(platform::IDOK)});
+    Fill(user_, u"ANNA");
+    language_ = language;
+    EXPECT_EQ(LoginDialog(nullptr, user_, company_, company_name_, language_, 0, 15), kSuccess);
+    EXPECT_EQ(language_, language);
+    EXPECT_NE(seen.find(title), seen.npos);
+    EXPECT_EQ(seen.find("key"), seen.npos);
+  }
 }
 
 TEST_F(Login, UntilPasswordsCanBeCheckedNobodyGetsIn) {
