@@ -6,7 +6,9 @@
 #include <atomic>
 #include <cmath>
 
+#include "platform/codepage.h"
 #include "platform/desktop/drawing.h"
+#include "platform/desktop/settings.h"
 #include "platform/desktop/window.h"
 #include "platform/failplan.h"
 #include "platform/process.h"
@@ -88,6 +90,10 @@ std::array<std::atomic<uint32_t>, kSystemColors>& Colors() {
   static auto& colors = []() -> auto& {
     auto& made = *new std::array<std::atomic<uint32_t>, kSystemColors>;
     std::copy(kDefaultColors.begin(), kDefaultColors.end(), made.begin());
+    for (int32_t i = 0; i < kSystemColors; ++i)
+      if (const std::vector<int> parts = DesktopNumbers(u"Colors", Utf16(std::to_string(i)));
+          parts.size() == 3)
+        made[i] = RGB(parts[0] & 255, parts[1] & 255, parts[2] & 255);
     return made;
   }
   ();

@@ -5,6 +5,7 @@
 #include <map>
 
 #include "platform/desktop/driver.h"
+#include "platform/desktop/settings.h"
 #include "platform/desktop/window.h"
 #include "platform/failplan.h"
 
@@ -39,7 +40,11 @@ const std::vector<MonitorInfo> kUsualMonitors = {{{0, 0, 1280, 1024}, {0, 0, 128
 Settings& TheSettings() {
   static Settings& settings = []() -> Settings& {
     auto made = new Settings;
-    ReplaceMonitors(*made, kUsualMonitors);
+    std::vector<MonitorInfo> chosen;
+    for (const Rect& place : MonitorsFromSettings()) chosen.push_back({place, place, chosen.empty()});
+    ReplaceMonitors(*made, chosen.empty() ? kUsualMonitors : chosen);
+    if (const std::vector<int> units = DesktopNumbers(u"Screen", u"BaseUnits"); units.size() == 2)
+      made->base_units = MakeLong(std::clamp(units[0], 4, 64), std::clamp(units[1], 8, 128));
     return *made;
   }();
   return settings;

@@ -17,7 +17,7 @@
 #include "platform/clock.h"
 #include "platform/codepage.h"
 #include "platform/desktop/pdf.h"
-#include "platform/desktop/printing.h"
+#include "platform/desktop/printproperties.h"
 #include "platform/desktop/settings.h"
 #include "platform/desktop/window.h"
 #include "platform/failplan.h"
@@ -32,22 +32,13 @@ namespace {
 
 // ---- Printers
 
-struct Paper {
-  int16_t number;
-  const char* name;
-  int16_t width, length;  // tenths of a millimetre
-};
-constexpr Paper kPapers[] = {
-    {DMPAPER_A4, "A4", 2100, 2970},       {DMPAPER_A3, "A3", 2970, 4200},
-    {DMPAPER_A5, "A5", 1480, 2100},       {DMPAPER_LETTER, "Letter", 2159, 2794},
-    {DMPAPER_LEGAL, "Legal", 2159, 3556},
-};
-
 const Paper& FindPaper(int16_t number) {
   for (const Paper& paper : kPapers)
     if (paper.number == number) return paper;
   return kPapers[0];
 }
+
+constexpr std::u16string_view kMark = u"Printer ";  // and its name: a section of the settings
 
 Printer PrinterFromSettings(std::u16string_view section, std::u16string_view name) {
   Printer printer{.name = std::u16string(name), .folder = DesktopSetting(section, u"Folder")};
@@ -55,7 +46,7 @@ Printer PrinterFromSettings(std::u16string_view section, std::u16string_view nam
   printer.dots_per_inch = DesktopNumber(section, u"DotsPerInch", 72, 2400, printer.dots_per_inch);
   printer.margin = DesktopNumber(section, u"Margin", 0, 50, printer.margin / 10) * 10;
   printer.is_default = DesktopNumber(section, u"Default", 0, 1, 0);
-  const std::string paper_name = DesktopSetting(section, u"Paper");
+  const std::u16string paper_name = Utf16(DesktopSetting(section, u"Paper"));
   for (const Paper& paper : kPapers)
     if (paper_name == paper.name) printer.paper_size = paper.number;
   return printer;
@@ -63,7 +54,6 @@ Printer PrinterFromSettings(std::u16string_view section, std::u16string_view nam
 
 std::vector<Printer> PrintersOfUser() {
   std::vector<Printer> printers;
-  constexpr std::u16string_view kMark = u"Printer ";
   for (const std::u16string& section : DesktopSections())
     if (section.starts_with(kMark))
       printers.push_back(PrinterFromSettings(section, std::u16string_view(section).substr(kMark.size())));
@@ -101,6 +91,15 @@ std::optional<Printer> FindPrinter(std::u16string_view name) {
   for (Printer& printer : Printers())
     if (EqualNoCase(printer.name, name)) return std::move(printer);
   return std::nullopt;
+}
+
+bool KeepFolder(const std::u16string& name, const std::string& folder) {
+  if (std::lock_guard lock(ThePrinting().lock); ThePrinting().printers) {
+    for (Printer& printer : *ThePrinting().printers)
+      if (printer.name == name) printer.folder = folder;
+    return true;
+  }
+  return ChangeDesktopSetting(std::u16string(kMark) + name, u"Folder", folder);
 }
 
 constinit HandleTable<std::u16string> open_printers{HandleKind::kPrinter};  // their names
@@ -356,14 +355,16 @@ bool GetPrinterW(Handle handle, uint32_t level, void* buffer, uint32_t size, uin
   return printer && level == 2 && WriteRecords({*printer}, buffer, size, needed);
 }
 
-int32_t DocumentPropertiesW(Handle, Handle handle, const char16_t*, DeviceMode* out, const DeviceMode* in,
-                            uint32_t mode) {
+int32_t DocumentPropertiesW(Handle owner, Handle handle, const char16_t*, DeviceMode* out,
+                            const DeviceMode* in, uint32_t mode) {
   const auto printer = FindPrinter(handle);
   if (!printer || Planned(Operation::kDeviceMode, printer->name).fails) return kFailed;
   if (mode == 0) return sizeof(DeviceMode);
   if (!(mode & DM_OUT_BUFFER) || !out) return kFailed;
-  if (mode & DM_IN_PROMPT) return IDCANCEL;  // there is no dialog yet: as if the user had dismissed it
-  *out = mode & DM_IN_BUFFER && in ? *in : ModeOf(*printer);
+  DeviceMode chosen = mode & DM_IN_BUFFER && in ? *in : ModeOf(*printer);
+  const auto keep_folder = [&](const std::string& folder) { return KeepFolder(printer->name, folder); };
+  if (mode & DM_IN_PROMPT && !AskPrinterProperties(owner, *printer, chosen, keep_folder)) return IDCANCEL;
+  *out = chosen;
   return IDOK;
 }
 

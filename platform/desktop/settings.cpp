@@ -6,8 +6,11 @@
 #include <algorithm>
 #include <charconv>
 #include <cstdlib>
+#include <filesystem>
+#include <sstream>
 
 #include "platform/codepage.h"
+#include "platform/paths.h"
 #include "platform/profile.h"
 
 namespace platform {
@@ -43,6 +46,39 @@ int DesktopNumber(std::u16string_view section, std::u16string_view key, int leas
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
   const bool is_number = error == std::errc() && end == text.data() + text.size();
   return is_number ? std::clamp(number, least, most) : otherwise;
+}
+
+std::vector<int> DesktopNumbers(std::u16string_view section, std::u16string_view key) {
+  std::string text = DesktopSetting(section, key);
+  std::ranges::replace_if(
+      text, [](char c) { return c == ',' || c == ';'; }, ' ');
+  std::istringstream words(text);
+  std::vector<int> numbers;
+  for (int number; words >> number;) numbers.push_back(number);
+  return words.eof() ? numbers : std::vector<int>();
+}
+
+std::vector<Rect> MonitorsFromSettings() {
+  constexpr int kFarthestEdge = 16384;
+  const std::vector<int> numbers = DesktopNumbers(u"Screen", u"Monitors");
+  if (numbers.size() % 4 != 0) return {};
+  std::vector<Rect> monitors;
+  for (size_t i = 0; i < numbers.size(); i += 4) {
+    const Rect place = Rect{0, 0, Bounded(numbers[i + 2]), Bounded(numbers[i + 3])}.MovedBy(
+        Bounded(numbers[i]), Bounded(numbers[i + 1]));
+    if (place.IsEmpty() || Intersection(place, Rect{}.Shrunk(-kFarthestEdge, -kFarthestEdge)) != place)
+      return {};
+    monitors.push_back(place);
+  }
+  return monitors;
+}
+
+bool ChangeDesktopSetting(const std::u16string& section, const char16_t* key, std::string_view value) {
+  const std::filesystem::path file = SettingsFile();
+  std::error_code error;
+  std::filesystem::create_directories(file.parent_path(), error);
+  return !error && WritePrivateProfileStringW(section.c_str(), key, Utf16(value).c_str(),
+                                              ToDrivePath(file.native()).c_str());
 }
 
 }  // namespace platform

@@ -1,6 +1,14 @@
 // Settings of the desktop: one text file in the user's configuration folder, zqkrnl/desktop.ini. It may be
 // missing, and so may everything in it.
 //
+//   [Screen]
+//   Viewer=1
+//   Monitors=0,0,1600,900; 1600,0,1280,1024    x, y, width, height; the primary one first
+//   BaseUnits=8,16
+//   [Colors]
+//   15=236,236,236                             number of the system colour = red, green, blue
+//   [Buttons]
+//   Yes=&Oui                                   of message boxes: OK, Cancel, Abort, Retry, Ignore, Yes, No
 //   [Printing]
 //   RawPrinter=/dev/usb/lp0
 //   [Printer Archive]
@@ -12,6 +20,8 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/desktop/geometry.h"
+
 namespace platform {
 
 #pragma GCC visibility push(hidden)
@@ -20,6 +30,10 @@ std::vector<std::u16string> DesktopSections();  // in their order, as the file i
 std::string DesktopSetting(std::u16string_view section, std::u16string_view key);  // empty: not set
 // `otherwise` for what is no number.
 int DesktopNumber(std::u16string_view section, std::u16string_view key, int least, int most, int otherwise);
+// "8, 16"; empty when there is anything else than numbers.
+std::vector<int> DesktopNumbers(std::u16string_view section, std::u16string_view key);
+std::vector<Rect> MonitorsFromSettings();
+bool ChangeDesktopSetting(const std::u16string& section, const char16_t* key, std::string_view value);
 
 // "XDG_DATA_HOME" and ".local/share", for example. Empty when the user has no home.
 std::string UserFolder(const char* variable, std::string_view below_home);
