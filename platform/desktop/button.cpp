@@ -99,8 +99,8 @@ Picture RadioPicture(uint32_t ring, uint32_t inside, uint32_t dot) {
     };
     const uint32_t color =
         look::Mix(look::Mix(ring, inside, percent_within(kRadius - 1.2)), dot, percent_within(kDotRadius));
-    picture.pixels.push_back(static_cast<uint32_t>(percent_within(kRadius) * 255 / 100) << 24 |
-                             ToPixel(color));
+    const auto alpha = static_cast<uint32_t>(percent_within(kRadius) * 255 / 100);
+    picture.pixels.push_back(alpha << 24 | (ToPixel(color) & 0xFFFFFF));
   }
   return picture;
 }

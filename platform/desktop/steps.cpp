@@ -91,7 +91,7 @@ Step ClickColumn(int32_t id, int32_t column) {
   return WithControl(id, [=](Handle view) {
     const Handle header = AsHandle(SendMessageW(view, LVM_GETHEADER, 0, 0));
     Rect title, seen = ClientOf(view);
-    SendMessageW(header, 0x1207, column, reinterpret_cast<int64_t>(&title));
+    SendMessageW(header, HDM_GETITEMRECT, column, reinterpret_cast<int64_t>(&title));
     MapWindowPoints(view, header, seen);
     seen = Intersection(seen, title);
     seen.IsEmpty() ? Complain("a step saw no such column") : ClickInto(header, seen);
