@@ -9,6 +9,7 @@ pkg_check_modules(CURL REQUIRED libcurl)
 pkg_check_modules(DRAWING REQUIRED cairo freetype2 fontconfig libpng)
 pkg_check_modules(XML REQUIRED IMPORTED_TARGET libxml-2.0)
 pkg_search_module(TCL REQUIRED tcl8.6 tcl)
+pkg_check_modules(SDL sdl2)  # without it there is no viewer
 
 # Flags and include folders that every source of the tree is compiled with.
 add_library(zq_common INTERFACE)
@@ -85,7 +86,9 @@ function(zq_room_tests room)
   target_compile_options(test_${room} PRIVATE -O1)  # compiles in half the time
   include(GoogleTest)
   gtest_discover_tests(test_${room} TEST_PREFIX ${room}/ DISCOVERY_MODE PRE_TEST
-    PROPERTIES TIMEOUT 120 ENVIRONMENT "LC_ALL=C.UTF-8")
+    PROPERTIES TIMEOUT 120 ENVIRONMENT "LC_ALL=C.UTF-8"
+    # No test sees the settings of the user's desktop.
+    ENVIRONMENT_MODIFICATION "XDG_CONFIG_HOME=set:${PROJECT_BINARY_DIR}/no-settings")
 endfunction()
 
 function(zq_room_bench room)

@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "platform/codepage.h"
+#include "platform/desktop/viewer.h"
 #include "platform/modules.h"
 #include "platform/paths.h"
 #include "platform/testhooks.h"
@@ -214,7 +215,7 @@ bool GetEnvironmentText(const char16_t* name, std::u16string& value) {
   return found != nullptr;
 }
 
-uint32_t GetWindowStationFlags() { return window_station_flags; }
+uint32_t GetWindowStationFlags() { return window_station_flags | (HasViewer() ? WSF_VISIBLE : 0u); }
 void SetWindowStationFlags(uint32_t flags) { window_station_flags = flags; }
 
 // ---- Ends and breaks

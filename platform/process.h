@@ -22,7 +22,7 @@ struct SystemVersion {
 bool GetVersionExW(SystemVersion& version);
 bool GetEnvironmentText(const char16_t* name, std::u16string& value);
 
-// Whether message boxes can be seen (bit WSF_VISIBLE of the window station). The desktop layer sets it.
+// Whether message boxes can be seen (bit WSF_VISIBLE of the window station). So it is with a viewer.
 enum : uint32_t { WSF_VISIBLE = 1 };
 uint32_t GetWindowStationFlags();
 void SetWindowStationFlags(uint32_t flags);

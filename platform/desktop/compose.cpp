@@ -8,6 +8,10 @@
 namespace platform {
 namespace {
 
+// A caret stays to be seen while it moves.
+enum class Blink { kMoved, kOn, kOff };
+constinit Blink blink = Blink::kOn;  // under the lock
+
 Region& Changes() {
   static auto& changes = *new Region;
   return changes;
@@ -22,7 +26,7 @@ Rect CaretOnScreen(const Caret& caret) {
 
 void ShowCaret(const Window& top_level, const Region& shown, const Rect& screen, Picture& composed) {
   const Caret& caret = top_level.thread->caret;
-  if (caret.hides > 0 || TopLevelOf(FindWindow(caret.window)) != &top_level) return;
+  if (caret.hides > 0 || blink == Blink::kOff || TopLevelOf(FindWindow(caret.window)) != &top_level) return;
   Region area(CaretOnScreen(caret));
   area.Limit(shown);
   for (const Rect& part : area.Parts())
@@ -69,7 +73,15 @@ void ScreenChanged(const Window& window) {
 
 void CaretChanged(const Caret& caret) {
   DesktopLock lock;
+  blink = Blink::kMoved;
   if (caret.window) ScreenChanged(CaretOnScreen(caret));
+}
+
+void BlinkCarets() {
+  DesktopLock lock;
+  blink = blink == Blink::kOn ? Blink::kOff : Blink::kOn;
+  for (const Window* window = DesktopWindow().first_child; window; window = window->next)
+    if (window->thread->caret.hides == 0) ScreenChanged(CaretOnScreen(window->thread->caret));
 }
 
 Region RefreshDesktop(Picture& composed) {

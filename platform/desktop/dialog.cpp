@@ -6,6 +6,7 @@
 #include "platform/desktop/dialog.h"
 
 #include "platform/desktop/modal.h"
+#include "platform/desktop/viewer.h"
 #include "platform/desktop/window.h"
 #include "platform/failplan.h"
 #include "platform/process.h"
@@ -84,6 +85,7 @@ Handle CreateDialogWindow(const DialogRecipe& recipe) {
   const char16_t* caption = layout.caption.In(recipe.language);
   if ((recipe.owner && !IsWindow(recipe.owner)) || Planned(Operation::kCreateDialog, caption).fails)
     return nullptr;
+  HasViewer();  // it may make the screen smaller
   const Rect place = PlaceOfDialog(layout, TopLevelHandle(recipe.owner));
   return CreateWindowExW(0, kDialogClass, caption, layout.style & ~WS_VISIBLE, place.left, place.top,
                          place.Width(), place.Height(), recipe.owner, 0, recipe.module, nullptr);
@@ -183,9 +185,12 @@ class ModalTime {
   }
   ModalTime(const ModalTime&) = delete;
   ~ModalTime() {
-    if (!was_disabled_) EnableWindow(owner_, true);
-    if (focus_) SetFocus(focus_);
-    DestroyWindow(dialog);
+    try {
+      if (!was_disabled_) EnableWindow(owner_, true);
+      if (focus_) SetFocus(focus_);
+      DestroyWindow(dialog);
+    } catch (const std::bad_alloc&) {  // a box that tells of it must not end the process
+    }
   }
   Handle dialog = nullptr;
 

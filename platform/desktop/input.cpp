@@ -130,7 +130,10 @@ void LeaveInput(Window& window) {
   }
   if (is_top_level && is_gone && thread.active == window.handle) {
     if (const Handle successor = FindSuccessor(window)) return Activate(successor, WA_ACTIVE);
-    thread.active = nullptr;
+    {
+      DesktopLock lock;
+      thread.active = nullptr;
+    }
     SendMessageW(window.handle, WM_ACTIVATE, WA_INACTIVE, 0);
   }
   if (IsFocusInside(thread, window))

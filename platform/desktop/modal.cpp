@@ -2,6 +2,7 @@
 #include "platform/desktop/modal.h"
 
 #include "platform/desktop/dialog.h"
+#include "platform/desktop/viewer.h"
 #include "platform/desktop/window.h"
 
 namespace platform {
@@ -70,6 +71,7 @@ driver::Step TakeStep() {  // empty when there is none
 }  // namespace
 
 bool CanBeAnswered() {
+  if (HasViewer()) return true;
   DesktopLock lock;
   return TheScript().hook || !TheScript().steps.empty() || HasIdleHook();
 }
@@ -105,6 +107,7 @@ bool RunNextStep(bool in_modal_loop) {
 }
 
 bool DismissUnanswered(bool in_modal_loop) {
+  if (HasViewer()) return false;
   if (in_modal_loop) {
     Opened* opened = Opened::innermost;
     if (!opened || opened->is_over()) return false;

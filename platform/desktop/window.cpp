@@ -6,6 +6,7 @@
 
 #include <cstring>
 
+#include "platform/desktop/viewer.h"
 #include "platform/failplan.h"
 #include "platform/process.h"
 #include "platform/text.h"
@@ -328,6 +329,7 @@ Handle CreateWindowExW(uint32_t extended_style, const char16_t* window_class, co
                        uint32_t style, int32_t x, int32_t y, int32_t width, int32_t height, Handle parent,
                        uint64_t id_or_menu, Handle instance, void* data) {
   if (!window_class || Planned(Operation::kCreateWindow, window_class).fails) return nullptr;
+  if (!(style & WS_CHILD)) HasViewer();  // opens with the first window at the latest
   CreateRecord creation{data, instance, id_or_menu, parent, height,       width,
                         y,    x,        style,      text,   window_class, extended_style};
   WindowPin window(AddWindow(creation));

@@ -180,6 +180,7 @@ std::shared_ptr<Surface> PictureOf(Window& top_level);
 void ScreenChanged(const Rect& area);      // told by whoever changes what can be seen
 void ScreenChanged(const Window& window);  // where the window stands now
 void CaretChanged(const Caret& caret);     // before and after
+void BlinkCarets();                        // at a steady pace, by the viewer
 // Brings a picture up to date that an earlier call has filled, and answers what has changed in it. For one
 // viewer only.
 Region RefreshDesktop(Picture& composed);

@@ -1,0 +1,363 @@
+// The viewer runs on a thread of its own until the process ends. It only posts: it calls no window procedure
+// and waits for no other thread, so that the picture stays alive while the program is busy.
+#include "platform/desktop/viewer.h"
+
+#include <cstdio>
+#include <cstdlib>
+
+#include "platform/desktop/settings.h"
+
+#if ZQ_HAS_SDL
+#define SDL_DISABLE_IMMINTRIN_H
+#include <SDL.h>
+
+#include <cerrno>
+#include <csignal>
+#include <future>
+#include <optional>
+#include <thread>
+
+#include "platform/codepage.h"
+#include "platform/desktop/clipboard.h"
+#include "platform/desktop/driver.h"
+#include "platform/desktop/window.h"
+#include "platform/hostlibrary.h"
+#endif
+
+namespace platform {
+namespace {
+
+#if ZQ_HAS_SDL
+
+struct Sdl : HostLibrary {
+  Sdl() : HostLibrary("libSDL2-2.0.so.0") {}
+  ZQ_HOST_FUNCTION(SDL_SetHint);
+  ZQ_HOST_FUNCTION(SDL_VideoInit);
+  ZQ_HOST_FUNCTION(SDL_GetError);
+  ZQ_HOST_FUNCTION(SDL_GetCurrentVideoDriver);
+  ZQ_HOST_FUNCTION(SDL_GetDisplayUsableBounds);
+  ZQ_HOST_FUNCTION(SDL_CreateWindow);
+  ZQ_HOST_FUNCTION(SDL_GetWindowSurface);
+  ZQ_HOST_FUNCTION(SDL_UpdateWindowSurfaceRects);
+  ZQ_HOST_FUNCTION(SDL_ConvertPixels);
+  ZQ_HOST_FUNCTION(SDL_WaitEventTimeout);
+  ZQ_HOST_FUNCTION(SDL_CreateSystemCursor);
+  ZQ_HOST_FUNCTION(SDL_SetCursor);
+  ZQ_HOST_FUNCTION(SDL_GetClipboardText);
+  ZQ_HOST_FUNCTION(SDL_SetClipboardText);
+  ZQ_HOST_FUNCTION(SDL_free);
+};
+
+// ---- Keys
+
+// The right Alt key is missing: on most keyboards it chooses characters.
+constexpr std::pair<SDL_Keycode, uint32_t> kKeys[] = {
+    {SDLK_BACKSPACE, VK_BACK},
+    {SDLK_TAB, VK_TAB},
+    {SDLK_RETURN, VK_RETURN},
+    {SDLK_KP_ENTER, VK_RETURN},
+    {SDLK_ESCAPE, VK_ESCAPE},
+    {SDLK_LSHIFT, VK_SHIFT},
+    {SDLK_RSHIFT, VK_SHIFT},
+    {SDLK_LCTRL, VK_CONTROL},
+    {SDLK_RCTRL, VK_CONTROL},
+    {SDLK_LALT, VK_MENU},
+    {SDLK_CAPSLOCK, VK_CAPITAL},
+    {SDLK_NUMLOCKCLEAR, VK_NUMLOCK},
+    {SDLK_PAGEUP, VK_PRIOR},
+    {SDLK_PAGEDOWN, VK_NEXT},
+    {SDLK_END, VK_END},
+    {SDLK_HOME, VK_HOME},
+    {SDLK_LEFT, VK_LEFT},
+    {SDLK_UP, VK_UP},
+    {SDLK_RIGHT, VK_RIGHT},
+    {SDLK_DOWN, VK_DOWN},
+    {SDLK_INSERT, VK_INSERT},
+    {SDLK_DELETE, VK_DELETE},
+    {SDLK_APPLICATION, VK_APPS},
+    {SDLK_MENU, VK_APPS},
+    {SDLK_KP_MULTIPLY, VK_MULTIPLY},
+    {SDLK_KP_PLUS, VK_ADD},
+    {SDLK_KP_MINUS, VK_SUBTRACT},
+    {SDLK_KP_DIVIDE, VK_DIVIDE},
+};
+
+// The numeric keys in the order of their codes: 1 to 9, 0, the point.
+uint32_t NumericKey(int32_t index, bool is_locked) {
+  constexpr uint32_t kUnlocked[] = {VK_END,  VK_DOWN, VK_NEXT,  VK_LEFT,   0,        VK_RIGHT,
+                                    VK_HOME, VK_UP,   VK_PRIOR, VK_INSERT, VK_DELETE};
+  return !is_locked ? kUnlocked[index] : index == 10 ? VK_DECIMAL : VK_NUMPAD0 + (index + 1) % 10;
+}
+
+uint32_t KeyOf(const SDL_Keysym& pressed) {  // 0: the desktop has none
+  const SDL_Keycode code = pressed.sym;
+  for (const auto& [known, key] : kKeys)
+    if (known == code) return key;
+  if (code == SDLK_PAUSE) return pressed.mod & KMOD_CTRL ? VK_CANCEL : 0;
+  if (code >= SDLK_F1 && code <= SDLK_F12) return VK_F1 + (code - SDLK_F1);
+  if (code >= SDLK_F13 && code <= SDLK_F24) return VK_F1 + 12 + (code - SDLK_F13);
+  if (code >= SDLK_KP_1 && code <= SDLK_KP_PERIOD)
+    return NumericKey(code - SDLK_KP_1, pressed.mod & KMOD_NUM);
+  uint32_t key;
+  bool shift;
+  if (code > 0 && code < 128 && FindKey(static_cast<char16_t>(code), key, shift)) return key;
+  // Ctrl+C also where the keys bear another alphabet.
+  const bool is_letter = pressed.scancode >= SDL_SCANCODE_A && pressed.scancode <= SDL_SCANCODE_Z;
+  return is_letter ? 'A' + (pressed.scancode - SDL_SCANCODE_A) : 0;
+}
+
+bool GivesText(uint32_t key) {
+  return key == VK_SPACE || (key >= '0' && key <= 'Z') || (key >= VK_NUMPAD0 && key <= VK_DIVIDE) ||
+         key > VK_NUMLOCK;
+}
+
+// The host tells of a key first and of its text afterwards; the desktop wants both at once. So a key that
+// gives text waits for the next event, and without a text it was a dead one.
+class Keyboard {
+ public:
+  void Press(const SDL_Keysym& pressed) {
+    const uint32_t key = KeyOf(pressed);
+    is_shortcut_ = pressed.mod & (KMOD_CTRL | KMOD_LALT);
+    waiting_ = {};
+    if (GivesText(key) && !is_shortcut_) {
+      waiting_ = {pressed.scancode, key};
+    } else if (key) {
+      Hold(pressed.scancode, key, 0);
+    }
+  }
+
+  void Type(std::u16string_view text) {
+    if (is_shortcut_) return;
+    if (const auto waiting = std::exchange(waiting_, {}); waiting && text.size() == 1)
+      return Hold(waiting->first, waiting->second, text[0]);
+    for (char16_t character : text) {
+      PostInput({.kind = InputEvent::kKey, .down = true, .key = VK_PACKET, .character = character});
+      driver::ReleaseKey(VK_PACKET);
+    }
+  }
+
+  // As the key that was pressed, whatever it would mean by now.
+  void Release(const SDL_Keysym& released) {
+    waiting_ = {};
+    is_shortcut_ = false;
+    if (const uint32_t key = std::exchange(held_[released.scancode], 0)) driver::ReleaseKey(key);
+  }
+
+ private:
+  void Hold(SDL_Scancode place, uint32_t key, char16_t character) {
+    held_[place] = key;
+    PostInput({.kind = InputEvent::kKey, .down = true, .key = key, .character = character});
+  }
+
+  std::optional<std::pair<SDL_Scancode, uint32_t>> waiting_;
+  bool is_shortcut_ = false;
+  uint32_t held_[SDL_NUM_SCANCODES] = {};
+};
+
+// ---- Closing and logging off
+
+void CloseActiveWindow() {
+  DesktopLock lock;
+  const Window* window = DesktopWindow().first_child;
+  while (window && !(window->thread->active == window->handle && IsUsable(*window))) window = window->next;
+  if (window) PostMessageW(window->handle, WM_SYSCOMMAND, SC_CLOSE, 0);
+}
+
+std::atomic<bool> session_ends{false};
+
+// The session ends with SIGTERM. Only the first is caught, so that a second one ends even a program that does
+// not answer. A host's own handler stays.
+void WatchSessionEnd() {
+  struct sigaction action {};
+  if (sigaction(SIGTERM, nullptr, &action) != 0 || action.sa_handler != SIG_DFL) return;
+  action.sa_handler = [](int) { session_ends = true; };
+  action.sa_flags = static_cast<int>(SA_RESETHAND | SA_RESTART);
+  sigaction(SIGTERM, &action, nullptr);
+}
+
+void AskToEndSession() {  // on a thread that can wait: the windows may ask the user
+  driver::LogOff() ? void(raise(SIGTERM)) : WatchSessionEnd();
+}
+
+// ---- The window
+
+class Viewer {
+ public:
+  // Answers why it cannot be opened, or nothing.
+  std::string Open() {
+    if (!sdl_) return "SDL2 is not installed";
+    sdl_.SDL_SetHint("SDL_NO_SIGNAL_HANDLERS", "1");
+    sdl_.SDL_SetHint("SDL_FRAMEBUFFER_ACCELERATION", "0");
+    sdl_.SDL_SetHint("SDL_VIDEO_ALLOW_SCREENSAVER", "1");
+    sdl_.SDL_SetHint("SDL_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR", "0");
+    sdl_.SDL_SetHint("SDL_MOUSE_FOCUS_CLICKTHROUGH", "1");
+    if (sdl_.SDL_VideoInit(nullptr) != 0) return sdl_.SDL_GetError();
+    const std::string_view kind = sdl_.SDL_GetCurrentVideoDriver();
+    if (kind != "x11" && kind != "wayland") return "there is no display";
+    FitIntoDisplay();
+    const Rect screen = ScreenBounds();
+    window_ = sdl_.SDL_CreateWindow(program_invocation_short_name, SDL_WINDOWPOS_CENTERED,
+                                    SDL_WINDOWPOS_CENTERED, screen.Width(), screen.Height(), 0);
+    return window_ && sdl_.SDL_GetWindowSurface(window_) ? "" : sdl_.SDL_GetError();
+  }
+
+  [[noreturn]] void Run() {
+    using Clock = std::chrono::steady_clock;
+    constexpr std::chrono::milliseconds kFrame{17};
+    constexpr uint32_t kFramesPerBlink = 30;
+    WatchSessionEnd();
+    for (uint32_t frame = 1;; ++frame) {
+      const Clock::time_point next = Clock::now() + kFrame;
+      SDL_Event event;
+      for (auto left = kFrame; left.count() > 0; left = ceil<std::chrono::milliseconds>(next - Clock::now()))
+        if (sdl_.SDL_WaitEventTimeout(&event, static_cast<int>(left.count()))) Take(event);
+      if (frame % kFramesPerBlink == 0) BlinkCarets();
+      if (session_ends.exchange(false)) std::thread(AskToEndSession).detach();
+      GiveClipboard();
+      ShowCursor();
+      ShowChanges();
+    }
+  }
+
+ private:
+  // Unless the user has chosen a size.
+  void FitIntoDisplay() const {
+    constexpr int32_t kRoomForTitle = 40;
+    SDL_Rect display;
+    if (!MonitorsFromSettings().empty() || sdl_.SDL_GetDisplayUsableBounds(0, &display) != 0) return;
+    const Rect screen = ScreenBounds(),
+               fitting = Intersection(screen, {0, 0, display.w, display.h - kRoomForTitle});
+    if (fitting != screen && !fitting.IsEmpty()) driver::SetMonitors({{fitting, fitting, true}});
+  }
+
+  void Take(const SDL_Event& event) {
+    switch (event.type) {
+      case SDL_KEYDOWN:
+        if (const SDL_Keysym& key = event.key.keysym;
+            key.sym == SDLK_INSERT || (key.mod & KMOD_CTRL && KeyOf(key) == 'V'))
+          TakeClipboard();
+        return keyboard_.Press(event.key.keysym);
+      case SDL_KEYUP:
+        return keyboard_.Release(event.key.keysym);
+      case SDL_TEXTINPUT:
+        return keyboard_.Type(Utf16(event.text.text));
+      case SDL_MOUSEMOTION:
+        return MoveMouse(event.motion.x, event.motion.y);
+      case SDL_MOUSEBUTTONDOWN:
+      case SDL_MOUSEBUTTONUP:
+        return TakeButton(event.button);
+      case SDL_MOUSEWHEEL:
+        if (event.wheel.y) driver::TurnWheel(std::clamp(event.wheel.y, -100, 100));
+        return;
+      case SDL_CLIPBOARDUPDATE:
+        return TakeClipboard();
+      case SDL_WINDOWEVENT:
+        return TakeWindowEvent(event.window.event);
+    }
+  }
+
+  static void MoveMouse(int32_t x, int32_t y) {
+    const Rect screen = ScreenBounds();
+    driver::MoveMouse(nullptr, {screen.left + x, screen.top + y});
+  }
+
+  void TakeButton(const SDL_MouseButtonEvent& event) {
+    constexpr uint32_t kButtons[] = {VK_LBUTTON, VK_MBUTTON, VK_RBUTTON};
+    if (event.button < SDL_BUTTON_LEFT || event.button > SDL_BUTTON_RIGHT) return;
+    const uint32_t button = kButtons[event.button - SDL_BUTTON_LEFT];
+    MoveMouse(event.x, event.y);
+    event.state == SDL_PRESSED ? driver::HoldButton(button) : driver::ReleaseButton(button);
+  }
+
+  void TakeWindowEvent(uint8_t what) {
+    if (what == SDL_WINDOWEVENT_CLOSE) CloseActiveWindow();
+    if (what == SDL_WINDOWEVENT_EXPOSED || what == SDL_WINDOWEVENT_SIZE_CHANGED)
+      ScreenChanged(ScreenBounds());
+    if (what != SDL_WINDOWEVENT_FOCUS_GAINED && what != SDL_WINDOWEVENT_FOCUS_LOST) return;
+    const bool is_active = what == SDL_WINDOWEVENT_FOCUS_GAINED;
+    if (is_active) TakeClipboard();
+    for (Handle window : TopLevelWindows()) PostMessageW(window, WM_ACTIVATEAPP, is_active, 0);
+  }
+
+  void GiveClipboard() const {
+    if (const std::optional<std::string> text = TakeTextForHost()) sdl_.SDL_SetClipboardText(text->c_str());
+  }
+
+  // Not every host tells of a change, so it is also asked when the user comes back or pastes by key.
+  void TakeClipboard() const {
+    GiveClipboard();
+    char* text = sdl_.SDL_GetClipboardText();
+    if (text && *text) OfferHostText(text);
+    sdl_.SDL_free(text);
+  }
+
+  void ShowCursor() {
+    constexpr SDL_SystemCursor kShapes[] = {SDL_SYSTEM_CURSOR_ARROW, SDL_SYSTEM_CURSOR_IBEAM,
+                                            SDL_SYSTEM_CURSOR_WAIT};
+    const uint32_t shape = std::max(driver::CursorShape(), IDC_ARROW) - IDC_ARROW;
+    if (std::exchange(shape_, shape) == shape) return;
+    if (!cursors_[shape]) cursors_[shape] = sdl_.SDL_CreateSystemCursor(kShapes[shape]);
+    sdl_.SDL_SetCursor(cursors_[shape]);
+  }
+
+  void ShowChanges() {
+    Region changes = RefreshDesktop(picture_);
+    const SDL_Surface* surface = changes.IsEmpty() ? nullptr : sdl_.SDL_GetWindowSurface(window_);
+    if (!surface) return;
+    changes.Limit(Rect{0, 0, std::min(surface->w, picture_.width), std::min(surface->h, picture_.height)});
+    std::vector<SDL_Rect> parts;
+    for (const Rect& part : changes.Parts()) {
+      parts.push_back({part.left, part.top, part.Width(), part.Height()});
+      uint8_t* target = static_cast<uint8_t*>(surface->pixels) + ptrdiff_t{part.top} * surface->pitch +
+                        part.left * surface->format->BytesPerPixel;
+      sdl_.SDL_ConvertPixels(part.Width(), part.Height(), SDL_PIXELFORMAT_RGB888,
+                             &picture_.pixels[size_t(part.top) * picture_.width + part.left],
+                             4 * picture_.width, surface->format->format, target, surface->pitch);
+    }
+    sdl_.SDL_UpdateWindowSurfaceRects(window_, parts.data(), static_cast<int>(parts.size()));
+  }
+
+  const Sdl sdl_;
+  SDL_Window* window_ = nullptr;
+  Picture picture_;
+  Keyboard keyboard_;
+  SDL_Cursor* cursors_[3] = {};
+  uint32_t shape_ = 0;
+};
+
+std::string OpenViewer() {
+  std::promise<std::string> opened;
+  std::future<std::string> failure = opened.get_future();
+  std::thread([opened = std::move(opened)]() mutable {
+    Viewer viewer;
+    const std::string reason = viewer.Open();
+    opened.set_value(reason);
+    if (reason.empty()) viewer.Run();
+  }).detach();
+  return failure.get();
+}
+
+#else
+
+std::string OpenViewer() { return "the library was built without SDL2"; }
+
+#endif
+
+bool IsViewerWanted() {
+  const char* wish = std::getenv("ZQ_VIEWER");
+  return wish && *wish ? std::string_view(wish) == "1" : DesktopNumber(u"Screen", u"Viewer", 0, 1, 0);
+}
+
+}  // namespace
+
+bool HasViewer() {
+  static const bool is_open = [] {
+    if (!IsViewerWanted()) return false;
+    const std::string failure = OpenViewer();
+    if (!failure.empty()) std::fprintf(stderr, "zqkrnl: running without a window: %s\n", failure.c_str());
+    return failure.empty();
+  }();
+  return is_open;
+}
+
+}  // namespace platform
