@@ -103,12 +103,10 @@ namespace siblings {
 
 PENDING_START(BlobInitTaskF)
 PENDING_START(CtlrInitTaskF)
-PENDING_START(DsetInitTaskF)
 PENDING_START(FormInitTaskF)
 PENDING_START(OleInitTaskF)
 PENDING_END(BlobCleanUpTaskV)
 PENDING_END(CtlrCleanUpTaskV)
-PENDING_END(DsetCleanUpTaskV)
 PENDING_END(FormCleanUpTaskV)
 PENDING_END(OleCleanUpTaskV)
 PENDING_CLASSES(BlobRegisterClassV)
