@@ -101,15 +101,12 @@ PENDING_CLASSES(VswRegisterVsEdtClassV)
 
 namespace siblings {
 
-PENDING_START(BlobInitTaskF)
 PENDING_START(CtlrInitTaskF)
 PENDING_START(FormInitTaskF)
 PENDING_START(OleInitTaskF)
-PENDING_END(BlobCleanUpTaskV)
 PENDING_END(CtlrCleanUpTaskV)
 PENDING_END(FormCleanUpTaskV)
 PENDING_END(OleCleanUpTaskV)
-PENDING_CLASSES(BlobRegisterClassV)
 PENDING_CLASSES(CtlrRegisterClassesV)
 PENDING_CLASSES(FormRegisterFrameClassV)
 PENDING_CLASSES(FormRegisterGridClassV)
