@@ -9,6 +9,7 @@
 #include "foundation/text_block.h"
 #include "platform/desktop/desktop.h"
 #include "siblings/forms.h"
+#include "siblings/ole.h"
 #include "siblings/tasks.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/catalog.h"
@@ -103,10 +104,8 @@ namespace siblings {
 
 PENDING_START(CtlrInitTaskF)
 PENDING_START(FormInitTaskF)
-PENDING_START(OleInitTaskF)
 PENDING_END(CtlrCleanUpTaskV)
 PENDING_END(FormCleanUpTaskV)
-PENDING_END(OleCleanUpTaskV)
 PENDING_CLASSES(CtlrRegisterClassesV)
 PENDING_CLASSES(FormRegisterFrameClassV)
 PENDING_CLASSES(FormRegisterGridClassV)
@@ -140,6 +139,7 @@ uint32_t PrgGetBatchModeF() { return Pending().batch_mode; }
 int32_t PrgGetExitCodeI() { return MisIsInstInitializedB() ? -1 : 99; }
 uint32_t PrgGetPrgIdU() { return 0; }
 const char16_t* PrgGetFullNamePsz() { return Pending().program_name.c_str(); }
+const char16_t* PrgGetNamePsz() { return Pending().program_name.c_str(); }
 const char16_t* PrgGetSysNamePsz() { return Pending().system_name; }
 bool PrgIsIdsLockedB() { return Pending().debugger_locked; }
 bool PrgIsTavrixModeB() { return Pending().tavrix_mode; }
@@ -247,11 +247,11 @@ void* WrpGetWrapperObjP(void*, _WrpClassS*, uint32_t, void**) { return nullptr; 
 void WrpDetachFromWrapperV(_WrpClassS*, void**) {}
 void WrpFireFldCtlEventV(uint32_t, uint64_t) {}
 
-// ---- Modules: a name and a list of fields
+// ---- Modules: a name, a list of fields and one of components
 
 struct _ModuleS {
   std::u16string system, name;
-  _ListHeaderS fields;
+  _ListHeaderS fields, type_names = {};
 };
 
 namespace {
@@ -276,6 +276,7 @@ _ModuleS* PendingModule(const char16_t* system, const char16_t* name) {
   }
   _ModuleS& module = modules.Current()->emplace_back(_ModuleS{system, name, {}});
   FldInitModFldListV(&module.fields);
+  siblings::OleModInitTypeInfoNameListV(&module.type_names);
   return &module;
 }
 
@@ -288,7 +289,9 @@ const char16_t* ModGetNamePsz(_ModuleS* module) {
 }
 
 _ListHeaderS* ModGetListHeaderPt(_ModuleS* module, uint32_t kind) {
-  return LivingModule(module) && kind == kModuleFields ? &module->fields : nullptr;
+  if (!LivingModule(module)) return nullptr;
+  if (kind == kModuleTypeNames) return &module->type_names;
+  return kind == kModuleFields ? &module->fields : nullptr;
 }
 
 // ---- Columns of tables
@@ -326,6 +329,17 @@ ResultCode CtlSetFldSelStateF(_FldS*, _CtlS*, bool) { return kSuccess; }
 ResultCode FldDispValExF(_VsS*, _FldS*, uint32_t) { return kSuccess; }
 ResultCode FldDispValF(_VsS*, _FldS*) { return kSuccess; }
 void FldProcessCFldChrV(void*, uint32_t) {}
+
+ResultCode CtlGetWantedPlaceF(_CtlInstS*, _CtlPlaceS* place) {
+  if (!Pending().control_place) return kBadHandle;
+  *place = *Pending().control_place;
+  return kSuccess;
+}
+
+bool CtlModOnInsertComponentB(uint32_t inserts, const void*, uint32_t checks, _ModuleS*, const char16_t*,
+                              const char16_t*, const char16_t*) {
+  return inserts || !checks || !Pending().components_are_used;
+}
 
 namespace siblings {
 

@@ -9,9 +9,11 @@
 #include "zqkrnl/prg.h"
 
 struct PendingAnswers {
-  std::map<std::u16string, std::u16string> atoms;  // messages and global texts by name
-  uint32_t* lines_changed = nullptr;               // counts the notices that a line has changed
-  std::vector<_CatEntryS> connections;             // the catalog; without a name the first one
+  std::map<std::u16string, std::u16string> atoms;    // messages and global texts by name
+  uint32_t* lines_changed = nullptr;                 // counts the notices that a line has changed
+  std::vector<_CatEntryS> connections;               // the catalog; without a name the first one
+  const struct _CtlPlaceS* control_place = nullptr;  // of every control instance
+  bool components_are_used = false;
   bool tavrix_mode = false;
   uint32_t batch_mode = 0;
   uint32_t sort_method = 1, find_method = 1, language_order = 1;

@@ -145,8 +145,7 @@ class PictureControl : public Control {
       const int32_t range = Range(direction);
       scrolled_.*direction.part = std::clamp(scrolled_.*direction.part, 0, range);
       if (!(layout_ & direction.has_bar)) continue;
-      // A bar without a range would go away, and the area would grow.
-      SetScrollRange(window_, direction.bar, 0, std::max(range, 1), false);
+      SetScrollRange(window_, direction.bar, 0, range, false);
       SetScrollPos(window_, direction.bar, scrolled_.*direction.part, true);
     }
     InvalidateRect(window_, nullptr, false);

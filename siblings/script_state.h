@@ -48,6 +48,7 @@ struct ScriptState {
   bool ignores_library_errors = false, is_break_point_set = false;
 
   uint32_t planned_errors = 0;
+  ResultCode planned_load_failure = kSuccess;
   std::optional<std::vector<std::u16string>> deleted_names;
 };
 

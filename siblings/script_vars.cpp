@@ -4,6 +4,7 @@
 
 #include "platform/text.h"
 #include "siblings/module.h"
+#include "siblings/ole.h"
 #include "siblings/scripts.h"
 #include "siblings/tasks.h"
 #include "zqkrnl/strfmt.h"
@@ -87,6 +88,10 @@ ResultCode VarCnvGuidToStrBufF(const ClassId* id, char16_t* buffer, uint32_t len
                        id->first, id->second, id->third, rest[0], rest[1], rest[2], rest[3], rest[4], rest[5],
                        rest[6], rest[7]);
   return kSuccess;
+}
+
+const void* VarUDTFindTypeUsingClassIdH(const char16_t* class_id) {
+  return Recorded({class_id}, OleFindTestClassH(class_id));
 }
 
 }  // namespace siblings

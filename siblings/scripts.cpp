@@ -86,7 +86,7 @@ std::u16string PlaceOf(uint32_t event, void* subject) {
   auto known = std::ranges::find(kKnownEvents, event, &KnownEvent::number);
   if (!subject || known == std::end(kKnownEvents) || known->subject == Subject::kOther) return {};
   if (known->subject == Subject::kGroupName) return PlaceName(static_cast<const char16_t*>(subject));
-  _FldS* field = static_cast<_FldS* const*>(subject)[1];  // behind its instance
+  _FldS* field = static_cast<const _FldEventInfoS*>(subject)->field;
   const char16_t *group = nullptr, *name = nullptr;
   if (!field || FldGetGrpNameF(field, &group) != kSuccess || FldGetNameF(field, &name) != kSuccess) return {};
   return PlaceName(group) + u'.' + PlaceName(name);
@@ -453,6 +453,10 @@ void SptEnableEventV(uint32_t event, bool on) {
 
 void SptPlanCompileErrorsV(uint32_t count) {
   if (ScriptState* state = states.Current()) state->planned_errors = count;
+}
+
+void SptPlanLoadFailureV(ResultCode code) {
+  if (ScriptState* state = states.Current()) state->planned_load_failure = code;
 }
 
 std::vector<std::u16string> SptTakeDeletedNames() {

@@ -19,6 +19,8 @@
 #include "zqkrnl/base.h"
 #include "zqkrnl/list.h"
 
+struct _BufFileS;
+
 namespace siblings {
 
 inline constexpr uint32_t kFirstScriptEvent = 1125, kLastScriptEvent = 1245;
@@ -76,6 +78,12 @@ ResultCode SptExCompileAllSptF(uint32_t, uint32_t, uint32_t, uint32_t* errors);
 ResultCode SptCompileAllMetaSptF(uint32_t);
 ResultCode SptCompileAllSptF(uint32_t, uint32_t, uint32_t);
 
+// One section at the file's position, through its buffer. 67 when the engine cannot save an object.
+ResultCode SptSaveCompiledObjF(_BufFileS* file);
+// Takes the place of compiling. 73, and nothing has changed, unless the section is whole, comes from the same
+// engine and holds exactly the scripts that there are, with the texts that they have.
+ResultCode SptLoadCompiledObjF(_BufFileS* file);
+
 // Forget compiled objects; one that is missing is no failure.
 ResultCode SptDelSptF(const char16_t* name);
 ResultCode SptDelMetaSptF(const char16_t* name);
@@ -124,8 +132,12 @@ ResultCode VarCnvStrToGuidF(const char16_t* text, ClassId* id);
 // 55 and an empty text when that is too little.
 ResultCode VarCnvGuidToStrBufF(const ClassId* id, char16_t* buffer, uint32_t length, uint32_t form);
 
+// The type of the hosted controls of a class; null for an unknown one.
+const void* VarUDTFindTypeUsingClassIdH(const char16_t* class_id);
+
 // ---- For tests
 
+void SptPlanLoadFailureV(ResultCode code);             // the answer for the next compiled section
 void SptEnableEventV(uint32_t event, bool on = true);  // without a script
 void SptPlanCompileErrorsV(uint32_t count);            // the next compilation counts so many more
 // What SptDelSptF and SptDelMetaSptF were given since the last call. The first call starts the list.

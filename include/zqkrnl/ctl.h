@@ -1,4 +1,4 @@
-// Controls, as far as fields know them.
+// Controls, as far as fields and hosted controls know them.
 #pragma once
 
 #include "zqkrnl/fldtypes.h"
@@ -30,3 +30,20 @@ ZQ_API ResultCode FldDispValExF(_VsS* screen, _FldS* field, uint32_t flags);
 ZQ_API ResultCode FldDispValF(_VsS* screen, _FldS* field);  // with both flags
 // Hands a key to the current field of a form, which is a classic one.
 ZQ_API void FldProcessCFldChrV(void* form, uint32_t key_code);
+
+// ---- Hosted controls
+
+// Where the window of a control instance belongs now, in pixels of its form's client area: its definition's
+// place, resized and scrolled. 44 for a bad handle.
+struct _CtlPlaceS {
+  WindowHandle form_window;
+  int32_t x, y, width, height;
+};
+ZQ_API ResultCode CtlGetWantedPlaceF(_CtlInstS* instance, _CtlPlaceS* place);
+
+// False refuses to take a component (by its class id of 16 bytes) out of a module whose controls use it. Only
+// asks when `inserts` is 0 and `checks` is not. With a null system the three names are the module's.
+struct _ModuleS;
+ZQ_API bool CtlModOnInsertComponentB(uint32_t inserts, const void* class_id, uint32_t checks,
+                                     _ModuleS* module, const char16_t* system, const char16_t* section,
+                                     const char16_t* name);

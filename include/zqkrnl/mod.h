@@ -5,7 +5,7 @@
 
 struct _ModuleS;
 
-enum _ModListKindE : uint32_t { kModuleFields = 3 };
+enum _ModListKindE : uint32_t { kModuleFields = 3, kModuleTypeNames = 6 };
 
 ZQ_API _ModuleS* ModFindPrivateModuleH();  // the module of what is made at run time
 ZQ_API const char16_t* ModGetSysNamePsz(_ModuleS* module);

@@ -23,6 +23,7 @@ ZQ_API uint32_t PrgGetBatchModeF();
 ZQ_API int32_t PrgGetExitCodeI();  // 99 without a data instance
 ZQ_API uint32_t PrgGetPrgIdU();
 ZQ_API const char16_t* PrgGetFullNamePsz();
+ZQ_API const char16_t* PrgGetNamePsz();
 ZQ_API const char16_t* PrgGetSysNamePsz();  // null before a program is started
 ZQ_API bool PrgIsIdsLockedB();              // the program has locked the debugger
 ZQ_API bool PrgIsTavrixModeB();             // the program speaks of rowsets instead of groups and cards

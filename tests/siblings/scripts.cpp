@@ -1,13 +1,19 @@
 #include "siblings/scripts.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <fstream>
 
 #include "foundation/pending.h"
 #include "platform/codepage.h"
+#include "platform/files.h"
+#include "platform/paths.h"
 #include "siblings/module.h"
 #include "siblings/tasks.h"
 #include "tests/support/instance.h"
 #include "tests/support/new_field.h"
+#include "zqkrnl/file.h"
 #include "zqkrnl/prg.h"
 
 namespace {
@@ -161,6 +167,114 @@ TEST_F(ScriptTest, HandsOutOnlyEventChannelsThatAreOn) {
   EXPECT_NE(SptGetEventTraceH(1151), nullptr);
   EXPECT_EQ(SptGetEventTraceH(1152), nullptr);
   EXPECT_EQ(SptGetEventTraceH(0), nullptr);
+}
+
+// Its scripts handle the event that their text begins with, and the saved form is that text.
+class NumberEngine : public ScriptEngine {
+ public:
+  std::u16string_view Name() const override { return u"numbers"; }
+  bool Compile(std::u16string_view, std::u16string_view text, CompiledScript& compiled,
+               std::u16string&) override {
+    std::string bytes = platform::Utf8(text);
+    return Load({reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()}, compiled);
+  }
+  void Run(void* object, uint32_t, void*, void*, uint64_t& answer) override {
+    answer = TextOf(object).size();
+  }
+  bool Save(void* object, std::vector<uint8_t>& bytes) override {
+    bytes.assign(TextOf(object).begin(), TextOf(object).end());
+    return true;
+  }
+  bool Load(std::span<const uint8_t> bytes, CompiledScript& compiled) override {
+    auto text = std::make_shared<std::string>(bytes.begin(), bytes.end());
+    compiled = {text, {static_cast<uint32_t>(std::atoi(text->c_str()))}};
+    return true;
+  }
+
+ private:
+  static const std::string& TextOf(void* object) { return *static_cast<std::string*>(object); }
+};
+
+class ScriptFileTest : public ScriptTest {
+ protected:
+  ScriptFileTest() { platform::SetDrive(u'D', testing::TempDir()); }
+  ~ScriptFileTest() override { platform::DeleteFileW(path_.c_str()); }
+
+  void Save(uint8_t compression = 0) {
+    _BufFileS* file = FileOpenFileExH(path_.c_str(), kFileCreate | compression, nullptr);
+    EXPECT_EQ(SptSaveCompiledObjF(file), kSuccess);
+    FileWriteNByteF(file, "!", 1);
+    EXPECT_EQ(FileCloseFileF(file), kSuccess);
+  }
+  ResultCode Load(uint8_t compression = 0) {
+    _BufFileS* file = FileOpenFileExH(path_.c_str(), kFileRead | compression, nullptr);
+    ResultCode result = SptLoadCompiledObjF(file);
+    char behind = 0;
+    EXPECT_TRUE(result || (FileReadNByteF(file, &behind, 1) == kSuccess && behind == '!'));
+    FileCloseFileF(file);
+    return result;
+  }
+  static void Forget() {
+    SptSetEngineV(nullptr);
+    SptSetEngineV(SptNativeEngineH());
+  }
+
+  const std::string name_ = "zq-scripts-" + std::to_string(getpid());
+  const std::u16string path_ = u"D:\\" + platform::Utf16(name_);
+};
+
+TEST_F(ScriptFileTest, LoadingTakesThePlaceOfCompiling) {
+  SptSetEngineV(std::make_shared<NumberEngine>());
+  SptSetSourceF(ScriptKind::kMetaScript, u"Long", (u"1153" + std::u16string(150000, u' ')).c_str());
+  SptSetSourceF(ScriptKind::kScript, u"$PROGINIT", u"1152");
+  Compile();
+  Save(kFileCompressed);
+  Forget();
+  EXPECT_EQ(Load(kFileCompressed), kBadVersion) << "another engine";
+  SptSetEngineV(std::make_shared<NumberEngine>());
+  SptPlanLoadFailureV(kBadRecord);
+  EXPECT_EQ(Load(kFileCompressed), kBadRecord);
+  EXPECT_EQ(Load(kFileCompressed), kSuccess);
+  Raise(1153, nullptr, 150004);
+  Raise(1152, nullptr, 4);
+}
+
+TEST_F(ScriptFileTest, ASectionForOtherScriptsIsRefused) {
+  Add(u"$PROGINIT");
+  Add(u"$VARINIT");
+  Compile();
+  Save();
+  Forget();
+  SptSetSourceF(ScriptKind::kScript, u"$VARINIT", u"native $PROGINIT");
+  EXPECT_EQ(Load(), kBadVersion) << "changed";
+  SptSetSourceF(ScriptKind::kScript, u"$VARINIT", nullptr);
+  EXPECT_EQ(Load(), kBadVersion) << "gone";
+  Add(u"$VARINIT");
+  Add(u"NEW");
+  EXPECT_EQ(Load(), kBadVersion) << "not in the file";
+  EXPECT_EQ(CountScripts(), 0u);
+  SptSetSourceF(ScriptKind::kScript, u"NEW", nullptr);
+  EXPECT_EQ(Load(), kSuccess);
+  EXPECT_EQ(Raise(1215, nullptr), Names{u"$VARINIT"});
+}
+
+TEST_F(ScriptFileTest, DamageAnywhereLoadsNothing) {
+  Add(u"$PROGINIT");
+  Add(u"$VARINIT");
+  Compile();
+  Save();
+  Forget();
+  std::ifstream saved(testing::TempDir() + name_, std::ios::binary);
+  const std::string whole(std::istreambuf_iterator<char>(saved), {});
+  for (size_t at = 0; at + 1 < whole.size(); ++at) {
+    std::string flipped = whole;
+    flipped[at] ^= 0xC0;
+    for (const std::string& damaged : {whole.substr(0, at), flipped}) {
+      std::ofstream(testing::TempDir() + name_, std::ios::binary) << damaged;
+      ASSERT_EQ(Load(), kBadVersion) << at;
+      ASSERT_EQ(CountScripts(), 0u);
+    }
+  }
 }
 
 TEST(ScriptTexts, OleStringsAreCutToTheirRoom) {
