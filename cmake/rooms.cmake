@@ -97,5 +97,5 @@ function(zq_room_bench room)
     return()
   endif()
   add_executable(bench_${room} ${sources})
-  target_link_libraries(bench_${room} PRIVATE zq_objects benchmark::benchmark_main PkgConfig::XML)  # a yardstick
+  target_link_libraries(bench_${room} PRIVATE zq_objects benchmark::benchmark_main PkgConfig::XML ZLIB::ZLIB)  # yardsticks
 endfunction()

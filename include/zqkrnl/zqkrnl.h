@@ -18,6 +18,7 @@
 #include "zqkrnl/file.h"
 #include "zqkrnl/filemgr.h"
 #include "zqkrnl/filepart.h"
+#include "zqkrnl/filevlt.h"
 #include "zqkrnl/fld.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldline.h"

@@ -1,0 +1,12 @@
+// Texts of the kernel's file formats.
+#include "resources/strings.h"
+
+namespace {
+
+constexpr auto kTexts = InFiveSlots({
+    {26, u"SImpossible de créer le fichier de chargement rapide %s.",
+     u"SUnable to create the fast loading file %s."},
+});
+const KernelStrings registered(kTexts);
+
+}  // namespace
