@@ -1,4 +1,4 @@
-// What the screen shows: the pictures of all top-level windows in their order, and the caret.
+// What the screen shows: the pictures of all top-level windows in their order, the caret, open menus.
 //
 // Whoever changes something that can be seen tells where. A picture that is kept is brought up to date by
 // composing only those parts again.
@@ -15,6 +15,18 @@ constinit Blink blink = Blink::kOn;  // under the lock
 Region& Changes() {
   static auto& changes = *new Region;
   return changes;
+}
+
+struct ShownOverlay {
+  const Overlay* overlay;
+  Handle holder;
+  std::shared_ptr<Surface> picture;
+  Rect place;
+};
+
+std::vector<ShownOverlay>& Overlays() {  // the topmost first
+  static auto& overlays = *new std::vector<ShownOverlay>;
+  return overlays;
 }
 
 Rect CaretOnScreen(const Caret& caret) {
@@ -39,17 +51,25 @@ Picture MakePicture(const Rect& screen) {
   return {screen.Width(), screen.Height(), std::vector<uint32_t>(size_t(screen.Width()) * screen.Height())};
 }
 
+// Answers what it has covered of the part.
+Region CopyShown(const Surface& picture, const Rect& place, Region part, const Rect& screen,
+                 Picture& composed) {
+  part.Limit(place);
+  for (const Rect& piece : part.Parts())
+    picture.CopyTo(composed, piece.MovedBy(-place.left, -place.top),
+                   {piece.left - screen.left, piece.top - screen.top});
+  return part;
+}
+
 // From the top down, so that every pixel is written once.
 void Compose(Region part, const Rect& screen, Picture& composed) {
+  for (const ShownOverlay& overlay : Overlays())
+    part.Remove(CopyShown(*overlay.picture, overlay.place, part, screen, composed));
   for (Window* window = DesktopWindow().first_child; window && !part.IsEmpty(); window = window->next) {
     if (!(window->style & WS_VISIBLE)) continue;
     const std::shared_ptr<Surface> picture = PictureOf(*window);
     if (!picture) continue;
-    Region shown = part;
-    shown.Limit(window->place);
-    for (const Rect& piece : shown.Parts())
-      picture->CopyTo(composed, piece.MovedBy(-window->place.left, -window->place.top),
-                      {piece.left - screen.left, piece.top - screen.top});
+    const Region shown = CopyShown(*picture, window->place, part, screen, composed);
     ShowCaret(*window, shown, screen, composed);
     part.Remove(shown);
   }
@@ -82,6 +102,28 @@ void BlinkCarets() {
   blink = blink == Blink::kOn ? Blink::kOff : Blink::kOn;
   for (const Window* window = DesktopWindow().first_child; window; window = window->next)
     if (window->thread->caret.hides == 0) ScreenChanged(CaretOnScreen(window->thread->caret));
+}
+
+void Overlay::Show(std::shared_ptr<Surface> picture, const Rect& place) {
+  DesktopLock lock;
+  auto at = std::ranges::find(Overlays(), this, &ShownOverlay::overlay);
+  if (at == Overlays().end()) {
+    at = Overlays().begin();
+  } else {
+    ScreenChanged(at->place);
+    at = Overlays().erase(at);
+  }
+  const Window* holder = FindWindow(holder_);
+  if (!picture || !holder || holder->thread->capture != holder_) return;
+  Overlays().insert(at, {this, holder_, std::move(picture), place});
+  ScreenChanged(place);
+}
+
+void HideOverlays(Handle holder) {
+  DesktopLock lock;
+  for (const ShownOverlay& overlay : Overlays())
+    if (overlay.holder == holder) ScreenChanged(overlay.place);
+  std::erase_if(Overlays(), [=](const ShownOverlay& overlay) { return overlay.holder == holder; });
 }
 
 Region RefreshDesktop(Picture& composed) {

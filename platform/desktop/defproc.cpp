@@ -92,11 +92,7 @@ void PressScrollBar(Handle handle, int32_t bar, Point pressed) {
     return ScrollBar{place.MovedBy(whole.left, whole.top), bar == SB_VERT, window->scroll[bar]};
   };
   TrackScrollBar(handle, pressed, now, [&](uint32_t code, int32_t position) {
-    {
-      DesktopLock lock;
-      if (Window* window = FindWindow(handle); window && (code == SB_THUMBTRACK || code == SB_THUMBPOSITION))
-        window->scroll[bar].track_position = position;
-    }
+    NoteTrackPosition(handle, bar, code, position);
     SendMessageW(handle, bar == SB_VERT ? WM_VSCROLL : WM_HSCROLL, MakeLong(code, position), 0);
   });
 }
@@ -299,7 +295,12 @@ int64_t DefWindowProcW(Handle handle, uint32_t message, uint64_t wparam, int64_t
 namespace {
 
 Window* FindWithBar(Handle handle, int32_t bar) {
-  return bar == SB_HORZ || bar == SB_VERT ? FindWindow(handle) : nullptr;
+  return bar >= SB_HORZ && bar <= SB_CTL ? FindWindow(handle) : nullptr;
+}
+
+void InvalidateBar(Window& window, int32_t bar) {
+  if (bar == SB_CTL) return Invalidate(window, window.client.AtOrigin(), false);
+  if (window.style & (bar == SB_VERT ? WS_VSCROLL : WS_HSCROLL)) InvalidateFrame(window);
 }
 
 }  // namespace
@@ -312,7 +313,7 @@ bool SetScrollRange(Handle handle, int32_t bar, int32_t lowest, int32_t highest,
   info.lowest = lowest;
   info.highest = std::max(lowest, highest);
   info.position = std::clamp(info.position, info.lowest, info.highest);
-  InvalidateFrame(*window);
+  InvalidateBar(*window, bar);
   return true;
 }
 
@@ -321,7 +322,7 @@ int32_t SetScrollPos(Handle handle, int32_t bar, int32_t position, bool) {
   Window* window = FindWithBar(handle, bar);
   if (!window) return 0;
   ScrollInfo& info = window->scroll[bar];
-  InvalidateFrame(*window);
+  InvalidateBar(*window, bar);
   return std::exchange(info.position, std::clamp(position, info.lowest, info.highest));
 }
 
@@ -331,9 +332,15 @@ void SetScrollLines(Handle handle, int32_t bar, int32_t lines, int32_t in_view, 
   if (!window) return;
   ScrollInfo& info = window->scroll[bar];
   const int32_t highest = lines > in_view ? lines - 1 : 0;
-  if (info.lowest == 0 && info.highest == highest && info.page == in_view && info.position == first) return;
+  if (highest != info.highest || in_view != info.page || first != info.position) InvalidateBar(*window, bar);
   info = {0, highest, in_view, first, info.track_position};
-  InvalidateFrame(*window);
+}
+
+void NoteTrackPosition(Handle handle, int32_t bar, uint32_t code, int32_t position) {
+  DesktopLock lock;
+  if (Window* window = FindWithBar(handle, bar);
+      window && (code == SB_THUMBTRACK || code == SB_THUMBPOSITION))
+    window->scroll[bar].track_position = position;
 }
 
 int32_t GetScrollPos(Handle window, int32_t bar) {
@@ -349,7 +356,8 @@ bool GetScrollInfo(Handle handle, int32_t bar, ScrollInfo& info) {
 }
 
 bool ShowScrollBar(Handle handle, int32_t bar, bool show) {
-  if (bar != SB_HORZ && bar != SB_VERT) return false;
+  if (bar == SB_CTL) ShowWindow(handle, show ? SW_SHOWNA : SW_HIDE);
+  if (bar != SB_HORZ && bar != SB_VERT) return bar == SB_CTL && IsWindow(handle);
   const uint32_t bit = bar == SB_VERT ? WS_VSCROLL : WS_HSCROLL;
   const auto style = static_cast<uint32_t>(GetWindowLongPtrW(handle, GWL_STYLE));
   if (((style & bit) != 0) == show) return IsWindow(handle);

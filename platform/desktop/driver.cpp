@@ -333,6 +333,7 @@ void StartOver() {
   ResetClipboard();
   ResetDevices();
   ResetMetrics();
+  ResetMenuBarDraws();
   ResetScript();
   ResetBoxes();
   DesktopLock lock;

@@ -147,6 +147,12 @@ std::string PrintTree(Handle window = nullptr);
 // Of a list box, combo box or list view of the calling thread. Tabs stand between the cells of a row.
 std::vector<std::u16string> Rows(Handle control);
 std::vector<int32_t> SelectedRows(Handle control);
+std::u16string StatusText(Handle status_bar, uint32_t part);
+
+// One line for each entry, sub-menus indented: the text ("-": a separator, "(drawn)": by the owner), the
+// command; "checked", "grey", "break" where it is so.
+std::string PrintMenu(Handle menu);
+uint32_t MenuBarDraws();  // calls of DrawMenuBar
 
 Handle ActiveWindow();  // these three of the calling thread
 Handle CaptureWindow();

@@ -127,7 +127,7 @@ void DrawFrame(Handle handle, Handle limit) {
   ExcludeClipRect(context, frame.client.left, frame.client.top, frame.client.right, frame.client.bottom);
   DrawBorder(context, *window, frame);
   if (!frame.caption.IsEmpty()) DrawCaption(context, *window, frame, is_active);
-  if (!frame.menu.IsEmpty()) DrawMenuBarInto(context, window->menu, frame.menu);
+  if (!frame.menu.IsEmpty()) DrawMenuBarInto(context, handle, frame.menu);
   if (!frame.vertical.IsEmpty()) DrawScrollBar(context, {frame.vertical, true, window->scroll[SB_VERT]});
   if (!frame.horizontal.IsEmpty()) DrawScrollBar(context, {frame.horizontal, false, window->scroll[SB_HORZ]});
   if (!frame.vertical.IsEmpty() && !frame.horizontal.IsEmpty())

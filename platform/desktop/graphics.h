@@ -58,10 +58,11 @@ Handle CreateHatchBrush(int32_t kind, uint32_t color);
 Handle CreateRectRgn(int32_t left, int32_t top, int32_t right, int32_t bottom);
 
 inline constexpr int32_t COLOR_BACKGROUND = 1, COLOR_ACTIVECAPTION = 2, COLOR_INACTIVECAPTION = 3,
-                         COLOR_WINDOW = 5, COLOR_WINDOWFRAME = 6, COLOR_MENUTEXT = 7, COLOR_WINDOWTEXT = 8,
-                         COLOR_CAPTIONTEXT = 9, COLOR_HIGHLIGHT = 13, COLOR_HIGHLIGHTTEXT = 14,
-                         COLOR_BTNFACE = 15, COLOR_BTNSHADOW = 16, COLOR_GRAYTEXT = 17, COLOR_BTNTEXT = 18,
-                         COLOR_INACTIVECAPTIONTEXT = 19, COLOR_BTNHIGHLIGHT = 20;
+                         COLOR_MENU = 4, COLOR_WINDOW = 5, COLOR_WINDOWFRAME = 6, COLOR_MENUTEXT = 7,
+                         COLOR_WINDOWTEXT = 8, COLOR_CAPTIONTEXT = 9, COLOR_HIGHLIGHT = 13,
+                         COLOR_HIGHLIGHTTEXT = 14, COLOR_BTNFACE = 15, COLOR_BTNSHADOW = 16,
+                         COLOR_GRAYTEXT = 17, COLOR_BTNTEXT = 18, COLOR_INACTIVECAPTIONTEXT = 19,
+                         COLOR_BTNHIGHLIGHT = 20;
 inline constexpr int32_t kSystemColors = 31;
 uint32_t GetSysColor(int32_t index);
 // Belongs to the system and follows its colour. Calls that take a brush also take colour + 1, as classes do.

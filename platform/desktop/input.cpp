@@ -123,7 +123,7 @@ void LeaveInput(Window& window) {
   Handle parent;
   {
     DesktopLock lock;
-    if (IsInside(FindWindow(thread.capture), &window)) thread.capture = nullptr;
+    if (IsInside(FindWindow(thread.capture), &window)) HideOverlays(std::exchange(thread.capture, nullptr));
     is_top_level = IsTopLevel(window);
     is_gone = !(window.style & WS_VISIBLE);
     parent = window.parent->handle;
@@ -194,6 +194,7 @@ Handle SetCapture(Handle window) {
   ThreadState* thread = CurrentThreadOrNull();
   if (!thread || (window && !FindOwnWindow(window))) return nullptr;
   DesktopLock lock;
+  if (thread->capture != window) HideOverlays(thread->capture);
   return std::exchange(thread->capture, window);
 }
 

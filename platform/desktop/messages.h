@@ -118,7 +118,8 @@ inline constexpr uint32_t ES_LEFT = 0, ES_CENTER = 1, ES_RIGHT = 2, ES_MULTILINE
 inline constexpr uint32_t LBS_NOTIFY = 1, LBS_SORT = 2, LBS_OWNERDRAWFIXED = 0x10,
                           LBS_OWNERDRAWVARIABLE = 0x20, LBS_USETABSTOPS = 0x80, LBS_MULTICOLUMN = 0x200,
                           LBS_EXTENDEDSEL = 0x800, LBS_NOSEL = 0x4000, CBS_SIMPLE = 1, CBS_DROPDOWN = 2,
-                          CBS_DROPDOWNLIST = 3, CBS_SORT = 0x100, LVS_REPORT = 1, LVS_SHOWSELALWAYS = 8;
+                          CBS_DROPDOWNLIST = 3, CBS_SORT = 0x100, LVS_REPORT = 1, LVS_SHOWSELALWAYS = 8,
+                          SBS_HORZ = 0, SBS_VERT = 1;
 
 inline constexpr uint32_t BS_PUSHBUTTON = 0, BS_DEFPUSHBUTTON = 1, BS_CHECKBOX = 2, BS_AUTOCHECKBOX = 3,
                           BS_RADIOBUTTON = 4, BS_3STATE = 5, BS_AUTO3STATE = 6, BS_GROUPBOX = 7,
@@ -137,7 +138,7 @@ inline constexpr uint32_t GW_HWNDFIRST = 0, GW_HWNDNEXT = 2, GW_HWNDPREV = 3, GW
 inline constexpr uint32_t RDW_INVALIDATE = 1, RDW_ERASE = 4, RDW_UPDATENOW = 0x100, RDW_FRAME = 0x400;
 inline constexpr int32_t GWLP_WNDPROC = -4, GWLP_HINSTANCE = -6, GWLP_ID = -12, GWL_STYLE = -16,
                          GWL_EXSTYLE = -20, GCLP_HBRBACKGROUND = -10, GCLP_HICON = -14, GCLP_HICONSM = -34;
-inline constexpr int32_t SB_HORZ = 0, SB_VERT = 1;
+inline constexpr int32_t SB_HORZ = 0, SB_VERT = 1, SB_CTL = 2;  // the last: of a scroll bar control
 
 inline constexpr int32_t SM_CXSCREEN = 0, SM_CYSCREEN = 1, SM_CXVSCROLL = 2, SM_CYHSCROLL = 3,
                          SM_CYCAPTION = 4, SM_CXBORDER = 5, SM_CYBORDER = 6, SM_CXICON = 11, SM_CYICON = 12,

@@ -72,6 +72,7 @@ struct Accelerator {
   uint32_t key;  // VK_ number, or a capital letter
   uint8_t modifiers;
   uint32_t command;
+  bool operator==(const Accelerator&) const = default;
 };
 
 // Drawn with letters, a text for each row. A letter without a colour is clear in an icon, white in a bitmap.

@@ -33,7 +33,7 @@ int32_t ScrollBar::ThumbLength() const {
   const int32_t track = Length() - 2 * ArrowLength();
   if (!CanScroll() || track < kShortestThumb) return 0;
   const int64_t steps = int64_t{info.highest} - info.lowest + 1;
-  const int64_t by_page = info.page > 0 ? track * std::min<int64_t>(info.page, steps) / steps : place.Width();
+  const int64_t by_page = info.page > 0 ? track * std::min<int64_t>(info.page, steps) / steps : ArrowLength();
   return static_cast<int32_t>(std::clamp<int64_t>(by_page, kShortestThumb, track));
 }
 
@@ -90,7 +90,7 @@ int64_t ScrolledPosition(Handle window, uint32_t message, uint64_t wparam, int32
   // The message has room for 16 bits only.
   const int64_t thumb =
       LowWord(info.track_position) == HighWord(wparam) ? info.track_position : HighWord(wparam);
-  const int64_t now = info.position, page = std::max(1, info.page - 1);
+  const int64_t now = info.position, page = std::max(1, info.page);
   const int64_t by_code[] = {now - step, now + step, now - page,  now + page,
                              thumb,      thumb,      info.lowest, info.highest};
   return LowWord(wparam) < std::size(by_code) ? by_code[LowWord(wparam)] : now;

@@ -34,6 +34,8 @@ void DrawScrollBar(Handle context, const ScrollBar& bar);
 
 // Sets a bar of a window's frame: of so many lines so many are in view, from `first` on.
 void SetScrollLines(Handle window, int32_t bar, int32_t lines, int32_t in_view, int32_t first);
+// Before a code is sent: GetScrollInfo then tells where the thumb is being dragged to.
+void NoteTrackPosition(Handle window, int32_t bar, uint32_t code, int32_t position);
 // The first line that a WM_HSCROLL or WM_VSCROLL from that bar asks for; it may lie beyond the ends. An arrow
 // moves by `step`.
 int64_t ScrolledPosition(Handle window, uint32_t message, uint64_t wparam, int32_t step);

@@ -114,19 +114,6 @@ void TextView::PlaceCaret() {
   if (row >= top_row_ && row < top_row_ + RowsPerPage()) ShowCaret(window_);
 }
 
-void TextView::Scroll(int32_t bar, uint32_t code) {
-  ScrollInfo info;
-  GetScrollInfo(window_, bar, info);
-  const int32_t line = bar == SB_VERT ? 1 : font_->Metrics().average_width;
-  const int64_t now = info.position;
-  const int64_t positions[] = {
-      now - line,          now + line, now - info.page, now + info.page, info.track_position,
-      info.track_position, 0,          info.highest};
-  if (code >= std::size(positions)) return;
-  if (bar == SB_VERT) return ScrollToRow(positions[code]);
-  ScrollTo(static_cast<int64_t>(top_row_), positions[code]);
-}
-
 // ---- Painting
 
 void TextView::Paint() {
@@ -526,8 +513,11 @@ int64_t TextView::Answer(uint32_t message, uint64_t wparam, int64_t lparam) {
       ScrollToRow(static_cast<int64_t>(top_row_) - SignedHighWord(wparam) * kRowsPerNotch / kNotch);
       return 0;
     case WM_HSCROLL:
+      ScrollTo(static_cast<int64_t>(top_row_),
+               ScrolledPosition(window_, message, wparam, font_->Metrics().average_width));
+      return 0;
     case WM_VSCROLL:
-      Scroll(message == WM_VSCROLL ? SB_VERT : SB_HORZ, LowWord(wparam));
+      ScrollToRow(ScrolledPosition(window_, message, wparam, 1));
       return 0;
 
     case WM_COPY:

@@ -73,7 +73,6 @@ class TextView : public Control {
   void ScrollTo(int64_t row, int64_t x);
   void ScrollToCaret();
   void PlaceCaret();
-  void Scroll(int32_t bar, uint32_t code);
 
   void Paint();
   void DrawRow(Handle context, size_t row, Point origin, const std::vector<Colors>& colors, Colors plain);

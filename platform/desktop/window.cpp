@@ -258,6 +258,8 @@ Window* AddWindow(const CreateRecord& creation) {
     window.id = static_cast<int64_t>(creation.id_or_menu);
   } else {
     window.menu = AsHandle(creation.id_or_menu);
+    if (!window.menu && window_class->data.menu_name)
+      window.menu = LoadMenuW(window_class->data.instance, window_class->data.menu_name);
     window.owner = TopLevelOf(relative);
   }
   window.place = window.normal = BoundedPlace(creation.x, creation.y, creation.width, creation.height);

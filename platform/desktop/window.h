@@ -78,7 +78,7 @@ struct Window {
   Region invalid;  // client coordinates
   bool erase = false, frame_invalid = false, redraw_off = false;
   bool paint_is_due = false;         // something became invalid since the last WM_PAINT was taken
-  ScrollInfo scroll[2];              // SB_HORZ, SB_VERT
+  ScrollInfo scroll[3];              // SB_HORZ, SB_VERT, SB_CTL
   std::shared_ptr<Surface> picture;  // of a top-level window, frame and children included
 
   Handle last_focus = nullptr;  // of a top-level window: who had the focus in it
@@ -181,6 +181,20 @@ void ScreenChanged(const Rect& area);      // told by whoever changes what can b
 void ScreenChanged(const Window& window);  // where the window stands now
 void CaretChanged(const Caret& caret);     // before and after
 void BlinkCarets();                        // at a steady pace, by the viewer
+
+// A picture above all windows, for as long as its holder has the mouse: an open menu.
+class Overlay {
+ public:
+  explicit Overlay(Handle holder) : holder_(holder) {}
+  Overlay(const Overlay&) = delete;
+  ~Overlay() { Show(nullptr, {}); }
+  void Show(std::shared_ptr<Surface> picture, const Rect& place);  // null: nothing
+
+ private:
+  const Handle holder_;
+};
+void HideOverlays(Handle holder);  // it loses the mouse
+
 // Brings a picture up to date that an earlier call has filled, and answers what has changed in it. For one
 // viewer only.
 Region RefreshDesktop(Picture& composed);
@@ -192,7 +206,7 @@ void FinishPaint(Window& window);
 
 // ---- Menus: opened by a key (0: by Alt alone), or by a press on HTMENU or HTSYSMENU
 
-void DrawMenuBarInto(Handle context, Handle menu, const Rect& place);
+void DrawMenuBarInto(Handle context, Handle window, const Rect& place);
 void OpenMenuBar(Handle window, char16_t mnemonic);
 void OpenMenuAt(Handle window, int32_t part, Point pressed);
 
@@ -318,6 +332,7 @@ void RunIdleHook();  // a thread is about to wait
 bool HasIdleHook();
 void Complain(const char* text);  // about what should not happen
 
+void ResetMenuBarDraws();
 void ResetMetrics();
 void ResetDevices();
 void ResetScript();

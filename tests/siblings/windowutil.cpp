@@ -54,7 +54,6 @@ TEST(WindowUtilities, AThunkCallsItsProcedureAndIsReportedWhenLeftOpen) {
 
 TEST(WindowUtilities, AnUpDownControlStandsBesideItsEditAndKnowsItsRange) {
   using namespace platform;
-  RegisterClassExW({.procedure = DefWindowProcW, .name = u"msctls_updown32"});  // unless the desktop has it
   Handle dialog = CreateTestWindow({.place = {100, 200, 400, 500}});
   Handle edit = CreateTestWindow({.style = WS_CHILD, .place = {10, 20, 60, 38}, .parent = dialog});
   driver::NoteMessages(true);
