@@ -11,6 +11,7 @@
 #include "siblings/forms.h"
 #include "siblings/ole.h"
 #include "siblings/tasks.h"
+#include "zqkrnl/act.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/catalog.h"
 #include "zqkrnl/choice.h"
@@ -102,11 +103,8 @@ PENDING_CLASSES(VswRegisterVsEdtClassV)
 
 namespace siblings {
 
-PENDING_START(CtlrInitTaskF)
 PENDING_START(FormInitTaskF)
-PENDING_END(CtlrCleanUpTaskV)
 PENDING_END(FormCleanUpTaskV)
-PENDING_CLASSES(CtlrRegisterClassesV)
 PENDING_CLASSES(FormRegisterFrameClassV)
 PENDING_CLASSES(FormRegisterGridClassV)
 
@@ -212,6 +210,17 @@ void PrgGetRedirectFuncV(PrgMessageBoxFunc* message_box, void** display_text, vo
   if (database_error) *database_error = Pending().database_error;
   if (script_error) *script_error = Pending().script_error;
   if (context) *context = Pending().message_box_context;
+}
+
+// ---- Actions
+
+_ActionS* ActFindActionByIdH(uint32_t bank, uint32_t id) {
+  const auto found = Pending().tooltips.find(id);
+  return bank == 0 && found != Pending().tooltips.end() ? reinterpret_cast<_ActionS*>(found->second.data())
+                                                        : nullptr;
+}
+const char16_t* ActGetToolTipTextPsz(const _ActionS* action) {
+  return reinterpret_cast<const char16_t*>(action);
 }
 
 // ---- Menus

@@ -19,6 +19,7 @@ struct PendingAnswers {
   uint32_t sort_method = 1, find_method = 1, language_order = 1;
   std::u16string program_name;
   const char16_t* system_name = nullptr;
+  std::map<uint32_t, std::u16string> tooltips;  // of actions, by id
   bool debugger_locked = false;
   int32_t assigned_number = 0;
   PrgMessageBoxFunc message_box = nullptr;

@@ -1,6 +1,7 @@
 // The whole interface of the kernel.
 #pragma once
 
+#include "zqkrnl/act.h"
 #include "zqkrnl/argument.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/attr.h"

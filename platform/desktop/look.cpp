@@ -13,6 +13,7 @@ uint32_t Mix(uint32_t color, uint32_t other, int32_t percent_of_other) {
 
 uint32_t Outline() { return GetSysColor(COLOR_BTNSHADOW); }
 uint32_t LightFace() { return Mix(GetSysColor(COLOR_BTNFACE), GetSysColor(COLOR_BTNHIGHLIGHT), 70); }
+uint32_t DisabledFace() { return Mix(GetSysColor(COLOR_BTNFACE), LightFace(), 30); }
 uint32_t IdleSelection() { return Mix(GetSysColor(COLOR_WINDOW), GetSysColor(COLOR_HIGHLIGHT), 18); }
 
 Handle AskBackground(Handle control, Handle context, uint32_t message) {
@@ -38,7 +39,7 @@ void Frame(Handle context, const Rect& area, uint32_t color) {
 void ButtonFace(Handle context, const Rect& area, State state) {
   const uint32_t face = GetSysColor(COLOR_BTNFACE), accent = GetSysColor(COLOR_HIGHLIGHT);
   if (!state.is_enabled) {
-    Fill(context, area, Mix(face, LightFace(), 30));
+    Fill(context, area, DisabledFace());
     Frame(context, area, Mix(face, Outline(), 55));
     return;
   }

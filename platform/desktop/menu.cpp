@@ -309,7 +309,7 @@ static void PrintEntries(const Menu* menu, size_t depth, std::string& text) {
   for (const MenuEntry& entry : menu->entries) {
     text.append(2 * depth, ' ');
     text += entry.IsSeparator() ? "-" : entry.flags & MF_OWNERDRAW ? "(drawn)" : Utf8(entry.text);
-    if (!entry.popup && !entry.IsSeparator()) text += " " + std::to_string(entry.command);
+    if (!entry.popup && !entry.IsSeparator()) text.append(" ").append(std::to_string(entry.command));
     if (entry.flags & MF_CHECKED) text += " checked";
     if (entry.flags & MF_GRAYED) text += " grey";
     if (entry.flags & MF_MENUBARBREAK) text += " break";

@@ -1,0 +1,66 @@
+// The controls module: window classes of forms, tips over buttons, picture buttons, texts of property rows.
+// Its start, end and CtlrRegisterClassesV: tasks.h.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "platform/desktop/geometry.h"
+#include "siblings/tasks.h"
+
+namespace siblings {
+
+// ---- Window classes
+
+// A "COMBOBOX" whose creation data may be its font. The second shows itself when it has been created.
+inline constexpr char16_t kCtlrComboBoxClass[] = u"ZQCOMBOBOX", kCtlrComboClass[] = u"ZQCOMBO";
+inline constexpr uint32_t kCtlrSetTabStop = 2024;  // of its list, with the parameters of LB_SETTABSTOPS
+
+inline constexpr char16_t kCtlrProgressClass[] = u"ZQPROGRESS";
+inline constexpr uint32_t kCtlrSetSteps = 2024;     // lparam
+inline constexpr uint32_t kCtlrSetPosition = 2025;  // wparam, cut to the steps
+
+// ---- Tips. When the pointer has been over a known button for half a second, the tooltip of the action with
+// the button's id is shown, until the pointer leaves or the button is pressed or goes.
+
+void CtlrEnableTooltipsV();  // there are none before
+void CtlrAddButtonV(WindowHandle button, WindowHandle main_window);
+void CtlrDelButtonV(WindowHandle button);
+void CtlrPointerMovedV(WindowHandle button, uint32_t id, int32_t x, int32_t y);  // client coordinates
+void CtlrHideTipV(const void* definition);                                       // whichever is shown
+
+// ---- Picture buttons
+
+enum CtlrButtonStyle : uint32_t { kCtlrNormal = 2, kCtlrPushed = 3, kCtlrDisabled = 4, kCtlrMarked = 11 };
+
+// A button with so much of the bitmap in its middle. 12 without a bitmap.
+ResultCode CtlrDrawButtonF(void* context, const platform::Rect& place, void* bitmap, int32_t width,
+                           int32_t height, uint32_t, uint32_t style);
+
+// ---- Property rows
+
+struct CtlrPropertyRow {
+  enum Kind : uint32_t { kTextPointer = 1, kNumber = 3, kText = 6, kDecimal = 7, kDecoded = 99 };
+  using Decode = void (*)(uint32_t selector, void* object, char16_t* buffer, uint32_t size);
+
+  uint32_t label;  // number of one of the kernel's texts
+  uint32_t place;  // of the value, in bytes from the object's start; of kDecoded: the selector
+  uint32_t kind;
+  uint32_t unused = 0;
+  Decode decode = nullptr;
+};
+
+// The label in the current language, and the value. Sizes count the terminator; what does not fit is cut. 0.
+ResultCode CtlrGetPropInfoF(uint32_t, void* object, const CtlrPropertyRow& row, char16_t* name,
+                            uint32_t name_size, char16_t* value, uint32_t value_size);
+
+// ---- For tests
+
+struct CtlrProgress {
+  uint32_t steps = 0, position = 0;
+  bool operator==(const CtlrProgress&) const = default;
+};
+std::optional<CtlrProgress> CtlrInspectProgress(WindowHandle window);
+std::u16string CtlrShownTip();  // empty: none
+
+}  // namespace siblings
