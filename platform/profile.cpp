@@ -113,12 +113,7 @@ struct Content {
 };
 
 bool IsUtf8(std::string_view bytes) {
-  while (!bytes.empty()) {
-    const size_t size = Utf8CharacterSize(bytes);
-    if (size == 0) return false;
-    bytes.remove_prefix(size);
-  }
-  return true;
+  return bytes.empty() || (bytes.size() <= INT32_MAX && MultiByteToWideChar(kUtf8, MB_ERR_INVALID_CHARS, bytes.data(), static_cast<int>(bytes.size()), nullptr, 0) > 0);
 }
 
 // Reads without sharing marks: a reader neither waits for a writer nor holds one up.
@@ -142,6 +137,7 @@ bool ReadContent(const std::string& host_path, Content& content) {
 std::u16string Decode(const Content& content) {
   std::u16string text;
   std::string_view rest = std::string_view(content.bytes).substr(content.mark_size);
+  if (content.encoding == TextEncoding::kUtf8 && IsUtf8(rest)) return Utf16(rest);
   while (!rest.empty()) {
     const DecodedCharacter next = DecodeCharacter(rest, content.encoding);
     text += next.units[0];

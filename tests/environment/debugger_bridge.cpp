@@ -120,11 +120,12 @@ TEST_F(DebuggerBridge, ALockedProgramShowsTechnicalInformation) {
   Install();
   IdsInitializeV();
   Pending().debugger_locked = true;
-  _CatEntryS entry = siblings::DbMakeEntry(u"TEST", u":memory:", {});
+  char16_t path[261];
+  EnvBuildTmpFileNameV(u"data", path, 261);
+  _CatEntryS entry = siblings::DbMakeEntry(u"TEST", path, u"CREATE=1");
   DbSetDataConnV(DbConnMakeH(&entry, nullptr));
   ASSERT_EQ(DbConnLogOnF(DbDataConnH()), kSuccess);
-  siblings::DbCursor cursor;
-  if (cursor.Open(DbDataConnH(), u"SELECT NOBODY", kReportNever) == kSuccess) DbExecF(cursor);
+  if (siblings::DbCursor cursor; cursor.Open(DbDataConnH(), u"SELECT NOBODY", kReportNever) == kSuccess) DbExecF(cursor);
 
   _MemHeapInfoS heap = *MemGetHeapInfoP();
   auto look = [&](const driver::ModalInfo& dialog) {
@@ -141,6 +142,8 @@ TEST_F(DebuggerBridge, ALockedProgramShowsTechnicalInformation) {
   IdsOpenInfoDlgV();
   EXPECT_THAT(driver::DialogLog(), ElementsAre(driver::LoggedDialog{282 + 64, IDCANCEL}));
   EXPECT_THAT(calls, IsEmpty());
+  instance_.reset();
+  EXPECT_EQ(DelFileF(path), kSuccess);
 }
 
 TEST_F(DebuggerBridge, DescribesCodeAddresses) {

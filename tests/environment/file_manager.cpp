@@ -15,7 +15,11 @@ using Text = std::u16string;
 
 class FileManager : public platform::DriveTest {
  protected:
-  ~FileManager() override { EXPECT_EQ(MemGetHeapInfoP()->blocks, blocks_); }
+  void TearDown() override {
+    EXPECT_EQ(MemGetHeapInfoP()->blocks, blocks_);
+    instance_.reset();
+    DriveTest::TearDown();
+  }
 
   static Text Take(char16_t* text) {
     if (!text) return u"(null)";
@@ -34,7 +38,7 @@ class FileManager : public platform::DriveTest {
     return text;
   }
 
-  DataInstance instance_;
+  std::optional<DataInstance> instance_{std::in_place};
   uint32_t blocks_ = MemGetHeapInfoP()->blocks;
 };
 
