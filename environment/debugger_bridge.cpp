@@ -44,6 +44,7 @@ struct Debugger {
 
   uint32_t dump_mode = 0;  // only shown
   std::atomic<bool> is_tried = false;
+  std::atomic<bool> is_settled = false;  // the try is over: any thread may read the next two
   Handle library = nullptr;
   Entries entries;
   uint32_t main_thread = GetCurrentThreadId();
@@ -56,7 +57,7 @@ std::mutex one_waiter;
 
 Entries BoundEntries() {
   Debugger* debugger = debuggers.Current();
-  return debugger ? debugger->entries : Entries{};
+  return debugger && debugger->is_settled ? debugger->entries : Entries{};
 }
 
 template <class Entry>
@@ -77,7 +78,7 @@ void WaitForMainThread() {
 
 void LoadUnlessTried() {
   Debugger* debugger = debuggers.Current();
-  if (debugger && !debugger->is_tried) IdsInitializeV();
+  if (debugger && !debugger->is_settled) IdsInitializeV();
 }
 
 void FillTechnicalInformation(Handle dialog) {
@@ -120,13 +121,13 @@ void IdsLoadDebuggerV() {
   if (!debugger || debugger->is_tried.exchange(true)) return;
   char16_t path[kPathSize];
   EnvBuildDllFullPathNameV(u"ZQIDSX", path);
-  if (_waccess_s(path, 0) != 0) return;
-  Handle library = debugger->library = LoadLibraryW(path);
+  Handle library = debugger->library = _waccess_s(path, 0) == 0 ? LoadLibraryW(path) : nullptr;
   Entries found;
   if (library && Bind(library, "IdsMasterDlgV", found.open) && Bind(library, "IdsSaveInfoF", found.save) &&
       Bind(library, "IdsForceCloseV", found.close)) {
     debugger->entries = found;
   }
+  debugger->is_settled = true;
 }
 
 void IdsInitializeV() {
@@ -162,7 +163,7 @@ bool IdsIsSysReqKeyPressedB() {
   LoadUnlessTried();
   if (GetAsyncKeyState(VK_CANCEL) < 0) WutEmptyKbBufV(nullptr);
   Debugger* debugger = debuggers.Current();
-  return debugger && debugger->library;
+  return debugger && debugger->is_settled && debugger->library;
 }
 
 ResultCode IdsSaveChangeF() {

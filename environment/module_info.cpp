@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "environment/dialog_base.h"
+#include "environment/error_places.h"
 #include "environment/paths.h"
 #include "environment/window_state.h"
 #include "foundation/internal_error.h"

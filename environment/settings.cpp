@@ -8,6 +8,7 @@
 #include <array>
 #include <cstring>
 
+#include "environment/error_places.h"
 #include "environment/paths.h"
 #include "foundation/fixed_text.h"
 #include "foundation/internal_error.h"
@@ -29,8 +30,6 @@ namespace {
 constexpr uint32_t kEnglish = 2;
 constexpr uint32_t kAsPacket = 0xFFFFFFFF;
 constexpr uint32_t kSecondsOfADay = 86'400, kTicksOfADay = 1000 * kSecondsOfADay;
-
-constexpr uint32_t At(uint16_t number) { return Place(Module::ENVMAIN, number); }
 
 _EnvBlockS blocks[kMostInstances];
 
@@ -177,7 +176,7 @@ char16_t* WriteBase62(uint64_t value, size_t count, char16_t* output) {
 }
 
 ResultCode HandOutPath(const char16_t* path, char16_t* output) {
-  if (!output) return ReportMissing(At(0), kBadParameter);
+  if (!output) return ReportMissing(Place(EnvError::kNoPathBuffer), kBadParameter);
   CopyPath(output, kPathSize, path);
   return kSuccess;
 }
@@ -313,7 +312,7 @@ void EnvBuildDllFullPathNameV(const char16_t* base_name, char16_t* path) {
 }
 
 void EnvBuildTmpFileNameV(const char16_t* prefix, char16_t* buffer, uint32_t size) {
-  if (!buffer) return ReportMissing(At(1));
+  if (!buffer) return ReportMissing(Place(EnvError::kNoNameBuffer));
   CopyPath(buffer, size, platform::_wtempnam(u".\\", prefix ? prefix : u""));
 }
 
@@ -327,10 +326,10 @@ void EnvProcessMiniDumpFilesV() {
 
 // Tick at the instance's start, day, tick now, counter.
 void EnvGetUidV(char16_t* id) {
-  if (!id) return ReportMissing(At(2));
+  if (!id) return ReportMissing(Place(EnvError::kNoIdBuffer));
   *id = 0;
   EnvironmentState* state = environment_states.Current();
-  if (!state) return ReportAndBreak(kNotFound, At(3));
+  if (!state) return ReportAndBreak(kNotFound, Place(EnvError::kIdWithoutInstance));
   state->id_counter = (state->id_counter + 1) % (62 * 62 * 62);
   id = WriteBase62(state->id_tick_base, 5, id);
   id = WriteBase62(static_cast<uint64_t>(platform::_time64() / kSecondsOfADay), 3, id);
@@ -341,7 +340,7 @@ void EnvGetUidV(char16_t* id) {
 void EnvGetCurTimeV(char16_t* text) { EnvGetCurTimeExtV(text, 9, false); }
 
 void EnvGetCurTimeExtV(char16_t* text, uint32_t size, bool with_milliseconds) {
-  if (!text) return ReportMissing(At(4));
+  if (!text) return ReportMissing(Place(EnvError::kNoTimeBuffer));
   platform::SystemTime now = platform::GetLocalTime();
   const char16_t separator[] = {CurrentSettings().time_separator, 0};
   platform::FormatText(text, size, with_milliseconds ? u"%02u%s%02u%s%02u%s%03u" : u"%02u%s%02u%s%02u",
@@ -349,7 +348,7 @@ void EnvGetCurTimeExtV(char16_t* text, uint32_t size, bool with_milliseconds) {
 }
 
 void EnvGetCurDateV(uint32_t format, void* date) {
-  if (!date) return ReportMissing(At(5));
+  if (!date) return ReportMissing(Place(EnvError::kNoDateBuffer));
   platform::SystemTime now = platform::GetLocalTime();
   if (format == kAsPacket)
     return Store(date, _DatePacketS{now.year, now.month, now.day, now.hour, now.minute, now.second});

@@ -1,5 +1,6 @@
 // The link to the supervising process. Its window takes the messages, local communication carries the
 // packets.
+#include "environment/error_places.h"
 #include "environment/window_state.h"
 #include "foundation/internal_error.h"
 #include "platform/desktop/desktop.h"

@@ -2,6 +2,7 @@
 #include <bit>
 #include <span>
 
+#include "environment/error_places.h"
 #include "environment/window_state.h"
 #include "foundation/internal_error.h"
 #include "platform/desktop/desktop.h"

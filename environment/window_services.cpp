@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "environment/error_places.h"
 #include "environment/window_state.h"
 #include "foundation/fixed_text.h"
 #include "foundation/internal_error.h"

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "foundation/instance_table.h"
-#include "foundation/places.h"
 #include "platform/base.h"
 
 struct WindowServiceState {
@@ -23,18 +22,3 @@ inline WindowHandle MainWindow() {
   _MasterS* master = MisFindCurMasterP();
   return master ? master->main_window : nullptr;
 }
-
-// The places of the module's internal errors.
-enum class WutError : uint16_t {
-  kPacketNotSent,
-  kChannelNotClosed,
-  kUnknownCursor,
-  kNothingToReposition,
-  kTextNotCopied,
-  kUnknownColour,
-  kBrushNotMade,
-  kModalListNotFreed,
-  kTextMissing,
-  kModuleNotFreed,
-};
-constexpr uint32_t Place(WutError error) { return Place(Module::WNDUTIL, static_cast<uint16_t>(error)); }
