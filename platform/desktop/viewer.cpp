@@ -128,8 +128,8 @@ class Keyboard {
 
   void Type(std::u16string_view text) {
     if (is_shortcut_) return;
-    if (const auto waiting = std::exchange(waiting_, {}); waiting && text.size() == 1)
-      return Hold(waiting->first, waiting->second, text[0]);
+    if (const Waiting waiting = std::exchange(waiting_, {}); waiting.key && text.size() == 1)
+      return Hold(waiting.place, waiting.key, text[0]);
     for (char16_t character : text) {
       PostInput({.kind = InputEvent::kKey, .down = true, .key = VK_PACKET, .character = character});
       driver::ReleaseKey(VK_PACKET);
@@ -149,7 +149,10 @@ class Keyboard {
     PostInput({.kind = InputEvent::kKey, .down = true, .key = key, .character = character});
   }
 
-  std::optional<std::pair<SDL_Scancode, uint32_t>> waiting_;
+  struct Waiting {
+    SDL_Scancode place;
+    uint32_t key;  // 0: none waits
+  } waiting_ = {};
   bool is_shortcut_ = false;
   uint32_t held_[SDL_NUM_SCANCODES] = {};
 };
