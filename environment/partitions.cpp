@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cstring>
 #include <new>
+#include <utility>
 
 #include "environment/buffered_file.h"
 #include "foundation/fixed_text.h"
@@ -31,18 +32,18 @@ enum Mode : uint32_t { kReading = 0, kRewriting = 1, kCreating = 2 };
 
 }  // namespace
 
-struct SectionHeader {
+struct PartitionHeader {
   static constexpr uint32_t kTag = 0x72617071;  // "qpar"
   uint32_t tag = kTag;
   uint32_t raw_length = 0, content_length = 0;
   char name[kMostNameLength + 1] = {};
   uint8_t compressed = 0;
 };
-static_assert(offsetof(SectionHeader, raw_length) == 4 && offsetof(SectionHeader, name) == 12 &&
-              offsetof(SectionHeader, compressed) == kHeaderSize - 1 &&
-              sizeof(SectionHeader) == kOldHeaderSize);
+static_assert(offsetof(PartitionHeader, raw_length) == 4 && offsetof(PartitionHeader, name) == 12 &&
+              offsetof(PartitionHeader, compressed) == kHeaderSize - 1 &&
+              sizeof(PartitionHeader) == kOldHeaderSize);
 
-struct _PartitionS : SectionHeader {
+struct _PartitionS : PartitionHeader {
   _BufFileS* file;
   uint32_t position;  // in the content
   uint32_t header_offset;
@@ -53,22 +54,49 @@ namespace {
 
 // ---- Finding a section
 
-SectionHeader HeaderNamed(const char16_t* name) {
+PartitionHeader HeaderNamed(const char16_t* name) {
   const std::u16string upper = platform::UpperCase(TrimRight(TextOrEmpty(name)).substr(0, kMostNameLength));
-  SectionHeader header;
+  PartitionHeader header;
   StrCnvUnicodeToAnsiF(upper.c_str(), upper.size(), header.name);
   return header;
 }
 
+// Reads headers at rising offsets. Behind a short section more are likely to follow: they come with one call.
+class HeaderReader {
+ public:
+  explicit HeaderReader(const _BufFileS* file) : file_(file), file_size_(SizeOnDisk(file)) {}
+  uint32_t file_size() const { return file_size_; }
+
+  // The header lies inside the file.
+  bool Read(uint32_t offset, PartitionHeader& header) {
+    const bool is_near = offset > 0 && offset - std::exchange(previous_, offset) <= sizeof bytes_ / 2;
+    if (offset + kHeaderSize > end_) {
+      const uint32_t size = is_near ? std::min<uint32_t>(sizeof bytes_, file_size_ - offset) : kHeaderSize;
+      if (!ReadAt(file_, offset, bytes_, size)) return false;
+      start_ = offset;
+      end_ = offset + size;
+    }
+    std::memcpy(static_cast<void*>(&header), bytes_ + (offset - start_), kHeaderSize);
+    return true;
+  }
+
+ private:
+  const _BufFileS* file_;
+  uint32_t file_size_;
+  uint32_t previous_ = 0, start_ = 0, end_ = 0;
+  uint8_t bytes_[4096];
+};
+
 // Replaces the header with that of the section of its name. 30 when there is none: the offset is then the end
 // of the last section, behind which a piece of a header may lie.
-ResultCode FindSection(_BufFileS* file, SectionHeader& wanted, uint32_t& offset) {
+ResultCode FindSection(_BufFileS* file, PartitionHeader& wanted, uint32_t& offset) {
   if (ResultCode result = FileSetPosF(file, 0)) return result;
-  const uint32_t size = SizeOnDisk(file);
+  HeaderReader headers(file);
+  const uint32_t size = headers.file_size();
   for (offset = 0; size - offset >= kHeaderSize;) {
-    SectionHeader header;
-    if (!ReadAt(file, offset, &header, kHeaderSize)) return kInputOutputError;
-    if (header.tag != SectionHeader::kTag) return kBadParameter;
+    PartitionHeader header;
+    if (!headers.Read(offset, header)) return kInputOutputError;
+    if (header.tag != PartitionHeader::kTag) return kBadParameter;
     if (std::strncmp(header.name, wanted.name, sizeof header.name) == 0) {
       wanted = header;
       return kSuccess;
@@ -166,10 +194,10 @@ ResultCode CopySections(_BufFileS* source, _BufFileS* destination, void* buffer)
   const uint32_t size = SizeOnDisk(source);
   uint32_t read_offset = 0, write_offset = 0;
   while (size - read_offset >= kOldHeaderSize) {
-    SectionHeader header;
+    PartitionHeader header;
     if (!ReadAt(source, read_offset, &header, kHeaderSize)) return kInputOutputError;
     const uint64_t next = uint64_t{read_offset} + kOldHeaderSize + header.raw_length;
-    if (header.tag != SectionHeader::kTag || next > size) return kBadParameter;
+    if (header.tag != PartitionHeader::kTag || next > size) return kBadParameter;
     if (ResultCode result = FileSetPosF(source, read_offset + kOldHeaderSize)) return result;
 
     _PartitionS from{header, source, 0, read_offset, kReading},
@@ -199,7 +227,7 @@ ResultCode FileSetPartFileDateF(_BufFileS* file, const _DatePacketS* date) {
 const char16_t* FileGetPartFileNamePsz(_BufFileS* file) { return FileGetFileNamePsz(file); }
 
 _PartitionS* FileCreatePartitionH(_BufFileS* file, const char16_t* name, bool compressed) {
-  SectionHeader header = HeaderNamed(name);
+  PartitionHeader header = HeaderNamed(name);
   header.compressed = compressed;
   uint32_t offset;
   if (FindSection(file, header, offset) != kNotFound) return nullptr;
@@ -210,7 +238,7 @@ _PartitionS* FileCreatePartitionH(_BufFileS* file, const char16_t* name, bool co
 }
 
 _PartitionS* FileOpenPartitionH(_BufFileS* file, const char16_t* name, uint32_t mode) {
-  SectionHeader header = HeaderNamed(name);
+  PartitionHeader header = HeaderNamed(name);
   uint32_t offset;
   if (FindSection(file, header, offset) != kSuccess || (header.compressed && mode != kReading))
     return nullptr;

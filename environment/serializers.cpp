@@ -23,17 +23,16 @@ struct KXFileSerializer::Steps {
   class ConversionRoom {
    public:
     ConversionRoom(const KXFileSerializer& owner, uint32_t size)
-        : temporary_(owner.scratch_ && size <= owner.scratch_size_ ? nullptr : MemAllocP(size)),
-          bytes_(size <= owner.scratch_size_ && !temporary_ ? owner.scratch_
-                                                            : static_cast<char*>(temporary_)) {}
+        : is_temporary_(!owner.scratch_ || size > owner.scratch_size_),
+          bytes_(is_temporary_ ? static_cast<char*>(MemAllocP(size)) : owner.scratch_) {}
     ~ConversionRoom() {
-      if (temporary_) MemFreeF(temporary_);
+      if (is_temporary_) MemFreeF(bytes_);
     }
     ConversionRoom(const ConversionRoom&) = delete;
     char* bytes() const { return bytes_; }  // null without memory
 
    private:
-    void* temporary_;
+    bool is_temporary_;
     char* bytes_;
   };
 

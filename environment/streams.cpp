@@ -249,7 +249,9 @@ KXStreamZipMem::~KXStreamZipMem() {
 
 ResultCode KXStreamZipMem::FlushBlock() {
   if (failure_ || !image_.writes || index_ == 0) return failure_;
-  const PackedBlock packed = PackBlock(kImageFraming, {block_, index_}, WorkArea());
+  uint8_t* work_area = WorkArea();
+  if (!work_area) return kNotOpened;
+  const PackedBlock packed = PackBlock(kImageFraming, {block_, index_}, work_area);
   if (ResultCode result = EnsureRoom(image_, kBlockHeaderSize + packed.data.size())) return result;
   Append(image_, &packed.header, kBlockHeaderSize);
   Append(image_, packed.data.data(), packed.data.size());

@@ -270,25 +270,25 @@ BENCHMARK_CAPTURE(MicroRepositoryCheckAndRead, compressed, KernelRecords)->Unit(
 BENCHMARK(MicroRepositoryPropagate)->Unit(benchmark::kMillisecond);
 BENCHMARK(YardstickCopyFile)->Arg(1)->Arg(3)->Unit(benchmark::kMillisecond);
 
-// ---- The last of 10,000 partitions
+// ---- The last of 10,000 partitions of one size
 
-constexpr uint32_t kSections = 10'000, kSectionSize = 1000;
+constexpr uint32_t kSections = 10'000;
 
 // Byte by byte, since every creation would search the file.
-void WriteSections(const Scene& scene) {
+void WriteSections(const Scene& scene, uint32_t size) {
   FILE* file = std::fopen(scene.Host("f").c_str(), "wb");
   for (uint32_t i = 1; i <= kSections; ++i) {
-    char section[30 + kSectionSize] = "qpar";
-    for (int offset : {4, 8}) std::memcpy(section + offset, &kSectionSize, sizeof kSectionSize);
-    std::snprintf(section + 12, 16, "SECTION%u", i);
-    std::fwrite(section, sizeof section, 1, file);
+    std::string section = "qpar" + std::string(26 + size, 0);
+    for (int offset : {4, 8}) std::memcpy(&section[offset], &size, sizeof size);
+    std::snprintf(&section[12], 16, "SECTION%u", i);
+    std::fwrite(section.data(), section.size(), 1, file);
   }
   std::fclose(file);
 }
 
 void PartitionFindLast(benchmark::State& state) {
   Scene scene;
-  WriteSections(scene);
+  WriteSections(scene, state.range(0));
   _BufFileS* file = FileOpenPartitionFileH(u"D:\\f", kFileRead);
   for (auto _ : state) {
     if (FileClosePartitionF(FileOpenPartitionH(file, u"Section10000", 0)) != kSuccess)
@@ -296,19 +296,19 @@ void PartitionFindLast(benchmark::State& state) {
   }
   FileClosePartitionFileF(file);
 }
-BENCHMARK(PartitionFindLast)->Unit(benchmark::kMillisecond);
+BENCHMARK(PartitionFindLast)->Arg(100)->Arg(5000)->Unit(benchmark::kMillisecond);
 
 void YardstickPreadHeaders(benchmark::State& state) {
   Scene scene;
-  WriteSections(scene);
+  WriteSections(scene, state.range(0));
   const int file = open(scene.Host("f").c_str(), O_RDONLY);
   char header[30];
   for (auto _ : state) {
     for (uint32_t i = 0; i < kSections; ++i)
-      benchmark::DoNotOptimize(pread(file, header, sizeof header, i * (sizeof header + kSectionSize)));
+      benchmark::DoNotOptimize(pread(file, header, sizeof header, i * (sizeof header + state.range(0))));
   }
   close(file);
 }
-BENCHMARK(YardstickPreadHeaders)->Unit(benchmark::kMillisecond);
+BENCHMARK(YardstickPreadHeaders)->Arg(100)->Arg(5000)->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -71,6 +71,14 @@ TEST_F(Partitions, SectionsAreFoundByNameInAnotherInstance) {
   EXPECT_EQ(Content(u"order"), "(none)");
 }
 
+TEST_F(Partitions, ShortAndLongSectionsMayFollowEachOther) {
+  auto name = [](uint32_t i) { return platform::Utf16(std::to_string(i)); };
+  auto content = [](uint32_t i) { return Noise(i % 50 == 49 ? 5000 : i, i); };
+  Open(kFileCreate);
+  for (uint32_t i = 0; i < 200; ++i) ASSERT_EQ(Add(name(i).c_str(), content(i)), kSuccess);
+  for (uint32_t i = 0; i < 200; ++i) ASSERT_TRUE(Content(name(i).c_str()) == content(i)) << i;
+}
+
 TEST_F(Partitions, TheModeDecidesWhatMayBeDone) {
   char bytes[4];
   Open(kFileCreate);

@@ -22,7 +22,7 @@ struct Writer : KXFileSerializerGen {
 };
 struct Reader : KXFileSerializerMem {
   Reader(const std::string& bytes, uint32_t mode)
-      : KXFileSerializerMem(bytes.data(), bytes.size(), Mode(mode), 4) {}
+      : KXFileSerializerMem(bytes.data(), bytes.size(), Mode(mode), mode < 16 ? 0 : 4) {}
 };
 
 using Serializers = FileFormatTest;
