@@ -104,11 +104,11 @@ struct LentToCursor {
 
 struct Chunk {
   int64_t number;
-  std::string bytes;
+  size_t start, size;  // in the bytes as they came
 };
 
 // The chunk's column gets no buffer, so that no chunk is cut, however long it is.
-ResultCode FetchChunks(_FVSqlS* cursor, std::vector<Chunk>& chunks) {
+ResultCode FetchChunks(_FVSqlS* cursor, std::vector<Chunk>& chunks, std::string& fetched) {
   constexpr uint32_t kDigits = 20;
   char16_t number[kDigits + 1] = {};
   const LentToCursor lent{number, sizeof(number)};
@@ -118,7 +118,8 @@ ResultCode FetchChunks(_FVSqlS* cursor, std::vector<Chunk>& chunks) {
   while (!result && !(result = DbFetchF(cursor))) {
     uint32_t size = 0;
     auto* bytes = static_cast<const char*>(DbColBytesP(cursor, 1, &size));
-    chunks.push_back({platform::_wtoi64(number), std::string(bytes, bytes + size)});
+    chunks.push_back({platform::_wtoi64(number), fetched.size(), size});
+    fetched += std::string_view(bytes, size);
   }
   return result == kNotFound && !chunks.empty() ? kSuccess : result;
 }
@@ -196,14 +197,13 @@ BlobHandle BlobFromMemH(const void* bytes, uint32_t length, uint32_t kind, Resul
 BlobHandle BlobFromCursorH(_FVSqlS* cursor, uint32_t, uint32_t, ResultCode* status) {
   BlobHandle made = Make(status, [&](std::unique_ptr<Blob>& blob) -> ResultCode {
     std::vector<Chunk> chunks;
-    if (ResultCode result = FetchChunks(cursor, chunks)) return result;
+    std::string fetched;
+    if (ResultCode result = FetchChunks(cursor, chunks, fetched)) return result;
     std::ranges::stable_sort(chunks, {}, &Chunk::number);
-    size_t length = 0;
-    for (const Chunk& chunk : chunks) length += chunk.bytes.size();
-    blob = NewBlob(length, kBlobData);
-    uint8_t* next = blob->bytes;
-    for (const Chunk& chunk : chunks) next = std::ranges::copy(chunk.bytes, next).out;
-    blob->kind = KindOf({reinterpret_cast<const char*>(blob->bytes), length});
+    blob = NewBlob(fetched.size(), kBlobData);
+    auto* next = reinterpret_cast<char*>(blob->bytes);
+    for (const Chunk& chunk : chunks) next += fetched.copy(next, chunk.size, chunk.start);
+    blob->kind = KindOf({reinterpret_cast<const char*>(blob->bytes), blob->length});
     return kSuccess;
   });
   return Recorded({cursor}, made);
