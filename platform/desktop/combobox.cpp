@@ -86,6 +86,7 @@ class ComboList : public ListBox {
   }
 
   int64_t Receive(uint32_t message, uint64_t wparam, int64_t lparam) override {
+    if (message == WM_NCPAINT) return DrawBorder(wparam);
     if (!IsDropped() || message < WM_MOUSEFIRST || message >= WM_MOUSEWHEEL)
       return ListBox::Receive(message, wparam, lparam);
     FollowMouse(message, PointOf(lparam));
@@ -102,6 +103,17 @@ class ComboList : public ListBox {
   void MoveCaret(int32_t row) override {
     is_pointed_ = true;
     ListBox::MoveCaret(row);
+  }
+
+  // In the colour of the box's own.
+  int64_t DrawBorder(uint64_t limit) const {
+    DefWindowProcW(window_, WM_NCPAINT, limit, 0);
+    Rect place;
+    GetWindowRect(window_, place);
+    const Handle context = GetWindowDC(window_);
+    look::Frame(context, place.AtOrigin(), look::Outline());
+    ReleaseDC(window_, context);
+    return 0;
   }
 
   Handle AskBackground(Handle context) const override {
@@ -269,6 +281,7 @@ void ComboBox::DropDown() {
   list->SetDropped(true);
   ShowScrollBar(list_, SB_VERT, list->Count() > rows);
   MoveWindow(list_, place.left, place.top, place.Width(), place.Height(), true);
+  SendMessageW(list_, LB_SETTOPINDEX, 0, 0);
   list->Reveal(std::max(0, list->Current()));
   if (is_dropped_) ShowWindow(list_, SW_SHOWNA);
   if (is_dropped_) SetCapture(list_);
@@ -318,13 +331,14 @@ void ComboBox::EditChanged() {
 void ComboBox::FocusChanged(bool comes, Handle other) {
   if (has_focus_ == comes || (!comes && other && (other == window_ || other == edit_))) return;
   has_focus_ = comes;
+  InvalidateRect(list_, nullptr, false);
   InvalidateRect(window_, nullptr, false);
   if (comes) {
     SendMessageW(edit_, EM_SETSEL, 0, -1);
   } else {
     CloseUp(moved_by_key_);
   }
-  if (IsWindow(window_)) Notify(comes ? CBN_SETFOCUS : CBN_KILLFOCUS);
+  if (IsWindow(window_) && has_focus_ == comes) Notify(comes ? CBN_SETFOCUS : CBN_KILLFOCUS);
 }
 
 void ComboBox::Press() {

@@ -258,6 +258,9 @@ int64_t DefWindowProcW(Handle handle, uint32_t message, uint64_t wparam, int64_t
       PressFrame(handle, static_cast<int32_t>(wparam), PointOf(lparam));
       return 0;
     case WM_NCLBUTTONDBLCLK:
+      if (wparam == HTVSCROLL || wparam == HTHSCROLL ||
+          wparam == HTMENU)  // quick presses count like slow ones
+        PressFrame(handle, static_cast<int32_t>(wparam), PointOf(lparam));
       if (wparam == HTCAPTION && window->style & WS_MAXIMIZEBOX)
         SendMessageW(handle, WM_SYSCOMMAND, IsZoomed(handle) ? SC_RESTORE : SC_MAXIMIZE, lparam);
       return 0;

@@ -128,8 +128,10 @@ void DrawFrame(Handle handle, Handle limit) {
   DrawBorder(context, *window, frame);
   if (!frame.caption.IsEmpty()) DrawCaption(context, *window, frame, is_active);
   if (!frame.menu.IsEmpty()) DrawMenuBarInto(context, handle, frame.menu);
-  if (!frame.vertical.IsEmpty()) DrawScrollBar(context, {frame.vertical, true, window->scroll[SB_VERT]});
-  if (!frame.horizontal.IsEmpty()) DrawScrollBar(context, {frame.horizontal, false, window->scroll[SB_HORZ]});
+  const bool is_grey = window->style & WS_CHILD && window->style & WS_DISABLED;
+  for (const auto& [bar, area] : {std::pair(SB_VERT, frame.vertical), {SB_HORZ, frame.horizontal}})
+    if (!area.IsEmpty())
+      DrawScrollBar(context, {area, bar == SB_VERT, is_grey ? ScrollInfo{} : window->scroll[bar]});
   if (!frame.vertical.IsEmpty() && !frame.horizontal.IsEmpty())
     FillRect(context,
              {frame.vertical.left, frame.horizontal.top, frame.vertical.right, frame.horizontal.bottom},

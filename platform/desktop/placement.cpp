@@ -593,6 +593,7 @@ bool EnableWindow(Handle handle, bool enable) {
   const bool was_disabled = window->style & WS_DISABLED;
   if (was_disabled != enable) return was_disabled;
   SetStyle(*window, WS_DISABLED, !enable);
+  if (window->style & WS_CHILD) InvalidateFrame(*window);  // its scroll bars
   if (enable) {
     ReturnInput(*window);
   } else {

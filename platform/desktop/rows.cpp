@@ -8,7 +8,7 @@
 namespace platform {
 namespace {
 
-constexpr int32_t kWheelLines = 3;
+constexpr int32_t kWheelLines = 3, kColumnGap = 6;
 
 int32_t DivideDown(int32_t value, int32_t by) { return value >= 0 ? value / by : -((by - 1 - value) / by); }
 
@@ -244,7 +244,8 @@ void RowControl::Paint() {
     if (is_lit) look::Fill(context, place, is_dimmed ? look::IdleSelection() : GetSysColor(COLOR_HIGHLIGHT));
     SetTextColor(context, is_lit && !is_dimmed ? GetSysColor(COLOR_HIGHLIGHTTEXT) : plain);
     SaveDC(context);
-    IntersectClipRect(context, place.left, place.top, place.right, place.bottom);
+    IntersectClipRect(context, place.left, place.top, place.right - (FillsColumns() ? kColumnGap : 0),
+                      place.bottom);
     DrawRow(context, row, place);
     RestoreDC(context, -1);
   }

@@ -149,9 +149,9 @@ TEST_F(ListBoxes, AReleaseOutsideEndsADrag) {
 TEST_F(ListBoxes, ScrollByWheelAndBarAlsoBeyondSixteenBits) {
   MoveMouse(Make(WS_VSCROLL, Letters(70'000)), Row(0));
   TurnWheel(-2);
-  Click(list, {240, 75});
+  DoubleClick(list, {240, 75});
   Pump();
-  EXPECT_EQ(Send(list, LB_GETTOPINDEX), 7);
+  EXPECT_EQ(Send(list, LB_GETTOPINDEX), 8);
   MoveMouse(list, {240, 20});
   HoldButton();
   MoveMouse(list, {240, 200});

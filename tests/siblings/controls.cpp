@@ -5,6 +5,7 @@
 #include "platform/text.h"
 #include "tests/support/control_parent.h"
 #include "tests/support/data_instance.h"
+#include "tests/support/picture.h"
 #include "zqkrnl/bcd.h"
 
 namespace siblings {
@@ -122,6 +123,27 @@ TEST_F(ControlsModule, DrawsPictureButtons) {
   EXPECT_EQ(CtlrDrawButtonF(context, {10, 10, 30, 30}, nullptr, 2, 2, 0, 2), kBadParameter);
   ReleaseDC(parent, context);
   DeleteObject(bitmap);
+}
+
+TEST_F(Tips, ProgressBarsAndPictureButtonsKeepTheirLook) {
+  SetMonitors({{{0, 0, 300, 120}, {0, 0, 300, 120}, true}});
+  const Handle bar = Add(u"ZQPROGRESS", WS_BORDER, {10, 90, 290, 108});
+  Send(bar, kCtlrSetSteps, 0, 16);
+  Send(bar, kCtlrSetPosition, 5);
+  CtlrEnableTooltipsV();
+  TipAfter(print);
+  Picture picture{16, 16, std::vector<uint32_t>(256, 0xFFC0C0C0)};
+  for (int32_t at = 0; at < 144; ++at)
+    picture.pixels[(2 + at / 12) * 16 + 2 + at % 12] = at < 48 ? 0xFF000080 : 0xFFFFD040;
+  const Handle bitmap = CreateBitmapFromPicture(picture), context = GetDC(parent);
+  FillRect(context, {0, 0, 300, 120}, GetSysColorBrush(COLOR_BTNFACE));
+  for (int32_t left = 100; uint32_t style : {kCtlrNormal, kCtlrPushed, kCtlrDisabled, kCtlrMarked}) {
+    left += 38;
+    CtlrDrawButtonF(context, {left, 10, left + 30, 40}, bitmap, 16, 16, 0, style);
+  }
+  ReleaseDC(parent, context);
+  DeleteObject(bitmap);
+  ExpectPicture(nullptr, 2267904291);
 }
 
 TEST_F(ControlsModule, PropertyRowsGiveEachKindOfValueCutToItsBuffer) {
