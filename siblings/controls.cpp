@@ -149,16 +149,24 @@ constinit InstanceBlocks<Block> blocks;
 
 // ---- Picture buttons
 
-// Paler the lighter a pixel was; the ground of the picture, taken from its corner, becomes the button's.
-Picture Greyed(Picture picture, uint32_t ground) {
-  const uint32_t corner = picture.pixels[0];
+uint32_t GroundOf(uint32_t style) {
+  if (style == kCtlrMarked) return GetSysColor(COLOR_BTNHIGHLIGHT);
+  if (style == kCtlrDisabled) return look::DisabledFace();
+  return style == kCtlrPushed ? look::IdleSelection() : look::LightFace();
+}
+
+// Between the pixels of a picture and colours, in both directions.
+uint32_t Swapped(uint32_t value) { return RGB(value >> 16 & 0xFF, value >> 8 & 0xFF, value & 0xFF); }
+
+// Pictures are painted on the system's button colour, which becomes the ground of this button. In a greyed
+// one the ground shines through the more, the lighter a pixel was.
+void SetOnGround(Picture& picture, uint32_t ground, bool is_greyed) {
+  const uint32_t face = GetSysColor(COLOR_BTNFACE), grey = GetSysColor(COLOR_GRAYTEXT);
   for (uint32_t& pixel : picture.pixels) {
-    const uint32_t light = ((pixel >> 16 & 0xFF) * 30 + (pixel >> 8 & 0xFF) * 59 + (pixel & 0xFF) * 11) / 255;
-    const uint32_t color =
-        look::Mix(GetSysColor(COLOR_GRAYTEXT), ground, pixel == corner ? 100 : static_cast<int32_t>(light));
-    pixel = 0xFF000000 | RGB(color >> 16 & 0xFF, color >> 8 & 0xFF, color & 0xFF);
+    const int32_t light = ((pixel >> 16 & 0xFF) * 30 + (pixel >> 8 & 0xFF) * 59 + (pixel & 0xFF) * 11) / 255;
+    const uint32_t color = Swapped(pixel);
+    pixel = 0xFF000000 | Swapped(color == face ? ground : is_greyed ? look::Mix(grey, ground, light) : color);
   }
-  return picture;
 }
 
 ResultCode DrawButton(Handle context, const Rect& place, Handle bitmap, Point size, uint32_t style) {
@@ -169,11 +177,10 @@ ResultCode DrawButton(Handle context, const Rect& place, Handle bitmap, Point si
   const look::State state{.is_enabled = style != kCtlrDisabled, .is_pressed = is_sunken};
   look::ButtonFace(context, place, state);
   const Rect inside = place.Shrunk(1, 1);
-  if (style == kCtlrMarked) look::Fill(context, inside, GetSysColor(COLOR_BTNHIGHLIGHT));
+  look::Fill(context, inside, GroundOf(style));
+  SetOnGround(picture, GroundOf(style), !state.is_enabled);
 
-  // A copy, since the bitmap may be selected elsewhere.
-  const Handle copy =
-      CreateBitmapFromPicture(state.is_enabled ? picture : Greyed(picture, look::DisabledFace()));
+  const Handle copy = CreateBitmapFromPicture(picture);
   const Handle source = CreateCompatibleDC(context);
   const bool is_ready = SelectObject(source, copy);
   SaveDC(context);

@@ -106,9 +106,8 @@ TEST_F(Tips, GoWithoutLeavingAWindow) {
 }
 
 TEST_F(ControlsModule, DrawsPictureButtons) {
-  constexpr uint32_t kRed = 0xFFFF0000, kWhite = 0xFFFFFFFF;
-  const Handle bitmap = CreateBitmapFromPicture({2, 2, {kWhite, kWhite, kWhite, kRed}}),
-               context = GetDC(parent);
+  constexpr uint32_t kRed = 0xFFFF0000, kFace = 0xFFC0C0C0;
+  const Handle bitmap = CreateBitmapFromPicture({2, 2, {kFace, kFace, kFace, kRed}}), context = GetDC(parent);
   const auto draw = [&](uint32_t style, Point place) {
     EXPECT_EQ(CtlrDrawButtonF(context, {10, 10, 30, 30}, bitmap, 2, 2, 0, style), kSuccess);
     return PixelOf(parent, place);
@@ -143,7 +142,7 @@ TEST_F(Tips, ProgressBarsAndPictureButtonsKeepTheirLook) {
   }
   ReleaseDC(parent, context);
   DeleteObject(bitmap);
-  ExpectPicture(nullptr, 2267904291);
+  ExpectPicture(nullptr, 2101158483);
 }
 
 TEST_F(ControlsModule, PropertyRowsGiveEachKindOfValueCutToItsBuffer) {
