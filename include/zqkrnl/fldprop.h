@@ -153,3 +153,24 @@ ZQ_API _CtlInstS* FldFindFirstAttachedCtlInstH(_FldS* field);
 ZQ_API ResultCode FldSetFirstAttachedCtlInstF(_FldS* field, _CtlInstS* control);
 ZQ_API ResultCode FldSetCtlBoundStateF(_FldS* field, uint32_t bound);
 ZQ_API bool FldIsClassicFldB(_FldS* field);  // bound to no control: a virtual screen draws it
+
+// ---- For property editors. Texts are in the current language, and cut to the sizes.
+
+// The label and the value of one row, from 0; 30 behind the last. A password shows as asterisks.
+ZQ_API ResultCode FldGetPropInfoF(_FldS* field, uint32_t row, char16_t* name, uint32_t name_size,
+                                  char16_t* value, uint32_t value_size);
+
+// The values that are computed.
+enum _FldDecodedPropE : uint32_t {
+  kFldPropFullName = 0,
+  kFldPropTypeName = 1,
+  kFldPropValue = 2,
+  kFldPropDbValue = 3,
+  kFldPropVisible = 4,
+  kFldPropSelectable = 5,
+  kFldPropKey = 6,
+  kFldPropRequired = 7,
+  kFldPropChanged = 8,
+};
+// Empty for a bad handle; "???" and an internal error for any other number.
+ZQ_API void FldDecodePropValV(uint32_t property, _FldS* field, char16_t* buffer, uint32_t size);
