@@ -378,7 +378,7 @@ ResultCode ReplaceOrDropText(_FldS& field, FieldText which, const char16_t* text
 ResultCode GrowValue(_FldS& field, uint32_t size) {
   char16_t* block = NewText(uint64_t{size});
   if (!block) return kOutOfMemory;
-  Slot{block, size, Content::kText}.Put(field.value, field.value_size);
+  Slot{block, size, Content::kText}.Put(field.Value().Text());
   if (!field.value_is_inline) FreeBlock(field.value);
   field.value = block;
   field.value_size = size;

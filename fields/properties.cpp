@@ -1,8 +1,8 @@
 // Properties of fields and questions about them. Most are one member of the record behind the handle check.
 #include <functional>
-#include <string>
 
 #include "fields/group.h"
+#include "fields/value.h"
 #include "foundation/internal_error.h"
 #include "foundation/text_block.h"
 #include "siblings/forms.h"
@@ -116,24 +116,14 @@ ResultCode ChangeLabel(_FldS& field, FieldText which, const char16_t* text) {
   return result;
 }
 
-ResultCode ChangeTitle(_FldS* field, FieldText which, const char16_t* title, _FldPropertyCodeE property) {
-  if (!IsField(field)) return kBadHandle;
-  const ResultCode result = ChangeLabel(*field, which, title);
-  FldTriggerPropChgV(field, property);
-  return result;
-}
-
 // Gives a value less room where its number can be shown there under the field's mask. Else the value stays.
 void ShrinkValue(_FldS& field, uint32_t size) {
-  std::u16string shown(size + 1, u'\0');
-  if (!field.Value().IsBlank()) {
-    std::u16string number(field.value_size + 1, u'\0');
-    if (MaskCnvNumToIntExF(field.value, number.data(), field.value_size, false) != kSuccess) return;
-    if (MaskCnvNumToExtF(number.c_str(), shown.data(), field.texts[kDisplayMaskText], size) != kSuccess)
-      return;
-  }
+  WorkText number(field.value_size), shown(size);
+  if (MaskCnvNumToIntExF(field.value, number.data(), number.length(), false) != kSuccess) return;
+  if (TrimRight(field.Text(kDisplayMaskText)).empty() && number.Text().size() > size) return;
+  if (MaskCnvNumToExtF(number.data(), shown.data(), field.texts[kDisplayMaskText], size) != kSuccess) return;
   field.value_size = size;
-  field.Value().Put(shown.c_str());
+  field.Value().Put(shown.Text());
   field.value[size] = 0;
 }
 
@@ -283,17 +273,23 @@ _ListHeaderS* FldGetAttrListP(_FldS* field) { return IsField(field) ? &field->at
 ResultCode FldChgPromptF(_FldS* field, const char16_t* prompt) {
   if (!IsField(field)) return kBadHandle;
   const FieldRef living(field);
-  const ResultCode result = ChangeLabel(*field, kPromptText, prompt);
+  if (ResultCode result = ChangeLabel(*field, kPromptText, prompt)) return result;
   Refresh(*field, kPromptChanged);
-  Announce(living, kDisplayPrompt, kPropertyPrompt);
-  return result;
+  return Announce(living, kDisplayPrompt, kPropertyPrompt);
 }
 
 ResultCode FldChgReportColTitle1F(_FldS* field, const char16_t* title) {
-  return ChangeTitle(field, kTitle1Text, title, kPropertyTitle1);
+  if (!IsField(field)) return kBadHandle;
+  const ResultCode result = ChangeLabel(*field, kTitle1Text, title);
+  FldTriggerPropChgV(field, kPropertyTitle1);
+  return result;
 }
+
 ResultCode FldChgReportColTitle2F(_FldS* field, const char16_t* title) {
-  return ChangeTitle(field, kTitle2Text, title, kPropertyTitle2);
+  if (!IsField(field)) return kBadHandle;
+  if (ResultCode result = ChangeLabel(*field, kTitle2Text, title)) return result;
+  FldTriggerPropChgV(field, kPropertyTitle2);
+  return kSuccess;
 }
 
 ResultCode FldGetHelpF(_FldS* field, const char16_t** help) {
@@ -325,15 +321,14 @@ ResultCode FldChgStrMaskF(_FldS* field, const char16_t* mask) {
 ResultCode FldChgNumMaskF(_FldS* field, const char16_t* mask, bool resize) {
   if (!IsField(field)) return kBadHandle;
   if (!mask) return kBadParameter;
-  const std::u16string trimmed(TrimRight(mask));
   uint32_t needed = field->value_size;
   if (field->Type().Is(kKindMasked)) {
-    const uint32_t of_mask = MaskComputeNumMaxSizeU(trimmed.c_str());
+    const uint32_t of_mask = MaskComputeNumMaxSizeU(mask);
     needed = std::min(of_mask ? of_mask : field->db_size, kMostValueSize);
   }
   const bool grows = needed > field->value_size;
   if (grows && !resize) return kBadParameter;
-  char16_t* copy = NewText(trimmed);
+  char16_t* copy = NewText(mask);  // whole: its last blank may be a literal
   if (!copy) return kOutOfMemory;
   if (grows && GrowValue(*field, needed) != kSuccess) {
     MemFreeF(copy);
@@ -446,12 +441,10 @@ bool FldIsFlagSetB(_FldS* field, uint32_t user_flag) {
 bool IsBlankUnderMask(std::u16string_view text, const char16_t* mask) {
   text = TrimRight(text);
   if (text.empty() || !mask) return text.empty();
-  std::u16string literals(text.size() + 1, u'\0');
-  MaskExtractLiteralFromMaskF(mask, literals.data(), static_cast<uint32_t>(literals.size()), kBlank);
-  for (size_t i = 0; i < text.size(); ++i) {
-    if (text[i] != kBlank && text[i] != literals[i]) return false;
-  }
-  return true;
+  WorkText work(text.size());
+  MaskExtractLiteralFromMaskF(mask, work.data(), work.length() + 1, kBlank);
+  return std::ranges::equal(text, work.Text(),
+                            [](char16_t c, char16_t literal) { return c == kBlank || c == literal; });
 }
 
 bool IsBlankValue(const _FldS& field, const Slot& value) {
