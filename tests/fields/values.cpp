@@ -1,0 +1,240 @@
+#include "siblings/scripts.h"
+#include "tests/fields/with_fields.h"
+#include "zqkrnl/choice.h"
+#include "zqkrnl/fldcnv.h"
+#include "zqkrnl/fldline.h"
+#include "zqkrnl/fldval.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+namespace {
+
+class Values : public WithFields {
+ protected:
+  Values() {
+    UseNumberLocale(u"$", u',', u' ');
+    UseDateLocale(2, u'.', u'h');
+  }
+};
+
+constexpr NewField kAmount = {.type = kFldCurrency, .display_mask = u"#,###.##$"},
+                   kColour = {.type = kFldNumericChoice, .choices = u"R,G,7=B"},
+                   kPhone = {.type = kFldFormattedString, .size = 6, .input_mask = u"_(>L#_)#.-##"};
+
+TEST_F(Values, TakeTheProgramForm) {
+  const struct {
+    NewField field;
+    const char16_t* text;
+    const char* shown;
+    ResultCode result = kSuccess;
+  } cases[] = {
+      {kAmount, u"-1234.5", "-1 234,50$"},
+      {kAmount, u"12345", "", kBadParameter},
+      {kAmount, u" ", ""},
+      {{.type = kFldDecimal}, u"2.50", "2,5"},
+      {{.type = kFldNumber, .size = 3}, u"1234", "123", kValueTruncated},
+      {{.type = kFldDate}, u"2019/12/25 08:30:00", "25.12.2019"},
+      {{.type = kFldDate}, u"2019/02/30", "old", kBadParameter},
+      {{.type = kFldDate}, u"", ""},
+      {{.type = kFldTime}, u"08:30", "08:30:00"},
+      {{.type = kFldTime}, u"2019/12/25", "old", kBadParameter},
+      {{.type = kFldDateTime}, u"2019/12/25 08:30:00", "25.12.2019 08"},
+      {{.type = kFldDateTime}, u"2019/12/25", "old", kBadParameter},
+      {kColour, u"7", "B"},
+      {kColour, u"3", "", kBadParameter},
+      {{.type = kFldNumericMultipleChoice, .choices = u"R,G,B"}, u"5", "R,B"},
+      {{.type = kFldLogical}, u"1", "old", kBadParameter},
+      {{.type = kFldLogical}, u" ", ""},
+      {kPhone, u"(a1)2-34", "(A1)2-34"},
+      {kPhone, u"a12-34", "(A1)2-34"},
+      {kPhone, u"a1234", "(A1)2-34"},
+      {kPhone, u"a12-3", "(A1)2-3"},
+      {kPhone, u"(A1)2-3 ", "(A1)2-3"},
+      {kPhone, u"(  ) -", "(  ) -"},
+      {{.size = 4}, u"été   ", "été"},
+      {{.size = 4}, u"hiver", "hive", kValueTruncated},
+      {{.display_flags = kDispNameCase | 2}, u"jean-PAUL", " Jean-Paul"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    _FldS* field = AddField(c.field);
+    field->Value().Put(u"old");
+    EXPECT_EQ(FldChgValF(nullptr, field, c.text, true), c.result);
+    EXPECT_EQ(Shown(field), c.shown);
+    EXPECT_EQ(field->state, 0x249u);
+    EXPECT_THAT(TakeEvents(), ElementsAre("1151 F 3"));
+    EXPECT_EQ(std::exchange(lines_changed_, 0), 1u);
+    FldDelFldF(field);
+  }
+}
+
+TEST_F(Values, ChangeQuietlyOnRequest) {
+  _FldS* field = AddField({.type = kFldDate, .display_flags = 2});
+  EXPECT_EQ(FldChgValExF(nullptr, field, u"soon", true, kReasonNone, true), kSuccess);
+  EXPECT_EQ(Shown(field), "soon");
+  EXPECT_EQ(FldChgRawValF(nullptr, field, field->value + 1, false, kReasonTyped), kSuccess);
+  EXPECT_EQ(Shown(field), "       oon");
+  EXPECT_EQ(field->state, 0u);
+  EXPECT_THAT(TakeEvents(), IsEmpty());
+  EXPECT_EQ(lines_changed_, 2u);
+}
+
+TEST_F(Values, StopAHandlerThatKeepsChangingThem) {
+  _FldS* field = AddField({});
+  on_event_ = [](uint32_t, _FldS* changed, void*) { return FldChgValF(nullptr, changed, u"again", true); };
+  for (int round = 0; round < 2; ++round) {
+    EXPECT_EQ(FldChgValF(nullptr, field, u"once", true), kSuccess);
+    EXPECT_EQ(TakeEvents().size(), 17u);
+    EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(HasSubstr("'G.F'")));
+  }
+}
+
+TEST_F(Values, TakeADbFormAsItIs) {
+  _FldS* text = AddField({.size = 4});
+  EXPECT_EQ(FldChgDbValF(text, u"abcde"), kValueTruncated);
+  EXPECT_EQ(FldChgDbValF(text, u"x"), kSuccess);
+  EXPECT_EQ(std::u16string(text->db_value, 5), std::u16string(u"x\0cd", 5));
+  EXPECT_EQ(text->state, 0u);
+
+  _FldS* date = AddField({.name = u"D", .type = kFldDate});
+  const _DatePacketS packet = {2048, 1, 2, 0, 0, 0};  // its first byte is 0
+  FldChgDbValF(date, &packet);
+  EXPECT_EQ(memcmp(date->db_value, &packet, sizeof packet), 0);
+  FldChgDbValF(date, u"");
+  EXPECT_EQ(memcmp(date->db_value, &kBlankDatePacket, sizeof packet), 0);
+}
+
+TEST_F(Values, AreReadAsNumbersAndChoices) {
+  _FldS* amount = AddField(kAmount);
+  Type(amount, u"-1 234,75$");
+  EXPECT_EQ(FldCnvValToLongL(amount), -1234);
+  EXPECT_EQ(FldCnvValToDoubleD(amount), -1234.75);
+  char16_t value[8] = u"kept";
+  EXPECT_EQ(FldCnvValToChoiceValF(amount, value, 8), kSuccess);
+  EXPECT_EQ(platform::Utf8(value), "kept");
+  EXPECT_EQ(FldCnvValToChoiceIndexU(amount), 0u);
+
+  _FldS* colour = AddField({.name = u"C", .choices = u"R,G,7=B"});
+  Type(colour, u"b");
+  EXPECT_EQ(FldCnvValToChoiceIndexU(colour), 2u);
+  EXPECT_EQ(FldCnvValToChoiceValL(colour), 7);
+  Type(colour, u"X");
+  EXPECT_EQ(FldCnvValToChoiceIndexU(colour), kNoChoice);
+  EXPECT_EQ(FldCnvValToChoiceValU(colour), 0u);
+}
+
+TEST_F(Values, AreCleared) {
+  _FldS* phone = AddField(kPhone);
+  _FldS* raw = AddField({.name = u"RAW", .type = kFldRaw, .size = 40001});
+  _FldS* outside = AddField({.name = u"OUT", .attributes = kAttrOutOfLine});
+  Type(phone, u"(A1)2-34"), Type(raw, u"x"), Type(outside, u"x");
+  raw->DbValue().Bytes().back() = 1;
+
+  EXPECT_EQ(FldGrpExClearAllValF(u"G", false, true), kSuccess);
+  EXPECT_EQ(Shown(phone), "(  ) -");
+  EXPECT_TRUE(FldIsValNullB(raw) && FldIsDbValNullB(raw));
+  EXPECT_EQ(phone->state, 0x209u);
+  EXPECT_EQ(Shown(outside), "x");
+  EXPECT_THAT(TakeEvents(), IsEmpty());
+
+  EXPECT_EQ(FldClearValF(outside), kSuccess);
+  EXPECT_EQ(outside->state, 0x208u);
+  EXPECT_EQ(FldGrpClearAllValF(u"G"), kSuccess);
+  EXPECT_THAT(TakeEvents(), ElementsAre("1151 OUT 1", "1151 F 1", "1151 RAW 1"));
+  EXPECT_EQ(lines_changed_, 5u);
+  EXPECT_EQ(FldGrpClearAllValF(u"NONE"), kSuccess);
+}
+
+TEST_F(Values, HaveTheirStatesSetForAGroup) {
+  _FldS* field = AddField({});
+  _FldS* outside = AddField({.name = u"OUT", .attributes = kAttrOutOfLine});
+  const struct {
+    ResultCode (*change)(const char16_t*);
+    uint32_t state;
+    ResultCode of_unknown_group;
+  } steps[] = {
+      {[](auto* g) { return FldGrpSetAllValidFlagF(g, true); }, 0x2, kNotFound},
+      {[](auto* g) { return FldGrpSetAllValChgStateF(g, true); }, 0x249, kNotFound},
+      {[](auto* g) { return FldGrpSetAllStateToOldStateV(g), ResultCode(); }, 0x47, kSuccess},
+      {[](auto* g) { return FldGrpSetAllDbValValidStateF(g, false); }, 0x43, kNotFound},
+      {[](auto* g) { return FldGrpSetFlagOfAllFldF(g, 6, true); }, 0x243, kSuccess},
+      {[](auto* g) { return FldGrpSetAllValChgStateF(g, false); }, 0x43, kNotFound},
+  };
+  for (const auto& step : steps) {
+    EXPECT_EQ(step.change(u"G"), kSuccess);
+    EXPECT_EQ(field->state, step.state) << &step - steps;
+    EXPECT_EQ(outside->state, 0u);
+    EXPECT_EQ(step.change(u"NONE"), step.of_unknown_group);
+  }
+  EXPECT_EQ(FldSetFlagF(field, 0, true), kBadPosition);
+  EXPECT_EQ(FldGrpSetFlagOfAllFldF(u"G", 10, true), kBadPosition);
+  EXPECT_EQ(field->state, 0x43u);
+}
+
+TEST_F(Values, AreFlaggedByTheTableOfTheKey) {
+  _FldS* other = AddField({.name = u"OTHER", .attributes = kAttrOutOfLine, .table = u"U"});
+  _FldS* same = AddField({.name = u"SAME", .attributes = kAttrOutOfLine, .table = u"t"});
+  FldSetFlagF(same, 9, true);
+  EXPECT_EQ(FldGrpSetFlagOfAllPrimTableFldF(u"G", 9), kSuccess);
+  EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(HasSubstr("No primary keys are defined in the 'G'")));
+  EXPECT_FALSE(FldIsFlagSetB(same, 9));
+
+  AddField({.attributes = kAttrKey});
+  FldSetFlagF(other, 9, true);
+  FldGrpSetFlagOfAllPrimTableFldF(u"G", 9);
+  EXPECT_TRUE(FldIsFlagSetB(same, 9));
+  EXPECT_FALSE(FldIsFlagSetB(other, 9));
+}
+
+TEST_F(Values, LookUpTheSqlBeforeAnInsert) {
+  AddField({.join_atom = u"UNUSED"});
+  AddField({.name = u"NUMBER", .attributes = kAttrSqlBeforeInsert, .join_atom = u"MISSING"});
+  EXPECT_EQ(FldTriggerSqlCmdOfAllFldF(2), kBadParameter);
+  EXPECT_EQ(FldTriggerSqlCmdOfAllFldF(kSqlBeforeInsert), kSuccess);
+  EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(HasSubstr("Code=30   Name='MISSING'")));
+}
+
+// Each road is gone once for every event on it; that event deletes the fields and their group.
+TEST_F(Values, OutliveHandlersThatDeleteEverything) {
+  siblings::SptEnableEventV(kEventFldValueToDb);
+  ResultCode (*const roads[])(_FldS*) = {
+      [](_FldS* f) { return FldChgValF(nullptr, f, u"2019/12/25", true); },
+      [](_FldS* f) { return FldClearValF(f); },
+      [](_FldS* f) { return FldCnvValToDbValF(f); },
+      [](_FldS* f) { return FldCnvDbValToValF(f, true); },
+      [](_FldS* f) { return FldCnvDbSourceToValF(&kBlankDatePacket, f); },
+      [](_FldS* f) { return FldCopyFldToFldF(nullptr, f, f, kCopyToDbForm); },
+      [](_FldS* f) { return FldGrpExClearAllValF(f->GroupName(), true, true); },
+      [](_FldS* f) { return FldGrpCnvAllDbValToValF(f->GroupName()); },
+      [](_FldS* f) { return FldGrpCnvAllValToDbValF(f->GroupName()); },
+      [](_FldS* f) { return FldGrpStampAllStampableFldF(f->GroupName(), kStampForUpdate); },
+      [](_FldS* f) { return FldGrpCopyAllFldToFldF(nullptr, f->GroupName(), f->GroupName(), kCopyToDbForm); },
+      [](_FldS* f) { return FldGrpSetPrimKeyValFromBufF(f->GroupName(), u"            ", false); },
+      [](_FldS* f) { return ResultCode(FldCmpPrimKeyF(f->GroupName(), u"            ", true)); },
+  };
+  for (const auto& road : roads) {
+    for (size_t fatal = 1;; ++fatal) {
+      NewField key = {.type = kFldDate, .attributes = kAttrKey | kAttrStampOnUpdate};
+      _FldS* field = AddField(key);
+      key.name = u"SECOND";
+      AddField(key);
+      FldGrpSetAllDbValValidStateF(u"G", true);
+      size_t events = 0;
+      const auto delete_all = [] { return FldDelAllFldF(), KXGrp::DelGrpF(KXGrp::FindGrpPo(u"G")); };
+      on_event_ = [&](uint32_t, _FldS*, void*) { return ++events == fatal ? delete_all() : 0; };
+      road(field);
+      ASSERT_GT(events, 0u) << &road - roads;
+      ASSERT_LE(events, fatal) << &road - roads;
+      if (events == fatal) {
+        EXPECT_EQ(FldChgValF(nullptr, field, u"", true), kBadHandle);
+        continue;
+      }
+      delete_all();
+      break;
+    }
+  }
+}
+
+}  // namespace
