@@ -22,7 +22,7 @@ using Text = std::u16string_view;
 constexpr uint32_t kLiteralsNotDropped = Place(Module::FLDSTATE, 14),
                    kLiteralsNotAdded = Place(Module::FLDSTATE, 16),
                    kNumberNotShown = Place(Module::FLDSTATE, 17);
-constexpr uint32_t kPacketSize = sizeof(_DatePacketS), kMomentLength = 19;
+constexpr uint32_t kPacketSize = sizeof(_DatePacketS), kMomentLength = 19, kHandleLength = 21;
 constexpr uint32_t kTimeSeparatorIndex = 1;
 
 Slot SlotOf(_DatePacketS& packet) { return {&packet, kPacketSize, Content::kPacket}; }
@@ -194,7 +194,6 @@ ResultCode ToScriptValue(const _FldS& field, const char16_t* screen_value, WorkT
   } else {
     ValueFormat format = FormatOf(field);
     format.required = false;
-    if (IsPlainText(field.type)) format.display_flags = 0;  // its leading blanks stay
     if (ScreenToDb(format, SourceSlot(screen_value), work.AsSlot()) != kSuccess) work.data()[0] = 0;
   }
   return kSuccess;
@@ -315,19 +314,21 @@ ResultCode FldCnvTxtToPrgValF(_FldS* field, const char16_t* screen_value, char16
   if (!screen_value || !program_value || !caller_frees) return kBadParameter;
   *program_value = nullptr;
   *caller_frees = false;
-  constexpr uint32_t kHandleLength = 21;
+  const auto hand_out = [&](Text text) -> ResultCode {
+    if (buffer && text.size() < size) {
+      CopyCut(buffer, size, text);
+      *program_value = buffer;
+      return kSuccess;
+    }
+    *program_value = NewText(text);
+    *caller_frees = *program_value;
+    return *program_value ? kSuccess : kOutOfMemory;
+  };
+  if (IsPlainText(field->type)) return hand_out(TrimRight(TextOrEmpty(screen_value)));
+
   const bool is_text = field->Type().db_content == Content::kText;
   WorkText work(is_text ? std::max(field->value_size, field->db_size)
                         : std::max(kMomentLength, kHandleLength));
   if (ResultCode result = ToScriptValue(*field, screen_value, work)) return result;
-
-  const Text text = work.Text();
-  if (buffer && text.size() < size) {
-    CopyCut(buffer, size, text);
-    *program_value = buffer;
-    return kSuccess;
-  }
-  *program_value = NewText(text);
-  *caller_frees = *program_value;
-  return *program_value ? kSuccess : kOutOfMemory;
+  return hand_out(work.Text());
 }

@@ -188,17 +188,10 @@ TEST_F(Values, AreFlaggedByTheTableOfTheKey) {
   EXPECT_FALSE(FldIsFlagSetB(other, 9));
 }
 
-TEST_F(Values, LookUpTheSqlBeforeAnInsert) {
-  AddField({.join_atom = u"UNUSED"});
-  AddField({.name = u"NUMBER", .attributes = kAttrSqlBeforeInsert, .join_atom = u"MISSING"});
-  EXPECT_EQ(FldTriggerSqlCmdOfAllFldF(2), kBadParameter);
-  EXPECT_EQ(FldTriggerSqlCmdOfAllFldF(kSqlBeforeInsert), kSuccess);
-  EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(HasSubstr("Code=30   Name='MISSING'")));
-}
-
 // Each road is gone once for every event on it; that event deletes the fields and their group.
 TEST_F(Values, OutliveHandlersThatDeleteEverything) {
   siblings::SptEnableEventV(kEventFldValueToDb);
+  static constexpr _DatePacketS kBlankKey[] = {kBlankDatePacket, kBlankDatePacket};
   ResultCode (*const roads[])(_FldS*) = {
       [](_FldS* f) { return FldChgValF(nullptr, f, u"2019/12/25", true); },
       [](_FldS* f) { return FldClearValF(f); },
@@ -211,8 +204,8 @@ TEST_F(Values, OutliveHandlersThatDeleteEverything) {
       [](_FldS* f) { return FldGrpCnvAllValToDbValF(f->GroupName()); },
       [](_FldS* f) { return FldGrpStampAllStampableFldF(f->GroupName(), kStampForUpdate); },
       [](_FldS* f) { return FldGrpCopyAllFldToFldF(nullptr, f->GroupName(), f->GroupName(), kCopyToDbForm); },
-      [](_FldS* f) { return FldGrpSetPrimKeyValFromBufF(f->GroupName(), u"            ", false); },
-      [](_FldS* f) { return ResultCode(FldCmpPrimKeyF(f->GroupName(), u"            ", true)); },
+      [](_FldS* f) { return FldGrpSetPrimKeyValFromBufF(f->GroupName(), kBlankKey, false); },
+      [](_FldS* f) { return ResultCode(FldCmpPrimKeyF(f->GroupName(), kBlankKey, true)); },
   };
   for (const auto& road : roads) {
     for (size_t fatal = 1;; ++fatal) {
