@@ -1,6 +1,8 @@
 // The choice module's block of a data instance.
 #pragma once
 
+#include <optional>
+
 #include "zqkrnl/base.h"
 
 class KXChoiceLst;
@@ -17,5 +19,6 @@ struct _ChoiceTaskS {
   // Tells each object that the instance ends, and cuts it off from everything that goes with the instance.
   void OrphanObjects();
 
-  KXChoiceLst* first_object = nullptr;  // linked in the order of their making; the hosts own them
+  KXChoiceLst* first_object = nullptr;   // linked in the order of their making; the hosts own them
+  std::optional<uint32_t> most_choices;  // of a list from SQL; read when the first one is built
 };

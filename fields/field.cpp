@@ -2,6 +2,7 @@
 #include "fields/field.h"
 
 #include "fields/group.h"
+#include "fields/sql_binding.h"
 #include "foundation/instance_table.h"
 #include "foundation/internal_error.h"
 #include "foundation/text_block.h"
@@ -9,6 +10,7 @@
 #include "zqkrnl/bcd.h"
 #include "zqkrnl/db.h"
 #include "zqkrnl/err.h"
+#include "zqkrnl/fldsql.h"
 #include "zqkrnl/masknum.h"
 #include "zqkrnl/maskstr.h"
 #include "zqkrnl/mod.h"
@@ -449,6 +451,7 @@ ResultCode FldDelFldF(_FldS* field) {
   Expect(ListRemoveItemF(&tasks.Current()->fields, field), kNotUnlinked);
   Expect(ListRemoveItemF(module_fields, field), kNotUnlinked);
   field->tag = kDeadTag;
+  ForgetBindingsOf(*field);
   for (const Slot& slot : {field->DbValue(), field->Value()})
     DbForgetBufV(slot.data, slot.ByteSize() + slot.UnitSize());
 
@@ -473,6 +476,7 @@ void FldModDelAllFldV(_ModuleS* module) {
 }
 
 ResultCode FldDelAllFldF() {
+  FldSqlCleanUpTaskV();
   const ResultCode result = DeleteAll(FldGetFirstH);
   if (_FldTaskS* task = tasks.Current()) task->origin = Origin::kProgram;
   return result;

@@ -96,11 +96,16 @@ ResultCode KXChoiceLst::CreateF(uint32_t type) {
 void KXChoiceLst::SetFldV(_FldS* field) {
   if (is_orphan_) return;
   field_ = field;
+  field_id_ = FldGetUniqueIdU(field);
   type_ = 0;
   if (!field) return;
   JoinInstance();
   uint32_t type = FldGetTypeU(field);
   type_ = IsChoiceType(type) ? type : kFldAlphanumericChoice;
+}
+
+_FldS* KXChoiceLst::GetFldH() const {
+  return FldGetUniqueIdU(field_) == field_id_ ? FldValidHndH(field_) : nullptr;
 }
 
 ResultCode KXChoiceLst::Check(const void* output, uint32_t size) const {
@@ -112,8 +117,9 @@ ResultCode KXChoiceLst::Check(const void* output, uint32_t size) const {
 
 ResultCode KXChoiceLst::Replace(char16_t* list) {
   if (field_ || is_orphan_) {
-    ResultCode result = field_ ? FldChgChoiceListF(field_, list) : kBadHandle;
-    if (field_) Expect(result, Place(Module::KXChoiceLst, 2));
+    _FldS* field = GetFldH();
+    ResultCode result = FldChgChoiceListF(field, list);
+    if (field) Expect(result, Place(Module::KXChoiceLst, 2));
     FreeText(list);
     return result;
   }
@@ -135,7 +141,7 @@ const char16_t* KXChoiceLst::GetChoiceListPsz() const {
   if (type_ == 0) return nullptr;
   if (!field_) return own_text_;
   const char16_t* list = nullptr;
-  if (!Expect(FldGetChoiceListF(field_, &list), Place(Module::KXChoiceLst, 3))) return nullptr;
+  if (FldGetChoiceListF(GetFldH(), &list) != kSuccess) return nullptr;
   return list ? list : u"";
 }
 
@@ -271,9 +277,9 @@ ResultCode KXChoiceLst::BuildFromDbF(_FVSqlS* statement) {
   if (type_ == 0) return kBadHandle;
   if (field_) {
     const char16_t* group = nullptr;
-    ResultCode result = FldGetGrpNameF(field_, &group);
-    if (!Expect(result, Place(Module::KXChoiceLst, 4))) return result;
-    if (uint32_t failures = FldBindFVSqlVarOldWayU(statement, group, 1, 0)) return failures;
+    if (ResultCode result = FldGetGrpNameF(GetFldH(), &group)) return result;
+    if (uint32_t failures = FldBindFVSqlVarOldWayU(statement, group, kSearchListedThenAll, false))
+      return failures;
   }
   char16_t* list = nullptr;
   ResultCode result = ChoiceBuildChoiceListWithSqlCmdF(statement, &list);
@@ -282,9 +288,8 @@ ResultCode KXChoiceLst::BuildFromDbF(_FVSqlS* statement) {
 
 ResultCode KXChoiceLst::BuildFromDbF(_DbConnectS* connection, const char16_t* sql, uint32_t first_number,
                                      uint32_t second_number, KXGrp* group, _CardGrpS* card_group) {
-  if (type_ == 0) return kBadHandle;
-  if (!connection) connection = DbDataConnH();
-  if (!group && field_) group = FldGetGrpH(field_);
+  if (type_ == 0 || field_ != GetFldH()) return kBadHandle;
+  if (!group) group = FldGetGrpH(field_);
   char16_t* list = nullptr;
   ResultCode result =
       ChoiceBuildChoiceListOldWayF(connection, sql, group, card_group, first_number, second_number, &list);

@@ -13,13 +13,11 @@
 #include "siblings/tasks.h"
 #include "zqkrnl/act.h"
 #include "zqkrnl/atom.h"
+#include "zqkrnl/card.h"
 #include "zqkrnl/catalog.h"
-#include "zqkrnl/choice.h"
 #include "zqkrnl/ctl.h"
-#include "zqkrnl/db.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/fld.h"
-#include "zqkrnl/fldsql.h"
 #include "zqkrnl/ginst.h"
 #include "zqkrnl/kxerror.h"
 #include "zqkrnl/menu.h"
@@ -27,6 +25,7 @@
 #include "zqkrnl/mod.h"
 #include "zqkrnl/prot.h"
 #include "zqkrnl/tasks.h"
+#include "zqkrnl/vs.h"
 #include "zqkrnl/wrp.h"
 #include "zqkrnl/wut.h"
 
@@ -129,7 +128,8 @@ PrgEventHandler PrgRegisterEventHandlerP(PrgEventHandler handler) {
 uint64_t PrgTriggerEventUl(uint32_t event, const void* object, const void* argument) {
   _MasterS* master = MisFindCurMasterP();
   bool somebody_listens = (PrgGetBatchModeF() & kBatchNoInterface) || (master && master->main_window);
-  if (!somebody_listens || !Pending().event_handler) return 0;
+  if (!somebody_listens) return 0;
+  if (!Pending().event_handler) return event == kEventFldAfterJoin ? reinterpret_cast<uint64_t>(argument) : 0;
   return Pending().event_handler(event, const_cast<void*>(object), const_cast<void*>(argument));
 }
 
@@ -141,6 +141,7 @@ const char16_t* PrgGetNamePsz() { return Pending().program_name.c_str(); }
 const char16_t* PrgGetSysNamePsz() { return Pending().system_name; }
 bool PrgIsIdsLockedB() { return Pending().debugger_locked; }
 bool PrgIsTavrixModeB() { return Pending().tavrix_mode; }
+bool PrgIsTavrixInDesignModeB() { return Pending().design_mode; }
 uint32_t PrgGetDefSortMethodE() { return Pending().sort_method; }
 uint32_t PrgGetDefFindMethodE() { return Pending().find_method; }
 uint32_t PrgGetDefLangOrderE() { return Pending().language_order; }
@@ -246,6 +247,10 @@ ResultCode AtomGetTxtF(const char16_t* name, uint32_t, const char16_t** text, ui
   return kSuccess;
 }
 
+ResultCode AtomGetSqlCmdF(const char16_t* name, const char16_t** text) {
+  return AtomGetTxtF(name, 0, text, kAtomSqlCommand);
+}
+
 ResultCode AtomGetGTxtF(const char16_t* name, const char16_t** text) {
   return AtomGetTxtF(name, 0, text, kAtomGlobalText);
 }
@@ -319,6 +324,11 @@ const char16_t* PrgCnvPhysToColNamePsz(const char16_t*, const char16_t*, const c
 // ---- Group instances
 
 uint32_t GinstGetTypeU(_GrpInstS*) { return 0; }
+_CardGrpS* GinstGetCardGrpH(_GrpInstS*) { return nullptr; }
+ResultCode CardGrpGetSqlCmdF(_CardGrpS*, _DbConnectS**, uint32_t*, const char16_t**, const char16_t**,
+                             const char16_t**, const char16_t**) {
+  return kBadHandle;
+}
 void GinstInitGrpInstListV(_ListHeaderS* list) { ListInitHeaderV(list, 0, kSinglyLinked, nullptr); }
 _FldInstS* GinstFindFldInstH(_GrpInstS*, _FldS*) { return nullptr; }
 ResultCode GinstExSelGInstF(_GrpInstS*, bool, uint32_t) { return kBadParameter; }
@@ -330,6 +340,15 @@ int32_t GinstUnfreezeLineEventI(_GrpInstS*, uint32_t, bool) { return -1; }
 
 // ---- Controls and forms
 
+uint32_t CtlGetCtlTypeE(_CtlS* control) { return control ? Pending().control_type : 0; }
+uint32_t CtlGetActiveBankU() { return 0; }
+ResultCode CtlSetCtlChoiceListF(_CtlS*, bool, const char16_t*, const char16_t*) { return kSuccess; }
+ResultCode CtlRefreshCtlInstIfActiveF(_CtlInstS*) { return kSuccess; }
+ResultCode VsCommitChgF(_VsS*) { return kSuccess; }
+ResultCode VsCnvChrPosToPixF(_VsS*, int32_t column, int32_t line, int32_t* x, int32_t* y) {
+  *x = 8 * column, *y = 16 * line;
+  return kSuccess;
+}
 ResultCode CtlDelAllCtlOfFldF(_FldS*) { return kSuccess; }
 _CtlInstS* CtlGetCtlInstH(_GCtlInstS*, _CtlS*) { return nullptr; }
 ResultCode CtlRefreshFldCtlF(_CtlS*) { return kSuccess; }
@@ -360,96 +379,6 @@ ResultCode FormSelFldInListF(Form*, _FldS*) { return kSuccess; }
 ResultCode FormRefreshFldF(_FldS*, FormFieldChange) { return kSuccess; }
 
 }  // namespace siblings
-
-// ---- Fields and SQL
-
-uint32_t FldSubstSqlFldArgU(_FVSqlS*, const char16_t*, const char16_t*, uint32_t) { return {}; }
-uint32_t FldCreateSqlBindListU(const char16_t*, const char16_t*, uint32_t, _DbArgS**) { return {}; }
-uint32_t FldBindFVSqlVarOldWayU(_FVSqlS*, const char16_t*, uint32_t, uint32_t) { return {}; }
-uint32_t FldAssociateFVSqlArgOldWayU(_FVSqlS*, const char16_t*, uint32_t, uint32_t) { return {}; }
-ResultCode FldBindGrpFldToSqlColF(_FVSqlS*, const char16_t*, const char16_t*, uint32_t) { return {}; }
-_FVSqlS* FldSqlCompileAndSubstVarH(const char16_t*, int32_t, const char16_t*, uint32_t, uint32_t) {
-  return {};
-}
-ResultCode FldSqlFetchToFldF(_FVSqlS*, _VsS*, bool) { return {}; }
-ResultCode FldCloseSqlHndF(_FVSqlS*) { return {}; }
-void FldSqlCleanUpTaskV() {}
-ResultCode FldSqlGetDefValF(_DbConnectS*, const char16_t*, _VsS*, _FldS*) { return {}; }
-ResultCode FldFVSqlExExecJoinF(_DbConnectS*, _FldS*, const char16_t*, uint32_t, const char16_t*, _VsS*,
-                               uint32_t) {
-  return {};
-}
-ResultCode FldFVSqlExecJoinF(_FldS*, const char16_t*, uint32_t, const char16_t*, _VsS*, uint32_t) {
-  return {};
-}
-ResultCode FldSqlExecJoinF(_DbConnectS*, _FldS*, const char16_t*, uint32_t, const char16_t*, _VsS*,
-                           uint32_t) {
-  return {};
-}
-ResultCode FldExExecJoinF(_DbConnectS*, _VsS*, _FldS*, uint32_t) { return {}; }
-ResultCode FldExecJoinF(_VsS*, _FldS*, uint32_t) { return {}; }
-void FldGrpExExecAllJoinV(_DbConnectS*, const char16_t*, _VsS*, uint32_t, uint32_t*) {}
-void FldGrpExecAllJoinV(const char16_t*, _VsS*, uint32_t) {}
-ResultCode FldGetAtomSqlCmdF(const char16_t*, const char16_t**, _DbConnectS**) { return {}; }
-_DbConnectS* FldGetGrpConnectionH(_FldS*) { return {}; }
-const char16_t* FldGetChoiceListSqlCmdExPsz(_FldS*, _DbConnectS**) { return {}; }
-const char16_t* FldGetChoiceListSqlCmdPsz(_FldS*) { return {}; }
-const char16_t* FldGetJoinSqlCmdExPsz(_FldS*, _DbConnectS**) { return {}; }
-const char16_t* FldGetJoinSqlCmdPsz(_FldS*) { return {}; }
-ResultCode FldSetChoiceListSqlCmdF(_FldS*, const char16_t*) { return {}; }
-ResultCode FldSetJoinSqlCmdF(_FldS*, const char16_t*) { return {}; }
-ResultCode FldReadChoiceListF(_FldS*) { return {}; }
-ResultCode FldRefreshChoiceListF(_FldS*) { return {}; }
-ResultCode FldBuildInitialChoiceListF(_FldS*, bool) { return {}; }
-void FldBuildAllInitialChoiceListV() {}
-ResultCode FldChgChoiceListExF(_FldS*, const char16_t*, bool) { return {}; }
-ResultCode FldChgChoiceListF(_FldS*, const char16_t*) { return {}; }
-void FldNotifyChoiceListChgV(_FldS*, bool) {}
-ResultCode FldTriggerChoiceListChgF(_FldS*, bool) { return {}; }
-ResultCode FldCheckChoiceSizeF(_FldS*) { return {}; }
-void FldResolveFldAtChoiceListV(_FldS*) {}
-void FldResolveAtChoiceListV() {}
-uint32_t FldGetAutoRefreshChoiceListModeE(_FldS*) { return {}; }
-ResultCode FldSetAutoRefreshChoiceListModeF(_FldS*, uint32_t) { return {}; }
-bool FldIsUnknownChoiceInvalidateValueB(_FldS*) { return {}; }
-ResultCode FldSetIsUnknownChoiceInvalidateValueF(_FldS*, bool) { return {}; }
-bool FldIsIntValueCopiedIfUnknownChoiceB(_FldS*) { return {}; }
-ResultCode FldSetIsIntValueCopiedIfUnknownChoiceF(_FldS*, bool) { return {}; }
-
-// ---- Choice dialogs and choice lists from SQL
-
-int32_t ChoiceOpenChoiceListDlgWithTitleF(WindowHandle, const char16_t*, uint32_t, char16_t*, uint32_t,
-                                          const char16_t*) {
-  return -1;
-}
-int32_t ChoiceOpenChoiceListDlgF(const char16_t*, uint32_t, char16_t*, uint32_t) { return -1; }
-ResultCode ChoiceBuildChoiceListWithSqlCmdF(_FVSqlS*, char16_t**) { return kAlreadyShown; }
-ResultCode ChoiceBuildChoiceListOldWayF(_DbConnectS*, const char16_t*, KXGrp*, _CardGrpS*, uint32_t, uint32_t,
-                                        char16_t**) {
-  return kAlreadyShown;
-}
-
-// ---- SQL statements against field groups
-
-ResultCode DbOpenGrpF(_DbConnectS*, const char16_t*, KXGrp*, _CardGrpS*, uint32_t, uint32_t, bool, int32_t,
-                      _FVSqlS** statement) {
-  *statement = nullptr;
-  return kNotSupported;
-}
-ResultCode DbAssocGrpF(_FVSqlS*, const char16_t*, uint32_t, bool) { return kNotSupported; }
-ResultCode DbFetchGrpF(_FVSqlS*, uint32_t) { return kNotSupported; }
-ResultCode DbFetchFldF(_FVSqlS*, bool) { return kNotSupported; }
-bool DbInIsOpenB(_FVSqlS*) { return false; }
-ResultCode DbInNameF(_FVSqlS*, uint32_t, const char16_t**, bool*) { return kBadParameter; }
-ResultCode DbInBindFldF(_FVSqlS*, uint32_t, _FldS*) { return kNotSupported; }
-uint32_t DbOutCountU(_FVSqlS*) { return 0; }
-ResultCode DbOutNameF(_FVSqlS*, uint32_t, const char16_t**, uint32_t*, _FldS**) { return kBadParameter; }
-ResultCode DbOutFldF(_FVSqlS*, uint32_t, _FldS*) { return kNotSupported; }
-bool DbOutAllBoundB(_FVSqlS*) { return false; }
-int32_t DbIntoCountI(_FVSqlS*) { return -1; }
-const char16_t* DbIntoNamePsz(_FVSqlS*, uint32_t) { return u""; }
-const char16_t* DbTextPsz(_FVSqlS*) { return u""; }
-void DbConnAutoIncV(_DbConnectS*, _FldS*, bool, const char16_t*) {}
 
 // ---- Connection catalog
 

@@ -9,12 +9,13 @@
 #include "zqkrnl/prg.h"
 
 struct PendingAnswers {
-  std::map<std::u16string, std::u16string> atoms;    // messages and global texts by name
+  std::map<std::u16string, std::u16string> atoms;    // of every type, by name
   uint32_t* lines_changed = nullptr;                 // counts the notices that a line has changed
   std::vector<_CatEntryS> connections;               // the catalog; without a name the first one
   const struct _CtlPlaceS* control_place = nullptr;  // of every control instance
   bool components_are_used = false;
-  bool tavrix_mode = false;
+  bool tavrix_mode = false, design_mode = false;
+  uint32_t control_type = 0;  // of every control
   uint32_t batch_mode = 0;
   uint32_t sort_method = 1, find_method = 1, language_order = 1;
   std::u16string program_name;

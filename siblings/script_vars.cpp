@@ -7,6 +7,7 @@
 #include "siblings/ole.h"
 #include "siblings/scripts.h"
 #include "siblings/tasks.h"
+#include "zqkrnl/fld.h"
 #include "zqkrnl/strfmt.h"
 
 namespace siblings {
@@ -39,6 +40,15 @@ void VarSetErrCodeV(ResultCode code) {
 ResultCode VarGetErrCodeU() {
   Variables* current = variables.Current();
   return current ? current->error_code : kSuccess;
+}
+
+_FldS* VarFindFldH(const char16_t* name) {
+  const std::u16string_view whole = name ? name : u"";
+  const size_t point = whole.find(u'.');
+  if (point == whole.npos) return nullptr;
+  char16_t group[31];
+  platform::CopyCut(group, whole.substr(0, point));
+  return FldGrpFindFldH(group, name + point + 1);
 }
 
 void VarModInitVarListV(_ListHeaderS* list) { ListInitHeaderV(list, 0, kSinglyLinked, nullptr); }

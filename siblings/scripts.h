@@ -21,6 +21,8 @@
 
 struct _BufFileS;
 
+struct _FldS;
+
 namespace siblings {
 
 inline constexpr uint32_t kFirstScriptEvent = 1125, kLastScriptEvent = 1245;
@@ -108,6 +110,9 @@ ScriptHandle SptFindNextSptH(ScriptHandle script);
 
 void VarSetErrCodeV(ResultCode code);
 ResultCode VarGetErrCodeU();
+
+// The field that "GROUP.FIELD" names, in any case; else null.
+_FldS* VarFindFldH(const char16_t* name);
 
 void VarModInitVarListV(_ListHeaderS* list);
 

@@ -7,4 +7,5 @@ enum _AtomTypeE : uint32_t { kAtomSqlCommand = 1, kAtomMessage = 2, kAtomGlobalT
 
 // The text stays owned by the atom. 30 when there is none of that name, bank and type, 12 for a type above 5.
 ZQ_API ResultCode AtomGetTxtF(const char16_t* name, uint32_t bank, const char16_t** text, uint32_t type);
+ZQ_API ResultCode AtomGetSqlCmdF(const char16_t* name, const char16_t** text);
 ZQ_API ResultCode AtomGetGTxtF(const char16_t* name, const char16_t** text);

@@ -135,8 +135,20 @@ ZQ_API int32_t ChoiceOpenChoiceListDlgWithTitleF(WindowHandle parent, const char
 // Over the window that owns the kernel's dialogs.
 ZQ_API int32_t ChoiceOpenChoiceListDlgF(const char16_t* list, uint32_t type, char16_t* screen_value,
                                         uint32_t length);
+// The procedures of the dialog for one entry and of that for several. They work only in the dialogs that
+// these two functions open.
+ZQ_API int64_t ChoiceProcessSChoiceDlgMsgB(WindowHandle dialog, uint32_t message, uint64_t wparam,
+                                           int64_t lparam);
+ZQ_API int64_t ChoiceProcessMChoiceDlgMsgB(WindowHandle dialog, uint32_t message, uint64_t wparam,
+                                           int64_t lparam);
+// The codes of the selected rows of a list box that shows the entries in their order, padded. 1 when one was
+// left out for lack of room, else 0.
+ZQ_API int32_t ChoiceGetMChoiceValFromListBoxF(WindowHandle list_box, const char16_t* list,
+                                               char16_t* screen_value, uint32_t length);
 
-// One entry per row. Out: a new kernel block, which the caller frees. 254 after a failure that was shown.
+// Runs the statement and makes an entry of each row, up to MAXNBRCHOICE with a notice. The columns are those
+// that INTO calls $VAL, $CODE and $DESC; without it code, or code and description, or all three.
+// Out: a new kernel block, which the caller frees. 254 after a failure that was shown.
 ZQ_API ResultCode ChoiceBuildChoiceListWithSqlCmdF(_FVSqlS* statement, char16_t** list);
 // The same from a text, which is opened as by DbOpenGrpF.
 ZQ_API ResultCode ChoiceBuildChoiceListOldWayF(_DbConnectS* connection, const char16_t* sql, KXGrp* group,

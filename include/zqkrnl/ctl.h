@@ -14,12 +14,19 @@ enum _CtlTypeE : uint32_t {
   kCtlMultipleChoice = 19,
 };
 
+ZQ_API uint32_t CtlGetCtlTypeE(_CtlS* control);  // 0 for a bad handle
+ZQ_API uint32_t CtlGetActiveBankU();             // of blobs and atoms: 0 or 1
 ZQ_API ResultCode CtlDelAllCtlOfFldF(_FldS* field);
 ZQ_API _CtlInstS* CtlGetCtlInstH(_GCtlInstS* controls, _CtlS* control);
 // These take the first control of a field and pass a change of the field on to all of them.
 ZQ_API ResultCode CtlRefreshFldCtlF(_CtlS* control);
 ZQ_API ResultCode CtlChgCtlMaskF(_CtlS* control, const char16_t* mask);
 ZQ_API ResultCode CtlSetFldSelStateF(_FldS* field, _CtlS* control, bool selectable);
+// 12 for a control that is neither list box nor combo box. `selected` may be null.
+ZQ_API ResultCode CtlSetCtlChoiceListF(_CtlS* control, bool fixed_font, const char16_t* list,
+                                       const char16_t* selected);
+// Draws it again when its form shows the active instance of its group.
+ZQ_API ResultCode CtlRefreshCtlInstIfActiveF(_CtlInstS* control);
 
 // ---- Drawing and editing a field's value
 

@@ -136,7 +136,8 @@ ZQ_API ResultCode DbNextArrayErrF(_FVSqlS* cursor);
 ZQ_API ResultCode DbEndArrayF(_FVSqlS* cursor);
 ZQ_API uint32_t DbCacheOptU(uint32_t cache_option, uint32_t* second_option);  // answers the first option
 
-// 0 usable, 44 dead. Behind the execution of a group's statement: 0 a row waits, 1 there is none.
+// 44 when it is dead. Only a group's statement tells behind its execution that no row waits.
+enum : uint32_t { kDbStateUsable = 0, kDbStateNoRow = 1 };
 ZQ_API uint32_t DbStateU(_FVSqlS* cursor);
 ZQ_API _DbConnectS* DbStmtConnH(_FVSqlS* cursor);
 ZQ_API bool DbCanFetchB(_FVSqlS* cursor);
@@ -161,15 +162,30 @@ ZQ_API bool DbIsOwnNameB(const char16_t* name);  // the module itself supplies t
 ZQ_API uint32_t DbTypeStoreU(uint32_t type);  // 0 unknown, 1 characters or bytes, 2 date packet
 ZQ_API uint32_t DbTypeClassU(uint32_t type);  // 1 number, 2 date or time, 3 text
 
-// ---- Statements against field groups: inputs :GROUP.FIELD and the columns are the groups' fields
+// ---- Statements against field groups
+//
+// An input :GROUP.FIELD is that field; a plain name is looked for in the statement's group, then outside the
+// groups of macro-commands, as an attached column before a field's name. Each execution first brings the
+// bound fields to db form. Columns go to the fields that INTO names, else to those of the group that have
+// their names; each fetch gives these both forms. The first DbDefineF frees all outputs that were found so.
+//
+// Of all this a plain cursor knows the names GROUP.FIELD, as destinations and as inputs that nobody has
+// bound.
 
-// With `run` a SELECT runs at once, with the values of that moment.
+// Null connection: that of the data. Group and card group may be null. With `run` a SELECT runs at once, with
+// the values of that moment, and its failure is one of the opening. Closed with DbCloseF.
 ZQ_API ResultCode DbOpenGrpF(_DbConnectS* connection, const char16_t* text, KXGrp* group,
                              _CardGrpS* card_group, uint32_t option, uint32_t second_option, bool run,
                              int32_t report, _FVSqlS** statement);
+// Ties free outputs as FldAssociateFVSqlArgOldWayU does. 30 when there are columns and none reaches a field.
 ZQ_API ResultCode DbAssocGrpF(_FVSqlS* statement, const char16_t* group, uint32_t search_mode, bool messages);
+
+// A fetch writes all db forms, then raises 1149, per field 1146 and 1151, and 1147. Here the mask says which
+// (kRaiseFldDbToValue ... of fldcnv.h); other fetches raise those that a script handles.
 ZQ_API ResultCode DbFetchGrpF(_FVSqlS* statement, uint32_t event_mask);
+// Other fetches leave their fields marked as unchanged.
 ZQ_API ResultCode DbFetchFldF(_FVSqlS* statement, bool unchanged);
+
 ZQ_API bool DbInIsOpenB(_FVSqlS* statement);  // an input has no value yet
 // Input 0 is the first; 12 behind the last. The name lives as long as the statement.
 ZQ_API ResultCode DbInNameF(_FVSqlS* statement, uint32_t input, const char16_t** name, bool* bound);
@@ -191,6 +207,8 @@ ZQ_API const char16_t* DbTextPsz(_FVSqlS* statement);  // as the caller gave it
 // Null list: a new one. Null: no memory. The buffer is read when the text runs.
 ZQ_API _DbArgS* DbArgAddH(_DbArgS* list, bool qualified, const char16_t* name, const void* buffer,
                           uint32_t type);
+// The db form of a field. When the field is deleted, the list has no such name.
+ZQ_API _DbArgS* DbArgAddFldH(_DbArgS* list, const char16_t* name, _FldS* field);
 ZQ_API ResultCode DbArgEndF(_DbArgS* list, const char16_t* text);
 ZQ_API void DbArgFreeV(_DbArgS* list);
 // Runs the text and answers the number of rows; names that it does not use are ignored. A failure has been

@@ -29,7 +29,7 @@ enum _FldSearchModeE : uint32_t {
 ZQ_API uint32_t FldSubstSqlFldArgU(_FVSqlS* cursor, const char16_t* sql, const char16_t* groups,
                                    uint32_t mode_word);
 // The same into a new list of named values, null for a text without inputs. The caller frees it with
-// DbArgFreeV, also after failures, and before any of the fields is deleted.
+// DbArgFreeV, also after failures.
 ZQ_API uint32_t FldCreateSqlBindListU(const char16_t* sql, const char16_t* groups, uint32_t mode_word,
                                       _DbArgS** list);
 // Binds the inputs that are still open to fields, which are brought to db form at each execution.
@@ -84,8 +84,8 @@ ZQ_API void FldGrpExecAllJoinV(const char16_t* group, _VsS* screen, uint32_t red
 
 // ---- The SQL texts of a field. They stay their atom's or the field's, until that is changed or deleted.
 
-// A name "ATOM:$CONNECT=NAME" also sets `connection`, which may be null. 30 without such an atom; 254 after a
-// message without such a connection.
+// An atom whose name ends in ":$CONNECT=NAME" also sets `connection`, which may be null. 30 without such an
+// atom; 254 after a message without such a connection.
 ZQ_API ResultCode FldGetAtomSqlCmdF(const char16_t* atom, const char16_t** sql, _DbConnectS** connection);
 // That of the card group of the active instance of the field's group, or null.
 ZQ_API _DbConnectS* FldGetGrpConnectionH(_FldS* field);

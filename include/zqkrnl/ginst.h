@@ -5,9 +5,12 @@
 #include "zqkrnl/fldtypes.h"
 #include "zqkrnl/list.h"
 
+struct _CardGrpS;
+
 enum _GrpInstTypeE : uint32_t { kVerticalInstance = 1, kHorizontalInstance = 2 };
 
-ZQ_API uint32_t GinstGetTypeU(_GrpInstS* instance);  // 0 for a bad handle
+ZQ_API uint32_t GinstGetTypeU(_GrpInstS* instance);       // 0 for a bad handle
+ZQ_API _CardGrpS* GinstGetCardGrpH(_GrpInstS* instance);  // null outside a card
 ZQ_API void GinstInitGrpInstListV(_ListHeaderS* list);
 ZQ_API _FldInstS* GinstFindFldInstH(_GrpInstS* instance, _FldS* field);
 // Makes it the active instance of its group. 12 for a bad handle.

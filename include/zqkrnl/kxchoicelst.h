@@ -29,7 +29,8 @@ class ZQ_CLASS KXChoiceLst {
   // Takes the field's type, or 11 when that is no choice type. Null detaches and leaves the object without
   // one.
   void SetFldV(_FldS* field);
-  _FldS* GetFldH() const { return field_; }
+  // Null once the field has been deleted. The object then has no text, and changes answer 44.
+  _FldS* GetFldH() const;
   uint32_t GetTypeU() const { return type_; }
 
   // ---- The text
@@ -106,6 +107,7 @@ class ZQ_CLASS KXChoiceLst {
   uint32_t type_ = 0;
   char16_t* own_text_ = nullptr;
   _FldS* field_ = nullptr;
+  uint32_t field_id_ = 0;  // tells it from a later field at its address
   KXChoiceLst* next_ = nullptr;
   _ChoiceTaskS* task_ = nullptr;  // where the object is registered
   bool is_orphan_ = false;

@@ -160,6 +160,10 @@ class ZQ_CLASS KXGrp {
 
   // ---- Choice lists that are read by SQL
 
+  // Reads them anew, for its fields or for those of all groups, up to the first failure.
+  ResultCode RefreshChoiceListF();
+  static ResultCode RefreshAllChoiceListF();
+
   // ---- Tables, spicing, copies, the repository and its local files
 
   // Between a column's name in the repository and in the database, for the primary table or for a named one

@@ -27,6 +27,7 @@ ZQ_API const char16_t* PrgGetNamePsz();
 ZQ_API const char16_t* PrgGetSysNamePsz();  // null before a program is started
 ZQ_API bool PrgIsIdsLockedB();              // the program has locked the debugger
 ZQ_API bool PrgIsTavrixModeB();             // the program speaks of rowsets instead of groups and cards
+ZQ_API bool PrgIsTavrixInDesignModeB();     // it is being designed, not run
 ZQ_API uint32_t PrgGetDefSortMethodE();     // 1 code order, 2 language order
 ZQ_API uint32_t PrgGetDefFindMethodE();
 ZQ_API uint32_t PrgGetDefLangOrderE();

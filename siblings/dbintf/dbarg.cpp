@@ -2,6 +2,8 @@
 #include <new>
 
 #include "siblings/dbintf/dbrecords.h"
+#include "zqkrnl/fldprop.h"
+#include "zqkrnl/fldval.h"
 
 using namespace siblings;
 
@@ -9,7 +11,9 @@ struct _DbArgS {
   struct Value {
     std::u16string name;
     const void* buffer;
-    uint32_t type;
+    uint32_t type, length = 0;
+    _FldS* field = nullptr;  // that owns the buffer
+    uint32_t field_id = 0;
   };
   std::vector<Value> values;
 };
@@ -20,7 +24,8 @@ namespace {
 void BindAll(_FVSqlS* cursor, const _DbArgS* list) {
   if (!list) return;
   for (const _DbArgS::Value& value : list->values) {
-    DbBindF(cursor, value.name.c_str(), value.type, value.buffer, 0);
+    if (value.field && FldGetUniqueIdU(value.field) != value.field_id) continue;
+    DbBindF(cursor, value.name.c_str(), value.type, value.buffer, value.length);
   }
 }
 
@@ -29,6 +34,18 @@ void BindAll(_FVSqlS* cursor, const _DbArgS* list) {
 _DbArgS* DbArgAddH(_DbArgS* list, bool, const char16_t* name, const void* buffer, uint32_t type) {
   if (!list) list = new (std::nothrow) _DbArgS;
   if (list) list->values.push_back({name ? name : u"", buffer, type});
+  return list;
+}
+
+_DbArgS* DbArgAddFldH(_DbArgS* list, const char16_t* name, _FldS* field) {
+  char16_t* db_value = nullptr;
+  FldGetDbValF(field, &db_value);
+  list = DbArgAddH(list, false, name, db_value, FldGetTypeU(field));
+  if (!list) return nullptr;
+  _DbArgS::Value& value = list->values.back();
+  value.length = FldGetDbValSizeU(field);
+  value.field = field;
+  value.field_id = FldGetUniqueIdU(field);
   return list;
 }
 

@@ -15,7 +15,7 @@
 #include "siblings/dbintf/dbrecords.h"
 #include "siblings/dbintf/dbtest.h"
 #include "siblings/dbintf/dbtype.h"
-#include "zqkrnl/fld.h"
+#include "zqkrnl/kxgrp.h"
 
 using namespace siblings;
 
@@ -25,13 +25,11 @@ namespace {
 
 constexpr uint32_t kNullIndicator = 2;
 
-// Null for a cursor that isn't open, or whose connection is closed.
 _FVSqlS* LiveOrNull(const DbInstance* instance, _FVSqlS* cursor) {
   if (!instance) return nullptr;
   auto found = instance->cursors.find(cursor);
   return found != instance->cursors.end() && cursor->connection ? cursor : nullptr;
 }
-_FVSqlS* LiveOrNull(_FVSqlS* cursor) { return LiveOrNull(CurrentDbInstance(), cursor); }
 
 // ---- Failures
 
@@ -72,17 +70,6 @@ std::unique_ptr<PreparedSql> Prepare(_DbConnectS& connection, std::u16string_vie
   }
   prepared->lists_all_columns = std::ranges::any_of(prepared->text.Columns(), &SqlText::Column::all);
   return prepared;
-}
-
-_DbConnectS* ConnectionForCursor(const DbInstance& instance, _DbConnectS* connection) {
-  if (!connection) connection = instance.repository ? instance.repository : instance.data;
-  return connection && instance.IsOpen(connection) && connection->logged_on ? connection : nullptr;
-}
-
-ResultCode RefuseOpening(DbInstance& instance, DbFailurePointer failure, int32_t report) {
-  instance.refused_opening = failure;
-  ShowFailure(*failure, report);
-  return failure->error.result;
 }
 
 // ---- Running
@@ -222,7 +209,7 @@ ResultCode HandOut(_FVSqlS& cursor) {
     if (!output.buffer || output.type == kFldRaw) KeepBytes(cursor, column, value);
     if (!output.buffer) continue;
     uint32_t length = 0;
-    ResultCode result = WriteOutput(value, output.type, output.buffer, output.width, length);
+    ResultCode result = WriteOutput(value, output.type, output.buffer, output.width, length, output.field);
     if (output.length) *output.length = length;
     if (output.indicator) *output.indicator = value.kind == DbValue::Kind::kNull ? kNullIndicator : 0;
     if (result) {
@@ -270,13 +257,17 @@ std::u16string_view ExpressionOf(const _FVSqlS& cursor, size_t column) {
 }
 
 // The frame of what may end a unit of work.
-ResultCode Operate(_FVSqlS* cursor, DbOperation operation, ResultCode (*run)(DbInstance&, _FVSqlS&)) {
+ResultCode Operate(_FVSqlS* cursor, DbOperation operation, ResultCode (*run)(DbInstance&, _FVSqlS&),
+                   const RowDelivery* delivery = nullptr) {
   DbInstance* instance = CurrentDbInstance();
   WorkEndNotice notice(instance);
   _FVSqlS* live = LiveOrNull(instance, cursor);
   if (!live) return kBadHandle;
+  const bool executes = operation == DbOperation::kExecute || live->rows == Rows::kNotRun;
+  if (executes && !ConvertInputFields(*live)) return kBadHandle;
   ResultCode result = run(*instance, *live);
   Log(operation, *live, result);
+  if (delivery && result == kSuccess && live->fills_fields) ConvertOutputFields(*live, *delivery);
   return result;
 }
 
@@ -304,7 +295,7 @@ void RowBuffer::Add(const std::vector<DbValue>& row) {
 }
 
 bool RowBuffer::Next(std::vector<DbValue>& row) {
-  if (place_ == bytes_.size()) return false;
+  if (AtEnd()) return false;
   for (DbValue& value : row) {
     value = DbValue::Null();
     value.kind = static_cast<DbValue::Kind>(bytes_[place_++]);
@@ -336,6 +327,45 @@ void RowBuffer::Clear() {
 
 namespace siblings {
 
+_FVSqlS* LiveCursor(_FVSqlS* cursor) { return LiveOrNull(CurrentDbInstance(), cursor); }
+
+ResultCode RefuseOpening(DbInstance& instance, DbFailurePointer failure, int32_t report) {
+  instance.refused_opening = failure;
+  ShowFailure(*failure, report);
+  return failure->error.result;
+}
+
+ResultCode OpenCursor(_DbConnectS* connection, const char16_t* text, int32_t report, _FVSqlS*& cursor) {
+  cursor = nullptr;
+  DbInstance* instance = CurrentDbInstance();
+  if (!instance) return kBadHandle;
+  if (!text) return kBadParameter;
+  if (!instance->IsOpen(connection) || !connection->logged_on) {
+    auto failure = std::make_shared<DbFailure>();
+    failure->error.result = kBadHandle;
+    failure->given = text;
+    return RefuseOpening(*instance, failure, report);
+  }
+  std::unique_ptr<PreparedSql> prepared = Prepare(*connection, text);
+  if (!prepared) return RefuseOpening(*instance, connection->failure, report);
+
+  auto record = std::make_unique<_FVSqlS>();
+  record->connection = connection;
+  record->serial = ++instance->last_serial;
+  record->inputs.resize(prepared->text.Inputs().size());
+  record->outputs.resize(prepared->statement->ColumnCount());
+  record->row.resize(prepared->statement->ColumnCount());
+  record->prepared = std::move(prepared);
+  cursor = record.get();
+  instance->cursors.emplace(cursor, std::move(record));
+  Log(DbOperation::kOpen, *cursor, kSuccess);
+  return kSuccess;
+}
+
+ResultCode FetchRow(_FVSqlS* cursor, const RowDelivery& delivery) {
+  return Operate(cursor, DbOperation::kFetch, Fetch, &delivery);
+}
+
 bool ReadAhead(DbInstance& instance, const _DbConnectS& connection) {
   if (instance.reading.empty()) return true;
   const std::string& database = connection.driver->Database();
@@ -365,37 +395,19 @@ void Abandon(DbInstance& instance, _FVSqlS& cursor) {
 ResultCode DbOpenF(_DbConnectS* connection, const char16_t* text, int32_t option, int32_t count,
                    int32_t report, _FVSqlS** cursor) {
   if (!cursor) return kBadParameter;
-  *cursor = nullptr;
-  DbInstance* instance = CurrentDbInstance();
-  if (!instance) return kBadHandle;
-  if (!text) return kBadParameter;
-  _DbConnectS* open = ConnectionForCursor(*instance, connection);
-  if (!open) {
-    auto failure = std::make_shared<DbFailure>();
-    failure->error.result = kBadHandle;
-    failure->given = text;
-    return RefuseOpening(*instance, failure, report);
-  }
-  std::unique_ptr<PreparedSql> prepared = Prepare(*open, text);
-  if (!prepared) return RefuseOpening(*instance, open->failure, report);
-
-  auto record = std::make_unique<_FVSqlS>();
-  record->connection = open;
-  record->inputs.resize(prepared->text.Inputs().size());
-  record->outputs.resize(prepared->statement->ColumnCount());
-  record->row.resize(prepared->statement->ColumnCount());
-  record->prepared = std::move(prepared);
-  record->only_describes = option >= 0 && option <= 255 && (option & kDbDescribeOnly);
-  record->keeps_failures = count == -1 && ActiveDbTest() && ActiveDbTest()->keeps_array_failures;
-  *cursor = record.get();
-  instance->cursors.emplace(*cursor, std::move(record));
-  Log(DbOperation::kOpen, **cursor, kSuccess);
+  if (!connection) connection = DbVltConnH();
+  if (!connection) connection = DbDataConnH();
+  if (ResultCode result = OpenCursor(connection, text, report, *cursor)) return result;
+  _FVSqlS& open = **cursor;
+  open.only_describes = option >= 0 && option <= 255 && (option & kDbDescribeOnly);
+  open.keeps_failures = count == -1 && ActiveDbTest() && ActiveDbTest()->keeps_array_failures;
+  TieNamesToFields(open, nullptr);
   return kSuccess;
 }
 
 ResultCode DbBindF(_FVSqlS* cursor, const char16_t* name, uint32_t type, const void* buffer,
                    uint32_t length) {
-  _FVSqlS* live = LiveOrNull(cursor);
+  _FVSqlS* live = LiveCursor(cursor);
   if (!live) return kBadHandle;
   if (auto planned = Planned(DbOperation::kBind)) return Refuse(*live, planned->error);
   uint32_t input = name ? live->prepared->text.FindInput(name) : 0;
@@ -405,24 +417,29 @@ ResultCode DbBindF(_FVSqlS* cursor, const char16_t* name, uint32_t type, const v
   bound.buffer = buffer;
   bound.type = type;
   bound.length = length;
+  bound.field = nullptr;
   return kSuccess;
 }
 
 ResultCode DbDefineF(_FVSqlS* cursor, uint32_t column, void* buffer, uint32_t width, uint32_t* length,
                      uint32_t type, uint32_t* indicator) {
-  _FVSqlS* live = LiveOrNull(cursor);
+  _FVSqlS* live = LiveCursor(cursor);
   if (!live) return kBadHandle;
   if (column == 0 || column > live->outputs.size()) return kBadParameter;
   if (DbTypeStoreU(type) == 2 && width < sizeof(_DatePacketS)) return kBadParameter;
+  // Whoever brings buffers wants no field filled that only the text has chosen.
+  for (size_t i = 0; live->fills_fields && i < live->outputs.size(); ++i) {
+    if (live->outputs[i].tie != _FVSqlS::Tie::kByCaller) live->outputs[i] = {};
+  }
   live->outputs[column - 1] = {buffer, type, width, length, indicator};
   return kSuccess;
 }
 
 ResultCode DbExecF(_FVSqlS* cursor) { return Operate(cursor, DbOperation::kExecute, ExecuteRow); }
-ResultCode DbFetchF(_FVSqlS* cursor) { return Operate(cursor, DbOperation::kFetch, Fetch); }
+ResultCode DbFetchF(_FVSqlS* cursor) { return FetchRow(cursor, {}); }
 
 uint32_t DbRowsU(_FVSqlS* cursor) {
-  _FVSqlS* live = LiveOrNull(cursor);
+  _FVSqlS* live = LiveCursor(cursor);
   return live ? live->row_count : 0;
 }
 
@@ -455,11 +472,11 @@ ResultCode DbCloseF(_FVSqlS* cursor) {
 
 // ---- Series and arrays of executions: every row is written at once, so that nothing is left to do
 
-ResultCode DbEndSeriesF(_FVSqlS* cursor) { return LiveOrNull(cursor) ? kSuccess : kBadHandle; }
+ResultCode DbEndSeriesF(_FVSqlS* cursor) { return LiveCursor(cursor) ? kSuccess : kBadHandle; }
 void DbDropSeriesV(_FVSqlS*) {}
 
 ResultCode DbNextArrayErrF(_FVSqlS* cursor) {
-  _FVSqlS* live = LiveOrNull(cursor);
+  _FVSqlS* live = LiveCursor(cursor);
   if (!live) return kBadHandle;
   if (live->kept_failures.empty()) return kSuccess;
   live->failure = live->kept_failures.front();
@@ -468,7 +485,7 @@ ResultCode DbNextArrayErrF(_FVSqlS* cursor) {
 }
 
 ResultCode DbEndArrayF(_FVSqlS* cursor) {
-  _FVSqlS* live = LiveOrNull(cursor);
+  _FVSqlS* live = LiveCursor(cursor);
   if (!live) return kBadHandle;
   live->kept_failures.clear();
   return kSuccess;
@@ -481,26 +498,32 @@ uint32_t DbCacheOptU(uint32_t cache_option, uint32_t* second_option) {
 
 // ---- Questions and changes
 
-uint32_t DbStateU(_FVSqlS* cursor) { return LiveOrNull(cursor) ? kSuccess : kBadHandle; }
+uint32_t DbStateU(_FVSqlS* cursor) {
+  _FVSqlS* live = LiveCursor(cursor);
+  if (!live) return kBadHandle;
+  const bool is_at_end = live->rows == Rows::kNone || (live->rows == Rows::kBuffered && live->buffer.AtEnd());
+  return live->is_of_group && is_at_end && !live->end_failure ? kDbStateNoRow : kDbStateUsable;
+}
 
 _DbConnectS* DbStmtConnH(_FVSqlS* cursor) {
-  _FVSqlS* live = LiveOrNull(cursor);
+  _FVSqlS* live = LiveCursor(cursor);
   return live ? live->connection : nullptr;
 }
 
 bool DbCanFetchB(_FVSqlS* cursor) {
-  _FVSqlS* live = LiveOrNull(cursor);
+  _FVSqlS* live = LiveCursor(cursor);
   return live && !live->outputs.empty() && !live->prepared->statement->Writes();
 }
 
 ResultCode DbDescribeF(_FVSqlS* cursor, uint32_t column, char16_t* name, uint32_t name_size, uint32_t* size,
                        uint32_t* type) {
-  _FVSqlS* live = LiveOrNull(cursor);
+  _FVSqlS* live = LiveCursor(cursor);
   if (!live) return kBadHandle;
   if (column == 0 || column > live->outputs.size()) return kBadParameter;
   const DriverStatement& statement = *live->prepared->statement;
-  ColumnShape shape = ShapeOfColumn(statement.ColumnType(column - 1), ExpressionOf(*live, column - 1));
   if (name) platform::CopyCut(name, size_t{name_size} + 1, platform::Utf16(statement.ColumnName(column - 1)));
+  if (!size && !type) return kSuccess;
+  ColumnShape shape = ShapeOfColumn(statement.ColumnType(column - 1), ExpressionOf(*live, column - 1));
   if (size) *size = shape.size;
   if (type) *type = shape.type;
   return kSuccess;
@@ -530,6 +553,7 @@ ResultCode DbSetTextF(_FVSqlS* cursor, const char16_t* text) {
   live->rows = Rows::kNotRun;
   std::swap(live->prepared, prepared);
   live->connection->KeepStatement(std::move(prepared));
+  TieNamesToFields(*live, live->group_name[0] ? KXGrp::FindGrpPo(live->group_name.data()) : nullptr);
   return kSuccess;
 }
 
@@ -544,10 +568,10 @@ void DbForgetBufV(const void* address, size_t size) {
   };
   for (auto& [handle, cursor] : instance->cursors) {
     for (_FVSqlS::Input& input : cursor->inputs) {
-      if (is_inside(input.buffer)) input.buffer = nullptr;
+      if (is_inside(input.buffer)) input.buffer = input.field = nullptr;
     }
     for (_FVSqlS::Output& output : cursor->outputs) {
-      if (is_inside(output.buffer)) output.buffer = nullptr;
+      if (is_inside(output.buffer)) output.buffer = output.field = nullptr;
       if (is_inside(output.length)) output.length = nullptr;
       if (is_inside(output.indicator)) output.indicator = nullptr;
     }
@@ -556,7 +580,7 @@ void DbForgetBufV(const void* address, size_t size) {
 
 const void* DbColBytesP(_FVSqlS* cursor, uint32_t column, uint32_t* size) {
   if (size) *size = 0;
-  _FVSqlS* live = LiveOrNull(cursor);
+  _FVSqlS* live = LiveCursor(cursor);
   if (!live || column == 0 || column > live->column_bytes.size()) return nullptr;
   const std::string& bytes = live->column_bytes[column - 1];
   if (size) *size = static_cast<uint32_t>(bytes.size());
@@ -564,6 +588,6 @@ const void* DbColBytesP(_FVSqlS* cursor, uint32_t column, uint32_t* size) {
 }
 
 ResultCode DbQueryCodeF(_FVSqlS* cursor) {
-  _FVSqlS* live = LiveOrNull(cursor);
+  _FVSqlS* live = LiveCursor(cursor);
   return live ? live->query_code : kBadHandle;
 }

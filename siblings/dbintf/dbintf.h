@@ -52,6 +52,13 @@ class DbCursor {
     Close();
     return DbOpenF(connection, text, option, 0, report, &cursor_);
   }
+  // A statement against a group, which may be null. It does not run yet.
+  ResultCode OpenOnGroup(_DbConnectS* connection, const char16_t* text, KXGrp* group,
+                         int32_t report = kReportAlways, uint32_t option = 0, uint32_t second_option = 0,
+                         _CardGrpS* card_group = nullptr) {
+    Close();
+    return DbOpenGrpF(connection, text, group, card_group, option, second_option, false, report, &cursor_);
+  }
   ResultCode Close() { return cursor_ ? DbCloseF(std::exchange(cursor_, nullptr)) : kSuccess; }
 
   // The text must live as long as the cursor runs.

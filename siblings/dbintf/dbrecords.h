@@ -7,6 +7,7 @@
 // belongs to nobody else meanwhile.
 #pragma once
 
+#include <array>
 #include <memory>
 #include <optional>
 #include <string>
@@ -35,7 +36,8 @@ struct PreparedSql {
   SqlText text;
   std::u16string sent;
   std::unique_ptr<DriverStatement> statement;
-  bool lists_all_columns = false;  // "*": as many as the table had when the text was prepared
+  bool lists_all_columns = false;                 // "*": as many as the table had when the text was prepared
+  std::vector<std::u16string> column_names = {};  // from their first use on
 };
 
 // Rows that were read ahead, one value behind the other: its kind, then a number, or a length and bytes.
@@ -44,6 +46,7 @@ class RowBuffer {
   void Add(const std::vector<DbValue>& row);
   // The next row, whose texts lie in this buffer; false behind the last one.
   bool Next(std::vector<DbValue>& row);
+  bool AtEnd() const { return place_ == bytes_.size(); }
   void Clear();
 
  private:
@@ -73,13 +76,18 @@ struct _FVSqlS {
   struct Input {
     const void* buffer = nullptr;  // null: not bound
     uint32_t type = 0, length = 0;
-    std::string storage;  // the value while the statement runs
+    _FldS* field = nullptr;  // whose db form the buffer is
+    std::string storage;     // the value while the statement runs
   };
+  // Who has chosen an output: the caller, or the text with a destination or a column's name.
+  enum class Tie : uint8_t { kByCaller, kByInto, kByName };
   struct Output {
     void* buffer = nullptr;  // null: free
     uint32_t type = 0, width = 0;
     uint32_t* length = nullptr;
     uint32_t* indicator = nullptr;
+    _FldS* field = nullptr;  // whose db form the buffer is
+    Tie tie = Tie::kByCaller;
   };
   // Where the next row comes from.
   enum class Rows : uint8_t {
@@ -93,7 +101,11 @@ struct _FVSqlS {
   std::unique_ptr<siblings::PreparedSql> prepared;
   std::vector<Input> inputs;
   std::vector<Output> outputs;
+  uint64_t serial = 0;  // never given twice in a data instance
   bool only_describes = false;
+  bool is_of_group = false;   // opened by DbOpenGrpF, with a group or without
+  bool fills_fields = false;  // an output is a field, or was one
+  std::array<char16_t, 31> group_name = {};
 
   Rows rows = Rows::kNotRun;
   siblings::RowBuffer buffer;
@@ -115,6 +127,7 @@ struct DbInstance {
   _DbConnectS* data = nullptr;
   _DbConnectS* repository = nullptr;
   std::unordered_map<const _FVSqlS*, std::unique_ptr<_FVSqlS>> cursors;
+  uint64_t last_serial = 0;
   std::vector<_FVSqlS*> reading;     // cursors whose next row is the engine's
   DbFailurePointer refused_opening;  // the last one
   bool work_ended = false;           // the host has to be told
@@ -141,6 +154,31 @@ class WorkEndNotice {
 DbFailurePointer MakeFailure(const _DbConnectS& connection, const PreparedSql* prepared,
                              const DbError& error);
 void ShowFailure(const DbFailure& failure, int32_t report);
+// Keeps the failure for DbReportV, shows it and answers its code.
+ResultCode RefuseOpening(DbInstance& instance, DbFailurePointer failure, int32_t report);
+
+// ---- Cursors
+
+// Null for a cursor that isn't open, or whose connection is closed.
+_FVSqlS* LiveCursor(_FVSqlS* cursor);
+// With nothing bound. A null connection is refused.
+ResultCode OpenCursor(_DbConnectS* connection, const char16_t* text, int32_t report, _FVSqlS*& cursor);
+
+// How a row reaches the screen form of fields.
+struct RowDelivery {
+  std::optional<uint32_t> events = {};  // a mask; none: those that scripts handle
+  bool unchanged = true;
+};
+ResultCode FetchRow(_FVSqlS* cursor, const RowDelivery& delivery);
+
+// ---- Fields
+
+// Binds the fields that a freshly prepared text names. The group may be null.
+void TieNamesToFields(_FVSqlS& cursor, const KXGrp* group);
+// Before an execution. False when a handler has closed the cursor.
+bool ConvertInputFields(_FVSqlS& cursor);
+// Behind a fetch. The cursor may be closed afterwards.
+void ConvertOutputFields(_FVSqlS& cursor, const RowDelivery& delivery);
 
 // ---- Transactions
 

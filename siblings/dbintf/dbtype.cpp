@@ -221,17 +221,18 @@ uint32_t WriteText(std::string_view utf8, char16_t* buffer, uint32_t width) {
   return static_cast<uint32_t>(done);
 }
 
-// Only codes of the repository have so little room; a number may be cut there, but no amount.
+// Fields aside, only codes of the repository have so little room; a number may be cut there, but no amount.
 constexpr uint32_t kCodeWidth = 3;
 
-ResultCode WriteNumber(const std::string& text, char16_t* buffer, uint32_t width, uint32_t& length) {
+ResultCode WriteNumber(const std::string& text, char16_t* buffer, uint32_t width, uint32_t& length,
+                       bool is_field) {
   if (!text.empty() && text.size() <= width) {
     length = WriteText(text, buffer, width);
     return kSuccess;
   }
   std::string rounded = text;
   bool fits = !text.empty() && RoundToFit(rounded, width);
-  if (!fits && width > kCodeWidth) {
+  if (!fits && (is_field || width > kCodeWidth)) {
     std::fill_n(buffer, width, u' ');
     length = 0;
     return kSqlFetchError;
@@ -408,7 +409,8 @@ ResultCode ReadInput(uint32_t type, const void* buffer, uint32_t length, std::st
   return kSuccess;
 }
 
-ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32_t width, uint32_t& length) {
+ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32_t width, uint32_t& length,
+                       bool is_field) {
   if (ClassOf(type) == TypeClass::kDate) {
     length = WriteDate(value, type, buffer);
     return kSuccess;
@@ -422,10 +424,10 @@ ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32
     return kSuccess;
   }
   auto text = static_cast<char16_t*>(buffer);
-  if (is_number) return WriteNumber(NumberText(value), text, width, length);
+  if (is_number) return WriteNumber(NumberText(value), text, width, length, is_field);
   if (ClassOf(type) == TypeClass::kNumber && !value.bytes.empty()) {
     std::string number = NumberText(value);
-    if (!number.empty()) return WriteNumber(number, text, width, length);
+    if (!number.empty()) return WriteNumber(number, text, width, length, is_field);
   }
   length = WriteText(value.bytes, text, width);
   return kSuccess;

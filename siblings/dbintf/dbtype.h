@@ -22,8 +22,10 @@ ResultCode ReadInput(uint32_t type, const void* buffer, uint32_t length, std::st
                      DbValue& value);
 
 // Fills an output of `width` units (raw data: bytes; dates: always 12 bytes) and answers in `length` what the
-// value takes of it. 27 for a number whose integer part doesn't fit; the buffer is blank then.
-ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32_t width, uint32_t& length);
+// value takes of it. 27 for a number whose integer part doesn't fit; the buffer is blank then. In up to three
+// units such a number is cut instead, unless they are a field's.
+ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32_t width, uint32_t& length,
+                       bool is_field = false);
 
 // ---- Dates
 

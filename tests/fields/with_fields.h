@@ -11,7 +11,7 @@
 #include "tests/support/new_field.h"
 #include "tests/support/settings.h"
 
-class WithFields : public WithInstance {
+class WithFields : public virtual WithInstance {
  protected:
   WithFields() {
     current_ = this;

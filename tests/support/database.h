@@ -12,7 +12,7 @@
 #include "siblings/dbintf/dbtest.h"
 #include "tests/support/instance.h"
 
-class WithDatabase : public WithInstance {
+class WithDatabase : public virtual WithInstance {
  protected:
   static constexpr const char16_t* kPath = u"D:\\test.db";
 

@@ -1,0 +1,169 @@
+#include "fields/group.h"
+#include "tests/fields/with_shop.h"
+
+namespace {
+
+using std::u16string;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class Joins : public WithShop {
+ protected:
+  Joins() {
+    Pending().atoms[u"J"] = u"SELECT NAME,CITY FROM CUSTOMERS WHERE ID=:NUMBER";
+    FldChgJoinAtomNameF(id_, u"J");
+  }
+  ResultCode Join(const char16_t* number) {
+    Type(id_, number);
+    return FldExecJoinF(nullptr, id_, true);
+  }
+
+  template <class Item>
+  static Item& Append(_ListHeaderS& list) {
+    auto* item = static_cast<Item*>(MemAllocP(sizeof(Item)));
+    ListAppendItemV(&list, item);
+    return *item;
+  }
+  static void AddJoin(KXGrp& group, const char16_t* table, std::vector<_JoinColS> columns,
+                      std::vector<const char16_t*> destinations) {
+    if (!group.GetSqlSpicingInfoPt()) {
+      auto* spicing = static_cast<_GrpSqlSpicingInfoS*>(MemAllocP(sizeof(_GrpSqlSpicingInfoS)));
+      for (_ListHeaderS* list : {&spicing->joins, &spicing->computed_fields})
+        ListInitHeaderV(list, 0, kSinglyLinked, nullptr);
+      GroupInside::ReplaceSpicing(group, spicing);
+    }
+    auto& join = Append<_JoinDefS>(group.GetSqlSpicingInfoPt()->joins);
+    join.join_table = table;
+    for (_ListHeaderS* list : {&join.columns, &join.destinations})
+      ListInitHeaderV(list, 0, kSinglyLinked, nullptr);
+    for (const _JoinColS& pair : columns) Append<_JoinColS>(join.columns) = pair;
+    for (const char16_t* name : destinations) CopyCut(Append<_DestFldS>(join.destinations).name, name);
+  }
+  static u16string TextOf(_FldS* field) { return u16string(TextOrEmpty(FldGetJoinSqlCmdPsz(field))); }
+};
+
+TEST_F(Joins, ANumberFillsNameAndTown) {
+  EXPECT_EQ(Join(u"1"), kSuccess);
+  EXPECT_EQ(Shown(name_) + Shown(city_), "ÉlodieLyon");
+  EXPECT_TRUE(FldIsValChgB(name_));
+  EXPECT_EQ(Join(u"9"), kNotFound);
+  EXPECT_EQ(Shown(name_), "Élodie");
+  EXPECT_EQ(Join(u""), kSuccess);
+  EXPECT_THAT(TakeEvents(), ElementsAre("1144 NUMBER 0", "1143 NUMBER 0", "1144 NUMBER 0", "1143 NUMBER 30"));
+
+  Type(id_, u"2");
+  FldSetValChgStateF(id_, false);
+  EXPECT_EQ(FldExecJoinF(nullptr, id_, false), kSuccess);
+  EXPECT_EQ(Shown(name_) + Shown(city_), "Tom");
+  EXPECT_FALSE(FldIsValChgB(name_));
+
+  PrgRegisterEventHandlerP(nullptr);
+  EXPECT_EQ(Join(u"9"), kNotFound);
+  siblings::DbTest().connections[connection_].no_row_is_done = true;
+  EXPECT_EQ(Join(u"9"), kSuccess);
+}
+
+TEST_F(Joins, HandlersHaveTheLastWord) {
+  const struct {
+    uint64_t before, after;
+    ResultCode result;
+    bool runs;
+  } kCases[] = {{17, 0, 0, false}, {30, 0, 30, false}, {5, 0, 0, true},
+                {0, 17, 17, true}, {0, 30, 30, true},  {0, 14, 30, true}};
+  for (const auto& c : kCases) {
+    on_event_ = [&](uint32_t event, _FldS*, void*) {
+      return event == kEventFldBeforeJoin ? c.before : c.after;
+    };
+    Type(name_, u"");
+    EXPECT_EQ(Join(u"3"), c.result);
+    EXPECT_EQ(Shown(name_), c.runs ? "Ada" : "");
+  }
+  ExpectBoxes({"The code 14 was returned by the SQL command J"});
+  on_event_ = [&](uint32_t, _FldS* field, void*) { return FldDelFldF(field); };
+  EXPECT_EQ(Join(u"3"), kBadHandle);
+}
+
+TEST_F(Joins, FailuresAreShown) {
+  const struct {
+    const char16_t* sql;
+    ResultCode result;
+    const char* box;
+    std::vector<ResultCode> errors;
+  } kCases[] = {
+      {u"SELECT NAME FROM NOWHERE", kNotFound, "code 23", {kSqlParseError}},
+      {u"SELECT :NOBODY", kNotFound, "variable 'NOBODY'", {}},
+      {u"INSERT INTO CUSTOMERS(ID) VALUES(:ID)", kNotFound, "code 31", {kAlreadyExists}},
+      {u"SELECT 1234567 AS ID", kNotFound, "code 27", {kSqlFetchError}},
+      {nullptr, kSuccess, "SQL command J attached to the field NUMBER", {}},
+  };
+  Pending().atoms.clear();
+  for (const auto& c : kCases) {
+    FldSetJoinSqlCmdF(id_, c.sql);
+    EXPECT_EQ(Join(u"1"), c.result) << c.box;
+    ExpectBoxes({c.box});
+    EXPECT_EQ(TakeDbErrors(), c.errors);
+  }
+  EXPECT_FALSE(WutIsWaitCursorOnB());
+}
+
+TEST_F(Joins, AnAtomMayNameItsConnection) {
+  ASSERT_EQ(siblings::DbRunScript(u"D:\\far.db", "CREATE TABLE FAR(NAME); INSERT INTO FAR VALUES('far')"),
+            u"");
+  Pending().atoms[u"K:$connect=Far"] = u"SELECT NAME FROM FAR";
+  FldChgJoinAtomNameF(id_, u"K:$connect=Far");
+  EXPECT_EQ(Join(u"1"), kSuccess);
+  ExpectBoxes({"connection 'Far'", "is not defined in the dictionary"});
+  Connect(u"FAR", {}, u"D:\\far.db");
+  EXPECT_EQ(Join(u"1"), kSuccess);
+  EXPECT_EQ(Shown(name_), "far");
+}
+
+TEST_F(Joins, AGroupRunsThoseOfItsValidFields) {
+  uint32_t count = 9;
+  FldGrpExExecAllJoinV(nullptr, u"CUST", nullptr, true, &count);
+  EXPECT_EQ(count, 0u);
+  FldSetFldAttrF(id_, kAttrJoinWithGroup | kAttrOutOfLine);
+  for (_FldS* field : {name_, city_, since_}) FldSetFldAttrF(field, kAttrJoin);
+  FldSetJoinSqlCmdF(name_, u"SELECT 1 WHERE 0");
+  Type(id_, u"2"), Type(since_, u"2020/01/01");
+  FldSetValChgStateF(id_, false), FldSetValidFlagF(id_, true);
+  TakeEvents();
+  FldGrpExExecAllJoinV(nullptr, u"CUST", nullptr, true, &count);
+  EXPECT_EQ(count, 4u);
+  EXPECT_THAT(TakeEvents(), ElementsAre("1144 NUMBER 0", "1143 NUMBER 0", "1144 NAME 0", "1143 NAME 30"));
+}
+
+TEST_F(Joins, TextsAreBuiltFromTheSpicingInBothDirections) {
+  _FldS* first = AddField({.name = u"S1", .column = u"SC1"});
+  AddField({.name = u"S2", .column = u"SC2"});
+  _FldS* name = AddField({.name = u"F1", .column = u"NAME"});
+  _FldS* city = AddField({.name = u"F2", .column = u"CITY"});
+  _FldS* apart = AddField({.name = u"APART"});
+  AddJoin(*first->group, u"CUSTOMERS", {{nullptr, u"sc1", u"ID"}, {nullptr, u"SC2", u"LOGO"}},
+          {u"F1", u"f2"});
+  AddJoin(*first->group, u"TOWNS", {{nullptr, u"CITY", u"TOWN"}}, {u"S2"});
+  AddJoin(*first->group, u"BROKEN", {{nullptr, u"APART", u"A"}}, {u"MISSING"});
+
+  EXPECT_EQ(TextOf(first), u"SELECT NAME,CITY INTO :G.F1,:G.F2 FROM CUSTOMERS WHERE ID=:G.S1 AND LOGO=:G.S2");
+  EXPECT_EQ(TextOf(name), u"SELECT ID,LOGO INTO :G.S1,:G.S2 FROM CUSTOMERS WHERE NAME=:G.F1 AND CITY=:G.F2");
+  EXPECT_EQ(TextOf(city), u"SELECT SC2 INTO :G.S2 FROM TOWNS WHERE TOWN=:G.F2");
+  EXPECT_EQ(FldGetJoinSqlCmdPsz(apart), nullptr);
+  Type(name, u"Ada"), Type(city, u"Lyon");
+  EXPECT_EQ(FldExecJoinF(nullptr, name, false), kSuccess);
+  EXPECT_EQ(Shown(first), "3");
+
+  const u16string kept = TextOf(name);
+  FldSetJoinSqlCmdF(name, kept.c_str());
+  FldDelFldF(city);
+  EXPECT_EQ(TextOf(first), u"SELECT NAME INTO :G.F1 FROM CUSTOMERS WHERE ID=:G.S1 AND LOGO=:G.S2");
+  EXPECT_EQ(TextOf(name), kept);
+
+  FldSetJoinSqlCmdF(name, nullptr);
+  FldChgJoinAtomNameF(name, u"J");
+  for (const char16_t* text : {u"SELECT 1", u"SELECT 2"}) {
+    Pending().atoms[u"J"] = text;
+    EXPECT_EQ(TextOf(name), text);
+  }
+}
+
+}  // namespace
