@@ -10,6 +10,9 @@
 #if ZQ_HAS_SDL
 #define SDL_DISABLE_IMMINTRIN_H
 #include <SDL.h>
+#ifdef __SANITIZE_ADDRESS__
+#include <sanitizer/lsan_interface.h>
+#endif
 
 #include <cerrno>
 #include <csignal>
@@ -194,6 +197,10 @@ class Viewer {
     sdl_.SDL_SetHint("SDL_VIDEO_ALLOW_SCREENSAVER", "1");
     sdl_.SDL_SetHint("SDL_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR", "0");
     sdl_.SDL_SetHint("SDL_MOUSE_FOCUS_CLICKTHROUGH", "1");
+#ifdef __SANITIZE_ADDRESS__
+    const __lsan::ScopedDisabler
+        unwatched;  // SDL tries libraries that lose memory when it unloads them again
+#endif
     if (sdl_.SDL_VideoInit(nullptr) != 0) return sdl_.SDL_GetError();
     const std::string_view kind = sdl_.SDL_GetCurrentVideoDriver();
     if (kind != "x11" && kind != "wayland") return "there is no display";
