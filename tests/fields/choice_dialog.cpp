@@ -125,4 +125,24 @@ TEST_F(ChoiceDialog, ColoursFromTheDatabasePopUpInEachForm) {
   EXPECT_EQ(u16string(answer), u"");
 }
 
+TEST_F(ChoiceDialog, OfAFieldEntersWhatWasChosen) {
+  _FldS* colour = AddField({.choices = u"R,G,B"});
+  colour->Value().Put(u"G");
+  const auto open = [&](std::vector<Step> steps) {
+    QueueSteps(std::move(steps));
+    EXPECT_EQ(FldOpenChoiceListDlgF(main_window_, nullptr, nullptr, colour), kSuccess);
+  };
+  open({Selected({1}), step::SelectRow(kChoiceRows, 0), step::Press(IDCANCEL)});
+  EXPECT_EQ(Shown(colour), "G");
+  EXPECT_EQ(colour->state, 0u);
+  open({step::DoubleClickRow(kChoiceRows, 2)});
+  EXPECT_EQ(Shown(colour), "B");
+  EXPECT_EQ(colour->state, 0x249u);
+  open({[&](const ModalInfo&) { FldDelFldF(colour); }, step::DoubleClickRow(kChoiceRows, 0)});
+  colour = name_;  // has no list
+  open({});
+  EXPECT_THAT(TakeEvents(), ElementsAre("1151 F 9"));
+  EXPECT_EQ(lines_changed_, 1u);
+}
+
 }  // namespace

@@ -166,4 +166,20 @@ TEST_F(Joins, TextsAreBuiltFromTheSpicingInBothDirections) {
   }
 }
 
+TEST_F(Joins, RunBeforeAnInsertWhereAFieldAsksForIt) {
+  Type(id_, u"3");
+  EXPECT_EQ(FldTriggerSqlCmdOfAllFldF(kSqlBeforeInsert), kSuccess);
+  SetAttributes(*id_, kAttrSqlBeforeInsert);
+  EXPECT_EQ(FldTriggerSqlCmdOfAllFldF(2), kBadParameter);
+  EXPECT_EQ(Shown(name_), "");
+
+  AddField({.group = u"A", .attributes = kAttrSqlBeforeInsert, .join_atom = u"MISSING"});
+  for (const char16_t* number : {u"3", u"9"}) {
+    Type(id_, number);
+    EXPECT_EQ(FldTriggerSqlCmdOfAllFldF(kSqlBeforeInsert), kSuccess);
+    ExpectBoxes({"Code=30   Name='MISSING'"});
+    EXPECT_EQ(Shown(name_), "Ada");
+  }
+}
+
 }  // namespace
