@@ -1,7 +1,11 @@
 // What a data instance keeps of its environment: the block of its settings, and the Env module's own state.
 #pragma once
 
+#include <list>
+
 #include "foundation/instance_table.h"
+#include "foundation/secrets.h"
+#include "zqkrnl/catalog.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/envblock.h"
 
@@ -20,5 +24,6 @@ ResultCode ReadSettingsFile(_EnvBlockS& block, const char16_t* path);
 struct EnvironmentState {
   char16_t language_text[4] = {};
   uint32_t id_tick_base = 0, id_counter = 0;
+  std::list<Wiped<_CatEntryS>> connections;  // those that live in memory only, the oldest first
 };
 extern InstanceTable<EnvironmentState> environment_states;

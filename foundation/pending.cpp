@@ -379,15 +379,3 @@ ResultCode FormSelFldInListF(Form*, _FldS*) { return kSuccess; }
 ResultCode FormRefreshFldF(_FldS*, FormFieldChange) { return kSuccess; }
 
 }  // namespace siblings
-
-// ---- Connection catalog
-
-ResultCode EnvAskConnectInfoF(WindowHandle, uint32_t, const char16_t* name, _CatEntryS* entry,
-                              const char16_t*, uint32_t) {
-  for (const _CatEntryS& known : Pending().connections) {
-    if (name && *name && platform::_wcsicmp(known.connection_name, name) != 0) continue;
-    *entry = known;
-    return kSuccess;
-  }
-  return kNotFound;
-}

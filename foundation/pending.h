@@ -5,13 +5,11 @@
 #include <string>
 #include <vector>
 
-#include "zqkrnl/catalog.h"
 #include "zqkrnl/prg.h"
 
 struct PendingAnswers {
   std::map<std::u16string, std::u16string> atoms;    // of every type, by name
   uint32_t* lines_changed = nullptr;                 // counts the notices that a line has changed
-  std::vector<_CatEntryS> connections;               // the catalog; without a name the first one
   const struct _CtlPlaceS* control_place = nullptr;  // of every control instance
   bool components_are_used = false;
   bool tavrix_mode = false, design_mode = false;

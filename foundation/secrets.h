@@ -27,3 +27,12 @@ struct SecretBytes {
   SecretBytes() = default;
   SecretBytes(const SecretBytes&) = delete;
 };
+
+// A record that holds a password: zero at first, wiped at its end.
+template <class Record>
+struct Wiped : Record {
+  Wiped() : Record{} {}
+  explicit Wiped(const Record& record) : Record(record) {}
+  ~Wiped() { explicit_bzero(static_cast<Record*>(this), sizeof(Record)); }
+  Wiped(const Wiped&) = delete;
+};

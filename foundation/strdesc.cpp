@@ -292,7 +292,12 @@ ResultCode StrUpdateStructMemberF(void* record, uint32_t record_size, uint32_t c
   if (value_names) is_whole = NameAllMembers(value_names, value_count, names, count);
   if (!is_whole) return kNotFound;
 
-  std::unique_ptr<uint8_t[]> copy(new (std::nothrow) uint8_t[record_size]());
+  auto wipe_and_free = [record_size](uint8_t* bytes) {  // a record may hold a password
+    explicit_bzero(bytes, record_size);
+    delete[] bytes;
+  };
+  std::unique_ptr<uint8_t[], decltype(wipe_and_free)> copy(new (std::nothrow) uint8_t[record_size](),
+                                                           wipe_and_free);
   if (!copy) return kOutOfMemory;
   if (!*is_whole) std::memcpy(copy.get(), record, record_size);
 

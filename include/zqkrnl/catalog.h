@@ -1,4 +1,18 @@
-// Connection catalog: the database connections that a program can use, by name.
+// Connection catalog: the file that names the database connections of an installation, record by record.
+// Connections by name and their dialogs: connection.h.
+//
+//   magic (8 bytes) | u32 number of records | the records, each scrambled on its own
+//
+//   kind  magic      record      texts   scrambled with
+//   U     UAT30000   1280 bytes  UTF-16  AES-256 and the secret CatalogKey
+//   D     DAT30000    656 bytes  ANSI    the same
+//   C     CAT30000    648 bytes  ANSI    a byte chain and the secret ScramblerTable
+//
+// Entries are written in kind U only (67 for the others), which is what older kinds are converted to. Without
+// the secret that it needs an operation answers 12, and the user is told which setting is missing.
+//
+// A null path is the catalog of the settings (kEnvCatalogPath). Opening for writing makes a missing catalog
+// and keeps other writers out.
 #pragma once
 
 #include "zqkrnl/base.h"
@@ -74,8 +88,104 @@ inline constexpr _DbmsKindS kDbmsKinds[] = {
 };
 static_assert(sizeof kDbmsKinds / sizeof *kDbmsKinds == 23);
 
-// Finds the entry of a name, or lets the user choose when the name is null or empty, and asks for the entry's
-// password. Mask 2 takes entries of pure repository connections only, 0 any. 0, 89 cancelled, 254 the user
-// has seen a message, 30.
-ZQ_API ResultCode EnvAskConnectInfoF(WindowHandle owner, uint32_t language, const char16_t* name,
-                                     _CatEntryS* entry, const char16_t* password, uint32_t type_mask);
+// The start of the file. The caller keeps a copy, which the operations that take it keep current.
+struct _CatHeaderS {
+  char magic[8];
+  uint32_t count;
+};
+static_assert(sizeof(_CatHeaderS) == 12);
+
+// ---- Opening. A file of no known kind goes to CnvCatConvertFileF first.
+
+// Kind U only. A file descriptor, or -1.
+ZQ_API int32_t EnvOpenCatI(const char16_t* path, _CatHeaderS* header, bool read_only);
+
+enum : uint32_t { kCatalogRead = 1, kCatalogConvert = 2 };
+// kCatalogRead takes kinds U and C as they are. kCatalogConvert opens for writing and makes kind U of C and
+// D. Any other mode opens for writing and makes kind D of C. 30 it cannot be opened; 10 it is of kind D. A
+// conversion happens as a whole or not at all: 67 the user has been shown the connections that it refuses, 76
+// reading or writing failed. A failure leaves the descriptor -1.
+ZQ_API ResultCode EnvOpenCatExF(const char16_t* path, _CatHeaderS* header, uint32_t mode,
+                                int32_t* descriptor);
+ZQ_API void EnvCloseCatalogV(int32_t descriptor);
+// Kind U is 1, 1; D is 0, 1; C is 0, 0. 30 without a header.
+ZQ_API ResultCode EnvGetCatalogInfoF(int32_t descriptor, uint32_t* unicode, uint32_t* aes);
+
+// These convert nothing. They answer 8 and 31 for a catalog of kind U, else 30.
+ZQ_API ResultCode EnvCnvCatToUnicodeF(const char16_t* path);
+ZQ_API ResultCode EnvCnvCatToAESF(const char16_t* path);
+
+// ---- Entries. Index 0 is the first. 10 a record cannot be decoded; 76 reading or writing failed.
+
+ZQ_API ResultCode EnvReadCatEntryF(int32_t descriptor, const _CatHeaderS* header, _CatEntryS* entry,
+                                   uint32_t index);
+// Without regard to case and trailing blanks; `entry` and `index` may be null. 30 when there is none before
+// the end or a damaged record.
+ZQ_API ResultCode EnvLocateCatEntryF(int32_t descriptor, const char16_t* name, const _CatHeaderS* header,
+                                     _CatEntryS* entry, uint32_t* index);
+// The entries up to the first failure, without passwords and parameters, in a block that the caller frees.
+// Null when there are none.
+ZQ_API ResultCode EnvReadAllCatInfoF(int32_t descriptor, _CatEntryS** entries, uint32_t* count);
+ZQ_API ResultCode EnvUpdateCatEntryF(int32_t descriptor, const _CatHeaderS* header, const _CatEntryS* entry,
+                                     uint32_t index);
+ZQ_API ResultCode EnvAppendCatEntryF(int32_t descriptor, _CatHeaderS* header, const _CatEntryS* entry);
+// The records between the two places move by one. 12 for a place behind the last.
+ZQ_API ResultCode EnvMoveCatEntryF(int32_t descriptor, uint32_t from, uint32_t to);
+ZQ_API ResultCode EnvRemoveAllCatEntryF(int32_t descriptor, _CatHeaderS* header);
+// 30 there is none of that name; 12 for one of more than 16 characters.
+ZQ_API ResultCode EnvDeleteCatEntryIntF(int32_t descriptor, const char16_t* name);
+// A blank path is like null. 49 when the catalog cannot be opened.
+ZQ_API ResultCode EnvDeleteCatEntryF(const char16_t* path, const char16_t* name);
+
+// ---- Records as they are stored
+
+// Answers the size of a record, for a null buffer too. 0 when there is none.
+ZQ_API uint32_t EnvReadRawCatEntryU(int32_t descriptor, uint32_t index, void* record);
+// The index behind the last appends. 12 for one beyond that, or a size that is not the catalog's.
+ZQ_API ResultCode EnvSaveRawCatEntryF(int32_t descriptor, uint32_t index, const void* record, uint32_t size);
+
+// ---- Catalogs of the generation before: "CAT20000" | u16 number of records | the records, scrambled like
+// those of kind C
+
+struct _OldCatEntryS {
+  uint8_t tag;  // '~'
+  uint8_t gap_1;
+  char16_t connection_name[17];
+  char16_t password[17];
+  char16_t dbms_name[17];
+  char16_t driver_id[9];
+  uint16_t password_type;
+  char16_t user_code[17];
+  uint8_t parameters[256];
+  uint8_t gap_2[6];
+  uint8_t sentinel;  // '*'
+  uint8_t gap_3[3];
+};
+static_assert(offsetof(_OldCatEntryS, password) == 36);
+static_assert(offsetof(_OldCatEntryS, dbms_name) == 70);
+static_assert(offsetof(_OldCatEntryS, driver_id) == 104);
+static_assert(offsetof(_OldCatEntryS, password_type) == 122);
+static_assert(offsetof(_OldCatEntryS, user_code) == 124);
+static_assert(offsetof(_OldCatEntryS, parameters) == 158);
+static_assert(offsetof(_OldCatEntryS, sentinel) == 420);
+static_assert(sizeof(_OldCatEntryS) == 424);
+
+// Asks the user, makes a catalog of kind U of the file, as a whole or not at all, and keeps the old one with
+// the extension ".V21". 89 the user has declined, 254 the user has been told of a failure.
+ZQ_API ResultCode CnvCatConvertFileF(const char16_t* path);
+
+// Its steps.
+ZQ_API ResultCode CnvCatAskConvertF(const char16_t* path);  // 0 or 89
+ZQ_API void CnvCatDispResultV(const char16_t* path, ResultCode result);
+// Room for 261 characters. Empty when the catalog's full path has more than 140.
+ZQ_API void CnvCatBuildWorkFileNameV(const char16_t* path, char16_t* work_path);
+// 76 the file ends before the record does, 77 it cannot be read, 10 the record is damaged.
+ZQ_API ResultCode CnvCatReadOldRecordF(int32_t descriptor, uint32_t index, _OldCatEntryS* record);
+// The parameters keep their old form.
+ZQ_API void CnvCatCnvRecordV(const _OldCatEntryS* record, _CatEntryS* entry);
+// Room for 9 characters. Empty for an id that is not known.
+ZQ_API void CnvCatMapDriverIdV(const char16_t* old_id, char16_t* id);
+// Into an empty file, as far as the old one goes. 67 the user has been shown the connections that it refuses.
+ZQ_API ResultCode CnvCatCopyAllRecordsF(int32_t old_descriptor, int32_t work_descriptor, uint32_t count);
+// Makes the backup and puts the work file in the catalog's place. 77 when it has shown why it cannot.
+ZQ_API ResultCode CnvCatSwapFilesF(const char16_t* path, const char16_t* work_path);

@@ -11,6 +11,7 @@
 #include "zqkrnl/catalog.h"
 #include "zqkrnl/cdn.h"
 #include "zqkrnl/choice.h"
+#include "zqkrnl/connection.h"
 #include "zqkrnl/ctl.h"
 #include "zqkrnl/dat.h"
 #include "zqkrnl/db.h"

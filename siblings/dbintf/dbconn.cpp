@@ -4,6 +4,7 @@
 // until commit or rollback; the engine can give a transaction up by itself, which ends the work too. Each
 // time the current data connection has no work any more, the host is told.
 #include <algorithm>
+#include <cstring>
 #include <array>
 #include <new>
 
@@ -13,6 +14,7 @@
 #include "siblings/dbintf/dbtest.h"
 #include "siblings/dbintf/dbtype.h"
 #include "siblings/tasks.h"
+#include "zqkrnl/connection.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/mis.h"
@@ -249,7 +251,9 @@ _DbConnectS* DbConnOpenH(const char16_t* catalog_name, uint32_t type_mask, Resul
   ResultCode result =
       EnvAskConnectInfoF(MisGetFatherWndH(), EnvGetCurLangU(), catalog_name, &entry, nullptr, type_mask);
   if (status) *status = result;
-  return result == kSuccess ? DbConnMakeH(&entry, nullptr) : nullptr;
+  _DbConnectS* connection = result == kSuccess ? DbConnMakeH(&entry, nullptr) : nullptr;
+  explicit_bzero(&entry, sizeof entry);
+  return connection;
 }
 
 _DbConnectS* DbConnMakeH(const _CatEntryS* entry, const char16_t* password) {

@@ -7,7 +7,6 @@
 #include <fstream>
 #include <thread>
 
-#include "foundation/pending.h"
 #include "platform/codepage.h"
 #include "platform/desktop/desktop.h"
 #include "siblings/tasks.h"
@@ -32,8 +31,9 @@ class Connections : public WithDatabase {
 TEST_F(Connections, OpenByTheirNameInTheCatalog) {
   ResultCode status = 0;
   EXPECT_EQ(DbConnOpenH(u"shop", 0, &status), nullptr);
-  EXPECT_EQ(status, 30u);
-  Pending().connections = {DbMakeEntry(u"Shop", kPath)};
+  EXPECT_EQ(status, 254u);
+  const _CatEntryS entry = DbMakeEntry(u"Shop", kPath);
+  ASSERT_EQ(EnvCreateMemCatEntryF(&entry), 0u);
   _DbConnectS* shop = DbConnOpenH(u"shop", 0, &status);
   ASSERT_NE(shop, nullptr);
   EXPECT_EQ(status, 0u);
@@ -45,7 +45,6 @@ TEST_F(Connections, OpenByTheirNameInTheCatalog) {
   EXPECT_EQ(DbConnNextH(nullptr), connection_);
   EXPECT_EQ(DbConnNextH(connection_), shop);
   EXPECT_EQ(DbConnNextH(shop), nullptr);
-  Pending().connections.clear();
 }
 
 TEST_F(Connections, ShowWhyTheyCannotLogOn) {

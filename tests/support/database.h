@@ -11,6 +11,7 @@
 #include "siblings/dbintf/dbintf.h"
 #include "siblings/dbintf/dbtest.h"
 #include "tests/support/instance.h"
+#include "zqkrnl/connection.h"
 
 class WithDatabase : public virtual WithInstance {
  protected:
@@ -37,10 +38,13 @@ class WithDatabase : public virtual WithInstance {
     DbSetDataConnV(connection_);
     DbSetVltConnV(connection_);
   }
+  // The connection is known by its name from then on, in the place of an earlier one.
   static _DbConnectS* Connect(const char16_t* name, std::u16string_view parameters = {},
                               const char16_t* path = kPath) {
     _CatEntryS entry = siblings::DbMakeEntry(name, path, parameters);
-    _DbConnectS* connection = DbConnMakeH(&entry, nullptr);
+    EnvDeleteMemCatEntryF(name);
+    EXPECT_EQ(EnvCreateMemCatEntryF(&entry), kSuccess);
+    _DbConnectS* connection = DbConnOpenH(name, 0, nullptr);
     DbConnLogOnF(connection);
     return connection;
   }
