@@ -35,26 +35,48 @@ bool RunScript(_DbConnectS* connection, const char* path) {
   return file.eof();
 }
 
+constexpr uint32_t kSqlite = 21;  // its place in kDbmsKinds
+
+// In the catalog; or in memory, for a database that is about to be made.
+bool DefineConnection(const char16_t* name, uint32_t type, const std::filesystem::path& database,
+                      bool in_memory) {
+  const std::u16string path = std::filesystem::absolute(database).u16string();
+  const char16_t* const names[] = {u"DATABASE", u"CREATE"};
+  const char16_t* const values[] = {path.c_str(), in_memory ? u"1" : u""};
+  ResultCode result = EnvCreateConnectionF(nullptr, in_memory, name, kSqlite, kNoPassword, u"", u"", u"", 0,
+                                           u"", type, names, values, 2, nullptr);
+  // The folder may have moved since.
+  if (result == kAlreadyExists)
+    result = EnvUpdateConnectionF(nullptr, in_memory, name, nullptr, names, values, 1, nullptr);
+  if (result != kSuccess)
+    std::fprintf(stderr, "The connection %s cannot be defined (%u).\n", Utf8(name).c_str(), result);
+  return result == kSuccess;
+}
+
 }  // namespace
 
 std::string Utf8(std::u16string_view text) { return std::filesystem::path(text).string(); }
 
-_DbConnectS* OpenDatabase(const char16_t* name, const std::string& path, bool make_it) {
-  _CatEntryS entry{};
-  std::u16string_view(name).copy(entry.connection_name, std::size(entry.connection_name) - 1);
-  DbParSetF(&entry, u"$DrvId", u"ZQLIT");
-  DbParSetF(&entry, u"DATABASE", std::filesystem::absolute(path).u16string().c_str());
-  DbParSetF(&entry, u"CREATE", make_it ? u"1" : u"");
-  _DbConnectS* connection = DbConnMakeH(&entry, nullptr);
+_DbConnectS* OpenDatabase(const char16_t* name) {
+  _DbConnectS* connection = DbConnOpenH(name, 0, nullptr);
   if (!connection || DbConnLogOnF(connection) == kSuccess) return connection;
   DbConnCloseF(connection);
   return nullptr;
 }
 
+bool MakeCatalog(const std::filesystem::path& folder) {
+  const std::u16string catalog = std::filesystem::absolute(folder / "QRVLREG.DAU").u16string();
+  return IniWritePrivateProfileStrI(nullptr, u"QRVLREG", catalog.c_str()) == 0 &&
+         EnvSetEntryValF(nullptr, kEnvCatalogPath, catalog.c_str()) == kSuccess &&
+         DefineConnection(u"REPOSITORY", kRepositoryConnection, folder / "REPOSITORY.DB", false) &&
+         DefineConnection(u"SHOP", kDataConnection, folder / "SHOP.DB", false);
+}
+
 bool MakeDatabase(const std::string& path, bool is_repository, int count, char** scripts) {
   const std::string unfinished = path + ".new";
   std::filesystem::remove(unfinished);
-  _DbConnectS* connection = OpenDatabase(u"NEW", unfinished, true);
+  if (!DefineConnection(u"NEW", kDataConnection, unfinished, true)) return false;
+  _DbConnectS* connection = OpenDatabase(u"NEW");
   if (!connection) return false;
   bool done = !is_repository || VltCreateTablesF(connection) == kSuccess;
   for (int i = 0; i < count; ++i) done = done && RunScript(connection, scripts[i]);

@@ -52,9 +52,9 @@ int RunShop(const std::filesystem::path& settings) {
   MisInitTaskH(nullptr, std::filesystem::absolute(settings).u16string().c_str(), nullptr);
   std::printf("Data instance %u is at work.\n", MisGetCurDataInstIdU());
 
-  DbSetVltConnV(OpenDatabase(u"REPOSITORY", settings.parent_path() / "REPOSITORY.DB"));
-  DbSetDataConnV(OpenDatabase(u"SHOP", settings.parent_path() / "SHOP.DB"));
-  bool done = DbVltConnH() && DbDataConnH() && ListOpenOrders();
+  DbSetVltConnV(OpenDatabase(u"REPOSITORY"));
+  if (DbVltConnH()) DbSetDataConnV(OpenDatabase(u"SHOP"));
+  bool done = DbDataConnH() && ListOpenOrders();
 
   std::puts("Ending it...");
   std::fflush(stdout);
@@ -74,11 +74,19 @@ int main(int argc, char** argv) {
     MisCleanUpTaskV(0);
     return done ? 0 : 1;
   }
+  if (argc == 3 && std::strcmp(argv[1], "--make-catalog") == 0) {
+    const std::filesystem::path settings = std::filesystem::absolute(argv[2]);
+    MisInitTaskH(nullptr, settings.u16string().c_str(), nullptr);
+    bool done = MakeCatalog(settings.parent_path());
+    MisCleanUpTaskV(0);
+    return done ? 0 : 1;
+  }
   if (argc == 2) return RunShop(argv[1]);
   std::fprintf(stderr,
                "usage: %s SETTINGS-FILE                           runs the shop\n"
                "       %s --make-repository DATABASE SCRIPT...    makes its databases\n"
-               "       %s --make-data DATABASE SCRIPT...\n",
-               argv[0], argv[0], argv[0]);
+               "       %s --make-data DATABASE SCRIPT...\n"
+               "       %s --make-catalog SETTINGS-FILE            names them in its catalog\n",
+               argv[0], argv[0], argv[0], argv[0]);
   return 2;
 }
