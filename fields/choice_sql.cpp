@@ -73,11 +73,11 @@ struct Row {
 };
 
 // The list while it grows, in pieces that are put together once.
-class WorkText {
+class GrowingList {
  public:
-  WorkText() = default;
-  WorkText(const WorkText&) = delete;
-  ~WorkText() {
+  GrowingList() = default;
+  GrowingList(const GrowingList&) = delete;
+  ~GrowingList() {
     for (const Piece& piece : pieces_) Expect(MemFreeF(piece.text), kNotFreed);
   }
 
@@ -145,7 +145,7 @@ ResultCode ChoiceBuildChoiceListWithSqlCmdF(_FVSqlS* statement, char16_t** list)
   ResultCode result = row.Define(statement, *columns);
   if (!result) result = DbExecF(statement);
   if (result) return DbReportV(statement, result, kNotExecuted), kAlreadyShown;
-  WorkText text;
+  GrowingList text;
   while (text.entries() < most && (result = DbFetchF(statement)) == kSuccess) {
     if (!text.Add(row.Entry())) return ErrDispOOMV(), kAlreadyShown;
   }
