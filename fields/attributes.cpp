@@ -1,6 +1,7 @@
 // Attribute lists. An attribute is one kernel block with its name behind it; the value is a block of its own.
 #include <string>
 
+#include "fields/checked_reader.h"
 #include "foundation/fixed_text.h"
 #include "foundation/internal_error.h"
 #include "foundation/live_records.h"
@@ -21,7 +22,8 @@ struct _AttrS {
 namespace {
 
 constexpr size_t kMostName = 80, kMostValue = 255;
-constexpr uint32_t kNotFreed = Place(Module::attrdef, 0), kNotAnAttribute = Place(Module::attrdef, 1);
+constexpr uint32_t kNotFreed = Place(Module::attrdef, 0), kNotAnAttribute = Place(Module::attrdef, 1),
+                   kNotRead = Place(Module::attrdef, 2), kNotWritten = Place(Module::attrdef, 3);
 
 _WrpClassS attribute_wrappers;
 
@@ -104,6 +106,31 @@ ResultCode AttrCloneAttrListF(const _ListHeaderS* source, _ListHeaderS* target) 
   _AttrS* attribute = First(source);
   for (uint32_t left = source->count; left > 0; --left, attribute = attribute->next) {
     if (!AttrAddAttrH(target, attribute->name, attribute->value)) return kOutOfMemory;
+  }
+  return kSuccess;
+}
+
+ResultCode AttrLoadListFromUVltF(_BufFileS* file, _ListHeaderS* list) {
+  if (!FileValidHndH(file)) return kBadHandle;
+  if (!list) return kBadParameter;
+  CheckedReader reader(file);
+  for (uint32_t left = reader.Count(2 * sizeof(uint16_t)); left > 0 && reader; --left) {
+    char16_t name_room[kMostName + 1], value_room[kMostValue + 1];
+    const std::u16string_view name = reader.Name(name_room), value = reader.Name(value_room);
+    if (reader && !Add(list, name, value)) return kOutOfMemory;
+  }
+  return reader.Finish(kNotRead);
+}
+
+ResultCode AttrSaveListToUVltF(_BufFileS* file, const _ListHeaderS* list) {
+  if (!FileValidHndH(file)) return kBadHandle;
+  if (!list) return kBadParameter;
+  if (ResultCode result = FileWriteNByteF(file, &list->count, sizeof list->count)) return result;
+  for (const _AttrS* attribute = First(list); attribute; attribute = attribute->next) {
+    for (const char16_t* text : {attribute->name, static_cast<const char16_t*>(attribute->value)}) {
+      FileWriteStrV(file, text, kNotWritten);
+      if (HasWritingFailed(file)) return kDestinationFull;
+    }
   }
   return kSuccess;
 }

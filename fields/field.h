@@ -156,6 +156,19 @@ struct _FldTaskS {
 };
 _FldTaskS* FieldTask();  // null without a data instance
 
+// The fields that are made in its scope have this origin.
+class OriginScope {
+ public:
+  explicit OriginScope(Origin origin) { Set(origin); }
+  ~OriginScope() { Set(Origin::kProgram); }
+  OriginScope(const OriginScope&) = delete;
+
+ private:
+  static void Set(Origin origin) {
+    if (_FldTaskS* task = FieldTask()) task->origin = origin;
+  }
+};
+
 // ---- Making and changing
 
 // All that a field is made of. Of the head, tag and origin are not read.

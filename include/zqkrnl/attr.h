@@ -7,6 +7,7 @@
 #include "zqkrnl/list.h"
 
 struct _AttrS;
+struct _BufFileS;
 
 ZQ_API void AttrInitListV(_ListHeaderS* list);
 // Appends, also when the list has that name already. The list owns the attribute. Null without memory.
@@ -16,6 +17,12 @@ ZQ_API _AttrS* AttrAddAttrH(_ListHeaderS* list, const char16_t* name, const char
 ZQ_API ResultCode AttrParseListF(_ListHeaderS* list, const char16_t* text);
 // Appends copies. 1 without memory: those made so far stay.
 ZQ_API ResultCode AttrCloneAttrListF(const _ListHeaderS* source, _ListHeaderS* target);
+
+// In local files (file.h): a u32 count, then names and values as texts. 44 for a bad file. Loading appends,
+// up to the first failure: 30 for a file that ends early, 1 without memory. Saving answers 55 when any write
+// has failed.
+ZQ_API ResultCode AttrLoadListFromUVltF(_BufFileS* file, _ListHeaderS* list);
+ZQ_API ResultCode AttrSaveListToUVltF(_BufFileS* file, const _ListHeaderS* list);
 
 // Null list: the attribute stands in none. 30 when it was not in the list; it is freed all the same.
 ZQ_API ResultCode AttrDelAttrF(_ListHeaderS* list, _AttrS* attribute);

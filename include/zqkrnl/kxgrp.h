@@ -11,6 +11,7 @@
 #include "zqkrnl/list.h"
 #include "zqkrnl/spicing.h"
 
+struct _BufFileS;
 struct _GrpInsVS;  // what the vertical instances of a group share
 struct _TblInfoS;  // the columns of a table
 
@@ -172,6 +173,27 @@ class ZQ_CLASS KXGrp {
   const char16_t* CnvColNameToPhysPsz(const char16_t* table, const char16_t* column) const;
   const char16_t* CnvPhysToColNamePsz(const char16_t* physical) const;
   const char16_t* CnvPhysToColNamePsz(const char16_t* table, const char16_t* physical) const;
+  // For all groups, once the program's modules are loaded: has the program know their joined tables, and
+  // gives them the columns of their primary table, which it reads only `from_repository`.
+  static void ResolveTblInfoV(bool from_repository);
+
+  // Replaces the spicing by that of the text (spicing.h); an empty one leaves none. The flags go with the
+  // joined tables to PrgReadTblInfoFromVltH. 12 for a bad text, 1 without memory: the joins and computed
+  // fields before the failure stay.
+  ResultCode ParseSQLSpicingXmlF(const char16_t* system, const char16_t* xml, bool refresh,
+                                 bool current_system);
+  const char16_t* FindTblNameFromAliasPsz(const char16_t* alias) const;  // of the first such join, or null
+
+  // A new group of the same module with copies of the fields, attributes and spicing, or null as for
+  // AddGrpPo. The fields of the primary table move to the given one, unless that is null or empty.
+  KXGrp* Clone(const char16_t* name, const char16_t* primary_table, bool resolve);
+
+  // The groups of a module, without their fields (fldload.h). A name that is taken is shown and ends a load
+  // with 254; the groups that a failed load has made stay. 44 for a bad module or file.
+  static ResultCode ReadGrpFromVltF(_ModuleS* module, uint32_t unused);
+  static ResultCode SaveGrpToUVltF(_ModuleS* module, _BufFileS* file);  // 55 when any write has failed
+  // 30 for a file that ends early, 12 for an unknown type of join, 1 without memory.
+  static ResultCode LoadGrpFromUVltF(_ModuleS* module, _BufFileS* file);
 
   // ---- Values in buffers, streams and XML
 
@@ -193,6 +215,11 @@ class ZQ_CLASS KXGrp {
   _ListHeaderS& ListOfKind(const KXGrpObj& member) { return member.field_ ? fields_ : controls_; }
   void CountField(uint32_t attributes, int32_t step);
   void AttachTableInfo(bool from_repository);
+  void ReplaceSpicing(_GrpSqlSpicingInfoS* spicing);
+  void ResolveJoinTblInfov(const char16_t* system, bool refresh, bool current_system) const;
+  ResultCode CloneSqlSpicingInfof(const _GrpSqlSpicingInfoS* source);
+  void SaveSqlSpicingInfoToUVltv(_BufFileS* file) const;
+  ResultCode ReadSqlSpicingInfoFromUVltf(_BufFileS* file);
 
   uint32_t magic_;
   _ListHeaderS members_, fields_, controls_;

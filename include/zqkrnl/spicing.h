@@ -1,6 +1,19 @@
 // SQL spicing: what a field group adds to the statements that are made for it. The group owns all of it
 // (KXGrp::GetSqlSpicingInfoPt). Each record is one kernel block with its texts behind it; lists are singly
 // linked and keep the order of the definition.
+//
+// Developers write it as XML. The root has any name; the statements (SelectCmd, InsertCmd, UpdateCmd,
+// DeleteCmd, OrderBy, GroupBy) stand before all else. Types: Inner, Left Outer, Right Outer, Full Outer,
+// Cross. Aliases are optional.
+//
+//   <Sql>
+//     <OrderBy>NAME</OrderBy>
+//     <Join SourceTableName="ORDERS" JoinTableName="CUSTOMERS" JoinTableAlias="C" Type="Inner"
+//           DestField="NAME,CITY">
+//       <JoinCol SourceTableCol="CUSTOMER_ID" JoinTableCol="ID"/>
+//     </Join>
+//     <ComputedField DestField="TOTAL" ExprAlias="T">PRICE*QUANTITY</ComputedField>
+//   </Sql>
 #pragma once
 
 #include "zqkrnl/list.h"

@@ -25,6 +25,7 @@
 #include "zqkrnl/fld.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldline.h"
+#include "zqkrnl/fldload.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldsql.h"
 #include "zqkrnl/fldtypes.h"
