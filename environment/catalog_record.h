@@ -36,8 +36,7 @@ std::u16string_view TextIn(const char16_t (&field)[Size]) {
 // False when it is missing, which the user is told unless `silent`.
 bool HasSecret(Secret secret, bool silent = false);
 
-// The name of a connection as it is kept and looked for: cut to its size, without trailing blanks, upper
-// case.
+// A connection's name as it is kept and looked for: cut to its size, without trailing blanks, upper case.
 struct ConnectionName {
   explicit ConnectionName(const char16_t* name);  // null is empty; 16 characters need no terminator
   // Whether this is the name in an entry's field, in any case of letters.
