@@ -3,6 +3,7 @@
 
 #include <string_view>
 
+#include "fields/slot.h"
 #include "foundation/fixed_text.h"
 #include "foundation/internal_error.h"
 #include "zqkrnl/env.h"
@@ -28,3 +29,20 @@ struct NumberLocale {
   char16_t decimal_separator = u'.';
   char16_t thousands_separator = u',';  // 0: none
 };
+
+// For those who need no more of it.
+inline char16_t DecimalSeparator(uint32_t place) {
+  char16_t separator = u'.';
+  Expect(EnvGetEntryValF(nullptr, kEnvDecimalSeparator, &separator), place);
+  return separator;
+}
+
+// Puts the separator in the place of a number's ".", which others would skip, unless the text holds the
+// separator already. True when it has changed.
+inline bool LocalizePoint(const Slot& number, char16_t separator) {
+  const std::u16string_view text = number.Text();
+  const size_t point = text.rfind(u'.');
+  if (point == text.npos || text.find(separator) != text.npos) return false;
+  number.Characters()[point] = separator;
+  return true;
+}

@@ -299,9 +299,7 @@ void FldSqlCleanUpTaskV() {
 
 // ---- Default answers
 
-ResultCode FldSqlGetDefValF(_DbConnectS* connection, const char16_t* sql, _VsS* screen, _FldS* field) {
-  if (!IsField(field)) return kBadHandle;
-  if (!sql) return kBadParameter;
+ResultCode QueryDefault(_DbConnectS* connection, const char16_t* sql, _FldS* field, const TakeDefault& take) {
   const FieldRef living(field);
   const std::u16string text = sql;
   const WaitCursor waiting;
@@ -326,11 +324,18 @@ ResultCode FldSqlGetDefValF(_DbConnectS* connection, const char16_t* sql, _VsS* 
   Expect(DbCloseF(cursor), kNotClosed);
 
   if (result == kNotFound) answer.Clear();
-  if (result == kSuccess || result == kNotFound) {
-    FldCnvDbSourceToValF(answer.data, living.Get());
-    if (living) FldDispValF(screen, field);
-  }
-  FldSetValChgStateF(living.Get(), true);
-  if (living) GinstTriggerLineChangedV(nullptr, field);
+  if (living) take(result == kSuccess || result == kNotFound ? &answer : nullptr);
   return result;
+}
+
+ResultCode FldSqlGetDefValF(_DbConnectS* connection, const char16_t* sql, _VsS* screen, _FldS* field) {
+  if (!IsField(field)) return kBadHandle;
+  if (!sql) return kBadParameter;
+  const FieldRef living(field);
+  return QueryDefault(connection, sql, field, [&](const Slot* answer) {
+    if (answer) FldCnvDbSourceToValF(answer->data, field);
+    if (answer && living) FldDispValF(screen, field);
+    FldSetValChgStateF(living.Get(), true);
+    if (living) GinstTriggerLineChangedV(nullptr, field);
+  });
 }

@@ -132,13 +132,6 @@ ResultCode Change(_VsS* screen, _FldS* field, const char16_t* text, bool changed
   return result;
 }
 
-void ApplyDisplayFlags(_FldS& field) {
-  if (!(field.display_flags & (kDispNameCase | kDispJustification)) || field.type == kFldRaw) return;
-  if (IsBlankValue(field, field.Value())) return;
-  if (field.display_flags & kDispNameCase) StrCnvToNameCaseV(field.value);
-  StrJustifyStrV(field.value, field.display_flags & kDispJustification);
-}
-
 void Clear(_FldS& field, bool with_event) {
   PutClearedValue(field, field.Value());
   if (field.type == kFldRaw) field.DbValue().Clear(field.value_size);  // what no value holds
@@ -250,6 +243,13 @@ ResultCode PutProgramValue(_FldS& field, const char16_t* text) {
   return field.Value().Put(trimmed) ? kSuccess : kValueTruncated;
 }
 
+void ApplyDisplayFlags(const _FldS& field, const Slot& screen) {
+  if (!(field.display_flags & (kDispNameCase | kDispJustification)) || field.type == kFldRaw) return;
+  if (IsBlankValue(field, screen)) return;
+  if (field.display_flags & kDispNameCase) StrCnvToNameCaseV(screen.Characters());
+  StrJustifyStrV(screen.Characters(), field.display_flags & kDispJustification);
+}
+
 void AnnounceNewValue(_FldS& field, uint32_t reason) {
   const FieldRef living(&field);
   RaiseAnswerChanged(field, reason);
@@ -277,7 +277,7 @@ void FldAfterValChgV(_VsS* screen, _FldS* field, bool changed, uint32_t reason) 
   if (!IsField(field)) return ReportAndBreak(kBadHandle, kNoFieldToChange);
   const FieldRef living(field);
   if (changed) Apply(*field, kEntered);
-  ApplyDisplayFlags(*field);
+  ApplyDisplayFlags(*field, field->Value());
   if (changed) RaiseAnswerChanged(*field, reason);
   if (living) Expect(FldDispValExF(screen, field, kDrawWithNotice), kChangeNotDrawn);
 }

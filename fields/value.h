@@ -72,6 +72,8 @@ void PutPresentMoment(uint32_t type, const Slot& screen);
 ResultCode PutProgramValue(_FldS& field, const char16_t* text);
 // Blanks and the literals of a format mask, or zeros, in a value of the field: its own or another line's.
 void PutClearedValue(const _FldS& field, const Slot& screen);
+// Name case and justification, for such a value that is not blank.
+void ApplyDisplayFlags(const _FldS& field, const Slot& screen);
 // Raises event 1151 and tells the group's active instance that its line has changed.
 void AnnounceNewValue(_FldS& field, uint32_t reason);
 

@@ -37,3 +37,8 @@ char16_t* WriteDigits(uint64_t value, uint32_t width, char16_t* output,
   for (uint32_t i = width; i > 0; value /= Base) output[--i] = digits[value % Base];
   return output + width;
 }
+
+// Decimals that a number text has at most: as many as a double has digits, or fewer for programs that rely on
+// the shorter fractions of old.
+inline constexpr uint32_t kMostDecimalPlaces = 17;
+uint32_t DecimalPlacesOfNumberTexts();

@@ -24,6 +24,7 @@
 #include "zqkrnl/mis.h"
 #include "zqkrnl/mod.h"
 #include "zqkrnl/prot.h"
+#include "zqkrnl/sbar.h"
 #include "zqkrnl/tasks.h"
 #include "zqkrnl/vs.h"
 #include "zqkrnl/wrp.h"
@@ -178,6 +179,10 @@ KXErrors* PrgGetErrorListH() {
   if (!error_lists.Current()) error_lists.Make(MisGetCurDataInstIdU());
   ErrorList* list = error_lists.Current();
   return list ? list->errors.get() : nullptr;
+}
+
+void PrgClearErrorListV() {
+  if (KXErrors* errors = PrgGetErrorListH()) errors->ClearV();
 }
 
 KXError* PrgAddErrorH(uint32_t tavrix, int32_t number, uint32_t level, const char16_t* message,
@@ -344,6 +349,9 @@ uint32_t CtlGetCtlTypeE(_CtlS* control) { return control ? Pending().control_typ
 uint32_t CtlGetActiveBankU() { return 0; }
 ResultCode CtlSetCtlChoiceListF(_CtlS*, bool, const char16_t*, const char16_t*) { return kSuccess; }
 ResultCode CtlRefreshCtlInstIfActiveF(_CtlInstS*) { return kSuccess; }
+void SbarDispFldErrByNoF(ResultCode code, _FldS*) {
+  if (Pending().status_bar_errors) Pending().status_bar_errors->push_back(code);
+}
 ResultCode VsCommitChgF(_VsS*) { return kSuccess; }
 ResultCode VsCnvChrPosToPixF(_VsS*, int32_t column, int32_t line, int32_t* x, int32_t* y) {
   *x = 8 * column, *y = 16 * line;

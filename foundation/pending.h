@@ -19,6 +19,7 @@ struct PendingAnswers {
   std::u16string program_name;
   const char16_t* system_name = nullptr;
   std::map<uint32_t, std::u16string> tooltips;  // of actions, by id
+  std::vector<ResultCode>* status_bar_errors = nullptr;
   bool debugger_locked = false;
   int32_t assigned_number = 0;
   PrgMessageBoxFunc message_box = nullptr;

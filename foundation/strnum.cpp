@@ -16,9 +16,6 @@ constexpr uint32_t At(uint16_t number) { return Place(Module::STRCNV, number); }
 
 // ---- Numbers to text
 
-// Places of a fraction before it is rounded to those asked for: as many as a double has digits, or fewer for
-// programs that rely on the shorter fractions of old.
-constexpr uint32_t kPlaces = 17;
 constexpr uint32_t kShortPlaces = 11;
 constexpr uint32_t kCompatibleWithShortPlaces = 16;
 
@@ -58,12 +55,6 @@ char16_t* WriteWholeNumber(double value, char16_t* output) {
   return output + digits.copy(output, digits.size());
 }
 
-uint32_t CompatibilityBits() {
-  uint32_t bits = 0;
-  Expect(EnvGetEntryValF(nullptr, kEnvCompatibility, &bits), At(69));
-  return bits;
-}
-
 // ---- Counters
 
 // What a counter runs through. From "0" to "Z" the letters follow the digits without a gap.
@@ -101,6 +92,12 @@ void Step(char16_t* text, Series series, Direction direction) {
 
 }  // namespace
 
+uint32_t DecimalPlacesOfNumberTexts() {
+  uint32_t bits = 0;
+  Expect(EnvGetEntryValF(nullptr, kEnvCompatibility, &bits), At(69));
+  return bits & kCompatibleWithShortPlaces ? kShortPlaces : kMostDecimalPlaces;
+}
+
 void StrCnvNumToHexaZeroLPadV(uint32_t value, uint32_t width, char16_t* output) {
   if (!output) return ReportMissing(At(27));
   *WriteDigits<16>(value, width, output) = 0;
@@ -118,12 +115,10 @@ void StrCnvDblToAsciiV(double value, char16_t* output, uint32_t decimals, uint32
 
   double whole;
   double fraction = std::modf(std::fabs(value), &whole);
-  uint32_t places = kPlaces;
-  if (CompatibilityBits() & kCompatibleWithShortPlaces) {
-    places = kShortPlaces;
-  } else if (significant) {
-    uint32_t whole_digits = whole < 1e17 ? DigitCount(static_cast<uint64_t>(whole)) : kPlaces;
-    decimals = kPlaces - whole_digits;
+  uint32_t places = DecimalPlacesOfNumberTexts();
+  if (significant && places == kMostDecimalPlaces) {
+    uint32_t whole_digits = whole < 1e17 ? DigitCount(static_cast<uint64_t>(whole)) : kMostDecimalPlaces;
+    decimals = kMostDecimalPlaces - whole_digits;
   }
 
   uint64_t digits = ScaleFraction(fraction, places);
@@ -138,7 +133,7 @@ void StrCnvDblToAsciiV(double value, char16_t* output, uint32_t decimals, uint32
   }
   for (; places > 0 && digits % 10 == 0; digits /= 10) --places;
 
-  char16_t text[1 + DBL_MAX_10_EXP + 1 + 1 + kPlaces];
+  char16_t text[1 + DBL_MAX_10_EXP + 1 + 1 + kMostDecimalPlaces];
   text[0] = u'-';
   char16_t* end = WriteWholeNumber(whole, text + 1);
   if (places > 0) {

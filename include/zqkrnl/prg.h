@@ -49,6 +49,7 @@ ZQ_API void PrgGetRedirectFuncV(PrgMessageBoxFunc* message_box, void** display_t
                                 void** context);
 
 ZQ_API KXErrors* PrgGetErrorListH();  // made on first use
+ZQ_API void PrgClearErrorListV();
 ZQ_API KXError* PrgAddErrorH(uint32_t tavrix, int32_t number, uint32_t level, const char16_t* message,
                              const char16_t* source, int32_t object_type, void* object);
 

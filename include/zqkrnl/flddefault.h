@@ -1,0 +1,91 @@
+// Default answers: what a field holds in a new line. The first of these that it has gives it:
+//
+//   SQL             with kAttrDefaultBySql, the command that its join atom names
+//   default text    the application's, in screen form; a number is written with "."
+//   method          the user's: a constant, or the value of another field of the group, one step further
+//
+// Fields with kAttrNoDefault and raw data take neither text nor method. A field that is null, foreign or
+// deleted, also by a handler on the way, answers 44; a missing buffer 12.
+#pragma once
+
+#include "zqkrnl/fldtypes.h"
+
+// ---- The method. Every field is made with one: a blank constant.
+
+enum _FldDefValMethodE : uint32_t { kDefaultConstant = 1, kDefaultFromField = 2 };
+
+// A number goes by the number in the step text and stays within its bounds. A text goes by one, whatever the
+// step text, unless that is blank. Dates, times and hexadecimal numbers take no step.
+enum _FldDefValStepE : uint32_t { kStepNone = 0, kStepAdd = 1, kStepSubtract = 2 };
+// What counts in a text. Dates keep day, month or year under the same numbers, times second, minute or hour.
+enum _FldDefValUnitE : uint32_t {
+  kUnitNone = 0,
+  kUnitDigits = 1,
+  kUnitLetters = 2,
+  kUnitLettersAndDigits = 3
+};
+
+// Texts are copied and may be null; the constant is cut and padded to the field's size. `user_settings`:
+// _FldUserSettingE. 31 when the field has a method, 1 without memory.
+ZQ_API ResultCode FldCreateDefValMethodF(_FldS* field, uint32_t method, const char16_t* constant,
+                                         const char16_t* source_field, uint32_t step_operation,
+                                         uint32_t step_unit, const char16_t* step_text,
+                                         uint32_t user_settings);
+// The same in the place of the one that it has, which stays after a failure. 30 when it has none.
+ZQ_API ResultCode FldChgDefValMethodF(_FldS* field, uint32_t method, const char16_t* constant,
+                                      const char16_t* source_field, uint32_t step_operation,
+                                      uint32_t step_unit, const char16_t* step_text, uint32_t user_settings);
+ZQ_API ResultCode FldDelDefValMethodF(_FldS* field);  // 30 when it has none
+// The texts stay the field's until its method changes; a constant or step text that is missing is " ". Each
+// place to fill may be null. 30 when it has none.
+ZQ_API ResultCode FldGetDefValMethodF(_FldS* field, uint32_t* method, const char16_t** constant,
+                                      const char16_t** source_field, uint32_t* step_operation,
+                                      uint32_t* step_unit, const char16_t** step_text,
+                                      uint32_t* user_settings);
+
+// The field keeps a copy as its default text; null removes that. 1, after a message, without memory.
+ZQ_API ResultCode FldSetDefValF(_FldS* field, const char16_t* text);
+
+// ---- Into a buffer, padded with blanks. The field stays as it is.
+
+// What the method gives, 80 characters at most. The buffer holds a text; 30 when that is the same already.
+ZQ_API ResultCode FldComputeDefValF(_FldS* field, char16_t* buffer, uint32_t size);
+// These two take room for the field's size and a terminator. The first gives the default text, else it is
+// FldComputeDefValF; the second gives the default answer wherever it comes from, and blanks for none.
+ZQ_API ResultCode FldGetDefValTxtF(_FldS* field, char16_t* buffer);
+ZQ_API ResultCode FldGetDefValF(_VsS* screen, _FldS* field, char16_t* buffer);
+
+// ---- Into the field
+
+// The argument of event 1125. The handler may write another default into the value.
+struct _FldDefAnsInfoS {
+  static constexpr uint32_t kTag = 285;
+
+  uint32_t tag;  // gone when the event returns
+  char16_t* value;
+  uint32_t value_size;
+};
+
+// Raises event 1125, marks the field set and draws it, also without a default. With one it is changed and not
+// valid, raises event 1151 and, with `notice`, tells the group's active instance. A failure is that of the
+// SQL.
+ZQ_API ResultCode FldApplyDefValF(_VsS* screen, _FldS* field, bool notice);
+ZQ_API ResultCode FldChgValToDefValF(_VsS* screen, _FldS* field);  // with notice
+// For the fields that are in line, up to the first failure. 30 for an unknown group.
+ZQ_API ResultCode FldGrpApplyAllDefValF(const char16_t* group, _VsS* screen, bool notice);
+ZQ_API ResultCode FldGrpChgAllValToDefValF(const char16_t* group, _VsS* screen);  // with notice
+
+// ---- The user's dialogs, both modal
+
+// Sent to `notify_window` (may be null) when the user has switched "Invisible Field".
+inline constexpr uint32_t FLDM_VISIBILITYCHANGED = 1025;
+
+// The fields of a group, from which the user opens the editor. Its owner is the main window.
+ZQ_API void FldOpenDefValFldListDlgV(const char16_t* group, WindowHandle notify_window);
+// The editor of a field's method; nothing for a field with kAttrNoDefault. Saving keeps no user setting but
+// the two that it shows.
+ZQ_API void FldOpenDefValDlgV(WindowHandle parent, WindowHandle notify_window, _FldS* field);
+// Their procedures: whether the message was handled.
+ZQ_API int64_t FldProcessDefValFldListDlgB(WindowHandle dialog, uint32_t message, uint64_t wparam,
+                                           int64_t lparam);
+ZQ_API int64_t FldProcessDefValDlgB(WindowHandle dialog, uint32_t message, uint64_t wparam, int64_t lparam);
