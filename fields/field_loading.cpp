@@ -78,7 +78,7 @@ struct ModuleRow : SharedColumns {
   DbNumber<3> prompt_x, prompt_y, value_x, value_y, display_size;
 };
 
-using BoundText = DbNumber<64>;  // a number that is cut would be another number
+using BoundText = DbNumber<64>;  // room for the digits of the largest amounts
 
 struct DictionaryEntry : SharedColumns {
   ResultCode DefineIn(RepositoryQuery& query) {

@@ -206,6 +206,13 @@ void PutUtf8(std::u16string_view text, std::string& utf8) {
   utf8 += platform::Utf8(text.substr(done));
 }
 
+// Wide outputs are nearly all blanks, and the C library copies faster than a loop fills.
+void Pad(char16_t* rest, size_t count) {
+  size_t filled = std::min<size_t>(count, 256);
+  std::fill_n(rest, filled, u' ');
+  for (; filled < count; filled *= 2) std::copy_n(rest, std::min(filled, count - filled), rest + filled);
+}
+
 // Fills the buffer with the text and blanks; answers what the text takes of it. It is cut where the buffer
 // ends, but never inside a pair of surrogates.
 uint32_t WriteText(std::string_view utf8, char16_t* buffer, uint32_t width) {
@@ -217,7 +224,7 @@ uint32_t WriteText(std::string_view utf8, char16_t* buffer, uint32_t width) {
     bool splits_pair = length < rest.size() && (rest[length] & 0xFC00) == 0xDC00;
     done += rest.copy(buffer + done, length - (splits_pair ? 1 : 0));
   }
-  std::fill(buffer + done, buffer + width, u' ');
+  Pad(buffer + done, width - done);
   return static_cast<uint32_t>(done);
 }
 
