@@ -134,6 +134,7 @@ uint64_t PrgTriggerEventUl(uint32_t event, const void* object, const void* argum
   return Pending().event_handler(event, const_cast<void*>(object), const_cast<void*>(argument));
 }
 
+void PrgSetBatchModeV(uint32_t mode) { Pending().batch_mode = mode; }
 uint32_t PrgGetBatchModeF() { return Pending().batch_mode; }
 int32_t PrgGetExitCodeI() { return MisIsInstInitializedB() ? -1 : 99; }
 uint32_t PrgGetPrgIdU() { return 0; }
@@ -244,6 +245,11 @@ ResultCode ProtExIsPwdValidF(void*, const char16_t* user, const char16_t* passwo
 
 // ---- Atoms and wrappers
 
+ResultCode AtomAddAtomF(_ModuleS*, const char16_t* name, uint32_t, const char16_t* text, uint32_t, uint32_t) {
+  if (!name || !text) return kBadParameter;
+  return Pending().atoms.emplace(name, text).second ? kSuccess : kAlreadyExists;
+}
+
 ResultCode AtomGetTxtF(const char16_t* name, uint32_t, const char16_t** text, uint32_t type) {
   if (type > 5) return kBadParameter;
   auto found = Pending().atoms.find(name);
@@ -297,6 +303,11 @@ _ModuleS* PendingModule(const char16_t* system, const char16_t* name) {
   FldInitModFldListV(&module.fields);
   siblings::OleModInitTypeInfoNameListV(&module.type_names);
   return &module;
+}
+
+_ModuleS* ModCreateModuleH(const char16_t* system, const char16_t*, const char16_t* name, uint32_t,
+                           const _DatePacketS*, uint32_t, void*) {
+  return system && name ? PendingModule(system, name) : nullptr;
 }
 
 _ModuleS* ModFindPrivateModuleH() { return PendingModule(u"", u"$PRIVATE"); }

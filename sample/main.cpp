@@ -7,6 +7,7 @@
 #include <filesystem>
 
 #include "database.h"
+#include "order.h"
 
 namespace {
 
@@ -54,7 +55,7 @@ int RunShop(const std::filesystem::path& settings) {
 
   DbSetVltConnV(OpenDatabase(u"REPOSITORY"));
   if (DbVltConnH()) DbSetDataConnV(OpenDatabase(u"SHOP"));
-  bool done = DbDataConnH() && ListOpenOrders();
+  bool done = DbDataConnH() && ListOpenOrders() && EnterAnOrder();
 
   std::puts("Ending it...");
   std::fflush(stdout);
@@ -66,6 +67,7 @@ int RunShop(const std::filesystem::path& settings) {
 }  // namespace
 
 int main(int argc, char** argv) {
+  PrgSetBatchModeV(kBatchNoInterface);
   MboxAddCallBackV(1, PrintMessageBox);
   bool makes_repository = argc > 3 && std::strcmp(argv[1], "--make-repository") == 0;
   if (makes_repository || (argc > 3 && std::strcmp(argv[1], "--make-data") == 0)) {

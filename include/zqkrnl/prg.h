@@ -19,6 +19,8 @@ using PrgEventHandler = uint64_t (*)(uint32_t event, void* object, void* argumen
 ZQ_API PrgEventHandler PrgRegisterEventHandlerP(PrgEventHandler handler);  // answers the former one
 ZQ_API uint64_t PrgTriggerEventUl(uint32_t event, const void* object, const void* argument);
 
+// Of the process. Events are raised only with a main window or with kBatchNoInterface.
+ZQ_API void PrgSetBatchModeV(uint32_t mode);
 ZQ_API uint32_t PrgGetBatchModeF();
 ZQ_API int32_t PrgGetExitCodeI();  // 99 without a data instance
 ZQ_API uint32_t PrgGetPrgIdU();
