@@ -107,15 +107,16 @@ class CellFont : public SizedFont {
 
   // The bits of the code as four rows of four blocks above the base line.
   GlyphImage MakeImage(char32_t character) const override {
-    if (character <= u' ') return {};
     const int32_t width = metrics_.average_width, height = metrics_.ascent;
+    if (character <= u' ' || height < 2) return {};  // the top row stays empty
+    const bool is_slanted = is_italic_ && width > 1;
     GlyphImage image{{0, 0, width, height}, std::vector<uint8_t>(size_t(width) * height)};
-    const int32_t inner_width = std::max(1, width - 1 - is_italic_), inner_height = std::max(1, height - 1);
+    const int32_t inner_width = std::max(1, width - 1 - is_slanted), inner_height = height - 1;
     for (int32_t y = 0; y < inner_height; ++y)
       for (int32_t x = 0; x < inner_width; ++x) {
         const int32_t bit = y * 4 / inner_height * 4 + x * 4 / inner_width;
         if (!(character >> (15 - bit) & 1)) continue;
-        uint8_t* pixel = &image.coverage[size_t(y + 1) * width + x + (is_italic_ && y < height / 2)];
+        uint8_t* pixel = &image.coverage[size_t(y + 1) * width + x + (is_slanted && y < height / 2)];
         *pixel = 255;
         if (is_bold_ && x + 1 < inner_width) pixel[1] = 255;
       }
@@ -365,7 +366,7 @@ bool GetTextMetricsW(Handle context, TextMetrics& metrics) {
     *height = mapping.HeightToLogical(*height);
   metrics.descent = metrics.height - metrics.ascent;
   for (int32_t* width : {&metrics.average_width, &metrics.maximum_width})
-    *width = mapping.WidthToLogical(*width);
+    *width = std::max(1, mapping.WidthToLogical(*width));
   return true;
 }
 

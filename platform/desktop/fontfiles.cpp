@@ -32,6 +32,7 @@ struct FreeType : HostLibrary {
   FreeType() : HostLibrary("libfreetype.so.6") {}
   ZQ_HOST_FUNCTION(FT_Init_FreeType);
   ZQ_HOST_FUNCTION(FT_New_Face);
+  ZQ_HOST_FUNCTION(FT_Done_Face);
   ZQ_HOST_FUNCTION(FT_Get_Char_Index);
   ZQ_HOST_FUNCTION(FT_Get_Advance);
   ZQ_HOST_FUNCTION(FT_Get_Sfnt_Table);
@@ -129,7 +130,10 @@ const FontFile* Fonts::Open(const char* path, int32_t index, bool is_fixed) {
   FT_Face face;
   if (type.FT_New_Face(library, path, index, &face) != 0) return nullptr;
   const double em = face->units_per_EM;
-  if (em == 0 || face->ascender - face->descender <= 0) return nullptr;
+  if (em == 0 || face->ascender - face->descender <= 0) {  // pictures instead of outlines, as for emoji
+    type.FT_Done_Face(face);
+    return nullptr;
+  }
 
   auto advance = [&](char32_t character) {
     FT_Fixed units = 0;

@@ -83,6 +83,20 @@ const FontPatterns& ThePatterns() {
 
 constexpr double kPointsPerInch = 72, kScreenDotsPerInch = 96;
 
+// A text as readers get it to search and copy; each character keeps its number of bytes. cairo fails the
+// whole document for one of the codes that Unicode sets aside as no characters.
+std::string Searchable(std::u16string_view text) {
+  std::u16string units(text);
+  for (size_t i = 0; i < units.size(); ++i) {
+    char16_t& unit = units[i];
+    const bool ends_plane = i > 0 && (units[i - 1] & 0xFC3F) == 0xD83F && (unit & 0xFFFE) == 0xDFFE;
+    if (unit < u' ') unit = u' ';
+    if (unit >= 0xFFFE || (unit >= 0xFDD0 && unit <= 0xFDEF)) unit = 0xFFFD;
+    if (ends_plane) unit = 0xDFFD;
+  }
+  return Utf8(units);
+}
+
 struct FontFaceKey {
   const FontFile* file;
   bool embolden, slant;
@@ -96,7 +110,7 @@ class Document : public PdfDocument {
     const double points = kPointsPerInch / layout.dots_per_inch;
     surface_ = cairo_.cairo_pdf_surface_create_for_stream(Write, this, layout.width * points,
                                                           layout.height * points);
-    cairo_.cairo_pdf_surface_set_metadata(surface_, CAIRO_PDF_METADATA_TITLE, Utf8(title).c_str());
+    cairo_.cairo_pdf_surface_set_metadata(surface_, CAIRO_PDF_METADATA_TITLE, Searchable(title).c_str());
     context_ = cairo_.cairo_create(surface_);
     cairo_.cairo_scale(context_, points, points);
     cairo_.cairo_translate(context_, layout.left, layout.top);
@@ -290,7 +304,7 @@ void Document::DrawText(const TextRun& run, const Region& clip) {
   if (!font) return DrawCells(run);
 
   // Characters of one file are shown together, with their text for readers that search and copy.
-  const std::string text = Utf8(run.text);
+  const std::string text = Searchable(run.text);
   size_t shown = 0;
   std::vector<cairo_glyph_t> glyphs;
   std::vector<cairo_text_cluster_t> clusters;

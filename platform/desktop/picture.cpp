@@ -43,8 +43,11 @@ Picture ReadPng(std::span<const uint8_t> bytes) {
   image.version = PNG_IMAGE_VERSION;
   if (!png || !png.png_image_begin_read_from_memory(&image, bytes.data(), bytes.size())) return {};
   Picture picture;
-  if (IsPictureSize(image.width, image.height)) {
+  constexpr uint64_t kMostPixelsPerByte = 8 * 1032;  // of one bit each, packed as tightly as can be
+  if (IsPictureSize(image.width, image.height) &&
+      uint64_t{image.width} * image.height <= kMostPixelsPerByte * bytes.size()) {
     image.format = PNG_FORMAT_BGRA;
+    image.flags |= PNG_IMAGE_FLAG_16BIT_sRGB;  // else 16 bits count as linear and come out pale
     picture = {static_cast<int32_t>(image.width), static_cast<int32_t>(image.height),
                std::vector<uint32_t>(size_t{image.width} * image.height)};
     if (!png.png_image_finish_read(&image, nullptr, picture.pixels.data(), 0, nullptr)) picture = {};

@@ -32,13 +32,14 @@ namespace {
 
 // ---- Printers
 
-const Paper& FindPaper(int16_t number) {
+const Paper& FindPaper(int16_t number, const Paper& otherwise = kPapers[0]) {
   for (const Paper& paper : kPapers)
     if (paper.number == number) return paper;
-  return kPapers[0];
+  return otherwise;
 }
 
 constexpr std::u16string_view kMark = u"Printer ";  // and its name: a section of the settings
+constexpr size_t kLongestName = 224;                // callers keep it in buffers of this size
 
 Printer PrinterFromSettings(std::u16string_view section, std::u16string_view name) {
   Printer printer{.name = std::u16string(name), .folder = DesktopSetting(section, u"Folder")};
@@ -55,7 +56,7 @@ Printer PrinterFromSettings(std::u16string_view section, std::u16string_view nam
 std::vector<Printer> PrintersOfUser() {
   std::vector<Printer> printers;
   for (const std::u16string& section : DesktopSections())
-    if (section.starts_with(kMark))
+    if (section.starts_with(kMark) && section.size() <= kMark.size() + kLongestName)
       printers.push_back(PrinterFromSettings(section, std::u16string_view(section).substr(kMark.size())));
   if (printers.empty()) printers.push_back({.name = u"PDF"});
   const std::string data = UserFolder("XDG_DATA_HOME", ".local/share");
@@ -152,7 +153,8 @@ DeviceMode ModeOf(const Printer& printer) {
 
 PageLayout LayoutOf(const Printer& printer, const DeviceMode& mode) {
   auto has = [&](uint32_t field) { return (mode.fields & field) != 0; };
-  const Paper& paper = FindPaper(has(DM_PAPERSIZE) ? mode.paper_size : printer.paper_size);
+  const Paper& own = FindPaper(printer.paper_size);
+  const Paper& paper = has(DM_PAPERSIZE) ? FindPaper(mode.paper_size, own) : own;
   int32_t width = has(DM_PAPERWIDTH) && mode.paper_width > 0 ? mode.paper_width : paper.width;
   int32_t height = has(DM_PAPERLENGTH) && mode.paper_length > 0 ? mode.paper_length : paper.length;
   if (has(DM_ORIENTATION) && mode.orientation == DMORIENT_LANDSCAPE) std::swap(width, height);
@@ -163,13 +165,15 @@ PageLayout LayoutOf(const Printer& printer, const DeviceMode& mode) {
 
 // "Order 7/2: \"new\"" becomes "Order 72 new". Date, counter and ending still fit behind it.
 std::string FileNameOf(std::u16string_view document) {
-  constexpr std::u16string_view kForbidden = u"\\/:*?\"<>|\x7F";
+  constexpr std::u16string_view kForbidden = u"\\/:*?\"<>|";
   constexpr size_t kMostUnits = 80, kMostBytes = 200;
   std::u16string name;
   for (char16_t c : document) {
     const bool would_hide_it = c == u'.' && name.empty();
     const bool is_leading_blank = c == u' ' && name.empty();
-    if (c >= u' ' && kForbidden.find(c) == kForbidden.npos && !would_hide_it && !is_leading_blank) name += c;
+    const bool is_control = c < u' ' || (c >= 0x7F && c < 0xA0);
+    if (!is_control && kForbidden.find(c) == kForbidden.npos && !would_hide_it && !is_leading_blank)
+      name += c;
   }
   auto ends_badly = [&] { return name.back() == u' ' || (name.back() & 0xFC00) == 0xD800; };
   name.resize(std::min(name.size(), kMostUnits));
@@ -188,6 +192,7 @@ std::string TimeForFileName() {
 class PrintFile {
  public:
   explicit PrintFile(std::string folder) : folder_(std::move(folder)) {
+    if (folder_.empty()) return;  // the user has no home
     std::error_code error;
     std::filesystem::create_directories(folder_, error);
     unfinished_ = folder_ + "/document" + NewFileSuffix();
@@ -244,7 +249,7 @@ class PrintFile {
  private:
   const std::string folder_;
   std::string unfinished_;
-  int descriptor_;
+  int descriptor_ = -1;
   int errno_ = 0;
 };
 
@@ -456,10 +461,8 @@ int32_t StartPage(Handle context) {
   device->state = PrinterDevice::kPage;
   DeviceContext& dc = *FindDeviceContext(context);
   dc.canvas = device->document;
-  DrawingState state = FreshState();
-  state.mapping = dc.state.mapping;
-  state.clip = std::move(dc.state.clip);
-  dc.state = std::move(state);
+  dc.state.text_color = FreshState().text_color;
+  dc.state.background_color = FreshState().background_color;
   SelectObject(context, device->font);
   return kDone;
 }

@@ -71,7 +71,7 @@ struct DocumentInfo {
   const char16_t *name, *output, *data_type;  // only the name counts
 };
 // These answer above 0 when done. Drawing outside a page goes nowhere. A new page begins with the font and
-// the colours of a fresh context.
+// the colours of a fresh context; all else stays.
 int32_t StartDocW(Handle context, const DocumentInfo& info);
 int32_t StartPage(Handle context);
 int32_t EndPage(Handle context);

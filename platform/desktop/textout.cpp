@@ -26,7 +26,7 @@ void DrawRun(DeviceContext& dc, Point place, std::u16string_view text, const Reg
   const bool is_opaque = dc.state.background_mode == OPAQUE;
   if (is_opaque) fill(cells, dc.state.background_color);
   dc.canvas->DrawText({font, text, place, dc.state.text_color}, clip);
-  if (metrics.underlined) draw_line(metrics.ascent + 1);
+  if (metrics.underlined) draw_line(metrics.ascent + LineThickness(font));
   if (metrics.struck_out) draw_line(metrics.ascent * 2 / 3);
   dc.Note(DrawingCall::kText, cells, dc.state.text_color, is_opaque ? dc.state.background_color : kNoColor,
           text);
@@ -109,7 +109,7 @@ void DrawLineOfText(DeviceContext& dc, Point place, const TextLine& line, int32_
     start = end + 1;
   }
   if (line.underlined >= text.size() || !dc.canvas) return;
-  const int32_t y = place.y + font.Metrics().ascent + 1;
+  const int32_t y = place.y + font.Metrics().ascent + LineThickness(font);
   dc.canvas->Fill({{place.x + positions[line.underlined], y, place.x + positions[line.underlined + 1],
                     y + LineThickness(font)}},
                   nullptr, {.kind = Brush::kSolid, .color = dc.state.text_color}, clip);

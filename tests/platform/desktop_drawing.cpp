@@ -498,6 +498,19 @@ TEST_F(DesktopDrawing, CharactersAreCellsWithAPatternOfTheirOwn) {
 ....................)");
 }
 
+TEST_F(DesktopDrawing, PatternsStayInsideTheSmallestCells) {
+  for (int32_t height = 1; height <= 4; ++height)
+    for (bool italic : {false, true}) {
+      Canvas canvas(4, 6);
+      const Handle font = CreateFontIndirectW({.height = height, .width = 1, .italic = italic});
+      SelectObject(canvas.context, font);
+      TextOutW(canvas.context, 0, 0, u"\uFFFF", 1);
+      FillRect(canvas.context, {0, 0, 1, height}, GetStockObject(WHITE_BRUSH));
+      EXPECT_EQ(canvas.Show(), Canvas(4, 6).Show()) << height << (italic ? " italic" : "");
+      DeleteObject(font);
+    }
+}
+
 TEST_F(DesktopDrawing, TextFillsItsCellsUnlessItIsTransparent) {
   Canvas canvas(12, 3);
   SetFontCell(u"", 0, {.width = 4, .height = 2, .ascent = 2});

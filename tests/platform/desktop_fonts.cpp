@@ -166,6 +166,15 @@ TEST_P(DesktopFonts, WildDescriptionsGiveFontsOfSomeSize) {
   DeleteObject(bitmap);
 }
 
+// Callers divide by them.
+TEST_P(DesktopFonts, WidthsStayAboveZeroInLogicalUnits) {
+  SetMapMode(screen_, MM_ANISOTROPIC);
+  SetViewportExtEx(screen_, 12, 12, nullptr);
+  const TextMetrics metrics = Measure({.height = 1, .face = u"Arial"});
+  EXPECT_EQ(metrics.average_width, 1);
+  EXPECT_GE(metrics.maximum_width, 1);
+}
+
 using Listed = std::vector<std::string>;
 int32_t List(const LogFont& description, const TextMetrics& metrics, uint32_t type, int64_t value) {
   EXPECT_GT(description.height, 0);

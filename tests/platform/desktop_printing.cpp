@@ -110,6 +110,22 @@ TEST_F(DesktopPrinting, TextStaysTextThatCanBeSearchedAndCopied) {
   EXPECT_NE(file.find("/ToUnicode"), file.npos) << "and so do its characters";
 }
 
+TEST_F(DesktopPrinting, NoCharacterOfATextOrTitleSpoilsTheDocument) {
+  UseFixedMetrics(false);
+  const std::u16string_view texts[] = {u"a\uFFFF",    u"\uFFFE",  u"\uFDD0z", u"\U0001FFFFz",
+                                       u"\U0010FFFE", u"a\xD800", u"\xDFFFz", {u"a\0z", 3}};
+  const Handle context = Open();
+  for (const std::u16string_view text : texts) {
+    SCOPED_TRACE(testing::PrintToString(Utf8(text)));
+    EXPECT_GT(StartDocW(context, {text.data(), nullptr, nullptr}), 0);
+    StartPage(context);
+    TextOutW(context, 0, 0, text.data(), static_cast<int32_t>(text.size()));
+    EXPECT_GT(EndPage(context), 0);
+    EXPECT_GT(EndDoc(context), 0);
+  }
+  DeleteDC(context);
+}
+
 TEST_F(DesktopPrinting, ANewPageBeginsWithFreshFontAndColoursButKeepsMappingAndClip) {
   const Handle context = Open();
   TextMetrics fresh;
@@ -123,6 +139,8 @@ TEST_F(DesktopPrinting, ANewPageBeginsWithFreshFontAndColoursButKeepsMappingAndC
   SelectObject(context, GetStockObject(SYSTEM_FONT));
   SetTextColor(context, RGB(1, 2, 3));
   SetViewportOrgEx(context, 100, 0, nullptr);
+  SetBkMode(context, TRANSPARENT);
+  SelectObject(context, GetStockObject(NULL_PEN));
   EndPage(context);
   StartPage(context);
   TextMetrics metrics;
@@ -132,6 +150,8 @@ TEST_F(DesktopPrinting, ANewPageBeginsWithFreshFontAndColoursButKeepsMappingAndC
   Point origin;
   SetViewportOrgEx(context, 0, 0, &origin);
   EXPECT_EQ(origin.x, 100);
+  EXPECT_EQ(SetBkMode(context, OPAQUE), TRANSPARENT);
+  EXPECT_EQ(SelectObject(context, GetStockObject(BLACK_PEN)), GetStockObject(NULL_PEN));
   DeleteDC(context);
   EXPECT_EQ(Files(), std::vector<std::string>()) << "given up";
 }
@@ -200,10 +220,12 @@ TEST_F(DesktopPrinting, EachStepCanFail) {
     EXPECT_EQ(asked.codes, row.codes) << static_cast<int>(row.operation);
     DeleteDC(context);
   }
-  SetPrinters({{.name = u"Office", .folder = "/proc/no/such/folder"}});
-  const Handle context = Open();
-  EXPECT_LE(StartDocW(context, kReport), 0);
-  DeleteDC(context);
+  for (const char* folder : {"/proc/no/such/folder", ""}) {
+    SetPrinters({{.name = u"Office", .folder = folder}});
+    const Handle context = Open();
+    EXPECT_LE(StartDocW(context, kReport), 0) << folder;
+    DeleteDC(context);
+  }
 }
 
 TEST_F(DesktopPrinting, FileNamesHoldNothingDangerous) {
@@ -215,6 +237,7 @@ TEST_F(DesktopPrinting, FileNamesHoldNothingDangerous) {
       {u"C:\\dir\\Invoice 7\n",
        "Cdir"
        "Invoice 7"},
+      {u"a\x7F\x85\x9Bz", "az"},
       {u"  ", "document"},
       {u"", "document"},
       {u"\u00C9t\u00E9", "\u00C9t\u00E9"},
@@ -249,6 +272,12 @@ TEST_F(DesktopPrinting, ThePageFollowsPaperAndOrientation) {
     EXPECT_EQ(GetDeviceCaps(context, LOGPIXELSX), 300);
     DeleteDC(context);
   }
+  SetPrinters({{.name = u"Office", .paper_size = DMPAPER_LETTER}});
+  const DeviceMode unknown_paper{.fields = DM_PAPERSIZE, .paper_size = 77};
+  const Handle on_own_paper = Open(&unknown_paper);
+  EXPECT_EQ(GetDeviceCaps(on_own_paper, HORZRES), 2432);
+  DeleteDC(on_own_paper);
+
   SetPrinters(
       {{.name = u"Office", .traits = {.caps = {{LOGPIXELSY, 0}}, .fonts = {{{.face = u"Roman 10cpi"}, 2}}}}});
   const Handle context = Open();
@@ -337,9 +366,11 @@ TEST_F(DesktopPrinting, PrintersComeFromTheUsersSettings) {
     return text;
   };
   EXPECT_EQ(list(), "PDF|" + (folder_ / "data/zqkrnl/printed\n").string());
-  Write("zqkrnl/desktop.ini", "; mine\n[Printing]\nRawPrinter=" + (folder_ / "raw").string() +
-                                  "\n[Printer Arch\u00EFves]\nFolder = "
-                                  "/srv/archive\nPaper=A5\nDotsPerInch=x\n[Printer Second]\nDefault=1\n");
+  Write("zqkrnl/desktop.ini",
+        "; mine\n[Printing]\nRawPrinter=" + (folder_ / "raw").string() +
+            "\n[Printer Arch\u00EFves]\nFolder = "
+            "/srv/archive\nPaper=A5\nDotsPerInch=x\n[Printer Second]\nDefault=1\n[Printer " +
+            std::string(225, 'x') + "]\nPaper=A3\n");
   EXPECT_EQ(list(), "Arch\u00EFves|/srv/archive\nSecond|" + (folder_ / "data/zqkrnl/printed\n").string());
   PrintDialog dialog{.flags = PD_RETURNDEFAULT};
   ASSERT_TRUE(PrintDlgW(dialog));
