@@ -71,12 +71,16 @@ u16string_view ValueOf(const ChoiceReader& reader, uint32_t type, u16string_view
   return code;
 }
 
+bool IsByLanguage(_CmpMethodWithDefE method) {
+  uint32_t order = method & kCompareMethodMask;
+  if (order == kCompareByDefault) order = PrgGetDefFindMethodE();
+  return order == kCompareByLanguage;
+}
+
 // Steps to the first entry whose `part()` is found under the method when `wanted` is looked for.
 template <class Part>
 bool FindPart(ChoiceReader& reader, u16string_view wanted, _CmpMethodWithDefE method, Part part) {
-  uint32_t order = method & kCompareMethodMask;
-  if (order == kCompareByDefault) order = PrgGetDefFindMethodE();
-  if (order == kCompareByLanguage) {
+  if (IsByLanguage(method)) {
     return reader.Find([&] {
       u16string_view text = part();
       return StrLangIsStrEqvB(wanted.data(), static_cast<uint32_t>(wanted.size()), text.data(),
@@ -226,7 +230,11 @@ int32_t FinishConversion(bool has_worked, char16_t* output, uint32_t length, boo
 }  // namespace
 
 bool FindChoiceCode(ChoiceReader& reader, u16string_view code, _CmpMethodWithDefE method) {
-  return FindPart(reader, code, method | kCompareIgnoreCase, [&] { return reader->code; });
+  if (IsByLanguage(method))
+    return FindPart(reader, code, method | kCompareIgnoreCase, [&] { return reader->code; });
+  for (reader.SkipOtherCodes(code); reader.Next(); reader.SkipOtherCodes(code))
+    if (EqualInCapitals(reader->code, code)) return true;
+  return false;
 }
 
 // ---- Reading

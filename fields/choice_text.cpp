@@ -51,6 +51,32 @@ const char16_t* ChoiceReader::ReadQuoted(const char16_t* at, char16_t* spare,
   return at;
 }
 
+// Two characters at the end of the code tell nearly all others from it.
+void ChoiceReader::SkipOtherCodes(std::u16string_view code) {
+  if (code.empty() || mode_ != kEntries) return;
+  const size_t last = code.size() - 1, before_last = last - (last > 0);
+  const auto ending = [=](const char16_t* text) {
+    return uint32_t{platform::towupper(text[before_last])} << 16 | platform::towupper(text[last]);
+  };
+  const uint32_t wanted = ending(code.data());
+  for (const char16_t* start; *(start = SkipBlanks(next_)) != kQuote; ++count_) {
+    const char16_t* at = EndOfPart(start, kEndsCode);
+    if (*at == u'=') {
+      start = at + 1;
+      if (*start == kQuote || *start == u':') return;
+      at = EndOfPart(start, kEndsCode);
+    }
+    if (at - start >= std::ssize(code) && ending(start) == wanted) return;
+    if (*at == u':') {
+      if (*++at == kQuote) return;
+      at = EndOfPart(at, kEndsItem);
+    }
+    if (at[0] != u',' || at[1] == u'\n') return;
+    entry_end_ = at;
+    next_ = at + 1;
+  }
+}
+
 void WriteChoiceEntry(TextSink& sink, const ChoiceEntry& entry, ChoiceRules rules) {
   if (std::u16string_view value = rules.Cut(entry.value); !value.empty()) {
     WritePart<CodeNeedsQuotes>(sink, value);

@@ -7,6 +7,7 @@
 // *items*: entries of one part, in which "=" and ":" are ordinary characters.
 #pragma once
 
+#include <bit>
 #include <string_view>
 
 #include "foundation/fixed_text.h"
@@ -58,6 +59,10 @@ class ChoiceReader {
     while (entries > 0 && Next()) --entries;
   }
 
+  // Passes over entries whose code plainly is another one, whatever its case. It stops at the first that may
+  // have this code or is written in any unusual way, and leaves that one to Next.
+  void SkipOtherCodes(std::u16string_view code);
+
   const ChoiceEntry& operator*() const { return entry_; }
   const ChoiceEntry* operator->() const { return &entry_; }
   bool has_description() const { return has_description_; }  // be it empty
@@ -78,6 +83,14 @@ class ChoiceReader {
   static const char16_t* SkipBlanks(const char16_t* at) {
     while (*at == kBlank) ++at;
     return at;
+  }
+  [[gnu::always_inline]] static const char16_t* EndOfPart(const char16_t* at, uint64_t delimiters) {
+    for (const int above_all = std::bit_width(delimiters);; at += 4) {
+#pragma GCC unroll 4
+      for (int i = 0; i < 4; ++i)
+        if (at[i] < above_all && delimiters >> at[i] & 1) [[unlikely]]
+          return at + i;
+    }
   }
   std::u16string_view ReadPart(const char16_t*& at, uint64_t delimiters, char16_t* spare) const;
   // Answers the place behind the part.
@@ -102,7 +115,7 @@ class ChoiceReader {
     at = ReadQuoted(at, spare, part);
     return part;
   }
-  while (*at >= 64 || !(delimiters >> *at & 1)) ++at;
+  at = EndOfPart(at, delimiters);
   size_t length = std::min<size_t>(at - start, part_length_);
   while (length > 0 && start[length - 1] == kBlank) --length;
   return {start, length};

@@ -2,8 +2,12 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <optional>
+#include <random>
 #include <string>
+#include <vector>
+#include "platform/text.h"
 
 #include "foundation/pending.h"
 #include "tests/foundation/shown_boxes.h"
@@ -149,6 +153,30 @@ TEST_F(ChoiceList, IsSearchedUnderTheFindMethod) {
   EXPECT_EQ(ChoiceCnvValToIndexU(list, 11, u"E", nullptr, kCompareByLanguage), 1u);
   Pending().find_method = kCompareByLanguage;
   EXPECT_EQ(ChoiceCnvCodeToIndexU(list, 11, u"ete", nullptr, kCompareByDefault), 1u);
+}
+
+// The search passes over entries without reading them.
+TEST_F(ChoiceList, FindsTheCodeThatReadingEveryEntryFinds) {
+  constexpr std::u16string_view kCharacters = u"aaAbb1,,,,==::\" \r\n";
+  std::mt19937 random(1);
+  for (int round = 0; round < 20'000; ++round) {
+    std::u16string list(random() % 24, 0);
+    for (char16_t& c : list) c = kCharacters[random() % kCharacters.size()];
+    std::vector<std::u16string> codes;
+    char16_t code[kChoicePartLength + 1];
+    for (const char16_t* cursor = list.c_str();
+         ChoiceGetNextChoiceF(&cursor, nullptr, 0, code, kChoicePartLength, nullptr, 0) != kChoiceListEnd;)
+      codes.push_back(code);
+    std::vector<std::u16string> searched = codes;
+    searched.push_back(u"B");
+    for (const std::u16string& wanted : searched) {
+      auto found = std::ranges::find_if(codes, [&](auto& one) { return platform::EqualNoCase(one, wanted); });
+      ASSERT_EQ(ChoiceCnvCodeToIndexU(list.c_str(), kFldAlphanumericChoice, wanted.c_str(), nullptr,
+                                      kCompareByCode),
+                found == codes.end() ? kNoChoice : found - codes.begin())
+          << platform::Utf8(wanted) << " in " << platform::Utf8(list);
+    }
+  }
 }
 
 TEST_F(ChoiceList, ConvertsBothWays) {
