@@ -111,7 +111,10 @@ _RegExpS* RegExpCompileExpH(const char16_t* pattern, bool ignore_case, bool mult
   auto* expression = static_cast<_RegExpS*>(MemAllocP(sizeof(_RegExpS)));
   if (!expression) return nullptr;
 
-  int flags = TCL_REG_ADVANCED | (ignore_case ? TCL_REG_NOCASE : 0) | (multi_line ? TCL_REG_NLANCH : 0);
+  // CANMATCH changes no result. It keeps Tcl from handing simple patterns, when no place is asked for, to its
+  // wildcard matcher, which has other rules for case.
+  int flags = TCL_REG_ADVANCED | TCL_REG_CANMATCH | (ignore_case ? TCL_REG_NOCASE : 0) |
+              (multi_line ? TCL_REG_NLANCH : 0);
   expression->tag = _RegExpS::kTag;
   if (Compile(tcl, *expression, text, flags)) {
     std::u16string longer = RunningToEnd(text);
@@ -132,10 +135,12 @@ int32_t RegExpExecI(_RegExpS* expression, const char16_t* text, uint32_t length,
 
   const Tcl& tcl = LoadTcl();
   Tcl_Obj* object = tcl.NewText(searched);
-  constexpr int kWholeMatch = 1, kAllGroups = -1;
-  int found = tcl.Tcl_RegExpExecObj(nullptr, expression->compiled, object, 0,
-                                    expression->runs_to_end ? kAllGroups : kWholeMatch, 0);
-  if (found == 1) {
+  // Where the match lies costs Tcl a second search.
+  constexpr int kNoPlace = 0, kWholeMatch = 1, kAllGroups = -1;
+  const bool wants_place = start || end;
+  const int places = expression->runs_to_end ? kAllGroups : wants_place ? kWholeMatch : kNoPlace;
+  int found = tcl.Tcl_RegExpExecObj(nullptr, expression->compiled, object, 0, places, 0);
+  if (found == 1 && wants_place) {
     Tcl_RegExpInfo info;
     tcl.Tcl_RegExpGetInfo(expression->compiled, &info);
     if (start) *start = static_cast<int32_t>(info.matches[0].start);

@@ -27,6 +27,7 @@ TEST_F(RegularExpression, FindsTheEarliestMatchAndOfThoseTheLongest) {
       {u"", u"", 0, 0},
       {u"[A-ZÉ]+", u"été", -1, -1},
       {u"[A-ZÉ]+", u"été", 0, 3, true},
+      {u"i", u"İ", -1, -1, true},
       {u"x", u"\U0001F600x", 2, 3},
       {u"^b$", u"a\nb\nc", -1, -1},
       {u"^b$", u"a\nb\nc", 2, 3, false, true},
@@ -47,6 +48,7 @@ TEST_F(RegularExpression, FindsTheEarliestMatchAndOfThoseTheLongest) {
     EXPECT_EQ(RegExpExecI(expression, c.text, kToTerminator, &start, &end), c.start >= 0);
     EXPECT_EQ(start, c.start);
     EXPECT_EQ(end, c.end);
+    EXPECT_EQ(RegExpExecI(expression, c.text, kToTerminator, nullptr, nullptr), c.start >= 0);
     RegExpFreeV(expression);
   }
 }
