@@ -146,6 +146,7 @@ ResultCode DsetSetRecordSizeF(DsetHandle handle, uint32_t size) {
       std::memcpy(buffer.get(), set.buffer.get(), set.buffer_size);
       set.buffer = std::move(buffer);
     }
+    set.has_outgrown_elements |= size > set.record_size && set.order.count() > 0;
     set.record_size = size;
     set.buffer_size = std::max(set.buffer_size, size);
     return kSuccess;
@@ -179,8 +180,10 @@ ResultCode DsetFindElemF(DsetHandle handle, uint32_t index, uint32_t, void** dat
     if (index >= set.order.count()) return kNotFound;
     const Element& element = set.order[index];
     std::byte* buffer = set.WorkBuffer();
-    element.size ? std::memcpy(buffer, set.DataOf(element), element.size)
-                 : std::memset(buffer, 0, set.record_size);
+    std::memcpy(buffer, set.DataOf(element), element.size);
+    // Not always: records are often far longer than their elements.
+    if ((element.size == 0 || set.has_outgrown_elements) && element.size < set.record_size)
+      std::memset(buffer + element.size, 0, set.record_size - element.size);
     if (data) *data = buffer;
     if (header) std::memcpy(header, element.bytes.get(), set.header_size);
     return kSuccess;
@@ -282,6 +285,7 @@ ResultCode DsetCopyF(DsetHandle source, DsetHandle destination) {
     }
     to->order = std::move(order);
     to->elements = std::move(elements);
+    to->has_outgrown_elements = from.has_outgrown_elements;
     to->changes += 1;
     return kSuccess;
   });

@@ -37,8 +37,8 @@ uint32_t DsetGetNbOfElemUl(DsetHandle set);
 ResultCode DsetSaveElemF(DsetHandle set, uint32_t index, uint32_t data_size, uint32_t, const void* header);
 // Before the element at `index`.
 ResultCode DsetAddElemF(DsetHandle set, uint32_t data_size, uint32_t index, uint32_t, const void* header);
-// Loads the data into the work buffer; an element without data fills it with zeros. `data` and `header` may
-// be null.
+// Loads the data into the work buffer; zeros fill the rest for an element without data, and for one that
+// was written for a smaller record. `data` and `header` may be null.
 ResultCode DsetFindElemF(DsetHandle set, uint32_t index, uint32_t, void** data, void* header);
 uint32_t DsetGetElemSizeU(DsetHandle set, uint32_t index);
 ResultCode DsetReadHeaderF(DsetHandle set, uint32_t index, void* header);
@@ -65,7 +65,8 @@ ResultCode DsetSetWrappersF(DsetHandle set, uint32_t index, void* const* wrapper
 // Callbacks may do anything. When a key or compare callback frees or changes one of the sets that are being
 // worked on, the operation moves nothing and answers 44 or 50.
 
-// Makes the key record of an element, once for each, and answers its size. The data lives during the call.
+// Makes the key record of an element, once for each, and answers its size: only so much of it is kept.
+// The data lives during the call.
 using DsetKeyFunc = uint32_t (*)(void* context, const void* data, void* key);
 inline constexpr uint32_t kDsetNoKey = 0xFFFFFFFF;  // its failure: the operation moves nothing and answers 1
 using DsetCompareFunc = int32_t (*)(void* context, const void* a, const void* b);

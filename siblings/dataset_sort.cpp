@@ -11,6 +11,11 @@ namespace siblings {
 
 namespace {
 
+constexpr size_t Aligned(size_t size) {
+  constexpr size_t kAlignment = alignof(std::max_align_t);
+  return (size + kAlignment - 1) / kAlignment * kAlignment;
+}
+
 // Tells whether the elements of a set may still be touched after a callback.
 class Watch {
  public:
@@ -44,20 +49,18 @@ class SortedRange {
   ResultCode Make(DsetHandle handle, uint32_t first, uint32_t end, Ordering ordering) {
     const DataSet& set = *FindDataSet(handle);
     const Watch watch(handle);
-    constexpr size_t kAlignment = alignof(std::max_align_t);
-    const size_t stride = (ordering.key_size + kAlignment - 1) / kAlignment * kAlignment;
     std::vector<Element*> elements = set.order.Range(first, end);
-    keys_ = NewRawBytes(stride * elements.size());
     items_.reserve(elements.size());
     // The callback gets a copy, which lives whatever it does to the set and can be read as a whole record.
     std::vector<std::byte> data(std::max(set.buffer_size, 1u));
     for (Element* element : elements) {
       if (element->size > data.size()) return kInUse;
       size_t size = element->size;
-      std::byte* key = keys_.get() + stride * items_.size();
-      std::memset(key, 0, stride);
+      std::byte* key = RoomForKey(ordering.key_size);
       std::memcpy(data.data(), set.DataOf(*element), size);
-      if (ordering.make_key(ordering.context, data.data(), key) == kDsetNoKey) return kOutOfMemory;
+      const uint32_t used = ordering.make_key(ordering.context, data.data(), key);
+      if (used == kDsetNoKey) return kOutOfMemory;
+      free_ = free_.subspan(Aligned(std::min(used, ordering.key_size)));
       if (ResultCode result = watch.Check()) return result;
       std::memset(data.data(), 0, size);
       items_.push_back({key, element});
@@ -73,7 +76,20 @@ class SortedRange {
   std::span<const Keyed> items() const { return items_; }
 
  private:
-  RawBytes keys_;
+  // Keys lie one behind the other, each as long as it turned out: the size that is announced for a text is
+  // that of its field.
+  std::byte* RoomForKey(uint32_t most) {
+    if (blocks_.empty() || free_.size() < Aligned(most)) {
+      const size_t size = std::max<size_t>(4 * Aligned(most), 16 * 1024);
+      std::byte* block = blocks_.emplace_back(NewRawBytes(size)).get();
+      std::memset(block, 0, size);
+      free_ = {block, size};
+    }
+    return free_.data();
+  }
+
+  std::vector<RawBytes> blocks_;
+  std::span<std::byte> free_;  // the rest of the last one
   std::vector<Keyed> items_;
 };
 
@@ -152,6 +168,7 @@ Notices ApplyMerge(DataSet& target, const DataSet& source, const std::vector<Mer
 
   target.elements.merge(taken);
   for (uint64_t bookmark : removed) target.elements.erase(bookmark);
+  target.has_outgrown_elements |= source.has_outgrown_elements || source.record_size < target.record_size;
   target.changes += 1;
   if (has_current) *current = static_cast<uint32_t>(std::min(followed_to, order.size() - 1));
   return notices;
@@ -221,8 +238,7 @@ ResultCode DsetMergeF(DsetHandle target, DsetHandle source, uint32_t, uint32_t k
                             [&](const MergeStep& step) { return step.element->size > to.buffer_size; }))
       return kBadParameter;
 
-    constexpr size_t kAlignment = alignof(std::max_align_t);
-    std::vector<std::byte> two_headers(2 * (to.header_size / kAlignment + 1) * kAlignment);
+    std::vector<std::byte> two_headers(2 * Aligned(size_t{to.header_size} + 1));
     Notices notices = ApplyMerge(to, *from, steps, !on_line, current);
     if (count) *count = to.order.count();
     return on_line ? Tell(target, notices, two_headers, on_line, context) : kSuccess;

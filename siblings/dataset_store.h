@@ -65,8 +65,9 @@ struct DataSet {
   std::byte* WorkBuffer();
 
   uint32_t record_size, header_size;
-  uint32_t buffer_size;  // the largest record size so far: no element is longer
-  RawBytes buffer = {};  // made on first use
+  uint32_t buffer_size;                // the largest record size so far: no element is longer
+  bool has_outgrown_elements = false;  // written for a smaller record: they are read beyond their end
+  RawBytes buffer = {};                // made on first use
   std::unordered_map<uint64_t, std::unique_ptr<Element>> elements = {};  // by bookmark
   Sequence order = {};
   uint64_t last_bookmark = 0;

@@ -179,6 +179,19 @@ TEST_F(DataSetTest, TheWorkBufferCarriesDataAndFollowsTheRecordSize) {
   EXPECT_EQ(DsetFindElemF(bare, 0, 0, nullptr, nullptr), kSuccess);
 }
 
+TEST_F(DataSetTest, AnElementFromBeforeTheRecordGrewIsNotContinuedByAnotherOne) {
+  DsetHandle set = Make({"scratch", "old"});
+  EXPECT_EQ(DsetSetRecordSizeF(set, 100), kSuccess);
+  DsetHandle copy = DsetCreateH(100, 0, 1, 1, u"COPY", 4), merged = DsetCreateH(100, 0, 1, 1, u"MERGED", 4);
+  EXPECT_EQ(DsetCopyF(set, copy), kSuccess);
+  EXPECT_EQ(Merge(merged, Make({"scratch", "old"}), kDsetMergeAll), kSuccess);
+  for (DsetHandle grown : {set, copy, merged}) {
+    Pack(grown, std::string(99, 'x'));
+    EXPECT_EQ(At(grown, 1), "old");
+    EXPECT_EQ(std::string(static_cast<char*>(DsetGetWorkBufP(grown)) + 3, 97), std::string(97, 0));
+  }
+}
+
 TEST_F(DataSetTest, RefusesBadIndexesSizesAndHandles) {
   ShownBoxes shown;
   DsetHandle set = Make({"a"});
@@ -208,7 +221,7 @@ TEST_F(DataSetTest, RefusesBadIndexesSizesAndHandles) {
 }
 
 TEST_F(DataSetTest, CopiesDataAndHeadersButNoBookmarksOrWrappers) {
-  DsetHandle source = Make({"scratch", "a", "b"}), copy = Make({"old"});
+  DsetHandle source = Make({"scratch", "a", "b"}), copy = Make({"scratch", "old"});
   void *wrappers[] = {&source, nullptr, &copy}, *read[3];
   EXPECT_EQ(DsetSetWrappersF(source, 1, wrappers), kSuccess);
   uint64_t old = DsetGetBookmarkU(copy, 0);
@@ -239,6 +252,19 @@ TEST_F(DataSetTest, SortsARangeStablyAndKeepsTheCurrentElement) {
   set = Make({"b", "a", "!"});
   EXPECT_EQ(Sort(set, 0, 2), kOutOfMemory);
   EXPECT_EQ(All(set), (Texts{"b", "a", "!"}));
+}
+
+// A text key is announced with the size of its field, however little the lines hold.
+TEST_F(DataSetTest, KeysTakeTheMemoryThatTheyUse) {
+  Texts texts(2000, "b");
+  texts.back() = "a";
+  DsetHandle set = Make(texts);
+  const auto in_use = [] { return mallinfo2().uordblks + mallinfo2().hblkhd; };
+  size_t before = in_use(), during = 0;
+  in_compare_ = [&] { during = during ? during : in_use(); };
+  EXPECT_EQ(DsetSortF(set, 0, 1999, 1, 65536, MakeKey, Compare, nullptr, this), kSuccess);
+  EXPECT_EQ(At(set, 0), "a");
+  EXPECT_LT(during, before + 1000000);
 }
 
 TEST_F(DataSetTest, MergesInThreeModes) {
