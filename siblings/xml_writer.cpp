@@ -371,6 +371,13 @@ class FileWriter final : public Writer {
     using namespace platform;
     target_ = FullPath(path);
     if (target_.empty()) return LastFileCode();
+    // What would stop the finish is told now, where there is a code for it.
+    const Handle older = CreateFileW(target_.c_str(), GENERIC_WRITE, 0, OPEN_EXISTING);
+    if (older != kInvalidHandle) {
+      CloseHandle(older);
+    } else if (GetLastError() != kErrorFileNotFound) {
+      return LastFileCode();
+    }
     std::u16string name = target_ + Utf16(NewFileSuffix());
     file_ = CreateFileW(name.c_str(), GENERIC_WRITE, 0, CREATE_NEW);
     if (file_ == kInvalidHandle) return LastFileCode();

@@ -94,6 +94,7 @@ TEST_F(StoredBlobs, ComeBackFromTheirChunksInTheOrderOfTheNumbers) {
       {u"EMPTY", "", 4096, u"1"},
       {u"FULL", Pattern(4096), 4096, u"1"},
       {u"MANY", Pattern(11 * 4096 + 1), 4096, u"12"},
+      {u"ZEROS", std::string(5000, 0), 4096, u"2"},
       {u"WIDE", Pattern(20000), 10000, u"2"},
       {u"BLANKS", "BM      ", 4, u"2", kBlobBitmap},
       {u"PNG", "\x89PNG\r\n\x1A\n", 3, u"3", kBlobPng},

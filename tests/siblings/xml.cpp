@@ -7,6 +7,8 @@
 
 #include "platform/codepage.h"
 #include "platform/failplan.h"
+#include "platform/files.h"
+#include "platform/handles.h"
 #include "tests/platform/drive.h"
 #include "tests/support/data_instance.h"
 #include "zqkrnl/mem.h"
@@ -208,6 +210,33 @@ TEST_F(XmlTest, EveryCharacterComesBackInBothEncodings) {
   }
 }
 
+TEST_F(XmlTest, ReadsBothByteOrdersByMarkOrDeclarationWhereverItsBlocksEnd) {
+  std::u16string written, text;
+  for (int i = 0; i < 9000; ++i) {
+    written += u"\U0001F600\r\né&lt;";
+    text += u"\U0001F600\né<";
+  }
+  const std::u16string element = u"<r>" + written + u"</r>";
+  const auto bytes_of = [](const std::u16string& document, bool high_first) {
+    std::string bytes;
+    for (char16_t c : document) bytes += {char(c >> 8 * high_first), char(c >> 8 * !high_first)};
+    return bytes;
+  };
+  std::vector<std::string> documents = {platform::Utf8(element), platform::Utf8(u"\uFEFF" + element)};
+  for (bool high_first : {false, true}) {
+    for (const char16_t* start : {u"\uFEFF", u"<?xml version='1.0' encoding='UTF-16'?>"})
+      documents.push_back(bytes_of(start + element, high_first));
+  }
+  for (const std::string& document : documents) {
+    Xml::Owner reader;
+    ASSERT_EQ(Xml::CreateReaderFromMemF(document.data(), document.size(), false, &reader), kSuccess)
+        << &document - documents.data();
+    std::u16string read(text.size(), u'?');
+    EXPECT_TRUE(reader->SelectElemB() && reader->ReadTextB(read.data(), read.size() + 1));
+    EXPECT_TRUE(read == text) << &document - documents.data();
+  }
+}
+
 TEST_F(XmlTest, DeclaresEachNamespaceOnceAndIndentsOnlyBetweenElements) {
   auto writer = Writing(true);
   EXPECT_TRUE(writer->StartElemB(u"xs", u"schema", u"urn:xs") && writer->WriteAttrB(u"xmlns", u"urn:own") &&
@@ -293,6 +322,21 @@ TEST_F(XmlTest, AFileIsReplacedOnlyByAWholeDocument) {
   EXPECT_EQ(Xml::CreateWriterToFileF(u"none\\b.xml", &xml, false, false, u"UTF-8"), kNotFound);
   platform::PlanFailure({.operation = platform::Operation::kRead, .pass = 2});
   EXPECT_EQ(Xml::CreateReaderFromFileF(u"a.xml", false, &xml), kInputOutputError);
+}
+
+TEST_F(XmlTest, AFileThatCannotBeReplacedIsRefusedBeforeAnythingIsWritten) {
+  using namespace platform;
+  Write("a.xml", "old");
+  Xml::Owner writer;
+  Handle held = CreateFileW(u"a.xml", GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING);
+  EXPECT_EQ(Xml::CreateWriterToFileF(u"a.xml", &writer, false, false, u"UTF-8"), kInUse);
+  CloseHandle(held);
+  ASSERT_TRUE(SetFileAttributesW(u"a.xml", FILE_ATTRIBUTE_READONLY));
+  std::filesystem::create_directory(folder_ / "folder");
+  for (const char16_t* path : {u"a.xml", u"folder"})
+    EXPECT_EQ(Xml::CreateWriterToFileF(path, &writer, false, false, u"UTF-8"), kProtectionViolation);
+  EXPECT_EQ(Read("a.xml"), "old");
+  EXPECT_EQ(FilesInFolder(), 2u);
 }
 
 }  // namespace
