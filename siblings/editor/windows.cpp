@@ -389,6 +389,19 @@ int64_t EditWindow::Answer(uint32_t message, uint64_t wparam, int64_t lparam) {
   }
 }
 
+// Without memory for it and its first text, the window is not made.
+template <class Kind>
+int64_t EditorProcedure(Handle window, uint32_t message, uint64_t wparam, int64_t lparam) {
+  if (message != WM_NCCREATE) return ControlProcedure<Kind>(window, message, wparam, lparam);
+  int64_t is_made = false;
+  Attempt([&] {
+    AskForMemory();
+    is_made = ControlProcedure<Kind>(window, message, wparam, lparam);
+    return kSuccess;
+  });
+  return is_made;
+}
+
 }  // namespace
 
 ResultCode EdwInitTaskF(uint32_t instance) { return Recorded({instance}, kSuccess); }
@@ -402,8 +415,8 @@ void EdwRegisterClassesV(ModuleHandle module) {
                       .cursor = LoadCursorW(nullptr, IDC_IBEAM),
                       .name = name});
   };
-  add(kEdwPaneClass, ControlProcedure<Pane>);
-  add(kEdwWindowClass, ControlProcedure<EditWindow>);
+  add(kEdwPaneClass, EditorProcedure<Pane>);
+  add(kEdwWindowClass, EditorProcedure<EditWindow>);
   Record({module});
 }
 

@@ -5,6 +5,7 @@
 #include "platform/clock.h"
 #include "platform/codepage.h"
 #include "platform/desktop/driver.h"
+#include "platform/failplan.h"
 #include "siblings/forms.h"
 #include "tests/support/picture.h"
 #include "tests/support/window.h"
@@ -259,13 +260,25 @@ TEST_F(Editors, PanesAreColoredByTheirParentLineByLineAsShown) {
   EXPECT_EQ(driver::PixelOf(edit_, {36, 16}), 255u);
 }
 
+TEST_F(Editors, AreNotMadeWithoutMemory) {
+  for (const char16_t* name : {kEdwPaneClass, kEdwWindowClass}) {
+    const auto make = [&] {
+      return CreateWindowExW(0, name, u"", WS_POPUP, 0, 0, 99, 99, nullptr, 0, nullptr, nullptr);
+    };
+    PlanFailure({.operation = Operation::kMalloc, .fail = 1});
+    EXPECT_EQ(make(), nullptr);
+    EXPECT_TRUE(DestroyWindow(make()));
+  }
+}
+
 TEST_F(Editors, LookRight) {
   Create(u"a[ wrapped line\r\r\tx]y");
   Send(kEdwSetWrap, 1);
   Send(EM_SETSEL, 18, 1);
   After(kEdwToggleMark);
   ExpectPicture(edit_, 1158064330);
-  driver::QueueSteps({[](const driver::ModalInfo& info) { ExpectPicture(info.window, 3829006279); }, step::Close()});
+  driver::QueueSteps(
+      {[](const driver::ModalInfo& info) { ExpectPicture(info.window, 3829006279); }, step::Close()});
   After(kEdwReplace);
 }
 
