@@ -130,8 +130,10 @@ uint64_t PrgTriggerEventUl(uint32_t event, const void* object, const void* argum
   _MasterS* master = MisFindCurMasterP();
   bool somebody_listens = (PrgGetBatchModeF() & kBatchNoInterface) || (master && master->main_window);
   if (!somebody_listens) return 0;
-  if (!Pending().event_handler) return event == kEventFldAfterJoin ? reinterpret_cast<uint64_t>(argument) : 0;
-  return Pending().event_handler(event, const_cast<void*>(object), const_cast<void*>(argument));
+  uint64_t answer = event == kEventFldAfterJoin ? reinterpret_cast<uint64_t>(argument) : 0;
+  if (Pending().event_handler)
+    Pending().event_handler(event, const_cast<void*>(object), const_cast<void*>(argument), &answer);
+  return answer;
 }
 
 void PrgSetBatchModeV(uint32_t mode) { Pending().batch_mode = mode; }

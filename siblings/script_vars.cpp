@@ -37,11 +37,6 @@ void VarSetErrCodeV(ResultCode code) {
   Record({code});
 }
 
-ResultCode VarGetErrCodeU() {
-  Variables* current = variables.Current();
-  return current ? current->error_code : kSuccess;
-}
-
 _FldS* VarFindFldH(const char16_t* name) {
   const std::u16string_view whole = name ? name : u"";
   const size_t point = whole.find(u'.');
@@ -105,3 +100,8 @@ const void* VarUDTFindTypeUsingClassIdH(const char16_t* class_id) {
 }
 
 }  // namespace siblings
+
+ResultCode VarGetErrCodeU() {
+  const siblings::Variables* current = siblings::variables.Current();
+  return current ? current->error_code : kSuccess;
+}

@@ -108,22 +108,21 @@ std::vector<std::weak_ptr<Script>> ScriptsFor(const ScriptState& state, uint32_t
   }
 }
 
-uint64_t HandleEvent(uint32_t event, void* subject, void* argument) {
+void HandleEvent(uint32_t event, void* subject, void* argument, uint64_t* answer) {
   ScriptState* state = states.Current();
-  if (!state) return 0;
-  uint64_t answer = 0;
+  if (!state) return;
   if (SptIsEventEnabledB(event)) {
+    const uint64_t standard_answer = *answer;
     for (const std::weak_ptr<Script>& candidate : ScriptsFor(*state, event, subject)) {
       if (std::shared_ptr<Script> script = candidate.lock(); script && !script->is_forgotten)
-        script->engine->Run(script->compiled.object.get(), event, subject, argument, answer);
+        script->engine->Run(script->compiled.object.get(), event, subject, argument, *answer);
       state = states.Current();
-      if (!state) return answer;
-      if (answer != 0 || state->are_events_disabled) break;
+      if (!state) return;
+      if (*answer != standard_answer || state->are_events_disabled) break;
     }
   }
-  PrgEventHandler former = state->former_handler.value_or(nullptr);
-  uint64_t own_answer = former ? former(event, subject, argument) : 0;
-  return own_answer ? own_answer : answer;
+  if (PrgEventHandler former = state->former_handler.value_or(nullptr))
+    former(event, subject, argument, answer);
 }
 
 void EnableEvents(ScriptState& state) {
@@ -241,7 +240,7 @@ class NativeEngine final : public ScriptEngine {
   void Run(void* object, uint32_t event, void* subject, void* argument, uint64_t& answer) override {
     // A copy: the function may register another one in its place.
     if (NativeScript function = Find(*static_cast<std::u16string*>(object)))
-      answer = function(event, subject, argument);
+      function(event, subject, argument, answer);
   }
 
   bool Save(void* object, std::vector<uint8_t>& bytes) override {
@@ -305,51 +304,16 @@ void SptMetaCleanUpTaskV(uint32_t flag) {
   if (newest != HandleEvent) PrgRegisterEventHandlerP(newest);
 }
 
-// ---- Engines
-
-void SptSetEngineV(std::shared_ptr<ScriptEngine> engine) {
-  ScriptState* state = states.Current();
-  if (!state || state->engine == engine) return;
-  state->engine.swap(engine);
-  ForgetAll(*state, [](ScriptKind, const Script&) { return true; });
-}
-
-std::shared_ptr<ScriptEngine> SptNativeEngineH() {
-  static const auto& engine = *new std::shared_ptr<ScriptEngine>(new NativeEngine);
-  return engine;
-}
-
-ResultCode SptRegisterNativeF(const char16_t* name, NativeScript function) {
-  ScriptState* state = states.Current();
-  if (!state || !name) return kBadParameter;
-  return Attempt([&] {
-    state->natives[UpperCase(name)] = std::move(function);
-    return kSuccess;
-  });
-}
+// ---- Flags that engines read
 
 void SptIgnoreExternDllErrorV() {
   if (ScriptState* state = states.Current()) state->ignores_library_errors = true;
   Record({});
 }
 
-bool SptIsExternDllErrorIgnoredB() {
-  ScriptState* state = states.Current();
-  return state && state->ignores_library_errors;
-}
-
-void SptSetBreakPointV() {
-  if (ScriptState* state = states.Current()) state->is_break_point_set = true;
-}
-
 void SptResetBreakPointV() {
   if (ScriptState* state = states.Current()) state->is_break_point_set = false;
   Record({});
-}
-
-bool SptIsBreakPointSetB() {
-  ScriptState* state = states.Current();
-  return state && state->is_break_point_set;
 }
 
 // ---- Compiling
@@ -467,3 +431,49 @@ std::vector<std::u16string> SptTakeDeletedNames() {
 }
 
 }  // namespace siblings
+
+// ---- For hosts and their engines
+
+using namespace siblings;
+
+ResultCode SptSetEngineF(std::shared_ptr<ScriptEngine> engine) {
+  ScriptState* state = states.Current();
+  if (!state) return kBadHandle;
+  if (state->engine == engine) return kSuccess;
+  return Attempt([&] {
+    auto forgotten = ForgetAll(*state, [](ScriptKind, const Script&) { return true; });
+    state->engine.swap(engine);
+    return kSuccess;
+  });
+}
+
+ResultCode SptSetNativeEngineF() {
+  return Attempt([] {
+    static const auto& engine = *new std::shared_ptr<ScriptEngine>(new NativeEngine);
+    return SptSetEngineF(engine);
+  });
+}
+
+ResultCode SptRegisterNativeF(const char16_t* name, NativeScript function) {
+  ScriptState* state = states.Current();
+  if (!state) return kBadHandle;
+  if (!name || !function) return kBadParameter;
+  return Attempt([&] {
+    state->natives[UpperCase(name)] = std::move(function);
+    return kSuccess;
+  });
+}
+
+bool SptIsExternDllErrorIgnoredB() {
+  ScriptState* state = states.Current();
+  return state && state->ignores_library_errors;
+}
+
+void SptSetBreakPointV() {
+  if (ScriptState* state = states.Current()) state->is_break_point_set = true;
+}
+
+bool SptIsBreakPointSetB() {
+  ScriptState* state = states.Current();
+  return state && state->is_break_point_set;
+}

@@ -1,23 +1,16 @@
 // Scripts and the variables that stand for fields.
 //
-// The module keeps scripts, their compiled objects and the events that they handle. What a script's text
-// means is the business of an engine. Everything here belongs to the calling thread's data instance.
-//
-// A script named "$" and an event ("$FLDANSCHG", or "$EVENT1170" for one without a name) handles that event:
-// everywhere, or with ".GROUP" or ".GROUP.FIELD" behind it only there. The scripts of an event run from the
-// narrowest to the widest until one answers other than 0. The handler that the program had registered is
-// called after them in every case, and an answer of its own prevails.
+// The module keeps scripts, their compiled objects and the events that they handle; engines, and how a script
+// names its event: zqkrnl/spt.h. Everything here belongs to the calling thread's data instance.
 #pragma once
 
-#include <functional>
-#include <memory>
-#include <span>
 #include <string>
 #include <vector>
 
 #include "siblings/trace.h"
 #include "zqkrnl/base.h"
 #include "zqkrnl/list.h"
+#include "zqkrnl/spt.h"
 
 struct _BufFileS;
 
@@ -30,42 +23,10 @@ inline constexpr uint32_t kFirstScriptEvent = 1125, kLastScriptEvent = 1245;
 // The types of the atoms that hold them.
 enum class ScriptKind : uint32_t { kScript = 4, kMetaScript = 5 };
 
-// ---- Engines
+// ---- Flags that engines read
 
-struct CompiledScript {
-  std::shared_ptr<void> object;  // the engine's own
-  std::vector<uint32_t> events;  // that it handles everywhere, beside the one that its name says
-};
-
-class ScriptEngine {
- public:
-  virtual ~ScriptEngine() = default;
-  // Objects that were saved under another name are not loaded.
-  virtual std::u16string_view Name() const = 0;
-  // False leaves the reason in `error`.
-  virtual bool Compile(std::u16string_view name, std::u16string_view text, CompiledScript& compiled,
-                       std::u16string& error) = 0;
-  // The script may raise events, compile, and delete itself.
-  virtual void Run(void* object, uint32_t event, void* subject, void* argument, uint64_t& answer) = 0;
-  virtual bool Save(void* object, std::vector<uint8_t>& bytes) = 0;
-  // The bytes come from a file: false when they are none of Save's.
-  virtual bool Load(std::span<const uint8_t> bytes, CompiledScript& compiled) = 0;
-};
-
-// There is none at first. What another engine has compiled is forgotten.
-void SptSetEngineV(std::shared_ptr<ScriptEngine> engine);
-
-// The engine that comes with the module: the text `native NAME` runs the function registered under NAME.
-std::shared_ptr<ScriptEngine> SptNativeEngineH();
-using NativeScript = std::function<uint64_t(uint32_t event, void* subject, void* argument)>;
-ResultCode SptRegisterNativeF(const char16_t* name, NativeScript function);
-
-void SptIgnoreExternDllErrorV();  // tells engines to bear libraries that a script declares and that are
-                                  // missing
-bool SptIsExternDllErrorIgnoredB();
-void SptSetBreakPointV();  // tells engines to stop at the next statement
+void SptIgnoreExternDllErrorV();
 void SptResetBreakPointV();
-bool SptIsBreakPointSetB();
 
 // ---- Compiling
 
@@ -109,7 +70,6 @@ ScriptHandle SptFindNextSptH(ScriptHandle script);
 // ---- Variables and their texts
 
 void VarSetErrCodeV(ResultCode code);
-ResultCode VarGetErrCodeU();
 
 // The field that "GROUP.FIELD" names, in any case; else null.
 _FldS* VarFindFldH(const char16_t* name);

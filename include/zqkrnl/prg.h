@@ -14,7 +14,8 @@ enum _PrgEventE : uint32_t {
 
 enum _PrgBatchModeE : uint32_t { kBatchNoInterface = 8 };
 
-using PrgEventHandler = uint64_t (*)(uint32_t event, void* object, void* argument);
+// `answer` comes as the event's standard answer; what the handler leaves there holds.
+using PrgEventHandler = void (*)(uint32_t event, void* object, void* argument, uint64_t* answer);
 
 ZQ_API PrgEventHandler PrgRegisterEventHandlerP(PrgEventHandler handler);  // answers the former one
 ZQ_API uint64_t PrgTriggerEventUl(uint32_t event, const void* object, const void* argument);

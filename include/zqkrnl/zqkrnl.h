@@ -56,6 +56,7 @@
 #include "zqkrnl/safe.h"
 #include "zqkrnl/sbar.h"
 #include "zqkrnl/spicing.h"
+#include "zqkrnl/spt.h"
 #include "zqkrnl/str.h"
 #include "zqkrnl/stringbuilder.h"
 #include "zqkrnl/tasks.h"

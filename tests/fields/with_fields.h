@@ -41,16 +41,15 @@ class WithFields : public virtual WithInstance {
   std::function<uint64_t(uint32_t event, _FldS* field, void* argument)> on_event_;
 
  private:
-  static uint64_t Note(uint32_t event, void* object, void* argument) {
+  static void Note(uint32_t event, void* object, void* argument, uint64_t* answer) {
     const bool of_group = event >= kEventGrpAfterDbToValue && event <= kEventGrpBeforeValueToDb;
-    if (event == kEventMessageText || event == kEventGlobalText || event == kEventErrorMessage) return 0;
+    if (event == kEventMessageText || event == kEventGlobalText || event == kEventErrorMessage) return;
     _FldS* field = of_group ? nullptr : static_cast<_FldEventInfoS*>(object)->field;
     const auto number = reinterpret_cast<uint64_t>(argument);
     current_->events_.push_back(std::to_string(event) + " " +
                                 platform::Utf8(field ? field->name : static_cast<const char16_t*>(object)) +
                                 (number <= 0xFFFF ? " " + std::to_string(number) : ""));
-    if (current_->on_event_) return current_->on_event_(event, field, argument);
-    return event == kEventFldAfterJoin ? number : 0;
+    if (current_->on_event_) *answer = current_->on_event_(event, field, argument);
   }
 
   static inline WithFields* current_;

@@ -182,11 +182,11 @@ TEST_F(Messages, OfTheApplicationReadNoArgumentsThatAreNotThere) {
 TEST_F(Messages, CanBeSuppliedByTheProgram) {
   Pending().batch_mode = kBatchNoInterface;
   Pending().atoms = {{u"$B", u"from the atom"}};
-  PrgRegisterEventHandlerP([](uint32_t event, void* name, void*) -> uint64_t {
+  PrgRegisterEventHandlerP([](uint32_t event, void* name, void*, uint64_t* answer) {
     std::u16string_view atom = static_cast<const char16_t*>(name);
-    if (event == kEventMessageText && atom == u"$A") return reinterpret_cast<uint64_t>(u"from the program");
-    if (event == kEventErrorMessage && atom == u"$SHOWN") return kProgrammerRefused;
-    return 0;
+    if (event == kEventMessageText && atom == u"$A")
+      *answer = reinterpret_cast<uint64_t>(u"from the program");
+    if (event == kEventErrorMessage && atom == u"$SHOWN") *answer = kProgrammerRefused;
   });
   const char16_t* text;
   EXPECT_EQ(ErrGetTxtF(u"$A", &text), kSuccess);

@@ -24,25 +24,25 @@ using Names = std::vector<std::u16string>;
 
 Names ran;
 
-uint64_t HostHandler(uint32_t, void*, void* argument) {
+void HostHandler(uint32_t, void*, void* argument, uint64_t* answer) {
   ran.push_back(u"host");
-  return reinterpret_cast<uint64_t>(argument);
+  if (argument) *answer = reinterpret_cast<uint64_t>(argument);
 }
 
 class ScriptTest : public WithInstance {
  protected:
   ScriptTest() {
     Pending().batch_mode = kBatchNoInterface;
-    SptSetEngineV(SptNativeEngineH());
+    SptSetNativeEngineF();
   }
 
   // A script that tells that it ran.
   static void Add(
       const std::u16string& name, uint64_t answer = 0, std::function<void()> work = [] {}) {
-    SptRegisterNativeF(name.c_str(), [=](uint32_t, void*, void*) {
+    SptRegisterNativeF(name.c_str(), [=](uint32_t, void*, void*, uint64_t& given) {
       ran.push_back(name);
       work();
-      return answer;
+      if (answer) given = answer;
     });
     SptSetSourceF(ScriptKind::kScript, name.c_str(), (u"native " + name + u"\r").c_str());
   }
@@ -108,6 +108,20 @@ TEST_F(ScriptTest, EventsGoFromTheNarrowestScriptToTheHost) {
   EXPECT_EQ(PrgRegisterEventHandlerP(nullptr), HostHandler);
 }
 
+// That of a join is its result, which comes as the argument.
+TEST_F(ScriptTest, AnEventKeepsItsStandardAnswerUntilAScriptChangesIt) {
+  _FldEventInfoS info = {nullptr, AddField({.group = u"CUST", .name = u"NAME"})};
+  Add(u"$PROGINIT");
+  Compile();
+  EXPECT_EQ(Raise(1143, &info, 30, 30), Names{});
+  Add(u"$FLDAFTERJOIN.CUST");
+  Add(u"$FLDAFTERJOIN");
+  Compile();
+  EXPECT_EQ(Raise(1143, &info, 30, 30), (Names{u"$FLDAFTERJOIN.CUST", u"$FLDAFTERJOIN"}));
+  SptRegisterNativeF(u"$FldAfterJoin.Cust", [](uint32_t, void*, void*, uint64_t& answer) { answer = 0; });
+  EXPECT_EQ(Raise(1143, &info, 0, 30), Names{});
+}
+
 TEST_F(ScriptTest, AScriptMayDeleteScriptsOrEndTheModule) {
   Add(u"$GRPAFTERVALTODB.A", 0, [] {
     SptDelSptF(u"$grpaftervaltodb.a");
@@ -134,7 +148,7 @@ TEST_F(ScriptTest, WhatDoesNotCompileIsCountedAndTraced) {
   EXPECT_EQ(lines[0].text, u"Script Meta was not compiled: no function is registered as missing\n");
   EXPECT_TRUE(SptIsEventEnabledB(1152));
 
-  SptSetEngineV(nullptr);
+  SptSetEngineF(nullptr);
   EXPECT_FALSE(SptIsEventEnabledB(1152));
   SptPlanCompileErrorsV(10);
   EXPECT_EQ(Compile(), 13u);
@@ -195,6 +209,28 @@ class NumberEngine : public ScriptEngine {
   static const std::string& TextOf(void* object) { return *static_cast<std::string*>(object); }
 };
 
+TEST_F(ScriptTest, AHostsEngineIsToldTheFlagsAndEndsWithTheModule) {
+  auto engine = std::make_shared<NumberEngine>();
+  EXPECT_EQ(SptSetEngineF(engine), kSuccess);
+  SptSetSourceF(ScriptKind::kScript, u"A", u"1152");
+  Compile();
+  EXPECT_EQ(SptSetEngineF(engine), kSuccess);
+  Raise(1152, nullptr, 4);
+  EXPECT_EQ(SptRegisterNativeF(u"A", nullptr), kBadParameter);
+
+  EXPECT_FALSE(SptIsExternDllErrorIgnoredB() || SptIsBreakPointSetB() || VarGetErrCodeU());
+  SptIgnoreExternDllErrorV();
+  SptSetBreakPointV();
+  VarSetErrCodeV(kNotFound);
+  EXPECT_TRUE(SptIsExternDllErrorIgnoredB() && SptIsBreakPointSetB() && VarGetErrCodeU() == kNotFound);
+  SptResetBreakPointV();
+  EXPECT_FALSE(SptIsBreakPointSetB());
+
+  SptMetaCleanUpTaskV(0);
+  EXPECT_EQ(engine.use_count(), 1);
+  EXPECT_EQ(SptSetEngineF(engine), kBadHandle);
+}
+
 class ScriptFileTest : public ScriptTest {
  protected:
   ScriptFileTest() { platform::SetDrive(u'D', testing::TempDir()); }
@@ -215,8 +251,8 @@ class ScriptFileTest : public ScriptTest {
     return result;
   }
   static void Forget() {
-    SptSetEngineV(nullptr);
-    SptSetEngineV(SptNativeEngineH());
+    SptSetEngineF(nullptr);
+    SptSetNativeEngineF();
   }
 
   const std::string name_ = "zq-scripts-" + std::to_string(getpid());
@@ -224,14 +260,14 @@ class ScriptFileTest : public ScriptTest {
 };
 
 TEST_F(ScriptFileTest, LoadingTakesThePlaceOfCompiling) {
-  SptSetEngineV(std::make_shared<NumberEngine>());
+  SptSetEngineF(std::make_shared<NumberEngine>());
   SptSetSourceF(ScriptKind::kMetaScript, u"Long", (u"1153" + std::u16string(150000, u' ')).c_str());
   SptSetSourceF(ScriptKind::kScript, u"$PROGINIT", u"1152");
   Compile();
   Save(kFileCompressed);
   Forget();
   EXPECT_EQ(Load(kFileCompressed), kBadVersion) << "another engine";
-  SptSetEngineV(std::make_shared<NumberEngine>());
+  SptSetEngineF(std::make_shared<NumberEngine>());
   SptPlanLoadFailureV(kBadRecord);
   EXPECT_EQ(Load(kFileCompressed), kBadRecord);
   EXPECT_EQ(Load(kFileCompressed), kSuccess);

@@ -1,0 +1,63 @@
+// Script engines. The kernel keeps a program's scripts and knows which events they handle; what their text
+// means is the business of an engine, which the host installs after the start of each data instance and
+// before a program is loaded. Without one, every script counts as a compile error.
+//
+// A script named "$" and an event ("$FLDANSCHG", or "$EVENT1170" for one without a name) handles that event:
+// everywhere, or with ".GROUP" or ".GROUP.FIELD" behind it only there. The scripts of an event run from the
+// narrowest to the widest until one changes the standard answer. The handler that the program had registered
+// (prg.h) is called after them in every case, and has the last word.
+//
+// All of this belongs to the calling thread's data instance. Without one, result codes are 44.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "zqkrnl/base.h"
+
+struct CompiledScript {
+  std::shared_ptr<void> object;  // the engine's own; let go before the engine is
+  std::vector<uint32_t> events;  // that it handles everywhere, beside the one that its name says
+};
+
+// Its functions may call the kernel. They let no exception out.
+class ZQ_CLASS ScriptEngine {
+ public:
+  virtual ~ScriptEngine() = default;
+  // Objects that were saved under another name are not loaded.
+  virtual std::u16string_view Name() const = 0;
+  // False leaves the reason in `error`.
+  virtual bool Compile(std::u16string_view name, std::u16string_view text, CompiledScript& compiled,
+                       std::u16string& error) = 0;
+  // `answer` comes as the event's standard answer. The script may raise events, compile, and delete itself.
+  virtual void Run(void* object, uint32_t event, void* subject, void* argument, uint64_t& answer) = 0;
+  virtual bool Save(void* object, std::vector<uint8_t>& bytes) = 0;
+  // The bytes come from a file: false when they are none of Save's.
+  virtual bool Load(std::span<const uint8_t> bytes, CompiledScript& compiled) = 0;
+};
+
+// The data instance holds the engine until it ends or gets another one; null leaves it without. What another
+// engine has compiled is forgotten.
+ZQ_API ResultCode SptSetEngineF(std::shared_ptr<ScriptEngine> engine);
+
+// ---- The engine that comes with the kernel: the text `native NAME` runs the function registered under NAME.
+
+ZQ_API ResultCode SptSetNativeEngineF();  // as SptSetEngineF; 1 without memory
+
+using NativeScript = std::function<void(uint32_t event, void* subject, void* argument, uint64_t& answer)>;
+// Before the scripts that name it are compiled or loaded. It takes the place of one of the same name, in any
+// case. 12 without a name or a function, 1 without memory.
+ZQ_API ResultCode SptRegisterNativeF(const char16_t* name, NativeScript function);
+
+// ---- What engines are told
+
+// True when libraries that a script declares and that are missing shall be borne.
+ZQ_API bool SptIsExternDllErrorIgnoredB();
+// Asks engines to stop at the next statement, until the next message has been taken.
+ZQ_API void SptSetBreakPointV();
+ZQ_API bool SptIsBreakPointSetB();
+// The code that the kernel's last reading or writing of lines has left for scripts; 0 at first.
+ZQ_API ResultCode VarGetErrCodeU();
