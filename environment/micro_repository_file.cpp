@@ -15,6 +15,7 @@
 #include "platform/files.h"
 #include "platform/process.h"
 #include "platform/rtfiles.h"
+#include "platform/sharing.h"
 #include "siblings/trace.h"
 #include "zqkrnl/dat.h"
 #include "zqkrnl/env.h"
@@ -39,16 +40,18 @@ constexpr uint32_t kPropagationPathTooLong = Place(Module::FILEMAIN, 103);
 constexpr size_t kMostSystemLength = 15;
 constexpr size_t kMostPropagatedLength = 255;
 
-std::optional<std::u16string> FolderOfList(Text paths, uint32_t number) {
+std::optional<Text> FolderOfList(Text paths, uint32_t number) {
   if (paths.empty()) return std::nullopt;
   for (; number > 0; --number) {
     const size_t separator = paths.find(u';');
     if (separator == Text::npos) return std::nullopt;
     paths.remove_prefix(separator + 1);
   }
-  std::u16string folder(paths.substr(0, paths.find(u';')));
-  if (!folder.ends_with(u'\\')) folder += u'\\';
-  return folder;
+  return paths.substr(0, paths.find(u';'));
+}
+
+std::u16string EndedWithBackslash(Text folder) {
+  return std::u16string(folder).append(!folder.ends_with(u'\\'), u'\\');
 }
 
 Text DriveOf(Text path) { return path.substr(0, path.size() >= 2 && path[1] == u':' ? 2 : 0); }
@@ -69,7 +72,7 @@ std::optional<std::u16string> CompletedFolderOfList(const char16_t* paths, uint3
   const char16_t* home = nullptr;
   if (!Expect(folder ? kSuccess : kNotFound, place)) return std::nullopt;
   if (!Expect(EnvGetEntryValF(nullptr, kEnvHomeFolder, &home), kHomeFolderMissing)) return std::nullopt;
-  return Completed(TextOrEmpty(home), *folder);
+  return Completed(TextOrEmpty(home), EndedWithBackslash(TrimRight(*folder)));
 }
 
 // Whether a name from the repository or the host would be more than one name in a path.
@@ -123,6 +126,7 @@ constexpr uint32_t kCopyBufferSize = 128 * 1024;
 int32_t WriteFailure() { return errno == ENOSPC ? kCopyDriveFull : kCopyWriteFailed; }
 
 int32_t CopyContent(int from, int to, void* buffer) {
+  platform::CopyWhatTheHostCan(from, to);
   while (const int count = platform::_read(from, buffer, kCopyBufferSize)) {
     if (count < 0) return errno == EBADF ? kCopySourceRefused : kCopyReadFailed;
     const int written = platform::_write(to, buffer, count);
@@ -230,8 +234,9 @@ ResultCode FileExtractPathFromMPathF(const char16_t* paths, uint32_t number, uin
                                      char16_t* folder) {
   const auto found = FolderOfList(TextOrEmpty(paths), number);
   if (!found) return kNotFound;
-  if (found->size() > most) return kBufferTooShort;
-  CopyCut(folder, found->size() + 1, *found);
+  const std::u16string ended = EndedWithBackslash(*found);
+  if (ended.size() > most) return kBufferTooShort;
+  CopyCut(folder, ended.size() + 1, ended);
   return kSuccess;
 }
 

@@ -289,6 +289,11 @@ bool WriteDescriptor(int descriptor, const void* data, size_t size, size_t& move
   });
 }
 
+void CopyWhatTheHostCan(int from, int to) {
+  if (failure_plan_active.load(std::memory_order_relaxed)) return;
+  while (copy_file_range(from, nullptr, to, nullptr, size_t{1} << 30, 0) > 0) continue;
+}
+
 bool ResizeDescriptor(int descriptor, int64_t size) {
   if (PlannedFor(Operation::kWrite, descriptor).fails) return false;
   return ftruncate(descriptor, size) == 0 || Fail(ErrorFromErrno(errno));

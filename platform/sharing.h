@@ -39,6 +39,9 @@ bool ReadDescriptor(int descriptor, void* buffer, size_t size, size_t& moved);
 bool WriteDescriptor(int descriptor, const void* data, size_t size, size_t& moved);
 // Reads at an offset and leaves the file pointer alone.
 bool ReadDescriptorAt(int descriptor, int64_t offset, void* buffer, size_t size, size_t& moved);
+// Copies from file pointer to file pointer as much as the host can without a buffer of ours, perhaps nothing.
+// It tells of no failure: the caller goes on by reading and writing, and meets it again.
+void CopyWhatTheHostCan(int from, int to);
 bool ResizeDescriptor(int descriptor, int64_t size);
 // The failure plan for an operation on an open file, which it knows by the path.
 Verdict PlannedFor(Operation operation, int descriptor);

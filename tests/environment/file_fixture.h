@@ -83,6 +83,9 @@ inline std::string Prose(size_t size, uint32_t seed = 1) {
   return bytes.substr(0, size);
 }
 
+// A literal, a copy of 19 bytes from one byte back, the end: any sensible encoder makes this of it.
+inline const std::string kRun(20, 'e'), kImplodedRun("\x01\x06\x76\xB4\x81\x80\x7F", 7);
+
 template <class Value>
 std::string BytesOf(const Value& value) {
   return {reinterpret_cast<const char*>(&value), sizeof value};

@@ -1,6 +1,8 @@
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "platform/clock.h"
 #include "platform/text.h"
 #include "siblings/trace.h"
 #include "tests/environment/file_fixture.h"
@@ -127,6 +129,15 @@ TEST_F(MicroRepository, NamesTellKindAndLanguage) {
   EXPECT_THAT(Shown(), ElementsAre(HasSubstr("FILEMAIN")));
 }
 
+TEST_F(MicroRepository, BlanksBehindAFolderAreNoPartOfIt) {
+  platform::CopyCut(CurrentSettings().micro_repository_paths, u"MICROVLT  ;D:\\shared\\  ");
+  EXPECT_EQ(Name(nullptr, u"N", 0, 10, 0, false), u"D:\\APP\\MICROVLT\\ZQWIN64\\N");
+  EXPECT_EQ(Name(nullptr, u"N", 0, 10, 1, false), u"D:\\shared\\ZQWIN64\\N");
+  Write("a/f", "content");
+  EXPECT_EQ(FilePropagateMVltThroughMPathF(u"f", u"D:\\a ;D:\\b\\ ", 0, kPropagateUp), 0);
+  EXPECT_EQ(Read("b/f"), "content");
+}
+
 TEST_F(MicroRepository, NoNameLeadsOutOfTheFolder) {
   for (const char16_t* bad : {u"..", u". ", u"..\\x", u"a/b", u"C:x", u"a\nb", u"fifteen letters\\x"}) {
     EXPECT_EQ(Name(bad, u"M", 0, 1, 0, false), u"");
@@ -137,6 +148,21 @@ TEST_F(MicroRepository, NoNameLeadsOutOfTheFolder) {
   EXPECT_EQ(Name(u"S", std::u16string(240, u'n').c_str(), 0, 1, 0, false), u"");
   EXPECT_EQ(Shown().size(), 2u);
   EXPECT_FALSE(Exists("APP"));
+}
+
+TEST_F(MicroRepository, TheFrameLiesAroundTheBlocks) {
+  platform::SetTimeZone("+02:00");
+  _BufFileS* file = FileOpenFileExH(u"D:\\f", kFileCreate | kFileCompressed, nullptr);
+  FileWriteMVltHeaderF(file, &kDate, kMVltSignature);
+  FileWriteNByteF(file, kRun.data(), kRun.size());
+  FileWriteMVltTrailerF(file, &kDate, kMVltSignature);
+  EXPECT_EQ(FileCloseFileF(file), kSuccess);
+  const std::string signature = Utf16Bytes(u"HMQV8.01.0I");
+  EXPECT_EQ(Read("f"),
+            signature + "\0\0\xE4\x07\x02\0\x1D\0\x0C\0\x1E\0\x2C\0\x07\0"s + kImplodedRun + signature);
+  struct stat status;
+  ASSERT_EQ(stat((folder_ / "f").c_str(), &status), 0);
+  EXPECT_EQ(status.st_mtime, 1582972244);  // 10:30:44 UTC
 }
 
 TEST_F(MicroRepository, OnlyAWholeFileOfTheRightDatePassesTheCheck) {
