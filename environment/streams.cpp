@@ -307,7 +307,7 @@ ResultCode KXStreamZipMem::ReadF(void* buffer, uint32_t size) {
 ResultCode KXStreamZipMem::SkipF(uint32_t size) { return ReadAndDiscard(*this, size); }
 
 uint32_t KXStreamZipMem::GetSizeUl() {
-  FlushBlock();
+  failure_ = FlushBlock();  // a size without the last block must not be followed by an image with it
   return image_.writes ? image_.position : image_.size;
 }
 

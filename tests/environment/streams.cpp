@@ -146,6 +146,7 @@ TEST_F(Streams, AFileThatCannotBeFinishedIsReported) {
 TEST_F(Streams, ImagesStoreWhatDoesNotShrink) {
   EXPECT_EQ(ImageOf(""), "\xFE\0\0\0\0"s);
   EXPECT_EQ(ImageOf("xyz"), "\xFE\x03\0\0\0\x03\x80xyz"s);
+  EXPECT_EQ(ImageOf(kRun), "\xFE\x14\0\0\0\x07\0"s + kImplodedRun);
 
   const std::string content = Prose(30000) + Noise(30000);
   std::string image = ImageOf(content);
@@ -180,6 +181,14 @@ TEST_F(Streams, AFixedImageIsFinishedByTheDestructorOrKnownToBeShort) {
   EXPECT_EQ(Put(stream, Noise(20000)), kOutOfMemory);
   platform::ClearFailurePlan();
   EXPECT_EQ(Put(stream, "more"), kOutOfMemory);
+  EXPECT_EQ(stream->GetMemP(), nullptr);
+
+  // No image is handed out to go with a size that left the last block out.
+  stream.reset(StreamCreateZipMemStreamP(nullptr, 10, true, true, &result_));
+  Put(stream, Noise(5000));
+  FailAllocations();
+  EXPECT_EQ(stream->GetSizeUl(), 5u);
+  platform::ClearFailurePlan();
   EXPECT_EQ(stream->GetMemP(), nullptr);
 }
 
