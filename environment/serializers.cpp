@@ -44,9 +44,17 @@ struct KXFileSerializer::Steps {
 
   // ---- Numbers
 
-  bool IsOutOfLine(uint32_t alignment) const {
-    return serializer.aligned_ && serializer.position_ % alignment != 0;
+  // The alignment is a power of two.
+  uint32_t FillBefore(uint32_t alignment) const {
+    return serializer.aligned_ ? -serializer.position_ & (alignment - 1) : 0;
   }
+
+  // A number goes to the medium in one piece with the fill bytes before it.
+  template <class Stored>
+  struct Filled {
+    uint8_t bytes[2 * sizeof(Stored)] = {};
+    uint8_t* number() { return bytes + sizeof(Stored); }
+  };
 
   template <class Stored, class Value>
   ResultCode WriteNumber(Value value) const {
@@ -54,23 +62,19 @@ struct KXFileSerializer::Steps {
     if constexpr (sizeof(Stored) < sizeof(Value)) {
       if (stored != value && !serializer.error_) return Note(kOverflow);
     }
-    if (ResultCode result = IsOutOfLine(sizeof stored) ? serializer.AlignF(sizeof stored, false) : kSuccess)
-      return result;
-    return serializer.WriteF(&stored, sizeof stored);
+    const uint32_t fill = FillBefore(sizeof stored);
+    Filled<Stored> piece;
+    StoreLittleEndian(piece.number(), stored);
+    return serializer.WriteF(piece.number() - fill, fill + sizeof stored);
   }
 
   template <class Stored, class Value>
   ResultCode ReadNumber(Value* value) const {
-    if (ResultCode result = IsOutOfLine(sizeof(Stored)) ? serializer.AlignF(sizeof(Stored), true) : kSuccess)
-      return result;
-    if constexpr (std::is_same_v<Stored, Value>) {
-      return serializer.ReadF(value, sizeof(Stored));
-    } else {
-      Stored stored{};
-      const ResultCode result = serializer.ReadF(&stored, sizeof stored);
-      if (!serializer.error_) *value = stored;
-      return result;
-    }
+    const uint32_t fill = FillBefore(sizeof(Stored));
+    Filled<Stored> piece;
+    const ResultCode result = serializer.ReadF(piece.number() - fill, fill + sizeof(Stored));
+    if (!serializer.error_) *value = LoadLittleEndian<Stored>(piece.number());
+    return result;
   }
 
   // ---- Writing texts
@@ -82,7 +86,7 @@ struct KXFileSerializer::Steps {
 
   ResultCode WriteUtf16(const char16_t* text, uint32_t length, FileStringOptE form) const {
     if (ResultCode result = WriteLength(length, form)) return result;
-    if (ResultCode result = IsOutOfLine(2) ? serializer.AlignF(2, false) : kSuccess) return result;
+    if (ResultCode result = FillBefore(2) ? serializer.AlignF(2, false) : kSuccess) return result;
     return serializer.WriteF(static_cast<const void*>(text), length * 2);
   }
 
@@ -120,7 +124,7 @@ struct KXFileSerializer::Steps {
   }
 
   ResultCode ReadUtf16(char16_t* text, uint32_t length) const {
-    if (ResultCode result = IsOutOfLine(2) ? serializer.AlignF(2, true) : kSuccess) return result;
+    if (ResultCode result = FillBefore(2) ? serializer.AlignF(2, true) : kSuccess) return result;
     return serializer.ReadF(static_cast<void*>(text), length * 2);
   }
 
@@ -234,9 +238,9 @@ ResultCode KXFileSerializer::ReadF(void* buffer, uint32_t size) {
 }
 
 ResultCode KXFileSerializer::AlignF(uint32_t alignment, bool reading) {
-  if (!aligned_ || alignment < 2) return kSuccess;
+  if (alignment < 2) return kSuccess;
   uint8_t fill[8] = {};
-  for (uint32_t left = -position_ & (alignment - 1); left > 0 && !error_;) {
+  for (uint32_t left = Steps{*this}.FillBefore(alignment); left > 0 && !error_;) {
     const uint32_t count = std::min<uint32_t>(left, sizeof fill);
     if (ResultCode result = reading ? ReadF(fill, count) : WriteF(fill, count)) return result;
     left -= count;

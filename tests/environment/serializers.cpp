@@ -51,6 +51,29 @@ TEST_F(Serializers, NumbersAreAlignedFromTheStartWhenTheModeSaysSo) {
   }
 }
 
+TEST_F(Serializers, EveryTypeHasItsWidthAndItsAlignment) {
+  auto check = [](auto value, const std::string& bytes) {
+    for (uint32_t mode : {0, 16}) {
+      Writer writer(mode);
+      writer.WriteF(uint8_t{'>'});
+      writer.WriteF(value);
+      EXPECT_EQ(writer.bytes, ">" + std::string(mode ? bytes.size() - 1 : 0, 0) + bytes);
+      uint8_t first;
+      decltype(value) read{};
+      Reader reader(writer.bytes, mode);
+      reader.ReadF(&first);
+      EXPECT_EQ(reader.ReadF(&read), kSuccess);
+      EXPECT_EQ(read, value);
+    }
+  };
+  check(-2.5, "\0\0\0\0\0\0\x04\xC0"s);
+  check(-2LL, "\xFE\xFF\xFF\xFF\xFF\xFF\xFF\xFF");
+  check(0xF1020304UL, "\x04\x03\x02\xF1");
+  check(0xF1020304U, "\x04\x03\x02\xF1");
+  check(-2, "\xFE\xFF\xFF\xFF");
+  check(uint16_t{0xF102}, "\x02\xF1");
+}
+
 TEST_F(Serializers, TextsInEveryEncodingAndForm) {
   const std::u16string text = u"é€\U0001F600";
   const std::string utf8 = "\xC3\xA9\xE2\x82\xAC\xF0\x9F\x98\x80";
@@ -164,16 +187,17 @@ TEST_F(Serializers, EachMediumKnowsItsDirections) {
   int descriptor =
       platform::_wsopen(u"D:\\record", platform::_O_RDWR | platform::_O_CREAT, platform::_SH_DENYRW);
   EXPECT_EQ(KXFileSerializerStdFile(descriptor, kSerializeUtf8, 0).WriteF(u"é\U0001F600"), kSuccess);
-  FailOneWrite();
+  platform::PlanFailure({.operation = platform::Operation::kWrite, .fail = 1, .short_count = 7});
   EXPECT_EQ(KXFileSerializerStdFile(descriptor, kSerializeUtf8, 0).WriteF(1.5), kDestinationFull);
   GoOnInAnotherInstance();
   platform::_lseek(descriptor, 0, SEEK_SET);
   KXFileSerializerStdFile file(descriptor, kSerializeUtf8, 0);
   char16_t text[4];
-  double number;
+  double number = 7;
   EXPECT_EQ(file.ReadF(text, 4), kSuccess);
   EXPECT_EQ(text, u"é\U0001F600"s);
   EXPECT_EQ(file.ReadF(&number), kNotFound);
+  EXPECT_EQ(number, 7);  // nothing of a number that is cut off
   platform::_close(descriptor);
 
   KXStreamMem stream(text, 8, true, false);
