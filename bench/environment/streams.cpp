@@ -1,5 +1,6 @@
 // Serializers, memory streams and scratch memory, each beside its yardstick.
 #include <benchmark/benchmark.h>
+#include <sys/mman.h>
 
 #include <cstring>
 #include <deque>
@@ -121,5 +122,16 @@ void YardstickDequeOfTexts(benchmark::State& state) {
   }
 }
 BENCHMARK(YardstickDequeOfTexts)->Unit(benchmark::kMillisecond);
+
+// What the host takes of that time, for handing out so many new pages.
+void YardstickTouchPagesOfTexts(benchmark::State& state) {
+  constexpr size_t kSize = kRecords * sizeof(Record::name);
+  for (auto _ : state) {
+    void* pages = mmap(nullptr, kSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    benchmark::DoNotOptimize(std::memset(pages, 1, kSize));
+    munmap(pages, kSize);
+  }
+}
+BENCHMARK(YardstickTouchPagesOfTexts)->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -66,6 +66,7 @@ TEST_F(BufferedFile, BlocksAreStoredOnlyWhenTheyMustBe) {
   EXPECT_EQ(Compressed(noise + "e").substr(16386, 4), "\x05\x00\x01\x06"s);
   // Exactly as long as its imploded form.
   EXPECT_EQ(Compressed("eeeeeee"), "\x07\x80"s + "eeeeeee");
+  EXPECT_EQ(Compressed(kRun), "\x07\0"s + kImplodedRun);
   EXPECT_EQ(Compressed(""), "");
 }
 

@@ -187,6 +187,16 @@ TEST_F(CatalogConversion, OfAnOldCatalogAsksTellsAndKeepsABackup) {
   EXPECT_THAT(PlainBoxes(), IsEmpty());
 }
 
+TEST_F(CatalogConversion, OfAnOldCatalogGivesEveryDriverItsPresentId) {
+  const std::pair<const char*, const char*> kDrivers[] = {{"VJDBM", "ZQDB2"}, {"VJDEC", "ZQDEC"},
+                                                          {"VJORA", "ZQORA"}, {"VJOR7", "ZQOR7"},
+                                                          {"VJSR2", "ZQSRV"}, {"VJODB", "ZQWAT"}};
+  for (const auto& [old_id, id] : kDrivers) {
+    StartWith(Catalog('O', {{.name = "A", .old_driver = old_id}}));
+    EXPECT_EQ(Member(u"A", u"$DrvId", u"sésame"), id);
+  }
+}
+
 TEST_F(CatalogConversion, OfAnOldCatalogDoesNotBeginWithoutConsentOrReason) {
   Write(kFile, Abc('O'));
   AnswerNextBoxes({kAnswerNo});

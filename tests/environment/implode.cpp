@@ -302,6 +302,7 @@ TEST_F(Zip, BlockStreamsMarkWhatIsCompressed) {
   EXPECT_EQ(ToBlocks("plain", 0, "tail"), "headplain\0\0tail"s);
   EXPECT_EQ(FromBlocks({"headplain"}, {}, 0), "plain");
   EXPECT_EQ(ToBlocks("eeeeeee"), "head\x07\0eeeeeee"s);
+  EXPECT_EQ(ToBlocks(kRun, 1, "tail"), "head\x07\x80" + kImplodedRun + "\0\0tail"s);
   EXPECT_EQ(ToBlocks("e").substr(0, 8), "head\x05\x80\x01\x06");
 
   const std::string content = Noise(16384) + Prose(40000) + Utf16Bytes(u"é\U0001F600");
@@ -347,6 +348,10 @@ TEST_F(Zip, ABlockStreamAnswersItsFirstFailure) {
 
 TEST_F(Zip, ObjectsComeBackOrAreRefused) {
   EXPECT_EQ(ThroughObject(ZipZipObjH, "xyz"), "\x03\0\0\0\x03\0xyz"s);
+  EXPECT_EQ(ThroughObject(ZipZipObjH, kRun), "\x14\0\0\0\x07\0"s + kImplodedRun);
+  const std::string noise = Noise(16384);
+  EXPECT_TRUE(ThroughObject(ZipZipObjH, noise + kRun) ==
+              "\x14\x40\0\0\0\x40"s + noise + "\x07\0"s + kImplodedRun);
   for (const std::string& content : {""s, Noise(32768), Prose(20000) + Noise(20000)})
     EXPECT_TRUE(ThroughObject(ZipUnZipObjH, ThroughObject(ZipZipObjH, content)) == content);
 

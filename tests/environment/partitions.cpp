@@ -53,6 +53,7 @@ TEST_F(Partitions, SectionsAreFoundByNameInAnotherInstance) {
   Open(kFileCreate);
   EXPECT_EQ(Add(u"Orders  ", "plain"), kSuccess);
   EXPECT_EQ(Add(u"été", prose, true), kSuccess);
+  EXPECT_EQ(Add(u"run", kRun, true), kSuccess);
   EXPECT_EQ(Add(u"empty", "", true), kSuccess);
   EXPECT_EQ(Add(u"a name of twenty units", "last"), kSuccess);
   EXPECT_EQ(Add(u"oRDERS", "again"), kNotOpened);
@@ -60,7 +61,8 @@ TEST_F(Partitions, SectionsAreFoundByNameInAnotherInstance) {
   Close();
   EXPECT_THAT(Read("parts"), testing::StartsWith(Header("ORDERS", 5, 5) + "plain"));
   EXPECT_THAT(Read("parts"),
-              testing::EndsWith(Header("EMPTY", 0, 0, true) + Header("A NAME OF TWENTY", 4, 4) + "last"));
+              testing::EndsWith(Header("RUN", 9, 20, true) + "\x07\0"s + kImplodedRun +
+                                Header("EMPTY", 0, 0, true) + Header("A NAME OF TWENTY", 4, 4) + "last"));
   EXPECT_LT(Read("parts").size(), 20000u);
   GoOnInAnotherInstance();
 
@@ -149,6 +151,8 @@ TEST_F(Partitions, OldHeadersAreConvertedWhateverCompressedTheirData) {
   EXPECT_EQ(convert(old), kSuccess);
   EXPECT_EQ(Content(u"stored"), run);
   EXPECT_TRUE(Content(u"plain") == noise);
+  EXPECT_EQ(convert(Header("A", 22, 20, true) + "##\x14\x80" + kRun + Header("B", 1, 1) + "##b"), kSuccess);
+  EXPECT_EQ(Read("parts"), Header("A", 9, 20, true) + "\x07\0"s + kImplodedRun + Header("B", 1, 1) + "b");
   EXPECT_EQ(convert(old + std::string(32, 'x')), kBadParameter);
   EXPECT_EQ(convert(Header("LOOP", 0u - 32, 0) + "##"), kBadParameter);
 }
