@@ -10,6 +10,7 @@
 #include "platform/desktop/controls.h"
 #include "platform/desktop/dialog.h"
 #include "platform/desktop/printing.h"
+#include "tests/support/picture.h"
 #include "tests/support/window.h"
 
 namespace {
@@ -201,16 +202,8 @@ TEST_F(Forms, PrinterPropertiesChangeTheModeAndKeepTheFolder) {
 
 // ---- Pictures
 
-// When a look is changed on purpose: see that the picture is right, then take its number.
-Step ExpectPicture(const char* name, uint64_t expected) {
-  return [=](const ModalInfo& modal) {
-    uint64_t hash = 0xCBF29CE484222325;
-    for (uint32_t pixel : TakePicture(modal.window).pixels) hash = (hash ^ pixel) * 0x100000001B3;
-    if (hash == expected) return;
-    const std::string path = testing::TempDir() + name + ".png";
-    SavePicture(path.c_str(), modal.window);
-    ADD_FAILURE() << path << " has the number 0x" << std::hex << std::uppercase << hash;
-  };
+Step Shows(uint32_t fingerprint) {
+  return [=](const ModalInfo& modal) { ExpectPicture(modal.window, fingerprint); };
 }
 
 TEST_F(Forms, ButtonsAndStaticsLookAsTheyShould) {
@@ -254,14 +247,12 @@ TEST_F(Forms, ButtonsAndStaticsLookAsTheyShould) {
     return false;
   };
   const Step focus_push = [](const ModalInfo& modal) { SetFocus(GetDlgItem(modal.window, kPlain)); };
-  QueueSteps({ExpectPicture("buttons", 0xF877DDC574148B2F), focus_push,
-              ExpectPicture("buttons-focus", 0x14778CCB14809387), step::Close()});
+  QueueSteps({Shows(1952943885), focus_push, Shows(4275187085), step::Close()});
   RunDialog({.layout = {u"Buttons", 260, 164, items}, .procedure = procedure});
 }
 
 TEST_F(Forms, BoxesLookAsTheyShould) {
-  QueueSteps({ExpectPicture("box-question", 0x3F7753B5AAE46F23), step::Close(),
-              ExpectPicture("box-stop", 0x440A6F7A6F0EDD62), step::Press(IDABORT)});
+  QueueSteps({Shows(2825305887), step::Close(), Shows(2008220376), step::Press(IDABORT)});
   MessageBoxW(nullptr, u"Save the changes?", u"Orders", 0x23);
   MessageBoxW(
       nullptr,
