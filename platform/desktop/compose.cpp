@@ -3,6 +3,7 @@
 // Whoever changes something that can be seen tells where. A picture that is kept is brought up to date by
 // composing only those parts again.
 #include "platform/desktop/drawing.h"
+#include "platform/desktop/driver.h"
 #include "platform/desktop/window.h"
 
 namespace platform {
@@ -39,7 +40,9 @@ Rect CaretOnScreen(const Caret& caret) {
 void ShowCaret(const Window& top_level, const Region& shown, const Rect& screen, Picture& composed) {
   const Caret& caret = top_level.thread->caret;
   if (caret.hides > 0 || blink == Blink::kOff || TopLevelOf(FindWindow(caret.window)) != &top_level) return;
-  Region area(CaretOnScreen(caret));
+  Region area = VisibleRegion(*FindWindow(caret.window), false);
+  area.Move(top_level.place.left, top_level.place.top);
+  area.Limit(CaretOnScreen(caret));
   area.Limit(shown);
   for (const Rect& part : area.Parts())
     for (int32_t y = part.top - screen.top; y < part.bottom - screen.top; ++y)
@@ -79,6 +82,26 @@ void Compose(Region part, const Rect& screen, Picture& composed) {
       std::fill_n(&composed.pixels[size_t(y) * composed.width + piece.left - screen.left], piece.Width(),
                   background);
 }
+
+struct CursorPicture {
+  Point tip;
+  std::string_view rows[16];  // '#' black, 'o' white
+};
+// In the order of their numbers: arrow, I-beam, hourglass.
+// clang-format off
+constexpr CursorPicture kCursors[] = {
+    {{0, 0},
+     {"#", "##", "#o#", "#oo#", "#ooo#", "#oooo#", "#ooooo#", "#oooooo#", "#ooooooo#", "#oooooooo#",
+      "#ooooo#####", "#oo#oo#", "#o# #oo#", "##  #oo#", "     #oo#", "     ###"}},
+    {{3, 8},
+     {"ooooooo", "o##o##o", "ooo#ooo", "  o#o", "  o#o", "  o#o", "  o#o", "  o#o", "  o#o", "  o#o",
+      "  o#o", "  o#o", "  o#o", "ooo#ooo", "o##o##o", "ooooooo"}},
+    {{5, 8},
+     {"###########", "#ooooooooo#", "###########", " #ooooooo#", " #o#o#o#o#", "  #o#o#o#", "   #o#o#",
+      "    #o#", "    #o#", "   #ooo#", "  #oo#oo#", " #oo#o#oo#", " #o#o#o#o#", "###########", "#ooooooooo#",
+      "###########"}},
+};
+// clang-format on
 
 }  // namespace
 
@@ -134,6 +157,7 @@ Region RefreshDesktop(Picture& composed) {
     composed = MakePicture(screen);
     changes = Region(screen);
   }
+  changes.Limit(screen);  // it may have been larger meanwhile
   Compose(changes, screen, composed);
   changes.Move(-screen.left, -screen.top);
   return changes;
@@ -145,6 +169,24 @@ Picture ComposeDesktop() {
   Picture composed = MakePicture(screen);
   Compose(Region(screen), screen, composed);
   return composed;
+}
+
+void AddCursor(Picture& composed) {
+  DesktopLock lock;
+  const uint32_t shape = driver::CursorShape();
+  if (shape == 0) return;
+  const CursorPicture& cursor = kCursors[shape - IDC_ARROW];
+  const Rect screen = ScreenBounds(), all{0, 0, composed.width, composed.height};
+  const int32_t left = Bounded(PointerPlace().x) - cursor.tip.x - screen.left;
+  Point at{left, Bounded(PointerPlace().y) - cursor.tip.y - screen.top};
+  for (std::string_view row : cursor.rows) {
+    for (char dot : row) {
+      if (dot != ' ' && all.Contains(at))
+        composed.pixels[size_t(at.y) * composed.width + at.x] = dot == '#' ? 0xFF000000 : 0xFFFFFFFF;
+      ++at.x;
+    }
+    at = {left, at.y + 1};
+  }
 }
 
 Picture ReadWindow(Handle handle) {

@@ -252,6 +252,11 @@ void SetSysColor(int32_t index, uint32_t color) {
   if (index < 0 || index >= kSystemColors) return;
   Colors()[index] = color;
   ScreenChanged(ScreenBounds());
+  {
+    DesktopLock lock;
+    for (Window* window = DesktopWindow().first_child; window; window = window->next)
+      InvalidateWithChildren(*window);
+  }
   TellTopLevelWindows(WM_SYSCOLORCHANGE, 0);
 }
 Handle GetSysColorBrush(int32_t index) {

@@ -1,6 +1,7 @@
 // The default window procedure: texts and icons, the parts of a frame and what presses on them do.
 #include "platform/desktop/frame.h"
 #include "platform/desktop/graphics.h"
+#include "platform/desktop/viewer.h"
 #include "platform/desktop/window.h"
 #include "platform/text.h"
 
@@ -39,12 +40,19 @@ int32_t HitTest(const Window& window, Point screen) {
 
 // ---- Presses on the frame
 
+// While the button is held. When it is not, as after a choice in the system menu, up to the next click.
 void MoveByMouse(Handle handle, int32_t part, Point pressed) {
   if (IsZoomed(handle)) return;
   Rect start;
   {
+    const bool has_user = HasViewer() || HasIdleHook();
     DesktopLock lock;
-    start = FindWindow(handle)->place;
+    const Window& window = *FindWindow(handle);
+    start = window.place;
+    if (!(GetKeyState(VK_LBUTTON) & 0x8000)) {
+      if (!has_user && window.thread->input.empty()) return;  // nobody would ever click
+      pressed = window.thread->last_place;
+    }
   }
   const MinMaxInfo limits = part == HTCAPTION ? MinMaxInfo{} : AskSizeLimits(handle);
   const bool left = part == HTLEFT || part == HTTOPLEFT || part == HTBOTTOMLEFT;
@@ -70,7 +78,7 @@ void MoveByMouse(Handle handle, int32_t part, Point pressed) {
     const int32_t x = left ? start.right - width : start.left, y = top ? start.bottom - height : start.top;
     place_window({x, y, x + width, y + height});
   };
-  if (!TrackMouse(handle, drag) && IsWindow(handle)) place_window(start);
+  if (!FollowMouse(handle, drag) && IsWindow(handle)) place_window(start);
 }
 
 void PressButton(Handle handle, int32_t part, uint32_t command) {
@@ -114,7 +122,10 @@ void PressFrame(Handle handle, int32_t part, Point place) {
     case HTSYSMENU:
       return OpenMenuAt(handle, part, place);
     default:
-      if (part == HTCAPTION || (part >= HTLEFT && part <= HTBOTTOMRIGHT)) MoveByMouse(handle, part, place);
+      if (part != HTCAPTION && (part < HTLEFT || part > HTBOTTOMRIGHT)) return;
+      SendMessageW(handle, WM_SYSCOMMAND,
+                   part == HTCAPTION ? SC_MOVE + HTCAPTION : SC_SIZE + 1 + part - HTLEFT,
+                   MakeLong(place.x, place.y));
   }
 }
 
@@ -131,6 +142,14 @@ void RunSystemCommand(Handle handle, uint64_t wparam, int64_t lparam) {
     case SC_CLOSE:
       SendMessageW(handle, WM_CLOSE, 0, 0);
       break;
+    case SC_MOVE:
+      MoveByMouse(handle, HTCAPTION, PointOf(lparam));
+      break;
+    case SC_SIZE: {
+      const int32_t part = HTLEFT - 1 + static_cast<int32_t>(wparam & 15);
+      MoveByMouse(handle, part >= HTLEFT && part <= HTBOTTOMRIGHT ? part : HTBOTTOMRIGHT, PointOf(lparam));
+      break;
+    }
     case SC_MAXIMIZE:
       ShowWindow(handle, SW_SHOWMAXIMIZED);
       break;
@@ -258,11 +277,11 @@ int64_t DefWindowProcW(Handle handle, uint32_t message, uint64_t wparam, int64_t
       PressFrame(handle, static_cast<int32_t>(wparam), PointOf(lparam));
       return 0;
     case WM_NCLBUTTONDBLCLK:
-      if (wparam == HTVSCROLL || wparam == HTHSCROLL ||
-          wparam == HTMENU)  // quick presses count like slow ones
-        PressFrame(handle, static_cast<int32_t>(wparam), PointOf(lparam));
-      if (wparam == HTCAPTION && window->style & WS_MAXIMIZEBOX)
+      if (wparam == HTCAPTION && window->style & WS_MAXIMIZEBOX) {
         SendMessageW(handle, WM_SYSCOMMAND, IsZoomed(handle) ? SC_RESTORE : SC_MAXIMIZE, lparam);
+      } else if (wparam != HTSYSMENU) {  // quick presses count like slow ones
+        PressFrame(handle, static_cast<int32_t>(wparam), PointOf(lparam));
+      }
       return 0;
     case WM_SETCURSOR:
       return ChooseCursor(*window, wparam, lparam);
@@ -362,9 +381,12 @@ bool ShowScrollBar(Handle handle, int32_t bar, bool show) {
   if (bar == SB_CTL) ShowWindow(handle, show ? SW_SHOWNA : SW_HIDE);
   if (bar != SB_HORZ && bar != SB_VERT) return bar == SB_CTL && IsWindow(handle);
   const uint32_t bit = bar == SB_VERT ? WS_VSCROLL : WS_HSCROLL;
-  const auto style = static_cast<uint32_t>(GetWindowLongPtrW(handle, GWL_STYLE));
-  if (((style & bit) != 0) == show) return IsWindow(handle);
-  SetWindowLongPtrW(handle, GWL_STYLE, show ? style | bit : style & ~bit);
+  {
+    DesktopLock lock;
+    Window* window = FindWindow(handle);
+    if (!window || ((window->style & bit) != 0) == show) return window;
+    window->style ^= bit;
+  }
   UpdateFrame(handle);
   return IsWindow(handle);
 }

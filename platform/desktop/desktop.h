@@ -88,7 +88,7 @@ int32_t SetWindowLongW(Handle window, int32_t offset, int32_t value);
 int64_t CallWindowProcW(WindowProcedure procedure, Handle window, uint32_t message, uint64_t wparam,
                         int64_t lparam);
 
-Handle GetParent(Handle window);  // of a child; the owner of any other window
+Handle GetParent(Handle window);  // of a child; the owner of a pop-up; else null
 Handle GetWindow(Handle window, uint32_t relation);
 Handle GetDlgItem(Handle window, int32_t id);
 int32_t GetDlgCtrlID(Handle window);
@@ -116,7 +116,7 @@ struct MinMaxInfo {  // lparam of WM_GETMINMAXINFO
 };
 struct WindowPlacement {
   bool maximized;
-  Rect normal;  // never the maximised one
+  Rect normal;  // on the screen; never the maximised one
 };
 struct MonitorInfo {
   Rect full, work;
@@ -173,7 +173,8 @@ void PostQuitMessage(int32_t code);
 inline constexpr uint32_t PM_NOREMOVE = 0, PM_REMOVE = 1;
 // A window stands for its children, too. First and last 0: all messages.
 bool PeekMessageW(Message& message, Handle window, uint32_t first, uint32_t last, uint32_t flags);
-bool GetMessageW(Message& message, Handle window, uint32_t first, uint32_t last);  // false for WM_QUIT
+// False for WM_QUIT, and when the window is gone.
+bool GetMessageW(Message& message, Handle window, uint32_t first, uint32_t last);
 bool TranslateMessage(const Message& message);
 int64_t DispatchMessageW(const Message& message);
 uint32_t GetMessagePos();

@@ -203,6 +203,8 @@ bool IsRecordingDrawing();
 Handle LoadSystemIcon(uint32_t number);
 // Draws as an icon is drawn: alpha decides what shows.
 bool BlendPicture(Handle context, Point at, const Picture& picture);
+inline constexpr int32_t kSmallIcon = 16;
+void DrawSmallIcon(Handle context, Point at, Handle icon);  // whatever its own size
 
 #pragma GCC visibility pop
 

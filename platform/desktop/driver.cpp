@@ -7,6 +7,7 @@
 #include "platform/codepage.h"
 #include "platform/desktop/clipboard.h"
 #include "platform/desktop/dialog.h"
+#include "platform/desktop/modal.h"
 #include "platform/desktop/window.h"
 #include "platform/testhooks.h"
 #include "platform/text.h"
@@ -30,7 +31,9 @@ Notes& TheNotes() {  // under the lock
 
 constexpr uint32_t kMostPumped = 1'000'000;  // a window that keeps itself busy for ever fails the test
 
-bool IsKeyMessage(uint32_t message) { return message >= WM_KEYFIRST && message <= WM_KEYLAST; }
+bool TellsKey(uint32_t message) {
+  return (message >= WM_KEYFIRST && message <= WM_KEYLAST) || message == WM_GETDLGCODE;
+}
 
 const ResetStep reset{[](std::vector<std::string>&) { driver::StartOver(); }};
 
@@ -39,7 +42,7 @@ const ResetStep reset{[](std::vector<std::string>&) { driver::StartOver(); }};
 void NoteMessage(const Window& window, const Message& message, bool is_posted) {
   driver::NotedMessage note{message.window, message.message, message.wparam, message.lparam, is_posted, {}};
   const bool is_secret = window.control && window.control->HidesText();
-  if (is_secret && IsKeyMessage(message.message)) {
+  if (is_secret && TellsKey(message.message)) {
     note.wparam = 0;
     note.lparam = 0;
   }
@@ -51,7 +54,7 @@ void NoteMessage(const Window& window, const Message& message, bool is_posted) {
 
 void Complain(const char* text) {
   DesktopLock lock;
-  TheNotes().complaints.push_back(text);
+  AddToLog(TheNotes().complaints, std::string(text));
 }
 
 bool HasIdleHook() {
@@ -101,6 +104,11 @@ void TypeText(std::u16string_view text) {
   }
 }
 
+void PressDeadKey(char16_t accent) {
+  PostInput({.kind = InputEvent::kKey, .down = true, .key = VK_PACKET, .character = accent, .is_dead = true});
+  ReleaseKey(VK_PACKET);
+}
+
 void MoveMouse(Handle window, Point place) {
   if (window) ClientToScreen(window, place);
   PostInput({.kind = InputEvent::kMove, .place = place});
@@ -127,7 +135,7 @@ void ActivateProcess(bool active) { TellTopLevelWindows(WM_ACTIVATEAPP, active);
 
 bool LogOff() {
   for (Handle window : TopLevelWindows())
-    if (IsWindow(window) && !SendMessageW(window, WM_QUERYENDSESSION, 0, 0)) return false;
+    if (!SendMessageW(window, WM_QUERYENDSESSION, 0, 0) && IsWindow(window)) return false;
   return true;
 }
 
@@ -153,8 +161,8 @@ bool PumpUntil(const std::function<bool()>& is_done) {
 
 bool Pump() {
   PumpUntil([] { return false; });
-  const ThreadState* thread = CurrentThreadOrNull();
-  return !thread->quits;
+  DesktopLock lock;
+  return !CurrentThread().quits;
 }
 
 void PostQuit(uint32_t id, int32_t code) {
@@ -176,6 +184,7 @@ void AdvanceClock(uint32_t milliseconds) {
   const uint32_t end = GetTickCount() + milliseconds;
   for (;;) {
     const uint32_t left = end - GetTickCount();
+    if (left > milliseconds) return;  // a procedure has let more time pass
     uint32_t step = left;
     {
       DesktopLock lock;
@@ -184,7 +193,7 @@ void AdvanceClock(uint32_t milliseconds) {
                         static_cast<uint32_t>(std::max(0, static_cast<int32_t>(timer.due - GetTickCount()))));
     }
     MoveClock(step);
-    Pump();
+    if (!Pump()) return MoveClock(std::min(end - GetTickCount(), left - step));
     if (step == left) return;
   }
 }
@@ -194,12 +203,13 @@ void AdvanceClock(uint32_t milliseconds) {
 namespace {
 
 std::u16string TextOf(Handle window) {
-  {
-    DesktopLock lock;
-    const Window* found = FindWindow(window);
-    if (!found || (found->control && found->control->HidesText())) return {};
-  }
-  return WindowText(window);
+  std::u16string text;
+  RunOnThreadOf(window, [&] {
+    if (const Control* control = ControlOf(window); !control || !control->HidesText())
+      text = WindowText(window);
+    return 0;
+  });
+  return text;
 }
 
 std::u16string ClassOf(Handle window) {
@@ -276,7 +286,12 @@ CaretInfo Caret() {
   return {thread->caret.window, thread->caret.place, thread->caret.window && thread->caret.hides == 0};
 }
 
-Picture TakePicture(Handle window) { return window ? ReadWindow(window) : ComposeDesktop(); }
+Picture TakePicture(Handle window) {
+  if (window) return ReadWindow(window);
+  Picture picture = ComposeDesktop();
+  AddCursor(picture);
+  return picture;
+}
 
 bool SavePicture(const char* path, Handle window) {
   const std::vector<uint8_t> bytes = WritePng(TakePicture(window));
@@ -327,6 +342,9 @@ void StartOver() {
     thread->focus = thread->active = thread->capture = nullptr;
     std::fill(std::begin(thread->keys), std::end(thread->keys), uint8_t{0});
     thread->last_press = {};
+    thread->last_key = {};
+    thread->last_place = {};
+    thread->empty_peeks = thread->rests = 0;
     CaretChanged(std::exchange(thread->caret, {}));
     thread->alt_alone = false;
   }

@@ -20,6 +20,7 @@ void HoldKey(uint32_t key);
 void ReleaseKey(uint32_t key);
 void PressKey(uint32_t key, std::initializer_list<uint32_t> with = {});  // `with`: VK_SHIFT, VK_CONTROL ...
 void TypeText(std::u16string_view text);
+void PressDeadKey(char16_t accent);  // gives WM_DEADCHAR; the accented letter is typed afterwards
 
 // Places are client coordinates of a window, or of the screen for null.
 void MoveMouse(Handle window, Point place);
@@ -167,7 +168,7 @@ uint32_t CursorShape();  // IDC_ number, 0: none
 uint32_t CursorChanges();
 uint32_t Beeps(uint32_t type);
 
-// What a window shows, with its frame and children; for null the whole desktop.
+// What a window shows, with its frame and children; for null the whole desktop and the cursor.
 Picture TakePicture(Handle window = nullptr);
 bool SavePicture(const char* path, Handle window = nullptr);  // a PNG file; the host's path
 uint32_t PixelOf(Handle window, Point place);                 // client coordinates; a colour as of RGB
@@ -183,11 +184,12 @@ struct NotedMessage {
 void NoteMessages(bool note);                                 // forgets what it has noted
 std::vector<NotedMessage> NotedMessages(Handle window = {});  // null: of all windows
 
-// What should not happen, in the order in which it did.
+// What should not happen, in the order in which it did (the latest kMostLogged).
 std::vector<std::string> Complaints();
 
-// Destroys the windows of the calling thread and forgets everything but registered classes. ResetAll
-// (platform/testhooks.h) does so, too.
+// Destroys the windows of the calling thread and forgets queues, input, clipboard, logs, scripts and metrics.
+// ResetAll (platform/testhooks.h) does so, too, and also forgets planned failures, colours, fonts and
+// printers. Registered classes stay.
 void StartOver();
 
 }  // namespace platform::driver

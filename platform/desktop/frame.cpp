@@ -16,14 +16,14 @@ Frame FrameOf(const Window& window) {
   if (style & WS_HSCROLL)
     frame.horizontal = {client.left, client.bottom, client.right,
                         client.bottom + GetSystemMetrics(SM_CYHSCROLL)};
+  const int32_t right = client.right + frame.vertical.Width();
   int32_t top = client.top;
   if (IsTopLevel(window) && window.menu) {
-    frame.menu = {client.left, top - kMenuBarHeight, client.right, top};
+    frame.menu = {client.left, top - kMenuBarHeight, right, top};
     top -= kMenuBarHeight;
   }
   if ((style & WS_CAPTION) != WS_CAPTION) return frame;
   const int32_t height = GetSystemMetrics(SM_CYCAPTION);
-  const int32_t right = client.right + frame.vertical.Width();
   frame.caption = {client.left, top - height, right, top};
   if (!(style & WS_SYSMENU)) return frame;
   int32_t button_right = right;
@@ -64,13 +64,22 @@ constexpr uint16_t kTwoBoxes[] = {0b001111111, 0b001111111, 0b001000001, 0b11111
                                   0b100000111, 0b100000100, 0b100000100, 0b111111100};
 constexpr uint16_t kLine[] = {0, 0, 0, 0, 0, 0, 0, 0b111111110, 0b111111110};
 
+Handle CaptionIcon(const Window& window) {
+  DesktopLock lock;
+  const WindowClass& data = window.window_class->data;
+  for (Handle icon : {window.icons[ICON_SMALL], window.icons[ICON_BIG], data.small_icon, data.icon})
+    if (icon) return icon;
+  return nullptr;
+}
+
 void DrawCaption(Handle context, const Window& window, const Frame& frame, bool is_active) {
   const Painter painter(context);
   const int32_t text_color = is_active ? COLOR_CAPTIONTEXT : COLOR_INACTIVECAPTIONTEXT;
   painter.Fill(frame.caption, is_active ? COLOR_ACTIVECAPTION : COLOR_INACTIVECAPTION);
   Rect room = frame.caption.Shrunk(6, 0);
-  if (const Handle icon = window.icons[ICON_SMALL]) {
-    DrawIcon(context, frame.icon.left + 2, frame.icon.top + (frame.icon.Height() - 16) / 2, icon);
+  if (const Handle icon = CaptionIcon(window); icon && !frame.icon.IsEmpty()) {
+    DrawSmallIcon(context, {frame.icon.left + 2, frame.icon.top + (frame.icon.Height() - kSmallIcon) / 2},
+                  icon);
     room.left = frame.icon.right + 2;
   }
   for (const Rect* button : {&frame.close, &frame.maximize, &frame.minimize})
@@ -112,10 +121,13 @@ void DrawFrame(Handle handle, Handle limit) {
   Frame frame;
   bool is_active;
   Rect place;
+  ScrollInfo scroll[2];
   {
     DesktopLock lock;
     frame = FrameOf(*window);
     place = PlaceOnScreen(*window);
+    if (!(window->style & WS_CHILD && window->style & WS_DISABLED))  // else grey
+      std::copy_n(window->scroll, 2, scroll);
     is_active = !IsTopLevel(*window) || window->thread->active == handle;
   }
   if (frame.client == frame.whole) return;
@@ -128,10 +140,8 @@ void DrawFrame(Handle handle, Handle limit) {
   DrawBorder(context, *window, frame);
   if (!frame.caption.IsEmpty()) DrawCaption(context, *window, frame, is_active);
   if (!frame.menu.IsEmpty()) DrawMenuBarInto(context, handle, frame.menu);
-  const bool is_grey = window->style & WS_CHILD && window->style & WS_DISABLED;
   for (const auto& [bar, area] : {std::pair(SB_VERT, frame.vertical), {SB_HORZ, frame.horizontal}})
-    if (!area.IsEmpty())
-      DrawScrollBar(context, {area, bar == SB_VERT, is_grey ? ScrollInfo{} : window->scroll[bar]});
+    if (!area.IsEmpty()) DrawScrollBar(context, {area, bar == SB_VERT, scroll[bar]});
   if (!frame.vertical.IsEmpty() && !frame.horizontal.IsEmpty())
     FillRect(context,
              {frame.vertical.left, frame.horizontal.top, frame.vertical.right, frame.horizontal.bottom},

@@ -93,7 +93,7 @@ void Region::Add(const Region& other) {
 }
 
 void Region::Remove(const Region& other) {
-  if (parts_.empty() || other.parts_.empty()) return;
+  if (Intersection(Bounds(), other.Bounds()).IsEmpty()) return;
   parts_ = Combine(parts_, other.parts_, [](bool a, bool b) { return a && !b; });
 }
 

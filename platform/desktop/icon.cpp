@@ -121,13 +121,22 @@ bool BlendPicture(Handle context, Point at, const Picture& picture) {
   return true;
 }
 
+static const Picture* FindIcon(Handle icon) {
+  DesktopLock lock;
+  return icons.Find(icon);
+}
+
 bool DrawIcon(Handle context, int32_t x, int32_t y, Handle icon) {
-  const Picture* picture;
-  {
-    DesktopLock lock;
-    picture = icons.Find(icon);
-  }
+  const Picture* picture = FindIcon(icon);
   return picture && BlendPicture(context, {x, y}, *picture);
+}
+
+void DrawSmallIcon(Handle context, Point at, Handle icon) {
+  const Picture* picture = FindIcon(icon);
+  const DeviceContext* dc = FindDeviceContext(context);
+  if (!picture || !dc || !dc->canvas) return;
+  dc->canvas->DrawPicture(dc->ToCanvas(AreaAt(at.x, at.y, kSmallIcon, kSmallIcon)), *picture,
+                          PictureMode::kBlend, dc->Drawable());
 }
 
 }  // namespace platform

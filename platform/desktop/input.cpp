@@ -18,8 +18,9 @@ constexpr int32_t kDoubleClickDistance = 4;
 // What belongs to the one keyboard, mouse and screen. Under the lock.
 struct Devices {
   Point pointer;
-  uint8_t keys[256] = {};   // now; bit 0: pressed since the last question
-  uint32_t foreground = 0;  // thread that gets the keys
+  uint8_t keys[256] = {};         // now; bit 0: pressed since the last question
+  uint32_t pressed_in[256] = {};  // thread that got the press of a key or button which is down
+  uint32_t foreground = 0;        // thread that gets the keys
   uint32_t events = 0;
   Handle cursor = nullptr;
   uint32_t cursor_changes = 0;
@@ -211,7 +212,12 @@ constexpr uint32_t kFirstRepeat = 300, kNextRepeat = 50;
 }  // namespace
 
 bool TrackMouse(Handle window, const std::function<void(Point)>& moved, const std::function<void()>& again) {
-  if (!(GetKeyState(VK_LBUTTON) & 0x8000)) return false;  // a message that somebody made up
+  const bool is_pressed = GetKeyState(VK_LBUTTON) & 0x8000;  // not in a message that somebody made up
+  return is_pressed && FollowMouse(window, moved, again);
+}
+
+bool FollowMouse(Handle window, const std::function<void(Point)>& moved, const std::function<void()>& again) {
+  if (!FindOwnWindow(window)) return false;
   SetCapture(window);
   if (again) SetTimer(window, kRepeatTimer, kFirstRepeat, nullptr);
   bool is_released = false, is_broken_off = false;
@@ -303,7 +309,9 @@ bool TranslateMessage(const Message& message) {
   const ThreadState& thread = *state;
   const auto key = static_cast<uint32_t>(message.wparam);
   const bool control = IsDown(thread, VK_CONTROL), alt = IsDown(thread, VK_MENU);
-  char16_t character = thread.last_key == key ? thread.character : u'\0';
+  char16_t character = thread.last_key.key == key ? thread.last_key.character : u'\0';
+  if (character && thread.last_key.is_dead)
+    return PostMessageW(message.window, WM_DEADCHAR, character, message.lparam);
   if (!character) {
     character = PlainCharacter(key, IsDown(thread, VK_SHIFT), thread.keys[VK_CAPITAL] & kToggled);
     if (control) character = WithControl(key, character);
@@ -339,16 +347,36 @@ const Window* TopLevelAt(Point place) {
 }
 
 ThreadState* ForegroundThread() {
-  if (ThreadState* thread = FindThread(TheDevices().foreground)) return thread;
+  ThreadState* const thread = FindThread(TheDevices().foreground);
+  if (thread && (thread->active || thread->capture || !thread->input.empty())) return thread;
   const Window* first = DesktopWindow().first_child;
-  return first ? first->thread : nullptr;
+  for (const Window* window = first; window; window = window->next)
+    if (window->thread->active == window->handle) return window->thread;
+  return thread || !first ? thread : first->thread;
 }
 
-ThreadState* ThreadForMouse(Point place) {
+ThreadState* ThreadForMouse(const InputEvent& event) {
+  Devices& devices = TheDevices();
   ThreadState* foreground = ForegroundThread();
   if (foreground && foreground->capture) return foreground;
-  const Window* window = TopLevelAt(place);
-  return window ? window->thread : foreground;
+  // It may be about to capture the mouse.
+  if (ThreadState* dragging = FindThread(devices.pressed_in[VK_LBUTTON])) return dragging;
+  const Window* window = TopLevelAt(event.place);
+  if (!window) return foreground;
+  // Keys that follow a press do not wait until the thread has taken it.
+  if (event.kind == InputEvent::kButton && event.down && IsUsable(*window))
+    devices.foreground = window->thread->id;
+  return window->thread;
+}
+
+// A release goes where its press went, so that nothing stays down for a thread.
+ThreadState* ThreadFor(const InputEvent& event) {
+  if (event.kind == InputEvent::kMove || event.kind == InputEvent::kWheel) return ThreadForMouse(event);
+  uint32_t& pressed_in = TheDevices().pressed_in[event.key & 255];
+  ThreadState* thread = FindThread(pressed_in);
+  if (!thread) thread = event.kind == InputEvent::kKey ? ForegroundThread() : ThreadForMouse(event);
+  pressed_in = thread && event.down ? thread->id : 0;
+  return thread;
 }
 
 }  // namespace
@@ -367,7 +395,7 @@ void PostInput(InputEvent event) {
     uint8_t& state = devices.keys[event.key & 255];
     state = event.down ? kDown | 1 : state & 1;
   }
-  ThreadState* thread = event.kind == InputEvent::kKey ? ForegroundThread() : ThreadForMouse(event.place);
+  ThreadState* thread = ThreadFor(event);
   if (!thread) return;
   const bool moves_on = event.kind == InputEvent::kMove && !thread->input.empty() &&
                         thread->input.back().kind == InputEvent::kMove;
@@ -496,7 +524,10 @@ Message MakeKeyMessage(const ThreadState& thread, const InputEvent& event) {
   if (alt && !control) details |= 1 << 29;
   if (IsDown(thread, event.key)) details |= 1 << 30;
   if (!event.down) details |= int64_t{1} << 31;
-  return {thread.focus ? thread.focus : thread.active, number, event.key, details, event.time, event.place};
+  DesktopLock lock;
+  const Window* window = FindWindow(thread.focus ? thread.focus : thread.active);
+  const Handle target = window && IsUsable(*window) ? window->handle : nullptr;
+  return {target, number, event.key, details, event.time, event.place};
 }
 
 bool RemoveEvent(ThreadState& thread, uint32_t number) {
@@ -508,10 +539,7 @@ void NoteKey(ThreadState& thread, const InputEvent& event) {
   uint8_t& state = thread.keys[event.key & 255];
   if (event.down && !(state & kDown)) state ^= kToggled;
   state = event.down ? state | kDown : state & ~kDown;
-  if (event.kind == InputEvent::kKey && event.down) {
-    thread.last_key = event.key;
-    thread.character = event.character;
-  }
+  if (event.kind == InputEvent::kKey && event.down) thread.last_key = event;
   if (event.down) thread.alt_alone = event.key == VK_MENU;
 }
 
@@ -520,6 +548,8 @@ void DropEvent(ThreadState& thread, const InputEvent& event) {
   if (!RemoveEvent(thread, event.number)) return;
   const bool is_press = event.kind == InputEvent::kButton && event.down;
   bool is_refused = false;
+  const bool is_release = event.kind == InputEvent::kButton && !event.down;
+  if (is_release) NoteKey(thread, event);  // also when another thread gets it
   if (event.kind != InputEvent::kKey) {
     DesktopLock lock;
     const Window* window = TopLevelAt(event.place);
@@ -530,7 +560,7 @@ void DropEvent(ThreadState& thread, const InputEvent& event) {
     }
     is_refused = window && window->style & WS_DISABLED;
   }
-  if (event.kind == InputEvent::kKey || event.kind == InputEvent::kButton) NoteKey(thread, event);
+  if (event.kind == InputEvent::kKey || is_press) NoteKey(thread, event);
   if (is_press && is_refused) MessageBeep(0);
 }
 

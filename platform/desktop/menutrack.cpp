@@ -394,11 +394,15 @@ void OpenSystemMenu(Handle window) {
   const Rect icon = FramePart(window, &Frame::icon);
   if (icon.IsEmpty()) return;
   const Handle menu = GetSystemMenu(window, false);
-  const bool can_grow = GetWindowLongW(window, GWL_STYLE) & WS_MAXIMIZEBOX && !IsZoomed(window);
-  EnableMenuItem(menu, SC_RESTORE, IsZoomed(window) ? MF_ENABLED : MF_GRAYED);
-  EnableMenuItem(menu, SC_MAXIMIZE, can_grow ? MF_ENABLED : MF_GRAYED);
-  // Windows are moved and sized at their frames, and there is no place for minimised ones.
-  for (uint32_t command : {SC_MOVE, SC_SIZE, SC_MINIMIZE}) EnableMenuItem(menu, command, MF_GRAYED);
+  const int32_t style = GetWindowLongW(window, GWL_STYLE);
+  const bool is_zoomed = IsZoomed(window);
+  const std::pair<uint32_t, bool> offers[] = {{SC_RESTORE, is_zoomed},
+                                              {SC_MOVE, !is_zoomed},
+                                              {SC_SIZE, !is_zoomed && style & WS_THICKFRAME},
+                                              {SC_MINIMIZE, false},  // there is no place for such windows
+                                              {SC_MAXIMIZE, !is_zoomed && style & WS_MAXIMIZEBOX}};
+  for (const auto& [command, is_offered] : offers)
+    EnableMenuItem(menu, command, is_offered ? MF_ENABLED : MF_GRAYED);
   OpenMenu open(window, menu, true);
   open.ShowPopup(icon);
   open.Track();

@@ -15,7 +15,7 @@ namespace {
 
 void WantPaint(Window& window) {
   window.paint_is_due = true;
-  if (window.thread) window.thread->has_paints = true;
+  if (window.thread && !window.thread->has_paints.exchange(true)) window.thread->doorbell.Ring();
 }
 
 // Of a child, in the client coordinates of its parent.
@@ -66,13 +66,19 @@ bool InvalidateRect(Handle handle, const Rect* rectangle, bool erase) {
   return RedrawWindow(handle, rectangle, nullptr, RDW_INVALIDATE | (erase ? RDW_ERASE : 0));
 }
 
-bool RedrawWindow(Handle handle, const Rect* rectangle, Handle, uint32_t flags) {
+bool RedrawWindow(Handle handle, const Rect* rectangle, Handle region, uint32_t flags) {
+  const std::optional<Region> parts = region ? FindDrawingObject<Region>(region) : std::nullopt;
+  if (region && !parts) return false;
   {
     DesktopLock lock;
     Window* window = FindWindow(handle);
     if (!window || !window->thread) return false;
     if (flags & RDW_INVALIDATE) {
-      Invalidate(*window, rectangle ? *rectangle : window->client.AtOrigin(), flags & RDW_ERASE);
+      if (parts) {
+        for (const Rect& part : parts->Parts()) Invalidate(*window, part, flags & RDW_ERASE);
+      } else {
+        Invalidate(*window, rectangle ? *rectangle : window->client.AtOrigin(), flags & RDW_ERASE);
+      }
       if (flags & RDW_FRAME) InvalidateFrame(*window);
       window->thread->doorbell.Ring();
     }
@@ -96,17 +102,22 @@ Window* FindPaint(Window& window, const Wanted& wanted) {
   return nullptr;
 }
 
+bool IsRedrawOff(const Window* window) {  // or of one around it
+  while (window && !window->redraw_off) window = window->parent;
+  return window;
+}
+
 void PaintNow(Handle handle) {
   {
     DesktopLock lock;
     Window* window = FindWindow(handle);
-    if (!window || !MustPaint(*window) || !IsShown(*window) || window->redraw_off) return;
+    if (!window || !MustPaint(*window) || !IsShown(*window) || IsRedrawOff(window)) return;
     window->paint_is_due = false;
   }
   WindowPin window(handle);
-  window->has_begun_paint = false;
+  const uint32_t begun = window->paints_begun;
   SendMessageW(handle, WM_PAINT, 0, 0);
-  FinishPaint(*window);
+  FinishPaint(*window, begun);
 }
 
 }  // namespace
@@ -225,7 +236,7 @@ Handle BeginPaint(Handle handle, PaintRecord& paint) {
   paint = {};
   WindowPin window(handle);
   if (!window) return nullptr;
-  window->has_begun_paint = true;
+  ++window->paints_begun;
   bool draws_frame;
   {
     DesktopLock lock;
@@ -249,8 +260,8 @@ Handle BeginPaint(Handle handle, PaintRecord& paint) {
 
 bool EndPaint(Handle window, const PaintRecord& paint) { return ReleaseDC(window, paint.context); }
 
-void FinishPaint(Window& window) {
-  if (window.has_begun_paint || !window.exists) return;
+void FinishPaint(Window& window, uint32_t begun_before) {
+  if (window.paints_begun != begun_before || !window.exists) return;
   {
     DesktopLock lock;
     window.invalid = {};
@@ -316,6 +327,7 @@ bool ScrollWindow(Handle handle, int32_t dx, int32_t dy, const Rect* rectangle, 
       const Rect now = child->place;
       ScreenChanged(*child);
       child->place = BoundedPlace(now.left + shift.left, now.top + shift.top, now.Width(), now.Height());
+      if (!(child->style & WS_MAXIMIZE)) child->normal = child->place;
       ScreenChanged(*child);
       if (child->style & WS_VISIBLE) InvalidateWithChildren(*child);
       moved_children.push_back(child->handle);

@@ -323,13 +323,13 @@ namespace {
 
 // Lifts every owned window that has come below its owner.
 void KeepOwnersBelow() {
-  std::vector<Window*> windows;
-  for (Window* window = DesktopWindow().first_child; window; window = window->next) windows.push_back(window);
-  for (Window* window : windows) {
-    const Window* above = window->previous;
-    while (above && above != window->owner) above = above->previous;
-    if (!above) continue;
-    LinkBehind(*window, DesktopWindow(), window->owner->previous);
+  for (Window *window = DesktopWindow().first_child, *next; window; window = next) {
+    next = window->next;
+    Window* highest = nullptr;  // of its owner, the owner's owner ...
+    for (Window* above = window->previous; above; above = above->previous)
+      if (IsOwnedBy(window, above)) highest = above;
+    if (!highest) continue;
+    LinkBehind(*window, DesktopWindow(), highest->previous);
     ScreenChanged(*window);
   }
 }
@@ -473,7 +473,8 @@ bool GetWindowPlacement(Handle handle, WindowPlacement& placement) {
   DesktopLock lock;
   const Window* window = FindWindow(handle);
   if (!window || !window->thread) return false;
-  placement = {IsZoomed(handle), window->normal};
+  const Point origin = ClientOrigin(*window->parent);
+  placement = {IsZoomed(handle), window->normal.MovedBy(origin.x, origin.y)};
   return true;
 }
 

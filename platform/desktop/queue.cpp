@@ -231,8 +231,9 @@ bool TakeTimer(ThreadState& thread, const Wanted& wanted, Message& message, bool
 }  // namespace
 
 bool SetTimer(Handle handle, uint64_t id, uint32_t milliseconds, std::nullptr_t) {
-  KillTimer(handle, id);
+  CurrentThread();
   DesktopLock lock;
+  KillTimer(handle, id);
   const Window* window = FindWindow(handle);
   if (!window || !window->thread) return false;
   const uint32_t period = std::clamp<uint32_t>(milliseconds, kShortestPeriod, INT32_MAX);
@@ -287,15 +288,20 @@ bool TakeMessage(ThreadState& thread, const Wanted& wanted, Message& message, bo
 
 // ---- Waiting
 
-constexpr uint32_t kPatience = 10'000;  // of tests, for other threads
+constexpr uint32_t kPatience = 10'000, kGlance = 20;  // of tests, for other threads
 
-// Threads of the process that are not waiting for a message themselves.
+#ifdef __SANITIZE_THREAD__
+constexpr size_t kSilentThreads = 1;  // the sanitizer's own, from the first other thread on
+#else
+constexpr size_t kSilentThreads = 0;
+#endif
+
+// Threads of the process that do not wait for a message themselves, or have just been woken.
 bool CanOthersPost() {
-  size_t waiting = 0;
-  {
-    DesktopLock lock;
-    for (const ThreadState* thread : Threads()) waiting += thread->is_waiting || thread == current_thread;
-  }
+  DesktopLock lock;  // nobody posts meanwhile
+  size_t waiting = kSilentThreads;
+  for (const ThreadState* thread : Threads())
+    waiting += thread == current_thread || thread->waits_since == thread->doorbell.Rings();
   std::error_code error;
   size_t all = 0;
   for (std::filesystem::directory_iterator task("/proc/self/task", error), end; !error && task != end;
@@ -312,17 +318,23 @@ void EndStall(ThreadState& thread) {
 
 class Waiting {
  public:
-  explicit Waiting(ThreadState& thread) : thread_(thread) { Set(true); }
+  Waiting(ThreadState& thread, uint32_t heard) : thread_(thread) { Set(heard); }
   Waiting(const Waiting&) = delete;
-  ~Waiting() { Set(false); }
+  ~Waiting() { Set(std::nullopt); }
 
  private:
-  void Set(bool value) {
+  void Set(std::optional<uint32_t> heard) {
     DesktopLock lock;
-    thread_.is_waiting = value;
+    thread_.waits_since = heard;
   }
   ThreadState& thread_;
 };
+
+void WaitForOthers(ThreadState& thread, uint32_t heard) {
+  for (uint32_t waited = 0; waited < kPatience && CanOthersPost(); waited += kGlance)
+    if (thread.doorbell.Wait(heard, kGlance)) return;
+  if (thread.doorbell.Rings() == heard) EndStall(thread);
+}
 
 // Returns when something may have come since the doorbell was last heard, after the limit, or when a script
 // or the idle hook has made an end of what the thread waits for (`is_over` may be empty). While a test has
@@ -341,13 +353,9 @@ void WaitForWork(ThreadState& thread, uint32_t heard, const Wanted& wanted, uint
   }
   const bool is_stopped = IsClockStopped();
   if (is_stopped && until_timer != Doorbell::kNoLimit) return MoveClock(until_timer);
-  if (!is_stopped || limit != Doorbell::kNoLimit) {
-    Waiting waiting(thread);
-    thread.doorbell.Wait(heard, std::min(limit, until_timer));
-    return;
-  }
-  Waiting waiting(thread);
-  if (!CanOthersPost() || !thread.doorbell.Wait(heard, kPatience)) EndStall(thread);
+  Waiting waiting(thread, heard);
+  if (is_stopped && limit == Doorbell::kNoLimit) return WaitForOthers(thread, heard);
+  thread.doorbell.Wait(heard, std::min(limit, until_timer));
 }
 
 // A loop that only peeks must not keep a processor busy, and one that works between its peeks must not be
@@ -389,6 +397,10 @@ bool GetMessageW(Message& message, Handle window, uint32_t first, uint32_t last)
   for (;;) {
     const uint32_t heard = thread.doorbell.Rings();
     if (TakeMessage(thread, wanted, message, true)) return message.message != WM_QUIT;
+    if (window && !FindOwnWindow(window)) {
+      message = {};
+      return false;
+    }
     WaitForWork(thread, heard, wanted, Doorbell::kNoLimit);
   }
 }
@@ -396,9 +408,9 @@ bool GetMessageW(Message& message, Handle window, uint32_t first, uint32_t last)
 int64_t DispatchMessageW(const Message& message) {
   WindowPin window(message.window);
   if (!window) return 0;
-  window->has_begun_paint = false;
+  const uint32_t begun = window->paints_begun;
   const int64_t answer = CallWindow(*window, message, true);
-  if (message.message == WM_PAINT) FinishPaint(*window);
+  if (message.message == WM_PAINT) FinishPaint(*window, begun);
   return answer;
 }
 

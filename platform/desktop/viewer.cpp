@@ -141,7 +141,8 @@ class Keyboard {
 
   // As the key that was pressed, whatever it would mean by now.
   void Release(const SDL_Keysym& released) {
-    waiting_ = {};
+    if (std::exchange(waiting_, {}).key && released.sym > ' ' && released.sym < 256)
+      driver::PressDeadKey(static_cast<char16_t>(released.sym));
     is_shortcut_ = false;
     if (const uint32_t key = std::exchange(held_[released.scancode], 0)) driver::ReleaseKey(key);
   }

@@ -276,10 +276,9 @@ Window* AddWindow(const CreateRecord& creation) {
 void RemoveWindow(Window& window) {
   const Handle handle = window.handle;
   ForgetInput(window);
-  if (window.menu) DestroyMenu(window.menu);
-  if (window.system_menu) DestroyMenu(window.system_menu);
   DesktopLock lock;
-  if (!window.exists) return;
+  DestroyMenu(window.menu);
+  DestroyMenu(window.system_menu);
   ThreadState& thread = *window.thread;
   std::erase_if(thread.timers, [&](const Timer& timer) { return timer.window == handle; });
   std::erase_if(thread.posted, [&](const Message& message) { return message.window == handle; });
@@ -309,9 +308,12 @@ void SendDestroy(Window& window) {
 // WM_NCDESTROY from the inside out.
 void SendNcDestroy(Window& window) {
   WindowPin pin(&window);
-  for (Handle handle : ChildrenOf(window.handle))
-    if (Window* child = FindOwnWindow(handle)) SendNcDestroy(*child);
+  const auto end_children = [&] {
+    while (Window* child = FindOwnWindow(GetWindow(window.handle, GW_CHILD))) SendNcDestroy(*child);
+  };
+  end_children();
   if (window.exists && Enter(window, Window::kNcDestroySent)) SendMessageW(window.handle, WM_NCDESTROY, 0, 0);
+  end_children();  // the list of a combo box comes back when it closes
   if (window.exists) RemoveWindow(window);
 }
 
@@ -323,6 +325,20 @@ void DestroyOwnedWindows(const Window& owner) {
       if (other->owner == &owner) owned.push_back(other->handle);
   }
   for (Handle handle : owned) RunOnThreadOf(handle, [handle] { return DestroyWindow(handle); });
+}
+
+void DestroyWithAll(Window& window) {
+  ShowWindow(window.handle, SW_HIDE);
+  if (window.exists) LeaveInput(window);  // hidden windows may have the focus, too
+  DestroyOwnedWindows(window);
+  if (window.exists) SendDestroy(window);
+  if (window.exists) SendNcDestroy(window);
+}
+
+// A window that has refused WM_NCCREATE hears of no end. What it has made meanwhile does.
+void Withdraw(Window& window) {
+  Enter(window, Window::kNcDestroySent);
+  DestroyWithAll(window);
 }
 
 }  // namespace
@@ -340,7 +356,7 @@ Handle CreateWindowExW(uint32_t extended_style, const char16_t* window_class, co
   const auto creation_record = reinterpret_cast<int64_t>(&creation);
 
   if (!SendMessageW(handle, WM_NCCREATE, 0, creation_record)) {
-    if (window->exists) RemoveWindow(*window);
+    if (window->exists) Withdraw(*window);
     return nullptr;
   }
   if (window->exists && HasSizeLimits(style)) ApplySizeLimits(handle);
@@ -359,12 +375,7 @@ Handle CreateWindowExW(uint32_t extended_style, const char16_t* window_class, co
 bool DestroyWindow(Handle handle) {
   WindowPin window(handle);
   if (!window) return false;
-  if (!Enter(*window, Window::kLeaves)) return true;
-  ShowWindow(handle, SW_HIDE);
-  if (window->exists) LeaveInput(*window);  // hidden windows may have the focus, too
-  DestroyOwnedWindows(*window);
-  if (window->exists) SendDestroy(*window);
-  if (window->exists) SendNcDestroy(*window);
+  if (Enter(*window, Window::kLeaves)) DestroyWithAll(*window);
   return true;
 }
 
@@ -505,7 +516,8 @@ Handle GetParent(Handle handle) {
   DesktopLock lock;
   const Window* window = FindWindow(handle);
   if (!window || !window->parent) return nullptr;
-  return HandleOf(IsTopLevel(*window) ? window->owner : window->parent);
+  if (!IsTopLevel(*window)) return window->parent->handle;
+  return window->style & WS_POPUP ? HandleOf(window->owner) : nullptr;
 }
 
 Handle GetWindow(Handle handle, uint32_t relation) {

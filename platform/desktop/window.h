@@ -19,6 +19,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -93,8 +94,7 @@ struct Window {
   Handle icons[2] = {};  // ICON_SMALL, ICON_BIG
   std::unique_ptr<Control> control;
   WindowProcedure control_procedure = nullptr;
-  bool has_begun_paint = false;
-  uint32_t pins = 0;
+  uint32_t paints_begun = 0, pins = 0;
   enum : uint8_t { kUnseen, kAnnounced, kAskedToClose } as_modal = kUnseen;  // of a pop-up, for scripts
 
   Window() = default;
@@ -199,10 +199,12 @@ void HideOverlays(Handle holder);  // it loses the mouse
 // viewer only.
 Region RefreshDesktop(Picture& composed);
 Picture ComposeDesktop();
+// Not part of the two above, since a viewer shows the cursor of its host.
+void AddCursor(Picture& composed);
 Picture ReadWindow(Handle window);  // one window, its frame and children included
 
 // After WM_PAINT, without the lock: a window that did not begin to paint would be asked again and again.
-void FinishPaint(Window& window);
+void FinishPaint(Window& window, uint32_t begun_before);
 
 // ---- Menus: opened by a key (0: by Alt alone), or by a press on HTMENU or HTSYSMENU
 
@@ -245,6 +247,7 @@ struct InputEvent {
   bool down = false;
   uint32_t key = 0;        // of a button: VK_LBUTTON, VK_RBUTTON or VK_MBUTTON
   char16_t character = 0;  // what the key gives; 0: as on a plain keyboard
+  bool is_dead = false;    // the character is an accent for the next one
   int32_t turn = 0;        // 120 for each notch away from the user
   Point place = {};        // on the screen
   uint32_t time = 0, number = 0;
@@ -264,7 +267,8 @@ struct ThreadState {
   bool quits = false;
   int32_t quit_code = 0;
   std::vector<Timer> timers;
-  bool is_waiting = false, is_ending = false, refuses_posts = false;
+  std::optional<uint32_t> waits_since;  // the rings that it had heard, while it waits for a message
+  bool is_ending = false, refuses_posts = false;
   Handle capture = nullptr;
   Caret caret;
   std::atomic<bool> has_paints{false};  // perhaps
@@ -281,9 +285,8 @@ struct ThreadState {
 
   Handle focus = nullptr, active = nullptr;
   uint32_t focus_changes = 0;
-  uint8_t keys[256] = {};  // bit 7 down, bit 0 toggled: as of the last input taken
-  uint32_t last_key = 0;
-  char16_t character = 0;  // of the last key, when it has one of its own
+  uint8_t keys[256] = {};    // bit 7 down, bit 0 toggled: as of the last input taken
+  InputEvent last_key = {};  // that went down
   Message last_press = {};
   bool alt_alone = false;  // nothing else was pressed since Alt went down
 };
@@ -313,6 +316,9 @@ bool TakeInput(ThreadState& thread, const Wanted& wanted, Message& message, bool
 // ---- Input
 
 void PostInput(InputEvent event);
+// As TrackMouse, up to the next release of the left button, which need not be down yet.
+bool FollowMouse(Handle window, const std::function<void(Point)>& moved,
+                 const std::function<void()>& again = {});
 Point PointerPlace();                                          // under the lock
 bool FindKey(char16_t character, uint32_t& key, bool& shift);  // that gives it on a plain keyboard
 

@@ -439,4 +439,69 @@ TEST_F(Input, RefusesToLogOffWhenOneWindowDoes) {
   EXPECT_FALSE(driver::LogOff());
 }
 
+TEST_F(Input, KeysDoNotReachADisabledWindow) {
+  const Handle window = CreateTestWindow({.style = kFramed});
+  EnableWindow(window, false);
+  driver::NoteMessages(true);
+  driver::PressKey(VK_F4, {VK_MENU});
+  driver::Pump();
+  EXPECT_EQ(Noted(), "");
+  EXPECT_TRUE(IsWindow(window));
+  EXPECT_EQ(GetKeyState(VK_MENU) & 0x8000, 0);
+}
+
+TEST_F(Input, ADeadKeyTellsItsAccentBeforeTheLetter) {
+  CreateTestWindow();
+  driver::NoteMessages(true);
+  driver::PressDeadKey(u'^');
+  driver::TypeText(u"ê");
+  driver::Pump();
+  EXPECT_EQ(driver::NotedMessages()[1].wparam, u'^');
+  EXPECT_EQ(Noted(), "256 259 257 256 258 257 ");
+}
+
+TEST_F(Input, TheRecordOfMessagesKeepsNoKeyOfAPassword) {
+  const Handle form = CreateTestWindow();
+  SetFocus(CreateWindowExW(0, u"EDIT", u"", kChild | ES_PASSWORD, 0, 0, 90, 20, form, 1, nullptr, nullptr));
+  driver::NoteMessages(true);
+  driver::TypeText(u"q");
+  for (Message message; PeekMessageW(message, nullptr, 0, 0, PM_REMOVE);) IsDialogMessageW(form, message);
+  EXPECT_EQ(GetWindowTextLengthW(GetFocus()), 1);
+  for (const auto& noted : driver::NotedMessages())
+    EXPECT_TRUE(noted.wparam != 'q' && noted.wparam != 'Q') << noted.message;
+}
+
+TEST_F(Input, MovingAndSizingAreSystemCommands) {
+  bool is_fixed = true;
+  const Handle window =
+      CreateTestWindow({.style = kFramed, .place = {100, 100, 300, 200}},
+                       [&](Handle w, uint32_t message, uint64_t wparam, int64_t lparam) {
+                         const bool moves = message == WM_SYSCOMMAND && (wparam & 0xFFF0) == SC_MOVE;
+                         return moves && is_fixed ? 0 : DefWindowProcW(w, message, wparam, lparam);
+                       });
+  const auto place = [&] {
+    driver::Pump();
+    Rect now;
+    GetWindowRect(window, now);
+    return now;
+  };
+  driver::MoveMouse(nullptr, {150, 110});
+  driver::HoldButton();
+  driver::MoveMouse(nullptr, {160, 150});
+  driver::ReleaseButton();
+  EXPECT_EQ(place(), (Rect{100, 100, 300, 200}));
+
+  // As from the system menu: the window follows the mouse up to the next click.
+  is_fixed = false;
+  PostMessageW(window, WM_SYSCOMMAND, SC_MOVE, 0);
+  driver::Click(nullptr, {170, 170});
+  EXPECT_EQ(place(), (Rect{110, 120, 310, 220}));
+  PostMessageW(window, WM_SYSCOMMAND, SC_SIZE, 0);
+  driver::Click(nullptr, {200, 210});
+  EXPECT_EQ(place(), (Rect{110, 120, 340, 260}));
+
+  SendMessageW(window, WM_SYSCOMMAND, SC_MOVE, 0);  // nobody is there to click
+  EXPECT_TRUE(driver::Complaints().empty());
+}
+
 }  // namespace

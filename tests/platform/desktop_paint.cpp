@@ -294,4 +294,79 @@ TEST_P(Refreshing, BringsAKeptPictureUpToDate) {
 
 INSTANTIATE_TEST_SUITE_P(Seeds, Refreshing, testing::Values(3, 27, 124, 186));
 
+TEST_F(Painting, AKeptPictureBearsAScreenThatWasLargerMeanwhile) {
+  const MonitorInfo small{{0, 0, 50, 50}, {0, 0, 50, 50}, true};
+  driver::SetMonitors({small});
+  Picture kept;
+  RefreshDesktop(kept);
+  driver::SetMonitors({{{0, 0, 90, 90}, {0, 0, 90, 90}, true}});
+  driver::SetMonitors({small});
+  EXPECT_EQ(RefreshDesktop(kept).Bounds(), small.full);
+}
+
+TEST_F(Painting, TakesARegionInPlaceOfTheRectangle) {
+  const Handle window = CreateTestWindow({}, Note("main"));
+  Painted();
+  const Handle region = CreateRectRgn(1, 2, 3, 4);
+  EXPECT_TRUE(RedrawWindow(window, nullptr, region, RDW_INVALIDATE));
+  EXPECT_EQ(Painted(), "main:1,2,3,4 ");
+  DeleteObject(region);
+  EXPECT_FALSE(RedrawWindow(window, nullptr, region, RDW_INVALIDATE));
+}
+
+TEST_F(Painting, RestsInsideAWindowThatIsNotRedrawn) {
+  const Handle window = CreateTestWindow();
+  CreateTestWindow({.style = WS_CHILD | WS_VISIBLE, .parent = window}, Note("child"));
+  SendMessageW(window, WM_SETREDRAW, 0, 0);
+  UpdateWindow(window);
+  EXPECT_EQ(Painted(), "");
+}
+
+TEST_F(Painting, FollowsAChangeOfColours) {
+  const Handle window = CreateTestWindow({.style = WS_POPUP | WS_VISIBLE | WS_CAPTION});
+  driver::Pump();
+  SetSysColor(COLOR_ACTIVECAPTION, RGB(1, 2, 3));
+  driver::Pump();
+  EXPECT_EQ(driver::PixelOf(window, {50, -5}), RGB(1, 2, 3));
+}
+
+TEST_F(Painting, BearsALoopInsideAPaint) {
+  CreateTestWindow({}, [](Handle window, uint32_t message, uint64_t wparam, int64_t lparam) {
+    const int64_t answer = DefWindowProcW(window, message, wparam, lparam);
+    if (message == WM_PAINT && PostMessageW(window, WM_USER, 0, 0)) driver::Pump();
+    return answer;
+  });
+  driver::Pump();
+  EXPECT_TRUE(driver::Complaints().empty());
+}
+
+TEST_F(Painting, ShowsTheCaretOnlyWhereItsWindowIsSeen) {
+  const Handle window = CreateTestWindow();
+  CreateTestWindow({.style = WS_CHILD | WS_VISIBLE, .place = {0, 0, 50, 10}, .parent = window});
+  const Handle below = CreateTestWindow({.style = WS_CHILD | WS_VISIBLE, .parent = window});
+  driver::Pump();
+  CreateCaret(below, nullptr, 1, 20);
+  ShowCaret(below);
+  EXPECT_EQ(driver::PixelOf(nullptr, {0, 9}), RGB(255, 255, 255));
+  EXPECT_EQ(driver::PixelOf(nullptr, {0, 10}), RGB(0, 0, 0));
+}
+
+TEST_F(Painting, PutsTheCursorOnTopOfTheDesktop) {
+  const Handle window = CreateTestWindow();
+  driver::MoveMouse(nullptr, {50, 50});
+  driver::Pump();
+  EXPECT_EQ(driver::PixelOf(nullptr, {50, 55}), RGB(0, 0, 0));
+  EXPECT_EQ(driver::PixelOf(window, {50, 55}), RGB(255, 255, 255));
+  driver::MoveMouse(nullptr, {1279, 1023});
+  EXPECT_EQ(driver::PixelOf(nullptr, {1279, 1023}), RGB(0, 0, 0));
+}
+
+TEST_F(Painting, FitsALargeIconIntoTheCaption) {
+  const Handle window = CreateTestWindow({.style = WS_POPUP | WS_VISIBLE | WS_CAPTION | WS_SYSMENU});
+  const Handle icon = CreateIconFromPicture({32, 32, std::vector<uint32_t>(32 * 32, 0xFFFF0000)});
+  SendMessageW(window, WM_SETICON, ICON_BIG, AsNumber(icon));
+  driver::Pump();
+  EXPECT_EQ(std::ranges::count(driver::TakePicture(window).pixels, 0xFFFF0000), 16 * 16);
+}
+
 }  // namespace

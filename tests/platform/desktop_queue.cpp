@@ -3,6 +3,8 @@
 
 #include <atomic>
 #include <chrono>
+#include <deque>
+#include <future>
 #include <thread>
 
 #include "platform/clock.h"
@@ -279,6 +281,134 @@ TEST_F(Queues, TellWhereThePointerWas) {
   PostMessageW(window, WM_USER, 0, 0);
   driver::Pump();
   EXPECT_EQ(GetMessagePos(), MakeLong(50, 60));
+}
+
+TEST_F(Queues, AreNotWaitedOnForAWindowThatIsGone) {
+  const Handle window = CreateTestWindow();
+  DestroyWindow(window);
+  Message message;
+  EXPECT_FALSE(GetMessageW(message, window, 0, 0));
+}
+
+TEST_F(Queues, LetTheClockAdvanceWhateverTimersDo) {
+  StopClock();
+  const Handle window = CreateTestWindow({}, [](Handle w, uint32_t message, uint64_t wparam, int64_t lparam) {
+    if (message == WM_TIMER) wparam == 1 ? MoveClock(500) : PostQuitMessage(0);
+    return DefWindowProcW(w, message, wparam, lparam);
+  });
+  SetTimer(window, 1, 600, nullptr);
+  driver::AdvanceClock(700);
+  EXPECT_EQ(GetTickCount(), 2100u);
+  SetTimer(window, 2, 10, nullptr);
+  driver::AdvanceClock(50);
+  EXPECT_EQ(GetTickCount(), 2150u);
+}
+
+TEST_F(Queues, WakeForAFrameThatTheIdleHookChanges) {
+  StopClock();
+  const Handle window = CreateTestWindow({.style = WS_CAPTION | WS_VISIBLE});
+  driver::Pump();
+  driver::SetIdleHook([&] { SetWindowTextW(window, u"New"); });
+  Message message;
+  EXPECT_TRUE(GetMessageW(message, nullptr, 0, 0));
+  EXPECT_EQ(message.message, WM_PAINT);
+}
+
+// A thread that shows one window and serves it until the object goes.
+class WindowThread {
+ public:
+  explicit WindowThread(const Rect& place, Receiver receiver = DefWindowProcW) {
+    thread_ = std::thread([=, this] {
+      window_ = CreateTestWindow({.style = WS_VISIBLE | WS_CAPTION | WS_VSCROLL, .place = place}, receiver);
+      window_.notify_one();
+      for (Message message; GetMessageW(message, nullptr, 0, 0); DispatchMessageW(message))
+        TranslateMessage(message);
+    });
+    window_.wait(nullptr);
+  }
+  ~WindowThread() {
+    driver::PostQuit(GetWindowThreadProcessId(window_, nullptr), 0);
+    thread_.join();
+  }
+  Handle Window() const { return window_; }
+
+ private:
+  std::atomic<Handle> window_ = nullptr;
+  std::thread thread_;
+};
+
+TEST_F(Queues, TakeNoThreadForStalledThatHasJustBeenWoken) {
+  const Handle own = CreateTestWindow({.style = WS_POPUP});
+  const WindowThread echo({}, [&](Handle window, uint32_t message, uint64_t wparam, int64_t lparam) {
+    return message == WM_USER ? PostMessageW(own, WM_USER, 0, 0)
+                              : DefWindowProcW(window, message, wparam, lparam);
+  });
+  StopClock();
+  Message message;
+  for (int i = 0; i < 200; ++i) {
+    PostMessageW(echo.Window(), WM_USER, 0, 0);
+    ASSERT_TRUE(GetMessageW(message, nullptr, 0, 0)) << i;
+  }
+}
+
+TEST_F(Queues, GetKeysAfterAPressAndTheReleasesOfTheirOwnKeys) {
+  std::promise<uint64_t> typed;
+  const WindowThread other({200, 0, 300, 100},
+                           [&](Handle w, uint32_t message, uint64_t wparam, int64_t lparam) {
+                             if (message == WM_CHAR) typed.set_value(wparam);
+                             return DefWindowProcW(w, message, wparam, lparam);
+                           });
+  CreateTestWindow();
+  driver::HoldKey(VK_CONTROL);
+  driver::Click(other.Window(), {5, 5});
+  driver::ReleaseKey(VK_CONTROL);
+  driver::TypeText(u"a");
+  driver::Pump();
+  EXPECT_EQ(GetKeyState(VK_CONTROL) & 0x8000, 0);
+  std::future<uint64_t> character = typed.get_future();
+  ASSERT_EQ(character.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+  EXPECT_EQ(character.get(), u'a');
+}
+
+// For the thread sanitizer, above all: each thread works on the window of the next one, while a user clicks
+// and looks.
+TEST_F(Queues, ServeThreadsThatWorkOnEachOthersWindows) {
+  constexpr int kThreads = 4, kRounds = 100;
+  std::atomic<Handle> windows[kThreads] = {};
+  std::atomic<int> answered = 0, working = kThreads;
+  const auto receive = [&](Handle own, uint32_t message, uint64_t index, int64_t round) -> int64_t {
+    if (message == WM_USER + 1) return round + 1;
+    if (message != WM_USER) return DefWindowProcW(own, message, index, round);
+    const Handle next = windows[(index + 1) % kThreads];
+    const auto n = static_cast<int32_t>(round);
+    DestroyWindow(GetDlgItem(own, 1));
+    SetFocus(CreateWindowExW(0, n % 2 ? u"EDIT" : u"COMBOBOX", u"Text", WS_CHILD | WS_VISIBLE | CBS_DROPDOWN,
+                             0, 0, 60, 40, own, 1, nullptr, nullptr));
+    answered += SendMessageW(next, WM_USER + 1, 0, round) == round + 1;
+    SetDlgItemTextW(next, 1, u"Other");
+    MoveWindow(next, static_cast<int32_t>(index) * 50, n, 100 + n % 3, 100, true);
+    EnableWindow(next, n % 5 != 0);
+    ShowScrollBar(next, SB_HORZ, n % 2);
+    SetScrollRange(next, SB_VERT, 0, n, true);
+    ScrollWindow(next, 0, 1, nullptr, nullptr);
+    SetTimer(next, 1, 10, nullptr);
+    const Handle context = GetDC(next);
+    TextOutW(context, 0, 50, u"Hello", 5);
+    ReleaseDC(next, context);
+    UpdateWindow(next);
+    if (round + 1 == kRounds) return --working;
+    return PostMessageW(own, WM_USER, index, round + 1);
+  };
+  std::deque<WindowThread> threads;
+  for (auto& window : windows) window = threads.emplace_back(Rect{0, 0, 100, 100}, receive).Window();
+  for (int i = 0; i < kThreads; ++i) PostMessageW(windows[i], WM_USER, i, 0);
+  for (int i = 0; working > 0; ++i) {
+    driver::Click(windows[i % kThreads], {5, 5});
+    driver::TypeText(u"a");
+    driver::PrintTree();
+    driver::TakePicture();
+  }
+  EXPECT_EQ(answered, kThreads * kRounds);
 }
 
 }  // namespace

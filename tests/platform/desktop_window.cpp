@@ -396,4 +396,41 @@ TEST_F(Windows, HearNothingWhenTheProcessEnds) {
   EXPECT_EXIT(end_inside_a_loop(), testing::ExitedWithCode(0), "^$");
 }
 
+TEST_F(Windows, TakeAlongWhatTheyMadeBeforeTheyRefusedToBe) {
+  Handle child = nullptr, popup = nullptr;
+  driver::NoteMessages(true);
+  CreateTestWindow({}, [&](Handle window, uint32_t message, uint64_t, int64_t) {
+    EXPECT_EQ(message, WM_NCCREATE);
+    child = CreateTestWindow({.style = WS_CHILD, .parent = window});
+    popup = CreateTestWindow({.parent = window});
+    return 0;
+  });
+  EXPECT_EQ(Numbers(driver::NotedMessages(child)), "129 1 5 3 2 130 ");
+  EXPECT_FALSE(IsWindow(child) || IsWindow(popup));
+}
+
+TEST_F(Windows, StayAboveAllTheirOwners) {
+  const Handle main = CreateTestWindow(), dialog = CreateTestWindow({.parent = main});
+  const Handle box = CreateTestWindow({.parent = dialog}), other = CreateTestWindow();
+  SetWindowPos(main, other, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
+  std::vector<Handle> order;
+  for (Handle at = GetWindow(main, GW_HWNDFIRST); at; at = GetWindow(at, GW_HWNDNEXT)) order.push_back(at);
+  EXPECT_EQ(order, (std::vector{other, box, dialog, main}));
+}
+
+TEST_F(Windows, HaveTheirOwnerAsParentOnlyWhenTheyArePopups) {
+  const Handle main = CreateTestWindow(), owned = CreateTestWindow({.style = WS_CAPTION, .parent = main});
+  EXPECT_EQ(GetParent(owned), nullptr);
+  EXPECT_EQ(GetWindow(owned, GW_OWNER), main);
+}
+
+TEST_F(Windows, TellTheirNormalPlaceOnTheScreen) {
+  const Handle main = CreateTestWindow({.place = {100, 200, 300, 400}});
+  const Handle child = CreateTestWindow({.style = WS_CHILD, .place = {1, 12, 3, 14}, .parent = main});
+  ScrollWindow(main, 0, -10, nullptr, nullptr);
+  WindowPlacement placement;
+  ASSERT_TRUE(GetWindowPlacement(child, placement));
+  EXPECT_EQ(placement.normal, (Rect{101, 202, 103, 204}));
+}
+
 }  // namespace
