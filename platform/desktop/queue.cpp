@@ -8,6 +8,7 @@
 #include "platform/clock.h"
 #include "platform/desktop/modal.h"
 #include "platform/desktop/window.h"
+#include "platform/desktop/working.h"
 
 namespace platform {
 
@@ -365,8 +366,9 @@ constexpr std::chrono::microseconds kFastPeeks{10'000}, kFastPeek{10};
 
 void RestFromPeeking(ThreadState& thread, uint32_t heard, const Wanted& wanted) {
   using Clock = std::chrono::steady_clock;
-  if (thread.empty_peeks == 0) thread.peeking_since = Clock::now();
-  if (++thread.empty_peeks < kPeeksBeforeRest) return;
+  // The first peek reads no clock: it is the only one of a loop that notes its work.
+  if (++thread.empty_peeks == 2) thread.peeking_since = Clock::now();
+  if (thread.empty_peeks < kPeeksBeforeRest) return;
   const auto passed = Clock::now() - thread.peeking_since;
   if (passed > (thread.rests == 0 ? kFastPeeks : kFastPeek)) {
     thread.empty_peeks = thread.rests = 0;
@@ -379,6 +381,10 @@ void RestFromPeeking(ThreadState& thread, uint32_t heard, const Wanted& wanted) 
 }
 
 }  // namespace
+
+void NoteWorkDone() {
+  if (ThreadState* thread = CurrentThreadOrNull()) thread->empty_peeks = thread->rests = 0;
+}
 
 bool PeekMessageW(Message& message, Handle window, uint32_t first, uint32_t last, uint32_t flags) {
   ThreadState& thread = CurrentThread();
