@@ -19,6 +19,7 @@
 #include "zqkrnl/envblock.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/file.h"
+#include "zqkrnl/filedata.h"
 #include "zqkrnl/filemgr.h"
 #include "zqkrnl/filepart.h"
 #include "zqkrnl/filevlt.h"

@@ -48,9 +48,9 @@ class DbCursor {
   ~DbCursor() { Close(); }
 
   ResultCode Open(_DbConnectS* connection, const char16_t* text, int32_t report = kReportAlways,
-                  int32_t option = 0) {
+                  int32_t option = 0, int32_t count = 0) {
     Close();
-    return DbOpenF(connection, text, option, 0, report, &cursor_);
+    return DbOpenF(connection, text, option, count, report, &cursor_);
   }
   // A statement against a group, which may be null. It does not run yet.
   ResultCode OpenOnGroup(_DbConnectS* connection, const char16_t* text, KXGrp* group,

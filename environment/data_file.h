@@ -1,0 +1,21 @@
+// Column values and column lists, as the saving and restoring of tables uses them.
+#pragma once
+
+#include "environment/byte_medium.h"
+#include "zqkrnl/filedata.h"
+
+struct ValueMedium {
+  ByteMedium& bytes;
+  KXFileSerializer* serializer =
+      nullptr;  // the one behind the bytes: it has forms of its own for texts and data
+};
+
+ResultCode PutValue(ValueMedium medium, const void* value, uint32_t type, uint32_t length);
+ResultCode GetValue(ValueMedium medium, void* value, uint32_t type, uint32_t& length, uint32_t maximum);
+
+inline bool IsDateObject(uint32_t type) { return type >= kStoredDate && type <= kStoredDateTime; }
+
+void StartColumnList(_ListHeaderS& columns);
+// False without memory, which the user has been told.
+bool AppendColumn(_ListHeaderS& columns, const _FileColS& column);
+void EmptyColumnList(_ListHeaderS& columns);
