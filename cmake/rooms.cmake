@@ -81,7 +81,7 @@ function(zq_room_tests room)
   if(NOT sources)
     return()
   endif()
-  add_executable(test_${room} ${sources})
+  add_executable(test_${room} ${sources} ${PROJECT_SOURCE_DIR}/tests/support/temporary_folder.cpp)
   target_link_libraries(test_${room} PRIVATE zq_objects GTest::gmock GTest::gtest_main OpenSSL::SSL)
   target_compile_options(test_${room} PRIVATE -O1)  # compiles in half the time
   include(GoogleTest)

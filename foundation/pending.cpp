@@ -28,7 +28,6 @@
 #include "zqkrnl/tasks.h"
 #include "zqkrnl/vs.h"
 #include "zqkrnl/wrp.h"
-#include "zqkrnl/wut.h"
 
 PendingAnswers& Pending() {
   static auto* answers = new PendingAnswers;
@@ -109,16 +108,6 @@ PENDING_CLASSES(FormRegisterFrameClassV)
 PENDING_CLASSES(FormRegisterGridClassV)
 
 }  // namespace siblings
-
-// ---- Crash dumps
-
-void WutSetMiniDumpModeV(int32_t) {}
-int32_t WutGetMiniDumpModeU() { return -1; }
-ResultCode WutCreateMiniDumpF(int32_t) { return kSuccess; }
-ResultCode WutProcessMiniDumpFilesF(uint32_t, const char16_t*, const char16_t*, const char16_t*, uint32_t,
-                                    bool, const char16_t*) {
-  return kSuccess;
-}
 
 // ---- Program
 

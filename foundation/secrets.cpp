@@ -18,10 +18,12 @@ struct Source {
   const char16_t* variable;
   size_t size;            // bytes, each written as two hexadecimal digits
   bool one_byte_for_all;  // a single byte stands for as many equal ones
+  bool is_text = false;   // the bytes are those of its characters
 };
 constexpr Source kSources[] = {
     {u"CatalogKey", u"ZQ_CATALOG_KEY", 32, false},
     {u"ScramblerTable", u"ZQ_SCRAMBLER_TABLE", 8, true},
+    {u"CrashReportWord", u"ZQ_CRASH_REPORT_WORD", 16, false, true},
 };
 constexpr size_t kMostBytes = 32;
 
@@ -47,6 +49,11 @@ KnownSecret* Known(Secret secret) {
 }
 
 bool Parse(const Source& source, const char16_t* text, uint8_t* value) {
+  if (source.is_text) {
+    if (platform::wcslen(text) * sizeof(char16_t) != source.size) return false;
+    std::memcpy(value, text, source.size);
+    return true;
+  }
   auto size = static_cast<uint32_t>(source.size);
   if (StrCnvHexCompressedF(text, &value, &size) != 0) return false;
   if (platform::wcslen(text) != 2 * size) return false;  // digits only: what was cut off may follow a blank

@@ -8,8 +8,9 @@
 #include "zqkrnl/base.h"
 
 enum class Secret {
-  kCatalogKey,      // 32 bytes
-  kScramblerTable,  // 8 bytes
+  kCatalogKey,       // 32 bytes
+  kScramblerTable,   // 8 bytes
+  kCrashReportWord,  // 16 bytes: 8 characters
 };
 
 // False when the secret is missing or malformed. A data instance keeps what it has read until it ends.

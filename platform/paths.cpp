@@ -418,15 +418,25 @@ int _wchdrive(int drive) {
   return 0;
 }
 
-uint32_t GetTempPathW(uint32_t size, char16_t* buffer) {
-  const std::string folder = TemporaryHostFolder();
-  const uid_t user = geteuid();
-  mkdir(folder.c_str(), 0700);
+static bool KeepHostFolderPrivate(const std::string& folder) {
   struct stat status;
   if (lstat(folder.c_str(), &status) != 0) return Fail(ErrorFromErrno(errno));
-  const bool is_ours = S_ISDIR(status.st_mode) && status.st_uid == user;
-  if (!is_ours || ((status.st_mode & 077) && chmod(folder.c_str(), 0700) != 0))
-    return Fail(kErrorAccessDenied);
+  const bool is_ours = S_ISDIR(status.st_mode) && status.st_uid == geteuid();
+  return (is_ours && (!(status.st_mode & 077) || chmod(folder.c_str(), 0700) == 0)) ||
+         Fail(kErrorAccessDenied);
+}
+
+bool KeepFolderPrivate(std::u16string_view folder) {
+  HostPath host = ToHostPath(folder, PathUse::kExisting);
+  if (!host) return Fail(host.error);
+  if (host.path.ends_with('/')) host.path.pop_back();  // with it, a link would be followed
+  return KeepHostFolderPrivate(host.path);
+}
+
+uint32_t GetTempPathW(uint32_t size, char16_t* buffer) {
+  const std::string folder = TemporaryHostFolder();
+  mkdir(folder.c_str(), 0700);
+  if (!KeepHostFolderPrivate(folder)) return 0;
   std::u16string path = ToDrivePath(folder);
   if (path.empty()) return Fail(kErrorPathNotFound);
   if (!path.ends_with(u'\\')) path += u'\\';

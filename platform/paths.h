@@ -46,6 +46,8 @@ int _wchdrive(int drive);  // 1 = A, 2 = B ...
 
 // With its trailing "\"; private to the user; 0 when there is none that can be trusted.
 uint32_t GetTempPathW(uint32_t size, char16_t* buffer);
+// Takes the rights of all others from a folder of this user. False for a link, or for somebody else's.
+bool KeepFolderPrivate(std::u16string_view folder);
 // The folder that the environment variable TMP names; that of GetTempPathW when it is not set or lies on no
 // drive. Without a trailing "\"; empty when the folder doesn't exist.
 std::u16string TmpFolder();

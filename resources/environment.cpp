@@ -14,6 +14,11 @@ constexpr auto kTexts = InFiveSlots({
     {kTextFirstModuleColumn + 1, u"Société", u"Company"},
     {kTextFirstModuleColumn + 2, u"Version", u"Version"},
     {kTextFirstModuleColumn + 3, u"Description", u"Description"},
+    {kTextSendReport,
+     u"Le programme a rencontré un problème. Voulez-vous envoyer plus d'informations par internet pour aider "
+     u"à "
+     u"le diagnostiquer ?",
+     kSendReportInEnglish},
 });
 const KernelStrings texts(kTexts);
 

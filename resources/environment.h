@@ -3,7 +3,10 @@
 
 #include <cstdint>
 
-enum : uint32_t { kTextModules = 2200, kTextFirstModuleColumn = 2201 };
+enum : uint32_t { kTextModules = 2200, kTextFirstModuleColumn = 2201, kTextSendReport = 2205 };
+inline constexpr char16_t kSendReportInEnglish[] =
+    u"The program has encountered a problem. Do you want to send more information via internet to help "
+    u"diagnose the problem?";
 
 inline constexpr uint32_t kModulesDialog = 314;
 enum : int32_t { kModulesList = 91, kModulesCopy = 181 };

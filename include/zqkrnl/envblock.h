@@ -57,10 +57,10 @@ struct _EnvBlockS {
   uint32_t dump_mode;                // MiniDumpMode; -1: off
   uint32_t report_options;           // MiniDumpProcessOpt
   char16_t report_copy_folder[261];  // MiniDumpProcessCopyDir
-  char16_t report_host[261];         // MiniDumpProcessHostName
+  char16_t report_host[261];         // MiniDumpProcessHostName; without it no report is sent
   char16_t report_page[261];         // MiniDumpProcessPageName
   uint32_t report_port;              // MiniDumpProcessPort
-  uint32_t report_over_tls;          // MiniDumpProcessSSL
+  uint32_t report_over_tls;          // MiniDumpProcessSSL; without it reports travel unencrypted
 
   uint32_t test_mode;  // TestMode
   uint32_t locale;     // from which the locale part was taken

@@ -47,6 +47,7 @@ class FileFormatTest : public platform::DriveTest {
     EndInstance();
     StartInstance();
   }
+  ShownBoxes& Boxes() { return *boxes_; }
   std::vector<std::string> Shown() { return boxes_->TakeTexts(); }
 
   // The disk is full for one write, after some that succeed.

@@ -13,6 +13,7 @@
 
 #include "platform/testhooks.h"
 #include "tests/support/data_instance.h"
+#include "zqkrnl/wutcrash.h"
 
 namespace platform {
 namespace {
@@ -154,6 +155,7 @@ TEST(Crash, AFilterThatComesToNoEndIsStopped) {
 
 TEST(Crash, TheFilterRunsAfterAStackOverflowOfAThreadThatStartedADataInstance) {
   Ending ending = EndingOf([] {
+    WutSetMiniDumpModeV(0);  // so that the start leaves the test's filter in place
     SetUnhandledExceptionFilter(SayFilter);
     std::thread([] {
       DataInstance instance;

@@ -1,0 +1,10 @@
+// What dumps, their upload and the texts of call stacks share.
+#pragma once
+
+#include "platform/base.h"
+
+inline constexpr size_t kDumpTimeLength = 16;  // hexadecimal digits in a dump's name
+inline constexpr size_t kCrashReportWordSize = 8 * sizeof(char16_t);
+
+// The library beside the executable, else the system's; or null.
+platform::Handle WutLoadDbgHelpH();
