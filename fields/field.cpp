@@ -6,6 +6,7 @@
 #include "foundation/instance_table.h"
 #include "foundation/internal_error.h"
 #include "foundation/text_block.h"
+#include "siblings/scripts.h"
 #include "zqkrnl/attr.h"
 #include "zqkrnl/bcd.h"
 #include "zqkrnl/db.h"
@@ -469,7 +470,14 @@ ResultCode FldGrpDelAllFldF(const char16_t* group_name) {
   return DeleteAll([&] { return FldGrpGetFirstFldH(group); });
 }
 
-ResultCode FldGrpDelAllFldExF(const char16_t* group_name) { return FldGrpDelAllFldF(group_name); }
+ResultCode FldGrpDelAllFldExF(const char16_t* group_name) {
+  KXGrp* group = KXGrp::FindGrpPo(group_name);
+  return DeleteAll([&] {
+    _FldS* field = FldGrpGetFirstFldH(group);
+    if (field) siblings::VarDelFldVarF(field);
+    return field;
+  });
+}
 
 void FldModDelAllFldV(_ModuleS* module) {
   DeleteAll([&] { return FldModFindFirstFldH(module); });

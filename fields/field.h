@@ -132,6 +132,7 @@ class FieldRef {
       : field_(living_or_null), unique_id_(living_or_null ? living_or_null->unique_id : 0) {}
   _FldS* Get() const { return IsField(field_) && field_->unique_id == unique_id_ ? field_ : nullptr; }
   explicit operator bool() const { return Get(); }
+  bool Is(const _FldS& living) const { return field_ == &living && unique_id_ == living.unique_id; }
 
  private:
   _FldS* field_ = nullptr;
@@ -217,6 +218,12 @@ inline constexpr Transition kNoDefaultFound = {kValTypedOrLoaded, kValSet};
 
 inline void Apply(_FldS& field, Transition transition) {
   field.state = (field.state & ~transition.removed) | transition.added;
+}
+
+// A state as streams and XML hold it. Where they hold none, the value counts as entered.
+inline constexpr uint32_t kNoState = 0xFFFFFFFF;
+inline void TakeStoredState(_FldS& field, uint32_t state) {
+  Apply(field, state == kNoState ? kEntered : Transition{~0u, state});
 }
 
 // 0 for a number that is no user flag.

@@ -100,13 +100,13 @@ class NamedGroup {
 
 // ---- Copying
 
-void CopyFormattedString(_VsS* screen, const _FldS& source, _FldS& destination) {
+void CopyFormattedString(_VsS* screen, const _FldS& source, const Slot& value, _FldS& destination) {
   const FieldRef living(&destination);
-  WorkText internal(source.value_size);
-  if (!IsBlankValue(source, source.Value())) {
-    Expect(
-        MaskCnvFmtStrToIntF(source.value, internal.data(), source.texts[kInputMaskText], internal.length()),
-        kSourceNotRead);
+  WorkText internal(value.width);
+  if (!IsBlankValue(source, value)) {
+    Expect(MaskCnvFmtStrToIntF(value.Characters(), internal.data(), source.texts[kInputMaskText],
+                               internal.length()),
+           kSourceNotRead);
   }
   if (!living) return;
   if (destination.type == kFldRaw) {
@@ -116,14 +116,14 @@ void CopyFormattedString(_VsS* screen, const _FldS& source, _FldS& destination) 
   }
 }
 
-void CopyValue(_VsS* screen, const _FldS& source, _FldS& destination) {
-  if (source.type == kFldFormattedString) return CopyFormattedString(screen, source, destination);
+void CopyValue(_VsS* screen, const _FldS& source, const Slot& value, _FldS& destination) {
+  if (source.type == kFldFormattedString) return CopyFormattedString(screen, source, value, destination);
   if (source.type != kFldRaw) {
-    destination.Value().Put(source.Value().Text());
+    destination.Value().Put(value.Text());
   } else if (destination.type == kFldRaw) {
-    destination.Value().Put(source.value, source.value_size);
+    destination.Value().Put(value.data, value.width);
   } else {
-    destination.Value().Put(Slot{source.value, source.value_size / 2, Content::kText}.Text());
+    destination.Value().Put(Slot{value.data, value.width / 2, Content::kText}.Text());
   }
 }
 
@@ -241,19 +241,23 @@ ResultCode FldGrpCnvAllValToDbValF(const char16_t* group) {
 
 // ---- Copying
 
-ResultCode FldCopyFldToFldF(_VsS* screen, _FldS* source, _FldS* destination, uint32_t options) {
-  if (!IsField(source) || !IsField(destination)) return kBadHandle;
-  const FieldRef living(destination);
-  const Transition transition = TransitionOfCopy(source->state, options);
-  CopyValue(screen, *source, *destination);
+ResultCode CopyToField(_VsS* screen, const _FldS& source, const Slot& value, uint32_t state,
+                       _FldS& destination, uint32_t options) {
+  const FieldRef living(&destination);
+  CopyValue(screen, source, value, destination);
   if (options & kCopyToDbForm && living) {
-    if (ResultCode result = FldCnvValToDbValF(destination)) return result;
+    if (ResultCode result = FldCnvValToDbValF(&destination)) return result;
   }
   if (!living) return kSuccess;
-  Apply(*destination, transition);
-  const ResultCode result = FldDispValF(screen, destination);
-  if (living) AnnounceNewValue(*destination, kReasonCaller);
+  Apply(destination, TransitionOfCopy(state, options));
+  const ResultCode result = FldDispValF(screen, &destination);
+  if (living) AnnounceNewValue(destination, kReasonCaller);
   return result;
+}
+
+ResultCode FldCopyFldToFldF(_VsS* screen, _FldS* source, _FldS* destination, uint32_t options) {
+  if (!IsField(source) || !IsField(destination)) return kBadHandle;
+  return CopyToField(screen, *source, source->Value(), source->state, *destination, options);
 }
 
 ResultCode FldGrpCopyAllFldToFldF(_VsS* screen, const char16_t* source_name, const char16_t* destination_name,

@@ -18,6 +18,7 @@
 #include "zqkrnl/ctl.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/fld.h"
+#include "zqkrnl/fldval.h"
 #include "zqkrnl/ginst.h"
 #include "zqkrnl/kxerror.h"
 #include "zqkrnl/menu.h"
@@ -261,6 +262,7 @@ void WrpRegisterWrapperV(_WrpClassS*, uint32_t, void* (*)(void*), void (*)(void*
                          void (*)(void*)) {}
 void* WrpGetWrapperObjP(void*, _WrpClassS*, uint32_t, void**) { return nullptr; }
 void WrpDetachFromWrapperV(_WrpClassS*, void**) {}
+void* WrpFindFormByFldH(_FldS*) { return nullptr; }
 void WrpFireFldCtlEventV(uint32_t, uint64_t) {}
 
 // ---- Modules: a name, a list of fields and one of components
@@ -336,6 +338,20 @@ ResultCode CardGrpGetSqlCmdF(_CardGrpS*, _DbConnectS**, uint32_t*, const char16_
                              const char16_t**, const char16_t**) {
   return kBadHandle;
 }
+_CardGrpS* CardGrpFindByGrpH(KXGrp*) { return nullptr; }
+KXGrp* GinstGetGrpH(_GrpInstS* instance) { return instance ? Pending().group_of_instances : nullptr; }
+_GrpInstS* GinstGetNextGInstH(_GrpInstS*) { return nullptr; }
+_GrpInstS* GinstGetActiveGInstOfGInstH(_GrpInstS*) { return nullptr; }
+uint32_t GinstGetNbOfLineU(_GrpInstS*) { return 0; }
+uint32_t GinstGetCurLineU(_GrpInstS*) { return 0; }
+ResultCode GinstExSelLineF(_GrpInstS*, uint32_t, uint32_t, uint32_t) { return kBadParameter; }
+ResultCode GinstSaveLinePosF(_GrpInstS*) { return kBadParameter; }
+ResultCode GinstRestoreLinePosF(_GrpInstS*, bool) { return kOverflow; }
+ResultCode GinstLoadFldValF(_GrpInstS*, _FldS*, uint32_t, char16_t*) { return kBadParameter; }
+ResultCode GinstExLoadFldValF(_GrpInstS*, uint32_t, uint32_t, _FldS* const*, char16_t* const*, uint32_t*) {
+  return kBadParameter;
+}
+ResultCode GinstNotifyViewSinksF(_GrpInstS*, uint32_t, void*, uint64_t) { return kSuccess; }
 void GinstInitGrpInstListV(_ListHeaderS* list) { ListInitHeaderV(list, 0, kSinglyLinked, nullptr); }
 _FldInstS* GinstFindFldInstH(_GrpInstS*, _FldS*) { return nullptr; }
 ResultCode GinstExSelGInstF(_GrpInstS*, bool, uint32_t) { return kBadParameter; }
@@ -385,6 +401,16 @@ Form* FormOfGInstH(_GrpInstS*) { return nullptr; }
 Form* FormOfWndH(WindowHandle) { return nullptr; }
 Form* FormWithFocusH() { return nullptr; }
 uint32_t FormKindU(Form*) { return 0; }
+_VsS* FormScreenH(Form*) { return nullptr; }
+WindowHandle FormWindowH(Form*) { return nullptr; }
+_FldS* FormCurFldH(Form*) { return nullptr; }
+ResultCode FormMakeFldCurF(Form*, _FldS*, uint32_t, uint32_t, uint32_t) { return kSuccess; }
+ResultCode FormSelFldF(Form*, _FldS*, uint32_t, uint32_t) { return kSuccess; }
+void FormNoteInvalidFldV(Form*, _FldS*) {}
+ResultCode FormSetFldValF(Form*, _FldS* field, const char16_t* value, bool changed, uint32_t reason,
+                          bool raw) {
+  return FldChgValExF(nullptr, field, value, changed, reason, raw);
+}
 ResultCode FormSelFldInListF(Form*, _FldS*) { return kSuccess; }
 ResultCode FormRefreshFldF(_FldS*, FormFieldChange) { return kSuccess; }
 

@@ -35,7 +35,20 @@ Form* FormOfWndH(WindowHandle window);
 Form* FormWithFocusH();
 uint32_t FormKindU(Form* form);
 inline bool FormIsListB(Form* form) { return FormKindU(form) == 2 || FormKindU(form) == 130; }
-ResultCode FormSelFldInListF(Form* form, _FldS* field);  // makes it the current one
+_VsS* FormScreenH(Form* form);
+WindowHandle FormWindowH(Form* form);
+
+_FldS* FormCurFldH(Form* form);
+// With the focus, and the caret at that position of its value.
+ResultCode FormMakeFldCurF(Form* form, _FldS* field, uint32_t position, uint32_t option, uint32_t flag);
+ResultCode FormSelFldF(Form* form, _FldS* field, uint32_t mode, uint32_t option);  // modes of FldSptSelFldF
+ResultCode FormSelFldInListF(Form* form, _FldS* field);                            // makes it the current one
+void FormNoteInvalidFldV(Form* form, _FldS* field);  // it has failed the validation of its group
+
+// FldChgValExF on the screen of the form, which may be null, with that answer. Every write of a script comes
+// this way.
+ResultCode FormSetFldValF(Form* form, _FldS* field, const char16_t* value, bool changed, uint32_t reason,
+                          bool raw);
 
 enum FormFieldChange : uint32_t {
   kNoFormChange = 0,

@@ -1,6 +1,7 @@
 // Variables of scripts, and the texts of their values.
 #include <algorithm>
 #include <cstring>
+#include <map>
 
 #include "platform/text.h"
 #include "siblings/module.h"
@@ -8,16 +9,31 @@
 #include "siblings/scripts.h"
 #include "siblings/tasks.h"
 #include "zqkrnl/fld.h"
+#include "zqkrnl/fldspt.h"
 #include "zqkrnl/strfmt.h"
 
 namespace siblings {
 
 namespace {
 
+struct Variable {
+  _FldS* field;
+  uint32_t field_id;  // another field may get the address
+};
+
 struct Variables {
   ResultCode error_code = kSuccess;
+  LiveObjects<Variable, VarHandle> living;
+  std::map<const _FldS*, VarHandle> of_field;
 };
 InstanceBlocks<Variables> variables;
+
+// Null also when its field is gone.
+Variable* FindVariable(VarHandle handle) {
+  Variables* current = variables.Current();
+  Variable* variable = current ? current->living.Find(handle) : nullptr;
+  return variable && FldGetUniqueIdU(variable->field) == variable->field_id ? variable : nullptr;
+}
 
 // -1 for any other character.
 int HexValue(char16_t c) {
@@ -44,6 +60,45 @@ _FldS* VarFindFldH(const char16_t* name) {
   char16_t group[31];
   platform::CopyCut(group, whole.substr(0, point));
   return FldGrpFindFldH(group, name + point + 1);
+}
+
+VarHandle VarFindGlobalVarH(const char16_t* name) {
+  Variables* current = variables.Current();
+  _FldS* field = VarFindFldH(name);
+  VarHandle found = nullptr;
+  if (current && field) {
+    Attempt([&] {
+      VarHandle& known = current->of_field[field];
+      if (!FindVariable(known)) {
+        current->living.Remove(known);
+        known = current->living.Add(std::make_unique<Variable>(Variable{field, FldGetUniqueIdU(field)}));
+      }
+      found = known;
+      return kSuccess;
+    });
+  }
+  return Recorded({name}, found);
+}
+
+ResultCode VarDelFldVarF(_FldS* field) {
+  if (Variables* current = variables.Current()) {
+    if (auto known = current->of_field.extract(field)) current->living.Remove(known.mapped());
+  }
+  return Recorded({field}, kSuccess);
+}
+
+ResultCode VarGetVarValF(VarHandle handle, char16_t** text, bool* caller_frees) {
+  if (text) *text = nullptr;
+  if (caller_frees) *caller_frees = false;
+  return Operate(FindVariable(handle), {handle}, [&](const Variable& variable) {
+    return FldSptGetPrgValueF(nullptr, variable.field, 0, false, nullptr, 0, text, caller_frees);
+  });
+}
+
+ResultCode VarSetVarValF(VarHandle handle, const char16_t* text) {
+  return Operate(FindVariable(handle), {handle, text}, [&](const Variable& variable) {
+    return FldSptSetPrgValueF(nullptr, variable.field, 0, text, true, kReasonCaller, false);
+  });
 }
 
 void VarModInitVarListV(_ListHeaderS* list) { ListInitHeaderV(list, 0, kSinglyLinked, nullptr); }

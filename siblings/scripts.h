@@ -74,6 +74,14 @@ void VarSetErrCodeV(ResultCode code);
 // The field that "GROUP.FIELD" names, in any case; else null.
 _FldS* VarFindFldH(const char16_t* name);
 
+// Every field has a variable of that name. It is made when it is first asked for, and goes with its field.
+using VarHandle = struct VarHandleTag*;
+VarHandle VarFindGlobalVarH(const char16_t* name);
+ResultCode VarDelFldVarF(_FldS* field);  // 0 also when nobody has asked for it
+// The field's current value in program form: a kernel block when `caller_frees`. Null after a failure.
+ResultCode VarGetVarValF(VarHandle variable, char16_t** text, bool* caller_frees);
+ResultCode VarSetVarValF(VarHandle variable, const char16_t* text);  // as changed; answers as FldChgValF
+
 void VarModInitVarListV(_ListHeaderS* list);
 
 // Writes the text of an OLE string (a pointer to characters with their length in bytes before them) into

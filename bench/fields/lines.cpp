@@ -1,14 +1,19 @@
 // 100,000 lines of 20 fields of mixed types.
 #include <benchmark/benchmark.h>
+#include <libxml/parser.h>
+#include <libxml/xmlwriter.h>
 
 #include <vector>
 
 #include "fields/group.h"
+#include "siblings/xml.h"
 #include "tests/support/data_instance.h"
 #include "tests/support/new_field.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldline.h"
 #include "zqkrnl/fldval.h"
+#include "zqkrnl/kxstream.h"
+#include "zqkrnl/mem.h"
 
 namespace {
 
@@ -78,6 +83,34 @@ void LinesPackAndUnpack(benchmark::State& state) {
 }
 BENCHMARK(LinesPackAndUnpack)->Unit(benchmark::kMillisecond);
 
+void LinesToBufferAndBack(benchmark::State& state) {
+  OrderLines lines;
+  KXGrp* group = KXGrp::FindGrpPo(u"G");
+  const size_t room = lines.other.size() / kLines;
+  for (auto _ : state) {
+    for (size_t line = 0; line < kLines; ++line)
+      group->SaveToBufF(&lines.other[line * room], true, false, nullptr);
+    for (size_t line = 0; line < kLines; ++line)
+      group->ReadFromBufU(&lines.other[line * room], true, false, 0, nullptr, nullptr, nullptr, false, true);
+  }
+}
+BENCHMARK(LinesToBufferAndBack)->Unit(benchmark::kMillisecond);
+
+void LinesToStreamAndBack(benchmark::State& state) {
+  OrderLines lines;
+  KXGrp* group = KXGrp::FindGrpPo(u"G");
+  const auto size = static_cast<uint32_t>(lines.other.size());
+  for (auto _ : state) {
+    KXStreamMem out(lines.other.data(), size, true, false), in(lines.other.data(), size, false, false);
+    for (size_t line = 0; line < kLines; ++line) group->SaveToStreamF(&out, true, false, true);
+    for (size_t line = 0; line < kLines; ++line) {
+      if (group->ReadFromStreamF(&in, true, false, nullptr, nullptr, false))
+        return state.SkipWithError("refused");
+    }
+  }
+}
+BENCHMARK(LinesToStreamAndBack)->Unit(benchmark::kMillisecond);
+
 void LinesYardstickCopyThereAndBack(benchmark::State& state) {
   OrderLines lines;
   for (auto _ : state) {
@@ -89,5 +122,81 @@ void LinesYardstickCopyThereAndBack(benchmark::State& state) {
   }
 }
 BENCHMARK(LinesYardstickCopyThereAndBack)->Unit(benchmark::kMillisecond);
+
+// ---- XML
+
+constexpr _XMLPrefixS kPrefixes = {u"", u"", u"F_"};
+
+// A block of the kernel.
+char* WriteXml(size_t count, uint32_t& size) {
+  KXGrp* group = KXGrp::FindGrpPo(u"G");
+  XmlInterface::Owner writer;
+  XmlInterface::CreateWriterToMemF(&writer, false, false, u"UTF-8");
+  writer->StartElemB(nullptr, u"seqG", nullptr);
+  writer->DeclarePrefixB(u"xsi", XmlInterface::kSchemaInstanceNamespace);
+  for (size_t line = 0; line < count; ++line) {
+    writer->StartElemB(nullptr, u"G", nullptr);
+    group->SaveToXMLF(false, true, false, writer.get(), &kPrefixes);
+    writer->EndElemB();
+  }
+  return static_cast<char*>(writer->TakeDocumentP(&size));
+}
+
+void LinesToXmlAndBack(benchmark::State& state) {
+  OrderLines lines;
+  KXGrp* group = KXGrp::FindGrpPo(u"G");
+  for (auto _ : state) {
+    uint32_t size;
+    char* document = WriteXml(kLines, size);
+    XmlInterface::Owner reader;
+    if (XmlInterface::CreateReaderFromMemF(document, size, false, &reader))
+      return state.SkipWithError("refused");
+    for (reader->SelectElemB(); reader->SelectElemB(); reader->LeaveElemB())
+      group->ReadFromXMLF(false, reader.get(), &kPrefixes);
+    MemFreeF(document);
+  }
+}
+BENCHMARK(LinesToXmlAndBack)->Unit(benchmark::kMillisecond);
+
+// Plain libxml2 writes the same text with its text writer and reads it into its tree.
+void LinesYardstickPlainXmlAndBack(benchmark::State& state) {
+  OrderLines lines;
+  uint32_t size;
+  const char* one_line = WriteXml(1, size);
+  xmlDoc* model = xmlReadMemory(one_line, static_cast<int>(size), nullptr, nullptr, 0);
+  const xmlNode* model_root = xmlDocGetRootElement(model);
+  for (auto _ : state) {
+    xmlBuffer* buffer = xmlBufferCreate();
+    xmlBufferSetAllocationScheme(buffer, XML_BUFFER_ALLOC_DOUBLEIT);
+    xmlTextWriter* writer = xmlNewTextWriterMemory(buffer, 0);
+    xmlTextWriterStartDocument(writer, nullptr, "UTF-8", nullptr);
+    xmlTextWriterStartElement(writer, model_root->name);
+    xmlTextWriterWriteAttribute(writer, BAD_CAST "xmlns:xsi", model_root->nsDef->href);
+    for (size_t line = 0; line < kLines; ++line) {
+      xmlTextWriterStartElement(writer, BAD_CAST "G");
+      for (const xmlNode* field = model_root->children->children; field; field = field->next) {
+        xmlTextWriterStartElement(writer, field->name);
+        xmlTextWriterWriteAttribute(writer, BAD_CAST "FieldState", field->properties->children->content);
+        if (field->children) xmlTextWriterWriteString(writer, field->children->content);
+        if (!field->children) xmlTextWriterWriteAttribute(writer, BAD_CAST "xsi:nil", BAD_CAST "1");
+        xmlTextWriterEndElement(writer);
+      }
+      xmlTextWriterEndElement(writer);
+    }
+    xmlTextWriterEndDocument(writer);
+    xmlFreeTextWriter(writer);
+
+    xmlDoc* tree = xmlReadMemory(reinterpret_cast<const char*>(xmlBufferContent(buffer)),
+                                 xmlBufferLength(buffer), nullptr, nullptr, XML_PARSE_COMPACT);
+    for (xmlNode* line = xmlDocGetRootElement(tree)->children; line; line = line->next) {
+      for (xmlNode* field = line->children; field; field = field->next)
+        benchmark::DoNotOptimize(xmlHasProp(field, BAD_CAST "FieldState"));
+    }
+    xmlFreeDoc(tree);
+    xmlBufferFree(buffer);
+  }
+  xmlFreeDoc(model);
+}
+BENCHMARK(LinesYardstickPlainXmlAndBack)->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -15,6 +15,14 @@ struct _BufFileS;
 struct _GrpInsVS;  // what the vertical instances of a group share
 struct _TblInfoS;  // the columns of a table
 
+class KXStream;
+class XmlInterface;
+
+// What stands before the names of XML elements. The texts are borrowed; null or empty for nothing.
+struct _XMLPrefixS {
+  const char16_t *card, *card_group, *field;
+};
+
 // A member of a group: one field or one control.
 class ZQ_CLASS KXGrpObj {
  public:
@@ -195,7 +203,38 @@ class ZQ_CLASS KXGrp {
   // 30 for a file that ends early, 12 for an unknown type of join, 1 without memory.
   static ResultCode LoadGrpFromUVltF(_ModuleS* module, _BufFileS* file);
 
-  // ---- Values in buffers, streams and XML
+  // ---- Values in buffers, streams and XML: the line that the fields hold, those out of line included
+
+  // Buffers and streams hold screen forms, db forms or both, and the states. Their reader needs the same
+  // fields and the same choice. Db forms alone are made from the screen forms first, and give them when they
+  // are read. 44 when a handler adds or deletes fields meanwhile.
+
+  // A null buffer gives only the size, in bytes. `size` may be null.
+  ResultCode SaveToBufF(void* buffer, bool values, bool db_values, uint32_t* size);
+  // Takes all fields, or the first `count` of `fields`. With `value_buffers` their screen forms go there, and
+  // the fields stay as they are; `states` gets their states. Each array may be null; the latter two have an
+  // element for each field that is taken. Texts are terminated, with `pad` behind blanks up to their size.
+  // Events: 1151 for each. Answers the bytes of the line, or 0 when reading ends before its last field:
+  // at the buffer's `size`, or with an internal error at a value that is longer than its field.
+  uint32_t ReadFromBufU(const void* buffer, bool values, bool db_values, uint32_t count, _FldS* const* fields,
+                        char16_t* const* value_buffers, uint32_t* states, bool with_events, bool pad,
+                        uint32_t size = UINT32_MAX);
+
+  // Without states the fields will be read as changed. A failed write is an internal error and the answer.
+  ResultCode SaveToStreamF(KXStream* stream, bool values, bool db_values, bool states);
+  // Takes all fields or only one. That one's screen form or db form, not both (12), may go to `value_buffer`:
+  // padded, not terminated. Answers the stream's failure, or 254 for a value that is longer than its field.
+  ResultCode ReadFromStreamF(KXStream* stream, bool values, bool db_values, _FldS* only_field,
+                             void* value_buffer, bool with_events);
+
+  // An element for each field, inside the writer's open element, the same under every locale. It is named by
+  // the field's name or property name. `prefixes` may be null. 1 when the writer fails.
+  ResultCode SaveToXMLF(bool only_changed, bool states, bool by_property, XmlInterface* writer,
+                        const _XMLPrefixS* prefixes);
+  // Clears the group, then takes the children of the reader's current element. Those that name no field or
+  // hold no value of it are passed over, with a line on the trace channel "Serialize\Field". A field without
+  // a state counts as changed. 1 without memory, 44 when a handler deletes the group.
+  ResultCode ReadFromXMLF(bool by_property, XmlInterface* reader, const _XMLPrefixS* prefixes);
 
   static void* operator new(size_t size);
   static void operator delete(void* memory);
@@ -213,6 +252,7 @@ class ZQ_CLASS KXGrp {
     return member ? static_cast<const KXGrpObj*>(member)->control_ : nullptr;
   }
   _ListHeaderS& ListOfKind(const KXGrpObj& member) { return member.field_ ? fields_ : controls_; }
+  static bool FindFldb(uint32_t count, _FldS* const* fields, const _FldS* field, int32_t* index);
   void CountField(uint32_t attributes, int32_t step);
   void AttachTableInfo(bool from_repository);
   void ReplaceSpicing(_GrpSqlSpicingInfoS* spicing);

@@ -20,4 +20,5 @@ ZQ_API void WrpRegisterWrapperV(_WrpClassS* table, uint32_t kind, void* (*create
                                 void (*detach)(void*), void (*add_reference)(void*), void (*release)(void*));
 ZQ_API void* WrpGetWrapperObjP(void* object, _WrpClassS* table, uint32_t kind, void** wrappers);
 ZQ_API void WrpDetachFromWrapperV(_WrpClassS* table, void** wrappers);
+ZQ_API void* WrpFindFormByFldH(struct _FldS* field);  // a form of those worlds that shows it, or null
 ZQ_API void WrpFireFldCtlEventV(uint32_t event, uint64_t argument);
