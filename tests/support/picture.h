@@ -7,7 +7,9 @@
 
 // When the window shows something else, that is saved: look at it, and take its number if it is right.
 inline void ExpectPicture(platform::Handle window, uint32_t fingerprint) {
+  const platform::Handle cursor = platform::SetCursor(nullptr);  // it would hide a part of the desktop
   const platform::Picture picture = platform::driver::TakePicture(window);
+  platform::SetCursor(cursor);
   uint32_t found = 2166136261u ^ static_cast<uint32_t>(picture.width);
   for (uint32_t pixel : picture.pixels)
     for (int shift : {0, 8, 16}) found = (found ^ (pixel >> shift & 0xFF)) * 16777619u;
