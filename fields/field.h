@@ -98,8 +98,9 @@ struct _FldS : FieldHead {
   const char16_t* texts[kFieldTexts];  // null where there is none; changed through ReplaceText
   uint16_t inline_texts;               // bit n: text n lies in the field's block
   bool value_is_inline;
-  bool join_sql_is_built;             // from the group's spicing, and stale when that changes
-  uint32_t user_settings;             // _FldUserSettingE
+  bool db_value_is_newer;  // fetched and not yet converted: the screen form must not be written over it
+  bool join_sql_is_built;  // from the group's spicing, and stale when that changes
+  uint32_t user_settings;  // _FldUserSettingE
   const _FldDefValS* default_answer;  // or null
 
   Bcd *minimum, *maximum;
@@ -218,6 +219,7 @@ inline constexpr Transition kNoDefaultFound = {kValTypedOrLoaded, kValSet};
 
 inline void Apply(_FldS& field, Transition transition) {
   field.state = (field.state & ~transition.removed) | transition.added;
+  if ((transition.removed | transition.added) & kValSet) field.db_value_is_newer = false;
 }
 
 // A state as streams and XML hold it. Where they hold none, the value counts as entered.

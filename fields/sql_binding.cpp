@@ -276,9 +276,12 @@ _FVSqlS* FldSqlCompileAndSubstVarH(const char16_t* sql, int32_t option, const ch
 ResultCode FldSqlFetchToFldF(_FVSqlS* cursor, _VsS* screen, bool convert) {
   const ResultCode result = DbStateU(cursor) == kDbStateUsable ? DbFetchF(cursor) : kBadParameter;
   if (result != kNotFound && !Succeeded(cursor, result, kNotFetched)) return result;
-  for (const FieldRef& field : CompleteDbValues(cursor)) {
+  const std::vector<FieldRef> fields = CompleteDbValues(cursor);
+  if (convert) {
+    for (const FieldRef& field : fields) FldSetDbValFetchedV(field.Get());
+  }
+  for (const FieldRef& field : fields) {
     if (convert) {
-      FldSetDbValValidStateF(field.Get());
       FldCnvDbValToValF(field.Get(), true);
       if (field) FldDispValF(screen, field.Get());
     }

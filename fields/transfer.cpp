@@ -62,6 +62,7 @@ ResultCode ConvertToScreen(_FldS& field, const Slot& db, Transition transition, 
 ResultCode LoadValue(_FldS& field, Transition transition, uint32_t events) {
   const FieldRef living(&field);
   ResultCode result = kSuccess;
+  field.db_value_is_newer = false;
   if (field.state & kValDbValid) {
     result = ConvertToScreen(field, field.DbValue(), transition, events & kRaiseFldDbToValue);
   } else {
@@ -167,6 +168,7 @@ void Stamp(_FldS& field) {
 
 ResultCode FldExCnvValToDbValF(_FldS* field, bool with_event, bool show_failure) {
   if (!IsField(field)) return kBadHandle;
+  if (field->db_value_is_newer) return kSuccess;
   const FieldRef living(field);
   const ResultCode result = ConvertToDb(*field, field->DbValue(), show_failure);
   if (with_event && living) RaiseFieldEvent(kEventFldValueToDb, *field);
@@ -183,6 +185,12 @@ ResultCode FldCnvValToDbDestF(_FldS* field, void* db_value) {
   const Slot db = {db_value, field->db_size, field->Type().db_content};
   if (db.content == Content::kBytes) db.Put(field->db_value, field->db_size);  // for what no value holds
   return ConvertToDb(*field, db, true);
+}
+
+void FldSetDbValFetchedV(_FldS* field) {
+  if (!IsField(field)) return;
+  field->state |= kValDbValid;
+  field->db_value_is_newer = true;
 }
 
 ResultCode FldExCnvDbValToValF(_FldS* field, bool unchanged, uint32_t events) {
@@ -230,7 +238,7 @@ ResultCode FldGrpExCnvAllValToDbValF(const char16_t* group_name, uint32_t events
   const NamedGroup group(group_name);
   if (events & kRaiseGrpBeforeValueToDb) group.Raise(kEventGrpBeforeValueToDb);
   const ResultCode result =
-      group.WalkFieldsInLine([&](_FldS& field) { return ConvertToDb(field, field.DbValue(), !silent); });
+      group.WalkFieldsInLine([&](_FldS& field) { return FldExCnvValToDbValF(&field, false, !silent); });
   if (events & kRaiseGrpAfterValueToDb) group.Raise(kEventGrpAfterValueToDb);
   return result;
 }

@@ -126,6 +126,7 @@ ResultCode Change(_VsS* screen, _FldS* field, const char16_t* text, bool changed
   if (!IsField(field)) return kBadHandle;
   if (!text) return kBadParameter;
   const FieldRef living(field);
+  field->db_value_is_newer = false;
   const ResultCode result = put(*field, text);
   if (reason != kReasonNone && living) FldAfterValChgV(screen, field, changed, reason);
   if (living) GinstTriggerLineChangedV(nullptr, field);

@@ -181,7 +181,8 @@ ZQ_API ResultCode DbOpenGrpF(_DbConnectS* connection, const char16_t* text, KXGr
 ZQ_API ResultCode DbAssocGrpF(_FVSqlS* statement, const char16_t* group, uint32_t search_mode, bool messages);
 
 // A fetch writes all db forms, then raises 1149, per field 1146 and 1151, and 1147. Here the mask says which
-// (kRaiseFldDbToValue ... of fldcnv.h); other fetches raise those that a script handles.
+// (kRaiseFldDbToValue ... of fldcnv.h); other fetches raise those that a script handles. SQL that a handler
+// runs gets the row's values, also of fields whose turn has not come.
 ZQ_API ResultCode DbFetchGrpF(_FVSqlS* statement, uint32_t event_mask);
 // Other fetches leave their fields marked as unchanged.
 ZQ_API ResultCode DbFetchFldF(_FVSqlS* statement, bool unchanged);

@@ -38,6 +38,11 @@ ZQ_API ResultCode FldCnvValToDatePacketF(_FldS* field, _DatePacketS* packet);
 
 // ---- From the db form to a field's screen form. A failure is shown (message 24 or 27) and answered.
 
+// For all fields of a row, before the first one is converted. The db form is valid, and no conversion to db
+// form touches it until the field is converted or gets another value: SQL that a handler runs meanwhile reads
+// the row's values, and does not put the old ones back.
+ZQ_API void FldSetDbValFetchedV(_FldS* field);
+
 // The events that a conversion raises.
 enum : uint32_t {
   kRaiseFldDbToValue = 1,

@@ -120,4 +120,11 @@ class Driver {
 // The driver with that id, or null.
 std::unique_ptr<Driver> MakeDriver(std::u16string_view driver_id);
 
+// The name of a table or a column, whatever it holds, for a text that is made here.
+inline std::u16string QuotedName(std::u16string_view name) {
+  std::u16string text = u"\"";
+  for (char16_t c : name) text.append(c == u'"' ? 2 : 1, c);
+  return text + u'"';
+}
+
 }  // namespace siblings

@@ -104,19 +104,14 @@ uint32_t EventsThatScriptsHandle() {
 
 // ---- Auto-increment columns
 
-std::u16string Quoted(std::u16string_view name) {
-  std::u16string text = u"\"";
-  for (char16_t c : name) text.append(c == u'"' ? 2 : 1, c);
-  return text + u'"';
-}
-
 // Both give the field its two forms, and show their failures.
 
 void ReadInsertedValue(_DbConnectS& connection, const char16_t* table, const char16_t* column, _FldS* field) {
   const int64_t row = connection.driver->LastRowId(table);
   if (row == 0) return;
   const std::u16string row_id = platform::Utf16(std::to_string(row));
-  const std::u16string text = u"SELECT " + Quoted(column) + u" FROM " + Quoted(table) + u" WHERE ROWID=:1";
+  const std::u16string text =
+      u"SELECT " + QuotedName(column) + u" FROM " + QuotedName(table) + u" WHERE ROWID=:1";
   DbCursor cursor;
   if (cursor.Open(&connection, text.c_str())) return;
   ResultCode result = cursor.Bind(u":1", row_id.c_str(), kFldNumber);
@@ -202,7 +197,7 @@ void ConvertOutputFields(_FVSqlS& cursor, const RowDelivery& delivery) {
   Filled *const first = many.empty() ? few : many.data(), *end = first;
   for (const _FVSqlS::Output& output : cursor.outputs) {
     if (!output.field) continue;
-    FldSetDbValValidStateF(output.field);
+    FldSetDbValFetchedV(output.field);
     *end++ = {output.field, FldGetUniqueIdU(output.field)};
   }
 

@@ -380,14 +380,9 @@ int64_t SqliteDriver::LastRowId(const char16_t* table) const {
 
 ResultCode SqliteDriver::NextSequenceValue(const char16_t* name, const char16_t* table,
                                            const char16_t* column, int64_t& value) {
-  auto quoted = [](std::u16string_view identifier) {
-    std::u16string text = u"\"";
-    for (char16_t c : identifier) text.append(c == u'"' ? 2 : 1, c);
-    return text + u'"';
-  };
   bool own_counter = !name || !*name;
   std::u16string highest =
-      own_counter ? u"(SELECT MAX(" + quoted(column) + u") FROM " + quoted(table) + u")" : u"0";
+      own_counter ? u"(SELECT MAX(" + QuotedName(column) + u") FROM " + QuotedName(table) + u")" : u"0";
   std::u16string counter = own_counter ? std::u16string(table) + u"." + column : name;
   std::string counter_name = platform::Utf8(platform::UpperCase(counter));
 

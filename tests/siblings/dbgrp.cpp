@@ -62,6 +62,61 @@ TEST_F(GroupStatements, AListIsReadWithTheValuesOfItsOpeningWhileHandlersWrite) 
   EXPECT_EQ(DbCloseF(list), kSuccess);
 }
 
+TEST_F(GroupStatements, SqlOfAHandlerGetsTheValuesThatStillWaitForTheirScreenForm) {
+  _FldS* neighbour = AddField({.group = u"CUST", .name = u"NEIGHBOUR"});
+  const std::function<void()> roads[] = {
+      [&] {
+        FldFVSqlExecJoinF(nullptr, u"SELECT NAME INTO NEIGHBOUR FROM CUSTOMERS WHERE CITY=:TOWN AND ID>1", 0,
+                          u"CUST", nullptr, 0);
+      },
+      [&] {
+        FldSqlGetDefValF(nullptr, u"SELECT MIN(NAME) FROM CUSTOMERS WHERE CITY=:TOWN", nullptr, neighbour);
+      },
+      [&] { FldGrpCnvAllValToDbValF(u"CUST"), Type(neighbour, Stored(city_) == "Lyon" ? u"Ada" : u""); },
+  };
+  const char16_t* text = u"SELECT NAME,CITY FROM CUSTOMERS WHERE ID=1";
+  for (const auto& road : roads) {
+    for (bool of_group : {true, false}) {
+      Type(city_, u"Paris"), Type(neighbour, u"");
+      on_event_ = [&](uint32_t event, _FldS* field, void*) {
+        if (event == kEventFldAnswerChanged && field == name_) road();
+        return 0;
+      };
+      _FVSqlS* plain = of_group ? nullptr : FldSqlCompileAndSubstVarH(text, 0, u"CUST", 0, 0);
+      EXPECT_EQ(plain ? FldSqlFetchToFldF(plain, nullptr, true) : DbFetchGrpF(Open(text, customers_), 15),
+                0u);
+      FldCloseSqlHndF(plain);
+      EXPECT_EQ(Shown(city_) + Stored(city_) + Shown(neighbour), "LyonLyonAda") << &road - roads << of_group;
+    }
+  }
+}
+
+TEST_F(GroupStatements, SqlOfAHandlerGetsWhatHandlersHavePutInThePlaceOfAFetchedValue) {
+  const struct {
+    uint32_t event;
+    _FldS* field;
+    std::function<void()> change;
+    const char* bound;
+  } kCases[] = {
+      {kEventGrpBeforeDbToValue, nullptr, [&] { FldChgDbValF(city_, u"Nice"); }, "Nice"},
+      {kEventFldAnswerChanged, name_, [&] { FldChgValF(nullptr, city_, u"Nice", false); }, "Nice"},
+      {kEventFldAnswerChanged, name_, [&] { FldClearValF(city_); }, ""},
+      {kEventFldDbToValue, city_, [&] { city_->Value().Put(u"Nice"); }, "Nice"},
+  };
+  _FldS* copy = AddField({.group = u"OTHER"});
+  for (const auto& c : kCases) {
+    Type(city_, u"Paris"), Type(copy, u"not run");
+    on_event_ = [&](uint32_t event, _FldS* field, void*) {
+      if (event == c.event && field == c.field)
+        c.change(), DbFetchF(Open(u"SELECT :CITY INTO OTHER.F", nullptr));
+      return 0;
+    };
+    EXPECT_EQ(DbFetchGrpF(Open(u"SELECT NAME,CITY FROM CUSTOMERS", customers_), 15), kSuccess);
+    EXPECT_EQ(Shown(copy), c.bound) << &c - kCases;
+    EXPECT_EQ(Shown(city_), c.bound) << &c - kCases;
+  }
+}
+
 TEST_F(GroupStatements, AnOpeningThatRunsFailsAsAWhole) {
   _FVSqlS* statement;
   const auto open = [&](const char16_t* text) {
