@@ -97,8 +97,6 @@ struct GroupInside {
   static _FldS* LastFieldBefore(const KXGrp& group, const _ModuleS* module);
   // After the fields have got new positions in their old order.
   static void FollowFieldPositions(KXGrp& group);
-  // The group owns it from then on.
-  static void ReplaceSpicing(KXGrp& group, _GrpSqlSpicingInfoS* spicing);
   static void MakeList(_ListHeaderS& groups);
 };
 

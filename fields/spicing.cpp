@@ -299,11 +299,6 @@ void DeleteSpicing(_GrpSqlSpicingInfoS* spicing) {
   Expect(MemFreeF(spicing), kNotFreed);
 }
 
-void GroupInside::ReplaceSpicing(KXGrp& group, _GrpSqlSpicingInfoS* spicing) {
-  ForgetBuiltJoins(group);
-  DeleteSpicing(std::exchange(group.spicing_, spicing));
-}
-
 void ForgetInSpicing(_GrpSqlSpicingInfoS& spicing, std::u16string_view field_name) {
   RemoveIf<_JoinDefS>(spicing.joins, FreeJoin, [&](_JoinDefS& join) {
     const uint32_t before = join.destinations.count;

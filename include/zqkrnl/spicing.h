@@ -3,11 +3,11 @@
 // linked and keep the order of the definition.
 //
 // Developers write it as XML. The root has any name; the statements (SelectCmd, InsertCmd, UpdateCmd,
-// DeleteCmd, OrderBy, GroupBy) stand before all else. Types: Inner, Left Outer, Right Outer, Full Outer,
-// Cross. Aliases are optional.
+// DeleteCmd, OrderBy, GroupBy) stand before all else and bring their own keywords. Types: Inner, Left Outer,
+// Right Outer, Full Outer, Cross. Aliases are optional.
 //
 //   <Sql>
-//     <OrderBy>NAME</OrderBy>
+//     <OrderBy>ORDER BY NAME</OrderBy>
 //     <Join SourceTableName="ORDERS" JoinTableName="CUSTOMERS" JoinTableAlias="C" Type="Inner"
 //           DestField="NAME,CITY">
 //       <JoinCol SourceTableCol="CUSTOMER_ID" JoinTableCol="ID"/>

@@ -1,4 +1,3 @@
-#include "fields/group.h"
 #include "tests/fields/with_shop.h"
 
 namespace {
@@ -18,27 +17,6 @@ class Joins : public WithShop {
     return FldExecJoinF(nullptr, id_, true);
   }
 
-  template <class Item>
-  static Item& Append(_ListHeaderS& list) {
-    auto* item = static_cast<Item*>(MemAllocP(sizeof(Item)));
-    ListAppendItemV(&list, item);
-    return *item;
-  }
-  static void AddJoin(KXGrp& group, const char16_t* table, std::vector<_JoinColS> columns,
-                      std::vector<const char16_t*> destinations) {
-    if (!group.GetSqlSpicingInfoPt()) {
-      auto* spicing = static_cast<_GrpSqlSpicingInfoS*>(MemAllocP(sizeof(_GrpSqlSpicingInfoS)));
-      for (_ListHeaderS* list : {&spicing->joins, &spicing->computed_fields})
-        ListInitHeaderV(list, 0, kSinglyLinked, nullptr);
-      GroupInside::ReplaceSpicing(group, spicing);
-    }
-    auto& join = Append<_JoinDefS>(group.GetSqlSpicingInfoPt()->joins);
-    join.join_table = table;
-    for (_ListHeaderS* list : {&join.columns, &join.destinations})
-      ListInitHeaderV(list, 0, kSinglyLinked, nullptr);
-    for (const _JoinColS& pair : columns) Append<_JoinColS>(join.columns) = pair;
-    for (const char16_t* name : destinations) CopyCut(Append<_DestFldS>(join.destinations).name, name);
-  }
   static u16string TextOf(_FldS* field) { return u16string(TextOrEmpty(FldGetJoinSqlCmdPsz(field))); }
 };
 
@@ -61,6 +39,17 @@ TEST_F(Joins, ANumberFillsNameAndTown) {
   EXPECT_EQ(Join(u"9"), kNotFound);
   siblings::DbTest().connections[connection_].no_row_is_done = true;
   EXPECT_EQ(Join(u"9"), kSuccess);
+}
+
+TEST_F(Joins, AValueIsNeverTakenForSql) {
+  _FldS* wanted = AddField({.group = u"CUST", .name = u"WANTED", .size = 40});
+  FldSetJoinSqlCmdF(wanted, u"SELECT NAME FROM CUSTOMERS WHERE CITY=:WANTED");
+  for (const char16_t* text : {u"' OR ''='", u"CITY", u"0 OR 1", u":TOWN"}) {
+    Type(city_, u"Lyon"), Type(wanted, text);
+    EXPECT_EQ(FldExecJoinF(nullptr, wanted, false), kNotFound);
+    EXPECT_EQ(FldSqlGetDefValF(nullptr, u"SELECT :WANTED", nullptr, name_), kSuccess);
+    EXPECT_EQ(name_->Value().Text(), text);
+  }
 }
 
 TEST_F(Joins, HandlersHaveTheLastWord) {
@@ -139,10 +128,18 @@ TEST_F(Joins, TextsAreBuiltFromTheSpicingInBothDirections) {
   _FldS* name = AddField({.name = u"F1", .column = u"NAME"});
   _FldS* city = AddField({.name = u"F2", .column = u"CITY"});
   _FldS* apart = AddField({.name = u"APART"});
-  AddJoin(*first->group, u"CUSTOMERS", {{nullptr, u"sc1", u"ID"}, {nullptr, u"SC2", u"LOGO"}},
-          {u"F1", u"f2"});
-  AddJoin(*first->group, u"TOWNS", {{nullptr, u"CITY", u"TOWN"}}, {u"S2"});
-  AddJoin(*first->group, u"BROKEN", {{nullptr, u"APART", u"A"}}, {u"MISSING"});
+  const char16_t* spicing =
+      uR"(<Sql>
+    <Join SourceTableName="T" JoinTableName="CUSTOMERS" Type="Inner" DestField="F1,f2">
+      <JoinCol SourceTableCol="sc1" JoinTableCol="ID"/><JoinCol SourceTableCol="SC2" JoinTableCol="LOGO"/>
+    </Join>
+    <Join SourceTableName="T" JoinTableName="TOWNS" Type="Inner" DestField="S2">
+      <JoinCol SourceTableCol="CITY" JoinTableCol="TOWN"/>
+    </Join>
+    <Join SourceTableName="T" JoinTableName="BROKEN" Type="Inner" DestField="MISSING">
+      <JoinCol SourceTableCol="APART" JoinTableCol="A"/>
+    </Join></Sql>)";
+  ASSERT_EQ(first->group->ParseSQLSpicingXmlF(u"SHOP", spicing, false, false), kSuccess);
 
   EXPECT_EQ(TextOf(first), u"SELECT NAME,CITY INTO :G.F1,:G.F2 FROM CUSTOMERS WHERE ID=:G.S1 AND LOGO=:G.S2");
   EXPECT_EQ(TextOf(name), u"SELECT ID,LOGO INTO :G.S1,:G.S2 FROM CUSTOMERS WHERE NAME=:G.F1 AND CITY=:G.F2");

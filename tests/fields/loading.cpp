@@ -305,6 +305,48 @@ TEST_F(Loading, TheFormsInAFileAreFixed) {
             record.size() - 16 + 2 * (80 - 6));
 }
 
+// Spelled out without FieldHead, whose members could change places unnoticed.
+TEST_F(Loading, EachByteOfAFieldSectionHasItsPlace) {
+  const auto padded = [](std::u16string text, size_t units) { return text.resize(units), text; };
+  Bytes section;
+  section.U32(0xFFFFFFFF)
+      .Name(u"Grp")
+      .U8(0x0A)
+      .U8(0x01)
+      .U8('L')
+      .U8(0)
+      .Characters(padded(u"Price", 32))
+      .U32(70);
+  section.Characters(padded(u"TBL", 31) + padded(u"COL", 31) + padded(u"JOIN", 81) + padded(u"Prop", 81));
+  for (uint32_t number : {2, 0x40, 11, 12, 13, 14, 15, 16, 3, 5, 9, 2}) section.U32(number);
+  section.Characters(padded(u"LIST", 82)).U32(4).U32(7).U32(0);
+  ASSERT_EQ(section.size(), 4u + 8 + 744);
+  section.Bound({"\x37\x01\0\0\5\0\0\0\2\0\0\0\x80\x01\x50\0\0\0", 18});
+  section.Bound({"\x37\x01\0\0\5\0\0\0\2\0\0\0\x01\x23\x45\0\0\0", 18});
+  for (const char16_t* text : {u"A,B", u"é", u"one", u"two", u"in", u"###.##", u"check", u"default", u"help"})
+    section.Text(text);
+  section.U32(1).Name(u"a").Name(u"1").U32(0);
+
+  _FldS* field;
+  {
+    const OriginScope origin(Origin::kRepository);
+    ASSERT_EQ(FldAllocFldF(ModuleNamed(), KXGrp::AddGrpPo(ModuleNamed(), u"Grp"), u"Price  ", 70, u"TBL",
+                           u"COL", u"A LONGER ONE", kFldDecimal, 0x40, 11, 12, 13, 14, 15, 16, 3, 5, 9,
+                           BcdCreateBcdH(u"-1.5", 5, 2), BcdCreateBcdH(u"123.45", 5, 2), 2, 4, u"A,B",
+                           u"LIST", u"in", u"###.##", u"check", u"é", u"one", u"two", 7, u"default", u"Prop",
+                           u"help", &field),
+              kSuccess);
+  }
+  FldChgJoinAtomNameF(field, u"JOIN");
+  AttrParseListF(&field->attribute_list, u"a=1");
+  EXPECT_EQ(Written([](_BufFileS* file) { FldWriteAllFldToFileF(ModuleNamed(), file); }), section);
+
+  const std::string dump = DumpAllGroups();
+  Forget();
+  ASSERT_EQ(LoadFields(section), kSuccess);
+  EXPECT_EQ(DumpAllGroups(), dump);
+}
+
 TEST_F(Loading, WhatIsTooLongIsCutAndTheRestStaysInStep) {
   const std::u16string name(40, u'N');
   ASSERT_EQ(LoadFields(Record(name.c_str(), std::u16string(40000, u'9')) + Record(u"G") + end_), kSuccess);
