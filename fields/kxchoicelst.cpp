@@ -22,6 +22,11 @@ void FreeText(char16_t* text) {
   if (text) Expect(MemFreeF(text), Place(Module::KXChoiceLst, 1));
 }
 
+// It is created, and the field that it was attached to, if any, still lives.
+bool CanChange(const KXChoiceLst& object, const _FldS* attached) {
+  return object.GetTypeU() != 0 && object.GetFldH() == attached;
+}
+
 ResultCode HandPart(const char16_t* list, uint32_t index, u16string_view ChoiceEntry::*part, char16_t* buffer,
                     uint32_t size) {
   ChoiceReader reader(list, ChoiceRules::Current());
@@ -132,7 +137,7 @@ ResultCode KXChoiceLst::Replace(char16_t* list) {
 void KXChoiceLst::SetChoiceV(char16_t* list) { Replace(list); }
 
 ResultCode KXChoiceLst::PutChoiceListF(char16_t* list) {
-  if (type_ == 0) return kBadHandle;
+  if (!CanChange(*this, field_)) return kBadHandle;
   SetChoiceV(list);
   return kSuccess;
 }
@@ -262,7 +267,7 @@ ResultCode KXChoiceLst::MergeChoiceListF(uint32_t merge_type, const KXChoiceLst*
 }
 
 ResultCode KXChoiceLst::SortChoiceListF(uint32_t by_description, uint32_t sort_order) {
-  if (type_ == 0) return kBadHandle;
+  if (!CanChange(*this, field_)) return kBadHandle;
   const char16_t* list = GetChoiceListPsz();
   if (!list) return kSuccess;
   char16_t* copy = NewText(TextOrEmpty(list));
@@ -288,7 +293,7 @@ ResultCode KXChoiceLst::BuildFromDbF(_FVSqlS* statement) {
 
 ResultCode KXChoiceLst::BuildFromDbF(_DbConnectS* connection, const char16_t* sql, uint32_t first_number,
                                      uint32_t second_number, KXGrp* group, _CardGrpS* card_group) {
-  if (type_ == 0 || field_ != GetFldH()) return kBadHandle;
+  if (!CanChange(*this, field_)) return kBadHandle;
   if (!group) group = FldGetGrpH(field_);
   char16_t* list = nullptr;
   ResultCode result =

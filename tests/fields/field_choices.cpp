@@ -220,7 +220,10 @@ TEST_F(FieldChoices, AnObjectWorksOnItsFieldForAsLongAsThatLives) {
   EXPECT_EQ(object.GetChoiceListPsz(), nullptr);
   EXPECT_EQ(object.BuildFromDbF(statement), kBadHandle);
   EXPECT_EQ(object.BuildFromDbF(nullptr, u"SELECT 1", 0, 0), kBadHandle);
-  object.SetChoiceV(NewText(std::u16string_view(u"X")));
+  EXPECT_EQ(object.SortChoiceListF(false, 0), kBadHandle);
+  char16_t* refused = NewText(std::u16string_view(u"X"));
+  ASSERT_EQ(object.PutChoiceListF(refused), kBadHandle);
+  object.SetChoiceV(refused);
   EXPECT_EQ(ListOf(successor), "A,B,C");
 }
 
