@@ -2,6 +2,7 @@
 #include "zqkrnl/choice.h"
 
 #include <bit>
+#include <optional>
 
 #include "fields/choice_text.h"
 #include "foundation/internal_error.h"
@@ -32,6 +33,13 @@ u16string_view InDecimal(uint32_t number, PartBuffer& buffer) {
   do *--start = static_cast<char16_t>(u'0' + number % 10);
   while (number /= 10);
   return {start, end};
+}
+
+// A database may keep the 32 bits signed. Nothing for a number that has more.
+std::optional<uint32_t> BitsOf(const char16_t* number) {
+  int64_t value = number ? platform::_wtoi64(number) : 0;
+  if (value < INT32_MIN || value > UINT32_MAX) return {};
+  return static_cast<uint32_t>(value);
 }
 
 // From the end: that is where the codes of one list differ.
@@ -188,8 +196,10 @@ bool ValuesToCodes(const char16_t* list, uint32_t type, const char16_t* db_value
     ChoiceReader items(db_value, rules, ChoiceReader::kItems);
     return !items.Find([&] { return !add_code_of(items->code); });
   }
+  std::optional<uint32_t> chosen = BitsOf(db_value);
+  if (!chosen) return false;
   PartBuffer number;
-  for (auto bits = static_cast<uint32_t>(db_value ? platform::_wtoi(db_value) : 0); bits; bits &= bits - 1)
+  for (uint32_t bits = *chosen; bits; bits &= bits - 1)
     if (!add_code_of(InDecimal(1u << std::countr_zero(bits), number))) return false;
   return true;
 }
@@ -213,8 +223,11 @@ bool CodesToValues(const char16_t* list, uint32_t type, const char16_t* screen_v
     return true;
   }
   uint32_t bits = 0;
-  for (; items.Next(); bits |= static_cast<uint32_t>(platform::_wtoi(value)))
-    if (!find_value_of(items->code)) return false;
+  while (items.Next()) {
+    std::optional<uint32_t> of_item = find_value_of(items->code) ? BitsOf(value) : std::nullopt;
+    if (!of_item) return false;
+    bits |= *of_item;
+  }
   u16string_view number = InDecimal(bits, value);
   HandChoicePart(number, output, length);
   return number.size() <= length;  // a cut number would name other entries

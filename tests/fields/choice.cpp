@@ -213,6 +213,19 @@ TEST_F(ChoiceList, ConvertsBothWays) {
   EXPECT_EQ(ToScreen(many.c_str(), 19, u"2147483649"), u"first,top");
 }
 
+TEST_F(ChoiceList, TakesNumbersOfThirtyTwoBitsAndNoMore) {
+  std::u16string list = u"4294967296=Wide";
+  for (int bit = 0; bit < 32; ++bit) list += platform::Utf16("," + std::to_string(1u << bit) + "=C");
+  char16_t text[100];
+  for (const char16_t* highest : {u"2147483648", u"-2147483648"}) {
+    EXPECT_EQ(ChoiceCnvValToCodeF(list.c_str(), kFldNumericMultipleChoice, highest, text, 99, false), 0);
+    EXPECT_EQ(std::u16string(text), u"C");
+  }
+  for (const char16_t* beyond : {u"4294967297", u"-2147483649"})
+    EXPECT_EQ(ChoiceCnvValToCodeF(list.c_str(), kFldNumericMultipleChoice, beyond, text, 99, false), -1);
+  EXPECT_EQ(ChoiceCnvCodeToValF(list.c_str(), kFldNumericMultipleChoice, u"Wide", text, 99, false), -1);
+}
+
 TEST_F(ChoiceList, ReportsOtherFieldTypesAndBearsMissingArguments) {
   ShownBoxes boxes;
   char16_t code[] = u"A";
