@@ -1,7 +1,6 @@
 // Numeric masks. A shown number is written from the right end of its field:
 //
-//   symbol at the edge | blanks or asterisks | symbol | sign | integer part | point | decimals | sign |
-//   symbol
+//   symbol at the edge | blanks or "*" | symbol | sign | integer part | point | decimals | sign | symbol
 #include "zqkrnl/masknum.h"
 
 #include <algorithm>

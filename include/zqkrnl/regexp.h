@@ -10,9 +10,8 @@
 struct _RegExpS;
 
 // Null, without a message, for a pattern that does not compile, and without memory. With `multi_line`, "^"
-// and
-// "$" also match behind and before a line feed. The handle is the caller's, for the calling thread and its
-// data instance, until RegExpFreeV.
+// and "$" also match behind and before a line feed. The handle is the caller's, for the calling thread and
+// its data instance, until RegExpFreeV.
 ZQ_API _RegExpS* RegExpCompileExpH(const char16_t* pattern, bool ignore_case, bool multi_line);
 
 // Searches `length` characters (or kToTerminator). 1 with the match's first character in `start` and the one

@@ -176,7 +176,9 @@ TEST_F(Bcds, RescalingLinesUpThePoints) {
 TEST_F(Bcds, SumsAndComparisonsAgreeWithWholeNumbers) {
   std::mt19937 random(1);
   auto amount = [&] { return static_cast<int>(random() % 2001) - 1000; };
-  auto decimal = [](int quarters) { return Decimal(std::to_string(quarters / 4.0), 7, 2); };
+  auto decimal = [](int quarters) {
+    return Decimal(platform::Utf8(platform::DoubleToText(quarters / 4.0, 2)), 7, 2);
+  };
   for (int i = 0; i < 2000; ++i) {
     int a = amount(), b = i % 10 == 0 ? a : i % 10 == 1 ? -a : amount();
     ASSERT_EQ(Compute(BcdAddBcdF, decimal(a), decimal(b)), TextOf(decimal(a + b)));

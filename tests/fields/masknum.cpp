@@ -133,7 +133,7 @@ TEST_F(NumberMasks, WhatIsShownReadsBackTheSame) {
                                         {"%%###", 999, 1}}) {
       for (int magnitude = largest; magnitude >= 0; magnitude -= magnitude / 50 + 1) {
         for (int units : {magnitude, -magnitude}) {
-          std::string number = std::to_string(static_cast<double>(units) / scale);
+          std::string number = platform::Utf8(platform::DoubleToText(static_cast<double>(units) / scale, 2));
           number.erase(number.find_last_not_of('0') + 1);
           if (number.back() == '.') number.pop_back();
           std::string shown = Shown(number, mask);
