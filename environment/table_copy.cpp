@@ -167,8 +167,10 @@ ResultCode DefineOutputs(_FVSqlS* cursor, const _ListHeaderS& values) {
   uint32_t number = 0;
   for (_FileColBufS* column = FirstOf(values); column; column = column->next) {
     if (column->database_type == 0) continue;
-    const ResultCode result = DbDefineF(cursor, ++number, column->value, column->size, &column->length,
-                                        column->database_type, nullptr);
+    // A fetch cuts without a word. With one unit to spare its length tells.
+    const bool may_be_cut = column->object_type == kStoredText || column->object_type == kStoredData;
+    const ResultCode result = DbDefineF(cursor, ++number, column->value, column->size + may_be_cut,
+                                        &column->length, column->database_type, nullptr);
     if (result) return Shown(cursor, result, kDefine);
   }
   return kSuccess;
@@ -177,7 +179,7 @@ ResultCode DefineOutputs(_FVSqlS* cursor, const _ListHeaderS& values) {
 ResultCode WriteRow(ValueMedium medium, const _ListHeaderS& values) {
   if (ResultCode result = medium.bytes.WriteValue(kRowMark)) return result;
   for (_FileColBufS* column = FirstOf(values); column; column = column->next) {
-    if (column->length > column->size) return kOverflow;  // by the row callback
+    if (column->length > column->size) return kOverflow;
     if (column->object_type == kStoredData) {  // twice its length may be written: nothing of an older row
       std::memset(reinterpret_cast<uint8_t*>(column->value) + column->length, 0, column->length);
     }
@@ -188,6 +190,9 @@ ResultCode WriteRow(ValueMedium medium, const _ListHeaderS& values) {
 }
 
 ResultCode SaveRow(ValueMedium medium, _ListHeaderS& values, Caller& caller) {
+  for (_FileColBufS* column = FirstOf(values); column; column = column->next) {
+    if (column->object_type == kStoredText) column->value[column->size] = 0;
+  }
   ResultCode result = caller.Judge(caller.rows + 1, values);
   if (result == kSuccess) {
     result = WriteRow(medium, values);

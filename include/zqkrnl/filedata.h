@@ -110,7 +110,8 @@ using FileProgressFunc = ResultCode (*)(void* user, uint32_t rows, uint32_t phas
 using FileErrorFunc = ResultCode (*)(ResultCode error, void* user, _FVSqlS* cursor, _ListHeaderS* values,
                                      const char16_t* sql);
 
-// A save that fails or is stopped writes no end. The forms with a specification answer 12 for an invalid one.
+// A save that fails or is stopped writes no end; 79 for a text or data longer than its column. The forms with
+// a specification answer 12 for an invalid one.
 ZQ_API ResultCode FileSaveDataF(_DbConnectS* connection, FileWriteFunc write, void* write_user,
                                 const char16_t* query, const _ListHeaderS* columns, FilePrepareFunc prepare,
                                 FileRowFunc row, FileProgressFunc progress, void* user, uint32_t* rows);

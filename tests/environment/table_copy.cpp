@@ -122,6 +122,16 @@ class TableCopy : public WithDatabase {
   uint32_t rows_ = 99, blocks_at_start_ = 0;
 };
 
+TEST_F(TableCopy, AValueThatIsLongerThanItsColumnFailsTheSaveInsteadOfBeingCut) {
+  EXPECT_EQ(Save(u"SELECT 1, 'three'"), kSuccess);
+  EXPECT_EQ(Save(u"SELECT 1, 'thirty'"), kOverflow);
+  Columns columns(u"");
+  ASSERT_EQ(FileBuildColListFromTableDescF(nullptr, u"SELECT X FROM EVERY", &columns), kSuccess);
+  EXPECT_EQ(FileSaveDataF(nullptr, MemoryFile::Write, &file_, u"SELECT zeroblob(9)", &columns, nullptr,
+                          nullptr, nullptr, nullptr, &rows_),
+            kOverflow);
+}
+
 TEST_F(TableCopy, EveryKindOfColumnComesBackEqualThroughEveryMedium) {
   constexpr const char16_t* kAll = u"SELECT * FROM EVERY";
   Columns columns(u"");
@@ -326,7 +336,7 @@ TEST_F(TableCopy, DamagedRowsEndWithAResultCode) {
     const bool serializes = mode != kSerializeDefault;
     MemoryFile sound;
     auto writer = sound.Serializer(mode);
-    constexpr const char16_t* kAll = u"SELECT * FROM EVERY";
+    constexpr const char16_t* kAll = u"SELECT I,B,N,R,C,substr(M,1,4),D,T,S,X,substr(Y,1,2) FROM EVERY";
     ASSERT_EQ(serializes ? FileSaveDataExF(nullptr, &writer, kAll, &columns, nullptr, nullptr, nullptr,
                                            nullptr, nullptr)
                          : FileSaveDataF(nullptr, MemoryFile::Write, &sound, kAll, &columns, nullptr, nullptr,
