@@ -205,12 +205,7 @@ class ModulesDialog {
     return self.is_ascending_ ? order : -order;
   }
 
-  Rect PlaceOf(int32_t id) const {
-    Rect place;
-    GetWindowRect(GetDlgItem(dialog_, id), place);
-    MapWindowPoints(nullptr, dialog_, place);
-    return place;
-  }
+  Rect PlaceOf(int32_t id) const { return PlaceIn(dialog_, GetDlgItem(dialog_, id)); }
 
   void Move(int32_t id, const Rect& to) const {
     MoveWindow(GetDlgItem(dialog_, id), to.left, to.top, to.Width(), to.Height(), true);

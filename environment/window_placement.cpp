@@ -25,14 +25,6 @@ Rect ClientArea(Handle window) {
   return area;
 }
 
-// In the client coordinates of another window; for null in those of the screen.
-Rect PlaceIn(Handle parent, Handle window) {
-  Rect place;
-  GetWindowRect(window, place);
-  MapWindowPoints(nullptr, parent, place);
-  return place;
-}
-
 Rect MonitorArea(Handle monitor) {
   MonitorInfo info;
   return GetMonitorInfoW(monitor, info) ? info.full : ClientArea(GetDesktopWindow());
@@ -90,6 +82,13 @@ void DisableAround(Handle modal_window, uint32_t flags, ModalList list) {
 }  // namespace
 
 // ---- Placement
+
+Rect PlaceIn(Handle parent, Handle window) {
+  Rect place;
+  GetWindowRect(window, place);
+  MapWindowPoints(nullptr, parent, place);
+  return place;
+}
 
 void WutCenterWndV(WindowHandle parent, WindowHandle window) {
   Rect area = parent ? ClientArea(parent) : MonitorArea(MonitorFromWindow(window, MONITOR_DEFAULTTONEAREST));

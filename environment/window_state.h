@@ -3,6 +3,7 @@
 
 #include "foundation/instance_table.h"
 #include "platform/base.h"
+#include "platform/desktop/geometry.h"
 
 struct WindowServiceState {
   platform::Handle default_icon = nullptr;
@@ -16,6 +17,9 @@ struct WindowServiceState {
   platform::Handle adjusted_font = nullptr;
 };
 extern InstanceTable<WindowServiceState> window_service_states;
+
+// In the client coordinates of another window; for null in those of the screen.
+platform::Rect PlaceIn(platform::Handle parent, platform::Handle window);
 
 // Null without a data instance.
 inline WindowHandle MainWindow() {

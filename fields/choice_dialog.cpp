@@ -5,6 +5,7 @@
 #include <string>
 
 #include "environment/dialog_base.h"
+#include "environment/window_state.h"
 #include "fields/choice_task.h"
 #include "fields/choice_text.h"
 #include "foundation/internal_error.h"
@@ -61,16 +62,8 @@ int32_t FillRows(Handle dialog, const Choosing& choosing) {
   return tab + widest_description;
 }
 
-// In the coordinates of `parent`, which is null for the screen.
-Rect PlaceOf(Handle window, Handle parent) {
-  Rect place;
-  GetWindowRect(window, place);
-  MapWindowPoints(nullptr, parent, place);
-  return place;
-}
-
 void MoveAndWiden(Handle window, Handle parent, int32_t to_the_right, int32_t wider) {
-  const Rect place = PlaceOf(window, parent);
+  const Rect place = PlaceIn(parent, window);
   MoveWindow(window, place.left + to_the_right, place.top, place.Width() + wider, place.Height(), true);
 }
 
@@ -79,8 +72,8 @@ void MakeRoomFor(Handle dialog, int32_t widest_row) {
   int32_t character = 0, line = 0;
   VsCnvChrPosToPixF(nullptr, 1, 1, &character, &line);
   const int32_t missing =
-      widest_row + GetSystemMetrics(SM_CXVSCROLL) + 8 * character - PlaceOf(rows, dialog).Width();
-  const int32_t spare = GetSystemMetrics(SM_CXFULLSCREEN) - 2 * character - PlaceOf(dialog, nullptr).Width();
+      widest_row + GetSystemMetrics(SM_CXVSCROLL) + 8 * character - PlaceIn(dialog, rows).Width();
+  const int32_t spare = GetSystemMetrics(SM_CXFULLSCREEN) - 2 * character - PlaceIn(nullptr, dialog).Width();
   const int32_t growth = std::min(missing, spare);
   if (growth <= 0) return;
   MoveAndWiden(dialog, nullptr, 0, growth);
