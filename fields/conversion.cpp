@@ -37,10 +37,9 @@ bool IsPlainText(uint32_t type) {
 // ---- Screen form to db form. The text is not blank, and blanks and a terminator follow it; `db` is blank.
 
 // Decimals may be cut. A number that lost other digits would be another number.
-ResultCode NumberToDb(Text text, const Slot& db) {
+ResultCode NumberToDb(Text text, const char16_t* mask, const Slot& db) {
   WorkText number(text.size());
-  if (MaskCnvNumToIntExF(text.data(), number.data(), number.length(), false) != kSuccess)
-    return kInvalidValue;
+  if (ReadShownNumber(text.data(), mask, number) != kSuccess) return kInvalidValue;
   const Text digits = number.Text();
   if (digits.size() <= db.width) return db.Put(digits), kSuccess;
   if (std::min(digits.find(u'.'), digits.size()) > db.width) return kInvalidValue;
@@ -80,7 +79,7 @@ ResultCode MomentToDb(const FieldType& type, Text text, const Slot& db) {
 
 ResultCode TextToDb(const ValueFormat& format, Text text, const Slot& db) {
   const FieldType& type = TypeOf(format.type);
-  if (type.Is(kKindMasked)) return NumberToDb(text, db);
+  if (type.Is(kKindMasked)) return NumberToDb(text, format.display_mask, db);
   if (type.db_content == Content::kPacket) return MomentToDb(type, text, db);
   if (type.Is(kKindChoice)) {
     if (!format.choices) return kBadParameter;
@@ -203,6 +202,21 @@ ResultCode ToScriptValue(const _FldS& field, const char16_t* screen_value, WorkT
 
 // ---- Between screen form and db form
 
+void DropSignOfLiteral(char16_t* number, Text shown, const char16_t* mask) {
+  if (number[0] != u'-' || TextOrEmpty(mask).find(u'_') == Text::npos) return;
+  WorkText positive(MaskComputeNumMaxSizeU(mask));
+  if (MaskCnvNumToExtF(number + 1, positive.data(), mask, positive.length()) != kSuccess) return;
+  if (TrimLeft(positive.Text()) != TrimLeft(TrimRight(shown))) return;
+  const Slot digits = SourceSlot(number);
+  digits.Put(digits.Text().substr(1));
+}
+
+ResultCode ReadShownNumber(const char16_t* shown, const char16_t* mask, WorkText& number) {
+  const ResultCode result = MaskCnvNumToIntExF(shown, number.data(), number.length(), false);
+  if (number.data()[0] == u'-') DropSignOfLiteral(number.data(), shown, mask);
+  return result;
+}
+
 ResultCode ScreenToDb(const ValueFormat& format, const Slot& screen, const Slot& db) {
   if (format.type == kFldRaw) return db.Put(screen.data, screen.width), kSuccess;
   db.Clear();
@@ -301,9 +315,12 @@ ResultCode FldCnvValFromExtToProgWithFldF(const char16_t* screen_value, char16_t
     MomentToProgram(*field, screen_value, buffer, size);
   } else if (IsPlainText(field->type)) {
     StrNCopyRTrimV(screen_value, buffer, size);
-  } else if (FldCnvSourceToDbDestF(screen_value, buffer, size - 1, field->type, field->texts[kChoicesText],
-                                   field->texts[kInputMaskText], field->display_flags) != kSuccess) {
-    buffer[0] = 0;
+  } else {
+    ValueFormat format = FormatOf(*field);
+    format.required = true;
+    if (ScreenToDb(format, SourceSlot(screen_value), {buffer, size - 1, Content::kText}) != kSuccess)
+      buffer[0] = 0;
+    if (format.type == kFldFormattedString) StrTrimStrRightU(buffer);
   }
   return kSuccess;
 }

@@ -74,6 +74,7 @@ ResultCode StepNumber(const _FldS& field, const Slot& work, const char16_t* mask
   WorkText number(work.width), step_text(TextOrEmpty(method.step_text));
   if (MaskExCnvNumToIntF(work.Characters(), number.data(), number.length(), mask, true) != kSuccess)
     return kSuccess;
+  DropSignOfLiteral(number.data(), work.Text(), mask);
   StrReplaceAllChrU(step_text.data(), separator, u'.');
   const Decimal start = DecimalOf(number.data(), field.value_size, field.decimals),
                 step = DecimalOf(step_text.data(), 32, 16);
@@ -111,7 +112,7 @@ const _FldS* SourceOf(const _FldS& field) {
   const _FldDefValS& method = *field.default_answer;
   if (method.method != kDefaultFromField || !method.source[0] || !field.group) return nullptr;
   const _FldS* source = FldGrpFindFldH(field.GroupName(), method.source);
-  return source && source->type != kFldRaw ? source : nullptr;
+  return source && source->type != kFldRaw && MayBeDefaultOf(*source, field) ? source : nullptr;
 }
 
 ResultCode FromMethod(const _FldS& field, const Slot& text, char16_t separator) {
@@ -313,6 +314,7 @@ ResultCode FldApplyDefValF(_VsS* screen, _FldS* field, bool notice) {
   }
   if (!living) return kBadHandle;
 
+  if (is_applied) field->loaded_fingerprint = 0;
   Apply(*field, is_applied ? kDefaultPutIn : kNoDefaultFound);
   if (is_applied) RaiseAnswerChanged(*field, kReasonDefault);
   if (living) Expect(FldDispValF(screen, field), kNotDrawn);

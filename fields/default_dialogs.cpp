@@ -6,6 +6,7 @@
 
 #include "environment/dialog_base.h"
 #include "fields/group.h"
+#include "fields/value.h"
 #include "foundation/internal_error.h"
 #include "zqkrnl/flddefault.h"
 #include "zqkrnl/fldprop.h"
@@ -76,6 +77,8 @@ class Editor {
     if (!prompt.empty()) SetWindowTextW(dialog, prompt.c_str());
 
     ListOthers(*field, from_field ? FldGrpFindFldH(field->GroupName(), method.source) : nullptr);
+    if (field->Has(kAttrEchoOff))
+      SendDlgItemMessageW(dialog, kOriginConstantText, EM_SETPASSWORDCHAR, u'*', 0);
     ShowText(kOriginConstantText, from_field ? u"" : method.constant);
     ShowText(kOperationStep, method.step_text);
     CheckDlgButton(dialog, method.step_operation == kStepSubtract ? kOperationSubtract : kOperationAdd, true);
@@ -106,7 +109,7 @@ class Editor {
   void ListOthers(const _FldS& field, const _FldS* source) {
     Handle combo = GetDlgItem(dialog_, kOriginFields);
     for (_FldS& other : FieldsOf(field.group)) {
-      if (&other == &field) continue;
+      if (&other == &field || !MayBeDefaultOf(other, field)) continue;
       const size_t row = others_.size();
       others_.Add(combo, CB_ADDSTRING, other);
       if (&other == source) SendMessageW(combo, CB_SETCURSEL, row, 0);

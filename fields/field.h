@@ -94,6 +94,10 @@ struct _FldS : FieldHead {
   uint32_t value_size, db_size;  // units of their slots
   char16_t* value;  // both with one more unit behind them, which is 0; bytes where the type says so
   char16_t* db_value;
+  // Of both forms as a load left them; 0 once the field has been given another value. The screen form may
+  // show less than the db form holds, or nothing: while they match this, the db form is not made anew from
+  // it.
+  size_t loaded_fingerprint;
 
   const char16_t* texts[kFieldTexts];  // null where there is none; changed through ReplaceText
   uint16_t inline_texts;               // bit n: text n lies in the field's block

@@ -117,9 +117,8 @@ ResultCode ChangeLabel(_FldS& field, FieldText which, const char16_t* text) {
 }
 
 // Gives a value less room where its number can be shown there under the field's mask. Else the value stays.
-void ShrinkValue(_FldS& field, uint32_t size) {
-  WorkText number(field.value_size), shown(size);
-  if (MaskCnvNumToIntExF(field.value, number.data(), number.length(), false) != kSuccess) return;
+void ShrinkValue(_FldS& field, uint32_t size, WorkText& number) {
+  WorkText shown(size);
   if (TrimRight(field.Text(kDisplayMaskText)).empty() && number.Text().size() > size) return;
   if (MaskCnvNumToExtF(number.data(), shown.data(), field.texts[kDisplayMaskText], size) != kSuccess) return;
   field.value_size = size;
@@ -334,8 +333,11 @@ ResultCode FldChgNumMaskF(_FldS* field, const char16_t* mask, bool resize) {
     MemFreeF(copy);
     return kOutOfMemory;
   }
+  WorkText number(field->value_size);
+  const bool shrinks = resize && needed < field->value_size &&
+                       ReadShownNumber(field->value, field->texts[kDisplayMaskText], number) == kSuccess;
   AdoptText(*field, kDisplayMaskText, copy);
-  if (resize && needed < field->value_size) ShrinkValue(*field, needed);
+  if (shrinks) ShrinkValue(*field, needed, number);
   if (resize && field->group) GroupInside::NoteLayoutChange(*field->group);
   FldTriggerPropChgV(field, kPropertyDisplayMask);
   return kSuccess;

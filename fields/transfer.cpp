@@ -17,10 +17,49 @@ constexpr uint32_t kStampNotConverted = Place(Module::FLDSTATE, 20),
 constexpr uint32_t kMessageNotConverted = 2, kMessageNoChoice = 24, kMessageInvalidDate = 27,
                    kMessageNoDateToStamp = 68;
 
+// ---- What a screen form does not show: a number too wide for its mask, decimals behind the mask's, a choice
+// that the list lacks, an impossible date, the end of a very long text. Saving a record must not wipe it out.
+
+size_t CountDecimals(std::u16string_view number) {
+  const size_t point = number.find(u'.');
+  return point == number.npos ? 0 : number.find_last_not_of(u'0') - point;
+}
+
+bool MayHidePartOfDbValue(const _FldS& field) {
+  const FieldType& type = field.Type();
+  if (field.type == kFldRaw) return false;
+  // The packet of a date holds no time, nor that of a time a date.
+  if (field.type == kFldDate || field.type == kFldTime) return field.Value().IsBlank();
+  // What a statement has computed beyond the field's decimals is stored as the mask rounds it.
+  if (type.Is(kKindMasked))
+    return CountDecimals(field.DbValue().Text()) <= field.decimals || field.Value().IsBlank();
+  return type.kinds || field.type == kFldFormattedString || field.db_size > field.value_size;
+}
+
+std::u16string_view DbUnits(const _FldS& field) {
+  const Slot db = field.DbValue();
+  return db.content == Content::kText ? db.Text()
+                                      : std::u16string_view(field.db_value, db.width / sizeof(char16_t));
+}
+
+// Never 0.
+size_t Fingerprint(const _FldS& field) {
+  const std::hash<std::u16string_view> hash;
+  return (hash(field.Value().Text()) * 31 + hash(DbUnits(field))) | 1;
+}
+
+// `db` may be the field's own.
+void PutLoadedDbValue(const _FldS& field, const Slot& db) {
+  db.Put(DbUnits(field));
+  if (db.content == Content::kText) db.Characters()[db.width] = 0;
+}
+
 // ---- To db form
 
 ResultCode ConvertToDb(_FldS& field, Slot db, bool show_failure) {
   field.state |= kValDbValid;
+  if (field.loaded_fingerprint && field.loaded_fingerprint == Fingerprint(field))
+    return PutLoadedDbValue(field, db), kSuccess;
   // Raw data may be longer than a value can be. What the value does not hold stays.
   if (db.content == Content::kBytes) db.width = std::min(db.width, field.value_size);
   const ResultCode result = ScreenToDb(FormatOf(field), field.Value(), db);
@@ -47,6 +86,10 @@ std::u16string DescribeDbValue(const _FldS& field, const Slot& db) {
 ResultCode ConvertToScreen(_FldS& field, const Slot& db, Transition transition, bool with_event) {
   const FieldRef living(&field);
   const ResultCode result = DbToScreen(FormatOf(field), db, field.Value());
+  if (living) {
+    const bool is_kept = db.data == field.db_value && MayHidePartOfDbValue(field) && !db.IsBlank();
+    field.loaded_fingerprint = is_kept ? Fingerprint(field) : 0;
+  }
   const std::u16string refused = result != kSuccess ? DescribeDbValue(field, db) : std::u16string();
   if (with_event && living) RaiseFieldEvent(kEventFldDbToValue, field);
   if (!living) return result;
@@ -67,6 +110,7 @@ ResultCode LoadValue(_FldS& field, Transition transition, uint32_t events) {
     result = ConvertToScreen(field, field.DbValue(), transition, events & kRaiseFldDbToValue);
   } else {
     field.Value().Clear();
+    field.loaded_fingerprint = 0;
   }
   if (events & kRaiseFldAnswerChanged && living) RaiseAnswerChanged(field, kReasonFromDb);
   return result;
@@ -252,6 +296,7 @@ ResultCode FldGrpCnvAllValToDbValF(const char16_t* group) {
 ResultCode CopyToField(_VsS* screen, const _FldS& source, const Slot& value, uint32_t state,
                        _FldS& destination, uint32_t options) {
   const FieldRef living(&destination);
+  if (value.data != destination.value) destination.loaded_fingerprint = 0;
   CopyValue(screen, source, value, destination);
   if (options & kCopyToDbForm && living) {
     if (ResultCode result = FldCnvValToDbValF(&destination)) return result;

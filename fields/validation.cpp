@@ -34,6 +34,7 @@ using Text = std::u16string_view;
 constexpr uint32_t kNoSeparator = Place(Module::FLDCFLD, 0), kNotDrawn = Place(Module::FLDCFLD, 3),
                    kNoDefaultAnswer = Place(Module::FLDCFLD, 4);
 constexpr uint32_t kMessageUnreachable = 25, kMessageTooSmall = 75;
+constexpr size_t kRoomForOneMoreChoice = 2 * (kChoicePartLength + 1);  // even when all of it is escaped
 
 ResultCode Ask(uint32_t event, _FldS& field, const void* argument) {
   const FieldRef living(&field);
@@ -145,10 +146,16 @@ class WorkDecimal {
   uint8_t bytes_[PackedDigits::SizeFor(kLongestNumber + 1 + kMostDecimalPlaces)];
 };
 
-// What a double holds is rounded as a double: stored values were, and 1.005 must stay 1.
+size_t IntegerDigits(Text number) {
+  number.remove_prefix(std::min(number.find_first_not_of(u"-0"), number.size()));
+  return std::min(number.find(u'.'), number.size());
+}
+
+// What a double holds is rounded as a double: stored values were, and 1.005 must stay 1. Decimals that lie
+// beyond its digits would be made up.
 void Round(NumberText& number, uint32_t decimals) {
   const Text text = TrimRight(TextOrEmpty(number));
-  if (SignificantDigits(text) <= kDigitsOfDouble)
+  if (std::max(SignificantDigits(text), IntegerDigits(text) + decimals) <= kDigitsOfDouble)
     return StrCnvDblToAsciiV(StrCnvAsciiToDblD(number), number, decimals, kLongestNumber, false);
   WorkDecimal exact(kLongestNumber + 1, std::min(decimals, DecimalPlacesOfNumberTexts()));
   exact.Read(text);
@@ -212,8 +219,10 @@ class ValueCheck {
     working_ = number_;
     const ResultCode result =
         MaskExCnvNumToIntF(shown, number_, kLongestNumber, field_.texts[kDisplayMaskText], true);
-    if (result == kSuccess) Round(number_, field_.decimals);
-    return result;
+    if (result != kSuccess) return result;
+    DropSignOfLiteral(number_, text_.Text(), field_.texts[kDisplayMaskText]);
+    Round(number_, field_.decimals);
+    return kSuccess;
   }
 
   ResultCode CheckCharacters() {
@@ -258,7 +267,11 @@ class ValueCheck {
   ResultCode CheckChoice() {
     const char16_t* choices = field_.texts[kChoicesText];
     is_choice_ = choices && ChoiceIsCodeValidB(choices, working_, field_.type);
-    return is_choice_ ? kSuccess : kInvalidChoice;
+    if (!is_choice_) return kInvalidChoice;
+    // The conversion to db form cuts a value that is too long, and leaves entries out.
+    WorkText value(size_t{field_.db_size} + kRoomForOneMoreChoice);
+    ChoiceCnvCodeToValF(choices, field_.type, working_, value.data(), value.length(), false);
+    return value.Text().size() <= field_.db_size ? kSuccess : kValueTruncated;
   }
 
   bool IsTooShort() const {
@@ -267,6 +280,14 @@ class ValueCheck {
     WorkText internal(text_.width);
     MaskCnvFmtStrToIntF(working_, internal.data(), field_.texts[kInputMaskText], internal.length());
     return internal.Text().size() < field_.least_size;
+  }
+
+  // A mask may have room for more than the db form, where sign and point count too.
+  bool FitsDbForm(const char16_t* shown) const {
+    if (Working().size() <= field_.db_size) return true;
+    WorkText stored(text_.width);
+    ReadShownNumber(shown, field_.texts[kDisplayMaskText], stored);
+    return stored.Text().size() <= field_.db_size;
   }
 
   ResultCode FormatNumber() {
@@ -282,6 +303,7 @@ class ValueCheck {
       return living_ ? kSuccess : kBadHandle;
     }
     if (result != kSuccess) return result;
+    if (!FitsDbForm(shown.data())) return kInvalidRange;
     is_reformatted_ |= shown.Text() != text_.Text();
     text_.Put(shown.data(), shown.length());
     return kSuccess;

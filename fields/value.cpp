@@ -42,7 +42,7 @@ template <class Number>
 Number ReadNumber(const _FldS* field, Number (*read)(const char16_t*)) {
   if (!IsField(field)) return 0;
   WorkText number(field->value_size);
-  MaskCnvNumToIntExF(ScreenText(*field), number.data(), number.length(), false);
+  ReadShownNumber(ScreenText(*field), field->texts[kDisplayMaskText], number);
   return read(number.data());
 }
 
@@ -127,6 +127,7 @@ ResultCode Change(_VsS* screen, _FldS* field, const char16_t* text, bool changed
   if (!text) return kBadParameter;
   const FieldRef living(field);
   field->db_value_is_newer = false;
+  field->loaded_fingerprint = 0;
   const ResultCode result = put(*field, text);
   if (reason != kReasonNone && living) FldAfterValChgV(screen, field, changed, reason);
   if (living) GinstTriggerLineChangedV(nullptr, field);
@@ -136,6 +137,7 @@ ResultCode Change(_VsS* screen, _FldS* field, const char16_t* text, bool changed
 void Clear(_FldS& field, bool with_event) {
   PutClearedValue(field, field.Value());
   if (field.type == kFldRaw) field.DbValue().Clear(field.value_size);  // what no value holds
+  field.loaded_fingerprint = 0;
   Apply(field, kCleared);
   if (with_event) return AnnounceNewValue(field, kReasonCleared);
   GinstTriggerLineChangedV(nullptr, &field);
@@ -277,7 +279,7 @@ ResultCode FldChgValExF(_VsS* screen, _FldS* field, const char16_t* text, bool c
 void FldAfterValChgV(_VsS* screen, _FldS* field, bool changed, uint32_t reason) {
   if (!IsField(field)) return ReportAndBreak(kBadHandle, kNoFieldToChange);
   const FieldRef living(field);
-  if (changed) Apply(*field, kEntered);
+  if (changed) Apply(*field, kEntered), field->loaded_fingerprint = 0;
   ApplyDisplayFlags(*field, field->Value());
   if (changed) RaiseAnswerChanged(*field, reason);
   if (living) Expect(FldDispValExF(screen, field, kDrawWithNotice), kChangeNotDrawn);
@@ -341,6 +343,7 @@ ResultCode FldOpenChoiceListDlgWithTitleF(WindowHandle parent, _VsS* screen, Win
   if (living) Expect(FldDispValF(screen, field), kChoiceNotDrawn);
   if (!chosen || !living) return kSuccess;
 
+  field->loaded_fingerprint = 0;
   Apply(*field, kEntered);
   AnnounceNewValue(*field, kReasonChosen);
   if (has_list() && screen && form_window && FldIsClassicFldB(field)) {

@@ -59,6 +59,11 @@ inline Slot SourceSlot(const void* value, Content content = Content::kText, uint
 // As FldCnvExtToDbF and FldCnvDbToExtF.
 ResultCode ScreenToDb(const ValueFormat& format, const Slot& screen, const Slot& db);
 ResultCode DbToScreen(const ValueFormat& format, const Slot& db, const Slot& screen);
+// The readers of numbers take any "-" or "(" for a sign. This drops the sign of the `number` that was read
+// from `shown` where it was a literal of the display mask (or null), as in 555-1234.
+void DropSignOfLiteral(char16_t* number, std::u16string_view shown, const char16_t* mask);
+// The number that a terminated screen form shows, as MaskCnvNumToIntExF reads it.
+ResultCode ReadShownNumber(const char16_t* shown, const char16_t* mask, WorkText& number);
 // What DatCnvDateStrToDatePacketU finds in a text of the type.
 inline uint32_t PartsOfMoment(const FieldType& type) {
   return (type.Is(kKindDate) ? kDateFound : 0u) | (type.Is(kKindTime) ? kTimeFound : 0u);
@@ -80,6 +85,10 @@ ResultCode CopyToField(_VsS* screen, const _FldS& source, const Slot& value, uin
 // Raises event 1151 and tells the group's active instance that its line has changed.
 void AnnounceNewValue(_FldS& field, uint32_t reason);
 
+// A password is copied only to where it stays unseen.
+inline bool MayBeDefaultOf(const _FldS& source, const _FldS& field) {
+  return !source.Has(kAttrEchoOff) || field.Has(kAttrEchoOff);
+}
 // A value of the field as a message or the inspector may show it: of a password, one "*" per character.
 inline std::u16string Discreetly(const _FldS& field, std::u16string_view value) {
   return field.Has(kAttrEchoOff) ? std::u16string(value.size(), u'*') : std::u16string(value);

@@ -12,6 +12,7 @@
 
 // ---- The method. Every field is made with one: a blank constant.
 
+// A field with kAttrEchoOff is a source only for another one: for all others it counts as missing.
 enum _FldDefValMethodE : uint32_t { kDefaultConstant = 1, kDefaultFromField = 2 };
 
 // A number goes by the number in the step text and stays within its bounds. A text goes by one, whatever the

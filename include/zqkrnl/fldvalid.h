@@ -5,6 +5,7 @@
 //   35  no date       36  no time                            40  shorter than the least size
 //   41  blank, but required                                  54  the check digit is wrong
 //   30  a join that must match has found nothing             17  a handler refuses, and nobody is told
+//   38  a number too wide for its mask, or chosen values too long for the db form
 //
 // To *report* a code is to add the application's text for it (err.h) to the program's error list, to show it
 // in the status bar, to call the error handler and to raise event 1230; the keys that wait for the window are

@@ -258,6 +258,27 @@ TEST_F(DefaultDialogs, TheNextRecordBeginsAsAnotherFieldPlusOne) {
   EXPECT_EQ(Shown(first), "42");
 }
 
+TEST_F(DefaultDialogs, APasswordIsNoSourceForAFieldThatShowsIt) {
+  _FldS* password = AddField({.name = u"PASSWORD", .attributes = kAttrEchoOff | kAttrNoDefault});
+  _FldS *again = AddField({.name = u"AGAIN", .attributes = kAttrEchoOff}), *open = AddField({});
+  AddField({.name = u"OTHER"});
+  const auto hides_constant = [](bool hidden) -> Step {
+    return [=](const ModalInfo& dialog) {
+      EXPECT_EQ(SendDlgItemMessageW(dialog.window, kOriginConstantText, EM_GETPASSWORDCHAR, 0, 0) != 0,
+                hidden);
+    };
+  };
+  Edit(open, {HasRows(kOriginFields, {u"[OTHER]"}), hides_constant(false), step::Press(IDCANCEL)});
+  Edit(again, {HasRows(kOriginFields, {u"[PASSWORD]", u"[F]", u"[OTHER]"}), hides_constant(true),
+               step::Press(IDCANCEL)});
+
+  Type(password, u"secret");
+  for (_FldS* field : {again, open})
+    FldChgDefValMethodF(field, kDefaultFromField, nullptr, u"PASSWORD", 0, 0, u"", 0);
+  EXPECT_EQ(FldGrpChgAllValToDefValF(u"G", nullptr), kSuccess);
+  EXPECT_EQ(Shown(again) + "," + Shown(open), "secret,");
+}
+
 TEST_F(DefaultDialogs, TheEditorShowsAndSavesTheMethod) {
   FldChgDefValMethodF(name_, kDefaultConstant, u"A01", nullptr, kStepSubtract, kUnitLetters, u"1",
                       kUserCaretAtEnd | kUserAutoSkip | kUserRequired);
