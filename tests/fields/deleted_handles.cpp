@@ -71,13 +71,15 @@ TEST_F(DeletedHandles, AreRefusedEverywhere) {
                   FldTriggerDispChgV, FldTriggerPropChgV, FldGetWrapperObjP);
   // fldcnv.h
   EXPECT_REFUSALS(FldExCnvValToDbValF, FldCnvValToDbValF, FldCnvValToDbDestF, FldCnvValToDatePacketF,
-                  FldExCnvDbValToValF, FldCnvDbValToValF, FldCnvDbSourceToValF,
+                  FldSetDbValFetchedV, FldExCnvDbValToValF, FldCnvDbValToValF, FldCnvDbSourceToValF,
                   FldCnvValFromProgToExtWithFldF, FldCnvValFromExtToProgWithFldF, FldCnvTxtToPrgValF,
                   FldCopyFldToFldF);
   // flddefault.h
   EXPECT_REFUSALS(FldCreateDefValMethodF, FldChgDefValMethodF, FldDelDefValMethodF, FldGetDefValMethodF,
                   FldSetDefValF, FldComputeDefValF, FldGetDefValTxtF, FldGetDefValF, FldApplyDefValF,
                   FldChgValToDefValF, FldOpenDefValDlgV);
+  // fldinst.h
+  EXPECT_REFUSALS(FldInstFindFldInstH, FldInstFillStructV);
   // fldload.h
   EXPECT_REFUSALS(FldExReadFldFromVltF, FldReadFldFromVltF, FldWriteFldToFileF, FldReadFldFromFileF);
   // fldprop.h
@@ -103,6 +105,10 @@ TEST_F(DeletedHandles, AreRefusedEverywhere) {
       FldGetDefCtlTypeE, FldSetDefCtlTypeF, FldGetCtlPropF, FldChgCtlPropF, FldFindFirstAttachedCtlH,
       FldSetFirstAttachedCtlF, FldFindFirstAttachedCtlInstH, FldSetFirstAttachedCtlInstF,
       FldSetCtlBoundStateF, FldIsClassicFldB, FldGetPropInfoF, FldDecodePropValV);
+  // fldspt.h
+  EXPECT_REFUSALS(FldSptGetFldContextV, FldSptGetLineValP, FldSptGetPrgValueF, FldSptSetPrgValueF,
+                  FldSptGrpCopyFldF, FldSptGrpResetAnsF, FldSptGrpValidAnsF, FldSptValidateFldF,
+                  FldSptSelFldF, FldSptPopupChoiceListF, FldSptAddFldF, FldSptDelFldF, FldSptGrpDelGrpF);
   // fldsql.h
   EXPECT_REFUSALS(FldSqlGetDefValF, FldFVSqlExExecJoinF, FldFVSqlExecJoinF, FldSqlExecJoinF, FldExExecJoinF,
                   FldExecJoinF, FldGetGrpConnectionH, FldGetChoiceListSqlCmdExPsz, FldGetChoiceListSqlCmdPsz,
@@ -128,6 +134,7 @@ TEST_F(DeletedHandles, AreRefusedEverywhere) {
   EXPECT_FALSE(FldValidHndH(field_) || FldGrpGetNextFldExP(field_) || customers_->FindObjH(field_) ||
                customers_->AddObjH(field_, nullptr, 1));
   EXPECT_FALSE(KXGrp::IsGrpValidB(group_) || KXGrp::GetNextGrpExP(group_));
+  EXPECT_EQ(FldInstComputeArraySizeU(group_), FldInstComputeArraySizeU(nullptr)) << "as without fields";
   EXPECT_EQ(FldCopyFldToFldF(nullptr, id_, field_, 0), kBadHandle);
   EXPECT_EQ(FldCopyFldToFldF(nullptr, field_, id_, 0), kBadHandle);
   EXPECT_EQ(FldCloneFldF(id_, group_, u"NEW", u"", u"", 0, 0, nullptr), kBadHandle);
