@@ -149,6 +149,7 @@ uint32_t KXGrp::ReadFromBufU(const void* buffer, bool values, bool db_values, ui
     if (values && ReadSlot(reader, At(value, field.Value()), ending)) return 0;
     if (db_values && ReadSlot(reader, At(into_field ? field.db_value : nullptr, field.DbValue()), ending))
       return 0;
+    if (values && !db_values && into_field) field.loaded_fingerprint = 0;
     if (db_values && !values && into_field && DeriveValue(field)) return 0;
 
     uint32_t state;
@@ -187,6 +188,7 @@ ResultCode KXGrp::ReadFromStreamF(KXStream* stream, bool values, bool db_values,
     if (!taken) value.width = INT32_MAX;  // passed over, however long
     ResultCode result = values ? read(value) : kSuccess;
     if (!result && db_values) result = read(field.DbValue());
+    if (values && !db_values && taken && !value_buffer) field.loaded_fingerprint = 0;
     if (!result && db_values && !values && taken && !value_buffer) result = DeriveValue(field);
     if (!result) result = stream->ReadF(&state, sizeof state);
     if (!result && taken) TakeStoredState(field, state);

@@ -175,12 +175,19 @@ TEST_F(RoundTrips, SavingDropsWhatIsNoPartOfTheField) {
 TEST_F(RoundTrips, ANumberThatIsNotShownCanStillBeReplaced) {
   _FldS *field = AddField({.type = kFldNumber, .display_mask = u"###"}),
         *blank = AddField({.name = u"BLANK"});
+  uint8_t blank_line[64];
+  field->group->SaveToBufF(blank_line, true, false, nullptr);
+  const auto read_blank_line = [&] {
+    field->group->ReadFromBufU(blank_line, true, false, 0, nullptr, nullptr, nullptr, false, true,
+                               sizeof blank_line);
+  };
   const std::pair<std::function<void()>, const char16_t*> cases[] = {
       {[&] { field->Value().Put(u"7"); }, u"7"},
       {[&] { FldClearValF(field); }, u""},
       {[&] { FldChgValF(nullptr, field, u"", false); }, u""},
       {[&] { FldAfterValChgV(nullptr, field, true, kReasonTyped); }, u""},
       {[&] { FldCopyFldToFldF(nullptr, blank, field, 0); }, u""},
+      {read_blank_line, u""},
       {[&] { FldCnvDbSourceToValF(u"", field); }, u""},
       {[&] { FldChgDbValF(field, u"54321"); }, u""},
       {[&] { FldGrpSetAllDbValValidStateF(u"G", false), FldCnvDbValToValF(field, true); }, u""},
