@@ -161,8 +161,10 @@ void AddDirective(Output& output, char16_t directive, Arguments& arguments) {
         AddCodeAddress(output, address->address());
       return;
     case u'o':
-      if (auto* text = arguments.Take(Kind::kAddress, Kind::kText); text && text->address())
-        output.AddOleString(text->address());
+      if (auto* text = arguments.Take(Kind::kAddress, Kind::kText); text && text->address()) {
+        // A plain text has no length in front of it.
+        text->kind() == Kind::kText ? output.AddCut(text->text()) : output.AddOleString(text->address());
+      }
       return;
     default:
       output.Add(directive);

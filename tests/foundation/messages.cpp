@@ -221,6 +221,15 @@ TEST_F(Messages, AboutMissingMemoryNeedNone) {
 
 TEST_F(Messages, StayInsideTheirBufferWhateverTheFormat) {
   constexpr std::u16string_view kPieces = u"%%%%%sSAcdiluXxhmoq{}\r\nAB é";
+  const struct {
+    uint32_t bytes = 6;
+    char16_t characters[6] = u"ole..";
+  } ole;
+  const void* address = ole.characters;
+  char16_t both[20];
+  FormatInto(both, u"%o|%o", {address, u"text"});
+  EXPECT_EQ(std::u16string(both), u"ole|text");
+
   std::minstd_rand random(1);
   for (int round = 0; round < 20000; ++round) {
     std::u16string format(random() % 30, u' ');
@@ -229,7 +238,7 @@ TEST_F(Messages, StayInsideTheirBufferWhateverTheFormat) {
     std::u16string output(size + 1, u'#');
     uint32_t length =
         FormatInto(output.data(), size, format.c_str(),
-                   {u"text", 12, "ansi", &random, u"padded   ", uint64_t{1} << 40, u"", -1}, random() % 2);
+                   {u"text", 12, "ansi", address, u"padded   ", uint64_t{1} << 40, u"", -1}, random() % 2);
     ASSERT_LT(length, size);
     ASSERT_EQ(output[length], 0);
     ASSERT_EQ(output[size], u'#') << platform::Utf8(format);
