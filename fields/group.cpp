@@ -52,7 +52,7 @@ _WrpClassS group_wrappers;
 struct HashNoCase {
   size_t operator()(std::u16string_view name) const {
     size_t hash = 0;
-    for (char16_t c : name) hash = hash * 33 + platform::towlower(c);
+    for (char16_t c : name) hash = hash * 33 + (c < 0x80 ? c | 0x20 : platform::towlower(c));
     return hash;
   }
 };
@@ -70,7 +70,9 @@ _FldS* FirstKeyFrom(_FldS* field) {
 }  // namespace
 
 // The keys lie in the fields. Modules may define the same name in one group, and so may a local file.
-struct KXGrp::FieldIndex : std::unordered_multimap<std::u16string_view, _FldS*, HashNoCase, SameNoCase> {};
+struct KXGrp::FieldIndex : std::unordered_multimap<std::u16string_view, _FldS*, HashNoCase, SameNoCase> {
+  bool has_had_twins = false;
+};
 
 // ---- The groups of the data instance
 
@@ -289,6 +291,7 @@ KXGrpObj* KXGrp::AddObjH(_FldS* field, _CtlS* control, uint32_t position) {
   if (!member) return nullptr;
   if (field) {
     try {
+      fields_by_name_->has_had_twins |= fields_by_name_->contains(field->name);
       fields_by_name_->emplace(field->name, field);
     } catch (const std::bad_alloc&) {
       delete member;
@@ -362,8 +365,7 @@ _FldS* KXGrp::FindFldH(const char16_t* name) const {
   const std::u16string_view wanted = NameOf(name);
   const auto found = fields_by_name_->find(wanted);
   if (found == fields_by_name_->end()) return nullptr;
-  const auto next = std::next(found);
-  if (next == fields_by_name_->end() || !SameNoCase()(next->first, wanted)) return found->second;
+  if (!fields_by_name_->has_had_twins || fields_by_name_->count(wanted) == 1) return found->second;
 
   _FldS* first = GetFirstFldH();
   while (!platform::EqualNoCase(first->name, wanted)) first = first->NextInGroup();
