@@ -450,6 +450,11 @@ TEST_F(Loading, ALackOfMemoryIsNeverSilentAndLosesNone) {
 
 // For a long run, repeat it with other values of --gtest_random_seed.
 TEST_F(Loading, DamagedCopiesLoadOrFailWithinASecond) {
+#ifdef __SANITIZE_THREAD__
+  constexpr std::clock_t kSecond = 5 * CLOCKS_PER_SEC;  // it shadows every page of a huge field several times
+#else
+  constexpr std::clock_t kSecond = CLOCKS_PER_SEC;
+#endif
   Enrich();
   for (const char16_t* module : kModules) ASSERT_EQ(FromRepository(module), kSuccess);
   const std::string plain = CopyOfAll(0), compressed = CopyOfAll(kFileCompressed);
@@ -479,7 +484,7 @@ TEST_F(Loading, DamagedCopiesLoadOrFailWithinASecond) {
 
     const std::clock_t start = std::clock();
     const ResultCode result = LoadAll(bytes, mode);
-    EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC) << variant;
+    EXPECT_LT(std::clock() - start, kSecond) << variant;
     EXPECT_TRUE(!is_cut || result == kNotFound) << variant << " answers " << result;
     EXPECT_EQ(FieldTask()->origin, Origin::kProgram);
     DumpAllGroups();  // reads all that was made
