@@ -161,7 +161,7 @@ constexpr ColumnKind kColumnKinds[] = {
     {u'D', kStoredDate, kFldDate, 12},         {u'L', kStoredLong, kFldNumber, 12},
     {u'N', kStoredNumber, kFldDecimal, 0},     {u'R', kStoredData, kFldRaw, 0},
     {u'S', kStoredDateTime, kFldDateTime, 12}, {u'T', kStoredTime, kFldTime, 12},
-    {u'W', kStoredWord, kFldNumber, 6},        {u'X', kStoredNumber, kFldDecimal, 64},
+    {u'W', kStoredWord, kFldNumber, 6},        {u'X', kStoredNumber, kFldDecimal, kAnyNumberSize},
 };
 
 // Reads one item and moves behind it. False for an invalid one.
@@ -236,6 +236,20 @@ ResultCode PutValue(ValueMedium medium, const void* value, uint32_t type, uint32
   if (IsDateObject(type)) return PutPresent(medium.bytes, value, sizeof(_DatePacketS));
   const int32_t number = platform::_wtoi(static_cast<const char16_t*>(value));
   return PutPresent(medium.bytes, &number, SizeOfInteger(type));
+}
+
+bool IsStoredWhole(const char16_t* value, uint32_t type) {
+  if (!IsIntegerObject(type)) return true;
+  while (*value == u' ') ++value;
+  const bool is_negative = *value == u'-';
+  if (is_negative || *value == u'+') ++value;
+  const int64_t half = int64_t{1} << (8 * SizeOfInteger(type) - 1);
+  const int64_t most = type == kStoredByte ? (is_negative ? 0 : UINT8_MAX) : half - !is_negative;
+  for (int64_t amount = 0; platform::iswdigit(*value); ++value) {
+    amount = amount * 10 + (*value - u'0');
+    if (amount > most) return false;
+  }
+  return TrimRight(value).empty();
 }
 
 ResultCode GetValue(ValueMedium medium, void* value, uint32_t type, uint32_t& length, uint32_t maximum) {

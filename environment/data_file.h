@@ -11,9 +11,13 @@ struct ValueMedium {
 };
 
 ResultCode PutValue(ValueMedium medium, const void* value, uint32_t type, uint32_t length);
+// False for the text of an integer that has a fraction, or more bits than its type keeps.
+bool IsStoredWhole(const char16_t* value, uint32_t type);
 ResultCode GetValue(ValueMedium medium, void* value, uint32_t type, uint32_t& length, uint32_t maximum);
 
 inline bool IsDateObject(uint32_t type) { return type >= kStoredDate && type <= kStoredDateTime; }
+
+inline constexpr uint32_t kAnyNumberSize = 64;  // characters
 
 void StartColumnList(_ListHeaderS& columns);
 // False without memory, which the user has been told.

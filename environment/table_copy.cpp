@@ -164,13 +164,12 @@ struct Caller {
 // ---- Saving
 
 ResultCode DefineOutputs(_FVSqlS* cursor, const _ListHeaderS& values) {
+  siblings::FetchExactly(cursor);
   uint32_t number = 0;
   for (_FileColBufS* column = FirstOf(values); column; column = column->next) {
     if (column->database_type == 0) continue;
-    // A fetch cuts without a word. With one unit to spare its length tells.
-    const bool may_be_cut = column->object_type == kStoredText || column->object_type == kStoredData;
-    const ResultCode result = DbDefineF(cursor, ++number, column->value, column->size + may_be_cut,
-                                        &column->length, column->database_type, nullptr);
+    const ResultCode result = DbDefineF(cursor, ++number, column->value, column->size, &column->length,
+                                        column->database_type, nullptr);
     if (result) return Shown(cursor, result, kDefine);
   }
   return kSuccess;
@@ -180,6 +179,7 @@ ResultCode WriteRow(ValueMedium medium, const _ListHeaderS& values) {
   if (ResultCode result = medium.bytes.WriteValue(kRowMark)) return result;
   for (_FileColBufS* column = FirstOf(values); column; column = column->next) {
     if (column->length > column->size) return kOverflow;
+    if (column->length > 0 && !IsStoredWhole(column->value, column->object_type)) return kOverflow;
     if (column->object_type == kStoredData) {  // twice its length may be written: nothing of an older row
       std::memset(reinterpret_cast<uint8_t*>(column->value) + column->length, 0, column->length);
     }
@@ -190,9 +190,6 @@ ResultCode WriteRow(ValueMedium medium, const _ListHeaderS& values) {
 }
 
 ResultCode SaveRow(ValueMedium medium, _ListHeaderS& values, Caller& caller) {
-  for (_FileColBufS* column = FirstOf(values); column; column = column->next) {
-    if (column->object_type == kStoredText) column->value[column->size] = 0;
-  }
   ResultCode result = caller.Judge(caller.rows + 1, values);
   if (result == kSuccess) {
     result = WriteRow(medium, values);
@@ -375,6 +372,8 @@ ResultCode DescribeColumns(_FVSqlS* cursor, _ListHeaderS& columns) {
     column.size = std::min(column.size, kMostColumnSize);
     if (column.database_type == kFldLogical) column.database_type = kFldNumber;
     column.object_type = FileDbTypeToObjTypeE(column.database_type);
+    // The database holds numbers of any length, whatever their column declares.
+    if (column.object_type == kStoredNumber) column.size = std::max(column.size, kAnyNumberSize);
     if (!AppendColumn(columns, column)) return kAlreadyShown;
   }
 }

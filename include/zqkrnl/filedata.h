@@ -72,7 +72,7 @@ inline constexpr uint32_t kMostColumnSize = 32767;
 
 struct _FileColS {
   char16_t name[31];       // only from a query
-  uint32_t size;           // characters; bytes of data. What is longer in the database is cut.
+  uint32_t size;           // characters; bytes of data. What is longer fails a save.
   uint32_t database_type;  // a field type; 0: the column is in the file, but not in the SQL text
   uint32_t object_type;
   _FileColS* next;
@@ -82,6 +82,7 @@ struct _FileColS {
 //   B W L  integers of 8, 16, 32 bits     Annn  text             X  number of up to 64 characters
 //   D T S  date, time, both               Nnnn  number           Rnnn  data. For A and R, 999 is the most.
 ZQ_API void FileCnvSpecStrToListV(const char16_t* specification, _ListHeaderS* columns);
+// Numbers get at least the size of X.
 ZQ_API ResultCode FileBuildColListFromTableDescF(_DbConnectS* connection, const char16_t* query,
                                                  _ListHeaderS* columns);
 
@@ -110,8 +111,10 @@ using FileProgressFunc = ResultCode (*)(void* user, uint32_t rows, uint32_t phas
 using FileErrorFunc = ResultCode (*)(ResultCode error, void* user, _FVSqlS* cursor, _ListHeaderS* values,
                                      const char16_t* sql);
 
-// A save that fails or is stopped writes no end; 79 for a text or data longer than its column. The forms with
-// a specification answer 12 for an invalid one.
+// A save that fails or is stopped writes no end; 79 for a text or data longer than its column, and for what
+// is no integer of 0 to 255 in B, of 16 or 32 bits with sign in W or L. A number longer than its column is a
+// failure of the database. Real numbers keep all their digits where the column has room, else 15. The forms
+// with a specification answer 12 for an invalid one.
 ZQ_API ResultCode FileSaveDataF(_DbConnectS* connection, FileWriteFunc write, void* write_user,
                                 const char16_t* query, const _ListHeaderS* columns, FilePrepareFunc prepare,
                                 FileRowFunc row, FileProgressFunc progress, void* user, uint32_t* rows);

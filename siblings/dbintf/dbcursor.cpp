@@ -209,7 +209,9 @@ ResultCode HandOut(_FVSqlS& cursor) {
     if (!output.buffer || output.type == kFldRaw) KeepBytes(cursor, column, value);
     if (!output.buffer) continue;
     uint32_t length = 0;
-    ResultCode result = WriteOutput(value, output.type, output.buffer, output.width, length, output.field);
+    ResultCode result =
+        cursor.is_exact ? WriteExactOutput(value, output.type, output.buffer, output.width, length)
+                        : WriteOutput(value, output.type, output.buffer, output.width, length, output.field);
     if (output.length) *output.length = length;
     if (output.indicator) *output.indicator = value.kind == DbValue::Kind::kNull ? kNullIndicator : 0;
     if (result) {
@@ -328,6 +330,10 @@ void RowBuffer::Clear() {
 namespace siblings {
 
 _FVSqlS* LiveCursor(_FVSqlS* cursor) { return LiveOrNull(CurrentDbInstance(), cursor); }
+
+void FetchExactly(_FVSqlS* cursor) {
+  if (_FVSqlS* live = LiveCursor(cursor)) live->is_exact = true;
+}
 
 ResultCode RefuseOpening(DbInstance& instance, DbFailurePointer failure, int32_t report) {
   instance.refused_opening = failure;

@@ -76,4 +76,7 @@ class DbCursor {
   _FVSqlS* cursor_ = nullptr;
 };
 
+// For copies of rows: from now on the cursor's fetches round and cut nothing unseen (WriteExactOutput).
+void FetchExactly(_FVSqlS* cursor);
+
 }  // namespace siblings

@@ -103,6 +103,7 @@ struct _FVSqlS {
   std::vector<Output> outputs;
   uint64_t serial = 0;  // never given twice in a data instance
   bool only_describes = false;
+  bool is_exact = false;      // see FetchExactly
   bool is_of_group = false;   // opened by DbOpenGrpF, with a group or without
   bool fills_fields = false;  // an output is a field, or was one
   std::array<char16_t, 31> group_name = {};

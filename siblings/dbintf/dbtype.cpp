@@ -4,6 +4,7 @@
 #include <charconv>
 #include <cmath>
 #include <cstring>
+#include <limits>
 
 #include "platform/codepage.h"
 #include "platform/text.h"
@@ -141,20 +142,11 @@ std::string ShiftedText(int64_t integer, size_t places) {
   return {first, std::end(text)};
 }
 
-// Plain decimal text with at most 15 digits that count. Empty for what is no number.
-std::string TextOfReal(double value) {
-  if (!std::isfinite(value)) return {};
-  // When a short decimal text reads as this very number, it is the one.
-  constexpr double kLargest = 1e15;
-  for (auto [places, factor] : {std::pair<size_t, double>(0, 1), {2, 1e2}, {6, 1e6}}) {
-    double shifted = std::nearbyint(value * factor);
-    if (std::fabs(shifted) >= kLargest) break;
-    if (shifted / factor == value) return ShiftedText(static_cast<int64_t>(shifted), places);
-  }
-
+// Plain decimal text of a finite number, rounded to so many digits that count.
+std::string RoundedText(double value, int count) {
   char scientific[32];  // "d.dddde-xx"
   char* end = std::to_chars(scientific, std::end(scientific), std::fabs(value), std::chars_format::scientific,
-                            kExactDigits - 1)
+                            count - 1)
                   .ptr;
   const char* letter = std::find(scientific, end, 'e');
   int exponent = 0;
@@ -165,6 +157,19 @@ std::string TextOfReal(double value) {
   size_t whole = static_cast<size_t>(std::max(exponent, 0)) + 1;
   if (digits.size() < whole) digits.append(whole - digits.size(), '0');
   return Decimal((value < 0 ? "-" : "") + digits.insert(whole, 1, '.')).Text();
+}
+
+// Plain decimal text with at most 15 digits that count. Empty for what is no number.
+std::string TextOfReal(double value) {
+  if (!std::isfinite(value)) return {};
+  // When a short decimal text reads as this very number, it is the one.
+  constexpr double kLargest = 1e15;
+  for (auto [places, factor] : {std::pair<size_t, double>(0, 1), {2, 1e2}, {6, 1e6}}) {
+    double shifted = std::nearbyint(value * factor);
+    if (std::fabs(shifted) >= kLargest) break;
+    if (shifted / factor == value) return ShiftedText(static_cast<int64_t>(shifted), places);
+  }
+  return RoundedText(value, kExactDigits);
 }
 
 // Rounds the fraction, half away from zero, until the text fits. False when the integer part is too long.
@@ -437,6 +442,28 @@ ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32
     if (!number.empty()) return WriteNumber(number, text, width, length, is_field);
   }
   length = WriteText(value.bytes, text, width);
+  return kSuccess;
+}
+
+ResultCode WriteExactOutput(const DbValue& value, uint32_t type, void* buffer, uint32_t width,
+                            uint32_t& length) {
+  if (ClassOf(type) == TypeClass::kDate) return WriteOutput(value, type, buffer, width, length);
+  const bool is_number = value.kind == Kind::kInteger || value.kind == Kind::kReal;
+  const bool wants_number = ClassOf(type) == TypeClass::kNumber;
+  std::string number =
+      is_number || (wants_number && !value.bytes.empty()) ? NumberText(value) : std::string();
+  if (number.size() > width || (is_number && number.empty())) return kSqlFetchError;
+  if (value.kind == Kind::kReal && wants_number) {
+    double read = 0;
+    std::from_chars(number.data(), number.data() + number.size(), read);
+    if (read != value.real) {
+      std::string exact = RoundedText(value.real, std::numeric_limits<double>::max_digits10);
+      if (exact.size() <= width) number = std::move(exact);
+    }
+  }
+  const std::string_view bytes = number.empty() ? value.bytes : number;
+  WriteOutput(DbValue::Text(bytes), wants_number ? kFldAlphanumeric : type, buffer, width, length);
+  if (bytes.size() > width && (type == kFldRaw || Utf16Length(bytes) > width)) length = width + 1;
   return kSuccess;
 }
 

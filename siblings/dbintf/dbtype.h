@@ -26,6 +26,11 @@ ResultCode ReadInput(uint32_t type, const void* buffer, uint32_t length, std::st
 // units such a number is cut instead, unless they are a field's.
 ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32_t width, uint32_t& length,
                        bool is_field = false);
+// The same for a copy of the value, which nothing may round or cut unseen: 27 for any number that doesn't
+// fit, the length `width` + 1 for such a text or data. A real number that 15 digits don't tell from its
+// neighbours gets 17 in a number's output, if that has room for them.
+ResultCode WriteExactOutput(const DbValue& value, uint32_t type, void* buffer, uint32_t width,
+                            uint32_t& length);
 
 // ---- Dates
 

@@ -109,6 +109,8 @@ TEST_F(CrashDumps, ACrashLeavesAPrivateDumpThatTheNextStartSends) {
                                       HasSubstr("User-Agent: TavrixMiniDump\r\n")));
   const std::string body = server.Body();
   EXPECT_THAT(body, AllOf(HasSubstr("filename=\"" + dumps[0] + '"'), HasSubstr(dump)));
+  EXPECT_THAT(body.substr(body.find(dump) + dump.size()),
+              ContainsRegex("ClientId.*ProcessName.*TickCount.*VltVersion.*Platform.*OSVersion.*Key"));
   EXPECT_EQ(FieldOf(body, "ClientId"), "42");
   EXPECT_EQ(FieldOf(body, "ProcessName"), "app");
   EXPECT_EQ(FieldOf(body, "TickCount"), time);
@@ -118,6 +120,17 @@ TEST_F(CrashDumps, ACrashLeavesAPrivateDumpThatTheNextStartSends) {
   EXPECT_EQ(FieldOf(body, "Key"), Md5Of(Utf16Bytes(platform::Utf16(time + "testword"))));
   EXPECT_THAT(FilesIn(kWaiting), IsEmpty());
   EXPECT_THAT(FilesIn(kProcessed), IsEmpty());
+}
+
+TEST_F(CrashDumps, ACopyIsAsPrivateAndOpenFoldersAreClosed) {
+  umask(0);
+  fs::create_directories(folder_ / kWaiting);
+  ASSERT_EQ(WutCreateMiniDumpF(0), kSuccess);
+  for (const std::string& folder : {"temp"s, "temp/TavrixDump"s, kWaiting})
+    EXPECT_EQ(fs::status(folder_ / folder).permissions(), fs::perms(0700));
+  EXPECT_EQ(Process(kDumpCopy), kSuccess);
+  ASSERT_THAT(FilesIn("copies"), SizeIs(1));
+  EXPECT_EQ(fs::status(folder_ / "copies" / FilesIn("copies")[0]).permissions(), fs::perms(0600));
 }
 
 TEST_F(CrashDumps, WithoutAServerNobodyIsAsked) {

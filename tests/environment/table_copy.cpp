@@ -132,6 +132,77 @@ TEST_F(TableCopy, AValueThatIsLongerThanItsColumnFailsTheSaveInsteadOfBeingCut) 
             kOverflow);
 }
 
+TEST_F(TableCopy, AValueThatWouldComeBackAsAnotherFailsTheSave) {
+  const struct {
+    const char16_t *value, *specification;
+    ResultCode result;
+  } cases[] = {
+      {u"255", u"B", kSuccess},
+      {u"256", u"B", kOverflow},
+      {u"-1", u"B", kOverflow},
+      {u"-32768", u"W", kSuccess},
+      {u"32768", u"W", kOverflow},
+      {u"-2147483648", u"L", kSuccess},
+      {u"2147483648", u"L", kOverflow},
+      {u"1.5", u"L", kOverflow},
+      {u"'one'", u"L", kOverflow},
+      {u"9007199254740993", u"L", kAlreadyShown},
+      {u"-1.25", u"N005", kSuccess},
+      {u"0.1 + 0.2", u"N005", kSuccess},  // 0.3, as every fetch reads it
+      {u"-1.255", u"N005", kAlreadyShown},
+      {u"1234", u"N003", kAlreadyShown},
+      {u"1e-70", u"X", kAlreadyShown},
+      {u"9e999", u"N003", kAlreadyShown},
+      {u"'no number'", u"N005", kOverflow},
+      {u"1.23456", u"A005", kAlreadyShown},
+      {u"'ééé𝄞'", u"A005", kSuccess},
+      {u"'three𝄞'", u"A005", kOverflow},
+  };
+  for (const auto& given : cases) {
+    SCOPED_TRACE(platform::Utf8(given.value));
+    EXPECT_EQ(Save((u"SELECT "s + given.value).c_str(), given.specification), given.result);
+    EXPECT_EQ(ShownPlaces().size(), given.result == kAlreadyShown ? 1u : 0u);
+  }
+}
+
+TEST_F(TableCopy, NumbersOfADescribedTableKeepEveryDigit) {
+  for (const char16_t* sql :
+       {u"CREATE TABLE A (I INTEGER, F NUMERIC(4,4), P NUMERIC(8,2), R REAL)",
+        u"CREATE TABLE B AS SELECT * FROM A",
+        u"INSERT INTO A VALUES (-9223372036854775808, -0.1234, 10 / 3.0, 0.1 + 0.2), (0, 0, 0, -1e-30)",
+        u"WITH RECURSIVE N(K) AS (SELECT 1 UNION ALL SELECT K + 1 FROM N WHERE K < 1000) INSERT INTO A "
+        u"SELECT 9007199254740993 + K, -K / 1e4, K * 1e25 / 7, -1e-9 / K FROM N"}) {
+    siblings::DbCursor cursor;
+    ASSERT_EQ(cursor.Open(connection_, sql, 0, 0, 0), kSuccess);
+    ASSERT_EQ(DbExecF(cursor), kSuccess);
+  }
+  Columns columns(u"");
+  ASSERT_EQ(FileBuildColListFromTableDescF(nullptr, u"SELECT * FROM A", &columns), kSuccess);
+  ASSERT_EQ(FileSaveDataF(nullptr, MemoryFile::Write, &file_, u"SELECT * FROM A", &columns, nullptr, nullptr,
+                          nullptr, nullptr, nullptr),
+            kSuccess);
+  ASSERT_EQ(FileRestoreDataF(nullptr, MemoryFile::Read, &file_, u"INSERT INTO B VALUES (:1, :2, :3, :4)",
+                             &columns, false, false, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, 0),
+            kSuccess);
+  EXPECT_EQ(Ask(u"SELECT COUNT(*) FROM (SELECT * FROM A INTERSECT SELECT * FROM B)"), u"1002");
+}
+
+TEST_F(TableCopy, ARowHasItsBytesInBothForms) {
+  constexpr const char16_t* kRow = u"SELECT 7, 'é', -2, -1.5, '2024-02-29', x'AB'";
+  constexpr const char16_t* kSpecification = u"BA005LXDR002";
+  const std::string text = "\1\0\xE9\0"s, integer = "\1\xFE\xFF\xFF\xFF",
+                    number = "\4\0"s + Utf16Bytes(u"-1.5"), date = "\1\xE8\7\2\0\x1D\0\0\0\0\0\0\0"s;
+  ASSERT_EQ(Save(kRow, kSpecification), kSuccess);
+  EXPECT_EQ(file_.bytes, "S\1\7" + text + integer + number + date + "\1\0\xAB\0\0"s);
+
+  MemoryFile file;
+  auto writer = file.Serializer(kSerializeAlignedUtf16);
+  const Columns columns(kSpecification);
+  ASSERT_EQ(FileSaveDataExF(nullptr, &writer, kRow, &columns, nullptr, nullptr, nullptr, nullptr, nullptr),
+            0u);
+  EXPECT_EQ(file.bytes, "S\1\7\0"s + text + integer + '\0' + number + date + "\0\1\0\xAB\0"s);
+}
+
 TEST_F(TableCopy, EveryKindOfColumnComesBackEqualThroughEveryMedium) {
   constexpr const char16_t* kAll = u"SELECT * FROM EVERY";
   Columns columns(u"");
