@@ -82,16 +82,13 @@ class PictureControl : public Control {
         return 0;
       case WM_SETFOCUS:
       case WM_KILLFOCUS:
-        InvalidateRect(window_, nullptr, false);
-        return 0;
-      case WM_PAINT:
-        Paint();
+        Repaint();
         return 0;
       case WM_NCDESTROY:
         LetGo();
         break;
     }
-    return DefWindowProcW(window_, message, wparam, lparam);
+    return ReceiveUsual(message, wparam, lparam);
   }
 
  private:
@@ -116,8 +113,7 @@ class PictureControl : public Control {
   }
 
   Point AreaSize() const {
-    Rect area;
-    GetClientRect(window_, area);
+    const Rect area = Client();
     return {area.right, area.bottom};
   }
 
@@ -148,7 +144,7 @@ class PictureControl : public Control {
       SetScrollRange(window_, direction.bar, 0, range, false);
       SetScrollPos(window_, direction.bar, scrolled_.*direction.part, true);
     }
-    InvalidateRect(window_, nullptr, false);
+    Repaint();
   }
 
   void Scroll(const Direction& direction, uint64_t wparam) {
@@ -163,18 +159,13 @@ class PictureControl : public Control {
     Arrange();
   }
 
-  void Paint() {
-    PaintRecord paint;
-    const Handle context = BeginPaint(window_, paint);
-    if (!context) return;
-    Rect area;
-    GetClientRect(window_, area);
+  void Paint(Handle context) override {
+    const Rect area = Client();
     FillRect(context, area, GetSysColorBrush(COLOR_WINDOW));
     const Point size = PictureSize();
     BlobDrawBitmapF(context, Rect{0, 0, size.x, size.y}.MovedBy(Start(kAcross), Start(kDown)),
                     BlobGetBitmapH(blob_));
     if (GetFocus() == window_) DrawFocusRect(context, area.Shrunk(1, 1));
-    EndPaint(window_, paint);
   }
 
   // The clipboard makes the other format of pictures by itself.

@@ -45,18 +45,16 @@ class ProgressBar : public Control {
   int64_t Receive(uint32_t message, uint64_t wparam, int64_t lparam) override {
     if (message == kCtlrSetSteps) return Show(lparam, progress.position);
     if (message == kCtlrSetPosition) return Show(progress.steps, static_cast<int32_t>(wparam));
-    if (message != WM_PAINT) return DefWindowProcW(window_, message, wparam, lparam);
-    PaintRecord paint;
-    const Handle context = BeginPaint(window_, paint);
-    Rect client;
-    GetClientRect(window_, client);
+    return ReceiveUsual(message, wparam, lparam);
+  }
+
+  void Paint(Handle context) override {
+    const Rect client = Client();
     look::Fill(context, client, GetSysColor(COLOR_WINDOW));
     Rect bar = client.Shrunk(1, 1);
     bar.right = bar.left +
                 static_cast<int32_t>(int64_t{bar.Width()} * progress.position / std::max(progress.steps, 1u));
     look::Fill(context, bar, GetSysColor(COLOR_HIGHLIGHT));
-    EndPaint(window_, paint);
-    return 0;
   }
 
   CtlrProgress progress;
@@ -86,17 +84,15 @@ class Tip : public Control {
   int64_t Receive(uint32_t message, uint64_t wparam, int64_t lparam) override {
     if (message == WM_NCHITTEST) return HTTRANSPARENT;
     if (message == WM_TIMER) Watch();
-    if (message != WM_PAINT) return DefWindowProcW(window_, message, wparam, lparam);
-    PaintRecord paint;
-    const Handle context = BeginPaint(window_, paint);
-    Rect client;
-    GetClientRect(window_, client);
+    return ReceiveUsual(message, wparam, lparam);
+  }
+
+  void Paint(Handle context) override {
+    const Rect client = Client();
     look::Fill(context, client, GetSysColor(COLOR_WINDOW));
     look::Frame(context, client, look::Outline());
     SetTextColor(context, GetSysColor(COLOR_WINDOWTEXT));
     look::Text(context, text, client, DT_SINGLELINE | DT_CENTER | DT_VCENTER | DT_NOPREFIX);
-    EndPaint(window_, paint);
-    return 0;
   }
 
   Handle button = nullptr;

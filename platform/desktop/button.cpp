@@ -22,59 +22,28 @@ class Labelled : public Control {
       case WM_CREATE:
         StyleChanged();
         return 0;
-      case WM_SETFONT:
-        font_ = AsHandle(wparam);
-        Repaint();
-        return 0;
-      case WM_GETFONT:
-        return AsNumber(font_);
       case WM_SETTEXT:
-      case WM_ENABLE:
       case WM_SYSCOLORCHANGE:
         Repaint();
         break;
       case WM_ERASEBKGND:
         return 1;  // painting covers everything
-      case WM_PAINT: {
-        PaintRecord paint;
-        if (const Handle context = BeginPaint(window_, paint)) {
-          UseFont(context);
-          Paint(context);
-          EndPaint(window_, paint);
-        }
-        return 0;
-      }
     }
-    return DefWindowProcW(window_, message, wparam, lparam);
+    return ReceiveUsual(message, wparam, lparam);
   }
 
  protected:
-  virtual void Paint(Handle context) = 0;
   virtual bool IsBackdrop() const = 0;
 
   void StyleChanged() const {
     DesktopLock lock;
     if (Window* window = FindWindow(window_)) window->is_backdrop = IsBackdrop();
   }
-  void UseFont(Handle context) const {
-    if (font_) SelectObject(context, font_);
-  }
-  void Repaint() const { InvalidateRect(window_, nullptr, false); }
-  uint32_t Style() const { return static_cast<uint32_t>(GetWindowLongW(window_, GWL_STYLE)); }
-  bool IsEnabled() const { return !HasStyle(WS_DISABLED); }
-  Rect Client() const {
-    Rect client;
-    GetClientRect(window_, client);
-    return client;
-  }
   // Its own, whatever a replaced procedure answers to WM_GETTEXT.
   std::u16string Text() const {
     const Window* window = FindOwnWindow(window_);
     return window ? window->text : std::u16string();
   }
-
- private:
-  Handle font_ = nullptr;
 };
 
 // ---- Buttons
@@ -236,7 +205,7 @@ class Button : public Labelled {
     if (Kind() != BS_OWNERDRAW) return Repaint();
     if (!IsWindowVisible(window_)) return;
     const Handle context = GetDC(window_);
-    UseFont(context);
+    SelectObject(context, font_);
     look::AskBackground(window_, context, WM_CTLCOLORBTN);
     LetOwnerDraw(context, action);
     ReleaseDC(window_, context);

@@ -29,7 +29,7 @@ class ComboBox : public Control {
   void TellDoubleClick() const { Notify(CBN_DBLCLK); }
 
  private:
-  uint32_t Kind() const { return static_cast<uint32_t>(GetWindowLongW(window_, GWL_STYLE)) & 3; }
+  uint32_t Kind() const { return Style() & 3; }
   bool IsSimple() const { return Kind() <= CBS_SIMPLE; }
   ComboList* List() const;
   std::u16string CurrentText() const;
@@ -41,7 +41,7 @@ class ComboBox : public Control {
 
   bool Create(const CreateRecord& creation);
   void LayOut();
-  void Paint();
+  void Paint(Handle context) override;
   void DropDown();
   Rect DroppedPlace(int32_t rows) const;
   void ShowCurrent();
@@ -52,7 +52,7 @@ class ComboBox : public Control {
   bool TakeKey(uint32_t message, uint64_t wparam, int64_t lparam);
   int64_t WantedKeys(uint64_t key) const;
 
-  Handle list_ = nullptr, edit_ = nullptr, font_ = nullptr;
+  Handle list_ = nullptr, edit_ = nullptr;
   WindowProcedure edit_procedure_ = nullptr;
   int32_t closed_height_ = 0, dropped_height_ = 0;
   int32_t own_changes_ = 0;  // of the edit's text, which are running now
@@ -195,11 +195,7 @@ bool ComboBox::Create(const CreateRecord& creation) {
   return list_;
 }
 
-Rect ComboBox::Face() const {
-  Rect client;
-  GetClientRect(window_, client);
-  return {0, 0, client.right, closed_height_};
-}
+Rect ComboBox::Face() const { return {0, 0, Client().right, closed_height_}; }
 
 Rect ComboBox::Button() const {
   const Rect inside = Face().Shrunk(1, 1);
@@ -209,12 +205,11 @@ Rect ComboBox::Button() const {
 
 // Any height but the closed one is that of the dropped state.
 void ComboBox::LayOut() {
-  Rect client;
-  GetClientRect(window_, client);
+  const Rect client = Client();
   if (client.bottom != closed_height_) dropped_height_ = client.bottom;
   closed_height_ = ClosedHeight();
   const Rect text = Face().Shrunk(2, 2 * GetSystemMetrics(SM_CYBORDER));
-  InvalidateRect(window_, nullptr, false);
+  Repaint();
   MoveWindow(edit_, text.left, text.top, Button().left - 1 - text.left, text.Height(), true);
   if (IsSimple()) {
     MoveWindow(list_, 0, closed_height_ - 1, client.right, client.bottom - closed_height_ + 1, true);
@@ -226,10 +221,8 @@ void ComboBox::LayOut() {
   }
 }
 
-void ComboBox::Paint() {
-  PaintRecord paint;
-  const Handle context = BeginPaint(window_, paint);
-  const bool is_enabled = IsWindowEnabled(window_);
+void ComboBox::Paint(Handle context) {
+  const bool is_enabled = IsEnabled();
   const Rect face = Face(), button = Button();
   const Rect text{2, 2, button.left - 1, face.bottom - 2};
   FillRect(context, face,
@@ -245,12 +238,10 @@ void ComboBox::Paint() {
       SetTextColor(context, GetSysColor(COLOR_HIGHLIGHTTEXT));
     }
     if (!is_enabled) SetTextColor(context, GetSysColor(COLOR_GRAYTEXT));
-    SelectObject(context, font_);
     SetBkMode(context, TRANSPARENT);
     IntersectClipRect(context, text.left, text.top, text.right, text.bottom);
     if (list->Current() >= 0) list->DrawRow(context, list->Current(), text);
   }
-  EndPaint(window_, paint);
 }
 
 // ---- Dropping
@@ -267,7 +258,7 @@ Rect ComboBox::DroppedPlace(int32_t rows) const {
 }
 
 void ComboBox::DropDown() {
-  if (is_dropped_ || IsSimple() || !IsWindowVisible(window_) || !IsWindowEnabled(window_)) return;
+  if (is_dropped_ || IsSimple() || !IsWindowVisible(window_) || !IsEnabled()) return;
   if (!Notify(CBN_DROPDOWN) || is_dropped_) return;
   const WindowPin pin(list_);
   ComboList* list = List();
@@ -277,7 +268,7 @@ void ComboBox::DropDown() {
   const Rect place = DroppedPlace(rows);
   is_dropped_ = true;
   moved_by_key_ = false;
-  InvalidateRect(window_, nullptr, false);
+  Repaint();
   list->SetDropped(true);
   ShowScrollBar(list_, SB_VERT, list->Count() > rows);
   MoveWindow(list_, place.left, place.top, place.Width(), place.Height(), true);
@@ -294,7 +285,7 @@ void ComboBox::CloseUp(bool chooses) {
   const int32_t row = list && chooses ? list->Pointed() : -1;
   if (row >= 0) list->SelectOnly(row);
   if (list) list->SetDropped(false);
-  InvalidateRect(window_, nullptr, false);
+  Repaint();
   if (IsWindow(window_) && Notify(CBN_CLOSEUP) && row >= 0) TellChoice();
 }
 
@@ -308,7 +299,7 @@ int64_t ComboBox::SetEditText(const char16_t* text) {
 }
 
 void ComboBox::ShowCurrent() {
-  InvalidateRect(window_, nullptr, false);
+  Repaint();
   SetEditText(CurrentText().c_str());
   if (has_focus_) SendMessageW(edit_, EM_SETSEL, 0, -1);
 }
@@ -332,7 +323,7 @@ void ComboBox::FocusChanged(bool comes, Handle other) {
   if (has_focus_ == comes || (!comes && other && (other == window_ || other == edit_))) return;
   has_focus_ = comes;
   InvalidateRect(list_, nullptr, false);
-  InvalidateRect(window_, nullptr, false);
+  Repaint();
   if (comes) {
     SendMessageW(edit_, EM_SETSEL, 0, -1);
   } else {
@@ -393,7 +384,7 @@ constexpr Forward kForwards[] = {{CB_ADDSTRING, LB_ADDSTRING},     {CB_INSERTSTR
                                  {LB_SETTABSTOPS, LB_SETTABSTOPS}, {CB_DELETESTRING, LB_DELETESTRING}};
 
 int64_t ComboBox::Receive(uint32_t message, uint64_t wparam, int64_t lparam) {
-  if (message == CB_DELETESTRING || message == LB_SETTABSTOPS) InvalidateRect(window_, nullptr, false);
+  if (message == CB_DELETESTRING || message == LB_SETTABSTOPS) Repaint();
   for (const Forward& forward : kForwards)
     if (forward.message == message) return SendMessageW(list_, forward.to_list, wparam, lparam);
   switch (message) {
@@ -401,8 +392,7 @@ int64_t ComboBox::Receive(uint32_t message, uint64_t wparam, int64_t lparam) {
       // Border and scroll bar are those of the parts.
       const CreateRecord& creation = *reinterpret_cast<const CreateRecord*>(lparam);
       if (!Create(creation)) return -1;
-      SetWindowLongW(window_, GWL_STYLE,
-                     GetWindowLongW(window_, GWL_STYLE) & ~(WS_BORDER | WS_VSCROLL | WS_HSCROLL));
+      SetWindowLongW(window_, GWL_STYLE, Style() & ~(WS_BORDER | WS_VSCROLL | WS_HSCROLL));
       SetWindowLongW(window_, GWL_EXSTYLE, creation.extended_style & ~(WS_EX_CLIENTEDGE | WS_EX_STATICEDGE));
       UpdateFrame(window_);
       SetEditText(creation.text);
@@ -421,16 +411,11 @@ int64_t ComboBox::Receive(uint32_t message, uint64_t wparam, int64_t lparam) {
     case WM_DESTROY:
       CloseUp(false);
       return 0;
-    case WM_GETFONT:
-      return AsNumber(font_);
     case WM_ENABLE:
       CloseUp(false);
       EnableWindow(edit_, wparam != 0);
       EnableWindow(list_, wparam != 0);
-      InvalidateRect(window_, nullptr, false);
-      return 0;
-    case WM_PAINT:
-      Paint();
+      Repaint();
       return 0;
     case WM_CTLCOLOREDIT:
     case WM_CTLCOLORLISTBOX:
@@ -494,7 +479,7 @@ int64_t ComboBox::Receive(uint32_t message, uint64_t wparam, int64_t lparam) {
     default:
       break;
   }
-  return DefWindowProcW(window_, message, wparam, lparam);
+  return ReceiveUsual(message, wparam, lparam);
 }
 
 const StandardClass list_class{u"COMBOLISTBOX", ControlProcedure<ComboList>, CS_DBLCLKS};

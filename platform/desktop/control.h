@@ -8,17 +8,16 @@
 //    public:
 //     using Control::Control;
 //     int64_t Receive(uint32_t message, uint64_t wparam, int64_t lparam) override {
-//       if (message != WM_LBUTTONUP) return DefWindowProcW(window_, message, wparam, lparam);
+//       if (message != WM_LBUTTONUP) return ReceiveUsual(message, wparam, lparam);
 //       if (!Notify(BN_CLICKED)) return 0;  // the button is gone
 //       ...
 //     }
 //   };
 //   const StandardClass button_class{u"BUTTON", ControlProcedure<Button>, CS_DBLCLKS};
 //
-// Text, icons, frame and cursor come from DefWindowProcW; a control keeps its font (WM_SETFONT) itself. It
-// paints in WM_PAINT between BeginPaint and EndPaint, with the calls of graphics.h, and asks for that with
-// InvalidateRect. Others: numbers and styles messages.h, records for parents controls.h, scroll bars
-// scrollbar.h, a user and eyes for its tests driver.h.
+// Font, text, icons, frame and cursor come from ReceiveUsual. A control draws in Paint, with the calls of
+// graphics.h, and asks for that with Repaint. Others: numbers and styles messages.h, records for parents
+// controls.h, scroll bars scrollbar.h, a user and eyes for its tests driver.h.
 #pragma once
 
 #include <functional>
@@ -35,7 +34,7 @@ class Control {
   explicit Control(Handle window) : window_(window) {}
   Control(const Control&) = delete;
   virtual ~Control() = default;
-  // The window procedure. What it does not know goes to DefWindowProcW.
+  // The window procedure. What it does not know goes to ReceiveUsual.
   virtual int64_t Receive(uint32_t message, uint64_t wparam, int64_t lparam) = 0;
   // True while its text is a secret: it then appears in no record of messages and in no printed tree.
   virtual bool HidesText() const { return false; }
@@ -44,12 +43,20 @@ class Control {
   // Sends WM_COMMAND with the notification to the parent. False when the control was destroyed meanwhile: the
   // caller then returns at once.
   bool Notify(uint32_t code) const;
+  // Keeps the font, repaints when that or the enabling changes, and calls Paint. The rest goes to
+  // DefWindowProcW.
+  int64_t ReceiveUsual(uint32_t message, uint64_t wparam, int64_t lparam);
+  virtual void Paint(Handle /*context*/) {}  // the font is selected
+  void Repaint() const { InvalidateRect(window_, nullptr, false); }
+
   // Styles are live: they change while the window runs.
-  bool HasStyle(uint32_t bits) const {
-    return (static_cast<uint32_t>(GetWindowLongPtrW(window_, GWL_STYLE)) & bits) == bits;
-  }
+  uint32_t Style() const { return static_cast<uint32_t>(GetWindowLongPtrW(window_, GWL_STYLE)); }
+  bool HasStyle(uint32_t bits) const { return (Style() & bits) == bits; }
+  bool IsEnabled() const { return IsWindowEnabled(window_); }
+  Rect Client() const;
 
   const Handle window_;
+  Handle font_ = nullptr;  // null: the system's
 };
 
 using ControlMaker = std::unique_ptr<Control> (*)(Handle window);

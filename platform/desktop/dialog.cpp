@@ -42,7 +42,6 @@ class Dialog final : public Control, public Modal {
   void Dismiss() override;
 
   decltype(DialogRecipe::procedure) procedure_;
-  Handle font_ = nullptr;
   int32_t default_id_ = 0;  // as set by message; 0: the template tells
   bool is_modal_ = false, is_ended_ = false, may_cancel_ = true;
   int64_t value_ = kNoAnswer;
@@ -150,12 +149,9 @@ void Dialog::SetDefault(int32_t id) {
 
 int64_t Dialog::ReceiveUnhandled(uint32_t message, uint64_t wparam, int64_t lparam) {
   switch (message) {
-    case WM_ERASEBKGND: {
-      Rect client;
-      GetClientRect(window_, client);
-      return FillRect(AsHandle(wparam), client,
+    case WM_ERASEBKGND:
+      return FillRect(AsHandle(wparam), Client(),
                       AsHandle(SendMessageW(window_, WM_CTLCOLORDLG, wparam, AsNumber(window_))));
-    }
     case WM_CLOSE:
       SendCommand(window_, IDCANCEL);
       return 0;

@@ -47,7 +47,7 @@ class RichEdit : public Edit {
 };
 
 Edit::Options Edit::CurrentOptions() const {
-  const auto style = static_cast<uint32_t>(GetWindowLongPtrW(window_, GWL_STYLE));
+  const uint32_t style = Style();
   const int32_t character = password_character_;
   return {.line_end = style & ES_MULTILINE ? u"\r\n" : u"",
           .wraps = style & ES_MULTILINE && !(style & (ES_AUTOHSCROLL | WS_HSCROLL)),
@@ -67,7 +67,7 @@ std::u16string Edit::Adopted(std::u16string_view text) const {
 }
 
 Handle Edit::PrepareColors(Handle context) {
-  const bool is_enabled = IsWindowEnabled(window_);
+  const bool is_enabled = IsEnabled();
   const uint32_t message = is_enabled && !IsReadOnly() ? WM_CTLCOLOREDIT : WM_CTLCOLORSTATIC;
   const Handle brush = look::AskBackground(window_, context, message);
   if (!is_enabled) SetTextColor(context, GetSysColor(COLOR_GRAYTEXT));
@@ -89,6 +89,12 @@ bool Edit::Refuses(char16_t character) const {
 
 int64_t Edit::Answer(uint32_t message, uint64_t wparam, int64_t lparam) {
   switch (message) {
+    case WM_SETFONT: {  // a line of another height has not been held yet
+      const int32_t former_height = RowHeight();
+      TextView::Answer(message, wparam, lparam);
+      if (RowHeight() != former_height) has_held_line_ = TextArea().Height() >= RowHeight();
+      return 0;
+    }
     case WM_SIZE:
       has_held_line_ |= TextArea().Height() >= RowHeight();
       break;

@@ -38,8 +38,7 @@ class Header : public Control {
   }
 
   Rect TitlePlace(size_t column) const {
-    Rect client;
-    GetClientRect(window_, client);
+    const Rect client = Client();
     return column < columns.size() ? Rect{LeftOf(column), 0, LeftOf(column + 1), client.bottom} : Rect{};
   }
 
@@ -53,32 +52,22 @@ class Header : public Control {
       case HDM_SETITEM:
         if (!item || wparam >= columns.size()) return false;
         columns[wparam].format = item->format;
-        return InvalidateRect(window_, nullptr, false);
+        Repaint();
+        return true;
       case HDM_GETITEMRECT:
         if (!lparam || wparam >= columns.size()) return false;
         *reinterpret_cast<Rect*>(lparam) = TitlePlace(wparam);
         return true;
-      case WM_SETFONT:
-        font_ = AsHandle(wparam);
-        [[fallthrough]];
-      case WM_ENABLE:
-        InvalidateRect(window_, nullptr, false);
-        return 0;
-      case WM_GETFONT:
-        return AsNumber(font_);
-      case WM_PAINT:
-        Paint();
-        return 0;
       case WM_LBUTTONDOWN:
         pressed_ = ColumnAt(PointOf(lparam));
         if (pressed_ >= 0) SetCapture(window_);
-        InvalidateRect(window_, nullptr, false);
+        Repaint();
         return 0;
       case WM_LBUTTONUP:
         Release(PointOf(lparam));
         return 0;
       default:
-        return DefWindowProcW(window_, message, wparam, lparam);
+        return ReceiveUsual(message, wparam, lparam);
     }
   }
 
@@ -94,7 +83,7 @@ class Header : public Control {
     const int32_t column = std::exchange(pressed_, -1);
     if (column < 0) return;
     ReleaseCapture();
-    InvalidateRect(window_, nullptr, false);
+    Repaint();
     if (ColumnAt(place) != column) return;
     const Handle view = GetParent(window_);
     const auto id = static_cast<uint64_t>(GetDlgCtrlID(view));
@@ -102,15 +91,11 @@ class Header : public Control {
     SendMessageW(GetParent(view), WM_NOTIFY, id, reinterpret_cast<int64_t>(&notice));
   }
 
-  void Paint() const {
-    PaintRecord paint;
-    const Handle context = BeginPaint(window_, paint);
-    Rect client;
-    GetClientRect(window_, client);
-    const uint32_t ink = look::Ink(IsWindowEnabled(window_));
+  void Paint(Handle context) override {
+    const Rect client = Client();
+    const uint32_t ink = look::Ink(IsEnabled());
     const Handle line = GetSysColorBrush(COLOR_BTNFACE);
     look::Fill(context, client, look::LightFace());
-    SelectObject(context, font_);
     SetBkMode(context, TRANSPARENT);
     SetTextColor(context, ink);
     for (size_t column = 0; column < columns.size(); ++column) {
@@ -127,10 +112,8 @@ class Header : public Control {
       FillRect(context, {place.right - 1, place.top + 3, place.right, place.bottom - 4}, line);
     }
     FillRect(context, {0, client.bottom - 1, client.right, client.bottom}, line);
-    EndPaint(window_, paint);
   }
 
-  Handle font_ = nullptr;
   int32_t pressed_ = -1;
 };
 
@@ -180,7 +163,7 @@ void ListView::DrawRow(Handle context, int32_t row, const Rect& place) const {
     const Rect cell{LeftOf(column) - left_, place.top, LeftOf(column + 1) - left_, place.bottom};
     if (column == 1 && IsLit(row) && !(extended_style_ & LVS_EX_FULLROWSELECT)) {
       FillRect(context, {cell.left, cell.top, place.right, cell.bottom}, GetSysColorBrush(COLOR_WINDOW));
-      SetTextColor(context, look::Ink(IsWindowEnabled(window_), COLOR_WINDOWTEXT));
+      SetTextColor(context, look::Ink(IsEnabled(), COLOR_WINDOWTEXT));
     }
     DrawCell(context, CellText(row, column), cell.Shrunk(kCellMargin, 0));
   }

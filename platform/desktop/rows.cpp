@@ -228,13 +228,10 @@ Handle RowControl::AskBackground(Handle context) const {
   return look::AskBackground(window_, context, WM_CTLCOLORLISTBOX);
 }
 
-void RowControl::Paint() {
-  PaintRecord paint;
-  const Handle context = BeginPaint(window_, paint);
+void RowControl::Paint(Handle context) {
   FillRect(context, client_, AskBackground(context));
-  SelectObject(context, font_);
   SetBkMode(context, TRANSPARENT);
-  const bool is_enabled = IsWindowEnabled(window_), is_dimmed = !is_enabled || IsDimmed();
+  const bool is_enabled = IsEnabled(), is_dimmed = !is_enabled || IsDimmed();
   const uint32_t given = SetTextColor(context, 0);
   const uint32_t plain = is_enabled ? given : GetSysColor(COLOR_GRAYTEXT);
   const int32_t end = std::min(Count(), top_ + (LinesInView() + 1) * RowsPerLine());
@@ -251,7 +248,6 @@ void RowControl::Paint() {
   }
   if (GetFocus() == window_ && (Choices() != Choice::kOne || !IsLit(caret_)))
     look::FocusMark(context, RowPlace(caret_));
-  EndPaint(window_, paint);
 }
 
 int64_t RowControl::Receive(uint32_t message, uint64_t wparam, int64_t lparam) {
@@ -264,18 +260,10 @@ int64_t RowControl::Receive(uint32_t message, uint64_t wparam, int64_t lparam) {
     case WM_SIZE:
       LayOut();
       return 0;
-    case WM_GETFONT:
-      return AsNumber(font_);
     case WM_GETDLGCODE:
       return DLGC_WANTARROWS | DLGC_WANTCHARS;
     case WM_ERASEBKGND:
       return 1;
-    case WM_PAINT:
-      Paint();
-      return 0;
-    case WM_ENABLE:
-      Repaint();
-      return 0;
     case WM_SETFOCUS:
     case WM_KILLFOCUS:
       EndDrag();
@@ -307,7 +295,7 @@ int64_t RowControl::Receive(uint32_t message, uint64_t wparam, int64_t lparam) {
       FindByInitial(static_cast<char16_t>(wparam));
       return 0;
     default:
-      return DefWindowProcW(window_, message, wparam, lparam);
+      return ReceiveUsual(message, wparam, lparam);
   }
 }
 

@@ -56,9 +56,7 @@ class RowControl : public Control {
   void ScrollTo(int64_t top_row);
   int32_t RowAt(Point place) const;  // may lie before the first or behind the last
   int32_t LinesInView() const;
-  void Repaint() { InvalidateRect(window_, nullptr, false); }
 
-  Handle font_ = nullptr;
   Rect client_;
   int32_t top_ = 0, caret_ = 0, character_width_ = 1;
 
@@ -68,7 +66,7 @@ class RowControl : public Control {
   void MeasureFont();
   void UpdateScrollBar();
   void RowsChangedFrom(int32_t row);
-  void Paint();
+  void Paint(Handle context) override;
   void Press(Point place, uint64_t keys, bool is_double);
   void Drag(Point place, uint64_t keys);
   void EndDrag();

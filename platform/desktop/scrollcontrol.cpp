@@ -17,13 +17,9 @@ class ScrollControl : public Control {
 
   int64_t Receive(uint32_t message, uint64_t wparam, int64_t lparam) override {
     switch (message) {
-      case WM_PAINT:
-        Paint();
-        return 0;
-      case WM_ENABLE:
       case WM_SETFOCUS:
       case WM_KILLFOCUS:
-        InvalidateRect(window_, nullptr, false);
+        Repaint();
         return 0;
       case WM_GETDLGCODE:
         return DLGC_WANTARROWS;
@@ -36,15 +32,14 @@ class ScrollControl : public Control {
           if (key == wparam && Bar().CanScroll()) Tell(message == WM_KEYDOWN ? code : SB_ENDSCROLL, 0);
         return 0;
       default:
-        return DefWindowProcW(window_, message, wparam, lparam);
+        return ReceiveUsual(message, wparam, lparam);
     }
   }
 
  private:
   ScrollBar Bar() const {
-    ScrollBar bar{{}, HasStyle(SBS_VERT), {}};
-    GetClientRect(window_, bar.place);
-    if (IsWindowEnabled(window_)) GetScrollInfo(window_, SB_CTL, bar.info);
+    ScrollBar bar{Client(), HasStyle(SBS_VERT), {}};
+    if (IsEnabled()) GetScrollInfo(window_, SB_CTL, bar.info);
     return bar;
   }
 
@@ -66,13 +61,10 @@ class ScrollControl : public Control {
                    [this](uint32_t code, int32_t position) { Tell(code, position); });
   }
 
-  void Paint() const {
-    PaintRecord paint;
-    const Handle context = BeginPaint(window_, paint);
+  void Paint(Handle context) override {
     const ScrollBar bar = Bar();
     DrawScrollBar(context, bar);
     if (GetFocus() == window_) look::Frame(context, bar.place, GetSysColor(COLOR_HIGHLIGHT));
-    EndPaint(window_, paint);
   }
 };
 

@@ -31,19 +31,11 @@ class StatusBar : public Control {
         const auto edges = reinterpret_cast<const int32_t*>(lparam);
         if (!edges || wparam == 0 || wparam > kMostParts) return false;
         right_edges_.assign(edges, edges + wparam);
-        return InvalidateRect(window_, nullptr, false);
+        Repaint();
+        return true;
       }
-      case WM_SETFONT:
-        font_ = AsHandle(wparam);
-        InvalidateRect(window_, nullptr, false);
-        return 0;
-      case WM_GETFONT:
-        return AsNumber(font_);
-      case WM_PAINT:
-        Paint();
-        return 0;
       default:
-        return DefWindowProcW(window_, message, wparam, lparam);
+        return ReceiveUsual(message, wparam, lparam);
     }
   }
 
@@ -55,18 +47,15 @@ class StatusBar : public Control {
   bool SetText(size_t part, const char16_t* text) {
     texts_.resize(std::max(texts_.size(), part + 1));
     texts_[part] = text ? text : u"";
-    return InvalidateRect(window_, nullptr, false);
+    Repaint();
+    return true;
   }
 
-  void Paint() const {
-    PaintRecord paint;
-    const Handle context = BeginPaint(window_, paint);
-    Rect client;
-    GetClientRect(window_, client);
+  void Paint(Handle context) override {
+    const Rect client = Client();
     const uint32_t line = GetSysColor(COLOR_BTNFACE);
     look::Fill(context, client, look::LightFace());
     look::Fill(context, {0, 0, client.right, 1}, line);
-    SelectObject(context, font_);
     SetTextColor(context, GetSysColor(COLOR_BTNTEXT));
     Rect place{0, 1, 0, client.bottom};
     for (size_t part = 0; part < right_edges_.size(); ++part) {
@@ -75,12 +64,10 @@ class StatusBar : public Control {
       if (part > 0) look::Fill(context, {place.left, place.top + 3, place.left + 1, place.bottom - 3}, line);
       look::Text(context, Text(part), place.Shrunk(kTextMargin, 0), DT_SINGLELINE | DT_VCENTER | DT_NOPREFIX);
     }
-    EndPaint(window_, paint);
   }
 
   std::vector<std::u16string> texts_;
   std::vector<int32_t> right_edges_{-1};  // -1: the window's
-  Handle font_ = nullptr;
 };
 
 const StandardClass status_bar_class{u"msctls_statusbar32", ControlProcedure<StatusBar>, 0};

@@ -30,8 +30,8 @@ TextView::TextView(Handle window, size_t undo_steps) : Control(window), text_(un
 void TextView::SetFont(Handle font) {
   LogFont description;
   if (!GetObjectW(font, description)) GetObjectW(GetStockObject(SYSTEM_FONT), description);
-  font_handle_ = font;
-  font_ = FindSizedFont(description, {});
+  font_ = font;
+  sized_font_ = FindSizedFont(description, {});
 }
 
 Rect TextView::TextArea() const {
@@ -61,7 +61,7 @@ void TextView::Arrange() {
   GetClientRect(window_, client_);
   options_ = CurrentOptions();
   // A window without a width is yet to be given its size.
-  const EditText::Format format{font_, options_.line_end, options_.wraps ? TextArea().Width() : 0,
+  const EditText::Format format{sized_font_, options_.line_end, options_.wraps ? TextArea().Width() : 0,
                                 options_.mask};
   if (format == text_.CurrentFormat() && client_ == former) return;
   const size_t top = text_.Rows()[std::min(top_row_, text_.Rows().size() - 1)].start;
@@ -109,14 +109,14 @@ void TextView::PlaceCaret() {
   if (x == client_.right) --x;
   const int64_t y =
       FirstRowTop() + (static_cast<int64_t>(row) - static_cast<int64_t>(top_row_)) * RowHeight();
-  CreateCaret(window_, nullptr, overwrites_ ? font_->Metrics().average_width : 1, RowHeight());
+  CreateCaret(window_, nullptr, overwrites_ ? sized_font_->Metrics().average_width : 1, RowHeight());
   SetCaretPos(x, Bounded(y));
   if (row >= top_row_ && row < top_row_ + RowsPerPage()) ShowCaret(window_);
 }
 
 // ---- Painting
 
-void TextView::Paint() {
+void TextView::PaintRows() {
   PaintRecord paint;
   const Handle context = BeginPaint(window_, paint);
   if (!context) return;
@@ -124,7 +124,7 @@ void TextView::Paint() {
   const Colors plain{SetTextColor(context, 0), GetBkColor(context)};
   const Colors selected = has_focus_ ? Colors{GetSysColor(COLOR_HIGHLIGHTTEXT), GetSysColor(COLOR_HIGHLIGHT)}
                                      : Colors{GetSysColor(COLOR_WINDOWTEXT), look::IdleSelection()};
-  if (!SelectObject(context, font_handle_)) SelectObject(context, GetStockObject(SYSTEM_FONT));
+  if (!SelectObject(context, font_)) SelectObject(context, GetStockObject(SYSTEM_FONT));
   SetBkMode(context, TRANSPARENT);
   FillRect(context, client_, ground);
   const std::vector<TextSpan> spans =
@@ -157,7 +157,7 @@ void TextView::DrawRow(Handle context, size_t row, Point origin, const std::vect
   const size_t start = text_.Rows()[row].start;
   const std::u16string_view units = text_.Text(text_.Rows()[row]);
   std::vector<int32_t> places = text_.Places(row);
-  places.push_back(places.back() + font_->Metrics().average_width / 2);
+  places.push_back(places.back() + sized_font_->Metrics().average_width / 2);
   const auto is_written = [&](size_t i) { return i < units.size() && (options_.mask || units[i] != u'\t'); };
   const auto is_left_of_end = [&](size_t i) { return origin.x + places[i] < area.right; };
   const auto next = [&](size_t i) { return i < units.size() ? text_.Next(start + i) - start : i + 1; };
@@ -466,17 +466,14 @@ int64_t TextView::Answer(uint32_t message, uint64_t wparam, int64_t lparam) {
       SetFont(AsHandle(wparam));
       Refresh();
       return 0;
-    case WM_GETFONT:
-      return AsNumber(font_handle_);
 
     case WM_SIZE:
-    case WM_ENABLE:
       Repaint();
       return 0;
     case WM_ERASEBKGND:
       return 1;
     case WM_PAINT:
-      Paint();
+      PaintRows();
       return 0;
     case WM_SETFOCUS:
       has_focus_ = true;
@@ -514,7 +511,7 @@ int64_t TextView::Answer(uint32_t message, uint64_t wparam, int64_t lparam) {
       return 0;
     case WM_HSCROLL:
       ScrollTo(static_cast<int64_t>(top_row_),
-               ScrolledPosition(window_, message, wparam, font_->Metrics().average_width));
+               ScrolledPosition(window_, message, wparam, sized_font_->Metrics().average_width));
       return 0;
     case WM_VSCROLL:
       ScrollToRow(ScrolledPosition(window_, message, wparam, 1));
@@ -568,7 +565,7 @@ int64_t TextView::Answer(uint32_t message, uint64_t wparam, int64_t lparam) {
       return 1;
     case EM_LINESCROLL:
       ScrollTo(static_cast<int64_t>(top_row_) + Signed(lparam),
-               scrolled_x_ + int64_t{Signed(wparam)} * font_->Metrics().average_width);
+               scrolled_x_ + int64_t{Signed(wparam)} * sized_font_->Metrics().average_width);
       return !options_.line_end.empty();
     case EM_GETMODIFY:
       return is_modified_;
@@ -594,7 +591,7 @@ int64_t TextView::Answer(uint32_t message, uint64_t wparam, int64_t lparam) {
     default:
       break;
   }
-  return DefWindowProcW(window_, message, wparam, lparam);
+  return ReceiveUsual(message, wparam, lparam);
 }
 
 }  // namespace platform

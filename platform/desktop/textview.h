@@ -45,13 +45,12 @@ class TextView : public Control {
   virtual void DrawMargin(Handle /*context*/, size_t /*row*/, const Rect& /*margin*/) {}
 
   bool IsReadOnly() const { return HasStyle(ES_READONLY); }
-  int32_t RowHeight() const { return font_->Metrics().height; }
+  int32_t RowHeight() const { return sized_font_->Metrics().height; }
   Rect TextArea() const;  // the client area between the margins
   size_t RowsPerPage() const;
 
   void SetFont(Handle font);  // borrowed
   void Refresh();             // after a change of the options or margins
-  void Repaint() { InvalidateRect(window_, nullptr, false); }
   void MoveCaret(size_t offset, bool extends = false, bool ends_row = false);
   void Select(TextSpan span);  // and shows it
   void ScrollToRow(int64_t row) { ScrollTo(row, scrolled_x_); }
@@ -74,7 +73,7 @@ class TextView : public Control {
   void ScrollToCaret();
   void PlaceCaret();
 
-  void Paint();
+  void PaintRows();  // only those that are invalid
   void DrawRow(Handle context, size_t row, Point origin, const std::vector<Colors>& colors, Colors plain);
 
   void MoveByRows(int64_t rows, bool extends);
@@ -89,8 +88,7 @@ class TextView : public Control {
   void Paste();
   int64_t AnswerAboutLines(uint32_t message, uint64_t wparam, int64_t lparam);
 
-  Handle font_handle_ = nullptr;
-  std::shared_ptr<const SizedFont> font_;
+  std::shared_ptr<const SizedFont> sized_font_;
   Options options_;
   Rect client_;
   size_t top_row_ = 0;

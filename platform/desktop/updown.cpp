@@ -31,24 +31,16 @@ class UpDown : public Control {
       case WM_LBUTTONDOWN:
         Press(PointOf(lparam).y < Half(1).bottom ? 1 : -1);
         return 0;
-      case WM_ENABLE:
-        InvalidateRect(window_, nullptr, false);
-        return 0;
       case WM_GETDLGCODE:
         return DLGC_STATIC;
-      case WM_PAINT:
-        Paint();
-        return 0;
       default:
-        return DefWindowProcW(window_, message, wparam, lparam);
+        return ReceiveUsual(message, wparam, lparam);
     }
   }
 
   // From the number that the buddy shows; from the last one when it shows none.
   void Step(int32_t direction) {
-    if (!IsWindowEnabled(window_) || !IsWindowEnabled(buddy_) ||
-        GetWindowLongW(buddy_, GWL_STYLE) & ES_READONLY)
-      return;
+    if (!IsEnabled() || !IsWindowEnabled(buddy_) || GetWindowLongW(buddy_, GWL_STYLE) & ES_READONLY) return;
     char16_t text[24];
     GetWindowTextW(buddy_, text, std::size(text));
     size_t used = 0;
@@ -81,15 +73,14 @@ class UpDown : public Control {
 
   // The halves share the line between them.
   Rect Half(int32_t direction) const {
-    Rect client;
-    GetClientRect(window_, client);
+    const Rect client = Client();
     const int32_t middle = client.bottom / 2;
     return direction > 0 ? Rect{0, 0, client.right, middle + 1}
                          : Rect{0, middle, client.right, client.bottom};
   }
 
   void ShowPressed(int32_t direction) {
-    if (std::exchange(pressed_, direction) != direction) InvalidateRect(window_, nullptr, false);
+    if (std::exchange(pressed_, direction) != direction) Repaint();
   }
 
   void Press(int32_t direction) {
@@ -104,10 +95,8 @@ class UpDown : public Control {
     ShowPressed(0);
   }
 
-  void Paint() const {
-    PaintRecord paint;
-    const Handle context = BeginPaint(window_, paint);
-    const bool is_enabled = IsWindowEnabled(window_);
+  void Paint(Handle context) override {
+    const bool is_enabled = IsEnabled();
     const int32_t last = pressed_ ? pressed_ : 1;
     for (int32_t direction : {-last, last}) {
       look::ButtonFace(context, Half(direction),
@@ -115,7 +104,6 @@ class UpDown : public Control {
       look::Arrow(context, Half(direction), direction > 0 ? look::Direction::kUp : look::Direction::kDown,
                   look::Ink(is_enabled));
     }
-    EndPaint(window_, paint);
   }
 
   Handle buddy_ = nullptr;

@@ -6,6 +6,7 @@
 
 #include <cstring>
 
+#include "platform/desktop/graphics.h"
 #include "platform/desktop/viewer.h"
 #include "platform/failplan.h"
 #include "platform/process.h"
@@ -173,6 +174,36 @@ Control* ControlOf(Handle handle) {
 bool Control::Notify(uint32_t code) const {
   SendMessageW(GetParent(window_), WM_COMMAND, MakeLong(GetDlgCtrlID(window_), code), AsNumber(window_));
   return IsWindow(window_);
+}
+
+int64_t Control::ReceiveUsual(uint32_t message, uint64_t wparam, int64_t lparam) {
+  switch (message) {
+    case WM_SETFONT:
+      font_ = AsHandle(wparam);
+      [[fallthrough]];
+    case WM_ENABLE:
+      Repaint();
+      return 0;
+    case WM_GETFONT:
+      return AsNumber(font_);
+    case WM_PAINT: {
+      PaintRecord paint;
+      if (const Handle context = BeginPaint(window_, paint)) {
+        SelectObject(context, font_);
+        Paint(context);
+        EndPaint(window_, paint);
+      }
+      return 0;
+    }
+    default:
+      return DefWindowProcW(window_, message, wparam, lparam);
+  }
+}
+
+Rect Control::Client() const {
+  Rect client;
+  GetClientRect(window_, client);
+  return client;
 }
 
 // ---- Classes

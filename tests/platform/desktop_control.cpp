@@ -5,6 +5,7 @@
 
 #include "platform/clock.h"
 #include "platform/desktop/driver.h"
+#include "platform/desktop/graphics.h"
 #include "tests/support/window.h"
 
 namespace {
@@ -95,6 +96,20 @@ TEST_F(Controls, WorkInDerivedClassesAndUnderReplacedProcedures) {
   EXPECT_EQ(SendMessageW(second, WM_KEYDOWN, 0, 0), 101);
   char16_t text[9];
   EXPECT_EQ(GetWindowTextW(first, text, 9), 4);
+}
+
+TEST_F(Controls, AllStandardOnesKeepTheirFont) {
+  const Handle main = CreateTestWindow(), font = GetStockObject(SYSTEM_FIXED_FONT);
+  for (const char16_t* name :
+       {u"EDIT", u"RICHEDIT", u"BUTTON", u"STATIC", u"LISTBOX", u"COMBOBOX", u"SCROLLBAR", u"msctls_updown32",
+        u"msctls_statusbar32", u"SysListView32", u"SysHeader32"}) {
+    SCOPED_TRACE(testing::PrintToString(std::u16string(name)));
+    const Handle control = Create(main, 0, name);
+    for (const Handle wanted : {font, Handle{}}) {
+      SendMessageW(control, WM_SETFONT, AsNumber(wanted), 0);
+      EXPECT_EQ(AsHandle(SendMessageW(control, WM_GETFONT, 0, 0)), wanted);
+    }
+  }
 }
 
 TEST_F(Controls, KeepSecretsOutOfRecords) {

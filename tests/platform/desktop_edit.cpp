@@ -345,6 +345,13 @@ TEST_F(Edits, TheFormattingRectangleKeepsALineThatItOnceHeld) {
   MoveWindow(edit_, 0, 0, 84, 14, true);
   EXPECT_EQ(FormattingRectangle(), (Rect{2, 0, 82, 16}));
   EXPECT_EQ(Drawn(), Lines{"66,-1 12"});
+
+  // The line that it held was one of the font that it is made with.
+  Create(ES_MULTILINE | ES_RIGHT, u"12", 18);
+  const Handle large = CreateFontIndirectW({.height = 24});
+  Send(WM_SETFONT, static_cast<int64_t>(AsNumber(large)));
+  EXPECT_TRUE(FormattingRectangle().IsEmpty());
+  DeleteObject(large);
 }
 
 TEST_F(Edits, ScrollToTheCaretAndByABarGivenLater) {
