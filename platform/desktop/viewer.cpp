@@ -44,6 +44,7 @@ struct Sdl : HostLibrary {
   ZQ_HOST_FUNCTION(SDL_UpdateWindowSurfaceRects);
   ZQ_HOST_FUNCTION(SDL_ConvertPixels);
   ZQ_HOST_FUNCTION(SDL_WaitEventTimeout);
+  ZQ_HOST_FUNCTION(SDL_GetKeyboardFocus);
   ZQ_HOST_FUNCTION(SDL_CreateSystemCursor);
   ZQ_HOST_FUNCTION(SDL_SetCursor);
   ZQ_HOST_FUNCTION(SDL_GetClipboardText);
@@ -249,6 +250,8 @@ class Viewer {
           TakeClipboard();
         return keyboard_.Press(event.key.keysym);
       case SDL_KEYUP:
+        // The host kept the Tab of Alt+Tab. A key in its place, or Alt would count as pressed alone.
+        if (KeyOf(event.key.keysym) == VK_MENU && !sdl_.SDL_GetKeyboardFocus()) driver::PressKey(VK_SHIFT);
         return keyboard_.Release(event.key.keysym);
       case SDL_TEXTINPUT:
         return keyboard_.Type(Utf16(event.text.text));
