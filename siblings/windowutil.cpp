@@ -4,9 +4,11 @@
 #include <elf.h>
 #include <errno.h>
 #include <link.h>
+#include <sys/auxv.h>
 
 #include <atomic>
 #include <cstring>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -46,25 +48,31 @@ void CopyFileName(const char* path, char16_t (&name)[64]) {
   name[written] = 0;
 }
 
-// The host knows which object holds an address without a lock or a search through them all; the object's
-// program headers, at its start, tell its segments.
+// A library has its program headers at its start. Not so the program: when there are gaps between its
+// segments, the host answers the start of one segment.
+std::span<const ElfW(Phdr)> ProgramHeaders(const dl_find_object& object) {
+  if (!*object.dlfo_link_map->l_name)
+    return {reinterpret_cast<const ElfW(Phdr)*>(getauxval(AT_PHDR)), getauxval(AT_PHNUM)};
+  auto header = static_cast<const ElfW(Ehdr)*>(object.dlfo_map_start);
+  if (memcmp(header->e_ident, ELFMAG, SELFMAG) != 0) return {};
+  return {reinterpret_cast<const ElfW(Phdr)*>(reinterpret_cast<const char*>(header) + header->e_phoff),
+          header->e_phnum};
+}
+
+// The host knows which object holds an address without a lock or a search through them all.
 bool FindPlace(const void* address, CodePlace& place) {
   dl_find_object object;
   if (_dl_find_object(const_cast<void*>(address), &object) != 0) return false;
-  auto header = static_cast<const ElfW(Ehdr)*>(object.dlfo_map_start);
-  if (memcmp(header->e_ident, ELFMAG, SELFMAG) != 0) return false;
-  auto segments =
-      reinterpret_cast<const ElfW(Phdr)*>(reinterpret_cast<const char*>(header) + header->e_phoff);
   uintptr_t position = reinterpret_cast<uintptr_t>(address) - object.dlfo_link_map->l_addr;
   uint32_t section = 0;
-  for (int i = 0; i < header->e_phnum; ++i) {
-    if (segments[i].p_type != PT_LOAD) continue;
+  for (const ElfW(Phdr) & segment : ProgramHeaders(object)) {
+    if (segment.p_type != PT_LOAD) continue;
     ++section;
-    if (position - segments[i].p_vaddr >= segments[i].p_memsz) continue;
+    if (position - segment.p_vaddr >= segment.p_memsz) continue;
     const char* path = object.dlfo_link_map->l_name;
     CopyFileName(*path ? path : program_invocation_name, place.module);
     place.section = section;
-    place.offset = static_cast<uint32_t>(position - segments[i].p_vaddr);
+    place.offset = static_cast<uint32_t>(position - segment.p_vaddr);
     return true;
   }
   return false;
