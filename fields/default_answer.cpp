@@ -314,7 +314,7 @@ ResultCode FldApplyDefValF(_VsS* screen, _FldS* field, bool notice) {
   }
   if (!living) return kBadHandle;
 
-  if (is_applied) field->loaded_fingerprint = 0;
+  if (is_applied) field->db_seal = 0;
   Apply(*field, is_applied ? kDefaultPutIn : kNoDefaultFound);
   if (is_applied) RaiseAnswerChanged(*field, kReasonDefault);
   if (living) Expect(FldDispValF(screen, field), kNotDrawn);

@@ -94,17 +94,18 @@ struct _FldS : FieldHead {
   uint32_t value_size, db_size;  // units of their slots
   char16_t* value;  // both with one more unit behind them, which is 0; bytes where the type says so
   char16_t* db_value;
-  // Of both forms as a load left them; 0 once the field has been given another value. The screen form may
-  // show less than the db form holds, or nothing: while they match this, the db form is not made anew from
-  // it.
-  size_t loaded_fingerprint;
+  // Keeps the db form from being made anew from the screen form. It belongs to the line that the field holds,
+  // and is 0 once the field has been given another value. Else kJustFetched: the screen form is still the old
+  // one. Or a fingerprint of both forms, good while they match it: the screen form may show less than the db
+  // form holds, or nothing.
+  size_t db_seal;
+  static constexpr size_t kJustFetched = 2;  // fingerprints are odd
 
   const char16_t* texts[kFieldTexts];  // null where there is none; changed through ReplaceText
   uint16_t inline_texts;               // bit n: text n lies in the field's block
   bool value_is_inline;
-  bool db_value_is_newer;  // fetched and not yet converted: the screen form must not be written over it
-  bool join_sql_is_built;  // from the group's spicing, and stale when that changes
-  uint32_t user_settings;  // _FldUserSettingE
+  bool join_sql_is_built;             // from the group's spicing, and stale when that changes
+  uint32_t user_settings;             // _FldUserSettingE
   const _FldDefValS* default_answer;  // or null
 
   Bcd *minimum, *maximum;
@@ -223,7 +224,8 @@ inline constexpr Transition kNoDefaultFound = {kValTypedOrLoaded, kValSet};
 
 inline void Apply(_FldS& field, Transition transition) {
   field.state = (field.state & ~transition.removed) | transition.added;
-  if ((transition.removed | transition.added) & kValSet) field.db_value_is_newer = false;
+  if ((transition.removed | transition.added) & kValSet && field.db_seal == _FldS::kJustFetched)
+    field.db_seal = 0;
 }
 
 // A state as streams and XML hold it. Where they hold none, the value counts as entered.
@@ -240,6 +242,16 @@ constexpr uint32_t BitOfUserFlag(uint32_t flag) { return flag >= 1 && flag <= 9 
 bool IsBlankUnderMask(std::u16string_view text, const char16_t* mask);
 // Of a value of the field in screen form, its own or another line's.
 bool IsBlankValue(const _FldS& field, const Slot& value);
+
+// ---- The seal of a db form, when lines leave the fields and come back
+
+// For both forms as they are now.
+void SealDbValue(_FldS& field);
+// The next two convert, and so may show a message.
+// Whether the db form is sealed, and could not be made again from the screen form.
+bool DependsOnSeal(_FldS& field);
+// Seals the db form if the screen form is just what loading it gives.
+void SealIfAsLoaded(_FldS& field);
 
 // ---- Events
 

@@ -4,6 +4,10 @@
 //
 // The first two are there when they are asked for. Lengths count the units of the slot: a text stands without
 // its trailing blanks, packets and raw data stand whole. Nothing is aligned, and nothing names a field.
+//
+// The seal of a db form (field.h) belongs to its line, so reading a value ends the one that the field had. A
+// buffer with both forms takes it along, as kSealedInBuffer in the state, where the db form would be lost
+// without it. Streams become files and hold no such bit: there an unchanged value is sealed by what it shows.
 #include <bit>
 
 #include "fields/group.h"
@@ -16,6 +20,8 @@ static_assert(std::endian::native == std::endian::little, "numbers and texts are
 namespace {
 
 constexpr uint32_t kNotWritten = Place(Module::KXGrp, 40), kValueTooLong = Place(Module::KXGrp, 41);
+
+constexpr uint32_t kSealedInBuffer = 0x80000000;
 
 // A buffer with the operations of a stream. Without memory it only counts.
 struct BufferWriter {
@@ -75,7 +81,15 @@ ResultCode WriteLine(const KXGrp& group, Writer& writer, bool values, bool db_va
       result = CallOut(field, [&] { FldCnvValToDbValF(&field); });
     }
     if (!result && db_values) result = WriteSlot(writer, field.DbValue());
-    if (!result) result = writer.WriteF(states ? &field.state : &kNoState, sizeof(uint32_t));
+    if (result) return result;
+
+    uint32_t state = states ? field.state : kNoState;
+    if (std::is_same_v<Writer, BufferWriter> && values && db_values) {
+      state &= ~kSealedInBuffer;
+      if (field.db_seal)
+        result = CallOut(field, [&] { state |= DependsOnSeal(field) ? kSealedInBuffer : 0; });
+    }
+    if (!result) result = writer.WriteF(&state, sizeof state);
     if (result) return result;
   }
   return kSuccess;
@@ -106,6 +120,13 @@ ResultCode ReadSlot(Reader& reader, const Slot& slot, Ending ending) {
   if (is_text && ending != Ending::kPadded)
     slot.Characters()[ending == Ending::kTerminated ? length : slot.width] = 0;
   return kSuccess;
+}
+
+// Before the field gets a value of another line.
+void LeaveLine(_FldS& field) {
+  field.db_seal = 0;
+  if (field.type == kFldRaw)
+    field.DbValue().Clear(field.value_size);  // no conversion would replace this part
 }
 
 ResultCode DeriveValue(_FldS& field) {
@@ -146,14 +167,18 @@ uint32_t KXGrp::ReadFromBufU(const void* buffer, bool values, bool db_values, ui
     const bool taken = !fields || FindFldb(count, fields, &field, &index);
     const bool into_field = taken && !value_buffers;
     char16_t* value = into_field ? field.value : taken ? value_buffers[index] : nullptr;
+    if (into_field && (values || db_values)) LeaveLine(field);
     if (values && ReadSlot(reader, At(value, field.Value()), ending)) return 0;
     if (db_values && ReadSlot(reader, At(into_field ? field.db_value : nullptr, field.DbValue()), ending))
       return 0;
-    if (values && !db_values && into_field) field.loaded_fingerprint = 0;
     if (db_values && !values && into_field && DeriveValue(field)) return 0;
 
     uint32_t state;
     if (reader.ReadF(&state, sizeof state)) return 0;
+    if (values && db_values && state & kSealedInBuffer) {
+      state &= ~kSealedInBuffer;
+      if (into_field) SealDbValue(field);
+    }
     if (into_field) field.state = state;
     if (taken && states) states[index] = state;
     if (taken && with_events && AnnounceRead(field)) return 0;
@@ -174,7 +199,8 @@ ResultCode KXGrp::ReadFromStreamF(KXStream* stream, bool values, bool db_values,
                                   void* value_buffer, bool with_events) {
   if (!stream || (value_buffer && (!only_field || (values && db_values)))) return kBadParameter;
   for (_FldS& field : FieldsOf(this)) {
-    const bool taken = !only_field || only_field == &field;
+    const bool taken = !only_field || only_field == &field, into_field = taken && !value_buffer;
+    if (into_field && (values || db_values)) LeaveLine(field);
     const auto read = [&](const Slot& own) {
       return ReadSlot(*stream,
                       At(!taken         ? nullptr
@@ -188,10 +214,11 @@ ResultCode KXGrp::ReadFromStreamF(KXStream* stream, bool values, bool db_values,
     if (!taken) value.width = INT32_MAX;  // passed over, however long
     ResultCode result = values ? read(value) : kSuccess;
     if (!result && db_values) result = read(field.DbValue());
-    if (values && !db_values && taken && !value_buffer) field.loaded_fingerprint = 0;
-    if (!result && db_values && !values && taken && !value_buffer) result = DeriveValue(field);
+    if (!result && db_values && !values && into_field) result = DeriveValue(field);
     if (!result) result = stream->ReadF(&state, sizeof state);
     if (!result && taken) TakeStoredState(field, state);
+    if (!result && into_field && values && db_values && (state & (kValDbValid | kValChanged)) == kValDbValid)
+      result = CallOut(field, [&] { SealIfAsLoaded(field); });
     if (!result && taken && with_events) result = AnnounceRead(field);
     if (result) return result;
   }

@@ -36,21 +36,24 @@ bool MayHidePartOfDbValue(const _FldS& field) {
   return type.kinds || field.type == kFldFormattedString || field.db_size > field.value_size;
 }
 
-std::u16string_view DbUnits(const _FldS& field) {
-  const Slot db = field.DbValue();
-  return db.content == Content::kText ? db.Text()
-                                      : std::u16string_view(field.db_value, db.width / sizeof(char16_t));
+// The bytes that count: a text's without its trailing blanks.
+std::string_view ContentOf(const Slot& slot) {
+  return {static_cast<const char*>(slot.data),
+          slot.content == Content::kText ? slot.Text().size() * sizeof(char16_t) : slot.width};
 }
 
-// Never 0.
 size_t Fingerprint(const _FldS& field) {
-  const std::hash<std::u16string_view> hash;
-  return (hash(field.Value().Text()) * 31 + hash(DbUnits(field))) | 1;
+  const std::hash<std::string_view> hash;
+  return (hash(ContentOf(field.Value())) * 31 + hash(ContentOf(field.DbValue()))) | 1;
+}
+
+bool IsSealed(const _FldS& field) {
+  return field.db_seal && (field.db_seal == _FldS::kJustFetched || field.db_seal == Fingerprint(field));
 }
 
 // `db` may be the field's own.
-void PutLoadedDbValue(const _FldS& field, const Slot& db) {
-  db.Put(DbUnits(field));
+void PutSealedDbValue(const _FldS& field, const Slot& db) {
+  db.Put(field.db_value, ContentOf(field.DbValue()).size() / db.UnitSize());
   if (db.content == Content::kText) db.Characters()[db.width] = 0;
 }
 
@@ -58,8 +61,7 @@ void PutLoadedDbValue(const _FldS& field, const Slot& db) {
 
 ResultCode ConvertToDb(_FldS& field, Slot db, bool show_failure) {
   field.state |= kValDbValid;
-  if (field.loaded_fingerprint && field.loaded_fingerprint == Fingerprint(field))
-    return PutLoadedDbValue(field, db), kSuccess;
+  if (IsSealed(field)) return PutSealedDbValue(field, db), kSuccess;
   // Raw data may be longer than a value can be. What the value does not hold stays.
   if (db.content == Content::kBytes) db.width = std::min(db.width, field.value_size);
   const ResultCode result = ScreenToDb(FormatOf(field), field.Value(), db);
@@ -88,7 +90,7 @@ ResultCode ConvertToScreen(_FldS& field, const Slot& db, Transition transition, 
   const ResultCode result = DbToScreen(FormatOf(field), db, field.Value());
   if (living) {
     const bool is_kept = db.data == field.db_value && MayHidePartOfDbValue(field) && !db.IsBlank();
-    field.loaded_fingerprint = is_kept ? Fingerprint(field) : 0;
+    field.db_seal = is_kept ? Fingerprint(field) : 0;
   }
   const std::u16string refused = result != kSuccess ? DescribeDbValue(field, db) : std::u16string();
   if (with_event && living) RaiseFieldEvent(kEventFldDbToValue, field);
@@ -105,12 +107,11 @@ ResultCode ConvertToScreen(_FldS& field, const Slot& db, Transition transition, 
 ResultCode LoadValue(_FldS& field, Transition transition, uint32_t events) {
   const FieldRef living(&field);
   ResultCode result = kSuccess;
-  field.db_value_is_newer = false;
+  field.db_seal = 0;
   if (field.state & kValDbValid) {
     result = ConvertToScreen(field, field.DbValue(), transition, events & kRaiseFldDbToValue);
   } else {
     field.Value().Clear();
-    field.loaded_fingerprint = 0;
   }
   if (events & kRaiseFldAnswerChanged && living) RaiseAnswerChanged(field, kReasonFromDb);
   return result;
@@ -197,6 +198,7 @@ void Stamp(_FldS& field) {
   const bool is_moment = field.Type().Is(kKindDate | kKindTime);
   if (is_moment) {
     PutPresentMoment(field.type, field.Value());
+    field.db_seal = 0;
   } else {
     ErrDispVAErrWithResV(kMessageNoDateToStamp, field.name, field.GroupName());
   }
@@ -208,11 +210,33 @@ void Stamp(_FldS& field) {
 
 }  // namespace
 
+// ---- Seals
+
+void SealDbValue(_FldS& field) { field.db_seal = Fingerprint(field); }
+
+bool DependsOnSeal(_FldS& field) {
+  if (!IsSealed(field)) return false;
+  if (field.db_seal == _FldS::kJustFetched || field.type == kFldRaw) return true;
+  WorkText room(field.db_size);
+  const Slot made = {room.data(), field.db_size, field.Type().db_content};
+  const FieldRef living(&field);
+  const ResultCode result = ScreenToDb(FormatOf(field), field.Value(), made);
+  return living && (result != kSuccess || ContentOf(made) != ContentOf(field.DbValue()));
+}
+
+void SealIfAsLoaded(_FldS& field) {
+  if (!MayHidePartOfDbValue(field) || field.DbValue().IsBlank()) return;
+  WorkText shown(field.value_size);
+  const FieldRef living(&field);
+  DbToScreen(FormatOf(field), field.DbValue(), shown.AsSlot());
+  if (living && shown.Text() == field.Value().Text()) SealDbValue(field);
+}
+
 // ---- One field
 
 ResultCode FldExCnvValToDbValF(_FldS* field, bool with_event, bool show_failure) {
   if (!IsField(field)) return kBadHandle;
-  if (field->db_value_is_newer) return kSuccess;
+  if (field->db_seal == _FldS::kJustFetched) return kSuccess;
   const FieldRef living(field);
   const ResultCode result = ConvertToDb(*field, field->DbValue(), show_failure);
   if (with_event && living) RaiseFieldEvent(kEventFldValueToDb, *field);
@@ -234,7 +258,7 @@ ResultCode FldCnvValToDbDestF(_FldS* field, void* db_value) {
 void FldSetDbValFetchedV(_FldS* field) {
   if (!IsField(field)) return;
   field->state |= kValDbValid;
-  field->db_value_is_newer = true;
+  field->db_seal = _FldS::kJustFetched;
 }
 
 ResultCode FldExCnvDbValToValF(_FldS* field, bool unchanged, uint32_t events) {
@@ -296,7 +320,7 @@ ResultCode FldGrpCnvAllValToDbValF(const char16_t* group) {
 ResultCode CopyToField(_VsS* screen, const _FldS& source, const Slot& value, uint32_t state,
                        _FldS& destination, uint32_t options) {
   const FieldRef living(&destination);
-  if (value.data != destination.value) destination.loaded_fingerprint = 0;
+  if (value.data != destination.value) destination.db_seal = 0;
   CopyValue(screen, source, value, destination);
   if (options & kCopyToDbForm && living) {
     if (ResultCode result = FldCnvValToDbValF(&destination)) return result;

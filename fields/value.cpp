@@ -126,8 +126,7 @@ ResultCode Change(_VsS* screen, _FldS* field, const char16_t* text, bool changed
   if (!IsField(field)) return kBadHandle;
   if (!text) return kBadParameter;
   const FieldRef living(field);
-  field->db_value_is_newer = false;
-  field->loaded_fingerprint = 0;
+  field->db_seal = 0;
   const ResultCode result = put(*field, text);
   if (reason != kReasonNone && living) FldAfterValChgV(screen, field, changed, reason);
   if (living) GinstTriggerLineChangedV(nullptr, field);
@@ -137,7 +136,7 @@ ResultCode Change(_VsS* screen, _FldS* field, const char16_t* text, bool changed
 void Clear(_FldS& field, bool with_event) {
   PutClearedValue(field, field.Value());
   if (field.type == kFldRaw) field.DbValue().Clear(field.value_size);  // what no value holds
-  field.loaded_fingerprint = 0;
+  field.db_seal = 0;
   Apply(field, kCleared);
   if (with_event) return AnnounceNewValue(field, kReasonCleared);
   GinstTriggerLineChangedV(nullptr, &field);
@@ -279,7 +278,7 @@ ResultCode FldChgValExF(_VsS* screen, _FldS* field, const char16_t* text, bool c
 void FldAfterValChgV(_VsS* screen, _FldS* field, bool changed, uint32_t reason) {
   if (!IsField(field)) return ReportAndBreak(kBadHandle, kNoFieldToChange);
   const FieldRef living(field);
-  if (changed) Apply(*field, kEntered), field->loaded_fingerprint = 0;
+  if (changed) Apply(*field, kEntered), field->db_seal = 0;
   ApplyDisplayFlags(*field, field->Value());
   if (changed) RaiseAnswerChanged(*field, reason);
   if (living) Expect(FldDispValExF(screen, field, kDrawWithNotice), kChangeNotDrawn);
@@ -343,7 +342,7 @@ ResultCode FldOpenChoiceListDlgWithTitleF(WindowHandle parent, _VsS* screen, Win
   if (living) Expect(FldDispValF(screen, field), kChoiceNotDrawn);
   if (!chosen || !living) return kSuccess;
 
-  field->loaded_fingerprint = 0;
+  field->db_seal = 0;
   Apply(*field, kEntered);
   AnnounceNewValue(*field, kReasonChosen);
   if (has_list() && screen && form_window && FldIsClassicFldB(field)) {

@@ -208,6 +208,10 @@ class ZQ_CLASS KXGrp {
   // Buffers and streams hold screen forms, db forms or both, and the states. Their reader needs the same
   // fields and the same choice. Db forms alone are made from the screen forms first, and give them when they
   // are read. 44 when a handler adds or deletes fields meanwhile.
+  //
+  // A loaded db form that its screen form does not show in full (fldcnv.h) is kept by db forms alone, by a
+  // buffer with both forms (bit 31 of the stored state says so; readers never get it), and by a stream with
+  // both forms and states while the value is unchanged. Screen forms alone carry only what is shown.
 
   // A null buffer gives only the size, in bytes. `size` may be null.
   ResultCode SaveToBufF(void* buffer, bool values, bool db_values, uint32_t* size);

@@ -213,6 +213,130 @@ TEST_F(GroupValues, AFailedWriteIsNoSuccess) {
   EXPECT_EQ(customers_->SaveToXMLF(false, false, false, writer.get(), &no_name), kOutOfMemory);
 }
 
+// ---- From line to line, as rowsets move
+
+class LineToLine : public GroupValues {
+ protected:
+  static void Fetch(_FldS* field, std::u16string_view db_value) {
+    field->DbValue().Put(db_value);
+    FldSetDbValFetchedV(field);
+  }
+  // "9" is not in the list, and shows as nothing.
+  void Load(std::u16string_view db_value, bool unchanged = true) {
+    Fetch(stage_, db_value);
+    FldCnvDbValToValF(stage_, unchanged);
+    boxes_.Take();
+  }
+  void Enter(const string& line, bool from_stream, bool values = true, bool db_values = true) {
+    if (from_stream) {
+      EXPECT_EQ(ReadStream(group_, line, values, db_values), kSuccess);
+    } else {
+      EXPECT_EQ(ReadBuffer(group_, line, values, db_values), line.size());
+    }
+  }
+  string Leave(bool to_stream) { return to_stream ? Stream(group_, true, true) : Buffer(group_, true, true); }
+  string Saved() {
+    EXPECT_EQ(FldGrpCnvAllValToDbValF(u"G"), kSuccess);
+    return Stored(stage_);
+  }
+
+  _FldS* stage_ =
+      AddField({.name = u"STAGE", .type = kFldNumericChoice, .size = 2, .choices = u"O:Open,S:Sent"});
+  KXGrp* group_ = stage_->group;
+};
+
+TEST_F(LineToLine, EachLineSavesItsOwnValueWhateverLineCameBefore) {
+  const struct {
+    std::function<void()> make;
+    const char *from_buffer, *from_stream;
+  } kLines[] = {
+      {[&] { Load(u"9"); }, "9", "9"},
+      {[&] { Load(u"8"); }, "8", "8"},
+      {[&] { Load(u"1"); }, "1", "1"},
+      {[&] { Load(u"9"), FldClearValF(stage_); }, "", ""},
+      {[&] { Load(u"9"), Type(stage_, u"S"); }, "2", "2"},
+      {[&] { Load(u"1"), FldChgValF(nullptr, stage_, u"", false); }, "", ""},
+      {[&] { Load(u"9", false); }, "9", ""},
+      {[&] { Load(u"1"), Fetch(stage_, u"2"); }, "2", "1"},
+  };
+  for (bool stream : {false, true}) {
+    for (const auto& wanted : kLines) {
+      for (const auto& before : kLines) {
+        SCOPED_TRACE(testing::Message() << stream << ": " << &before - kLines << " to " << &wanted - kLines);
+        wanted.make();
+        const uint32_t state = stage_->state;
+        const string line = Leave(stream);
+        before.make();
+        Enter(line, stream);
+        EXPECT_EQ(stage_->state, state);
+        EXPECT_EQ(Leave(stream), line);
+        EXPECT_EQ(Saved(), stream ? wanted.from_stream : wanted.from_buffer);
+      }
+    }
+  }
+}
+
+TEST_F(LineToLine, OneFormAloneEndsTheSealOfTheLineBefore) {
+  for (bool stream : {false, true}) {
+    for (bool fetched : {false, true}) {
+      Load(u"9");
+      if (fetched) Fetch(stage_, u"1");
+      Enter(Number(0) + Number(0x47), stream, true, false);
+      EXPECT_EQ(Saved(), "");
+    }
+    Load(u"9");
+    const string line = Buffer(group_, false, true);
+    Load(u"1"), Fetch(stage_, u"2");
+    Enter(line, stream, false, true);
+    boxes_.Take();
+    EXPECT_EQ(Saved(), "9");
+  }
+}
+
+TEST_F(LineToLine, OnlyABufferTellsOfASealAndOnlyOfOneThatIsNeeded) {
+  Load(u"1");
+  const string plain = Number(1) + "O\0"s + Number(1) + "1\0"s + Number(0x47);
+  EXPECT_EQ(Leave(false), plain);
+  EXPECT_EQ(Leave(true), plain);
+
+  Load(u"9");
+  const string forms = Number(0) + Number(1) + "9\0"s, sealed = forms + Number(0x80000047);
+  EXPECT_EQ(Leave(false), sealed);
+  EXPECT_EQ(Leave(true), forms + Number(0x47));
+  EXPECT_EQ(Buffer(group_, true, false), Number(0) + Number(0x47));
+
+  // A look at another line leaves the one in the fields alone.
+  char16_t value[3], *const buffers[] = {value};
+  uint32_t state;
+  for (const string& other : {plain, sealed}) {
+    group_->ReadFromBufU(other.data(), true, true, 1, &stage_, buffers, &state, false, true);
+    EXPECT_EQ(state, 0x47u);
+    EXPECT_EQ(Saved(), "9");
+  }
+}
+
+TEST_F(LineToLine, RawDataStaysWithItsLine) {
+  _FldS* raw = AddField({.name = u"RAW", .type = kFldRaw, .size = kMostValueSize + 2});
+  const string empty = Leave(false), screen_forms = Buffer(group_, true, false);
+  std::ranges::fill(raw->DbValue().Bytes(), 'x');
+  FldSetDbValFetchedV(raw);
+  const string in_mid_fetch = Leave(false);
+  Enter(empty, false), Enter(in_mid_fetch, false), Saved();
+  EXPECT_TRUE(BytesOf(raw->DbValue()) == string(kMostValueSize + 2, 'x'));
+  Enter(screen_forms, false, true, false), Saved();
+  EXPECT_TRUE(raw->DbValue().IsBlank());
+}
+
+TEST_F(LineToLine, ACopyOrAStampReplacesAFetchedValue) {
+  _FldS *other = AddField({.name = u"OTHER"}),
+        *day = AddField({.name = u"DAY", .type = kFldDate, .attributes = kAttrStampOnUpdate});
+  Type(other, u"S"), Fetch(stage_, u"1"), FldSetDbValFetchedV(day);
+  EXPECT_EQ(FldCopyFldToFldF(nullptr, other, stage_, kCopyToDbForm), kSuccess);
+  EXPECT_EQ(Stored(stage_), "2");
+  EXPECT_EQ(FldGrpStampAllStampableFldF(u"G", kStampForUpdate), kSuccess);
+  EXPECT_FALSE(day->DbValue().IsBlank());
+}
+
 // ---- XML
 
 TEST_F(GroupValues, XmlHasAnElementForEachField) {
