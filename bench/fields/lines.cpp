@@ -96,6 +96,24 @@ void LinesToBufferAndBack(benchmark::State& state) {
 }
 BENCHMARK(LinesToBufferAndBack)->Unit(benchmark::kMillisecond);
 
+// As a rowset that keeps db forms: each line is saved just after its load, the dearest moment.
+void LoadedLinesToBufferAndBack(benchmark::State& state) {
+  OrderLines lines;
+  KXGrp* group = KXGrp::FindGrpPo(u"G");
+  FldGrpCnvAllDbValToValF(u"G");
+  uint32_t room;
+  group->SaveToBufF(nullptr, true, true, &room);
+  lines.other.resize(kLines * room);
+  for (auto _ : state) {
+    FldGrpCnvAllDbValToValF(u"G");
+    for (size_t line = 0; line < kLines; ++line)
+      group->SaveToBufF(&lines.other[line * room], true, true, nullptr);
+    for (size_t line = 0; line < kLines; ++line)
+      group->ReadFromBufU(&lines.other[line * room], true, true, 0, nullptr, nullptr, nullptr, false, true);
+  }
+}
+BENCHMARK(LoadedLinesToBufferAndBack)->Unit(benchmark::kMillisecond);
+
 void LinesToStreamAndBack(benchmark::State& state) {
   OrderLines lines;
   KXGrp* group = KXGrp::FindGrpPo(u"G");
