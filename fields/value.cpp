@@ -81,7 +81,7 @@ ResultCode PutNumber(_FldS& field, Text text) {
   return result;
 }
 
-ResultCode PutMoment(_FldS& field, Text text) {
+ResultCode PutProgramMoment(_FldS& field, Text text) {
   _DatePacketS packet;
   const uint32_t wanted = PartsOfMoment(field.Type());
   if ((DatCnvDateStrToDatePacketU(text.data(), kYearMonthDay, &packet) & wanted) != wanted)
@@ -240,7 +240,7 @@ ResultCode PutProgramValue(_FldS& field, const char16_t* text) {
   if (field.type == kFldFormattedString && *text) return PutFormattedString(field, trimmed), kSuccess;
   if (trimmed.empty()) return field.Value().Clear(), kSuccess;
   if (type.Is(kKindMasked)) return PutNumber(field, trimmed);
-  if (type.Is(kKindDate | kKindTime)) return PutMoment(field, trimmed);
+  if (type.Is(kKindDate | kKindTime)) return PutProgramMoment(field, trimmed);
   if (type.Is(kKindChoice)) return PutChoice(field, trimmed);
   return field.Value().Put(trimmed) ? kSuccess : kValueTruncated;
 }

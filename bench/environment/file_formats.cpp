@@ -10,7 +10,7 @@
 #include <random>
 #include <string>
 
-#include "platform/paths.h"
+#include "bench/scratch_drive.h"
 #include "tests/support/data_instance.h"
 #include "zqkrnl/file.h"
 #include "zqkrnl/filepart.h"
@@ -25,17 +25,13 @@ constexpr size_t kMegabyte = 1 << 20;
 class Scene {
  public:
   Scene() {
-    char name[] = "/tmp/bench-XXXXXX";
-    folder_ = mkdtemp(name);
-    platform::SetDrive(u'D', folder_.string());
-    for (const char* folder : {"1", "2", "3"}) std::filesystem::create_directory(folder_ / folder);
+    for (const char* folder : {"1", "2", "3"}) std::filesystem::create_directory(drive_ / folder);
   }
-  ~Scene() { std::filesystem::remove_all(folder_); }
-  std::string Host(const std::string& name) const { return folder_ / name; }
+  std::string Host(const std::string& name) const { return drive_ / name; }
 
  private:
   DataInstance instance_;
-  std::filesystem::path folder_;
+  ScratchDrive drive_{u'D'};
 };
 
 // ---- Small records

@@ -3,8 +3,8 @@
 #include <sqlite3.h>
 
 #include <cstdio>
-#include <filesystem>
 
+#include "bench/scratch_drive.h"
 #include "siblings/dbintf/dbtest.h"
 #include "tests/support/data_instance.h"
 #include "zqkrnl/file.h"
@@ -27,20 +27,16 @@ constexpr char kScript[] = R"(
 class Scene {
  public:
   Scene() {
-    char name[] = "/tmp/bench-XXXXXX";
-    folder_ = mkdtemp(name);
-    platform::SetDrive(u'D', folder_.string());
     siblings::DbRunScript(u"D:\\db", kScript);
     const _CatEntryS entry = siblings::DbMakeEntry(u"BENCH", u"D:\\db");
     connection_ = DbConnMakeH(&entry, nullptr);
     DbConnLogOnF(connection_);
     FileCnvSpecStrToListV(kSpecification, &columns_);
-    sqlite3_open((folder_ / "db").c_str(), &plain_);
+    sqlite3_open((drive_ / "db").c_str(), &plain_);
   }
   ~Scene() {
     sqlite3_close(plain_);
     DbConnCloseF(connection_);
-    std::filesystem::remove_all(folder_);
   }
 
   uint32_t Save() {
@@ -63,7 +59,7 @@ class Scene {
 
   // Each value as the length of its text, and that text.
   uint32_t SavePlainly() {
-    FILE* file = std::fopen((folder_ / "plain").c_str(), "wb");
+    FILE* file = std::fopen((drive_ / "plain").c_str(), "wb");
     sqlite3_stmt* select = Prepare("SELECT * FROM T");
     uint32_t rows = 0;
     for (; sqlite3_step(select) == SQLITE_ROW; ++rows) {
@@ -79,7 +75,7 @@ class Scene {
     return rows;
   }
   uint32_t RestorePlainly() {
-    FILE* file = std::fopen((folder_ / "plain").c_str(), "rb");
+    FILE* file = std::fopen((drive_ / "plain").c_str(), "rb");
     sqlite3_stmt* insert = Prepare("INSERT INTO U VALUES (?,?,?,?,?,?)");
     char texts[kColumns][256];
     uint32_t rows = 0;
@@ -107,7 +103,7 @@ class Scene {
   }
 
   DataInstance instance_;
-  std::filesystem::path folder_;
+  ScratchDrive drive_{u'D'};
   _DbConnectS* connection_;
   _ListHeaderS columns_;
   sqlite3* plain_ = nullptr;

@@ -5,8 +5,7 @@
 #include <benchmark/benchmark.h>
 #include <sqlite3.h>
 
-#include <filesystem>
-
+#include "bench/scratch_drive.h"
 #include "siblings/dbintf/dbtest.h"
 #include "tests/support/data_instance.h"
 #include "tests/support/new_field.h"
@@ -33,9 +32,6 @@ constexpr char kDefinitions[] = R"(
 
 struct Repository {
   Repository() {
-    char name[] = "/tmp/zq-bench-XXXXXX";
-    folder = mkdtemp(name);
-    platform::SetDrive(u'L', folder.string());
     UseLanguage(kEnglish);
     const _CatEntryS entry = siblings::DbMakeEntry(u"BENCH", kRepository, u"CREATE=1");
     connection = DbConnMakeH(&entry, nullptr);
@@ -44,10 +40,7 @@ struct Repository {
       std::abort();
     DbSetVltConnV(connection);
   }
-  ~Repository() {
-    DbConnCloseF(connection);
-    std::filesystem::remove_all(folder);
-  }
+  ~Repository() { DbConnCloseF(connection); }
 
   static void Load() {
     if (KXGrp::ReadGrpFromVltF(ModuleNamed(), kEnglish) || FldReadAllFldOfModFromDbF(ModuleNamed(), kEnglish))
@@ -67,7 +60,7 @@ struct Repository {
   }
 
   DataInstance instance;
-  std::filesystem::path folder;
+  ScratchDrive drive{u'L'};
   _DbConnectS* connection;
 };
 
@@ -91,7 +84,7 @@ BENCHMARK(LoadFromRepository)->Unit(benchmark::kMillisecond);
 void LoadFromRepository_Yardstick_Sqlite(benchmark::State& state) {
   const Repository repository;
   sqlite3* database;
-  sqlite3_open_v2((repository.folder / "repository.db").c_str(), &database,
+  sqlite3_open_v2((repository.drive / "repository.db").c_str(), &database,
                   SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
   // The texts that a load sends: groups, the module's rows, the dictionary.
   siblings::DbTest().logs_calls = true;

@@ -2,9 +2,9 @@
 #include <benchmark/benchmark.h>
 #include <sqlite3.h>
 
-#include <filesystem>
 #include <string>
 
+#include "bench/scratch_drive.h"
 #include "siblings/dbintf/dbtest.h"
 #include "tests/support/data_instance.h"
 #include "tests/support/new_field.h"
@@ -17,9 +17,6 @@ constexpr int kJoins = 100'000, kChoices = 65'535;
 // One database, open through the kernel and plainly.
 struct Customers {
   explicit Customers(const char* plain_text) {
-    char name[] = "/tmp/zq-bench-XXXXXX";
-    folder = mkdtemp(name);
-    platform::SetDrive(u'J', folder.string());
     siblings::DbRunScript(u"J:\\shop.db",
                           "CREATE TABLE C(ID INTEGER PRIMARY KEY, CODE VARCHAR(8), NAME VARCHAR(30));"
                           "WITH RECURSIVE N(I) AS (SELECT 1 UNION ALL SELECT I+1 FROM N WHERE I<100000)"
@@ -27,18 +24,17 @@ struct Customers {
     const _CatEntryS entry = siblings::DbMakeEntry(u"SHOP", u"J:\\shop.db");
     DbSetDataConnV(DbConnMakeH(&entry, nullptr));
     DbConnLogOnF(DbDataConnH());
-    sqlite3_open((folder / "shop.db").c_str(), &plain);
+    sqlite3_open((drive / "shop.db").c_str(), &plain);
     sqlite3_prepare_v2(plain, plain_text, -1, &statement, nullptr);
   }
   ~Customers() {
     sqlite3_finalize(statement);
     sqlite3_close(plain);
     DbConnCloseF(DbDataConnH());
-    std::filesystem::remove_all(folder);
   }
 
   DataInstance instance{"MAXNBRCHOICE=100000"};
-  std::filesystem::path folder;
+  ScratchDrive drive{u'J'};
   sqlite3* plain;
   sqlite3_stmt* statement;
 };

@@ -1,6 +1,7 @@
 // Settings are read at every start and by some calls each time; the kernel opens many small files. Each
 // stands beside the bare host calls that such an operation cannot do without.
 #include "platform/files.h"
+#include "bench/scratch_drive.h"
 
 #include <benchmark/benchmark.h>
 #include <fcntl.h>
@@ -21,22 +22,18 @@ namespace {
 class Drive {
  public:
   Drive() {
-    char name[] = "/tmp/bench-XXXXXX";
-    folder_ = mkdtemp(name);
-    SetDrive(u'D', folder_.string());
-    std::ofstream settings(folder_ / "QRVL.INI");
+    std::ofstream settings(drive_ / "QRVL.INI");
     settings << "[WEXHOLM]\n";
     for (int i = 0; i < 200; ++i) settings << "KEY" << i << "=value " << i << "\n";
-    std::filesystem::create_directory(folder_ / "many");
-    for (int i = 0; i < 1000; ++i) std::ofstream(folder_ / "many" / ("File" + std::to_string(i) + ".S02u"));
+    std::filesystem::create_directory(drive_ / "many");
+    for (int i = 0; i < 1000; ++i) std::ofstream(drive_ / "many" / ("File" + std::to_string(i) + ".S02u"));
     settings.close();
     usleep(200'000);  // a file that has just changed is not kept
   }
-  ~Drive() { std::filesystem::remove_all(folder_); }
-  std::string Host(const char* name) const { return folder_ / name; }
+  std::string Host(const char* name) const { return drive_ / name; }
 
  private:
-  std::filesystem::path folder_;
+  ScratchDrive drive_{u'D'};
 };
 
 void ReadSetting(benchmark::State& state) {

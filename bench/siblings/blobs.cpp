@@ -1,12 +1,10 @@
 // A blob of 1 MB through the repository and back. Yardstick: plain SQLite with the same chunks.
 #include "siblings/blobs.h"
+#include "bench/scratch_drive.h"
 
 #include <benchmark/benchmark.h>
 #include <sqlite3.h>
 
-#include <filesystem>
-
-#include "platform/paths.h"
 #include "siblings/dbintf/dbintf.h"
 #include "siblings/dbintf/dbtest.h"
 #include "tests/support/data_instance.h"
@@ -19,14 +17,8 @@ constexpr uint32_t kChunk = 4096, kChunks = 256;
 const std::string kBytes(kChunk* kChunks, 'x');
 
 struct Table {
-  Table() {
-    char name[] = "/tmp/zq-blobs-XXXXXX";
-    folder = std::filesystem::canonical(mkdtemp(name));
-    platform::SetDrive(u'D', folder.string());
-    DbRunScript(u"D:\\blobs.db", "CREATE TABLE PARTS(SEQ INTEGER, DATA BLOB(4096));");
-  }
-  ~Table() { std::filesystem::remove_all(folder); }
-  std::filesystem::path folder;
+  Table() { DbRunScript(u"D:\\blobs.db", "CREATE TABLE PARTS(SEQ INTEGER, DATA BLOB(4096));"); }
+  ScratchDrive drive{u'D'};
 };
 
 void BlobThroughCursors(benchmark::State& state) {
@@ -52,7 +44,7 @@ void PlainBlobThroughSqlite(benchmark::State& state) {
   Table table;
   sqlite3* database;
   sqlite3_stmt *insert, *select;
-  sqlite3_open((table.folder / "blobs.db").c_str(), &database);
+  sqlite3_open((table.drive / "blobs.db").c_str(), &database);
   sqlite3_prepare_v2(database, "INSERT INTO PARTS VALUES(?, ?)", -1, &insert, nullptr);
   sqlite3_prepare_v2(database, "SELECT DATA, SEQ FROM PARTS", -1, &select, nullptr);
   for (auto _ : state) {

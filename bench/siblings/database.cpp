@@ -7,10 +7,9 @@
 #include <sqlite3.h>
 
 #include <cstdlib>
-#include <filesystem>
 #include <string>
 
-#include "platform/paths.h"
+#include "bench/scratch_drive.h"
 #include "siblings/dbintf/dbintf.h"
 #include "siblings/dbintf/dbtest.h"
 #include "zqkrnl/fld.h"
@@ -32,25 +31,21 @@ constexpr char kLookUp[] = "SELECT NAME FROM ITEMS WHERE ID=?";
 
 // One database for all measurements, open through the interface and plainly.
 struct Databases {
-  std::filesystem::path folder;
+  ScratchDrive drive{u'D'};
   _DbConnectS* connection;
   sqlite3* plain = nullptr;
 
   Databases() {
-    char name[] = "/tmp/zq-bench-XXXXXX";
-    folder = mkdtemp(name);
-    platform::SetDrive(u'D', folder.string());
     MisInitTaskH(nullptr, nullptr, nullptr);
     DbRunScript(u"D:\\bench.db", std::string(kTable) + ";" + kFill);
     _CatEntryS entry = DbMakeEntry(u"BENCH", u"D:\\bench.db");
     connection = DbConnMakeH(&entry, nullptr);
     if (DbConnLogOnF(connection)) std::abort();
-    sqlite3_open((folder / "bench.db").c_str(), &plain);
+    sqlite3_open((drive / "bench.db").c_str(), &plain);
   }
   ~Databases() {
     sqlite3_close(plain);
     DbConnCloseF(connection);
-    std::filesystem::remove_all(folder);
   }
   sqlite3_stmt* Prepare(const char* text) {
     sqlite3_stmt* statement = nullptr;

@@ -131,11 +131,6 @@ void PressFrame(Handle handle, int32_t part, Point place) {
 
 // ---- Commands and keys
 
-Handle TopLevelHandle(const Window& window) {
-  DesktopLock lock;
-  return TopLevelOf(&window)->handle;
-}
-
 void RunSystemCommand(Handle handle, uint64_t wparam, int64_t lparam) {
   // The lowest bits of these tell where a mouse or key command came from.
   switch (wparam >= SC_SIZE ? wparam & ~uint64_t{15} : 0) {
@@ -165,7 +160,7 @@ void RunSystemCommand(Handle handle, uint64_t wparam, int64_t lparam) {
 }
 
 void HandleSystemKey(const Window& window, uint32_t message, uint64_t key) {
-  const Handle top_level = TopLevelHandle(window);
+  const Handle top_level = TopLevelHandle(window.handle);
   const bool is_down = message == WM_SYSKEYDOWN;
   if (is_down && key == VK_F4 && GetKeyState(VK_MENU) & 0x8000) {
     PostMessageW(top_level, WM_SYSCOMMAND, SC_CLOSE, 0);
@@ -289,7 +284,7 @@ int64_t DefWindowProcW(Handle handle, uint32_t message, uint64_t wparam, int64_t
       RunSystemCommand(handle, wparam, lparam);
       return 0;
     case WM_SYSCHAR:
-      SendMessageW(TopLevelHandle(*window), WM_SYSCOMMAND, SC_KEYMENU, static_cast<int64_t>(wparam));
+      SendMessageW(TopLevelHandle(window->handle), WM_SYSCOMMAND, SC_KEYMENU, static_cast<int64_t>(wparam));
       return 0;
     case WM_SYSKEYDOWN:
     case WM_SYSKEYUP:

@@ -56,12 +56,6 @@ Rect InPixels(ItemPlace place) {
   return Rect{0, 0, across(place.width), down(place.height)}.MovedBy(across(place.x), down(place.y));
 }
 
-Handle TopLevelHandle(Handle handle) {
-  DesktopLock lock;
-  const Window* window = TopLevelOf(FindWindow(handle));
-  return window && window->thread ? window->handle : nullptr;
-}
-
 // In the middle of the owner as far as the monitor allows; the caption stays within reach.
 Rect PlaceOfDialog(const DialogTemplate& layout, Handle owner) {
   Rect place = InPixels({0, 0, layout.width, layout.height});

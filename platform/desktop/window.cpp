@@ -129,6 +129,12 @@ Window* TopLevelOf(Window* window) {
   return window;
 }
 
+Handle TopLevelHandle(Handle handle) {
+  DesktopLock lock;
+  const Window* window = TopLevelOf(FindWindow(handle));
+  return window && window->thread ? window->handle : nullptr;
+}
+
 bool IsInside(const Window* window, const Window* ancestor) {
   while (window && window != ancestor) window = window->parent;
   return window && ancestor;

@@ -124,6 +124,8 @@ class WindowPin {
   Window* const window_;
 };
 
+Handle TopLevelHandle(Handle window);  // null for the desktop and for a dead window
+
 // Under the lock:
 Window& DesktopWindow();
 inline bool IsTopLevel(const Window& window) { return window.parent == &DesktopWindow(); }

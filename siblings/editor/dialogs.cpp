@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "platform/desktop/dialog.h"
 #include "platform/desktop/resource.h"
 #include "platform/text.h"
 #include "siblings/editor.h"
@@ -78,13 +79,6 @@ bool Refuse(Handle dialog, int32_t id) {
   return false;
 }
 
-std::u16string TextOf(Handle dialog, int32_t id) {
-  const int32_t length = GetWindowTextLengthW(GetDlgItem(dialog, id));
-  std::u16string text(static_cast<size_t>(length), u'\0');
-  GetDlgItemTextW(dialog, id, text.data(), length + 1);
-  return text;
-}
-
 struct SearchQuestion {
   Search search;
 
@@ -94,8 +88,9 @@ struct SearchQuestion {
     CheckDlgButton(dialog, kEdwMatchCaseId, search.matches_case);
   }
   bool Take(Handle dialog) {
-    search.sought = TextOf(dialog, kEdwSoughtId);
-    if (GetDlgItem(dialog, kEdwReplacementId)) search.replacement = TextOf(dialog, kEdwReplacementId);
+    search.sought = WindowText(GetDlgItem(dialog, kEdwSoughtId));
+    if (GetDlgItem(dialog, kEdwReplacementId))
+      search.replacement = WindowText(GetDlgItem(dialog, kEdwReplacementId));
     search.matches_case = IsDlgButtonChecked(dialog, kEdwMatchCaseId);
     return !search.sought.empty() || Refuse(dialog, kEdwSoughtId);
   }

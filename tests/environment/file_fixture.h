@@ -11,9 +11,9 @@
 
 #include "foundation/places.h"
 #include "platform/failplan.h"
-#include "tests/foundation/shown_boxes.h"
 #include "tests/platform/drive.h"
 #include "tests/support/data_instance.h"
+#include "tests/support/shown_boxes.h"
 #include "zqkrnl/file.h"
 #include "zqkrnl/mem.h"
 

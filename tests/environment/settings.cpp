@@ -9,9 +9,9 @@
 #include "platform/locale.h"
 #include "platform/modules.h"
 #include "platform/process.h"
-#include "tests/foundation/shown_boxes.h"
 #include "tests/platform/drive.h"
 #include "tests/support/database.h"
+#include "tests/support/shown_boxes.h"
 #include "zqkrnl/zqkrnl.h"
 
 namespace {

@@ -6,8 +6,8 @@
 #include "platform/desktop/driver.h"
 #include "platform/process.h"
 #include "siblings/localcomm.h"
-#include "tests/foundation/shown_boxes.h"
 #include "tests/support/data_instance.h"
+#include "tests/support/shown_boxes.h"
 #include "tests/support/window.h"
 #include "zqkrnl/zqkrnl.h"
 

@@ -10,9 +10,9 @@
 #include "platform/text.h"
 
 #include "foundation/pending.h"
-#include "tests/foundation/shown_boxes.h"
 #include "tests/support/instance.h"
 #include "tests/support/settings.h"
+#include "tests/support/shown_boxes.h"
 
 namespace {
 

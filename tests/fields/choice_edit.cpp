@@ -4,9 +4,9 @@
 
 #include "foundation/pending.h"
 #include "platform/failplan.h"
-#include "tests/foundation/shown_boxes.h"
 #include "tests/support/instance.h"
 #include "tests/support/settings.h"
+#include "tests/support/shown_boxes.h"
 #include "zqkrnl/choice.h"
 #include "zqkrnl/mem.h"
 

@@ -7,9 +7,9 @@
 
 #include "platform/failplan.h"
 #include "tests/fields/dump.h"
-#include "tests/foundation/shown_boxes.h"
 #include "tests/support/new_field.h"
 #include "tests/support/sample.h"
+#include "tests/support/shown_boxes.h"
 #include "zqkrnl/file.h"
 #include "zqkrnl/fldload.h"
 #include "zqkrnl/mem.h"

@@ -6,10 +6,10 @@
 #include <functional>
 
 #include "fields/field.h"
-#include "tests/foundation/shown_boxes.h"
 #include "tests/support/instance.h"
 #include "tests/support/new_field.h"
 #include "tests/support/settings.h"
+#include "tests/support/shown_boxes.h"
 
 class WithFields : public virtual WithInstance {
  protected:

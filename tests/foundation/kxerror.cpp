@@ -3,10 +3,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "shown_boxes.h"
 #include "tests/support/instance.h"
 #include "tests/support/new_field.h"
 #include "tests/support/settings.h"
+#include "tests/support/shown_boxes.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/prg.h"
 

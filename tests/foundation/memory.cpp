@@ -9,9 +9,9 @@
 #include "foundation/live_records.h"
 #include "platform/clock.h"
 #include "platform/failplan.h"
-#include "shown_boxes.h"
 #include "siblings/trace.h"
 #include "tests/support/instance.h"
+#include "tests/support/shown_boxes.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;

@@ -6,9 +6,9 @@
 #include "foundation/internal_error.h"
 #include "platform/failplan.h"
 #include "platform/process.h"
-#include "shown_boxes.h"
 #include "tests/support/data_instance.h"
 #include "tests/support/settings.h"
+#include "tests/support/shown_boxes.h"
 #include "zqkrnl/tasks.h"
 
 namespace {

@@ -7,9 +7,9 @@
 #include <string>
 
 #include "foundation/aes.h"
-#include "tests/foundation/shown_boxes.h"
 #include "tests/support/instance.h"
 #include "tests/support/settings.h"
+#include "tests/support/shown_boxes.h"
 
 namespace {
 

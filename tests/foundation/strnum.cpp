@@ -8,8 +8,8 @@
 #include <random>
 #include <string>
 
-#include "tests/foundation/shown_boxes.h"
 #include "tests/support/settings.h"
+#include "tests/support/shown_boxes.h"
 
 namespace {
 

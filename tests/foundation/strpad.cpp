@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "foundation/fixed_text.h"
-#include "tests/foundation/shown_boxes.h"
 #include "tests/support/instance.h"
+#include "tests/support/shown_boxes.h"
 #include "zqkrnl/mem.h"
 
 namespace {

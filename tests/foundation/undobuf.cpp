@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
-#include "tests/foundation/shown_boxes.h"
 #include "tests/support/instance.h"
+#include "tests/support/shown_boxes.h"
 #include "zqkrnl/mem.h"
 #include "zqkrnl/ub.h"
 

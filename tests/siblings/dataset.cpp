@@ -11,8 +11,8 @@
 
 #include "platform/failplan.h"
 #include "siblings/tasks.h"
-#include "tests/foundation/shown_boxes.h"
 #include "tests/support/instance.h"
+#include "tests/support/shown_boxes.h"
 
 namespace {
 

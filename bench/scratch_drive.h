@@ -1,0 +1,23 @@
+// A drive on an empty folder that goes with it.
+#pragma once
+
+#include <filesystem>
+
+#include "platform/paths.h"
+
+class ScratchDrive {
+ public:
+  explicit ScratchDrive(char16_t letter) {
+    char name[] = "/tmp/zq-bench-XXXXXX";
+    folder_ = std::filesystem::canonical(mkdtemp(name));
+    platform::SetDrive(letter, folder_.string());
+  }
+  ~ScratchDrive() { std::filesystem::remove_all(folder_); }
+  ScratchDrive(const ScratchDrive&) = delete;
+
+  // The host's path of a file in the drive's root.
+  std::filesystem::path operator/(const std::string& name) const { return folder_ / name; }
+
+ private:
+  std::filesystem::path folder_;
+};
