@@ -2,7 +2,7 @@
 // end.
 #pragma once
 
-#include "foundation/places.h"
+#include "foundation/errors/places.h"
 
 enum class EnvError : uint16_t {
   kNoPathBuffer,

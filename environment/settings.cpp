@@ -9,9 +9,9 @@
 #include <cstring>
 
 #include "environment/error_places.h"
-#include "environment/paths.h"
-#include "foundation/fixed_text.h"
-#include "foundation/internal_error.h"
+#include "environment/files/paths.h"
+#include "foundation/errors/internal_error.h"
+#include "foundation/text/fixed_text.h"
 #include "platform/clock.h"
 #include "platform/locale.h"
 #include "platform/paths.h"

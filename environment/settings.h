@@ -3,8 +3,8 @@
 
 #include <list>
 
-#include "foundation/instance_table.h"
-#include "foundation/secrets.h"
+#include "foundation/ciphers/secrets.h"
+#include "foundation/instances/instance_table.h"
 #include "zqkrnl/catalog.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/envblock.h"

@@ -1,15 +1,15 @@
 // The settings file: where it is, how it fills an environment block, and its other keys by name.
-#include "environment/paths.h"
+#include "environment/files/paths.h"
 #include "environment/settings.h"
-#include "foundation/fixed_text.h"
-#include "foundation/messages.h"
+#include "foundation/errors/messages.h"
+#include "foundation/text/fixed_text.h"
 #include "platform/desktop/graphics.h"
 #include "platform/files.h"
+#include "platform/ini_file.h"
 #include "platform/locale.h"
 #include "platform/modules.h"
 #include "platform/paths.h"
 #include "platform/process.h"
-#include "platform/profile.h"
 
 using Text = std::u16string_view;
 

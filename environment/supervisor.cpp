@@ -1,10 +1,10 @@
 // The link to the supervising process. Its window takes the messages, local communication carries the
 // packets.
 #include "environment/error_places.h"
-#include "environment/window_state.h"
-#include "foundation/internal_error.h"
+#include "environment/windows/window_state.h"
+#include "foundation/errors/internal_error.h"
 #include "platform/desktop/desktop.h"
-#include "siblings/localcomm.h"
+#include "siblings/local_communication.h"
 #include "zqkrnl/wutsupervisor.h"
 
 namespace {

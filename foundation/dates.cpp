@@ -12,10 +12,10 @@
 #include <chrono>
 #include <cmath>
 
-#include "foundation/digits.h"
-#include "foundation/fixed_text.h"
-#include "foundation/internal_error.h"
-#include "foundation/messages.h"
+#include "foundation/errors/internal_error.h"
+#include "foundation/errors/messages.h"
+#include "foundation/text/digits.h"
+#include "foundation/text/fixed_text.h"
 #include "platform/clock.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/strnum.h"

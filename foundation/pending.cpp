@@ -4,9 +4,9 @@
 
 #include <list>
 
-#include "foundation/fixed_text.h"
-#include "foundation/instance_table.h"
-#include "foundation/text_block.h"
+#include "foundation/instances/instance_table.h"
+#include "foundation/text/fixed_text.h"
+#include "foundation/text/text_block.h"
 #include "platform/desktop/desktop.h"
 #include "siblings/forms.h"
 #include "siblings/ole.h"

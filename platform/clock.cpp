@@ -8,7 +8,7 @@
 #include <optional>
 #include <thread>
 
-#include "platform/testhooks.h"
+#include "platform/test_hooks.h"
 
 namespace platform {
 namespace {

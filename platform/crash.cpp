@@ -19,7 +19,7 @@
 #include <atomic>
 #include <mutex>
 
-#include "platform/testhooks.h"
+#include "platform/test_hooks.h"
 #include "platform/threads.h"
 
 namespace platform {

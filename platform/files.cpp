@@ -21,13 +21,13 @@
 #include <utility>
 #include <vector>
 
-#include "platform/codepage.h"
-#include "platform/failplan.h"
+#include "platform/code_page.h"
+#include "platform/failure_plan.h"
 #include "platform/handles.h"
 #include "platform/modules.h"
 #include "platform/paths.h"
 #include "platform/sharing.h"
-#include "platform/testhooks.h"
+#include "platform/test_hooks.h"
 #include "platform/text.h"
 
 namespace platform {

@@ -17,7 +17,7 @@ struct Object {
   virtual bool Close() { return true; }
   // False for what is ended by a function of its own that counts or guards it: CloseHandle refuses it.
   virtual bool IsClosable() const { return true; }
-  // Name for the report of what was left open (testhooks.h).
+  // Name for the report of what was left open (test_hooks.h).
   virtual const char* Kind() const = 0;
 };
 
@@ -42,7 +42,7 @@ bool CloseHandle(Handle handle);
 // Live handles of one kind (of every kind for null).
 size_t CountHandles(const char* kind);
 
-// For reset steps (testhooks.h): closes the handles of a kind that are still live and names each one.
+// For reset steps (test_hooks.h): closes the handles of a kind that are still live and names each one.
 void CloseLeftOpen(const char* kind, std::vector<std::string>& left_open);
 
 }  // namespace platform

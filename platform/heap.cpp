@@ -14,7 +14,7 @@
 #include <mutex>
 #include <utility>
 
-#include "platform/failplan.h"
+#include "platform/failure_plan.h"
 
 #if defined(__SANITIZE_ADDRESS__)
 #include <sanitizer/lsan_interface.h>

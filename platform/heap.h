@@ -12,7 +12,7 @@
 #include <bit>
 #include <cstring>
 
-#include "platform/failplan.h"
+#include "platform/failure_plan.h"
 #include "platform/live_blocks.h"
 
 #if defined(__SANITIZE_ADDRESS__)

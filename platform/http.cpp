@@ -19,12 +19,12 @@
 #include <utility>
 #include <vector>
 
-#include "platform/codepage.h"
-#include "platform/failplan.h"
+#include "platform/code_page.h"
+#include "platform/failure_plan.h"
 #include "platform/handles.h"
-#include "platform/hostlibrary.h"
+#include "platform/host_library.h"
 #include "platform/process.h"
-#include "platform/testhooks.h"
+#include "platform/test_hooks.h"
 #include "platform/text.h"
 
 namespace platform {

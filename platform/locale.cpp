@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <optional>
 
-#include "platform/testhooks.h"
+#include "platform/test_hooks.h"
 
 namespace platform {
 namespace {

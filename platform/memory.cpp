@@ -9,9 +9,9 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "platform/failplan.h"
+#include "platform/failure_plan.h"
 #include "platform/handles.h"
-#include "platform/testhooks.h"
+#include "platform/test_hooks.h"
 
 namespace platform {
 

@@ -19,14 +19,14 @@
 #include <iterator>
 #include <mutex>
 
-#include "platform/codepage.h"
-#include "platform/debughelp.h"
-#include "platform/desktop/theme.h"
-#include "platform/failplan.h"
+#include "platform/code_page.h"
+#include "platform/debug_help.h"
+#include "platform/desktop/drawing/theme.h"
+#include "platform/failure_plan.h"
 #include "platform/handles.h"
 #include "platform/paths.h"
 #include "platform/process.h"
-#include "platform/testhooks.h"
+#include "platform/test_hooks.h"
 #include "platform/text.h"
 
 namespace platform {

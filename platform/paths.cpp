@@ -20,9 +20,9 @@
 #include <optional>
 #include <span>
 
-#include "platform/codepage.h"
+#include "platform/code_page.h"
 #include "platform/desktop/settings.h"
-#include "platform/testhooks.h"
+#include "platform/test_hooks.h"
 #include "platform/text.h"
 
 namespace platform {

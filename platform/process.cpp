@@ -17,11 +17,11 @@
 #include <optional>
 #include <vector>
 
-#include "platform/codepage.h"
+#include "platform/code_page.h"
 #include "platform/desktop/viewer.h"
 #include "platform/modules.h"
 #include "platform/paths.h"
-#include "platform/testhooks.h"
+#include "platform/test_hooks.h"
 #include "platform/text.h"
 
 namespace platform {

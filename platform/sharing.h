@@ -2,7 +2,7 @@
 //
 // Every open says what it does (reads, writes) and what it lets others do meanwhile. It is refused (32) when
 // it does something that an open before it forbids, or forbids something that an open before it does, in this
-// process or in another one. Handles (files.h) and run-time descriptors (rtfiles.h) both start here.
+// process or in another one. Handles (files.h) and run-time descriptors (runtime_files.h) both start here.
 #pragma once
 
 #include <atomic>
@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "platform/base.h"
-#include "platform/failplan.h"
+#include "platform/failure_plan.h"
 
 namespace platform {
 

@@ -14,7 +14,7 @@
 
 namespace platform {
 
-#include "platform/chartable.inc"
+#include "platform/character_table.inc"
 
 // ---- Characters
 

@@ -10,8 +10,8 @@
 namespace platform {
 
 // ---- Characters: simple one-to-one mappings per 16-bit unit, generated from the Unicode data
-// (scripts/make_chartable). No character outside ASCII maps into ASCII, so no name can pose as another one;
-// none that has an ANSI form loses it. File names fold by the same table.
+// (scripts/make_character_table). No character outside ASCII maps into ASCII, so no name can pose as another
+// one; none that has an ANSI form loses it. File names fold by the same table.
 
 // The high byte of a character picks a row, the low byte a place in it.
 #pragma GCC visibility push(hidden)

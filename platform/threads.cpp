@@ -9,7 +9,7 @@
 #include <utility>
 
 #include "platform/handles.h"
-#include "platform/testhooks.h"
+#include "platform/test_hooks.h"
 
 namespace platform {
 

@@ -2,11 +2,11 @@
 
 #include <cstring>
 
-#include "platform/desktop/control.h"
-#include "platform/desktop/look.h"
+#include "platform/desktop/controls/control.h"
+#include "platform/desktop/controls/look.h"
 #include "platform/desktop/measure.h"
 #include "platform/text.h"
-#include "siblings/module.h"
+#include "siblings/common/module.h"
 #include "zqkrnl/act.h"
 #include "zqkrnl/bcd.h"
 #include "zqkrnl/wut.h"

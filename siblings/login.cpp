@@ -2,10 +2,10 @@
 
 #include <cstring>
 
-#include "platform/desktop/dialog.h"
-#include "platform/desktop/modal.h"
+#include "platform/desktop/dialogs/dialog.h"
+#include "platform/desktop/dialogs/modal.h"
 #include "platform/process.h"
-#include "platform/testhooks.h"
+#include "platform/test_hooks.h"
 #include "platform/text.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/prot.h"

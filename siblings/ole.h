@@ -9,8 +9,8 @@
 #include <optional>
 
 #include "platform/desktop/desktop.h"
+#include "siblings/common/module.h"
 #include "siblings/forms.h"
-#include "siblings/module.h"
 #include "siblings/scripts.h"
 #include "zqkrnl/ctl.h"
 #include "zqkrnl/mod.h"

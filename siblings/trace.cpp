@@ -8,11 +8,11 @@
 #include <deque>
 #include <mutex>
 
-#include "platform/codepage.h"
-#include "platform/failplan.h"
+#include "platform/code_page.h"
+#include "platform/failure_plan.h"
 #include "platform/paths.h"
 #include "platform/process.h"
-#include "platform/testhooks.h"
+#include "platform/test_hooks.h"
 #include "platform/text.h"
 
 namespace siblings {

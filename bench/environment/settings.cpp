@@ -7,7 +7,7 @@
 #include <map>
 #include <thread>
 
-#include "platform/rtfiles.h"
+#include "platform/runtime_files.h"
 #include "tests/support/data_instance.h"
 #include "zqkrnl/zqkrnl.h"
 

@@ -12,8 +12,8 @@
 #include <fstream>
 
 #include "platform/handles.h"
+#include "platform/ini_file.h"
 #include "platform/paths.h"
-#include "platform/profile.h"
 
 namespace platform {
 namespace {

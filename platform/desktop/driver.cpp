@@ -4,12 +4,12 @@
 #include <fstream>
 
 #include "platform/clock.h"
-#include "platform/codepage.h"
-#include "platform/desktop/clipboard.h"
-#include "platform/desktop/dialog.h"
-#include "platform/desktop/modal.h"
-#include "platform/desktop/window.h"
-#include "platform/testhooks.h"
+#include "platform/code_page.h"
+#include "platform/desktop/dialogs/dialog.h"
+#include "platform/desktop/dialogs/modal.h"
+#include "platform/desktop/windows/clipboard.h"
+#include "platform/desktop/windows/window.h"
+#include "platform/test_hooks.h"
 #include "platform/text.h"
 
 namespace platform {

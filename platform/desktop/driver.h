@@ -2,7 +2,7 @@
 // while a modal window is open.
 //
 // Fixed metrics, colours and the record of what is drawn: end of graphics.h. Printers: end of printing.h.
-// Calls that fail: platform/failplan.h.
+// Calls that fail: platform/failure_plan.h.
 #pragma once
 
 #include <functional>
@@ -188,7 +188,7 @@ std::vector<NotedMessage> NotedMessages(Handle window = {});  // null: of all wi
 std::vector<std::string> Complaints();
 
 // Destroys the windows of the calling thread and forgets queues, input, clipboard, logs, scripts and metrics.
-// ResetAll (platform/testhooks.h) does so, too, and also forgets planned failures, colours, fonts and
+// ResetAll (platform/test_hooks.h) does so, too, and also forgets planned failures, colours, fonts and
 // printers. Registered classes stay.
 void StartOver();
 

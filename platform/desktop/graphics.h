@@ -195,7 +195,7 @@ Handle CreateBitmapFromPicture(const Picture& picture);  // null for an empty on
 Picture GetBitmapPicture(Handle bitmap);
 Handle CreateIconFromPicture(Picture picture);  // alpha decides what shows; lives as long as the process
 
-// ---- For tests, until ResetAll (testhooks.h)
+// ---- For tests, until ResetAll (test_hooks.h)
 
 // Text is measured by cells instead of fonts, and drawn as patterns made of the characters' codes. Every
 // picture is then the same on every machine.

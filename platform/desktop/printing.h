@@ -84,7 +84,7 @@ inline constexpr int32_t SP_ERROR = -1, SP_OUTOFDISK = -4;
 using AbortProcedure = bool (*)(Handle context, int32_t code);
 int32_t SetAbortProc(Handle context, AbortProcedure procedure);
 
-// ---- For tests, until ResetAll (testhooks.h)
+// ---- For tests, until ResetAll (test_hooks.h)
 
 struct Printer {
   std::u16string name;

@@ -6,8 +6,8 @@
 #include <map>
 #include <optional>
 
-#include "platform/desktop/drawing.h"
-#include "platform/desktop/window.h"
+#include "platform/desktop/drawing/drawing.h"
+#include "platform/desktop/windows/window.h"
 #include "platform/modules.h"
 #include "platform/text.h"
 

@@ -9,9 +9,9 @@
 #include <filesystem>
 #include <sstream>
 
-#include "platform/codepage.h"
+#include "platform/code_page.h"
+#include "platform/ini_file.h"
 #include "platform/paths.h"
-#include "platform/profile.h"
 
 namespace platform {
 

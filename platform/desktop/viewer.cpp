@@ -20,11 +20,11 @@
 #include <optional>
 #include <thread>
 
-#include "platform/codepage.h"
-#include "platform/desktop/clipboard.h"
+#include "platform/code_page.h"
 #include "platform/desktop/driver.h"
-#include "platform/desktop/window.h"
-#include "platform/hostlibrary.h"
+#include "platform/desktop/windows/clipboard.h"
+#include "platform/desktop/windows/window.h"
+#include "platform/host_library.h"
 #endif
 
 namespace platform {

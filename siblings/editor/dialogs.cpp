@@ -2,7 +2,7 @@
 
 #include <set>
 
-#include "platform/desktop/dialog.h"
+#include "platform/desktop/dialogs/dialog.h"
 #include "platform/desktop/resource.h"
 #include "platform/text.h"
 #include "siblings/editor.h"

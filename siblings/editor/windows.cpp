@@ -2,13 +2,13 @@
 // the module keeps nothing for a data instance.
 #include <map>
 
-#include "platform/desktop/look.h"
-#include "platform/desktop/textview.h"
+#include "platform/desktop/controls/look.h"
+#include "platform/desktop/controls/text_view.h"
 #include "platform/text.h"
+#include "siblings/common/module.h"
 #include "siblings/editor.h"
 #include "siblings/editor/dialogs.h"
 #include "siblings/forms.h"
-#include "siblings/module.h"
 #include "siblings/tasks.h"
 
 namespace siblings {

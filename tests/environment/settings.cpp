@@ -5,7 +5,7 @@
 
 #include "platform/clock.h"
 #include "platform/desktop/graphics.h"
-#include "platform/failplan.h"
+#include "platform/failure_plan.h"
 #include "platform/locale.h"
 #include "platform/modules.h"
 #include "platform/process.h"

@@ -5,7 +5,7 @@
 
 #include "platform/desktop/driver.h"
 #include "platform/process.h"
-#include "siblings/localcomm.h"
+#include "siblings/local_communication.h"
 #include "tests/support/data_instance.h"
 #include "tests/support/shown_boxes.h"
 #include "tests/support/window.h"

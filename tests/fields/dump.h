@@ -4,8 +4,8 @@
 #include <string>
 #include <utility>
 
-#include "fields/group.h"
-#include "platform/codepage.h"
+#include "fields/definitions/group.h"
+#include "platform/code_page.h"
 #include "zqkrnl/attr.h"
 #include "zqkrnl/bcd.h"
 

@@ -5,7 +5,7 @@
 
 #include <functional>
 
-#include "fields/field.h"
+#include "fields/definitions/field.h"
 #include "tests/support/instance.h"
 #include "tests/support/new_field.h"
 #include "tests/support/settings.h"

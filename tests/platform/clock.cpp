@@ -5,7 +5,7 @@
 #include <cstring>
 #include <ctime>
 
-#include "platform/testhooks.h"
+#include "platform/test_hooks.h"
 
 namespace platform {
 

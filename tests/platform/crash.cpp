@@ -11,7 +11,7 @@
 #include <cstdlib>
 #include <thread>
 
-#include "platform/testhooks.h"
+#include "platform/test_hooks.h"
 #include "tests/support/data_instance.h"
 #include "zqkrnl/wutcrash.h"
 

@@ -8,7 +8,7 @@
 #include <iterator>
 
 #include "platform/paths.h"
-#include "platform/testhooks.h"
+#include "platform/test_hooks.h"
 
 namespace platform {
 

@@ -11,8 +11,8 @@
 #include <functional>
 #include <thread>
 
-#include "platform/codepage.h"
-#include "platform/failplan.h"
+#include "platform/code_page.h"
+#include "platform/failure_plan.h"
 #include "platform/handles.h"
 #include "platform/modules.h"
 #include "platform/sharing.h"

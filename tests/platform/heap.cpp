@@ -12,7 +12,7 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/failplan.h"
+#include "platform/failure_plan.h"
 
 namespace {
 

@@ -8,9 +8,9 @@
 #include <filesystem>
 #include <thread>
 
-#include "platform/codepage.h"
-#include "platform/failplan.h"
-#include "platform/testhooks.h"
+#include "platform/code_page.h"
+#include "platform/failure_plan.h"
+#include "platform/test_hooks.h"
 #include "tests/support/web_server.h"
 
 namespace platform {

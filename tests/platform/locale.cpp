@@ -5,7 +5,7 @@
 #include <cstdlib>
 #include <thread>
 
-#include "platform/testhooks.h"
+#include "platform/test_hooks.h"
 
 namespace platform {
 namespace {

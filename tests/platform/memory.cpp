@@ -7,7 +7,7 @@
 #include <cstring>
 #include <thread>
 
-#include "platform/failplan.h"
+#include "platform/failure_plan.h"
 #include "platform/heap.h"
 
 using namespace platform;

@@ -9,10 +9,10 @@
 #include <filesystem>
 #include <fstream>
 
-#include "platform/failplan.h"
+#include "platform/failure_plan.h"
 #include "platform/paths.h"
 #include "platform/process.h"
-#include "platform/testhooks.h"
+#include "platform/test_hooks.h"
 
 namespace platform {
 namespace {

@@ -5,7 +5,7 @@
 
 #include <cstdlib>
 
-#include "platform/codepage.h"
+#include "platform/code_page.h"
 #include "tests/platform/drive.h"
 
 namespace platform {

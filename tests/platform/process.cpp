@@ -8,7 +8,7 @@
 
 #include "platform/modules.h"
 #include "platform/paths.h"
-#include "platform/testhooks.h"
+#include "platform/test_hooks.h"
 #include "platform/text.h"
 
 namespace platform {

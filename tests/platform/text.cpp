@@ -9,7 +9,7 @@
 #include <random>
 #include <vector>
 
-#include "platform/codepage.h"
+#include "platform/code_page.h"
 
 namespace platform {
 namespace {

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "platform/handles.h"
-#include "platform/testhooks.h"
+#include "platform/test_hooks.h"
 
 namespace platform {
 namespace {

@@ -6,9 +6,9 @@
 #include <string>
 
 #include "foundation/pending.h"
-#include "platform/codepage.h"
-#include "platform/desktop/dialog.h"
-#include "platform/testhooks.h"
+#include "platform/code_page.h"
+#include "platform/desktop/dialogs/dialog.h"
+#include "platform/test_hooks.h"
 #include "tests/support/data_instance.h"
 #include "zqkrnl/env.h"
 

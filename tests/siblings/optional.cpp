@@ -5,7 +5,7 @@
 #include <string>
 
 #include "platform/modules.h"
-#include "platform/testhooks.h"
+#include "platform/test_hooks.h"
 #include "zqkrnl/env.h"
 
 namespace siblings {

@@ -3,7 +3,7 @@
 
 #include <map>
 
-#include "siblings/localcomm.h"
+#include "siblings/local_communication.h"
 
 namespace siblings {
 

@@ -8,10 +8,10 @@
 #include <fstream>
 #include <iterator>
 
-#include "foundation/messages.h"
-#include "platform/codepage.h"
-#include "platform/failplan.h"
-#include "platform/testhooks.h"
+#include "foundation/errors/messages.h"
+#include "platform/code_page.h"
+#include "platform/failure_plan.h"
+#include "platform/test_hooks.h"
 
 namespace {
 

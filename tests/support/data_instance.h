@@ -6,7 +6,7 @@
 #include <cstdio>
 #include <string>
 
-#include "platform/codepage.h"
+#include "platform/code_page.h"
 #include "platform/paths.h"
 #include "tests/support/settings.h"
 #include "zqkrnl/mis.h"

@@ -7,9 +7,9 @@
 #include <string>
 
 #include "platform/paths.h"
-#include "platform/testhooks.h"
-#include "siblings/dbintf/dbintf.h"
-#include "siblings/dbintf/dbtest.h"
+#include "platform/test_hooks.h"
+#include "siblings/database.h"
+#include "siblings/database/test_hooks.h"
 #include "tests/support/instance.h"
 #include "zqkrnl/connection.h"
 

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "foundation/pending.h"
-#include "platform/codepage.h"
+#include "platform/code_page.h"
 
 struct ShownBox {
   std::string title, text;

@@ -7,7 +7,7 @@
 #include <mutex>
 
 #include "platform/desktop/desktop.h"
-#include "platform/testhooks.h"
+#include "platform/test_hooks.h"
 
 // Answers a message, most of them with DefWindowProcW.
 using Receiver =

@@ -1,0 +1,109 @@
+# How a layer (a folder of the source tree) becomes a target, its tests and its benchmarks.
+# Sources are found by folder: a new file needs no line here.
+
+find_package(PkgConfig REQUIRED)
+find_package(Threads REQUIRED)
+find_package(SQLite3 REQUIRED)
+find_package(OpenSSL REQUIRED COMPONENTS Crypto SSL)
+pkg_check_modules(CURL REQUIRED libcurl)
+pkg_check_modules(DRAWING REQUIRED cairo freetype2 fontconfig libpng)
+pkg_check_modules(XML REQUIRED IMPORTED_TARGET libxml-2.0)
+pkg_search_module(TCL REQUIRED tcl8.6 tcl)
+pkg_check_modules(SDL sdl2)  # without it there is no viewer
+
+# Flags and include folders that every source of the tree is compiled with.
+add_library(zq_common INTERFACE)
+target_include_directories(zq_common INTERFACE ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/include)
+target_compile_options(zq_common INTERFACE
+  -Wall -Wextra -Wshadow -Wnon-virtual-dtor -Werror
+  -fno-semantic-interposition)  # exported functions may be inlined inside the kernel
+
+# What the layers call. libcurl, libxml2, Tcl and the drawing libraries are loaded on first use: only their
+# headers are needed here.
+add_library(zq_dependencies INTERFACE)
+target_include_directories(zq_dependencies SYSTEM INTERFACE
+  ${CURL_INCLUDE_DIRS} ${DRAWING_INCLUDE_DIRS} ${XML_INCLUDE_DIRS} ${TCL_INCLUDE_DIRS})
+target_link_options(zq_dependencies INTERFACE -Wl,--as-needed)
+target_link_libraries(zq_dependencies INTERFACE
+  SQLite::SQLite3 OpenSSL::Crypto Threads::Threads ${CMAKE_DL_LIBS})
+
+# All objects of the kernel, for programs that look inside (tests and benchmarks).
+add_library(zq_objects INTERFACE)
+target_link_libraries(zq_objects INTERFACE zq_common zq_dependencies)
+# Names and lines of call stacks, from the compiler's own reader of debug information where it has one.
+include(CheckIncludeFileCXX)
+check_include_file_cxx(backtrace.h ZQ_HAS_BACKTRACE)
+if(ZQ_HAS_BACKTRACE)
+  target_link_libraries(zq_dependencies INTERFACE backtrace)
+  target_link_options(zq_dependencies INTERFACE -Wl,--exclude-libs,libbacktrace.a)
+endif()
+
+function(zq_layer layer)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/${layer}/*.cpp)
+  if(NOT sources)
+    return()
+  endif()
+  add_library(zq_${layer} OBJECT ${sources})
+  set_target_properties(zq_${layer} PROPERTIES CXX_VISIBILITY_PRESET hidden VISIBILITY_INLINES_HIDDEN ON)
+  target_link_libraries(zq_${layer} PRIVATE zq_common zq_dependencies)
+  target_sources(zq_objects INTERFACE $<TARGET_OBJECTS:zq_${layer}>)
+endfunction()
+
+function(zq_kernel_library)
+  add_library(zqkrnl SHARED)
+  add_library(zqkrnl::zqkrnl ALIAS zqkrnl)
+  set_target_properties(zqkrnl PROPERTIES OUTPUT_NAME zqkrnlv80u)
+  target_link_libraries(zqkrnl PRIVATE $<BUILD_INTERFACE:zq_objects>)
+  set(exports ${PROJECT_SOURCE_DIR}/cmake/exports.map)
+  set_target_properties(zqkrnl PROPERTIES LINK_DEPENDS ${exports})
+  target_link_options(zqkrnl PRIVATE
+    -Wl,--version-script=${exports} -Wl,-Bsymbolic-functions
+    -Wl,-z,nodelete  # its signal handlers and the state of the base services last as long as the process
+    $<$<NOT:$<BOOL:${ZQ_SANITIZE}>>:-Wl,-z,defs>)
+  target_compile_features(zqkrnl PUBLIC cxx_std_20)
+  target_include_directories(zqkrnl PUBLIC
+    $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/include> $<INSTALL_INTERFACE:${CMAKE_INSTALL_INCLUDEDIR}>)
+
+  install(TARGETS zqkrnl EXPORT zqkrnl LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
+  install(DIRECTORY ${PROJECT_SOURCE_DIR}/include/ DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
+  install(EXPORT zqkrnl NAMESPACE zqkrnl:: FILE zqkrnl-config.cmake
+    DESTINATION ${CMAKE_INSTALL_LIBDIR}/cmake/zqkrnl)
+  # The prefix may be given as late as the installation: the file finds it from its own place.
+  file(RELATIVE_PATH prefix_from_pkgconfig ${CMAKE_INSTALL_FULL_LIBDIR}/pkgconfig ${CMAKE_INSTALL_PREFIX})
+  string(REGEX REPLACE "/$" "" prefix_from_pkgconfig ${prefix_from_pkgconfig})
+  configure_file(${PROJECT_SOURCE_DIR}/cmake/zqkrnl.pc.in ${PROJECT_BINARY_DIR}/zqkrnl.pc @ONLY)
+  install(FILES ${PROJECT_BINARY_DIR}/zqkrnl.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
+endfunction()
+
+# tests/support/*.cpp are part of every test program.
+function(zq_test_support)
+  file(GLOB sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/support/*.cpp)
+  add_library(zq_test_support OBJECT ${sources})
+  target_link_libraries(zq_test_support PRIVATE zq_common zq_dependencies GTest::gmock)
+  target_compile_options(zq_test_support PRIVATE -O1)
+endfunction()
+
+# tests/<layer>/*.cpp become one program; every test of it is a test of its own for ctest.
+function(zq_layer_tests layer)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/${layer}/*.cpp)
+  if(NOT sources)
+    return()
+  endif()
+  add_executable(test_${layer} ${sources} $<TARGET_OBJECTS:zq_test_support>)
+  target_link_libraries(test_${layer} PRIVATE zq_objects GTest::gmock GTest::gtest_main OpenSSL::SSL)
+  target_compile_options(test_${layer} PRIVATE -O1)  # compiles in half the time
+  include(GoogleTest)
+  gtest_discover_tests(test_${layer} TEST_PREFIX ${layer}/ DISCOVERY_MODE PRE_TEST
+    PROPERTIES TIMEOUT 120 ENVIRONMENT "LC_ALL=C.UTF-8"
+    # No test sees the settings of the user's desktop.
+    ENVIRONMENT_MODIFICATION "XDG_CONFIG_HOME=set:${PROJECT_BINARY_DIR}/no-settings")
+endfunction()
+
+function(zq_layer_bench layer)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/bench/${layer}/*.cpp)
+  if(NOT sources)
+    return()
+  endif()
+  add_executable(bench_${layer} ${sources})
+  target_link_libraries(bench_${layer} PRIVATE zq_objects benchmark::benchmark_main PkgConfig::XML ZLIB::ZLIB)  # yardsticks
+endfunction()

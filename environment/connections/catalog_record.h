@@ -1,0 +1,63 @@
+// One record of a connection catalog, in each of its kinds (zqkrnl/catalog.h).
+#pragma once
+
+#include <string_view>
+
+#include "environment/files/bytes.h"
+#include "foundation/ciphers/secrets.h"
+#include "platform/text.h"
+#include "zqkrnl/catalog.h"
+
+struct CatalogKind {
+  std::string_view magic;
+  uint32_t record_size;
+  bool is_unicode, uses_aes;
+
+  Secret secret() const { return uses_aes ? Secret::kCatalogKey : Secret::kScramblerTable; }
+};
+inline constexpr CatalogKind kKindC{"CAT30000", 648, false, false}, kKindD{"DAT30000", 656, false, true},
+    kKindU{"UAT30000", 1280, true, true};
+
+// One of the three above, or null.
+const CatalogKind* KindOf(const _CatHeaderS& header);
+const CatalogKind* KindOf(bool is_unicode, bool uses_aes);
+
+inline constexpr uint8_t kRecordTag = '~', kRecordSentinel = '*';
+inline constexpr size_t kMostNameLength = std::size(_CatEntryS{}.connection_name) - 1;
+
+using RecordRoom = SecretBytes<kKindU.record_size>;
+
+// A field of a record from outside may lack its terminator.
+template <size_t Size>
+std::u16string_view TextIn(const char16_t (&field)[Size]) {
+  return {field, platform::wcsnlen(field, Size)};
+}
+
+// False when it is missing, which the user is told unless `silent`.
+bool HasSecret(Secret secret, bool silent = false);
+
+// A connection's name as it is kept and looked for: cut to its size, without trailing blanks, upper case.
+struct ConnectionName {
+  explicit ConnectionName(const char16_t* name);  // null is empty; 16 characters need no terminator
+  // Whether this is the name in an entry's field, in any case of letters.
+  bool Is(const char16_t* stored) const;
+  void PutInto(_CatEntryS& entry) const;
+
+  char16_t text[kMostNameLength + 1] = {};
+  size_t length;
+};
+
+// 10 for a record that is damaged or whose parameters the database interface refuses: the entry then holds
+// what was read. 12 for a record of another size, or without the secret.
+ResultCode DecodeRecord(const CatalogKind& kind, ByteView record, _CatEntryS& entry);
+// 67 for any kind but U: the others have no room for the parameters. A failure leaves the record as it was.
+ResultCode EncodeRecord(const CatalogKind& kind, const _CatEntryS& entry, uint8_t* record);
+// The two layouts agree, so the parameters stay as they are. 10 for a damaged record.
+ResultCode RescrambleCAsD(ByteView record, uint8_t* result);
+// Replaces parameters of the older form, in the first half of the entry's block. 10 when they are refused.
+ResultCode ConvertOldParameters(_CatEntryS& entry);
+
+inline constexpr uint32_t kMostRecordsAtOnce = 32;
+// Goes through some records and stops at the first that has the name or is damaged. Answers its place, or
+// their number.
+uint32_t SkipOtherConnections(const CatalogKind& kind, ByteView records, const ConnectionName& name);

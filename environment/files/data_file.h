@@ -1,0 +1,25 @@
+// Column values and column lists, as the saving and restoring of tables uses them.
+#pragma once
+
+#include "environment/files/byte_medium.h"
+#include "zqkrnl/filedata.h"
+
+struct ValueMedium {
+  ByteMedium& bytes;
+  KXFileSerializer* serializer =
+      nullptr;  // the one behind the bytes: it has forms of its own for texts and data
+};
+
+ResultCode PutValue(ValueMedium medium, const void* value, uint32_t type, uint32_t length);
+// False for the text of an integer that has a fraction, or more bits than its type keeps.
+bool IsStoredWhole(const char16_t* value, uint32_t type);
+ResultCode GetValue(ValueMedium medium, void* value, uint32_t type, uint32_t& length, uint32_t maximum);
+
+inline bool IsDateObject(uint32_t type) { return type >= kStoredDate && type <= kStoredDateTime; }
+
+inline constexpr uint32_t kAnyNumberSize = 64;  // characters
+
+void StartColumnList(_ListHeaderS& columns);
+// False without memory, which the user has been told.
+bool AppendColumn(_ListHeaderS& columns, const _FileColS& column);
+void EmptyColumnList(_ListHeaderS& columns);

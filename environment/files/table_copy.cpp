@@ -1,0 +1,472 @@
+// The rows of a query into a medium, and from there into the database again.
+//
+//   "S" value value ... | "S" value value ... | 0
+//
+// The end is written last and only when all went well: by its absence a restore knows an incomplete save.
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "environment/files/data_file.h"
+#include "foundation/errors/internal_error.h"
+#include "foundation/text/fixed_text.h"
+#include "platform/desktop/working.h"
+#include "siblings/database.h"
+#include "siblings/database/sql_text.h"
+#include "zqkrnl/mem.h"
+#include "zqkrnl/prg.h"
+
+namespace {
+
+enum Step : uint16_t {
+  kCloseDescription = 11,
+  kCloseRestore = 12,
+  kCloseSave = 13,
+  kDefine = 14,
+  kBind = 15,
+  kDescribe = 16,
+  kInsert = 17,
+  kRunQuery = 18,
+  kFetch = 19,
+  kOpenDescription = 21,
+  kOpenRestore = 22,
+  kOpenSave = 23,
+  kEndArrayAfterFailure = 24,
+  kEndLastArray = 25,
+  kArrayRowAtInterval = 27,
+  kEndArrayAtInterval = 28,
+  kCommit = 29,
+};
+constexpr uint32_t PlaceOf(Step step) { return Place(Module::FILEZIP, step); }
+
+constexpr uint8_t kRowMark = 'S', kEndMark = 0;
+constexpr int32_t kDescribingOption = kDbDescribeOnly | 4, kManyRows = -1;
+
+// 0 for 0; any other result is shown as the cursor's error.
+ResultCode Shown(_FVSqlS* cursor, ResultCode result, Step step) {
+  if (result == kSuccess) return result;
+  DbReportV(cursor, result, static_cast<int32_t>(PlaceOf(step)));
+  return kAlreadyShown;
+}
+
+// A cursor that reports a failure of its closing.
+class Statement : public siblings::DbCursor {
+ public:
+  Statement(Step opening, Step closing) : opening_(opening), closing_(closing) {}
+  ~Statement() { Expect(Close(), PlaceOf(closing_)); }
+
+  ResultCode Open(_DbConnectS* connection, const char16_t* text, int32_t option, int32_t count) {
+    if (!text) return kBadParameter;
+    if (!connection) connection = DbDataConnH();
+    if (!connection) return kBadHandle;  // the cursor would open on the repository
+    const auto report = static_cast<int32_t>(PlaceOf(opening_));
+    return DbCursor::Open(connection, text, report, option, count) ? kAlreadyShown : kSuccess;
+  }
+
+ private:
+  Step opening_, closing_;
+};
+
+// ---- The values of a row
+
+_FileColBufS* FirstOf(const _ListHeaderS& values) { return static_cast<_FileColBufS*>(values.head); }
+
+// Each buffer lies behind its record.
+class RowValues {
+ public:
+  RowValues() { ListInitHeaderV(&list, offsetof(_FileColBufS, next), kSinglyLinked, nullptr); }
+  ~RowValues() { ListEmptyListF(&list, MemFreeF); }
+  RowValues(const RowValues&) = delete;
+
+  ResultCode Make(const _ListHeaderS& columns) {
+    constexpr uint32_t kPacket = sizeof(_DatePacketS);
+    for (auto* column = static_cast<const _FileColS*>(columns.head); column; column = column->next) {
+      const uint32_t room = std::max(column->size, kPacket);
+      auto* record = static_cast<_FileColBufS*>(MemAllocP(sizeof(_FileColBufS) + 2 * (uint64_t{room} + 1)));
+      if (!record) return kOutOfMemory;
+      *record = {reinterpret_cast<char16_t*>(record + 1),
+                 column->object_type,
+                 column->database_type,
+                 IsDateObject(column->object_type) ? room : column->size,
+                 0,
+                 nullptr};
+      ListAppendItemV(&list, record);
+    }
+    return kSuccess;
+  }
+
+  _ListHeaderS list;
+};
+
+// The placeholder of each numbered value; empty where the text has no such input.
+class Placeholders {
+ public:
+  Placeholders(const char16_t* sql, uint32_t count) : names_(count) {
+    const siblings::SqlText text(sql);
+    for (uint32_t i = 0; i < count; ++i) {
+      char16_t name[12];
+      platform::FormatText(name, std::size(name), u":%u", i + 1);
+      if (text.FindInput(name)) names_[i] = name;
+    }
+  }
+
+  // With `only_data` the others stay bound as they are: nothing but data is bound with its length.
+  ResultCode Bind(_FVSqlS* cursor, const _ListHeaderS& values, bool only_data) const {
+    auto name = names_.begin();
+    for (const _FileColBufS* column = FirstOf(values); column && name != names_.end();
+         column = column->next) {
+      if (column->database_type == 0) continue;
+      const std::u16string& placeholder = *name++;
+      const bool is_data = column->object_type == kStoredData;
+      if (placeholder.empty() || (only_data && !is_data)) continue;
+      const ResultCode result = DbBindF(cursor, placeholder.c_str(), column->database_type, column->value,
+                                        is_data ? column->length : 0);
+      if (result) return Shown(cursor, result, kBind);
+    }
+    return kSuccess;
+  }
+
+ private:
+  std::vector<std::u16string> names_;
+};
+
+// ---- The caller's part
+
+struct Caller {
+  FilePrepareFunc prepare;
+  FileRowFunc row;
+  FileProgressFunc progress;
+  FileErrorFunc error;
+  void* user;
+  uint32_t* rows_out;
+  uint32_t rows = 0;
+
+  ResultCode Prepare(_FVSqlS* cursor, const char16_t* sql) const {
+    return prepare ? prepare(user, cursor, sql) : kSuccess;
+  }
+  ResultCode Judge(uint32_t number, _ListHeaderS& values) const {
+    return row ? row(user, number, &values) : kSuccess;
+  }
+  ResultCode Tell(uint32_t phase) const { return progress ? progress(user, rows, phase) : kSuccess; }
+  void SetRows(uint32_t count) {
+    rows = count;
+    if (rows_out) *rows_out = count;
+  }
+  ResultCode CountRow() {
+    SetRows(rows + 1);
+    const ResultCode result = Tell(kRowsGoingOn);
+    platform::NoteWorkDone();
+    PrgMsgLoopB(0, 1);
+    return result;
+  }
+};
+
+// ---- Saving
+
+ResultCode DefineOutputs(_FVSqlS* cursor, const _ListHeaderS& values) {
+  siblings::FetchExactly(cursor);
+  uint32_t number = 0;
+  for (_FileColBufS* column = FirstOf(values); column; column = column->next) {
+    if (column->database_type == 0) continue;
+    const ResultCode result = DbDefineF(cursor, ++number, column->value, column->size, &column->length,
+                                        column->database_type, nullptr);
+    if (result) return Shown(cursor, result, kDefine);
+  }
+  return kSuccess;
+}
+
+ResultCode WriteRow(ValueMedium medium, const _ListHeaderS& values) {
+  if (ResultCode result = medium.bytes.WriteValue(kRowMark)) return result;
+  for (_FileColBufS* column = FirstOf(values); column; column = column->next) {
+    if (column->length > column->size) return kOverflow;
+    if (column->length > 0 && !IsStoredWhole(column->value, column->object_type)) return kOverflow;
+    if (column->object_type == kStoredData) {  // twice its length may be written: nothing of an older row
+      std::memset(reinterpret_cast<uint8_t*>(column->value) + column->length, 0, column->length);
+    }
+    if (ResultCode result = PutValue(medium, column->value, column->object_type, column->length))
+      return result;
+  }
+  return kSuccess;
+}
+
+ResultCode SaveRow(ValueMedium medium, _ListHeaderS& values, Caller& caller) {
+  ResultCode result = caller.Judge(caller.rows + 1, values);
+  if (result == kSuccess) {
+    result = WriteRow(medium, values);
+  } else if (result == kRecordSkipped) {
+    result = kSuccess;
+  }
+  // What the callback has put into a column that no fetch fills is for this row only.
+  for (_FileColBufS* column = FirstOf(values); column; column = column->next) column->length = 0;
+  return result ? result : caller.CountRow();
+}
+
+ResultCode Save(_DbConnectS* connection, ValueMedium medium, const char16_t* query,
+                const _ListHeaderS* columns, Caller caller) {
+  caller.SetRows(0);
+  if (!columns) return kBadParameter;
+  RowValues values;
+  Statement cursor(kOpenSave, kCloseSave);
+  ResultCode result = cursor.Open(connection, query, 0, kManyRows);
+  if (!result) result = caller.Prepare(cursor, query);
+  if (!result) result = caller.Tell(kRowsGoingOn);
+  if (!result) result = values.Make(*columns);
+  if (!result) result = DefineOutputs(cursor, values.list);
+  if (!result) result = Shown(cursor, DbExecF(cursor), kRunQuery);
+  while (!result) {
+    const ResultCode fetched = DbFetchF(cursor);
+    if (fetched == kNotFound) break;
+    result = fetched ? Shown(cursor, fetched, kFetch) : SaveRow(medium, values.list, caller);
+  }
+  if (!result) result = caller.Tell(kRowsDone);
+  return result ? result : medium.bytes.WriteValue(kEndMark);
+}
+
+// ---- Restoring
+
+struct RestoreOptions {
+  const char16_t* sql;  // null: the rows are only read
+  bool goes_on, as_array;
+  uint32_t commit_interval;
+};
+
+class RowRestorer {
+ public:
+  RowRestorer(ValueMedium medium, const RestoreOptions& options, Caller& caller)
+      : medium_(medium), options_(options), caller_(caller) {}
+
+  // The first row's mark has been read.
+  ResultCode Run(_DbConnectS* connection, const _ListHeaderS& columns) {
+    if (ResultCode result = Start(connection, columns)) return result;
+    ResultCode result = kSuccess, marked = kSuccess;
+    for (uint8_t mark = kRowMark; !result && !marked && mark == kRowMark;) {
+      result = RestoreRow();
+      if (!result) result = caller_.CountRow();
+      if (!result) result = CommitWhenDue();
+      if (!result) marked = medium_.bytes.ReadValue(mark);
+    }
+    if (result) {
+      EndArray(kEndArrayAfterFailure);
+      return result;
+    }
+    result = SettleArray(kInsert, kEndLastArray);
+    return result ? result : marked;
+  }
+
+ private:
+  bool IsArray() const { return options_.sql && options_.as_array; }
+
+  ResultCode Start(_DbConnectS* connection, const _ListHeaderS& columns) {
+    if (options_.sql) {
+      if (ResultCode result = cursor_.Open(connection, options_.sql, 0, IsArray() ? kManyRows : 0))
+        return result;
+      connection_ = DbStmtConnH(cursor_);
+      placeholders_.emplace(options_.sql, columns.count);
+    }
+    return values_.Make(columns);
+  }
+
+  ResultCode RestoreRow() {
+    if (ResultCode result = options_.sql ? caller_.Prepare(cursor_, options_.sql) : kSuccess) return result;
+    for (_FileColBufS* column = FirstOf(values_.list); column; column = column->next) {
+      if (ResultCode result =
+              GetValue(medium_, column->value, column->object_type, column->length, column->size))
+        return result;
+    }
+    const ResultCode verdict = caller_.Judge(caller_.rows, values_.list);
+    if (verdict == kRecordSkipped) return kSuccess;
+    return verdict || !options_.sql ? verdict : Insert();
+  }
+
+  ResultCode Insert() {
+    const bool stays_bound = caller_.rows > 0 && !caller_.prepare && !caller_.row && !caller_.error;
+    if (ResultCode result = placeholders_->Bind(cursor_, values_.list, stays_bound)) return result;
+    const ResultCode result = DbExecF(cursor_);
+    return result ? Refused(result, IsArray() ? nullptr : &values_.list, kInsert) : kSuccess;
+  }
+
+  // What stays of a row's error.
+  ResultCode Refused(ResultCode error, _ListHeaderS* values, Step step) {
+    if (caller_.error) return caller_.error(error, caller_.user, cursor_, values, options_.sql);
+    const ResultCode result = Shown(cursor_, error, step);
+    return options_.goes_on ? kSuccess : result;
+  }
+
+  ResultCode CommitWhenDue() {
+    const uint32_t interval = options_.commit_interval;
+    if (!options_.sql || interval == 0 || caller_.rows % interval != 0) return kSuccess;
+    if (ResultCode result = SettleArray(kArrayRowAtInterval, kEndArrayAtInterval)) return result;
+    return Expect(DbConnCommitF(connection_), PlaceOf(kCommit)) || options_.goes_on ? kSuccess
+                                                                                    : kAlreadyShown;
+  }
+
+  // Goes through the errors that an array has kept back, up to the first that stays.
+  ResultCode SettleArray(Step showing, Step ending) {
+    if (!IsArray()) return kSuccess;
+    while (const ResultCode error = DbNextArrayErrF(cursor_)) {
+      ResultCode result = Refused(error, nullptr, showing);
+      if (!result && DbStateU(cursor_) != kSuccess) result = error;  // a dead cursor answers so for ever
+      if (!result) continue;
+      EndArray(ending);
+      return result;
+    }
+    return kSuccess;
+  }
+
+  void EndArray(Step step) {
+    if (IsArray()) Expect(DbEndArrayF(cursor_), PlaceOf(step));
+  }
+
+  ValueMedium medium_;
+  RestoreOptions options_;
+  Caller& caller_;
+  RowValues values_;
+  Statement cursor_{kOpenRestore, kCloseRestore};
+  _DbConnectS* connection_ = nullptr;
+  std::optional<Placeholders> placeholders_;
+};
+
+ResultCode Restore(_DbConnectS* connection, ValueMedium medium, const _ListHeaderS* columns,
+                   const RestoreOptions& options, Caller caller) {
+  caller.SetRows(0);
+  if (!columns) return kBadParameter;
+  uint8_t mark = kEndMark;
+  const ResultCode marked = medium.bytes.ReadValue(mark);
+  ResultCode result = caller.Tell(kRowsGoingOn);
+  if (marked) return marked;
+  if (!result && mark == kRowMark) result = RowRestorer(medium, options, caller).Run(connection, *columns);
+  return result ? result : caller.Tell(kRowsDone);
+}
+
+// ---- Column lists
+
+class SpecifiedColumns {
+ public:
+  explicit SpecifiedColumns(const char16_t* specification) : is_empty_(TextOrEmpty(specification).empty()) {
+    FileCnvSpecStrToListV(specification, &list_);
+  }
+  ~SpecifiedColumns() { EmptyColumnList(list_); }
+  SpecifiedColumns(const SpecifiedColumns&) = delete;
+
+  // Null for an invalid specification: rows without their values must not pass for a saved table.
+  const _ListHeaderS* list() const { return list_.count > 0 || is_empty_ ? &list_ : nullptr; }
+
+ private:
+  bool is_empty_;
+  _ListHeaderS list_;
+};
+
+// The columns are the same without a condition that holds a query of its own.
+std::u16string PartToDescribe(std::u16string_view query) {
+  if (query.find(u"IN (SELECT") != query.npos) query = query.substr(0, query.find(u" WHERE "));
+  return std::u16string(query);
+}
+
+ResultCode DescribeColumns(_FVSqlS* cursor, _ListHeaderS& columns) {
+  for (;;) {
+    _FileColS column{};
+    const ResultCode result = DbDescribeF(cursor, columns.count + 1, column.name, std::size(column.name) - 1,
+                                          &column.size, &column.database_type);
+    if (result == kBadParameter || result == kNotFound) return kSuccess;
+    if (result) return Shown(cursor, result, kDescribe);
+    column.size = std::min(column.size, kMostColumnSize);
+    if (column.database_type == kFldLogical) column.database_type = kFldNumber;
+    column.object_type = FileDbTypeToObjTypeE(column.database_type);
+    // The database holds numbers of any length, whatever their column declares.
+    if (column.object_type == kStoredNumber) column.size = std::max(column.size, kAnyNumberSize);
+    if (!AppendColumn(columns, column)) return kAlreadyShown;
+  }
+}
+
+}  // namespace
+
+ResultCode FileBuildColListFromTableDescF(_DbConnectS* connection, const char16_t* query,
+                                          _ListHeaderS* columns) {
+  if (columns) StartColumnList(*columns);
+  if (!columns || !query) return kBadParameter;
+  Statement cursor(kOpenDescription, kCloseDescription);
+  ResultCode result = cursor.Open(connection, PartToDescribe(query).c_str(), kDescribingOption, 0);
+  if (!result) result = DescribeColumns(cursor, *columns);
+  if (result) EmptyColumnList(*columns);
+  return result;
+}
+
+ResultCode FileBindThisListF(_FVSqlS* cursor, const _ListHeaderS* values, const char16_t* sql) {
+  return values && sql ? Placeholders(sql, values->count).Bind(cursor, *values, false) : kBadParameter;
+}
+
+// ---- Saving
+
+ResultCode FileSaveDataF(_DbConnectS* connection, FileWriteFunc write, void* write_user,
+                         const char16_t* query, const _ListHeaderS* columns, FilePrepareFunc prepare,
+                         FileRowFunc row, FileProgressFunc progress, void* user, uint32_t* rows) {
+  CallbackMedium medium(nullptr, write, write_user);
+  return Save(connection, {medium}, query, columns, {prepare, row, progress, nullptr, user, rows});
+}
+
+ResultCode FileSaveDataExF(_DbConnectS* connection, KXFileSerializer* serializer, const char16_t* query,
+                           const _ListHeaderS* columns, FilePrepareFunc prepare, FileRowFunc row,
+                           FileProgressFunc progress, void* user, uint32_t* rows) {
+  if (!serializer) return kBadParameter;
+  SerializerMedium medium(*serializer);
+  return Save(connection, {medium, serializer}, query, columns,
+              {prepare, row, progress, nullptr, user, rows});
+}
+
+ResultCode FileFetchDataF(_DbConnectS* connection, _BufFileS* file, const char16_t* query,
+                          const char16_t* specification, FilePrepareFunc prepare, FileRowFunc row,
+                          FileProgressFunc progress, void* user, uint32_t* rows) {
+  if (!FileValidHndH(file)) return kBadHandle;
+  FileMedium medium(file);
+  return Save(connection, {medium}, query, SpecifiedColumns(specification).list(),
+              {prepare, row, progress, nullptr, user, rows});
+}
+
+ResultCode FileFetchDataFromPartitionF(_DbConnectS* connection, _PartitionS* partition, const char16_t* query,
+                                       const char16_t* specification, FilePrepareFunc prepare,
+                                       FileRowFunc row, FileProgressFunc progress, void* user,
+                                       uint32_t* rows) {
+  PartitionMedium medium(partition);
+  return Save(connection, {medium}, query, SpecifiedColumns(specification).list(),
+              {prepare, row, progress, nullptr, user, rows});
+}
+
+// ---- Restoring
+
+ResultCode FileRestoreDataF(_DbConnectS* connection, FileReadFunc read, void* read_user, const char16_t* sql,
+                            const _ListHeaderS* columns, bool go_on, bool as_array, FilePrepareFunc prepare,
+                            FileRowFunc row, FileProgressFunc progress, FileErrorFunc error, void* user,
+                            uint32_t* rows, uint32_t commit_interval) {
+  CallbackMedium medium(read, nullptr, read_user);
+  return Restore(connection, {medium}, columns, {sql, go_on, as_array, commit_interval},
+                 {prepare, row, progress, error, user, rows});
+}
+
+ResultCode FileRestoreDataExF(_DbConnectS* connection, KXFileSerializer* serializer, const char16_t* sql,
+                              const _ListHeaderS* columns, bool go_on, bool as_array, FilePrepareFunc prepare,
+                              FileRowFunc row, FileProgressFunc progress, FileErrorFunc error, void* user,
+                              uint32_t* rows, uint32_t commit_interval) {
+  if (!serializer) return kBadParameter;
+  SerializerMedium medium(*serializer);
+  return Restore(connection, {medium, serializer}, columns, {sql, go_on, as_array, commit_interval},
+                 {prepare, row, progress, error, user, rows});
+}
+
+ResultCode FileInsertDataF(_DbConnectS* connection, _BufFileS* file, const char16_t* sql,
+                           const char16_t* specification, bool go_on, bool as_array, FilePrepareFunc prepare,
+                           FileRowFunc row, FileProgressFunc progress, FileErrorFunc error, void* user,
+                           uint32_t* rows) {
+  if (!FileValidHndH(file)) return kBadHandle;
+  FileMedium medium(file);
+  return Restore(connection, {medium}, SpecifiedColumns(specification).list(), {sql, go_on, as_array, 0},
+                 {prepare, row, progress, error, user, rows});
+}
+
+ResultCode FileInsertDataFromPartitionF(_DbConnectS* connection, _PartitionS* partition, const char16_t* sql,
+                                        const char16_t* specification, bool go_on, bool as_array,
+                                        FilePrepareFunc prepare, FileRowFunc row, FileProgressFunc progress,
+                                        FileErrorFunc error, void* user, uint32_t* rows) {
+  PartitionMedium medium(partition);
+  return Restore(connection, {medium}, SpecifiedColumns(specification).list(), {sql, go_on, as_array, 0},
+                 {prepare, row, progress, error, user, rows});
+}

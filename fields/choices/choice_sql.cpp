@@ -1,0 +1,172 @@
+// Choice lists from the rows of a statement.
+#include <array>
+#include <optional>
+#include <vector>
+
+#include "environment/windows/wait_cursor.h"
+#include "fields/choices/choice_task.h"
+#include "fields/choices/choice_text.h"
+#include "foundation/errors/internal_error.h"
+#include "foundation/text/text_block.h"
+#include "siblings/database.h"
+#include "zqkrnl/env.h"
+#include "zqkrnl/err.h"
+
+namespace {
+
+constexpr int32_t kNotExecuted = Place(Module::CHOICE, 10), kNotFetched = Place(Module::CHOICE, 11);
+constexpr uint32_t kNotClosed = Place(Module::CHOICE, 12), kNotFreed = Place(Module::CHOICE, 13);
+constexpr uint32_t kMessageLimit = 71, kMessageDestinationTwice = 184, kMessageBadDestination = 185,
+                   kMessageNoCode = 186;
+
+enum Part { kValue, kCode, kDescription, kState, kParts };
+constexpr std::u16string_view kDestinations[kParts] = {u"$VAL", u"$CODE", u"$DESC", u"$STATE"};
+
+// The column of each part, from 1; 0 for a part without one.
+using Columns = std::array<uint32_t, kParts>;
+
+// None after a message.
+std::optional<Columns> ColumnsOf(_FVSqlS* statement) {
+  constexpr Columns kByCount[] = {{0, 1, 0, 0}, {0, 1, 2, 0}, {1, 2, 3, 0}, {1, 2, 3, 4}};
+  const int32_t destinations = DbIntoCountI(statement);
+  if (destinations < 0) return kByCount[std::clamp<uint32_t>(DbOutCountU(statement), 1, kParts) - 1];
+
+  Columns columns = {};
+  for (uint32_t i = 0; i < static_cast<uint32_t>(destinations); ++i) {
+    const std::u16string_view name = DbIntoNamePsz(statement, i);
+    const auto* known = std::ranges::find_if(kDestinations, [&](std::u16string_view start) {
+      return platform::EqualNoCase(name.substr(0, start.size()), start);
+    });
+    const auto part = known - kDestinations;
+    if (part == kParts || columns[part]) {
+      ErrDispVAErrWithResV(part == kParts ? kMessageBadDestination : kMessageDestinationTwice, name.data(),
+                           DbTextPsz(statement));
+      return std::nullopt;
+    }
+    columns[part] = i + 1;
+  }
+  if (columns[kCode]) return columns;
+  ErrDispVAErrWithResV(kMessageNoCode, DbTextPsz(statement));
+  return std::nullopt;
+}
+
+// The outputs of a statement, which may stay open longer than they live.
+struct Row {
+  ~Row() { DbForgetBufV(this, sizeof *this); }
+
+  ResultCode Define(_FVSqlS* statement, const Columns& columns) {
+    constexpr uint32_t kStateWidth = 12;
+    ResultCode result = kSuccess;
+    for (uint32_t part = 0; part < kParts && !result; ++part) {
+      if (!columns[part]) continue;
+      result = DbDefineF(statement, columns[part], parts[part].text,
+                         part == kState ? kStateWidth : kChoicePartLength, &parts[part].length,
+                         part == kState ? kFldNumber : kFldAlphanumeric, nullptr);
+    }
+    return result;
+  }
+  ChoiceEntry Entry() const {
+    return {parts[kValue].Stored(), parts[kCode].Stored(), parts[kDescription].Stored()};
+  }
+
+  siblings::DbText<kChoicePartLength> parts[kParts];
+};
+
+// The list while it grows, in pieces that are put together once.
+class GrowingList {
+ public:
+  GrowingList() = default;
+  GrowingList(const GrowingList&) = delete;
+  ~GrowingList() {
+    for (const Piece& piece : pieces_) Expect(MemFreeF(piece.text), kNotFreed);
+  }
+
+  // False without memory.
+  bool Add(const ChoiceEntry& entry) {
+    if (pieces_.empty() || kPieceRoom - pieces_.back().length < kLongestEntry) {
+      char16_t* text = NewText(kPieceRoom);
+      if (!text) return false;
+      pieces_.push_back({text, 0});
+    }
+    Piece& piece = pieces_.back();
+    TextSink sink(piece.text + piece.length);
+    if (entries_++ > 0) sink.Write(u',');
+    WriteChoiceEntry(sink, entry, rules_);
+    piece.length += sink.length();
+    length_ += sink.length();
+    return true;
+  }
+  uint32_t entries() const { return entries_; }
+
+  // A new kernel block; null without memory.
+  char16_t* Whole() const {
+    char16_t* whole = NewText(length_);
+    TextSink sink(whole);
+    for (const Piece& piece : pieces_) sink.Write({piece.text, piece.length});
+    return whole;
+  }
+
+ private:
+  // Three parts of nothing but quotes, each in quotes and behind a sign.
+  static constexpr uint64_t kLongestEntry = 3 * (2 * kChoicePartLength + 4), kPieceRoom = 16'000;
+
+  struct Piece {
+    char16_t* text;
+    size_t length;
+  };
+  const ChoiceRules rules_ = ChoiceRules::Current();
+  std::vector<Piece> pieces_;
+  uint64_t length_ = 0;
+  uint32_t entries_ = 0;
+};
+
+uint32_t MostChoices(_ChoiceTaskS& task) {
+  if (!task.most_choices) {
+    uint32_t most = 65535;
+    EnvGetEntryValF(nullptr, kEnvMostChoices, &most);
+    task.most_choices = most;
+  }
+  return *task.most_choices;
+}
+
+}  // namespace
+
+ResultCode ChoiceBuildChoiceListWithSqlCmdF(_FVSqlS* statement, char16_t** list) {
+  if (!list) return kBadParameter;
+  *list = nullptr;
+  _ChoiceTaskS* task = _ChoiceTaskS::Current();
+  if (!task || !DbStmtConnH(statement)) return kBadHandle;
+  const WaitCursor waiting;
+  const uint32_t most = MostChoices(*task);
+  const std::optional<Columns> columns = ColumnsOf(statement);
+  if (!columns) return kAlreadyShown;
+
+  Row row;
+  ResultCode result = row.Define(statement, *columns);
+  if (!result) result = DbExecF(statement);
+  if (result) return DbReportV(statement, result, kNotExecuted), kAlreadyShown;
+  GrowingList text;
+  while (text.entries() < most && (result = DbFetchF(statement)) == kSuccess) {
+    if (!text.Add(row.Entry())) return ErrDispOOMV(), kAlreadyShown;
+  }
+  if (result && result != kNotFound) return DbReportV(statement, result, kNotFetched), kAlreadyShown;
+
+  *list = text.Whole();
+  if (!*list) return kOutOfMemory;
+  if (text.entries() == most) ErrDispVAErrWithResV(kMessageLimit, most);
+  return kSuccess;
+}
+
+ResultCode ChoiceBuildChoiceListOldWayF(_DbConnectS* connection, const char16_t* sql, KXGrp* group,
+                                        _CardGrpS* card_group, uint32_t first_number, uint32_t second_number,
+                                        char16_t** list) {
+  if (!list) return kBadParameter;
+  *list = nullptr;
+  if (!sql) return kBadParameter;
+  siblings::DbCursor statement;
+  if (statement.OpenOnGroup(connection, sql, group, kReportAlways, first_number, second_number, card_group))
+    return kAlreadyShown;
+  const ResultCode result = ChoiceBuildChoiceListWithSqlCmdF(statement, list);
+  Expect(statement.Close(), kNotClosed);
+  return result;
+}

@@ -1,0 +1,264 @@
+// The record of a field, and what the files of this room share about it.
+//
+//   one kernel block:   FieldHead | links, sizes, pointers | texts | db value | value
+//
+// A field stands in three lists: its group's, its module's and its data instance's.
+//
+// Events, handlers, messages and drawing may delete any field or group. Whoever goes on after one holds a
+// FieldRef and asks it.
+#pragma once
+
+#include <cstddef>
+
+#include "fields/definitions/slot.h"
+#include "foundation/memory/live_records.h"
+#include "siblings/trace.h"
+#include "zqkrnl/fld.h"
+#include "zqkrnl/kxgrp.h"
+
+struct _RegExpS;
+
+inline constexpr uint32_t kMostFieldName = 30, kMostAtomName = 80, kMostValueSize = 32767;
+
+// Where a field came from. Only those of the repository are written to a module's local file.
+enum class Origin : uint8_t { kProgram = 0, kRepository = 'L', kFile = 'U' };
+
+// The part that local files hold byte for byte.
+struct FieldHead {
+  uint16_t tag;
+  Origin origin;
+  uint8_t unused_1;
+  char16_t name[kMostFieldName + 1];
+  uint16_t unused_2;
+  uint32_t position;
+  char16_t table[kMostFieldName + 1], column[kMostFieldName + 1];
+  char16_t join_atom[kMostAtomName + 1], property_name[kMostAtomName + 1];
+  uint32_t type;
+  uint32_t attributes;  // of a living field changed through SetAttributes only
+  uint32_t prompt_x, prompt_y, value_x, value_y, prompt_colour, value_colour;
+  uint32_t least_size, size, display_size, decimals;
+  char16_t choice_atom[kMostAtomName + 1];
+  uint16_t unused_3;
+  uint32_t display_flags, control_type;
+  uint32_t unused_4;
+};
+static_assert(sizeof(FieldHead) == 744 && offsetof(FieldHead, name) == 4 &&
+              offsetof(FieldHead, position) == 68 && offsetof(FieldHead, table) == 72 &&
+              offsetof(FieldHead, column) == 134 && offsetof(FieldHead, join_atom) == 196 &&
+              offsetof(FieldHead, property_name) == 358 && offsetof(FieldHead, type) == 520 &&
+              offsetof(FieldHead, least_size) == 552 && offsetof(FieldHead, choice_atom) == 568 &&
+              offsetof(FieldHead, display_flags) == 732);
+
+// The texts that a field owns. Those it was made with lie in its block, later ones in blocks of their own.
+enum FieldText : uint8_t {
+  kTitle1Text,
+  kTitle2Text,
+  kCheckDigitText,
+  kPromptText,
+  kDisplayMaskText,
+  kInputMaskText,
+  kChoicesText,
+  kDefaultText,
+  kHelpText,
+  kChoiceSqlText,
+  kJoinSqlText,
+  kFieldTexts,
+};
+
+// How a field finds its default answer when it has neither SQL nor a text for it. One kernel block with its
+// texts; all fields that nobody has given another share kBlankDefault.
+struct _FldDefValS {
+  uint32_t method;  // 1 the constant, 2 the value of the source field
+  char16_t source[kMostFieldName + 1];
+  const char16_t* constant;
+  uint32_t step_operation;  // 0 none, 1 add, 2 subtract
+  const char16_t* step_text;
+  uint32_t step_unit;
+};
+inline constexpr _FldDefValS kBlankDefault = {1, u"", u" ", 0, u" ", 0};
+
+struct FieldLinks {
+  _FldS *next, *previous;
+};
+
+struct _FldS : FieldHead {
+  static constexpr uint16_t kTag = 266;
+
+  FieldLinks in_instance, in_module;
+  _ModuleS* module;
+  KXGrp* group;  // both null when the group has been deleted
+  KXGrpObj* member;
+  uint32_t unique_id;
+
+  uint32_t state;                // _FldValStateE
+  uint32_t value_size, db_size;  // units of their slots
+  char16_t* value;  // both with one more unit behind them, which is 0; bytes where the type says so
+  char16_t* db_value;
+  // Keeps the db form from being made anew from the screen form. It belongs to the line that the field holds,
+  // and is 0 once the field has been given another value. Else kJustFetched: the screen form is still the old
+  // one. Or a fingerprint of both forms, good while they match it: the screen form may show less than the db
+  // form holds, or nothing.
+  size_t db_seal;
+  static constexpr size_t kJustFetched = 2;  // fingerprints are odd
+
+  const char16_t* texts[kFieldTexts];  // null where there is none; changed through ReplaceText
+  uint16_t inline_texts;               // bit n: text n lies in the field's block
+  bool value_is_inline;
+  bool join_sql_is_built;             // from the group's spicing, and stale when that changes
+  uint32_t user_settings;             // _FldUserSettingE
+  const _FldDefValS* default_answer;  // or null
+
+  Bcd *minimum, *maximum;
+  _RegExpS* input_expression;
+
+  uint32_t control_bound, control_property;
+  _CtlS* first_control;
+  _CtlInstS* first_control_instance;
+  void* wrappers[3];
+  _ListHeaderS attribute_list;
+
+  const FieldType& Type() const { return TypeOf(type); }
+  bool Has(uint32_t any_of_attributes) const { return attributes & any_of_attributes; }
+  Slot Value() const { return {value, value_size, Type().ValueContent()}; }
+  Slot DbValue() const { return {db_value, db_size, Type().db_content}; }
+  std::u16string_view Text(FieldText which) const { return TextOrEmpty(texts[which]); }
+  const char16_t* PropertyName() const { return property_name[0] ? property_name : name; }
+  const char16_t* GroupName() const { return group ? group->GetNamePsz() : u""; }
+  _GrpInstS* ActiveInstance() const { return group ? group->GetActiveGInstH() : nullptr; }
+  _FldS* NextInGroup() const { return group ? group->GetNextFldH(member) : nullptr; }
+};
+
+inline bool IsField(const void* handle) { return HasTag<_FldS, uint16_t>(handle, &_FldS::tag, _FldS::kTag); }
+
+// A pointer that is kept: it knows when its field is gone, also when another one has taken the address.
+class FieldRef {
+ public:
+  FieldRef() = default;
+  explicit FieldRef(_FldS* living_or_null)
+      : field_(living_or_null), unique_id_(living_or_null ? living_or_null->unique_id : 0) {}
+  _FldS* Get() const { return IsField(field_) && field_->unique_id == unique_id_ ? field_ : nullptr; }
+  explicit operator bool() const { return Get(); }
+  bool Is(const _FldS& living) const { return field_ == &living && unique_id_ == living.unique_id; }
+
+ private:
+  _FldS* field_ = nullptr;
+  uint32_t unique_id_ = 0;
+};
+
+// A name as look-ups take it.
+inline std::u16string_view NameOf(const char16_t* text, uint32_t most = kMostFieldName) {
+  return text ? TrimRight({text, platform::wcsnlen(text, most)}) : std::u16string_view();
+}
+
+// ---- The fields of a data instance
+
+struct _FldTaskS {
+  _ListHeaderS fields;
+  uint32_t last_unique_id = 0;
+  Origin origin = Origin::kProgram;  // of the fields that are made now
+  uint32_t answer_changed_depth = 0;
+  FldDisplayHandler display_handler = nullptr;
+  FldErrorHandler error_handler = nullptr;
+  siblings::TraceChannel* dirty_channel = nullptr;
+};
+_FldTaskS* FieldTask();  // null without a data instance
+
+// The fields that are made in its scope have this origin.
+class OriginScope {
+ public:
+  explicit OriginScope(Origin origin) { Set(origin); }
+  ~OriginScope() { Set(Origin::kProgram); }
+  OriginScope(const OriginScope&) = delete;
+
+ private:
+  static void Set(Origin origin) {
+    if (_FldTaskS* task = FieldTask()) task->origin = origin;
+  }
+};
+
+// ---- Making and changing
+
+// All that a field is made of. Of the head, tag and origin are not read.
+struct FieldDefinition : FieldHead {
+  FieldDefinition() : FieldHead() {}
+  explicit FieldDefinition(const FieldHead& head) : FieldHead(head) {}
+
+  _ModuleS* module = nullptr;
+  KXGrp* group = nullptr;
+  Bcd *minimum = nullptr, *maximum = nullptr;
+  std::u16string_view texts[kChoiceSqlText];
+};
+// As FldAllocFldF, but the bounds are gone after every failure.
+ResultCode MakeField(const FieldDefinition& definition, _FldS** field);
+
+// Keeps the counts of the group.
+void SetAttributes(_FldS& field, uint32_t attributes);
+
+// Gives the field a copy of the text, which may be its own. 1 without memory: the old one stays.
+ResultCode ReplaceText(_FldS& field, FieldText which, std::u16string_view text);
+// The same; null leaves it without one, and missing memory is shown.
+ResultCode ReplaceOrDropText(_FldS& field, FieldText which, const char16_t* text);
+// Gives the field a kernel block, or none.
+void AdoptText(_FldS& field, FieldText which, char16_t* block);
+// Gives a value of text more room, in a block of its own. 1 without memory.
+ResultCode GrowValue(_FldS& field, uint32_t size);
+void CompileInputMask(_FldS& field);
+// 30 when it has none.
+ResultCode DeleteDefaultAnswer(_FldS& field);
+
+// ---- The state of a value: what each event takes away and adds
+
+struct Transition {
+  uint32_t removed, added;
+};
+inline constexpr uint32_t kBothChanged = kValChanged | kValChangedToo;
+inline constexpr Transition kEntered = {kValValid, kValSet | kBothChanged | kValTypedOrLoaded};
+inline constexpr Transition kMarkedUnchanged = {kBothChanged, 0};
+inline constexpr Transition kLoaded = {kBothChanged, kValSet | kValValid | kValTypedOrLoaded};
+inline constexpr Transition kLoadedAsChanged = {kValValid, kValSet | kBothChanged};
+inline constexpr Transition kAsJustRead = {kBothChanged, kValValid | kValDbValid | kValTypedOrLoaded};
+inline constexpr Transition kCleared = {kValSet | kValValid | kValTypedOrLoaded, kBothChanged};
+inline constexpr Transition kStamped = {0, kValSet | kValValid | kBothChanged};
+inline constexpr Transition kDefaultPutIn = {kValValid | kValTypedOrLoaded, kValSet | kBothChanged};
+inline constexpr Transition kNoDefaultFound = {kValTypedOrLoaded, kValSet};
+
+inline void Apply(_FldS& field, Transition transition) {
+  field.state = (field.state & ~transition.removed) | transition.added;
+  if ((transition.removed | transition.added) & kValSet && field.db_seal == _FldS::kJustFetched)
+    field.db_seal = 0;
+}
+
+// A state as streams and XML hold it. Where they hold none, the value counts as entered.
+inline constexpr uint32_t kNoState = 0xFFFFFFFF;
+inline void TakeStoredState(_FldS& field, uint32_t state) {
+  Apply(field, state == kNoState ? kEntered : Transition{~0u, state});
+}
+
+// 0 for a number that is no user flag.
+constexpr uint32_t BitOfUserFlag(uint32_t flag) { return flag >= 1 && flag <= 9 ? 0x10u << (flag - 1) : 0; }
+
+// Whether a displayed text holds nothing but blanks and the literals, of both kinds, of a format mask (or
+// null).
+bool IsBlankUnderMask(std::u16string_view text, const char16_t* mask);
+// Of a value of the field in screen form, its own or another line's.
+bool IsBlankValue(const _FldS& field, const Slot& value);
+
+// ---- The seal of a db form, when lines leave the fields and come back
+
+// For both forms as they are now.
+void SealDbValue(_FldS& field);
+// The next two convert, and so may show a message.
+// Whether the db form is sealed, and could not be made again from the screen form.
+bool DependsOnSeal(_FldS& field);
+// Seals the db form if the screen form is just what loading it gives.
+void SealIfAsLoaded(_FldS& field);
+
+// ---- Events
+
+// The object of a field's event, with the field inside that instance (null: none).
+_FldEventInfoS EventPair(_FldS& field, _GrpInstS* instance);
+// For the active instance of the field's group.
+uint64_t RaiseFieldEvent(uint32_t event, _FldS& field, const void* argument = nullptr);
+inline const void* AsArgument(uint64_t number) { return reinterpret_cast<const void*>(number); }
+// Handlers that change the field again and again are stopped with a message.
+void RaiseAnswerChanged(_FldS& field, uint32_t reason);

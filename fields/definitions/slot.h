@@ -1,0 +1,53 @@
+// The room of one value: in a field, in a line, in a caller's buffer. Every copy of a value goes through it,
+// so that nobody takes bytes for characters or reads past a shorter source.
+#pragma once
+
+#include <cstring>
+#include <span>
+#include <string_view>
+
+#include "fields/definitions/field_types.h"
+#include "foundation/text/fixed_text.h"
+
+// Borrows its memory, and touches nothing beyond its width: a terminator is the owner's business.
+struct Slot {
+  void* data;
+  uint32_t width;  // units
+  Content content;
+
+  uint32_t UnitSize() const { return content == Content::kText ? sizeof(char16_t) : 1; }
+  size_t ByteSize() const { return size_t{width} * UnitSize(); }
+  char16_t* Characters() const { return static_cast<char16_t*>(data); }
+  std::span<uint8_t> Bytes() const { return {static_cast<uint8_t*>(data), ByteSize()}; }
+
+  // Of a text: up to a terminator inside the width, without trailing blanks.
+  std::u16string_view Text() const {
+    return TrimRight({Characters(), platform::wcsnlen(Characters(), width)});
+  }
+
+  // Blanks, the blank packet, or zeros.
+  void Clear(uint32_t from = 0) const {
+    if (from >= width) return;
+    if (content == Content::kText) return FillWithBlanks(Characters() + from, Characters() + width);
+    memset(Bytes().data() + from, content == Content::kPacket ? ' ' : 0, width - from);
+  }
+
+  bool IsBlank() const {
+    if (content == Content::kText) return Text().empty();
+    if (content == Content::kPacket) return Bytes()[1] == ' ';  // no year is that high
+    return std::ranges::all_of(Bytes(), [](uint8_t byte) { return byte == 0; });
+  }
+
+  // Copies `count` units, which may lie in the slot or be unaligned, and clears the rest. False when they
+  // were cut.
+  bool Put(const void* units, size_t count) const {
+    const auto kept = static_cast<uint32_t>(std::min<size_t>(count, width));
+    if (kept > 0) memmove(data, units, size_t{kept} * UnitSize());
+    Clear(kept);
+    return kept == count;
+  }
+  // A slot of bytes gets the bytes of the text.
+  bool Put(std::u16string_view text) const {
+    return Put(text.data(), text.size() * sizeof(char16_t) / UnitSize());
+  }
+};

@@ -1,0 +1,226 @@
+// The line that the fields of a group hold, in a buffer or a stream. Both have one form, for each field:
+//
+//   u32 length, value | u32 length, db value | u32 state
+//
+// The first two are there when they are asked for. Lengths count the units of the slot: a text stands without
+// its trailing blanks, packets and raw data stand whole. Nothing is aligned, and nothing names a field.
+//
+// The seal of a db form (field.h) belongs to its line, so reading a value ends the one that the field had. A
+// buffer with both forms takes it along, as kSealedInBuffer in the state, where the db form would be lost
+// without it. Streams become files and hold no such bit: there an unchanged value is sealed by what it shows.
+#include <bit>
+
+#include "fields/definitions/group.h"
+#include "foundation/errors/internal_error.h"
+#include "zqkrnl/fldcnv.h"
+#include "zqkrnl/kxstream.h"
+
+static_assert(std::endian::native == std::endian::little, "numbers and texts are copied as they lie");
+
+namespace {
+
+constexpr uint32_t kNotWritten = Place(Module::KXGrp, 40), kValueTooLong = Place(Module::KXGrp, 41);
+
+constexpr uint32_t kSealedInBuffer = 0x80000000;
+
+// A buffer with the operations of a stream. Without memory it only counts.
+struct BufferWriter {
+  ResultCode WriteF(const void* data, uint32_t size) {
+    if (bytes) memcpy(bytes + position, data, size);
+    position += size;
+    return kSuccess;
+  }
+
+  uint8_t* bytes;
+  uint32_t position = 0;
+};
+
+struct BufferReader {
+  ResultCode SkipF(uint32_t count) {
+    if (count > size - position) return kNotFound;
+    position += count;
+    return kSuccess;
+  }
+  ResultCode ReadF(void* data, uint32_t count) {
+    if (ResultCode result = SkipF(count)) return result;
+    memcpy(data, bytes + position - count, count);
+    return kSuccess;
+  }
+
+  const uint8_t* bytes;
+  uint32_t size, position = 0;
+};
+
+// Runs what may raise events. 44 when the group has gained or lost fields meanwhile: the rest of the line
+// would not match them.
+template <class Call>
+ResultCode CallOut(_FldS& field, Call call) {
+  const FieldRef living(&field);
+  const KXGrp* group = field.group;
+  const uint32_t count = group->GetNbOfFldU();
+  call();
+  return living && field.group == group && group->GetNbOfFldU() == count ? kSuccess : kBadHandle;
+}
+
+// ---- Writing
+
+template <class Writer>
+ResultCode WriteSlot(Writer& writer, const Slot& slot) {
+  const auto length = static_cast<uint32_t>(slot.content == Content::kText ? slot.Text().size() : slot.width);
+  if (ResultCode result = writer.WriteF(&length, sizeof length)) return result;
+  return length > 0 ? writer.WriteF(slot.data, length * slot.UnitSize()) : kSuccess;
+}
+
+template <class Writer>
+ResultCode WriteLine(const KXGrp& group, Writer& writer, bool values, bool db_values, bool states) {
+  for (_FldS& field : FieldsOf(&group)) {
+    ResultCode result = kSuccess;
+    if (values) {
+      result = WriteSlot(writer, field.Value());
+    } else if (db_values) {
+      result = CallOut(field, [&] { FldCnvValToDbValF(&field); });
+    }
+    if (!result && db_values) result = WriteSlot(writer, field.DbValue());
+    if (result) return result;
+
+    uint32_t state = states ? field.state : kNoState;
+    if (std::is_same_v<Writer, BufferWriter> && values && db_values) {
+      state &= ~kSealedInBuffer;
+      if (field.db_seal)
+        result = CallOut(field, [&] { state |= DependsOnSeal(field) ? kSealedInBuffer : 0; });
+    }
+    if (!result) result = writer.WriteF(&state, sizeof state);
+    if (result) return result;
+  }
+  return kSuccess;
+}
+
+// ---- Reading
+
+// The slot, at another address; null to pass over its value.
+Slot At(void* data, Slot slot) { return {data, slot.width, slot.content}; }
+
+enum class Ending { kPadded, kPaddedAndTerminated, kTerminated };
+
+template <class Reader>
+ResultCode ReadSlot(Reader& reader, const Slot& slot, Ending ending) {
+  uint32_t length;
+  if (ResultCode result = reader.ReadF(&length, sizeof length)) return result;
+  const uint64_t bytes = uint64_t{length} * slot.UnitSize();
+  if (length > slot.width) [[unlikely]]
+    return ReportAndBreak(kValueTooLong, u"Size=%u", {static_cast<uint32_t>(bytes)}), kAlreadyShown;
+  if (length > 0) {
+    const auto count = static_cast<uint32_t>(bytes);
+    if (ResultCode result = slot.data ? reader.ReadF(slot.data, count) : reader.SkipF(count)) return result;
+  }
+  if (!slot.data) return kSuccess;
+
+  const bool is_text = slot.content == Content::kText;
+  if (!is_text || ending != Ending::kTerminated) slot.Clear(length);
+  if (is_text && ending != Ending::kPadded)
+    slot.Characters()[ending == Ending::kTerminated ? length : slot.width] = 0;
+  return kSuccess;
+}
+
+// Before the field gets a value of another line.
+void LeaveLine(_FldS& field) {
+  field.db_seal = 0;
+  if (field.type == kFldRaw)
+    field.DbValue().Clear(field.value_size);  // no conversion would replace this part
+}
+
+ResultCode DeriveValue(_FldS& field) {
+  field.state |= kValDbValid;
+  return CallOut(field, [&] { FldCnvDbValToValF(&field, false); });
+}
+
+ResultCode AnnounceRead(_FldS& field) {
+  return CallOut(field, [&] { RaiseAnswerChanged(field, kReasonFromBuffer); });
+}
+
+}  // namespace
+
+// ---- Buffers
+
+ResultCode KXGrp::SaveToBufF(void* buffer, bool values, bool db_values, uint32_t* size) {
+  BufferWriter writer = {static_cast<uint8_t*>(buffer)};
+  const ResultCode result = WriteLine(*this, writer, values, db_values, true);
+  if (size) *size = writer.position;
+  return result;
+}
+
+bool KXGrp::FindFldb(uint32_t count, _FldS* const* fields, const _FldS* field, int32_t* index) {
+  const auto found = static_cast<uint32_t>(std::find(fields, fields + count, field) - fields);
+  *index = found < count ? static_cast<int32_t>(found) : -1;
+  return found < count;
+}
+
+uint32_t KXGrp::ReadFromBufU(const void* buffer, bool values, bool db_values, uint32_t count,
+                             _FldS* const* fields, char16_t* const* value_buffers, uint32_t* states,
+                             bool with_events, bool pad, uint32_t size) {
+  if (!buffer) return 0;
+  BufferReader reader = {static_cast<const uint8_t*>(buffer), size};
+  const Ending ending = pad ? Ending::kPaddedAndTerminated : Ending::kTerminated;
+  int32_t index = -1;
+  for (_FldS& field : FieldsOf(this)) {
+    ++index;
+    const bool taken = !fields || FindFldb(count, fields, &field, &index);
+    const bool into_field = taken && !value_buffers;
+    char16_t* value = into_field ? field.value : taken ? value_buffers[index] : nullptr;
+    if (into_field && (values || db_values)) LeaveLine(field);
+    if (values && ReadSlot(reader, At(value, field.Value()), ending)) return 0;
+    if (db_values && ReadSlot(reader, At(into_field ? field.db_value : nullptr, field.DbValue()), ending))
+      return 0;
+    if (db_values && !values && into_field && DeriveValue(field)) return 0;
+
+    uint32_t state;
+    if (reader.ReadF(&state, sizeof state)) return 0;
+    if (values && db_values && state & kSealedInBuffer) {
+      state &= ~kSealedInBuffer;
+      if (into_field) SealDbValue(field);
+    }
+    if (into_field) field.state = state;
+    if (taken && states) states[index] = state;
+    if (taken && with_events && AnnounceRead(field)) return 0;
+  }
+  return reader.position;
+}
+
+// ---- Streams
+
+ResultCode KXGrp::SaveToStreamF(KXStream* stream, bool values, bool db_values, bool states) {
+  if (!stream) return kBadParameter;
+  const ResultCode result = WriteLine(*this, *stream, values, db_values, states);
+  Expect(result, kNotWritten);
+  return result;
+}
+
+ResultCode KXGrp::ReadFromStreamF(KXStream* stream, bool values, bool db_values, _FldS* only_field,
+                                  void* value_buffer, bool with_events) {
+  if (!stream || (value_buffer && (!only_field || (values && db_values)))) return kBadParameter;
+  for (_FldS& field : FieldsOf(this)) {
+    const bool taken = !only_field || only_field == &field, into_field = taken && !value_buffer;
+    if (into_field && (values || db_values)) LeaveLine(field);
+    const auto read = [&](const Slot& own) {
+      return ReadSlot(*stream,
+                      At(!taken         ? nullptr
+                         : value_buffer ? value_buffer
+                                        : own.data,
+                         own),
+                      Ending::kPadded);
+    };
+    uint32_t state;
+    Slot value = field.Value();
+    if (!taken) value.width = INT32_MAX;  // passed over, however long
+    ResultCode result = values ? read(value) : kSuccess;
+    if (!result && db_values) result = read(field.DbValue());
+    if (!result && db_values && !values && into_field) result = DeriveValue(field);
+    if (!result) result = stream->ReadF(&state, sizeof state);
+    if (!result && taken) TakeStoredState(field, state);
+    if (!result && into_field && values && db_values && (state & (kValDbValid | kValChanged)) == kValDbValid)
+      result = CallOut(field, [&] { SealIfAsLoaded(field); });
+    if (!result && taken && with_events) result = AnnounceRead(field);
+    if (result) return result;
+  }
+  return kSuccess;
+}

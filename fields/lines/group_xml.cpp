@@ -1,0 +1,166 @@
+// The line that the fields of a group hold, as XML: one element for each field.
+//
+//   <F_PRICE FieldState="67">1234.5</F_PRICE>      in program form, so the same under every locale
+//   <F_SENT>2019-12-25T08:30:00</F_SENT>           dates and times as XML writes them
+//   <F_LOGO>00FF10</F_LOGO>                        raw data, whole
+//   <F_NOTE xsi:nil="1"/>
+#include "fields/definitions/group.h"
+#include "fields/values/value.h"
+#include "foundation/errors/internal_error.h"
+#include "siblings/xml.h"
+#include "zqkrnl/fldprop.h"
+#include "zqkrnl/fldspt.h"
+#include "zqkrnl/mem.h"
+#include "zqkrnl/strcode.h"
+
+namespace {
+
+using Text = std::u16string_view;
+
+constexpr uint32_t kTextNotFreed = Place(Module::KXGrp, 42);
+constexpr const char16_t *kStateAttribute = u"FieldState", *kNilAttribute = u"nil";
+constexpr uint32_t kTextSize = kMostValueSize + 1, kLongestElementName = 110;
+
+// ---- Writing
+
+// A screen form that is no value of its field leaves the element empty.
+bool WriteContent(XmlInterface& writer, _FldS& field) {
+  if (field.type == kFldRaw) {
+    WorkText digits(2 * field.value_size);
+    StrCnvBinToXmlHexV(field.Value().Bytes().data(), field.value_size, digits.data());
+    return writer.WriteTextB({digits.data(), digits.length()});
+  }
+  char16_t buffer[256];
+  if (_DatePacketS packet; field.Type().db_content == Content::kPacket) {
+    if (FldCnvValToDatePacketF(&field, &packet) != kSuccess) return true;
+    DatCnvDatePacketToXmlDateV(&packet, field.type, buffer, std::size(buffer));
+    return writer.WriteTextB(TextOrEmpty(buffer));
+  }
+  char16_t* text;
+  bool must_free;
+  if (FldCnvTxtToPrgValF(&field, field.value, buffer, std::size(buffer), &text, &must_free) != kSuccess)
+    return false;
+  const bool written = writer.WriteTextB(TextOrEmpty(text));
+  if (must_free) Expect(MemFreeF(text), kTextNotFreed);
+  return written;
+}
+
+bool WriteElement(XmlInterface& writer, _FldS& field, const char16_t* name, bool with_state) {
+  if (!writer.StartElemB(nullptr, name, nullptr)) return false;
+  if (with_state && !writer.WriteAttrB(kStateAttribute, field.state)) return false;
+  const bool written =
+      IsBlankValue(field, field.Value())
+          ? writer.WriteAttrB(u"xsi", kNilAttribute, XmlInterface::kSchemaInstanceNamespace, u"1")
+          : WriteContent(writer, field);
+  return written && writer.EndElemB();
+}
+
+// ---- Reading
+
+// Reads the elements of one line. What can't be taken is traced, and never with its text.
+class LineReader {
+ public:
+  LineReader(const KXGrp& group, XmlInterface& reader) : reader_(reader) {
+    CopyCut(group_name_, group.GetNamePsz());
+    for (const _FldS& field : FieldsOf(&group)) {
+      if (field.type == kFldRaw) size_ = std::max(size_, 2 * field.value_size + 1);
+    }
+    text_.reset(new (std::nothrow) char16_t[size_]);
+  }
+  bool HasMemory() const { return text_ != nullptr; }
+
+  // The field that the current element names, or null.
+  _FldS* FindField(const KXGrp& group, const char16_t* prefix, bool by_property) {
+    if (!reader_.ExtractNameB(prefix, name_, std::size(name_))) {
+      char16_t tag[256];
+      Trace(u"Unknown tag %s found in group '%s'\n",
+            {reader_.ReadNameB(tag, std::size(tag)) ? tag : u"??? too long ???", +group_name_});
+      return nullptr;
+    }
+    _FldS* field = by_property ? group.FindFldByPropNameH(name_) : group.FindFldH(name_);
+    if (!field) Trace(u"Unknown field %s found in group '%s'\n", {+name_, +group_name_});
+    return field;
+  }
+
+  void ReadInto(_FldS& field) {
+    const FieldRef living(&field);
+    if (field.Has(kAttrOutOfLine)) FldClearValF(&field);  // the clearing of the group has passed it over
+    if (living && !IsNil() && reader_.ReadTextB(text_.get(), field.type == kFldRaw ? size_ : kTextSize))
+      TakeText(field);
+    uint32_t state = kNoState;
+    reader_.ReadAttrB(kStateAttribute, &state);
+    if (living) TakeStoredState(field, state);
+  }
+
+ private:
+  static void Trace(const char16_t* format, FormatArguments arguments) {
+    siblings::TraceWriteV(SerializeChannel(), 1, format, arguments);
+  }
+  // True for 0.
+  bool Check(ResultCode result, const char16_t* attempt) const {
+    if (result)
+      Trace(u"Unable to %s of the field %s.%s. Code = %d\n", {attempt, +group_name_, +name_, result});
+    return result == kSuccess;
+  }
+
+  bool IsNil() {
+    char16_t nil[8];
+    return reader_.ReadAttrB(kNilAttribute, nil, std::size(nil)) &&
+           (Text(nil) == u"1" || platform::EqualNoCase(nil, u"true"));
+  }
+
+  void TakeText(_FldS& field) {
+    const char16_t* text = text_.get();
+    if (field.type == kFldRaw) {
+      const auto bytes =
+          static_cast<uint32_t>(std::min<size_t>(platform::wcslen(text) / 2, field.value_size));
+      field.Value().Clear();
+      Check(StrCnvXmlHexToBinF(text, 2 * bytes, field.Value().Bytes().data()), u"set the raw value");
+      return;
+    }
+    if (_DatePacketS packet; field.Type().db_content == Content::kPacket) {
+      if (!Check(DatCnvXmlDateToDatePacketF(text, field.type, &packet), u"convert date/time value")) return;
+      DatCnvDatePacketToDateStrExV(&packet, kYearMonthDay, field.type, u"/", text_.get(), 21);
+    } else if (field.type == kFldLogical) {
+      text = Text(text) == u"true" ? u"1" : Text(text) == u"false" ? u"0" : text;
+    }
+    Check(FldSptSetPrgValueF(nullptr, &field, 0, text, true, kReasonCaller, false), u"set the value");
+  }
+
+  XmlInterface& reader_;
+  uint32_t size_ = kTextSize;
+  std::unique_ptr<char16_t[]> text_;
+  char16_t group_name_[kMostFieldName + 1], name_[kLongestElementName + 1];
+};
+
+}  // namespace
+
+ResultCode KXGrp::SaveToXMLF(bool only_changed, bool states, bool by_property, XmlInterface* writer,
+                             const _XMLPrefixS* prefixes) {
+  if (!writer) return kBadParameter;
+  const Text prefix = TextOrEmpty(prefixes ? prefixes->field : nullptr);
+  WorkText name(prefix.size() + kMostAtomName);
+  char16_t* behind_prefix = std::ranges::copy(prefix, name.data()).out;
+  return WalkFields(*this, 0, [&](_FldS& field) -> ResultCode {
+    if (only_changed && !FldIsValChgB(&field)) return kSuccess;
+    CopyCut(behind_prefix, kMostAtomName + 1, TextOrEmpty(by_property ? field.PropertyName() : field.name));
+    return WriteElement(*writer, field, name.data(), states) ? kSuccess : kOutOfMemory;
+  });
+}
+
+ResultCode KXGrp::ReadFromXMLF(bool by_property, XmlInterface* reader, const _XMLPrefixS* prefixes) {
+  if (!reader) return kBadParameter;
+  LineReader line(*this, *reader);
+  if (!line.HasMemory()) return kOutOfMemory;
+  FldGrpClearAllValF(name_);
+  while (IsGrpValidB(this)) {
+    if (!reader->SelectElemB()) return kSuccess;
+    if (_FldS* field = line.FindField(*this, prefixes ? prefixes->field : nullptr, by_property)) {
+      line.ReadInto(*field);
+    } else {
+      reader->SkipRestB();
+    }
+    if (!reader->LeaveElemB()) return kSuccess;
+  }
+  return kBadHandle;
+}

@@ -1,0 +1,45 @@
+// What the services for scripts and the field instances share: the lines of group instances.
+#pragma once
+
+#include "fields/definitions/field.h"
+#include "zqkrnl/ginst.h"
+
+inline bool HasNoLine(_GrpInstS* instance) {
+  return GinstGetTypeU(instance) == kHorizontalInstance && GinstGetNbOfLineU(instance) == 0;
+}
+
+// The line as the rowset counts it, where a vertical instance has none.
+inline uint32_t RowsetLine(_GrpInstS* instance, uint32_t line) {
+  return GinstGetTypeU(instance) == kVerticalInstance ? 0 : line;
+}
+
+// Whether the fields of the instance's group hold that line, which counts from 1.
+inline bool IsInFields(_GrpInstS* instance, uint32_t line) {
+  return GinstGetActiveGInstOfGInstH(instance) == instance && GinstGetCurLineU(instance) == line;
+}
+
+// Brings a line of a living instance into the fields of its group, and what they held back at the end of the
+// scope. Handlers may delete the instance and the group meanwhile.
+class VisitedLine {
+ public:
+  // Of the internal errors.
+  struct Places {
+    uint32_t save_instance, select_instance, save_line, select_line, restore_line, restore_instance;
+  };
+
+  VisitedLine(_GrpInstS* instance, uint32_t line, const Places& places);
+  ~VisitedLine();
+  VisitedLine(const VisitedLine&) = delete;
+
+  // Unless it is 0 the fields hold another line, and must not be changed.
+  ResultCode failure() const { return failure_; }
+
+ private:
+  bool Step(ResultCode result, uint32_t place);
+
+  KXGrp* group_;
+  _GrpInstS* instance_;
+  const Places& places_;
+  ResultCode failure_ = kSuccess;
+  bool instance_is_saved_ = false, line_is_saved_ = false;
+};

@@ -1,0 +1,383 @@
+// Numeric masks. A shown number is written from the right end of its field:
+//
+//   symbol at the edge | blanks or "*" | symbol | sign | integer part | point | decimals | sign | symbol
+#include "zqkrnl/masknum.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "fields/decimals/packed_digits.h"
+#include "fields/masks/number_locale.h"
+#include "zqkrnl/strnum.h"
+#include "zqkrnl/strpad.h"
+
+namespace {
+
+using Text = std::u16string_view;
+
+constexpr uint32_t kLongestPattern = 79;  // a literal counts as two
+constexpr uint32_t kMostDigits = 32;
+
+NumberLocale LocaleAt(uint16_t place) { return NumberLocale::Current(Place(Module::MASKNUM, place)); }
+
+bool Holds(Text text, char16_t c) { return text.find(c) != text.npos; }
+bool IsBlank(Text text) { return TrimLeft(text).empty(); }
+
+// ---- Masks
+
+enum class Side : uint8_t { kNowhere, kLeading, kTrailing, kBoth, kLeftEdge };
+
+struct NumberMask {
+  static constexpr char16_t kDigit = 0;  // no literal can be this
+
+  Text integer_positions() const { return {positions, point.value_or(position_count)}; }
+  Text decimal_positions() const {
+    return Text(positions, position_count).substr(integer_positions().size());
+  }
+
+  uint32_t DisplaySize() const {
+    uint32_t separators = has_thousands && integer_digits > 0 ? (integer_digits - 1) / 3 : 0;
+    uint32_t signs = sign_side == Side::kBoth ? 2 : 1;
+    return position_count + point.has_value() + separators + signs + static_cast<uint32_t>(symbol.size());
+  }
+
+  char16_t positions[kLongestPattern];  // kDigit or a literal
+  uint32_t position_count = 0;
+  std::optional<uint32_t> point;  // the positions before it
+  uint32_t integer_digits = 0;
+  uint32_t decimals = 0;
+  bool has_thousands = false;
+  bool has_asterisks = false;
+  Side sign_side = Side::kNowhere;  // on both sides: parentheses
+  bool shows_plus = false;
+  Side symbol_side = Side::kNowhere;
+  Text symbol;  // currency or percent
+};
+
+ResultCode MaskParseNumMaskF(Text text, const NumberLocale& locale, NumberMask& mask) {
+  uint32_t pattern_length = 0;
+  for (size_t i = 0; i < text.size(); ++i) {
+    char16_t c = text[i];
+    Side side = mask.integer_digits + mask.decimals > 0 ? Side::kTrailing : Side::kLeading;
+    switch (c) {
+      case u'#':
+        if (++pattern_length > kLongestPattern) return kBadParameter;
+        mask.positions[mask.position_count++] = NumberMask::kDigit;
+        ++(mask.point ? mask.decimals : mask.integer_digits);
+        break;
+      case u'_':
+        if ((pattern_length += 2) > kLongestPattern || ++i == text.size()) return kBadParameter;
+        mask.positions[mask.position_count++] = text[i];
+        break;
+      case u'.':
+        if (++pattern_length > kLongestPattern || mask.point) return kBadParameter;
+        mask.point = mask.position_count;
+        break;
+      case u'$':
+      case u'%':
+        if (mask.symbol_side != Side::kNowhere) return kBadParameter;
+        mask.symbol = c == u'$' ? locale.currency : u"%";
+        mask.symbol_side = text.substr(i + 1).starts_with(c) ? Side::kLeftEdge : side;
+        if (mask.symbol_side == Side::kLeftEdge) ++i;
+        break;
+      case u'(':
+      case u')':
+        side = Side::kBoth;
+        [[fallthrough]];
+      case u'-':
+      case u'+':
+        if (mask.sign_side != Side::kNowhere) return kBadParameter;
+        mask.sign_side = side;
+        mask.shows_plus = c == u'+';
+        break;
+      case u',':
+        mask.has_thousands = true;
+        break;
+      case u'*':
+        mask.has_asterisks = true;
+        break;
+      case kBlank:
+        break;
+      default:
+        return kBadParameter;
+    }
+  }
+  if (mask.sign_side == Side::kNowhere) mask.sign_side = Side::kLeading;
+  return pattern_length > 0 ? kSuccess : kBadParameter;
+}
+
+// ---- Showing
+
+// A number rounded to the decimals of a mask.
+class RoundedNumber {
+ public:
+  ResultCode Read(Text number, uint32_t decimals) {
+    value_ = {bytes_, kMostDigits, decimals};
+    bool truncated = false;
+    ResultCode result = ReadDecimal(number, value_, truncated);
+    if (result != kSuccess) return result == kOverflow ? kValueTruncated : kInvalidCharacter;
+    int64_t point = value_.integer_digits();
+    integer_digits_ = static_cast<uint32_t>(point - FirstNonZero(value_, 0, point - 1));
+    return kSuccess;
+  }
+
+  bool is_negative() const { return value_.is_negative(); }
+  uint32_t integer_digits() const { return integer_digits_; }  // the units count even when they are 0
+
+  // Both are counted from the point, from 1.
+  char16_t IntegerDigit(uint32_t n) const { return u'0' + value_.digit(value_.integer_digits() - n); }
+  char16_t Decimal(uint32_t n) const { return u'0' + value_.digit(value_.integer_digits() + n - 1); }
+
+ private:
+  uint8_t bytes_[PackedDigits::SizeFor(kMostDigits)];
+  PackedDigits value_{bytes_, kMostDigits, 0};
+  uint32_t integer_digits_ = 0;
+};
+
+// Writes leftwards into a blank field, which is at least as wide as the mask's display size.
+class FieldWriter {
+ public:
+  FieldWriter(const NumberMask& mask, const NumberLocale& locale, char16_t* field, uint32_t width)
+      : mask_(mask), locale_(locale), start_(field), end_(field + width), written_(end_) {}
+
+  void Write(const RoundedNumber& number) {
+    bool negative = number.is_negative();
+    if (mask_.symbol_side == Side::kTrailing) Put(mask_.symbol);
+    if (mask_.sign_side == Side::kTrailing) Put(negative ? u'-' : mask_.shows_plus ? u'+' : kBlank);
+    if (mask_.sign_side == Side::kBoth) Put(negative ? u')' : kBlank);
+    if (mask_.decimals > 0) PutDecimals(number);
+    if (mask_.point) Put(locale_.decimal_separator);
+    PutIntegerPart(number);
+
+    bool has_front = PutFront(negative);
+    if (mask_.has_asterisks) {
+      std::replace(start_, std::find_if(start_, end_, platform::iswdigit), kBlank, u'*');
+    } else if (!has_front && *start_ == kBlank) {
+      std::copy(start_ + 1, end_ + 1, start_);  // the place of the sign is given back
+    }
+  }
+
+ private:
+  void Put(char16_t c) { *--written_ = c; }
+  void Put(Text text) { written_ = std::copy_backward(text.begin(), text.end(), written_); }
+
+  void PutDecimals(const RoundedNumber& number) {
+    Text positions = mask_.decimal_positions();
+    uint32_t n = mask_.decimals;
+    for (auto at = positions.rbegin(); at != positions.rend(); ++at)
+      Put(*at == NumberMask::kDigit ? number.Decimal(n--) : *at);
+  }
+
+  void PutIntegerPart(const RoundedNumber& number) {
+    Text positions = mask_.integer_positions();
+    bool has_thousands = mask_.has_thousands && locale_.thousands_separator != 0;
+    uint32_t n = 0;
+    for (auto at = positions.rbegin(); at != positions.rend(); ++at) {
+      if (*at != NumberMask::kDigit) {
+        Put(*at);
+        continue;
+      }
+      Put(++n <= number.integer_digits() ? number.IntegerDigit(n) : kBlank);
+      if (has_thousands && n % 3 == 0 && n < number.integer_digits()) Put(locale_.thousands_separator);
+    }
+    while (written_ < end_ && *written_ == kBlank) ++written_;
+  }
+
+  // Whether a sign or a symbol now stands in front.
+  bool PutFront(bool negative) {
+    bool has_sign = mask_.sign_side != Side::kTrailing && (negative || mask_.shows_plus);
+    if (has_sign) Put(!negative ? u'+' : mask_.sign_side == Side::kBoth ? u'(' : u'-');
+    if (mask_.symbol_side == Side::kLeading) Put(mask_.symbol);
+    if (mask_.symbol_side == Side::kLeftEdge) std::ranges::copy(mask_.symbol, start_);
+    return has_sign || mask_.symbol_side == Side::kLeading || mask_.symbol_side == Side::kLeftEdge;
+  }
+
+  const NumberMask& mask_;
+  const NumberLocale& locale_;
+  char16_t* const start_;
+  char16_t* const end_;
+  char16_t* written_;
+};
+
+// ---- Reading
+
+// Collects an internal number. It never writes ahead of the character that was read last, so the output may
+// be the text itself.
+class NumberCollector {
+ public:
+  NumberCollector(char16_t* number, uint32_t width, bool negative)
+      : number_(number), width_(width), has_sign_(negative && width > 0) {}
+
+  void TakeDigit(char16_t digit) { has_digit_ |= Append(digit); }
+  void TakePoint() {
+    if (has_point_) return Refuse();
+    has_point_ = true;
+    Append(u'.');
+  }
+  void Refuse() { result_ = kInvalidCharacter; }
+  void RequireDigit() {
+    if (!has_digit_) Refuse();
+  }
+
+  ResultCode Finish() {
+    number_[length_] = 0;
+    if (has_sign_) {
+      std::copy_backward(number_, number_ + length_ + 1, number_ + length_ + 2);
+      number_[0] = u'-';
+    }
+    return result_;
+  }
+  ResultCode FinishPadded() {
+    Finish();
+    StrShaveTrailingZeroV(number_);
+    StrPadRightV(number_, width_);
+    return result_;
+  }
+
+ private:
+  bool Append(char16_t c) {
+    if (length_ + has_sign_ == width_) return false;
+    number_[length_++] = c;
+    return true;
+  }
+
+  char16_t* number_;
+  uint32_t width_;
+  uint32_t length_ = 0;  // without the sign
+  bool has_sign_;
+  bool has_point_ = false;
+  bool has_digit_ = false;
+  ResultCode result_ = kSuccess;
+};
+
+bool LooksNegative(Text shown) {
+  return std::ranges::any_of(shown, [](char16_t c) { return c == u'-' || c == u'('; });
+}
+
+// The symbol may hold a separator, as "Rs." does.
+template <class Visit>
+void ForEachOutsideCurrency(Text shown, const NumberLocale& locale, Visit visit) {
+  while (!shown.empty()) {
+    if (locale.StartsWithCurrency(shown)) {
+      shown.remove_prefix(locale.currency.size());
+    } else {
+      visit(shown[0]);
+      shown.remove_prefix(1);
+    }
+  }
+}
+
+ResultCode ReadLeniently(Text shown, const NumberLocale& locale, char16_t separator, char16_t* output,
+                         uint32_t width) {
+  NumberCollector number(output, width, LooksNegative(shown));
+  ForEachOutsideCurrency(shown, locale, [&](char16_t c) {
+    if (c == separator) return number.TakePoint();
+    if (platform::iswdigit(c)) number.TakeDigit(c);
+  });
+  return number.FinishPadded();
+}
+
+ResultCode ReadWithoutMask(Text shown, const NumberLocale& locale, bool point, char16_t* output,
+                           uint32_t width) {
+  NumberCollector number(output, width, Holds(shown, u'-'));
+  if (std::ranges::none_of(shown, platform::iswdigit)) number.Refuse();
+  for (char16_t c : shown) {
+    if (c == locale.decimal_separator || (point && c == u'.')) {
+      number.TakePoint();
+    } else if (platform::iswdigit(c)) {
+      number.TakeDigit(c);
+    } else if (c != u'-' && c != kBlank) {
+      number.Refuse();
+    }
+  }
+  return number.Finish();
+}
+
+ResultCode ReadWithMask(Text shown, const NumberLocale& locale, Text mask, char16_t* output, uint32_t width) {
+  NumberCollector number(output, width, LooksNegative(shown));
+  ForEachOutsideCurrency(shown, locale, [&](char16_t c) {
+    if (c == locale.decimal_separator) return number.TakePoint();
+    if (c == locale.thousands_separator || Holds(mask, c)) return;
+    if (platform::iswdigit(c)) return number.TakeDigit(c);
+    if (!Holds(u"-()%., ", c)) number.Refuse();
+  });
+  number.RequireDigit();
+  return number.FinishPadded();
+}
+
+}  // namespace
+
+ResultCode MaskGetAllSizeInfoF(const char16_t* mask, uint32_t* display_size, uint32_t* decimals) {
+  if (!display_size || !decimals) return kBadParameter;
+  *display_size = *decimals = 0;
+  NumberMask parsed;
+  if (ResultCode result = MaskParseNumMaskF(TextOrEmpty(mask), LocaleAt(0), parsed)) return result;
+  *display_size = parsed.DisplaySize();
+  *decimals = parsed.decimals;
+  return kSuccess;
+}
+
+ResultCode MaskValidNumMaskF(const char16_t* mask) {
+  uint32_t display_size, decimals;
+  return MaskGetAllSizeInfoF(mask, &display_size, &decimals);
+}
+
+uint32_t MaskComputeNumMaxSizeU(const char16_t* mask) {
+  uint32_t display_size, decimals;
+  MaskGetAllSizeInfoF(mask, &display_size, &decimals);
+  return display_size;
+}
+
+ResultCode MaskCnvNumToExtF(const char16_t* number, char16_t* shown, const char16_t* mask, uint32_t width) {
+  if (!number || !shown) return kBadParameter;
+  NumberLocale locale = LocaleAt(1);
+  Text mask_text = TextOrEmpty(mask), number_text = TextOrEmpty(number);
+  if (IsBlank(mask_text) || IsBlank(number_text)) {
+    StrPadCopyStrF(number, shown, width + 1);
+    std::replace(shown, shown + width, u'.', locale.decimal_separator);
+    return kSuccess;
+  }
+
+  NumberMask parsed;
+  if (ResultCode result = MaskParseNumMaskF(mask_text, locale, parsed)) return result;
+  if (parsed.DisplaySize() > width) return kValueTooShort;
+  RoundedNumber rounded;
+  ResultCode result = rounded.Read(number_text, parsed.decimals);
+  if (result == kInvalidCharacter) return result;
+
+  StrFillSubStrWithBlankV(shown, width, 0);
+  if (result != kSuccess || rounded.integer_digits() > parsed.integer_digits) return kValueTruncated;
+  FieldWriter(parsed, locale, shown, width).Write(rounded);
+  return kSuccess;
+}
+
+ResultCode MaskCnvNumToIntExF(const char16_t* shown, char16_t* number, uint32_t width, bool point) {
+  if (!shown || !number) return kBadParameter;
+  NumberLocale locale = LocaleAt(5);
+  return ReadLeniently(TextOrEmpty(shown), locale, point ? u'.' : locale.decimal_separator, number, width);
+}
+
+ResultCode MaskCnvNumToIntF(const char16_t* shown, char16_t* number, uint32_t width) {
+  return MaskCnvNumToIntExF(shown, number, width, true);
+}
+
+ResultCode MaskExCnvNumToIntF(const char16_t* shown, char16_t* number, uint32_t width, const char16_t* mask,
+                              bool point) {
+  if (!shown || !number) return kBadParameter;
+  NumberLocale locale = LocaleAt(9);
+  Text mask_text = TextOrEmpty(mask);
+  if (IsBlank(mask_text)) return ReadWithoutMask(TextOrEmpty(shown), locale, point, number, width);
+  return ReadWithMask(TextOrEmpty(shown), locale, mask_text, number, width);
+}
+
+ResultCode MaskValidValueF(const char16_t* shown, char16_t* number, uint32_t width) {
+  if (!shown || !number) return kBadParameter;
+  NumberLocale locale = LocaleAt(12);
+  Text text = TextOrEmpty(shown);
+  bool is_valid = true;
+  ForEachOutsideCurrency(text, locale, [&](char16_t c) {
+    is_valid &= platform::iswdigit(c) || c == locale.decimal_separator || c == locale.thousands_separator ||
+                Holds(u"()%$.,+- ", c);
+  });
+  return is_valid ? ReadLeniently(text, locale, locale.decimal_separator, number, width) : kInvalidCharacter;
+}

@@ -1,0 +1,231 @@
+// The choice list of a field: reading it by SQL, replacing it, and telling those who show it.
+#include "fields/choices/choice_text.h"
+#include "fields/definitions/group.h"
+#include "foundation/errors/internal_error.h"
+#include "platform/desktop/desktop.h"
+#include "siblings/database.h"
+#include "siblings/forms.h"
+#include "zqkrnl/atom.h"
+#include "zqkrnl/err.h"
+#include "zqkrnl/fldprop.h"
+#include "zqkrnl/fldsql.h"
+#include "zqkrnl/mem.h"
+#include "zqkrnl/mis.h"
+#include "zqkrnl/prg.h"
+#include "zqkrnl/safe.h"
+
+namespace {
+
+constexpr int32_t kNotPrepared = Place(Module::FLDDB, 141);
+constexpr uint32_t kNotRefreshed = Place(Module::FLDDB, 142), kNotRead = Place(Module::FLDDB, 143),
+                   kNotReplaced = Place(Module::FLDDB, 144);
+constexpr uint32_t kMessageNoCommand = 3, kMessageSourceDropped = 35, kMessageCodeTooLong = 76;
+constexpr uint32_t kReadBySql = kAttrChoicesOnce | kAttrChoicesEachTime;
+
+// Goes on behind a field that is deleted meanwhile.
+template <class Visit>
+void WalkAllFields(Visit visit) {
+  for (_FldS* field = FldGetFirstH(); field;) {
+    const FieldRef current(field), following(FldGetNextH(field));
+    visit(*field);
+    field = current ? FldGetNextH(field) : following.Get();
+  }
+}
+
+ResultCode LoadControls(const _FldS& field, const char16_t* selected) {
+  return CtlSetCtlChoiceListF(field.first_control, field.display_flags & kDispFixedFont,
+                              field.texts[kChoicesText], selected);
+}
+
+void TellHandlers(const FieldRef& field) {
+  FldTriggerDispChgV(field.Get(), kDisplayChoices);
+  FldTriggerPropChgV(field.Get(), kPropertyChoices);
+}
+
+// The old list stays until the statement has run, since the field's own value may be one of its inputs.
+ResultCode ReadRows(const FieldRef& living, _DbConnectS* connection, const char16_t* sql) {
+  constexpr uint32_t kOption = 7, kSecondOption = 2;
+  _FldS& field = *living.Get();
+  siblings::DbCursor statement;
+  const bool is_ready =
+      statement.OpenOnGroup(connection, sql, field.group, kNotPrepared, kOption, kSecondOption) == kSuccess &&
+      FldBindFVSqlVarOldWayU(statement, field.GroupName(), kSearchListedThenAll, true) == 0;
+  char16_t* list = nullptr;
+  const ResultCode result = is_ready ? ChoiceBuildChoiceListWithSqlCmdF(statement, &list) : kAlreadyShown;
+  if (!living) {
+    if (list) MemFreeF(list);
+    return kBadHandle;
+  }
+  AdoptText(field, kChoicesText, list);
+  if (!is_ready) return result;
+
+  FldCheckChoiceSizeF(&field);
+  if (living && field.first_control) {
+    LoadControls(field, nullptr);
+    if (living && field.first_control_instance && field.control_bound)
+      Expect(CtlRefreshCtlInstIfActiveF(field.first_control_instance), kNotRefreshed);
+  }
+  if (living) RaiseFieldEvent(kEventFldAfterChoice, field);
+  return result;
+}
+
+ResultCode SetAttribute(_FldS* field, bool (*is_allowed)(uint32_t type), uint32_t attribute, bool on) {
+  if (!IsField(field)) return kBadHandle;
+  if (!is_allowed(field->type)) return kBadMode;
+  SetAttributes(*field, on ? field->attributes | attribute : field->attributes & ~attribute);
+  return kSuccess;
+}
+
+}  // namespace
+
+// ---- Reading by SQL
+
+ResultCode FldReadChoiceListF(_FldS* field) {
+  if (!IsField(field)) return kBadHandle;
+  const FieldRef living(field);
+  if (PrgIsTavrixInDesignModeB() || RaiseFieldEvent(kEventFldBeforeChoice, *field) != 0) return kSuccess;
+  _DbConnectS* connection = FldGetGrpConnectionH(living.Get());
+  const char16_t* sql = FldGetChoiceListSqlCmdExPsz(living.Get(), &connection);
+  if (!living) return kBadHandle;
+  if (!sql) ErrDispVAErrWithResV(kMessageNoCommand, field->choice_atom, field->name, field->GroupName());
+  const ResultCode result = sql ? ReadRows(living, connection, sql) : kSuccess;
+  TellHandlers(living);
+  return result;
+}
+
+ResultCode FldRefreshChoiceListF(_FldS* field) {
+  if (!IsField(field)) return kBadHandle;
+  return field->Has(kReadBySql) ? FldReadChoiceListF(field) : kSuccess;
+}
+
+ResultCode KXGrp::RefreshChoiceListF() {
+  return WalkFields(*this, 0, [](_FldS& field) { return FldRefreshChoiceListF(&field); });
+}
+
+ResultCode KXGrp::RefreshAllChoiceListF() {
+  for (KXGrp* group = GetNextGrpPo(nullptr); group;) {
+    KXGrp* following = GetNextGrpPo(group);
+    if (ResultCode result = group->RefreshChoiceListF()) return result;
+    group = IsGrpValidB(group) ? GetNextGrpPo(group) : IsGrpValidB(following) ? following : nullptr;
+  }
+  return kSuccess;
+}
+
+ResultCode FldBuildInitialChoiceListF(_FldS* field, bool silent) {
+  if (!IsField(field)) return kBadHandle;
+  const FieldRef living(field);
+  const auto drop = [&](uint32_t attribute, const char16_t* option) {
+    if (!living || !field->Has(attribute)) return;
+    SetAttributes(*field, field->attributes & ~attribute);
+    if (!silent) ErrDispVAErrWithResV(kMessageSourceDropped, field->name, field->GroupName(), option);
+  };
+  const uint32_t control = field->first_control ? CtlGetCtlTypeE(field->first_control) : 0;
+  const bool is_choice = IsChoiceType(field->type);
+  if (is_choice || control == kCtlComboBox) drop(kAttrChoicesEachTime, u"X");
+  if (is_choice && (control == kCtlRadioButtons || control == kCtlCheckBoxes)) drop(kAttrChoicesOnce, u"1");
+
+  if (!living) return kSuccess;
+  if (field->Has(kAttrChoicesEachTime) || (field->Has(kAttrChoicesOnce) && !field->texts[kChoicesText])) {
+    const ResultCode result = FldReadChoiceListF(field);
+    if (living) SafeAssertNotExitV(result, kNotRead);
+  }
+  return kSuccess;
+}
+
+void FldBuildAllInitialChoiceListV() {
+  WalkAllFields([](_FldS& field) {
+    if (IsChoiceType(field.type)) FldBuildInitialChoiceListF(&field, false);
+  });
+}
+
+// ---- Replacing
+
+ResultCode FldChgChoiceListExF(_FldS* field, const char16_t* list, bool notify) {
+  if (!IsField(field)) return kBadHandle;
+  const bool was_available = FldIsChoiceAvailableB(field);
+  const ResultCode result = list ? ReplaceText(*field, kChoicesText, TrimRight(list)) : kSuccess;
+  if (!list || result != kSuccess) AdoptText(*field, kChoicesText, nullptr);
+  if (notify) FldNotifyChoiceListChgV(field, was_available);
+  return result;
+}
+
+ResultCode FldChgChoiceListF(_FldS* field, const char16_t* list) {
+  return FldChgChoiceListExF(field, list, true);
+}
+
+void FldNotifyChoiceListChgV(_FldS* field, bool was_available) {
+  if (!IsField(field)) return;
+  const FieldRef living(field);
+  // Asked now: a handler that changes the list again sends its own notice.
+  const bool is_available = FldIsChoiceAvailableB(field);
+  if (!field->first_control) {
+    siblings::FormRefreshFldF(field, siblings::kChoicesChanged);
+  } else if (ResultCode result = LoadControls(*field, field->value); result != kBadParameter) {
+    Expect(result, kNotRefreshed);
+  }
+  FldCheckChoiceSizeF(living.Get());
+  TellHandlers(living);
+  const _MasterS* master = MisFindCurMasterP();
+  if (is_available != was_available && master && master->main_window)
+    platform::SendMessageW(master->main_window, PRGM_INFOCHANGED, 0, 0);
+}
+
+ResultCode FldTriggerChoiceListChgF(_FldS* field, bool was_available) {
+  if (!IsField(field)) return kBadHandle;
+  FldNotifyChoiceListChgV(field, was_available);
+  return kSuccess;
+}
+
+ResultCode FldCheckChoiceSizeF(_FldS* field) {
+  if (!IsField(field)) return kBadHandle;
+  size_t longest = 0;
+  for (ChoiceReader reader(field->texts[kChoicesText], ChoiceRules::Current()); reader.Next();)
+    longest = std::max(longest, reader->code.size());
+  if (longest <= field->value_size) return kSuccess;
+  char16_t name[2 * (kMostFieldName + 1)];
+  FldBuildVarNameF(field, name);
+  ErrDispVAErrWithResV(kMessageCodeTooLong, name, static_cast<uint32_t>(longest), field->value_size);
+  return kSuccess;
+}
+
+void FldResolveFldAtChoiceListV(_FldS* field) {
+  if (!IsField(field) || field->Has(kReadBySql) || !field->Text(kChoicesText).starts_with(u'@')) return;
+  const char16_t* list;
+  if (AtomGetTxtF(field->texts[kChoicesText] + 1, CtlGetActiveBankU(), &list, kAtomGlobalText)) return;
+  if (Expect(FldChgChoiceListExF(field, list, false), kNotReplaced)) FldCheckChoiceSizeF(field);
+}
+
+void FldResolveAtChoiceListV() {
+  WalkAllFields([](_FldS& field) { FldResolveFldAtChoiceListV(&field); });
+}
+
+// ---- Attributes
+
+uint32_t FldGetAutoRefreshChoiceListModeE(_FldS* field) {
+  const uint32_t attributes = FldGetFldAttrUl(field);
+  return attributes & kAttrRefreshChoices1 ? 1 : attributes & kAttrRefreshChoices2 ? 2 : 0;
+}
+
+ResultCode FldSetAutoRefreshChoiceListModeF(_FldS* field, uint32_t mode) {
+  constexpr uint32_t kBits[] = {0, kAttrRefreshChoices1, kAttrRefreshChoices2};
+  if (!IsField(field)) return kBadHandle;
+  if (mode >= std::size(kBits)) return kBadParameter;
+  SetAttributes(*field, (field->attributes & ~(kAttrRefreshChoices1 | kAttrRefreshChoices2)) | kBits[mode]);
+  return kSuccess;
+}
+
+bool FldIsUnknownChoiceInvalidateValueB(_FldS* field) {
+  return FldGetFldAttrUl(field) & kAttrRefuseUnknownChoice;
+}
+
+ResultCode FldSetIsUnknownChoiceInvalidateValueF(_FldS* field, bool on) {
+  return SetAttribute(field, IsChoiceType, kAttrRefuseUnknownChoice, on);
+}
+
+bool FldIsIntValueCopiedIfUnknownChoiceB(_FldS* field) {
+  return FldGetFldAttrUl(field) & kAttrCopyUnknownChoice;
+}
+
+ResultCode FldSetIsIntValueCopiedIfUnknownChoiceF(_FldS* field, bool on) {
+  return SetAttribute(field, IsSingleChoice, kAttrCopyUnknownChoice, on);
+}

@@ -1,0 +1,268 @@
+// Joins: where a field's SQL texts come from, and the statement that fills other fields once it has a value.
+#include <string>
+#include <vector>
+
+#include "environment/windows/wait_cursor.h"
+#include "fields/definitions/group.h"
+#include "foundation/errors/internal_error.h"
+#include "siblings/database.h"
+#include "zqkrnl/atom.h"
+#include "zqkrnl/card.h"
+#include "zqkrnl/err.h"
+#include "zqkrnl/fldprop.h"
+#include "zqkrnl/fldsql.h"
+#include "zqkrnl/vs.h"
+
+namespace {
+
+constexpr int32_t kJoinFailed = Place(Module::FLDDB, 115);
+constexpr uint32_t kNoCardGroup = Place(Module::FLDDB, 123);
+constexpr uint32_t kMessageNoCommand = 3, kMessageUnknownConnection = 177, kMessageJoinFailed = 199;
+constexpr uint32_t kOptionWithSerial = 3, kOptionWithoutSerial = 5;
+
+// ---- Texts
+
+_DbConnectS* FindConnection(std::u16string_view name) {
+  _DbConnectS* connection = DbConnNextH(nullptr);
+  while (connection && !platform::EqualNoCase(DbConnNamePsz(connection), name))
+    connection = DbConnNextH(connection);
+  return connection;
+}
+
+const char16_t* OwnOrAtomText(_FldS& field, FieldText own, const char16_t* atom, _DbConnectS** connection) {
+  const char16_t* sql = field.texts[own];
+  if (!sql && *atom) FldGetAtomSqlCmdF(atom, &sql, connection);
+  return sql;
+}
+
+ResultCode SetSql(_FldS* field, FieldText which, const char16_t* sql) {
+  if (!IsField(field)) return kBadHandle;
+  if (sql && field->texts[which] && platform::EqualNoCase(field->Text(which), sql)) return kSuccess;
+  return sql ? ReplaceText(*field, which, sql) : (AdoptText(*field, which, nullptr), kSuccess);
+}
+
+// ---- Texts that are built from the group's spicing
+
+// A column of the joined table, by its physical name, and the field that has its value.
+struct Link {
+  const char16_t* column;
+  const _FldS* field;
+};
+using Links = std::vector<Link>;
+
+// Both are empty when a field is missing.
+
+Links SourcesOf(const KXGrp& group, const _JoinDefS& join) {
+  Links links;
+  for (const _JoinColS& pair : ItemsOf<_JoinColS>(join.columns)) {
+    const _FldS* field = group.FindFldByColNameH(pair.source_column);
+    if (!field) return {};
+    links.push_back({group.CnvColNameToPhysPsz(join.join_table, pair.join_column), field});
+  }
+  return links;
+}
+
+Links DestinationsOf(const KXGrp& group, const _JoinDefS& join) {
+  Links links;
+  for (const _DestFldS& destination : ItemsOf<_DestFldS>(join.destinations)) {
+    const _FldS* field = group.FindFldH(destination.name);
+    if (!field) return {};
+    links.push_back({group.CnvColNameToPhysPsz(join.join_table, field->column), field});
+  }
+  return links;
+}
+
+std::u16string SelectText(const _JoinDefS& join, const Links& wanted, const Links& known) {
+  if (wanted.empty() || known.empty()) return {};
+  std::u16string text;
+  const auto write_list = [&](const char16_t* before, const Links& links, const char16_t* between,
+                              auto write) {
+    for (const Link& link : links) text += std::exchange(before, between), write(link);
+  };
+  const auto column = [&](const Link& link) { text += link.column; };
+  const auto variable = [&](const Link& link) {
+    text.append(u":").append(link.field->GroupName()).append(u".").append(link.field->name);
+  };
+  write_list(u"SELECT ", wanted, u",", column);
+  write_list(u" INTO ", wanted, u",", variable);
+  text.append(u" FROM ").append(join.join_table);
+  write_list(u" WHERE ", known, u" AND ",
+             [&](const Link& link) { column(link), text += u'=', variable(link); });
+  return text;
+}
+
+// A source reads the destinations, a destination the sources. Empty when the field is neither.
+std::u16string BuildJoinText(const _FldS& field) {
+  const _GrpSqlSpicingInfoS* spicing = field.group ? field.group->GetSqlSpicingInfoPt() : nullptr;
+  if (!spicing) return {};
+  const KXGrp& group = *field.group;
+  for (const _JoinDefS& join : ItemsOf<_JoinDefS>(spicing->joins)) {
+    for (const _JoinColS& pair : ItemsOf<_JoinColS>(join.columns)) {
+      if (platform::EqualNoCase(pair.source_column, field.column))
+        return SelectText(join, DestinationsOf(group, join), SourcesOf(group, join));
+    }
+  }
+  const _JoinDefS* join = FindJoinOf(field);
+  return join ? SelectText(*join, SourcesOf(group, *join), DestinationsOf(group, *join)) : u"";
+}
+
+// ---- Running
+
+void DrawOutputs(_FVSqlS* statement, _VsS* screen) {
+  _FldS* field;
+  for (uint32_t output = 0; DbOutNameF(statement, output, nullptr, nullptr, &field) == kSuccess; ++output) {
+    if (field) FldDispValF(screen, field);
+  }
+}
+
+ResultCode Reported(_FVSqlS* statement, ResultCode result) {
+  if (result != kSuccess && result != kNotFound) DbReportV(statement, result, kJoinFailed);
+  return result;
+}
+
+}  // namespace
+
+// ---- The SQL texts of a field
+
+ResultCode FldGetAtomSqlCmdF(const char16_t* atom, const char16_t** sql, _DbConnectS** connection) {
+  constexpr std::u16string_view kConnect = u":$CONNECT=";
+  if (!atom || !sql) return kBadParameter;
+  *sql = nullptr;
+  const char16_t* text;
+  if (AtomGetSqlCmdF(atom, &text) != kSuccess) return kNotFound;
+  std::u16string_view suffix = atom;
+  suffix.remove_prefix(std::min(suffix.find(u':'), suffix.size()));
+  if (platform::EqualNoCase(suffix.substr(0, kConnect.size()), kConnect)) {
+    const std::u16string name(suffix.substr(kConnect.size()));
+    _DbConnectS* named = FindConnection(name);
+    if (!named) return ErrDispVAErrWithResV(kMessageUnknownConnection, name.c_str()), kAlreadyShown;
+    if (connection) *connection = named;
+  }
+  *sql = text;
+  return kSuccess;
+}
+
+_DbConnectS* FldGetGrpConnectionH(_FldS* field) {
+  _GrpInstS* instance = IsField(field) ? field->ActiveInstance() : nullptr;
+  _DbConnectS* connection = nullptr;
+  if (_CardGrpS* card_group = instance ? GinstGetCardGrpH(instance) : nullptr) {
+    Expect(CardGrpGetSqlCmdF(card_group, &connection, nullptr, nullptr, nullptr, nullptr, nullptr),
+           kNoCardGroup);
+  }
+  return connection;
+}
+
+const char16_t* FldGetChoiceListSqlCmdExPsz(_FldS* field, _DbConnectS** connection) {
+  return IsField(field) ? OwnOrAtomText(*field, kChoiceSqlText, field->choice_atom, connection) : nullptr;
+}
+
+const char16_t* FldGetChoiceListSqlCmdPsz(_FldS* field) {
+  return FldGetChoiceListSqlCmdExPsz(field, nullptr);
+}
+
+const char16_t* FldGetJoinSqlCmdExPsz(_FldS* field, _DbConnectS** connection) {
+  const FieldRef living(FldValidHndH(field));
+  if (!living) return nullptr;
+  if (const char16_t* sql = OwnOrAtomText(*field, kJoinSqlText, field->join_atom, connection)) return sql;
+  const std::u16string built = living ? BuildJoinText(*field) : u"";
+  if (built.empty() || ReplaceText(*field, kJoinSqlText, built) != kSuccess) return nullptr;
+  field->join_sql_is_built = true;
+  return field->texts[kJoinSqlText];
+}
+
+const char16_t* FldGetJoinSqlCmdPsz(_FldS* field) { return FldGetJoinSqlCmdExPsz(field, nullptr); }
+
+ResultCode FldSetChoiceListSqlCmdF(_FldS* field, const char16_t* sql) {
+  return SetSql(field, kChoiceSqlText, sql);
+}
+
+ResultCode FldSetJoinSqlCmdF(_FldS* field, const char16_t* sql) {
+  const ResultCode result = SetSql(field, kJoinSqlText, sql);
+  if (result == kSuccess) field->join_sql_is_built = false;
+  return result;
+}
+
+// ---- Join statements
+
+ResultCode FldFVSqlExExecJoinF(_DbConnectS* connection, _FldS* field, const char16_t* sql, uint32_t option,
+                               const char16_t* group, _VsS* screen, uint32_t redraw) {
+  if (field && !IsField(field)) return kBadHandle;
+  const FieldRef source(field);
+  const WaitCursor waiting;
+  siblings::DbCursor statement;
+  if (ResultCode result =
+          statement.OpenOnGroup(connection, sql, KXGrp::FindGrpPo(group), kReportAlways, option))
+    return result;
+  if (DbInIsOpenB(statement) && FldBindFVSqlVarOldWayU(statement, group, kSearchListedThenAll, true) > 0)
+    return kNotFound;
+  if (ResultCode result = Reported(statement, DbExecF(statement))) return result;
+
+  const uint32_t state = DbStateU(statement);
+  if (state == kDbStateNoRow) return DbConnIsNoRowOkB(DbDataConnH()) ? kSuccess : kNotFound;
+  if (state != kDbStateUsable) return kSuccess;
+  const ResultCode result = Reported(statement, DbFetchFldF(statement, source && !FldIsValChgB(field)));
+  if (result == kSuccess && redraw == 1) DrawOutputs(statement, screen);
+  return result;
+}
+
+ResultCode FldFVSqlExecJoinF(_FldS* field, const char16_t* sql, uint32_t option, const char16_t* group,
+                             _VsS* screen, uint32_t redraw) {
+  return FldFVSqlExExecJoinF(nullptr, field, sql, option, group, screen, redraw);
+}
+
+ResultCode FldSqlExecJoinF(_DbConnectS* connection, _FldS* field, const char16_t* sql, uint32_t serial,
+                           const char16_t* group, _VsS* screen, uint32_t redraw) {
+  const uint32_t option = serial ? kOptionWithSerial : kOptionWithoutSerial;
+  return FldFVSqlExExecJoinF(connection, field, sql, option, group, screen, redraw);
+}
+
+// ---- The join of a field
+
+ResultCode FldExExecJoinF(_DbConnectS* connection, _VsS* screen, _FldS* field, uint32_t redraw) {
+  if (!IsField(field)) return kBadHandle;
+  if (FldIsValNullB(field)) return kSuccess;
+  const FieldRef living(field);
+  const uint64_t objection = RaiseFieldEvent(kEventFldBeforeJoin, *field);
+  if (objection == kProgrammerRefused) return kSuccess;
+  if (objection == kNotFound) return kNotFound;
+
+  const char16_t* sql = FldGetJoinSqlCmdExPsz(living.Get(), &connection);
+  if (!living) return kBadHandle;
+  if (!sql) {
+    ErrDispVAErrWithResV(kMessageNoCommand, field->join_atom, field->name, field->GroupName());
+    return kSuccess;
+  }
+  ResultCode result =
+      FldSqlExecJoinF(connection, field, sql, field->unique_id, field->GroupName(), screen, redraw != 0);
+  if (!living) return kBadHandle;
+  result = static_cast<ResultCode>(RaiseFieldEvent(kEventFldAfterJoin, *field, AsArgument(result)));
+  if (result != kSuccess && result != kNotFound && result != kProgrammerRefused) {
+    if (living)
+      ErrDispVAErrWithResV(kMessageJoinFailed, result, field->join_atom, field->GroupName(), field->name);
+    result = kNotFound;
+  }
+  if (redraw && screen) VsCommitChgF(screen);
+  return result;
+}
+
+ResultCode FldExecJoinF(_VsS* screen, _FldS* field, uint32_t redraw) {
+  return FldExExecJoinF(nullptr, screen, field, redraw);
+}
+
+void FldGrpExExecAllJoinV(_DbConnectS* connection, const char16_t* group_name, _VsS* screen, uint32_t redraw,
+                          uint32_t* count) {
+  uint32_t joins = 0;
+  if (KXGrp* group = KXGrp::FindGrpPo(group_name)) {
+    WalkFields(*group, 0, [&](_FldS& field) -> ResultCode {
+      if (!field.Has(kAttrJoin | kAttrJoinWithGroup)) return kSuccess;
+      ++joins;
+      if (field.state & kValValid) FldExExecJoinF(connection, screen, &field, redraw);
+      return kSuccess;
+    });
+  }
+  if (count) *count = joins;
+}
+
+void FldGrpExecAllJoinV(const char16_t* group, _VsS* screen, uint32_t redraw) {
+  FldGrpExExecAllJoinV(nullptr, group, screen, redraw, nullptr);
+}

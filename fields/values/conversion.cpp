@@ -1,0 +1,351 @@
+// Values from one form to another, type by type. Nothing here changes a field or raises an event.
+//
+//   program form  <-->  db form  <-->  screen form
+//
+// The program form is the db form, but for dates and times, which it writes as texts.
+#include "fields/values/value.h"
+#include "foundation/errors/internal_error.h"
+#include "foundation/text/digits.h"
+#include "foundation/text/text_block.h"
+#include "siblings/scripts.h"
+#include "zqkrnl/choice.h"
+#include "zqkrnl/dat.h"
+#include "zqkrnl/env.h"
+#include "zqkrnl/masknum.h"
+#include "zqkrnl/maskstr.h"
+#include "zqkrnl/strpad.h"
+
+namespace {
+
+using Text = std::u16string_view;
+
+constexpr uint32_t kLiteralsNotDropped = Place(Module::FLDSTATE, 14),
+                   kLiteralsNotAdded = Place(Module::FLDSTATE, 16),
+                   kNumberNotShown = Place(Module::FLDSTATE, 17);
+constexpr uint32_t kPacketSize = sizeof(_DatePacketS), kMomentLength = 19, kHandleLength = 21;
+constexpr uint32_t kTimeSeparatorIndex = 1;
+
+Slot SlotOf(_DatePacketS& packet) { return {&packet, kPacketSize, Content::kPacket}; }
+
+// Texts that are the same in all three forms.
+bool IsPlainText(uint32_t type) {
+  const FieldType& row = TypeOf(type);
+  return row.db_content == Content::kText && !row.Is(kKindMasked | kKindChoice) &&
+         type != kFldFormattedString;
+}
+
+// ---- Screen form to db form. The text is not blank, and blanks and a terminator follow it; `db` is blank.
+
+// Decimals may be cut. A number that lost other digits would be another number.
+ResultCode NumberToDb(Text text, const char16_t* mask, const Slot& db) {
+  WorkText number(text.size());
+  if (ReadShownNumber(text.data(), mask, number) != kSuccess) return kInvalidValue;
+  const Text digits = number.Text();
+  if (digits.size() <= db.width) return db.Put(digits), kSuccess;
+  if (std::min(digits.find(u'.'), digits.size()) > db.width) return kInvalidValue;
+  return MaskCnvNumToIntF(number.data(), db.Characters(), db.width);
+}
+
+// Each part has its position, and counts only when the text reaches its end.
+bool ReadTime(Text text, _DatePacketS& packet) {
+  const auto part = [&](size_t position, size_t least_length) {
+    return text.size() >= least_length ? static_cast<uint32_t>(platform::_wtoi(text.data() + position)) : 0;
+  };
+  const uint32_t hour = part(0, 1), minute = part(3, 5), second = part(6, 8);
+  packet.hour = static_cast<uint16_t>(hour);
+  packet.minute = static_cast<uint16_t>(minute);
+  packet.second = static_cast<uint16_t>(second);
+  return hour <= 23 && minute <= 59 && second <= 59;
+}
+
+ResultCode MomentToDb(const FieldType& type, Text text, const Slot& db) {
+  if (db.width < kPacketSize) return type.Is(kKindDate) && type.Is(kKindTime) ? kInvalidValue : kBadParameter;
+  _DatePacketS packet = {1980, 1, 1, 0, 0, 0};
+  if (type.Is(kKindDate)) {
+    text = TrimLeft(text);
+    uint32_t year, month, day;
+    if (DatValidAndCnvDateStrToIntF(text.data(), EnvGetDefDateFormatU(), &year, &month, &day) != kSuccess)
+      return kInvalidValue;
+    packet.year = static_cast<uint16_t>(year);
+    packet.month = static_cast<uint16_t>(month);
+    packet.day = static_cast<uint16_t>(day);
+    const size_t blank = text.find(kBlank);
+    text = blank == text.npos ? Text() : text.substr(blank + 1);
+  }
+  if (type.Is(kKindTime) && !ReadTime(text, packet)) return kInvalidValue;
+  db.Put(&packet, kPacketSize);
+  return kSuccess;
+}
+
+ResultCode TextToDb(const ValueFormat& format, Text text, const Slot& db) {
+  const FieldType& type = TypeOf(format.type);
+  if (type.Is(kKindMasked)) return NumberToDb(text, format.display_mask, db);
+  if (type.db_content == Content::kPacket) return MomentToDb(type, text, db);
+  if (type.Is(kKindChoice)) {
+    if (!format.choices) return kBadParameter;
+    const bool failed =
+        ChoiceCnvCodeToValF(format.choices, format.type, text.data(), db.Characters(), db.width, true);
+    return failed ? kInvalidValue : kSuccess;
+  }
+  if (format.type != kFldFormattedString) {
+    db.Put(text);
+  } else if (!IsBlankUnderMask(text, format.input_mask)) {
+    Expect(MaskCnvFmtStrToIntF(text.data(), db.Characters(), format.input_mask, db.width),
+           kLiteralsNotDropped);
+    StrPadRightV(db.Characters(), db.width);
+  }
+  return kSuccess;
+}
+
+// ---- Db form to screen form. `screen` is blank.
+
+void PutMoment(const FieldType& type, const _DatePacketS& packet, const Slot& screen) {
+  char16_t text[kMomentLength + 1];
+  char16_t* end = text;
+  if (type.Is(kKindDate)) {
+    DatCnvYMDToDateStrV(packet.year, packet.month, packet.day, EnvGetDefDateFormatU(), text, std::size(text));
+    end += platform::wcslen(text);
+    *end++ = kBlank;
+  }
+  if (type.Is(kKindTime)) {
+    const auto separator = static_cast<char16_t>(EnvGetConfigInfoI(kTimeSeparatorIndex));
+    end = WriteDigits<10>(packet.hour, 2, end);
+    for (uint16_t part : {packet.minute, packet.second}) {
+      *end++ = separator;
+      end = WriteDigits<10>(part, 2, end);
+    }
+  }
+  screen.Put(Text(text, end));
+}
+
+ResultCode MomentToScreen(const FieldType& type, const Slot& db, const Slot& screen) {
+  if (db.IsBlank()) return kSuccess;
+  _DatePacketS packet;
+  memcpy(&packet, db.data, kPacketSize);
+  if (type.Is(kKindDate)) {
+    if (ResultCode result = DatValidDateF(packet.year, packet.month, packet.day)) return result;
+  }
+  PutMoment(type, packet, screen);
+  return kSuccess;
+}
+
+ResultCode ChoiceToScreen(const ValueFormat& format, const char16_t* value, const Slot& screen) {
+  if (!format.choices) return kSuccess;
+  const int32_t result =
+      ChoiceCnvValToCodeF(format.choices, format.type, value, screen.Characters(), screen.width, true);
+  const bool means_none = result != 0 && format.type == kFldNumericChoice && platform::_wtoi(value) == 0;
+  return means_none ? kSuccess : static_cast<ResultCode>(result);
+}
+
+ResultCode TextToScreen(const ValueFormat& format, const Slot& db, const Slot& screen) {
+  const FieldType& type = TypeOf(format.type);
+  if (format.type == kFldFormattedString && MaskValidFmtMaskF(format.input_mask, nullptr) == kSuccess) {
+    Expect(MaskCnvFmtStrToExtF(db.Characters(), screen.Characters(), format.input_mask, screen.width, false),
+           kLiteralsNotAdded);
+    StrPadRightV(screen.Characters(), screen.width);
+    return kSuccess;
+  }
+  const Text text = db.Text();
+  if (text.empty()) return kSuccess;
+  if (type.Is(kKindChoice)) return ChoiceToScreen(format, text.data(), screen);
+  if (type.Is(kKindMasked)) {
+    const ResultCode result =
+        MaskCnvNumToExtF(TrimLeft(text).data(), screen.Characters(), format.display_mask, screen.width);
+    if (!Expect(result, kNumberNotShown)) return kAlreadyShown;  // and the field may be gone
+  } else {
+    screen.Put(text);
+  }
+  return kSuccess;
+}
+
+// ---- Program form
+
+// Empty for a text that is blank or no value of the field.
+void MomentToProgram(const _FldS& field, const char16_t* screen_value, char16_t* buffer, uint32_t size) {
+  _DatePacketS packet;
+  buffer[0] = 0;
+  if (ScreenToDb(FormatOf(field), SourceSlot(screen_value), SlotOf(packet)) != kSuccess) return;
+  DatCnvDatePacketToDateStrExV(&packet, kYearMonthDay, field.type, u"/", buffer, size);
+  StrTrimStrRightU(buffer);
+}
+
+ResultCode ProgramToMoment(const _FldS& field, const char16_t* text, const Slot& screen) {
+  _DatePacketS packet;
+  const uint32_t wanted = PartsOfMoment(field.Type());
+  if (DatCnvDateStrToDatePacketU(text, kYearMonthDay, &packet) != wanted) return kInvalidValue;
+  return DbToScreen(FormatOf(field), SlotOf(packet), screen);
+}
+
+// Into a buffer of `size` bytes, whose last one is 0.
+void CopyRawData(const void* source, uint32_t source_size, void* buffer, uint64_t size) {
+  const size_t copied = std::min<size_t>(source_size, size - 1);
+  memmove(buffer, source, copied);
+  memset(static_cast<uint8_t*>(buffer) + copied, 0, size - copied);
+}
+
+// `work` is empty, and stays so for a text that is no value of the field.
+ResultCode ToScriptValue(const _FldS& field, const char16_t* screen_value, WorkText& work) {
+  if (field.type == kFldRaw) {
+    if (field.value_size != sizeof(uint32_t) && field.value_size != sizeof(uint64_t)) return kBadParameter;
+    siblings::VarCnvHndToTxtV(screen_value, field.value_size, work.data());
+  } else if (field.Type().db_content == Content::kPacket) {
+    MomentToProgram(field, screen_value, work.data(), work.length() + 1);
+  } else {
+    ValueFormat format = FormatOf(field);
+    format.required = false;
+    if (ScreenToDb(format, SourceSlot(screen_value), work.AsSlot()) != kSuccess) work.data()[0] = 0;
+  }
+  return kSuccess;
+}
+
+}  // namespace
+
+// ---- Between screen form and db form
+
+void DropSignOfLiteral(char16_t* number, Text shown, const char16_t* mask) {
+  if (number[0] != u'-' || TextOrEmpty(mask).find(u'_') == Text::npos) return;
+  WorkText positive(MaskComputeNumMaxSizeU(mask));
+  if (MaskCnvNumToExtF(number + 1, positive.data(), mask, positive.length()) != kSuccess) return;
+  if (TrimLeft(positive.Text()) != TrimLeft(TrimRight(shown))) return;
+  const Slot digits = SourceSlot(number);
+  digits.Put(digits.Text().substr(1));
+}
+
+ResultCode ReadShownNumber(const char16_t* shown, const char16_t* mask, WorkText& number) {
+  const ResultCode result = MaskCnvNumToIntExF(shown, number.data(), number.length(), false);
+  if (number.data()[0] == u'-') DropSignOfLiteral(number.data(), shown, mask);
+  return result;
+}
+
+ResultCode ScreenToDb(const ValueFormat& format, const Slot& screen, const Slot& db) {
+  if (format.type == kFldRaw) return db.Put(screen.data, screen.width), kSuccess;
+  db.Clear();
+  if (db.content == Content::kText) db.Characters()[db.width] = 0;
+
+  Text text = screen.Text();
+  if ((format.display_flags & kDispJustification) > kJustifyLeft) text = TrimLeft(text);
+  const ResultCode result = text.empty() ? kSuccess : TextToDb(format, text, db);
+  if (result == kSuccess && format.type == kFldNumericMultipleChoice && format.required && db.IsBlank())
+    db.Put(u"0");
+  return result;
+}
+
+ResultCode DbToScreen(const ValueFormat& format, const Slot& db, const Slot& screen) {
+  if (format.type == kFldRaw) return screen.Put(db.data, db.width), kSuccess;
+  screen.Clear();
+  screen.Characters()[screen.width] = 0;
+
+  const ResultCode result = db.content == Content::kPacket ? MomentToScreen(TypeOf(format.type), db, screen)
+                                                           : TextToScreen(format, db, screen);
+  if (result != kSuccess) return result == kAlreadyShown ? kSuccess : result;
+  const uint32_t justification = format.display_flags & kDispJustification;
+  if (justification &&
+      !IsBlankUnderMask(screen.Text(), format.type == kFldFormattedString ? format.input_mask : nullptr)) {
+    StrJustifyStrV(screen.Characters(), justification);
+  }
+  return kSuccess;
+}
+
+void PutPresentMoment(uint32_t type, const Slot& screen) {
+  _DatePacketS now;
+  DatSetToDayDateV(&now);
+  PutMoment(TypeOf(type), now, screen);
+}
+
+ResultCode FldCnvExtToDbF(const char16_t* screen_value, void* db_value, uint32_t width, uint32_t type,
+                          const char16_t* choices, const char16_t* input_mask, uint32_t display_flags,
+                          bool required, bool trim) {
+  if (!screen_value || !db_value) return kBadParameter;
+  if (type == kFldRaw) return CopyRawData(screen_value, width, db_value, uint64_t{width} + 1), kSuccess;
+  const Content content = TypeOf(type).db_content;
+  const Slot db = {db_value, content == Content::kPacket ? std::min(width, kPacketSize) : width, content};
+  const ResultCode result =
+      ScreenToDb({type, choices, input_mask, nullptr, display_flags, required}, SourceSlot(screen_value), db);
+  if (trim && type == kFldFormattedString) StrTrimStrRightU(db.Characters());
+  return result;
+}
+
+ResultCode FldCnvSourceToDbDestF(const char16_t* screen_value, void* db_value, uint32_t width, uint32_t type,
+                                 const char16_t* choices, const char16_t* input_mask,
+                                 uint32_t display_flags) {
+  return FldCnvExtToDbF(screen_value, db_value, width, type, choices, input_mask, display_flags, true, true);
+}
+
+ResultCode FldCnvDbToExtF(const void* db_value, char16_t* screen_value, uint32_t width, uint32_t type,
+                          const char16_t* choices, const char16_t* input_mask, const char16_t* display_mask,
+                          uint32_t display_flags) {
+  if (!db_value || !screen_value) return kBadParameter;
+  if (type == kFldRaw) return CopyRawData(db_value, width, screen_value, uint64_t{width} + 1), kSuccess;
+  return DbToScreen({type, choices, input_mask, display_mask, display_flags, false},
+                    SourceSlot(db_value, TypeOf(type).db_content, kPacketSize),
+                    {screen_value, width, Content::kText});
+}
+
+ResultCode FldCnvValToDatePacketF(_FldS* field, _DatePacketS* packet) {
+  if (!IsField(field)) return kBadHandle;
+  if (!packet || field->Type().db_content != Content::kPacket) return kBadParameter;
+  return ScreenToDb(FormatOf(*field), field->Value(), SlotOf(*packet));
+}
+
+// ---- Between program form and screen form
+
+ResultCode FldCnvValFromProgToExtWithFldF(const char16_t* program_value, char16_t* buffer, uint32_t size,
+                                          _FldS* field) {
+  if (!IsField(field)) return kBadHandle;
+  if (!program_value || !buffer) return kBadParameter;
+  if (size == 0) return kSuccess;
+  if (field->type == kFldRaw) return CopyRawData(program_value, field->value_size, buffer, size), kSuccess;
+  if (IsPlainText(field->type)) return StrNCopyRTrimV(program_value, buffer, size), kSuccess;
+
+  const Slot screen = {buffer, size - 1, Content::kText};
+  const ResultCode result = field->Type().db_content == Content::kPacket
+                                ? ProgramToMoment(*field, program_value, screen)
+                                : DbToScreen(FormatOf(*field), SourceSlot(program_value), screen);
+  buffer[result == kSuccess ? screen.Text().size() : 0] = 0;
+  return kSuccess;
+}
+
+ResultCode FldCnvValFromExtToProgWithFldF(const char16_t* screen_value, char16_t* buffer, uint32_t size,
+                                          _FldS* field) {
+  if (!IsField(field) || size < 2) return kBadHandle;
+  if (!screen_value || !buffer) return kBadParameter;
+  if (field->type == kFldRaw) {
+    CopyRawData(screen_value, field->value_size, buffer, size);
+  } else if (field->Type().db_content == Content::kPacket) {
+    MomentToProgram(*field, screen_value, buffer, size);
+  } else if (IsPlainText(field->type)) {
+    StrNCopyRTrimV(screen_value, buffer, size);
+  } else {
+    ValueFormat format = FormatOf(*field);
+    format.required = true;
+    if (ScreenToDb(format, SourceSlot(screen_value), {buffer, size - 1, Content::kText}) != kSuccess)
+      buffer[0] = 0;
+    if (format.type == kFldFormattedString) StrTrimStrRightU(buffer);
+  }
+  return kSuccess;
+}
+
+ResultCode FldCnvTxtToPrgValF(_FldS* field, const char16_t* screen_value, char16_t* buffer, uint32_t size,
+                              char16_t** program_value, bool* caller_frees) {
+  if (!IsField(field)) return kBadHandle;
+  if (!screen_value || !program_value || !caller_frees) return kBadParameter;
+  *program_value = nullptr;
+  *caller_frees = false;
+  const auto hand_out = [&](Text text) -> ResultCode {
+    if (buffer && text.size() < size) {
+      CopyCut(buffer, size, text);
+      *program_value = buffer;
+      return kSuccess;
+    }
+    *program_value = NewText(text);
+    *caller_frees = *program_value;
+    return *program_value ? kSuccess : kOutOfMemory;
+  };
+  if (IsPlainText(field->type)) return hand_out(TrimRight(TextOrEmpty(screen_value)));
+
+  const bool is_text = field->Type().db_content == Content::kText;
+  WorkText work(is_text ? std::max(field->value_size, field->db_size)
+                        : std::max(kMomentLength, kHandleLength));
+  if (ResultCode result = ToScriptValue(*field, screen_value, work)) return result;
+  return hand_out(work.Text());
+}

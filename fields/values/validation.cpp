@@ -1,0 +1,527 @@
+// Validation. The check of a whole value goes through these steps, and the first code ends it:
+//
+//   a number is read and rounded > each character > required > type, least size, expression (the last wins)
+//     > display mask > name case, justification > check digit
+//
+// It works on a copy, since handlers run in the middle of it and may move the field's value or delete it.
+#include "fields/decimals/packed_digits.h"
+#include "fields/definitions/group.h"
+#include "fields/masks/number_locale.h"
+#include "fields/values/value.h"
+#include "foundation/errors/internal_error.h"
+#include "foundation/text/digits.h"
+#include "foundation/text/text_block.h"
+#include "zqkrnl/cdn.h"
+#include "zqkrnl/choice.h"
+#include "zqkrnl/env.h"
+#include "zqkrnl/err.h"
+#include "zqkrnl/flddefault.h"
+#include "zqkrnl/fldprop.h"
+#include "zqkrnl/fldsql.h"
+#include "zqkrnl/fldvalid.h"
+#include "zqkrnl/masknum.h"
+#include "zqkrnl/maskstr.h"
+#include "zqkrnl/prg.h"
+#include "zqkrnl/sbar.h"
+#include "zqkrnl/strnum.h"
+#include "zqkrnl/strpad.h"
+#include "zqkrnl/wutwindow.h"
+
+namespace {
+
+using Text = std::u16string_view;
+
+constexpr uint32_t kNoSeparator = Place(Module::FLDCFLD, 0), kNotDrawn = Place(Module::FLDCFLD, 3),
+                   kNoDefaultAnswer = Place(Module::FLDCFLD, 4);
+constexpr uint32_t kMessageUnreachable = 25, kMessageTooSmall = 75;
+constexpr size_t kRoomForOneMoreChoice = 2 * (kChoicePartLength + 1);  // even when all of it is escaped
+
+ResultCode Ask(uint32_t event, _FldS& field, const void* argument) {
+  const FieldRef living(&field);
+  const auto answer = static_cast<ResultCode>(RaiseFieldEvent(event, field, argument));
+  return living ? answer : kBadHandle;
+}
+
+void Report(ResultCode code, const FieldRef& field, WindowHandle window) {
+  if (code != kProgrammerRefused) {
+    if (field) ErrAddFldErrToErrorListV(code, field.Get());
+    if (field) SbarDispFldErrByNoF(code, field.Get());
+    FldTriggerErrV(field.Get(), code);
+  }
+  WutEmptyKbBufV(window);
+}
+
+// ---- Characters
+
+bool IsDateSeparator(char16_t c) {
+  return c == u'/' ||
+         platform::towupper(c) == platform::towupper(static_cast<char16_t>(EnvGetConfigInfoI(0)));
+}
+bool IsTimeSeparator(char16_t c) {
+  return c == u':' ||
+         platform::towupper(c) == platform::towupper(static_cast<char16_t>(EnvGetConfigInfoI(1)));
+}
+
+ResultCode CheckByType(const _FldS& field, char16_t& c, uint32_t mask_position, char16_t decimal_separator) {
+  if (c == kBlank && field.display_flags & kDispBlankAsUnderscore) c = u'_';
+  if (c == kBlank && field.display_flags & kDispRefuseBlank) return kInvalidCharacter;
+
+  const auto require = [](bool holds, ResultCode code = kInvalidCharacter) {
+    return holds ? kSuccess : code;
+  };
+  const bool in_numbers = platform::iswdigit(c) || c == u'-', in_moments = in_numbers || c == u'@';
+  switch (field.Type().typing) {
+    case Typing::kAny:
+      break;
+    case Typing::kUpperCase:
+      c = platform::towupper(c);
+      break;
+    case Typing::kHexadecimal:
+      c = platform::towupper(c);
+      return require(platform::iswdigit(c) || (c >= u'A' && c <= u'F'));
+    case Typing::kInteger:
+      return require(in_numbers);
+    case Typing::kDecimal:
+      return require(in_numbers || c == decimal_separator);
+    case Typing::kDate:
+      return require(in_moments || IsDateSeparator(c), kInvalidFieldDate);
+    case Typing::kTime:
+      return require(in_moments || IsTimeSeparator(c), kInvalidFieldTime);
+    case Typing::kDateTime:
+      return require(in_moments || c == kBlank || IsDateSeparator(c) || IsTimeSeparator(c),
+                     kInvalidFieldDate);
+    case Typing::kByMask:
+      return require(mask_position == kNoMaskPosition ||
+                     MaskValidFmtChrF(field.texts[kInputMaskText], mask_position, &c) == 0);
+  }
+  return kSuccess;
+}
+
+ResultCode AskAboutCharacter(WindowHandle window, _FldS& field, char16_t character, uint32_t caller_word) {
+  _FldChrCheckInfoS info = {_FldChrCheckInfoS::kTag, window, character, caller_word};
+  const ResultCode answer = Ask(kEventFldCharacterCheck, field, &info);
+  static_cast<volatile uint16_t&>(info.tag) = kDeadTag;
+  return answer;
+}
+
+// ---- Numbers
+
+constexpr uint32_t kLongestNumber = 78, kDigitsOfDouble = 15;
+using NumberText = char16_t[128];
+
+// From the first digit that is not 0, without the zeros that end the decimals.
+size_t SignificantDigits(Text number) {
+  if (number.find(u'.') != number.npos) number = number.substr(0, number.find_last_not_of(u'0') + 1);
+  number.remove_prefix(std::min(number.find_first_not_of(u"-0."), number.size()));
+  return std::ranges::count_if(number, platform::iswdigit);
+}
+
+// A decimal on the stack. Room that no number here can fill is left out.
+class WorkDecimal {
+ public:
+  WorkDecimal(uint32_t integer_digits, uint32_t decimals)
+      : scale_(std::min(decimals, kMostDecimalPlaces)),
+        precision_(std::min(integer_digits, kLongestNumber + 1) + scale_) {}
+
+  ResultCode Read(Text number) {
+    bool truncated = false;
+    return ReadDecimal(number, {bytes_, precision_, scale_}, truncated);
+  }
+  void Write(NumberText& text) const {
+    BcdRawCnvBcdToStrF({bytes_, precision_, scale_}, text, std::size(text));
+  }
+
+  // -1 below the bound, 1 above it; anything else where it is the same, or there is none.
+  int32_t OrderTo(const Bcd* bound) const {
+    int32_t order = 0;
+    if (bound) {
+      BcdRawCmpBcdF(bytes_, precision_, scale_, bound->digits().bytes().data(), bound->precision,
+                    bound->scale, &order);
+    }
+    return order;
+  }
+
+ private:
+  uint32_t scale_, precision_;
+  uint8_t bytes_[PackedDigits::SizeFor(kLongestNumber + 1 + kMostDecimalPlaces)];
+};
+
+size_t IntegerDigits(Text number) {
+  number.remove_prefix(std::min(number.find_first_not_of(u"-0"), number.size()));
+  return std::min(number.find(u'.'), number.size());
+}
+
+// What a double holds is rounded as a double: stored values were, and 1.005 must stay 1. Decimals that lie
+// beyond its digits would be made up.
+void Round(NumberText& number, uint32_t decimals) {
+  const Text text = TrimRight(TextOrEmpty(number));
+  if (std::max(SignificantDigits(text), IntegerDigits(text) + decimals) <= kDigitsOfDouble)
+    return StrCnvDblToAsciiV(StrCnvAsciiToDblD(number), number, decimals, kLongestNumber, false);
+  WorkDecimal exact(kLongestNumber + 1, std::min(decimals, DecimalPlacesOfNumberTexts()));
+  exact.Read(text);
+  exact.Write(number);
+}
+
+ResultCode CheckRange(const _FldS& field, Text number, bool with_bounds) {
+  if (field.value_size == 0 || field.decimals > field.value_size)
+    return kSuccess;  // no decimal has such a shape
+  // The 0 of 0.5 needs no room.
+  const bool is_fraction = number.substr(number.starts_with(u'-')).starts_with(u'0');
+  WorkDecimal value(std::max<uint32_t>(field.value_size - field.decimals, is_fraction), field.decimals);
+  if (value.Read(number) != kSuccess) return kInvalidRange;
+  const bool outside =
+      with_bounds && (value.OrderTo(field.minimum) == -1 || value.OrderTo(field.maximum) == 1);
+  return outside ? kInvalidRange : kSuccess;
+}
+
+// ---- The whole value
+
+class ValueCheck {
+ public:
+  // `text` is padded and terminated, and nobody else's.
+  ValueCheck(WindowHandle window, _FldS& field, const Slot& text, uint32_t options)
+      : window_(window), field_(field), living_(&field), text_(text), options_(options) {}
+
+  // The field may be gone afterwards.
+  ResultCode Run() {
+    if (IsBlankValue(field_, text_)) {
+      const bool required = field_.Has(kAttrRequired) || options_ & kCheckRequiredNoLimits;
+      if (required && !(options_ & kCheckTypeOnly) && field_.type != kFldNumericMultipleChoice)
+        return kValueRequired;
+      Arrange();
+      return kSuccess;
+    }
+    if (ResultCode result = ChooseWorkingText()) return result;
+    if (ResultCode result = CheckCharacters()) return result;
+    if (ResultCode result = CheckContent()) return result;
+    if (ResultCode result = IsNumber() ? FormatNumber() : kSuccess) return result;
+    Arrange();
+    return VerifyCheckDigit();
+  }
+
+  bool is_reformatted() const { return is_reformatted_; }
+  // A code that gets the case of its choice is written without counting as reformatted.
+  bool is_written() const { return is_reformatted_ || is_choice_; }
+
+ private:
+  bool IsNumber() const { return field_.Type().Is(kKindMasked); }
+  bool HasLimits() const { return !(options_ & (kCheckTypeOnly | kCheckRequiredNoLimits)); }
+  Text Working() const { return TrimRight(TextOrEmpty(working_)); }
+
+  ResultCode ChooseWorkingText() {
+    char16_t* shown = text_.Characters();
+    if (!IsNumber()) {
+      // The blanks that a justification has put in front are nobody's answer.
+      const bool is_moved = (field_.display_flags & kDispJustification) > kJustifyLeft;
+      working_ = is_moved ? shown + text_.Text().find_first_not_of(kBlank) : shown;
+      return kSuccess;
+    }
+    working_ = number_;
+    const ResultCode result =
+        MaskExCnvNumToIntF(shown, number_, kLongestNumber, field_.texts[kDisplayMaskText], true);
+    if (result != kSuccess) return result;
+    DropSignOfLiteral(number_, text_.Text(), field_.texts[kDisplayMaskText]);
+    Round(number_, field_.decimals);
+    return kSuccess;
+  }
+
+  ResultCode CheckCharacters() {
+    const auto length = static_cast<uint32_t>(Working().size());
+    for (uint32_t position = 0; position < length; ++position) {
+      char16_t& character = working_[position];
+      const char16_t given = character;
+      if (!(options_ & kCheckNoCharacterEvent)) {
+        if (ResultCode answer = AskAboutCharacter(window_, field_, given, 0)) return answer;
+      }
+      const ResultCode result = CheckByType(field_, character, position, u'.');
+      is_reformatted_ |= character != given;
+      if (result != kSuccess) return result;
+    }
+    return kSuccess;
+  }
+
+  ResultCode CheckContent() {
+    const FieldType& type = field_.Type();
+    const ResultCode result = IsNumber()                       ? CheckRange(field_, Working(), HasLimits())
+                              : type.Is(kKindDate | kKindTime) ? CheckMoment(type)
+                              : type.Is(kKindChoice)           ? CheckChoice()
+                                                               : kSuccess;
+    if (!HasLimits()) return result;
+    if (field_.input_expression && !FldMatchInputMaskB(&field_, working_)) return kInvalidCharacter;
+    return result == kSuccess && IsTooShort() ? kValueTooShort : result;
+  }
+
+  ResultCode CheckMoment(const FieldType& type) {
+    if (working_[0] == u'@') {
+      PutPresentMoment(field_.type, text_);
+      working_ = text_.Characters();
+      is_reformatted_ = true;
+    }
+    if (!type.Is(kKindDate)) return DatValidTimeStrF(working_);
+    if (ResultCode result = DatValidDateStrF(working_, EnvGetDefDateFormatU())) return result;
+    if (!type.Is(kKindTime)) return kSuccess;
+    const size_t blank = Working().find(kBlank);
+    return blank == Text::npos ? kInvalidFieldTime : DatValidTimeStrF(working_ + blank + 1);
+  }
+
+  ResultCode CheckChoice() {
+    const char16_t* choices = field_.texts[kChoicesText];
+    is_choice_ = choices && ChoiceIsCodeValidB(choices, working_, field_.type);
+    if (!is_choice_) return kInvalidChoice;
+    // The conversion to db form cuts a value that is too long, and leaves entries out.
+    WorkText value(size_t{field_.db_size} + kRoomForOneMoreChoice);
+    ChoiceCnvCodeToValF(choices, field_.type, working_, value.data(), value.length(), false);
+    return value.Text().size() <= field_.db_size ? kSuccess : kValueTruncated;
+  }
+
+  bool IsTooShort() const {
+    if (field_.least_size <= 1) return false;
+    if (field_.type != kFldFormattedString) return Working().size() < field_.least_size;
+    WorkText internal(text_.width);
+    MaskCnvFmtStrToIntF(working_, internal.data(), field_.texts[kInputMaskText], internal.length());
+    return internal.Text().size() < field_.least_size;
+  }
+
+  // A mask may have room for more than the db form, where sign and point count too.
+  bool FitsDbForm(const char16_t* shown) const {
+    if (Working().size() <= field_.db_size) return true;
+    WorkText stored(text_.width);
+    ReadShownNumber(shown, field_.texts[kDisplayMaskText], stored);
+    return stored.Text().size() <= field_.db_size;
+  }
+
+  ResultCode FormatNumber() {
+    if (TrimRight(field_.Text(kDisplayMaskText)).empty()) {
+      is_reformatted_ |= LocalizePoint(text_, DecimalSeparator(kNoSeparator));
+      return living_ ? kSuccess : kBadHandle;
+    }
+    WorkText shown(text_.width);
+    const ResultCode result =
+        MaskCnvNumToExtF(number_, shown.data(), field_.texts[kDisplayMaskText], shown.length());
+    if (result == kValueTooShort) {
+      ErrDispVAErrWithResV(kMessageTooSmall, field_.name, field_.GroupName());
+      return living_ ? kSuccess : kBadHandle;
+    }
+    if (result != kSuccess) return result;
+    if (!FitsDbForm(shown.data())) return kInvalidRange;
+    is_reformatted_ |= shown.Text() != text_.Text();
+    text_.Put(shown.data(), shown.length());
+    return kSuccess;
+  }
+
+  void Arrange() {
+    is_reformatted_ |= (field_.display_flags & (kDispNameCase | kDispJustification)) != 0;
+    ApplyDisplayFlags(field_, text_);
+  }
+
+  ResultCode VerifyCheckDigit() const {
+    const char16_t* formula = field_.texts[kCheckDigitText];
+    const bool rejected = HasLimits() && formula &&
+                          CdnExecCmdF(formula, text_.Characters(), text_.width, nullptr) == kCdnRejected;
+    return rejected ? kInvalidCheckDigit : kSuccess;
+  }
+
+  const WindowHandle window_;
+  _FldS& field_;
+  const FieldRef living_;
+  const Slot text_;
+  const uint32_t options_;
+  char16_t* working_ = nullptr;  // inside the text; of a number its internal form
+  NumberText number_;
+  bool is_reformatted_ = false, is_choice_ = false;
+};
+
+ResultCode Check(_VsS* screen, WindowHandle window, _FldS& field, char16_t* text, uint32_t options) {
+  if (field.type == kFldRaw) return kSuccess;
+  const FieldRef living(&field);
+  const bool is_own = text == field.value;
+  const Slot given = {text, field.value_size, Content::kText};
+  WorkText copy(given.width);
+  copy.AsSlot().Put(given.Text());
+
+  ValueCheck check(window, field, copy.AsSlot(), options);
+  const ResultCode result = check.Run();
+  if (!living) return kBadHandle;
+  if (check.is_written()) {
+    (is_own ? field.Value() : given).Put(copy.data(), copy.length());
+    if (!is_own) text[given.width] = 0;
+  }
+  if (!check.is_reformatted() || options & kCheckQuietly) return result;
+
+  Expect(FldDispValF(screen, &field), kNotDrawn);
+  if (!living) return kBadHandle;
+  field.state |= kBothChanged;
+  AnnounceNewValue(field, kReasonChosen);
+  return living ? result : kBadHandle;
+}
+
+// ---- Fields
+
+ResultCode Validate(_VsS* screen, WindowHandle window, _FldS& field, uint32_t options) {
+  const FieldRef living(&field);
+  if (!(field.state & kValSet)) {
+    const ResultCode result = FldChgValToDefValF(screen, &field);
+    if (living) Expect(result, kNoDefaultAnswer);
+    if (!living) return kBadHandle;
+  }
+  if (field.state & kValValid) return kSuccess;
+  if (ResultCode answer = Ask(kEventFldBeforeValid, field, window)) return answer;
+  if (ResultCode result = Check(screen, window, field, field.value, options)) return result;
+
+  field.state |= kValSet | kValValid;
+  ResultCode result = Ask(kEventFldValid, field, window);
+  if (result == kSuccess && field.Has(kAttrJoin | kAttrJoinAfterValidation)) {
+    const bool failed = FldExExecJoinF(FldGetGrpConnectionH(&field), screen, &field, true) != kSuccess;
+    if (failed && living && field.Has(kAttrJoinRequired)) result = kNotFound;
+  }
+  if (!living) return kBadHandle;
+  if (result != kSuccess) field.state &= ~kValValid;
+  return result;
+}
+
+// ---- Groups
+
+bool IsOfClass(const _FldS& field, uint32_t field_class) {
+  const bool is_filled = field.Has(kAttrStampOnInsert | kAttrSqlBeforeInsert);
+  return field_class == kClassAll || field_class == (is_filled ? kClassFilledOnInsert : kClassEntered);
+}
+
+// At the top left of its form, where the user can mend it.
+void Reveal(_FldS& field) {
+  const FieldRef living(&field);
+  SetAttributes(field, field.attributes & ~(kAttrHidden | kAttrNotSelectable));
+  field.user_settings &= ~kUserHidden;
+  FldTriggerDispChgV(&field, kDisplayAttributes);
+  FldTriggerPropChgV(living.Get(), kPropertyAttributes);
+  if (!living) return;
+  const std::u16string value = field.type == kFldRaw ? u"" : Discreetly(field, field.Value().Text());
+  ErrDispVAErrWithResV(kMessageUnreachable, field.name, field.GroupName(), value.c_str());
+  FldSetPromptPosInVsF(living.Get(), 1, 1);
+  FldSetValPosInVsF(living.Get(), 1, 2);
+}
+
+}  // namespace
+
+// ---- Characters
+
+ResultCode FldCheckChrByTypeF(WindowHandle window, _FldS* field, char16_t* character, uint32_t caller_word,
+                              uint32_t mask_position, bool point, bool report, bool with_event) {
+  if (!IsField(field)) return kBadHandle;
+  if (!character) return kBadParameter;
+  const FieldRef living(field);
+  const char16_t separator = point ? u'.' : DecimalSeparator(kNoSeparator);
+  ResultCode result =
+      with_event && living ? AskAboutCharacter(window, *field, *character, caller_word) : kSuccess;
+  if (!living) return kBadHandle;
+  if (result == kSuccess) result = CheckByType(*field, *character, mask_position, separator);
+  if (result != kSuccess && report) Report(result, living, window);
+  return result;
+}
+
+ResultCode FldValidChrF(WindowHandle window, _FldS* field, char16_t* character, uint32_t caller_word,
+                        uint32_t mask_position) {
+  if (!IsField(field)) return kBadHandle;
+  PrgClearErrorListV();
+  return FldCheckChrByTypeF(window, field, character, caller_word, mask_position, false, true, true);
+}
+
+// ---- Checking a value
+
+ResultCode FldCheckValF(_VsS* screen, WindowHandle window, _FldS* field, char16_t* text, uint32_t options) {
+  if (!IsField(field)) return kBadHandle;
+  return text ? Check(screen, window, *field, text, options) : kBadParameter;
+}
+
+ResultCode FldCheckCurValF(_VsS* screen, WindowHandle window, _FldS* field) {
+  return IsField(field) ? Check(screen, window, *field, field->value, 0) : kBadHandle;
+}
+
+ResultCode FldIsThisValValidF(_VsS*, WindowHandle window, _FldS* field, uint32_t mode, const char16_t* text,
+                              bool* truncated) {
+  if (truncated) *truncated = false;
+  if (!IsField(field)) return kBadHandle;
+  if (!text) return kBadParameter;
+  const FieldRef living(field);
+  PrgClearErrorListV();
+  if (field->type == kFldRaw) return kSuccess;
+
+  const std::unique_ptr<void, ResultCode (*)(void*)> room(NewText(uint64_t{field->value_size}), MemFreeF);
+  if (!room) return kOutOfMemory;
+  const Slot copy = {room.get(), field->value_size, Content::kText};
+  const bool fits = copy.Put(TextOrEmpty(text));
+  if (truncated) *truncated = !fits;
+
+  uint32_t options = kCheckNoCharacterEvent;
+  if (mode & kModeTypeOnly) options |= kCheckTypeOnly;
+  if (mode & kModeRequiredNoLimits) options |= kCheckRequiredNoLimits;
+  const ResultCode result = ValueCheck(window, *field, copy, options).Run();
+  if (result != kSuccess && living) ErrAddFldErrToErrorListV(result, field);
+  return result;
+}
+
+// ---- Validating a field
+
+ResultCode FldValidAndFormatValF(_VsS* screen, WindowHandle window, _FldS* field, uint32_t options,
+                                 char16_t* error_text, uint32_t size) {
+  const bool wants_text = error_text && size > 0;
+  if (wants_text) error_text[0] = 0;
+  if (!IsField(field)) return kBadHandle;
+  if (options & kFormatOnly)
+    return field->state & kValValid ? kSuccess : Check(screen, window, *field, field->value, options);
+
+  const FieldRef living(field);
+  const ResultCode result = Validate(screen, window, *field, options);
+  if (result == kSuccess || !living) return result;
+  Report(result, living, window);
+  if (wants_text) ErrBuildFldErrMsgV(result, living.Get(), error_text, size);
+  return result;
+}
+
+ResultCode FldExValidValF(_VsS* screen, WindowHandle window, _FldS* field, char16_t* error_text,
+                          uint32_t size) {
+  if (IsField(field)) PrgClearErrorListV();
+  return FldValidAndFormatValF(screen, window, field, 0, error_text, size);
+}
+
+ResultCode FldValidValF(_VsS* screen, WindowHandle window, _FldS* field) {
+  return FldExValidValF(screen, window, field, nullptr, 0);
+}
+
+ResultCode FldFormatValF(_VsS* screen, WindowHandle window, _FldS* field) {
+  return FldValidAndFormatValF(screen, window, field, kFormatOnly, nullptr, 0);
+}
+
+// ---- Validating a group
+
+ResultCode FldGrpExValidAllValF(const char16_t* group_name, uint32_t field_class, bool stop,
+                                bool clear_errors, _VsS* screen, WindowHandle window, _FldS** failed_field,
+                                uint32_t* made_visible) {
+  if (clear_errors) PrgClearErrorListV();
+  if (failed_field) *failed_field = nullptr;
+  if (made_visible) *made_visible = 0;
+  KXGrp* group = KXGrp::FindGrpPo(group_name);
+  if (!group) return kSuccess;
+
+  ResultCode first_failure = kSuccess;
+  FieldRef first_failed;
+  WalkFields(*group, kSkipOutOfLine | kFreezeLineEvents, [&](_FldS& field) -> ResultCode {
+    if (!IsOfClass(field, field_class)) return kSuccess;
+    const FieldRef living(&field);
+    const ResultCode result = FldValidAndFormatValF(screen, window, &field, 0, nullptr, 0);
+    if (result == kSuccess) return kSuccess;
+    if (first_failure == kSuccess) first_failure = result, first_failed = living;
+    if (living && !FldIsSelectableB(&field) && !PrgIsTavrixModeB()) {
+      if (made_visible) *made_visible = ~0u;
+      Reveal(field);
+    }
+    return stop ? result : kSuccess;
+  });
+  if (failed_field) *failed_field = first_failed.Get();
+  return first_failure;
+}
+
+ResultCode FldGrpValidAllValF(const char16_t* group, bool stop, bool clear_errors, _VsS* screen,
+                              WindowHandle window, _FldS** failed_field, uint32_t* made_visible) {
+  return FldGrpExValidAllValF(group, kClassAll, stop, clear_errors, screen, window, failed_field,
+                              made_visible);
+}

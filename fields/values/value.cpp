@@ -1,0 +1,416 @@
+// The value of a field: reading, changing, clearing and choosing it, and the bits of its state.
+//
+// A change goes the same way whoever makes it:
+//
+//   the text is stored > state > name case, justification > event 1151 > drawing > the line has changed
+#include "fields/values/value.h"
+
+#include <vector>
+
+#include "fields/definitions/group.h"
+#include "foundation/errors/internal_error.h"
+#include "siblings/forms.h"
+#include "zqkrnl/choice.h"
+#include "zqkrnl/dat.h"
+#include "zqkrnl/db.h"
+#include "zqkrnl/env.h"
+#include "zqkrnl/err.h"
+#include "zqkrnl/fldprop.h"
+#include "zqkrnl/fldsql.h"
+#include "zqkrnl/masknum.h"
+#include "zqkrnl/maskstr.h"
+#include "zqkrnl/strnum.h"
+#include "zqkrnl/strpad.h"
+
+namespace {
+
+using namespace siblings;
+using Text = std::u16string_view;
+
+constexpr uint32_t At(uint16_t number) { return Place(Module::FLDSTATE, number); }
+constexpr uint32_t kNumberNotRead = At(8), kNoFieldToChange = At(9), kChangeNotDrawn = At(11),
+                   kChoicesNotBuilt = At(18), kChoiceNotDrawn = At(19), kNoCommand = At(21),
+                   kCommandFailed = At(22), kNotMadeCurrent = At(33);
+constexpr uint32_t kMessageNoKey = 5;
+
+// ---- Reading
+
+// Raw data is no text, and has no terminator.
+const char16_t* ScreenText(const _FldS& field) { return field.type == kFldRaw ? u"" : field.value; }
+
+template <class Number>
+Number ReadNumber(const _FldS* field, Number (*read)(const char16_t*)) {
+  if (!IsField(field)) return 0;
+  WorkText number(field->value_size);
+  ReadShownNumber(ScreenText(*field), field->texts[kDisplayMaskText], number);
+  return read(number.data());
+}
+
+// Any field may have a list.
+uint32_t ChoiceTypeOf(const _FldS& field) {
+  return field.Type().Is(kKindChoice) ? field.type : kFldAlphanumericChoice;
+}
+
+template <class Number>
+Number ReadChoiceValue(_FldS* field, Number (*read)(const char16_t*)) {
+  char16_t value[13] = {};
+  FldCnvValToChoiceValF(field, value, std::size(value));
+  return read(value);
+}
+
+// ---- From program form
+
+ResultCode PutScreenValue(_FldS& field, const char16_t* text) {
+  const Slot value = field.Value();
+  const bool fits =
+      field.type == kFldRaw ? value.Put(text, value.width) : value.Put(TrimRight(TextOrEmpty(text)));
+  return fits ? kSuccess : kValueTruncated;
+}
+
+ResultCode PutNumber(_FldS& field, Text text) {
+  WorkText number(text.size());
+  const ResultCode read = MaskCnvNumToIntF(text.data(), number.data(), number.length());
+  const char16_t* mask = field.texts[kDisplayMaskText];
+  ResultCode result = kSuccess;
+  if (MaskCnvNumToExtF(number.data(), field.value, mask, field.value_size) != kSuccess) {
+    result = kBadParameter;
+  } else if (number.Text().size() > field.value_size && TrimRight(TextOrEmpty(mask)).empty()) {
+    result = kValueTruncated;
+  }
+  Expect(read, kNumberNotRead);
+  return result;
+}
+
+ResultCode PutProgramMoment(_FldS& field, Text text) {
+  _DatePacketS packet;
+  const uint32_t wanted = PartsOfMoment(field.Type());
+  if ((DatCnvDateStrToDatePacketU(text.data(), kYearMonthDay, &packet) & wanted) != wanted)
+    return kBadParameter;
+  char16_t shown[20];
+  DatCnvDatePacketToDateStrV(&packet, EnvGetDefDateFormatU(), field.type, shown, std::size(shown));
+  field.Value().Put(shown);
+  return kSuccess;
+}
+
+ResultCode PutChoice(_FldS& field, Text text) {
+  const char16_t* choices = field.texts[kChoicesText];
+  if (!choices) return kBadParameter;
+  WorkText value(text);
+  const bool failed =
+      ChoiceCnvValToCodeF(choices, field.type, value.data(), field.value, field.value_size, true);
+  return failed ? kBadParameter : kSuccess;
+}
+
+// The text comes with all its literals, with the stored ones, or with none. It may end before the mask does.
+void PutFormattedString(_FldS& field, Text text) {
+  const char16_t* mask = field.texts[kInputMaskText];
+  if (IsBlankUnderMask(text, mask)) return PutClearedValue(field, field.Value());
+  WorkText given(text), shown(std::max<size_t>(text.size(), field.value_size));
+  const auto fits = [&] {
+    StrTrimStrRightU(shown.data());
+    return MaskValidFmtStrF(mask, shown.data(), nullptr) == kSuccess;
+  };
+  shown.AsSlot().Put(text);
+  for (bool both_literals : {false, true}) {
+    if (fits()) break;
+    MaskCnvFmtStrToExtF(given.data(), shown.data(), mask, shown.length(), both_literals);
+    if (both_literals) fits();  // for the case of its letters
+  }
+  field.Value().Put(shown.Text());
+}
+
+// ---- Changing
+
+ResultCode Change(_VsS* screen, _FldS* field, const char16_t* text, bool changed, uint32_t reason,
+                  ResultCode (*put)(_FldS&, const char16_t*)) {
+  if (!IsField(field)) return kBadHandle;
+  if (!text) return kBadParameter;
+  const FieldRef living(field);
+  field->db_seal = 0;
+  const ResultCode result = put(*field, text);
+  if (reason != kReasonNone && living) FldAfterValChgV(screen, field, changed, reason);
+  if (living) GinstTriggerLineChangedV(nullptr, field);
+  return result;
+}
+
+void Clear(_FldS& field, bool with_event) {
+  PutClearedValue(field, field.Value());
+  if (field.type == kFldRaw) field.DbValue().Clear(field.value_size);  // what no value holds
+  field.db_seal = 0;
+  Apply(field, kCleared);
+  if (with_event) return AnnounceNewValue(field, kReasonCleared);
+  GinstTriggerLineChangedV(nullptr, &field);
+}
+
+// ---- Choosing
+
+void MakeCurrentInList(_FldS& field) {
+  Form* form = FormOfGInstH(field.ActiveInstance());
+  if (form && FormIsListB(form)) Expect(FormSelFldInListF(form, &field), kNotMadeCurrent);
+}
+
+// The dialog works on copies: while it is open, anything may happen to the field.
+bool AskForChoice(WindowHandle parent, _FldS& field, const char16_t* title) {
+  const FieldRef living(&field);
+  WorkText choices(field.Text(kChoicesText)), value(field.value_size);
+  value.AsSlot().Put(ScreenText(field));
+  const bool chosen = ChoiceOpenChoiceListDlgWithTitleF(parent, choices.data(), ChoiceTypeOf(field),
+                                                        value.data(), value.length(), title) == 0;
+  if (chosen && living) field.Value().Put(value.Text());
+  return chosen;
+}
+
+// ---- SQL before an insert
+
+void RunJoinAtom(_FldS& field) {
+  const FieldRef living(&field);
+  WorkText atom(TextOrEmpty(field.join_atom)), group(TextOrEmpty(field.GroupName()));
+  _DbConnectS* connection = FldGetGrpConnectionH(&field);
+  const char16_t* sql = nullptr;
+  if (ResultCode result = FldGetAtomSqlCmdF(atom.data(), &sql, &connection))
+    return ReportAndBreak(kNoCommand, u"Code=%i   Name='%s'", {result, atom.data()});
+  if (!living) return;
+  const ResultCode result = FldSqlExecJoinF(connection, &field, sql, false, group.data(), nullptr, false);
+  if (result != kSuccess && result != kNotFound)
+    ReportAndBreak(kCommandFailed, u"Code=%i   DbError=%i", {result, DbConnErrCodeI(DbDataConnH())});
+}
+
+// ---- The state
+
+constexpr Transition Switched(uint32_t bits, bool on) { return {bits, on ? bits : 0}; }
+
+ResultCode ApplyToField(_FldS* field, Transition transition) {
+  if (!IsField(field)) return kBadHandle;
+  Apply(*field, transition);
+  return kSuccess;
+}
+
+ResultCode ApplyToGroup(const char16_t* name, Transition transition) {
+  const KXGrp* group = KXGrp::FindGrpPo(name);
+  for (_FldS& field : FieldsOf(group, kSkipOutOfLine)) Apply(field, transition);
+  return group ? kSuccess : kNotFound;
+}
+
+}  // namespace
+
+// ---- Reading
+
+ResultCode FldGetValF(_FldS* field, char16_t** value) {
+  if (!IsField(field)) return kBadHandle;
+  if (!value) return kBadParameter;
+  *value = field->value;
+  return kSuccess;
+}
+
+ResultCode FldGetDbValF(_FldS* field, char16_t** db_value) {
+  if (!IsField(field)) return kBadHandle;
+  if (!db_value) return kBadParameter;
+  *db_value = field->db_value;
+  return kSuccess;
+}
+
+int32_t FldCnvValToLongL(_FldS* field) { return ReadNumber(field, platform::_wtoi); }
+double FldCnvValToDoubleD(_FldS* field) { return ReadNumber(field, StrCnvAsciiToDblD); }
+
+uint32_t FldCnvValToChoiceIndexU(_FldS* field) {
+  if (!IsField(field) || !field->texts[kChoicesText]) return 0;
+  return ChoiceCnvCodeToIndexU(field->texts[kChoicesText], kFldAlphanumericChoice, ScreenText(*field),
+                               nullptr, kCompareByCode);
+}
+
+ResultCode FldCnvValToChoiceValF(_FldS* field, char16_t* buffer, uint32_t size) {
+  if (!IsField(field)) return kBadHandle;
+  if (!buffer || size == 0) return kBadParameter;
+  if (const char16_t* choices = field->texts[kChoicesText])
+    ChoiceCnvCodeToValF(choices, ChoiceTypeOf(*field), ScreenText(*field), buffer, size - 1, false);
+  return kSuccess;
+}
+
+uint32_t FldCnvValToChoiceValU(_FldS* field) {
+  return static_cast<uint32_t>(ReadChoiceValue(field, platform::_wtoi64));
+}
+int32_t FldCnvValToChoiceValL(_FldS* field) { return ReadChoiceValue(field, platform::_wtoi); }
+
+// ---- Changing
+
+ResultCode PutProgramValue(_FldS& field, const char16_t* text) {
+  const FieldType& type = field.Type();
+  if (field.type == kFldRaw) return PutScreenValue(field, text);
+  const Text trimmed = TrimRight(TextOrEmpty(text));
+  if (field.type == kFldFormattedString && *text) return PutFormattedString(field, trimmed), kSuccess;
+  if (trimmed.empty()) return field.Value().Clear(), kSuccess;
+  if (type.Is(kKindMasked)) return PutNumber(field, trimmed);
+  if (type.Is(kKindDate | kKindTime)) return PutProgramMoment(field, trimmed);
+  if (type.Is(kKindChoice)) return PutChoice(field, trimmed);
+  return field.Value().Put(trimmed) ? kSuccess : kValueTruncated;
+}
+
+void ApplyDisplayFlags(const _FldS& field, const Slot& screen) {
+  if (!(field.display_flags & (kDispNameCase | kDispJustification)) || field.type == kFldRaw) return;
+  if (IsBlankValue(field, screen)) return;
+  if (field.display_flags & kDispNameCase) StrCnvToNameCaseV(screen.Characters());
+  StrJustifyStrV(screen.Characters(), field.display_flags & kDispJustification);
+}
+
+void AnnounceNewValue(_FldS& field, uint32_t reason) {
+  const FieldRef living(&field);
+  RaiseAnswerChanged(field, reason);
+  if (living) GinstTriggerLineChangedV(nullptr, &field);
+}
+
+ResultCode FldChgValByTypeF(_VsS* screen, _FldS* field, const char16_t* text, bool changed, uint32_t reason) {
+  return Change(screen, field, text, changed, reason, PutProgramValue);
+}
+
+ResultCode FldChgRawValF(_VsS* screen, _FldS* field, const char16_t* text, bool changed, uint32_t reason) {
+  return Change(screen, field, text, changed, reason, PutScreenValue);
+}
+
+ResultCode FldChgValF(_VsS* screen, _FldS* field, const char16_t* text, bool changed) {
+  return FldChgValByTypeF(screen, field, text, changed, kReasonCaller);
+}
+
+ResultCode FldChgValExF(_VsS* screen, _FldS* field, const char16_t* text, bool changed, uint32_t reason,
+                        bool raw) {
+  return (raw ? FldChgRawValF : FldChgValByTypeF)(screen, field, text, changed, reason);
+}
+
+void FldAfterValChgV(_VsS* screen, _FldS* field, bool changed, uint32_t reason) {
+  if (!IsField(field)) return ReportAndBreak(kBadHandle, kNoFieldToChange);
+  const FieldRef living(field);
+  if (changed) Apply(*field, kEntered), field->db_seal = 0;
+  ApplyDisplayFlags(*field, field->Value());
+  if (changed) RaiseAnswerChanged(*field, reason);
+  if (living) Expect(FldDispValExF(screen, field, kDrawWithNotice), kChangeNotDrawn);
+}
+
+ResultCode FldChgDbValF(_FldS* field, const void* db_value) {
+  if (!IsField(field)) return kBadHandle;
+  if (!db_value) return kBadParameter;
+  const Slot db = field->DbValue();
+  ResultCode result = kSuccess;
+  if (db.content == Content::kText) {
+    const Text text = TextOrEmpty(static_cast<const char16_t*>(db_value));
+    if (CopyCut(field->db_value, size_t{db.width} + 1, text) < text.size()) result = kValueTruncated;
+  } else if (db.content == Content::kPacket && memcmp(db_value, u"", sizeof(char16_t)) == 0) {
+    db.Clear();
+  } else {
+    db.Put(db_value, db.width);
+  }
+  GinstTriggerLineChangedV(nullptr, field);
+  return result;
+}
+
+// ---- Clearing
+
+void PutClearedValue(const _FldS& field, const Slot& screen) {
+  if (field.type != kFldFormattedString) return screen.Clear();
+  WorkText literals(screen.width);
+  MaskCnvFmtStrToExtF(u"", literals.data(), field.texts[kInputMaskText], literals.length(), true);
+  screen.Put(literals.Text());
+}
+
+ResultCode FldClearValF(_FldS* field) {
+  if (!IsField(field)) return kBadHandle;
+  Clear(*field, true);
+  return kSuccess;
+}
+
+ResultCode FldGrpExClearAllValF(const char16_t* group_name, bool with_events, bool mark_set) {
+  KXGrp* group = KXGrp::FindGrpPo(group_name);
+  if (!group) return kSuccess;
+  return WalkFields(*group, kSkipOutOfLine | kFreezeLineEvents, [&](_FldS& field) {
+    const FieldRef living(&field);
+    Clear(field, with_events);
+    if (mark_set && living) field.state |= kValSet;
+    return kSuccess;
+  });
+}
+
+ResultCode FldGrpClearAllValF(const char16_t* group) { return FldGrpExClearAllValF(group, true, false); }
+
+// ---- Choosing
+
+ResultCode FldOpenChoiceListDlgWithTitleF(WindowHandle parent, _VsS* screen, WindowHandle form_window,
+                                          _FldS* field, const char16_t* title) {
+  if (!IsField(field)) return kBadHandle;
+  const FieldRef living(field);
+  const auto has_list = [&] { return living && field->texts[kChoicesText]; };
+  Expect(FldBuildInitialChoiceListF(field, false), kChoicesNotBuilt);
+  if (has_list()) MakeCurrentInList(*field);
+  const bool chosen = has_list() && AskForChoice(parent, *field, title);
+  if (living) Expect(FldDispValF(screen, field), kChoiceNotDrawn);
+  if (!chosen || !living) return kSuccess;
+
+  field->db_seal = 0;
+  Apply(*field, kEntered);
+  AnnounceNewValue(*field, kReasonChosen);
+  if (has_list() && screen && form_window && FldIsClassicFldB(field)) {
+    if (Form* form = FormOfWndH(form_window)) FldProcessCFldChrV(form, kKeyEnter);
+  }
+  return kSuccess;
+}
+
+ResultCode FldOpenChoiceListDlgF(WindowHandle parent, _VsS* screen, WindowHandle form_window, _FldS* field) {
+  return FldOpenChoiceListDlgWithTitleF(parent, screen, form_window, field, nullptr);
+}
+
+// ---- SQL before an insert
+
+ResultCode FldTriggerSqlCmdOfAllFldF(uint32_t mode) {
+  if (mode != kSqlBeforeInsert) return kBadParameter;
+  std::vector<FieldRef> fields;
+  for (_FldS* field = FldGetFirstH(); field; field = field->in_instance.next) {
+    if (field->Has(kAttrSqlBeforeInsert)) fields.emplace_back(field);
+  }
+  for (const FieldRef& field : fields) {
+    if (field) RunJoinAtom(*field.Get());
+  }
+  return kSuccess;
+}
+
+// ---- The state
+
+ResultCode FldSetValChgStateF(_FldS* field, bool changed) {
+  return ApplyToField(field, changed ? kEntered : kMarkedUnchanged);
+}
+ResultCode FldGrpSetAllValChgStateF(const char16_t* group, bool changed) {
+  return ApplyToGroup(group, changed ? kEntered : kMarkedUnchanged);
+}
+ResultCode FldSetValidFlagF(_FldS* field, bool valid) {
+  return ApplyToField(field, Switched(kValValid, valid));
+}
+ResultCode FldGrpSetAllValidFlagF(const char16_t* group, bool valid) {
+  return ApplyToGroup(group, Switched(kValValid, valid));
+}
+ResultCode FldSetDbValValidStateF(_FldS* field) { return ApplyToField(field, Switched(kValDbValid, true)); }
+ResultCode FldGrpSetAllDbValValidStateF(const char16_t* group, bool valid) {
+  return ApplyToGroup(group, Switched(kValDbValid, valid));
+}
+void FldGrpSetAllStateToOldStateV(const char16_t* group) { ApplyToGroup(group, kAsJustRead); }
+
+// ---- User flags
+
+ResultCode FldSetFlagF(_FldS* field, uint32_t user_flag, bool on) {
+  if (!IsField(field)) return kBadHandle;
+  const uint32_t bit = BitOfUserFlag(user_flag);
+  return bit ? ApplyToField(field, Switched(bit, on)) : kBadPosition;
+}
+
+ResultCode FldGrpSetFlagOfAllFldF(const char16_t* group, uint32_t user_flag, bool on) {
+  const uint32_t bit = BitOfUserFlag(user_flag);
+  if (!bit) return kBadPosition;
+  ApplyToGroup(group, Switched(bit, on));
+  return kSuccess;
+}
+
+ResultCode FldGrpSetFlagOfAllPrimTableFldF(const char16_t* group_name, uint32_t user_flag) {
+  const uint32_t bit = BitOfUserFlag(user_flag);
+  if (!bit) return kBadPosition;
+  const KXGrp* group = KXGrp::FindGrpPo(group_name);
+  const _FldS* key = group ? group->GetFirstPrimKeyFldH() : nullptr;
+  for (_FldS& field : FieldsOf(group))
+    Apply(field, Switched(bit, key && platform::EqualNoCase(field.table, key->table)));
+  if (!key) ErrDispVAErrWithResV(kMessageNoKey, group_name ? group_name : u"");
+  return kSuccess;
+}

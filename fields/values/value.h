@@ -1,0 +1,95 @@
+// What the files of this room share about values. Nothing here raises an event or changes a state, unless it
+// says so.
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "fields/definitions/field.h"
+#include "zqkrnl/dat.h"
+#include "zqkrnl/fldcnv.h"
+#include "zqkrnl/fldval.h"
+
+// Room for `length` characters and a terminator, on the stack unless it is long.
+class WorkText {
+ public:
+  explicit WorkText(size_t length) : length_(static_cast<uint32_t>(length)) {
+    if (length >= std::size(short_)) long_ = std::make_unique_for_overwrite<char16_t[]>(length + 1);
+    data()[0] = data()[length] = 0;
+  }
+  explicit WorkText(std::u16string_view text) : WorkText(text.size()) { text.copy(data(), text.size()); }
+
+  char16_t* data() { return long_ ? long_.get() : short_; }
+  uint32_t length() const { return length_; }
+  Slot AsSlot() { return {data(), length_, Content::kText}; }
+  std::u16string_view Text() { return AsSlot().Text(); }
+
+ private:
+  uint32_t length_;
+  std::unique_ptr<char16_t[]> long_;
+  char16_t short_[128];
+};
+
+// ---- Conversions. A slot of text is followed by a terminator, or by room for one; the two do not overlap.
+
+// All that a conversion needs to know. The texts are borrowed and may be null.
+struct ValueFormat {
+  uint32_t type;
+  const char16_t *choices, *input_mask, *display_mask;
+  uint32_t display_flags;
+  bool required;
+};
+
+inline ValueFormat FormatOf(const _FldS& field) {
+  return {field.type,
+          field.texts[kChoicesText],
+          field.texts[kInputMaskText],
+          field.texts[kDisplayMaskText],
+          field.display_flags,
+          field.Has(kAttrRequired)};
+}
+
+// A caller's value, to be read only: a terminated text, or `bytes` of a packet or of raw data.
+inline Slot SourceSlot(const void* value, Content content = Content::kText, uint32_t bytes = 0) {
+  const size_t width =
+      content == Content::kText ? platform::wcslen(static_cast<const char16_t*>(value)) : bytes;
+  return {const_cast<void*>(value), static_cast<uint32_t>(width), content};
+}
+
+// As FldCnvExtToDbF and FldCnvDbToExtF.
+ResultCode ScreenToDb(const ValueFormat& format, const Slot& screen, const Slot& db);
+ResultCode DbToScreen(const ValueFormat& format, const Slot& db, const Slot& screen);
+// The readers of numbers take any "-" or "(" for a sign. This drops the sign of the `number` that was read
+// from `shown` where it was a literal of the display mask (or null), as in 555-1234.
+void DropSignOfLiteral(char16_t* number, std::u16string_view shown, const char16_t* mask);
+// The number that a terminated screen form shows, as MaskCnvNumToIntExF reads it.
+ResultCode ReadShownNumber(const char16_t* shown, const char16_t* mask, WorkText& number);
+// What DatCnvDateStrToDatePacketU finds in a text of the type.
+inline uint32_t PartsOfMoment(const FieldType& type) {
+  return (type.Is(kKindDate) ? kDateFound : 0u) | (type.Is(kKindTime) ? kTimeFound : 0u);
+}
+// The present moment in the screen form of a date, a time or both, cut and padded.
+void PutPresentMoment(uint32_t type, const Slot& screen);
+
+// ---- The value of a field
+
+// The conversion of FldChgValByTypeF alone. The text may be the field's own.
+ResultCode PutProgramValue(_FldS& field, const char16_t* text);
+// Blanks and the literals of a format mask, or zeros, in a value of the field: its own or another line's.
+void PutClearedValue(const _FldS& field, const Slot& screen);
+// Name case and justification, for such a value that is not blank.
+void ApplyDisplayFlags(const _FldS& field, const Slot& screen);
+// FldCopyFldToFldF, with its states and events, for a value of the source: its own or another line's.
+ResultCode CopyToField(_VsS* screen, const _FldS& source, const Slot& value, uint32_t state,
+                       _FldS& destination, uint32_t options);
+// Raises event 1151 and tells the group's active instance that its line has changed.
+void AnnounceNewValue(_FldS& field, uint32_t reason);
+
+// A password is copied only to where it stays unseen.
+inline bool MayBeDefaultOf(const _FldS& source, const _FldS& field) {
+  return !source.Has(kAttrEchoOff) || field.Has(kAttrEchoOff);
+}
+// A value of the field as a message or the inspector may show it: of a password, one "*" per character.
+inline std::u16string Discreetly(const _FldS& field, std::u16string_view value) {
+  return field.Has(kAttrEchoOff) ? std::u16string(value.size(), u'*') : std::u16string(value);
+}

@@ -1,0 +1,113 @@
+#include "foundation/ciphers/secrets.h"
+
+#include <algorithm>
+#include <array>
+#include <string>
+
+#include "foundation/errors/messages.h"
+#include "foundation/instances/instance_table.h"
+#include "platform/process.h"
+#include "platform/text.h"
+#include "zqkrnl/env.h"
+#include "zqkrnl/strcode.h"
+
+namespace {
+
+struct Source {
+  const char16_t* setting;
+  const char16_t* variable;
+  size_t size;            // bytes, each written as two hexadecimal digits
+  bool one_byte_for_all;  // a single byte stands for as many equal ones
+  bool is_text = false;   // the bytes are those of its characters
+};
+constexpr Source kSources[] = {
+    {u"CatalogKey", u"ZQ_CATALOG_KEY", 32, false},
+    {u"ScramblerTable", u"ZQ_SCRAMBLER_TABLE", 8, true},
+    {u"CrashReportWord", u"ZQ_CRASH_REPORT_WORD", 16, false, true},
+};
+constexpr size_t kMostBytes = 32;
+
+constexpr const Source& SourceOf(Secret secret) { return kSources[static_cast<size_t>(secret)]; }
+
+// What a data instance has read and told already: a catalog unscrambles thousands of records in a row.
+struct KnownSecret {
+  SecretBytes<kMostBytes> value;
+  bool is_known = false;
+  bool is_told_missing = false;
+};
+struct KnownSecrets {
+  std::array<KnownSecret, std::size(kSources)> secrets;
+};
+InstanceTable<KnownSecrets> known_secrets;
+
+// Null without a data instance.
+KnownSecret* Known(Secret secret) {
+  uint32_t instance = MisGetCurDataInstIdU();
+  if (instance == kNoInstance) return nullptr;
+  if (!known_secrets.Current() && known_secrets.Make(instance) != kSuccess) return nullptr;
+  return &known_secrets.Current()->secrets[static_cast<size_t>(secret)];
+}
+
+bool Parse(const Source& source, const char16_t* text, uint8_t* value) {
+  if (source.is_text) {
+    if (platform::wcslen(text) * sizeof(char16_t) != source.size) return false;
+    std::memcpy(value, text, source.size);
+    return true;
+  }
+  auto size = static_cast<uint32_t>(source.size);
+  if (StrCnvHexCompressedF(text, &value, &size) != 0) return false;
+  if (platform::wcslen(text) != 2 * size) return false;  // digits only: what was cut off may follow a blank
+  if (size == 1 && source.one_byte_for_all) {
+    std::fill_n(value, source.size, value[0]);
+    return true;
+  }
+  return size == source.size;
+}
+
+bool ReadFromSource(const Source& source, uint8_t* value) {
+  std::u16string variable;
+  if (platform::GetEnvironmentText(source.variable, variable) && !variable.empty()) {
+    bool is_good = Parse(source, variable.c_str(), value);
+    explicit_bzero(variable.data(), variable.size() * sizeof(char16_t));
+    return is_good;
+  }
+  constexpr uint32_t kMostDigits = 2 * kMostBytes + 2;  // a text that is too long must not pass by being cut
+  char16_t setting[kMostDigits + 1];
+  IniReadPrivateProfileStrI(u"SECRETS", source.setting, u"", setting, kMostDigits);
+  bool is_good = Parse(source, setting, value);
+  explicit_bzero(setting, sizeof setting);
+  return is_good;
+}
+
+}  // namespace
+
+bool ReadSecret(Secret secret, uint8_t* value) {
+  const Source& source = SourceOf(secret);
+  KnownSecret* known = Known(secret);
+  if (known && known->is_known) {
+    std::copy_n(known->value.bytes, source.size, value);
+    return true;
+  }
+  if (!ReadFromSource(source, value)) return false;
+  if (known) {
+    std::copy_n(value, source.size, known->value.bytes);
+    known->is_known = true;
+  }
+  return true;
+}
+
+void ShowMissingSecret(Secret secret) {
+  const Source& source = SourceOf(secret);
+  char16_t settings_file[261];
+  EnvGetQrvlIniFullPathNameF(settings_file);
+  ShowMessage(216, {source.setting, settings_file, source.variable});
+}
+
+bool ReadSecretOrTell(Secret secret, uint8_t* value) {
+  if (ReadSecret(secret, value)) return true;
+  KnownSecret* known = Known(secret);
+  if (known && known->is_told_missing) return false;
+  if (known) known->is_told_missing = true;
+  ShowMissingSecret(secret);
+  return false;
+}

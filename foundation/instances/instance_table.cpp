@@ -1,0 +1,14 @@
+#include "foundation/instances/instance_table.h"
+
+namespace {
+
+// Tables are static objects: the list is complete before the first instance can start.
+InstanceTableBase* first_table = nullptr;
+
+}  // namespace
+
+InstanceTableBase::InstanceTableBase() : next_(first_table) { first_table = this; }
+
+void InstanceTableBase::ClearAll(uint32_t instance) {
+  for (InstanceTableBase* table = first_table; table; table = table->next_) table->Clear(instance);
+}

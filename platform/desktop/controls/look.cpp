@@ -1,0 +1,87 @@
+#include "platform/desktop/controls/look.h"
+
+namespace platform::look {
+
+uint32_t Mix(uint32_t color, uint32_t other, int32_t percent_of_other) {
+  uint32_t mixed = 0;
+  for (int shift = 0; shift < 24; shift += 8) {
+    const uint32_t from = color >> shift & 0xFF, to = other >> shift & 0xFF;
+    mixed |= (from * (100 - percent_of_other) + to * percent_of_other) / 100 << shift;
+  }
+  return mixed;
+}
+
+uint32_t Outline() { return GetSysColor(COLOR_BTNSHADOW); }
+uint32_t LightFace() { return Mix(GetSysColor(COLOR_BTNFACE), GetSysColor(COLOR_BTNHIGHLIGHT), 70); }
+uint32_t DisabledFace() { return Mix(GetSysColor(COLOR_BTNFACE), LightFace(), 30); }
+uint32_t IdleSelection() { return Mix(GetSysColor(COLOR_WINDOW), GetSysColor(COLOR_HIGHLIGHT), 18); }
+
+Handle AskBackground(Handle control, Handle context, uint32_t message) {
+  const int64_t usual = DefWindowProcW(control, message, AsNumber(context), AsNumber(control));
+  const int64_t wished = SendMessageW(GetParent(control), message, AsNumber(context), AsNumber(control));
+  return AsHandle(wished ? wished : usual);
+}
+
+void Fill(Handle context, const Rect& area, uint32_t color) {
+  const uint32_t former = SetBkColor(context, color);
+  ExtTextOutW(context, 0, 0, ETO_OPAQUE, &area, nullptr, 0, nullptr);
+  SetBkColor(context, former);
+}
+
+void Frame(Handle context, const Rect& area, uint32_t color) {
+  if (area.IsEmpty()) return;
+  Fill(context, {area.left, area.top, area.right, area.top + 1}, color);
+  Fill(context, {area.left, area.bottom - 1, area.right, area.bottom}, color);
+  Fill(context, {area.left, area.top, area.left + 1, area.bottom}, color);
+  Fill(context, {area.right - 1, area.top, area.right, area.bottom}, color);
+}
+
+void ButtonFace(Handle context, const Rect& area, State state) {
+  const uint32_t face = GetSysColor(COLOR_BTNFACE), accent = GetSysColor(COLOR_HIGHLIGHT);
+  if (!state.is_enabled) {
+    Fill(context, area, DisabledFace());
+    Frame(context, area, Mix(face, Outline(), 55));
+    return;
+  }
+  Fill(context, area, state.is_pressed ? Mix(LightFace(), accent, 20) : LightFace());
+  Frame(context, area, state.is_default || state.is_pressed ? accent : Outline());
+  if (state.is_default) Frame(context, area.Shrunk(1, 1), accent);
+}
+
+void Text(Handle context, std::u16string_view text, Rect area, uint32_t flags, bool is_enabled) {
+  const int32_t former_mode = SetBkMode(context, TRANSPARENT);
+  const uint32_t former_color = is_enabled ? 0 : SetTextColor(context, Ink(false));
+  DrawTextW(context, text.data(), static_cast<int32_t>(text.size()), area, flags);
+  if (!is_enabled) SetTextColor(context, former_color);
+  SetBkMode(context, former_mode);
+}
+
+void Arrow(Handle context, const Rect& area, Direction direction, uint32_t color) {
+  constexpr int32_t kHeight = 4;
+  const bool is_vertical = direction == Direction::kUp || direction == Direction::kDown;
+  const bool to_end = direction == Direction::kDown || direction == Direction::kRight;
+  const int32_t x = area.left + area.Width() / 2, y = area.top + area.Height() / 2;
+  for (int32_t row = 0; row < kHeight; ++row) {
+    const int32_t along = (to_end ? kHeight - 1 - row : row) - kHeight / 2;
+    Fill(context,
+         is_vertical ? Rect{x - row, y + along, x + row + 1, y + along + 1}
+                     : Rect{x + along, y - row, x + along + 1, y + row + 1},
+         color);
+  }
+}
+
+void CheckMark(Handle context, const Rect& area, uint32_t color) {
+  static constexpr uint16_t kRows[] = {0b000000000, 0b000000011, 0b000000111, 0b000001110, 0b110011100,
+                                       0b111111000, 0b011110000, 0b001100000, 0b000000000};
+  Sign(context, area, kRows, color);
+}
+
+void Sign(Handle context, const Rect& area, std::span<const uint16_t> rows, uint32_t color) {
+  const auto size = static_cast<int32_t>(rows.size());
+  const int32_t left = area.left + (area.Width() - size) / 2, top = area.top + (area.Height() - size) / 2;
+  for (int32_t y = 0; y < size; ++y)
+    for (int32_t x = 0; x < size; ++x)
+      if (rows[y] >> (size - 1 - x) & 1) Fill(context, {left + x, top + y, left + x + 1, top + y + 1}, color);
+}
+
+}  // namespace platform::look

@@ -1,0 +1,105 @@
+// A window in which a text is read and edited: painting, caret, scrolling, mouse, keys, the clipboard, and
+// the messages about text, selection and lines. The edit control and the editor's windows are made of it;
+// each says how its text is laid out and whom it tells about changes.
+//
+// Whatever changes the text ends with Changed, which calls out: nothing of the window is touched after it.
+#pragma once
+
+#include "platform/desktop/controls/control.h"
+#include "platform/desktop/controls/edit_text.h"
+
+namespace platform {
+
+#pragma GCC visibility push(hidden)
+
+class TextView : public Control {
+ public:
+  int64_t Receive(uint32_t message, uint64_t wparam, int64_t lparam) final;
+
+ protected:
+  struct Options {                      // asked for before each message, since styles are live
+    std::u16string_view line_end = {};  // empty: a single line
+    bool wraps = false;
+    char16_t mask = 0;
+    uint32_t alignment = ES_LEFT;
+    bool always_shows_selection = false;
+  };
+  struct Colors {
+    uint32_t text, background;
+    bool operator==(const Colors&) const = default;
+  };
+
+  TextView(Handle window, size_t undo_steps);
+
+  // Messages of its own; the others go to TextView::Answer, which answers 1 for a key that it has no use for.
+  virtual int64_t Answer(uint32_t message, uint64_t wparam, int64_t lparam);
+  virtual Options CurrentOptions() const = 0;
+  // What becomes of a text that is set, typed or pasted.
+  virtual std::u16string Adopted(std::u16string_view text) const = 0;
+  virtual void TellChanged() {}
+  virtual void TellFull() = 0;  // the limit kept something out
+  // Sets the colours of plain text on the context and answers the brush of the ground.
+  virtual Handle PrepareColors(Handle context) = 0;
+  // One for each unit of a row that is about to be drawn; where there is none, the text is plain.
+  virtual std::vector<Colors> ColorsOfRow(size_t, Colors /*plain*/) { return {}; }
+  virtual void DrawMargin(Handle /*context*/, size_t /*row*/, const Rect& /*margin*/) {}
+
+  bool IsReadOnly() const { return HasStyle(ES_READONLY); }
+  int32_t RowHeight() const { return sized_font_->Metrics().height; }
+  Rect TextArea() const;  // the client area between the margins
+  size_t RowsPerPage() const;
+
+  void SetFont(Handle font);  // borrowed
+  void Refresh();             // after a change of the options or margins
+  void MoveCaret(size_t offset, bool extends = false, bool ends_row = false);
+  void Select(TextSpan span);  // and shows it
+  void ScrollToRow(int64_t row) { ScrollTo(row, scrolled_x_); }
+  void SetText(const char16_t* text);  // tells nobody
+  // In the place of the selection, as much as the limit has room for.
+  void Insert(std::u16string_view text, bool is_typed = false);
+  void Remove(TextSpan span);
+  bool HasRoomFor(size_t added, size_t removed) const;
+  void Changed();
+
+  EditText text_;
+  int32_t left_margin_ = 2, right_margin_ = 2;
+  bool overwrites_ = false;
+
+ private:
+  void Arrange();
+  int32_t FirstRowTop() const;
+  int32_t RowLeft(size_t row) const;
+  void ScrollTo(int64_t row, int64_t x);
+  void ScrollToCaret();
+  void PlaceCaret();
+
+  void PaintRows();  // only those that are invalid
+  void DrawRow(Handle context, size_t row, Point origin, const std::vector<Colors>& colors, Colors plain);
+
+  void MoveByRows(int64_t rows, bool extends);
+  bool PressKey(uint32_t key);
+  void Type(char16_t character);
+  void MoveCaretTo(Point point, bool extends);
+  void PressButton(Point point, bool extends, bool selects_word);
+  void Drag(Point point);
+  void EndDrag();
+
+  bool Copy();
+  void Paste();
+  int64_t AnswerAboutLines(uint32_t message, uint64_t wparam, int64_t lparam);
+
+  std::shared_ptr<const SizedFont> sized_font_;
+  Options options_;
+  Rect client_;
+  size_t top_row_ = 0;
+  int32_t scrolled_x_ = 0;
+  size_t limit_ = 0;  // 0: none
+  bool is_modified_ = false, has_focus_ = false, is_dragging_ = false;
+  int32_t wanted_place_ = -1;  // that the caret keeps while it moves up and down
+  char16_t first_half_ = 0;    // of a pair that is being typed
+  Point pointer_;              // while dragging
+};
+
+#pragma GCC visibility pop
+
+}  // namespace platform

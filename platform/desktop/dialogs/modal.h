@@ -1,0 +1,60 @@
+// What dialogs, message boxes and open menus have in common: somebody must answer them. That is the person at
+// the viewer, or a test's script (driver.h); where there is neither, they are dismissed, so that nothing
+// hangs.
+//
+//   class OpenMenu : public Modal {
+//     void Dismiss() override { is_over_ = true; }
+//     bool Choose(const driver::MenuChoice& choice) override { ... }
+//   };
+//   menu.Run({.kind = driver::ModalKind::kMenu, .window = owner, .menu = handle}, is_over, take);
+//   LogMenu({shown, choice});
+#pragma once
+
+#include "platform/desktop/controls/control.h"
+#include "platform/desktop/driver.h"
+
+namespace platform {
+
+#pragma GCC visibility push(hidden)
+
+class Modal {
+ public:
+  // RunModalLoop, after the hook has been told. Whenever the loop would wait, the script's next step runs.
+  bool Run(driver::ModalInfo info, const std::function<bool()>& is_over,
+           const std::function<bool(Message&)>& take = {});
+
+  // Nobody answers. Called each time the loop would wait, until it is over.
+  virtual void Dismiss() = 0;
+  // Of a menu: does what a user does to choose the entry. False when there is none that he could choose.
+  virtual bool Choose(const driver::MenuChoice&) { return false; }
+
+ protected:
+  ~Modal() = default;
+};
+
+// False when neither a person nor a test could even look at it.
+bool CanBeAnswered();
+
+template <class Entry>
+void AddToLog(std::vector<Entry>& log, Entry entry) {
+  if (log.size() >= kMostLogged) log.erase(log.begin(), log.end() - kMostLogged / 2);
+  log.push_back(std::move(entry));
+}
+void LogUnanswered(const driver::ModalInfo& info);
+void LogMenu(driver::LoggedMenu menu);
+void LogDialog(driver::LoggedDialog dialog);
+
+// ---- For steps
+
+void DoNext(std::vector<driver::Step> steps);  // before those that are queued
+void DismissInnermost();
+
+// ---- For the queue, when the thread would wait in a loop of the desktop or in one of the program. Both
+// answer whether they did something.
+
+bool RunNextStep(bool in_modal_loop);
+bool DismissUnanswered(bool in_modal_loop);
+
+#pragma GCC visibility pop
+
+}  // namespace platform

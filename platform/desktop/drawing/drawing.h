@@ -1,0 +1,211 @@
+// What the drawing files share: device contexts, and where they draw to.
+//
+//   call -> DeviceContext (logical units, selected objects, clipping) -> Canvas (its own pixels)
+//
+// A Canvas is the picture of a bitmap or of a top-level window (Surface), or a printed page. It gets plain
+// shapes, texts and pictures, each with the region that may be touched.
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <variant>
+
+#include "platform/desktop/drawing/fonts.h"
+#include "platform/desktop/graphics.h"
+#include "platform/desktop/handle_table.h"
+
+namespace platform {
+
+#pragma GCC visibility push(hidden)
+
+// ---- Canvases. Colours are 0x00BBGGRR, too.
+
+inline uint32_t ToPixel(uint32_t color) {
+  return 0xFF000000 | (color & 0xFF) << 16 | (color & 0xFF00) | (color >> 16 & 0xFF);
+}
+
+// How an area is filled.
+struct Brush {
+  enum Kind { kNone, kSolid, kHatch } kind = kNone;
+  uint32_t color = 0;
+  int32_t hatch = 0;               // HS_ number
+  uint32_t background = kNoColor;  // between the lines of a hatch; kNoColor: what is there
+  int32_t system_color = -1;       // the colour follows this one
+};
+
+// A rectangle with corners that are quarters of an ellipse of this width and height.
+struct Shape {
+  Rect box;
+  int32_t corner_width = 0, corner_height = 0;
+
+  Shape Shrunk(int32_t x, int32_t y) const {
+    return {box.Shrunk(x, y), std::max(0, corner_width - 2 * x), std::max(0, corner_height - 2 * y)};
+  }
+  // Its pixels in line `y`, as a rectangle one pixel high; empty outside.
+  Rect Line(int32_t y) const;
+};
+
+enum class PictureMode { kCopy, kAnd, kBlend };
+
+struct TextRun {
+  const SizedFont& font;
+  std::u16string_view text;
+  Point place;  // top left of the first cell
+  uint32_t color;
+};
+
+class Canvas {
+ public:
+  virtual ~Canvas() = default;
+  // `hole` may be null: what it covers is left out.
+  virtual void Fill(const Shape& shape, const Shape* hole, const Brush& brush, const Region& clip) = 0;
+  // Without the last point. `pen`: its width and height.
+  virtual void DrawLine(Point from, Point to, Point pen, uint32_t color, const Region& clip) = 0;
+  virtual void Invert(const Rect& area, const Region& clip) = 0;
+  // Every second pixel of the border.
+  virtual void InvertBorder(const Rect& area, const Region& clip) = 0;
+  virtual void DrawPicture(const Rect& place, const Picture& picture, PictureMode mode,
+                           const Region& clip) = 0;
+  virtual void DrawText(const TextRun& run, const Region& clip) = 0;
+};
+
+// No larger picture is made, whoever asks.
+inline bool IsPictureSize(int64_t width, int64_t height) {
+  return width > 0 && height > 0 && width <= (1 << 26) / height;
+}
+
+// Pixels in memory. Several threads may use them: the owner draws while the desktop composes its picture.
+class Surface : public Canvas {
+ public:
+  Surface(int32_t width, int32_t height);
+  explicit Surface(Picture picture) : picture_(std::move(picture)) {}
+
+  int32_t Width() const { return picture_.width; }
+  int32_t Height() const { return picture_.height; }
+  Rect Bounds() const { return {0, 0, Width(), Height()}; }
+  Picture Read(const Rect& area) const;  // white where the area passes the bounds
+  // The part of `area` that lies inside both, with its top left corner at `place`.
+  void CopyTo(Picture& target, const Rect& area, Point place) const;
+
+  // Pixels as they stand, from the point on; nothing where the other surface ends. Not from itself.
+  void CopyFrom(const Surface& other, Point from, const Rect& place, const Region& clip);
+
+  void Fill(const Shape& shape, const Shape* hole, const Brush& brush, const Region& clip) override;
+  void DrawLine(Point from, Point to, Point pen, uint32_t color, const Region& clip) override;
+  void Invert(const Rect& area, const Region& clip) override;
+  void InvertBorder(const Rect& area, const Region& clip) override;
+  void DrawPicture(const Rect& place, const Picture& picture, PictureMode mode, const Region& clip) override;
+  void DrawText(const TextRun& run, const Region& clip) override;
+
+ private:
+  template <class Change>
+  void ChangeSpans(const Shape& shape, const Shape* hole, const Region& clip, Change change);
+  template <class Change>
+  void ChangePixels(const Shape& shape, const Shape* hole, const Region& clip, Change change);
+
+  mutable std::mutex mutex_;
+  Picture picture_;
+};
+
+// ---- Objects. Contexts keep copies, so an object that is deleted lives on where it is selected.
+
+struct Pen {
+  bool is_null = false;
+};
+using DrawingObject = std::variant<Brush, Pen, LogFont, std::shared_ptr<Surface>, Region>;
+
+Handle AddDrawingObject(DrawingObject object);
+std::optional<DrawingObject> FindDrawingObject(Handle handle);
+
+template <class T>
+std::optional<T> FindDrawingObject(Handle handle) {
+  std::optional<DrawingObject> object = FindDrawingObject(handle);
+  T* found = object ? std::get_if<T>(&*object) : nullptr;
+  return found ? std::optional<T>(std::move(*found)) : std::nullopt;
+}
+
+// ---- Device contexts
+
+Rect AreaAt(int32_t x, int32_t y, int32_t width, int32_t height);
+
+// From logical units to device units.
+struct Mapping {
+  int32_t mode = MM_TEXT;
+  Point window_extent{1, 1}, viewport_extent{1, 1}, origin;
+
+  bool IsScaled() const { return mode == MM_ANISOTROPIC; }
+  Scale PixelsPerUnit() const;
+  Point ToDevice(Point logical) const;
+  Rect ToDevice(const Rect& logical) const;
+  int32_t WidthToLogical(int32_t width) const;
+  int32_t HeightToLogical(int32_t height) const;
+};
+
+template <class T>
+struct Selected {
+  Handle handle = nullptr;
+  T object{};
+};
+
+struct DrawingState {
+  Selected<Brush> brush;
+  Selected<Pen> pen;
+  Selected<LogFont> font;
+  Selected<std::shared_ptr<Surface>> bitmap;
+  std::shared_ptr<const SizedFont> sized_font;  // made of font and mapping when it is needed
+  uint32_t text_color = RGB(0, 0, 0), background_color = RGB(255, 255, 255);
+  int32_t background_mode = OPAQUE;
+  Point position;
+  Mapping mapping;
+  std::optional<Region> clip;  // device units
+};
+
+const DrawingState& FreshState();  // with the stock objects
+
+struct DeviceContext {
+  Handle handle = nullptr;
+  Handle window = nullptr;                        // or null
+  std::shared_ptr<Canvas> canvas;                 // null: nothing is drawn
+  Point origin;                                   // of device units on the canvas
+  Region visible;                                 // on the canvas
+  std::shared_ptr<const DeviceTraits> traits;     // null: those of the screen
+  bool is_memory = false;                         // draws on the bitmap that is selected
+  std::shared_ptr<struct PrinterDevice> printer;  // of a page, else null
+  DrawingState state;
+  std::vector<DrawingState> saved;
+
+  const SizedFont& Font();
+  Point ToCanvas(Point logical) const {
+    const Point point = state.mapping.ToDevice(logical);
+    return {point.x + origin.x, point.y + origin.y};
+  }
+  Rect ToCanvas(const Rect& logical) const {
+    return state.mapping.ToDevice(logical).MovedBy(origin.x, origin.y);
+  }
+  // What both the visible region and the context's own clipping leave, on the canvas.
+  Region Drawable() const;
+  Point PenSize() const;  // one logical unit, at least one pixel
+  // `hole` may be null: what it covers is left out.
+  void Fill(const Shape& shape, const Shape* hole, Brush brush) const;
+  // For the record of drawing calls; the place is on the canvas.
+  void Note(DrawingCall::Kind kind, const Rect& place, uint32_t color, uint32_t background = kNoColor,
+            std::u16string_view text = {}) const;
+};
+
+// The context gets the state of a fresh one and belongs to the calling thread. Null when there is no room.
+Handle AddDeviceContext(DeviceContext context);
+DeviceContext* FindDeviceContext(Handle handle);  // of the calling thread
+std::shared_ptr<const DeviceTraits> TraitsOf(const DeviceContext& context);
+bool IsRecordingDrawing();
+
+// Those of message boxes, by their IDI_ number; null for any other. They belong to the system.
+Handle LoadSystemIcon(uint32_t number);
+// Draws as an icon is drawn: alpha decides what shows.
+bool BlendPicture(Handle context, Point at, const Picture& picture);
+inline constexpr int32_t kSmallIcon = 16;
+void DrawSmallIcon(Handle context, Point at, Handle icon);  // whatever its own size
+
+#pragma GCC visibility pop
+
+}  // namespace platform

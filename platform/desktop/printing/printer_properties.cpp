@@ -1,0 +1,101 @@
+#include "platform/desktop/printing/printer_properties.h"
+
+#include <unistd.h>
+
+#include <filesystem>
+
+#include "platform/code_page.h"
+#include "platform/desktop/dialogs/dialog.h"
+
+namespace platform {
+namespace {
+
+using namespace rows;
+
+enum : int32_t { kPortrait = 101, kLandscape, kPaper, kFolder };
+
+constexpr uint32_t kOwnSize = DM_PAPERLENGTH | DM_PAPERWIDTH;
+constexpr uint32_t kWarning = 0x30;
+
+constexpr DialogItem kItems[] = {
+    Label(kNoId, u"Orientation:", {7, 8, 42, 9}),
+    FirstRadioButton(kPortrait, u"P&ortrait", {52, 7, 48, 10}),
+    NextRadioButton(kLandscape, u"&Landscape", {104, 7, 56, 10}),
+    Label(kNoId, u"&Paper:", {7, 24, 42, 9}),
+    ComboBox(kPaper, {52, 23, 96, 70}, CBS_DROPDOWNLIST),
+    Label(kNoId, u"&Folder:", {7, 41, 42, 9}),
+    EditBox(kFolder, {52, 39, 171, 12}),
+    DefaultButton(IDOK, u"OK", {129, 60, 45, 14}),
+    PushButton(IDCANCEL, u"Cancel", {178, 60, 45, 14}),
+};
+
+// The row behind the papers stands for a size that the program has set.
+int64_t RowOfPaper(const Printer& printer, const DeviceMode& mode) {
+  const int16_t number = mode.fields & DM_PAPERSIZE ? mode.paper_size : printer.paper_size;
+  return mode.fields & kOwnSize ? std::ssize(kPapers)
+                                : std::ranges::find(kPapers, number, &Paper::number) - kPapers;
+}
+
+void Fill(Handle dialog, const Printer& printer, const DeviceMode& mode) {
+  const bool is_sideways = mode.fields & DM_ORIENTATION && mode.orientation == DMORIENT_LANDSCAPE;
+  CheckRadioButton(dialog, kPortrait, kLandscape, is_sideways ? kLandscape : kPortrait);
+  const auto add = [&](const char16_t* name) {
+    SendDlgItemMessageW(dialog, kPaper, CB_ADDSTRING, 0, reinterpret_cast<int64_t>(name));
+  };
+  for (const Paper& paper : kPapers) add(paper.name);
+  const int64_t row = RowOfPaper(printer, mode);
+  if (row == std::ssize(kPapers)) add(u"Custom");
+  SendDlgItemMessageW(dialog, kPaper, CB_SETCURSEL, row, 0);
+  SetDlgItemTextW(dialog, kFolder, Utf16(printer.folder).c_str());
+  for (int32_t id : {IDOK, IDCANCEL}) SetDlgItemTextW(dialog, id, ButtonCaption(id).c_str());
+}
+
+void Read(Handle dialog, DeviceMode& mode) {
+  mode.fields |= DM_ORIENTATION;
+  mode.orientation = IsDlgButtonChecked(dialog, kLandscape) ? DMORIENT_LANDSCAPE : DMORIENT_PORTRAIT;
+  const int64_t row = SendDlgItemMessageW(dialog, kPaper, CB_GETCURSEL, 0, 0);
+  if (row < 0 || row >= std::ssize(kPapers)) return;
+  mode.fields = (mode.fields & ~kOwnSize) | DM_PAPERSIZE;
+  mode.paper_size = kPapers[row].number;
+}
+
+// Printing makes what is missing of it.
+bool CanHoldFiles(std::filesystem::path folder) {
+  if (!folder.is_absolute()) return false;
+  std::error_code error;
+  while (!std::filesystem::exists(folder, error) && folder.has_relative_path()) folder = folder.parent_path();
+  return std::filesystem::is_directory(folder, error) && access(folder.c_str(), W_OK | X_OK) == 0;
+}
+
+}  // namespace
+
+bool AskPrinterProperties(Handle owner, const Printer& printer, DeviceMode& mode,
+                          const std::function<bool(const std::string&)>& keep_folder) {
+  const std::u16string title = printer.name + u" Properties";
+  const auto accept = [&](Handle dialog) {
+    const std::u16string typed = WindowText(GetDlgItem(dialog, kFolder));
+    const char16_t* refusal = typed == Utf16(printer.folder) ? nullptr
+                              : !CanHoldFiles(Utf8(typed))
+                                  ? u"Enter the full path of a folder that you may write to."
+                              : !keep_folder(Utf8(typed)) ? u"The folder could not be saved in your settings."
+                                                          : nullptr;
+    if (refusal) {
+      MessageBoxW(dialog, refusal, title.c_str(), kWarning);
+      return FocusControl(GetDlgItem(dialog, kFolder));
+    }
+    Read(dialog, mode);
+    EndDialog(dialog, IDOK);
+  };
+  const auto procedure = [&](Handle dialog, uint32_t message, uint64_t wparam, int64_t) {
+    if (message == WM_INITDIALOG) Fill(dialog, printer, mode);
+    if (message == WM_COMMAND && wparam == IDOK) accept(dialog);
+    if (message == WM_COMMAND && wparam == IDCANCEL) EndDialog(dialog, IDCANCEL);
+    return message == WM_INITDIALOG;
+  };
+  return RunDialog({.layout = {title.c_str(), 230, 81, kItems},
+                    .owner = owner,
+                    .procedure = procedure,
+                    .kind = driver::ModalKind::kPrinterProperties}) == IDOK;
+}
+
+}  // namespace platform

@@ -1,0 +1,201 @@
+// What the screen shows: the pictures of all top-level windows in their order, the caret, open menus.
+//
+// Whoever changes something that can be seen tells where. A picture that is kept is brought up to date by
+// composing only those parts again.
+#include "platform/desktop/drawing/drawing.h"
+#include "platform/desktop/driver.h"
+#include "platform/desktop/windows/window.h"
+
+namespace platform {
+namespace {
+
+// A caret stays to be seen while it moves.
+enum class Blink { kMoved, kOn, kOff };
+constinit Blink blink = Blink::kOn;  // under the lock
+
+Region& Changes() {
+  static auto& changes = *new Region;
+  return changes;
+}
+
+struct ShownOverlay {
+  const Overlay* overlay;
+  Handle holder;
+  std::shared_ptr<Surface> picture;
+  Rect place;
+};
+
+std::vector<ShownOverlay>& Overlays() {  // the topmost first
+  static auto& overlays = *new std::vector<ShownOverlay>;
+  return overlays;
+}
+
+Rect CaretOnScreen(const Caret& caret) {
+  const Window* holder = FindWindow(caret.window);
+  if (!holder || !IsShown(*holder)) return {};
+  const Point origin = ClientOrigin(*holder);
+  return Intersection(caret.place, holder->client.AtOrigin()).MovedBy(origin.x, origin.y);
+}
+
+void ShowCaret(const Window& top_level, const Region& shown, const Rect& screen, Picture& composed) {
+  const Caret& caret = top_level.thread->caret;
+  if (caret.hides > 0 || blink == Blink::kOff || TopLevelOf(FindWindow(caret.window)) != &top_level) return;
+  Region area = VisibleRegion(*FindWindow(caret.window), false);
+  area.Move(top_level.place.left, top_level.place.top);
+  area.Limit(CaretOnScreen(caret));
+  area.Limit(shown);
+  for (const Rect& part : area.Parts())
+    for (int32_t y = part.top - screen.top; y < part.bottom - screen.top; ++y)
+      for (int32_t x = part.left - screen.left; x < part.right - screen.left; ++x)
+        composed.pixels[size_t(y) * composed.width + x] ^= 0xFFFFFF;
+}
+
+Picture MakePicture(const Rect& screen) {
+  return {screen.Width(), screen.Height(), std::vector<uint32_t>(size_t(screen.Width()) * screen.Height())};
+}
+
+// Answers what it has covered of the part.
+Region CopyShown(const Surface& picture, const Rect& place, Region part, const Rect& screen,
+                 Picture& composed) {
+  part.Limit(place);
+  for (const Rect& piece : part.Parts())
+    picture.CopyTo(composed, piece.MovedBy(-place.left, -place.top),
+                   {piece.left - screen.left, piece.top - screen.top});
+  return part;
+}
+
+// From the top down, so that every pixel is written once.
+void Compose(Region part, const Rect& screen, Picture& composed) {
+  for (const ShownOverlay& overlay : Overlays())
+    part.Remove(CopyShown(*overlay.picture, overlay.place, part, screen, composed));
+  for (Window* window = DesktopWindow().first_child; window && !part.IsEmpty(); window = window->next) {
+    if (!(window->style & WS_VISIBLE)) continue;
+    const std::shared_ptr<Surface> picture = PictureOf(*window);
+    if (!picture) continue;
+    const Region shown = CopyShown(*picture, window->place, part, screen, composed);
+    ShowCaret(*window, shown, screen, composed);
+    part.Remove(shown);
+  }
+  const uint32_t background = ToPixel(GetSysColor(COLOR_BACKGROUND));
+  for (const Rect& piece : part.Parts())
+    for (int32_t y = piece.top - screen.top; y < piece.bottom - screen.top; ++y)
+      std::fill_n(&composed.pixels[size_t(y) * composed.width + piece.left - screen.left], piece.Width(),
+                  background);
+}
+
+struct CursorPicture {
+  Point tip;
+  std::string_view rows[16];  // '#' black, 'o' white
+};
+// In the order of their numbers: arrow, I-beam, hourglass.
+// clang-format off
+constexpr CursorPicture kCursors[] = {
+    {{0, 0},
+     {"#", "##", "#o#", "#oo#", "#ooo#", "#oooo#", "#ooooo#", "#oooooo#", "#ooooooo#", "#oooooooo#",
+      "#ooooo#####", "#oo#oo#", "#o# #oo#", "##  #oo#", "     #oo#", "     ###"}},
+    {{3, 8},
+     {"ooooooo", "o##o##o", "ooo#ooo", "  o#o", "  o#o", "  o#o", "  o#o", "  o#o", "  o#o", "  o#o",
+      "  o#o", "  o#o", "  o#o", "ooo#ooo", "o##o##o", "ooooooo"}},
+    {{5, 8},
+     {"###########", "#ooooooooo#", "###########", " #ooooooo#", " #o#o#o#o#", "  #o#o#o#", "   #o#o#",
+      "    #o#", "    #o#", "   #ooo#", "  #oo#oo#", " #oo#o#oo#", " #o#o#o#o#", "###########", "#ooooooooo#",
+      "###########"}},
+};
+// clang-format on
+
+}  // namespace
+
+void ScreenChanged(const Rect& area) {
+  DesktopLock lock;
+  Changes().Add(Intersection(area, ScreenBounds()));
+}
+
+void ScreenChanged(const Window& window) {
+  if (window.style & WS_VISIBLE) ScreenChanged(PlaceOnScreen(window));
+}
+
+void CaretChanged(const Caret& caret) {
+  DesktopLock lock;
+  blink = Blink::kMoved;
+  if (caret.window) ScreenChanged(CaretOnScreen(caret));
+}
+
+void BlinkCarets() {
+  DesktopLock lock;
+  blink = blink == Blink::kOn ? Blink::kOff : Blink::kOn;
+  for (const Window* window = DesktopWindow().first_child; window; window = window->next)
+    if (window->thread->caret.hides == 0) ScreenChanged(CaretOnScreen(window->thread->caret));
+}
+
+void Overlay::Show(std::shared_ptr<Surface> picture, const Rect& place) {
+  DesktopLock lock;
+  auto at = std::ranges::find(Overlays(), this, &ShownOverlay::overlay);
+  if (at == Overlays().end()) {
+    at = Overlays().begin();
+  } else {
+    ScreenChanged(at->place);
+    at = Overlays().erase(at);
+  }
+  const Window* holder = FindWindow(holder_);
+  if (!picture || !holder || holder->thread->capture != holder_) return;
+  Overlays().insert(at, {this, holder_, std::move(picture), place});
+  ScreenChanged(place);
+}
+
+void HideOverlays(Handle holder) {
+  DesktopLock lock;
+  for (const ShownOverlay& overlay : Overlays())
+    if (overlay.holder == holder) ScreenChanged(overlay.place);
+  std::erase_if(Overlays(), [=](const ShownOverlay& overlay) { return overlay.holder == holder; });
+}
+
+Region RefreshDesktop(Picture& composed) {
+  DesktopLock lock;
+  const Rect screen = ScreenBounds();
+  Region changes = std::exchange(Changes(), {});
+  if (composed.width != screen.Width() || composed.height != screen.Height()) {
+    composed = MakePicture(screen);
+    changes = Region(screen);
+  }
+  changes.Limit(screen);  // it may have been larger meanwhile
+  Compose(changes, screen, composed);
+  changes.Move(-screen.left, -screen.top);
+  return changes;
+}
+
+Picture ComposeDesktop() {
+  DesktopLock lock;
+  const Rect screen = ScreenBounds();
+  Picture composed = MakePicture(screen);
+  Compose(Region(screen), screen, composed);
+  return composed;
+}
+
+void AddCursor(Picture& composed) {
+  DesktopLock lock;
+  const uint32_t shape = driver::CursorShape();
+  if (shape == 0) return;
+  const CursorPicture& cursor = kCursors[shape - IDC_ARROW];
+  const Rect screen = ScreenBounds(), all{0, 0, composed.width, composed.height};
+  const int32_t left = Bounded(PointerPlace().x) - cursor.tip.x - screen.left;
+  Point at{left, Bounded(PointerPlace().y) - cursor.tip.y - screen.top};
+  for (std::string_view row : cursor.rows) {
+    for (char dot : row) {
+      if (dot != ' ' && all.Contains(at))
+        composed.pixels[size_t(at.y) * composed.width + at.x] = dot == '#' ? 0xFF000000 : 0xFFFFFFFF;
+      ++at.x;
+    }
+    at = {left, at.y + 1};
+  }
+}
+
+Picture ReadWindow(Handle handle) {
+  DesktopLock lock;
+  Window* window = FindWindow(handle);
+  if (!window || !window->thread) return {};
+  const std::shared_ptr<Surface> picture = PictureOf(*TopLevelOf(window));
+  const Point place = PlaceInTopLevel(*window);
+  return picture ? picture->Read(window->place.AtOrigin().MovedBy(place.x, place.y)) : Picture{};
+}
+
+}  // namespace platform

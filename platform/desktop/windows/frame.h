@@ -1,0 +1,22 @@
+// The frame around a client area: border, caption with its buttons, menu bar, scroll bars.
+#pragma once
+
+#include "platform/desktop/windows/scroll_bar.h"
+#include "platform/desktop/windows/window.h"
+
+namespace platform {
+
+#pragma GCC visibility push(hidden)
+
+// Rectangles in window coordinates; empty for what the window does not have.
+struct Frame {
+  Rect whole, client, caption, close, maximize, minimize, icon, menu, horizontal, vertical;
+};
+Frame FrameOf(const Window& window);  // under the lock
+
+// The default answer to WM_NCPAINT. `limit`: a region in screen coordinates, or 1 for all.
+void DrawFrame(Handle window, Handle limit);
+
+#pragma GCC visibility pop
+
+}  // namespace platform

@@ -1,0 +1,351 @@
+// What the files of the desktop share: the lock, the record of a window, the state of a thread. Controls and
+// modal windows need only control.h, and everybody calls what desktop.h offers wherever that is enough.
+//
+// Three rules keep it sound while procedures destroy whatever they like:
+//
+//  1. Records are read and written under a DesktopLock, but for members marked "own thread".
+//  2. No lock is held while a window procedure, a callback or a hook runs.
+//  3. After every such call out, SendMessageW included, a window is looked up again. A WindowPin keeps the
+//     memory of a record (and its control) until then; `exists` tells whether it is still a window.
+//
+// Painting (paint.cpp): Window::invalid collects what must be painted, the queue makes WM_PAINT of it, and
+// the device contexts of windows draw on the picture that each top-level window keeps, within VisibleRegion.
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "platform/desktop/controls/control.h"
+#include "platform/desktop/handle_table.h"
+#include "platform/threads.h"
+
+namespace platform {
+
+#pragma GCC visibility push(hidden)
+
+// ---- The lock: re-entrant, short
+
+class DesktopLock {
+ public:
+  DesktopLock();
+  ~DesktopLock();
+  DesktopLock(const DesktopLock&) = delete;
+  static bool IsHeld();  // by the calling thread
+};
+
+// ---- Windows
+
+struct ThreadState;
+struct Caret;
+class Surface;
+struct Picture;
+
+struct ClassRecord {  // lives as long as the process
+  WindowClass data;   // its texts point to the members below
+  std::u16string name, menu_name;
+  std::vector<uint8_t> extra;
+};
+
+struct Window {
+  Handle handle = nullptr;
+  ThreadState* thread = nullptr;
+  ClassRecord* window_class = nullptr;
+  Handle instance = nullptr;
+  std::atomic<WindowProcedure> procedure{nullptr};
+  std::vector<uint8_t> extra;
+  std::vector<std::pair<std::u16string, Handle>> properties;
+
+  std::atomic<uint32_t> style{0}, extended_style{0};  // live: read them at each use
+  int64_t id = 0;
+  Handle menu = nullptr, system_menu = nullptr;
+
+  // The desktop's own window is the parent of all top-level windows. Brothers stand in Z order, the first on
+  // top.
+  Window *parent = nullptr, *owner = nullptr, *first_child = nullptr, *next = nullptr, *previous = nullptr;
+
+  Rect place;   // in the parent's client area
+  Rect normal;  // the same while it was not maximised
+  Rect client;  // of the window, whose top left corner is 0, 0
+
+  Region invalid;  // client coordinates
+  bool erase = false, frame_invalid = false, redraw_off = false;
+  bool paint_is_due = false;         // something became invalid since the last WM_PAINT was taken
+  ScrollInfo scroll[3];              // SB_HORZ, SB_VERT, SB_CTL
+  std::shared_ptr<Surface> picture;  // of a top-level window, frame and children included
+
+  Handle last_focus = nullptr;  // of a top-level window: who had the focus in it
+  // A group box or frame: among its brothers it is painted below the others, wherever it stands in their
+  // order.
+  bool is_backdrop = false;
+  bool exists = true;  // false once its handle is dead
+  enum Stage : uint8_t { kLives, kLeaves, kDestroySent, kNcDestroySent } stage = kLives;
+
+  // Own thread
+  std::u16string text;
+  Handle icons[2] = {};  // ICON_SMALL, ICON_BIG
+  std::unique_ptr<Control> control;
+  WindowProcedure control_procedure = nullptr;
+  uint32_t paints_begun = 0, pins = 0;
+  enum : uint8_t { kUnseen, kAnnounced, kAskedToClose } as_modal = kUnseen;  // of a pop-up, for scripts
+
+  Window() = default;
+  Window(const Window&) = delete;
+  ~Window();
+};
+
+Window* FindWindow(Handle handle);     // any thread's; under the lock
+Window* FindOwnWindow(Handle handle);  // the calling thread's; needs no lock
+
+// Keeps the record of a window of the calling thread. Null when it is none.
+class WindowPin {
+ public:
+  explicit WindowPin(Window* window) : window_(window) {
+    if (window_) ++window_->pins;
+  }
+  explicit WindowPin(Handle handle) : WindowPin(FindOwnWindow(handle)) {}
+  WindowPin(const WindowPin&) = delete;
+  ~WindowPin() {
+    if (window_ && --window_->pins == 0 && !window_->exists) delete window_;
+  }
+  explicit operator bool() const { return window_; }
+  Window* operator->() const { return window_; }
+  Window& operator*() const { return *window_; }
+
+ private:
+  Window* const window_;
+};
+
+Handle TopLevelHandle(Handle window);  // null for the desktop and for a dead window
+
+// Under the lock:
+Window& DesktopWindow();
+inline bool IsTopLevel(const Window& window) { return window.parent == &DesktopWindow(); }
+Window* TopLevelOf(Window* window);
+inline const Window* TopLevelOf(const Window* window) { return TopLevelOf(const_cast<Window*>(window)); }
+bool IsInside(const Window* window, const Window* ancestor);  // or the same
+bool IsShown(const Window& window);                           // with all around it
+bool IsUsable(const Window& window);                          // enabled, with all around it
+Point ClientOrigin(const Window& window);                     // on the screen
+Rect PlaceOnScreen(const Window& window);
+// The pixels of the whole window or of its client area that neither children nor brothers above cover, in
+// coordinates of its top-level window.
+Region VisibleRegion(const Window& window, bool whole);
+Point PlaceInTopLevel(const Window& window);  // of its top left corner
+
+void LinkBehind(Window& window, Window& parent, Window* brother);  // null: in front of all
+// Puts a top-level window and what it owns above the others, owned windows above their owners.
+void BringToFront(Window& top_level);
+
+Rect BoundedPlace(int32_t x, int32_t y, int32_t width, int32_t height);  // keeps sums of coordinates in range
+Rect MaximizedPlace(const Window& window);
+// Takes a changed frame or size into account. True when the client size changed.
+bool UpdateClient(Window& window);
+Rect MonitorAround(const Rect& place);  // the whole of the nearest one
+inline constexpr int32_t kMenuBarHeight = 20, kSizingBorder = 4;
+
+// Windows come and go while messages are sent to them, so that they are listed first.
+std::vector<Handle> ChildrenOf(Handle window);
+inline std::vector<Handle> TopLevelWindows() { return ChildrenOf(GetDesktopWindow()); }
+
+// Not under the lock, since they send messages:
+MinMaxInfo AskSizeLimits(Handle window);
+void ApplySizeLimits(Handle window);
+void UpdateFrame(Handle window);  // after a change of its styles or its menu
+void TellSize(Handle window);
+void TellPlace(Handle window);
+void DestroyOwnWindows();  // of the calling thread
+void TellTopLevelWindows(uint32_t message, uint64_t wparam);
+
+// ---- Painting. Under the lock:
+
+void Invalidate(Window& window, const Rect& client_area, bool erase);
+void InvalidateFrame(Window& window);
+void InvalidateWithChildren(Window& window);  // frames included
+// What lay under a part of a window's client area is seen again.
+void Uncover(Window& window, const Rect& client_area);
+Rect ScreenBounds();  // of all monitors
+
+// The picture of a top-level window, in its size. Null when it has no pixels, or more than there is room for.
+std::shared_ptr<Surface> PictureOf(Window& top_level);
+
+// ---- The screen (compose.cpp)
+
+void ScreenChanged(const Rect& area);      // told by whoever changes what can be seen
+void ScreenChanged(const Window& window);  // where the window stands now
+void CaretChanged(const Caret& caret);     // before and after
+void BlinkCarets();                        // at a steady pace, by the viewer
+
+// A picture above all windows, for as long as its holder has the mouse: an open menu.
+class Overlay {
+ public:
+  explicit Overlay(Handle holder) : holder_(holder) {}
+  Overlay(const Overlay&) = delete;
+  ~Overlay() { Show(nullptr, {}); }
+  void Show(std::shared_ptr<Surface> picture, const Rect& place);  // null: nothing
+
+ private:
+  const Handle holder_;
+};
+void HideOverlays(Handle holder);  // it loses the mouse
+
+// Brings a picture up to date that an earlier call has filled, and answers what has changed in it. For one
+// viewer only.
+Region RefreshDesktop(Picture& composed);
+Picture ComposeDesktop();
+// Not part of the two above, since a viewer shows the cursor of its host.
+void AddCursor(Picture& composed);
+Picture ReadWindow(Handle window);  // one window, its frame and children included
+
+// After WM_PAINT, without the lock: a window that did not begin to paint would be asked again and again.
+void FinishPaint(Window& window, uint32_t begun_before);
+
+// ---- Menus: opened by a key (0: by Alt alone), or by a press on HTMENU or HTSYSMENU
+
+void DrawMenuBarInto(Handle context, Handle window, const Rect& place);
+void OpenMenuBar(Handle window, char16_t mnemonic);
+void OpenMenuAt(Handle window, int32_t part, Point pressed);
+
+// ---- Threads
+
+// Wakes one thread. Who waits tells how many rings it had heard before it looked for work: none is missed,
+// even when something else waited in between.
+class Doorbell {
+ public:
+  static constexpr uint32_t kNoLimit = ~0u;
+  void Ring();
+  uint32_t Rings() const { return rings_; }
+  bool Wait(uint32_t heard, uint32_t milliseconds);  // of the host's time; false when nobody rang
+
+ private:
+  std::mutex mutex_;
+  std::condition_variable rung_;
+  std::atomic<uint32_t> rings_{0};
+};
+
+struct Timer {
+  Handle window;
+  uint64_t id;
+  uint32_t period, due;
+};
+
+struct Caret {
+  Handle window = nullptr;
+  Rect place;  // client coordinates
+  int32_t hides = 0;
+};
+
+struct InputEvent {
+  enum Kind : uint8_t { kKey, kMove, kButton, kWheel };
+  Kind kind;
+  bool down = false;
+  uint32_t key = 0;        // of a button: VK_LBUTTON, VK_RBUTTON or VK_MBUTTON
+  char16_t character = 0;  // what the key gives; 0: as on a plain keyboard
+  bool is_dead = false;    // the character is an accent for the next one
+  int32_t turn = 0;        // 120 for each notch away from the user
+  Point place = {};        // on the screen
+  uint32_t time = 0, number = 0;
+};
+
+struct RemoteCall;
+
+// Its queue, and what belongs to one thread. Without it nothing can be posted to the thread.
+struct ThreadState {
+  uint32_t id = 0;
+  Doorbell doorbell;
+
+  // Under the lock
+  std::deque<RemoteCall*> calls;  // messages sent by other threads
+  std::deque<Message> posted;
+  std::deque<InputEvent> input;
+  bool quits = false;
+  int32_t quit_code = 0;
+  std::vector<Timer> timers;
+  std::optional<uint32_t> waits_since;  // the rings that it had heard, while it waits for a message
+  bool is_ending = false, refuses_posts = false;
+  Handle capture = nullptr;
+  Caret caret;
+  std::atomic<bool> has_paints{false};  // perhaps
+  void Quit(int32_t code) {             // a WM_QUIT comes when no posted message waits
+    quits = true;
+    quit_code = code;
+    doorbell.Ring();
+  }
+
+  // Own thread
+  Point last_place;  // of the last message taken from the queue
+  uint32_t empty_peeks = 0, rests = 0;
+  std::chrono::steady_clock::time_point peeking_since;
+
+  Handle focus = nullptr, active = nullptr;
+  uint32_t focus_changes = 0;
+  uint8_t keys[256] = {};    // bit 7 down, bit 0 toggled: as of the last input taken
+  InputEvent last_key = {};  // that went down
+  Message last_press = {};
+  bool alt_alone = false;  // nothing else was pressed since Alt went down
+};
+
+ThreadState& CurrentThread();  // makes the queue
+ThreadState* CurrentThreadOrNull();
+ThreadState* FindThread(uint32_t id);  // under the lock
+
+// Runs work on the thread of a window and waits for it. 0 when the window is dead.
+int64_t RunOnThreadOf(Handle window, const std::function<int64_t()>& work);
+
+// Which messages a caller takes from the queue.
+struct Wanted {
+  Handle window = nullptr;  // its children are wanted, too
+  uint32_t first = 0, last = 0;
+  bool only_with_window = false, always_quits = false;
+
+  bool HasNumber(uint32_t message) const {
+    return (first | last) == 0 || (message >= first && message <= last);
+  }
+  bool HasWindow(Handle other) const;  // under the lock
+};
+
+bool TakePaint(ThreadState& thread, const Wanted& wanted, Message& message, bool remove);
+bool TakeInput(ThreadState& thread, const Wanted& wanted, Message& message, bool remove);
+
+// ---- Input
+
+void PostInput(InputEvent event);
+// As TrackMouse, up to the next release of the left button, which need not be down yet.
+bool FollowMouse(Handle window, const std::function<void(Point)>& moved,
+                 const std::function<void()>& again = {});
+Point PointerPlace();                                          // under the lock
+bool FindKey(char16_t character, uint32_t& key, bool& shift);  // that gives it on a plain keyboard
+
+// A top-level window becomes the active one; the focus goes to the window that had it there.
+void Activate(Handle top_level, uint64_t how);
+// The window is hidden or disabled: focus, capture and activation go elsewhere. Enabled again, it may get the
+// focus back.
+void LeaveInput(Window& window);
+void ReturnInput(Window& window);
+void ForgetInput(const Window& window);  // for ever, without a message
+
+// ---- For tests (driver.h)
+
+extern std::atomic<bool> notes_messages;
+void NoteMessage(const Window& window, const Message& message, bool is_posted);
+void RunIdleHook();  // a thread is about to wait
+bool HasIdleHook();
+void Complain(const char* text);  // about what should not happen
+
+void ResetMenuBarDraws();
+void ResetMetrics();
+void ResetDevices();
+void ResetScript();
+void ResetBoxes();
+
+#pragma GCC visibility pop
+
+}  // namespace platform

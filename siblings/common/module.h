@@ -1,0 +1,182 @@
+// What the neighbouring modules have in common: a block per data instance, handles that are never read once
+// their object is gone, and the record of calls for tests.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <initializer_list>
+#include <memory>
+#include <new>
+#include <string>
+#include <utility>
+#include <variant>
+#include <vector>
+
+#include "platform/failure_plan.h"
+#include "zqkrnl/mis.h"
+
+namespace siblings {
+
+// ---- Memory
+
+// Stands before work that allocates, so that tests can plan its failure (Operation::kMalloc).
+inline void AskForMemory() {
+  if (platform::Planned(platform::Operation::kMalloc).fails) throw std::bad_alloc();
+}
+
+// What the work answers, or 1 when it runs out of memory.
+template <class Work>
+ResultCode Attempt(Work work) {
+  try {
+    return work();
+  } catch (const std::bad_alloc&) {
+    return kOutOfMemory;
+  }
+}
+
+// ---- A module's block for each data instance
+
+template <class Block>
+class InstanceBlocks {
+ public:
+  // 0, or 1 without memory. A block that is there stays.
+  ResultCode Make(uint32_t instance) {
+    if (instance >= blocks_.size()) return kBadParameter;
+    return Attempt([&] {
+      AskForMemory();
+      if (!blocks_[instance]) blocks_[instance] = new Block();
+      return kSuccess;
+    });
+  }
+  // Null when the calling thread has no instance, or the module no block.
+  Block* Current() const {
+    uint32_t instance = MisGetCurDataInstIdU();
+    return instance < blocks_.size() ? blocks_[instance] : nullptr;
+  }
+  // From now on the instance has no block, whatever its destruction calls.
+  std::unique_ptr<Block> Take() {
+    uint32_t instance = MisGetCurDataInstIdU();
+    return std::unique_ptr<Block>(instance < blocks_.size() ? std::exchange(blocks_[instance], nullptr)
+                                                            : nullptr);
+  }
+
+ private:
+  std::array<Block*, kMostInstances> blocks_{};
+};
+
+void KeepReachable(const void* block);  // for leak checkers
+
+// For a dying process: the block is forgotten, so that its destruction calls nobody.
+template <class Block>
+void Abandon(std::unique_ptr<Block> block) {
+  KeepReachable(block.release());
+}
+
+// ---- Handles
+
+uint32_t NewHandleSerial();  // of the whole process, never 0
+
+// Live objects by handle. A handle is no address: it holds a slot and a serial number, so that one which is
+// stale, or comes from another table, fits nothing.
+template <class Object, class Handle>
+class LiveObjects {
+ public:
+  Handle Add(std::unique_ptr<Object> object) {
+    if (first_free_ == kNone) {
+      slots_.emplace_back();
+      first_free_ = static_cast<uint32_t>(slots_.size() - 1);
+    }
+    uint32_t index = first_free_;
+    Slot& slot = slots_[index];
+    first_free_ = slot.next_free;
+    slot = {std::move(object), NewHandleSerial(), kNone};
+    count_ += 1;
+    return HandleOf(index);
+  }
+
+  Object* Find(Handle handle) const {
+    auto index = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(handle));
+    return index < slots_.size() && HandleOf(index) == handle ? slots_[index].object.get() : nullptr;
+  }
+
+  // Null when the handle is not live.
+  std::unique_ptr<Object> Remove(Handle handle) {
+    if (!Find(handle)) return nullptr;
+    auto index = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(handle));
+    slots_[index].next_free = std::exchange(first_free_, index);
+    count_ -= 1;
+    return std::move(slots_[index].object);
+  }
+
+  uint32_t count() const { return count_; }
+  std::vector<Handle> Handles() const {
+    std::vector<Handle> handles;
+    for (uint32_t index = 0; index < slots_.size(); ++index) {
+      if (slots_[index].object) handles.push_back(HandleOf(index));
+    }
+    return handles;
+  }
+
+ private:
+  static constexpr uint32_t kNone = ~0u;
+  struct Slot {
+    std::unique_ptr<Object> object;
+    uint32_t serial = 0, next_free = kNone;
+  };
+  Handle HandleOf(uint32_t index) const {
+    return reinterpret_cast<Handle>(uintptr_t{slots_[index].serial} << 32 | index);
+  }
+
+  std::vector<Slot> slots_;
+  uint32_t first_free_ = kNone, count_ = 0;
+};
+
+// ---- The record of calls
+
+struct CallArgument {
+  template <class Number>
+  requires(std::is_integral_v<Number> || std::is_enum_v<Number>) CallArgument(Number value)
+      : number(static_cast<uint64_t>(value)) {}
+  CallArgument(const void* address) : number(reinterpret_cast<uintptr_t>(address)) {}
+  CallArgument(const char16_t* value) : text(value) {}
+  uint64_t number = 0;
+  const char16_t* text = nullptr;
+};
+using CallArguments = std::initializer_list<CallArgument>;
+
+// A call that has ended. Out arguments, buffers and arguments without meaning are left out.
+struct RecordedCall {
+  std::string name;
+  std::vector<std::variant<uint64_t, std::u16string>> arguments;
+  uint64_t answer;
+  bool operator==(const RecordedCall&) const = default;
+};
+
+// For tests with one thread: calls go into the list until null is given.
+void RecordCalls(std::vector<RecordedCall>* calls);
+
+extern std::atomic<std::vector<RecordedCall>*> recorded_calls;
+RecordedCall DescribeCall(const char* name, CallArguments arguments, uint64_t answer);
+
+// Hands the answer back.
+template <class Answer>
+Answer Recorded(CallArguments arguments, Answer answer, const char* name = __builtin_FUNCTION()) {
+  if (auto* calls = recorded_calls.load(std::memory_order_relaxed)) [[unlikely]]
+    calls->push_back(DescribeCall(name, arguments, CallArgument(answer).number));
+  return answer;
+}
+inline void Record(CallArguments arguments, const char* name = __builtin_FUNCTION()) {
+  Recorded(arguments, 0, name);
+}
+
+// An operation on the object of a handle, which is its first argument: 0 for a null handle, 44 for one that
+// has no object, 1 without memory, else what the work answers.
+template <class Object, class Work>
+ResultCode Operate(Object* object, CallArguments arguments, Work work,
+                   const char* name = __builtin_FUNCTION()) {
+  ResultCode result = arguments.begin()->number ? kBadHandle : kSuccess;
+  if (object) result = Attempt([&]() -> ResultCode { return work(*object); });
+  return Recorded(arguments, result, name);
+}
+
+}  // namespace siblings

@@ -1,0 +1,414 @@
+// Connections, their transactions and their errors.
+//
+// A transaction begins with the first statement that writes. The connection "has work" from the first change
+// until commit or rollback; the engine can give a transaction up by itself, which ends the work too. Each
+// time the current data connection has no work any more, the host is told.
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <new>
+
+#include "platform/desktop/desktop.h"
+#include "platform/text.h"
+#include "siblings/database/records.h"
+#include "siblings/database/test_hooks.h"
+#include "siblings/database/values.h"
+#include "siblings/tasks.h"
+#include "zqkrnl/connection.h"
+#include "zqkrnl/env.h"
+#include "zqkrnl/err.h"
+#include "zqkrnl/mis.h"
+
+namespace siblings {
+namespace {
+
+constexpr size_t kMostIdleStatements = 64;
+constexpr uint32_t kErrorTextSize = 256;
+
+std::array<std::unique_ptr<DbInstance>, kMostInstances> instances;
+
+// Null stands for the repository.
+_DbConnectS* OpenOrRepository(const DbInstance* instance, _DbConnectS* connection) {
+  if (!instance) return nullptr;
+  if (!connection) return instance->repository;
+  return instance->IsOpen(connection) ? connection : nullptr;
+}
+
+_DbConnectS* OpenOrNull(_DbConnectS* connection) {
+  DbInstance* instance = CurrentDbInstance();
+  return instance && instance->IsOpen(connection) ? connection : nullptr;
+}
+_DbConnectS* LoggedOnOrNull(_DbConnectS* connection) {
+  _DbConnectS* open = OpenOrNull(connection);
+  return open && open->logged_on ? open : nullptr;
+}
+
+void EndWork(DbInstance& instance, _DbConnectS& connection) {
+  if (connection.has_work && &connection == instance.data) instance.work_ended = true;
+  connection.has_work = false;
+}
+
+void CloseCursorsOf(DbInstance& instance, const _DbConnectS& connection) {
+  for (auto& [handle, cursor] : instance.cursors) {
+    if (cursor->connection == &connection) Abandon(instance, *cursor);
+  }
+}
+
+void Close(DbInstance& instance, _DbConnectS& connection) {
+  CloseCursorsOf(instance, connection);
+  if (connection.logged_on && connection.driver->InTransaction()) connection.driver->Rollback();
+  EndWork(instance, connection);
+  if (instance.data == &connection) instance.data = nullptr;
+  if (instance.repository == &connection) instance.repository = nullptr;
+  std::erase_if(instance.connections, [&](const auto& known) { return known.get() == &connection; });
+}
+
+std::u16string EngineOf(const _DbConnectS& connection) {
+  return std::u16string(connection.driver->EngineName()) + u" (" + connection.entry.connection_name + u")";
+}
+
+}  // namespace
+
+// ---- Data instances
+
+DbInstance* CurrentDbInstance() {
+  uint32_t number = MisGetCurDataInstIdU();
+  return number < instances.size() ? instances[number].get() : nullptr;
+}
+
+ResultCode DbInitTaskF(uint32_t instance) {
+  instances[instance].reset(new (std::nothrow) DbInstance);
+  return instances[instance] ? kSuccess : kOutOfMemory;
+}
+
+void DbCleanUpTaskV(uint32_t) {
+  DbInstance* instance = CurrentDbInstance();
+  if (!instance) return;
+  while (!instance->connections.empty()) Close(*instance, *instance->connections.back());
+  instance->work_ended = false;
+}
+
+bool DbInstance::IsOpen(const _DbConnectS* connection) const {
+  return std::ranges::any_of(connections, [=](const auto& known) { return known.get() == connection; });
+}
+
+WorkEndNotice::~WorkEndNotice() {
+  if (!instance_ || !instance_->work_ended) return;
+  instance_->work_ended = false;
+  _MasterS* master = MisFindCurMasterP();
+  if (master && master->main_window) platform::SendMessageW(master->main_window, DBM_COMMITSTATE, 0, 0);
+}
+
+// ---- Failures
+
+DbFailurePointer MakeFailure(const _DbConnectS& connection, const PreparedSql* prepared,
+                             const DbError& error) {
+  auto failure = std::make_shared<DbFailure>();
+  failure->error = error;
+  if (connection.has_work && !connection.driver->InTransaction()) {
+    failure->error.text += u"\nAll uncommitted changes were taken back.";
+  }
+  failure->engine = EngineOf(connection);
+  if (prepared) {
+    failure->given = prepared->text.Given();
+    failure->sent = prepared->sent;
+    if (error.position) {
+      failure->given_position = static_cast<uint32_t>(prepared->text.GivenPlace(error.position - 1)) + 1;
+    }
+  }
+  return failure;
+}
+
+void ShowFailure(const DbFailure& failure, int32_t report) {
+  if (report == kReportNever) return;
+  std::u16string message = failure.error.text;
+  if (message.empty()) {
+    char16_t text[kErrorTextSize] = u"";  // not every code has one
+    ErrGetErrTextFromErrCodeF(failure.error.result, text, kErrorTextSize - 1);
+    message = text;
+  }
+  if (DbTestHooks* test = ActiveDbTest()) {
+    test->shown.push_back({report, failure.error.result, failure.error.code, failure.given_position, message,
+                           failure.given, failure.sent});
+  }
+  ErrOpenDbErrDlgV(report, failure.error.code, failure.given_position, message.data(), failure.given.c_str(),
+                   failure.sent.c_str(), failure.engine.c_str());
+}
+
+// ---- Transactions
+
+std::optional<DbError> BeginWrite(DbInstance& instance, _DbConnectS& connection, bool& began) {
+  began = false;
+  if (!ReadAhead(instance, connection)) return connection.failure->error;
+  if (connection.driver->InTransaction()) return std::nullopt;
+
+  // Only one connection can change a file. When the other one belongs to this thread, waiting is in vain.
+  for (const auto& other : instance.connections) {
+    bool blocks = other->logged_on && other.get() != &connection && other->driver->InTransaction() &&
+                  other->driver->Database() == connection.driver->Database();
+    if (!blocks) continue;
+    std::u16string text = std::u16string(u"The connection ") + other->entry.connection_name +
+                          u" holds uncommitted changes in the same database";
+    return DbError{kSqlExecuteError, 0, text};
+  }
+  if (connection.driver->Begin()) return connection.driver->error();
+  began = true;
+  return std::nullopt;
+}
+
+void EndWrite(DbInstance& instance, _DbConnectS& connection, bool began, bool changed) {
+  if (!connection.driver->InTransaction()) {
+    EndWork(instance, connection);  // the engine gave it up, or the text ended it
+  } else if (changed) {
+    connection.has_work = true;
+  } else if (began) {
+    connection.driver->Rollback();
+  }
+}
+
+// Commit or rollback.
+static ResultCode EndTransaction(_DbConnectS* connection, DbOperation operation) {
+  DbInstance* instance = CurrentDbInstance();
+  WorkEndNotice notice(instance);
+  _DbConnectS* open = OpenOrRepository(instance, connection);
+  if (!open) return kBadHandle;
+  if (!open->logged_on || !open->driver->InTransaction()) return kSuccess;
+  if (!ReadAhead(*instance, *open)) {
+    return operation == DbOperation::kCommit ? open->failure->error.result : kSuccess;
+  }
+  auto planned = ActiveDbTest() ? TakePlannedFailure(operation) : std::nullopt;
+  if (planned && planned->loses_transaction) open->driver->Rollback();
+  ResultCode result = planned                             ? planned->error.result
+                      : operation == DbOperation::kCommit ? open->driver->Commit()
+                                                          : open->driver->Rollback();
+  if (result) open->failure = MakeFailure(*open, nullptr, planned ? planned->error : open->driver->error());
+  if (!open->driver->InTransaction()) EndWork(*instance, *open);
+  if (ActiveDbTest()) LogCall({operation, open, {}, {}, result, 0});
+  return result;
+}
+
+}  // namespace siblings
+
+using namespace siblings;
+
+// ---- Idle statements
+
+std::unique_ptr<PreparedSql> _DbConnectS::TakeStatement(std::u16string_view text) {
+  auto found = std::find_if(idle.rbegin(), idle.rend(),
+                            [text](const auto& prepared) { return prepared->text.Given() == text; });
+  if (found == idle.rend()) return nullptr;
+  std::unique_ptr<PreparedSql> prepared = std::move(*found);
+  idle.erase(std::next(found).base());
+  return prepared;
+}
+
+void _DbConnectS::KeepStatement(std::unique_ptr<PreparedSql> prepared) {
+  if (prepared->lists_all_columns) return;
+  if (idle.size() == kMostIdleStatements) idle.erase(idle.begin());
+  idle.push_back(std::move(prepared));
+}
+
+void DbConnFreeCacheV(_DbConnectS* connection) {
+  if (_DbConnectS* open = OpenOrNull(connection)) open->idle.clear();
+}
+
+// ---- Current connections
+
+_DbConnectS* DbDataConnH() {
+  DbInstance* instance = CurrentDbInstance();
+  return instance ? instance->data : nullptr;
+}
+
+_DbConnectS* DbVltConnH() {
+  DbInstance* instance = CurrentDbInstance();
+  return instance ? instance->repository : nullptr;
+}
+
+void DbSetDataConnV(_DbConnectS* connection) {
+  if (DbInstance* instance = CurrentDbInstance()) instance->data = OpenOrNull(connection);
+}
+
+void DbSetVltConnV(_DbConnectS* connection) {
+  if (DbInstance* instance = CurrentDbInstance()) instance->repository = OpenOrNull(connection);
+}
+
+_DbConnectS* DbConnNextH(_DbConnectS* connection) {
+  DbInstance* instance = CurrentDbInstance();
+  if (!instance) return nullptr;
+  auto next = instance->connections.begin();
+  if (connection) {
+    next =
+        std::ranges::find(instance->connections, connection, [](const auto& known) { return known.get(); });
+    if (next != instance->connections.end()) ++next;
+  }
+  return next == instance->connections.end() ? nullptr : next->get();
+}
+
+// ---- Opening and closing
+
+_DbConnectS* DbConnOpenH(const char16_t* catalog_name, uint32_t type_mask, ResultCode* status) {
+  _CatEntryS entry{};
+  ResultCode result =
+      EnvAskConnectInfoF(MisGetFatherWndH(), EnvGetCurLangU(), catalog_name, &entry, nullptr, type_mask);
+  if (status) *status = result;
+  _DbConnectS* connection = result == kSuccess ? DbConnMakeH(&entry, nullptr) : nullptr;
+  explicit_bzero(&entry, sizeof entry);
+  return connection;
+}
+
+_DbConnectS* DbConnMakeH(const _CatEntryS* entry, const char16_t* password) {
+  DbInstance* instance = CurrentDbInstance();
+  if (!instance || !entry) return nullptr;
+  std::u16string_view driver_id(entry->driver_id, platform::wcsnlen(entry->driver_id, 8));
+  std::unique_ptr<Driver> driver = MakeDriver(driver_id);
+  if (!driver) {
+    DbFailure failure;
+    failure.error = {kNotSupported, 0, u"There is no database driver \"" + std::u16string(driver_id) + u"\""};
+    ShowFailure(failure, kReportAlways);
+    return nullptr;
+  }
+  auto connection = std::make_unique<_DbConnectS>();
+  connection->entry = *entry;
+  std::ranges::fill(connection->entry.password, u'\0');
+  connection->entry.connection_name[16] = 0;
+  connection->entry.micro_repository_paths[255] = 0;
+  platform::_wcsupr(connection->entry.connection_name, 17);
+  if (password) connection->password = password;
+  connection->driver = std::move(driver);
+  instance->connections.push_back(std::move(connection));
+  return instance->connections.back().get();
+}
+
+ResultCode DbConnLogOnF(_DbConnectS* connection) {
+  _DbConnectS* open = OpenOrNull(connection);
+  if (!open) return kBadHandle;
+  if (open->logged_on) return kSuccess;
+  DriverParameters parameters = [open](const char16_t* name) {
+    char16_t value[512];
+    return std::u16string(DbParGetF(&open->entry, name, value, 511) == kSuccess ? value : u"");
+  };
+  ResultCode result = open->driver->Open(parameters, open->password.c_str());
+  std::ranges::fill(open->password, u'\0');
+  open->logged_on = result == kSuccess;
+  if (result == kSuccess) return kSuccess;
+  DbFailurePointer failure = open->failure = MakeFailure(*open, nullptr, open->driver->error());
+  ShowFailure(*failure, kReportAlways);
+  return result;
+}
+
+ResultCode DbConnCloseF(_DbConnectS* connection) {
+  DbInstance* instance = CurrentDbInstance();
+  WorkEndNotice notice(instance);
+  _DbConnectS* open = OpenOrNull(connection);
+  if (!open) return kBadHandle;
+  Close(*instance, *open);
+  return kSuccess;
+}
+
+bool DbConnIsValidB(_DbConnectS* connection) { return LoggedOnOrNull(connection); }
+
+// ---- Facts about a connection
+
+const char16_t* DbConnNamePsz(_DbConnectS* connection) {
+  _DbConnectS* open = OpenOrNull(connection);
+  return open ? open->entry.connection_name : u"";
+}
+
+const char16_t* DbConnMVltPathPsz(_DbConnectS* connection) {
+  _DbConnectS* open = OpenOrNull(connection);
+  if (!open) return nullptr;
+  const char16_t* paths = open->entry.micro_repository_paths;
+  return std::u16string_view(paths).find_first_not_of(u' ') == std::u16string_view::npos ? nullptr : paths;
+}
+
+const char16_t* DbConnEnginePsz(_DbConnectS* connection) {
+  _DbConnectS* open = OpenOrNull(connection);
+  return open ? open->driver->EngineName() : u"";
+}
+
+const char16_t* DbConnVersionPsz(_DbConnectS* connection) {
+  _DbConnectS* open = OpenOrNull(connection);
+  return open ? open->driver->EngineVersion() : u"";
+}
+
+uint32_t DbConnCapsU(_DbConnectS* connection) {
+  _DbConnectS* open = OpenOrNull(connection);
+  return open ? TestAnswersOf(open).capabilities.value_or(open->driver->Capabilities()) : 0;
+}
+
+int32_t DbConnKindI(_DbConnectS* connection) {
+  _DbConnectS* open = OpenOrNull(connection);
+  return open ? TestAnswersOf(open).kind.value_or(open->driver->Kind()) : -1;
+}
+
+uint32_t DbConnRowIdSizeU(_DbConnectS* connection) { return OpenOrNull(connection) ? kRowIdSize : 0; }
+
+uint32_t DbConnLastRowIdU(_DbConnectS* connection, const char16_t* table, char16_t* buffer, uint32_t size) {
+  if (!buffer) return 0;
+  std::fill_n(buffer, size, u' ');
+  _DbConnectS* open = LoggedOnOrNull(connection);
+  if (!open || TestAnswersOf(open).hides_row_ids) return 0;
+  int64_t id = open->driver->LastRowId(table);
+  char16_t text[24];
+  auto length = static_cast<uint32_t>(platform::FormatText(text, 24, u"%I64d", id));
+  if (id == 0 || length > size) return 0;
+  std::copy_n(text, length, buffer);
+  return length;
+}
+
+bool DbConnIsNameCnvB(_DbConnectS* connection, const char16_t* name) {
+  const auto& convert = TestAnswersOf(OpenOrNull(connection)).convert_name;
+  return name && convert && convert(name) != name;
+}
+
+void DbConnCnvNameF(_DbConnectS* connection, const char16_t* name, char16_t* buffer, uint32_t size) {
+  if (!buffer || size == 0) return;
+  const auto& convert = TestAnswersOf(OpenOrNull(connection)).convert_name;
+  std::u16string spelled = name ? name : u"";
+  platform::CopyCut(buffer, size, convert ? convert(spelled) : spelled);
+}
+
+uint32_t DbConnCnvExtraU(_DbConnectS* connection) {
+  return TestAnswersOf(OpenOrNull(connection)).extra_characters;
+}
+
+void DbConnBeforeErrV(_DbConnectS*) {}
+
+bool DbConnIsNoRowOkB(_DbConnectS* connection) {
+  return TestAnswersOf(OpenOrNull(connection)).no_row_is_done;
+}
+
+// ---- Transactions
+
+bool DbConnIsWorkB(_DbConnectS* connection) {
+  _DbConnectS* open = OpenOrRepository(CurrentDbInstance(), connection);
+  return open && open->has_work;
+}
+
+ResultCode DbConnCommitF(_DbConnectS* connection) { return EndTransaction(connection, DbOperation::kCommit); }
+ResultCode DbConnRollbackF(_DbConnectS* connection) {
+  return EndTransaction(connection, DbOperation::kRollback);
+}
+
+// A SELECT is released with its last row, so that nothing is left to end.
+void DbConnEndWorkV(_DbConnectS*) {}
+
+// ---- The last error
+
+void DbConnErrTxtV(_DbConnectS* connection, char16_t* buffer) {
+  if (!buffer) return;
+  _DbConnectS* open = OpenOrNull(connection);
+  platform::CopyCut(buffer, kErrorTextSize, open && open->failure ? open->failure->error.text : u"");
+}
+
+int32_t DbConnErrCodeI(_DbConnectS* connection) {
+  _DbConnectS* open = OpenOrNull(connection);
+  return open && open->failure ? open->failure->error.code : 0;
+}
+
+void DbConnErrPosV(_DbConnectS* connection, uint32_t* given, uint32_t* sent) {
+  _DbConnectS* open = OpenOrNull(connection);
+  const DbFailure* failure = open ? open->failure.get() : nullptr;
+  if (given) *given = failure ? failure->given_position : 0;
+  if (sent) *sent = failure ? failure->error.position : 0;
+}

@@ -1,0 +1,599 @@
+// Cursors: open SQL statements with inputs and outputs at addresses of their callers.
+//
+//   open       the text is prepared, or taken from the connection's idle statements
+//   execute    inputs are read; a statement that writes runs to its end, a SELECT up to its first row
+//   fetch      hands a row out and moves on at once, so that the last row releases the SELECT
+//
+// A statement that writes, a commit and a rollback first read the rest of all running SELECTs on the database
+// into memory: a list that is being read neither sees what is written meanwhile nor stands in its way.
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "platform/code_page.h"
+#include "platform/text.h"
+#include "siblings/database/records.h"
+#include "siblings/database/test_hooks.h"
+#include "siblings/database/values.h"
+#include "zqkrnl/kxgrp.h"
+
+using namespace siblings;
+
+using Rows = _FVSqlS::Rows;
+
+namespace {
+
+constexpr uint32_t kNullIndicator = 2;
+
+_FVSqlS* LiveOrNull(const DbInstance* instance, _FVSqlS* cursor) {
+  if (!instance) return nullptr;
+  auto found = instance->cursors.find(cursor);
+  return found != instance->cursors.end() && cursor->connection ? cursor : nullptr;
+}
+
+// ---- Failures
+
+ResultCode Refuse(_FVSqlS& cursor, const DbError& error) {
+  cursor.failure = cursor.connection->failure = MakeFailure(*cursor.connection, cursor.prepared.get(), error);
+  return error.result;
+}
+
+std::optional<DbPlannedFailure> Planned(DbOperation operation) {
+  return ActiveDbTest() ? TakePlannedFailure(operation) : std::nullopt;
+}
+
+void Log(DbOperation operation, const _FVSqlS& cursor, ResultCode result) {
+  if (!ActiveDbTest()) return;
+  LogCall({operation, cursor.connection, cursor.prepared->text.Given(), cursor.prepared->sent, result,
+           cursor.row_count});
+}
+
+// ---- Opening
+
+// Null: refused, which is the connection's last failure.
+std::unique_ptr<PreparedSql> Prepare(_DbConnectS& connection, std::u16string_view text) {
+  auto planned = Planned(DbOperation::kOpen);
+  if (!planned) {
+    if (auto idle = connection.TakeStatement(text)) return idle;
+  }
+  auto prepared = std::make_unique<PreparedSql>(PreparedSql{SqlText(text), {}, {}});
+  connection.driver->Adapt(prepared->text, DbConnKindI(&connection));
+  prepared->sent = prepared->text.Sent();
+  if (!planned) prepared->statement = connection.driver->Prepare(prepared->sent);
+  if (!prepared->statement) {
+    const DbError& error = planned ? planned->error : connection.driver->error();
+    connection.failure = MakeFailure(connection, prepared.get(), error);
+    if (ActiveDbTest()) {
+      LogCall({DbOperation::kOpen, &connection, prepared->text.Given(), prepared->sent, error.result, 0});
+    }
+    return nullptr;
+  }
+  prepared->lists_all_columns = std::ranges::any_of(prepared->text.Columns(), &SqlText::Column::all);
+  return prepared;
+}
+
+// ---- Running
+
+void StopReading(DbInstance& instance, _FVSqlS& cursor) {
+  if (cursor.rows == Rows::kEngine) {
+    cursor.prepared->statement->Reset();
+    std::erase(instance.reading, &cursor);
+  }
+  cursor.buffer.Clear();
+  cursor.end_failure = nullptr;
+  cursor.rows = Rows::kNone;
+}
+
+// Hands the caller's inputs to the engine, as they are now.
+ResultCode ReadInputs(_FVSqlS& cursor) {
+  DriverStatement& statement = *cursor.prepared->statement;
+  for (uint32_t i = 0; i < cursor.inputs.size(); ++i) {
+    _FVSqlS::Input& input = cursor.inputs[i];
+    const std::u16string& name = cursor.prepared->text.Inputs()[i];
+    if (!input.buffer) return Refuse(cursor, {kSqlBindError, 0, u"Nothing is bound to :" + name});
+    DbValue value;
+    if (ResultCode result = ReadInput(input.type, input.buffer, input.length, input.storage, value)) {
+      return Refuse(cursor, {result, 0, u"Invalid value of :" + name});
+    }
+    // A SELECT still reads its inputs when the caller's buffer has other contents.
+    if (value.kind == DbValue::Kind::kBytes && !statement.Writes()) {
+      input.storage = value.bytes;
+      value.bytes = input.storage;
+    }
+    if (statement.Bind(i + 1, value)) return Refuse(cursor, cursor.connection->driver->error());
+  }
+  return kSuccess;
+}
+
+void BufferRow(_FVSqlS& cursor) {
+  cursor.prepared->statement->ReadRow(cursor.row.data());
+  cursor.buffer.Add(cursor.row);
+}
+
+ResultCode RunWriting(DbInstance& instance, _FVSqlS& cursor) {
+  _DbConnectS& connection = *cursor.connection;
+  DriverStatement& statement = *cursor.prepared->statement;
+  bool began;
+  if (auto refused = BeginWrite(instance, connection, began)) return Refuse(cursor, *refused);
+  uint64_t changes_before = connection.driver->TotalChanges();
+  ResultCode result = statement.Step();
+  for (; result == kSuccess; result = statement.Step()) BufferRow(cursor);
+  bool done = result == kNotFound;
+  if (!done) {
+    cursor.buffer.Clear();
+    Refuse(cursor, connection.driver->error());
+  }
+  cursor.row_count = done ? statement.Changes() : 0;
+  bool changes_tables = done && !statement.ChangesRows();
+  // What the triggers of a failed statement changed is counted, although it was undone.
+  bool changed = changes_tables || (done && connection.driver->TotalChanges() != changes_before);
+  statement.Reset();
+  if (changes_tables) connection.idle.clear();  // the engine must judge known texts anew
+  EndWrite(instance, connection, began, changed);
+  cursor.rows = Rows::kBuffered;
+  return done ? kSuccess : result;
+}
+
+// Moves a SELECT to its next row. Behind the last one it is released. A failure waits for the fetch that
+// reaches it.
+ResultCode Advance(DbInstance& instance, _FVSqlS& cursor) {
+  ResultCode result = cursor.prepared->statement->Step();
+  if (result == kSuccess) return kSuccess;
+  _DbConnectS& connection = *cursor.connection;
+  if (result != kNotFound) {
+    cursor.end_failure = MakeFailure(connection, cursor.prepared.get(), connection.driver->error());
+    if (connection.has_work && !connection.driver->InTransaction()) connection.failure = cursor.end_failure;
+  }
+  cursor.prepared->statement->Reset();
+  std::erase(instance.reading, &cursor);
+  cursor.rows = Rows::kNone;
+  // COMMIT and ROLLBACK end the transaction, and so do some failures.
+  EndWrite(instance, connection, false, false);
+  return result;
+}
+
+ResultCode RunReading(DbInstance& instance, _FVSqlS& cursor) {
+  // Without columns it is COMMIT, ROLLBACK or the like.
+  if (cursor.outputs.empty()) ReadAhead(instance, *cursor.connection);
+  cursor.rows = Rows::kEngine;
+  instance.reading.push_back(&cursor);
+  ResultCode result = Advance(instance, cursor);
+  if (!cursor.end_failure) return kSuccess;
+  cursor.failure = cursor.connection->failure = cursor.end_failure;
+  return result;
+}
+
+ResultCode Run(DbInstance& instance, _FVSqlS& cursor) {
+  if (cursor.only_describes)
+    return Refuse(cursor, {kBadParameter, 0, u"The cursor only describes its columns"});
+  StopReading(instance, cursor);
+  cursor.row_count = 0;
+  if (ResultCode result = ReadInputs(cursor)) return result;
+  if (auto planned = Planned(DbOperation::kExecute)) {
+    if (planned->loses_transaction) cursor.connection->driver->Rollback();
+    Refuse(cursor, planned->error);
+    EndWrite(instance, *cursor.connection, false, false);
+    return planned->error.result;
+  }
+  return cursor.prepared->statement->Writes() ? RunWriting(instance, cursor) : RunReading(instance, cursor);
+}
+
+ResultCode Execute(DbInstance& instance, _FVSqlS& cursor) {
+  ResultCode result = Run(instance, cursor);
+  if (result) cursor.end_failure = cursor.failure;  // a fetch must not take this for the end of the rows
+  return result;
+}
+
+// An array of rows goes on behind one that failed.
+ResultCode ExecuteRow(DbInstance& instance, _FVSqlS& cursor) {
+  ResultCode result = Execute(instance, cursor);
+  if (!result || !cursor.keeps_failures) return result;
+  cursor.kept_failures.push_back(cursor.failure);
+  return kSuccess;
+}
+
+// ---- Fetching
+
+// What nobody fetches into a buffer of text may still be asked for as bytes.
+void KeepBytes(_FVSqlS& cursor, uint32_t column, const DbValue& value) {
+  if (cursor.column_bytes.empty()) cursor.column_bytes.resize(cursor.outputs.size());
+  cursor.column_bytes[column] = value.bytes;
+}
+
+// Writes the row into the outputs. All are filled, also when a value doesn't fit.
+ResultCode HandOut(_FVSqlS& cursor) {
+  ResultCode worst = kSuccess;
+  for (uint32_t column = 0; column < cursor.outputs.size(); ++column) {
+    const _FVSqlS::Output& output = cursor.outputs[column];
+    const DbValue& value = cursor.row[column];
+    if (!output.buffer || output.type == kFldRaw) KeepBytes(cursor, column, value);
+    if (!output.buffer) continue;
+    uint32_t length = 0;
+    ResultCode result =
+        cursor.is_exact ? WriteExactOutput(value, output.type, output.buffer, output.width, length)
+                        : WriteOutput(value, output.type, output.buffer, output.width, length, output.field);
+    if (output.length) *output.length = length;
+    if (output.indicator) *output.indicator = value.kind == DbValue::Kind::kNull ? kNullIndicator : 0;
+    if (result) {
+      std::u16string name = platform::Utf16(cursor.prepared->statement->ColumnName(column));
+      worst = Refuse(cursor, {result, 0, u"The value of column " + name + u" does not fit its buffer"});
+    }
+  }
+  return worst;
+}
+
+ResultCode AnswerEnd(_FVSqlS& cursor) {
+  if (!cursor.end_failure) return kNotFound;
+  cursor.failure = cursor.connection->failure = std::exchange(cursor.end_failure, nullptr);
+  ResultCode result = cursor.failure->error.result;
+  return result == kSqlExecuteError ? kSqlFetchError : result;
+}
+
+ResultCode Fetch(DbInstance& instance, _FVSqlS& cursor) {
+  if (cursor.rows == Rows::kNotRun) {
+    if (ResultCode result = Execute(instance, cursor)) return result;
+  }
+  if (auto planned = Planned(DbOperation::kFetch)) return Refuse(cursor, planned->error);
+  if (cursor.rows == Rows::kBuffered && !cursor.buffer.Next(cursor.row)) cursor.rows = Rows::kNone;
+  if (cursor.rows == Rows::kNone) return AnswerEnd(cursor);
+  if (cursor.rows == Rows::kEngine) cursor.prepared->statement->ReadRow(cursor.row.data());
+  ResultCode result = HandOut(cursor);
+  if (!cursor.prepared->statement->Writes()) ++cursor.row_count;
+  if (cursor.rows != Rows::kEngine) return result;
+  // Lost work is told at once: the caller may want this row only, and would go on writing.
+  bool had_work = cursor.connection->has_work;
+  Advance(instance, cursor);
+  return cursor.end_failure && had_work && !cursor.connection->has_work ? AnswerEnd(cursor) : result;
+}
+
+// What the select list says about a column. A "*" stands for any number of them, so that places are known in
+// front of the first and behind the last one; elsewhere the answer is empty.
+std::u16string_view ExpressionOf(const _FVSqlS& cursor, size_t column) {
+  std::vector<SqlText::Column> list = cursor.prepared->text.Columns();
+  auto plain_ones = [](auto first, auto end) {
+    return static_cast<size_t>(std::ranges::find_if(first, end, &SqlText::Column::all) - first);
+  };
+  if (column < plain_ones(list.begin(), list.end())) return list[column].expression;
+  size_t from_end = cursor.outputs.size() - 1 - column;
+  return from_end < plain_ones(list.rbegin(), list.rend()) ? list.rbegin()[from_end].expression : u"";
+}
+
+// The frame of what may end a unit of work.
+ResultCode Operate(_FVSqlS* cursor, DbOperation operation, ResultCode (*run)(DbInstance&, _FVSqlS&),
+                   const RowDelivery* delivery = nullptr) {
+  DbInstance* instance = CurrentDbInstance();
+  WorkEndNotice notice(instance);
+  _FVSqlS* live = LiveOrNull(instance, cursor);
+  if (!live) return kBadHandle;
+  const bool executes = operation == DbOperation::kExecute || live->rows == Rows::kNotRun;
+  if (executes && !ConvertInputFields(*live)) return kBadHandle;
+  ResultCode result = run(*instance, *live);
+  Log(operation, *live, result);
+  if (delivery && result == kSuccess && live->fills_fields) ConvertOutputFields(*live, *delivery);
+  return result;
+}
+
+}  // namespace
+
+// ---- Rows in memory
+
+void RowBuffer::Add(const std::vector<DbValue>& row) {
+  for (const DbValue& value : row) {
+    bytes_.push_back(static_cast<char>(value.kind));
+    switch (value.kind) {
+      case DbValue::Kind::kNull:
+        break;
+      case DbValue::Kind::kInteger:
+      case DbValue::Kind::kReal:
+        AddNumber(value.integer);
+        break;
+      case DbValue::Kind::kText:
+      case DbValue::Kind::kBytes:
+        AddNumber(static_cast<int64_t>(value.bytes.size()));
+        bytes_.append(value.bytes);
+        break;
+    }
+  }
+}
+
+bool RowBuffer::Next(std::vector<DbValue>& row) {
+  if (AtEnd()) return false;
+  for (DbValue& value : row) {
+    value = DbValue::Null();
+    value.kind = static_cast<DbValue::Kind>(bytes_[place_++]);
+    if (value.kind == DbValue::Kind::kNull) continue;
+    value.integer = TakeNumber();
+    if (value.kind == DbValue::Kind::kInteger || value.kind == DbValue::Kind::kReal) continue;
+    auto size = static_cast<size_t>(value.integer);
+    value.bytes = std::string_view(bytes_).substr(place_, size);
+    place_ += size;
+  }
+  return true;
+}
+
+void RowBuffer::AddNumber(int64_t number) {
+  bytes_.append(reinterpret_cast<const char*>(&number), sizeof number);
+}
+
+int64_t RowBuffer::TakeNumber() {
+  int64_t number;
+  std::memcpy(&number, bytes_.data() + place_, sizeof number);
+  place_ += sizeof number;
+  return number;
+}
+
+void RowBuffer::Clear() {
+  bytes_.clear();
+  place_ = 0;
+}
+
+namespace siblings {
+
+_FVSqlS* LiveCursor(_FVSqlS* cursor) { return LiveOrNull(CurrentDbInstance(), cursor); }
+
+void FetchExactly(_FVSqlS* cursor) {
+  if (_FVSqlS* live = LiveCursor(cursor)) live->is_exact = true;
+}
+
+ResultCode RefuseOpening(DbInstance& instance, DbFailurePointer failure, int32_t report) {
+  instance.refused_opening = failure;
+  ShowFailure(*failure, report);
+  return failure->error.result;
+}
+
+ResultCode OpenCursor(_DbConnectS* connection, const char16_t* text, int32_t report, _FVSqlS*& cursor) {
+  cursor = nullptr;
+  DbInstance* instance = CurrentDbInstance();
+  if (!instance) return kBadHandle;
+  if (!text) return kBadParameter;
+  if (!instance->IsOpen(connection) || !connection->logged_on) {
+    auto failure = std::make_shared<DbFailure>();
+    failure->error.result = kBadHandle;
+    failure->given = text;
+    return RefuseOpening(*instance, failure, report);
+  }
+  std::unique_ptr<PreparedSql> prepared = Prepare(*connection, text);
+  if (!prepared) return RefuseOpening(*instance, connection->failure, report);
+
+  auto record = std::make_unique<_FVSqlS>();
+  record->connection = connection;
+  record->serial = ++instance->last_serial;
+  record->inputs.resize(prepared->text.Inputs().size());
+  record->outputs.resize(prepared->statement->ColumnCount());
+  record->row.resize(prepared->statement->ColumnCount());
+  record->prepared = std::move(prepared);
+  cursor = record.get();
+  instance->cursors.emplace(cursor, std::move(record));
+  Log(DbOperation::kOpen, *cursor, kSuccess);
+  return kSuccess;
+}
+
+ResultCode FetchRow(_FVSqlS* cursor, const RowDelivery& delivery) {
+  return Operate(cursor, DbOperation::kFetch, Fetch, &delivery);
+}
+
+bool ReadAhead(DbInstance& instance, const _DbConnectS& connection) {
+  if (instance.reading.empty()) return true;
+  const std::string& database = connection.driver->Database();
+  bool had_work = connection.has_work;
+  auto reads_it = [&](_FVSqlS* cursor) { return cursor->connection->driver->Database() == database; };
+  for (;;) {
+    auto found = std::ranges::find_if(instance.reading, reads_it);
+    if (found == instance.reading.end()) return connection.has_work == had_work;
+    _FVSqlS& cursor = **found;
+    do {
+      BufferRow(cursor);
+    } while (Advance(instance, cursor) == kSuccess);
+    cursor.rows = Rows::kBuffered;
+  }
+}
+
+void Abandon(DbInstance& instance, _FVSqlS& cursor) {
+  StopReading(instance, cursor);
+  cursor.connection->KeepStatement(std::move(cursor.prepared));
+  cursor = {};
+}
+
+}  // namespace siblings
+
+// ---- Cursors
+
+ResultCode DbOpenF(_DbConnectS* connection, const char16_t* text, int32_t option, int32_t count,
+                   int32_t report, _FVSqlS** cursor) {
+  if (!cursor) return kBadParameter;
+  if (!connection) connection = DbVltConnH();
+  if (!connection) connection = DbDataConnH();
+  if (ResultCode result = OpenCursor(connection, text, report, *cursor)) return result;
+  _FVSqlS& open = **cursor;
+  open.only_describes = option >= 0 && option <= 255 && (option & kDbDescribeOnly);
+  open.keeps_failures = count == -1 && ActiveDbTest() && ActiveDbTest()->keeps_array_failures;
+  TieNamesToFields(open, nullptr);
+  return kSuccess;
+}
+
+ResultCode DbBindF(_FVSqlS* cursor, const char16_t* name, uint32_t type, const void* buffer,
+                   uint32_t length) {
+  _FVSqlS* live = LiveCursor(cursor);
+  if (!live) return kBadHandle;
+  if (auto planned = Planned(DbOperation::kBind)) return Refuse(*live, planned->error);
+  uint32_t input = name ? live->prepared->text.FindInput(name) : 0;
+  if (input == 0 || !buffer) return kBadParameter;
+  // A SELECT that is still being read goes on with the value that it has.
+  _FVSqlS::Input& bound = live->inputs[input - 1];
+  bound.buffer = buffer;
+  bound.type = type;
+  bound.length = length;
+  bound.field = nullptr;
+  return kSuccess;
+}
+
+ResultCode DbDefineF(_FVSqlS* cursor, uint32_t column, void* buffer, uint32_t width, uint32_t* length,
+                     uint32_t type, uint32_t* indicator) {
+  _FVSqlS* live = LiveCursor(cursor);
+  if (!live) return kBadHandle;
+  if (column == 0 || column > live->outputs.size()) return kBadParameter;
+  if (DbTypeStoreU(type) == 2 && width < sizeof(_DatePacketS)) return kBadParameter;
+  // Whoever brings buffers wants no field filled that only the text has chosen.
+  for (size_t i = 0; live->fills_fields && i < live->outputs.size(); ++i) {
+    if (live->outputs[i].tie != _FVSqlS::Tie::kByCaller) live->outputs[i] = {};
+  }
+  live->outputs[column - 1] = {buffer, type, width, length, indicator};
+  return kSuccess;
+}
+
+ResultCode DbExecF(_FVSqlS* cursor) { return Operate(cursor, DbOperation::kExecute, ExecuteRow); }
+ResultCode DbFetchF(_FVSqlS* cursor) { return FetchRow(cursor, {}); }
+
+uint32_t DbRowsU(_FVSqlS* cursor) {
+  _FVSqlS* live = LiveCursor(cursor);
+  return live ? live->row_count : 0;
+}
+
+void DbReportV(_FVSqlS* cursor, ResultCode code, int32_t report) {
+  DbInstance* instance = CurrentDbInstance();
+  if (!instance) return;
+  _FVSqlS* live = LiveOrNull(instance, cursor);
+  DbFailurePointer failure = live ? live->failure : instance->refused_opening;
+  if (live && !failure) failure = live->connection->failure;
+  if (!failure) {
+    auto plain = std::make_shared<DbFailure>();
+    plain->error.result = code;
+    failure = plain;
+  }
+  ShowFailure(*failure, report);
+}
+
+ResultCode DbCloseF(_FVSqlS* cursor) {
+  DbInstance* instance = CurrentDbInstance();
+  if (!instance || !instance->cursors.contains(cursor)) return kBadHandle;
+  auto planned = Planned(DbOperation::kClose);
+  ResultCode result = planned ? planned->error.result : kSuccess;
+  if (cursor->connection) {
+    Log(DbOperation::kClose, *cursor, result);
+    Abandon(*instance, *cursor);
+  }
+  instance->cursors.erase(cursor);
+  return result;
+}
+
+// ---- Series and arrays of executions: every row is written at once, so that nothing is left to do
+
+ResultCode DbEndSeriesF(_FVSqlS* cursor) { return LiveCursor(cursor) ? kSuccess : kBadHandle; }
+void DbDropSeriesV(_FVSqlS*) {}
+
+ResultCode DbNextArrayErrF(_FVSqlS* cursor) {
+  _FVSqlS* live = LiveCursor(cursor);
+  if (!live) return kBadHandle;
+  if (live->kept_failures.empty()) return kSuccess;
+  live->failure = live->kept_failures.front();
+  live->kept_failures.erase(live->kept_failures.begin());
+  return live->failure->error.result;
+}
+
+ResultCode DbEndArrayF(_FVSqlS* cursor) {
+  _FVSqlS* live = LiveCursor(cursor);
+  if (!live) return kBadHandle;
+  live->kept_failures.clear();
+  return kSuccess;
+}
+
+uint32_t DbCacheOptU(uint32_t cache_option, uint32_t* second_option) {
+  if (second_option) *second_option = 0;
+  return cache_option;
+}
+
+// ---- Questions and changes
+
+uint32_t DbStateU(_FVSqlS* cursor) {
+  _FVSqlS* live = LiveCursor(cursor);
+  if (!live) return kBadHandle;
+  const bool is_at_end = live->rows == Rows::kNone || (live->rows == Rows::kBuffered && live->buffer.AtEnd());
+  return live->is_of_group && is_at_end && !live->end_failure ? kDbStateNoRow : kDbStateUsable;
+}
+
+_DbConnectS* DbStmtConnH(_FVSqlS* cursor) {
+  _FVSqlS* live = LiveCursor(cursor);
+  return live ? live->connection : nullptr;
+}
+
+bool DbCanFetchB(_FVSqlS* cursor) {
+  _FVSqlS* live = LiveCursor(cursor);
+  return live && !live->outputs.empty() && !live->prepared->statement->Writes();
+}
+
+ResultCode DbDescribeF(_FVSqlS* cursor, uint32_t column, char16_t* name, uint32_t name_size, uint32_t* size,
+                       uint32_t* type) {
+  _FVSqlS* live = LiveCursor(cursor);
+  if (!live) return kBadHandle;
+  if (column == 0 || column > live->outputs.size()) return kBadParameter;
+  const DriverStatement& statement = *live->prepared->statement;
+  if (name) platform::CopyCut(name, size_t{name_size} + 1, platform::Utf16(statement.ColumnName(column - 1)));
+  if (!size && !type) return kSuccess;
+  ColumnShape shape = ShapeOfColumn(statement.ColumnType(column - 1), ExpressionOf(*live, column - 1));
+  if (size) *size = shape.size;
+  if (type) *type = shape.type;
+  return kSuccess;
+}
+
+ResultCode DbSetTextF(_FVSqlS* cursor, const char16_t* text) {
+  DbInstance* instance = CurrentDbInstance();
+  _FVSqlS* live = LiveOrNull(instance, cursor);
+  if (!live) return kBadHandle;
+  if (!text) return kBadParameter;
+  if (live->prepared->text.Given() == text) return kSuccess;
+  std::unique_ptr<PreparedSql> prepared = Prepare(*live->connection, text);
+  if (!prepared) {
+    live->failure = live->connection->failure;
+    return live->failure->error.result;
+  }
+  StopReading(*instance, *live);
+  std::vector<_FVSqlS::Input> inputs;
+  for (const std::u16string& name : prepared->text.Inputs()) {
+    uint32_t former = live->prepared->text.FindInput(name);
+    inputs.push_back(former ? live->inputs[former - 1] : _FVSqlS::Input{});
+  }
+  live->inputs = std::move(inputs);
+  live->outputs.assign(prepared->statement->ColumnCount(), {});
+  live->row.assign(prepared->statement->ColumnCount(), {});
+  live->column_bytes.clear();
+  live->rows = Rows::kNotRun;
+  std::swap(live->prepared, prepared);
+  live->connection->KeepStatement(std::move(prepared));
+  TieNamesToFields(*live, live->group_name[0] ? KXGrp::FindGrpPo(live->group_name.data()) : nullptr);
+  return kSuccess;
+}
+
+void DbSetParamV(_FVSqlS*, uint32_t) {}
+
+void DbForgetBufV(const void* address, size_t size) {
+  DbInstance* instance = CurrentDbInstance();
+  if (!instance) return;
+  auto is_inside = [=](const void* place) {
+    return std::greater_equal<>()(place, address) &&
+           std::less<>()(place, static_cast<const char*>(address) + size);
+  };
+  for (auto& [handle, cursor] : instance->cursors) {
+    for (_FVSqlS::Input& input : cursor->inputs) {
+      if (is_inside(input.buffer)) input.buffer = input.field = nullptr;
+    }
+    for (_FVSqlS::Output& output : cursor->outputs) {
+      if (is_inside(output.buffer)) output.buffer = output.field = nullptr;
+      if (is_inside(output.length)) output.length = nullptr;
+      if (is_inside(output.indicator)) output.indicator = nullptr;
+    }
+  }
+}
+
+const void* DbColBytesP(_FVSqlS* cursor, uint32_t column, uint32_t* size) {
+  if (size) *size = 0;
+  _FVSqlS* live = LiveCursor(cursor);
+  if (!live || column == 0 || column > live->column_bytes.size()) return nullptr;
+  const std::string& bytes = live->column_bytes[column - 1];
+  if (size) *size = static_cast<uint32_t>(bytes.size());
+  return bytes.data();
+}
+
+ResultCode DbQueryCodeF(_FVSqlS* cursor) {
+  _FVSqlS* live = LiveCursor(cursor);
+  return live ? live->query_code : kBadHandle;
+}

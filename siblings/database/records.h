@@ -1,0 +1,198 @@
+// Records behind the handles of the database interface, kept per data instance.
+//
+//   data instance --- connections --- driver, idle statements, last failure
+//                 \-- cursors ------- prepared text, inputs, outputs, rows
+//
+// A cursor whose connection was closed stays as an empty shell until its owner closes it, so that its address
+// belongs to nobody else meanwhile.
+#pragma once
+
+#include <array>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "siblings/database/driver.h"
+#include "siblings/database/sql_text.h"
+#include "zqkrnl/catalog.h"
+#include "zqkrnl/db.h"
+
+namespace siblings {
+
+// What went wrong, as the user reads it and as the getters of a connection answer it.
+struct DbFailure {
+  DbError error;  // its position counts in `sent`
+  std::u16string given, sent;
+  uint32_t given_position = 0;
+  std::u16string engine;  // "SQLite 3 (NAME)"
+};
+using DbFailurePointer = std::shared_ptr<const DbFailure>;
+
+// A text that a connection has prepared. Idle ones wait in the connection for the next cursor with that text.
+struct PreparedSql {
+  SqlText text;
+  std::u16string sent;
+  std::unique_ptr<DriverStatement> statement;
+  bool lists_all_columns = false;                 // "*": as many as the table had when the text was prepared
+  std::vector<std::u16string> column_names = {};  // from their first use on
+};
+
+// Rows that were read ahead, one value behind the other: its kind, then a number, or a length and bytes.
+class RowBuffer {
+ public:
+  void Add(const std::vector<DbValue>& row);
+  // The next row, whose texts lie in this buffer; false behind the last one.
+  bool Next(std::vector<DbValue>& row);
+  bool AtEnd() const { return place_ == bytes_.size(); }
+  void Clear();
+
+ private:
+  void AddNumber(int64_t number);
+  int64_t TakeNumber();
+
+  std::string bytes_;
+  size_t place_ = 0;
+};
+
+}  // namespace siblings
+
+struct _DbConnectS {
+  _CatEntryS entry;
+  std::u16string password;  // until the connection is logged on
+  std::unique_ptr<siblings::Driver> driver;
+  bool logged_on = false;
+  bool has_work = false;                                     // uncommitted changes
+  std::vector<std::unique_ptr<siblings::PreparedSql>> idle;  // used last stands behind
+  siblings::DbFailurePointer failure;
+
+  std::unique_ptr<siblings::PreparedSql> TakeStatement(std::u16string_view text);
+  void KeepStatement(std::unique_ptr<siblings::PreparedSql> prepared);
+};
+
+struct _FVSqlS {
+  struct Input {
+    const void* buffer = nullptr;  // null: not bound
+    uint32_t type = 0, length = 0;
+    _FldS* field = nullptr;  // whose db form the buffer is
+    std::string storage;     // the value while the statement runs
+  };
+  // Who has chosen an output: the caller, or the text with a destination or a column's name.
+  enum class Tie : uint8_t { kByCaller, kByInto, kByName };
+  struct Output {
+    void* buffer = nullptr;  // null: free
+    uint32_t type = 0, width = 0;
+    uint32_t* length = nullptr;
+    uint32_t* indicator = nullptr;
+    _FldS* field = nullptr;  // whose db form the buffer is
+    Tie tie = Tie::kByCaller;
+  };
+  // Where the next row comes from.
+  enum class Rows : uint8_t {
+    kNotRun,
+    kEngine,    // the statement stands on it
+    kBuffered,  // read ahead, because something was written meanwhile
+    kNone,
+  };
+
+  _DbConnectS* connection = nullptr;  // null: the connection was closed, only DbCloseF works
+  std::unique_ptr<siblings::PreparedSql> prepared;
+  std::vector<Input> inputs;
+  std::vector<Output> outputs;
+  uint64_t serial = 0;  // never given twice in a data instance
+  bool only_describes = false;
+  bool is_exact = false;      // see FetchExactly
+  bool is_of_group = false;   // opened by DbOpenGrpF, with a group or without
+  bool fills_fields = false;  // an output is a field, or was one
+  std::array<char16_t, 31> group_name = {};
+
+  Rows rows = Rows::kNotRun;
+  siblings::RowBuffer buffer;
+  std::vector<siblings::DbValue> row;      // that is being handed out or read ahead
+  std::vector<std::string> column_bytes;   // of the row fetched last
+  siblings::DbFailurePointer end_failure;  // comes out behind the last row
+  uint32_t row_count = 0;
+  siblings::DbFailurePointer failure;
+
+  bool keeps_failures = false;  // of an array of rows, for the caller to collect
+  std::vector<siblings::DbFailurePointer> kept_failures;
+  ResultCode query_code = kSuccess;  // of a query of one row
+};
+
+namespace siblings {
+
+struct DbInstance {
+  std::vector<std::unique_ptr<_DbConnectS>> connections;  // in order of creation
+  _DbConnectS* data = nullptr;
+  _DbConnectS* repository = nullptr;
+  std::unordered_map<const _FVSqlS*, std::unique_ptr<_FVSqlS>> cursors;
+  uint64_t last_serial = 0;
+  std::vector<_FVSqlS*> reading;     // cursors whose next row is the engine's
+  DbFailurePointer refused_opening;  // the last one
+  bool work_ended = false;           // the host has to be told
+
+  bool IsOpen(const _DbConnectS* connection) const;  // safe for any address
+};
+// Of the calling thread; null without one.
+DbInstance* CurrentDbInstance();
+
+// Stands at the top of every operation that may end a unit of work. Behind everything else, when all records
+// are settled, it tells the host, whose answer may call anything here.
+class WorkEndNotice {
+ public:
+  explicit WorkEndNotice(DbInstance* instance) : instance_(instance) {}
+  ~WorkEndNotice();
+
+ private:
+  DbInstance* instance_;
+};
+
+// ---- Failures
+
+// Call it before the end of the work is noted: the text tells when the engine has given the transaction up.
+DbFailurePointer MakeFailure(const _DbConnectS& connection, const PreparedSql* prepared,
+                             const DbError& error);
+void ShowFailure(const DbFailure& failure, int32_t report);
+// Keeps the failure for DbReportV, shows it and answers its code.
+ResultCode RefuseOpening(DbInstance& instance, DbFailurePointer failure, int32_t report);
+
+// ---- Cursors
+
+// Null for a cursor that isn't open, or whose connection is closed.
+_FVSqlS* LiveCursor(_FVSqlS* cursor);
+// With nothing bound. A null connection is refused.
+ResultCode OpenCursor(_DbConnectS* connection, const char16_t* text, int32_t report, _FVSqlS*& cursor);
+
+// How a row reaches the screen form of fields.
+struct RowDelivery {
+  std::optional<uint32_t> events = {};  // a mask; none: those that scripts handle
+  bool unchanged = true;
+};
+ResultCode FetchRow(_FVSqlS* cursor, const RowDelivery& delivery);
+
+// ---- Fields
+
+// Binds the fields that a freshly prepared text names. The group may be null.
+void TieNamesToFields(_FVSqlS& cursor, const KXGrp* group);
+// Before an execution. False when a handler has closed the cursor.
+bool ConvertInputFields(_FVSqlS& cursor);
+// Behind a fetch. The cursor may be closed afterwards.
+void ConvertOutputFields(_FVSqlS& cursor, const RowDelivery& delivery);
+
+// ---- Transactions
+
+// Before a statement that writes: reads away what SELECTs on the same database still have to read, and makes
+// sure that there is a transaction. Answers why that failed.
+std::optional<DbError> BeginWrite(DbInstance& instance, _DbConnectS& connection, bool& began);
+// Behind it. A transaction that holds no change ends at once.
+void EndWrite(DbInstance& instance, _DbConnectS& connection, bool began, bool changed);
+
+// Reads the rest of every running SELECT on the connection's database into memory. False when that cost the
+// connection its work; its last failure tells why.
+bool ReadAhead(DbInstance& instance, const _DbConnectS& connection);
+// Gives the statement back to the connection and leaves an empty shell.
+void Abandon(DbInstance& instance, _FVSqlS& cursor);
+
+}  // namespace siblings

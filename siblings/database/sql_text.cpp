@@ -1,0 +1,418 @@
+// The text is split once into tokens. Every change is an edit of the given text, a stretch and what stands
+// there instead; the sent text is the given one with its edits, and an error's place is found by walking
+// them.
+#include "siblings/database/sql_text.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "platform/text.h"
+#include "siblings/database.h"
+#include "siblings/database/test_hooks.h"
+#include "siblings/database/values.h"
+
+namespace siblings {
+
+namespace {
+
+bool IsBlank(char16_t c) { return c == u' ' || (c >= u'\t' && c <= u'\r'); }
+bool IsNameCharacter(char16_t c) {
+  return platform::iswalnum(c) || c == u'_' || c == u'.' || c == u'$' || c == u'!';
+}
+bool IsWordCharacter(char16_t c) { return platform::iswalnum(c) || c == u'_' || c == u'$' || c >= 0x80; }
+
+// Inputs as engines write them: ?, ?1, @NAME, $NAME. Callers can't bind them.
+bool IsEnginesInput(std::u16string_view text, size_t start) {
+  if (text[start] == u'?') return true;
+  bool begins_name = text[start] == u'@' || text[start] == u'$';
+  return begins_name && start + 1 < text.size() && IsWordCharacter(text[start + 1]);
+}
+
+size_t EndOfRun(std::u16string_view text, size_t from, bool (*belongs)(char16_t)) {
+  return static_cast<size_t>(std::find_if_not(text.begin() + from, text.end(), belongs) - text.begin());
+}
+
+// A doubled quote inside reads as two quoted parts side by side, which come to the same.
+size_t EndOfQuotes(std::u16string_view text, size_t start) {
+  char16_t quote = text[start];
+  size_t end = start;
+  do {
+    end = text.find(quote, end + 1);
+    if (end == text.npos) return text.size();
+    ++end;
+  } while (end < text.size() && text[end] == quote);
+  return end;
+}
+
+// The end of the comment that begins there, or `start`.
+size_t EndOfComment(std::u16string_view text, size_t start) {
+  std::u16string_view opening = text.substr(start, 2);
+  if (opening != u"--" && opening != u"/*") return start;
+  size_t end = opening == u"--" ? text.find(u'\n', start) : text.find(u"*/", start + 2);
+  if (end == text.npos) return text.size();
+  return end + (opening == u"--" ? 1 : 2);
+}
+
+std::u16string WithoutQuotes(std::u16string_view quoted) {
+  char16_t quote = quoted.front();
+  std::u16string text;
+  for (size_t i = 1; i < quoted.size(); ++i) {
+    if (quoted[i] == quote && ++i >= quoted.size()) break;
+    text += quoted[i];
+  }
+  return text;
+}
+
+// Whether a text is Y/M/D with or without H, H:M or H:M:S, with any separators.
+bool IsPlainDate(std::u16string_view text) {
+  constexpr std::u16string_view kForm = u"0000/00/00 00/00/00";
+  bool complete = text.size() == 10 || text.size() == 13 || text.size() == 16 || text.size() == 19;
+  return complete && std::equal(text.begin(), text.end(), kForm.begin(), [](char16_t c, char16_t expected) {
+           if (expected == u'0') return platform::iswdigit(c);
+           return expected == u' ' ? c == u' ' : c != u' ' && !platform::iswalnum(c);
+         });
+}
+
+// The stored form of a quoted date, in quotes; empty when it is none.
+std::u16string StoredFormOf(std::u16string_view quoted) {
+  if (quoted.size() < 2 || quoted.back() != u'\'') return {};
+  std::u16string_view text = quoted.substr(1, quoted.size() - 2);
+  text = text.substr(0, text.find_last_not_of(u' ') + 1);
+  if (!IsPlainDate(text)) return {};
+  std::string numbers;
+  for (char16_t c : text) numbers += platform::iswdigit(c) ? static_cast<char>(c) : ' ';
+  _DatePacketS packet{};
+  ReadDateNumbers(numbers, packet);
+  std::string stored = StoredDate(packet, kFldDateTime);
+  if (stored.empty()) return {};
+  std::u16string result(1, u'\'');
+  result.append(stored.begin(), stored.end()).append(1, u'\'');
+  return result;
+}
+
+}  // namespace
+
+SqlText::SqlText(std::u16string_view given) : given_(given), tokens_(Split(given_)) {
+  CutInto();
+  NumberInputs();
+}
+
+std::vector<SqlText::Token> SqlText::Split(std::u16string_view text) {
+  std::vector<Token> tokens;
+  uint32_t depth = 0;
+  size_t start = 0;
+  auto add = [&](Kind kind, size_t end) {
+    tokens.push_back({kind, depth, start, end});
+    start = end;
+  };
+  while (start < text.size()) {
+    char16_t c = text[start];
+    if (IsBlank(c)) {
+      ++start;
+    } else if (size_t end = EndOfComment(text, start); end != start) {
+      start = end;
+    } else if (c == u'\'') {
+      add(Kind::kQuotedText, EndOfQuotes(text, start));
+    } else if (c == u'"') {
+      add(Kind::kQuotedName, EndOfQuotes(text, start));
+    } else if (c == u':' && start + 1 < text.size() && IsNameCharacter(text[start + 1])) {
+      add(Kind::kInput, EndOfRun(text, start + 1, IsNameCharacter));
+    } else if (IsEnginesInput(text, start)) {
+      add(Kind::kInput, EndOfRun(text, start + 1, IsWordCharacter));
+    } else if (platform::iswdigit(c)) {
+      add(Kind::kNumber, EndOfRun(text, start, [](char16_t d) { return IsWordCharacter(d) || d == u'.'; }));
+    } else if (IsWordCharacter(c)) {
+      size_t end_of_word = EndOfRun(text, start, IsWordCharacter);
+      bool is_bytes = end_of_word == start + 1 && (c | 0x20) == u'x' && end_of_word < text.size() &&
+                      text[end_of_word] == u'\'';  // x'00FF'
+      if (is_bytes) {
+        add(Kind::kNumber, EndOfQuotes(text, end_of_word));
+      } else {
+        add(Kind::kWord, end_of_word);
+      }
+    } else {
+      if (c == u')' && depth > 0) --depth;
+      add(Kind::kSign, start + 1);
+      if (c == u'(') ++depth;
+    }
+  }
+  return tokens;
+}
+
+std::u16string_view SqlText::View(size_t token) const {
+  const Token& found = tokens_[token];
+  return std::u16string_view(given_).substr(found.start, found.end - found.start);
+}
+
+// Words without regard to case, or a sign. False behind the last token.
+bool SqlText::Is(size_t token, std::u16string_view word) const {
+  if (token >= tokens_.size()) return false;
+  Kind kind = tokens_[token].kind;
+  return (kind == Kind::kWord || kind == Kind::kSign) && platform::EqualNoCase(View(token), word);
+}
+
+bool SqlText::IsAnyOf(size_t token, std::initializer_list<std::u16string_view> words) const {
+  return std::any_of(words.begin(), words.end(), [&](auto word) { return Is(token, word); });
+}
+
+// The word SELECT of a text that is a SELECT, WITH clauses in front included; else the number of tokens.
+size_t SqlText::FindSelect() const {
+  if (!Is(0, u"WITH")) return Is(0, u"SELECT") ? 0 : tokens_.size();
+  for (size_t i = 1; i < tokens_.size(); ++i) {
+    if (tokens_[i].depth > 0) continue;
+    if (Is(i, u"SELECT")) return i;
+    if (IsAnyOf(i, {u"INSERT", u"REPLACE", u"UPDATE", u"DELETE"})) break;
+  }
+  return tokens_.size();
+}
+
+// The clause that follows the select list or its INTO.
+size_t SqlText::FindEndOfList(size_t token) const {
+  for (; token < tokens_.size(); ++token) {
+    if (tokens_[token].depth > 0) continue;
+    if (Is(token, u"FROM") && !Is(token - 1, u"DISTINCT")) break;  // A IS DISTINCT FROM B
+    if (Is(token, u"FOR") && Is(token + 1, u"UPDATE")) break;
+    if (IsAnyOf(token, {u"WHERE", u"GROUP", u"HAVING", u"ORDER", u"LIMIT", u"UNION", u"EXCEPT", u"INTERSECT",
+                        u";"})) {
+      break;
+    }
+  }
+  return token;
+}
+
+std::vector<std::pair<size_t, size_t>> SqlText::SplitAtCommas(size_t first, size_t end) const {
+  std::vector<std::pair<size_t, size_t>> parts;
+  if (first >= end) return parts;
+  for (size_t i = first; i < end; ++i) {
+    if (tokens_[i].depth > 0 || !Is(i, u",")) continue;
+    parts.emplace_back(first, i);
+    first = i + 1;
+  }
+  parts.emplace_back(first, end);
+  return parts;
+}
+
+void SqlText::CutInto() {
+  size_t select = FindSelect();
+  size_t list_end = FindEndOfList(select + 1);
+  size_t into = select + 1;
+  while (into < list_end && (tokens_[into].depth > 0 || !Is(into, u"INTO"))) ++into;
+  if (into >= list_end) return;
+
+  into_.emplace();
+  for (auto [first, end] : SplitAtCommas(into + 1, list_end)) {
+    if (first == end) {
+      into_->emplace_back();
+      continue;
+    }
+    size_t start = tokens_[first].start;
+    if (given_[start] == u':') ++start;
+    into_->push_back(given_.substr(start, tokens_[end - 1].end - start));
+  }
+  Replace(tokens_[into].start, tokens_[list_end - 1].end, u"");
+  tokens_.erase(tokens_.begin() + into, tokens_.begin() + list_end);
+}
+
+void SqlText::NumberInputs() {
+  std::unordered_map<std::u16string, size_t> numbers;
+  for (const Token& token : tokens_) {
+    if (token.kind != Kind::kInput) continue;
+    std::u16string name;
+    if (given_[token.start] == u':') name = given_.substr(token.start + 1, token.end - token.start - 1);
+    auto [number, is_new] = numbers.try_emplace(platform::UpperCase(name), inputs_.size() + 1);
+    if (is_new) inputs_.push_back(std::move(name));
+    std::string digits = std::to_string(number->second);
+    std::u16string parameter(1, u'?');
+    parameter.append(digits.begin(), digits.end());
+    Replace(token.start, token.end, std::move(parameter));
+  }
+}
+
+uint32_t SqlText::FindInput(std::u16string_view name) const {
+  if (!name.empty() && name.front() == u':') name.remove_prefix(1);
+  name = InputName(name);
+  if (name.empty()) return 0;
+  for (size_t i = 0; i < inputs_.size(); ++i) {
+    if (platform::EqualNoCase(inputs_[i], name)) return static_cast<uint32_t>(i + 1);
+  }
+  return 0;
+}
+
+// ---- Edits
+
+void SqlText::Replace(size_t start, size_t end, std::u16string text) {
+  edits_.erase(edits_.lower_bound(start), edits_.lower_bound(end));
+  edits_[start] = {end, std::move(text)};
+}
+
+std::u16string SqlText::Sent() const {
+  std::u16string sent;
+  sent.reserve(given_.size());
+  size_t given = 0;
+  for (const auto& [start, edit] : edits_) {
+    sent.append(given_, given, start - given).append(edit.text);
+    given = edit.end;
+  }
+  return sent.append(given_, given);
+}
+
+size_t SqlText::GivenPlace(size_t sent_place) const {
+  size_t given = 0, sent = 0;
+  for (const auto& [start, edit] : edits_) {
+    size_t edit_place = sent + (start - given);
+    if (sent_place < edit_place) break;
+    if (sent_place < edit_place + edit.text.size()) return start;
+    sent = edit_place + edit.text.size();
+    given = edit.end;
+  }
+  return std::min(given + (sent_place - sent), given_.size());
+}
+
+void SqlText::DropForUpdate() {
+  size_t select = FindSelect();
+  for (size_t i = select + 1; i < tokens_.size(); ++i) {
+    if (tokens_[i].depth > 0 || !Is(i, u"FOR") || !Is(i + 1, u"UPDATE")) continue;
+    size_t end = i;
+    while (end < tokens_.size() && !Is(end, u";")) ++end;
+    Replace(tokens_[i].start, tokens_[end - 1].end, u"");
+    return;
+  }
+}
+
+void SqlText::NullForDefault() {
+  bool in_values = false;
+  for (size_t i = 0; i < tokens_.size(); ++i) {
+    if (tokens_[i].depth == 0 && tokens_[i].kind == Kind::kWord) in_values = Is(i, u"VALUES");
+    bool is_element = in_values && tokens_[i].depth == 1 && Is(i, u"DEFAULT") &&
+                      IsAnyOf(i - 1, {u"(", u","}) && IsAnyOf(i + 1, {u")", u","});
+    if (is_element) Replace(tokens_[i].start, tokens_[i].end, u"NULL");
+  }
+}
+
+void SqlText::StoreQuotedDates() {
+  for (size_t i = 0; i < tokens_.size(); ++i) {
+    if (tokens_[i].kind != Kind::kQuotedText) continue;
+    std::u16string stored = StoredFormOf(View(i));
+    if (!stored.empty()) Replace(tokens_[i].start, tokens_[i].end, std::move(stored));
+  }
+}
+
+// ---- The select list
+
+std::vector<SqlText::Column> SqlText::Columns() const {
+  size_t first = FindSelect() + 1;
+  if (IsAnyOf(first, {u"DISTINCT", u"ALL"})) ++first;
+  std::vector<Column> columns;
+  for (auto [start, end] : SplitAtCommas(first, FindEndOfList(first)))
+    columns.push_back(ColumnOf(start, end));
+  return columns;
+}
+
+// Whether an expression may end there, so that a name behind it is an alias.
+bool SqlText::EndsOperand(size_t token) const {
+  if (tokens_[token].kind == Kind::kSign) return Is(token, u")");
+  return !IsAnyOf(token, {u"AND", u"OR", u"NOT", u"IS", u"IN", u"LIKE", u"GLOB", u"MATCH", u"REGEXP",
+                          u"BETWEEN", u"ESCAPE", u"COLLATE", u"CASE", u"WHEN", u"THEN", u"ELSE", u"FROM"});
+}
+
+SqlText::Column SqlText::ColumnOf(size_t first, size_t end) const {
+  if (first == end) return {};
+  Column column;
+  size_t last = end - 1;
+  bool is_name = tokens_[last].kind == Kind::kWord || tokens_[last].kind == Kind::kQuotedName ||
+                 tokens_[last].kind == Kind::kQuotedText;
+  if (last > first && is_name) {
+    bool has_as = Is(last - 1, u"AS");
+    bool is_alias =
+        has_as || (EndsOperand(last - 1) && !IsAnyOf(last, {u"END", u"NULL", u"ISNULL", u"NOTNULL"}));
+    if (is_alias) {
+      column.alias =
+          tokens_[last].kind == Kind::kWord ? std::u16string(View(last)) : WithoutQuotes(View(last));
+      last -= has_as && last - 1 > first ? 2 : 1;
+    }
+  }
+  column.all = Is(last, u"*") && (last == first || Is(last - 1, u"."));
+  column.expression =
+      std::u16string_view(given_).substr(tokens_[first].start, tokens_[last].end - tokens_[first].start);
+  return column;
+}
+
+std::u16string SqlText::Column::Name() const {
+  if (!alias.empty()) return alias;
+  std::vector<Token> tokens = Split(expression);
+  for (size_t i = 0; i < tokens.size(); ++i) {
+    bool is_point = tokens[i].end == tokens[i].start + 1 && expression[tokens[i].start] == u'.';
+    bool fits = i % 2 == 1 ? is_point : tokens[i].kind == Kind::kWord || tokens[i].kind == Kind::kQuotedName;
+    if (!fits) return std::u16string(expression);
+  }
+  if (tokens.size() % 2 == 0) return std::u16string(expression);
+  std::u16string_view name = expression.substr(tokens.back().start);
+  return tokens.back().kind == Kind::kWord ? std::u16string(name) : WithoutQuotes(name);
+}
+
+bool SqlText::Column::IsNumber() const {
+  SqlText sql(expression);
+  if (sql.Is(1, u"(") && sql.IsAnyOf(0, {u"COUNT", u"SUM", u"AVG", u"TOTAL", u"LENGTH"})) return true;
+  bool calculates = false;
+  for (size_t i = 0; i < sql.tokens_.size(); ++i) {
+    if (sql.tokens_[i].depth > 0) continue;
+    if (sql.Is(i, u"|")) return false;
+    calculates |= sql.IsAnyOf(i, {u"+", u"-", u"*", u"/", u"%"});
+  }
+  return calculates;
+}
+
+std::u16string_view InputName(std::u16string_view text) {
+  return text.substr(0, EndOfRun(text, 0, IsNameCharacter));
+}
+
+}  // namespace siblings
+
+// ---- Questions about a text
+
+namespace {
+
+// The columns behind "*" are known to the data only.
+siblings::DbCursor OpenToDescribe(const char16_t* text) {
+  siblings::DbCursor cursor;
+  cursor.Open(DbDataConnH(), text, kReportNever, kDbDescribeOnly);
+  return cursor;
+}
+
+bool HoldsAll(const std::vector<siblings::SqlText::Column>& columns) {
+  return std::any_of(columns.begin(), columns.end(), [](const auto& column) { return column.all; });
+}
+
+}  // namespace
+
+uint32_t DbSelCountU(const char16_t* text) {
+  if (!text) return 0;
+  siblings::SqlText sql(text);
+  auto columns = sql.Columns();
+  if (!HoldsAll(columns)) return static_cast<uint32_t>(columns.size());
+  siblings::DbCursor cursor = OpenToDescribe(text);
+  char16_t name[2];
+  uint32_t count = 0, size, type;
+  while (cursor && DbDescribeF(cursor, count + 1, name, 1, &size, &type) == kSuccess) ++count;
+  return count;
+}
+
+void DbSelNameF(const char16_t* text, uint32_t column, char16_t* buffer, uint32_t width) {
+  buffer[0] = 0;
+  if (!text || column == 0) return;
+  siblings::SqlText sql(text);
+  auto columns = sql.Columns();
+  if (HoldsAll(columns)) {
+    siblings::DbCursor cursor = OpenToDescribe(text);
+    uint32_t size, type;
+    if (cursor) DbDescribeF(cursor, column, buffer, width, &size, &type);
+    return;
+  }
+  if (column > columns.size()) return;
+  platform::CopyCut(buffer, size_t{width} + 1, columns[column - 1].Name());
+}
+
+bool DbIsOwnNameB(const char16_t* name) {
+  const siblings::DbTestHooks* test = siblings::ActiveDbTest();
+  return test && name && std::count(test->own_names.begin(), test->own_names.end(), name) > 0;
+}

@@ -1,0 +1,413 @@
+// The SQLite driver.
+//
+// A file that is opened here keeps references between tables, tells upper from lower case in LIKE, takes a
+// name in double quotes for a name only, and stays the only file of its connection: ATTACH would go round the
+// translation of paths, so it is refused.
+#include <sqlite3.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "platform/code_page.h"
+#include "platform/paths.h"
+#include "platform/text.h"
+#include "siblings/database/driver.h"
+#include "siblings/database/sql_text.h"
+#include "siblings/database/sqlite_functions.h"
+#include "siblings/database/values.h"
+#include "zqkrnl/db.h"
+
+namespace siblings {
+namespace {
+
+// What SQLite's numbers mean to callers. The extended number is looked up first, then the plain one.
+struct KnownResult {
+  int code;
+  ResultCode result;
+};
+constexpr KnownResult kKnownResults[] = {
+    {SQLITE_NOMEM, kOutOfMemory},
+    {SQLITE_CONSTRAINT_UNIQUE, kAlreadyExists},
+    {SQLITE_CONSTRAINT_PRIMARYKEY, kAlreadyExists},
+    {SQLITE_CONSTRAINT_ROWID, kAlreadyExists},
+    {SQLITE_CONSTRAINT_FOREIGNKEY, kReferentialIntegrity},
+    {SQLITE_CONSTRAINT_NOTNULL, kInvalidValue},
+    {SQLITE_CONSTRAINT_CHECK, kInvalidValue},
+    {SQLITE_CONSTRAINT_DATATYPE, kInvalidValue},
+    {SQLITE_MISMATCH, kInvalidValue},
+    {SQLITE_TOOBIG, kInvalidValue},
+};
+
+ResultCode ResultOf(int extended_code, std::string_view message, ResultCode otherwise) {
+  // A reference declared with RESTRICT is kept by a trigger of the engine's own.
+  if (extended_code == SQLITE_CONSTRAINT_TRIGGER && message == "FOREIGN KEY constraint failed") {
+    return kReferentialIntegrity;
+  }
+  for (int code : {extended_code, extended_code & 0xFF}) {
+    auto known = std::ranges::find(kKnownResults, code, &KnownResult::code);
+    if (known != std::end(kKnownResults)) return known->result;
+  }
+  return otherwise;
+}
+
+struct StatementEnd {
+  void operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }
+};
+using StatementHandle = std::unique_ptr<sqlite3_stmt, StatementEnd>;
+
+struct DatabaseEnd {
+  void operator()(sqlite3* database) const { sqlite3_close_v2(database); }
+};
+
+// Place of a byte of a UTF-8 text in its UTF-16 form, counted from 1.
+uint32_t PlaceOf(std::string_view utf8, size_t offset) {
+  return static_cast<uint32_t>(Utf16Length(utf8.substr(0, offset)) + 1);
+}
+
+// ---- The driver
+
+class SqliteDriver final : public Driver {
+ public:
+  ResultCode Open(const DriverParameters& parameters, const char16_t* password) override;
+  const std::string& Database() const override { return path_; }
+
+  void Adapt(SqlText& text, int32_t kind) const override;
+  std::unique_ptr<DriverStatement> Prepare(std::u16string_view text) override;
+
+  ResultCode Begin() override { return Run("BEGIN IMMEDIATE"); }
+  ResultCode Commit() override { return Run("COMMIT"); }
+  ResultCode Rollback() override { return Run("ROLLBACK"); }
+  bool InTransaction() const override { return database_ && !sqlite3_get_autocommit(database_.get()); }
+  uint64_t TotalChanges() const override {
+    return static_cast<uint64_t>(sqlite3_total_changes64(database_.get()));
+  }
+
+  int64_t LastRowId(const char16_t* table) const override;
+  ResultCode NextSequenceValue(const char16_t* name, const char16_t* table, const char16_t* column,
+                               int64_t& value) override;
+
+  const DbError& error() const override { return error_; }
+  uint32_t Capabilities() const override { return capabilities_; }
+  int32_t Kind() const override { return kind_; }
+  const char16_t* EngineName() const override { return u"SQLite 3"; }
+  const char16_t* EngineVersion() const override {
+    static const auto& version = *new std::u16string(platform::Utf16(sqlite3_libversion()));
+    return version.c_str();
+  }
+
+  // Keeps the engine's last error and answers what it means, or `otherwise` where it means nothing special.
+  ResultCode Refuse(ResultCode otherwise = kSqlExecuteError);
+
+ private:
+  static constexpr uint32_t kCapabilities = kDbRowIds | kDbKeptCursors | kDbIndicatorKeys | kDbAutoIncrement;
+  static constexpr int32_t kKind = 1021;
+
+  struct LastRow {
+    std::string table;
+    int64_t id;
+  };
+
+  static int Authorize(void* driver, int action, const char*, const char*, const char*, const char*);
+  static void RowChanged(void* driver, int operation, const char*, const char* table, sqlite3_int64 id);
+
+  ResultCode SetUp(const DriverParameters& parameters);
+  ResultCode Run(const char* text);
+  ResultCode Fail(ResultCode result, std::u16string_view text);
+
+  std::unique_ptr<sqlite3, DatabaseEnd> database_;
+  std::string path_;
+  std::vector<LastRow> last_rows_;  // the table that changed last stands in front
+  bool prepares_definition_ = false;
+  DbError error_;
+  uint32_t capabilities_ = kCapabilities;
+  int32_t kind_ = kKind;
+};
+
+class SqliteStatement final : public DriverStatement {
+ public:
+  SqliteStatement(SqliteDriver& driver, StatementHandle statement, bool changes_rows)
+      : driver_(driver),
+        statement_(std::move(statement)),
+        columns_(static_cast<uint32_t>(sqlite3_column_count(statement_.get()))),
+        writes_(!sqlite3_stmt_readonly(statement_.get())),
+        changes_rows_(writes_ && changes_rows) {}
+
+  bool Writes() const override { return writes_; }
+  bool ChangesRows() const override { return changes_rows_; }
+  uint32_t ColumnCount() const override { return columns_; }
+  std::string_view ColumnName(uint32_t column) const override {
+    const char* name = sqlite3_column_name(statement_.get(), static_cast<int>(column));
+    return name ? name : "";
+  }
+  std::string_view ColumnType(uint32_t column) const override {
+    const char* type = sqlite3_column_decltype(statement_.get(), static_cast<int>(column));
+    return type ? type : "";
+  }
+
+  ResultCode Bind(uint32_t input, const DbValue& value) override;
+  ResultCode Step() override;
+  void ReadRow(DbValue* values) override;
+  uint32_t Changes() const override {
+    return changes_rows_ ? static_cast<uint32_t>(sqlite3_changes64(sqlite3_db_handle(statement_.get()))) : 0;
+  }
+  void Reset() override { sqlite3_reset(statement_.get()); }
+
+ private:
+  SqliteDriver& driver_;
+  StatementHandle statement_;
+  uint32_t columns_;
+  bool writes_, changes_rows_;
+};
+
+// ---- Errors
+
+ResultCode SqliteDriver::Refuse(ResultCode otherwise) {
+  sqlite3* database = database_.get();
+  const char* message = sqlite3_errmsg(database);
+  error_.code = sqlite3_extended_errcode(database);
+  error_.result = ResultOf(error_.code, message, otherwise);
+  error_.text = platform::Utf16(message);
+  error_.position = 0;
+  return error_.result;
+}
+
+ResultCode SqliteDriver::Fail(ResultCode result, std::u16string_view text) {
+  error_ = {result, 0, std::u16string(text), 0};
+  return result;
+}
+
+ResultCode SqliteDriver::Run(const char* text) {
+  return sqlite3_exec(database_.get(), text, nullptr, nullptr, nullptr) == SQLITE_OK ? kSuccess : Refuse();
+}
+
+// ---- Texts of other engines
+
+// DBMS kinds for which the kernel writes dates as plain quoted texts.
+bool HasPlainDates(int32_t kind) { return kind == 1007 || kind == 1014; }
+
+void SqliteDriver::Adapt(SqlText& text, int32_t kind) const {
+  text.DropForUpdate();
+  text.NullForDefault();
+  if (HasPlainDates(kind)) text.StoreQuotedDates();
+}
+
+// ---- Opening
+
+ResultCode SqliteDriver::Open(const DriverParameters& parameters, const char16_t*) {
+  auto number = [&](const char16_t* name, int32_t default_value) {
+    std::u16string text = parameters(name);
+    return text.empty() ? default_value : platform::_wtoi(text.c_str());
+  };
+  capabilities_ = static_cast<uint32_t>(number(u"CAPS", kCapabilities));
+  kind_ = number(u"KIND", kKind);
+
+  bool create = number(u"CREATE", 0) == 1;
+  std::u16string path = parameters(u"DATABASE");
+  if (path.empty()) return Fail(kSqlExecuteError, u"The connection names no database (DATABASE)");
+  auto host = platform::ToHostPath(path, create ? platform::PathUse::kNew : platform::PathUse::kExisting);
+  if (!host) return Fail(kSqlExecuteError, u"Database file not found: " + path);
+
+  sqlite3* database = nullptr;
+  int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | (create ? SQLITE_OPEN_CREATE : 0);
+  int result = sqlite3_open_v2(host.path.c_str(), &database, flags, nullptr);
+  database_.reset(database);
+  if (!database) return Fail(kOutOfMemory, u"out of memory");
+  sqlite3_extended_result_codes(database, 1);
+  if (result != SQLITE_OK) return Refuse();
+  sqlite3_busy_timeout(database, number(u"TIMEOUT", 5000));
+  if (ResultCode refused = SetUp(parameters)) return refused;
+  path_ = sqlite3_db_filename(database, "main");
+  return kSuccess;
+}
+
+ResultCode SqliteDriver::SetUp(const DriverParameters& parameters) {
+  sqlite3* database = database_.get();
+  int references_kept = 0;
+  sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_FKEY, 1, &references_kept);
+  if (!references_kept) return Fail(kSqlExecuteError, u"The engine cannot keep references between tables");
+  sqlite3_db_config(database, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);
+  sqlite3_db_config(database, SQLITE_DBCONFIG_DQS_DDL, 0, nullptr);
+  // No text brings code into the process, by a file or by an address.
+  sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_LOAD_EXTENSION, 0, nullptr);
+  sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_FTS3_TOKENIZER, 0, nullptr);
+  if (RegisterSqliteFunctions(database) != SQLITE_OK) return Refuse();
+
+  // The first page tells whether this is a database that the user may read.
+  if (ResultCode refused = Run("PRAGMA case_sensitive_like=ON; SELECT 1 FROM sqlite_schema LIMIT 1")) {
+    return refused;
+  }
+  // A file that cannot change its journal now, read-only or in use, is as good with the one that it has.
+  bool plain_journal = platform::EqualNoCase(parameters(u"JOURNAL"), u"DELETE");
+  sqlite3_exec(database, plain_journal ? "PRAGMA journal_mode=DELETE" : "PRAGMA journal_mode=WAL", nullptr,
+               nullptr, nullptr);
+
+  sqlite3_set_authorizer(database, Authorize, this);
+  sqlite3_update_hook(database, RowChanged, this);
+  return kSuccess;
+}
+
+// Asked while a statement is prepared, for everything that it does.
+int SqliteDriver::Authorize(void* driver, int action, const char*, const char*, const char*, const char*) {
+  switch (action) {
+    case SQLITE_READ:
+    case SQLITE_SELECT:
+    case SQLITE_FUNCTION:
+    case SQLITE_RECURSIVE:
+    case SQLITE_INSERT:
+    case SQLITE_UPDATE:
+    case SQLITE_DELETE:
+      return SQLITE_OK;
+    case SQLITE_ATTACH:
+      return SQLITE_DENY;
+    default:
+      static_cast<SqliteDriver*>(driver)->prepares_definition_ = true;
+      return SQLITE_OK;
+  }
+}
+
+// ---- Statements
+
+std::unique_ptr<DriverStatement> SqliteDriver::Prepare(std::u16string_view text) {
+  std::string utf8 = platform::Utf8(text);
+  sqlite3_stmt* prepared = nullptr;
+  const char* rest = nullptr;
+  prepares_definition_ = false;
+  int result = sqlite3_prepare_v3(database_.get(), utf8.c_str(), static_cast<int>(utf8.size()) + 1,
+                                  SQLITE_PREPARE_PERSISTENT, &prepared, &rest);
+  StatementHandle statement(prepared);
+  if (result != SQLITE_OK) {
+    int offset = sqlite3_error_offset(database_.get());
+    Refuse(kSqlParseError);
+    if (offset >= 0) error_.position = PlaceOf(utf8, static_cast<size_t>(offset));
+    return nullptr;
+  }
+  if (!statement) {
+    Fail(kSqlParseError, u"The text holds no statement");
+    return nullptr;
+  }
+
+  // The engine must not see what follows: some statements take effect when they are prepared.
+  if (*rest && !SqlText(platform::Utf16(rest)).IsEmpty()) {
+    Fail(kSqlParseError, u"The text holds more than one statement");
+    error_.position = PlaceOf(utf8, static_cast<size_t>(rest - utf8.c_str()));
+    return nullptr;
+  }
+  return std::make_unique<SqliteStatement>(*this, std::move(statement), !prepares_definition_);
+}
+
+ResultCode SqliteStatement::Bind(uint32_t input, const DbValue& value) {
+  sqlite3_stmt* statement = statement_.get();
+  auto number = static_cast<int>(input);
+  const char* bytes = value.bytes.data() ? value.bytes.data() : "";
+  int result = SQLITE_OK;
+  switch (value.kind) {
+    case DbValue::Kind::kNull:
+      result = sqlite3_bind_null(statement, number);
+      break;
+    case DbValue::Kind::kInteger:
+      result = sqlite3_bind_int64(statement, number, value.integer);
+      break;
+    case DbValue::Kind::kReal:
+      result = sqlite3_bind_double(statement, number, value.real);
+      break;
+    case DbValue::Kind::kText:
+      result = sqlite3_bind_text64(statement, number, bytes, value.bytes.size(), SQLITE_STATIC, SQLITE_UTF8);
+      break;
+    case DbValue::Kind::kBytes:
+      result = sqlite3_bind_blob64(statement, number, bytes, value.bytes.size(), SQLITE_STATIC);
+      break;
+  }
+  if (result == SQLITE_OK) [[likely]]
+    return kSuccess;
+  return driver_.Refuse(kSqlBindError);
+}
+
+ResultCode SqliteStatement::Step() {
+  int result = sqlite3_step(statement_.get());
+  if (result == SQLITE_ROW) return kSuccess;
+  if (result == SQLITE_DONE) return kNotFound;
+  return driver_.Refuse();
+}
+
+// Reads the values themselves instead of asking for columns, which is safe and faster on a connection that is
+// opened without a mutex.
+void SqliteStatement::ReadRow(DbValue* values) {
+  for (uint32_t column = 0; column < columns_; ++column) {
+    sqlite3_value* value = sqlite3_column_value(statement_.get(), static_cast<int>(column));
+    switch (sqlite3_value_type(value)) {
+      case SQLITE_INTEGER:
+        values[column] = DbValue::Integer(sqlite3_value_int64(value));
+        break;
+      case SQLITE_FLOAT:
+        values[column] = DbValue::Real(sqlite3_value_double(value));
+        break;
+      case SQLITE_TEXT: {
+        auto text = reinterpret_cast<const char*>(sqlite3_value_text(value));
+        values[column] = DbValue::Text({text, static_cast<size_t>(sqlite3_value_bytes(value))});
+        break;
+      }
+      case SQLITE_BLOB: {
+        auto bytes = static_cast<const char*>(sqlite3_value_blob(value));
+        values[column] = DbValue::Bytes({bytes, static_cast<size_t>(sqlite3_value_bytes(value))});
+        break;
+      }
+      default:
+        values[column] = DbValue::Null();
+    }
+  }
+}
+
+// ---- Row identifiers and counters
+
+void SqliteDriver::RowChanged(void* driver, int operation, const char*, const char* table, sqlite3_int64 id) {
+  if (operation != SQLITE_INSERT) return;
+  std::vector<LastRow>& rows = static_cast<SqliteDriver*>(driver)->last_rows_;
+  if (rows.empty() || rows.front().table != table) {
+    auto known = std::ranges::find(rows, table, &LastRow::table);
+    if (known == rows.end()) known = rows.insert(rows.end(), {table, 0});
+    std::iter_swap(rows.begin(), known);
+  }
+  rows.front().id = id;
+}
+
+int64_t SqliteDriver::LastRowId(const char16_t* table) const {
+  if (!table) return sqlite3_last_insert_rowid(database_.get());
+  for (const LastRow& row : last_rows_) {
+    if (platform::EqualNoCase(platform::Utf16(row.table), table)) return row.id;
+  }
+  return 0;
+}
+
+ResultCode SqliteDriver::NextSequenceValue(const char16_t* name, const char16_t* table,
+                                           const char16_t* column, int64_t& value) {
+  bool own_counter = !name || !*name;
+  std::u16string highest =
+      own_counter ? u"(SELECT MAX(" + QuotedName(column) + u") FROM " + QuotedName(table) + u")" : u"0";
+  std::u16string counter = own_counter ? std::u16string(table) + u"." + column : name;
+  std::string counter_name = platform::Utf8(platform::UpperCase(counter));
+
+  ResultCode result = Run(
+      "CREATE TABLE IF NOT EXISTS ZQSEQ(SEQNAME VARCHAR(61) NOT NULL PRIMARY KEY, LASTVAL INTEGER NOT NULL)");
+  if (result) return result;
+  auto statement = Prepare(
+      u"INSERT INTO ZQSEQ VALUES(?1, 1+MAX(0, IFNULL(" + highest +
+      u",0)))"
+      u" ON CONFLICT(SEQNAME) DO UPDATE SET LASTVAL=MAX(LASTVAL+1, excluded.LASTVAL) RETURNING LASTVAL");
+  if (!statement) return error_.result;
+  statement->Bind(1, DbValue::Text(counter_name));
+  result = statement->Step();
+  if (result) return result;
+  DbValue row;
+  statement->ReadRow(&row);
+  value = row.integer;
+  return kSuccess;
+}
+
+}  // namespace
+
+std::unique_ptr<Driver> MakeDriver(std::u16string_view driver_id) {
+  if (platform::EqualNoCase(driver_id, u"ZQLIT")) return std::make_unique<SqliteDriver>();
+  return nullptr;
+}
+
+}  // namespace siblings

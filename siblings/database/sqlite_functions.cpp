@@ -1,0 +1,156 @@
+// Functions and the collation that the SQLite driver adds.
+//
+// Dates have one stored form, "YYYY-MM-DD HH:MM:SS": a date has the time 0, a time the day 1980-01-01. The
+// date functions give that form, so that literals, stored values and bound values compare as texts.
+#include "siblings/database/sqlite_functions.h"
+
+#include <algorithm>
+#include <array>
+#include <string>
+#include <string_view>
+
+#include "platform/clock.h"
+#include "platform/code_page.h"
+#include "platform/text.h"
+#include "siblings/database/values.h"
+#include "zqkrnl/fld.h"
+
+namespace siblings {
+namespace {
+
+using Function = void (*)(sqlite3_context* context, int count, sqlite3_value** values);
+
+std::string_view TextOf(sqlite3_value* value) {
+  auto text = reinterpret_cast<const char*>(sqlite3_value_text(value));
+  return text ? std::string_view(text, static_cast<size_t>(sqlite3_value_bytes(value))) : std::string_view();
+}
+
+bool IsNull(sqlite3_value* value) { return sqlite3_value_type(value) == SQLITE_NULL; }
+
+void Answer(sqlite3_context* context, std::string_view text) {
+  sqlite3_result_text64(context, text.data(), text.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
+}
+
+// ---- Texts
+
+// ZQ_LOCATE(text, part): the place of the part, counted from 1; 0 when it isn't there. An empty part stands
+// at the beginning of every text, of none too.
+void Locate(sqlite3_context* context, int, sqlite3_value** values) {
+  std::string_view text = TextOf(values[0]), part = TextOf(values[1]);
+  size_t place = part.empty() ? 0 : text.find(part);
+  sqlite3_result_int64(context, place == text.npos ? 0 : int64_t(Utf16Length(text.substr(0, place)) + 1));
+}
+
+void FirstNotNull(sqlite3_context* context, int, sqlite3_value** values) {
+  sqlite3_result_value(context, values[IsNull(values[0]) ? 1 : 0]);
+}
+
+template <char16_t (*convert)(char16_t)>
+void ConvertCase(sqlite3_context* context, int, sqlite3_value** values) {
+  if (IsNull(values[0])) return;
+  std::u16string text = platform::Utf16(TextOf(values[0]));
+  std::ranges::transform(text, text.begin(), convert);
+  Answer(context, platform::Utf8(text));
+}
+
+// ---- Dates
+
+// The stored form of a packet's date, time or both.
+void AnswerDate(sqlite3_context* context, const _DatePacketS& packet, uint32_t type) {
+  std::string stored = StoredDate(packet, type);
+  if (stored.empty()) return sqlite3_result_error(context, "not a date or time", -1);
+  Answer(context, stored);
+}
+
+// TO_DATE(text, format). Whatever separators the format shows, the text may have those of the user's locale.
+void ToDate(sqlite3_context* context, int, sqlite3_value** values) {
+  if (IsNull(values[0])) return;
+  constexpr std::array<std::string_view, 4> kFormats{"YYYY/MM/DD", "YYYY/MM/DD HH24", "YYYY/MM/DD HH24:MI",
+                                                     "YYYY/MM/DD HH24:MI:SS"};
+  if (std::ranges::find(kFormats, TextOf(values[1])) == kFormats.end()) {
+    return sqlite3_result_error(context, "TO_DATE: unknown format", -1);
+  }
+  _DatePacketS packet{};
+  if (ReadDateNumbers(TextOf(values[0]), packet) < 3) packet = {};
+  AnswerDate(context, packet, kFldDateTime);
+}
+
+// DATE, TIME and TIMESTAMP of one text: "Y-M-D", "H.M.S" or "Y-M-D-H.M.S", a stored date, or "now".
+template <uint32_t type>
+void DateFunction(sqlite3_context* context, int, sqlite3_value** values) {
+  if (IsNull(values[0])) return;
+  std::string_view text = TextOf(values[0]);
+  _DatePacketS packet{};
+  if (text == "now") {
+    platform::SystemTime now = platform::GetLocalTime();
+    packet = {now.year, now.month, now.day, now.hour, now.minute, now.second};
+    return AnswerDate(context, packet, type);
+  }
+  uint32_t count = ReadDateNumbers(text, packet);
+  bool only_time = type == kFldTime && count > 0 && count <= 3;
+  if (only_time) packet = {1980, 1, 1, packet.year, packet.month, packet.day};
+  if (!only_time && count < 3) packet = {};
+  AnswerDate(context, packet, type);
+}
+
+// ---- Collation of decimal texts
+
+// A decimal text without what doesn't count: blanks around it, zeros in front, the sign of 0. The engine
+// stores a small real number as "5.0e-05"; its digits are written out into `storage`.
+Decimal DecimalOf(std::string_view text, std::string& storage) {
+  if (text.find('e') != text.npos) text = storage = NumberText(DbValue::Text(text));
+  text = WithoutBlanksBehind(text);
+  Decimal decimal(text.substr(std::min(text.find_first_not_of(' '), text.size())));
+  decimal.whole.remove_prefix(std::min(decimal.whole.find_first_not_of('0'), decimal.whole.size()));
+  if (decimal.SignificantDigits() == 0) decimal.negative = false;
+  return decimal;
+}
+
+int CompareSize(const Decimal& a, const Decimal& b) {
+  if (a.whole.size() != b.whole.size()) return a.whole.size() < b.whole.size() ? -1 : 1;
+  int order = a.whole.compare(b.whole);
+  return order != 0 ? order : a.fraction.compare(b.fraction);
+}
+
+// By value; texts that are no numbers stand behind all numbers, byte by byte.
+int CompareDecimals(void*, int size_a, const void* a, int size_b, const void* b) {
+  std::string_view text_a(static_cast<const char*>(a), static_cast<size_t>(size_a));
+  std::string_view text_b(static_cast<const char*>(b), static_cast<size_t>(size_b));
+  std::string storage_a, storage_b;
+  Decimal left = DecimalOf(text_a, storage_a), right = DecimalOf(text_b, storage_b);
+  if (left.valid != right.valid) return left.valid ? -1 : 1;
+  if (!left.valid) return text_a.compare(text_b);
+  if (left.negative != right.negative) return left.negative ? -1 : 1;
+  return left.negative ? CompareSize(right, left) : CompareSize(left, right);
+}
+
+struct NamedFunction {
+  const char* name;
+  int arguments;
+  Function function;
+};
+constexpr NamedFunction kFunctions[] = {
+    {"ZQ_LOCATE", 2, Locate},
+    {"NVL", 2, FirstNotNull},
+    {"TO_DATE", 2, ToDate},
+    {"DATE", 1, DateFunction<kFldDate>},
+    {"TIME", 1, DateFunction<kFldTime>},
+    {"TIMESTAMP", 1, DateFunction<kFldDateTime>},
+    {"UPPER", 1, ConvertCase<platform::towupper>},
+    {"LOWER", 1, ConvertCase<platform::towlower>},
+};
+
+}  // namespace
+
+int RegisterSqliteFunctions(sqlite3* database) {
+  // "now" moves between two runs of a statement, not within one: calls with constants are computed once.
+  constexpr int kFlags = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS;
+  for (const NamedFunction& known : kFunctions) {
+    int result = sqlite3_create_function_v2(database, known.name, known.arguments, kFlags, nullptr,
+                                            known.function, nullptr, nullptr, nullptr);
+    if (result != SQLITE_OK) return result;
+  }
+  return sqlite3_create_collation_v2(database, "ZQDEC", SQLITE_UTF8, nullptr, CompareDecimals, nullptr);
+}
+
+}  // namespace siblings

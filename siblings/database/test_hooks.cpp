@@ -1,0 +1,110 @@
+#include "siblings/database/test_hooks.h"
+
+#include <sqlite3.h>
+
+#include <algorithm>
+
+#include "platform/code_page.h"
+#include "platform/paths.h"
+#include "platform/text.h"
+#include "siblings/database/records.h"
+#include "siblings/database/sqlite_functions.h"
+
+namespace siblings {
+
+std::unique_ptr<DbTestHooks> db_test_hooks;
+
+namespace {
+
+struct DatabaseEnd {
+  void operator()(sqlite3* database) const { sqlite3_close(database); }
+};
+using Database = std::unique_ptr<sqlite3, DatabaseEnd>;
+
+Database OpenFile(const char16_t* path) {
+  sqlite3* database = nullptr;
+  auto host = platform::ToHostPath(path, platform::PathUse::kNew);
+  if (host) sqlite3_open(host.path.c_str(), &database);
+  if (database) RegisterSqliteFunctions(database);
+  return Database(database);
+}
+
+}  // namespace
+
+DbTestHooks& DbTest() {
+  if (!db_test_hooks) db_test_hooks = std::make_unique<DbTestHooks>();
+  return *db_test_hooks;
+}
+void DbForgetTest() { db_test_hooks.reset(); }
+
+std::optional<DbPlannedFailure> TakePlannedFailure(DbOperation operation) {
+  for (auto planned = db_test_hooks->failures.begin(); planned != db_test_hooks->failures.end(); ++planned) {
+    if (planned->operation != operation || planned->pass-- > 0) continue;
+    DbPlannedFailure failure = *planned;
+    db_test_hooks->failures.erase(planned);
+    return failure;
+  }
+  return std::nullopt;
+}
+
+void LogCall(DbLoggedCall call) {
+  if (db_test_hooks->logs_calls) db_test_hooks->calls.push_back(std::move(call));
+}
+
+const DbConnectionAnswers& TestAnswersOf(const _DbConnectS* connection) {
+  static const DbConnectionAnswers nothing;
+  if (!db_test_hooks) return nothing;
+  auto found = db_test_hooks->connections.find(connection);
+  return found == db_test_hooks->connections.end() ? nothing : found->second;
+}
+
+DbLiveCounts DbCountLive() {
+  DbInstance* instance = CurrentDbInstance();
+  if (!instance) return {};
+  auto is_live = [](const auto& cursor) { return cursor.second->connection != nullptr; };
+  return {static_cast<size_t>(std::ranges::count_if(instance->cursors, is_live)),
+          instance->connections.size()};
+}
+
+std::u16string DbRunScript(const char16_t* path, std::string_view script) {
+  Database database = OpenFile(path);
+  if (!database) return u"no such folder";
+  std::string unit = "BEGIN;" + std::string(script) + ";COMMIT";
+  int result = sqlite3_exec(database.get(), unit.c_str(), nullptr, nullptr, nullptr);
+  return result == SQLITE_OK ? u"" : platform::Utf16(sqlite3_errmsg(database.get()));
+}
+
+_CatEntryS DbMakeEntry(const char16_t* name, const char16_t* path, std::u16string_view parameters) {
+  _CatEntryS entry{};
+  platform::CopyWhole(entry.connection_name, std::size(entry.connection_name), name);
+  platform::CopyWhole(entry.dbms_name, std::size(entry.dbms_name), u"SQLite 3");
+  platform::CopyWhole(entry.driver_id, std::size(entry.driver_id), u"ZQLIT");
+  entry.connection_type = kDataConnection | kRepositoryConnection;
+  DbParSetF(&entry, u"DATABASE", path);
+  while (!parameters.empty()) {
+    std::u16string_view pair = parameters.substr(0, parameters.find(u';'));
+    parameters.remove_prefix(std::min(pair.size() + 1, parameters.size()));
+    size_t equals = pair.find(u'=');
+    if (equals == pair.npos) continue;
+    DbParSetF(&entry, std::u16string(pair.substr(0, equals)).c_str(),
+              std::u16string(pair.substr(equals + 1)).c_str());
+  }
+  return entry;
+}
+
+std::vector<std::string> DbLookFromOutside(const char16_t* path, const char* query) {
+  std::vector<std::string> rows;
+  auto add = [](void* list, int count, char** values, char**) {
+    std::string row;
+    for (int i = 0; i < count; ++i) row.append(i ? "|" : "").append(values[i] ? values[i] : "");
+    static_cast<std::vector<std::string>*>(list)->push_back(row);
+    return 0;
+  };
+  Database database = OpenFile(path);
+  if (sqlite3_exec(database.get(), query, add, &rows, nullptr) != SQLITE_OK) {
+    rows.push_back(sqlite3_errmsg(database.get()));
+  }
+  return rows;
+}
+
+}  // namespace siblings

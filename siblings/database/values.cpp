@@ -1,0 +1,538 @@
+#include "siblings/database/values.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <cstring>
+#include <limits>
+
+#include "platform/code_page.h"
+#include "platform/text.h"
+#include "siblings/database/sql_text.h"
+#include "zqkrnl/db.h"
+#include "zqkrnl/fld.h"
+#include "zqkrnl/strpad.h"
+
+namespace siblings {
+namespace {
+
+using Kind = DbValue::Kind;
+
+// ---- ASCII texts, eight characters at a time
+
+using Bytes [[gnu::vector_size(8)]] = uint8_t;
+using Units [[gnu::vector_size(16)]] = uint16_t;
+
+// Both copy only when all eight are ASCII.
+bool CopyEightAscii(const char* from, char16_t* to) {
+  Bytes bytes;
+  std::memcpy(&bytes, from, sizeof bytes);
+  uint64_t all;
+  std::memcpy(&all, from, sizeof all);
+  if (all & 0x8080808080808080) return false;
+  auto units = __builtin_convertvector(bytes, Units);
+  std::memcpy(to, &units, sizeof units);
+  return true;
+}
+
+bool CopyEightAscii(const char16_t* from, char* to) {
+  uint64_t halves[2];
+  std::memcpy(halves, from, sizeof halves);
+  if ((halves[0] | halves[1]) & 0xFF80FF80FF80FF80) return false;
+  Units units;
+  std::memcpy(&units, halves, sizeof units);
+  auto bytes = __builtin_convertvector(units, Bytes);
+  std::memcpy(to, &bytes, sizeof bytes);
+  return true;
+}
+
+// ---- Field types
+
+enum class TypeClass : uint8_t { kNumber = 1, kDate = 2, kText = 3 };
+
+TypeClass ClassOf(uint32_t type) {
+  switch (type) {
+    case kFldNumber:
+    case kFldDecimal:
+    case kFldPercentage:
+    case kFldDecimalPercentage:
+    case kFldCurrency:
+    case kFldNumericChoice:
+    case kFldLogical:
+    case kFldNumericMultipleChoice:
+      return TypeClass::kNumber;
+    case kFldDate:
+    case kFldTime:
+    case kFldDateTime:
+      return TypeClass::kDate;
+    default:
+      return TypeClass::kText;
+  }
+}
+
+// ---- Numbers
+
+constexpr size_t kExactDigits = 15;  // that a double keeps
+constexpr std::string_view kDigits = "0123456789";
+
+bool IsDigit(char c) { return c >= '0' && c <= '9'; }
+
+std::string_view TakeDigits(std::string_view& text) {
+  std::string_view digits = text.substr(0, text.find_first_not_of(kDigits));
+  text.remove_prefix(digits.size());
+  return digits;
+}
+
+constexpr double kPowersOfTen[] = {1,   1e1, 1e2,  1e3,  1e4,  1e5,  1e6,  1e7,
+                                   1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15};
+
+// Most numbers: at most 15 digits, which need one exact division at the worst.
+bool ReadShortNumber(std::u16string_view text, DbValue& value) {
+  bool negative = text.starts_with(u'-');
+  text.remove_prefix(negative ? 1 : 0);
+  int64_t number = 0;
+  size_t places = 0, points = 0;
+  if (text.size() > kExactDigits + 1) return false;
+  for (char16_t c : text) {
+    if (c == u'.') {
+      ++points;
+      continue;
+    }
+    if (!platform::iswdigit(c)) return false;
+    number = number * 10 + (c - u'0');
+    places += points;
+  }
+  size_t digits = text.size() - points;
+  if (points > 1 || digits == 0 || digits > kExactDigits) return false;
+  for (; places > 0 && number % 10 == 0; --places) number /= 10;
+  if (negative) number = -number;
+  value = places == 0 ? DbValue::Integer(number)
+                      : DbValue::Real(static_cast<double>(number) / kPowersOfTen[places]);
+  return true;
+}
+
+// A number that neither an integer nor a real number can hold stays a text.
+DbValue NumberOf(std::string_view text) {
+  Decimal decimal(text);
+  if (!decimal.valid) return DbValue::Text(text);
+  const char* end = text.data() + text.size();
+  if (decimal.fraction.empty() && !decimal.whole.empty()) {
+    int64_t integer = 0;
+    auto [stop, error] = std::from_chars(text.data(), end, integer);
+    if (error == std::errc()) return DbValue::Integer(integer);
+  } else if (decimal.SignificantDigits() <= kExactDigits) {
+    double real = 0;
+    std::from_chars(text.data(), end, real);
+    return DbValue::Real(real);
+  }
+  return DbValue::Text(text);
+}
+
+// An integer with its point `places` digits from the right, without zeros at the end of the fraction.
+std::string ShiftedText(int64_t integer, size_t places) {
+  for (; places > 0 && integer % 10 == 0; --places) integer /= 10;
+  char text[32];
+  char* first = std::end(text);
+  auto rest = static_cast<uint64_t>(std::abs(integer));
+  for (size_t digits = 0; digits <= places || rest > 0; ++digits, rest /= 10) {
+    if (digits == places && places > 0) *--first = '.';
+    *--first = static_cast<char>('0' + rest % 10);
+  }
+  if (integer < 0) *--first = '-';
+  return {first, std::end(text)};
+}
+
+// Plain decimal text of a finite number, rounded to so many digits that count.
+std::string RoundedText(double value, int count) {
+  char scientific[32];  // "d.dddde-xx"
+  char* end = std::to_chars(scientific, std::end(scientific), std::fabs(value), std::chars_format::scientific,
+                            count - 1)
+                  .ptr;
+  const char* letter = std::find(scientific, end, 'e');
+  int exponent = 0;
+  std::from_chars(letter + (letter[1] == '+' ? 2 : 1), end, exponent);
+
+  std::string digits(static_cast<size_t>(std::max(-exponent, 0)), '0');
+  digits.append(1, scientific[0]).append(scientific + 2, static_cast<size_t>(letter - scientific - 2));
+  size_t whole = static_cast<size_t>(std::max(exponent, 0)) + 1;
+  if (digits.size() < whole) digits.append(whole - digits.size(), '0');
+  return Decimal((value < 0 ? "-" : "") + digits.insert(whole, 1, '.')).Text();
+}
+
+// Plain decimal text with at most 15 digits that count. Empty for what is no number.
+std::string TextOfReal(double value) {
+  if (!std::isfinite(value)) return {};
+  // When a short decimal text reads as this very number, it is the one.
+  constexpr double kLargest = 1e15;
+  for (auto [places, factor] : {std::pair<size_t, double>(0, 1), {2, 1e2}, {6, 1e6}}) {
+    double shifted = std::nearbyint(value * factor);
+    if (std::fabs(shifted) >= kLargest) break;
+    if (shifted / factor == value) return ShiftedText(static_cast<int64_t>(shifted), places);
+  }
+  return RoundedText(value, kExactDigits);
+}
+
+// Rounds the fraction, half away from zero, until the text fits. False when the integer part is too long.
+bool RoundToFit(std::string& text, size_t width) {
+  if (text.size() <= width) return true;
+  size_t point = text.find('.');
+  if (point == text.npos || point > width) return false;
+  size_t end = width <= point + 1 ? point : width;  // a point needs a digit behind it
+  bool carry = text[end == point ? point + 1 : end] >= '5';
+  text.resize(end);
+  for (size_t i = end; carry && i-- > 0 && text[i] != '-';) {
+    if (text[i] == '.') continue;
+    carry = text[i] == '9';
+    text[i] = carry ? '0' : static_cast<char>(text[i] + 1);
+  }
+  if (carry) text.insert(text.starts_with('-') ? 1 : 0, 1, '1');
+  text = Decimal(text).Text();
+  return text.size() <= width;
+}
+
+// ---- Texts
+
+// Copies up to the first character that isn't ASCII.
+size_t CopyAscii(std::string_view from, char16_t* to) {
+  size_t done = 0;
+  while (done + 8 <= from.size() && CopyEightAscii(from.data() + done, to + done)) done += 8;
+  for (; done < from.size() && static_cast<uint8_t>(from[done]) < 0x80; ++done) to[done] = from[done];
+  return done;
+}
+
+// Unpaired surrogates become U+FFFD.
+void PutUtf8(std::u16string_view text, std::string& utf8) {
+  size_t done = 0;
+  utf8.resize(text.size());
+  while (done + 8 <= text.size() && CopyEightAscii(text.data() + done, utf8.data() + done)) done += 8;
+  for (; done < text.size() && text[done] < 0x80; ++done) utf8[done] = static_cast<char>(text[done]);
+  if (done == text.size()) return;
+  utf8.resize(done);
+  utf8 += platform::Utf8(text.substr(done));
+}
+
+// Wide outputs are nearly all blanks, and the C library copies faster than a loop fills.
+void Pad(char16_t* rest, size_t count) {
+  size_t filled = std::min<size_t>(count, 256);
+  std::fill_n(rest, filled, u' ');
+  for (; filled < count; filled *= 2) std::copy_n(rest, std::min(filled, count - filled), rest + filled);
+}
+
+// Fills the buffer with the text and blanks; answers what the text takes of it. It is cut where the buffer
+// ends, but never inside a pair of surrogates.
+uint32_t WriteText(std::string_view utf8, char16_t* buffer, uint32_t width) {
+  size_t done = CopyAscii(utf8.substr(0, width), buffer);
+  if (done < width && done < utf8.size()) {
+    constexpr size_t kMostBytes = 3;  // for one unit
+    std::u16string rest = platform::Utf16(utf8.substr(done, (width - done + 1) * kMostBytes));
+    size_t length = std::min<size_t>(rest.size(), width - done);
+    bool splits_pair = length < rest.size() && (rest[length] & 0xFC00) == 0xDC00;
+    done += rest.copy(buffer + done, length - (splits_pair ? 1 : 0));
+  }
+  Pad(buffer + done, width - done);
+  return static_cast<uint32_t>(done);
+}
+
+// Fields aside, only codes of the repository have so little room; a number may be cut there, but no amount.
+constexpr uint32_t kCodeWidth = 3;
+
+ResultCode WriteNumber(const std::string& text, char16_t* buffer, uint32_t width, uint32_t& length,
+                       bool is_field) {
+  if (!text.empty() && text.size() <= width) {
+    length = WriteText(text, buffer, width);
+    return kSuccess;
+  }
+  std::string rounded = text;
+  bool fits = !text.empty() && RoundToFit(rounded, width);
+  if (!fits && (is_field || width > kCodeWidth)) {
+    std::fill_n(buffer, width, u' ');
+    length = 0;
+    return kSqlFetchError;
+  }
+  length = WriteText(fits ? rounded : text, buffer, width);
+  return kSuccess;
+}
+
+// ---- Dates
+
+bool IsBlankPacket(const _DatePacketS& packet) { return packet.year >> 8 == kBlankDatePacket.year >> 8; }
+
+bool IsDay(const _DatePacketS& packet) {
+  constexpr uint16_t kDays[] = {31, 28, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31};
+  if (packet.year < 1 || packet.year > 9999 || packet.month < 1 || packet.month > 12 || packet.day < 1)
+    return false;
+  bool leap = packet.year % 4 == 0 && (packet.year % 100 != 0 || packet.year % 400 == 0);
+  return packet.day <= kDays[packet.month - 1] + (packet.month == 2 && leap ? 1 : 0);
+}
+
+bool IsTime(const _DatePacketS& packet) {
+  return packet.hour < 24 && packet.minute < 60 && packet.second < 60;
+}
+
+// What of a packet counts for a field type; the rest gets the values that all dates or times share.
+_DatePacketS OnlyPartsOf(uint32_t type, _DatePacketS packet) {
+  if (type == kFldDate) return {packet.year, packet.month, packet.day, 0, 0, 0};
+  if (type == kFldTime) return {1980, 1, 1, packet.hour, packet.minute, packet.second};
+  return packet;
+}
+
+// Empties the text when the packet is no date or time.
+void PutStoredDate(const _DatePacketS& packet, uint32_t type, std::string& text) {
+  text.clear();
+  _DatePacketS date = OnlyPartsOf(type, packet);
+  if (!IsDay(date) || !IsTime(date)) return;
+  text = "0000-00-00 00:00:00";
+  auto put = [&](size_t place, uint32_t number) {
+    text[place] = static_cast<char>('0' + number / 10);
+    text[place + 1] = static_cast<char>('0' + number % 10);
+  };
+  put(0, date.year / 100);
+  put(2, date.year % 100);
+  put(5, date.month);
+  put(8, date.day);
+  put(11, date.hour);
+  put(14, date.minute);
+  put(17, date.second);
+}
+
+// A text that is no date gives its numbers: the kernel tells the user about them.
+_DatePacketS PacketOf(std::string_view text, uint32_t type) {
+  _DatePacketS packet{};
+  ReadDateNumbers(text, packet);
+  auto separator = std::find_if_not(text.begin(), text.end(), IsDigit);
+  if (separator != text.end() && *separator == ':') {
+    packet = {1980, 1, 1, packet.year, packet.month, packet.day};
+  }
+  return IsDay(packet) && IsTime(packet) ? OnlyPartsOf(type, packet) : packet;
+}
+
+uint32_t WriteDate(const DbValue& value, uint32_t type, void* buffer) {
+  bool is_text = value.kind == Kind::kText || value.kind == Kind::kBytes;
+  std::string number = is_text || value.kind == Kind::kNull ? "" : NumberText(value);
+  std::string_view text = WithoutBlanksBehind(is_text ? value.bytes : number);
+  _DatePacketS packet = kBlankDatePacket;
+  if (!text.empty()) packet = PacketOf(text, type);
+  std::memcpy(buffer, &packet, sizeof packet);
+  return text.empty() ? 0 : sizeof packet;
+}
+
+}  // namespace
+
+Decimal::Decimal(std::string_view text) {
+  negative = text.starts_with('-');
+  text.remove_prefix(negative ? 1 : 0);
+  whole = TakeDigits(text);
+  if (text.starts_with('.')) {
+    text.remove_prefix(1);
+    fraction = TakeDigits(text);
+  }
+  valid = text.empty() && whole.size() + fraction.size() > 0;
+  fraction = fraction.substr(0, fraction.find_last_not_of('0') + 1);
+}
+
+size_t Decimal::SignificantDigits() const {
+  size_t leading_zeros = std::min(whole.find_first_not_of('0'), whole.size());
+  if (leading_zeros < whole.size()) return whole.size() - leading_zeros + fraction.size();
+  return fraction.size() - std::min(fraction.find_first_not_of('0'), fraction.size());
+}
+
+std::string Decimal::Text() const {
+  std::string text;
+  if (negative && SignificantDigits() > 0) text += '-';
+  text += whole.empty() ? "0" : whole;
+  if (!fraction.empty()) text.append(".").append(fraction);
+  return text;
+}
+
+std::string NumberText(const DbValue& value) {
+  if (value.kind == Kind::kInteger) return std::to_string(value.integer);
+  if (value.kind == Kind::kReal) return TextOfReal(value.real);
+  std::string_view text = WithoutBlanksBehind(value.bytes);
+  if (text.starts_with('+')) text.remove_prefix(1);
+  Decimal decimal(text);
+  if (decimal.valid) return decimal.Text();
+  double real = 0;  // with an exponent
+  auto [stop, error] = std::from_chars(text.data(), text.data() + text.size(), real);
+  bool is_number = error == std::errc() && stop == text.data() + text.size();
+  return is_number ? TextOfReal(real) : std::string();
+}
+
+uint32_t ReadDateNumbers(std::string_view text, _DatePacketS& packet) {
+  uint16_t* const numbers[] = {&packet.year, &packet.month,  &packet.day,
+                               &packet.hour, &packet.minute, &packet.second};
+  uint32_t count = 0, number = 0;
+  bool in_number = false;
+  for (char c : text) {
+    bool is_digit = IsDigit(c);
+    if (is_digit && !in_number) {
+      if (count == std::size(numbers)) break;
+      ++count;
+      number = 0;
+    }
+    in_number = is_digit;
+    if (!is_digit) continue;
+    number = std::min(number * 10 + static_cast<uint32_t>(c - '0'), 0xFFFFu);
+    *numbers[count - 1] = static_cast<uint16_t>(number);
+  }
+  return count;
+}
+
+std::string StoredDate(const _DatePacketS& packet, uint32_t type) {
+  std::string text;
+  PutStoredDate(packet, type, text);
+  return text;
+}
+
+// ---- In and out
+
+ResultCode ReadInput(uint32_t type, const void* buffer, uint32_t length, std::string& storage,
+                     DbValue& value) {
+  value = DbValue::Null();
+  if (type == kFldRaw) {
+    if (length > 0) value = DbValue::Bytes({static_cast<const char*>(buffer), length});
+    return kSuccess;
+  }
+  if (ClassOf(type) == TypeClass::kDate) {
+    _DatePacketS packet;
+    std::memcpy(&packet, buffer, sizeof packet);
+    if (IsBlankPacket(packet)) return kSuccess;
+    PutStoredDate(packet, type, storage);
+    value = DbValue::Text(storage);
+    return storage.empty() ? kInvalidValue : kSuccess;
+  }
+
+  auto characters = static_cast<const char16_t*>(buffer);
+  size_t size = length == 0 ? platform::wcslen(characters) : platform::wcsnlen(characters, length);
+  std::u16string_view text(characters, StrPadFastGetSizeU(characters, static_cast<uint32_t>(size)));
+  if (text.empty()) return kSuccess;
+  bool is_number = ClassOf(type) == TypeClass::kNumber;
+  if (is_number && ReadShortNumber(text, value)) return kSuccess;
+  PutUtf8(text, storage);
+  if (!is_number) {
+    value = DbValue::Text(storage);
+    return kSuccess;
+  }
+  if (storage.find(' ') != storage.npos) {
+    std::string compact = storage;
+    std::erase(compact, ' ');
+    if (Decimal(compact).valid) storage = std::move(compact);
+  }
+  value = NumberOf(storage);
+  return kSuccess;
+}
+
+ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32_t width, uint32_t& length,
+                       bool is_field) {
+  if (ClassOf(type) == TypeClass::kDate) {
+    length = WriteDate(value, type, buffer);
+    return kSuccess;
+  }
+  bool is_number = value.kind == Kind::kInteger || value.kind == Kind::kReal;
+  if (type == kFldRaw) {
+    std::string number = is_number ? NumberText(value) : std::string();
+    std::string_view bytes = is_number ? number : value.bytes;
+    length = static_cast<uint32_t>(bytes.copy(static_cast<char*>(buffer), width));
+    std::memset(static_cast<char*>(buffer) + length, 0, width - length);
+    return kSuccess;
+  }
+  auto text = static_cast<char16_t*>(buffer);
+  if (is_number) return WriteNumber(NumberText(value), text, width, length, is_field);
+  if (ClassOf(type) == TypeClass::kNumber && !value.bytes.empty()) {
+    std::string number = NumberText(value);
+    if (!number.empty()) return WriteNumber(number, text, width, length, is_field);
+  }
+  length = WriteText(value.bytes, text, width);
+  return kSuccess;
+}
+
+ResultCode WriteExactOutput(const DbValue& value, uint32_t type, void* buffer, uint32_t width,
+                            uint32_t& length) {
+  if (ClassOf(type) == TypeClass::kDate) return WriteOutput(value, type, buffer, width, length);
+  const bool is_number = value.kind == Kind::kInteger || value.kind == Kind::kReal;
+  const bool wants_number = ClassOf(type) == TypeClass::kNumber;
+  std::string number =
+      is_number || (wants_number && !value.bytes.empty()) ? NumberText(value) : std::string();
+  if (number.size() > width || (is_number && number.empty())) return kSqlFetchError;
+  if (value.kind == Kind::kReal && wants_number) {
+    double read = 0;
+    std::from_chars(number.data(), number.data() + number.size(), read);
+    if (read != value.real) {
+      std::string exact = RoundedText(value.real, std::numeric_limits<double>::max_digits10);
+      if (exact.size() <= width) number = std::move(exact);
+    }
+  }
+  const std::string_view bytes = number.empty() ? value.bytes : number;
+  WriteOutput(DbValue::Text(bytes), wants_number ? kFldAlphanumeric : type, buffer, width, length);
+  if (bytes.size() > width && (type == kFldRaw || Utf16Length(bytes) > width)) length = width + 1;
+  return kSuccess;
+}
+
+size_t Utf16Length(std::string_view utf8) { return platform::Utf16(utf8).size(); }
+
+// ---- Declared types
+
+namespace {
+
+struct DeclaredType {
+  std::string name;
+  uint32_t size = 0, places = 0;  // NAME(size, places)
+  bool has_places = false;
+
+  explicit DeclaredType(std::string_view declared) {
+    size_t bracket = std::min(declared.find('('), declared.size());
+    for (char c : declared.substr(0, bracket))
+      name += static_cast<char>(platform::toupper(static_cast<uint8_t>(c)));
+    declared.remove_prefix(bracket);
+    size_t comma = std::min(declared.find(','), declared.size());
+    size = Number(declared.substr(0, comma));
+    places = Number(declared.substr(comma));
+    has_places = comma < declared.size();
+  }
+
+  static uint32_t Number(std::string_view text) {
+    uint32_t number = 0;
+    text.remove_prefix(std::min(text.find_first_of(kDigits), text.size()));
+    std::from_chars(text.data(), text.data() + text.size(), number);
+    return std::min(number, 0xFFFFu);
+  }
+  bool Holds(std::string_view word) const { return name.find(word) != name.npos; }
+};
+
+}  // namespace
+
+ColumnShape ShapeOfColumn(std::string_view declared_type, std::u16string_view expression) {
+  constexpr uint32_t kLongText = 32767, kShortText = 255, kPacket = sizeof(_DatePacketS);
+  SqlText::Column column;
+  column.expression = expression;
+  if (platform::EqualNoCase(column.Name(), u"ROWID")) return {kFldAlphanumeric, kRowIdSize};
+
+  DeclaredType declared(declared_type);
+  auto text = [&](uint32_t size) {
+    return ColumnShape{size > kShortText ? kFldMemo : kFldAlphanumeric, size};
+  };
+  if (declared.name.empty()) return column.IsNumber() ? ColumnShape{kFldDecimal, 20} : text(kShortText);
+  if (declared.Holds("CHAR")) return text(declared.size ? declared.size : kShortText);
+  if (declared.Holds("TEXT") || declared.Holds("CLOB"))
+    return text(declared.size ? declared.size : kLongText);
+  if (declared.Holds("INT")) return {kFldNumber, declared.Holds("BIGINT") ? 20u : 12u};
+  if (declared.Holds("NUM") || declared.Holds("DECIMAL")) {
+    if (declared.size == 0) return {kFldDecimal, 20};
+    return declared.has_places ? ColumnShape{kFldDecimal, declared.size + 2}
+                               : ColumnShape{kFldNumber, declared.size + 1};
+  }
+  if (declared.Holds("REAL") || declared.Holds("FLOA") || declared.Holds("DOUB")) return {kFldDecimal, 24};
+  if (declared.Holds("DATETIME") || declared.Holds("TIMESTAMP")) return {kFldDateTime, kPacket};
+  if (declared.Holds("DATE")) return {kFldDate, kPacket};
+  if (declared.Holds("TIME")) return {kFldTime, kPacket};
+  if (declared.Holds("BLOB")) return {kFldRaw, declared.size ? declared.size : kLongText};
+  return text(kShortText);
+}
+
+}  // namespace siblings
+
+uint32_t DbTypeStoreU(uint32_t type) {
+  if (type < kFldNumber || type > kFldDateTime) return 0;
+  return siblings::ClassOf(type) == siblings::TypeClass::kDate ? 2 : 1;
+}
+
+uint32_t DbTypeClassU(uint32_t type) { return static_cast<uint32_t>(siblings::ClassOf(type)); }

@@ -1,0 +1,76 @@
+// Values between the buffers of callers and the engine.
+//
+//   field type            buffer                          in the database
+//   text                  UTF-16, blanks behind it        text without trailing blanks; all blank is NULL
+//   number                decimal text, "." as point      integer or real number
+//   date, time, both      packet of six u16               "YYYY-MM-DD HH:MM:SS"
+//   raw data              bytes with a length             the same bytes; none is NULL
+//
+// The stored date has the time 0 and the stored time the day 1980-01-01, so that equality and order hold.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "siblings/database/driver.h"
+
+namespace siblings {
+
+// Reads an input. Length 0: up to the terminator. `storage` holds the value's text, if it has one. 14 for a
+// packet that is no date or time.
+ResultCode ReadInput(uint32_t type, const void* buffer, uint32_t length, std::string& storage,
+                     DbValue& value);
+
+// Fills an output of `width` units (raw data: bytes; dates: always 12 bytes) and answers in `length` what the
+// value takes of it. 27 for a number whose integer part doesn't fit; the buffer is blank then. In up to three
+// units such a number is cut instead, unless they are a field's.
+ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32_t width, uint32_t& length,
+                       bool is_field = false);
+// The same for a copy of the value, which nothing may round or cut unseen: 27 for any number that doesn't
+// fit, the length `width` + 1 for such a text or data. A real number that 15 digits don't tell from its
+// neighbours gets 17 in a number's output, if that has room for them.
+ResultCode WriteExactOutput(const DbValue& value, uint32_t type, void* buffer, uint32_t width,
+                            uint32_t& length);
+
+// ---- Dates
+
+// "YYYY-MM-DD HH:MM:SS" of a packet, by field type 6, 7 or 21. Empty when it is no date or time.
+std::string StoredDate(const _DatePacketS& packet, uint32_t type);
+// Up to six numbers of a text go into the packet in its order, whatever stands between them. Answers how
+// many.
+uint32_t ReadDateNumbers(std::string_view text, _DatePacketS& packet);
+
+// ---- Decimal texts
+
+// "-", digits, ".", digits. One side of the point may be empty; zeros at the end of the fraction don't count.
+struct Decimal {
+  bool valid = false, negative = false;  // "-0" is negative, too
+  std::string_view whole, fraction;
+
+  explicit Decimal(std::string_view text);
+  size_t SignificantDigits() const;  // 0 for the number 0
+  std::string Text() const;
+};
+
+// The plain decimal text of a stored value; empty when it is no number.
+std::string NumberText(const DbValue& value);
+
+// ---- Stored texts: UTF-8
+
+inline std::string_view WithoutBlanksBehind(std::string_view text) {
+  return text.substr(0, text.find_last_not_of(' ') + 1);
+}
+size_t Utf16Length(std::string_view utf8);
+
+// ---- Columns
+
+inline constexpr uint32_t kRowIdSize = 18;  // characters of a row identifier
+
+struct ColumnShape {
+  uint32_t type, size;
+};
+// Field type and size of a column, by its declared type (empty when it has none) and the expression in the
+// select list.
+ColumnShape ShapeOfColumn(std::string_view declared_type, std::u16string_view expression);
+
+}  // namespace siblings

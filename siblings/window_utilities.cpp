@@ -1,0 +1,131 @@
+#include "siblings/window_utilities.h"
+
+#include <dlfcn.h>
+#include <elf.h>
+#include <errno.h>
+#include <link.h>
+#include <sys/auxv.h>
+
+#include <atomic>
+#include <cstring>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "platform/code_page.h"
+#include "platform/desktop/desktop.h"
+#include "platform/modules.h"
+#include "platform/process.h"
+#include "platform/test_hooks.h"
+
+namespace siblings {
+namespace {
+
+using Describer = bool (*)(const void* address, CodePlace& place);
+
+bool FindPlace(const void* address, CodePlace& place);
+
+std::atomic<int32_t> themed = 0;
+std::atomic<bool> system_brushes = false;
+std::atomic<uint32_t> brush_rebuilds = 0;
+std::atomic<int32_t> thunks_made = 0, thunks_freed = 0;
+std::atomic<Describer> describer = FindPlace;
+
+const platform::ResetStep reset{[](std::vector<std::string>& left_open) {
+  for (int32_t live = WndUtilLiveThunks(); live > 0; --live) left_open.push_back("thunk");
+  thunks_made = thunks_freed = 0;
+  themed = 0;
+  system_brushes = false;
+  brush_rebuilds = 0;
+  describer = FindPlace;
+}};
+
+void CopyFileName(const char* path, char16_t (&name)[64]) {
+  if (const char* slash = strrchr(path, '/')) path = slash + 1;
+  int length = static_cast<int>(strnlen(path, std::size(name) - 1));  // no more units than bytes
+  int written =
+      length ? platform::MultiByteToWideChar(platform::kUtf8, 0, path, length, name, std::size(name) - 1) : 0;
+  name[written] = 0;
+}
+
+// A library has its program headers at its start. Not so the program: when there are gaps between its
+// segments, the host answers the start of one segment.
+std::span<const ElfW(Phdr)> ProgramHeaders(const dl_find_object& object) {
+  if (!*object.dlfo_link_map->l_name)
+    return {reinterpret_cast<const ElfW(Phdr)*>(getauxval(AT_PHDR)), getauxval(AT_PHNUM)};
+  auto header = static_cast<const ElfW(Ehdr)*>(object.dlfo_map_start);
+  if (memcmp(header->e_ident, ELFMAG, SELFMAG) != 0) return {};
+  return {reinterpret_cast<const ElfW(Phdr)*>(reinterpret_cast<const char*>(header) + header->e_phoff),
+          header->e_phnum};
+}
+
+// The host knows which object holds an address without a lock or a search through them all.
+bool FindPlace(const void* address, CodePlace& place) {
+  dl_find_object object;
+  if (_dl_find_object(const_cast<void*>(address), &object) != 0) return false;
+  uintptr_t position = reinterpret_cast<uintptr_t>(address) - object.dlfo_link_map->l_addr;
+  uint32_t section = 0;
+  for (const ElfW(Phdr) & segment : ProgramHeaders(object)) {
+    if (segment.p_type != PT_LOAD) continue;
+    ++section;
+    if (position - segment.p_vaddr >= segment.p_memsz) continue;
+    const char* path = object.dlfo_link_map->l_name;
+    CopyFileName(*path ? path : program_invocation_name, place.module);
+    place.section = section;
+    place.offset = static_cast<uint32_t>(position - segment.p_vaddr);
+    return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+int32_t WndUtilIsThemed() { return themed; }
+bool WndUtilUseSystemBrushes() { return system_brushes; }
+void WndUtilRebuildSystemBrushes() { ++brush_rebuilds; }
+void WndUtilCountThunkMade() { ++thunks_made; }
+void WndUtilCountThunkFreed() { ++thunks_freed; }
+
+bool WndUtilDescribeAddress(const void* address, CodePlace& place) {
+  return describer.load()(address, place);
+}
+
+void WndUtilGetProductVersion(char16_t* buffer, uint32_t size) {
+  if (size == 0) return;
+  buffer[0] = 0;
+  char16_t path[4096];
+  if (!platform::GetModuleFileNameW(platform::KernelModule(), path, std::size(path))) return;
+  std::vector<char16_t> block(platform::GetFileVersionInfoSizeW(path) / sizeof(char16_t));
+  const void* version;
+  uint32_t length;
+  if (platform::GetFileVersionInfoW(path, static_cast<uint32_t>(block.size() * sizeof(char16_t)),
+                                    block.data()) &&
+      platform::VerQueryValueW(block.data(), u"\\StringFileInfo\\040904b0\\FileVersion", &version, &length) &&
+      length <= size) {
+    memcpy(buffer, version, length * sizeof(char16_t));
+  }
+}
+
+WindowHandle WndUtilAttachUpDown(WindowHandle edit, uint32_t id, int32_t lowest, int32_t highest) {
+  using namespace platform;
+  Handle parent = GetParent(edit);
+  Rect place;
+  if (!parent || !GetWindowRect(edit, place) || !MapWindowPoints(nullptr, parent, place)) return nullptr;
+  Handle control =
+      CreateWindowExW(0, u"msctls_updown32", u"", WS_CHILD | WS_VISIBLE, place.right, place.top,
+                      GetSystemMetrics(SM_CXVSCROLL), place.Height(), parent, id, nullptr, nullptr);
+  SendMessageW(control, UDM_SETBUDDY, AsNumber(edit), 0);
+  SendMessageW(control, UDM_SETRANGE32, static_cast<uint64_t>(lowest), highest);
+  return control;
+}
+
+void WndUtilSetLook(int32_t is_themed, bool uses_system_brushes) {
+  themed = is_themed;
+  system_brushes = uses_system_brushes;
+}
+void WndUtilSetDescriber(Describer replacement) { describer = replacement ? replacement : FindPlace; }
+int32_t WndUtilThunksMade() { return thunks_made; }
+int32_t WndUtilLiveThunks() { return thunks_made - thunks_freed; }
+uint32_t WndUtilBrushRebuilds() { return brush_rebuilds; }
+
+}  // namespace siblings

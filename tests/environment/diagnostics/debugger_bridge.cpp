@@ -1,0 +1,164 @@
+#include <atomic>
+#include <thread>
+
+#include "platform/modules.h"
+#include "platform/threads.h"
+#include "siblings/database.h"
+#include "siblings/database/test_hooks.h"
+#include "siblings/window_utilities.h"
+#include "tests/environment/desktop.h"
+
+namespace {
+
+using namespace platform;
+using testing::ElementsAre, testing::IsEmpty;
+using Text = std::u16string;
+
+std::vector<std::string> calls;
+
+void OpenDebugger(WindowHandle owner) {
+  calls.push_back(owner == MisFindCurMasterP()->main_window ? "open" : "?");
+}
+ResultCode SaveDebugger() { return calls.push_back("save"), kUserCanceled; }
+void CloseDebugger() { calls.push_back("close"); }
+
+class DebuggerBridge : public WithDesktop {
+ protected:
+  DebuggerBridge() {
+    calls.clear();
+    Pending().system_name = u"SHOP";
+  }
+
+  static void Install(bool is_complete = true) {
+    char16_t path[261];
+    EnvBuildDllFullPathNameV(u"ZQIDSX", path);
+    RegisterLibrary({path,
+                     {{"IdsMasterDlgV", reinterpret_cast<Function>(OpenDebugger)},
+                      {"IdsSaveInfoF", reinterpret_cast<Function>(SaveDebugger)},
+                      {is_complete ? "IdsForceCloseV" : "Other", CloseDebugger}},
+                     {}});
+  }
+  static bool PressBreak() {
+    driver::PressKey(VK_CANCEL, {VK_CONTROL});
+    return IdsIsSysReqKeyPressedB();
+  }
+};
+
+TEST_F(DebuggerBridge, LoadsForARunningProgramAndForwardsItsRequests) {
+  Install();
+  Pending().system_name = nullptr;
+  IdsOpenInfoDlgV();
+  EXPECT_EQ(IdsSaveChangeF(), kSuccess);
+  EXPECT_THAT(calls, IsEmpty());
+
+  Pending().system_name = u"SHOP";
+  IdsOpenInfoDlgV();
+  EXPECT_EQ(IdsSaveChangeF(), kUserCanceled);
+  IdsCloseDebV();
+  Pending().debugger_locked = true;
+  EXPECT_EQ(IdsSaveChangeF(), kSuccess);
+  EXPECT_FALSE(PressBreak());
+  instance_.reset();
+  EXPECT_THAT(calls, ElementsAre("open", "save", "close", "close"));
+}
+
+TEST_F(DebuggerBridge, BindsAllEntriesOrNone) {
+  Install(false);
+  EXPECT_TRUE(PressBreak());
+  IdsOpenInfoDlgV();
+  EXPECT_EQ(IdsSaveChangeF(), kSuccess);
+  EXPECT_THAT(calls, IsEmpty());
+}
+
+TEST_F(DebuggerBridge, LooksOncePerDataInstance) {
+  EXPECT_FALSE(PressBreak());
+  Install();
+  IdsInitializeV();
+  EXPECT_FALSE(PressBreak());
+
+  instance_.emplace();
+  EXPECT_FALSE(IdsIsSysReqKeyPressedB());
+  driver::HoldKey(VK_CANCEL);
+  EXPECT_TRUE(IdsIsSysReqKeyPressedB());
+  Message key;
+  EXPECT_FALSE(PeekMessageW(key, nullptr, WM_KEYFIRST, WM_KEYLAST, PM_NOREMOVE));
+}
+
+TEST_F(DebuggerBridge, IsNotThereInBatchMode) {
+  instance_.reset();
+  Pending().batch_mode = kBatchNoInterface;
+  instance_.emplace();
+  Install();
+  IdsInitializeV();
+  IdsOpenInfoDlgV();
+  IdsCloseDebV();
+  EXPECT_FALSE(PressBreak());
+  EXPECT_EQ(IdsSaveChangeF(), kSuccess);
+  EXPECT_THAT(calls, IsEmpty());
+}
+
+TEST_F(DebuggerBridge, OtherThreadsWaitForTheMainOne) {
+  Install();
+  SetWaitLimit(20000);
+  std::atomic<int> waiting = 3;
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < 3; ++i) threads.emplace_back([&] { IdsInitializeV(), --waiting; });
+  int requests = 0;
+  for (Message message; waiting > 0; std::this_thread::yield()) {
+    if (!PeekMessageW(message, nullptr, kMessageLoadDebugger, kMessageLoadDebugger, PM_REMOVE)) continue;
+    EXPECT_EQ(IdsSaveChangeF(), requests++ == 0 ? kSuccess : kUserCanceled);
+    IdsInitializeV();
+  }
+  EXPECT_EQ(requests, 3);
+
+  driver::TakeQueueAway(GetCurrentThreadId());
+  std::thread(IdsInitializeV).join();
+  EXPECT_EQ(GivenUpWaits(), 0u);
+}
+
+TEST_F(DebuggerBridge, ALockedProgramShowsTechnicalInformation) {
+  Install();
+  IdsInitializeV();
+  Pending().debugger_locked = true;
+  char16_t path[261];
+  EnvBuildTmpFileNameV(u"data", path, 261);
+  _CatEntryS entry = siblings::DbMakeEntry(u"TEST", path, u"CREATE=1");
+  DbSetDataConnV(DbConnMakeH(&entry, nullptr));
+  ASSERT_EQ(DbConnLogOnF(DbDataConnH()), kSuccess);
+  if (siblings::DbCursor cursor; cursor.Open(DbDataConnH(), u"SELECT NOBODY", kReportNever) == kSuccess)
+    DbExecF(cursor);
+
+  _MemHeapInfoS heap = *MemGetHeapInfoP();
+  auto look = [&](const driver::ModalInfo& dialog) {
+    char16_t position[9];
+    GetDlgItemTextW(dialog.window, 101, position, 9);
+    EXPECT_EQ(Text(position), u"8/8");
+    std::vector<uint32_t> numbers;
+    for (int32_t id : {100, 102, 103, 104, 105, 106, 107})
+      numbers.push_back(GetDlgItemInt(dialog.window, id, nullptr, false));
+    EXPECT_THAT(numbers, ElementsAre(1, 0, heap.blocks, heap.user_bytes, heap.gross_bytes,
+                                     heap.allocation_calls, heap.free_calls));
+  };
+  driver::QueueSteps({look, driver::step::Press(IDCANCEL)});
+  IdsOpenInfoDlgV();
+  EXPECT_THAT(driver::DialogLog(), ElementsAre(driver::LoggedDialog{282 + 64, IDCANCEL}));
+  EXPECT_THAT(calls, IsEmpty());
+  instance_.reset();
+  EXPECT_EQ(DelFileF(path), kSuccess);
+}
+
+TEST_F(DebuggerBridge, DescribesCodeAddresses) {
+  siblings::WndUtilSetDescriber([](const void* address, siblings::CodePlace& place) {
+    place = {u"host", 10, 0xA3F0};
+    return address != nullptr;
+  });
+  char16_t text[40];
+  IdsDescribeCodeAddrV(text, text, 40);
+  EXPECT_EQ(Text(text), u"host#0A Ofs:0000A3F0");
+  IdsDescribeCodeAddrV(text, text, 7);
+  EXPECT_EQ(Text(text), u"host#0");
+  IdsDescribeCodeAddrV(nullptr, text, 40);
+  EXPECT_EQ(Text(text), u"???");
+}
+
+}  // namespace

@@ -1,0 +1,191 @@
+// The real window, on a virtual display (Xvfb) and worked by the host's tools (xdotool, xclip). A viewer
+// stays until its process ends, so each session runs in a process of its own.
+#include <gtest/gtest.h>
+#include <sys/prctl.h>
+
+#include <csignal>
+#include <thread>
+
+#include "platform/desktop/dialogs/dialog.h"
+#include "platform/process.h"
+#include "tests/support/window.h"
+
+namespace {
+
+using namespace platform;
+using namespace platform::rows;
+using namespace std::chrono_literals;
+
+std::string Shell(const std::string& command) {
+  std::string output;
+  FILE* pipe = popen(command.c_str(), "r");
+  for (int c; (c = fgetc(pipe)) != EOF;) output += static_cast<char>(c);
+  pclose(pipe);
+  return output;
+}
+
+void Require(bool holds, const char* what) {
+  if (holds) return;
+  std::fprintf(stderr, "not so: %s\n%s", what, driver::PrintTree().c_str());
+  _exit(1);
+}
+
+void Await(const char* what, const std::function<bool()>& holds) {
+  const auto end = std::chrono::steady_clock::now() + 20s;
+  for (; !holds(); std::this_thread::sleep_for(20ms)) Require(std::chrono::steady_clock::now() < end, what);
+}
+
+class Viewer : public testing::Test {
+ protected:
+  void SetUp() override {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+#if !__has_include(<SDL2/SDL.h>) || defined(__SANITIZE_THREAD__)
+    GTEST_SKIP() << "needs SDL2, which the thread sanitizer cannot follow";
+#endif
+    if (Shell("command -v Xvfb && command -v xdotool && command -v xclip && echo all").find("all\n") ==
+        std::string::npos)
+      GTEST_SKIP() << "needs Xvfb, xdotool and xclip";
+  }
+
+  // The display ends with this process. Its screen is so small that the desktop must shrink.
+  static void OpenDisplay() {
+    int ends[2];
+    Require(pipe(ends) == 0, "a pipe");
+    const std::string descriptor = std::to_string(ends[1]);
+    if (fork() == 0) {
+      prctl(PR_SET_PDEATHSIG, SIGTERM);
+      execlp("Xvfb", "Xvfb", "-displayfd", descriptor.c_str(), "-screen", "0", "800x640x24", "-nolisten",
+             "tcp", "-noreset", nullptr);
+      _exit(1);
+    }
+    close(ends[1]);
+    int number;
+    Require(fscanf(fdopen(ends[0], "r"), "%d", &number) == 1, "a display");
+    setenv("DISPLAY", (":" + std::to_string(number)).c_str(), 1);
+    setenv("SDL_VIDEODRIVER", "x11", 1);
+    setenv("ZQ_VIEWER", "1", 1);
+    Require(GetWindowStationFlags() & WSF_VISIBLE, "boxes can be seen");
+    Require(GetSystemMetrics(SM_CYSCREEN) == 600, "the desktop fits");
+    real_window_ = Shell("xdotool search --sync --onlyvisible --name test_platform | tr -d '\\n'");
+    Shell("xdotool windowfocus --sync " + real_window_);
+  }
+
+  static void Click(Handle window, Point place, const char* how = "click 1") {
+    ClientToScreen(window, place);
+    Shell("xdotool mousemove --window " + real_window_ + " " + std::to_string(place.x) + " " +
+          std::to_string(place.y) + " " + how);
+  }
+
+  static inline std::string real_window_;
+};
+
+TEST_F(Viewer, APersonFillsADialogWithKeyboardMouseAndClipboard) {
+  enum { kName = 101, kTown, kUrgent };
+  static constexpr DialogItem kItems[] = {
+      Label(kNoId, u"&Name:", {7, 9, 30, 9}),
+      EditBox(kName, {40, 7, 113, 12}),
+      Label(kNoId, u"&Town:", {7, 25, 30, 9}),
+      EditBox(kTown, {40, 23, 113, 12}),
+      CheckBox(kUrgent, u"&Urgent", {7, 44, 45, 10}, BS_AUTOCHECKBOX),
+      DefaultButton(IDOK, u"OK", {108, 42, 45, 14}),
+  };
+  const auto person = [] {
+    Handle dialog;
+    Await("the dialog opens", [&] { return IsWindowVisible(dialog = driver::Find({.text = u"Order"})); });
+    const auto text = [&](int32_t id) { return WindowText(GetDlgItem(dialog, id)); };
+    Shell("xdotool type 'Ann & co' && xdotool key BackSpace Home Delete shift+e");
+    Await("keys arrive", [&] { return text(kName) == u"Enn & c"; });
+    Shell("xdotool key ctrl+a ctrl+c");
+    Await("a copy reaches the host", [] { return Shell("xclip -o -selection clipboard 2>&1") == "Enn & c"; });
+    Shell("printf 'Orléans' | xclip -selection clipboard >/dev/null 2>&1");
+    Await("the host has a text", [] { return Shell("xclip -o -selection clipboard 2>&1") == "Orléans"; });
+    Shell("xdotool key alt+t ctrl+v");
+    Await("it is pasted", [&] { return text(kTown) == u"Orléans"; });
+    Click(GetDlgItem(dialog, kName), {12, 8}, "click --repeat 2 --delay 20 1");
+    Shell("xdotool type Max");
+    Await("a double click takes a word",
+          [&] { return text(kName).starts_with(u"Max") && text(kName).ends_with(u"& c"); });
+    Click(GetDlgItem(dialog, kUrgent), {5, 10});
+    Await("the mouse ticks", [&] { return IsDlgButtonChecked(dialog, kUrgent); });
+    Shell("xdotool key Return");
+    Await("a box waits", [] { return IsWindowVisible(driver::Find({.id = IDNO})); });
+    Click(driver::Find({.id = IDNO}), {10, 10});
+  };
+  const auto session = [&] {
+    OpenDisplay();
+    std::thread(person).detach();
+    const auto procedure = [](Handle dialog, uint32_t message, uint64_t wparam, int64_t) {
+      if (message == WM_COMMAND && wparam == IDOK)
+        EndDialog(dialog, MessageBoxW(dialog, u"Sure?", u"Question", 0x24));
+      return message == WM_INITDIALOG;
+    };
+    std::exit(static_cast<int>(RunDialog({.layout = {u"Order", 160, 63, kItems}, .procedure = procedure})));
+  };
+  EXPECT_EXIT(session(), testing::ExitedWithCode(IDNO), "");
+}
+
+TEST_F(Viewer, LeavingForAnotherProgramWithAltHeldOpensNoMenu) {
+  const auto session = [] {
+    OpenDisplay();
+    static std::atomic<int> presses = 0, releases = 0, menus = 0;
+    const Handle main =
+        CreateTestWindow({.style = WS_CAPTION | WS_VISIBLE},
+                         [](Handle window, uint32_t message, uint64_t wparam, int64_t lparam) {
+                           presses += message == WM_SYSKEYDOWN && wparam == VK_MENU;
+                           menus += message == WM_SYSCOMMAND && wparam == SC_KEYMENU;
+                           if (message == WM_USER) _exit(menus);
+                           const int64_t answer = DefWindowProcW(window, message, wparam, lparam);
+                           releases += (message == WM_SYSKEYUP || message == WM_KEYUP) && wparam == VK_MENU;
+                           return answer;
+                         });
+    std::thread([main] {
+      Shell("xdotool key alt");
+      Await("Alt alone asks for the menu", [] { return menus == 1; });
+      Shell("xdotool keydown alt");
+      Await("Alt is held", [] { return presses >= 2; });
+      Shell("xdotool windowfocus $(xdotool search --maxdepth 0 --name '' | head -1)");
+      Await("Alt does not stay down", [] { return releases == 2; });
+      PostMessageW(main, WM_USER, 0, 0);
+    }).detach();
+    for (Message message; GetMessageW(message, nullptr, 0, 0);) DispatchMessageW(message);
+  };
+  EXPECT_EXIT(session(), testing::ExitedWithCode(1), "");
+}
+
+TEST_F(Viewer, TheSessionEndsOnlyWhenNoWindowRefuses) {
+  const auto session = [] {
+    OpenDisplay();
+    static std::atomic<int> questions = 0;
+    CreateTestWindow({}, [](Handle window, uint32_t message, uint64_t wparam, int64_t lparam) -> int64_t {
+      if (message != WM_QUERYENDSESSION) return DefWindowProcW(window, message, wparam, lparam);
+      std::fprintf(stderr, "question %d\n", ++questions);
+      return questions == 2;
+    });
+    std::thread([] {
+      for (int asked : {0, 1}) {
+        Await("the signal is watched", [=] {
+          struct sigaction action;
+          return sigaction(SIGTERM, nullptr, &action) == 0 && action.sa_handler != SIG_DFL &&
+                 questions == asked;
+        });
+        raise(SIGTERM);
+      }
+      Await("the process ends", [] { return false; });
+    }).detach();
+    for (Message message; GetMessageW(message, nullptr, 0, 0);) DispatchMessageW(message);
+  };
+  EXPECT_EXIT(session(), testing::KilledBySignal(SIGTERM), "question 2");
+}
+
+TEST(ViewerWithoutDisplay, TheProgramRunsUnattended) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto session = [] {
+    setenv("ZQ_VIEWER", "1", 1);
+    for (const char* name : {"DISPLAY", "WAYLAND_DISPLAY", "XDG_RUNTIME_DIR", "SDL_VIDEODRIVER"})
+      unsetenv(name);
+    _exit(MessageBoxW(nullptr, u"Anybody there?", u"", 4));
+  };
+  EXPECT_EXIT(session(), testing::ExitedWithCode(IDYES), "running without a window");
+}
+
+}  // namespace

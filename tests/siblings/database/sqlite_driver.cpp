@@ -1,0 +1,99 @@
+// What SQL texts find in the SQLite engine beyond its own language.
+#include "platform/clock.h"
+#include "platform/code_page.h"
+#include "siblings/database/driver.h"
+#include "tests/support/database.h"
+
+namespace siblings {
+namespace {
+
+class SqliteEngine : public WithDatabase {
+ protected:
+  SqliteEngine() { Start("CREATE TABLE T(ID INTEGER PRIMARY KEY, A TEXT COLLATE ZQDEC)"); }
+  std::string Value(const std::string& expression) {
+    return platform::Utf8(Ask(platform::Utf16("SELECT " + expression).c_str()));
+  }
+};
+
+TEST_F(SqliteEngine, ComputesWhatTextsExpect) {
+  struct {
+    const char *expression, *value;
+  } cases[] = {
+      {"ZQ_LOCATE('\\SALES\\ORDERS','ORDERS')", "8"},
+      {"ZQ_LOCATE('éé€𝄞x','x')", "6"},
+      {"ZQ_LOCATE('abc','B')", "0"},
+      {"ZQ_LOCATE('abc','')", "1"},
+      {"ZQ_LOCATE(NULL,NULL)", "1"},
+      {"ZQ_LOCATE(NULL,'a')", "0"},
+      {"NVL(NULL,5)+1", "6"},
+      {"NVL('a','b')", "a"},
+      {"TO_DATE('2024/01/31','YYYY/MM/DD')", "2024-01-31 00:00:00"},
+      {"TO_DATE('2024.1.31 10h','YYYY/MM/DD HH24')", "2024-01-31 10:00:00"},
+      {"TO_DATE('1980-01-01 10:20:30  ','YYYY/MM/DD HH24:MI:SS')", "1980-01-01 10:20:30"},
+      {"TO_DATE('2024/01/31','DD/MM/YYYY')", "result 26"},
+      {"TO_DATE('2024/02/30','YYYY/MM/DD')", "result 26"},
+      {"TO_DATE('','YYYY/MM/DD')", "result 26"},
+      {"DATE('2024-01-31')", "2024-01-31 00:00:00"},
+      {"DATE('2024-01-31 10:20:30')", "2024-01-31 00:00:00"},
+      {"TIME('10.20.30')", "1980-01-01 10:20:30"},
+      {"TIME('2024-01-31 10:20:30')", "1980-01-01 10:20:30"},
+      {"TIMESTAMP('2024-01-31-10.20.30')", "2024-01-31 10:20:30"},
+      {"TIMESTAMP('now')", "2024-02-29 12:34:56"},
+      {"DATE(NULL) IS NULL", "1"},
+      {"date('2024-01-31','+1 day')", "2024-02-01"},
+      {"UPPER('éa€ß')||LOWER('ÉA')", "ÉA€ßéa"},
+      {"'abc' LIKE 'ABC'", "0"},
+      {"'a\\%' LIKE 'a\\%'", "1"},
+      {"'ab' LIKE 'a\\%'", "0"},
+  };
+  platform::SetTimeZone("+00:00");
+  platform::FileTime time;
+  ASSERT_TRUE(platform::SystemTimeToFileTime({2024, 2, 4, 29, 12, 34, 56, 0}, time));
+  platform::SetClock(time, 0);
+  for (const auto& known : cases) EXPECT_EQ(Value(known.expression), known.value) << known.expression;
+}
+
+TEST_F(SqliteEngine, OrdersDecimalTextsByTheirValue) {
+  ASSERT_EQ(Run(u"INSERT INTO T(A) VALUES('10'),('9.50'),('-3'),('-20'),('x'),('0.5'),"
+                u"('123456789012345678901'),('123456789012345678900.9'),('')"),
+            0u);
+  EXPECT_EQ(Value("(SELECT GROUP_CONCAT(A,' ') FROM (SELECT A FROM T ORDER BY A))"),
+            "-20 -3 0.5 9.50 10 123456789012345678900.9 123456789012345678901  x");
+  EXPECT_EQ(Value("COUNT(*) FROM T WHERE A='9.5' OR A='-0020.0' OR A='+10'"), "2");
+}
+
+// The engine turns a bound real number into a text of its own, with an exponent when it is small.
+TEST_F(SqliteEngine, OrdersSmallBoundAmountsByTheirValue) {
+  DbCursor insert;
+  ASSERT_EQ(insert.Open(nullptr, u"INSERT INTO T(A) VALUES(:1)"), 0u);
+  for (const char16_t* amount : {u"1", u"0.00005", u"-0.00005", u"0"}) {
+    ASSERT_EQ(insert.Bind(u":1", amount, kFldDecimal), 0u);
+    ASSERT_EQ(DbExecF(insert), 0u);
+  }
+  EXPECT_EQ(Value("GROUP_CONCAT(ID) FROM (SELECT ID FROM T ORDER BY A)"), "3,4,2,1");
+  EXPECT_EQ(Value("ID FROM T WHERE A='0.00005'"), "2");
+}
+
+TEST_F(SqliteEngine, CountsSequences) {
+  std::unique_ptr<Driver> driver = MakeDriver(u"zqlit");
+  auto parameters = [](const char16_t* name) {
+    return std::u16string(std::u16string_view(name) == u"DATABASE" ? kPath : u"");
+  };
+  ASSERT_EQ(driver->Open(parameters, nullptr), 0u);
+  auto next = [&](const char16_t* name) {
+    int64_t value = -1;
+    EXPECT_EQ(driver->NextSequenceValue(name, u"T", u"ID", value), 0u);
+    return value;
+  };
+  EXPECT_EQ(next(u"INVOICE"), 1);
+  EXPECT_EQ(next(u"Invoice"), 2);
+  EXPECT_EQ(next(u""), 1);
+  ASSERT_EQ(Run(u"INSERT INTO T(ID) VALUES(50)"), 0u);
+  ASSERT_EQ(DbConnCommitF(nullptr), 0u);
+  EXPECT_EQ(next(nullptr), 51);
+  EXPECT_EQ(next(nullptr), 52);
+  EXPECT_EQ(next(u"INVOICE"), 3);
+}
+
+}  // namespace
+}  // namespace siblings

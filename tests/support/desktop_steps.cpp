@@ -1,0 +1,128 @@
+// The steps of a script. Each puts a user's input into the queue; where he would look at the result before he
+// goes on, the rest is a step of its own, which runs next.
+#include "platform/desktop/dialogs/modal.h"
+#include "platform/desktop/windows/window.h"
+
+namespace platform::driver::step {
+namespace {
+
+constexpr int32_t kComboList = 1000, kComboEdit = 1001;
+
+bool CanBeUsed(Handle handle) {
+  DesktopLock lock;
+  const Window* window = FindWindow(handle);
+  return window && IsShown(*window) && IsUsable(*window);
+}
+
+Step WithControl(int32_t id, std::function<void(Handle control)> act) {
+  return [id, act = std::move(act)](const ModalInfo& modal) {
+    Handle control = GetDlgItem(modal.window, id);
+    if (!control) control = Find({.id = id, .parent = modal.window});
+    if (CanBeUsed(control)) return act(control);
+    Complain(("a step could not use control " + std::to_string(id)).c_str());
+  };
+}
+
+// Never the second half of a double click.
+void ClickInto(Handle window, const Rect& area, bool twice = false) {
+  CurrentThread().last_press = {};
+  const Point middle{area.left + area.Width() / 2, area.top + area.Height() / 2};
+  twice ? DoubleClick(window, middle) : Click(window, middle);
+}
+
+Rect ClientOf(Handle window) {
+  Rect client;
+  GetClientRect(window, client);
+  return client;
+}
+
+void ClickRow(Handle list, int32_t row, bool twice) {
+  if (row < 0 || row >= SendMessageW(list, LB_GETCOUNT, 0, 0)) return Complain("a step found no such row");
+  const auto seen_part = [=] {
+    Rect place;
+    SendMessageW(list, LB_GETITEMRECT, row, reinterpret_cast<int64_t>(&place));
+    return Intersection(place, ClientOf(list));
+  };
+  if (seen_part().IsEmpty()) SendMessageW(list, LB_SETTOPINDEX, row, 0);
+  ClickInto(list, seen_part(), twice);
+}
+
+Step OnRow(int32_t id, int32_t row, bool twice) {
+  return WithControl(id, [=](Handle control) {
+    const Handle list = GetDlgItem(control, kComboList);
+    if (!list || IsWindowVisible(list)) return ClickRow(list ? list : control, row, twice);
+    Rect button = ClientOf(control);
+    button.left = button.right - GetSystemMetrics(SM_CXVSCROLL);
+    ClickInto(control, button);
+    DoNext({[=](const ModalInfo&) { ClickRow(list, row, false); }});
+  });
+}
+
+}  // namespace
+
+Step SetText(int32_t id, std::u16string text) {
+  std::erase(text, u'\n');  // Enter makes both characters of a line's end
+  return WithControl(id, [text](Handle control) {
+    if (const Handle edit = GetDlgItem(control, kComboEdit)) control = edit;
+    SetFocus(control);
+    SendMessageW(control, EM_SETSEL, 0, -1);
+    text.empty() ? PressKey(VK_DELETE) : TypeText(text);
+  });
+}
+
+Step Press(int32_t id) {
+  return WithControl(id, [](Handle button) { ClickInto(button, ClientOf(button)); });
+}
+
+Step SelectRow(int32_t id, int32_t row) { return OnRow(id, row, false); }
+Step DoubleClickRow(int32_t id, int32_t row) { return OnRow(id, row, true); }
+
+Step SelectRows(int32_t id, std::vector<int32_t> rows) {
+  std::vector<Step> steps;
+  for (int32_t row : rows) {
+    steps.push_back(SelectRow(id, row));
+    if (steps.size() == 1) steps.push_back([](const ModalInfo&) { HoldKey(VK_CONTROL); });
+  }
+  if (!rows.empty()) steps.push_back([](const ModalInfo&) { ReleaseKey(VK_CONTROL); });
+  return [steps](const ModalInfo&) { DoNext(steps); };
+}
+
+Step ClickColumn(int32_t id, int32_t column) {
+  return WithControl(id, [=](Handle view) {
+    const Handle header = AsHandle(SendMessageW(view, LVM_GETHEADER, 0, 0));
+    Rect title, seen = ClientOf(view);
+    SendMessageW(header, HDM_GETITEMRECT, column, reinterpret_cast<int64_t>(&title));
+    MapWindowPoints(view, header, seen);
+    seen = Intersection(seen, title);
+    seen.IsEmpty() ? Complain("a step saw no such column") : ClickInto(header, seen);
+  });
+}
+
+Step Key(uint32_t key, std::vector<uint32_t> with) {
+  return [=](const ModalInfo&) {
+    for (uint32_t held : with) HoldKey(held);
+    PressKey(key);
+    for (uint32_t held : with) ReleaseKey(held);
+  };
+}
+
+Step Type(std::u16string text) {
+  return [=](const ModalInfo&) { TypeText(text); };
+}
+
+Step Post(uint32_t message, uint64_t wparam, int64_t lparam) {
+  return [=](const ModalInfo& modal) { PostMessageW(modal.window, message, wparam, lparam); };
+}
+
+Step Wait(uint32_t milliseconds) {
+  return [=](const ModalInfo&) { AdvanceClock(milliseconds); };
+}
+
+Step Close() {
+  return [](const ModalInfo& modal) {
+    modal.kind == ModalKind::kMenu ? DismissInnermost()
+                                   : void(PostMessageW(modal.window, WM_SYSCOMMAND, SC_CLOSE, 0));
+  };
+}
+
+}  // namespace platform::driver::step
