@@ -15,8 +15,9 @@
 #include <utility>
 
 #include "platform/failure_plan.h"
+#include "platform/sanitizers.h"
 
-#if defined(__SANITIZE_ADDRESS__)
+#if defined(ZQ_ADDRESS_SANITIZER)
 #include <sanitizer/lsan_interface.h>
 #else
 #define __lsan_register_root_region(address, size) static_cast<void>(0)

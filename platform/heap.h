@@ -14,14 +14,7 @@
 
 #include "platform/failure_plan.h"
 #include "platform/live_blocks.h"
-
-#if defined(__SANITIZE_ADDRESS__)
-#include <sanitizer/asan_interface.h>
-#else
-#define ASAN_POISON_MEMORY_REGION(address, size) static_cast<void>(0)
-#define ASAN_UNPOISON_MEMORY_REGION(address, size) static_cast<void>(0)
-#define __asan_region_is_poisoned(address, size) static_cast<void*>(nullptr)
-#endif
+#include "platform/sanitizers.h"
 
 namespace platform {
 

@@ -15,6 +15,7 @@
 namespace platform {
 
 #include "platform/character_table.inc"
+#include "platform/sanitizers.h"
 
 // ---- Characters
 
@@ -60,7 +61,7 @@ size_t wcslen(const char16_t* text) { return wcsnlen(text, SIZE_MAX); }
 // Runs on nearly every text, so it reads aligned blocks of eight characters. Such a block never crosses into
 // another page, but it may reach beyond the text, which the sanitizers would report.
 size_t wcsnlen(const char16_t* text, size_t most) {
-#if defined(__SSE2__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+#if defined(__SSE2__) && !defined(ZQ_ADDRESS_SANITIZER) && !defined(ZQ_THREAD_SANITIZER)
   const auto address = reinterpret_cast<uintptr_t>(text);
   if (most > 0 && address % sizeof *text == 0) {
     const size_t bytes_before = address % sizeof(__m128i);

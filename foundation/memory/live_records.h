@@ -17,8 +17,8 @@ inline bool IsLive(const void* record, size_t size) { return !platform::IsBadWri
 // Whether a live record with this tag lies at the address, which may be any number. The tag may be read from
 // a host's memory that is no such record, or no longer: not for a sanitizer's eyes.
 template <class Record, class Tag>
-[[gnu::no_sanitize("address", "thread", "vptr")]] bool HasTag(const void* address, Tag Record::*tag,
-                                                              std::type_identity_t<Tag> value) {
+__attribute__((no_sanitize("address", "thread", "vptr"))) bool HasTag(const void* address, Tag Record::*tag,
+                                                                      std::type_identity_t<Tag> value) {
   return reinterpret_cast<uintptr_t>(address) % alignof(Record) == 0 && IsLive(address, sizeof(Record)) &&
          static_cast<const Record*>(address)->*tag == value;
 }

@@ -1,6 +1,10 @@
 // Types, result codes and small records that every family of exported functions shares.
 //
 // Texts are UTF-16. A *size* counts 16-bit units with the terminator, a *length* without it.
+//
+// Memory that grows with the data (rows, lines, texts, files) answers kOutOfMemory when it cannot be had. A
+// small allocation on a used-up host heap may still throw std::bad_alloc, but never out of a destructor or
+// out of a callback of a C library.
 #pragma once
 
 #include <cstddef>

@@ -89,8 +89,10 @@ ZQ_API bool DbConnIsNoRowOkB(_DbConnectS* connection);  // a join that finds no 
 
 // ---- Transactions: one begins by itself with the first statement that writes. Null: the repository.
 
-ZQ_API bool DbConnIsWorkB(_DbConnectS* connection);        // uncommitted changes exist
-ZQ_API ResultCode DbConnCommitF(_DbConnectS* connection);  // a failed commit leaves the changes pending
+ZQ_API bool DbConnIsWorkB(_DbConnectS* connection);  // uncommitted changes exist
+// After a failure the changes are still pending only while DbConnIsWorkB says so: the engine may have taken
+// them back, as on a full disk. A later commit then answers 0 and stores nothing of them.
+ZQ_API ResultCode DbConnCommitF(_DbConnectS* connection);
 ZQ_API ResultCode DbConnRollbackF(_DbConnectS* connection);
 ZQ_API void DbConnEndWorkV(_DbConnectS* connection);  // a unit of work is complete, committed or not
 

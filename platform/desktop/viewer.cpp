@@ -6,11 +6,12 @@
 #include <cstdlib>
 
 #include "platform/desktop/settings.h"
+#include "platform/sanitizers.h"
 
 #if ZQ_HAS_SDL
 #define SDL_DISABLE_IMMINTRIN_H
 #include <SDL.h>
-#ifdef __SANITIZE_ADDRESS__
+#ifdef ZQ_ADDRESS_SANITIZER
 #include <sanitizer/lsan_interface.h>
 #endif
 
@@ -199,7 +200,7 @@ class Viewer {
     sdl_.SDL_SetHint("SDL_VIDEO_ALLOW_SCREENSAVER", "1");
     sdl_.SDL_SetHint("SDL_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR", "0");
     sdl_.SDL_SetHint("SDL_MOUSE_FOCUS_CLICKTHROUGH", "1");
-#ifdef __SANITIZE_ADDRESS__
+#ifdef ZQ_ADDRESS_SANITIZER
     const __lsan::ScopedDisabler
         unwatched;  // SDL tries libraries that lose memory when it unloads them again
 #endif

@@ -11,6 +11,7 @@
 #include <cstdlib>
 #include <thread>
 
+#include "platform/sanitizers.h"
 #include "platform/test_hooks.h"
 #include "tests/support/data_instance.h"
 #include "zqkrnl/wutcrash.h"
@@ -132,7 +133,7 @@ TEST(Crash, AnAbortInsideTheFilterStillEndsTheProcess) {
 }
 
 TEST(Crash, AFilterThatComesToNoEndIsStopped) {
-#ifdef __SANITIZE_THREAD__
+#ifdef ZQ_THREAD_SANITIZER
   GTEST_SKIP() << "this sanitizer keeps the timer's signal back until the handler ends";
 #endif
   for (bool host_goes_on : {false, true}) {

@@ -15,8 +15,9 @@
 #include <mutex>
 
 #include "platform/host_library.h"
+#include "platform/sanitizers.h"
 
-#ifdef __SANITIZE_ADDRESS__
+#ifdef ZQ_ADDRESS_SANITIZER
 #include <sanitizer/lsan_interface.h>
 using LibraryBlocks = __lsan::ScopedDisabler;
 #else

@@ -9,6 +9,7 @@
 #include "platform/desktop/dialogs/modal.h"
 #include "platform/desktop/windows/window.h"
 #include "platform/desktop/working.h"
+#include "platform/sanitizers.h"
 
 namespace platform {
 
@@ -291,7 +292,7 @@ bool TakeMessage(ThreadState& thread, const Wanted& wanted, Message& message, bo
 
 constexpr uint32_t kPatience = 10'000, kGlance = 20;  // of tests, for other threads
 
-#ifdef __SANITIZE_THREAD__
+#ifdef ZQ_THREAD_SANITIZER
 constexpr size_t kSilentThreads = 1;  // the sanitizer's own, from the first other thread on
 #else
 constexpr size_t kSilentThreads = 0;

@@ -5,6 +5,7 @@
 #include "platform/handles.h"
 #include "platform/http.h"
 #include "platform/process.h"
+#include "platform/sanitizers.h"
 #include "siblings/login.h"
 #include "tests/environment/files/file_fixture.h"
 #include "tests/support/web_server.h"
@@ -63,7 +64,7 @@ class CrashDumps : public FileFormatTest {
 
 // The fault goes its usual way: to a sanitizer's report, or to the end of the process.
 void ExpectCrash() {
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+#if defined(ZQ_ADDRESS_SANITIZER) || defined(ZQ_THREAD_SANITIZER)
   EXPECT_DEATH(Crash(), "Sanitizer: SEGV");
 #else
   EXPECT_EXIT(Crash(), KilledBySignal(SIGSEGV), "");

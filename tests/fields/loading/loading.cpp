@@ -6,6 +6,7 @@
 #include <random>
 
 #include "platform/failure_plan.h"
+#include "platform/sanitizers.h"
 #include "tests/fields/dump.h"
 #include "tests/support/new_field.h"
 #include "tests/support/sample.h"
@@ -450,7 +451,7 @@ TEST_F(Loading, ALackOfMemoryIsNeverSilentAndLosesNone) {
 
 // For a long run, repeat it with other values of --gtest_random_seed.
 TEST_F(Loading, DamagedCopiesLoadOrFailWithinASecond) {
-#ifdef __SANITIZE_THREAD__
+#ifdef ZQ_THREAD_SANITIZER
   constexpr std::clock_t kSecond = 5 * CLOCKS_PER_SEC;  // it shadows every page of a huge field several times
 #else
   constexpr std::clock_t kSecond = CLOCKS_PER_SEC;

@@ -13,6 +13,7 @@
 #include "platform/modules.h"
 #include "platform/paths.h"
 #include "platform/process.h"
+#include "platform/sanitizers.h"
 #include "siblings/trace.h"
 #include "zqkrnl/zqkrnl.h"
 
@@ -366,7 +367,7 @@ TEST(DataInstance, AFailedStartEndsTheProcessAndLeavesNoInstance) {
 }
 
 TEST(DataInstance, TenThousandStartsAndEndsLeaveNothingBehind) {
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+#if defined(ZQ_ADDRESS_SANITIZER) || defined(ZQ_THREAD_SANITIZER)
   GTEST_SKIP() << "the sanitizer's own memory grows";
 #endif
   uint64_t resident = ResidentBytes(), on_host_heap = 0;

@@ -8,6 +8,7 @@
 
 #include "platform/desktop/dialogs/dialog.h"
 #include "platform/process.h"
+#include "platform/sanitizers.h"
 #include "tests/support/window.h"
 
 namespace {
@@ -39,7 +40,7 @@ class Viewer : public testing::Test {
  protected:
   void SetUp() override {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
-#if !__has_include(<SDL2/SDL.h>) || defined(__SANITIZE_THREAD__)
+#if !__has_include(<SDL2/SDL.h>) || defined(ZQ_THREAD_SANITIZER)
     GTEST_SKIP() << "needs SDL2, which the thread sanitizer cannot follow";
 #endif
     if (Shell("command -v Xvfb && command -v xdotool && command -v xclip && echo all").find("all\n") ==

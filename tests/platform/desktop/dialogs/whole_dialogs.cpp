@@ -10,6 +10,7 @@
 #include "platform/desktop/controls.h"
 #include "platform/desktop/dialogs/dialog.h"
 #include "platform/desktop/printing.h"
+#include "platform/sanitizers.h"
 #include "tests/support/picture.h"
 #include "tests/support/window.h"
 
@@ -136,7 +137,7 @@ TEST_F(Forms, ABoxKeepsItsButtonsOnTheScreenWhateverItsText) {
 }
 
 TEST_F(Forms, ABoxThatNobodySeesNeedsNoMemory) {
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+#if defined(ZQ_ADDRESS_SANITIZER) || defined(ZQ_THREAD_SANITIZER)
   GTEST_SKIP() << "the sanitizers need memory themselves";
 #endif
   const auto report_without_memory = [] {
