@@ -1,0 +1,83 @@
+// Group instances and the database: reading their lines, and writing what has changed.
+//
+// All of these empty the program's error list first and leave their failures in it; with `show_errors` the
+// user is told, too. A handle that is null, foreign or deleted, also by a handler on the way, answers
+// kBadHandle. A null connection is the current one of the data; the options are those of DbOpenGrpF. The
+// instance need not be active, nor be a detail of its master's current line.
+//
+// Nothing is committed or rolled back here, and no write changes the state of a line.
+#pragma once
+
+#include "zqkrnl/fldtypes.h"
+
+struct _DbConnectS;
+struct _FVSqlS;
+
+// The object of these events is the form of the instance, else the instance. An answer other than 0 refuses.
+enum _GrpInstDbEventE : uint32_t {
+  kEventAfterCardDelete = 1130,
+  kEventAfterCardInsert = 1131,
+  kEventAfterRowInsert = 1132,  // argument: the line, as for the other events of inserted and updated rows
+  kEventAfterCardUpdate = 1133,
+  kEventBeforeCardDelete = 1134,
+  kEventBeforeCardInsert = 1135,
+  kEventBeforeRowInsert = 1136,
+  kEventBeforeCardUpdate = 1137,
+  kEventAfterCardRead = 1155,
+  kEventBeforeRowDelete = 1158,  // argument: null, or the whole line (fldline.h) of the deleted-line list
+  kEventAfterRowDelete = 1159,
+  kEventBeforeRowUpdate = 1160,
+  kEventAfterRowUpdate = 1161,
+  kEventBeforeRowRead = 1170,  // both only when a script listens. Drops the row; kStopFetching all the rest
+  kEventAfterRowRead = 1175,
+  kEventBeforeCardRead = 1229,  // nothing is read, and that counts as done
+};
+
+// ---- Reading. Lines come unchanged and with their details, but for the delayed ones; without `append` they
+// take the place of all lines and deleted lines. After a success the instance is active, with its details.
+// Lines that were read before a failure stay. kBadParameter for a group whose fields are all out of line.
+
+// With the SELECT of its card group (kBadParameter without one). kNotFound when a record finds no row.
+ZQ_API ResultCode GinstReadCardF(_GrpInstS* instance, bool append, bool show_errors);
+// `form` (null: the instance's) gets the events. A record without a row answers kNotFound only with
+// `must_find`; the scripts' error code (VarGetErrCodeU) always tells.
+ZQ_API ResultCode GinstExReadLinesUsingSqlCmdF(_DbConnectS* connection, _GrpInstS* instance, void* form,
+                                               const char16_t* select, uint32_t option,
+                                               uint32_t second_option, bool append, bool show_errors,
+                                               bool must_find);
+// The same, showing errors and with neither of the two others.
+ZQ_API ResultCode GinstReadLinesUsingSqlCmdF(_DbConnectS* connection, _GrpInstS* instance, void* form,
+                                             const char16_t* select, uint32_t option, uint32_t second_option);
+// One row or all of the caller's cursor, which stays open. kNotFound when no line came of it.
+ZQ_API ResultCode GinstFetchLinesF(_GrpInstS* instance, _FVSqlS* cursor, bool all, bool append);
+// The details of the current line, anew.
+ZQ_API ResultCode GinstReadChildrenF(_GrpInstS* instance);
+
+// ---- Writing, with all details: UPDATEs, DELETEs (details first), INSERTs (masters first).
+//
+// A write stops at the first failure or refusal, which is its *status*. Its *result* is the same, but 0 for a
+// refused event and for the codes that the application words itself: kInvalidValue, kProgrammerRefused,
+// kAlreadyExists, kReferentialIntegrity. So look at both. Changed or deleted lines of a list without a key
+// are kMissingArgument, unless the application's own statement names one of its fields behind WHERE.
+
+// With the statements of the instance's card group (kBadParameter without one). `status` may be null.
+ZQ_API ResultCode GinstInsertCardF(_GrpInstS* instance, ResultCode* status, bool show_errors);  // all lines
+ZQ_API ResultCode GinstUpdateCardF(_GrpInstS* instance, ResultCode* status, bool show_errors);
+// The current line only, of a list that keeps its deleted lines in place; else kBadParameter.
+ZQ_API ResultCode GinstUpdateCardLineF(_GrpInstS* instance, ResultCode* status, bool show_errors);
+// The record or all lines; with delete optimisation 2 only the current one.
+ZQ_API ResultCode GinstDeleteCardF(_GrpInstS* instance, ResultCode* status, bool show_errors);
+
+// With the caller's texts, of which an empty one runs nothing. These answer the result: THE STATUS IS IN THE
+// SCRIPTS' ERROR CODE (VarGetErrCodeU).
+ZQ_API ResultCode GinstUpdateLinesUsingSqlCmdF(_DbConnectS* connection, _GrpInstS* instance,
+                                               const char16_t* insert, const char16_t* update,
+                                               const char16_t* remove, uint32_t option,
+                                               uint32_t second_option, bool show_errors);
+ZQ_API ResultCode GinstInsertLinesUsingSqlCmdF(_DbConnectS* connection, _GrpInstS* instance,
+                                               const char16_t* insert, uint32_t option,
+                                               uint32_t second_option, bool show_errors);
+// Runs the text once, without the conditions at its end that bind to its last `levels` groups. The first
+// condition always stays.
+ZQ_API ResultCode GinstDeleteLinesUsingSqlCmdF(_DbConnectS* connection, const char16_t* remove,
+                                               uint32_t levels, uint32_t option, bool show_errors);
