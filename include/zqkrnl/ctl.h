@@ -17,6 +17,8 @@ enum _CtlTypeE : uint32_t {
 ZQ_API uint32_t CtlGetCtlTypeE(_CtlS* control);  // 0 for a bad handle
 ZQ_API uint32_t CtlGetActiveBankU();             // of blobs and atoms: 0 or 1
 ZQ_API ResultCode CtlDelAllCtlOfFldF(_FldS* field);
+// The mode of the set that a control's window belongs to: 0 in use, 1 in design. 0 for any other window.
+ZQ_API uint32_t CtlGetWndModeU(WindowHandle window);
 ZQ_API _CtlInstS* CtlGetCtlInstH(_GCtlInstS* controls, _CtlS* control);
 // These take the first control of a field and pass a change of the field on to all of them.
 ZQ_API ResultCode CtlRefreshFldCtlF(_CtlS* control);

@@ -1,7 +1,26 @@
-// The status bar of the main window.
+// The status bar of the main window. The window is the host's; the kernel keeps a main text for it.
+//
+// Where the host redirects the program's output (prg.h), the main text and that of zone 1 go to its functions
+// instead of the window. A data instance has a status bar when it was started with kStartStatusBar or has
+// been given a window, and never under kBatchNoInterface. Without one these functions do nothing, except that
+// SbarSetMainTextV and SbarDispTxtInZone1V still serve the redirection.
 #pragma once
 
 #include "zqkrnl/fldtypes.h"
 
-// Shows the application's text for a failed validation and beeps, unless event 1222 answers 17.
+ZQ_API void SbarSetSBarWndV(WindowHandle window);
+
+// The window shows at most 132 characters. Null empties the text, and is not passed to a redirection.
+ZQ_API void SbarSetMainTextV(const char16_t* text);
+ZQ_API void SbarDispTxtV(const char16_t* text);
+ZQ_API void SbarDispErrV(const char16_t* text);  // with a beep
+ZQ_API void SbarCancelErrV();                    // the main text becomes ""
+// The global text of that name becomes the main text. A missing atom is an internal error.
+ZQ_API void SbarDispMsgWithAtomV(const char16_t* atom);
+// Shows the application's text for a failed validation and beeps, unless kEventErrorMessage answers
+// kProgrammerRefused.
 ZQ_API void SbarDispFldErrByNoF(ResultCode code, _FldS* field);
+
+// Covers the main text in the window; null uncovers it. Help is never redirected.
+ZQ_API void SbarDispHelpV(const char16_t* text);
+ZQ_API void SbarDispTxtInZone1V(const char16_t* text);  // the part to the right of the main text
