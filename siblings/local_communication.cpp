@@ -111,6 +111,12 @@ ResultCode CommAnswerPacket(CommHandle handle, uint64_t request, const void* dat
   return kSuccess;
 }
 
+}  // namespace siblings
+
+// ---- The supervisor's side
+
+using namespace siblings;
+
 Supervisor::Supervisor()
     : window_(platform::CreateWindowExW(0, supervisor_class.name, u"", 0, 0, 0, 0, 0, nullptr, 0, nullptr,
                                         nullptr)) {
@@ -145,5 +151,3 @@ bool CommTakeAnswer(uint64_t channel_id, CommAnswer& answer) {
   channel->answers.pop_front();
   return true;
 }
-
-}  // namespace siblings

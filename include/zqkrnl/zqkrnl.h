@@ -18,6 +18,7 @@
 #include "zqkrnl/ctlfmt.h"
 #include "zqkrnl/dat.h"
 #include "zqkrnl/db.h"
+#include "zqkrnl/desktop.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/envblock.h"
 #include "zqkrnl/err.h"

@@ -16,10 +16,7 @@ struct DrawItem {  // lparam of WM_DRAWITEM
   uint64_t data;
 };
 
-struct MeasureItem {  // lparam of WM_MEASUREITEM
-  uint32_t type, control_id, item, width, height;
-  uint64_t data;
-};
+using MeasureItem = _MeasureItemS;  // lparam of WM_MEASUREITEM
 
 struct NotifyHeader {  // lparam of WM_NOTIFY begins with it
   Handle window;

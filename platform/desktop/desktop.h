@@ -17,6 +17,9 @@
 #include "platform/desktop/geometry.h"
 #include "platform/desktop/messages.h"
 
+// The very function that zqkrnl/desktop.h declares.
+#define ZQ_FOR_HOSTS extern "C" __attribute__((visibility("default")))
+
 namespace platform {
 
 // ---- Parts of message parameters
@@ -36,17 +39,8 @@ inline Point PointOf(int64_t lparam) { return {SignedLowWord(lparam), SignedHigh
 
 // ---- Window classes
 
-using WindowProcedure = int64_t (*)(Handle window, uint32_t message, uint64_t wparam, int64_t lparam);
-
-struct WindowClass {
-  uint32_t style = 0;
-  WindowProcedure procedure = nullptr;
-  int32_t class_extra = 0, window_extra = 0;  // bytes
-  Handle instance = nullptr, icon = nullptr, cursor = nullptr, background = nullptr;
-  const char16_t* menu_name = nullptr;
-  const char16_t* name = nullptr;
-  Handle small_icon = nullptr;
-};
+using WindowProcedure = _WindowProcedure;
+using WindowClass = _WindowClassS;
 
 // Names are compared without case. False for a name that exists; its first registration stays.
 bool RegisterClassExW(const WindowClass& window_class);
@@ -72,10 +66,11 @@ struct CreateRecord {  // lparam of WM_NCCREATE and WM_CREATE
 
 // `id_or_menu`: the control id of a child, else a menu handle or 0. For a window without WS_CHILD the parent
 // is its owner. The window procedure is called many times before the answer is there.
-Handle CreateWindowExW(uint32_t extended_style, const char16_t* window_class, const char16_t* text,
-                       uint32_t style, int32_t x, int32_t y, int32_t width, int32_t height, Handle parent,
-                       uint64_t id_or_menu, Handle instance, void* data);
-bool DestroyWindow(Handle window);  // only on the window's own thread
+ZQ_FOR_HOSTS Handle CreateWindowExW(uint32_t extended_style, const char16_t* window_class,
+                                    const char16_t* text, uint32_t style, int32_t x, int32_t y, int32_t width,
+                                    int32_t height, Handle parent, uint64_t id_or_menu, Handle instance,
+                                    void* data);
+ZQ_FOR_HOSTS bool DestroyWindow(Handle window);  // only on the window's own thread
 bool IsWindow(Handle window);
 
 // ---- Data, tree, state
@@ -95,7 +90,7 @@ int32_t GetDlgCtrlID(Handle window);
 Handle GetDesktopWindow();
 uint32_t GetWindowThreadProcessId(Handle window, uint32_t* process);  // answers the thread
 
-bool ShowWindow(Handle window, int32_t state);  // answers whether it was visible
+ZQ_FOR_HOSTS bool ShowWindow(Handle window, int32_t state);  // answers whether it was visible
 bool IsWindowVisible(Handle window);
 bool IsZoomed(Handle window);
 bool EnableWindow(Handle window, bool enable);  // answers whether it was disabled
@@ -134,7 +129,8 @@ bool GetWindowPlacement(Handle window, WindowPlacement& placement);
 // `after`: null for the top, or the brother to stand behind.
 bool SetWindowPos(Handle window, Handle after, int32_t x, int32_t y, int32_t width, int32_t height,
                   uint32_t flags);
-bool MoveWindow(Handle window, int32_t x, int32_t y, int32_t width, int32_t height, bool repaint);
+ZQ_FOR_HOSTS bool MoveWindow(Handle window, int32_t x, int32_t y, int32_t width, int32_t height,
+                             bool repaint);
 bool BringWindowToTop(Handle window);
 // Every step answers a new handle, and the old one is dead. All moves happen at the end.
 Handle BeginDeferWindowPos(int32_t count);
@@ -165,10 +161,10 @@ struct Message {
 
 // Sent: the procedure has run when the call returns, on the window's thread. Posted: taken from that thread's
 // queue later. To a null or dead window both answer 0 and do nothing.
-int64_t SendMessageW(Handle window, uint32_t message, uint64_t wparam, int64_t lparam);
-bool PostMessageW(Handle window, uint32_t message, uint64_t wparam, int64_t lparam);
+ZQ_FOR_HOSTS int64_t SendMessageW(Handle window, uint32_t message, uint64_t wparam, int64_t lparam);
+ZQ_FOR_HOSTS bool PostMessageW(Handle window, uint32_t message, uint64_t wparam, int64_t lparam);
 bool PostThreadMessageW(uint32_t thread, uint32_t message, uint64_t wparam, int64_t lparam);
-void PostQuitMessage(int32_t code);
+ZQ_FOR_HOSTS void PostQuitMessage(int32_t code);
 
 inline constexpr uint32_t PM_NOREMOVE = 0, PM_REMOVE = 1;
 // A window stands for its children, too. First and last 0: all messages.
@@ -186,8 +182,8 @@ bool KillTimer(Handle window, uint64_t id);
 
 // ---- Input
 
-Handle SetFocus(Handle window);  // answers the former focus window
-Handle GetFocus();               // of the calling thread
+ZQ_FOR_HOSTS Handle SetFocus(Handle window);  // answers the former focus window
+Handle GetFocus();                            // of the calling thread
 Handle SetCapture(Handle window);
 bool ReleaseCapture();
 int16_t GetKeyState(uint32_t key);       // as of the message being handled
@@ -247,7 +243,7 @@ int32_t GetMenuStringW(Handle menu, uint32_t item, char16_t* buffer, int32_t siz
 int32_t GetMenuItemCount(Handle menu);
 Handle GetSubMenu(Handle menu, int32_t position);
 Handle GetSystemMenu(Handle window, bool revert);
-bool SetMenu(Handle window, Handle menu);
+ZQ_FOR_HOSTS bool SetMenu(Handle window, Handle menu);
 Handle GetMenu(Handle window);
 bool DrawMenuBar(Handle window);
 // The choice arrives as a posted WM_COMMAND.

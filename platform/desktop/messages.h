@@ -5,32 +5,38 @@
 
 #include <cstdint>
 
+#include "zqkrnl/desktoptypes.h"
+
 namespace platform {
+
+// ---- Those that hosts know, too
+
+using ::WM_CREATE, ::WM_DESTROY, ::WM_SIZE, ::WM_SETFOCUS, ::WM_CLOSE, ::WM_QUIT, ::WM_SYSCOLORCHANGE,
+    ::WM_ACTIVATEAPP, ::WM_DRAWITEM, ::WM_MEASUREITEM, ::WM_COMMAND, ::WM_SYSCOMMAND, ::WM_TIMER,
+    ::WM_INITMENUPOPUP, ::WM_MENUCHAR, ::ODT_MENU, ::WS_OVERLAPPEDWINDOW, ::WS_CHILD, ::WS_VISIBLE, ::SW_HIDE,
+    ::SW_SHOWNORMAL, ::SW_SHOWMAXIMIZED, ::SW_SHOW, ::SB_SETPARTS, ::SB_SETTEXT;
 
 // ---- Window messages
 
-inline constexpr uint32_t WM_NULL = 0, WM_CREATE = 1, WM_DESTROY = 2, WM_MOVE = 3, WM_SIZE = 5,
-                          WM_ACTIVATE = 6, WM_SETFOCUS = 7, WM_KILLFOCUS = 8, WM_ENABLE = 10,
+inline constexpr uint32_t WM_NULL = 0, WM_MOVE = 3, WM_ACTIVATE = 6, WM_KILLFOCUS = 8, WM_ENABLE = 10,
                           WM_SETREDRAW = 11, WM_SETTEXT = 12, WM_GETTEXT = 13, WM_GETTEXTLENGTH = 14,
-                          WM_PAINT = 15, WM_CLOSE = 16, WM_QUERYENDSESSION = 17, WM_QUIT = 18,
-                          WM_ERASEBKGND = 20, WM_SYSCOLORCHANGE = 21, WM_SHOWWINDOW = 24, WM_ACTIVATEAPP = 28,
-                          WM_SETCURSOR = 32, WM_GETMINMAXINFO = 36, WM_DRAWITEM = 43, WM_MEASUREITEM = 44,
-                          WM_SETFONT = 48, WM_GETFONT = 49, WM_NOTIFY = 78, WM_CONTEXTMENU = 123,
-                          WM_GETICON = 127, WM_SETICON = 128, WM_NCCREATE = 129, WM_NCDESTROY = 130,
-                          WM_NCHITTEST = 132, WM_NCPAINT = 133, WM_GETDLGCODE = 135, WM_NCMOUSEMOVE = 160,
-                          WM_NCLBUTTONDOWN = 161, WM_NCLBUTTONUP = 162, WM_NCLBUTTONDBLCLK = 163,
-                          WM_NCRBUTTONDOWN = 164, WM_NCRBUTTONUP = 165, WM_NCRBUTTONDBLCLK = 166,
-                          WM_NCMBUTTONDOWN = 167, WM_NCMBUTTONUP = 168, WM_NCMBUTTONDBLCLK = 169;
+                          WM_PAINT = 15, WM_QUERYENDSESSION = 17, WM_ERASEBKGND = 20, WM_SHOWWINDOW = 24,
+                          WM_SETCURSOR = 32, WM_GETMINMAXINFO = 36, WM_SETFONT = 48, WM_GETFONT = 49,
+                          WM_NOTIFY = 78, WM_CONTEXTMENU = 123, WM_GETICON = 127, WM_SETICON = 128,
+                          WM_NCCREATE = 129, WM_NCDESTROY = 130, WM_NCHITTEST = 132, WM_NCPAINT = 133,
+                          WM_GETDLGCODE = 135, WM_NCMOUSEMOVE = 160, WM_NCLBUTTONDOWN = 161,
+                          WM_NCLBUTTONUP = 162, WM_NCLBUTTONDBLCLK = 163, WM_NCRBUTTONDOWN = 164,
+                          WM_NCRBUTTONUP = 165, WM_NCRBUTTONDBLCLK = 166, WM_NCMBUTTONDOWN = 167,
+                          WM_NCMBUTTONUP = 168, WM_NCMBUTTONDBLCLK = 169;
 
 inline constexpr uint32_t WM_KEYFIRST = 0x100, WM_KEYDOWN = 256, WM_KEYUP = 257, WM_CHAR = 258,
                           WM_DEADCHAR = 259, WM_SYSKEYDOWN = 260, WM_SYSKEYUP = 261, WM_SYSCHAR = 262,
                           WM_KEYLAST = 0x109;
 
-inline constexpr uint32_t WM_INITDIALOG = 272, WM_COMMAND = 273, WM_SYSCOMMAND = 274, WM_TIMER = 275,
-                          WM_HSCROLL = 276, WM_VSCROLL = 277, WM_INITMENU = 278, WM_INITMENUPOPUP = 279,
-                          WM_SYSTIMER = 280, WM_MENUCHAR = 288, WM_CTLCOLORMSGBOX = 306,
-                          WM_CTLCOLOREDIT = 307, WM_CTLCOLORLISTBOX = 308, WM_CTLCOLORBTN = 309,
-                          WM_CTLCOLORDLG = 310, WM_CTLCOLORSCROLLBAR = 311, WM_CTLCOLORSTATIC = 312;
+inline constexpr uint32_t WM_INITDIALOG = 272, WM_HSCROLL = 276, WM_VSCROLL = 277, WM_INITMENU = 278,
+                          WM_SYSTIMER = 280, WM_CTLCOLORMSGBOX = 306, WM_CTLCOLOREDIT = 307,
+                          WM_CTLCOLORLISTBOX = 308, WM_CTLCOLORBTN = 309, WM_CTLCOLORDLG = 310,
+                          WM_CTLCOLORSCROLLBAR = 311, WM_CTLCOLORSTATIC = 312;
 
 inline constexpr uint32_t WM_MOUSEFIRST = 512, WM_MOUSEMOVE = 512, WM_LBUTTONDOWN = 513, WM_LBUTTONUP = 514,
                           WM_LBUTTONDBLCLK = 515, WM_RBUTTONDOWN = 516, WM_RBUTTONUP = 517,
@@ -78,9 +84,8 @@ inline constexpr int64_t LB_ERR = -1, LB_ERRSPACE = -2, CB_ERR = -1, CB_ERRSPACE
 
 inline constexpr uint32_t BM_GETCHECK = 0xF0, BM_SETCHECK = 0xF1, BM_GETSTATE = 0xF2, BM_SETSTATE = 0xF3,
                           BM_SETSTYLE = 0xF4, BM_CLICK = 0xF5, STM_SETICON = 0x170, STM_GETICON = 0x171,
-                          SB_SETPARTS = 0x404, SB_SETTEXT = 0x40B, UDM_SETBUDDY = 0x469,
-                          UDM_SETRANGE32 = 0x46F, UDM_SETPOS32 = 0x471, DM_GETDEFID = 0x400,
-                          DM_SETDEFID = 0x401;
+                          UDM_SETBUDDY = 0x469, UDM_SETRANGE32 = 0x46F, UDM_SETPOS32 = 0x471,
+                          DM_GETDEFID = 0x400, DM_SETDEFID = 0x401;
 
 inline constexpr uint32_t LVM_GETITEMCOUNT = 0x1004, LVM_DELETEALLITEMS = 0x1009, LVM_SETCOLUMNWIDTH = 0x101E,
                           LVM_GETHEADER = 0x101F, LVM_SETEXTENDEDLISTVIEWSTYLE = 0x1036,
@@ -100,13 +105,12 @@ inline constexpr int32_t LVN_COLUMNCLICK = -108;
 
 // ---- Styles
 
-inline constexpr uint32_t WS_POPUP = 0x80000000, WS_CHILD = 0x40000000, WS_VISIBLE = 0x10000000,
-                          WS_DISABLED = 0x8000000, WS_CLIPSIBLINGS = 0x4000000, WS_CLIPCHILDREN = 0x2000000,
-                          WS_MAXIMIZE = 0x1000000, WS_CAPTION = 0xC00000, WS_BORDER = 0x800000,
-                          WS_DLGFRAME = 0x400000, WS_VSCROLL = 0x200000, WS_HSCROLL = 0x100000,
-                          WS_SYSMENU = 0x80000, WS_THICKFRAME = 0x40000, WS_GROUP = 0x20000,
-                          WS_TABSTOP = 0x10000, WS_MINIMIZEBOX = 0x20000, WS_MAXIMIZEBOX = 0x10000,
-                          WS_EX_CLIENTEDGE = 0x200, WS_EX_STATICEDGE = 0x20000;
+inline constexpr uint32_t WS_POPUP = 0x80000000, WS_DISABLED = 0x8000000, WS_CLIPSIBLINGS = 0x4000000,
+                          WS_CLIPCHILDREN = 0x2000000, WS_MAXIMIZE = 0x1000000, WS_CAPTION = 0xC00000,
+                          WS_BORDER = 0x800000, WS_DLGFRAME = 0x400000, WS_VSCROLL = 0x200000,
+                          WS_HSCROLL = 0x100000, WS_SYSMENU = 0x80000, WS_THICKFRAME = 0x40000,
+                          WS_GROUP = 0x20000, WS_TABSTOP = 0x10000, WS_MINIMIZEBOX = 0x20000,
+                          WS_MAXIMIZEBOX = 0x10000, WS_EX_CLIENTEDGE = 0x200, WS_EX_STATICEDGE = 0x20000;
 
 inline constexpr uint32_t CS_DBLCLKS = 8, CS_PARENTDC = 0x80, CS_GLOBALCLASS = 0x4000;
 
@@ -131,7 +135,7 @@ inline constexpr uint32_t SS_LEFT = 0, SS_CENTER = 1, SS_RIGHT = 2, SS_ICON = 3,
 
 // ---- Windows: showing, placing, relations, data
 
-inline constexpr int32_t SW_HIDE = 0, SW_SHOWNORMAL = 1, SW_SHOWMAXIMIZED = 3, SW_SHOW = 5, SW_SHOWNA = 8;
+inline constexpr int32_t SW_SHOWNA = 8;
 inline constexpr uint32_t SWP_NOSIZE = 1, SWP_NOMOVE = 2, SWP_NOZORDER = 4, SWP_NOREDRAW = 8,
                           SWP_NOACTIVATE = 0x10, SWP_FRAMECHANGED = 0x20;
 inline constexpr uint32_t GW_HWNDFIRST = 0, GW_HWNDNEXT = 2, GW_HWNDPREV = 3, GW_OWNER = 4, GW_CHILD = 5;
@@ -170,6 +174,7 @@ inline constexpr uint32_t  // WM_SYSCOMMAND
     SC_RESTORE = 0xF120;
 
 inline constexpr uint32_t IDC_ARROW = 32512, IDC_IBEAM = 32513, IDC_WAIT = 32514;
+inline constexpr uint32_t IDC_SIZENS = 32645;  // for dragging up and down
 inline constexpr uint32_t IDI_HAND = 32513, IDI_QUESTION = 32514, IDI_EXCLAMATION = 32515,
                           IDI_ASTERISK = 32516;
 
@@ -178,9 +183,8 @@ inline constexpr uint32_t IDI_HAND = 32513, IDI_QUESTION = 32514, IDI_EXCLAMATIO
 inline constexpr uint32_t MF_STRING = 0, MF_ENABLED = 0, MF_UNCHECKED = 0, MF_BYCOMMAND = 0, MF_GRAYED = 1,
                           MF_CHECKED = 8, MF_POPUP = 0x10, MF_MENUBARBREAK = 0x20, MF_OWNERDRAW = 0x100,
                           MF_BYPOSITION = 0x400, MF_SEPARATOR = 0x800, TPM_RIGHTBUTTON = 2, MNC_EXECUTE = 2;
-inline constexpr uint32_t ODT_MENU = 1, ODT_BUTTON = 4, ODA_DRAWENTIRE = 1, ODA_SELECT = 2, ODA_FOCUS = 4,
-                          ODS_SELECTED = 1, ODS_GRAYED = 2, ODS_DISABLED = 4, ODS_CHECKED = 8,
-                          ODS_FOCUS = 0x10;
+inline constexpr uint32_t ODT_BUTTON = 4, ODA_DRAWENTIRE = 1, ODA_SELECT = 2, ODA_FOCUS = 4, ODS_SELECTED = 1,
+                          ODS_GRAYED = 2, ODS_DISABLED = 4, ODS_CHECKED = 8, ODS_FOCUS = 0x10;
 
 // ---- Dialogs and message boxes: answers, which are also the ids of their buttons
 

@@ -308,8 +308,8 @@ class Viewer {
 
   void ShowCursor() {
     constexpr SDL_SystemCursor kShapes[] = {SDL_SYSTEM_CURSOR_ARROW, SDL_SYSTEM_CURSOR_IBEAM,
-                                            SDL_SYSTEM_CURSOR_WAIT};
-    const uint32_t shape = std::max(driver::CursorShape(), IDC_ARROW) - IDC_ARROW;
+                                            SDL_SYSTEM_CURSOR_WAIT, SDL_SYSTEM_CURSOR_SIZENS};
+    const size_t shape = CursorIndex(std::max(driver::CursorShape(), IDC_ARROW));
     if (std::exchange(shape_, shape) == shape) return;
     if (!cursors_[shape]) cursors_[shape] = sdl_.SDL_CreateSystemCursor(kShapes[shape]);
     sdl_.SDL_SetCursor(cursors_[shape]);
@@ -336,8 +336,8 @@ class Viewer {
   SDL_Window* window_ = nullptr;
   Picture picture_;
   Keyboard keyboard_;
-  SDL_Cursor* cursors_[3] = {};
-  uint32_t shape_ = 0;
+  SDL_Cursor* cursors_[std::size(kCursorShapes)] = {};
+  size_t shape_ = 0;
 };
 
 std::string OpenViewer() {

@@ -53,8 +53,8 @@ class StatusBar : public Control {
 
   void Paint(Handle context) override {
     const Rect client = Client();
-    const uint32_t line = GetSysColor(COLOR_BTNFACE);
-    look::Fill(context, client, look::LightFace());
+    const uint32_t line = look::Outline();
+    look::Fill(context, client, GetSysColor(COLOR_BTNFACE));
     look::Fill(context, {0, 0, client.right, 1}, line);
     SetTextColor(context, GetSysColor(COLOR_BTNTEXT));
     Rect place{0, 1, 0, client.bottom};
@@ -70,7 +70,7 @@ class StatusBar : public Control {
   std::vector<int32_t> right_edges_{-1};  // -1: the window's
 };
 
-const StandardClass status_bar_class{u"msctls_statusbar32", ControlProcedure<StatusBar>, 0};
+const StandardClass status_bar_class{kStatusBarClass, ControlProcedure<StatusBar>, 0};
 
 }  // namespace
 

@@ -79,12 +79,13 @@ std::optional<Brush> FindBrush(Handle brush) {
 
 // ---- Colours of the system
 
-constexpr uint32_t kSilver = RGB(192, 192, 192), kGray = RGB(128, 128, 128), kNavy = RGB(0, 0, 128),
-                   kTeal = RGB(0, 128, 128);
+constexpr uint32_t kFace = RGB(246, 247, 249), kGround = RGB(222, 226, 232), kSlate = RGB(45, 55, 72),
+                   kTrack = RGB(233, 236, 241), kPale = RGB(160, 168, 180), kOutline = RGB(150, 156, 166),
+                   kBlue = RGB(37, 99, 235), kShadow = RGB(186, 192, 202), kGray = RGB(128, 134, 144);
 constexpr std::array<uint32_t, kSystemColors> kDefaultColors = {
-    kSilver, kTeal,   kNavy,   kGray,   kSilver, kWhite,  kBlack,  kBlack,  kBlack,  kWhite, kSilver,
-    kSilver, kGray,   kNavy,   kWhite,  kSilver, kGray,   kGray,   kBlack,  kSilver, kWhite, kSilver,
-    kSilver, kSilver, kSilver, kSilver, kSilver, kSilver, kSilver, kSilver, kSilver};
+    kTrack, kGround, kSlate,  kPale, kFace,  kWhite, kOutline, kBlack, kBlack, kWhite,  // 0 to 9
+    kFace,  kFace,   kGround, kBlue, kWhite, kFace,  kShadow,  kGray,  kBlack, kSlate,  // 10 to 19
+    kWhite, kFace,   kFace,   kFace, kFace,  kFace,  kFace,    kFace,  kFace,  kFace,  kFace};
 
 std::array<std::atomic<uint32_t>, kSystemColors>& Colors() {
   static auto& colors = []() -> auto& {

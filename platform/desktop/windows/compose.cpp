@@ -87,7 +87,7 @@ struct CursorPicture {
   Point tip;
   std::string_view rows[16];  // '#' black, 'o' white
 };
-// In the order of their numbers: arrow, I-beam, hourglass.
+// In the order of kCursorShapes.
 // clang-format off
 constexpr CursorPicture kCursors[] = {
     {{0, 0},
@@ -100,6 +100,9 @@ constexpr CursorPicture kCursors[] = {
      {"###########", "#ooooooooo#", "###########", " #ooooooo#", " #o#o#o#o#", "  #o#o#o#", "   #o#o#",
       "    #o#", "    #o#", "   #ooo#", "  #oo#oo#", " #oo#o#oo#", " #o#o#o#o#", "###########", "#ooooooooo#",
       "###########"}},
+    {{4, 8},
+     {"    o", "   o#o", "  o###o", " o#####o", "o#######o", "oooo#oooo", "   o#o", "   o#o", "   o#o",
+      "   o#o", "oooo#oooo", "o#######o", " o#####o", "  o###o", "   o#o", "    o"}},
 };
 // clang-format on
 
@@ -175,7 +178,7 @@ void AddCursor(Picture& composed) {
   DesktopLock lock;
   const uint32_t shape = driver::CursorShape();
   if (shape == 0) return;
-  const CursorPicture& cursor = kCursors[shape - IDC_ARROW];
+  const CursorPicture& cursor = kCursors[CursorIndex(shape)];
   const Rect screen = ScreenBounds(), all{0, 0, composed.width, composed.height};
   const int32_t left = Bounded(PointerPlace().x) - cursor.tip.x - screen.left;
   Point at{left, Bounded(PointerPlace().y) - cursor.tip.y - screen.top};

@@ -241,6 +241,9 @@ int64_t DefWindowProcW(Handle handle, uint32_t message, uint64_t wparam, int64_t
     case WM_SETREDRAW:
       SetRedraw(*window, wparam != 0);
       return 0;
+    case WM_SETFOCUS:
+      if (window->window_class->is_of_host) PassFocusInwards(*window);
+      return 0;
     case WM_CLOSE:
       DestroyWindow(handle);
       return 0;

@@ -65,7 +65,10 @@ void MoveFocus(ThreadState& thread, Handle target) {
   {
     DesktopLock lock;
     thread.focus = target;
-    if (Window* top_level = TopLevelOf(FindWindow(target))) top_level->last_focus = target;
+    if (Window* top_level = TopLevelOf(FindWindow(target))) {
+      top_level->last_focus = target;
+      if (target != top_level->handle) top_level->last_inner_focus = target;
+    }
   }
   if (former) SendMessageW(former, WM_KILLFOCUS, AsNumber(target), 0);
   if (target && thread.focus_changes == change) SendMessageW(target, WM_SETFOCUS, AsNumber(former), 0);
@@ -116,6 +119,11 @@ void Activate(Handle top_level, uint64_t how) {
     if (!IsInside(FindWindow(target), &*window) || !CanTakeFocus(target)) target = top_level;
   }
   if (CanTakeFocus(target)) MoveFocus(thread, target);
+}
+
+void PassFocusInwards(Window& main_window) {
+  const Handle target = main_window.last_inner_focus;
+  if (GetFocus() == main_window.handle && IsWindowVisible(target) && CanTakeFocus(target)) SetFocus(target);
 }
 
 void LeaveInput(Window& window) {
@@ -645,10 +653,11 @@ constinit HandleTable<uint32_t> cursors{HandleKind::kCursor};
 }  // namespace
 
 Handle LoadCursorW(std::nullptr_t, uint32_t number) {
-  if (number < IDC_ARROW || number > IDC_WAIT) return nullptr;
-  static Handle loaded[IDC_WAIT - IDC_ARROW + 1] = {};
+  const size_t index = CursorIndex(number);
+  if (index == std::size(kCursorShapes)) return nullptr;
+  static Handle loaded[std::size(kCursorShapes)] = {};
   DesktopLock lock;
-  Handle& cursor = loaded[number - IDC_ARROW];
+  Handle& cursor = loaded[index];
   if (!cursor) cursor = cursors.Add(std::make_unique<uint32_t>(number));
   return cursor;
 }

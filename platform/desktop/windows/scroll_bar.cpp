@@ -72,14 +72,13 @@ int32_t ScrollBar::PositionAt(Point point, Point pressed) const {
 void DrawScrollBar(Handle context, const ScrollBar& bar) {
   using enum look::Direction;
   const uint32_t ink = look::Ink(bar.CanScroll());
-  FillRect(context, bar.place, GetSysColorBrush(COLOR_BTNHIGHLIGHT));
-  FrameRect(context, bar.place, GetSysColorBrush(COLOR_BTNFACE));
+  look::Fill(context, bar.place, look::Mix(GetSysColor(COLOR_BTNFACE), look::Outline(), 20));
   look::Arrow(context, bar.Arrow(false), bar.is_vertical ? kUp : kLeft, ink);
   look::Arrow(context, bar.Arrow(true), bar.is_vertical ? kDown : kRight, ink);
   const Rect thumb = bar.Thumb();
   if (!thumb.IsEmpty())
-    FillRect(context, bar.is_vertical ? thumb.Shrunk(3, 0) : thumb.Shrunk(0, 3),
-             GetSysColorBrush(COLOR_BTNSHADOW));
+    FillRect(context, bar.is_vertical ? thumb.Shrunk(4, 0) : thumb.Shrunk(0, 4),
+             GetSysColorBrush(COLOR_WINDOWFRAME));
 }
 
 // ---- Presses

@@ -222,6 +222,15 @@ bool RegisterClassExW(const WindowClass& window_class) {
   return true;
 }
 
+bool RegisterHostClass(WindowClass window_class) {
+  if (!window_class.background) window_class.background = AsHandle(COLOR_BACKGROUND + 1);
+  if (!window_class.cursor) window_class.cursor = LoadCursorW(nullptr, IDC_ARROW);
+  DesktopLock lock;
+  if (!RegisterClassExW(window_class)) return false;
+  FindClass(window_class.name)->is_of_host = true;
+  return true;
+}
+
 bool GetClassInfoExW(Handle, const char16_t* name, WindowClass& window_class) {
   DesktopLock lock;
   const ClassRecord* found = FindClass(name);

@@ -53,7 +53,9 @@ struct ClassRecord {  // lives as long as the process
   WindowClass data;   // its texts point to the members below
   std::u16string name, menu_name;
   std::vector<uint8_t> extra;
+  bool is_of_host = false;
 };
+bool RegisterHostClass(WindowClass window_class);
 
 struct Window {
   Handle handle = nullptr;
@@ -82,7 +84,8 @@ struct Window {
   ScrollInfo scroll[3];              // SB_HORZ, SB_VERT, SB_CTL
   std::shared_ptr<Surface> picture;  // of a top-level window, frame and children included
 
-  Handle last_focus = nullptr;  // of a top-level window: who had the focus in it
+  Handle last_inner_focus = nullptr;  // as the next, but never the window itself
+  Handle last_focus = nullptr;        // of a top-level window: who had the focus in it
   // A group box or frame: among its brothers it is painted below the others, wherever it stands in their
   // order.
   bool is_backdrop = false;
@@ -129,6 +132,9 @@ Handle TopLevelHandle(Handle window);  // null for the desktop and for a dead wi
 // Under the lock:
 Window& DesktopWindow();
 inline bool IsTopLevel(const Window& window) { return window.parent == &DesktopWindow(); }
+inline bool IsMainWindow(const Window& window) {  // of a host
+  return window.window_class->is_of_host && IsTopLevel(window) && !window.owner;
+}
 Window* TopLevelOf(Window* window);
 inline const Window* TopLevelOf(const Window* window) { return TopLevelOf(const_cast<Window*>(window)); }
 bool IsInside(const Window* window, const Window* ancestor);  // or the same
@@ -321,11 +327,16 @@ void PostInput(InputEvent event);
 // As TrackMouse, up to the next release of the left button, which need not be down yet.
 bool FollowMouse(Handle window, const std::function<void(Point)>& moved,
                  const std::function<void()>& again = {});
+inline constexpr uint32_t kCursorShapes[] = {IDC_ARROW, IDC_IBEAM, IDC_WAIT, IDC_SIZENS};
+inline size_t CursorIndex(uint32_t shape) {  // their count for an unknown one
+  return std::ranges::find(kCursorShapes, shape) - kCursorShapes;
+}
 Point PointerPlace();                                          // under the lock
 bool FindKey(char16_t character, uint32_t& key, bool& shift);  // that gives it on a plain keyboard
 
 // A top-level window becomes the active one; the focus goes to the window that had it there.
 void Activate(Handle top_level, uint64_t how);
+void PassFocusInwards(Window& main_window);  // to the child that had it last
 // The window is hidden or disabled: focus, capture and activation go elsewhere. Enabled again, it may get the
 // focus back.
 void LeaveInput(Window& window);

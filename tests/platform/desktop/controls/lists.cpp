@@ -189,7 +189,7 @@ TEST_F(ListBoxes, TakeTheParentsColours) {
   };
   Click(Make(0, Letters(2)), Row(1));
   Pump();
-  EXPECT_EQ(PixelOf(list, {100, 8}), RGB(128, 128, 128));
+  EXPECT_EQ(PixelOf(list, {100, 8}), GetSysColor(COLOR_GRAYTEXT));
   EXPECT_EQ(PixelOf(list, {100, 24}), GetSysColor(COLOR_HIGHLIGHT));
 }
 

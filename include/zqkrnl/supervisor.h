@@ -1,0 +1,52 @@
+// The supervisor's side of local communication, for a host that chains from one program to the next. It lives
+// in the same process as the data instances; their side and the requests: wutsupervisor.h.
+//
+//   instance -> supervisor   a request, sent and answered in one call. The answer is a value, or the handle
+//   of
+//                            a packet to read.
+//   supervisor -> instance   packets that wait in the instance's channel. A message tells the host of them.
+//                            Each is read, and answered through the channel.
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "zqkrnl/base.h"
+
+// The message that the host forwards to the kernel: wParam kCommPacketWaits, lParam the id of the channel or
+// the handle of the packet.
+inline constexpr uint32_t kCommMessage = 1049;
+inline constexpr uint64_t kCommPacketWaits = 200;
+inline constexpr uint32_t kCommMostBytes = 8192;  // of a packet
+
+// Has a hidden window, by which data instances know it (MisInitTaskH). They are answered on the thread that
+// made it, whenever that takes messages; on that thread it must end, too.
+class ZQ_CLASS Supervisor {
+ public:
+  Supervisor();
+  Supervisor(const Supervisor&) = delete;
+  virtual ~Supervisor();
+  WindowHandle window() const { return window_; }
+
+  // kSupervisorMessage: a request code with an argument.
+  virtual uint64_t OnMessage(uint32_t code, uint64_t argument) = 0;
+  // A packet; the answer is the reply, 0 for none.
+  virtual uint64_t OnPacket(uint32_t code, std::span<const uint8_t> data) = 0;
+
+ private:
+  const WindowHandle window_;
+};
+
+// A packet that can be read once by its handle; 0 when it is too long.
+ZQ_API uint64_t CommPreparePacket(std::span<const uint8_t> data);
+// Puts a packet into a channel. False when there is no such channel or the packet is too long.
+ZQ_API bool CommQueuePacket(uint64_t channel, std::span<const uint8_t> data);
+// Posts kCommMessage to the main window of a host.
+ZQ_API bool CommTellOfPacket(WindowHandle main_window, uint64_t packet_or_channel);
+
+struct CommAnswer {
+  uint64_t request;
+  std::vector<uint8_t> data;
+};
+// The oldest answer that was given through a channel; false when there is none.
+ZQ_API bool CommTakeAnswer(uint64_t channel, CommAnswer& answer);
