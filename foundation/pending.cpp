@@ -354,7 +354,7 @@ ResultCode GinstExLoadFldValF(_GrpInstS*, uint32_t, uint32_t, _FldS* const*, cha
 ResultCode GinstNotifyViewSinksF(_GrpInstS*, uint32_t, void*, uint64_t) { return kSuccess; }
 void GinstInitGrpInstListV(_ListHeaderS* list) { ListInitHeaderV(list, 0, kSinglyLinked, nullptr); }
 _FldInstS* GinstFindFldInstH(_GrpInstS*, _FldS*) { return nullptr; }
-ResultCode GinstExSelGInstF(_GrpInstS*, bool, uint32_t) { return kBadParameter; }
+ResultCode GinstExSelGInstF(_GrpInstS*, bool, bool) { return kBadParameter; }
 void GinstTriggerLineChangedV(_GrpInstS*, _FldS*) {
   if (Pending().lines_changed) ++*Pending().lines_changed;
 }

@@ -38,6 +38,14 @@ inline bool FormIsListB(Form* form) { return FormKindU(form) == 2 || FormKindU(f
 _VsS* FormScreenH(Form* form);
 WindowHandle FormWindowH(Form* form);
 
+// Shows another instance of its group, or none.
+ResultCode FormAttachGInstF(Form* form, _GrpInstS* instance, uint32_t code);
+inline constexpr uint32_t kAttachByKernel = 8;
+ResultCode FormFreeF(Form* form);
+ResultCode FormDelAllLinesF(Form* form, uint32_t mode);  // modes of GinstDelAllLineF
+ResultCode FormSelLineF(Form* form, uint32_t line, uint32_t option);
+ResultCode FormRefreshLinesF(Form* form);  // after a sort or a merge
+
 _FldS* FormCurFldH(Form* form);
 // With the focus, and the caret at that position of its value.
 ResultCode FormMakeFldCurF(Form* form, _FldS* field, uint32_t position, uint32_t option, uint32_t flag);

@@ -114,6 +114,7 @@ KXGrp::KXGrp(_ModuleS* module, const char16_t* name)
 }
 
 KXGrp::~KXGrp() {
+  GinstDelAllGInstOfGrpV(this);
   if (_GrpTaskS* task = tasks.Current(); task && task->Find(name_) == this) {
     task->by_name.erase(task->FirstNotBefore(name_));
     ListRemoveItemV(&task->groups, this);
@@ -300,7 +301,7 @@ KXGrpObj* KXGrp::AddObjH(_FldS* field, _CtlS* control, uint32_t position) {
     field->group = this;
     field->member = member;
     CountField(field->attributes, +1);
-    layout_changed_ = true;
+    ++layout_version_;
   }
   ListInsItemV(&members_, member);
   ListInsItemV(&ListOfKind(*member), member);
@@ -316,7 +317,7 @@ ResultCode KXGrp::DelObjF(KXGrpObj* member) {
     while (entry->second != field) ++entry;
     fields_by_name_->erase(entry);
     CountField(field->attributes, -1);
-    layout_changed_ = true;
+    ++layout_version_;
     field->group = nullptr;
     field->member = nullptr;
     if (spicing_) {
@@ -335,7 +336,7 @@ ResultCode KXGrp::ChgIndexPosF(KXGrpObj* member, uint32_t position) {
     Expect(ListRemoveItemF(list, member), kNotUnlinked);
     ListInsItemV(list, member);
   }
-  if (member->field_) layout_changed_ = true;
+  if (member->field_) ++layout_version_;
   return kSuccess;
 }
 
@@ -504,8 +505,8 @@ _GrpIntInfoS* NewLayout(const KXGrp& group) {
 }  // namespace
 
 _GrpIntInfoS* KXGrp::GetGrpIntInfoPt() {
-  if (layout_ && !layout_changed_) return layout_;
+  if (layout_ && version_in_layout_ == layout_version_) return layout_;
   if (layout_) Expect(MemFreeF(layout_), kLayoutNotFreed);
-  layout_changed_ = false;
+  version_in_layout_ = layout_version_;
   return layout_ = NewLayout(*this);
 }

@@ -15,16 +15,18 @@ enum WalkFlag : uint32_t {
 // Holds the line events of an instance (or of none) back, and delivers them at the end of the scope.
 class FrozenLineEvents {
  public:
-  explicit FrozenLineEvents(_GrpInstS* instance) : instance_(instance) {
-    if (instance_) GinstFreezeLineEventI(instance_, 0);
+  explicit FrozenLineEvents(_GrpInstS* instance, uint32_t level = kFreezeOwn)
+      : instance_(instance), level_(level) {
+    if (instance_) GinstFreezeLineEventI(instance_, level_);
   }
   ~FrozenLineEvents() {
-    if (instance_) GinstUnfreezeLineEventI(instance_, 0, true);
+    if (instance_) GinstUnfreezeLineEventI(instance_, level_, true);
   }
   FrozenLineEvents(const FrozenLineEvents&) = delete;
 
  private:
   _GrpInstS* instance_;
+  uint32_t level_;
 };
 
 // for (_FldS& field : FieldsOf(group)): for loops that call nobody who could delete a field. A null group has
@@ -90,7 +92,9 @@ struct GroupInside {
   static void CountField(KXGrp& group, uint32_t attributes, int32_t step) {
     group.CountField(attributes, step);
   }
-  static void NoteLayoutChange(KXGrp& group) { group.layout_changed_ = true; }
+  static void NoteLayoutChange(KXGrp& group) { ++group.layout_version_; }
+  // Grows whenever fields come, go, move, change their size or become or cease to be keys.
+  static uint32_t LayoutVersion(const KXGrp& group) { return group.layout_version_; }
   // The field of that name which the module defines in the group, or null.
   static _FldS* FindOwnField(const KXGrp& group, const _ModuleS* module, std::u16string_view name);
   // The last field of the groups whose names stand before this one's; of that module unless it is null.

@@ -65,7 +65,7 @@ struct _GrpIntInfoS {
 
 class ZQ_CLASS KXGrp {
  public:
-  virtual ~KXGrp();  // its fields live on without a group
+  virtual ~KXGrp();  // its instances go with it; its fields live on without a group
   KXGrp(const KXGrp&) = delete;
   KXGrp& operator=(const KXGrp&) = delete;
 
@@ -273,7 +273,7 @@ class ZQ_CLASS KXGrp {
   _TblInfoS* table_info_ = nullptr;  // the program's
   _GrpSqlSpicingInfoS* spicing_ = nullptr;
   _GrpIntInfoS* layout_ = nullptr;
-  bool layout_changed_ = true;
+  uint32_t layout_version_ = 1, version_in_layout_ = 0;
   uint32_t key_fields_ = 0, counting_fields_ = 0, counting_key_fields_ = 0;
   _ListHeaderS attributes_;
   _ListHeaderS instances_;

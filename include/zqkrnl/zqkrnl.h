@@ -45,6 +45,8 @@
 #include "zqkrnl/ginstfind.h"
 #include "zqkrnl/ginstmod.h"
 #include "zqkrnl/ginstspt.h"
+#include "zqkrnl/ginstline.h"
+#include "zqkrnl/ginstview.h"
 #include "zqkrnl/hash.h"
 #include "zqkrnl/hlp.h"
 #include "zqkrnl/ids.h"

@@ -1,0 +1,363 @@
+// The record of a group instance, and what the files of this layer share about it.
+//
+//   one kernel block:   record | child slots | field instances | user area
+//
+//   the line is                               its values                  its state, slots, ghost bookmark
+//   the current one of the active instance    fields (stored copy is old) record
+//   any other line of a list                  rowset                      line header in the rowset
+//   none (an empty list)                      fields, or element 0        none
+//   a record (vertical)                       fields, or its shared row   as above; slots always in the
+//   record
+//
+// Sinks, events, conversions and messages may do anything: delete the instance, select another one, change
+// its lines. Whoever goes on after one holds an InstanceRef or a TemporarySelection and asks it, and keeps
+// lines as bookmarks. Functions that take a reference want a living instance, and answer kBadHandle when it
+// has gone.
+#pragma once
+
+#include "fields/definitions/group.h"
+#include "foundation/errors/internal_error.h"
+#include "rowsets/instances/rowset.h"
+#include "zqkrnl/ginstline.h"
+#include "zqkrnl/ginstview.h"
+
+struct _FldInstArrayS;
+
+inline constexpr uint32_t kCurrentLine = 0xFFFFFFFF;  // as the line of a line event
+
+struct LineEvent {
+  uint32_t event = 0;  // a _LineEventE; 0: none
+  uint32_t line = 0;
+  FieldRef field = {};
+  uint64_t bookmark = 0;
+  bool removed = false;
+  uint32_t previous_line = 0;  // of a selection
+};
+
+struct ViewSink {
+  uint64_t key;
+  GinstViewSinkFunc callback;
+};
+
+struct _GrpInstS {
+  static constexpr uint16_t kTag = 297;
+  static constexpr size_t kMostSavedPositions = 32;
+
+  uint16_t tag = kTag;
+  _GrpInstS *next = nullptr, *previous = nullptr;  // of its group
+  uint64_t unique_id = 0;
+  uint32_t type = 0, options = 0;
+  KXGrp* group = nullptr;
+  _CardInstS* card_instance = nullptr;  // both null for a free instance
+  _CardGrpS* card_group = nullptr;
+
+  _GrpInsVS* rowset = nullptr;                // of a list
+  uint32_t vertical_row = 0;                  // of a record, in the group's shared rowset
+  uint32_t line_count = 0, current_line = 0;  // both stay 0 in a record
+  // Of the current line.
+  uint32_t state = kLineUnchanged;
+  uint64_t ghost_bookmark = 0;
+  _GrpInstS** children = nullptr;
+  uint32_t child_count = 0;
+
+  // Changed through CountLines only.
+  uint32_t changed_lines = 0, inserted_lines = 0;
+  uint32_t deleted_lines = 0;         // in kLineDeleted, or on the list of deleted lines
+  uint32_t modified_descendants = 0;  // the three counters of all instances below
+  bool changed_since_reset = false;
+  bool tracking_suspended = false;
+  bool being_released = false;
+
+  // They follow the group's fields: reach them through DeletedLinesOf, OldKeyOf and WholeLineOf.
+  siblings::DsetHandle deleted_list = nullptr;
+  std::vector<uint8_t> old_key, whole_line;
+  std::shared_ptr<const LineLayout> layout;
+
+  _GrpInstS* father = nullptr;
+  uint64_t father_bookmark = 0;                        // of the line that owns it; 0 under a record
+  _GrpInstS *ghost = nullptr, *ghost_owner = nullptr;  // changed through SetGhost only
+
+  uint32_t cache_size = 0, deleted_cache_size = 0;
+  uint32_t max_lines_to_read = 0;
+  bool all_lines_read = true;
+  uint8_t allowances = 0;           // _AllowanceE
+  std::vector<uint64_t> positions;  // bookmarks, the last on top
+  // The last answer about undeleted numbers, good while `changes` is that of the rowset.
+  struct {
+    uint64_t changes = 0;
+    uint32_t line = 0, number = 0;
+  } last_undeleted;
+
+  std::vector<ViewSink> sinks;
+  LineEvent pending;
+  uint32_t own_freezes = 0, child_freezes = 0, suppressions = 0;
+
+  _FldInstArrayS* field_instances = nullptr;
+  void* user_area = nullptr;
+  uint32_t user_size = 0;
+  void* attached_object = nullptr;
+  void* wrappers[3] = {};
+
+  bool IsVertical() const { return type == kVerticalInstance; }
+  bool IsHorizontal() const { return type == kHorizontalInstance; }
+  bool Has(uint32_t any_of_options) const { return options & any_of_options; }
+  bool IsDbBound() const { return Has(kGinstDbBound); }
+  bool HasDeletedList() const { return IsHorizontal() && IsDbBound() && !Has(kGinstKeepsDeletedLines); }
+  bool IsActive() const { return group->GetActiveGInstH() == this; }
+  bool HasCurrentLine() const { return IsVertical() || current_line != 0; }
+  bool HasLine(uint32_t line) const { return line >= 1 && line <= line_count; }
+  const char16_t* GroupName() const { return group->GetNamePsz(); }
+  uint32_t ModifiedLines() const { return changed_lines + inserted_lines + deleted_lines; }
+  // Where the current line is stored.
+  _GrpInsVS& Storage() const { return IsVertical() ? *group->GetVInstH() : *rowset; }
+  uint32_t StoredLine() const { return IsVertical() ? vertical_row : current_line; }
+};
+
+inline bool IsInstance(const void* handle) { return HasTag(handle, &_GrpInstS::tag, _GrpInstS::kTag); }
+
+// A pointer that is kept: it knows when its instance is gone, also when another one has taken the address.
+class InstanceRef {
+ public:
+  InstanceRef() = default;
+  explicit InstanceRef(_GrpInstS* living_or_null)
+      : instance_(living_or_null), unique_id_(living_or_null ? living_or_null->unique_id : 0) {}
+  explicit InstanceRef(_GrpInstS& living) : InstanceRef(&living) {}
+  _GrpInstS* Get() const {
+    return instance_ && IsInstance(instance_) && instance_->unique_id == unique_id_ ? instance_ : nullptr;
+  }
+  explicit operator bool() const { return Get(); }
+  ResultCode Check() const { return Get() ? kSuccess : kBadHandle; }
+
+ private:
+  _GrpInstS* instance_ = nullptr;
+  uint64_t unique_id_ = 0;
+};
+
+// ---- The instances of a data instance
+
+enum class InstanceChannel {
+  kConsistency,
+  kCreation,
+  kDeletion,
+  kSelection,
+  kLineSelection,
+  kDirty,
+  kLineEvent,
+  kLineEventFreeze,
+};
+siblings::TraceChannel* ChannelOf(InstanceChannel channel);  // may be null
+
+// ---- Making and deleting (instance.cpp)
+
+struct InstanceSettings {
+  _GrpInstS* father = nullptr;  // whose current line will own it; the caller fills the slot
+  _CardInstS* card_instance = nullptr;
+  _CardGrpS* card_group = nullptr;
+  KXGrp* group = nullptr;
+  uint32_t type = 0, options = 0;
+  bool keep_values = false;
+  uint32_t cache_size = 0, deleted_cache_size = 0;
+  uint32_t user_size = 0, child_count = 0, max_lines_to_read = 0;
+};
+// It is the active instance of its group then, and has no children yet. Null after a failure.
+_GrpInstS* GinstCreateCoreH(const InstanceSettings& settings);
+// With its children, and first its ghost unless that has a father. The slot, the card's root or the ghost
+// link that names it is cleared. `clear` blanks the fields when it is active.
+ResultCode GinstDeleteTreeF(_GrpInstS& instance, bool delete_lines, bool clear);
+
+// ---- Buffers that follow the group's fields (layout.cpp). Each is good until these change.
+
+siblings::DsetHandle DeletedLinesOf(_GrpInstS& instance);  // of compact lines; null unless HasDeletedList
+// The key that the current line has in the database: at least 1 byte in a db-bound list, else empty.
+std::span<uint8_t> OldKeyOf(_GrpInstS& instance);
+uint8_t* WholeLineOf(_GrpInstS& instance);  // room for one whole line
+
+// ---- Selection (selection.cpp)
+
+// Makes the instance active, and at the end of the scope the one that was so before, if any.
+class TemporarySelection {
+ public:
+  explicit TemporarySelection(_GrpInstS& instance, bool with_children = false);
+  ~TemporarySelection() { End(); }
+  TemporarySelection(const TemporarySelection&) = delete;
+
+  // Unless it is 0 the fields hold the line of another instance, and must be left alone. It has been
+  // reported.
+  ResultCode failure() const { return failure_; }
+  // After anything that calls out: kBadHandle when the instance is gone, else it is made active once more.
+  ResultCode Resume();
+  void End();  // before the end of the scope
+
+ private:
+  InstanceRef instance_, former_;
+  bool with_children_;
+  ResultCode failure_;
+};
+
+// Selects the active instance of the group (or of none) again at the end of the scope: for who makes
+// instances.
+class KeptSelection {
+ public:
+  explicit KeptSelection(const KXGrp* group) : former_(group ? group->GetActiveGInstH() : nullptr) {}
+  ~KeptSelection();
+  KeptSelection(const KeptSelection&) = delete;
+
+ private:
+  InstanceRef former_;
+};
+
+void GinstSelChildrenV(_GrpInstS& instance);
+ResultCode GinstDeactivateCardGrpTreeF(_CardGrpS* card_group);
+void GinstRedrawValV(_GrpInstS& instance);
+void GinstRefreshDispV(_GrpInstS& instance, bool whole_card_group);
+void GinstClearGrpValV(_GrpInstS& instance, bool redraw);  // blank and unchanged, with its line events frozen
+
+// ---- States, loading and storing (lines/states.cpp, lines/current_line.cpp)
+
+// The one place that changes counters: `lines` more (or fewer) are in that state, and all ancestors learn it.
+void CountLines(_GrpInstS& instance, uint32_t state, int32_t lines);
+// Replaces all three, through CountLines.
+void SetLineCounters(_GrpInstS& instance, uint32_t changed, uint32_t inserted, uint32_t deleted);
+// Of the current line of an active instance or of a record, with the counters. Nothing else happens.
+void ChangeLineState(_GrpInstS& instance, uint32_t state);
+void GinstAddChildModifiedV(_GrpInstS& instance, int32_t lines);  // to its ancestors
+
+// Tracks the line in the fields, whichever instance of the group it belongs to. Whoever walks lines or notes
+// their numbers begins with this, since a later save could insert one.
+ResultCode SettleLines(_GrpInstS& instance);
+
+// The current line (or element 0, or the row) from the storage into the fields and the record, then its old
+// key.
+ResultCode LoadCurrentLine(_GrpInstS& instance, bool field_events);
+ResultCode LoadCurrentLine(_GrpInstS& instance);  // with the events that scripts want
+// The other way, without tracking or converting.
+ResultCode StoreCurrentLine(_GrpInstS& instance);
+// The key in the fields, converted without events, becomes the old key. Nothing where there is none.
+void RememberKey(_GrpInstS& instance);
+
+// The bits of fldcnv.h and these, for the events that scripts handle.
+enum : uint32_t {
+  kRaiseBeforeAddFetchedLine = 64,
+  kRaiseAfterAddFetchedLine = 128,
+  kRaiseFldValueToDb = 256
+};
+uint32_t ScriptEventMask(uint32_t wanted = 0x1FF);
+inline bool ScriptsWantKeyEvents() { return ScriptEventMask(kRaiseFldValueToDb); }
+
+// ---- Sinks and events (lines/view_sinks.cpp, lines/events.cpp). FrozenLineEvents is in group.h.
+
+// The first answer that is not 0; kBadHandle when a sink has deleted the instance.
+ResultCode NotifySinks(_GrpInstS& instance, uint32_t notice, int64_t first = 0, int64_t second = 0);
+
+// Drops the line events of the instance until the end of the scope.
+class SuppressedLineEvents {
+ public:
+  explicit SuppressedLineEvents(_GrpInstS& instance) : instance_(instance) { ++instance.suppressions; }
+  ~SuppressedLineEvents();
+  SuppressedLineEvents(const SuppressedLineEvents&) = delete;
+
+ private:
+  InstanceRef instance_;
+};
+
+// Raises, holds or drops it. Of kEventLineSelected `line` is the line that was current before.
+void GinstRaiseLineEventV(_GrpInstS& instance, uint32_t event, uint32_t line = kCurrentLine);
+void GinstRaiseLineDeletedV(_GrpInstS& instance, uint32_t line, uint64_t bookmark, bool removed);
+void GinstFlushLineEventsV(_GrpInstS& instance, bool own, bool recurse);
+void* EventObjectOf(_GrpInstS& instance);  // the attached form, else the instance
+void RaiseLineEditEvent(_GrpInstS& instance, uint32_t event,
+                        uint32_t line);  // with kGinstLineEditEvents only
+
+// ---- Children and ghosts (children.cpp). Line 0 is the current one; slot k is that of the card group with
+// id k.
+
+_GrpInstS* GinstGetChildSlotH(_GrpInstS& instance, uint32_t line, uint32_t slot);
+// A child that is put there learns the line as its owner.
+void GinstSetChildSlotV(_GrpInstS& instance, uint32_t line, uint32_t slot, _GrpInstS* child);
+// All children that exist, of one line or of all lines (a record has one).
+std::vector<InstanceRef> ChildrenOfLine(_GrpInstS& instance, uint32_t line);
+std::vector<InstanceRef> ChildrenOfAllLines(_GrpInstS& instance);
+// Tells the children in the slots of that line that it is their owner.
+void AdoptChildren(_GrpInstS& instance, uint32_t line);
+
+InstanceSettings SettingsOfCardGroup(_GrpInstS* father, _CardInstS* card_instance, _CardGrpS* card_group);
+// Into the slot of that line of the father, who may be null. It is the active instance of its group then, and
+// a record has its own children.
+_GrpInstS* GinstCreateChildGInstH(_GrpInstS* father, _CardInstS* card_instance, _CardGrpS* card_group,
+                                  uint32_t line = 0);
+void GinstCreateLineChildrenV(_GrpInstS& instance);  // of its current line, but those that are delayed
+// Null card group: the root. Null when the father's slot is taken.
+_GrpInstS* GinstCreateCardRootH(_CardInstS* card_instance, _GrpInstS* father, _CardGrpS* card_group);
+
+void GinstDelChildSlotV(_GrpInstS& instance, uint32_t line, uint32_t slot, bool delete_lines);
+void GinstDelCurLineChildrenV(_GrpInstS& instance, bool delete_lines);
+void GinstDelAllLineChildrenV(_GrpInstS& instance, bool delete_lines, bool clear);  // of a record, too
+
+// Links both ways; the ghost (or null) loses kGinstMayHaveGhost. A former ghost without father is deleted.
+void SetGhost(_GrpInstS& instance, _GrpInstS* ghost);
+// SetGhost and the ghost bookmarks, down the tree: line by line, or paired as in the model and its ghost.
+ResultCode GinstLinkGhostF(_GrpInstS* instance, _GrpInstS* ghost, _GrpInstS* model = nullptr,
+                           _GrpInstS* model_ghost = nullptr);
+
+// As GinstValidActiveLineF, but the error list and a failure that is there already stay.
+ResultCode GinstExValidActiveLineF(_GrpInstS& instance, bool with_children, bool stop_at_first, bool events,
+                                   _FldS*& field, ResultCode& code);
+
+// The operation that asks for a check of the counters.
+enum class CheckSource : uint32_t {
+  kTrack = 1,
+  kCreate,
+  kCreateChild,
+  kSelectInstance,
+  kDeleteAllChildren,
+  kInstanceState,
+  kLineState,
+  kSetState,
+  kSetEmpty,
+  kSave,
+  kSelectLine,
+  kInsert,
+  kDuplicate,
+  kAppendEmpty,
+  kAppend,
+  kRemoveDeleted,
+  kDeleteCore,
+  kDelete,
+  kDeleteAll,
+  kReset,
+  kEmptyTree,
+  kAddDeleted,
+  kForgetDeleted,
+  kResetAllStates,
+  kResetLineState,
+  kCopySource,
+  kCopyTarget,
+  kSort,
+  kMergeTarget,
+  kMergeSource,
+  kDeleteTree,
+  kDeleteLineChildren,
+  kResetStatesBelow,
+};
+// Only while the channel "GroupInstance\Consistency" is on. The instance may be null or gone.
+void GinstCheckConsistencyV(_GrpInstS* instance, CheckSource source, bool trace = true);
+
+// ---- The cores of the edits (lines/deleting.cpp, lines/adding.cpp)
+
+// The next two want an active instance with a current line. Without `remove` the line stays in the rowset of
+// a list that keeps no deleted lines, uncounted, for the caller to drop.
+ResultCode GinstDelCurLineV(_GrpInstS& instance, bool remove);
+void GinstRemoveCurDelLineV(_GrpInstS& instance);  // one in kLineDeleted, for good
+ResultCode GinstDelAllLineCoreF(_GrpInstS& instance, uint32_t mode, bool redraw);
+void GinstResetLinesV(_GrpInstS& instance, bool redraw, bool quiet);
+void GinstEmptyTreeV(_GrpInstS& instance, bool own_lines, bool redraw, bool quiet);
+// With `new_key` it is the second half of a change of key, which no sink can refuse.
+ResultCode GinstDupCurLineF(_GrpInstS& instance, const uint8_t* new_key, bool validate);
+
+// ---- What the edits need of the copying of instances (documents/)
+
+// Replaces each child in the slots of the current line by a new copy of it. The originals are not deleted.
+ResultCode GinstDupLineChildrenF(_GrpInstS& instance);
+ResultCode GinstCopyLineChildrenF(_GrpInstS* const* source_children, _GrpInstS& target, bool reset,
+                                  bool redraw);
+ResultCode GinstRenewLineChildrenF(_GrpInstS& instance, bool reset, bool redraw);

@@ -1,0 +1,116 @@
+// Rowsets: the storage of lines. A list has its own; all records of a group share one, with a row each.
+//
+//   element 0           what the fields held while a list had no line; also the first row of the records
+//   elements 1..count   the lines
+//   each                header: u32 state, u64 ghost bookmark, child slots | data: as KXGrp::SaveToBufF packs
+//   it
+//
+// A rowset knows nothing of current lines, counters or line events. A line out of range is kBadParameter.
+// After a failure nothing has changed. When the group's fields have changed, the lines are repacked at their
+// next use.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "siblings/dataset.h"
+#include "zqkrnl/ginst.h"
+
+struct LineLayout;
+
+struct _GrpInsVS {
+  static constexpr uint16_t kTag = 295;
+
+  uint16_t tag = kTag;
+  bool keeps_db_values = false;
+  uint32_t child_count = 0;  // slots in each header
+  uint32_t count = 0;        // without element 0
+  KXGrp* group = nullptr;
+  siblings::DsetHandle set = nullptr;
+  std::shared_ptr<const LineLayout> layout;  // that the lines were packed with
+  // Grows whenever lines come, go or move, and when the number of deleted ones changes.
+  uint64_t changes = 0;
+  std::vector<uint32_t> free_rows;  // of the shared rowset: a heap with the smallest on top
+};
+
+// All of a line but its values. `children` has a slot for each child card group and is borrowed. Null: empty
+// slots for who writes, not wanted for who reads.
+struct LineHeader {
+  uint32_t state = kLineUnchanged;
+  uint64_t ghost_bookmark = 0;
+  _GrpInstS** children = nullptr;
+};
+
+// Element 0 holds the fields. Null after a message.
+_GrpInsVS* VinstCreateH(KXGrp& group, uint32_t cache_size, bool keeps_db_values, uint32_t child_count);
+void VinstFreeF(_GrpInsVS* rowset);
+
+// ---- Between the fields and the lines
+
+// Line 0 to count + 1, which appends. Without `pack` the line is blank. A failure of the storage is shown.
+ResultCode VinstSaveGrpValF(_GrpInsVS& rowset, uint32_t line, const LineHeader& header, bool pack = true);
+ResultCode VinstInsGrpValF(_GrpInsVS& rowset, uint32_t before, const LineHeader& header);  // 1 to count + 1
+// Line 0 to count, padded. The header is filled before the first event; kBadHandle when a handler of those
+// has freed the rowset.
+ResultCode VinstExReadLineF(_GrpInsVS& rowset, uint32_t line, LineHeader& header, bool field_events);
+ResultCode VinstReadLineF(_GrpInsVS& rowset, uint32_t line,
+                          LineHeader& header);  // events if scripts want them
+// Screen forms and states of these fields (none: of all) into the arrays, which may be null. The fields
+// themselves stay as they are.
+ResultCode VinstLoadFldValF(_GrpInsVS& rowset, uint32_t line, std::span<_FldS* const> fields,
+                            char16_t* const* values, uint32_t* states, bool pad);
+
+// ---- Headers alone, of lines 0 to count
+
+ResultCode VinstReadHeaderF(_GrpInsVS& rowset, uint32_t line, LineHeader& header);
+ResultCode VinstWriteHeaderF(_GrpInsVS& rowset, uint32_t line, const LineHeader& header);
+
+// ---- Parts of headers, bookmarks and wrappers, of lines 1 to count
+
+uint32_t VinstGetStateU(_GrpInsVS& rowset, uint32_t line);  // or kNoLineState
+uint64_t VinstGetGhostBookmarkU(_GrpInsVS& rowset, uint32_t line);
+ResultCode VinstSetGhostBookmarkF(_GrpInsVS& rowset, uint32_t line, uint64_t bookmark);
+ResultCode VinstGetExtraF(_GrpInsVS& rowset, uint32_t line, _GrpInstS** children);
+ResultCode VinstSetExtraF(_GrpInsVS& rowset, uint32_t line, _GrpInstS* const* children);  // null: empty slots
+uint64_t VinstGetLineBookmarkU(_GrpInsVS& rowset, uint32_t line);
+int32_t VinstFindBookmarkI(_GrpInsVS& rowset, uint64_t bookmark);  // -1: none
+// kNotFound out of range.
+void* VinstGetLineWrapperObjP(_GrpInsVS& rowset, uint32_t line, uint32_t kind);
+ResultCode VinstSetLineWrapperObjF(_GrpInsVS& rowset, uint32_t line, uint32_t kind, void* object);
+ResultCode VinstGetLineWrappersF(_GrpInsVS& rowset, uint32_t line, void** wrappers);  // all three
+ResultCode VinstSetLineWrappersF(_GrpInsVS& rowset, uint32_t line, void* const* wrappers);
+
+// ---- Whole lines
+
+ResultCode VinstDelLineF(_GrpInsVS& rowset, uint32_t line);
+ResultCode VinstDelAllGrpValF(_GrpInsVS& rowset);  // element 0 gets the fields; the lines go in any case
+ResultCode VinstSwapLineF(_GrpInsVS& rowset, uint32_t a, uint32_t b);
+ResultCode VinstMoveLineF(_GrpInsVS& rowset, uint32_t from, uint32_t to);
+// All elements with their headers, so the slots name the source's children; none when the two differ in their
+// number of slots. kBadParameter for another group or other forms.
+ResultCode VinstCopyF(_GrpInsVS& source, _GrpInsVS& destination);
+// Gives the lines of `rowset` the bookmarks of those of `ghost`: line by line, or paired as the lines of
+// `model` are with those of `model_ghost`.
+ResultCode VinstLinkGhostF(_GrpInsVS& rowset, _GrpInsVS& ghost, _GrpInsVS* model, _GrpInsVS* model_ghost);
+
+// ---- Sorting and merging. An order word for each field: 1 descending, 2 ignore case, 4 code order, 8
+// language order. kBadParameter without keys and for a field that is not the group's.
+
+struct SortKeys {
+  uint32_t count;
+  _FldS* const* fields;
+  const uint32_t* orders;
+};
+// `current` follows its line.
+ResultCode VinstSortF(_GrpInsVS& rowset, uint32_t first, uint32_t last, uint32_t& current,
+                      const SortKeys& keys);
+
+// For a line that is taken over: its empty slots, to be filled, and those of the source's line. For one that
+// is removed: its slots and null. Both are pointers also where there are no slots.
+using MergeLineHook =
+    std::function<ResultCode(uint32_t state, _GrpInstS** children, _GrpInstS* const* incoming)>;
+// Modes of DsetMergeF. `current` and the target's count are right also when the hook has failed.
+ResultCode VinstMergeF(_GrpInsVS& target, _GrpInsVS& source, uint32_t& current, const SortKeys& keys,
+                       uint32_t mode, const MergeLineHook& hook);
