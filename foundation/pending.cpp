@@ -18,6 +18,7 @@
 #include "zqkrnl/ctl.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/fld.h"
+#include "zqkrnl/flddisp.h"
 #include "zqkrnl/fldval.h"
 #include "zqkrnl/ginst.h"
 #include "zqkrnl/kxerror.h"
@@ -370,8 +371,8 @@ ResultCode CtlRefreshCtlInstIfActiveF(_CtlInstS*) { return kSuccess; }
 void SbarDispFldErrByNoF(ResultCode code, _FldS*) {
   if (Pending().status_bar_errors) Pending().status_bar_errors->push_back(code);
 }
-ResultCode VsCommitChgF(_VsS*) { return kSuccess; }
-ResultCode VsCnvChrPosToPixF(_VsS*, int32_t column, int32_t line, int32_t* x, int32_t* y) {
+ResultCode VsCommitChgF(_VsScrnS*) { return kSuccess; }
+ResultCode VsCnvChrPosToPixF(_VsScrnS*, int32_t column, int32_t line, int32_t* x, int32_t* y) {
   *x = 8 * column, *y = 16 * line;
   return kSuccess;
 }
@@ -380,8 +381,8 @@ _CtlInstS* CtlGetCtlInstH(_GCtlInstS*, _CtlS*) { return nullptr; }
 ResultCode CtlRefreshFldCtlF(_CtlS*) { return kSuccess; }
 ResultCode CtlChgCtlMaskF(_CtlS*, const char16_t*) { return kSuccess; }
 ResultCode CtlSetFldSelStateF(_FldS*, _CtlS*, bool) { return kSuccess; }
-ResultCode FldDispValExF(_VsS*, _FldS*, uint32_t) { return kSuccess; }
-ResultCode FldDispValF(_VsS*, _FldS*) { return kSuccess; }
+ResultCode FldDispValExF(_VsScrnS*, _FldS*, uint32_t) { return kSuccess; }
+ResultCode FldDispValF(_VsScrnS*, _FldS*) { return kSuccess; }
 void FldProcessCFldChrV(void*, uint32_t) {}
 
 ResultCode CtlGetWantedPlaceF(_CtlInstS*, _CtlPlaceS* place) {
@@ -401,7 +402,7 @@ Form* FormOfGInstH(_GrpInstS*) { return nullptr; }
 Form* FormOfWndH(WindowHandle) { return nullptr; }
 Form* FormWithFocusH() { return nullptr; }
 uint32_t FormKindU(Form*) { return 0; }
-_VsS* FormScreenH(Form*) { return nullptr; }
+_VsScrnS* FormScreenH(Form*) { return nullptr; }
 WindowHandle FormWindowH(Form*) { return nullptr; }
 _FldS* FormCurFldH(Form*) { return nullptr; }
 ResultCode FormMakeFldCurF(Form*, _FldS*, uint32_t, uint32_t, uint32_t) { return kSuccess; }

@@ -35,7 +35,7 @@ Form* FormOfWndH(WindowHandle window);
 Form* FormWithFocusH();
 uint32_t FormKindU(Form* form);
 inline bool FormIsListB(Form* form) { return FormKindU(form) == 2 || FormKindU(form) == 130; }
-_VsS* FormScreenH(Form* form);
+_VsScrnS* FormScreenH(Form* form);
 WindowHandle FormWindowH(Form* form);
 
 // Shows another instance of its group, or none.
@@ -68,5 +68,20 @@ enum FormFieldChange : uint32_t {
 };
 // Of a classic field, which no control shows.
 ResultCode FormRefreshFldF(_FldS* field, FormFieldChange change);
+
+// ---- The form extension gives a plain window with a virtual screen its keys and, with a group instance, a
+// caret and classic fields.
+
+inline constexpr uint32_t kFormKeyMessage = 1043;  // to the window; wparam: the key's code
+// To the window of an input form when the keys leave its fields; lparam: not 0 for backwards.
+inline constexpr uint32_t kFormFocusStepMessage = 1026;
+
+ResultCode FormExtAttachF(WindowHandle window, _VsScrnS* screen, bool editable, _GrpInstS* instance,
+                          Form** extension);
+ResultCode FormExtActivateF(Form* extension);  // its first selectable field becomes current; or kNotFound
+// Gets every message of the window first. A key is sent to it again as kFormKeyMessage, and is thus handled.
+bool FormExtPreTranslateB(Form* extension, uint32_t message, uint64_t wparam, int64_t lparam,
+                          int64_t* result);
+ResultCode FormExtDetachF(Form* extension);  // before the window or the instance goes
 
 }  // namespace siblings

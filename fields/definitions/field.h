@@ -152,6 +152,15 @@ inline std::u16string_view NameOf(const char16_t* text, uint32_t most = kMostFie
 
 // ---- The fields of a data instance
 
+// A value that is being edited in an editor window. Whoever opens that fills it in.
+struct MemoEditing {
+  struct _VsEdtS* editor = nullptr;
+  FieldRef field;
+  _VsScrnS* screen = nullptr;       // the editor's; deleted with it
+  _VsScrnS* form_screen = nullptr;  // where the field is shown, or null
+  uint32_t fetched = 0;             // characters of the value
+};
+
 struct _FldTaskS {
   _ListHeaderS fields;
   uint32_t last_unique_id = 0;
@@ -159,6 +168,7 @@ struct _FldTaskS {
   uint32_t answer_changed_depth = 0;
   FldDisplayHandler display_handler = nullptr;
   FldErrorHandler error_handler = nullptr;
+  MemoEditing memo;
   siblings::TraceChannel* dirty_channel = nullptr;
 };
 _FldTaskS* FieldTask();  // null without a data instance

@@ -54,7 +54,7 @@ bool FindLineToCopy(_GrpInstS* instance, uint32_t& line) {
 ResultCode CopyFromLine(_GrpInstS* instance, uint32_t line, _FldS* source, _FldS* destination,
                         uint32_t options) {
   if (!source || !destination) return kBadHandle;
-  _VsS* screen;
+  _VsScrnS* screen;
   FldSptGetFldContextV(destination, nullptr, nullptr, nullptr, &screen, nullptr);
   if (IsInFields(instance, line)) return FldCopyFldToFldF(screen, source, destination, options);
 

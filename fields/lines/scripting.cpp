@@ -137,7 +137,7 @@ bool VisitedLine::Step(ResultCode result, uint32_t place) { return Expect(failur
 // ---- The context
 
 void FldSptGetFldContextV(_FldS* field, char16_t* group_name, _GrpInstS** active_instance, void** form,
-                          _VsS** screen, uint32_t* instance_type) {
+                          _VsScrnS** screen, uint32_t* instance_type) {
   field = FldValidHndH(field);
   _GrpInstS* instance = field ? field->ActiveInstance() : nullptr;
   Form* found = field && !active_instance ? AnyFormOf(*field) : FormOfGInstH(instance);

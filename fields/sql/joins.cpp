@@ -9,6 +9,7 @@
 #include "zqkrnl/atom.h"
 #include "zqkrnl/card.h"
 #include "zqkrnl/err.h"
+#include "zqkrnl/flddisp.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldsql.h"
 #include "zqkrnl/vs.h"
@@ -108,7 +109,7 @@ std::u16string BuildJoinText(const _FldS& field) {
 
 // ---- Running
 
-void DrawOutputs(_FVSqlS* statement, _VsS* screen) {
+void DrawOutputs(_FVSqlS* statement, _VsScrnS* screen) {
   _FldS* field;
   for (uint32_t output = 0; DbOutNameF(statement, output, nullptr, nullptr, &field) == kSuccess; ++output) {
     if (field) FldDispValF(screen, field);
@@ -185,7 +186,7 @@ ResultCode FldSetJoinSqlCmdF(_FldS* field, const char16_t* sql) {
 // ---- Join statements
 
 ResultCode FldFVSqlExExecJoinF(_DbConnectS* connection, _FldS* field, const char16_t* sql, uint32_t option,
-                               const char16_t* group, _VsS* screen, uint32_t redraw) {
+                               const char16_t* group, _VsScrnS* screen, uint32_t redraw) {
   if (field && !IsField(field)) return kBadHandle;
   const FieldRef source(field);
   const WaitCursor waiting;
@@ -206,19 +207,19 @@ ResultCode FldFVSqlExExecJoinF(_DbConnectS* connection, _FldS* field, const char
 }
 
 ResultCode FldFVSqlExecJoinF(_FldS* field, const char16_t* sql, uint32_t option, const char16_t* group,
-                             _VsS* screen, uint32_t redraw) {
+                             _VsScrnS* screen, uint32_t redraw) {
   return FldFVSqlExExecJoinF(nullptr, field, sql, option, group, screen, redraw);
 }
 
 ResultCode FldSqlExecJoinF(_DbConnectS* connection, _FldS* field, const char16_t* sql, uint32_t serial,
-                           const char16_t* group, _VsS* screen, uint32_t redraw) {
+                           const char16_t* group, _VsScrnS* screen, uint32_t redraw) {
   const uint32_t option = serial ? kOptionWithSerial : kOptionWithoutSerial;
   return FldFVSqlExExecJoinF(connection, field, sql, option, group, screen, redraw);
 }
 
 // ---- The join of a field
 
-ResultCode FldExExecJoinF(_DbConnectS* connection, _VsS* screen, _FldS* field, uint32_t redraw) {
+ResultCode FldExExecJoinF(_DbConnectS* connection, _VsScrnS* screen, _FldS* field, uint32_t redraw) {
   if (!IsField(field)) return kBadHandle;
   if (FldIsValNullB(field)) return kSuccess;
   const FieldRef living(field);
@@ -245,12 +246,12 @@ ResultCode FldExExecJoinF(_DbConnectS* connection, _VsS* screen, _FldS* field, u
   return result;
 }
 
-ResultCode FldExecJoinF(_VsS* screen, _FldS* field, uint32_t redraw) {
+ResultCode FldExecJoinF(_VsScrnS* screen, _FldS* field, uint32_t redraw) {
   return FldExExecJoinF(nullptr, screen, field, redraw);
 }
 
-void FldGrpExExecAllJoinV(_DbConnectS* connection, const char16_t* group_name, _VsS* screen, uint32_t redraw,
-                          uint32_t* count) {
+void FldGrpExExecAllJoinV(_DbConnectS* connection, const char16_t* group_name, _VsScrnS* screen,
+                          uint32_t redraw, uint32_t* count) {
   uint32_t joins = 0;
   if (KXGrp* group = KXGrp::FindGrpPo(group_name)) {
     WalkFields(*group, 0, [&](_FldS& field) -> ResultCode {
@@ -263,6 +264,6 @@ void FldGrpExExecAllJoinV(_DbConnectS* connection, const char16_t* group_name, _
   if (count) *count = joins;
 }
 
-void FldGrpExecAllJoinV(const char16_t* group, _VsS* screen, uint32_t redraw) {
+void FldGrpExecAllJoinV(const char16_t* group, _VsScrnS* screen, uint32_t redraw) {
   FldGrpExExecAllJoinV(nullptr, group, screen, redraw, nullptr);
 }

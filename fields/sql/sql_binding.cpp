@@ -17,6 +17,7 @@
 #include "zqkrnl/db.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/fldcnv.h"
+#include "zqkrnl/flddisp.h"
 #include "zqkrnl/fldsql.h"
 #include "zqkrnl/fldval.h"
 #include "zqkrnl/ginst.h"
@@ -273,7 +274,7 @@ _FVSqlS* FldSqlCompileAndSubstVarH(const char16_t* sql, int32_t option, const ch
   return nullptr;
 }
 
-ResultCode FldSqlFetchToFldF(_FVSqlS* cursor, _VsS* screen, bool convert) {
+ResultCode FldSqlFetchToFldF(_FVSqlS* cursor, _VsScrnS* screen, bool convert) {
   const ResultCode result = DbStateU(cursor) == kDbStateUsable ? DbFetchF(cursor) : kBadParameter;
   if (result != kNotFound && !Succeeded(cursor, result, kNotFetched)) return result;
   const std::vector<FieldRef> fields = CompleteDbValues(cursor);
@@ -331,7 +332,7 @@ ResultCode QueryDefault(_DbConnectS* connection, const char16_t* sql, _FldS* fie
   return result;
 }
 
-ResultCode FldSqlGetDefValF(_DbConnectS* connection, const char16_t* sql, _VsS* screen, _FldS* field) {
+ResultCode FldSqlGetDefValF(_DbConnectS* connection, const char16_t* sql, _VsScrnS* screen, _FldS* field) {
   if (!IsField(field)) return kBadHandle;
   if (!sql) return kBadParameter;
   const FieldRef living(field);

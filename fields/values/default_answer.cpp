@@ -9,6 +9,7 @@
 #include "zqkrnl/bcd.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/flddefault.h"
+#include "zqkrnl/flddisp.h"
 #include "zqkrnl/fldsql.h"
 #include "zqkrnl/masknum.h"
 #include "zqkrnl/maskstr.h"
@@ -267,7 +268,7 @@ ResultCode FldGetDefValTxtF(_FldS* field, char16_t* buffer) {
   return FromTextOrMethod(*field, Terminated(buffer, field->value_size), separator);
 }
 
-ResultCode FldGetDefValF(_VsS*, _FldS* field, char16_t* buffer) {
+ResultCode FldGetDefValF(_VsScrnS*, _FldS* field, char16_t* buffer) {
   const char16_t separator = DecimalSeparator(kNoSeparator);
   if (!IsField(field)) return kBadHandle;
   if (!buffer) return kBadParameter;
@@ -292,7 +293,7 @@ ResultCode FldGetDefValF(_VsS*, _FldS* field, char16_t* buffer) {
 
 // ---- Into the field
 
-ResultCode FldApplyDefValF(_VsS* screen, _FldS* field, bool notice) {
+ResultCode FldApplyDefValF(_VsScrnS* screen, _FldS* field, bool notice) {
   const char16_t separator = DecimalSeparator(kNoSeparator);
   if (!IsField(field)) return kBadHandle;
   const FieldRef living(field);
@@ -323,15 +324,15 @@ ResultCode FldApplyDefValF(_VsS* screen, _FldS* field, bool notice) {
   return living ? result : kBadHandle;
 }
 
-ResultCode FldChgValToDefValF(_VsS* screen, _FldS* field) { return FldApplyDefValF(screen, field, true); }
+ResultCode FldChgValToDefValF(_VsScrnS* screen, _FldS* field) { return FldApplyDefValF(screen, field, true); }
 
-ResultCode FldGrpApplyAllDefValF(const char16_t* group_name, _VsS* screen, bool notice) {
+ResultCode FldGrpApplyAllDefValF(const char16_t* group_name, _VsScrnS* screen, bool notice) {
   KXGrp* group = KXGrp::FindGrpPo(group_name);
   if (!group) return kNotFound;
   return WalkFields(*group, kSkipOutOfLine | kFreezeLineEvents,
                     [&](_FldS& field) { return FldApplyDefValF(screen, &field, notice); });
 }
 
-ResultCode FldGrpChgAllValToDefValF(const char16_t* group, _VsS* screen) {
+ResultCode FldGrpChgAllValToDefValF(const char16_t* group, _VsScrnS* screen) {
   return FldGrpApplyAllDefValF(group, screen, true);
 }

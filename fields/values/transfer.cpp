@@ -7,6 +7,7 @@
 #include "zqkrnl/dat.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/err.h"
+#include "zqkrnl/flddisp.h"
 #include "zqkrnl/maskstr.h"
 #include "zqkrnl/prg.h"
 
@@ -146,7 +147,7 @@ class NamedGroup {
 
 // ---- Copying
 
-void CopyFormattedString(_VsS* screen, const _FldS& source, const Slot& value, _FldS& destination) {
+void CopyFormattedString(_VsScrnS* screen, const _FldS& source, const Slot& value, _FldS& destination) {
   const FieldRef living(&destination);
   WorkText internal(value.width);
   if (!IsBlankValue(source, value)) {
@@ -162,7 +163,7 @@ void CopyFormattedString(_VsS* screen, const _FldS& source, const Slot& value, _
   }
 }
 
-void CopyValue(_VsS* screen, const _FldS& source, const Slot& value, _FldS& destination) {
+void CopyValue(_VsScrnS* screen, const _FldS& source, const Slot& value, _FldS& destination) {
   if (source.type == kFldFormattedString) return CopyFormattedString(screen, source, value, destination);
   if (source.type != kFldRaw) {
     destination.Value().Put(value.Text());
@@ -317,7 +318,7 @@ ResultCode FldGrpCnvAllValToDbValF(const char16_t* group) {
 
 // ---- Copying
 
-ResultCode CopyToField(_VsS* screen, const _FldS& source, const Slot& value, uint32_t state,
+ResultCode CopyToField(_VsScrnS* screen, const _FldS& source, const Slot& value, uint32_t state,
                        _FldS& destination, uint32_t options) {
   const FieldRef living(&destination);
   if (value.data != destination.value) destination.db_seal = 0;
@@ -332,13 +333,13 @@ ResultCode CopyToField(_VsS* screen, const _FldS& source, const Slot& value, uin
   return result;
 }
 
-ResultCode FldCopyFldToFldF(_VsS* screen, _FldS* source, _FldS* destination, uint32_t options) {
+ResultCode FldCopyFldToFldF(_VsScrnS* screen, _FldS* source, _FldS* destination, uint32_t options) {
   if (!IsField(source) || !IsField(destination)) return kBadHandle;
   return CopyToField(screen, *source, source->Value(), source->state, *destination, options);
 }
 
-ResultCode FldGrpCopyAllFldToFldF(_VsS* screen, const char16_t* source_name, const char16_t* destination_name,
-                                  uint32_t options) {
+ResultCode FldGrpCopyAllFldToFldF(_VsScrnS* screen, const char16_t* source_name,
+                                  const char16_t* destination_name, uint32_t options) {
   KXGrp* source = KXGrp::FindGrpPo(source_name);
   const NamedGroup destination(destination_name);
   if (!source || !destination.Get()) return kNotFound;

@@ -16,6 +16,7 @@
 #include "zqkrnl/env.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/flddefault.h"
+#include "zqkrnl/flddisp.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldsql.h"
 #include "zqkrnl/fldvalid.h"
@@ -331,7 +332,7 @@ class ValueCheck {
   bool is_reformatted_ = false, is_choice_ = false;
 };
 
-ResultCode Check(_VsS* screen, WindowHandle window, _FldS& field, char16_t* text, uint32_t options) {
+ResultCode Check(_VsScrnS* screen, WindowHandle window, _FldS& field, char16_t* text, uint32_t options) {
   if (field.type == kFldRaw) return kSuccess;
   const FieldRef living(&field);
   const bool is_own = text == field.value;
@@ -357,7 +358,7 @@ ResultCode Check(_VsS* screen, WindowHandle window, _FldS& field, char16_t* text
 
 // ---- Fields
 
-ResultCode Validate(_VsS* screen, WindowHandle window, _FldS& field, uint32_t options) {
+ResultCode Validate(_VsScrnS* screen, WindowHandle window, _FldS& field, uint32_t options) {
   const FieldRef living(&field);
   if (!(field.state & kValSet)) {
     const ResultCode result = FldChgValToDefValF(screen, &field);
@@ -427,17 +428,18 @@ ResultCode FldValidChrF(WindowHandle window, _FldS* field, char16_t* character, 
 
 // ---- Checking a value
 
-ResultCode FldCheckValF(_VsS* screen, WindowHandle window, _FldS* field, char16_t* text, uint32_t options) {
+ResultCode FldCheckValF(_VsScrnS* screen, WindowHandle window, _FldS* field, char16_t* text,
+                        uint32_t options) {
   if (!IsField(field)) return kBadHandle;
   return text ? Check(screen, window, *field, text, options) : kBadParameter;
 }
 
-ResultCode FldCheckCurValF(_VsS* screen, WindowHandle window, _FldS* field) {
+ResultCode FldCheckCurValF(_VsScrnS* screen, WindowHandle window, _FldS* field) {
   return IsField(field) ? Check(screen, window, *field, field->value, 0) : kBadHandle;
 }
 
-ResultCode FldIsThisValValidF(_VsS*, WindowHandle window, _FldS* field, uint32_t mode, const char16_t* text,
-                              bool* truncated) {
+ResultCode FldIsThisValValidF(_VsScrnS*, WindowHandle window, _FldS* field, uint32_t mode,
+                              const char16_t* text, bool* truncated) {
   if (truncated) *truncated = false;
   if (!IsField(field)) return kBadHandle;
   if (!text) return kBadParameter;
@@ -461,7 +463,7 @@ ResultCode FldIsThisValValidF(_VsS*, WindowHandle window, _FldS* field, uint32_t
 
 // ---- Validating a field
 
-ResultCode FldValidAndFormatValF(_VsS* screen, WindowHandle window, _FldS* field, uint32_t options,
+ResultCode FldValidAndFormatValF(_VsScrnS* screen, WindowHandle window, _FldS* field, uint32_t options,
                                  char16_t* error_text, uint32_t size) {
   const bool wants_text = error_text && size > 0;
   if (wants_text) error_text[0] = 0;
@@ -477,25 +479,25 @@ ResultCode FldValidAndFormatValF(_VsS* screen, WindowHandle window, _FldS* field
   return result;
 }
 
-ResultCode FldExValidValF(_VsS* screen, WindowHandle window, _FldS* field, char16_t* error_text,
+ResultCode FldExValidValF(_VsScrnS* screen, WindowHandle window, _FldS* field, char16_t* error_text,
                           uint32_t size) {
   if (IsField(field)) PrgClearErrorListV();
   return FldValidAndFormatValF(screen, window, field, 0, error_text, size);
 }
 
-ResultCode FldValidValF(_VsS* screen, WindowHandle window, _FldS* field) {
+ResultCode FldValidValF(_VsScrnS* screen, WindowHandle window, _FldS* field) {
   return FldExValidValF(screen, window, field, nullptr, 0);
 }
 
-ResultCode FldFormatValF(_VsS* screen, WindowHandle window, _FldS* field) {
+ResultCode FldFormatValF(_VsScrnS* screen, WindowHandle window, _FldS* field) {
   return FldValidAndFormatValF(screen, window, field, kFormatOnly, nullptr, 0);
 }
 
 // ---- Validating a group
 
 ResultCode FldGrpExValidAllValF(const char16_t* group_name, uint32_t field_class, bool stop,
-                                bool clear_errors, _VsS* screen, WindowHandle window, _FldS** failed_field,
-                                uint32_t* made_visible) {
+                                bool clear_errors, _VsScrnS* screen, WindowHandle window,
+                                _FldS** failed_field, uint32_t* made_visible) {
   if (clear_errors) PrgClearErrorListV();
   if (failed_field) *failed_field = nullptr;
   if (made_visible) *made_visible = 0;
@@ -520,7 +522,7 @@ ResultCode FldGrpExValidAllValF(const char16_t* group_name, uint32_t field_class
   return first_failure;
 }
 
-ResultCode FldGrpValidAllValF(const char16_t* group, bool stop, bool clear_errors, _VsS* screen,
+ResultCode FldGrpValidAllValF(const char16_t* group, bool stop, bool clear_errors, _VsScrnS* screen,
                               WindowHandle window, _FldS** failed_field, uint32_t* made_visible) {
   return FldGrpExValidAllValF(group, kClassAll, stop, clear_errors, screen, window, failed_field,
                               made_visible);

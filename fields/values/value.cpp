@@ -15,6 +15,7 @@
 #include "zqkrnl/db.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/err.h"
+#include "zqkrnl/flddisp.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldsql.h"
 #include "zqkrnl/masknum.h"
@@ -121,7 +122,7 @@ void PutFormattedString(_FldS& field, Text text) {
 
 // ---- Changing
 
-ResultCode Change(_VsS* screen, _FldS* field, const char16_t* text, bool changed, uint32_t reason,
+ResultCode Change(_VsScrnS* screen, _FldS* field, const char16_t* text, bool changed, uint32_t reason,
                   ResultCode (*put)(_FldS&, const char16_t*)) {
   if (!IsField(field)) return kBadHandle;
   if (!text) return kBadParameter;
@@ -258,24 +259,26 @@ void AnnounceNewValue(_FldS& field, uint32_t reason) {
   if (living) GinstTriggerLineChangedV(nullptr, &field);
 }
 
-ResultCode FldChgValByTypeF(_VsS* screen, _FldS* field, const char16_t* text, bool changed, uint32_t reason) {
+ResultCode FldChgValByTypeF(_VsScrnS* screen, _FldS* field, const char16_t* text, bool changed,
+                            uint32_t reason) {
   return Change(screen, field, text, changed, reason, PutProgramValue);
 }
 
-ResultCode FldChgRawValF(_VsS* screen, _FldS* field, const char16_t* text, bool changed, uint32_t reason) {
+ResultCode FldChgRawValF(_VsScrnS* screen, _FldS* field, const char16_t* text, bool changed,
+                         uint32_t reason) {
   return Change(screen, field, text, changed, reason, PutScreenValue);
 }
 
-ResultCode FldChgValF(_VsS* screen, _FldS* field, const char16_t* text, bool changed) {
+ResultCode FldChgValF(_VsScrnS* screen, _FldS* field, const char16_t* text, bool changed) {
   return FldChgValByTypeF(screen, field, text, changed, kReasonCaller);
 }
 
-ResultCode FldChgValExF(_VsS* screen, _FldS* field, const char16_t* text, bool changed, uint32_t reason,
+ResultCode FldChgValExF(_VsScrnS* screen, _FldS* field, const char16_t* text, bool changed, uint32_t reason,
                         bool raw) {
   return (raw ? FldChgRawValF : FldChgValByTypeF)(screen, field, text, changed, reason);
 }
 
-void FldAfterValChgV(_VsS* screen, _FldS* field, bool changed, uint32_t reason) {
+void FldAfterValChgV(_VsScrnS* screen, _FldS* field, bool changed, uint32_t reason) {
   if (!IsField(field)) return ReportAndBreak(kBadHandle, kNoFieldToChange);
   const FieldRef living(field);
   if (changed) Apply(*field, kEntered), field->db_seal = 0;
@@ -331,7 +334,7 @@ ResultCode FldGrpClearAllValF(const char16_t* group) { return FldGrpExClearAllVa
 
 // ---- Choosing
 
-ResultCode FldOpenChoiceListDlgWithTitleF(WindowHandle parent, _VsS* screen, WindowHandle form_window,
+ResultCode FldOpenChoiceListDlgWithTitleF(WindowHandle parent, _VsScrnS* screen, WindowHandle form_window,
                                           _FldS* field, const char16_t* title) {
   if (!IsField(field)) return kBadHandle;
   const FieldRef living(field);
@@ -351,7 +354,8 @@ ResultCode FldOpenChoiceListDlgWithTitleF(WindowHandle parent, _VsS* screen, Win
   return kSuccess;
 }
 
-ResultCode FldOpenChoiceListDlgF(WindowHandle parent, _VsS* screen, WindowHandle form_window, _FldS* field) {
+ResultCode FldOpenChoiceListDlgF(WindowHandle parent, _VsScrnS* screen, WindowHandle form_window,
+                                 _FldS* field) {
   return FldOpenChoiceListDlgWithTitleF(parent, screen, form_window, field, nullptr);
 }
 

@@ -80,7 +80,7 @@ void PutClearedValue(const _FldS& field, const Slot& screen);
 // Name case and justification, for such a value that is not blank.
 void ApplyDisplayFlags(const _FldS& field, const Slot& screen);
 // FldCopyFldToFldF, with its states and events, for a value of the source: its own or another line's.
-ResultCode CopyToField(_VsS* screen, const _FldS& source, const Slot& value, uint32_t state,
+ResultCode CopyToField(_VsScrnS* screen, const _FldS& source, const Slot& value, uint32_t state,
                        _FldS& destination, uint32_t options);
 // Raises event 1151 and tells the group's active instance that its line has changed.
 void AnnounceNewValue(_FldS& field, uint32_t reason);

@@ -30,13 +30,8 @@ ZQ_API ResultCode CtlSetCtlChoiceListF(_CtlS* control, bool fixed_font, const ch
 // Draws it again when its form shows the active instance of its group.
 ZQ_API ResultCode CtlRefreshCtlInstIfActiveF(_CtlInstS* control);
 
-// ---- Drawing and editing a field's value
+// ---- Editing a field's value
 
-enum : uint32_t { kDrawWithNotice = 1, kDrawOnForm = 2 };  // event 1233; its form draws it again
-
-// At its place in the virtual screen, or through its controls.
-ZQ_API ResultCode FldDispValExF(_VsS* screen, _FldS* field, uint32_t flags);
-ZQ_API ResultCode FldDispValF(_VsS* screen, _FldS* field);  // with both flags
 // Hands a key to the current field of a form, which is a classic one.
 ZQ_API void FldProcessCFldChrV(void* form, uint32_t key_code);
 

@@ -99,10 +99,10 @@ enum _FldCopyOptionE : uint32_t {
 };
 
 // The destination is drawn and raises event 1151; the answer is that of the drawing.
-ZQ_API ResultCode FldCopyFldToFldF(_VsS* screen, _FldS* source, _FldS* destination, uint32_t options);
+ZQ_API ResultCode FldCopyFldToFldF(_VsScrnS* screen, _FldS* source, _FldS* destination, uint32_t options);
 // Fields that are out of line, too. It ends at the first failure; 30 for an unknown group.
-ZQ_API ResultCode FldGrpCopyAllFldToFldF(_VsS* screen, const char16_t* source, const char16_t* destination,
-                                         uint32_t options);
+ZQ_API ResultCode FldGrpCopyAllFldToFldF(_VsScrnS* screen, const char16_t* source,
+                                         const char16_t* destination, uint32_t options);
 
 // ---- Stamping
 

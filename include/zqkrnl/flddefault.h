@@ -54,7 +54,7 @@ ZQ_API ResultCode FldComputeDefValF(_FldS* field, char16_t* buffer, uint32_t siz
 // These two take room for the field's size and a terminator. The first gives the default text, else it is
 // FldComputeDefValF; the second gives the default answer wherever it comes from, and blanks for none.
 ZQ_API ResultCode FldGetDefValTxtF(_FldS* field, char16_t* buffer);
-ZQ_API ResultCode FldGetDefValF(_VsS* screen, _FldS* field, char16_t* buffer);
+ZQ_API ResultCode FldGetDefValF(_VsScrnS* screen, _FldS* field, char16_t* buffer);
 
 // ---- Into the field
 
@@ -70,11 +70,11 @@ struct _FldDefAnsInfoS {
 // Raises event 1125, marks the field set and draws it, also without a default. With one it is changed and not
 // valid, raises event 1151 and, with `notice`, tells the group's active instance. A failure is that of the
 // SQL.
-ZQ_API ResultCode FldApplyDefValF(_VsS* screen, _FldS* field, bool notice);
-ZQ_API ResultCode FldChgValToDefValF(_VsS* screen, _FldS* field);  // with notice
+ZQ_API ResultCode FldApplyDefValF(_VsScrnS* screen, _FldS* field, bool notice);
+ZQ_API ResultCode FldChgValToDefValF(_VsScrnS* screen, _FldS* field);  // with notice
 // For the fields that are in line, up to the first failure. 30 for an unknown group.
-ZQ_API ResultCode FldGrpApplyAllDefValF(const char16_t* group, _VsS* screen, bool notice);
-ZQ_API ResultCode FldGrpChgAllValToDefValF(const char16_t* group, _VsS* screen);  // with notice
+ZQ_API ResultCode FldGrpApplyAllDefValF(const char16_t* group, _VsScrnS* screen, bool notice);
+ZQ_API ResultCode FldGrpChgAllValToDefValF(const char16_t* group, _VsScrnS* screen);  // with notice
 
 // ---- The user's dialogs, both modal
 

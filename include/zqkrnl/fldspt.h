@@ -15,7 +15,7 @@
 // for a caller that does not ask for this one, else the first of any instance. What is not there is empty,
 // null or 0.
 ZQ_API void FldSptGetFldContextV(_FldS* field, char16_t* group_name, _GrpInstS** active_instance, void** form,
-                                 _VsS** screen, uint32_t* instance_type);
+                                 _VsScrnS** screen, uint32_t* instance_type);
 
 // ---- Values. The active instance and the current lines stay as they were.
 

@@ -51,13 +51,14 @@ ZQ_API _FVSqlS* FldSqlCompileAndSubstVarH(const char16_t* sql, int32_t option, c
                                           uint32_t search_mode, uint32_t parameter);
 // Fetches a row into those fields and marks them changed and not validated, also behind the last row (30).
 // With `convert` they get their screen form and are drawn. A failure of the database has been shown.
-ZQ_API ResultCode FldSqlFetchToFldF(_FVSqlS* cursor, _VsS* screen, bool convert);
+ZQ_API ResultCode FldSqlFetchToFldF(_FVSqlS* cursor, _VsScrnS* screen, bool convert);
 ZQ_API ResultCode FldCloseSqlHndF(_FVSqlS* cursor);  // answers what DbCloseF does
 ZQ_API void FldSqlCleanUpTaskV();  // no cursor of the data instance has such fields any more
 
 // The first column of the first row becomes the field's value, which is marked changed. 30 and a blank value
 // without a row, 23 for a text that the database refuses; 0 and no change when an input finds no field.
-ZQ_API ResultCode FldSqlGetDefValF(_DbConnectS* connection, const char16_t* sql, _VsS* screen, _FldS* field);
+ZQ_API ResultCode FldSqlGetDefValF(_DbConnectS* connection, const char16_t* sql, _VsScrnS* screen,
+                                   _FldS* field);
 
 // ---- Joins: a statement that fills other fields once a field has a value. A null connection is the current
 // data connection.
@@ -66,21 +67,22 @@ ZQ_API ResultCode FldSqlGetDefValF(_DbConnectS* connection, const char16_t* sql,
 // `field` is given and unchanged. 30 without a row, and when an input finds no field. With `redraw` 1 they
 // are drawn.
 ZQ_API ResultCode FldFVSqlExExecJoinF(_DbConnectS* connection, _FldS* field, const char16_t* sql,
-                                      uint32_t option, const char16_t* group, _VsS* screen, uint32_t redraw);
+                                      uint32_t option, const char16_t* group, _VsScrnS* screen,
+                                      uint32_t redraw);
 ZQ_API ResultCode FldFVSqlExecJoinF(_FldS* field, const char16_t* sql, uint32_t option, const char16_t* group,
-                                    _VsS* screen, uint32_t redraw);
+                                    _VsScrnS* screen, uint32_t redraw);
 ZQ_API ResultCode FldSqlExecJoinF(_DbConnectS* connection, _FldS* field, const char16_t* sql, uint32_t serial,
-                                  const char16_t* group, _VsS* screen, uint32_t redraw);
+                                  const char16_t* group, _VsScrnS* screen, uint32_t redraw);
 
 // The field's own join, between the events 1144 and 1143. The answer is that of the latter: 0, 17 or 30; any
 // other is shown and becomes 30. A blank value runs none; a field without a join text gives a message and 0.
-ZQ_API ResultCode FldExExecJoinF(_DbConnectS* connection, _VsS* screen, _FldS* field, uint32_t redraw);
-ZQ_API ResultCode FldExecJoinF(_VsS* screen, _FldS* field, uint32_t redraw);
+ZQ_API ResultCode FldExExecJoinF(_DbConnectS* connection, _VsScrnS* screen, _FldS* field, uint32_t redraw);
+ZQ_API ResultCode FldExecJoinF(_VsScrnS* screen, _FldS* field, uint32_t redraw);
 // Those of the group's valid fields with kAttrJoin or kAttrJoinWithGroup. `count` may be null; it gets the
 // number of fields with such an attribute.
-ZQ_API void FldGrpExExecAllJoinV(_DbConnectS* connection, const char16_t* group, _VsS* screen,
+ZQ_API void FldGrpExExecAllJoinV(_DbConnectS* connection, const char16_t* group, _VsScrnS* screen,
                                  uint32_t redraw, uint32_t* count);
-ZQ_API void FldGrpExecAllJoinV(const char16_t* group, _VsS* screen, uint32_t redraw);
+ZQ_API void FldGrpExecAllJoinV(const char16_t* group, _VsScrnS* screen, uint32_t redraw);
 
 // ---- The SQL texts of a field. They stay their atom's or the field's, until that is changed or deleted.
 

@@ -20,7 +20,7 @@ struct _GrpInstS;   // a group instance: lines of values of a group
 struct _CtlS;       // a control that shows a field
 struct _CtlInstS;   // ... on one form
 struct _GCtlInstS;  // the controls of a group on one form
-struct _VsS;        // a virtual screen
+struct _VsScrnS;    // a virtual screen
 class KXGrp;
 
 enum _FldTypeE : uint32_t {
@@ -143,7 +143,8 @@ enum _FldReasonE : uint32_t {
   kReasonStamped = 4,
   kReasonFromBuffer = 5,
   kReasonTyped = 8,
-  kReasonChosen = 9,         // or reformatted by a validation
+  kReasonChosen = 9,  // or reformatted by a validation
+  kReasonMemoEdited = 10,
   kReasonNone = 0xFFFFFFFF,  // of a change that leaves the state alone and raises no event
 };
 

@@ -28,19 +28,19 @@ ZQ_API int32_t FldCnvValToChoiceValL(_FldS* field);
 // Takes a text in program form, then does FldAfterValChgV (not for kReasonNone) and tells the group's active
 // instance. Both happen after a failure, too: 12 for a text that the type can't take, 38 for one that was
 // cut.
-ZQ_API ResultCode FldChgValByTypeF(_VsS* screen, _FldS* field, const char16_t* text, bool changed,
+ZQ_API ResultCode FldChgValByTypeF(_VsScrnS* screen, _FldS* field, const char16_t* text, bool changed,
                                    uint32_t reason);
-ZQ_API ResultCode FldChgValF(_VsS* screen, _FldS* field, const char16_t* text,
+ZQ_API ResultCode FldChgValF(_VsScrnS* screen, _FldS* field, const char16_t* text,
                              bool changed);  // kReasonCaller
 // The same for a text in screen form.
-ZQ_API ResultCode FldChgRawValF(_VsS* screen, _FldS* field, const char16_t* text, bool changed,
+ZQ_API ResultCode FldChgRawValF(_VsScrnS* screen, _FldS* field, const char16_t* text, bool changed,
                                 uint32_t reason);
 // The one or the other.
-ZQ_API ResultCode FldChgValExF(_VsS* screen, _FldS* field, const char16_t* text, bool changed,
+ZQ_API ResultCode FldChgValExF(_VsScrnS* screen, _FldS* field, const char16_t* text, bool changed,
                                uint32_t reason, bool raw);
 // Gives the value the case and justification of its display flags and draws it. With `changed` it counts as
 // entered, and event 1151 is raised before the drawing.
-ZQ_API void FldAfterValChgV(_VsS* screen, _FldS* field, bool changed, uint32_t reason);
+ZQ_API void FldAfterValChgV(_VsScrnS* screen, _FldS* field, bool changed, uint32_t reason);
 
 // Writes the db form alone and leaves the state. A text is terminated, not padded (38: cut); in the place of
 // a packet an empty text stands for the blank one.
@@ -52,9 +52,10 @@ ZQ_API ResultCode FldGrpExClearAllValF(const char16_t* group, bool with_events, 
 ZQ_API ResultCode FldGrpClearAllValF(const char16_t* group);  // with events, not set
 
 // Lets the user choose from the field's list. 0 whether or not something was chosen.
-ZQ_API ResultCode FldOpenChoiceListDlgWithTitleF(WindowHandle parent, _VsS* screen, WindowHandle form_window,
-                                                 _FldS* field, const char16_t* title);
-ZQ_API ResultCode FldOpenChoiceListDlgF(WindowHandle parent, _VsS* screen, WindowHandle form_window,
+ZQ_API ResultCode FldOpenChoiceListDlgWithTitleF(WindowHandle parent, _VsScrnS* screen,
+                                                 WindowHandle form_window, _FldS* field,
+                                                 const char16_t* title);
+ZQ_API ResultCode FldOpenChoiceListDlgF(WindowHandle parent, _VsScrnS* screen, WindowHandle form_window,
                                         _FldS* field);
 
 // Runs the join of every field of the data instance that has kAttrSqlBeforeInsert. 12 for any other mode.

@@ -51,15 +51,16 @@ enum _FldCheckOptionE : uint32_t {
 // Checks a text in screen form, in a buffer like the field's own, and reformats it there: a number by the
 // display mask, "@" as the present date or time, case and justification. The field then counts as changed and
 // raises event 1151, also when the check fails afterwards. Raw data always passes.
-ZQ_API ResultCode FldCheckValF(_VsS* screen, WindowHandle window, _FldS* field, char16_t* text,
+ZQ_API ResultCode FldCheckValF(_VsScrnS* screen, WindowHandle window, _FldS* field, char16_t* text,
                                uint32_t options);
-ZQ_API ResultCode FldCheckCurValF(_VsS* screen, WindowHandle window, _FldS* field);  // the field's own value
+ZQ_API ResultCode FldCheckCurValF(_VsScrnS* screen, WindowHandle window,
+                                  _FldS* field);  // the field's own value
 
 enum _FldCheckModeE : uint32_t { kModeFull = 0, kModeTypeOnly = 1, kModeRequiredNoLimits = 2 };
 
 // Checks a copy of the text, cut to the field's size, without events. The error list is emptied, and gets a
 // failure. `truncated` may be null. 1 without memory.
-ZQ_API ResultCode FldIsThisValValidF(_VsS* screen, WindowHandle window, _FldS* field, uint32_t mode,
+ZQ_API ResultCode FldIsThisValValidF(_VsScrnS* screen, WindowHandle window, _FldS* field, uint32_t mode,
                                      const char16_t* text, bool* truncated);
 
 // ---- Validating a field. One that is valid stays so until it changes, and is not checked again.
@@ -70,13 +71,13 @@ inline constexpr uint32_t kFormatOnly = kCheckNoCharacterEvent;  // as an option
 
 // Reports a failure. `error_text` (may be null; room for `size` characters with the terminator) gets what the
 // user reads of it, else an empty text.
-ZQ_API ResultCode FldValidAndFormatValF(_VsS* screen, WindowHandle window, _FldS* field, uint32_t options,
+ZQ_API ResultCode FldValidAndFormatValF(_VsScrnS* screen, WindowHandle window, _FldS* field, uint32_t options,
                                         char16_t* error_text, uint32_t size);
 // These two empty the error list first.
-ZQ_API ResultCode FldValidValF(_VsS* screen, WindowHandle window, _FldS* field);
-ZQ_API ResultCode FldExValidValF(_VsS* screen, WindowHandle window, _FldS* field, char16_t* error_text,
+ZQ_API ResultCode FldValidValF(_VsScrnS* screen, WindowHandle window, _FldS* field);
+ZQ_API ResultCode FldExValidValF(_VsScrnS* screen, WindowHandle window, _FldS* field, char16_t* error_text,
                                  uint32_t size);
-ZQ_API ResultCode FldFormatValF(_VsS* screen, WindowHandle window, _FldS* field);  // with kFormatOnly
+ZQ_API ResultCode FldFormatValF(_VsScrnS* screen, WindowHandle window, _FldS* field);  // with kFormatOnly
 
 // ---- Validating a group
 
@@ -92,7 +93,7 @@ enum _FldValidClassE : uint32_t {
 // is made visible and selectable with a message (not in Tavrix mode), and `made_visible` becomes ~0. Both
 // places to fill may be null.
 ZQ_API ResultCode FldGrpExValidAllValF(const char16_t* group, uint32_t field_class, bool stop,
-                                       bool clear_errors, _VsS* screen, WindowHandle window,
+                                       bool clear_errors, _VsScrnS* screen, WindowHandle window,
                                        _FldS** failed_field, uint32_t* made_visible);
-ZQ_API ResultCode FldGrpValidAllValF(const char16_t* group, bool stop, bool clear_errors, _VsS* screen,
+ZQ_API ResultCode FldGrpValidAllValF(const char16_t* group, bool stop, bool clear_errors, _VsScrnS* screen,
                                      WindowHandle window, _FldS** failed_field, uint32_t* made_visible);

@@ -1,0 +1,19 @@
+// Editing the long text of a field. It may grow to the field's display size or, where that is 1, to the size
+// of its values; a longer one is never cut. A password is not shown.
+#pragma once
+
+#include "zqkrnl/vsw.h"
+
+// Opens the modal memo window over the top-level window of `window` (null: the father window). What the user
+// saves becomes the value and is shown on the screen, which may be null. kSuccess whether saved or not;
+// kBadHandle for a bad field and without a window, kBadParameter for a field of bytes.
+ZQ_API ResultCode FldOpenMemoEdtF(WindowHandle window, _VsScrnS* screen, _FldS* field);
+ZQ_API int64_t FldProcessMemoMsgL(WindowHandle window, uint32_t message, uint64_t wparam, int64_t lparam);
+
+// ---- In an editor window over a virtual screen: callbacks for VswCreateVsEdtF, which work on the memo
+// editing that is noted in the data instance's block of fields
+
+ZQ_API uint32_t FldFetchLinef(_VsEdtS* editor);
+ZQ_API uint32_t FldAskForTerminatef(_VsEdtS* editor);  // refuses a text that is too long, with a message
+ZQ_API void FldTerminateEditv(_VsEdtS* editor);        // stores a changed text and deletes the memo's screen
+ZQ_API ResultCode FldCloseMemoF();  // closes that window, if there is one; kProgrammerRefused when it stays
