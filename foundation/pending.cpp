@@ -66,7 +66,6 @@ PENDING_START(MacroDelInitTaskF)
 PENDING_START(MacroIntInitTaskF)
 PENDING_START(PrgCfgInitTaskF)
 PENDING_START(PrgHFrmInitTaskF)
-PENDING_START(PrgInitTaskF)
 PENDING_START(PrgVFrmInitTaskF)
 PENDING_START(ProtInitTaskF)
 PENDING_START(SimpleMacroInitTaskF)
@@ -93,7 +92,6 @@ PENDING_PLAIN_END(ProtCleanUpTaskV)
 PENDING_END(CtlCleanUpTaskV)
 PENDING_END(GinstCleanUpTaskV)
 PENDING_END(MenuDefCleanUpTaskV)
-PENDING_END(PrgMainCleanUpTaskV)
 PENDING_END(PrtVppCleanUpTaskV)
 PENDING_END(SboxCleanUpTaskV)
 PENDING_END(VsCleanUpTaskV)
@@ -110,107 +108,6 @@ PENDING_CLASSES(FormRegisterFrameClassV)
 PENDING_CLASSES(FormRegisterGridClassV)
 
 }  // namespace siblings
-
-// ---- Program
-
-PrgEventHandler PrgRegisterEventHandlerP(PrgEventHandler handler) {
-  return std::exchange(Pending().event_handler, handler);
-}
-
-uint64_t PrgTriggerEventUl(uint32_t event, const void* object, const void* argument) {
-  _MasterS* master = MisFindCurMasterP();
-  bool somebody_listens = (PrgGetBatchModeF() & kBatchNoInterface) || (master && master->main_window);
-  if (!somebody_listens) return 0;
-  uint64_t answer = event == kEventFldAfterJoin ? reinterpret_cast<uint64_t>(argument) : 0;
-  if (Pending().event_handler)
-    Pending().event_handler(event, const_cast<void*>(object), const_cast<void*>(argument), &answer);
-  return answer;
-}
-
-void PrgSetBatchModeV(uint32_t mode) { Pending().batch_mode = mode; }
-uint32_t PrgGetBatchModeF() { return Pending().batch_mode; }
-int32_t PrgGetExitCodeI() { return MisIsInstInitializedB() ? -1 : 99; }
-uint32_t PrgGetPrgIdU() { return 0; }
-const char16_t* PrgGetFullNamePsz() { return Pending().program_name.c_str(); }
-const char16_t* PrgGetNamePsz() { return Pending().program_name.c_str(); }
-const char16_t* PrgGetSysNamePsz() { return Pending().system_name; }
-bool PrgIsIdsLockedB() { return Pending().debugger_locked; }
-bool PrgIsTavrixModeB() { return Pending().tavrix_mode; }
-bool PrgIsTavrixInDesignModeB() { return Pending().design_mode; }
-uint32_t PrgGetDefSortMethodE() { return Pending().sort_method; }
-uint32_t PrgGetDefFindMethodE() { return Pending().find_method; }
-uint32_t PrgGetDefLangOrderE() { return Pending().language_order; }
-void PrgCloseLogFileV() {}
-
-// Takes and dispatches, and nothing else.
-bool PrgMsgLoopB(uint32_t wait, uint32_t once) {
-  using namespace platform;
-  do {
-    Message message;
-    if (wait) GetMessageW(message, nullptr, 0, 0);
-    if (!wait && !PeekMessageW(message, nullptr, 0, 0, PM_REMOVE)) return true;
-    if (message.message == WM_QUIT) {
-      PostQuitMessage(static_cast<int32_t>(message.wparam));
-      return false;
-    }
-    TranslateMessage(message);
-    DispatchMessageW(message);
-  } while (!once);
-  return true;
-}
-
-namespace {
-
-struct ErrorList {
-  std::unique_ptr<KXErrors> errors{new KXErrors};
-};
-InstanceTable<ErrorList> error_lists;
-
-}  // namespace
-
-KXErrors* PrgGetErrorListH() {
-  if (!MisIsInstInitializedB()) return nullptr;
-  if (!error_lists.Current()) error_lists.Make(MisGetCurDataInstIdU());
-  ErrorList* list = error_lists.Current();
-  return list ? list->errors.get() : nullptr;
-}
-
-void PrgClearErrorListV() {
-  if (KXErrors* errors = PrgGetErrorListH()) errors->ClearV();
-}
-
-KXError* PrgAddErrorH(uint32_t tavrix, int32_t number, uint32_t level, const char16_t* message,
-                      const char16_t* source, int32_t object_type, void* object) {
-  KXErrors* errors = PrgGetErrorListH();
-  if (!errors) return nullptr;
-  return errors->AddH(static_cast<int32_t>(tavrix), number, static_cast<_ErrorLevelE>(level),
-                      message ? message : u"", source ? source : u"", static_cast<_ObjTypeE>(object_type),
-                      object);
-}
-
-int32_t PrgGetMessageBoxDefAnsI(uint32_t style) {
-  switch (style & 7) {
-    case kButtonsAbortRetryIgnore:
-      return kAnswerIgnore;
-    case kButtonsYesNoCancel:
-    case kButtonsYesNo:
-      return kAnswerYes;
-    case kButtonsRetryCancel:
-      return kAnswerCancel;
-    default:
-      return kAnswerOk;
-  }
-}
-
-void PrgGetRedirectFuncV(PrgMessageBoxFunc* message_box, void** display_text, void** status_bar,
-                         PrgDbErrorFunc* database_error, PrgScriptErrorFunc* script_error, void** context) {
-  if (message_box) *message_box = Pending().message_box;
-  if (display_text) *display_text = nullptr;
-  if (status_bar) *status_bar = nullptr;
-  if (database_error) *database_error = Pending().database_error;
-  if (script_error) *script_error = Pending().script_error;
-  if (context) *context = Pending().message_box_context;
-}
 
 // ---- Actions
 
@@ -316,19 +213,6 @@ _ListHeaderS* ModGetListHeaderPt(_ModuleS* module, uint32_t kind) {
   if (!LivingModule(module)) return nullptr;
   if (kind == kModuleTypeNames) return &module->type_names;
   return kind == kModuleFields ? &module->fields : nullptr;
-}
-
-// ---- Columns of tables
-
-_TblInfoS* PrgFindTblInfoP(const char16_t*, const char16_t*) { return nullptr; }
-_TblInfoS* PrgReadTblInfoFromVltH(const char16_t*, const char16_t*, bool, bool) { return nullptr; }
-const char16_t* PrgTblInfoColToPhysNamePsz(_TblInfoS*, const char16_t* column) { return column; }
-const char16_t* PrgTblInfoPhysToColNamePsz(_TblInfoS*, const char16_t* physical) { return physical; }
-const char16_t* PrgCnvColToPhysNamePsz(const char16_t*, const char16_t*, const char16_t* column) {
-  return column;
-}
-const char16_t* PrgCnvPhysToColNamePsz(const char16_t*, const char16_t*, const char16_t* physical) {
-  return physical;
 }
 
 // ---- Group instances

@@ -13,21 +13,10 @@ struct PendingAnswers {
   const struct _CtlPlaceS* control_place = nullptr;  // of every control instance
   class KXGrp* group_of_instances = nullptr;         // of every group instance
   bool components_are_used = false;
-  bool tavrix_mode = false, design_mode = false;
-  uint32_t control_type = 0;  // of every control
-  uint32_t batch_mode = 0;
-  uint32_t sort_method = 1, find_method = 1, language_order = 1;
-  std::u16string program_name;
-  const char16_t* system_name = nullptr;
+  uint32_t control_type = 0;                    // of every control
   std::map<uint32_t, std::u16string> tooltips;  // of actions, by id
   std::vector<ResultCode>* status_bar_errors = nullptr;
-  bool debugger_locked = false;
   int32_t assigned_number = 0;
-  PrgMessageBoxFunc message_box = nullptr;
-  PrgDbErrorFunc database_error = nullptr;
-  PrgScriptErrorFunc script_error = nullptr;
-  void* message_box_context = nullptr;
-  PrgEventHandler event_handler = nullptr;
   ResultCode (*password_check)(const char16_t* user, const char16_t* password) = nullptr;
 };
 PendingAnswers& Pending();

@@ -3,6 +3,10 @@
 
 #include "zqkrnl/fldtypes.h"
 
+namespace platform {
+struct Message;
+}
+
 namespace siblings {
 
 // ---- Keys
@@ -45,6 +49,10 @@ ResultCode FormFreeF(Form* form);
 ResultCode FormDelAllLinesF(Form* form, uint32_t mode);  // modes of GinstDelAllLineF
 ResultCode FormSelLineF(Form* form, uint32_t line, uint32_t option);
 ResultCode FormRefreshLinesF(Form* form);  // after a sort or a merge
+uint32_t FormGetStyleU(Form* form);
+inline constexpr uint32_t kFormReadOnlyGrid = 0x4000;  // style of the selection buffer's grid
+_GCtlInstS* FormGetCtlSetH(Form* form);
+bool FormDesignHookB(const platform::Message& message);
 
 _FldS* FormCurFldH(Form* form);
 // With the focus, and the caret at that position of its value.

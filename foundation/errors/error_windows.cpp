@@ -283,9 +283,8 @@ void FreeRecord(Handle window, ErrorWindow& record) {
   if (disabled_windows) WutEnableWndAfterModalV(disabled_windows);
 }
 
-// The program's loop dispatches nothing while there is no main window, and errors come that early, too.
+// Not through the program's loop: that serves one thread only, and dispatches nothing without a main window.
 bool HandleOneMessage() {
-  if (const _MasterS* master = MisFindCurMasterP(); master && master->main_window) return PrgMsgLoopB(0, 1);
   Message message;
   if (!PeekMessageW(message, nullptr, 0, 0, PM_REMOVE)) return true;
   if (message.message == WM_QUIT) {

@@ -15,7 +15,8 @@ enum _CtlTypeE : uint32_t {
 };
 
 ZQ_API uint32_t CtlGetCtlTypeE(_CtlS* control);  // 0 for a bad handle
-ZQ_API uint32_t CtlGetActiveBankU();             // of blobs and atoms: 0 or 1
+ZQ_API uint32_t CtlGetGrpCtlInstModeU(_GCtlInstS* controls);
+ZQ_API uint32_t CtlGetActiveBankU();  // of blobs and atoms: 0 or 1
 ZQ_API ResultCode CtlDelAllCtlOfFldF(_FldS* field);
 // The mode of the set that a control's window belongs to: 0 in use, 1 in design. 0 for any other window.
 ZQ_API uint32_t CtlGetWndModeU(WindowHandle window);

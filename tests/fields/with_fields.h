@@ -10,12 +10,13 @@
 #include "tests/support/new_field.h"
 #include "tests/support/settings.h"
 #include "tests/support/shown_boxes.h"
+#include "zqkrnl/prg.h"
 
 class WithFields : public virtual WithInstance {
  protected:
   WithFields() {
     current_ = this;
-    Pending().batch_mode = kBatchNoInterface;
+    PrgSetBatchModeV(kBatchNoInterface);
     Pending().lines_changed = &lines_changed_;
     PrgRegisterEventHandlerP(Note);
   }

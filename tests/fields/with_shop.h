@@ -1,6 +1,7 @@
 // Fields and a small database for them. Errors of the database are kept in DbTest().shown.
 #pragma once
 
+#include "program/runtime/instance.h"
 #include "tests/fields/with_fields.h"
 #include "tests/support/database.h"
 #include "zqkrnl/zqkrnl.h"
@@ -9,8 +10,8 @@ class WithShop : public WithFields, public WithDatabase {
  protected:
   WithShop() {
     UseLanguage(2);
-    Pending().database_error = [](void*, int32_t, int32_t, uint32_t, const char16_t*, const char16_t*,
-                                  const char16_t*, const char16_t*) {};
+    CurrentProgram()->redirection.database_error = [](void*, int32_t, int32_t, uint32_t, const char16_t*,
+                                                      const char16_t*, const char16_t*, const char16_t*) {};
     Start(R"(
 CREATE TABLE CUSTOMERS(ID INTEGER PRIMARY KEY, NAME VARCHAR(10), CITY VARCHAR(10), SINCE DATE, LOGO BLOB);
 CREATE TABLE ORDERS(NO INTEGER PRIMARY KEY, CUSTOMER INTEGER, TICKET INTEGER DEFAULT 77);

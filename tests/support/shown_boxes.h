@@ -7,6 +7,8 @@
 
 #include "foundation/pending.h"
 #include "platform/code_page.h"
+#include "program/runtime/instance.h"
+#include "zqkrnl/mbox.h"
 
 struct ShownBox {
   std::string title, text;
@@ -16,11 +18,20 @@ struct ShownBox {
 
 class ShownBoxes {
  public:
+  // Takes the place of the current data instance's display; without one, that of all later ones.
   ShownBoxes() {
-    Pending().message_box = &Show;
-    Pending().message_box_context = this;
+    if (CurrentProgram()) {
+      CurrentProgram()->redirection.message_box = &Show;
+      CurrentProgram()->redirection.context = this;
+    } else {
+      of_process_ = this;
+      MboxAddCallBackV(kCallBackId, ShowForProcess);
+    }
   }
-  ~ShownBoxes() { Pending() = {}; }
+  ~ShownBoxes() {
+    if (of_process_ == this) MboxRemoveCallBackF(kCallBackId);
+    if (CurrentProgram() && CurrentProgram()->redirection.context == this) CurrentProgram()->redirection = {};
+  }
   ShownBoxes(const ShownBoxes&) = delete;
 
   // The default answer of the style when there is none left.
@@ -43,6 +54,14 @@ class ShownBoxes {
     return answer;
   }
 
+  static int32_t ShowForProcess(uint32_t, const char16_t* title, const char16_t* text, uint32_t style,
+                                uint32_t* answer) {
+    *answer = static_cast<uint32_t>(Show(of_process_, nullptr, text, title, style));
+    return 0;
+  }
+
+  static constexpr uint32_t kCallBackId = 0x5B0E5;
+  static inline ShownBoxes* of_process_ = nullptr;
   std::vector<ShownBox> boxes_;
   std::deque<int32_t> answers_;
 };

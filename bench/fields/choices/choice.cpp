@@ -7,9 +7,9 @@
 #include <string>
 #include <vector>
 
-#include "foundation/pending.h"
 #include "tests/support/data_instance.h"
 #include "zqkrnl/mem.h"
+#include "zqkrnl/prg.h"
 
 namespace {
 
@@ -55,7 +55,7 @@ BENCHMARK(FindLastCodeYardstickVector)->Arg(10)->Arg(1000)->Arg(50'000);
 
 void SortChoices(benchmark::State& state, uint32_t order) {
   DataInstance instance;
-  Pending().language_order = 2;
+  PrgSetDefLangOrderF(2);
   const u16string list = ListOf(Codes(50'000));
   for (auto _ : state) {
     u16string sorted = list;
@@ -68,7 +68,7 @@ BENCHMARK_CAPTURE(SortChoices, LanguageOrder, kSortByLanguage)->Unit(benchmark::
 // Half of the second list is new.
 void MergeChoices(benchmark::State& state, uint32_t order) {
   DataInstance instance;
-  Pending().language_order = 2;
+  PrgSetDefLangOrderF(2);
   const u16string first = ListOf(Codes(50'000)), second = ListOf(Codes(50'000, 25'000));
   for (auto _ : state) {
     char16_t* merged;

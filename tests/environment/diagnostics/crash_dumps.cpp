@@ -9,6 +9,7 @@
 #include "siblings/login.h"
 #include "tests/environment/files/file_fixture.h"
 #include "tests/support/web_server.h"
+#include "zqkrnl/prg.h"
 #include "zqkrnl/tasks.h"
 #include "zqkrnl/wut.h"
 
@@ -99,7 +100,7 @@ TEST_F(CrashDumps, ACrashLeavesAPrivateDumpThatTheNextStartSends) {
   const platform::SystemVersion system{6, 1, 7601, 1, 0};
   platform::SetSystemVersion(&system);
   siblings::LoginAnswers().client_number = 42;
-  Pending().program_name = u"Shop";
+  PrgSetPrgNameV(u"Shop");
   Boxes().Answer({kAnswerYes});
   EnvProcessMiniDumpFilesV();
 

@@ -3,6 +3,7 @@
 
 #include "platform/modules.h"
 #include "platform/threads.h"
+#include "program/runtime/instance.h"
 #include "siblings/database.h"
 #include "siblings/database/test_hooks.h"
 #include "siblings/window_utilities.h"
@@ -26,7 +27,7 @@ class DebuggerBridge : public WithDesktop {
  protected:
   DebuggerBridge() {
     calls.clear();
-    Pending().system_name = u"SHOP";
+    CurrentProgram()->system = u"SHOP";
   }
 
   static void Install(bool is_complete = true) {
@@ -46,16 +47,16 @@ class DebuggerBridge : public WithDesktop {
 
 TEST_F(DebuggerBridge, LoadsForARunningProgramAndForwardsItsRequests) {
   Install();
-  Pending().system_name = nullptr;
+  CurrentProgram()->system = nullptr;
   IdsOpenInfoDlgV();
   EXPECT_EQ(IdsSaveChangeF(), kSuccess);
   EXPECT_THAT(calls, IsEmpty());
 
-  Pending().system_name = u"SHOP";
+  CurrentProgram()->system = u"SHOP";
   IdsOpenInfoDlgV();
   EXPECT_EQ(IdsSaveChangeF(), kUserCanceled);
   IdsCloseDebV();
-  Pending().debugger_locked = true;
+  CurrentProgram()->base.debugger_locked = true;
   EXPECT_EQ(IdsSaveChangeF(), kSuccess);
   EXPECT_FALSE(PressBreak());
   instance_.reset();
@@ -86,7 +87,7 @@ TEST_F(DebuggerBridge, LooksOncePerDataInstance) {
 
 TEST_F(DebuggerBridge, IsNotThereInBatchMode) {
   instance_.reset();
-  Pending().batch_mode = kBatchNoInterface;
+  PrgSetBatchModeV(kBatchNoInterface);
   instance_.emplace();
   Install();
   IdsInitializeV();
@@ -119,7 +120,7 @@ TEST_F(DebuggerBridge, OtherThreadsWaitForTheMainOne) {
 TEST_F(DebuggerBridge, ALockedProgramShowsTechnicalInformation) {
   Install();
   IdsInitializeV();
-  Pending().debugger_locked = true;
+  CurrentProgram()->base.debugger_locked = true;
   char16_t path[261];
   EnvBuildTmpFileNameV(u"data", path, 261);
   _CatEntryS entry = siblings::DbMakeEntry(u"TEST", path, u"CREATE=1");

@@ -9,10 +9,10 @@
 #include <vector>
 #include "platform/text.h"
 
-#include "foundation/pending.h"
 #include "tests/support/instance.h"
 #include "tests/support/settings.h"
 #include "tests/support/shown_boxes.h"
+#include "zqkrnl/prg.h"
 
 namespace {
 
@@ -148,10 +148,10 @@ TEST_F(ChoiceList, IsSearchedUnderTheFindMethod) {
   EXPECT_EQ(ChoiceCnvDescToIndexU(list, u"côte", part, kCompareByCode | kCompareIgnoreCase), 0u);
   EXPECT_EQ(ChoiceCnvDescToIndexU(list, u"Plain", part, kCompareByCode), 2u);
 
-  Pending().language_order = 2;
+  PrgSetDefLangOrderF(2);
   EXPECT_EQ(ChoiceCnvCodeToIndexU(list, 11, u"ete", nullptr, kCompareByDefault), kNoChoice);
   EXPECT_EQ(ChoiceCnvValToIndexU(list, 11, u"E", nullptr, kCompareByLanguage), 1u);
-  Pending().find_method = kCompareByLanguage;
+  PrgSetDefFindMethodF(kCompareByLanguage);
   EXPECT_EQ(ChoiceCnvCodeToIndexU(list, 11, u"ete", nullptr, kCompareByDefault), 1u);
 }
 

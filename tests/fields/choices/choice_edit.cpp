@@ -2,13 +2,13 @@
 
 #include <string>
 
-#include "foundation/pending.h"
 #include "platform/failure_plan.h"
 #include "tests/support/instance.h"
 #include "tests/support/settings.h"
 #include "tests/support/shown_boxes.h"
 #include "zqkrnl/choice.h"
 #include "zqkrnl/mem.h"
+#include "zqkrnl/prg.h"
 
 namespace {
 
@@ -104,7 +104,7 @@ TEST_F(ChoiceEditing, Sorts) {
   EXPECT_EQ(Sorted(u"Z:b,c,Y:b,X:d", true, 0), u"Y:b,Z:b,c,X:d");
   EXPECT_EQ(Sorted(u"Z:b,c,Y:b,X:d", true, kSortDescending), u"X:d,c,Z:b,Y:b");
   EXPECT_EQ(Sorted(u"b,a:2,B,A,a:1", false, kSortIgnoreCase), u"a:2,A,a:1,b,B");
-  Pending().language_order = 2;
+  PrgSetDefLangOrderF(2);
   EXPECT_EQ(Sorted(u"z,é,F", false, kSortByCode), u"F,z,é");
   EXPECT_EQ(Sorted(u"z,é,F", false, kSortByLanguage), u"é,F,z");
   EXPECT_EQ(Sorted(u"", false, 0), u"");

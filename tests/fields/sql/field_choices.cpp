@@ -4,6 +4,7 @@
 #include "siblings/scripts.h"
 #include "tests/fields/with_shop.h"
 #include "tests/support/window.h"
+#include "zqkrnl/prg.h"
 
 namespace {
 
@@ -90,9 +91,9 @@ TEST_F(FieldChoices, AListIsReadBetweenItsEvents) {
 
   FldSetChoiceListSqlCmdF(colour, u"SELECT :COLOUR||'XY'");
   Type(colour, u"I");
-  Pending().design_mode = true;
+  PrgSetTavrixDesignModeV(true);
   EXPECT_EQ(FldReadChoiceListF(colour), kSuccess);
-  Pending().design_mode = false;
+  PrgSetTavrixDesignModeV(false);
   on_event_ = [](uint32_t, _FldS*, void*) { return 1; };
   EXPECT_EQ(FldReadChoiceListF(colour), kSuccess);
   EXPECT_THAT(TakeEvents(), ElementsAre("1236 COLOUR 0"));

@@ -2,6 +2,7 @@
 #include "platform/desktop/driver.h"
 #include "tests/fields/with_shop.h"
 #include "tests/support/window.h"
+#include "zqkrnl/prg.h"
 
 namespace {
 
@@ -353,11 +354,11 @@ TEST_F(Validation, AFailingFieldOutOfReachIsRevealedButNotItsPassword) {
   FldChgUserVisibleFlagF(field, false);
   Type(field, u"secret");
   uint32_t made_visible;
-  Pending().tavrix_mode = true;
+  PrgSetTavrixModeV(true);
   EXPECT_EQ(FldGrpValidAllValF(u"G", true, true, nullptr, nullptr, nullptr, &made_visible), kValueTooShort);
   EXPECT_FALSE(made_visible || FldIsVisibleB(field));
 
-  Pending().tavrix_mode = false;
+  PrgSetTavrixModeV(false);
   TakeEvents();
   EXPECT_EQ(FldGrpValidAllValF(u"G", true, true, nullptr, nullptr, nullptr, &made_visible), kValueTooShort);
   EXPECT_EQ(made_visible, ~0u);

@@ -5,6 +5,7 @@
 #include "platform/code_page.h"
 #include "platform/desktop/driver.h"
 #include "platform/failure_plan.h"
+#include "program/runtime/instance.h"
 #include "tests/support/database.h"
 #include "tests/support/picture.h"
 #include "tests/support/settings.h"
@@ -188,15 +189,16 @@ TEST_F(ErrorWindows, ThatCannotBeMadeAreInternalErrors) {
 }
 
 TEST_F(ErrorWindows, CallbacksComeFirstThenTheHostsFunctions) {
-  Pending().database_error = [](void*, int32_t place, int32_t code, uint32_t position, const char16_t*,
-                                const char16_t* statement, const char16_t*, const char16_t* engine) {
+  CurrentProgram()->redirection.database_error = [](void*, int32_t place, int32_t code, uint32_t position,
+                                                    const char16_t*, const char16_t* statement,
+                                                    const char16_t*, const char16_t* engine) {
     EXPECT_EQ(place, kPlace);
     EXPECT_EQ(code, 1);
     EXPECT_EQ(position, 8u);
     events.push_back("host " + Utf8(engine) + ": " + Utf8(statement));
   };
-  Pending().script_error = [](void*, const char16_t* title, const char16_t*, const char16_t*, int32_t start,
-                              int32_t end) {
+  CurrentProgram()->redirection.script_error = [](void*, const char16_t* title, const char16_t*,
+                                                  const char16_t*, int32_t start, int32_t end) {
     events.push_back("host " + Utf8(title) + " " + std::to_string(start) + "-" + std::to_string(end));
   };
   OpenDatabaseError();

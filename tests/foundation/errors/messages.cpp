@@ -11,6 +11,7 @@
 #include "platform/failure_plan.h"
 #include "platform/modules.h"
 #include "platform/process.h"
+#include "program/runtime/instance.h"
 #include "tests/support/settings.h"
 #include "tests/support/shown_boxes.h"
 #include "zqkrnl/err.h"
@@ -55,7 +56,7 @@ ResultCode FormatIntoBuffer(ModuleHandle module, uint32_t number, char16_t* outp
 
 class Messages : public testing::Test {
  protected:
-  Messages() { Pending().program_name = u"Shop"; }
+  Messages() { PrgSetPrgNameV(u"Shop"); }
   ShownBoxes boxes_;
 };
 
@@ -123,7 +124,7 @@ TEST_F(Messages, SpeakTheWordsOfTheProgram) {
                {9, false, "Card group Group instance of the card"}};
   for (auto& c : cases) {
     UseLanguage(c.language);
-    Pending().tavrix_mode = c.rowsets;
+    PrgSetTavrixModeV(c.rowsets);
     char16_t buffer[100];
     EXPECT_EQ(ErrReplaceTagsF(u"!Card! !group! !GroupInstance!!e! !ofthecard!", buffer, 100), kSuccess);
     EXPECT_EQ(platform::Utf8(buffer), c.text);
@@ -133,7 +134,7 @@ TEST_F(Messages, SpeakTheWordsOfTheProgram) {
 TEST_F(Messages, FollowAChangeOfLanguageOrVocabularyAtOnce) {
   auto show = [](uint32_t language, bool rowsets) {
     UseLanguage(language);
-    Pending().tavrix_mode = rowsets;
+    PrgSetTavrixModeV(rowsets);
     ErrDispVAErrWithInstResV(OtherModule(), 5, 0);
   };
   show(2, false);
@@ -180,7 +181,7 @@ TEST_F(Messages, OfTheApplicationReadNoArgumentsThatAreNotThere) {
 }
 
 TEST_F(Messages, CanBeSuppliedByTheProgram) {
-  Pending().batch_mode = kBatchNoInterface;
+  PrgSetBatchModeV(kBatchNoInterface);
   Pending().atoms = {{u"$B", u"from the atom"}};
   PrgRegisterEventHandlerP([](uint32_t event, void* name, void*, uint64_t* answer) {
     std::u16string_view atom = static_cast<const char16_t*>(name);
@@ -273,7 +274,7 @@ TEST_F(MessageBoxes, ShowTrimmedTextsOfAtMost1024Characters) {
 }
 
 TEST_F(MessageBoxes, AnswerByDefaultWhereNobodySeesThem) {
-  Pending().message_box = nullptr;
+  CurrentProgram()->redirection.message_box = nullptr;
   EXPECT_EQ(MboxDispMBoxU(u"", u"?", kButtonsYesNo), kAnswerYes);
   EXPECT_EQ(MboxDispMBoxU(u"", u"?", kButtonsAbortRetryIgnore), kAnswerIgnore);
 }
@@ -348,7 +349,7 @@ TEST_F(Questions, TellWhetherTheUserAgreed) {
 }
 
 TEST_F(Questions, AndAllOtherBoxesOfARunAreAnsweredByOneCallback) {
-  Pending().message_box = nullptr;
+  CurrentProgram()->redirection.message_box = nullptr;
   platform::SetWindowStationFlags(platform::WSF_VISIBLE);
   platform::MessageBoxLog().clear();
   auto run = [] {

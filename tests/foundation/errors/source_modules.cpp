@@ -1,3 +1,4 @@
+#include "program/runtime/instance.h"
 #include "zqkrnl/safe.h"
 
 #include <gmock/gmock.h>
@@ -97,7 +98,8 @@ TEST_F(InternalErrors, EndTheProcessWhenTheUserOrTheSettingsSaySo) {
 TEST_F(InternalErrors, EndInAFewBoxesWhenTheReportItselfFails) {
   static int boxes_shown;
   boxes_shown = 0;
-  Pending().message_box = [](void*, WindowHandle, const char16_t*, const char16_t*, uint32_t) -> int32_t {
+  CurrentProgram()->redirection.message_box = [](void*, WindowHandle, const char16_t*, const char16_t*,
+                                                 uint32_t) -> int32_t {
     ++boxes_shown;
     SafeDispIntErrV(1, kPlace);
     return kAnswerIgnore;

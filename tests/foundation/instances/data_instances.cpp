@@ -9,12 +9,12 @@
 #include <latch>
 #include <thread>
 
-#include "foundation/pending.h"
 #include "platform/modules.h"
 #include "platform/paths.h"
 #include "platform/process.h"
 #include "platform/sanitizers.h"
 #include "siblings/trace.h"
+#include "zqkrnl/prg.h"
 #include "zqkrnl/zqkrnl.h"
 
 using testing::ElementsAreArray;
@@ -168,7 +168,7 @@ TEST(DataInstance, StartsAndEndsItsModulesInOrder) {
 }
 
 TEST(DataInstance, LeavesOutWhatFlagsAndBatchModeExclude) {
-  Pending().batch_mode = kBatchNoInterface;
+  PrgSetBatchModeV(kBatchNoInterface);
   StartUpLines lines;
   MisExInitTaskH(nullptr, nullptr, nullptr, 0);
   auto start = lines.Take();

@@ -1,3 +1,4 @@
+#include "program/runtime/instance.h"
 #include "zqkrnl/mem.h"
 
 #include <gmock/gmock.h>
@@ -349,7 +350,8 @@ TEST_F(Memory, AReportMayAllocate) {
   calls = 0;
   Restart(2);
   Bytes(MemAllocP(10))[10] = 1;
-  Pending().message_box = [](void*, WindowHandle, const char16_t*, const char16_t*, uint32_t) {
+  CurrentProgram()->redirection.message_box = [](void*, WindowHandle, const char16_t*, const char16_t*,
+                                                 uint32_t) {
     ++calls;
     EXPECT_EQ(MemFreeF(MemAllocP(100)), kSuccess);
     return int32_t{kAnswerOk};

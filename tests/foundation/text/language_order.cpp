@@ -9,6 +9,7 @@
 #include "foundation/pending.h"
 #include "tests/support/instance.h"
 #include "zqkrnl/mem.h"
+#include "zqkrnl/prg.h"
 
 namespace {
 
@@ -84,16 +85,16 @@ class ProgramOrder : public testing::Test {
 TEST_F(ProgramOrder, FlagsNameAMethodAndTheProgramTheRest) {
   EXPECT_EQ(Compare(kCompareByDefault), 1) << "code order at first";
   EXPECT_EQ(Compare(kCompareByLanguage), 1) << "the program's language order is code order";
-  Pending().language_order = 2;
+  PrgSetDefLangOrderF(2);
   EXPECT_EQ(Compare(kCompareByLanguage), -1);
   EXPECT_EQ(Compare(kCompareByDefault), 1);
-  Pending().sort_method = 2;
+  PrgSetDefSortMethodF(2);
   EXPECT_EQ(Compare(kCompareByDefault), -1);
   EXPECT_EQ(Compare(kCompareByCode), 1);
 }
 
 TEST_F(ProgramOrder, SortOrdersPreferCodeAndMayDescend) {
-  Pending().language_order = 2;
+  PrgSetDefLangOrderF(2);
   EXPECT_EQ(Sort(kSortByLanguage), -1);
   EXPECT_EQ(Sort(kSortByLanguage | kSortDescending), 1);
   EXPECT_EQ(Sort(kSortByLanguage | kSortByCode), 1);
@@ -105,10 +106,10 @@ TEST_F(ProgramOrder, SortOrdersPreferCodeAndMayDescend) {
 TEST_F(ProgramOrder, FindsEquivalentTextsUnderTheFindMethod) {
   EXPECT_FALSE(Find(u"Élan", u"elan", kCompareByLanguage)) << "the language order is code order";
   EXPECT_TRUE(Find(u"Élan", u"élan", kCompareIgnoreCase));
-  Pending().language_order = 2;
+  PrgSetDefLangOrderF(2);
   EXPECT_TRUE(Find(u"Élan", u"elan", kCompareByLanguage));
   EXPECT_FALSE(Find(u"Élan", u"elan", kCompareByDefault));
-  Pending().find_method = 2;
+  PrgSetDefFindMethodF(2);
   EXPECT_TRUE(Find(u"Élan", u"elan", kCompareByDefault));
   EXPECT_FALSE(Find(u"Élan", u"plan", kCompareByDefault));
 }

@@ -5,6 +5,7 @@
 #include "foundation/pending.h"
 #include "platform/com.h"
 #include "platform/desktop/driver.h"
+#include "program/runtime/instance.h"
 #include "siblings/tasks.h"
 #include "tests/platform/drive.h"
 #include "tests/support/data_instance.h"
@@ -144,8 +145,8 @@ TEST_F(HostedControls, MayBeDeletedFromInsideTheirOwnCalls) {
 }
 
 TEST_F(HostedControls, TheCleanUpEndsWindowsAndTheEntryOfTheProgram) {
-  Pending().system_name = u"SALES";
-  Pending().program_name = u"ORDERS";
+  CurrentProgram()->system = u"SALES";
+  CurrentProgram()->name = u"ORDERS";
   OleRemoveFromROTV();
   OleRegisterInROTV();
   OleRemoveFromROTV();

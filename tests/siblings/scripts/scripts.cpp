@@ -5,7 +5,6 @@
 
 #include <fstream>
 
-#include "foundation/pending.h"
 #include "platform/code_page.h"
 #include "platform/files.h"
 #include "platform/paths.h"
@@ -32,7 +31,7 @@ void HostHandler(uint32_t, void*, void* argument, uint64_t* answer) {
 class ScriptTest : public WithInstance {
  protected:
   ScriptTest() {
-    Pending().batch_mode = kBatchNoInterface;
+    PrgSetBatchModeV(kBatchNoInterface);
     SptSetNativeEngineF();
   }
 

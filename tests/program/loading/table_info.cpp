@@ -1,0 +1,28 @@
+#include "tests/support/sample.h"
+#include "zqkrnl/prgtables.h"
+
+namespace {
+
+using TableInformation = WithSample;
+
+TEST_F(TableInformation, ConvertsTheNamesThatTheRepositoryHolds) {
+  ASSERT_EQ(Run(u"INSERT INTO SYSTTABLECOL(APPSYSTNAME,TABLENAME,COLNAME,COLPHYSNAME,COLPOS) VALUES"
+                u"('S','T','City','ville ',1),('S','T','ZIP',NULL,2)"),
+            kSuccess);
+  const char16_t* city = u"city ";
+  EXPECT_EQ(PrgCnvColToPhysNamePsz(u"S", u"T", city), city) << "not read yet";
+  _TblInfoS* table = PrgReadTblInfoFromVltH(u"s", u"T", false, false);
+  ASSERT_NE(table, nullptr);
+  EXPECT_EQ(std::u16string(PrgCnvColToPhysNamePsz(u"S ", u"t", city)), u"VILLE");
+  EXPECT_EQ(std::u16string(PrgTblInfoPhysToColNamePsz(table, u"Ville")), u"CITY");
+  EXPECT_EQ(std::u16string(PrgTblInfoColToPhysNamePsz(table, u"zip")), u"zip");
+  EXPECT_TRUE(PrgTblInfoHasColB(table, u"zip"));
+
+  Run(u"DELETE FROM SYSTTABLECOL WHERE COLNAME='ZIP'");
+  EXPECT_EQ(PrgReadTblInfoFromVltH(u"S", u"T", false, false), nullptr);
+  EXPECT_TRUE(PrgTblInfoHasColB(table, u"zip"));
+  EXPECT_EQ(PrgReadTblInfoFromVltH(u"S", u"T", true, false), table);
+  EXPECT_FALSE(PrgTblInfoHasColB(table, u"zip"));
+}
+
+}  // namespace
