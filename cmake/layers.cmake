@@ -46,6 +46,7 @@ function(zq_layer layer)
   add_library(zq_${layer} OBJECT ${sources})
   set_target_properties(zq_${layer} PROPERTIES CXX_VISIBILITY_PRESET hidden VISIBILITY_INLINES_HIDDEN ON)
   target_link_libraries(zq_${layer} PRIVATE zq_common zq_dependencies)
+  target_compile_options(zq_${layer} PRIVATE -ffunction-sections -fdata-sections)
   target_sources(zq_objects INTERFACE $<TARGET_OBJECTS:zq_${layer}>)
 endfunction()
 
@@ -58,6 +59,7 @@ function(zq_kernel_library)
   set_target_properties(zqkrnl PROPERTIES LINK_DEPENDS ${exports})
   target_link_options(zqkrnl PRIVATE
     -Wl,--version-script=${exports} -Wl,-Bsymbolic-functions
+    -Wl,--gc-sections  # drops what only tests call
     -Wl,-z,nodelete  # its signal handlers and the state of the base services last as long as the process
     $<$<NOT:$<BOOL:${ZQ_SANITIZE}>>:-Wl,-z,defs>)
   target_compile_features(zqkrnl PUBLIC cxx_std_20)

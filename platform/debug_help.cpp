@@ -37,13 +37,11 @@ namespace platform {
 namespace {
 
 std::atomic<uint32_t> dumps_written = 0;
-std::atomic<uint32_t> symbol_option_calls = 0;
 std::atomic<uint32_t> symbol_starts = 0;
 std::atomic<DebugHelp*> replaced_help = nullptr;
 
 const ResetStep reset{[](std::vector<std::string>&) {
   dumps_written = 0;
-  symbol_option_calls = 0;
   symbol_starts = 0;
   replaced_help = nullptr;
 }};
@@ -247,7 +245,7 @@ bool MiniDumpWriteDump(uint32_t process_id, Handle file, uint32_t type,
 
 bool StackWalk64(StackFrame& frame) { return TheDebugHelp().Walk(frame); }
 
-void SymSetOptions(uint32_t) { ++symbol_option_calls; }
+void SymSetOptions(uint32_t) {}
 
 bool SymInitialize() {
   ++symbol_starts;
@@ -311,7 +309,6 @@ std::vector<RegisteredLibrary> DebugHelpLibraries() {
 
 void SetDebugHelp(DebugHelp* help) { replaced_help = help; }
 uint32_t DumpsWritten() { return dumps_written; }
-uint32_t SymbolOptionCalls() { return symbol_option_calls; }
 uint32_t SymbolStarts() { return symbol_starts; }
 
 }  // namespace platform

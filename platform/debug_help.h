@@ -73,7 +73,6 @@ std::vector<RegisteredLibrary> DebugHelpLibraries();
 // For tests.
 void SetDebugHelp(DebugHelp* help);  // null: the host's
 uint32_t DumpsWritten();
-uint32_t SymbolOptionCalls();  // of SymSetOptions
-uint32_t SymbolStarts();       // calls of SymInitialize
+uint32_t SymbolStarts();  // calls of SymInitialize
 
 }  // namespace platform

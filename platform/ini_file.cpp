@@ -263,8 +263,7 @@ uint32_t GetPrivateProfileStringW(const char16_t* section, const char16_t* key, 
   const auto settings = host ? Load(host.path) : nullptr;
   const Setting* setting = settings ? settings->Find(Trim(section), Trim(key)) : nullptr;
   if (!setting) {
-    const std::u16string_view text = default_text ? default_text : u"";
-    return CopyCut(buffer, size, text.substr(0, text.find_last_not_of(u' ') + 1));
+    return CopyCut(buffer, size, TrimRight(TextOrEmpty(default_text)));
   }
   return CopyCut(buffer, size, settings->ValueOf(*setting));
 }

@@ -409,7 +409,7 @@ const char16_t* FindString(Handle handle, uint32_t number) {
 int LoadStringW(Handle module, uint32_t number, char16_t* buffer, int size) {
   if (size <= 0) return 0;
   const char16_t* text = FindString(module, number);
-  return static_cast<int>(CopyCut(buffer, static_cast<size_t>(size), text ? text : u""));
+  return static_cast<int>(CopyCut(buffer, static_cast<size_t>(size), TextOrEmpty(text)));
 }
 
 void RegisterDataResource(Handle handle, const char16_t* name, std::span<const uint8_t> bytes) {

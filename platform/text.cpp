@@ -386,15 +386,42 @@ void* bsearch(const void* key, const void* items, size_t count, size_t width,
   return const_cast<void*>(std::bsearch(key, items, count, width, compare));
 }
 
-// ---- Locale objects
+// ---- Trimming
 
-struct LocaleObject {};
+namespace {
 
-LocaleObject* _create_locale(int, const char*) { return new LocaleObject; }
-void _free_locale(LocaleObject* locale) { delete locale; }
-int _wcsicmp_l(const char16_t* a, const char16_t* b, const LocaleObject*) { return _wcsicmp(a, b); }
-int _wcsnicmp_l(const char16_t* a, const char16_t* b, size_t n, const LocaleObject*) {
-  return _wcsnicmp(a, b, n);
+// Four characters, read as one word; the last one lies in its highest bits.
+constexpr size_t kWordCharacters = 4;
+constexpr uint64_t kFourBlanks = 0x0020'0020'0020'0020;
+static_assert(std::endian::native == std::endian::little);
+
+uint64_t DifferenceFromBlanks(const char16_t* four_characters) {
+  uint64_t word;
+  std::memcpy(&word, four_characters, sizeof word);
+  return word ^ kFourBlanks;
+}
+
+// The fixed count lets the compiler make vector code of the loop.
+constexpr size_t kBlockCharacters = 128;
+bool IsBlankBlock(const char16_t* block) {
+  uint64_t differences = 0;
+  for (size_t i = 0; i < kBlockCharacters; i += kWordCharacters)
+    differences |= DifferenceFromBlanks(block + i);
+  return differences == 0;
+}
+
+}  // namespace
+
+size_t TrimmedLength(const char16_t* field, size_t length) {
+  while (length >= kBlockCharacters && IsBlankBlock(field + length - kBlockCharacters))
+    length -= kBlockCharacters;
+  while (length >= kWordCharacters) {
+    uint64_t difference = DifferenceFromBlanks(field + length - kWordCharacters);
+    if (difference) return length - static_cast<size_t>(std::countl_zero(difference)) / 16;
+    length -= kWordCharacters;
+  }
+  while (length > 0 && field[length - 1] == u' ') --length;
+  return length;
 }
 
 }  // namespace platform

@@ -79,6 +79,25 @@ uint32_t CopyCut(char16_t (&target)[N], std::u16string_view source) {
   return CopyCut(target, N, source);
 }
 
+// ---- Missing texts and blanks
+
+// A text that may be missing: null counts as empty.
+inline std::u16string_view TextOrEmpty(const char16_t* text) {
+  return text ? std::u16string_view(text, wcslen(text)) : std::u16string_view();
+}
+
+// Length without trailing blanks of a field of exactly `length` characters, terminated or not. Nothing
+// outside the field is read.
+size_t TrimmedLength(const char16_t* field, size_t length);
+
+inline std::u16string_view TrimRight(std::u16string_view text) {
+  return {text.data(), TrimmedLength(text.data(), text.size())};
+}
+inline std::u16string_view TrimLeft(std::u16string_view text) {
+  const size_t first = text.find_first_not_of(u' ');
+  return text.substr(first == text.npos ? text.size() : first);
+}
+
 // ---- Numbers. White space is skipped, a sign may stand in front, reading stops at the first other
 // character.
 
@@ -127,13 +146,5 @@ void qsort_s(void* items, size_t count, size_t width, int (*compare)(void*, cons
              void* context);
 void* bsearch(const void* key, const void* items, size_t count, size_t width,
               int (*compare)(const void*, const void*));
-
-// ---- Locale objects: made and freed for callers that pass one; all behave alike.
-
-struct LocaleObject;
-LocaleObject* _create_locale(int category, const char* name);
-void _free_locale(LocaleObject* locale);
-int _wcsicmp_l(const char16_t* a, const char16_t* b, const LocaleObject* locale);
-int _wcsnicmp_l(const char16_t* a, const char16_t* b, size_t n, const LocaleObject* locale);
 
 }  // namespace platform

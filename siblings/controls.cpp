@@ -226,12 +226,11 @@ void WriteValue(void* object, const CtlrPropertyRow& row, char16_t* value, uint3
 
 }  // namespace
 
-ResultCode CtlrInitTaskF(uint32_t instance) { return Recorded({instance}, blocks.Make(instance)); }
+ResultCode CtlrInitTaskF(uint32_t instance) { return blocks.Make(instance); }
 
 void CtlrCleanUpTaskV(uint32_t flag) {
   const std::unique_ptr<Block> block = blocks.Take();
   if (block && flag == 0) DestroyWindow(block->tip);
-  Record({flag});
 }
 
 void CtlrRegisterClassesV(ModuleHandle module) {
@@ -246,22 +245,19 @@ void CtlrRegisterClassesV(ModuleHandle module) {
   add(combo_box, kCtlrComboClass, ComboProcedure<true>);
   add(plain, kCtlrProgressClass, ControlProcedure<ProgressBar>);
   add(plain, kTipClass, ControlProcedure<Tip>);
-  Record({module});
 }
 
 void CtlrEnableTooltipsV() {
   if (Block* block = blocks.Current()) block->has_tips = true;
-  Record({});
 }
 
 // A tip belongs to the window that its button stands in, which need not be the main window.
-void CtlrAddButtonV(WindowHandle button, WindowHandle main_window) {
+void CtlrAddButtonV(WindowHandle button, WindowHandle) {
   Attempt([&] {
     AskForMemory();
     if (Block* block = blocks.Current()) block->buttons.push_back(button);
     return kSuccess;
   });
-  Record({button, main_window});
 }
 
 void CtlrDelButtonV(WindowHandle button) {
@@ -269,7 +265,6 @@ void CtlrDelButtonV(WindowHandle button) {
     std::erase(block->buttons, button);
     if (block->IsTipOf(button)) DestroyWindow(block->tip);
   }
-  Record({button});
 }
 
 void CtlrPointerMovedV(WindowHandle button, uint32_t id, int32_t x, int32_t y) {
@@ -287,19 +282,15 @@ void CtlrPointerMovedV(WindowHandle button, uint32_t id, int32_t x, int32_t y) {
       }
     }
   }
-  Record({button, id, x, y});
 }
 
-void CtlrHideTipV(const void* definition) {
+void CtlrHideTipV(const void*) {
   if (Block* block = blocks.Current()) DestroyWindow(block->tip);
-  Record({definition});
 }
 
 ResultCode CtlrDrawButtonF(void* context, const Rect& place, void* bitmap, int32_t width, int32_t height,
                            uint32_t, uint32_t style) {
-  return Recorded({context, bitmap, width, height, style}, Attempt([&] {
-                    return DrawButton(context, place, bitmap, {width, height}, style);
-                  }));
+  return Attempt([&] { return DrawButton(context, place, bitmap, {width, height}, style); });
 }
 
 ResultCode CtlrGetPropInfoF(uint32_t, void* object, const CtlrPropertyRow& row, char16_t* name,
@@ -313,7 +304,7 @@ ResultCode CtlrGetPropInfoF(uint32_t, void* object, const CtlrPropertyRow& row, 
     value[0] = 0;
     WriteValue(object, row, value, value_size);
   }
-  return Recorded({object, row.label}, kSuccess);
+  return kSuccess;
 }
 
 std::optional<CtlrProgress> CtlrInspectProgress(WindowHandle window) {

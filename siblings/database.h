@@ -13,6 +13,7 @@
 #include <string_view>
 #include <utility>
 
+#include "platform/text.h"
 #include "zqkrnl/db.h"
 #include "zqkrnl/fld.h"
 
@@ -27,7 +28,7 @@ struct DbText {
   std::u16string_view Stored() const { return {text, length}; }
   std::u16string_view Trimmed() const {
     std::u16string_view value = Stored();
-    return value.substr(0, value.find_last_not_of(u' ') + 1);
+    return platform::TrimRight(value);
   }
   bool IsBlank() const { return Trimmed().empty(); }
   // Ends the text behind its last character that is no blank.

@@ -11,6 +11,7 @@
 #include "platform/desktop/desktop.h"
 #include "siblings/common/module.h"
 #include "siblings/forms.h"
+#include "siblings/ole/call_record.h"
 #include "siblings/scripts.h"
 #include "zqkrnl/ctl.h"
 #include "zqkrnl/mod.h"

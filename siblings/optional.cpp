@@ -9,7 +9,7 @@ namespace {
 // The entry of a module that the kernel has loaded, or null.
 template <class Entry, class Name>
 Entry FindEntry(const char16_t* base_name, Name name) {
-  char16_t path[261];
+  char16_t path[kPathSize];
   EnvBuildDllFullPathNameV(base_name, path);
   platform::Handle module = platform::GetModuleHandleW(path);
   return module ? reinterpret_cast<Entry>(platform::GetProcAddress(module, name)) : nullptr;

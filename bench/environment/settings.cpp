@@ -127,8 +127,8 @@ void ReadText(benchmark::State& state, TextEncoding encoding) {
   DataInstance instance;
   std::string content(platform::MarkOf(encoding));
   platform::EncodeText(LongText(encoding), encoding, content);
-  char16_t path[261];
-  EnvBuildTmpFileNameV(u"text", path, 261);
+  char16_t path[kPathSize];
+  EnvBuildTmpFileNameV(u"text", path, kPathSize);
   std::ofstream(platform::ToHostPath(path, platform::PathUse::kNew).path, std::ios::binary) << content;
   for (auto _ : state) {
     char16_t* text = FileReadAllTextPsz(path, nullptr);

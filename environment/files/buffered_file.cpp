@@ -27,7 +27,7 @@ struct _BufFileS {
   bool write_failed, failure_reported;
   bool lost_track;  // a block could not be read, so nobody knows where the next one starts
   alignas(16) uint8_t frame[16 + kZipBlockSize];  // room for a block's header, then the buffer
-  char16_t name[260];
+  char16_t name[kMostPathLength];
 
   uint8_t* buffer() { return frame + 16; }
 };

@@ -5,8 +5,7 @@
 #include <string>
 #include <string_view>
 
-inline constexpr size_t kMostPathLength = 260;
-inline constexpr size_t kPathSize = kMostPathLength + 1;
+#include "zqkrnl/base.h"
 
 inline bool IsPathSeparator(char16_t c) { return c == u'\\' || c == u'/'; }
 

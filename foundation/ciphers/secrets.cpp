@@ -98,7 +98,7 @@ bool ReadSecret(Secret secret, uint8_t* value) {
 
 void ShowMissingSecret(Secret secret) {
   const Source& source = SourceOf(secret);
-  char16_t settings_file[261];
+  char16_t settings_file[kPathSize];
   EnvGetQrvlIniFullPathNameF(settings_file);
   ShowMessage(216, {source.setting, settings_file, source.variable});
 }

@@ -25,7 +25,7 @@ namespace {
 constexpr uint32_t kMostTemplateLength = 128;
 constexpr uint32_t kMostDetailGrowth = 298;
 constexpr uint32_t kMostComReportLength = 383;
-constexpr uint32_t kMostPathLength = 600;
+constexpr uint32_t kProgramPathSize = 600;
 constexpr uint32_t kMostNestedReports = 3;
 
 struct Pieces {
@@ -77,17 +77,16 @@ bool ReportInternalError(uint32_t place, const char16_t* format, FormatArguments
   if (nesting.TooDeep()) return false;
 
   const Pieces& pieces = CurrentPieces();
-  char16_t text[kMostTemplateLength + kMostDetailGrowth + kMostPathLength + 64];
+  char16_t text[kMostTemplateLength + kMostDetailGrowth + kProgramPathSize + 64];
   uint32_t length = WriteOpening(pieces, place, text, kMostTemplateLength + 1);
   length += CopyCut(text + length, kMostTemplateLength + 1 - length, pieces.info);
 
   char16_t detail[kMostTemplateLength + 1];
-  uint32_t detail_length =
-      CopyCut(detail, kMostTemplateLength + 1 - length, TrimRight(format ? format : u""));
+  uint32_t detail_length = CopyCut(detail, kMostTemplateLength + 1 - length, TrimRight(TextOrEmpty(format)));
   length += FormatInto(text + length, detail_length + kMostDetailGrowth + 1, detail, arguments);
 
-  char16_t path[kMostPathLength] = u"";
-  platform::GetModuleFileNameW(nullptr, path, kMostPathLength);
+  char16_t path[kProgramPathSize] = u"";
+  platform::GetModuleFileNameW(nullptr, path, kProgramPathSize);
   FormatInto(text + length, static_cast<uint32_t>(std::size(text)) - length, u"]\nPID = %u\nProcess = %s",
              {platform::GetCurrentProcessId(), path});
   return SafeShowIntErrBoxI(text) != 0;

@@ -521,7 +521,7 @@ ResultCode MisEnterMultiThreadF() {
   if (multi_thread) return kAlreadyExists;
   _DataInstS* old = MisFindCurDataInstP();
   if (!old) return kNotFound;
-  char16_t settings_path[261] = {};
+  char16_t settings_path[kPathSize] = {};
   Expect(EnvGetQrvlIniFullPathNameF(settings_path), Place(Module::MISMAIN, 2));
   MisSetMultiThreadV();
   MisSetInstIdV(old->number, 0);
@@ -588,7 +588,7 @@ void MisProbeOptDllV() {
   if (optional_libraries == kNotProbed) {
     uint32_t present = 0;
     for (const auto& library : kLibraries) {
-      char16_t path[261];
+      char16_t path[kPathSize];
       EnvBuildDllFullPathNameV(library.base_name, path);
       if (platform::_waccess_s(path, 0) != 0) continue;
       present |= library.bit;
@@ -600,7 +600,7 @@ void MisProbeOptDllV() {
 }
 
 void MisInitAutoV() {
-  char16_t path[261];
+  char16_t path[kPathSize];
   EnvBuildDllFullPathNameV(u"zqauto", path);
   platform::Handle library = platform::LoadLibraryW(path);
   if (!library) return;

@@ -13,21 +13,10 @@ inline constexpr char16_t kBlank = u' ';
 // What may stand between the words of a statement.
 inline bool IsWhiteSpace(char16_t c) { return c == kBlank || c == u'\t' || c == u'\r' || c == u'\n'; }
 
-// A text that may be missing: null counts as empty.
-inline std::u16string_view TextOrEmpty(const char16_t* text) {
-  return text ? std::u16string_view(text, platform::wcslen(text)) : std::u16string_view();
-}
-
-// Length without trailing blanks of a field of exactly `length` characters, terminated or not. Nothing
-// outside the field is read.
-size_t TrimmedLength(const char16_t* field, size_t length);
-
-inline std::u16string_view TrimRight(std::u16string_view text) {
-  return {text.data(), TrimmedLength(text.data(), text.size())};
-}
-inline std::u16string_view TrimLeft(std::u16string_view text) {
-  return text.substr(std::min(text.find_first_not_of(kBlank), text.size()));
-}
+using platform::TextOrEmpty;
+using platform::TrimLeft;
+using platform::TrimmedLength;
+using platform::TrimRight;
 
 // Nothing happens when the end is not behind the start.
 void FillWithBlanks(char16_t* from, char16_t* end);

@@ -18,6 +18,10 @@
 // As the length of a text: up to its terminator.
 inline constexpr uint32_t kToTerminator = 0xFFFFFFFF;
 
+// The longest path, and the size of a buffer for it.
+inline constexpr size_t kMostPathLength = 260;
+inline constexpr size_t kPathSize = kMostPathLength + 1;
+
 using WindowHandle = void*;
 using ModuleHandle = void*;
 

@@ -23,44 +23,44 @@ struct _EnvBlockS {
   char16_t decimal_separator;
 
   uint32_t value_9;
-  char16_t settings_path[261];
-  char16_t home_folder[261];             // DIR; ends with "\"
-  char16_t catalog_path[261];            // QRVLREG
-  char16_t database_config_folder[261];  // DBCFGDIR
-  char16_t micro_repository_paths[261];  // separated by ";"
-  char16_t module_folder[261];
-  char16_t log_file[261];           // LOGFILENAME
-  char16_t import_log_file[261];    // IMPORTLOGFILENAME
-  uint32_t language;                // LANGUE
-  uint32_t most_choices;            // MAXNBRCHOICE
-  uint32_t most_rows;               // MAXNBRROW
-  uint32_t compatibility;           // COMPATIBILITYMODE
-  uint32_t multi_fetch_pool;        // MULTIFETCHPOOLSIZE
-  uint32_t instance_cache_pages;    // NBRPAGESFORINSTCACHE
-  uint32_t selection_buffer_pages;  // NBRPAGESFORSELBUF
-  uint32_t list_background;         // QHBACKGROUND
-  uint32_t list_grid_colour;        // QHGRIDCOLOR
-  uint32_t record_background;       // QVBACKGROUND
-  uint32_t mouse_cursor;            // CURSOR
-  char16_t station[17];             // STATION
-  uint32_t tool_box;                // TOOLBOX
-  uint32_t general_trace;           // GENTRACE
-  uint32_t protect_memory;          // PROTECTDOSMEM
-  uint32_t most_visible_lines;      // MAXNBRVISIBLEQHLINE
-  uint32_t skip_date_check;         // SKIPVLTDATECHECK
-  uint32_t safe_commit;             // SAFECOMMIT
-  uint32_t show_progress;           // ShowProgress
-  uint32_t chain_menus;             // CHAINMENUPOPUP
-  char16_t html_folder[261];        // HTMLDIR
+  char16_t settings_path[kPathSize];
+  char16_t home_folder[kPathSize];             // DIR; ends with "\"
+  char16_t catalog_path[kPathSize];            // QRVLREG
+  char16_t database_config_folder[kPathSize];  // DBCFGDIR
+  char16_t micro_repository_paths[kPathSize];  // separated by ";"
+  char16_t module_folder[kPathSize];
+  char16_t log_file[kPathSize];         // LOGFILENAME
+  char16_t import_log_file[kPathSize];  // IMPORTLOGFILENAME
+  uint32_t language;                    // LANGUE
+  uint32_t most_choices;                // MAXNBRCHOICE
+  uint32_t most_rows;                   // MAXNBRROW
+  uint32_t compatibility;               // COMPATIBILITYMODE
+  uint32_t multi_fetch_pool;            // MULTIFETCHPOOLSIZE
+  uint32_t instance_cache_pages;        // NBRPAGESFORINSTCACHE
+  uint32_t selection_buffer_pages;      // NBRPAGESFORSELBUF
+  uint32_t list_background;             // QHBACKGROUND
+  uint32_t list_grid_colour;            // QHGRIDCOLOR
+  uint32_t record_background;           // QVBACKGROUND
+  uint32_t mouse_cursor;                // CURSOR
+  char16_t station[17];                 // STATION
+  uint32_t tool_box;                    // TOOLBOX
+  uint32_t general_trace;               // GENTRACE
+  uint32_t protect_memory;              // PROTECTDOSMEM
+  uint32_t most_visible_lines;          // MAXNBRVISIBLEQHLINE
+  uint32_t skip_date_check;             // SKIPVLTDATECHECK
+  uint32_t safe_commit;                 // SAFECOMMIT
+  uint32_t show_progress;               // ShowProgress
+  uint32_t chain_menus;                 // CHAINMENUPOPUP
+  char16_t html_folder[kPathSize];      // HTMLDIR
 
   // Crash reports. Without a host name none is sent. They travel in the clear unless TLS is asked for.
-  uint32_t dump_mode;                // MiniDumpMode; -1: off
-  uint32_t report_options;           // MiniDumpProcessOpt
-  char16_t report_copy_folder[261];  // MiniDumpProcessCopyDir
-  char16_t report_host[261];         // MiniDumpProcessHostName; without it no report is sent
-  char16_t report_page[261];         // MiniDumpProcessPageName
-  uint32_t report_port;              // MiniDumpProcessPort
-  uint32_t report_over_tls;          // MiniDumpProcessSSL; without it reports travel unencrypted
+  uint32_t dump_mode;                      // MiniDumpMode; -1: off
+  uint32_t report_options;                 // MiniDumpProcessOpt
+  char16_t report_copy_folder[kPathSize];  // MiniDumpProcessCopyDir
+  char16_t report_host[kPathSize];         // MiniDumpProcessHostName; without it no report is sent
+  char16_t report_page[kPathSize];         // MiniDumpProcessPageName
+  uint32_t report_port;                    // MiniDumpProcessPort
+  uint32_t report_over_tls;                // MiniDumpProcessSSL; without it reports travel unencrypted
 
   uint32_t test_mode;  // TestMode
   uint32_t locale;     // from which the locale part was taken

@@ -11,7 +11,7 @@ struct _FindDataS {
   uint32_t creation[2], access[2], write[2];  // low half first; steps of 100 nanoseconds since 1601 (UTC)
   uint32_t size_high, size_low;
   uint32_t reserved[2];
-  char16_t name[260];
+  char16_t name[kMostPathLength];
   char16_t short_name[14];
 };
 // Answer 0 ends the walk.

@@ -191,7 +191,7 @@ BlobHandle BlobFromMemH(const void* bytes, uint32_t length, uint32_t kind, Resul
     std::copy_n(static_cast<const uint8_t*>(bytes), length, blob->bytes);
     return kSuccess;
   });
-  return Recorded({length, kind}, made);
+  return made;
 }
 
 BlobHandle BlobFromCursorH(_FVSqlS* cursor, uint32_t, uint32_t, ResultCode* status) {
@@ -206,7 +206,7 @@ BlobHandle BlobFromCursorH(_FVSqlS* cursor, uint32_t, uint32_t, ResultCode* stat
     blob->kind = KindOf({reinterpret_cast<const char*>(blob->bytes), blob->length});
     return kSuccess;
   });
-  return Recorded({cursor}, made);
+  return made;
 }
 
 BlobHandle BlobFromFileH(_BufFileS* file, ResultCode* status) {
@@ -219,13 +219,12 @@ BlobHandle BlobFromFileH(_BufFileS* file, ResultCode* status) {
     blob = NewBlob(header.length, header.kind);
     return FileReadNUncompressedByteF(file, blob->bytes, blob->length) == kSuccess ? kSuccess : kBadVersion;
   });
-  return Recorded({file}, made);
+  return made;
 }
 
 ResultCode BlobToCursorF(BlobHandle handle, _FVSqlS* cursor, uint32_t, uint32_t, const char16_t* number_name,
                          const char16_t* chunk_name, uint32_t chunk_size) {
-  const CallArguments arguments = {handle, cursor, number_name, chunk_name, chunk_size};
-  return Operate(Find(handle), arguments, [&](Blob& blob) -> ResultCode {
+  return Operate(Find(handle), handle, [&](Blob& blob) -> ResultCode {
     if (chunk_size == 0) return kBadParameter;
     char16_t digits[12];
     const LentToCursor lent[] = {{digits, sizeof(digits)}, {blob.bytes, size_t{blob.length} + 1}};
@@ -242,7 +241,7 @@ ResultCode BlobToCursorF(BlobHandle handle, _FVSqlS* cursor, uint32_t, uint32_t,
 }
 
 ResultCode BlobToFileF(BlobHandle handle, _BufFileS* file) {
-  return Operate(Find(handle), {handle, file}, [&](Blob& blob) {
+  return Operate(Find(handle), handle, [&](Blob& blob) {
     if (!FileValidHndH(file)) return kBadHandle;
     const FileHeader header{kFileMark, blob.kind, blob.length};
     bool is_written = FileWriteNUncompressedByteF(file, &header, sizeof(header)) == kSuccess &&
@@ -255,12 +254,11 @@ ResultCode BlobToFileF(BlobHandle handle, _BufFileS* file) {
 
 void BlobRetainV(BlobHandle handle) {
   if (Blob* blob = Find(handle)) blob->owners += 1;
-  Record({handle});
 }
 
 ResultCode BlobFreeF(BlobHandle handle) {
-  if (!blocks.Current()) return Recorded({handle}, kSuccess);
-  return Operate(Find(handle), {handle}, [&](Blob& blob) {
+  if (!blocks.Current()) return kSuccess;
+  return Operate(Find(handle), handle, [&](Blob& blob) {
     if (--blob.owners == 0) blocks.Current()->Remove(handle);
     return kSuccess;
   });
@@ -268,35 +266,33 @@ ResultCode BlobFreeF(BlobHandle handle) {
 
 uint32_t BlobGetKindU(BlobHandle handle) {
   Blob* blob = Find(handle);
-  return Recorded({handle}, blob ? blob->kind : 0);
+  return blob ? blob->kind : 0;
 }
 
 uint32_t BlobGetFlagsU(BlobHandle handle) {
   Blob* blob = Find(handle);
-  return Recorded({handle}, blob ? blob->flags : 0);
+  return blob ? blob->flags : 0;
 }
 
 void BlobSetFlagsV(BlobHandle handle, uint32_t flags) {
   if (Blob* blob = Find(handle)) blob->flags = flags;
-  Record({handle, flags});
 }
 
-void BlobPrepareV(BlobHandle handle) { Record({handle}); }
+void BlobPrepareV(BlobHandle) {}
 
 ResultCode BlobGetMemF(BlobHandle handle, Handle* memory, uint32_t* size) {
   Blob* blob = Find(handle);
   if (memory) *memory = blob ? blob->memory : nullptr;
   if (size) *size = blob ? blob->length : 0;
-  return Operate(blob, {handle}, [](Blob&) { return kSuccess; });
+  return Operate(blob, handle, [](Blob&) { return kSuccess; });
 }
 
 // ---- Pictures
 
-ResultCode BlobLoadF(BlobHandle handle) { return Operate(Find(handle), {handle}, Load); }
+ResultCode BlobLoadF(BlobHandle handle) { return Operate(Find(handle), handle, Load); }
 
 void BlobReleaseV(BlobHandle handle) {
   if (Blob* blob = Find(handle)) blob->DropBitmap();
-  Record({handle});
 }
 
 Handle BlobGetBitmapH(BlobHandle handle) {
@@ -310,17 +306,15 @@ Handle BlobMakeBitmapH(BlobHandle handle) {
     bitmap = platform::CreateBitmapFromPicture(platform::GetBitmapPicture(BlobGetBitmapH(handle)));
     return kSuccess;
   });
-  return Recorded({handle}, bitmap);
+  return bitmap;
 }
 
 ResultCode BlobDrawBitmapF(Handle context, const Rect& area, Handle bitmap) {
-  return Recorded({context, area.left, area.top, area.right, area.bottom, bitmap},
-                  Attempt([&] { return Stretch(context, area, bitmap); }));
+  return Attempt([&] { return Stretch(context, area, bitmap); });
 }
 
 ResultCode BlobDrawF(Handle context, const Rect& area, BlobHandle handle, uint32_t mode) {
-  const CallArguments arguments = {handle, context, area.left, area.top, area.right, area.bottom, mode};
-  return Operate(Find(handle), arguments, [&](Blob& blob) -> ResultCode {
+  return Operate(Find(handle), handle, [&](Blob& blob) -> ResultCode {
     if (mode != kBlobDrawFitted) return kBadParameter;
     if (ResultCode result = Load(blob)) return result;
     platform::BitmapInfo info;

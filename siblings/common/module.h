@@ -1,15 +1,13 @@
-// What the neighbouring modules have in common: a block per data instance, handles that are never read once
-// their object is gone, and the record of calls for tests.
+// What the sibling modules have in common: a block per data instance, and handles that are never read once
+// their object is gone.
 #pragma once
 
 #include <array>
 #include <atomic>
-#include <initializer_list>
 #include <memory>
 #include <new>
 #include <string>
 #include <utility>
-#include <variant>
 #include <vector>
 
 #include "platform/failure_plan.h"
@@ -24,7 +22,7 @@ inline void AskForMemory() {
   if (platform::Planned(platform::Operation::kMalloc).fails) throw std::bad_alloc();
 }
 
-// What the work answers, or 1 when it runs out of memory.
+// What the work answers, or kOutOfMemory when it runs out of memory.
 template <class Work>
 ResultCode Attempt(Work work) {
   try {
@@ -39,7 +37,7 @@ ResultCode Attempt(Work work) {
 template <class Block>
 class InstanceBlocks {
  public:
-  // 0, or 1 without memory. A block that is there stays.
+  // kSuccess or kOutOfMemory. A block that is there stays.
   ResultCode Make(uint32_t instance) {
     if (instance >= blocks_.size()) return kBadParameter;
     return Attempt([&] {
@@ -131,52 +129,12 @@ class LiveObjects {
   uint32_t first_free_ = kNone, count_ = 0;
 };
 
-// ---- The record of calls
-
-struct CallArgument {
-  template <class Number>
-  requires(std::is_integral_v<Number> || std::is_enum_v<Number>) CallArgument(Number value)
-      : number(static_cast<uint64_t>(value)) {}
-  CallArgument(const void* address) : number(reinterpret_cast<uintptr_t>(address)) {}
-  CallArgument(const char16_t* value) : text(value) {}
-  uint64_t number = 0;
-  const char16_t* text = nullptr;
-};
-using CallArguments = std::initializer_list<CallArgument>;
-
-// A call that has ended. Out arguments, buffers and arguments without meaning are left out.
-struct RecordedCall {
-  std::string name;
-  std::vector<std::variant<uint64_t, std::u16string>> arguments;
-  uint64_t answer;
-  bool operator==(const RecordedCall&) const = default;
-};
-
-// For tests with one thread: calls go into the list until null is given.
-void RecordCalls(std::vector<RecordedCall>* calls);
-
-extern std::atomic<std::vector<RecordedCall>*> recorded_calls;
-RecordedCall DescribeCall(const char* name, CallArguments arguments, uint64_t answer);
-
-// Hands the answer back.
-template <class Answer>
-Answer Recorded(CallArguments arguments, Answer answer, const char* name = __builtin_FUNCTION()) {
-  if (auto* calls = recorded_calls.load(std::memory_order_relaxed)) [[unlikely]]
-    calls->push_back(DescribeCall(name, arguments, CallArgument(answer).number));
-  return answer;
-}
-inline void Record(CallArguments arguments, const char* name = __builtin_FUNCTION()) {
-  Recorded(arguments, 0, name);
-}
-
-// An operation on the object of a handle, which is its first argument: 0 for a null handle, 44 for one that
-// has no object, 1 without memory, else what the work answers.
+// An operation on the object of a handle: kSuccess for a null handle, kBadHandle for one that has no object,
+// kOutOfMemory, else what the work answers.
 template <class Object, class Work>
-ResultCode Operate(Object* object, CallArguments arguments, Work work,
-                   const char* name = __builtin_FUNCTION()) {
-  ResultCode result = arguments.begin()->number ? kBadHandle : kSuccess;
-  if (object) result = Attempt([&]() -> ResultCode { return work(*object); });
-  return Recorded(arguments, result, name);
+ResultCode Operate(Object* object, const void* handle, Work work) {
+  if (!object) return handle ? kBadHandle : kSuccess;
+  return Attempt([&]() -> ResultCode { return work(*object); });
 }
 
 }  // namespace siblings

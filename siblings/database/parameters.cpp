@@ -13,7 +13,6 @@
 
 #include "platform/code_page.h"
 #include "platform/text.h"
-#include "siblings/database/test_hooks.h"
 #include "zqkrnl/catalog.h"
 #include "zqkrnl/db.h"
 
@@ -139,8 +138,6 @@ ResultCode DbParSetF(_CatEntryS* entry, const char16_t* name, const char16_t* va
 }
 
 ResultCode DbParCnvOldF(const char16_t*, const uint8_t* old_block, uint8_t* block, uint32_t) {
-  const siblings::DbTestHooks* test = siblings::ActiveDbTest();
-  if (test && test->refuses_parameters && test->refuses_parameters(old_block)) return kBadRecord;
   auto parameters = Read(old_block, kOldBlock);
   return parameters && Write(*parameters, block) ? kSuccess : kBadRecord;
 }

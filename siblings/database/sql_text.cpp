@@ -77,7 +77,7 @@ bool IsPlainDate(std::u16string_view text) {
 std::u16string StoredFormOf(std::u16string_view quoted) {
   if (quoted.size() < 2 || quoted.back() != u'\'') return {};
   std::u16string_view text = quoted.substr(1, quoted.size() - 2);
-  text = text.substr(0, text.find_last_not_of(u' ') + 1);
+  text = platform::TrimRight(text);
   if (!IsPlainDate(text)) return {};
   std::string numbers;
   for (char16_t c : text) numbers += platform::iswdigit(c) ? static_cast<char>(c) : ' ';

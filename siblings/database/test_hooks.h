@@ -56,8 +56,7 @@ struct DbTestHooks {
   std::vector<DbShownError> shown;
   std::vector<DbPlannedFailure> failures;
   std::map<const _DbConnectS*, DbConnectionAnswers> connections;
-  std::vector<std::u16string> own_names;                             // for DbIsOwnNameB
-  std::function<bool(const uint8_t* old_block)> refuses_parameters;  // for DbParCnvOldF
+  std::vector<std::u16string> own_names;  // for DbIsOwnNameB
   // Failures of executions on cursors opened with count -1 come out of DbNextArrayErrF.
   bool keeps_array_failures = false;
 };

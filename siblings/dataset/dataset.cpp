@@ -109,7 +109,7 @@ void DsetCleanUpTaskV(uint32_t flag) {
   if (block && flag != 0) Abandon(std::move(block));
 }
 
-DsetHandle DsetCreateH(uint32_t record_size, uint32_t, uint32_t, uint32_t, const char16_t* name,
+DsetHandle DsetCreateH(uint32_t record_size, uint32_t, uint32_t, uint32_t, const char16_t*,
                        uint32_t header_size) {
   DsetHandle handle = nullptr;
   if (DataSets* block = blocks.Current()) {
@@ -119,13 +119,12 @@ DsetHandle DsetCreateH(uint32_t record_size, uint32_t, uint32_t, uint32_t, const
       return kSuccess;
     });
   }
-  return Recorded({record_size, name, header_size}, handle);
+  return handle;
 }
 
 void DsetFreeV(DsetHandle set, uint32_t place) {
   DataSets* block = blocks.Current();
   if (block && set && !block->sets.Remove(set) && SafeDispIntErrV(kBadHandle, place)) platform::DebugBreak();
-  Record({set, place});
 }
 
 void* DsetGetWorkBufP(DsetHandle handle) {
@@ -136,11 +135,11 @@ void* DsetGetWorkBufP(DsetHandle handle) {
       return kSuccess;
     });
   }
-  return Recorded({handle}, buffer);
+  return buffer;
 }
 
 ResultCode DsetSetRecordSizeF(DsetHandle handle, uint32_t size) {
-  return Operate(FindDataSet(handle), {handle, size}, [&](DataSet& set) {
+  return Operate(FindDataSet(handle), handle, [&](DataSet& set) {
     if (set.buffer && size > set.buffer_size) {
       RawBytes buffer = NewRawBytes(size);
       std::memcpy(buffer.get(), set.buffer.get(), set.buffer_size);
@@ -155,13 +154,13 @@ ResultCode DsetSetRecordSizeF(DsetHandle handle, uint32_t size) {
 
 uint32_t DsetGetNbOfElemUl(DsetHandle handle) {
   DataSet* set = FindDataSet(handle);
-  return Recorded({handle}, set ? set->order.count() : 0);
+  return set ? set->order.count() : 0;
 }
 
 // ---- Elements
 
 ResultCode DsetSaveElemF(DsetHandle handle, uint32_t index, uint32_t size, uint32_t, const void* header) {
-  return Operate(FindDataSet(handle), {handle, index, size}, [&](DataSet& set) {
+  return Operate(FindDataSet(handle), handle, [&](DataSet& set) {
     if (ResultCode planned = TakePlannedFailure()) return planned;
     return index < set.order.count() ? Rewrite(set, set.order[index], size, header)
                                      : Add(set, index, size, header);
@@ -169,14 +168,14 @@ ResultCode DsetSaveElemF(DsetHandle handle, uint32_t index, uint32_t size, uint3
 }
 
 ResultCode DsetAddElemF(DsetHandle handle, uint32_t size, uint32_t index, uint32_t, const void* header) {
-  return Operate(FindDataSet(handle), {handle, size, index}, [&](DataSet& set) {
+  return Operate(FindDataSet(handle), handle, [&](DataSet& set) {
     if (ResultCode planned = TakePlannedFailure()) return planned;
     return Add(set, index == kDsetEnd ? set.order.count() : index, size, header);
   });
 }
 
 ResultCode DsetFindElemF(DsetHandle handle, uint32_t index, uint32_t, void** data, void* header) {
-  return Operate(FindDataSet(handle), {handle, index}, [&](DataSet& set) {
+  return Operate(FindDataSet(handle), handle, [&](DataSet& set) {
     if (index >= set.order.count()) return kNotFound;
     const Element& element = set.order[index];
     std::byte* buffer = set.WorkBuffer();
@@ -192,11 +191,11 @@ ResultCode DsetFindElemF(DsetHandle handle, uint32_t index, uint32_t, void** dat
 
 uint32_t DsetGetElemSizeU(DsetHandle set, uint32_t index) {
   Element* element = FindElement(set, index);
-  return Recorded({set, index}, element ? element->size : 0);
+  return element ? element->size : 0;
 }
 
 ResultCode DsetReadHeaderF(DsetHandle handle, uint32_t index, void* header) {
-  return Operate(FindDataSet(handle), {handle, index}, [&](DataSet& set) {
+  return Operate(FindDataSet(handle), handle, [&](DataSet& set) {
     if (index >= set.order.count()) return kNotFound;
     if (!header) return kBadParameter;
     std::memcpy(header, set.order[index].bytes.get(), set.header_size);
@@ -205,7 +204,7 @@ ResultCode DsetReadHeaderF(DsetHandle handle, uint32_t index, void* header) {
 }
 
 ResultCode DsetWriteHeaderF(DsetHandle handle, uint32_t index, const void* header) {
-  return Operate(FindDataSet(handle), {handle, index}, [&](DataSet& set) {
+  return Operate(FindDataSet(handle), handle, [&](DataSet& set) {
     if (index >= set.order.count() || !header) return kBadParameter;
     std::memcpy(set.order[index].bytes.get(), header, set.header_size);
     return kSuccess;
@@ -213,7 +212,7 @@ ResultCode DsetWriteHeaderF(DsetHandle handle, uint32_t index, const void* heade
 }
 
 ResultCode DsetDelElemF(DsetHandle handle, uint32_t index) {
-  return Operate(FindDataSet(handle), {handle, index}, [&](DataSet& set) {
+  return Operate(FindDataSet(handle), handle, [&](DataSet& set) {
     if (index >= set.order.count()) return kNotFound;
     uint64_t bookmark = set.order[index].bookmark;
     set.order.Remove(index);
@@ -224,7 +223,7 @@ ResultCode DsetDelElemF(DsetHandle handle, uint32_t index) {
 }
 
 ResultCode DsetDelAllF(DsetHandle handle) {
-  return Operate(FindDataSet(handle), {handle}, [&](DataSet& set) {
+  return Operate(FindDataSet(handle), handle, [&](DataSet& set) {
     set.order = Sequence();
     set.elements = decltype(set.elements)();  // gives the table back, too
     set.changes += 1;
@@ -234,7 +233,7 @@ ResultCode DsetDelAllF(DsetHandle handle) {
 
 uint64_t DsetGetBookmarkU(DsetHandle set, uint32_t index) {
   Element* element = FindElement(set, index);
-  return Recorded({set, index}, element ? element->bookmark : 0);
+  return element ? element->bookmark : 0;
 }
 
 int32_t DsetFindBookmarkI(DsetHandle handle, uint64_t bookmark) {
@@ -243,11 +242,11 @@ int32_t DsetFindBookmarkI(DsetHandle handle, uint64_t bookmark) {
     auto found = set->elements.find(bookmark);
     if (found != set->elements.end()) index = static_cast<int32_t>(set->order.IndexOf(*found->second));
   }
-  return Recorded({handle, bookmark}, index);
+  return index;
 }
 
 ResultCode DsetSwapF(DsetHandle handle, uint32_t a, uint32_t b) {
-  return Operate(FindDataSet(handle), {handle, a, b}, [&](DataSet& set) {
+  return Operate(FindDataSet(handle), handle, [&](DataSet& set) {
     if (std::max(a, b) >= set.order.count()) return kBadParameter;
     Element &first = set.order[a], &second = set.order[b];
     set.order.Replace(a, second);
@@ -258,7 +257,7 @@ ResultCode DsetSwapF(DsetHandle handle, uint32_t a, uint32_t b) {
 }
 
 ResultCode DsetMoveF(DsetHandle handle, uint32_t from, uint32_t to) {
-  return Operate(FindDataSet(handle), {handle, from, to}, [&](DataSet& set) {
+  return Operate(FindDataSet(handle), handle, [&](DataSet& set) {
     if (std::max(from, to) >= set.order.count()) return kBadParameter;
     if (from == to) return kSuccess;
     // First in, then out: only the first can fail.
@@ -270,7 +269,7 @@ ResultCode DsetMoveF(DsetHandle handle, uint32_t from, uint32_t to) {
 }
 
 ResultCode DsetCopyF(DsetHandle source, DsetHandle destination) {
-  return Operate(FindDataSet(source), {source, destination}, [&](DataSet& from) {
+  return Operate(FindDataSet(source), source, [&](DataSet& from) {
     DataSet* to = FindDataSet(destination);
     if (!to) return destination ? kBadHandle : kSuccess;
     if (to->record_size != from.record_size || to->header_size != from.header_size) return kBadParameter;
@@ -295,12 +294,11 @@ ResultCode DsetCopyF(DsetHandle source, DsetHandle destination) {
 
 void* DsetGetWrapperP(DsetHandle set, uint32_t index, uint32_t kind) {
   Element* element = FindElement(set, index);
-  return Recorded({set, index, kind},
-                  element && kind < kDsetWrapperKinds ? WrappersOf(*element)[kind] : nullptr);
+  return element && kind < kDsetWrapperKinds ? WrappersOf(*element)[kind] : nullptr;
 }
 
 ResultCode DsetSetWrapperF(DsetHandle handle, uint32_t index, uint32_t kind, void* wrapper) {
-  return Operate(FindDataSet(handle), {handle, index, kind, wrapper}, [&](DataSet& set) {
+  return Operate(FindDataSet(handle), handle, [&](DataSet& set) {
     if (index >= set.order.count() || kind >= kDsetWrapperKinds) return kBadParameter;
     Element& element = set.order[index];
     Element::Wrappers wrappers = WrappersOf(element);
@@ -311,7 +309,7 @@ ResultCode DsetSetWrapperF(DsetHandle handle, uint32_t index, uint32_t kind, voi
 }
 
 ResultCode DsetGetWrappersF(DsetHandle handle, uint32_t index, void** wrappers) {
-  return Operate(FindDataSet(handle), {handle, index}, [&](DataSet& set) {
+  return Operate(FindDataSet(handle), handle, [&](DataSet& set) {
     if (index >= set.order.count()) return kNotFound;
     if (!wrappers) return kBadParameter;
     std::ranges::copy(WrappersOf(set.order[index]), wrappers);
@@ -320,7 +318,7 @@ ResultCode DsetGetWrappersF(DsetHandle handle, uint32_t index, void** wrappers) 
 }
 
 ResultCode DsetSetWrappersF(DsetHandle handle, uint32_t index, void* const* wrappers) {
-  return Operate(FindDataSet(handle), {handle, index}, [&](DataSet& set) {
+  return Operate(FindDataSet(handle), handle, [&](DataSet& set) {
     if (index >= set.order.count() || !wrappers) return kBadParameter;
     SetWrappers(set.order[index], {wrappers[0], wrappers[1], wrappers[2]});
     return kSuccess;

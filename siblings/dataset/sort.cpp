@@ -198,7 +198,7 @@ ResultCode Tell(DsetHandle handle, const Notices& notices, std::span<std::byte> 
 
 ResultCode DsetSortF(DsetHandle handle, uint32_t first, uint32_t last, uint32_t, uint32_t key_size,
                      DsetKeyFunc make_key, DsetCompareFunc compare, uint32_t* current, void* context) {
-  return Operate(FindDataSet(handle), {handle, first, last}, [&](DataSet& set) -> ResultCode {
+  return Operate(FindDataSet(handle), handle, [&](DataSet& set) -> ResultCode {
     if (first > last) return kSuccess;
     if (last >= set.order.count() || !make_key || !compare) return kBadParameter;
     SortedRange sorted;
@@ -217,7 +217,7 @@ ResultCode DsetSortF(DsetHandle handle, uint32_t first, uint32_t last, uint32_t,
 ResultCode DsetMergeF(DsetHandle target, DsetHandle source, uint32_t, uint32_t key_size, DsetKeyFunc make_key,
                       DsetCompareFunc compare, uint32_t* current, uint32_t* count, void* context,
                       uint32_t mode, DsetLineFunc on_line) {
-  return Operate(FindDataSet(target), {target, source, mode}, [&](DataSet& to) -> ResultCode {
+  return Operate(FindDataSet(target), target, [&](DataSet& to) -> ResultCode {
     const DataSet* from = FindDataSet(source);
     if (count) *count = to.order.count();
     if (!from) return source ? kBadHandle : kSuccess;

@@ -404,8 +404,8 @@ int64_t EditorProcedure(Handle window, uint32_t message, uint64_t wparam, int64_
 
 }  // namespace
 
-ResultCode EdwInitTaskF(uint32_t instance) { return Recorded({instance}, kSuccess); }
-void EdwCleanUpTaskV(uint32_t flag) { Record({flag}); }
+ResultCode EdwInitTaskF(uint32_t) { return kSuccess; }
+void EdwCleanUpTaskV(uint32_t) {}
 
 void EdwRegisterClassesV(ModuleHandle module) {
   const auto add = [&](const char16_t* name, WindowProcedure procedure) {
@@ -417,7 +417,6 @@ void EdwRegisterClassesV(ModuleHandle module) {
   };
   add(kEdwPaneClass, EditorProcedure<Pane>);
   add(kEdwWindowClass, EditorProcedure<EditWindow>);
-  Record({module});
 }
 
 void EdwInitV(ModuleHandle module) { EdwRegisterClassesV(module); }

@@ -40,10 +40,10 @@ void OleModInitTypeInfoNameListV(_ListHeaderS* list) {
   ListInitHeaderV(list, offsetof(TypeName, next), kSinglyLinked, nullptr);
 }
 
-ResultCode OleModLoadTypeInfoNameFromVltF(_ModuleS* module) { return Recorded({module}, kSuccess); }
+ResultCode OleModLoadTypeInfoNameFromVltF(_ModuleS*) { return kSuccess; }
 
 ResultCode OleModSaveTypeInfoNameFromMVltF(_ModuleS* module, _BufFileS* file) {
-  return Operate(ListOf(module), {module, file}, [&](const _ListHeaderS& list) {
+  return Operate(ListOf(module), module, [&](const _ListHeaderS& list) {
     SectionWriter writer(file);
     writer.Number(list.count);
     for (auto* name = static_cast<const TypeName*>(list.head); name; name = name->next) {
@@ -56,7 +56,7 @@ ResultCode OleModSaveTypeInfoNameFromMVltF(_ModuleS* module, _BufFileS* file) {
 }
 
 ResultCode OleModLoadTypeInfoNameFromMVltF(_ModuleS* module, _BufFileS* file) {
-  return Operate(ListOf(module), {module, file}, [&](_ListHeaderS& list) -> ResultCode {
+  return Operate(ListOf(module), module, [&](_ListHeaderS& list) -> ResultCode {
     SectionReader reader(file);
     const uint32_t count = reader.Number();
     std::vector<ClassId> ids(reader.Expect(count <= kMostNames) ? count : 0);
@@ -71,16 +71,16 @@ ResultCode OleModLoadTypeInfoNameFromMVltF(_ModuleS* module, _BufFileS* file) {
 
 bool OleModIsTypeInfoNameExistB(_ModuleS* module, const ClassId* id) {
   const _ListHeaderS* list = ListOf(module);
-  return Recorded({module}, list && id && Find(*list, *id));
+  return list && id && Find(*list, *id);
 }
 
 ResultCode OleModAddTypeInfoNameF(_ModuleS* module, const ClassId* id) {
-  return Operate(ListOf(module), {module},
+  return Operate(ListOf(module), module,
                  [&](_ListHeaderS& list) { return id ? Add(list, *id) : kBadParameter; });
 }
 
 ResultCode OleModDelTypeInfoNameF(_ModuleS* module, const ClassId* id) {
-  return Operate(ListOf(module), {module}, [&](_ListHeaderS&) -> ResultCode {
+  return Operate(ListOf(module), module, [&](_ListHeaderS&) -> ResultCode {
     if (!id || !Find(*ListOf(module), *id)) return kNotFound;
     if (!CtlModOnInsertComponentB(0, id, 1, module, nullptr, nullptr, nullptr)) return kInUse;
     _ListHeaderS* list = ListOf(module);  // anew: the question may have led to anything

@@ -77,7 +77,7 @@ Answer Ask(Answer when_stale, CallArguments arguments, Work work, const char* na
       return kSuccess;
     });
   }
-  return Recorded(arguments, answer, name);
+  return answer;
 }
 
 template <class Work>
@@ -171,38 +171,32 @@ void OleRegisterInROTV() {
   const char16_t *system = PrgGetSysNamePsz(), *program = PrgGetNamePsz();
   if (states.Current())
     AddRunningObject({MisGetCurDataInstIdU(), system ? system : u"", program ? program : u""});
-  Record({});
 }
 
-void OleRemoveFromROTV() {
-  RemoveRunningObject(MisGetCurDataInstIdU());
-  Record({});
-}
+void OleRemoveFromROTV() { RemoveRunningObject(MisGetCurDataInstIdU()); }
 
 bool OleTranslateAccB(const Message& message) {
   OleState* state = states.Current();
   auto hook = state ? state->key_hook : nullptr;  // a copy: it may replace itself
-  return Recorded({message.window, message.message, message.wparam}, hook && hook(message));
+  return hook && hook(message);
 }
 
 void OleIgnoreTypeLibErrorV() {
   if (OleState* state = states.Current()) state->ignores_type_library_errors = true;
-  Record({});
 }
 
 // ---- Controls
 
-ResultCode OleCreateControlF(const char16_t* class_id, uint32_t style, Form* form, _CtlInstS* instance,
-                             uint32_t, const void* state, uint32_t size, OleControl* control) {
+ResultCode OleCreateControlF(const char16_t* class_id, uint32_t style, Form*, _CtlInstS* instance, uint32_t,
+                             const void* state, uint32_t size, OleControl* control) {
   if (!control) return kBadParameter;
   *control = nullptr;
   const std::span stored(static_cast<const uint8_t*>(state), state ? size : 0);
-  return Recorded({class_id, style, form, instance, size},
-                  Attempt([&] { return Create(class_id, style, instance, stored, *control); }));
+  return Attempt([&] { return Create(class_id, style, instance, stored, *control); });
 }
 
 ResultCode OleDeleteControlF(OleControl handle) {
-  if (!states.Current()) return Recorded({handle}, kSuccess);  // the clean-up has deleted it
+  if (!states.Current()) return kSuccess;  // the clean-up has deleted it
   return Do({handle}, [&](Hosted&) {
     DestroyWindow(states.Current()->controls.Remove(handle)->window);
     return kSuccess;

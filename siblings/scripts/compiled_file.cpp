@@ -79,18 +79,16 @@ ResultCode Load(_BufFileS* file, std::shared_ptr<ScriptEngine> engine,
 
 ResultCode SptSaveCompiledObjF(_BufFileS* file) {
   ScriptState* state = CurrentScriptState();
-  return Recorded({file},
-                  Attempt([&] { return state ? Save(file, state->engine, state->scripts) : kBadHandle; }));
+  return Attempt([&] { return state ? Save(file, state->engine, state->scripts) : kBadHandle; });
 }
 
 ResultCode SptLoadCompiledObjF(_BufFileS* file) {
   ScriptState* state = CurrentScriptState();
-  return Recorded({file}, Attempt([&]() -> ResultCode {
-                    if (!state) return kBadHandle;
-                    if (ResultCode planned = std::exchange(state->planned_load_failure, kSuccess))
-                      return planned;
-                    return Load(file, state->engine, state->sources);
-                  }));
+  return Attempt([&]() -> ResultCode {
+    if (!state) return kBadHandle;
+    if (ResultCode planned = std::exchange(state->planned_load_failure, kSuccess)) return planned;
+    return Load(file, state->engine, state->sources);
+  });
 }
 
 }  // namespace siblings

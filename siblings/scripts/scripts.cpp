@@ -78,7 +78,7 @@ uint32_t EventNamed(Text name) {
 std::u16string PlaceName(const char16_t* name) {
   constexpr size_t kLongestName = 30;
   Text text = name ? Text(name, platform::wcsnlen(name, kLongestName)) : Text();
-  return UpperCase(text.substr(0, text.find_last_not_of(u' ') + 1));
+  return UpperCase(platform::TrimRight(text));
 }
 
 // Where an event happens: "GROUP.FIELD", "GROUP", or empty when its subject does not tell.
@@ -308,12 +308,10 @@ void SptMetaCleanUpTaskV(uint32_t flag) {
 
 void SptIgnoreExternDllErrorV() {
   if (ScriptState* state = states.Current()) state->ignores_library_errors = true;
-  Record({});
 }
 
 void SptResetBreakPointV() {
   if (ScriptState* state = states.Current()) state->is_break_point_set = false;
-  Record({});
 }
 
 // ---- Compiling
@@ -333,27 +331,22 @@ ResultCode SptSetSourceF(ScriptKind kind, const char16_t* name, const char16_t* 
 }
 
 ResultCode SptExCompileAllMetaSptF(uint32_t, uint32_t* errors) {
-  return Recorded({}, CompileAll(ScriptKind::kMetaScript, errors));
+  return CompileAll(ScriptKind::kMetaScript, errors);
 }
 ResultCode SptExCompileAllSptF(uint32_t, uint32_t, uint32_t, uint32_t* errors) {
-  return Recorded({}, CompileAll(ScriptKind::kScript, errors));
+  return CompileAll(ScriptKind::kScript, errors);
 }
-ResultCode SptCompileAllMetaSptF(uint32_t) {
-  return Recorded({}, CompileAll(ScriptKind::kMetaScript, nullptr));
-}
+ResultCode SptCompileAllMetaSptF(uint32_t) { return CompileAll(ScriptKind::kMetaScript, nullptr); }
 ResultCode SptCompileAllSptF(uint32_t, uint32_t, uint32_t) {
-  return Recorded({}, CompileAll(ScriptKind::kScript, nullptr));
+  return CompileAll(ScriptKind::kScript, nullptr);
 }
 
-ResultCode SptDelSptF(const char16_t* name) { return Recorded({name}, Delete(ScriptKind::kScript, name)); }
-ResultCode SptDelMetaSptF(const char16_t* name) {
-  return Recorded({name}, Delete(ScriptKind::kMetaScript, name));
-}
+ResultCode SptDelSptF(const char16_t* name) { return Delete(ScriptKind::kScript, name); }
+ResultCode SptDelMetaSptF(const char16_t* name) { return Delete(ScriptKind::kMetaScript, name); }
 
 void SptCleanSystemPrototypeV() {
   if (ScriptState* state = states.Current())
     ForgetAll(*state, [](ScriptKind, const Script& script) { return script.source.is_system; });
-  Record({});
 }
 
 // ---- Events
@@ -368,7 +361,6 @@ void SptDisableAllEventsV() {
     state->are_events_disabled = true;
     EnableEvents(*state);
   }
-  Record({});
 }
 
 bool SptIsSptAttachToGrpEventB(const char16_t* group, uint32_t event) {

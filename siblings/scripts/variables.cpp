@@ -50,11 +50,10 @@ void VarMainCleanUpTaskV(uint32_t) { variables.Take(); }
 
 void VarSetErrCodeV(ResultCode code) {
   if (Variables* current = variables.Current()) current->error_code = code;
-  Record({code});
 }
 
 _FldS* VarFindFldH(const char16_t* name) {
-  const std::u16string_view whole = name ? name : u"";
+  const std::u16string_view whole = platform::TextOrEmpty(name);
   const size_t point = whole.find(u'.');
   if (point == whole.npos) return nullptr;
   char16_t group[31];
@@ -77,26 +76,26 @@ VarHandle VarFindGlobalVarH(const char16_t* name) {
       return kSuccess;
     });
   }
-  return Recorded({name}, found);
+  return found;
 }
 
 ResultCode VarDelFldVarF(_FldS* field) {
   if (Variables* current = variables.Current()) {
     if (auto known = current->of_field.extract(field)) current->living.Remove(known.mapped());
   }
-  return Recorded({field}, kSuccess);
+  return kSuccess;
 }
 
 ResultCode VarGetVarValF(VarHandle handle, char16_t** text, bool* caller_frees) {
   if (text) *text = nullptr;
   if (caller_frees) *caller_frees = false;
-  return Operate(FindVariable(handle), {handle}, [&](const Variable& variable) {
+  return Operate(FindVariable(handle), handle, [&](const Variable& variable) {
     return FldSptGetPrgValueF(nullptr, variable.field, 0, false, nullptr, 0, text, caller_frees);
   });
 }
 
 ResultCode VarSetVarValF(VarHandle handle, const char16_t* text) {
-  return Operate(FindVariable(handle), {handle, text}, [&](const Variable& variable) {
+  return Operate(FindVariable(handle), handle, [&](const Variable& variable) {
     return FldSptSetPrgValueF(nullptr, variable.field, 0, text, true, kReasonCaller, false);
   });
 }
@@ -150,9 +149,7 @@ ResultCode VarCnvGuidToStrBufF(const ClassId* id, char16_t* buffer, uint32_t len
   return kSuccess;
 }
 
-const void* VarUDTFindTypeUsingClassIdH(const char16_t* class_id) {
-  return Recorded({class_id}, OleFindTestClassH(class_id));
-}
+const void* VarUDTFindTypeUsingClassIdH(const char16_t* class_id) { return OleFindTestClassH(class_id); }
 
 }  // namespace siblings
 

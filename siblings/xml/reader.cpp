@@ -304,7 +304,7 @@ class Reader final : public XmlInterface {
     const Document::Attribute* attribute = FindAttribute(TextOf(name));
     if (!attribute || !value) return false;
     std::u16string_view digits = document_.View(attribute->value);
-    digits = digits.substr(0, digits.find_last_not_of(u' ') + 1);
+    digits = platform::TrimRight(digits);
     while (digits.starts_with(u' ')) digits.remove_prefix(1);
     bool is_negative = digits.starts_with(u'-');
     if (is_negative) digits.remove_prefix(1);

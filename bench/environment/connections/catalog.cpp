@@ -27,7 +27,7 @@ struct FullCatalog {
   ~FullCatalog() { DelFileF(path); }
 
   DataInstance instance;
-  char16_t path[261];
+  char16_t path[kPathSize];
 };
 
 void Yardstick(benchmark::State& state) {

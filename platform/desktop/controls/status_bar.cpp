@@ -46,7 +46,7 @@ class StatusBar : public Control {
  private:
   bool SetText(size_t part, const char16_t* text) {
     texts_.resize(std::max(texts_.size(), part + 1));
-    texts_[part] = text ? text : u"";
+    texts_[part] = TextOrEmpty(text);
     Repaint();
     return true;
   }

@@ -263,7 +263,7 @@ int32_t GetDlgItemTextW(Handle dialog, int32_t id, char16_t* buffer, int32_t siz
 uint32_t GetDlgItemInt(Handle dialog, int32_t id, bool* is_number, bool is_signed) {
   if (is_number) *is_number = false;
   std::u16string digits = WindowText(GetDlgItem(dialog, id));
-  digits.erase(digits.find_last_not_of(u' ') + 1).erase(0, digits.find_first_not_of(u' '));
+  digits = std::u16string(TrimLeft(TrimRight(digits)));
   const bool is_negative = is_signed && digits.starts_with(u'-');
   if (is_negative) digits.erase(0, 1);
   const uint64_t most = is_signed ? uint64_t{INT32_MAX} + is_negative : UINT32_MAX;

@@ -218,12 +218,12 @@ int64_t DefWindowProcW(Handle handle, uint32_t message, uint64_t wparam, int64_t
   switch (message) {
     case WM_NCCREATE: {
       const auto creation = reinterpret_cast<const CreateRecord*>(lparam);
-      window->text = creation && creation->text ? creation->text : u"";
+      window->text = TextOrEmpty(creation ? creation->text : nullptr);
       return 1;
     }
     case WM_SETTEXT: {
       const auto text = reinterpret_cast<const char16_t*>(lparam);
-      window->text = text ? text : u"";
+      window->text = TextOrEmpty(text);
       if ((window->style & WS_CAPTION) == WS_CAPTION) InvalidateFrame(*window);
       return 1;
     }

@@ -209,13 +209,10 @@ TEST_F(Scripting, AVariableGoesWithItsField) {
   for (VarHandle stale : {deleted, outlived}) EXPECT_EQ(VarSetVarValF(stale, u"x"), kBadHandle);
   EXPECT_EQ(VarSetVarValF(VarFindGlobalVarH(u"G.F"), u"x"), kSuccess);
 
-  _FldS* second = AddField({.name = u"SECOND"});
-  std::vector<RecordedCall> calls;
-  RecordCalls(&calls);
+  AddField({.name = u"SECOND"});
+  const VarHandle first = VarFindGlobalVarH(u"G.F"), second = VarFindGlobalVarH(u"G.SECOND");
   EXPECT_EQ(FldGrpDelAllFldExF(u"G"), kSuccess);
-  RecordCalls(nullptr);
-  EXPECT_THAT(calls, ElementsAre(DescribeCall("VarDelFldVarF", {field}, 0),
-                                 DescribeCall("VarDelFldVarF", {second}, 0)));
+  for (VarHandle stale : {first, second}) EXPECT_EQ(VarSetVarValF(stale, u"x"), kBadHandle);
 }
 
 // ---- Field instances

@@ -161,17 +161,13 @@ TEST_F(ScriptTest, ForgetsByKindAndWhatCameFromTheSystem) {
   SptSetSourceF(ScriptKind::kScript, u"$VARINIT", u"native A", true);
   Compile();
   SptTakeDeletedNames();
-  std::vector<RecordedCall> calls;
-  RecordCalls(&calls);
   EXPECT_EQ(SptDelMetaSptF(u"a"), kSuccess);
-  RecordCalls(nullptr);
   EXPECT_EQ(SptDelMetaSptF(u"A"), kSuccess);
   EXPECT_EQ(CountScripts(), 2u);
   SptCleanSystemPrototypeV();
   EXPECT_EQ(CountScripts(), 1u);
   EXPECT_FALSE(SptIsEventEnabledB(1215));
   EXPECT_EQ(SptTakeDeletedNames(), (Names{u"a", u"A"}));
-  EXPECT_EQ(calls, (std::vector<RecordedCall>{{"SptDelMetaSptF", {u"a"}, 0}}));
 }
 
 TEST_F(ScriptTest, HandsOutOnlyEventChannelsThatAreOn) {
