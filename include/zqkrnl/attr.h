@@ -1,7 +1,7 @@
 // Attribute lists: named texts that an application's designer attaches to modules, groups, fields and cards.
 //
 // A list is a header inside its owner's record and keeps the order of adding. Names hold at most 80
-// characters, values 255; both lose their trailing blanks. A bad attribute answers 44 or null.
+// characters, values 255; both lose their trailing blanks. A bad attribute answers kBadHandle or null.
 #pragma once
 
 #include "zqkrnl/list.h"
@@ -12,19 +12,19 @@ struct _BufFileS;
 ZQ_API void AttrInitListV(_ListHeaderS* list);
 // Appends, also when the list has that name already. The list owns the attribute. Null without memory.
 ZQ_API _AttrS* AttrAddAttrH(_ListHeaderS* list, const char16_t* name, const char16_t* value);
-// Adds the pairs of "a=1;b=2", in which ";;" stands for ";". A name that the list has keeps its value. 12 at
-// a pair without "=", 1 without memory: the pairs before it stay.
+// Adds the pairs of "a=1;b=2", in which ";;" stands for ";". A name that the list has keeps its value.
+// kBadParameter at a pair without "=", kOutOfMemory without memory: the pairs before it stay.
 ZQ_API ResultCode AttrParseListF(_ListHeaderS* list, const char16_t* text);
-// Appends copies. 1 without memory: those made so far stay.
+// Appends copies. kOutOfMemory without memory: those made so far stay.
 ZQ_API ResultCode AttrCloneAttrListF(const _ListHeaderS* source, _ListHeaderS* target);
 
-// In local files (file.h): a u32 count, then names and values as texts. 44 for a bad file. Loading appends,
-// up to the first failure: 30 for a file that ends early, 1 without memory. Saving answers 55 when any write
-// has failed.
+// In local files (file.h): a u32 count, then names and values as texts. kBadHandle for a bad file. Loading
+// appends, up to the first failure: kNotFound for a file that ends early, kOutOfMemory without memory. Saving
+// answers kDestinationFull when any write has failed.
 ZQ_API ResultCode AttrLoadListFromUVltF(_BufFileS* file, _ListHeaderS* list);
 ZQ_API ResultCode AttrSaveListToUVltF(_BufFileS* file, const _ListHeaderS* list);
 
-// Null list: the attribute stands in none. 30 when it was not in the list; it is freed all the same.
+// Null list: the attribute stands in none. kNotFound when it was not in the list; it is freed all the same.
 ZQ_API ResultCode AttrDelAttrF(_ListHeaderS* list, _AttrS* attribute);
 ZQ_API void AttrDelAllAttrV(_ListHeaderS* list);
 
@@ -37,7 +37,7 @@ ZQ_API bool AttrIsHndValidB(const void* attribute);
 ZQ_API const char16_t* AttrGetNamePsz(_AttrS* attribute);
 ZQ_API const char16_t* AttrGetValPsz(_AttrS* attribute);
 ZQ_API ResultCode AttrSetValF(_AttrS* attribute,
-                              const char16_t* value);  // 1 without memory: it is then empty
+                              const char16_t* value);  // kOutOfMemory without memory: it is then empty
 
 // The objects of a script or automation world that stand for attributes (wrp.h).
 ZQ_API void AttrRegisterWrapperV(uint32_t kind, void* (*create)(void*), void (*detach)(void*),

@@ -8,8 +8,9 @@
 //   D     DAT30000    656 bytes  ANSI    the same
 //   C     CAT30000    648 bytes  ANSI    a byte chain and the secret ScramblerTable
 //
-// Entries are written in kind U only (67 for the others), which is what older kinds are converted to. Without
-// the secret that it needs an operation answers 12, and the user is told which setting is missing.
+// Entries are written in kind U only (kNotSupported for the others), which is what older kinds are converted
+// to. Without the secret that it needs an operation answers kBadParameter, and the user is told which setting
+// is missing.
 //
 // A null path is the catalog of the settings (kEnvCatalogPath). Opening for writing makes a missing catalog
 // and keeps other writers out.
@@ -102,25 +103,27 @@ ZQ_API int32_t EnvOpenCatI(const char16_t* path, _CatHeaderS* header, bool read_
 
 enum : uint32_t { kCatalogRead = 1, kCatalogConvert = 2 };
 // kCatalogRead takes kinds U and C as they are. kCatalogConvert opens for writing and makes kind U of C and
-// D. Any other mode opens for writing and makes kind D of C. 30 it cannot be opened; 10 it is of kind D. A
-// conversion happens as a whole or not at all: 67 the user has been shown the connections that it refuses, 76
-// reading or writing failed. A failure leaves the descriptor -1.
+// D. Any other mode opens for writing and makes kind D of C. kNotFound when it cannot be opened; kBadRecord
+// when it is of kind D. A conversion happens as a whole or not at all: kNotSupported when the user has been
+// shown the connections that it refuses, kEndOfFile when reading or writing failed. A failure leaves the
+// descriptor -1.
 ZQ_API ResultCode EnvOpenCatExF(const char16_t* path, _CatHeaderS* header, uint32_t mode,
                                 int32_t* descriptor);
 ZQ_API void EnvCloseCatalogV(int32_t descriptor);
-// Kind U is 1, 1; D is 0, 1; C is 0, 0. 30 without a header.
+// Kind U is 1, 1; D is 0, 1; C is 0, 0. kNotFound without a header.
 ZQ_API ResultCode EnvGetCatalogInfoF(int32_t descriptor, uint32_t* unicode, uint32_t* aes);
 
-// These convert nothing. They answer 8 and 31 for a catalog of kind U, else 30.
+// These convert nothing. They answer kBadMode and kAlreadyExists for a catalog of kind U, else kNotFound.
 ZQ_API ResultCode EnvCnvCatToUnicodeF(const char16_t* path);
 ZQ_API ResultCode EnvCnvCatToAESF(const char16_t* path);
 
-// ---- Entries. Index 0 is the first. 10 a record cannot be decoded; 76 reading or writing failed.
+// ---- Entries. Index 0 is the first. kBadRecord when a record cannot be decoded; kEndOfFile when reading or
+// writing failed.
 
 ZQ_API ResultCode EnvReadCatEntryF(int32_t descriptor, const _CatHeaderS* header, _CatEntryS* entry,
                                    uint32_t index);
-// Without regard to case and trailing blanks; `entry` and `index` may be null. 30 when there is none before
-// the end or a damaged record.
+// Without regard to case and trailing blanks; `entry` and `index` may be null. kNotFound when there is none
+// before the end or a damaged record.
 ZQ_API ResultCode EnvLocateCatEntryF(int32_t descriptor, const char16_t* name, const _CatHeaderS* header,
                                      _CatEntryS* entry, uint32_t* index);
 // The entries up to the first failure, without passwords and parameters, in a block that the caller frees.
@@ -129,19 +132,19 @@ ZQ_API ResultCode EnvReadAllCatInfoF(int32_t descriptor, _CatEntryS** entries, u
 ZQ_API ResultCode EnvUpdateCatEntryF(int32_t descriptor, const _CatHeaderS* header, const _CatEntryS* entry,
                                      uint32_t index);
 ZQ_API ResultCode EnvAppendCatEntryF(int32_t descriptor, _CatHeaderS* header, const _CatEntryS* entry);
-// The records between the two places move by one. 12 for a place behind the last.
+// The records between the two places move by one. kBadParameter for a place behind the last.
 ZQ_API ResultCode EnvMoveCatEntryF(int32_t descriptor, uint32_t from, uint32_t to);
 ZQ_API ResultCode EnvRemoveAllCatEntryF(int32_t descriptor, _CatHeaderS* header);
-// 30 there is none of that name; 12 for one of more than 16 characters.
+// kNotFound when there is none of that name; kBadParameter for one of more than 16 characters.
 ZQ_API ResultCode EnvDeleteCatEntryIntF(int32_t descriptor, const char16_t* name);
-// A blank path is like null. 49 when the catalog cannot be opened.
+// A blank path is like null. kNotOpened when the catalog cannot be opened.
 ZQ_API ResultCode EnvDeleteCatEntryF(const char16_t* path, const char16_t* name);
 
 // ---- Records as they are stored
 
 // Answers the size of a record, for a null buffer too. 0 when there is none.
 ZQ_API uint32_t EnvReadRawCatEntryU(int32_t descriptor, uint32_t index, void* record);
-// The index behind the last appends. 12 for one beyond that, or a size that is not the catalog's.
+// The index behind the last appends. kBadParameter for one beyond that, or a size that is not the catalog's.
 ZQ_API ResultCode EnvSaveRawCatEntryF(int32_t descriptor, uint32_t index, const void* record, uint32_t size);
 
 // ---- Catalogs of the generation before: "CAT20000" | u16 number of records | the records, scrambled like
@@ -171,21 +174,25 @@ static_assert(offsetof(_OldCatEntryS, sentinel) == 420);
 static_assert(sizeof(_OldCatEntryS) == 424);
 
 // Asks the user, makes a catalog of kind U of the file, as a whole or not at all, and keeps the old one with
-// the extension ".V21". 89 the user has declined, 254 the user has been told of a failure.
+// the extension ".V21". kUserCanceled when the user has declined, kAlreadyShown when the user has been told
+// of a failure.
 ZQ_API ResultCode CnvCatConvertFileF(const char16_t* path);
 
 // Its steps.
-ZQ_API ResultCode CnvCatAskConvertF(const char16_t* path);  // 0 or 89
+ZQ_API ResultCode CnvCatAskConvertF(const char16_t* path);  // 0 or kUserCanceled
 ZQ_API void CnvCatDispResultV(const char16_t* path, ResultCode result);
-// Room for 261 characters. Empty when the catalog's full path has more than 140.
+// Room for kPathSize characters. Empty when the catalog's full path has more than 140.
 ZQ_API void CnvCatBuildWorkFileNameV(const char16_t* path, char16_t* work_path);
-// 76 the file ends before the record does, 77 it cannot be read, 10 the record is damaged.
+// kEndOfFile when the file ends before the record does, kInputOutputError when it cannot be read, kBadRecord
+// when the record is damaged.
 ZQ_API ResultCode CnvCatReadOldRecordF(int32_t descriptor, uint32_t index, _OldCatEntryS* record);
 // The parameters keep their old form.
 ZQ_API void CnvCatCnvRecordV(const _OldCatEntryS* record, _CatEntryS* entry);
 // Room for 9 characters. Empty for an id that is not known.
 ZQ_API void CnvCatMapDriverIdV(const char16_t* old_id, char16_t* id);
-// Into an empty file, as far as the old one goes. 67 the user has been shown the connections that it refuses.
+// Into an empty file, as far as the old one goes. kNotSupported when the user has been shown the connections
+// that it refuses.
 ZQ_API ResultCode CnvCatCopyAllRecordsF(int32_t old_descriptor, int32_t work_descriptor, uint32_t count);
-// Makes the backup and puts the work file in the catalog's place. 77 when it has shown why it cannot.
+// Makes the backup and puts the work file in the catalog's place. kInputOutputError when it has shown why it
+// cannot.
 ZQ_API ResultCode CnvCatSwapFilesF(const char16_t* path, const char16_t* work_path);

@@ -19,11 +19,11 @@ inline constexpr ResultCode kCdnRejected = 1;
 //
 // A faulty formula says nothing about the value. `error_index` (may be null; else 0) then points into it:
 //
-//   60  no "@"                     0
-//   61  no digit in brackets       behind the opening bracket
-//   62  unknown character          behind it; for a missing closing bracket, where that belongs
-//   63  position out of range      the last character of the number
-//   64  stack full                 the operator or the closing bracket
-//   65  stack empty                the operator or the formula's last character
+//   kCheckDigitMissingAt  no "@"                     0
+//   kCheckDigitNumeric    no digit in brackets       behind the opening bracket
+//   kCheckDigitCharacter  unknown character          behind it, or where a missing closing bracket belongs
+//   kCheckDigitRange      position out of range      the last character of the number
+//   kCheckDigitOverflow   stack full                 the operator or the closing bracket
+//   kCheckDigitUnderflow  stack empty                the operator or the formula's last character
 ZQ_API ResultCode CdnExecCmdF(const char16_t* formula, const char16_t* value, uint32_t value_length,
                               uint32_t* error_index);

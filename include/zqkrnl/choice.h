@@ -8,11 +8,11 @@
 //
 // The field type (fld.h) says what a field holds, and what the value of entry i is when it names none:
 //
-//   type     screen value       db value                   implied value
-//   8, 14    one code           its value                  i + 1
-//   11       one code           its value                  the code
-//   17       codes, by commas   their values, by commas    the code
-//   19       codes, by commas   their values ORed          bit i mod 32
+//   type                             screen value       db value                  implied value
+//   kFldNumericChoice, kFldLogical   one code           its value                 i + 1
+//   kFldAlphanumericChoice           one code           its value                 the code
+//   kFldMultipleChoice               codes, by commas   their values, by commas   the code
+//   kFldNumericMultipleChoice        codes, by commas   their values ORed         bit i mod 32
 //
 // A null text counts as an empty one, and trailing blanks of what is looked for do not count. Buffers are the
 // caller's; one given with a `length` holds that many characters and the terminator, and what does not fit is
@@ -45,7 +45,7 @@ ZQ_API uint32_t ChoiceGetNextChoiceF(const char16_t** cursor, char16_t* value, u
                                      uint32_t description_length);
 ZQ_API uint32_t ChoiceGetNbOfChoiceU(const char16_t* list);
 
-// One part of an entry, padded. 0, or -1 and blanks past the end. Here the implied value of type 14 is i.
+// One part of an entry, padded. 0, or -1 and blanks past the end. Here the implied value of kFldLogical is i.
 ZQ_API int32_t ChoiceFindNChoiceValF(const char16_t* list, uint32_t type, uint32_t index, char16_t* value,
                                      uint32_t length);
 ZQ_API int32_t ChoiceFindNChoiceCodeF(const char16_t* list, uint32_t index, char16_t* code, uint32_t length);
@@ -79,8 +79,8 @@ ZQ_API uint32_t ChoiceCnvDescToIndexU(const char16_t* list, const char16_t* desc
                                       _CmpMethodWithDefE method);
 
 // ---- Between db value and screen value, which must not overlap. 0, or -1 and an empty text when an item has
-// no entry, the number of type 19 does not fit, or the type is none of the five (an internal error). Of
-// several items, those from the first that does not fit are left out.
+// no entry, the number of kFldNumericMultipleChoice does not fit, or the type is none of the five (an
+// internal error). Of several items, those from the first that does not fit are left out.
 
 ZQ_API int32_t ChoiceCnvValToCodeF(const char16_t* list, uint32_t type, const char16_t* db_value,
                                    char16_t* screen_value, uint32_t length, bool pad);
@@ -89,25 +89,26 @@ ZQ_API int32_t ChoiceCnvCodeToValF(const char16_t* list, uint32_t type, const ch
 
 // ---- Editing. Parts that are null or empty are left out; the others get the quotes that they need.
 
-// Appends to a list whose buffer holds `length` characters and the terminator. 12 without a list or with
-// neither value nor code, 31 when the list has the code, 55 without room; the list then stays as it is.
+// Appends to a list whose buffer holds `length` characters and the terminator. kBadParameter without a list
+// or with neither value nor code, kAlreadyExists when the list has the code, kDestinationFull without room;
+// the list then stays as it is.
 ZQ_API ResultCode ChoiceAppendChoiceF(char16_t* list, uint32_t length, uint32_t type, const char16_t* value,
                                       const char16_t* code, const char16_t* description);
 // The list with a new entry before entry `index`, or at the end when there is none. A new kernel block, which
 // the caller frees; null without memory.
 ZQ_API char16_t* ChoiceAddChoicePsz(const char16_t* list, uint32_t index, const char16_t* value,
                                     const char16_t* code, const char16_t* description);
-// In place. 30 when there is no such entry.
+// In place. kNotFound when there is no such entry.
 ZQ_API ResultCode ChoiceRemoveChoiceByIndexF(char16_t* list, uint32_t index);
-// By code, or by value when no code is given; 12 with neither.
+// By code, or by value when no code is given; kBadParameter with neither.
 ZQ_API ResultCode ChoiceRemoveChoiceFromListF(char16_t* list, uint32_t type, const char16_t* value,
                                               const char16_t* code);
 
 // ---- Sorting and merging. Implied values follow the new places of their entries.
 
 // In place, by code or by description and then code, under the bits of _SortOrderE. Equal entries keep their
-// order. 1 without memory. 254 after an internal error when the list would grow, because a part holds a quote
-// and stands in none; it then stays as it is.
+// order. kOutOfMemory without memory. kAlreadyShown after an internal error when the list would grow, because
+// a part holds a quote and stands in none; it then stays as it is.
 ZQ_API ResultCode ChoiceSortChoiceListF(char16_t* list, uint32_t by_description, uint32_t sort_order);
 
 enum _ChoiceMergeTypeE : uint32_t {
@@ -121,14 +122,15 @@ enum _ChoiceMergeTypeE : uint32_t {
   kMergeSortDescending = 64,
 };
 
-// Out: a new kernel block, which the caller frees. 1 and null without memory, 12 without `merged`.
+// Out: a new kernel block, which the caller frees. kOutOfMemory and null without memory, kBadParameter
+// without `merged`.
 ZQ_API ResultCode ChoiceMergeChoiceListF(const char16_t* first, const char16_t* second, char16_t** merged,
                                          uint32_t merge_type);
 
 // ---- The dialog, and lists from SQL
 
 // Lets the user change a screen value, which comes back padded: 0. When the user cancels or the dialog cannot
-// be made the value stays: -1, or 1 for the types 17 and 19. The title may be null.
+// be made the value stays: -1, or 1 for the two multiple types. The title may be null.
 ZQ_API int32_t ChoiceOpenChoiceListDlgWithTitleF(WindowHandle parent, const char16_t* list, uint32_t type,
                                                  char16_t* screen_value, uint32_t length,
                                                  const char16_t* title);
@@ -148,7 +150,7 @@ ZQ_API int32_t ChoiceGetMChoiceValFromListBoxF(WindowHandle list_box, const char
 
 // Runs the statement and makes an entry of each row, up to MAXNBRCHOICE with a notice. The columns are those
 // that INTO calls $VAL, $CODE and $DESC; without it code, or code and description, or all three.
-// Out: a new kernel block, which the caller frees. 254 after a failure that was shown.
+// Out: a new kernel block, which the caller frees. kAlreadyShown after a failure that was shown.
 ZQ_API ResultCode ChoiceBuildChoiceListWithSqlCmdF(_FVSqlS* statement, char16_t** list);
 // The same from a text, which is opened as by DbOpenGrpF.
 ZQ_API ResultCode ChoiceBuildChoiceListOldWayF(_DbConnectS* connection, const char16_t* sql, KXGrp* group,

@@ -1,7 +1,8 @@
 // Connections by name: made, read and changed member by member, and chosen by the user. They live
 //
-//   in a catalog     named by its path (null: that of the settings), which is opened for the call: 49 when it
-//                    cannot be; or, for the functions that end in IntF, open already (catalog.h)
+//   in a catalog     named by its path (null: that of the settings), which is opened for the call:
+//                    kNotOpened when it cannot be; or, for the functions that end in IntF, open already
+//                    (catalog.h)
 //   in memory        until the data instance ends; with `in_memory` path and descriptor don't count
 //   in a raw record  that the caller holds, scrambled as in a catalog; its kind as from EnvGetCatalogInfoF
 //
@@ -12,10 +13,11 @@
 // of the member or item that was refused, else -1.
 //
 // A connection of the type EntryPassword is read or changed with its password only, in any case of letters:
-// any other one answers 80 after 100 ms.
+// any other one answers kInvalidPassword after 100 ms.
 //
-// Other answers: 12 a bad argument or a missing secret, 30 no such connection or member, 31 the name is
-// taken, 67 a kind that cannot be written, 76 the catalog has no header, 77 it cannot be written.
+// Other answers: kBadParameter for a bad argument or a missing secret, kNotFound for no such connection or
+// member, kAlreadyExists when the name is taken, kNotSupported for a kind that cannot be written, kEndOfFile
+// when the catalog has no header, kInputOutputError when it cannot be written.
 #pragma once
 
 #include "zqkrnl/catalog.h"
@@ -110,15 +112,15 @@ ZQ_API _DbConnectS* EnvConnectToRawConnectionF(bool unicode, bool aes, const voi
 
 enum : ResultCode { kPasswordMistyped = 1, kPasswordCanceled = 2 };
 // Where the entry has a password of its own and this one (which may be null) is not it, the user has three
-// tries. 0, one of the two above, or 254 when there is no dialog.
+// tries. 0, one of the two above, or kAlreadyShown when there is no dialog.
 ZQ_API ResultCode EnvCheckConnectionPwdF(WindowHandle owner, const _CatEntryS* entry,
                                          const char16_t* password);
 
 // Finds the entry of a name, in memory first, or lets the user choose in the catalog when the name is null or
 // empty; then checks the password as above. A mask other than 0 takes the entries whose whole type lies
-// within it: 2 pure repository connections only. 89 the choice was cancelled; 254 the user has been told that
-// there is no such entry (`silent`: 30, and nobody is told), or that of the name is of another type. Any
-// answer but 0 leaves the entry empty.
+// within it: 2 pure repository connections only. kUserCanceled when the choice was cancelled; kAlreadyShown
+// when the user has been told that there is no such entry (`silent`: kNotFound, and nobody is told), or that
+// of the name is of another type. Any answer but 0 leaves the entry empty.
 ZQ_API ResultCode EnvAskConCatInfoF(WindowHandle owner, uint32_t language, const char16_t* path,
                                     const char16_t* name, _CatEntryS* entry, const char16_t* password,
                                     uint32_t type_mask, bool silent);

@@ -15,7 +15,7 @@ enum : uint32_t {
   kDayNameYear = 4,   // 25-DEC-19, from 1980 to 2079; the names are French in every language
 };
 
-// ---- Validation: 0, or 35 for an invalid date and 36 for an invalid time
+// ---- Validation: 0, or kInvalidFieldDate for an invalid date and kInvalidFieldTime for an invalid time
 
 ZQ_API ResultCode DatValidDateF(uint32_t year, uint32_t month, uint32_t day);
 ZQ_API ResultCode DatValidDateStrF(const char16_t* text, uint32_t format);
@@ -33,8 +33,8 @@ ZQ_API uint32_t DatCnvDaysToDayOfWeekU(int32_t days);                        // 
 ZQ_API int32_t DatCnvDateStrToDaysL(const char16_t* text, uint32_t format);  // 0 for an invalid date, too
 ZQ_API void DatCnvDaysToDateStrV(int32_t days, uint32_t format, char16_t* buffer, uint32_t size);
 
-// Days with the time of day as a fraction, to and from "2019/12/25 08:30:00". 12 for a text that holds
-// neither date nor time, and for a value that is no day number; the text is then empty.
+// Days with the time of day as a fraction, to and from "2019/12/25 08:30:00". kBadParameter for a text that
+// holds neither date nor time, and for a value that is no day number; the text is then empty.
 ZQ_API ResultCode DatCnvStrToDoubleF(const char16_t* text, double* value);
 ZQ_API ResultCode DatCnvDoubleToStrF(double value, char16_t* buffer, uint32_t size);
 
@@ -80,7 +80,8 @@ ZQ_API void DatSetToDayDateV(_DatePacketS* packet);
 ZQ_API void DatCnvDatePacketToXmlDateV(const _DatePacketS* packet, uint32_t field_type, char16_t* buffer,
                                        uint32_t size);
 // Fractions of a second and the time zone are accepted and ignored, and only the form is checked: month 13
-// passes. 12 for another form, 67 for a year before our era; the packet then stays as it was.
+// passes. kBadParameter for another form, kNotSupported for a year before our era; the packet then stays as
+// it was.
 ZQ_API ResultCode DatCnvXmlDateToDatePacketF(const char16_t* text, uint32_t field_type, _DatePacketS* packet);
 
 // ---- Clock and names

@@ -4,13 +4,13 @@
 //                              of the data and that of the repository (they may be the same)
 //   cursor       _FVSqlS       an open SQL statement of a connection
 //
-//   open -> bind inputs, define outputs -> execute -> fetch until 30 -> close
+//   open -> bind inputs, define outputs -> execute -> fetch until kNotFound -> close
 //
 // Inputs and outputs are addresses: an execution reads the inputs as they are then, every fetch fills the
 // outputs. Buffers are described by field types (_FldTypeE). Texts are UTF-16; dates are packets of 12 bytes.
 //
 // Handles belong to the data instance of the calling thread. A handle that is null, foreign or closed answers
-// 44, or null, 0, false or an empty text. Closing a connection closes its cursors.
+// kBadHandle, or null, 0, false or an empty text. Closing a connection closes its cursors.
 //
 // A report code says who tells the user about a failure: 0 nobody, -1 this module, any other value this
 // module with that place of an internal error. Opening a cursor and logging on show their own failures; for
@@ -102,24 +102,27 @@ ZQ_API void DbConnEndWorkV(_DbConnectS* connection);  // a unit of work is compl
 // Makes the block of a new entry. `failed`: index of the parameter that was refused, or -1.
 ZQ_API ResultCode DbParBuildF(uint8_t* block, uint32_t kind_index, const char16_t* const* names,
                               const char16_t* const* values, uint32_t count, int32_t* failed);
-// Into a buffer of `size` characters. 30 without such a parameter, 12 when the value does not fit.
+// Into a buffer of `size` characters. kNotFound without such a parameter, kBadParameter when the value does
+// not fit.
 ZQ_API ResultCode DbParGetF(const _CatEntryS* entry, const char16_t* name, char16_t* buffer, uint32_t size);
-// An empty value removes the parameter. 12 for a bad name, an unknown driver or a full block: nothing is
-// changed.
+// An empty value removes the parameter. kBadParameter for a bad name, an unknown driver or a full block:
+// nothing is changed.
 ZQ_API ResultCode DbParSetF(_CatEntryS* entry, const char16_t* name, const char16_t* value);
-// The block of a new entry from the 256 bytes of older catalogs. 10 when another program has written them.
+// The block of a new entry from the 256 bytes of older catalogs. kBadRecord when another program has written
+// them.
 ZQ_API ResultCode DbParCnvOldF(const char16_t* driver_id, const uint8_t* old_block, uint8_t* block,
                                uint32_t flag);
 
 // ---- Cursors
 
 // Null connection: that of the repository, else that of the data. A text that the database cannot run is
-// refused here (23). An option from 0 to 255 may hold kDbDescribeOnly: the cursor only describes its columns.
+// refused here (kSqlParseError). An option from 0 to 255 may hold kDbDescribeOnly: the cursor only describes
+// its columns.
 inline constexpr int32_t kDbDescribeOnly = 128;
 ZQ_API ResultCode DbOpenF(_DbConnectS* connection, const char16_t* text, int32_t option, int32_t count,
                           int32_t report, _FVSqlS** cursor);
-// An input by its name, with or without ":". Length 0: up to the terminator. 12 when the text has no such
-// name.
+// An input by its name, with or without ":". Length 0: up to the terminator. kBadParameter when the text has
+// no such name.
 ZQ_API ResultCode DbBindF(_FVSqlS* cursor, const char16_t* name, uint32_t type, const void* buffer,
                           uint32_t length);
 // Column 1 is the first. Every fetch fills `width` units with the value and blanks and sets its length; the
@@ -127,7 +130,7 @@ ZQ_API ResultCode DbBindF(_FVSqlS* cursor, const char16_t* name, uint32_t type, 
 ZQ_API ResultCode DbDefineF(_FVSqlS* cursor, uint32_t column, void* buffer, uint32_t width, uint32_t* length,
                             uint32_t type, uint32_t* indicator);
 ZQ_API ResultCode DbExecF(_FVSqlS* cursor);
-ZQ_API ResultCode DbFetchF(_FVSqlS* cursor);  // 30 behind the last row
+ZQ_API ResultCode DbFetchF(_FVSqlS* cursor);  // kNotFound behind the last row
 ZQ_API uint32_t DbRowsU(_FVSqlS* cursor);     // rows changed, or fetched so far
 ZQ_API void DbReportV(_FVSqlS* cursor, ResultCode code, int32_t report);
 ZQ_API ResultCode DbCloseF(_FVSqlS* cursor);
@@ -138,12 +141,13 @@ ZQ_API ResultCode DbNextArrayErrF(_FVSqlS* cursor);
 ZQ_API ResultCode DbEndArrayF(_FVSqlS* cursor);
 ZQ_API uint32_t DbCacheOptU(uint32_t cache_option, uint32_t* second_option);  // answers the first option
 
-// 44 when it is dead. Only a group's statement tells behind its execution that no row waits.
+// kBadHandle when it is dead. Only a group's statement tells behind its execution that no row waits.
 enum : uint32_t { kDbStateUsable = 0, kDbStateNoRow = 1 };
 ZQ_API uint32_t DbStateU(_FVSqlS* cursor);
 ZQ_API _DbConnectS* DbStmtConnH(_FVSqlS* cursor);
 ZQ_API bool DbCanFetchB(_FVSqlS* cursor);
-// Name (room for `name_size` characters and the terminator), size and type of a column; 12 behind the last.
+// Name (room for `name_size` characters and the terminator), size and type of a column; kBadParameter behind
+// the last.
 ZQ_API ResultCode DbDescribeF(_FVSqlS* cursor, uint32_t column, char16_t* name, uint32_t name_size,
                               uint32_t* size, uint32_t* type);
 ZQ_API ResultCode DbSetTextF(_FVSqlS* cursor, const char16_t* text);  // keeps the inputs by their names
@@ -179,24 +183,26 @@ ZQ_API uint32_t DbTypeClassU(uint32_t type);  // 1 number, 2 date or time, 3 tex
 ZQ_API ResultCode DbOpenGrpF(_DbConnectS* connection, const char16_t* text, KXGrp* group,
                              _CardGrpS* card_group, uint32_t option, uint32_t second_option, bool run,
                              int32_t report, _FVSqlS** statement);
-// Ties free outputs as FldAssociateFVSqlArgOldWayU does. 30 when there are columns and none reaches a field.
+// Ties free outputs as FldAssociateFVSqlArgOldWayU does. kNotFound when there are columns and none reaches a
+// field.
 ZQ_API ResultCode DbAssocGrpF(_FVSqlS* statement, const char16_t* group, uint32_t search_mode, bool messages);
 
-// A fetch writes all db forms, then raises 1149, per field 1146 and 1151, and 1147. Here the mask says which
-// (kRaiseFldDbToValue ... of fldcnv.h); other fetches raise those that a script handles. SQL that a handler
-// runs gets the row's values, also of fields whose turn has not come.
+// A fetch writes all db forms, then raises kEventGrpBeforeDbToValue, per field kEventFldDbToValue and
+// kEventFldAnswerChanged, and kEventGrpAfterDbToValue. Here the mask says which (kRaiseFldDbToValue ... of
+// fldcnv.h); other fetches raise those that a script handles. SQL that a handler runs gets the row's values,
+// also of fields whose turn has not come.
 ZQ_API ResultCode DbFetchGrpF(_FVSqlS* statement, uint32_t event_mask);
 // Other fetches leave their fields marked as unchanged.
 ZQ_API ResultCode DbFetchFldF(_FVSqlS* statement, bool unchanged);
 
 ZQ_API bool DbInIsOpenB(_FVSqlS* statement);  // an input has no value yet
-// Input 0 is the first; 12 behind the last. The name lives as long as the statement.
+// Input 0 is the first; kBadParameter behind the last. The name lives as long as the statement.
 ZQ_API ResultCode DbInNameF(_FVSqlS* statement, uint32_t input, const char16_t** name, bool* bound);
 ZQ_API ResultCode DbInBindFldF(_FVSqlS* statement, uint32_t input, _FldS* field);
 ZQ_API uint32_t DbOutCountU(_FVSqlS* statement);
 
 enum _DbOutKindE : uint32_t { kOutFree = 0, kOutBuffer = 1, kOutIntoField = 2, kOutNamedField = 3 };
-// Output 0 is the first; 12 behind the last. Name: the INTO destination, else an empty text.
+// Output 0 is the first; kBadParameter behind the last. Name: the INTO destination, else an empty text.
 ZQ_API ResultCode DbOutNameF(_FVSqlS* statement, uint32_t output, const char16_t** name, uint32_t* kind,
                              _FldS** field);
 ZQ_API ResultCode DbOutFldF(_FVSqlS* statement, uint32_t column, _FldS* field);  // column 1 is the first
@@ -220,7 +226,7 @@ ZQ_API uint32_t DbArgRunL(_DbConnectS* connection, const char16_t* text, _DbArgS
 // Null: the text did not run. The caller asks DbQueryCodeF whether there is a row and closes the cursor.
 ZQ_API _FVSqlS* DbQueryRowH(_DbConnectS* connection, const char16_t* text, void* buffer, uint32_t width,
                             uint32_t type, uint32_t* length, _DbArgS* list);
-ZQ_API ResultCode DbQueryCodeF(_FVSqlS* cursor);  // 0 the row is in the buffer, 30 no row
+ZQ_API ResultCode DbQueryCodeF(_FVSqlS* cursor);  // 0 with the row in the buffer, else kNotFound
 
 // ---- The last error of a connection. It stays until the next one.
 

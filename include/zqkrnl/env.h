@@ -63,17 +63,18 @@ enum _EnvEntryE : uint32_t {
 
 // ---- Entries. A null block is that of the current data instance.
 
-// Number entries write a u32, separators a 16-bit character, text entries a pointer into the block. 30 for an
-// entry that does not exist.
+// Number entries write a u32, separators a 16-bit character, text entries a pointer into the block. kNotFound
+// for an entry that does not exist.
 ZQ_API ResultCode EnvGetEntryValF(_EnvBlockS* block, uint32_t entry, void* value);
 // `value` points to a u32, to one byte (date order, separators) or to a text, which loses its trailing blanks
-// and is cut to the entry's size. 30 for an entry that cannot be set (42, 44 to 54), and without a block.
+// and is cut to the entry's size. kNotFound for an entry that cannot be set (42, 44 to 54), and without a
+// block.
 ZQ_API ResultCode EnvSetEntryValF(_EnvBlockS* block, uint32_t entry, const void* value);
 
-// Fills a block from a settings file (null: looked for). 254 when no home folder can be found.
+// Fills a block from a settings file (null: looked for). kAlreadyShown when no home folder can be found.
 ZQ_API ResultCode EnvRetrieveEnvInfoF(uint32_t unused, _EnvBlockS* block, const char16_t* settings_path);
 // Fills the current block again, as at a start that names no settings file. Entry 9, the user and the
-// company's name stay. 30 without a data instance.
+// company's name stay. kNotFound without a data instance.
 ZQ_API ResultCode EnvResyncPrgEnvBlockF();
 // "red,green,blue" as a colour. Green and blue default to 255; a part above 255 gives white.
 ZQ_API uint32_t EnvParseRgbU(const char16_t* text);
@@ -98,7 +99,8 @@ ZQ_API const char16_t* EnvGetLoginCompanyNamePsz();
 ZQ_API const char16_t* EnvGetConsoleNamePsz();
 ZQ_API const char16_t* EnvGetOsEnvVarValPsz(const char16_t* name);  // always null
 
-// ---- Folders and files. A `path` has room for 261 characters; one that would be longer comes out empty.
+// ---- Folders and files. A `path` has room for kPathSize characters; one that would be longer comes out
+// empty.
 
 enum : uint32_t {
   kFolderHome = 0,

@@ -16,11 +16,12 @@ struct _FldS;
 
 ZQ_API int32_t ErrDispVAErrWithResV(uint32_t number, ...);
 ZQ_API int32_t ErrDispVAErrWithInstResV(ModuleHandle module, uint32_t number, uint32_t style, ...);
-// With an output buffer (room for size + 1 characters) nothing is shown and the answer is 0, or 12.
+// With an output buffer (room for size + 1 characters) nothing is shown and the answer is 0, or
+// kBadParameter.
 ZQ_API int32_t ErrDispPrgErrParamV(ModuleHandle module, uint32_t number, uint32_t style, char16_t* output,
                                    uint32_t size, va_list arguments);
 
-// The text of a result code. 30 when it has none, 55 when it was cut.
+// The text of a result code. kNotFound when it has none, kDestinationFull when it was cut.
 ZQ_API ResultCode ErrGetErrTextFromErrCodeF(ResultCode code, char16_t* buffer, uint32_t size);
 
 ZQ_API ResultCode ErrReplaceTagsF(const char16_t* text, char16_t* buffer, uint32_t size);
@@ -41,20 +42,22 @@ ZQ_API void ErrDispOOMV();  // "Out of memory"; allocates nothing
 
 // ---- Messages of the application
 
-// The text stays owned by the application. 30 when there is none of that name.
+// The text stays owned by the application. kNotFound when there is none of that name.
 ZQ_API ResultCode ErrGetTxtF(const char16_t* atom, const char16_t** text);
 // 0 when the application has shown the message itself, or has none of that name.
 ZQ_API int32_t ErrDispVAErrWithAtomV(const char16_t* atom, uint32_t style, ...);
 
 // ---- Errors of field validation: what the user reads when a field refuses a value
 
-// The atom that holds the text of a result code, "$ANSID" for an invalid date. 30 and "" when it has none.
+// The atom that holds the text of a result code, "$ANSID" for an invalid date. kNotFound and "" when it has
+// none.
 ZQ_API ResultCode ErrGetAnsAtomNameF(ResultCode code, const char16_t** atom);
 ZQ_API ResultCode ErrGetFldErrTxtPsz(ResultCode code, const char16_t** text);
 // The application may word a text for one field: "$ANSID.CUST.NAME", else "$ANSID.NAME", else "$ANSID". Null
 // when there is none.
 ZQ_API const char16_t* ErrFindFldAnsTxtPsz(ResultCode code, _FldS* field);
-// "Error - " and the text, or an empty text. For code 17 the text is that of the field's listed error.
+// "Error - " and the text, or an empty text. For kProgrammerRefused the text is that of the field's
+// listed error.
 ZQ_API void ErrBuildFldErrMsgV(ResultCode code, _FldS* field, char16_t* buffer, uint32_t size);
 
 // ---- Additions to the program's error list

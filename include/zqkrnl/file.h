@@ -1,10 +1,11 @@
 // Buffered files: the handle through which the kernel reads and writes its own files, with a buffer of 16384
 // bytes and, when asked, compression of every block that passes it.
 //
-// Reads answer 30 when the data ends first, writes 55 when they fail. A handle remembers its first failed
-// write: from then on every write, every flush on demand and the close answer 55, so a file with a hole is
-// never finished. Functions that end in V report a failure as an internal error at `place`, that of the
-// writing only once. Buffered reads and writes take the handle as valid; the others answer 44 for a bad one.
+// Reads answer kNotFound when the data ends first, writes kDestinationFull when they fail. A handle remembers
+// its first failed write: from then on every write, every flush on demand and the close answer
+// kDestinationFull, so a file with a hole is never finished. Functions that end in V report a failure as an
+// internal error at `place`, that of the writing only once. Buffered reads and writes take the handle as
+// valid; the others answer kBadHandle for a bad one.
 #pragma once
 
 #include "zqkrnl/base.h"
@@ -27,7 +28,7 @@ ZQ_API ResultCode FileCloseFileF(_BufFileS* file);  // the handle is gone whatev
 // ---- Through the buffer
 
 // Reads end at the recorded size; what was there is copied. A damaged block is reported once, and then reads
-// answer 30 until FileSetPosF.
+// answer kNotFound until FileSetPosF.
 ZQ_API ResultCode FileReadNByteF(_BufFileS* file, void* buffer, uint32_t size);
 // With another offset in the file at which the data ends.
 ZQ_API ResultCode FileReadNByteInternalF(_BufFileS* file, void* buffer, uint32_t size, uint32_t limit);
@@ -37,7 +38,7 @@ ZQ_API void FileReadNByteV(_BufFileS* file, void* buffer, uint32_t size, uint32_
 ZQ_API void FileReadNByteHugeV(_BufFileS* file, void* buffer, uint32_t size, uint32_t place);
 
 // After a read, writing goes on behind the last byte that was handed out; inside a compressed block that is
-// an internal error and 55.
+// an internal error and kDestinationFull.
 ZQ_API ResultCode FileWriteNByteF(_BufFileS* file, const void* data, uint32_t size);
 ZQ_API ResultCode FileWriteNByteHugeF(_BufFileS* file, const void* data, uint32_t size);
 ZQ_API void FileWriteNByteV(_BufFileS* file, const void* data, uint32_t size, uint32_t place);
@@ -53,7 +54,8 @@ ZQ_API char16_t* FileReadStrPsz(_BufFileS* file, char16_t* buffer, uint32_t most
 // Writes what waits in the buffer, or drops what is unread there.
 ZQ_API ResultCode FileFlushAndResetF(_BufFileS* file);
 
-// ---- Round the buffer and the compression. Each empties the buffer first, and answers 44 when that fails.
+// ---- Round the buffer and the compression. Each empties the buffer first, and answers kBadHandle when that
+// fails.
 
 ZQ_API ResultCode FileReadNUncompressedByteF(_BufFileS* file, void* buffer, uint32_t size);
 ZQ_API ResultCode FileWriteNUncompressedByteF(_BufFileS* file, const void* data, uint32_t size);
@@ -66,8 +68,9 @@ ZQ_API uint32_t FileGetFilePosL(_BufFileS* file);  // only with an empty buffer;
 ZQ_API void FileAssertPosV(_BufFileS* file, uint32_t place);
 // The size at the opening or after FileChangeSizeF: writes do not count. All bits set for a bad handle.
 ZQ_API uint32_t FileGetSizeUl(_BufFileS* file);
-ZQ_API ResultCode FileChangeSizeF(_BufFileS* file, uint32_t size);  // 55 when the file cannot be changed
-// The local time of the last write, in steps of two seconds; 44 outside the years 1980 to 2107.
+// kDestinationFull when the file cannot be changed.
+ZQ_API ResultCode FileChangeSizeF(_BufFileS* file, uint32_t size);
+// The local time of the last write, in steps of two seconds; kBadHandle outside the years 1980 to 2107.
 ZQ_API ResultCode FileGetFileDateF(_BufFileS* file, _DatePacketS* date);
 // Sets all three times of the file, as far as the packet is a date and the system allows.
 ZQ_API ResultCode FileSetFileDateF(_BufFileS* file, const _DatePacketS* date);

@@ -16,11 +16,13 @@ struct _FVSqlS;
 // ---- Data files: a signature of 8 bytes (the first below 0x80), perhaps a date, then the body of a buffered
 // file. The caller closes the handle with FileCloseFileF; after a failure it is null.
 
-// 49 not opened, 10 no header, 73 another signature. `date` may be null; it gets zeros when there is none.
+// kNotOpened; kBadRecord without a header, kBadVersion for another signature. `date` may be null; it
+// gets zeros when there is none.
 ZQ_API ResultCode FileExOpenF(const char16_t* path, const void* signature, _DatePacketS* date,
                               bool compressed, _BufFileS** file);
 ZQ_API ResultCode FileOpenF(const char16_t* path, const void* signature, bool compressed, _BufFileS** file);
-// 49 not created, 55 header not written. `date` may be null.
+// kNotOpened when it cannot be created, kDestinationFull when its header cannot be written. `date` may be
+// null.
 ZQ_API ResultCode FileExCreateOutFileF(const char16_t* path, const void* signature, const _DatePacketS* date,
                                        bool compressed, _BufFileS** file);
 ZQ_API ResultCode FileCreateOutFileF(const char16_t* path, const void* signature, bool compressed,
@@ -45,14 +47,14 @@ enum _FileObjTypeE : uint32_t {
 
 ZQ_API _FileObjTypeE FileDbTypeToObjTypeE(uint32_t database_type);
 
-// 79 for a length above 65535. An unknown type is an internal error, and nothing is written.
+// kOverflow for a length above 65535. An unknown type is an internal error, and nothing is written.
 ZQ_API ResultCode FilePutObjectF(FileWriteFunc write, void* user, const void* value, uint32_t type,
                                  uint32_t length);
 ZQ_API ResultCode FilePutObjectExF(KXFileSerializer* serializer, const void* value, uint32_t type,
                                    uint32_t length);
 // The buffer has room for maximum + 1 characters, and for a date packet. Texts come with blanks behind them;
-// a null value is all blanks. 74 when the data ends, 79 for a value above the maximum, 254 for an unknown
-// type.
+// a null value is all blanks. kUnexpectedEndOfFile when the data ends, kOverflow for a value above the
+// maximum, kAlreadyShown for an unknown type.
 ZQ_API ResultCode FileGetObjectF(FileReadFunc read, void* user, void* value, uint32_t type, uint32_t* length,
                                  uint32_t maximum);
 ZQ_API ResultCode FileGetObjectExF(KXFileSerializer* serializer, void* value, uint32_t type, uint32_t* length,
@@ -88,10 +90,10 @@ ZQ_API ResultCode FileBuildColListFromTableDescF(_DbConnectS* connection, const 
 
 // ---- Rows: each is "S" and its values; a zero byte ends them.
 //
-// A null connection is that of the data (44 without one). Failures of the database are shown and answer 254;
-// those of the medium, and what a callback answers other than 0, end the work and are answered as they are.
-// Each callback, and the place of the count, may be null. The count includes rows that were skipped or passed
-// over. The message loop runs once for each row.
+// A null connection is that of the data (kBadHandle without one). Failures of the database are shown and
+// answer kAlreadyShown; those of the medium, and what a callback answers other than 0, end the work and are
+// answered as they are. Each callback, and the place of the count, may be null. The count includes rows that
+// were skipped or passed over. The message loop runs once for each row.
 
 // A column's value in the current row. It lives as long as the call.
 struct _FileColBufS {
@@ -104,17 +106,17 @@ enum : uint32_t { kRowsGoingOn = 1, kRowsDone = 2 };
 
 // Once before a save's query runs; before each row of a restore.
 using FilePrepareFunc = ResultCode (*)(void* user, _FVSqlS* cursor, const char16_t* sql);
-// A save numbers the rows from 1, a restore from 0. 87 skips the row.
+// A save numbers the rows from 1, a restore from 0. kRecordSkipped skips the row.
 using FileRowFunc = ResultCode (*)(void* user, uint32_t row, _ListHeaderS* values);
 using FileProgressFunc = ResultCode (*)(void* user, uint32_t rows, uint32_t phase);
 // A row was refused. The answer replaces the error: 0 goes on. No values for a row of an array.
 using FileErrorFunc = ResultCode (*)(ResultCode error, void* user, _FVSqlS* cursor, _ListHeaderS* values,
                                      const char16_t* sql);
 
-// A save that fails or is stopped writes no end; 79 for a text or data longer than its column, and for what
-// is no integer of 0 to 255 in B, of 16 or 32 bits with sign in W or L. A number longer than its column is a
-// failure of the database. Real numbers keep all their digits where the column has room, else 15. The forms
-// with a specification answer 12 for an invalid one.
+// A save that fails or is stopped writes no end; kOverflow for a text or data longer than its column, and for
+// what is no integer of 0 to 255 in B, of 16 or 32 bits with sign in W or L. A number longer than its column
+// is a failure of the database. Real numbers keep all their digits where the column has room, else 15. The
+// forms with a specification answer kBadParameter for an invalid one.
 ZQ_API ResultCode FileSaveDataF(_DbConnectS* connection, FileWriteFunc write, void* write_user,
                                 const char16_t* query, const _ListHeaderS* columns, FilePrepareFunc prepare,
                                 FileRowFunc row, FileProgressFunc progress, void* user, uint32_t* rows);
@@ -131,7 +133,8 @@ ZQ_API ResultCode FileFetchDataFromPartitionF(_DbConnectS* connection, _Partitio
 
 // Runs the text, whose inputs are :1, :2 ..., for each row; without a text the rows are only read. Commits
 // after every `commit_interval` rows (0: never), but not at the end. With `go_on` a refused row or commit is
-// shown and passed over. Rows without their end are restored and answer 30; 74 when they end inside a row.
+// shown and passed over. Rows without their end are restored and answer kNotFound; kUnexpectedEndOfFile when
+// they end inside a row.
 ZQ_API ResultCode FileRestoreDataF(_DbConnectS* connection, FileReadFunc read, void* read_user,
                                    const char16_t* sql, const _ListHeaderS* columns, bool go_on,
                                    bool as_array, FilePrepareFunc prepare, FileRowFunc row,

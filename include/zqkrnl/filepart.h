@@ -2,7 +2,7 @@
 // the caller's and outlives those of its sections, of which one at a time is in use.
 //
 // A name counts with its first 16 characters, without trailing blanks and without regard to case. A bad
-// handle answers 44, an operation that the section's mode does not allow 8.
+// handle answers kBadHandle, an operation that the section's mode does not allow kBadMode.
 #pragma once
 
 #include "zqkrnl/base.h"
@@ -22,11 +22,12 @@ ZQ_API const char16_t* FileGetPartFileNamePsz(_BufFileS* file);
 ZQ_API _PartitionS* FileCreatePartitionH(_BufFileS* file, const char16_t* name, bool compressed);
 // Mode 0 reads, mode 1 rewrites what a plain section holds. Null when there is no such section.
 ZQ_API _PartitionS* FileOpenPartitionH(_BufFileS* file, const char16_t* name, uint32_t mode);
-// Completes a written section; 55 when a write has failed. The handle is gone whatever the answer.
+// Completes a written section; kDestinationFull when a write has failed. The handle is gone whatever the
+// answer.
 ZQ_API ResultCode FileClosePartitionF(_PartitionS* partition);
 ZQ_API _PartitionS* FileValidHandleFromPartitionH(_PartitionS* partition);  // null for a bad handle
 
-// 30, with nothing moved, for bytes behind the section's content; only a new section grows.
+// kNotFound, with nothing moved, for bytes behind the section's content; only a new section grows.
 ZQ_API ResultCode FileReadNByteFromPartitionF(_PartitionS* partition, void* buffer, uint32_t size);
 ZQ_API ResultCode FileWriteNByteFromPartitionF(_PartitionS* partition, const void* data, uint32_t size);
 // The same, reporting a failure as an internal error at `place`.
@@ -39,6 +40,6 @@ ZQ_API void FileWriteNByteFromPartitionV(_PartitionS* partition, const void* dat
 ZQ_API ResultCode FileGetPartitionInfoF(_PartitionS* partition, uint32_t* raw_length,
                                         uint32_t* content_length, uint32_t* header_offset);
 
-// Copies a file whose headers take 32 bytes into one of the present form. 12 for a damaged header, 1 without
-// memory.
+// Copies a file whose headers take 32 bytes into one of the present form. kBadParameter for a damaged header,
+// kOutOfMemory without memory.
 ZQ_API ResultCode FileFixPartitionF(_BufFileS* source, _BufFileS* destination);

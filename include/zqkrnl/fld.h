@@ -2,8 +2,8 @@
 //
 // A field is a named, typed value of a field group (kxgrp.h) with its sizes, masks, bounds and texts. It
 // belongs to a module and lives until it is deleted or its data instance ends. A handle that is null, foreign
-// or deleted answers 44, or null, 0 or false. Names are cut to 30 characters, lose their trailing blanks and
-// are compared without regard to case.
+// or deleted answers kBadHandle, or null, 0 or false. Names are cut to 30 characters, lose their trailing
+// blanks and are compared without regard to case.
 #pragma once
 
 #include "zqkrnl/fldtypes.h"
@@ -21,8 +21,8 @@
 //   input_mask     a format mask for a formatted string, else a regular expression
 //   display_mask   a numeric mask
 //
-// 44 for a bad module or group, 31 when the group has a field of that name in the module, 1 without memory.
-// `field` may be null.
+// kBadHandle for a bad module or group, kAlreadyExists when the group has a field of that name in the module,
+// kOutOfMemory without memory. `field` may be null.
 ZQ_API ResultCode FldAllocFldF(
     _ModuleS* module, KXGrp* group, const char16_t* name, uint32_t position, const char16_t* table,
     const char16_t* column, const char16_t* join_atom, uint32_t type, uint32_t attributes, uint32_t prompt_x,
@@ -65,19 +65,19 @@ ZQ_API ResultCode FldCloneFldF(_FldS* field, KXGrp* group, const char16_t* name,
 ZQ_API ResultCode FldCopyFldToGrpF(_FldS* field, _ModuleS* module, const char16_t* group, _FldS** copy);
 
 ZQ_API ResultCode FldDelFldF(_FldS* field);                   // with its controls
-ZQ_API ResultCode FldGrpDelAllFldF(const char16_t* group);    // 30 for an unknown or empty group
+ZQ_API ResultCode FldGrpDelAllFldF(const char16_t* group);    // kNotFound for an unknown or empty group
 ZQ_API ResultCode FldGrpDelAllFldExF(const char16_t* group);  // their script variables first
 ZQ_API void FldModDelAllFldV(_ModuleS* module);
-ZQ_API ResultCode FldDelAllFldF();  // of the data instance; 30 when it has none
+ZQ_API ResultCode FldDelAllFldF();  // of the data instance; kNotFound when it has none
 
 ZQ_API _FldS* FldValidHndH(const void* handle);  // the handle when it is a living field, else null
 ZQ_API uint32_t FldGetUniqueIdU(_FldS* field);   // from 1; never given twice in a data instance
 
 // ---- Order
 
-// 50 while the group has instances.
+// kInUse while the group has instances.
 ZQ_API ResultCode FldChgFldLogPosF(_FldS* field, uint32_t position);
-// The positions become 10, 20, 30 ...; 30 for an unknown or empty group.
+// The positions become 10, 20, 30 ...; kNotFound for an unknown or empty group.
 ZQ_API ResultCode FldGrpRenumAllFldLogPosF(const char16_t* group);
 // Whether a does not stand behind b: by group name, then by position.
 ZQ_API bool FldCmpFldf(const void* a, const void* b);

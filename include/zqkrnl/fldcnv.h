@@ -1,9 +1,9 @@
 // Conversions between the screen form, the db form and the program form of values (fldtypes.h); copying and
 // stamping.
 //
-// A handle that is null, foreign or deleted answers 44; a missing text or buffer 12. Buffers are the caller's
-// and must not overlap. One given with a `width` holds that many units and one more, which ends it:
-// characters, or bytes of raw data. A date packet takes its 12 bytes only.
+// A null, foreign or deleted handle gives kBadHandle; a missing text or buffer gives kBadParameter. Buffers
+// are the caller's and must not overlap. One given with a `width` holds that many units and one more, which
+// ends it: characters, or bytes of raw data. A date packet takes its 12 bytes only.
 #pragma once
 
 #include "zqkrnl/fldtypes.h"
@@ -11,9 +11,9 @@
 // ---- Without a field. The list and the masks may be null.
 
 // A blank text gives a blank db value, or "0" for a numeric multiple choice that is `required`. Texts are
-// padded, but for a formatted string with `trim`. 14 for a text that is no value of the type and for a number
-// whose integer part does not fit; 12 for a choice without a list, and for a date or a time with a width
-// below 12.
+// padded, but for a formatted string with `trim`. kInvalidValue for a text that is no value of the type and
+// for a number whose integer part does not fit; kBadParameter for a choice without a list, and for a date or
+// a time with a width below 12.
 ZQ_API ResultCode FldCnvExtToDbF(const char16_t* screen_value, void* db_value, uint32_t width, uint32_t type,
                                  const char16_t* choices, const char16_t* input_mask, uint32_t display_flags,
                                  bool required, bool trim);
@@ -21,7 +21,8 @@ ZQ_API ResultCode FldCnvExtToDbF(const char16_t* screen_value, void* db_value, u
 ZQ_API ResultCode FldCnvSourceToDbDestF(const char16_t* screen_value, void* db_value, uint32_t width,
                                         uint32_t type, const char16_t* choices, const char16_t* input_mask,
                                         uint32_t display_flags);
-// 35 for an invalid date, 0xFFFFFFFF for a value that the choice list lacks; the output is blank then.
+// kInvalidFieldDate for an invalid date, 0xFFFFFFFF for a value that the choice list lacks; the output is
+// blank then.
 ZQ_API ResultCode FldCnvDbToExtF(const void* db_value, char16_t* screen_value, uint32_t width, uint32_t type,
                                  const char16_t* choices, const char16_t* input_mask,
                                  const char16_t* display_mask, uint32_t display_flags);
@@ -34,10 +35,10 @@ ZQ_API ResultCode FldCnvDbToExtF(const void* db_value, char16_t* screen_value, u
 
 // With `show_failure` message 2 takes the place of a failure's code, and the answer is 0.
 ZQ_API ResultCode FldExCnvValToDbValF(_FldS* field, bool with_event, bool show_failure);
-// Both show a failure. Event 1145 is raised when a script handles it.
+// Both show a failure. kEventFldValueToDb is raised when a script handles it.
 ZQ_API ResultCode FldCnvValToDbValF(_FldS* field);
 ZQ_API ResultCode FldCnvValToDbDestF(_FldS* field, void* db_value);  // of the field's db size; no event
-// Leaves the field alone. 12 unless it is a date, a time or both.
+// Leaves the field alone. kBadParameter unless it is a date, a time or both.
 ZQ_API ResultCode FldCnvValToDatePacketF(_FldS* field, _DatePacketS* packet);
 
 // ---- From the db form to a field's screen form. A failure is shown (message 24 or 27) and answered.
@@ -63,9 +64,9 @@ ZQ_API ResultCode FldCnvDbValToValF(_FldS* field, bool unchanged);  // with both
 // From the caller's db value, as unchanged; the field's own db form stays.
 ZQ_API ResultCode FldCnvDbSourceToValF(const void* db_value, _FldS* field);
 
-// ---- A whole group, without the fields that are out of line. 30 when it is unknown or has no others.
+// ---- A whole group, without the fields that are out of line. kNotFound when it is unknown or has no others.
 
-// As unchanged, and never with event 1146. Failures are shown, and the answer is 0.
+// As unchanged, and never with kEventFldDbToValue. Failures are shown, and the answer is 0.
 ZQ_API ResultCode FldGrpExCnvAllDbValToValF(const char16_t* group, uint32_t events);
 ZQ_API ResultCode FldGrpCnvAllDbValToValF(const char16_t* group);  // with all its events
 // The same; when `silent`, the first failure ends it and is the answer.
@@ -77,12 +78,12 @@ ZQ_API ResultCode FldGrpCnvAllValToDbValF(const char16_t* group);  // with both 
 // What can't be converted gives an empty text, and 0. `size` counts bytes for raw data.
 ZQ_API ResultCode FldCnvValFromProgToExtWithFldF(const char16_t* program_value, char16_t* buffer,
                                                  uint32_t size, _FldS* field);
-// The same. Numbers and choices come padded to the size; 44 for a size below 2.
+// The same. Numbers and choices come padded to the size; kBadHandle for a size below 2.
 ZQ_API ResultCode FldCnvValFromExtToProgWithFldF(const char16_t* screen_value, char16_t* buffer,
                                                  uint32_t size, _FldS* field);
 // For scripts: never padded, never cut. Out: the buffer (may be null) when the text fits it, else a new
-// kernel block and `caller_frees`; 1 without memory. Raw data of 4 or 8 bytes gives the text of a handle, any
-// other 12.
+// kernel block and `caller_frees`; kOutOfMemory without memory. Raw data of 4 or 8 bytes gives the text of a
+// handle, any other kBadParameter.
 ZQ_API ResultCode FldCnvTxtToPrgValF(_FldS* field, const char16_t* screen_value, char16_t* buffer,
                                      uint32_t size, char16_t** program_value, bool* caller_frees);
 
@@ -98,9 +99,9 @@ enum _FldCopyOptionE : uint32_t {
   kCopyOnlyKeys = 64,      // groups: on both sides
 };
 
-// The destination is drawn and raises event 1151; the answer is that of the drawing.
+// The destination is drawn and raises kEventFldAnswerChanged; the answer is that of the drawing.
 ZQ_API ResultCode FldCopyFldToFldF(_VsScrnS* screen, _FldS* source, _FldS* destination, uint32_t options);
-// Fields that are out of line, too. It ends at the first failure; 30 for an unknown group.
+// Fields that are out of line, too. It ends at the first failure; kNotFound for an unknown group.
 ZQ_API ResultCode FldGrpCopyAllFldToFldF(_VsScrnS* screen, const char16_t* source,
                                          const char16_t* destination, uint32_t options);
 
@@ -109,5 +110,5 @@ ZQ_API ResultCode FldGrpCopyAllFldToFldF(_VsScrnS* screen, const char16_t* sourc
 enum : uint32_t { kStampForUpdate = 1, kStampForInsert = 2 };
 
 // Puts the present moment into both forms of the fields that ask for it, in line or not; message 68 for one
-// that is no date or time. 30 for an unknown or empty group.
+// that is no date or time. kNotFound for an unknown or empty group.
 ZQ_API ResultCode FldGrpStampAllStampableFldF(const char16_t* group, uint32_t occasions);

@@ -5,7 +5,7 @@
 //   method          the user's: a constant, or the value of another field of the group, one step further
 //
 // Fields with kAttrNoDefault and raw data take neither text nor method. A field that is null, foreign or
-// deleted, also by a handler on the way, answers 44; a missing buffer 12.
+// deleted, also by a handler on the way, answers kBadHandle; a missing buffer gives kBadParameter.
 #pragma once
 
 #include "zqkrnl/fldtypes.h"
@@ -27,29 +27,31 @@ enum _FldDefValUnitE : uint32_t {
 };
 
 // Texts are copied and may be null; the constant is cut and padded to the field's size. `user_settings`:
-// _FldUserSettingE. 31 when the field has a method, 1 without memory.
+// _FldUserSettingE. kAlreadyExists when the field has a method, kOutOfMemory without memory.
 ZQ_API ResultCode FldCreateDefValMethodF(_FldS* field, uint32_t method, const char16_t* constant,
                                          const char16_t* source_field, uint32_t step_operation,
                                          uint32_t step_unit, const char16_t* step_text,
                                          uint32_t user_settings);
-// The same in the place of the one that it has, which stays after a failure. 30 when it has none.
+// The same in the place of the one that it has, which stays after a failure. kNotFound when it has none.
 ZQ_API ResultCode FldChgDefValMethodF(_FldS* field, uint32_t method, const char16_t* constant,
                                       const char16_t* source_field, uint32_t step_operation,
                                       uint32_t step_unit, const char16_t* step_text, uint32_t user_settings);
-ZQ_API ResultCode FldDelDefValMethodF(_FldS* field);  // 30 when it has none
+ZQ_API ResultCode FldDelDefValMethodF(_FldS* field);  // kNotFound when it has none
 // The texts stay the field's until its method changes; a constant or step text that is missing is " ". Each
-// place to fill may be null. 30 when it has none.
+// place to fill may be null. kNotFound when it has none.
 ZQ_API ResultCode FldGetDefValMethodF(_FldS* field, uint32_t* method, const char16_t** constant,
                                       const char16_t** source_field, uint32_t* step_operation,
                                       uint32_t* step_unit, const char16_t** step_text,
                                       uint32_t* user_settings);
 
-// The field keeps a copy as its default text; null removes that. 1, after a message, without memory.
+// The field keeps a copy as its default text; null removes that. kOutOfMemory, after a message, without
+// memory.
 ZQ_API ResultCode FldSetDefValF(_FldS* field, const char16_t* text);
 
 // ---- Into a buffer, padded with blanks. The field stays as it is.
 
-// What the method gives, 80 characters at most. The buffer holds a text; 30 when that is the same already.
+// What the method gives, 80 characters at most. The buffer holds a text; kNotFound when that is the same
+// already.
 ZQ_API ResultCode FldComputeDefValF(_FldS* field, char16_t* buffer, uint32_t size);
 // These two take room for the field's size and a terminator. The first gives the default text, else it is
 // FldComputeDefValF; the second gives the default answer wherever it comes from, and blanks for none.
@@ -58,7 +60,7 @@ ZQ_API ResultCode FldGetDefValF(_VsScrnS* screen, _FldS* field, char16_t* buffer
 
 // ---- Into the field
 
-// The argument of event 1125. The handler may write another default into the value.
+// The argument of kEventFldDefaultAnswer. The handler may write another default into the value.
 struct _FldDefAnsInfoS {
   static constexpr uint32_t kTag = 285;
 
@@ -67,12 +69,12 @@ struct _FldDefAnsInfoS {
   uint32_t value_size;
 };
 
-// Raises event 1125, marks the field set and draws it, also without a default. With one it is changed and not
-// valid, raises event 1151 and, with `notice`, tells the group's active instance. A failure is that of the
-// SQL.
+// Raises kEventFldDefaultAnswer, marks the field set and draws it, also without a default. With one it is
+// changed and not valid, raises kEventFldAnswerChanged and, with `notice`, tells the group's active instance.
+// A failure is that of the SQL.
 ZQ_API ResultCode FldApplyDefValF(_VsScrnS* screen, _FldS* field, bool notice);
 ZQ_API ResultCode FldChgValToDefValF(_VsScrnS* screen, _FldS* field);  // with notice
-// For the fields that are in line, up to the first failure. 30 for an unknown group.
+// For the fields that are in line, up to the first failure. kNotFound for an unknown group.
 ZQ_API ResultCode FldGrpApplyAllDefValF(const char16_t* group, _VsScrnS* screen, bool notice);
 ZQ_API ResultCode FldGrpChgAllValToDefValF(const char16_t* group, _VsScrnS* screen);  // with notice
 

@@ -1,8 +1,8 @@
 // Field instances: a field inside one group instance, which need not be the active one.
 //
 // Every group instance owns an array with one entry for each field that its group had when the instance was
-// made; the entries are the handles of these functions. One that is null, foreign or freed answers 44 or
-// null, and so does one whose field has been deleted wherever the field is needed. Lines count as in
+// made; the entries are the handles of these functions. One that is null, foreign or freed answers kBadHandle
+// or null, and so does one whose field has been deleted wherever the field is needed. Lines count as in
 // fldspt.h.
 #pragma once
 
@@ -41,11 +41,11 @@ ZQ_API _FldInstS* FldInstFillStructV(_FldEventInfoS* pair, _GrpInstS* instance, 
 // As FldSptGetPrgValueF.
 ZQ_API ResultCode FldInstGetValueF(_FldInstS* entry, uint32_t line, bool raw, char16_t* buffer, uint32_t size,
                                    char16_t** value, bool* caller_frees);
-// As FldSptSetPrgValueF with kReasonCaller, but 12 for a horizontal instance without lines.
+// As FldSptSetPrgValueF with kReasonCaller, but kBadParameter for a horizontal instance without lines.
 ZQ_API ResultCode FldInstSetValueF(_FldInstS* entry, uint32_t line, const char16_t* value, bool changed,
                                    bool raw);
 ZQ_API bool FldInstIsValNullB(_FldInstS* entry, uint32_t line);  // also when there is no such value
-// As FldCopyFldToFldF. 12 for a line that does not exist; that of a vertical instance is 0 here, never 1. A
-// line that can't be selected or read is an internal error and the answer, and nothing is copied.
+// As FldCopyFldToFldF. kBadParameter for a line that does not exist; that of a vertical instance is 0 here,
+// never 1. A line that can't be selected or read is an internal error and the answer, and nothing is copied.
 ZQ_API ResultCode FldInstCopyValueF(_FldInstS* source, uint32_t source_line, _FldInstS* destination,
                                     uint32_t destination_line, uint32_t options);

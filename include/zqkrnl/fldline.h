@@ -7,7 +7,7 @@
 //
 // Buffers are the caller's, need no alignment and hold their whole form; a compact line takes at most 4 bytes
 // per field more than a whole one. Sizes count bytes. A group that is unknown, or has no field for the form,
-// answers 30 or the size 0; a missing buffer 12.
+// answers kNotFound or the size 0; a missing buffer gives kBadParameter.
 #pragma once
 
 #include "zqkrnl/base.h"

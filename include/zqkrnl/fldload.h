@@ -2,14 +2,14 @@
 //
 // A field is described once in its system's dictionary; a module places it in a group and may give it other
 // texts. The fields that a failed load has made stay: FldModDelAllFldV removes them. A bad module, group,
-// field or file answers 44.
+// field or file answers kBadHandle.
 #pragma once
 
 #include "zqkrnl/fldtypes.h"
 
 struct _BufFileS;
 
-// ---- From the repository. 254 when it cannot be asked; all failures have been shown.
+// ---- From the repository. kAlreadyShown when it cannot be asked; all failures have been shown.
 
 // The fields that have texts in `language`, with the dictionary's texts in the current language. Missing
 // groups are made. Fields that the dictionary lacks, and those of another module's groups, are left out.
@@ -19,8 +19,8 @@ inline constexpr uint32_t kNotGiven = 0xFFFFFFFF;
 
 // One field of the dictionary of `system` (null: the module's). A null or empty text and display flags that
 // are kNotGiven stand for the dictionary's; colours that are kNotGiven become 1 and 256. `attribute_list`
-// (attr.h) wins over the dictionary's, name by name. 30, not shown, when the dictionary has no such field;
-// else as FldAllocFldF.
+// (attr.h) wins over the dictionary's, name by name. kNotFound, not shown, when the dictionary has no such
+// field; else as FldAllocFldF.
 ZQ_API ResultCode FldExReadFldFromVltF(
     _ModuleS* module, const char16_t* system, uint32_t language, KXGrp* group, const char16_t* name,
     uint32_t position, const char16_t* table, uint32_t attributes, const char16_t* prompt,
@@ -42,7 +42,8 @@ ZQ_API ResultCode FldReadFldFromVltF(_ModuleS* module, const char16_t* system, u
 
 // ---- In local files (file.h, filevlt.h)
 
-// Only the fields that FldReadAllFldOfModFromDbF has made. 55 when this or an earlier write has failed.
+// Only the fields that FldReadAllFldOfModFromDbF has made. kDestinationFull when this or an earlier write has
+// failed.
 ZQ_API ResultCode FldWriteAllFldToFileF(_ModuleS* module, _BufFileS* file);
 // Texts are cut: prompt, titles and display mask at 80 characters, input mask, formula and default at 240,
 // help at 8191, choices at 32767.
@@ -51,8 +52,8 @@ ZQ_API ResultCode FldWriteFldToFileF(_BufFileS* file, _FldS* field);
 inline constexpr uint32_t kChoiceBufferSize = 32768;
 
 // `choice_buffer` is the caller's room for kChoiceBufferSize characters. Missing groups are made. The first
-// failure ends the load: 30 for a file that ends early, 1 without memory and for a field of more than 16
-// million characters. A damaged bound is reported and left out.
+// failure ends the load: kNotFound for a file that ends early, kOutOfMemory without memory and for a field of
+// more than 16 million characters. A damaged bound is reported and left out.
 ZQ_API ResultCode FldReadAllFldFromFileF(_ModuleS* module, _BufFileS* file, char16_t* choice_buffer);
 // One record, or with `more` all up to the end of the section. Null group: the one that the record names.
 ZQ_API ResultCode FldReadFldFromFileF(_ModuleS* module, _BufFileS* file, KXGrp* group, bool more,

@@ -1,9 +1,10 @@
 // Properties of fields, and questions about them.
 //
-// A handle that is null, foreign or deleted answers 44, or null, 0 or false; a missing place to fill 12.
-// Texts that are handed out stay the field's, until that property changes; those that may be absent are null
-// then. Texts that are given are copied without their trailing blanks; a setter answers 1 without memory. A
-// change that shows is passed on to the field's controls and raises the events 1233 and 1245.
+// A null, foreign or deleted handle gives kBadHandle, or null, 0 or false; a null output pointer gives
+// kBadParameter. Texts that are handed out stay the field's, until that property changes; those that may be
+// absent are null then. Texts that are given are copied without their trailing blanks; a setter answers
+// kOutOfMemory without memory. A change that shows is passed on to the field's controls and raises
+// kEventFldDisplayChanged and kEventFldPropertyChanged.
 #pragma once
 
 #include "zqkrnl/fld.h"
@@ -77,14 +78,14 @@ ZQ_API ResultCode FldSetHelpF(_FldS* field, const char16_t* help);   // null: no
 ZQ_API ResultCode FldGetChoiceListF(_FldS* field, const char16_t** choices);
 ZQ_API _ListHeaderS* FldGetAttrListP(_FldS* field);  // attr.h
 
-// The setters of these three answer 12 for null.
+// The setters of these three answer kBadParameter for null.
 ZQ_API ResultCode FldGetCdnCmdF(_FldS* field, const char16_t** formula);
 ZQ_API ResultCode FldSetCdnCmdF(_FldS* field, const char16_t* formula);
 // The input mask. A format mask that is not valid becomes an empty one; the value keeps its size.
 ZQ_API ResultCode FldGetStrMaskF(_FldS* field, const char16_t** mask);
 ZQ_API ResultCode FldChgStrMaskF(_FldS* field, const char16_t* mask);
 // The display mask. With `resize` the value takes the size of the mask, and may move; without it a mask that
-// needs more room gives 12.
+// needs more room gives kBadParameter.
 ZQ_API ResultCode FldGetNumMaskF(_FldS* field, const char16_t** mask);
 ZQ_API ResultCode FldChgNumMaskF(_FldS* field, const char16_t* mask, bool resize);
 // True for a blank text and for a field without a regular expression.
@@ -156,7 +157,7 @@ ZQ_API bool FldIsClassicFldB(_FldS* field);  // bound to no control: a virtual s
 
 // ---- For property editors. Texts are in the current language, and cut to the sizes.
 
-// The label and the value of one row, from 0; 30 behind the last. A password shows as asterisks.
+// The label and the value of one row, from 0; kNotFound behind the last. A password shows as asterisks.
 ZQ_API ResultCode FldGetPropInfoF(_FldS* field, uint32_t row, char16_t* name, uint32_t name_size,
                                   char16_t* value, uint32_t value_size);
 

@@ -5,8 +5,8 @@
 // meant. Lines count from 1, and 0 is the current one: the field's own value while there is none. A vertical
 // instance has the one line 1.
 //
-// A handle that is foreign or deleted answers 44; an instance of another group and a missing text 12. Places
-// to fill may be null, but for those of a value.
+// A handle that is foreign or deleted answers kBadHandle; an instance of another group and a missing text
+// give kBadParameter. Places to fill may be null, but for those of a value.
 #pragma once
 
 #include "zqkrnl/fldtypes.h"
@@ -27,20 +27,21 @@ ZQ_API char16_t* FldSptGetLineValP(_GrpInstS* instance, _FldS* field, uint32_t l
                                    uint32_t size, bool* allocated);
 // The program form, or with `raw` the screen form, without trailing blanks. It is handed out in `buffer` (may
 // be null) when it fits, else in a kernel block and with `caller_frees`. Raw data, with `raw`, comes as from
-// FldSptGetLineValP. 12 for a line past the last, 1 without memory.
+// FldSptGetLineValP. kBadParameter for a line past the last, kOutOfMemory without memory.
 ZQ_API ResultCode FldSptGetPrgValueF(_GrpInstS* instance, _FldS* field, uint32_t line, bool raw,
                                      char16_t* buffer, uint32_t size, char16_t** value, bool* caller_frees);
-// Answers what FldChgValExF does; 78 for a line past the last. A line that can't be selected is an internal
-// error and the answer, and nothing is changed.
+// Answers what FldChgValExF does; kOutOfBound for a line past the last. A line that can't be selected is an
+// internal error and the answer, and nothing is changed.
 ZQ_API ResultCode FldSptSetPrgValueF(_GrpInstS* instance, _FldS* field, uint32_t line, const char16_t* value,
                                      bool changed, uint32_t reason, bool raw);
 
-// ---- The current line of a group. 30 for a group without fields, and when its active instance has no line.
+// ---- The current line of a group. kNotFound for a group without fields, and when its active instance has no
+// line.
 
 ZQ_API ResultCode FldSptGrpCopyFldF(KXGrp* source, KXGrp* destination, uint32_t options);  // _FldCopyOptionE
 ZQ_API ResultCode FldSptGrpResetAnsF(KXGrp* group);  // to the default answers
-// As FldGrpValidAllValF, but a failure answers 0, too: `code` is then 14 whatever it was, and the form and
-// the instance's views are told.
+// As FldGrpValidAllValF, but a failure answers 0, too: `code` is then kInvalidValue whatever it was, and the
+// form and the instance's views are told.
 ZQ_API ResultCode FldSptGrpValidAnsF(KXGrp* group, bool stop, bool clear_errors, _FldS** failed_field,
                                      ResultCode* code, uint32_t* made_visible);
 
@@ -48,8 +49,8 @@ ZQ_API ResultCode FldSptGrpValidAnsF(KXGrp* group, bool stop, bool clear_errors,
 
 // As FldExValidValF. A field that fails gets the focus.
 ZQ_API ResultCode FldSptValidateFldF(_FldS* field, ResultCode* code, char16_t* error_text, uint32_t size);
-// Mode 0 gives it the focus; 1 and 2 are the form's two other ways to select it. 12 for a mode or an option
-// above 2, 8 when no form shows the field.
+// Mode 0 gives it the focus; 1 and 2 are the form's two other ways to select it. kBadParameter for a mode or
+// an option above 2, kBadMode when no form shows the field.
 ZQ_API ResultCode FldSptSelFldF(_FldS* field, uint32_t mode, uint32_t option, uint32_t* answer);
 // As FldOpenChoiceListDlgWithTitleF. The title may be null.
 ZQ_API ResultCode FldSptPopupChoiceListF(WindowHandle parent, _FldS* field, const char16_t* title,
@@ -57,14 +58,15 @@ ZQ_API ResultCode FldSptPopupChoiceListF(WindowHandle parent, _FldS* field, cons
 
 // ---- Making and deleting
 
-// As FldExAddFldF, in the private module and for an edit control. 12 for a blank name; the types 12 and 15;
-// both ways of reading choices at once; a key outside the main table or out of line; a size above 32,767 or
-// below the least size or the decimals.
+// As FldExAddFldF, in the private module and for an edit control. kBadParameter for a blank name; the types
+// kFldText12 and kFldText15; both ways of reading choices at once; a key outside the main table or out of
+// line; a size above 32,767 or below the least size or the decimals.
 ZQ_API ResultCode FldSptAddFldF(KXGrp* group, const char16_t* name, uint32_t position, const char16_t* table,
                                 const char16_t* column, uint32_t type, uint32_t attributes,
                                 uint32_t least_size, uint32_t size, uint32_t decimals, Bcd* minimum,
                                 Bcd* maximum, const char16_t* join_atom, const char16_t* choice_atom,
                                 _FldS** field);
-ZQ_API ResultCode FldSptDelFldF(_FldS* field);  // 30 when it has no group, 50 while that has instances
-// With its fields. 50 while it has instances or belongs to a card.
+// kNotFound when it has no group, kInUse while that has instances.
+ZQ_API ResultCode FldSptDelFldF(_FldS* field);
+// With its fields. kInUse while it has instances or belongs to a card.
 ZQ_API ResultCode FldSptGrpDelGrpF(KXGrp* group);

@@ -4,8 +4,8 @@
 // of the select list is fetched into one. "GROUP.FIELD" names a field anywhere; a plain name is looked for
 // as the search mode says, within each group first as an attached column and then as a field's name.
 //
-// A field that is null, foreign or deleted answers 44, or null, 0 or false; a missing argument 12. A null
-// virtual screen is the default one.
+// A field that is null, foreign or deleted answers kBadHandle, or null, 0 or false; a missing argument gives
+// kBadParameter. A null virtual screen is the default one.
 #pragma once
 
 #include "zqkrnl/fldtypes.h"
@@ -42,21 +42,23 @@ ZQ_API uint32_t FldBindFVSqlVarOldWayU(_FVSqlS* statement, const char16_t* group
 ZQ_API uint32_t FldAssociateFVSqlArgOldWayU(_FVSqlS* statement, const char16_t* group, uint32_t search_mode,
                                             uint32_t show_messages);
 
-// Defines each column on the db form of the field that is attached to it, and executes the cursor. 30 after
-// a message for a column without a field. Such a cursor is closed with FldCloseSqlHndF.
+// Defines each column on the db form of the field that is attached to it, and executes the cursor. kNotFound
+// after a message for a column without a field. Such a cursor is closed with FldCloseSqlHndF.
 ZQ_API ResultCode FldBindGrpFldToSqlColF(_FVSqlS* cursor, const char16_t* sql, const char16_t* group,
                                          uint32_t search_mode);
 // The same on a new cursor of the current data connection. Null after a failure.
 ZQ_API _FVSqlS* FldSqlCompileAndSubstVarH(const char16_t* sql, int32_t option, const char16_t* group,
                                           uint32_t search_mode, uint32_t parameter);
-// Fetches a row into those fields and marks them changed and not validated, also behind the last row (30).
-// With `convert` they get their screen form and are drawn. A failure of the database has been shown.
+// Fetches a row into those fields and marks them changed and not validated, also behind the last row
+// (kNotFound). With `convert` they get their screen form and are drawn. A failure of the database has been
+// shown.
 ZQ_API ResultCode FldSqlFetchToFldF(_FVSqlS* cursor, _VsScrnS* screen, bool convert);
 ZQ_API ResultCode FldCloseSqlHndF(_FVSqlS* cursor);  // answers what DbCloseF does
 ZQ_API void FldSqlCleanUpTaskV();  // no cursor of the data instance has such fields any more
 
-// The first column of the first row becomes the field's value, which is marked changed. 30 and a blank value
-// without a row, 23 for a text that the database refuses; 0 and no change when an input finds no field.
+// The first column of the first row becomes the field's value, which is marked changed. kNotFound and a blank
+// value without a row, kSqlParseError for a text that the database refuses; 0 and no change when an input
+// finds no field.
 ZQ_API ResultCode FldSqlGetDefValF(_DbConnectS* connection, const char16_t* sql, _VsScrnS* screen,
                                    _FldS* field);
 
@@ -64,8 +66,8 @@ ZQ_API ResultCode FldSqlGetDefValF(_DbConnectS* connection, const char16_t* sql,
 // data connection.
 
 // Runs the text against the group and fetches its first row into the fields, which count as changed unless
-// `field` is given and unchanged. 30 without a row, and when an input finds no field. With `redraw` 1 they
-// are drawn.
+// `field` is given and unchanged. kNotFound without a row, and when an input finds no field. With `redraw` 1
+// they are drawn.
 ZQ_API ResultCode FldFVSqlExExecJoinF(_DbConnectS* connection, _FldS* field, const char16_t* sql,
                                       uint32_t option, const char16_t* group, _VsScrnS* screen,
                                       uint32_t redraw);
@@ -74,8 +76,9 @@ ZQ_API ResultCode FldFVSqlExecJoinF(_FldS* field, const char16_t* sql, uint32_t 
 ZQ_API ResultCode FldSqlExecJoinF(_DbConnectS* connection, _FldS* field, const char16_t* sql, uint32_t serial,
                                   const char16_t* group, _VsScrnS* screen, uint32_t redraw);
 
-// The field's own join, between the events 1144 and 1143. The answer is that of the latter: 0, 17 or 30; any
-// other is shown and becomes 30. A blank value runs none; a field without a join text gives a message and 0.
+// The field's own join, between kEventFldBeforeJoin and kEventFldAfterJoin. The answer is that of the latter:
+// 0, kProgrammerRefused or kNotFound; any other is shown and becomes kNotFound. A blank value runs none; a
+// field without a join text gives a message and 0.
 ZQ_API ResultCode FldExExecJoinF(_DbConnectS* connection, _VsScrnS* screen, _FldS* field, uint32_t redraw);
 ZQ_API ResultCode FldExecJoinF(_VsScrnS* screen, _FldS* field, uint32_t redraw);
 // Those of the group's valid fields with kAttrJoin or kAttrJoinWithGroup. `count` may be null; it gets the
@@ -86,8 +89,8 @@ ZQ_API void FldGrpExecAllJoinV(const char16_t* group, _VsScrnS* screen, uint32_t
 
 // ---- The SQL texts of a field. They stay their atom's or the field's, until that is changed or deleted.
 
-// An atom whose name ends in ":$CONNECT=NAME" also sets `connection`, which may be null. 30 without such an
-// atom; 254 after a message without such a connection.
+// An atom whose name ends in ":$CONNECT=NAME" also sets `connection`, which may be null. kNotFound without
+// such an atom; kAlreadyShown after a message without such a connection.
 ZQ_API ResultCode FldGetAtomSqlCmdF(const char16_t* atom, const char16_t** sql, _DbConnectS** connection);
 // That of the card group of the active instance of the field's group, or null.
 ZQ_API _DbConnectS* FldGetGrpConnectionH(_FldS* field);
@@ -99,14 +102,15 @@ ZQ_API const char16_t* FldGetChoiceListSqlCmdPsz(_FldS* field);
 // group's spicing, else null.
 ZQ_API const char16_t* FldGetJoinSqlCmdExPsz(_FldS* field, _DbConnectS** connection);
 ZQ_API const char16_t* FldGetJoinSqlCmdPsz(_FldS* field);
-// The field keeps a copy, unless it has that text already in any case; null removes it. 1 without memory.
+// The field keeps a copy, unless it has that text already in any case; null removes it. kOutOfMemory without
+// memory.
 ZQ_API ResultCode FldSetChoiceListSqlCmdF(_FldS* field, const char16_t* sql);
 ZQ_API ResultCode FldSetJoinSqlCmdF(_FldS* field, const char16_t* sql);
 
 // ---- The choice list of a field (choice.h)
 
-// Reads it by SQL, between the events 1236 and 1237. 254 after a failure that was shown, which leaves the
-// field without choices.
+// Reads it by SQL, between kEventFldBeforeChoice and kEventFldAfterChoice. kAlreadyShown after a failure that
+// was shown, which leaves the field without choices.
 ZQ_API ResultCode FldReadChoiceListF(_FldS* field);
 ZQ_API ResultCode FldRefreshChoiceListF(_FldS* field);  // only with kAttrChoicesOnce or kAttrChoicesEachTime
 // At the start of a program: takes those two attributes away where the field or its control cannot have them,
@@ -114,7 +118,7 @@ ZQ_API ResultCode FldRefreshChoiceListF(_FldS* field);  // only with kAttrChoice
 ZQ_API ResultCode FldBuildInitialChoiceListF(_FldS* field, bool silent);
 ZQ_API void FldBuildAllInitialChoiceListV();  // of all fields of a choice type
 
-// The field keeps a copy; null removes its list. 1 and no list without memory.
+// The field keeps a copy; null removes its list. kOutOfMemory and no list without memory.
 ZQ_API ResultCode FldChgChoiceListExF(_FldS* field, const char16_t* list, bool notify);
 ZQ_API ResultCode FldChgChoiceListF(_FldS* field, const char16_t* list);  // with notification
 
@@ -129,12 +133,12 @@ ZQ_API ResultCode FldCheckChoiceSizeF(_FldS* field);  // a message when a code i
 ZQ_API void FldResolveFldAtChoiceListV(_FldS* field);
 ZQ_API void FldResolveAtChoiceListV();  // of all fields
 
-// 0 none, 1 kAttrRefreshChoices1, 2 kAttrRefreshChoices2; 12 for another mode.
+// 0 none, 1 kAttrRefreshChoices1, 2 kAttrRefreshChoices2; kBadParameter for another mode.
 ZQ_API uint32_t FldGetAutoRefreshChoiceListModeE(_FldS* field);
 ZQ_API ResultCode FldSetAutoRefreshChoiceListModeF(_FldS* field, uint32_t mode);
-// kAttrRefuseUnknownChoice; 8 for a field that is of no choice type.
+// kAttrRefuseUnknownChoice; kBadMode for a field that is of no choice type.
 ZQ_API bool FldIsUnknownChoiceInvalidateValueB(_FldS* field);
 ZQ_API ResultCode FldSetIsUnknownChoiceInvalidateValueF(_FldS* field, bool on);
-// kAttrCopyUnknownChoice; 8 for a field that is no single choice.
+// kAttrCopyUnknownChoice; kBadMode for a field that is no single choice.
 ZQ_API bool FldIsIntValueCopiedIfUnknownChoiceB(_FldS* field);
 ZQ_API ResultCode FldSetIsIntValueCopiedIfUnknownChoiceF(_FldS* field, bool on);

@@ -1,8 +1,8 @@
 // The value of a field: reading, changing and clearing it, and its state (fldtypes.h shows its three forms).
 //
-// A handle that is null, foreign or deleted answers 44, or 0; a missing text or place to fill 12. `screen` is
-// the virtual screen that shows the field; with null its controls draw it. Operations on a group pass over
-// the fields that are out of line.
+// A null, foreign or deleted handle gives kBadHandle (0 where a number is returned); a null text or output
+// pointer gives kBadParameter. `screen` is the virtual screen that shows the field; with null its controls
+// draw it. Operations on a group pass over the fields that are out of line.
 #pragma once
 
 #include "zqkrnl/fldtypes.h"
@@ -26,8 +26,8 @@ ZQ_API int32_t FldCnvValToChoiceValL(_FldS* field);
 // ---- Changing. Raw data is given as the bytes of a whole value.
 
 // Takes a text in program form, then does FldAfterValChgV (not for kReasonNone) and tells the group's active
-// instance. Both happen after a failure, too: 12 for a text that the type can't take, 38 for one that was
-// cut.
+// instance. Both happen after a failure, too: kBadParameter for a text that the type can't take,
+// kValueTruncated for one that was cut.
 ZQ_API ResultCode FldChgValByTypeF(_VsScrnS* screen, _FldS* field, const char16_t* text, bool changed,
                                    uint32_t reason);
 ZQ_API ResultCode FldChgValF(_VsScrnS* screen, _FldS* field, const char16_t* text,
@@ -39,11 +39,11 @@ ZQ_API ResultCode FldChgRawValF(_VsScrnS* screen, _FldS* field, const char16_t* 
 ZQ_API ResultCode FldChgValExF(_VsScrnS* screen, _FldS* field, const char16_t* text, bool changed,
                                uint32_t reason, bool raw);
 // Gives the value the case and justification of its display flags and draws it. With `changed` it counts as
-// entered, and event 1151 is raised before the drawing.
+// entered, and kEventFldAnswerChanged is raised before the drawing.
 ZQ_API void FldAfterValChgV(_VsScrnS* screen, _FldS* field, bool changed, uint32_t reason);
 
-// Writes the db form alone and leaves the state. A text is terminated, not padded (38: cut); in the place of
-// a packet an empty text stands for the blank one.
+// Writes the db form alone and leaves the state. A text is terminated, not padded (kValueTruncated: cut); in
+// the place of a packet an empty text stands for the blank one.
 ZQ_API ResultCode FldChgDbValF(_FldS* field, const void* db_value);
 
 // A cleared value is blank, but for the literals of a format mask; it counts as changed and not set.
@@ -58,11 +58,12 @@ ZQ_API ResultCode FldOpenChoiceListDlgWithTitleF(WindowHandle parent, _VsScrnS* 
 ZQ_API ResultCode FldOpenChoiceListDlgF(WindowHandle parent, _VsScrnS* screen, WindowHandle form_window,
                                         _FldS* field);
 
-// Runs the join of every field of the data instance that has kAttrSqlBeforeInsert. 12 for any other mode.
+// Runs the join of every field of the data instance that has kAttrSqlBeforeInsert. kBadParameter for any
+// other mode.
 inline constexpr uint32_t kSqlBeforeInsert = 1;
 ZQ_API ResultCode FldTriggerSqlCmdOfAllFldF(uint32_t mode);
 
-// ---- The state. 30 for an unknown group.
+// ---- The state. kNotFound for an unknown group.
 
 ZQ_API ResultCode FldSetValChgStateF(_FldS* field, bool changed);  // changed: as if it had been entered
 ZQ_API ResultCode FldGrpSetAllValChgStateF(const char16_t* group, bool changed);
@@ -72,7 +73,7 @@ ZQ_API ResultCode FldSetDbValValidStateF(_FldS* field);
 ZQ_API ResultCode FldGrpSetAllDbValValidStateF(const char16_t* group, bool valid);
 ZQ_API void FldGrpSetAllStateToOldStateV(const char16_t* group);  // that of a line just read
 
-// ---- User flags, from 1 to 9; 9 for any other number. An unknown group answers 0.
+// ---- User flags, numbered 1 to 9; kBadPosition for any other number. An unknown group is no error.
 
 ZQ_API ResultCode FldSetFlagF(_FldS* field, uint32_t user_flag, bool on);
 ZQ_API ResultCode FldGrpSetFlagOfAllFldF(const char16_t* group, uint32_t user_flag, bool on);

@@ -1,24 +1,30 @@
 // Validation: of each character as it is typed, and of the whole value when the user leaves a field or saves.
 //
-//   33  a character that the type, the format mask or the regular expression refuses
-//   34  a number out of bounds, or with too many digits      39  a code that is not in the choice list
-//   35  no date       36  no time                            40  shorter than the least size
-//   41  blank, but required                                  54  the check digit is wrong
-//   30  a join that must match has found nothing             17  a handler refuses, and nobody is told
-//   38  a number too wide for its mask, or chosen values too long for the db form
+//   kInvalidCharacter   a character that the type, the format mask or the regular expression refuses
+//   kInvalidRange       a number out of bounds, or with too many digits
+//   kInvalidFieldDate   no date
+//   kInvalidFieldTime   no time
+//   kInvalidChoice      a code that is not in the choice list
+//   kValueTooShort      shorter than the least size
+//   kValueRequired      blank, but required
+//   kInvalidCheckDigit  the check digit is wrong
+//   kValueTruncated     a number too wide for its mask, or chosen values too long for the db form
+//   kNotFound           a join that must match has found nothing
+//   kProgrammerRefused  a handler refuses, and nobody is told
 //
 // To *report* a code is to add the application's text for it (err.h) to the program's error list, to show it
-// in the status bar, to call the error handler and to raise event 1230; the keys that wait for the window are
-// dropped. `screen` and `window` are those of the field's form, or null.
+// in the status bar, to call the error handler and to raise kEventFldError; the keys that wait for the window
+// are dropped. `screen` and `window` are those of the field's form, or null.
 //
-// A field that is null, foreign or deleted, also by a handler on the way, answers 44; a missing text 12.
+// A field that is null, foreign or deleted, also by a handler on the way, answers kBadHandle; a missing text
+// gives kBadParameter.
 #pragma once
 
 #include "zqkrnl/fldtypes.h"
 
 // ---- Characters
 
-// The argument of event 1142. An answer other than 0 refuses the character.
+// The argument of kEventFldCharacterCheck. An answer other than 0 refuses the character.
 struct _FldChrCheckInfoS {
   static constexpr uint16_t kTag = 286;
 
@@ -50,7 +56,7 @@ enum _FldCheckOptionE : uint32_t {
 
 // Checks a text in screen form, in a buffer like the field's own, and reformats it there: a number by the
 // display mask, "@" as the present date or time, case and justification. The field then counts as changed and
-// raises event 1151, also when the check fails afterwards. Raw data always passes.
+// raises kEventFldAnswerChanged, also when the check fails afterwards. Raw data always passes.
 ZQ_API ResultCode FldCheckValF(_VsScrnS* screen, WindowHandle window, _FldS* field, char16_t* text,
                                uint32_t options);
 ZQ_API ResultCode FldCheckCurValF(_VsScrnS* screen, WindowHandle window,
@@ -59,13 +65,13 @@ ZQ_API ResultCode FldCheckCurValF(_VsScrnS* screen, WindowHandle window,
 enum _FldCheckModeE : uint32_t { kModeFull = 0, kModeTypeOnly = 1, kModeRequiredNoLimits = 2 };
 
 // Checks a copy of the text, cut to the field's size, without events. The error list is emptied, and gets a
-// failure. `truncated` may be null. 1 without memory.
+// failure. `truncated` may be null. kOutOfMemory without memory.
 ZQ_API ResultCode FldIsThisValValidF(_VsScrnS* screen, WindowHandle window, _FldS* field, uint32_t mode,
                                      const char16_t* text, bool* truncated);
 
 // ---- Validating a field. One that is valid stays so until it changes, and is not checked again.
 //
-//   the default answer, when it has no value > event 1178 > the check > event 1128 > its join
+//   the default answer, when it has no value > kEventFldBeforeValid > the check > kEventFldValid > its join
 
 inline constexpr uint32_t kFormatOnly = kCheckNoCharacterEvent;  // as an option: nothing but the check
 

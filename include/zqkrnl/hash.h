@@ -1,9 +1,9 @@
 // Collections searched by a text inside each item: HashList keeps its items in a list as well, HashArray in
 // an index.
 //
-// The items stay their owner's, and their keys must not change while they are in. Answers: 44 for a bad
-// handle, 31 when an item with an equal key is in already (nothing is added then), 30 when there is none, 1
-// without memory.
+// The items stay their owner's, and their keys must not change while they are in. Answers: kBadHandle for a
+// bad handle, kAlreadyExists when an item with an equal key is in already (nothing is added then), kNotFound
+// when there is none, kOutOfMemory without memory.
 #pragma once
 
 #include "zqkrnl/list.h"

@@ -7,8 +7,8 @@
 //   colours.AddChoiceU(u"2", u"G", u"Green", kNoChoice);
 //
 // The host owns the object. Before CreateF or SetFldV, and after the end of its data instance, operations
-// answer 44, or null, 0, -1 or kNoChoice; it may be destroyed at any time. Sizes count the terminator,
-// results have no trailing blanks, and a missing buffer or out argument gives 12.
+// answer kBadHandle, or null, 0, -1 or kNoChoice; it may be destroyed at any time. Sizes count the
+// terminator, results have no trailing blanks, and a missing buffer or out argument gives kBadParameter.
 #pragma once
 
 #include "zqkrnl/choice.h"
@@ -24,12 +24,12 @@ class ZQ_CLASS KXChoiceLst {
   KXChoiceLst(const KXChoiceLst&) = delete;
   KXChoiceLst& operator=(const KXChoiceLst&) = delete;
 
-  // 31 when it has a type already, 12 for a type that is not 8, 11, 14, 17 or 19.
+  // kAlreadyExists when it has a type already, kBadParameter for a type that is no choice type.
   ResultCode CreateF(uint32_t type);
-  // Takes the field's type, or 11 when that is no choice type. Null detaches and leaves the object without
-  // one.
+  // Takes the field's type, or kFldAlphanumericChoice when that is no choice type. Null detaches and leaves
+  // the object without one.
   void SetFldV(_FldS* field);
-  // Null once the field has been deleted. The object then has no text, and changes answer 44.
+  // Null once the field has been deleted. The object then has no text, and changes answer kBadHandle.
   _FldS* GetFldH() const;
   uint32_t GetTypeU() const { return type_; }
 
@@ -37,7 +37,7 @@ class ZQ_CLASS KXChoiceLst {
 
   // The object takes over the kernel block, or null.
   void SetChoiceV(char16_t* list);
-  // The same; after 44 the block is still the caller's.
+  // The same; after kBadHandle the block is still the caller's.
   ResultCode PutChoiceListF(char16_t* list);
   // Valid until the list changes; null without a text.
   const char16_t* GetChoiceListPsz() const;
@@ -45,7 +45,7 @@ class ZQ_CLASS KXChoiceLst {
   // ---- Reading
 
   uint32_t GetCountU() const;
-  // 30 and an empty text past the end. An entry without description has an empty one.
+  // kNotFound and an empty text past the end. An entry without description has an empty one.
   ResultCode GetNValueF(uint32_t index, char16_t* value, uint32_t size) const;
   ResultCode GetNCodeF(uint32_t index, char16_t* code, uint32_t size) const;
   ResultCode GetNDescF(uint32_t index, char16_t* description, uint32_t size) const;
@@ -66,13 +66,13 @@ class ZQ_CLASS KXChoiceLst {
   ResultCode ConvertValueToCodeF(const char16_t* db_value, char16_t* screen_value, uint32_t size) const;
   ResultCode ConvertCodeToValueF(const char16_t* screen_value, char16_t* db_value, uint32_t size) const;
 
-  // ---- Changing: 1 without memory. After a failure the list is as it was.
+  // ---- Changing: kOutOfMemory without memory. After a failure the list is as it was.
 
   // Inserts before entry `index`, or at the end. Answers the new entry's index; kNoChoice when the list has
   // the code, when there is no text (an empty one will do) and without memory.
   uint32_t AddChoiceU(const char16_t* value, const char16_t* code, const char16_t* description,
                       uint32_t index);
-  // 30 when there is no such entry, also before the object is created.
+  // kNotFound when there is no such entry, also before the object is created.
   ResultCode RemoveChoiceF(uint32_t index);
   // As ChoiceMergeChoiceListF with this list as the first. A null object has no entries.
   ResultCode MergeChoiceListF(uint32_t merge_type, const KXChoiceLst* other);
@@ -91,7 +91,7 @@ class ZQ_CLASS KXChoiceLst {
   enum : uint32_t { kPopupDbValue = 0, kPopupScreenValue = 1, kPopupEntryNumber = 2 };  // numbers from 1
 
   // `answer` holds the choice before and after, in the form that the mode names; it is empty when the user
-  // cancels. A null parent is the window with the focus. 1 without memory.
+  // cancels. A null parent is the window with the focus. kOutOfMemory without memory.
   ResultCode PopupF(WindowHandle parent, char16_t* answer, const char16_t* title, uint32_t size,
                     uint32_t mode);
 

@@ -17,13 +17,14 @@ class ZQ_CLASS KXDecError {
  public:
   explicit KXDecError(int32_t error_code) : code(error_code) {}
 
-  int32_t code;  // 12 bad argument, 75 division by zero, 79 too many integer digits
+  // kBadParameter, kDivisionByZero, or kOverflow for too many integer digits.
+  int32_t code;
 };
 
 class ZQ_CLASS KXDecimal {
  public:
-  // `digits` counts the decimals, too. Throws 12 for no digits at all, more decimals than digits, or more
-  // than 64 on either side of the point.
+  // `digits` counts the decimals, too. Throws kBadParameter for no digits at all, more decimals than digits,
+  // or more than 64 on either side of the point.
   KXDecimal(uint32_t digits, uint32_t decimals);  // zero
   // Only the next operation sees whether an int fits; the other values are rounded and checked at once.
   KXDecimal(uint32_t digits, uint32_t decimals, int value);
@@ -33,10 +34,10 @@ class ZQ_CLASS KXDecimal {
   KXDecimal(uint32_t digits, uint32_t decimals, Unsigned value) : KXDecimal(digits, decimals) {
     SetValv(value, false);
   }
-  // Taken at 14 decimals. Throws 12 for infinity and not-a-number.
+  // Taken at 14 decimals. Throws kBadParameter for infinity and not-a-number.
   KXDecimal(uint32_t digits, uint32_t decimals, double value);
-  // Blanks, "-", digits, "." and decimals, all optional. Throws 12 for anything else, "+" and trailing blanks
-  // included; 79 for more than 128 digits on either side.
+  // Blanks, "-", digits, "." and decimals, all optional. Throws kBadParameter for anything else, "+" and
+  // trailing blanks included; kOverflow for more than 128 digits on either side.
   KXDecimal(uint32_t digits, uint32_t decimals, const char16_t* text);
   KXDecimal(const KXDecimal& other);  // with its precision
   virtual ~KXDecimal();
@@ -95,7 +96,7 @@ class ZQ_CLASS KXDecimal {
 
   // Stores value and precision in at most 131 bytes and answers how many. Without a buffer it only counts.
   uint32_t SaveToBufU(void* buffer) const;
-  // Takes both back, without rounding. Throws 12 for a size or bytes that are no stored value.
+  // Takes both back, without rounding. Throws kBadParameter for a size or bytes that are no stored value.
   void LoadFromBufV(const void* buffer, uint32_t size);
 
  private:

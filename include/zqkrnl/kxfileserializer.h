@@ -51,10 +51,10 @@ class ZQ_CLASS KXFileSerializer {
   virtual void ResetErrorV();
   virtual FileSerializerModeE GetModeE() const;
 
-  // The length may be kToTerminator unless the form is fixed. 79 when it does not fit its field.
+  // The length may be kToTerminator unless the form is fixed. kOverflow when it does not fit its field.
   virtual ResultCode WriteF(const char16_t* text, uint32_t length, FileStringOptE form);
   virtual ResultCode WriteF(const char16_t* text);
-  // `long` and `unsigned long` take 4 bytes, and answer 79 for a value that needs more. `int64_t` and
+  // `long` and `unsigned long` take 4 bytes, and answer kOverflow for a value that needs more. `int64_t` and
   // `size_t` are such types: pass 64 bits as `long long`.
   virtual ResultCode WriteF(double value);
   virtual ResultCode WriteF(float value);
@@ -69,8 +69,8 @@ class ZQ_CLASS KXFileSerializer {
   virtual ResultCode WriteF(unsigned char value);
   virtual ResultCode WriteF(const void* data, uint32_t size);
 
-  // The maximum counts the terminator: 79 for a text that is not shorter. The first two answer a new block
-  // that the caller frees. A failure leaves null, or an empty text in the buffer.
+  // The maximum counts the terminator: kOverflow for a text that is not shorter. The first two answer a new
+  // block that the caller frees. A failure leaves null, or an empty text in the buffer.
   virtual ResultCode ReadF(char16_t** text, uint32_t maximum, FileStringOptE form);
   virtual ResultCode ReadF(char16_t** text, uint32_t maximum);
   virtual ResultCode ReadF(char16_t* buffer, uint32_t maximum, FileStringOptE form);
@@ -132,8 +132,8 @@ class ZQ_CLASS KXFileSerializer {
   uint32_t position_ = 0;
 };
 
-// Over a descriptor of the run-time library, which stays the caller's. 30 for a short read, 55 for a short
-// write.
+// Over a descriptor of the run-time library, which stays the caller's. kNotFound for a short read,
+// kDestinationFull for a short write.
 class ZQ_CLASS KXFileSerializerStdFile : public KXFileSerializer {
  public:
   KXFileSerializerStdFile(int descriptor, FileSerializerModeE mode, uint32_t scratch_size);
@@ -144,7 +144,8 @@ class ZQ_CLASS KXFileSerializerStdFile : public KXFileSerializer {
   int descriptor_;
 };
 
-// Reads from memory (30 at its end) or writes to a stream; both are borrowed. The other direction answers 67.
+// Reads from memory (kNotFound at its end) or writes to a stream; both are borrowed. The other direction
+// answers kNotSupported.
 class ZQ_CLASS KXFileSerializerMem : public KXFileSerializer {
  public:
   KXFileSerializerMem(const void* data, uint32_t size, FileSerializerModeE mode, uint32_t scratch_size);
@@ -162,7 +163,7 @@ class ZQ_CLASS KXFileSerializerMem : public KXFileSerializer {
 using FileReadFunc = ResultCode (*)(void* user, void* buffer, uint32_t size);
 using FileWriteFunc = ResultCode (*)(void* user, const void* data, uint32_t size);
 
-// Over callbacks; a direction whose callback is null answers 67.
+// Over callbacks; a direction whose callback is null answers kNotSupported.
 class ZQ_CLASS KXFileSerializerGen : public KXFileSerializer {
  public:
   KXFileSerializerGen(FileReadFunc read, FileWriteFunc write, void* user, FileSerializerModeE mode,

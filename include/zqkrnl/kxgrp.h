@@ -75,7 +75,7 @@ class ZQ_CLASS KXGrp {
   // from the repository unless the program knows them.
   static KXGrp* AddGrpPo(_ModuleS* module, const char16_t* name, const char16_t* primary_table, bool resolve);
   static KXGrp* AddGrpPo(_ModuleS* module, const char16_t* name);
-  static ResultCode DelGrpF(KXGrp* group);  // 44 when it is none of them
+  static ResultCode DelGrpF(KXGrp* group);  // kBadHandle when it is none of them
   static void InitTaskV();                  // deletes all
 
   // With bit 0 of COMPATIBILITYMODE a longer name also finds the group of its first 16 characters.
@@ -109,7 +109,7 @@ class ZQ_CLASS KXGrp {
 
   // Exactly one of field and control, else null. Making and deleting a field does both by itself.
   KXGrpObj* AddObjH(_FldS* field, _CtlS* control, uint32_t position);
-  ResultCode DelObjF(KXGrpObj* member);  // 30 when it is another group's
+  ResultCode DelObjF(KXGrpObj* member);  // kNotFound when it is another group's
   ResultCode ChgIndexPosF(KXGrpObj* member, uint32_t position);
   KXGrpObj* FindObjH(const _FldS* field) const;
   KXGrpObj* FindObjH(const _CtlS* control) const;
@@ -153,13 +153,14 @@ class ZQ_CLASS KXGrp {
   // ---- Instances. The current line of the active one lies in the fields.
 
   void InsGInstV(_GrpInstS* instance, uint32_t type);
-  ResultCode RemoveGInstF(_GrpInstS* instance);  // 30 when it is not listed
+  ResultCode RemoveGInstF(_GrpInstS* instance);  // kNotFound when it is not listed
   _GrpInstS* GetFirstGInstH() const { return static_cast<_GrpInstS*>(instances_.head); }
   uint32_t GetGInstCountU() const { return instances_.count; }
   uint32_t GetVertGInstCountU() const { return vertical_instances_; }
   _GrpInstS* GetActiveGInstH() const { return active_instance_; }
   void SetActiveGInstV(_GrpInstS* instance) { active_instance_ = instance; }  // no line moves
-  // A stack of 32. Both answer 79 at its ends; restoring an instance that is gone answers 12.
+  // A stack of 32. Both answer kOverflow at its ends; restoring an instance that is gone answers
+  // kBadParameter.
   ResultCode SaveActiveGInstF();
   ResultCode RestoreActiveGInstF(bool with_children);
   _GrpInsVS* GetVInstH() const { return shared_rowset_; }
@@ -186,8 +187,8 @@ class ZQ_CLASS KXGrp {
   static void ResolveTblInfoV(bool from_repository);
 
   // Replaces the spicing by that of the text (spicing.h); an empty one leaves none. The flags go with the
-  // joined tables to PrgReadTblInfoFromVltH. 12 for a bad text, 1 without memory: the joins and computed
-  // fields before the failure stay.
+  // joined tables to PrgReadTblInfoFromVltH. kBadParameter for a bad text, kOutOfMemory without memory: the
+  // joins and computed fields before the failure stay.
   ResultCode ParseSQLSpicingXmlF(const char16_t* system, const char16_t* xml, bool refresh,
                                  bool current_system);
   const char16_t* FindTblNameFromAliasPsz(const char16_t* alias) const;  // of the first such join, or null
@@ -197,17 +198,19 @@ class ZQ_CLASS KXGrp {
   KXGrp* Clone(const char16_t* name, const char16_t* primary_table, bool resolve);
 
   // The groups of a module, without their fields (fldload.h). A name that is taken is shown and ends a load
-  // with 254; the groups that a failed load has made stay. 44 for a bad module or file.
+  // with kAlreadyShown; the groups that a failed load has made stay. kBadHandle for a bad module or file.
   static ResultCode ReadGrpFromVltF(_ModuleS* module, uint32_t unused);
-  static ResultCode SaveGrpToUVltF(_ModuleS* module, _BufFileS* file);  // 55 when any write has failed
-  // 30 for a file that ends early, 12 for an unknown type of join, 1 without memory.
+  // kDestinationFull when any write has failed.
+  static ResultCode SaveGrpToUVltF(_ModuleS* module, _BufFileS* file);
+  // kNotFound for a file that ends early, kBadParameter for an unknown type of join, kOutOfMemory without
+  // memory.
   static ResultCode LoadGrpFromUVltF(_ModuleS* module, _BufFileS* file);
 
   // ---- Values in buffers, streams and XML: the line that the fields hold, those out of line included
 
   // Buffers and streams hold screen forms, db forms or both, and the states. Their reader needs the same
   // fields and the same choice. Db forms alone are made from the screen forms first, and give them when they
-  // are read. 44 when a handler adds or deletes fields meanwhile.
+  // are read. kBadHandle when a handler adds or deletes fields meanwhile.
   //
   // A loaded db form that its screen form does not show in full (fldcnv.h) is kept by db forms alone, by a
   // buffer with both forms (bit 31 of the stored state says so; readers never get it), and by a stream with
@@ -218,26 +221,27 @@ class ZQ_CLASS KXGrp {
   // Takes all fields, or the first `count` of `fields`. With `value_buffers` their screen forms go there, and
   // the fields stay as they are; `states` gets their states. Each array may be null; the latter two have an
   // element for each field that is taken. Texts are terminated, with `pad` behind blanks up to their size.
-  // Events: 1151 for each. Answers the bytes of the line, or 0 when reading ends before its last field:
-  // at the buffer's `size`, or with an internal error at a value that is longer than its field.
+  // Events: kEventFldAnswerChanged for each. Answers the bytes of the line, or 0 when reading ends before its
+  // last field: at the buffer's `size`, or with an internal error at a value that is longer than its field.
   uint32_t ReadFromBufU(const void* buffer, bool values, bool db_values, uint32_t count, _FldS* const* fields,
                         char16_t* const* value_buffers, uint32_t* states, bool with_events, bool pad,
                         uint32_t size = UINT32_MAX);
 
   // Without states the fields will be read as changed. A failed write is an internal error and the answer.
   ResultCode SaveToStreamF(KXStream* stream, bool values, bool db_values, bool states);
-  // Takes all fields or only one. That one's screen form or db form, not both (12), may go to `value_buffer`:
-  // padded, not terminated. Answers the stream's failure, or 254 for a value that is longer than its field.
+  // Takes all fields or only one. That one's screen form or db form, not both (kBadParameter), may go to
+  // `value_buffer`: padded, not terminated. Answers the stream's failure, or kAlreadyShown for a value that
+  // is longer than its field.
   ResultCode ReadFromStreamF(KXStream* stream, bool values, bool db_values, _FldS* only_field,
                              void* value_buffer, bool with_events);
 
   // An element for each field, inside the writer's open element, the same under every locale. It is named by
-  // the field's name or property name. `prefixes` may be null. 1 when the writer fails.
+  // the field's name or property name. `prefixes` may be null. kOutOfMemory when the writer fails.
   ResultCode SaveToXMLF(bool only_changed, bool states, bool by_property, XmlInterface* writer,
                         const _XMLPrefixS* prefixes);
   // Clears the group, then takes the children of the reader's current element. Those that name no field or
   // hold no value of it are passed over, with a line on the trace channel "Serialize\Field". A field without
-  // a state counts as changed. 1 without memory, 44 when a handler deletes the group.
+  // a state counts as changed. kOutOfMemory without memory, kBadHandle when a handler deletes the group.
   ResultCode ReadFromXMLF(bool by_property, XmlInterface* reader, const _XMLPrefixS* prefixes);
 
   static void* operator new(size_t size);

@@ -1,8 +1,8 @@
 // Streams of bytes over memory, over a buffered file and over a compressed image in memory. A stream either
 // writes or reads for its whole life; its caller deletes it.
 //
-// Reads answer 30 when the data ends first. In memory the wrong direction answers 12, a full buffer 55, and
-// one that cannot grow 1.
+// Reads answer kNotFound when the data ends first. In memory the wrong direction answers kBadParameter, a
+// full buffer kDestinationFull, and one that cannot grow kOutOfMemory.
 #pragma once
 
 #include "zqkrnl/base.h"
@@ -67,7 +67,7 @@ class ZQ_CLASS KXStreamFile : public KXStream {
   uint32_t GetSizeUl() override;  // of the content
   ResultCode SkipF(uint32_t size) override;
 
-  ResultCode ReadHeaderF();  // 73 for another signature
+  ResultCode ReadHeaderF();  // kBadVersion for another signature
   ResultCode WriteHeaderF();
 
  private:
@@ -84,8 +84,8 @@ class ZQ_CLASS KXStreamZipMem : public KXStream {
   ~KXStreamZipMem() override;
 
   ResultCode WriteF(const void* data, uint32_t size) override;  // after a failure it answers the same again
-  ResultCode ReadF(void* buffer, uint32_t size) override;       // 254 for a block that does not expand
-  uint32_t GetSizeUl() override;                                // of the image; ends the pending block
+  ResultCode ReadF(void* buffer, uint32_t size) override;  // kAlreadyShown for a block that does not expand
+  uint32_t GetSizeUl() override;                           // of the image; ends the pending block
   ResultCode SkipF(uint32_t size) override;
   uint8_t* GetMemP() override;  // ends the pending block; null when the image lacks something
   uint32_t GetContentSizeUl() override;
@@ -105,14 +105,15 @@ class ZQ_CLASS KXStreamZipMem : public KXStream {
   uint8_t block_[16384];
 };
 
-// The factories answer null for a failure, whose code goes to `result` (which may be null): 1 without memory.
-// `allocate` asks for an owned buffer and needs `write`, no buffer and a size; else 12.
+// The factories answer null for a failure, whose code goes to `result` (which may be null): kOutOfMemory
+// without memory. `allocate` asks for an owned buffer and needs `write`, no buffer and a size; else
+// kBadParameter.
 
-// A signature is written, or read and compared; 12 when that fails.
+// A signature is written, or read and compared; kBadParameter when that fails.
 ZQ_API KXStreamMem* StreamCreateMemStreamP(void* buffer, uint32_t size, const char16_t* signature, bool write,
                                            bool allocate, ResultCode* result);
 ZQ_API KXStreamMem* StreamCreateAutoMemStreamP();  // writes into an owned buffer
-// 12 for what is no image, or too small for one.
+// kBadParameter for what is no image, or too small for one.
 ZQ_API KXStreamZipMem* StreamCreateZipMemStreamP(void* image, uint32_t size, bool write, bool allocate,
                                                  ResultCode* result);
 // The mode is that of FileOpenFileExH: a created file is written, a compressed one has a size field. The

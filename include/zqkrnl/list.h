@@ -35,8 +35,8 @@ ZQ_API void ListInsItemV(_ListHeaderS* list, void* item);
 ZQ_API void ListInsItemAtPosV(_ListHeaderS* list, void* position, void* item);
 ZQ_API void ListInsItemAfterPosV(_ListHeaderS* list, void* position, void* item);
 
-// The links of a removed item stay as they were. 30 when the item is not in the list; the second form reports
-// that as an internal error.
+// The links of a removed item stay as they were. kNotFound when the item is not in the list; the second form
+// reports that as an internal error.
 ZQ_API ResultCode ListRemoveItemF(_ListHeaderS* list, void* item);
 ZQ_API void ListRemoveItemV(_ListHeaderS* list, void* item);
 ZQ_API ResultCode ListSwapItemF(_ListHeaderS* list, void* a, void* b);
@@ -64,12 +64,13 @@ struct ListHnd {
 };
 
 ZQ_API ResultCode ListHndAppendHndF(ListHnd** list, void* handle);
-ZQ_API ResultCode ListHndRemoveHndF(ListHnd** list, void* handle);  // the first node that holds it, else 30
-ZQ_API ResultCode ListHndDelListF(ListHnd** list);                  // 30 when it is empty already
+// The first node that holds it, else kNotFound.
+ZQ_API ResultCode ListHndRemoveHndF(ListHnd** list, void* handle);
+ZQ_API ResultCode ListHndDelListF(ListHnd** list);                  // kNotFound when it is empty already
 ZQ_API void* ListHndFindHndH(const ListHnd* list, uint32_t index);  // null past the end
 ZQ_API uint32_t ListHndGetCountU(const ListHnd* list);
 
-// ---- Growable arrays of pointers. 12 for a bad array or position, 1 without memory.
+// ---- Growable arrays of pointers. kBadParameter for a bad array or position, kOutOfMemory without memory.
 
 // Made by VarArrayCreateH and VarArrayCloneH only.
 struct VarArray {

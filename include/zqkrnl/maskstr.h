@@ -12,7 +12,7 @@
 // Positions count from 0. Those past the end of the mask accept everything, and a null mask is an empty one.
 // A function meets a bad position only when it gets that far: check a new mask with MaskValidFmtMaskF.
 // All buffers are the caller's. One given with a `length` holds that many characters and the terminator.
-// A missing text or buffer gives 12, or -1 where the answer is signed.
+// A missing text or buffer gives kBadParameter, or -1 where the answer is signed.
 #pragma once
 
 #include "zqkrnl/base.h"
@@ -30,16 +30,17 @@ enum _MaskErrorE : int32_t {
 
 // ---- Checks. They give the characters the case that their positions ask for.
 
-// 0, or 12 for a null mask or a bad position; `bad_index` (may be null) then tells where that begins in the
-// mask's text.
+// 0, or kBadParameter for a null mask or a bad position; `bad_index` (may be null) then tells where that
+// begins in the mask's text.
 ZQ_API ResultCode MaskValidFmtMaskF(const char16_t* mask, uint32_t* bad_index);
 // 0, a _MaskErrorE, or -1 for a bad mask.
 ZQ_API int32_t MaskValidFmtChrF(const char16_t* mask, uint32_t position, char16_t* character);
-// For a displayed text: 0, or a _MaskErrorE or 12 (bad mask) with the position in `bad_index` (may be null).
+// For a displayed text: 0, or a _MaskErrorE or kBadParameter (bad mask) with the position in `bad_index` (may
+// be null).
 ZQ_API uint32_t MaskValidFmtStrF(const char16_t* mask, char16_t* text, uint32_t* bad_index);
 
-// ---- Conversions. They check no character and cut what does not fit. 0, or 12 at a bad position: the
-// character at hand is then the last one written.
+// ---- Conversions. They check no character and cut what does not fit. 0, or kBadParameter at a bad position:
+// the character at hand is then the last one written.
 
 // Fills the whole mask, with blanks where the internal text has ended. The two texts must not overlap.
 ZQ_API ResultCode MaskCnvFmtStrToExtF(const char16_t* internal, char16_t* displayed, const char16_t* mask,
@@ -57,7 +58,7 @@ ZQ_API ResultCode MaskCnvFmtSubStrToIntF(const char16_t* displayed, char16_t* in
 ZQ_API ResultCode MaskCnvFmtStrToPasswordF(char16_t* output, const char16_t* mask, uint32_t length,
                                            bool both_literals, char16_t password);
 // The literals of both kinds and `fill` at every other position, up to a bad one. `size` counts the
-// terminator. 0, or 55 when the text was cut.
+// terminator. 0, or kDestinationFull when the text was cut.
 ZQ_API ResultCode MaskExtractLiteralFromMaskF(const char16_t* mask, char16_t* output, uint32_t size,
                                               char16_t fill);
 

@@ -10,13 +10,15 @@
 
 ZQ_API void* MemAllocP(uint32_t size);     // null without memory
 ZQ_API void* MemAllocNewP(uint32_t size);  // the same, recording no caller
-// 72 for a block that was freed already, is damaged or is none of the current instance's; 12 for null.
+// kAlreadyFreed for a block that was freed already, is damaged or is none of the current instance's;
+// kBadParameter for null.
 ZQ_API ResultCode MemFreeF(void* block);
 // The block itself when it is large enough, else a new one with the same contents, or null: the old block
 // then stays. A null block makes a new one.
 ZQ_API void* MemReallocP(void* block, uint32_t size);
-ZQ_API ResultCode MemCheckStatusF(const void* block);  // 0 in use, 72 freed, 12 no block
-ZQ_API ResultCode MemObjDeleteF(void* array);          // for arrays of characters made with new[]
+// 0 for a block in use, kAlreadyFreed for a freed one, kBadParameter for what is no block.
+ZQ_API ResultCode MemCheckStatusF(const void* block);
+ZQ_API ResultCode MemObjDeleteF(void* array);  // for arrays of characters made with new[]
 
 // What does not fit a block is refused, never cut.
 template <std::integral Size>
@@ -54,7 +56,7 @@ ZQ_API void MemDumpMarkStartV();
 ZQ_API void MemDumpMarkEndV();
 ZQ_API void MemDumpIntervalV();
 
-// Objects of the neighbouring modules.
+// Objects of the sibling modules.
 enum : uint32_t {
   kNewHandlerCall = 0,    // without memory, call the standard library's new handler once
   kNewHandlerReport = 1,  // report an internal error

@@ -48,8 +48,9 @@ inline constexpr uint32_t kNoInstance = 0xFFFFFFFF;
 ZQ_API ModuleHandle MisExInitTaskH(WindowHandle supervisor, const char16_t* settings_path, void* context,
                                    uint32_t start_flags);
 ZQ_API ModuleHandle MisInitTaskH(WindowHandle supervisor, const char16_t* settings_path, void* context);
-// The start itself, without window classes: 0, 31 when the thread has an instance, 7 without a free slot,
-// else what the failed initialisers answered. Out: the trace channel of the start, or null.
+// The start itself, without window classes: 0, kAlreadyExists when the thread has an instance, kNoFreeHandle
+// without a free slot, else what the failed initialisers answered. Out: the trace channel of the start, or
+// null.
 ZQ_API ResultCode MisDoInitTaskF(WindowHandle supervisor, const char16_t* settings_path, void* context,
                                  uint32_t start_flags, void** channel);
 ZQ_API void MisInitMasterV(_DataInstS* instance, WindowHandle supervisor);

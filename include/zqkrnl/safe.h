@@ -11,7 +11,7 @@
 ZQ_API int32_t SafeDispVAIntErrV(const char16_t* detail_format, uint32_t place, ...);
 ZQ_API int32_t SafeDispIntErrV(ResultCode result, uint32_t place);
 ZQ_API int32_t SafeDispCOMIntErrV(int32_t com_result, uint32_t place);
-// Reports a result other than 0 and 254 (the user has seen that error).
+// Reports a result other than 0 and kAlreadyShown (the user has seen that error).
 ZQ_API int32_t SafeAssertNotExitV(ResultCode result, uint32_t place);
 // Reports a text of more than `most` characters.
 ZQ_API int32_t SafeAssertStrSizeV(const char16_t* text, uint32_t most, uint32_t place);
@@ -31,8 +31,8 @@ ZQ_API uint16_t SafeFindModIdUn(const char16_t* name);      // 0 when absent
 inline constexpr uint32_t kExitWithoutCleanUp = 64;
 ZQ_API void SafeEmergencyExitV(uint32_t flag);
 
-ZQ_API ResultCode SafeChkBufF(const void* buffer, uint32_t size);  // 12 when it can't be written
-ZQ_API ResultCode SafeChkStrF(const char16_t* text);               // 12 when it can't be read
+ZQ_API ResultCode SafeChkBufF(const void* buffer, uint32_t size);  // kBadParameter when it can't be written
+ZQ_API ResultCode SafeChkStrF(const char16_t* text);               // kBadParameter when it can't be read
 
 // The system's text for a COM result, at most size - 1 characters of it; answers the buffer. Without a buffer
 // the text is a new block that the caller frees, or null when the system has none.

@@ -7,7 +7,7 @@
 // narrowest to the widest until one changes the standard answer. The handler that the program had registered
 // (prg.h) is called after them in every case, and has the last word.
 //
-// All of this belongs to the calling thread's data instance. Without one, result codes are 44.
+// All of this belongs to the calling thread's data instance. Without one, result codes are kBadHandle.
 #pragma once
 
 #include <functional>
@@ -45,11 +45,11 @@ ZQ_API ResultCode SptSetEngineF(std::shared_ptr<ScriptEngine> engine);
 
 // ---- The engine that comes with the kernel: the text `native NAME` runs the function registered under NAME.
 
-ZQ_API ResultCode SptSetNativeEngineF();  // as SptSetEngineF; 1 without memory
+ZQ_API ResultCode SptSetNativeEngineF();  // as SptSetEngineF; kOutOfMemory without memory
 
 using NativeScript = std::function<void(uint32_t event, void* subject, void* argument, uint64_t& answer)>;
 // Before the scripts that name it are compiled or loaded. It takes the place of one of the same name, in any
-// case. 12 without a name or a function, 1 without memory.
+// case. kBadParameter without a name or a function, kOutOfMemory without memory.
 ZQ_API ResultCode SptRegisterNativeF(const char16_t* name, NativeScript function);
 
 // ---- What engines are told

@@ -7,13 +7,13 @@
 
 // Reads "0A FF,10" or "0aff10": blanks and commas may stand between bytes. A null `*bytes` receives a new
 // block of the size that was read, which the caller frees; else `*size` tells the room. Out: the number of
-// bytes. -1 for bad text or too little room, 1 without memory.
+// bytes. -1 for bad text or too little room, kOutOfMemory without memory.
 ZQ_API int32_t StrCnvHexCompressedF(const char16_t* text, uint8_t** bytes, uint32_t* size);
 // Writes "0A FF 10". A null `*text` receives a new block, which the caller frees; else the room must be 3
-// characters for each byte, and 1 at least: -1. 1 without memory.
+// characters for each byte, and 1 at least: -1. kOutOfMemory without memory.
 ZQ_API int32_t StrCnvHexExpandedF(const uint8_t* bytes, uint32_t count, char16_t** text, uint32_t size);
-// Pairs of digits with capitals only. 12 for an odd length or another character; the bytes before it are
-// written.
+// Pairs of digits with capitals only. kBadParameter for an odd length or another character; the bytes before
+// it are written.
 ZQ_API ResultCode StrCnvXmlHexToBinF(const char16_t* text, uint32_t length, uint8_t* bytes);
 // Writes 2 characters for each byte, and a terminator.
 ZQ_API void StrCnvBinToXmlHexV(const uint8_t* bytes, uint32_t count, char16_t* text);

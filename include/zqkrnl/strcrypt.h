@@ -23,5 +23,6 @@ ZQ_API void StrMD5FinalV(uint8_t* digest, _MD5CtxS* context);  // 16 bytes; clea
 // nothing is unscrambled, and a buffer to scramble is cleared, so that nobody stores it as it is.
 ZQ_API void StrScrambleV(uint8_t* buffer, uint32_t length, uint32_t direction);
 // Mode 0 does the same, any other one is AES-256 with the catalog key, in which each 16 bytes stand alone.
-// 12, and the buffer as it was, for another length or when the secret is missing. The user is told once.
+// kBadParameter, and the buffer as it was, for another length or when the secret is missing. The user is told
+// once.
 ZQ_API ResultCode StrExtScrambleF(uint8_t* buffer, uint32_t length, uint32_t mode, uint32_t direction);

@@ -12,7 +12,7 @@
 
 #include "zqkrnl/base.h"
 
-// Formats into a buffer of that size. 0, or 12 for a missing argument.
+// Formats into a buffer of that size. 0, or kBadParameter for a missing argument.
 ZQ_API ResultCode StrPSPrintF(const char16_t* format, char16_t* output, uint32_t size, va_list arguments);
 // With the flag each run of line ends in the format is written as one CR LF.
 ZQ_API ResultCode StrPSPrintExF(const char16_t* format, char16_t* output, uint32_t size,
@@ -20,5 +20,5 @@ ZQ_API ResultCode StrPSPrintExF(const char16_t* format, char16_t* output, uint32
 
 // 21 characters, into a buffer of 22.
 ZQ_API void StrCnvHndToTxtV(uint64_t handle, char16_t* text);
-// 12 for any other form.
+// kBadParameter for any other form.
 ZQ_API ResultCode StrCnvTxtToHndF(const char16_t* text, uint64_t* handle);

@@ -31,5 +31,5 @@ ZQ_API uint32_t StrRemoveIllegalXMLNameWCharV(char16_t* text);
 ZQ_API char16_t* StrEncodeXmlTagPsz(const char16_t* name, char16_t* output, uint32_t size);
 // How much longer the tag name is.
 ZQ_API uint32_t StrGetXmlTagEncodingSizeU(const char16_t* name);
-// The name of a tag, which may be converted in place. 0, or 55 when it does not fit.
+// The name of a tag, which may be converted in place. 0, or kDestinationFull when it does not fit.
 ZQ_API ResultCode StrDecodeXmlTagF(const char16_t* tag, char16_t* output, uint32_t size);

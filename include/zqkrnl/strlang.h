@@ -39,7 +39,8 @@ ZQ_API bool StrLangIsStrEqvB(const char16_t* a, uint32_t a_length, const char16_
 
 // Writes the source with each word of the list `from` replaced by the word of the same place in `to`. Case is
 // ignored, the first fitting word of the list wins, and a capital in the source makes the new word begin with
-// one. 55 when the destination is full (it then holds what fitted), 12 for an empty word in `from`.
+// one. kDestinationFull when the destination is full (it then holds what fitted), kBadParameter for an empty
+// word in `from`.
 ZQ_API ResultCode StrReplaceFromListF(const char16_t* source, char16_t* destination, uint32_t size,
                                       const char16_t* const* from, const char16_t* const* to, uint32_t count);
 // The same into a new kernel block, which the caller frees; null for an empty word in `from`. Without memory

@@ -75,8 +75,8 @@ ZQ_API void StrPadRightV(char16_t* text, uint32_t length);
 
 // Every CR and LF becomes a blank; answers the text.
 ZQ_API char16_t* StrCnvStrCrLfToBlankPsz(char16_t* text);
-// Out: a new kernel block with the text, trimmed, and an LF after every CR. 30, without a block, when it has
-// no CR.
+// Out: a new kernel block with the text, trimmed, and an LF after every CR. kNotFound, without a block, when
+// it has no CR.
 ZQ_API ResultCode StrCnvStrCrToCrLfF(const char16_t* text, char16_t** converted);
 
 // ---- Byte texts between ANSI and EBCDIC (code page 037). The destination is as large as the source.

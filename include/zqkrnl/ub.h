@@ -4,7 +4,8 @@
 // A new record takes the place of all records after the current one; where the ring has no room for it, the
 // oldest records go. A buffer belongs to the thread of its owner.
 //
-// Every function answers 44 for a bad handle, and 30 when it needs a current record and there is none.
+// Every function answers kBadHandle for a bad handle, and kNotFound when it needs a current record and there
+// is none.
 #pragma once
 
 #include "zqkrnl/base.h"
@@ -18,14 +19,15 @@ ZQ_API ResultCode UbResetF(UndoBuffer* buffer);     // forgets all records
 
 ZQ_API uint32_t UbGetNbOfTransU(UndoBuffer* buffer);
 ZQ_API uint32_t UbGetCurTransNdxU(UndoBuffer* buffer);
-ZQ_API ResultCode UbSetCurTransNdxF(UndoBuffer* buffer, uint32_t index);  // 30 above the number of records
+// kNotFound above the number of records.
+ZQ_API ResultCode UbSetCurTransNdxF(UndoBuffer* buffer, uint32_t index);
 
-// 1 when the record could never fit: nothing changes then.
+// kOutOfMemory when the record could never fit: nothing changes then.
 ZQ_API ResultCode UbAddNewTransF(UndoBuffer* buffer, uint32_t length, const void* data);
-// Lengthens the current record; 12 when records follow it, 1 when it could never fit.
+// Lengthens the current record; kBadParameter when records follow it, kOutOfMemory when it could never fit.
 ZQ_API ResultCode UbAppendToCurTransF(UndoBuffer* buffer, uint32_t length, const void* data);
 
-// Data of the current record; 12 for bytes outside it.
+// Data of the current record; kBadParameter for bytes outside it.
 ZQ_API ResultCode UbGetCurTransDataSizeF(UndoBuffer* buffer, uint32_t* size);
 ZQ_API ResultCode UbReadCurTransDataF(UndoBuffer* buffer, uint32_t offset, uint32_t length,
                                       void* destination);
@@ -39,8 +41,9 @@ ZQ_API ResultCode UbGetStatsF(UndoBuffer* buffer, uint32_t* ring_size, uint32_t*
 
 // The whole buffer as one block of bytes, to be kept anywhere.
 ZQ_API ResultCode UbGetBackupSizeF(UndoBuffer* buffer, uint32_t* size);
-ZQ_API ResultCode UbBackupBufF(UndoBuffer* buffer, uint32_t size, void* destination);  // 12 for another size
-// Makes a new buffer from a backup. 12 when the size is none of a backup, 254 without memory (the user has
-// been told). 44 when the bytes are no sound backup: the caller then gets a block that no function here
-// accepts, and frees it with MemFreeF.
+// kBadParameter for another size.
+ZQ_API ResultCode UbBackupBufF(UndoBuffer* buffer, uint32_t size, void* destination);
+// Makes a new buffer from a backup. kBadParameter when the size is none of a backup, kAlreadyShown without
+// memory (the user has been told). kBadHandle when the bytes are no sound backup: the caller then gets a
+// block that no function here accepts, and frees it with MemFreeF.
 ZQ_API ResultCode UbRestoreBufF(UndoBuffer** buffer, uint32_t size, const void* source);

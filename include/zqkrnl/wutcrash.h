@@ -39,16 +39,17 @@ enum : uint32_t {
   kDumpAsk = 8,     // before the upload
 };
 // The options hold for the program's newest dump; the older ones are only moved. After Cancel or a failed
-// upload it waits for the next start, and so it does with 12 when there is neither a key nor the secret.
-// 12 also for a dump folder that cannot be made or is somebody else's.
+// upload it waits for the next start, and so it does with kBadParameter when there is neither a key nor the
+// secret. kBadParameter also for a dump folder that cannot be made or is somebody else's.
 ZQ_API ResultCode WutProcessMiniDumpFilesF(uint32_t options, const char16_t* copy_folder,
                                            const char16_t* host, const char16_t* page, uint32_t port,
                                            bool over_tls, const char16_t* key);
-// Without a key, one is made with the secret CrashReportWord; 12 without that. Else as below.
+// Without a key, one is made with the secret CrashReportWord; kBadParameter without that. Else as below.
 ZQ_API ResultCode WutUploadMiniDumpF(const char16_t* path, const char16_t* process_name, const char16_t* host,
                                      const char16_t* page, uint16_t port, bool over_tls, const char16_t* key);
-// Posts a form: the part "file", then the fields. 0 for the status 200; 2 the file cannot be opened, 30 the
-// server cannot be reached, 55 anything else. Nothing is shown, and no redirect is followed.
+// Posts a form: the part "file", then the fields. 0 for the status 200; kFileNotFound when the file cannot be
+// opened, kNotFound when the server cannot be reached, kDestinationFull for anything else. Nothing is shown,
+// and no redirect is followed.
 ZQ_API ResultCode HTTPUploadFileF(const char16_t* path, const char16_t* user_agent, const char16_t* host,
                                   const char16_t* page, uint16_t port, bool over_tls,
                                   const char16_t* const* names, const char16_t* const* values,

@@ -1,9 +1,10 @@
-// Paths ("C:\folder\name.ext", at most 260 characters), folders and walks through them.
+// Paths ("C:\folder\name.ext", at most kMostPathLength characters), folders and walks through them.
 #pragma once
 
 #include "zqkrnl/base.h"
 
-// Makes a folder and every missing one above it. 0 made, 31 it exists (or access is denied), else 12.
+// Makes a folder and every missing one above it. 0 made, kAlreadyExists when it exists (or access is denied),
+// else kBadParameter.
 ZQ_API ResultCode WutMakeDirF(const char16_t* folder);
 
 struct _FindDataS {

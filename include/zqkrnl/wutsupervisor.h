@@ -28,13 +28,14 @@ ZQ_API uint64_t WutCallGodUl(uint32_t request, uint64_t argument);
 // Never waits. The argument is the id of the channel, 0 before one is open.
 ZQ_API void WutNotifyGodV(uint32_t request);
 
-// Opens the channel for packets, which the end of the data instance closes. 1 when there is none to be had.
+// Opens the channel for packets, which the end of the data instance closes. kOutOfMemory when there is none
+// to be had.
 ZQ_API ResultCode WutInitLocalCommF();
 ZQ_API void* WutGetLocalCommHndH();  // null until it is open
 
 // Answers the supervisor's reply, 0 for none. Lengths count bytes.
 ZQ_API uint64_t WutSendPacketToGodUl(uint32_t request, uint32_t flags, const void* data, uint32_t length);
-// Both fill the buffer with the packet that answers a packet or a message; 30 when there is none.
+// Both fill the buffer with the packet that answers a packet or a message; kNotFound when there is none.
 ZQ_API ResultCode WutXchgPacketWithGodF(uint32_t request, const void* data, uint32_t length, void* answer,
                                         uint32_t answer_length);
 ZQ_API ResultCode WutReceivePacketFromGodF(uint32_t request, uint64_t argument, void* answer,

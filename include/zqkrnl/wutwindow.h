@@ -89,16 +89,16 @@ ZQ_API uint32_t WutFindListBoxStrU(WindowHandle dialog, int32_t id, const char16
 ZQ_API void WutSetCtlBkgColorV(WindowHandle dialog, int32_t id, uint32_t kind);
 ZQ_API void WutDrawFastRectV(void* context, const _RectS* rectangle);  // in the context's background colour
 
-// ---- Clipboard: 0, 1 without memory, 50 when it is not to be had
+// ---- Clipboard: 0, kOutOfMemory without memory, kInUse when it is not to be had
 
 ZQ_API ResultCode WutCopyTextToClipboardF(const char16_t* text);
-// All of an open file, as ANSI text; 77 when it cannot be read.
+// All of an open file, as ANSI text; kInputOutputError when it cannot be read.
 ZQ_API ResultCode WutCopyFileToClipboardF(int descriptor);
 ZQ_API void* WutCopyHandleH(void* global_memory);  // a copy for the caller to free, or null
 
 // ---- Texts: string id + (language - 1) x 10000 of a module's table (null: the kernel's), else id + 10000
 
-// The buffer has room for length + 1 characters. 30 when there is no such text.
+// The buffer has room for length + 1 characters. kNotFound when there is no such text.
 ZQ_API ResultCode WutGetTxtFromInstResF(ModuleHandle module, uint32_t id, char16_t* buffer, uint32_t length);
 // At most 1024 characters in a new block that the caller frees; or null.
 ZQ_API char16_t* WutAllocTxtFromInstResPsz(ModuleHandle module, uint32_t id);

@@ -10,19 +10,19 @@ inline constexpr uint32_t kZipEngineAreaSize = 36312;
 
 // ---- Work buffers of the data instance: they exist while a reference is held
 
-ZQ_API ResultCode ZipAcquireBuffersF();  // 1 without memory
+ZQ_API ResultCode ZipAcquireBuffersF();  // kOutOfMemory without memory
 ZQ_API void ZipReleaseBuffersV();
 // kZipBlockSize bytes, or null. Every compressed file and stream of the instance overwrites them.
 ZQ_API void* ZipGetWorkAreaP();
 
 // ---- From memory to memory. Equal sizes always mean that the data is stored as it is.
 
-// The compressed form when it is shorter than the capacity, else a copy of the source; 53 and size 0, with
-// nothing written, when that does not fit either. 49 without a reference.
+// The compressed form when it is shorter than the capacity, else a copy of the source; kBufferTooShort and
+// size 0, with nothing written, when that does not fit either. kNotOpened without a reference.
 ZQ_API ResultCode ZipCompressMemCoreF(const void* source, void* destination, uint32_t source_size,
                                       uint32_t capacity, uint32_t* compressed_size);
-// Copies a source that is as long as the capacity, expands any other. 254 for damaged data, for more data
-// than the capacity, and without a reference. The whole capacity may be written to.
+// Copies a source that is as long as the capacity, expands any other. kAlreadyShown for damaged data, for
+// more data than the capacity, and without a reference. The whole capacity may be written to.
 ZQ_API ResultCode ZipUncompressMemCoreF(const void* source, void* destination, uint32_t source_size,
                                         uint32_t capacity, uint32_t* expanded_size);
 // The same; they take a reference, which stays until the data instance ends.
@@ -46,7 +46,7 @@ enum : uint32_t { kZipBadDictionary = 1, kZipBadType = 2, kZipTooShort = 3, kZip
 ZQ_API uint32_t ZipImplodeF(ZipReadFunc read, ZipWriteFunc write, void* engine_area, void* user,
                             uint32_t type, uint32_t dictionary_size);
 ZQ_API uint32_t ZipExplodeF(ZipReadFunc read, ZipWriteFunc write, void* engine_area, void* user);
-// The same in the instance's engine area; 49 without a reference.
+// The same in the instance's engine area; kNotOpened without a reference.
 ZQ_API ResultCode ZipStreamCompressF(ZipReadFunc read, ZipWriteFunc write, void* user);
 ZQ_API ResultCode ZipStreamUncompressF(ZipReadFunc read, ZipWriteFunc write, void* user);
 
@@ -71,18 +71,18 @@ ZQ_API void ZipPut2v(void* data, uint32_t* size, void* memory_io);
 //
 // In mode 0 the input stands as it is in the place of the blocks.
 
-// 30, or a count of 0, is the end of the data.
+// kNotFound, or a count of 0, is the end of the data.
 using ZipBlockReadFunc = ResultCode (*)(void* user, void* buffer, uint32_t capacity, uint32_t* count);
 using ZipBlockWriteFunc = ResultCode (*)(void* user, const void* data, uint32_t size);
 
-// No callback gets more than the staging size (12 for 0) at once. The first failure of a callback is the
-// answer. The totals, which may be null, count header and trailer on the compressed side.
+// No callback gets more than the staging size (kBadParameter for 0) at once. The first failure of a callback
+// is the answer. The totals, which may be null, count header and trailer on the compressed side.
 ZQ_API ResultCode ZipBlockCompressF(uint32_t mode, uint32_t staging_size, ZipBlockReadFunc read,
                                     void* read_user, ZipBlockWriteFunc write, void* write_user,
                                     const void* header, uint32_t header_size, const void* trailer,
                                     uint32_t trailer_size, uint32_t* uncompressed_total,
                                     uint32_t* compressed_total);
-// 10 for a damaged or cut stream. A header or trailer without a buffer is skipped.
+// kBadRecord for a damaged or cut stream. A header or trailer without a buffer is skipped.
 ZQ_API ResultCode ZipBlockUncompressF(uint32_t mode, uint32_t staging_size, ZipBlockReadFunc read,
                                       void* read_user, ZipBlockWriteFunc write, void* write_user,
                                       void* header, uint32_t header_size, void* trailer,
@@ -110,7 +110,7 @@ ZQ_API void ZipBlockPutv(void* data, uint32_t* size, void* block_io);
 //
 //   u32 size | for every 16384 bytes: u16 length, data (stored when it is as long as the piece)
 
-// A new object that the caller frees, or null. `result` may be null: 1 without memory, 82 when an object
-// cannot be locked, 10 for a damaged one.
+// A new object that the caller frees, or null. `result` may be null: kOutOfMemory without memory,
+// kMemoryNotLocked when an object cannot be locked, kBadRecord for a damaged one.
 ZQ_API void* ZipZipObjH(void* object, ResultCode* result);
 ZQ_API void* ZipUnZipObjH(void* object, ResultCode* result);
