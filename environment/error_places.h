@@ -1,4 +1,4 @@
-// Places of internal errors in the modules of this room whose numbers no caller knows. New ones go to the
+// Places of internal errors in the modules of environment/ whose numbers no caller knows. New ones go to the
 // end.
 #pragma once
 

@@ -17,7 +17,7 @@ _EnvBlockS& CurrentSettings();
 
 // Takes the locale part from the calling thread's locale. An item that the locale lacks stays as it is.
 void ReadLocalePart(_EnvBlockS& block);
-// Fills all that a settings file (null: looked for) decides. 254 when no home folder can be found.
+// Fills all that a settings file (null: looked for) decides. kAlreadyShown when no home folder can be found.
 ResultCode ReadSettingsFile(_EnvBlockS& block, const char16_t* path);
 
 // The Env module's block. It has no clean-up: members free what they own.

@@ -41,7 +41,7 @@ bool SystemTimeToFileTime(const SystemTime& time, FileTime& result);
 bool FileTimeToSystemTime(const FileTime& time, SystemTime& result);
 bool FileTimeToDosDateTime(const FileTime& time, uint16_t& dos_date, uint16_t& dos_time);
 
-// A span of time for roads on which reading the clock would be felt: most questions read only its seconds.
+// A span of time for paths on which reading the clock would be felt: most questions read only its seconds.
 class Countdown {
  public:
   void Start(uint32_t milliseconds);

@@ -58,11 +58,17 @@ class HostFile {
     return (by_path() ? chmod(path_.c_str(), mode & 07777) : fchmod(descriptor_, mode & 07777)) == 0;
   }
   ssize_t GetNote(char* text, size_t size) const {
-    if (pretend_simple_file_system) return errno = ENOTSUP, -1;
+    if (pretend_simple_file_system) {
+      errno = ENOTSUP;
+      return -1;
+    }
     return by_path() ? getxattr(path_.c_str(), kNote, text, size) : fgetxattr(descriptor_, kNote, text, size);
   }
   bool SetNote(const char* text, size_t size) const {
-    if (pretend_simple_file_system) return errno = ENOTSUP, false;
+    if (pretend_simple_file_system) {
+      errno = ENOTSUP;
+      return false;
+    }
     return (by_path() ? setxattr(path_.c_str(), kNote, text, size, 0)
                       : fsetxattr(descriptor_, kNote, text, size, 0)) == 0;
   }

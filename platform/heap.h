@@ -116,7 +116,7 @@ class BlockHeap {
   uint32_t full_ = 0;                              // list of the other chunks, and of the large blocks
 };
 
-// ---- The short roads: a slot that was free before, and a chunk that stays in its list
+// ---- The short paths: a slot that was free before, and a chunk that stays in its list
 
 inline void* BlockHeap::Get(size_t size) {
   if (Planned(Operation::kHeap).fails) [[unlikely]]

@@ -1,6 +1,6 @@
 // Numbered texts of the kernel's string table.
 //
-// French stands at the number, the other languages 10000, 20000, 30000 and 40000 higher. A room keeps its
+// French stands at the number, the other languages 10000, 20000, 30000 and 40000 higher. A layer keeps its
 // texts in a file of its own:
 //
 //   constexpr auto kTexts = InFiveSlots({

@@ -1,4 +1,4 @@
-// Dialogs, menus, accelerators and pictures of the kernel. A room keeps its own in a file beside its texts:
+// Dialogs, menus, accelerators and pictures of the kernel. A layer keeps its own in a file beside its texts:
 //
 //   using namespace platform;
 //   using namespace platform::rows;

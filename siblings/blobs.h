@@ -1,8 +1,8 @@
 // Data blobs: bytes with a kind and a word of flags, on their way between the repository, files and the
 // picture control. A blob belongs to the data instance, has one or more owners, and never changes its bytes.
 //
-// All of this works without the module's initialiser. A null handle answers 0 or null, a stale one 44, 0 or
-// null. A place for a status may be null. Arguments without a name mean nothing.
+// All of this works without the module's initialiser. A null handle answers 0 or null, a stale one
+// kBadHandle, 0 or null. A place for a status may be null. Arguments without a name mean nothing.
 #pragma once
 
 #include "platform/base.h"
@@ -33,9 +33,9 @@ inline constexpr uint32_t kBlobOwnedByRecord = 1;  // flag: a repository-blob re
 
 BlobHandle BlobFromMemH(const void* bytes, uint32_t length, uint32_t kind, ResultCode* status);
 // Runs a SELECT of chunks and their numbers, whose inputs are bound, and joins the chunks by number. The
-// first bytes tell the kind. 30 without a row.
+// first bytes tell the kind. kNotFound without a row.
 BlobHandle BlobFromCursorH(_FVSqlS* cursor, uint32_t, uint32_t, ResultCode* status);
-// What BlobToFileF wrote, with the file's direct reads; 73 for anything else.
+// What BlobToFileF wrote, with the file's direct reads; kBadVersion for anything else.
 BlobHandle BlobFromFileH(_BufFileS* file, ResultCode* status);
 
 // Runs an INSERT for each chunk, at least once; numbers begin with 1. Stops at the first failure.
@@ -57,8 +57,8 @@ ResultCode BlobGetMemF(BlobHandle blob, platform::Handle* memory, uint32_t* size
 
 // ---- Pictures. What is transparent in them is shown on white.
 
-// Decodes the picture and keeps it until BlobReleaseV. 86 for a kind that is no picture, 83 for a damaged
-// one.
+// Decodes the picture and keeps it until BlobReleaseV. kBadFileType for a kind that is no picture,
+// kInvalidDataFormat for a damaged one.
 ResultCode BlobLoadF(BlobHandle blob);
 void BlobReleaseV(BlobHandle blob);  // the decoded picture only: the owners stay
 // A bitmap that the caller deletes; null when there is none to show.
@@ -66,7 +66,7 @@ platform::Handle BlobMakeBitmapH(BlobHandle blob);
 
 ResultCode BlobDrawBitmapF(platform::Handle context, const platform::Rect& area, platform::Handle bitmap);
 inline constexpr uint32_t kBlobDrawFitted = 4;  // in proportion, centred, made smaller when it must be
-// 12 for any other mode. A picture that is not shown draws nothing.
+// kBadParameter for any other mode. A picture that is not shown draws nothing.
 ResultCode BlobDrawF(platform::Handle context, const platform::Rect& area, BlobHandle blob, uint32_t mode);
 
 // ---- The picture control. It also takes WM_COPY, WM_CUT and WM_PASTE.

@@ -33,7 +33,7 @@ void CtlrHideTipV(const void* definition);                                      
 
 enum CtlrButtonStyle : uint32_t { kCtlrNormal = 2, kCtlrPushed = 3, kCtlrDisabled = 4, kCtlrMarked = 11 };
 
-// A button with so much of the bitmap in its middle. 12 without a bitmap.
+// A button with so much of the bitmap in its middle. kBadParameter without a bitmap.
 ResultCode CtlrDrawButtonF(void* context, const platform::Rect& place, void* bitmap, int32_t width,
                            int32_t height, uint32_t, uint32_t style);
 

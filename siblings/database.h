@@ -1,4 +1,4 @@
-// The database interface as the kernel's own rooms use it: the operations of zqkrnl/db.h, a buffer for texts
+// The database interface as the kernel's own layers use it: the operations of zqkrnl/db.h, a buffer for texts
 // and a cursor that closes itself.
 //
 //   DbText<30> name;

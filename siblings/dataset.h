@@ -4,9 +4,9 @@
 // bookmark and three wrapper pointers. Data goes in and out through the set's work buffer. Everything stays
 // in memory; adding, deleting and finding, by index or by bookmark, take logarithmic time.
 //
-// A null handle answers 0, null or -1, one that is stale or of another data instance 44, 0, null or -1. An
-// index past the end answers 30 where an element is read or deleted, else 12. Without memory the answer is 1
-// and nothing has changed. Arguments without a name mean nothing.
+// A null handle answers 0, null or -1, one that is stale or of another data instance kBadHandle, 0, null or
+// -1. An index past the end answers kNotFound where an element is read or deleted, else kBadParameter.
+// Without memory the answer is kOutOfMemory and nothing has changed. Arguments without a name mean nothing.
 #pragma once
 
 #include <cstddef>
@@ -52,7 +52,8 @@ int32_t DsetFindBookmarkI(DsetHandle set, uint64_t bookmark);  // -1: none
 
 ResultCode DsetSwapF(DsetHandle set, uint32_t a, uint32_t b);
 ResultCode DsetMoveF(DsetHandle set, uint32_t from, uint32_t to);  // the element stands at `to` afterwards
-// Data and headers of all elements, with new bookmarks and no wrappers. 12 when the sizes of the sets differ.
+// Data and headers of all elements, with new bookmarks and no wrappers. kBadParameter when the sizes of the
+// sets differ.
 ResultCode DsetCopyF(DsetHandle source, DsetHandle destination);
 
 void* DsetGetWrapperP(DsetHandle set, uint32_t index, uint32_t kind);
@@ -63,12 +64,13 @@ ResultCode DsetSetWrappersF(DsetHandle set, uint32_t index, void* const* wrapper
 // ---- Sorting and merging
 //
 // Callbacks may do anything. When a key or compare callback frees or changes one of the sets that are being
-// worked on, the operation moves nothing and answers 44 or 50.
+// worked on, the operation moves nothing and answers kBadHandle or kInUse.
 
 // Makes the key record of an element, once for each, and answers its size: only so much of it is kept.
 // The data lives during the call.
 using DsetKeyFunc = uint32_t (*)(void* context, const void* data, void* key);
-inline constexpr uint32_t kDsetNoKey = 0xFFFFFFFF;  // its failure: the operation moves nothing and answers 1
+// Its failure: the operation moves nothing and answers kOutOfMemory.
+inline constexpr uint32_t kDsetNoKey = 0xFFFFFFFF;
 using DsetCompareFunc = int32_t (*)(void* context, const void* a, const void* b);
 
 // Orders first to last; equal elements keep their order. `current` (null or 0: none) follows its element.
@@ -87,8 +89,8 @@ using DsetLineFunc = ResultCode (*)(void* header, const void* incoming, void* co
 // The target ends up in the order of the keys; the source does not change. Element 0 of both is left alone,
 // and `count` includes it. When the current element is removed, `current` names the one that takes its place.
 // Without a line callback headers are copied. A failure of that callback does not stop the merge: the first
-// one is its answer, and `current` and `count` are right all the same. 12 when the header sizes differ or an
-// element is too long for the target.
+// one is its answer, and `current` and `count` are right all the same. kBadParameter when the header sizes
+// differ or an element is too long for the target.
 ResultCode DsetMergeF(DsetHandle target, DsetHandle source, uint32_t, uint32_t key_size, DsetKeyFunc make_key,
                       DsetCompareFunc compare, uint32_t* current, uint32_t* count, void* context,
                       uint32_t mode, DsetLineFunc on_line);

@@ -12,7 +12,8 @@ namespace siblings {
 inline constexpr size_t kLoginCodeSize = 17, kLoginNameSize = 41, kLoginIdentitySize = 21;
 
 // Asks for user, password, company and language. The codes are prefilled; `company_name` is filled. 0
-// success, 22 cancelled (also when nobody can see a dialog), 71 refused, any other number is a failure.
+// success, kLoginError cancelled (also when nobody can see a dialog), kOperationCanceled refused, any other
+// number is a failure.
 ResultCode LoginDialog(WindowHandle owner, char16_t (&user)[kLoginCodeSize],
                        char16_t (&company)[kLoginCodeSize], char16_t (&company_name)[kLoginNameSize],
                        uint32_t& language, uint64_t login_parameter, uint32_t flags);

@@ -2,7 +2,7 @@
 // creating any other class fails, which the kernel bears. A test control is a child window that shows its
 // text, a block of state, and the answers of its class.
 //
-// A null control answers 0, null or false, a stale one 44, null or false.
+// A null control answers 0, null or false, a stale one kBadHandle, null or false.
 #pragma once
 
 #include <functional>
@@ -31,20 +31,20 @@ void OleIgnoreTypeLibErrorV();
 
 void OleModInitTypeInfoNameListV(_ListHeaderS* list);
 ResultCode OleModLoadTypeInfoNameFromVltF(_ModuleS* module);  // 0: the repository holds none
-// At the file's position, through its buffer. What is read is added to the list; after damage (73) nothing
-// is.
+// At the file's position, through its buffer. What is read is added to the list; after damage (kBadVersion)
+// nothing is.
 ResultCode OleModSaveTypeInfoNameFromMVltF(_ModuleS* module, _BufFileS* file);
 ResultCode OleModLoadTypeInfoNameFromMVltF(_ModuleS* module, _BufFileS* file);
 
 bool OleModIsTypeInfoNameExistB(_ModuleS* module, const ClassId* id);
-ResultCode OleModAddTypeInfoNameF(_ModuleS* module, const ClassId* id);  // 31 when it is listed
-// 30 when it is not listed, 50 when controls of the module still use it.
+ResultCode OleModAddTypeInfoNameF(_ModuleS* module, const ClassId* id);  // kAlreadyExists when it is listed
+// kNotFound when it is not listed, kInUse when controls of the module still use it.
 ResultCode OleModDelTypeInfoNameF(_ModuleS* module, const ClassId* id);
 
 // ---- Controls
 
 // On the window of the instance's form, where the kernel wants it. Without a state it begins with that of its
-// class. 30 for an unknown class.
+// class. kNotFound for an unknown class.
 ResultCode OleCreateControlF(const char16_t* class_id, uint32_t style, Form* form, _CtlInstS* instance,
                              uint32_t, const void* state, uint32_t size, OleControl* control);
 ResultCode OleDeleteControlF(OleControl control);

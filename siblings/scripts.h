@@ -41,10 +41,11 @@ ResultCode SptExCompileAllSptF(uint32_t, uint32_t, uint32_t, uint32_t* errors);
 ResultCode SptCompileAllMetaSptF(uint32_t);
 ResultCode SptCompileAllSptF(uint32_t, uint32_t, uint32_t);
 
-// One section at the file's position, through its buffer. 67 when the engine cannot save an object.
+// One section at the file's position, through its buffer. kNotSupported when the engine cannot save an
+// object.
 ResultCode SptSaveCompiledObjF(_BufFileS* file);
-// Takes the place of compiling. 73, and nothing has changed, unless the section is whole, comes from the same
-// engine and holds exactly the scripts that there are, with the texts that they have.
+// Takes the place of compiling. kBadVersion, and nothing has changed, unless the section is whole, comes from
+// the same engine and holds exactly the scripts that there are, with the texts that they have.
 ResultCode SptLoadCompiledObjF(_BufFileS* file);
 
 // Forget compiled objects; one that is missing is no failure.
@@ -99,10 +100,10 @@ struct ClassId {
 static_assert(sizeof(ClassId) == 16);
 inline constexpr uint32_t kClassIdLength = 38;
 
-// 8-4-4-4-12 hexadecimal digits, with or without braces; else 12, and the id stays.
+// 8-4-4-4-12 hexadecimal digits, with or without braces; else kBadParameter, and the id stays.
 ResultCode VarCnvStrToGuidF(const char16_t* text, ClassId* id);
 // Upper case with braces, whatever the form. The buffer has room for `length` characters and the terminator;
-// 55 and an empty text when that is too little.
+// kDestinationFull and an empty text when that is too little.
 ResultCode VarCnvGuidToStrBufF(const ClassId* id, char16_t* buffer, uint32_t length, uint32_t form);
 
 // The type of the hosted controls of a class; null for an unknown one.

@@ -23,15 +23,17 @@ class XmlInterface {
   static constexpr const char16_t* kSchemaNamespace = u"http://www.w3.org/2001/XMLSchema";
   static constexpr const char16_t* kSchemaInstanceNamespace = u"http://www.w3.org/2001/XMLSchema-instance";
 
-  // ---- Factories: 0 and the object, else null and 1 without memory, 30 for a file or folder that is not
-  // there, or 47, 50, 55 or 77 for a file that is protected, in use, on a full disk or faulty.
+  // ---- Factories: 0 and the object, else null and kOutOfMemory without memory, kNotFound for a file or
+  // folder that is not there, or kProtectionViolation, kInUse, kDestinationFull or kInputOutputError for a
+  // file that is protected, in use, on a full disk or faulty.
 
-  // The whole document is read here, UTF-8 or UTF-16; nothing outside it is ever loaded. 12 when it is not
-  // well-formed, has a document type or passes a limit; 67 on a host without libxml2. The flag means nothing.
+  // The whole document is read here, UTF-8 or UTF-16; nothing outside it is ever loaded. kBadParameter when
+  // it is not well-formed, has a document type or passes a limit; kNotSupported on a host without libxml2.
+  // The flag means nothing.
   static ResultCode CreateReaderFromMemF(const void* memory, size_t bytes, bool, Owner* reader);
   static ResultCode CreateReaderFromFileF(const char16_t* path, bool, Owner* reader);
 
-  // The encoding is "UTF-8" or "UTF-16", else 12. Indentation stands only between elements.
+  // The encoding is "UTF-8" or "UTF-16", else kBadParameter. Indentation stands only between elements.
   static ResultCode CreateWriterToMemF(Owner* writer, bool indented, bool, const char16_t* encoding);
   // The file takes its name in FinishB. Without that, nothing is left behind and an older file stays.
   static ResultCode CreateWriterToFileF(const char16_t* path, Owner* writer, bool indented, bool,

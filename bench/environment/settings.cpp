@@ -80,7 +80,7 @@ void FillBlock(benchmark::State& state) {
 }
 BENCHMARK(FillBlock)->Name("SettingsFile/EnvRetrieveEnvInfoF")->ArgName("changed")->Arg(0)->Arg(1);
 
-// ---- What an idle data instance needs in this room, beside the 8192 bytes of its block
+// ---- What an idle data instance needs in environment/, beside the 8192 bytes of its block
 
 void IdleMemory(benchmark::State& state) {
   MisSetMultiThreadV();

@@ -1,4 +1,4 @@
-// Trace lines stand on the hottest roads and are nearly always off. Yardstick: the test of a plain flag.
+// Trace lines stand on the hottest paths and are nearly always off. Yardstick: the test of a plain flag.
 #include "siblings/trace.h"
 
 #include <benchmark/benchmark.h>

@@ -1,4 +1,4 @@
-// Catalog files, for the other sources of this room.
+// Catalog files, for the other sources of environment/.
 #pragma once
 
 #include <string>
@@ -26,7 +26,7 @@ class OwnedDescriptor {
   int32_t descriptor_;
 };
 
-// 0; 76 the file ends before the bytes do; 77 it cannot be read.
+// 0; kEndOfFile when the file ends before the bytes do; kInputOutputError when it cannot be read.
 ResultCode ReadAt(int32_t descriptor, uint64_t offset, void* buffer, size_t size);
 // False for a header of no known kind, too.
 bool ReadCatalogHeader(int32_t descriptor, _CatHeaderS& header);
@@ -39,7 +39,7 @@ struct CatalogOpening {
   bool takes_older_kinds = false;
   bool silent = false;  // about a missing secret
 };
-// 12 when a secret is missing, 49 for any other failure.
+// kBadParameter when a secret is missing, kNotOpened for any other failure.
 ResultCode OpenCatalog(const char16_t* path, CatalogOpening opening, OwnedDescriptor& file,
                        _CatHeaderS& header);
 
@@ -53,7 +53,7 @@ class CatalogImage {
   ~CatalogImage();
   CatalogImage(const CatalogImage&) = delete;
 
-  // 1 without memory, 76 when the file lacks some of them.
+  // kOutOfMemory without memory, kEndOfFile when the file lacks some of them.
   ResultCode Load(int32_t descriptor, const _CatHeaderS& header, uint32_t first, uint32_t count);
   uint32_t count() const { return count_; }
   ByteRoom bytes() const { return {bytes_, size_t{count_} * kind_->record_size}; }
@@ -78,14 +78,14 @@ bool HasSecretsForOldCatalog(bool silent = false);
 // is in use.
 int32_t CreateWorkFile(const char16_t* path);
 
-// Writes a catalog into an empty file and reads each record back. 76 when either fails.
+// Writes a catalog into an empty file and reads each record back. kEndOfFile when either fails.
 class ConvertedCatalog {
  public:
   ConvertedCatalog(int32_t descriptor, const CatalogKind& kind);
   ResultCode Add(const _CatEntryS& entry);
   ResultCode AddRecord(const uint8_t* record);
   void Refuse(const _CatEntryS& entry);
-  // 67 when entries were refused, which are shown to the user.
+  // kNotSupported when entries were refused, which are shown to the user.
   ResultCode Finish();
 
  private:

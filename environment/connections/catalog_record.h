@@ -47,14 +47,16 @@ struct ConnectionName {
   size_t length;
 };
 
-// 10 for a record that is damaged or whose parameters the database interface refuses: the entry then holds
-// what was read. 12 for a record of another size, or without the secret.
+// kBadRecord for a record that is damaged or whose parameters the database interface refuses: the entry then
+// holds what was read. kBadParameter for a record of another size, or without the secret.
 ResultCode DecodeRecord(const CatalogKind& kind, ByteView record, _CatEntryS& entry);
-// 67 for any kind but U: the others have no room for the parameters. A failure leaves the record as it was.
+// kNotSupported for any kind but U: the others have no room for the parameters. A failure leaves the record
+// as it was.
 ResultCode EncodeRecord(const CatalogKind& kind, const _CatEntryS& entry, uint8_t* record);
-// The two layouts agree, so the parameters stay as they are. 10 for a damaged record.
+// The two layouts agree, so the parameters stay as they are. kBadRecord for a damaged record.
 ResultCode RescrambleCAsD(ByteView record, uint8_t* result);
-// Replaces parameters of the older form, in the first half of the entry's block. 10 when they are refused.
+// Replaces parameters of the older form, in the first half of the entry's block. kBadRecord when they are
+// refused.
 ResultCode ConvertOldParameters(_CatEntryS& entry);
 
 inline constexpr uint32_t kMostRecordsAtOnce = 32;

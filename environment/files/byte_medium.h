@@ -11,7 +11,8 @@
 
 class ByteMedium {
  public:
-  // All of the bytes and 0; else 30 (reading), 55 (writing) or a code of what lies below.
+  // All of the bytes and 0; else kNotFound (reading), kDestinationFull (writing) or a code of what lies
+  // below.
   virtual ResultCode Read(void* buffer, uint32_t size) = 0;
   virtual ResultCode Write(const void* data, uint32_t size) = 0;
 
@@ -68,7 +69,7 @@ class SerializerMedium final : public ByteMedium {
   KXFileSerializer& serializer_;
 };
 
-// A direction whose callback is null answers 67.
+// A direction whose callback is null answers kNotSupported.
 class CallbackMedium final : public ByteMedium {
  public:
   CallbackMedium(FileReadFunc read, FileWriteFunc write, void* user)

@@ -21,7 +21,7 @@ void StoreLittleEndian(uint8_t* place, Number number) {
   std::memcpy(place, &number, sizeof number);
 }
 
-// For roads on which most copies are single members of a record: those cost no call. Size 0 touches nothing.
+// For paths on which most copies are single members of a record: those cost no call. Size 0 touches nothing.
 inline void CopyBytes(void* target, const void* source, size_t size) {
   auto* to = static_cast<uint8_t*>(target);
   const auto* from = static_cast<const uint8_t*>(source);

@@ -19,8 +19,8 @@ class CheckedReader {
   void Fail(ResultCode code) {
     if (result_ == kSuccess) result_ = code;
   }
-  // Answers the first failure, 30 for a file that ends early. It, or else a name that had to be cut, is
-  // reported as an internal error.
+  // Answers the first failure, kNotFound for a file that ends early. It, or else a name that had to be cut,
+  // is reported as an internal error.
   ResultCode Finish(uint32_t place) const;
 
   // Whether so many bytes can still come; else the reader fails. Ask before allocating for them.

@@ -113,7 +113,7 @@ static_assert(sizeof(FileHeader) == 36 && offsetof(FileHeader, date) == 24);
 
 constexpr uint32_t kErrorCorrupted = 13;
 
-// Unlike any other direct write, one of the frame answers 55 when the buffer cannot be written.
+// Unlike any other direct write, one of the frame answers kDestinationFull when the buffer cannot be written.
 ResultCode WriteFramePiece(_BufFileS* file, const void* data, uint32_t size) {
   if (ResultCode result = FileFlushAndResetF(file)) return result;
   return FileWriteNUncompressedByteF(file, data, size);
@@ -159,7 +159,8 @@ int32_t Copy(const char16_t* source, const char16_t* destination, bool keep_date
   return result;
 }
 
-// The file's path in one folder of the list. Reports and answers 30 or 53 when there is none.
+// The file's path in one folder of the list. Reports and answers kNotFound or kBufferTooShort when there is
+// none.
 ResultCode PathInFolder(Text name, const char16_t* paths, uint32_t number, std::u16string& path) {
   const auto folder = CompletedFolderOfList(paths, number, kPropagationFolderMissing);
   if (!folder) return kNotFound;

@@ -87,8 +87,8 @@ class HeaderReader {
   uint8_t bytes_[4096];
 };
 
-// Replaces the header with that of the section of its name. 30 when there is none: the offset is then the end
-// of the last section, behind which a piece of a header may lie.
+// Replaces the header with that of the section of its name. kNotFound when there is none: the offset is then
+// the end of the last section, behind which a piece of a header may lie.
 ResultCode FindSection(_BufFileS* file, PartitionHeader& wanted, uint32_t& offset) {
   if (ResultCode result = FileSetPosF(file, 0)) return result;
   HeaderReader headers(file);

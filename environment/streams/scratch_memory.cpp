@@ -1,3 +1,4 @@
+// Scratch memory: copies in chunks that are given back together (zqkrnl/kxscratchmem.h).
 #include <cstring>
 #include <utility>
 

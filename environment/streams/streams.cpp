@@ -73,7 +73,7 @@ ByteView BytesOfSignature(const char16_t* signature) {
   return {reinterpret_cast<const uint8_t*>(signature), TextOrEmpty(signature).size() * sizeof(char16_t)};
 }
 
-// Reads through (buffer, size) -> result; 73 for other bytes.
+// Reads through (buffer, size) -> result; kBadVersion for other bytes.
 template <class Read>
 ResultCode ReadSignature(const char16_t* signature, Read read) {
   const std::u16string_view expected = TextOrEmpty(signature);

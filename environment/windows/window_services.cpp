@@ -69,7 +69,10 @@ ResultCode MakeGlobal(size_t size, Handle& block, Fill fill) {
 // Null without memory.
 Handle GlobalCopyOf(const void* data, size_t size) {
   Handle block;
-  MakeGlobal(size, block, [&](void* bytes) { return std::memcpy(bytes, data, size), kSuccess; });
+  MakeGlobal(size, block, [&](void* bytes) {
+    std::memcpy(bytes, data, size);
+    return kSuccess;
+  });
   return block;
 }
 

@@ -1,3 +1,5 @@
+// Choice lists (zqkrnl/choice.h).
+//
 // Reading, searching and converting: loops over ChoiceReader. Nothing here allocates.
 #include "zqkrnl/choice.h"
 

@@ -1,3 +1,5 @@
+// A choice list as an object (zqkrnl/kxchoicelst.h).
+//
 // The own text is a kernel block and the field lives in a data instance, but the host decides when the object
 // goes. So every object that has either is registered in that instance, whose end makes it an orphan: without
 // type, text and field, for good.

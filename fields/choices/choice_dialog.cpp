@@ -94,8 +94,14 @@ template <class Obey>
 int64_t Receive(Handle dialog, uint32_t message, uint64_t wparam, Obey obey) {
   if (message != WM_INITDIALOG && message != WM_COMMAND) return false;
   Choosing* choosing = DialogState<Choosing>(dialog);
-  if (!choosing || !_ChoiceTaskS::Current()) return EndDialog(dialog, kDialogNotAnswered), true;
-  if (message == WM_INITDIALOG) return Open(dialog, *choosing), false;
+  if (!choosing || !_ChoiceTaskS::Current()) {
+    EndDialog(dialog, kDialogNotAnswered);
+    return true;
+  }
+  if (message == WM_INITDIALOG) {
+    Open(dialog, *choosing);
+    return false;
+  }
   obey(*choosing, static_cast<int32_t>(wparam & 0xFFFF), static_cast<uint32_t>(wparam >> 16 & 0xFFFF));
   return true;
 }

@@ -1,3 +1,5 @@
+// Changing choice lists (zqkrnl/choice.h).
+//
 // Editing works on the text itself and leaves the other entries as they are written. Sorting and merging take
 // the lists apart into an EntryArray and write all entries anew.
 #include <span>

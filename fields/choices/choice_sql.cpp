@@ -144,12 +144,21 @@ ResultCode ChoiceBuildChoiceListWithSqlCmdF(_FVSqlS* statement, char16_t** list)
   Row row;
   ResultCode result = row.Define(statement, *columns);
   if (!result) result = DbExecF(statement);
-  if (result) return DbReportV(statement, result, kNotExecuted), kAlreadyShown;
+  if (result) {
+    DbReportV(statement, result, kNotExecuted);
+    return kAlreadyShown;
+  }
   GrowingList text;
   while (text.entries() < most && (result = DbFetchF(statement)) == kSuccess) {
-    if (!text.Add(row.Entry())) return ErrDispOOMV(), kAlreadyShown;
+    if (!text.Add(row.Entry())) {
+      ErrDispOOMV();
+      return kAlreadyShown;
+    }
   }
-  if (result && result != kNotFound) return DbReportV(statement, result, kNotFetched), kAlreadyShown;
+  if (result && result != kNotFound) {
+    DbReportV(statement, result, kNotFetched);
+    return kAlreadyShown;
+  }
 
   *list = text.Whole();
   if (!*list) return kOutOfMemory;

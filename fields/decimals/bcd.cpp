@@ -13,7 +13,7 @@ namespace {
 
 constexpr int64_t kLongestCopiedText = 62;
 
-// Writes the caller's flag on every road out of a function.
+// Writes the caller's flag on every path out of a function.
 struct TruncatedFlag {
   ~TruncatedFlag() {
     if (out) *out = is_set;

@@ -104,7 +104,7 @@ void ApplySign(Digits& value, bool negative) {
   value.SetNegative(negative && !IsZero(value));
 }
 
-// Adds a unit of the last digit to the magnitude. 79, with all digits 0, when they were all 9.
+// Adds a unit of the last digit to the magnitude. kOverflow, with all digits 0, when they were all 9.
 template <class Digits>
 ResultCode BcdRawIncDigitsF(Digits& value) {
   for (int64_t i = value.precision() - 1; i >= 0; --i) {
@@ -115,7 +115,7 @@ ResultCode BcdRawIncDigitsF(Digits& value) {
   return kOverflow;
 }
 
-// Rescale, between values that do not overlap. 79 leaves 0. `truncated` is only ever set.
+// Rescale, between values that do not overlap. kOverflow leaves 0. `truncated` is only ever set.
 template <class Source, class Destination>
 ResultCode BcdRawCnvBcdToBcdF(const Source& source, Destination&& destination, bool& truncated) {
   if (source.is_empty()) return kBadParameter;

@@ -209,7 +209,7 @@ FieldDefinition DefinitionOf(const _FldS& field) {
 
 // ---- Deleting
 
-// Until `first` finds none. 30 when there was none.
+// Until `first` finds none. kNotFound when there was none.
 template <class First>
 ResultCode DeleteAll(First first) {
   ResultCode result = kNotFound;
@@ -372,7 +372,10 @@ ResultCode ReplaceText(_FldS& field, FieldText which, std::u16string_view text) 
 }
 
 ResultCode ReplaceOrDropText(_FldS& field, FieldText which, const char16_t* text) {
-  if (!text) return AdoptText(field, which, nullptr), kSuccess;
+  if (!text) {
+    AdoptText(field, which, nullptr);
+    return kSuccess;
+  }
   const ResultCode result = ReplaceText(field, which, text);
   if (result != kSuccess) ErrDispOOMV();
   return result;

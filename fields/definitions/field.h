@@ -1,4 +1,4 @@
-// The record of a field, and what the files of this room share about it.
+// The record of a field, and what the sources of fields/ share about it.
 //
 //   one kernel block:   FieldHead | links, sizes, pointers | texts | db value | value
 //
@@ -204,16 +204,16 @@ ResultCode MakeField(const FieldDefinition& definition, _FldS** field);
 // Keeps the counts of the group.
 void SetAttributes(_FldS& field, uint32_t attributes);
 
-// Gives the field a copy of the text, which may be its own. 1 without memory: the old one stays.
+// Gives the field a copy of the text, which may be its own. kOutOfMemory without memory: the old one stays.
 ResultCode ReplaceText(_FldS& field, FieldText which, std::u16string_view text);
 // The same; null leaves it without one, and missing memory is shown.
 ResultCode ReplaceOrDropText(_FldS& field, FieldText which, const char16_t* text);
 // Gives the field a kernel block, or none.
 void AdoptText(_FldS& field, FieldText which, char16_t* block);
-// Gives a value of text more room, in a block of its own. 1 without memory.
+// Gives a value of text more room, in a block of its own. kOutOfMemory without memory.
 ResultCode GrowValue(_FldS& field, uint32_t size);
 void CompileInputMask(_FldS& field);
-// 30 when it has none.
+// kNotFound when it has none.
 ResultCode DeleteDefaultAnswer(_FldS& field);
 
 // ---- The state of a value: what each event takes away and adds

@@ -1,4 +1,4 @@
-// What the files of this room share about groups: the walk over their fields, and their inside.
+// What the sources of fields/ share about groups: the walk over their fields, and their inside.
 #pragma once
 
 #include <string_view>

@@ -51,8 +51,8 @@ struct BufferReader {
   uint32_t size, position = 0;
 };
 
-// Runs what may raise events. 44 when the group has gained or lost fields meanwhile: the rest of the line
-// would not match them.
+// Runs what may raise events. kBadHandle when the group has gained or lost fields meanwhile: the rest of the
+// line would not match them.
 template <class Call>
 ResultCode CallOut(_FldS& field, Call call) {
   const FieldRef living(&field);
@@ -107,8 +107,10 @@ ResultCode ReadSlot(Reader& reader, const Slot& slot, Ending ending) {
   uint32_t length;
   if (ResultCode result = reader.ReadF(&length, sizeof length)) return result;
   const uint64_t bytes = uint64_t{length} * slot.UnitSize();
-  if (length > slot.width) [[unlikely]]
-    return ReportAndBreak(kValueTooLong, u"Size=%u", {static_cast<uint32_t>(bytes)}), kAlreadyShown;
+  if (length > slot.width) [[unlikely]] {
+    ReportAndBreak(kValueTooLong, u"Size=%u", {static_cast<uint32_t>(bytes)});
+    return kAlreadyShown;
+  }
   if (length > 0) {
     const auto count = static_cast<uint32_t>(bytes);
     if (ResultCode result = slot.data ? reader.ReadF(slot.data, count) : reader.SkipF(count)) return result;

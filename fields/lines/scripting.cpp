@@ -52,8 +52,14 @@ ResultCode FindLine(_FldS* field, _GrpInstS*& instance, uint32_t& line) {
   if (!IsField(field) || (instance && !GinstGetTypeU(instance))) return kBadHandle;
   if (instance && GinstGetGrpH(instance) != field->group) return kBadParameter;
   if (!instance) instance = field->ActiveInstance();
-  if (!instance) return line = 0, kSuccess;
-  if (line == 0) return line = GinstGetCurLineU(instance), kSuccess;
+  if (!instance) {
+    line = 0;
+    return kSuccess;
+  }
+  if (line == 0) {
+    line = GinstGetCurLineU(instance);
+    return kSuccess;
+  }
   const uint32_t last = GinstGetTypeU(instance) == kVerticalInstance ? 1 : GinstGetNbOfLineU(instance);
   return line <= last ? kSuccess : kOutOfBound;
 }
@@ -62,12 +68,18 @@ ResultCode FindLine(_FldS* field, _GrpInstS*& instance, uint32_t& line) {
 ResultCode ReadLine(_GrpInstS* instance, _FldS* field, uint32_t line, char16_t* buffer, uint32_t size,
                     char16_t*& text, bool& allocated) {
   if (ResultCode result = FindLine(field, instance, line)) return result;
-  if (line == 0 || IsInFields(instance, line)) return text = field->value, kSuccess;
+  if (line == 0 || IsInFields(instance, line)) {
+    text = field->value;
+    return kSuccess;
+  }
 
   Slot value = field->Value();
   const bool fits = buffer && size > value.width;
   text = fits ? buffer : NewText(uint64_t{value.width});
-  if (!text) return ErrDispOOMV(), kOutOfMemory;
+  if (!text) {
+    ErrDispOOMV();
+    return kOutOfMemory;
+  }
   allocated = !fits;
   value.data = text;
   memset(value.Bytes().data() + value.ByteSize(), 0, value.UnitSize());

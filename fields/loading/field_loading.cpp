@@ -163,7 +163,7 @@ class Dictionary {
  public:
   Dictionary(const char16_t* system, uint32_t language) : key_(system, language) {}
 
-  // 30 when it has no such field.
+  // kNotFound when it has no such field.
   ResultCode AddField(const char16_t* name, FieldDefinition& definition, const char16_t* attribute_list) {
     if (ResultCode result = Fetch(name)) return result;
     CopyCut(definition.name, key_.name.text);

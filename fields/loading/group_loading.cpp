@@ -34,7 +34,7 @@ struct GroupRow {
   DbText<32766> spicing;
 };
 
-// 254 when the name is taken, 1 without memory.
+// kAlreadyShown when the name is taken, kOutOfMemory without memory.
 ResultCode AddGroup(_ModuleS* module, const char16_t* name, const char16_t* table, bool resolve,
                     KXGrp*& group) {
   group = KXGrp::AddGrpPo(module, name, table, resolve);

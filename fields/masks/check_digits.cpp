@@ -1,3 +1,5 @@
+// Check-digit formulas (zqkrnl/cdn.h).
+//
 // A formula is evaluated while it is read. Values are kept unsigned, so that wrapping around is defined.
 #include "zqkrnl/cdn.h"
 

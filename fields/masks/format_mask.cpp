@@ -1,3 +1,5 @@
+// Format masks (zqkrnl/maskstr.h).
+//
 // A format mask is a row of positions:
 //
 //   position   ["<" | ">"] (class code | "_" literal | "." literal | "[" item {"," item} "]")

@@ -1,3 +1,5 @@
+// Regular expressions (zqkrnl/regexp.h).
+//
 // Tcl keeps a compiled expression inside the object of its pattern, so a handle holds a reference to that
 // object. No interpreter is needed.
 #include "zqkrnl/regexp.h"

@@ -136,7 +136,10 @@ ResultCode FldGetAtomSqlCmdF(const char16_t* atom, const char16_t** sql, _DbConn
   if (platform::EqualNoCase(suffix.substr(0, kConnect.size()), kConnect)) {
     const std::u16string name(suffix.substr(kConnect.size()));
     _DbConnectS* named = FindConnection(name);
-    if (!named) return ErrDispVAErrWithResV(kMessageUnknownConnection, name.c_str()), kAlreadyShown;
+    if (!named) {
+      ErrDispVAErrWithResV(kMessageUnknownConnection, name.c_str());
+      return kAlreadyShown;
+    }
     if (connection) *connection = named;
   }
   *sql = text;

@@ -169,7 +169,10 @@ ResultCode DefineColumns(_FVSqlS* cursor, const char16_t* sql, const Search& sea
     char16_t name[kMostFieldName + 1];
     DbSelNameF(sql, column, name, kMostFieldName);
     _FldS* field = search.Column(name);
-    if (!field) return TellUnknown(kMessageUnknownColumn, name, sql), kNotFound;
+    if (!field) {
+      TellUnknown(kMessageUnknownColumn, name, sql);
+      return kNotFound;
+    }
     Binding* binding = AddBinding(cursor, field);
     if (!binding) return kOutOfMemory;
     const ResultCode result =
@@ -316,7 +319,10 @@ ResultCode QueryDefault(_DbConnectS* connection, const char16_t* sql, _FldS* fie
   if (failures) return kSuccess;
 
   const std::unique_ptr<void, ResultCode (*)(void*)> buffer(NewText(uint64_t{field->db_size}), MemFreeF);
-  if (!buffer) return ErrDispOOMV(), kOutOfMemory;
+  if (!buffer) {
+    ErrDispOOMV();
+    return kOutOfMemory;
+  }
   const Slot answer = {buffer.get(), field->db_size, field->Type().db_content};
   _FVSqlS* cursor = DbQueryRowH(connection ? connection : DbDataConnH(), text.c_str(), answer.data,
                                 answer.width, field->type, nullptr, list);

@@ -1,4 +1,4 @@
-// What the rest of the room knows of the fields that are bound to cursors.
+// What the rest of fields/ knows of the fields that are bound to cursors.
 #pragma once
 
 #include <functional>

@@ -41,7 +41,10 @@ ResultCode NumberToDb(Text text, const char16_t* mask, const Slot& db) {
   WorkText number(text.size());
   if (ReadShownNumber(text.data(), mask, number) != kSuccess) return kInvalidValue;
   const Text digits = number.Text();
-  if (digits.size() <= db.width) return db.Put(digits), kSuccess;
+  if (digits.size() <= db.width) {
+    db.Put(digits);
+    return kSuccess;
+  }
   if (std::min(digits.find(u'.'), digits.size()) > db.width) return kInvalidValue;
   return MaskCnvNumToIntF(number.data(), db.Characters(), db.width);
 }
@@ -218,7 +221,10 @@ ResultCode ReadShownNumber(const char16_t* shown, const char16_t* mask, WorkText
 }
 
 ResultCode ScreenToDb(const ValueFormat& format, const Slot& screen, const Slot& db) {
-  if (format.type == kFldRaw) return db.Put(screen.data, screen.width), kSuccess;
+  if (format.type == kFldRaw) {
+    db.Put(screen.data, screen.width);
+    return kSuccess;
+  }
   db.Clear();
   if (db.content == Content::kText) db.Characters()[db.width] = 0;
 
@@ -231,7 +237,10 @@ ResultCode ScreenToDb(const ValueFormat& format, const Slot& screen, const Slot&
 }
 
 ResultCode DbToScreen(const ValueFormat& format, const Slot& db, const Slot& screen) {
-  if (format.type == kFldRaw) return screen.Put(db.data, db.width), kSuccess;
+  if (format.type == kFldRaw) {
+    screen.Put(db.data, db.width);
+    return kSuccess;
+  }
   screen.Clear();
   screen.Characters()[screen.width] = 0;
 
@@ -256,7 +265,10 @@ ResultCode FldCnvExtToDbF(const char16_t* screen_value, void* db_value, uint32_t
                           const char16_t* choices, const char16_t* input_mask, uint32_t display_flags,
                           bool required, bool trim) {
   if (!screen_value || !db_value) return kBadParameter;
-  if (type == kFldRaw) return CopyRawData(screen_value, width, db_value, uint64_t{width} + 1), kSuccess;
+  if (type == kFldRaw) {
+    CopyRawData(screen_value, width, db_value, uint64_t{width} + 1);
+    return kSuccess;
+  }
   const Content content = TypeOf(type).db_content;
   const Slot db = {db_value, content == Content::kPacket ? std::min(width, kPacketSize) : width, content};
   const ResultCode result =
@@ -275,7 +287,10 @@ ResultCode FldCnvDbToExtF(const void* db_value, char16_t* screen_value, uint32_t
                           const char16_t* choices, const char16_t* input_mask, const char16_t* display_mask,
                           uint32_t display_flags) {
   if (!db_value || !screen_value) return kBadParameter;
-  if (type == kFldRaw) return CopyRawData(db_value, width, screen_value, uint64_t{width} + 1), kSuccess;
+  if (type == kFldRaw) {
+    CopyRawData(db_value, width, screen_value, uint64_t{width} + 1);
+    return kSuccess;
+  }
   return DbToScreen({type, choices, input_mask, display_mask, display_flags, false},
                     SourceSlot(db_value, TypeOf(type).db_content, kPacketSize),
                     {screen_value, width, Content::kText});
@@ -294,8 +309,14 @@ ResultCode FldCnvValFromProgToExtWithFldF(const char16_t* program_value, char16_
   if (!IsField(field)) return kBadHandle;
   if (!program_value || !buffer) return kBadParameter;
   if (size == 0) return kSuccess;
-  if (field->type == kFldRaw) return CopyRawData(program_value, field->value_size, buffer, size), kSuccess;
-  if (IsPlainText(field->type)) return StrNCopyRTrimV(program_value, buffer, size), kSuccess;
+  if (field->type == kFldRaw) {
+    CopyRawData(program_value, field->value_size, buffer, size);
+    return kSuccess;
+  }
+  if (IsPlainText(field->type)) {
+    StrNCopyRTrimV(program_value, buffer, size);
+    return kSuccess;
+  }
 
   const Slot screen = {buffer, size - 1, Content::kText};
   const ResultCode result = field->Type().db_content == Content::kPacket

@@ -107,7 +107,7 @@ bool TakesStep(const _FldDefValS& method) {
          !TrimRight(TextOrEmpty(method.step_text)).empty();
 }
 
-// ---- Finding the default. 30 where the text stays as it is; the field may be gone afterwards.
+// ---- Finding the default. kNotFound where the text stays as it is; the field may be gone afterwards.
 
 const _FldS* SourceOf(const _FldS& field) {
   const _FldDefValS& method = *field.default_answer;
@@ -219,7 +219,10 @@ ResultCode FldChgDefValMethodF(_FldS* field, uint32_t method, const char16_t* co
                                const char16_t* source_field, uint32_t step_operation, uint32_t step_unit,
                                const char16_t* step_text, uint32_t user_settings) {
   if (!IsField(field)) return kBadHandle;
-  if (!field->default_answer) return ReportAndBreak(kNotFound, kNoMethod), kNotFound;
+  if (!field->default_answer) {
+    ReportAndBreak(kNotFound, kNoMethod);
+    return kNotFound;
+  }
   return GiveMethod(*field, method, constant, source_field, step_operation, step_unit, step_text,
                     user_settings);
 }
@@ -272,7 +275,10 @@ ResultCode FldGetDefValF(_VsScrnS*, _FldS* field, char16_t* buffer) {
   const char16_t separator = DecimalSeparator(kNoSeparator);
   if (!IsField(field)) return kBadHandle;
   if (!buffer) return kBadParameter;
-  if (field->type == kFldRaw) return memset(buffer, 0, size_t{field->value_size} + 1), kSuccess;
+  if (field->type == kFldRaw) {
+    memset(buffer, 0, size_t{field->value_size} + 1);
+    return kSuccess;
+  }
   const FieldRef living(field);
   const Slot text = Terminated(buffer, field->value_size);
   text.Clear();

@@ -142,7 +142,10 @@ class Editor {
     const _FldS* source = nullptr;
     if (IsChecked(kOriginField)) {
       source = others_.At(SendDlgItemMessageW(dialog_, kOriginFields, CB_GETCURSEL, 0, 0));
-      if (!source) return WutBeepV(), false;
+      if (!source) {
+        WutBeepV();
+        return false;
+      }
     }
     char16_t constant[kLongestText + 1] = u"", step[kLongestText + 1] = u"";
     const uint32_t settings = (IsChecked(kSettingHidden) ? kUserHidden : 0u) |
@@ -175,7 +178,10 @@ int64_t FldProcessDefValFldListDlgB(WindowHandle dialog, uint32_t message, uint6
   }
   if (message != WM_COMMAND) return false;
   const auto id = static_cast<int32_t>(LowWord(wparam));
-  if (id == IDCANCEL) return EndDialog(dialog, 0), true;
+  if (id == IDCANCEL) {
+    EndDialog(dialog, 0);
+    return true;
+  }
   if (id != kDefaultModify && !(id == kDefaultFields && HighWord(wparam) == LBN_DBLCLK)) return false;
   if (_FldS* field = list->rows.At(SendDlgItemMessageW(dialog, kDefaultFields, LB_GETCURSEL, 0, 0)))
     FldOpenDefValDlgV(dialog, list->notify_window, field);
@@ -185,7 +191,10 @@ int64_t FldProcessDefValFldListDlgB(WindowHandle dialog, uint32_t message, uint6
 int64_t FldProcessDefValDlgB(WindowHandle dialog, uint32_t message, uint64_t wparam, int64_t) {
   Editor* editor = DialogState<Editor>(dialog);
   if (!editor) return false;
-  if (message == WM_INITDIALOG) return editor->Open(dialog), false;
+  if (message == WM_INITDIALOG) {
+    editor->Open(dialog);
+    return false;
+  }
   return message == WM_COMMAND && HighWord(wparam) == BN_CLICKED &&
          editor->Click(static_cast<int32_t>(LowWord(wparam)));
 }

@@ -62,7 +62,10 @@ void PutSealedDbValue(const _FldS& field, const Slot& db) {
 
 ResultCode ConvertToDb(_FldS& field, Slot db, bool show_failure) {
   field.state |= kValDbValid;
-  if (IsSealed(field)) return PutSealedDbValue(field, db), kSuccess;
+  if (IsSealed(field)) {
+    PutSealedDbValue(field, db);
+    return kSuccess;
+  }
   // Raw data may be longer than a value can be. What the value does not hold stays.
   if (db.content == Content::kBytes) db.width = std::min(db.width, field.value_size);
   const ResultCode result = ScreenToDb(FormatOf(field), field.Value(), db);
@@ -133,7 +136,7 @@ class NamedGroup {
   void Raise(uint32_t event) const {
     if (Get()) PrgTriggerEventUl(event, name_, nullptr);
   }
-  // 30 when no field is in line.
+  // kNotFound when no field is in line.
   template <class Visit>
   ResultCode WalkFieldsInLine(Visit visit) const {
     KXGrp* group = Get();

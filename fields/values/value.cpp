@@ -2,7 +2,8 @@
 //
 // A change goes the same way whoever makes it:
 //
-//   the text is stored > state > name case, justification > event 1151 > drawing > the line has changed
+//   the text is stored > state > name case, justification > kEventFldAnswerChanged > drawing
+//     > the line has changed
 #include "fields/values/value.h"
 
 #include <vector>
@@ -238,8 +239,14 @@ ResultCode PutProgramValue(_FldS& field, const char16_t* text) {
   const FieldType& type = field.Type();
   if (field.type == kFldRaw) return PutScreenValue(field, text);
   const Text trimmed = TrimRight(TextOrEmpty(text));
-  if (field.type == kFldFormattedString && *text) return PutFormattedString(field, trimmed), kSuccess;
-  if (trimmed.empty()) return field.Value().Clear(), kSuccess;
+  if (field.type == kFldFormattedString && *text) {
+    PutFormattedString(field, trimmed);
+    return kSuccess;
+  }
+  if (trimmed.empty()) {
+    field.Value().Clear();
+    return kSuccess;
+  }
   if (type.Is(kKindMasked)) return PutNumber(field, trimmed);
   if (type.Is(kKindDate | kKindTime)) return PutProgramMoment(field, trimmed);
   if (type.Is(kKindChoice)) return PutChoice(field, trimmed);

@@ -1,4 +1,4 @@
-// What the files of this room share about values. Nothing here raises an event or changes a state, unless it
+// What the sources of fields/ share about values. Nothing here raises an event or changes a state, unless it
 // says so.
 #pragma once
 
@@ -82,7 +82,7 @@ void ApplyDisplayFlags(const _FldS& field, const Slot& screen);
 // FldCopyFldToFldF, with its states and events, for a value of the source: its own or another line's.
 ResultCode CopyToField(_VsScrnS* screen, const _FldS& source, const Slot& value, uint32_t state,
                        _FldS& destination, uint32_t options);
-// Raises event 1151 and tells the group's active instance that its line has changed.
+// Raises kEventFldAnswerChanged and tells the group's active instance that its line has changed.
 void AnnounceNewValue(_FldS& field, uint32_t reason);
 
 // A password is copied only to where it stays unseen.

@@ -1,3 +1,4 @@
+// Digests and ciphers for stored passwords and catalog records (zqkrnl/strcrypt.h).
 #include "zqkrnl/strcrypt.h"
 
 // The functions for a single digest are old but not slower, and work without starting the library.

@@ -1,5 +1,5 @@
 // Secrets of the installation: environment variables, or keys in the section SECRETS of the settings file.
-// The source knows no value. Every room reads them here and nowhere else; they never go to a trace or a
+// The source knows no value. Every layer reads them here and nowhere else; they never go to a trace or a
 // message.
 #pragma once
 

@@ -1,3 +1,4 @@
+// Messages to the user: finding, formatting and showing their texts (zqkrnl/err.h).
 #include "zqkrnl/err.h"
 
 #include "foundation/errors/messages.h"

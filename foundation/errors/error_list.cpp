@@ -1,3 +1,4 @@
+// Errors that are handed back instead of shown, and lists of them (zqkrnl/kxerror.h).
 #include "zqkrnl/kxerror.h"
 
 #include <algorithm>

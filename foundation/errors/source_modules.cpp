@@ -1,3 +1,5 @@
+// Source modules, as reports of internal errors name them (zqkrnl/safe.h).
+//
 // Source modules have numbers and names. Those of the kernel are fixed (0 to 118). Libraries that use the
 // kernel register theirs and get the next numbers from 120 on; they are forgotten when the last data instance
 // ends.

@@ -111,7 +111,8 @@ uint32_t AskTheList() {
 
 // ---- Slots
 
-// Claims the lowest free slot and links and binds it. 31: the thread has an instance; 7: no free slot.
+// Claims the lowest free slot and links and binds it. kAlreadyExists: the thread has an instance;
+// kNoFreeHandle: no free slot.
 ResultCode ClaimSlot(_DataInstS*& claimed) {
   InstanceListGuard guard;
   if (!newest) {
@@ -250,9 +251,16 @@ constexpr StartRow kStartRows[] = {
     {VswViewInitTaskF, u"VswView"},
     {ZipInitTaskF, u"Zip"},
     {siblings::FormInitTaskF, u"Form"},
-    {[](uint32_t) -> ResultCode { return KXGrp::InitTaskV(), kSuccess; }, u"KXGrp", When::kAlways, false},
-    {[](uint32_t) -> ResultCode { return MisInitAutoV(), kSuccess; }, u"ZQAUTO", When::kWithAutomation,
-     false},
+    {[](uint32_t) -> ResultCode {
+       KXGrp::InitTaskV();
+       return kSuccess;
+     },
+     u"KXGrp", When::kAlways, false},
+    {[](uint32_t) -> ResultCode {
+       MisInitAutoV();
+       return kSuccess;
+     },
+     u"ZQAUTO", When::kWithAutomation, false},
     {siblings::MsmqInitTaskF, u"MQA", When::kWithMessageQueue},
 };
 

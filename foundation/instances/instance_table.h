@@ -28,7 +28,7 @@ class InstanceTableBase {
 template <class State>
 class InstanceTable final : InstanceTableBase {
  public:
-  // 0, or 1 without memory.
+  // 0, or kOutOfMemory without memory.
   ResultCode Make(uint32_t instance) {
     states_[instance].reset(new (std::nothrow) State());
     return states_[instance] ? kSuccess : kOutOfMemory;

@@ -1,4 +1,4 @@
-// Memory for the objects of the neighbouring modules.
+// Memory for the objects of the sibling modules.
 #include <atomic>
 #include <new>
 

@@ -1,3 +1,4 @@
+// Bytes as hexadecimal, base32 and base64 text, and the hash of a text (zqkrnl/strcode.h).
 #include "zqkrnl/strcode.h"
 
 #include <algorithm>

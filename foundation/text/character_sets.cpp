@@ -1,4 +1,6 @@
-// The platform converts; here are the forms that callers know. Between ANSI and UTF-8 the road leads through
+// Conversions between UTF-16, UTF-8 and ANSI (zqkrnl/strcnv.h).
+//
+// The platform converts; here are the forms that callers know. Between ANSI and UTF-8 the path leads through
 // UTF-16, piece by piece, so that no text needs memory of its own.
 #include "zqkrnl/strcnv.h"
 

@@ -1,3 +1,4 @@
+// Records of a fixed layout, read and changed through descriptors (zqkrnl/strdesc.h).
 #include "zqkrnl/strdesc.h"
 
 #include <algorithm>

@@ -1,3 +1,4 @@
+// The exported calls of the formatter, and the text form of handles (zqkrnl/strfmt.h).
 #include "zqkrnl/strfmt.h"
 
 #include "foundation/errors/internal_error.h"

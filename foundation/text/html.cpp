@@ -1,3 +1,4 @@
+// HTML escapes and XML tag names (zqkrnl/strhtml.h).
 #include "zqkrnl/strhtml.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+// Comparing texts in the order of a language, and replacing words (zqkrnl/strlang.h).
+//
 // The French order of CSA Z243.4.1 weighs texts on four levels; a level counts only when all before it tell
 // no difference:
 //

@@ -1,3 +1,4 @@
+// Numbers and counters in text (zqkrnl/strnum.h).
 #include "zqkrnl/strnum.h"
 
 #include <array>

@@ -1,3 +1,4 @@
+// Blank-padded texts: copying, trimming and comparing them (zqkrnl/strpad.h).
 #include "zqkrnl/strpad.h"
 
 #include "foundation/errors/internal_error.h"

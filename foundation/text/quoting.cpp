@@ -1,3 +1,4 @@
+// Texts with structure: arguments, keywords outside quotes, patterns (zqkrnl/strquote.h).
 #include "zqkrnl/strquote.h"
 
 #include <algorithm>

@@ -1,3 +1,4 @@
+// Clauses of an SQL SELECT text, found without a parser (zqkrnl/strsql.h).
 #include "zqkrnl/strsql.h"
 
 #include <initializer_list>

@@ -1,3 +1,4 @@
+// A growable text (zqkrnl/stringbuilder.h).
 #include "zqkrnl/stringbuilder.h"
 
 #include <algorithm>

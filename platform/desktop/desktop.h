@@ -126,7 +126,7 @@ bool MapWindowPoints(Handle from, Handle to, Point* points, uint32_t count);  //
 bool MapWindowPoints(Handle from, Handle to, Rect& rectangle);
 bool GetWindowPlacement(Handle window, WindowPlacement& placement);
 
-// `after`: null for the top, or the brother to stand behind.
+// `after`: null for the top, or the sibling window to stand behind.
 bool SetWindowPos(Handle window, Handle after, int32_t x, int32_t y, int32_t width, int32_t height,
                   uint32_t flags);
 ZQ_FOR_HOSTS bool MoveWindow(Handle window, int32_t x, int32_t y, int32_t width, int32_t height,

@@ -1,4 +1,4 @@
-// A section that a neighbouring module keeps in one of the kernel's buffered files. Writer and reader
+// A section that a sibling module keeps in one of the kernel's buffered files. Writer and reader
 // remember their first failure and do nothing from then on; neither reports it to the user.
 //
 // A text is a u16 count and its characters, as FileWriteStrV writes it.
@@ -39,7 +39,7 @@ class SectionWriter {
   ResultCode result_;
 };
 
-// A section that ends early is a damaged one: 73.
+// A section that ends early is a damaged one: kBadVersion.
 class SectionReader {
  public:
   explicit SectionReader(_BufFileS* file)

@@ -74,7 +74,7 @@ class DriverStatement {
 
   // Inputs are numbered from 1 and keep their values over a reset.
   virtual ResultCode Bind(uint32_t input, const DbValue& value) = 0;
-  virtual ResultCode Step() = 0;              // 0 a row, 30 the end
+  virtual ResultCode Step() = 0;              // 0 for a row, kNotFound at the end
   virtual void ReadRow(DbValue* values) = 0;  // one per column
   virtual uint32_t Changes() const = 0;       // rows that the finished statement changed, without cascades
   virtual void Reset() = 0;

@@ -16,19 +16,19 @@
 
 namespace siblings {
 
-// Reads an input. Length 0: up to the terminator. `storage` holds the value's text, if it has one. 14 for a
-// packet that is no date or time.
+// Reads an input. Length 0: up to the terminator. `storage` holds the value's text, if it has one.
+// kInvalidValue for a packet that is no date or time.
 ResultCode ReadInput(uint32_t type, const void* buffer, uint32_t length, std::string& storage,
                      DbValue& value);
 
 // Fills an output of `width` units (raw data: bytes; dates: always 12 bytes) and answers in `length` what the
-// value takes of it. 27 for a number whose integer part doesn't fit; the buffer is blank then. In up to three
-// units such a number is cut instead, unless they are a field's.
+// value takes of it. kSqlFetchError for a number whose integer part doesn't fit; the buffer is blank then. In
+// up to three units such a number is cut instead, unless they are a field's.
 ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32_t width, uint32_t& length,
                        bool is_field = false);
-// The same for a copy of the value, which nothing may round or cut unseen: 27 for any number that doesn't
-// fit, the length `width` + 1 for such a text or data. A real number that 15 digits don't tell from its
-// neighbours gets 17 in a number's output, if that has room for them.
+// The same for a copy of the value, which nothing may round or cut unseen: kSqlFetchError for any number that
+// doesn't fit, the length `width` + 1 for such a text or data. A real number that 15 digits don't tell from
+// its neighbours gets 17 in a number's output, if that has room for them.
 ResultCode WriteExactOutput(const DbValue& value, uint32_t type, void* buffer, uint32_t width,
                             uint32_t& length);
 

@@ -1,3 +1,5 @@
+// The editor's window classes (siblings/editor.h).
+//
 // Both classes are text views of the desktop, as the edit control is. All their state is in their windows, so
 // the module keeps nothing for a data instance.
 #include <map>

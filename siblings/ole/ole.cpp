@@ -63,8 +63,9 @@ Hosted* Find(OleControl control) {
   return state ? state->controls.Find(control) : nullptr;
 }
 
-// What the work answers for the control, which is the first argument; without one 44 as a result code and
-// nothing as anything else. Calls for its window may delete the control, so the work reads it before them.
+// What the work answers for the control, which is the first argument; without one kBadHandle as a result code
+// and nothing as anything else. Calls for its window may delete the control, so the work reads it before
+// them.
 template <class Answer, class Work>
 Answer Ask(Answer when_stale, CallArguments arguments, Work work, const char* name = __builtin_FUNCTION()) {
   const auto handle = reinterpret_cast<OleControl>(arguments.begin()->number);

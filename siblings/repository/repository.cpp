@@ -1,3 +1,4 @@
+// Access to a repository, and the making of its tables (zqkrnl/vlt.h).
 #include <algorithm>
 #include <string>
 

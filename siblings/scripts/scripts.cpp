@@ -1,4 +1,4 @@
-// Scripts: sources, compiled objects, and the road of an event to them.
+// Scripts: sources, compiled objects, and the path of an event to them.
 #include "siblings/scripts.h"
 
 #include <algorithm>

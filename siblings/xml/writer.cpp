@@ -74,7 +74,7 @@ bool IsPlain(char16_t c) {
 
 class Writer : public XmlInterface {
  public:
-  // 12 for an unknown encoding.
+  // kBadParameter for an unknown encoding.
   ResultCode Begin(bool indented, const char16_t* encoding) {
     is_indented_ = indented;
     is_utf16_ = platform::EqualNoCase(TextOf(encoding), u"UTF-16");

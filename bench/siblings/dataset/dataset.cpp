@@ -96,7 +96,10 @@ BENCHMARK(PlainMapFind);
 void DataSetSort(benchmark::State& state) {
   FullSet full;
   DsetHandle set = DsetCreateH(kSize, 0, 1, 2, u"SORTED", 16);
-  auto make_key = [](void*, const void* data, void* key) { return std::memcpy(key, data, 16), 16u; };
+  auto make_key = [](void*, const void* data, void* key) {
+    std::memcpy(key, data, 16);
+    return 16u;
+  };
   auto compare = [](void*, const void* a, const void* b) { return std::memcmp(a, b, 16); };
   for (auto _ : state) {
     state.PauseTiming();

@@ -192,8 +192,8 @@ class Button : public Labelled {
     has_focus_ = has_focus;
     if (!has_focus) Release(false);
     if (IsPush()) {
-      for (Handle brother : ChildrenOf(GetParent(window_)))
-        if (const Button* other = FindControl<Button>(brother); other && other->Kind() == BS_DEFPUSHBUTTON)
+      for (Handle sibling : ChildrenOf(GetParent(window_)))
+        if (const Button* other = FindControl<Button>(sibling); other && other->Kind() == BS_DEFPUSHBUTTON)
           other->Repaint();
     }
     ShowChange(ODA_FOCUS);

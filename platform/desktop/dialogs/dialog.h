@@ -29,7 +29,7 @@ std::u16string WindowText(Handle window);
 
 // ---- The keyboard among controls (dialog_keys.cpp)
 
-// The brothers from the nearest with WS_GROUP up to the next one.
+// The sibling windows from the nearest with WS_GROUP up to the next one.
 std::vector<Handle> GroupOf(Handle control);
 // Where Tab leads from a control (null: from outside). Null when nothing can take the focus.
 Handle NextTabStop(Handle parent, Handle from, bool backwards = false);

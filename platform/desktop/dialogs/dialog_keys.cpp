@@ -1,6 +1,6 @@
 // The keyboard among the children of a window: Tab, arrows, Enter, Escape, mnemonics. The order is that of
-// the brothers, thus that of a dialog's template. Each control tells by WM_GETDLGCODE what it is and which
-// keys it keeps for itself.
+// the sibling windows, thus that of a dialog's template. Each control tells by WM_GETDLGCODE what it is and
+// which keys it keeps for itself.
 #include "platform/desktop/dialogs/dialog.h"
 #include "platform/desktop/windows/window.h"
 #include "platform/text.h"
@@ -129,13 +129,13 @@ bool HandleKeyboard(Handle parent, Handle control, Message& message) {
 std::vector<Handle> GroupOf(Handle control) {
   std::vector<Handle> group;
   bool is_found = false;
-  for (Handle brother : ChildrenOf(GetParent(control))) {
-    if (HasStyle(brother, WS_GROUP)) {
+  for (Handle sibling : ChildrenOf(GetParent(control))) {
+    if (HasStyle(sibling, WS_GROUP)) {
       if (is_found) break;
       group.clear();
     }
-    group.push_back(brother);
-    is_found |= brother == control;
+    group.push_back(sibling);
+    is_found |= sibling == control;
   }
   return is_found ? group : std::vector{control};
 }

@@ -2,7 +2,7 @@
 //
 // Invalid areas add up in the record of each window. The queue makes one WM_PAINT of them, parents before
 // children; BeginPaint takes the area and clips the device context to it. Painting never touches children or
-// brothers above, whatever the clip styles say.
+// sibling windows above, whatever the clip styles say.
 #include "platform/clock.h"
 #include "platform/desktop/drawing/drawing.h"
 #include "platform/desktop/windows/window.h"
@@ -149,17 +149,17 @@ bool UpdateWindow(Handle handle) {
 
 // ---- Visible areas
 
-// Backdrops lie below all their other brothers, and a larger one below a smaller one.
+// Backdrops lie below all their other sibling windows, and a larger one below a smaller one.
 static void RemoveBrothersAbove(const Window& window, Region& visible) {
   const auto depth = [](const Window& one) {
     return one.is_backdrop ? int64_t{one.place.Width()} * one.place.Height() : 0;
   };
   bool is_before = true;
-  for (const Window* brother = window.parent->first_child; brother; brother = brother->next) {
-    if (brother == &window && !window.is_backdrop) return;
-    is_before &= brother != &window;
-    const bool is_above = depth(*brother) == depth(window) ? is_before : depth(*brother) < depth(window);
-    if (is_above && brother->style & WS_VISIBLE) visible.Remove(brother->place);
+  for (const Window* sibling = window.parent->first_child; sibling; sibling = sibling->next) {
+    if (sibling == &window && !window.is_backdrop) return;
+    is_before &= sibling != &window;
+    const bool is_above = depth(*sibling) == depth(window) ? is_before : depth(*sibling) < depth(window);
+    if (is_above && sibling->style & WS_VISIBLE) visible.Remove(sibling->place);
   }
 }
 

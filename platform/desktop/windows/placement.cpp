@@ -343,9 +343,9 @@ bool Restack(Window& window, Handle after) {
     } else {
       LinkBehind(window, *window.parent, nullptr);
     }
-  } else if (Window* brother = FindWindow(after);
-             brother && brother != &window && brother->parent == window.parent) {
-    LinkBehind(window, *window.parent, brother);
+  } else if (Window* sibling = FindWindow(after);
+             sibling && sibling != &window && sibling->parent == window.parent) {
+    LinkBehind(window, *window.parent, sibling);
     if (IsTopLevel(window)) KeepOwnersBelow();
   }
   return window.previous != former;

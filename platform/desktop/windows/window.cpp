@@ -87,11 +87,11 @@ void Unlink(Window& window) {
 
 }  // namespace
 
-void LinkBehind(Window& window, Window& parent, Window* brother) {
+void LinkBehind(Window& window, Window& parent, Window* sibling) {
   Unlink(window);
   window.parent = &parent;
-  window.previous = brother;
-  Window*& link = brother ? brother->next : parent.first_child;
+  window.previous = sibling;
+  Window*& link = sibling ? sibling->next : parent.first_child;
   window.next = link;
   if (window.next) window.next->previous = &window;
   link = &window;
@@ -280,7 +280,7 @@ Window* LastChild(const Window& parent) {
   return child;
 }
 
-// Makes the record and links it in: a child behind its brothers, a top-level window in front of all.
+// Makes the record and links it in: a child behind its sibling windows, a top-level window in front of all.
 Window* AddWindow(const CreateRecord& creation) {
   ThreadState& thread = CurrentThread();
   DesktopLock lock;

@@ -70,8 +70,8 @@ struct Window {
   int64_t id = 0;
   Handle menu = nullptr, system_menu = nullptr;
 
-  // The desktop's own window is the parent of all top-level windows. Brothers stand in Z order, the first on
-  // top.
+  // The desktop's own window is the parent of all top-level windows. Sibling windows stand in Z order, the
+  // first on top.
   Window *parent = nullptr, *owner = nullptr, *first_child = nullptr, *next = nullptr, *previous = nullptr;
 
   Rect place;   // in the parent's client area
@@ -86,8 +86,8 @@ struct Window {
 
   Handle last_inner_focus = nullptr;  // as the next, but never the window itself
   Handle last_focus = nullptr;        // of a top-level window: who had the focus in it
-  // A group box or frame: among its brothers it is painted below the others, wherever it stands in their
-  // order.
+  // A group box or frame: among its sibling windows it is painted below the others, wherever it stands in
+  // their order.
   bool is_backdrop = false;
   bool exists = true;  // false once its handle is dead
   enum Stage : uint8_t { kLives, kLeaves, kDestroySent, kNcDestroySent } stage = kLives;
@@ -142,12 +142,12 @@ bool IsShown(const Window& window);                           // with all around
 bool IsUsable(const Window& window);                          // enabled, with all around it
 Point ClientOrigin(const Window& window);                     // on the screen
 Rect PlaceOnScreen(const Window& window);
-// The pixels of the whole window or of its client area that neither children nor brothers above cover, in
-// coordinates of its top-level window.
+// The pixels of the whole window or of its client area that neither children nor sibling windows above cover,
+// in coordinates of its top-level window.
 Region VisibleRegion(const Window& window, bool whole);
 Point PlaceInTopLevel(const Window& window);  // of its top left corner
 
-void LinkBehind(Window& window, Window& parent, Window* brother);  // null: in front of all
+void LinkBehind(Window& window, Window& parent, Window* sibling);  // null: in front of all
 // Puts a top-level window and what it owns above the others, owned windows above their owners.
 void BringToFront(Window& top_level);
 

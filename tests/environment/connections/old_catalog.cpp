@@ -67,54 +67,55 @@ class CatalogConversion : public CatalogTest {
   }
 };
 
-constexpr struct Road {
+constexpr struct Opening {
   char kind;
   uint32_t mode;
-} kRoads[] = {{'C', kCatalogConvert}, {'D', kCatalogConvert}, {'C', 0}, {'O', kCatalogConvert}};
+} kOpenings[] = {{'C', kCatalogConvert}, {'D', kCatalogConvert}, {'C', 0}, {'O', kCatalogConvert}};
 
 class KilledCatalogConversion : public CatalogConversion, public testing::WithParamInterface<size_t> {};
-INSTANTIATE_TEST_SUITE_P(, KilledCatalogConversion, testing::Range<size_t>(0, std::size(kRoads)));
+INSTANTIATE_TEST_SUITE_P(, KilledCatalogConversion, testing::Range<size_t>(0, std::size(kOpenings)));
 
 TEST_P(KilledCatalogConversion, LeavesTheOldOrTheNewCatalog) {
-  const Road& road = kRoads[GetParam()];
-  const std::string before = Abc(road.kind);
+  const Opening& opening = kOpenings[GetParam()];
+  const std::string before = Abc(opening.kind);
   StartWith(before);
-  Open(road.mode);
+  Open(opening.mode);
   const std::string after = Read(kFile);
   ASSERT_NE(after, before);
   int calls = 0, found_old = 0;
   for (End end = End::kKilled; end == End::kKilled; ++calls) {
-    SCOPED_TRACE(testing::Message() << road.kind << road.mode << " after " << calls << " calls");
+    SCOPED_TRACE(testing::Message() << opening.kind << opening.mode << " after " << calls << " calls");
     StartWith(before);
-    end = OpenAndKill(road.mode, calls);
+    end = OpenAndKill(opening.mode, calls);
     if (end == End::kNotTraceable) GTEST_SKIP() << "this host lets no process follow another one";
     ASSERT_THAT(Read(kFile), AnyOf(before, after));
     found_old += Read(kFile) == before;
     ExpectAllConnectionsOpen();
-    if (road.kind == 'O') {
+    if (opening.kind == 'O') {
       EXPECT_EQ(Read("QRVLREG.V21"), before);
     }
   }
   EXPECT_GT(found_old, 20);
   EXPECT_GT(calls - found_old, 1);
-  std::printf("%c, mode %u: killed at %d moments\n", road.kind, road.mode, calls - 1);
+  std::printf("%c, mode %u: killed at %d moments\n", opening.kind, opening.mode, calls - 1);
 }
 
 TEST_F(CatalogConversion, LosesNothingWhicheverCallFails) {
-  for (const Road& road : kRoads) {
-    const std::string before = Abc(road.kind);
+  for (const Opening& opening : kOpenings) {
+    const std::string before = Abc(opening.kind);
     for (Operation operation :
          {Operation::kOpen, Operation::kRead, Operation::kWrite, Operation::kClose, Operation::kRename}) {
       for (uint32_t pass = 0; pass < 12; ++pass) {
         SCOPED_TRACE(testing::Message()
-                     << road.kind << road.mode << " " << static_cast<int>(operation) << " " << pass);
+                     << opening.kind << opening.mode << " " << static_cast<int>(operation) << " " << pass);
         StartWith(before);
         PlanFailure({.operation = operation, .pass = pass, .fail = 1});
-        const ResultCode result = Open(road.mode);
+        const ResultCode result = Open(opening.mode);
         ClearFailurePlan();
         if (Read(kFile) == before) {
           EXPECT_THAT(result, AnyOf(30, 76));
-          EXPECT_THAT(FilesInFolder(), testing::IsSubsetOf({kFile, road.kind == 'O' ? "CONVERT.WRK" : ""}));
+          EXPECT_THAT(FilesInFolder(),
+                      testing::IsSubsetOf({kFile, opening.kind == 'O' ? "CONVERT.WRK" : ""}));
         }
         Shown();
         ExpectAllConnectionsOpen();
@@ -146,19 +147,19 @@ TEST_F(CatalogConversion, NamesEveryRefusedConnectionAndChangesNothing) {
 
 TEST_F(CatalogConversion, RefusesWhatAnotherInstallationHasScrambled) {
   setenv("ZQ_SCRAMBLER_TABLE", "11", 1);
-  for (const Road& road : {kRoads[0], kRoads[2], kRoads[3]}) {
-    StartWith(Abc(road.kind));
-    EXPECT_EQ(Open(road.mode), road.kind == 'O' ? 30u : 67u);
-    EXPECT_EQ(Read(kFile), Abc(road.kind));
+  for (const Opening& opening : {kOpenings[0], kOpenings[2], kOpenings[3]}) {
+    StartWith(Abc(opening.kind));
+    EXPECT_EQ(Open(opening.mode), opening.kind == 'O' ? 30u : 67u);
+    EXPECT_EQ(Read(kFile), Abc(opening.kind));
   }
 }
 
 TEST_F(CatalogConversion, KeepsTheRightsOfTheFile) {
   const auto rights = static_cast<std::filesystem::perms>(0640);
-  for (const Road& road : kRoads) {
-    StartWith(Abc(road.kind));
+  for (const Opening& opening : kOpenings) {
+    StartWith(Abc(opening.kind));
     std::filesystem::permissions(folder_ / kFile, rights);
-    Open(road.mode);
+    Open(opening.mode);
     for (const std::string& name : FilesInFolder())
       EXPECT_EQ(std::filesystem::status(folder_ / name).permissions(), rights) << name;
   }

@@ -460,16 +460,16 @@ TEST_F(GroupValues, TypedValuesComeBackUnchangedUnderAnotherLocale) {
   raw->Value().Put("\0\0 \xFF ", 5);
   Apply(*raw, kEntered);
   KXGrp* group = raw->group;
-  const auto expect_values = [&](const char* road) {
+  const auto expect_values = [&](const char* way) {
     for (const auto& c : kCases) {
       char16_t buffer[40], *text;
       bool must_free;
       ASSERT_EQ(
           FldSptGetPrgValueF(nullptr, group->FindFldH(c.field.name), 0, false, buffer, 40, &text, &must_free),
           kSuccess);
-      EXPECT_EQ(platform::Utf8(text), platform::Utf8(c.program_value)) << road;
+      EXPECT_EQ(platform::Utf8(text), platform::Utf8(c.program_value)) << way;
     }
-    EXPECT_EQ(BytesOf(raw->Value()), "\0\0 \xFF "s) << road;
+    EXPECT_EQ(BytesOf(raw->Value()), "\0\0 \xFF "s) << way;
   };
   ResultCode code;
   ASSERT_EQ(FldSptGrpValidAnsF(group, true, true, nullptr, &code, nullptr), kSuccess);
@@ -512,19 +512,19 @@ TEST_F(GroupValues, HandlersMayDeleteWhatIsBeingRead) {
       [] { FldSptGrpDelGrpF(KXGrp::FindGrpPo(u"G")); },
   };
   for (const auto& deletion : kDeletions) {
-    for (int road = 0; road < 5; ++road) {
+    for (int way = 0; way < 5; ++way) {
       FldSptGrpDelGrpF(KXGrp::FindGrpPo(u"G"));
       for (const char16_t* name : {u"A", u"B"}) Type(AddField({.name = name}), name);
       KXGrp* group = KXGrp::FindGrpPo(u"G");
       const string bytes = Buffer(group, true, false), document = Xml(group);
       on_event_ = [&](uint32_t, _FldS*, void* reason) {
-        if (road != 3 || reason == AsArgument(kReasonCaller)) deletion();
+        if (way != 3 || reason == AsArgument(kReasonCaller)) deletion();
         return 0;
       };
-      if (road == 0) {
+      if (way == 0) {
         EXPECT_EQ(ReadBuffer(group, bytes, true, false, true), 0u);
-      } else if (road < 3) {
-        EXPECT_EQ(ReadStream(group, bytes, road == 1, road == 2, nullptr, nullptr, true), kBadHandle);
+      } else if (way < 3) {
+        EXPECT_EQ(ReadStream(group, bytes, way == 1, way == 2, nullptr, nullptr, true), kBadHandle);
       } else {
         const ResultCode result = ReadXml(group, document);
         EXPECT_EQ(result, KXGrp::FindGrpPo(u"G") ? kSuccess : kBadHandle);

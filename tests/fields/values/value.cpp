@@ -188,11 +188,11 @@ TEST_F(Values, AreFlaggedByTheTableOfTheKey) {
   EXPECT_FALSE(FldIsFlagSetB(other, 9));
 }
 
-// Each road is gone once for every event on it; that event deletes the fields and their group.
+// Each path is taken once for every event on it; that event deletes the fields and their group.
 TEST_F(Values, OutliveHandlersThatDeleteEverything) {
   siblings::SptEnableEventV(kEventFldValueToDb);
   static constexpr _DatePacketS kBlankKey[] = {kBlankDatePacket, kBlankDatePacket};
-  ResultCode (*const roads[])(_FldS*) = {
+  ResultCode (*const ways[])(_FldS*) = {
       [](_FldS* f) { return FldChgValF(nullptr, f, u"2019/12/25", true); },
       [](_FldS* f) { return FldClearValF(f); },
       [](_FldS* f) { return FldCnvValToDbValF(f); },
@@ -207,7 +207,7 @@ TEST_F(Values, OutliveHandlersThatDeleteEverything) {
       [](_FldS* f) { return FldGrpSetPrimKeyValFromBufF(f->GroupName(), kBlankKey, false); },
       [](_FldS* f) { return ResultCode(FldCmpPrimKeyF(f->GroupName(), kBlankKey, true)); },
   };
-  for (const auto& road : roads) {
+  for (const auto& way : ways) {
     for (size_t fatal = 1;; ++fatal) {
       NewField key = {.type = kFldDate, .attributes = kAttrKey | kAttrStampOnUpdate};
       _FldS* field = AddField(key);
@@ -217,9 +217,9 @@ TEST_F(Values, OutliveHandlersThatDeleteEverything) {
       size_t events = 0;
       const auto delete_all = [] { return FldDelAllFldF(), KXGrp::DelGrpF(KXGrp::FindGrpPo(u"G")); };
       on_event_ = [&](uint32_t, _FldS*, void*) { return ++events == fatal ? delete_all() : 0; };
-      road(field);
-      ASSERT_GT(events, 0u) << &road - roads;
-      ASSERT_LE(events, fatal) << &road - roads;
+      way(field);
+      ASSERT_GT(events, 0u) << &way - ways;
+      ASSERT_LE(events, fatal) << &way - ways;
       if (events == fatal) {
         EXPECT_EQ(FldChgValF(nullptr, field, u"", true), kBadHandle);
         continue;

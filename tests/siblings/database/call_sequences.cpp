@@ -1,4 +1,4 @@
-// The ways in which the kernel's rooms use cursors, call by call.
+// The ways in which the kernel's layers use cursors, call by call.
 #include <array>
 
 #include "platform/code_page.h"

@@ -1,4 +1,4 @@
-// Cursors as the kernel's rooms and host programs use them.
+// Cursors as the kernel's layers and host programs use them.
 #include <random>
 
 #include "platform/code_page.h"

@@ -1,4 +1,4 @@
-// Statements against field groups, in the sequences in which the kernel's rooms use them.
+// Statements against field groups, in the sequences in which the kernel's layers use them.
 #include "siblings/scripts.h"
 #include "tests/fields/with_shop.h"
 
@@ -64,7 +64,7 @@ TEST_F(GroupStatements, AListIsReadWithTheValuesOfItsOpeningWhileHandlersWrite) 
 
 TEST_F(GroupStatements, SqlOfAHandlerGetsTheValuesThatStillWaitForTheirScreenForm) {
   _FldS* neighbour = AddField({.group = u"CUST", .name = u"NEIGHBOUR"});
-  const std::function<void()> roads[] = {
+  const std::function<void()> ways[] = {
       [&] {
         FldFVSqlExecJoinF(nullptr, u"SELECT NAME INTO NEIGHBOUR FROM CUSTOMERS WHERE CITY=:TOWN AND ID>1", 0,
                           u"CUST", nullptr, 0);
@@ -75,18 +75,18 @@ TEST_F(GroupStatements, SqlOfAHandlerGetsTheValuesThatStillWaitForTheirScreenFor
       [&] { FldGrpCnvAllValToDbValF(u"CUST"), Type(neighbour, Stored(city_) == "Lyon" ? u"Ada" : u""); },
   };
   const char16_t* text = u"SELECT NAME,CITY FROM CUSTOMERS WHERE ID=1";
-  for (const auto& road : roads) {
+  for (const auto& way : ways) {
     for (bool of_group : {true, false}) {
       Type(city_, u"Paris"), Type(neighbour, u"");
       on_event_ = [&](uint32_t event, _FldS* field, void*) {
-        if (event == kEventFldAnswerChanged && field == name_) road();
+        if (event == kEventFldAnswerChanged && field == name_) way();
         return 0;
       };
       _FVSqlS* plain = of_group ? nullptr : FldSqlCompileAndSubstVarH(text, 0, u"CUST", 0, 0);
       EXPECT_EQ(plain ? FldSqlFetchToFldF(plain, nullptr, true) : DbFetchGrpF(Open(text, customers_), 15),
                 0u);
       FldCloseSqlHndF(plain);
-      EXPECT_EQ(Shown(city_) + Stored(city_) + Shown(neighbour), "LyonLyonAda") << &road - roads << of_group;
+      EXPECT_EQ(Shown(city_) + Stored(city_) + Shown(neighbour), "LyonLyonAda") << &way - ways << of_group;
     }
   }
 }
