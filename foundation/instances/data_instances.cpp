@@ -194,6 +194,12 @@ struct StartRow {
   bool counted = true;
 };
 
+template <void (*start)()>
+ResultCode NeverFailing(uint32_t) {
+  start();
+  return kSuccess;
+}
+
 // The order is fixed: modules find the blocks of those above them.
 constexpr StartRow kStartRows[] = {
     {MemInitTraceF, nullptr},
@@ -251,16 +257,8 @@ constexpr StartRow kStartRows[] = {
     {VswViewInitTaskF, u"VswView"},
     {ZipInitTaskF, u"Zip"},
     {siblings::FormInitTaskF, u"Form"},
-    {[](uint32_t) -> ResultCode {
-       KXGrp::InitTaskV();
-       return kSuccess;
-     },
-     u"KXGrp", When::kAlways, false},
-    {[](uint32_t) -> ResultCode {
-       MisInitAutoV();
-       return kSuccess;
-     },
-     u"ZQAUTO", When::kWithAutomation, false},
+    {NeverFailing<KXGrp::InitTaskV>, u"KXGrp", When::kAlways, false},
+    {NeverFailing<MisInitAutoV>, u"ZQAUTO", When::kWithAutomation, false},
     {siblings::MsmqInitTaskF, u"MQA", When::kWithMessageQueue},
 };
 

@@ -109,7 +109,8 @@ TEST_F(Looks, OfMenus) {
   SetWindowLongW(parent, GWL_STYLE, GetWindowLongW(parent, GWL_STYLE) | WS_CAPTION | WS_SYSMENU);
   SetWindowTextW(parent, u"Sales");
   SetMenu(parent, LoadMenuW(nullptr, 1));
-  QueueSteps({step::Type(u"fr"), [](const ModalInfo&) { ExpectPicture(nullptr, 3215830091); }, step::Close()});
+  QueueSteps(
+      {step::Type(u"fr"), [](const ModalInfo&) { ExpectPicture(nullptr, 3215830091); }, step::Close()});
   PressKey(VK_F10);
   Pump();
   EXPECT_EQ(StepsLeft(), 0u);
