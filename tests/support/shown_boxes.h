@@ -56,6 +56,7 @@ class ShownBoxes {
 
   static int32_t ShowForProcess(uint32_t, const char16_t* title, const char16_t* text, uint32_t style,
                                 uint32_t* answer) {
+    if (Program().redirection.message_box) return 1;
     *answer = static_cast<uint32_t>(Show(of_process_, nullptr, text, title, style));
     return 0;
   }

@@ -12,6 +12,7 @@
 #include "platform/modules.h"
 #include "platform/process.h"
 #include "program/runtime/instance.h"
+#include "tests/support/instance.h"
 #include "tests/support/settings.h"
 #include "tests/support/shown_boxes.h"
 #include "zqkrnl/err.h"
@@ -54,7 +55,7 @@ ResultCode FormatIntoBuffer(ModuleHandle module, uint32_t number, char16_t* outp
   return static_cast<ResultCode>(result);
 }
 
-class Messages : public testing::Test {
+class Messages : public WithInstance {
  protected:
   Messages() { PrgSetPrgNameV(u"Shop"); }
   ShownBoxes boxes_;
@@ -328,12 +329,11 @@ TEST_F(MessageBoxes, AskNobodyWithoutAMainWindow) {
 class Questions : public MessageBoxes {
  protected:
   Questions() {
-    MisExInitTaskH(nullptr, nullptr, nullptr, 0);
     MisFindCurMasterP()->main_window = this;
     Pending().atoms = {{u"$SAVE", u"Save?"}};
     boxes_.Take();
   }
-  ~Questions() override { MisCleanUpTaskV(0); }
+  ~Questions() override { MisFindCurMasterP()->main_window = nullptr; }
 };
 
 TEST_F(Questions, TellWhetherTheUserAgreed) {

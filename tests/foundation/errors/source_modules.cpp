@@ -96,6 +96,7 @@ TEST_F(InternalErrors, EndTheProcessWhenTheUserOrTheSettingsSaySo) {
 }
 
 TEST_F(InternalErrors, EndInAFewBoxesWhenTheReportItselfFails) {
+  DataInstance instance;
   static int boxes_shown;
   boxes_shown = 0;
   CurrentProgram()->redirection.message_box = [](void*, WindowHandle, const char16_t*, const char16_t*,

@@ -68,7 +68,7 @@ TEST(FrenchOrder, TakesLongTextsWithoutMemory) {
   EXPECT_EQ(InFrench(a.c_str(), b.c_str()), -1);
 }
 
-class ProgramOrder : public testing::Test {
+class ProgramOrder : public WithInstance {
  protected:
   ~ProgramOrder() override { Pending() = PendingAnswers(); }
   static int32_t Compare(uint32_t flags) {
