@@ -47,7 +47,6 @@ PendingAnswers& Pending() {
 #define PENDING_CLASSES(name) \
   void name(ModuleHandle) {}
 
-PENDING_START(CardInitTaskF)
 PENDING_START(GinstInitTaskF)
 PENDING_START(VinstInitTaskF)
 PENDING_START(ActInitTaskF)
@@ -84,7 +83,6 @@ PENDING_START(VswFrmInitTaskF)
 PENDING_START(VswViewInitTaskF)
 
 PENDING_PLAIN_END(ActCleanUpTaskV)
-PENDING_PLAIN_END(CardCleanUpTaskV)
 PENDING_PLAIN_END(CardCloseStdCursorsV)
 PENDING_PLAIN_END(ModDefCleanUpTaskV)
 PENDING_PLAIN_END(ModHtmlCleanUpTaskV)
@@ -219,11 +217,6 @@ _ListHeaderS* ModGetListHeaderPt(_ModuleS* module, uint32_t kind) {
 
 uint32_t GinstGetTypeU(_GrpInstS*) { return 0; }
 _CardGrpS* GinstGetCardGrpH(_GrpInstS*) { return nullptr; }
-ResultCode CardGrpGetSqlCmdF(_CardGrpS*, _DbConnectS**, uint32_t*, const char16_t**, const char16_t**,
-                             const char16_t**, const char16_t**) {
-  return kBadHandle;
-}
-_CardGrpS* CardGrpFindByGrpH(KXGrp*) { return nullptr; }
 KXGrp* GinstGetGrpH(_GrpInstS* instance) { return instance ? Pending().group_of_instances : nullptr; }
 _GrpInstS* GinstGetNextGInstH(_GrpInstS*) { return nullptr; }
 _GrpInstS* GinstGetActiveGInstOfGInstH(_GrpInstS*) { return nullptr; }

@@ -11,6 +11,7 @@
 #include "foundation/errors/internal_error.h"
 #include "foundation/instances/instance_table.h"
 #include "zqkrnl/attr.h"
+#include "zqkrnl/card.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/mem.h"
@@ -114,6 +115,7 @@ KXGrp::KXGrp(_ModuleS* module, const char16_t* name)
 }
 
 KXGrp::~KXGrp() {
+  CardGrpForgetGrpV(this);
   GinstDelAllGInstOfGrpV(this);
   if (_GrpTaskS* task = tasks.Current(); task && task->Find(name_) == this) {
     task->by_name.erase(task->FirstNotBefore(name_));

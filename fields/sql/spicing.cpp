@@ -11,6 +11,7 @@
 
 #include "environment/files/checked_reader.h"
 #include "fields/definitions/group.h"
+#include "fields/sql/spicing_texts.h"
 #include "foundation/errors/internal_error.h"
 #include "foundation/text/text_block.h"
 #include "siblings/xml.h"
@@ -34,17 +35,6 @@ using OwnedBlock = std::unique_ptr<Unit[], FreeBlock>;
 
 // ---- Making. All answer null without memory, and so does adding to a join that is null.
 
-// A record with room for so many characters behind it.
-template <class Record>
-Record* NewRecord(uint64_t room) {
-  return static_cast<Record*>(MemAllocP(sizeof(Record) + room * sizeof(char16_t)));
-}
-
-template <class Record>
-char16_t* RoomOf(Record* record) {
-  return reinterpret_cast<char16_t*>(record + 1);
-}
-
 // Copies the text without trailing blanks to the room, which moves on behind it.
 const char16_t* Store(char16_t*& room, Text text) {
   return std::exchange(room, room + CopyCut(room, text.size() + 1, TrimRight(text)) + 1);
@@ -55,29 +45,20 @@ void InitList(_ListHeaderS& list) {
   ListInitHeaderV(&list, offsetof(Item, next), kSinglyLinked, nullptr);
 }
 
-_GrpSqlSpicingInfoS* AllocSqlSpicingInfop(uint64_t room) {
-  auto* spicing = NewRecord<_GrpSqlSpicingInfoS>(room);
+_GrpSqlSpicingInfoS* WithEmptyLists(_GrpSqlSpicingInfoS* spicing) {
   if (!spicing) return nullptr;
   InitList<_JoinDefS>(spicing->joins);
   InitList<_ComputedFldS>(spicing->computed_fields);
   return spicing;
 }
 
-_GrpSqlSpicingInfoS* CreateSqlSpicingInfop(std::span<const char16_t* const, kSpicingTexts> statements) {
-  uint64_t size = 0;
-  for (const char16_t* text : statements) size += TextOrEmpty(text).size() + 1;
-  _GrpSqlSpicingInfoS* spicing = AllocSqlSpicingInfop(size);
-  if (!spicing) return nullptr;
-  char16_t* room = RoomOf(spicing);
-  for (uint32_t i = 0; i < kSpicingTexts; ++i) {
-    if (statements[i]) spicing->texts[i] = Store(room, statements[i]);
-  }
-  return spicing;
+_GrpSqlSpicingInfoS* CreateSqlSpicingInfop(SpicingTexts statements) {
+  return WithEmptyLists(NewSpicing<_GrpSqlSpicingInfoS>(statements, TrailingBlanks::kDrop));
 }
 
 _JoinDefS* AddJoinDefp(_GrpSqlSpicingInfoS& spicing, Text source_table, Text join_table, Text alias,
                        _JoinTypeE type) {
-  auto* join = NewRecord<_JoinDefS>(source_table.size() + join_table.size() + alias.size() + 3);
+  auto* join = NewRecordWithRoom<_JoinDefS>(source_table.size() + join_table.size() + alias.size() + 3);
   if (!join) return nullptr;
   char16_t* room = RoomOf(join);
   join->source_table = Store(room, source_table);
@@ -91,7 +72,7 @@ _JoinDefS* AddJoinDefp(_GrpSqlSpicingInfoS& spicing, Text source_table, Text joi
 }
 
 _JoinColS* AddJoinColp(_JoinDefS* join, Text source_column, Text join_column) {
-  auto* pair = join ? NewRecord<_JoinColS>(source_column.size() + join_column.size() + 2) : nullptr;
+  auto* pair = join ? NewRecordWithRoom<_JoinColS>(source_column.size() + join_column.size() + 2) : nullptr;
   if (!pair) return nullptr;
   char16_t* room = RoomOf(pair);
   pair->source_column = Store(room, source_column);
@@ -101,7 +82,7 @@ _JoinColS* AddJoinColp(_JoinDefS* join, Text source_column, Text join_column) {
 }
 
 _DestFldS* AddDestFldp(_JoinDefS* join, Text name) {
-  auto* destination = join ? NewRecord<_DestFldS>(0) : nullptr;
+  auto* destination = join ? NewRecordWithRoom<_DestFldS>(0) : nullptr;
   if (!destination) return nullptr;
   CopyCut(destination->name, TrimRight(name.substr(0, kMostFieldName)));
   ListAppendItemV(&join->destinations, destination);
@@ -109,7 +90,7 @@ _DestFldS* AddDestFldp(_JoinDefS* join, Text name) {
 }
 
 _ComputedFldS* AddComputedFldp(_GrpSqlSpicingInfoS& spicing, Text destination, Text expression, Text alias) {
-  auto* computed = NewRecord<_ComputedFldS>(expression.size() + alias.size() + 2);
+  auto* computed = NewRecordWithRoom<_ComputedFldS>(expression.size() + alias.size() + 2);
   if (!computed) return nullptr;
   char16_t* room = RoomOf(computed);
   CopyCut(computed->destination, TrimRight(destination));
@@ -126,12 +107,6 @@ constexpr Text kStatementNames[] = {u"SelectCmd", u"InsertCmd", u"UpdateCmd",
                                     u"DeleteCmd", u"OrderBy",   u"GroupBy"};
 constexpr Text kJoinTypeNames[] = {u"Inner", u"Left Outer", u"Right Outer", u"Full Outer", u"Cross"};
 
-// The size of the table when the name is not in it.
-size_t IndexOf(std::span<const Text> names, Text name) {
-  return std::ranges::find_if(names, [&](Text known) { return platform::EqualNoCase(known, name); }) -
-         names.begin();
-}
-
 class SpicingParser {
  public:
   // `room` is as long as the document, so that all its texts together fit.
@@ -142,7 +117,7 @@ class SpicingParser {
     while (xml_.PeekElemB()) {
       char16_t name[32];
       if (!xml_.ReadNameB(name, std::size(name))) return kBadParameter;
-      const size_t which = IndexOf(kStatementNames, name);
+      const size_t which = IndexOfName(kStatementNames, name);
       if (which == kSpicingTexts) break;
       xml_.SelectElemB();
       ReadText();
@@ -185,7 +160,7 @@ class SpicingParser {
         !ReadName(u"Type", type_name) || !ReadAttribute(u"DestField")) {
       return kBadParameter;
     }
-    const size_t type = IndexOf(kJoinTypeNames, type_name);
+    const size_t type = IndexOfName(kJoinTypeNames, type_name);
     if (type > kJoinCross) return kBadParameter;
     _JoinDefS* join = AddJoinDefp(spicing, source_table, join_table, alias, static_cast<_JoinTypeE>(type));
 
@@ -217,22 +192,6 @@ class SpicingParser {
 };
 
 // ---- Local files. The readers answer false when something was read past for lack of memory.
-
-_GrpSqlSpicingInfoS* ReadStatements(CheckedReader& reader) {
-  uint32_t lengths[kSpicingTexts];
-  uint64_t size = 0;
-  for (uint32_t& length : lengths) size += length = reader.Number<uint32_t>();
-  _GrpSqlSpicingInfoS* spicing =
-      reader.MayHold(size * sizeof(char16_t)) ? AllocSqlSpicingInfop(size) : nullptr;
-  if (!spicing) return nullptr;
-  char16_t* room = RoomOf(spicing);
-  for (uint32_t i = 0; i < kSpicingTexts; room += lengths[i++]) {
-    if (lengths[i] == 0) continue;
-    reader.Characters(lengths[i], {room, lengths[i]});
-    spicing->texts[i] = room;
-  }
-  return spicing;
-}
 
 bool ReadJoin(CheckedReader& reader, _GrpSqlSpicingInfoS& spicing) {
   Name rooms[3];
@@ -417,14 +376,10 @@ void KXGrp::SaveSqlSpicingInfoToUVltv(_BufFileS* file) const {
       characters(text.data(), text.size());
     }
   };
-  const auto length_of = [](const char16_t* text) {
-    return static_cast<uint32_t>(text ? Text(text).size() + 1 : 0);
-  };
 
   number(uint8_t{spicing_ != nullptr});
   if (spicing_) {
-    for (const char16_t* text : spicing_->texts) number(length_of(text));
-    for (const char16_t* text : spicing_->texts) characters(text, length_of(text));
+    WriteSpicingTexts(file, spicing_->texts);
     number(spicing_->joins.count);
     for (const _JoinDefS& join : ItemsOf<_JoinDefS>(spicing_->joins)) {
       texts({join.source_table, join.join_table, join.alias});
@@ -445,7 +400,7 @@ void KXGrp::SaveSqlSpicingInfoToUVltv(_BufFileS* file) const {
 ResultCode KXGrp::ReadSqlSpicingInfoFromUVltf(_BufFileS* file) {
   CheckedReader reader(file);
   const bool is_present = reader.Marker<uint8_t>();
-  ReplaceSpicing(is_present ? ReadStatements(reader) : nullptr);
+  ReplaceSpicing(is_present ? WithEmptyLists(ReadSpicing<_GrpSqlSpicingInfoS>(reader)) : nullptr);
   bool is_whole = !is_present || spicing_;
   if (spicing_) {
     constexpr uint32_t kThreeTexts = 3 * sizeof(uint16_t);

@@ -51,7 +51,7 @@ ZQ_API ResultCode CardInstEmptyCardF(_CardInstS* card, bool display);
 ZQ_API ResultCode CardInstReadCardFromDbF(_CardInstS* card, bool append, bool show_errors);
 // The root with that key, whose values are given in key order: as the fields hold them (`raw`), else in
 // program form. kBadParameter for another number of values, kNotFound when a record has no row.
-ZQ_API ResultCode CardInstReadCardFromDbUsingPKF(_CardInstS* card, const void* const* key, uint32_t count,
+ZQ_API ResultCode CardInstReadCardFromDbUsingPKF(_CardInstS* card, const char16_t* const* key, uint32_t count,
                                                  bool raw, bool show_errors);
 // Further rows of an open cursor become lines of the root. With `all` it goes on to the end, between the two
 // events of a read. kBadParameter for a cursor whose connection cannot fetch.
@@ -86,7 +86,7 @@ ZQ_API ResultCode CardInstDeleteCardFromDbF(_CardInstS* card, uint32_t* answer, 
 // `line` the lines that are found become current, without `instance` their instances active. kNotFound;
 // kBadParameter for another number of values.
 ZQ_API ResultCode CardInstFindItemUsingPKF(_CardInstS* card, _CardGrpS* card_group, uint32_t count,
-                                           const void* const* key, bool screen_form, bool display,
+                                           const char16_t* const* key, bool screen_form, bool display,
                                            bool undeleted_only, _GrpInstS** instance, uint32_t* line);
 // The instance of that card group below the current lines of its masters, or null.
 ZQ_API _GrpInstS* CardInstGetCurrentGInstH(_CardInstS* card, _CardGrpS* card_group);

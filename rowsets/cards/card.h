@@ -79,6 +79,7 @@ struct _CardInstS {
   bool delays_reads;  // the mode: what is in force while the card is read
   bool resets_itself;
   void* wrappers[3];
+  _CardDefS* listed_by;  // its definition, unless a host has taken it off the list
   _CardInstS *next, *previous;
 };
 
@@ -115,6 +116,13 @@ class TreeOf {
 // That of its field group; the stored one while it is unbound.
 inline const char16_t* GroupNameOf(const _CardGrpS& card_group) {
   return card_group.group ? card_group.group->GetNamePsz() : card_group.settings.group_name;
+}
+
+// Without one of their own: the card's name, and the class name of the field group.
+inline const char16_t* ClassNameOf(const _CardDefS& card) { return *card.class_name ? card.class_name : card.name; }
+inline const char16_t* ClassNameOf(const _CardGrpS& card_group) {
+  if (*card_group.settings.class_name) return card_group.settings.class_name;
+  return card_group.group ? card_group.group->GetClassNamePsz() : card_group.settings.group_name;
 }
 
 // The masters whose keys its table holds, as the statement builders take them ("ORD,LINE"): from the nearest
@@ -208,5 +216,6 @@ inline constexpr char16_t kXmlSequencePrefix[] = u"seq";  // before the name of 
 std::u16string CardElementName(const _CardDefS& card, bool class_names, const _XMLPrefixS& prefixes);
 std::u16string LineElementName(const _CardGrpS* card_group, const KXGrp& group, bool class_names,
                                const _XMLPrefixS& prefixes);
+std::u16string FieldElementName(const _FldS& field, bool class_names, const _XMLPrefixS& prefixes);
 
 }  // namespace cards
