@@ -294,14 +294,14 @@ ResultCode CardGrpGetInfoF(_CardGrpS* card_group, uint32_t* type, uint32_t* opti
 }
 
 bool CardGrpIsSelectiveUpdateB(_CardGrpS* card_group) {
-  return GetSetting(card_group, &CardGroupSettings::options, 0) & OPT_SELECTIVE;
+  return GetSetting(card_group, &CardGroupSettings::options, 0) & kGinstSelectiveUpdate;
 }
 
 ResultCode CardGrpSetSelectiveUpdateF(_CardGrpS* card_group, bool with_descendants, bool on) {
   if (!CardGrpIsHndValidB(card_group)) return kBadHandle;
   for (_CardGrpS& node : TreeOf(card_group)) {
     uint32_t& options = node.settings.options;
-    options = on ? options | OPT_SELECTIVE : options & ~OPT_SELECTIVE;
+    options = on ? options | kGinstSelectiveUpdate : options & ~kGinstSelectiveUpdate;
     if (!with_descendants) break;
   }
   return kSuccess;
@@ -392,7 +392,7 @@ ResultCode CardGrpRefreshFldF(_CardGrpS* card_group, bool with_descendants) {
 
 void CardGrpApplyDeleteOptimizationV(_CardGrpS* root) {
   if (!CardGrpIsHndValidB(root) || CardDefGetDeleteOptimizationU(root->card) == kDeleteByStatement) return;
-  for (_CardGrpS& card_group : TreeOf(root)) card_group.settings.options |= OPT_KEEP_DELETED;
+  for (_CardGrpS& card_group : TreeOf(root)) card_group.settings.options |= kGinstKeepsDeletedLines;
 }
 
 // ---- What may be done with its lines
