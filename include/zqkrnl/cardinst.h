@@ -57,7 +57,8 @@ ZQ_API ResultCode CardInstReadCardFromDbUsingPKF(_CardInstS* card, const char16_
 // events of a read. kBadParameter for a cursor whose connection cannot fetch.
 ZQ_API ResultCode CardInstFetchLinesFromDbF(_CardInstS* card, _FVSqlS* cursor, bool all, bool append);
 
-// What the event before a delayed read gets as its object. Any answer but 0 leaves the parts unread.
+// The event before a delayed read, and its object. Any answer but 0 leaves the parts unread.
+inline constexpr uint32_t kEventBeforeDelayedRead = 1239;
 struct _DelayReadInfoS {
   _GrpInstS* instance;
   _CardGrpS* card_group;  // null for all

@@ -74,10 +74,12 @@ struct _CardInstS {
   _GrpInstS* root;  // which clears this when it is deleted
   // The root's record as the database has it: delayed details are read under this key, whatever the user has
   // typed since. Only for a record root of a card with delayed card groups.
-  _GrpInstS* key_copy;
+  _GrpInstS* key_copy;  // ask cards::KeyCopyOf: it goes with its group, and a host can delete it
+  uint64_t key_copy_id;
   bool is_delaying;   // in force right now: new lines get no child for a delayed card group
   bool delays_reads;  // the mode: what is in force while the card is read
   bool resets_itself;
+  bool is_being_deleted;
   void* wrappers[3];
   _CardDefS* listed_by;  // its definition, unless a host has taken it off the list
   _CardInstS *next, *previous;
@@ -161,7 +163,17 @@ inline bool Allows(const _CardGrpS& card_group, LineOperation operation) {
       .value_or(AllowanceIn(card_group.card->restriction, operation) == true);
 }
 
+// ---- Modifications
+
+// Whether a value of a record is changed: in the fields while it is active, else in its row.
+bool IsRecordChanged(_GrpInstS& record);
+// Tracks the active instances of all groups below, after which the counters know what was typed. kBadHandle
+// when the instance is gone.
+ResultCode TrackDescendants(_GrpInstS& instance);
+
 // ---- Delayed reading
+
+_GrpInstS* KeyCopyOf(const _CardInstS& card);  // or null
 
 // Puts delayed reading in force, or out of it, for a scope. The card may be deleted meanwhile.
 class DelayScope {
@@ -193,10 +205,9 @@ class PathShown {
   ResultCode result() const { return result_; }
 
  private:
-  struct Moved {
-    _GrpInstS *ancestor, *was_active;
-    uint64_t former_line;  // its bookmark; 0 when the line stayed
-  };
+  struct Moved;
+  ResultCode Show(_GrpInstS& master, _GrpInstS& detail);
+
   std::vector<Moved> moved_;
   ResultCode result_ = kSuccess;
 };

@@ -28,6 +28,13 @@ Member MemberOf(Record* handle, Member Record::*member, std::type_identity_t<Mem
   return LiveOrNull<Record>(handle) ? handle->*member : for_bad_handle;
 }
 
+// In key order.
+inline std::vector<_FldS*> KeyFieldsOf(const KXGrp& group) {
+  std::vector<_FldS*> fields;
+  for (_FldS& field : FieldsOf(&group, kOnlyKeys)) fields.push_back(&field);
+  return fields;
+}
+
 // CardGrpExCreateCardGrpF, which see.
 ResultCode CreateCardGroup(_CardDefS* card, _CardGrpS* father, KXGrp* group, const CardGroupSettings& settings,
                            _DbConnectS* connection, _CardGrpS*& made);

@@ -13,7 +13,7 @@
 #include "siblings/xml.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/ginstfile.h"
-#include "zqkrnl/strcode.h"
+#include "zqkrnl/strhtml.h"
 
 using namespace cards;
 

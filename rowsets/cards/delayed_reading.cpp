@@ -1,0 +1,219 @@
+// Details that are read when they are first needed. An empty slot means "not read yet".
+//
+// A detail's SELECT binds the keys of its masters from their fields. So while it is read, the fields of each
+// master hold the line that leads to it, and those of a record root the key copy. Afterwards the user finds
+// all lines and edits as they were.
+#include <ranges>
+
+#include "rowsets/cards/registry.h"
+#include "rowsets/instances/instance.h"
+#include "rowsets/sql/sql.h"
+#include "zqkrnl/prg.h"
+
+using namespace cards;
+
+namespace {
+
+constexpr uint32_t kInstanceNotPutBack = Place(Module::cardinst, 20), kLineNotPutBack = Place(Module::cardinst, 21),
+                   kChildNotSelected = Place(Module::cardinst, 22);
+
+uint64_t CurrentBookmark(_GrpInstS& instance) {
+  return instance.current_line ? GinstGetLineBookmarkP(&instance, instance.current_line) : 0;
+}
+
+ResultCode SelectLine(_GrpInstS* list, uint32_t line, uint32_t options = 0) {
+  if (!list) return kBadHandle;
+  return line == list->current_line ? kSuccess : GinstExSelLineF(list, line, kSelectQuietly | options, 0);
+}
+
+// Nothing happens when the list or the line is gone.
+void PutLineBack(_GrpInstS* list, uint64_t bookmark, uint32_t options = 0) {
+  if (const uint32_t line = list && bookmark ? GinstGetLineIndexFromBookmarkU(list, bookmark) : 0)
+    Expect(SelectLine(list, line, options), kLineNotPutBack);
+}
+
+// Comes back to the current line at the end of the scope, unnoticed by scripts. Details that were read
+// meanwhile have become active in their groups, so those of that line are selected with it.
+class KeptLine {
+ public:
+  explicit KeptLine(_GrpInstS& instance)
+      : frozen_(&instance, kFreezeBoth), instance_(instance), bookmark_(CurrentBookmark(instance)) {}
+  ~KeptLine() { PutLineBack(instance_.Get(), bookmark_, kSelectChildren); }
+
+ private:
+  FrozenLineEvents frozen_;
+  InstanceRef instance_;
+  uint64_t bookmark_;
+};
+
+// ---- What is missing
+
+bool LacksAnything(_GrpInstS& instance);
+
+// Line 0 is the current one.
+bool LineLacks(_GrpInstS& instance, uint32_t line, const _CardGrpS* only, bool first_level) {
+  if (!instance.card_group) return false;
+  for (const _CardGrpS& card_group : ChildrenOf(*instance.card_group)) {
+    if (only && only != &card_group) continue;
+    _GrpInstS* child = GinstGetChildSlotH(instance, line, card_group.id);
+    if (!child || (!first_level && LacksAnything(*child))) return true;
+  }
+  return false;
+}
+
+bool LacksAnything(_GrpInstS& instance) {
+  if (instance.child_count == 0) return false;
+  if (instance.IsVertical()) return LineLacks(instance, 0, nullptr, false);
+  for (uint32_t line = 1; line <= instance.line_count; ++line) {
+    if (LineLacks(instance, line, nullptr, false)) return true;
+  }
+  return false;
+}
+
+// Calls `read` with each line current that lacks something, up to the first failure.
+template <class Read>
+ResultCode ForLinesThatLack(_GrpInstS& instance, Read read) {
+  if (instance.IsVertical()) return read();
+  if (ResultCode result = SettleLines(instance)) return result;
+  const InstanceRef living(instance);
+  const KeptLine kept(instance);
+  for (uint32_t line = 1; living && line <= instance.line_count; ++line) {
+    if (!LineLacks(instance, line, nullptr, false)) continue;
+    if (ResultCode result = SelectLine(&instance, line)) return result;
+    if (ResultCode result = living ? read() : kBadHandle) return result;
+  }
+  return living.Check();
+}
+
+// ---- Reading it
+
+ResultCode ReadNewChild(_GrpInstS& father, _CardGrpS& card_group) {
+  const InstanceRef child(GinstCreateCardRootH(father.card_instance, &father, &card_group));
+  if (!child) return kOutOfMemory;
+  _GrpInstS* key_copy = KeyCopyOf(*child.Get()->card_instance);
+  ResultCode result = key_copy ? GinstSelGInstF(key_copy) : kSuccess;
+  if (result == kSuccess) result = child ? rowsets::ReadDelayedChild(child.Get()) : kBadHandle;
+  if (result != kSuccess && child) GinstDeleteTreeF(*child.Get(), false, true);  // so that it is read anew
+  return result;
+}
+
+// The masters of the instance are in their fields already.
+ResultCode ReadBelowCurrentLine(_GrpInstS& instance, const _CardGrpS* only) {
+  const InstanceRef living(instance);
+  for (_CardGrpS& card_group : ChildrenOf(*instance.card_group)) {
+    if (only && only != &card_group) continue;
+    _GrpInstS* child = GinstGetChildSlotH(instance, 0, card_group.id);
+    if (child && !LacksAnything(*child)) continue;
+    // A record root need not be: the key copy stands in for it.
+    const bool is_replaced = !instance.father && KeyCopyOf(*instance.card_instance);
+    if (ResultCode result = is_replaced ? kSuccess : GinstSelGInstF(&instance)) return result;
+    if (!living || (child && !IsInstance(child))) return kBadHandle;
+    const ResultCode result = child ? ForLinesThatLack(*child, [&] { return ReadBelowCurrentLine(*child, nullptr); })
+                                    : ReadNewChild(instance, card_group);
+    if (result != kSuccess || !living) return result ? result : kBadHandle;
+  }
+  return kSuccess;
+}
+
+// The child of that line after reading it, or null.
+_GrpInstS* ReadMissingChild(_GrpInstS& instance, uint32_t id, uint32_t line) {
+  const InstanceRef living(instance);
+  InstanceRef child;
+  {
+    const KeptLine kept(instance);
+    if (line != 0 && SelectLine(&instance, line) != kSuccess) return nullptr;
+    if (!living) return nullptr;
+    _CardGrpS* card_group = CardGrpFindChildByIdH(instance.card_group, id);
+    if (!card_group || ReadDelayedParts(*instance.card_instance, instance, card_group, true) != kSuccess)
+      return nullptr;
+    if (living && instance.HasCurrentLine()) child = InstanceRef(GinstGetChildSlotH(instance, 0, id));
+  }
+  return child.Get();
+}
+
+}  // namespace
+
+// ---- The path to an instance
+
+struct PathShown::Moved {
+  InstanceRef master, was_active;
+  uint64_t former_line;  // its bookmark
+};
+
+PathShown::PathShown(_GrpInstS& instance) {
+  const InstanceRef living(instance);
+  for (_GrpInstS* detail = &instance; detail->father; detail = detail->father) {
+    result_ = Show(*detail->father, *detail);
+    if (result_ == kSuccess) result_ = living.Check();  // then all its masters live, too
+    if (result_ != kSuccess) return;
+  }
+}
+
+ResultCode PathShown::Show(_GrpInstS& master, _GrpInstS& detail) {
+  const uint64_t current = CurrentBookmark(master);
+  if (master.IsActive() && (master.IsVertical() || current == detail.father_bookmark)) return kSuccess;
+
+  const InstanceRef living(detail);
+  moved_.push_back({InstanceRef(master), InstanceRef(master.group->GetActiveGInstH()), current});
+  GinstFreezeLineEventI(&master, kFreezeOwn);
+  if (ResultCode result = GinstSelGInstF(&master)) return result;
+  if (!living || master.IsVertical()) return living.Check();
+  return SelectLine(&master, GinstGetFatherGInstLineU(&detail));
+}
+
+PathShown::~PathShown() {
+  for (const Moved& step : moved_ | std::views::reverse) {
+    PutLineBack(step.master.Get(), step.former_line);
+    if (step.was_active) Expect(GinstSelGInstF(step.was_active.Get()), kInstanceNotPutBack);
+    if (step.master) GinstUnfreezeLineEventI(step.master.Get(), kFreezeOwn, true);
+  }
+}
+
+// ---- The operations
+
+ResultCode cards::ReadDelayedParts(_CardInstS& card, _GrpInstS& instance, _CardGrpS* only, bool first_level) {
+  if (!instance.HasCurrentLine() || !LineLacks(instance, 0, only, first_level)) return kSuccess;
+  if (instance.card_instance != &card) return kBadParameter;
+  const InstanceRef living(instance);
+  const _DelayReadInfoS info = {&instance, only, first_level};
+  if (PrgTriggerEventUl(kEventBeforeDelayedRead, &info, nullptr) != 0) return kSuccess;
+  if (!living || !instance.HasCurrentLine()) return living.Check();
+
+  const FrozenLineEvents frozen(&instance, kFreezeBoth);
+  const DelayScope delay(card, first_level);
+  const PathShown path(instance);
+  if (path.result() != kSuccess) return path.result();
+  const KeptSelection of_root(GinstGetGrpH(KeyCopyOf(card)));
+  const KeptSelection of_instance(instance.group);
+  const ResultCode result = ReadBelowCurrentLine(instance, only);
+  // What the user types next must never go into the key copy.
+  if (living && GinstIsCurrentB(KeyCopyOf(card)) && card.root)
+    Expect(GinstSelGInstF(card.root), kInstanceNotPutBack);
+  return result;
+}
+
+ResultCode CardInstReadDelayCardF(_CardInstS* card, _GrpInstS* instance, _CardGrpS* card_group, bool first_level) {
+  if (!CardInstIsHndValidB(card)) return kBadHandle;
+  PrgClearErrorListV();
+  if (!instance) instance = card->root;
+  return IsInstance(instance) ? ReadDelayedParts(*card, *instance, card_group, first_level) : kBadHandle;
+}
+
+ResultCode CardInstReadDelayCardForAllLinesF(_CardInstS* card) {
+  _GrpInstS* root = CardInstGetRootGInstH(card);
+  if (!root) return kBadHandle;
+  PrgClearErrorListV();
+  return ForLinesThatLack(*root, [&] { return ReadDelayedParts(*card, *root, nullptr, false); });
+}
+
+_GrpInstS* GinstGetChildGInstH(_GrpInstS* instance, uint32_t id, uint32_t line, bool read_if_missing, bool select) {
+  if (!IsInstance(instance) || !instance->HasCurrentLine() || id >= instance->child_count) return nullptr;
+  if (instance->IsVertical()) line = 0;
+  if (line != 0 && !instance->HasLine(line)) return nullptr;
+  _GrpInstS* child = GinstGetChildSlotH(*instance, line, id);
+  if (!child && read_if_missing) child = ReadMissingChild(*instance, id, line);
+  if (!child || !select) return child;
+  const InstanceRef living(child);
+  Expect(GinstExSelGInstF(child, true, false), kChildNotSelected);
+  return living.Get();
+}

@@ -1,0 +1,202 @@
+// Card instances: making and deleting them, their properties, and finding lines in their trees.
+#include "rowsets/cards/registry.h"
+#include "rowsets/instances/instance.h"
+#include "zqkrnl/fldcnv.h"
+#include "zqkrnl/fldprop.h"
+#include "zqkrnl/ginstfind.h"
+#include "zqkrnl/ginstmod.h"
+#include "zqkrnl/strlang.h"
+
+using namespace cards;
+
+namespace {
+
+constexpr uint32_t kKeyCopyNotDeleted = Place(Module::cardinst, 1), kRootNotDeleted = Place(Module::cardinst, 2),
+                   kNotFreed = Place(Module::cardinst, 3);
+
+// False after a failure; the card may be gone then.
+bool MakeInstances(_CardInstS& card) {
+  const DelayScope delay(card, true);
+  _GrpInstS* root = GinstCreateCardRootH(&card, nullptr, nullptr);
+  if (!root || !CardInstIsHndValidB(&card)) return false;
+  card.root = root;
+  if (!card.definition->has_delayed_groups || !root->IsVertical()) return true;
+
+  _GrpInstS* key_copy =
+      GinstExCreateGInstH(root->GroupName(), kVerticalInstance, kGinstKeepsDbValues, false, 0, 0, 0);
+  if (!key_copy || !CardInstIsHndValidB(&card)) return false;
+  card.key_copy = key_copy;
+  card.key_copy_id = key_copy->unique_id;
+  return true;
+}
+
+ResultCode SetFlag(_CardInstS* card, bool _CardInstS::*flag, bool on) {
+  if (!CardInstIsHndValidB(card)) return kBadHandle;
+  card->*flag = on;
+  return kSuccess;
+}
+
+// ---- Finding
+
+bool IsOfCard(_CardGrpS* card_group, _CardInstS* card) {
+  return CardInstIsHndValidB(card) && CardGrpGetCardDefH(card_group) == card->definition;
+}
+
+struct KeyPart {
+  std::vector<_FldS*> fields;
+  const char16_t* const* values;
+  bool screen_form;
+};
+
+// The searches of lists know no line in a record.
+ResultCode MatchRecord(_GrpInstS& record, const KeyPart& key) {
+  for (size_t i = 0; i < key.fields.size(); ++i) {
+    _FldS* field = key.fields[i];
+    if (field->type == kFldRaw || !key.values[i]) return kBadParameter;
+    WorkText held(field->value_size), converted(field->value_size);
+    char16_t* const buffer = held.data();
+    if (ResultCode result = GinstExLoadFldValF(&record, 1, 1, &field, &buffer, nullptr)) return result;
+    const char16_t* wanted = key.values[i];
+    if (!key.screen_form) {
+      if (FldCnvValFromProgToExtWithFldF(field, wanted, converted.data()) != kSuccess) return kNotFound;
+      wanted = converted.data();
+    }
+    if (NameOf(buffer, held.length()) != TrimRight(wanted)) return kNotFound;
+  }
+  return kSuccess;
+}
+
+// `line` as for GinstFindItemF.
+ResultCode FindOnLevel(_GrpInstS& instance, const KeyPart& key, bool display, bool undeleted_only,
+                       uint32_t* line) {
+  if (instance.IsVertical() || key.fields.empty()) {
+    if (line) *line = GinstGetCurLineU(&instance);
+    return MatchRecord(instance, key);
+  }
+  const std::vector<uint32_t> methods(key.fields.size(), kCompareByCode);
+  const auto find = undeleted_only ? GinstFindUndelItemF : GinstFindItemF;
+  return find(&instance, 1, static_cast<uint32_t>(methods.size()), key.fields.data(), methods.data(),
+              key.values, key.screen_form, false, display, line);
+}
+
+}  // namespace
+
+// ---- Making and deleting
+
+bool CardInstIsHndValidB(const void* card) { return HasTag(card, &_CardInstS::tag, _CardInstS::kTag); }
+
+_CardInstS* CardInstCreateH(_CardDefS* definition) {
+  _CardGrpS* root = CardDefGetRootCardGrpH(definition);
+  if (!root || !root->group) return nullptr;
+  CardGrpApplyDeleteOptimizationV(root);
+  auto* card = static_cast<_CardInstS*>(MemAllocP(sizeof(_CardInstS)));
+  if (!card) return nullptr;
+  card->tag = _CardInstS::kTag;
+  card->definition = definition;
+  card->delays_reads = true;
+  card->resets_itself = true;
+  CardDefAddCardInstF(definition, card);  // first: that freezes the tree against the handlers of events
+  if (MakeInstances(*card)) return card;
+  CardInstDelCardInstF(card);
+  return nullptr;
+}
+
+ResultCode CardInstDelCardInstF(_CardInstS* card) {
+  if (!CardInstIsHndValidB(card)) return kBadHandle;
+  // A sink or handler that runs meanwhile may ask for it once more.
+  if (std::exchange(card->is_being_deleted, true)) return kSuccess;
+  if (_GrpInstS* key_copy = KeyCopyOf(*card)) Expect(GinstDelGInstF(key_copy, false), kKeyCopyNotDeleted);
+  if (IsInstance(card->root)) Expect(GinstDelGInstF(card->root, false), kRootNotDeleted);
+  WrpDetachFromWrapperV(&instance_wrappers, card->wrappers);
+  CardDefRemoveCardInstF(card->listed_by, card);
+  card->tag = 0;
+  Expect(MemFreeF(card), kNotFreed);
+  return kSuccess;
+}
+
+_GrpInstS* cards::KeyCopyOf(const _CardInstS& card) {
+  return IsInstance(card.key_copy) && card.key_copy->unique_id == card.key_copy_id ? card.key_copy : nullptr;
+}
+
+// ---- Properties
+
+_CardDefS* CardInstGetCardDefH(_CardInstS* card) { return MemberOf(card, &_CardInstS::definition); }
+_GrpInstS* CardInstGetRootGInstH(_CardInstS* card) { return MemberOf(card, &_CardInstS::root); }
+_CardInstS* CardInstGetNextCardInstH(_CardInstS* card) { return MemberOf(card, &_CardInstS::next); }
+
+bool CardInstIsDelayReadingActiveB(_CardInstS* card) { return MemberOf(card, &_CardInstS::delays_reads); }
+ResultCode CardInstSetDelayReadingModeF(_CardInstS* card, bool on) {
+  return SetFlag(card, &_CardInstS::delays_reads, on);
+}
+
+bool CardInstIsAutoResetB(_CardInstS* card) { return MemberOf(card, &_CardInstS::resets_itself); }
+ResultCode CardInstSetAutoResetF(_CardInstS* card, bool on) { return SetFlag(card, &_CardInstS::resets_itself, on); }
+
+uint32_t CardInstGetMaxLinesToReadU(_CardInstS* card) {
+  return GinstGetMaxLinesToReadU(CardInstGetRootGInstH(card));
+}
+ResultCode CardInstSetMaxLinesToReadF(_CardInstS* card, uint32_t most_lines) {
+  return GinstSetMaxLinesToReadF(CardInstGetRootGInstH(card), most_lines);
+}
+bool CardInstIsAllLineReadB(_CardInstS* card) { return GinstIsAllLineReadB(CardInstGetRootGInstH(card)); }
+ResultCode CardInstResetStateOfAllLineF(_CardInstS* card) {
+  return GinstResetStateOfAllLineF(CardInstGetRootGInstH(card));
+}
+ResultCode CardInstCheckRestrictionF(_CardInstS* card) {
+  return GinstCheckRestrictionF(CardInstGetRootGInstH(card));
+}
+bool CardInstIsModifiedB(_CardInstS* card) { return GinstIsGInstOrChildModifiedB(CardInstGetRootGInstH(card)); }
+ResultCode CardInstEmptyCardF(_CardInstS* card, bool display) {
+  return GinstEmptyGInstF(CardInstGetRootGInstH(card), true, display);
+}
+
+// ---- Finding
+
+ResultCode CardInstFindItemUsingPKF(_CardInstS* card, _CardGrpS* card_group, uint32_t count,
+                                    const char16_t* const* key, bool screen_form, bool display,
+                                    bool undeleted_only, _GrpInstS** instance, uint32_t* line) {
+  if (instance) *instance = nullptr;
+  if (line) *line = 0;
+  if (!IsOfCard(card_group, card)) return kBadHandle;
+  std::vector<uint32_t> ids;  // from the root down
+  uint32_t key_fields = 0;
+  for (const _CardGrpS* level = card_group; level; level = level->father) {
+    ids.insert(ids.begin(), level->id);
+    if (level->group) key_fields += level->group->GetNbOfPrimKeyFldU();
+  }
+  if (count != key_fields || count == 0 || !key) return kBadParameter;
+
+  InstanceRef found(card->root);
+  uint32_t found_line = 0;
+  std::span<const char16_t* const> values(key, count);
+  for (size_t level = 0; level < ids.size(); ++level) {
+    if (level > 0) found = InstanceRef(GinstGetChildGInstH(found.Get(), ids[level], found_line, true, !instance));
+    if (!found) return kNotFound;
+    const KeyPart part = {KeyFieldsOf(*found.Get()->group), values.data(), screen_form};
+    if (part.fields.size() > values.size()) return kBadParameter;  // a handler has added a key field
+    values = values.subspan(part.fields.size());
+    if (ResultCode result = FindOnLevel(*found.Get(), part, display, undeleted_only, line ? &found_line : nullptr))
+      return result;
+  }
+  if (instance) *instance = found.Get();
+  if (line) *line = found_line;
+  return found.Check();
+}
+
+_GrpInstS* CardInstGetCurrentGInstH(_CardInstS* card, _CardGrpS* card_group) {
+  if (!IsOfCard(card_group, card)) return nullptr;
+  if (!card_group->father) return card->root;
+  const uint32_t id = card_group->id;
+  return GinstGetChildGInstH(CardInstGetCurrentGInstH(card, card_group->father), id, 0, true, false);
+}
+
+// ---- Wrappers
+
+void CardInstRegisterWrapperV(uint32_t kind, void* (*create)(void*), void (*detach)(void*),
+                              void (*add_reference)(void*), void (*release)(void*)) {
+  WrpRegisterWrapperV(&instance_wrappers, kind, create, detach, add_reference, release);
+}
+
+void* CardInstGetWrapperObjP(_CardInstS* card, uint32_t kind) {
+  return CardInstIsHndValidB(card) ? WrpGetWrapperObjP(card, &instance_wrappers, kind, card->wrappers) : nullptr;
+}

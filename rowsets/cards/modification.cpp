@@ -1,0 +1,271 @@
+// What was modified in a tree of instances, whether that was allowed, and the reset after a save.
+//
+// Each question first has the lines in the fields tracked; from there on the counters alone answer it, and
+// tell a walk where to look and when to stop.
+#include "rowsets/cards/registry.h"
+#include "rowsets/instances/instance.h"
+#include "siblings/trace.h"
+#include "zqkrnl/fldcnv.h"
+#include "zqkrnl/fldprop.h"
+#include "zqkrnl/ginstmod.h"
+
+using namespace cards;
+
+namespace {
+
+constexpr uint32_t kRowNotRead = Place(Module::GINST, 600), kLinesLeftModified = Place(Module::GINST, 601);
+
+// Whether it still lives.
+bool Track(_GrpInstS& instance) {
+  if (!instance.IsActive()) return true;
+  const InstanceRef living(instance);
+  GinstTrackActiveLineF(&instance, ScriptsWantKeyEvents());
+  return bool(living);
+}
+
+uint32_t ModifiedInTree(const _GrpInstS& instance) { return instance.ModifiedLines() + instance.modified_descendants; }
+
+// Of a list, as it was last tracked.
+uint32_t StateOfLine(_GrpInstS& list, uint32_t line) {
+  return line == list.current_line && list.IsActive() ? list.state : VinstGetStateU(*list.rowset, line);
+}
+
+bool IsOnEmptyNewLine(_GrpInstS& instance) {
+  return instance.inserted_lines > 0 && instance.current_line != 0 &&
+         StateOfLine(instance, instance.current_line) == kLineInserted && GinstIsLineEmptyB(&instance);
+}
+
+uint32_t CountEmptyNewLinesBelow(_GrpInstS& instance) {
+  if (instance.modified_descendants == 0 || !instance.HasCurrentLine()) return 0;
+  uint32_t count = 0;
+  for (const InstanceRef& child : ChildrenOfLine(instance, 0)) {
+    if (child) count += CountEmptyNewLinesBelow(*child.Get());
+    if (!child || !IsOnEmptyNewLine(*child.Get()) || !child) continue;
+    ++count;
+    siblings::TraceWriteV(ChannelOf(InstanceChannel::kDirty), 1, u"GroupInstance %h (%s) contains an empty line\n",
+                          {child.Get(), child.Get()->GroupName()});
+  }
+  return count;
+}
+
+// The children with modifications in their trees, of the lines whose state is `last_state` at most.
+std::vector<InstanceRef> ModifiedChildren(_GrpInstS& instance, uint32_t last_state) {
+  std::vector<InstanceRef> children;
+  const uint32_t first = instance.IsVertical() ? 0 : 1;
+  int64_t unseen = instance.modified_descendants;
+  for (uint32_t line = first; line <= instance.line_count && unseen > 0; ++line) {
+    for (uint32_t slot = 0; slot < instance.child_count; ++slot) {
+      _GrpInstS* child = GinstGetChildSlotH(instance, line, slot);
+      if (!child || ModifiedInTree(*child) == 0) continue;
+      unseen -= ModifiedInTree(*child);
+      if (instance.IsVertical() || StateOfLine(instance, line) <= last_state) children.emplace_back(child);
+    }
+  }
+  return children;
+}
+
+// ---- Allowances
+
+ResultCode CheckTree(_GrpInstS& instance) {
+  const InstanceRef living(instance);
+  if (!GinstIsGInstOrChildModifiedB(&instance)) return living.Check();
+  if ((instance.inserted_lines > 0 && !GinstAllowInsertLineB(&instance)) ||
+      (instance.deleted_lines > 0 && !GinstAllowDeleteLineB(&instance)) ||
+      (instance.changed_lines > 0 && !GinstAllowChangeLineB(&instance))) {
+    return kProtectionViolation;
+  }
+  for (const InstanceRef& child : ModifiedChildren(instance, kLineChanged)) {
+    if (ResultCode result = child ? CheckTree(*child.Get()) : kSuccess) return result;
+  }
+  return kSuccess;
+}
+
+// ---- Resets
+
+ResultCode ResetLine(_GrpInstS& list, uint32_t line, TemporarySelection& selection) {
+  ResultCode result = GinstExSelLineF(&list, line, 0, 0);
+  if (result == kSuccess) result = selection.Resume();
+  if (result != kSuccess) return result;
+  FldGrpCnvAllValToDbValF(list.GroupName());
+  result = selection.Resume();
+  return result ? result : GinstExSetLineStateF(&list, kLineUnchanged, false, false);
+}
+
+ResultCode ResetList(_GrpInstS& list, TemporarySelection& selection) {
+  const InstanceRef living(list);
+  const uint32_t current = list.current_line;
+  const uint32_t kept = IsOnEmptyNewLine(list) ? 1 : 0;
+  ResultCode result = living.Check();
+  for (uint32_t line = 1;
+       result == kSuccess && line <= list.line_count && list.changed_lines + list.inserted_lines > kept; ++line) {
+    const uint32_t state = StateOfLine(list, line);
+    if (state == kLineUnchanged || state == kLineDeleted || (kept && line == current)) continue;
+    result = ResetLine(list, line, selection);
+    if (!living) return kBadHandle;
+  }
+  if (living && list.HasLine(current) && current != list.current_line) {
+    const ResultCode of_coming_back = GinstExSelLineF(&list, current, 0, 0);
+    if (result == kSuccess) result = of_coming_back;
+  }
+  if (result == kSuccess) result = GinstEmptyDelLineListF(living.Get());
+  if (result == kSuccess && living && list.ModifiedLines() != kept) ReportAndBreak(kBadRecord, kLinesLeftModified);
+  return result;
+}
+
+ResultCode ResetOwnLines(_GrpInstS& instance) {
+  TemporarySelection selection(instance);
+  if (selection.failure()) return selection.failure();
+  return instance.IsVertical() ? GinstExSetLineStateF(&instance, kLineUnchanged, false, false)
+                               : ResetList(instance, selection);
+}
+
+// What lies below deleted lines goes with them.
+ResultCode ResetTree(_GrpInstS& instance) {
+  if (!instance.IsDbBound()) return kSuccess;
+  const InstanceRef living(instance);
+  for (const InstanceRef& child : ModifiedChildren(instance, kLineInserted)) {
+    if (ResultCode result = child ? ResetTree(*child.Get()) : kSuccess) return result;
+  }
+  if (GinstGetGInstStateU(living.Get()) != 0) {
+    if (ResultCode result = ResetOwnLines(instance)) return result;
+  }
+  if (!living) return kBadHandle;
+  instance.changed_since_reset = false;
+  GinstCheckConsistencyV(&instance, CheckSource::kResetAllStates);
+  return kSuccess;
+}
+
+ResultCode ResetCurrentLine(_GrpInstS& instance, bool with_children) {
+  const InstanceRef living(instance);
+  const bool is_list = instance.IsHorizontal();
+  const bool key_events = is_list && ScriptsWantKeyEvents();
+  if (is_list && StateOfLine(instance, instance.current_line) == kLineDeleted) {
+    // A new line is the only kind that leaves no trace.
+    if (ResultCode result = GinstExSetLineStateF(&instance, kLineInserted, key_events, true)) return result;
+    return GinstExDelLineF(living.Get(), 0, 0);
+  }
+  if (ResultCode result = GinstExSetLineStateF(&instance, kLineUnchanged, key_events, is_list)) return result;
+  if (!with_children || !living) return living.Check();
+  for (const InstanceRef& child : ChildrenOfLine(instance, 0)) {
+    if (ResultCode result = GinstResetStateOfAllLineF(child.Get())) return result;
+  }
+  return kSuccess;
+}
+
+}  // namespace
+
+bool cards::IsRecordChanged(_GrpInstS& record) {
+  if (record.IsActive()) return FldGrpIsAnyValChgB(record.GroupName());
+  std::vector<_FldS*> fields;
+  for (_FldS& field : FieldsOf(record.group, kSkipOutOfLine)) fields.push_back(&field);
+  if (fields.empty()) return false;
+  std::vector<uint32_t> states(fields.size());
+  const ResultCode result =
+      VinstLoadFldValF(record.Storage(), record.StoredLine(), fields, nullptr, states.data(), false);
+  if (!Expect(result, kRowNotRead)) return true;  // rather one save too many
+  return std::ranges::any_of(states, [](uint32_t state) { return state & kValChanged; });
+}
+
+ResultCode cards::TrackDescendants(_GrpInstS& instance) {
+  const InstanceRef living(instance);
+  for (const _CardGrpS& card_group : TreeOf(instance.card_group)) {
+    _GrpInstS* active = card_group.group ? card_group.group->GetActiveGInstH() : nullptr;
+    const bool is_below = active && &card_group != instance.card_group && active->card_group == &card_group &&
+                          active->card_instance == instance.card_instance;
+    if (is_below) Track(*active);
+    if (!living) return kBadHandle;
+  }
+  return kSuccess;
+}
+
+// ---- Questions
+
+uint32_t GinstGetGInstStateU(_GrpInstS* instance) {
+  if (!IsInstance(instance) || !instance->IsDbBound() || !Track(*instance)) return 0;
+  const InstanceRef living(instance);
+  const bool has_lone_empty_line = instance->inserted_lines == 1 && IsOnEmptyNewLine(*instance);
+  if (!living) return 0;
+  uint32_t state = 0;
+  if (instance->changed_lines > 0) state |= kHasChangedLines;
+  if (instance->inserted_lines > 0 && !has_lone_empty_line) state |= kHasInsertedLines;
+  if (instance->deleted_lines > 0) state |= kHasDeletedLines;
+  GinstCheckConsistencyV(instance, CheckSource::kInstanceState);
+  return state;
+}
+
+bool GinstIsChildModifiedB(_GrpInstS* instance, bool without_empty_lines) {
+  if (!IsInstance(instance) || TrackDescendants(*instance) != kSuccess) return false;
+  const InstanceRef living(instance);
+  const siblings::TraceChannel* channel = ChannelOf(InstanceChannel::kDirty);
+  const uint32_t empty_lines =
+      without_empty_lines || siblings::TraceIsEnabled(channel) ? CountEmptyNewLinesBelow(*instance) : 0;
+  if (!living) return false;
+  const bool is_modified = instance->modified_descendants != (without_empty_lines ? empty_lines : 0);
+  siblings::TraceWriteV(
+      channel, 1, u"Child of groupInstance %h (%s) is %sdirty. (%d upd/%d empty line(s)\n",
+      {instance, instance->GroupName(), is_modified ? u"" : u"not ", instance->modified_descendants, empty_lines});
+  return is_modified;
+}
+
+bool GinstIsLineChildModifiedB(_GrpInstS* instance, uint32_t line) {
+  if (!IsInstance(instance) || TrackDescendants(*instance) != kSuccess) return false;
+  if (instance->IsVertical()) line = 0;
+  if (instance->modified_descendants == 0 || !instance->HasCurrentLine() || line > instance->line_count)
+    return false;
+  for (uint32_t slot = 0; slot < instance->child_count; ++slot) {
+    const _GrpInstS* child = GinstGetChildSlotH(*instance, line, slot);
+    if (child && ModifiedInTree(*child) > 0) return true;
+  }
+  return false;
+}
+
+bool GinstIsLineOrChildModifiedB(_GrpInstS* instance, uint32_t line) {
+  if (!IsInstance(instance)) return false;
+  if (instance->IsVertical()) return IsRecordChanged(*instance) || GinstIsLineChildModifiedB(instance, 0);
+  const bool is_current = line == 0 || line == instance->current_line;
+  if (is_current && !Track(*instance)) return false;
+  if (line == 0) line = instance->current_line;
+  if (!instance->HasLine(line)) return false;
+  return StateOfLine(*instance, line) != kLineUnchanged || GinstIsLineChildModifiedB(instance, line);
+}
+
+bool GinstIsModifiedB(_GrpInstS* instance) { return GinstIsLineOrChildModifiedB(instance, 0); }
+
+bool GinstIsGInstOrChildModifiedB(_GrpInstS* instance) {
+  if (!IsInstance(instance)) return false;
+  const bool has_own = instance->IsVertical() ? IsRecordChanged(*instance) : GinstGetGInstStateU(instance) != 0;
+  return has_own || GinstIsChildModifiedB(instance, false);
+}
+
+bool GinstIsGInstChgSinceResetB(_GrpInstS* instance) {
+  return IsInstance(instance) && Track(*instance) && instance->changed_since_reset;
+}
+
+ResultCode GinstCheckRestrictionF(_GrpInstS* instance) {
+  if (!IsInstance(instance) || !Track(*instance)) return kBadHandle;
+  if (ResultCode result = TrackDescendants(*instance)) return result;
+  return CheckTree(*instance);
+}
+
+// ---- Resets
+
+ResultCode GinstResetStateOfAllLineF(_GrpInstS* instance) {
+  if (!IsInstance(instance)) return kBadHandle;
+  ResultCode result = kBadHandle;
+  {
+    const FrozenLineEvents frozen(instance, kFreezeBoth);
+    // Its own line first: a change of key copies the details.
+    if (Track(*instance) && TrackDescendants(*instance) == kSuccess) result = ResetTree(*instance);
+  }
+  GinstCheckConsistencyV(instance, CheckSource::kResetLineState);
+  return result;
+}
+
+ResultCode GinstResetStateOfALineF(_GrpInstS* instance, bool with_children) {
+  if (!IsInstance(instance)) return kBadHandle;
+  if (!instance->HasCurrentLine()) return kSuccess;
+  const InstanceRef living(instance);
+  const ResultCode result = ResetCurrentLine(*instance, with_children);
+  GinstCheckConsistencyV(living.Get(), CheckSource::kResetStatesBelow);
+  return result;
+}
