@@ -1,5 +1,5 @@
-// The six texts with which the spicing of a field group and that of a card group begin. A record is one kernel
-// block: it has a member `texts`, and they lie behind it. In a local file:
+// The six texts with which the spicing of a field group and that of a card group begin. A record is one
+// kernel block: it has a member `texts`, and they lie behind it. In a local file:
 //
 //   6 x u32 length with the terminator, 0 for none | the texts with their terminators
 #pragma once

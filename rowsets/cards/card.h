@@ -121,7 +121,9 @@ inline const char16_t* GroupNameOf(const _CardGrpS& card_group) {
 }
 
 // Without one of their own: the card's name, and the class name of the field group.
-inline const char16_t* ClassNameOf(const _CardDefS& card) { return *card.class_name ? card.class_name : card.name; }
+inline const char16_t* ClassNameOf(const _CardDefS& card) {
+  return *card.class_name ? card.class_name : card.name;
+}
 inline const char16_t* ClassNameOf(const _CardGrpS& card_group) {
   if (*card_group.settings.class_name) return card_group.settings.class_name;
   return card_group.group ? card_group.group->GetClassNamePsz() : card_group.settings.group_name;

@@ -15,8 +15,8 @@ using namespace cards;
 
 namespace {
 
-constexpr uint32_t kRootNotSelected = Place(Module::cardinst, 10), kKeyNotCopied = Place(Module::cardinst, 11),
-                   kNoLineForKey = Place(Module::cardinst, 12);
+constexpr uint32_t kRootNotSelected = Place(Module::cardinst, 10),
+                   kKeyNotCopied = Place(Module::cardinst, 11), kNoLineForKey = Place(Module::cardinst, 12);
 
 enum class Root { kAny, kRecord, kList };
 
@@ -54,7 +54,8 @@ class TemporaryWhere {
  public:
   TemporaryWhere(_CardGrpS& card_group, const char16_t* clause) : card_group_(&card_group) {
     char16_t*& select = card_group.statements[kSpicingSelect];
-    if (char16_t* changed = StrSetWhereClausePsz(select, clause)) original_.reset(std::exchange(select, changed));
+    if (char16_t* changed = StrSetWhereClausePsz(select, clause))
+      original_.reset(std::exchange(select, changed));
   }
   ~TemporaryWhere() {
     if (original_ && CardGrpIsHndValidB(card_group_))
@@ -83,7 +84,8 @@ std::vector<std::u16string> CopyKey(const std::vector<_FldS*>& fields, const cha
   return values;
 }
 
-// The SELECT binds the key fields, which must be the root's own: any other line would take the key as an edit.
+// The SELECT binds the key fields, which must be the root's own: any other line would take the key as an
+// edit.
 ResultCode PutKey(const InstanceRef& root, const std::vector<_FldS*>& fields,
                   const std::vector<std::u16string>& values, bool raw) {
   if (ResultCode result = GinstSelGInstF(root.Get())) return root ? result : kBadHandle;
@@ -95,8 +97,9 @@ ResultCode PutKey(const InstanceRef& root, const std::vector<_FldS*>& fields,
     if (!root) return kBadHandle;
     if (!root.Get()->IsActive()) return kInstanceNotSelected;
     const char16_t* value = values[i].c_str();
-    const ResultCode result = raw ? FldChgRawValF(nullptr, fields[i], value, true, kReasonTyped)
-                                  : FldSptSetPrgValueF(nullptr, fields[i], 0, value, true, kReasonTyped, false);
+    const ResultCode result =
+        raw ? FldChgRawValF(nullptr, fields[i], value, true, kReasonTyped)
+            : FldSptSetPrgValueF(nullptr, fields[i], 0, value, true, kReasonTyped, false);
     if (result != kSuccess) return result;
   }
   return root.Check();
@@ -106,7 +109,8 @@ ResultCode ReadByKeyInFields(const InstanceRef& root, bool show_errors) {
   _CardGrpS& card_group = *root.Get()->card_group;
   if (!card_group.statements[kSpicingSelect]) return kSqlCommandNotFound;
   char16_t* built;
-  const ResultCode result = CardBuildWhereClauseF(&card_group, root.Get()->GroupName(), u"", true, true, true, &built);
+  const ResultCode result =
+      CardBuildWhereClauseF(&card_group, root.Get()->GroupName(), u"", true, true, true, &built);
   if (result != kSuccess) return result;
   const OwnedBlock<char16_t> clause(built);
   const TemporaryWhere where(card_group, clause.get());
@@ -139,8 +143,8 @@ ResultCode CardInstReadCardFromDbF(_CardInstS* card, bool append, bool show_erro
   return ReadTree(root, append, show_errors);
 }
 
-ResultCode CardInstReadCardFromDbUsingPKF(_CardInstS* card, const char16_t* const* key, uint32_t count, bool raw,
-                                          bool show_errors) {
+ResultCode CardInstReadCardFromDbUsingPKF(_CardInstS* card, const char16_t* const* key, uint32_t count,
+                                          bool raw, bool show_errors) {
   const InstanceRef root(CardInstGetRootGInstH(card));
   if (!root) return kBadHandle;
   const std::vector<_FldS*> fields = KeyFieldsOf(*card->root->group);
@@ -159,7 +163,8 @@ ResultCode CardInstFetchLinesFromDbF(_CardInstS* card, _FVSqlS* cursor, bool all
   const InstanceRef root(CardInstGetRootGInstH(card));
   if (!root) return kBadHandle;
   if (!DbCanFetchB(cursor)) return kBadParameter;
-  if (all && PrgTriggerEventUl(kEventBeforeCardRead, EventObjectOf(*card->root), nullptr) != 0) return kSuccess;
+  if (all && PrgTriggerEventUl(kEventBeforeCardRead, EventObjectOf(*card->root), nullptr) != 0)
+    return kSuccess;
   if (!root) return kBadHandle;
   {
     const DelayScope delay(*card, card->delays_reads);

@@ -307,13 +307,16 @@ bool CardDefIsSqlCmdBuiltB(_CardDefS* card) { return MemberOf(card, &_CardDefS::
 ResultCode CardDefRefreshChoiceListF(_CardDefS* card) {
   if (ResultCode result = CheckRoot(card)) return result;
   for (_CardGrpS& card_group : TreeOf(card->root)) {
-    if (ResultCode result = card_group.group ? card_group.group->RefreshChoiceListF() : kSuccess) return result;
+    if (ResultCode result = card_group.group ? card_group.group->RefreshChoiceListF() : kSuccess)
+      return result;
     if (!CardGrpIsHndValidB(&card_group)) return kBadHandle;  // a handler has deleted it
   }
   return kSuccess;
 }
 
-ResultCode CardDefRefreshFldF(_CardDefS* card) { return CardGrpRefreshFldF(CardDefGetRootCardGrpH(card), true); }
+ResultCode CardDefRefreshFldF(_CardDefS* card) {
+  return CardGrpRefreshFldF(CardDefGetRootCardGrpH(card), true);
+}
 
 // ---- Its instances
 

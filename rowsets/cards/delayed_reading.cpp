@@ -14,7 +14,8 @@ using namespace cards;
 
 namespace {
 
-constexpr uint32_t kInstanceNotPutBack = Place(Module::cardinst, 20), kLineNotPutBack = Place(Module::cardinst, 21),
+constexpr uint32_t kInstanceNotPutBack = Place(Module::cardinst, 20),
+                   kLineNotPutBack = Place(Module::cardinst, 21),
                    kChildNotSelected = Place(Module::cardinst, 22);
 
 uint64_t CurrentBookmark(_GrpInstS& instance) {
@@ -108,8 +109,9 @@ ResultCode ReadBelowCurrentLine(_GrpInstS& instance, const _CardGrpS* only) {
     const bool is_replaced = !instance.father && KeyCopyOf(*instance.card_instance);
     if (ResultCode result = is_replaced ? kSuccess : GinstSelGInstF(&instance)) return result;
     if (!living || (child && !IsInstance(child))) return kBadHandle;
-    const ResultCode result = child ? ForLinesThatLack(*child, [&] { return ReadBelowCurrentLine(*child, nullptr); })
-                                    : ReadNewChild(instance, card_group);
+    const ResultCode result =
+        child ? ForLinesThatLack(*child, [&] { return ReadBelowCurrentLine(*child, nullptr); })
+              : ReadNewChild(instance, card_group);
     if (result != kSuccess || !living) return result ? result : kBadHandle;
   }
   return kSuccess;
@@ -192,7 +194,8 @@ ResultCode cards::ReadDelayedParts(_CardInstS& card, _GrpInstS& instance, _CardG
   return result;
 }
 
-ResultCode CardInstReadDelayCardF(_CardInstS* card, _GrpInstS* instance, _CardGrpS* card_group, bool first_level) {
+ResultCode CardInstReadDelayCardF(_CardInstS* card, _GrpInstS* instance, _CardGrpS* card_group,
+                                  bool first_level) {
   if (!CardInstIsHndValidB(card)) return kBadHandle;
   PrgClearErrorListV();
   if (!instance) instance = card->root;
@@ -206,7 +209,8 @@ ResultCode CardInstReadDelayCardForAllLinesF(_CardInstS* card) {
   return ForLinesThatLack(*root, [&] { return ReadDelayedParts(*card, *root, nullptr, false); });
 }
 
-_GrpInstS* GinstGetChildGInstH(_GrpInstS* instance, uint32_t id, uint32_t line, bool read_if_missing, bool select) {
+_GrpInstS* GinstGetChildGInstH(_GrpInstS* instance, uint32_t id, uint32_t line, bool read_if_missing,
+                               bool select) {
   if (!IsInstance(instance) || !instance->HasCurrentLine() || id >= instance->child_count) return nullptr;
   if (instance->IsVertical()) line = 0;
   if (line != 0 && !instance->HasLine(line)) return nullptr;

@@ -169,15 +169,17 @@ void cards::DestroyCardGroup(_CardGrpS& top) {
   DestroyUnlinked(top);
 }
 
-bool CardGrpIsHndValidB(const void* card_group) { return HasTag(card_group, &_CardGrpS::tag, _CardGrpS::kTag); }
+bool CardGrpIsHndValidB(const void* card_group) {
+  return HasTag(card_group, &_CardGrpS::tag, _CardGrpS::kTag);
+}
 
-ResultCode CardGrpExCreateCardGrpF(_CardDefS* card, _CardGrpS* father, KXGrp* group, const char16_t* group_name,
-                                   const char16_t* class_name, uint32_t type, uint32_t options,
-                                   uint32_t delayed, uint32_t key_broken, uint32_t keep_values,
-                                   uint32_t cache_size, uint32_t deleted_cache_size, _DbConnectS* connection,
-                                   uint32_t sql_cache_option, uint32_t auto_increment_mode,
-                                   const char16_t* sequence_name, uint32_t most_lines,
-                                   _CardGrpS** card_group) {
+ResultCode CardGrpExCreateCardGrpF(_CardDefS* card, _CardGrpS* father, KXGrp* group,
+                                   const char16_t* group_name, const char16_t* class_name, uint32_t type,
+                                   uint32_t options, uint32_t delayed, uint32_t key_broken,
+                                   uint32_t keep_values, uint32_t cache_size, uint32_t deleted_cache_size,
+                                   _DbConnectS* connection, uint32_t sql_cache_option,
+                                   uint32_t auto_increment_mode, const char16_t* sequence_name,
+                                   uint32_t most_lines, _CardGrpS** card_group) {
   CardGroupSettings settings = {};
   settings.type = type;
   settings.options = options;
@@ -197,9 +199,9 @@ ResultCode CardGrpExCreateCardGrpF(_CardDefS* card, _CardGrpS* father, KXGrp* gr
 }
 
 ResultCode CardGrpCreateCardGrpF(_CardDefS* card, _CardGrpS* father, KXGrp* group, uint32_t type,
-                                 uint32_t options, uint32_t delayed, uint32_t key_broken, uint32_t keep_values,
-                                 uint32_t cache_size, uint32_t deleted_cache_size, _DbConnectS* connection,
-                                 uint32_t sql_cache_option, _CardGrpS** card_group) {
+                                 uint32_t options, uint32_t delayed, uint32_t key_broken,
+                                 uint32_t keep_values, uint32_t cache_size, uint32_t deleted_cache_size,
+                                 _DbConnectS* connection, uint32_t sql_cache_option, _CardGrpS** card_group) {
   if (card_group) *card_group = nullptr;
   if (!KXGrp::IsGrpValidB(group)) return kBadHandle;
   return CardGrpExCreateCardGrpF(card, father, group, group->GetNamePsz(), nullptr, type, options, delayed,
@@ -397,7 +399,9 @@ void CardGrpApplyDeleteOptimizationV(_CardGrpS* root) {
 
 // ---- What may be done with its lines
 
-uint8_t CardGrpGetRestrictionE(_CardGrpS* card_group) { return MemberOf(card_group, &_CardGrpS::restriction); }
+uint8_t CardGrpGetRestrictionE(_CardGrpS* card_group) {
+  return MemberOf(card_group, &_CardGrpS::restriction);
+}
 
 ResultCode CardGrpSetRestrictionF(_CardGrpS* card_group, uint8_t restriction) {
   if (!CardGrpIsHndValidB(card_group)) return kBadHandle;
@@ -405,19 +409,25 @@ ResultCode CardGrpSetRestrictionF(_CardGrpS* card_group, uint8_t restriction) {
   return kSuccess;
 }
 
-bool CardGrpAllowChangeLineB(_CardGrpS* card_group) { return CardGroupAllows(card_group, LineOperation::kChange); }
+bool CardGrpAllowChangeLineB(_CardGrpS* card_group) {
+  return CardGroupAllows(card_group, LineOperation::kChange);
+}
 bool CardGrpIsChangeLineAllowedB(_CardGrpS* card_group) { return CardGrpAllowChangeLineB(card_group); }
 ResultCode CardGrpSetAllowChangeLineF(_CardGrpS* card_group, const uint32_t* allowed) {
   return SetCardGroupAllowance(card_group, LineOperation::kChange, allowed);
 }
 
-bool CardGrpAllowDeleteLineB(_CardGrpS* card_group) { return CardGroupAllows(card_group, LineOperation::kDelete); }
+bool CardGrpAllowDeleteLineB(_CardGrpS* card_group) {
+  return CardGroupAllows(card_group, LineOperation::kDelete);
+}
 bool CardGrpIsDeleteLineAllowedB(_CardGrpS* card_group) { return CardGrpAllowDeleteLineB(card_group); }
 ResultCode CardGrpSetAllowDeleteLineF(_CardGrpS* card_group, const uint32_t* allowed) {
   return SetCardGroupAllowance(card_group, LineOperation::kDelete, allowed);
 }
 
-bool CardGrpAllowInsertLineB(_CardGrpS* card_group) { return CardGroupAllows(card_group, LineOperation::kInsert); }
+bool CardGrpAllowInsertLineB(_CardGrpS* card_group) {
+  return CardGroupAllows(card_group, LineOperation::kInsert);
+}
 bool CardGrpIsInsertLineAllowedB(_CardGrpS* card_group) { return CardGrpAllowInsertLineB(card_group); }
 ResultCode CardGrpSetAllowInsertLineF(_CardGrpS* card_group, const uint32_t* allowed) {
   return SetCardGroupAllowance(card_group, LineOperation::kInsert, allowed);

@@ -1,8 +1,8 @@
 // Card instances: making and deleting them, their properties, and finding lines in their trees.
+#include "fields/values/value.h"
 #include "rowsets/cards/registry.h"
 #include "rowsets/instances/instance.h"
 #include "zqkrnl/fldcnv.h"
-#include "zqkrnl/fldprop.h"
 #include "zqkrnl/ginstfind.h"
 #include "zqkrnl/ginstmod.h"
 #include "zqkrnl/strlang.h"
@@ -11,8 +11,8 @@ using namespace cards;
 
 namespace {
 
-constexpr uint32_t kKeyCopyNotDeleted = Place(Module::cardinst, 1), kRootNotDeleted = Place(Module::cardinst, 2),
-                   kNotFreed = Place(Module::cardinst, 3);
+constexpr uint32_t kKeyCopyNotDeleted = Place(Module::cardinst, 1),
+                   kRootNotDeleted = Place(Module::cardinst, 2), kNotFreed = Place(Module::cardinst, 3);
 
 // False after a failure; the card may be gone then.
 bool MakeInstances(_CardInstS& card) {
@@ -58,7 +58,9 @@ ResultCode MatchRecord(_GrpInstS& record, const KeyPart& key) {
     if (ResultCode result = GinstExLoadFldValF(&record, 1, 1, &field, &buffer, nullptr)) return result;
     const char16_t* wanted = key.values[i];
     if (!key.screen_form) {
-      if (FldCnvValFromProgToExtWithFldF(field, wanted, converted.data()) != kSuccess) return kNotFound;
+      const uint32_t size = converted.length() + 1;
+      if (ResultCode result = FldCnvValFromProgToExtWithFldF(wanted, converted.data(), size, field))
+        return result;
       wanted = converted.data();
     }
     if (NameOf(buffer, held.length()) != TrimRight(wanted)) return kNotFound;
@@ -130,7 +132,9 @@ ResultCode CardInstSetDelayReadingModeF(_CardInstS* card, bool on) {
 }
 
 bool CardInstIsAutoResetB(_CardInstS* card) { return MemberOf(card, &_CardInstS::resets_itself); }
-ResultCode CardInstSetAutoResetF(_CardInstS* card, bool on) { return SetFlag(card, &_CardInstS::resets_itself, on); }
+ResultCode CardInstSetAutoResetF(_CardInstS* card, bool on) {
+  return SetFlag(card, &_CardInstS::resets_itself, on);
+}
 
 uint32_t CardInstGetMaxLinesToReadU(_CardInstS* card) {
   return GinstGetMaxLinesToReadU(CardInstGetRootGInstH(card));
@@ -145,7 +149,9 @@ ResultCode CardInstResetStateOfAllLineF(_CardInstS* card) {
 ResultCode CardInstCheckRestrictionF(_CardInstS* card) {
   return GinstCheckRestrictionF(CardInstGetRootGInstH(card));
 }
-bool CardInstIsModifiedB(_CardInstS* card) { return GinstIsGInstOrChildModifiedB(CardInstGetRootGInstH(card)); }
+bool CardInstIsModifiedB(_CardInstS* card) {
+  return GinstIsGInstOrChildModifiedB(CardInstGetRootGInstH(card));
+}
 ResultCode CardInstEmptyCardF(_CardInstS* card, bool display) {
   return GinstEmptyGInstF(CardInstGetRootGInstH(card), true, display);
 }
@@ -170,12 +176,14 @@ ResultCode CardInstFindItemUsingPKF(_CardInstS* card, _CardGrpS* card_group, uin
   uint32_t found_line = 0;
   std::span<const char16_t* const> values(key, count);
   for (size_t level = 0; level < ids.size(); ++level) {
-    if (level > 0) found = InstanceRef(GinstGetChildGInstH(found.Get(), ids[level], found_line, true, !instance));
+    if (level > 0)
+      found = InstanceRef(GinstGetChildGInstH(found.Get(), ids[level], found_line, true, !instance));
     if (!found) return kNotFound;
     const KeyPart part = {KeyFieldsOf(*found.Get()->group), values.data(), screen_form};
     if (part.fields.size() > values.size()) return kBadParameter;  // a handler has added a key field
     values = values.subspan(part.fields.size());
-    if (ResultCode result = FindOnLevel(*found.Get(), part, display, undeleted_only, line ? &found_line : nullptr))
+    if (ResultCode result =
+            FindOnLevel(*found.Get(), part, display, undeleted_only, line ? &found_line : nullptr))
       return result;
   }
   if (instance) *instance = found.Get();
@@ -198,5 +206,6 @@ void CardInstRegisterWrapperV(uint32_t kind, void* (*create)(void*), void (*deta
 }
 
 void* CardInstGetWrapperObjP(_CardInstS* card, uint32_t kind) {
-  return CardInstIsHndValidB(card) ? WrpGetWrapperObjP(card, &instance_wrappers, kind, card->wrappers) : nullptr;
+  return CardInstIsHndValidB(card) ? WrpGetWrapperObjP(card, &instance_wrappers, kind, card->wrappers)
+                                   : nullptr;
 }

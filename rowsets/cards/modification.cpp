@@ -23,7 +23,9 @@ bool Track(_GrpInstS& instance) {
   return bool(living);
 }
 
-uint32_t ModifiedInTree(const _GrpInstS& instance) { return instance.ModifiedLines() + instance.modified_descendants; }
+uint32_t ModifiedInTree(const _GrpInstS& instance) {
+  return instance.ModifiedLines() + instance.modified_descendants;
+}
 
 // Of a list, as it was last tracked.
 uint32_t StateOfLine(_GrpInstS& list, uint32_t line) {
@@ -42,7 +44,8 @@ uint32_t CountEmptyNewLinesBelow(_GrpInstS& instance) {
     if (child) count += CountEmptyNewLinesBelow(*child.Get());
     if (!child || !IsOnEmptyNewLine(*child.Get()) || !child) continue;
     ++count;
-    siblings::TraceWriteV(ChannelOf(InstanceChannel::kDirty), 1, u"GroupInstance %h (%s) contains an empty line\n",
+    siblings::TraceWriteV(ChannelOf(InstanceChannel::kDirty), 1,
+                          u"GroupInstance %h (%s) contains an empty line\n",
                           {child.Get(), child.Get()->GroupName()});
   }
   return count;
@@ -97,7 +100,8 @@ ResultCode ResetList(_GrpInstS& list, TemporarySelection& selection) {
   const uint32_t kept = IsOnEmptyNewLine(list) ? 1 : 0;
   ResultCode result = living.Check();
   for (uint32_t line = 1;
-       result == kSuccess && line <= list.line_count && list.changed_lines + list.inserted_lines > kept; ++line) {
+       result == kSuccess && line <= list.line_count && list.changed_lines + list.inserted_lines > kept;
+       ++line) {
     const uint32_t state = StateOfLine(list, line);
     if (state == kLineUnchanged || state == kLineDeleted || (kept && line == current)) continue;
     result = ResetLine(list, line, selection);
@@ -108,7 +112,8 @@ ResultCode ResetList(_GrpInstS& list, TemporarySelection& selection) {
     if (result == kSuccess) result = of_coming_back;
   }
   if (result == kSuccess) result = GinstEmptyDelLineListF(living.Get());
-  if (result == kSuccess && living && list.ModifiedLines() != kept) ReportAndBreak(kBadRecord, kLinesLeftModified);
+  if (result == kSuccess && living && list.ModifiedLines() != kept)
+    ReportAndBreak(kBadRecord, kLinesLeftModified);
   return result;
 }
 
@@ -201,9 +206,9 @@ bool GinstIsChildModifiedB(_GrpInstS* instance, bool without_empty_lines) {
       without_empty_lines || siblings::TraceIsEnabled(channel) ? CountEmptyNewLinesBelow(*instance) : 0;
   if (!living) return false;
   const bool is_modified = instance->modified_descendants != (without_empty_lines ? empty_lines : 0);
-  siblings::TraceWriteV(
-      channel, 1, u"Child of groupInstance %h (%s) is %sdirty. (%d upd/%d empty line(s)\n",
-      {instance, instance->GroupName(), is_modified ? u"" : u"not ", instance->modified_descendants, empty_lines});
+  siblings::TraceWriteV(channel, 1, u"Child of groupInstance %h (%s) is %sdirty. (%d upd/%d empty line(s)\n",
+                        {instance, instance->GroupName(), is_modified ? u"" : u"not ",
+                         instance->modified_descendants, empty_lines});
   return is_modified;
 }
 
@@ -233,7 +238,8 @@ bool GinstIsModifiedB(_GrpInstS* instance) { return GinstIsLineOrChildModifiedB(
 
 bool GinstIsGInstOrChildModifiedB(_GrpInstS* instance) {
   if (!IsInstance(instance)) return false;
-  const bool has_own = instance->IsVertical() ? IsRecordChanged(*instance) : GinstGetGInstStateU(instance) != 0;
+  const bool has_own =
+      instance->IsVertical() ? IsRecordChanged(*instance) : GinstGetGInstStateU(instance) != 0;
   return has_own || GinstIsChildModifiedB(instance, false);
 }
 

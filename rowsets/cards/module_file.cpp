@@ -150,7 +150,8 @@ class SectionReader {
     if (result != kSuccess) return result;
     if (!CardGrpIsHndValidB(card_group)) return kBadHandle;  // deleted while a report stood
     if (reader_.Marker<uint8_t>()) ReadSpicingOf(*card_group);
-    while (result == kSuccess && reader_.Marker<uint8_t>()) result = ReadCardGroup(card, card_group, level + 1);
+    while (result == kSuccess && reader_.Marker<uint8_t>())
+      result = ReadCardGroup(card, card_group, level + 1);
     return result;
   }
 

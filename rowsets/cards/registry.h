@@ -36,8 +36,8 @@ inline std::vector<_FldS*> KeyFieldsOf(const KXGrp& group) {
 }
 
 // CardGrpExCreateCardGrpF, which see.
-ResultCode CreateCardGroup(_CardDefS* card, _CardGrpS* father, KXGrp* group, const CardGroupSettings& settings,
-                           _DbConnectS* connection, _CardGrpS*& made);
+ResultCode CreateCardGroup(_CardDefS* card, _CardGrpS* father, KXGrp* group,
+                           const CardGroupSettings& settings, _DbConnectS* connection, _CardGrpS*& made);
 // With its descendants.
 void DestroyCardGroup(_CardGrpS& top);
 
@@ -66,7 +66,8 @@ void ShowDefinedTwice(_ModuleS* module, const char16_t* name);
 
 // What XML names or a schema are asked for, as the caller gives it.
 struct XmlSubject {
-  // Checks it and fills in what follows from it. Afterwards there is a field group, as for all card groups below.
+  // Checks it and fills in what follows from it. Afterwards there is a field group, as for all card groups
+  // below.
   ResultCode Complete();
 
   _CardDefS* card;

@@ -69,7 +69,8 @@ ResultCode SpicingFromXml(std::u16string_view xml, _CardGrpSqlSpicingS*& spicing
   const OwnedBlock<char> utf8(StrCnvUTF16ToUTF8Psz(xml.data(), static_cast<uint32_t>(xml.size()), &bytes));
   if (!room || !utf8) return kOutOfMemory;
   XmlInterface::Owner reader;
-  if (ResultCode result = XmlInterface::CreateReaderFromMemF(utf8.get(), bytes, false, &reader)) return result;
+  if (ResultCode result = XmlInterface::CreateReaderFromMemF(utf8.get(), bytes, false, &reader))
+    return result;
   _CardGrpSqlSpicingS parsed = {};
   if (!reader->SelectElemB() || !ParseSpicing(*reader, {room.get(), xml.size() + 1}, parsed))
     return kBadParameter;

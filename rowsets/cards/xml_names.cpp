@@ -1,4 +1,5 @@
-// The names of the XML elements of a card, and the search for the fewest prefixes that keep their kinds apart.
+// The names of the XML elements of a card, and the search for the fewest prefixes that keep their kinds
+// apart.
 #include <bit>
 #include <unordered_set>
 
@@ -141,7 +142,8 @@ uint32_t CardDefFindXMLMinPrefixE(_CardDefS* card, _CardGrpS* card_group, KXGrp*
   for (const char16_t* prefix : {given.card, given.card_group, given.field}) {
     if (TrimRight(TextOrEmpty(prefix)).empty()) return kNoPrefixesHelp;
   }
-  if (platform::EqualNoCase(given.card_group, given.card) || platform::EqualNoCase(given.card_group, given.field))
+  if (platform::EqualNoCase(given.card_group, given.card) ||
+      platform::EqualNoCase(given.card_group, given.field))
     return kNoPrefixesHelp;
   return SearchPrefixes(card, card_group, group, class_names, given, 0);
 }

@@ -202,7 +202,8 @@ class SchemaWriter {
       case kFldAlphanumericChoice:
         return RestrictToChoices(field);
       case kFldLogical:
-        return OpenRestriction(std::ranges::all_of(ChoiceValuesOf(field), IsBoolean) ? u"xs:boolean" : u"xs:int");
+        return OpenRestriction(std::ranges::all_of(ChoiceValuesOf(field), IsBoolean) ? u"xs:boolean"
+                                                                                     : u"xs:int");
       case kFldNumericMultipleChoice:
         return OpenRestriction(u"xs:unsignedInt");
       case kFldMultipleChoice:
@@ -280,8 +281,8 @@ ResultCode CardDefCreateXMLSchemaToBufF(_CardDefS* card, _CardGrpS* card_group, 
   if (!document) return kBadParameter;
   *document = nullptr;
   XmlInterface::Owner xml;
-  ResultCode result = XmlInterface::CreateWriterToMemF(&xml, options & kDocIndented, options & kDocFactoryFlag,
-                                                       EncodingOf(options));
+  ResultCode result = XmlInterface::CreateWriterToMemF(&xml, options & kDocIndented,
+                                                       options & kDocFactoryFlag, EncodingOf(options));
   if (result != kSuccess) return result;
   result = WriteSchema(*xml, {card, card_group, group}, target_namespace, options,
                        {card_prefix, card_group_prefix, field_prefix});
