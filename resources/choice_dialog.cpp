@@ -11,7 +11,7 @@ template <uint32_t kSelection>
 constexpr DialogItem kItems[] = {
     DefaultButton(IDOK, u"OK", {162, 6, 40, 14}),
     PushButton(IDCANCEL, {u"Annuler", u"Cancel"}, {162, 27, 40, 14}),
-    ListBox(kChoiceRows, {3, 6, 150, 70}, LBS_USETABSTOPS | kSelection),
+    ListBox(kChoiceRows, {6, 6, 150, 66}, LBS_USETABSTOPS | kSelection),
 };
 constexpr Wording kCaption = {u"Sélectionner une réponse", u"Select an Answer"};
 constexpr DialogTemplate kSingle{kCaption, 212, 78, kItems<0>};

@@ -1,9 +1,12 @@
 #include "siblings/login.h"
 
+#include <cstdlib>
 #include <cstring>
 
 #include "platform/desktop/dialogs/dialog.h"
 #include "platform/desktop/dialogs/modal.h"
+#include "platform/desktop/dialogs/unseen.h"
+#include "platform/code_page.h"
 #include "platform/process.h"
 #include "platform/test_hooks.h"
 #include "platform/text.h"
@@ -36,12 +39,36 @@ constexpr DialogTemplate kLayout{{u"Connexion", u"Login"}, 175, 96, kItems};
 constexpr Wording kRefusal{u"Utilisateur inconnu ou mot de passe incorrect.",
                            u"Unknown user or wrong password."};
 
+constexpr Wording kNoUser{u"Personne ne voit le dialogue. Définissez ZQ_USER et ZQ_PASSWORD.",
+                          u"Nobody can see the dialog. Set ZQ_USER and ZQ_PASSWORD."};
+
 const ResetStep reset{[](std::vector<std::string>&) { LoginAnswers() = {}; }};
 
 struct Entry {
   char16_t user[kLoginCodeSize], company[kLoginCodeSize];
   uint32_t language;
 };
+
+bool IsRefusal(ResultCode check) { return check == kBadParameter || check == kNotFound; }
+
+// Where nobody sees a dialog: one try with what the environment names. What could not be typed is refused.
+ResultCode LogInUnattended(Entry& entry) {
+  const Language wording = entry.language == kFrench ? Language::kFrench : Language::kEnglish;
+  const char *named_user = std::getenv("ZQ_USER"), *named_password = std::getenv("ZQ_PASSWORD");
+  if (!named_user || !*named_user) {
+    TellUnseen(kLayout.caption.In(wording), {kNoUser.In(wording)}, 0);
+    return kLoginError;
+  }
+  const std::u16string user = Utf16(named_user);
+  std::u16string password = Utf16(named_password ? named_password : "");
+  CopyCut(entry.user, user);
+  const bool fits = user.size() < kLoginCodeSize && password.size() < kPasswordSize;
+  const ResultCode answer = fits ? ProtExIsPwdValidF(nullptr, entry.user, password.data()) : kBadParameter;
+  explicit_bzero(password.data(), password.size() * sizeof(char16_t));
+  if (!IsRefusal(answer)) return answer;
+  TellUnseen(kLayout.caption.In(wording), {kRefusal.In(wording)}, 0);
+  return kOperationCanceled;
+}
 
 class Login {
  public:
@@ -91,7 +118,7 @@ class Login {
     SetDlgItemTextW(dialog, kLoginPassword, u"");
     const ResultCode answer = ProtExIsPwdValidF(nullptr, entry_.user, password);
     explicit_bzero(password, sizeof password);
-    if (answer != kBadParameter && answer != kNotFound) {
+    if (!IsRefusal(answer)) {
       EndDialog(dialog, answer);
       return;
     }
@@ -116,13 +143,14 @@ void FindCompanyName(const char16_t* code, char16_t (&name)[kLoginNameSize]) {
 ResultCode LoginDialog(WindowHandle owner, char16_t (&user)[kLoginCodeSize],
                        char16_t (&company)[kLoginCodeSize], char16_t (&company_name)[kLoginNameSize],
                        uint32_t& language, uint64_t login_parameter, uint32_t flags) {
-  if (!(GetWindowStationFlags() & WSF_VISIBLE) && !CanBeAnswered()) return kLoginError;
-  if (auto& calls = LoginAnswers().calls) calls->push_back({login_parameter, flags});
+  const bool is_seen = GetWindowStationFlags() & WSF_VISIBLE || CanBeAnswered();
+  if (auto& calls = LoginAnswers().calls; calls && is_seen) calls->push_back({login_parameter, flags});
 
   Entry entry{{}, {}, language};
   CopyCut(entry.user, {user, wcsnlen(user, kLoginCodeSize)});
   CopyCut(entry.company, {company, wcsnlen(company, kLoginCodeSize)});
-  if (const ResultCode result = Login(entry).Ask(owner); result != kSuccess) return result;
+  const ResultCode result = is_seen ? Login(entry).Ask(owner) : LogInUnattended(entry);
+  if (result != kSuccess) return result;
 
   CopyCut(user, entry.user);
   CopyCut(company, entry.company);

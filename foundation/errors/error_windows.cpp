@@ -6,6 +6,8 @@
 #include "foundation/errors/messages.h"
 #include "foundation/text/format.h"
 #include "platform/desktop/graphics.h"
+#include "platform/desktop/dialogs/unseen.h"
+#include "platform/desktop/dialogs/modal.h"
 #include "platform/modules.h"
 #include "platform/text.h"
 #include "siblings/editor.h"
@@ -245,7 +247,7 @@ void PressKey(Handle window, const ErrorWindow& record, uint32_t key) {
 void Hatch(Handle window, Handle context) {
   Rect client;
   GetClientRect(window, client);
-  const Handle brush = CreateHatchBrush(HS_BDIAGONAL, GetSysColor(COLOR_BTNHIGHLIGHT));
+  const Handle brush = CreateHatchBrush(HS_BDIAGONAL, GetSysColor(COLOR_BACKGROUND));
   const uint32_t former = SetBkColor(context, GetSysColor(COLOR_BTNFACE));
   FillRect(context, client, brush ? brush : GetSysColorBrush(COLOR_BTNFACE));
   SetBkColor(context, former);
@@ -297,6 +299,7 @@ bool HandleOneMessage() {
 }
 
 void ShowModal(const char16_t* caption, ErrorWindow wanted) {
+  if (!CanBeAnswered()) TellUnseen(caption, {wanted.panes[0].text, wanted.panes[1].text}, 0);
   RegisterClassExW({.procedure = ErrProcessDispMsgL,
                     .window_extra = sizeof(ErrorWindow*),
                     .instance = KernelModule(),

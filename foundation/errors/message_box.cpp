@@ -11,6 +11,7 @@
 #include "foundation/errors/messages.h"
 #include "foundation/text/format.h"
 #include "platform/desktop/desktop.h"
+#include "platform/desktop/dialogs/unseen.h"
 #include "platform/memory.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/mem.h"
@@ -91,7 +92,9 @@ uint32_t ShowBox(const char16_t* title, const char16_t* text, uint32_t style) {
   if (host_box) return static_cast<uint32_t>(host_box(context, owner, text, title, style));
   if (WutIsProcessInteractiveB())
     return static_cast<uint32_t>(platform::MessageBoxW(owner, text, title, style));
-  return static_cast<uint32_t>(PrgGetMessageBoxDefAnsI(style));
+  const int32_t answer = PrgGetMessageBoxDefAnsI(style);
+  platform::TellUnseen(title, {text}, answer);
+  return static_cast<uint32_t>(answer);
 }
 
 bool HasMainWindow() {

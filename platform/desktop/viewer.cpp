@@ -2,8 +2,10 @@
 // and waits for no other thread, so that the picture stays alive while the program is busy.
 #include "platform/desktop/viewer.h"
 
+#include <atomic>
 #include <cstdio>
 #include <cstdlib>
+#include <mutex>
 
 #include "platform/desktop/settings.h"
 #include "platform/sanitizers.h"
@@ -11,6 +13,7 @@
 #if ZQ_HAS_SDL
 #define SDL_DISABLE_IMMINTRIN_H
 #include <SDL.h>
+#include <semaphore.h>
 #ifdef ZQ_ADDRESS_SANITIZER
 #include <sanitizer/lsan_interface.h>
 #endif
@@ -24,12 +27,14 @@
 #include "platform/code_page.h"
 #include "platform/desktop/driver.h"
 #include "platform/desktop/windows/clipboard.h"
-#include "platform/desktop/windows/window.h"
+#include "platform/desktop/windows/real_window.h"
 #include "platform/host_library.h"
 #endif
 
 namespace platform {
 namespace {
+
+std::atomic<bool> is_open{false}, is_woken{false};
 
 #if ZQ_HAS_SDL
 
@@ -41,6 +46,15 @@ struct Sdl : HostLibrary {
   ZQ_HOST_FUNCTION(SDL_GetCurrentVideoDriver);
   ZQ_HOST_FUNCTION(SDL_GetDisplayUsableBounds);
   ZQ_HOST_FUNCTION(SDL_CreateWindow);
+  ZQ_HOST_FUNCTION(SDL_ShowWindow);
+  ZQ_HOST_FUNCTION(SDL_MaximizeWindow);
+  ZQ_HOST_FUNCTION(SDL_SetWindowTitle);
+  ZQ_HOST_FUNCTION(SDL_SetWindowResizable);
+  ZQ_HOST_FUNCTION(SDL_SetWindowPosition);
+  ZQ_HOST_FUNCTION(SDL_SetWindowSize);
+  ZQ_HOST_FUNCTION(SDL_SetWindowMinimumSize);
+  ZQ_HOST_FUNCTION(SDL_GetWindowSize);
+  ZQ_HOST_FUNCTION(SDL_PushEvent);
   ZQ_HOST_FUNCTION(SDL_GetWindowSurface);
   ZQ_HOST_FUNCTION(SDL_UpdateWindowSurfaceRects);
   ZQ_HOST_FUNCTION(SDL_ConvertPixels);
@@ -52,6 +66,11 @@ struct Sdl : HostLibrary {
   ZQ_HOST_FUNCTION(SDL_SetClipboardText);
   ZQ_HOST_FUNCTION(SDL_free);
 };
+
+const Sdl& TheSdl() {
+  static const Sdl& sdl = *new Sdl;
+  return sdl;
+}
 
 // ---- Keys
 
@@ -163,29 +182,27 @@ class Keyboard {
   uint32_t held_[SDL_NUM_SCANCODES] = {};
 };
 
-// ---- Closing and logging off
+// ---- Logging off
 
-void CloseActiveWindow() {
-  DesktopLock lock;
-  const Window* window = DesktopWindow().first_child;
-  while (window && !(window->thread->active == window->handle && IsUsable(*window))) window = window->next;
-  if (window) PostMessageW(window->handle, WM_SYSCOMMAND, SC_CLOSE, 0);
-}
-
-std::atomic<bool> session_ends{false};
+sem_t session_ends;
 
 // The session ends with SIGTERM. Only the first is caught, so that a second one ends even a program that does
 // not answer. A host's own handler stays.
 void WatchSessionEnd() {
   struct sigaction action {};
   if (sigaction(SIGTERM, nullptr, &action) != 0 || action.sa_handler != SIG_DFL) return;
-  action.sa_handler = [](int) { session_ends = true; };
+  action.sa_handler = [](int) { sem_post(&session_ends); };
   action.sa_flags = static_cast<int>(SA_RESETHAND | SA_RESTART);
   sigaction(SIGTERM, &action, nullptr);
 }
 
-void AskToEndSession() {  // on a thread that can wait: the windows may ask the user
-  driver::LogOff() ? void(raise(SIGTERM)) : WatchSessionEnd();
+// On a thread that can wait: the windows may ask the user.
+[[noreturn]] void ServeSessionEnds() {
+  for (;;) {
+    WatchSessionEnd();
+    while (sem_wait(&session_ends) != 0) continue;
+    if (driver::LogOff()) raise(SIGTERM);
+  }
 }
 
 // ---- The window
@@ -193,7 +210,7 @@ void AskToEndSession() {  // on a thread that can wait: the windows may ask the 
 class Viewer {
  public:
   // Answers why it cannot be opened, or nothing.
-  std::string Open() {
+  std::string Open(bool is_for_host) {
     if (!sdl_) return "SDL2 is not installed";
     sdl_.SDL_SetHint("SDL_NO_SIGNAL_HANDLERS", "1");
     sdl_.SDL_SetHint("SDL_FRAMEBUFFER_ACCELERATION", "0");
@@ -210,37 +227,76 @@ class Viewer {
     FitIntoDisplay();
     const Rect screen = ScreenBounds();
     window_ = sdl_.SDL_CreateWindow(program_invocation_short_name, SDL_WINDOWPOS_CENTERED,
-                                    SDL_WINDOWPOS_CENTERED, screen.Width(), screen.Height(), 0);
+                                    SDL_WINDOWPOS_CENTERED, screen.Width(), screen.Height(), is_for_host ? SDL_WINDOW_HIDDEN : 0);
     return window_ && sdl_.SDL_GetWindowSurface(window_) ? "" : sdl_.SDL_GetError();
   }
 
+  // Sleeps until something happens, gathers what else comes within a frame, and shows it.
   [[noreturn]] void Run() {
-    using Clock = std::chrono::steady_clock;
-    constexpr std::chrono::milliseconds kFrame{17};
-    constexpr uint32_t kFramesPerBlink = 30;
-    WatchSessionEnd();
-    for (uint32_t frame = 1;; ++frame) {
-      const Clock::time_point next = Clock::now() + kFrame;
-      SDL_Event event;
-      for (auto left = kFrame; left.count() > 0; left = ceil<std::chrono::milliseconds>(next - Clock::now()))
-        if (sdl_.SDL_WaitEventTimeout(&event, static_cast<int>(left.count()))) Take(event);
-      if (frame % kFramesPerBlink == 0) BlinkCarets();
-      if (session_ends.exchange(false)) std::thread(AskToEndSession).detach();
+    for (Clock::time_point next_blink;;) {
+      is_woken = false;
+      FollowMainWindow();
       GiveClipboard();
       ShowCursor();
       ShowChanges();
+      const bool blinks = ShowsCaret();
+      SDL_Event event;
+      if (sdl_.SDL_WaitEventTimeout(&event, blinks ? MillisecondsUntil(next_blink) : -1)) Take(event);
+      is_woken = true;
+      const Clock::time_point frame_end = Clock::now() + kFrame;
+      while (const int left = MillisecondsUntil(frame_end))
+        if (sdl_.SDL_WaitEventTimeout(&event, left)) Take(event);
+      if (Clock::now() < next_blink) continue;
+      if (blinks) BlinkCarets();
+      next_blink = Clock::now() + kBlink;
     }
   }
 
  private:
-  // Unless the user has chosen a size.
-  void FitIntoDisplay() const {
+  using Clock = std::chrono::steady_clock;
+  static constexpr std::chrono::milliseconds kFrame{12}, kBlink{500};
+
+  static int MillisecondsUntil(Clock::time_point time) {
+    return static_cast<int>(std::max<int64_t>(0, ceil<std::chrono::milliseconds>(time - Clock::now()).count()));
+  }
+
+  Point LimitedToDisplay(Point size) const {
     constexpr int32_t kRoomForTitle = 40;
     SDL_Rect display;
-    if (!MonitorsFromSettings().empty() || sdl_.SDL_GetDisplayUsableBounds(0, &display) != 0) return;
-    const Rect screen = ScreenBounds(),
-               fitting = Intersection(screen, {0, 0, display.w, display.h - kRoomForTitle});
-    if (fitting != screen && !fitting.IsEmpty()) driver::SetMonitors({{fitting, fitting, true}});
+    if (sdl_.SDL_GetDisplayUsableBounds(0, &display) != 0 || display.h <= kRoomForTitle) return size;
+    return {std::min(size.x, display.w), std::min(size.y, display.h - kRoomForTitle)};
+  }
+
+  static Point ScreenSize() {
+    const Rect screen = ScreenBounds();
+    return {screen.Width(), screen.Height()};
+  }
+
+  // Unless the user has chosen a size.
+  void FitIntoDisplay() const {
+    if (MonitorsFromSettings().empty()) ResizeScreen(LimitedToDisplay(ScreenSize()));
+  }
+
+  void FollowMainWindow() {
+    RealWindowWish wish = TakeRealWindowWish();
+    if (!wish.has_main_window) return;
+    if (wish.title != followed_.title) sdl_.SDL_SetWindowTitle(window_, Utf8(wish.title).c_str());
+    if (!followed_.has_main_window) {
+      const Point size = LimitedToDisplay(ScreenSize());
+      sdl_.SDL_SetWindowResizable(window_, SDL_TRUE);
+      sdl_.SDL_SetWindowSize(window_, size.x, size.y);
+      sdl_.SDL_SetWindowPosition(window_, SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED);
+      sdl_.SDL_ShowWindow(window_);
+    }
+    if (wish.maximizes) sdl_.SDL_MaximizeWindow(window_);
+    if (wish.least_size != followed_.least_size) {
+      const Point least = LimitedToDisplay(wish.least_size);
+      sdl_.SDL_SetWindowMinimumSize(window_, least.x, least.y);  // grows it, too
+    }
+    followed_ = std::move(wish);
+    Point size;
+    sdl_.SDL_GetWindowSize(window_, &size.x, &size.y);
+    ResizeScreen(size);
   }
 
   void Take(const SDL_Event& event) {
@@ -285,7 +341,7 @@ class Viewer {
   }
 
   void TakeWindowEvent(uint8_t what) {
-    if (what == SDL_WINDOWEVENT_CLOSE) CloseActiveWindow();
+    if (what == SDL_WINDOWEVENT_CLOSE) PressCloseButton();
     if (what == SDL_WINDOWEVENT_EXPOSED || what == SDL_WINDOWEVENT_SIZE_CHANGED)
       ScreenChanged(ScreenBounds());
     if (what != SDL_WINDOWEVENT_FOCUS_GAINED && what != SDL_WINDOWEVENT_FOCUS_LOST) return;
@@ -332,7 +388,8 @@ class Viewer {
     sdl_.SDL_UpdateWindowSurfaceRects(window_, parts.data(), static_cast<int>(parts.size()));
   }
 
-  const Sdl sdl_;
+  const Sdl& sdl_ = TheSdl();
+  RealWindowWish followed_;
   SDL_Window* window_ = nullptr;
   Picture picture_;
   Keyboard keyboard_;
@@ -340,39 +397,71 @@ class Viewer {
   size_t shape_ = 0;
 };
 
-std::string OpenViewer() {
+std::string StartViewer(bool is_for_host) {
   std::promise<std::string> opened;
   std::future<std::string> failure = opened.get_future();
-  std::thread([opened = std::move(opened)]() mutable {
+  std::thread([opened = std::move(opened), is_for_host]() mutable {
     Viewer viewer;
-    const std::string reason = viewer.Open();
+    const std::string reason = viewer.Open(is_for_host);
+    is_open = reason.empty();
     opened.set_value(reason);
-    if (reason.empty()) viewer.Run();
+    if (!reason.empty()) return;
+    sem_init(&session_ends, 0, 0);
+    std::thread(ServeSessionEnds).detach();
+    viewer.Run();
   }).detach();
   return failure.get();
 }
 
+void PushEmptyEvent() {
+  SDL_Event event{.type = SDL_USEREVENT};
+  TheSdl().SDL_PushEvent(&event);
+}
+
 #else
 
-std::string OpenViewer() { return "the library was built without SDL2"; }
+std::string StartViewer(bool) { return "the library was built without SDL2"; }
+void PushEmptyEvent() {}
 
 #endif
 
-bool IsViewerWanted() {
-  const char* wish = std::getenv("ZQ_VIEWER");
-  return wish && *wish ? std::string_view(wish) == "1" : DesktopNumber(u"Screen", u"Viewer", 0, 1, 0);
+bool IsSet(const char* variable) {
+  const char* value = std::getenv(variable);
+  return value && *value;
+}
+
+enum class Wish { kNo, kYes, kNone };
+
+Wish UsersWish() {
+  if (IsSet("ZQ_VIEWER")) return std::string_view(std::getenv("ZQ_VIEWER")) == "1" ? Wish::kYes : Wish::kNo;
+  return static_cast<Wish>(DesktopNumber(u"Screen", u"Viewer", 0, 1, static_cast<int>(Wish::kNone)));
+}
+
+void TryOnce(bool is_for_host) {
+  static std::once_flag once;
+  std::call_once(once, [=] {
+    const std::string failure = StartViewer(is_for_host);
+    if (!failure.empty()) std::fprintf(stderr, "zqkrnl: running without a window: %s\n", failure.c_str());
+  });
 }
 
 }  // namespace
 
 bool HasViewer() {
-  static const bool is_open = [] {
-    if (!IsViewerWanted()) return false;
-    const std::string failure = OpenViewer();
-    if (!failure.empty()) std::fprintf(stderr, "zqkrnl: running without a window: %s\n", failure.c_str());
-    return failure.empty();
-  }();
+  static const bool is_asked_for = UsersWish() == Wish::kYes;
+  if (is_asked_for) TryOnce(false);
   return is_open;
+}
+
+bool OpenViewerForHost() {
+  if (!HasViewer() && (IsSet("DISPLAY") || IsSet("WAYLAND_DISPLAY")) && UsersWish() != Wish::kNo) TryOnce(true);
+  return is_open;
+}
+
+bool IsViewerOpen() { return is_open; }
+
+void WakeViewer() {
+  if (is_open && !is_woken.exchange(true)) PushEmptyEvent();
 }
 
 }  // namespace platform

@@ -1,15 +1,21 @@
 // The viewer: one real window that shows the desktop's picture and gives it keyboard, mouse and clipboard.
 //
-// It is there when it is asked for (ZQ_VIEWER=1, else Viewer=1 in section Screen of the settings), the host
-// has a display and SDL2, and the library was built with SDL2's headers.
+// It opens when it is asked for (ZQ_VIEWER=1, else Viewer=1 in section Screen of the settings), or when a host
+// shows its main window, unless a 0 in the same places forbids that. It needs a display, SDL2, and a library
+// that was built with SDL2's headers. It stays until the process ends.
 #pragma once
 
 namespace platform {
 
 #pragma GCC visibility push(hidden)
 
-// The first call opens it. Not under the desktop's lock.
-bool HasViewer();
+// Both answer whether it is open. Not under the desktop's lock.
+bool HasViewer();  // opens one that is asked for
+bool OpenViewerForHost();
+
+bool IsViewerOpen();
+// It sleeps until it is told that there is something new to show or to hand on. From any thread, under any lock.
+void WakeViewer();
 
 #pragma GCC visibility pop
 

@@ -65,6 +65,35 @@ class Login : public testing::Test {
   size_t tries_used_ = 0;
 };
 
+TEST_F(Login, UnattendedItChecksTheUserOfTheEnvironmentOnce) {
+  DataInstance instance;
+  const struct {
+    const char *user, *password;
+    ResultCode result;
+    const char* told;
+  } kCases[] = {
+      {nullptr, "key", kLoginError, "ZQ_USER"},
+      {"ANNA", "secret", kOperationCanceled, "wrong password"},
+      {"ANNA", nullptr, kOperationCanceled, "wrong password"},
+      {"NOBODY", "key", kOperationCanceled, "wrong password"},
+      {"DOWN", "key", kAlreadyShown, ""},
+      {"ANNA", "key", kSuccess, ""},
+  };
+  for (const auto& row : kCases) {
+    row.user ? setenv("ZQ_USER", row.user, 1) : unsetenv("ZQ_USER");
+    row.password ? setenv("ZQ_PASSWORD", row.password, 1) : unsetenv("ZQ_PASSWORD");
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(LoginDialog(nullptr, user_, company_, company_name_, language_, 0, 0), row.result);
+    const std::string told = testing::internal::GetCapturedStderr();
+    EXPECT_NE(told.find(row.told), told.npos) << told;
+    EXPECT_EQ(told.find("secret"), told.npos);
+    EXPECT_EQ(std::u16string(user_), row.result == kSuccess ? u"ANNA" : u"BEN");
+    EXPECT_EQ(std::u16string(company_), u"OLD");
+  }
+  unsetenv("ZQ_USER");
+  unsetenv("ZQ_PASSWORD");
+}
+
 TEST_F(Login, TheRightPasswordFillsWhatTheProgramStores) {
   DataInstance instance;
   IniWritePrivateProfileStrI(u"COMPANY", u"ACME", u"Acme & Sons");

@@ -13,6 +13,7 @@ namespace platform {
 namespace {
 
 constexpr int32_t kListId = 1000, kEditId = 1001;
+constexpr int32_t kTextPadding = 2;       // above and below: as high as the edits of dialogs
 constexpr int32_t kUsualDroppedRows = 8;  // when the height that was asked for holds none
 
 class ComboList;
@@ -34,7 +35,7 @@ class ComboBox : public Control {
   ComboList* List() const;
   std::u16string CurrentText() const;
   int32_t ClosedHeight() const {
-    return TextMeasure(font_).Metrics().height + 4 * GetSystemMetrics(SM_CYBORDER);
+    return TextMeasure(font_).Metrics().height + 4 * GetSystemMetrics(SM_CYBORDER) + 2 * kTextPadding;
   }
   Rect Face() const;
   Rect Button() const;
@@ -208,7 +209,7 @@ void ComboBox::LayOut() {
   const Rect client = Client();
   if (client.bottom != closed_height_) dropped_height_ = client.bottom;
   closed_height_ = ClosedHeight();
-  const Rect text = Face().Shrunk(2, 2 * GetSystemMetrics(SM_CYBORDER));
+  const Rect text = Face().Shrunk(2 + kTextPadding, 2 * GetSystemMetrics(SM_CYBORDER) + kTextPadding);
   Repaint();
   MoveWindow(edit_, text.left, text.top, Button().left - 1 - text.left, text.Height(), true);
   if (IsSimple()) {

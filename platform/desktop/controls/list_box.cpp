@@ -8,7 +8,7 @@
 namespace platform {
 namespace {
 
-constexpr int32_t kTextMargin = 2, kUsualTabStop = 32, kMostRows = 1 << 24;
+constexpr int32_t kTextMargin = 4, kUsualTabStop = 32, kMostRows = 1 << 24;
 
 std::u16string_view TextAt(int64_t lparam) {
   return lparam ? reinterpret_cast<const char16_t*>(lparam) : u"";
@@ -99,7 +99,7 @@ void ListBox::DrawRow(Handle context, int32_t row, const Rect& place) const {
     const std::u16string_view part = text.substr(0, Style() & LBS_USETABSTOPS ? text.find(u'\t') : text.npos);
     Point size;
     GetTextExtentPoint32W(context, part.data(), static_cast<int32_t>(part.size()), size);
-    TextOutW(context, x, place.top, part.data(), static_cast<int32_t>(part.size()));
+    TextOutW(context, x, place.top + (place.Height() - size.y) / 2, part.data(), static_cast<int32_t>(part.size()));
     if (part.size() == text.size()) return;
     text.remove_prefix(part.size() + 1);
     x = std::max(x + Bounded(size.x), left + TabStop(tab));

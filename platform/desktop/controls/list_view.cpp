@@ -94,7 +94,7 @@ class Header : public Control {
   void Paint(Handle context) override {
     const Rect client = Client();
     const uint32_t ink = look::Ink(IsEnabled());
-    const Handle line = GetSysColorBrush(COLOR_BTNFACE);
+    const Handle line = GetSysColorBrush(COLOR_BTNSHADOW);
     look::Fill(context, client, look::LightFace());
     SetBkMode(context, TRANSPARENT);
     SetTextColor(context, ink);
@@ -131,7 +131,7 @@ class ListView : public RowControl {
   }
 
  private:
-  int32_t RowPadding() const override { return 4; }
+  
   int32_t HeaderHeight() const { return RowHeight() + 3; }
   Rect RowsArea() const override { return {0, HeaderHeight(), client_.right, client_.bottom}; }
   bool IsLit(int32_t row) const override {

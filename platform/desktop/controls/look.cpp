@@ -12,6 +12,7 @@ uint32_t Mix(uint32_t color, uint32_t other, int32_t percent_of_other) {
 }
 
 uint32_t Outline() { return GetSysColor(COLOR_BTNSHADOW); }
+uint32_t Separator() { return Mix(GetSysColor(COLOR_BTNFACE), Outline(), 55); }
 uint32_t LightFace() { return Mix(GetSysColor(COLOR_BTNFACE), GetSysColor(COLOR_BTNHIGHLIGHT), 70); }
 uint32_t DisabledFace() { return Mix(GetSysColor(COLOR_BTNFACE), LightFace(), 30); }
 uint32_t IdleSelection() { return Mix(GetSysColor(COLOR_WINDOW), GetSysColor(COLOR_HIGHLIGHT), 18); }
@@ -37,10 +38,10 @@ void Frame(Handle context, const Rect& area, uint32_t color) {
 }
 
 void ButtonFace(Handle context, const Rect& area, State state) {
-  const uint32_t face = GetSysColor(COLOR_BTNFACE), accent = GetSysColor(COLOR_HIGHLIGHT);
+  const uint32_t accent = GetSysColor(COLOR_HIGHLIGHT);
   if (!state.is_enabled) {
     Fill(context, area, DisabledFace());
-    Frame(context, area, Mix(face, Outline(), 55));
+    Frame(context, area, Separator());
     return;
   }
   Fill(context, area, state.is_pressed ? Mix(LightFace(), accent, 20) : LightFace());

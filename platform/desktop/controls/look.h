@@ -13,6 +13,7 @@ namespace platform::look {
 
 uint32_t Mix(uint32_t color, uint32_t other, int32_t percent_of_other);
 uint32_t Outline();
+uint32_t Separator();  // a fainter line
 uint32_t DisabledFace();
 uint32_t LightFace();  // of what can be pressed: buttons, column titles
 uint32_t

@@ -8,7 +8,7 @@
 namespace platform {
 namespace {
 
-constexpr int32_t kWheelLines = 3, kColumnGap = 6;
+constexpr int32_t kWheelLines = 3, kColumnGap = 6, kRowPadding = 4;
 
 int32_t DivideDown(int32_t value, int32_t by) { return value >= 0 ? value / by : -((by - 1 - value) / by); }
 
@@ -45,7 +45,7 @@ int32_t RowControl::RowAt(Point place) const {
 
 void RowControl::MeasureFont() {
   const TextMetrics metrics = TextMeasure(font_).Metrics();
-  row_height_ = std::max(1, metrics.height + RowPadding());
+  row_height_ = std::max(1, metrics.height + kRowPadding);
   character_width_ = std::max(1, metrics.average_width);
 }
 
@@ -62,6 +62,9 @@ void RowControl::UpdateScrollBar() {
   const int32_t per_line = RowsPerLine();
   SetScrollLines(window_, FillsColumns() ? SB_HORZ : SB_VERT, (Count() + per_line - 1) / per_line,
                  LinesInView(), top_ / per_line);
+  const bool scrolls = Count() > LinesInView();
+  if (scroll_styles_ & WS_VSCROLL && !FillsColumns() && scrolls != ((Style() & WS_VSCROLL) != 0))
+    ShowScrollBar(window_, SB_VERT, scrolls);
 }
 
 void RowControl::ScrollTo(int64_t top_row) {
@@ -253,6 +256,8 @@ void RowControl::Paint(Handle context) {
 int64_t RowControl::Receive(uint32_t message, uint64_t wparam, int64_t lparam) {
   switch (message) {
     case WM_CREATE:
+      scroll_styles_ = Style() & WS_VSCROLL;
+      [[fallthrough]];
     case WM_SETFONT:
       if (message == WM_SETFONT) font_ = AsHandle(wparam);
       MeasureFont();

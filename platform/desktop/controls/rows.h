@@ -39,7 +39,7 @@ class RowControl : public Control {
   virtual bool IsLit(int32_t row) const { return IsSelected(row); }
   virtual bool IsDimmed() const { return GetFocus() != window_; }  // lit rows are pale
   virtual bool FillsColumns() const { return false; }
-  virtual int32_t RowPadding() const { return 0; }
+  
   virtual Rect RowsArea() const { return client_; }
   virtual Handle AskBackground(Handle context) const;
   virtual void TakeFocus() { SetFocus(window_); }
@@ -79,6 +79,7 @@ class RowControl : public Control {
   int32_t anchor_ = 0;          // where a range begins
   int32_t row_height_ = 1;
   bool is_dragging_ = false;
+  uint32_t scroll_styles_ = 0;  // as created; the bar shows only while there is something to scroll
 };
 
 #pragma GCC visibility pop

@@ -53,7 +53,7 @@ class StatusBar : public Control {
 
   void Paint(Handle context) override {
     const Rect client = Client();
-    const uint32_t line = look::Outline();
+    const uint32_t line = look::Separator();
     look::Fill(context, client, GetSysColor(COLOR_BTNFACE));
     look::Fill(context, {0, 0, client.right, 1}, line);
     SetTextColor(context, GetSysColor(COLOR_BTNTEXT));

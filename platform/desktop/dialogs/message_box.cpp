@@ -5,6 +5,7 @@
 #include "platform/code_page.h"
 #include "platform/desktop/dialogs/dialog.h"
 #include "platform/desktop/dialogs/modal.h"
+#include "platform/desktop/dialogs/unseen.h"
 #include "platform/desktop/settings.h"
 #include "platform/desktop/windows/window.h"
 
@@ -213,7 +214,10 @@ int32_t MessageBoxW(Handle owner, const char16_t* text, const char16_t* title, u
     if (!answer) answer = ShowBox(owner, text, title, style);
   } catch (const std::bad_alloc&) {  // as if nobody had answered
   }
-  if (answer <= 0) answer = MarkedButton(style, ButtonsOf(style).unmarked);
+  if (answer <= 0) {
+    answer = MarkedButton(style, ButtonsOf(style).unmarked);
+    if (!CanBeAnswered()) TellUnseen(title, {text}, answer);
+  }
   try {
     DesktopLock lock;
     AddToLog(TheBoxes().log, {owner, title, text, style, answer});

@@ -90,7 +90,7 @@ void MenuView::DrawEntry(Handle context, const MenuEntry& entry, const Rect& pla
     look::Text(context, entry.Label(), place, kLine | DT_CENTER);
   } else if (entry.IsSeparator()) {
     const int32_t middle = place.top + place.Height() / 2;
-    look::Fill(context, {place.left + 4, middle, place.right - 4, middle + 1}, GetSysColor(COLOR_BTNFACE));
+    look::Fill(context, {place.left + 4, middle, place.right - 4, middle + 1}, look::Separator());
   } else {
     look::Text(context, entry.Label(), place.Shrunk(kSignRoom, 0), kLine);
     look::Text(context, entry.Keys(), place.Shrunk(kSignRoom, 0), kLine | DT_RIGHT | DT_NOPREFIX);
@@ -99,7 +99,7 @@ void MenuView::DrawEntry(Handle context, const MenuEntry& entry, const Rect& pla
 
 void MenuView::Draw(Handle context, Point corner, int32_t selected) const {
   const Rect whole = Rect{0, 0, size_.x, size_.y}.MovedBy(corner.x, corner.y);
-  const uint32_t ground = Ground(), line = GetSysColor(COLOR_BTNFACE);
+  const uint32_t ground = Ground(), line = look::Separator();
   look::Fill(context, whole, ground);
   for (int32_t position = 0; position < std::ssize(places_); ++position) {
     const MenuEntry& entry = copy_.entries[position];

@@ -7,6 +7,7 @@
 #include <mutex>
 #include <utility>
 
+#include "platform/desktop/viewer.h"
 #include "platform/code_page.h"
 #include "platform/desktop/driver.h"
 #include "platform/failure_plan.h"
@@ -184,6 +185,7 @@ bool OpenClipboard(Handle window) {
 
 bool CloseClipboard() {
   std::lock_guard lock(TheClipboard().mutex);
+  WakeViewer();  // it hands a new text on
   if (!IsHeldByCaller()) return false;
   TheClipboard().holder.reset();
   TakeWaitingHostText();

@@ -5,6 +5,7 @@
 #include "platform/desktop/drawing/drawing.h"
 #include "platform/desktop/driver.h"
 #include "platform/desktop/windows/window.h"
+#include "platform/desktop/viewer.h"
 
 namespace platform {
 namespace {
@@ -111,6 +112,7 @@ constexpr CursorPicture kCursors[] = {
 void ScreenChanged(const Rect& area) {
   DesktopLock lock;
   Changes().Add(Intersection(area, ScreenBounds()));
+  if (!area.IsEmpty()) WakeViewer();
 }
 
 void ScreenChanged(const Window& window) {
@@ -121,6 +123,21 @@ void CaretChanged(const Caret& caret) {
   DesktopLock lock;
   blink = Blink::kMoved;
   if (caret.window) ScreenChanged(CaretOnScreen(caret));
+}
+
+bool ShowsCaret() {
+  DesktopLock lock;
+  for (const Window* window = DesktopWindow().first_child; window; window = window->next)
+    if (window->thread->caret.hides == 0 && !CaretOnScreen(window->thread->caret).IsEmpty()) return true;
+  return false;
+}
+
+Point OverlayExtent() {
+  DesktopLock lock;
+  Point extent;
+  for (const ShownOverlay& overlay : Overlays())
+    extent = {std::max(extent.x, overlay.place.right), std::max(extent.y, overlay.place.bottom)};
+  return extent;
 }
 
 void BlinkCarets() {

@@ -34,7 +34,7 @@ int32_t HitTest(const Window& window, Point screen) {
   for (const auto& [part, code] : parts)
     if (part.Contains(point)) return code;
   if (!frame.whole.Contains(point)) return HTNOWHERE;
-  return window.style & WS_THICKFRAME && !(window.style & WS_MAXIMIZE) ? SizingPartAt(frame.whole, point)
+  return FrameStyle(window) & WS_THICKFRAME && !(window.style & WS_MAXIMIZE) ? SizingPartAt(frame.whole, point)
                                                                        : HTBORDER;
 }
 
@@ -192,6 +192,15 @@ int64_t SendToParent(const Window& window, uint32_t message, uint64_t wparam, in
   return parent ? SendMessageW(parent, message, wparam, lparam) : 0;
 }
 
+void SetText(Window& window, const char16_t* text) {
+  window.text = TextOrEmpty(text);
+  if ((window.style & WS_CAPTION) == WS_CAPTION) InvalidateFrame(window);
+  if (!window.fills_screen) return;
+  DesktopLock lock;
+  window.title = window.text;
+  WakeViewer();
+}
+
 void SetRedraw(Window& window, bool redraw) {
   DesktopLock lock;
   window.redraw_off = !redraw;
@@ -221,12 +230,9 @@ int64_t DefWindowProcW(Handle handle, uint32_t message, uint64_t wparam, int64_t
       window->text = TextOrEmpty(creation ? creation->text : nullptr);
       return 1;
     }
-    case WM_SETTEXT: {
-      const auto text = reinterpret_cast<const char16_t*>(lparam);
-      window->text = TextOrEmpty(text);
-      if ((window->style & WS_CAPTION) == WS_CAPTION) InvalidateFrame(*window);
+    case WM_SETTEXT:
+      SetText(*window, reinterpret_cast<const char16_t*>(lparam));
       return 1;
-    }
     case WM_GETTEXT:
       return lparam ? CopyCut(reinterpret_cast<char16_t*>(lparam), wparam, window->text) : 0;
     case WM_GETTEXTLENGTH:

@@ -7,7 +7,7 @@
 namespace platform {
 
 Frame FrameOf(const Window& window) {
-  const uint32_t style = window.style;
+  const uint32_t style = FrameStyle(window);
   Frame frame;
   frame.whole = window.place.AtOrigin();
   const Rect& client = frame.client = window.client;
@@ -99,11 +99,11 @@ void DrawCaption(Handle context, const Window& window, const Frame& frame, bool 
 void DrawBorder(Handle context, const Window& window, const Frame& frame) {
   const Painter painter(context);
   Rect ring = frame.whole;
-  if (window.style & WS_THICKFRAME) {
+  if (FrameStyle(window) & WS_THICKFRAME) {
     painter.Fill(ring, COLOR_BTNFACE);
     painter.Outline(ring, COLOR_BTNSHADOW);
     ring = ring.Shrunk(kSizingBorder, kSizingBorder);
-  } else if (window.style & WS_CAPTION) {
+  } else if (FrameStyle(window) & WS_CAPTION) {
     painter.Outline(ring, COLOR_WINDOWFRAME);
     ring = ring.Shrunk(1, 1);
   }

@@ -7,6 +7,7 @@
 #include "platform/clock.h"
 #include "platform/desktop/driver.h"
 #include "platform/desktop/windows/window.h"
+#include "platform/desktop/viewer.h"
 
 namespace platform {
 namespace {
@@ -667,6 +668,7 @@ Handle SetCursor(Handle cursor) {
   Devices& devices = TheDevices();
   if (cursor == devices.cursor || (cursor && !cursors.Find(cursor))) return devices.cursor;
   ++devices.cursor_changes;
+  WakeViewer();
   return std::exchange(devices.cursor, cursor);
 }
 

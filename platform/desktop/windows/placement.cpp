@@ -7,6 +7,7 @@
 #include "platform/desktop/driver.h"
 #include "platform/desktop/settings.h"
 #include "platform/desktop/windows/window.h"
+#include "platform/desktop/windows/real_window.h"
 #include "platform/failure_plan.h"
 
 namespace platform {
@@ -200,7 +201,7 @@ bool AdjustWindowRectEx(Rect& rectangle, uint32_t style, bool menu, uint32_t ext
 }
 
 bool UpdateClient(Window& window) {
-  const Rect sides = FrameSides(window.style, window.extended_style, IsTopLevel(window) && window.menu);
+  const Rect sides = FrameSides(FrameStyle(window), window.extended_style, IsTopLevel(window) && window.menu);
   const Rect former = window.client;
   window.client = {sides.left, sides.top, std::max(sides.left, window.place.Width() - sides.right),
                    std::max(sides.top, window.place.Height() - sides.bottom)};
@@ -354,11 +355,12 @@ bool Restack(Window& window, Handle after) {
 void SetStyle(Window& window, uint32_t bits, bool set) { set ? window.style |= bits : window.style &= ~bits; }
 
 // Moves the window, lets everything be painted that this uncovers, and tells the window.
-void Place(Window& window, const Rect& place, bool is_restacked, bool frame_changed) {
+void Place(Window& window, Rect place, bool is_restacked, bool frame_changed) {
   WindowPin pin(&window);
   bool moved, resized;
   {
     DesktopLock lock;
+    if (IsTopLevel(window)) place = AllowedPlace(window, place);
     const Rect former = window.place;
     ScreenChanged(window);
     moved = place.left != former.left || place.top != former.top;
@@ -551,6 +553,21 @@ void SetMaximized(Window& window, bool maximized) {
   Place(window, place, false, true);
 }
 
+// A main window becomes the real one, and others come inside that.
+void PrepareToShow(Window& window, int32_t state) {
+  bool is_main, is_outside;
+  {
+    DesktopLock lock;
+    is_main = IsMainWindow(window);
+    is_outside = IsTopLevel(window) && AllowedPlace(window, window.place) != window.place;
+  }
+  if (is_main) {
+    FillScreen(window, state == SW_SHOWMAXIMIZED);
+  } else if (is_outside) {
+    UpdateFrame(window.handle);
+  }
+}
+
 }  // namespace
 
 bool ShowWindow(Handle handle, int32_t state) {
@@ -562,7 +579,8 @@ bool ShowWindow(Handle handle, int32_t state) {
     return was_visible;
   }
   if (window->stage != Window::kLives) return was_visible;
-  if (state == SW_SHOWMAXIMIZED || state == SW_SHOWNORMAL) SetMaximized(*window, state == SW_SHOWMAXIMIZED);
+  PrepareToShow(*window, state);
+  if (window->exists && (state == SW_SHOWMAXIMIZED || state == SW_SHOWNORMAL)) SetMaximized(*window, state == SW_SHOWMAXIMIZED);
   if (window->exists && !was_visible) {
     SendMessageW(handle, WM_SHOWWINDOW, 1, 0);
     if (!window->exists) return false;

@@ -8,6 +8,8 @@
 #include "platform/clock.h"
 #include "platform/desktop/dialogs/modal.h"
 #include "platform/desktop/windows/window.h"
+#include "platform/desktop/viewer.h"
+#include "platform/desktop/windows/real_window.h"
 #include "platform/desktop/working.h"
 #include "platform/sanitizers.h"
 
@@ -277,6 +279,7 @@ bool TakePosted(ThreadState& thread, const Wanted& wanted, Message& message, boo
 
 bool TakeMessage(ThreadState& thread, const Wanted& wanted, Message& message, bool remove) {
   ServeCalls(thread);
+  if (IsViewerOpen()) FollowScreen(thread);
   if (!TakePosted(thread, wanted, message, remove) && !TakeInput(thread, wanted, message, remove) &&
       !TakePaint(thread, wanted, message, remove) && !TakeTimer(thread, wanted, message, remove)) {
     return false;

@@ -89,6 +89,8 @@ struct Window {
   // A group box or frame: among its sibling windows it is painted below the others, wherever it stands in
   // their order.
   bool is_backdrop = false;
+  bool fills_screen = false;  // a main window that is the real window (real_window.h)
+  std::u16string title;       // then its text
   bool exists = true;  // false once its handle is dead
   enum Stage : uint8_t { kLives, kLeaves, kDestroySent, kNcDestroySent } stage = kLives;
 
@@ -104,6 +106,11 @@ struct Window {
   Window(const Window&) = delete;
   ~Window();
 };
+
+// The real window has the caption and the border of one that fills it.
+inline uint32_t FrameStyle(const Window& window) {
+  return window.fills_screen ? window.style & ~(WS_CAPTION | WS_THICKFRAME) : window.style.load();
+}
 
 Window* FindWindow(Handle handle);     // any thread's; under the lock
 Window* FindOwnWindow(Handle handle);  // the calling thread's; needs no lock
@@ -188,6 +195,8 @@ std::shared_ptr<Surface> PictureOf(Window& top_level);
 void ScreenChanged(const Rect& area);      // told by whoever changes what can be seen
 void ScreenChanged(const Window& window);  // where the window stands now
 void CaretChanged(const Caret& caret);     // before and after
+bool ShowsCaret();
+Point OverlayExtent();                     // how far right and down they reach
 void BlinkCarets();                        // at a steady pace, by the viewer
 
 // A picture above all windows, for as long as its holder has the mouse: an open menu.
@@ -278,6 +287,7 @@ struct ThreadState {
   std::optional<uint32_t> waits_since;  // the rings that it had heard, while it waits for a message
   bool is_ending = false, refuses_posts = false;
   Handle capture = nullptr;
+  std::optional<Rect> former_screen;  // the screen has a new size, and the windows do not know yet
   Caret caret;
   std::atomic<bool> has_paints{false};  // perhaps
   void Quit(int32_t code) {             // a WM_QUIT comes when no posted message waits

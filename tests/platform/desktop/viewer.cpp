@@ -2,14 +2,17 @@
 // stays until its process ends, so each session runs in a process of its own.
 #include <gtest/gtest.h>
 #include <sys/prctl.h>
+#include <sys/resource.h>
 
 #include <csignal>
 #include <thread>
 
 #include "platform/desktop/dialogs/dialog.h"
+#include "platform/desktop/windows/real_window.h"
 #include "platform/process.h"
 #include "platform/sanitizers.h"
 #include "tests/support/window.h"
+#include "zqkrnl/desktop.h"
 
 namespace {
 
@@ -49,7 +52,7 @@ class Viewer : public testing::Test {
   }
 
   // The display ends with this process. Its screen is so small that the desktop must shrink.
-  static void OpenDisplay() {
+  static void StartDisplay() {
     int ends[2];
     Require(pipe(ends) == 0, "a pipe");
     const std::string descriptor = std::to_string(ends[1]);
@@ -64,6 +67,10 @@ class Viewer : public testing::Test {
     Require(fscanf(fdopen(ends[0], "r"), "%d", &number) == 1, "a display");
     setenv("DISPLAY", (":" + std::to_string(number)).c_str(), 1);
     setenv("SDL_VIDEODRIVER", "x11", 1);
+    }
+
+  static void OpenDisplay() {
+    StartDisplay();
     setenv("ZQ_VIEWER", "1", 1);
     Require(GetWindowStationFlags() & WSF_VISIBLE, "boxes can be seen");
     Require(GetSystemMetrics(SM_CYSCREEN) == 600, "the desktop fits");
@@ -176,6 +183,89 @@ TEST_F(Viewer, TheSessionEndsOnlyWhenNoWindowRefuses) {
     for (Message message; GetMessageW(message, nullptr, 0, 0);) DispatchMessageW(message);
   };
   EXPECT_EXIT(session(), testing::KilledBySignal(SIGTERM), "question 2");
+}
+
+// A host that asks before it closes, and chains to a second main window on WM_COMMAND.
+struct ChainingHost {
+  static inline std::atomic<Handle> main = nullptr;
+  static inline std::atomic<int64_t> size = 0;
+
+  static void Show(const char16_t* title) {
+    main = CreateWindowExW(0, u"HOST", title, WS_OVERLAPPEDWINDOW, 30, 30, 500, 300, nullptr, 0, nullptr, nullptr);
+    ShowWindow(main, SW_SHOW);
+  }
+
+  static int64_t Receive(Handle window, uint32_t message, uint64_t wparam, int64_t lparam) {
+    if (message == WM_SIZE) size = lparam;
+    if (message == WM_COMMAND) {
+      DestroyWindow(window);
+      Show(u"Stock");
+    }
+    if (message != WM_CLOSE) return DefWindowProcW(window, message, wparam, lparam);
+    if (MessageBoxW(window, u"Close?", u"Question", kButtonsYesNo) == IDYES) _exit(0);
+    return 0;
+  }
+};
+
+int64_t SleepsOfAllThreads() {
+  rusage usage;
+  getrusage(RUSAGE_SELF, &usage);
+  return usage.ru_nvcsw;
+}
+
+TEST_F(Viewer, AHostsMainWindowIsTheRealWindow) {
+  const auto person = [] {
+    const auto named = [](const std::string& title) {
+      std::string found;
+      Await("the title is the main window's", [&] {
+        found = Shell("xdotool search --onlyvisible --name '^" + title + "$' | tr -d '\\n'");
+        return !found.empty();
+      });
+      return found;
+    };
+    real_window_ = named("Orders");
+    Await("it has no frame of its own", [] { return ChainingHost::size == MakeLong(500, 300); });
+    Require(Shell("xdotool getwindowgeometry " + real_window_).find("500x300") != std::string::npos, "its size");
+
+    std::this_thread::sleep_for(500ms);
+    const int64_t sleeps = SleepsOfAllThreads();
+    std::this_thread::sleep_for(1s);
+    Require(SleepsOfAllThreads() - sleeps < 20, "it rests while nothing happens");
+
+    PressCloseButton();
+    Handle box;
+    Await("the host asks", [&] { return IsWindowVisible(box = driver::Find({.text = u"Question"})); });
+    Shell("xdotool windowsize " + real_window_ + " 700 500");
+    Await("the host is told", [] { return ChainingHost::size == MakeLong(700, 500); });
+    Rect place;
+    Await("the box stays in the middle", [&] {
+      GetWindowRect(box, place);
+      return std::abs(place.left + place.right - 700) <= 2 && std::abs(place.top + place.bottom - 500) <= 2;
+    });
+    const std::string least = std::to_string(place.Width()) + " by " + std::to_string(place.Height());
+    if (!Shell("command -v xprop").empty())
+      Require(Shell("xprop -id " + real_window_).find(least) != std::string::npos, "the box stays whole");
+    Click(GetDlgItem(box, IDNO), {10, 10});
+    Await("the box goes", [&] { return !IsWindow(box); });
+
+    PostMessageW(ChainingHost::main, WM_COMMAND, 0, 0);
+    Require(named("Stock") == real_window_, "the real window stays");
+    Await("with its size", [] { return ChainingHost::size == MakeLong(700, 500); });
+    PressCloseButton();
+    Await("the next one asks", [] { return IsWindowVisible(driver::Find({.id = IDYES})); });
+    Click(driver::Find({.id = IDYES}), {10, 10});
+    Await("the process ends", [] { return false; });
+  };
+  const auto session = [&] {
+    StartDisplay();
+    unsetenv("ZQ_VIEWER");
+    const _WindowClassS host_class{.procedure = ChainingHost::Receive, .name = u"HOST"};
+    ::RegisterClassExW(&host_class);
+    ChainingHost::Show(u"Orders");
+    std::thread(person).detach();
+    for (Message message; GetMessageW(message, nullptr, 0, 0);) DispatchMessageW(message);
+  };
+  EXPECT_EXIT(session(), testing::ExitedWithCode(0), "");
 }
 
 TEST(ViewerWithoutDisplay, TheProgramRunsUnattended) {
