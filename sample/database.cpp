@@ -35,15 +35,13 @@ bool RunScript(_DbConnectS* connection, const char* path) {
   return file.eof();
 }
 
-constexpr uint32_t kSqlite = 21;  // its place in kDbmsKinds
-
 // In the catalog; or in memory, for a database that is about to be made.
 bool DefineConnection(const char16_t* name, uint32_t type, const std::filesystem::path& database,
                       bool in_memory) {
   const std::u16string path = std::filesystem::absolute(database).u16string();
   const char16_t* const names[] = {u"DATABASE", u"CREATE"};
   const char16_t* const values[] = {path.c_str(), in_memory ? u"1" : u""};
-  ResultCode result = EnvCreateConnectionF(nullptr, in_memory, name, kSqlite, kNoPassword, u"", u"", u"", 0,
+  ResultCode result = EnvCreateConnectionF(nullptr, in_memory, name, kDbmsSqlite, kNoPassword, u"", u"", u"", 0,
                                            u"", type, names, values, 2, nullptr);
   // The folder may have moved since.
   if (result == kAlreadyExists)

@@ -154,14 +154,15 @@ uint32_t GroundOf(uint32_t style) {
 // Between the pixels of a picture and colours, in both directions.
 uint32_t Swapped(uint32_t value) { return RGB(value >> 16 & 0xFF, value >> 8 & 0xFF, value & 0xFF); }
 
-// Pictures are painted on the system's button colour, which becomes the ground of this button. In a greyed
-// one the ground shines through the more, the lighter a pixel was.
+// Pictures are painted on silver or on the system's button colour, which becomes the ground of this button.
+// In a greyed one the ground shines through the more, the lighter a pixel was.
 void SetOnGround(Picture& picture, uint32_t ground, bool is_greyed) {
   const uint32_t face = GetSysColor(COLOR_BTNFACE), grey = GetSysColor(COLOR_GRAYTEXT);
   for (uint32_t& pixel : picture.pixels) {
     const int32_t light = ((pixel >> 16 & 0xFF) * 30 + (pixel >> 8 & 0xFF) * 59 + (pixel & 0xFF) * 11) / 255;
     const uint32_t color = Swapped(pixel);
-    pixel = 0xFF000000 | Swapped(color == face ? ground : is_greyed ? look::Mix(grey, ground, light) : color);
+    const bool is_ground = color == face || color == RGB(192, 192, 192);
+    pixel = 0xFF000000 | Swapped(is_ground ? ground : is_greyed ? look::Mix(grey, ground, light) : color);
   }
 }
 

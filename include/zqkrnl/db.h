@@ -97,7 +97,16 @@ ZQ_API ResultCode DbConnRollbackF(_DbConnectS* connection);
 ZQ_API void DbConnEndWorkV(_DbConnectS* connection);  // a unit of work is complete, committed or not
 
 // ---- Parameters of the DBMS in a catalog entry. Names hold 1 to 30 characters and are found without regard
-// to case; "$DrvId" is the entry's driver id.
+// to case; "$DrvId" is the entry's driver id. Those of kDbmsSqlite:
+//
+//   DATABASE   the path of the file
+//   CREATE     1 makes a file that is missing
+//   JOURNAL    DELETE for the plain journal. Else logging on puts the file into WAL mode, which stays with it
+//   TIMEOUT    milliseconds to wait for another connection's lock; 5000 when it is not given
+//
+// Dates are stored and bound in one form, the text 'YYYY-MM-DD HH:MM:SS': a date with 00:00:00, a time on
+// 1980-01-01. So '1990-02-03' in a file that another program wrote is read as that day, but does not equal it
+// in a condition.
 
 // Makes the block of a new entry. `failed`: index of the parameter that was refused, or -1.
 ZQ_API ResultCode DbParBuildF(uint8_t* block, uint32_t kind_index, const char16_t* const* names,

@@ -36,6 +36,7 @@ bool GetWindowRect(WindowHandle window, _RectS* rectangle) {
 
 bool SaveWindowPicture(WindowHandle window, const char* path) {
   if (!path || (window && !platform::IsWindow(window))) return false;
+  for (WindowHandle top_level : platform::TopLevelWindows()) platform::UpdateWindow(top_level);
   return platform::driver::SavePicture(path, window);
 }
 

@@ -325,7 +325,7 @@ class Static : public Labelled {
   bool IsBackdrop() const override { return Kind() >= SS_BLACKRECT && Kind() <= SS_WHITEFRAME; }
 
   void Paint(Handle context) override {
-    constexpr int32_t kShades[] = {COLOR_WINDOWFRAME, COLOR_BTNSHADOW, COLOR_BTNHIGHLIGHT};
+    constexpr int32_t kShades[] = {COLOR_WINDOWTEXT, COLOR_BTNSHADOW, COLOR_BTNHIGHLIGHT};
     FillRect(context, Client(), look::AskBackground(window_, context, WM_CTLCOLORSTATIC));
     const uint32_t kind = Kind();
     if (kind == SS_ICON) {

@@ -210,14 +210,17 @@ int32_t MessageBoxW(Handle owner, const char16_t* text, const char16_t* title, u
   if (!text) text = u"";
   if (!title) title = u"";
   int32_t answer = TakeNextAnswer();
+  bool is_seen = true;
   try {
-    if (!answer) answer = ShowBox(owner, text, title, style);
+    if (!answer) {
+      is_seen = CanBeAnswered();
+      answer = ShowBox(owner, text, title, style);
+    }
   } catch (const std::bad_alloc&) {  // as if nobody had answered
+    is_seen = false;
   }
-  if (answer <= 0) {
-    answer = MarkedButton(style, ButtonsOf(style).unmarked);
-    if (!CanBeAnswered()) TellUnseen(title, {text}, answer);
-  }
+  if (answer <= 0) answer = MarkedButton(style, ButtonsOf(style).unmarked);
+  if (!is_seen) TellUnseen(title, {text}, answer);
   try {
     DesktopLock lock;
     AddToLog(TheBoxes().log, {owner, title, text, style, answer});

@@ -74,7 +74,7 @@ class Viewer : public testing::Test {
     setenv("ZQ_VIEWER", "1", 1);
     Require(GetWindowStationFlags() & WSF_VISIBLE, "boxes can be seen");
     Require(GetSystemMetrics(SM_CYSCREEN) == 600, "the desktop fits");
-    real_window_ = Shell("xdotool search --sync --onlyvisible --name test_platform | tr -d '\\n'");
+    real_window_ = Shell(std::string("xdotool search --sync --onlyvisible --name ") + program_invocation_short_name + " | tr -d '\\n'");
     Shell("xdotool windowfocus --sync " + real_window_);
   }
 

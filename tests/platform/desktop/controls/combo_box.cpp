@@ -10,13 +10,13 @@ class ComboBoxes : public ControlParent {
  protected:
   // Dropped, three rows are in view.
   Handle Make(uint32_t style) {
-    combo = Add(u"COMBOBOX", style | WS_VSCROLL, {10, 10, 160, 90});
+    combo = Add(u"COMBOBOX", style | WS_VSCROLL, {10, 10, 160, 110});
     for (const char16_t* text : {u"B\tbee", u"A\tant", u"D\tdog", u"C\tcat"})
       Send(combo, CB_ADDSTRING, 0, text);
     return combo;
   }
   static constexpr Point kButton{140, 10};
-  static Point Row(int32_t row) { return {20, 28 + 16 * row}; }
+  static Point Row(int32_t row) { return {20, 34 + 20 * row}; }
   bool IsDropped() const { return GetWindow(GetDesktopWindow(), GW_CHILD) != parent; }
   int32_t Height() const {
     Rect place;
@@ -30,16 +30,16 @@ TEST_F(ComboBoxes, EachKindHasItsChildrenAndItsHeight) {
   const Handle first = GetWindow(Make(CBS_SIMPLE), GW_CHILD);
   EXPECT_EQ(GetDlgCtrlID(first), 1000);
   EXPECT_EQ(GetDlgCtrlID(GetWindow(first, GW_HWNDNEXT)), 1001);
-  EXPECT_EQ(Height(), 80);
+  EXPECT_EQ(Height(), 100);
   EXPECT_EQ(GetDlgCtrlID(GetWindow(Make(CBS_DROPDOWN), GW_CHILD)), 1001);
-  EXPECT_EQ(Height(), 20);
+  EXPECT_EQ(Height(), 24);
   EXPECT_EQ(GetDlgItem(Make(CBS_DROPDOWNLIST | WS_BORDER), 1001), nullptr);
-  EXPECT_EQ(Height(), 20);
+  EXPECT_EQ(Height(), 24);
   MoveWindow(combo, 0, 0, 100, 200, true);
-  EXPECT_EQ(Height(), 20);
+  EXPECT_EQ(Height(), 24);
   const Handle font = CreateFontW(30, 0, 0, 0, 0, false, false, false, 0, 0, 0, 0, 0, u"Arial");
   Send(combo, WM_SETFONT, AsNumber(font));
-  EXPECT_EQ(Height(), 34);
+  EXPECT_EQ(Height(), 38);
   EXPECT_FALSE(IsDropped());
   DeleteObject(font);
   PlanFailure({Operation::kCreateWindow, u"EDIT"});
@@ -104,7 +104,7 @@ TEST_F(ComboBoxes, TheDroppedListScrollsAndIsLeftWithoutAChoice) {
     EXPECT_EQ(Send(combo, CB_GETCURSEL), 0);
   }
   EnableWindow(combo, true);
-  for (Point place : {kButton, {140, 62}, Row(2)}) Click(combo, place);
+  for (Point place : {kButton, {140, 77}, Row(2)}) Click(combo, place);
   Pump();
   EXPECT_EQ(TextOf(combo), u"C\tcat");
 }

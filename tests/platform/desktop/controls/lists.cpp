@@ -12,7 +12,7 @@ class ListBoxes : public ControlParent {
  protected:
   // Five rows are in view.
   Handle Make(uint32_t style, const Texts& texts) {
-    list = Add(u"LISTBOX", style, {10, 10, 260, 90});
+    list = Add(u"LISTBOX", style, {10, 10, 260, 110});
     for (const std::u16string& text : texts) Send(list, LB_ADDSTRING, 0, text.c_str());
     return list;
   }
@@ -21,7 +21,7 @@ class ListBoxes : public ControlParent {
     for (size_t number = 0; number < count; ++number) texts.emplace_back(1, u'a' + number % 26);
     return texts;
   }
-  static Point Row(int32_t row) { return {20, 16 * row + 8}; }
+  static Point Row(int32_t row) { return {20, 20 * row + 10}; }
   void ClickWith(uint32_t key, int32_t row) {
     HoldKey(key);
     Click(list, Row(row));
@@ -149,7 +149,7 @@ TEST_F(ListBoxes, AReleaseOutsideEndsADrag) {
 TEST_F(ListBoxes, ScrollByWheelAndBarAlsoBeyondSixteenBits) {
   MoveMouse(Make(WS_VSCROLL, Letters(70'000)), Row(0));
   TurnWheel(-2);
-  DoubleClick(list, {240, 75});
+  DoubleClick(list, {240, 95});
   Pump();
   EXPECT_EQ(Send(list, LB_GETTOPINDEX), 8);
   MoveMouse(list, {240, 20});
@@ -161,15 +161,25 @@ TEST_F(ListBoxes, ScrollByWheelAndBarAlsoBeyondSixteenBits) {
   EXPECT_EQ(GetScrollPos(list, SB_VERT), 69'995);
 }
 
+TEST_F(ListBoxes, ShowTheirScrollBarOnlyWhileThereIsSomethingToScroll) {
+  const auto has_bar = [&] { return (GetWindowLongW(list, GWL_STYLE) & WS_VSCROLL) != 0; };
+  Make(WS_VSCROLL, Letters(5));
+  EXPECT_FALSE(has_bar());
+  Send(list, LB_ADDSTRING, 0, u"sixth");
+  EXPECT_TRUE(has_bar());
+  MoveWindow(list, 0, 0, 250, 120, true);
+  EXPECT_FALSE(has_bar());
+}
+
 TEST_F(ListBoxes, TellWhereRowsAreEvenWhenEmpty) {
   Rect place;
   EXPECT_EQ(Send(Make(0, {}), LB_GETITEMRECT, 0, &place), 1);
-  EXPECT_EQ(place, (Rect{0, 0, 250, 16}));
+  EXPECT_EQ(place, (Rect{0, 0, 250, 20}));
   EXPECT_EQ(Send(list, LB_GETITEMRECT, 1, &place), LB_ERR);
   DestroyWindow(list);
   Send(Make(LBS_MULTICOLUMN, Letters(20)), LB_GETITEMRECT, 6, &place);
-  EXPECT_EQ(place, (Rect{120, 16, 240, 32}));
-  Click(list, {125, 20});
+  EXPECT_EQ(place, (Rect{120, 20, 240, 40}));
+  Click(list, {125, 25});
   PressKey(VK_RIGHT);
   Pump();
   EXPECT_EQ(Send(list, LB_GETCURSEL), 11);
@@ -180,7 +190,7 @@ TEST_F(ListBoxes, TextBehindATabStartsAtTheStopOrBehindALongerCode) {
   const int32_t stop = 20;
   EXPECT_TRUE(Send(Make(LBS_USETABSTOPS, {u"A\tone", u"LONGER\ttwo"}), LB_SETTABSTOPS, 1, &stop));
   EXPECT_EQ(DrawnTexts(list),
-            (decltype(DrawnTexts(list)){{u"A", 2}, {u"one", 42}, {u"LONGER", 2}, {u"two", 50}}));
+            (decltype(DrawnTexts(list)){{u"A", 4}, {u"one", 44}, {u"LONGER", 4}, {u"two", 52}}));
 }
 
 TEST_F(ListBoxes, TakeTheParentsColours) {
@@ -189,7 +199,7 @@ TEST_F(ListBoxes, TakeTheParentsColours) {
   };
   Click(Make(0, Letters(2)), Row(1));
   Pump();
-  EXPECT_EQ(PixelOf(list, {100, 8}), GetSysColor(COLOR_GRAYTEXT));
+  EXPECT_EQ(PixelOf(list, {100, 8}), RGB(128, 128, 128));
   EXPECT_EQ(PixelOf(list, {100, 24}), GetSysColor(COLOR_HIGHLIGHT));
 }
 

@@ -128,12 +128,11 @@ TEST_F(Dialogs, TheFocusStaysWhereTheProcedurePutIt) {
 TEST_F(Dialogs, OneThatEndsAtItsStartIsNeverShown) {
   SetModalHook([](const ModalInfo&) { ADD_FAILURE(); });
   EnableWindow(main_, false);
-  EXPECT_EQ(Show({},
-                 [](Handle dialog, uint32_t message, uint64_t, int64_t) {
-                   EXPECT_NE(message, WM_SHOWWINDOW);
-                   return message == WM_INITDIALOG && EndDialog(dialog, 0);
-                 }),
-            0);
+  const auto end_at_once = [](Handle dialog, uint32_t message, uint64_t, int64_t) {
+    EXPECT_NE(message, WM_SHOWWINDOW);
+    return message == WM_INITDIALOG && EndDialog(dialog, 0);
+  };
+  EXPECT_EQ(Show({}, end_at_once), 0);
   EXPECT_FALSE(IsWindowEnabled(main_)) << "as it was before";
 }
 

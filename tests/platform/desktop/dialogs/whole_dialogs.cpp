@@ -147,7 +147,7 @@ TEST_F(Forms, ABoxThatNobodySeesNeedsNoMemory) {
       while (void* volatile block = malloc(size)) (void)block;
     _exit(MessageBoxW(nullptr, u"There is no memory left for this.", u"Title", 0x35));
   };
-  EXPECT_EXIT(report_without_memory(), testing::ExitedWithCode(IDCANCEL), "");
+  EXPECT_EXIT(report_without_memory(), testing::ExitedWithCode(IDCANCEL), "no memory left");
 }
 
 // ---- Settings
