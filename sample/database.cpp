@@ -41,8 +41,8 @@ bool DefineConnection(const char16_t* name, uint32_t type, const std::filesystem
   const std::u16string path = std::filesystem::absolute(database).u16string();
   const char16_t* const names[] = {u"DATABASE", u"CREATE"};
   const char16_t* const values[] = {path.c_str(), in_memory ? u"1" : u""};
-  ResultCode result = EnvCreateConnectionF(nullptr, in_memory, name, kDbmsSqlite, kNoPassword, u"", u"", u"", 0,
-                                           u"", type, names, values, 2, nullptr);
+  ResultCode result = EnvCreateConnectionF(nullptr, in_memory, name, kDbmsSqlite, kNoPassword, u"", u"", u"",
+                                           0, u"", type, names, values, 2, nullptr);
   // The folder may have moved since.
   if (result == kAlreadyExists)
     result = EnvUpdateConnectionF(nullptr, in_memory, name, nullptr, names, values, 1, nullptr);

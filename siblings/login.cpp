@@ -3,10 +3,10 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "platform/code_page.h"
 #include "platform/desktop/dialogs/dialog.h"
 #include "platform/desktop/dialogs/modal.h"
 #include "platform/desktop/dialogs/unseen.h"
-#include "platform/code_page.h"
 #include "platform/process.h"
 #include "platform/test_hooks.h"
 #include "platform/text.h"

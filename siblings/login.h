@@ -12,8 +12,8 @@ namespace siblings {
 inline constexpr size_t kLoginCodeSize = 17, kLoginNameSize = 41, kLoginIdentitySize = 21;
 
 // Asks for user, password, company and language. The codes are prefilled; `company_name` is filled. Where
-// nobody can see a dialog, user and password come from ZQ_USER and ZQ_PASSWORD of the environment, for one try.
-// kLoginError: cancelled, or no ZQ_USER; kOperationCanceled: refused; any other code is a failure.
+// nobody can see a dialog, user and password come from ZQ_USER and ZQ_PASSWORD of the environment, for one
+// try. kLoginError: cancelled, or no ZQ_USER; kOperationCanceled: refused; any other code is a failure.
 ResultCode LoginDialog(WindowHandle owner, char16_t (&user)[kLoginCodeSize],
                        char16_t (&company)[kLoginCodeSize], char16_t (&company_name)[kLoginNameSize],
                        uint32_t& language, uint64_t login_parameter, uint32_t flags);

@@ -226,8 +226,9 @@ class Viewer {
     if (kind != "x11" && kind != "wayland") return "there is no display";
     FitIntoDisplay();
     const Rect screen = ScreenBounds();
-    window_ = sdl_.SDL_CreateWindow(program_invocation_short_name, SDL_WINDOWPOS_CENTERED,
-                                    SDL_WINDOWPOS_CENTERED, screen.Width(), screen.Height(), is_for_host ? SDL_WINDOW_HIDDEN : 0);
+    window_ =
+        sdl_.SDL_CreateWindow(program_invocation_short_name, SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED,
+                              screen.Width(), screen.Height(), is_for_host ? SDL_WINDOW_HIDDEN : 0);
     return window_ && sdl_.SDL_GetWindowSurface(window_) ? "" : sdl_.SDL_GetError();
   }
 
@@ -257,7 +258,8 @@ class Viewer {
   static constexpr std::chrono::milliseconds kFrame{12}, kBlink{500};
 
   static int MillisecondsUntil(Clock::time_point time) {
-    return static_cast<int>(std::max<int64_t>(0, ceil<std::chrono::milliseconds>(time - Clock::now()).count()));
+    return static_cast<int>(
+        std::max<int64_t>(0, ceil<std::chrono::milliseconds>(time - Clock::now()).count()));
   }
 
   Point LimitedToDisplay(Point size) const {
@@ -454,7 +456,8 @@ bool HasViewer() {
 }
 
 bool OpenViewerForHost() {
-  if (!HasViewer() && (IsSet("DISPLAY") || IsSet("WAYLAND_DISPLAY")) && UsersWish() != Wish::kNo) TryOnce(true);
+  if (!HasViewer() && (IsSet("DISPLAY") || IsSet("WAYLAND_DISPLAY")) && UsersWish() != Wish::kNo)
+    TryOnce(true);
   return is_open;
 }
 

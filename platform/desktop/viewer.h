@@ -1,8 +1,8 @@
 // The viewer: one real window that shows the desktop's picture and gives it keyboard, mouse and clipboard.
 //
-// It opens when it is asked for (ZQ_VIEWER=1, else Viewer=1 in section Screen of the settings), or when a host
-// shows its main window, unless a 0 in the same places forbids that. It needs a display, SDL2, and a library
-// that was built with SDL2's headers. It stays until the process ends.
+// It opens when it is asked for (ZQ_VIEWER=1, else Viewer=1 in section Screen of the settings), or when a
+// host shows its main window, unless a 0 in the same places forbids that. It needs a display, SDL2, and a
+// library that was built with SDL2's headers. It stays until the process ends.
 #pragma once
 
 namespace platform {
@@ -14,7 +14,8 @@ bool HasViewer();  // opens one that is asked for
 bool OpenViewerForHost();
 
 bool IsViewerOpen();
-// It sleeps until it is told that there is something new to show or to hand on. From any thread, under any lock.
+// It sleeps until it is told that there is something new to show or to hand on. From any thread, under any
+// lock.
 void WakeViewer();
 
 #pragma GCC visibility pop

@@ -22,7 +22,8 @@ int64_t MainProcedure(WindowHandle window, uint32_t message, uint64_t wparam, in
   if (message == WM_SIZE) LayOut(window);
   if (message == WM_COMMAND && wparam == kShowReady)
     is_ready = SendMessageW(status_bar, SB_SETTEXT, 0, reinterpret_cast<int64_t>(u"Ready"));
-  if (message == WM_CLOSE && MboxDispMBoxU(u"Shop", u"Close the shop?", kButtonsYesNo | kIconQuestion) == kAnswerNo)
+  if (message == WM_CLOSE &&
+      MboxDispMBoxU(u"Shop", u"Close the shop?", kButtonsYesNo | kIconQuestion) == kAnswerNo)
     return 0;
   if (message == WM_DESTROY) PostQuitMessage(0);
   return WutDefWindowProcL(window, message, wparam, lparam);

@@ -142,7 +142,7 @@ TEST_F(Tips, ProgressBarsAndPictureButtonsKeepTheirLook) {
   }
   ReleaseDC(parent, context);
   DeleteObject(bitmap);
-  ExpectPicture(nullptr, 2101158483);
+  ExpectPicture(nullptr, 330223359);
 }
 
 TEST_F(ControlsModule, PropertyRowsGiveEachKindOfValueCutToItsBuffer) {

@@ -2,7 +2,7 @@
 // login change this for their own process.
 #include <cstdlib>
 
-[[gnu::constructor]] static void LeaveTheUserAlone() { 
+[[gnu::constructor]] static void LeaveTheUserAlone() {
   setenv("ZQ_VIEWER", "0", 1);
   unsetenv("ZQ_USER");
 }

@@ -99,7 +99,8 @@ void ListBox::DrawRow(Handle context, int32_t row, const Rect& place) const {
     const std::u16string_view part = text.substr(0, Style() & LBS_USETABSTOPS ? text.find(u'\t') : text.npos);
     Point size;
     GetTextExtentPoint32W(context, part.data(), static_cast<int32_t>(part.size()), size);
-    TextOutW(context, x, place.top + (place.Height() - size.y) / 2, part.data(), static_cast<int32_t>(part.size()));
+    TextOutW(context, x, place.top + (place.Height() - size.y) / 2, part.data(),
+             static_cast<int32_t>(part.size()));
     if (part.size() == text.size()) return;
     text.remove_prefix(part.size() + 1);
     x = std::max(x + Bounded(size.x), left + TabStop(tab));

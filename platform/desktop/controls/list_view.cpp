@@ -131,7 +131,6 @@ class ListView : public RowControl {
   }
 
  private:
-  
   int32_t HeaderHeight() const { return RowHeight() + 3; }
   Rect RowsArea() const override { return {0, HeaderHeight(), client_.right, client_.bottom}; }
   bool IsLit(int32_t row) const override {

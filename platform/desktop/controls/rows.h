@@ -39,7 +39,7 @@ class RowControl : public Control {
   virtual bool IsLit(int32_t row) const { return IsSelected(row); }
   virtual bool IsDimmed() const { return GetFocus() != window_; }  // lit rows are pale
   virtual bool FillsColumns() const { return false; }
-  
+
   virtual Rect RowsArea() const { return client_; }
   virtual Handle AskBackground(Handle context) const;
   virtual void TakeFocus() { SetFocus(window_); }

@@ -7,9 +7,9 @@
 #include <mutex>
 #include <utility>
 
-#include "platform/desktop/viewer.h"
 #include "platform/code_page.h"
 #include "platform/desktop/driver.h"
+#include "platform/desktop/viewer.h"
 #include "platform/failure_plan.h"
 #include "platform/memory.h"
 #include "platform/text.h"

@@ -4,8 +4,8 @@
 // composing only those parts again.
 #include "platform/desktop/drawing/drawing.h"
 #include "platform/desktop/driver.h"
-#include "platform/desktop/windows/window.h"
 #include "platform/desktop/viewer.h"
+#include "platform/desktop/windows/window.h"
 
 namespace platform {
 namespace {

@@ -34,8 +34,9 @@ int32_t HitTest(const Window& window, Point screen) {
   for (const auto& [part, code] : parts)
     if (part.Contains(point)) return code;
   if (!frame.whole.Contains(point)) return HTNOWHERE;
-  return FrameStyle(window) & WS_THICKFRAME && !(window.style & WS_MAXIMIZE) ? SizingPartAt(frame.whole, point)
-                                                                       : HTBORDER;
+  return FrameStyle(window) & WS_THICKFRAME && !(window.style & WS_MAXIMIZE)
+             ? SizingPartAt(frame.whole, point)
+             : HTBORDER;
 }
 
 // ---- Presses on the frame

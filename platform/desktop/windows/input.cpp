@@ -6,8 +6,8 @@
 
 #include "platform/clock.h"
 #include "platform/desktop/driver.h"
-#include "platform/desktop/windows/window.h"
 #include "platform/desktop/viewer.h"
+#include "platform/desktop/windows/window.h"
 
 namespace platform {
 namespace {

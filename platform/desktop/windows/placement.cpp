@@ -6,8 +6,8 @@
 
 #include "platform/desktop/driver.h"
 #include "platform/desktop/settings.h"
-#include "platform/desktop/windows/window.h"
 #include "platform/desktop/windows/real_window.h"
+#include "platform/desktop/windows/window.h"
 #include "platform/failure_plan.h"
 
 namespace platform {
@@ -580,7 +580,8 @@ bool ShowWindow(Handle handle, int32_t state) {
   }
   if (window->stage != Window::kLives) return was_visible;
   PrepareToShow(*window, state);
-  if (window->exists && (state == SW_SHOWMAXIMIZED || state == SW_SHOWNORMAL)) SetMaximized(*window, state == SW_SHOWMAXIMIZED);
+  if (window->exists && (state == SW_SHOWMAXIMIZED || state == SW_SHOWNORMAL))
+    SetMaximized(*window, state == SW_SHOWMAXIMIZED);
   if (window->exists && !was_visible) {
     SendMessageW(handle, WM_SHOWWINDOW, 1, 0);
     if (!window->exists) return false;

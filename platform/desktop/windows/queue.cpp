@@ -7,9 +7,9 @@
 
 #include "platform/clock.h"
 #include "platform/desktop/dialogs/modal.h"
-#include "platform/desktop/windows/window.h"
 #include "platform/desktop/viewer.h"
 #include "platform/desktop/windows/real_window.h"
+#include "platform/desktop/windows/window.h"
 #include "platform/desktop/working.h"
 #include "platform/sanitizers.h"
 

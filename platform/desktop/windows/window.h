@@ -91,7 +91,7 @@ struct Window {
   bool is_backdrop = false;
   bool fills_screen = false;  // a main window that is the real window (real_window.h)
   std::u16string title;       // then its text
-  bool exists = true;  // false once its handle is dead
+  bool exists = true;         // false once its handle is dead
   enum Stage : uint8_t { kLives, kLeaves, kDestroySent, kNcDestroySent } stage = kLives;
 
   // Own thread
@@ -196,8 +196,8 @@ void ScreenChanged(const Rect& area);      // told by whoever changes what can b
 void ScreenChanged(const Window& window);  // where the window stands now
 void CaretChanged(const Caret& caret);     // before and after
 bool ShowsCaret();
-Point OverlayExtent();                     // how far right and down they reach
-void BlinkCarets();                        // at a steady pace, by the viewer
+Point OverlayExtent();  // how far right and down they reach
+void BlinkCarets();     // at a steady pace, by the viewer
 
 // A picture above all windows, for as long as its holder has the mouse: an open menu.
 class Overlay {

@@ -309,7 +309,7 @@ TEST_F(AskingForAConnection, LooksAsItDid) {
   Create(u"Société", nullptr, kDataConnection, false, 18);
   const struct {
     uint32_t language, list, password;
-  } kPictures[] = {{1, 4249720769, 1970835117}, {2, 3112610103, 2832042917}};
+  } kPictures[] = {{1, 1569273315, 2232087077}, {2, 1819239407, 3885985429}};
   for (const auto& row : kPictures) {
     UseLanguage(row.language);
     QueueSteps({[&](const ModalInfo& info) { ExpectPicture(info.window, row.list); }, step::Press(IDOK),

@@ -16,7 +16,8 @@ class HostCalls : public testing::Test {
   ~HostCalls() override { platform::ResetAll(); }
 
   static WindowHandle Make(uint32_t style, WindowHandle parent = nullptr) {
-    return CreateWindowExW(0, u"PLAINHOST", u"", style | WS_VISIBLE, 0, 0, 300, 200, parent, 0, nullptr, nullptr);
+    return CreateWindowExW(0, u"PLAINHOST", u"", style | WS_VISIBLE, 0, 0, 300, 200, parent, 0, nullptr,
+                           nullptr);
   }
 };
 
@@ -38,7 +39,8 @@ TEST_F(HostCalls, BadHandlesAndRecordsAnswerTheFailureValue) {
   for (const WindowHandle window : {WindowHandle{}, stale, WindowHandle{&place}}) {
     const _MessageS message{window, WM_CLOSE, 0, 0, 0, 0, 0};
     EXPECT_FALSE(GetClientRect(window, &place) || GetWindowRect(window, &place));
-    EXPECT_FALSE(ShowWindow(window, SW_SHOW) || MoveWindow(window, 0, 0, 1, 1, true) || SetMenu(window, nullptr));
+    EXPECT_FALSE(ShowWindow(window, SW_SHOW) || MoveWindow(window, 0, 0, 1, 1, true) ||
+                 SetMenu(window, nullptr));
     EXPECT_FALSE(SendMessageW(window, WM_CLOSE, 0, 0) || PostMessageW(window, WM_CLOSE, 0, 0));
     EXPECT_FALSE(DispatchMessageW(&message) || DestroyWindow(window) || Make(WS_CHILD, window));
     EXPECT_FALSE(window && (SetFocus(window) || SaveWindowPicture(window, "/dev/null")));
@@ -50,7 +52,8 @@ TEST_F(HostCalls, BadHandlesAndRecordsAnswerTheFailureValue) {
 
 TEST_F(HostCalls, ABoxThatNobodySeesGoesToStderrWithItsAnswer) {
   testing::internal::CaptureStderr();
-  platform::MessageBoxW(nullptr, u"Été 5€\r\n\U0001F600\x1B[2J\xD800\r", u"Orders", kButtonsYesNo | kSecondButtonDefault);
+  platform::MessageBoxW(nullptr, u"Été 5€\r\n\U0001F600\x1B[2J\xD800\r", u"Orders",
+                        kButtonsYesNo | kSecondButtonDefault);
   EXPECT_EQ(testing::internal::GetCapturedStderr(), "zqkrnl: Orders\n  Été 5€\n  \U0001F600?[2J?\n  [No]\n");
 }
 

@@ -67,14 +67,15 @@ class Viewer : public testing::Test {
     Require(fscanf(fdopen(ends[0], "r"), "%d", &number) == 1, "a display");
     setenv("DISPLAY", (":" + std::to_string(number)).c_str(), 1);
     setenv("SDL_VIDEODRIVER", "x11", 1);
-    }
+  }
 
   static void OpenDisplay() {
     StartDisplay();
     setenv("ZQ_VIEWER", "1", 1);
     Require(GetWindowStationFlags() & WSF_VISIBLE, "boxes can be seen");
     Require(GetSystemMetrics(SM_CYSCREEN) == 600, "the desktop fits");
-    real_window_ = Shell(std::string("xdotool search --sync --onlyvisible --name ") + program_invocation_short_name + " | tr -d '\\n'");
+    real_window_ = Shell(std::string("xdotool search --sync --onlyvisible --name ") +
+                         program_invocation_short_name + " | tr -d '\\n'");
     Shell("xdotool windowfocus --sync " + real_window_);
   }
 
@@ -191,7 +192,8 @@ struct ChainingHost {
   static inline std::atomic<int64_t> size = 0;
 
   static void Show(const char16_t* title) {
-    main = CreateWindowExW(0, u"HOST", title, WS_OVERLAPPEDWINDOW, 30, 30, 500, 300, nullptr, 0, nullptr, nullptr);
+    main = CreateWindowExW(0, u"HOST", title, WS_OVERLAPPEDWINDOW, 30, 30, 500, 300, nullptr, 0, nullptr,
+                           nullptr);
     ShowWindow(main, SW_SHOW);
   }
 
@@ -225,7 +227,8 @@ TEST_F(Viewer, AHostsMainWindowIsTheRealWindow) {
     };
     real_window_ = named("Orders");
     Await("it has no frame of its own", [] { return ChainingHost::size == MakeLong(500, 300); });
-    Require(Shell("xdotool getwindowgeometry " + real_window_).find("500x300") != std::string::npos, "its size");
+    Require(Shell("xdotool getwindowgeometry " + real_window_).find("500x300") != std::string::npos,
+            "its size");
 
     std::this_thread::sleep_for(500ms);
     const int64_t sleeps = SleepsOfAllThreads();

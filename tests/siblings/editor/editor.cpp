@@ -276,9 +276,9 @@ TEST_F(Editors, LookRight) {
   Send(kEdwSetWrap, 1);
   Send(EM_SETSEL, 18, 1);
   After(kEdwToggleMark);
-  ExpectPicture(edit_, 1158064330);
+  ExpectPicture(edit_, 2308356980);
   driver::QueueSteps(
-      {[](const driver::ModalInfo& info) { ExpectPicture(info.window, 3829006279); }, step::Close()});
+      {[](const driver::ModalInfo& info) { ExpectPicture(info.window, 2577111659); }, step::Close()});
   After(kEdwReplace);
 }
 

@@ -430,7 +430,7 @@ TEST_F(Edits, LookRightInEveryState) {
   }
   SetFocus(edit_);
   driver::Pump();
-  ExpectPicture(main_, 3367113120);
+  ExpectPicture(main_, 3628529729);
 }
 
 TEST_F(Edits, BearBeingDestroyedOrRewrittenInEveryCallback) {

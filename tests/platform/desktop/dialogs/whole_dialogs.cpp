@@ -248,12 +248,12 @@ TEST_F(Forms, ButtonsAndStaticsLookAsTheyShould) {
     return false;
   };
   const Step focus_push = [](const ModalInfo& modal) { SetFocus(GetDlgItem(modal.window, kPlain)); };
-  QueueSteps({Shows(1952943885), focus_push, Shows(4275187085), step::Close()});
+  QueueSteps({Shows(181888749), focus_push, Shows(3721948061), step::Close()});
   RunDialog({.layout = {u"Buttons", 260, 164, items}, .procedure = procedure});
 }
 
 TEST_F(Forms, BoxesLookAsTheyShould) {
-  QueueSteps({Shows(2825305887), step::Close(), Shows(2008220376), step::Press(IDABORT)});
+  QueueSteps({Shows(1450362323), step::Close(), Shows(3850045007), step::Press(IDABORT)});
   MessageBoxW(nullptr, u"Save the changes?", u"Orders", 0x23);
   MessageBoxW(
       nullptr,
