@@ -1,0 +1,382 @@
+// The date edit: a masked edit that makes its own mask and sees its text as zones.
+//
+//   text    31/12/2024 01:05 PM        zones   day, month, year, hour, minute, day half
+//   value   20241231130500
+//
+// Of the day half only the initial is editable. The rest are literal blanks that are overwritten in place.
+#include <array>
+
+#include "foundation/errors/internal_error.h"
+#include "foundation/text/fixed_text.h"
+#include "platform/desktop/windows/clipboard.h"
+#include "ui/masked_edits/masked_edit.h"
+#include "zqkrnl/ctlfmt.h"
+#include "zqkrnl/env.h"
+#include "zqkrnl/wutwindow.h"
+
+using namespace platform;
+
+namespace {
+
+constexpr uint32_t kUnknownInitial = Place(Module::FMTDATE, 4);
+constexpr char16_t kUsualCentury[] = u"19";
+
+enum Zone { kYear, kMonth, kDay, kHour, kMinute, kSecond, kDayHalf, kNoZone };
+
+constexpr struct NumberZone {
+  Zone zone;
+  int32_t offset, length;  // in the value
+  int32_t lowest, highest;
+} kNumberZones[] = {
+    {kYear, 0, 4, 1701, 2499}, {kMonth, 4, 2, 1, 12},   {kDay, 6, 2, 1, 31},
+    {kHour, 8, 2, 0, 23},      {kMinute, 10, 2, 0, 59}, {kSecond, 12, 2, 0, 59},
+};
+
+// Leading blanks are skipped; the first other character that is no digit ends the number.
+int32_t NumberOf(std::u16string_view text) {
+  int32_t number = 0;
+  for (const char16_t digit : TrimLeft(text)) {
+    if (digit < u'0' || digit > u'9') break;
+    number = number * 10 + (digit - u'0');
+  }
+  return number;
+}
+
+std::u16string Digits(int32_t number, size_t count) {
+  std::u16string digits(count, u'0');
+  for (; count > 0; number /= 10) digits[--count] = static_cast<char16_t>(u'0' + number % 10);
+  return digits;
+}
+
+bool IsBlank(std::u16string_view text) { return TrimLeft(text).empty(); }
+
+// The mask, and where the zones lie under it.
+struct Layout {
+  void AddLiteral(char16_t literal) {
+    mask.append({u'_', literal ? literal : kBlank});
+    ++length;
+  }
+  void AddNumber(Zone zone, int32_t digits) {
+    zones[zone] = {length, digits};
+    mask.append(digits, u'#');
+    length += digits;
+  }
+  void AddDayHalf(std::u16string_view before_noon, std::u16string_view after_noon) {
+    zones[kDayHalf] = {length++, static_cast<int32_t>(std::min(before_noon.size(), after_noon.size()))};
+    mask.append({u'[', before_noon[0], u',', after_noon[0], u']'});
+    for (int32_t i = 1; i < zones[kDayHalf].length; ++i) AddLiteral(kBlank);
+  }
+
+  bool Has(Zone zone) const { return zones[zone].length > 0; }
+  Zone ZoneAt(int32_t position) const {
+    const auto holds = [&](const Range& zone) { return position >= zone.start && position < zone.start + zone.length; };
+    return static_cast<Zone>(std::ranges::find_if(zones, holds) - zones.begin());
+  }
+
+  struct Range {
+    int32_t start = 0, length = 0;
+  };
+  std::array<Range, kNoZone> zones;
+  std::u16string mask;
+  int32_t length = 0;
+};
+
+struct _FmtDateS : WindowRecord<_FmtDateS, sizeof(void*)> {
+  void AddDate(Layout& to) const {
+    std::array order = {kYear, kMonth, kDay};
+    if (options & kFmtMonthFirst) order = {kMonth, kDay, kYear};
+    if (options & kFmtDayFirst) order = {kDay, kMonth, kYear};
+    for (const Zone zone : order) {
+      if (zone != order.front()) to.AddLiteral(date_separator);
+      to.AddNumber(zone, options & kFmtShortYear ? 2 : kNumberZones[zone].length);
+    }
+  }
+
+  void AddTime(Layout& to) const {
+    for (const Zone zone : {kHour, kMinute, kSecond}) {
+      if (zone == kSecond && options & kFmtNoSeconds) break;
+      if (zone != kHour) to.AddLiteral(time_separator);
+      to.AddNumber(zone, 2);
+    }
+    // The bit alone does not do: plain edits use it for scrolling, and styles come from the repository.
+    if (options & kFmtTwelveHours && !time_texts[kFmtBeforeNoon].empty() && !time_texts[kFmtAfterNoon].empty()) {
+      to.AddLiteral(kBlank);
+      to.AddDayHalf(time_texts[kFmtBeforeNoon], time_texts[kFmtAfterNoon]);
+    } else if (!time_texts[kFmtTimeSuffix].empty()) {
+      for (const char16_t literal : kBlank + time_texts[kFmtTimeSuffix]) to.AddLiteral(literal);
+    }
+  }
+
+  void LayOut() {
+    layout = {};
+    if (options & kFmtWithDate) AddDate(layout);
+    if (options & kFmtWithDate && options & kFmtWithTime) layout.AddLiteral(kBlank);
+    if (options & kFmtWithTime) AddTime(layout);
+  }
+
+  uint32_t options = 0;
+  char16_t date_separator = u'/', time_separator = u':';
+  std::array<std::u16string, 3> time_texts;  // by _FmtTimeTextE
+  std::u16string year_last_set;              // all four digits
+  Layout layout;
+};
+
+// Both records of a window, held for the length of a message.
+class DateEdit {
+ public:
+  explicit DateEdit(Handle window) : window_(window), date_(_FmtDateS::Of(window)), edit_(_FmtCtlS::Of(window)) {}
+  explicit operator bool() const { return date_ && edit_; }
+
+  int64_t Receive(uint32_t message, uint64_t wparam, int64_t lparam);
+  void Rebuild() const { Rebuild(Hour()); }
+
+ private:
+  std::u16string Read(Zone zone) const;
+  void Write(Zone zone, std::u16string_view text) const;
+  void Tell(uint32_t code) const;
+  void Rebuild(std::u16string_view hour) const;
+
+  const std::u16string* ShownDesignator() const;
+  std::u16string Hour() const;
+  void SetHour(std::u16string_view hour) const;
+  std::u16string Value() const;
+  void SetValue(std::u16string_view value) const;
+  void SetTimeText(uint64_t which, std::u16string_view text) const;
+  void UseClipboard(uint32_t message) const;
+
+  Zone ZoneOfCaret() const { return date_->layout.ZoneAt(edit_->caret); }
+  void Correct(Zone zone) const;
+  void CorrectNumber(NumberZone rule) const;
+  void CompleteDayHalf() const;
+  void ClearDayHalfWithoutInitial() const;
+  int64_t ForwardAndWatch(uint32_t message, uint64_t wparam, int64_t lparam) const;
+
+  const Handle window_;
+  const _FmtDateS::Share date_;
+  const _FmtCtlS::Share edit_;
+};
+
+// ---- Zones. A mask or a length from outside may have left less text than they need.
+
+std::u16string DateEdit::Read(Zone zone) const {
+  const auto [start, length] = date_->layout.zones[zone];
+  std::u16string text = edit_->content.text().substr(std::min(start, edit_->content.length()), length);
+  text.resize(length, kBlank);
+  return text;
+}
+
+void DateEdit::Write(Zone zone, std::u16string_view text) const {
+  const auto [start, length] = date_->layout.zones[zone];
+  std::u16string padded(text);
+  padded.resize(length, kBlank);
+  edit_->content.Overwrite(start, padded);
+}
+
+void DateEdit::Tell(uint32_t code) const {
+  edit_->modified = true;
+  edit_->Redraw();
+  edit_->Notify(code);
+}
+
+// The hour is carried over by its value, since the clock or its designators may be others afterwards.
+void DateEdit::Rebuild(std::u16string_view hour) const {
+  date_->LayOut();
+  edit_->SetMask(date_->layout.mask.c_str());
+  SetHour(hour);
+  edit_->Notify(EN_CHANGE);
+}
+
+// ---- The value
+
+// Null when the zone begins with neither initial. Designators with the same initial are told apart by the rest.
+const std::u16string* DateEdit::ShownDesignator() const {
+  const std::u16string shown = Read(kDayHalf);
+  const std::u16string &before = date_->time_texts[kFmtBeforeNoon], &after = date_->time_texts[kFmtAfterNoon];
+  if (after.starts_with(shown)) return &after;
+  if (before[0] == shown[0]) return &before;
+  return after[0] == shown[0] ? &after : nullptr;
+}
+
+// From 0 to 23, whatever the clock; or blanks.
+std::u16string DateEdit::Hour() const {
+  const std::u16string shown = Read(kHour);
+  if (!date_->layout.Has(kDayHalf) || IsBlank(shown)) return shown;
+  const int32_t hour = NumberOf(shown);
+  const bool is_after_noon = ShownDesignator() == &date_->time_texts[kFmtAfterNoon];
+  return Digits((hour == 12 ? 0 : hour) + (is_after_noon ? 12 : 0), 2);
+}
+
+void DateEdit::SetHour(std::u16string_view hour) const {
+  if (!date_->layout.Has(kDayHalf) || IsBlank(hour)) {
+    Write(kHour, hour);
+    return Write(kDayHalf, u"");
+  }
+  const int32_t number = NumberOf(hour);
+  Write(kHour, Digits(number == 0 ? 12 : number - (number > 12 ? 12 : 0), 2));
+  Write(kDayHalf, date_->time_texts[number < 12 ? kFmtBeforeNoon : kFmtAfterNoon]);
+}
+
+std::u16string DateEdit::Value() const {
+  std::u16string value(kFmtDateLength, u'0');
+  for (const NumberZone& rule : kNumberZones) {
+    std::u16string digits = rule.zone == kHour ? Hour() : Read(rule.zone);
+    if (rule.zone == kYear && digits.size() == 2)
+      digits = date_->year_last_set.ends_with(digits) ? date_->year_last_set : kUsualCentury + digits;
+    value.replace(rule.offset, digits.size(), digits);
+  }
+  return value;
+}
+
+void DateEdit::SetValue(std::u16string_view value) const {
+  if (value.size() != kFmtDateLength) return;
+  for (const NumberZone& rule : kNumberZones) {
+    const std::u16string_view digits = value.substr(rule.offset, rule.length);
+    if (rule.zone == kYear) date_->year_last_set = digits;
+    if (rule.zone == kHour) {
+      SetHour(digits);
+    } else {
+      Write(rule.zone, digits.substr(rule.length - date_->layout.zones[rule.zone].length));
+    }
+  }
+  Tell(EN_CHANGE);
+}
+
+void DateEdit::SetTimeText(uint64_t which, std::u16string_view text) const {
+  const std::u16string hour = Hour();
+  if (which < date_->time_texts.size()) date_->time_texts[which] = text.substr(0, kFmtMostTimeText);
+  Rebuild(hour);
+}
+
+void DateEdit::UseClipboard(uint32_t message) const {
+  edit_->SelectThrough(0, -1);
+  if (message == WM_PASTE) return SetValue(GetClipboardText(window_).value_or(u""));
+  if (!edit_->HasStyle(ES_PASSWORD)) PutClipboardText(window_, Value());
+  if (message == WM_CUT) SendMessageW(window_, WM_CLEAR, 0, 0);
+}
+
+// ---- Corrections
+
+void DateEdit::CorrectNumber(NumberZone rule) const {
+  const std::u16string typed = Read(rule.zone);
+  if (IsBlank(typed)) return;
+  if (rule.zone == kYear && typed.size() == 2) rule.lowest = 0;
+  if (rule.zone == kHour && date_->layout.Has(kDayHalf)) {
+    rule.lowest = 1;
+    rule.highest = 12;
+  }
+  const int32_t number = NumberOf(typed), bounded = std::clamp(number, rule.lowest, rule.highest);
+  if (bounded == number && typed.find(kBlank) == typed.npos) return;
+  if (bounded != number) WutBeepV();
+  Write(rule.zone, Digits(bounded, typed.size()));
+  Tell(kFmtZoneCorrected);
+}
+
+void DateEdit::CompleteDayHalf() const {
+  if (Read(kDayHalf).starts_with(kBlank)) return;
+  const std::u16string* designator = ShownDesignator();
+  if (!designator) return ReportAndBreak(kBadParameter, kUnknownInitial);
+  Write(kDayHalf, *designator);
+  Tell(kFmtZoneCorrected);
+}
+
+void DateEdit::Correct(Zone zone) const {
+  if (zone == kNoZone || !date_->layout.Has(zone) || edit_->HasStyle(ES_READONLY)) return;
+  if (IniReadPrivateProfileIntU(nullptr, u"DateAutoCorrection", 1) != 1) return;
+  zone == kDayHalf ? CompleteDayHalf() : CorrectNumber(kNumberZones[zone]);
+}
+
+void DateEdit::ClearDayHalfWithoutInitial() const {
+  const std::u16string shown = Read(kDayHalf);
+  if (!shown.starts_with(kBlank) || IsBlank(shown)) return;
+  Write(kDayHalf, u"");
+  edit_->Redraw();
+}
+
+int64_t DateEdit::ForwardAndWatch(uint32_t message, uint64_t wparam, int64_t lparam) const {
+  const Zone zone = ZoneOfCaret();
+  const int64_t answer = CtlFmtWndProcL(window_, message, wparam, lparam);
+  if (ZoneOfCaret() != zone) Correct(zone);
+  ClearDayHalfWithoutInitial();
+  return answer;
+}
+
+// ---- Messages
+
+int64_t DateEdit::Receive(uint32_t message, uint64_t wparam, int64_t lparam) {
+  const auto text = reinterpret_cast<char16_t*>(lparam);
+  switch (message) {
+    case WM_KEYDOWN:
+    case WM_CHAR:
+    case WM_LBUTTONDOWN:
+    case WM_LBUTTONDBLCLK:
+      return ForwardAndWatch(message, wparam, lparam);
+    case WM_KILLFOCUS:
+      Correct(ZoneOfCaret());
+      ClearDayHalfWithoutInitial();
+      break;
+    case WM_CLEAR:
+      CtlFmtWndProcL(window_, message, wparam, lparam);
+      ClearDayHalfWithoutInitial();
+      return 0;
+    case WM_CUT:
+    case WM_COPY:
+    case WM_PASTE:
+      UseClipboard(message);
+      return 0;
+    case kFmtSetValue:
+      SetValue(TextOrEmpty(text));
+      return 0;
+    case kFmtGetValue:
+      return text ? CopyCut(text, LowWord(wparam), Value()) : 0;
+    case kFmtGetValueLength:
+      return kFmtDateLength;
+    case kFmtSetDateSeparator:
+    case kFmtSetTimeSeparator:
+      (message == kFmtSetDateSeparator ? date_->date_separator : date_->time_separator) =
+          static_cast<char16_t>(wparam);
+      Rebuild();
+      return 0;
+    case kFmtGetDateSeparator:
+      return date_->date_separator;
+    case kFmtGetTimeSeparator:
+      return date_->time_separator;
+    case kFmtSetTimeText:
+      SetTimeText(wparam, TextOrEmpty(text));
+      return 0;
+    case kFmtGetTimeText:
+      if (text && wparam < date_->time_texts.size()) CopyCut(text, kFmtMostTimeText + 1, date_->time_texts[wparam]);
+      return 0;
+  }
+  return CtlFmtWndProcL(window_, message, wparam, lparam);
+}
+
+// The masked edit starts without the window's text.
+int64_t Create(Handle window, CreateRecord creation) {
+  const auto date = std::make_shared<_FmtDateS>();
+  date->options = static_cast<uint32_t>(GetWindowLongW(window, GWL_STYLE));
+  if (!(date->options & (kFmtWithDate | kFmtWithTime))) date->options |= kFmtWithDate | kFmtWithTime;
+  _FmtDateS::Attach(window, date);
+  creation.text = nullptr;
+  const int64_t answer = CtlFmtWndProcL(window, WM_CREATE, 0, reinterpret_cast<int64_t>(&creation));
+  if (const DateEdit edit(window); edit) edit.Rebuild();
+  return answer;
+}
+
+}  // namespace
+
+int64_t CtlDateWndProcL(WindowHandle window, uint32_t message, uint64_t wparam, int64_t lparam) {
+  if (message == WM_CREATE && lparam) return Create(window, *reinterpret_cast<const CreateRecord*>(lparam));
+  if (message == WM_DESTROY) _FmtDateS::Detach(window);
+  DateEdit edit(window);
+  return edit ? edit.Receive(message, wparam, lparam) : CtlFmtWndProcL(window, message, wparam, lparam);
+}
+
+void CtlRegisterFmtDateClassV(ModuleHandle module) {
+  WindowClass window_class;
+  if (!GetClassInfoExW(module, kMaskedEditClass, window_class)) return;
+  window_class.procedure = CtlDateWndProcL;
+  window_class.window_extra += sizeof(void*);
+  window_class.instance = module;
+  window_class.name = kDateEditClass;
+  RegisterClassExW(window_class);
+}
