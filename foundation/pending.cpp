@@ -26,7 +26,6 @@
 #include "zqkrnl/mis.h"
 #include "zqkrnl/mod.h"
 #include "zqkrnl/prot.h"
-#include "zqkrnl/sbar.h"
 #include "zqkrnl/tasks.h"
 #include "zqkrnl/vs.h"
 #include "zqkrnl/wrp.h"
@@ -69,13 +68,10 @@ PENDING_START(PrgVFrmInitTaskF)
 PENDING_START(ProtInitTaskF)
 PENDING_START(SimpleMacroInitTaskF)
 PENDING_START(CtlInitTaskF)
-PENDING_START(HlpInitTaskF)
-PENDING_START(HlpMain2InitTaskF)
 PENDING_START(PrtDlgInitTaskF)
 PENDING_START(PrtDlgfInitTaskF)
 PENDING_START(PrtStdImInitTaskF)
 PENDING_START(PrtVppInitTaskF)
-PENDING_START(SbarInitTaskF)
 PENDING_START(SboxInitTaskF)
 PENDING_START(VsInitTaskF)
 PENDING_START(VswEdtInitTaskF)
@@ -94,7 +90,6 @@ PENDING_END(PrtVppCleanUpTaskV)
 PENDING_END(SboxCleanUpTaskV)
 PENDING_END(VsCleanUpTaskV)
 
-PENDING_CLASSES(CtlRegisterFmtCtlClassV)
 PENDING_CLASSES(VswRegisterVsFormClassesV)
 PENDING_CLASSES(VswRegisterVsEdtClassV)
 
@@ -245,9 +240,6 @@ uint32_t CtlGetCtlTypeE(_CtlS* control) { return control ? Pending().control_typ
 uint32_t CtlGetActiveBankU() { return 0; }
 ResultCode CtlSetCtlChoiceListF(_CtlS*, bool, const char16_t*, const char16_t*) { return kSuccess; }
 ResultCode CtlRefreshCtlInstIfActiveF(_CtlInstS*) { return kSuccess; }
-void SbarDispFldErrByNoF(ResultCode code, _FldS*) {
-  if (Pending().status_bar_errors) Pending().status_bar_errors->push_back(code);
-}
 ResultCode VsCommitChgF(_VsScrnS*) { return kSuccess; }
 ResultCode VsCnvChrPosToPixF(_VsScrnS*, int32_t column, int32_t line, int32_t* x, int32_t* y) {
   *x = 8 * column, *y = 16 * line;

@@ -15,7 +15,11 @@ class Validation : public WithShop {
   Validation() {
     UseNumberLocale(u"$", u'.', u',');
     UseDateLocale(kDayMonthYear, u'.', u'h');
-    Pending().status_bar_errors = &status_bar_;
+    SbarSetSBarWndV(CreateTestWindow(
+        {.style = platform::WS_POPUP}, [this](platform::Handle window, uint32_t message, uint64_t wparam, int64_t lparam) {
+      if (message == platform::WM_SETTEXT) status_bar_.push_back(platform::Utf8(reinterpret_cast<const char16_t*>(lparam)));
+      return platform::DefWindowProcW(window, message, wparam, lparam);
+    }));
   }
 
   struct Case {
@@ -50,7 +54,7 @@ class Validation : public WithShop {
     return events;
   }
 
-  std::vector<ResultCode> status_bar_;
+  std::vector<string> status_bar_;
 };
 
 TEST_F(Validation, EachTypeTakesItsCharacters) {
@@ -104,7 +108,7 @@ TEST_F(Validation, ARefusedKeyIsReportedAndDropsThoseThatWait) {
   EXPECT_EQ(key(u'7'), kProgrammerRefused);
   EXPECT_EQ(key(u'1'), kSuccess);
   EXPECT_THAT(ListedErrors(), IsEmpty());
-  EXPECT_THAT(status_bar_, ElementsAre(33));
+  EXPECT_THAT(status_bar_, ElementsAre("Error - Not here."));
   EXPECT_THAT(EventsBesideCharacters(), ElementsAre("1230 NUMBER"));
   EndWindowTest();
 }
@@ -336,7 +340,7 @@ TEST_F(Validation, EachFailureOfAGroupShowsItsOwnTextOnce) {
   EXPECT_EQ(FldGrpValidAllValF(u"G", false, true, nullptr, nullptr, &failed, &made_visible), kValueRequired);
   EXPECT_EQ(std::tuple(failed, made_visible), std::tuple(name, 0u));
   EXPECT_THAT(ListedErrors(), ElementsAre("Needed", "No date", "Bad card", "No such"));
-  EXPECT_THAT(status_bar_, ElementsAre(41, 35, 54, 39));
+  EXPECT_THAT(status_bar_, ElementsAre("Error - Needed.", "Error - No date.", "Error - Bad card.", "Error - No such."));
 
   EXPECT_EQ(validate(kClassEntered, false), kValueRequired);
   EXPECT_THAT(ListedErrors(), ElementsAre("Needed", "Bad card", "No such"));
