@@ -165,7 +165,7 @@ void MoveAndHeighten(Handle window, Handle parent, int32_t down, int32_t higher)
 
 // The dialog grows with its text up to three quarters of the screen; from there on the text scrolls.
 void MakeRoomForText(Handle dialog) {
-  const Handle edit = GetDlgItem(dialog, kHelpText);
+  const Handle edit = GetDlgItem(dialog, kHelpTextBox);
   Rect room;
   SendMessageW(edit, EM_GETRECT, 0, reinterpret_cast<int64_t>(&room));
   const auto lines = static_cast<int32_t>(SendMessageW(edit, EM_GETLINECOUNT, 0, 0));
@@ -183,7 +183,7 @@ void MakeRoomForText(Handle dialog) {
 void Fill(Handle dialog, const HelpPage& page) {
   if (!page.title.empty()) SetWindowTextW(dialog, page.title.c_str());
   for (const auto& [control, value] : page.definition) SetDlgItemTextW(dialog, control, value.c_str());
-  SetDlgItemTextW(dialog, kHelpText, page.text.c_str());
+  SetDlgItemTextW(dialog, kHelpTextBox, page.text.c_str());
   MakeRoomForText(dialog);
 }
 

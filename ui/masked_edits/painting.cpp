@@ -117,6 +117,7 @@ void _FmtCtlS::ShowCaretPosition() {
   if (HasFocus()) caret = content.NextEditable(caret);
   const Ruler ruler(*this);
   const int32_t width = UsableWidth(), former = first_visible_;
+  if (width == 0) return;  // it has not been given its size yet
   // A far jump begins near its goal: no more characters show than there are pixels.
   first_visible_ = std::clamp(first_visible_, caret - width - 1, caret + 1);
   while (caret < first_visible_) Scroll(Direction::kLeft, ruler);
@@ -186,7 +187,7 @@ void _FmtCtlS::Draw(Handle context, const Rect& dirty) const {
 void _FmtCtlS::Paint() {
   ShowCaretPosition();
   PaintRecord paint;
-  const Handle context = BeginPaint(window, paint);  // hides the caret until the end
+  const Handle context = BeginPaint(window, paint);
   if (!context) return;
   Draw(context, paint.area);
   EndPaint(window, paint);
