@@ -11,7 +11,9 @@ using namespace platform::rows;
 
 constexpr DialogItem Value(int32_t id, ItemPlace place) { return Label(id, {}, place, SS_NOPREFIX); }
 constexpr DialogItem Close(ItemPlace place) { return DefaultButton(IDCANCEL, {u"Fermer", u"Close"}, place); }
-constexpr DialogItem HelpText(ItemPlace place) { return EditBox(kHelpTextBox, place, ES_MULTILINE | ES_READONLY); }
+constexpr DialogItem HelpText(ItemPlace place) {
+  return EditBox(kHelpTextBox, place, ES_MULTILINE | ES_READONLY);
+}
 
 // The button comes first and takes the focus: the text would open selected.
 constexpr DialogItem kFullItems[] = {

@@ -66,7 +66,8 @@ std::u16string WithLineFeeds(std::u16string_view stored) {
   return text;
 }
 
-// The keys are bound to ":1", ":2" ... Empty when this query finds no text; nothing when the search is to end.
+// The keys are bound to ":1", ":2" ... Empty when this query finds no text; nothing when the search is to
+// end.
 std::optional<std::u16string> QueryText(const char16_t* atom, std::span<const std::u16string> keys) {
   const char16_t* statement = nullptr;
   siblings::DbText<kMostHelpText> found;
@@ -101,8 +102,8 @@ std::u16string FieldHelpText(const _FldS& field) {
 }
 
 std::u16string ProgramHelpText() {
-  const std::u16string keys[] = {Key<kMostModuleName>(PrgGetSysNamePsz()), Key<kMostModuleName>(PrgGetNamePsz()),
-                                 EnvGetCurLangPsz()};
+  const std::u16string keys[] = {Key<kMostModuleName>(PrgGetSysNamePsz()),
+                                 Key<kMostModuleName>(PrgGetNamePsz()), EnvGetCurLangPsz()};
   return TextOrMessage(QueryText(u"$HESQL1", keys), u"$NHD_PRG");
 }
 
@@ -233,7 +234,8 @@ void HlpPopupFieldHelpV(WindowHandle parent, _FldS* field) {
 }
 
 void HlpOpenFldDlgV() {
-  if (siblings::Form* form = siblings::FormWithFocusH()) HlpPopupFieldHelpV(nullptr, siblings::FormCurFldH(form));
+  if (siblings::Form* form = siblings::FormWithFocusH())
+    HlpPopupFieldHelpV(nullptr, siblings::FormCurFldH(form));
 }
 
 ResultCode HlpDispPrgHlpF(const void* object, const void* argument) {

@@ -101,6 +101,7 @@ void SbarDispFldErrByNoF(ResultCode code, _FldS* field) {
   ErrBuildFldErrMsgV(code, field, text, std::size(text));
   const char16_t* atom = nullptr;
   ErrGetAnsAtomNameF(code, &atom);
-  if (PrgTriggerEventUl(kEventErrorMessage, atom, reinterpret_cast<const void*>(1)) == kProgrammerRefused) return;
+  if (PrgTriggerEventUl(kEventErrorMessage, atom, reinterpret_cast<const void*>(1)) == kProgrammerRefused)
+    return;
   if (text[0]) SbarDispErrV(text);
 }

@@ -69,7 +69,9 @@ struct Layout {
 
   bool Has(Zone zone) const { return zones[zone].length > 0; }
   Zone ZoneAt(int32_t position) const {
-    const auto holds = [&](const Range& zone) { return position >= zone.start && position < zone.start + zone.length; };
+    const auto holds = [&](const Range& zone) {
+      return position >= zone.start && position < zone.start + zone.length;
+    };
     return static_cast<Zone>(std::ranges::find_if(zones, holds) - zones.begin());
   }
 
@@ -99,7 +101,8 @@ struct _FmtDateS : WindowRecord<_FmtDateS, sizeof(void*)> {
       to.AddNumber(zone, 2);
     }
     // The bit alone does not do: plain edits use it for scrolling, and styles come from the repository.
-    if (options & kFmtTwelveHours && !time_texts[kFmtBeforeNoon].empty() && !time_texts[kFmtAfterNoon].empty()) {
+    if (options & kFmtTwelveHours && !time_texts[kFmtBeforeNoon].empty() &&
+        !time_texts[kFmtAfterNoon].empty()) {
       to.AddLiteral(kBlank);
       to.AddDayHalf(time_texts[kFmtBeforeNoon], time_texts[kFmtAfterNoon]);
     } else if (!time_texts[kFmtTimeSuffix].empty()) {
@@ -124,7 +127,8 @@ struct _FmtDateS : WindowRecord<_FmtDateS, sizeof(void*)> {
 // Both records of a window, held for the length of a message.
 class DateEdit {
  public:
-  explicit DateEdit(Handle window) : window_(window), date_(_FmtDateS::Of(window)), edit_(_FmtCtlS::Of(window)) {}
+  explicit DateEdit(Handle window)
+      : window_(window), date_(_FmtDateS::Of(window)), edit_(_FmtCtlS::Of(window)) {}
   explicit operator bool() const { return date_ && edit_; }
 
   int64_t Receive(uint32_t message, uint64_t wparam, int64_t lparam);
@@ -188,7 +192,8 @@ void DateEdit::Rebuild(std::u16string_view hour) const {
 
 // ---- The value
 
-// Null when the zone begins with neither initial. Designators with the same initial are told apart by the rest.
+// Null when the zone begins with neither initial. Designators with the same initial are told apart by the
+// rest.
 const std::u16string* DateEdit::ShownDesignator() const {
   const std::u16string shown = Read(kDayHalf);
   const std::u16string &before = date_->time_texts[kFmtBeforeNoon], &after = date_->time_texts[kFmtAfterNoon];
@@ -344,7 +349,8 @@ int64_t DateEdit::Receive(uint32_t message, uint64_t wparam, int64_t lparam) {
       SetTimeText(wparam, TextOrEmpty(text));
       return 0;
     case kFmtGetTimeText:
-      if (text && wparam < date_->time_texts.size()) CopyCut(text, kFmtMostTimeText + 1, date_->time_texts[wparam]);
+      if (text && wparam < date_->time_texts.size())
+        CopyCut(text, kFmtMostTimeText + 1, date_->time_texts[wparam]);
       return 0;
   }
   return CtlFmtWndProcL(window_, message, wparam, lparam);

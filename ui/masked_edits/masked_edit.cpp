@@ -95,7 +95,8 @@ void ObeyMenu(Edit& edit, Call& call) {
 // ---- Keys and mouse
 
 void TypeCharacter(Edit& edit, Call& call) {
-  if (edit.HasStyle(ES_READONLY) || !edit.Type(static_cast<char16_t>(call.wparam))) return edit.Notify(EN_MAXTEXT);
+  if (edit.HasStyle(ES_READONLY) || !edit.Type(static_cast<char16_t>(call.wparam)))
+    return edit.Notify(EN_MAXTEXT);
   Changed(edit);
 }
 
@@ -156,7 +157,8 @@ void GetSelection(Edit& edit, Call& call) {
 }
 
 void SetSelection(Edit& edit, Call& call) {
-  if (edit.HasFocus()) edit.SelectThrough(static_cast<int32_t>(call.wparam), static_cast<int32_t>(call.lparam));
+  if (edit.HasFocus())
+    edit.SelectThrough(static_cast<int32_t>(call.wparam), static_cast<int32_t>(call.lparam));
 }
 
 void ReplaceSelection(Edit& edit, Call& call) {
@@ -226,8 +228,8 @@ constexpr struct Handler {
        call.AnswerText(edit.content.LastFilled() < 0 ? std::u16string_view() : edit.content.text());
      }},
     {WM_GETTEXTLENGTH, [](Edit& edit, Call& call) { call.answer = edit.content.length(); }},
-    {kFmtSetMask, [](Edit& edit, Call& call) { edit.SetMask(reinterpret_cast<const char16_t*>(call.lparam)); },
-     kChanges},
+    {kFmtSetMask,
+     [](Edit& edit, Call& call) { edit.SetMask(reinterpret_cast<const char16_t*>(call.lparam)); }, kChanges},
     {kFmtSetValue, [](Edit& edit, Call& call) { edit.SetValue(call.Text()); }, kChanges},
     {kFmtGetValue, [](Edit& edit, Call& call) { call.AnswerText(edit.content.Value()); }},
     {kFmtGetValueLength, [](Edit& edit, Call& call) { call.answer = std::ssize(edit.content.Value()); }},
@@ -256,7 +258,8 @@ void Create(Handle window, const CreateRecord* creation) {
 
 void DrawThemedEdge(Handle window) {
   const Edit::Share edit = Edit::Of(window);
-  if (edit && edit->theme && GetWindowLongW(window, GWL_EXSTYLE) & WS_EX_CLIENTEDGE) edit->theme.DrawBorder(window);
+  if (edit && edit->theme && GetWindowLongW(window, GWL_EXSTYLE) & WS_EX_CLIENTEDGE)
+    edit->theme.DrawBorder(window);
 }
 
 }  // namespace

@@ -4,8 +4,8 @@
 //   editing.cpp         what keys, mouse and messages do to text, caret and selection
 //   painting.cpp        measuring, scrolling and drawing
 //
-// The parent may destroy the window inside any notification. Whoever works on a record therefore holds a share
-// of it; calls on the dead window then do nothing.
+// The parent may destroy the window inside any notification. Whoever works on a record therefore holds a
+// share of it; calls on the dead window then do nothing.
 #pragma once
 
 #include <memory>
@@ -80,8 +80,8 @@ class _FmtCtlS : public WindowRecord<_FmtCtlS, 0> {
 
   const platform::Handle window;
   MaskedText content;
-  int32_t caret = 0;                     // up to the length; with the focus it rests on no literal
-  int32_t anchor = kNoAnchor, end = 0;   // the selection lies between them, in either order
+  int32_t caret = 0;                    // up to the length; with the focus it rests on no literal
+  int32_t anchor = kNoAnchor, end = 0;  // the selection lies between them, in either order
   uint32_t modified = 0;
   platform::Handle font = nullptr;  // borrowed; null: the system font
   EditTheme theme;

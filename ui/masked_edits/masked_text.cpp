@@ -15,7 +15,9 @@ int32_t MaskedText::PreviousEditable(int32_t position) const {
   return previous;
 }
 
-bool MaskedText::IsInWord(int32_t position) const { return text_[position] != kBlank && !IsLiteral(position); }
+bool MaskedText::IsInWord(int32_t position) const {
+  return text_[position] != kBlank && !IsLiteral(position);
+}
 
 int32_t MaskedText::LastFilled() const {
   auto last = static_cast<int32_t>(TrimRight(text_).size()) - 1;

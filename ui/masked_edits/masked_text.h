@@ -36,8 +36,8 @@ class MaskedText {
 
   // ---- Changing. What does not fit is cut.
 
-  // Takes the mask's length, and keeps the value that stood under a former mask. Null or a bad mask leaves the
-  // text as it is, without one.
+  // Takes the mask's length, and keeps the value that stood under a former mask. Null or a bad mask leaves
+  // the text as it is, without one.
   void SetMask(const char16_t* mask);
   void SetLength(int32_t length);
   void SetText(std::u16string_view text);  // literals come back where it has blanks or has ended

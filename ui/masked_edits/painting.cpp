@@ -81,7 +81,8 @@ int32_t _FmtCtlS::PositionAt(int32_t x) const { return Ruler(*this).EndOfFit(fir
 
 Rect _FmtCtlS::AreaOf(int32_t start, int32_t behind, const Ruler& ruler) const {
   const Rect area = TextArea();
-  return {area.left + ruler.Width(first_visible_, start), area.top, area.left + ruler.Width(first_visible_, behind),
+  return {area.left + ruler.Width(first_visible_, start), area.top,
+          area.left + ruler.Width(first_visible_, behind),
           std::min(area.top + metrics_.height, area.bottom) + 1};
 }
 
@@ -92,7 +93,9 @@ void _FmtCtlS::Invalidate(int32_t start, int32_t behind) const {
   InvalidateRect(window, &area, false);
 }
 
-void _FmtCtlS::Redraw() const { RedrawWindow(window, nullptr, nullptr, RDW_INVALIDATE | RDW_ERASE | RDW_FRAME); }
+void _FmtCtlS::Redraw() const {
+  RedrawWindow(window, nullptr, nullptr, RDW_INVALIDATE | RDW_ERASE | RDW_FRAME);
+}
 
 // ---- Scrolling, by about the widest character at a time
 
@@ -154,8 +157,8 @@ void _FmtCtlS::LoseFocus() {
 // ---- Drawing
 
 void _FmtCtlS::Draw(Handle context, const Rect& dirty) const {
-  Handle brush = AsHandle(
-      SendMessageW(GetParent(window), WM_CTLCOLOREDIT, AsNumber(context), static_cast<int64_t>(AsNumber(window))));
+  Handle brush = AsHandle(SendMessageW(GetParent(window), WM_CTLCOLOREDIT, AsNumber(context),
+                                       static_cast<int64_t>(AsNumber(window))));
   if (HasStyle(ES_READONLY)) {
     brush = GetSysColorBrush(COLOR_BTNFACE);
     SetTextColor(context, GetSysColor(COLOR_BTNSHADOW));

@@ -15,11 +15,13 @@ class Validation : public WithShop {
   Validation() {
     UseNumberLocale(u"$", u'.', u',');
     UseDateLocale(kDayMonthYear, u'.', u'h');
-    SbarSetSBarWndV(CreateTestWindow(
-        {.style = platform::WS_POPUP}, [this](platform::Handle window, uint32_t message, uint64_t wparam, int64_t lparam) {
-      if (message == platform::WM_SETTEXT) status_bar_.push_back(platform::Utf8(reinterpret_cast<const char16_t*>(lparam)));
-      return platform::DefWindowProcW(window, message, wparam, lparam);
-    }));
+    SbarSetSBarWndV(
+        CreateTestWindow({.style = platform::WS_POPUP},
+                         [this](platform::Handle window, uint32_t message, uint64_t wparam, int64_t lparam) {
+                           if (message == platform::WM_SETTEXT)
+                             status_bar_.push_back(platform::Utf8(reinterpret_cast<const char16_t*>(lparam)));
+                           return platform::DefWindowProcW(window, message, wparam, lparam);
+                         }));
   }
 
   struct Case {
@@ -340,7 +342,8 @@ TEST_F(Validation, EachFailureOfAGroupShowsItsOwnTextOnce) {
   EXPECT_EQ(FldGrpValidAllValF(u"G", false, true, nullptr, nullptr, &failed, &made_visible), kValueRequired);
   EXPECT_EQ(std::tuple(failed, made_visible), std::tuple(name, 0u));
   EXPECT_THAT(ListedErrors(), ElementsAre("Needed", "No date", "Bad card", "No such"));
-  EXPECT_THAT(status_bar_, ElementsAre("Error - Needed.", "Error - No date.", "Error - Bad card.", "Error - No such."));
+  EXPECT_THAT(status_bar_,
+              ElementsAre("Error - Needed.", "Error - No date.", "Error - Bad card.", "Error - No such."));
 
   EXPECT_EQ(validate(kClassEntered, false), kValueRequired);
   EXPECT_THAT(ListedErrors(), ElementsAre("Needed", "Bad card", "No such"));
