@@ -27,16 +27,9 @@ InstanceTable<StatusBar> status_bars;
 
 // The host's functions that take the texts in the place of the window.
 struct Redirection {
-  using Writer = void (*)(void* context, const char16_t* text);
+  Redirection() { PrgGetRedirectFuncV(nullptr, &main_text, &zone_text, nullptr, nullptr, &context); }
 
-  Redirection() {
-    void *display = nullptr, *zone = nullptr;
-    PrgGetRedirectFuncV(nullptr, &display, &zone, nullptr, nullptr, &context);
-    main_text = reinterpret_cast<Writer>(display);
-    zone_text = reinterpret_cast<Writer>(zone);
-  }
-
-  Writer main_text, zone_text;
+  PrgTextFunc main_text = nullptr, zone_text = nullptr;
   void* context = nullptr;
 };
 
