@@ -88,7 +88,7 @@ TEST_F(Help, FullHelpShowsTheDefinition) {
                            .minimum = u"1",
                            .maximum = u"365",
                            .prompt = u"Days"});
-  Page page = ReadOn(field, [&](Handle dialog) { EXPECT_EQ(HlpDispFldHlpF(nullptr, field), kUnknownError); });
+  Page page = ReadOn(field, [&](Handle) { EXPECT_EQ(HlpDispFldHlpF(nullptr, field), kUnknownError); });
   EXPECT_EQ(page[0], u"Days");
   EXPECT_EQ(page[kHelpName] + u' ' + page[kHelpTable] + u' ' + page[kHelpColumn], u"G.DAYS T NB_DAYS");
   EXPECT_EQ(page[kHelpType], u"Number Min: 1 Max: 365");

@@ -72,6 +72,23 @@ TEST_F(StatusBarTest, TheApplicationWordsTextsAndMayShowErrorsItself) {
   EXPECT_EQ(std::pair(Shown(), Beeps()), std::pair(std::u16string(), 1u));
 }
 
+TEST_F(StatusBarTest, ARedirectionGetsAllButHelpAndNull) {
+  const DataInstance instance;
+  SbarSetSBarWndV(bar_);
+  std::vector<std::u16string> texts;
+  const PrgTextFunc note = [](void* list, const char16_t* text) {
+    static_cast<std::vector<std::u16string>*>(list)->push_back(text);
+  };
+  PrgSetRedirectFuncV(nullptr, note, note, nullptr, nullptr, &texts);
+  SbarDispHelpV(u"Help");
+  SbarDispTxtV(u"Main");
+  SbarSetMainTextV(nullptr);
+  SbarCancelErrV();
+  SbarDispTxtInZone1V(u"Title");
+  EXPECT_EQ(texts, (std::vector<std::u16string>{u"Main", u"", u"Title"}));
+  EXPECT_EQ(Shown() + Shown(1), u"Help");
+}
+
 TEST_F(StatusBarTest, ThereIsNoneWithoutAUserInterface) {
   PrgSetBatchModeV(kBatchNoInterface);
   const DataInstance instance;
