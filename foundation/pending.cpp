@@ -18,7 +18,7 @@
 #include "zqkrnl/ctl.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/fld.h"
-#include "zqkrnl/flddisp.h"
+#include "zqkrnl/fldclassic.h"
 #include "zqkrnl/fldval.h"
 #include "zqkrnl/ginst.h"
 #include "zqkrnl/kxerror.h"
@@ -27,7 +27,6 @@
 #include "zqkrnl/mod.h"
 #include "zqkrnl/prot.h"
 #include "zqkrnl/tasks.h"
-#include "zqkrnl/vs.h"
 #include "zqkrnl/wrp.h"
 
 PendingAnswers& Pending() {
@@ -73,10 +72,6 @@ PENDING_START(PrtDlgfInitTaskF)
 PENDING_START(PrtStdImInitTaskF)
 PENDING_START(PrtVppInitTaskF)
 PENDING_START(SboxInitTaskF)
-PENDING_START(VsInitTaskF)
-PENDING_START(VswEdtInitTaskF)
-PENDING_START(VswFrmInitTaskF)
-PENDING_START(VswViewInitTaskF)
 
 PENDING_PLAIN_END(ActCleanUpTaskV)
 PENDING_PLAIN_END(CardCloseStdCursorsV)
@@ -88,15 +83,9 @@ PENDING_END(GinstCleanUpTaskV)
 PENDING_END(MenuDefCleanUpTaskV)
 PENDING_END(PrtVppCleanUpTaskV)
 PENDING_END(SboxCleanUpTaskV)
-PENDING_END(VsCleanUpTaskV)
-
-PENDING_CLASSES(VswRegisterVsFormClassesV)
-PENDING_CLASSES(VswRegisterVsEdtClassV)
 
 namespace siblings {
 
-PENDING_START(FormInitTaskF)
-PENDING_END(FormCleanUpTaskV)
 PENDING_CLASSES(FormRegisterFrameClassV)
 PENDING_CLASSES(FormRegisterGridClassV)
 
@@ -116,6 +105,7 @@ const char16_t* ActGetToolTipTextPsz(const _ActionS* action) {
 // ---- Menus
 
 void MenuSetCurLangV(uint32_t) {}
+ResultCode MenuProcessAccKeyF(uint32_t, bool) { return kNotFound; }
 
 // ---- Security
 
@@ -240,19 +230,16 @@ uint32_t CtlGetCtlTypeE(_CtlS* control) { return control ? Pending().control_typ
 uint32_t CtlGetActiveBankU() { return 0; }
 ResultCode CtlSetCtlChoiceListF(_CtlS*, bool, const char16_t*, const char16_t*) { return kSuccess; }
 ResultCode CtlRefreshCtlInstIfActiveF(_CtlInstS*) { return kSuccess; }
-ResultCode VsCommitChgF(_VsScrnS*) { return kSuccess; }
-ResultCode VsCnvChrPosToPixF(_VsScrnS*, int32_t column, int32_t line, int32_t* x, int32_t* y) {
-  *x = 8 * column, *y = 16 * line;
-  return kSuccess;
-}
 ResultCode CtlDelAllCtlOfFldF(_FldS*) { return kSuccess; }
 _CtlInstS* CtlGetCtlInstH(_GCtlInstS*, _CtlS*) { return nullptr; }
 ResultCode CtlRefreshFldCtlF(_CtlS*) { return kSuccess; }
 ResultCode CtlChgCtlMaskF(_CtlS*, const char16_t*) { return kSuccess; }
 ResultCode CtlSetFldSelStateF(_FldS*, _CtlS*, bool) { return kSuccess; }
-ResultCode FldDispValExF(_VsScrnS*, _FldS*, uint32_t) { return kSuccess; }
-ResultCode FldDispValF(_VsScrnS*, _FldS*) { return kSuccess; }
 void FldProcessCFldChrV(void*, uint32_t) {}
+uint32_t FldProcessCFldMsgF(void*, const char16_t*, _VsScrnS*, _VsScrnS*, WindowHandle, uint32_t, uint64_t,
+                            int64_t, uint32_t) {
+  return 1;
+}
 
 ResultCode CtlGetWantedPlaceF(_CtlInstS*, _CtlPlaceS* place) {
   if (!Pending().control_place) return kBadHandle;
@@ -269,10 +256,6 @@ namespace siblings {
 
 Form* FormOfGInstH(_GrpInstS*) { return nullptr; }
 Form* FormOfWndH(WindowHandle) { return nullptr; }
-Form* FormWithFocusH() { return nullptr; }
-uint32_t FormKindU(Form*) { return 0; }
-_VsScrnS* FormScreenH(Form*) { return nullptr; }
-WindowHandle FormWindowH(Form*) { return nullptr; }
 _FldS* FormCurFldH(Form*) { return nullptr; }
 ResultCode FormMakeFldCurF(Form*, _FldS*, uint32_t, uint32_t, uint32_t) { return kSuccess; }
 ResultCode FormSelFldF(Form*, _FldS*, uint32_t, uint32_t) { return kSuccess; }

@@ -76,6 +76,7 @@ enum FormFieldChange : uint32_t {
 };
 // Of a classic field, which no control shows.
 ResultCode FormRefreshFldF(_FldS* field, FormFieldChange change);
+ResultCode FormDispFldF(Form* form, _FldS* field);  // shows its value again
 
 // ---- The form extension gives a plain window with a virtual screen its keys and, with a group instance, a
 // caret and classic fields.

@@ -29,6 +29,7 @@
 #include "zqkrnl/filepart.h"
 #include "zqkrnl/filevlt.h"
 #include "zqkrnl/fld.h"
+#include "zqkrnl/fldclassic.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/flddefault.h"
 #include "zqkrnl/flddisp.h"

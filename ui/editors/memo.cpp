@@ -1,0 +1,332 @@
+// Editing the long text of a field: in the modal memo window, or in an editor window over a virtual screen.
+#include "environment/windows/wait_cursor.h"
+#include "environment/windows/window_state.h"
+#include "fields/values/value.h"
+#include "foundation/errors/internal_error.h"
+#include "foundation/errors/messages.h"
+#include "platform/desktop/controls/control.h"
+#include "siblings/editor.h"
+#include "siblings/forms.h"
+#include "ui/screens/screen.h"
+#include "zqkrnl/env.h"
+#include "zqkrnl/flddisp.h"
+#include "zqkrnl/fldmemo.h"
+#include "zqkrnl/ginst.h"
+#include "zqkrnl/hlp.h"
+#include "zqkrnl/mbox.h"
+#include "zqkrnl/prg.h"
+#include "zqkrnl/prgloop.h"
+
+using namespace platform;
+using namespace screens;
+using namespace siblings;
+
+namespace {
+
+constexpr char16_t kMemoClass[] = u"QRVLMEMOCLASS", kSection[] = u"MEMO";
+constexpr uint32_t kNoEditWindow = Place(Module::FLDMEMO, 7), kNoAccelerators = Place(Module::FLDMEMO, 16),
+                   kNotUnregistered = Place(Module::FLDMEMO, 18), kTextNotRead = Place(Module::FLDMEMO, 19);
+constexpr uint32_t kSaveAndQuit = 102, kQuit = 109, kHelp = 190;
+constexpr size_t kMostTitle = 127, kMostFetched = 128;
+
+// A field that is too long for a line has the display size 1.
+uint32_t MostLength(const _FldS& field) {
+  const uint32_t wanted =
+      field.display_size > 1 ? std::min(field.display_size, field.value_size) : field.value_size;
+  return std::max(wanted, static_cast<uint32_t>(field.Value().Text().size()));
+}
+
+// ---- The memo window
+
+// It belongs to the opener, who outlasts the window.
+struct Memo {
+  FieldRef field;
+  std::u16string text;
+  uint32_t most_length = 0;
+  WindowHandle window = nullptr, edit = nullptr, disabled_owner = nullptr;
+  bool is_asking = false, wants_saving = false, has_new_text = false, is_gone = false;
+};
+
+int32_t ReadSetting(const char16_t* key, const char16_t* usual) {
+  char16_t text[8] = {};
+  IniReadPrivateProfileStrI(kSection, key, usual, text, std::size(text) - 1);
+  return atoi(std::string(text, text + wcslen(text)).c_str());
+}
+
+void WriteSetting(const char16_t* key, int32_t value) {
+  const std::string digits = std::to_string(value);
+  IniWritePrivateProfileStrI(kSection, key, std::u16string(digits.begin(), digits.end()).c_str());
+}
+
+void StorePlacement(WindowHandle window) {
+  WindowPlacement placement;
+  if (!GetWindowPlacement(window, placement)) return;
+  const WaitCursor hourglass;
+  WriteSetting(u"Maximized", placement.maximized);
+  WriteSetting(u"PosX", placement.normal.left);
+  WriteSetting(u"PosY", placement.normal.top);
+  WriteSetting(u"Width", placement.normal.Width());
+  WriteSetting(u"Height", placement.normal.Height());
+}
+
+bool IsModified(const Memo& memo) { return SendMessageW(memo.edit, EM_GETMODIFY, 0, 0) != 0; }
+
+void GiveOwnerBack(Memo& memo) {
+  const WindowHandle owner = std::exchange(memo.disabled_owner, nullptr);
+  if (!owner) return;
+  EnableWindow(owner, true);
+  SetFocus(owner);
+}
+
+void Close(Memo& memo) {
+  if (memo.wants_saving && IsModified(memo)) {
+    memo.text.resize(std::max<size_t>(memo.most_length, GetWindowTextLengthW(memo.edit)));
+    memo.text.resize(GetWindowTextW(memo.edit, memo.text.data(), static_cast<int32_t>(memo.text.size() + 1)));
+    memo.has_new_text = true;
+  }
+  StorePlacement(memo.window);
+  GiveOwnerBack(memo);
+  DestroyWindow(memo.window);
+}
+
+void AskAndClose(Memo& memo) {
+  if (memo.is_asking) return;
+  if (IsModified(memo)) {
+    constexpr TwoLanguages kQuestion = {u"Le texte a été modifié.\rDésirez-vous garder ces changements?",
+                                        u"The text has been modified.\rDo you wish to keep the changes?"};
+    memo.is_asking = true;
+    memo.wants_saving =
+        MboxDispMBoxU(u"Confirmation", kQuestion.Now(), kButtonsYesNo | kIconQuestion) == kAnswerYes;
+    memo.is_asking = false;
+  }
+  if (!memo.is_gone) Close(memo);
+}
+
+void OnCommand(Memo& memo, uint64_t wparam, int64_t lparam) {
+  if (lparam && AsHandle(lparam) == memo.edit) return;  // a notification
+  if (LowWord(wparam) == kSaveAndQuit) {
+    memo.wants_saving = true;
+    Close(memo);
+  } else if (LowWord(wparam) == kQuit) {
+    AskAndClose(memo);
+  } else if (LowWord(wparam) != kHelp) {
+    SendMessageW(memo.edit, WM_COMMAND, wparam, lparam);
+  } else if (_FldS* field = memo.field.Get()) {
+    const WindowHandle focus = GetFocus();
+    HlpDispFldHlpF(memo.window, field, field->name, field->texts[kPromptText]);
+    SetFocus(focus);
+  }
+}
+
+bool CreateEditWindow(Memo& memo) {
+  const Rect client = ClientArea(memo.window);
+  memo.edit = CreateWindowExW(0, kEdwWindowClass, u"", WS_CHILD | WS_VISIBLE | WS_VSCROLL | WS_HSCROLL, 0, 0,
+                              client.right, client.bottom, memo.window, 1, nullptr, memo.text.data());
+  if (!memo.edit) return ReportMissing(kNoEditWindow, false);
+  SendMessageW(memo.edit, EM_LIMITTEXT, memo.most_length, 0);
+  SendMessageW(memo.edit, kEdwSetWrap, true, 0);
+  SendMessageW(memo.edit, kEdwBindKey, kKeyF1, kHelp);
+  return true;
+}
+
+int64_t Check(const Memo& memo, uint32_t item, int64_t is_on) {
+  CheckMenuItem(GetMenu(memo.window), item, is_on > 0 ? MF_CHECKED : MF_UNCHECKED);
+  return 0;
+}
+
+int64_t Receive(Memo& memo, uint32_t message, uint64_t wparam, int64_t lparam) {
+  switch (message) {
+    case WM_CREATE:
+      return CreateEditWindow(memo) ? 0 : -1;
+    case WM_SIZE:
+      MoveWindow(memo.edit, 0, 0, Bounded(LowWord(lparam)), Bounded(HighWord(lparam)), true);
+      return 0;
+    case WM_SETFOCUS:
+      if (memo.edit) SetFocus(memo.edit);
+      return 0;
+    case WM_GETMINMAXINFO:
+      return SendMessageW(memo.edit, message, wparam, lparam);
+    case WM_KEYDOWN: {
+      const uint32_t code = FormKeyCodeU(message, wparam, lparam, nullptr);
+      if (code == (kWithControl | 4 * kKeyF1)) PostMessageW(memo.window, WM_SYSCOMMAND, SC_CLOSE, 0);
+      if (code == kKeyF1) OnCommand(memo, kHelp, 0);
+      return 0;
+    }
+    case WM_COMMAND:
+      OnCommand(memo, wparam, lparam);
+      return 0;
+    case WM_CLOSE:
+      AskAndClose(memo);
+      return 0;
+    case kEdwInsertModeIs:
+      return Check(memo, kEdwInsertMode, lparam);
+    case kEdwBlockSelectionIs:
+      return Check(memo, kEdwBlockSelection, static_cast<int64_t>(wparam));
+    case kEdwWordWrapIs:
+      return Check(memo, kEdwWordWrap, lparam);
+    case WM_DESTROY:
+      memo.is_gone = true;
+      SetWindowLongPtrW(memo.window, 0, 0);
+      return 0;
+    default:
+      return DefWindowProcW(memo.window, message, wparam, lparam);
+  }
+}
+
+bool CreateMemoWindow(Memo& memo, WindowHandle owner, std::u16string_view prompt) {
+  RegisterClassExW({.procedure = FldProcessMemoMsgL, .window_extra = sizeof(Memo*), .name = kMemoClass});
+  EdwInitV(nullptr);
+  std::u16string title = TwoLanguages{u"Mémo - ", u"Memo - "}.Now();
+  title += TrimRight(prompt).substr(0, kMostTitle - title.size());
+  const std::u16string menu_name =
+      std::u16string(u"MEMOMENU") + static_cast<char16_t>(u'0' + EnvGetCurLangU());
+  const Handle menu = LoadMenuW(nullptr, menu_name.c_str());
+  const uint32_t style = WS_POPUP | WS_VISIBLE | WS_CAPTION | WS_SYSMENU | WS_THICKFRAME | WS_MAXIMIZEBOX |
+                         (ReadSetting(u"Maximized", u"0") == 1 ? WS_MAXIMIZE : 0);
+  if (CreateWindowExW(0, kMemoClass, title.c_str(), style, ReadSetting(u"PosX", u"10"),
+                      ReadSetting(u"PosY", u"10"), ReadSetting(u"Width", u"300"),
+                      ReadSetting(u"Height", u"200"), owner, AsNumber(menu), nullptr, &memo))
+    return true;
+  DestroyMenu(menu);
+  return false;
+}
+
+// The program's loop serves one thread only, and dispatches nothing without a main window.
+bool DoesProgramLoopRun(WindowHandle window) {
+  constexpr uint32_t kProbe = WM_USER;
+  if (!MainWindow()) return false;
+  PostMessageW(window, kProbe, 0, 0);
+  Message left;
+  if (!PeekMessageW(left, nullptr, WM_QUIT, WM_QUIT, PM_NOREMOVE) || left.message != WM_QUIT)
+    PrgMsgLoopB(false, true);
+  return !PeekMessageW(left, window, kProbe, kProbe, PM_REMOVE);
+}
+
+// Until the window is gone or the program is to end. The message to quit is there again afterwards.
+void RunLoop(const Memo& memo) {
+  const Handle accelerators = LoadAcceleratorsW(nullptr, u"MEMO_ACC");
+  if (!accelerators) ReportAndBreak(kNotFound, kNoAccelerators);
+  if (!DoesProgramLoopRun(memo.window) ||
+      PrgMsgLoopRegisterUserF(memo.window, nullptr, false, accelerators)) {
+    RunModalLoop([&] { return memo.is_gone; },
+                 [&](Message& message) {
+                   return WutGetTopLevelWndH(message.window) == memo.window &&
+                          TranslateAcceleratorW(memo.window, accelerators, message);
+                 });
+    return;
+  }
+  bool goes_on = true;
+  while (goes_on && !memo.is_gone) goes_on = PrgMsgLoopB(true, true);
+  Expect(PrgMsgLoopUnregisterUserF(memo.window), kNotUnregistered);
+  Message quit;
+  if (!goes_on && !PeekMessageW(quit, nullptr, WM_QUIT, WM_QUIT, PM_NOREMOVE))
+    PostQuitMessage(PrgGetExitCodeI());
+}
+
+// ---- In an editor window
+
+MemoEditing* Editing() { return FieldTask() ? &FieldTask()->memo : nullptr; }
+
+std::u16string_view UnreadText(const MemoEditing& editing) {
+  const _FldS* field = editing.field.Get();
+  const std::u16string_view text = field ? field->Value().Text() : u"";
+  return text.substr(std::min<size_t>(editing.fetched, text.size()));
+}
+
+// What the value would become; false when that is too long. The screen stays where it is.
+bool GetEditedText(const MemoEditing& editing, std::u16string& text) {
+  const HeldScreen screen = Hold(editing.screen);
+  if (!screen || !editing.field) return false;
+  const uint32_t position = screen->LinesAbove();
+  const bool is_read = Expect(ReadText(*screen, text), kTextNotRead);
+  GoToPosition(*screen, position);
+  text += UnreadText(editing);
+  return is_read && editing.field && text.size() < MostLength(*editing.field.Get());
+}
+
+}  // namespace
+
+int64_t FldProcessMemoMsgL(WindowHandle window, uint32_t message, uint64_t wparam, int64_t lparam) {
+  if (message == WM_NCCREATE) {
+    auto* memo = static_cast<Memo*>(reinterpret_cast<const CreateRecord*>(lparam)->data);
+    if (!memo) return 0;
+    memo->window = window;
+    SetWindowLongPtrW(window, 0, reinterpret_cast<int64_t>(memo));
+  }
+  auto* memo = reinterpret_cast<Memo*>(GetWindowLongPtrW(window, 0));
+  return memo ? Receive(*memo, message, wparam, lparam) : DefWindowProcW(window, message, wparam, lparam);
+}
+
+ResultCode FldOpenMemoEdtF(WindowHandle window, _VsScrnS* screen, _FldS* field) {
+  if (!IsField(field)) return kBadHandle;
+  if (field->Value().content != Content::kText) return kBadParameter;
+  Memo memo;
+  memo.field = FieldRef(field);
+  memo.most_length = MostLength(*field);
+  if (!field->Has(kAttrEchoOff)) memo.text = field->Value().Text();
+
+  const WindowHandle focus = GetFocus();
+  const WindowHandle owner = WutGetTopLevelWndH(window ? window : MisGetFatherWndH());
+  if (!CreateMemoWindow(memo, owner, field->Text(kPromptText))) return kBadHandle;
+  if (owner && !EnableWindow(owner, false)) memo.disabled_owner = owner;
+  SetFocus(memo.window);
+  RunLoop(memo);
+  GiveOwnerBack(memo);
+  DestroyWindow(memo.window);
+
+  ResultCode result = kSuccess;
+  if (memo.has_new_text && memo.field) result = FldChgValF(screen, field, memo.text.c_str(), true);
+  if (memo.has_new_text && memo.field) FldDispValF(screen, field);
+  if (IsWindow(focus) && GetFocus() != focus) SetFocus(focus);
+  return result;
+}
+
+uint32_t FldFetchLinef(_VsEdtS*) {
+  constexpr uint32_t kNoMore = 0xFFFFFFFF;
+  MemoEditing* editing = Editing();
+  const HeldScreen screen = editing ? Hold(editing->screen) : nullptr;
+  if (!screen || !editing->field || editing->field.Get()->Has(kAttrEchoOff)) return kNoMore;
+  const std::u16string_view unread = UnreadText(*editing);
+  if (unread.empty()) return kNoMore;
+
+  const size_t room = std::min<size_t>(screen->columns, kMostFetched);
+  std::u16string_view line = unread.substr(0, std::min(unread.find_first_of(u"\r\n"), room));
+  while (line.size() > 1 && (ExpandTabs(line).size() > screen->columns || IsFirstHalf(line.back())))
+    line.remove_suffix(1);
+  WriteInLine(*screen, ExpandTabs(line));
+  const std::u16string_view rest = unread.substr(line.size());
+  const size_t line_end = rest.starts_with(u"\r\n") ? 2 : rest.starts_with(u'\r') || rest.starts_with(u'\n');
+  editing->fetched += static_cast<uint32_t>(line.size() + line_end);
+  return 0;
+}
+
+uint32_t FldAskForTerminatef(_VsEdtS* editor) {
+  const MemoEditing* editing = Editing();
+  std::u16string text;
+  if (!editing || !editing->field || VswIsVsEdtTxtChgF(editor) != 1 || GetEditedText(*editing, text))
+    return 0;
+  ShowAtomMessage(u"$TOB", {}, kIconExclamation);
+  return kProgrammerRefused;
+}
+
+void FldTerminateEditv(_VsEdtS* editor) {
+  if (!Editing()) return;
+  std::u16string text;
+  const bool stores = VswIsVsEdtTxtChgF(editor) == 1 && GetEditedText(*Editing(), text);
+  const MemoEditing editing = std::exchange(*Editing(), {});
+  VsDelScrnF(editing.screen);
+  _FldS* field = editing.field.Get();
+  if (!stores || !field) return;
+  field->Value().Put(text);
+  field->db_seal = 0;
+  Apply(*field, kEntered);
+  RaiseAnswerChanged(*field, kReasonMemoEdited);
+  if (editing.field) FldDispValF(editing.form_screen, field);
+  if (editing.field) GinstTriggerLineChangedV(nullptr, field);
+}
+
+ResultCode FldCloseMemoF() {
+  const MemoEditing* editing = Editing();
+  const bool stays = editing && editing->editor && VswDelVsEdtF(editing->editor) == kProgrammerRefused;
+  return stays ? kProgrammerRefused : kSuccess;
+}
