@@ -20,7 +20,6 @@
 #include "zqkrnl/fld.h"
 #include "zqkrnl/fldclassic.h"
 #include "zqkrnl/fldval.h"
-#include "zqkrnl/ginst.h"
 #include "zqkrnl/kxerror.h"
 #include "zqkrnl/menu.h"
 #include "zqkrnl/mis.h"
@@ -45,8 +44,6 @@ PendingAnswers& Pending() {
 #define PENDING_CLASSES(name) \
   void name(ModuleHandle) {}
 
-PENDING_START(GinstInitTaskF)
-PENDING_START(VinstInitTaskF)
 PENDING_START(ActInitTaskF)
 PENDING_START(AtomInitTaskF)
 PENDING_START(MenuDefInitTaskF)
@@ -79,7 +76,6 @@ PENDING_PLAIN_END(ModDefCleanUpTaskV)
 PENDING_PLAIN_END(ModHtmlCleanUpTaskV)
 PENDING_PLAIN_END(ProtCleanUpTaskV)
 PENDING_END(CtlCleanUpTaskV)
-PENDING_END(GinstCleanUpTaskV)
 PENDING_END(MenuDefCleanUpTaskV)
 PENDING_END(PrtVppCleanUpTaskV)
 PENDING_END(SboxCleanUpTaskV)
@@ -197,32 +193,6 @@ _ListHeaderS* ModGetListHeaderPt(_ModuleS* module, uint32_t kind) {
   if (kind == kModuleTypeNames) return &module->type_names;
   return kind == kModuleFields ? &module->fields : nullptr;
 }
-
-// ---- Group instances
-
-uint32_t GinstGetTypeU(_GrpInstS*) { return 0; }
-_CardGrpS* GinstGetCardGrpH(_GrpInstS*) { return nullptr; }
-KXGrp* GinstGetGrpH(_GrpInstS* instance) { return instance ? Pending().group_of_instances : nullptr; }
-_GrpInstS* GinstGetNextGInstH(_GrpInstS*) { return nullptr; }
-_GrpInstS* GinstGetActiveGInstOfGInstH(_GrpInstS*) { return nullptr; }
-uint32_t GinstGetNbOfLineU(_GrpInstS*) { return 0; }
-uint32_t GinstGetCurLineU(_GrpInstS*) { return 0; }
-ResultCode GinstExSelLineF(_GrpInstS*, uint32_t, uint32_t, uint32_t) { return kBadParameter; }
-ResultCode GinstSaveLinePosF(_GrpInstS*) { return kBadParameter; }
-ResultCode GinstRestoreLinePosF(_GrpInstS*, bool) { return kOverflow; }
-ResultCode GinstLoadFldValF(_GrpInstS*, _FldS*, uint32_t, char16_t*) { return kBadParameter; }
-ResultCode GinstExLoadFldValF(_GrpInstS*, uint32_t, uint32_t, _FldS* const*, char16_t* const*, uint32_t*) {
-  return kBadParameter;
-}
-ResultCode GinstNotifyViewSinksF(_GrpInstS*, uint32_t, void*, uint64_t) { return kSuccess; }
-void GinstInitGrpInstListV(_ListHeaderS* list) { ListInitHeaderV(list, 0, kSinglyLinked, nullptr); }
-_FldInstS* GinstFindFldInstH(_GrpInstS*, _FldS*) { return nullptr; }
-ResultCode GinstExSelGInstF(_GrpInstS*, bool, bool) { return kBadParameter; }
-void GinstTriggerLineChangedV(_GrpInstS*, _FldS*) {
-  if (Pending().lines_changed) ++*Pending().lines_changed;
-}
-int32_t GinstFreezeLineEventI(_GrpInstS*, uint32_t) { return -1; }
-int32_t GinstUnfreezeLineEventI(_GrpInstS*, uint32_t, bool) { return -1; }
 
 // ---- Controls and forms
 

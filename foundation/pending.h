@@ -9,9 +9,7 @@
 
 struct PendingAnswers {
   std::map<std::u16string, std::u16string> atoms;    // of every type, by name
-  uint32_t* lines_changed = nullptr;                 // counts the notices that a line has changed
   const struct _CtlPlaceS* control_place = nullptr;  // of every control instance
-  class KXGrp* group_of_instances = nullptr;         // of every group instance
   bool components_are_used = false;
   uint32_t control_type = 0;                    // of every control
   std::map<uint32_t, std::u16string> tooltips;  // of actions, by id

@@ -354,6 +354,7 @@ void SetAttributes(_FldS& field, uint32_t attributes) {
   if (field.group) {
     GroupInside::CountField(*field.group, field.attributes, -1);
     GroupInside::CountField(*field.group, attributes, +1);
+    if ((field.attributes ^ attributes) & kAttrKey) GroupInside::NoteLayoutChange(*field.group);
   }
   field.attributes = attributes;
 }

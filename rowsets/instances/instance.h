@@ -9,6 +9,9 @@
 //   a record (vertical)                       fields, or its shared row   as above; slots always in the
 //   record
 //
+// State and slots of the current line are written through to its header, so a line can be left without a
+// save.
+//
 // Sinks, events, conversions and messages may do anything: delete the instance, select another one, change
 // its lines. Whoever goes on after one holds an InstanceRef or a TemporarySelection and asks it, and keeps
 // lines as bookmarks. Functions that take a reference want a living instance, and answer kBadHandle when it
@@ -70,8 +73,9 @@ struct _GrpInstS {
 
   // They follow the group's fields: reach them through DeletedLinesOf, OldKeyOf and WholeLineOf.
   siblings::DsetHandle deleted_list = nullptr;
+  Packing deleted_packing;
   std::vector<uint8_t> old_key, whole_line;
-  std::shared_ptr<const LineLayout> layout;
+  std::shared_ptr<const LineLayout> layout;  // of these two
 
   _GrpInstS* father = nullptr;
   uint64_t father_bookmark = 0;                        // of the line that owns it; 0 under a record
@@ -167,7 +171,8 @@ ResultCode GinstDeleteTreeF(_GrpInstS& instance, bool delete_lines, bool clear);
 
 // ---- Buffers that follow the group's fields (layout.cpp). Each is good until these change.
 
-siblings::DsetHandle DeletedLinesOf(_GrpInstS& instance);  // of compact lines; null unless HasDeletedList
+siblings::DsetHandle DeletedLinesOf(_GrpInstS& instance);    // of compact lines; null unless HasDeletedList
+ResultCode FollowLayoutOfDeletedLines(_GrpInstS& instance);  // the same, for who can answer a failure
 // The key that the current line has in the database: at least 1 byte in a db-bound list, else empty.
 std::span<uint8_t> OldKeyOf(_GrpInstS& instance);
 uint8_t* WholeLineOf(_GrpInstS& instance);  // room for one whole line
@@ -206,10 +211,33 @@ class KeptSelection {
   InstanceRef former_;
 };
 
+// Keeps the current line of an active instance (or the lack of one) across anything that calls out.
+class HeldLine {
+ public:
+  explicit HeldLine(_GrpInstS& instance);
+  uint32_t Number() const;  // 0 when it is gone
+  // Makes the instance active and the line current once more. kBadHandle or kNotFound when they are gone.
+  ResultCode Resume() const;
+  uint64_t bookmark() const { return bookmark_; }
+
+ private:
+  InstanceRef instance_;
+  uint64_t bookmark_;
+};
+
+// After anything that calls out: kBadHandle when the instance is gone, else it is made active once more.
+ResultCode Reselect(const InstanceRef& instance);
+
+// Before the fields get the line of another instance. kBadHandle when a handler has deleted the group.
+ResultCode SaveFieldsOfGroup(KXGrp& group);
+void TraceSelection(const _GrpInstS& instance, bool with_children, ResultCode result);
+
 void GinstSelChildrenV(_GrpInstS& instance);
 ResultCode GinstDeactivateCardGrpTreeF(_CardGrpS* card_group);
 void GinstRedrawValV(_GrpInstS& instance);
 void GinstRefreshDispV(_GrpInstS& instance, bool whole_card_group);
+void BlankFields(
+    const std::u16string& group);  // and unchanged. The name is a copy: handlers may delete the group
 void GinstClearGrpValV(_GrpInstS& instance, bool redraw);  // blank and unchanged, with its line events frozen
 
 // ---- States, loading and storing (lines/states.cpp, lines/current_line.cpp)
@@ -222,6 +250,24 @@ void SetLineCounters(_GrpInstS& instance, uint32_t changed, uint32_t inserted, u
 void ChangeLineState(_GrpInstS& instance, uint32_t state);
 void GinstAddChildModifiedV(_GrpInstS& instance, int32_t lines);  // to its ancestors
 
+// Keeps the fields from being tracked while they hold a line that is not complete.
+class SuspendedTracking {
+ public:
+  explicit SuspendedTracking(_GrpInstS& instance)
+      : instance_(instance), before_(std::exchange(instance.tracking_suspended, true)) {}
+  ~SuspendedTracking() {
+    if (_GrpInstS* instance = instance_.Get()) instance->tracking_suspended = before_;
+  }
+  SuspendedTracking(const SuspendedTracking&) = delete;
+
+ private:
+  InstanceRef instance_;
+  bool before_;
+};
+
+// GinstTrackActiveLineF with an answer. After a failure the line is a changed one and still has its new key;
+// it must not be left, since its old key would be forgotten.
+ResultCode TrackLine(_GrpInstS& instance, bool key_events);
 // Tracks the line in the fields, whichever instance of the group it belongs to. Whoever walks lines or notes
 // their numbers begins with this, since a later save could insert one.
 ResultCode SettleLines(_GrpInstS& instance);
@@ -230,10 +276,12 @@ ResultCode SettleLines(_GrpInstS& instance);
 // key.
 ResultCode LoadCurrentLine(_GrpInstS& instance, bool field_events);
 ResultCode LoadCurrentLine(_GrpInstS& instance);  // with the events that scripts want
+ResultCode LoadLine(_GrpInstS& instance, uint32_t line, bool field_events);  // it becomes current
 // The other way, without tracking or converting.
 ResultCode StoreCurrentLine(_GrpInstS& instance);
-// The key in the fields, converted without events, becomes the old key. Nothing where there is none.
-void RememberKey(_GrpInstS& instance);
+// The key in the fields, converted, becomes the old key. Nothing where there is none.
+void RememberKey(_GrpInstS& instance, bool key_events = false);
+void PutKeyIntoFields(_GrpInstS& instance, std::vector<uint8_t> key, bool unchanged);  // without line events
 
 // The bits of fldcnv.h and these, for the events that scripts handle.
 enum : uint32_t {
@@ -280,6 +328,9 @@ std::vector<InstanceRef> ChildrenOfAllLines(_GrpInstS& instance);
 // Tells the children in the slots of that line that it is their owner.
 void AdoptChildren(_GrpInstS& instance, uint32_t line);
 
+// It has no father then: the slot that names it is cleared, and its ancestors no longer count its lines.
+void LeaveFather(_GrpInstS& instance);
+
 InstanceSettings SettingsOfCardGroup(_GrpInstS* father, _CardInstS* card_instance, _CardGrpS* card_group);
 // Into the slot of that line of the father, who may be null. It is the active instance of its group then, and
 // a record has its own children.
@@ -289,6 +340,11 @@ void GinstCreateLineChildrenV(_GrpInstS& instance);  // of its current line, but
 // Null card group: the root. Null when the father's slot is taken.
 _GrpInstS* GinstCreateCardRootH(_CardInstS* card_instance, _GrpInstS* father, _CardGrpS* card_group);
 
+// Those of the current line that were left out: before its key changes or it is duplicated.
+ResultCode ReadDelayedDetails(_GrpInstS& instance);
+
+// Each clears its slot as it goes. One that fails to drop its lines goes without that.
+void DeleteInstances(const std::vector<InstanceRef>& children, bool delete_lines, bool clear);
 void GinstDelChildSlotV(_GrpInstS& instance, uint32_t line, uint32_t slot, bool delete_lines);
 void GinstDelCurLineChildrenV(_GrpInstS& instance, bool delete_lines);
 void GinstDelAllLineChildrenV(_GrpInstS& instance, bool delete_lines, bool clear);  // of a record, too
@@ -344,6 +400,11 @@ void GinstCheckConsistencyV(_GrpInstS* instance, CheckSource source, bool trace 
 
 // ---- The cores of the edits (lines/deleting.cpp, lines/adding.cpp)
 
+// Adds it to the list of deleted lines, with its old key. It stays where it is.
+ResultCode ListCurrentLineAsDeleted(_GrpInstS& instance);
+// Takes the current line out of an active list, whatever its state, without any event. Its children are gone
+// already. `next` (or the last line) is loaded.
+ResultCode RemoveCurrentLine(_GrpInstS& instance, uint32_t next);
 // The next two want an active instance with a current line. Without `remove` the line stays in the rowset of
 // a list that keeps no deleted lines, uncounted, for the caller to drop.
 ResultCode GinstDelCurLineV(_GrpInstS& instance, bool remove);

@@ -15,10 +15,9 @@
 #include <span>
 #include <vector>
 
+#include "rowsets/instances/layout.h"
 #include "siblings/dataset.h"
 #include "zqkrnl/ginst.h"
-
-struct LineLayout;
 
 struct _GrpInsVS {
   static constexpr uint16_t kTag = 295;
@@ -29,10 +28,14 @@ struct _GrpInsVS {
   uint32_t count = 0;        // without element 0
   KXGrp* group = nullptr;
   siblings::DsetHandle set = nullptr;
-  std::shared_ptr<const LineLayout> layout;  // that the lines were packed with
+  Packing packing;
+  std::vector<uint8_t> header;  // room for one
   // Grows whenever lines come, go or move, and when the number of deleted ones changes.
   uint64_t changes = 0;
   std::vector<uint32_t> free_rows;  // of the shared rowset: a heap with the smallest on top
+
+  uint32_t RecordSize() const { return packing.layout->RecordSize(packing.form); }
+  ResultCode FollowLayout() { return ::FollowLayout(set, packing, *group); }
 };
 
 // All of a line but its values. `children` has a slot for each child card group and is borrowed. Null: empty
@@ -43,7 +46,11 @@ struct LineHeader {
   _GrpInstS** children = nullptr;
 };
 
-// Element 0 holds the fields. Null after a message.
+inline constexpr size_t kGhostBookmarkOffset = 4, kChildSlotsOffset = 12;
+void PackLineHeader(const LineHeader& header, uint32_t child_count, void* bytes);
+void UnpackLineHeader(const void* bytes, uint32_t child_count, LineHeader& header);
+
+// Element 0 is blank. Null after a message.
 _GrpInsVS* VinstCreateH(KXGrp& group, uint32_t cache_size, bool keeps_db_values, uint32_t child_count);
 void VinstFreeF(_GrpInsVS* rowset);
 
@@ -51,12 +58,13 @@ void VinstFreeF(_GrpInsVS* rowset);
 
 // Line 0 to count + 1, which appends. Without `pack` the line is blank. A failure of the storage is shown.
 ResultCode VinstSaveGrpValF(_GrpInsVS& rowset, uint32_t line, const LineHeader& header, bool pack = true);
-ResultCode VinstInsGrpValF(_GrpInsVS& rowset, uint32_t before, const LineHeader& header);  // 1 to count + 1
-// Line 0 to count, padded. The header is filled before the first event; kBadHandle when a handler of those
-// has freed the rowset.
+// Before line 1 to count + 1.
+ResultCode VinstInsGrpValF(_GrpInsVS& rowset, uint32_t before, const LineHeader& header, bool pack = true);
+// Line 0 to count, padded. The events come last, when the whole line is there.
 ResultCode VinstExReadLineF(_GrpInsVS& rowset, uint32_t line, LineHeader& header, bool field_events);
 ResultCode VinstReadLineF(_GrpInsVS& rowset, uint32_t line,
                           LineHeader& header);  // events if scripts want them
+void AnnounceLoadedFields(KXGrp& group);        // those events: kEventFldAnswerChanged for each
 // Screen forms and states of these fields (none: of all) into the arrays, which may be null. The fields
 // themselves stay as they are.
 ResultCode VinstLoadFldValF(_GrpInsVS& rowset, uint32_t line, std::span<_FldS* const> fields,
@@ -66,6 +74,7 @@ ResultCode VinstLoadFldValF(_GrpInsVS& rowset, uint32_t line, std::span<_FldS* c
 
 ResultCode VinstReadHeaderF(_GrpInsVS& rowset, uint32_t line, LineHeader& header);
 ResultCode VinstWriteHeaderF(_GrpInsVS& rowset, uint32_t line, const LineHeader& header);
+ResultCode VinstSetStateF(_GrpInsVS& rowset, uint32_t line, uint32_t state);
 
 // ---- Parts of headers, bookmarks and wrappers, of lines 1 to count
 
@@ -88,6 +97,8 @@ ResultCode VinstDelLineF(_GrpInsVS& rowset, uint32_t line);
 ResultCode VinstDelAllGrpValF(_GrpInsVS& rowset);  // element 0 gets the fields; the lines go in any case
 ResultCode VinstSwapLineF(_GrpInsVS& rowset, uint32_t a, uint32_t b);
 ResultCode VinstMoveLineF(_GrpInsVS& rowset, uint32_t from, uint32_t to);
+// Both are packed alike afterwards. kBadParameter for another group or other forms.
+ResultCode PrepareToExchangeLines(_GrpInsVS& a, _GrpInsVS& b);
 // All elements with their headers, so the slots name the source's children; none when the two differ in their
 // number of slots. kBadParameter for another group or other forms.
 ResultCode VinstCopyF(_GrpInsVS& source, _GrpInsVS& destination);

@@ -7,7 +7,9 @@
 #include "platform/text.h"
 #include "siblings/scripts/state.h"
 #include "siblings/tasks.h"
+#include "zqkrnl/fldinst.h"
 #include "zqkrnl/fldprop.h"
+#include "zqkrnl/ginst.h"
 
 namespace siblings {
 
@@ -19,7 +21,7 @@ using Text = std::u16string_view;
 InstanceBlocks<ScriptState> states;
 
 // What the first argument of an event is.
-enum class Subject { kOther, kFieldPair, kGroupName };
+enum class Subject { kOther, kFieldPair, kGroupName, kInstance };  // the last: or a field instance
 
 struct KnownEvent {
   uint32_t number;
@@ -40,6 +42,12 @@ constexpr KnownEvent kKnownEvents[] = {
     {1150, u"GRPBEFOREVALTODB", Subject::kGroupName},
     {1151, u"FLDANSCHG", Subject::kFieldPair},
     {1152, u"PROGINIT"},
+    {1170, u"EVENT1170", Subject::kInstance},
+    {1171, u"EVENT1171", Subject::kInstance},
+    {1172, u"EVENT1172", Subject::kInstance},
+    {1175, u"EVENT1175", Subject::kInstance},
+    {1176, u"EVENT1176", Subject::kInstance},
+    {1177, u"EVENT1177", Subject::kInstance},
     {1178, u"FLDBEFOREVALID", Subject::kFieldPair},
     {1196, u"EVENT1196", Subject::kFieldPair},  // help for a field
     {1205, u"EVENT1205", Subject::kFieldPair},  // a field is entered
@@ -51,11 +59,11 @@ constexpr KnownEvent kKnownEvents[] = {
     {1236, u"FLDBEFORECHOICE", Subject::kFieldPair},
     {1237, u"FLDAFTERCHOICE", Subject::kFieldPair},
     {1238, u"PROGSTARTING"},
-    {1240, u"LINESELECTED"},
-    {1241, u"LINECHANGED"},
-    {1242, u"LINEDELETED"},
-    {1243, u"LINEINSERTED"},
-    {1244, u"LINESRESET"},
+    {1240, u"LINESELECTED", Subject::kInstance},
+    {1241, u"LINECHANGED", Subject::kInstance},
+    {1242, u"LINEDELETED", Subject::kInstance},
+    {1243, u"LINEINSERTED", Subject::kInstance},
+    {1244, u"LINESRESET", Subject::kInstance},
     {1245, u"FLDPROPCHG", Subject::kFieldPair},
 };
 
@@ -86,7 +94,11 @@ std::u16string PlaceOf(uint32_t event, void* subject) {
   auto known = std::ranges::find(kKnownEvents, event, &KnownEvent::number);
   if (!subject || known == std::end(kKnownEvents) || known->subject == Subject::kOther) return {};
   if (known->subject == Subject::kGroupName) return PlaceName(static_cast<const char16_t*>(subject));
-  _FldS* field = static_cast<const _FldEventInfoS*>(subject)->field;
+  const bool is_pair = known->subject == Subject::kFieldPair;
+  if (!is_pair && GinstValidHndH(subject))
+    return PlaceName(GinstGetGrpNamePsz(static_cast<_GrpInstS*>(subject)));
+  _FldS* field = is_pair ? static_cast<const _FldEventInfoS*>(subject)->field
+                         : FldInstGetFldH(static_cast<_FldInstS*>(subject));
   const char16_t *group = nullptr, *name = nullptr;
   if (!field || FldGetGrpNameF(field, &group) != kSuccess || FldGetNameF(field, &name) != kSuccess) return {};
   return PlaceName(group) + u'.' + PlaceName(name);

@@ -10,6 +10,7 @@
 #include "tests/support/new_field.h"
 #include "tests/support/settings.h"
 #include "tests/support/shown_boxes.h"
+#include "zqkrnl/ginstview.h"
 #include "zqkrnl/prg.h"
 
 class WithFields : public virtual WithInstance {
@@ -17,7 +18,6 @@ class WithFields : public virtual WithInstance {
   WithFields() {
     current_ = this;
     PrgSetBatchModeV(kBatchNoInterface);
-    Pending().lines_changed = &lines_changed_;
     PrgRegisterEventHandlerP(Note);
   }
   ~WithFields() override {
@@ -26,6 +26,12 @@ class WithFields : public virtual WithInstance {
 
   // "1151 PRICE 3": the event, its field or group, and its argument where that is a number.
   std::vector<std::string> TakeEvents() { return std::exchange(events_, {}); }
+
+  // Gives the group (made if it is new) an instance, whose kEventLineChanged go to `lines_changed_`.
+  static _GrpInstS* WatchLines(const char16_t* group = NewField().group) {
+    if (!KXGrp::FindGrpPo(group)) KXGrp::AddGrpPo(ModuleNamed(), group);
+    return GinstExCreateGInstH(group, kVerticalInstance, 0, true, 0, 0, 0);
+  }
 
   // The screen form and a db form of text, without trailing blanks.
   static std::string Shown(const _FldS* field) { return platform::Utf8(field->Value().Text()); }
@@ -43,6 +49,8 @@ class WithFields : public virtual WithInstance {
 
  private:
   static void Note(uint32_t event, void* object, void* argument, uint64_t* answer) {
+    if (event == kEventLineChanged) ++current_->lines_changed_;
+    if (event >= kEventLineSelected && event <= kEventLinesReset) return;
     const bool of_group = event >= kEventGrpAfterDbToValue && event <= kEventGrpBeforeValueToDb;
     if (event == kEventMessageText || event == kEventGlobalText || event == kEventErrorMessage) return;
     _FldS* field = of_group ? nullptr : static_cast<_FldEventInfoS*>(object)->field;

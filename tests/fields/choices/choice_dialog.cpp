@@ -126,6 +126,7 @@ TEST_F(ChoiceDialog, ColoursFromTheDatabasePopUpInEachForm) {
 }
 
 TEST_F(ChoiceDialog, OfAFieldEntersWhatWasChosen) {
+  WatchLines();
   _FldS* colour = AddField({.choices = u"R,G,B"});
   colour->Value().Put(u"G");
   const auto open = [&](std::vector<Step> steps) {

@@ -184,8 +184,7 @@ TEST_F(Fields, MoveAndAreRenumbered) {
   EXPECT_EQ(NamesOf(FldGetFirstH(), FldGetNextH), "G.C G.A G.E G.D G.B ");
   EXPECT_EQ(FldGrpRenumAllFldLogPosF(u"NONE"), kNotFound);
 
-  void* instance[1];
-  c->group->InsGInstV(reinterpret_cast<_GrpInstS*>(instance), kHorizontalInstance);
+  GinstCreateGInstH(u"G", kHorizontalInstance, true, 0, 0);
   EXPECT_EQ(FldChgFldLogPosF(c, 99), kInUse);
 }
 

@@ -143,12 +143,10 @@ TEST_F(Scripting, ScriptsAddOnlySoundFields) {
 TEST_F(Scripting, NothingIsDeletedUnderAnInstance) {
   _FldS *first = AddField({.name = u"A"}), *second = AddField({.name = u"B"});
   KXGrp* group = first->group;
-  void* links[2] = {};
-  auto* instance = reinterpret_cast<_GrpInstS*>(links);
-  group->InsGInstV(instance, kHorizontalInstance);
+  _GrpInstS* instance = WatchLines();
   EXPECT_EQ(FldSptDelFldF(first), kInUse);
   EXPECT_EQ(FldSptGrpDelGrpF(group), kInUse);
-  group->RemoveGInstF(instance);
+  GinstDelGInstF(instance, false);
   EXPECT_EQ(FldSptDelFldF(first), kSuccess);
   EXPECT_EQ(FldSptGrpDelGrpF(group), kSuccess);
   EXPECT_FALSE(FldValidHndH(second) || KXGrp::FindGrpPo(u"G"));
@@ -220,7 +218,7 @@ TEST_F(Scripting, AVariableGoesWithItsField) {
 class FieldInstances : public WithFields {
  protected:
   _FldInstArrayS* NewArray(KXGrp* group) {
-    Pending().group_of_instances = group;
+    instance_ = WatchLines(group->GetNamePsz());
     auto* array = static_cast<_FldInstArrayS*>(MemAllocP(FldInstComputeArraySizeU(group)));
     FldInstInitArrayV(instance_, array);
     return array;
@@ -237,7 +235,7 @@ class FieldInstances : public WithFields {
     EXPECT_EQ(FldInstGetFldH(entry), nullptr);
   }
 
-  _GrpInstS* const instance_ = reinterpret_cast<_GrpInstS*>(this);
+  _GrpInstS* instance_ = nullptr;
 };
 
 TEST_F(FieldInstances, EntriesAreThoseOfTheFieldsAtTheStart) {

@@ -218,6 +218,7 @@ TEST_F(Conversions, ShowTheirFailuresButNoPassword) {
 }
 
 TEST_F(Conversions, OfAGroupGoOnAfterAFailureUnlessSilent) {
+  WatchLines();
   _FldS* outside = AddField({.name = u"OUT", .attributes = kAttrOutOfLine});
   EXPECT_EQ(FldGrpExCnvAllValToDbValF(u"G", 0, false), kNotFound);
   EXPECT_EQ(FldGrpCnvAllDbValToValF(u"NONE"), kNotFound);

@@ -229,6 +229,7 @@ TEST_F(Validation, TextsAndChoices) {
 }
 
 TEST_F(Validation, EventsComeInOrderAndOncePerChange) {
+  WatchLines();
   _FldS* field =
       AddField({.type = kFldDecimal, .decimals = 1, .display_mask = u"#,###.#", .default_text = u"1,200.0"});
   u16string seen;

@@ -24,6 +24,7 @@ constexpr NewField kAmount = {.type = kFldCurrency, .display_mask = u"#,###.##$"
                    kPhone = {.type = kFldFormattedString, .size = 6, .input_mask = u"_(>L#_)#.-##"};
 
 TEST_F(Values, TakeTheProgramForm) {
+  WatchLines();
   const struct {
     NewField field;
     const char16_t* text;
@@ -71,6 +72,7 @@ TEST_F(Values, TakeTheProgramForm) {
 }
 
 TEST_F(Values, ChangeQuietlyOnRequest) {
+  WatchLines();
   _FldS* field = AddField({.type = kFldDate, .display_flags = 2});
   EXPECT_EQ(FldChgValExF(nullptr, field, u"soon", true, kReasonNone, true), kSuccess);
   EXPECT_EQ(Shown(field), "soon");
@@ -126,6 +128,7 @@ TEST_F(Values, AreReadAsNumbersAndChoices) {
 }
 
 TEST_F(Values, AreCleared) {
+  WatchLines();
   _FldS* phone = AddField(kPhone);
   _FldS* raw = AddField({.name = u"RAW", .type = kFldRaw, .size = 40001});
   _FldS* outside = AddField({.name = u"OUT", .attributes = kAttrOutOfLine});

@@ -1,0 +1,204 @@
+// Following the fields of a group: repacking lines, and the buffers of an instance.
+#include "rowsets/instances/layout.h"
+
+#include "fields/values/value.h"
+#include "rowsets/instances/instance.h"
+
+using namespace siblings;
+
+namespace {
+
+constexpr uint32_t kDeletedLinesNotRepacked = Place(Module::GINST, 1);
+constexpr size_t kNoField = SIZE_MAX;
+
+using Bytes = std::span<const uint8_t>;
+
+uint32_t TakeNumber(const uint8_t*& at) {
+  uint32_t number;
+  memcpy(&number, at, sizeof number);
+  at += sizeof number;
+  return number;
+}
+
+Bytes TakeCounted(const uint8_t*& at, uint32_t unit) {
+  const size_t size = size_t{TakeNumber(at)} * unit;
+  return {std::exchange(at, at + size), size};
+}
+
+void PutNumber(std::vector<uint8_t>& line, uint32_t number) {
+  const auto* bytes = reinterpret_cast<const uint8_t*>(&number);
+  line.insert(line.end(), bytes, bytes + sizeof number);
+}
+
+void PutCounted(std::vector<uint8_t>& line, Bytes bytes, uint32_t most_bytes, uint32_t unit) {
+  bytes = bytes.first(std::min<size_t>(bytes.size(), most_bytes));
+  PutNumber(line, static_cast<uint32_t>(bytes.size() / unit));
+  line.insert(line.end(), bytes.begin(), bytes.end());
+}
+
+size_t IndexOf(const LineLayout& layout, uint32_t unique_id) {
+  const auto found = std::ranges::find(layout.fields, unique_id, &LineLayout::Field::unique_id);
+  return found == layout.fields.end() ? kNoField : found - layout.fields.begin();
+}
+
+const _FldS* FindField(const KXGrp& group, uint32_t unique_id) {
+  for (const _FldS& field : FieldsOf(&group)) {
+    if (field.unique_id == unique_id) return &field;
+  }
+  return nullptr;
+}
+
+// The screen form for a field that has become narrower. That of an edited value is newer than its db form, so
+// it is kept wherever dropping its leading blanks is enough.
+std::u16string Narrowed(const PackedField& part, const _FldS* field, uint32_t width) {
+  std::u16string text(part.value.size() / sizeof(char16_t), 0);
+  memcpy(text.data(), part.value.data(), part.value.size());
+  text.erase(0, std::min(text.find_first_not_of(kBlank), text.size() - width));
+  if (!field || part.db_value.empty() || (part.state & kValChanged && text.size() <= width)) return text;
+
+  WorkText db_room(field->db_size), shown(width);
+  const Slot db_value = {db_room.data(), field->db_size, field->Type().db_content};
+  db_value.Put(part.db_value.data(), part.db_value.size() / db_value.UnitSize());
+  return DbToScreen(FormatOf(*field), db_value, shown.AsSlot()) == kSuccess ? std::u16string(shown.Text())
+                                                                            : text;
+}
+
+void PutField(std::vector<uint8_t>& line, PackedField part, const LineLayout::Field& field, LineForm form,
+              const KXGrp& group) {
+  std::u16string narrowed;
+  if (part.value.size() > field.value_bytes && field.value_unit == sizeof(char16_t)) {
+    narrowed = Narrowed(part, FindField(group, field.unique_id), field.value_bytes / field.value_unit);
+    part.value = {reinterpret_cast<const uint8_t*>(narrowed.data()), narrowed.size() * sizeof(char16_t)};
+  }
+  std::vector<uint8_t> blank;  // in a compact line packets and raw data stand whole
+  if (form == LineForm::kCompact && field.db_unit == 1 && part.db_value.empty()) {
+    blank.resize(field.db_bytes, field.value_unit == 1 ? 0 : ' ');
+    part.db_value = blank;
+  }
+  if (form != LineForm::kCompact) PutCounted(line, part.value, field.value_bytes, field.value_unit);
+  if (form != LineForm::kScreen) PutCounted(line, part.db_value, field.db_bytes, field.db_unit);
+  if (form != LineForm::kCompact) PutNumber(line, part.state);
+}
+
+ResultCode RepackRemainingLines(DsetHandle set, Packing& packing, const KXGrp& group) {
+  const LineLayout &from = *packing.layout, &to = *packing.next_layout;
+  const uint32_t room = std::max(from.RecordSize(packing.form), to.RecordSize(packing.form));
+  if (ResultCode result = DsetSetRecordSizeF(set, room)) return result;
+  std::vector<size_t> sources;
+  for (const LineLayout::Field& field : to.fields) sources.push_back(IndexOf(from, field.unique_id));
+
+  std::vector<PackedField> parts(from.fields.size());
+  std::vector<uint8_t> line;
+  for (uint32_t& index = packing.repacked; index < DsetGetNbOfElemUl(set); ++index) {
+    void* work;
+    if (ResultCode result = DsetFindElemF(set, index, 0, &work, nullptr)) return result;
+    from.Split(work, packing.form, parts);
+    line.clear();
+    for (size_t i = 0; i < sources.size(); ++i)
+      PutField(line, sources[i] == kNoField ? PackedField() : parts[sources[i]], to.fields[i], packing.form,
+               group);
+    std::ranges::copy(line, static_cast<uint8_t*>(work));
+    if (ResultCode result = DsetSaveElemF(set, index, static_cast<uint32_t>(line.size()), 0, nullptr))
+      return result;
+  }
+  return DsetSetRecordSizeF(set, to.RecordSize(packing.form));
+}
+
+// A field that was no key so far brings its present db form.
+std::vector<uint8_t> RepackedKey(const _GrpInstS& instance) {
+  std::vector<uint8_t> key;
+  for (const _FldS& field : FieldsOf(instance.group, kOnlyKeys)) {
+    Bytes slot = field.DbValue().Bytes();
+    size_t offset = 0;
+    for (const LineLayout::Field& old : instance.layout->fields) {
+      if (!old.is_key) continue;
+      if (old.unique_id == field.unique_id && old.db_bytes == slot.size())
+        slot = Bytes(instance.old_key).subspan(offset, slot.size());
+      offset += old.db_bytes;
+    }
+    key.insert(key.end(), slot.begin(), slot.end());
+  }
+  if (key.empty()) key.push_back(0);
+  return key;
+}
+
+void FitBuffers(_GrpInstS& instance) {
+  KXGrp& group = *instance.group;
+  if (instance.layout->IsThatOf(group)) return;
+  if (!instance.old_key.empty()) instance.old_key = RepackedKey(instance);
+  instance.whole_line.clear();
+  instance.layout =
+      group.GetFirstGInstH() == &instance ? std::make_shared<LineLayout>(group) : PresentLayoutOf(group);
+}
+
+}  // namespace
+
+LineLayout::LineLayout(const KXGrp& group) : version(GroupInside::LayoutVersion(group)) {
+  for (const _FldS& field : FieldsOf(&group)) {
+    const Slot value = field.Value(), db_value = field.DbValue();
+    const Field& added = fields.emplace_back(
+        Field{field.unique_id, value.width * value.UnitSize(), db_value.width * db_value.UnitSize(),
+              static_cast<uint8_t>(value.UnitSize()), static_cast<uint8_t>(db_value.UnitSize()),
+              field.Has(kAttrKey)});
+    value_bytes += added.value_bytes;
+    db_bytes += added.db_bytes;
+    if (added.is_key) key_bytes += added.db_bytes;
+  }
+}
+
+uint32_t LineLayout::RecordSize(LineForm form) const {
+  const auto numbers = static_cast<uint32_t>(fields.size() * sizeof(uint32_t));
+  const uint32_t screen_forms = form == LineForm::kCompact ? 0 : value_bytes + 2 * numbers;
+  const uint32_t db_forms = form == LineForm::kScreen ? 0 : db_bytes + numbers;
+  return std::max(screen_forms + db_forms, 1u);
+}
+
+void LineLayout::Split(const void* line, LineForm form, std::span<PackedField> parts) const {
+  const auto* at = static_cast<const uint8_t*>(line);
+  for (size_t i = 0; i < parts.size(); ++i) {
+    if (form != LineForm::kCompact) parts[i].value = TakeCounted(at, fields[i].value_unit);
+    if (form != LineForm::kScreen) parts[i].db_value = TakeCounted(at, fields[i].db_unit);
+    if (form != LineForm::kCompact) parts[i].state = TakeNumber(at);
+  }
+}
+
+std::shared_ptr<const LineLayout> PresentLayoutOf(KXGrp& group) {
+  _GrpInstS* first = group.GetFirstGInstH();
+  if (!first) return std::make_shared<LineLayout>(group);
+  FitBuffers(*first);
+  return first->layout;
+}
+
+ResultCode RepackLines(DsetHandle set, Packing& packing, KXGrp& group) {
+  while (!packing.layout->IsThatOf(group)) {
+    if (!packing.next_layout) packing.next_layout = PresentLayoutOf(group);
+    if (packing.next_layout->fields != packing.layout->fields) {
+      if (ResultCode result = RepackRemainingLines(set, packing, group)) return result;
+    }
+    packing.layout = std::move(packing.next_layout);
+    packing.repacked = 0;
+  }
+  return kSuccess;
+}
+
+ResultCode FollowLayoutOfDeletedLines(_GrpInstS& instance) {
+  return instance.deleted_list
+             ? FollowLayout(instance.deleted_list, instance.deleted_packing, *instance.group)
+             : kSuccess;
+}
+
+DsetHandle DeletedLinesOf(_GrpInstS& instance) {
+  Expect(FollowLayoutOfDeletedLines(instance), kDeletedLinesNotRepacked);
+  return instance.deleted_list;
+}
+
+std::span<uint8_t> OldKeyOf(_GrpInstS& instance) {
+  FitBuffers(instance);
+  return instance.old_key;
+}
+
+uint8_t* WholeLineOf(_GrpInstS& instance) {
+  FitBuffers(instance);
+  instance.whole_line.resize(instance.layout->db_bytes + 1);
+  return instance.whole_line.data();
+}

@@ -1,0 +1,61 @@
+// The fields that lines were packed with. A group may get, lose and resize fields while it has instances, so
+// whoever keeps packed lines keeps their layout, too, and repacks them at their next use.
+#pragma once
+
+#include <memory>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "fields/definitions/group.h"
+#include "siblings/dataset.h"
+
+enum class LineForm : uint8_t {
+  kScreen,   // for each field: u32 length, value | u32 state
+  kBoth,     // u32 length, value | u32 length, db value | u32 state
+  kCompact,  // u32 length, db value
+};
+
+// The parts of one field in a packed line. They are borrowed, and not aligned.
+struct PackedField {
+  std::span<const uint8_t> value, db_value;
+  uint32_t state = 0;
+};
+
+struct LineLayout {
+  struct Field {
+    uint32_t unique_id;
+    uint32_t value_bytes, db_bytes;
+    uint8_t value_unit, db_unit;  // bytes that a length counts
+    bool is_key;
+    bool operator==(const Field&) const = default;
+  };
+
+  explicit LineLayout(const KXGrp& group);
+  bool IsThatOf(const KXGrp& group) const { return version == GroupInside::LayoutVersion(group); }
+  uint32_t RecordSize(LineForm form) const;  // of the longest line; never 0
+  // One element of `parts` for each of the first so many fields.
+  void Split(const void* line, LineForm form, std::span<PackedField> parts) const;
+
+  uint32_t version;
+  std::vector<Field> fields;
+  uint32_t value_bytes = 0, db_bytes = 0, key_bytes = 0;  // of all fields
+};
+
+// The instances of a group share it.
+std::shared_ptr<const LineLayout> PresentLayoutOf(KXGrp& group);
+
+// How the elements of a data set are packed.
+struct Packing {
+  LineForm form = LineForm::kBoth;
+  std::shared_ptr<const LineLayout> layout;
+  // A repacking that has run out of memory: the first `repacked` elements have this layout already.
+  std::shared_ptr<const LineLayout> next_layout = {};
+  uint32_t repacked = 0;
+};
+
+ResultCode RepackLines(siblings::DsetHandle set, Packing& packing, KXGrp& group);
+// Before elements are read, written, added, deleted or moved.
+inline ResultCode FollowLayout(siblings::DsetHandle set, Packing& packing, KXGrp& group) {
+  return packing.layout->IsThatOf(group) ? kSuccess : RepackLines(set, packing, group);
+}

@@ -1,0 +1,282 @@
+// Many lines from arrays and to arrays.
+#include "rowsets/cards/card.h"
+#include "rowsets/instances/instance.h"
+#include "zqkrnl/fldcnv.h"
+#include "zqkrnl/fldval.h"
+#include "zqkrnl/mem.h"
+
+// A kernel block, and so is all that the records of this file own: one that is never ended leaves nothing
+// behind.
+struct _GinstBulkLoadS {
+  static constexpr uint16_t kTag = 8664;
+
+  uint16_t tag;
+  InstanceRef instance;
+  _CardDefS* card;  // whose count of bulk loads it has raised
+  uint32_t events;
+  uint32_t lines_at_start, line_at_start;
+  bool has_unsaved_line;
+  uint32_t field_count;  // their widths follow the record
+
+  uint32_t* Widths() { return reinterpret_cast<uint32_t*>(this + 1); }
+};
+
+static_assert(sizeof(_GinstBulkCopyS) == 48 && offsetof(_GinstBulkCopyS, instance) == 8 &&
+              offsetof(_GinstBulkCopyS, field_count) == 16 && offsetof(_GinstBulkCopyS, values) == 24 &&
+              offsetof(_GinstBulkCopyS, widths) == 32 && offsetof(_GinstBulkCopyS, value_states) == 40);
+
+namespace {
+
+constexpr uint32_t kNotFreed = Place(Module::GINST, 100);
+constexpr uint32_t kMomentWidth = 19;
+
+uint32_t WidthOf(const _FldS& field) {
+  const bool is_moment = field.Type().Is(kKindDate | kKindTime);
+  return std::max(field.value_size, is_moment ? kMomentWidth : field.db_size);
+}
+
+void NoteWidths(const KXGrp& group, uint32_t* widths) {
+  for (const _FldS& field : FieldsOf(&group)) *widths++ = WidthOf(field);
+}
+
+ResultCode CheckWidths(const KXGrp& group, uint32_t count, const uint32_t* widths) {
+  if (group.GetNbOfFldU() != count) return kOutOfBound;
+  for (const _FldS& field : FieldsOf(&group)) {
+    if (*widths++ != WidthOf(field)) return kOutOfBound;
+  }
+  return kSuccess;
+}
+
+// A record on a host's stack is live, too, but not ours to free.
+template <class Record>
+bool IsOwnRecord(Record* record) {
+  return LiveOrNull<Record>(record) && MemCheckStatusF(record) == kSuccess;
+}
+
+// ---- Loading
+
+ResultCode SaveLoadedLine(_GinstBulkLoadS& load, _GrpInstS& instance) {
+  if (!load.has_unsaved_line || instance.current_line == 0) return kSuccess;
+  load.has_unsaved_line = false;
+  const ResultCode result =
+      GinstExSaveLineF(&instance, instance.current_line, load.events & kRaiseFldValueToDb, false, false);
+  if (result && IsOwnRecord(&load)) load.has_unsaved_line = true;
+  return result;
+}
+
+// Answers the first failure of a value.
+ResultCode FillFields(_GrpInstS& instance, bool raw, const char16_t* const* values, const uint32_t* states,
+                      uint32_t events) {
+  const InstanceRef alive(instance);
+  const SuspendedTracking suspended(instance);
+  const uint32_t count = instance.group->GetNbOfFldU();
+  ResultCode failure = kSuccess;
+  uint32_t index = 0;
+  WalkFields(*instance.group, 0, [&](_FldS& field) -> ResultCode {
+    const FieldRef living(&field);
+    const ResultCode result = values && values[index]
+                                  ? FldChgValExF(nullptr, &field, values[index], true, kReasonCaller, raw)
+                                  : kSuccess;
+    if (!failure) failure = result;
+    if (states && living) field.state = states[index];
+    return ++index < count ? kSuccess : kEndOfFile;
+  });
+  if (alive) FldGrpExCnvAllValToDbValF(instance.GroupName(), events, false);
+  return failure;
+}
+
+ResultCode LoadLineFromArrays(_GinstBulkLoadS* load, bool add, bool raw, const char16_t* const* values,
+                              const uint32_t* value_states, uint32_t state) {
+  if (!LiveOrNull<_GinstBulkLoadS>(load)) return kBadHandle;
+  const InstanceRef alive = load->instance;
+  const uint32_t events = load->events;
+  _GrpInstS* instance = alive.Get();
+  if (!instance) return kBadHandle;
+  if (ResultCode result = CheckWidths(*instance->group, load->field_count, load->Widths())) return result;
+  const bool appends = add && instance->IsHorizontal();
+  if (state > (instance->IsVertical() ? kLineChanged : kLineDeleted)) return kBadParameter;
+  if (!appends && !instance->HasCurrentLine()) return kBadParameter;
+  if (ResultCode result = Reselect(alive)) return result;
+  if (ResultCode result = SaveLoadedLine(*load, *instance)) return result;
+  if (ResultCode result = Reselect(alive)) return result;
+
+  const ResultCode failure = FillFields(*instance, raw, values, value_states, events);
+  if (ResultCode result = Reselect(alive)) return result;
+  if (!appends) RememberKey(*instance);
+  if (ResultCode result = appends ? GinstExAppendLineF(alive.Get(), state, kAppendWithChildren)
+                                  : GinstExSetLineStateF(alive.Get(), state, false, false))
+    return result;
+  if (LiveOrNull<_GinstBulkLoadS>(load)) load->has_unsaved_line = true;
+  return failure;
+}
+
+ResultCode ReturnToFirstLine(_GinstBulkLoadS load) {
+  if (ResultCode result = Reselect(load.instance)) return result;
+  _GrpInstS* instance = load.instance.Get();
+  if (instance->IsVertical()) return load.has_unsaved_line ? kSuccess : LoadCurrentLine(*instance, false);
+  const bool was_loading = load.has_unsaved_line;
+  if (ResultCode result = SaveLoadedLine(load, *instance)) return result;
+  const uint32_t line = std::max(load.line_at_start, 1u);
+  if (!load.instance || !instance->HasLine(line)) return load.instance.Check();
+  if (instance->line_count == load.lines_at_start || !was_loading)
+    return GinstExReadLineF(instance, line, load.events & kRaiseFldAnswerChanged, false);
+  return GinstExSelLineF(instance, line, kSelectGivenEvents, load.events);
+}
+
+// ---- Copying
+
+// What a descriptor owns beside its fixed layout: it lies behind the texts, in the same block.
+struct CopyExtras {
+  InstanceRef instance;
+  char16_t** ProgramValues() { return reinterpret_cast<char16_t**>(this + 1); }  // kernel blocks or null
+};
+
+size_t PublicSize(size_t fields, size_t characters) {
+  const size_t size = sizeof(_GinstBulkCopyS) + 16 * fields + characters * sizeof(char16_t);
+  return (size + alignof(CopyExtras) - 1) / alignof(CopyExtras) * alignof(CopyExtras);
+}
+
+CopyExtras& ExtrasOf(_GinstBulkCopyS& copy) {
+  size_t characters = 0;
+  for (uint32_t i = 0; i < copy.field_count; ++i) characters += copy.widths[i] + 1;
+  return *reinterpret_cast<CopyExtras*>(reinterpret_cast<uint8_t*>(&copy) +
+                                        PublicSize(copy.field_count, characters));
+}
+
+void FreeProgramValues(_GinstBulkCopyS& copy) {
+  for (char16_t*& text : std::span(ExtrasOf(copy).ProgramValues(), copy.field_count)) {
+    if (text) Expect(MemFreeF(std::exchange(text, nullptr)), kNotFreed);
+  }
+}
+
+ResultCode GinstReadLineToArrayF(_GrpInstS& instance, uint32_t line, _GinstBulkCopyS& copy) {
+  const bool is_in_fields = instance.IsActive() && (instance.IsVertical() || line == instance.current_line);
+  uint32_t index = 0;
+  for (const _FldS& field : FieldsOf(instance.group)) {
+    const Slot value = field.Value();
+    char16_t* text = copy.values[index];
+    if (value.content == Content::kBytes) {
+      std::fill_n(text, copy.widths[index] + 1, 0);
+      if (is_in_fields) memcpy(text, value.data, value.width);
+    } else if (is_in_fields) {
+      text[value.Text().copy(text, copy.widths[index])] = 0;
+    }
+    copy.value_states[index++] = field.state;
+  }
+  if (is_in_fields) return kSuccess;
+  return VinstLoadFldValF(instance.Storage(), instance.IsVertical() ? instance.vertical_row : line, {},
+                          copy.values, copy.value_states, false);
+}
+
+ResultCode ConvertToProgramForm(const KXGrp& group, _GinstBulkCopyS& copy, char16_t** values) {
+  char16_t** owned = ExtrasOf(copy).ProgramValues();
+  uint32_t index = 0;
+  for (_FldS& field : FieldsOf(&group)) {
+    bool allocated = false;
+    if (ResultCode result =
+            FldCnvTxtToPrgValF(&field, copy.values[index], nullptr, 0, &values[index], &allocated))
+      return result;
+    if (allocated) owned[index] = values[index];
+    ++index;
+  }
+  return kSuccess;
+}
+
+}  // namespace
+
+ResultCode GinstBulkStartLoadingF(_GrpInstS* instance, _GinstBulkLoadS** load) {
+  if (load) *load = nullptr;
+  if (!IsInstance(instance)) return kBadHandle;
+  if (!load || !instance->Has(kGinstKeepsDeletedLines)) return kBadParameter;
+  const InstanceRef alive(instance);
+  const uint32_t events = ScriptEventMask();
+  if (ResultCode result = Reselect(alive)) return result;
+  if (ResultCode result = instance->current_line ? GinstExSaveLineF(instance, instance->current_line,
+                                                                    events & kRaiseFldValueToDb, false, true)
+                                                 : GinstSaveActiveLineF(instance))
+    return result;
+
+  const uint32_t fields = instance->group->GetNbOfFldU();
+  void* block = MemAllocP(sizeof(_GinstBulkLoadS) + fields * sizeof(uint32_t));
+  if (!block) return kOutOfMemory;
+  _CardDefS* card = instance->card_group ? instance->card_group->card : nullptr;
+  *load = new (block) _GinstBulkLoadS{_GinstBulkLoadS::kTag,  alive, card,  events, instance->line_count,
+                                      instance->current_line, false, fields};
+  NoteWidths(*instance->group, (*load)->Widths());
+  if (card) CardDefBulkStartLoadingF(card);
+
+  const SuspendedTracking suspended(*instance);
+  FldGrpExClearAllValF(instance->GroupName(), events & kRaiseFldAnswerChanged, false);
+  if (alive) FldGrpExCnvAllValToDbValF(instance->GroupName(), events, false);
+  if (alive) RememberKey(*instance);  // the blank fields are no change of the current line's key
+  return kSuccess;
+}
+
+ResultCode GinstBulkEndLoadingF(_GinstBulkLoadS* load) {
+  if (!IsOwnRecord(load)) return kBadHandle;
+  const _GinstBulkLoadS ended = *load;
+  load->tag = 0;
+  Expect(MemFreeF(load), kNotFreed);
+  const ResultCode result = ReturnToFirstLine(ended);
+  if (ended.card) CardDefBulkEndLoadingF(ended.card);
+  return result;
+}
+
+ResultCode GinstBulkAddLineF(_GinstBulkLoadS* load, bool raw, const char16_t* const* values,
+                             const uint32_t* value_states, uint32_t state) {
+  return LoadLineFromArrays(load, true, raw, values, value_states, state);
+}
+
+ResultCode GinstBulkSetLineF(_GinstBulkLoadS* load, bool raw, const char16_t* const* values,
+                             const uint32_t* value_states, uint32_t state) {
+  return LoadLineFromArrays(load, false, raw, values, value_states, state);
+}
+
+ResultCode GinstBulkStartCopyLinesToArrayF(_GrpInstS* instance, _GinstBulkCopyS** descriptor) {
+  if (descriptor) *descriptor = nullptr;
+  if (!IsInstance(instance)) return kBadHandle;
+  if (!descriptor) return kBadParameter;
+  const uint32_t fields = instance->group->GetNbOfFldU();
+  size_t characters = 0;
+  for (const _FldS& field : FieldsOf(instance->group)) characters += WidthOf(field) + 1;
+  auto* copy = static_cast<_GinstBulkCopyS*>(
+      MemAllocP(PublicSize(fields, characters) + sizeof(CopyExtras) + fields * sizeof(char16_t*)));
+  if (!copy) return kOutOfMemory;
+
+  auto* values = reinterpret_cast<char16_t**>(copy + 1);
+  auto* widths = reinterpret_cast<uint32_t*>(values + fields);
+  *copy = {_GinstBulkCopyS::kTag, instance, fields, values, widths, widths + fields};
+  NoteWidths(*instance->group, widths);
+  auto* text = reinterpret_cast<char16_t*>(copy->value_states + fields);
+  for (uint32_t i = 0; i < fields; ++i) values[i] = std::exchange(text, text + widths[i] + 1);
+  new (&ExtrasOf(*copy)) CopyExtras{InstanceRef(instance)};
+  *descriptor = copy;
+  return kSuccess;
+}
+
+ResultCode GinstBulkEndCopyLinesToArrayF(_GinstBulkCopyS* copy) {
+  if (!IsOwnRecord(copy)) return kBadHandle;
+  FreeProgramValues(*copy);
+  copy->tag = 0;
+  return MemFreeF(copy);
+}
+
+ResultCode GinstBulkCopyLineToArrayF(_GinstBulkCopyS* copy, uint32_t line, bool screen_form,
+                                     char16_t** values, uint32_t* value_states, uint32_t* state,
+                                     uint8_t* allowances) {
+  _GrpInstS* instance = IsOwnRecord(copy) ? ExtrasOf(*copy).instance.Get() : nullptr;
+  if (!instance) return kBadHandle;
+  if (ResultCode result = CheckWidths(*instance->group, copy->field_count, copy->widths)) return result;
+  if (line == 0) line = instance->current_line;
+  if (instance->IsHorizontal() && !instance->HasLine(line)) return kBadParameter;
+
+  FreeProgramValues(*copy);
+  ResultCode result = GinstReadLineToArrayF(*instance, line, *copy);
+  if (!result && value_states) std::copy_n(copy->value_states, copy->field_count, value_states);
+  if (!result && values && screen_form) std::copy_n(copy->values, copy->field_count, values);
+  if (!result && values && !screen_form) result = ConvertToProgramForm(*instance->group, *copy, values);
+  if (allowances)
+    *allowances = instance->allowances & (kChangeAllowed | kChangeRefused | kDeleteAllowed | kDeleteRefused);
+  if (state) *state = GinstGetThisLineStateU(instance, line);
+  return result;
+}

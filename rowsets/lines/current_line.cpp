@@ -1,0 +1,264 @@
+// The traffic between the fields and the lines: loading, saving, selecting and moving.
+#include "rowsets/instances/instance.h"
+#include "zqkrnl/fldcnv.h"
+
+using namespace siblings;
+
+namespace {
+
+constexpr uint32_t kLineNotLoaded = Place(Module::GINST, 50);
+constexpr uint32_t kConversionEvents = kRaiseGrpBeforeValueToDb | kRaiseGrpAfterValueToDb;
+
+// A line that is named before a save, which may insert another one. The current line stands for whichever is
+// current afterwards.
+class NamedLine {
+ public:
+  NamedLine(_GrpInstS& instance, uint32_t line, bool follows_current)
+      : line_(line),
+        changes_(instance.rowset->changes),
+        bookmark_(follows_current ? 0 : VinstGetLineBookmarkU(*instance.rowset, line)) {}
+  uint32_t In(_GrpInstS& instance) const {  // 0 when it is gone
+    if (!bookmark_) return instance.current_line;
+    return instance.rowset->changes == changes_ ? line_
+                                                : GinstGetLineIndexFromBookmarkU(&instance, bookmark_);
+  }
+
+ private:
+  uint32_t line_;
+  uint64_t changes_, bookmark_;
+};
+
+ResultCode CheckLine(const _GrpInstS* instance, uint32_t line) {
+  if (!IsInstance(instance)) return kBadHandle;
+  if (instance->IsVertical()) return kBadParameter;
+  return instance->HasLine(line) ? kSuccess : kBadHandle;
+}
+
+// The line keeps its slots and its ghost bookmark.
+ResultCode StoreAsOtherLine(_GrpInstS& instance, uint32_t line) {
+  std::vector<_GrpInstS*> children(instance.child_count + 1);
+  LineHeader header = {.children = children.data()};
+  if (ResultCode result = VinstReadHeaderF(*instance.rowset, line, header)) return result;
+  const uint32_t former_state = std::exchange(header.state, instance.state);
+  if (ResultCode result = VinstSaveGrpValF(*instance.rowset, line, header)) return result;
+  CountLines(instance, former_state, -1);
+  CountLines(instance, header.state, +1);
+  return kSuccess;
+}
+
+struct SaveSteps {
+  bool convert, key_events, validate, track;
+};
+
+ResultCode SaveLine(_GrpInstS& instance, uint32_t line, SaveSteps steps) {
+  const InstanceRef alive(instance);
+  const bool is_active = instance.IsActive() || steps.validate;
+  const NamedLine target(instance, line, line == instance.current_line);
+  if (ResultCode result = steps.validate ? GinstValidCurLineF(&instance) : kSuccess) return result;
+  if (steps.convert && alive) FldGrpCnvAllValToDbValF(instance.GroupName());
+  if (ResultCode result = is_active ? Reselect(alive) : alive.Check()) return result;
+  if (ResultCode result = steps.track ? TrackLine(instance, steps.key_events) : kSuccess) return result;
+  if (ResultCode result = is_active ? Reselect(alive) : alive.Check()) return result;
+
+  line = target.In(instance);
+  if (line == 0) return kNotFound;
+  const bool is_in_fields = is_active && line == instance.current_line;
+  if (ResultCode result = is_in_fields ? StoreCurrentLine(instance) : StoreAsOtherLine(instance, line))
+    return result;
+  GinstCheckConsistencyV(&instance, CheckSource::kSave, false);
+  return steps.validate ? NotifySinks(instance, kViewLineSaved) : kSuccess;
+}
+
+ResultCode LeaveCurrentLine(_GrpInstS& instance, uint32_t next, uint32_t options, uint32_t events) {
+  const InstanceRef alive(instance);
+  const bool validate = options & kSelectAndValidate;
+  if (validate) {
+    if (ResultCode refusal = NotifySinks(instance, kViewBeforeSelect, next)) return refusal;
+    if (ResultCode result = Reselect(alive)) return result;
+  }
+  FldGrpExCnvAllValToDbValF(instance.GroupName(), events & kConversionEvents, options & kSelectQuietly);
+  if (ResultCode result = Reselect(alive); result || instance.current_line == 0) return result;
+  if (ResultCode result =
+          SaveLine(instance, instance.current_line, {false, ScriptsWantKeyEvents(), validate, true}))
+    return result;
+  if (!validate) return kSuccess;
+  // The sinks that were told of the save may have edited again.
+  if (ResultCode result = Reselect(alive); result || instance.sinks.empty()) return result;
+  if (ResultCode result = GinstSaveActiveLineF(&instance)) return result;
+  return Reselect(alive);
+}
+
+ResultCode ChangeCurrentLine(_GrpInstS& instance, uint32_t line, uint32_t options, uint32_t events) {
+  const InstanceRef alive(instance);
+  const NamedLine target(instance, line, line == instance.current_line);
+  if (instance.current_line != 0) {
+    if (ResultCode result = LeaveCurrentLine(instance, line, options, events)) return result;
+  }
+  line = target.In(instance);
+  if (line == 0) return kNotFound;
+  if (ResultCode result = LoadLine(instance, line, events & kRaiseFldAnswerChanged)) return result;
+  if (!(options & kSelectAndValidate)) return kSuccess;
+  NotifySinks(instance, kViewLineRead);
+  if (!alive) return kBadHandle;
+  return NotifySinks(instance, kViewAfterSelect, instance.current_line, options & kSelectFlagForSinks);
+}
+
+ResultCode SelectLine(_GrpInstS& instance, uint32_t line, uint32_t options, uint32_t events) {
+  if (instance.IsVertical()) return kBadParameter;
+  if (!instance.HasLine(line)) return kNotFound;
+  if (!instance.IsActive()) {
+    instance.current_line = line;
+    instance.state = VinstGetStateU(*instance.rowset, line);
+    return kSuccess;
+  }
+  const InstanceRef alive(instance);
+  const uint32_t former = instance.current_line;
+  ResultCode result = kSuccess;
+  if (line != former || options & kSelectReloading) {
+    if (!(options & kSelectGivenEvents)) events = ScriptEventMask(kConversionEvents | kRaiseFldAnswerChanged);
+    result = ChangeCurrentLine(instance, line, options, events);
+  }
+  if (!result && options & kSelectChildren) GinstSelChildrenV(instance);
+  if (alive) GinstRaiseLineEventV(instance, kEventLineSelected, former);
+  return result;
+}
+
+// The lines have moved under the fields.
+void FollowCurrentLine(_GrpInstS& instance, const HeldLine& held) {
+  const uint32_t former = std::exchange(instance.current_line, held.Number());
+  if (former != instance.current_line) GinstRaiseLineEventV(instance, kEventLineSelected, former);
+}
+
+ResultCode Rearrange(_GrpInstS* instance, uint32_t a, uint32_t b,
+                     ResultCode (*move)(_GrpInsVS&, uint32_t, uint32_t)) {
+  if (!IsInstance(instance)) return kBadHandle;
+  if (!instance->HasLine(a) || !instance->HasLine(b)) return kBadParameter;
+  const InstanceRef alive(instance);
+  const HeldLine held(*instance);
+  if (ResultCode result = move(*instance->rowset, a, b)) return result;
+  FollowCurrentLine(*instance, held);
+  return alive.Check();
+}
+
+}  // namespace
+
+// ---- Loading and storing
+
+ResultCode LoadLine(_GrpInstS& instance, uint32_t line, bool field_events) {
+  LineHeader header = {.children = instance.IsVertical() ? nullptr : instance.children};
+  const uint32_t element = instance.IsVertical() ? instance.vertical_row : line;
+  if (ResultCode result = VinstExReadLineF(instance.Storage(), element, header, false)) {
+    Expect(result, kLineNotLoaded);
+    return result;
+  }
+  instance.current_line = line;
+  instance.state = instance.HasCurrentLine() ? header.state : kLineUnchanged;
+  instance.ghost_bookmark = header.ghost_bookmark;
+  if (!instance.HasCurrentLine()) std::fill_n(instance.children, instance.child_count, nullptr);
+  if (uint8_t* key = OldKeyOf(instance).data()) {
+    for (const _FldS& field : FieldsOf(instance.group, kOnlyKeys))
+      key = std::ranges::copy(field.DbValue().Bytes(), key).out;
+  }
+  if (!field_events) return kSuccess;
+  const InstanceRef alive(instance);
+  AnnounceLoadedFields(*instance.group);
+  return alive.Check();
+}
+
+ResultCode LoadCurrentLine(_GrpInstS& instance, bool field_events) {
+  return LoadLine(instance, instance.current_line, field_events);
+}
+
+ResultCode LoadCurrentLine(_GrpInstS& instance) {
+  return LoadCurrentLine(instance, ScriptEventMask(kRaiseFldAnswerChanged));
+}
+
+ResultCode StoreCurrentLine(_GrpInstS& instance) {
+  return VinstSaveGrpValF(instance.Storage(), instance.StoredLine(),
+                          {instance.state, instance.ghost_bookmark, instance.children});
+}
+
+ResultCode GinstExReadLineF(_GrpInstS* instance, uint32_t line, bool field_events, bool notify) {
+  if (ResultCode result = CheckLine(instance, line)) return result;
+  if (ResultCode result = Reselect(InstanceRef(instance))) return result;
+  if (ResultCode result = LoadLine(*instance, line, field_events)) return result;
+  return notify ? NotifySinks(*instance, kViewLineRead) : kSuccess;
+}
+
+ResultCode GinstReadLineF(_GrpInstS* instance, uint32_t line) {
+  return GinstExReadLineF(instance, line, ScriptEventMask(kRaiseFldAnswerChanged), false);
+}
+
+ResultCode GinstExSaveLineF(_GrpInstS* instance, uint32_t line, bool key_events, bool validate, bool track) {
+  if (ResultCode result = CheckLine(instance, line)) return result;
+  return SaveLine(*instance, line, {true, key_events, validate, track});
+}
+
+ResultCode GinstSaveLineF(_GrpInstS* instance, uint32_t line) {
+  if (ResultCode result = CheckLine(instance, line)) return result;
+  return SaveLine(*instance, line, {false, ScriptsWantKeyEvents(), false, true});
+}
+
+ResultCode GinstSaveActiveLineF(_GrpInstS* instance) {
+  if (!IsInstance(instance)) return kBadHandle;
+  if (ResultCode result = TrackLine(*instance, ScriptsWantKeyEvents())) return result;
+  return instance->IsActive() ? StoreCurrentLine(*instance) : kSuccess;
+}
+
+ResultCode GinstSaveGrpActiveLineF(_GrpInstS* instance) {
+  if (!IsInstance(instance)) return kBadHandle;
+  const InstanceRef alive(instance);
+  const ResultCode result = SaveFieldsOfGroup(*instance->group);
+  return alive ? result : kBadHandle;
+}
+
+// ---- Selecting
+
+ResultCode GinstExSelLineF(_GrpInstS* instance, uint32_t line, uint32_t options, uint32_t events) {
+  if (!IsInstance(instance)) return kBadHandle;
+  const InstanceRef alive(instance);
+  const ResultCode result = SelectLine(*instance, line, options, events);
+  if (!alive) return kBadHandle;
+  TraceWriteV(ChannelOf(InstanceChannel::kLineSelection), 1,
+              u"GroupInst SelLine:  \t%h\t%s\t%d\tfRetVal=%d\n",
+              {instance, instance->GroupName(), line, result});
+  GinstCheckConsistencyV(instance, CheckSource::kSelectLine, false);
+  return result;
+}
+
+ResultCode GinstSelLineF(_GrpInstS* instance, uint32_t line) {
+  return GinstExSelLineF(instance, line, kSelectReloading, 0);
+}
+
+ResultCode GinstSaveLinePosF(_GrpInstS* instance) {
+  if (!IsInstance(instance)) return kBadHandle;
+  if (instance->IsVertical()) return kBadParameter;
+  // Or the position would be that of the deleted half of a line whose key has changed.
+  if (instance->Has(kGinstKeepsDeletedLines)) {
+    if (ResultCode result = TrackLine(*instance, ScriptsWantKeyEvents())) return result;
+  }
+  if (instance->positions.size() >= _GrpInstS::kMostSavedPositions) return kOverflow;
+  instance->positions.push_back(VinstGetLineBookmarkU(*instance->rowset, instance->current_line));
+  return kSuccess;
+}
+
+ResultCode GinstRestoreLinePosF(_GrpInstS* instance, bool with_children) {
+  if (!IsInstance(instance)) return kBadHandle;
+  if (instance->IsVertical()) return kBadParameter;
+  if (instance->positions.empty()) return kOverflow;
+  const uint64_t bookmark = instance->positions.back();
+  instance->positions.pop_back();
+  if (bookmark == 0) return kSuccess;
+  const uint32_t line = GinstGetLineIndexFromBookmarkU(instance, bookmark);
+  return line ? GinstExSelLineF(instance, line, with_children ? kSelectChildren : 0u, 0) : kNotFound;
+}
+
+// ---- Moving
+
+ResultCode GinstSwapLineF(_GrpInstS* instance, uint32_t a, uint32_t b) {
+  return Rearrange(instance, a, b, VinstSwapLineF);
+}
+
+ResultCode GinstMoveLineF(_GrpInstS* instance, uint32_t from, uint32_t to) {
+  return Rearrange(instance, from, to, VinstMoveLineF);
+}

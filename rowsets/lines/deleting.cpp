@@ -1,0 +1,392 @@
+// Deleting lines. One that the database knows is remembered until it has been deleted there: as a compact
+// line on the list of deleted lines, or in its place as kLineDeleted. One that it does not know leaves no
+// trace.
+#include "rowsets/cards/card.h"
+#include "rowsets/instances/instance.h"
+#include "siblings/scripts.h"
+#include "zqkrnl/fldcnv.h"
+#include "zqkrnl/fldline.h"
+#include "zqkrnl/fldval.h"
+
+using namespace siblings;
+
+namespace {
+
+constexpr uint32_t At(uint16_t number) { return Place(Module::GINST, number); }
+constexpr uint32_t kNotListed = At(90), kCountDiffers = At(91), kNotRetrieved = At(92), kWrongState = At(93),
+                   kNotReset = At(94);
+
+// With its children; the line after it becomes current.
+ResultCode RemoveLineAndChildren(_GrpInstS& instance, bool delete_lines) {
+  const InstanceRef alive(instance);
+  const HeldLine held(instance);
+  GinstDelCurLineChildrenV(instance, delete_lines);
+  if (ResultCode result = held.Resume()) return result;
+  if (ResultCode result = RemoveCurrentLine(instance, instance.current_line)) return result;
+  if (instance.current_line && ScriptEventMask(kRaiseFldAnswerChanged)) AnnounceLoadedFields(*instance.group);
+  return alive.Check();
+}
+
+ResultCode MarkCurrentLineDeleted(_GrpInstS& instance) {
+  const HeldLine held(instance);
+  const std::span<uint8_t> key = OldKeyOf(instance);
+  PutKeyIntoFields(instance, {key.begin(), key.end()}, true);
+  if (ResultCode result = held.Resume()) return result;
+  ChangeLineState(instance, kLineDeleted);
+  return kSuccess;
+}
+
+ResultCode SelectToDelete(_GrpInstS& instance, uint32_t line, uint32_t options = 0) {
+  const InstanceRef alive(instance);
+  if (ResultCode result = Reselect(alive)) return result;
+  if (ResultCode result = GinstExSelLineF(&instance, line, options, 0)) return result;
+  return Reselect(alive);
+}
+
+// ---- All lines. The instance is active, its events are frozen and its tracking is suspended.
+
+bool ScriptsHandle(const _GrpInstS& instance, uint32_t event) {
+  return SptFindNextSptH(nullptr) ? SptIsSptAttachToGrpEventB(instance.GroupName(), event)
+                                  : SptIsEventEnabledB(event);
+}
+
+ResultCode AnnounceDroppedLines(_GrpInstS& instance) {
+  if (!instance.Has(kGinstLineEditEvents)) return kSuccess;
+  if (!ScriptsHandle(instance, kEventAfterDeleteLine) && !ScriptsHandle(instance, kEventBeforeDeleteLine))
+    return kSuccess;
+  const InstanceRef alive(instance);
+  for (uint32_t line = 1; alive && line <= instance.line_count; ++line) {
+    if (ResultCode result = SelectToDelete(instance, line, kSelectReloading)) return result;
+    if (instance.state == kLineDeleted) continue;
+    RaiseLineEditEvent(instance, kEventBeforeDeleteLine, line);
+    if (alive) RaiseLineEditEvent(instance, kEventAfterDeleteLine, line);
+  }
+  return alive.Check();
+}
+
+ResultCode MarkAllLinesDeleted(_GrpInstS& instance) {
+  for (uint32_t line = 1; line <= instance.line_count;) {
+    if (ResultCode result = SelectToDelete(instance, line)) return result;
+    if (instance.state == kLineDeleted) {
+      ++line;
+    } else if (ResultCode result = GinstDelCurLineV(instance, false)) {
+      return result;
+    }
+  }
+  return kSuccess;
+}
+
+// After a failure the lines that are on the list leave the rowset, and the others stay as they are.
+ResultCode ListAllLines(_GrpInstS& instance, bool redraw) {
+  const InstanceRef alive(instance);
+  uint32_t listed = 0;
+  ResultCode result = kSuccess;
+  while (!result && listed < instance.line_count) {
+    result = SelectToDelete(instance, listed + 1);
+    if (!result) result = GinstDelCurLineV(instance, false);
+    if (result) break;
+    DeleteInstances(ChildrenOfLine(instance, ++listed), true, redraw);
+    result = alive.Check();
+  }
+  if (!result || Reselect(alive) != kSuccess) return result;
+  if (instance.current_line > listed) StoreCurrentLine(instance);
+  for (; listed > 0 && alive && instance.line_count > 0; --listed) {
+    if (LoadLine(instance, 1, false) || RemoveCurrentLine(instance, 1)) break;
+  }
+  return result;
+}
+
+ResultCode DropAllLines(_GrpInstS& instance, bool delete_lines, bool redraw) {
+  const InstanceRef alive(instance);
+  GinstDelAllLineChildrenV(instance, delete_lines, redraw);
+  if (ResultCode result = Reselect(alive)) return result;
+  SetLineCounters(instance, 0, 0, instance.HasDeletedList() ? instance.deleted_lines : 0);
+  instance.line_count = instance.current_line = 0;
+  instance.state = kLineUnchanged;
+  instance.ghost_bookmark = 0;
+  std::fill_n(instance.children, instance.child_count, nullptr);
+  return VinstDelAllGrpValF(*instance.rowset);
+}
+
+ResultCode DeleteAllLines(_GrpInstS& instance, uint32_t mode, bool redraw) {
+  const SuspendedTracking suspended(instance);
+  const bool for_db = mode >= kDeleteLinesForDb && instance.IsDbBound();
+  if (for_db && !instance.HasDeletedList()) return MarkAllLinesDeleted(instance);
+  if (mode != kDropLinesSilently) {
+    if (ResultCode result = for_db ? ListAllLines(instance, redraw) : AnnounceDroppedLines(instance))
+      return result;
+  }
+  return DropAllLines(instance, mode != kDropLinesSilently, redraw);
+}
+
+// ---- Forgetting
+
+ResultCode RemoveDeletedLines(_GrpInstS& instance) {
+  TemporarySelection selection(instance);
+  if (selection.failure()) return selection.failure();
+  if (ResultCode result = SettleLines(instance)) return result;
+  uint32_t current = instance.current_line;
+  for (uint32_t line = 1; line <= instance.line_count && instance.deleted_lines > 0;) {
+    if (VinstGetStateU(*instance.rowset, line) != kLineDeleted) {
+      ++line;
+      continue;
+    }
+    if (line < current) --current;
+    {
+      const SuppressedLineEvents suppressed(instance);  // a handler must not move on before the line is gone
+      if (ResultCode result = SelectToDelete(instance, line)) return result;
+    }
+    if (ResultCode result = RemoveLineAndChildren(instance, true)) return result;
+    instance.changed_since_reset = true;
+  }
+  if (instance.line_count > 0) return SelectToDelete(instance, std::clamp(current, 1u, instance.line_count));
+  GinstClearGrpValV(instance, true);
+  return selection.Resume();
+}
+
+void ResetList(_GrpInstS& instance, bool redraw, bool quiet) {
+  if (instance.line_count == 0 && instance.deleted_lines == 0) return;
+  const InstanceRef alive(instance);
+  const ResultCode result = GinstDelAllLineCoreF(instance, quiet ? kDropLinesSilently : kDropLines, redraw);
+  if (alive) Expect(result, kNotReset);
+  if (alive) GinstEmptyDelLineListF(&instance);
+  if (alive && instance.line_count == 0) GinstClearGrpValV(instance, redraw);
+}
+
+}  // namespace
+
+// ---- The list of deleted lines
+
+ResultCode GinstAddDelLineToListF(_GrpInstS* instance, const void* line) {
+  if (!IsInstance(instance)) return kBadHandle;
+  if (!instance->HasDeletedList() || !line) return kBadParameter;
+  ResultCode result = FollowLayoutOfDeletedLines(*instance);
+  void* work = DsetGetWorkBufP(instance->deleted_list);
+  if (!result && !work) result = kOutOfMemory;
+  if (!result) {
+    const uint32_t size = FldGrpPackLineBufU(instance->GroupName(), line, work);
+    result =
+        DsetAddElemF(instance->deleted_list, size, DsetGetNbOfElemUl(instance->deleted_list), 0, nullptr);
+  }
+  if (result) {
+    ReportAndBreak(kNotListed, u"GinstAddDelLineToListF, error on DsetAddElemF (%d)", {result});
+    return kOutOfMemory;
+  }
+  CountLines(*instance, kLineDeleted, +1);
+  GinstCheckConsistencyV(instance, CheckSource::kAddDeleted);
+  return kSuccess;
+}
+
+ResultCode ListCurrentLineAsDeleted(_GrpInstS& instance) {
+  uint8_t* line = WholeLineOf(instance);
+  FldCopyAllGrpFldToBufF(instance.GroupName(), line);
+  FldGrpCopyPrimKeyBufToLineBufF(instance.GroupName(), OldKeyOf(instance).data(), line);
+  return GinstAddDelLineToListF(&instance, line);
+}
+
+uint32_t GinstGetNbOfDelLineU(_GrpInstS* instance) {
+  if (!IsInstance(instance) || instance->IsVertical() || !instance->IsDbBound()) return 0;
+  if (!instance->HasDeletedList()) return instance->deleted_lines;
+  const uint32_t listed = DsetGetNbOfElemUl(instance->deleted_list);
+  if (listed != instance->deleted_lines)
+    ReportAndBreak(kCountDiffers, u"GinstGetNbOfDelLineU, DsetGetNbOfElemUl (%d) != (%d)",
+                   {listed, instance->deleted_lines});
+  return listed;
+}
+
+ResultCode GinstRetrieveDelLineF(_GrpInstS* instance, uint32_t index, void* line) {
+  if (!IsInstance(instance)) return kBadHandle;
+  if (!instance->HasDeletedList() || !line) return kBadParameter;
+  void* compact;
+  ResultCode result = FollowLayoutOfDeletedLines(*instance);
+  if (!result) result = DsetFindElemF(instance->deleted_list, index - 1, 0, &compact, nullptr);
+  if (result) {
+    ReportAndBreak(kNotRetrieved, u"GinstRetrieveDelLineF, error DsetFindElemF (%d), uIndex = %d",
+                   {result, index});
+    return result;
+  }
+  FldGrpUnpackLineBufV(instance->GroupName(), compact, line);
+  return kSuccess;
+}
+
+ResultCode GinstReadDelLineF(_GrpInstS* instance, uint32_t index, void* line) {
+  if (!IsInstance(instance)) return kBadHandle;
+  if (!line && instance->HasDeletedList()) line = WholeLineOf(*instance);
+  if (ResultCode result = GinstRetrieveDelLineF(instance, index, line)) return result;
+  const auto* at = static_cast<const uint8_t*>(line);
+  for (_FldS& field : FieldsOf(instance->group)) {
+    const size_t size = field.DbValue().ByteSize();
+    memcpy(field.db_value, std::exchange(at, at + size), size);
+    FldSetDbValFetchedV(&field);
+  }
+  const InstanceRef alive(instance);
+  const SuspendedTracking suspended(*instance);
+  FldGrpCnvAllDbValToValF(instance->GroupName());
+  return alive.Check();
+}
+
+ResultCode GinstEmptyDelLineListF(_GrpInstS* instance) {
+  if (!IsInstance(instance)) return kBadHandle;
+  if (instance->IsVertical()) return kBadParameter;
+  if (!instance->IsDbBound() || instance->deleted_lines == 0) return kSuccess;
+  if (ResultCode result =
+          instance->HasDeletedList() ? DsetDelAllF(instance->deleted_list) : RemoveDeletedLines(*instance))
+    return result;
+  if (!IsInstance(instance)) return kBadHandle;
+  if (instance->HasDeletedList()) {
+    instance->deleted_packing.repacked = 0;
+    CountLines(*instance, kLineDeleted, -static_cast<int32_t>(instance->deleted_lines));
+  }
+  GinstCheckConsistencyV(instance, CheckSource::kForgetDeleted);
+  return kSuccess;
+}
+
+// ---- The current line
+
+ResultCode RemoveCurrentLine(_GrpInstS& instance, uint32_t next) {
+  if (ResultCode result = VinstDelLineF(*instance.rowset, instance.current_line)) return result;
+  CountLines(instance, std::exchange(instance.state, kLineUnchanged), -1);
+  --instance.line_count;
+  instance.ghost_bookmark = 0;
+  std::fill_n(instance.children, instance.child_count, nullptr);
+  instance.current_line = std::min(std::max(next, 1u), instance.line_count);
+  return instance.current_line ? LoadCurrentLine(instance, false) : kSuccess;
+}
+
+ResultCode GinstDelCurLineV(_GrpInstS& instance, bool remove) {
+  if (!Expect(instance.state == kLineDeleted ? kBadParameter : kSuccess, kWrongState)) return kBadParameter;
+  const InstanceRef alive(instance);
+  const HeldLine held(instance);
+  RaiseLineEditEvent(instance, kEventBeforeDeleteLine, instance.current_line);
+  if (ResultCode result = held.Resume()) return result;
+
+  const uint32_t line = instance.current_line;
+  const bool is_in_db = instance.IsDbBound() && instance.state != kLineInserted;
+  const bool stays = is_in_db && instance.Has(kGinstKeepsDeletedLines);
+  if (is_in_db) {
+    if (ResultCode result = stays ? MarkCurrentLineDeleted(instance) : ListCurrentLineAsDeleted(instance))
+      return result;
+  }
+  instance.changed_since_reset = true;
+  if (!stays && (remove || instance.Has(kGinstKeepsDeletedLines))) {
+    if (instance.IsDbBound()) ChangeLineState(instance, kLineInserted);  // so that no handler lists it again
+    if (ResultCode result = RemoveLineAndChildren(instance, false)) return result;
+  } else if (!stays) {
+    ChangeLineState(instance, kLineUnchanged);
+  }
+  GinstRaiseLineDeletedV(instance, line, held.bookmark(), !stays);
+  if (alive) RaiseLineEditEvent(instance, kEventAfterDeleteLine, line);
+  GinstCheckConsistencyV(alive.Get(), CheckSource::kDeleteCore);
+  return alive.Check();
+}
+
+void GinstRemoveCurDelLineV(_GrpInstS& instance) {
+  Expect(instance.state == kLineDeleted ? kSuccess : kBadParameter, kWrongState);
+  instance.changed_since_reset = true;
+  if (RemoveLineAndChildren(instance, true) == kSuccess)
+    GinstCheckConsistencyV(&instance, CheckSource::kRemoveDeleted);
+}
+
+ResultCode GinstExDelLineF(_GrpInstS* instance, int64_t for_sinks, uint32_t announced) {
+  if (!IsInstance(instance)) return kBadHandle;
+  if (instance->IsVertical()) return kBadParameter;
+  if (instance->current_line == 0) return kNotFound;
+  const InstanceRef alive(instance);
+  TemporarySelection selection(*instance);
+  if (selection.failure()) return selection.failure();
+  if (instance->state == kLineDeleted) return kBadParameter;
+
+  if (announced == 0) announced = std::min(instance->current_line, instance->line_count - 1);
+  const HeldLine held(*instance);
+  ResultCode result = NotifySinks(*instance, kViewBeforeDelete, for_sinks, announced);
+  if (!result) result = held.Resume();
+  if (!result) result = instance->state == kLineDeleted ? kBadParameter : GinstDelCurLineV(*instance, true);
+  if (!result && instance->line_count == 0) GinstClearGrpValV(*instance, false);
+  selection.End();
+  if (alive) NotifySinks(*instance, kViewAfterDelete, announced);
+  if (alive) GinstRedrawValV(*instance);
+  GinstCheckConsistencyV(alive.Get(), CheckSource::kDelete);
+  return alive ? result : kBadHandle;
+}
+
+ResultCode GinstDelLineF(_GrpInstS* instance) { return GinstExDelLineF(instance, 0, 0); }
+
+// ---- All lines
+
+ResultCode GinstDelAllLineCoreF(_GrpInstS& instance, uint32_t mode, bool redraw) {
+  if (instance.IsVertical()) return kBadParameter;
+  const InstanceRef alive(instance);
+  ResultCode result;
+  {
+    const FrozenLineEvents frozen(&instance, kFreezeBoth);
+    TemporarySelection selection(instance);
+    result = selection.failure();
+    if (!result) result = SettleLines(instance);
+    if (!result) result = selection.Resume();
+    if (result) return result;
+    const uint32_t lines_before = instance.line_count;
+    instance.changed_since_reset = true;
+    result = DeleteAllLines(instance, mode, redraw);
+    if (alive && instance.line_count < lines_before) GinstRaiseLineEventV(instance, kEventLinesReset);
+  }
+  GinstCheckConsistencyV(alive.Get(), CheckSource::kDeleteAll);
+  return alive ? result : kBadHandle;
+}
+
+ResultCode GinstDelAllLineF(_GrpInstS* instance, uint32_t mode) {
+  if (!IsInstance(instance)) return kBadHandle;
+  if (instance->IsVertical()) return kBadParameter;
+  if (instance->line_count == 0) return kSuccess;
+  const InstanceRef alive(instance);
+  ResultCode result;
+  {
+    const FrozenLineEvents frozen(instance, kFreezeBoth);
+    if (ResultCode refusal = NotifySinks(*instance, kViewBeforeDeleteAll)) return refusal;
+    result = GinstDelAllLineCoreF(*instance, mode, true);
+    if (alive && instance->line_count == 0) GinstClearGrpValV(*instance, true);
+    if (alive) NotifySinks(*instance, kViewAfterDeleteAll);
+  }
+  return alive ? result : kBadHandle;
+}
+
+// ---- Emptying
+
+void GinstResetLinesV(_GrpInstS& instance, bool redraw, bool quiet) {
+  const InstanceRef alive(instance);
+  instance.positions.clear();
+  if (instance.IsHorizontal()) {
+    ResetList(instance, redraw, quiet);
+  } else if (const TemporarySelection selection(instance); !selection.failure()) {
+    GinstClearGrpValV(instance, redraw);
+    if (alive) GinstExSetLineStateF(&instance, kLineUnchanged, false, false);
+  }
+  GinstCheckConsistencyV(alive.Get(), CheckSource::kReset);
+}
+
+void GinstEmptyTreeV(_GrpInstS& instance, bool own_lines, bool redraw, bool quiet) {
+  const InstanceRef alive(instance);
+  if (own_lines) GinstResetLinesV(instance, redraw, quiet);
+  if (!alive || instance.IsHorizontal()) return;
+  for (const InstanceRef& held : ChildrenOfLine(instance, 0)) {
+    _GrpInstS* child = held.Get();
+    if (child && child->card_group->settings.delayed) {
+      DeleteInstances({held}, false, redraw);
+    } else if (child) {
+      GinstEmptyTreeV(*child, true, redraw, quiet);
+    }
+  }
+  GinstCheckConsistencyV(alive.Get(), CheckSource::kEmptyTree);
+}
+
+ResultCode GinstEmptyGInstF(_GrpInstS* instance, bool own_lines, bool redraw) {
+  if (!IsInstance(instance)) return kBadHandle;
+  if (instance->IsHorizontal() && instance->line_count == 0 && instance->deleted_lines == 0) return kSuccess;
+  const InstanceRef alive(instance);
+  {
+    const TemporarySelection selection(*instance, true);
+    if (selection.failure()) return selection.failure();
+    const FrozenLineEvents frozen(instance, kFreezeBoth);
+    GinstEmptyTreeV(*instance, own_lines, redraw, false);
+  }
+  return alive.Check();
+}

@@ -1,0 +1,260 @@
+// Line states, their counters, and the tracking that turns edits of the fields into states:
+//
+//   a field has changed      unchanged > changed
+//   the key has changed      unchanged or changed > inserted, and the old key goes to the list of deleted
+//   lines
+//     ... where lines stay   unchanged or changed > deleted, and an inserted copy with the new key stands
+//     before it
+#include "rowsets/instances/instance.h"
+#include "siblings/scripts.h"
+#include "zqkrnl/fldline.h"
+#include "zqkrnl/fldprop.h"
+#include "zqkrnl/fldval.h"
+
+using namespace siblings;
+
+namespace {
+
+constexpr uint32_t kCounterBelowZero = Place(Module::GINST, 40), kStateNotWritten = Place(Module::GINST, 41);
+constexpr uint32_t kUserFlagTyped = 3, kUserFlagChanged = 6;
+static_assert(BitOfUserFlag(kUserFlagTyped) == kValTypedOrLoaded &&
+              BitOfUserFlag(kUserFlagChanged) == kValChangedToo);
+
+void TraceDirty(const _GrpInstS& instance, const char16_t* format) {
+  TraceWriteV(ChannelOf(InstanceChannel::kDirty), 1, format, {&instance, instance.GroupName()});
+}
+
+bool MayChangeKey(const _GrpInstS& instance) {
+  return instance.IsHorizontal() && instance.state <= kLineChanged &&
+         instance.group->GetNbOfPrimKeyFldU() > 0;
+}
+
+bool KeyHasChanged(_GrpInstS& instance, bool key_events) {
+  const std::span<uint8_t> key = OldKeyOf(instance);
+  if (!key_events) return FldCmpPrimKeyF(instance.GroupName(), key.data(), false) != 0;
+  const std::vector<uint8_t> copy(key.begin(), key.end());  // handlers may delete the instance
+  const SuspendedTracking suspended(instance);
+  return FldCmpPrimKeyF(instance.GroupName(), copy.data(), true) != 0;
+}
+
+ResultCode ListOldKey(_GrpInstS& instance, const HeldLine& held, const std::vector<uint8_t>& new_key) {
+  const InstanceRef alive(instance);
+  if (ResultCode result = ListCurrentLineAsDeleted(instance)) return result;
+  ChangeLineState(instance, kLineInserted);
+  PutKeyIntoFields(instance, new_key, false);
+  if (held.Resume() == kSuccess) RememberKey(instance);
+  if (held.Number()) GinstRaiseLineDeletedV(instance, held.Number(), held.bookmark(), false);
+  if (held.Number()) GinstRaiseLineEventV(instance, kEventLineInserted, held.Number());
+  return alive.Check();
+}
+
+ResultCode DuplicateUnderNewKey(_GrpInstS& instance, const HeldLine& held,
+                                const std::vector<uint8_t>& new_key) {
+  ChangeLineState(instance, kLineDeleted);
+  GinstRaiseLineDeletedV(instance, kCurrentLine, held.bookmark(), false);
+  if (ResultCode result = held.Resume()) return result;
+  return GinstDupCurLineF(instance, new_key.data(), false);
+}
+
+ResultCode SplitLine(_GrpInstS& instance) {
+  TraceDirty(instance, u"GroupInstance %h (%s) PK Changed force delete/insert\n");
+  const HeldLine held(instance);
+  const std::span<uint8_t> key = OldKeyOf(instance);
+  std::vector<uint8_t> old_key(key.begin(), key.end()), new_key(key.size());
+  FldGrpExCopyPrimKeyValToBufF(instance.GroupName(), new_key.data(), true, false);
+  if (ResultCode result = held.Resume()) return result;
+  PutKeyIntoFields(instance, old_key, true);
+
+  ResultCode result = held.Resume();
+  if (!result) result = ReadDelayedDetails(instance);
+  if (!result) result = held.Resume();
+  if (!result)
+    result = instance.HasDeletedList() ? ListOldKey(instance, held, new_key)
+                                       : DuplicateUnderNewKey(instance, held, new_key);
+  if (!result || held.Resume() != kSuccess) return result;
+
+  const bool was_announced = instance.state == kLineDeleted;
+  ChangeLineState(instance, kLineChanged);
+  PutKeyIntoFields(instance, new_key, false);
+  if (was_announced && held.Number()) {
+    const SuspendedTracking suspended(instance);  // a handler's question would only fail again
+    GinstRaiseLineEventV(instance, kEventLinesReset);
+  }
+  return result;
+}
+
+bool CanTake(const _GrpInstS& instance, uint32_t state) {
+  if (instance.IsVertical()) return state <= kLineChanged;
+  return instance.current_line != 0 &&
+         state <= (instance.Has(kGinstKeepsDeletedLines) ? kLineDeleted : kLineInserted);
+}
+
+bool CurrentLineIsNew(const _GrpInstS& instance) {
+  return !instance.IsDbBound() || instance.state == kLineInserted;
+}
+
+}  // namespace
+
+// ---- Counters
+
+void GinstAddChildModifiedV(_GrpInstS& instance, int32_t lines) {
+  for (_GrpInstS* ancestor = instance.father; ancestor; ancestor = ancestor->father)
+    ancestor->modified_descendants += lines;
+}
+
+void CountLines(_GrpInstS& instance, uint32_t state, int32_t lines) {
+  if (state == kLineUnchanged || state > kLineDeleted) return;
+  uint32_t* const counters[] = {&instance.changed_lines, &instance.inserted_lines, &instance.deleted_lines};
+  uint32_t& counter = *counters[state - kLineChanged];
+  if (int64_t{counter} + lines < 0) return ReportAndBreak(kOverflow, kCounterBelowZero);
+  counter += lines;
+  GinstAddChildModifiedV(instance, lines);
+  if (state == kLineDeleted && instance.rowset) ++instance.rowset->changes;
+}
+
+void SetLineCounters(_GrpInstS& instance, uint32_t changed, uint32_t inserted, uint32_t deleted) {
+  CountLines(instance, kLineChanged, static_cast<int32_t>(changed - instance.changed_lines));
+  CountLines(instance, kLineInserted, static_cast<int32_t>(inserted - instance.inserted_lines));
+  CountLines(instance, kLineDeleted, static_cast<int32_t>(deleted - instance.deleted_lines));
+}
+
+void ChangeLineState(_GrpInstS& instance, uint32_t state) {
+  if (state == instance.state) return;
+  CountLines(instance, std::exchange(instance.state, state), -1);
+  CountLines(instance, state, +1);
+  Expect(VinstSetStateF(instance.Storage(), instance.StoredLine(), state), kStateNotWritten);
+}
+
+// ---- Keys and tracking
+
+uint32_t ScriptEventMask(uint32_t wanted) {
+  constexpr uint32_t kEventOfBit[] = {
+      kEventFldDbToValue,         kEventFldAnswerChanged,    kEventGrpBeforeDbToValue,
+      kEventGrpAfterDbToValue,    kEventGrpBeforeValueToDb,  kEventGrpAfterValueToDb,
+      kEventBeforeAddFetchedLine, kEventAfterAddFetchedLine, kEventFldValueToDb};
+  uint32_t mask = 0;
+  for (uint32_t bit = 0; bit < std::size(kEventOfBit); ++bit) {
+    if (wanted >> bit & 1 && SptIsEventEnabledB(kEventOfBit[bit])) mask |= 1 << bit;
+  }
+  return mask;
+}
+
+void RememberKey(_GrpInstS& instance, bool key_events) {
+  if (instance.old_key.empty() || instance.group->GetNbOfPrimKeyFldU() == 0) return;
+  const InstanceRef alive(instance);
+  const SuspendedTracking suspended(instance);
+  std::vector<uint8_t> key(OldKeyOf(instance).size());  // handlers may delete the instance
+  FldGrpExCopyPrimKeyValToBufF(instance.GroupName(), key.data(), true, key_events);
+  if (alive && OldKeyOf(instance).size() == key.size()) instance.old_key = std::move(key);
+}
+
+void PutKeyIntoFields(_GrpInstS& instance, std::vector<uint8_t> key, bool unchanged) {
+  key.resize(OldKeyOf(instance).size());
+  const SuppressedLineEvents suppressed(instance);
+  const SuspendedTracking suspended(instance);
+  FldGrpSetPrimKeyValFromBufF(instance.GroupName(), key.data(), unchanged);
+}
+
+ResultCode TrackLine(_GrpInstS& instance, bool key_events) {
+  if (!instance.IsActive() || instance.tracking_suspended || !instance.HasCurrentLine() ||
+      !instance.IsDbBound())
+    return kSuccess;
+  const InstanceRef alive(instance);
+  const uint32_t state_before = instance.state;
+  ResultCode result = kSuccess;
+  if (MayChangeKey(instance)) {
+    if (KeyHasChanged(instance, key_events) && alive && instance.IsActive() && MayChangeKey(instance))
+      result = SplitLine(instance);
+    if (!alive) return kBadHandle;
+    if (!instance.IsActive() || !instance.HasCurrentLine()) return result;
+  }
+
+  uint32_t value_states = 0;
+  for (const _FldS& field : FieldsOf(instance.group, kSkipOutOfLine)) value_states |= field.state;
+  if (instance.state == kLineUnchanged && value_states & kValChanged) {
+    TraceDirty(instance, u"GroupInstance %h (%s) Field changed. Force line state to CHG\n");
+    ChangeLineState(instance, kLineChanged);
+  }
+  if (value_states & kValChangedToo) instance.changed_since_reset = true;
+  GinstCheckConsistencyV(&instance, CheckSource::kTrack, instance.state != state_before);
+  return result;
+}
+
+void GinstTrackActiveLineF(_GrpInstS* instance, bool key_events) {
+  if (IsInstance(instance)) TrackLine(*instance, key_events);
+}
+
+ResultCode SettleLines(_GrpInstS& instance) {
+  const InstanceRef alive(instance);
+  _GrpInstS* active = instance.group->GetActiveGInstH();
+  const ResultCode result = active ? TrackLine(*active, ScriptsWantKeyEvents()) : kSuccess;
+  return alive && result != kBadHandle ? result : alive.Check();
+}
+
+// ---- Setting and asking
+
+ResultCode GinstExSetLineStateF(_GrpInstS* instance, uint32_t state, bool key_events, bool track) {
+  if (!IsInstance(instance)) return kBadHandle;
+  if (!CanTake(*instance, state)) return kBadParameter;
+  if (!instance->IsDbBound()) return kSuccess;
+  TemporarySelection selection(*instance);
+  if (selection.failure()) return selection.failure();
+  if (ResultCode result = track ? TrackLine(*instance, key_events) : kSuccess) return result;
+  if (ResultCode result = selection.Resume()) return result;
+  if (!instance->HasCurrentLine()) return kBadParameter;
+
+  const InstanceRef alive(instance);
+  ChangeLineState(*instance, state);
+  if (state == kLineUnchanged) FldGrpSetAllStateToOldStateV(instance->GroupName());
+  if (state <= kLineChanged) RememberKey(*instance, key_events);
+  selection.End();
+  GinstCheckConsistencyV(alive.Get(), CheckSource::kSetState);
+  return alive.Check();
+}
+
+ResultCode GinstSetLineStateF(_GrpInstS* instance, uint32_t state) {
+  return GinstExSetLineStateF(instance, state, ScriptsWantKeyEvents(), true);
+}
+
+uint32_t GinstExGetLineStateU(_GrpInstS* instance, bool track) {
+  if (!IsInstance(instance) || !instance->IsDbBound() || !instance->HasCurrentLine()) return kLineUnchanged;
+  const InstanceRef alive(instance);
+  const TemporarySelection selection(*instance);
+  if (track && !selection.failure()) TrackLine(*instance, ScriptsWantKeyEvents());
+  GinstCheckConsistencyV(alive.Get(), CheckSource::kLineState);
+  return alive && instance->HasCurrentLine() ? instance->state : kLineUnchanged;
+}
+
+uint32_t GinstGetLineStateU(_GrpInstS* instance) { return GinstExGetLineStateU(instance, true); }
+
+uint32_t GinstGetThisLineStateU(_GrpInstS* instance, uint32_t line) {
+  if (!IsInstance(instance)) return kNoLineState;
+  if (instance->IsVertical()) return GinstGetLineStateU(instance);
+  if (line == 0) line = instance->current_line;
+  if (!instance->HasLine(line)) return kNoLineState;
+  if (instance->IsActive() && line == instance->current_line) return GinstGetLineStateU(instance);
+  return VinstGetStateU(*instance->rowset, line);
+}
+
+ResultCode GinstResetChgStateF(_GrpInstS* instance) {
+  if (!IsInstance(instance)) return kBadHandle;
+  if (!instance->IsActive()) return kInstanceNotSelected;
+  instance->changed_since_reset = false;
+  return FldGrpSetFlagOfAllFldF(instance->GroupName(), kUserFlagChanged, false);
+}
+
+bool GinstIsLineEmptyB(_GrpInstS* instance) {
+  if (!IsInstance(instance) || instance->IsVertical()) return false;
+  const TemporarySelection selection(*instance);
+  return !selection.failure() && CurrentLineIsNew(*instance) && FldGrpHasOnlyDefValB(instance->GroupName());
+}
+
+ResultCode GinstSetLineEmptyF(_GrpInstS* instance, bool empty) {
+  if (!IsInstance(instance)) return kBadHandle;
+  if (instance->IsVertical()) return kBadParameter;
+  const TemporarySelection selection(*instance);
+  if (selection.failure()) return selection.failure();
+  GinstCheckConsistencyV(instance, CheckSource::kSetEmpty);
+  if (!CurrentLineIsNew(*instance)) return empty ? kBadParameter : kSuccess;
+  return FldGrpSetFlagOfAllFldF(instance->GroupName(), kUserFlagTyped, !empty);
+}
