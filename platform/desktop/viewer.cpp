@@ -36,6 +36,11 @@ namespace {
 
 std::atomic<bool> is_open{false}, is_woken{false};
 
+bool IsSet(const char* variable) {
+  const char* value = std::getenv(variable);
+  return value && *value;
+}
+
 #if ZQ_HAS_SDL
 
 struct Sdl : HostLibrary {
@@ -212,6 +217,8 @@ class Viewer {
   // Answers why it cannot be opened, or nothing.
   std::string Open(bool is_for_host) {
     if (!sdl_) return "SDL2 is not installed";
+    // Else a display that fails makes SDL try Wayland, whose library complains on stderr.
+    if (IsSet("DISPLAY") && !IsSet("WAYLAND_DISPLAY")) sdl_.SDL_SetHint("SDL_VIDEODRIVER", "x11");
     sdl_.SDL_SetHint("SDL_NO_SIGNAL_HANDLERS", "1");
     sdl_.SDL_SetHint("SDL_FRAMEBUFFER_ACCELERATION", "0");
     sdl_.SDL_SetHint("SDL_VIDEO_ALLOW_SCREENSAVER", "1");
@@ -426,11 +433,6 @@ std::string StartViewer(bool) { return "the library was built without SDL2"; }
 void PushEmptyEvent() {}
 
 #endif
-
-bool IsSet(const char* variable) {
-  const char* value = std::getenv(variable);
-  return value && *value;
-}
 
 enum class Wish { kNo, kYes, kNone };
 
