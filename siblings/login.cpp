@@ -30,7 +30,7 @@ constexpr DialogItem kItems[] = {
     EditBox(kLoginPassword, {62, 23, 106, 12}, ES_PASSWORD),
     Label(kNoId, {u"&Société :", u"&Company:"}, {7, 41, 52, 9}),
     EditBox(kLoginCompany, {62, 39, 106, 12}),
-    Label(kNoId, {u"&Langue :", u"&Language:"}, {7, 56, 52, 9}),
+    Label(kNoId, {u"&Langue :", u"&Language:"}, {7, 57, 52, 9}),
     ComboBox(kLoginLanguage, {62, 55, 106, 40}, CBS_DROPDOWNLIST),
     DefaultButton(IDOK, u"OK", {74, 75, 45, 14}),
     PushButton(IDCANCEL, {u"Annuler", u"Cancel"}, {123, 75, 45, 14}),
