@@ -74,10 +74,9 @@ struct _CardInstS {
   _GrpInstS* root;  // which clears this when it is deleted
   // The root's record as the database has it: delayed details are read under this key, whatever the user has
   // typed since. Only for a record root of a card with delayed card groups.
-  _GrpInstS* key_copy;  // ask cards::KeyCopyOf: it goes with its group, and a host can delete it
-  uint64_t key_copy_id;
-  bool is_delaying;   // in force right now: new lines get no child for a delayed card group
-  bool delays_reads;  // the mode: what is in force while the card is read
+  _GrpInstS* key_copy;  // which clears this, too
+  bool is_delaying;     // in force right now: new lines get no child for a delayed card group
+  bool delays_reads;    // the mode: what is in force while the card is read
   bool resets_itself;
   bool is_being_deleted;
   void* wrappers[3];
@@ -174,8 +173,6 @@ bool IsRecordChanged(_GrpInstS& record);
 ResultCode TrackDescendants(_GrpInstS& instance);
 
 // ---- Delayed reading
-
-_GrpInstS* KeyCopyOf(const _CardInstS& card);  // or null
 
 // Puts delayed reading in force, or out of it, for a scope. The card may be deleted meanwhile.
 class DelayScope {

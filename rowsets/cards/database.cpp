@@ -29,9 +29,9 @@ ResultCode CheckReady(_CardInstS* card, Root wanted) {
 
 // The root is active afterwards, when the card has a key copy.
 void RefreshKeyCopy(const InstanceRef& root) {
-  if (!root || !KeyCopyOf(*root.Get()->card_instance)) return;
+  if (!root || !root.Get()->card_instance->key_copy) return;
   if (!Expect(GinstSelGInstF(root.Get()), kRootNotSelected) || !root) return;
-  if (_GrpInstS* key_copy = KeyCopyOf(*root.Get()->card_instance))
+  if (_GrpInstS* key_copy = root.Get()->card_instance->key_copy)
     Expect(VinstSaveGrpValF(key_copy->Storage(), key_copy->StoredLine(), {}), kKeyNotCopied);
 }
 

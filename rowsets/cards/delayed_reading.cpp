@@ -91,7 +91,7 @@ ResultCode ForLinesThatLack(_GrpInstS& instance, Read read) {
 ResultCode ReadNewChild(_GrpInstS& father, _CardGrpS& card_group) {
   const InstanceRef child(GinstCreateCardRootH(father.card_instance, &father, &card_group));
   if (!child) return kOutOfMemory;
-  _GrpInstS* key_copy = KeyCopyOf(*child.Get()->card_instance);
+  _GrpInstS* key_copy = child.Get()->card_instance->key_copy;
   ResultCode result = key_copy ? GinstSelGInstF(key_copy) : kSuccess;
   if (result == kSuccess) result = child ? rowsets::ReadDelayedChild(child.Get()) : kBadHandle;
   if (result != kSuccess && child) GinstDeleteTreeF(*child.Get(), false, true);  // so that it is read anew
@@ -106,7 +106,7 @@ ResultCode ReadBelowCurrentLine(_GrpInstS& instance, const _CardGrpS* only) {
     _GrpInstS* child = GinstGetChildSlotH(instance, 0, card_group.id);
     if (child && !LacksAnything(*child)) continue;
     // A record root need not be: the key copy stands in for it.
-    const bool is_replaced = !instance.father && KeyCopyOf(*instance.card_instance);
+    const bool is_replaced = !instance.father && instance.card_instance->key_copy;
     if (ResultCode result = is_replaced ? kSuccess : GinstSelGInstF(&instance)) return result;
     if (!living || (child && !IsInstance(child))) return kBadHandle;
     const ResultCode result =
@@ -185,11 +185,11 @@ ResultCode cards::ReadDelayedParts(_CardInstS& card, _GrpInstS& instance, _CardG
   const DelayScope delay(card, first_level);
   const PathShown path(instance);
   if (path.result() != kSuccess) return path.result();
-  const KeptSelection of_root(GinstGetGrpH(KeyCopyOf(card)));
+  const KeptSelection of_root(GinstGetGrpH(card.key_copy));
   const KeptSelection of_instance(instance.group);
   const ResultCode result = ReadBelowCurrentLine(instance, only);
   // What the user types next must never go into the key copy.
-  if (living && GinstIsCurrentB(KeyCopyOf(card)) && card.root)
+  if (living && GinstIsCurrentB(card.key_copy) && card.root)
     Expect(GinstSelGInstF(card.root), kInstanceNotPutBack);
   return result;
 }

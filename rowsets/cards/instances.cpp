@@ -26,7 +26,7 @@ bool MakeInstances(_CardInstS& card) {
       GinstExCreateGInstH(root->GroupName(), kVerticalInstance, kGinstKeepsDbValues, false, 0, 0, 0);
   if (!key_copy || !CardInstIsHndValidB(&card)) return false;
   card.key_copy = key_copy;
-  card.key_copy_id = key_copy->unique_id;
+  key_copy->card_instance = &card;
   return true;
 }
 
@@ -107,17 +107,13 @@ ResultCode CardInstDelCardInstF(_CardInstS* card) {
   if (!CardInstIsHndValidB(card)) return kBadHandle;
   // A sink or handler that runs meanwhile may ask for it once more.
   if (std::exchange(card->is_being_deleted, true)) return kSuccess;
-  if (_GrpInstS* key_copy = KeyCopyOf(*card)) Expect(GinstDelGInstF(key_copy, false), kKeyCopyNotDeleted);
-  if (IsInstance(card->root)) Expect(GinstDelGInstF(card->root, false), kRootNotDeleted);
+  if (card->key_copy) Expect(GinstDelGInstF(card->key_copy, false), kKeyCopyNotDeleted);
+  if (card->root) Expect(GinstDelGInstF(card->root, false), kRootNotDeleted);
   WrpDetachFromWrapperV(&instance_wrappers, card->wrappers);
   CardDefRemoveCardInstF(card->listed_by, card);
   card->tag = 0;
   Expect(MemFreeF(card), kNotFreed);
   return kSuccess;
-}
-
-_GrpInstS* cards::KeyCopyOf(const _CardInstS& card) {
-  return IsInstance(card.key_copy) && card.key_copy->unique_id == card.key_copy_id ? card.key_copy : nullptr;
 }
 
 // ---- Properties
