@@ -4,9 +4,9 @@
 #include "fields/values/value.h"
 #include "foundation/errors/internal_error.h"
 #include "foundation/errors/messages.h"
-#include "platform/desktop/controls/control.h"
 #include "siblings/editor.h"
 #include "siblings/forms.h"
+#include "ui/editors/modal_loop.h"
 #include "ui/screens/screen.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/flddisp.h"
@@ -208,11 +208,7 @@ void RunLoop(const Memo& memo) {
   if (!accelerators) ReportAndBreak(kNotFound, kNoAccelerators);
   if (!DoesProgramLoopRun(memo.window) ||
       PrgMsgLoopRegisterUserF(memo.window, nullptr, false, accelerators)) {
-    RunModalLoop([&] { return memo.is_gone; },
-                 [&](Message& message) {
-                   return WutGetTopLevelWndH(message.window) == memo.window &&
-                          TranslateAcceleratorW(memo.window, accelerators, message);
-                 });
+    editors::DispatchUntil([&] { return memo.is_gone; }, memo.window, accelerators);
     return;
   }
   bool goes_on = true;

@@ -7,9 +7,9 @@
 #include "foundation/errors/internal_error.h"
 #include "foundation/errors/messages.h"
 #include "foundation/text/fixed_text.h"
-#include "platform/desktop/controls/control.h"
 #include "platform/desktop/graphics.h"
 #include "siblings/forms.h"
+#include "ui/editors/modal_loop.h"
 #include "ui/screens/screen.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/err.h"
@@ -237,7 +237,7 @@ uint32_t Run(MessageForm& form, WindowHandle parent, const char16_t* title, int3
   open_forms.Current()->push_back(&form);
   if (CreateWindows(form, parent, title, buttons)) {
     Show(form);
-    RunModalLoop([&] { return form.answer != 0 || !IsWindow(form.window); });
+    editors::DispatchUntil([&] { return form.answer != 0; }, form.window);
   } else {
     form.answer = kVswNoForm;
     ReportAndBreak(kOutOfMemory, kNoFormWindow);
