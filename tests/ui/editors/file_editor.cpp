@@ -1,0 +1,182 @@
+// Editor windows over text files, worked by keys and mouse.
+#include <filesystem>
+#include <fstream>
+#include <random>
+
+#include "platform/failure_plan.h"
+#include "platform/paths.h"
+#include "siblings/forms.h"
+#include "tests/ui/screens/with_screens.h"
+#include "zqkrnl/vsw.h"
+
+namespace {
+
+using namespace platform;
+using namespace platform::driver;
+using namespace siblings;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class FileEditor : public WithScreens {
+ protected:
+  FileEditor() {
+    char name[] = "/tmp/drive-XXXXXX";
+    folder_ = std::filesystem::canonical(mkdtemp(name));
+    SetDrive(u'D', folder_.string());
+  }
+  ~FileEditor() override { std::filesystem::remove_all(folder_); }
+
+  void Open(const std::string& content, uint32_t width = 20) {
+    std::ofstream(folder_ / "data.txt", std::ios::binary) << content;
+    ASSERT_EQ(VswCreateVsFileEdtF(u"D:\\data.txt", window_, u"Data", width, 5, 20, &editor_), kSuccess);
+    edit_ = VswGetVsEdtWndH(editor_);
+    screen_ = VswGetVsEdtVsH(editor_);
+  }
+  void Close(int32_t answer = IDOK) {
+    Pump();
+    QueueSteps({step::Press(answer)});
+    EXPECT_EQ(VswDelVsEdtF(editor_), kSuccess);
+    EXPECT_EQ(VsValidVsHndH(screen_), nullptr);
+  }
+  void Key(uint32_t code) {
+    VswProcessVsEdtKeyF(editor_, code);
+    Pump();
+  }
+  std::string Read(const char* name = "data.txt") {
+    std::ifstream file(folder_ / name, std::ios::binary);
+    return std::string(std::istreambuf_iterator<char>(file), {});
+  }
+  static std::string Joined(std::vector<std::string> lines) {
+    while (!lines.empty() && lines.back().empty()) lines.pop_back();
+    std::string text;
+    for (const std::string& line : lines) text += line + "\r\n";
+    return text;
+  }
+  static std::vector<std::string> NumberedLines(int count) {
+    std::vector<std::string> lines;
+    for (int i = 1; i <= count; ++i) lines.push_back(i % 3 == 2 ? "" : std::to_string(i));
+    return lines;
+  }
+
+  std::filesystem::path folder_;
+  _VsEdtS* editor_ = nullptr;
+  _VsScrnS* screen_ = nullptr;
+  Handle edit_ = nullptr;
+};
+
+TEST_F(FileEditor, SavesWhatWasTypedInAnyScriptAndKeepsABackup) {
+  const std::string old_text = "\xEF\xBB\xBF" + Joined(NumberedLines(1000));
+  Open(old_text);
+  TypeText(u"ŁБא漢😀😀");
+  PressKey(VK_BACK);
+  Close();
+  EXPECT_EQ(Read(), "\xEF\xBB\xBFŁБא漢😀" + old_text.substr(3));
+  EXPECT_EQ(Read("data.BAK"), old_text);
+}
+
+TEST_F(FileEditor, KeepsTheFileWhenItCannotBeSavedInFull) {
+  const struct {
+    std::string content;
+    const char16_t* typed;
+    bool is_disk_full;
+    const char* message;
+  } cases[] = {
+      {std::string(21, 'x') + "\r\n", u"", false, "doesn't show in full"},
+      {Joined(NumberedLines(40)) + "\t\t\tx\r\n", u"y", false, "doesn't show in full"},
+      {"a\r\n", u"Б", false, "Unable to save"},
+      {"a\r\n", u"y", true, "Unable to save"},
+  };
+  for (const auto& one : cases) {
+    Open(one.content);
+    TypeText(one.typed);
+    if (one.is_disk_full) PlanFailure({.operation = Operation::kWrite, .name_part = u".TMP"});
+    Close();
+    EXPECT_EQ(Read(), one.content);
+    EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(HasSubstr(one.message)));
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder_), {}), 1);
+  }
+}
+
+TEST_F(FileEditor, CancelDiscardsTheEdits) {
+  Open("a\r\n");
+  TypeText(u"b");
+  Close(IDCANCEL);
+  EXPECT_EQ(Read(), "a\r\n");
+  EXPECT_EQ(VswCreateVsFileViewerF(u"D:\\none.txt", window_, u"", 20, 5, 20, &editor_), kNotFound);
+}
+
+TEST_F(FileEditor, RandomEditsChangeNoOtherLine) {
+  std::vector<std::string> lines = NumberedLines(3000);
+  Open(Joined(lines));
+  std::mt19937 random(1);
+  const uint32_t keys[] = {kKeyUp,    kKeyDown,      kKeyDown,      kKeyHome, kKeyEnd,    kKeyLeft,
+                           kKeyEnter, kKeyBackspace, kKeyBackspace, 'x',      kKeyPageUp, kKeyPageDown};
+  for (int round = 0; round < 3000; ++round) {
+    uint32_t above = 0;
+    VsGetOvlPosF(screen_, &above);
+    const size_t column = CursorOf(screen_).first - 1, row = above + CursorOf(screen_).second - 1;
+    const uint32_t key = keys[random() % std::size(keys)];
+    std::string& line = lines[row];
+    if (column > line.size() || (key == 'x' && line.size() > 15)) {
+      Key(kKeyHome);
+      continue;
+    }
+    if (key == 'x') line.insert(column, "x");
+    if (key == kKeyBackspace && column > 0) line.erase(column - 1, 1);
+    if (key == kKeyBackspace && column == 0 && row > 0 && lines[row - 1].size() + line.size() <= 20) {
+      lines[row - 1] += line;
+      lines.erase(lines.begin() + row);
+    }
+    if (key == kKeyEnter) {
+      const std::string rest = line.substr(column);
+      line.resize(column);
+      lines.insert(lines.begin() + row + 1, rest);
+    }
+    Key(key);
+  }
+  Close();
+  EXPECT_EQ(Read(), Joined(lines));
+}
+
+TEST_F(FileEditor, ASelectionGrowsWhileTheTextScrollsAndIsReplacedByTyping) {
+  Open("1\r\n2\r\n3\r\n4\r\n5\r\n6\r\n7\r\n8\r\n9\r\n");
+  Key(kKeyDown);
+  for (int i = 0; i < 6; ++i) Key(kKeyDown | kWithShift);
+  ExpectNoStalePixels(edit_);
+  Key(kVswKeyOverwrite);
+  Key('x');
+  Close();
+  EXPECT_EQ(Read(), "1\r\nx8\r\n9\r\n");
+}
+
+TEST_F(FileEditor, DraggingOverTheTopLeftSelectsToTheStart) {
+  Open("abc\r\ndef\r\n");
+  Point pixel;
+  VsCnvChrPosToPixF(screen_, 2, 1, &pixel.x, &pixel.y);
+  SendMessageW(edit_, WM_LBUTTONDOWN, MK_LBUTTON, MakeLong(pixel.x, pixel.y));
+  SendMessageW(edit_, WM_LBUTTONUP, 0, MakeLong(-5, -5));
+  SendMessageW(edit_, WM_CUT, 0, 0);
+  EXPECT_EQ(Utf8(ClipboardText()), "abc\r\nde");
+  Close();
+  EXPECT_EQ(Read(), "f\r\n");
+}
+
+TEST_F(FileEditor, BearsAnyInputAndLeavesNoStalePixels) {
+  SetFontCell(u"", 0, {.width = 7, .height = 13, .ascent = 10, .external_leading = 1});
+  Open(Joined(NumberedLines(60)), 8);
+  std::mt19937 random(2);
+  const uint32_t keys[] = {kKeyUp,  kKeyDown,   kKeyLeft,   kKeyRight, kKeyHome, kKeyEnd, kKeyEnter,
+                           kKeyTab, kKeyDelete, kKeyInsert, 'x',       0xD83D,   0xDE00,  kKeyBackspace};
+  const uint32_t messages[] = {WM_VSCROLL,   WM_HSCROLL, WM_LBUTTONDOWN, WM_MOUSEMOVE,
+                               WM_LBUTTONUP, WM_CUT,     WM_COPY,        WM_PASTE};
+  for (int round = 0; round < 600 && !HasFailure(); ++round) {
+    SCOPED_TRACE(round);
+    if (random() % 2) Key(keys[random() % std::size(keys)] | (random() % 3 ? 0 : kWithShift));
+    SendMessageW(edit_, messages[random() % std::size(messages)], MakeLong(random() % 6, random() % 80),
+                 MakeLong(int(random() % 200) - 20, int(random() % 140) - 20));
+    ExpectNoStalePixels(edit_);
+  }
+  Close(IDCANCEL);
+}
+
+}  // namespace

@@ -1,0 +1,65 @@
+// Modal forms with a message.
+#include "tests/ui/screens/with_screens.h"
+#include "zqkrnl/vsw.h"
+
+namespace {
+
+using namespace platform;
+using namespace platform::driver;
+
+class MessageForms : public WithScreens {
+ protected:
+  uint32_t Ask(std::vector<Step> steps, uint32_t buttons = kVswOkCancel,
+               const std::u16string& text = u"One\r\nTwo") {
+    QueueSteps(std::move(steps));
+    const uint32_t answer =
+        VswCreateVsFormF(window_, text.c_str(), kVswWarning, nullptr, buttons, nullptr, u"Title");
+    EXPECT_EQ(StepsLeft(), 0u);
+    EXPECT_TRUE(IsWindowEnabled(window_));
+    return answer;
+  }
+};
+
+TEST_F(MessageForms, AnswersByKeyButtonAndCloseBox) {
+  const auto has_focus = [](int32_t id) {
+    return [id](const ModalInfo&) { EXPECT_EQ(GetDlgCtrlID(GetFocus()), id); };
+  };
+  EXPECT_EQ(Ask({has_focus(IDOK), step::Key(VK_TAB), has_focus(IDCANCEL), step::Key(VK_RETURN)}), kAnswerOk);
+  EXPECT_EQ(Ask({step::Key(VK_TAB), step::Key(VK_TAB), has_focus(IDOK), step::Key(VK_ESCAPE)}),
+            kAnswerCancel);
+  EXPECT_EQ(Ask({step::Key(VK_ESCAPE), step::Press(IDOK)}, kVswOk), kAnswerOk);
+  EXPECT_EQ(Ask({step::Close()}, kVswOk), kAnswerCancel);
+  EXPECT_EQ(Ask({}, kVswOk, u" \r\n"), kNotFound);
+}
+
+TEST_F(MessageForms, NestsAndPassesOnTheEndOfTheProgram) {
+  const Step quit = [](const ModalInfo&) { PostQuitMessage(7); };
+  const Step nest = [&](const ModalInfo& outer) {
+    QueueSteps({quit});
+    EXPECT_EQ(VswCreateVsFormF(outer.window, u"Inner", 0, nullptr, kVswOk, nullptr, u""), kAnswerCancel);
+  };
+  EXPECT_EQ(Ask({nest}), kAnswerCancel);
+  Message message;
+  ASSERT_TRUE(PeekMessageW(message, nullptr, WM_QUIT, WM_QUIT, PM_REMOVE));
+  EXPECT_EQ(message.wparam, 7u);
+}
+
+TEST_F(MessageForms, ALargeTextScrollsInAFormThatFitsTheDesktop) {
+  std::u16string text;
+  for (int line = 0; line < 200; ++line) text += std::u16string(400, u'a' + line % 26) + u"\r\n";
+  const Step look = [](const ModalInfo& form) {
+    Rect place;
+    GetWindowRect(form.window, place);
+    EXPECT_EQ(Intersection(place, {0, 0, GetSystemMetrics(SM_CXSCREEN), GetSystemMetrics(SM_CYSCREEN)}),
+              place);
+    const Handle area = Find({.window_class = u"$QRVLDSPMSG2"});
+    SendMessageW(area, WM_VSCROLL, SB_PAGEDOWN, 0);
+    SendMessageW(area, WM_HSCROLL, SB_PAGEDOWN, 0);
+    EXPECT_EQ(GetScrollPos(area, SB_VERT), 11);
+    EXPECT_EQ(GetScrollPos(area, SB_HORZ), 41);
+    ExpectNoStalePixels(area);
+  };
+  EXPECT_EQ(Ask({look, step::Press(IDOK)}, kVswOk, text), kAnswerOk);
+}
+
+}  // namespace
