@@ -1,4 +1,9 @@
-// Forms: what the kernel asks of the windows that show its groups.
+// Forms: the windows that show a group instance, as a record or as a list, with their current field and keys.
+// They keep no values: fields, instances and control windows do. Start, end and window classes: tasks.h.
+//
+// A null form gives kSuccess, 0, null or false, a stale one kBadHandle, 0, null or false. Whatever moves the
+// user raises events, whose handlers may move again (the innermost move holds) or delete field, instance and
+// form. Operations that select, change or store make the form's instance the active one of its group.
 #pragma once
 
 #include "zqkrnl/fldtypes.h"
@@ -30,41 +35,132 @@ uint32_t FormKeyCodeU(uint32_t message, uint64_t wparam, int64_t lparam, uint32_
 // character in the low one. 0 for a character above 255.
 uint16_t FormShortKeyU(uint32_t code);
 
-// ---- Forms. None exists yet: look-ups answer null, refreshes 0.
+// ---- Messages
+
+inline constexpr uint32_t kFormKeyMessage = 1043;  // to a form's window; wparam: the key's code
+// To the window of an input form when the keys leave its fields; lparam: not 0 for backwards.
+inline constexpr uint32_t kFormFocusStepMessage = 1026;
+inline constexpr uint32_t kFormFieldEnteredMessage = 1040;  // to the main window: another field is current
+inline constexpr uint32_t kFormPageMessage = 1046;          // to a form's window; wparam: one of these
+inline constexpr uint32_t kFormPageUp = 2, kFormPageDown = 3;
+
+// ---- Life
 
 struct Form;
 
-Form* FormOfGInstH(_GrpInstS* instance);
-Form* FormOfWndH(WindowHandle window);
-Form* FormWithFocusH();
-uint32_t FormKindU(Form* form);
-inline bool FormIsListB(Form* form) { return FormKindU(form) == 2 || FormKindU(form) == 130; }
-_VsScrnS* FormScreenH(Form* form);
-WindowHandle FormWindowH(Form* form);
+// Only record forms show controls. Standard forms are visible children without caption; a grid starts hidden
+// and, unless docked, has caption, close box and sizing border.
+enum FormKind : uint32_t {
+  kRecordForm = 1,
+  kListGrid = 2,
+  kFormExtension = 6,
+  kStandardRecordForm = 129,
+  kStandardListForm = 130,
+};
+inline constexpr uint32_t kFormKindBits = 0x7F;  // these say whether it is a record form or a list
 
-// Shows another instance of its group, or none.
-ResultCode FormAttachGInstF(Form* form, _GrpInstS* instance, uint32_t code);
-inline constexpr uint32_t kAttachByKernel = 8;
+// Styles.
+inline constexpr uint32_t kFormReadOnlyGrid = 0x4000, kFormNoEmptyNotice = 0x20000;
+inline constexpr uint32_t kFormSelectionBufferStyle = 0x7A00;
+// Docking words; all but 0 dock. The parent is then a window of the record form, at whose bottom it stands.
+inline constexpr uint32_t kFormFree = 0, kFormDockedGrid = 0xF10, kFormDockedList = 2640;
+
+// Gets (kFormClosing, form, 0) when the user closes a grid: false with the answer kRefused keeps it. Gets
+// (kFormDestroyed, form, 0) at its end.
+using FormCallback = bool (*)(uint32_t event, uint64_t first, uint64_t second, uint32_t* answer);
+inline constexpr uint32_t kFormClosing = 1154, kFormDestroyed = 1214;
+
+struct FormCreation {
+  WindowHandle parent = {};
+  int32_t x = 0, y = 0, width = 0, height = 0;
+  const char16_t* title = nullptr;
+  uint32_t kind = kRecordForm;
+  uint32_t style = 0;
+  uint32_t docking = kFormFree;
+  _GrpInstS* instance = nullptr;
+  FormCallback callback = nullptr;
+};
+// kBadParameter for a bad kind, parent or instance; kOutOfMemory. The form ends with its frame.
+ResultCode FormCreateF(const FormCreation& creation, Form** form);
 ResultCode FormFreeF(Form* form);
-ResultCode FormDelAllLinesF(Form* form, uint32_t mode);  // modes of GinstDelAllLineF
-ResultCode FormSelLineF(Form* form, uint32_t line, uint32_t option);
-ResultCode FormRefreshLinesF(Form* form);  // after a sort or a merge
-uint32_t FormGetStyleU(Form* form);
-inline constexpr uint32_t kFormReadOnlyGrid = 0x4000;  // style of the selection buffer's grid
-_GCtlInstS* FormGetCtlSetH(Form* form);
-bool FormDesignHookB(const platform::Message& message);
 
-_FldS* FormCurFldH(Form* form);
-// With the focus, and the caret at that position of its value.
-ResultCode FormMakeFldCurF(Form* form, _FldS* field, uint32_t position, uint32_t option, uint32_t flag);
-ResultCode FormSelFldF(Form* form, _FldS* field, uint32_t mode, uint32_t option);  // modes of FldSptSelFldF
-ResultCode FormSelFldInListF(Form* form, _FldS* field);                            // makes it the current one
+// Draws it and gives its first selectable field the focus. kNotFound without one, and for a null form.
+ResultCode FormFirstDisplayF(Form* form);
+ResultCode FormResetEditF(Form* form);  // ends selection and drag; the first selectable field becomes current
+ResultCode FormMoveF(Form* form, int32_t x, int32_t y, int32_t width, int32_t height);
+bool FormNeedsLayoutB(Form* form);
+ResultCode FormLayoutF(Form* form);
+ResultCode FormShowF(Form* form, bool show);
+bool FormIsShownB(Form* form);
+// Shows it, makes its instance and controls the active ones. kNotFound when nothing in it takes the focus.
+ResultCode FormSetFocusF(Form* form);
+bool FormCanTakeFocusB(Form* form);
+void FormAppActivateV(Form* form, bool active);  // the program has come to the front, or left it
+
+// Shows another instance of its group, or none. With kAttachByKernel nothing is drawn.
+ResultCode FormAttachGInstF(Form* form, _GrpInstS* instance, uint32_t flags);
+inline constexpr uint32_t kAttachByKernel = 8;
+
+// ---- Queries
+
+Form* FormOfGInstH(_GrpInstS* instance);  // the first that shows it
+Form* FormOfWndH(WindowHandle window);    // of the window or its nearest ancestor that has one
+Form* FormWithFocusH();                   // the last to take the focus that is still shown
+Form* FormUnderMouseH();                  // that drags a selection, else that got the last mouse message
+
+uint32_t FormKindU(Form* form);
+inline bool FormIsListB(Form* form) { return (FormKindU(form) & kFormKindBits) == kListGrid; }
+uint32_t FormGetStyleU(Form* form);
+
+// Selectors. An extension answers its one window and screen for each.
+enum : uint32_t {
+  kFormGridWindow = 0,   // the rows of a list; of a record form the parent it was created with
+  kFormInnerWindow = 1,  // holds screen and controls of a record form, heading and grid of a list
+  kFormFrameWindow = 2,
+  kFormPromptScreen = 0,  // the heading of a list; a record form has one screen for both
+  kFormValueScreen = 1,
+};
+WindowHandle FormWindowH(Form* form, uint32_t selector = kFormInnerWindow);
+_VsScrnS* FormScreenH(Form* form, uint32_t selector = kFormValueScreen);
+
+_GrpInstS* FormGetGInstH(Form* form);
+KXGrp* FormGetGrpPo(Form* form);  // stays when the instance is detached
+const char16_t* FormGetGrpNamePsz(Form* form);
+_GCtlInstS* FormGetCtlSetH(Form* form);
+
+_FldS* FormCurFldH(Form* form);  // a button or picture that takes the focus does not change it
+// Of the control that has the focus on this form; 0 and null while a classic field has it.
+uint32_t FormGetCurCtlKindU(Form* form);
+WindowHandle FormGetCurCtlWndH(Form* form);
+_CtlInstS* FormGetCurCtlInstH(Form* form);
+WindowHandle FormGetCurFldWndH(Form* form);  // the current field's control, or the window with its screen
+
+enum FormFieldPart : uint32_t { kFormPrompt = 0, kFormValue = 1 };
+uint32_t FormGetFldWidthU(Form* form, _FldS* field, uint32_t part);  // in cells; in a list the column's
+bool FormAcceptsMouseB(Form* form);  // not while it is disabled or the field that is left is being checked
+
+// ---- The current field
+
+enum FormCaret : uint32_t { kFormSelectAll = 0, kFormCaretAtPosition = 1, kFormCaretAtEnd = 2 };
+inline constexpr uint32_t kFormCheckLeftField = 1, kFormKeepFocus = 2;
+// Raises the events of leaving and entering. kRefused: not selectable; kBadParameter: no form shows its
+// group; else the code of the field that is left, which has been shown.
+ResultCode FormMakeFldCurF(Form* form, _FldS* field, uint32_t position, uint32_t caret, uint32_t flags);
+
+// These check nothing.
+enum : uint32_t { kFormFieldAfter = 1, kFormFieldBefore = 2 };
+ResultCode FormSelFldF(Form* form, _FldS* field, uint32_t mode, uint32_t caret);  // or kNotFound
+ResultCode FormSelFldInListF(Form* form, _FldS* field);                           // leaves the focus alone
 void FormNoteInvalidFldV(Form* form, _FldS* field);  // it has failed the validation of its group
+
+ResultCode FormCtlGotFocusF(Form* form, _CtlInstS* control);
+ResultCode FormRecoverFocusF(Form* form);  // to the current field, else the first object; or kNotFound
 
 // FldChgValExF on the screen of the form, which may be null, with that answer. Every write of a script comes
 // this way.
 ResultCode FormSetFldValF(Form* form, _FldS* field, const char16_t* value, bool changed, uint32_t reason,
                           bool raw);
+ResultCode FormDispFldF(Form* form, _FldS* field);  // shows its value again
 
 enum FormFieldChange : uint32_t {
   kNoFormChange = 0,
@@ -74,16 +170,99 @@ enum FormFieldChange : uint32_t {
   kSelectabilityChanged = 8,
   kControlPropertyChanged = 16,
 };
-// Of a classic field, which no control shows.
-ResultCode FormRefreshFldF(_FldS* field, FormFieldChange change);
-ResultCode FormDispFldF(Form* form, _FldS* field);  // shows its value again
+ResultCode FormRefreshFldF(_FldS* field, FormFieldChange change);  // in all forms of its group
+
+// Scrolls a rectangle, in client coordinates of the frame, into view.
+ResultCode FormShowRectF(Form* form, int32_t left, int32_t top, int32_t width, int32_t height);
+
+// ---- Moves of the user: they check the field that is left, and answer as FormMakeFldCurF.
+
+enum FormStep : uint32_t { kFormStepByArrow = 0, kFormStepByTab = 1, kFormStepByEnter = 2 };
+ResultCode FormNextFldF(Form* form, uint32_t step);
+ResultCode FormPrevFldF(Form* form, uint32_t step);
+ResultCode FormEdgeFldF(Form* form, _FldS* field, int32_t direction);  // out of it: -1 left, 1 right
+// `reached` (may be null): the caret's position in the value afterwards.
+ResultCode FormLineUpF(Form* form, _FldS* field, uint32_t position, uint32_t* reached);
+ResultCode FormLineDownF(Form* form, _FldS* field, uint32_t position, uint32_t* reached);
+void FormKeyStartV(Form* form);  // ends a drag, scrolls the current field and row into view
+
+// Sees every message of every control. 0, with the result, for a key that was a button's accelerator.
+uint32_t FormCtlMsgHookF(Form* form, uint32_t, WindowHandle window, uint32_t message, uint64_t& wparam,
+                         int64_t& lparam, int64_t* result);
+bool FormDesignHookB(const platform::Message& message);  // false: there is no design tool
+
+// ---- Caret and selection of the classic field, in cells of the value screen, from 1
+
+inline constexpr uint32_t kFormKeepCoordinate = ~0u;
+ResultCode FormGetCaretF(Form* form, uint32_t* column, uint32_t* line);
+ResultCode FormSetCaretF(Form* form, uint32_t column, uint32_t line, uint32_t flag);  // scrolls to it
+ResultCode FormShowCaretF(Form* form, bool show);
+
+// From the anchor to the moving end, in either order. The cell at the right end is not selected.
+ResultCode FormGetSelF(Form* form, uint32_t* start_column, uint32_t* start_line, uint32_t* end_column,
+                       uint32_t* end_line);
+ResultCode FormSetSelF(Form* form, _FldS* owner, uint32_t start_column, uint32_t start_line,
+                       uint32_t end_column, uint32_t end_line);
+_FldS* FormGetSelFldH(Form* form);
+ResultCode FormClearSelF(Form* form);
+uint32_t FormGetDragU(Form* form);  // not 0 while the mouse drags a selection
+void FormSetDragV(Form* form, uint32_t state);
+
+// ---- Lines of a list, numbered from 1 as its instance does. Deleted ones that it keeps are not drawn.
+
+uint32_t FormGetLineCountU(Form* form);
+uint32_t FormGetCurLineU(Form* form);  // 0: none
+uint32_t FormGetLineStateU(Form* form, uint32_t line);
+enum : uint32_t {
+  kFormLinePending = 1,  // the current line is new and still empty
+  kFormListReadOnly = 2,
+};
+uint32_t FormGetListStateU(Form* form);
+bool FormCanChangeRowB(Form* form);  // whether the user may type into the current row; true outside lists
+
+// With `events`, the handlers of the record change are asked before and told after. kNotFound, kRefused, or
+// the failure of the line that is left. The current line can be selected again.
+ResultCode FormSelLineF(Form* form, uint32_t line, uint32_t events);
+inline constexpr uint32_t kFormWithoutEvents = 0, kFormWithEvents = 1;
+ResultCode FormReloadLineF(Form* form, uint32_t line);  // makes it current and drops what the fields hold
+
+// kRefused when the allowances of an editable list forbid it.
+ResultCode FormAppendLineF(Form* form);
+ResultCode FormInsLineF(Form* form);
+ResultCode FormDelCurLineF(Form* form);
+ResultCode FormDelAllLinesF(Form* form, uint32_t mode);  // modes of GinstDelAllLineF
+
+ResultCode FormStoreLineF(Form* form);  // validates the fields and saves them into the current line
+// Of the changed and new lines. The first that fails stays current, and its code has been shown.
+ResultCode FormValidLinesF(Form* form);
+ResultCode FormLinesSavedF(Form* form);  // all are unchanged from now on, the deleted ones forgotten
+uint32_t FormGetDelLineCountU(Form* form);
+// A line, or one of the deleted ones, as a whole. `size` is in characters. False: none, or it does not fit.
+bool FormCopyLineB(Form* form, uint32_t line, bool deleted, char16_t* buffer, uint32_t size);
+
+// Nothing is drawn in between. The beginning forgets the deleted lines.
+ResultCode FormBeginFillF(Form* form);
+ResultCode FormEndFillF(Form* form);
+ResultCode FormRefreshLinesF(Form* form);  // draws the rows again, with the current one in view
+void FormLinesLoadedV(Form* form);         // draws them from the first
+void FormListEmptyV(Form* form);
+
+// The line that is shown on a line of the screen; count + 1 right below the last, else 0.
+uint32_t FormRowAtLineU(Form* form, uint32_t screen_line);
+bool FormIsLastRowB(Form* form, uint32_t row);
+// The steps of a click on another row: check the current field, move (count + 1: to a new row), focus.
+ResultCode FormBeforeRowChgF(Form* form, uint32_t row);
+ResultCode FormMakeRowCurF(Form* form, uint32_t row);
+void FormAfterClickV(Form* form);
+ResultCode FormNewRowF(Form* form);    // kRefused, with a beep, behind an empty new row or when not allowed
+ResultCode FormRowStartF(Form* form);  // without a current row: the first becomes it, else a new one
+
+enum : uint32_t { kFormCopy = 457, kFormCut = 458, kFormPaste = 459 };
+// Copying without a selection takes the current row. kNotFound when there is nothing to do.
+ResultCode FormClipboardF(Form* form, uint32_t action);
 
 // ---- The form extension gives a plain window with a virtual screen its keys and, with a group instance, a
 // caret and classic fields.
-
-inline constexpr uint32_t kFormKeyMessage = 1043;  // to the window; wparam: the key's code
-// To the window of an input form when the keys leave its fields; lparam: not 0 for backwards.
-inline constexpr uint32_t kFormFocusStepMessage = 1026;
 
 ResultCode FormExtAttachF(WindowHandle window, _VsScrnS* screen, bool editable, _GrpInstS* instance,
                           Form** extension);

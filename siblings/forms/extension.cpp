@@ -69,7 +69,7 @@ Form* FormWithFocusH() {
 }
 
 uint32_t FormKindU(Form* form) { return Find(form) ? kExtensionKind : 0; }
-_VsScrnS* FormScreenH(Form* form) { return Find(form) ? Find(form)->screen : nullptr; }
-WindowHandle FormWindowH(Form* form) { return Find(form) ? Find(form)->window : nullptr; }
+_VsScrnS* FormScreenH(Form* form, uint32_t) { return Find(form) ? Find(form)->screen : nullptr; }
+WindowHandle FormWindowH(Form* form, uint32_t) { return Find(form) ? Find(form)->window : nullptr; }
 
 }  // namespace siblings
