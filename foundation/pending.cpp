@@ -135,13 +135,6 @@ ResultCode AtomGetGTxtF(const char16_t* name, const char16_t** text) {
   return AtomGetTxtF(name, 0, text, kAtomGlobalText);
 }
 
-void WrpRegisterWrapperV(_WrpClassS*, uint32_t, void* (*)(void*), void (*)(void*), void (*)(void*),
-                         void (*)(void*)) {}
-void* WrpGetWrapperObjP(void*, _WrpClassS*, uint32_t, void**) { return nullptr; }
-void WrpDetachFromWrapperV(_WrpClassS*, void**) {}
-void* WrpFindFormByFldH(_FldS*) { return nullptr; }
-void WrpFireFldCtlEventV(uint32_t, uint64_t) {}
-
 // ---- Modules: a name, a list of fields and one of components
 
 struct _ModuleS {

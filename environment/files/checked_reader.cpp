@@ -3,7 +3,7 @@
 #include "foundation/text/fixed_text.h"
 
 ResultCode CheckedReader::Finish(uint32_t place) const {
-  if (result_ != kSuccess) {
+  if (result_ != kSuccess && !met_too_long_) {
     ReportAndBreak(place, u"Code=%u", {result_});
   } else if (cut_name_size_ != 0) {
     ReportAndBreak(place, u"Size=%u   Max=%u", {cut_name_size_, cut_name_most_});
@@ -11,8 +11,19 @@ ResultCode CheckedReader::Finish(uint32_t place) const {
   return result_;
 }
 
+bool CheckedReader::Fits(uint32_t size, uint32_t most, ResultCode too_long) {
+  if (result_ == kSuccess && size > most) {
+    result_ = too_long;
+    met_too_long_ = true;
+    cut_name_size_ = size;
+    cut_name_most_ = most;
+  }
+  return result_ == kSuccess;
+}
+
 bool CheckedReader::MayHold(uint64_t bytes) {
-  if (bytes > MostBytesLeft(file_)) Fail(kNotFound);
+  const bool is_direct = read_ != FileReadNByteF;
+  if (bytes > (is_direct ? SizeOnDisk(file_) : MostBytesLeft(file_))) Fail(kNotFound);
   return result_ == kSuccess;
 }
 

@@ -12,7 +12,10 @@
 
 class CheckedReader {
  public:
-  explicit CheckedReader(_BufFileS* valid_file) : file_(valid_file) {}
+  enum Access { kBuffered, kDirect };  // the latter for sections that were written round the compression
+
+  explicit CheckedReader(_BufFileS* valid_file, Access access = kBuffered)
+      : file_(valid_file), read_(access == kDirect ? FileReadNUncompressedByteF : FileReadNByteF) {}
   CheckedReader(const CheckedReader&) = delete;
 
   explicit operator bool() const { return result_ == kSuccess; }
@@ -26,7 +29,7 @@ class CheckedReader {
   // Whether so many bytes can still come; else the reader fails. Ask before allocating for them.
   bool MayHold(uint64_t bytes);
   bool Block(void* buffer, uint32_t size) {
-    if (result_ == kSuccess && size > 0) result_ = FileReadNByteF(file_, buffer, size);
+    if (result_ == kSuccess && size > 0) result_ = read_(file_, buffer, size);
     return result_ == kSuccess;
   }
   void Skip(uint64_t bytes);
@@ -53,9 +56,20 @@ class CheckedReader {
   std::u16string_view Text(std::span<char16_t> room) { return Characters(Number<uint32_t>(), room); }
   std::u16string_view Name(std::span<char16_t> room);  // as FileWriteStrV writes it
 
+  // For sections that end at a text which is too long: the reader then fails with `too_long`, and Finish
+  // reports the size.
+  bool Fits(uint32_t size, uint32_t most, ResultCode too_long = kAlreadyShown);
+  template <class Integer = uint32_t>
+  std::u16string_view WholeText(std::span<char16_t> room, ResultCode too_long = kAlreadyShown) {
+    const uint32_t count = Number<Integer>();
+    return Characters(Fits(count, static_cast<uint32_t>(room.size() - 1), too_long) ? count : 0, room);
+  }
+
  private:
   _BufFileS* const file_;
+  ResultCode (*const read_)(_BufFileS*, void*, uint32_t);
   ResultCode result_ = kSuccess;
+  bool met_too_long_ = false;
   uint32_t cut_name_size_ = 0, cut_name_most_ = 0;
 };
 

@@ -176,8 +176,8 @@ ResultCode AttrSetValF(_AttrS* attribute, const char16_t* value) {
   return block ? kSuccess : kOutOfMemory;
 }
 
-void AttrRegisterWrapperV(uint32_t kind, void* (*create)(void*), void (*detach)(void*),
-                          void (*add_reference)(void*), void (*release)(void*)) {
+void AttrRegisterWrapperV(uint32_t kind, WrapperCreateFunc create, WrapperFunc detach,
+                          WrapperFunc add_reference, WrapperFunc release) {
   WrpRegisterWrapperV(&attribute_wrappers, kind, create, detach, add_reference, release);
 }
 

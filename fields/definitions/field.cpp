@@ -502,8 +502,8 @@ _FldS* FldValidHndH(const void* handle) {
 
 uint32_t FldGetUniqueIdU(_FldS* field) { return IsField(field) ? field->unique_id : 0; }
 
-void FldRegisterWrapperV(uint32_t kind, void* (*create)(void*), void (*detach)(void*),
-                         void (*add_reference)(void*), void (*release)(void*)) {
+void FldRegisterWrapperV(uint32_t kind, WrapperCreateFunc create, WrapperFunc detach,
+                         WrapperFunc add_reference, WrapperFunc release) {
   WrpRegisterWrapperV(&field_wrappers, kind, create, detach, add_reference, release);
 }
 

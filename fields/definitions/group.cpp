@@ -259,8 +259,8 @@ const char16_t* KXGrp::CnvPhysToColNamePsz(const char16_t* table, const char16_t
   return PrgCnvPhysToColNamePsz(ModGetSysNamePsz(module_), table, physical);
 }
 
-void GrpRegisterWrapperV(uint32_t kind, void* (*create)(void*), void (*detach)(void*),
-                         void (*add_reference)(void*), void (*release)(void*)) {
+void GrpRegisterWrapperV(uint32_t kind, WrapperCreateFunc create, WrapperFunc detach,
+                         WrapperFunc add_reference, WrapperFunc release) {
   WrpRegisterWrapperV(&group_wrappers, kind, create, detach, add_reference, release);
 }
 

@@ -121,8 +121,8 @@ _GrpInstS* FldInstGetGInstH(_FldInstS* entry) {
   return FldInstIsHndValidB(entry) ? entry->array->owner : nullptr;
 }
 
-void FldInstRegisterWrapperV(uint32_t kind, void* (*create)(void*), void (*detach)(void*),
-                             void (*add_reference)(void*), void (*release)(void*)) {
+void FldInstRegisterWrapperV(uint32_t kind, WrapperCreateFunc create, WrapperFunc detach,
+                             WrapperFunc add_reference, WrapperFunc release) {
   WrpRegisterWrapperV(&entry_wrappers, kind, create, detach, add_reference, release);
 }
 

@@ -1,6 +1,8 @@
 // A query that loads definitions from the repository, with the reports that all of them make.
 #pragma once
 
+#include <charconv>
+
 #include "fields/definitions/field.h"
 #include "foundation/errors/internal_error.h"
 #include "siblings/database.h"
@@ -24,6 +26,22 @@ struct DbNumber : siblings::DbText<N> {
   uint32_t ValueOr(uint32_t for_null) const { return this->length ? Value() : for_null; }
 };
 
+// A whole number as an input of type kFldNumber.
+struct NumberText {
+  explicit NumberText(uint32_t number) {
+    char digits[11] = {};
+    std::copy(digits, std::to_chars(digits, digits + 10, number).ptr, text);
+  }
+  char16_t text[11] = {};
+};
+
+// How the user hears of a step that has failed.
+enum class OnFailure {
+  kShow,           // the database's own message
+  kInternalError,  // "Code=..."
+  kSayNothing,
+};
+
 class RepositoryQuery : public siblings::DbCursor {
  public:
   explicit RepositoryQuery(uint32_t place_of_closing) : place_of_closing_(place_of_closing) {}
@@ -31,6 +49,25 @@ class RepositoryQuery : public siblings::DbCursor {
 
   ResultCode Open(const char16_t* text, int32_t option = 0) {
     return DbCursor::Open(DbVltConnH(), text, kReportAlways, option);
+  }
+  // Null: the repository's connection. With kReportNever a text that cannot run is refused in silence.
+  ResultCode OpenOn(_DbConnectS* connection, const char16_t* text, int32_t report = kReportAlways,
+                    int32_t option = 0) {
+    return DbCursor::Open(connection ? connection : DbVltConnH(), text, report, option);
+  }
+
+  // The buffer must live as long as the cursor runs. An input without one is left out.
+  struct Input {
+    const char16_t* name;
+    const void* buffer;
+    uint32_t type = kFldAlphanumeric;
+  };
+  ResultCode BindAll(std::initializer_list<Input> inputs) {
+    for (const Input& input : inputs) {
+      if (!input.buffer) continue;
+      if (ResultCode result = DbBindF(*this, input.name, input.type, input.buffer, 0)) return result;
+    }
+    return kSuccess;
   }
   // All columns, in the order of the select list.
   template <class... Outputs>
@@ -45,6 +82,23 @@ class RepositoryQuery : public siblings::DbCursor {
     const ResultCode result = DbExecF(*this);
     if (result != kSuccess) DbReportV(*this, result, static_cast<int32_t>(place));
     return result;
+  }
+
+  // Hands the result of a step back, and tells of it when it is a failure.
+  ResultCode Check(ResultCode result, OnFailure how, uint32_t place) {
+    if (result == kSuccess) return result;
+    if (how == OnFailure::kShow) DbReportV(*this, result, static_cast<int32_t>(place));
+    if (how == OnFailure::kInternalError) ReportAndBreak(place, u"Code=%i", {result});
+    return result;
+  }
+  // Fetches to the end, or until `take_row` answers a code. `how` is for the failures of fetching only.
+  template <class TakeRow>
+  ResultCode ForEachRow(OnFailure how, uint32_t place, TakeRow take_row) {
+    ResultCode fetched;
+    while ((fetched = DbFetchF(*this)) == kSuccess) {
+      if (ResultCode result = take_row()) return result;
+    }
+    return fetched == kNotFound ? kSuccess : Check(fetched, how, place);
   }
 
  private:

@@ -41,8 +41,8 @@ KXError::~KXError() {
 
 bool KXError::IsHndValidB(const void* error) { return HasTag(error, &KXError::tag_, kErrorTag); }
 
-void KXError::RegisterWrapperV(uint32_t kind, void* (*create)(void*), void (*detach)(void*),
-                               void (*add_reference)(void*), void (*release)(void*)) {
+void KXError::RegisterWrapperV(uint32_t kind, WrapperCreateFunc create, WrapperFunc detach,
+                               WrapperFunc add_reference, WrapperFunc release) {
   WrpRegisterWrapperV(&error_wrappers, kind, create, detach, add_reference, release);
 }
 
@@ -91,8 +91,8 @@ void KXErrors::RemoveErrorv(KXError* error) {
 
 bool KXErrors::IsHndValidB(const void* errors) { return HasTag(errors, &KXErrors::tag_, kErrorTag); }
 
-void KXErrors::RegisterWrapperV(uint32_t kind, void* (*create)(void*), void (*detach)(void*),
-                                void (*add_reference)(void*), void (*release)(void*)) {
+void KXErrors::RegisterWrapperV(uint32_t kind, WrapperCreateFunc create, WrapperFunc detach,
+                                WrapperFunc add_reference, WrapperFunc release) {
   WrpRegisterWrapperV(&list_wrappers, kind, create, detach, add_reference, release);
 }
 

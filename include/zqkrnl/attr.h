@@ -5,6 +5,7 @@
 #pragma once
 
 #include "zqkrnl/list.h"
+#include "zqkrnl/wrp.h"
 
 struct _AttrS;
 struct _BufFileS;
@@ -40,6 +41,6 @@ ZQ_API ResultCode AttrSetValF(_AttrS* attribute,
                               const char16_t* value);  // kOutOfMemory without memory: it is then empty
 
 // The objects of a script or automation world that stand for attributes (wrp.h).
-ZQ_API void AttrRegisterWrapperV(uint32_t kind, void* (*create)(void*), void (*detach)(void*),
-                                 void (*add_reference)(void*), void (*release)(void*));
+ZQ_API void AttrRegisterWrapperV(uint32_t kind, WrapperCreateFunc create, WrapperFunc detach,
+                                 WrapperFunc add_reference, WrapperFunc release);
 ZQ_API void* AttrGetWrapperObjP(_AttrS* attribute, uint32_t kind);

@@ -12,6 +12,7 @@
 
 #include "zqkrnl/list.h"
 #include "zqkrnl/spicing.h"
+#include "zqkrnl/wrp.h"
 
 struct _BufFileS;
 struct _CardDefS;
@@ -308,9 +309,9 @@ ZQ_API ResultCode CardDefCreateXMLSchemaToFileF(const char16_t* path, _CardDefS*
 
 // ==== The objects of a script or automation world that stand for cards and card groups (wrp.h)
 
-ZQ_API void CardDefRegisterWrapperV(uint32_t kind, void* (*create)(void*), void (*detach)(void*),
-                                    void (*add_reference)(void*), void (*release)(void*));
+ZQ_API void CardDefRegisterWrapperV(uint32_t kind, WrapperCreateFunc create, WrapperFunc detach,
+                                    WrapperFunc add_reference, WrapperFunc release);
 ZQ_API void* CardDefGetWrapperObjP(_CardDefS* card, uint32_t kind);
-ZQ_API void CardGrpRegisterWrapperV(uint32_t kind, void* (*create)(void*), void (*detach)(void*),
-                                    void (*add_reference)(void*), void (*release)(void*));
+ZQ_API void CardGrpRegisterWrapperV(uint32_t kind, WrapperCreateFunc create, WrapperFunc detach,
+                                    WrapperFunc add_reference, WrapperFunc release);
 ZQ_API void* CardGrpGetWrapperObjP(_CardGrpS* card_group, uint32_t kind);

@@ -13,6 +13,7 @@
 #pragma once
 
 #include "zqkrnl/card.h"
+#include "zqkrnl/wrp.h"
 
 struct _FVSqlS;
 struct _GrpInstS;
@@ -97,6 +98,6 @@ ZQ_API _GrpInstS* GinstGetChildGInstH(_GrpInstS* instance, uint32_t id, uint32_t
 
 // ---- The objects of a script or automation world that stand for card instances (wrp.h)
 
-ZQ_API void CardInstRegisterWrapperV(uint32_t kind, void* (*create)(void*), void (*detach)(void*),
-                                     void (*add_reference)(void*), void (*release)(void*));
+ZQ_API void CardInstRegisterWrapperV(uint32_t kind, WrapperCreateFunc create, WrapperFunc detach,
+                                     WrapperFunc add_reference, WrapperFunc release);
 ZQ_API void* CardInstGetWrapperObjP(_CardInstS* card, uint32_t kind);

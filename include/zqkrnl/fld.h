@@ -8,6 +8,7 @@
 
 #include "zqkrnl/fldtypes.h"
 #include "zqkrnl/list.h"
+#include "zqkrnl/wrp.h"
 
 // ---- Making and deleting
 
@@ -138,6 +139,6 @@ ZQ_API void FldTriggerDispChgV(_FldS* field, uint32_t display_code);
 ZQ_API void FldTriggerPropChgV(_FldS* field, uint32_t property_code);
 
 // The objects of a script or automation world that stand for fields (wrp.h).
-ZQ_API void FldRegisterWrapperV(uint32_t kind, void* (*create)(void*), void (*detach)(void*),
-                                void (*add_reference)(void*), void (*release)(void*));
+ZQ_API void FldRegisterWrapperV(uint32_t kind, WrapperCreateFunc create, WrapperFunc detach,
+                                WrapperFunc add_reference, WrapperFunc release);
 ZQ_API void* FldGetWrapperObjP(_FldS* field, uint32_t kind);

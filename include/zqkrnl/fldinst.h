@@ -7,6 +7,7 @@
 #pragma once
 
 #include "zqkrnl/fldtypes.h"
+#include "zqkrnl/wrp.h"
 
 struct _FldInstArrayS;
 
@@ -27,8 +28,8 @@ ZQ_API _FldS* FldInstGetFldH(_FldInstS* entry);
 ZQ_API _GrpInstS* FldInstGetGInstH(_FldInstS* entry);
 
 // The objects of a script or automation world that stand for entries (wrp.h).
-ZQ_API void FldInstRegisterWrapperV(uint32_t kind, void* (*create)(void*), void (*detach)(void*),
-                                    void (*add_reference)(void*), void (*release)(void*));
+ZQ_API void FldInstRegisterWrapperV(uint32_t kind, WrapperCreateFunc create, WrapperFunc detach,
+                                    WrapperFunc add_reference, WrapperFunc release);
 ZQ_API void* FldInstGetWrapperObjP(_FldInstS* entry, uint32_t kind);
 
 // Fills the object of a field's event and answers its entry: that in `instance`, else with `use_active` that

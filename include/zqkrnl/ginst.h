@@ -14,6 +14,7 @@
 
 #include "zqkrnl/fldtypes.h"
 #include "zqkrnl/list.h"
+#include "zqkrnl/wrp.h"
 
 struct _CardGrpS;
 struct _CardInstS;
@@ -91,8 +92,8 @@ GinstGetFldInstCountU(_GrpInstS* instance);  // the group's fields; 0xFFFFFFFF f
 
 // The objects of a script or automation world that stand for instances (wrp.h), and for the lines of a list.
 // Line 0 is the current one; kNotFound for a line that does not exist.
-ZQ_API void GinstRegisterWrapperV(uint32_t kind, void* (*create)(void*), void (*detach)(void*),
-                                  void (*add_reference)(void*), void (*release)(void*));
+ZQ_API void GinstRegisterWrapperV(uint32_t kind, WrapperCreateFunc create, WrapperFunc detach,
+                                  WrapperFunc add_reference, WrapperFunc release);
 ZQ_API void* GinstGetWrapperObjP(_GrpInstS* instance, uint32_t kind);
 ZQ_API void* GinstGetLineWrapperObjP(_GrpInstS* instance, uint32_t line, uint32_t kind);
 ZQ_API ResultCode GinstSetLineWrapperObjF(_GrpInstS* instance, uint32_t line, uint32_t kind, void* object);

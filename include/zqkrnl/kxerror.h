@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "zqkrnl/base.h"
+#include "zqkrnl/wrp.h"
 
 enum _ErrorLevelE : int32_t { kLevelNotGiven = 0, kLevelError = 3 };
 enum _ObjTypeE : int32_t { kObjectNone = -1, kObjectGroup = 0, kObjectCardDefinition = 1, kObjectField = 3 };
@@ -39,8 +40,8 @@ class ZQ_CLASS KXError {
 
   static bool IsHndValidB(const void* error);  // false for a deleted one, too
   // The objects of a script or automation world that stand for errors (wrp.h).
-  static void RegisterWrapperV(uint32_t kind, void* (*create)(void*), void (*detach)(void*),
-                               void (*add_reference)(void*), void (*release)(void*));
+  static void RegisterWrapperV(uint32_t kind, WrapperCreateFunc create, WrapperFunc detach,
+                               WrapperFunc add_reference, WrapperFunc release);
   void* GetWrapperObjP(uint32_t kind);
 
   static void* operator new(size_t size);
@@ -78,8 +79,8 @@ class ZQ_CLASS KXErrors {
   void ClearV();
 
   static bool IsHndValidB(const void* errors);
-  static void RegisterWrapperV(uint32_t kind, void* (*create)(void*), void (*detach)(void*),
-                               void (*add_reference)(void*), void (*release)(void*));
+  static void RegisterWrapperV(uint32_t kind, WrapperCreateFunc create, WrapperFunc detach,
+                               WrapperFunc add_reference, WrapperFunc release);
   void* GetWrapperObjP(uint32_t kind);
 
   static void* operator new(size_t size);

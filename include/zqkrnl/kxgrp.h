@@ -10,6 +10,7 @@
 #include "zqkrnl/fldtypes.h"
 #include "zqkrnl/list.h"
 #include "zqkrnl/spicing.h"
+#include "zqkrnl/wrp.h"
 
 struct _BufFileS;
 struct _GrpInsVS;  // what the vertical instances of a group share
@@ -292,5 +293,5 @@ class ZQ_CLASS KXGrp {
 // Whether the first member does not stand behind the second.
 ZQ_API bool CmpObjPosf(const void* first, const void* second);
 // The objects of a script or automation world that stand for groups (wrp.h).
-ZQ_API void GrpRegisterWrapperV(uint32_t kind, void* (*create)(void*), void (*detach)(void*),
-                                void (*add_reference)(void*), void (*release)(void*));
+ZQ_API void GrpRegisterWrapperV(uint32_t kind, WrapperCreateFunc create, WrapperFunc detach,
+                                WrapperFunc add_reference, WrapperFunc release);

@@ -1,17 +1,150 @@
-// Modules of an application: the owners of fields and groups. A bad handle answers null.
+// Modules: the parts of an application, each with its atoms, blobs, actions, menu items, groups, fields,
+// controls, cards and HTML files.
+//
+// A data instance keeps its modules in a list until it ends. Where several define the same name, the one that
+// stands later in the list is in force. A bad handle answers null, 0, false or kBadHandle unless said.
 #pragma once
 
 #include "zqkrnl/list.h"
+#include "zqkrnl/wrp.h"
 
+struct _BufFileS;
+struct _DbConnectS;
 struct _ModuleS;
 
-enum _ModListKindE : uint32_t { kModuleFields = 3, kModuleTypeNames = 6 };
+enum _ModuleTypeE : uint32_t {
+  kModuleCommon = 0,     // loaded by every program
+  kModuleOfSection = 1,  // by the programs of its section and of those below
+  kModuleIncluded = 2,   // by the programs that list it
+  kModulePrivate = 3,    // a program's own: stands last, and takes what is made at run time
+  kModuleTypeUnknown = 255,
+};
 
-// An empty module, which belongs to the data instance. `changed` and `memory` may be null, `unique_id` 0.
+enum _ModListKindE : uint32_t {
+  kModuleMenuItems = 0,
+  kModuleFields = 3,
+  kModuleControls = 4,
+  kModuleVariables = 5,
+  kModuleTypeNames = 6,
+};
+
+// Atoms, blobs and actions live in two banks. The loader fills the first; the second is for design tools.
+inline constexpr uint32_t kBankCount = 2;
+
+inline constexpr uint32_t kNewModuleId = 0xFFFFFFFF;
+
+// The module that holds the kernel's own definitions.
+inline constexpr char16_t kKernelSystemName[] = u"$SYSTEM", kKernelModuleName[] = u"$ALL";
+
+// ---- The list
+
+// An empty module, placed before the private ones. Names are cut to 16 characters, the section path to 80.
+// `section` and `changed` may be null. `memory` is for the loader: pass null. Null without memory.
 ZQ_API _ModuleS* ModCreateModuleH(const char16_t* system, const char16_t* section, const char16_t* name,
                                   uint32_t type, const _DatePacketS* changed, uint32_t unique_id,
                                   void* memory);
-ZQ_API _ModuleS* ModFindPrivateModuleH();  // the module of what is made at run time
+ZQ_API bool ModIsHndValidB(const void* module);
+
+ZQ_API _ModuleS* ModFindModuleH(const char16_t* system, const char16_t* name);  // without regard to case
+ZQ_API _ModuleS* ModFindModuleByIdH(uint32_t unique_id);
+ZQ_API _ModuleS* ModFindNextModuleH(_ModuleS* module);      // null gives the first
+ZQ_API _ModuleS* ModFindPreviousModuleH(_ModuleS* module);  // null gives the last
+ZQ_API _ModuleS* ModFindPrivateModuleH();                   // null when there is none
+ZQ_API bool ModIsModuleAfterB(_ModuleS* module, _ModuleS* other);
+
+ZQ_API uint32_t ModGetNbOfModU();
+ZQ_API uint32_t ModGetNbOfModCheckedOutU();
+ZQ_API uint32_t ModGetNbOfModUnderVcsCtrlU();
+
+// ---- One module. Texts, date and lists stay its own.
+
 ZQ_API const char16_t* ModGetSysNamePsz(_ModuleS* module);
 ZQ_API const char16_t* ModGetNamePsz(_ModuleS* module);
+ZQ_API const char16_t* ModGetFullNamePsz(_ModuleS* module);  // "SYSTEM.Name"
+ZQ_API const char16_t* ModGetSectFullPathPsz(_ModuleS* module);
+ZQ_API const _DatePacketS* ModGetTimeStampPt(_ModuleS* module);  // of its last change in the repository
+ZQ_API uint32_t ModGetTypeE(_ModuleS* module);                   // kModuleTypeUnknown for a bad handle
+ZQ_API uint32_t ModGetUniqueIdU(_ModuleS* module);
+
+// Bit 0 is the kernel's: atoms of the module were written in the running atom transaction (atom.h).
+ZQ_API uint32_t ModGetUserFlagU(_ModuleS* module);
+ZQ_API ResultCode ModSetUserFlagF(_ModuleS* module, uint32_t flags);
+// A module that is checked out gets the changes of the check-in log after it is loaded.
+ZQ_API bool ModGetCheckOutFlagB(_ModuleS* module);
+ZQ_API ResultCode ModSetCheckOutFlagF(_ModuleS* module, bool checked_out);
+ZQ_API bool ModGetVcsCtrlFlagB(_ModuleS* module);
+ZQ_API uint32_t ModGetVcsVersionNoU(_ModuleS* module);  // all bits set for a bad handle
+ZQ_API ResultCode ModSetVcsVersionNoF(_ModuleS* module, uint32_t version);
+
+ZQ_API _ListHeaderS* ModGetAttrListP(_ModuleS* module);
+// Null for the kinds 1 and 2; an unknown kind is an internal error.
 ZQ_API _ListHeaderS* ModGetListHeaderPt(_ModuleS* module, uint32_t kind);
+ZQ_API _ListHeaderS* ModGetActionListPt(_ModuleS* module, uint32_t bank);
+ZQ_API _ListHeaderS* ModGetAtomListPt(_ModuleS* module, uint32_t bank, uint32_t type);
+ZQ_API _ListHeaderS* ModGetVltBlobListPt(_ModuleS* module, uint32_t bank);
+
+ZQ_API void ModRegisterWrapperV(uint32_t kind, WrapperCreateFunc create, WrapperFunc detach,
+                                WrapperFunc add_reference, WrapperFunc release);
+ZQ_API void* ModGetWrapperObjP(_ModuleS* module, uint32_t kind);
+
+// ---- Loading
+//
+// A module's objects come from its local file (filevlt.h) when one of the folders has one of the module's
+// date. Else they come from the repository, and the file is written for the next start. kAlreadyShown also
+// stands for a load that the user has cancelled.
+
+// The list and all objects. The second takes the list from a program's file, where the third has put it.
+ZQ_API ResultCode ModLoadPrgModulesFromVltF(const char16_t* system, const char16_t* section,
+                                            const char16_t* program);
+ZQ_API ResultCode ModLoadPrgModulesFromUVltF(_BufFileS* file);
+ZQ_API ResultCode ModSaveModuleListToUVltF(_BufFileS* file);
+
+// Empty modules: the common ones, those of the sections on the program's path, those that it lists, its own.
+// Ends the process when the repository's tables cannot be reached.
+ZQ_API ResultCode ModLoadModuleListF(const char16_t* system, const char16_t* section,
+                                     const char16_t* program);
+ZQ_API ResultCode ModLoadAllModulesF();
+
+// From the first folder that has a valid file, whose number comes back; kFileNotFound when none has.
+ZQ_API ResultCode ModLoadFromMPathF(_ModuleS* module, uint32_t* folder);
+// kFileNotFound for a file that is missing, incomplete or of another date; kBadParameter for a bad module.
+// After any other failure the module is empty again.
+ZQ_API ResultCode ModLoadFromMVltF(_ModuleS* module, const char16_t* path);
+// `name_clash`: another module has one of its cards' names, so that it must get no file.
+ZQ_API ResultCode ModLoadFromVltF(_ModuleS* module, bool* name_clash);
+// Into the first folder. Failures are shown, but for a file that is in use. kDestinationFull leaves no file;
+// kModuleFileNotOpened when there is no folder or the file cannot be made.
+inline constexpr ResultCode kModuleFileNotOpened = 0xFFFFFFFF;
+ZQ_API ResultCode ModSaveToMVltF(_ModuleS* module);
+
+// ---- Dates of change in the repository, by which local files know that they are stale
+//
+// Null connection: that of the repository. Null date: now. A section path is a LIKE pattern. Nothing is
+// committed. kSqlParseError without a cursor; failures of the database are shown and answered.
+
+// Whoever has changed a module calls this: it dates the module and all that depends on it. Without a module
+// the section and its system, without both the system. kBadParameter without a system.
+ZQ_API ResultCode ModChgLastModifDateF(_DbConnectS* connection, const char16_t* system,
+                                       const char16_t* section, const char16_t* module,
+                                       const _DatePacketS* date);
+// Without a section, section and type are the repository's; kNotFound when it has no such module.
+ZQ_API ResultCode ModChgModuleLastModifDateF(_DbConnectS* connection, const char16_t* system,
+                                             const char16_t* module, const char16_t* section, uint32_t type,
+                                             const _DatePacketS* date);
+// The programs that list the module; without a module those of other systems that list one of the section.
+ZQ_API ResultCode ModChgExtPrgLastModifDateF(_DbConnectS* connection, const char16_t* system,
+                                             const char16_t* section, const char16_t* module,
+                                             const _DatePacketS* date);
+
+// These pass nothing on.
+ZQ_API ResultCode ModChgModuleDateOnlyF(_DbConnectS* connection, const char16_t* system,
+                                        const char16_t* module, const _DatePacketS* date);
+// The modules of a type (kModuleTypeUnknown: any) in a section; without a system all of the type.
+ZQ_API ResultCode ModChgAllSectionModuleDateOnlyF(_DbConnectS* connection, const char16_t* system,
+                                                  const char16_t* section, uint32_t type,
+                                                  const _DatePacketS* date);
+// Without system and section: all. kBadParameter with only one of them.
+ZQ_API ResultCode ModChgSectionModifDateF(_DbConnectS* connection, const char16_t* system,
+                                          const char16_t* section, bool system_too, const _DatePacketS* date);
+ZQ_API ResultCode ModChgSystModifDateF(_DbConnectS* connection, const char16_t* system,  // null: all
+                                       const _DatePacketS* date);

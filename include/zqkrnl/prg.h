@@ -171,8 +171,8 @@ ZQ_API void PrgEndVltTransactionV(bool commit);
 
 // ---- Wrappers of the program itself (wrp.h)
 
-ZQ_API void PrgRegisterWrapperV(uint32_t kind, decltype(WrapperCallbacks::create) create,
-                                void (*detach)(void*), void (*add_reference)(void*), void (*release)(void*));
+ZQ_API void PrgRegisterWrapperV(uint32_t kind, WrapperCreateFunc create, WrapperFunc detach,
+                                WrapperFunc add_reference, WrapperFunc release);
 // While the program has no wrapper of that kind, `create` is first asked with the object 1; what it answers
 // then is handed out and not kept.
 ZQ_API void* PrgGetWrapperObjP(uint32_t kind);

@@ -1,24 +1,55 @@
 // Wrappers: objects of other worlds (scripts, automation) that stand for kernel objects.
+//
+// There is room for three such worlds, the *kinds* 0 to 2; any other kind does nothing or answers null. A
+// wrappable record keeps one pointer per kind, and its class one table of callbacks for the whole process.
+// The record holds the reference that `create` gave, and its owner calls WrpDetachFromWrapperV before freeing
+// it.
 #pragma once
 
 #include "zqkrnl/base.h"
 
+struct _FldS;
+struct _WrpClassS;
+
+inline constexpr uint32_t kWrapperKinds = 3;
+
+using WrapperCreateFunc = void* (*)(void* object, _WrpClassS* table);
+using WrapperFunc = void (*)(void* wrapper);
+
 struct WrapperCallbacks {
-  void* (*create)(void* object);
-  void (*detach)(void* wrapper);
-  void (*add_reference)(void* wrapper);
-  void (*release)(void* wrapper);
+  WrapperCreateFunc create;
+  WrapperFunc detach;  // the kernel's object is going
+  WrapperFunc add_reference;
+  WrapperFunc release;
 };
 
-// One table per wrappable class, with room for three kinds of wrappers.
 struct _WrpClassS {
-  WrapperCallbacks kinds[3];
+  WrapperCallbacks kinds[kWrapperKinds];
 };
 
-// The first registration of a kind wins.
-ZQ_API void WrpRegisterWrapperV(_WrpClassS* table, uint32_t kind, void* (*create)(void*),
-                                void (*detach)(void*), void (*add_reference)(void*), void (*release)(void*));
+// The first registration wins, callback by callback; a null one leaves its place free. Any thread may call.
+ZQ_API void WrpRegisterWrapperV(_WrpClassS* table, uint32_t kind, WrapperCreateFunc create,
+                                WrapperFunc detach, WrapperFunc add_reference, WrapperFunc release);
+
+// ---- `wrappers` are the three pointers of a record
+
+ZQ_API void WrpInitWrapperPtrV(void** wrappers);
+// Made at the first call. The caller gets a reference of its own; null when there is no wrapper.
 ZQ_API void* WrpGetWrapperObjP(void* object, _WrpClassS* table, uint32_t kind, void** wrappers);
-ZQ_API void WrpDetachFromWrapperV(_WrpClassS* table, void** wrappers);
-ZQ_API void* WrpFindFormByFldH(struct _FldS* field);  // a form of those worlds that shows it, or null
-ZQ_API void WrpFireFldCtlEventV(uint32_t event, uint64_t argument);
+// Releases the old one and takes a reference to the new one, which may be null.
+ZQ_API void WrpSetWrapperObjV(_WrpClassS* table, uint32_t kind, void** wrappers, void* wrapper);
+ZQ_API void WrpDetachFromWrapperV(_WrpClassS* table, void** wrappers);  // detaches and releases them all
+
+// ---- Worlds that show fields on forms of their own. Each is asked in turn, by kind.
+
+struct _WrpClassFnsS {  // each may be null
+  void* (*find_form)(_FldS* field);
+  int32_t (*set_focus)(void* first, void* second);
+  void (*event)(uint32_t event, uint64_t argument);
+};
+
+// For the current data instance; replaces what that kind had.
+ZQ_API void WrpRegisterClassV(uint32_t kind, const _WrpClassFnsS* callbacks);
+ZQ_API void* WrpFindFormByFldH(_FldS* field);                        // the first form that shows it, or null
+ZQ_API bool WrpSetFocusToFldCtlB(void* first, void* second);         // whether one of them has done it
+ZQ_API void WrpFireFldCtlEventV(uint32_t event, uint64_t argument);  // all are told

@@ -243,8 +243,8 @@ void PrgSetErrorLoggedSinceResetV(bool logged) { Set(&_PrgInstS::error_logged, l
 
 // ---- Wrappers
 
-void PrgRegisterWrapperV(uint32_t kind, decltype(WrapperCallbacks::create) create, void (*detach)(void*),
-                         void (*add_reference)(void*), void (*release)(void*)) {
+void PrgRegisterWrapperV(uint32_t kind, WrapperCreateFunc create, WrapperFunc detach,
+                         WrapperFunc add_reference, WrapperFunc release) {
   WrpRegisterWrapperV(&wrapper_class, kind, create, detach, add_reference, release);
 }
 

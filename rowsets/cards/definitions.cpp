@@ -360,8 +360,8 @@ ResultCode CardDefBulkEndLoadingF(_CardDefS* card) {
 
 // ---- Wrappers
 
-void CardDefRegisterWrapperV(uint32_t kind, void* (*create)(void*), void (*detach)(void*),
-                             void (*add_reference)(void*), void (*release)(void*)) {
+void CardDefRegisterWrapperV(uint32_t kind, WrapperCreateFunc create, WrapperFunc detach,
+                             WrapperFunc add_reference, WrapperFunc release) {
   WrpRegisterWrapperV(&definition_wrappers, kind, create, detach, add_reference, release);
 }
 

@@ -435,8 +435,8 @@ ResultCode CardGrpSetAllowInsertLineF(_CardGrpS* card_group, const uint32_t* all
 
 // ---- Wrappers
 
-void CardGrpRegisterWrapperV(uint32_t kind, void* (*create)(void*), void (*detach)(void*),
-                             void (*add_reference)(void*), void (*release)(void*)) {
+void CardGrpRegisterWrapperV(uint32_t kind, WrapperCreateFunc create, WrapperFunc detach,
+                             WrapperFunc add_reference, WrapperFunc release) {
   WrpRegisterWrapperV(&card_group_wrappers, kind, create, detach, add_reference, release);
 }
 

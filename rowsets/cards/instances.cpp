@@ -196,8 +196,8 @@ _GrpInstS* CardInstGetCurrentGInstH(_CardInstS* card, _CardGrpS* card_group) {
 
 // ---- Wrappers
 
-void CardInstRegisterWrapperV(uint32_t kind, void* (*create)(void*), void (*detach)(void*),
-                              void (*add_reference)(void*), void (*release)(void*)) {
+void CardInstRegisterWrapperV(uint32_t kind, WrapperCreateFunc create, WrapperFunc detach,
+                              WrapperFunc add_reference, WrapperFunc release) {
   WrpRegisterWrapperV(&instance_wrappers, kind, create, detach, add_reference, release);
 }
 

@@ -300,8 +300,8 @@ void GinstDelAllGInstOfGrpV(KXGrp* group) {
   }
 }
 
-void GinstRegisterWrapperV(uint32_t kind, void* (*create)(void*), void (*detach)(void*),
-                           void (*add_reference)(void*), void (*release)(void*)) {
+void GinstRegisterWrapperV(uint32_t kind, WrapperCreateFunc create, WrapperFunc detach,
+                           WrapperFunc add_reference, WrapperFunc release) {
   WrpRegisterWrapperV(&instance_wrappers, kind, create, detach, add_reference, release);
 }
 

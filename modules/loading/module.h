@@ -1,0 +1,63 @@
+// The record of a module. Only modules/ looks into it.
+#pragma once
+
+#include "fields/loading/repository_query.h"
+#include "zqkrnl/atom.h"
+#include "zqkrnl/mod.h"
+
+inline constexpr uint32_t kMostSectionPath = 80;
+// The room for the longest text of an atom, an action or a field, with its terminator.
+inline constexpr uint32_t kLongTextSize = 32768;
+
+// A module's atoms of one bank and type. They are appended as they come, and sorted when somebody looks.
+struct ModuleAtoms {
+  _ListHeaderS* InOrder();
+
+  _ListHeaderS list;
+  bool unsorted;
+  uint32_t removed;  // so many of them are in no index
+};
+
+struct _ModuleS {
+  static constexpr uint16_t kTag = 307;
+  static constexpr uint32_t kHeadSize = 256;
+
+  // The head, which a program's file holds as it stands here.
+  uint16_t tag;
+  char16_t system[kMostModuleName + 1];
+  char16_t section[kMostSectionPath + 1];
+  char16_t name[kMostModuleName + 1];
+  uint32_t type;
+  _DatePacketS changed;
+  uint32_t unique_id;
+  uint32_t reserved;
+
+  _ModuleS *next, *previous;
+  uint32_t place;  // in the list, from 0
+  uint32_t user_flags, version;
+  bool checked_out, under_version_control;
+  char16_t full_name[2 * kMostModuleName + 2];
+  ModuleAtoms atoms[kBankCount][kAtomTypeCount];
+  _ListHeaderS blobs[kBankCount], actions[kBankCount];
+  _ListHeaderS menu_items, fields, controls, variables, type_names, attributes;
+  void* wrappers[kWrapperKinds];
+};
+static_assert(offsetof(_ModuleS, system) == 2 && offsetof(_ModuleS, section) == 36 &&
+              offsetof(_ModuleS, name) == 198 && offsetof(_ModuleS, type) == 232 &&
+              offsetof(_ModuleS, changed) == 236 && offsetof(_ModuleS, unique_id) == 248 &&
+              offsetof(_ModuleS, reserved) == 252 && offsetof(_ModuleS, next) == _ModuleS::kHeadSize);
+
+// The names by which the repository knows a module. One that is given wins over the module's own.
+struct ModuleKey {
+  explicit ModuleKey(const _ModuleS& module, const char16_t* other_system = nullptr,
+                     const char16_t* other_name = nullptr) {
+    system.Set(other_system ? other_system : module.system);
+    name.Set(other_name ? other_name : module.name);
+  }
+  KeyText<kMostModuleName> system, name;
+};
+
+bool IsKernelModule(const _ModuleS& module);
+
+// Internal errors of the module list, its loading and its dates: 0 to 19, 20 to 99, from 100.
+constexpr uint32_t ModulePlace(uint16_t number) { return Place(Module::MODDEF, number); }
