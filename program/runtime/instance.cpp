@@ -252,7 +252,8 @@ void* PrgGetWrapperObjP(uint32_t kind) {
   _PrgInstS* program = CurrentProgram();
   if (!program || kind >= std::size(program->wrappers) || !wrapper_class.kinds[kind].create) return nullptr;
   if (!program->wrappers[kind]) {
-    if (void* shared = wrapper_class.kinds[kind].create(reinterpret_cast<void*>(1))) return shared;
+    if (void* shared = wrapper_class.kinds[kind].create(reinterpret_cast<void*>(1), &wrapper_class))
+      return shared;
   }
   return WrpGetWrapperObjP(program, &wrapper_class, kind, program->wrappers);
 }
