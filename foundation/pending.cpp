@@ -24,7 +24,6 @@
 #include "zqkrnl/menu.h"
 #include "zqkrnl/mis.h"
 #include "zqkrnl/mod.h"
-#include "zqkrnl/prot.h"
 #include "zqkrnl/tasks.h"
 #include "zqkrnl/wrp.h"
 
@@ -61,7 +60,6 @@ PENDING_START(MacroIntInitTaskF)
 PENDING_START(PrgCfgInitTaskF)
 PENDING_START(PrgHFrmInitTaskF)
 PENDING_START(PrgVFrmInitTaskF)
-PENDING_START(ProtInitTaskF)
 PENDING_START(SimpleMacroInitTaskF)
 PENDING_START(CtlInitTaskF)
 PENDING_START(PrtDlgInitTaskF)
@@ -74,7 +72,6 @@ PENDING_PLAIN_END(ActCleanUpTaskV)
 PENDING_PLAIN_END(CardCloseStdCursorsV)
 PENDING_PLAIN_END(ModDefCleanUpTaskV)
 PENDING_PLAIN_END(ModHtmlCleanUpTaskV)
-PENDING_PLAIN_END(ProtCleanUpTaskV)
 PENDING_END(CtlCleanUpTaskV)
 PENDING_END(MenuDefCleanUpTaskV)
 PENDING_END(PrtVppCleanUpTaskV)
@@ -102,15 +99,6 @@ const char16_t* ActGetToolTipTextPsz(const _ActionS* action) {
 
 void MenuSetCurLangV(uint32_t) {}
 ResultCode MenuProcessAccKeyF(uint32_t, bool) { return kNotFound; }
-
-// ---- Security
-
-int32_t ProtGetAssignValNumL(void*, const char16_t*, const char16_t*) { return Pending().assigned_number; }
-
-// Nobody gets in.
-ResultCode ProtExIsPwdValidF(void*, const char16_t* user, const char16_t* password) {
-  return Pending().password_check ? Pending().password_check(user, password) : kAlreadyShown;
-}
 
 // ---- Atoms and wrappers
 

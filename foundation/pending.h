@@ -13,8 +13,6 @@ struct PendingAnswers {
   bool components_are_used = false;
   uint32_t control_type = 0;                    // of every control
   std::map<uint32_t, std::u16string> tooltips;  // of actions, by id
-  int32_t assigned_number = 0;
-  ResultCode (*password_check)(const char16_t* user, const char16_t* password) = nullptr;
 };
 PendingAnswers& Pending();
 

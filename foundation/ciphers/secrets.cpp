@@ -24,6 +24,7 @@ constexpr Source kSources[] = {
     {u"CatalogKey", u"ZQ_CATALOG_KEY", 32, false},
     {u"ScramblerTable", u"ZQ_SCRAMBLER_TABLE", 8, true},
     {u"CrashReportWord", u"ZQ_CRASH_REPORT_WORD", 16, false, true},
+    {u"PasswordKey", u"ZQ_PASSWORD_KEY", 32, false},
 };
 constexpr size_t kMostBytes = 32;
 

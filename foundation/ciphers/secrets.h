@@ -11,6 +11,7 @@ enum class Secret {
   kCatalogKey,       // 32 bytes
   kScramblerTable,   // 8 bytes
   kCrashReportWord,  // 16 bytes: 8 characters
+  kPasswordKey,      // 32 bytes
 };
 
 // False when the secret is missing or malformed. A data instance keeps what it has read until it ends.

@@ -5,12 +5,13 @@
 #include <algorithm>
 #include <string>
 
-#include "foundation/pending.h"
 #include "platform/code_page.h"
 #include "platform/desktop/dialogs/dialog.h"
 #include "platform/test_hooks.h"
-#include "tests/support/data_instance.h"
+#include "tests/support/database.h"
 #include "zqkrnl/env.h"
+#include "zqkrnl/prg.h"
+#include "zqkrnl/prot.h"
 
 namespace siblings {
 namespace {
@@ -22,21 +23,22 @@ void Fill(char16_t (&field)[N], std::u16string_view text) {
 }
 
 // Only ANNA with the password "key" is known; the database fails for user DOWN.
-ResultCode CheckPassword(const char16_t* user, const char16_t* password) {
-  std::u16string_view name = user;
-  if (name == u"DOWN") return kAlreadyShown;
-  if (name != u"ANNA") return kNotFound;
-  return std::u16string_view(password) == u"key" ? kSuccess : kBadParameter;
-}
-
-class Login : public testing::Test {
+class Login : public WithDatabase {
  protected:
-  Login() { Pending().password_check = CheckPassword; }
-  ~Login() override {
-    Pending().password_check = nullptr;
-    EXPECT_EQ(platform::driver::Complaints(), std::vector<std::string>());
-    platform::ResetAll();
+  void SetUp() override {
+    setenv("ZQ_PASSWORD_KEY", std::string(64, '7').c_str(), 1);
+    Start(
+        "CREATE TABLE PROTUSR(USRID VARCHAR(16),PASSWORD BLOB(40)); INSERT INTO PROTUSR "
+        "VALUES('ANNA',0),('DOWN',0)");
+    ASSERT_EQ(ProtUpdPwdInVltF(u"ANNA", u"key"), kSuccess);
+    ASSERT_EQ(DbConnCommitF(connection_), kSuccess);
+    ASSERT_EQ(DbRunScript(kPath,
+                          "ALTER TABLE PROTUSR RENAME TO USERS; CREATE VIEW PROTUSR AS SELECT USRID,"
+                          "IIF(USRID='DOWN',JSON(USRID),PASSWORD) AS PASSWORD FROM USERS"),
+              u"");
+    PrgSetRedirectFuncV(nullptr, nullptr, nullptr, PrgOpenDbErrDlgV, nullptr, nullptr);
   }
+  ~Login() override { EXPECT_EQ(platform::driver::Complaints(), std::vector<std::string>()); }
 
   struct Try {
     std::u16string user, password;
@@ -66,7 +68,6 @@ class Login : public testing::Test {
 };
 
 TEST_F(Login, UnattendedItChecksTheUserOfTheEnvironmentOnce) {
-  DataInstance instance;
   const struct {
     const char *user, *password;
     ResultCode result;
@@ -95,7 +96,6 @@ TEST_F(Login, UnattendedItChecksTheUserOfTheEnvironmentOnce) {
 }
 
 TEST_F(Login, TheRightPasswordFillsWhatTheProgramStores) {
-  DataInstance instance;
   IniWritePrivateProfileStrI(u"COMPANY", u"ACME", u"Acme & Sons");
   LoginAnswers().calls.emplace();
   EXPECT_EQ(LogInWith({{u"ANNA", u"key"}}), kSuccess);
@@ -156,8 +156,8 @@ TEST_F(Login, ItSpeaksTheLanguageOfItsCallerAndShowsThePasswordNowhere) {
   }
 }
 
-TEST_F(Login, UntilPasswordsCanBeCheckedNobodyGetsIn) {
-  Pending().password_check = nullptr;
+TEST_F(Login, WithoutARepositoryNobodyGetsIn) {
+  DbConnCloseF(connection_);
   EXPECT_EQ(LogInWith({{u"ANNA", u"key"}}), kAlreadyShown);
 }
 

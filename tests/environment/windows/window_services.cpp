@@ -8,6 +8,7 @@
 #include "platform/process.h"
 #include "siblings/window_utilities.h"
 #include "tests/environment/desktop.h"
+#include "tests/support/rights.h"
 
 namespace {
 
@@ -279,7 +280,7 @@ TEST_F(WindowServices, FormsGrowByTheSmallerRatio) {
   for (const auto& row : rows) {
     driver::SetMetric(SM_CXSCREEN, row.width);
     driver::SetMetric(SM_CYSCREEN, row.height);
-    Pending().assigned_number = row.design;
+    UseRights({{u"$PRGORIGINALSIZE", {static_cast<char16_t>(u'0' + row.design)}}});
     WutComputeResizeRatiosV();
     EXPECT_EQ(std::tuple(WutGetResizeXRatioD(), WutGetResizeYRatioD(), WutGetFontRatioD()),
               std::tuple(row.ratio, row.ratio, row.ratio));
@@ -290,7 +291,7 @@ TEST_F(WindowServices, FormsGrowByTheSmallerRatio) {
 TEST_F(WindowServices, FontsGrowNoWiderThanTheForms) {
   driver::SetMetric(SM_CXSCREEN, 1600);
   driver::SetMetric(SM_CYSCREEN, 1200);
-  Pending().assigned_number = 2;
+  UseRights({{u"$PRGORIGINALSIZE", u"2"}});
   WutComputeResizeRatiosV();
   UseFixedMetrics(true);
   SetFontCell(u"Wide", 0, {30, 30, 20});
