@@ -10,6 +10,8 @@
 
 #ifdef __SSE2__
 #include <emmintrin.h>
+#include <memory>
+#include <new>
 #endif
 
 namespace platform {
@@ -348,26 +350,70 @@ void MergeSort(Value* values, size_t count, Value* spare, const Compare& compare
   std::copy(left, left_end, values);
 }
 
-// The items move only at the end: an exception of the callback leaves the array as it was.
+// The same order without any memory, and slower: runs are merged by rotating their middle parts.
+template <class Compare>
+struct InPlaceSort {
+  char* At(size_t index) const { return items + index * width; }
+
+  void Sort(size_t first, size_t end) const {
+    if (end - first < 2) return;
+    const size_t middle = first + (end - first) / 2;
+    Sort(first, middle);
+    Sort(middle, end);
+    Merge(first, middle, end);
+  }
+
+  void Merge(size_t first, size_t middle, size_t end) const {
+    if (first == middle || middle == end) return;
+    // The right run's items that belong in front of the left run's middle one go there.
+    const size_t pivot = first + (middle - first) / 2;
+    size_t cut = middle;
+    for (size_t limit = end; cut < limit;) {
+      const size_t probe = cut + (limit - cut) / 2;
+      if (compare(At(pivot), At(probe)) > 0) {
+        cut = probe + 1;
+      } else {
+        limit = probe;
+      }
+    }
+    std::rotate(At(pivot), At(middle), At(cut));
+    const size_t moved_pivot = pivot + (cut - middle);
+    Merge(first, pivot, moved_pivot);
+    Merge(moved_pivot + 1, cut, end);
+  }
+
+  char* items;
+  size_t width;
+  const Compare& compare;
+};
+
+template <class Value>
+std::unique_ptr<Value[]> RoomOrNull(size_t count) {
+  return std::unique_ptr<Value[]>(new (std::nothrow) Value[count]);
+}
+
+// With memory the items move only at the end: an exception of the callback leaves the array as it was.
 template <class Compare>
 void Sort(void* items, size_t count, size_t width, const Compare& compare) {
   if (count < 2) return;
+  auto bytes = static_cast<char*>(items);
+  const InPlaceSort<Compare> in_place = {bytes, width, compare};
   if (width == sizeof(uint64_t)) {
-    std::vector<uint64_t> values(count + count / 2);
-    std::memcpy(values.data(), items, count * width);
-    MergeSort(values.data(), count, values.data() + count,
+    const auto values = RoomOrNull<uint64_t>(count + count / 2);
+    if (!values) return in_place.Sort(0, count);
+    std::memcpy(values.get(), items, count * width);
+    MergeSort(values.get(), count, values.get() + count,
               [&](const uint64_t& a, const uint64_t& b) { return compare(&a, &b); });
-    std::memcpy(items, values.data(), count * width);
+    std::memcpy(items, values.get(), count * width);
     return;
   }
-  auto bytes = static_cast<char*>(items);
-  std::vector<const char*> slots(count + count / 2);
+  const auto slots = RoomOrNull<const char*>(count + count / 2);
+  const auto sorted = RoomOrNull<char>(count * width);
+  if (!slots || !sorted) return in_place.Sort(0, count);
   for (size_t i = 0; i < count; ++i) slots[i] = bytes + i * width;
-  MergeSort(slots.data(), count, slots.data() + count, compare);
-
-  std::vector<char> sorted(count * width);
+  MergeSort(slots.get(), count, slots.get() + count, compare);
   for (size_t i = 0; i < count; ++i) std::memcpy(&sorted[i * width], slots[i], width);
-  std::memcpy(items, sorted.data(), sorted.size());
+  std::memcpy(items, sorted.get(), count * width);
 }
 
 }  // namespace

@@ -79,5 +79,10 @@ class DbCursor {
 
 // For copies of rows: from now on the cursor's fetches round and cut nothing unseen (WriteExactOutput).
 void FetchExactly(_FVSqlS* cursor);
+// As DbBindF for a text, but all its characters count, also blanks at the end. Length 0 is null.
+ResultCode BindExactly(_FVSqlS* cursor, const char16_t* name, const char16_t* text, uint32_t length);
+// For buffers of users' values: from now on no number is cut as a code of the repository may be
+// (WriteOutput).
+void FetchWholeNumbers(_FVSqlS* cursor);
 
 }  // namespace siblings

@@ -98,6 +98,35 @@ class RowValues {
   _ListHeaderS list;
 };
 
+// Tells the texts that are still those of the file, and keep the blanks at their ends, from those that a row
+// callback has changed: it may have left a padded text and any length.
+class StoredTexts {
+ public:
+  // Before the callback. Without one, nothing needs to be noted.
+  void Note(const _ListHeaderS& values) {
+    texts_.resize(values.count);
+    auto text = texts_.begin();
+    for (const _FileColBufS* column = FirstOf(values); column && text != texts_.end(); column = column->next)
+      (text++)->assign(column->value, IsText(*column) ? column->length : 0);
+  }
+
+  bool IsAsStored(size_t index, const _FileColBufS& column) const {
+    if (texts_.empty() || !IsText(column)) return IsText(column);
+    if (index >= texts_.size() || column.length != texts_[index].size()) return false;
+    return std::equal(texts_[index].begin(), texts_[index].end(), column.value) &&
+           TrimRight(TextOrEmpty(column.value + column.length)).empty();
+  }
+
+ private:
+  static bool IsText(const _FileColBufS& column) {
+    constexpr uint32_t kTextClass = 3;
+    return column.object_type == kStoredText && column.database_type != kFldRaw &&
+           DbTypeClassU(column.database_type) == kTextClass;
+  }
+
+  std::vector<std::u16string> texts_;
+};
+
 // The placeholder of each numbered value; empty where the text has no such input.
 class Placeholders {
  public:
@@ -110,17 +139,22 @@ class Placeholders {
     }
   }
 
-  // With `only_data` the others stay bound as they are: nothing but data is bound with its length.
-  ResultCode Bind(_FVSqlS* cursor, const _ListHeaderS& values, bool only_data) const {
+  // With `only_counted` the others stay bound as they are: only data and texts are bound with their lengths.
+  ResultCode Bind(_FVSqlS* cursor, const _ListHeaderS& values, bool only_counted,
+                  const StoredTexts* stored) const {
     auto name = names_.begin();
+    size_t index = 0;
     for (const _FileColBufS* column = FirstOf(values); column && name != names_.end();
-         column = column->next) {
+         column = column->next, ++index) {
       if (column->database_type == 0) continue;
       const std::u16string& placeholder = *name++;
       const bool is_data = column->object_type == kStoredData;
-      if (placeholder.empty() || (only_data && !is_data)) continue;
-      const ResultCode result = DbBindF(cursor, placeholder.c_str(), column->database_type, column->value,
-                                        is_data ? column->length : 0);
+      const bool is_exact = stored && stored->IsAsStored(index, *column);
+      if (placeholder.empty() || (only_counted && !is_data && !is_exact)) continue;
+      const ResultCode result =
+          is_exact ? siblings::BindExactly(cursor, placeholder.c_str(), column->value, column->length)
+                   : DbBindF(cursor, placeholder.c_str(), column->database_type, column->value,
+                             is_data ? column->length : 0);
       if (result) return Shown(cursor, result, kBind);
     }
     return kSuccess;
@@ -273,6 +307,7 @@ class RowRestorer {
               GetValue(medium_, column->value, column->object_type, column->length, column->size))
         return result;
     }
+    if (caller_.row && options_.sql) stored_texts_.Note(values_.list);
     const ResultCode verdict = caller_.Judge(caller_.rows, values_.list);
     if (verdict == kRecordSkipped) return kSuccess;
     return verdict || !options_.sql ? verdict : Insert();
@@ -280,9 +315,16 @@ class RowRestorer {
 
   ResultCode Insert() {
     const bool stays_bound = caller_.rows > 0 && !caller_.prepare && !caller_.row && !caller_.error;
-    if (ResultCode result = placeholders_->Bind(cursor_, values_.list, stays_bound)) return result;
-    const ResultCode result = DbExecF(cursor_);
-    return result ? Refused(result, IsArray() ? nullptr : &values_.list, kInsert) : kSuccess;
+    if (ResultCode result = placeholders_->Bind(cursor_, values_.list, stays_bound, &stored_texts_))
+      return result;
+    const bool had_work = DbConnIsWorkB(connection_);
+    const ResultCode error = DbExecF(cursor_);
+    if (error == kSuccess) return kSuccess;
+    // Nobody can pass over the rows that went with this one.
+    const bool lost_rows = had_work && !DbConnIsWorkB(connection_);
+    const ResultCode result = Refused(error, IsArray() ? nullptr : &values_.list, kInsert);
+    if (result || !lost_rows) return result;
+    return caller_.error ? error : kAlreadyShown;
   }
 
   // What stays of a row's error.
@@ -296,8 +338,9 @@ class RowRestorer {
     const uint32_t interval = options_.commit_interval;
     if (!options_.sql || interval == 0 || caller_.rows % interval != 0) return kSuccess;
     if (ResultCode result = SettleArray(kArrayRowAtInterval, kEndArrayAtInterval)) return result;
-    return Expect(DbConnCommitF(connection_), PlaceOf(kCommit)) || options_.goes_on ? kSuccess
-                                                                                    : kAlreadyShown;
+    const ResultCode result = DbConnCommitF(connection_);
+    const bool can_go_on = options_.goes_on && DbConnIsWorkB(connection_);  // else the rows are lost
+    return Expect(result, PlaceOf(kCommit)) || can_go_on ? kSuccess : kAlreadyShown;
   }
 
   // Goes through the errors that an array has kept back, up to the first that stays.
@@ -321,6 +364,7 @@ class RowRestorer {
   RestoreOptions options_;
   Caller& caller_;
   RowValues values_;
+  StoredTexts stored_texts_;
   Statement cursor_{kOpenRestore, kCloseRestore};
   _DbConnectS* connection_ = nullptr;
   std::optional<Placeholders> placeholders_;
@@ -372,6 +416,8 @@ ResultCode DescribeColumns(_FVSqlS* cursor, _ListHeaderS& columns) {
     column.size = std::min(column.size, kMostColumnSize);
     if (column.database_type == kFldLogical) column.database_type = kFldNumber;
     column.object_type = FileDbTypeToObjTypeE(column.database_type);
+    // A column of dates may hold times too, and the other way round. The packet has room for both.
+    if (IsDateObject(column.object_type)) column.database_type = kFldDateTime;
     // The database holds numbers of any length, whatever their column declares.
     if (column.object_type == kStoredNumber) column.size = std::max(column.size, kAnyNumberSize);
     if (!AppendColumn(columns, column)) return kAlreadyShown;
@@ -392,7 +438,8 @@ ResultCode FileBuildColListFromTableDescF(_DbConnectS* connection, const char16_
 }
 
 ResultCode FileBindThisListF(_FVSqlS* cursor, const _ListHeaderS* values, const char16_t* sql) {
-  return values && sql ? Placeholders(sql, values->count).Bind(cursor, *values, false) : kBadParameter;
+  return values && sql ? Placeholders(sql, values->count).Bind(cursor, *values, false, nullptr)
+                       : kBadParameter;
 }
 
 // ---- Saving

@@ -8,6 +8,7 @@
 #include "environment/error_places.h"
 #include "environment/windows/window_state.h"
 #include "foundation/errors/internal_error.h"
+#include "foundation/memory/lack_of_memory.h"
 #include "foundation/text/fixed_text.h"
 #include "foundation/text/text_block.h"
 #include "platform/desktop/graphics.h"
@@ -176,7 +177,7 @@ void WutResetCurCursV() {
   if (!state) return;
   uint32_t kind = state->waits > 0 ? kCursorHourglass : state->normal_cursor;
   if (kind >= std::size(kCursors)) return ReportUnknownCursor(*state);
-  SetCursor(LoadCursorW(nullptr, kCursors[kind]));
+  AsFarAsMemoryGoes([&] { SetCursor(LoadCursorW(nullptr, kCursors[kind])); });
 }
 
 uint32_t WutGetFocusCountU() { return State() ? State()->focus_count : 0; }

@@ -207,11 +207,19 @@ ResultCode BcdRawDivModF(const WorkingValue& a, const WorkingValue& b, WorkingVa
 
   if (ResultCode result = BcdRawMulF(quotient, b, remainder, truncated)) return result;
   if (ResultCode result = BcdRawSubF(a, remainder, remainder)) return result;
+
+  WorkingValue one;
+  one.digits[kUnits] = 1;
+  // The reciprocal is cut, so a long quotient may fall short by a unit.
+  if (BcdRawCmpDigitsI(remainder, b) >= 0) {
+    one.negative = remainder.negative != b.negative;
+    if (ResultCode result = BcdRawAddF(quotient, one, quotient)) return result;
+    if (ResultCode result = AddWithSign(remainder, b, !remainder.negative, remainder)) return result;
+    one.negative = false;
+  }
   if (!remainder.negative) return kSuccess;
 
   // One step, whatever the divisor's sign: a = quotient * b + remainder still holds.
-  WorkingValue one;
-  one.digits[kUnits] = 1;
   if (ResultCode result = BcdRawSubF(quotient, one, quotient)) return result;
   return BcdRawAddF(remainder, b, remainder);
 }

@@ -63,6 +63,22 @@ bool IsWellFormedDecimal(const void* block, size_t size) {
   return true;
 }
 
+int32_t CompareDigits(ConstPackedDigits a, ConstPackedDigits b) {
+  if (a.is_null() || a.is_empty() || b.is_null() || b.is_empty()) return kBcdUnordered;
+  const int32_t away_from_zero = a.is_negative() ? -1 : 1;
+  if (a.is_negative() != b.is_negative()) return away_from_zero;
+  const auto digit_at = [](ConstPackedDigits value, int64_t behind_point) {
+    const int64_t i = value.integer_digits() + behind_point;
+    return i >= 0 && i < value.precision() ? value.digit(i) : 0;
+  };
+  for (int64_t i = -std::max(a.integer_digits(), b.integer_digits()); i < std::max(a.scale(), b.scale());
+       ++i) {
+    if (const int difference = digit_at(a, i) - digit_at(b, i))
+      return difference > 0 ? away_from_zero : -away_from_zero;
+  }
+  return 0;
+}
+
 ResultCode ReadDecimal(std::u16string_view text, PackedDigits value, bool& truncated) {
   if (!value.HasValidShape()) return kBadParameter;
   text = TrimRight(text);

@@ -86,6 +86,9 @@ bool IsWellFormedDecimal(const void* block, size_t size);
 ResultCode ReadDecimal(std::u16string_view text, PackedDigits value, bool& truncated);
 ResultCode BcdRawCnvBcdToStrF(ConstPackedDigits value, char16_t* text, uint32_t size);
 
+// -1, 0 or 1, for values of any length. kBcdUnordered when one is null or empty.
+int32_t CompareDigits(ConstPackedDigits a, ConstPackedDigits b);
+
 // ---- For packed digits, and for the working values that have the same members
 
 // The first digit in [from, to) that is not 0, else `to`.

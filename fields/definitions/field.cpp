@@ -6,6 +6,7 @@
 #include "foundation/errors/internal_error.h"
 #include "foundation/instances/instance_table.h"
 #include "foundation/text/text_block.h"
+#include "platform/sanitizers.h"
 #include "siblings/scripts.h"
 #include "zqkrnl/attr.h"
 #include "zqkrnl/bcd.h"
@@ -108,8 +109,9 @@ _FldS* NewFieldBlock(const FieldDefinition& definition, uint64_t working_size) {
   const uint32_t db_size = type.db_content == Content::kPacket ? sizeof(_DatePacketS) : definition.size;
   const auto value_size = static_cast<uint32_t>(std::min<uint64_t>(working_size, kMostValueSize));
   const uint64_t db_room = RoomOf({nullptr, db_size, type.db_content});
-  uint64_t room = db_room + RoomOf({nullptr, value_size, type.ValueContent()});
-  for (std::u16string_view text : definition.texts) room += text.empty() ? 0 : text.size() + 1;
+  constexpr size_t kGap = platform::kBufferGap / sizeof(char16_t);
+  uint64_t room = db_room + kGap + RoomOf({nullptr, value_size, type.ValueContent()});
+  for (std::u16string_view text : definition.texts) room += text.empty() ? 0 : text.size() + 1 + kGap;
 
   auto* field = static_cast<_FldS*>(MemAllocP(sizeof(_FldS) + room * sizeof(char16_t)));
   if (!field) return nullptr;
@@ -120,12 +122,12 @@ _FldS* NewFieldBlock(const FieldDefinition& definition, uint64_t working_size) {
     if (text.empty()) continue;
     field->texts[i] = trailer;
     field->inline_texts |= 1 << i;
-    trailer += CopyCut(trailer, text.size() + 1, text) + 1;
+    trailer = platform::CloseBufferGap(trailer + CopyCut(trailer, text.size() + 1, text) + 1);
   }
   field->db_size = db_size;
   field->db_value = trailer;
   field->value_size = value_size;
-  field->value = trailer + db_room;
+  field->value = platform::CloseBufferGap(trailer + db_room);
   field->value_is_inline = true;
   field->DbValue().Clear();
   field->Value().Clear();

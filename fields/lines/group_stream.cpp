@@ -11,6 +11,7 @@
 #include <bit>
 
 #include "fields/definitions/group.h"
+#include "fields/values/value.h"
 #include "foundation/errors/internal_error.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/kxstream.h"
@@ -71,6 +72,18 @@ ResultCode WriteSlot(Writer& writer, const Slot& slot) {
   return length > 0 ? writer.WriteF(slot.data, length * slot.UnitSize()) : kSuccess;
 }
 
+// The reader of a stream seals the db form of such a value, if the screen form is what it loads as.
+bool IsUnchanged(uint32_t state) { return (state & (kValDbValid | kValChanged)) == kValDbValid; }
+
+// The db form that a save would make now.
+template <class Writer>
+ResultCode WriteFreshDbValue(Writer& writer, const _FldS& field) {
+  WorkText room(field.db_size);
+  const Slot db = {room.data(), field.db_size, field.Type().db_content};
+  ScreenToDb(FormatOf(field), field.Value(), db);
+  return WriteSlot(writer, db);
+}
+
 template <class Writer>
 ResultCode WriteLine(const KXGrp& group, Writer& writer, bool values, bool db_values, bool states) {
   for (_FldS& field : FieldsOf(&group)) {
@@ -80,7 +93,11 @@ ResultCode WriteLine(const KXGrp& group, Writer& writer, bool values, bool db_va
     } else if (db_values) {
       result = CallOut(field, [&] { FldCnvValToDbValF(&field); });
     }
-    if (!result && db_values) result = WriteSlot(writer, field.DbValue());
+    if (!result && db_values) {
+      const bool is_stale = !std::is_same_v<Writer, BufferWriter> && values && states &&
+                            IsUnchanged(field.state) && HasLostItsSeal(field);
+      result = is_stale ? WriteFreshDbValue(writer, field) : WriteSlot(writer, field.DbValue());
+    }
     if (result) return result;
 
     uint32_t state = states ? field.state : kNoState;
@@ -219,8 +236,7 @@ ResultCode KXGrp::ReadFromStreamF(KXStream* stream, bool values, bool db_values,
     if (!result && db_values && !values && into_field) result = DeriveValue(field);
     if (!result) result = stream->ReadF(&state, sizeof state);
     if (!result && taken) TakeStoredState(field, state);
-    if (!result && into_field && values && db_values && (state & (kValDbValid | kValChanged)) == kValDbValid)
-      result = CallOut(field, [&] { SealIfAsLoaded(field); });
+    if (!result && into_field && values && db_values && IsUnchanged(state)) SealIfAsLoaded(field);
     if (!result && taken && with_events) result = AnnounceRead(field);
     if (result) return result;
   }

@@ -10,8 +10,10 @@
 #include "siblings/xml.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldspt.h"
+#include "zqkrnl/maskstr.h"
 #include "zqkrnl/mem.h"
 #include "zqkrnl/strcode.h"
+#include "zqkrnl/strpad.h"
 
 namespace {
 
@@ -109,6 +111,16 @@ class LineReader {
            (Text(nil) == u"1" || platform::EqualNoCase(nil, u"true"));
   }
 
+  // The element holds the db form, even where it looks like a screen form.
+  void TakeFormattedString(_FldS& field) {
+    const char16_t* mask = field.texts[kInputMaskText];
+    WorkText shown(field.value_size);
+    MaskCnvFmtStrToExtF(text_.get(), shown.data(), mask, shown.length(), false);
+    StrTrimStrRightU(shown.data());
+    MaskValidFmtStrF(mask, shown.data(), nullptr);  // for the case of its letters
+    Check(FldSptSetPrgValueF(nullptr, &field, 0, shown.data(), true, kReasonCaller, true), u"set the value");
+  }
+
   void TakeText(_FldS& field) {
     const char16_t* text = text_.get();
     if (field.type == kFldRaw) {
@@ -118,6 +130,7 @@ class LineReader {
       Check(StrCnvXmlHexToBinF(text, 2 * bytes, field.Value().Bytes().data()), u"set the raw value");
       return;
     }
+    if (field.type == kFldFormattedString && *text) return TakeFormattedString(field);
     if (_DatePacketS packet; field.Type().db_content == Content::kPacket) {
       if (!Check(DatCnvXmlDateToDatePacketF(text, field.type, &packet), u"convert date/time value")) return;
       DatCnvDatePacketToDateStrExV(&packet, kYearMonthDay, field.type, u"/", text_.get(), 21);

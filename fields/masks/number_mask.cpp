@@ -230,6 +230,7 @@ class NumberCollector {
   ResultCode FinishPadded() {
     Finish();
     StrShaveTrailingZeroV(number_);
+    if (has_digit_ && number_[has_sign_] == 0) CopyCut(number_, 2, u"0");  // all that was read is ".0"
     StrPadRightV(number_, width_);
     return result_;
   }

@@ -12,6 +12,7 @@
 #include "foundation/errors/internal_error.h"
 #include "foundation/instances/instance_table.h"
 #include "foundation/text/text_block.h"
+#include "siblings/database.h"
 #include "siblings/database/sql_text.h"
 #include "siblings/scripts.h"
 #include "zqkrnl/db.h"
@@ -165,6 +166,7 @@ bool Succeeded(_FVSqlS* cursor, ResultCode result, uint32_t place) {
 
 ResultCode DefineColumns(_FVSqlS* cursor, const char16_t* sql, const Search& search) {
   DropBindingsOf(cursor);
+  siblings::FetchWholeNumbers(cursor);
   for (uint32_t column = 1, columns = DbSelCountU(sql); column <= columns; ++column) {
     char16_t name[kMostFieldName + 1];
     DbSelNameF(sql, column, name, kMostFieldName);

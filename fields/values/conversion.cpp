@@ -3,6 +3,7 @@
 //   program form  <-->  db form  <-->  screen form
 //
 // The program form is the db form, but for dates and times, which it writes as texts.
+#include "fields/masks/number_locale.h"
 #include "fields/values/value.h"
 #include "foundation/errors/internal_error.h"
 #include "foundation/text/digits.h"
@@ -21,7 +22,7 @@ using Text = std::u16string_view;
 
 constexpr uint32_t kLiteralsNotDropped = Place(Module::FLDSTATE, 14),
                    kLiteralsNotAdded = Place(Module::FLDSTATE, 16),
-                   kNumberNotShown = Place(Module::FLDSTATE, 17);
+                   kNumberNotShown = Place(Module::FLDSTATE, 17), kNoSeparator = Place(Module::FLDSTATE, 30);
 constexpr uint32_t kPacketSize = sizeof(_DatePacketS), kMomentLength = 19, kHandleLength = 21;
 constexpr uint32_t kTimeSeparatorIndex = 1;
 
@@ -154,6 +155,7 @@ ResultCode TextToScreen(const ValueFormat& format, const Slot& db, const Slot& s
   if (type.Is(kKindMasked)) {
     const ResultCode result =
         MaskCnvNumToExtF(TrimLeft(text).data(), screen.Characters(), format.display_mask, screen.width);
+    if (result != kSuccess && format.is_quiet) return kAlreadyShown;
     if (!Expect(result, kNumberNotShown)) return kAlreadyShown;  // and the field may be gone
   } else {
     screen.Put(text);
@@ -220,6 +222,33 @@ ResultCode ReadShownNumber(const char16_t* shown, const char16_t* mask, WorkText
   return result;
 }
 
+bool PutNumberOf(const _FldS& source, Text shown, const _FldS& destination, const Slot& screen) {
+  if (source.Text(kDisplayMaskText) == destination.Text(kDisplayMaskText) && shown.size() <= screen.width)
+    return screen.Put(shown);
+  const char16_t *source_mask = source.texts[kDisplayMaskText], *mask = destination.texts[kDisplayMaskText];
+  WorkText given(shown), number(shown.size());
+  if (MaskExCnvNumToIntF(given.data(), number.data(), number.length(), source_mask, true) != kSuccess) {
+    shown = TrimLeft(shown);  // no number, which its validation will tell
+    return shown.size() <= screen.width && screen.Put(shown);
+  }
+  DropSignOfLiteral(number.data(), shown, source_mask);
+
+  const Text digits = number.Text();
+  const size_t point = std::min(digits.find(u'.'), digits.size());
+  uint32_t display_size, decimals;
+  // Rounding is left to the validation.
+  if (MaskGetAllSizeInfoF(mask, &display_size, &decimals) == kSuccess &&
+      digits.size() <= point + 1 + decimals) {
+    WorkText masked(screen.width);
+    if (MaskCnvNumToExtF(number.data(), masked.data(), mask, masked.length()) == kSuccess)
+      return screen.Put(masked.Text());
+  }
+  if (point > screen.width) return false;
+  screen.Put(digits);
+  LocalizePoint(screen, DecimalSeparator(kNoSeparator));
+  return true;
+}
+
 ResultCode ScreenToDb(const ValueFormat& format, const Slot& screen, const Slot& db) {
   if (format.type == kFldRaw) {
     db.Put(screen.data, screen.width);
@@ -229,7 +258,11 @@ ResultCode ScreenToDb(const ValueFormat& format, const Slot& screen, const Slot&
   if (db.content == Content::kText) db.Characters()[db.width] = 0;
 
   Text text = screen.Text();
-  if ((format.display_flags & kDispJustification) > kJustifyLeft) text = TrimLeft(text);
+  if ((format.display_flags & kDispJustification) > kJustifyLeft) {
+    // Literals alone are never moved, and are known by their places.
+    if (format.type == kFldFormattedString && IsBlankUnderMask(text, format.input_mask)) return kSuccess;
+    text = TrimLeft(text);
+  }
   const ResultCode result = text.empty() ? kSuccess : TextToDb(format, text, db);
   if (result == kSuccess && format.type == kFldNumericMultipleChoice && format.required && db.IsBlank())
     db.Put(u"0");

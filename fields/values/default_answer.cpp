@@ -1,6 +1,7 @@
 // Default answers. The method of a field is one kernel block:
 //
 //   _FldDefValS | constant, padded to the value size | step text
+#include "fields/decimals/packed_digits.h"
 #include "fields/definitions/group.h"
 #include "fields/masks/number_locale.h"
 #include "fields/sql/sql_binding.h"
@@ -64,9 +65,8 @@ Decimal DecimalOf(const char16_t* number, uint32_t precision, uint32_t scale) {
 }
 
 ResultCode KeepWithin(Bcd* value, const Bcd* bound, int32_t order_beyond) {
-  int32_t order = 0;
-  if (bound) BcdCmpBcdF(value, bound, &order);
-  return order == order_beyond ? BcdCnvBcdToBcdF(bound, value) : kSuccess;
+  const bool is_beyond = bound && CompareDigits(value->digits(), bound->digits()) == order_beyond;
+  return is_beyond ? BcdCnvBcdToBcdF(bound, value) : kSuccess;
 }
 
 // `work` is shown under `mask`. It stays as it is when it, or the step, is no number.
@@ -121,10 +121,17 @@ ResultCode FromMethod(const _FldS& field, const Slot& text, char16_t separator) 
   const _FldDefValS& method = *field.default_answer;
   const _FldS* source = SourceOf(field);
   WorkText work(kLongestDefault);
+  work.AsSlot().Clear();
   if (method.method == kDefaultConstant) {
     work.AsSlot().Put(TextOrEmpty(method.constant));
   } else if (source) {
-    work.AsSlot().Put(source->Value().Text());
+    const Text shown = source->Value().Text();
+    if (TakesStep(method) || !AreBothNumbers(*source, field)) {
+      work.AsSlot().Put(shown);
+    } else if (!PutNumberOf(*source, shown, field,
+                            {work.data(), std::min(text.width, kLongestDefault), Content::kText})) {
+      return kNotFound;
+    }
   } else if (!work.AsSlot().Put(text.Text())) {
     return kNotFound;  // what it holds is not cut for nothing
   }

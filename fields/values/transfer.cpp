@@ -52,6 +52,16 @@ bool IsSealed(const _FldS& field) {
   return field.db_seal && (field.db_seal == _FldS::kJustFetched || field.db_seal == Fingerprint(field));
 }
 
+// Whether the screen form is just what loading the db form gives, and may hide a part of it.
+bool LooksAsLoaded(const _FldS& field) {
+  if (!MayHidePartOfDbValue(field) || field.DbValue().IsBlank()) return false;
+  WorkText shown(field.value_size);
+  ValueFormat format = FormatOf(field);
+  format.is_quiet = true;
+  DbToScreen(format, field.DbValue(), shown.AsSlot());
+  return shown.Text() == field.Value().Text();
+}
+
 // `db` may be the field's own.
 void PutSealedDbValue(const _FldS& field, const Slot& db) {
   db.Put(field.db_value, ContentOf(field.DbValue()).size() / db.UnitSize());
@@ -229,12 +239,10 @@ bool DependsOnSeal(_FldS& field) {
 }
 
 void SealIfAsLoaded(_FldS& field) {
-  if (!MayHidePartOfDbValue(field) || field.DbValue().IsBlank()) return;
-  WorkText shown(field.value_size);
-  const FieldRef living(&field);
-  DbToScreen(FormatOf(field), field.DbValue(), shown.AsSlot());
-  if (living && shown.Text() == field.Value().Text()) SealDbValue(field);
+  if (LooksAsLoaded(field)) SealDbValue(field);
 }
+
+bool HasLostItsSeal(const _FldS& field) { return !IsSealed(field) && LooksAsLoaded(field); }
 
 // ---- One field
 
@@ -324,8 +332,11 @@ ResultCode FldGrpCnvAllValToDbValF(const char16_t* group) {
 ResultCode CopyToField(_VsScrnS* screen, const _FldS& source, const Slot& value, uint32_t state,
                        _FldS& destination, uint32_t options) {
   const FieldRef living(&destination);
+  const bool is_number = AreBothNumbers(source, destination);
+  if (is_number && !PutNumberOf(source, value.Text(), destination, destination.Value()))
+    return kValueTruncated;
   if (value.data != destination.value) destination.db_seal = 0;
-  CopyValue(screen, source, value, destination);
+  if (!is_number) CopyValue(screen, source, value, destination);
   if (options & kCopyToDbForm && living) {
     if (ResultCode result = FldCnvValToDbValF(&destination)) return result;
   }

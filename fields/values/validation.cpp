@@ -134,12 +134,7 @@ class WorkDecimal {
 
   // -1 below the bound, 1 above it; anything else where it is the same, or there is none.
   int32_t OrderTo(const Bcd* bound) const {
-    int32_t order = 0;
-    if (bound) {
-      BcdRawCmpBcdF(bytes_, precision_, scale_, bound->digits().bytes().data(), bound->precision,
-                    bound->scale, &order);
-    }
-    return order;
+    return bound ? CompareDigits({bytes_, precision_, scale_}, bound->digits()) : 0;
   }
 
  private:
@@ -271,7 +266,19 @@ class ValueCheck {
     if (!is_choice_) return kInvalidChoice;
     // The conversion to db form cuts a value that is too long, and leaves entries out.
     WorkText value(size_t{field_.db_size} + kRoomForOneMoreChoice);
-    ChoiceCnvCodeToValF(choices, field_.type, working_, value.data(), value.length(), false);
+    const auto converts = [&] {
+      return ChoiceCnvCodeToValF(choices, field_.type, working_, value.data(), value.length(), false) == 0;
+    };
+    // A typed code is found whatever blanks and quotes surround it. The conversion knows only the code
+    // itself.
+    is_choice_ = converts();
+    if (!is_choice_ && !field_.Type().Is(kKindMultiple)) {
+      const Slot typed = SourceSlot(working_);
+      typed.Put(TrimLeft(typed.Text()));
+      if (!converts()) typed.Put(Text(working_, std::remove(working_, working_ + typed.width, u'"')));
+      is_choice_ = converts();
+    }
+    if (!is_choice_) return kInvalidChoice;
     return value.Text().size() <= field_.db_size ? kSuccess : kValueTruncated;
   }
 

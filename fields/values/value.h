@@ -38,6 +38,7 @@ struct ValueFormat {
   const char16_t *choices, *input_mask, *display_mask;
   uint32_t display_flags;
   bool required;
+  bool is_quiet = false;  // a number that its mask can't show is not reported
 };
 
 inline ValueFormat FormatOf(const _FldS& field) {
@@ -64,6 +65,15 @@ ResultCode DbToScreen(const ValueFormat& format, const Slot& db, const Slot& scr
 void DropSignOfLiteral(char16_t* number, std::u16string_view shown, const char16_t* mask);
 // The number that a terminated screen form shows, as MaskCnvNumToIntExF reads it.
 ResultCode ReadShownNumber(const char16_t* shown, const char16_t* mask, WorkText& number);
+// Whether the values of one go into the other as numbers.
+inline bool AreBothNumbers(const _FldS& a, const _FldS& b) {
+  return a.Type().Is(kKindMasked) && b.Type().Is(kKindMasked);
+}
+// A screen form of one number field as one of another. False when its integer part has no room: `screen` then
+// stays as it is.
+bool PutNumberOf(const _FldS& source, std::u16string_view shown, const _FldS& destination,
+                 const Slot& screen);
+
 // What DatCnvDateStrToDatePacketU finds in a text of the type.
 inline uint32_t PartsOfMoment(const FieldType& type) {
   return (type.Is(kKindDate) ? kDateFound : 0u) | (type.Is(kKindTime) ? kTimeFound : 0u);
@@ -84,6 +94,9 @@ ResultCode CopyToField(_VsScrnS* screen, const _FldS& source, const Slot& value,
                        _FldS& destination, uint32_t options);
 // Raises kEventFldAnswerChanged and tells the group's active instance that its line has changed.
 void AnnounceNewValue(_FldS& field, uint32_t reason);
+
+// Whether SealIfAsLoaded would keep a db form that the field has given up.
+bool HasLostItsSeal(const _FldS& field);
 
 // A password is copied only to where it stays unseen.
 inline bool MayBeDefaultOf(const _FldS& source, const _FldS& field) {

@@ -10,6 +10,7 @@
 
 #include <atomic>
 
+#include "foundation/memory/lack_of_memory.h"
 #include "foundation/text/fixed_text.h"
 #include "foundation/text/format.h"
 #include "platform/process.h"
@@ -86,7 +87,7 @@ bool ReportInternalError(uint32_t place, const char16_t* format, FormatArguments
   length += FormatInto(text + length, detail_length + kMostDetailGrowth + 1, detail, arguments);
 
   char16_t path[kProgramPathSize] = u"";
-  platform::GetModuleFileNameW(nullptr, path, kProgramPathSize);
+  AsFarAsMemoryGoes([&] { platform::GetModuleFileNameW(nullptr, path, kProgramPathSize); });
   FormatInto(text + length, static_cast<uint32_t>(std::size(text)) - length, u"]\nPID = %u\nProcess = %s",
              {platform::GetCurrentProcessId(), path});
   return SafeShowIntErrBoxI(text) != 0;
@@ -117,9 +118,10 @@ int32_t SafeDispCOMIntErrV(int32_t com_result, uint32_t place) {
 }
 
 int32_t SafeShowIntErrBoxI(const char16_t* text) {
-  WriteDumpOfFirstError();
+  AsFarAsMemoryGoes(WriteDumpOfFirstError);
   enum : uint32_t { kAskUser = 0, kEndProcess = 2 };
-  uint32_t setting = IniReadPrivateProfileIntU(nullptr, u"InternalErrorButton", kAskUser);
+  uint32_t setting = kAskUser;
+  AsFarAsMemoryGoes([&] { setting = IniReadPrivateProfileIntU(nullptr, u"InternalErrorButton", kAskUser); });
   uint32_t style = kButtonsOk | kIconExclamation;
   if (setting == kAskUser) style = kButtonsAbortRetryIgnore | kIconExclamation | kThirdButtonDefault;
 

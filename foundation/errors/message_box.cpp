@@ -9,6 +9,7 @@
 
 #include "foundation/errors/internal_error.h"
 #include "foundation/errors/messages.h"
+#include "foundation/memory/lack_of_memory.h"
 #include "foundation/text/format.h"
 #include "platform/desktop/desktop.h"
 #include "platform/desktop/dialogs/unseen.h"
@@ -85,15 +86,17 @@ WindowHandle FindOwner() {
 }
 
 uint32_t ShowBox(const char16_t* title, const char16_t* text, uint32_t style) {
-  WindowHandle owner = FindOwner();
+  WindowHandle owner = nullptr;
+  AsFarAsMemoryGoes([&] { owner = FindOwner(); });
   PrgMessageBoxFunc host_box = nullptr;
   void* context = nullptr;
   PrgGetRedirectFuncV(&host_box, nullptr, nullptr, nullptr, nullptr, &context);
   if (host_box) return static_cast<uint32_t>(host_box(context, owner, text, title, style));
-  if (WutIsProcessInteractiveB())
-    return static_cast<uint32_t>(platform::MessageBoxW(owner, text, title, style));
+  bool is_interactive = false;
+  AsFarAsMemoryGoes([&] { is_interactive = WutIsProcessInteractiveB(); });
+  if (is_interactive) return static_cast<uint32_t>(platform::MessageBoxW(owner, text, title, style));
   const int32_t answer = PrgGetMessageBoxDefAnsI(style);
-  platform::TellUnseen(title, {text}, answer);
+  AsFarAsMemoryGoes([&] { platform::TellUnseen(title, {text}, answer); });
   return static_cast<uint32_t>(answer);
 }
 

@@ -14,6 +14,7 @@
 #include "foundation/errors/messages.h"
 #include "foundation/instances/instance_table.h"
 #include "foundation/instances/process.h"
+#include "foundation/memory/lack_of_memory.h"
 #include "platform/clock.h"
 #include "platform/com.h"
 #include "platform/crash.h"
@@ -426,13 +427,16 @@ void MisCleanUpTaskV(uint32_t flag) {
   _DataInstS* instance = MisFindCurDataInstP();
   if (!instance || instance->clean_up_started) return;
   instance->clean_up_started = 1;
-  TraceChannel* channel = OpenStartUpChannel();
+  TraceChannel* channel = nullptr;
+  AsFarAsMemoryGoes([&] { channel = OpenStartUpChannel(); });
   if (flag == 0) WutSelWaitCursV();
   for (const EndRow& row : kEndRows) {
-    // Clean-ups of optional modules run whatever the start flags were.
-    if (!Applies(row.when, kStartClientServer)) continue;
-    row.run(flag);
-    if (row.line) siblings::TraceWriteV(channel, 1, u"[%d] - %s\n", {instance->number, row.line});
+    AsFarAsMemoryGoes([&] {
+      // Clean-ups of optional modules run whatever the start flags were.
+      if (!Applies(row.when, kStartClientServer)) return;
+      row.run(flag);
+      if (row.line) siblings::TraceWriteV(channel, 1, u"[%d] - %s\n", {instance->number, row.line});
+    });
   }
   ReleaseSlot(instance);
 }

@@ -15,6 +15,8 @@ namespace {
 
 constexpr uint32_t kMostNameLength = 80;
 
+constexpr size_t kMostOfData = 32;  // arguments: the stack ends somewhere behind those that were given
+
 using Kind = FormatArgument::Kind;
 
 // Where the text goes: from `next` up to `last`, the place of the terminator.
@@ -215,12 +217,12 @@ void WriteHandleText(uint64_t handle, char16_t* output) {
 
 VariableArguments::VariableArguments(const char16_t* format, va_list arguments, Format origin) {
   if (!format) return;
-  list_.reserve(32);
+  list_.reserve(kMostOfData);
   auto readable = [origin](const void* text, size_t most) {
     return origin == Format::kOfCaller || !text ||
            !platform::IsBadStringPtrW(static_cast<const char16_t*>(text), most);
   };
-  while (*format) {
+  while (*format && (origin == Format::kOfCaller || list_.size() < kMostOfData)) {
     if (*format++ != u'%' || !*format) continue;
     switch (*format++) {
       case u'{':
@@ -239,7 +241,11 @@ VariableArguments::VariableArguments(const char16_t* format, va_list arguments, 
       }
       case u'o': {
         auto* text = va_arg(arguments, const void*);
-        list_.push_back(readable(text, 65535) ? text : nullptr);
+        if (origin == Format::kOfCaller) {
+          list_.push_back(text);
+        } else {  // it may be a plain text, with no length in front of it
+          list_.push_back(readable(text, 65535) ? static_cast<const char16_t*>(text) : nullptr);
+        }
         break;
       }
       case u'm':

@@ -84,7 +84,7 @@ struct _FileColS {
 //   B W L  integers of 8, 16, 32 bits     Annn  text             X  number of up to 64 characters
 //   D T S  date, time, both               Nnnn  number           Rnnn  data. For A and R, 999 is the most.
 ZQ_API void FileCnvSpecStrToListV(const char16_t* specification, _ListHeaderS* columns);
-// Numbers get at least the size of X.
+// Numbers get at least the size of X. Dates and times get the database type of both, so that neither is lost.
 ZQ_API ResultCode FileBuildColListFromTableDescF(_DbConnectS* connection, const char16_t* query,
                                                  _ListHeaderS* columns);
 
@@ -117,6 +117,10 @@ using FileErrorFunc = ResultCode (*)(ResultCode error, void* user, _FVSqlS* curs
 // what is no integer of 0 to 255 in B, of 16 or 32 bits with sign in W or L. A number longer than its column
 // is a failure of the database. Real numbers keep all their digits where the column has room, else 15. The
 // forms with a specification answer kBadParameter for an invalid one.
+//
+// kOverflow also for what is no date in a column of dates, and for a text that is no UTF-8. What a file
+// cannot hold is lost without a word: an empty text comes back as null, fractions of seconds and time zones
+// go.
 ZQ_API ResultCode FileSaveDataF(_DbConnectS* connection, FileWriteFunc write, void* write_user,
                                 const char16_t* query, const _ListHeaderS* columns, FilePrepareFunc prepare,
                                 FileRowFunc row, FileProgressFunc progress, void* user, uint32_t* rows);
@@ -135,6 +139,9 @@ ZQ_API ResultCode FileFetchDataFromPartitionF(_DbConnectS* connection, _Partitio
 // after every `commit_interval` rows (0: never), but not at the end. With `go_on` a refused row or commit is
 // shown and passed over. Rows without their end are restored and answer kNotFound; kUnexpectedEndOfFile when
 // they end inside a row.
+//
+// A failure that takes uncommitted rows along ends the work, whatever `go_on` or the error callback say. A
+// text keeps the blanks at its end, unless the row callback has changed it.
 ZQ_API ResultCode FileRestoreDataF(_DbConnectS* connection, FileReadFunc read, void* read_user,
                                    const char16_t* sql, const _ListHeaderS* columns, bool go_on,
                                    bool as_array, FilePrepareFunc prepare, FileRowFunc row,

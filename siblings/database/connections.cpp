@@ -174,7 +174,8 @@ static ResultCode EndTransaction(_DbConnectS* connection, DbOperation operation)
   if (!open) return kBadHandle;
   if (!open->logged_on || !open->driver->InTransaction()) return kSuccess;
   if (!ReadAhead(*instance, *open)) {
-    return operation == DbOperation::kCommit ? open->failure->error.result : kSuccess;
+    if (operation == DbOperation::kCommit) return open->failure->error.result;
+    if (!open->driver->InTransaction()) return kSuccess;
   }
   auto planned = ActiveDbTest() ? TakePlannedFailure(operation) : std::nullopt;
   if (planned && planned->loses_transaction) open->driver->Rollback();
@@ -275,6 +276,7 @@ _DbConnectS* DbConnMakeH(const _CatEntryS* entry, const char16_t* password) {
   platform::_wcsupr(connection->entry.connection_name, 17);
   if (password) connection->password = password;
   connection->driver = std::move(driver);
+  connection->idle.reserve(kMostIdleStatements);  // so that closing a cursor needs no memory
   instance->connections.push_back(std::move(connection));
   return instance->connections.back().get();
 }

@@ -8,10 +8,12 @@
 // into memory: a list that is being read neither sees what is written meanwhile nor stands in its way.
 #include <algorithm>
 #include <cstring>
+#include <new>
 #include <utility>
 
 #include "platform/code_page.h"
 #include "platform/text.h"
+#include "siblings/database.h"
 #include "siblings/database/records.h"
 #include "siblings/database/test_hooks.h"
 #include "siblings/database/values.h"
@@ -36,6 +38,22 @@ _FVSqlS* LiveOrNull(const DbInstance* instance, _FVSqlS* cursor) {
 ResultCode Refuse(_FVSqlS& cursor, const DbError& error) {
   cursor.failure = cursor.connection->failure = MakeFailure(*cursor.connection, cursor.prepared.get(), error);
   return error.result;
+}
+
+// Needs no memory itself.
+DbFailurePointer LackOfMemory() {
+  static const DbFailure failure = {{kOutOfMemory, 0, {}}, {}, {}, 0, {}};
+  return {DbFailurePointer(), &failure};
+}
+
+// For the steps whose memory grows with the values.
+ResultCode RefuseWithoutMemory(_FVSqlS& cursor, ResultCode (*step)(_FVSqlS&)) {
+  try {
+    return step(cursor);
+  } catch (const std::bad_alloc&) {
+    cursor.failure = cursor.connection->failure = LackOfMemory();
+    return kOutOfMemory;
+  }
 }
 
 std::optional<DbPlannedFailure> Planned(DbOperation operation) {
@@ -74,11 +92,31 @@ std::unique_ptr<PreparedSql> Prepare(_DbConnectS& connection, std::u16string_vie
 
 // ---- Running
 
+ResultCode BindInput(_FVSqlS* cursor, const char16_t* name, uint32_t type, const void* buffer,
+                     uint32_t length, bool is_exact) {
+  _FVSqlS* live = LiveCursor(cursor);
+  if (!live) return kBadHandle;
+  if (auto planned = Planned(DbOperation::kBind)) return Refuse(*live, planned->error);
+  uint32_t input = name ? live->prepared->text.FindInput(name) : 0;
+  if (input == 0 || !buffer) return kBadParameter;
+  // A SELECT that is still being read goes on with the value that it has.
+  _FVSqlS::Input& bound = live->inputs[input - 1];
+  bound.buffer = buffer;
+  bound.type = type;
+  bound.length = length;
+  bound.is_exact = is_exact;
+  bound.field = nullptr;
+  return kSuccess;
+}
+
+// Lets go of a SELECT that the engine is running.
+void Release(DbInstance& instance, _FVSqlS& cursor) {
+  cursor.prepared->statement->Reset();
+  std::erase(instance.reading, &cursor);
+}
+
 void StopReading(DbInstance& instance, _FVSqlS& cursor) {
-  if (cursor.rows == Rows::kEngine) {
-    cursor.prepared->statement->Reset();
-    std::erase(instance.reading, &cursor);
-  }
+  if (cursor.rows == Rows::kEngine) Release(instance, cursor);
   cursor.buffer.Clear();
   cursor.end_failure = nullptr;
   cursor.rows = Rows::kNone;
@@ -92,7 +130,9 @@ ResultCode ReadInputs(_FVSqlS& cursor) {
     const std::u16string& name = cursor.prepared->text.Inputs()[i];
     if (!input.buffer) return Refuse(cursor, {kSqlBindError, 0, u"Nothing is bound to :" + name});
     DbValue value;
-    if (ResultCode result = ReadInput(input.type, input.buffer, input.length, input.storage, value)) {
+    if (input.is_exact) {
+      value = ReadExactText({static_cast<const char16_t*>(input.buffer), input.length}, input.storage);
+    } else if (ResultCode result = ReadInput(input.type, input.buffer, input.length, input.storage, value)) {
       return Refuse(cursor, {result, 0, u"Invalid value of :" + name});
     }
     // A SELECT still reads its inputs when the caller's buffer has other contents.
@@ -105,9 +145,12 @@ ResultCode ReadInputs(_FVSqlS& cursor) {
   return kSuccess;
 }
 
-void BufferRow(_FVSqlS& cursor) {
+// Without memory the cursor's rows end here, with that failure.
+bool BufferRow(_FVSqlS& cursor) {
+  if (cursor.end_failure) return false;
   cursor.prepared->statement->ReadRow(cursor.row.data());
-  cursor.buffer.Add(cursor.row);
+  if (!cursor.buffer.Add(cursor.row)) cursor.end_failure = LackOfMemory();
+  return !cursor.end_failure;
 }
 
 ResultCode RunWriting(DbInstance& instance, _FVSqlS& cursor) {
@@ -144,12 +187,20 @@ ResultCode Advance(DbInstance& instance, _FVSqlS& cursor) {
     cursor.end_failure = MakeFailure(connection, cursor.prepared.get(), connection.driver->error());
     if (connection.has_work && !connection.driver->InTransaction()) connection.failure = cursor.end_failure;
   }
-  cursor.prepared->statement->Reset();
-  std::erase(instance.reading, &cursor);
+  Release(instance, cursor);
   cursor.rows = Rows::kNone;
   // COMMIT and ROLLBACK end the transaction, and so do some failures.
   EndWrite(instance, connection, false, false);
   return result;
+}
+
+// Moves the rows that a SELECT has left into its buffer. False when memory ended before they did.
+bool ReadRest(DbInstance& instance, _FVSqlS& cursor) {
+  while (cursor.rows == Rows::kEngine && BufferRow(cursor)) Advance(instance, cursor);
+  const bool is_whole = cursor.rows != Rows::kEngine;
+  if (!is_whole) Release(instance, cursor);
+  cursor.rows = Rows::kBuffered;
+  return is_whole;
 }
 
 ResultCode RunReading(DbInstance& instance, _FVSqlS& cursor) {
@@ -168,7 +219,7 @@ ResultCode Run(DbInstance& instance, _FVSqlS& cursor) {
     return Refuse(cursor, {kBadParameter, 0, u"The cursor only describes its columns"});
   StopReading(instance, cursor);
   cursor.row_count = 0;
-  if (ResultCode result = ReadInputs(cursor)) return result;
+  if (ResultCode result = RefuseWithoutMemory(cursor, ReadInputs)) return result;
   if (auto planned = Planned(DbOperation::kExecute)) {
     if (planned->loses_transaction) cursor.connection->driver->Rollback();
     Refuse(cursor, planned->error);
@@ -209,9 +260,10 @@ ResultCode HandOut(_FVSqlS& cursor) {
     if (!output.buffer || output.type == kFldRaw) KeepBytes(cursor, column, value);
     if (!output.buffer) continue;
     uint32_t length = 0;
-    ResultCode result =
-        cursor.is_exact ? WriteExactOutput(value, output.type, output.buffer, output.width, length)
-                        : WriteOutput(value, output.type, output.buffer, output.width, length, output.field);
+    ResultCode result = cursor.is_exact
+                            ? WriteExactOutput(value, output.type, output.buffer, output.width, length)
+                            : WriteOutput(value, output.type, output.buffer, output.width, length,
+                                          output.field || !cursor.cuts_codes);
     if (output.length) *output.length = length;
     if (output.indicator) *output.indicator = value.kind == DbValue::Kind::kNull ? kNullIndicator : 0;
     if (result) {
@@ -237,7 +289,7 @@ ResultCode Fetch(DbInstance& instance, _FVSqlS& cursor) {
   if (cursor.rows == Rows::kBuffered && !cursor.buffer.Next(cursor.row)) cursor.rows = Rows::kNone;
   if (cursor.rows == Rows::kNone) return AnswerEnd(cursor);
   if (cursor.rows == Rows::kEngine) cursor.prepared->statement->ReadRow(cursor.row.data());
-  ResultCode result = HandOut(cursor);
+  ResultCode result = RefuseWithoutMemory(cursor, HandOut);
   if (!cursor.prepared->statement->Writes()) ++cursor.row_count;
   if (cursor.rows != Rows::kEngine) return result;
   // Lost work is told at once: the caller may want this row only, and would go on writing.
@@ -277,22 +329,31 @@ ResultCode Operate(_FVSqlS* cursor, DbOperation operation, ResultCode (*run)(DbI
 
 // ---- Rows in memory
 
-void RowBuffer::Add(const std::vector<DbValue>& row) {
-  for (const DbValue& value : row) {
-    bytes_.push_back(static_cast<char>(value.kind));
-    switch (value.kind) {
-      case DbValue::Kind::kNull:
-        break;
-      case DbValue::Kind::kInteger:
-      case DbValue::Kind::kReal:
-        AddNumber(value.integer);
-        break;
-      case DbValue::Kind::kText:
-      case DbValue::Kind::kBytes:
-        AddNumber(static_cast<int64_t>(value.bytes.size()));
-        bytes_.append(value.bytes);
-        break;
-    }
+bool RowBuffer::Add(const std::vector<DbValue>& row) {
+  const size_t size_before = bytes_.size();
+  try {
+    for (const DbValue& value : row) AddValue(value);
+    return true;
+  } catch (const std::bad_alloc&) {
+    bytes_.resize(size_before);
+    return false;
+  }
+}
+
+void RowBuffer::AddValue(const DbValue& value) {
+  bytes_.push_back(static_cast<char>(value.kind));
+  switch (value.kind) {
+    case DbValue::Kind::kNull:
+      break;
+    case DbValue::Kind::kInteger:
+    case DbValue::Kind::kReal:
+      AddNumber(value.integer);
+      break;
+    case DbValue::Kind::kText:
+    case DbValue::Kind::kBytes:
+      AddNumber(static_cast<int64_t>(value.bytes.size()));
+      bytes_.append(value.bytes);
+      break;
   }
 }
 
@@ -335,6 +396,14 @@ void FetchExactly(_FVSqlS* cursor) {
   if (_FVSqlS* live = LiveCursor(cursor)) live->is_exact = true;
 }
 
+void FetchWholeNumbers(_FVSqlS* cursor) {
+  if (_FVSqlS* live = LiveCursor(cursor)) live->cuts_codes = false;
+}
+
+ResultCode BindExactly(_FVSqlS* cursor, const char16_t* name, const char16_t* text, uint32_t length) {
+  return BindInput(cursor, name, kFldAlphanumeric, text, length, true);
+}
+
 ResultCode RefuseOpening(DbInstance& instance, DbFailurePointer failure, int32_t report) {
   instance.refused_opening = failure;
   ShowFailure(*failure, report);
@@ -358,6 +427,7 @@ ResultCode OpenCursor(_DbConnectS* connection, const char16_t* text, int32_t rep
   auto record = std::make_unique<_FVSqlS>();
   record->connection = connection;
   record->serial = ++instance->last_serial;
+  record->cuts_codes = connection == instance->repository;
   record->inputs.resize(prepared->text.Inputs().size());
   record->outputs.resize(prepared->statement->ColumnCount());
   record->row.resize(prepared->statement->ColumnCount());
@@ -372,19 +442,18 @@ ResultCode FetchRow(_FVSqlS* cursor, const RowDelivery& delivery) {
   return Operate(cursor, DbOperation::kFetch, Fetch, &delivery);
 }
 
-bool ReadAhead(DbInstance& instance, const _DbConnectS& connection) {
+bool ReadAhead(DbInstance& instance, _DbConnectS& connection) {
   if (instance.reading.empty()) return true;
   const std::string& database = connection.driver->Database();
-  bool had_work = connection.has_work;
+  const bool had_work = connection.has_work;
+  bool had_memory = true;
   auto reads_it = [&](_FVSqlS* cursor) { return cursor->connection->driver->Database() == database; };
   for (;;) {
     auto found = std::ranges::find_if(instance.reading, reads_it);
-    if (found == instance.reading.end()) return connection.has_work == had_work;
-    _FVSqlS& cursor = **found;
-    do {
-      BufferRow(cursor);
-    } while (Advance(instance, cursor) == kSuccess);
-    cursor.rows = Rows::kBuffered;
+    if (found == instance.reading.end()) return had_memory && connection.has_work == had_work;
+    if (ReadRest(instance, **found)) continue;
+    had_memory = false;
+    connection.failure = LackOfMemory();
   }
 }
 
@@ -413,18 +482,7 @@ ResultCode DbOpenF(_DbConnectS* connection, const char16_t* text, int32_t option
 
 ResultCode DbBindF(_FVSqlS* cursor, const char16_t* name, uint32_t type, const void* buffer,
                    uint32_t length) {
-  _FVSqlS* live = LiveCursor(cursor);
-  if (!live) return kBadHandle;
-  if (auto planned = Planned(DbOperation::kBind)) return Refuse(*live, planned->error);
-  uint32_t input = name ? live->prepared->text.FindInput(name) : 0;
-  if (input == 0 || !buffer) return kBadParameter;
-  // A SELECT that is still being read goes on with the value that it has.
-  _FVSqlS::Input& bound = live->inputs[input - 1];
-  bound.buffer = buffer;
-  bound.type = type;
-  bound.length = length;
-  bound.field = nullptr;
-  return kSuccess;
+  return BindInput(cursor, name, type, buffer, length, false);
 }
 
 ResultCode DbDefineF(_FVSqlS* cursor, uint32_t column, void* buffer, uint32_t width, uint32_t* length,

@@ -82,6 +82,7 @@ void Bind(_FVSqlS::Input& input, _FldS* field) {
   input.buffer = form.buffer;
   input.type = form.type;
   input.length = form.size;
+  input.is_exact = false;
   input.field = field;
 }
 

@@ -75,6 +75,7 @@ _FVSqlS* DbQueryRowH(_DbConnectS* connection, const char16_t* text, void* buffer
   _FVSqlS* cursor = nullptr;
   if (DbOpenF(connection, text, 0, 0, kReportAlways, &cursor)) return nullptr;
   BindAll(cursor, list);
+  cursor->cuts_codes = false;
   ResultCode result = DbDefineF(cursor, 1, buffer, width, length, type, nullptr);
   if (!result) result = DbFetchF(cursor);
   cursor->query_code = result;

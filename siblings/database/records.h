@@ -43,13 +43,15 @@ struct PreparedSql {
 // Rows that were read ahead, one value behind the other: its kind, then a number, or a length and bytes.
 class RowBuffer {
  public:
-  void Add(const std::vector<DbValue>& row);
+  // False without memory: nothing of the row is kept then.
+  bool Add(const std::vector<DbValue>& row);
   // The next row, whose texts lie in this buffer; false behind the last one.
   bool Next(std::vector<DbValue>& row);
   bool AtEnd() const { return place_ == bytes_.size(); }
   void Clear();
 
  private:
+  void AddValue(const DbValue& value);
   void AddNumber(int64_t number);
   int64_t TakeNumber();
 
@@ -76,6 +78,7 @@ struct _FVSqlS {
   struct Input {
     const void* buffer = nullptr;  // null: not bound
     uint32_t type = 0, length = 0;
+    bool is_exact = false;   // see BindExactly
     _FldS* field = nullptr;  // whose db form the buffer is
     std::string storage;     // the value while the statement runs
   };
@@ -104,6 +107,7 @@ struct _FVSqlS {
   uint64_t serial = 0;  // never given twice in a data instance
   bool only_describes = false;
   bool is_exact = false;      // see FetchExactly
+  bool cuts_codes = false;    // on the repository, until FetchWholeNumbers
   bool is_of_group = false;   // opened by DbOpenGrpF, with a group or without
   bool fills_fields = false;  // an output is a field, or was one
   std::array<char16_t, 31> group_name = {};
@@ -190,8 +194,8 @@ std::optional<DbError> BeginWrite(DbInstance& instance, _DbConnectS& connection,
 void EndWrite(DbInstance& instance, _DbConnectS& connection, bool began, bool changed);
 
 // Reads the rest of every running SELECT on the connection's database into memory. False when that cost the
-// connection its work; its last failure tells why.
-bool ReadAhead(DbInstance& instance, const _DbConnectS& connection);
+// connection its work, or a SELECT its rest for want of memory; the connection's last failure tells why.
+bool ReadAhead(DbInstance& instance, _DbConnectS& connection);
 // Gives the statement back to the connection and leaves an empty shell.
 void Abandon(DbInstance& instance, _FVSqlS& cursor);
 

@@ -6,6 +6,7 @@
 #include <sqlite3.h>
 
 #include <algorithm>
+#include <new>
 #include <vector>
 
 #include "platform/code_page.h"
@@ -110,7 +111,9 @@ class SqliteDriver final : public Driver {
   static int Authorize(void* driver, int action, const char*, const char*, const char*, const char*);
   static void RowChanged(void* driver, int operation, const char*, const char* table, sqlite3_int64 id);
 
+  bool MakeRoomForLastRow(const char* table);
   ResultCode SetUp(const DriverParameters& parameters);
+  ResultCode ChooseJournal(bool plain);
   ResultCode Run(const char* text);
   ResultCode Fail(ResultCode result, std::u16string_view text);
 
@@ -236,27 +239,42 @@ ResultCode SqliteDriver::SetUp(const DriverParameters& parameters) {
   if (ResultCode refused = Run("PRAGMA case_sensitive_like=ON; SELECT 1 FROM sqlite_schema LIMIT 1")) {
     return refused;
   }
-  // A file that cannot change its journal now, read-only or in use, is as good with the one that it has.
-  bool plain_journal = platform::EqualNoCase(parameters(u"JOURNAL"), u"DELETE");
-  sqlite3_exec(database, plain_journal ? "PRAGMA journal_mode=DELETE" : "PRAGMA journal_mode=WAL", nullptr,
-               nullptr, nullptr);
+  if (ResultCode refused = ChooseJournal(platform::EqualNoCase(parameters(u"JOURNAL"), u"DELETE")))
+    return refused;
 
   sqlite3_set_authorizer(database, Authorize, this);
   sqlite3_update_hook(database, RowChanged, this);
   return kSuccess;
 }
 
+ResultCode SqliteDriver::ChooseJournal(bool plain) {
+  // A file that cannot change its journal now, read-only or in use, is as good with the one that it has.
+  sqlite3_exec(database_.get(), plain ? "PRAGMA journal_mode=DELETE" : "PRAGMA journal_mode=WAL", nullptr,
+               nullptr, nullptr);
+  const auto note_mode = [](void* has_log, int, char** values, char**) {
+    *static_cast<bool*>(has_log) = values[0] && std::string_view(values[0]) == "wal";
+    return SQLITE_OK;
+  };
+  bool has_log = false;
+  sqlite3_exec(database_.get(), "PRAGMA journal_mode", note_mode, &has_log, nullptr);
+  // No power cut may take an answered commit back. Deleting a plain journal is the commit, so its folder is
+  // written through as well.
+  return Run(has_log ? "PRAGMA synchronous=FULL" : "PRAGMA synchronous=EXTRA");
+}
+
 // Asked while a statement is prepared, for everything that it does.
-int SqliteDriver::Authorize(void* driver, int action, const char*, const char*, const char*, const char*) {
+int SqliteDriver::Authorize(void* driver, int action, const char* table, const char*, const char*,
+                            const char*) {
   switch (action) {
     case SQLITE_READ:
     case SQLITE_SELECT:
     case SQLITE_FUNCTION:
     case SQLITE_RECURSIVE:
-    case SQLITE_INSERT:
     case SQLITE_UPDATE:
     case SQLITE_DELETE:
       return SQLITE_OK;
+    case SQLITE_INSERT:
+      return static_cast<SqliteDriver*>(driver)->MakeRoomForLastRow(table) ? SQLITE_OK : SQLITE_DENY;
     case SQLITE_ATTACH:
       return SQLITE_DENY;
     default:
@@ -359,14 +377,23 @@ void SqliteStatement::ReadRow(DbValue* values) {
 
 // ---- Row identifiers and counters
 
+// When a statement is prepared, which can still be refused: RowChanged has no way to fail.
+bool SqliteDriver::MakeRoomForLastRow(const char* table) {
+  try {
+    if (std::ranges::find(last_rows_, table, &LastRow::table) == last_rows_.end())
+      last_rows_.push_back({table, 0});
+    return true;
+  } catch (const std::bad_alloc&) {
+    return false;
+  }
+}
+
 void SqliteDriver::RowChanged(void* driver, int operation, const char*, const char* table, sqlite3_int64 id) {
   if (operation != SQLITE_INSERT) return;
   std::vector<LastRow>& rows = static_cast<SqliteDriver*>(driver)->last_rows_;
-  if (rows.empty() || rows.front().table != table) {
-    auto known = std::ranges::find(rows, table, &LastRow::table);
-    if (known == rows.end()) known = rows.insert(rows.end(), {table, 0});
-    std::iter_swap(rows.begin(), known);
-  }
+  auto known = std::ranges::find(rows, table, &LastRow::table);
+  if (known == rows.end()) return;
+  if (known != rows.begin()) std::iter_swap(rows.begin(), known);
   rows.front().id = id;
 }
 

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <array>
+#include <new>
 #include <string>
 #include <string_view>
 
@@ -97,8 +98,8 @@ void DateFunction(sqlite3_context* context, int, sqlite3_value** values) {
 
 // A decimal text without what doesn't count: blanks around it, zeros in front, the sign of 0. The engine
 // stores a small real number as "5.0e-05"; its digits are written out into `storage`.
-Decimal DecimalOf(std::string_view text, std::string& storage) {
-  if (text.find('e') != text.npos) text = storage = NumberText(DbValue::Text(text));
+Decimal DecimalOf(std::string_view text, RealText& storage) {
+  if (text.find('e') != text.npos) text = WithoutExponent(text, storage);
   text = WithoutBlanksBehind(text);
   Decimal decimal(text.substr(std::min(text.find_first_not_of(' '), text.size())));
   decimal.whole.remove_prefix(std::min(decimal.whole.find_first_not_of('0'), decimal.whole.size()));
@@ -116,12 +117,22 @@ int CompareSize(const Decimal& a, const Decimal& b) {
 int CompareDecimals(void*, int size_a, const void* a, int size_b, const void* b) {
   std::string_view text_a(static_cast<const char*>(a), static_cast<size_t>(size_a));
   std::string_view text_b(static_cast<const char*>(b), static_cast<size_t>(size_b));
-  std::string storage_a, storage_b;
+  RealText storage_a, storage_b;  // a collation has no way to tell the engine of a failure
   Decimal left = DecimalOf(text_a, storage_a), right = DecimalOf(text_b, storage_b);
   if (left.valid != right.valid) return left.valid ? -1 : 1;
   if (!left.valid) return text_a.compare(text_b);
   if (left.negative != right.negative) return left.negative ? -1 : 1;
   return left.negative ? CompareSize(right, left) : CompareSize(left, right);
+}
+
+// No exception may pass through the engine.
+template <Function function>
+void Guarded(sqlite3_context* context, int count, sqlite3_value** values) {
+  try {
+    function(context, count, values);
+  } catch (const std::bad_alloc&) {
+    sqlite3_result_error_nomem(context);
+  }
 }
 
 struct NamedFunction {
@@ -130,14 +141,14 @@ struct NamedFunction {
   Function function;
 };
 constexpr NamedFunction kFunctions[] = {
-    {"ZQ_LOCATE", 2, Locate},
-    {"NVL", 2, FirstNotNull},
-    {"TO_DATE", 2, ToDate},
-    {"DATE", 1, DateFunction<kFldDate>},
-    {"TIME", 1, DateFunction<kFldTime>},
-    {"TIMESTAMP", 1, DateFunction<kFldDateTime>},
-    {"UPPER", 1, ConvertCase<platform::towupper>},
-    {"LOWER", 1, ConvertCase<platform::towlower>},
+    {"ZQ_LOCATE", 2, Guarded<Locate>},
+    {"NVL", 2, Guarded<FirstNotNull>},
+    {"TO_DATE", 2, Guarded<ToDate>},
+    {"DATE", 1, Guarded<DateFunction<kFldDate>>},
+    {"TIME", 1, Guarded<DateFunction<kFldTime>>},
+    {"TIMESTAMP", 1, Guarded<DateFunction<kFldDateTime>>},
+    {"UPPER", 1, Guarded<ConvertCase<platform::towupper>>},
+    {"LOWER", 1, Guarded<ConvertCase<platform::towlower>>},
 };
 
 }  // namespace

@@ -143,7 +143,7 @@ std::string ShiftedText(int64_t integer, size_t places) {
 }
 
 // Plain decimal text of a finite number, rounded to so many digits that count.
-std::string RoundedText(double value, int count) {
+std::string_view WriteRounded(double value, int count, RealText& room) {
   char scientific[32];  // "d.dddde-xx"
   char* end = std::to_chars(scientific, std::end(scientific), std::fabs(value), std::chars_format::scientific,
                             count - 1)
@@ -151,12 +151,22 @@ std::string RoundedText(double value, int count) {
   const char* letter = std::find(scientific, end, 'e');
   int exponent = 0;
   std::from_chars(letter + (letter[1] == '+' ? 2 : 1), end, exponent);
+  scientific[1] = scientific[0];  // in the place of the point
+  const char* digits = scientific + 1;
+  while (count > 1 && digits[count - 1] == '0') --count;
 
-  std::string digits(static_cast<size_t>(std::max(-exponent, 0)), '0');
-  digits.append(1, scientific[0]).append(scientific + 2, static_cast<size_t>(letter - scientific - 2));
-  size_t whole = static_cast<size_t>(std::max(exponent, 0)) + 1;
-  if (digits.size() < whole) digits.append(whole - digits.size(), '0');
-  return Decimal((value < 0 ? "-" : "") + digits.insert(whole, 1, '.')).Text();
+  char* next = room;
+  if (value < 0) *next++ = '-';
+  for (int power = std::max(exponent, 0); power >= std::min(exponent - count + 1, 0); --power) {
+    if (power == -1) *next++ = '.';
+    *next++ = power <= exponent && exponent - power < count ? digits[exponent - power] : '0';
+  }
+  return {room, next};
+}
+
+std::string RoundedText(double value, int count) {
+  RealText room;
+  return std::string(WriteRounded(value, count, room));
 }
 
 // Plain decimal text with at most 15 digits that count. Empty for what is no number.
@@ -211,6 +221,15 @@ void PutUtf8(std::u16string_view text, std::string& utf8) {
   utf8 += platform::Utf8(text.substr(done));
 }
 
+bool IsUtf8(std::string_view bytes) {
+  while (!bytes.empty()) {
+    const size_t size = static_cast<uint8_t>(bytes[0]) < 0x80 ? 1 : platform::Utf8CharacterSize(bytes);
+    if (size == 0) return false;
+    bytes.remove_prefix(size);
+  }
+  return true;
+}
+
 // Wide outputs are nearly all blanks, and the C library copies faster than a loop fills.
 void Pad(char16_t* rest, size_t count) {
   size_t filled = std::min<size_t>(count, 256);
@@ -237,14 +256,14 @@ uint32_t WriteText(std::string_view utf8, char16_t* buffer, uint32_t width) {
 constexpr uint32_t kCodeWidth = 3;
 
 ResultCode WriteNumber(const std::string& text, char16_t* buffer, uint32_t width, uint32_t& length,
-                       bool is_field) {
+                       bool stays_whole) {
   if (!text.empty() && text.size() <= width) {
     length = WriteText(text, buffer, width);
     return kSuccess;
   }
   std::string rounded = text;
   bool fits = !text.empty() && RoundToFit(rounded, width);
-  if (!fits && (is_field || width > kCodeWidth)) {
+  if (!fits && (stays_whole || width > kCodeWidth)) {
     std::fill_n(buffer, width, u' ');
     length = 0;
     return kSqlFetchError;
@@ -351,10 +370,17 @@ std::string NumberText(const DbValue& value) {
   if (text.starts_with('+')) text.remove_prefix(1);
   Decimal decimal(text);
   if (decimal.valid) return decimal.Text();
-  double real = 0;  // with an exponent
+  RealText room;
+  return std::string(WithoutExponent(value.bytes, room));
+}
+
+std::string_view WithoutExponent(std::string_view text, RealText& room) {
+  text = WithoutBlanksBehind(text);
+  if (text.starts_with('+')) text.remove_prefix(1);
+  double real = 0;
   auto [stop, error] = std::from_chars(text.data(), text.data() + text.size(), real);
-  bool is_number = error == std::errc() && stop == text.data() + text.size();
-  return is_number ? TextOfReal(real) : std::string();
+  bool is_number = error == std::errc() && stop == text.data() + text.size() && std::isfinite(real);
+  return is_number ? WriteRounded(real, kExactDigits, room) : std::string_view();
 }
 
 uint32_t ReadDateNumbers(std::string_view text, _DatePacketS& packet) {
@@ -421,8 +447,13 @@ ResultCode ReadInput(uint32_t type, const void* buffer, uint32_t length, std::st
   return kSuccess;
 }
 
+DbValue ReadExactText(std::u16string_view text, std::string& storage) {
+  PutUtf8(text, storage);
+  return text.empty() ? DbValue::Null() : DbValue::Text(storage);
+}
+
 ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32_t width, uint32_t& length,
-                       bool is_field) {
+                       bool stays_whole) {
   if (ClassOf(type) == TypeClass::kDate) {
     length = WriteDate(value, type, buffer);
     return kSuccess;
@@ -436,10 +467,10 @@ ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32
     return kSuccess;
   }
   auto text = static_cast<char16_t*>(buffer);
-  if (is_number) return WriteNumber(NumberText(value), text, width, length, is_field);
+  if (is_number) return WriteNumber(NumberText(value), text, width, length, stays_whole);
   if (ClassOf(type) == TypeClass::kNumber && !value.bytes.empty()) {
     std::string number = NumberText(value);
-    if (!number.empty()) return WriteNumber(number, text, width, length, is_field);
+    if (!number.empty()) return WriteNumber(number, text, width, length, stays_whole);
   }
   length = WriteText(value.bytes, text, width);
   return kSuccess;
@@ -447,8 +478,14 @@ ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32
 
 ResultCode WriteExactOutput(const DbValue& value, uint32_t type, void* buffer, uint32_t width,
                             uint32_t& length) {
-  if (ClassOf(type) == TypeClass::kDate) return WriteOutput(value, type, buffer, width, length);
   const bool is_number = value.kind == Kind::kInteger || value.kind == Kind::kReal;
+  if (ClassOf(type) == TypeClass::kDate) {
+    length = WriteDate(value, type, buffer);
+    _DatePacketS packet;
+    std::memcpy(&packet, buffer, sizeof packet);
+    if (is_number || (length > 0 && !(IsDay(packet) && IsTime(packet)))) length = width + 1;
+    return kSuccess;
+  }
   const bool wants_number = ClassOf(type) == TypeClass::kNumber;
   std::string number =
       is_number || (wants_number && !value.bytes.empty()) ? NumberText(value) : std::string();
@@ -464,6 +501,7 @@ ResultCode WriteExactOutput(const DbValue& value, uint32_t type, void* buffer, u
   const std::string_view bytes = number.empty() ? value.bytes : number;
   WriteOutput(DbValue::Text(bytes), wants_number ? kFldAlphanumeric : type, buffer, width, length);
   if (bytes.size() > width && (type == kFldRaw || Utf16Length(bytes) > width)) length = width + 1;
+  if (type != kFldRaw && !IsUtf8(bytes)) length = width + 1;
   return kSuccess;
 }
 

@@ -20,15 +20,18 @@ namespace siblings {
 // kInvalidValue for a packet that is no date or time.
 ResultCode ReadInput(uint32_t type, const void* buffer, uint32_t length, std::string& storage,
                      DbValue& value);
+// A text with all its characters. The empty one is null.
+DbValue ReadExactText(std::u16string_view text, std::string& storage);
 
 // Fills an output of `width` units (raw data: bytes; dates: always 12 bytes) and answers in `length` what the
 // value takes of it. kSqlFetchError for a number whose integer part doesn't fit; the buffer is blank then. In
-// up to three units such a number is cut instead, unless they are a field's.
+// up to three units such a number is cut instead, unless it is to stay whole.
 ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32_t width, uint32_t& length,
-                       bool is_field = false);
+                       bool stays_whole = false);
 // The same for a copy of the value, which nothing may round or cut unseen: kSqlFetchError for any number that
 // doesn't fit, the length `width` + 1 for such a text or data. A real number that 15 digits don't tell from
 // its neighbours gets 17 in a number's output, if that has room for them.
+// The length is `width` + 1, too, for a text that is no UTF-8 and for what is no date in a date's output.
 ResultCode WriteExactOutput(const DbValue& value, uint32_t type, void* buffer, uint32_t width,
                             uint32_t& length);
 
@@ -54,6 +57,9 @@ struct Decimal {
 
 // The plain decimal text of a stored value; empty when it is no number.
 std::string NumberText(const DbValue& value);
+// A number with an exponent, as "5.0e-05", written out into `room`; empty when it is none. Needs no memory.
+using RealText = char[352];
+std::string_view WithoutExponent(std::string_view text, RealText& room);
 
 // ---- Stored texts: UTF-8
 

@@ -19,7 +19,6 @@
 namespace {
 
 constexpr int kRows = 2000;
-constexpr uint32_t kAllEvents = ~0u;
 
 struct Column {
   NewField field;
@@ -82,7 +81,7 @@ struct Orders {
 [[gnu::noinline]] int ReadRows(_FVSqlS* cursor) {
   int rows = 0;
   DbExecF(cursor);
-  while (DbFetchGrpF(cursor, kAllEvents) == kSuccess) ++rows;
+  while (DbFetchF(cursor) == kSuccess) ++rows;
   return rows;
 }
 

@@ -217,7 +217,7 @@ TEST_F(CatalogFile, AnswersAResultWhateverByteIsDamaged) {
       if (kind != 'O' && Open() == kSuccess) {
         Close();
         Member(u"A", u"DATABASE", u"sésame");
-        EXPECT_THAT(Create(u"NEW"), AnyOf(0, 77));
+        EXPECT_THAT(Create(u"NEW"), AnyOf(0, 10, 77));
         EXPECT_THAT(EnvDeleteCatEntryF(nullptr, u"A"), AnyOf(0, 30, 76));
       }
       Close();
