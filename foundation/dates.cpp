@@ -149,10 +149,11 @@ DateText WriteDate(const Date& date, uint32_t format, const char16_t* separator 
   if (layout.names_month) {
     std::u16string_view name = date.month >= 1 && date.month <= 12 ? kShortMonths[date.month - 1] : kNoMonth;
     name.copy(text.characters + layout.month, name.size());
+    WriteDigits<10>(date.year, 2, text.characters + layout.year);
   } else {
     WriteDigits<10>(date.month, 2, text.characters + layout.month);
+    WriteDigits<10>(date.year, 4, text.characters + layout.year);
   }
-  WriteDigits<10>(date.year, layout.names_month ? 2 : 4, text.characters + layout.year);
   char16_t between = separator && *separator ? *separator : LocaleDateSeparator();
   for (uint8_t position : layout.separators) text.characters[position] = between;
   return text;
@@ -434,10 +435,14 @@ void DatCnvDatePacketToDateStrExV(const _DatePacketS* packet, uint32_t format, u
   uint32_t length = 0;
   if (field_type != kFldTime)
     length = CopyCut(buffer, size, WriteDate({packet->year, packet->month, packet->day}, format, separator));
-  if (field_type != kFldDate)
-    platform::FormatText(buffer + length, size - length,
-                         field_type == kFldTime ? u"%02d:%02d:%02d" : u" %02d:%02d:%02d", packet->hour,
-                         packet->minute, packet->second);
+  if (field_type == kFldDate) return;
+  char16_t time[3 * 6];
+  char16_t* end = time;
+  for (uint16_t part : {packet->hour, packet->minute, packet->second}) {
+    *end = end == time ? kBlank : u':';
+    end = WriteDigits<10>(part, 2 + (part > 99) + (part > 999) + (part > 9999), end + 1);
+  }
+  CopyCut(buffer + length, size - length, {time + (field_type == kFldTime), end});
 }
 
 int32_t DatCmpDatePacketF(const _DatePacketS* a, const _DatePacketS* b) {

@@ -232,6 +232,10 @@ void LetGoOfOutsiders(_FldS& field) {
 
 // ---- The block of the data instance
 
+std::atomic<uint64_t> field_departures{0};
+
+_FldS* FieldRef::LookUp() const { return IsField(field_) && field_->unique_id == unique_id_ ? field_ : nullptr; }
+
 _FldTaskS* FieldTask() { return tasks.Current(); }
 
 ResultCode FldInitTaskF(uint32_t instance) {
@@ -244,6 +248,7 @@ ResultCode FldInitTaskF(uint32_t instance) {
 
 void FldCleanUpTaskV() {
   for (_FldS* field = FldGetFirstH(); field; field = FldGetNextH(field)) LetGoOfOutsiders(*field);
+  ++field_departures;
 }
 
 void FldInitModFldListV(_ListHeaderS* list) { InitList(list, offsetof(_FldS, in_module)); }
@@ -458,6 +463,7 @@ ResultCode FldDelFldF(_FldS* field) {
   Expect(ListRemoveItemF(&tasks.Current()->fields, field), kNotUnlinked);
   Expect(ListRemoveItemF(module_fields, field), kNotUnlinked);
   field->tag = kDeadTag;
+  ++field_departures;
   ForgetBindingsOf(*field);
   for (const Slot& slot : {field->DbValue(), field->Value()})
     DbForgetBufV(slot.data, slot.ByteSize() + slot.UnitSize());

@@ -9,6 +9,7 @@
 #pragma once
 
 #include <cstddef>
+#include <atomic>
 
 #include "fields/definitions/slot.h"
 #include "foundation/memory/live_records.h"
@@ -130,19 +131,25 @@ struct _FldS : FieldHead {
 
 inline bool IsField(const void* handle) { return HasTag<_FldS, uint16_t>(handle, &_FldS::tag, _FldS::kTag); }
 
+// Moves whenever fields go, in any data instance. While it stands, a field that was alive still is.
+extern __attribute__((visibility("hidden"))) std::atomic<uint64_t> field_departures;
+
 // A pointer that is kept: it knows when its field is gone, also when another one has taken the address.
 class FieldRef {
  public:
   FieldRef() = default;
   explicit FieldRef(_FldS* living_or_null)
       : field_(living_or_null), unique_id_(living_or_null ? living_or_null->unique_id : 0) {}
-  _FldS* Get() const { return IsField(field_) && field_->unique_id == unique_id_ ? field_ : nullptr; }
+  _FldS* Get() const { return departures_ == field_departures.load(std::memory_order_relaxed) ? field_ : LookUp(); }
   explicit operator bool() const { return Get(); }
   bool Is(const _FldS& living) const { return field_ == &living && unique_id_ == living.unique_id; }
 
  private:
+  _FldS* LookUp() const;
+
   _FldS* field_ = nullptr;
   uint32_t unique_id_ = 0;
+  uint64_t departures_ = field_departures.load(std::memory_order_relaxed);
 };
 
 // A name as look-ups take it.

@@ -7,22 +7,18 @@
 #include "foundation/errors/internal_error.h"
 #include "foundation/text/fixed_text.h"
 #include "zqkrnl/env.h"
+#include "environment/settings.h"
 
 struct NumberLocale {
-  // Of the current data instance. An entry that can't be read is reported at the place and keeps its default.
-  static NumberLocale Current(uint32_t place) {
-    NumberLocale locale;
-    const char16_t* symbol = nullptr;
-    Expect(EnvGetEntryValF(nullptr, kEnvCurrency, &symbol), place);
-    Expect(EnvGetEntryValF(nullptr, kEnvDecimalSeparator, &locale.decimal_separator), place);
-    Expect(EnvGetEntryValF(nullptr, kEnvThousandsSeparator, &locale.thousands_separator), place);
-    locale.currency = TextOrEmpty(symbol);
-    return locale;
+  // Of the current data instance.
+  static NumberLocale Current() {
+    const _EnvBlockS& settings = CurrentSettings();
+    return {+settings.currency, settings.decimal_separator, settings.thousands_separator};
   }
 
   // An empty symbol stands nowhere.
   bool StartsWithCurrency(std::u16string_view text) const {
-    return !currency.empty() && text.starts_with(currency);
+    return !currency.empty() &&  text.starts_with(currency);
   }
 
   std::u16string_view currency;  // borrowed from the environment block

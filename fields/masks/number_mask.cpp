@@ -5,20 +5,18 @@
 
 #include <algorithm>
 #include <optional>
+#include <cstring>
 
-#include "fields/decimals/packed_digits.h"
 #include "fields/masks/number_locale.h"
-#include "zqkrnl/strnum.h"
 #include "zqkrnl/strpad.h"
+#include "platform/blanks.h"
 
 namespace {
 
 using Text = std::u16string_view;
 
 constexpr uint32_t kLongestPattern = 79;  // a literal counts as two
-constexpr uint32_t kMostDigits = 32;
-
-NumberLocale LocaleAt(uint16_t place) { return NumberLocale::Current(Place(Module::MASKNUM, place)); }
+constexpr uint32_t kMostDigits = 32, kLongestNumber = 4096;
 
 bool Holds(Text text, char16_t c) { return text.find(c) != text.npos; }
 bool IsBlank(Text text) { return TrimLeft(text).empty(); }
@@ -41,7 +39,7 @@ struct NumberMask {
     return position_count + point.has_value() + separators + signs + static_cast<uint32_t>(symbol.size());
   }
 
-  char16_t positions[kLongestPattern];  // kDigit or a literal
+  char16_t positions[kLongestPattern] = {};  // kDigit or a literal
   uint32_t position_count = 0;
   std::optional<uint32_t> point;  // the positions before it
   uint32_t integer_digits = 0;
@@ -51,20 +49,26 @@ struct NumberMask {
   Side sign_side = Side::kNowhere;  // on both sides: parentheses
   bool shows_plus = false;
   Side symbol_side = Side::kNowhere;
+  bool shows_currency = false;
   Text symbol;  // currency or percent
 };
 
 ResultCode MaskParseNumMaskF(Text text, const NumberLocale& locale, NumberMask& mask) {
-  uint32_t pattern_length = 0;
+  uint32_t pattern_length = 0, digits = 0;
   for (size_t i = 0; i < text.size(); ++i) {
-    char16_t c = text[i];
-    Side side = mask.integer_digits + mask.decimals > 0 ? Side::kTrailing : Side::kLeading;
+    const char16_t c = text[i];
+    if (c == u'#') {
+      if (++pattern_length > kLongestPattern) return kBadParameter;
+      mask.positions[mask.position_count++] = NumberMask::kDigit;
+      ++digits;
+      continue;
+    }
+    if (c == u',') {
+      mask.has_thousands = true;
+      continue;
+    }
+    Side side = digits > 0 ? Side::kTrailing : Side::kLeading;
     switch (c) {
-      case u'#':
-        if (++pattern_length > kLongestPattern) return kBadParameter;
-        mask.positions[mask.position_count++] = NumberMask::kDigit;
-        ++(mask.point ? mask.decimals : mask.integer_digits);
-        break;
       case u'_':
         if ((pattern_length += 2) > kLongestPattern || ++i == text.size()) return kBadParameter;
         mask.positions[mask.position_count++] = text[i];
@@ -72,11 +76,13 @@ ResultCode MaskParseNumMaskF(Text text, const NumberLocale& locale, NumberMask& 
       case u'.':
         if (++pattern_length > kLongestPattern || mask.point) return kBadParameter;
         mask.point = mask.position_count;
+        mask.integer_digits = digits;
         break;
       case u'$':
       case u'%':
         if (mask.symbol_side != Side::kNowhere) return kBadParameter;
-        mask.symbol = c == u'$' ? locale.currency : u"%";
+        mask.shows_currency = c == u'$';
+        mask.symbol = mask.shows_currency ? locale.currency : u"%";
         mask.symbol_side = text.substr(i + 1).starts_with(c) ? Side::kLeftEdge : side;
         if (mask.symbol_side == Side::kLeftEdge) ++i;
         break;
@@ -90,9 +96,6 @@ ResultCode MaskParseNumMaskF(Text text, const NumberLocale& locale, NumberMask& 
         mask.sign_side = side;
         mask.shows_plus = c == u'+';
         break;
-      case u',':
-        mask.has_thousands = true;
-        break;
       case u'*':
         mask.has_asterisks = true;
         break;
@@ -102,36 +105,91 @@ ResultCode MaskParseNumMaskF(Text text, const NumberLocale& locale, NumberMask& 
         return kBadParameter;
     }
   }
+  if (!mask.point) mask.integer_digits = digits;
+  mask.decimals = digits - mask.integer_digits;
   if (mask.sign_side == Side::kNowhere) mask.sign_side = Side::kLeading;
   return pattern_length > 0 ? kSuccess : kBadParameter;
 }
 
 // ---- Showing
 
+// A few masks serve all the rows of a list, so each thread keeps those that it has parsed last. Null for a bad
+// one. The answer holds until the next call.
+const NumberMask* ParsedMask(Text text, const NumberLocale& locale) {
+  struct Known {
+    char16_t text[kLongestPattern] = {};
+ size_t length = 0;  // 0: none is kept
+    NumberMask mask;
+  };
+  static thread_local Known known_by_length[8];
+  Known& known = known_by_length[text.size() % std::size(known_by_length)];
+  if (known.length != text.size() || std::memcmp(known.text, text.data(), text.size() * sizeof(char16_t)) != 0) {
+    known = {};
+    if (MaskParseNumMaskF(text, locale, known.mask) != kSuccess) return nullptr;
+    if (text.size() <= kLongestPattern) known.length = text.copy(known.text, text.size());
+  }
+  if (known.mask.shows_currency) known.mask.symbol = locale.currency;
+  return &known.mask;
+}
+
 // A number rounded to the decimals of a mask.
 class RoundedNumber {
  public:
+  // The text is not blank. Halves go away from zero; what follows a blank in the integer part is not read.
   ResultCode Read(Text number, uint32_t decimals) {
-    value_ = {bytes_, kMostDigits, decimals};
-    bool truncated = false;
-    ResultCode result = ReadDecimal(number, value_, truncated);
-    if (result != kSuccess) return result == kOverflow ? kValueTruncated : kInvalidCharacter;
-    int64_t point = value_.integer_digits();
-    integer_digits_ = static_cast<uint32_t>(point - FirstNonZero(value_, 0, point - 1));
+    number = TrimRight(number);
+    if (decimals > kMostDigits || number.size() > kLongestNumber) return kInvalidCharacter;
+    number = TrimLeft(number);
+    const bool has_minus = number[0] == u'-';
+    if (has_minus || number[0] == u'+') number.remove_prefix(1);
+    size_t end = 0;
+    while (end < number.size() && number[end] != u'.' && number[end] != kBlank) ++end;
+    if (end + decimals > kMostDigits) return kValueTruncated;
+    const bool has_fraction = end < number.size() && number[end] == u'.' && end + decimals > 0;
+    const Text fraction = has_fraction ? number.substr(end + 1) : Text();
+    const Text kept = fraction.substr(0, decimals), dropped = fraction.substr(kept.size());
+
+    std::ranges::fill(digits_, u'0');
+    if (!PutDigits(number.substr(0, end), kPoint - end) || !PutDigits(kept, kPoint)) return kInvalidCharacter;
+    size_t first = kPoint - end;
+    if (const size_t next = dropped.find_first_not_of(u'.'); next != dropped.npos) {
+      if (!platform::iswdigit(dropped[next])) return kInvalidCharacter;
+      if (dropped[next] >= u'5') first = std::min(first, RoundUp(kPoint + decimals - 1));
+    }
+    while (first < kPoint + decimals && digits_[first] == u'0') ++first;
+    if (kPoint + decimals - first > kMostDigits) return kValueTruncated;
+    is_negative_ = has_minus && first < kPoint + decimals;
+    integer_digits_ = static_cast<uint32_t>(kPoint - std::min(first, kPoint - (decimals < kMostDigits)));
     return kSuccess;
   }
 
-  bool is_negative() const { return value_.is_negative(); }
+  bool is_negative() const { return is_negative_; }
   uint32_t integer_digits() const { return integer_digits_; }  // the units count even when they are 0
 
   // Both are counted from the point, from 1.
-  char16_t IntegerDigit(uint32_t n) const { return u'0' + value_.digit(value_.integer_digits() - n); }
-  char16_t Decimal(uint32_t n) const { return u'0' + value_.digit(value_.integer_digits() + n - 1); }
+  char16_t IntegerDigit(uint32_t n) const { return digits_[kPoint - n]; }
+  char16_t Decimal(uint32_t n) const { return digits_[kPoint + n - 1]; }
 
  private:
-  uint8_t bytes_[PackedDigits::SizeFor(kMostDigits)];
-  PackedDigits value_{bytes_, kMostDigits, 0};
+  static constexpr size_t kPoint = kMostDigits + 1;  // with room for a carry
+
+  bool PutDigits(Text digits, size_t at) {
+    for (char16_t c : digits) {
+      if (!platform::iswdigit(c)) return false;
+      digits_[at++] = c;
+    }
+    return true;
+  }
+  // Answers the last place that has changed.
+  size_t RoundUp(size_t at) {
+    for (; digits_[at] == u'9'; --at) digits_[at] = u'0';
+    ++digits_[at];
+    return at;
+  }
+
+  char16_t digits_[kPoint + kMostDigits];
   uint32_t integer_digits_ = 0;
+  bool is_negative_ = false;
 };
 
 // Writes leftwards into a blank field, which is at least as wide as the mask's display size.
@@ -171,6 +229,8 @@ class FieldWriter {
   void PutIntegerPart(const RoundedNumber& number) {
     Text positions = mask_.integer_positions();
     bool has_thousands = mask_.has_thousands && locale_.thousands_separator != 0;
+    // The field is blank, so that the places in front of the number count only when literals stand there.
+    if (positions.size() == mask_.integer_digits) positions = positions.substr(0, number.integer_digits());
     uint32_t n = 0;
     for (auto at = positions.rbegin(); at != positions.rend(); ++at) {
       if (*at != NumberMask::kDigit) {
@@ -208,34 +268,44 @@ class NumberCollector {
   NumberCollector(char16_t* number, uint32_t width, bool negative)
       : number_(number), width_(width), has_sign_(negative && width > 0) {}
 
-  void TakeDigit(char16_t digit) { has_digit_ |= Append(digit); }
+  void TakeDigit(char16_t digit) { Append(digit); }
   void TakePoint() {
     if (has_point_) return Refuse();
     has_point_ = true;
-    Append(u'.');
+    has_fraction_ = Append(u'.');
   }
   void Refuse() { result_ = kInvalidCharacter; }
   void RequireDigit() {
-    if (!has_digit_) Refuse();
+    if (!HasDigit()) Refuse();
   }
 
   ResultCode Finish() {
-    number_[length_] = 0;
     if (has_sign_) {
-      std::copy_backward(number_, number_ + length_ + 1, number_ + length_ + 2);
+      std::copy_backward(number_, number_ + length_, number_ + length_ + 1);
       number_[0] = u'-';
     }
+    number_[length_ + has_sign_] = 0;
     return result_;
   }
+  // Without the zeros that end the fraction.
   ResultCode FinishPadded() {
+    const bool had_digit = HasDigit();
+    if (has_fraction_) {
+      while (number_[length_ - 1] == u'0') --length_;
+      if (number_[length_ - 1] == u'.') --length_;
+    }
+    if (length_ == 0 && had_digit) {  // all that was read is ".0"
+      has_sign_ = false;
+      Append(u'0');
+    }
     Finish();
-    StrShaveTrailingZeroV(number_);
-    if (has_digit_ && number_[has_sign_] == 0) CopyCut(number_, 2, u"0");  // all that was read is ".0"
-    StrPadRightV(number_, width_);
+    platform::PutBlanks(number_ + length_ + has_sign_, width_ - length_ - has_sign_);
+    number_[width_] = 0;
     return result_;
   }
 
  private:
+  bool HasDigit() const { return length_ > uint32_t{has_fraction_}; }
   bool Append(char16_t c) {
     if (length_ + has_sign_ == width_) return false;
     number_[length_++] = c;
@@ -246,8 +316,7 @@ class NumberCollector {
   uint32_t width_;
   uint32_t length_ = 0;  // without the sign
   bool has_sign_;
-  bool has_point_ = false;
-  bool has_digit_ = false;
+  bool has_point_ = false, has_fraction_ = false;  // read, and taken
   ResultCode result_ = kSuccess;
 };
 
@@ -258,22 +327,23 @@ bool LooksNegative(Text shown) {
 // The symbol may hold a separator, as "Rs." does.
 template <class Visit>
 void ForEachOutsideCurrency(Text shown, const NumberLocale& locale, Visit visit) {
-  while (!shown.empty()) {
-    if (locale.StartsWithCurrency(shown)) {
-      shown.remove_prefix(locale.currency.size());
+  const char16_t first_of_symbol = locale.currency.empty() ? 0 : locale.currency[0];
+  for (const char16_t *at = shown.data(), *const end = at + shown.size(); at < end; ++at) {
+    if (*at == first_of_symbol && locale.StartsWithCurrency({at, end})) [[unlikely]] {
+      at += locale.currency.size() - 1;
     } else {
-      visit(shown[0]);
-      shown.remove_prefix(1);
+      visit(*at);
     }
   }
 }
 
 ResultCode ReadLeniently(Text shown, const NumberLocale& locale, char16_t separator, char16_t* output,
                          uint32_t width) {
+  if (!locale.currency.starts_with(kBlank)) shown = TrimLeft(shown);
   NumberCollector number(output, width, LooksNegative(shown));
   ForEachOutsideCurrency(shown, locale, [&](char16_t c) {
-    if (c == separator) return number.TakePoint();
-    if (platform::iswdigit(c)) number.TakeDigit(c);
+    if (platform::iswdigit(c)) return number.TakeDigit(c);
+    if (c == separator) number.TakePoint();
   });
   return number.FinishPadded();
 }
@@ -312,7 +382,7 @@ ResultCode MaskGetAllSizeInfoF(const char16_t* mask, uint32_t* display_size, uin
   if (!display_size || !decimals) return kBadParameter;
   *display_size = *decimals = 0;
   NumberMask parsed;
-  if (ResultCode result = MaskParseNumMaskF(TextOrEmpty(mask), LocaleAt(0), parsed)) return result;
+  if (ResultCode result = MaskParseNumMaskF(TextOrEmpty(mask), NumberLocale::Current(), parsed)) return result;
   *display_size = parsed.DisplaySize();
   *decimals = parsed.decimals;
   return kSuccess;
@@ -331,22 +401,25 @@ uint32_t MaskComputeNumMaxSizeU(const char16_t* mask) {
 
 ResultCode MaskCnvNumToExtF(const char16_t* number, char16_t* shown, const char16_t* mask, uint32_t width) {
   if (!number || !shown) return kBadParameter;
-  NumberLocale locale = LocaleAt(1);
+  NumberLocale locale = NumberLocale::Current();
   Text mask_text = TextOrEmpty(mask), number_text = TextOrEmpty(number);
   if (IsBlank(mask_text) || IsBlank(number_text)) {
-    StrPadCopyStrF(number, shown, width + 1);
+    Slot{shown, width, Content::kText}.Put(number_text);
+    shown[width] = 0;
     std::replace(shown, shown + width, u'.', locale.decimal_separator);
     return kSuccess;
   }
 
-  NumberMask parsed;
-  if (ResultCode result = MaskParseNumMaskF(mask_text, locale, parsed)) return result;
+  const NumberMask* known = ParsedMask(mask_text, locale);
+  if (!known) return kBadParameter;
+  const NumberMask& parsed = *known;
   if (parsed.DisplaySize() > width) return kValueTooShort;
   RoundedNumber rounded;
   ResultCode result = rounded.Read(number_text, parsed.decimals);
   if (result == kInvalidCharacter) return result;
 
-  StrFillSubStrWithBlankV(shown, width, 0);
+  platform::PutBlanks(shown, width);
+  shown[width] = 0;
   if (result != kSuccess || rounded.integer_digits() > parsed.integer_digits) return kValueTruncated;
   FieldWriter(parsed, locale, shown, width).Write(rounded);
   return kSuccess;
@@ -354,7 +427,7 @@ ResultCode MaskCnvNumToExtF(const char16_t* number, char16_t* shown, const char1
 
 ResultCode MaskCnvNumToIntExF(const char16_t* shown, char16_t* number, uint32_t width, bool point) {
   if (!shown || !number) return kBadParameter;
-  NumberLocale locale = LocaleAt(5);
+  NumberLocale locale = NumberLocale::Current();
   return ReadLeniently(TextOrEmpty(shown), locale, point ? u'.' : locale.decimal_separator, number, width);
 }
 
@@ -365,7 +438,7 @@ ResultCode MaskCnvNumToIntF(const char16_t* shown, char16_t* number, uint32_t wi
 ResultCode MaskExCnvNumToIntF(const char16_t* shown, char16_t* number, uint32_t width, const char16_t* mask,
                               bool point) {
   if (!shown || !number) return kBadParameter;
-  NumberLocale locale = LocaleAt(9);
+  NumberLocale locale = NumberLocale::Current();
   Text mask_text = TextOrEmpty(mask);
   if (IsBlank(mask_text)) return ReadWithoutMask(TextOrEmpty(shown), locale, point, number, width);
   return ReadWithMask(TextOrEmpty(shown), locale, mask_text, number, width);
@@ -373,7 +446,7 @@ ResultCode MaskExCnvNumToIntF(const char16_t* shown, char16_t* number, uint32_t 
 
 ResultCode MaskValidValueF(const char16_t* shown, char16_t* number, uint32_t width) {
   if (!shown || !number) return kBadParameter;
-  NumberLocale locale = LocaleAt(12);
+  NumberLocale locale = NumberLocale::Current();
   Text text = TextOrEmpty(shown);
   bool is_valid = true;
   ForEachOutsideCurrency(text, locale, [&](char16_t c) {

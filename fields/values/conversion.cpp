@@ -41,7 +41,7 @@ bool IsPlainText(uint32_t type) {
 ResultCode NumberToDb(Text text, const char16_t* mask, const Slot& db) {
   WorkText number(text.size());
   if (ReadShownNumber(text.data(), mask, number) != kSuccess) return kInvalidValue;
-  const Text digits = number.Text();
+  const Text digits = TrimRight({number.data(), number.length()});
   if (digits.size() <= db.width) {
     db.Put(digits);
     return kSuccess;
@@ -254,8 +254,8 @@ ResultCode ScreenToDb(const ValueFormat& format, const Slot& screen, const Slot&
     db.Put(screen.data, screen.width);
     return kSuccess;
   }
-  db.Clear();
   if (db.content == Content::kText) db.Characters()[db.width] = 0;
+  db.Clear();
 
   Text text = screen.Text();
   if ((format.display_flags & kDispJustification) > kJustifyLeft) {
@@ -274,8 +274,8 @@ ResultCode DbToScreen(const ValueFormat& format, const Slot& db, const Slot& scr
     screen.Put(db.data, db.width);
     return kSuccess;
   }
-  screen.Clear();
   screen.Characters()[screen.width] = 0;
+  screen.Clear();
 
   const ResultCode result = db.content == Content::kPacket ? MomentToScreen(TypeOf(format.type), db, screen)
                                                            : TextToScreen(format, db, screen);

@@ -21,20 +21,57 @@ constexpr uint32_t kMessageNotConverted = 2, kMessageNoChoice = 24, kMessageInva
 // ---- What a screen form does not show: a number too wide for its mask, decimals behind the mask's, a choice
 // that the list lacks, an impossible date, the end of a very long text. Saving a record must not wipe it out.
 
+// From the left, where a number or a date soon shows that it is there.
+bool IsShownBlank(const _FldS& field) {
+  const char16_t* first = field.value;
+  while (*first == kBlank) ++first;
+  return *first == 0;
+}
+
 size_t CountDecimals(std::u16string_view number) {
   const size_t point = number.find(u'.');
   return point == number.npos ? 0 : number.find_last_not_of(u'0') - point;
 }
 
+// Whether the mask (or null) shows a number with all its decimals, and nothing that could be read as a part of it.
+bool ShowsWhole(const char16_t* mask, const char16_t* number) {
+  const auto skip_digits = [&] {
+    const char16_t* first = number;
+    while (platform::iswdigit(*number)) ++number;
+    return number - first;
+  };
+  number += *number == u'-';
+  if (skip_digits() == 0) return false;
+  number += *number == u'.';
+  ptrdiff_t decimals = skip_digits();
+  while (*number == kBlank) ++number;
+  if (*number || !mask) return !*number;
+
+  while (*mask && *mask != u'.' && *mask != u'_') ++mask;
+  for (; *mask && *mask != u'_'; ++mask) decimals -= *mask == u'#';
+  return !*mask && decimals <= 0;
+}
+
+bool ShowsWholeMoment(const _FldS& field) {
+  constexpr uint32_t kMomentLength = 19;
+  _DatePacketS packet;
+  memcpy(&packet, field.db_value, sizeof packet);
+  return field.value_size >= kMomentLength && !IsShownBlank(field) && packet.hour < 24 && packet.minute < 60 &&
+         packet.second < 60 && EnvGetDefDateFormatU() != kDayNameYear;
+}
+
 bool MayHidePartOfDbValue(const _FldS& field) {
   const FieldType& type = field.Type();
-  if (field.type == kFldRaw) return false;
+  if (!type.kinds) return field.type == kFldFormattedString || (field.type != kFldRaw && field.db_size > field.value_size);
+  if (field.type == kFldDateTime) return !ShowsWholeMoment(field);
   // The packet of a date holds no time, nor that of a time a date.
-  if (field.type == kFldDate || field.type == kFldTime) return field.Value().IsBlank();
-  // What a statement has computed beyond the field's decimals is stored as the mask rounds it.
-  if (type.Is(kKindMasked))
-    return CountDecimals(field.DbValue().Text()) <= field.decimals || field.Value().IsBlank();
-  return type.kinds || field.type == kFldFormattedString || field.db_size > field.value_size;
+  if (field.type == kFldDate || field.type == kFldTime) return IsShownBlank(field);
+  if (type.Is(kKindMasked)) {
+    if (IsShownBlank(field)) return true;
+    // What a statement has computed beyond the field's decimals is stored as the mask rounds it.
+    return !ShowsWhole(field.texts[kDisplayMaskText], field.db_value) && CountDecimals(field.DbValue().Text()) <= field.decimals;
+  }
+  return true;
 }
 
 // The bytes that count: a text's without its trailing blanks.
@@ -68,6 +105,22 @@ void PutSealedDbValue(const _FldS& field, const Slot& db) {
   if (db.content == Content::kText) db.Characters()[db.width] = 0;
 }
 
+// ---- Plain texts
+
+// Whether both forms of the field are the same text.
+bool HasOneForm(const _FldS& field) {
+  const FieldType& type = field.Type();
+  return !type.kinds && type.db_content == Content::kText && field.type != kFldFormattedString &&
+         !(field.display_flags & kDispJustification);
+}
+
+// With its padding, so that nobody has to look for where that begins.
+ResultCode CopyText(const Slot& from, const Slot& to) {
+  to.Put(from.data, platform::wcsnlen(from.Characters(), from.width));
+  to.Characters()[to.width] = 0;
+  return kSuccess;
+}
+
 // ---- To db form
 
 ResultCode ConvertToDb(_FldS& field, Slot db, bool show_failure) {
@@ -76,6 +129,8 @@ ResultCode ConvertToDb(_FldS& field, Slot db, bool show_failure) {
     PutSealedDbValue(field, db);
     return kSuccess;
   }
+  if (HasOneForm(field)) return CopyText(field.Value(), db);
+
   // Raw data may be longer than a value can be. What the value does not hold stays.
   if (db.content == Content::kBytes) db.width = std::min(db.width, field.value_size);
   const ResultCode result = ScreenToDb(FormatOf(field), field.Value(), db);
@@ -101,18 +156,25 @@ std::u16string DescribeDbValue(const _FldS& field, const Slot& db) {
 
 ResultCode ConvertToScreen(_FldS& field, const Slot& db, Transition transition, bool with_event) {
   const FieldRef living(&field);
-  const ResultCode result = DbToScreen(FormatOf(field), db, field.Value());
+  const ResultCode result = HasOneForm(field) ? CopyText(db, field.Value()) : DbToScreen(FormatOf(field), db, field.Value());
   if (living) {
     const bool is_kept = db.data == field.db_value && MayHidePartOfDbValue(field) && !db.IsBlank();
     field.db_seal = is_kept ? Fingerprint(field) : 0;
   }
-  const std::u16string refused = result != kSuccess ? DescribeDbValue(field, db) : std::u16string();
-  if (with_event && living) RaiseFieldEvent(kEventFldDbToValue, field);
+  const auto conclude = [&] {
+    if (with_event && living) RaiseFieldEvent(kEventFldDbToValue, field);
+    if (living) Apply(field, transition);
+  };
+  if (result == kSuccess) [[likely]] {
+    conclude();
+    return kSuccess;
+  }
+  const std::u16string refused = DescribeDbValue(field, db);
+  conclude();
   if (!living) return result;
-  Apply(field, transition);
   if (result == kInvalidFieldDate) {
     ErrDispVAErrWithResV(kMessageInvalidDate, refused.c_str(), field.name, field.GroupName());
-  } else if (result != kSuccess) {
+  } else {
     ErrDispVAErrWithResV(kMessageNoChoice, refused.c_str());
   }
   return result;

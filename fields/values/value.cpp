@@ -76,7 +76,7 @@ ResultCode PutNumber(_FldS& field, Text text) {
   ResultCode result = kSuccess;
   if (MaskCnvNumToExtF(number.data(), field.value, mask, field.value_size) != kSuccess) {
     result = kBadParameter;
-  } else if (number.Text().size() > field.value_size && TrimRight(TextOrEmpty(mask)).empty()) {
+  } else if (text.size() > field.value_size && number.Text().size() > field.value_size && TrimRight(TextOrEmpty(mask)).empty()) {
     result = kValueTruncated;
   }
   Expect(read, kNumberNotRead);
@@ -90,7 +90,7 @@ ResultCode PutProgramMoment(_FldS& field, Text text) {
     return kBadParameter;
   char16_t shown[20];
   DatCnvDatePacketToDateStrV(&packet, EnvGetDefDateFormatU(), field.type, shown, std::size(shown));
-  field.Value().Put(shown);
+  field.Value().Put(TextOrEmpty(shown));
   return kSuccess;
 }
 
@@ -130,7 +130,7 @@ ResultCode Change(_VsScrnS* screen, _FldS* field, const char16_t* text, bool cha
   const FieldRef living(field);
   field->db_seal = 0;
   const ResultCode result = put(*field, text);
-  if (reason != kReasonNone && living) FldAfterValChgV(screen, field, changed, reason);
+  if (reason != kReasonNone && living) AfterChange(screen, *field, changed, reason);
   if (living) GinstTriggerLineChangedV(nullptr, field);
   return result;
 }
@@ -287,11 +287,7 @@ ResultCode FldChgValExF(_VsScrnS* screen, _FldS* field, const char16_t* text, bo
 
 void FldAfterValChgV(_VsScrnS* screen, _FldS* field, bool changed, uint32_t reason) {
   if (!IsField(field)) return ReportAndBreak(kBadHandle, kNoFieldToChange);
-  const FieldRef living(field);
-  if (changed) Apply(*field, kEntered), field->db_seal = 0;
-  ApplyDisplayFlags(*field, field->Value());
-  if (changed) RaiseAnswerChanged(*field, reason);
-  if (living) Expect(FldDispValExF(screen, field, kDrawWithNotice), kChangeNotDrawn);
+  AfterChange(screen, *field, changed, reason);
 }
 
 ResultCode FldChgDbValF(_FldS* field, const void* db_value) {

@@ -3,16 +3,10 @@
 #include <cstring>
 
 #include "foundation/errors/internal_error.h"
+#include "platform/blanks.h"
 
 void FillWithBlanks(char16_t* from, char16_t* end) {
-  if (from >= end) return;
-  // The start of a long field is copied behind itself: the C library copies faster than a loop fills.
-  constexpr size_t kFilledByLoop = 256;
-  auto count = static_cast<size_t>(end - from);
-  size_t filled = std::min(count, kFilledByLoop);
-  std::fill_n(from, filled, kBlank);
-  for (; filled < count; filled *= 2)
-    std::char_traits<char16_t>::copy(from + filled, from, std::min(filled, count - filled));
+  if (from < end) platform::PutBlanks(from, static_cast<size_t>(end - from));
 }
 
 void StrApplyCasePatternV(char16_t* text, const char16_t* pattern) {

@@ -390,6 +390,8 @@ void RowBuffer::Clear() {
 
 namespace siblings {
 
+std::atomic<uint64_t> withdrawals{0};
+
 _FVSqlS* LiveCursor(_FVSqlS* cursor) { return LiveOrNull(CurrentDbInstance(), cursor); }
 
 void FetchExactly(_FVSqlS* cursor) {
@@ -458,6 +460,7 @@ bool ReadAhead(DbInstance& instance, _DbConnectS& connection) {
 }
 
 void Abandon(DbInstance& instance, _FVSqlS& cursor) {
+  ++withdrawals;
   StopReading(instance, cursor);
   cursor.connection->KeepStatement(std::move(cursor.prepared));
   cursor = {};
@@ -624,6 +627,7 @@ ResultCode DbSetTextF(_FVSqlS* cursor, const char16_t* text) {
 void DbSetParamV(_FVSqlS*, uint32_t) {}
 
 void DbForgetBufV(const void* address, size_t size) {
+  ++withdrawals;
   DbInstance* instance = CurrentDbInstance();
   if (!instance) return;
   auto is_inside = [=](const void* place) {

@@ -30,11 +30,11 @@ namespace {
 class CursorRef {
  public:
   explicit CursorRef(_FVSqlS& cursor) : cursor_(&cursor), serial_(cursor.serial) {}
-  explicit operator bool() const { return LiveCursor(cursor_) && cursor_->serial == serial_; }
+  explicit operator bool() const { return withdrawals == withdrawals_ || (LiveCursor(cursor_) && cursor_->serial == serial_); }
 
  private:
   _FVSqlS* cursor_;
-  uint64_t serial_;
+  uint64_t serial_, withdrawals_ = withdrawals;
 };
 
 struct DbForm {
@@ -90,7 +90,7 @@ void Tie(_FVSqlS& cursor, size_t column, _FldS* field, _FVSqlS::Tie tie) {
   if (!field) return;
   const DbForm form(field);
   cursor.outputs[column] = {
-      .buffer = form.buffer, .type = form.type, .width = form.size, .field = field, .tie = tie};
+      .buffer = form.buffer, .type = form.type, .width = form.size, .field = field, .field_id = FldGetUniqueIdU(field), .tie = tie};
   cursor.fills_fields = true;
 }
 
@@ -199,12 +199,13 @@ void ConvertOutputFields(_FVSqlS& cursor, const RowDelivery& delivery) {
   for (const _FVSqlS::Output& output : cursor.outputs) {
     if (!output.field) continue;
     FldSetDbValFetchedV(output.field);
-    *end++ = {output.field, FldGetUniqueIdU(output.field)};
+    *end++ = {output.field, output.field_id};
   }
 
+  const uint64_t withdrawals_before = withdrawals;
   raise(kRaiseGrpBeforeDbToValue, kEventGrpBeforeDbToValue);
   for (const Filled& filled : std::span(first, end)) {
-    if (FldGetUniqueIdU(filled.field) != filled.id) continue;
+    if (withdrawals != withdrawals_before && FldGetUniqueIdU(filled.field) != filled.id) continue;
     FldExCnvDbValToValF(filled.field, delivery.unchanged,
                         events & (kRaiseFldDbToValue | kRaiseFldAnswerChanged));
   }

@@ -14,6 +14,7 @@
 #include <string_view>
 #include <unordered_map>
 #include <vector>
+#include <atomic>
 
 #include "siblings/database/driver.h"
 #include "siblings/database/sql_text.h"
@@ -90,6 +91,7 @@ struct _FVSqlS {
     uint32_t* length = nullptr;
     uint32_t* indicator = nullptr;
     _FldS* field = nullptr;  // whose db form the buffer is
+    uint32_t field_id = 0;
     Tie tie = Tie::kByCaller;
   };
   // Where the next row comes from.
@@ -163,6 +165,10 @@ void ShowFailure(const DbFailure& failure, int32_t report);
 ResultCode RefuseOpening(DbInstance& instance, DbFailurePointer failure, int32_t report);
 
 // ---- Cursors
+
+// Moves whenever a cursor is closed or a buffer withdrawn, in any data instance. While it stands, nobody who has
+// called out needs to look for them again.
+extern __attribute__((visibility("hidden"))) std::atomic<uint64_t> withdrawals;
 
 // Null for a cursor that isn't open, or whose connection is closed.
 _FVSqlS* LiveCursor(_FVSqlS* cursor);

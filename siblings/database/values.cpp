@@ -12,6 +12,7 @@
 #include "zqkrnl/db.h"
 #include "zqkrnl/fld.h"
 #include "zqkrnl/strpad.h"
+#include "platform/blanks.h"
 
 namespace siblings {
 namespace {
@@ -206,6 +207,8 @@ bool RoundToFit(std::string& text, size_t width) {
 size_t CopyAscii(std::string_view from, char16_t* to) {
   size_t done = 0;
   while (done + 8 <= from.size() && CopyEightAscii(from.data() + done, to + done)) done += 8;
+  if (const size_t last = from.size() - 8; done > 0 && done > last && CopyEightAscii(from.data() + last, to + last))
+    return from.size();
   for (; done < from.size() && static_cast<uint8_t>(from[done]) < 0x80; ++done) to[done] = from[done];
   return done;
 }
@@ -215,6 +218,8 @@ void PutUtf8(std::u16string_view text, std::string& utf8) {
   size_t done = 0;
   utf8.resize(text.size());
   while (done + 8 <= text.size() && CopyEightAscii(text.data() + done, utf8.data() + done)) done += 8;
+  if (const size_t last = text.size() - 8; done > 0 && done > last && CopyEightAscii(text.data() + last, utf8.data() + last))
+    return;
   for (; done < text.size() && text[done] < 0x80; ++done) utf8[done] = static_cast<char>(text[done]);
   if (done == text.size()) return;
   utf8.resize(done);
@@ -230,25 +235,18 @@ bool IsUtf8(std::string_view bytes) {
   return true;
 }
 
-// Wide outputs are nearly all blanks, and the C library copies faster than a loop fills.
-void Pad(char16_t* rest, size_t count) {
-  size_t filled = std::min<size_t>(count, 256);
-  std::fill_n(rest, filled, u' ');
-  for (; filled < count; filled *= 2) std::copy_n(rest, std::min(filled, count - filled), rest + filled);
-}
-
 // Fills the buffer with the text and blanks; answers what the text takes of it. It is cut where the buffer
 // ends, but never inside a pair of surrogates.
 uint32_t WriteText(std::string_view utf8, char16_t* buffer, uint32_t width) {
   size_t done = CopyAscii(utf8.substr(0, width), buffer);
-  if (done < width && done < utf8.size()) {
+  if (done < width && done < utf8.size()) [[unlikely]] {
     constexpr size_t kMostBytes = 3;  // for one unit
     std::u16string rest = platform::Utf16(utf8.substr(done, (width - done + 1) * kMostBytes));
     size_t length = std::min<size_t>(rest.size(), width - done);
     bool splits_pair = length < rest.size() && (rest[length] & 0xFC00) == 0xDC00;
     done += rest.copy(buffer + done, length - (splits_pair ? 1 : 0));
   }
-  Pad(buffer + done, width - done);
+  platform::PutBlanks(buffer + done, width - done);
   return static_cast<uint32_t>(done);
 }
 
@@ -300,10 +298,12 @@ void PutStoredDate(const _DatePacketS& packet, uint32_t type, std::string& text)
   text.clear();
   _DatePacketS date = OnlyPartsOf(type, packet);
   if (!IsDay(date) || !IsTime(date)) return;
-  text = "0000-00-00 00:00:00";
+  constexpr std::string_view kForm = "0000-00-00 00:00:00";
+  char stored[kForm.size()];
+  kForm.copy(stored, kForm.size());
   auto put = [&](size_t place, uint32_t number) {
-    text[place] = static_cast<char>('0' + number / 10);
-    text[place + 1] = static_cast<char>('0' + number % 10);
+    stored[place] = static_cast<char>('0' + number / 10);
+ stored[place + 1] = static_cast<char>('0' + number % 10);
   };
   put(0, date.year / 100);
   put(2, date.year % 100);
@@ -312,15 +312,30 @@ void PutStoredDate(const _DatePacketS& packet, uint32_t type, std::string& text)
   put(11, date.hour);
   put(14, date.minute);
   put(17, date.second);
+  text.append(stored, kForm.size());
+}
+
+// False for a text that has not just the stored form.
+bool ReadStoredDate(std::string_view text, _DatePacketS& packet) {
+  if (text.size() != 19 || text[4] != '-' || text[7] != '-' || text[10] != ' ' || text[13] != ':' || text[16] != ':')
+    return false;
+  bool are_digits = true;
+  const auto two_at = [&](size_t place) {
+    are_digits = are_digits && IsDigit(text[place]) && IsDigit(text[place + 1]);
+    return static_cast<uint16_t>((text[place] - '0') * 10 + (text[place + 1] - '0'));
+  };
+  packet = {static_cast<uint16_t>(two_at(0) * 100 + two_at(2)), two_at(5), two_at(8), two_at(11), two_at(14), two_at(17)};
+  return are_digits;
 }
 
 // A text that is no date gives its numbers: the kernel tells the user about them.
 _DatePacketS PacketOf(std::string_view text, uint32_t type) {
   _DatePacketS packet{};
-  ReadDateNumbers(text, packet);
-  auto separator = std::find_if_not(text.begin(), text.end(), IsDigit);
-  if (separator != text.end() && *separator == ':') {
-    packet = {1980, 1, 1, packet.year, packet.month, packet.day};
+  if (!ReadStoredDate(text, packet)) {
+    packet = {};
+    ReadDateNumbers(text, packet);
+    auto separator = std::find_if_not(text.begin(), text.end(), IsDigit);
+    if (separator != text.end() && *separator == ':') packet = {1980, 1, 1, packet.year, packet.month, packet.day};
   }
   return IsDay(packet) && IsTime(packet) ? OnlyPartsOf(type, packet) : packet;
 }
@@ -454,7 +469,8 @@ DbValue ReadExactText(std::u16string_view text, std::string& storage) {
 
 ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32_t width, uint32_t& length,
                        bool stays_whole) {
-  if (ClassOf(type) == TypeClass::kDate) {
+  const TypeClass type_class = ClassOf(type);
+  if (type_class == TypeClass::kDate) {
     length = WriteDate(value, type, buffer);
     return kSuccess;
   }
@@ -468,7 +484,7 @@ ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32
   }
   auto text = static_cast<char16_t*>(buffer);
   if (is_number) return WriteNumber(NumberText(value), text, width, length, stays_whole);
-  if (ClassOf(type) == TypeClass::kNumber && !value.bytes.empty()) {
+  if (type_class == TypeClass::kNumber && !value.bytes.empty()) {
     std::string number = NumberText(value);
     if (!number.empty()) return WriteNumber(number, text, width, length, stays_whole);
   }

@@ -36,7 +36,7 @@ constexpr Column kColumns[] = {
     {{.name = u"TOTAL", .type = kFldDecimal, .size = 12, .decimals = 2, .display_mask = u"###,###,###.##"},
      u"-987654.32"},
     {{.name = u"ORDERED", .type = kFldDate}, u"2024/02/29"},
-    {{.name = u"SENT", .type = kFldDateTime}, u"2024/03/01 13:45:31"},
+    {{.name = u"SENT", .type = kFldDateTime, .size = 19}, u"2024/03/01 13:45:31"},
 };
 constexpr char16_t kInsert[] =
     u"INSERT INTO T VALUES(:ID,:CODE,:NAME,:STREET,:CITY,:NOTE,:PRICE,:TOTAL,:ORDERED,:SENT)";
