@@ -134,6 +134,13 @@ bool ReadDate(std::u16string_view text, uint32_t format, Date& date) {
   return IsValid(date);
 }
 
+// The last two digits.
+void PutTwoDigits(uint32_t number, char16_t* text) {
+  number %= 100;
+  text[0] = static_cast<char16_t>(u'0' + number / 10);
+  text[1] = static_cast<char16_t>(u'0' + number % 10);
+}
+
 struct DateText {
   char16_t characters[11];
   uint32_t length;
@@ -145,14 +152,15 @@ struct DateText {
 DateText WriteDate(const Date& date, uint32_t format, const char16_t* separator = nullptr) {
   const DateLayout& layout = LayoutOf(format);
   DateText text{{}, layout.length};
-  WriteDigits<10>(date.day, 2, text.characters + layout.day);
+  PutTwoDigits(date.day, text.characters + layout.day);
   if (layout.names_month) {
     std::u16string_view name = date.month >= 1 && date.month <= 12 ? kShortMonths[date.month - 1] : kNoMonth;
     name.copy(text.characters + layout.month, name.size());
-    WriteDigits<10>(date.year, 2, text.characters + layout.year);
+    PutTwoDigits(date.year, text.characters + layout.year);
   } else {
-    WriteDigits<10>(date.month, 2, text.characters + layout.month);
-    WriteDigits<10>(date.year, 4, text.characters + layout.year);
+    PutTwoDigits(date.month, text.characters + layout.month);
+    PutTwoDigits(date.year / 100, text.characters + layout.year);
+    PutTwoDigits(date.year, text.characters + layout.year + 2);
   }
   char16_t between = separator && *separator ? *separator : LocaleDateSeparator();
   for (uint8_t position : layout.separators) text.characters[position] = between;
@@ -439,9 +447,12 @@ void DatCnvDatePacketToDateStrExV(const _DatePacketS* packet, uint32_t format, u
   char16_t time[3 * 6];
   char16_t* end = time;
   for (uint16_t part : {packet->hour, packet->minute, packet->second}) {
-    *end = end == time ? kBlank : u':';
-    end = WriteDigits<10>(part, 2 + (part > 99) + (part > 999) + (part > 9999), end + 1);
+    *end++ = u':';
+    if (part > 99) end = WriteDigits<10>(part / 100, 1 + (part > 999) + (part > 9999), end);
+    PutTwoDigits(part, end);
+    end += 2;
   }
+  time[0] = kBlank;
   CopyCut(buffer + length, size - length, {time + (field_type == kFldTime), end});
 }
 

@@ -459,6 +459,7 @@ bool IsBlankBlock(const char16_t* block) {
 }  // namespace
 
 size_t TrimmedLength(const char16_t* field, size_t length) {
+  if (length == 0 || field[length - 1] != u' ') return length;
   while (length >= kBlockCharacters && IsBlankBlock(field + length - kBlockCharacters))
     length -= kBlockCharacters;
   while (length >= kWordCharacters) {

@@ -234,7 +234,9 @@ void LetGoOfOutsiders(_FldS& field) {
 
 std::atomic<uint64_t> field_departures{0};
 
-_FldS* FieldRef::LookUp() const { return IsField(field_) && field_->unique_id == unique_id_ ? field_ : nullptr; }
+_FldS* FieldRef::LookUp() const {
+  return IsField(field_) && field_->unique_id == unique_id_ ? field_ : nullptr;
+}
 
 _FldTaskS* FieldTask() { return tasks.Current(); }
 

@@ -8,8 +8,8 @@
 // FieldRef and asks it.
 #pragma once
 
-#include <cstddef>
 #include <atomic>
+#include <cstddef>
 
 #include "fields/definitions/slot.h"
 #include "foundation/memory/live_records.h"
@@ -140,7 +140,9 @@ class FieldRef {
   FieldRef() = default;
   explicit FieldRef(_FldS* living_or_null)
       : field_(living_or_null), unique_id_(living_or_null ? living_or_null->unique_id : 0) {}
-  _FldS* Get() const { return departures_ == field_departures.load(std::memory_order_relaxed) ? field_ : LookUp(); }
+  _FldS* Get() const {
+    return departures_ == field_departures.load(std::memory_order_relaxed) ? field_ : LookUp();
+  }
   explicit operator bool() const { return Get(); }
   bool Is(const _FldS& living) const { return field_ == &living && unique_id_ == living.unique_id; }
 

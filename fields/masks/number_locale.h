@@ -3,11 +3,11 @@
 
 #include <string_view>
 
+#include "environment/settings.h"
 #include "fields/definitions/slot.h"
 #include "foundation/errors/internal_error.h"
 #include "foundation/text/fixed_text.h"
 #include "zqkrnl/env.h"
-#include "environment/settings.h"
 
 struct NumberLocale {
   // Of the current data instance.
@@ -18,7 +18,7 @@ struct NumberLocale {
 
   // An empty symbol stands nowhere.
   bool StartsWithCurrency(std::u16string_view text) const {
-    return !currency.empty() &&  text.starts_with(currency);
+    return !currency.empty() && text.starts_with(currency);
   }
 
   std::u16string_view currency;  // borrowed from the environment block

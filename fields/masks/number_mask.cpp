@@ -4,12 +4,12 @@
 #include "zqkrnl/masknum.h"
 
 #include <algorithm>
-#include <optional>
 #include <cstring>
+#include <optional>
 
 #include "fields/masks/number_locale.h"
-#include "zqkrnl/strpad.h"
 #include "platform/blanks.h"
+#include "zqkrnl/strpad.h"
 
 namespace {
 
@@ -113,17 +113,18 @@ ResultCode MaskParseNumMaskF(Text text, const NumberLocale& locale, NumberMask& 
 
 // ---- Showing
 
-// A few masks serve all the rows of a list, so each thread keeps those that it has parsed last. Null for a bad
-// one. The answer holds until the next call.
+// A few masks serve all the rows of a list, so each thread keeps those that it has parsed last. Null for a
+// bad one. The answer holds until the next call.
 const NumberMask* ParsedMask(Text text, const NumberLocale& locale) {
   struct Known {
     char16_t text[kLongestPattern] = {};
- size_t length = 0;  // 0: none is kept
+    size_t length = 0;  // 0: none is kept
     NumberMask mask;
   };
   static thread_local Known known_by_length[8];
   Known& known = known_by_length[text.size() % std::size(known_by_length)];
-  if (known.length != text.size() || std::memcmp(known.text, text.data(), text.size() * sizeof(char16_t)) != 0) {
+  if (known.length != text.size() ||
+      std::memcmp(known.text, text.data(), text.size() * sizeof(char16_t)) != 0) {
     known = {};
     if (MaskParseNumMaskF(text, locale, known.mask) != kSuccess) return nullptr;
     if (text.size() <= kLongestPattern) known.length = text.copy(known.text, text.size());
@@ -231,14 +232,16 @@ class FieldWriter {
     bool has_thousands = mask_.has_thousands && locale_.thousands_separator != 0;
     // The field is blank, so that the places in front of the number count only when literals stand there.
     if (positions.size() == mask_.integer_digits) positions = positions.substr(0, number.integer_digits());
-    uint32_t n = 0;
+    uint32_t n = 0, next_separator = has_thousands ? 3 : 0;
     for (auto at = positions.rbegin(); at != positions.rend(); ++at) {
       if (*at != NumberMask::kDigit) {
         Put(*at);
         continue;
       }
       Put(++n <= number.integer_digits() ? number.IntegerDigit(n) : kBlank);
-      if (has_thousands && n % 3 == 0 && n < number.integer_digits()) Put(locale_.thousands_separator);
+      if (n != next_separator || n >= number.integer_digits()) continue;
+      Put(locale_.thousands_separator);
+      next_separator += 3;
     }
     while (written_ < end_ && *written_ == kBlank) ++written_;
   }
@@ -321,7 +324,11 @@ class NumberCollector {
 };
 
 bool LooksNegative(Text shown) {
-  return std::ranges::any_of(shown, [](char16_t c) { return c == u'-' || c == u'('; });
+  return std::ranges::any_of(shown, [](char16_t c) {
+    if (c > u'-') [[likely]]
+      return false;  // every digit
+    return c == u'-' || c == u'(';
+  });
 }
 
 // The symbol may hold a separator, as "Rs." does.
@@ -382,7 +389,8 @@ ResultCode MaskGetAllSizeInfoF(const char16_t* mask, uint32_t* display_size, uin
   if (!display_size || !decimals) return kBadParameter;
   *display_size = *decimals = 0;
   NumberMask parsed;
-  if (ResultCode result = MaskParseNumMaskF(TextOrEmpty(mask), NumberLocale::Current(), parsed)) return result;
+  if (ResultCode result = MaskParseNumMaskF(TextOrEmpty(mask), NumberLocale::Current(), parsed))
+    return result;
   *display_size = parsed.DisplaySize();
   *decimals = parsed.decimals;
   return kSuccess;

@@ -141,6 +141,15 @@ ResultCode ChoiceToScreen(const ValueFormat& format, const char16_t* value, cons
   return means_none ? kSuccess : static_cast<ResultCode>(result);
 }
 
+ResultCode NumberToScreen(const ValueFormat& format, const char16_t* number, const Slot& screen) {
+  while (*number == kBlank) ++number;
+  if (!*number) return kSuccess;
+  const ResultCode result = MaskCnvNumToExtF(number, screen.Characters(), format.display_mask, screen.width);
+  if (result == kSuccess) return kSuccess;
+  if (!format.is_quiet) Expect(result, kNumberNotShown);  // and the field may be gone
+  return kAlreadyShown;
+}
+
 ResultCode TextToScreen(const ValueFormat& format, const Slot& db, const Slot& screen) {
   const FieldType& type = TypeOf(format.type);
   if (format.type == kFldFormattedString && MaskValidFmtMaskF(format.input_mask, nullptr) == kSuccess) {
@@ -149,17 +158,11 @@ ResultCode TextToScreen(const ValueFormat& format, const Slot& db, const Slot& s
     StrPadRightV(screen.Characters(), screen.width);
     return kSuccess;
   }
+  if (type.Is(kKindMasked)) return NumberToScreen(format, db.Characters(), screen);
   const Text text = db.Text();
   if (text.empty()) return kSuccess;
   if (type.Is(kKindChoice)) return ChoiceToScreen(format, text.data(), screen);
-  if (type.Is(kKindMasked)) {
-    const ResultCode result =
-        MaskCnvNumToExtF(TrimLeft(text).data(), screen.Characters(), format.display_mask, screen.width);
-    if (result != kSuccess && format.is_quiet) return kAlreadyShown;
-    if (!Expect(result, kNumberNotShown)) return kAlreadyShown;  // and the field may be gone
-  } else {
-    screen.Put(text);
-  }
+  screen.Put(text);
   return kSuccess;
 }
 

@@ -33,7 +33,8 @@ size_t CountDecimals(std::u16string_view number) {
   return point == number.npos ? 0 : number.find_last_not_of(u'0') - point;
 }
 
-// Whether the mask (or null) shows a number with all its decimals, and nothing that could be read as a part of it.
+// Whether the mask (or null) shows a number with all its decimals, and nothing that could be read as a part
+// of it.
 bool ShowsWhole(const char16_t* mask, const char16_t* number) {
   const auto skip_digits = [&] {
     const char16_t* first = number;
@@ -56,22 +57,27 @@ bool ShowsWholeMoment(const _FldS& field) {
   constexpr uint32_t kMomentLength = 19;
   _DatePacketS packet;
   memcpy(&packet, field.db_value, sizeof packet);
-  return field.value_size >= kMomentLength && !IsShownBlank(field) && packet.hour < 24 && packet.minute < 60 &&
-         packet.second < 60 && EnvGetDefDateFormatU() != kDayNameYear;
+  return field.value_size >= kMomentLength && !IsShownBlank(field) && packet.hour < 24 &&
+         packet.minute < 60 && packet.second < 60 && EnvGetDefDateFormatU() != kDayNameYear;
 }
 
-bool MayHidePartOfDbValue(const _FldS& field) {
+bool MayHidePartOfConverted(const _FldS& field) {
   const FieldType& type = field.Type();
-  if (!type.kinds) return field.type == kFldFormattedString || (field.type != kFldRaw && field.db_size > field.value_size);
   if (field.type == kFldDateTime) return !ShowsWholeMoment(field);
   // The packet of a date holds no time, nor that of a time a date.
   if (field.type == kFldDate || field.type == kFldTime) return IsShownBlank(field);
   if (type.Is(kKindMasked)) {
     if (IsShownBlank(field)) return true;
     // What a statement has computed beyond the field's decimals is stored as the mask rounds it.
-    return !ShowsWhole(field.texts[kDisplayMaskText], field.db_value) && CountDecimals(field.DbValue().Text()) <= field.decimals;
+    return !ShowsWhole(field.texts[kDisplayMaskText], field.db_value) &&
+           CountDecimals(field.DbValue().Text()) <= field.decimals;
   }
   return true;
+}
+
+inline bool MayHidePartOfDbValue(const _FldS& field) {
+  if (field.Type().kinds) return MayHidePartOfConverted(field);
+  return field.type == kFldFormattedString || (field.type != kFldRaw && field.db_size > field.value_size);
 }
 
 // The bytes that count: a text's without its trailing blanks.
@@ -156,7 +162,8 @@ std::u16string DescribeDbValue(const _FldS& field, const Slot& db) {
 
 ResultCode ConvertToScreen(_FldS& field, const Slot& db, Transition transition, bool with_event) {
   const FieldRef living(&field);
-  const ResultCode result = HasOneForm(field) ? CopyText(db, field.Value()) : DbToScreen(FormatOf(field), db, field.Value());
+  const ResultCode result =
+      HasOneForm(field) ? CopyText(db, field.Value()) : DbToScreen(FormatOf(field), db, field.Value());
   if (living) {
     const bool is_kept = db.data == field.db_value && MayHidePartOfDbValue(field) && !db.IsBlank();
     field.db_seal = is_kept ? Fingerprint(field) : 0;

@@ -76,7 +76,8 @@ ResultCode PutNumber(_FldS& field, Text text) {
   ResultCode result = kSuccess;
   if (MaskCnvNumToExtF(number.data(), field.value, mask, field.value_size) != kSuccess) {
     result = kBadParameter;
-  } else if (text.size() > field.value_size && number.Text().size() > field.value_size && TrimRight(TextOrEmpty(mask)).empty()) {
+  } else if (text.size() > field.value_size && number.Text().size() > field.value_size &&
+             TrimRight(TextOrEmpty(mask)).empty()) {
     result = kValueTruncated;
   }
   Expect(read, kNumberNotRead);
@@ -122,6 +123,17 @@ void PutFormattedString(_FldS& field, Text text) {
 }
 
 // ---- Changing
+
+void AfterChange(_VsScrnS* screen, _FldS& field, bool changed, uint32_t reason) {
+  const FieldRef living(&field);
+  if (changed) {
+    Apply(field, kEntered);
+    field.db_seal = 0;
+  }
+  if (field.display_flags) ApplyDisplayFlags(field, field.Value());
+  if (changed) RaiseAnswerChanged(field, reason);
+  if (living) Expect(FldDispValExF(screen, &field, kDrawWithNotice), kChangeNotDrawn);
+}
 
 ResultCode Change(_VsScrnS* screen, _FldS* field, const char16_t* text, bool changed, uint32_t reason,
                   ResultCode (*put)(_FldS&, const char16_t*)) {

@@ -30,7 +30,9 @@ namespace {
 class CursorRef {
  public:
   explicit CursorRef(_FVSqlS& cursor) : cursor_(&cursor), serial_(cursor.serial) {}
-  explicit operator bool() const { return withdrawals == withdrawals_ || (LiveCursor(cursor_) && cursor_->serial == serial_); }
+  explicit operator bool() const {
+    return withdrawals == withdrawals_ || (LiveCursor(cursor_) && cursor_->serial == serial_);
+  }
 
  private:
   _FVSqlS* cursor_;
@@ -89,8 +91,12 @@ void Bind(_FVSqlS::Input& input, _FldS* field) {
 void Tie(_FVSqlS& cursor, size_t column, _FldS* field, _FVSqlS::Tie tie) {
   if (!field) return;
   const DbForm form(field);
-  cursor.outputs[column] = {
-      .buffer = form.buffer, .type = form.type, .width = form.size, .field = field, .field_id = FldGetUniqueIdU(field), .tie = tie};
+  cursor.outputs[column] = {.buffer = form.buffer,
+                            .type = form.type,
+                            .width = form.size,
+                            .field = field,
+                            .field_id = FldGetUniqueIdU(field),
+                            .tie = tie};
   cursor.fills_fields = true;
 }
 

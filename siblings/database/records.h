@@ -8,13 +8,13 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <unordered_map>
 #include <vector>
-#include <atomic>
 
 #include "siblings/database/driver.h"
 #include "siblings/database/sql_text.h"
@@ -166,8 +166,8 @@ ResultCode RefuseOpening(DbInstance& instance, DbFailurePointer failure, int32_t
 
 // ---- Cursors
 
-// Moves whenever a cursor is closed or a buffer withdrawn, in any data instance. While it stands, nobody who has
-// called out needs to look for them again.
+// Moves whenever a cursor is closed or a buffer withdrawn, in any data instance. While it stands, nobody who
+// has called out needs to look for them again.
 extern __attribute__((visibility("hidden"))) std::atomic<uint64_t> withdrawals;
 
 // Null for a cursor that isn't open, or whose connection is closed.

@@ -6,13 +6,13 @@
 #include <cstring>
 #include <limits>
 
+#include "platform/blanks.h"
 #include "platform/code_page.h"
 #include "platform/text.h"
 #include "siblings/database/sql_text.h"
 #include "zqkrnl/db.h"
 #include "zqkrnl/fld.h"
 #include "zqkrnl/strpad.h"
-#include "platform/blanks.h"
 
 namespace siblings {
 namespace {
@@ -207,7 +207,8 @@ bool RoundToFit(std::string& text, size_t width) {
 size_t CopyAscii(std::string_view from, char16_t* to) {
   size_t done = 0;
   while (done + 8 <= from.size() && CopyEightAscii(from.data() + done, to + done)) done += 8;
-  if (const size_t last = from.size() - 8; done > 0 && done > last && CopyEightAscii(from.data() + last, to + last))
+  if (const size_t last = from.size() - 8;
+      done > 0 && done > last && CopyEightAscii(from.data() + last, to + last))
     return from.size();
   for (; done < from.size() && static_cast<uint8_t>(from[done]) < 0x80; ++done) to[done] = from[done];
   return done;
@@ -218,7 +219,8 @@ void PutUtf8(std::u16string_view text, std::string& utf8) {
   size_t done = 0;
   utf8.resize(text.size());
   while (done + 8 <= text.size() && CopyEightAscii(text.data() + done, utf8.data() + done)) done += 8;
-  if (const size_t last = text.size() - 8; done > 0 && done > last && CopyEightAscii(text.data() + last, utf8.data() + last))
+  if (const size_t last = text.size() - 8;
+      done > 0 && done > last && CopyEightAscii(text.data() + last, utf8.data() + last))
     return;
   for (; done < text.size() && text[done] < 0x80; ++done) utf8[done] = static_cast<char>(text[done]);
   if (done == text.size()) return;
@@ -303,7 +305,7 @@ void PutStoredDate(const _DatePacketS& packet, uint32_t type, std::string& text)
   kForm.copy(stored, kForm.size());
   auto put = [&](size_t place, uint32_t number) {
     stored[place] = static_cast<char>('0' + number / 10);
- stored[place + 1] = static_cast<char>('0' + number % 10);
+    stored[place + 1] = static_cast<char>('0' + number % 10);
   };
   put(0, date.year / 100);
   put(2, date.year % 100);
@@ -317,14 +319,20 @@ void PutStoredDate(const _DatePacketS& packet, uint32_t type, std::string& text)
 
 // False for a text that has not just the stored form.
 bool ReadStoredDate(std::string_view text, _DatePacketS& packet) {
-  if (text.size() != 19 || text[4] != '-' || text[7] != '-' || text[10] != ' ' || text[13] != ':' || text[16] != ':')
+  if (text.size() != 19 || text[4] != '-' || text[7] != '-' || text[10] != ' ' || text[13] != ':' ||
+      text[16] != ':')
     return false;
   bool are_digits = true;
   const auto two_at = [&](size_t place) {
     are_digits = are_digits && IsDigit(text[place]) && IsDigit(text[place + 1]);
     return static_cast<uint16_t>((text[place] - '0') * 10 + (text[place + 1] - '0'));
   };
-  packet = {static_cast<uint16_t>(two_at(0) * 100 + two_at(2)), two_at(5), two_at(8), two_at(11), two_at(14), two_at(17)};
+  packet = {static_cast<uint16_t>(two_at(0) * 100 + two_at(2)),
+            two_at(5),
+            two_at(8),
+            two_at(11),
+            two_at(14),
+            two_at(17)};
   return are_digits;
 }
 
@@ -335,7 +343,8 @@ _DatePacketS PacketOf(std::string_view text, uint32_t type) {
     packet = {};
     ReadDateNumbers(text, packet);
     auto separator = std::find_if_not(text.begin(), text.end(), IsDigit);
-    if (separator != text.end() && *separator == ':') packet = {1980, 1, 1, packet.year, packet.month, packet.day};
+    if (separator != text.end() && *separator == ':')
+      packet = {1980, 1, 1, packet.year, packet.month, packet.day};
   }
   return IsDay(packet) && IsTime(packet) ? OnlyPartsOf(type, packet) : packet;
 }

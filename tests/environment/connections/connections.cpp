@@ -49,6 +49,14 @@ TEST_P(NamedConnections, AreMadeOnceAndReadByMember) {
   EXPECT_EQ(Exists(kFile), !GetParam());
 }
 
+TEST_F(CatalogTest, NoConnectionIsAddedUnderAnotherKey) {
+  Write(kFile, Abc('U'));
+  const auto size = std::filesystem::file_size(folder_ / kFile);
+  setenv("ZQ_CATALOG_KEY", std::string(64, '7').c_str(), 1);
+  EXPECT_EQ(Create(u"B"), kBadRecord);
+  EXPECT_EQ(std::filesystem::file_size(folder_ / kFile), size);
+}
+
 TEST_P(NamedConnections, ChangeInAllMembersOrInNone) {
   Make(u"A");
   Make(u"B");

@@ -154,6 +154,14 @@ TEST_F(TableCopy, AValueThatWouldComeBackAsAnotherFailsTheSave) {
       {u"1e-70", u"X", kAlreadyShown},
       {u"9e999", u"N003", kAlreadyShown},
       {u"'no number'", u"N005", kOverflow},
+      {u"1709214331", u"D", kOverflow},
+      {u"2460370.07", u"S", kOverflow},
+      {u"'0000-00-00'", u"D", kOverflow},
+      {u"'n/a'", u"T", kOverflow},
+      {u"'2024-02-29T13:45:31.5Z'", u"S", kSuccess},
+      {u"CAST(x'41E9' AS TEXT)", u"A005", kOverflow},
+      {u"x'FF'", u"A005", kOverflow},
+      {u"x'FF'", u"R005", kSuccess},
       {u"1.23456", u"A005", kAlreadyShown},
       {u"'ééé𝄞'", u"A005", kSuccess},
       {u"'three𝄞'", u"A005", kOverflow},
@@ -425,6 +433,46 @@ TEST_F(TableCopy, DamagedRowsEndWithAResultCode) {
       EXPECT_TRUE(result || damaged.size() >= sound.bytes.size()) << "a cut file passed for a whole one";
     });
   }
+}
+
+TEST_F(TableCopy, BlanksAtTheEndAndTheTimeOfADateComeBack) {
+  ASSERT_EQ(Run(u"CREATE TABLE A (C VARCHAR(5) NOT NULL UNIQUE, D DATE)"), kSuccess);
+  ASSERT_EQ(Run(u"INSERT INTO A VALUES ('ab', '2024-02-29 13:45:31'), ('ab ', NULL), (' ', NULL)"), kSuccess);
+  Columns columns(u"");
+  ASSERT_EQ(FileBuildColListFromTableDescF(nullptr, u"SELECT * FROM A", &columns), kSuccess);
+  ASSERT_EQ(FileSaveDataF(nullptr, MemoryFile::Write, &file_, u"SELECT * FROM A", &columns, nullptr, nullptr,
+                          nullptr, nullptr, nullptr),
+            kSuccess);
+  const FileRowFunc change_second = [](void*, uint32_t row, _ListHeaderS* values) -> ResultCode {
+    if (row == 1) static_cast<_FileColBufS*>(values->head)->value[0] = u'x';
+    return kSuccess;
+  };
+  for (FileRowFunc row : {FileRowFunc(), change_second}) {
+    Run(u"DELETE FROM A");
+    file_.position = 0;
+    EXPECT_EQ(FileRestoreDataF(nullptr, MemoryFile::Read, &file_, u"INSERT INTO A VALUES (:1, :2)", &columns,
+                               false, false, nullptr, row, nullptr, nullptr, nullptr, nullptr, 0),
+              kSuccess);
+    EXPECT_EQ(Ask(u"SELECT group_concat(C, '|') || '|' || MAX(D) FROM (SELECT * FROM A ORDER BY ROWID)"),
+              row ? u"ab|xb| |2024-02-29 13:45:31" : u"ab|ab | |2024-02-29 13:45:31");
+  }
+}
+
+TEST_F(TableCopy, NobodyGoesOnOverLostRows) {
+  ASSERT_EQ(Save(), kSuccess);
+  const auto lose_work = [](DbOperation operation, uint32_t pass) {
+    Plan(operation, pass);
+    siblings::DbTest().failures.back().loses_transaction = true;
+  };
+  lose_work(DbOperation::kExecute, 1);
+  EXPECT_EQ(Restore({.go_on = true}), kAlreadyShown);
+  EXPECT_EQ(ShownPlaces().size(), 1u);
+  lose_work(DbOperation::kExecute, 1);
+  EXPECT_EQ(Restore({.error = Watcher::Error}), kSqlExecuteError);
+  lose_work(DbOperation::kCommit, 0);
+  EXPECT_EQ(Restore({.go_on = true, .interval = 2}), kAlreadyShown);
+  EXPECT_EQ(boxes_.Take().size(), 1u);
+  EXPECT_EQ(TakeRestored(), "");
 }
 
 }  // namespace

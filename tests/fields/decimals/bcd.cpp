@@ -359,4 +359,20 @@ TEST_F(Bcds, InvalidHandlesAndMissingArgumentsAreRefused) {
   EXPECT_EQ(order, 1);
 }
 
+TEST_F(Bcds, TheRemainderOfALongNumberStaysBelowTheDivisor) {
+  for (int64_t divisor : {3, 7, 97}) {
+    for (int64_t start : {9999999999999999, 996373325051447, -9999999999999000}) {
+      for (int64_t a = start; a > start - 100; --a) {
+        const int64_t rest = (a % divisor + divisor) % divisor;
+        Bcd *quotient = Decimal("0"), *remainder = Decimal("0");
+        BcdDivModBcdF(Decimal(std::to_string(a)), Decimal(std::to_string(divisor)), quotient, remainder,
+                      nullptr);
+        ASSERT_EQ(TextOf(quotient) + " " + TextOf(remainder),
+                  std::to_string((a - rest) / divisor) + " " + std::to_string(rest))
+            << a << " by " << divisor;
+      }
+    }
+  }
+}
+
 }  // namespace

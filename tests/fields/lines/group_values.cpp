@@ -256,6 +256,7 @@ TEST_F(LineToLine, EachLineSavesItsOwnValueWhateverLineCameBefore) {
       {[&] { Load(u"9"), FldClearValF(stage_); }, "", ""},
       {[&] { Load(u"9"), Type(stage_, u"S"); }, "2", "2"},
       {[&] { Load(u"1"), FldChgValF(nullptr, stage_, u"", false); }, "", ""},
+      {[&] { Load(u"9"), FldChgValF(nullptr, stage_, u"", false); }, "", ""},
       {[&] { Load(u"9", false); }, "9", ""},
       {[&] { Load(u"1"), Fetch(stage_, u"2"); }, "2", "1"},
   };
@@ -565,6 +566,25 @@ TEST_F(GroupValues, DamagedLinesEndInAResultCode) {
     ASSERT_THAT(ReadXml(customers_, damaged(document)), testing::AnyOf(kSuccess, kBadParameter));
     boxes_.Take(), TakeEvents();
   }
+}
+
+TEST_F(LineToLine, ANumberThatIsTooWideComesBackWithoutAReport) {
+  _FldS* wide = AddField({.name = u"WIDE", .type = kFldNumber, .display_mask = u"###"});
+  Fetch(wide, u"12345");
+  FldCnvDbValToValF(wide, true);
+  boxes_.Take();
+  Enter(Leave(true), true);
+  EXPECT_THAT(boxes_.TakeTexts(), testing::IsEmpty());
+  Saved();
+  EXPECT_EQ(Stored(wide), "12345");
+}
+
+TEST_F(GroupValues, XmlHoldsAFormattedStringWithoutItsLiterals) {
+  _FldS* phone = AddField({.type = kFldFormattedString, .size = 6, .input_mask = u"_0######"});
+  Type(phone, u"0012345");
+  EXPECT_EQ(ReadXml(phone->group, Xml(phone->group)), kSuccess);
+  FldCnvValToDbValF(phone);
+  EXPECT_EQ(Stored(phone), "012345");
 }
 
 }  // namespace

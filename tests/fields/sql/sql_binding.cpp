@@ -137,4 +137,15 @@ TEST_F(SqlBinding, ADefaultAnswerIsTheFirstValueOrBlank) {
   EXPECT_FALSE(WutIsWaitCursorOnB());
 }
 
+TEST_F(SqlBinding, NoNumberIsCutToFitAShortField) {
+  _FldS* number = AddField({.name = u"NO", .type = kFldNumber, .size = 3});
+  ASSERT_EQ(Run(u"INSERT INTO ORDERS(NO) VALUES(1000)"), kSuccess);
+  EXPECT_EQ(FldSqlGetDefValF(nullptr, u"SELECT MAX(NO) FROM ORDERS", nullptr, number), kSqlFetchError);
+  _FVSqlS* cursor = FldSqlCompileAndSubstVarH(u"SELECT NO FROM ORDERS", 0, u"G", 0, 0);
+  EXPECT_EQ(FldSqlFetchToFldF(cursor, nullptr, true), kSqlFetchError);
+  FldCloseSqlHndF(cursor);
+  EXPECT_EQ(Value(number) + Stored(number), "");
+  EXPECT_THAT(TakeDbErrors(), ElementsAre(kSqlFetchError, kSqlFetchError));
+}
+
 }  // namespace

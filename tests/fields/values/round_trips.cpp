@@ -1,4 +1,5 @@
 // The whole way of a user's value: typed > validated > db form > loaded > shown > db form again.
+#include "platform/sanitizers.h"
 #include "tests/fields/with_fields.h"
 #include "zqkrnl/zqkrnl.h"
 
@@ -138,6 +139,8 @@ TEST_F(RoundTrips, SavingKeepsWhatTheScreenFormDoesNotShow) {
   } cases[] = {
       {{.type = kFldNumber, .display_mask = u"###"}, u"12345", 1},
       {{.type = kFldDecimal, .decimals = 3, .display_mask = u"#.##"}, u"1.234"},
+      {{.type = kFldNumber}, u"n/a"},
+      {{.type = kFldNumber, .display_mask = u"_1###"}, u"234"},
       {{.type = kFldAlphanumericChoice, .choices = u"R"}, u"pink", 1},
       {{.type = kFldAlphanumericChoice}, u"pink"},
       {{.type = kFldNumericMultipleChoice, .size = 3, .choices = u"R,G,B"}, u"7"},
@@ -199,5 +202,100 @@ TEST_F(RoundTrips, ANumberThatIsNotShownCanStillBeReplaced) {
     EXPECT_EQ(Saved(field), c.second) << &c - cases;
   }
 }
+
+TEST_F(RoundTrips, ANumberStaysTheSameInAnotherField) {
+  const struct {
+    const char16_t *mask, *number;
+    NewField destination;
+    bool fits = true;
+  } cases[] = {
+      {u"###,###", u"1234", {.type = kFldNumber}},
+      {u"######.##", u"12.5", {.type = kFldDecimal, .size = 5, .decimals = 2}},
+      {u"(###,###.##$", u"-1234.5", {.type = kFldDecimal, .decimals = 2, .display_mask = u"####.##"}},
+      {u"###_-####", u"5551234", {.type = kFldNumber}},
+      {nullptr, u"1234", {.type = kFldNumber, .size = 3}, false},
+  };
+  InAllLocalesAndJustifications([&](char16_t, uint32_t justification) {
+    for (const auto& c : cases) {
+      SCOPED_TRACE(platform::Utf8(c.number));
+      _FldS *source = AddField({.name = u"FROM",
+                                .type = kFldDecimal,
+                                .decimals = 2,
+                                .display_flags = justification,
+                                .display_mask = c.mask}),
+            *destination = AddField(c.destination);
+      Load(source, c.number);
+      EXPECT_EQ(FldCopyFldToFldF(nullptr, source, destination, 0), c.fits ? kSuccess : kValueTruncated);
+      EXPECT_EQ(FldValidValF(nullptr, nullptr, destination), kSuccess);
+      EXPECT_EQ(Saved(destination), c.fits ? c.number : u"");
+
+      FldClearValF(destination);
+      FldChgDefValMethodF(destination, kDefaultFromField, nullptr, u"FROM", 0, 0, nullptr, 0);
+      EXPECT_EQ(FldValidValF(nullptr, nullptr, destination), kSuccess);
+      EXPECT_EQ(Saved(destination), c.fits ? c.number : u"") << "as its default";
+      FldDelFldF(source);
+      FldDelFldF(destination);
+    }
+  });
+}
+
+TEST_F(RoundTrips, WhatIsValidIsStored) {
+  const auto choice = [](uint32_t type) {
+    return NewField{.type = type, .attributes = kAttrRequired, .choices = u"1=A,2=B"};
+  };
+  const NewField long_number = {.type = kFldNumber, .size = 18, .minimum = u"1", .maximum = u"1000"},
+                 long_bounds = {.type = kFldNumber,
+                                .size = 19,
+                                .minimum = u"-10000000000000000",
+                                .maximum = u"10000000000000000"},
+                 amount = {.type = kFldDecimal, .decimals = 2, .attributes = kAttrRequired};
+  const struct {
+    NewField field;
+    const char16_t *typed, *stored;
+    ResultCode result = kSuccess;
+  } cases[] = {
+      {long_number, u"10000000000000000", nullptr, kInvalidRange},
+      {long_bounds, u"10000000000000001", nullptr, kInvalidRange},
+      {long_bounds, u"-10000000000000001", nullptr, kInvalidRange},
+      {long_bounds, u"-10000000000000000", u"-10000000000000000"},
+      {choice(kFldNumericChoice), u" A", u"1"},
+      {choice(kFldAlphanumericChoice), u"\"a\"", u"1"},
+      {choice(kFldLogical), u" \"B\"", u"2"},
+      {choice(kFldMultipleChoice), u"A\"", nullptr, kInvalidChoice},
+      {choice(kFldNumericMultipleChoice), u"A\"", nullptr, kInvalidChoice},
+      {amount, u".0", u"0"},
+      {amount, u"-.0", u"0"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(platform::Utf8(c.typed));
+    _FldS* field = AddField(c.field);
+    Type(field, c.typed);
+    EXPECT_EQ(FldCheckCurValF(nullptr, nullptr, field), c.result);
+    if (c.stored) {
+      EXPECT_EQ(Saved(field), c.stored);
+    }
+    FldDelFldF(field);
+  }
+}
+
+TEST_F(RoundTrips, LiteralsAloneAreNoValue) {
+  for (uint32_t justification = 0; justification <= kDispJustification; ++justification) {
+    _FldS* field =
+        AddField({.type = kFldFormattedString, .display_flags = justification, .input_mask = u"###_-####"});
+    FldClearValF(field);
+    EXPECT_EQ(Saved(field), u"");
+    Load(field, u"");
+    EXPECT_EQ(Saved(field), u"");
+    FldDelFldF(field);
+  }
+}
+
+#ifdef ZQ_ADDRESS_SANITIZER
+TEST_F(RoundTrips, TheSanitizerSeesAnOverrunInsideAField) {
+  _FldS* field = AddField({.size = 5, .prompt = u"Name"});
+  EXPECT_TRUE(__asan_address_is_poisoned(field->db_value + 6));
+  EXPECT_TRUE(__asan_address_is_poisoned(field->texts[kPromptText] + 5));
+}
+#endif
 
 }  // namespace

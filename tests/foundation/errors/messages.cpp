@@ -181,6 +181,16 @@ TEST_F(Messages, OfTheApplicationReadNoArgumentsThatAreNotThere) {
   EXPECT_THAT(boxes_.TakeTexts(), ElementsAre("[][][][4][][][][][][end]", "[][][][][][][][][][]"));
 }
 
+TEST_F(Messages, OfTheApplicationStayInsideTheirArguments) {
+  std::u16string many;
+  for (int i = 0; i < 20000; ++i) many += u"%d";
+  Pending().atoms = {{u"$OLE", u"[%o]"}, {u"$MANY", many}};
+  const char16_t behind_a_length[] = u"\4\0plain";
+  ErrDispVAErrWithAtomV(u"$OLE", 0, behind_a_length + 2);
+  ErrDispVAErrWithAtomV(u"$MANY", 0, 7);
+  EXPECT_THAT(boxes_.TakeTexts(), ElementsAre("[plain]", testing::StartsWith("7")));
+}
+
 TEST_F(Messages, CanBeSuppliedByTheProgram) {
   PrgSetBatchModeV(kBatchNoInterface);
   Pending().atoms = {{u"$B", u"from the atom"}};

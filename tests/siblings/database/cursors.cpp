@@ -3,6 +3,7 @@
 
 #include "platform/code_page.h"
 #include "tests/support/database.h"
+#include "tests/support/used_up_heap.h"
 #include "zqkrnl/fld.h"
 
 namespace siblings {
@@ -255,6 +256,37 @@ TEST_F(Cursors, CountNoRowsForARunThatNeverBegan) {
   day.month = 2;
   EXPECT_EQ(DbExecF(cursor), 14u);
   EXPECT_EQ(DbRowsU(cursor), 0u);
+}
+
+TEST_F(Cursors, TellWhenAListHasNoRoomToBeReadAhead) {
+  SKIP_UNDER_SANITIZERS();
+  const auto write_beside_a_list = [] {
+    DbCursor list, write;
+    DbText<20> number;
+    list.Open(nullptr, u"WITH RECURSIVE N(I) AS (SELECT 1 UNION ALL SELECT I+1 FROM N) SELECT I FROM N");
+    list.Define(1, number);
+    DbExecF(list);
+    write.Open(nullptr, u"DELETE FROM ORDERS");
+    StopHeapGrowth();
+    if (DbExecF(write) != kOutOfMemory) _exit(1);
+    ResultCode end = DbFetchF(list);
+    if (end != kSuccess || number.Trimmed() != u"1") _exit(2);
+    while (end == kSuccess) end = DbFetchF(list);
+    _exit(end == kOutOfMemory ? 0 : 3);
+  };
+  EXPECT_EXIT(write_beside_a_list(), testing::ExitedWithCode(0), "");
+}
+
+TEST_F(Cursors, AreClosedWithoutMemory) {
+  SKIP_UNDER_SANITIZERS();
+  const auto close = [] {
+    DbCursor cursor;
+    cursor.Open(nullptr, u"SELECT 1");
+    DbForgetTest();  // its notes of calls need memory
+    UseUpHeap();
+    _exit(static_cast<int>(cursor.Close()));
+  };
+  EXPECT_EXIT(close(), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(Cursors, StayOpenOverCommitsAndNewTables) {

@@ -15,6 +15,12 @@ class SqliteEngine : public WithDatabase {
   }
 };
 
+TEST_F(SqliteEngine, WritesACommitThroughWithEitherJournal) {
+  EXPECT_EQ(Ask(u"PRAGMA synchronous"), u"2");
+  DbConnCloseF(connection_);
+  EXPECT_EQ(Ask(u"PRAGMA synchronous", Connect(u"PLAIN", u"JOURNAL=DELETE")), u"3");
+}
+
 TEST_F(SqliteEngine, ComputesWhatTextsExpect) {
   struct {
     const char *expression, *value;
