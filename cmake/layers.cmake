@@ -16,6 +16,7 @@ add_library(zq_common INTERFACE)
 target_include_directories(zq_common INTERFACE ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/include)
 target_compile_options(zq_common INTERFACE
   -Wall -Wextra -Wshadow -Wnon-virtual-dtor -Werror
+  $<$<CXX_COMPILER_ID:Clang>:-Wno-deprecated-declarations>  # it finds one inside std::stable_sort
   -fno-semantic-interposition)  # exported functions may be inlined inside the kernel
 
 # What the layers call. libcurl, libxml2, Tcl and the drawing libraries are loaded on first use: only their
