@@ -20,6 +20,7 @@
 #include "zqkrnl/dat.h"
 #include "zqkrnl/db.h"
 #include "zqkrnl/desktop.h"
+#include "zqkrnl/dynarray.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/envblock.h"
 #include "zqkrnl/err.h"

@@ -1,0 +1,457 @@
+// The statements of a field group. Keys are listed from the root master down, and each column only once: one
+// that a detail shares with a master belongs to the master.
+#include "fields/definitions/group.h"
+#include "foundation/errors/internal_error.h"
+#include "foundation/text/text_block.h"
+#include "rowsets/sql/sql.h"
+#include "zqkrnl/card.h"
+#include "zqkrnl/db.h"
+#include "zqkrnl/dynarray.h"
+#include "zqkrnl/err.h"
+#include "zqkrnl/fldprop.h"
+#include "zqkrnl/kxerror.h"
+#include "zqkrnl/mod.h"
+#include "zqkrnl/prg.h"
+#include "zqkrnl/stringbuilder.h"
+#include "zqkrnl/strquote.h"
+
+template class DynArrayBase<char16_t*, 32>;
+template class DynArrayPsz<32>;
+
+namespace {
+
+using Text = std::u16string_view;
+using platform::EqualNoCase;
+
+constexpr uint32_t kUnknownJoinType = Place(Module::CARDMAIN, 1);
+constexpr uint32_t kMessageNoField = 213, kMessageNoColumn = 214, kMessageNoTable = 215;
+constexpr uint32_t kUsualStatementLength = 2048;
+
+constexpr const char16_t* kJoinWords[] = {u" INNER JOIN ", u" LEFT OUTER JOIN ", u" RIGHT OUTER JOIN ",
+                                          u" FULL OUTER JOIN ", u" CROSS JOIN "};
+
+// How an INSERT treats auto-increment columns.
+enum class Numbering { kLeftOut, kDefaultWord, kBound };
+
+Numbering NumberingOf(_CardGrpS* card_group, _DbConnectS* connection) {
+  const uint32_t mode = card_group ? CardGrpGetAutoIncrementModeE(card_group) : 0;
+  const uint32_t abilities = DbConnCapsU(connection) & (kDbAutoIncrement | kDbDefaultWord);
+  if (mode == kAutoIncrementBound || abilities == 0) return Numbering::kBound;
+  if (abilities == kDbAutoIncrement) return Numbering::kLeftOut;
+  return abilities == kDbDefaultWord || mode == kAutoIncrementDefault ? Numbering::kDefaultWord
+                                                                      : Numbering::kLeftOut;
+}
+
+// Writes `first` before the first item of a list, and `next` before each other one.
+class Separator {
+ public:
+  Separator(StringBuilder& text, const char16_t* first, const char16_t* next)
+      : text_(text), first_(first), next_(next) {}
+  void operator()() { text_ += std::exchange(is_used_, true) ? next_ : first_; }
+  bool IsUsed() const { return is_used_; }
+
+ private:
+  StringBuilder& text_;
+  const char16_t *first_, *next_;
+  bool is_used_ = false;
+};
+
+class Builder {
+ public:
+  Builder(_CardGrpS* card_group, const char16_t* group, const char16_t* ancestors, bool with_spicing)
+      : card_group_(card_group), group_(KXGrp::FindGrpPo(group)), ancestors_(ancestors ? ancestors : u"") {
+    if (card_group) CardGrpGetSqlCmdF(card_group, &connection_, nullptr, nullptr, nullptr, nullptr, nullptr);
+    if (!connection_) connection_ = DbDataConnH();
+    if (!group_) return;
+    if (with_spicing) group_spicing_ = group_->GetSqlSpicingInfoPt();
+    if (with_spicing && card_group) card_spicing_ = CardGrpGetSqlSpicingInfoPt(card_group);
+    if (const _FldS* key = group_->GetFirstPrimKeyFldH()) {
+      table_ = key->table;
+    } else if (*ancestors_) {
+      table_ = group_->GetPrimTablePsz();
+    }
+  }
+
+  // Why nothing can be built, or 0.
+  ResultCode Obstacle() const {
+    if (!group_) return kNotFound;
+    return NameOf(table_).empty() ? kBadParameter : kSuccess;
+  }
+
+  // Hands out what `write` appends, unless it fails.
+  template <class Write>
+  ResultCode Build(char16_t** text, Write write) {
+    text_.Empty();
+    if (ResultCode result = write()) return result;
+    *text = text_.AllocText(true);
+    return *text ? kSuccess : kOutOfMemory;
+  }
+  // The same, unless the application has a statement of its own. Null `text`: nobody asks for it.
+  template <class Write>
+  ResultCode BuildStatement(_SpicingTextE which, char16_t** text, Write write) {
+    if (!text) return kSuccess;
+    const char16_t* own = OwnText(which);
+    if (!own) return Build(text, write);
+    *text = NewText(Text(own));
+    return *text ? kSuccess : kOutOfMemory;
+  }
+
+  ResultCode Select(bool qualify, bool own_key) {
+    qualify |= group_spicing_ && group_spicing_->joins.count > 0;
+    text_ += u"SELECT ";
+    Separator columns(text_, u"", u",");
+    ForTableFields([&](_FldS& field) {
+      columns();
+      Column(field, qualify);
+    });
+    if (ResultCode result = SpicedColumns(columns)) return result;
+    text_ += u" INTO ";
+    Separator destinations(text_, u"", u",");
+    ForTableFields([&](_FldS& field) {
+      destinations();
+      Bind(field);
+    });
+    if (ResultCode result = SpicedDestinations(destinations)) return result;
+    text_ += u" FROM ";
+    Name(table_);
+    if (ResultCode result = Joins()) return result;
+    if (ResultCode result = Where(qualify, own_key)) return result;
+    if (group_spicing_ && group_spicing_->texts[kSpicingGroupBy]) {
+      text_ += u" ";
+      text_ += group_spicing_->texts[kSpicingGroupBy];
+    }
+    return OrderBy(qualify);
+  }
+
+  ResultCode Where(bool qualify, bool own_key) {
+    const char16_t* own = card_spicing_ ? card_spicing_->texts[kCardSpicingWhere] : nullptr;
+    if (own && card_spicing_->where_replaces) {
+      text_ += u" ";
+      text_ += own;
+      return kSuccess;
+    }
+    bool has_conditions;
+    const ResultCode result = Conditions(qualify, own_key, has_conditions);
+    if (own && !has_conditions) text_ += u" WHERE ";
+    if (own) text_ += own;
+    return result;
+  }
+
+  ResultCode OrderBy(bool qualify) {
+    if (const char16_t* own = OwnText(kSpicingOrderBy)) {
+      text_ += u" ";
+      text_ += own;
+      text_ += u" ";
+      return kSuccess;
+    }
+    Separator separate(text_, u" ORDER BY ", u",");
+    return ForKeys(true, [&](_FldS& field) {
+      separate();
+      Column(field, qualify);
+    });
+  }
+
+  ResultCode Insert() {
+    const Numbering numbering = NumberingOf(card_group_, connection_);
+    const auto list = [&](auto write) {
+      Separator separate(text_, u"", u",");
+      const ResultCode result = ForKeys(false, [&](_FldS& field) {
+        separate();
+        write(field, false);
+      });
+      ForTableFields([&](_FldS& field) {
+        const bool is_numbered = field.Has(kAttrAutoIncrement);
+        if (key_columns_.Contains(ColumnOf(field)) || (is_numbered && numbering == Numbering::kLeftOut)) return;
+        separate();
+        write(field, is_numbered && numbering == Numbering::kDefaultWord);
+      });
+      return result;
+    };
+    text_ += u"INSERT INTO ";
+    Name(table_);
+    text_ += u" (";
+    if (ResultCode result = list([&](_FldS& field, bool) { Column(field, false); })) return result;
+    text_ += u") VALUES (";
+    list([&](_FldS& field, bool by_default) { by_default ? text_.Append(u"DEFAULT") : Bind(field); });
+    text_ += u")";
+    return kSuccess;
+  }
+
+  // A detail's own field on a column of its master's key is not set: a line that was inserted leaves it blank,
+  // and would lose its master with the first update.
+  ResultCode Update(bool selective) {
+    const ResultCode masters = ForKeys(false, [](_FldS&) {});
+    text_ += u"UPDATE ";
+    Name(table_);
+    Separator separate(text_, u" SET ", u",");
+    ForTableFields([&](_FldS& field) {
+      if (field.Has(kAttrKey | kAttrAutoIncrement) || !FldIsValUpdatableInDbB(&field)) return;
+      if ((selective && !FldIsValChgB(&field)) || key_columns_.Contains(ColumnOf(field))) return;
+      separate();
+      Equation(field, false);
+    });
+    if (!separate.IsUsed()) {
+      text_.Empty();
+      return kSuccess;
+    }
+    return masters ? masters : WholeKey(kBadParameter);
+  }
+
+  ResultCode Delete() {
+    text_ += u"DELETE FROM ";
+    Name(table_);
+    return WholeKey(kNotFound);
+  }
+
+ private:
+  const char16_t* OwnText(_SpicingTextE which) const {
+    if (card_spicing_ && card_spicing_->texts[which]) return card_spicing_->texts[which];
+    return group_spicing_ ? group_spicing_->texts[which] : nullptr;
+  }
+
+  // ---- Names
+
+  void Append(Text text) { text_.Append(text.data(), static_cast<uint32_t>(text.size())); }
+
+  // As the database spells it.
+  void Name(const char16_t* name) {
+    const Text plain = TrimRight(TextOrEmpty(name));
+    if (!DbConnIsNameCnvB(connection_, name)) return Append(plain);
+    std::u16string spelled(TextOrEmpty(name).size() + 1 + DbConnCnvExtraU(connection_), 0);
+    DbConnCnvNameF(connection_, std::u16string(plain).c_str(), spelled.data(),
+                   static_cast<uint32_t>(spelled.size()));
+    text_ += spelled.c_str();
+  }
+
+  // In this group's table, also for a master's field.
+  const char16_t* ColumnOf(_FldS& field) const {
+    if (field.group != group_) return group_->CnvColNameToPhysPsz(field.column);
+    const char16_t* column = field.column;
+    FldGetAttachedColPhysNameF(&field, &column);
+    return column;
+  }
+
+  void Qualifier(const char16_t* table) {
+    Name(table);
+    text_ += u".";
+  }
+  void Column(_FldS& field, bool qualify) {
+    if (qualify) Qualifier(table_);
+    Name(ColumnOf(field));
+  }
+  void Bind(const char16_t* group, const char16_t* field) {
+    text_ += u":";
+    Append(NameOf(group));
+    text_ += u".";
+    Append(NameOf(field));
+  }
+  void Bind(const _FldS& field) { Bind(field.GroupName(), field.name); }
+  void Equation(_FldS& field, bool qualify) {
+    Column(field, qualify);
+    text_ += u"=";
+    Bind(field);
+  }
+
+  // ---- Lists of fields
+
+  template <class Visit>
+  void ForTableFields(Visit visit) {
+    for (_FldS& field : FieldsOf(group_)) {
+      if (FldIsPartOfMainTblB(&field) && EqualNoCase(NameOf(field.table), NameOf(table_))) visit(field);
+    }
+  }
+
+  // The key fields of the masters and perhaps the group's own. Their columns are in `key_columns_` afterwards.
+  template <class Visit>
+  ResultCode ForKeys(bool own_key, Visit visit) {
+    key_columns_.Clear();
+    const auto visit_keys_of = [&](const KXGrp* group) {
+      for (_FldS& field : FieldsOf(group, kOnlyKeys)) {
+        const char16_t* column = group_->CnvColNameToPhysPsz(field.column);
+        if (key_columns_.Contains(column)) continue;
+        key_columns_.Append(const_cast<char16_t*>(column));
+        visit(field);
+      }
+    };
+    const uint32_t masters = *ancestors_ ? StrDquoteGetNbOfSubStrU(ancestors_, u",") + 1 : 0;
+    for (uint32_t i = 0; i < masters; ++i) {
+      char16_t name[kMostFieldName + 1] = {};
+      StrDquoteExtractNArgF(ancestors_, u",", i, name, kMostFieldName);
+      const KXGrp* master = KXGrp::FindGrpPo(name);
+      if (!master) return kNotFound;
+      visit_keys_of(master);
+    }
+    if (own_key) visit_keys_of(group_);
+    return kSuccess;
+  }
+
+  ResultCode Conditions(bool qualify, bool own_key, bool& any) {
+    Separator separate(text_, u" WHERE ", u" AND ");
+    const ResultCode result = ForKeys(own_key, [&](_FldS& field) {
+      separate();
+      Equation(field, qualify);
+    });
+    any = separate.IsUsed();
+    return result;
+  }
+
+  ResultCode WholeKey(ResultCode without_key) {
+    bool has_conditions;
+    if (ResultCode result = Conditions(false, true, has_conditions)) return result;
+    return has_conditions ? kSuccess : without_key;
+  }
+
+  // ---- Joins and computed fields
+
+  ResultCode Missing(uint32_t message, const char16_t* name) {
+    ErrAddPrgErrToErrorListV(nullptr, message, true, kNameNotFound, kLevelError, u"BuildSqlCommand",
+                             kObjectGroup, group_, name, group_->GetNamePsz());
+    return kNameNotFound;
+  }
+
+  static const char16_t* AliasOf(const _JoinDefS& join) { return *join.alias ? join.alias : join.join_table; }
+
+  ResultCode SpicedColumns(Separator& separate) {
+    if (!group_spicing_) return kSuccess;
+    ResultCode result = kSuccess;
+    for (const _JoinDefS& join : ItemsOf<_JoinDefS>(group_spicing_->joins)) {
+      for (const _DestFldS& destination : ItemsOf<_DestFldS>(join.destinations)) {
+        if (!destination.name[0]) continue;
+        const _FldS* field = group_->FindFldH(destination.name);
+        if (!field) {
+          result = Missing(kMessageNoField, destination.name);
+          continue;
+        }
+        separate();
+        Qualifier(AliasOf(join));
+        Name(group_->CnvColNameToPhysPsz(join.join_table, field->column));
+      }
+    }
+    for (const _ComputedFldS& computed : ItemsOf<_ComputedFldS>(group_spicing_->computed_fields)) {
+      separate();
+      Computation(computed);
+    }
+    return result;
+  }
+
+  bool IsAliasOfComputation(Text name) const {
+    for (const _ComputedFldS& computed : ItemsOf<_ComputedFldS>(group_spicing_->computed_fields)) {
+      if (*computed.alias && EqualNoCase(computed.alias, name)) return true;
+    }
+    return false;
+  }
+
+  void Computation(const _ComputedFldS& computed) {
+    text_ += computed.expression;
+    if (*computed.alias || !IsAliasOfComputation(computed.destination)) {
+      text_ += u" AS ";
+      text_ += *computed.alias ? computed.alias : computed.destination;
+      return;
+    }
+    char16_t name[kMostFieldName + 12];
+    uint32_t number = 0;
+    do {
+      platform::FormatText(name, std::size(name), u"%s_%d", +computed.destination, ++number);
+    } while (IsAliasOfComputation(name));
+    text_ += u" ";
+    text_ += name;
+  }
+
+  ResultCode SpicedDestinations(Separator& separate) {
+    if (!group_spicing_) return kSuccess;
+    ResultCode result = kSuccess;
+    const auto write = [&](const char16_t* name) {
+      if (!group_->FindFldH(name)) result = Missing(kMessageNoField, name);
+      separate();
+      Bind(group_->GetNamePsz(), name);
+    };
+    for (const _JoinDefS& join : ItemsOf<_JoinDefS>(group_spicing_->joins)) {
+      for (const _DestFldS& destination : ItemsOf<_DestFldS>(join.destinations)) {
+        if (destination.name[0]) write(destination.name);
+      }
+    }
+    for (const _ComputedFldS& computed : ItemsOf<_ComputedFldS>(group_spicing_->computed_fields))
+      write(computed.destination);
+    return result;
+  }
+
+  // False when the program does not know it.
+  bool JoinColumn(const char16_t* qualifier, const char16_t* table, const char16_t* column) {
+    _TblInfoS* columns = PrgFindTblInfoP(ModGetSysNamePsz(group_->GetModH()), table);
+    const bool is_known = columns && PrgTblInfoHasColB(columns, column);
+    if (!is_known) columns ? Missing(kMessageNoColumn, column) : Missing(kMessageNoTable, table);
+    Qualifier(qualifier);
+    Name(is_known ? PrgTblInfoColToPhysNamePsz(columns, column) : column);
+    return is_known;
+  }
+
+  ResultCode Joins() {
+    if (!group_spicing_) return kSuccess;
+    bool all_known = true;
+    for (const _JoinDefS& join : ItemsOf<_JoinDefS>(group_spicing_->joins)) {
+      if (Expect(join.type < std::size(kJoinWords) ? kSuccess : kBadParameter, kUnknownJoinType))
+        text_ += kJoinWords[join.type];
+      Name(join.join_table);
+      if (*join.alias) {
+        text_ += u" ";
+        Name(join.alias);
+      }
+      if (join.type == kJoinCross) continue;
+      text_ += u" ON ";
+      const char16_t* aliased = group_->FindTblNameFromAliasPsz(join.source_table);
+      Separator separate(text_, u"", u" AND ");
+      for (const _JoinColS& pair : ItemsOf<_JoinColS>(join.columns)) {
+        separate();
+        all_known &= JoinColumn(join.source_table, aliased ? aliased : join.source_table, pair.source_column);
+        text_ += u"=";
+        all_known &= JoinColumn(AliasOf(join), join.join_table, pair.join_column);
+      }
+    }
+    return all_known ? kSuccess : kNameNotFound;
+  }
+
+  _CardGrpS* card_group_;
+  KXGrp* group_;
+  const char16_t* ancestors_;
+  const char16_t* table_ = nullptr;
+  _DbConnectS* connection_ = nullptr;
+  const _GrpSqlSpicingInfoS* group_spicing_ = nullptr;
+  const _CardGrpSqlSpicingS* card_spicing_ = nullptr;
+  DynArrayPsz<32> key_columns_;
+  StringBuilder text_{kUsualStatementLength};
+};
+
+}  // namespace
+
+ResultCode CardBuildSqlCmdOfGrpF(_CardGrpS* card_group, const char16_t* group, const char16_t* ancestors,
+                                 bool qualify, bool own_key, bool selective, char16_t** select,
+                                 char16_t** insert, char16_t** update, char16_t** remove) {
+  for (char16_t** text : {select, insert, update, remove}) {
+    if (text) *text = nullptr;
+  }
+  Builder sql(card_group, group, ancestors, true);
+  ResultCode result = sql.Obstacle();
+  if (!result) result = sql.BuildStatement(kSpicingSelect, select, [&] { return sql.Select(qualify, own_key); });
+  if (!result) result = sql.BuildStatement(kSpicingInsert, insert, [&] { return sql.Insert(); });
+  if (!result) result = sql.BuildStatement(kSpicingUpdate, update, [&] { return sql.Update(selective); });
+  if (!result) result = sql.BuildStatement(kSpicingDelete, remove, [&] { return sql.Delete(); });
+  return result;
+}
+
+ResultCode CardBuildWhereClauseF(_CardGrpS* card_group, const char16_t* group, const char16_t* ancestors,
+                                 bool qualify, bool own_key, bool with_spicing, char16_t** clause) {
+  if (!clause) return kBadParameter;
+  *clause = nullptr;
+  Builder sql(card_group, group, ancestors, with_spicing);
+  if (ResultCode result = sql.Obstacle()) return result;
+  return sql.Build(clause, [&] { return sql.Where(qualify, own_key); });
+}
+
+ResultCode CardBuildOrderByClauseF(_CardGrpS* card_group, const char16_t* group, const char16_t* ancestors,
+                                   bool qualify, bool with_spicing, char16_t** clause) {
+  if (!clause) return kBadParameter;
+  *clause = nullptr;
+  Builder sql(card_group, group, ancestors, with_spicing);
+  if (ResultCode result = sql.Obstacle()) return result;
+  return sql.Build(clause, [&] { return sql.OrderBy(qualify); });
+}
