@@ -53,12 +53,12 @@ class DbCursor {
     Close();
     return DbOpenF(connection, text, option, count, report, &cursor_);
   }
-  // A statement against a group, which may be null. It does not run yet.
+  // A statement against a group, which may be null. Only a SELECT with `run` runs at once.
   ResultCode OpenOnGroup(_DbConnectS* connection, const char16_t* text, KXGrp* group,
                          int32_t report = kReportAlways, uint32_t option = 0, uint32_t second_option = 0,
-                         _CardGrpS* card_group = nullptr) {
+                         _CardGrpS* card_group = nullptr, bool run = false) {
     Close();
-    return DbOpenGrpF(connection, text, group, card_group, option, second_option, false, report, &cursor_);
+    return DbOpenGrpF(connection, text, group, card_group, option, second_option, run, report, &cursor_);
   }
   ResultCode Close() { return cursor_ ? DbCloseF(std::exchange(cursor_, nullptr)) : kSuccess; }
 

@@ -3,7 +3,7 @@
 #include "fields/definitions/group.h"
 #include "foundation/errors/internal_error.h"
 #include "foundation/text/text_block.h"
-#include "rowsets/sql/sql.h"
+#include "zqkrnl/cardsql.h"
 #include "zqkrnl/card.h"
 #include "zqkrnl/db.h"
 #include "zqkrnl/dynarray.h"
@@ -124,8 +124,8 @@ class Builder {
   }
 
   ResultCode Where(bool qualify, bool own_key) {
-    const char16_t* own = card_spicing_ ? card_spicing_->texts[kCardSpicingWhere] : nullptr;
-    if (own && card_spicing_->where_replaces) {
+    const char16_t* own = card_spicing_ ? card_spicing_->texts[kSpicingWhere] : nullptr;
+    if (own && card_spicing_->replaces_where) {
       text_ += u" ";
       text_ += own;
       return kSuccess;

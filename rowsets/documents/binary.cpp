@@ -1,0 +1,356 @@
+// The binary form of documents. Numbers are little-endian, flags one byte, all others four.
+//
+//   line document       line
+//   instance document   flag 1, signatures of its tree of card groups, body with children
+//                       | flag 0, its own signature, body
+//   card document       signatures of all card groups, flag [tree of the root], flag 0 [tree of the key copy]
+//   tree                flag: with children, body
+//
+//   body of a record    changed since reset, state word, line
+//   body of a list      lines, current line, deleted lines, changed since reset, state word, each line,
+//                       each entry of the deleted-line list: its size and its compact line (fldline.h)
+//   line                marker byte, [of a list: state], values (KXGrp::SaveToStreamF),
+//                       flag [for each slot: flag [body with children]]
+#include "rowsets/documents/documents.h"
+#include "zqkrnl/fldcnv.h"
+#include "zqkrnl/fldline.h"
+#include "zqkrnl/kxstream.h"
+
+using namespace rowsets;
+
+namespace documents {
+
+namespace {
+
+constexpr uint32_t kNotWritten = Place(Module::ginstser, 10), kDamaged = Place(Module::ginstser, 11);
+constexpr uint8_t kMarkerScreenValues = 16, kMarkerDbValues = 32;
+
+// The forms of the values of an instance's lines.
+struct Forms {
+  Forms(const _GrpInstS& instance, const Settings& settings)
+      : db(instance.Has(kGinstKeepsDbValues)), screen(!db || settings.screen_values) {}
+  uint8_t Marker() const { return screen ? kMarkerScreenValues : kMarkerDbValues; }
+
+  bool db, screen;
+};
+
+// ---- Writing
+
+class BinaryWriter : public Writer {
+ public:
+  BinaryWriter(KXStream& stream, const Settings& settings) : Writer(settings), stream_(stream) {}
+
+  using Writer::WriteCurrentLine;
+
+  ResultCode WriteInstanceDocument(_GrpInstS& instance) {
+    const bool with_children = settings_.with_children && instance.child_count > 0;
+    PutFlag(with_children);
+    with_children ? PutSignatures(instance.card_group) : Put(SignatureOf(instance));
+    return failure_ ? failure_ : WriteInstance(instance, with_children, settings_.only_modified);
+  }
+
+  ResultCode WriteCard(_CardInstS& card) {
+    const InstanceRef root(card.root), key_copy(card.key_copy);
+    PutSignatures(card.definition->root);
+    const bool has_root = (!settings_.only_modified || CardInstIsModifiedB(&card)) && root;
+    PutFlag(has_root);
+    if (ResultCode result = has_root ? WriteTree(*root.Get(), settings_.only_modified) : kSuccess) return result;
+    const bool has_key_copy = has_root && key_copy;
+    PutFlag(!has_key_copy);
+    return has_key_copy ? WriteTree(*key_copy.Get(), false) : failure_;
+  }
+
+ private:
+  // Nothing is written after a failure.
+  void PutBytes(const void* bytes, uint32_t size) {
+    if (failure_) return;
+    failure_ = stream_.WriteF(bytes, size);
+    Expect(failure_, kNotWritten);
+  }
+  void Put(uint32_t number) { PutBytes(&number, sizeof number); }
+  void PutByte(uint8_t byte) { PutBytes(&byte, 1); }
+  void PutFlag(bool flag) { PutByte(flag); }
+  void PutSignatures(_CardGrpS* top) {
+    for (const _CardGrpS& card_group : cards::TreeOf(top)) Put(SignatureOf(card_group));
+  }
+
+  ResultCode WriteTree(_GrpInstS& instance, bool only_modified) {
+    PutFlag(instance.child_count > 0);
+    return failure_ ? failure_ : WriteInstance(instance, instance.child_count > 0, only_modified);
+  }
+
+  ResultCode BeginInstance(_GrpInstS& instance, const InstanceHeader& header) override {
+    if (instance.IsHorizontal()) {
+      for (uint32_t number : {header.line_count, header.current_line, header.deleted_lines}) Put(number);
+    }
+    Put(header.changed_since_reset);
+    Put(header.state_word);
+    return failure_;
+  }
+
+  ResultCode WriteValues(_GrpInstS& instance, uint32_t state, bool with_children) override {
+    const Forms forms(instance, settings_);
+    PutByte(forms.Marker());
+    if (instance.IsHorizontal()) Put(settings_.Has(kDocLineStates) ? state : kLineInserted);
+    if (!failure_)
+      failure_ = instance.group->SaveToStreamF(&stream_, forms.screen, forms.db, settings_.Has(kDocValueStates));
+    PutFlag(with_children);
+    return failure_;
+  }
+
+  ResultCode BeginChild(bool is_present) override {
+    PutFlag(is_present);
+    return failure_;
+  }
+
+  ResultCode WriteDeletedLines(_GrpInstS& list) override {
+    if (!settings_.Has(kDocInstanceState)) return kSuccess;
+    const siblings::DsetHandle entries = DeletedLinesOf(list);
+    for (uint32_t index = 0; !failure_ && index < list.deleted_lines; ++index) {
+      void* entry;
+      if (ResultCode result = siblings::DsetFindElemF(entries, index, 0, &entry, nullptr)) return result;
+      const uint32_t size = siblings::DsetGetElemSizeU(entries, index);
+      Put(size);
+      PutBytes(entry, size);
+    }
+    return failure_;
+  }
+
+  ResultCode EndInstance() override { return failure_; }
+
+  KXStream& stream_;
+  ResultCode failure_ = kSuccess;
+};
+
+// ---- Reading
+
+ResultCode Damaged(uint32_t number) {
+  ReportAndBreak(kDamaged, u"Value=%u", {number});
+  return kAlreadyShown;
+}
+
+ResultCode EarlyEndAsDamage(ResultCode result) { return result == kNotFound ? kBadParameter : result; }
+
+// Whether it holds a count and a value for each field, and nothing else.
+bool IsCompactLine(const KXGrp& group, std::span<const uint8_t> entry) {
+  for (const _FldS& field : FieldsOf(&group)) {
+    const Slot slot = field.DbValue();
+    uint32_t count;
+    if (entry.size() < sizeof count) return false;
+    memcpy(&count, entry.data(), sizeof count);
+    if (slot.content == Content::kText ? count > slot.width : count != slot.width) return false;
+    const size_t size = sizeof count + size_t{count} * slot.UnitSize();
+    if (entry.size() < size) return false;
+    entry = entry.subspan(size);
+  }
+  return entry.empty();
+}
+
+class BinaryReader {
+ public:
+  BinaryReader(KXStream& stream, const Settings& settings)
+      : stream_(stream), settings_(settings), events_(ScriptEventMask(kRaiseFldAnswerChanged)) {}
+
+  ResultCode ReadLineDocument(_GrpInstS& instance) {
+    const InstanceRef living(instance);
+    GinstDelCurLineChildrenV(instance, false);
+    ResultCode result = Reactivate(living);
+    if (!result) result = GinstSaveActiveLineF(&instance);
+    if (!result) result = Reactivate(living);
+    if (result) return result;
+
+    uint32_t state;
+    if ((result = ReadValues(instance, state))) {
+      if (!Reactivate(living)) LoadCurrentLine(instance);  // half a line would count as an edit
+      return result;
+    }
+    if (instance.IsHorizontal()) {
+      RememberKey(instance);
+      if ((result = GinstSetLineStateF(&instance, state)) || !living) return living ? result : kBadHandle;
+      GinstRaiseLineEventV(instance, kEventLineChanged);
+    }
+    return FinishLine(instance, true);
+  }
+
+  ResultCode ReadTree(_GrpInstS& instance, bool with_signatures) {
+    const FrozenLineEvents frozen(&instance, kFreezeBoth);
+    bool with_children;
+    ResultCode result = EmptyForReading(instance);
+    if (!result) result = GetFlag(with_children);
+    if (!result && with_children && instance.child_count == 0) result = kBadParameter;
+    if (!result && with_signatures)
+      result = with_children ? CheckSignatures(instance.card_group) : Check(SignatureOf(instance));
+    return result ? result : ReadBody(instance, with_children);
+  }
+
+  ResultCode ReadCard(_CardInstS& card) {
+    const InstanceRef root(card.root), key_copy(card.key_copy);
+    _CardGrpS* top = card.definition->root;
+    uint8_t has_root, ignored;
+    ResultCode result = EmptyForReading(*card.root);
+    if (!result) result = CheckSignatures(top);
+    if (!result) result = EarlyEndAsDamage(Get(has_root));
+    if (result || !has_root) return result;
+    if ((result = ReadTree(*root.Get(), false)) || !key_copy) return result;
+    if ((result = Get(ignored))) return EarlyEndAsDamage(result);
+    return ReadTree(*key_copy.Get(), false);
+  }
+
+ private:
+  template <class Number>
+  ResultCode Get(Number& number) {
+    return stream_.ReadF(&number, sizeof number);
+  }
+  ResultCode GetFlag(bool& flag) {
+    uint8_t byte;
+    if (ResultCode result = Get(byte)) return EarlyEndAsDamage(result);
+    flag = byte;
+    return byte > 1 ? Damaged(byte) : kSuccess;
+  }
+  ResultCode Check(uint32_t signature) {
+    uint32_t found;
+    return Get(found) || found != signature ? kBadParameter : kSuccess;
+  }
+  ResultCode CheckSignatures(_CardGrpS* top) {
+    for (const _CardGrpS& card_group : cards::TreeOf(top)) {
+      if (ResultCode result = Check(SignatureOf(card_group))) return result;
+    }
+    return kSuccess;
+  }
+
+  // Into the fields.
+  ResultCode ReadValues(_GrpInstS& instance, uint32_t& state) {
+    const InstanceRef living(instance);
+    const Forms forms(instance, settings_);
+    uint8_t marker;
+    if (ResultCode result = Get(marker)) return result;
+    if (marker != forms.Marker()) return kBadParameter;
+    if (instance.IsHorizontal()) {
+      if (ResultCode result = Get(state)) return result;
+      if (state > (instance.Has(kGinstKeepsDeletedLines) ? kLineDeleted : kLineInserted)) return Damaged(state);
+    }
+    const ResultCode result =
+        instance.group->ReadFromStreamF(&stream_, forms.screen, forms.db, nullptr, nullptr, events_);
+    return result ? result : Reactivate(living);
+  }
+
+  ResultCode ReadChildren(_GrpInstS& instance) {
+    const InstanceRef living(instance);
+    for (uint32_t slot = 0; slot < instance.child_count; ++slot) {
+      bool is_present;
+      ResultCode result = GetFlag(is_present);
+      if (result) return result;
+      if (!is_present) {
+        GinstDelChildSlotV(instance, 0, slot, false);
+      } else {
+        _GrpInstS* child = ChildToRead(instance, slot);
+        result = child ? ReadBody(*child, true) : kOutOfMemory;
+      }
+      if (result || (result = Reactivate(living))) return result;
+    }
+    return kSuccess;
+  }
+
+  // What follows the values of the current line. The line is saved also when that fails.
+  ResultCode FinishLine(_GrpInstS& instance, bool with_children) {
+    const InstanceRef living(instance);
+    bool has_children;
+    ResultCode result = GetFlag(has_children);
+    if (!result && has_children && with_children) result = living ? ReadChildren(instance) : kBadHandle;
+    ResultCode saved = Reactivate(living);
+    if (!saved && instance.IsHorizontal())
+      saved = GinstExSaveLineF(&instance, instance.current_line, events_, false, false);
+    if (!saved) saved = Reactivate(living);
+    return result ? result : saved;
+  }
+
+  ResultCode AppendLine(_GrpInstS& list, bool with_children) {
+    const InstanceRef living(list);
+    LeaveLine(list);
+    uint32_t state;
+    ResultCode result = ReadValues(list, state);
+    if (!result) result = GinstExAppendLineF(&list, state, 0);
+    if (!result && living) return FinishLine(list, with_children);
+    if (Reactivate(living)) return kBadHandle;
+    ReturnToLine(list, list.line_count);
+    return result;
+  }
+
+  ResultCode ReadDeletedLines(_GrpInstS& list, uint32_t count) {
+    std::vector<uint8_t> entry, line(FldComputeAllGrpFldValSizeU(list.GroupName()) + 1);
+    const size_t most = line.size() - 1 + sizeof(uint32_t) * list.group->GetNbOfFldU();
+    for (; count > 0; --count) {
+      uint32_t size;
+      if (ResultCode result = Get(size)) return result;
+      if (size > most) return Damaged(size);
+      entry.resize(size);
+      if (ResultCode result = size ? stream_.ReadF(entry.data(), size) : kSuccess) return result;
+      if (!IsCompactLine(*list.group, entry)) return Damaged(size);
+      FldGrpUnpackLineBufV(list.GroupName(), entry.data(), line.data());
+      if (ResultCode result = GinstAddDelLineToListF(&list, line.data())) return result;
+    }
+    return kSuccess;
+  }
+
+  ResultCode ReadLines(_GrpInstS& list, const InstanceHeader& header, bool with_children) {
+    if (header.current_line > header.line_count) return Damaged(header.current_line);
+    for (uint32_t line = 0; line < header.line_count; ++line) {
+      if (ResultCode result = AppendLine(list, with_children)) return result;
+    }
+    if (ResultCode result = list.HasDeletedList() ? ReadDeletedLines(list, header.deleted_lines) : kSuccess)
+      return result;
+    if (header.current_line == 0 || header.current_line == list.current_line) return kSuccess;
+    return GinstExSelLineF(&list, header.current_line, 0, 0);
+  }
+
+  ResultCode GetHeader(const _GrpInstS& instance, InstanceHeader& header) {
+    uint32_t* const numbers[] = {&header.line_count, &header.current_line, &header.deleted_lines,
+                                 &header.changed_since_reset, &header.state_word};
+    for (uint32_t* number : std::span(numbers).last(instance.IsVertical() ? 2 : std::size(numbers))) {
+      if (ResultCode result = Get(*number)) return result;
+    }
+    return header.changed_since_reset > 1 ? Damaged(header.changed_since_reset) : kSuccess;
+  }
+
+  // Into an empty instance.
+  ResultCode ReadBody(_GrpInstS& instance, bool with_children) {
+    TemporarySelection selected(instance);
+    InstanceHeader header;
+    ResultCode result = selected.failure();
+    if (!result) result = GetHeader(instance, header);
+    if (!result && instance.IsHorizontal()) {
+      result = ReadLines(instance, header, with_children);
+    } else if (uint32_t no_state; !result && !(result = ReadValues(instance, no_state))) {
+      result = FinishLine(instance, with_children);
+    }
+    if (!result) result = selected.Resume();
+    if (result) return EarlyEndAsDamage(result);
+    instance.changed_since_reset = header.changed_since_reset;
+    if (settings_.Has(kDocAllowances)) TakeAllowances(instance, header.state_word);
+    return kSuccess;
+  }
+
+  KXStream& stream_;
+  const Settings settings_;
+  const bool events_;  // of each value that is read
+};
+
+}  // namespace
+
+ResultCode WriteBinary(const Document& document, KXStream& stream, const Settings& settings) {
+  BinaryWriter writer(stream, settings);
+  if (document.subject == Subject::kCard) return writer.WriteCard(*document.card);
+  return document.subject == Subject::kLine ? writer.WriteCurrentLine(*document.instance)
+                                            : writer.WriteInstanceDocument(*document.instance);
+}
+
+ResultCode ReadBinary(const Document& document, KXStream& stream, const Settings& settings) {
+  if (document.subject == Subject::kLine) return BinaryReader(stream, settings).ReadLineDocument(*document.instance);
+  if (document.subject == Subject::kInstance)
+    return BinaryReader(stream, settings).ReadTree(*document.instance, true);
+  Settings with_allowances = settings;
+  with_allowances.options |= kDocAllowances;
+  return BinaryReader(stream, with_allowances).ReadCard(*document.card);
+}
+
+}  // namespace documents

@@ -1,0 +1,90 @@
+// What the binary and the XML form of documents share: the walk that writes the lines of a tree, the state
+// word and the signatures.
+#pragma once
+
+#include <memory>
+
+#include "rowsets/cards/card.h"
+#include "rowsets/lines/visiting.h"
+#include "zqkrnl/ginstfile.h"
+
+class KXStream;
+class XmlInterface;
+
+namespace documents {
+
+// What the caller of an exported operation asks for.
+struct Settings {
+  uint32_t options = 0;  // _DocumentOptionE
+  bool with_children = false, only_modified = false, screen_values = false;
+  const char16_t* name_space = nullptr;
+  _XMLPrefixS prefixes = {};
+
+  bool Has(uint32_t option) const { return options & option; }
+};
+
+// What a document says about an instance before its lines. A record has the last two only.
+struct InstanceHeader {
+  uint32_t line_count = 0, current_line = 0, deleted_lines = 0;
+  uint32_t changed_since_reset = 1;
+  uint32_t state_word = 1;
+};
+inline constexpr uint32_t kAllLinesRead = 1;  // in the state word; its other bits are the allowances
+void TakeAllowances(_GrpInstS& instance, uint32_t state_word);
+
+// Documents of another layout are refused by these. Stored files carry them.
+uint32_t SignatureOf(const _GrpInstS& instance);
+uint32_t SignatureOf(const _CardGrpS& card_group);
+
+// Leads the lines of a tree through the fields, for a form to write them. The first failure ends it.
+class Writer {
+ public:
+  explicit Writer(const Settings& settings) : settings_(settings) {}
+  virtual ~Writer() = default;
+
+ protected:
+  // Both make the instance active for the while, and leave it as it was.
+  ResultCode WriteInstance(_GrpInstS& instance, bool with_children, bool only_modified);
+  ResultCode WriteCurrentLine(_GrpInstS& instance);  // nothing when it has none
+
+  virtual ResultCode BeginInstance(_GrpInstS& instance, const InstanceHeader& header) = 0;
+  virtual ResultCode WriteValues(_GrpInstS& instance, uint32_t state, bool with_children) = 0;
+  virtual ResultCode BeginChild(bool is_present) = 0;  // for each slot
+  // Of a list that has some on its deleted-line list, and no current line meanwhile.
+  virtual ResultCode WriteDeletedLines(_GrpInstS& list) = 0;
+  virtual ResultCode EndInstance() = 0;
+
+  const Settings settings_;
+
+ private:
+  ResultCode WriteLine(_GrpInstS& instance, bool with_children, bool only_modified);
+  ResultCode WriteList(_GrpInstS& list, InstanceHeader header, bool with_children, bool only_modified);
+};
+
+// ---- For both readers
+
+// With all below it, and its saved positions.
+ResultCode EmptyForReading(_GrpInstS& instance);
+// That of the current line of an active instance, made if need be. Null after a failure.
+_GrpInstS* ChildToRead(_GrpInstS& instance, uint32_t slot);
+
+// ---- The two forms. Readers are called with the line events frozen; that of a line with the instance active
+// and on a line.
+
+enum class Subject { kLine, kInstance, kCard };
+
+// `instance` is the root of a card, and may be null then.
+struct Document {
+  Subject subject;
+  _GrpInstS* instance;
+  _CardInstS* card = nullptr;
+};
+
+ResultCode WriteBinary(const Document& document, KXStream& stream, const Settings& settings);
+ResultCode ReadBinary(const Document& document, KXStream& stream, const Settings& settings);
+ResultCode WriteXml(const Document& document, XmlInterface& writer, const Settings& settings);
+// `checks_signature`: of an instance, where the document has one.
+ResultCode ReadXml(const Document& document, XmlInterface& reader, const Settings& settings,
+                   bool checks_signature);
+
+}  // namespace documents

@@ -1,0 +1,178 @@
+// What both forms of documents do with instances.
+#include "rowsets/documents/documents.h"
+#include "zqkrnl/ginstmod.h"
+
+using namespace rowsets;
+
+namespace documents {
+
+namespace {
+
+constexpr uint32_t kLineNotRestored = Place(Module::ginstser, 1);
+constexpr uint32_t kOptionsOfLayout = kGinstDbBound | kGinstKeepsDbValues | kGinstKeepsDeletedLines;
+
+// In the state word, too, the bit that refuses follows the one that allows.
+constexpr std::pair<cards::LineOperation, uint32_t> kAllowingBits[] = {
+    {cards::LineOperation::kInsert, 2}, {cards::LineOperation::kDelete, 8}, {cards::LineOperation::kChange, 32}};
+
+uint32_t AllowanceBitsOf(const _GrpInstS& instance) {
+  uint32_t bits = 0;
+  for (const auto& [operation, allowing] : kAllowingBits) {
+    if (const auto allowed = cards::AllowanceIn(instance.allowances, operation))
+      bits |= *allowed ? allowing : allowing << 1;
+  }
+  return bits;
+}
+
+uint32_t SumOfCharacters(std::u16string_view text) {
+  uint32_t sum = 0;
+  for (char16_t character : text) sum += character;
+  return sum;
+}
+
+uint32_t Signature(const KXGrp* group, uint32_t type, uint32_t options, uint32_t key_size) {
+  uint32_t types = 0, sizes = 0, names = 0;
+  for (const _FldS& field : FieldsOf(group)) {
+    types += field.type;
+    sizes += field.value_size + field.db_size;
+    names += SumOfCharacters(field.name);
+  }
+  uint32_t x = key_size * 16 + types;
+  x = x * 256 + sizes;
+  x = x * 64 + names;
+  x = x * 32 + (group ? SumOfCharacters(group->GetNamePsz()) : 0);
+  x = x * 16 + (options & kOptionsOfLayout);
+  return type + 2 * x - 1;
+}
+
+// Lines that only pass through the fields are not saved, so their states must not change there.
+class SuspendedTracking {
+ public:
+  explicit SuspendedTracking(_GrpInstS& list)
+      : list_(list), before_(std::exchange(list.tracking_suspended, true)) {}
+  ~SuspendedTracking() {
+    if (list_) list_.Get()->tracking_suspended = before_;
+  }
+  SuspendedTracking(const SuspendedTracking&) = delete;
+
+ private:
+  InstanceRef list_;
+  bool before_;
+};
+
+}  // namespace
+
+void TakeAllowances(_GrpInstS& instance, uint32_t state_word) {
+  for (const auto& [operation, allowing] : kAllowingBits) {
+    const uint32_t allowed = state_word & allowing;
+    cards::SetAllowance(instance.allowances, operation, allowed || state_word & allowing << 1 ? &allowed : nullptr);
+  }
+}
+
+uint32_t SignatureOf(const _GrpInstS& instance) {
+  uint32_t key_size = 0;
+  if (instance.IsHorizontal() && instance.IsDbBound()) {
+    for (const _FldS& field : FieldsOf(instance.group, kOnlyKeys))
+      key_size += static_cast<uint32_t>(field.DbValue().ByteSize());
+    key_size = std::max(key_size, 1u);
+  }
+  return Signature(instance.group, instance.type, instance.options, key_size);
+}
+
+uint32_t SignatureOf(const _CardGrpS& card_group) {
+  return Signature(card_group.group, card_group.settings.type, card_group.settings.options, 0);
+}
+
+// ---- Writing
+
+ResultCode Writer::WriteLine(_GrpInstS& instance, bool with_children, bool only_modified) {
+  const InstanceRef living(instance);
+  ResultCode result = WriteValues(instance, instance.state, with_children);
+  if (!result) result = Reactivate(living);
+  for (uint32_t slot = 0; !result && with_children && slot < instance.child_count; ++slot) {
+    const InstanceRef child(GinstGetChildSlotH(instance, 0, slot));
+    const bool is_wanted = !only_modified || GinstIsGInstOrChildModifiedB(child.Get());
+    result = BeginChild(is_wanted && child);
+    if (!result && is_wanted && child) result = WriteInstance(*child.Get(), true, only_modified);
+    if (!result) result = Reactivate(living);
+  }
+  return result;
+}
+
+ResultCode Writer::WriteList(_GrpInstS& list, InstanceHeader header, bool with_children, bool only_modified) {
+  const InstanceRef living(list);
+  const uint32_t current = list.current_line;
+  std::vector<uint32_t> lines;
+  for (uint32_t line = 1; living && line <= list.line_count; ++line) {
+    if (!only_modified || GinstIsLineOrChildModifiedB(&list, line)) lines.push_back(line);
+  }
+  if (ResultCode result = Reactivate(living)) return result;
+  header.line_count = static_cast<uint32_t>(lines.size());
+  if (settings_.Has(kDocInstanceState)) {
+    const auto up_to_current = static_cast<uint32_t>(std::ranges::upper_bound(lines, current) - lines.begin());
+    header.current_line = only_modified && !lines.empty() ? std::max(up_to_current, 1u) : up_to_current;
+    header.deleted_lines = list.deleted_lines;
+  }
+
+  const SuspendedTracking untracked(list);
+  ResultCode result = BeginInstance(list, header);
+  for (size_t i = 0; !result && i < lines.size(); ++i) {
+    result = ReturnToLine(list, lines[i]);
+    if (!result) result = WriteLine(list, with_children, only_modified);
+  }
+  if (!result && list.HasDeletedList() && list.deleted_lines > 0) {
+    LeaveLine(list);
+    result = WriteDeletedLines(list);
+  }
+  if (Reactivate(living)) return kBadHandle;
+  // An empty list gets back what was typed into it.
+  list.current_line = std::min(current, list.line_count);
+  Expect(LoadCurrentLine(list), kLineNotRestored);
+  return result;
+}
+
+ResultCode Writer::WriteInstance(_GrpInstS& instance, bool with_children, bool only_modified) {
+  TemporarySelection selected(instance);
+  ResultCode result = selected.failure();
+  if (!result) result = GinstSaveActiveLineF(&instance);
+  if (!result) result = selected.Resume();
+  if (result) return result;
+
+  InstanceHeader header;
+  if (settings_.Has(kDocInstanceState)) {
+    header.changed_since_reset = instance.changed_since_reset;
+    header.state_word = (instance.all_lines_read ? kAllLinesRead : 0) |
+                        (settings_.Has(kDocAllowances) ? AllowanceBitsOf(instance) : 0);
+  }
+  if (instance.IsHorizontal()) {
+    result = WriteList(instance, header, with_children, only_modified);
+  } else if (!(result = BeginInstance(instance, header))) {
+    result = WriteLine(instance, with_children, only_modified);
+  }
+  return result ? result : EndInstance();
+}
+
+ResultCode Writer::WriteCurrentLine(_GrpInstS& instance) {
+  if (!instance.HasCurrentLine()) return kSuccess;
+  TemporarySelection selected(instance);
+  ResultCode result = selected.failure();
+  if (!result) result = SettleLines(instance);
+  if (!result) result = selected.Resume();
+  return result ? result : WriteLine(instance, settings_.with_children, settings_.only_modified);
+}
+
+// ---- Reading
+
+ResultCode EmptyForReading(_GrpInstS& instance) {
+  const InstanceRef living(instance);
+  instance.positions.clear();
+  return GinstEmptyGInstF(&instance, true, true) ? kBadHandle : living.Check();
+}
+
+_GrpInstS* ChildToRead(_GrpInstS& instance, uint32_t slot) {
+  if (_GrpInstS* child = GinstGetChildSlotH(instance, 0, slot)) return child;
+  return GinstCreateChildGInstH(&instance, instance.card_instance,
+                                CardGrpFindChildByIdH(instance.card_group, slot));
+}
+
+}  // namespace documents

@@ -1,0 +1,244 @@
+// Copying one instance into another. The lines of a list are copied at once, their children one by one; no
+// child ever belongs to two lines.
+#include "rowsets/instances/copying.h"
+
+#include "rowsets/cards/card.h"
+#include "rowsets/lines/visiting.h"
+#include "siblings/forms.h"
+#include "zqkrnl/ginstfind.h"
+
+using namespace rowsets;
+using namespace siblings;
+
+namespace {
+
+constexpr uint32_t kFormNotAttached = Place(Module::GINST, 610), kRecordNotLoaded = Place(Module::GINST, 611);
+
+bool AreAlike(const _GrpInstS& a, const _GrpInstS& b) {
+  const bool is_own_ghost = a.ghost == &b || b.ghost == &a;
+  const uint32_t ignored = kGinstLineEditEvents | (is_own_ghost ? kGinstMayHaveGhost : 0u);
+  return &a != &b && a.group == b.group && a.type == b.type && !((a.options ^ b.options) & ~ignored);
+}
+
+_GrpInstS* NewChild(_GrpInstS& father, uint32_t line, uint32_t slot) {
+  return GinstCreateChildGInstH(&father, father.card_instance, CardGrpFindChildByIdH(father.card_group, slot),
+                                line);
+}
+
+// ---- The children of one line of the target
+
+std::vector<InstanceRef> SlotsOf(_GrpInstS& instance, uint32_t line) {
+  std::vector<InstanceRef> slots;
+  for (uint32_t slot = 0; slot < instance.child_count; ++slot)
+    slots.emplace_back(GinstGetChildSlotH(instance, line, slot));
+  return slots;
+}
+
+ResultCode CopyChildren(const std::vector<InstanceRef>& originals, _GrpInstS& target, uint32_t line,
+                        bool redraw) {
+  const InstanceRef living(target);
+  for (uint32_t slot = 0; slot < originals.size(); ++slot) {
+    _GrpInstS* child = GinstGetChildSlotH(target, line, slot);
+    ResultCode result = kSuccess;
+    if (!originals[slot]) {
+      if (child) result = GinstDeleteTreeF(*child, true, redraw);
+    } else if (!child && !(child = NewChild(target, line, slot))) {
+      result = kOutOfMemory;
+    } else if (_GrpInstS* original = originals[slot].Get()) {
+      result = CopyInstance(*original, *child, {true, redraw});
+    }
+    if (result || !living) return living ? result : kBadHandle;
+  }
+  return kSuccess;
+}
+
+// Those that exist are emptied under a record, and stay as they are under a line.
+ResultCode RenewChildren(_GrpInstS& target, uint32_t line, bool redraw) {
+  const InstanceRef living(target);
+  if (target.IsVertical() && target.child_count > 0) GinstEmptyTreeV(target, false, redraw, false);
+  for (uint32_t slot = 0; living && slot < target.child_count; ++slot) {
+    if (!GinstGetChildSlotH(target, line, slot) && !NewChild(target, line, slot)) return kOutOfMemory;
+  }
+  return living.Check();
+}
+
+ResultCode GiveChildren(_GrpInstS& source, _GrpInstS& target, uint32_t line, CopyOptions options) {
+  return options.with_children ? CopyChildren(SlotsOf(source, line), target, line, options.redraw)
+                               : RenewChildren(target, line, options.redraw);
+}
+
+void ForgetChildren(_GrpInstS& instance) {
+  for (uint32_t slot = 0; slot < instance.child_count; ++slot) GinstSetChildSlotV(instance, 0, slot, nullptr);
+}
+
+// ---- Into a target that is active
+
+ResultCode CopyRecord(_GrpInstS& source, _GrpInstS& target, CopyOptions options) {
+  const InstanceRef from(source), to(target);
+  LineHeader header;
+  ResultCode result = VinstReadLineF(source.Storage(), source.vertical_row, header);
+  if (!to) return kBadHandle;
+  if (!result) result = VinstSaveGrpValF(target.Storage(), target.vertical_row, header);
+  if (result) {
+    if (to) Expect(LoadCurrentLine(target), kRecordNotLoaded);
+    return result;
+  }
+  target.ghost_bookmark = header.ghost_bookmark;
+  ChangeLineState(target, target.IsDbBound() ? header.state : kLineUnchanged);
+  return from ? GiveChildren(source, target, 0, options) : kBadHandle;
+}
+
+// Into an empty list.
+ResultCode CopyLines(_GrpInstS& source, _GrpInstS& target) {
+  if (ResultCode result = VinstCopyF(*source.rowset, *target.rowset)) return result;
+  for (uint32_t line = 1; target.child_count > 0 && line <= source.line_count; ++line)
+    VinstSetExtraF(*target.rowset, line, nullptr);
+  target.line_count = source.line_count;
+  target.changed_since_reset = source.changed_since_reset;
+  SetLineCounters(target, source.changed_lines, source.inserted_lines, source.deleted_lines);
+  if (target.HasDeletedList()) {
+    if (ResultCode result = DsetCopyF(DeletedLinesOf(source), DeletedLinesOf(target))) return result;
+  }
+  return ReturnToLine(target, source.current_line);
+}
+
+ResultCode CopyList(_GrpInstS& source, _GrpInstS& target, CopyOptions options) {
+  const InstanceRef from(source), to(target);
+  GinstEmptyTreeV(target, true, options.redraw, true);
+  if (ResultCode result = from ? Reactivate(to) : kBadHandle) return result;
+  ResultCode result = CopyLines(source, target);
+  for (uint32_t line = 1; !result && target.child_count > 0 && line <= target.line_count; ++line)
+    result = from ? GiveChildren(source, target, line, options) : kBadHandle;
+  if (!to) return kBadHandle;
+  if (result) {
+    GinstEmptyTreeV(target, true, options.redraw, true);
+  } else if (target.line_count > 0) {
+    GinstRaiseLineEventV(target, kEventLinesReset);
+  }
+  return result;
+}
+
+// The target's form shows the source until the end of the scope.
+class LentForm {
+ public:
+  LentForm(_GrpInstS& source, _GrpInstS& target) : target_(target), form_(FormOfGInstH(&target)) {
+    if (form_) failure_ = FormAttachGInstF(form_, &source, kAttachByKernel);
+  }
+  ~LentForm() {
+    if (form_ && !failure_) Expect(FormAttachGInstF(form_, target_.Get(), kAttachByKernel), kFormNotAttached);
+  }
+  LentForm(const LentForm&) = delete;
+  ResultCode failure() const { return failure_; }
+
+ private:
+  InstanceRef target_;
+  Form* form_;
+  ResultCode failure_ = kSuccess;
+};
+
+ResultCode CopyWithGhost(_GrpInstS& source, _GrpInstS& target, CopyOptions options) {
+  const InstanceRef from(source), to(target);
+  if (ResultCode result = CopyInstance(source, target, options)) return result;
+  if (!from || !to) return kBadHandle;
+  if (!source.ghost || !source.Has(kGinstMayHaveGhost) || !target.Has(kGinstMayHaveGhost)) return kSuccess;
+
+  const KeptSelection kept(target.group);
+  const InstanceRef model(source.ghost), ghost(OwnGhostOf(target));
+  if (!ghost || !model) return kOutOfMemory;
+  ResultCode result = CopyInstance(*model.Get(), *ghost.Get(), options);
+  if (!result) result = GinstLinkGhostF(to.Get(), ghost.Get(), from.Get(), model.Get());
+  if (result && ghost) GinstDeleteTreeF(*ghost.Get(), false, false);
+  return result;
+}
+
+}  // namespace
+
+ResultCode rowsets::CopyInstance(_GrpInstS& source, _GrpInstS& target, CopyOptions options) {
+  const InstanceRef from(source), to(target);
+  const auto check = [&](ResultCode result) { return from && to ? result : kBadHandle; };
+  const FrozenLineEvents frozen(&target, kFreezeBoth);
+  if (ResultCode result = check(GinstSaveGrpActiveLineF(&source))) return result;
+  ResultCode result;
+  {
+    const KeptSelection kept(target.group);
+    const LentForm form(source, target);
+    result = check(form.failure());
+    if (!result) result = check(Reactivate(to));
+    if (!result) result = (target.IsVertical() ? CopyRecord : CopyList)(source, target, options);
+  }
+  if (options.redraw && to) GinstRedrawValV(target);
+  GinstCheckConsistencyV(from.Get(), CheckSource::kCopySource);
+  GinstCheckConsistencyV(to.Get(), CheckSource::kCopyTarget);
+  return to ? result : kBadHandle;
+}
+
+ResultCode rowsets::MakeChild(_GrpInstS& father, uint32_t line, uint32_t slot, _GrpInstS* original) {
+  const InstanceRef from(original);
+  _GrpInstS* child = NewChild(father, line, slot);
+  if (!child) return kOutOfMemory;
+  return from ? CopyWithGhost(*original, *child, {true, true}) : kSuccess;
+}
+
+_GrpInstS* rowsets::OwnGhostOf(_GrpInstS& instance) {
+  if (instance.ghost && !instance.ghost->father) return instance.ghost;
+  const InstanceRef living(instance);
+  _GrpInstS* twin = GinstCreateCoreH({.card_instance = instance.card_instance,
+                                      .card_group = instance.card_group,
+                                      .group = instance.group,
+                                      .type = instance.type,
+                                      .options = instance.options,
+                                      .cache_size = instance.cache_size,
+                                      .deleted_cache_size = instance.deleted_cache_size,
+                                      .child_count = instance.child_count,
+                                      .max_lines_to_read = instance.max_lines_to_read});
+  if (!twin) return nullptr;
+  if (!living) {
+    GinstDeleteTreeF(*twin, false, false);
+    return nullptr;
+  }
+  SetGhost(instance, twin);
+  return twin;
+}
+
+// ---- For the edits of lines
+
+ResultCode GinstDupLineChildrenF(_GrpInstS& instance) {
+  const InstanceRef living(instance);
+  const KeptTreeSelection kept(instance);
+  const std::vector<InstanceRef> originals = SlotsOf(instance, 0);
+  ForgetChildren(instance);
+  for (uint32_t slot = 0; slot < originals.size(); ++slot) {
+    if (!originals[slot]) continue;
+    const ResultCode result = MakeChild(instance, 0, slot, originals[slot].Get());
+    if (result || !living) return living ? result : kBadHandle;
+  }
+  return kSuccess;
+}
+
+ResultCode GinstCopyLineChildrenF(_GrpInstS* const* source_children, _GrpInstS& target, bool reset,
+                                  bool redraw) {
+  const std::vector<InstanceRef> originals(source_children, source_children + target.child_count);
+  const KeptTreeSelection kept(target);
+  if (reset) ForgetChildren(target);
+  return CopyChildren(originals, target, 0, redraw);
+}
+
+ResultCode GinstRenewLineChildrenF(_GrpInstS& instance, bool reset, bool redraw) {
+  const KeptTreeSelection kept(instance);
+  if (reset) ForgetChildren(instance);
+  return RenewChildren(instance, 0, redraw);
+}
+
+// ---- Exported
+
+ResultCode GinstExCopyGInstToGInstF(_GrpInstS* source, _GrpInstS* target, bool with_children, bool redraw) {
+  if (!IsInstance(source) || !IsInstance(target)) return kBadHandle;
+  if (!AreAlike(*source, *target) || (with_children && source->card_group != target->card_group))
+    return kBadParameter;
+  const KeptTreeSelection kept(*target);
+  return CopyWithGhost(*source, *target, {with_children, redraw});
+}
+
+ResultCode GinstCopyGInstToGInstF(_GrpInstS* source, _GrpInstS* target) {
+  return GinstExCopyGInstToGInstF(source, target, false, true);
+}

@@ -1,0 +1,23 @@
+// Copies of instances, for snapshots and merges. What the edits of lines need of them is in instance.h.
+#pragma once
+
+#include "rowsets/instances/instance.h"
+
+namespace rowsets {
+
+struct CopyOptions {
+  bool with_children, redraw;
+};
+
+// Of two instances of one group and type; their snapshots are left alone. The target's line events are frozen
+// meanwhile. Without children its lines get empty ones, which may be left active in their groups.
+ResultCode CopyInstance(_GrpInstS& source, _GrpInstS& target, CopyOptions options);
+
+// A new child in an empty slot of a line: a copy of `original` with all below it, or empty for null.
+ResultCode MakeChild(_GrpInstS& father, uint32_t line, uint32_t slot, _GrpInstS* original);
+
+// The ghost that a new snapshot may overwrite, made if need be: one that is part of the snapshot of a master
+// is not the instance's own. It may be active then. Null after a failure.
+_GrpInstS* OwnGhostOf(_GrpInstS& instance);
+
+}  // namespace rowsets

@@ -1,0 +1,48 @@
+// Snapshots: an instance is copied into its ghost, and back.
+#include "rowsets/instances/copying.h"
+#include "rowsets/lines/visiting.h"
+#include "zqkrnl/ginstfind.h"
+
+using namespace rowsets;
+
+namespace {
+
+constexpr uint32_t kLineNotSelected = Place(Module::GINST, 620);
+
+ResultCode CopyBack(_GrpInstS& instance, bool with_children) {
+  const InstanceRef living(instance), ghost(instance.ghost);
+  const KeptTreeSelection kept(instance);
+  if (ResultCode result = CopyInstance(*ghost.Get(), instance, {with_children, true})) return result;
+  return GinstLinkGhostF(living.Get(), ghost.Get());
+}
+
+}  // namespace
+
+ResultCode GinstTakeSnapShotF(_GrpInstS* instance, bool with_children) {
+  if (!IsInstance(instance)) return kBadHandle;
+  if (!instance->Has(kGinstMayHaveGhost)) return kBadParameter;
+  const InstanceRef living(instance);
+  const KeptTreeSelection kept_details(*instance);
+  const KeptSelection kept(instance->group);
+  const InstanceRef ghost(OwnGhostOf(*instance));
+  if (!living || !ghost) return living ? kOutOfMemory : kBadHandle;
+  ResultCode result = CopyInstance(*instance, *ghost.Get(), {with_children, false});
+  if (!result) result = GinstLinkGhostF(living.Get(), ghost.Get());
+  if (result && ghost) GinstDeleteTreeF(*ghost.Get(), false, false);
+  return result;
+}
+
+ResultCode GinstRevertF(_GrpInstS* instance, bool with_children) {
+  if (!IsInstance(instance)) return kBadHandle;
+  if (!instance->Has(kGinstMayHaveGhost) || !instance->ghost) return kBadParameter;
+  const InstanceRef active(instance->group->GetActiveGInstH());
+  const uint32_t line = active ? active.Get()->current_line : 0;
+  ResultCode result;
+  {
+    const FrozenLineEvents frozen(instance, kFreezeBoth);
+    result = CopyBack(*instance, with_children);
+  }
+  if (Reactivate(active) == kSuccess && active.Get()->HasLine(line))
+    Expect(GinstExSelLineF(active.Get(), line, kSelectChildren, 0), kLineNotSelected);
+  return result;
+}

@@ -1,0 +1,271 @@
+// Deleting the rows of lines, each after all that lies below it. A child card group goes in one of two ways:
+//
+//   line by line   each line with its events and its own details
+//   by statement   one DELETE for each card group of its tree, the deepest first, without the conditions that
+//                  bind to groups below the deleted line:
+//
+//     DELETE FROM TAXES WHERE ORDNO=:ORD.NO AND LINENO=:LINE.NO AND KIND=:TAX.KIND
+//                                          ^ cut here for a deleted order
+//
+// What is left of each text must name the deleted line and nothing below it. Where that is not so, as under a
+// broken key, the child goes line by line, and is read for that if need be.
+#include "rowsets/sql/conditions.h"
+#include "rowsets/sql/statements.h"
+#include "siblings/scripts.h"
+#include "zqkrnl/fldline.h"
+
+using namespace rowsets;
+using siblings::DbCursor;
+
+namespace {
+
+constexpr uint32_t kCopyNotDeleted = Place(Module::ginstdb, 20);
+
+Outcome DeleteAllRows(_GrpInstS& instance, bool show);
+
+// ---- By statement
+
+Outcome RunDelete(const Statements& sql, KXGrp* group, bool show) {
+  if (!DbConnIsValidB(sql.connection)) return Outcome::Failure(kBadHandle);
+  if (sql.remove.empty()) return {};
+  DbCursor cursor;
+  if (ResultCode result = cursor.Open(sql.connection, sql.remove.c_str(), show ? kReportAlways : kReportNever,
+                                      static_cast<int32_t>(sql.option))) {
+    return Outcome::Failure(AddConnectionError({sql.connection, nullptr, group}, result));
+  }
+  const ResultCode status = DbExecF(cursor);
+  return {status, status ? ReportSqlError({sql.connection, nullptr, group, cursor}, status, show) : kSuccess};
+}
+
+bool Names(const BindName& bind, const _CardGrpS& card_group) {
+  return platform::EqualNoCase(bind.group, cards::GroupNameOf(card_group));
+}
+
+bool IsInTree(const BindName& bind, _CardGrpS& top) {
+  for (const _CardGrpS& card_group : cards::TreeOf(&top)) {
+    if (Names(bind, card_group)) return true;
+  }
+  return false;
+}
+
+bool IsOnPath(const BindName& bind, const _CardGrpS* card_group) {
+  while (card_group && !Names(bind, *card_group)) card_group = card_group->father;
+  return card_group;
+}
+
+// Makes a DELETE of the tree of `child` one for all rows below a line of its father. False when it can't be.
+bool CutForMaster(std::u16string& text, _CardGrpS& child) {
+  const _CardGrpS& master = *child.father;
+  std::vector<Condition> conditions = ConditionsOf(text);
+  const auto is_below = [&](const BindName& bind) { return IsInTree(bind, child); };
+  size_t end = text.size();
+  for (; conditions.size() > 1; conditions.pop_back()) {
+    const Condition& last = conditions.back();
+    if (last.binds.empty() || !std::ranges::all_of(last.binds, is_below)) break;
+    end = last.start;
+  }
+  // The lines of a list differ by its own key; a record is known by those of its masters, too.
+  const bool needs_own_key = master.settings.type == kHorizontalInstance && master.group->GetNbOfPrimKeyFldU();
+  bool names_line = false;
+  for (const Condition& condition : conditions) {
+    for (const BindName& bind : condition.binds) {
+      if (is_below(bind) || !IsOnPath(bind, &master)) return false;
+      names_line |= !needs_own_key || Names(bind, master);
+    }
+  }
+  text.resize(end);
+  return names_line;
+}
+
+struct Step {
+  Statements sql;
+  KXGrp* group;
+};
+
+// Adds the statements of a card group's tree, the deepest first. False when one of them can't be cut.
+bool PlanStatements(_CardGrpS& card_group, _CardGrpS& top, std::vector<Step>& steps) {
+  for (_CardGrpS& child : cards::ChildrenOf(card_group)) {
+    if (!PlanStatements(child, top, steps)) return false;
+  }
+  Statements& sql = steps.emplace_back(Step{Statements(card_group, kSqlCmdDelete), card_group.group}).sql;
+  return sql.remove.empty() || CutForMaster(sql.remove, top);
+}
+
+// ---- The details of the line in the fields
+
+// Serves all lines of one pass.
+class Cascade {
+ public:
+  explicit Cascade(Write& write) : write_(write) {
+    if (write.instance.child_count == 0) return;
+    const uint32_t optimization = CardDefGetDeleteOptimizationU(write.instance.card_group->card);
+    for (_CardGrpS& card_group : cards::ChildrenOf(*write.instance.card_group)) {
+      Child& child = children_.emplace_back(Child{&card_group});
+      child.has_statements = PlanStatements(card_group, card_group, child.steps);
+      child.prefers_statements = optimization == kDeleteByStatement ||
+                                 (optimization == kDeleteLeavesByStatement && card_group.children.count == 0);
+    }
+  }
+
+  // A line of the deleted-line list is not current, and has no child instances any more.
+  bool Run() {
+    if (children_.empty()) return true;
+    const bool has_instances = write_.instance.HasCurrentLine();
+    const LinePosition position(write_.instance);
+    return std::ranges::all_of(children_, [&](const Child& child) {
+      const bool by_instance = has_instances && !(child.prefers_statements && child.has_statements);
+      return (by_instance ? DeleteInstance(child) : DeleteUnread(child)) && write_.Check(position.Restore());
+    });
+  }
+
+ private:
+  struct Child {
+    _CardGrpS* card_group;
+    std::vector<Step> steps = {};
+    bool has_statements = false, prefers_statements = false;
+  };
+
+  bool DeleteInstance(const Child& child) {
+    _GrpInstS& master = write_.instance;
+    const uint32_t slot = child.card_group->id;
+    if (!GinstGetChildSlotH(master, 0, slot) &&
+        !write_.Check(cards::ReadDelayedParts(*master.card_instance, master, child.card_group, true))) {
+      return false;
+    }
+    // A handler may have refused the reading, and a limit may have cut it short.
+    _GrpInstS* instance = GinstGetChildSlotH(master, 0, slot);
+    if (!instance || !instance->all_lines_read) return DeleteUnread(child);
+    return write_.Take(DeleteAllRows(*instance, write_.show));
+  }
+
+  bool DeleteUnread(const Child& child) {
+    if (!child.has_statements) return write_.Take(ReadAndDelete(*child.card_group));
+    return std::ranges::all_of(
+        child.steps, [&](const Step& step) { return write_.Take(RunDelete(step.sql, step.group, write_.show)); });
+  }
+
+  // Through an instance that belongs to no line.
+  Outcome ReadAndDelete(_CardGrpS& card_group) {
+    _CardInstS& card = *write_.instance.card_instance;
+    const KeptTreeSelection kept(&card_group);
+    const cards::DelayScope read_all(card, false);
+    const InstanceRef copy(GinstCreateChildGInstH(nullptr, &card, &card_group));
+    if (!copy) return Outcome::Failure(kOutOfMemory);
+    copy.Get()->max_lines_to_read = 0;
+    GinstFreezeLineEventI(copy.Get(), kFreezeBoth);  // for good
+    const ResultCode read =
+        ReadLines(Statements(card_group, kSqlCmdSelect), *copy.Get(), nullptr, false, write_.show);
+    Outcome outcome = Outcome::Failure(read == kNotFound ? kSuccess : read);
+    if (!read) outcome = DeleteAllRows(*copy.Get(), write_.show);
+    if (copy) Expect(GinstDeleteTreeF(*copy.Get(), false, true), kCopyNotDeleted);
+    return outcome;
+  }
+
+  Write& write_;
+  std::vector<Child> children_;
+};
+
+// ---- Lines
+
+bool DeleteLine(Write& write, Cascade& cascade, _FVSqlS* cursor) {
+  return write.RaiseOnLine(kEventBeforeRowDelete, nullptr) && cascade.Run() && write.Execute(cursor) &&
+         write.Raise(kEventAfterRowDelete);
+}
+
+// After a handler the list is active again, and without a current line.
+bool LeaveLines(Write& write) {
+  if (!write.Check(Reactivate(write.living)) || !write.SaveCurrentLine()) return false;
+  LeaveLine(write.instance);
+  return true;
+}
+
+bool DeleteListEntry(Write& write, Cascade& cascade, _FVSqlS* cursor, uint32_t entry, void* values) {
+  _GrpInstS& list = write.instance;
+  const auto load = [&] {
+    if (!LeaveLines(write)) return false;
+    SuppressedLineEvents no_line_changes(list);
+    return write.Check(GinstReadDelLineF(&list, entry, values));
+  };
+  if (!load() || !write.Raise(kEventBeforeRowDelete, values)) return false;
+  if ((!list.IsActive() || list.current_line != 0) && !load()) return false;
+  return cascade.Run() && write.Execute(cursor) && write.Raise(kEventAfterRowDelete, values);
+}
+
+bool DeleteListEntries(Write& write, Cascade& cascade, _FVSqlS* cursor) {
+  _GrpInstS& list = write.instance;
+  if (!list.HasDeletedList() || list.deleted_lines == 0) return true;
+  const LinePosition position(list);
+  if (!LeaveLines(write)) return false;
+  std::vector<uint8_t> values;
+  for (uint32_t entry = 1; entry <= list.deleted_lines; ++entry) {
+    values.resize(FldComputeAllGrpFldValSizeU(list.GroupName()) + 1);  // a handler may add fields
+    if (!DeleteListEntry(write, cascade, cursor, entry, values.data())) break;
+  }
+  ResultCode back = Reactivate(write.living);
+  if (!back && list.current_line == 0)
+    back = ReturnToLine(list, std::min(std::max(position.Line(), 1u), list.line_count));
+  return write.Check(back);
+}
+
+// The record, or all lines and deleted lines.
+Outcome DeleteAllRows(_GrpInstS& instance, bool show) {
+  const Statements sql(*instance.card_group, kSqlCmdDelete);
+  Write write(instance, sql, show);
+  DbCursor cursor;
+  if (!write.Open(cursor, sql.remove)) return write.outcome;
+  write.WhileActive([&] {
+    Cascade cascade(write);
+    const auto delete_line = [&] { return DeleteLine(write, cascade, cursor); };
+    if (instance.IsVertical()) {
+      delete_line();
+    } else if (DeleteListEntries(write, cascade, cursor)) {
+      write.ForLines([](uint32_t) { return true; }, delete_line);
+    }
+    write.EndSeries(cursor);
+  });
+  return write.outcome;
+}
+
+Outcome DeleteCardGroup(_GrpInstS& instance, bool show) {
+  if (CardDefGetDeleteOptimizationU(instance.card_group->card) != kDeleteByStatement)
+    return DeleteAllRows(instance, show);
+  const Statements sql(*instance.card_group, kSqlCmdDelete);
+  Write write(instance, sql, show);
+  DbCursor cursor;
+  if (!instance.HasCurrentLine() || !write.RequireKey(sql.remove) || !write.Open(cursor, sql.remove))
+    return write.outcome;
+  write.WhileActive([&] {
+    if (Cascade(write).Run()) write.Execute(cursor);
+    write.EndSeries(cursor);
+  });
+  return write.outcome;
+}
+
+}  // namespace
+
+bool rowsets::DeleteCurrentLine(Write& write, _FVSqlS* cursor) {
+  Cascade cascade(write);
+  return DeleteLine(write, cascade, cursor);
+}
+
+bool rowsets::DeleteRemovedLines(Write& write, _FVSqlS* cursor) {
+  Cascade cascade(write);
+  if (write.instance.HasDeletedList()) return DeleteListEntries(write, cascade, cursor);
+  return write.ForLines([&](uint32_t line) { return StateOfLine(write.instance, line) == kLineDeleted; },
+                        [&] { return DeleteLine(write, cascade, cursor); });
+}
+
+ResultCode GinstDeleteCardF(_GrpInstS* instance, ResultCode* status, bool show_errors) {
+  return WriteCardInstance(instance, status, show_errors, {kEventBeforeCardDelete, kEventAfterCardDelete},
+                           DeleteCardGroup);
+}
+
+ResultCode GinstDeleteLinesUsingSqlCmdF(_DbConnectS* connection, const char16_t* remove, uint32_t levels,
+                                        uint32_t option, bool show_errors) {
+  const DatabaseCall call;
+  Statements sql(connection, option, 0);
+  sql.remove = WithoutKeyLevels(TextOrEmpty(remove), levels);
+  const Outcome outcome = RunDelete(sql, nullptr, show_errors);
+  siblings::VarSetErrCodeV(outcome.status);
+  return outcome.result;
+}

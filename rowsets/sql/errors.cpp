@@ -1,0 +1,94 @@
+// Failures of reads and writes, as the error list and the user get them.
+#include "rowsets/sql/errors.h"
+
+#include "rowsets/cards/card.h"
+#include "rowsets/instances/instance.h"
+#include "zqkrnl/err.h"
+#include "zqkrnl/kxerror.h"
+#include "zqkrnl/prg.h"
+
+namespace rowsets {
+
+namespace {
+
+constexpr uint32_t kErrorTextSize = 256;
+
+// The application's message for a code, or null.
+const char16_t* AtomOf(ResultCode code) {
+  switch (code) {
+    case kOutOfMemory:
+      return u"$OOM";
+    case kInvalidValue:
+      return u"$IAN";
+    case kAlreadyExists:
+      return u"$RAD";
+    case kReferentialIntegrity:
+      return u"$REF";
+    default:
+      return nullptr;
+  }
+}
+
+_CardDefS* CardOf(const ErrorSource& source) {
+  return CardInstGetCardDefH(GinstGetCardInstH(source.instance));
+}
+KXGrp* GroupOf(const ErrorSource& source) { return source.group ? source.group : GinstGetGrpH(source.instance); }
+
+void AddAtomError(const ErrorSource& source, ResultCode code, const char16_t* atom) {
+  const char16_t* text = nullptr;
+  if (ErrGetTxtF(atom, &text) == kSuccess && text && *text) return AddDbError(source, code, text);
+  char16_t standard[kErrorTextSize] = {};
+  ErrGetErrTextFromErrCodeF(code, standard, kErrorTextSize);
+  AddDbError(source, code, standard);
+}
+
+// What a handler has entered about the card or the group; about anything when there is neither.
+void ShowEntryOfHandler(const ErrorSource& source) {
+  const void *card = CardOf(source), *group = GroupOf(source);
+  const KXErrors* errors = PrgGetErrorListH();
+  for (uint32_t i = 0; errors && i < errors->CountU(); ++i) {
+    const KXError* error = errors->GetErrorH(i);
+    const void* object = error->GetObjP();
+    if ((card || group) && !(object && (object == card || object == group))) continue;
+    ErrDispVAErrV(u"%s", nullptr, kIconExclamation, error->GetMsgStr().c_str());
+    return;
+  }
+}
+
+}  // namespace
+
+void AddDbError(const ErrorSource& source, ResultCode code, const char16_t* message) {
+  _CardDefS* card = CardOf(source);
+  PrgAddErrorH(true, static_cast<int32_t>(code), kLevelError, message, u"",
+               card ? kObjectCardDefinition : kObjectGroup, card ? static_cast<void*>(card) : GroupOf(source));
+}
+
+ResultCode AddConnectionError(const ErrorSource& source, ResultCode code) {
+  char16_t text[kErrorTextSize] = {};
+  DbConnErrTxtV(source.connection, text);
+  AddDbError(source, code, text);
+  return code;
+}
+
+ResultCode ReportSqlError(const ErrorSource& source, ResultCode code, bool show) {
+  const char16_t* atom = AtomOf(code);
+  const bool is_worded = code == kProgrammerRefused || (atom && code != kOutOfMemory);
+  if (atom) {
+    AddAtomError(source, code, atom);
+  } else if (code != kProgrammerRefused && source.connection) {
+    AddConnectionError(source, code);
+  }
+  if (!show) return is_worded ? kSuccess : code;
+
+  if (source.connection) DbConnBeforeErrV(source.connection);
+  if (code == kProgrammerRefused) {
+    ShowEntryOfHandler(source);
+  } else if (is_worded) {
+    ErrDispVAErrWithAtomV(atom, kIconExclamation);
+  } else if (source.cursor) {
+    DbReportV(source.cursor, code, kReportAlways);
+  }
+  return is_worded ? kSuccess : code;
+}
+
+}  // namespace rowsets

@@ -1,0 +1,24 @@
+// The one place that turns a failure of the database, or a refused event, into an entry of the program's
+// error list and a message.
+#pragma once
+
+#include "zqkrnl/db.h"
+#include "zqkrnl/fldtypes.h"
+
+namespace rowsets {
+
+// Where a failure happened. Each may be null; the instance may be gone.
+struct ErrorSource {
+  _DbConnectS* connection = nullptr;
+  _GrpInstS* instance = nullptr;
+  KXGrp* group = nullptr;
+  _FVSqlS* cursor = nullptr;
+};
+
+void AddDbError(const ErrorSource& source, ResultCode code, const char16_t* message);
+// With the connection's last error as its message. Answers the code.
+ResultCode AddConnectionError(const ErrorSource& source, ResultCode code);
+// Answers 0 for the codes that the application words itself, else the code.
+ResultCode ReportSqlError(const ErrorSource& source, ResultCode code, bool show);
+
+}  // namespace rowsets

@@ -1,0 +1,113 @@
+// The steps that all writes are made of.
+#include "rowsets/sql/statements.h"
+
+#include "rowsets/sql/conditions.h"
+#include "siblings/scripts.h"
+#include "zqkrnl/err.h"
+
+namespace rowsets {
+
+namespace {
+
+constexpr uint32_t kLineNotSaved = Place(Module::ginstdb, 2);
+constexpr uint32_t kMessageNoKey = 5;
+
+}  // namespace
+
+Statements::Statements(const _CardGrpS& card_group, uint32_t mask)
+    : connection(card_group.connection ? card_group.connection : DbDataConnH()), are_of_card(true) {
+  option = DbCacheOptU(card_group.settings.sql_cache_option, &second_option);
+  if (mask & kSqlCmdSelect) select = TextOrEmpty(card_group.statements[kSpicingSelect]);
+  if (mask & kSqlCmdInsert) insert = TextOrEmpty(card_group.statements[kSpicingInsert]);
+  if (mask & kSqlCmdUpdate) update = TextOrEmpty(card_group.statements[kSpicingUpdate]);
+  if (mask & kSqlCmdDelete) remove = TextOrEmpty(card_group.statements[kSpicingDelete]);
+}
+
+ResultCode OpenStatement(siblings::DbCursor& cursor, const Statements& sql, const std::u16string& text,
+                         _GrpInstS& instance, bool show) {
+  if (text.empty()) return kSuccess;
+  const ResultCode result =
+      cursor.OpenOnGroup(sql.connection, text.c_str(), instance.group, show ? kReportAlways : kReportNever,
+                         sql.option, sql.second_option, instance.card_group, true);
+  return result ? AddConnectionError({sql.connection, &instance}, result) : kSuccess;
+}
+
+bool Write::Take(const Outcome& other) {
+  if (!outcome.status) outcome = other;
+  if (!outcome.status && !living) outcome = Outcome::Failure(kBadHandle);
+  return !outcome.status;
+}
+
+bool Write::Report(_FVSqlS* cursor, ResultCode code) {
+  if (!code) return Check(kSuccess);
+  return Take({code, ReportSqlError({sql.connection, living.Get(), nullptr, cursor}, code, show)});
+}
+
+bool Write::Open(siblings::DbCursor& cursor, const std::u16string& text) {
+  return Check(OpenStatement(cursor, sql, text, instance, show));
+}
+
+bool Write::Execute(_FVSqlS* cursor) {
+  if (!cursor) return true;
+  if (!sql.are_of_card || !instance.father) return Report(cursor, DbExecF(cursor));
+  const cards::PathShown path(instance);  // a handler may have moved a master
+  return Check(path.result()) && Report(cursor, DbExecF(cursor));
+}
+
+bool Write::EndSeries(_FVSqlS* cursor) {
+  if (cursor && outcome.status) DbDropSeriesV(cursor);
+  return !outcome.status && (!cursor || Report(cursor, DbEndSeriesF(cursor)));
+}
+
+bool Write::Raise(uint32_t event, const void* argument) {
+  const ResultCode answer = RaiseEvent(event, EventObjectOf(instance), argument);
+  if (answer) ReportSqlError({}, answer, show);
+  return Take({answer, kSuccess});
+}
+
+bool Write::RaiseOnLine(uint32_t event, const void* argument) {
+  const LinePosition position(instance);
+  Raise(event, argument);
+  return Check(position.Restore());
+}
+
+bool Write::SaveCurrentLine() {
+  if (instance.current_line == 0) return true;
+  const ResultCode result = GinstSaveLineF(&instance, instance.current_line);
+  if (living) Expect(result, kLineNotSaved);
+  return Check(result);
+}
+
+bool Write::RequireKey(const std::u16string& text) {
+  if (instance.IsVertical() || text.empty() || instance.group->GetNbOfPrimKeyFldU() > 0) return true;
+  if (WhereNamesFieldOf(text, *instance.group)) return true;
+  if (show) {
+    ErrDispVAErrWithResV(kMessageNoKey, instance.GroupName());
+  } else {
+    AddDbError({.instance = &instance}, kMissingArgument, u"Missing primary key");
+  }
+  return Check(kMissingArgument);
+}
+
+ResultCode WriteCardInstance(_GrpInstS* instance, ResultCode* status, bool show, CardEvents events,
+                             Outcome (*work)(_GrpInstS& instance, bool show)) {
+  const auto run = [&] {
+    if (!IsInstance(instance)) return Outcome::Failure(kBadHandle);
+    if (!instance->card_group) return Outcome::Failure(kBadParameter);
+    const DatabaseCall call;
+    const Statements none(*instance->card_group, 0);
+    Write write(*instance, none, show);
+    const cards::PathShown path(*instance);
+    if (!write.Check(path.result()) || !write.Raise(events.before)) return write.outcome;
+    const cards::PathShown path_again(*instance);  // the handler may have moved a master
+    if (write.Check(path_again.result())) write.Take(work(*instance, show));
+    siblings::VarSetErrCodeV(write.outcome.status);
+    if (!write.outcome.status) write.Raise(events.after);
+    return write.outcome;
+  };
+  const Outcome outcome = run();
+  if (status) *status = outcome.status;
+  return outcome.result;
+}
+
+}  // namespace rowsets

@@ -1,0 +1,129 @@
+// What reading, writing and deleting share: the statements of an instance, and the work on one instance.
+#pragma once
+
+#include <string>
+
+#include "environment/windows/wait_cursor.h"
+#include "rowsets/cards/card.h"
+#include "rowsets/lines/visiting.h"
+#include "rowsets/sql/errors.h"
+#include "siblings/database.h"
+#include "zqkrnl/ginstdb.h"
+#include "zqkrnl/prg.h"
+
+namespace rowsets {
+
+// An empty text runs nothing. They are copies, since handlers may give a card group others.
+struct Statements {
+  Statements(_DbConnectS* connection_or_null, uint32_t first, uint32_t second)
+      : connection(connection_or_null ? connection_or_null : DbDataConnH()),
+        option(first),
+        second_option(second) {}
+  // Those that the mask names (kSqlCmdSelect ...).
+  Statements(const _CardGrpS& card_group, uint32_t mask);
+
+  _DbConnectS* connection;
+  uint32_t option = 0, second_option = 0;
+  bool are_of_card = false;  // they bind the keys of the instance's masters
+  std::u16string select, insert, update, remove;
+};
+
+// Of an exported operation.
+class DatabaseCall {
+ public:
+  DatabaseCall() { PrgClearErrorListV(); }
+
+ private:
+  WaitCursor hourglass_;
+};
+
+// Leaves the cursor closed for an empty text. A failure is in the error list then. A SELECT runs at once.
+ResultCode OpenStatement(siblings::DbCursor& cursor, const Statements& sql, const std::u16string& text,
+                         _GrpInstS& instance, bool show);
+
+inline ResultCode RaiseEvent(uint32_t event, const void* object, const void* argument = nullptr) {
+  return static_cast<ResultCode>(PrgTriggerEventUl(event, object, argument));
+}
+
+// With that SELECT, into the instance, which is active afterwards. kNotFound only for a record without a row.
+ResultCode ReadLines(const Statements& sql, _GrpInstS& instance, void* form, bool append, bool show);
+
+// The two answers of a write (ginstdb.h).
+struct Outcome {
+  static Outcome Failure(ResultCode code) { return {code, code}; }
+
+  ResultCode status = kSuccess, result = kSuccess;
+};
+
+// The writing of one instance. Each step answers whether the work goes on, and keeps the first failure. A step
+// that succeeds leaves the instance alive.
+class Write {
+ public:
+  Write(_GrpInstS& instance, const Statements& statements, bool show_errors)
+      : instance(instance), sql(statements), show(show_errors), living(instance) {}
+
+  bool Check(ResultCode code) { return Take(Outcome::Failure(code)); }
+  bool Take(const Outcome& other);  // as of a detail
+
+  bool Open(siblings::DbCursor& cursor, const std::u16string& text);
+  bool Execute(_FVSqlS* cursor_or_null);
+  bool EndSeries(_FVSqlS* cursor_or_null);  // also after a failure
+
+  // A refusal is reported and becomes the status.
+  bool Raise(uint32_t event, const void* argument = nullptr);
+  // The same; the instance is active and on its line again afterwards.
+  bool RaiseOnLine(uint32_t event, const void* argument);
+
+  // Selects the lines of a list that `is_wanted`, in turn, and calls `visit` for each while it answers true.
+  // Handlers may add and delete lines.
+  template <class Filter, class Visit>
+  bool ForLines(Filter is_wanted, Visit visit) {
+    for (uint32_t line = 1; line <= instance.line_count; ++line) {
+      if (!is_wanted(line)) continue;
+      if (!Check(GinstExSelLineF(&instance, line, 0, 0))) return false;
+      const LinePosition position(instance);
+      if (!visit() || !Check(Reactivate(living))) return false;
+      const uint32_t now = position.Line();
+      line = now ? now : line - 1;
+    }
+    return true;
+  }
+
+  // Runs `work` with the instance active and its current line saved; afterwards that line is current again,
+  // and the former instance active.
+  template <class Work>
+  void WhileActive(Work work) {
+    TemporarySelection selected(instance);
+    if (!Check(selected.failure()) || !SaveCurrentLine()) return;
+    const LinePosition position(instance);
+    work();
+    if (position.Line()) Expect(position.Restore(), Place(Module::ginstdb, 1));
+  }
+  bool SaveCurrentLine();
+
+  // False, with a message, when the text would reach other rows than that of one line of a list.
+  bool RequireKey(const std::u16string& text);
+
+  _GrpInstS& instance;
+  const Statements& sql;
+  const bool show;
+  const InstanceRef living;
+  Outcome outcome;
+
+ private:
+  bool Report(_FVSqlS* cursor, ResultCode code);
+};
+
+// The DELETE pass of an active list, over its current line or over all its deleted ones.
+bool DeleteCurrentLine(Write& write, _FVSqlS* cursor);
+bool DeleteRemovedLines(Write& write, _FVSqlS* cursor);
+
+// The frame of an exported write of a card's instance: its two events and the path of its masters around
+// `work`. Answers the result.
+struct CardEvents {
+  uint32_t before, after;
+};
+ResultCode WriteCardInstance(_GrpInstS* instance, ResultCode* status, bool show, CardEvents events,
+                             Outcome (*work)(_GrpInstS& instance, bool show));
+
+}  // namespace rowsets

@@ -1,0 +1,297 @@
+// Writing the changes of an instance and of all below it. A list is written in passes:
+//
+//   UPDATE   each changed line, then what has changed in its details
+//   DELETE   each deleted line, after all its details (deleting.cpp)
+//   INSERT   each new line, then all lines of its details
+//            what has changed in the details of the unchanged lines
+//
+// Statements bind fields, so each line is in the fields while its statement runs, and its masters in theirs.
+#include "rowsets/sql/statements.h"
+#include "siblings/forms.h"
+#include "siblings/scripts.h"
+#include "zqkrnl/cardsql.h"
+#include "zqkrnl/fldcnv.h"
+#include "zqkrnl/fldprop.h"
+#include "zqkrnl/ginstmod.h"
+#include "zqkrnl/mem.h"
+
+using namespace rowsets;
+using siblings::DbCursor;
+
+namespace {
+
+constexpr uint32_t kAllWrites = kSqlCmdInsert | kSqlCmdUpdate | kSqlCmdDelete;
+
+enum class Extent { kAllLines, kCurrentLine };
+
+Outcome WriteChanges(_GrpInstS& instance, const Statements& sql, Extent extent, bool show);
+Outcome InsertAll(_GrpInstS& instance, const Statements& sql, bool show);
+
+Outcome UpdateCardGroup(_GrpInstS& instance, bool show) {
+  return WriteChanges(instance, Statements(*instance.card_group, kAllWrites), Extent::kAllLines, show);
+}
+
+Outcome InsertCardGroup(_GrpInstS& instance, bool show) {
+  return InsertAll(instance, Statements(*instance.card_group, kSqlCmdInsert), show);
+}
+
+const void* LineArgument(_GrpInstS& instance) { return AsArgument(GinstGetCurLineU(&instance)); }
+
+// Of the current line; those that were not read have nothing to write.
+bool WriteChildren(Write& write, Outcome (*work)(_GrpInstS& child, bool show)) {
+  if (write.instance.child_count == 0) return true;
+  const LinePosition position(write.instance);
+  for (const InstanceRef& child : ChildrenOfLine(write.instance, 0)) {
+    if (!child) continue;
+    if (!write.Take(work(*child.Get(), write.show)) || !write.Check(position.Restore())) return false;
+  }
+  return true;
+}
+
+void ShowWritten(const Write& write) {
+  if (siblings::Form* form = write.living ? siblings::FormOfGInstH(&write.instance) : nullptr)
+    siblings::FormRefreshLinesF(form);
+  if (write.living) GinstRedrawValV(write.instance);
+}
+
+// ---- UPDATE
+
+bool IsSelective(const Write& write) {
+  return !write.sql.update.empty() && write.instance.Has(kGinstSelectiveUpdate);
+}
+
+bool UpdateChangedColumns(Write& write) {
+  _GrpInstS& instance = write.instance;
+  const std::u16string masters = instance.card_group ? cards::AncestorList(*instance.card_group) : u"";
+  char16_t* built;
+  if (!write.Check(CardBuildSqlCmdOfGrpF(instance.card_group, instance.GroupName(), masters.c_str(), true, true,
+                                         true, nullptr, nullptr, &built, nullptr))) {
+    return false;
+  }
+  const std::u16string text = built;
+  MemFreeF(built);
+  DbCursor cursor;
+  return write.RequireKey(text) && write.Open(cursor, text) && write.Execute(cursor);
+}
+
+bool UpdateLine(Write& write, _FVSqlS* cursor) {
+  _GrpInstS& instance = write.instance;
+  FldGrpStampAllStampableFldF(instance.GroupName(), kStampForUpdate);
+  return write.Check(Reactivate(write.living)) &&
+         write.RaiseOnLine(kEventBeforeRowUpdate, LineArgument(instance)) &&
+         (IsSelective(write) ? UpdateChangedColumns(write) : write.Execute(cursor)) &&
+         WriteChildren(write, UpdateCardGroup) && write.RaiseOnLine(kEventAfterRowUpdate, LineArgument(instance));
+}
+
+// ---- INSERT
+
+// Has the database number the auto-increment fields, if it does so at that moment.
+bool NumberFields(Write& write, bool before_insert) {
+  _GrpInstS& instance = write.instance;
+  const uint32_t needed = before_insert ? kDbSequences : kDbAutoIncrement | kDbDefaultWord;
+  if (instance.group->GetAutoIncFldCountU() == 0 || !(DbConnCapsU(write.sql.connection) & needed)) return true;
+  // In any other state a new key would split the line.
+  if (instance.IsHorizontal() && instance.group->GetAutoIncPKFldCountU() > 0 && instance.state != kLineInserted &&
+      !write.Check(GinstExSetLineStateF(&instance, kLineInserted, false, false))) {
+    return false;
+  }
+  const std::u16string sequence = instance.card_group ? instance.card_group->settings.sequence_name : u"";
+  return write.Check(WalkFields(*instance.group, 0, [&](_FldS& field) -> ResultCode {
+    if (!field.Has(kAttrAutoIncrement)) return kSuccess;
+    DbConnAutoIncV(write.sql.connection, &field, before_insert, sequence.c_str());
+    return Reactivate(write.living);
+  }));
+}
+
+bool InsertLine(Write& write, _FVSqlS* cursor, bool read_delayed) {
+  _GrpInstS& instance = write.instance;
+  FldGrpStampAllStampableFldF(instance.GroupName(), kStampForInsert);
+  if (!write.Check(Reactivate(write.living)) || (cursor && !NumberFields(write, true))) return false;
+  if (!write.RaiseOnLine(kEventBeforeRowInsert, LineArgument(instance))) return false;
+  if (cursor && !(write.Execute(cursor) && NumberFields(write, false))) return false;
+  if (read_delayed && instance.child_count > 0 && instance.card_instance->definition->has_delayed_groups &&
+      !write.Check(cards::ReadDelayedParts(*instance.card_instance, instance, nullptr, false))) {
+    return false;
+  }
+  return WriteChildren(write, InsertCardGroup) && write.RaiseOnLine(kEventAfterRowInsert, LineArgument(instance));
+}
+
+// The line that only waits for the user to type is never inserted.
+class EmptyLine {
+ public:
+  explicit EmptyLine(_GrpInstS& instance)
+      : position_(instance), exists_(instance.current_line != 0 && GinstIsLineEmptyB(&instance)) {}
+  bool Is(uint32_t line) const { return exists_ && position_.Line() == line; }
+
+ private:
+  LinePosition position_;
+  bool exists_;
+};
+
+Outcome InsertAll(_GrpInstS& instance, const Statements& sql, bool show) {
+  if (!DbConnIsValidB(sql.connection)) return Outcome::Failure(kBadHandle);
+  Write write(instance, sql, show);
+  DbCursor cursor;
+  if (!write.Open(cursor, sql.insert)) return write.outcome;
+  write.WhileActive([&] {
+    const EmptyLine empty(instance);
+    const auto is_wanted = [&](uint32_t line) {
+      return StateOfLine(instance, line) != kLineDeleted && !empty.Is(line);
+    };
+    const auto insert = [&] { return InsertLine(write, cursor, false); };
+    instance.IsVertical() ? insert() : write.ForLines(is_wanted, insert);
+    write.EndSeries(cursor);
+  });
+  ShowWritten(write);
+  return write.outcome;
+}
+
+// ---- All that has changed
+
+struct Cursors {
+  DbCursor insert, update, remove;
+};
+
+bool HasModifiedChildren(_GrpInstS& list, uint32_t line) {
+  for (uint32_t slot = 0; slot < list.child_count; ++slot) {
+    const _GrpInstS* child = GinstGetChildSlotH(list, line, slot);
+    if (child && child->ModifiedLines() + child->modified_descendants > 0) return true;
+  }
+  return false;
+}
+
+void WriteList(Write& write, const Cursors& cursors, uint32_t changes) {
+  _GrpInstS& list = write.instance;
+  const EmptyLine empty(list);
+  const auto is_in = [&](uint32_t state, uint32_t line) { return StateOfLine(list, line) == state; };
+  if (changes & kHasChangedLines) {
+    write.ForLines([&](uint32_t line) { return is_in(kLineChanged, line); },
+                   [&] { return UpdateLine(write, cursors.update); });
+    if (!write.EndSeries(cursors.update)) return;
+  }
+  if (changes & kHasDeletedLines) {
+    DeleteRemovedLines(write, cursors.remove);
+    if (!write.EndSeries(cursors.remove)) return;
+  }
+  if (changes & kHasInsertedLines) {
+    write.ForLines([&](uint32_t line) { return is_in(kLineInserted, line) && !empty.Is(line); },
+                   [&] { return InsertLine(write, cursors.insert, true); });
+    if (!write.EndSeries(cursors.insert)) return;
+  }
+  if (list.modified_descendants == 0) return;
+  write.ForLines([&](uint32_t line) { return is_in(kLineUnchanged, line) && HasModifiedChildren(list, line); },
+                 [&] { return WriteChildren(write, UpdateCardGroup); });
+}
+
+void WriteCurrentLine(Write& write, const Cursors& cursors) {
+  _GrpInstS& instance = write.instance;
+  if (instance.IsVertical() || instance.state == kLineChanged) {
+    UpdateLine(write, cursors.update);
+    write.EndSeries(cursors.update);
+  } else if (instance.state == kLineDeleted) {
+    DeleteCurrentLine(write, cursors.remove);
+    write.EndSeries(cursors.remove);
+  } else if (instance.state == kLineUnchanged) {
+    WriteChildren(write, UpdateCardGroup);
+  } else if (!GinstIsLineEmptyB(&instance)) {
+    InsertLine(write, cursors.insert, true);
+    write.EndSeries(cursors.insert);
+  }
+}
+
+// kHasChangedLines ..., of the instance itself.
+uint32_t ChangesOf(_GrpInstS& instance, Extent extent) {
+  if (instance.IsVertical()) return cards::IsRecordChanged(instance) ? kHasChangedLines : 0u;
+  if (extent == Extent::kAllLines) return GinstGetGInstStateU(&instance);
+  constexpr uint32_t kByState[] = {0, kHasChangedLines, kHasInsertedLines, kHasDeletedLines};
+  return kByState[GinstGetLineStateU(&instance)];
+}
+
+bool OpenCursors(Write& write, uint32_t changes, Cursors& cursors) {
+  const Statements& sql = write.sql;
+  const bool updates = changes & kHasChangedLines, deletes = changes & kHasDeletedLines;
+  if ((updates && !write.RequireKey(sql.update)) || (deletes && !write.RequireKey(sql.remove))) return false;
+  if (changes & kHasInsertedLines && !write.Open(cursors.insert, sql.insert)) return false;
+  if (updates && !IsSelective(write) && !write.Open(cursors.update, sql.update)) return false;
+  return !deletes || write.Open(cursors.remove, sql.remove);
+}
+
+Outcome WriteChanges(_GrpInstS& instance, const Statements& sql, Extent extent, bool show) {
+  if (!DbConnIsValidB(sql.connection)) return Outcome::Failure(kBadHandle);
+  if (extent == Extent::kCurrentLine && (!instance.Has(kGinstKeepsDeletedLines) || instance.current_line == 0))
+    return Outcome::Failure(kBadParameter);
+  Write write(instance, sql, show);
+  const uint32_t changes = ChangesOf(instance, extent);
+  const bool has_changes_below = GinstIsChildModifiedB(&instance, false);
+  Cursors cursors;
+  if (!write.Check(kSuccess) || !(changes || has_changes_below) || !OpenCursors(write, changes, cursors))
+    return write.outcome;
+  write.WhileActive([&] {
+    if (instance.IsVertical() || extent == Extent::kCurrentLine) return WriteCurrentLine(write, cursors);
+    WriteList(write, cursors, changes);
+  });
+  ShowWritten(write);
+  return write.outcome;
+}
+
+Outcome UpdateCardLine(_GrpInstS* instance, bool show) {
+  if (!IsInstance(instance)) return Outcome::Failure(kBadHandle);
+  if (!instance->card_group) return Outcome::Failure(kBadParameter);
+  const DatabaseCall call;
+  const InstanceRef living(instance);
+  const cards::PathShown path(*instance);
+  if (path.result() || !living) return Outcome::Failure(living ? path.result() : kBadHandle);
+  const auto raise = [&](uint32_t event) {
+    return Outcome{RaiseEvent(event, EventObjectOf(*instance), LineArgument(*instance)), kSuccess};
+  };
+  if (const Outcome refusal = raise(kEventBeforeCardUpdate); refusal.status) return refusal;
+  if (!living) return Outcome::Failure(kBadHandle);
+  const Outcome outcome =
+      WriteChanges(*instance, Statements(*instance->card_group, kAllWrites), Extent::kCurrentLine, show);
+  siblings::VarSetErrCodeV(outcome.status);
+  return outcome.status || !living ? outcome : raise(kEventAfterCardUpdate);
+}
+
+ResultCode ForScripts(const Outcome& outcome) {
+  siblings::VarSetErrCodeV(outcome.status);
+  return outcome.result;
+}
+
+}  // namespace
+
+ResultCode GinstInsertCardF(_GrpInstS* instance, ResultCode* status, bool show_errors) {
+  return WriteCardInstance(instance, status, show_errors, {kEventBeforeCardInsert, kEventAfterCardInsert},
+                           InsertCardGroup);
+}
+
+ResultCode GinstUpdateCardF(_GrpInstS* instance, ResultCode* status, bool show_errors) {
+  return WriteCardInstance(instance, status, show_errors, {kEventBeforeCardUpdate, kEventAfterCardUpdate},
+                           UpdateCardGroup);
+}
+
+ResultCode GinstUpdateCardLineF(_GrpInstS* instance, ResultCode* status, bool show_errors) {
+  const Outcome outcome = UpdateCardLine(instance, show_errors);
+  if (status) *status = outcome.status;
+  return outcome.result;
+}
+
+ResultCode GinstUpdateLinesUsingSqlCmdF(_DbConnectS* connection, _GrpInstS* instance, const char16_t* insert,
+                                        const char16_t* update, const char16_t* remove, uint32_t option,
+                                        uint32_t second_option, bool show_errors) {
+  const DatabaseCall call;
+  if (!IsInstance(instance)) return ForScripts(Outcome::Failure(kBadHandle));
+  Statements sql(connection, option, second_option);
+  sql.insert = TextOrEmpty(insert);
+  sql.update = TextOrEmpty(update);
+  sql.remove = TextOrEmpty(remove);
+  return ForScripts(WriteChanges(*instance, sql, Extent::kAllLines, show_errors));
+}
+
+ResultCode GinstInsertLinesUsingSqlCmdF(_DbConnectS* connection, _GrpInstS* instance, const char16_t* insert,
+                                        uint32_t option, uint32_t second_option, bool show_errors) {
+  const DatabaseCall call;
+  if (!IsInstance(instance)) return ForScripts(Outcome::Failure(kBadHandle));
+  Statements sql(connection, option, second_option);
+  sql.insert = TextOrEmpty(insert);
+  return ForScripts(InsertAll(*instance, sql, show_errors));
+}
