@@ -154,14 +154,14 @@ class BinaryReader {
   ResultCode ReadLineDocument(_GrpInstS& instance) {
     const InstanceRef living(instance);
     GinstDelCurLineChildrenV(instance, false);
-    ResultCode result = Reactivate(living);
+    ResultCode result = Reselect(living);
     if (!result) result = GinstSaveActiveLineF(&instance);
-    if (!result) result = Reactivate(living);
+    if (!result) result = Reselect(living);
     if (result) return result;
 
     uint32_t state;
     if ((result = ReadValues(instance, state))) {
-      if (!Reactivate(living)) LoadCurrentLine(instance);  // half a line would count as an edit
+      if (!Reselect(living)) LoadCurrentLine(instance);  // half a line would count as an edit
       return result;
     }
     if (instance.IsHorizontal()) {
@@ -231,7 +231,7 @@ class BinaryReader {
     }
     const ResultCode result =
         instance.group->ReadFromStreamF(&stream_, forms.screen, forms.db, nullptr, nullptr, events_);
-    return result ? result : Reactivate(living);
+    return result ? result : Reselect(living);
   }
 
   ResultCode ReadChildren(_GrpInstS& instance) {
@@ -246,7 +246,7 @@ class BinaryReader {
         _GrpInstS* child = ChildToRead(instance, slot);
         result = child ? ReadBody(*child, true) : kOutOfMemory;
       }
-      if (result || (result = Reactivate(living))) return result;
+      if (result || (result = Reselect(living))) return result;
     }
     return kSuccess;
   }
@@ -257,10 +257,10 @@ class BinaryReader {
     bool has_children;
     ResultCode result = GetFlag(has_children);
     if (!result && has_children && with_children) result = living ? ReadChildren(instance) : kBadHandle;
-    ResultCode saved = Reactivate(living);
+    ResultCode saved = Reselect(living);
     if (!saved && instance.IsHorizontal())
       saved = GinstExSaveLineF(&instance, instance.current_line, events_, false, false);
-    if (!saved) saved = Reactivate(living);
+    if (!saved) saved = Reselect(living);
     return result ? result : saved;
   }
 
@@ -271,7 +271,7 @@ class BinaryReader {
     ResultCode result = ReadValues(list, state);
     if (!result) result = GinstExAppendLineF(&list, state, 0);
     if (!result && living) return FinishLine(list, with_children);
-    if (Reactivate(living)) return kBadHandle;
+    if (Reselect(living)) return kBadHandle;
     ReturnToLine(list, list.line_count);
     return result;
   }

@@ -1,6 +1,6 @@
 // The files and memory blocks that hold documents, and the exported operations. A binary document begins
 // with a signature for its subject, unless it is a compressed block.
-#include "platform/files.h"
+#include "platform/base.h"
 #include "rowsets/documents/documents.h"
 #include "siblings/xml.h"
 #include "zqkrnl/file.h"

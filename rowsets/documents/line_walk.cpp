@@ -45,21 +45,6 @@ uint32_t Signature(const KXGrp* group, uint32_t type, uint32_t options, uint32_t
   return type + 2 * x - 1;
 }
 
-// Lines that only pass through the fields are not saved, so their states must not change there.
-class SuspendedTracking {
- public:
-  explicit SuspendedTracking(_GrpInstS& list)
-      : list_(list), before_(std::exchange(list.tracking_suspended, true)) {}
-  ~SuspendedTracking() {
-    if (list_) list_.Get()->tracking_suspended = before_;
-  }
-  SuspendedTracking(const SuspendedTracking&) = delete;
-
- private:
-  InstanceRef list_;
-  bool before_;
-};
-
 }  // namespace
 
 void TakeAllowances(_GrpInstS& instance, uint32_t state_word) {
@@ -88,13 +73,13 @@ uint32_t SignatureOf(const _CardGrpS& card_group) {
 ResultCode Writer::WriteLine(_GrpInstS& instance, bool with_children, bool only_modified) {
   const InstanceRef living(instance);
   ResultCode result = WriteValues(instance, instance.state, with_children);
-  if (!result) result = Reactivate(living);
+  if (!result) result = Reselect(living);
   for (uint32_t slot = 0; !result && with_children && slot < instance.child_count; ++slot) {
     const InstanceRef child(GinstGetChildSlotH(instance, 0, slot));
     const bool is_wanted = !only_modified || GinstIsGInstOrChildModifiedB(child.Get());
     result = BeginChild(is_wanted && child);
     if (!result && is_wanted && child) result = WriteInstance(*child.Get(), true, only_modified);
-    if (!result) result = Reactivate(living);
+    if (!result) result = Reselect(living);
   }
   return result;
 }
@@ -106,7 +91,7 @@ ResultCode Writer::WriteList(_GrpInstS& list, InstanceHeader header, bool with_c
   for (uint32_t line = 1; living && line <= list.line_count; ++line) {
     if (!only_modified || GinstIsLineOrChildModifiedB(&list, line)) lines.push_back(line);
   }
-  if (ResultCode result = Reactivate(living)) return result;
+  if (ResultCode result = Reselect(living)) return result;
   header.line_count = static_cast<uint32_t>(lines.size());
   if (settings_.Has(kDocInstanceState)) {
     const auto up_to_current = static_cast<uint32_t>(std::ranges::upper_bound(lines, current) - lines.begin());
@@ -114,7 +99,7 @@ ResultCode Writer::WriteList(_GrpInstS& list, InstanceHeader header, bool with_c
     header.deleted_lines = list.deleted_lines;
   }
 
-  const SuspendedTracking untracked(list);
+  const SuspendedTracking untracked(list);  // the lines that pass are not saved, so no state may change
   ResultCode result = BeginInstance(list, header);
   for (size_t i = 0; !result && i < lines.size(); ++i) {
     result = ReturnToLine(list, lines[i]);
@@ -124,7 +109,7 @@ ResultCode Writer::WriteList(_GrpInstS& list, InstanceHeader header, bool with_c
     LeaveLine(list);
     result = WriteDeletedLines(list);
   }
-  if (Reactivate(living)) return kBadHandle;
+  if (Reselect(living)) return kBadHandle;
   // An empty list gets back what was typed into it.
   list.current_line = std::min(current, list.line_count);
   Expect(LoadCurrentLine(list), kLineNotRestored);

@@ -134,9 +134,9 @@ class XmlWriter : public Writer {
     ResultCode result = kSuccess;
     for (uint32_t entry = 1; !result && entry <= list.deleted_lines; ++entry) {
       result = GinstReadDelLineF(&list, entry, nullptr);
-      if (!result) result = Reactivate(living);
+      if (!result) result = Reselect(living);
       if (!result) result = WriteValues(list, kLineDeleted, false);
-      if (!result) result = Reactivate(living);
+      if (!result) result = Reselect(living);
     }
     return result;
   }
@@ -161,9 +161,9 @@ class XmlReader {
     if (!Enter(names_.Of(instance).sequence)) return kBadParameter;
     const InstanceRef living(instance);
     GinstDelCurLineChildrenV(instance, false);
-    ResultCode result = Reactivate(living);
+    ResultCode result = Reselect(living);
     if (!result) result = GinstSaveActiveLineF(&instance);
-    if (!result) result = Reactivate(living);
+    if (!result) result = Reselect(living);
     return result ? result : ReadLine(instance);
   }
 
@@ -218,9 +218,9 @@ class XmlReader {
     while (xml_.PeekElemB()) {
       if (!xml_.IsThisNameB(nullptr, names_.Of(list).line.c_str())) return kBadParameter;
       ResultCode result = GinstExAppendEmptyLineF(&list, kLineUnchanged, false, false, 0, false);
-      if (!result) result = Reactivate(living);
+      if (!result) result = Reselect(living);
       if (!result) result = ReadLine(list);
-      if (!result) result = Reactivate(living);
+      if (!result) result = Reselect(living);
       if (result) return result;
     }
     const uint32_t line = list.HasLine(current) ? current : list.line_count;
@@ -239,11 +239,11 @@ class XmlReader {
     }
     const bool goes_to_list = state == kLineDeleted && !instance.Has(kGinstKeepsDeletedLines);
     ResultCode result = instance.group->ReadFromXMLF(settings_.Has(kDocClassNames), &xml_, &settings_.prefixes);
-    if (!result) result = Reactivate(living);
+    if (!result) result = Reselect(living);
     if (!result && is_list) result = TakeState(instance, goes_to_list ? kLineUnchanged : state);
     if (!result) result = Expected(xml_.LeaveElemB());
     if (!result && settings_.Has(kDocValidate)) result = Validate(instance);
-    if (!result) result = Reactivate(living);
+    if (!result) result = Reselect(living);
     if (!result) result = ReadChildren(instance);
     return !result && goes_to_list ? GinstDelLineF(&instance) : result;
   }
@@ -251,10 +251,10 @@ class XmlReader {
   static ResultCode TakeState(_GrpInstS& list, uint32_t state) {
     const InstanceRef living(list);
     FldGrpCnvAllValToDbValF(list.GroupName());
-    if (ResultCode result = Reactivate(living)) return result;
+    if (ResultCode result = Reselect(living)) return result;
     RememberKey(list);
     const ResultCode result = GinstSetLineStateF(&list, state);
-    return result ? result : Reactivate(living);
+    return result ? result : Reselect(living);
   }
 
   static ResultCode Validate(_GrpInstS& instance) {
@@ -280,7 +280,7 @@ class XmlReader {
     for (const _CardGrpS* next = NextChild(instance, 0); next; next = NextChild(instance, next->id + 1)) {
       _GrpInstS* child = ChildToRead(instance, next->id);
       ResultCode result = child ? ReadSequence(*child, false) : kOutOfMemory;
-      if (result || (result = Reactivate(living))) return result;
+      if (result || (result = Reselect(living))) return result;
     }
     return kSuccess;
   }

@@ -105,7 +105,7 @@ ResultCode CopyLines(_GrpInstS& source, _GrpInstS& target) {
 ResultCode CopyList(_GrpInstS& source, _GrpInstS& target, CopyOptions options) {
   const InstanceRef from(source), to(target);
   GinstEmptyTreeV(target, true, options.redraw, true);
-  if (ResultCode result = from ? Reactivate(to) : kBadHandle) return result;
+  if (ResultCode result = from ? Reselect(to) : kBadHandle) return result;
   ResultCode result = CopyLines(source, target);
   for (uint32_t line = 1; !result && target.child_count > 0 && line <= target.line_count; ++line)
     result = from ? GiveChildren(source, target, line, options) : kBadHandle;
@@ -163,7 +163,7 @@ ResultCode rowsets::CopyInstance(_GrpInstS& source, _GrpInstS& target, CopyOptio
     const KeptSelection kept(target.group);
     const LentForm form(source, target);
     result = check(form.failure());
-    if (!result) result = check(Reactivate(to));
+    if (!result) result = check(Reselect(to));
     if (!result) result = (target.IsVertical() ? CopyRecord : CopyList)(source, target, options);
   }
   if (options.redraw && to) GinstRedrawValV(target);

@@ -42,7 +42,7 @@ ResultCode GinstRevertF(_GrpInstS* instance, bool with_children) {
     const FrozenLineEvents frozen(instance, kFreezeBoth);
     result = CopyBack(*instance, with_children);
   }
-  if (Reactivate(active) == kSuccess && active.Get()->HasLine(line))
+  if (Reselect(active) == kSuccess && active.Get()->HasLine(line))
     Expect(GinstExSelLineF(active.Get(), line, kSelectChildren, 0), kLineNotSelected);
   return result;
 }

@@ -84,7 +84,7 @@ class Matcher {
 
 void ShowFound(_GrpInstS& list, uint32_t line, const Search& search) {
   const InstanceRef living(list);
-  ResultCode result = Reactivate(living);
+  ResultCode result = Reselect(living);
   if (!result)
     result = GinstExSelLineF(&list, line, kSelectQuietly | (search.with_children ? kSelectChildren : 0u), 0);
   if (living && Expect(result, kFoundNotSelected) && search.redraw) GinstRefreshDispV(list, search.with_children);

@@ -21,7 +21,7 @@ ResultCode SaveCurrentLine(_GrpInstS& list) {
   const ResultCode result = FieldsOf(list.group, kSkipOutOfLine).empty()
                                 ? GinstSaveLineF(&list, list.current_line)
                                 : GinstExSaveLineF(&list, list.current_line, ScriptsWantKeyEvents(), false, true);
-  return result ? result : Reactivate(living);
+  return result ? result : Reselect(living);
 }
 
 void RefreshForm(const InstanceRef& list) {

@@ -5,9 +5,6 @@
 
 namespace rowsets {
 
-// After anything that calls out: kBadHandle when the instance is gone, else it is the active one again.
-ResultCode Reactivate(const InstanceRef& instance);
-
 // Of a line from 1 to the count, as far as it has been tracked.
 inline uint32_t StateOfLine(_GrpInstS& list, uint32_t line) {
   return line == list.current_line && list.IsActive() ? list.state : VinstGetStateU(*list.rowset, line);
@@ -18,22 +15,6 @@ inline uint32_t StateOfLine(_GrpInstS& list, uint32_t line) {
 void LeaveLine(_GrpInstS& list);
 // Loads that line into an active list, without saving what the fields hold. Line 0 blanks them.
 ResultCode ReturnToLine(_GrpInstS& list, uint32_t line);
-
-// The current line of an instance, to come back to.
-class LinePosition {
- public:
-  explicit LinePosition(_GrpInstS& instance)
-      : instance_(instance),
-        bookmark_(instance.current_line ? VinstGetLineBookmarkU(*instance.rowset, instance.current_line) : 0) {}
-
-  uint32_t Line() const;  // its number now; 0 when it is gone, or there was none
-  // Makes instance and line current, unless they are. kNotFound when the line is gone.
-  ResultCode Restore() const;
-
- private:
-  InstanceRef instance_;
-  uint64_t bookmark_;
-};
 
 // For who makes details, each of which becomes the active instance of its group. At the end of the scope the
 // groups of a tree of card groups (or of none) have their former instances again, where these still live.

@@ -11,7 +11,7 @@
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/kxerror.h"
 #include "zqkrnl/mod.h"
-#include "zqkrnl/prg.h"
+#include "zqkrnl/prgtables.h"
 #include "zqkrnl/stringbuilder.h"
 #include "zqkrnl/strquote.h"
 

@@ -111,10 +111,10 @@ class Cascade {
   bool Run() {
     if (children_.empty()) return true;
     const bool has_instances = write_.instance.HasCurrentLine();
-    const LinePosition position(write_.instance);
+    const HeldLine position(write_.instance);
     return std::ranges::all_of(children_, [&](const Child& child) {
       const bool by_instance = has_instances && !(child.prefers_statements && child.has_statements);
-      return (by_instance ? DeleteInstance(child) : DeleteUnread(child)) && write_.Check(position.Restore());
+      return (by_instance ? DeleteInstance(child) : DeleteUnread(child)) && write_.Check(position.Resume());
     });
   }
 
@@ -174,7 +174,7 @@ bool DeleteLine(Write& write, Cascade& cascade, _FVSqlS* cursor) {
 
 // After a handler the list is active again, and without a current line.
 bool LeaveLines(Write& write) {
-  if (!write.Check(Reactivate(write.living)) || !write.SaveCurrentLine()) return false;
+  if (!write.Check(Reselect(write.living)) || !write.SaveCurrentLine()) return false;
   LeaveLine(write.instance);
   return true;
 }
@@ -194,16 +194,16 @@ bool DeleteListEntry(Write& write, Cascade& cascade, _FVSqlS* cursor, uint32_t e
 bool DeleteListEntries(Write& write, Cascade& cascade, _FVSqlS* cursor) {
   _GrpInstS& list = write.instance;
   if (!list.HasDeletedList() || list.deleted_lines == 0) return true;
-  const LinePosition position(list);
+  const HeldLine position(list);
   if (!LeaveLines(write)) return false;
   std::vector<uint8_t> values;
   for (uint32_t entry = 1; entry <= list.deleted_lines; ++entry) {
     values.resize(FldComputeAllGrpFldValSizeU(list.GroupName()) + 1);  // a handler may add fields
     if (!DeleteListEntry(write, cascade, cursor, entry, values.data())) break;
   }
-  ResultCode back = Reactivate(write.living);
+  ResultCode back = Reselect(write.living);
   if (!back && list.current_line == 0)
-    back = ReturnToLine(list, std::min(std::max(position.Line(), 1u), list.line_count));
+    back = ReturnToLine(list, std::min(std::max(position.Number(), 1u), list.line_count));
   return write.Check(back);
 }
 

@@ -32,7 +32,7 @@ ResultCode ReadChildren(_GrpInstS& instance) {
     if (!child->card_group) return kBadParameter;
     ResultCode result = ReadLines(Statements(*child->card_group, kSqlCmdSelect), *child, nullptr, false, true);
     if (result == kNotFound && child->IsVertical()) result = GinstEmptyGInstF(child, true, false);
-    if (!result) result = Reactivate(living);
+    if (!result) result = Reselect(living);
     if (result) return result;
   }
   return kSuccess;
@@ -55,7 +55,7 @@ ResultCode FetchRecord(_GrpInstS& record, _FVSqlS* cursor, Form* form, bool show
   if (living) FldGrpCnvAllValToDbValF(record.GroupName());
   if (living)
     FldGrpExExecAllJoinV(DbStmtConnH(cursor), record.GroupName(), FormScreenH(form), form != nullptr, nullptr);
-  if (ResultCode result = Reactivate(living)) return result;
+  if (ResultCode result = Reselect(living)) return result;
   FldGrpSetAllStateToOldStateV(record.GroupName());
   ChangeLineState(record, kLineUnchanged);
   GinstRedrawValV(record);
@@ -72,7 +72,7 @@ class ListFetch {
   ResultCode Run(bool append, bool all) {
     if (ResultCode result = append ? SaveCurrentLine() : DropLines()) return result;
     if (!cursor_) return kSuccess;
-    const LinePosition former(list_);
+    const HeldLine former(list_);
     events_ = ScriptEventMask();
     must_clear_ = events_ & (kRaiseFldAnswerChanged | kRaiseGrpBeforeValueToDb | kRaiseGrpAfterValueToDb) ||
                   !FetchFillsAllFields();
@@ -81,8 +81,8 @@ class ListFetch {
       result = TakeRow();
     } while (!result && all && !has_ended_);
 
-    ResultCode shown = Reactivate(living_);
-    if (!shown) shown = ShowLine(all ? std::max(former.Line(), 1u) : list_.line_count);
+    ResultCode shown = Reselect(living_);
+    if (!shown) shown = ShowLine(all ? std::max(former.Number(), 1u) : list_.line_count);
     if (living_) TellForm();
     if (result || shown) return result ? result : shown;
     return has_added_ ? kSuccess : kNotFound;
@@ -92,14 +92,14 @@ class ListFetch {
   ResultCode SaveCurrentLine() {
     if (list_.current_line == 0) return kSuccess;
     const ResultCode result = GinstExSaveLineF(&list_, list_.current_line, ScriptsWantKeyEvents(), false, true);
-    return result ? result : Reactivate(living_);
+    return result ? result : Reselect(living_);
   }
 
   ResultCode DropLines() {
     ResultCode result = form_ ? FormDelAllLinesF(form_, kDropLines) : GinstDelAllLineF(&list_, kDropLines);
-    if (!result) result = Reactivate(living_);
+    if (!result) result = Reselect(living_);
     if (!result && list_.deleted_lines > 0) result = GinstEmptyDelLineListF(&list_);
-    if (!result) result = Reactivate(living_);
+    if (!result) result = Reselect(living_);
     return result || list_.line_count == 0 ? result : SaveCurrentLine();
   }
 
@@ -120,7 +120,7 @@ class ListFetch {
     if (must_clear_) {
       FldGrpExClearAllValF(list_.GroupName(), events_ & kRaiseFldAnswerChanged, false);
       if (living_) FldGrpExCnvAllValToDbValF(list_.GroupName(), events_, false);
-      if (ResultCode result = Reactivate(living_)) return result;
+      if (ResultCode result = Reselect(living_)) return result;
     }
     return DbFetchGrpF(cursor_, events_);
   }
@@ -139,7 +139,7 @@ class ListFetch {
     if (events_ & kRaiseBeforeAddFetchedLine)
       answer = RaiseEvent(kEventBeforeRowRead, EventObject(), AsArgument(list_.line_count + 1));
     has_ended_ = answer == kStopFetching;
-    if (ResultCode result = Reactivate(living_)) return result;
+    if (ResultCode result = Reselect(living_)) return result;
     return answer ? kSuccess : AddLine();
   }
 
@@ -148,21 +148,21 @@ class ListFetch {
       return result;
     if (!living_) return kBadHandle;
     has_added_ = true;
-    const LinePosition line(list_);
+    const HeldLine line(list_);
     ResultCode result = CompleteLine();
-    ResultCode kept = line.Restore();
+    ResultCode kept = line.Resume();
     const bool key_events = events_ & kRaiseFldValueToDb;
     if (!kept) kept = GinstExSetLineStateF(&list_, kLineUnchanged, key_events, false);
     if (!kept) kept = GinstExSaveLineF(&list_, GinstGetCurLineU(&list_), key_events, false, false);
-    if (kept == kNotFound) kept = Reactivate(living_) ? kBadHandle : SaveCurrentLine();  // a handler's deletion
+    if (kept == kNotFound) kept = Reselect(living_) ? kBadHandle : SaveCurrentLine();  // a handler's deletion
     if (living_) Expect(kept, kFetchedLineNotSaved);
     if (!result) result = kept;
-    return result ? result : Reactivate(living_);
+    return result ? result : Reselect(living_);
   }
 
   ResultCode CompleteLine() {
     FldGrpExExecAllJoinV(DbStmtConnH(cursor_), list_.GroupName(), nullptr, false, nullptr);
-    if (ResultCode result = Reactivate(living_)) return result;
+    if (ResultCode result = Reselect(living_)) return result;
     if (ResultCode result = ReadChildren(list_)) return result;
     if (!(events_ & kRaiseAfterAddFetchedLine)) return kSuccess;
     const ResultCode answer = RaiseEvent(kEventAfterRowRead, EventObject(), AsArgument(list_.current_line));
@@ -244,7 +244,7 @@ ResultCode ReadLines(const Statements& sql, _GrpInstS& instance, void* given_for
     VarSetErrCodeV(result);
     return result == kNotFound ? kNameNotFound : result;  // which would pass for a missing row
   }
-  if (ResultCode result = Reactivate(living)) return result;
+  if (ResultCode result = Reselect(living)) return result;
 
   Form* form = given_form ? static_cast<Form*>(given_form) : FormOfGInstH(&instance);
   const bool is_record = instance.IsVertical();
@@ -299,7 +299,7 @@ ResultCode GinstReadLinesUsingSqlCmdF(_DbConnectS* connection, _GrpInstS* instan
 ResultCode GinstFetchLinesF(_GrpInstS* instance, _FVSqlS* cursor, bool all, bool append) {
   if (!IsInstance(instance) || (cursor && DbStateU(cursor) == kBadHandle)) return kBadHandle;
   const DatabaseCall call;
-  if (ResultCode result = Reactivate(InstanceRef(instance))) return result;
+  if (ResultCode result = Reselect(InstanceRef(instance))) return result;
   Form* form = FormOfGInstH(instance);
   return ReadAndSelect(*instance, all, [&] {
     return instance->IsVertical() ? FetchRecord(*instance, cursor, form, false)

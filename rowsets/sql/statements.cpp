@@ -66,9 +66,9 @@ bool Write::Raise(uint32_t event, const void* argument) {
 }
 
 bool Write::RaiseOnLine(uint32_t event, const void* argument) {
-  const LinePosition position(instance);
+  const HeldLine position(instance);
   Raise(event, argument);
-  return Check(position.Restore());
+  return Check(position.Resume());
 }
 
 bool Write::SaveCurrentLine() {

@@ -59,8 +59,8 @@ struct Outcome {
 // that succeeds leaves the instance alive.
 class Write {
  public:
-  Write(_GrpInstS& instance, const Statements& statements, bool show_errors)
-      : instance(instance), sql(statements), show(show_errors), living(instance) {}
+  Write(_GrpInstS& written, const Statements& statements, bool show_errors)
+      : instance(written), sql(statements), show(show_errors), living(written) {}
 
   bool Check(ResultCode code) { return Take(Outcome::Failure(code)); }
   bool Take(const Outcome& other);  // as of a detail
@@ -81,9 +81,9 @@ class Write {
     for (uint32_t line = 1; line <= instance.line_count; ++line) {
       if (!is_wanted(line)) continue;
       if (!Check(GinstExSelLineF(&instance, line, 0, 0))) return false;
-      const LinePosition position(instance);
-      if (!visit() || !Check(Reactivate(living))) return false;
-      const uint32_t now = position.Line();
+      const HeldLine position(instance);
+      if (!visit() || !Check(Reselect(living))) return false;
+      const uint32_t now = position.Number();
       line = now ? now : line - 1;
     }
     return true;
@@ -95,9 +95,9 @@ class Write {
   void WhileActive(Work work) {
     TemporarySelection selected(instance);
     if (!Check(selected.failure()) || !SaveCurrentLine()) return;
-    const LinePosition position(instance);
+    const HeldLine position(instance);
     work();
-    if (position.Line()) Expect(position.Restore(), Place(Module::ginstdb, 1));
+    if (position.Number()) Expect(position.Resume(), Place(Module::ginstdb, 1));
   }
   bool SaveCurrentLine();
 

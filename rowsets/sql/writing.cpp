@@ -40,10 +40,10 @@ const void* LineArgument(_GrpInstS& instance) { return AsArgument(GinstGetCurLin
 // Of the current line; those that were not read have nothing to write.
 bool WriteChildren(Write& write, Outcome (*work)(_GrpInstS& child, bool show)) {
   if (write.instance.child_count == 0) return true;
-  const LinePosition position(write.instance);
+  const HeldLine position(write.instance);
   for (const InstanceRef& child : ChildrenOfLine(write.instance, 0)) {
     if (!child) continue;
-    if (!write.Take(work(*child.Get(), write.show)) || !write.Check(position.Restore())) return false;
+    if (!write.Take(work(*child.Get(), write.show)) || !write.Check(position.Resume())) return false;
   }
   return true;
 }
@@ -77,7 +77,7 @@ bool UpdateChangedColumns(Write& write) {
 bool UpdateLine(Write& write, _FVSqlS* cursor) {
   _GrpInstS& instance = write.instance;
   FldGrpStampAllStampableFldF(instance.GroupName(), kStampForUpdate);
-  return write.Check(Reactivate(write.living)) &&
+  return write.Check(Reselect(write.living)) &&
          write.RaiseOnLine(kEventBeforeRowUpdate, LineArgument(instance)) &&
          (IsSelective(write) ? UpdateChangedColumns(write) : write.Execute(cursor)) &&
          WriteChildren(write, UpdateCardGroup) && write.RaiseOnLine(kEventAfterRowUpdate, LineArgument(instance));
@@ -99,14 +99,14 @@ bool NumberFields(Write& write, bool before_insert) {
   return write.Check(WalkFields(*instance.group, 0, [&](_FldS& field) -> ResultCode {
     if (!field.Has(kAttrAutoIncrement)) return kSuccess;
     DbConnAutoIncV(write.sql.connection, &field, before_insert, sequence.c_str());
-    return Reactivate(write.living);
+    return Reselect(write.living);
   }));
 }
 
 bool InsertLine(Write& write, _FVSqlS* cursor, bool read_delayed) {
   _GrpInstS& instance = write.instance;
   FldGrpStampAllStampableFldF(instance.GroupName(), kStampForInsert);
-  if (!write.Check(Reactivate(write.living)) || (cursor && !NumberFields(write, true))) return false;
+  if (!write.Check(Reselect(write.living)) || (cursor && !NumberFields(write, true))) return false;
   if (!write.RaiseOnLine(kEventBeforeRowInsert, LineArgument(instance))) return false;
   if (cursor && !(write.Execute(cursor) && NumberFields(write, false))) return false;
   if (read_delayed && instance.child_count > 0 && instance.card_instance->definition->has_delayed_groups &&
@@ -121,10 +121,10 @@ class EmptyLine {
  public:
   explicit EmptyLine(_GrpInstS& instance)
       : position_(instance), exists_(instance.current_line != 0 && GinstIsLineEmptyB(&instance)) {}
-  bool Is(uint32_t line) const { return exists_ && position_.Line() == line; }
+  bool Is(uint32_t line) const { return exists_ && position_.Number() == line; }
 
  private:
-  LinePosition position_;
+  HeldLine position_;
   bool exists_;
 };
 
