@@ -54,7 +54,8 @@ class BinaryWriter : public Writer {
     PutSignatures(card.definition->root);
     const bool has_root = (!settings_.only_modified || CardInstIsModifiedB(&card)) && root;
     PutFlag(has_root);
-    if (ResultCode result = has_root ? WriteTree(*root.Get(), settings_.only_modified) : kSuccess) return result;
+    if (ResultCode result = has_root ? WriteTree(*root.Get(), settings_.only_modified) : kSuccess)
+      return result;
     const bool has_key_copy = has_root && key_copy;
     PutFlag(!has_key_copy);
     return has_key_copy ? WriteTree(*key_copy.Get(), false) : failure_;
@@ -93,7 +94,8 @@ class BinaryWriter : public Writer {
     PutByte(forms.Marker());
     if (instance.IsHorizontal()) Put(settings_.Has(kDocLineStates) ? state : kLineInserted);
     if (!failure_)
-      failure_ = instance.group->SaveToStreamF(&stream_, forms.screen, forms.db, settings_.Has(kDocValueStates));
+      failure_ =
+          instance.group->SaveToStreamF(&stream_, forms.screen, forms.db, settings_.Has(kDocValueStates));
     PutFlag(with_children);
     return failure_;
   }
@@ -227,7 +229,8 @@ class BinaryReader {
     if (marker != forms.Marker()) return kBadParameter;
     if (instance.IsHorizontal()) {
       if (ResultCode result = Get(state)) return result;
-      if (state > (instance.Has(kGinstKeepsDeletedLines) ? kLineDeleted : kLineInserted)) return Damaged(state);
+      if (state > (instance.Has(kGinstKeepsDeletedLines) ? kLineDeleted : kLineInserted))
+        return Damaged(state);
     }
     const ResultCode result =
         instance.group->ReadFromStreamF(&stream_, forms.screen, forms.db, nullptr, nullptr, events_);
@@ -345,7 +348,8 @@ ResultCode WriteBinary(const Document& document, KXStream& stream, const Setting
 }
 
 ResultCode ReadBinary(const Document& document, KXStream& stream, const Settings& settings) {
-  if (document.subject == Subject::kLine) return BinaryReader(stream, settings).ReadLineDocument(*document.instance);
+  if (document.subject == Subject::kLine)
+    return BinaryReader(stream, settings).ReadLineDocument(*document.instance);
   if (document.subject == Subject::kInstance)
     return BinaryReader(stream, settings).ReadTree(*document.instance, true);
   Settings with_allowances = settings;

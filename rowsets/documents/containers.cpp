@@ -58,8 +58,9 @@ Document OfCard(_CardInstS* handle) {
 ResultCode WriteAsXml(Request& request, const char16_t* path, XmlInterface::Owner& writer) {
   if (ResultCode result = request.ChoosePrefixes()) return result;
   const bool indented = request.settings.Has(kDocIndented), flag = request.settings.Has(kDocFactoryFlag);
-  if (ResultCode result = path ? XmlInterface::CreateWriterToFileF(path, &writer, indented, flag, request.Encoding())
-                               : XmlInterface::CreateWriterToMemF(&writer, indented, flag, request.Encoding())) {
+  if (ResultCode result =
+          path ? XmlInterface::CreateWriterToFileF(path, &writer, indented, flag, request.Encoding())
+               : XmlInterface::CreateWriterToMemF(&writer, indented, flag, request.Encoding())) {
     return result;
   }
   writer->SetSpecialEncodingB(true);
@@ -81,7 +82,8 @@ ResultCode SaveToMemory(Request request, void** block, uint32_t* size) {
     const std::unique_ptr<KXStream> stream(
         request.compressed
             ? static_cast<KXStream*>(StreamCreateZipMemStreamP(nullptr, kFirstCapacity, true, true, nullptr))
-            : StreamCreateMemStreamP(nullptr, kFirstCapacity, request.MemorySignature(), true, true, nullptr));
+            : StreamCreateMemStreamP(nullptr, kFirstCapacity, request.MemorySignature(), true, true,
+                                     nullptr));
     if (!stream) return kOutOfMemory;
     if (ResultCode result = WriteBinary(request.document, *stream, request.settings)) return result;
     *block = stream->AllocMemP(&bytes);
@@ -149,9 +151,10 @@ ResultCode ReadFromMemory(Request request, const void* block, uint32_t size) {
     return result ? result : ReadAsXml(request, *reader, true);
   }
   void* bytes = const_cast<void*>(block);
-  KXStream* stream = request.compressed
-                         ? static_cast<KXStream*>(StreamCreateZipMemStreamP(bytes, size, false, false, &result))
-                         : StreamCreateMemStreamP(bytes, size, request.MemorySignature(), false, false, &result);
+  KXStream* stream =
+      request.compressed
+          ? static_cast<KXStream*>(StreamCreateZipMemStreamP(bytes, size, false, false, &result))
+          : StreamCreateMemStreamP(bytes, size, request.MemorySignature(), false, false, &result);
   return stream ? ReadStream(request, stream) : result;
 }
 
@@ -182,17 +185,18 @@ Settings ForReading(uint32_t options, bool screen_values, const _XMLPrefixS& pre
 
 ResultCode GinstSaveLineToBufF(_GrpInstS* instance, void** block, bool compressed, bool with_children,
                                bool only_modified, bool screen_values, bool xml, const char16_t* name_space,
-                               uint32_t options, const char16_t* card_prefix, const char16_t* card_group_prefix,
-                               const char16_t* field_prefix, uint32_t* size) {
+                               uint32_t options, const char16_t* card_prefix,
+                               const char16_t* card_group_prefix, const char16_t* field_prefix,
+                               uint32_t* size) {
   const _XMLPrefixS prefixes = {card_prefix, card_group_prefix, field_prefix};
   const Settings settings = {options, with_children, only_modified, screen_values, name_space, prefixes};
   return SaveToMemory({{Subject::kLine, instance}, compressed, xml, settings}, block, size);
 }
 
-ResultCode GinstSaveLineToFileF(_GrpInstS* instance, const char16_t* path, bool compressed, bool with_children,
-                                bool only_modified, bool xml, const char16_t* name_space, uint32_t options,
-                                const char16_t* card_prefix, const char16_t* card_group_prefix,
-                                const char16_t* field_prefix) {
+ResultCode GinstSaveLineToFileF(_GrpInstS* instance, const char16_t* path, bool compressed,
+                                bool with_children, bool only_modified, bool xml, const char16_t* name_space,
+                                uint32_t options, const char16_t* card_prefix,
+                                const char16_t* card_group_prefix, const char16_t* field_prefix) {
   const _XMLPrefixS prefixes = {card_prefix, card_group_prefix, field_prefix};
   const Settings settings = {options, with_children, only_modified, true, name_space, prefixes};
   return SaveToFile({{Subject::kLine, instance}, compressed, xml, settings}, path);
@@ -201,7 +205,8 @@ ResultCode GinstSaveLineToFileF(_GrpInstS* instance, const char16_t* path, bool 
 ResultCode GinstReadLineFromBufF(_GrpInstS* instance, const void* block, uint32_t size, bool compressed,
                                  bool screen_values, bool xml, uint32_t options, const char16_t* card_prefix,
                                  const char16_t* card_group_prefix, const char16_t* field_prefix) {
-  const Settings settings = ForReading(options, screen_values, {card_prefix, card_group_prefix, field_prefix});
+  const Settings settings =
+      ForReading(options, screen_values, {card_prefix, card_group_prefix, field_prefix});
   return ReadFromMemory({{Subject::kLine, instance}, compressed, xml, settings}, block, size);
 }
 
@@ -223,10 +228,10 @@ ResultCode GinstSaveGInstToBufF(_GrpInstS* instance, void** block, bool compress
   return SaveToMemory({{Subject::kInstance, instance}, compressed, xml, settings}, block, size);
 }
 
-ResultCode GinstSaveGInstToFileF(_GrpInstS* instance, const char16_t* path, bool compressed, bool with_children,
-                                 bool only_modified, bool screen_values, bool xml, const char16_t* name_space,
-                                 uint32_t options, const char16_t* card_group_prefix,
-                                 const char16_t* field_prefix) {
+ResultCode GinstSaveGInstToFileF(_GrpInstS* instance, const char16_t* path, bool compressed,
+                                 bool with_children, bool only_modified, bool screen_values, bool xml,
+                                 const char16_t* name_space, uint32_t options,
+                                 const char16_t* card_group_prefix, const char16_t* field_prefix) {
   const _XMLPrefixS prefixes = {nullptr, card_group_prefix, field_prefix};
   const Settings settings = {options, with_children, only_modified, screen_values, name_space, prefixes};
   return SaveToFile({{Subject::kInstance, instance}, compressed, xml, settings}, path);
@@ -235,14 +240,17 @@ ResultCode GinstSaveGInstToFileF(_GrpInstS* instance, const char16_t* path, bool
 ResultCode GinstReadGInstFromBufF(_GrpInstS* instance, const void* block, uint32_t size, bool compressed,
                                   bool screen_values, bool xml, uint32_t options, const char16_t* card_prefix,
                                   const char16_t* card_group_prefix, const char16_t* field_prefix) {
-  const Settings settings = ForReading(options, screen_values, {card_prefix, card_group_prefix, field_prefix});
+  const Settings settings =
+      ForReading(options, screen_values, {card_prefix, card_group_prefix, field_prefix});
   return ReadFromMemory({{Subject::kInstance, instance}, compressed, xml, settings}, block, size);
 }
 
 ResultCode GinstReadGInstFromFileF(_GrpInstS* instance, const char16_t* path, bool compressed,
-                                   bool screen_values, bool xml, uint32_t options, const char16_t* card_prefix,
-                                   const char16_t* card_group_prefix, const char16_t* field_prefix) {
-  const Settings settings = ForReading(options, screen_values, {card_prefix, card_group_prefix, field_prefix});
+                                   bool screen_values, bool xml, uint32_t options,
+                                   const char16_t* card_prefix, const char16_t* card_group_prefix,
+                                   const char16_t* field_prefix) {
+  const Settings settings =
+      ForReading(options, screen_values, {card_prefix, card_group_prefix, field_prefix});
   return ReadFromFile({{Subject::kInstance, instance}, compressed, xml, settings}, path);
 }
 
@@ -269,13 +277,15 @@ ResultCode CardInstSaveToFileF(_CardInstS* card, const char16_t* path, bool comp
 ResultCode CardInstReadFromBufF(_CardInstS* card, const void* block, uint32_t size, bool compressed,
                                 bool screen_values, bool xml, uint32_t options, const char16_t* card_prefix,
                                 const char16_t* card_group_prefix, const char16_t* field_prefix) {
-  const Settings settings = ForReading(options, screen_values, {card_prefix, card_group_prefix, field_prefix});
+  const Settings settings =
+      ForReading(options, screen_values, {card_prefix, card_group_prefix, field_prefix});
   return ReadFromMemory({OfCard(card), compressed, xml, settings}, block, size);
 }
 
 ResultCode CardInstReadFromFileF(_CardInstS* card, const char16_t* path, bool compressed, bool screen_values,
                                  bool xml, uint32_t options, const char16_t* card_prefix,
                                  const char16_t* card_group_prefix, const char16_t* field_prefix) {
-  const Settings settings = ForReading(options, screen_values, {card_prefix, card_group_prefix, field_prefix});
+  const Settings settings =
+      ForReading(options, screen_values, {card_prefix, card_group_prefix, field_prefix});
   return ReadFromFile({OfCard(card), compressed, xml, settings}, path);
 }

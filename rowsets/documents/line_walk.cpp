@@ -12,8 +12,9 @@ constexpr uint32_t kLineNotRestored = Place(Module::ginstser, 1);
 constexpr uint32_t kOptionsOfLayout = kGinstDbBound | kGinstKeepsDbValues | kGinstKeepsDeletedLines;
 
 // In the state word, too, the bit that refuses follows the one that allows.
-constexpr std::pair<cards::LineOperation, uint32_t> kAllowingBits[] = {
-    {cards::LineOperation::kInsert, 2}, {cards::LineOperation::kDelete, 8}, {cards::LineOperation::kChange, 32}};
+constexpr std::pair<cards::LineOperation, uint32_t> kAllowingBits[] = {{cards::LineOperation::kInsert, 2},
+                                                                       {cards::LineOperation::kDelete, 8},
+                                                                       {cards::LineOperation::kChange, 32}};
 
 uint32_t AllowanceBitsOf(const _GrpInstS& instance) {
   uint32_t bits = 0;
@@ -50,7 +51,8 @@ uint32_t Signature(const KXGrp* group, uint32_t type, uint32_t options, uint32_t
 void TakeAllowances(_GrpInstS& instance, uint32_t state_word) {
   for (const auto& [operation, allowing] : kAllowingBits) {
     const uint32_t allowed = state_word & allowing;
-    cards::SetAllowance(instance.allowances, operation, allowed || state_word & allowing << 1 ? &allowed : nullptr);
+    cards::SetAllowance(instance.allowances, operation,
+                        allowed || state_word & allowing << 1 ? &allowed : nullptr);
   }
 }
 
@@ -94,7 +96,8 @@ ResultCode Writer::WriteList(_GrpInstS& list, InstanceHeader header, bool with_c
   if (ResultCode result = Reselect(living)) return result;
   header.line_count = static_cast<uint32_t>(lines.size());
   if (settings_.Has(kDocInstanceState)) {
-    const auto up_to_current = static_cast<uint32_t>(std::ranges::upper_bound(lines, current) - lines.begin());
+    const auto up_to_current =
+        static_cast<uint32_t>(std::ranges::upper_bound(lines, current) - lines.begin());
     header.current_line = only_modified && !lines.empty() ? std::max(up_to_current, 1u) : up_to_current;
     header.deleted_lines = list.deleted_lines;
   }

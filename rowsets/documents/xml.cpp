@@ -97,9 +97,11 @@ class XmlWriter : public Writer {
  private:
   // The outermost element has the namespace, which the others inherit.
   bool Start(const std::u16string& name, bool declares_xsi = false) {
-    const bool has_space = !std::exchange(has_begun_, true) && !TrimRight(TextOrEmpty(settings_.name_space)).empty();
+    const bool has_space =
+        !std::exchange(has_begun_, true) && !TrimRight(TextOrEmpty(settings_.name_space)).empty();
     if (!xml_.StartElemB(nullptr, name.c_str(), has_space ? settings_.name_space : nullptr)) return false;
-    return !(has_space || declares_xsi) || xml_.DeclarePrefixB(u"xsi", XmlInterface::kSchemaInstanceNamespace);
+    return !(has_space || declares_xsi) ||
+           xml_.DeclarePrefixB(u"xsi", XmlInterface::kSchemaInstanceNamespace);
   }
 
   ResultCode BeginInstance(_GrpInstS& instance, const InstanceHeader& header) override {
@@ -119,8 +121,9 @@ class XmlWriter : public Writer {
     if (!Start(names_.Of(instance).line)) return kOutOfMemory;
     if (is_list && settings_.Has(kDocLineStates) && !xml_.WriteAttrB(kLineStateAttribute, state))
       return kOutOfMemory;
-    const ResultCode result = instance.group->SaveToXMLF(false, is_list && settings_.Has(kDocValueStates),
-                                                         settings_.Has(kDocClassNames), &xml_, &settings_.prefixes);
+    const ResultCode result =
+        instance.group->SaveToXMLF(false, is_list && settings_.Has(kDocValueStates),
+                                   settings_.Has(kDocClassNames), &xml_, &settings_.prefixes);
     return result ? result : Written(xml_.EndElemB());
   }
 
@@ -185,7 +188,9 @@ class XmlReader {
   }
 
  private:
-  bool Enter(const std::u16string& name) { return xml_.SelectElemB() && xml_.IsThisNameB(nullptr, name.c_str()); }
+  bool Enter(const std::u16string& name) {
+    return xml_.SelectElemB() && xml_.IsThisNameB(nullptr, name.c_str());
+  }
   uint32_t Attribute(const char16_t* name, uint32_t otherwise) {
     xml_.ReadAttrB(name, &otherwise);
     return otherwise;
@@ -238,7 +243,8 @@ class XmlReader {
       return kBadParameter;
     }
     const bool goes_to_list = state == kLineDeleted && !instance.Has(kGinstKeepsDeletedLines);
-    ResultCode result = instance.group->ReadFromXMLF(settings_.Has(kDocClassNames), &xml_, &settings_.prefixes);
+    ResultCode result =
+        instance.group->ReadFromXMLF(settings_.Has(kDocClassNames), &xml_, &settings_.prefixes);
     if (!result) result = Reselect(living);
     if (!result && is_list) result = TakeState(instance, goes_to_list ? kLineUnchanged : state);
     if (!result) result = Expected(xml_.LeaveElemB());
@@ -263,12 +269,14 @@ class XmlReader {
                               form ? siblings::FormWindowH(form) : nullptr, nullptr, nullptr);
   }
 
-  // The child card group whose sequence comes next, or null. Of two with one name, the first from that slot on.
+  // The child card group whose sequence comes next, or null. Of two with one name, the first from that slot
+  // on.
   const _CardGrpS* NextChild(const _GrpInstS& instance, uint32_t from_slot) {
     if (instance.child_count == 0 || !xml_.PeekElemB()) return nullptr;
     const _CardGrpS* found = nullptr;
     for (const _CardGrpS& child : cards::ChildrenOf(*instance.card_group)) {
-      if (!child.group || !xml_.IsThisNameB(nullptr, names_.Of(&child, *child.group).sequence.c_str())) continue;
+      if (!child.group || !xml_.IsThisNameB(nullptr, names_.Of(&child, *child.group).sequence.c_str()))
+        continue;
       if (child.id >= from_slot) return &child;
       found = &child;
     }
@@ -303,8 +311,9 @@ ResultCode ReadXml(const Document& document, XmlInterface& xml, const Settings& 
                    bool checks_signature) {
   XmlReader reader(document, xml, settings);
   if (document.subject == Subject::kCard) return reader.ReadCard(*document.card);
-  return document.subject == Subject::kLine ? reader.ReadLineDocument(*document.instance)
-                                            : reader.ReadInstanceDocument(*document.instance, checks_signature);
+  return document.subject == Subject::kLine
+             ? reader.ReadLineDocument(*document.instance)
+             : reader.ReadInstanceDocument(*document.instance, checks_signature);
 }
 
 }  // namespace documents

@@ -10,7 +10,8 @@ using namespace siblings;
 namespace {
 
 constexpr uint32_t kNotDeleted = Place(Module::ginstspt, 1), kNotReset = Place(Module::ginstspt, 2),
-                   kNoInstanceToStepIn = Place(Module::ginstspt, 3), kFormNotFreed = Place(Module::ginstspt, 4);
+                   kNoInstanceToStepIn = Place(Module::ginstspt, 3),
+                   kFormNotFreed = Place(Module::ginstspt, 4);
 constexpr uint32_t kHighestMode = 3;
 constexpr uint32_t kSelectInForm = 1;
 
@@ -117,8 +118,9 @@ ResultCode GinstSptResetAllLineStateF(_GrpInstS* instance) {
   if (!IsInstance(instance)) return kBadHandle;
   const TemporarySelection selected(*instance);
   if (selected.failure()) return selected.failure();
-  Expect(instance->IsVertical() ? GinstResetStateOfALineF(instance, true) : GinstResetStateOfAllLineF(instance),
-         kNotReset);
+  Expect(
+      instance->IsVertical() ? GinstResetStateOfALineF(instance, true) : GinstResetStateOfAllLineF(instance),
+      kNotReset);
   return kSuccess;
 }
 

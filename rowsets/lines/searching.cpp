@@ -87,7 +87,8 @@ void ShowFound(_GrpInstS& list, uint32_t line, const Search& search) {
   ResultCode result = Reselect(living);
   if (!result)
     result = GinstExSelLineF(&list, line, kSelectQuietly | (search.with_children ? kSelectChildren : 0u), 0);
-  if (living && Expect(result, kFoundNotSelected) && search.redraw) GinstRefreshDispV(list, search.with_children);
+  if (living && Expect(result, kFoundNotSelected) && search.redraw)
+    GinstRefreshDispV(list, search.with_children);
 }
 
 ResultCode Find(_GrpInstS* list, const Search& search, uint32_t* found) {
@@ -152,7 +153,8 @@ void CountBack(_GrpInstS& list) {
 ResultCode GinstFindItemF(_GrpInstS* instance, uint32_t start, uint32_t count, _FldS* const* fields,
                           const uint32_t* methods, const char16_t* const* values, bool screen_form,
                           bool with_children, bool redraw, uint32_t* line) {
-  return Find(instance, {start, SpanOf(fields, count), methods, values, screen_form, with_children, redraw, false},
+  return Find(instance,
+              {start, SpanOf(fields, count), methods, values, screen_form, with_children, redraw, false},
               line);
 }
 
@@ -161,7 +163,8 @@ ResultCode GinstFindUndelItemF(_GrpInstS* instance, uint32_t start, uint32_t cou
                                bool with_children, bool redraw, uint32_t* line) {
   uint32_t first = GinstCnvUndelLineToLineU(instance, start);
   if (first == 0 && start != 0) first = kToLastLine;  // behind all
-  return Find(instance, {first, SpanOf(fields, count), methods, values, screen_form, with_children, redraw, true},
+  return Find(instance,
+              {first, SpanOf(fields, count), methods, values, screen_form, with_children, redraw, true},
               line);
 }
 
@@ -170,8 +173,9 @@ ResultCode GinstFindItemUsingPKF(_GrpInstS* instance, uint32_t start, const char
   return FindByKey(instance, {start, {}, nullptr, values, screen_form, with_children, redraw, false}, line);
 }
 
-ResultCode GinstFindItemUsingPKInUndelLineF(_GrpInstS* instance, uint32_t start, const char16_t* const* values,
-                                            bool screen_form, bool with_children, bool redraw, uint32_t* line) {
+ResultCode GinstFindItemUsingPKInUndelLineF(_GrpInstS* instance, uint32_t start,
+                                            const char16_t* const* values, bool screen_form,
+                                            bool with_children, bool redraw, uint32_t* line) {
   return FindByKey(instance, {start, {}, nullptr, values, screen_form, with_children, redraw, true}, line);
 }
 

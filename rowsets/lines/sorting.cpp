@@ -18,9 +18,10 @@ constexpr uint32_t kChildNotDeleted = Place(Module::GINST, 640);
 ResultCode SaveCurrentLine(_GrpInstS& list) {
   if (list.current_line == 0) return kSuccess;
   const InstanceRef living(list);
-  const ResultCode result = FieldsOf(list.group, kSkipOutOfLine).empty()
-                                ? GinstSaveLineF(&list, list.current_line)
-                                : GinstExSaveLineF(&list, list.current_line, ScriptsWantKeyEvents(), false, true);
+  const ResultCode result =
+      FieldsOf(list.group, kSkipOutOfLine).empty()
+          ? GinstSaveLineF(&list, list.current_line)
+          : GinstExSaveLineF(&list, list.current_line, ScriptsWantKeyEvents(), false, true);
   return result ? result : Reselect(living);
 }
 
@@ -117,7 +118,8 @@ ResultCode GinstSortGinstF(_GrpInstS* instance, uint32_t count, _FldS* const* fi
   if (!IsInstance(instance)) return kBadHandle;
   first = std::max(first, 1u);
   if (last == kToLastLine) last = instance->line_count;
-  if (instance->IsVertical() || count == 0 || first > last || last > instance->line_count) return kBadParameter;
+  if (instance->IsVertical() || count == 0 || first > last || last > instance->line_count)
+    return kBadParameter;
 
   const InstanceRef living(instance);
   if (ResultCode result = Sort(*instance, {count, fields, orders}, first, last, last == instance->line_count))
@@ -131,8 +133,8 @@ ResultCode GinstSortGinstF(_GrpInstS* instance, uint32_t count, _FldS* const* fi
 ResultCode GinstMergeGinstExF(_GrpInstS* target, _GrpInstS* source, uint32_t count, _FldS* const* fields,
                               const uint32_t* orders, uint32_t mode, bool with_children) {
   if (!IsInstance(target) || !IsInstance(source)) return kBadHandle;
-  if (target == source || target->IsVertical() || source->IsVertical() || count == 0 || mode > kMergeReplacing ||
-      target->group != source->group || target->options != source->options ||
+  if (target == source || target->IsVertical() || source->IsVertical() || count == 0 ||
+      mode > kMergeReplacing || target->group != source->group || target->options != source->options ||
       (with_children && target->card_group != source->card_group)) {
     return kBadParameter;
   }

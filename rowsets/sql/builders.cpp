@@ -3,8 +3,8 @@
 #include "fields/definitions/group.h"
 #include "foundation/errors/internal_error.h"
 #include "foundation/text/text_block.h"
-#include "zqkrnl/cardsql.h"
 #include "zqkrnl/card.h"
+#include "zqkrnl/cardsql.h"
 #include "zqkrnl/db.h"
 #include "zqkrnl/dynarray.h"
 #include "zqkrnl/err.h"
@@ -161,7 +161,8 @@ class Builder {
       });
       ForTableFields([&](_FldS& field) {
         const bool is_numbered = field.Has(kAttrAutoIncrement);
-        if (key_columns_.Contains(ColumnOf(field)) || (is_numbered && numbering == Numbering::kLeftOut)) return;
+        if (key_columns_.Contains(ColumnOf(field)) || (is_numbered && numbering == Numbering::kLeftOut))
+          return;
         separate();
         write(field, is_numbered && numbering == Numbering::kDefaultWord);
       });
@@ -177,8 +178,8 @@ class Builder {
     return kSuccess;
   }
 
-  // A detail's own field on a column of its master's key is not set: a line that was inserted leaves it blank,
-  // and would lose its master with the first update.
+  // A detail's own field on a column of its master's key is not set: a line that was inserted leaves it
+  // blank, and would lose its master with the first update.
   ResultCode Update(bool selective) {
     const ResultCode masters = ForKeys(false, [](_FldS&) {});
     text_ += u"UPDATE ";
@@ -261,7 +262,8 @@ class Builder {
     }
   }
 
-  // The key fields of the masters and perhaps the group's own. Their columns are in `key_columns_` afterwards.
+  // The key fields of the masters and perhaps the group's own. Their columns are in `key_columns_`
+  // afterwards.
   template <class Visit>
   ResultCode ForKeys(bool own_key, Visit visit) {
     key_columns_.Clear();
@@ -431,7 +433,8 @@ ResultCode CardBuildSqlCmdOfGrpF(_CardGrpS* card_group, const char16_t* group, c
   }
   Builder sql(card_group, group, ancestors, true);
   ResultCode result = sql.Obstacle();
-  if (!result) result = sql.BuildStatement(kSpicingSelect, select, [&] { return sql.Select(qualify, own_key); });
+  if (!result)
+    result = sql.BuildStatement(kSpicingSelect, select, [&] { return sql.Select(qualify, own_key); });
   if (!result) result = sql.BuildStatement(kSpicingInsert, insert, [&] { return sql.Insert(); });
   if (!result) result = sql.BuildStatement(kSpicingUpdate, update, [&] { return sql.Update(selective); });
   if (!result) result = sql.BuildStatement(kSpicingDelete, remove, [&] { return sql.Delete(); });

@@ -65,7 +65,8 @@ bool CutForMaster(std::u16string& text, _CardGrpS& child) {
     end = last.start;
   }
   // The lines of a list differ by its own key; a record is known by those of its masters, too.
-  const bool needs_own_key = master.settings.type == kHorizontalInstance && master.group->GetNbOfPrimKeyFldU();
+  const bool needs_own_key =
+      master.settings.type == kHorizontalInstance && master.group->GetNbOfPrimKeyFldU();
   bool names_line = false;
   for (const Condition& condition : conditions) {
     for (const BindName& bind : condition.binds) {
@@ -140,8 +141,9 @@ class Cascade {
 
   bool DeleteUnread(const Child& child) {
     if (!child.has_statements) return write_.Take(ReadAndDelete(*child.card_group));
-    return std::ranges::all_of(
-        child.steps, [&](const Step& step) { return write_.Take(RunDelete(step.sql, step.group, write_.show)); });
+    return std::ranges::all_of(child.steps, [&](const Step& step) {
+      return write_.Take(RunDelete(step.sql, step.group, write_.show));
+    });
   }
 
   // Through an instance that belongs to no line.

@@ -32,7 +32,9 @@ const char16_t* AtomOf(ResultCode code) {
 _CardDefS* CardOf(const ErrorSource& source) {
   return CardInstGetCardDefH(GinstGetCardInstH(source.instance));
 }
-KXGrp* GroupOf(const ErrorSource& source) { return source.group ? source.group : GinstGetGrpH(source.instance); }
+KXGrp* GroupOf(const ErrorSource& source) {
+  return source.group ? source.group : GinstGetGrpH(source.instance);
+}
 
 void AddAtomError(const ErrorSource& source, ResultCode code, const char16_t* atom) {
   const char16_t* text = nullptr;
@@ -60,7 +62,8 @@ void ShowEntryOfHandler(const ErrorSource& source) {
 void AddDbError(const ErrorSource& source, ResultCode code, const char16_t* message) {
   _CardDefS* card = CardOf(source);
   PrgAddErrorH(true, static_cast<int32_t>(code), kLevelError, message, u"",
-               card ? kObjectCardDefinition : kObjectGroup, card ? static_cast<void*>(card) : GroupOf(source));
+               card ? kObjectCardDefinition : kObjectGroup,
+               card ? static_cast<void*>(card) : GroupOf(source));
 }
 
 ResultCode AddConnectionError(const ErrorSource& source, ResultCode code) {

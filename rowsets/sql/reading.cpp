@@ -19,7 +19,8 @@ namespace rowsets {
 
 namespace {
 
-constexpr uint32_t kFetchedLineNotSaved = Place(Module::ginstdb, 10), kNotSelected = Place(Module::ginstdb, 11);
+constexpr uint32_t kFetchedLineNotSaved = Place(Module::ginstdb, 10),
+                   kNotSelected = Place(Module::ginstdb, 11);
 constexpr uint32_t kMessageNoFields = 1;
 constexpr uint32_t kFormHidesEmptyList = 0x20000;
 
@@ -30,7 +31,8 @@ ResultCode ReadChildren(_GrpInstS& instance) {
     _GrpInstS* child = GinstGetChildSlotH(instance, 0, slot);
     if (!child) continue;
     if (!child->card_group) return kBadParameter;
-    ResultCode result = ReadLines(Statements(*child->card_group, kSqlCmdSelect), *child, nullptr, false, true);
+    ResultCode result =
+        ReadLines(Statements(*child->card_group, kSqlCmdSelect), *child, nullptr, false, true);
     if (result == kNotFound && child->IsVertical()) result = GinstEmptyGInstF(child, true, false);
     if (!result) result = Reselect(living);
     if (result) return result;
@@ -54,7 +56,8 @@ ResultCode FetchRecord(_GrpInstS& record, _FVSqlS* cursor, Form* form, bool show
     return result == kNotFound ? result : ReportFetch(living.Get(), cursor, result, show);
   if (living) FldGrpCnvAllValToDbValF(record.GroupName());
   if (living)
-    FldGrpExExecAllJoinV(DbStmtConnH(cursor), record.GroupName(), FormScreenH(form), form != nullptr, nullptr);
+    FldGrpExExecAllJoinV(DbStmtConnH(cursor), record.GroupName(), FormScreenH(form), form != nullptr,
+                         nullptr);
   if (ResultCode result = Reselect(living)) return result;
   FldGrpSetAllStateToOldStateV(record.GroupName());
   ChangeLineState(record, kLineUnchanged);
@@ -91,7 +94,8 @@ class ListFetch {
  private:
   ResultCode SaveCurrentLine() {
     if (list_.current_line == 0) return kSuccess;
-    const ResultCode result = GinstExSaveLineF(&list_, list_.current_line, ScriptsWantKeyEvents(), false, true);
+    const ResultCode result =
+        GinstExSaveLineF(&list_, list_.current_line, ScriptsWantKeyEvents(), false, true);
     return result ? result : Reselect(living_);
   }
 
@@ -144,7 +148,8 @@ class ListFetch {
   }
 
   ResultCode AddLine() {
-    if (ResultCode result = GinstExAppendLineF(&list_, kLineUnchanged, kAppendWithChildren | kAppendAsUnchanged))
+    if (ResultCode result =
+            GinstExAppendLineF(&list_, kLineUnchanged, kAppendWithChildren | kAppendAsUnchanged))
       return result;
     if (!living_) return kBadHandle;
     has_added_ = true;
@@ -239,7 +244,8 @@ ResultCode ReadLines(const Statements& sql, _GrpInstS& instance, void* given_for
   DbCursor cursor;
   if (ResultCode result = OpenStatement(cursor, sql, sql.select, instance, show)) return result;
   if (!living) return kBadHandle;
-  if (ResultCode result = cursor ? DbAssocGrpF(cursor, instance.GroupName(), kSearchListedThenAll, show) : 0) {
+  if (ResultCode result =
+          cursor ? DbAssocGrpF(cursor, instance.GroupName(), kSearchListedThenAll, show) : 0) {
     ReportSqlError({sql.connection, living.Get(), nullptr, cursor}, result, show);
     VarSetErrCodeV(result);
     return result == kNotFound ? kNameNotFound : result;  // which would pass for a missing row

@@ -55,8 +55,8 @@ struct Outcome {
   ResultCode status = kSuccess, result = kSuccess;
 };
 
-// The writing of one instance. Each step answers whether the work goes on, and keeps the first failure. A step
-// that succeeds leaves the instance alive.
+// The writing of one instance. Each step answers whether the work goes on, and keeps the first failure. A
+// step that succeeds leaves the instance alive.
 class Write {
  public:
   Write(_GrpInstS& written, const Statements& statements, bool show_errors)

@@ -64,8 +64,8 @@ bool UpdateChangedColumns(Write& write) {
   _GrpInstS& instance = write.instance;
   const std::u16string masters = instance.card_group ? cards::AncestorList(*instance.card_group) : u"";
   char16_t* built;
-  if (!write.Check(CardBuildSqlCmdOfGrpF(instance.card_group, instance.GroupName(), masters.c_str(), true, true,
-                                         true, nullptr, nullptr, &built, nullptr))) {
+  if (!write.Check(CardBuildSqlCmdOfGrpF(instance.card_group, instance.GroupName(), masters.c_str(), true,
+                                         true, true, nullptr, nullptr, &built, nullptr))) {
     return false;
   }
   const std::u16string text = built;
@@ -80,7 +80,8 @@ bool UpdateLine(Write& write, _FVSqlS* cursor) {
   return write.Check(Reselect(write.living)) &&
          write.RaiseOnLine(kEventBeforeRowUpdate, LineArgument(instance)) &&
          (IsSelective(write) ? UpdateChangedColumns(write) : write.Execute(cursor)) &&
-         WriteChildren(write, UpdateCardGroup) && write.RaiseOnLine(kEventAfterRowUpdate, LineArgument(instance));
+         WriteChildren(write, UpdateCardGroup) &&
+         write.RaiseOnLine(kEventAfterRowUpdate, LineArgument(instance));
 }
 
 // ---- INSERT
@@ -89,9 +90,11 @@ bool UpdateLine(Write& write, _FVSqlS* cursor) {
 bool NumberFields(Write& write, bool before_insert) {
   _GrpInstS& instance = write.instance;
   const uint32_t needed = before_insert ? kDbSequences : kDbAutoIncrement | kDbDefaultWord;
-  if (instance.group->GetAutoIncFldCountU() == 0 || !(DbConnCapsU(write.sql.connection) & needed)) return true;
+  if (instance.group->GetAutoIncFldCountU() == 0 || !(DbConnCapsU(write.sql.connection) & needed))
+    return true;
   // In any other state a new key would split the line.
-  if (instance.IsHorizontal() && instance.group->GetAutoIncPKFldCountU() > 0 && instance.state != kLineInserted &&
+  if (instance.IsHorizontal() && instance.group->GetAutoIncPKFldCountU() > 0 &&
+      instance.state != kLineInserted &&
       !write.Check(GinstExSetLineStateF(&instance, kLineInserted, false, false))) {
     return false;
   }
@@ -113,7 +116,8 @@ bool InsertLine(Write& write, _FVSqlS* cursor, bool read_delayed) {
       !write.Check(cards::ReadDelayedParts(*instance.card_instance, instance, nullptr, false))) {
     return false;
   }
-  return WriteChildren(write, InsertCardGroup) && write.RaiseOnLine(kEventAfterRowInsert, LineArgument(instance));
+  return WriteChildren(write, InsertCardGroup) &&
+         write.RaiseOnLine(kEventAfterRowInsert, LineArgument(instance));
 }
 
 // The line that only waits for the user to type is never inserted.
@@ -179,8 +183,9 @@ void WriteList(Write& write, const Cursors& cursors, uint32_t changes) {
     if (!write.EndSeries(cursors.insert)) return;
   }
   if (list.modified_descendants == 0) return;
-  write.ForLines([&](uint32_t line) { return is_in(kLineUnchanged, line) && HasModifiedChildren(list, line); },
-                 [&] { return WriteChildren(write, UpdateCardGroup); });
+  write.ForLines(
+      [&](uint32_t line) { return is_in(kLineUnchanged, line) && HasModifiedChildren(list, line); },
+      [&] { return WriteChildren(write, UpdateCardGroup); });
 }
 
 void WriteCurrentLine(Write& write, const Cursors& cursors) {
@@ -218,7 +223,8 @@ bool OpenCursors(Write& write, uint32_t changes, Cursors& cursors) {
 
 Outcome WriteChanges(_GrpInstS& instance, const Statements& sql, Extent extent, bool show) {
   if (!DbConnIsValidB(sql.connection)) return Outcome::Failure(kBadHandle);
-  if (extent == Extent::kCurrentLine && (!instance.Has(kGinstKeepsDeletedLines) || instance.current_line == 0))
+  if (extent == Extent::kCurrentLine &&
+      (!instance.Has(kGinstKeepsDeletedLines) || instance.current_line == 0))
     return Outcome::Failure(kBadParameter);
   Write write(instance, sql, show);
   const uint32_t changes = ChangesOf(instance, extent);

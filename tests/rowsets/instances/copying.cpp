@@ -1,0 +1,109 @@
+#include "siblings/dataset.h"
+#include "tests/rowsets/with_trees.h"
+
+namespace {
+
+class Copies : public WithTrees {
+ protected:
+  static constexpr uint32_t kWithGhost = kBound | kGinstMayHaveGhost;
+
+  // The card Order once more, with snapshots on every level.
+  void StartWithGhosts() {
+    card_ = AddCard(u"Haunted");
+    const auto add = [&](_CardGrpS* father, const char16_t* group, uint32_t type, bool delayed = false) {
+      return AddCardGroup(card_, father, {group, type, delayed, false, kWithGhost});
+    };
+    ord_ = add(nullptr, u"ORD", kVerticalInstance);
+    bill_ = add(ord_, u"BILL", kVerticalInstance);
+    line_ = add(ord_, u"LINE", kHorizontalInstance);
+    ship_ = add(line_, u"SHIP", kHorizontalInstance);
+    note_ = add(line_, u"NOTE", kHorizontalInstance, true);
+    StartOrders();
+  }
+};
+
+TEST_F(Copies, ATreeGetsAnIndependentTwin) {
+  StartOrders();
+  _CardInstS *order = ReadOrder(u"1"), *twin = ReadOrder(u"2");
+  EditEverywhere(order);
+  const std::string edited = Describe(order);
+  _GrpInstS *from = CardInstGetRootGInstH(order), *to = CardInstGetRootGInstH(twin);
+  ASSERT_EQ(GinstExCopyGInstToGInstF(from, to, true, true), kSuccess);
+  EXPECT_EQ(Describe(twin), edited);
+  EXPECT_EQ(to->modified_descendants, from->modified_descendants);
+  EXPECT_TRUE(GinstIsCurrentB(from) && GinstIsChildCurrentB(from));
+  Delete(LinesOf(twin), 2);
+  EXPECT_EQ(Describe(order), edited);
+
+  ASSERT_EQ(GinstCopyGInstToGInstF(LinesOf(order), LinesOf(twin)), kSuccess);
+  EXPECT_EQ(Describe(LinesOf(twin)), "*quill () () | ink () () | +nib () ()");
+  _GrpInstS* free_list = NewList({u"x"});
+  ASSERT_EQ(GinstCopyGInstToGInstF(LinesOf(order), free_list), kSuccess);
+  EXPECT_EQ(Describe(free_list), "*quill | ink | +nib");
+}
+
+TEST_F(Copies, OnlyInstancesThatAreAlikeAreCopied) {
+  _GrpInstS* list = NewList({u"a"});
+  EXPECT_EQ(GinstCopyGInstToGInstF(list, NewList({}, kBound | kGinstLineEditEvents)), kSuccess);
+  for (_GrpInstS* other : {list, NewList({}, kWithGhost), NewList({}, kBound | kGinstKeepsDeletedLines),
+                           GinstExCreateGInstH(u"LINE", kVerticalInstance, kBound, false, 0, 0, 0)}) {
+    EXPECT_EQ(GinstCopyGInstToGInstF(list, other), kBadParameter);
+  }
+  EXPECT_EQ(GinstCopyGInstToGInstF(list, nullptr), kBadHandle);
+  EXPECT_EQ(GinstTakeSnapShotF(list, false), kBadParameter);
+  EXPECT_EQ(GinstRevertF(NewList({}, kWithGhost), false), kBadParameter);
+}
+
+TEST_F(Copies, ASnapshotBringsBackDeletedLinesWithTheirDetailsAsOftenAsAsked) {
+  StartWithGhosts();
+  _CardInstS* order = ReadOrder(u"1");
+  const std::string as_read = Describe(order);
+  for (bool of_root : {true, false}) {
+    _GrpInstS* kept = of_root ? CardInstGetRootGInstH(order) : LinesOf(order);
+    ASSERT_EQ(GinstTakeSnapShotF(kept, true), kSuccess);
+    for (int round = 0; round < 2; ++round) {
+      if (of_root) EditEverywhere(order);
+      Delete(LinesOf(order), 2);
+      Type(u"LINE", u"POS", u"9");
+      ASSERT_EQ(GinstRevertF(kept, true), kSuccess);
+      EXPECT_EQ(Describe(order), as_read);
+      EXPECT_FALSE(CardInstIsModifiedB(order));
+      EXPECT_TRUE(GinstIsChildCurrentB(LinesOf(order)));
+    }
+  }
+  CardInstDelCardInstF(order);
+  EXPECT_EQ(KXGrp::FindGrpPo(u"SHIP")->GetGInstCountU(), 0u);
+}
+
+TEST_F(Copies, ADetailsOwnSnapshotLeavesThatOfItsMasterAlone) {
+  StartWithGhosts();
+  _GrpInstS* lines = LinesOf(ReadOrder(u"1"));
+  const std::string as_read = Describe(lines);
+  ASSERT_EQ(GinstTakeSnapShotF(lines, true), kSuccess);
+  Edit(Child(lines, ship_), 1, u"55");
+  ASSERT_EQ(GinstTakeSnapShotF(Child(lines, ship_), true), kSuccess);
+  ASSERT_EQ(GinstRevertF(lines, true), kSuccess);
+  EXPECT_EQ(Describe(lines), as_read);
+}
+
+TEST_F(Copies, TheSnapshotGoesAlongAndARevertToFewerLinesIsQuiet) {
+  _GrpInstS *list = NewList({u"a"}, kWithGhost), *copy = NewList({}, kWithGhost);
+  ASSERT_EQ(GinstTakeSnapShotF(list, false), kSuccess);
+  Append(list, u"2", u"b");
+  ASSERT_EQ(GinstCopyGInstToGInstF(list, copy), kSuccess);
+  EXPECT_EQ(Describe(copy), "a | +b");
+  GinstSelGInstF(copy);
+  ASSERT_EQ(GinstRevertF(copy, false), kSuccess);
+  EXPECT_EQ(Describe(copy) + Value(u"LINE", u"ITEM"), "aa");
+}
+
+TEST_F(Copies, AFailedSnapshotIsToldAndIsNone) {
+  _GrpInstS* list = NewList({u"a"}, kWithGhost);
+  siblings::DsetPlanFailureV(kOutOfMemory);
+  EXPECT_EQ(GinstTakeSnapShotF(list, false), kOutOfMemory);
+  boxes_.Take();
+  EXPECT_EQ(GinstRevertF(list, false), kBadParameter);
+  EXPECT_EQ(Describe(list), "a");
+}
+
+}  // namespace

@@ -1,0 +1,224 @@
+#include "tests/rowsets/with_trees.h"
+#include "zqkrnl/atom.h"
+#include "zqkrnl/kxerror.h"
+#include "zqkrnl/spt.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::StartsWith;
+
+class WritingLines : public WithTrees {
+ protected:
+  void SetUp() override {
+    StartOrders();
+    siblings::DbTest().logs_calls = true;
+  }
+  // Of all tables.
+  std::string Tables() {
+    std::string all;
+    for (const char* table : {"ORDERS", "BILLS", "LINES", "SHIPMENTS", "NOTES"}) {
+      for (const std::string& row : Rows(("SELECT * FROM " + std::string(table) + " ORDER BY 1,2").c_str()))
+        all += row + " ";
+      all += "/ ";
+    }
+    return all;
+  }
+  static ResultCode Save(_CardInstS* card, bool show = false) { return CardInstUpdateCardToDbF(card, show); }
+};
+
+TEST_F(WritingLines, ChangesOnEveryLevelReachTheirRowsAndNoOthers) {
+  _CardInstS *order = ReadOrder(u"1"), *other = ReadOrder(u"2");
+  EditEverywhere(order);
+  Append(GinstGetChildGInstH(LinesOf(order), CardGrpGetIdU(note_), 2, true, false), u"3", u"third");
+  Edit(LinesOf(other), 1, u"unsaved");
+  ASSERT_EQ(Save(order), kSuccess);
+  EXPECT_EQ(
+      Tables(),
+      "1|Eve 2|Tom / 1|11 2|20 / 1|1|quill 1|2|ink 1|3|nib 2|1|cup / 1|1|1|5 1|2|1|66 1|3|1|9 2|1|1|8 / "
+      "1|1|1|blue 1|2|1|black 1|2|2|urgent 1|2|3|third 2|1|1|fragile / ");
+  EXPECT_FALSE(CardInstIsModifiedB(order));
+  EXPECT_EQ(GinstGetCurLineU(LinesOf(order)), 1u);
+  EXPECT_EQ(Describe(other), "Tom (20) (*unsaved (8) (?))");
+  TakeWrites();
+  ASSERT_EQ(Save(order), kSuccess);
+  EXPECT_THAT(TakeWrites(), ElementsAre());
+}
+
+TEST_F(WritingLines, PassesRunInOrderBetweenTheirEventsAndLeaveTheEmptyLineOut) {
+  _GrpInstS* lines = LinesOf(ReadOrder(u"1"));
+  Append(lines, u"3", u"nib");
+  Edit(lines, 2, u"oil");
+  Delete(lines, 1);
+  ASSERT_EQ(GinstAppendEmptyLineF(lines, kLineInserted), kSuccess);
+  std::vector<uint32_t> events;
+  on_event_ = [&](uint32_t event, void*, void*) {
+    if ((event >= 1130 && event <= 1137) || (event >= 1158 && event <= 1161)) events.push_back(event);
+    return 0;
+  };
+  ResultCode status = 1;
+  ASSERT_EQ(GinstUpdateCardF(lines, &status, false), kSuccess);
+  EXPECT_EQ(status, kSuccess);
+  EXPECT_THAT(TakeWrites(), ElementsAre(StartsWith("UPDATE LINES"), StartsWith("DELETE FROM SHIPMENTS"),
+                                        StartsWith("DELETE FROM NOTES"), StartsWith("DELETE FROM LINES"),
+                                        StartsWith("INSERT INTO LINES")));
+  EXPECT_THAT(events, ElementsAre(1137, 1160, 1161, 1158, 1159, 1136, 1132, 1133));
+  EXPECT_EQ(Describe(lines), "*oil (6 | 7) (?) | +nib () () | + () () -1");
+  EXPECT_EQ(GinstGetCurLineU(lines), 3u);
+}
+
+TEST_F(WritingLines, AChangedKeyTakesAllDetailsAlong) {
+  for (uint32_t optimization : {kDeleteByStatement, kDeleteLineByLine}) {
+    CardDefSetDeleteOptimizationF(card_, optimization);
+    _CardInstS* order = ReadOrder(u"1");
+    const std::string key = std::to_string(7 + optimization);
+    Select(LinesOf(order), 2);
+    Type(u"LINE", u"POS", platform::Utf16(key).c_str());
+    ASSERT_EQ(Save(order), kSuccess);
+    EXPECT_THAT(Rows("SELECT POS FROM LINES WHERE ORDNO=1 UNION ALL SELECT POS FROM SHIPMENTS WHERE ORDNO=1 "
+                     "UNION ALL SELECT POS FROM NOTES WHERE ORDNO=1 ORDER BY 1"),
+                ElementsAre("1", "1", "1", key, key, key, key, key));
+    CardInstDelCardInstF(order);
+  }
+}
+
+TEST_F(WritingLines, ARefusedSaveIsToldOnceAndCanBeRepeated) {
+  ASSERT_EQ(AtomAddAtomF(ModuleNamed(), u"$RAD", 0, u"Taken already", kAtomMessage, 0), kSuccess);
+  const std::string before = Tables();
+  _CardInstS* order = ReadOrder(u"1");
+  Edit(LinesOf(order), 1, u"quill");
+  Append(LinesOf(order), u"2", u"twin");
+  EXPECT_EQ(Save(order, true), kAlreadyExists);
+  EXPECT_THAT(boxes_.TakeTexts(), ElementsAre("Taken already"));
+  ASSERT_EQ(PrgGetErrorListH()->CountU(), 1u);
+  EXPECT_EQ(PrgGetErrorListH()->GetErrorH(0)->GetObjP(), card_);
+  DbConnRollbackF(connection_);
+  EXPECT_EQ(Tables(), before);
+
+  Type(u"LINE", u"POS", u"3");
+  on_event_ = [](uint32_t event, void*, void*) {
+    if (event != kEventBeforeRowInsert) return kSuccess;
+    PrgAddErrorH(0, 1, kLevelError, u"100%s no", u"", kObjectNone, nullptr);
+    return kProgrammerRefused;
+  };
+  EXPECT_EQ(Save(order, true), kProgrammerRefused);
+  EXPECT_THAT(boxes_.TakeTexts(), ElementsAre("100%s no"));
+  DbConnRollbackF(connection_);
+  on_event_ = nullptr;
+  ASSERT_EQ(Save(order, true), kSuccess);
+  EXPECT_THAT(Rows("SELECT ITEM FROM LINES WHERE ORDNO=1 ORDER BY POS"), ElementsAre("quill", "ink", "twin"));
+}
+
+TEST_F(WritingLines, HandlersThatWanderDoNotMisleadAStatement) {
+  _CardInstS *order = ReadOrder(u"1"), *other = ReadOrder(u"2");
+  EditEverywhere(order);
+  on_event_ = [&](uint32_t event, void*, void*) {
+    if (event != kEventBeforeRowUpdate && event != kEventBeforeRowInsert && event != kEventBeforeRowDelete)
+      return 0;
+    Select(LinesOf(order), 1);
+    GinstExSelGInstF(CardInstGetRootGInstH(other), true, false);
+    return 0;
+  };
+  ASSERT_EQ(Save(order), kSuccess);
+  EXPECT_THAT(Tables(), StartsWith("1|Eve 2|Tom / 1|11 2|20 / 1|1|quill 1|2|ink 1|3|nib 2|1|cup / "
+                                   "1|1|1|5 1|2|1|66 1|3|1|9 2|1|1|8 / "));
+  Edit(Child(LinesOf(order), ship_, 1), 1, u"0");
+  on_event_ = [&](uint32_t event, void* object, void*) {
+    return event == kEventBeforeRowUpdate && object != CardInstGetRootGInstH(order)
+               ? CardInstDelCardInstF(order)
+               : 0;
+  };
+  EXPECT_EQ(Save(order), kBadHandle);
+}
+
+TEST_F(WritingLines, ANewCardsDetailsGetTheNumberThatTheDatabaseGave) {
+  FldSetAutoIncrementF(Field(u"ORD", u"NO"), true);
+  ASSERT_EQ(CardDefBuildSqlCmdF(card_, false), kSuccess);
+  _CardInstS* order = ReadOrder(u"2");
+  ASSERT_EQ(CardInstInsertCardToDbF(order, false), kSuccess);
+  EXPECT_EQ(Value(u"ORD", u"NO"), "3");
+  EXPECT_EQ(Describe(ReadOrder(u"3")), "Tom (20) (cup (8) (?))");
+  EXPECT_THAT(Rows("SELECT ORDNO FROM NOTES WHERE TEXT='fragile'"), ElementsAre("2", "3"));
+}
+
+TEST_F(WritingLines, OneLineIsWrittenAloneAndSelectively) {
+  CardDefSetDeleteOptimizationF(card_, kDeleteLeavesByStatement);
+  CardGrpSetSelectiveUpdateF(line_, false, true);
+  _GrpInstS* lines = LinesOf(ReadOrder(u"1"));
+  Edit(lines, 1, u"quill");
+  Select(lines, 2);
+  GinstSetLineStateF(lines, kLineChanged);
+  ResultCode status;
+  EXPECT_EQ(GinstUpdateCardLineF(lines, &status, false), kSuccess);
+  EXPECT_THAT(TakeWrites(), ElementsAre());
+  Edit(lines, 2, u"oil");
+  EXPECT_EQ(GinstUpdateCardLineF(lines, &status, false), kSuccess);
+  EXPECT_THAT(Rows("SELECT ITEM FROM LINES ORDER BY ORDNO,POS"), ElementsAre("pen", "oil", "cup"));
+}
+
+TEST_F(WritingLines, AListWithoutAKeyIsWrittenOnlyByTextsThatTellItsLinesApart) {
+  _GrpInstS* list = GinstCreateGInstH(u"BILL", kHorizontalInstance, false, 0, 0);
+  ASSERT_EQ(GinstReadLinesUsingSqlCmdF(nullptr, list, nullptr, u"SELECT AMOUNT FROM BILLS", 0, 0), kSuccess);
+  Delete(list, 1);
+  const auto write = [&](const char16_t* remove) {
+    return GinstUpdateLinesUsingSqlCmdF(nullptr, list, nullptr, nullptr, remove, 0, 0, false);
+  };
+  EXPECT_EQ(write(u"DELETE FROM BILLS WHERE AMOUNT<>':BILL.AMOUNT'"), kMissingArgument);
+  EXPECT_EQ(VarGetErrCodeU(), kMissingArgument);
+  EXPECT_EQ(PrgGetErrorListH()->GetErrorH(0)->GetMsgStr(), u"Missing primary key");
+  EXPECT_EQ(write(u"DELETE FROM BILLS WHERE AMOUNT=:AMOUNT"), kSuccess);
+  EXPECT_THAT(Rows("SELECT * FROM BILLS"), ElementsAre("2|20"));
+  EXPECT_EQ(Value(u"BILL", u"AMOUNT"), "20");
+}
+
+TEST_F(WritingLines, AHostsOwnTextsLeaveTheStatusForScripts) {
+  _GrpInstS* list = NewList({u"a", u"b"});
+  const char16_t* insert = u"INSERT INTO LINES VALUES(2,:POS,:ITEM)";
+  EXPECT_EQ(GinstInsertLinesUsingSqlCmdF(nullptr, list, insert, 0, 0, false), kSuccess);
+  EXPECT_EQ(VarGetErrCodeU(), kAlreadyExists);
+  EXPECT_EQ(GinstInsertLinesUsingSqlCmdF(nullptr, list, u"INSERT NONSENSE", 0, 0, false), kSqlParseError);
+  Delete(list, 1);
+  EXPECT_EQ(GinstInsertLinesUsingSqlCmdF(nullptr, list, insert, 0, 0, false), kSuccess);
+  EXPECT_EQ(VarGetErrCodeU(), kSuccess);
+  EXPECT_THAT(Rows("SELECT ITEM FROM LINES WHERE ORDNO=2"), ElementsAre("cup", "b"));
+}
+
+TEST_F(WritingLines, ValuesThatTheFieldsCannotShowSurviveInAnyLocale) {
+  UseNumberLocale(u"F", u',', u'.');
+  ASSERT_EQ(siblings::DbRunScript(kPath,
+                                  "ALTER TABLE LINES ADD WIDE NUMBER; ALTER TABLE LINES ADD KIND VARCHAR(3);"
+                                  "ALTER TABLE LINES ADD PRICE NUMBER;"
+                                  "UPDATE LINES SET WIDE=123456, KIND='zz', PRICE=1234.5"),
+            u"");
+  AddField({.group = u"LINE",
+            .name = u"WIDE",
+            .type = kFldNumber,
+            .position = 11,
+            .table = u"LINES",
+            .display_mask = u"###"});
+  AddField({.group = u"LINE",
+            .name = u"KIND",
+            .type = kFldAlphanumericChoice,
+            .size = 3,
+            .position = 12,
+            .table = u"LINES",
+            .choices = u"Apple\tA\tap"});
+  AddField({.group = u"LINE",
+            .name = u"PRICE",
+            .type = kFldDecimal,
+            .decimals = 2,
+            .position = 13,
+            .table = u"LINES",
+            .display_mask = u"#,###.00"});
+  ASSERT_EQ(CardDefBuildSqlCmdF(card_, false), kSuccess);
+  _CardInstS* order = ReadOrder(u"1");
+  Edit(LinesOf(order), 1, u"quill");
+  Select(LinesOf(order), 2);
+  Type(u"LINE", u"POS", u"5");
+  ASSERT_EQ(Save(order), kSuccess);
+  EXPECT_THAT(Rows("SELECT * FROM LINES WHERE ORDNO=1 ORDER BY POS"),
+              ElementsAre("1|1|quill|123456|zz|1234.5", "1|5|ink|123456|zz|1234.5"));
+  boxes_.Take();  // about the unknown choice
+}
+
+}  // namespace
