@@ -22,7 +22,6 @@ namespace {
 constexpr uint32_t kFetchedLineNotSaved = Place(Module::ginstdb, 10),
                    kNotSelected = Place(Module::ginstdb, 11);
 constexpr uint32_t kMessageNoFields = 1;
-constexpr uint32_t kFormHidesEmptyList = 0x20000;
 
 // The details of the current line of an active instance.
 ResultCode ReadChildren(_GrpInstS& instance) {
@@ -189,7 +188,7 @@ class ListFetch {
     if (!form_) return;
     const bool is_empty = list_.line_count == 0;
     FormLinesLoadedV(form_);
-    if (is_empty && !(FormGetStyleU(form_) & kFormHidesEmptyList)) FormListEmptyV(form_);
+    if (is_empty && !(FormGetStyleU(form_) & kFormNoEmptyNotice)) FormListEmptyV(form_);
   }
 
   _GrpInstS& list_;
