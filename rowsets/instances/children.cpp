@@ -175,7 +175,6 @@ _GrpInstS* GinstCreateChildGInstH(_GrpInstS* father, _CardInstS* card_instance, 
   if (father) {
     line = GinstGetLineIndexFromBookmarkU(owner.Get(), bookmark);
     if (line == 0) {  // a handler has deleted it
-      if (!owner) child.Get()->father = nullptr;
       GinstDeleteTreeF(*child.Get(), false, true);
       return nullptr;
     }

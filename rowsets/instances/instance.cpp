@@ -180,9 +180,14 @@ _GrpInstS* GinstAllocGInstH(const InstanceSettings& settings) {
     return nullptr;
   }
   settings.group->InsGInstV(instance, settings.type);
-  instance->father = settings.father;
-  instance->father_bookmark = GinstGetLineBookmarkP(settings.father, GinstGetCurLineU(settings.father));
   return instance;
+}
+
+// After the last event of its making, since the father does not know it yet.
+void JoinFather(_GrpInstS& instance, _GrpInstS& father) {
+  instance.father = &father;
+  instance.father_bookmark = GinstGetLineBookmarkP(&father, father.current_line);
+  GinstAddChildModifiedV(instance, static_cast<int32_t>(instance.ModifiedLines() + instance.modified_descendants));
 }
 
 // False when a handler has deleted it.
@@ -241,8 +246,13 @@ _GrpInstS* GinstCreateCoreH(const InstanceSettings& given) {
     if (result != kBadHandle) Expect(result, kActiveLineNotSaved);
     return nullptr;
   }
-  _GrpInstS* instance = father.Get() == settings.father ? GinstAllocGInstH(settings) : nullptr;
+  _GrpInstS* instance = GinstAllocGInstH(settings);
   if (!instance || !TakeOverFields(*instance, settings.keep_values)) return nullptr;
+  if (father.Get() != settings.father) {  // a handler has deleted him
+    GinstDeleteTreeF(*instance, false, false);
+    return nullptr;
+  }
+  if (settings.father) JoinFather(*instance, *settings.father);
   TraceWriteV(ChannelOf(InstanceChannel::kCreation), 1, u"Instance=%h\tFather = %h\t%s\t%s\t%s\n",
               {instance, instance->father, instance->GroupName(),
                instance->IsVertical() ? u"vertical  " : u"horizontal", CardNameOf(*instance)});
