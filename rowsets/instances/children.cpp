@@ -169,11 +169,10 @@ _GrpInstS* GinstCreateChildGInstH(_GrpInstS* father, _CardInstS* card_instance, 
     return nullptr;
   const uint32_t slot = card_group->id;
   const uint64_t bookmark = GinstGetLineBookmarkP(father, line);
-  const InstanceRef owner(father),
-      child(GinstCreateCoreH(SettingsOfCardGroup(father, card_instance, card_group)));
+  const InstanceRef child(GinstCreateCoreH(SettingsOfCardGroup(father, card_instance, card_group)));
   if (!child) return nullptr;
   if (father) {
-    line = GinstGetLineIndexFromBookmarkU(owner.Get(), bookmark);
+    line = GinstGetLineIndexFromBookmarkU(father, bookmark);
     if (line == 0) {  // a handler has deleted it
       GinstDeleteTreeF(*child.Get(), false, true);
       return nullptr;

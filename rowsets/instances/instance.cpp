@@ -187,7 +187,8 @@ _GrpInstS* GinstAllocGInstH(const InstanceSettings& settings) {
 void JoinFather(_GrpInstS& instance, _GrpInstS& father) {
   instance.father = &father;
   instance.father_bookmark = GinstGetLineBookmarkP(&father, father.current_line);
-  GinstAddChildModifiedV(instance, static_cast<int32_t>(instance.ModifiedLines() + instance.modified_descendants));
+  GinstAddChildModifiedV(instance,
+                         static_cast<int32_t>(instance.ModifiedLines() + instance.modified_descendants));
 }
 
 // False when a handler has deleted it.

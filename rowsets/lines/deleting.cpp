@@ -16,6 +16,11 @@ constexpr uint32_t At(uint16_t number) { return Place(Module::GINST, number); }
 constexpr uint32_t kNotListed = At(90), kCountDiffers = At(91), kNotRetrieved = At(92), kWrongState = At(93),
                    kNotReset = At(94);
 
+// Those that handlers have made while the others were deleted. They go with their groups.
+void DisownChildren(const std::vector<InstanceRef>& children) {
+  for (const InstanceRef& child : children) LeaveFather(*child.Get());
+}
+
 // With its children; the line after it becomes current.
 ResultCode RemoveLineAndChildren(_GrpInstS& instance, bool delete_lines) {
   const InstanceRef alive(instance);
@@ -100,6 +105,7 @@ ResultCode DropAllLines(_GrpInstS& instance, bool delete_lines, bool redraw) {
   const InstanceRef alive(instance);
   GinstDelAllLineChildrenV(instance, delete_lines, redraw);
   if (ResultCode result = Reselect(alive)) return result;
+  DisownChildren(ChildrenOfAllLines(instance));
   SetLineCounters(instance, 0, 0, instance.HasDeletedList() ? instance.deleted_lines : 0);
   instance.line_count = instance.current_line = 0;
   instance.state = kLineUnchanged;
@@ -244,6 +250,7 @@ ResultCode GinstEmptyDelLineListF(_GrpInstS* instance) {
 // ---- The current line
 
 ResultCode RemoveCurrentLine(_GrpInstS& instance, uint32_t next) {
+  DisownChildren(ChildrenOfLine(instance, 0));
   if (ResultCode result = VinstDelLineF(*instance.rowset, instance.current_line)) return result;
   CountLines(instance, std::exchange(instance.state, kLineUnchanged), -1);
   --instance.line_count;

@@ -20,7 +20,8 @@ struct Customers {
         {{.name = u"NO", .type = kFldNumber, .size = 8, .attributes = kAttrKey}, u"10042"},
         {{.name = u"NAME", .size = 30}, u"Tremblay et fils"},
         {{.name = u"STREET", .size = 40}, u"12, rue des Érables"},
-        {{.name = u"OWES", .type = kFldCurrency, .size = 12, .decimals = 2, .display_mask = u"#,###,###.##$"}, u"-12345.6"},
+        {{.name = u"OWES", .type = kFldCurrency, .size = 12, .decimals = 2, .display_mask = u"#,###,###.##$"},
+         u"-12345.6"},
         {{.name = u"DUE", .type = kFldDate}, u"2019/12/25"},
         {{.name = u"SEEN", .type = kFldDateTime, .size = 19}, u"2019/12/25 08:30:15"},
         {{.name = u"STATE", .type = kFldNumericChoice, .size = 2, .choices = u"O:Open,S:Sent,P:Paid"}, u"2"},
@@ -64,10 +65,12 @@ void InstanceYardstickReadConvertSave(benchmark::State& state) {
   Customers customers;
   constexpr size_t kRoom = 512;
   std::vector<uint8_t> lines(kLines * kRoom);
-  for (size_t line = 0; line < kLines; ++line) customers.group->SaveToBufF(&lines[line * kRoom], true, true, nullptr);
+  for (size_t line = 0; line < kLines; ++line)
+    customers.group->SaveToBufF(&lines[line * kRoom], true, true, nullptr);
   for (auto _ : state) {
     for (size_t line = 0; line < kLines; ++line) {
-      customers.group->ReadFromBufU(&lines[line * kRoom], true, true, 0, nullptr, nullptr, nullptr, false, true);
+      customers.group->ReadFromBufU(&lines[line * kRoom], true, true, 0, nullptr, nullptr, nullptr, false,
+                                    true);
       FldChgValF(nullptr, customers.name, u"Tremblay et fille", true);
       FldGrpCnvAllValToDbValF(u"G");
       customers.group->SaveToBufF(&lines[line * kRoom], true, true, nullptr);
@@ -137,9 +140,11 @@ void InstanceTreeMakeWalkDelete(benchmark::State& state) {
   _CardDefS* definition;
   _CardGrpS *root, *detail;
   CardDefCreateCardF(ModuleNamed(), u"TREE", kDeleteLineByLine, &definition);
-  CardGrpCreateCardGrpF(definition, nullptr, customers.group, kHorizontalInstance, kBound, 0, 0, 1, 0, 0, nullptr, 0, &root);
+  CardGrpCreateCardGrpF(definition, nullptr, customers.group, kHorizontalInstance, kBound, 0, 0, 1, 0, 0,
+                        nullptr, 0, &root);
   for (auto [name, type] : {std::pair(u"LIST", kHorizontalInstance), {u"RECORD", kVerticalInstance}})
-    CardGrpCreateCardGrpF(definition, root, AddField({.group = name})->group, type, kBound, 0, 0, 0, 0, 0, nullptr, 0, &detail);
+    CardGrpCreateCardGrpF(definition, root, AddField({.group = name})->group, type, kBound, 0, 0, 0, 0, 0,
+                          nullptr, 0, &detail);
   for (auto _ : state) {
     _CardInstS* card = CardInstCreateH(definition);
     _GrpInstS* list = CardInstGetRootGInstH(card);
@@ -148,6 +153,10 @@ void InstanceTreeMakeWalkDelete(benchmark::State& state) {
     CardInstDelCardInstF(card);
   }
 }
-BENCHMARK(InstanceTreeMakeWalkDelete)->Arg(kLines / 10)->Arg(kLines)->Iterations(1)->Unit(benchmark::kMillisecond);
+BENCHMARK(InstanceTreeMakeWalkDelete)
+    ->Arg(kLines / 10)
+    ->Arg(kLines)
+    ->Iterations(1)
+    ->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -109,7 +109,7 @@ TEST_F(SqlBinding, ACursorThatCannotBeBoundOrRunIsClosed) {
 }
 
 TEST_F(SqlBinding, ADefaultAnswerIsTheFirstValueOrBlank) {
-  WatchLines();
+  WatchLines(u"CUST");
   const auto read = [&](_FldS* field, const char16_t* sql) {
     return FldSqlGetDefValF(nullptr, sql, nullptr, field);
   };

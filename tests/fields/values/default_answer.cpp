@@ -123,7 +123,7 @@ TEST_F(DefaultAnswers, NumbersKeepTheirSizeUnderACommaLocale) {
 }
 
 TEST_F(DefaultAnswers, OnlyADefaultThatChangesTheValueIsAnnounced) {
-  WatchLines();
+  WatchLines(name_->GroupName());
   FldChgDefValMethodF(name_, kDefaultConstant, u"Ada", nullptr, 0, 0, nullptr, 0);
   name_->state = kValValid | kValTypedOrLoaded;
   EXPECT_EQ(FldChgValToDefValF(nullptr, name_), kSuccess);

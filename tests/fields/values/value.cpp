@@ -146,7 +146,7 @@ TEST_F(Values, AreCleared) {
   EXPECT_EQ(outside->state, 0x208u);
   EXPECT_EQ(FldGrpClearAllValF(u"G"), kSuccess);
   EXPECT_THAT(TakeEvents(), ElementsAre("1151 OUT 1", "1151 F 1", "1151 RAW 1"));
-  EXPECT_EQ(lines_changed_, 5u);
+  EXPECT_EQ(lines_changed_, 3u) << "one for each call";
   EXPECT_EQ(FldGrpClearAllValF(u"NONE"), kSuccess);
 }
 

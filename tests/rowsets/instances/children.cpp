@@ -19,12 +19,15 @@ class InstanceTrees : public WithLines {
       keys_.push_back(level ? AddField({.group = name, .name = u"ID", .attributes = kAttrKey}) : no_);
       EXPECT_EQ(CardGrpCreateCardGrpF(definition_, father, keys_.back()->group,
                                       level == 2 ? kVerticalInstance : kHorizontalInstance,
-                                      kListOptions | (level == 1 ? kGinstKeepsDeletedLines : 0u), 0, 0, 0, 0, 0, nullptr, 0, &father),
+                                      kListOptions | (level == 1 ? kGinstKeepsDeletedLines : 0u), 0, 0, 0, 0,
+                                      0, nullptr, 0, &father),
                 kSuccess);
     }
   }
   _GrpInstS* NewTree() { return CardInstGetRootGInstH(CardInstCreateH(definition_)); }
-  static _GrpInstS* Child(_GrpInstS* instance, uint32_t line = 0) { return GinstGetChildSlotH(*instance, line, 0); }
+  static _GrpInstS* Child(_GrpInstS* instance, uint32_t line = 0) {
+    return GinstGetChildSlotH(*instance, line, 0);
+  }
 
   // Answers the modified lines of the subtree.
   static uint32_t ExpectSound(_GrpInstS& instance) {
@@ -38,7 +41,8 @@ class InstanceTrees : public WithLines {
       }
     }
     if (instance.HasDeletedList()) in_state[kLineDeleted] += GinstGetNbOfDelLineU(&instance);
-    EXPECT_THAT(in_state, testing::ElementsAre(testing::_, instance.changed_lines, instance.inserted_lines, instance.deleted_lines));
+    EXPECT_THAT(in_state, testing::ElementsAre(testing::_, instance.changed_lines, instance.inserted_lines,
+                                               instance.deleted_lines));
     EXPECT_EQ(instance.modified_descendants, below);
     EXPECT_TRUE(instance.IsVertical() || instance.line_count == instance.rowset->count);
     EXPECT_FALSE(instance.tracking_suspended || instance.suppressions || instance.own_freezes);
@@ -55,20 +59,47 @@ class InstanceTrees : public WithLines {
     const uint32_t line = random_() % (instance->line_count + 1) + 1;
     _FldS* key = instance->group->GetFirstFldH();
     switch (random_() % 16) {
-      case 0: GinstExSelGInstF(instance, true, false); break;
-      case 1: GinstExSelLineF(instance, line, random_() % 32, 0); break;
-      case 2: GinstInsEmptyLineF(instance, random_() % 3); break;
-      case 3: GinstDuplicateLineF(instance, false); break;
-      case 4: GinstDelLineF(instance); break;
-      case 5: GinstMoveLineF(instance, 1, line); break;
-      case 6: GinstSetLineStateF(instance, random_() % 4); break;
-      case 7: GinstGetLineStateU(instance); break;
-      case 8: GinstEmptyDelLineListF(instance); break;
-      case 9: if (random_() % 4 == 0) GinstDelAllLineF(instance, random_() % 3); break;
-      case 10: if (random_() % 4 == 0 && instance->father) GinstDelGInstF(instance, random_() % 2); break;
-      case 11: GinstAppendLineF(instance, random_() % 3); break;
-      case 12: GinstAppendEmptyLineF(instance, kLineInserted); break;
-      default: FldChgValF(nullptr, key, platform::Utf16(std::to_string(random_() % 100)).c_str(), true);
+      case 0:
+        GinstExSelGInstF(instance, true, false);
+        break;
+      case 1:
+        GinstExSelLineF(instance, line, random_() % 32, 0);
+        break;
+      case 2:
+        GinstInsEmptyLineF(instance, random_() % 3);
+        break;
+      case 3:
+        GinstDuplicateLineF(instance, false);
+        break;
+      case 4:
+        GinstDelLineF(instance);
+        break;
+      case 5:
+        GinstMoveLineF(instance, 1, line);
+        break;
+      case 6:
+        GinstSetLineStateF(instance, random_() % 4);
+        break;
+      case 7:
+        GinstGetLineStateU(instance);
+        break;
+      case 8:
+        GinstEmptyDelLineListF(instance);
+        break;
+      case 9:
+        if (random_() % 4 == 0) GinstDelAllLineF(instance, random_() % 3);
+        break;
+      case 10:
+        if (random_() % 4 == 0 && instance->father) GinstDelGInstF(instance, random_() % 2);
+        break;
+      case 11:
+        GinstAppendLineF(instance, random_() % 3);
+        break;
+      case 12:
+        GinstAppendEmptyLineF(instance, kLineInserted);
+        break;
+      default:
+        FldChgValF(nullptr, key, platform::Utf16(std::to_string(random_() % 100)).c_str(), true);
     }
   }
 
@@ -124,7 +155,8 @@ TEST_F(InstanceTrees, RandomEditsKeepTheTreeSound) {
 }
 
 TEST_F(InstanceTrees, HandlersMayDoAnything) {
-  for (uint32_t event : {kEventFldAnswerChanged, kEventFldValueToDb, kEventGrpBeforeValueToDb}) siblings::SptEnableEventV(event);
+  for (uint32_t event : {kEventFldAnswerChanged, kEventFldValueToDb, kEventGrpBeforeValueToDb})
+    siblings::SptEnableEventV(event);
   _GrpInstS* root = NewTree();
   bool is_inside = false;
   on_event_ = [&](uint32_t event, void* object, void*) {

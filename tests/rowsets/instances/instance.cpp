@@ -16,7 +16,8 @@ TEST_F(Instances, ListsAndRecordsKeepTheirOwnValues) {
   _GrpInstS* empty = NewList({});
   Set(name_, u"Typed");
   _GrpInstS* second = NewList({u"Xi"});
-  for (auto [instance, name] : {std::pair(first, "Ann"), {empty, "Typed"}, {record, "Rec"}, {second, "Xi"}, {first, "Ann"}}) {
+  for (auto [instance, name] :
+       {std::pair(first, "Ann"), {empty, "Typed"}, {record, "Rec"}, {second, "Xi"}, {first, "Ann"}}) {
     ASSERT_EQ(GinstSelGInstF(instance), kSuccess);
     EXPECT_EQ(Trimmed(name_->Value().Text()), name);
   }
@@ -46,10 +47,12 @@ TEST_F(Instances, ARecordNeverInheritsTheRowOfADeletedOne) {
 TEST_F(Instances, SettingsAndNeutralAnswers) {
   EXPECT_EQ(GinstCreateGInstH(u"CUST", 3, false, 0, 0), nullptr);
   EXPECT_EQ(GinstCreateGInstH(u"NONE", kVerticalInstance, false, 0, 0), nullptr);
-  _GrpInstS* list = GinstExCreateGInstH(u"CUST", kHorizontalInstance, kGinstKeepsDeletedLines, false, kDefaultCacheSize, 5, 4);
+  _GrpInstS* list = GinstExCreateGInstH(u"CUST", kHorizontalInstance, kGinstKeepsDeletedLines, false,
+                                        kDefaultCacheSize, 5, 4);
   _GrpInstS* record = NewRecord();
   EXPECT_EQ(GinstGetOptionU(list), kGinstKeepsDeletedLines | kGinstDbBound);
-  EXPECT_THAT((std::array{GinstGetCurLineU(list), GinstGetCurLineU(record), GinstGetNbOfLineU(record), GinstGetNbOfLineExU(record)}),
+  EXPECT_THAT((std::array{GinstGetCurLineU(list), GinstGetCurLineU(record), GinstGetNbOfLineU(record),
+                          GinstGetNbOfLineExU(record)}),
               testing::ElementsAre(0, 1, 0, 1));
   uint32_t data = 77, back = 0;
   EXPECT_EQ(GinstSetUserDataF(list, &data), kSuccess);
@@ -74,14 +77,28 @@ TEST_F(Instances, GoWithTheirGroupAndLeaveNothing) {
   EXPECT_EQ(GinstSelGInstF(list), kBadParameter);
   _GinstBulkLoadS* load;
   _GinstBulkCopyS* copy;
-  EXPECT_THAT((std::array{GinstDelGInstF(list, 0), GinstSelLineF(list, 1), GinstReadLineF(list, 1), GinstSaveLineF(list, 1),
-                          GinstSaveActiveLineF(list), GinstSetLineStateF(list, 0), GinstInsEmptyLineF(list, 0),
-                          GinstAppendEmptyLineF(list, 0), GinstAppendLineF(list, 0), GinstDuplicateLineF(list, false),
-                          GinstDelLineF(list), GinstDelAllLineF(list, 0), GinstEmptyGInstF(list, true, true),
-                          GinstEmptyDelLineListF(list), GinstReadDelLineF(list, 1, nullptr), GinstSwapLineF(list, 1, 1),
-                          GinstCopyLineF(list, record, 0, false, false), GinstSaveLinePosF(list),
-                          GinstIsFldValUniqueF(list, no_, 0), GinstBulkStartLoadingF(list, &load),
-                          GinstBulkStartCopyLinesToArrayF(list, &copy), GinstUnregisterViewSinkF(list, 1),
+  EXPECT_THAT((std::array{GinstDelGInstF(list, 0),
+                          GinstSelLineF(list, 1),
+                          GinstReadLineF(list, 1),
+                          GinstSaveLineF(list, 1),
+                          GinstSaveActiveLineF(list),
+                          GinstSetLineStateF(list, 0),
+                          GinstInsEmptyLineF(list, 0),
+                          GinstAppendEmptyLineF(list, 0),
+                          GinstAppendLineF(list, 0),
+                          GinstDuplicateLineF(list, false),
+                          GinstDelLineF(list),
+                          GinstDelAllLineF(list, 0),
+                          GinstEmptyGInstF(list, true, true),
+                          GinstEmptyDelLineListF(list),
+                          GinstReadDelLineF(list, 1, nullptr),
+                          GinstSwapLineF(list, 1, 1),
+                          GinstCopyLineF(list, record, 0, false, false),
+                          GinstSaveLinePosF(list),
+                          GinstIsFldValUniqueF(list, no_, 0),
+                          GinstBulkStartLoadingF(list, &load),
+                          GinstBulkStartCopyLinesToArrayF(list, &copy),
+                          GinstUnregisterViewSinkF(list, 1),
                           GinstValidActiveLineF(list, true, true, nullptr, nullptr)}),
               testing::Each(kBadHandle));
 }
@@ -111,10 +128,12 @@ TEST_F(Instances, ScriptsReachOtherLinesWithoutMovingAnything) {
   _GrpInstS *list = NewList(), *active = NewList({u"Xi"});
   Set(name_, u"Unsaved");
   EXPECT_EQ(FldSptSetPrgValueF(list, name_, 3, u"Cyd", true, kReasonCaller, false), kSuccess);
-  EXPECT_EQ(FldInstCopyValueF(GinstFindFldInstH(list, name_), 3, GinstFindFldInstH(list, name_), 2, 0), kSuccess);
+  EXPECT_EQ(FldInstCopyValueF(GinstFindFldInstH(list, name_), 3, GinstFindFldInstH(list, name_), 2, 0),
+            kSuccess);
   char16_t room[20], *text;
   bool must_free;
-  EXPECT_EQ(FldInstGetValueF(GinstFindFldInstH(list, name_), 2, false, room, 20, &text, &must_free), kSuccess);
+  EXPECT_EQ(FldInstGetValueF(GinstFindFldInstH(list, name_), 2, false, room, 20, &text, &must_free),
+            kSuccess);
   EXPECT_EQ(Trimmed(text), "Cyd");
   EXPECT_TRUE(GinstIsCurrentB(active) && GinstGetCurLineU(list) == 1);
   EXPECT_EQ(Lines(list) + "; " + Lines(active), "1 Ann, 2 Cyd*, 3 Cyd*; 1 Unsaved*");

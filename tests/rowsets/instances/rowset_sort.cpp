@@ -8,20 +8,28 @@ namespace {
 using RowsetOrder = WithLines;
 
 TEST_F(RowsetOrder, NumbersMomentsAndTexts) {
-  _FldS* amount = AddField({.group = u"CUST", .name = u"AMOUNT", .type = kFldCurrency, .size = 9, .decimals = 2,
+  _FldS* amount = AddField({.group = u"CUST",
+                            .name = u"AMOUNT",
+                            .type = kFldCurrency,
+                            .size = 9,
+                            .decimals = 2,
                             .display_mask = u"#,###.##$"});
   for (char16_t decimal_separator : {u'.', u','}) {
     UseNumberLocale(u"$", decimal_separator, decimal_separator == u'.' ? u',' : u' ');
     _GrpInstS* list = NewList({});
-    const char16_t* rows[][3] = {{u"b", u"1000.5", u"2019/01/31"}, {u"C", u"", u"2018/12/01"},
-                                 {u"a", u"-3", u""}, {u"a", u"1000.25", u"2019/02/01"}};
+    const char16_t* rows[][3] = {{u"b", u"1000.5", u"2019/01/31"},
+                                 {u"C", u"", u"2018/12/01"},
+                                 {u"a", u"-3", u""},
+                                 {u"a", u"1000.25", u"2019/02/01"}};
     for (auto [name, value, due] : rows) {
       Set(amount, value);
       Set(due_, due);
       Append(list, GinstGetNbOfLineU(list) + 1, name);
     }
     const auto sorted = [&](std::vector<_FldS*> fields, std::vector<uint32_t> orders) {
-      EXPECT_EQ(VinstSortF(*list->rowset, 1, 4, list->current_line, {uint32_t(fields.size()), fields.data(), orders.data()}), kSuccess);
+      EXPECT_EQ(VinstSortF(*list->rowset, 1, 4, list->current_line,
+                           {uint32_t(fields.size()), fields.data(), orders.data()}),
+                kSuccess);
       std::string numbers;
       for (uint32_t line = 1; line <= 4; ++line) numbers += ValueOf(list, line, no_);
       return numbers;
@@ -29,7 +37,7 @@ TEST_F(RowsetOrder, NumbersMomentsAndTexts) {
     EXPECT_EQ(sorted({amount}, {0}), "2341");
     EXPECT_EQ(sorted({amount}, {kSortDescending}), "1432");
     EXPECT_EQ(sorted({due_}, {0}), "3214");
-    EXPECT_EQ(sorted({name_, no_}, {kSortByLanguage, kSortDescending}), "4312");
+    EXPECT_EQ(sorted({name_, no_}, {kSortByLanguage | kSortIgnoreCase, kSortDescending}), "4312");
     EXPECT_EQ(sorted({name_, no_}, {kSortByCode | kSortDescending, 0}), "1342");
   }
 }

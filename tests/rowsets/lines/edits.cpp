@@ -22,11 +22,16 @@ TEST_F(LineEdits, EachEditLeavesItsLinesAndEvents) {
        "1 Ann, 2 Bo+, 2 Bo*, 3 Cy", "", "1 Ann, 2 Bo+, 2 Bo*, 3 Cy"},
       {GinstDelLineF, "1171:2 1242:2 1240:2 1176:2", "1 Ann, 3 Cy", "2", "1 Ann, 2 Bo-, 3 Cy"},
       {[](_GrpInstS* l) { return GinstDelAllLineF(l, kDropLinesSilently); }, "1244:0 1240:0", "", "", ""},
-      {[](_GrpInstS* l) { return GinstDelAllLineF(l, kDeleteLinesForDb); }, nullptr, "", "1 2 3", "1 Ann-, 2 Bo-, 3 Cy-"},
-      {[](_GrpInstS* l) { return GinstSwapLineF(l, 2, 3); }, "1240:3", "1 Ann, 3 Cy, 2 Bo*", "", "1 Ann, 3 Cy, 2 Bo*"},
-      {[](_GrpInstS* l) { return GinstMoveLineF(l, 1, 3); }, "1240:1", "2 Bo*, 3 Cy, 1 Ann", "", "2 Bo*, 3 Cy, 1 Ann"},
-      {[](_GrpInstS* l) { return GinstExSaveLineF(l, 3, false, false, true); }, "", "1 Ann, 2 Bo*, 2 Bo*", "", "1 Ann, 2 Bo*, 2 Bo*"},
-      {[](_GrpInstS* l) { return GinstSetLineStateF(l, kLineUnchanged); }, "", "1 Ann, 2 Bo, 3 Cy", "", "1 Ann, 2 Bo, 3 Cy"},
+      {[](_GrpInstS* l) { return GinstDelAllLineF(l, kDeleteLinesForDb); }, nullptr, "", "1 2 3",
+       "1 Ann-, 2 Bo-, 3 Cy-"},
+      {[](_GrpInstS* l) { return GinstSwapLineF(l, 2, 3); }, "1240:3", "1 Ann, 3 Cy, 2 Bo*", "",
+       "1 Ann, 3 Cy, 2 Bo*"},
+      {[](_GrpInstS* l) { return GinstMoveLineF(l, 1, 3); }, "1240:1", "2 Bo*, 3 Cy, 1 Ann", "",
+       "2 Bo*, 3 Cy, 1 Ann"},
+      {[](_GrpInstS* l) { return GinstExSaveLineF(l, 3, false, false, true); }, "", "1 Ann, 2 Bo*, 2 Bo*", "",
+       "1 Ann, 2 Bo*, 2 Bo*"},
+      {[](_GrpInstS* l) { return GinstSetLineStateF(l, kLineUnchanged); }, "", "1 Ann, 2 Bo, 3 Cy", "",
+       "1 Ann, 2 Bo, 3 Cy"},
   };
   for (const auto& c : cases) {
     for (int variant = 0; variant < 4; ++variant) {
@@ -151,7 +156,8 @@ TEST_F(LineEdits, ACopiedLineIsAnInsertedOne) {
 }
 
 TEST_F(LineEdits, ALoadedValueKeepsWhatItsFieldCannotShow) {
-  _FldS* kind = AddField({.group = u"CUST", .name = u"KIND", .type = kFldAlphanumericChoice, .size = 4, .choices = u"A:One"});
+  _FldS* kind = AddField(
+      {.group = u"CUST", .name = u"KIND", .type = kFldAlphanumericChoice, .size = 4, .choices = u"A:One"});
   _GrpInstS* list = NewList({}, kGinstDbBound);
   Set(no_, u"1");
   kind->DbValue().Put(u"Z");
@@ -186,7 +192,8 @@ TEST_F(LineEdits, ArraysGoInAndOut) {
   char16_t* values[3];
   uint32_t state;
   EXPECT_EQ(GinstBulkCopyLineToArrayF(copy, 3, false, values, nullptr, &state, nullptr), kSuccess);
-  EXPECT_EQ(std::tuple(platform::Utf8(values[0]), platform::Utf8(values[2]), state), std::tuple("3", "2019/12/25", kLineDeleted));
+  EXPECT_EQ(std::tuple(platform::Utf8(values[0]), platform::Utf8(values[2]), state),
+            std::tuple("3", "2019/12/25", kLineDeleted));
   EXPECT_EQ(GinstBulkCopyLineToArrayF(copy, 0, true, values, nullptr, &state, nullptr), kSuccess);
   EXPECT_EQ(platform::Utf8(values[1]), "Ann");
   AddField({.group = u"CUST", .name = u"MORE"});

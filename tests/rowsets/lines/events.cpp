@@ -22,11 +22,31 @@ class LineEvents : public WithLines {
 TEST_F(LineEvents, FrozenOnesBecomeOne) {
   notes_changes_ = true;
   const std::pair<std::function<void(_GrpInstS*)>, const char*> cases[] = {
-      {[](_GrpInstS* l) { GinstSelLineF(l, 3); GinstSelLineF(l, 1); }, ""},
-      {[](_GrpInstS* l) { GinstSelLineF(l, 3); GinstSelLineF(l, 2); }, "1240:2"},
-      {[&](_GrpInstS*) { Set(name_, u"A"); Set(due_, u""); }, "1241:1"},
-      {[&](_GrpInstS* l) { Set(name_, u"A"); GinstSelLineF(l, 2); }, "1244:0 1240:2"},
-      {[&](_GrpInstS* l) { GinstAppendEmptyLineF(l, 0); Set(name_, u"A"); }, "1243:4 1240:4"},
+      {[](_GrpInstS* l) {
+         GinstSelLineF(l, 3);
+         GinstSelLineF(l, 1);
+       },
+       ""},
+      {[](_GrpInstS* l) {
+         GinstSelLineF(l, 3);
+         GinstSelLineF(l, 2);
+       },
+       "1240:2"},
+      {[&](_GrpInstS*) {
+         Set(name_, u"A");
+         Set(due_, u"");
+       },
+       "1241:1"},
+      {[&](_GrpInstS* l) {
+         Set(name_, u"A");
+         GinstSelLineF(l, 2);
+       },
+       "1244:0 1240:2"},
+      {[&](_GrpInstS* l) {
+         GinstAppendEmptyLineF(l, 0);
+         Set(name_, u"A");
+       },
+       "1243:4 1240:4"},
   };
   for (const auto& [edit, events] : cases) {
     _GrpInstS* list = NewList({u"Ann", u"Bob", u"Cy"}, kGinstDbBound);
@@ -45,10 +65,13 @@ TEST_F(LineEvents, SinksAreToldInOrderAndMayRefuse) {
     uint32_t before;
     const char *refused, *done;
   } cases[] = {
-      {[](_GrpInstS* l) { return GinstExSelLineF(l, 2, kSelectAndValidate, 0); }, 5, "s5 1240:1", "s5 s3 s4 s6 1240:2"},
+      {[](_GrpInstS* l) { return GinstExSelLineF(l, 2, kSelectAndValidate, 0); }, 5, "s5 1240:1",
+       "s5 s3 s4 s6 1240:2"},
       {[](_GrpInstS* l) { return GinstInsEmptyLineF(l, 2); }, 9, "s9", "s9 1177:1 1172:1 s10 1243:1 1240:1"},
-      {[](_GrpInstS* l) { return GinstAppendEmptyLineF(l, 2); }, 11, "s11", "s11 1177:4 1172:4 s12 1243:4 1240:4"},
-      {[](_GrpInstS* l) { return GinstDuplicateLineF(l, false); }, 13, "s13", "s13 1177:1 1172:1 s14 1243:1 1240:1"},
+      {[](_GrpInstS* l) { return GinstAppendEmptyLineF(l, 2); }, 11, "s11",
+       "s11 1177:4 1172:4 s12 1243:4 1240:4"},
+      {[](_GrpInstS* l) { return GinstDuplicateLineF(l, false); }, 13, "s13",
+       "s13 1177:1 1172:1 s14 1243:1 1240:1"},
       {GinstDelLineF, 7, "s7 s8", "s7 1171:1 1242:1 1240:1 1176:1 s8"},
       {[](_GrpInstS* l) { return GinstDelAllLineF(l, kDropLines); }, 1, "s1", "s1 s16 1244:0 1240:0"},
   };
@@ -94,16 +117,18 @@ TEST_F(LineEvents, TheTraceTellsWhatHandlersGet) {
   std::vector<std::string> lines;
   for (const siblings::TraceLine& line : trace_) lines.push_back(platform::Utf8(line.text));
   using testing::HasSubstr;
-  EXPECT_THAT(lines, testing::ElementsAre(HasSubstr("(CUST) LineChanged. Line=1 Field=NAME"),
-                                          testing::AllOf(HasSubstr("LineDeleted. Line=1 Bmk="), HasSubstr("Removed=1")),
-                                          HasSubstr("LineSelected. Line=1")));
+  EXPECT_THAT(lines, testing::ElementsAre(
+                         HasSubstr("(CUST) LineChanged. Line=1 Field=NAME"),
+                         testing::AllOf(HasSubstr("LineDeleted. Line=1 Bmk="), HasSubstr("Removed=1")),
+                         HasSubstr("LineSelected. Line=1")));
 }
 
 TEST_F(LineEvents, AScriptOfAGroupGetsOnlyItsLines) {
   std::string ran;
   SptSetNativeEngineF();
   for (const char16_t* name : {u"$LINESELECTED.CUST", u"$LINESELECTED.OTHER", u"$LINECHANGED.CUST.DUE"}) {
-    SptRegisterNativeF(name, [&ran, name](uint32_t, void*, void*, uint64_t&) { ran += platform::Utf8(name); });
+    SptRegisterNativeF(name,
+                       [&ran, name](uint32_t, void*, void*, uint64_t&) { ran += platform::Utf8(name); });
     siblings::SptSetSourceF(siblings::ScriptKind::kScript, name, (u"native " + std::u16string(name)).c_str());
   }
   _GrpInstS* list = NewList();
