@@ -121,6 +121,26 @@ TEST_F(CardXml, EveryTypeAcceptsItsValuesAndRefusesOthers) {
   }
 }
 
+TEST_F(CardXml, TheSchemaAcceptsTheDocumentsOfItsCard) {
+  StartOrders();
+  _CardInstS* order = CardInstCreateH(card_);
+  const std::string schema = SchemaOf(card_, nullptr, u"urn:shop", 0, u"G_");
+  const auto complaints = [&](bool only_modified) {
+    void* block;
+    uint32_t size = 0;
+    const uint32_t options = kDocInstanceState | kDocLineStates | kDocValueStates | kDocAllowances;
+    EXPECT_EQ(CardInstSaveToBufF(order, &block, false, only_modified, false, true, u"urn:shop", options, nullptr,
+                                 u"G_", nullptr, &size), kSuccess);
+    return Complaints(schema, Taken(block, size));
+  };
+  ASSERT_EQ(ReadByKey(order, u"1"), kSuccess);
+  EXPECT_EQ(complaints(false), "");
+  Append(CardInstGetCurrentGInstH(order, note_), u"5", u"");
+  ASSERT_EQ(GinstDelLineF(CardInstGetCurrentGInstH(order, ship_)), kSuccess);
+  EXPECT_EQ(complaints(false), "");
+  EXPECT_EQ(complaints(true), "");
+}
+
 TEST_F(CardXml, NamesAreEncodedAndCut) {
   CardDefSetClassNameF(card_, u"1st$order");
   CardGrpSetClassNameF(ord_, std::u16string(200, u'o').c_str());
