@@ -35,6 +35,9 @@ class WithCards : public WithDatabase {
     current_ = this;
     UseLanguage(2);
     PrgSetBatchModeV(kBatchNoInterface);
+    // No window opens; DbTest().shown keeps the errors.
+    CurrentProgram()->redirection.database_error = [](void*, int32_t, int32_t, uint32_t, const char16_t*,
+                                                      const char16_t*, const char16_t*, const char16_t*) {};
     PrgRegisterEventHandlerP([](uint32_t event, void* object, void* argument, uint64_t* answer) {
       if (current_ && current_->on_event_) *answer = current_->on_event_(event, object, argument);
     });

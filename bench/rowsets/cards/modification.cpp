@@ -27,7 +27,12 @@ INSERT INTO D SELECT A.MNO,B.MNO,B.NAME FROM M A,M B WHERE B.MNO<=100)");
     CardDefCreateCardF(ModuleNamed(), u"Large", kDeleteByStatement, &definition);
     _CardGrpS* father = nullptr;
     for (auto [table, key] : {std::pair{u"M", u"MNO"}, {u"D", u"DNO"}}) {
-      AddField({.group = table, .name = key, .type = kFldNumber, .size = 5, .attributes = kAttrKey, .table = table});
+      AddField({.group = table,
+                .name = key,
+                .type = kFldNumber,
+                .size = 5,
+                .attributes = kAttrKey,
+                .table = table});
       detail_name = AddField({.group = table, .name = u"NAME", .table = table});
       CardGrpCreateCardGrpF(definition, father, KXGrp::FindGrpPo(table), kHorizontalInstance,
                             kGinstDbBound | kGinstKeepsDbValues, false, false, false, kDefaultCacheSize,

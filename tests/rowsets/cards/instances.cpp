@@ -43,7 +43,9 @@ class CardOrders : public WithCards {
     ASSERT_THAT(Texts(lines_), ElementsAre("pen", "ink"));
     GinstExSelLineF(lines_, 1, kSelectChildren, 0);
   }
-  _GrpInstS* OpenNotes(uint32_t line) { return GinstGetChildGInstH(lines_, CardGrpGetIdU(note_), line, true, false); }
+  _GrpInstS* OpenNotes(uint32_t line) {
+    return GinstGetChildGInstH(lines_, CardGrpGetIdU(note_), line, true, false);
+  }
   std::u16string Select() {
     const char16_t* select;
     CardGrpGetSqlCmdF(ord_, nullptr, nullptr, &select, nullptr, nullptr, nullptr);
@@ -90,7 +92,9 @@ TEST_F(CardOrders, AListIsReadByKeyOrAsAWhole) {
   EXPECT_EQ(CardInstInsertCardToDbF(card, false), kBadParameter);
 
   siblings::DbCursor cursor;
-  ASSERT_EQ(cursor.OpenOnGroup(nullptr, u"SELECT 9,'Eve' INTO :ORD.NO,:ORD.NAME FROM ORDERS WHERE ORDNO=1", GinstGetGrpH(list)), kSuccess);
+  ASSERT_EQ(cursor.OpenOnGroup(nullptr, u"SELECT 9,'Eve' INTO :ORD.NO,:ORD.NAME FROM ORDERS WHERE ORDNO=1",
+                               GinstGetGrpH(list)),
+            kSuccess);
   ASSERT_EQ(DbExecF(cursor), kSuccess);
   EXPECT_EQ(CardInstFetchLinesFromDbF(card, cursor, true, true), kSuccess);
   EXPECT_THAT(Texts(list), ElementsAre("Ada", "Tom", "Eve"));
@@ -160,7 +164,9 @@ TEST_F(CardOrders, AnInsertCopiesUnreadDetailsAndMovesTheKeyCopy) {
 TEST_F(CardOrders, OnlyASaveThatSucceedsResetsTheStates) {
   Type(u"BILL", u"AMOUNT", u"11");
   Append(OpenNotes(2), u"3", u"new");
-  on_event_ = [](uint32_t event, void*, void*) -> uint64_t { return event == kEventBeforeCardUpdate ? kUserRefused : kSuccess; };
+  on_event_ = [](uint32_t event, void*, void*) -> uint64_t {
+    return event == kEventBeforeCardUpdate ? kUserRefused : kSuccess;
+  };
   EXPECT_EQ(CardInstUpdateCardToDbF(order_, false), kUserRefused);
   EXPECT_TRUE(CardInstIsModifiedB(order_));
   on_event_ = nullptr;
@@ -177,7 +183,9 @@ TEST_F(CardOrders, OnlyASaveThatSucceedsResetsTheStates) {
 
 TEST_F(CardOrders, ADeletionEmptiesTheCardEvenWhenItIsRefused) {
   uint32_t answer;
-  on_event_ = [](uint32_t event, void*, void*) -> uint64_t { return event == kEventBeforeCardDelete ? kUserRefused : kSuccess; };
+  on_event_ = [](uint32_t event, void*, void*) -> uint64_t {
+    return event == kEventBeforeCardDelete ? kUserRefused : kSuccess;
+  };
   EXPECT_EQ(CardInstDeleteCardFromDbF(order_, &answer, false), kSuccess);
   EXPECT_EQ(answer, kUserRefused);
   EXPECT_THAT(Texts(lines_), IsEmpty());
@@ -185,7 +193,8 @@ TEST_F(CardOrders, ADeletionEmptiesTheCardEvenWhenItIsRefused) {
   ASSERT_EQ(ReadByKey(order_, u"1"), kSuccess);
   EXPECT_EQ(CardInstDeleteCardFromDbF(order_, &answer, false), kSuccess);
   EXPECT_EQ(answer, 0u);
-  EXPECT_THAT(Rows("SELECT NAME FROM ORDERS UNION ALL SELECT TEXT FROM NOTES"), ElementsAre("Tom", "fragile"));
+  EXPECT_THAT(Rows("SELECT NAME FROM ORDERS UNION ALL SELECT TEXT FROM NOTES"),
+              ElementsAre("Tom", "fragile"));
 }
 
 TEST_F(CardOrders, ALineIsFoundByTheKeysOfItsPath) {
@@ -206,7 +215,9 @@ TEST_F(CardOrders, ALineIsFoundByTheKeysOfItsPath) {
   for (const auto& [card_group, key, result, text] : cases) {
     _GrpInstS* found;
     uint32_t line;
-    EXPECT_EQ(CardInstFindItemUsingPKF(order_, card_group, key.size(), key.data(), false, false, false, &found, &line), result);
+    EXPECT_EQ(CardInstFindItemUsingPKF(order_, card_group, key.size(), key.data(), false, false, false,
+                                       &found, &line),
+              result);
     EXPECT_EQ(found ? Texts(found).at(line - 1) : "", text);
     EXPECT_EQ(GinstGetCurLineU(lines_), 1u);
   }

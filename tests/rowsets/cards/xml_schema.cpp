@@ -129,8 +129,9 @@ TEST_F(CardXml, TheSchemaAcceptsTheDocumentsOfItsCard) {
     void* block;
     uint32_t size = 0;
     const uint32_t options = kDocInstanceState | kDocLineStates | kDocValueStates | kDocAllowances;
-    EXPECT_EQ(CardInstSaveToBufF(order, &block, false, only_modified, false, true, u"urn:shop", options, nullptr,
-                                 u"G_", nullptr, &size), kSuccess);
+    EXPECT_EQ(CardInstSaveToBufF(order, &block, false, only_modified, false, true, u"urn:shop", options,
+                                 nullptr, u"G_", nullptr, &size),
+              kSuccess);
     return Complaints(schema, Taken(block, size));
   };
   ASSERT_EQ(ReadByKey(order, u"1"), kSuccess);
