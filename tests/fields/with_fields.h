@@ -56,10 +56,10 @@ class WithFields : public virtual WithInstance {
     _FldS* field = of_group ? nullptr : static_cast<_FldEventInfoS*>(object)->field;
     const auto number = reinterpret_cast<uint64_t>(argument);
     // Nearly every change draws the value again: that would only bury the events that these tests are about.
-    if (event != kEventFldDisplayChanged || number != kDisplayValue)
-      current_->events_.push_back(std::to_string(event) + " " +
-                                  platform::Utf8(field ? field->name : static_cast<const char16_t*>(object)) +
-                                  (number <= 0xFFFF ? " " + std::to_string(number) : ""));
+    if (event == kEventFldDisplayChanged && number == kDisplayValue) return;
+    current_->events_.push_back(std::to_string(event) + " " +
+                                platform::Utf8(field ? field->name : static_cast<const char16_t*>(object)) +
+                                (number <= 0xFFFF ? " " + std::to_string(number) : ""));
     if (current_->on_event_) *answer = current_->on_event_(event, field, argument);
   }
 
