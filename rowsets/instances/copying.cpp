@@ -202,19 +202,6 @@ _GrpInstS* rowsets::OwnGhostOf(_GrpInstS& instance) {
 
 // ---- For the edits of lines
 
-ResultCode GinstDupLineChildrenF(_GrpInstS& instance) {
-  const InstanceRef living(instance);
-  const KeptTreeSelection kept(instance);
-  const std::vector<InstanceRef> originals = SlotsOf(instance, 0);
-  ForgetChildren(instance);
-  for (uint32_t slot = 0; slot < originals.size(); ++slot) {
-    if (!originals[slot]) continue;
-    const ResultCode result = MakeChild(instance, 0, slot, originals[slot].Get());
-    if (result || !living) return living ? result : kBadHandle;
-  }
-  return kSuccess;
-}
-
 ResultCode GinstCopyLineChildrenF(_GrpInstS* const* source_children, _GrpInstS& target, bool reset,
                                   bool redraw) {
   const std::vector<InstanceRef> originals(source_children, source_children + target.child_count);

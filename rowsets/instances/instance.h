@@ -417,8 +417,7 @@ ResultCode GinstDupCurLineF(_GrpInstS& instance, const uint8_t* new_key, bool va
 
 // ---- What the edits need of the copying of instances (documents/)
 
-// Replaces each child in the slots of the current line by a new copy of it. The originals are not deleted.
-ResultCode GinstDupLineChildrenF(_GrpInstS& instance);
+// Into the current line of the target.
 ResultCode GinstCopyLineChildrenF(_GrpInstS* const* source_children, _GrpInstS& target, bool reset,
                                   bool redraw);
 ResultCode GinstRenewLineChildrenF(_GrpInstS& instance, bool reset, bool redraw);
