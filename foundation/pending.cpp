@@ -11,7 +11,6 @@
 #include "siblings/forms.h"
 #include "siblings/ole.h"
 #include "siblings/tasks.h"
-#include "zqkrnl/act.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/card.h"
 #include "zqkrnl/catalog.h"
@@ -21,7 +20,6 @@
 #include "zqkrnl/fldclassic.h"
 #include "zqkrnl/fldval.h"
 #include "zqkrnl/kxerror.h"
-#include "zqkrnl/menu.h"
 #include "zqkrnl/mis.h"
 #include "zqkrnl/mod.h"
 #include "zqkrnl/tasks.h"
@@ -43,9 +41,7 @@ PendingAnswers& Pending() {
 #define PENDING_CLASSES(name) \
   void name(ModuleHandle) {}
 
-PENDING_START(ActInitTaskF)
 PENDING_START(AtomInitTaskF)
-PENDING_START(MenuDefInitTaskF)
 PENDING_START(ModDefInitTaskF)
 PENDING_START(ModHtmlInitTaskF)
 PENDING_START(PersInitTaskF)
@@ -68,12 +64,10 @@ PENDING_START(PrtStdImInitTaskF)
 PENDING_START(PrtVppInitTaskF)
 PENDING_START(SboxInitTaskF)
 
-PENDING_PLAIN_END(ActCleanUpTaskV)
 PENDING_PLAIN_END(CardCloseStdCursorsV)
 PENDING_PLAIN_END(ModDefCleanUpTaskV)
 PENDING_PLAIN_END(ModHtmlCleanUpTaskV)
 PENDING_END(CtlCleanUpTaskV)
-PENDING_END(MenuDefCleanUpTaskV)
 PENDING_END(PrtVppCleanUpTaskV)
 PENDING_END(SboxCleanUpTaskV)
 
@@ -84,21 +78,9 @@ PENDING_CLASSES(FormRegisterGridClassV)
 
 }  // namespace siblings
 
-// ---- Actions
+// ---- The program
 
-_ActionS* ActFindActionByIdH(uint32_t bank, uint32_t id) {
-  const auto found = Pending().tooltips.find(id);
-  return bank == 0 && found != Pending().tooltips.end() ? reinterpret_cast<_ActionS*>(found->second.data())
-                                                        : nullptr;
-}
-const char16_t* ActGetToolTipTextPsz(const _ActionS* action) {
-  return reinterpret_cast<const char16_t*>(action);
-}
-
-// ---- Menus
-
-void MenuSetCurLangV(uint32_t) {}
-ResultCode MenuProcessAccKeyF(uint32_t, bool) { return kNotFound; }
+int32_t PrgChkExecRightF(uint32_t, const char16_t*, const char16_t*) { return 1; }
 
 // ---- Atoms and wrappers
 

@@ -12,7 +12,6 @@ struct PendingAnswers {
   const struct _CtlPlaceS* control_place = nullptr;  // of every control instance
   bool components_are_used = false;
   uint32_t control_type = 0;                    // of every control
-  std::map<uint32_t, std::u16string> tooltips;  // of actions, by id
 };
 PendingAnswers& Pending();
 

@@ -1,0 +1,171 @@
+// Menus of the desktop, built from the realized items and kept in step with their actions.
+#include <string>
+
+#include "environment/windows/window_state.h"
+#include "modules/menus/menu_item.h"
+#include "platform/desktop/desktop.h"
+#include "zqkrnl/err.h"
+
+using namespace menus;
+using namespace platform;
+
+namespace {
+
+constexpr uint32_t kMessageNotInserted = 42;
+constexpr uint32_t kNotBroughtBack = MenuPlace(10);
+
+bool IsShown(const _MenuItemS& item) { return item.alive && !item.withdrawn && ActIsAliveB(item.action); }
+
+uint32_t PlaceOfEntry(const _MenuItemS& item) {
+  if (!item.next_entry) return item.holder->entries.count - 1;
+  uint32_t place = 0;
+  for (const _MenuItemS* before = item.previous_entry; before; before = before->previous_entry) ++place;
+  return place;
+}
+
+void RedrawIfBar(const _MenuItemS& holder) {
+  if (holder.menu == CurrentMenus()->bar && MainWindow()) DrawMenuBar(MainWindow());
+}
+
+uint32_t FlagsOf(const _MenuItemS& item) {
+  uint32_t flags = MF_BYPOSITION;
+  if (item.kind == kMenuPopup) flags |= MF_POPUP;
+  if (item.kind == kMenuSeparator) flags |= MF_SEPARATOR;
+  if (item.kind == kMenuOwnerDrawn) flags |= MF_OWNERDRAW;
+  if (item.flags & kMenuNewColumn) flags |= MF_MENUBARBREAK;
+  if (!item.father->menu) return flags;
+  if (item.kind != kMenuPopup && ActIsCheckMarkB(item.action)) flags |= MF_CHECKED;
+  if (!ActIsEnableB(item.action)) flags |= MF_GRAYED;
+  return flags;
+}
+
+std::u16string LabelOf(const _MenuItemS& item) {
+  std::u16string label = item.text;
+  for (size_t at = 0; (at = label.find(u"\\a", at)) != label.npos;) label.replace(at, 2, 1, u'\t');
+  return label;
+}
+
+// `popup` is the menu of the item's children, or null. After a failure it is destroyed.
+bool InsertInto(MenuHandle menu, uint32_t place, const _MenuItemS& item, MenuHandle popup) {
+  const std::u16string label = LabelOf(item);
+  const uint64_t command = popup ? reinterpret_cast<uintptr_t>(popup) : ActGetIdU(item.action);
+  const char16_t* text = item.kind == kMenuOwnerDrawn ? item.data : label.c_str();
+  if (InsertMenuW(menu, place, FlagsOf(item), command, text)) return true;
+  if (popup) DestroyMenu(popup);
+  ErrDispVAErrWithResV(kMessageNotInserted, label.c_str(), static_cast<uint32_t>(command));
+  return false;
+}
+
+// Fills and answers `menu`, of which the items know nothing. Null after a failure.
+MenuHandle FillTransient(MenuHandle menu, const _MenuItemS& item) {
+  if (!menu) return nullptr;
+  uint32_t place = 0;
+  for (const _MenuItemS* child = FirstOf(item.children); child; child = child->next_brother) {
+    if (!IsShown(*child)) continue;
+    const bool is_popup = child->kind == kMenuPopup;
+    const MenuHandle popup = is_popup ? FillTransient(CreateMenu(), *child) : nullptr;
+    if ((is_popup && !popup) || !InsertInto(menu, place++, *child, popup)) {
+      DestroyMenu(menu);
+      return nullptr;
+    }
+  }
+  return menu;
+}
+
+MenuHandle Build(_MenuItemS& item);
+
+// Into its father's menu, behind the nearest earlier brother that stands there.
+bool InsertEntry(_MenuItemS& item) {
+  RemoveEntry(item);  // it may still stand under a father that was overridden
+  _MenuItemS& father = *item.father;
+  const bool is_popup = item.kind == kMenuPopup;
+  if (is_popup && !Build(item)) return false;
+
+  _MenuItemS* before = item.previous_brother;
+  while (before && before->holder != &father) before = before->previous_brother;
+  if (!InsertInto(father.menu, before ? PlaceOfEntry(*before) + 1 : 0, item, is_popup ? item.menu : nullptr)) {
+    ForgetMenu(item);
+    return false;
+  }
+  ListInsItemAfterPosV(&father.entries, before, &item);
+  item.holder = &father;
+  return true;
+}
+
+MenuHandle Build(_MenuItemS& item) {
+  ForgetMenu(item);
+  item.menu = CreateMenu();
+  for (_MenuItemS* child = FirstOf(item.children); child && item.menu; child = child->next_brother) {
+    if (!IsShown(*child) || InsertEntry(*child)) continue;
+    DestroyMenu(item.menu);
+    ForgetMenu(item);
+  }
+  return item.menu;
+}
+
+void ForgetEntry(_MenuItemS& item) {
+  ListRemoveItemV(&std::exchange(item.holder, nullptr)->entries, &item);
+  ForgetMenu(item);
+}
+
+_MenuItemS* RootNamed(const char16_t* name) {
+  _MenuItemS* item = MenuFindItemH(name);
+  return item && CurrentMenus()->realized && IsShown(*item) ? item : nullptr;
+}
+
+}  // namespace
+
+void menus::ForgetMenu(_MenuItemS& item) {
+  while (_MenuItemS* entry = FirstOf(item.entries)) ForgetEntry(*entry);
+  item.menu = nullptr;
+}
+
+void menus::ShowEntry(_MenuItemS& item) {
+  if (IsShown(item) && item.father && item.father->menu && InsertEntry(item)) RedrawIfBar(*item.holder);
+}
+
+void menus::RemoveEntry(_MenuItemS& item) {
+  const _MenuItemS* holder = item.holder;
+  if (!holder) return;
+  DeleteMenu(holder->menu, PlaceOfEntry(item), MF_BYPOSITION);
+  ForgetEntry(item);
+  RedrawIfBar(*holder);
+}
+
+void menus::FollowAction(_MenuItemS& item) {
+  const bool visible = ActIsVisibleB(item.action);
+  if (!item.holder) {
+    // The root of a tree stands in no menu: an entry of the bar itself does not come back.
+    const bool has_place = item.father && item.father->holder && item.father->menu;
+    if (visible && has_place && IsShown(item) && !InsertEntry(item))
+      ReportAndBreak(kOutOfMemory, kNotBroughtBack);
+    return;
+  }
+  if (!visible) return RemoveEntry(item);
+
+  const MenuHandle menu = item.holder->menu;
+  const uint32_t place = PlaceOfEntry(item);
+  if (item.kind != kMenuPopup)
+    CheckMenuItem(menu, place, MF_BYPOSITION | (ActIsCheckMarkB(item.action) ? MF_CHECKED : MF_UNCHECKED));
+  EnableMenuItem(menu, place, MF_BYPOSITION | (ActIsEnableB(item.action) ? MF_ENABLED : MF_GRAYED));
+  RedrawIfBar(*item.holder);
+}
+
+MenuHandle MenuBuildMenuH(const char16_t* name) {
+  _MenuItemS* root = RootNamed(name);
+  return root ? Build(*root) : nullptr;
+}
+
+MenuHandle MenuBuildPopupMenuH(const char16_t* name) {
+  const _MenuItemS* root = RootNamed(name);
+  return root ? FillTransient(CreatePopupMenu(), *root) : nullptr;
+}
+
+ResultCode MenuCreateBarMenuF(const char16_t* name) {
+  Menus* menus = CurrentMenus();
+  if (!menus || !menus->realized) return kNotOpened;
+  menus->bar = MenuBuildMenuH(name);
+  return menus->bar ? kSuccess : kNotFound;
+}
+
+MenuHandle MenuGetBarMenuH() { return CurrentMenus() ? CurrentMenus()->bar : nullptr; }
