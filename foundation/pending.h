@@ -11,7 +11,7 @@ struct PendingAnswers {
   std::map<std::u16string, std::u16string> atoms;    // of every type, by name
   const struct _CtlPlaceS* control_place = nullptr;  // of every control instance
   bool components_are_used = false;
-  uint32_t control_type = 0;                    // of every control
+  uint32_t control_type = 0;  // of every control
 };
 PendingAnswers& Pending();
 

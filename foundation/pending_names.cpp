@@ -2,12 +2,14 @@
 // clang-format off
 #define PENDING(name) extern "C" __attribute__((weak)) long name() { return 0; }
 
-PENDING(ActCatEnableAllActionV)
 PENDING(CardReadOnRecChgF)
 PENDING(CtlGetGrpCtlInstModeU)
 PENDING(CtlGetWndModeU)
 PENDING(FldResetCFldCaretPosToFldPosF)
+PENDING(ModGetActionListPt)
+PENDING(ModIsHndValidB)
 PENDING(PrgChkBeforeCardChgF)
+PENDING(PrgChkExecRightF)
 PENDING(PrgReadPrgLastModifDateF)
 PENDING(SboxGetCurPosUl)
 PENDING(SboxGetNbOfCardIdUl)

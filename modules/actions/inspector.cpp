@@ -33,18 +33,23 @@ constexpr Row kRows[] = {
 
 uint32_t TextNumber(uint32_t selector, const _ActionS& action) {
   switch (selector) {
-    case kCategory: return action.category < kActCategoryCount ? kTextFirstCategory + action.category : kNoText;
-    case kHidden: return action.hide_count > 0 ? kTextTrue : kTextFalse;
-    case kDisabled: return action.disable_count > 0 ? kTextTrue : kTextFalse;
-    case kChecked: return action.checked ? kTextTrue : kTextFalse;
-    default: return kNoText;
+    case kCategory:
+      return action.category < kActCategoryCount ? kTextFirstCategory + action.category : kNoText;
+    case kHidden:
+      return action.hide_count > 0 ? kTextTrue : kTextFalse;
+    case kDisabled:
+      return action.disable_count > 0 ? kTextTrue : kTextFalse;
+    case kChecked:
+      return action.checked ? kTextTrue : kTextFalse;
+    default:
+      return kNoText;
   }
 }
 
 }  // namespace
 
-ResultCode ActGetPropInfoF(_ActionS* action, uint32_t row, char16_t* name, uint32_t name_size, char16_t* value,
-                           uint32_t value_size) {
+ResultCode ActGetPropInfoF(_ActionS* action, uint32_t row, char16_t* name, uint32_t name_size,
+                           char16_t* value, uint32_t value_size) {
   if (row > std::size(kRows) || !name || !value) return kNotFound;
   if (row == 0) {
     CopyCut(name, name_size, u"dummy name");

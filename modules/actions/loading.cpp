@@ -12,9 +12,9 @@ using namespace actions;
 namespace {
 
 constexpr uint32_t kNoCommand = ActionPlace(10), kNotBound = ActionPlace(11), kNotDefined = ActionPlace(12),
-                   kNotExecuted = ActionPlace(13), kNotFetched = ActionPlace(14), kNotClosed = ActionPlace(15),
-                   kRowRefused = ActionPlace(16), kNotSorted = ActionPlace(17), kNotRead = ActionPlace(18),
-                   kRecordRefused = ActionPlace(19);
+                   kNotExecuted = ActionPlace(13), kNotFetched = ActionPlace(14),
+                   kNotClosed = ActionPlace(15), kRowRefused = ActionPlace(16), kNotSorted = ActionPlace(17),
+                   kNotRead = ActionPlace(18), kRecordRefused = ActionPlace(19);
 
 constexpr uint32_t kMostTooltip = 40, kMostLine = 80, kMostHelp = kLongTextSize - 1;
 constexpr uint32_t kMostTexts[_ActionS::kTextCount] = {kMostTooltip, kMostLine, kMostLine, kMostHelp};
@@ -64,7 +64,8 @@ ResultCode ReadRows(_ModuleS* module, uint32_t bank, const char16_t* command, co
                            row.button_text, row.inactive);
   if (query.Check(result, kInternalError, kNotDefined) != kSuccess) return result;
   if ((result = query.Execute(kNotExecuted)) != kSuccess) return result;
-  return query.ForEachRow(kInternalError, kNotFetched, [&] { return CreateFromRow(module, bank, row, query); });
+  return query.ForEachRow(kInternalError, kNotFetched,
+                          [&] { return CreateFromRow(module, bank, row, query); });
 }
 
 struct FileHead {

@@ -1,7 +1,7 @@
 // The actions of a data instance: making, finding and freeing them, and their properties.
 //
-// An action stands in three places: in its module's list, in its bank's index by name (or behind the effective
-// action of that name), and in its bank's index by id.
+// An action stands in three places: in its module's list, in its bank's index by name (or behind the
+// effective action of that name), and in its bank's index by id.
 #include "foundation/instances/instance_table.h"
 #include "foundation/memory/live_records.h"
 #include "foundation/text/fixed_text.h"
@@ -209,9 +209,10 @@ ResultCode actions::Create(_ModuleS* module, const Definition& definition, Sourc
   return kSuccess;
 }
 
-ResultCode ActAddActionF(_ModuleS* module, uint32_t bank, const char16_t* name, uint32_t category, uint32_t id,
-                         const char16_t* tooltip, const char16_t* status_bar_text, const char16_t* button_text,
-                         const char16_t* help_text, uint32_t state, _ActionS** action) {
+ResultCode ActAddActionF(_ModuleS* module, uint32_t bank, const char16_t* name, uint32_t category,
+                         uint32_t id, const char16_t* tooltip, const char16_t* status_bar_text,
+                         const char16_t* button_text, const char16_t* help_text, uint32_t state,
+                         _ActionS** action) {
   if (action) *action = nullptr;
   if (!name) return kBadParameter;
   const Texts texts = {TextOrEmpty(tooltip), TextOrEmpty(status_bar_text), TextOrEmpty(button_text),
@@ -263,9 +264,9 @@ ResultCode ActModCloneAllActionF(_ModuleS* source, uint32_t source_bank, _Module
   for (const _ActionS* action = ActModFindFirstActionH(source, source_bank); action;
        action = ActModFindNextActionH(action)) {
     const auto [tooltip, status_bar_text, button_text, help_text] = action->texts;
-    const ResultCode result = ActAddActionF(target, target_bank, action->name, action->category, action->id,
-                                            tooltip, status_bar_text, button_text, help_text, StateOf(*action),
-                                            nullptr);
+    const ResultCode result =
+        ActAddActionF(target, target_bank, action->name, action->category, action->id, tooltip,
+                      status_bar_text, button_text, help_text, StateOf(*action), nullptr);
     if (result != kSuccess) return result;
   }
   return kSuccess;
@@ -286,7 +287,9 @@ _ActionS* ActFindActionByIdH(uint32_t bank, uint32_t id) {
   return FindById(bank, id, [](const _ActionS& action) { return action.is_effective; });
 }
 
-_ActionS* ActFindFirstActionH(uint32_t bank) { return BankOf(bank) ? BankOf(bank)->by_name.First() : nullptr; }
+_ActionS* ActFindFirstActionH(uint32_t bank) {
+  return BankOf(bank) ? BankOf(bank)->by_name.First() : nullptr;
+}
 
 _ActionS* ActFindNextActionH(const _ActionS* action) {
   return LiveAction(action) ? BankOf(action->bank)->by_name.Next(action) : nullptr;
@@ -346,7 +349,9 @@ const char16_t* ActGetButtonTextPsz(const _ActionS* action) {
   return EffectiveText(action, _ActionS::kButtonText);
 }
 
-const char16_t* ActGetHelpTextPsz(const _ActionS* action) { return EffectiveText(action, _ActionS::kHelpText); }
+const char16_t* ActGetHelpTextPsz(const _ActionS* action) {
+  return EffectiveText(action, _ActionS::kHelpText);
+}
 
 ResultCode ActSetToolTipTextF(_ActionS* action, const char16_t* text) {
   _ActionS* effective = EffectiveOf(action);

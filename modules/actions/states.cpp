@@ -60,7 +60,9 @@ void CountDatabaseActions(Step step) {
   }
 }
 
-_ActTriggerS* FirstTrigger(const _ActionS& action) { return static_cast<_ActTriggerS*>(action.triggers.head); }
+_ActTriggerS* FirstTrigger(const _ActionS& action) {
+  return static_cast<_ActTriggerS*>(action.triggers.head);
+}
 
 void RemoveTrigger(_ActionS& action, _ActTriggerS* trigger) {
   for (Delivery* delivery = CurrentRegistry()->deliveries; delivery; delivery = delivery->outer) {

@@ -83,7 +83,8 @@ bool InsertEntry(_MenuItemS& item) {
 
   _MenuItemS* before = item.previous_brother;
   while (before && before->holder != &father) before = before->previous_brother;
-  if (!InsertInto(father.menu, before ? PlaceOfEntry(*before) + 1 : 0, item, is_popup ? item.menu : nullptr)) {
+  if (!InsertInto(father.menu, before ? PlaceOfEntry(*before) + 1 : 0, item,
+                  is_popup ? item.menu : nullptr)) {
     ForgetMenu(item);
     return false;
   }

@@ -74,8 +74,8 @@ char16_t MnemonicOf(std::u16string_view label) {
 void DrawPicture(Handle context, const Rect& place, const _ChainMenuItemS& entry) {
   const ChainLook& look = Look();
   const Handle source = CreateCompatibleDC(context);
-  const Handle former =
-      SelectObject(source, entry.program.starts_with(kLeadsToMenu) ? look.menu_picture : look.program_picture);
+  const Handle former = SelectObject(
+      source, entry.program.starts_with(kLeadsToMenu) ? look.menu_picture : look.program_picture);
   BitBlt(context, place.left, place.top + (place.Height() - look.picture_height) / 2, look.picture_width,
          look.picture_height, source, 0, 0, SRCCOPY);
   SelectObject(source, former);

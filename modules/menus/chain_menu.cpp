@@ -6,8 +6,8 @@
 #include "foundation/text/fixed_text.h"
 #include "modules/menus/generated.h"
 #include "zqkrnl/env.h"
-#include "zqkrnl/prgload.h"
 #include "zqkrnl/prgaction.h"
+#include "zqkrnl/prgload.h"
 
 using namespace menus;
 
@@ -85,7 +85,8 @@ struct Row {
       own_system = program.Stored().substr(0, comma);
       if (own_system.starts_with(kLeadsToMenu)) own_system.remove_prefix(1);
     }
-    return PrgChkExecRightF(access_category.Value(), std::u16string(own_system).c_str(), security_id.Cut()) != 0;
+    return PrgChkExecRightF(access_category.Value(), std::u16string(own_system).c_str(), security_id.Cut()) !=
+           0;
   }
 
   ResultCode Add(bool create) {
@@ -149,10 +150,12 @@ ResultCode MenuLoadChainMenuFromVltExF(const char16_t* system, const char16_t* s
   ResultCode result = query.BindAll(
       {{u":1", system_key.text}, {u":2", subsystem_key.c_str()}, {u":3", language.text, kFldNumber}});
   if (query.Check(result, kInternalError, kNotBound) != kSuccess) return result;
-  result = query.DefineAll(row.label, row.program, row.access_category, row.position, row.system, row.security_id);
+  result =
+      query.DefineAll(row.label, row.program, row.access_category, row.position, row.system, row.security_id);
   if (query.Check(result, kInternalError, kNotDefined) != kSuccess) return result;
   if ((result = query.Execute(kNotExecuted)) != kSuccess) return result;
-  if (create && !ActFindActionByIdH(0, kActChainMenu)) return query.Check(kNotFound, kInternalError, kNoParent);
+  if (create && !ActFindActionByIdH(0, kActChainMenu))
+    return query.Check(kNotFound, kInternalError, kNoParent);
   return AddRows(query, row, create);
 }
 

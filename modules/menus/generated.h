@@ -15,7 +15,8 @@ inline std::u16string GeneratedName(uint32_t id) { return u'$' + std::u16string(
 
 // The name of an item that is bound to the action, which may be null. Empty when there is none.
 inline std::u16string NameOfItemOf(const _ActionS* action) {
-  const _MenuItemS* item = FindBoundItem([action](const _MenuItemS& bound) { return bound.action == action; });
+  const _MenuItemS* item =
+      FindBoundItem([action](const _MenuItemS& bound) { return bound.action == action; });
   return item ? item->name : u"";
 }
 

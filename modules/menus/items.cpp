@@ -109,7 +109,8 @@ void Destroy(_MenuItemS& item) {
 }
 
 void DeleteTree(_MenuItemS& item) {
-  for (_MenuItemS* child = FirstOf(item.children); child;) DeleteTree(*std::exchange(child, child->next_brother));
+  for (_MenuItemS* child = FirstOf(item.children); child;)
+    DeleteTree(*std::exchange(child, child->next_brother));
   if (item.made_at_run_time) return Destroy(item);
   RemoveEntry(item);
   item.alive = false;
@@ -153,7 +154,8 @@ ResultCode MenuDefInitTaskF(uint32_t instance) {
 void MenuDefCleanUpTaskV(uint32_t) { EndChainMenu(); }
 
 void MenuInitModItemListV(_ListHeaderS* list) {
-  ListInitHeaderV(list, offsetof(_MenuItemS, next_in_module), offsetof(_MenuItemS, previous_in_module), nullptr);
+  ListInitHeaderV(list, offsetof(_MenuItemS, next_in_module), offsetof(_MenuItemS, previous_in_module),
+                  nullptr);
 }
 
 bool MenuCmpMItemPosf(const void* a, const void* b) {
@@ -205,8 +207,9 @@ ResultCode MenuAddItemF(_ModuleS* module, const char16_t* name, uint32_t kind, u
   const char16_t* action_name = ActGetNamePsz(action);
   _MenuItemS* known = MenuFindItemH(name);
   const ResultCode result =
-      known ? Revive(*known, module, kind, {flags, father, action_name, position, text, key})
-            : MenuCreateItemF(module, name, kind, flags, father, action_name, position, text, key, true, true);
+      known
+          ? Revive(*known, module, kind, {flags, father, action_name, position, text, key})
+          : MenuCreateItemF(module, name, kind, flags, father, action_name, position, text, key, true, true);
   if (result != kSuccess || !CurrentMenus()->realized) return result;
 
   _MenuItemS& item = *MenuFindItemH(name);
@@ -305,10 +308,15 @@ void MenuProcessActionNotifV(uint32_t event, _ActionS*, void* context) {
   auto* item = static_cast<_MenuItemS*>(context);
   if (!IsKnown(item)) return ReportAndBreak(kBadHandle, kUnknownItem);
   switch (event) {
-    case kActEventDeleted: return Destroy(*item);
-    case kActEventWithdrawn: item->withdrawn = true; return RemoveEntry(*item);
-    case kActEventStateChanged: return FollowAction(*item);
-    default: return ReportAndBreak(kBadParameter, kUnknownEvent);
+    case kActEventDeleted:
+      return Destroy(*item);
+    case kActEventWithdrawn:
+      item->withdrawn = true;
+      return RemoveEntry(*item);
+    case kActEventStateChanged:
+      return FollowAction(*item);
+    default:
+      return ReportAndBreak(kBadParameter, kUnknownEvent);
   }
 }
 

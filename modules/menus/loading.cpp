@@ -75,15 +75,16 @@ ResultCode MenuLoadItemsFromVltF(_ModuleS* module) {
   Row row;
   RepositoryQuery query(kNotClosed);
   if (query.Open(command) != kSuccess) return kSqlParseError;
-  ResultCode result =
-      query.BindAll({{u":1", key.system.text}, {u":2", key.name.text}, {u":3", EnvGetCurLangPsz(), kFldNumber}});
+  ResultCode result = query.BindAll(
+      {{u":1", key.system.text}, {u":2", key.name.text}, {u":3", EnvGetCurLangPsz(), kFldNumber}});
   if (query.Check(result, kInternalError, kNotBound) != kSuccess) return result;
   result = query.DefineAll(row.name, row.kind, row.flags, row.father, row.action, row.position, row.text,
                            row.key, row.inactive);
   if (query.Check(result, kInternalError, kNotDefined) != kSuccess) return result;
   if ((result = query.Execute(kNotExecuted)) != kSuccess) return result;
-  return query.ForEachRow(kInternalError, kNotFetched,
-                          [&] { return query.Check(CreateFromRow(module, row), kInternalError, kRowRefused); });
+  return query.ForEachRow(kInternalError, kNotFetched, [&] {
+    return query.Check(CreateFromRow(module, row), kInternalError, kRowRefused);
+  });
 }
 
 ResultCode MenuSaveItemsToMVltF(_ModuleS* module, _BufFileS* file) {

@@ -8,7 +8,8 @@ using namespace menus;
 namespace {
 
 constexpr uint32_t kMessageNoMenu = 129;
-constexpr uint32_t kUnknownType = GeneratedPlace(0), kNoAction = GeneratedPlace(1), kNoItem = GeneratedPlace(2);
+constexpr uint32_t kUnknownType = GeneratedPlace(0), kNoAction = GeneratedPlace(1),
+                   kNoItem = GeneratedPlace(2);
 
 struct MacroMenu {
   uint32_t parent, separator, second_separator;

@@ -1,8 +1,9 @@
 // The record of a menu item, and what the sources of menus share.
 //
-// An item stands in two trees. Realizing makes that of fathers and children, and unrealizing undoes it. Building
-// makes that of holders and entries, which mirrors the menus of the desktop entry for entry and lasts as long as
-// they do. Places in a menu come from the second alone, so that no change can meet another entry than its own.
+// An item stands in two trees. Realizing makes that of fathers and children, and unrealizing undoes it.
+// Building makes that of holders and entries, which mirrors the menus of the desktop entry for entry and
+// lasts as long as they do. Places in a menu come from the second alone, so that no change can meet another
+// entry than its own.
 #pragma once
 
 #include "modules/override_index.h"

@@ -1,12 +1,13 @@
 #include "siblings/controls.h"
 
-#include "foundation/pending.h"
 #include "platform/modules.h"
 #include "platform/text.h"
 #include "tests/support/control_parent.h"
 #include "tests/support/data_instance.h"
 #include "tests/support/picture.h"
+#include "zqkrnl/act.h"
 #include "zqkrnl/bcd.h"
+#include "zqkrnl/mod.h"
 
 namespace siblings {
 namespace {
@@ -58,7 +59,10 @@ TEST_F(ControlsModule, AProgressBarShowsItsShareAtOnce) {
 class Tips : public ControlsModule {
  protected:
   Tips() {
-    Pending().tooltips = {{1, u"Save"}, {2, u"Print"}};
+    _ModuleS* module =
+        ModCreateModuleH(u"SHOP", nullptr, u"TIPS", kModulePrivate, nullptr, kNewModuleId, nullptr);
+    ActAddActionF(module, 0, u"SAVE", kActCategoryGeneral, 1, u"Save", u"", u"", u"", 0, nullptr);
+    ActAddActionF(module, 0, u"PRINT", kActCategoryGeneral, 2, u"Print", u"", u"", u"", 0, nullptr);
     for (Handle button : {save, print, mute}) CtlrAddButtonV(button, parent);
   }
   static void PointAt(Handle button) {
