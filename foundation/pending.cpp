@@ -14,7 +14,7 @@
 #include "zqkrnl/atom.h"
 #include "zqkrnl/card.h"
 #include "zqkrnl/catalog.h"
-#include "zqkrnl/ctl.h"
+#include "zqkrnl/ctlinst.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/fld.h"
 #include "zqkrnl/fldclassic.h"
@@ -162,12 +162,12 @@ _ListHeaderS* ModGetListHeaderPt(_ModuleS* module, uint32_t kind) {
 uint32_t CtlGetCtlTypeE(_CtlS* control) { return control ? Pending().control_type : 0; }
 uint32_t CtlGetActiveBankU() { return 0; }
 ResultCode CtlSetCtlChoiceListF(_CtlS*, bool, const char16_t*, const char16_t*) { return kSuccess; }
-ResultCode CtlRefreshCtlInstIfActiveF(_CtlInstS*) { return kSuccess; }
+ResultCode CtlDispCtlInstValF(_CtlInstS*) { return kSuccess; }
 ResultCode CtlDelAllCtlOfFldF(_FldS*) { return kSuccess; }
 _CtlInstS* CtlGetCtlInstH(_GCtlInstS*, _CtlS*) { return nullptr; }
 ResultCode CtlRefreshFldCtlF(_CtlS*) { return kSuccess; }
 ResultCode CtlChgCtlMaskF(_CtlS*, const char16_t*) { return kSuccess; }
-ResultCode CtlSetFldSelStateF(_FldS*, _CtlS*, bool) { return kSuccess; }
+ResultCode CtlSetFldCtlSelStateF(_FldS*, _CtlS*, bool) { return kSuccess; }
 void FldProcessCFldChrV(void*, uint32_t) {}
 uint32_t FldProcessCFldMsgF(void*, const char16_t*, _VsScrnS*, _VsScrnS*, WindowHandle, uint32_t, uint64_t,
                             int64_t, uint32_t) {

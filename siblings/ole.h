@@ -13,7 +13,7 @@
 #include "siblings/forms.h"
 #include "siblings/ole/call_record.h"
 #include "siblings/scripts.h"
-#include "zqkrnl/ctl.h"
+#include "zqkrnl/ctlinst.h"
 #include "zqkrnl/mod.h"
 
 namespace siblings {

@@ -385,7 +385,7 @@ ResultCode FldSetSelStateF(_FldS* field, bool selectable) {
   if (ResultCode result = SwitchAttribute(field, kAttrNotSelectable, !selectable)) return result;
   const FieldRef living(field);
   if (field->first_control) {
-    Expect(CtlSetFldSelStateF(field, field->first_control, selectable), kControlNotRefreshed);
+    Expect(CtlSetFldCtlSelStateF(field, field->first_control, selectable), kControlNotRefreshed);
   } else {
     Refresh(*field, kSelectabilityChanged);
   }

@@ -63,7 +63,7 @@ ResultCode ReadRows(const FieldRef& living, _DbConnectS* connection, const char1
   if (living && field.first_control) {
     LoadControls(field, nullptr);
     if (living && field.first_control_instance && field.control_bound)
-      Expect(CtlRefreshCtlInstIfActiveF(field.first_control_instance), kNotRefreshed);
+      Expect(CtlDispCtlInstValF(field.first_control_instance), kNotRefreshed);
   }
   if (living) RaiseFieldEvent(kEventFldAfterChoice, field);
   return result;

@@ -17,6 +17,7 @@
 #include "zqkrnl/connection.h"
 #include "zqkrnl/ctl.h"
 #include "zqkrnl/ctlfmt.h"
+#include "zqkrnl/ctlinst.h"
 #include "zqkrnl/dat.h"
 #include "zqkrnl/db.h"
 #include "zqkrnl/desktop.h"

@@ -14,7 +14,7 @@
 #include "siblings/forms.h"
 #include "siblings/ole.h"
 #include "siblings/scripts.h"
-#include "zqkrnl/ctl.h"
+#include "zqkrnl/ctlinst.h"
 #include "zqkrnl/ids.h"
 #include "zqkrnl/wutwindow.h"
 

@@ -4,7 +4,7 @@
 #include "siblings/forms.h"
 #include "ui/screens/screen.h"
 #include "zqkrnl/choice.h"
-#include "zqkrnl/ctl.h"
+#include "zqkrnl/ctlinst.h"
 #include "zqkrnl/flddisp.h"
 #include "zqkrnl/fldprop.h"
 
@@ -135,7 +135,7 @@ ResultCode FldDispValExF(_VsScrnS* handle, _FldS* field, uint32_t flags) {
   const FieldRef living(field);
   const ResultCode result = screen ? DrawClassicValue(*screen, *field) : kSuccess;
   if (field->control_bound && field->first_control_instance) {
-    Expect(CtlRefreshCtlInstIfActiveF(field->first_control_instance), kControlNotDrawn);
+    Expect(CtlDispCtlInstValF(field->first_control_instance), kControlNotDrawn);
   } else if (flags & kDrawOnForm) {
     RedrawInList(*field);
   }

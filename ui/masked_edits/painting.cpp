@@ -1,7 +1,7 @@
 // Measuring, scrolling and drawing a masked edit. Only WM_PAINT draws; all else marks what has changed.
 #include "siblings/window_utilities.h"
 #include "ui/masked_edits/masked_edit.h"
-#include "zqkrnl/ctl.h"
+#include "zqkrnl/ctlinst.h"
 #include "zqkrnl/wutwindow.h"
 
 using namespace platform;

@@ -1,0 +1,190 @@
+// Controls on forms. A form has one *set* (_GCtlInstS) with an *instance* (_CtlInstS) of each definition of
+// its group (ctl.h): a child window, or a hosted control. Of a group's sets one is *active*: the fields point
+// to its instances. What the user types or picks stands in the field's value at once.
+//
+// Sets belong to their forms, instances to their sets. Whatever sends a message or raises an event may end
+// either. A bad handle answers kBadHandle, null, 0 or false. Arguments without a name go to the hosted
+// control as they are.
+#pragma once
+
+#include "zqkrnl/ctl.h"
+
+struct _PersItemS;
+struct _RectS;
+
+// ---- Sets
+
+// The new set is the active one. kOutOfMemory without memory, kUnknownError when one of its controls cannot
+// be made: there is no set then.
+ZQ_API ResultCode CtlCreateGrpCtlInstF(void* form, _GCtlInstS** set);
+ZQ_API ResultCode CtlDelGrpCtlInstF(_GCtlInstS* set);
+ZQ_API ResultCode CtlSelGrpCtlInstF(_GCtlInstS* set);  // makes it the active one
+
+// In design all controls are shown, and keys and mouse go to the form's window instead.
+enum : uint32_t { kCtlModeRun = 0, kCtlModeDesign = 1 };
+ZQ_API ResultCode CtlSetGrpCtlInstModeF(_GCtlInstS* set, uint32_t mode);
+ZQ_API uint32_t CtlGetGrpCtlInstModeU(_GCtlInstS* set);
+ZQ_API uint32_t CtlGetWndModeU(WindowHandle window);  // of a control's set; 0 for any other window
+
+// A picture of its controls on any device context, from the bottom one to the top one.
+ZQ_API ResultCode CtlDrawGrpCtlF(_GCtlInstS* set, void* context, int32_t x_offset, int32_t y_offset);
+
+// ---- Instances
+
+// Null when the window or hosted control cannot be made. Without `stack` the window lies below all others.
+ZQ_API _CtlInstS* CtlCreateCtlInstH(_GCtlInstS* set, _CtlS* control, bool stack);
+// Gives a new window its procedure, limits, state, choices or picture, font and value.
+ZQ_API ResultCode CtlInitCtlContentF(_CtlInstS* instance, const char16_t* text, bool build_choices,
+                                     bool stack);
+// After a change of its definition (_CtlChangeE). kOutOfMemory when the window had to be made again and could
+// not: the instance is gone then.
+ZQ_API ResultCode CtlUpdateCtlInstF(_CtlInstS* instance, uint32_t mask);
+
+// ---- Places, in pixels of the client area of the form's window
+
+ZQ_API ResultCode CtlResetGrpCtlPosF(_GCtlInstS* set);       // after scrolling or resizing
+ZQ_API ResultCode CtlCheckGrpCtlAlignPosF(_GCtlInstS* set);  // only tests the handle
+ZQ_API ResultCode CtlGetScrollingPosF(_GCtlInstS* set, int32_t* x, int32_t* y);
+ZQ_API ResultCode CtlGetRealPixPosF(_CtlInstS* instance, int32_t* x, int32_t* y, int32_t* width,
+                                    int32_t* height);
+// Of the group's visible controls and the origin, unscrolled. kBadHandle, and zeros, when none is visible.
+ZQ_API ResultCode CtlGrpComputeCtlExtentF(const char16_t* group, int32_t* left, int32_t* top, int32_t* right,
+                                          int32_t* bottom);
+
+// Where an instance belongs now: its definition's place, resized and scrolled.
+struct _CtlPlaceS {
+  WindowHandle form_window;
+  int32_t x, y, width, height;
+};
+ZQ_API ResultCode CtlGetWantedPlaceF(_CtlInstS* instance, _CtlPlaceS* place);
+
+// ---- Focus and state
+
+// Radio buttons and check boxes pass it on to the marked or the next usable one of their field.
+inline constexpr uint32_t kCtlCaretAtEnd = 255;  // any other `caret` leaves it alone
+ZQ_API ResultCode CtlSetFocusToCtlF(_CtlInstS* instance, bool select_all, uint32_t caret);
+ZQ_API ResultCode CtlKillFocusFromCtlF(_CtlInstS* instance, uint64_t = 0, uint64_t = 0, uint64_t = 0);
+
+// An enabled button, picture, or control that replaces its field; the second: and a tab stop.
+ZQ_API bool CtlIsSelectableB(_CtlInstS* instance, uint64_t = 0, uint64_t = 0, uint64_t = 0);
+ZQ_API bool CtlIsSelectableByTabB(_CtlInstS* instance, uint64_t = 0, uint64_t = 0, uint64_t = 0);
+// The buttons and pictures that are enabled, visible and tab stops, in the order of the set.
+ZQ_API _CtlInstS* CtlGetFirstSelectableCtlH(void* form);
+ZQ_API _CtlInstS* CtlGetLastSelectableCtlH(void* form);
+ZQ_API _CtlInstS* CtlGetNextSelectableCtlH(_CtlInstS* instance);
+ZQ_API _CtlInstS* CtlGetPrevSelectableCtlH(_CtlInstS* instance);
+
+// As the desktop's calls of these names, but for hosted controls, too.
+ZQ_API bool CtlIsVisibleB(_CtlInstS* instance);
+ZQ_API bool CtlInvalidateRectB(_CtlInstS* instance, const _RectS* area, bool erase);
+ZQ_API bool CtlUpdateWindowB(_CtlInstS* instance);
+
+// A button that has the focus passes it on before it is disabled. kNotFound when the form has no such button.
+ZQ_API ResultCode CtlEnableButtonF(void* form, uint32_t action_id, bool enable);
+
+enum _CtlButtonLookE : uint32_t {
+  kCtlLookOfWindow = 0,  // normal, pushed or disabled, as the window is
+  kCtlLookNormal = 1,
+  kCtlLookMarked = 2,
+  kCtlLookDisabled = 3,
+};
+ZQ_API ResultCode CtlSetOwnerDrawButtonStateF(_CtlInstS* instance, uint32_t look);
+
+// ---- What the form's window passes on
+
+// WM_COMMAND. A button fires its action; a change goes into the field and raises kEventFldAnswerChanged.
+ZQ_API void CtlDispatchCmdV(uint64_t wparam, WindowHandle control);
+ZQ_API ResultCode CtlProcessCtlNotifF(_CtlInstS* instance, uint32_t notification);
+// The colour messages. Answers a brush that stays its owner's, or null for the default.
+ZQ_API void* CtlProcessCtlColorMsgV(WindowHandle control, void* context, bool set_background,
+                                    uint32_t message);
+// WM_DRAWITEM, with the record that its lparam points to. kCtlNotAControl for the item of any other window.
+inline constexpr ResultCode kCtlNotAControl = 0xFFFFFFFF;
+ZQ_API ResultCode CtlPaintOwnerDrawButtonF(const void* draw_item);
+
+// The procedure of every control's window, and of its children.
+ZQ_API int64_t CtlProcessSubClassVsFormCtlL(WindowHandle window, uint32_t message, uint64_t wparam,
+                                            int64_t lparam);
+
+// ---- Showing values. None of this raises an event.
+
+ZQ_API ResultCode CtlDispFldValInCtlF(_CtlInstS* instance);
+// Only when its form shows the active instance of its group, or the group has none.
+ZQ_API ResultCode CtlDispCtlInstValF(_CtlInstS* instance);
+
+// Fills any list box or combo box (`type` says which) with the codes and descriptions of a choice list, and
+// selects the codes of `selected`, which may be null. Answers the characters of the column of codes:
+// `code_width`, or for 0 those of the longest code.
+ZQ_API uint32_t CtlSetChoiceListU(WindowHandle window, uint32_t type, uint32_t field_type, bool fixed_font,
+                                  const char16_t* list, const char16_t* selected, uint32_t code_width);
+// A combo box's text up to the first tab. The buffer holds `length` characters and the terminator.
+ZQ_API void CtlGetCBTxtV(WindowHandle combo_box, char16_t* buffer, uint32_t length);
+
+// ---- Finding
+
+ZQ_API _GCtlInstS* CtlValidGrpHndH(void* set);
+ZQ_API _CtlInstS* CtlValidInstHndH(void* instance);
+
+ZQ_API _GCtlInstS* CtlFindGrpInstH(void* form);  // null gives the newest set of all
+ZQ_API void* CtlGetGrpCtlFormH(_GCtlInstS* set);
+
+// The order of a set is that of its windows, from the top: those that take input, then the others, each by
+// area.
+ZQ_API _CtlInstS* CtlGetFirstCtlInstH(_GCtlInstS* set);
+ZQ_API _CtlInstS* CtlGetNextCtlInstH(_CtlInstS* instance);
+ZQ_API _CtlInstS* CtlGetNCtlInstH(_GCtlInstS* set, uint32_t n);  // from 0
+ZQ_API uint32_t CtlGetCtlInstCountU(_GCtlInstS* set);
+ZQ_API _CtlInstS* CtlGetCtlInstH(_GCtlInstS* set, _CtlS* control);
+ZQ_API _CtlInstS* CtlFindCtlInstUsingNameH(_GCtlInstS* set, const char16_t* name);
+
+ZQ_API _CtlInstS* CtlFindCtlH(WindowHandle window);  // its own, or a child of that
+// All bits set for such a window of that form, else 0.
+ZQ_API uint32_t CtlIsCtlWndAChildOfThisFormF(void* form, WindowHandle window);
+
+// In the active set of the definition's group.
+ZQ_API _GCtlInstS* CtlFindActiveGrpCtlUsingCtlDefH(_CtlS* control);
+ZQ_API _CtlInstS* CtlFindActiveCtlInstH(_CtlS* control);
+ZQ_API void* CtlFindFormUsingCtlDefH(_CtlS* control);
+
+ZQ_API _CtlS* CtlFindPosCtlByNameH(void* form, const char16_t* text);  // a position mark
+// The id of the first enabled and visible control with that short key, or 0.
+ZQ_API uint32_t CtlFindButtonByAccKeyU(void* form, uint32_t key);
+ZQ_API WindowHandle CtlGetPictCtlWndH(void* form, uint32_t id);
+
+// 0 and 1: its own window; from 2 on those of the following controls of its field.
+ZQ_API WindowHandle CtlGetCtlWndH(_CtlInstS* instance, uint32_t n);
+ZQ_API _CtlS* CtlGetCtlDefH(_CtlInstS* instance);
+ZQ_API _FldS* CtlGetCtlFieldH(_CtlInstS* instance);
+ZQ_API uint32_t CtlGetCtlTypeInternalE(_CtlInstS* instance);
+ZQ_API void* CtlGetFormH(_CtlInstS* instance);
+
+ZQ_API void CtlGrpRegisterWrapperV(uint32_t kind, WrapperCreateFunc create, WrapperFunc detach,
+                                   WrapperFunc add_reference, WrapperFunc release);
+ZQ_API void CtlInstRegisterWrapperV(uint32_t kind, WrapperCreateFunc create, WrapperFunc detach,
+                                    WrapperFunc add_reference, WrapperFunc release);
+ZQ_API void* CtlGrpGetWrapperObjP(_GCtlInstS* set, uint32_t kind);
+ZQ_API void* CtlInstGetWrapperObjP(_CtlInstS* instance, uint32_t kind);
+
+// ---- Hosted controls. One that cannot be made shows as a notice in its place. The requests answer what the
+// control does, and kBadParameter for a control of another type.
+
+ZQ_API ResultCode CtlShowPropertyPagesF(WindowHandle parent, _CtlInstS* instance, uint64_t, uint64_t,
+                                        uint64_t);
+ZQ_API ResultCode CtlGetVerbsF(_CtlInstS* instance, uint64_t, uint64_t, uint64_t);
+ZQ_API ResultCode CtlDoVerbF(_CtlInstS* instance, uint64_t, uint64_t, uint64_t);
+// Offers a size in pixels. The one that the control answers becomes the definition's.
+ZQ_API ResultCode CtlValidateSizeF(_CtlInstS* instance, uint64_t, int32_t* width, int32_t* height);
+ZQ_API void* CtlGetAutoObjPo(_CtlInstS* instance, uint64_t, uint64_t, uint64_t);
+
+struct _CtlPointS {
+  int32_t x, y;
+};
+ZQ_API _CtlInstS* CtlFindOCXCtlInstFromPointH(void* form, _CtlPointS point);
+
+// Its stored state, from which it is made.
+ZQ_API _PersItemS* CtlGetPersistenceH(_CtlS* control);
+ZQ_API bool CtlIsPersistenceDirtyB(_CtlInstS* instance, uint64_t, uint64_t, uint64_t);
+// Stores its state anew. No item comes back for an empty state, which deletes the stored one, after a failed
+// save, which keeps it, and for a control of another type.
+ZQ_API ResultCode CtlRegeneratePersistenceF(_CtlInstS* instance, _PersItemS** item, uint64_t reserved,
+                                            uint32_t option);
