@@ -12,6 +12,7 @@
 #include "foundation/instances/instance_table.h"
 #include "zqkrnl/attr.h"
 #include "zqkrnl/card.h"
+#include "zqkrnl/ctlinst.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/mem.h"

@@ -6,6 +6,7 @@
 #include "siblings/database.h"
 #include "siblings/forms.h"
 #include "zqkrnl/atom.h"
+#include "zqkrnl/ctlinst.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldsql.h"

@@ -16,6 +16,7 @@
 #include "zqkrnl/db.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/err.h"
+#include "zqkrnl/fldclassic.h"
 #include "zqkrnl/flddisp.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldsql.h"
