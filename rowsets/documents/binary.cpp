@@ -262,7 +262,7 @@ class BinaryReader {
     if (!result && has_children && with_children) result = living ? ReadChildren(instance) : kBadHandle;
     ResultCode saved = Reselect(living);
     if (!saved && instance.IsHorizontal())
-      saved = GinstExSaveLineF(&instance, instance.current_line, events_, false, false);
+      saved = StoreLoadedLine(instance, !Forms(instance, settings_).db);
     if (!saved) saved = Reselect(living);
     return result ? result : saved;
   }

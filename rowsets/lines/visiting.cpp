@@ -3,6 +3,8 @@
 
 #include "rowsets/cards/card.h"
 #include "zqkrnl/fldcnv.h"
+#include "zqkrnl/fldprop.h"
+#include "zqkrnl/prg.h"
 
 namespace rowsets {
 
@@ -24,6 +26,17 @@ ResultCode ReturnToLine(_GrpInstS& list, uint32_t line) {
 
   const ResultCode result = LoadLine(list, line, ScriptEventMask(kRaiseFldAnswerChanged));
   return living ? result : kBadHandle;
+}
+
+ResultCode StoreLoadedLine(_GrpInstS& list, bool edited) {
+  const HeldLine line(list);
+  PrgTriggerEventUl(kEventGrpBeforeValueToDb, list.GroupName(), nullptr);
+  if (ResultCode result = line.Resume()) return result;
+  if (edited || FldGrpIsAnyValChgB(list.GroupName())) FldGrpExCnvAllValToDbValF(list.GroupName(), 0, false);
+  if (ResultCode result = line.Resume()) return result;
+  PrgTriggerEventUl(kEventGrpAfterValueToDb, list.GroupName(), nullptr);
+  const ResultCode result = line.Resume();
+  return result ? result : StoreCurrentLine(list);
 }
 
 KeptTreeSelection::KeptTreeSelection(_CardGrpS* top) { Remember(top); }

@@ -153,15 +153,22 @@ class ListFetch {
     if (!living_) return kBadHandle;
     has_added_ = true;
     const HeldLine line(list_);
-    ResultCode result = CompleteLine();
-    ResultCode kept = line.Resume();
-    const bool key_events = events_ & kRaiseFldValueToDb;
-    if (!kept) kept = GinstExSetLineStateF(&list_, kLineUnchanged, key_events, false);
-    if (!kept) kept = GinstExSaveLineF(&list_, GinstGetCurLineU(&list_), key_events, false, false);
-    if (kept == kNotFound) kept = Reselect(living_) ? kBadHandle : SaveCurrentLine();  // a handler's deletion
-    if (living_) Expect(kept, kFetchedLineNotSaved);
-    if (!result) result = kept;
-    return result ? result : Reselect(living_);
+    const ResultCode completed = CompleteLine();
+    const ResultCode saved = SaveAsUnchanged(line);
+    if (saved != kBadHandle) Expect(saved, kFetchedLineNotSaved);
+    if (completed || saved) return completed ? completed : saved;
+    return Reselect(living_);
+  }
+
+  // Whatever handlers have put into it counts as read.
+  ResultCode SaveAsUnchanged(const HeldLine& line) {
+    ResultCode result = line.Resume();
+    if (result == kNotFound) return SaveCurrentLine();  // a handler has deleted it
+    if (result) return result;
+    const bool edited = FldGrpIsAnyValChgB(list_.GroupName());
+    result = GinstExSetLineStateF(&list_, kLineUnchanged, events_ & kRaiseFldValueToDb, false);
+    if (!result) result = line.Resume();
+    return result ? result : StoreLoadedLine(list_, edited);
   }
 
   ResultCode CompleteLine() {

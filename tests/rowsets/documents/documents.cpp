@@ -130,7 +130,7 @@ TEST_F(Documents, XmlReadsWellAndMayBeWrittenByHand) {
       {"<seqSHIP/>", kBadParameter},
       {"<seqLINE Signature='5'/>", kBadParameter},
       {"<seqLINE><SHIP/></seqLINE>", kBadParameter},
-      {"<seqLINE><LINE/><seqBILL/></seqLINE>", kBadParameter},
+      {"<seqLINE><LINE><ITEM>a</ITEM></LINE><seqBILL/></seqLINE>", kBadParameter},
       {"<seqLINE><LINE><POS>1</POS>", kBadParameter},
       {"<seqLINE><LINE><POS>1</POS></LINE></seqLINE>", kValueRequired},
       {"<seqLINE><LINE><ITEM>a</ITEM></LINE><seqNOTE><NOTE><TEXT>b</TEXT></NOTE></seqNOTE></seqLINE>",

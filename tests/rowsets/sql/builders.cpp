@@ -1,7 +1,9 @@
 #include "tests/rowsets/with_trees.h"
 #include "zqkrnl/cardsql.h"
 #include "zqkrnl/dynarray.h"
+#include "zqkrnl/kxerror.h"
 #include "zqkrnl/mem.h"
+#include "zqkrnl/prgtables.h"
 
 namespace {
 
@@ -86,7 +88,7 @@ TEST_F(SqlBuilders, TheCardGroupsSpicingGoesBeforeTheGroups) {
   Spice(u"LINE",
         u"<S><InsertCmd>I</InsertCmd><DeleteCmd>D</DeleteCmd><OrderBy>ORDER BY 1</OrderBy>"
         u"<GroupBy>GROUP BY POS</GroupBy></S>");
-  ASSERT_EQ(CardGrpParseSqlSpicingXmlF(line_, u"<S><DeleteCmd>own</DeleteCmd><Where> AND POS>1</Where></S>"),
+  ASSERT_EQ(CardGrpParseSqlSpicingXmlF(line_, u"<S><DeleteCmd>own</DeleteCmd><Where Replace='False'> AND POS>1</Where></S>"),
             0u);
   EXPECT_THAT(
       Build(u"LINE", u"ORD", line_),
@@ -119,6 +121,33 @@ TEST_F(SqlBuilders, ComputedFieldsGetNamesOfTheirOwnAndNamesAreSpelledAsTheDatab
   EXPECT_EQ(Build(u"ORD", nullptr)[0],
             "SELECT [ORDNO],[NAME],1 AS b,2 B_1 INTO :ORD.NO,:ORD.NAME,:ORD.A,:ORD.B FROM [ORDERS] ORDER BY "
             "[ORDNO]");
+}
+
+TEST_F(SqlBuilders, JoinsUseThePhysicalNamesAndTellWhatTheProgramLacks) {
+  AddField({.group = u"ORD", .name = u"CITY", .attributes = kAttrNotInMainTable, .table = u"TOWNS"});
+  _TblInfoS *orders = PrgAddTblInfoP(u"SHOP", u"ORDERS"), *towns = PrgAddTblInfoP(u"SHOP", u"TOWNS");
+  Spice(u"ORD",
+        u"<S><Join SourceTableName='ORDERS' JoinTableName='TOWNS' JoinTableAlias='T' Type='Left Outer' "
+        u"DestField='CITY'><JoinCol SourceTableCol='NAME' JoinTableCol='MAYOR'/></Join></S>");
+  PrgClearErrorListV();
+  EXPECT_EQ(Build(u"ORD", nullptr)[0], "null");
+  EXPECT_EQ(result_, kNameNotFound);
+  ASSERT_EQ(PrgGetErrorListH()->CountU(), 2u);
+  EXPECT_THAT(platform::Utf8(PrgGetErrorListH()->GetErrorH(0)->GetMsgStr()),
+              testing::StartsWith("Unable to find the column 'NAME' defined"));
+  UseLanguage(1);
+  PrgClearErrorListV();
+  Build(u"ORD", nullptr);
+  ASSERT_EQ(PrgGetErrorListH()->CountU(), 2u);
+  EXPECT_THAT(platform::Utf8(PrgGetErrorListH()->GetErrorH(1)->GetMsgStr()),
+              testing::StartsWith("Impossible de trouver la colonne 'MAYOR' d"));
+
+  PrgTblInfoAddColF(orders, u"NAME", u"NAME");
+  PrgTblInfoAddColF(towns, u"MAYOR", u"T_MAYOR");
+  PrgTblInfoAddColF(towns, u"CITY", u"T_CITY");
+  EXPECT_EQ(Build(u"ORD", nullptr)[0],
+            "SELECT ORDERS.ORDNO,ORDERS.NAME,T.T_CITY INTO :ORD.NO,:ORD.NAME,:ORD.CITY FROM ORDERS "
+            "LEFT OUTER JOIN TOWNS T ON ORDERS.NAME=T.T_MAYOR ORDER BY ORDERS.ORDNO");
 }
 
 TEST_F(SqlBuilders, ASelectiveUpdateSetsWhatIsChangedNow) {

@@ -115,7 +115,7 @@ TEST_F(ReadingLines, ScriptsDropRowsStopTheFetchAndChangeValues) {
 
 TEST_F(ReadingLines, FailuresAreAnsweredAndLeaveWhatIsThere) {
   _GrpInstS* list = NewList({u"old"});
-  EXPECT_EQ(Read(list, u"SELECT NOTHING FROM NOWHERE"), kSqlParseError);
+  EXPECT_EQ(Read(list, u"SELECT ITEM FROM NOWHERE"), kSqlParseError);
   ASSERT_EQ(PrgGetErrorListH()->CountU(), 1u);
   EXPECT_THAT(platform::Utf8(PrgGetErrorListH()->GetErrorH(0)->GetMsgStr()), testing::HasSubstr("NOWHERE"));
   EXPECT_NE(Read(list, u"SELECT 1 AS STRANGER"), kSuccess);

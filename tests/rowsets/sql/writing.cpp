@@ -1,6 +1,8 @@
 #include "tests/rowsets/with_trees.h"
 #include "zqkrnl/atom.h"
+#include "zqkrnl/ginstfile.h"
 #include "zqkrnl/kxerror.h"
+#include "zqkrnl/mem.h"
 #include "zqkrnl/spt.h"
 
 namespace {
@@ -183,6 +185,35 @@ TEST_F(WritingLines, AHostsOwnTextsLeaveTheStatusForScripts) {
   EXPECT_THAT(Rows("SELECT ITEM FROM LINES WHERE ORDNO=2"), ElementsAre("cup", "b"));
 }
 
+TEST_F(WritingLines, ReadingAndSavingAgainAndAgainKeepsNoMemory) {
+  siblings::DbTest().logs_calls = false;
+  _CardInstS* order = CardInstCreateH(card_);
+  const auto used_after = [&](int rounds) {
+    for (; rounds > 0; --rounds) {
+      EXPECT_EQ(ReadByKey(order, u"1"), kSuccess);
+      EditEverywhere(order);
+      EXPECT_EQ(Save(order), kSuccess);
+      DbConnRollbackF(connection_);
+    }
+    return std::pair(MemGetHeapInfoP()->blocks, siblings::DsetCountLive().elements);
+  };
+  const auto at_first = used_after(10);
+  EXPECT_EQ(used_after(300), at_first);
+}
+
+TEST_F(WritingLines, HandlesOfNoInstanceAreRefused) {
+  _GrpInstS *gone = NewList({}), *free_list = NewList({});
+  GinstDelGInstF(gone, 0);
+  for (auto write : {GinstInsertCardF, GinstUpdateCardF, GinstUpdateCardLineF, GinstDeleteCardF}) {
+    ResultCode status;
+    for (_GrpInstS* bad : {gone, reinterpret_cast<_GrpInstS*>(card_), static_cast<_GrpInstS*>(nullptr)}) {
+      EXPECT_EQ(write(bad, &status, true), kBadHandle);
+      EXPECT_EQ(status, kBadHandle);
+    }
+    EXPECT_EQ(write(free_list, nullptr, true), kBadParameter);
+  }
+}
+
 TEST_F(WritingLines, ValuesThatTheFieldsCannotShowSurviveInAnyLocale) {
   UseNumberLocale(u"F", u',', u'.');
   ASSERT_EQ(siblings::DbRunScript(kPath,
@@ -215,6 +246,17 @@ TEST_F(WritingLines, ValuesThatTheFieldsCannotShowSurviveInAnyLocale) {
   Edit(LinesOf(order), 1, u"quill");
   Select(LinesOf(order), 2);
   Type(u"LINE", u"POS", u"5");
+  _CardInstS* twin = CardInstCreateH(card_);
+  _FldS* item = Field(u"LINE", u"ITEM");
+  const uint32_t descending = 1;
+  ASSERT_EQ(GinstExCopyGInstToGInstF(CardInstGetRootGInstH(order), CardInstGetRootGInstH(twin), true, false), 0u);
+  ASSERT_EQ(GinstSortGinstF(LinesOf(twin), 1, &item, &descending, 0, kToLastLine), kSuccess);
+  void* block;
+  uint32_t size;
+  const uint32_t all = kDocInstanceState | kDocLineStates | kDocValueStates;
+  ASSERT_EQ(GinstSaveGInstToBufF(LinesOf(twin), &block, false, true, false, true, false, nullptr, all, nullptr, nullptr, &size), 0u);
+  ASSERT_EQ(GinstReadGInstFromBufF(LinesOf(order), block, size, false, true, false, all, nullptr, nullptr, nullptr), 0u);
+  EXPECT_EQ(GinstGetNbOfDelLineU(LinesOf(order)), 1u);
   ASSERT_EQ(Save(order), kSuccess);
   EXPECT_THAT(Rows("SELECT * FROM LINES WHERE ORDNO=1 ORDER BY POS"),
               ElementsAre("1|1|quill|123456|zz|1234.5", "1|5|ink|123456|zz|1234.5"));
