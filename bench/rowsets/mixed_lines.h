@@ -20,19 +20,23 @@
 struct MixedLines {
   MixedLines(int64_t masters, int64_t details_each, bool one_master = false) {
     const std::string columns =
-        "NAME VARCHAR(30),CITY VARCHAR(20),CODE VARCHAR(8),QTY INTEGER,STOCK INTEGER,PRICE NUMBER,RATE NUMBER,"
+        "NAME VARCHAR(30),CITY VARCHAR(20),CODE VARCHAR(8),QTY INTEGER,STOCK INTEGER,PRICE NUMBER,RATE "
+        "NUMBER,"
         "DAY DATE,NOTE VARCHAR(40)";
     const std::string values =
         "'Customer '||(I*7919%100003),'City '||(I%97),'C'||I,I%1000,I%77,I%5000+0.25,I%90+0.5,"
         "'2020-01-'||(10+I%18)||' 00:00:00','A note about line '||I";
     const auto numbers = [](int64_t count) {
-      return "WITH RECURSIVE N(I) AS (SELECT 1 UNION ALL SELECT I+1 FROM N WHERE I<" + std::to_string(count) + ") ";
+      return "WITH RECURSIVE N(I) AS (SELECT 1 UNION ALL SELECT I+1 FROM N WHERE I<" + std::to_string(count) +
+             ") ";
     };
     siblings::DbRunScript(
         u"J:\\lines.db",
-        "CREATE TABLE M(MID INTEGER PRIMARY KEY," + columns + ");CREATE TABLE D(MID INTEGER,DID INTEGER," + columns +
-            ",PRIMARY KEY(MID,DID));" + numbers(masters) + "INSERT INTO M SELECT I," + values + " FROM N;" +
-            (details_each ? numbers(details_each) + "INSERT INTO D SELECT MID,I," + values + " FROM M,N" : ""));
+        "CREATE TABLE M(MID INTEGER PRIMARY KEY," + columns + ");CREATE TABLE D(MID INTEGER,DID INTEGER," +
+            columns + ",PRIMARY KEY(MID,DID));" + numbers(masters) + "INSERT INTO M SELECT I," + values +
+            " FROM N;" +
+            (details_each ? numbers(details_each) + "INSERT INTO D SELECT MID,I," + values + " FROM M,N"
+                          : ""));
     const _CatEntryS entry = siblings::DbMakeEntry(u"LINES", u"J:\\lines.db");
     DbSetDataConnV(DbConnMakeH(&entry, nullptr));
     DbConnLogOnF(DbDataConnH());
@@ -52,18 +56,19 @@ struct MixedLines {
     DbConnCloseF(DbDataConnH());
   }
 
-  static _CardGrpS* AddLevel(_CardDefS* definition, _CardGrpS* father, const char16_t* name, const char16_t* key,
-                             bool is_record) {
-    const NewField fields[] = {{.name = key, .type = kFldNumber, .size = 8, .attributes = kAttrKey},
-                               {.name = u"NAME", .size = 30},
-                               {.name = u"CITY", .size = 20},
-                               {.name = u"CODE", .size = 8},
-                               {.name = u"QTY", .type = kFldNumber, .size = 6},
-                               {.name = u"STOCK", .type = kFldNumber, .size = 6},
-                               {.name = u"PRICE", .type = kFldCurrency, .decimals = 2, .display_mask = u"#,###,###.00"},
-                               {.name = u"RATE", .type = kFldDecimal, .size = 6, .decimals = 2},
-                               {.name = u"DAY", .type = kFldDate},
-                               {.name = u"NOTE", .size = 40}};
+  static _CardGrpS* AddLevel(_CardDefS* definition, _CardGrpS* father, const char16_t* name,
+                             const char16_t* key, bool is_record) {
+    const NewField fields[] = {
+        {.name = key, .type = kFldNumber, .size = 8, .attributes = kAttrKey},
+        {.name = u"NAME", .size = 30},
+        {.name = u"CITY", .size = 20},
+        {.name = u"CODE", .size = 8},
+        {.name = u"QTY", .type = kFldNumber, .size = 6},
+        {.name = u"STOCK", .type = kFldNumber, .size = 6},
+        {.name = u"PRICE", .type = kFldCurrency, .decimals = 2, .display_mask = u"#,###,###.00"},
+        {.name = u"RATE", .type = kFldDecimal, .size = 6, .decimals = 2},
+        {.name = u"DAY", .type = kFldDate},
+        {.name = u"NOTE", .size = 40}};
     for (NewField field : fields) {
       field.group = field.table = name;
       AddField(field);
@@ -75,7 +80,9 @@ struct MixedLines {
                           nullptr, 0, &made);
     return made;
   }
-  static _FldS* Field(const char16_t* group, const char16_t* name) { return KXGrp::FindGrpPo(group)->FindFldH(name); }
+  static _FldS* Field(const char16_t* group, const char16_t* name) {
+    return KXGrp::FindGrpPo(group)->FindFldH(name);
+  }
   ResultCode Read() const { return CardInstReadCardFromDbF(card, false, true); }
 
   DataInstance instance;

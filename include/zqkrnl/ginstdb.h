@@ -33,9 +33,9 @@ enum _GrpInstDbEventE : uint32_t {
 
 // ---- Reading. Lines come unchanged and with their details, but for the delayed ones; without `append` they
 // take the place of all lines and deleted lines. After a success the instance is active, with its details.
-// The two events of a fetched line (ginstview.h) are raised only when a script listens: refusing the first drops
-// the row, and kStopFetching all the rest; refusing the second is a failure.
-// Lines that were read before a failure stay. kBadParameter for a group whose fields are all out of line.
+// The two events of a fetched line (ginstview.h) are raised only when a script listens: refusing the first
+// drops the row, and kStopFetching all the rest; refusing the second is a failure. Lines that were read
+// before a failure stay. kBadParameter for a group whose fields are all out of line.
 
 // With the SELECT of its card group (kBadParameter without one). kNotFound when a record finds no row.
 ZQ_API ResultCode GinstReadCardF(_GrpInstS* instance, bool append, bool show_errors);

@@ -3,13 +3,14 @@
 // Each question first has the lines in the fields tracked; from there on the counters alone answer it, and
 // tell a walk where to look and when to stop.
 #include "rowsets/cards/registry.h"
-#include "rowsets/instances/instance.h"
+#include "rowsets/lines/visiting.h"
 #include "siblings/trace.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/ginstmod.h"
 
 using namespace cards;
+using rowsets::StateOfLine;
 
 namespace {
 
@@ -25,11 +26,6 @@ bool Track(_GrpInstS& instance) {
 
 uint32_t ModifiedInTree(const _GrpInstS& instance) {
   return instance.ModifiedLines() + instance.modified_descendants;
-}
-
-// Of a list, as it was last tracked.
-uint32_t StateOfLine(_GrpInstS& list, uint32_t line) {
-  return line == list.current_line && list.IsActive() ? list.state : VinstGetStateU(*list.rowset, line);
 }
 
 bool IsOnEmptyNewLine(_GrpInstS& instance) {

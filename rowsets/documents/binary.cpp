@@ -261,8 +261,7 @@ class BinaryReader {
     ResultCode result = GetFlag(has_children);
     if (!result && has_children && with_children) result = living ? ReadChildren(instance) : kBadHandle;
     ResultCode saved = Reselect(living);
-    if (!saved && instance.IsHorizontal())
-      saved = StoreLoadedLine(instance, !Forms(instance, settings_).db);
+    if (!saved && instance.IsHorizontal()) saved = StoreLoadedLine(instance, !Forms(instance, settings_).db);
     if (!saved) saved = Reselect(living);
     return result ? result : saved;
   }

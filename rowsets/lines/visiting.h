@@ -16,8 +16,8 @@ void LeaveLine(_GrpInstS& list);
 // Loads that line into an active list, without saving what the fields hold. Line 0 blanks them.
 ResultCode ReturnToLine(_GrpInstS& list, uint32_t line);
 
-// Saves the current line of an active list, whose fields were just loaded in both forms, without tracking. Unless
-// it is `edited`, or a handler of the conversion's events edits it, nothing is converted once more.
+// Saves the current line of an active list, whose fields were just loaded in both forms, without tracking.
+// Unless it is `edited`, or a handler of the conversion's events edits it, nothing is converted once more.
 ResultCode StoreLoadedLine(_GrpInstS& list, bool edited);
 
 // For who makes details, each of which becomes the active instance of its group. At the end of the scope the

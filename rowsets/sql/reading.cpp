@@ -1,7 +1,7 @@
 // Reading lines from the database. Each row of a list goes through these steps:
 //
-//   no line is current > fetch into the fields > kEventBeforeRowRead > append > joins > details
-//     > kEventAfterRowRead > unchanged > save
+//   no line is current > fetch into the fields > kEventBeforeAddFetchedLine > append > joins > details
+//     > kEventAfterAddFetchedLine > unchanged > save
 #include "rowsets/sql/sql.h"
 #include "rowsets/sql/statements.h"
 #include "siblings/forms.h"
@@ -140,7 +140,7 @@ class ListFetch {
     }
     ResultCode answer = kSuccess;
     if (events_ & kRaiseBeforeAddFetchedLine)
-      answer = RaiseEvent(kEventBeforeRowRead, EventObject(), AsArgument(list_.line_count + 1));
+      answer = RaiseEvent(kEventBeforeAddFetchedLine, EventObject(), AsArgument(list_.line_count + 1));
     has_ended_ = answer == kStopFetching;
     if (ResultCode result = Reselect(living_)) return result;
     return answer ? kSuccess : AddLine();
@@ -176,7 +176,8 @@ class ListFetch {
     if (ResultCode result = Reselect(living_)) return result;
     if (ResultCode result = ReadChildren(list_)) return result;
     if (!(events_ & kRaiseAfterAddFetchedLine)) return kSuccess;
-    const ResultCode answer = RaiseEvent(kEventAfterRowRead, EventObject(), AsArgument(list_.current_line));
+    const ResultCode answer =
+        RaiseEvent(kEventAfterAddFetchedLine, EventObject(), AsArgument(list_.current_line));
     if (answer) ReportSqlError({}, answer, show_);
     return answer;
   }

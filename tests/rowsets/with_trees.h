@@ -12,6 +12,16 @@ class WithTrees : public WithCards {
   using Lines = std::vector<std::string>;
   static constexpr uint32_t kBound = kGinstDbBound | kGinstKeepsDbValues;
 
+  // Counters that do not add up are internal errors, whose boxes fail the test.
+  WithTrees() {
+    siblings::TraceCollectLines(&trace_);
+    siblings::TraceSetLevel(u"GroupInstance\\Consistency", 1);
+  }
+  ~WithTrees() override {
+    siblings::TraceSetLevel(u"GroupInstance\\Consistency", 0);
+    siblings::TraceCollectLines(nullptr);
+  }
+
   // ---- Free lists of the group LINE
 
   // Of unchanged lines with the keys 1, 2 ...; the last one is current.
@@ -93,4 +103,7 @@ class WithTrees : public WithCards {
     }
     return texts;
   }
+
+ private:
+  std::vector<siblings::TraceLine> trace_;
 };

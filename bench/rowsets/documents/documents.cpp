@@ -37,7 +37,8 @@ void XmlOfGroup(benchmark::State& state) {
     uint32_t size;
     void* block = xml->TakeDocumentP(&size);
     Require(state, XmlInterface::CreateReaderFromMemF(block, size, false, &xml));
-    for (xml->SelectElemB(); xml->SelectElemB(); xml->LeaveElemB()) group->ReadFromXMLF(false, xml.get(), nullptr);
+    for (xml->SelectElemB(); xml->SelectElemB(); xml->LeaveElemB())
+      group->ReadFromXMLF(false, xml.get(), nullptr);
     MemFreeF(block);
   }
 }
@@ -51,7 +52,8 @@ void ToMemoryAndBack(benchmark::State& state, bool xml) {
     uint32_t size;
     Require(state, GinstSaveGInstToBufF(lines.root, &block, false, false, false, true, xml, nullptr, kOptions,
                                         nullptr, nullptr, &size));
-    Require(state, GinstReadGInstFromBufF(lines.root, block, size, false, true, xml, kOptions, nullptr, nullptr, nullptr));
+    Require(state, GinstReadGInstFromBufF(lines.root, block, size, false, true, xml, kOptions, nullptr,
+                                          nullptr, nullptr));
     MemFreeF(block);
   }
 }

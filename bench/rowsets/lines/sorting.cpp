@@ -19,9 +19,9 @@ void SortReadyKeys(benchmark::State& state) {
   }
   for (auto _ : state) {
     std::ranges::stable_sort(keys, [](const auto& a, const auto& b) {
-      int32_t order = StrLangCmpStrUsingSortOrderI(a.first.data(), static_cast<uint32_t>(a.first.size()),
-                                                         b.first.data(), static_cast<uint32_t>(b.first.size()),
-                                                         kSortByLanguage);
+      int32_t order =
+          StrLangCmpStrUsingSortOrderI(a.first.data(), static_cast<uint32_t>(a.first.size()), b.first.data(),
+                                       static_cast<uint32_t>(b.first.size()), kSortByLanguage);
       if (order == 0) BcdCmpBcdF(a.second, b.second, &order);
       return order < 0;
     });
@@ -42,13 +42,15 @@ void FindLastLine(benchmark::State& state) {
   const std::u16string key = platform::Utf16(std::to_string(state.range(0)));
   const char16_t* value = key.c_str();
   uint32_t line;
-  for (auto _ : state) Require(state, GinstFindItemUsingPKF(lines.root, 0, &value, false, false, false, &line));
+  for (auto _ : state)
+    Require(state, GinstFindItemUsingPKF(lines.root, 0, &value, false, false, false, &line));
 }
 
 void UndeletedNumbers(benchmark::State& state) {
   MixedLines lines(1, 0);
   _GrpInstS* list = GinstExCreateGInstH(u"M", kHorizontalInstance, kGinstKeepsDeletedLines, false, 0, 0, 0);
-  for (int64_t line = 0; line < state.range(0); ++line) GinstAppendLineF(list, line % 5 ? kLineUnchanged : kLineDeleted);
+  for (int64_t line = 0; line < state.range(0); ++line)
+    GinstAppendLineF(list, line % 5 ? kLineUnchanged : kLineDeleted);
   for (auto _ : state) {
     uint32_t number = 1;
     while (GinstCnvUndelLineToLineU(list, number)) ++number;
@@ -58,7 +60,8 @@ void UndeletedNumbers(benchmark::State& state) {
 void MergeLists(benchmark::State& state) {
   MixedLines lines(state.range(0), 0);
   lines.Read();
-  _GrpInstS* target = GinstExCreateGInstH(u"M", kHorizontalInstance, GinstGetOptionU(lines.root), false, 0, 0, 0);
+  _GrpInstS* target =
+      GinstExCreateGInstH(u"M", kHorizontalInstance, GinstGetOptionU(lines.root), false, 0, 0, 0);
   GinstCopyGInstToGInstF(lines.root, target);
   _FldS* key = lines.Field(u"M", u"MID");
   const uint32_t order = 0;
@@ -81,6 +84,11 @@ BENCHMARK(SortList)->Apply(Once);
 BENCHMARK(FindLastLine)->Arg(100'000)->Arg(1'000'000)->Apply(Once);
 BENCHMARK(UndeletedNumbers)->Arg(100'000)->Arg(1'000'000)->Apply(Once);
 BENCHMARK(MergeLists)->Arg(100'000)->Arg(1'000'000)->Apply(Once);
-BENCHMARK(SnapshotAndRevert)->Args({100'000, 0})->Args({1'000'000, 0})->Args({10'000, 1})->Args({100'000, 1})->Apply(Once);
+BENCHMARK(SnapshotAndRevert)
+    ->Args({100'000, 0})
+    ->Args({1'000'000, 0})
+    ->Args({10'000, 1})
+    ->Args({100'000, 1})
+    ->Apply(Once);
 
 }  // namespace

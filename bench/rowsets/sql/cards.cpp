@@ -17,11 +17,12 @@ class Plain {
 
   std::vector<Row> Run(std::span<const std::u16string> inputs = {}) {
     for (int i = 0; i < sqlite3_bind_parameter_count(statement_); ++i)
-      sqlite3_bind_text16(statement_, i + 1, inputs[i].data(), static_cast<int>(2 * inputs[i].size()), SQLITE_STATIC);
+      sqlite3_bind_text16(statement_, i + 1, inputs[i].data(), static_cast<int>(2 * inputs[i].size()),
+                          SQLITE_STATIC);
     std::vector<Row> rows;
     while (sqlite3_step(statement_) == SQLITE_ROW) {
       Row& row = rows.emplace_back(sqlite3_column_count(statement_));
-      for (int i = 0; std::u16string& value : row)
+      for (int i = 0; std::u16string & value : row)
         value = static_cast<const char16_t*>(sqlite3_column_text16(statement_, i++));
     }
     sqlite3_reset(statement_);
@@ -35,7 +36,8 @@ class Plain {
 void ReadLinesPlain(benchmark::State& state) {
   MixedLines lines(state.range(0), state.range(1));
   Plain masters(lines.plain, "SELECT * FROM M ORDER BY MID");
-  Plain details(lines.plain, "SELECT DID,NAME,CITY,CODE,QTY,STOCK,PRICE,RATE,DAY,NOTE FROM D WHERE MID=? ORDER BY DID");
+  Plain details(lines.plain,
+                "SELECT DID,NAME,CITY,CODE,QTY,STOCK,PRICE,RATE,DAY,NOTE FROM D WHERE MID=? ORDER BY DID");
   for (auto _ : state) {
     std::vector<std::vector<Row>> below;
     for (const Row& master : masters.Run()) {
@@ -56,9 +58,11 @@ std::u16string NewKey(uint32_t i) { return platform::Utf16(std::to_string(1'000'
 void SaveLinesPlain(benchmark::State& state) {
   MixedLines lines(2 * kEach, 0);
   std::vector<Row> rows = Plain(lines.plain, "SELECT * FROM M").Run();
-  Plain update(lines.plain,
-               "UPDATE M SET NAME=?2,CITY=?3,CODE=?4,QTY=?5,STOCK=?6,PRICE=?7,RATE=?8,DAY=?9,NOTE=?10 WHERE MID=?1");
-  Plain remove(lines.plain, "DELETE FROM M WHERE MID=?"), insert(lines.plain, "INSERT INTO M VALUES(?,?,?,?,?,?,?,?,?,?)");
+  Plain update(
+      lines.plain,
+      "UPDATE M SET NAME=?2,CITY=?3,CODE=?4,QTY=?5,STOCK=?6,PRICE=?7,RATE=?8,DAY=?9,NOTE=?10 WHERE MID=?1");
+  Plain remove(lines.plain, "DELETE FROM M WHERE MID=?"),
+      insert(lines.plain, "INSERT INTO M VALUES(?,?,?,?,?,?,?,?,?,?)");
   std::vector<Row> added(rows.begin(), rows.begin() + kEach);
   for (uint32_t i = 0; i < kEach; ++i) {
     rows[i][2] = u"Elsewhere";
@@ -148,6 +152,11 @@ BENCHMARK(SaveLines)->Apply(Once);
 BENCHMARK(SaveOneDetail)->Iterations(100)->Unit(benchmark::kMillisecond);
 BENCHMARK(DeleteMasterPlain)->Apply(Once);
 BENCHMARK(DeleteMaster)->Apply(Once);
-BENCHMARK(ReadChangeSave)->Args({100'000, 0})->Args({1'000'000, 0})->Args({1000, 100})->Args({10'000, 100})->Apply(Once);
+BENCHMARK(ReadChangeSave)
+    ->Args({100'000, 0})
+    ->Args({1'000'000, 0})
+    ->Args({1000, 100})
+    ->Args({10'000, 100})
+    ->Apply(Once);
 
 }  // namespace

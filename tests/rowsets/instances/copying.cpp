@@ -1,3 +1,4 @@
+#include "platform/failure_plan.h"
 #include "siblings/dataset.h"
 #include "tests/rowsets/with_trees.h"
 
@@ -95,6 +96,29 @@ TEST_F(Copies, TheSnapshotGoesAlongAndARevertToFewerLinesIsQuiet) {
   GinstSelGInstF(copy);
   ASSERT_EQ(GinstRevertF(copy, false), kSuccess);
   EXPECT_EQ(Describe(copy) + Value(u"LINE", u"ITEM"), "aa");
+}
+
+TEST_F(Copies, WithoutMemoryACopyIsWholeOrToldAndSharesNoChild) {
+  StartOrders();
+  _CardInstS* order = ReadOrder(u"1");
+  EditEverywhere(order);
+  const std::string edited = Describe(LinesOf(order));
+  int failures = 0;
+  for (platform::Operation operation : {platform::Operation::kHeap, platform::Operation::kMalloc}) {
+    for (uint32_t allocations = 0; allocations < 60; ++allocations) {
+      _CardInstS* twin = ReadOrder(u"2");
+      platform::PlanFailure({.operation = operation, .pass = allocations, .fail = 1});
+      const ResultCode result = GinstExCopyGInstToGInstF(LinesOf(order), LinesOf(twin), true, false);
+      platform::ClearFailurePlan();
+      boxes_.Take();
+      failures += result != kSuccess;
+      const std::string copied = Describe(LinesOf(twin));
+      EXPECT_TRUE(result ? copied.empty() || copied == "cup (8) (?)" : copied == edited) << copied;
+      CardInstDelCardInstF(twin);
+      ASSERT_EQ(Describe(LinesOf(order)), edited);
+    }
+  }
+  EXPECT_GT(failures, 0);
 }
 
 TEST_F(Copies, AFailedSnapshotIsToldAndIsNone) {

@@ -27,7 +27,7 @@ class SqlBuilders : public WithTrees {
     return {Take(texts[0]), Take(texts[1]), Take(texts[2]), Take(texts[3])};
   }
   static void Spice(const char16_t* group, const char16_t* xml) {
-    ASSERT_EQ(KXGrp::FindGrpPo(group)->ParseSQLSpicingXmlF(u"SHOP", xml, false, true), kSuccess);
+    ASSERT_EQ(KXGrp::FindGrpPo(group)->ParseSQLSpicingXmlF(u"SHOP", xml, false, false), kSuccess);
   }
 
   ResultCode result_ = kSuccess;
@@ -88,7 +88,8 @@ TEST_F(SqlBuilders, TheCardGroupsSpicingGoesBeforeTheGroups) {
   Spice(u"LINE",
         u"<S><InsertCmd>I</InsertCmd><DeleteCmd>D</DeleteCmd><OrderBy>ORDER BY 1</OrderBy>"
         u"<GroupBy>GROUP BY POS</GroupBy></S>");
-  ASSERT_EQ(CardGrpParseSqlSpicingXmlF(line_, u"<S><DeleteCmd>own</DeleteCmd><Where Replace='False'> AND POS>1</Where></S>"),
+  ASSERT_EQ(CardGrpParseSqlSpicingXmlF(
+                line_, u"<S><DeleteCmd>own</DeleteCmd><Where Replace='False'> AND POS>1</Where></S>"),
             0u);
   EXPECT_THAT(
       Build(u"LINE", u"ORD", line_),

@@ -82,17 +82,17 @@ TEST_F(ReadingLines, AHostFetchesRowByRow) {
 }
 
 TEST_F(ReadingLines, ScriptsDropRowsStopTheFetchAndChangeValues) {
-  siblings::SptEnableEventV(kEventBeforeRowRead);
-  siblings::SptEnableEventV(kEventAfterRowRead);
+  siblings::SptEnableEventV(kEventBeforeAddFetchedLine);
+  siblings::SptEnableEventV(kEventAfterAddFetchedLine);
   const struct {
     uint32_t event;
     std::string item;  // empty: each
     ResultCode answer, result;
     std::string lines, shown;
-  } cases[] = {{kEventBeforeRowRead, "ink", kUserRefused, kSuccess, "pen | cup", "pen"},
-               {kEventBeforeRowRead, "ink", kStopFetching, kSuccess, "pen", "pen"},
-               {kEventBeforeRowRead, "", kUserRefused, kSuccess, "", ""},
-               {kEventAfterRowRead, "ink", kUserRefused, kUserRefused, "pen | new", "pen"}};
+  } cases[] = {{kEventBeforeAddFetchedLine, "ink", kUserRefused, kSuccess, "pen | cup", "pen"},
+               {kEventBeforeAddFetchedLine, "ink", kStopFetching, kSuccess, "pen", "pen"},
+               {kEventBeforeAddFetchedLine, "", kUserRefused, kSuccess, "", ""},
+               {kEventAfterAddFetchedLine, "ink", kUserRefused, kUserRefused, "pen | new", "pen"}};
   _GrpInstS *other = NewList({u"other"}), *list = NewList({});
   for (const auto& c : cases) {
     on_event_ = [&](uint32_t event, void*, void* line) -> uint64_t {
@@ -108,7 +108,7 @@ TEST_F(ReadingLines, ScriptsDropRowsStopTheFetchAndChangeValues) {
     EXPECT_EQ(Value(u"LINE", u"ITEM"), c.shown);
   }
   on_event_ = [&](uint32_t event, void*, void*) {
-    return event == kEventAfterRowRead ? GinstDelGInstF(list, 0) : 0;
+    return event == kEventAfterAddFetchedLine ? GinstDelGInstF(list, 0) : 0;
   };
   EXPECT_EQ(Read(list), kBadHandle);
 }

@@ -249,13 +249,18 @@ TEST_F(WritingLines, ValuesThatTheFieldsCannotShowSurviveInAnyLocale) {
   _CardInstS* twin = CardInstCreateH(card_);
   _FldS* item = Field(u"LINE", u"ITEM");
   const uint32_t descending = 1;
-  ASSERT_EQ(GinstExCopyGInstToGInstF(CardInstGetRootGInstH(order), CardInstGetRootGInstH(twin), true, false), 0u);
+  ASSERT_EQ(GinstExCopyGInstToGInstF(CardInstGetRootGInstH(order), CardInstGetRootGInstH(twin), true, false),
+            0u);
   ASSERT_EQ(GinstSortGinstF(LinesOf(twin), 1, &item, &descending, 0, kToLastLine), kSuccess);
   void* block;
   uint32_t size;
   const uint32_t all = kDocInstanceState | kDocLineStates | kDocValueStates;
-  ASSERT_EQ(GinstSaveGInstToBufF(LinesOf(twin), &block, false, true, false, true, false, nullptr, all, nullptr, nullptr, &size), 0u);
-  ASSERT_EQ(GinstReadGInstFromBufF(LinesOf(order), block, size, false, true, false, all, nullptr, nullptr, nullptr), 0u);
+  ASSERT_EQ(GinstSaveGInstToBufF(LinesOf(twin), &block, false, true, false, true, false, nullptr, all,
+                                 nullptr, nullptr, &size),
+            0u);
+  ASSERT_EQ(
+      GinstReadGInstFromBufF(LinesOf(order), block, size, false, true, false, all, nullptr, nullptr, nullptr),
+      0u);
   EXPECT_EQ(GinstGetNbOfDelLineU(LinesOf(order)), 1u);
   ASSERT_EQ(Save(order), kSuccess);
   EXPECT_THAT(Rows("SELECT * FROM LINES WHERE ORDNO=1 ORDER BY POS"),
