@@ -4,7 +4,7 @@
 namespace {
 
 constexpr auto kTexts = InFiveSlots({
-    {26, u"SImpossible de créer le fichier de chargement rapide %s.",
+    {26, u"SIncapable de créer le fichier de chargement rapide %s.",
      u"SUnable to create the fast loading file %s."},
 });
 const KernelStrings registered(kTexts);

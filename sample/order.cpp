@@ -58,7 +58,8 @@ void Enter(const char16_t* name, const char16_t* typed) {
 }  // namespace
 
 bool EnterAnOrder() {
-  _ModuleS* module = ModCreateModuleH(u"SHOP", u"\\SALES", u"ORDERS", 0, nullptr, 0, nullptr);
+  _ModuleS* module =
+      ModCreateModuleH(u"SHOP", u"\\SALES", u"ORDERS", kModulePrivate, nullptr, kNewModuleId, nullptr);
   if (!LoadAtoms(module) || KXGrp::ReadGrpFromVltF(module, 0) != kSuccess ||
       FldReadAllFldOfModFromDbF(module, EnvGetCurLangU()) != kSuccess) {
     return false;

@@ -73,7 +73,8 @@ bool ShowAll(char decimal, char thousands, const char16_t* currency, char date_o
   EnvSetEntryValF(nullptr, kEnvDateOrder, &date_order);
   EnvSetEntryValF(nullptr, kEnvDateSeparator, &date_separator);
 
-  _ModuleS* module = ModFindPrivateModuleH();
+  _ModuleS* module =
+      ModCreateModuleH(u"EXAMPLES", nullptr, u"TYPES", kModulePrivate, nullptr, kNewModuleId, nullptr);
   KXGrp* group = KXGrp::AddGrpPo(module, u"EXAMPLES");
   std::puts("\nfield                 screen form           db form               program form");
   for (uint32_t position = 0; const Example& e : kExamples) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "foundation/pending.h"
+#include "tests/support/modules.h"
 #include "zqkrnl/bcd.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/kxgrp.h"
@@ -21,7 +22,8 @@ struct NewField {
 };
 
 inline _ModuleS* ModuleNamed(const char16_t* name = NewField().module) {
-  return PendingModule(u"SHOP", name);
+  PrivateModule();  // as every program has one
+  return ModuleOf(u"SHOP", name);
 }
 
 // Null when it is refused; `result` tells why.

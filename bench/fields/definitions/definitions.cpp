@@ -7,6 +7,7 @@
 
 #include "fields/definitions/field.h"
 #include "tests/support/data_instance.h"
+#include "tests/support/modules.h"
 #include "tests/support/new_field.h"
 #include "zqkrnl/mem.h"
 #include "zqkrnl/mod.h"
@@ -32,7 +33,7 @@ _FldS* Add(_ModuleS* module, KXGrp* group, const char16_t* name, uint32_t positi
 }
 
 std::vector<_FldS*> AddGroup(const char16_t* name, const std::vector<std::u16string>& field_names) {
-  _ModuleS* module = ModFindPrivateModuleH();
+  _ModuleS* module = PrivateModule();
   KXGrp* group = KXGrp::AddGrpPo(module, name);
   std::vector<_FldS*> fields;
   fields.reserve(field_names.size());

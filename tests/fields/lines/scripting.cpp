@@ -2,6 +2,7 @@
 #include "siblings/common/module.h"
 #include "siblings/scripts.h"
 #include "tests/fields/with_fields.h"
+#include "tests/support/modules.h"
 #include "zqkrnl/zqkrnl.h"
 
 namespace {
@@ -63,7 +64,7 @@ TEST_F(Scripting, ValidationAnswersInItsCode) {
   uint32_t made_visible = 1;
   EXPECT_EQ(FldSptGrpValidAnsF(first->group, true, true, &failed, &code, &made_visible), kSuccess);
   EXPECT_TRUE(code == kInvalidValue && failed == needed && !made_visible);
-  Pending().atoms[u"$ANSRE"] = u"Please answer";
+  SetAtom(u"$ANSRE", u"Please answer");
   char16_t text[100];
   EXPECT_EQ(FldSptValidateFldF(needed, &code, text, 100), kSuccess);
   EXPECT_EQ(code, kValueRequired);

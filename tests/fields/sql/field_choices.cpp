@@ -3,6 +3,7 @@
 #include "platform/failure_plan.h"
 #include "siblings/scripts.h"
 #include "tests/fields/with_shop.h"
+#include "tests/support/modules.h"
 #include "tests/support/window.h"
 #include "zqkrnl/prg.h"
 
@@ -16,7 +17,7 @@ using testing::IsEmpty;
 class FieldChoices : public WithShop {
  protected:
   FieldChoices() {
-    Pending().atoms[u"C"] = u"SELECT CODE,NAME FROM COLOURS WHERE ID>=:CUST.NUMBER";
+    SetAtom(u"C", u"SELECT CODE,NAME FROM COLOURS WHERE ID>=:CUST.NUMBER");
     Type(id_, u"2");
   }
 
@@ -172,7 +173,7 @@ TEST_F(FieldChoices, TheMainWindowLearnsWhenChoicesComeOrGo) {
 }
 
 TEST_F(FieldChoices, AListMayNameAGlobalText) {
-  Pending().atoms[u"YESNO"] = u"Y,N";
+  SetAtom(u"YESNO", u"Y,N");
   _FldS *known = AddField({.name = u"A", .choices = u"@YESNO"}), *unknown = AddField({.choices = u"@NONE"});
   FldResolveAtChoiceListV();
   EXPECT_EQ(ListOf(known) + ListOf(unknown), "Y,N@NONE");

@@ -1,4 +1,5 @@
 #include "tests/fields/with_shop.h"
+#include "tests/support/modules.h"
 
 namespace {
 
@@ -9,7 +10,7 @@ using testing::IsEmpty;
 class Joins : public WithShop {
  protected:
   Joins() {
-    Pending().atoms[u"J"] = u"SELECT NAME,CITY FROM CUSTOMERS WHERE ID=:NUMBER";
+    SetAtom(u"J", u"SELECT NAME,CITY FROM CUSTOMERS WHERE ID=:NUMBER");
     FldChgJoinAtomNameF(id_, u"J");
   }
   ResultCode Join(const char16_t* number) {
@@ -85,7 +86,7 @@ TEST_F(Joins, FailuresAreShown) {
       {u"SELECT 1234567 AS ID", kNotFound, "code 27", {kSqlFetchError}},
       {nullptr, kSuccess, "SQL command J attached to the field NUMBER", {}},
   };
-  Pending().atoms.clear();
+  AtomCleanUpV(0);
   for (const auto& c : kCases) {
     FldSetJoinSqlCmdF(id_, c.sql);
     EXPECT_EQ(Join(u"1"), c.result) << c.box;
@@ -98,7 +99,7 @@ TEST_F(Joins, FailuresAreShown) {
 TEST_F(Joins, AnAtomMayNameItsConnection) {
   ASSERT_EQ(siblings::DbRunScript(u"D:\\far.db", "CREATE TABLE FAR(NAME); INSERT INTO FAR VALUES('far')"),
             u"");
-  Pending().atoms[u"K:$connect=Far"] = u"SELECT NAME FROM FAR";
+  SetAtom(u"K:$connect=Far", u"SELECT NAME FROM FAR");
   FldChgJoinAtomNameF(id_, u"K:$connect=Far");
   EXPECT_EQ(Join(u"1"), kSuccess);
   ExpectBoxes({"connection 'Far'", "is not defined in the dictionary"});
@@ -158,7 +159,7 @@ TEST_F(Joins, TextsAreBuiltFromTheSpicingInBothDirections) {
   FldSetJoinSqlCmdF(name, nullptr);
   FldChgJoinAtomNameF(name, u"J");
   for (const char16_t* text : {u"SELECT 1", u"SELECT 2"}) {
-    Pending().atoms[u"J"] = text;
+    SetAtom(u"J", text);
     EXPECT_EQ(TextOf(name), text);
   }
 }

@@ -1,6 +1,7 @@
 #include "platform/desktop/driver.h"
 #include "resources/default_dialogs.h"
 #include "tests/fields/with_shop.h"
+#include "tests/support/modules.h"
 #include "tests/support/window.h"
 
 namespace {
@@ -157,8 +158,8 @@ TEST_F(DefaultAnswers, AValueWithoutADefaultStaysWhole) {
 }
 
 TEST_F(DefaultAnswers, AGroupTakesThemFromSqlAndFromHandlers) {
-  Pending().atoms[u"NEXT"] = u"SELECT MAX(ID)+1 FROM CUSTOMERS";
-  Pending().atoms[u"NONE"] = u"SELECT SINCE FROM CUSTOMERS WHERE ID=0";
+  SetAtom(u"NEXT", u"SELECT MAX(ID)+1 FROM CUSTOMERS");
+  SetAtom(u"NONE", u"SELECT SINCE FROM CUSTOMERS WHERE ID=0");
   for (const auto& [field, atom] : {std::pair(id_, u"NEXT"), {since_, u"NONE"}, {city_, u"LOST"}}) {
     FldChgJoinAtomNameF(field, atom);
     FldSetFldAttrF(field, kAttrDefaultBySql);
@@ -186,7 +187,7 @@ TEST_F(DefaultAnswers, AGroupTakesThemFromSqlAndFromHandlers) {
   EXPECT_TRUE(FldIsValNullB(logo_));
   EXPECT_TRUE(FldGrpHasOnlyDefValB(u"CUST"));
 
-  Pending().atoms[u"NEXT"] = u"SELECT abs(-9223372036854775807 - ID) FROM CUSTOMERS";
+  SetAtom(u"NEXT", u"SELECT abs(-9223372036854775807 - ID) FROM CUSTOMERS");
   name_->state = 0;
   EXPECT_NE(FldGrpChgAllValToDefValF(u"CUST", nullptr), kSuccess);
   EXPECT_FALSE(FldIsValSetB(name_));

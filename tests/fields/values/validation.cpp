@@ -1,6 +1,7 @@
 #include "platform/clock.h"
 #include "platform/desktop/driver.h"
 #include "tests/fields/with_shop.h"
+#include "tests/support/modules.h"
 #include "tests/support/window.h"
 #include "zqkrnl/prg.h"
 
@@ -89,7 +90,7 @@ TEST_F(Validation, EachTypeTakesItsCharacters) {
 }
 
 TEST_F(Validation, ARefusedKeyIsReportedAndDropsThoseThatWait) {
-  Pending().atoms[u"$ANSIC"] = u"Not here";
+  SetAtom(u"$ANSIC", u"Not here");
   platform::Handle window = CreateTestWindow();
   const auto key = [&](char16_t character) {
     platform::PostMessageW(window, platform::WM_CHAR, u'z', 0);
@@ -274,8 +275,8 @@ TEST_F(Validation, AHandlerMayRefuseInItsOwnWords) {
 }
 
 TEST_F(Validation, AJoinFillsOtherFieldsAndMayHaveToMatch) {
-  Pending().atoms = {{u"J", u"SELECT NAME,CITY FROM CUSTOMERS WHERE ID=:NUMBER"},
-                     {u"$ANSNF.CUST.NUMBER", u"Client inconnu"}};
+  SetAtoms({{u"J", u"SELECT NAME,CITY FROM CUSTOMERS WHERE ID=:NUMBER"},
+            {u"$ANSNF.CUST.NUMBER", u"Client inconnu"}});
   UseLanguage(1);
   FldChgJoinAtomNameF(id_, u"J");
   FldSetFldAttrF(id_, kAttrJoinAfterValidation);
@@ -294,7 +295,7 @@ TEST_F(Validation, AJoinFillsOtherFieldsAndMayHaveToMatch) {
 }
 
 TEST_F(Validation, ATextIsCheckedWithoutTouchingTheField) {
-  Pending().atoms[u"$ANSNOR"] = u"Too much";
+  SetAtom(u"$ANSNOR", u"Too much");
   _FldS* field = AddField(
       {.type = kFldNumber, .size = 3, .attributes = kAttrRequired, .maximum = u"50", .display_mask = u"###"});
   Type(field, u"7");
@@ -323,10 +324,10 @@ TEST_F(Validation, ATextIsCheckedWithoutTouchingTheField) {
 }
 
 TEST_F(Validation, EachFailureOfAGroupShowsItsOwnTextOnce) {
-  Pending().atoms = {{u"$ANSRE", u"Needed"},
-                     {u"$ANSID", u"No date"},
-                     {u"$ANSCD.CARD", u"Bad card"},
-                     {u"$ANSNCM", u"No such"}};
+  SetAtoms({{u"$ANSRE", u"Needed"},
+            {u"$ANSID", u"No date"},
+            {u"$ANSCD.CARD", u"Bad card"},
+            {u"$ANSNCM", u"No such"}});
   AddField({.name = u"FINE"});
   AddField({.name = u"ASIDE", .attributes = kAttrRequired | kAttrOutOfLine});
   _FldS* name = AddField({.name = u"NAME", .attributes = kAttrRequired});

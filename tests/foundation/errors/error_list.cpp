@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "tests/support/instance.h"
+#include "tests/support/modules.h"
 #include "tests/support/new_field.h"
 #include "tests/support/settings.h"
 #include "tests/support/shown_boxes.h"
@@ -87,7 +88,7 @@ class FieldErrors : public WithInstance {
 };
 
 TEST_F(FieldErrors, TakeTheTextOfTheirCode) {
-  Pending().atoms = {{u"$ANSID", u"This is no date"}};
+  SetAtoms({{u"$ANSID", u"This is no date"}});
   EXPECT_EQ(Message(kInvalidFieldDate, nullptr), "Error - This is no date.");
   UseLanguage(1);
   EXPECT_EQ(Message(kInvalidFieldDate, nullptr), "Erreur -  This is no date.");
@@ -99,7 +100,7 @@ TEST_F(FieldErrors, TakeTheTextWordedForTheField) {
   _FldS* field = AddField({.group = u"CUST", .name = u"NAME"});
   const std::u16string names[] = {u"$ANSID", u"$ANSID.NAME", u"$ANSID.CUST.NAME"};
   for (const std::u16string& name : names) {
-    Pending().atoms[name] = u"text of " + name;
+    SetAtom(name, u"text of " + name);
     EXPECT_EQ(Message(kInvalidFieldDate, field), "Error - text of " + platform::Utf8(name) + ".");
   }
   EXPECT_EQ(Message(37, field), "");
@@ -107,7 +108,7 @@ TEST_F(FieldErrors, TakeTheTextWordedForTheField) {
 }
 
 TEST_F(FieldErrors, AreCutBeforeTheirFullStop) {
-  Pending().atoms = {{u"$ANSID", u"No date"}};
+  SetAtoms({{u"$ANSID", u"No date"}});
   struct {
     uint32_t size;
     const char* text;
@@ -122,7 +123,7 @@ TEST_F(FieldErrors, AreCutBeforeTheirFullStop) {
 }
 
 TEST_F(FieldErrors, JoinTheListOfTheProgram) {
-  Pending().atoms = {{u"$ANSID", u"This is no date"}};
+  SetAtoms({{u"$ANSID", u"This is no date"}});
   auto* field = reinterpret_cast<_FldS*>(this);
   ErrAddFldErrToErrorListV(37, nullptr);
   ErrAddFldErrToErrorListV(kInvalidFieldDate, nullptr);

@@ -13,6 +13,7 @@
 #include "platform/process.h"
 #include "program/runtime/instance.h"
 #include "tests/support/instance.h"
+#include "tests/support/modules.h"
 #include "tests/support/settings.h"
 #include "tests/support/shown_boxes.h"
 #include "zqkrnl/err.h"
@@ -160,7 +161,7 @@ TEST_F(Messages, ExplainResultCodes) {
 }
 
 TEST_F(Messages, OfTheApplicationAreShownByName) {
-  Pending().atoms = {{u"$LATE", u"%S is %d days late"}, {u"$TAG", u"P!group!"}};
+  SetAtoms({{u"$LATE", u"%S is %d days late"}, {u"$TAG", u"P!group!"}});
   ErrDispVAErrWithAtomV(u"$LATE", kIconStop, u"Order  ", 3);
   ShowAtomMessage(u"$TAG", {}, 0);
   ErrDispVAErrWithAtomV(u"$NONE", kIconStop);
@@ -173,7 +174,7 @@ TEST_F(Messages, OfTheApplicationAreShownByName) {
 // An application's text decides which arguments are read, whatever the call
 // has.
 TEST_F(Messages, OfTheApplicationReadNoArgumentsThatAreNotThere) {
-  Pending().atoms = {{u"$GREEDY", u"[%s][%S][%A][%d][%s][%s][%s][%s][%s][%s]"}};
+  SetAtoms({{u"$GREEDY", u"[%s][%S][%A][%d][%s][%s][%s][%s][%s][%s]"}});
   ErrDispVAErrWithAtomV(u"$GREEDY", 0, uint64_t{1234567}, uint64_t{0xDEAD00000000}, uint64_t{3}, 4,
                         uint64_t{5}, ~uint64_t{0}, uint64_t{0x8000000000000000}, uint64_t{8}, nullptr,
                         u"end");
@@ -184,7 +185,7 @@ TEST_F(Messages, OfTheApplicationReadNoArgumentsThatAreNotThere) {
 TEST_F(Messages, OfTheApplicationStayInsideTheirArguments) {
   std::u16string many;
   for (int i = 0; i < 20000; ++i) many += u"%d";
-  Pending().atoms = {{u"$OLE", u"[%o]"}, {u"$MANY", many}};
+  SetAtoms({{u"$OLE", u"[%o]"}, {u"$MANY", many}});
   const char16_t behind_a_length[] = u"\4\0plain";
   ErrDispVAErrWithAtomV(u"$OLE", 0, behind_a_length + 2);
   ErrDispVAErrWithAtomV(u"$MANY", 0, 7);
@@ -193,7 +194,7 @@ TEST_F(Messages, OfTheApplicationStayInsideTheirArguments) {
 
 TEST_F(Messages, CanBeSuppliedByTheProgram) {
   PrgSetBatchModeV(kBatchNoInterface);
-  Pending().atoms = {{u"$B", u"from the atom"}};
+  SetAtoms({{u"$B", u"from the atom"}});
   PrgRegisterEventHandlerP([](uint32_t event, void* name, void*, uint64_t* answer) {
     std::u16string_view atom = static_cast<const char16_t*>(name);
     if (event == kEventMessageText && atom == u"$A")
@@ -212,7 +213,7 @@ TEST_F(Messages, CanBeSuppliedByTheProgram) {
 }
 
 TEST_F(Messages, NamedInAFormatAreWrittenIntoIt) {
-  Pending().atoms = {{u"$CITY", u"Paris %d"}};
+  SetAtoms({{u"$CITY", u"Paris %d"}});
   ErrDispVAErrV(u"%{$CITY}|%{UNKNOWN}x|%{$CITY", nullptr, 0);
   EXPECT_THAT(boxes_.TakeTexts(), ElementsAre("The error message UNKNOWN is not defined in the dictionary.",
                                               "Paris %d|x|Paris %d"));
@@ -340,7 +341,7 @@ class Questions : public MessageBoxes {
  protected:
   Questions() {
     MisFindCurMasterP()->main_window = this;
-    Pending().atoms = {{u"$SAVE", u"Save?"}};
+    SetAtoms({{u"$SAVE", u"Save?"}});
     boxes_.Take();
   }
   ~Questions() override { MisFindCurMasterP()->main_window = nullptr; }

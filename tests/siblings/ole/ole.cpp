@@ -9,6 +9,7 @@
 #include "siblings/tasks.h"
 #include "tests/platform/drive.h"
 #include "tests/support/data_instance.h"
+#include "tests/support/modules.h"
 #include "tests/support/window.h"
 #include "zqkrnl/file.h"
 #include "zqkrnl/mem.h"
@@ -162,7 +163,7 @@ TEST_F(HostedControls, TheCleanUpEndsWindowsAndTheEntryOfTheProgram) {
 }
 
 TEST_F(HostedControls, AModuleKeepsAComponentThatIsInUse) {
-  _ModuleS* module = PendingModule(u"S", u"M");
+  _ModuleS* module = ModuleOf(u"S", u"M");
   EXPECT_EQ(OleModAddTypeInfoNameF(module, &kFirst), kSuccess);
   EXPECT_EQ(OleModAddTypeInfoNameF(module, &kFirst), kAlreadyExists);
   EXPECT_EQ(OleModDelTypeInfoNameF(module, &kSecond), kNotFound);
@@ -175,7 +176,7 @@ TEST_F(HostedControls, AModuleKeepsAComponentThatIsInUse) {
 }
 
 TEST_F(HostedControls, ComponentsComeBackFromAFileWholeOrNotAtAll) {
-  _ModuleS *saved = PendingModule(u"S", u"SAVED"), *loaded = PendingModule(u"S", u"LOADED");
+  _ModuleS *saved = ModuleOf(u"S", u"SAVED"), *loaded = ModuleOf(u"S", u"LOADED");
   OleModAddTypeInfoNameF(saved, &kFirst);
   OleModAddTypeInfoNameF(saved, &kSecond);
   _BufFileS* file = FileOpenFileExH(u"names", kFileCreate, nullptr);

@@ -1,0 +1,25 @@
+// One change of dates in the repository: all its statements run on one connection and write the same moment.
+#pragma once
+
+#include "modules/loading/module.h"
+
+struct DateChange {
+  // Null: the repository's connection, and now.
+  DateChange(_DbConnectS* given_connection, const _DatePacketS* given_date);
+  // The date is the input :1. kSqlParseError without a cursor; other failures are shown.
+  ResultCode Update(const char16_t* text, std::initializer_list<RepositoryQuery::Input> inputs) const;
+
+  _DbConnectS* connection;
+  _DatePacketS date;
+};
+
+// The name of a system, module or program as an input; null stays null.
+class OptionalKey {
+ public:
+  explicit OptionalKey(const char16_t* name) : is_given_(name) { key_.Set(name); }
+  const char16_t* Text() const { return is_given_ ? key_.text : nullptr; }
+
+ private:
+  KeyText<kMostModuleName> key_;
+  bool is_given_;
+};
