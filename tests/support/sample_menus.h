@@ -17,7 +17,7 @@ class WithSampleMenus : public WithSample {
     for (const char16_t* name : {u"$READACTION", u"$READMITEM"}) {
       siblings::DbCursor cursor;
       siblings::DbText<1000> command;
-      ASSERT_EQ(cursor.Open(DbVltConnH(), u"SELECT STRDESC FROM APPSTRING WHERE STRID=:1"), kSuccess);
+      ASSERT_EQ(cursor.Open(DbVltConnH(), u"SELECT STRDESC FROM APPSTR WHERE STRNAME=:1"), kSuccess);
       ASSERT_EQ(cursor.Bind(u":1", name) | cursor.Define(1, command), kSuccess);
       ASSERT_EQ(DbFetchF(cursor), kSuccess);
       ASSERT_EQ(AtomAddAtomF(common_, name, 0, command.Cut(), kAtomSqlCommand, 2), kSuccess);

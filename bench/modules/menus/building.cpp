@@ -4,6 +4,8 @@
 //   disabling and enabling a category          beside the desktop greying the same entries
 #include <benchmark/benchmark.h>
 
+#include <optional>
+
 #include "platform/desktop/desktop.h"
 #include "tests/support/data_instance.h"
 #include "tests/support/new_action.h"

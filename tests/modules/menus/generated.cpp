@@ -111,5 +111,4 @@ TEST_F(GeneratedMenus, AProgramIsChosenByTheMnemonicThatWasDrawn) {
   EXPECT_EQ(MenuFindChainMenuPosU(u'a'), kNoPosition) << "it is inactive";
 }
 
-//PICTURES
 }  // namespace

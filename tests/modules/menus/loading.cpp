@@ -69,7 +69,7 @@ TEST_F(MenuLoading, AUserWithoutARightNeitherSeesNorFiresItsAction) {
   Change("UPDATE APPMITEM SET MITEMKEY=77 WHERE MITEMNAME='$REC_DELETE'");
   UseRights({{u"$INS_CARD", u"T"}, {u"$UPD_CARD", u"T"}, {u"$DEL_CARD", u"F"},
              {u"$CREAT_SIMPL_MAC", u"T"}, {u"$CREAT_COMPL_MAC", u"T"}});
-  Program().base.action_groups = ~0u;
+  CurrentProgram()->base.action_groups = ~0u;
   Load();
   MenuRealizeF();
   ActWithdrawDeniedActionsV();
