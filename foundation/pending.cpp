@@ -18,6 +18,7 @@
 #include "zqkrnl/kxerror.h"
 #include "zqkrnl/mis.h"
 #include "zqkrnl/mod.h"
+#include "zqkrnl/prgload.h"
 #include "zqkrnl/tasks.h"
 
 PendingAnswers& Pending() {

@@ -17,26 +17,30 @@ using namespace platform;
 
 constexpr uint32_t kModules = 30, kPerPopup = 20;
 
-std::u16string NameOfNumber(uint32_t number) { return u'N' + std::u16string(NumberText(number * 7919 % 100003).text); }
+std::u16string NameOfNumber(uint32_t number) {
+  return u'N' + std::u16string(NumberText(number * 7919 % 100003).text);
+}
 
 void Define(_ModuleS* module, const std::u16string& name, uint32_t kind, const std::u16string& father,
             uint32_t position) {
   if (!DefineAction(module, name.c_str(), kActAutomaticId, u"", kind == kMenuText ? kActCategoryForm : 0u) ||
-      MenuCreateItemF(module, name.c_str(), kind, 0, father.c_str(), name.c_str(), position, name.c_str(), 0, false,
-                      true))
+      MenuCreateItemF(module, name.c_str(), kind, 0, father.c_str(), name.c_str(), position, name.c_str(), 0,
+                      false, true))
     std::abort();
 }
 
 void DefineAndBuild(uint32_t count) {
   std::vector<_ModuleS*> modules;
-  for (uint32_t number = 0; number < kModules; ++number) modules.push_back(NewModule(NameOfNumber(number).c_str()));
+  for (uint32_t number = 0; number < kModules; ++number)
+    modules.push_back(NewModule(NameOfNumber(number).c_str()));
   Define(modules[0], kBarMenuName, kMenuPopup, u"", 0);
   for (uint32_t number = 0; number < count; ++number) {
     const uint32_t place = number % kPerPopup;
     const uint32_t kind = place == 0 ? kMenuPopup : kMenuText;
     const std::u16string father = place == 0 ? kBarMenuName : NameOfNumber(number - place);
     Define(modules[number % kModules], NameOfNumber(number), kind, father, number);
-    if (number % 10 == 1) Define(modules[(number + 1) % kModules], NameOfNumber(number), kind, father, number);
+    if (number % 10 == 1)
+      Define(modules[(number + 1) % kModules], NameOfNumber(number), kind, father, number);
   }
   if (MenuRealizeF() || MenuCreateBarMenuF(kBarMenuName)) std::abort();
 }
@@ -73,7 +77,8 @@ void GreyCategory_Yardstick_Desktop(benchmark::State& state) {
     for (uint32_t flags : {MF_GRAYED, MF_ENABLED}) {
       for (uint32_t popup = 0; popup < kFollowing / kPerPopup; ++popup) {
         const Handle menu = GetSubMenu(MenuGetBarMenuH(), popup);
-        for (uint32_t place = 0; place < kPerPopup - 1; ++place) EnableMenuItem(menu, place, MF_BYPOSITION | flags);
+        for (uint32_t place = 0; place < kPerPopup - 1; ++place)
+          EnableMenuItem(menu, place, MF_BYPOSITION | flags);
       }
     }
   }

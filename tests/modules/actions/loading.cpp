@@ -80,7 +80,8 @@ TEST_F(ActionLoading, ADamagedSectionFails) {
 }
 
 TEST_F(ActionLoading, GroupsAndRightsDenyTheStandardActions) {
-  UseRights({{u"$INS_CARD", u"T"}, {u"$DEL_CARD", u"F"}, {u"$CREAT_SIMPL_MAC", u"T"}, {u"$CREAT_COMPL_MAC", u"F"}});
+  UseRights(
+      {{u"$INS_CARD", u"T"}, {u"$DEL_CARD", u"F"}, {u"$CREAT_SIMPL_MAC", u"T"}, {u"$CREAT_COMPL_MAC", u"F"}});
   CurrentProgram()->base.action_groups = ~0x200u;
   for (uint32_t id : {kActInsertRecord, kActCreateSimpleSearch, kActRemoveSearchMacro, kActCopy, kActQuit})
     EXPECT_FALSE(ActIsDeniedB(id)) << id;

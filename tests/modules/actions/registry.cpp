@@ -43,7 +43,8 @@ TEST_F(Actions, AreFoundByNameAndIdAndWalkedInOrder) {
   EXPECT_EQ(ActFindActionByIdH(0, 20000), b);
   EXPECT_EQ(ActModFindActionByIdH(first, 0, 20001), a);
   EXPECT_EQ(ActModFindActionH(second, 0, u"A"), nullptr);
-  EXPECT_EQ((std::vector{ItemH(nullptr, 0), ItemH(nullptr, 1), ItemH(nullptr, 2), ItemH(first, 2), ItemH(first, 3)}),
+  EXPECT_EQ((std::vector{ItemH(nullptr, 0), ItemH(nullptr, 1), ItemH(nullptr, 2), ItemH(first, 2),
+                         ItemH(first, 3)}),
             (std::vector<_ActionS*>{nullptr, a, b, long_one, nullptr}));
 
   ASSERT_EQ(ActDelActionF(b), kSuccess);
@@ -85,7 +86,8 @@ TEST_F(Actions, NamesAndIdsMustAgree) {
 
   EXPECT_EQ(ActModCloneAllActionF(first, 0, second, 0), kAlreadyExists);
   EXPECT_EQ(ActModCloneAllActionF(first, 0, second, 1), kSuccess);
-  EXPECT_EQ(actions::Create(second, {1, u"A", 0, 1, {u"new"}, 0, false, true}, actions::Source::kCaller), kSuccess);
+  EXPECT_EQ(actions::Create(second, {1, u"A", 0, 1, {u"new"}, 0, false, true}, actions::Source::kCaller),
+            kSuccess);
   EXPECT_EQ(ActModGetNbOfActionU(second, 1), 2u);
   EXPECT_EQ(std::u16string(ActGetToolTipTextPsz(ActFindActionByIdH(1, 1))), u"new");
 }
@@ -132,7 +134,8 @@ TEST_F(Actions, AWithdrawnOneIsSilentUntilItIsRevived) {
   _ActionS* revived = nullptr;
   ActSetToolTipTextF(action, u"replaced");
   const char16_t* own_text = ActGetToolTipTextPsz(action);
-  ASSERT_EQ(ActAddActionF(second, 0, u"a", 3, kActAutomaticId, u"new", own_text, u"", u"", 0, &revived), kSuccess);
+  ASSERT_EQ(ActAddActionF(second, 0, u"a", 3, kActAutomaticId, u"new", own_text, u"", u"", 0, &revived),
+            kSuccess);
   EXPECT_EQ(Heard(), "a1");
   EXPECT_EQ(revived, action);
   EXPECT_EQ(ActGetModuleH(action), first);
@@ -200,7 +203,8 @@ TEST_F(Actions, WrappersHearOfEachEndOnce) {
 
 TEST_F(Actions, ShowTheirProperties) {
   _ActionS* action = nullptr;
-  ActAddActionF(first, 0, u"go", kActCategoryChaining, 9, u"tip", u"status", u"button", u"", kActChecked, &action);
+  ActAddActionF(first, 0, u"go", kActCategoryChaining, 9, u"tip", u"status", u"button", u"", kActChecked,
+                &action);
   std::u16string rows;
   char16_t name[30], value[30];
   for (uint32_t row = 0; ActGetPropInfoF(action, row, name, 30, value, 30) == kSuccess; ++row)

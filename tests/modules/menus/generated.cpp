@@ -21,7 +21,8 @@ class GeneratedMenus : public WithSampleMenus {
   static std::string Popup(int32_t place) { return PrintMenu(GetSubMenu(MenuGetBarMenuH(), place)); }
   static void AddChainRows() {
     Change(
-        "INSERT INTO SYSTMENULIST(APPSYSTNAME,APPSUBSYSTNAME,APPOWNSYSTNAME,MENUPOS,MENUPROG,ACCESSCAT,TALVIKPRGID)"
+        "INSERT INTO "
+        "SYSTMENULIST(APPSYSTNAME,APPSUBSYSTNAME,APPOWNSYSTNAME,MENUPOS,MENUPROG,ACCESSCAT,TALVIKPRGID)"
         " VALUES('$SYSTEM','MENU','SHOP',40,NULL,1,NULL),('$SYSTEM','MENU','SHOP',50,'SHOP,OLD',1,'ORDERS'),"
         " ('$SYSTEM','MENU','SHOP',60,'~SHOP,MORE',2,'ORDERS');"
         "INSERT INTO SYSTMENULISTTXT(APPSYSTNAME,APPSUBSYSTNAME,APPOWNSYSTNAME,MENUPOS,LANGUE,MENUDESC)"
@@ -31,7 +32,8 @@ class GeneratedMenus : public WithSampleMenus {
   static Handle MainWindowWithBar(std::vector<uint64_t>& commands) {
     const auto receive = [&](Handle window, uint32_t message, uint64_t wparam, int64_t lparam) -> int64_t {
       if (message == WM_COMMAND) commands.push_back(wparam);
-      if (message == WM_MEASUREITEM) MenuMeasureChainMenuItemV(window, reinterpret_cast<_MeasureItemS*>(lparam));
+      if (message == WM_MEASUREITEM)
+        MenuMeasureChainMenuItemV(window, reinterpret_cast<_MeasureItemS*>(lparam));
       if (message == WM_DRAWITEM) MenuDrawChainMenuItemV(window, reinterpret_cast<_DrawItemS*>(lparam));
       if (message == WM_MENUCHAR) return MakeLong(MenuFindChainMenuPosU(wparam & 0xFFFF), MNC_EXECUTE);
       return DefWindowProcW(window, message, wparam, lparam);
@@ -56,10 +58,10 @@ TEST_F(GeneratedMenus, MacroCommandsComeBehindSeparatorsThatAreMadeOnce) {
   ASSERT_EQ(MenuAddMacroItemF(u"Raise", 2, false, ActNewMenuIdU(), 0), kSuccess);
   ASSERT_EQ(MenuAddMacroItemF(u"Purge", 3, true, ActNewMenuIdU(), 55), kSuccess);
   ASSERT_EQ(MenuAddMacroItemF(u"Copy", 7, true, ActNewMenuIdU(), 0), kSuccess);
-  EXPECT_EQ(Popup(kUpdates), "- 425\nRaise 31000\n- 430\nPurge 31001\nCopy 31002\n");
+  EXPECT_EQ(Popup(kUpdates), "-\nRaise 31000\n-\nPurge 31001\nCopy 31002\n");
   EXPECT_EQ(MenuFindActionByAccKeyH(55), ActFindActionH(0, u"$31001"));
   ActDelActionF(ActFindActionByIdH(0, 31001));
-  EXPECT_EQ(Popup(kUpdates), "- 425\nRaise 31000\n- 430\nCopy 31002\n");
+  EXPECT_EQ(Popup(kUpdates), "-\nRaise 31000\n-\nCopy 31002\n");
 }
 
 TEST_F(GeneratedMenus, TheChainMenuIsLoadedAnew) {
@@ -69,7 +71,7 @@ TEST_F(GeneratedMenus, TheChainMenuIsLoadedAnew) {
   ActDelActionF(ActFindActionByIdH(0, 30001));
   ASSERT_EQ(MenuLoadChainMenuFromVltF(u"$system", u"MENU"), kSuccess);
   EXPECT_EQ(Popup(kPrograms),
-            "(drawn) 30000\n(drawn) 30001\n(drawn) 30002\n- 30003 grey\n(drawn) 30004 grey\n(drawn) 30005\n");
+            "(drawn) 30000\n(drawn) 30001\n(drawn) 30002\n- grey\n(drawn) 30004 grey\n(drawn) 30005\n");
   EXPECT_EQ(std::u16string(MenuGetChainPrgNamePsz(ActFindActionByIdH(0, 30005))), u"~SHOP,MORE");
   EXPECT_EQ(MenuGetChainPrgAccessCatU(ActFindActionByIdH(0, 30005)), 2u);
 

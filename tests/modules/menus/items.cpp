@@ -44,9 +44,11 @@ class MenuItems : public WithInstance {
   }
 
   // An item of the repository and its action, of one name.
-  void Define(const char16_t* name, uint32_t kind, const char16_t* father, uint32_t position, uint32_t key = 0) {
+  void Define(const char16_t* name, uint32_t kind, const char16_t* father, uint32_t position,
+              uint32_t key = 0) {
     DefineAction(module, name);
-    ASSERT_EQ(MenuCreateItemF(module, name, kind, 0, father, name, position, name, key, false, true), kSuccess);
+    ASSERT_EQ(MenuCreateItemF(module, name, kind, 0, father, name, position, name, key, false, true),
+              kSuccess);
   }
   ResultCode Add(const char16_t* name, const char16_t* father, _ActionS* action, uint32_t kind = kMenuText) {
     return MenuAddItemF(own, name, kind, 0, father, action, kMenuLastPosition, name, 0);
@@ -67,7 +69,8 @@ TEST_F(MenuItems, AreBuiltOnlyWhenRealizedAndTheLaterModuleWins) {
   EXPECT_EQ(MenuUnrealizeF(), kNotOpened);
   EXPECT_EQ(MenuCreateBarMenuF(u"Bar"), kNotOpened);
   EXPECT_EQ(MenuBuildPopupMenuH(u"File"), nullptr);
-  EXPECT_EQ(MenuCreateItemF(module, u"OPEN ", kMenuText, 0, u"", u"", 0, u"", 0, false, true), kAlreadyExists);
+  EXPECT_EQ(MenuCreateItemF(module, u"OPEN ", kMenuText, 0, u"", u"", 0, u"", 0, false, true),
+            kAlreadyExists);
   MenuCreateItemF(own, u"open", kMenuText, 0, u"Help", u"Open", 1, u"Load\\aF3", 0, false, true);
   BuildBar();
   EXPECT_EQ(MenuRealizeF(), kAlreadyOpened);
@@ -151,10 +154,11 @@ TEST_F(MenuItems, KeepTheirPlacesWhileUnrealized) {
 
 TEST_F(MenuItems, KeysFireEnabledActions) {
   std::vector<uint64_t> commands;
-  MisFindCurMasterP()->main_window = CreateTestWindow({}, [&](Handle window, uint32_t message, uint64_t w, int64_t l) {
-    if (message == WM_COMMAND) commands.push_back(w);
-    return DefWindowProcW(window, message, w, l);
-  });
+  MisFindCurMasterP()->main_window =
+      CreateTestWindow({}, [&](Handle window, uint32_t message, uint64_t w, int64_t l) {
+        if (message == WM_COMMAND) commands.push_back(w);
+        return DefWindowProcW(window, message, w, l);
+      });
   BuildBar();
   EXPECT_EQ(MenuProcessAccKeyF(0, true), kNotFound);
   ActHideActionF(Action(u"Save"), false);
@@ -187,19 +191,31 @@ TEST_F(MenuItems, NoSequenceOfChangesMeetsAnotherEntry) {
     const uint32_t which = random() % std::size(names);
     const char16_t* name = names[which];
     switch (random() % 16) {
-      case 0: ActDelActionF(Action(name)); break;
-      case 1: ActFreeActionV(Action(name)); break;
-      case 2: MenuDelItemF(name); break;
-      case 3: random() % 8 ? MenuRealizeF() : MenuUnrealizeF(); break;
+      case 0:
+        ActDelActionF(Action(name));
+        break;
+      case 1:
+        ActFreeActionV(Action(name));
+        break;
+      case 2:
+        MenuDelItemF(name);
+        break;
+      case 3:
+        random() % 8 ? MenuRealizeF() : MenuUnrealizeF();
+        break;
       case 4:
         if (MenuRealizeF() == kAlreadyOpened) MenuCreateBarMenuF(u"Bar");
         break;
-      case 5: ActSetStateF(Action(name), random() % 64, random() % 2); break;
-      case 6: ActShowActionF(Action(name), true); break;
+      case 5:
+        ActSetStateF(Action(name), random() % 64, random() % 2);
+        break;
+      case 6:
+        ActShowActionF(Action(name), true);
+        break;
       default:
         AddAction(own, name);
-        MenuAddItemF(own, name, which < 3 ? kMenuPopup : kMenuText, 0, which < 2 ? u"Bar" : names[random() % 3],
-                     Action(any()), random() % 4, name, 0);
+        MenuAddItemF(own, name, which < 3 ? kMenuPopup : kMenuText, 0,
+                     which < 2 ? u"Bar" : names[random() % 3], Action(any()), random() % 4, name, 0);
     }
     ASSERT_EQ(Bar(), Believed(*MenuFindItemH(u"Bar"))) << step;
     longest = std::max(longest, Bar().size());

@@ -39,7 +39,8 @@ TEST_F(MenuLoading, TheFileBringsBackWhatTheRepositoryGave) {
   EXPECT_NE(bar.find("Quit 424 break"), bar.npos) << bar;
   EXPECT_EQ(bar.find("Cut"), bar.npos);
 
-  MenuCreateItemF(common_, u"DRAWN", kMenuOwnerDrawn, 0, u"", u"", 0, reinterpret_cast<char16_t*>(2), 0, true, true);
+  MenuCreateItemF(common_, u"DRAWN", kMenuOwnerDrawn, 0, u"", u"", 0, reinterpret_cast<char16_t*>(2), 0, true,
+                  true);
   EXPECT_EQ(MenuGetItemTxtPsz(u"DRAWN"), nullptr);
   Save();
   DestroyAll();
@@ -67,14 +68,18 @@ TEST_F(MenuLoading, ADamagedSectionFails) {
 
 TEST_F(MenuLoading, AUserWithoutARightNeitherSeesNorFiresItsAction) {
   Change("UPDATE APPMITEM SET MITEMKEY=77 WHERE MITEMNAME='$REC_DELETE'");
-  UseRights({{u"$INS_CARD", u"T"}, {u"$UPD_CARD", u"T"}, {u"$DEL_CARD", u"F"},
-             {u"$CREAT_SIMPL_MAC", u"T"}, {u"$CREAT_COMPL_MAC", u"T"}});
+  UseRights({{u"$INS_CARD", u"T"},
+             {u"$UPD_CARD", u"T"},
+             {u"$DEL_CARD", u"F"},
+             {u"$CREAT_SIMPL_MAC", u"T"},
+             {u"$CREAT_COMPL_MAC", u"T"}});
   CurrentProgram()->base.action_groups = ~0u;
   Load();
   MenuRealizeF();
   ActWithdrawDeniedActionsV();
   ASSERT_EQ(MenuCreateBarMenuF(kBarMenuName), kSuccess);
-  EXPECT_TRUE(PrintMenu(platform::GetSubMenu(MenuGetBarMenuH(), 0)).starts_with("Insert 401\nUpdate 402\nUndo 409\n"));
+  EXPECT_TRUE(PrintMenu(platform::GetSubMenu(MenuGetBarMenuH(), 0))
+                  .starts_with("Insert 401\nUpdate 402\nUndo 409\n"));
   EXPECT_EQ(MenuProcessAccKeyF(77, true), kSuccess);
   EXPECT_EQ(platform::driver::Beeps(0), 1u);
   EXPECT_EQ(MenuUnrealizeF(), kSuccess);
