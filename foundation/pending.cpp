@@ -5,7 +5,6 @@
 #include "foundation/text/fixed_text.h"
 #include "foundation/text/text_block.h"
 #include "platform/desktop/desktop.h"
-#include "siblings/forms.h"
 #include "siblings/ole.h"
 #include "siblings/tasks.h"
 #include "zqkrnl/card.h"
@@ -13,7 +12,6 @@
 #include "zqkrnl/ctlinst.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/fld.h"
-#include "zqkrnl/fldclassic.h"
 #include "zqkrnl/fldval.h"
 #include "zqkrnl/kxerror.h"
 #include "zqkrnl/mis.h"
@@ -34,8 +32,6 @@ PendingAnswers& Pending() {
   void name(uint32_t) {}
 #define PENDING_PLAIN_END(name) \
   void name() {}
-#define PENDING_CLASSES(name) \
-  void name(ModuleHandle) {}
 
 PENDING_START(PersInitTaskF)
 PENDING_START(VltBlobInitTaskF)
@@ -62,13 +58,6 @@ PENDING_END(CtlCleanUpTaskV)
 PENDING_END(PrtVppCleanUpTaskV)
 PENDING_END(SboxCleanUpTaskV)
 
-namespace siblings {
-
-PENDING_CLASSES(FormRegisterFrameClassV)
-PENDING_CLASSES(FormRegisterGridClassV)
-
-}  // namespace siblings
-
 // ---- The program
 
 int32_t PrgChkExecRightF(uint32_t, const char16_t*, const char16_t*) { return 1; }
@@ -84,11 +73,6 @@ _CtlInstS* CtlGetCtlInstH(_GCtlInstS*, _CtlS*) { return nullptr; }
 ResultCode CtlRefreshFldCtlF(_CtlS*) { return kSuccess; }
 ResultCode CtlChgCtlMaskF(_CtlS*, const char16_t*) { return kSuccess; }
 ResultCode CtlSetFldCtlSelStateF(_FldS*, _CtlS*, bool) { return kSuccess; }
-void FldProcessCFldChrV(void*, uint32_t) {}
-uint32_t FldProcessCFldMsgF(void*, const char16_t*, _VsScrnS*, _VsScrnS*, WindowHandle, uint32_t, uint64_t,
-                            int64_t, uint32_t) {
-  return 1;
-}
 
 ResultCode CtlGetWantedPlaceF(_CtlInstS*, _CtlPlaceS* place) {
   if (!Pending().control_place) return kBadHandle;
@@ -100,20 +84,3 @@ bool CtlModOnInsertComponentB(uint32_t inserts, const void*, uint32_t checks, _M
                               const char16_t*, const char16_t*) {
   return inserts || !checks || !Pending().components_are_used;
 }
-
-namespace siblings {
-
-Form* FormOfGInstH(_GrpInstS*) { return nullptr; }
-Form* FormOfWndH(WindowHandle) { return nullptr; }
-_FldS* FormCurFldH(Form*) { return nullptr; }
-ResultCode FormMakeFldCurF(Form*, _FldS*, uint32_t, uint32_t, uint32_t) { return kSuccess; }
-ResultCode FormSelFldF(Form*, _FldS*, uint32_t, uint32_t) { return kSuccess; }
-void FormNoteInvalidFldV(Form*, _FldS*) {}
-ResultCode FormSetFldValF(Form*, _FldS* field, const char16_t* value, bool changed, uint32_t reason,
-                          bool raw) {
-  return FldChgValExF(nullptr, field, value, changed, reason, raw);
-}
-ResultCode FormSelFldInListF(Form*, _FldS*) { return kSuccess; }
-ResultCode FormRefreshFldF(_FldS*, FormFieldChange) { return kSuccess; }
-
-}  // namespace siblings

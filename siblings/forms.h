@@ -65,8 +65,8 @@ inline constexpr uint32_t kFormSelectionBufferStyle = 0x7A00;
 // Docking words; all but 0 dock. The parent is then a window of the record form, at whose bottom it stands.
 inline constexpr uint32_t kFormFree = 0, kFormDockedGrid = 0xF10, kFormDockedList = 2640;
 
-// Gets (kFormClosing, form, 0) when the user closes a grid: false with the answer kRefused keeps it. Gets
-// (kFormDestroyed, form, 0) at its end.
+// Gets (kFormClosing, form, 0) when the user closes a grid: false with the answer kProgrammerRefused keeps
+// it. Gets (kFormDestroyed, form, 0) at its end.
 using FormCallback = bool (*)(uint32_t event, uint64_t first, uint64_t second, uint32_t* answer);
 inline constexpr uint32_t kFormClosing = 1154, kFormDestroyed = 1214;
 
@@ -143,8 +143,8 @@ bool FormAcceptsMouseB(Form* form);  // not while it is disabled or the field th
 
 enum FormCaret : uint32_t { kFormSelectAll = 0, kFormCaretAtPosition = 1, kFormCaretAtEnd = 2 };
 inline constexpr uint32_t kFormCheckLeftField = 1, kFormKeepFocus = 2;
-// Raises the events of leaving and entering. kRefused: not selectable; kBadParameter: no form shows its
-// group; else the code of the field that is left, which has been shown.
+// Raises the events of leaving and entering. kProgrammerRefused: not selectable; kBadParameter: no form shows
+// its group; else the code of the field that is left, which has been shown.
 ResultCode FormMakeFldCurF(Form* form, _FldS* field, uint32_t position, uint32_t caret, uint32_t flags);
 
 // These check nothing.
@@ -193,6 +193,9 @@ bool FormDesignHookB(const platform::Message& message);  // false: there is no d
 
 // ---- Caret and selection of the classic field, in cells of the value screen, from 1
 
+bool FormIsInsertModeB();  // for all forms of the data instance; at first true
+void FormSetInsertModeV(bool inserts);
+
 inline constexpr uint32_t kFormKeepCoordinate = ~0u;
 ResultCode FormGetCaretF(Form* form, uint32_t* column, uint32_t* line);
 ResultCode FormSetCaretF(Form* form, uint32_t column, uint32_t line, uint32_t flag);  // scrolls to it
@@ -220,13 +223,13 @@ enum : uint32_t {
 uint32_t FormGetListStateU(Form* form);
 bool FormCanChangeRowB(Form* form);  // whether the user may type into the current row; true outside lists
 
-// With `events`, the handlers of the record change are asked before and told after. kNotFound, kRefused, or
-// the failure of the line that is left. The current line can be selected again.
+// With `events`, the handlers of the record change are asked before and told after. kNotFound,
+// kProgrammerRefused, or the failure of the line that is left. The current line can be selected again.
 ResultCode FormSelLineF(Form* form, uint32_t line, uint32_t events);
 inline constexpr uint32_t kFormWithoutEvents = 0, kFormWithEvents = 1;
 ResultCode FormReloadLineF(Form* form, uint32_t line);  // makes it current and drops what the fields hold
 
-// kRefused when the allowances of an editable list forbid it.
+// kProgrammerRefused when the allowances of an editable list forbid it.
 ResultCode FormAppendLineF(Form* form);
 ResultCode FormInsLineF(Form* form);
 ResultCode FormDelCurLineF(Form* form);
@@ -254,7 +257,8 @@ bool FormIsLastRowB(Form* form, uint32_t row);
 ResultCode FormBeforeRowChgF(Form* form, uint32_t row);
 ResultCode FormMakeRowCurF(Form* form, uint32_t row);
 void FormAfterClickV(Form* form);
-ResultCode FormNewRowF(Form* form);    // kRefused, with a beep, behind an empty new row or when not allowed
+ResultCode FormNewRowF(
+    Form* form);  // kProgrammerRefused, with a beep, behind an empty new row or when not allowed
 ResultCode FormRowStartF(Form* form);  // without a current row: the first becomes it, else a new one
 
 enum : uint32_t { kFormCopy = 457, kFormCut = 458, kFormPaste = 459 };

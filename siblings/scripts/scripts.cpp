@@ -5,6 +5,7 @@
 
 #include "platform/code_page.h"
 #include "platform/text.h"
+#include "siblings/forms.h"
 #include "siblings/scripts/state.h"
 #include "siblings/tasks.h"
 #include "zqkrnl/fldinst.h"
@@ -95,6 +96,8 @@ std::u16string PlaceOf(uint32_t event, void* subject) {
   if (!subject || known == std::end(kKnownEvents) || known->subject == Subject::kOther) return {};
   if (known->subject == Subject::kGroupName) return PlaceName(static_cast<const char16_t*>(subject));
   const bool is_pair = known->subject == Subject::kFieldPair;
+  if (const char16_t* group = is_pair ? nullptr : FormGetGrpNamePsz(static_cast<Form*>(subject)))
+    return PlaceName(group);
   if (!is_pair && GinstValidHndH(subject))
     return PlaceName(GinstGetGrpNamePsz(static_cast<_GrpInstS*>(subject)));
   _FldS* field = is_pair ? static_cast<const _FldEventInfoS*>(subject)->field

@@ -1,0 +1,427 @@
+// The lines of a list: selecting, adding, deleting, validating and refilling them. They are the instance's;
+// the form adds the events of the change of record, the rules for the user's empty row, and the drawing.
+#include "platform/desktop/windows/clipboard.h"
+#include "siblings/forms/form.h"
+#include "zqkrnl/fldclassic.h"
+#include "zqkrnl/flddisp.h"
+#include "zqkrnl/fldline.h"
+#include "zqkrnl/fldprop.h"
+#include "zqkrnl/fldsql.h"
+#include "zqkrnl/fldvalid.h"
+#include "zqkrnl/ginstline.h"
+#include "zqkrnl/ginstmod.h"
+#include "zqkrnl/ginstview.h"
+#include "zqkrnl/prgevent.h"
+#include "zqkrnl/strpad.h"
+#include "zqkrnl/wutwindow.h"
+
+namespace siblings {
+
+using namespace forms;
+using namespace platform;
+
+namespace {
+
+constexpr uint32_t kSavingSelection = kSelectChildren | kSelectReloading;
+
+enum class Selector { kProgram, kProgramWithEvents, kUser };
+
+uint32_t Count(const FormRecord& form) { return GinstGetNbOfLineU(form.instance); }
+uint32_t CurrentLine(const FormRecord& form) { return GinstGetCurLineU(form.instance); }
+
+// Without tracking, which may add a line.
+bool IsDeleted(const FormRecord& form, uint32_t line) {
+  const bool is_in_fields = line == CurrentLine(form) && GinstIsCurrentB(form.instance);
+  return (is_in_fields ? GinstExGetLineStateU(form.instance, false)
+                       : GinstGetThisLineStateU(form.instance, line)) == kLineDeleted;
+}
+
+bool IsPending(const FormRecord& form) {
+  return !form.IsReadOnlyGrid() && CurrentLine(form) && GinstIsLineEmptyB(form.instance);
+}
+
+// Stays with a line while others come and go.
+class KeptLine {
+ public:
+  KeptLine(const FormRecord& form, uint32_t line)
+      : form_(form), line_(line), bookmark_(line ? GinstGetLineBookmarkP(form.instance, line) : 0) {}
+  uint32_t Number() const {  // 0 when it is gone
+    if (!bookmark_) return 0;
+    if (GinstGetLineBookmarkP(form_.instance, line_) == bookmark_) return line_;
+    return GinstGetLineIndexFromBookmarkU(form_.instance, bookmark_);
+  }
+
+ private:
+  const FormRecord& form_;
+  uint32_t line_;
+  uint64_t bookmark_;
+};
+
+// An operation on the lines of the active instance, which are drawn again afterwards.
+template <class Work>
+ResultCode EditLines(Form* handle, Work work) {
+  return WithForm(handle, [&](FormRecord& form) -> ResultCode {
+    if (!form.IsList() || !form.instance) return kBadParameter;
+    if (const ResultCode result = Activate(form)) return result;
+    const ResultCode result = work(form);
+    InvalidateRows(form);
+    Follow(form);
+    return result;
+  });
+}
+
+void ShowCurrentLine(FormRecord& form) {
+  if (form.is_filling) return;
+  EndDrag(form);
+  PlaceCaret(form, 0, kFormSelectAll);
+}
+
+void GoToInvalidField(FormRecord& form) {
+  for (const ValuePlace& place : form.places) {
+    _FldS* field = place.field.Get();
+    if (!FldIsSelectableB(field) || FldIsValValidB(field)) continue;
+    MakeCurrent(form, field, 0, kFormSelectAll, OwnMoveFlags(form));
+    return;
+  }
+}
+
+// The fields of a read-only grid may hold a foreign row, which must not be saved.
+ResultCode ReadIntoGrid(FormRecord& form, uint32_t line) {
+  if (const ResultCode result = GinstReadLineF(form.instance, line)) return result;
+  return GinstExSelLineF(form.instance, line, kSelectChildren | kSelectGivenEvents, 0);
+}
+
+ResultCode ChangeLine(FormRecord& form, uint32_t line, Selector selector) {
+  if (form.IsReadOnlyGrid()) return ReadIntoGrid(form, line);
+  uint32_t options = kSavingSelection | (selector == Selector::kProgram ? 0u : kSelectAndValidate);
+  if (selector == Selector::kUser && line != CurrentLine(form) && IsPending(form)) {
+    const KeptLine target(form, line);
+    if (const ResultCode result = GinstExDelLineF(form.instance, AsNumber(form.handle), 0)) return result;
+    line = target.Number();
+    options = kSavingSelection;  // the line that has taken its place is not one that the user leaves
+  }
+  const ResultCode result = GinstExSelLineF(form.instance, line, options, 0);
+  if (result == kInvalidValue) GoToInvalidField(form);
+  return result;
+}
+
+ResultCode SelectLine(FormRecord& form, uint32_t line, Selector selector) {
+  if (line == 0 || line > Count(form)) return kNotFound;
+  EndFill(form);
+  const bool with_events = selector != Selector::kProgram;
+  if (with_events &&
+      PrgTriggerEventUl(kEventBeforeRowChange, form.handle, EventNumber(line)) == kProgrammerRefused)
+    return kProgrammerRefused;
+  if (const ResultCode result = Activate(form)) return result;
+  if (line > Count(form)) return kNotFound;
+  InvalidateRow(form, form.shown_line);
+  if (const ResultCode result = ChangeLine(form, line, selector)) return result;
+  ShowCurrentLine(form);
+  if (with_events && form.handle)
+    PrgTriggerEventUl(kEventRowChanged, form.handle, EventNumber(CurrentLine(form)));
+  return kSuccess;
+}
+
+ResultCode CheckBeforeLeavingRow(FormRecord& form) {
+  if (const ResultCode result = Activate(form)) return result;
+  return IsPending(form) ? kSuccess : CheckCurrentField(form, OwnMoveFlags(form));
+}
+
+ResultCode AddLine(Form* handle, bool appends) {
+  return EditLines(handle, [&](FormRecord& form) -> ResultCode {
+    const bool is_editable = !form.IsReadOnlyGrid();
+    if (is_editable && !GinstAllowInsertLineB(form.instance)) return kProgrammerRefused;
+    const uint32_t state = is_editable ? kLineInserted : kLineUnchanged;
+    const ResultCode result =
+        appends || !CurrentLine(form)
+            ? GinstExAppendEmptyLineF(form.instance, state, true, is_editable, AsNumber(handle), true)
+            : GinstExInsEmptyLineF(form.instance, state, true, is_editable, AsNumber(handle));
+    if (result == kInvalidValue) GoToInvalidField(form);
+    if (result != kSuccess) return result;
+    if (_FldS* first = is_editable ? FirstStop(form) : nullptr)
+      MakeCurrent(form, first, 0, kFormSelectAll, OwnMoveFlags(form));
+    ShowCurrentLine(form);
+    return kSuccess;
+  });
+}
+
+ResultCode ValidateFields(FormRecord& form, _FldS** failed) {
+  const std::u16string group = form.group_name;
+  return FldGrpValidAllValF(group.c_str(), true, true, form.screen, form.inner, failed, nullptr);
+}
+
+ResultCode ValidateLines(FormRecord& form) {
+  GinstTrackActiveLineF(form.instance, false);
+  const KeptLine former(form, CurrentLine(form)), pending(form, IsPending(form) ? CurrentLine(form) : 0);
+  bool has_selected = false;
+  for (uint32_t line = 1; line <= Count(form); ++line) {
+    const uint32_t state = GinstGetThisLineStateU(form.instance, line);
+    if ((state != kLineChanged && state != kLineInserted) || line == pending.Number()) continue;
+    has_selected = true;
+    if (const ResultCode result = Activate(form)) return result;
+    if (const ResultCode result = GinstExSelLineF(form.instance, line, kSavingSelection, 0)) return result;
+    _FldS* failed = nullptr;
+    if (const ResultCode result = ValidateFields(form, &failed)) {
+      EndFill(form);
+      MakeCurrent(form, failed, 0, kFormSelectAll, OwnMoveFlags(form));
+      ShowCurrentLine(form);
+      return result;
+    }
+  }
+  if (!form.instance) return kBadHandle;
+  const uint32_t line = former.Number() ? former.Number() : CurrentLine(form);
+  return has_selected && line ? GinstExSelLineF(form.instance, line, kSavingSelection, 0) : kSuccess;
+}
+
+ResultCode CopyLine(FormRecord& form, uint32_t line, void* buffer) {
+  const KeptLine former(form, CurrentLine(form));
+  if (const ResultCode result = GinstSelLineF(form.instance, line)) return result;
+  const ResultCode result = FldCopyAllGrpFldToBufF(form.group_name.c_str(), buffer);
+  const uint32_t back = former.Number();
+  if (const ResultCode failure = back ? GinstExSelLineF(form.instance, back, 0, 0) : kSuccess) return failure;
+  return result;
+}
+
+// Its columns with tabs between them.
+std::u16string TextOfCurrentRow(const FormRecord& form) {
+  std::u16string row;
+  for (const ValuePlace& place : form.places) {
+    _FldS* field = place.field.Get();
+    const uint32_t size = FldGetMaxValSizeU(field);
+    std::u16string value(size + 1, 0), text(size + 1, 0);
+    char16_t* room = value.data();
+    if (field && GinstExLoadFldValF(form.instance, CurrentLine(form), 1, &field, &room, nullptr) == kSuccess)
+      FldFmtValTxtF(field, room, text.data(), size);
+    StrTrimStrV(text.data());
+    if (&place != form.places.data()) row += u'\t';
+    row += text.c_str();
+  }
+  return row;
+}
+
+}  // namespace
+
+uint32_t forms::LineFrom(const FormRecord& form, uint32_t line, int32_t rows) {
+  const int64_t count = Count(form), step = rows < 0 ? -1 : 1;
+  if (GinstGetNbOfUndelLineU(form.instance) == count) {
+    const int64_t reached = std::max<int64_t>(std::min(int64_t{line} + rows, count), count ? 1 : 0);
+    return (reached - line) * step > 0 ? static_cast<uint32_t>(reached) : 0;
+  }
+  uint32_t found = 0;
+  for (int64_t next = line + step; rows != 0 && next >= 1 && next <= count; next += step) {
+    if (IsDeleted(form, static_cast<uint32_t>(next))) continue;
+    found = static_cast<uint32_t>(next);
+    rows -= static_cast<int32_t>(step);
+  }
+  return found;
+}
+
+ResultCode forms::MoveToRow(FormRecord& form, uint32_t line) {
+  const KeptLine target(form, line);
+  if (const ResultCode refusal = CheckBeforeLeavingRow(form)) return refusal;
+  return SelectLine(form, target.Number(), Selector::kUser);
+}
+
+void forms::EndFill(FormRecord& form) {
+  if (std::exchange(form.is_filling, false)) InvalidateRows(form);
+}
+
+// ---- Questions
+
+uint32_t FormGetLineCountU(Form* form) { return GinstGetNbOfLineU(FormGetGInstH(form)); }
+uint32_t FormGetCurLineU(Form* form) { return GinstGetCurLineU(FormGetGInstH(form)); }
+uint32_t FormGetDelLineCountU(Form* form) { return GinstGetNbOfDelLineU(FormGetGInstH(form)); }
+
+uint32_t FormGetLineStateU(Form* form, uint32_t line) {
+  _GrpInstS* instance = FormGetGInstH(form);
+  return instance ? GinstGetThisLineStateU(instance, line) : 0;
+}
+
+uint32_t FormGetListStateU(Form* handle) {
+  return Ask(handle, [](const FormRecord& form) -> uint32_t {
+    if (!form.IsList() || !form.instance) return 0;
+    const bool allows = GinstAllowChangeLineB(form.instance) || GinstAllowInsertLineB(form.instance) ||
+                        GinstAllowDeleteLineB(form.instance);
+    return (form.IsReadOnlyGrid() || !allows ? kFormListReadOnly : 0u) |
+           (IsPending(form) ? kFormLinePending : 0u);
+  });
+}
+
+bool FormCanChangeRowB(Form* handle) {
+  return Ask(handle, [](const FormRecord& form) {
+    if (!form.IsList()) return true;
+    if (form.IsReadOnlyGrid() || !CurrentLine(form)) return false;
+    const uint32_t state = GinstExGetLineStateU(form.instance, false);
+    return state == kLineInserted || (state != kLineDeleted && GinstAllowChangeLineB(form.instance));
+  });
+}
+
+uint32_t FormRowAtLineU(Form* handle, uint32_t screen_line) {
+  return Ask(handle, [&](const FormRecord& form) -> uint32_t {
+    if (!form.IsList() || screen_line == 0 || screen_line > form.rows.size() + 1) return 0;
+    if (screen_line <= form.rows.size()) return form.rows[screen_line - 1];
+    return form.rows.empty() || !LineFrom(form, form.rows.back(), 1) ? Count(form) + 1 : 0;
+  });
+}
+
+bool FormIsLastRowB(Form* handle, uint32_t row) {
+  return Ask(handle,
+             [&](const FormRecord& form) { return row && row == LineFrom(form, Count(form) + 1, -1); });
+}
+
+// ---- Selecting
+
+ResultCode FormSelLineF(Form* handle, uint32_t line, uint32_t events) {
+  return WithForm(handle, [&](FormRecord& form) {
+    return SelectLine(form, line, events ? Selector::kProgramWithEvents : Selector::kProgram);
+  });
+}
+
+ResultCode FormReloadLineF(Form* handle, uint32_t line) {
+  return EditLines(handle, [&](FormRecord& form) -> ResultCode {
+    EndFill(form);
+    if (line > Count(form)) return kNotFound;
+    if (const ResultCode result = line ? GinstReadLineF(form.instance, line) : kSuccess) return result;
+    ShowCurrentLine(form);
+    return kSuccess;
+  });
+}
+
+ResultCode FormBeforeRowChgF(Form* form, uint32_t) { return WithForm(form, CheckBeforeLeavingRow); }
+
+ResultCode FormMakeRowCurF(Form* handle, uint32_t row) {
+  return WithForm(handle, [&](FormRecord& form) {
+    return row == Count(form) + 1 ? FormNewRowF(handle) : SelectLine(form, row, Selector::kUser);
+  });
+}
+
+void FormAfterClickV(Form* handle) {
+  if (const HeldForm form = Hold(handle)) SetFocus(form->surface);
+}
+
+ResultCode FormRowStartF(Form* handle) {
+  return WithForm(handle, [&](FormRecord& form) -> ResultCode {
+    if (CurrentLine(form)) return kSuccess;
+    const uint32_t first = LineFrom(form, 0, 1);
+    return first ? SelectLine(form, first, Selector::kUser) : FormNewRowF(handle);
+  });
+}
+
+// ---- Adding and deleting
+
+ResultCode FormAppendLineF(Form* form) { return AddLine(form, true); }
+ResultCode FormInsLineF(Form* form) { return AddLine(form, false); }
+
+ResultCode FormNewRowF(Form* handle) {
+  return EditLines(handle, [&](FormRecord& form) -> ResultCode {
+    const bool is_pending = IsPending(form);
+    if (form.IsReadOnlyGrid() || !GinstAllowInsertLineB(form.instance) ||
+        (is_pending && FormIsLastRowB(handle, CurrentLine(form)))) {
+      WutBeepV();
+      return kProgrammerRefused;
+    }
+    const ResultCode left = is_pending ? GinstExDelLineF(form.instance, AsNumber(handle), 0)
+                                       : CheckCurrentField(form, OwnMoveFlags(form));
+    return left ? left : FormAppendLineF(handle);
+  });
+}
+
+ResultCode FormDelCurLineF(Form* handle) {
+  return EditLines(handle, [&](FormRecord& form) -> ResultCode {
+    if (!form.IsReadOnlyGrid() && !GinstAllowDeleteLineB(form.instance)) return kProgrammerRefused;
+    if (const ResultCode result = GinstExDelLineF(form.instance, AsNumber(handle), 0)) return result;
+    // One that is kept in its place is still the current one, but is not drawn.
+    if (const uint32_t line = CurrentLine(form); line && IsDeleted(form, line)) {
+      const uint32_t next = LineFrom(form, line, 1) ? LineFrom(form, line, 1) : LineFrom(form, line, -1);
+      if (next) GinstExSelLineF(form.instance, next, kSelectChildren, 0);
+    }
+    ShowCurrentLine(form);
+    return kSuccess;
+  });
+}
+
+ResultCode FormDelAllLinesF(Form* handle, uint32_t mode) {
+  return EditLines(handle, [&](FormRecord& form) {
+    form.selected = nullptr;
+    return GinstDelAllLineF(form.instance, mode);
+  });
+}
+
+// ---- Saving
+
+ResultCode FormStoreLineF(Form* handle) {
+  return EditLines(handle, [](FormRecord& form) -> ResultCode {
+    if (const ResultCode result = ValidateFields(form, nullptr)) return result;
+    FldGrpExecAllJoinV(std::u16string(form.group_name).c_str(), nullptr, 0);
+    return GinstSaveLineF(form.instance, CurrentLine(form));
+  });
+}
+
+ResultCode FormValidLinesF(Form* form) { return EditLines(form, ValidateLines); }
+
+ResultCode FormLinesSavedF(Form* handle) {
+  return EditLines(handle, [](FormRecord& form) { return GinstResetStateOfAllLineF(form.instance); });
+}
+
+bool FormCopyLineB(Form* handle, uint32_t line, bool deleted, char16_t* buffer, uint32_t size) {
+  if (!handle || !buffer || line == 0) return false;
+  return kSuccess == WithForm(handle, [&](FormRecord& form) -> ResultCode {
+           if (FldComputeAllGrpFldValSizeU(form.group_name.c_str()) > size * sizeof(char16_t))
+             return kBufferTooShort;
+           if (line > (deleted ? GinstGetNbOfDelLineU(form.instance) : Count(form))) return kNotFound;
+           if (deleted) return GinstRetrieveDelLineF(form.instance, line, buffer);
+           const ResultCode result = Activate(form);
+           return result ? result : CopyLine(form, line, buffer);
+         });
+}
+
+// ---- Refilling
+
+ResultCode FormBeginFillF(Form* handle) {
+  return EditLines(handle, [](FormRecord& form) {
+    FormClearSelF(form.handle);
+    form.is_filling = true;
+    return GinstEmptyDelLineListF(form.instance);
+  });
+}
+
+ResultCode FormEndFillF(Form* form) { return FormRefreshLinesF(form); }
+
+ResultCode FormRefreshLinesF(Form* handle) {
+  return WithForm(handle, [](FormRecord& form) {
+    EndFill(form);
+    InvalidateRows(form);
+    ScrollToCurrent(form);
+  });
+}
+
+void FormLinesLoadedV(Form* handle) {
+  WithForm(handle, [](FormRecord& form) {
+    if (!form.IsList()) return;
+    form.origin.y = 1;
+    InvalidateRows(form);
+    Follow(form);
+  });
+}
+
+void FormListEmptyV(Form* form) { FormLinesLoadedV(form); }
+
+ResultCode FormClipboardF(Form* handle, uint32_t action) {
+  return WithForm(handle, [&](FormRecord& form) -> ResultCode {
+    if (action < kFormCopy || action > kFormPaste) return kBadParameter;
+    const bool has_selection =
+        !form.IsReadOnlyGrid() && form.selected.Get() && form.anchor != form.selection_end;
+    if (form.IsList() && action == kFormCopy && !has_selection) {
+      if (!CurrentLine(form)) return kNotFound;
+      return PutClipboardText(form.surface, TextOfCurrentRow(form)) ? kSuccess : kInUse;
+    }
+    _FldS* field = form.current.Get();
+    if (!field || form.IsReadOnlyGrid()) return kNotFound;
+    if (FldIsClassicFldB(field) && action == kFormPaste) return FldPasteToCFldF(handle);
+    if (FldIsClassicFldB(field) && !has_selection) return kNotFound;
+    SendMessageW(form.surface, action == kFormCopy ? WM_COPY : action == kFormCut ? WM_CUT : WM_PASTE, 0, 0);
+    return kSuccess;
+  });
+}
+
+}  // namespace siblings
