@@ -43,8 +43,6 @@ PENDING_START(MacroDefInitTaskF)
 PENDING_START(MacroDelInitTaskF)
 PENDING_START(MacroIntInitTaskF)
 PENDING_START(PrgCfgInitTaskF)
-PENDING_START(PrgHFrmInitTaskF)
-PENDING_START(PrgVFrmInitTaskF)
 PENDING_START(SimpleMacroInitTaskF)
 PENDING_START(CtlInitTaskF)
 PENDING_START(PrtDlgInitTaskF)
@@ -57,10 +55,6 @@ PENDING_PLAIN_END(CardCloseStdCursorsV)
 PENDING_END(CtlCleanUpTaskV)
 PENDING_END(PrtVppCleanUpTaskV)
 PENDING_END(SboxCleanUpTaskV)
-
-// ---- The program
-
-int32_t PrgChkExecRightF(uint32_t, const char16_t*, const char16_t*) { return 1; }
 
 // ---- Controls and forms
 

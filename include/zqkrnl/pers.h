@@ -27,3 +27,7 @@ ZQ_API ResultCode PersLoadCatFromUVltF(_BufFileS* file, uint32_t category);
 ZQ_API ResultCode PersLoadFormPersistenceFromVltF(const char16_t* system, const char16_t* module,
                                                   const char16_t* group, uint32_t language,
                                                   const char16_t* key_group);
+
+ZQ_API ResultCode PersLoadToolFormatFromVltF(const char16_t* system, const char16_t* program,
+                                             uint32_t language, int32_t category, int32_t level,
+                                             const char16_t* name);

@@ -105,3 +105,6 @@ enum _StdActionE : uint32_t {
 
 // Before a changed record is left: 0 go on, kAlreadyShown stay. The field may be null.
 ZQ_API ResultCode PrgChkBeforeCardChgF(_FldS* field);
+
+ZQ_API int64_t PrgProcessActionL(uint32_t id, int64_t lparam);
+ZQ_API int64_t PrgOnInfoChgMsgL();

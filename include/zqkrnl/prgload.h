@@ -1,26 +1,61 @@
 // Loading a program's definitions, and the dates that tell when they have changed.
+//
+// A program comes from its local file (filevlt.h) when one of the folders has one of its date. Else it comes
+// from the repository, and the file is written for the next start. Options are those of the start
+// (_PrgStartOptE).
 #pragma once
 
 #include "zqkrnl/base.h"
 
+struct _BufFileS;
+struct _CardInstS;
 struct _DbConnectS;
+struct _PrgBaseInfoS;
 
+// What is loaded of the users' own settings. A file is read with the sections and options that it was written
+// with.
+enum _PrgSectionE : uint32_t {
+  kPrgSectionMacros = 1,
+  kPrgSectionFormats = 2,
+  kPrgSectionDefaults = 4,
+  kPrgSectionPrinting = 8,
+  kPrgAllSections = 15,
+};
+
+// Null date: a file of any. kAlreadyShown also when the user cancels; kFileNotFound with kPrgNoConnections.
+ZQ_API ResultCode PrgLoadProgramF(const char16_t* system, const char16_t* program, uint32_t sections,
+                                  const _DatePacketS* date, uint32_t options);
+ZQ_API _CardInstS* PrgGetMainCardInstH();  // null when the program has none
+ZQ_API const char16_t* PrgGetDllVersionPsz();
+
+// ---- Its steps
+
+// kFileNotFound when no folder has a current file. One that fails further in is deleted everywhere.
+ZQ_API ResultCode PrgLoadFromMicroVltF(const char16_t* system, const char16_t* program, uint32_t sections,
+                                       const _DatePacketS* date, uint32_t* folder, uint32_t options);
+// `compile_errors` has all bits set when a module is checked out. Unless it is 0, the program must get no
+// file.
+ZQ_API ResultCode PrgLoadFromVltF(const char16_t* system, const char16_t* program, uint32_t sections,
+                                  uint32_t* compile_errors, uint32_t options);
+// Failures are shown, but for a file that is in use, and leave no file.
+ZQ_API ResultCode PrgSaveMicroVltF(const char16_t* system, const char16_t* program, uint32_t sections,
+                                   uint32_t folder, const _DatePacketS* date, uint32_t options);
+// `section_path` has room for 81 characters.
+ZQ_API ResultCode PrgReadPrgBaseInfoF(const char16_t* system, const char16_t* program, uint32_t language,
+                                      _PrgBaseInfoS* base, char16_t* section_path);
+ZQ_API ResultCode PrgCreateMainCardF(const _PrgBaseInfoS* base);
+// Whether the repository has the structure that this kernel expects; else kAlreadyShown, or the process ends.
+ZQ_API ResultCode PrgChkVltVersionF(bool exit_on_failure);
+
+// ---- Dates. Null connection: that of the repository. Null date: now. Nothing is committed.
+
+// An unknown program is shown (kAlreadyShown) or, without `show_errors`, added to the error list (kNotFound).
 ZQ_API ResultCode PrgReadPrgLastModifDateF(const char16_t* system, const char16_t* program, bool show_errors,
                                            _DatePacketS* date);
-
-// Whether the user may run that program: 1 yes, 0 no, -1 when it cannot be told. Null: the running one.
-ZQ_API int32_t PrgChkExecRightF(uint32_t access_category, const char16_t* system, const char16_t* program);
-// Renews the date of programs and of their own modules: of all without names, of those whose section is LIKE
-// the path without a program, else of that one. Then with `sections_too` the section's date, and with both
-// flags or without that one the system's. Null connection: the repository's; null date: now. kSqlParseError
-// without a cursor, and for names that select nothing.
+// Makes the program's files stale. "$ALL" names all programs of the system, a name with "%" is a pattern.
+ZQ_API ResultCode PrgChgPrgLastModifDateF(_DbConnectS* connection, const char16_t* system,
+                                          const char16_t* program, const _DatePacketS* date);
+// Of a program, of those of a section, or without any name of all; and of their modules, sections and system.
 ZQ_API ResultCode PrgChgPrgLastModifDateExF(_DbConnectS* connection, const char16_t* system,
                                             const char16_t* section, const char16_t* program, bool system_too,
                                             bool sections_too, const _DatePacketS* date);
-
-// ---- The progress window
-
-ZQ_API void PrgSetPMonitorRangeV(uint32_t steps);
-// Advances the bar and, unless `step` is -1, shows text 2002 + step with the two names. kAlreadyShown once
-// the user has cancelled.
-ZQ_API ResultCode PrgUpdatePMonitorF(int32_t step, const char16_t* first, const char16_t* second);

@@ -20,7 +20,7 @@
 #include "zqkrnl/filevlt.h"
 #include "zqkrnl/fldsql.h"
 #include "zqkrnl/mem.h"
-#include "zqkrnl/prgload.h"
+#include "zqkrnl/prgforms.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include "modules/menus/generated.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/prgaction.h"
-#include "zqkrnl/prgload.h"
+#include "zqkrnl/prgstart.h"
 
 using namespace menus;
 

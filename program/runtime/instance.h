@@ -64,6 +64,9 @@ struct _PrgInstS {
   _CardInstS* main_card = nullptr;
   std::u16string root_group;  // of the main card; it takes the place of base.record_group
   bool has_list_group = false, has_print_group = false;
+  WindowHandle progress_window = nullptr;
+  uint32_t progress_step = 0;
+  bool progress_cancelled = false;  // for good
 
   // ---- Modes
   int32_t commit_delay = 0;  // seconds; below 0 the user commits

@@ -1,0 +1,32 @@
+// The program file: a micro-repository file (zqkrnl/filevlt.h) whose date is the program's. Its sections have
+// no tags:
+//
+//   description | module list | table information | the users' sections below | compiled scripts
+#pragma once
+
+#include <span>
+#include <string>
+
+#include "zqkrnl/prgload.h"
+
+// What users have saved for a program, with its three ways.
+struct UserSection {
+  _PrgSectionE section;
+  uint32_t option;  // of the start; 0: whatever they are
+  ResultCode (*from_repository)(const char16_t* system, const char16_t* program);
+  ResultCode (*read)(_BufFileS* file);
+  ResultCode (*write)(_BufFileS* file);
+
+  bool IsIn(uint32_t sections, uint32_t options) const {
+    return (sections & section) && (options & option) == option;
+  }
+};
+std::span<const UserSection> UserSections();
+
+// Empty when the folder has none.
+std::u16string ProgramFilePath(const char16_t* system, const char16_t* program, uint32_t options,
+                               uint32_t folder, bool name_only = false);
+
+// kFileNotFound, and nothing has changed, when it is damaged.
+ResultCode ReadDescription(_BufFileS* file);
+ResultCode ReadTableInformation(_BufFileS* file);

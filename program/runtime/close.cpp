@@ -1,0 +1,68 @@
+// The end of a program (zqkrnl/prgstart.h). Each of these may refuse it:
+//
+//   a changed record > unsaved macro-commands > kEventBeforeClose > the debugger
+#include "program/runtime/connections.h"
+#include "program/runtime/instance.h"
+#include "program/runtime/transactions.h"
+#include "siblings/ole.h"
+#include "zqkrnl/atom.h"
+#include "zqkrnl/ids.h"
+#include "zqkrnl/macro.h"
+#include "zqkrnl/mbox.h"
+#include "zqkrnl/prgaction.h"
+#include "zqkrnl/prgstart.h"
+#include "zqkrnl/tasks.h"
+#include "zqkrnl/wut.h"
+
+namespace {
+
+// Otherwise every question is answered with Yes, and no dialog can run.
+bool SomebodyAnswers() {
+  return HasUserInterface() && WutIsProcessInteractiveB() &&
+         Program().redirection.message_box != PrgMessageBoxI;
+}
+
+bool MacrosAreSettled() {
+  if (MacroGetNbOfUnsavedMacroU() == 0) return true;
+  const char16_t* text = nullptr;
+  if (AtomGetGTxtF(u"$MANS", &text) != kSuccess || !text || !*text) return MboxAskWithAtomU(u"$MNN") != 0;
+
+  const std::u16string question = text;
+  while (MacroGetNbOfUnsavedMacroU() > 0) {
+    const uint32_t answer =
+        MboxDispMBoxU(PrgGetFullNamePsz(), question.c_str(), kButtonsYesNoCancel | kIconQuestion);
+    if (answer == kAnswerCancel) return false;
+    if (answer != kAnswerYes || !SomebodyAnswers()) break;
+    PrgProcessActionL(kActSaveMacros, 0);
+  }
+  return true;
+}
+
+}  // namespace
+
+bool PrgCloseB(WindowHandle, uint64_t argument) {
+  const bool is_accepted = PrgChkBeforeCardChgF(nullptr) == kSuccess && MacrosAreSettled() &&
+                           PrgTriggerEventUl(kEventBeforeClose, EventNumber(argument), nullptr) == 0 &&
+                           IdsSaveChangeF() == kSuccess;
+  if (is_accepted) {
+    PrgTriggerEventUl(kEventProgramEnd, nullptr, nullptr);
+  } else {
+    // No program follows.
+    SendTextToSupervisor(kRequestChainText1, u" ");
+    SendTextToSupervisor(kRequestChainText2, u" ");
+  }
+  return is_accepted;
+}
+
+void PrgCleanUpTaskV() {
+  _PrgInstS* program = CurrentProgram();
+  if (!program) return;
+  WutSelWaitCursV();
+  siblings::OleRemoveFromROTV();
+  CardCloseStdCursorsV();
+  for (_DbConnectS* connection : {DbDataConnH(), DbVltConnH()}) {
+    if (connection && DbConnIsWorkB(connection)) CommitOrReport(connection);
+  }
+  CloseCurrentConnections();
+  program->record_form = program->list_form = nullptr;
+}

@@ -1,0 +1,30 @@
+// The connections of a program, and the login that follows their opening.
+#pragma once
+
+#include "zqkrnl/db.h"
+
+// Closes what it has opened, unless it is told to keep that.
+class ProgramConnections {
+ public:
+  ProgramConnections() = default;
+  ~ProgramConnections() { Close(); }
+  ProgramConnections(const ProgramConnections&) = delete;
+
+  ResultCode OpenAndLogIn(const char16_t* repository_name, const char16_t* data_name, uint32_t options,
+                          uint64_t login_parameter, uint32_t language);
+  void Keep() { is_used_ = false; }
+  void Close();
+
+ private:
+  ResultCode Open(const char16_t* repository_name, const char16_t* data_name);
+
+  bool is_used_ = false;
+  _DbConnectS *repository_ = nullptr, *data_ = nullptr;
+};
+
+// The current ones, whoever has opened them. What is pending is taken back.
+void CloseCurrentConnections();
+
+// Above 1 the supervisor has logged the user in, and has checked the rights to run. 1 without a supervisor.
+uint64_t AskSupervisorAboutLogin();
+void SendTextToSupervisor(uint32_t request, const char16_t* text);

@@ -1,0 +1,325 @@
+// The start of a program (zqkrnl/prgstart.h):
+//
+//   connections > login > its date > rights > loading > actions and menu bar > kEventVariablesInit
+//     > standard forms > commit mode > kEventProgramInit > kEventProgramStarting
+#include "environment/windows/wait_cursor.h"
+#include "foundation/errors/internal_error.h"
+#include "foundation/errors/messages.h"
+#include "foundation/text/fixed_text.h"
+#include "foundation/text/format.h"
+#include "platform/desktop/desktop.h"
+#include "program/runtime/connections.h"
+#include "program/runtime/instance.h"
+#include "program/runtime/standard_forms.h"
+#include "program/runtime/start_trace.h"
+#include "siblings/controls.h"
+#include "siblings/forms.h"
+#include "siblings/ole.h"
+#include "siblings/scripts.h"
+#include "zqkrnl/act.h"
+#include "zqkrnl/cardstd.h"
+#include "zqkrnl/desktoptypes.h"
+#include "zqkrnl/env.h"
+#include "zqkrnl/fldsql.h"
+#include "zqkrnl/fldval.h"
+#include "zqkrnl/kxgrp.h"
+#include "zqkrnl/menu.h"
+#include "zqkrnl/prgaction.h"
+#include "zqkrnl/prgforms.h"
+#include "zqkrnl/prgload.h"
+#include "zqkrnl/prgstart.h"
+#include "zqkrnl/prot.h"
+#include "zqkrnl/safe.h"
+#include "zqkrnl/sbox.h"
+#include "zqkrnl/wutsupervisor.h"
+
+namespace {
+
+constexpr uint32_t Here(uint16_t number) { return Place(Module::PRGINIT, number); }
+
+constexpr uint32_t kMessageNoLoginRight = 140, kMessageNoRunRight = 143;
+
+uint32_t Setting(_EnvEntryE entry) {
+  uint32_t value = 0;
+  Expect(EnvGetEntryValF(nullptr, entry, &value), Here(1));
+  return value;
+}
+
+bool HasRight(const char16_t* entry) { return ProtIsAssignValTrueB(nullptr, u"$SYSTEM", entry); }
+
+bool HasFields(const char16_t* group_name) {
+  const KXGrp* group = KXGrp::FindGrpPo(group_name);
+  return group && group->GetNbOfFldU() > 0;
+}
+
+void DisableAction(_ActionS* action) {
+  if (action) ActDisableActionF(action, false);
+}
+
+void IntroduceToSupervisor(const _PrgInstS& program) {
+  const ResultCode status = WutGetLocalCommHndH() ? kSuccess : WutInitLocalCommF();
+  Expect(status, Here(2));
+  TraceStartStep(u"Local communication initialized", status);
+  char16_t identity[47];
+  FormatInto(identity, u"%u,%S,%s", {program.id, program.system, program.name});
+  SendTextToSupervisor(kRequestProgramInformation, identity);
+  TraceStartStep(u"Program Information send to ZQRUN if present");
+}
+
+void RedirectOutput(uint32_t options) {
+  if (!(options & (kPrgNoOutput | kPrgOutputToLog))) return;
+  PrgRedirectOutToLogV(!(options & kPrgNoOutput));
+  TraceStartStep(options & kPrgNoOutput ? u"Output disabled" : u"Output redirected to log file");
+}
+
+ResultCode CheckRights(_PrgInstS& program, uint64_t supervisor_answer) {
+  ResultCode status = TraceStartStep(u"Security block loaded", PrgLoadSecurityF(supervisor_answer));
+  if (status != kSuccess) return status;
+  status = ProtLoadProfileF(nullptr, nullptr, program.security, EnvGetLoginUsrCodePsz(), program.system,
+                            program.name, 1, &program.profile);
+  if (TraceStartStep(u"Security Profile loaded", status) != kSuccess) return status;
+
+  if (supervisor_answer <= 1 && !HasRight(u"$LOGIN")) {
+    ShowMessage(kMessageNoLoginRight, {});
+    return TraceStartStep(u"Login disabled for this context", kAlreadyShown);
+  }
+  if (supervisor_answer <= 1 && !HasRight(u"$EXEC_PROG")) {
+    ShowMessage(kMessageNoRunRight, {});
+    return TraceStartStep(u"Program execution disabled for this context", kAlreadyShown);
+  }
+  WutComputeResizeRatiosV();
+  return kSuccess;
+}
+
+void PrepareActions(_PrgInstS& program) {
+  if (!(program.options & kPrgNoConnections)) {
+    DbConnFreeCacheV(DbVltConnH());
+    TraceStartStep(u"Database Cache cleaned-up");
+  }
+  ActWithdrawDeniedActionsV();
+  ActCatDisableAllActionV(kActCategoryCardInDb);
+  TraceStartStep(u"Action realized");
+  if (program.options & kPrgUserInterface) {
+    const ResultCode status = MenuCreateBarMenuF(u"$BAR_MENU");
+    Expect(status, Here(3));
+    TraceStartStep(u"Menu Bar created", status);
+  }
+  if (!HasRight(u"$ACCESS_IDS")) {
+    program.base.debugger_locked = 1;
+    TraceStartStep(u"ZEZA access locked for this context");
+  }
+}
+
+void CreateForms(const _PrgInstS& program) {
+  ResultCode status = CreateRecordForm(program.has_list_group ? kPrgWholeHeight / 2 + 1 : kPrgWholeHeight);
+  Expect(status, Here(4));
+  TraceStartStep(u"Main Vertical Form initialized", status);
+  if (!program.has_list_group) return;
+  status = CreateListForm(kPrgWholeHeight - PrgGetStdVFormSizeI(), PrgGetStdVWndHndH());
+  Expect(status, Here(5));
+  TraceStartStep(u"Main Horizontal Form initialized", status);
+}
+
+void BuildInterface(const _PrgInstS& program) {
+  siblings::CtlrEnableTooltipsV();
+  TraceStartStep(u"Tooltip initialized");
+  if (HasUserInterface()) CreateForms(program);
+  if (!program.main_card) {
+    CardInitStdFormsV();
+    TraceStartStep(u"No main card found. Main group initialized");
+  }
+  if (!(PrgGetActionGrpL() & kPrgManagesRecords)) return;
+  if (HasUserInterface()) {
+    const ResultCode status =
+        SboxCreateWndF(PrgIsStdWindowUseDockingB() ? PrgGetStdVWndHndH() : PrgGetClientWndH());
+    Expect(status, Here(6));
+    TraceStartStep(u"Selection Buffer initialized", status);
+  }
+  ActCatDisableAllActionV(kActCategoryCommit);
+}
+
+void ExpectFoundOrNot(ResultCode result, uint32_t place) {
+  if (result != kNotFound) Expect(result, place);
+}
+
+void SetUpStandardGroups(_PrgInstS& program) {
+  const bool has_record_group = HasFields(PrgGetStdVGrpNamePsz());
+  program.has_list_group = HasFields(PrgGetStdHGrpNamePsz());
+  program.has_print_group = HasFields(PrgGetStdPGrpNamePsz());
+  if (program.main_card) {
+    CardInitStdFormsV();
+    TraceStartStep(u"Main card found and initialized");
+  }
+  if (program.options & kPrgUserInterface) BuildInterface(program);
+
+  const bool commits_at_once =
+      !(program.options & kPrgNoConnections) && (DbConnCapsU(DbDataConnH()) & kDbCommitAtOnce);
+  program.commit_delay = commits_at_once ? 0 : static_cast<int32_t>(Setting(kEnvCommitDelay));
+  program.confirm_level = Setting(kEnvConfirmation);
+  if (program.options & kPrgUserInterface) {
+    if (has_record_group) ExpectFoundOrNot(siblings::FormFirstDisplayF(program.record_form), Here(7));
+    siblings::FormResetEditF(program.record_form);
+  }
+  if (has_record_group) ExpectFoundOrNot(FldGrpSetAllValChgStateF(PrgGetStdVGrpNamePsz(), false), Here(8));
+  if (program.has_list_group)
+    ExpectFoundOrNot(FldGrpSetAllValChgStateF(PrgGetStdHGrpNamePsz(), false), Here(9));
+  if (!program.has_print_group) DisableAction(ActFindActionByIdH(0, kActPrintCustomReport));
+  PrgSetAsyncModeV(Setting(kEnvAsynchronous));
+  TraceStartLine(
+      u"[%d] - Commit mode set to %d. Confirm level set to %d. Async=%d. Status=%d\n",
+      {MisGetCurDataInstIdU(), program.commit_delay, program.confirm_level, PrgGetAsyncModeU(), kSuccess});
+}
+
+// Null date: a program file of any will do.
+ResultCode InitializeProgram(_PrgInstS& program, const _DatePacketS* date) {
+  const uint32_t options = program.options;
+  const uint64_t supervisor_answer = AskSupervisorAboutLogin();
+  RedirectOutput(options);
+  ResultCode status = options & kPrgLoadSecurity ? CheckRights(program, supervisor_answer) : kSuccess;
+  if (status != kSuccess) return status;
+
+  status = TraceStartStep(u"Program loading",
+                          PrgLoadProgramF(program.system, program.name, kPrgAllSections, date, options));
+  if (status == kSuccess) PrepareActions(program);
+  if (WutGetResizeXRatioD() != 1.0) DisableAction(ActFindActionH(0, u"$CFG_PRG_SAVE"));
+  if (status != kSuccess) return status;
+
+  PrgSetExitCodeV(0);
+  if (options & kPrgLoadOnly) return kSuccess;
+  TraceStartStep(u"Triggering VARINIT event");
+  PrgTriggerEventUl(kEventVariablesInit, EventNumber(supervisor_answer <= 1), nullptr);
+  TraceStartStep(u"VARINIT has been triggered");
+  if (options & kPrgClassicMode) {
+    FldBuildAllInitialChoiceListV();
+    TraceStartStep(u"Field choice list has been checked");
+  }
+  SetUpStandardGroups(program);
+
+  if (HasUserInterface()) {
+    platform::SendMessageW(ProgramMainWindow(), PRGM_INFOCHANGED, 0, 0);
+  } else {
+    PrgOnInfoChgMsgL();
+  }
+  if (options & kPrgRegisterRunning) {
+    siblings::OleRegisterInROTV();
+    TraceStartStep(u"Program registred in the ROT");
+  }
+  return kSuccess;
+}
+
+// Answers `refusal` when the program does not want to run.
+ResultCode RaiseProgramInit(ResultCode refusal) {
+  if (PrgTriggerEventUl(kEventProgramInit, nullptr, nullptr) == 0) return TraceStartStep(u"PROGINIT succeed");
+  TraceStartStep(u"PROGINIT failed", refusal);
+  if (HasUserInterface()) platform::PostMessageW(ProgramMainWindow(), PRGM_STARTREFUSED, 0, 0);
+  return refusal;
+}
+
+ResultCode RaiseStartingEvents(_PrgInstS& program) {
+  program.started = true;
+  if (program.options & kPrgLoadOnly) return kSuccess;
+  TraceStartStep(u"Triggering PROGINIT");
+  if (ResultCode refusal = RaiseProgramInit(kPrgStartRefused)) {
+    program.started = false;
+    return refusal;
+  }
+  TraceStartLine(u"[%d] - Triggering PROGSTARTING event.\n", {MisGetCurDataInstIdU()});
+  PrgTriggerEventUl(kEventProgramStarting, nullptr, nullptr);
+  TraceStartLine(u"[%d] - PROGSTARTING has been triggered.\n", {MisGetCurDataInstIdU()});
+  if (!(program.options & kPrgClassicMode)) FldBuildAllInitialChoiceListV();
+  return kSuccess;
+}
+
+ResultCode LoadAndRun(_PrgInstS& program, bool raise_init) {
+  const WaitCursor wait;
+  const bool checks_date = !(program.options & kPrgNoConnections) && !Setting(kEnvSkipDateCheck);
+  program.access_category = static_cast<uint32_t>(WutCallGodUl(kRequestStartValue, 0));
+  _DatePacketS& date = program.date_at_start = {};
+  ResultCode status = kSuccess;
+  if (checks_date) {
+    status = PrgReadPrgLastModifDateF(program.system, program.name, !(program.options & kPrgQuietDateCheck),
+                                      &date);
+    TraceStartLine(u"[%d] - Reading Program Last modif date. Date=%d-%d-%d %d:%d:%d Status=%d\n",
+                   {MisGetCurDataInstIdU(), date.year, date.month, date.day, date.hour, date.minute,
+                    date.second, status});
+  }
+  if (status == kSuccess) status = InitializeProgram(program, checks_date ? &date : nullptr);
+  return status == kSuccess && raise_init ? RaiseStartingEvents(program) : status;
+}
+
+// The data instance of a load that is only meant to write the program's files.
+class TemporaryInstance {
+ public:
+  explicit TemporaryInstance(bool wanted) : status_(wanted ? MisEnterMultiThreadF() : kSuccess) {
+    is_entered_ = wanted && Expect(status_, Here(11));
+  }
+  ~TemporaryInstance() {
+    if (is_entered_) Expect(MisLeaveMultiThreadF(), Here(12));
+  }
+  TemporaryInstance(const TemporaryInstance&) = delete;
+  ResultCode status() const { return status_; }
+
+ private:
+  ResultCode status_;
+  bool is_entered_;
+};
+
+}  // namespace
+
+ResultCode PrgExStartPrgF(uint32_t program_id, const char16_t* system, const char16_t* name,
+                          const char16_t* command_line, const char16_t* repository_name, uint32_t options,
+                          uint64_t login_parameter, bool raise_init, uint32_t language,
+                          const char16_t* data_name) {
+  if (!CurrentProgram()) return kBadHandle;
+  if (!system || !name) return kBadParameter;
+  const TemporaryInstance temporary(options & kPrgLoadOnly);
+  if (temporary.status() != kSuccess) return temporary.status();
+
+  _PrgInstS& program = *CurrentProgram();
+  TraceStartStep(u"Initializing Program Instance");
+  program.options = options | kPrgAlwaysSet;
+  program.tavrix_mode = !(options & kPrgClassicMode);
+  if (options & kPrgTavrixDesign) program.tavrix_design_mode = true;
+  if (options & kPrgLoadOnly) siblings::SptDisableAllEventsV();
+  if (HasUserInterface() && !ProgramMainWindow())
+    return TraceStartStep(u"Error - GlobWnd cannot be NULL if not in batch", kBadParameter);
+
+  program.id = program_id;
+  program.system = system;
+  program.name = name;
+  program.command_line = command_line;
+  IntroduceToSupervisor(program);
+  if (options & kPrgUserInterface) EnvProcessMiniDumpFilesV();
+
+  ProgramConnections connections;
+  if (!program.repository) {
+    if (ResultCode status =
+            connections.OpenAndLogIn(repository_name, data_name, options, login_parameter, language))
+      return status;
+  }
+  const ResultCode status = options & kPrgConnectOnly ? kSuccess : LoadAndRun(program, raise_init);
+  if (status == kSuccess) {
+    connections.Keep();
+  } else if (options & kPrgExitOnFailure) {
+    connections.Close();
+    SafeEmergencyExitV(0);
+  }
+  return status;
+}
+
+ResultCode PrgStartPrgF(uint32_t program_id, const char16_t* system, const char16_t* program,
+                        const char16_t* command_line, const char16_t* repository_name) {
+  return PrgExStartPrgF(program_id, system, program, command_line, repository_name, kPrgStandardOptions, 0,
+                        false, 0, nullptr);
+}
+
+ResultCode PrgSendProgInitEventF() {
+  TraceStartStep(u"Late Triggering PROGINIT");
+  const ResultCode status = RaiseProgramInit(kProgrammerRefused);
+  if (status != kSuccess && Program().repository) CloseCurrentConnections();
+  return status;
+}
+
+int32_t PrgChkVersionF(const char16_t* version) {
+  return TextOrEmpty(version) == u"021000" || TextOrEmpty(version) == u"020000" ? 0 : -1;
+}
