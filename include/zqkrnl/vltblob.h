@@ -1,4 +1,8 @@
 // Repository blobs: the pictures and other data that modules define under a name.
+//
+// Of several with one name, that of the module which stands last is effective. Only effective blobs stand in
+// the index of their bank; a module's list holds all of its own. Both have the newest first. A bad handle or
+// bank answers null, 0 or kBadHandle. Texts and data stay the blob's.
 #pragma once
 
 #include "zqkrnl/list.h"
@@ -6,15 +10,54 @@
 struct _BufFileS;
 struct _ModuleS;
 struct _VltBlobS;
+namespace siblings {
+struct BlobTag;
+}
 
+inline constexpr uint32_t kMostVltBlobText = 80;  // of a name and of a description
+
+// ---- The index of a bank
+
+ZQ_API _VltBlobS* VltBlobFindH(uint32_t bank, const char16_t* name);  // without case; null gives the first
+ZQ_API _VltBlobS* VltBlobFindFirstH(uint32_t bank);
+ZQ_API _VltBlobS* VltBlobFindNextH(_VltBlobS* blob);
+ZQ_API uint32_t VltBlobGetCountU(uint32_t bank);
+ZQ_API void VltBlobDelAllV(uint32_t bank);  // also those that are not effective
+
+// ---- The list of a module
+
+// With case; a null name gives the first.
+ZQ_API _VltBlobS* VltBlobModFindH(_ModuleS* module, uint32_t bank, const char16_t* name);
+ZQ_API _VltBlobS* VltBlobModFindFirstH(_ModuleS* module, uint32_t bank);
+ZQ_API _VltBlobS* VltBlobModFindNextH(_VltBlobS* blob);
+// Takes the data over, and frees it when it answers kOutOfMemory. For a bad module or bank it answers 0 and
+// no blob: the data is then still the caller's. `added` may be null.
+ZQ_API ResultCode VltBlobModAddBlobF(_ModuleS* module, uint32_t bank, const char16_t* name,
+                                     const char16_t* description, uint32_t language, siblings::BlobTag* data,
+                                     _VltBlobS** added);
+// The copies share the data of their originals. Stops at the first failure.
+ZQ_API ResultCode VltBlobModCloneAllVltBlobF(_ModuleS* source, uint32_t source_bank, _ModuleS* target,
+                                             uint32_t target_bank);
+
+// ---- One blob
+
+ZQ_API _VltBlobS* VltBlobValidHndH(_VltBlobS* blob);
+ZQ_API const char16_t* VltBlobGetNamePsz(_VltBlobS* blob);
+ZQ_API const char16_t* VltBlobGetDescPsz(_VltBlobS* blob);
+ZQ_API siblings::BlobTag* VltBlobGetBlobH(_VltBlobS* blob);
 ZQ_API ResultCode VltBlobDelBlobF(_VltBlobS* blob);  // with its data
+// For property editors: row 0 is a dummy, row 1 the name, kNotFound behind it. Sizes count the terminator.
+ZQ_API ResultCode VltBlobGetPropInfoF(_VltBlobS* blob, uint32_t row, char16_t* name, uint32_t name_size,
+                                      char16_t* value, uint32_t value_size);
 
 // ---- For the loader of modules
 
 ZQ_API void VltBlobInitModListV(_ListHeaderS* list);
-// Null names stand for the module's own. Bit 0 of `flags` is the bank.
+// Of each name the blob of that language, else that of the highest. Null names stand for the module's own.
+// Bit 0 of `flags` is the bank; bank 1 keeps the languages up to the wanted one side by side. kAlreadyShown
+// without the tables.
 ZQ_API ResultCode VltBlobModLoadAllFromVltF(_ModuleS* module, const char16_t* system,
                                             const char16_t* module_name, uint32_t language, uint32_t flags);
-// Bank 0 in a local file, round its compression.
+// Bank 0 in a local file, round its compression. A damaged record answers kAlreadyShown.
 ZQ_API ResultCode VltBlobModSaveToUVltF(_ModuleS* module, _BufFileS* file);
 ZQ_API ResultCode VltBlobModLoadFromUVltF(_ModuleS* module, _BufFileS* file);
