@@ -85,6 +85,7 @@ struct FormRecord {
   bool wants_caret = false, owns_caret = false;
   Point caret, anchor, selection_end;
   KeptField selected;
+  bool is_selecting = false;
   uint32_t drag = 0;
   Span framed;
 

@@ -259,7 +259,10 @@ void forms::ShowMarks(FormRecord& form) {
     InvalidateBox(form, value);
   }
   ShowFormCaret(form, value.line && form.wants_caret);
+  // The screen has the window painted before it changes its selection, and that comes here again.
+  if (std::exchange(form.is_selecting, true)) return;
   ShowSelection(form, value.line && form.selected.Get());
+  form.is_selecting = false;
 }
 
 void forms::Paint(FormRecord& form, WindowHandle window) {
