@@ -1,0 +1,61 @@
+// The records of macro-commands and of their questions, and what the sources of this folder share.
+//
+// A handler or a dialog may delete any macro-command: across them keep the menu id, not the record.
+#pragma once
+
+#include <list>
+#include <string>
+
+#include "zqkrnl/macro.h"
+
+class KXGrp;
+
+namespace macros {
+
+inline constexpr uint32_t kMostName = 32;  // also of a unique name and a scope id
+inline constexpr uint32_t kMostCardName = 30;
+inline constexpr uint32_t kMostSql = 8192;
+inline constexpr uint32_t kMostDescription = 240;
+inline constexpr uint32_t kMostQuestionName = 30;
+inline constexpr uint32_t kMostArgumentName = 61;
+inline constexpr uint32_t kMostPrompt = 80;  // and of a default answer
+
+}  // namespace macros
+
+struct _MacroQuestS {
+  std::u16string name;  // of its field
+  std::u16string argument_name;
+  _MacroS* owner = nullptr;
+  void* wrappers[kWrapperKinds] = {};
+};
+
+struct _MacroS {
+  std::u16string unique_name, name;
+  uint32_t type = kMacroNoType;
+  int32_t scope = kMacroUnsaved;
+  std::u16string scope_id, card_name;
+  uint32_t accelerator = 0;
+  std::list<_MacroQuestS> questions;
+  uint32_t menu_id = 0;
+  void* wrappers[kWrapperKinds] = {};
+  uint32_t state = kMacroNew;
+  std::u16string sql, description;
+};
+
+namespace macros {
+
+// Null when the id names none; unlike MacroFindMacroP, also for kNoMacro.
+_MacroS* Find(uint32_t menu_id);
+void MarkChanged(_MacroS& macro);
+
+// The group of the questions' fields; null before the first question.
+KXGrp* GroupOf(const _MacroS& macro);
+KXGrp* FindOrMakeGroupOf(const _MacroS& macro);  // null without memory
+// For a field that is in that group already.
+void AppendQuestion(_MacroS& macro, const char16_t* name, const char16_t* argument_name);
+
+// The table of the first key field of the record form's group. Empty when there is none, which is reported as
+// an internal error.
+std::u16string RecordTable(uint32_t place);
+
+}  // namespace macros
