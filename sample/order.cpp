@@ -8,31 +8,6 @@
 
 namespace {
 
-// The application's SQL commands, and its messages in the user's language.
-bool LoadAtoms(_ModuleS* module) {
-  constexpr const char16_t* kQuery =
-      u"SELECT STRNAME,STRTYPE,STRDESC FROM APPSTR "
-      u"WHERE MODNAME='ORDERS' OR (MODNAME='$ALL' AND STRTYPE=2 AND LANGUE=:LANGUAGE)";
-  constexpr uint32_t kNameWidth = 80, kTextWidth = 1000;
-  char16_t name[kNameWidth + 1] = u"", type[2] = u"", text[kTextWidth + 1] = u"";
-
-  _FVSqlS* atoms;
-  if (DbOpenF(DbVltConnH(), kQuery, 0, 0, kReportAlways, &atoms) != kSuccess) return false;
-  DbBindF(atoms, u"LANGUAGE", kFldNumber, EnvGetCurLangPsz(), 0);
-  DbDefineF(atoms, 1, name, kNameWidth, nullptr, kFldAlphanumeric, nullptr);
-  DbDefineF(atoms, 2, type, 1, nullptr, kFldNumber, nullptr);
-  DbDefineF(atoms, 3, text, kTextWidth, nullptr, kFldAlphanumeric, nullptr);
-  ResultCode result = DbExecF(atoms);
-  while (result == kSuccess && (result = DbFetchF(atoms)) == kSuccess) {
-    StrTrimStrRightU(name);
-    StrTrimStrRightU(text);
-    result = AtomAddAtomF(module, name, 0, text, type[0] - u'0', EnvGetCurLangU());
-  }
-  if (result != kNotFound) DbReportV(atoms, result, kReportAlways);
-  DbCloseF(atoms);
-  return result == kNotFound;
-}
-
 std::string Column(std::u16string text, size_t width) {
   text.resize(width, u' ');
   return Utf8(text);
@@ -58,13 +33,9 @@ void Enter(const char16_t* name, const char16_t* typed) {
 }  // namespace
 
 bool EnterAnOrder() {
-  _ModuleS* module =
-      ModCreateModuleH(u"SHOP", u"\\SALES", u"ORDERS", kModulePrivate, nullptr, kNewModuleId, nullptr);
-  if (!LoadAtoms(module) || KXGrp::ReadGrpFromVltF(module, 0) != kSuccess ||
-      FldReadAllFldOfModFromDbF(module, EnvGetCurLangU()) != kSuccess) {
-    return false;
-  }
-  std::printf("A new order, with %u of the module's %u fields:\n", FldGrpGetNbOfFldU(u"ORDER"),
+  // From the repository at the first start, from local files at the next ones.
+  if (ModLoadPrgModulesFromVltF(u"SHOP", u"\\SALES", u"ORDERS") != kSuccess) return false;
+  std::printf("A new order, with %u of the program's %u fields:\n", FldGrpGetNbOfFldU(u"ORDER"),
               FldGetNbOfFldU());
   Enter(u"CUSTOMER_ID", u"999");
   Enter(u"CUSTOMER_ID", u"100");

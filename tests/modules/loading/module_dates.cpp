@@ -1,0 +1,51 @@
+// Passing a module's change on to what depends on it.
+#include <gmock/gmock.h>
+
+#include "tests/support/sample.h"
+#include "tests/support/shown_boxes.h"
+#include "zqkrnl/mod.h"
+
+namespace {
+
+using ModuleDates = WithSample;
+
+TEST_F(ModuleDates, ReachWhatLoadsTheModule) {
+  const struct {
+    const char16_t *system, *section, *module;
+    const char* dated;  // programs | modules | sections | whether the system
+  } cases[] = {
+      {u"shop", nullptr, u"products", "PRODUCTS|PRODUCTS|\\PURCHASING|1"},
+      {u"SHOP", nullptr, u"PERIOD", "ORDERS|ORDERS,PERIOD|\\SALES|1"},
+      {u"SHOP", nullptr, u"SALES", "CUSTOMERS,ORDERS|CUSTOMERS,ORDERS,SALES|\\SALES|1"},
+      {u"$SYSTEM", nullptr, u"$ALL",
+       "CUSTOMERS,ORDERS,PRODUCTS|$ALL,CUSTOMERS,ORDERS,PRODUCTS|\\PURCHASING,\\SALES|1"},
+      {u"SHOP", u"\\SALES", nullptr, "-|-|\\SALES|1"},
+      {u"SHOP", nullptr, nullptr, "-|-|-|1"},
+  };
+  _DatePacketS date = {2030, 5, 6, 7, 8, 9};
+  for (const auto& c : cases) {
+    ++date.year;
+    EXPECT_EQ(ModChgLastModifDateF(nullptr, c.system, c.section, c.module, &date), kSuccess);
+    DbConnCommitF(nullptr);
+    const std::string is_new = "='" + std::to_string(date.year) + "-05-06 07:08:09'";
+    const auto list = [&](std::string name, std::string table_and_date) {
+      return "(SELECT IFNULL(GROUP_CONCAT(N),'-') FROM (SELECT " + name + " N FROM " + table_and_date +
+             is_new + " ORDER BY 1)),";
+    };
+    const std::string query = "SELECT " + list("APPNAME", "SYSTAPP WHERE APPMODIF") +
+                              list("MODNAME", "SYSTMODULE WHERE LASTMODIFDATE") +
+                              list("SECTFULLPATH", "SYSTSECTION WHERE LASTMODIFDATE") + "SYSTMODIF" + is_new +
+                              " FROM SYSTSYST WHERE APPSYSTNAME='SHOP'";
+    EXPECT_THAT(siblings::DbLookFromOutside(kRepository, query.c_str()), testing::ElementsAre(c.dated));
+  }
+}
+
+TEST_F(ModuleDates, NamesThatSelectNothingChangeNothing) {
+  ShownBoxes boxes;
+  EXPECT_EQ(ModChgLastModifDateF(nullptr, nullptr, nullptr, u"SALES", nullptr), kBadParameter);
+  EXPECT_EQ(ModChgSectionModifDateF(nullptr, u"SHOP", nullptr, true, nullptr), kBadParameter);
+  EXPECT_EQ(ModChgLastModifDateF(nullptr, u"SHOP", nullptr, u"MISSING", nullptr), kNotFound);
+  EXPECT_FALSE(DbConnIsWorkB(nullptr));
+}
+
+}  // namespace

@@ -1,0 +1,200 @@
+// The list of a program's modules, and their loading from the repository and from local files.
+#include <gmock/gmock.h>
+
+#include <optional>
+
+#include "siblings/database/test_hooks.h"
+#include "tests/support/sample.h"
+#include "tests/support/shown_boxes.h"
+#include "zqkrnl/atom.h"
+#include "zqkrnl/card.h"
+#include "zqkrnl/env.h"
+#include "zqkrnl/file.h"
+#include "zqkrnl/filevlt.h"
+#include "zqkrnl/fld.h"
+#include "zqkrnl/kxgrp.h"
+#include "zqkrnl/mod.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+using platform::Utf8;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+class ModuleLoading : public WithSample {
+ protected:
+  void SetUp() override {
+    WithSample::SetUp();
+    Restart();
+  }
+  // As the next start of a program.
+  void Restart(const char16_t* folders = u"D:\\A") {
+    boxes_.reset();
+    MisCleanUpTaskV(0);
+    MisInitTaskH(nullptr, u"D:\\settings.ini", nullptr);
+    UseLanguage(2);
+    EnvSetEntryValF(nullptr, kEnvMicroRepositoryPaths, folders);
+    DbSetVltConnV(Connect(u"REPOSITORY", {}, kRepository));
+    boxes_.emplace();
+    siblings::DbTest().calls.clear();
+    siblings::DbTest().logs_calls = true;
+  }
+  static ResultCode Load(const char16_t* program = u"orders") {
+    return ModLoadPrgModulesFromVltF(u"shop", u"\\SALES", program);
+  }
+  static void Sql(const char* script) { ASSERT_EQ(Utf8(siblings::DbRunScript(kRepository, script)), ""); }
+
+  static std::string Order() {
+    std::string names;
+    for (_ModuleS* module = nullptr; (module = ModFindNextModuleH(module));)
+      names += Utf8(ModGetNamePsz(module)) + " ";
+    return names;
+  }
+  static std::string Dump() {
+    std::string text = std::to_string(KXGrp::GetNbOfGrpU()) + " groups " + std::to_string(CardDefGetCountU());
+    for (_ModuleS* module = nullptr; (module = ModFindNextModuleH(module));) {
+      text += "\n" + Utf8(ModGetFullNamePsz(module)) + Utf8(ModGetSectFullPathPsz(module));
+      for (uint32_t number :
+           {ModGetUniqueIdU(module), ModGetAttrListP(module)->count, ModGetActionListPt(module, 0)->count,
+            ModGetVltBlobListPt(module, 0)->count, ModGetListHeaderPt(module, kModuleMenuItems)->count,
+            ModGetListHeaderPt(module, kModuleFields)->count,
+            ModGetListHeaderPt(module, kModuleControls)->count})
+        text += " " + std::to_string(number);
+      for (uint32_t type = 0; type < kAtomTypeCount; ++type) {
+        for (_AtomS* atom = AtomModFindFirstAtomH(module, 0, type); atom; atom = AtomModFindNextAtomH(atom))
+          text += " " + Utf8(AtomHndGetNameCasePsz(atom)) + "=" + Utf8(AtomHndGetTxtPsz(atom));
+      }
+    }
+    return text;
+  }
+  static size_t Statements(std::u16string_view part = u"") {
+    return std::ranges::count_if(siblings::DbTest().calls, [&](const siblings::DbLoggedCall& call) {
+      return call.operation == siblings::DbOperation::kOpen && call.given.find(part) != call.given.npos;
+    });
+  }
+  static size_t ModulesFromRepository() { return Statements(u"FROM APPSTR"); }
+  fs::path OwnFile(const char* folder = "A") const { return folder_ / folder / "ZQWIN64/SHOP/ORDERS.V02u"; }
+
+  std::optional<ShownBoxes> boxes_;
+};
+
+TEST_F(ModuleLoading, TheListHasTheSameOrderWithAndWithoutTheDatabasesHelp) {
+  Sql(R"(INSERT INTO SYSTMODULE(APPSYSTNAME,SECTFULLPATH,MODNAME,MODTYPE) VALUES
+           ('SHOP','\SALES\L''ÉTÉ','SUMMER',1), ('SHOP','\PURCHASING','OTHER',1))");
+  for (uint32_t capabilities : {0u, uint32_t{kDbNoLocate}}) {
+    Restart();
+    siblings::DbTest().connections[DbVltConnH()].capabilities = capabilities;
+    ASSERT_EQ(ModLoadModuleListF(u"SHOP", u"\\SALES\\L'ÉTÉ", u"ORDERS"), kSuccess);
+    EXPECT_EQ(Order(), "$ALL Sales SUMMER Period ORDERS ");
+  }
+  _ModuleS *period = ModFindModuleH(u"shop", u"PERIOD  "), *own = ModFindPrivateModuleH();
+  EXPECT_TRUE(ModIsModuleAfterB(own, period) && !ModIsModuleAfterB(period, own) &&
+              !ModIsModuleAfterB(own, own));
+  EXPECT_EQ(ModGetTimeStampPt(own)->year, 2024);
+  ModCreateModuleH(u"S", nullptr, u"A", kModuleIncluded, nullptr, 10, nullptr);
+  _ModuleS* added = ModCreateModuleH(u"S", nullptr, u"B", kModuleIncluded, nullptr, kNewModuleId, nullptr);
+  EXPECT_EQ(ModFindModuleByIdH(11), added);
+  EXPECT_EQ(ModFindPreviousModuleH(own), added);
+}
+
+TEST_F(ModuleLoading, AFailureOfTheFirstListQueryIsAnswered) {
+  siblings::DbError refusal;
+  refusal.result = kSqlExecuteError;
+  siblings::DbTest().failures.push_back({siblings::DbOperation::kExecute, 0, refusal});
+  EXPECT_EQ(Load(), kSqlExecuteError);
+  EXPECT_EQ(Order(), "Period ");
+}
+
+TEST_F(ModuleLoading, TheSecondStartNeedsOnlyFiles) {
+  ASSERT_EQ(Load(), kSuccess);
+  EXPECT_THAT(boxes_->TakeTexts(), IsEmpty());
+  EXPECT_GT(FldGetNbOfFldU(), 0u);
+  const std::string loaded = Dump();
+  _BufFileS* list = FileOpenFileExH(u"D:\\list", kFileCreate | kFileCompressed, nullptr);
+  EXPECT_EQ(ModSaveModuleListToUVltF(list), kSuccess);
+  FileCloseFileF(list);
+
+  Restart();
+  list = FileOpenFileExH(u"D:\\list", kFileCompressed, nullptr);
+  EXPECT_EQ(ModLoadPrgModulesFromUVltF(list), kSuccess);
+  FileCloseFileF(list);
+  EXPECT_EQ(Statements(), 0u);
+  EXPECT_EQ(Dump(), loaded);
+  EXPECT_THAT(boxes_->TakeTexts(), IsEmpty());
+}
+
+TEST_F(ModuleLoading, AChangedModuleIsReadAnewByItsProgramsOnly) {
+  ASSERT_EQ(Load(), kSuccess);
+  Restart();
+  ASSERT_EQ(Load(u"CUSTOMERS"), kSuccess);
+  ASSERT_EQ(ModChgLastModifDateF(nullptr, u"SHOP", nullptr, u"PERIOD", nullptr), kSuccess);
+  DbConnCommitF(nullptr);
+  for (auto [program, reread] : {std::pair{u"CUSTOMERS", 0u}, {u"ORDERS", 2u}, {u"ORDERS", 0u}}) {
+    Restart();
+    EXPECT_EQ(Load(program), kSuccess);
+    EXPECT_EQ(ModulesFromRepository(), reread);
+  }
+}
+
+TEST_F(ModuleLoading, FilesAreCopiedBetweenTheFolders) {
+  fs::create_directories(OwnFile("B").parent_path());
+  fs::create_directories(folder_ / "B/ZQWIN64/$SYSTEM");
+  Restart(u"D:\\A;D:\\B");
+  ASSERT_EQ(Load(), kSuccess);
+  EXPECT_TRUE(fs::exists(OwnFile("B")));
+  Restart(u"D:\\C;D:\\B");
+  ASSERT_EQ(Load(), kSuccess);
+  EXPECT_EQ(ModulesFromRepository(), 0u);
+  EXPECT_TRUE(fs::exists(OwnFile("C")));
+  Restart(u"");
+  ASSERT_EQ(Load(), kSuccess);
+  EXPECT_EQ(ModulesFromRepository(), 4u);
+  EXPECT_THAT(boxes_->TakeTexts(), IsEmpty());
+}
+
+TEST_F(ModuleLoading, AFileThatFailsLateLeavesNothingInTheWayAndIsWrittenAnew) {
+  ASSERT_EQ(Load(), kSuccess);
+  const std::string loaded = Dump();
+  for (const fs::path& path : {OwnFile(), folder_ / "A/ZQWIN64/$SYSTEM/$ALL.S02u"}) {
+    std::ifstream in(path, std::ios::binary);
+    const std::string sound(std::istreambuf_iterator<char>(in), {});
+    constexpr size_t kHeader = 36, kTrailer = 22;
+    ASSERT_GT(sound.size(), 100u);
+    for (size_t eighths = 0; eighths <= 8; ++eighths) {
+      const size_t kept = kHeader + (sound.size() - kHeader - kTrailer - 30) * eighths / 8;
+      std::ofstream(path, std::ios::binary) << sound.substr(0, kept) << sound.substr(sound.size() - kTrailer);
+      Restart();
+      ASSERT_EQ(Load(), kSuccess) << kept;
+      EXPECT_EQ(ModulesFromRepository(), 1u) << kept;
+      EXPECT_EQ(Dump(), loaded) << kept;
+    }
+  }
+  Restart();
+  EXPECT_EQ(Load(), kSuccess);
+  EXPECT_EQ(ModulesFromRepository(), 0u);
+}
+
+TEST_F(ModuleLoading, ACardNameThatClashesLaterSendsTheModuleToTheRepository) {
+  ASSERT_EQ(Load(), kSuccess);
+  const size_t fields = FldGetNbOfFldU();
+  Sql(R"(CREATE TEMP TABLE C AS SELECT * FROM MODCARD WHERE MODNAME='ORDERS'; UPDATE C SET MODNAME='PERIOD';
+         INSERT INTO MODCARD SELECT * FROM C;
+         UPDATE SYSTMODULE SET LASTMODIFDATE='2025-01-01 00:00:00' WHERE MODNAME='PERIOD')");
+  Restart();
+  EXPECT_EQ(Load(), kSuccess);
+  EXPECT_EQ(ModulesFromRepository(), 2u);
+  EXPECT_EQ(FldGetNbOfFldU(), fields);
+}
+
+TEST_F(ModuleLoading, AFullDiskLeavesNoFileAndNoFailure) {
+  ASSERT_EQ(Load(), kSuccess);
+  fs::remove(OwnFile());
+  fs::create_symlink("/dev/full", OwnFile());
+  Restart();
+  EXPECT_EQ(Load(), kSuccess);
+  EXPECT_THAT(boxes_->TakeTexts(), ElementsAre(HasSubstr("Unable to create the fast loading file")));
+}
+
+}  // namespace
