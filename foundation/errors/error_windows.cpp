@@ -42,7 +42,7 @@ constexpr TwoLanguages kCodeLine = {u"Code d'Erreur: %i\r", u"Error Code: %i\r"}
 // A text of at most `most` characters that grows piece by piece.
 template <uint32_t most>
 struct GrowingText {
-  char16_t text[most + 1] = u"";
+  char16_t text[most + 1] = {};
   uint32_t length = 0;
 
   void Add(const char16_t* format, FormatArguments arguments) {
