@@ -17,6 +17,7 @@
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldvalid.h"
 #include "zqkrnl/ginst.h"
+#include "zqkrnl/kxgrp.h"
 #include "zqkrnl/tasks.h"
 #include "zqkrnl/vsw.h"
 #include "zqkrnl/wutwindow.h"
@@ -225,6 +226,8 @@ void TakeDown(MessageForm& form) {
   FormExtDetachF(std::exchange(form.extension, nullptr));
   GiveOwnerBack(form);
   DestroyWindow(form.window);
+  // The answers stay in the fields, which an active instance would clear when it goes.
+  if (GinstIsCurrentB(form.instance)) GinstGetGrpH(form.instance)->SetActiveGInstV(nullptr);
   if (form.instance) GinstDelGInstF(form.instance, true);
   if (form.screen->window == form.area) form.screen->window = nullptr;
 }

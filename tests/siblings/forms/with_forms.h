@@ -127,6 +127,7 @@ class WithForms : public WithLines {
     const auto handler = handler_;
     // The texts of messages are the application's, and there is none.
     if (event == kEventErrorMessage) return kProgrammerRefused;
+    if (event == kEventRowChanged && !handler) return 1;  // no record stands behind the rows
     return handler ? handler(event, object, argument) : 0;
   }
 

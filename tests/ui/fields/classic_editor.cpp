@@ -1,0 +1,116 @@
+// Typing into classic fields, and the clipboard.
+#include "tests/siblings/forms/with_forms.h"
+#include "zqkrnl/fldclassic.h"
+
+namespace {
+
+using namespace platform;
+using namespace siblings;
+
+class ClassicEditor : public WithForms {
+ protected:
+  // The only field of a form, with its value selected.
+  void Edit(NewField definition, const char16_t* value) {
+    FormFreeF(form_);
+    const std::u16string group = u"E" + Utf16(std::to_string(++groups_));
+    definition.group = group.c_str();
+    field_ = PlacedField(definition, 11, 1);
+    form_ = RecordForm(group.c_str());
+    FormSetFldValF(form_, field_, value, false, kReasonCaller, true);
+    FormResetEditF(form_);
+  }
+  // "<" ">" "^" "$": left, right, home, end; "[" "]" the first two with Shift; "~" delete; "|" insert.
+  void Keys(std::u16string_view keys) {
+    const std::map<char16_t, uint32_t> named = {{u'<', kKeyLeft},
+                                                {u'>', kKeyRight},
+                                                {u'^', kKeyHome},
+                                                {u'$', kKeyEnd},
+                                                {u'[', kWithShift | kKeyLeft},
+                                                {u'~', kKeyDelete},
+                                                {u'|', kKeyInsert},
+                                                {u']', kWithShift | kKeyRight},
+                                                {u'\5', kWithControl | 5}};
+    for (const char16_t key : keys) FldProcessCFldChrV(form_, named.contains(key) ? named.at(key) : key);
+  }
+
+  Form* form_ = nullptr;
+  _FldS* field_ = nullptr;
+  int groups_ = 0;
+};
+
+TEST_F(ClassicEditor, KeysChangeValueAndCellsInStep) {
+  const NewField text = {.size = 5}, narrow = {.size = 6, .display_size = 3};
+  const NewField masked = {.type = kFldFormattedString, .size = 4, .input_mask = u"_(>L#_)##"};
+  const struct {
+    NewField field;
+    const char16_t *value, *keys;
+    const char *result, *shown = nullptr;
+  } cases[] = {
+      {text, u"abc", u"xЖ", "xЖ"},
+      {text, u"abc", u"^>xyz", "axybc"},
+      {text, u"abc", u"^|xy\b|", "x c"},
+      {text, u"abc", u"$\b^\b~", "b"},
+      {text, u"abcde", u"$[[[]x", "abcx"},
+      {text, u"abcde", u"^]]~", "cde"},
+      {{.type = kFldUpperAlphanumeric}, u"", u"ab", "AB"},
+      {{.type = kFldNumber}, u"", u"1x2", "12"},
+      {narrow, u"abcdef", u"^~x", "xbcdef", "xbc"},
+      {narrow, u"abcdef", u"^>\5", "a"},
+      {masked, u"(  )  ", u"a1234", "(A1)23"},
+      {masked, u"(A1)23", u"$\b\b\b", "(A )"},
+      {masked, u"(A1)23", u"b", "(B )"},
+      {{.size = 3, .attributes = kAttrEchoOff}, u"", u"abc^x", "abc", ""},
+      {{.type = kFldMemo, .size = 20}, u"memo", u"x~\b", "memo"},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(Utf8(test.keys));
+    Edit(test.field, test.value);
+    Keys(test.keys);
+    EXPECT_EQ(Value(field_), test.result);
+    EXPECT_EQ(Trimmed(Utf16(Shown(form_, 1).substr(1))), test.shown ? test.shown : test.result);
+    EXPECT_EQ(FldIsValChgB(field_), field_->type != kFldMemo);
+    ExpectNoStalePixels(form_);
+  }
+}
+
+TEST_F(ClassicEditor, CutsAndPastesButLosesAndShowsNothing) {
+  Edit({.type = kFldNumber, .size = 8}, u"12345");
+  driver::MoveMouse(SurfaceOf(form_), PixelOf(form_, field_, 1));
+  driver::HoldButton();
+  driver::MoveMouse(SurfaceOf(form_), PixelOf(form_, field_, 3));
+  driver::ReleaseButton();
+  driver::Pump();
+  driver::HoldClipboard(true);
+  Press(VK_DELETE, {VK_SHIFT});
+  EXPECT_EQ(FldPasteToCFldF(form_), kInUse);
+  EXPECT_EQ(Value(field_), "12345");
+  driver::HoldClipboard(false);
+  Press('X', {VK_CONTROL});
+  Press(VK_END);
+  Press(VK_INSERT, {VK_SHIFT});
+  EXPECT_EQ(Value(field_), "14523");
+  driver::SetClipboardText(u"6x7");
+  EXPECT_EQ(FldPasteToCFldF(form_), kValueTruncated);
+  EXPECT_EQ(Value(field_), "145236");
+
+  Edit({.attributes = kAttrEchoOff}, u"secret");
+  for (const uint32_t message : {WM_COPY, WM_CUT}) SendMessageW(SurfaceOf(form_), message, 0, 0);
+  EXPECT_EQ(driver::ClipboardText(), u"6x7");
+  EXPECT_EQ(Value(field_), "secret");
+  SendMessageW(SurfaceOf(form_), WM_PASTE, 0, 0);
+  EXPECT_EQ(Value(field_), "6x7");
+}
+
+TEST_F(ClassicEditor, BearsHandlersThatDeleteTheField) {
+  for (const uint32_t fatal : {kEventFldCharacterCheck, kEventFldAnswerChanged}) {
+    Edit({}, u"");
+    handler_ = [&](uint32_t event, void*, void*) { return event == fatal ? FldDelFldF(field_) : 0; };
+    driver::SetClipboardText(u"abc");
+    EXPECT_EQ(FldPasteToCFldF(form_), kValueTruncated);
+    handler_ = nullptr;
+    Type(u"x\t");
+    EXPECT_EQ(FormCurFldH(form_), nullptr);
+  }
+}
+
+}  // namespace
