@@ -72,7 +72,10 @@ std::optional<std::u16string> CompletedFolderOfList(const char16_t* paths, uint3
   const char16_t* home = nullptr;
   if (!Expect(folder ? kSuccess : kNotFound, place)) return std::nullopt;
   if (!Expect(EnvGetEntryValF(nullptr, kEnvHomeFolder, &home), kHomeFolderMissing)) return std::nullopt;
-  return Completed(TextOrEmpty(home), EndedWithBackslash(TrimRight(*folder)));
+  const std::u16string ended = EndedWithBackslash(TrimRight(*folder));
+  // Where the home folder is a path of the host, so is the default folder, and such a path is complete.
+  return TextOrEmpty(home).starts_with(u'/') && ended.starts_with(u'/') ? ended
+                                                                        : Completed(TextOrEmpty(home), ended);
 }
 
 // Whether a name from the repository or the host would be more than one name in a path.

@@ -515,7 +515,8 @@ void DbReportV(_FVSqlS* cursor, ResultCode code, int32_t report) {
   if (!instance) return;
   _FVSqlS* live = LiveOrNull(instance, cursor);
   DbFailurePointer failure = live ? live->failure : instance->refused_opening;
-  if (live && !failure) failure = live->connection->failure;
+  // A missing row is no failure of the connection, whose last one may be long past.
+  if (live && !failure && code != kNotFound) failure = live->connection->failure;
   if (!failure) {
     auto plain = std::make_shared<DbFailure>();
     plain->error.result = code;

@@ -154,6 +154,13 @@ TEST_F(ModuleLoading, FilesAreCopiedBetweenTheFolders) {
   EXPECT_THAT(boxes_->TakeTexts(), IsEmpty());
 }
 
+TEST_F(ModuleLoading, AFolderMayBeAPathOfTheHost) {
+  Restart((folder_ / "A").u16string().c_str());
+  ASSERT_EQ(EnvSetEntryValF(nullptr, kEnvHomeFolder, folder_.u16string().c_str()), kSuccess);
+  ASSERT_EQ(Load(), kSuccess);
+  EXPECT_TRUE(fs::exists(OwnFile()));
+}
+
 TEST_F(ModuleLoading, AFileThatFailsLateLeavesNothingInTheWayAndIsWrittenAnew) {
   ASSERT_EQ(Load(), kSuccess);
   const std::string loaded = Dump();
