@@ -2,6 +2,11 @@
 #include <random>
 
 #include "tests/siblings/forms/with_forms.h"
+#include "zqkrnl/fldspt.h"
+#include "zqkrnl/ginstfind.h"
+#include "zqkrnl/ginstspt.h"
+#include "zqkrnl/prgforms.h"
+#include "zqkrnl/strlang.h"
 
 namespace {
 
@@ -130,6 +135,51 @@ TEST_F(ListForms, DeletedLinesThatAreKeptAreNotDrawnAndPassedOver) {
   Press(VK_UP);
   EXPECT_EQ(FormGetCurLineU(form), 1u);
   EXPECT_EQ(FormRowAtLineU(form, 3), 4u);
+}
+
+TEST_F(ListForms, FollowsWhatScriptsDoToItsInstance) {
+  _GrpInstS* other = NewList({u"Xan", u"Yo"});
+  _GrpInstS* list = NewList();
+  Form* form = ListForm(list);
+  EXPECT_EQ(FldSptSetPrgValueF(list, name_, 3, u"Al", true, kReasonCaller, false), kSuccess);
+  EXPECT_EQ(Shown(form, 3), "3 Al");
+  const uint32_t order = kSortDescending;
+  EXPECT_EQ(GinstSortGinstF(list, 1, &name_, &order, 1, kToLastLine), kSuccess);
+  EXPECT_EQ(Shown(form, 1), "3 Al");
+  EXPECT_EQ(GinstSptSelectLineF(list, 3, true, true, nullptr), kSuccess);
+  EXPECT_EQ(FldSptSelFldF(no_, kFormFieldAfter, kFormCaretAtEnd, nullptr), kSuccess);
+  GinstSelGInstF(other);
+  Type(u"o");
+  EXPECT_EQ(Lines(list), "3 Al*, 1 Ann, 2 Bobo*") << "the key goes to the form's instance";
+  EXPECT_EQ(GinstCopyGInstToGInstF(other, list), kSuccess);
+  EXPECT_EQ(FormOfGInstH(list), form);
+  EXPECT_EQ(Shown(form, 2) + "," + Shown(form, 3), "2 Yo,");
+  ExpectNoStalePixels(form);
+  EXPECT_EQ(GinstSptDelGInstF(list, 1), kSuccess);
+  EXPECT_EQ(FormKindU(form), 0u);
+}
+
+TEST_F(ListForms, TheSplitIsDraggedAndAFreeGridStaysInFrontAndInside) {
+  PrgSetClientWndV(window_);
+  Form* grid = Create({.x = 700, .y = 500, .width = 200, .kind = kListGrid, .instance = NewList()});
+  FormShowF(grid, true);
+  Form* form = Create({.y = 340, .kind = kStandardListForm, .instance = NewList()});
+  CurrentProgram()->list_form = form;
+  const auto place = [](Form* of) {
+    Rect frame;
+    GetWindowRect(FormWindowH(of, kFormFrameWindow), frame);
+    return frame;
+  };
+  EXPECT_EQ(place(grid), (Rect{560, 340, 760, 540}));
+  EXPECT_EQ(GetWindow(window_, GW_CHILD), FormWindowH(grid, kFormFrameWindow));
+  driver::MoveMouse(window_, {50, 342});
+  driver::Pump();
+  EXPECT_EQ(driver::CursorShape(), IDC_SIZENS);
+  driver::HoldButton();
+  driver::MoveMouse(window_, {50, 242});
+  driver::ReleaseButton();
+  driver::Pump();
+  EXPECT_EQ(place(form).top, 240);
 }
 
 TEST_F(ListForms, AGridChangesTheRecordWithEventsAndSavesNothing) {
