@@ -108,3 +108,6 @@ ZQ_API ResultCode PrgChkBeforeCardChgF(_FldS* field);
 
 ZQ_API int64_t PrgProcessActionL(uint32_t id, int64_t lparam);
 ZQ_API int64_t PrgOnInfoChgMsgL();
+ZQ_API void PrgOnInitMenuPopupV(WindowHandle window, void* menu);
+ZQ_API uint64_t PrgOnTimerV(WindowHandle window, uint64_t id);
+ZQ_API int64_t PrgOnCommitStateChangeMsgL(WindowHandle window);

@@ -1,0 +1,162 @@
+#include "siblings/forms.h"
+#include "tests/siblings/scripted_supervisor.h"
+#include "tests/support/program.h"
+#include "zqkrnl/act.h"
+#include "zqkrnl/prgload.h"
+#include "zqkrnl/wutsupervisor.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+std::vector<uint32_t> life_events;
+uint32_t refused_event;
+
+void NoteLife(uint32_t event, void*, void*, uint64_t* answer) {
+  for (uint32_t known :
+       {kEventVariablesInit, kEventProgramInit, kEventProgramStarting, kEventBeforeClose, kEventProgramEnd}) {
+    if (event == known) life_events.push_back(event);
+  }
+  if (event == refused_event) *answer = kProgrammerRefused;
+}
+
+class ProgramStart : public WithProgram {
+ protected:
+  static void Change(const char* script) { ASSERT_EQ(siblings::DbRunScript(kRepository, script), u""); }
+  // The text of a packet.
+  static std::string Sent(const siblings::ScriptedSupervisor& supervisor, uint32_t code) {
+    for (const auto& request : supervisor.requests) {
+      if (request.kind == 'P' && request.code == code)
+        return platform::Utf8(reinterpret_cast<const char16_t*>(request.data.data()));
+    }
+    return "none";
+  }
+};
+
+TEST_F(ProgramStart, RunsEachOfTheSamplesProgramsFromItsBeginningToItsEnd) {
+  for (const char16_t* program : {u"ORDERS", u"CUSTOMERS", u"PRODUCTS"}) {
+    NewInstance();
+    life_events.clear();
+    PrgRegisterEventHandlerP(NoteLife);
+    ASSERT_EQ(StartProgram(program), kSuccess) << testing::PrintToString(Boxes());
+    EXPECT_TRUE(PrgIsStartedB());
+    EXPECT_NE(PrgGetStdVFormHndH(), nullptr);
+    EXPECT_TRUE(PrgCloseB(main_window_, 0));
+    EXPECT_THAT(life_events, ElementsAre(kEventVariablesInit, kEventProgramInit, kEventProgramStarting,
+                                         kEventBeforeClose, kEventProgramEnd));
+    EXPECT_THAT(Boxes(), IsEmpty());
+    EndProgram();
+    EXPECT_EQ(DbConnNextH(nullptr), nullptr);
+  }
+}
+
+TEST_F(ProgramStart, ThatFailsAtAnyStepLeavesNothingOpenAndTheWindowUsable) {
+  const struct {
+    const char16_t* program;
+    const char *user, *change;
+    uint32_t refused;
+    ResultCode result;
+    const char* told;
+  } cases[] = {
+      {u"ORDERS", "NOBODY", "", 0, kUserCanceled, nullptr},
+      {u"UNKNOWN", "BEN", "", 0, kAlreadyShown, "UNKNOWN from the system SHOP is not defined"},
+      {u"ORDERS", "BEN", "", kEventProgramInit, kPrgStartRefused, nullptr},
+      {u"CUSTOMERS", "BEN", "DELETE FROM SYSTAPPTXT WHERE APPNAME='CUSTOMERS'", 0, kAlreadyShown,
+       "in English"},
+      {u"ORDERS", "BEN", "UPDATE SYSTAPP SET APPDEFQH='TYPO',APPMODIF='2025-01-01 00:00:00'", 0,
+       kAlreadyShown, "TYPO"},
+      {u"ORDERS", "BEN", "DELETE FROM PROTASSIGN WHERE ENTRYID='$EXEC_PROG'", 0, kAlreadyShown,
+       "rights to execute"},
+      {u"ORDERS", "BEN", "DELETE FROM PROTASSIGN WHERE ENTRYID='$LOGIN'", 0, kAlreadyShown, "rights to log"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    NewInstance();
+    std::filesystem::remove_all(folder_ / "cache" / "ZQWIN64");
+    Change(c.change);
+    refused_event = c.refused;
+    PrgRegisterEventHandlerP(NoteLife);
+    EXPECT_EQ(StartProgram(c.program, c.user), c.result);
+    if (c.told) {
+      EXPECT_THAT(Boxes(), ElementsAre(HasSubstr(c.told)));
+    }
+    EXPECT_FALSE(PrgIsStartedB());
+    EXPECT_EQ(DbConnNextH(nullptr), nullptr);
+    EXPECT_TRUE(platform::IsWindowEnabled(main_window_));
+    EXPECT_FALSE(WutIsWaitCursorOnB());
+  }
+}
+
+TEST_F(ProgramStart, AsksForTheLoginAgainAfterARefusedOneOnTheHostsOwnConnections) {
+  for (int attempt = 0; attempt < 2; ++attempt) EXPECT_EQ(StartProgram(u"ORDERS", "NOBODY"), kUserCanceled);
+  EXPECT_TRUE(DbConnIsValidB(connection_));
+}
+
+TEST_F(ProgramStart, ChecksTheRightsUnlessTheSupervisorHasDoneTheLogin) {
+  Change("DELETE FROM PROTASSIGN WHERE ENTRYID='$LOGIN'");
+  siblings::ScriptedSupervisor supervisor;
+  const auto* block = reinterpret_cast<const uint8_t*>(&CurrentSettings());
+  platform::CopyCut(CurrentSettings().login_user, u"ANNA");
+  supervisor.packets[kRequestEnvironment].assign(block, block + sizeof(_EnvBlockS));
+  NewInstance(supervisor.window());
+  EXPECT_EQ(StartProgram(u"ORDERS"), kAlreadyShown) << "it does not know the request";
+  EXPECT_EQ(Sent(supervisor, kRequestProgramInformation), "1,SHOP,ORDERS");
+  EXPECT_EQ(Sent(supervisor, kRequestLoginUser), "BEN");
+
+  supervisor.answers[kRequestMainWindow] = 2;
+  NewInstance(supervisor.window());
+  ASSERT_EQ(StartProgram(u"ORDERS", "NOBODY"), kSuccess);
+  EXPECT_FALSE(ActIsAliveB(ActFindActionByIdH(0, kActDeleteRecord))) << "Anna's rights";
+  EXPECT_TRUE(ActIsAliveB(ActFindActionByIdH(0, kActUpdateRecord)));
+
+  supervisor.requests.clear();
+  EXPECT_EQ(PrgChainPrgF(u"OTHER,PROGRAM", 0, 0), kProtectionViolation);
+  EXPECT_EQ(PrgChainPrgF(u"PRODUCTS", 1001, 0), kProtectionViolation);
+  EXPECT_EQ(PrgChainPrgF(u"~SHOP,MENU", 0, 0), kBadParameter);
+  EXPECT_EQ(Sent(supervisor, kRequestChainText1), "none");
+  EXPECT_EQ(PrgChainPrgF(u"SHOP,PRODUCTS", 0, kChainWithoutClose), kSuccess);
+  EXPECT_EQ(Sent(supervisor, kRequestChainText1), "SHOP,PRODUCTS");
+
+  supervisor.requests.clear();
+  refused_event = kEventBeforeClose;
+  PrgRegisterEventHandlerP(NoteLife);
+  EXPECT_FALSE(PrgCloseB(main_window_, 0));
+  EXPECT_EQ(Sent(supervisor, kRequestChainText1), " ");
+  NewInstance();
+}
+
+TEST_F(ProgramStart, WithoutAWindowNeedsTheBatchMode) {
+  EXPECT_EQ(PrgExStartPrgF(1, u"SHOP", u"ORDERS", u"", u"", kOptions, 0, true, 0, u""), kBadParameter);
+  PrgSetBatchModeV(kBatchNoInterface);
+  EXPECT_EQ(StartProgram(u"ORDERS"), kSuccess);
+  EXPECT_EQ(PrgGetStdVFormHndH(), nullptr);
+  EXPECT_NE(PrgGetMainCardInstH(), nullptr);
+  EXPECT_THAT(Boxes(), IsEmpty());
+
+  MisSetMultiThreadV();
+  EXPECT_EQ(StartProgram(u"PRODUCTS", "BEN", kOptions | kPrgLoadOnly), kAlreadyExists);
+  EXPECT_EQ(platform::Utf8(PrgGetNamePsz()), "ORDERS") << "no instance to load in";
+}
+
+TEST_F(ProgramStart, SharesTheClientWindowAndKeepsTheUsersSplit) {
+  ASSERT_EQ(StartProgram(u"ORDERS"), kSuccess);
+  auto frame = [](void* form) {
+    _RectS place;
+    GetWindowRect(siblings::FormWindowH(static_cast<siblings::Form*>(form), siblings::kFormFrameWindow),
+                  &place);
+    return place;
+  };
+  const int32_t split = frame(PrgGetStdHFormHndH()).top;
+  PrgComputeStdFormSizeV(40);
+  EXPECT_EQ(frame(PrgGetStdHFormHndH()).top, split + 40);
+  const int32_t share = PrgGetStdVFormSizeI();
+  MoveWindow(main_window_, 0, 0, 700, 500, true);
+  EXPECT_EQ(PrgGetStdVFormSizeI(), share);
+  EXPECT_EQ(frame(PrgGetStdVFormHndH()).bottom, frame(PrgGetStdHFormHndH()).top);
+  PrgComputeStdFormSizeV(5000);
+  EXPECT_EQ(PrgGetStdVFormSizeI(), kPrgWholeHeight);
+}
+
+}  // namespace
