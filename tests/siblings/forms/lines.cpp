@@ -145,12 +145,12 @@ TEST_F(ListForms, FollowsWhatScriptsDoToItsInstance) {
   EXPECT_EQ(Shown(form, 3), "3 Al");
   const uint32_t order = kSortDescending;
   EXPECT_EQ(GinstSortGinstF(list, 1, &name_, &order, 1, kToLastLine), kSuccess);
-  EXPECT_EQ(Shown(form, 1), "3 Al");
+  EXPECT_EQ(Shown(form, 1), "2 Bob");
   EXPECT_EQ(GinstSptSelectLineF(list, 3, true, true, nullptr), kSuccess);
   EXPECT_EQ(FldSptSelFldF(no_, kFormFieldAfter, kFormCaretAtEnd, nullptr), kSuccess);
   GinstSelGInstF(other);
   Type(u"o");
-  EXPECT_EQ(Lines(list), "3 Al*, 1 Ann, 2 Bobo*") << "the key goes to the form's instance";
+  EXPECT_EQ(Lines(list), "2 Bob, 1 Ann, 3 Alo*") << "the key goes to the form's instance";
   EXPECT_EQ(GinstCopyGInstToGInstF(other, list), kSuccess);
   EXPECT_EQ(FormOfGInstH(list), form);
   EXPECT_EQ(Shown(form, 2) + "," + Shown(form, 3), "2 Yo,");
