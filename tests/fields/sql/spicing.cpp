@@ -1,9 +1,9 @@
 #include "tests/fields/dump.h"
-#include "tests/fields/with_fields.h"
+#include "tests/fields/with_shop.h"
 
 namespace {
 
-class Spicing : public WithFields {
+class Spicing : public WithShop {
  protected:
   ResultCode Parse(const std::string& xml) {
     return group_->ParseSQLSpicingXmlF(u"SHOP", platform::Utf16(xml).c_str(), false, false);
