@@ -107,7 +107,7 @@ ZQ_API ResultCode CardVChkKeyChgF();
 
 ZQ_API ResultCode CardVInsertRowInDbF();  // kNotFound without an INSERT text
 // The changed columns. kNotFound when there is nothing to write or no current line, kPrimaryKeyChanged,
-// kFailed when the row is not there any more.
+// kBadRecord when the row is not there any more.
 ZQ_API ResultCode CardVUpdateRowInDbF();
 // kNotFound without a current line and when the row is not there any more; kPrimaryKeyChanged.
 ZQ_API ResultCode CardVDelRowInDbF();

@@ -1,0 +1,315 @@
+// The row of the record form: its statements, and its line in the selection buffer.
+#include "environment/windows/wait_cursor.h"
+#include "fields/values/value.h"
+#include "program/records/standard_groups.h"
+#include "siblings/database.h"
+#include "zqkrnl/cardinst.h"
+#include "zqkrnl/cardsql.h"
+#include "zqkrnl/fldcnv.h"
+#include "zqkrnl/fldprop.h"
+#include "zqkrnl/fldval.h"
+#include "zqkrnl/mem.h"
+#include "zqkrnl/sbox.h"
+#include "zqkrnl/strsql.h"
+#include "zqkrnl/tasks.h"
+
+using namespace records;
+
+namespace {
+
+constexpr uint32_t At(uint16_t number) { return Place(Module::CARDV, number); }
+constexpr uint32_t kNoSelectionText = At(1), kNoCardTexts = At(2), kNoCardCondition = At(3),
+                   kNoCurrentLine = At(4), kReadNotBound = At(5), kReadNotDefined = At(6),
+                   kRowNotFetched = At(7), kReadNotClosed = At(8), kKeyNotBound = At(9),
+                   kInsertNotBound = At(10), kDeleteNotOpened = At(11), kWriteNotClosed = At(12),
+                   kRowIdNotRead = At(13), kRowIdNotClosed = At(14), kNoRowId = At(15), kNoNamesake = At(16);
+constexpr uint32_t kMostRowIdLength = 32;
+
+struct RecordStatements {
+  bool is_built = false;
+  Text selection, order_by, select_row, insert, remove;
+  KeptCursor row_cursor{kReadNotClosed}, row_id_cursor{kRowIdNotClosed};
+  siblings::DbText<kMostRowIdLength> row_id;
+};
+InstanceTable<RecordStatements> states;
+RecordStatements& Sql() { return CurrentOrUnbuilt(states); }
+
+GroupTable& Table() { return Groups().record; }
+
+// ---- Texts
+
+// Frees the kernel block, which may be null.
+Text TakeText(char16_t* block) {
+  Text text(TextOrEmpty(block));
+  if (block) MemFreeF(block);
+  return text;
+}
+
+Text WhereKey() { return u" WHERE " + KeyConditions(Table().keys); }
+
+Text UpdateText(const FieldList& fields) {
+  const auto assignment = [](_FldS& field) { return ColumnOf(field) + u" = " + InputOf(field); };
+  return u"UPDATE " + Table().name + u" SET " + Listed(fields, u",", assignment) + WhereKey();
+}
+
+// Its columns are qualified, since searches add the table of the lines.
+Text SelectionText() {
+  char16_t* block = nullptr;
+  Expect(CardBuildSqlCmdOfGrpF(nullptr, PrgGetStdLstGrpNamePsz(), nullptr, true, false, false, &block, nullptr,
+                               nullptr, nullptr),
+         kNoSelectionText);
+  const Text text = TakeText(block);
+  const size_t order = FindKeyword(text, u"ORDER BY");
+  return order == Text::npos ? text : text.substr(0, order - 1);
+}
+
+// With the names that the database has: a main card may have brought others.
+Text RowIdText() {
+  const auto condition = [](_FldS& key) {
+    const Text column = PhysicalColumnOf(key), input = InputOf(key);
+    if (FldIsValRequiredB(&key) || key.Has(kAttrAutoIncrement)) return column + u" = " + input;
+    return KeyCondition(key, column, input);
+  };
+  const Text& table = Table().name;
+  return u"SELECT " + table + u".ROWID FROM " + table + u" WHERE " + Listed(Table().keys, u" AND ", condition);
+}
+
+ResultCode ConditionOfSelectedRoot(_CardGrpS* root, Text& condition) {
+  const char16_t* selection = PrgGetStdLstGrpNamePsz();
+  if (CardIsRowIdModeB()) {
+    const Text qualifier = Table().name.empty() ? u"" : Table().name + u".";
+    condition = u" WHERE " + qualifier + u"ROWID = :" + selection + u"." + kRowIdField;
+    return kSuccess;
+  }
+  const KXGrp* group = CardGrpGetGrpH(root);
+  if (!group) return kBadHandle;
+  char16_t* block = nullptr;
+  const ResultCode result =
+      CardBuildWhereClauseF(root, group->GetNamePsz(), selection, MainCardHasJoins(), false, false, &block);
+  condition = TakeText(block);
+  return result;
+}
+
+// The card reads the record of the selection buffer's current line from now on.
+void TieCardToSelection(_CardInstS* card) {
+  _CardDefS* definition = CardInstGetCardDefH(card);
+  Expect(CardDefBuildSqlCmdF(definition, false), kNoCardTexts);
+  _CardGrpS* root = CardDefGetRootCardGrpH(definition);
+  const char16_t* select = nullptr;
+  CardGrpGetSqlCmdF(root, nullptr, nullptr, &select, nullptr, nullptr, nullptr);
+  if (!select) return;
+
+  Text condition;
+  const ResultCode result = ConditionOfSelectedRoot(root, condition);
+  const Text tied = result ? Text() : TakeText(StrSetWhereClausePsz(select, condition.c_str()));
+  // No SELECT is better than one that reads any record.
+  Expect(CardGrpSetSqlCmdF(root, kSqlCmdSelect, tied.empty() ? nullptr : tied.c_str(), nullptr, nullptr, nullptr),
+         kNoCardCondition);
+  if (tied.empty()) ReportAndBreak(result ? result : kOutOfMemory, kNoCardCondition);
+}
+
+// ---- Reading
+
+ResultCode BindSelectedRecord(_FVSqlS* cursor) {
+  if (CardIsRowIdModeB()) return BindSelectedRowId(cursor);
+  if (ResultCode result = CopySelectedKey(Table().keys, PrgGetStdVGrpNamePsz())) return result;
+  return BindKey(cursor, Table().keys);
+}
+
+void ReportFetch(ResultCode result) {
+  const _FldS* row_id = CardIsRowIdModeB() ? FldGrpFindFldH(PrgGetStdLstGrpNamePsz(), kRowIdField) : nullptr;
+  const Text row(row_id ? row_id->DbValue().Text() : u"");
+  ReportAndBreak(kRowNotFetched, u"Code=%i, Row=%s", {result, row.c_str()});
+}
+
+ResultCode FetchRow(RecordStatements& sql) {
+  bool is_new;
+  if (ResultCode result = sql.row_cursor.Open(sql.select_row, is_new)) return result;
+  FldGrpClearAllValF(PrgGetStdVGrpNamePsz());
+  FldGrpCnvAllValToDbValF(PrgGetStdVGrpNamePsz());
+  ResultCode result = Checked(BindSelectedRecord(sql.row_cursor), kReadNotBound);
+  if (!result && is_new) result = Checked(DefineOutputs(sql.row_cursor, Table().columns), kReadNotDefined);
+  if (!result) result = sql.row_cursor.Execute();
+  if (result) return result;
+  result = DbFetchF(sql.row_cursor);
+  if (!result) MarkAsFetched(Table().columns);
+  if (result && result != kNotFound) ReportFetch(result);
+  return result;
+}
+
+ResultCode FetchRowId(RecordStatements& sql) {
+  KeptCursor& cursor = sql.row_id_cursor;
+  bool is_new;
+  ResultCode result = cursor.Open(RowIdText(), is_new);
+  if (!result && is_new) {
+    result =
+        DbDefineF(cursor, 1, sql.row_id.text, kMostRowIdLength, &sql.row_id.length, kFldAlphanumeric, nullptr);
+  }
+  if (!result) result = BindKey(cursor, Table().keys);
+  if (!result) result = DbExecF(cursor);
+  if (!result) result = DbFetchF(cursor);
+  cursor.EndUse(result);
+  if (result) sql.row_id.length = 0;
+  return Checked(result, kRowIdNotRead);
+}
+
+// ---- The line of the selection buffer
+
+// A card inserts its root first, so the connection's last row may be a line's.
+ResultCode PutNewRowId(const Slot& part) {
+  if (!Program().main_card &&
+      DbConnLastRowIdU(DbDataConnH(), Table().name.c_str(), part.Characters(), part.width) > 0)
+    return kSuccess;
+  const ResultCode result = FetchRowId(Sql());
+  part.Put(Sql().row_id.Trimmed());
+  return result;
+}
+
+void PutValueOfRecord(const _FldS& selected, const Slot& part) {
+  const _FldS* source = FindNamesake(PrgGetStdVGrpNamePsz(), selected);
+  if (!source) return ReportAndBreak(kNotFound, kNoNamesake);
+  const bool are_numbers = source->Type().Is(kKindMasked) && selected.Type().Is(kKindMasked);
+  WorkText number(are_numbers ? part.width : 0);
+  if (are_numbers && PutNumberOf(*source, source->Value().Text(), selected, number.AsSlot())) {
+    part.Put(number.Text());
+  } else {
+    part.Put(source->value, source->Value().ByteSize() / part.UnitSize());
+  }
+}
+
+}  // namespace
+
+ResultCode CardVInitTaskF(uint32_t instance) {
+  ResultCode result = MakeStandardGroups(instance);
+  if (!result) result = MakeSavedKey(instance);
+  return result ? result : states.Make(instance);
+}
+
+void CardVBuildSqlV() {
+  GroupTable& table = Table();
+  if (table.keys.empty()) return;
+  CardVCloseCursorsV();
+  const Text selection = SelectionText();
+  const auto qualified = [&](_FldS& key) { return table.name + u"." + PhysicalColumnOf(key); };
+  const Text order_by = u" ORDER BY " + Listed(table.keys, u",", qualified);
+  Text select_row, update, insert, remove;
+  if (_CardInstS* card = Program().main_card) {
+    TieCardToSelection(card);
+  } else {
+    select_row = u"SELECT " + ColumnList(table.columns) + u" FROM " + table.name +
+                 (CardIsRowIdModeB() ? u" WHERE ROWID = :RID" : WhereKey());
+    update = UpdateText(table.columns.Where([](_FldS& field) { return FldIsValUpdatableInDbB(&field); }));
+    insert = InsertText(table.name, InsertedOf(table.columns));
+    remove = u"DELETE FROM " + table.name + WhereKey();
+  }
+
+  _CardVSqlS texts = {.tag = 0,
+                      .select_row = select_row.c_str(),
+                      .selection = selection.c_str(),
+                      .update = update.c_str(),
+                      .insert = insert.c_str(),
+                      .remove = remove.c_str(),
+                      .unused = nullptr,
+                      .order_by = order_by.c_str(),
+                      .fields = table.columns.Handles(),
+                      .keys = table.keys.Handles()};
+  OfferTexts(PrgGetStdVGrpNamePsz(), kEventRecordFormSql, texts);
+  RecordStatements& sql = Sql();
+  sql.select_row = TextOrEmpty(texts.select_row);
+  sql.selection = TextOrEmpty(texts.selection);
+  sql.insert = TextOrEmpty(texts.insert);
+  sql.remove = TextOrEmpty(texts.remove);
+  sql.order_by = TextOrEmpty(texts.order_by);
+  sql.is_built = true;
+}
+
+const char16_t* CardVGetSelectInSBufPsz() { return Sql().is_built ? Sql().selection.c_str() : nullptr; }
+const char16_t* CardVGetOrderByPsz() { return Sql().is_built ? Sql().order_by.c_str() : nullptr; }
+
+ResultCode CardVReadRowFromDbF() {
+  RecordStatements& sql = Sql();
+  if (!sql.is_built) return kSqlParseError;
+  const WaitCursor hourglass;
+  if (SboxGetCurPosUl() == 0) ReportAndBreak(kBadPosition, kNoCurrentLine);
+  const ResultCode result = FetchRow(sql);
+  FldGrpSetAllDbValValidStateF(PrgGetStdVGrpNamePsz(), true);
+  CardVSaveKeyV();
+  sql.row_cursor.EndUse(result);
+  return result;
+}
+
+ResultCode CardVInsertRowInDbF() {
+  if (Sql().insert.empty()) return kNotFound;
+  FldGrpStampAllStampableFldF(PrgGetStdVGrpNamePsz(), kStampForInsert);
+  WritingStatement insert(kWriteNotClosed);
+  if (ResultCode result = insert.Open(Sql().insert)) return result;
+  FldGrpCnvAllValToDbValF(PrgGetStdVGrpNamePsz());
+  if (ResultCode result = Checked(BindValues(insert, InsertedOf(Table().columns)), kInsertNotBound))
+    return result;
+  return insert.Write();
+}
+
+ResultCode CardVUpdateRowInDbF() {
+  FldGrpStampAllStampableFldF(PrgGetStdVGrpNamePsz(), kStampForUpdate);
+  if (!Sql().is_built || SboxGetCurPosUl() == 0) return kNotFound;
+  FldGrpCnvAllValToDbValF(PrgGetStdVGrpNamePsz());
+  const FieldList changed = Table().columns.Where(
+      [](_FldS& field) { return FldIsValUpdatableInDbB(&field) && FldIsValChgB(&field) && !field.Has(kAttrKey); });
+
+  WritingStatement update(kWriteNotClosed);
+  if (!changed.empty()) {
+    if (ResultCode result = update.Open(UpdateText(changed))) return result;
+    if (ResultCode result = BindValues(update, changed)) {
+      DbReportV(update, result, kReportAlways);
+      return result;
+    }
+  }
+  if (ResultCode result = CardVChkKeyChgF()) return result;
+  RestoreBlankedKey();
+  if (changed.empty()) return kNotFound;
+  if (ResultCode result = Checked(BindSavedKey(update), kKeyNotBound)) return result;
+  if (ResultCode result = update.Write()) return result;
+  return DbRowsU(update) > 0 ? kSuccess : kBadRecord;
+}
+
+ResultCode CardVDelRowInDbF() {
+  if (!Sql().is_built || SboxGetCurPosUl() == 0) return kNotFound;
+  FldGrpCnvAllValToDbValF(PrgGetStdVGrpNamePsz());
+  if (ResultCode result = CardVChkKeyChgF()) return result;
+  WritingStatement remove(kWriteNotClosed);
+  if (ResultCode result = Checked(remove.Open(Sql().remove), kDeleteNotOpened)) return result;
+  if (ResultCode result = Checked(BindSavedKey(remove), kKeyNotBound)) return result;
+  if (ResultCode result = remove.Delete()) return result;
+  return DbRowsU(remove) > 0 ? kSuccess : kNotFound;
+}
+
+ResultCode CardVReadRowIdF(char16_t* destination) {
+  if (!destination) return kBadParameter;
+  const ResultCode result = Sql().is_built ? FetchRowId(Sql()) : kNotFound;
+  CopyCut(destination, size_t{SboxGetLineSizeU()} + 1, Sql().row_id.Trimmed());
+  return result;
+}
+
+ResultCode CardVBuildSBufLineF(char16_t* row, bool after_insert) {
+  if (!row) return kBadParameter;
+  KXGrp* selection = KXGrp::FindGrpPo(PrgGetStdLstGrpNamePsz());
+  if (!selection) return kSuccess;
+  ActivateSelectionBuffer();
+  const _FldS* row_id = CardIsRowIdModeB() ? selection->FindFldH(kRowIdField) : nullptr;
+  return WalkFields(*selection, 0, [&](_FldS& field) -> ResultCode {
+    const Slot part = {std::exchange(row, row + field.value_size), field.value_size, field.Value().content};
+    if (&field != row_id) {
+      if (FldIsPartOfMainTblB(&field)) PutValueOfRecord(field, part);
+    } else if (after_insert) {
+      return PutNewRowId(part);
+    } else if (Expect(SboxGetCurPosUl() ? kSuccess : kBadPosition, kNoRowId)) {
+      part.Put(field.value, field.value_size);
+    }
+    return kSuccess;
+  });
+}
+
+void CardVCloseCursorsV() {
+  Sql().row_cursor.Close();
+  Sql().row_id_cursor.Close();
+}

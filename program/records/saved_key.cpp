@@ -1,0 +1,90 @@
+// The key that the record shown has in the database. Statements about that record bind it, and never the key
+// fields: the user may have blanked one, and a blank would find another record.
+#include "fields/values/value.h"
+#include "program/records/standard_groups.h"
+#include "siblings/forms.h"
+#include "siblings/scripts.h"
+#include "zqkrnl/fldcnv.h"
+
+namespace records {
+
+namespace {
+
+// The db form of each key field, terminated.
+using SavedKey = std::vector<Text>;
+InstanceTable<SavedKey> saved_keys;
+
+// Blank until a key is saved.
+Slot SavedPart(size_t index, const _FldS& field) {
+  SavedKey& parts = CurrentOrUnbuilt(saved_keys);
+  parts.resize(Groups().record.keys.size());
+  const bool is_new = parts[index].size() != field.db_size;
+  parts[index].resize(field.db_size);
+  const Slot part = {parts[index].data(), field.db_size, field.DbValue().content};
+  if (is_new) part.Clear();
+  return part;
+}
+
+// Calls `visit` with each key field and its saved part, until it answers anything but 0.
+template <class Visit>
+ResultCode WalkKey(Visit visit) {
+  const FieldList& keys = Groups().record.keys;
+  for (size_t i = 0; i < keys.size(); ++i) {
+    _FldS* field = keys.At(i);
+    if (ResultCode result = field ? visit(*field, SavedPart(i, *field)) : kSuccess) return result;
+  }
+  return kSuccess;
+}
+
+// The db form of an untouched field need not be what was fetched: 12.5 comes back from its mask as 12.50.
+bool Holds(const _FldS& field, const Slot& saved) {
+  const Slot db_form = field.DbValue();
+  if (saved.content != Content::kText && std::ranges::equal(db_form.Bytes(), saved.Bytes())) return true;
+  if (saved.content == Content::kText && db_form.Text() == saved.Text()) return true;
+  if (field.type == kFldRaw) return false;
+  ValueFormat format = FormatOf(field);
+  format.is_quiet = true;
+  WorkText shown(field.value_size);
+  return DbToScreen(format, saved, shown.AsSlot()) == kSuccess && shown.Text() == field.Value().Text();
+}
+
+}  // namespace
+
+ResultCode MakeSavedKey(uint32_t instance) { return saved_keys.Make(instance); }
+
+ResultCode BindSavedKey(_FVSqlS* cursor, const FieldList* only) {
+  return WalkKey([&](_FldS& field, const Slot& saved) -> ResultCode {
+    return !only || only->HasColumnOf(field) ? BindKeyPart(cursor, field, saved) : kSuccess;
+  });
+}
+
+void RestoreBlankedKey() {
+  WalkKey([](_FldS& field, const Slot& saved) {
+    if (saved.IsBlank() || !IsBlankValue(field, field.Value())) return kSuccess;
+    field.DbValue().Put(saved.data, saved.width);
+    FldSetDbValFetchedV(&field);
+    FldExCnvDbValToValF(&field, true, 0);
+    siblings::FormDispFldF(Program().record_form, &field);
+    return kSuccess;
+  });
+}
+
+}  // namespace records
+
+using namespace records;
+
+void CardVSaveKeyV() {
+  WalkKey([](_FldS& field, const Slot& saved) {
+    saved.Put(field.db_value, field.db_size);
+    return kSuccess;
+  });
+}
+
+ResultCode CardVChkKeyChgF() {
+  const bool with_event = siblings::SptIsEventEnabledB(kEventFldValueToDb);
+  return WalkKey([&](_FldS& field, const Slot& saved) {
+    const FieldRef living(&field);
+    if (FldExCnvValToDbValF(&field, with_event, false) || !living) return kPrimaryKeyChanged;
+    return field.DbValue().IsBlank() || Holds(field, saved) ? kSuccess : kPrimaryKeyChanged;
+  });
+}

@@ -1,0 +1,115 @@
+// From a search to the record in its form:
+//
+//   the rows fill the selection buffer > its first line is selected > kEventRowChanged > the record is read
+#include "environment/settings.h"
+#include "environment/windows/wait_cursor.h"
+#include "program/actions/actions.h"
+#include "program/records/standard_groups.h"
+#include "siblings/forms.h"
+#include "zqkrnl/act.h"
+#include "zqkrnl/cardinst.h"
+#include "zqkrnl/fldcnv.h"
+#include "zqkrnl/flddisp.h"
+#include "zqkrnl/fldprop.h"
+#include "zqkrnl/fldsql.h"
+#include "zqkrnl/fldval.h"
+#include "zqkrnl/ginstdb.h"
+#include "zqkrnl/prgaction.h"
+#include "zqkrnl/sbox.h"
+
+using namespace records;
+using namespace siblings;
+
+namespace {
+
+constexpr uint32_t kNoCurrentLine = Place(Module::CARDMAIN, 30), kNotDrawn = Place(Module::CARDMAIN, 31),
+                   kFirstLineNotSelected = Place(Module::CARDV, 30),
+                   kSearchNotClosed = Place(Module::CARDV, 31);
+
+ResultCode ReadMainCard(_CardInstS* card) {
+  if (ResultCode result = CardInstReadCardFromDbF(card, false, true)) return result;
+  CardVSaveKeyV();
+  PrgEndDataTransactionV(false);
+  return kSuccess;
+}
+
+ResultCode ReadRowAndLines() {
+  if (PrgTriggerEventUl(kEventBeforeCardRead, Program().record_form, nullptr)) {
+    // The handler has filled the fields itself, and with that only their screen forms.
+    Groups().record.keys.Each([](_FldS& key) { FldExCnvValToDbValF(&key, false, false); });
+    CardVSaveKeyV();
+    return kSuccess;
+  }
+  if (ResultCode result = CardVReadRowFromDbF()) return result;
+  PrgEndDataTransactionV(false);
+  if (ResultCode result = CardVDispRowF()) return result;
+  PrgTriggerEventUl(kEventAfterCardRead, Program().record_form, nullptr);
+  return kSuccess;
+}
+
+ResultCode ShowFetchedRow() {
+  const char16_t* group = PrgGetStdVGrpNamePsz();
+  const ResultCode result = FldGrpCnvAllDbValToValF(group);
+  FldGrpExecAllJoinV(group, FormScreenH(Program().record_form), false);
+  FldGrpSetAllStateToOldStateV(group);
+  if (_VsScrnS* screen = FormScreenH(Program().record_form))
+    Expect(FldGrpDispAllValF(group, screen), kNotDrawn);
+  if (!result) CardHReadAllLineFromDbF();
+  return result;
+}
+
+}  // namespace
+
+ResultCode CardReadOnRecChgF() {
+  if (SboxGetCurPosUl() == 0) ReportAndBreak(kBadPosition, kNoCurrentLine);
+  ActivateSelectionBuffer();
+  if (FldGrpHasOnlyDefValB(PrgGetStdLstGrpNamePsz())) return kSuccess;
+  PrgStartDataTransactionV();
+  RaiseFocusCycle();
+  const ResultCode result = Program().main_card ? ReadMainCard(Program().main_card) : ReadRowAndLines();
+  if (SboxGetNbOfCardIdUl() > 0) {
+    ActCatEnableAllActionV(kCategoryRecord);
+  } else {
+    ActCatDisableAllActionV(kCategoryRecord);
+  }
+  SboxRefreshWndV();
+  PrgUpdateSBoxTitleV();
+  return result;
+}
+
+ResultCode CardVDispRowF() {
+  const WaitCursor hourglass;
+  const ResultCode result = SboxGetNbOfCardIdUl() > 0 ? ShowFetchedRow() : kSuccess;
+  Form* form = Program().record_form;
+  if (FormWithFocusH() != form && FormGetLineCountU(Program().list_form) == 0 && FormCanTakeFocusB(form))
+    FormSetFocusF(form);
+  return result;
+}
+
+uint32_t CardVFillSBufF(_FVSqlS* cursor) {
+  if (!CardVGetSelectInSBufPsz()) return 0;
+  SboxEmptyV();
+  uint32_t count = 0;
+  // After a failure nobody selects a line, and the current one would not be the record shown.
+  if (SboxFillFromCursorF(cursor, CurrentSettings().most_rows, &count)) SboxEmptyV();
+  return count;
+}
+
+int32_t CardVFillSBufWithSqlHndL(_FVSqlS* cursor) {
+  const uint32_t count = CardVFillSBufF(cursor);
+  if (count > 0) return Checked(SboxSelLineF(1), kFirstLineNotSelected) ? 0 : static_cast<int32_t>(count);
+  ActCatDisableAllActionV(kCategoryRecord);
+  PrgUpdateSBoxTitleV();
+  if (IniReadPrivateProfileIntU(nullptr, u"TriggerDbAfterReadCardAlways", 0))
+    PrgTriggerEventUl(kEventAfterCardRead, Program().record_form, nullptr);
+  return 0;
+}
+
+int32_t CardVFillSBufWithSqlCmdL(const char16_t* text) {
+  PrgTriggerEventUl(kEventBeforeSelection, text, nullptr);
+  _FVSqlS* cursor = nullptr;
+  if (!text || OpenOnData(text, cursor)) return 0;
+  const int32_t count = CardVFillSBufWithSqlHndL(cursor);
+  Checked(DbCloseF(cursor), kSearchNotClosed);
+  return count;
+}

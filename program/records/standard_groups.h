@@ -1,0 +1,181 @@
+// What the sources about the standard forms' data share: the fields of the groups, the words of their
+// statements, their cursors, and the key of the record shown.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "fields/definitions/group.h"
+#include "foundation/errors/internal_error.h"
+#include "program/runtime/instance.h"
+#include "zqkrnl/cardstd.h"
+#include "zqkrnl/db.h"
+
+namespace records {
+
+using Text = std::u16string;
+
+inline constexpr char16_t kRowIdField[] = u"$ROWID";
+
+// ---- Lists of fields
+
+// Handlers may delete fields: a walk passes over those that are gone.
+class FieldList {
+ public:
+  FieldList() = default;
+  explicit FieldList(const ListHnd* handles);
+
+  void Add(_FldS& field) { fields_.emplace_back(&field); }
+  bool empty() const { return fields_.empty(); }
+  size_t size() const { return fields_.size(); }
+  _FldS* At(size_t index) const { return fields_[index].Get(); }  // or null
+  bool HasColumnOf(const _FldS& field) const;
+  ListHnd* Handles();  // for hosts; good until the next call
+
+  template <class Visit>
+  void Each(Visit visit) const {
+    for (size_t i = 0; i < size(); ++i) {
+      if (_FldS* field = At(i)) visit(*field);
+    }
+  }
+  template <class Predicate>
+  FieldList Where(Predicate is_wanted) const {
+    FieldList wanted;
+    Each([&](_FldS& field) {
+      if (is_wanted(field)) wanted.Add(field);
+    });
+    return wanted;
+  }
+
+ private:
+  std::vector<FieldRef> fields_;
+  std::vector<ListHnd> nodes_;
+};
+
+// A group as its statements see it.
+struct GroupTable {
+  GroupTable() = default;
+  explicit GroupTable(const char16_t* group);
+  // Of the two messages the one that tells what it lacks, or 0.
+  uint32_t Defect(uint32_t no_column, uint32_t no_size) const;
+
+  Text name;  // the table of the first key field
+  FieldList keys;
+  FieldList columns;  // the fields of that table
+};
+
+struct StandardGroups {
+  GroupTable record, list;
+  bool uses_row_ids = false;
+  bool has_made_selection_group = false;
+};
+ResultCode MakeStandardGroups(uint32_t instance);
+
+// Without a data instance: a state of the calling thread in which nothing is built.
+template <class State>
+State& CurrentOrUnbuilt(const InstanceTable<State>& states) {
+  if (State* state = states.Current()) return *state;
+  thread_local State unbuilt;
+  return unbuilt;
+}
+StandardGroups& Groups();
+bool MainCardHasJoins();
+
+// The field of a group with the same name, else with the same column, or null.
+_FldS* FindNamesake(const char16_t* group, const _FldS& field);
+// The fields of the selection group hold the selection buffer's current line afterwards.
+void ActivateSelectionBuffer();
+ResultCode CopySelectedKey(const FieldList& keys, const char16_t* group);  // as CardCopyLstKeyToGrpF
+
+// ---- The words of statements
+
+Text ColumnOf(const _FldS& field);
+Text PhysicalColumnOf(_FldS& field);
+Text InputOf(const _FldS& field);
+Text KeyCondition(_FldS& field, const Text& column, const Text& input);
+Text KeyConditionOf(_FldS& field);
+
+// What `word` says of each field, with the separator between.
+template <class Word>
+Text Listed(const FieldList& fields, const char16_t* separator, Word word) {
+  Text text;
+  fields.Each([&](_FldS& field) { text += (text.empty() ? u"" : separator) + word(field); });
+  return text;
+}
+inline Text ColumnList(const FieldList& fields) { return Listed(fields, u",", ColumnOf); }
+inline Text KeyConditions(const FieldList& keys) { return Listed(keys, u" AND ", KeyConditionOf); }
+
+FieldList InsertedOf(const FieldList& fields);  // without those that the database fills
+Text InsertText(const Text& table, const FieldList& fields);
+// Where that word stands outside quotes and parentheses, between blanks; else Text::npos.
+size_t FindKeyword(const Text& text, const char16_t* keyword);
+// Raises kEventStandardSql and then `own_event` with the texts of a group.
+template <class Texts>
+void OfferTexts(const char16_t* group, uint32_t own_event, Texts& texts) {
+  texts.tag = Texts::kTag;
+  PrgTriggerEventUl(kEventStandardSql, group, &texts);
+  PrgTriggerEventUl(own_event, group, &texts);
+  texts.tag = kSpentSqlTextsTag;
+}
+
+// ---- Cursors. Binding goes on behind a failure, and answers the bits of all.
+
+bool DataConnectionHas(uint32_t any_of_capabilities);
+
+ResultCode BindValues(_FVSqlS* cursor, const FieldList& fields);  // their db forms
+// One field's column, with its indicator where the text has one.
+ResultCode BindKeyPart(_FVSqlS* cursor, const _FldS& field, const Slot& db_form);
+ResultCode BindKey(_FVSqlS* cursor, const FieldList& fields);
+ResultCode BindSelectedRowId(_FVSqlS* cursor);  // as :RID
+ResultCode DefineOutputs(_FVSqlS* cursor, const FieldList& fields);
+void MarkAsFetched(const FieldList& fields);
+
+// Hands back the result, after an internal error with its number unless it is 0.
+ResultCode Checked(ResultCode result, uint32_t place);
+
+ResultCode OpenOnData(const Text& text, _FVSqlS*& cursor);  // kSqlParseError has been shown
+
+// A statement that writes, open until the end of the scope.
+class WritingStatement {
+ public:
+  explicit WritingStatement(uint32_t place_of_closing) : place_(place_of_closing) {}
+  ~WritingStatement();
+  WritingStatement(const WritingStatement&) = delete;
+
+  ResultCode Open(const Text& text);  // unless it is open. kSqlParseError has been shown
+  // Failures are shown, but for those that the application words itself.
+  ResultCode Write();
+  ResultCode Delete();
+  operator _FVSqlS*() const { return cursor_; }
+
+ private:
+  _FVSqlS* cursor_ = nullptr;
+  uint32_t place_;
+};
+
+// A SELECT that stays open between its uses where the database allows it. CardCloseStdCursorsV ends it.
+class KeptCursor {
+ public:
+  explicit KeptCursor(uint32_t place_of_closing) : place_(place_of_closing) {}
+
+  // `is_new`: its outputs have yet to be defined. kSqlParseError has been shown.
+  ResultCode Open(const Text& text, bool& is_new);
+  ResultCode Execute();             // a failure is shown
+  void EndUse(ResultCode outcome);  // after a failure it is not kept: it may lack its outputs
+  void Close();
+  operator _FVSqlS*() const { return cursor_; }
+
+ private:
+  _FVSqlS* cursor_ = nullptr;
+  uint32_t place_;
+};
+
+// ---- The key of the record shown (saved_key.cpp)
+
+ResultCode MakeSavedKey(uint32_t instance);
+ResultCode BindSavedKey(_FVSqlS* cursor, const FieldList* only = nullptr);
+// Key fields that the user has blanked get their saved values back. Whoever changes or deletes the record
+// calls it once CardVChkKeyChgF has passed: what is made of the fields afterwards must still name this record.
+void RestoreBlankedKey();
+
+}  // namespace records
