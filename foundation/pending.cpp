@@ -35,9 +35,6 @@ PendingAnswers& Pending() {
 
 PENDING_START(PersInitTaskF)
 PENDING_START(VltBlobInitTaskF)
-PENDING_START(CardHInitTaskF)
-PENDING_START(CardPInitTaskF)
-PENDING_START(CardVInitTaskF)
 PENDING_START(MacComplInitTaskF)
 PENDING_START(MacroDefInitTaskF)
 PENDING_START(MacroDelInitTaskF)
@@ -49,12 +46,9 @@ PENDING_START(PrtDlgInitTaskF)
 PENDING_START(PrtDlgfInitTaskF)
 PENDING_START(PrtStdImInitTaskF)
 PENDING_START(PrtVppInitTaskF)
-PENDING_START(SboxInitTaskF)
 
-PENDING_PLAIN_END(CardCloseStdCursorsV)
 PENDING_END(CtlCleanUpTaskV)
 PENDING_END(PrtVppCleanUpTaskV)
-PENDING_END(SboxCleanUpTaskV)
 
 // ---- Controls and forms
 
