@@ -2,10 +2,6 @@
 // clang-format off
 #define PENDING(name) extern "C" __attribute__((weak)) long name() { return 0; }
 
-PENDING(CardChkStdGrpF)
-PENDING(CardInitStdFormsV)
-PENDING(CardReadOnRecChgF)
-PENDING(CardVSaveKeyV)
 PENDING(CtlCreateGrpCtlInstF)
 PENDING(CtlDelCtlF)
 PENDING(CtlDelGrpCtlInstF)
@@ -59,9 +55,7 @@ PENDING(PrgCfgSaveValDefToUVltF)
 PENDING(PrgChkBeforeCardChgF)
 PENDING(PrgOnInfoChgMsgL)
 PENDING(PrgProcessActionL)
-PENDING(SboxCreateWndF)
-PENDING(SboxGetCurPosUl)
-PENDING(SboxGetNbOfCardIdUl)
+PENDING(PrgUpdateSBoxTitleV)
 PENDING(VltBlobDelBlobF)
 PENDING(VltBlobInitModListV)
 PENDING(VltBlobModLoadAllFromVltF)

@@ -11,7 +11,7 @@ namespace {
 
 constexpr DialogItem kGoToItems[] = {
     Label(kGoToLabel, {u"Aller à la fiche (1 à %lu) :", u"Goto to card (1 to %lu) :"}, {7, 9, 112, 9}),
-    EditBox(kGoToNumber, {123, 7, 58, 12}),
+    EditBox(kGoToNumber, {123, 7, 50, 12}),
     DefaultButton(IDOK, u"OK", {38, 28, 45, 14}),
     PushButton(IDCANCEL, {u"Annuler", u"Cancel"}, {87, 28, 45, 14}),
     PushButton(kGoToApply, {u"Appliquer", u"Apply"}, {136, 28, 45, 14}),

@@ -1,5 +1,5 @@
-// The selection buffer: its lines, its grid window and the dialog that goes to a line. With the window its form
-// edits the lines, without it the group instance; both end in the same state.
+// The selection buffer: its lines, its grid window and the dialog that goes to a line. With the window its
+// form edits the lines, without it the group instance; both end in the same state.
 #include "resources/selection_buffer.h"
 
 #include "environment/windows/dialog_base.h"
@@ -47,7 +47,8 @@ bool HasLine(uint32_t line) { return line >= 1 && line <= SboxGetNbOfCardIdUl();
 bool Activate() { return Lines() && Expect(Reselect(InstanceRef(Lines())), kNotActive); }
 
 void SelectQuietly(uint32_t line) {
-  Expect(Grid() ? FormSelLineF(Grid(), line, kFormWithoutEvents) : GinstSelLineF(Lines(), line), kNotSelected);
+  Expect(Grid() ? FormSelLineF(Grid(), line, kFormWithoutEvents) : GinstSelLineF(Lines(), line),
+         kNotSelected);
 }
 
 // ---- Filling
@@ -193,8 +194,8 @@ ResultCode SboxCreateGInstF() {
   SelectionBuffer* buffer = buffers.Current();
   if (!buffer) return kBadHandle;
   if (buffer->lines) return kAlreadyExists;
-  buffer->lines = InstanceRef(
-      GinstExCreateGInstH(GroupName(), kHorizontalInstance, 0, false, kDefaultCacheSize, kDefaultCacheSize, 0));
+  buffer->lines = InstanceRef(GinstExCreateGInstH(GroupName(), kHorizontalInstance, 0, false,
+                                                  kDefaultCacheSize, kDefaultCacheSize, 0));
   if (buffer->lines) return kSuccess;
   return Group() ? kOutOfMemory : kNotFound;
 }
@@ -239,15 +240,17 @@ ResultCode SboxSelLineF(uint32_t line) {
 
 void SboxEmptyV() {
   if (!Activate()) return;
-  Expect(Grid() ? FormDelAllLinesF(Grid(), kDropLinesSilently) : GinstDelAllLineF(Lines(), kDropLinesSilently),
-         kNotEmptied);
+  Expect(
+      Grid() ? FormDelAllLinesF(Grid(), kDropLinesSilently) : GinstDelAllLineF(Lines(), kDropLinesSilently),
+      kNotEmptied);
 }
 
 ResultCode SboxDelLineF(uint32_t line) {
   if (!HasLine(line) || !Activate()) return kNotFound;
   const uint32_t current = SboxGetCurPosUl();
   if (current != line) SelectQuietly(line);
-  if (SboxGetCurPosUl() == line) Expect(Grid() ? FormDelCurLineF(Grid()) : GinstDelLineF(Lines()), kNotDeleted);
+  if (SboxGetCurPosUl() == line)
+    Expect(Grid() ? FormDelCurLineF(Grid()) : GinstDelLineF(Lines()), kNotDeleted);
   if (current != line && HasLine(current)) SelectQuietly(current);
   return kSuccess;
 }

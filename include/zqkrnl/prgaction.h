@@ -111,3 +111,4 @@ ZQ_API int64_t PrgOnInfoChgMsgL();
 ZQ_API void PrgOnInitMenuPopupV(WindowHandle window, void* menu);
 ZQ_API uint64_t PrgOnTimerV(WindowHandle window, uint64_t id);
 ZQ_API int64_t PrgOnCommitStateChangeMsgL(WindowHandle window);
+ZQ_API void PrgUpdateSBoxTitleV();  // the selection buffer's window tells the current line and their number

@@ -4,7 +4,7 @@
 // always bound last: a new line leaves the field blank.
 #include "program/records/standard_groups.h"
 #include "rowsets/instances/instance.h"
-#include "rowsets/sql/sql.h"
+#include "rowsets/lines/visiting.h"
 #include "siblings/forms.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldline.h"
@@ -21,9 +21,9 @@ using namespace siblings;
 namespace {
 
 constexpr uint32_t At(uint16_t number) { return Place(Module::CARDH, number); }
-constexpr uint32_t kReadNotBound = At(1), kReadNotDefined = At(2), kLinesNotRead = At(3), kReadNotClosed = At(4),
-                   kWriteNotBound = At(5), kWriteNotClosed = At(6), kDeletedLineLost = At(7),
-                   kLineNotSelected = At(8);
+constexpr uint32_t kReadNotBound = At(1), kReadNotDefined = At(2), kLinesNotRead = At(3),
+                   kReadNotClosed = At(4), kWriteNotBound = At(5), kWriteNotClosed = At(6),
+                   kDeletedLineLost = At(7), kLineNotSelected = At(8);
 
 struct ListStatements {
   bool is_built = false;
@@ -63,9 +63,8 @@ Text JoinText(const Text& selection) {
 void BuildStatements(ListStatements& sql) {
   GroupTable& table = Table();
   sql.inserted_master = InsertedOf(Master().keys);
-  sql.inserted = InsertedOf(table.columns).Where([&](_FldS& field) {
-    return !sql.inserted_master.HasColumnOf(field);
-  });
+  sql.inserted =
+      InsertedOf(table.columns).Where([&](_FldS& field) { return !sql.inserted_master.HasColumnOf(field); });
   FieldList all_inserted = sql.inserted_master;
   sql.inserted.Each([&](_FldS& field) { all_inserted.Add(field); });
 
@@ -169,11 +168,12 @@ class ListReader : public List {
   // kNotFound behind the last.
   ResultCode TakeRow(_FVSqlS* cursor) {
     if (ResultCode result = FetchIntoFields(cursor)) return result;
-    const ResultCode answer = Raise(kEventBeforeRowRead, EventNumber(count_ + 1));
+    const ResultCode answer = Raise(kEventBeforeAddFetchedLine, EventNumber(count_ + 1));
     if (answer) return answer == kStopFetching ? kNotFound : kSuccess;
 
     ResultCode result = Activate();
-    if (!result) result = GinstExAppendLineF(&lines(), kLineInserted, kAppendWithChildren | kAppendAsUnchanged);
+    if (!result)
+      result = GinstExAppendLineF(&lines(), kLineInserted, kAppendWithChildren | kAppendAsUnchanged);
     if (result) return result;
     ++count_;
     result = CompleteLine(HeldLine(lines()));
@@ -184,7 +184,7 @@ class ListReader : public List {
     FldGrpExecAllJoinV(group_, nullptr, false);
     if (ResultCode result = line.Resume()) return result;
     if (ResultCode result = StoreCurrentLine(lines())) return result;
-    Raise(kEventAfterRowRead, EventNumber(count_));
+    Raise(kEventAfterAddFetchedLine, EventNumber(count_));
     ResultCode result = line.Resume();
     if (!result) result = GinstExSetLineStateF(&lines(), kLineUnchanged, false, false);
     if (!result) result = line.Resume();

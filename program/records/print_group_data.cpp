@@ -48,7 +48,8 @@ void CardPBuildSqlV() {
   sql.cursor.Close();
   sql.table = GroupTable(PrgGetStdPGrpNamePsz());
   const GroupTable& table = sql.table;
-  if (uint32_t message = table.keys.empty() ? kMessageNoKey : table.Defect(kMessageNoColumn, kMessageNoSize)) {
+  if (uint32_t message =
+          table.keys.empty() ? kMessageNoKey : table.Defect(kMessageNoColumn, kMessageNoSize)) {
     ShowMessage(message, {});
     return SafeEmergencyExitV(0);
   }

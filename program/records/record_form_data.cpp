@@ -55,8 +55,8 @@ Text UpdateText(const FieldList& fields) {
 // Its columns are qualified, since searches add the table of the lines.
 Text SelectionText() {
   char16_t* block = nullptr;
-  Expect(CardBuildSqlCmdOfGrpF(nullptr, PrgGetStdLstGrpNamePsz(), nullptr, true, false, false, &block, nullptr,
-                               nullptr, nullptr),
+  Expect(CardBuildSqlCmdOfGrpF(nullptr, PrgGetStdLstGrpNamePsz(), nullptr, true, false, false, &block,
+                               nullptr, nullptr, nullptr),
          kNoSelectionText);
   const Text text = TakeText(block);
   const size_t order = FindKeyword(text, u"ORDER BY");
@@ -71,7 +71,8 @@ Text RowIdText() {
     return KeyCondition(key, column, input);
   };
   const Text& table = Table().name;
-  return u"SELECT " + table + u".ROWID FROM " + table + u" WHERE " + Listed(Table().keys, u" AND ", condition);
+  return u"SELECT " + table + u".ROWID FROM " + table + u" WHERE " +
+         Listed(Table().keys, u" AND ", condition);
 }
 
 ResultCode ConditionOfSelectedRoot(_CardGrpS* root, Text& condition) {
@@ -103,7 +104,8 @@ void TieCardToSelection(_CardInstS* card) {
   const ResultCode result = ConditionOfSelectedRoot(root, condition);
   const Text tied = result ? Text() : TakeText(StrSetWhereClausePsz(select, condition.c_str()));
   // No SELECT is better than one that reads any record.
-  Expect(CardGrpSetSqlCmdF(root, kSqlCmdSelect, tied.empty() ? nullptr : tied.c_str(), nullptr, nullptr, nullptr),
+  Expect(CardGrpSetSqlCmdF(root, kSqlCmdSelect, tied.empty() ? nullptr : tied.c_str(), nullptr, nullptr,
+                           nullptr),
          kNoCardCondition);
   if (tied.empty()) ReportAndBreak(result ? result : kOutOfMemory, kNoCardCondition);
 }
@@ -142,8 +144,8 @@ ResultCode FetchRowId(RecordStatements& sql) {
   bool is_new;
   ResultCode result = cursor.Open(RowIdText(), is_new);
   if (!result && is_new) {
-    result =
-        DbDefineF(cursor, 1, sql.row_id.text, kMostRowIdLength, &sql.row_id.length, kFldAlphanumeric, nullptr);
+    result = DbDefineF(cursor, 1, sql.row_id.text, kMostRowIdLength, &sql.row_id.length, kFldAlphanumeric,
+                       nullptr);
   }
   if (!result) result = BindKey(cursor, Table().keys);
   if (!result) result = DbExecF(cursor);
@@ -253,8 +255,9 @@ ResultCode CardVUpdateRowInDbF() {
   FldGrpStampAllStampableFldF(PrgGetStdVGrpNamePsz(), kStampForUpdate);
   if (!Sql().is_built || SboxGetCurPosUl() == 0) return kNotFound;
   FldGrpCnvAllValToDbValF(PrgGetStdVGrpNamePsz());
-  const FieldList changed = Table().columns.Where(
-      [](_FldS& field) { return FldIsValUpdatableInDbB(&field) && FldIsValChgB(&field) && !field.Has(kAttrKey); });
+  const FieldList changed = Table().columns.Where([](_FldS& field) {
+    return FldIsValUpdatableInDbB(&field) && FldIsValChgB(&field) && !field.Has(kAttrKey);
+  });
 
   WritingStatement update(kWriteNotClosed);
   if (!changed.empty()) {

@@ -60,7 +60,7 @@ ResultCode BindSavedKey(_FVSqlS* cursor, const FieldList* only) {
 
 void RestoreBlankedKey() {
   WalkKey([](_FldS& field, const Slot& saved) {
-    if (saved.IsBlank() || !IsBlankValue(field, field.Value())) return kSuccess;
+    if (saved.IsBlank() || !field.DbValue().IsBlank()) return kSuccess;
     field.DbValue().Put(saved.data, saved.width);
     FldSetDbValFetchedV(&field);
     FldExCnvDbValToValF(&field, true, 0);

@@ -3,7 +3,6 @@
 //   the rows fill the selection buffer > its first line is selected > kEventRowChanged > the record is read
 #include "environment/settings.h"
 #include "environment/windows/wait_cursor.h"
-#include "program/actions/actions.h"
 #include "program/records/standard_groups.h"
 #include "siblings/forms.h"
 #include "zqkrnl/act.h"
@@ -25,6 +24,17 @@ namespace {
 constexpr uint32_t kNoCurrentLine = Place(Module::CARDMAIN, 30), kNotDrawn = Place(Module::CARDMAIN, 31),
                    kFirstLineNotSelected = Place(Module::CARDV, 30),
                    kSearchNotClosed = Place(Module::CARDV, 31);
+
+// Scripts see the current field left and entered again.
+void RaiseFocusCycle() {
+  Form* form = FormWithFocusH();
+  const FieldRef field(FormCurFldH(form));
+  for (uint32_t event : {kEventFldLeft, kEventFldEntered}) {
+    if (!field) return;
+    const _FldEventInfoS pair = EventPair(*field.Get(), FormGetGInstH(form));
+    PrgTriggerEventUl(event, &pair, form);
+  }
+}
 
 ResultCode ReadMainCard(_CardInstS* card) {
   if (ResultCode result = CardInstReadCardFromDbF(card, false, true)) return result;
@@ -68,9 +78,9 @@ ResultCode CardReadOnRecChgF() {
   RaiseFocusCycle();
   const ResultCode result = Program().main_card ? ReadMainCard(Program().main_card) : ReadRowAndLines();
   if (SboxGetNbOfCardIdUl() > 0) {
-    ActCatEnableAllActionV(kCategoryRecord);
+    ActCatEnableAllActionV(kActCategoryCardInDb);
   } else {
-    ActCatDisableAllActionV(kCategoryRecord);
+    ActCatDisableAllActionV(kActCategoryCardInDb);
   }
   SboxRefreshWndV();
   PrgUpdateSBoxTitleV();
@@ -98,7 +108,7 @@ uint32_t CardVFillSBufF(_FVSqlS* cursor) {
 int32_t CardVFillSBufWithSqlHndL(_FVSqlS* cursor) {
   const uint32_t count = CardVFillSBufF(cursor);
   if (count > 0) return Checked(SboxSelLineF(1), kFirstLineNotSelected) ? 0 : static_cast<int32_t>(count);
-  ActCatDisableAllActionV(kCategoryRecord);
+  ActCatDisableAllActionV(kActCategoryCardInDb);
   PrgUpdateSBoxTitleV();
   if (IniReadPrivateProfileIntU(nullptr, u"TriggerDbAfterReadCardAlways", 0))
     PrgTriggerEventUl(kEventAfterCardRead, Program().record_form, nullptr);

@@ -75,8 +75,8 @@ FieldList InsertedOf(const FieldList& fields) {
 }
 
 Text InsertText(const Text& table, const FieldList& fields) {
-  return u"INSERT INTO " + table + u" (" + ColumnList(fields) + u") VALUES (" + Listed(fields, u",", InputOf) +
-         u")";
+  return u"INSERT INTO " + table + u" (" + ColumnList(fields) + u") VALUES (" +
+         Listed(fields, u",", InputOf) + u")";
 }
 
 size_t FindKeyword(const Text& text, const char16_t* keyword) {

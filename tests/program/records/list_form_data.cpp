@@ -1,0 +1,136 @@
+#include "tests/program/records/with_records.h"
+#include "zqkrnl/ginstdb.h"
+#include "zqkrnl/ginstmod.h"
+#include "zqkrnl/ginstview.h"
+
+namespace {
+
+using namespace siblings;
+using testing::ElementsAre;
+
+class ListLines : public WithRecords {
+ protected:
+  static void Append(const char16_t* position, const char16_t* item) {
+    ASSERT_EQ(FormAppendLineF(List()), kSuccess);
+    Type(u"H", u"POS", position);
+    Type(u"H", u"ITEM", item);
+  }
+  // Changes line 1, deletes line 2 and uses its key again.
+  static void EditLines() {
+    Type(u"H", u"ITEM", u"quill");
+    FormSelLineF(List(), 2, kFormWithoutEvents);
+    FormDelCurLineF(List());
+    Append(u"2", u"sand");
+  }
+};
+
+TEST_F(ListLines, AReadLeavesUnchangedLinesWithTheirOwnJoinsAndTheFirstCurrent) {
+  AddJoin(u"H", u"ITEM");
+  StartAndFind();
+  EXPECT_THAT(Items(u"LABEL"), ElementsAre("Pen", "", ""));
+  EXPECT_EQ(FormGetCurLineU(List()), 1u);
+  EXPECT_FALSE(GinstIsGInstOrChildModifiedB(FormGetGInstH(List())));
+
+  FormDelCurLineF(List());
+  Run(u"DELETE FROM LINES WHERE NO=1");
+  EXPECT_EQ(CardHReadAllLineFromDbF(), 0u);
+  EXPECT_EQ(FormGetLineCountU(List()), 0u);
+  EXPECT_FALSE(GinstIsGInstOrChildModifiedB(FormGetGInstH(List())));
+}
+
+TEST_F(ListLines, HandlersDropRowsOrEndTheList) {
+  StartAndFind();
+  for (auto [refusal, items] : {std::pair<uint64_t, Texts>{kStopFetching, {"pen"}}, {1, {"pen", ""}}}) {
+    on_event_ = [refusal = refusal](uint32_t event, void*, uint64_t& answer) {
+      if (event == kEventBeforeAddFetchedLine && Value(u"H", u"ITEM") == "ink") answer = refusal;
+    };
+    EXPECT_EQ(CardHReadAllLineFromDbF(), items.size());
+    EXPECT_EQ(Items(), items);
+  }
+}
+
+TEST_F(ListLines, ChangedDeletedAndNewLinesReachTheRecordShownInThatOrder) {
+  StartAndFind();
+  EXPECT_EQ(CardHUpdateAllLineInDbF(), kSuccess);
+  EXPECT_FALSE(DbConnIsWorkB(connection_));
+
+  EditLines();
+  FormAppendLineF(List());  // stays empty
+  Type(u"V", u"NO", u"");
+  std::vector<uint32_t> events;
+  on_event_ = [&](uint32_t event, void*, uint64_t&) {
+    if (event == kEventAfterRowUpdate || event == kEventAfterRowDelete || event == kEventAfterRowInsert)
+      events.push_back(event);
+  };
+  EXPECT_EQ(CardHUpdateAllLineInDbF(), kSuccess);
+  on_event_ = nullptr;
+  EXPECT_THAT(events, ElementsAre(kEventAfterRowUpdate, kEventAfterRowDelete, kEventAfterRowInsert));
+  EXPECT_THAT(Lines(), ElementsAre("-|1|void", "1|1|quill", "1|2|sand", "1|3|-", "2|1|cup"));
+  EXPECT_THAT(Items(), ElementsAre("quill", "", "sand", ""));
+  EXPECT_EQ(FormGetCurLineU(List()), 4u);
+}
+
+TEST_F(ListLines, ALineWithAnotherKeyOverwritesNoOther) {
+  StartAndFind();
+  Type(u"H", u"POS", u"2");
+  EXPECT_EQ(CardHUpdateAllLineInDbF(), kAlreadyExists);
+  DbConnRollbackF(connection_);
+  Type(u"H", u"POS", u"9");
+  EXPECT_EQ(CardHUpdateAllLineInDbF(), kSuccess);
+  EXPECT_THAT(Lines(), ElementsAre("-|1|void", "1|2|ink", "1|3|-", "1|9|pen", "2|1|cup"));
+}
+
+TEST_F(ListLines, DeletingTheLastLineLeavesNothingInTheFields) {
+  StartAndFind();
+  SboxSelLineF(1);
+  FormDelCurLineF(List());
+  EXPECT_EQ(CardHUpdateAllLineInDbF(), kSuccess);
+  EXPECT_EQ(Value(u"H", u"ITEM"), "");
+  EXPECT_THAT(Lines(), ElementsAre("1|1|pen", "1|2|ink", "1|3|-", "2|1|cup"));
+}
+
+TEST_F(ListLines, ARefusalEndsTheWorkAndLeavesTheLinesForAnotherTry) {
+  constexpr ResultCode kOwn = 777;
+  StartAndFind();
+  EditLines();
+  const std::pair<uint32_t, ResultCode> cases[] = {
+      {kEventBeforeRowUpdate, kOwn}, {kEventAfterRowUpdate, kOwn},
+      {kEventBeforeRowDelete, kOwn}, {kEventAfterRowDelete, kOwn},
+      {kEventBeforeRowInsert, kOwn}, {kEventAfterRowInsert, kProgrammerRefused}};
+  for (auto [refused, result] : cases) {
+    on_event_ = [refused = refused](uint32_t event, void*, uint64_t& answer) {
+      if (event == refused) answer = kOwn;
+    };
+    EXPECT_EQ(CardHUpdateAllLineInDbF(), result) << refused;
+    DbConnRollbackF(connection_);
+    EXPECT_THAT(Items(), ElementsAre("quill", "", "sand"));
+  }
+  on_event_ = nullptr;
+  EXPECT_EQ(CardHUpdateAllLineInDbF(), kSuccess);
+  EXPECT_THAT(Lines(), ElementsAre("-|1|void", "1|1|quill", "1|2|sand", "1|3|-", "2|1|cup"));
+}
+
+TEST_F(ListLines, AFieldOnAColumnOfTheRecordsKeyCannotTakeALineAway) {
+  AddField({.group = u"H", .name = u"NO", .type = kFldNumber, .size = 6, .table = u"LINES"});
+  StartAndFind();
+  Type(u"H", u"NO", u"2");
+  EditLines();
+  EXPECT_EQ(CardHUpdateAllLineInDbF(), kSuccess);
+  EXPECT_THAT(Lines(), ElementsAre("-|1|void", "1|1|quill", "1|2|sand", "1|3|-", "2|1|cup"));
+}
+
+TEST_F(ListLines, WrittenLinesAreStampedAndKeepTheirStamps) {
+  Run(u"ALTER TABLE LINES ADD SEEN DATE");
+  AddField({.group = u"H",
+            .name = u"SEEN",
+            .type = kFldDate,
+            .attributes = kAttrStampOnUpdate | kAttrStampOnInsert,
+            .table = u"LINES"});
+  StartAndFind();
+  EditLines();
+  EXPECT_EQ(CardHUpdateAllLineInDbF(), kSuccess);
+  EXPECT_THAT(Rows("SELECT ITEM FROM LINES WHERE SEEN IS NOT NULL ORDER BY 1"), ElementsAre("quill", "sand"));
+  EXPECT_THAT(Items(u"SEEN"), ElementsAre(testing::Ne(""), "", testing::Ne("")));
+}
+
+}  // namespace

@@ -1,0 +1,173 @@
+#include "tests/program/records/with_records.h"
+#include "zqkrnl/fldcnv.h"
+#include "zqkrnl/prgforms.h"
+
+namespace {
+
+using namespace siblings;
+using testing::ElementsAre;
+
+// By row identifier, and by key.
+class RecordRow : public WithRecords, public testing::WithParamInterface<bool> {
+ protected:
+  RecordRow() { uses_row_ids_ = GetParam(); }
+
+  // What the insert action does once the row is written.
+  static void AddToSelectionAndRead() {
+    std::u16string row(SboxGetLineSizeU(), u' ');
+    ASSERT_EQ(CardVBuildSBufLineF(row.data(), true), kSuccess);
+    ASSERT_EQ(SboxInsLineF(row.data()), kSuccess);
+    FldGrpClearAllValF(u"V");
+    ASSERT_EQ(SboxSelLineF(SboxGetCurPosUl()), kSuccess);
+  }
+};
+INSTANTIATE_TEST_SUITE_P(FoundAgain, RecordRow, testing::Bool());
+
+TEST_P(RecordRow, EachSelectedLineShowsItsRecordWithItsLines) {
+  StartAndFind();
+  EXPECT_EQ(CardIsRowIdModeB(), GetParam());
+  const std::tuple<uint32_t, std::string, Texts> cases[] = {
+      {3, "Tom 2.25", {"cup"}}, {1, "Nil 0.50", {"void"}}, {2, "Ada 1.50", {"pen", "ink", ""}}};
+  for (const auto& [line, record, items] : cases) {
+    ASSERT_EQ(SboxSelLineF(line), kSuccess);
+    EXPECT_EQ(Value(u"V", u"NAME") + " " + Value(u"V", u"PRICE"), record);
+    EXPECT_EQ(Items(), items);
+    EXPECT_FALSE(FldGrpIsAnyValChgB(u"V"));
+    EXPECT_EQ(CardVChkKeyChgF(), kSuccess);
+  }
+}
+
+TEST_P(RecordRow, AnUpdateWritesOnlyWhatWasChangedAlsoUnderACommaLocale) {
+  UseNumberLocale(u"$", u',', u' ');
+  StartAndFind();
+  EXPECT_EQ(CardVUpdateRowInDbF(), kNotFound);
+  Run(u"UPDATE ORDERS SET NAME='Other' WHERE NO=1");
+  Type(u"V", u"PRICE", u"7,75");
+  EXPECT_EQ(CardVUpdateRowInDbF(), kSuccess);
+  EXPECT_THAT(Orders(), ElementsAre("-|Nil|0.5", "1|Other|7.75", "2|Tom|2.25"));
+}
+
+TEST_P(RecordRow, AChangedKeyIsNeitherUpdatedNorDeleted) {
+  StartAndFind();
+  const Texts before = Orders();
+  Type(u"V", u"NO", u"2");
+  EXPECT_EQ(CardVUpdateRowInDbF(), kPrimaryKeyChanged);
+  Type(u"V", u"NAME", u"Eve");
+  EXPECT_EQ(CardVUpdateRowInDbF(), kPrimaryKeyChanged);
+  EXPECT_EQ(CardVDelRowInDbF(), kPrimaryKeyChanged);
+  EXPECT_EQ(Orders(), before);
+}
+
+TEST_P(RecordRow, ABlankedKeyStillMeansTheRecordShown) {
+  StartAndFind();
+  for (const char16_t* name : {u"Eve", u"Ida"}) {
+    Type(u"V", u"NO", u"");
+    Type(u"V", u"NAME", name);
+    EXPECT_EQ(CardVUpdateRowInDbF(), kSuccess);
+    PrgResetStdVStateV();
+  }
+  EXPECT_THAT(Orders(), ElementsAre("-|Nil|0.5", "1|Ida|1.5", "2|Tom|2.25"));
+
+  Type(u"V", u"NO", u"");
+  EXPECT_EQ(CardHDelAllLineInDbF(), kSuccess);
+  EXPECT_EQ(CardVDelRowInDbF(), kSuccess);
+  EXPECT_THAT(Orders(), ElementsAre("-|Nil|0.5", "2|Tom|2.25"));
+  EXPECT_THAT(Lines(), ElementsAre("-|1|void", "2|1|cup"));
+}
+
+TEST_P(RecordRow, AKeyThatItsMaskSpellsDifferentlyIsNoChangedKey) {
+  FldSetPrimKeyAttrF(Field(u"V", u"PRICE"));
+  Run(u"ALTER TABLE LINES ADD PRICE DECIMAL(8,2)");
+  StartAndFind();
+  Type(u"V", u"NAME", u"Eve");
+  EXPECT_EQ(CardVUpdateRowInDbF(), kSuccess);
+  EXPECT_EQ(Orders()[1], "1|Eve|1.5");
+}
+
+TEST_P(RecordRow, ARecordThatSomebodyElseDeletedIsReportedAsMissing) {
+  StartAndFind();
+  Run(u"DELETE FROM ORDERS WHERE NO=1");
+  Type(u"V", u"NAME", u"Eve");
+  EXPECT_EQ(CardVUpdateRowInDbF(), kBadRecord);
+  EXPECT_EQ(CardVDelRowInDbF(), kNotFound);
+  EXPECT_EQ(CardReadOnRecChgF(), kNotFound);
+  EXPECT_EQ(SboxSelLineF(3), kSuccess);
+  EXPECT_EQ(Value(u"V", u"NAME"), "Tom");
+}
+
+TEST_P(RecordRow, ACopyIsFoundAgainWhateverTheDatabaseTellsOfItsRow) {
+  StartAndFind();
+  EXPECT_EQ(CardVInsertRowInDbF(), kAlreadyExists);
+  const std::tuple<const char16_t*, const char16_t*, bool> cases[] = {
+      {u"B", u"7", false}, {u"C", u"8", true}, {u"D", u"", true}};
+  for (const auto& [shop, number, hides_row_ids] : cases) {
+    DbTest().connections[connection_].hides_row_ids = hides_row_ids;
+    Type(u"V", u"SHOP", shop);
+    Type(u"V", u"NO", number);
+    ASSERT_EQ(CardVInsertRowInDbF(), kSuccess);
+    ASSERT_EQ(CardHInsertAllLineInDbF(), kSuccess);
+    AddToSelectionAndRead();
+    EXPECT_EQ(Value(u"V", u"SHOP") + Value(u"V", u"NO"), platform::Utf8(std::u16string(shop) + number));
+    EXPECT_THAT(Items(), ElementsAre("pen", "ink", ""));
+  }
+  EXPECT_THAT(Rows("SELECT SHOP,COUNT(*) FROM LINES GROUP BY 1"), ElementsAre("A|5", "B|3", "C|3", "D|3"));
+}
+
+TEST_P(RecordRow, AMainCardReadsTheSelectedRecordAndItsCopy) {
+  AddOrderCard();
+  StartAndFind();
+  EXPECT_EQ(Value(u"V", u"NAME"), "Ada");
+  EXPECT_THAT(Items(), ElementsAre("pen", "ink", ""));
+  Type(u"V", u"NO", u"7");
+  EXPECT_EQ(CardVChkKeyChgF(), kPrimaryKeyChanged);
+  EXPECT_EQ(CardVInsertRowInDbF(), kNotFound);
+  ASSERT_EQ(CardInstInsertCardToDbF(Program().main_card, true), kSuccess);
+  AddToSelectionAndRead();
+  EXPECT_EQ(Value(u"V", u"NO"), "7");
+  EXPECT_EQ(CardVChkKeyChgF(), kSuccess);
+}
+
+TEST_P(RecordRow, CursorsStayOpenOnlyWhereTheDatabaseAllowsIt) {
+  StartAndFind();
+  EXPECT_EQ(DbCountLive().cursors, 2u);
+  DbTest().connections[connection_].capabilities = kDbRowIds | kDbIndicatorKeys;
+  for (uint32_t line : {1, 3}) SboxSelLineF(line);
+  EXPECT_EQ(DbCountLive().cursors, 0u);
+  EXPECT_EQ(Value(u"V", u"NAME"), "Tom");
+}
+
+TEST_P(RecordRow, FailuresOfTheDatabaseAreShownOnceAndAnswered) {
+  StartAndFind();
+  Type(u"V", u"NAME", u"Eve");
+  for (auto operation : {CardVUpdateRowInDbF, CardVDelRowInDbF, CardVInsertRowInDbF, CardHDelAllLineInDbF,
+                         CardVReadRowFromDbF}) {
+    DbTest().failures = {{DbOperation::kExecute, 0, {kSqlExecuteError, 1, u"no"}}};
+    EXPECT_EQ(operation(), kSqlExecuteError);
+    EXPECT_EQ(TakeDbErrors(), 1u);
+  }
+  EXPECT_EQ(CardReadOnRecChgF(), kSuccess);
+  EXPECT_EQ(Value(u"V", u"NAME"), "Ada");
+}
+
+TEST_P(RecordRow, AReportReadsItsOwnGroupWithItsJoinsAndTheFormFollows) {
+  AddField({.group = u"P", .name = u"SHOP", .size = 2, .attributes = kAttrKey, .table = u"ORDERS"});
+  AddField({.group = u"P",
+            .name = u"NO",
+            .type = kFldNumber,
+            .size = 6,
+            .attributes = kAttrKey,
+            .table = u"ORDERS"});
+  AddField({.group = u"P", .name = u"NAME", .table = u"ORDERS"});
+  AddJoin(u"P", u"NAME");
+  StartAndFind();
+  for (auto [line, name] : {std::pair{3, "Tom"}, {1, "Nil"}, {2, "Ada"}}) {
+    ASSERT_EQ(CardPReadRowFromDbF(line), kSuccess);
+    EXPECT_EQ(Value(u"P", u"NAME"), name);
+    EXPECT_EQ(Value(u"V", u"NAME"), name);
+  }
+  EXPECT_EQ(Value(u"P", u"LABEL"), "Miss");
+  Run(u"DELETE FROM ORDERS WHERE NO=2");
+  for (uint32_t line : {0, 3, 4}) EXPECT_EQ(CardPReadRowFromDbF(line), kNotFound);
+}
+
+}  // namespace
