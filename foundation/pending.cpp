@@ -36,8 +36,6 @@ PendingAnswers& Pending() {
 PENDING_START(PersInitTaskF)
 PENDING_START(VltBlobInitTaskF)
 PENDING_START(MacComplInitTaskF)
-PENDING_START(MacroDefInitTaskF)
-PENDING_START(MacroDelInitTaskF)
 PENDING_START(MacroIntInitTaskF)
 PENDING_START(PrgCfgInitTaskF)
 PENDING_START(SimpleMacroInitTaskF)

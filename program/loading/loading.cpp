@@ -22,6 +22,7 @@
 #include "zqkrnl/file.h"
 #include "zqkrnl/filevlt.h"
 #include "zqkrnl/kxgrp.h"
+#include "zqkrnl/macro.h"
 #include "zqkrnl/menu.h"
 #include "zqkrnl/mod.h"
 #include "zqkrnl/prgforms.h"
@@ -235,7 +236,11 @@ ResultCode PrgLoadProgramF(const char16_t* system, const char16_t* program, uint
   uint32_t folder = 0;
   ResultCode result = PrgLoadFromMicroVltF(system, program, sections, date, &folder, options);
   TraceStartStep(u"Loading program from u-vlt", result);
-  if (MeansNoFile(result) && !load.Has(kPrgNoConnections)) return LoadAndWriteFile(load);
+  if (MeansNoFile(result) && !load.Has(kPrgNoConnections)) {
+    result = LoadAndWriteFile(load);
+    MacroDelOutOfScopeMacroV();  // also when no file was written
+    return result;
+  }
   if (result) return result;
 
   if (folder > 0) CopyToOtherFolders(load, folder, kPropagateDown, u"U-vlt has been propagated downward");

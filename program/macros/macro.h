@@ -5,6 +5,7 @@
 
 #include <list>
 #include <string>
+#include <vector>
 
 #include "zqkrnl/macro.h"
 
@@ -40,12 +41,15 @@ struct _MacroS {
   void* wrappers[kWrapperKinds] = {};
   uint32_t state = kMacroNew;
   std::u16string sql, description;
+  int32_t stored_scope = kMacroUnsaved;  // as the repository has it
+  bool is_going = false;
 };
 
 namespace macros {
 
 // Null when the id names none; unlike MacroFindMacroP, also for kNoMacro.
 _MacroS* Find(uint32_t menu_id);
+std::vector<uint32_t> MenuIds();  // of all, from the newest
 void MarkChanged(_MacroS& macro);
 
 // The group of the questions' fields; null before the first question.
@@ -53,9 +57,15 @@ KXGrp* GroupOf(const _MacroS& macro);
 KXGrp* FindOrMakeGroupOf(const _MacroS& macro);  // null without memory
 // For a field that is in that group already.
 void AppendQuestion(_MacroS& macro, const char16_t* name, const char16_t* argument_name);
+void DeleteQuestions(_MacroS& macro);  // and their group
 
+// Lets go of the wrappers of a macro-command's questions.
+void DetachQuestions(_MacroS& macro);
+
+// The owner of the dialogs; null without a data instance.
+WindowHandle MainWindow();
 // The table of the first key field of the record form's group. Empty when there is none, which is reported as
-// an internal error.
+// an internal error and told to the user.
 std::u16string RecordTable(uint32_t place);
 
 }  // namespace macros

@@ -1,0 +1,18 @@
+// The levels for which layouts, default answers and macro-commands are saved.
+#pragma once
+
+#include "platform/text.h"
+#include "zqkrnl/env.h"
+
+// Whether what is saved at a level under a name is meant for this run. Workstation (1), user (2) and company
+// (3) must have that name, with its case, in the first `most` characters; company group (4) and system (5)
+// are everybody. An option (0) never applies by itself.
+inline bool LevelApplies(uint32_t level, const char16_t* name, uint32_t most) {
+  constexpr const char16_t* (*kOwnName[])() = {EnvGetConsoleNamePsz, EnvGetLoginUsrCodePsz,
+                                               EnvGetLoginCompanyCodePsz};
+  if (level == 0 || level > std::size(kOwnName)) return level == 4 || level == 5;
+  const auto cut = [=](const char16_t* text) {
+    return platform::TrimRight(platform::TextOrEmpty(text).substr(0, most));
+  };
+  return cut(name) == cut(kOwnName[level - 1]());
+}
