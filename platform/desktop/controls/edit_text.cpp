@@ -237,7 +237,8 @@ void EditText::SetText(std::u16string text) {
 // Only the lines that the span touches are laid out again. A mark inside it keeps its line, as far as the new
 // text has one.
 void EditText::Exchange(TextSpan span, std::u16string_view text) {
-  const TextSpan lines{LineAt(span.start).start, LineAt(span.end).end};
+  TextSpan lines{LineAt(span.start).start, LineAt(span.end).end};
+  if (lines.end < span.end) lines.end = LineAt(span.end + 1).end;  // an undoing parts a CR from its LF
   const size_t first_row = RowOf(lines.start), end_row = RowOf(lines.end) + 1;
   const auto moved = [&](size_t offset) { return offset - span.Length() + text.size(); };
   for (size_t& mark : marks) {

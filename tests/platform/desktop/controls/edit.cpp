@@ -472,7 +472,8 @@ TEST_F(Edits, RowsAfterAnyChangeAreThoseOfAFreshLayout) {
       const std::u16string before = text.Text();
       const size_t anchor = random() % (before.size() + 1);
       text.selects_block = random() % 4 == 0;
-      text.Select(anchor, anchor + random() % 6, random() % 2);
+      const size_t caret = anchor + random() % 6;
+      text.Select(anchor, caret, random() % 2);
       text.ReplaceSelection(pieces[random() % std::size(pieces)]);
       if (random() % 4 == 0) {
         text.Undo();
