@@ -151,6 +151,20 @@ TEST_F(SqlBuilders, JoinsUseThePhysicalNamesAndTellWhatTheProgramLacks) {
             "LEFT OUTER JOIN TOWNS T ON ORDERS.NAME=T.T_MAYOR ORDER BY ORDERS.ORDNO");
 }
 
+TEST_F(SqlBuilders, AJoinFromATableThatTheProgramDoesNotKnowIsTold) {
+  AddField({.group = u"ORD", .name = u"CITY", .attributes = kAttrNotInMainTable, .table = u"TOWNS"});
+  PrgTblInfoAddColF(PrgAddTblInfoP(u"SHOP", u"TOWNS"), u"MAYOR", u"MAYOR");
+  Spice(u"ORD",
+        u"<S><Join SourceTableName='NOWHERE' JoinTableName='TOWNS' Type='Inner' DestField='CITY'>"
+        u"<JoinCol SourceTableCol='NAME' JoinTableCol='MAYOR'/></Join></S>");
+  PrgClearErrorListV();
+  EXPECT_EQ(Build(u"ORD", nullptr)[0], "null");
+  EXPECT_EQ(result_, kNameNotFound);
+  ASSERT_EQ(PrgGetErrorListH()->CountU(), 1u);
+  EXPECT_THAT(platform::Utf8(PrgGetErrorListH()->GetErrorH(0)->GetMsgStr()),
+              testing::StartsWith("Unable to find the table 'NOWHERE' defined"));
+}
+
 TEST_F(SqlBuilders, ASelectiveUpdateSetsWhatIsChangedNow) {
   AddField({.group = u"ORD", .name = u"CITY", .table = u"ORDERS"});
   FldGrpSetAllValChgStateF(u"ORD", false);

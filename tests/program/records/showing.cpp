@@ -1,0 +1,65 @@
+// The sample's programs, from their start to the record shown.
+#include "fields/definitions/field.h"
+#include "siblings/forms.h"
+#include "tests/support/program.h"
+#include "zqkrnl/cardsql.h"
+#include "zqkrnl/cardstd.h"
+#include "zqkrnl/fldprop.h"
+#include "zqkrnl/mem.h"
+#include "zqkrnl/sbox.h"
+#include "platform/desktop/driver.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class SampleRecords : public WithProgram {
+ protected:
+  static int32_t FindAll() {
+    return CardVFillSBufWithSqlCmdL((std::u16string(CardVGetSelectInSBufPsz()) + CardVGetOrderByPsz()).c_str());
+  }
+  static std::string Value(const char16_t* name) {
+    return platform::Utf8(TrimLeft(FldGrpFindFldH(PrgGetStdVGrpNamePsz(), name)->Value().Text()));
+  }
+};
+
+TEST_F(SampleRecords, EachProgramShowsAllItsRecordsUnchanged) {
+  const std::tuple<const char16_t*, const char16_t*, const char*> cases[] = {
+      {u"CUSTOMERS", u"NAME", "SELECT NAME FROM CUSTOMERS ORDER BY CUSTOMER_ID"},
+      {u"PRODUCTS", u"NAME", "SELECT NAME FROM PRODUCTS ORDER BY PRODUCT_ID"},
+      {u"ORDERS", u"CUSTOMER_ID", "SELECT CUSTOMER_ID FROM ORDERS ORDER BY ORDER_ID"}};
+  for (const auto& [program, field, query] : cases) {
+    NewInstance();
+    ASSERT_EQ(StartProgram(program), kSuccess);
+    std::vector<std::string> shown;
+    for (int32_t line = 1, count = FindAll(); line <= count; ++line) {
+      ASSERT_EQ(SboxSelLineF(line), kSuccess);
+      shown.push_back(Value(field));
+      EXPECT_FALSE(FldGrpIsAnyValChgB(PrgGetStdVGrpNamePsz()));
+      EXPECT_EQ(CardVChkKeyChgF(), kSuccess);
+    }
+    EXPECT_EQ(shown, Rows(query));
+    EXPECT_THAT(Boxes(), IsEmpty());
+  }
+  SboxShowWndF(true); SboxSetTitleV(u"3 of 3"); platform::driver::Pump(); platform::driver::SavePicture("/tmp/records-grid.png", main_window_);
+}
+
+TEST_F(SampleRecords, AJoinNamesTheColumnsAsTheDatabaseHasThem) {
+  ASSERT_EQ(StartProgram(u"CUSTOMERS"), kSuccess);
+  char16_t* select = nullptr;
+  ASSERT_EQ(CardBuildSqlCmdOfGrpF(nullptr, u"CUSTOMER", nullptr, false, false, false, &select, nullptr, nullptr,
+                                  nullptr),
+            kSuccess);
+  EXPECT_THAT(platform::Utf8(select), testing::HasSubstr(",COUNTRIES.CTRY_NM INTO "));
+  EXPECT_THAT(platform::Utf8(select),
+              testing::HasSubstr(" LEFT OUTER JOIN COUNTRIES ON CUSTOMERS.COUNTRY=COUNTRIES.CTRY_CD "));
+  siblings::DbCursor customers;
+  EXPECT_EQ(customers.Open(DbDataConnH(), select), kSuccess);
+  MemFreeF(select);
+  EXPECT_EQ(DbFetchF(customers), kSuccess);
+  EXPECT_THAT(Rows("SELECT CTRY_NM FROM CUSTOMERS,COUNTRIES ON COUNTRY=CTRY_CD ORDER BY CUSTOMER_ID LIMIT 1"),
+              ElementsAre(Value(u"COUNTRY_NAME")));
+}
+
+}  // namespace
