@@ -49,6 +49,9 @@ class SqlText {
   void DropForUpdate();     // FOR UPDATE at the end of a SELECT
   void NullForDefault();    // DEFAULT in a list of values
   void StoreQuotedDates();  // '2024/01/31 10:30' gets the form in which dates are stored
+  // The condition of kDbIndicatorKeys, whose OR keeps an engine from using the key's index, becomes
+  // (C IS :C AND (:$C=0 OR C IS NOT NULL)).
+  void CompareKeysWithIs();
 
  private:
   // A word, a number, a quoted part, an input or a sign; comments and blanks are none.

@@ -191,6 +191,7 @@ bool HasPlainDates(int32_t kind) { return kind == 1007 || kind == 1014; }
 void SqliteDriver::Adapt(SqlText& text, int32_t kind) const {
   text.DropForUpdate();
   text.NullForDefault();
+  text.CompareKeysWithIs();
   if (HasPlainDates(kind)) text.StoreQuotedDates();
 }
 

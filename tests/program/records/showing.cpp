@@ -7,7 +7,6 @@
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/mem.h"
 #include "zqkrnl/sbox.h"
-#include "platform/desktop/driver.h"
 
 namespace {
 
@@ -17,10 +16,11 @@ using testing::IsEmpty;
 class SampleRecords : public WithProgram {
  protected:
   static int32_t FindAll() {
-    return CardVFillSBufWithSqlCmdL((std::u16string(CardVGetSelectInSBufPsz()) + CardVGetOrderByPsz()).c_str());
+    return CardVFillSBufWithSqlCmdL(
+        (std::u16string(CardVGetSelectInSBufPsz()) + CardVGetOrderByPsz()).c_str());
   }
-  static std::string Value(const char16_t* name) {
-    return platform::Utf8(TrimLeft(FldGrpFindFldH(PrgGetStdVGrpNamePsz(), name)->Value().Text()));
+  static std::string Value(const char16_t* column) {
+    return platform::Utf8(TrimLeft(FldGrpFindFldByColNameH(PrgGetStdVGrpNamePsz(), column)->Value().Text()));
   }
 };
 
@@ -42,14 +42,13 @@ TEST_F(SampleRecords, EachProgramShowsAllItsRecordsUnchanged) {
     EXPECT_EQ(shown, Rows(query));
     EXPECT_THAT(Boxes(), IsEmpty());
   }
-  SboxShowWndF(true); SboxSetTitleV(u"3 of 3"); platform::driver::Pump(); platform::driver::SavePicture("/tmp/records-grid.png", main_window_);
 }
 
 TEST_F(SampleRecords, AJoinNamesTheColumnsAsTheDatabaseHasThem) {
   ASSERT_EQ(StartProgram(u"CUSTOMERS"), kSuccess);
   char16_t* select = nullptr;
-  ASSERT_EQ(CardBuildSqlCmdOfGrpF(nullptr, u"CUSTOMER", nullptr, false, false, false, &select, nullptr, nullptr,
-                                  nullptr),
+  ASSERT_EQ(CardBuildSqlCmdOfGrpF(nullptr, u"CUSTOMER", nullptr, false, false, false, &select, nullptr,
+                                  nullptr, nullptr),
             kSuccess);
   EXPECT_THAT(platform::Utf8(select), testing::HasSubstr(",COUNTRIES.CTRY_NM INTO "));
   EXPECT_THAT(platform::Utf8(select),

@@ -96,6 +96,21 @@ TEST(SqlText, ChangesWhatAnEngineDoesNotTake) {
   }
 }
 
+TEST(SqlText, OnlyTheWholeConditionOfAKeyThatMayBeEmptyIsComparedWithIs) {
+  const std::pair<const char16_t*, const char16_t*> cases[] = {
+      {u"WHERE A=1 AND (C=:K OR (:$K=0 AND C IS NULL))",
+       u"WHERE A=1 AND (C IS ?1 AND (?2=0 OR C IS NOT NULL))"},
+      {u"WHERE (C=:K OR (:$K=0 AND D IS NULL))", u"WHERE (C=?1 OR (?2=0 AND D IS NULL))"},
+      {u"WHERE (C=:K OR (:ALL=0 AND C IS NULL))", u"WHERE (C=?1 OR (?2=0 AND C IS NULL))"},
+      {u"WHERE NOT (C=:K OR (:$K=0 AND C IS NULL))", u"WHERE NOT (C=?1 OR (?2=0 AND C IS NULL))"},
+      {u"WHERE (C=:K OR (:$K=0", u"WHERE (C=?1 OR (?2=0"}};
+  for (const auto& [given, sent] : cases) {
+    SqlText text(given);
+    text.CompareKeysWithIs();
+    EXPECT_EQ(Narrow(text.Sent()), Narrow(sent));
+  }
+}
+
 TEST(SqlText, TellsWhereAPlaceOfTheSentTextCameFrom) {
   SqlText text(u"SELECT A INTO X FROM T WHERE B=:LONGNAME AND WRONG=:2 FOR UPDATE");
   text.DropForUpdate();
