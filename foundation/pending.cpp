@@ -33,8 +33,6 @@ PendingAnswers& Pending() {
 #define PENDING_PLAIN_END(name) \
   void name() {}
 
-PENDING_START(PersInitTaskF)
-PENDING_START(VltBlobInitTaskF)
 PENDING_START(MacComplInitTaskF)
 PENDING_START(MacroIntInitTaskF)
 PENDING_START(PrgCfgInitTaskF)

@@ -27,6 +27,7 @@ constexpr auto kTexts = InFiveSlots({
      u"Creating micro-repository of module %s,%s"},
     {2016, u"Chargement des attributs", u"Loading persistences"},
     {2017, u"Chargement des types d'automation", u"Loading automation types"},
+    {2143, u"Nom", u"Name"},
 });
 const KernelStrings registered(kTexts);
 

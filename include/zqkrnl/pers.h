@@ -56,7 +56,7 @@ ZQ_API ResultCode PersAddPersistenceTypeF(uint32_t category, uint32_t type, Pers
                                           void* get_data_context, PersApplyFunc apply, void* apply_context,
                                           PersCheckFunc check, void* check_context);
 
-// kItemRefused when the check of its type says so.
+// kBadVersion when the check of its type says so.
 ZQ_API ResultCode PersCheckItemF(_PersItemS* item, bool is_new);
 // Hands the items with exactly this user data to their types, up to the first failure. kNotFound for an item
 // of a type that nobody has registered.
@@ -128,8 +128,9 @@ ZQ_API bool PersLocalUsrCfgFileExistsB(const char16_t* system, const char16_t* p
 ZQ_API ResultCode PersLoadToolFormatFromVltF(const char16_t* system, const char16_t* program,
                                              uint32_t language, uint32_t category, uint32_t level,
                                              const char16_t* related_name);
-// Only inserts: delete first. kSqlParseError without the tables; kBadParameter for a blank name, for an item
-// that the tables cannot give back, and for a local file without a folder.
+// Rows are only inserted: delete them first. A local file is replaced in one step: don't delete it first.
+// kSqlParseError without the tables; kBadParameter for a blank name, for an item that the tables could not
+// give back, and for a local file without a folder.
 ZQ_API ResultCode PersSaveToolFormatToVltF(const char16_t* system, const char16_t* section,
                                            const char16_t* program, uint32_t language, uint32_t category,
                                            uint32_t level, const char16_t* related_name);

@@ -1,0 +1,100 @@
+// The record of a persistence item, and what the sources of persistence share.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "foundation/errors/internal_error.h"
+#include "siblings/blobs.h"
+#include "zqkrnl/pers.h"
+
+namespace persistence {
+
+using Bytes = std::string_view;
+
+inline Bytes BytesAt(const void* bytes, size_t size) {
+  return bytes ? Bytes(static_cast<const char*>(bytes), size) : Bytes();
+}
+
+// All of an item but its data.
+struct Head {
+  uint32_t category, type;
+  Bytes tag, valid, user_data;
+};
+
+}  // namespace persistence
+
+// One kernel block, with the bytes of its head behind it.
+struct _PersItemS {
+  static constexpr uint16_t kTag = 344;
+  uint16_t tag;
+  persistence::Head head;
+  siblings::BlobHandle data;
+  _PersItemS *next, *previous;
+};
+
+namespace persistence {
+
+// Internal errors: those of items from 0, of sections from 10, of local files from 20.
+constexpr uint32_t MainPlace(uint16_t number) { return Place(Module::PERSMAIN, number); }
+
+// ---- Items
+
+_PersItemS* LiveItem(_PersItemS* handle);  // null for a bad one
+_PersItemS* FirstItem();
+// As PersFindPersistenceH.
+_PersItemS* FindItem(uint32_t type, Bytes tag, Bytes user_data);
+
+// As PersCreateItemF, but a failure frees the data.
+ResultCode AdoptItem(const Head& head, siblings::BlobHandle data);
+
+enum class Replacing { kSameKey, kAlsoNewestOfTag };
+// Makes an item of copies: head and data may lie in what it replaces. After a failure the old one is still
+// there.
+ResultCode ReplaceItem(const Head& head, Bytes data, Replacing replacing = Replacing::kSameKey);
+
+// For the items that are `wanted` now, newest first, until `handle` answers a code. It may add and delete
+// any item.
+template <class Wanted, class Handle>
+ResultCode ForEachItem(Wanted wanted, Handle handle) {
+  std::vector<_PersItemS*> found;
+  for (_PersItemS* item = FirstItem(); item; item = item->next) {
+    if (wanted(item->head)) found.push_back(item);
+  }
+  for (_PersItemS* item : found) {
+    if (!LiveItem(item) || !wanted(item->head)) continue;
+    if (ResultCode result = handle(item)) return result;
+  }
+  return kSuccess;
+}
+
+// ---- Texts of tags and keys: Windows-1252, a byte for each character
+
+std::string ToAnsi(std::u16string_view text);
+std::u16string FromAnsi(Bytes bytes);
+
+// The user data of a tool format.
+struct FormatKey {
+  FormatKey(uint32_t its_level, std::u16string_view related_name);
+  // None for user data of another size.
+  static std::optional<FormatKey> Of(const Head& head);
+
+  Bytes AsBytes() const { return BytesAt(this, sizeof *this); }
+  Bytes Name() const;
+
+  uint32_t level;
+  char name[132] = {};
+};
+static_assert(sizeof(FormatKey) == 136);
+
+// ---- Local settings files
+
+constexpr bool IsLocalLevel(uint32_t level) { return level == kPersWorkstation || level == kPersUser; }
+
+// Each goes on to the other folders after a failure, which it reports, and answers the first.
+ResultCode WriteLocalFiles(const char16_t* system, const char16_t* program, uint32_t level);
+ResultCode DeleteLocalFiles(const char16_t* system, const char16_t* program, uint32_t level);
+void ReadLocalFile(const char16_t* system, const char16_t* program, uint32_t level);
+
+}  // namespace persistence
