@@ -4,15 +4,21 @@
 #include "platform/text.h"
 #include "zqkrnl/env.h"
 
+// What this run's settings are saved under: at the levels 1 to 3 the name of the workstation, user or
+// company, at those for everybody the program's.
+inline const char16_t* NameAtLevel(uint32_t level, const char16_t* program = nullptr) {
+  constexpr const char16_t* (*kOwnName[])() = {EnvGetConsoleNamePsz, EnvGetLoginUsrCodePsz,
+                                               EnvGetLoginCompanyCodePsz};
+  return level >= 1 && level <= std::size(kOwnName) ? kOwnName[level - 1]() : program;
+}
+
 // Whether what is saved at a level under a name is meant for this run. Workstation (1), user (2) and company
 // (3) must have that name, with its case, in the first `most` characters; company group (4) and system (5)
 // are everybody. An option (0) never applies by itself.
 inline bool LevelApplies(uint32_t level, const char16_t* name, uint32_t most) {
-  constexpr const char16_t* (*kOwnName[])() = {EnvGetConsoleNamePsz, EnvGetLoginUsrCodePsz,
-                                               EnvGetLoginCompanyCodePsz};
-  if (level == 0 || level > std::size(kOwnName)) return level == 4 || level == 5;
+  if (level == 0 || level > 3) return level == 4 || level == 5;
   const auto cut = [=](const char16_t* text) {
     return platform::TrimRight(platform::TextOrEmpty(text).substr(0, most));
   };
-  return cut(name) == cut(kOwnName[level - 1]());
+  return cut(name) == cut(NameAtLevel(level));
 }

@@ -35,7 +35,6 @@ PendingAnswers& Pending() {
 
 PENDING_START(MacComplInitTaskF)
 PENDING_START(MacroIntInitTaskF)
-PENDING_START(PrgCfgInitTaskF)
 PENDING_START(SimpleMacroInitTaskF)
 PENDING_START(CtlInitTaskF)
 PENDING_START(PrtDlgInitTaskF)

@@ -29,6 +29,9 @@ class FrozenLineEvents {
   uint32_t level_;
 };
 
+// The group of a macro-command's questions is named "$" and its menu id.
+bool IsMacroGroup(std::u16string_view name);
+
 // for (_FldS& field : FieldsOf(group)): for loops that call nobody who could delete a field. A null group has
 // none.
 class FieldsOf {

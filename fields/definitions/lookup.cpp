@@ -4,10 +4,6 @@
 
 namespace {
 
-bool IsMacroGroup(std::u16string_view name) {
-  return name.size() > 1 && name[0] == u'$' && platform::iswdigit(name[1]);
-}
-
 bool IsListGroup(std::u16string_view name) { return platform::EqualNoCase(name.substr(0, 5), u"$LST "); }
 
 template <class Condition>
@@ -32,6 +28,10 @@ Answer AskGroup(const char16_t* name, Answer (KXGrp::*question)(Arguments...) co
 }
 
 }  // namespace
+
+bool IsMacroGroup(std::u16string_view name) {
+  return name.size() > 1 && name[0] == u'$' && platform::iswdigit(name[1]);
+}
 
 // ---- In a group
 

@@ -2,14 +2,14 @@
 //
 // Each is kept in the repository under a level and a level name. A start reads everybody's and applies those
 // of the lowest level that is meant for this workstation, user and company. What the database refuses is
-// shown and answered; a missing SQL atom is kInternalError, a refused statement kDbNoCursor. Nothing here
-// commits: the caller holds the repository transaction, and rolls it back after a failure.
+// shown and answered; a missing SQL atom is kSqlCommandNotFound, a refused statement kSqlParseError. Nothing
+// here commits: the caller holds the repository transaction, and rolls it back after a failure.
 #pragma once
 
 #include "zqkrnl/base.h"
 
 struct _BufFileS;
-struct _ListS;
+struct _ListHeaderS;
 
 enum _CfgLevelE : int32_t {
   kCfgNoLevel = -2,      // a dialog was cancelled
@@ -45,7 +45,7 @@ ZQ_API void PrgCfgKeepBestScrFormatV();
 
 // The record that applies here, from `first` on in one of the lists: the first of the lowest level. Or null.
 ZQ_API void* PrgCfgFindBestCfgP(void* first);
-ZQ_API void PrgCfgEmptyListV(_ListS* list);  // frees its records
+ZQ_API void PrgCfgEmptyListV(_ListHeaderS* list);  // frees its records
 
 // The screen format that applies, positions in pixels; kNotFound without one. Every pointer may be null.
 // Tools 0 and 1 keep a position that is not above 0 as it is stored, tool 2 any.
