@@ -1,0 +1,305 @@
+// A control on one form: making its window, filling it, following its definition, and its end.
+//
+// An instance stands in its lists before its window is made, and leaves them before that is destroyed: whoever
+// is called meanwhile can delete it, its definition or its form.
+#include "siblings/blobs.h"
+#include "siblings/controls.h"
+#include "siblings/ole.h"
+#include "siblings/window_utilities.h"
+#include "ui/controls/control.h"
+#include "zqkrnl/act.h"
+#include "zqkrnl/atom.h"
+#include "zqkrnl/ctlfmt.h"
+#include "zqkrnl/env.h"
+#include "zqkrnl/fldsql.h"
+#include "zqkrnl/wutwindow.h"
+
+using namespace controls;
+using namespace platform;
+using namespace siblings;
+
+namespace {
+
+constexpr uint32_t kUnknownType = Place(Module::CTLGRP, 1), kHostedNotDeleted = Place(Module::CTLGRP, 2),
+                   kNoSeparator = Place(Module::CTLGRP, 3), kChoicesNotBuilt = Place(Module::CTLGRP, 4);
+
+_WrpClassS wrapper_class;
+
+// A reference that leads nowhere is shown as it stands.
+std::u16string ShownText(const _CtlS& control) {
+  const char16_t *name = control.text + 1, *text = nullptr;
+  if (control.text[0] == u':') {
+    if (const _FldS* field = control.group->FindFldH(name)) return std::u16string(field->Text(kPromptText));
+  }
+  if (control.text[0] == u'@' && AtomGetTxtF(name, CtlGetActiveBankU(), &text, kAtomGlobalText)) text = nullptr;
+  if (control.text[0] == u'#') {
+    text = ActGetButtonTextPsz(ActFindActionH(CtlGetActiveBankU(), name));
+    if (text && !*text) text = nullptr;
+  }
+  return text ? text : control.text;
+}
+
+// ---- The window
+
+// An edit aligns its text only when it has lines.
+bool IsMultiLineForAlignment(const _CtlS& control) {
+  return control.HasClass(u"EDIT") && !(control.style & ES_MULTILINE) && control.style & (ES_CENTER | ES_RIGHT);
+}
+
+uint32_t CreationStyle(const _CtlS& control) {
+  uint32_t style = control.style | WS_CHILD | WS_CLIPSIBLINGS;
+  if (IsMultiLineForAlignment(control)) style |= ES_MULTILINE;
+  return control.HasClass(kCtlrComboClass) ? style & ~WS_VISIBLE : style;
+}
+
+uint32_t ExtendedStyle(const _CtlS& control) {
+  if (WndUtilIsThemed() <= 0) return 0;
+  if (control.Is(kSunken)) return WS_EX_CLIENTEDGE;
+  if (control.type == kCtlPositionMark) return WS_EX_STATICEDGE;
+  if (control.type != kCtlPicture) return 0;
+  if (control.style & WS_BORDER) return WS_EX_STATICEDGE;
+  return control.style & WS_DLGFRAME ? WS_EX_CLIENTEDGE : 0;
+}
+
+// Such an edit shows nothing while it has no room for one whole line.
+void MakeRoomForOneLine(Handle edit, const _CtlPlaceS& place) {
+  constexpr int32_t kStep = 5, kMostGrowth = 100;
+  int32_t growth = 0;
+  for (Rect lines; growth < kMostGrowth;) {
+    SendMessageW(edit, EM_GETRECT, 0, AsParameter(&lines));
+    if (!lines.IsEmpty()) break;
+    growth += kStep;
+    SetWindowPos(edit, nullptr, 0, 0, place.width, place.height + growth,
+                 SWP_NOMOVE | SWP_NOZORDER | SWP_NOREDRAW);
+  }
+  if (growth > 0) SetWindowPos(edit, nullptr, 0, 0, place.width, place.height + 1, SWP_NOMOVE | SWP_NOZORDER);
+}
+
+// False when there is no window, or no instance any more.
+bool MakeWindow(_CtlInstS& instance, const char16_t* text) {
+  const Ref living(&instance);
+  const _CtlS control = *instance.control;
+  const _CtlPlaceS place = PlaceOf(instance);
+  const GuardScope guard(instance);
+  const Handle window = CreateWindowExW(ExtendedStyle(control), control.class_name, text, CreationStyle(control),
+                                        place.x, place.y, place.width, place.height, place.form_window,
+                                        control.id, KernelModule(),
+                                        control.type == kCtlComboBox ? control.font_handle : nullptr);
+  if (IsMultiLineForAlignment(control)) MakeRoomForOneLine(window, place);
+  if (control.HasClass(u"RICHEDIT")) SendMessageW(window, EM_SETEVENTMASK, 0, 0xFFFFFFFF);
+  if (control.type < kCtlLabel || control.type > kCtlHosted) ReportAndBreak(kUnknownType, u"%d", {control.type});
+  if (!living || instance.window) {  // a change from inside has made one already
+    DestroyWindow(window);
+    return static_cast<bool>(living);
+  }
+  instance.window = window;
+  return window;
+}
+
+// ---- Its content
+
+void SetSeparator(Handle date_edit, uint32_t message, uint32_t entry) {
+  char16_t separator = 0;
+  if (Expect(EnvGetEntryValF(nullptr, entry, &separator), kNoSeparator))
+    SendMessageW(date_edit, message, separator, 0);
+}
+
+void SetLimits(_CtlInstS& instance) {
+  const _CtlS& control = *instance.control;
+  if (!control.field) return;
+  const DisplayScope display;
+  const Handle window = instance.window;
+  const uint32_t size = control.field->value_size;
+  if (control.type == kCtlListBox) {
+    constexpr int32_t kTabStop = 80;
+    SendMessageW(window, LB_SETTABSTOPS, 1, AsParameter(&kTabStop));
+  } else if (control.type == kCtlComboBox) {
+    SendMessageW(window, CB_LIMITTEXT, size, 0);
+  } else if (control.type == kCtlDateEdit) {
+    SetSeparator(window, kFmtSetDateSeparator, kEnvDateSeparator);
+    SetSeparator(window, kFmtSetTimeSeparator, kEnvTimeSeparator);
+  } else if (control.type == kCtlFormattedEdit) {
+    const std::u16string mask(control.field->Text(kInputMaskText));
+    SendMessageW(window, EM_LIMITTEXT, size, 0);
+    SetMask(window, mask.c_str());
+  } else if (control.Is(kEdit)) {
+    SendMessageW(window, EM_LIMITTEXT, size, 0);
+  }
+}
+
+void FillList(_CtlInstS& instance, bool build_choices) {
+  _FldS* field = instance.control->field;
+  const Ref living(&instance);
+  if (build_choices) Expect(FldBuildInitialChoiceListF(field, false), kChoicesNotBuilt);
+  if (living) LoadChoices(instance, field->display_flags & kDispFixedFont, field->texts[kChoicesText], nullptr);
+}
+
+// The low bits of a picture's style choose the edges that it keeps to; where they choose none it is centred.
+uint32_t PictureLayout(uint32_t style) {
+  constexpr uint32_t kLeft = 1, kRight = 2, kTop = 4, kBottom = 8, kStretched = 16;
+  uint32_t layout = 0;
+  if (style & WS_HSCROLL) layout |= kBlobHorizontalBar;
+  if (style & WS_VSCROLL) layout |= kBlobVerticalBar;
+  if (style & kStretched) return layout | kBlobStretched;
+  if (!(style & kLeft)) layout |= style & kRight ? kBlobRight : kBlobCentredAcross;
+  if (!(style & kTop)) layout |= style & kBottom ? kBlobBottom : kBlobCentredDown;
+  return layout;
+}
+
+void ShowPicture(const _CtlInstS& instance, const char16_t* name) {
+  const Handle window = instance.window;
+  const uint32_t layout = PictureLayout(instance.control->style);
+  if (void* blob = TrimRight(name).empty() ? nullptr : FindPicture(name))
+    SendMessageW(window, kBlobControlSet, 0, AsParameter(blob));
+  SendMessageW(window, kBlobControlLayout, 0, layout);
+}
+
+// A new font gives an edit new margins, which would move its text.
+void ApplyFont(const _CtlInstS& instance) {
+  constexpr int32_t kEditOfComboBox = 1001;
+  const _CtlS& control = *instance.control;
+  const Handle window = instance.window;
+  const bool is_fixed = control.field && control.field->display_flags & kDispFixedFont;
+  Handle edit = nullptr;
+  if (control.font_handle && control.HasClass(u"EDIT") && !(control.style & ES_MULTILINE)) edit = window;
+  if (control.font_handle && control.HasClass(kCtlrComboBoxClass) &&
+      (control.style & CBS_DROPDOWNLIST) == CBS_DROPDOWN)
+    edit = GetDlgItem(window, kEditOfComboBox);
+
+  const Handle font = control.font_handle ? control.font_handle : WutGetAdjustedSystemFontH();
+  const int64_t margins = SendMessageW(edit, EM_GETMARGINS, 0, 0);
+  SendMessageW(window, WM_SETFONT, AsNumber(font), true);
+  SendMessageW(edit, EM_SETMARGINS, EC_LEFTMARGIN | EC_RIGHTMARGIN, margins);
+  if (is_fixed) SendMessageW(window, WM_SETFONT, AsNumber(GetStockObject(SYSTEM_FIXED_FONT)), false);
+}
+
+// ---- Following the definition
+
+bool NeedsNewWindow(const _CtlS& control, uint32_t mask) {
+  return mask & (kCtlChangeId | kCtlChangeClass | kCtlChangeStyle) ||
+         (mask & kCtlChangeFont && control.HasClass(kCtlrComboBoxClass)) ||
+         (mask & kCtlChangeText && control.Is(kAlwaysMultiLine));
+}
+
+ResultCode MakeWindowAgain(_CtlInstS& instance, const char16_t* text) {
+  const Ref living(&instance);
+  DestroyWindow(DisownWindows(instance));
+  if (living && MakeWindow(instance, text)) return CtlInitCtlContentF(&instance, text, false, true);
+  if (!living) return kSuccess;
+  DestroyInstance(instance);
+  return kOutOfMemory;
+}
+
+// The text of a window that shows a value is that value, also on a form whose record is not in the fields.
+void SetCaption(_CtlInstS& instance, const char16_t* text) {
+  if (instance.control->field && instance.control->Is(kEdit | kList)) return;
+  const GuardScope guard(instance);
+  SetWindowTextW(instance.window, text);
+}
+
+}  // namespace
+
+Handle controls::WindowOf(const _CtlInstS& instance) {
+  return instance.is_hosted ? OleGetOCXWndH(instance.hosted) : instance.window;
+}
+
+void controls::SetMask(Handle window, const char16_t* mask) {
+  const DisplayScope display;
+  SendMessageW(window, kFmtSetMask, 0, mask && *mask ? AsParameter(mask) : 0);  // "" would leave no position
+}
+
+void controls::DestroyInstance(_CtlInstS& instance) {
+  const Ref living(&instance);
+  WrpDetachFromWrapperV(&wrapper_class, instance.wrappers);
+  if (!living) return;
+  const Handle window = DisownWindows(instance);
+  const OleControl hosted = instance.hosted;
+  ListRemoveItemV(&instance.set->instances, &instance);
+  _CtlInstS** link = &instance.control->first_instance;
+  while (*link != &instance) link = &(*link)->next_of_control;
+  *link = instance.next_of_control;
+  PointFieldAt(*instance.set, instance.control->field);
+  FreeRecord(instance);
+
+  DestroyWindow(window);
+  Expect(OleDeleteControlF(hosted), kHostedNotDeleted);
+}
+
+_CtlInstS* CtlCreateCtlInstH(_GCtlInstS* set, _CtlS* control, bool stack) {
+  if (!CtlValidGrpHndH(set) || !CtlValidHndH(control)) return nullptr;
+  if (_CtlInstS* existing = InstanceIn(*set, *control)) return existing;
+  _CtlInstS* instance = NewRecord<_CtlInstS>();
+  if (!instance) return nullptr;
+  instance->control = control;
+  instance->set = set;
+  instance->is_hosted = control->type == kCtlHosted;
+  instance->order_key = control->area;
+  instance->next_of_control = std::exchange(control->first_instance, instance);
+  ListInsItemV(&set->instances, instance);
+  PointFieldAt(*set, control->field);
+
+  const Ref living(instance);
+  const std::u16string text = ShownText(*control);
+  if (!(instance->is_hosted ? MakeHostedControl(*instance) : MakeWindow(*instance, text.c_str()))) {
+    if (living) DestroyInstance(*instance);
+    return nullptr;
+  }
+  if (instance->is_hosted) {
+    Stack(*instance);
+  } else {
+    CtlInitCtlContentF(instance, text.c_str(), true, stack);
+  }
+  return living.Get();
+}
+
+ResultCode CtlInitCtlContentF(_CtlInstS* instance, const char16_t* text, bool build_choices, bool stack) {
+  if (!CtlValidInstHndH(instance)) return kBadHandle;
+  if (instance->is_hosted) return kBadParameter;
+  const Ref living(instance);
+  const _CtlS& control = *instance->control;
+  Subclass(*instance);
+  if (living) SetLimits(*instance);
+  if (living) RefreshState(*instance);
+  if (living && stack) Stack(*instance);
+  if (living && control.Is(kList) && control.field) FillList(*instance, build_choices);
+  if (living && control.type == kCtlPicture) ShowPicture(*instance, text ? text : u"");
+  if (living) ApplyFont(*instance);
+  if (living) ShowValueIfActive(*instance);
+  return kSuccess;
+}
+
+ResultCode CtlUpdateCtlInstF(_CtlInstS* instance, uint32_t mask) {
+  if (!CtlValidInstHndH(instance)) return kBadHandle;
+  const Ref living(instance);
+  const _CtlS& control = *instance->control;
+  if (mask & (kCtlChangeSize | kCtlChangeType)) {
+    ListRemoveItemV(&instance->set->instances, instance);
+    instance->order_key = control.area;
+    ListInsItemV(&instance->set->instances, instance);
+  }
+  const std::u16string text = ShownText(control);
+  if (!instance->is_hosted && NeedsNewWindow(control, mask)) return MakeWindowAgain(*instance, text.c_str());
+
+  if (mask & (kCtlChangePlace | kCtlChangeSize)) {
+    Stack(*instance);
+    if (living) MoveToPlace(*instance);
+  }
+  if (!living || instance->is_hosted) return kSuccess;
+  SetCaption(*instance, text.c_str());
+  if (living && mask & kCtlChangeText && control.type == kCtlPicture) ShowPicture(*instance, text.c_str());
+  if (living) RefreshState(*instance);
+  if (living) ApplyFont(*instance);
+  if (living) ShowValueIfActive(*instance);
+  if (living) InvalidateRect(instance->window, nullptr, true);  // colours and bitmaps are asked for in painting
+  return kSuccess;
+}
+
+void CtlInstRegisterWrapperV(uint32_t kind, WrapperCreateFunc create, WrapperFunc detach,
+                             WrapperFunc add_reference, WrapperFunc release) {
+  WrpRegisterWrapperV(&wrapper_class, kind, create, detach, add_reference, release);
+}
+
+void* CtlInstGetWrapperObjP(_CtlInstS* instance, uint32_t kind) {
+  if (!CtlValidInstHndH(instance)) return nullptr;
+  return WrpGetWrapperObjP(instance, &wrapper_class, kind, instance->wrappers);
+}

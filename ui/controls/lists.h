@@ -1,0 +1,39 @@
+// A list box or a combo box whose rows are the entries of a choice list.
+#pragma once
+
+#include "ui/controls/control.h"
+
+namespace controls {
+
+class ListWindow {
+ public:
+  static constexpr int64_t kNoRow = -1;
+
+  ListWindow(platform::Handle window, bool is_combo_box);
+
+  // Answers the characters of the column of codes.
+  uint32_t Fill(const char16_t* list, bool fixed_font, const char16_t* selected, uint32_t code_width) const;
+
+  // Its rows are then not in the order of the entries.
+  bool IsSorted() const;
+  int64_t SelectedRow() const;
+  void Select(int64_t row) const;
+  // The row of a code, which stands alone, before a tab, or padded with blanks to `width`.
+  int64_t FindCode(std::u16string_view code, size_t width) const;
+  std::u16string CodeOf(int64_t row) const;  // up to the first tab; empty for no row
+
+ private:
+  struct Messages;
+  static const Messages& MessagesOf(bool is_combo_box);
+  int64_t Send(uint32_t message, int64_t wparam = 0, const void* lparam = nullptr) const;
+
+  const platform::Handle window_;
+  const bool is_combo_box_;
+  const Messages& messages_;
+};
+
+bool HoldsCode(const char16_t* value, std::u16string_view code);  // among those of a screen value
+std::u16string WindowText(platform::Handle window);
+std::u16string ComboBoxText(platform::Handle combo_box);  // up to the first tab
+
+}  // namespace controls

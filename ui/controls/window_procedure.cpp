@@ -1,0 +1,259 @@
+// The procedure that stands before that of every control's window, and of its children. A message passes:
+//
+//   the form's hook > the kernel's keys and mouse > the former procedure > what follows from focus or painting
+//
+// Any step may end window and instance.
+#include "siblings/controls.h"
+#include "siblings/forms.h"
+#include "ui/controls/control.h"
+#include "zqkrnl/env.h"
+#include "zqkrnl/err.h"
+#include "zqkrnl/fldvalid.h"
+#include "zqkrnl/menu.h"
+
+using namespace controls;
+using namespace platform;
+using namespace siblings;
+
+namespace {
+
+constexpr uint32_t kTooManyChildren = Place(Module::CTLCLASS, 0), kFocusNotNoted = Place(Module::CTLCLASS, 1),
+                   kNotScrolledTo = Place(Module::CTLCLASS, 2), kNoSeparator = Place(Module::CTLCLASS, 3);
+constexpr uint32_t kMessageNothingSelectable = 149;
+
+// Keys that are kept for the program: they reach neither control nor field.
+constexpr uint32_t kControlD = kWithControl | 4, kControlP = kWithControl | 16;
+
+bool IsMouseMessage(uint32_t message) { return message >= WM_MOUSEMOVE && message <= WM_MBUTTONDBLCLK; }
+
+// ---- Subclassing
+
+SubclassedWindow* FindSubclassed(Handle window) {
+  Task* task = CurrentTask();
+  if (!task) return nullptr;
+  const auto found = task->windows.find(window);
+  return found == task->windows.end() ? nullptr : &found->second;
+}
+
+void SubclassWindow(Handle window, _CtlInstS& instance) {
+  if (!IsWindow(window) || FindSubclassed(window)) return;
+  const auto former = reinterpret_cast<WindowProcedure>(GetWindowLongPtrW(window, GWLP_WNDPROC));
+  CurrentTask()->windows[window] = {&instance, former};
+  SetWindowLongPtrW(window, GWLP_WNDPROC, reinterpret_cast<int64_t>(CtlProcessSubClassVsFormCtlL));
+}
+
+// For a window that has outlived its data instance.
+WindowProcedure ProcedureOfClass(Handle window) {
+  char16_t name[kMostClassName + 1] = {};
+  GetClassNameW(window, name, std::size(name));
+  WindowClass window_class;
+  return GetClassInfoExW(KernelModule(), name, window_class) ? window_class.procedure : DefWindowProcW;
+}
+
+// ---- Keys and mouse. True: the message is taken.
+
+bool TakeInDesign(Handle form_window, Handle window, uint32_t message, uint64_t wparam, int64_t lparam) {
+  if (message >= WM_KEYDOWN && message <= WM_DEADCHAR) {
+    SendMessageW(form_window, message, wparam, lparam);
+    return true;
+  }
+  if (!IsMouseMessage(message)) return message == WM_NCHITTEST;
+  Point point = PointOf(lparam);
+  MapWindowPoints(window, form_window, &point, 1);
+  PostMessageW(form_window, message, wparam, MakeLong(point.x, point.y));
+  return true;
+}
+
+void NoteMouseOnButton(const _CtlS& button, Handle window, uint32_t message, int64_t lparam) {
+  if (message == WM_LBUTTONDOWN || message == WM_RBUTTONDOWN) CtlrHideTipV(&button);
+  if (message == WM_MOUSEMOVE) CtlrPointerMovedV(window, button.id, PointOf(lparam).x, PointOf(lparam).y);
+  if (message == WM_LBUTTONDOWN) SendMessageW(MainWindow(), FRMM_BUTTONHELD, button.id, 0);
+  if (message == WM_LBUTTONUP) SendMessageW(MainWindow(), FRMM_BUTTONHELD, ~uint64_t{0}, 0);
+}
+
+bool TakeForProgram(uint32_t code) {
+  const uint32_t short_key = FormShortKeyU(code);
+  return (short_key && MenuProcessAccKeyF(short_key, false) == kSuccess) || code == kControlD ||
+         code == kControlP;
+}
+
+bool TakeKey(_CtlInstS& instance, uint64_t wparam, int64_t lparam) {
+  const uint32_t code = FormKeyCodeU(WM_KEYDOWN, wparam, lparam, nullptr);
+  if (code == 0) return false;
+  if (TakeForProgram(code)) return true;
+  const bool backwards = code == kKeyLeft || code == kKeyUp;
+  if (!backwards && code != kKeyRight && code != kKeyDown) return false;
+  const _CtlS& control = *instance.control;
+  if (control.Is(kChoiceMember)) {
+    SetFocus(UsableNeighbour(instance, backwards ? -1 : 1).window);
+    return true;
+  }
+  if (control.type != kCtlButton && control.type != kCtlPicture) return false;
+  (backwards ? FormPrevFldF : FormNextFldF)(instance.set->form, kFormStepByArrow);
+  return true;
+}
+
+bool TakeMove(Form* form, uint32_t code) {
+  if (code == kKeyTab || code == kKeyEnter) {
+    FormNextFldF(form, code == kKeyTab ? kFormStepByTab : kFormStepByEnter);
+    return true;
+  }
+  if (code != (kWithShift | kKeyTab)) return false;
+  FormPrevFldF(form, kFormStepByTab);
+  return true;
+}
+
+bool HasDecimals(const _FldS& field) {
+  return field.type == kFldDecimal || field.type == kFldDecimalPercentage || field.type == kFldCurrency;
+}
+
+// A character that goes on may be another one than was typed.
+bool TakeCharacter(_CtlInstS& instance, uint64_t& wparam) {
+  constexpr char16_t kDelete = 127;
+  auto character = static_cast<char16_t>(wparam);
+  const uint32_t code =
+      character | (GetKeyState(VK_SHIFT) < 0 ? kWithShift : 0) | (GetKeyState(VK_CONTROL) < 0 ? kWithControl : 0);
+  // A character of the third level comes with Ctrl and Alt, and is no accelerator.
+  const bool is_third_level = code & kWithControl && GetKeyState(VK_MENU) < 0;
+  if ((!is_third_level && TakeForProgram(code)) || TakeMove(instance.set->form, code)) return true;
+
+  const _CtlS& control = *instance.control;
+  if (!control.field || control.type == kCtlListBox || control.Is(kChoiceMember)) return false;
+  if (character < kBlank || character == kDelete) return false;
+  if (character == u'.' && GetKeyState(VK_DECIMAL) < 0 && HasDecimals(*control.field) &&
+      !Expect(EnvGetEntryValF(nullptr, kEnvDecimalSeparator, &character), kNoSeparator))
+    return true;
+  if (FldValidChrF(instance.set->form_window, control.field, &character, 1, kNoPosition) != kSuccess) return true;
+  wparam = character;
+  return false;
+}
+
+bool TakeInput(_CtlInstS& instance, Handle window, uint32_t message, uint64_t& wparam, int64_t lparam) {
+  const _GCtlInstS& set = *instance.set;
+  if (set.mode == kCtlModeDesign) return TakeInDesign(set.form_window, window, message, wparam, lparam);
+  if (set.mode != kCtlModeRun) return false;
+  if (message == WM_KEYDOWN) return TakeKey(instance, wparam, lparam);
+  if (message == WM_CHAR) return TakeCharacter(instance, wparam);
+  if (message != WM_SETCURSOR && !IsMouseMessage(message)) return false;
+  if (!FormAcceptsMouseB(set.form)) return true;
+  if (instance.control->type == kCtlButton) NoteMouseOnButton(*instance.control, window, message, lparam);
+  return false;
+}
+
+// ---- What follows
+
+void LayHatchOver(Handle window) {
+  Rect area;
+  GetClientRect(window, area);
+  const Handle context = GetDC(window), memory = CreateCompatibleDC(context);
+  const Handle bitmap = CreateCompatibleBitmap(context, area.right, area.bottom);
+  const Handle hatch = CreateHatchBrush(HS_DIAGCROSS, RGB(0, 0, 0));
+  SelectObject(memory, bitmap);
+  FillRect(memory, area, hatch);
+  BitBlt(context, 0, 0, area.right, area.bottom, memory, 0, 0, SRCAND);
+  DeleteDC(memory);
+  DeleteObject(bitmap);
+  DeleteObject(hatch);
+  ReleaseDC(window, context);
+}
+
+void GiveFocusBack(Form* form) {
+  const Handle current = FormGetCurFldWndH(form);
+  if (IsWindowEnabled(current)) {
+    SetFocus(current);
+  } else if (FormRecoverFocusF(form) == kNotFound) {
+    ErrDispVAErrWithResV(kMessageNothingSelectable);
+  }
+}
+
+void ScrollIntoView(const _CtlInstS& instance) {
+  Form* form = instance.set->form;
+  Rect place;
+  if (!GetWindowRect(instance.window, place)) return;
+  MapWindowPoints(nullptr, FormWindowH(form, kFormFrameWindow), place);
+  Expect(FormShowRectF(form, place.left, place.top, place.Width() + 1, place.Height() + 1), kNotScrolledTo);
+}
+
+// A list that the form has scrolled away from under the pressed button would go on dragging.
+void EndPressBeside(Handle list_box) {
+  const uint32_t position = GetMessagePos();
+  Rect place;
+  if (GetWindowRect(list_box, place) && !place.Contains(PointOf(position)))
+    PostMessageW(list_box, WM_LBUTTONUP, 0, position);
+}
+
+// A combo box and its edit both come here for one move, and handlers may send the focus on: only a control that
+// still has it counts.
+void FollowFocus(_CtlInstS& instance) {
+  const Ref living(&instance);
+  const auto has_focus = [&] { return living && CtlFindCtlH(GetFocus()) == &instance; };
+  if (!has_focus()) return;
+  Form* form = instance.set->form;
+  _FldS* field = instance.control->field;
+  if (field && field != FormCurFldH(form) &&
+      FormMakeFldCurF(form, field, 0, kFormCaretAtPosition, kFormCheckLeftField | kFormKeepFocus)) {
+    if (has_focus()) GiveFocusBack(form);
+  } else if (has_focus()) {
+    Expect(FormCtlGotFocusF(form, &instance), kFocusNotNoted);
+    if (living) ScrollIntoView(instance);
+  }
+  if (living && instance.control->type == kCtlListBox) EndPressBeside(instance.window);
+}
+
+void FollowUp(_CtlInstS& instance, Handle window, uint32_t message) {
+  if (message == WM_SETFOCUS && instance.set->mode == kCtlModeRun) FollowFocus(instance);
+  else if (message == WM_PAINT && instance.set->mode == kCtlModeDesign && !(instance.control->style & WS_VISIBLE))
+    LayHatchOver(window);
+}
+
+}  // namespace
+
+void controls::Subclass(_CtlInstS& instance) {
+  if (instance.control->type == kCtlButton) CtlrAddButtonV(instance.window, MainWindow());
+  SubclassWindow(instance.window, instance);
+  Handle child = GetWindow(instance.window, GW_CHILD);
+  for (Handle& kept : instance.children) {
+    kept = child;
+    SubclassWindow(child, instance);
+    child = GetWindow(child, GW_HWNDNEXT);
+  }
+  if (child) ReportAndBreak(kOverflow, kTooManyChildren);
+}
+
+Handle controls::DisownWindows(_CtlInstS& instance) {
+  const auto disown = [](Handle& window) {
+    if (SubclassedWindow* subclassed = FindSubclassed(window)) subclassed->instance = nullptr;
+    return std::exchange(window, nullptr);
+  };
+  std::ranges::for_each(instance.children, disown);
+  return disown(instance.window);
+}
+
+_CtlInstS* CtlFindCtlH(WindowHandle window) {
+  const SubclassedWindow* subclassed = FindSubclassed(window);
+  return subclassed ? subclassed->instance : nullptr;
+}
+
+int64_t CtlProcessSubClassVsFormCtlL(WindowHandle window, uint32_t message, uint64_t wparam, int64_t lparam) {
+  const SubclassedWindow* subclassed = FindSubclassed(window);
+  if (!subclassed) return CallWindowProcW(ProcedureOfClass(window), window, message, wparam, lparam);
+  const WindowProcedure former = subclassed->former_procedure;
+  _CtlInstS* instance = subclassed->instance;
+  if (message == WM_DESTROY) CtlrDelButtonV(window);
+  if (message == WM_NCDESTROY) CurrentTask()->windows.erase(window);
+
+  if (instance && instance->set->mode == kCtlModeRun) {
+    int64_t result = 0;
+    if (FormCtlMsgHookF(instance->set->form, 0, window, message, wparam, lparam, &result) == 0) return result;
+    instance = CtlFindCtlH(window);
+  }
+  if (instance && TakeInput(*instance, window, message, wparam, lparam))
+    return message == WM_NCHITTEST ? HTCLIENT : 0;
+  if (!IsWindow(window)) return 0;
+
+  const int64_t result = CallWindowProcW(former, window, message, wparam, lparam);
+  if (message == WM_SETFOCUS || message == WM_PAINT) {
+    if ((instance = CtlFindCtlH(window))) FollowUp(*instance, window, message);
+  }
+  return result;
+}
