@@ -79,6 +79,11 @@ ResultCode OleValidateSizeF(OleControl control, uint64_t, int32_t* width, int32_
 // A copy of the state in a block that the caller frees with MemFreeF; null and 0 for an empty one.
 ResultCode OleSavePersistenceInMemF(OleControl control, void** data, uint32_t* size, uint32_t option);
 
+// The library of the control that stands in for one that cannot be made. It is put into the kernel's folder
+// when a data instance starts.
+inline constexpr char16_t kErrorIndicatorLibrary[] = u"ZQERR";
+void OleRegisterErrorIndicatorV();
+
 // ---- Test controls
 
 struct TestControl {

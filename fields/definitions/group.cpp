@@ -118,6 +118,7 @@ KXGrp::KXGrp(_ModuleS* module, const char16_t* name)
 KXGrp::~KXGrp() {
   CardGrpForgetGrpV(this);
   GinstDelAllGInstOfGrpV(this);
+  CtlForgetGrpV(this);
   if (_GrpTaskS* task = tasks.Current(); task && task->Find(name_) == this) {
     task->by_name.erase(task->FirstNotBefore(name_));
     ListRemoveItemV(&task->groups, this);

@@ -1,7 +1,7 @@
 // Control definitions: which windows the forms of a group show, where, and for which field or action. Each
 // form makes an *instance* of every definition of its group (ctlinst.h).
 //
-// A definition belongs to its module and lives until it, its field or its button's action is deleted. Names
+// A definition belongs to its module and lives until it, its group, its field or its action is deleted. Names
 // hold 30 characters and are found without regard to case. Texts that come back stay the definition's. A bad
 // handle answers kBadHandle, null, 0 or false.
 #pragma once
@@ -36,7 +36,7 @@ enum _CtlTypeE : uint32_t {
 };
 
 inline constexpr uint32_t kCtlAutomaticId = 10;  // lists and edits then get one from their unique index
-inline constexpr uint32_t kCtlHiddenId = 9999;   // a field's control with this id is hidden and passed over
+inline constexpr uint32_t kCtlHiddenId = 9999;   // such a control of a field has no WS_VISIBLE of its own
 inline constexpr uint32_t kCtlNextUniqueIndex = 0xFFFFFFFF;
 
 // ---- Fonts and colours
@@ -110,6 +110,7 @@ ZQ_API _CtlS* CtlAttachCtlToFldExH(_ModuleS* module, const char16_t* group, _Fld
 // With their instances on all forms.
 ZQ_API ResultCode CtlDelCtlF(_CtlS* control);
 ZQ_API ResultCode CtlDelAllCtlOfFldF(_FldS* field);
+ZQ_API void CtlForgetGrpV(KXGrp* group);  // for a group that is being deleted: its controls go with it
 
 // kBadParameter unless it is 1 to 30 letters, digits and "_" and begins with no digit; kAlreadyExists when a
 // field or a control of the group has it.

@@ -109,7 +109,8 @@ ZQ_API int64_t CtlProcessSubClassVsFormCtlL(WindowHandle window, uint32_t messag
 // ---- Showing values. None of this raises an event.
 
 ZQ_API ResultCode CtlDispFldValInCtlF(_CtlInstS* instance);
-// Only when its form shows the active instance of its group, or the group has none.
+// Also in the other controls of its field, but only when its form shows the active instance of its group, or
+// the group has none.
 ZQ_API ResultCode CtlDispCtlInstValF(_CtlInstS* instance);
 
 // Fills any list box or combo box (`type` says which) with the codes and descriptions of a choice list, and

@@ -109,6 +109,9 @@ static_assert(sizeof(LogFont) == 92);
 
 inline constexpr uint8_t DEFAULT_PITCH = 0, FIXED_PITCH = 1, VARIABLE_PITCH = 2;
 inline constexpr uint8_t ANSI_CHARSET = 0, DEFAULT_CHARSET = 1, SYMBOL_CHARSET = 2;
+inline constexpr uint8_t CLIP_CHARACTER_PRECIS = 1, CLIP_STROKE_PRECIS = 2, CLIP_MASK = 0xF,
+                         CLIP_LH_ANGLES = 0x10, CLIP_EMBEDDED = 0x80;
+inline constexpr uint8_t DRAFT_QUALITY = 1, PROOF_QUALITY = 2;
 inline constexpr int32_t FW_NORMAL = 400, FW_BOLD = 700;
 
 Handle CreateFontIndirectW(const LogFont& description);

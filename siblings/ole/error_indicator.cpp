@@ -1,5 +1,5 @@
-// The library of the control that stands in for one that cannot be made. It lives in this one, and its class is
-// a test control: that shows its text, and keeps the state of the control that it stands for.
+// The library of the control that stands in for one that cannot be made. It lives in this one, and its class
+// is a test control: that shows its text, and keeps the state of the control that it stands for.
 #include "platform/modules.h"
 #include "siblings/ole.h"
 #include "zqkrnl/env.h"

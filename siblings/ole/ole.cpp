@@ -158,7 +158,10 @@ ResultCode Create(const char16_t* class_id, uint32_t style, _CtlInstS* instance,
 
 // ---- The module
 
-ResultCode OleInitTaskF(uint32_t instance) { return states.Make(instance); }
+ResultCode OleInitTaskF(uint32_t instance) {
+  OleRegisterErrorIndicatorV();
+  return states.Make(instance);
+}
 
 void OleCleanUpTaskV(uint32_t flag) {
   std::unique_ptr<OleState> state = states.Take();

@@ -223,7 +223,10 @@ class Ref {
   explicit Ref(Record* living_or_null)
       : record_(living_or_null), serial_(living_or_null ? living_or_null->serial : 0) {}
   Record* Get() const {
-    return record_ && HasTag<Record, uint16_t>(record_, &Record::tag, Record::kTag) && record_->serial == serial_ ? record_ : nullptr;
+    return record_ && HasTag<Record, uint16_t>(record_, &Record::tag, Record::kTag) &&
+                   record_->serial == serial_
+               ? record_
+               : nullptr;
   }
   explicit operator bool() const { return Get(); }
 

@@ -442,7 +442,10 @@ void CtlCleanUpTaskV(uint32_t flag) {
 }
 
 void CtlInitModCtlListV(_ListHeaderS* list) {
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Winvalid-offsetof"  // it has a base, but nothing virtual
   ListInitHeaderV(list, offsetof(_CtlS, in_module.next), offsetof(_CtlS, in_module.previous), nullptr);
+#pragma GCC diagnostic pop
 }
 
 // ---- Making and deleting
@@ -453,8 +456,21 @@ _CtlS* CtlCreateCtlDefH(_ModuleS* module, KXGrp* group, _FldS* field, const char
                         void* user_2, void* user_3, void* normal_bitmap, void* pushed_bitmap,
                         void* disabled_bitmap, uint32_t accelerator, const QrvlFont* font,
                         const _CtlColorsS* colors, int32_t x, int32_t y, int32_t width, int32_t height) {
-  const _CtlInfoS info = {type, id, class_name, text, style, x, y, width, height,
-      {user_1, user_2, user_3}, {normal_bitmap, pushed_bitmap, disabled_bitmap}, font, colors, accelerator, tab_index};
+  const _CtlInfoS info = {type,
+                          id,
+                          class_name,
+                          text,
+                          style,
+                          x,
+                          y,
+                          width,
+                          height,
+                          {user_1, user_2, user_3},
+                          {normal_bitmap, pushed_bitmap, disabled_bitmap},
+                          font,
+                          colors,
+                          accelerator,
+                          tab_index};
   Draft draft = DraftOf(module, field, info, name, unique_index, replaces_field);
   draft.group = group;
   _CtlS* control;
@@ -468,8 +484,21 @@ _CtlS* CtlAttachCtlToFldH(_ModuleS* module, const char16_t* group, _FldS* field,
                           uint32_t style, void* normal_bitmap, void* pushed_bitmap, void* disabled_bitmap,
                           uint32_t accelerator, const QrvlFont* font, const _CtlColorsS* colors, int32_t x,
                           int32_t y, int32_t width, int32_t height) {
-  const _CtlInfoS info = {type, id, class_name, text, style, x, y, width, height, {},
-                          {normal_bitmap, pushed_bitmap, disabled_bitmap}, font, colors, accelerator, tab_index};
+  const _CtlInfoS info = {type,
+                          id,
+                          class_name,
+                          text,
+                          style,
+                          x,
+                          y,
+                          width,
+                          height,
+                          {},
+                          {normal_bitmap, pushed_bitmap, disabled_bitmap},
+                          font,
+                          colors,
+                          accelerator,
+                          tab_index};
   _CtlS* control;
   AttachDefinition(DraftOf(module, field, info, name, unique_index, replaces_field), group, &control);
   return control;
@@ -481,8 +510,9 @@ _CtlS* CtlAttachCtlToFldExH(_ModuleS* module, const char16_t* group, _FldS* fiel
                             uint32_t style, void* user_1, void* user_2, void* user_3, uint32_t accelerator,
                             const QrvlFont* font, const _CtlColorsS* colors, int32_t x, int32_t y,
                             int32_t width, int32_t height) {
-  const _CtlInfoS info = {type, id, class_name, text, style, x, y, width, height,
-                          {user_1, user_2, user_3}, {}, font, colors, accelerator, tab_index};
+  const _CtlInfoS info = {type, id,   class_name, text,        style,
+                          x,    y,    width,      height,      {user_1, user_2, user_3},
+                          {},   font, colors,     accelerator, tab_index};
   _CtlS* control;
   AttachDefinition(DraftOf(module, field, info, name, unique_index, replaces_field), group, &control);
   return control;
@@ -582,5 +612,6 @@ void CtlRegisterWrapperV(uint32_t kind, WrapperCreateFunc create, WrapperFunc de
 }
 
 void* CtlGetWrapperObjP(_CtlS* control, uint32_t kind) {
-  return CtlValidHndH(control) ? WrpGetWrapperObjP(control, &wrapper_class, kind, control->wrappers) : nullptr;
+  return CtlValidHndH(control) ? WrpGetWrapperObjP(control, &wrapper_class, kind, control->wrappers)
+                               : nullptr;
 }

@@ -62,7 +62,8 @@ bool DefinitionOrder::operator()(const _CtlS* a, const _CtlS* b) const {
 }
 
 bool CtlCmpCtlSizef(const void* first, const void* second) {
-  return first && second && Rank(*static_cast<const _CtlS*>(first)) < Rank(*static_cast<const _CtlS*>(second));
+  return first && second &&
+         Rank(*static_cast<const _CtlS*>(first)) < Rank(*static_cast<const _CtlS*>(second));
 }
 
 _CtlS* CtlGrpGetFirstCtlH(KXGrp* group) {

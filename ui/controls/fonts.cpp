@@ -13,8 +13,10 @@ constexpr struct {
   uint32_t style;
   uint8_t precision;
 } kClipBits[] = {
-    {kCtlFontClipCharacter, CLIP_CHARACTER_PRECIS}, {kCtlFontClipStroke, CLIP_STROKE_PRECIS},
-    {kCtlFontClipMask, CLIP_MASK},                  {kCtlFontClipAngles, CLIP_LH_ANGLES},
+    {kCtlFontClipCharacter, CLIP_CHARACTER_PRECIS},
+    {kCtlFontClipStroke, CLIP_STROKE_PRECIS},
+    {kCtlFontClipMask, CLIP_MASK},
+    {kCtlFontClipAngles, CLIP_LH_ANGLES},
     {kCtlFontClipEmbedded, CLIP_EMBEDDED},
 };
 

@@ -13,7 +13,9 @@ namespace {
 
 constexpr uint32_t kNoOrigin = Place(Module::CTLGRP, 10), kHostedNotMoved = Place(Module::CTLGRP, 11);
 
-int32_t Truncated(double pixels) { return static_cast<int32_t>(std::clamp<double>(pixels, -kFarthest, kFarthest)); }
+int32_t Truncated(double pixels) {
+  return static_cast<int32_t>(std::clamp<double>(pixels, -kFarthest, kFarthest));
+}
 
 // One direction.
 struct Axis {
@@ -29,7 +31,8 @@ struct Axis {
   }
   int32_t AfterChange(int32_t units) const { return Bounded(int64_t{Grown(Pixels(units))} - origin); }
   int32_t MovedAlone(int32_t units) const {
-    return Truncated(ratio * units * static_cast<double>(base_unit) / static_cast<double>(units_per_base) - origin);
+    return Truncated(ratio * units * static_cast<double>(base_unit) / static_cast<double>(units_per_base) -
+                     origin);
   }
   int32_t InExtent(int32_t units, int64_t length = 0) const {
     return Bounded(Pixels(int64_t{Grown(units)} + Grown(length)));

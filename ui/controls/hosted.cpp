@@ -1,5 +1,5 @@
-// Hosted controls: making them from their stored state, the notice that stands in for one that cannot be made,
-// and the requests of a host that go through to them.
+// Hosted controls: making them from their stored state, the notice that stands in for one that cannot be
+// made, and the requests of a host that go through to them.
 #include <mutex>
 
 #include "platform/modules.h"
@@ -9,7 +9,7 @@
 #include "zqkrnl/env.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/pers.h"
-#include "zqkrnl/strcode.h"
+#include "zqkrnl/strcnv.h"
 #include "zqkrnl/wutwindow.h"
 
 using namespace controls;
@@ -25,7 +25,9 @@ constexpr uint32_t kStateType = 0, kStateCategory = 1;  // of the stored item
 constexpr uint32_t kOwnStyleBit = 1;
 
 struct Key {
-  explicit Key(const _CtlS& control) { CtlBuildPersistenceKeyV(control.group->GetNamePsz(), control.name, bytes); }
+  explicit Key(const _CtlS& control) {
+    CtlBuildPersistenceKeyV(control.group->GetNamePsz(), control.name, bytes);
+  }
   char bytes[kCtlPersistenceKeySize];
 };
 
@@ -70,7 +72,7 @@ void WriteNotice(OleControl notice, const char16_t* control_name) {
 
 std::vector<uint8_t> StoredState(_CtlS& control) {
   _PersItemS* item = CtlGetPersistenceH(&control);
-  void* data = nullptr;
+  const void* data = nullptr;
   uint32_t size = 0;
   if (!item || !Expect(PersGetPersistenceF(item, &data, &size), kStateNotRead)) return {};
   return {static_cast<const uint8_t*>(data), static_cast<const uint8_t*>(data) + size};
@@ -81,8 +83,8 @@ OleControl Host(const Ref<_CtlInstS>& living, const char16_t* class_id, uint32_t
   _CtlInstS* instance = living.Get();
   OleControl hosted = nullptr;
   if (!instance || OleCreateControlF(class_id, style, instance->set->form, instance, 0,
-                                     state.empty() ? nullptr : state.data(), static_cast<uint32_t>(state.size()),
-                                     &hosted) != kSuccess)
+                                     state.empty() ? nullptr : state.data(),
+                                     static_cast<uint32_t>(state.size()), &hosted) != kSuccess)
     return nullptr;
   if (living) return instance->hosted = hosted;
   OleDeleteControlF(hosted);
@@ -103,7 +105,8 @@ bool controls::MakeHostedControl(_CtlInstS& instance) {
   const Ref living(&instance);
   const _CtlS control = *instance.control;
   const std::vector<uint8_t> state = StoredState(*instance.control);
-  if (Host(living, control.class_name, control.style & (WS_VISIBLE | WS_TABSTOP | kOwnStyleBit), state)) return true;
+  if (Host(living, control.class_name, control.style & (WS_VISIBLE | WS_TABSTOP | kOwnStyleBit), state))
+    return true;
 
   const std::u16string notice_id = NoticeClass();
   if (const OleControl notice =
@@ -119,8 +122,9 @@ bool controls::MakeHostedControl(_CtlInstS& instance) {
 
 ResultCode CtlShowPropertyPagesF(WindowHandle parent, _CtlInstS* instance, uint64_t first, uint64_t second,
                                  uint64_t third) {
-  return AskHosted(instance,
-                   [&](OleControl hosted) { return OleShowPropertyPagesF(parent, hosted, first, second, third); });
+  return AskHosted(instance, [&](OleControl hosted) {
+    return OleShowPropertyPagesF(parent, hosted, first, second, third);
+  });
 }
 
 ResultCode CtlGetVerbsF(_CtlInstS* instance, uint64_t first, uint64_t second, uint64_t third) {
@@ -183,11 +187,12 @@ ResultCode CtlRegeneratePersistenceF(_CtlInstS* instance, _PersItemS** item, uin
   const char16_t* module_name = ModGetNamePsz(control->module);
   void* data = nullptr;
   uint32_t size = 0;
-  if (!Expect(OleSavePersistenceInMemF(instance->hosted, &data, &size, option), kStateNotSaved)) return kSuccess;
+  if (!Expect(OleSavePersistenceInMemF(instance->hosted, &data, &size, option), kStateNotSaved))
+    return kSuccess;
   if (_PersItemS* stored = CtlGetPersistenceH(control)) Expect(PersDelPersistenceF(stored), kStateNotDeleted);
   if (!data) return kSuccess;
-  _PersItemS* added = PersAddFormPersistenceH(module_name, kStateCategory, kStateType, key.bytes, sizeof key.bytes,
-                                              key.bytes, sizeof key.bytes, data, size);
+  _PersItemS* added = PersAddFormPersistenceH(module_name, kStateCategory, kStateType, key.bytes,
+                                              sizeof key.bytes, key.bytes, sizeof key.bytes, data, size);
   MemFreeF(data);
   if (!added) ReportAndBreak(kOutOfMemory, kStateNotStored);
   if (item) *item = added;

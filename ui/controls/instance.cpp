@@ -1,7 +1,8 @@
 // A control on one form: making its window, filling it, following its definition, and its end.
 //
-// An instance stands in its lists before its window is made, and leaves them before that is destroyed: whoever
-// is called meanwhile can delete it, its definition or its form.
+// An instance stands in its lists before its window is made, and leaves them before that is destroyed:
+// whoever is called meanwhile can delete it, its definition or its form.
+#include "platform/modules.h"
 #include "siblings/blobs.h"
 #include "siblings/controls.h"
 #include "siblings/ole.h"
@@ -31,7 +32,8 @@ std::u16string ShownText(const _CtlS& control) {
   if (control.text[0] == u':') {
     if (const _FldS* field = control.group->FindFldH(name)) return std::u16string(field->Text(kPromptText));
   }
-  if (control.text[0] == u'@' && AtomGetTxtF(name, CtlGetActiveBankU(), &text, kAtomGlobalText)) text = nullptr;
+  if (control.text[0] == u'@' && AtomGetTxtF(name, CtlGetActiveBankU(), &text, kAtomGlobalText))
+    text = nullptr;
   if (control.text[0] == u'#') {
     text = ActGetButtonTextPsz(ActFindActionH(CtlGetActiveBankU(), name));
     if (text && !*text) text = nullptr;
@@ -43,7 +45,8 @@ std::u16string ShownText(const _CtlS& control) {
 
 // An edit aligns its text only when it has lines.
 bool IsMultiLineForAlignment(const _CtlS& control) {
-  return control.HasClass(u"EDIT") && !(control.style & ES_MULTILINE) && control.style & (ES_CENTER | ES_RIGHT);
+  return control.HasClass(u"EDIT") && !(control.style & ES_MULTILINE) &&
+         control.style & (ES_CENTER | ES_RIGHT);
 }
 
 uint32_t CreationStyle(const _CtlS& control) {
@@ -81,13 +84,14 @@ bool MakeWindow(_CtlInstS& instance, const char16_t* text) {
   const _CtlS control = *instance.control;
   const _CtlPlaceS place = PlaceOf(instance);
   const GuardScope guard(instance);
-  const Handle window = CreateWindowExW(ExtendedStyle(control), control.class_name, text, CreationStyle(control),
-                                        place.x, place.y, place.width, place.height, place.form_window,
-                                        control.id, KernelModule(),
-                                        control.type == kCtlComboBox ? control.font_handle : nullptr);
+  const Handle window =
+      CreateWindowExW(ExtendedStyle(control), control.class_name, text, CreationStyle(control), place.x,
+                      place.y, place.width, place.height, place.form_window, control.id, KernelModule(),
+                      control.type == kCtlComboBox ? control.font_handle : nullptr);
   if (IsMultiLineForAlignment(control)) MakeRoomForOneLine(window, place);
   if (control.HasClass(u"RICHEDIT")) SendMessageW(window, EM_SETEVENTMASK, 0, 0xFFFFFFFF);
-  if (control.type < kCtlLabel || control.type > kCtlHosted) ReportAndBreak(kUnknownType, u"%d", {control.type});
+  if (control.type < kCtlLabel || control.type > kCtlHosted)
+    ReportAndBreak(kUnknownType, u"%d", {control.type});
   if (!living || instance.window) {  // a change from inside has made one already
     DestroyWindow(window);
     return static_cast<bool>(living);
@@ -131,7 +135,8 @@ void FillList(_CtlInstS& instance, bool build_choices) {
   _FldS* field = instance.control->field;
   const Ref living(&instance);
   if (build_choices) Expect(FldBuildInitialChoiceListF(field, false), kChoicesNotBuilt);
-  if (living) LoadChoices(instance, field->display_flags & kDispFixedFont, field->texts[kChoicesText], nullptr);
+  if (living)
+    LoadChoices(instance, field->display_flags & kDispFixedFont, field->texts[kChoicesText], nullptr);
 }
 
 // The low bits of a picture's style choose the edges that it keeps to; where they choose none it is centred.
@@ -290,7 +295,8 @@ ResultCode CtlUpdateCtlInstF(_CtlInstS* instance, uint32_t mask) {
   if (living) RefreshState(*instance);
   if (living) ApplyFont(*instance);
   if (living) ShowValueIfActive(*instance);
-  if (living) InvalidateRect(instance->window, nullptr, true);  // colours and bitmaps are asked for in painting
+  if (living)
+    InvalidateRect(instance->window, nullptr, true);  // colours and bitmaps are asked for in painting
   return kSuccess;
 }
 

@@ -12,7 +12,8 @@ using namespace controls;
 using namespace platform;
 
 struct ListWindow::Messages {
-  uint32_t sorted_style, reset, add, insert, select, selection, set_tab_stops, find, find_exact, text, text_length;
+  uint32_t sorted_style, reset, add, insert, select, selection, set_tab_stops, find, find_exact, text,
+      text_length;
 };
 
 namespace {
@@ -69,7 +70,8 @@ class RowLayout {
       row.resize(filled + kBlanksBehindCodes, kBlank);
     } else {
       row.resize(filled, kBlank);
-      row.append(std::clamp((description_x_ - ruler_.Width(row)) / blank_width_, 0, kMostExtraBlanks), kBlank);
+      row.append(std::clamp((description_x_ - ruler_.Width(row)) / blank_width_, 0, kMostExtraBlanks),
+                 kBlank);
     }
     row += choice.description;
   }
@@ -98,10 +100,13 @@ ListWindow::ListWindow(Handle window, bool is_combo_box)
     : window_(window), is_combo_box_(is_combo_box), messages_(MessagesOf(is_combo_box)) {}
 
 const ListWindow::Messages& ListWindow::MessagesOf(bool is_combo_box) {
-  static constexpr Messages kOfListBox = {LBS_SORT, LB_RESETCONTENT, LB_ADDSTRING, LB_INSERTSTRING, LB_SETCURSEL,
-      LB_GETCURSEL, LB_SETTABSTOPS, LB_FINDSTRING, LB_FINDSTRINGEXACT, LB_GETTEXT, LB_GETTEXTLEN};
-  static constexpr Messages kOfComboBox = {CBS_SORT, CB_RESETCONTENT, CB_ADDSTRING, CB_INSERTSTRING, CB_SETCURSEL,
-      CB_GETCURSEL, siblings::kCtlrSetTabStop, CB_FINDSTRING, CB_FINDSTRINGEXACT, CB_GETLBTEXT, CB_GETLBTEXTLEN};
+  static constexpr Messages kOfListBox = {
+      LBS_SORT,       LB_RESETCONTENT, LB_ADDSTRING,       LB_INSERTSTRING, LB_SETCURSEL, LB_GETCURSEL,
+      LB_SETTABSTOPS, LB_FINDSTRING,   LB_FINDSTRINGEXACT, LB_GETTEXT,      LB_GETTEXTLEN};
+  static constexpr Messages kOfComboBox = {
+      CBS_SORT,       CB_RESETCONTENT,           CB_ADDSTRING,  CB_INSERTSTRING,    CB_SETCURSEL,
+      CB_GETCURSEL,   siblings::kCtlrSetTabStop, CB_FINDSTRING, CB_FINDSTRINGEXACT, CB_GETLBTEXT,
+      CB_GETLBTEXTLEN};
   return is_combo_box ? kOfComboBox : kOfListBox;
 }
 
@@ -176,26 +181,29 @@ std::u16string controls::ComboBoxText(Handle combo_box) {
 }
 
 // Into an editable combo box of a field that is no choice the user may type whatever the field holds.
-void controls::LoadChoices(_CtlInstS& instance, bool fixed_font, const char16_t* list, const char16_t* selected) {
+void controls::LoadChoices(_CtlInstS& instance, bool fixed_font, const char16_t* list,
+                           const char16_t* selected) {
   const _CtlS& control = *instance.control;
   const bool is_combo_box = control.type == kCtlComboBox;
   const bool takes_any_text =
       is_combo_box && !control.IsDropDownList() && control.field && !IsSingleChoice(control.field->type);
   const Ref living(&instance);
-  const uint32_t width = ListWindow(instance.window, is_combo_box)
-                             .Fill(list, fixed_font, selected, takes_any_text ? control.field->value_size : 0);
+  const uint32_t width =
+      ListWindow(instance.window, is_combo_box)
+          .Fill(list, fixed_font, selected, takes_any_text ? control.field->value_size : 0);
   if (living) instance.choice_width = width;
 }
 
-uint32_t CtlSetChoiceListU(WindowHandle window, uint32_t type, uint32_t, bool fixed_font, const char16_t* list,
-                           const char16_t* selected, uint32_t code_width) {
+uint32_t CtlSetChoiceListU(WindowHandle window, uint32_t type, uint32_t, bool fixed_font,
+                           const char16_t* list, const char16_t* selected, uint32_t code_width) {
   if (type == kCtlListBox || type == kCtlComboBox)
     return ListWindow(window, type == kCtlComboBox).Fill(list, fixed_font, selected, code_width);
   ReportAndBreak(kNoList, u"Ctl Type=%i", {type});
   return 0;
 }
 
-ResultCode CtlSetCtlChoiceListF(_CtlS* control, bool fixed_font, const char16_t* list, const char16_t* selected) {
+ResultCode CtlSetCtlChoiceListF(_CtlS* control, bool fixed_font, const char16_t* list,
+                                const char16_t* selected) {
   if (!CtlValidHndH(control)) return kBadHandle;
   if (!control->Is(kList)) return kBadParameter;
   return ForEach(InstancesOf(*control),

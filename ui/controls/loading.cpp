@@ -4,6 +4,7 @@
 #include <deque>
 
 #include "environment/files/checked_reader.h"
+#include "environment/windows/wait_cursor.h"
 #include "fields/loading/repository_query.h"
 #include "siblings/scripts.h"
 #include "ui/controls/control.h"
@@ -35,8 +36,8 @@ struct Row {
   Number background_color, accelerator, unique_index;
 
   ResultCode DefineIn(RepositoryQuery& query) {
-    return query.DefineAll(group, field, name, id, type, style, class_name, text, replaces_field, tab_index, x,
-                           y, width, height, font_size, font_style, text_color, face, background_color,
+    return query.DefineAll(group, field, name, id, type, style, class_name, text, replaces_field, tab_index,
+                           x, y, width, height, font_size, font_style, text_color, face, background_color,
                            accelerator, unique_index);
   }
   // The database gives the rows in any order, and that of their making decides between equal controls.
@@ -53,13 +54,15 @@ ResultCode FetchRows(_ModuleS* module, uint32_t language, std::deque<Row>& rows)
   const NumberText language_text(language);
   Row row;
   RepositoryQuery query(kNotClosed);
-  if (query.Open(u"SELECT  GRPNAME, QUNAME, CTLNAME,CTLID,CTLTYPE,CTLCLASS,CTLCLASSNAME,CTLTEXT,CTLREPLACEFLD,"
-                 u"CTLINDEX, CTLPOSX,CTLPOSY,CTLEXTX,CTLEXTY,CTLFONTHEIGHT,CTLFONTSTYLE,CTLFONTCOLOR,"
-                 u"CTLFONTNAME,CTLBACKCOLOR,CTLACCKEY,CTLUNIQUEID FROM APPCTL WHERE APPSYSTNAME = :APPSYSTNAME "
-                 u"AND MODNAME = :MODNAME AND LANGUE = :LANGUE"))
+  if (query.Open(
+          u"SELECT  GRPNAME, QUNAME, CTLNAME,CTLID,CTLTYPE,CTLCLASS,CTLCLASSNAME,CTLTEXT,CTLREPLACEFLD,"
+          u"CTLINDEX, CTLPOSX,CTLPOSY,CTLEXTX,CTLEXTY,CTLFONTHEIGHT,CTLFONTSTYLE,CTLFONTCOLOR,"
+          u"CTLFONTNAME,CTLBACKCOLOR,CTLACCKEY,CTLUNIQUEID FROM APPCTL WHERE APPSYSTNAME = :APPSYSTNAME "
+          u"AND MODNAME = :MODNAME AND LANGUE = :LANGUE"))
     return kSqlParseError;
-  ResultCode result = query.BindAll(
-      {{u":APPSYSTNAME", system.text}, {u":MODNAME", name.text}, {u":LANGUE", language_text.text, kFldNumber}});
+  ResultCode result = query.BindAll({{u":APPSYSTNAME", system.text},
+                                     {u":MODNAME", name.text},
+                                     {u":LANGUE", language_text.text, kFldNumber}});
   if (result == kSuccess) result = row.DefineIn(query);
   if (result == kSuccess) result = query.Execute(kNotExecuted);
   if (result != kSuccess) return result;
@@ -119,7 +122,8 @@ ResultCode ReadRecord(CheckedReader& reader, _ModuleS* module) {
   draft.group = FindOrAddGroup(module, group_name);
   if (!draft.group) return kOutOfMemory;
   draft.field = has_field ? draft.group->FindFldH(field_name) : nullptr;
-  if (has_field && !draft.field) ReportAndBreak(kFieldMissing, u"CtlId=%i  Field='%s'", {draft.id, +field_name});
+  if (has_field && !draft.field)
+    ReportAndBreak(kFieldMissing, u"CtlId=%i  Field='%s'", {draft.id, +field_name});
   _CtlS* control;
   return MakeDefinition(draft, &control) == kSuccess ? kSuccess : kOutOfMemory;
 }
@@ -160,16 +164,14 @@ ResultCode CountUses(const char16_t* system_name, const char16_t* section, const
 
 ResultCode CtlReadAllCtlOfModFromDbF(_ModuleS* module, uint32_t language) {
   if (!ModIsHndValidB(module)) return kBadHandle;
-  const struct Waiting {
-    Waiting() { WutSelWaitCursV(); }
-    ~Waiting() { WutSelNormCursV(); }
-  } waiting;
+  const WaitCursor waiting;
   std::deque<Row> rows;
   const ResultCode fetched = FetchRows(module, language, rows);
 
   std::vector<std::pair<decltype(rows[0].Order()), Row*>> in_order;
   for (Row& row : rows) in_order.emplace_back(row.Order(), &row);
-  std::ranges::stable_sort(in_order, {}, [](const auto& entry) -> auto& { return entry.first; });
+  std::ranges::stable_sort(
+      in_order, {}, [](const auto& entry) -> auto& { return entry.first; });
   for (const auto& [order, row] : in_order) {
     _CtlS* control;
     if (AttachDefinition(DraftOf(*row, module), row->group.Cut(), &control) == kOutOfMemory)
@@ -179,7 +181,7 @@ ResultCode CtlReadAllCtlOfModFromDbF(_ModuleS* module, uint32_t language) {
 }
 
 ResultCode CtlReadAllCtlFromFileF(_ModuleS* module, _BufFileS* file) {
-  if (!ModIsHndValidB(module) || !FileIsHndValidB(file)) return kBadHandle;
+  if (!ModIsHndValidB(module) || !FileValidHndH(file)) return kBadHandle;
   CheckedReader reader(file);
   while (reader.Marker<uint32_t>()) {
     if (ResultCode result = ReadRecord(reader, module)) return result;
@@ -188,7 +190,7 @@ ResultCode CtlReadAllCtlFromFileF(_ModuleS* module, _BufFileS* file) {
 }
 
 ResultCode CtlWriteAllCtlToFileF(_ModuleS* module, _BufFileS* file) {
-  if (!ModIsHndValidB(module) || !FileIsHndValidB(file)) return kBadHandle;
+  if (!ModIsHndValidB(module) || !FileValidHndH(file)) return kBadHandle;
   ResultCode result = kSuccess;
   for (_CtlS* control = CtlModGetFirstCtlH(module); control && !result; control = CtlModGetNextCtlH(control))
     result = WriteRecord(*control, file);

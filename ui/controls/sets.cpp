@@ -2,7 +2,7 @@
 #include "siblings/forms.h"
 #include "siblings/ole.h"
 #include "ui/controls/control.h"
-#include "zqkrnl/prtform.h"
+#include "zqkrnl/prtdraw.h"
 
 using namespace controls;
 using namespace platform;
@@ -36,10 +36,13 @@ bool MakeInstances(_GCtlInstS& set) {
   const auto [first, end] = CurrentTask()->definitions.equal_range(set.group);
   for (auto definition = first; definition != end; ++definition) definitions.emplace_back(*definition);
   const Ref living(&set);
-  return ForEach(definitions, [&](_CtlS& control) -> ResultCode {
-           const Ref living_control(&control);
-           return CtlCreateCtlInstH(living.Get(), &control, false) || !living_control ? kSuccess : kUnknownError;
-         }) == kSuccess && living;
+  return ForEach(definitions,
+                 [&](_CtlS& control) -> ResultCode {
+                   const Ref living_control(&control);
+                   return CtlCreateCtlInstH(living.Get(), &control, false) || !living_control ? kSuccess
+                                                                                              : kUnknownError;
+                 }) == kSuccess &&
+         living;
 }
 
 _CtlInstS* FirstFrom(const _GCtlInstS& set, const _CtlS* control) {
@@ -165,7 +168,8 @@ ResultCode CtlDrawGrpCtlF(_GCtlInstS* set, void* context, int32_t x_offset, int3
   Instances from_bottom = InstancesOf(*set);
   std::ranges::reverse(from_bottom);
   return ForEach(from_bottom, [&](_CtlInstS& instance) {
-    PrtDrawAllGrpCtlV(set->form_window, instance.control, WindowOf(instance), context, x_offset, y_offset, false);
+    PrtDrawAllGrpCtlV(set->form_window, instance.control, WindowOf(instance), context, x_offset, y_offset,
+                      false);
   });
 }
 

@@ -38,7 +38,8 @@ void FollowEcho(const _CtlInstS& instance) {
   Handle edit = control.Is(kEdit) ? instance.window : nullptr;
   if (control.type == kCtlComboBox) edit = GetDlgItem(instance.window, kEditOfComboBox);
   const bool hides = has_no_echo || (control.Is(kEdit) && control.stored_style & ES_PASSWORD);
-  if (edit && SwitchStyle(edit, ES_PASSWORD, hides)) SendMessageW(edit, EM_SETPASSWORDCHAR, hides ? u'*' : 0, 0);
+  if (edit && SwitchStyle(edit, ES_PASSWORD, hides))
+    SendMessageW(edit, EM_SETPASSWORDCHAR, hides ? u'*' : 0, 0);
 }
 
 void FollowSelectability(_CtlInstS& instance, bool selectable) {
@@ -177,7 +178,8 @@ bool CtlInvalidateRectB(_CtlInstS* instance, const _RectS* area, bool erase) {
 
 bool CtlUpdateWindowB(_CtlInstS* instance) {
   if (!CtlValidInstHndH(instance)) return false;
-  return instance->is_hosted ? OleUpdateWindowF(instance->hosted) == kSuccess : UpdateWindow(instance->window);
+  return instance->is_hosted ? OleUpdateWindowF(instance->hosted) == kSuccess
+                             : UpdateWindow(instance->window);
 }
 
 // ---- Focus
@@ -229,7 +231,8 @@ _CtlInstS* CtlGetFirstSelectableCtlH(void* form) {
 
 _CtlInstS* CtlGetLastSelectableCtlH(void* form) {
   const _GCtlInstS* set = CtlFindGrpInstH(form);
-  return set ? SelectableFrom(static_cast<_CtlInstS*>(set->instances.tail), &Links<_CtlInstS>::previous) : nullptr;
+  return set ? SelectableFrom(static_cast<_CtlInstS*>(set->instances.tail), &Links<_CtlInstS>::previous)
+             : nullptr;
 }
 
 _CtlInstS* CtlGetNextSelectableCtlH(_CtlInstS* instance) {

@@ -1,5 +1,5 @@
-// The value of a field in its controls, and what the user makes of it there. Controls show and give the screen
-// form: of a choice its code.
+// The value of a field in its controls, and what the user makes of it there. Controls show and give the
+// screen form: of a choice its code.
 //
 // The n-th radio button or check box of a field stands for entry n of its choice list.
 #include "fields/choices/choice_text.h"
@@ -26,12 +26,15 @@ std::u16string_view ValueText(const _FldS& field) {
   return field.Value().content == Content::kText ? field.Value().Text() : u"";
 }
 
-ListWindow ListOf(const _CtlInstS& instance) { return {instance.window, instance.control->type == kCtlComboBox}; }
+ListWindow ListOf(const _CtlInstS& instance) {
+  return {instance.window, instance.control->type == kCtlComboBox};
+}
 
 // Those of the instance's type, in the order of the chain.
 Instances MembersOf(_CtlInstS& instance) {
   Instances members = ChainOf(instance);
-  std::erase_if(members, [&](const auto& member) { return member.Get()->control->type != instance.control->type; });
+  std::erase_if(members,
+                [&](const auto& member) { return member.Get()->control->type != instance.control->type; });
   return members;
 }
 
@@ -96,7 +99,8 @@ void ShowMultipleChoice(const _CtlInstS& instance, const _FldS& field) {
 std::u16string ShownText(const _FldS& field) {
   const std::u16string_view text = ValueText(field);
   const bool is_number = field.type >= kFldNumber && field.type <= kFldCurrency;
-  return std::u16string(is_number && text.starts_with(kBlank) && !IsSet(u"KeepBlankInNumCtl") ? TrimLeft(text) : text);
+  return std::u16string(is_number && text.starts_with(kBlank) && !IsSet(u"KeepBlankInNumCtl") ? TrimLeft(text)
+                                                                                              : text);
 }
 
 // Only when they differ, or the caret would jump at every refresh.
@@ -164,7 +168,8 @@ bool Put(const FieldRef& living, std::u16string_view text) {
 
 // By its code: the value of an entry that names none does not always lead back to it.
 bool EnterChoice(const FieldRef& field, const std::u16string& code) {
-  return field && Expect(FldChgValExF(nullptr, field.Get(), code.c_str(), true, kReasonCaller, true), kNotEntered);
+  return field &&
+         Expect(FldChgValExF(nullptr, field.Get(), code.c_str(), true, kReasonCaller, true), kNotEntered);
 }
 
 // Those that do not fit are left out, and the user is told.

@@ -1,8 +1,10 @@
 // The procedure that stands before that of every control's window, and of its children. A message passes:
 //
-//   the form's hook > the kernel's keys and mouse > the former procedure > what follows from focus or painting
+//   the form's hook > the kernel's keys and mouse > the former procedure > what follows from focus or
+//   painting
 //
 // Any step may end window and instance.
+#include "platform/modules.h"
 #include "siblings/controls.h"
 #include "siblings/forms.h"
 #include "ui/controls/control.h"
@@ -111,8 +113,8 @@ bool HasDecimals(const _FldS& field) {
 bool TakeCharacter(_CtlInstS& instance, uint64_t& wparam) {
   constexpr char16_t kDelete = 127;
   auto character = static_cast<char16_t>(wparam);
-  const uint32_t code =
-      character | (GetKeyState(VK_SHIFT) < 0 ? kWithShift : 0) | (GetKeyState(VK_CONTROL) < 0 ? kWithControl : 0);
+  const uint32_t code = character | (GetKeyState(VK_SHIFT) < 0 ? kWithShift : 0) |
+                        (GetKeyState(VK_CONTROL) < 0 ? kWithControl : 0);
   // A character of the third level comes with Ctrl and Alt, and is no accelerator.
   const bool is_third_level = code & kWithControl && GetKeyState(VK_MENU) < 0;
   if ((!is_third_level && TakeForProgram(code)) || TakeMove(instance.set->form, code)) return true;
@@ -123,7 +125,8 @@ bool TakeCharacter(_CtlInstS& instance, uint64_t& wparam) {
   if (character == u'.' && GetKeyState(VK_DECIMAL) < 0 && HasDecimals(*control.field) &&
       !Expect(EnvGetEntryValF(nullptr, kEnvDecimalSeparator, &character), kNoSeparator))
     return true;
-  if (FldValidChrF(instance.set->form_window, control.field, &character, 1, kNoPosition) != kSuccess) return true;
+  if (FldValidChrF(instance.set->form_window, control.field, &character, 1, kNoPosition) != kSuccess)
+    return true;
   wparam = character;
   return false;
 }
@@ -182,8 +185,8 @@ void EndPressBeside(Handle list_box) {
     PostMessageW(list_box, WM_LBUTTONUP, 0, position);
 }
 
-// A combo box and its edit both come here for one move, and handlers may send the focus on: only a control that
-// still has it counts.
+// A combo box and its edit both come here for one move, and handlers may send the focus on: only a control
+// that still has it counts.
 void FollowFocus(_CtlInstS& instance) {
   const Ref living(&instance);
   const auto has_focus = [&] { return living && CtlFindCtlH(GetFocus()) == &instance; };
@@ -201,8 +204,10 @@ void FollowFocus(_CtlInstS& instance) {
 }
 
 void FollowUp(_CtlInstS& instance, Handle window, uint32_t message) {
-  if (message == WM_SETFOCUS && instance.set->mode == kCtlModeRun) FollowFocus(instance);
-  else if (message == WM_PAINT && instance.set->mode == kCtlModeDesign && !(instance.control->style & WS_VISIBLE))
+  if (message == WM_SETFOCUS && instance.set->mode == kCtlModeRun)
+    FollowFocus(instance);
+  else if (message == WM_PAINT && instance.set->mode == kCtlModeDesign &&
+           !(instance.control->style & WS_VISIBLE))
     LayHatchOver(window);
 }
 

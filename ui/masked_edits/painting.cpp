@@ -161,7 +161,7 @@ void _FmtCtlS::Draw(Handle context, const Rect& dirty) const {
                                        static_cast<int64_t>(AsNumber(window))));
   if (HasStyle(ES_READONLY)) {
     brush = GetSysColorBrush(COLOR_BTNFACE);
-    SetTextColor(context, GetSysColor(COLOR_BTNSHADOW));
+    SetTextColor(context, GetSysColor(COLOR_GRAYTEXT));
   }
   FillRect(context, dirty, brush ? brush : GetStockObject(WHITE_BRUSH));
   SelectObject(context, font ? font : GetStockObject(SYSTEM_FONT));
