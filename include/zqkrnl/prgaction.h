@@ -1,4 +1,8 @@
-// The standard actions of a program.
+// The commands of a running program, and what its main window passes on to the kernel.
+//
+//   menu, key, button > WM_COMMAND > PrgProcessActionL > kEventBeforeAction > handler > kEventAfterAction
+//
+// Handlers show their own failures. Rights withdraw actions from menus and keys: an id that arrives here runs.
 #pragma once
 
 #include "zqkrnl/base.h"
@@ -103,12 +107,61 @@ enum _StdActionE : uint32_t {
   kActFirstMacro = 31000,
 };
 
-// Before a changed record is left: 0 go on, kAlreadyShown stay. The field may be null.
-ZQ_API ResultCode PrgChkBeforeCardChgF(_FldS* field);
+// ---- Running actions
 
-ZQ_API int64_t PrgProcessActionL(uint32_t id, int64_t lparam);
-ZQ_API int64_t PrgOnInfoChgMsgL();
+// For WM_COMMAND, with its lparam. kEventBeforeAction may cancel the action (the answer is then 0) or name
+// another. Record actions answer their result, all others 1. An id without a handler does nothing.
+ZQ_API int64_t PrgProcessActionL(uint32_t id, int64_t argument);
+// Sends the command through the main window, where there is one.
+ZQ_API void PrgExecActionV(uint32_t id, int64_t argument);
+
+// kActToggleFirstToolbar and the next two switch their check marks and leave the rest to the host.
+struct _PrgBarToggleS {
+  enum : uint32_t { kStatusBar = 1, kToolbar = 2 };
+  uint32_t kind;
+  uint32_t toolbar_id;  // 0 for the status bar
+  uint32_t shown;
+};
+using PrgBarToggleFunc = ResultCode (*)(_PrgBarToggleS* toggle);
+ZQ_API void PrgSetStdTBarIdV(uint32_t first_id, uint32_t second_id, PrgBarToggleFunc toggle);
+
+ZQ_API void PrgChgSysMenuV();  // adds "About" to the system menu of the main window
+
+// ---- The record shown
+
+inline constexpr int64_t kPrgActionUndone = -1;
+// Runs a record action without its two events. Insert, update and delete write the record with its lines or
+// nothing at all, and answer 0 or:
+//
+//   kInvalidValue        a field is not valid, and has the focus; kAlreadyShown for one of the list form
+//   kNotFound            no record is selected, nothing has changed, or the record to delete is gone
+//   kBadRecord           the record to update is gone
+//   kPrimaryKeyChanged   only an insert takes another key
+//   kPrgActionUndone     the user has cancelled the confirmation of an insert or update (setting CONFIRM)
+//
+// or what the database or an event has refused with. kActUndoRecord works until the commit (prg.h).
+ZQ_API int64_t PrgExecRecordActionL(uint32_t id);
+// How many of record and lines hold changes, as kEventChangeCheck answers it. `except` may be null; it does
+// not count, and is marked as changed afterwards.
+ZQ_API uint32_t PrgChkIfAnyChgF(_FldS* except, uint64_t argument);
+// Before a changed record is left: asks what to do, and saves it if so. 0 go on, kAlreadyShown stay. A user
+// who may not save it is not asked.
+ZQ_API ResultCode PrgChkBeforeCardChgF(_FldS* except);
+// After the current record was deleted: takes it out of the selection buffer and ends the data transaction.
+// With `ask` the user may undo both.
+ZQ_API void PrgRemoveCardFromSelBufV(bool ask);
+// "Record 3 of 10" by the atom "$NLL", in the status bar and as the title of the selection buffer.
+ZQ_API void PrgUpdateSBoxTitleV();
+
+// ---- Messages of the main window (desktop.h). The host answers what these answer.
+
+// Enables what can be done now; loads the chain menu when it first opens.
 ZQ_API void PrgOnInitMenuPopupV(WindowHandle window, void* menu);
-ZQ_API uint64_t PrgOnTimerV(WindowHandle window, uint64_t id);
+ZQ_API int64_t PrgOnMenuCharL(WindowHandle window, uint32_t character, void* menu);
+// Timer 1 is the kernel's and commits; any other raises kEventTimer.
+ZQ_API int64_t PrgOnTimerV(WindowHandle window, uint64_t id);
+ZQ_API int64_t PrgOnActivateAppV(WindowHandle window, bool activated, uint32_t other_thread);
+ZQ_API int64_t PrgOnLocalCommMsgL(WindowHandle window, uint64_t wparam, int64_t lparam);
+ZQ_API int64_t PrgOnInfoChgMsgL();
 ZQ_API int64_t PrgOnCommitStateChangeMsgL(WindowHandle window);
-ZQ_API void PrgUpdateSBoxTitleV();  // the selection buffer's window tells the current line and their number
+ZQ_API void PrgOnSysColorChangeV();

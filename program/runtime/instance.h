@@ -9,6 +9,7 @@
 #include "foundation/instances/instance_table.h"
 #include "zqkrnl/kxerror.h"
 #include "zqkrnl/prg.h"
+#include "zqkrnl/prgaction.h"
 
 struct _CardInstS;
 struct _DbConnectS;
@@ -37,6 +38,13 @@ static_assert(offsetof(_PrgBaseInfoS, chain_menu) == 82 && offsetof(_PrgBaseInfo
               sizeof(_PrgBaseInfoS) == 492);
 
 enum class RecordOperation : uint32_t { kNone, kInsert, kUpdate, kDelete };
+
+// What a record action has done to the selection buffer, for its undoing.
+struct RecordChange {
+  RecordOperation operation = RecordOperation::kNone;
+  uint32_t position = 0;
+  std::u16string former_row;  // packed; none for an insert
+};
 
 struct _PrgInstS {
   // ---- Given to the start. The texts are the host's.
@@ -91,11 +99,10 @@ struct _PrgInstS {
   uint32_t current_action = 0;
   _FldS* choice_field = nullptr;
   bool chain_menu_loaded = false;
-
-  // ---- The last record action, for its undoing
-  RecordOperation last_operation = RecordOperation::kNone;
-  uint32_t last_position = 0;  // in the selection buffer
-  std::u16string last_row;     // packed
+  uint32_t toolbar_ids[2] = {};
+  PrgBarToggleFunc toggle_bar = nullptr;
+  uint32_t record_writes = 0;    // under way, questions included: the commit timer waits for them
+  RecordChange pending_change;  // until it is committed or rolled back
 };
 
 extern InstanceTable<_PrgInstS> programs;

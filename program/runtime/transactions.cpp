@@ -20,6 +20,8 @@ _DbConnectS* SeparateDataConnection() { return DbDataConnH() == DbVltConnH() ? n
 
 ResultCode CommitOrReport(_DbConnectS* connection) {
   const ResultCode result = connection ? DbConnCommitF(connection) : kSuccess;
+  _PrgInstS* program = CurrentProgram();
+  if (program && !DbConnIsWorkB(DbDataConnH())) program->pending_change = {};
   if (result == kSuccess) return result;
   char16_t reason[256] = {};
   DbConnErrTxtV(connection, reason);

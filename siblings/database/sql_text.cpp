@@ -156,6 +156,13 @@ bool SqlText::IsAnyOf(size_t token, std::initializer_list<std::u16string_view> w
 }
 
 // The word SELECT of a text that is a SELECT, WITH clauses in front included; else the number of tokens.
+size_t SqlText::FindOuterWord(std::u16string_view word) const {
+  for (size_t token = 0; token < tokens_.size(); ++token) {
+    if (tokens_[token].depth == 0 && Is(token, word)) return tokens_[token].start;
+  }
+  return given_.npos;
+}
+
 size_t SqlText::FindSelect() const {
   if (!Is(0, u"WITH")) return Is(0, u"SELECT") ? 0 : tokens_.size();
   for (size_t i = 1; i < tokens_.size(); ++i) {

@@ -34,6 +34,10 @@ class SqlText {
   // The names behind INTO, without ":".
   const std::optional<std::vector<std::u16string>>& Into() const { return into_; }
 
+  // Place in the given text of the first such word outside quotes, comments and brackets, or npos.
+  size_t FindOuterWord(std::u16string_view word) const;
+  size_t End() const { return tokens_.empty() ? 0 : tokens_.back().end; }  // before last blanks and comments
+
   struct Column {
     std::u16string_view expression;  // without its alias
     std::u16string alias;            // quotes off, empty without one

@@ -1,0 +1,110 @@
+// The actions of the edit menu, on the form that has the focus and on its current field.
+#include "platform/desktop/desktop.h"
+#include "program/actions/handlers.h"
+#include "siblings/controls.h"
+#include "siblings/forms.h"
+#include "zqkrnl/cardinst.h"
+#include "zqkrnl/ctl.h"
+#include "zqkrnl/fldclassic.h"
+#include "zqkrnl/fldcnv.h"
+#include "zqkrnl/flddefault.h"
+#include "zqkrnl/flddisp.h"
+#include "zqkrnl/fldmemo.h"
+#include "zqkrnl/fldprop.h"
+#include "zqkrnl/fldval.h"
+#include "zqkrnl/ginstline.h"
+#include "zqkrnl/wutwindow.h"
+
+namespace actions {
+namespace {
+
+using namespace siblings;
+
+// What an action works on. A picture has no field, and takes the messages itself.
+struct Target {
+  Form* form = FormWithFocusH();
+  bool is_picture = FormGetCurCtlKindU(form) == kCtlPicture;
+  _FldS* field = is_picture ? nullptr : FormCurFldH(form);
+  WindowHandle window = is_picture ? FormGetCurCtlWndH(form) : FormWindowH(form);
+  _VsScrnS* screen = FormScreenH(form);
+  std::u16string group{platform::TrimRight(platform::TextOrEmpty(FormGetGrpNamePsz(form)))};
+};
+
+void ChangeField(uint32_t id, const Target& target) {
+  if (target.is_picture) platform::SendMessageW(target.window, kBlobControlSet, 0, 0);
+  if (!target.field || (FormGetStyleU(target.form) & kFormReadOnlyGrid)) return;
+  if (!FormCanChangeRowB(target.form)) return WutBeepV();
+  if (id == kActClearField) Expect(FldClearValF(target.field), At(10));
+  // It stays changed: after a save that has failed, the db form is no longer what the table holds.
+  if (id == kActRestoreField) FldCnvDbValToValF(target.field, false);
+  if (id == kActDefaultField) FldChgValToDefValF(target.screen, target.field);
+  if (FormCurFldH(target.form) == target.field) Expect(FormDispFldF(target.form, target.field), At(11));
+}
+
+void UseClipboard(uint32_t id, const Target& target) {
+  if (FormIsListB(target.form)) {
+    FormClipboardF(target.form, id);
+  } else if (target.field || target.is_picture || (id == kActCopy && FormKindU(target.form) == kFormExtension)) {
+    const uint32_t message = id == kActCopy ? platform::WM_COPY : id == kActCut ? platform::WM_CUT : platform::WM_PASTE;
+    platform::SendMessageW(target.window, message, 0, 0);
+  }
+}
+
+void MoveCaretHome(Form* form) {
+  _FldS* field = FormCurFldH(form);
+  if (field && FldIsClassicFldB(field)) FldProcessCFldChrV(form, kKeyHome);
+}
+
+void ClearValues(const char16_t* group, _VsScrnS* screen, bool as_changed) {
+  FldGrpClearAllValF(group);
+  Expect(FldGrpDispAllValF(group, screen), At(12));
+  FldGrpSetAllValChgStateF(group, as_changed);
+}
+
+void ChangeForm(uint32_t id, const Target& target) {
+  if (target.group.empty()) return;
+  const char16_t* group = target.group.c_str();
+  if (id != kActClearForm) {
+    if (id == kActRestoreForm) FldGrpCnvAllDbValToValF(group);
+    if (id == kActDefaultForm) FldGrpChgAllValToDefValF(group, target.screen);
+    Expect(FldGrpDispAllValF(group, target.screen), At(13));
+  } else if (FormIsListB(target.form)) {
+    FormDelAllLinesF(target.form, kDeleteLinesForDb);
+  } else if ((FormKindU(target.form) & kFormKindBits) == kRecordForm) {
+    ClearValues(group, target.screen, true);
+    MoveCaretHome(target.form);
+  }
+}
+
+void BeginNewRecord() {
+  FormResetEditF(Program().record_form);
+  if (Program().main_card) {
+    Expect(CardInstEmptyCardF(Program().main_card, true), At(14));
+  } else {
+    // Lines that the user has deleted belong to the former record, too: a refill forgets them.
+    FormBeginFillF(Program().list_form);
+    FormDelAllLinesF(Program().list_form, kDropLines);
+    FormRefreshLinesF(Program().list_form);
+    ClearValues(PrgGetStdVGrpNamePsz(), FormScreenH(Program().record_form), false);
+  }
+  MoveCaretHome(Program().record_form);
+}
+
+}  // namespace
+
+void RunFieldAction(uint32_t id) {
+  if (id == kActNewRecord) return BeginNewRecord();
+  const Target target;
+  if (!target.form) return;
+  if (id <= kActDefaultField) return ChangeField(id, target);
+  if (id >= kActCopy && id <= kActPaste) return UseClipboard(id, target);
+  if (id >= kActClearForm && id <= kActDefaultForm) return ChangeForm(id, target);
+
+  if (id == kActOpenChoices && target.field)
+    FldOpenChoiceListDlgF(ProgramMainWindow(), target.screen, target.window, target.field);
+  if (id == kActOpenMemo && target.field) FldOpenMemoEdtF(target.window, target.screen, target.field);
+  if (id == kActDeleteLine && FormIsListB(target.form)) FormDelCurLineF(target.form);
+  if (id == kActInsertLine && FormIsListB(target.form) && FormInsLineF(target.form) != kSuccess) WutBeepV();
+}
+
+}  // namespace actions

@@ -1,0 +1,33 @@
+// The handlers to which the dispatcher routes, and what they share.
+#pragma once
+
+#include "foundation/errors/internal_error.h"
+#include "foundation/errors/messages.h"
+#include "program/runtime/instance.h"
+
+namespace actions {
+
+constexpr uint32_t At(uint32_t number) { return Place(Module::PRGACT, number); }
+
+void ShowAboutDialog();
+void RunFieldAction(uint32_t id);
+void RunSettingsAction(uint32_t id);
+void RemoveMacros(uint32_t menu_kind);  // those that the user picks
+
+// Scripts see the current field left and entered again, and so have had their say before its value is used.
+void CycleFocus();
+
+inline void ShowFailure(const char16_t* atom) { ShowAtomMessage(atom, {}, kIconExclamation); }
+
+// Makes an action the current one until the end of the scope.
+class CurrentAction {
+ public:
+  explicit CurrentAction(uint32_t id) { PrgSetCurActionIdV(id); }
+  ~CurrentAction() { PrgSetCurActionIdV(outer_); }
+  CurrentAction(const CurrentAction&) = delete;
+
+ private:
+  const uint32_t outer_ = PrgGetCurActionIdU();
+};
+
+}  // namespace actions

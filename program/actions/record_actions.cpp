@@ -1,0 +1,377 @@
+// Inserting, updating and deleting the record shown, and undoing that. Each goes the same way:
+//
+//   validate > begin the transaction > write > change the selection buffer > confirm > end the transaction
+//
+// A main card writes its whole tree and raises the events itself; without one, the record and its lines are
+// written from here. A failure of the writing rolls back and leaves what the user has typed. Behind it, a
+// cancelled confirmation or a failed commit undoes everything and shows what the database holds.
+#include "environment/windows/wait_cursor.h"
+#include "platform/desktop/desktop.h"
+#include "program/actions/handlers.h"
+#include "program/actions/record_checks.h"
+#include "program/runtime/transactions.h"
+#include "resources/actions.h"
+#include "siblings/forms.h"
+#include "zqkrnl/act.h"
+#include "zqkrnl/cardinst.h"
+#include "zqkrnl/cardstd.h"
+#include "zqkrnl/env.h"
+#include "zqkrnl/err.h"
+#include "zqkrnl/fldcnv.h"
+#include "zqkrnl/flddisp.h"
+#include "zqkrnl/fldval.h"
+#include "zqkrnl/fldvalid.h"
+#include "zqkrnl/ginst.h"
+#include "zqkrnl/ginstdb.h"
+#include "zqkrnl/ginstline.h"
+#include "zqkrnl/macro.h"
+#include "zqkrnl/mbox.h"
+#include "zqkrnl/prgforms.h"
+#include "zqkrnl/prt.h"
+#include "zqkrnl/sbar.h"
+#include "zqkrnl/sbox.h"
+
+namespace actions {
+namespace {
+
+using namespace siblings;
+using enum RecordOperation;
+
+constexpr auto kUndone = static_cast<ResultCode>(kPrgActionUndone);
+
+_CardInstS* MainCard() { return Program().main_card; }
+Form* ListForm() { return Program().list_form; }
+bool AsksForConfirmation() { return Program().confirm_level & 1; }
+
+ResultCode Raise(uint32_t event) {
+  return static_cast<ResultCode>(PrgTriggerEventUl(event, Program().record_form, nullptr));
+}
+
+ResultCode NotFoundIsFine(ResultCode result) { return result == kNotFound ? kSuccess : result; }
+
+// Keeps the commit timer away, and shows the hourglass.
+class RecordWrite {
+ public:
+  RecordWrite() {
+    if (_PrgInstS* program = CurrentProgram()) ++program->record_writes;
+  }
+  ~RecordWrite() {
+    if (_PrgInstS* program = CurrentProgram()) program->record_writes = outer_;
+  }
+  RecordWrite(const RecordWrite&) = delete;
+
+ private:
+  const uint32_t outer_ = Program().record_writes;
+  const WaitCursor wait_;
+};
+
+void SetPendingChange(const RecordChange& change) {
+  if (_PrgInstS* program = CurrentProgram()) program->pending_change = change;
+}
+
+ResultCode RollBack() {
+  SetPendingChange({});
+  const ResultCode result = DbDataConnH() ? DbConnRollbackF(DbDataConnH()) : kSuccess;
+  Expect(result, At(50));
+  return result;
+}
+
+// ---- Messages
+
+// The atom for a result, or null when there is nothing more to say.
+const char16_t* MessageOf(RecordOperation operation, ResultCode result) {
+  if (result == kSuccess || result == kUndone || result == kProgrammerRefused || result == kAlreadyShown)
+    return nullptr;
+  const bool card_has_told = MainCard();
+  if (result == kInvalidValue) return card_has_told && operation != kDelete ? nullptr : u"$IAN";
+  if (result == kReferentialIntegrity) return card_has_told ? nullptr : u"$REF";
+  if (result == kAlreadyExists && operation != kDelete) return card_has_told ? nullptr : u"$RAD";
+  if (operation == kInsert) return u"$RNI";
+  if (result == kPrimaryKeyChanged) return u"$PKC";
+  if (operation == kUpdate) return result == kNotFound ? u"$NTM" : u"$RNM";
+  return result == kNotFound ? u"$RNF" : u"$RND";
+}
+
+ResultCode Tell(RecordOperation operation, ResultCode result) {
+  if (const char16_t* atom = MessageOf(operation, result)) ShowFailure(atom);
+  return result;
+}
+
+ResultCode RollBackAndTell(RecordOperation operation, ResultCode result) {
+  RollBack();
+  return Tell(operation, result);
+}
+
+// ---- The selection buffer
+
+std::u16string BlankRow() { return std::u16string(SboxGetLineSizeU() + 1, u' '); }
+
+RecordChange ChangeOfCurrentRow(RecordOperation operation) {
+  RecordChange change = {operation, SboxGetCurPosUl(), BlankRow()};
+  Expect(SboxGetCurLineF(change.former_row.data()), At(51));
+  return change;
+}
+
+// Its fields may have grown since the row was packed.
+const char16_t* Whole(std::u16string& row) {
+  row.resize(std::max<size_t>(row.size(), SboxGetLineSizeU()), u' ');
+  return row.c_str();
+}
+
+void MoveQuietlyTo(uint32_t position) {
+  if (position == SboxGetCurPosUl()) return;
+  Form* grid = SboxGetMainSBoxFormHndH();
+  Expect(grid ? FormSelLineF(grid, position, kFormWithoutEvents) : SboxSelLineF(position), At(52));
+}
+
+void InsertRowAt(uint32_t position, const char16_t* row) {
+  if (position <= SboxGetNbOfCardIdUl()) {
+    MoveQuietlyTo(position);
+    Expect(SboxInsLineF(row), At(53));
+    return;
+  }
+  Form* grid = SboxGetMainSBoxFormHndH();
+  if (Expect(grid ? FormAppendLineF(grid) : GinstAppendEmptyLineF(SboxGetMainSBoxGinstHndH()), At(54)))
+    SboxChgCurLineF(row);
+}
+
+void ReadAgain(uint32_t position) {
+  const ResultCode result = SboxSelLineF(position);
+  if (result != kProgrammerRefused) Expect(result, At(55));
+}
+
+void NoteRowsRemoved() {
+  if (SboxGetNbOfCardIdUl() == 0) ActCatDisableAllActionV(kActCategoryCardInDb);
+  PrgUpdateSBoxTitleV();
+}
+
+// ---- Undoing and ending
+
+ResultCode Undo(RecordChange change) {
+  if (ResultCode result = RollBack()) return result;
+  const bool is_there = change.position >= 1 && change.position <= SboxGetNbOfCardIdUl();
+  if (change.operation == kInsert && is_there) SboxDelLineF(change.position);
+  if (change.operation == kDelete) InsertRowAt(change.position, Whole(change.former_row));
+  if (change.operation == kUpdate && is_there) {
+    MoveQuietlyTo(change.position);
+    SboxChgCurLineF(Whole(change.former_row));
+  }
+  SbarCancelErrV();  // it still tells of the success
+  if (change.position >= 1 && change.position <= SboxGetNbOfCardIdUl()) {
+    ReadAgain(change.position);
+  } else {
+    NoteRowsRemoved();
+  }
+  return kSuccess;
+}
+
+ResultCode UndoPendingChange() {
+  const WaitCursor wait;
+  const bool is_pending = DbDataConnH() && DbConnIsWorkB(DbDataConnH());
+  if (is_pending && Program().pending_change.operation != kNone) return Undo(Program().pending_change);
+  const ResultCode result = is_pending ? RollBack() : kSuccess;
+  ShowMessage(kNothingToUndoMessage, {});
+  return result;
+}
+
+// The change is written and stands in the selection buffer.
+ResultCode Complete(const RecordChange& change, const char16_t* done, bool ask) {
+  SetPendingChange(change);
+  SbarDispMsgWithAtomV(done);
+  if (ask && MboxAskWithAtomU(done) != 0) {
+    CycleFocus();
+    const ResultCode result = Undo(change);
+    return result ? result : kUndone;
+  }
+  const ResultCode result = EndDataTransaction();
+  if (result == kSuccess) return result;
+  Undo(change);
+  ShowFailure(MessageOf(change.operation, kUnknownError));
+  return result;
+}
+
+void NoteSaved() {
+  if (MainCard()) return CardVSaveKeyV();
+  PrgResetStdVStateV();
+  Expect(FormLinesSavedF(ListForm()), At(56));
+}
+
+// A card finds its row by the key in the form, and does not look whether it has found one.
+ResultCode CheckCardKey(ResultCode when_gone) {
+  if (IsKeyBlanked() || CardVChkKeyChgF() != kSuccess) return kPrimaryKeyChanged;
+  return IsRecordGone() ? when_gone : kSuccess;
+}
+
+// ---- Inserting
+
+ResultCode WriteNewRecord(std::u16string& row) {
+  if (MainCard()) {
+    if (ResultCode result = CardInstInsertCardToDbF(MainCard(), true)) return result;
+  } else {
+    if (ResultCode result = Raise(kEventBeforeCardInsert)) return result;
+    FldGrpStampAllStampableFldF(PrgGetStdVGrpNamePsz(), kStampForInsert);
+    FldTriggerSqlCmdOfAllFldF(kSqlBeforeInsert);
+    if (ResultCode result = ValidateRecordFields(kClassFilledOnInsert)) return result;
+    if (ResultCode result = CardVInsertRowInDbF()) return result;
+  }
+  row = BlankRow();
+  const ResultCode built = CardVBuildSBufLineF(row.data(), true);
+  if (built || MainCard()) return built;
+  if (ResultCode result = ListForm() ? CardHInsertAllLineInDbF() : kSuccess) return result;
+  return Raise(kEventAfterCardInsert);
+}
+
+ResultCode InsertRecord() {
+  if (ResultCode result = StartDataTransaction()) return Tell(kInsert, result);
+  std::u16string row;
+  if (ResultCode result = WriteNewRecord(row)) return RollBackAndTell(kInsert, result);
+  Expect(SboxInsLineF(Whole(row)), At(57));
+  NoteSaved();
+  const ResultCode result = Complete({kInsert, SboxGetCurPosUl(), {}}, u"$RIN", AsksForConfirmation());
+  if (result == kSuccess && SboxGetNbOfCardIdUl() > 0) ReadAgain(SboxGetCurPosUl());
+  return result;
+}
+
+// ---- Updating
+
+ResultCode WriteChanges(std::u16string& row) {
+  if (MainCard()) {
+    if (ResultCode result = CheckCardKey(kBadRecord)) return result;
+    if (ResultCode result = CardInstUpdateCardToDbF(MainCard(), true)) return result;
+  } else {
+    if (ResultCode result = Raise(kEventBeforeCardUpdate)) return result;
+    FldGrpStampAllStampableFldF(PrgGetStdVGrpNamePsz(), kStampForUpdate);
+    const ResultCode result = CardVUpdateRowInDbF();
+    if (result == kNotFound && IsRecordGone()) return kBadRecord;  // only its lines would be written
+    if (NotFoundIsFine(result)) return result;
+  }
+  row = BlankRow();
+  const ResultCode built = CardVBuildSBufLineF(row.data(), false);
+  if (built || MainCard()) return built;
+  if (ResultCode result = ListForm() ? NotFoundIsFine(CardHUpdateAllLineInDbF()) : kSuccess) return result;
+  return Raise(kEventAfterCardUpdate);
+}
+
+ResultCode UpdateRecord() {
+  if (PrgChkIfAnyChgF(nullptr, 1) == 0) return Tell(kUpdate, kNotFound);
+  if (ResultCode result = StartDataTransaction()) return Tell(kUpdate, result);
+  const RecordChange change = ChangeOfCurrentRow(kUpdate);
+  std::u16string row;
+  if (ResultCode result = WriteChanges(row)) return RollBackAndTell(kUpdate, result);
+  Expect(SboxChgCurLineF(Whole(row)), At(58));
+  NoteSaved();
+  if (!MainCard()) {
+    FormRefreshLinesF(ListForm());
+    FldGrpDispAllValF(PrgGetStdVGrpNamePsz(), FormScreenH(Program().record_form));
+  }
+  return Complete(change, u"$RMO", AsksForConfirmation());
+}
+
+// ---- Deleting
+
+void ForgetChanges() {
+  FldGrpSetAllValChgStateF(PrgGetStdVGrpNamePsz(), false);
+  if (ListForm()) FldGrpSetAllValChgStateF(PrgGetStdHGrpNamePsz(), false);
+}
+
+ResultCode DeleteCard() {
+  if (ResultCode result = CheckCardKey(kNotFound)) return RollBackAndTell(kDelete, result);
+  ResultCode refusal = kSuccess;
+  if (ResultCode result = CardInstDeleteCardFromDbF(MainCard(), &refusal, true))
+    return RollBackAndTell(kDelete, result);
+  if (refusal == kSuccess) return kSuccess;
+
+  // The card has emptied itself all the same.
+  RollBack();
+  const CurrentAction current(kActDeleteRecord);  // nobody is asked to save the empty form
+  if (SboxGetMainSBoxFormHndH()) {
+    ReadAgain(SboxGetCurPosUl());
+  } else {
+    CardReadOnRecChgF();
+  }
+  return Tell(kDelete, refusal);
+}
+
+ResultCode DeleteLinesAndRow() {
+  ResultCode result = Raise(kEventBeforeCardDelete);
+  if (!result && ListForm()) result = NotFoundIsFine(CardHDelAllLineInDbF());
+  if (!result) result = ListForm() ? NotFoundIsFine(CardVDelRowInDbF()) : CardVDelRowInDbF();
+  if (!result) result = Raise(kEventAfterCardDelete);
+  return result ? RollBackAndTell(kDelete, result) : kSuccess;
+}
+
+ResultCode RemoveRow(const RecordChange& change, bool ask) {
+  if (ResultCode result = SboxDelLineF(change.position)) return result;
+  ForgetChanges();
+  const ResultCode result = Complete(change, u"$RDE", ask);
+  NoteRowsRemoved();
+  return result == kUndone ? kSuccess : result;
+}
+
+ResultCode DeleteRecord(bool own_transaction) {
+  const bool is_agreed = PrgTriggerEventUl(kEventGlobalText, u"$COD", nullptr) == kProgrammerRefused ||
+                         MboxAskYNWithAtomU(u"$COD", true) == 0;
+  if (!is_agreed) return kProgrammerRefused;
+  if (ResultCode result = own_transaction ? StartDataTransaction() : kSuccess) return Tell(kDelete, result);
+  const RecordChange change = ChangeOfCurrentRow(kDelete);
+  if (ResultCode result = MainCard() ? DeleteCard() : DeleteLinesAndRow()) return result;
+  return RemoveRow(change, own_transaction && AsksForConfirmation());
+}
+
+// ---- The actions
+
+ResultCode WriteRecord(uint32_t id) {
+  if (id != kActDeleteRecordInTransaction) {
+    if (ResultCode result = ValidateRecord(id == kActInsertRecord ? kClassEntered : kClassAll)) return result;
+  }
+  const RecordWrite write;
+  if (id == kActInsertRecord) return InsertRecord();
+  if (SboxGetNbOfCardIdUl() == 0) return kNotFound;
+  return id == kActUpdateRecord ? UpdateRecord() : DeleteRecord(id == kActDeleteRecord);
+}
+
+ResultCode BeginNewSearch() {
+  if (ResultCode result = PrgChkBeforeCardChgF(nullptr)) return result;
+  SboxEmptyV();
+  FldGrpSetAllValChgStateF(PrgGetStdVGrpNamePsz(), false);
+  NoteRowsRemoved();
+  if (IniReadPrivateProfileIntU(nullptr, u"TriggerDbAfterReadCardAlways", 0)) Raise(kEventAfterCardRead);
+  return kSuccess;
+}
+
+void PrintReport() {
+  if (SboxGetNbOfCardIdUl() == 0) return;
+  if (Program().has_print_group) return PrtStartStdReportWithImpV(PrgGetFullNamePsz());
+  PrtStartStdReportWithQvV(PrgGetFullNamePsz());
+}
+
+ResultCode RunRecordAction(uint32_t id) {
+  const bool writes = (id >= kActInsertRecord && id <= kActDeleteRecord) || id == kActDeleteRecordInTransaction;
+  if ((writes || id == kActNewSearch) && !(PrgGetActionGrpL() & kPrgManagesRecords)) return 1;
+  CycleFocus();
+  if (writes) return WriteRecord(id);
+  if (id == kActNewSearch) return BeginNewSearch();
+  if (id == kActUndoRecord) return UndoPendingChange();
+
+  if (id == kActPrintReport) PrintReport();
+  if (id == kActPrintCustomReport && Program().has_print_group) PrtOpenCustomStdReportDlgV();
+  if (id == kActPrinterSetup) PrtOpenSetupDlgV();
+  if (id == kActCreateUpdateMacro) MacroOpenCMacroCreationDlgV(kMacroUpdate);
+  if (id == kActCreateDeleteMacro) MacroOpenCMacroCreationDlgV(kMacroDelete);
+  if (id == kActCreateInsertMacro) MacroOpenCMacroCreationDlgV(kMacroInsert);
+  if (id == kActRemoveRecordMacro) RemoveMacros(kMacroMenuUpdate);
+  if (id == kActQuit && HasUserInterface() && ProgramMainWindow())
+    platform::PostMessageW(ProgramMainWindow(), platform::WM_CLOSE, 0, 0);
+  return kSuccess;
+}
+
+}  // namespace
+}  // namespace actions
+
+int64_t PrgExecRecordActionL(uint32_t id) { return static_cast<int32_t>(actions::RunRecordAction(id)); }
+
+void PrgRemoveCardFromSelBufV(bool ask) {
+  if (SboxGetCurPosUl() == 0) return;
+  const actions::RecordWrite write;
+  actions::RemoveRow(actions::ChangeOfCurrentRow(RecordOperation::kDelete), ask);
+}

@@ -1,0 +1,187 @@
+// Questions about the record shown: is it valid, is it still there, has it changed, may it be left.
+#include "program/actions/record_checks.h"
+
+#include "fields/definitions/field.h"
+#include "platform/desktop/desktop.h"
+#include "program/actions/handlers.h"
+#include "siblings/database.h"
+#include "siblings/forms.h"
+#include "zqkrnl/atom.h"
+#include "zqkrnl/cardinst.h"
+#include "zqkrnl/cardstd.h"
+#include "zqkrnl/env.h"
+#include "zqkrnl/flddefault.h"
+#include "zqkrnl/fldprop.h"
+#include "zqkrnl/fldsql.h"
+#include "zqkrnl/fldval.h"
+#include "zqkrnl/fldvalid.h"
+#include "zqkrnl/ginst.h"
+#include "zqkrnl/ginstline.h"
+#include "zqkrnl/ginstmod.h"
+#include "zqkrnl/mbox.h"
+#include "zqkrnl/prot.h"
+#include "zqkrnl/sbar.h"
+
+namespace actions {
+namespace {
+
+using namespace siblings;
+
+// ---- Validation
+
+ResultCode Refuse(_FldS* field, ResultCode code) {
+  const FieldRef failed(FldValidHndH(field));
+  FormResetEditF(Program().record_form);
+  if (failed) FormMakeFldCurF(Program().record_form, failed.Get(), 0, kFormSelectAll, 0);
+  return code == kAlreadyShown ? code : kInvalidValue;
+}
+
+ResultCode ValidateListForm() {
+  Form* list = Program().list_form;
+  if (FormGetLineCountU(list) == 0 || (FormGetListStateU(list) & kFormListReadOnly)) return kSuccess;
+  return FormValidLinesF(list) == kSuccess ? kSuccess : kAlreadyShown;
+}
+
+ResultCode ValidateCardChildren() {
+  if (!Program().main_card) return kSuccess;
+  _GrpInstS* root = CardInstGetRootGInstH(Program().main_card);
+  for (uint32_t id = 0; GinstValidHndH(root) && id < GinstGetChildCountU(root); ++id) {
+    _GrpInstS* child = GinstGetChildGInstH(root, id, 0, false, false);
+    if (!child || platform::EqualNoCase(NameOf(GinstGetGrpNamePsz(child)), NameOf(PrgGetStdHGrpNamePsz())))
+      continue;
+    _FldS* field = nullptr;
+    ResultCode code = kSuccess;
+    const ResultCode result = GinstValidActiveLineF(child, false, true, &field, &code);
+    if (result || code) return Refuse(field, result ? result : code);
+  }
+  return kSuccess;
+}
+
+// ---- Leaving a changed record
+
+// The answers to kEventLeaveChangedRecord.
+enum Leaving : uint64_t { kAsk, kInsert, kUpdate, kDiscard, kStay };
+
+bool HaveLinesChanged() {
+  if (Program().main_card) return GinstIsChildModifiedB(CardInstGetRootGInstH(Program().main_card), true);
+  return Program().list_form && GinstGetGInstStateU(FormGetGInstH(Program().list_form)) != 0;
+}
+
+bool MaySave(Leaving saving) {
+  if (!(PrgGetActionGrpL() & (saving == kInsert ? kPrgMayInsert : kPrgMayUpdate))) return false;
+  if (!(PrgGetStartingOptionL() & kPrgLoadSecurity) && !PrgGetSecurityH()) return true;  // it runs without rights
+  return ProtIsUserContextAssignValTrueB(u"$SYSTEM", saving == kInsert ? u"$INS_CARD" : u"$UPD_CARD");
+}
+
+Leaving AskUser(Leaving saving) {
+  constexpr uint32_t kMostLength = 15;
+  char16_t kind[kMostLength + 1];
+  IniReadPrivateProfileStrI(nullptr, u"LOSECARDMSG", u"2", kind, kMostLength);
+  const char16_t* question = nullptr;
+  AtomGetGTxtF(u"$FCH2", &question);
+  if (platform::TextOrEmpty(kind) == u"1" || !question || !*question)
+    return MboxAskWithAtomU(u"$FCH") == 0 ? kStay : kDiscard;
+
+  const uint32_t answer = MboxDispMBoxU(PrgGetFullNamePsz(), question, kButtonsYesNoCancel | kIconQuestion);
+  if (answer == kAnswerYes) return saving;
+  if (answer == kAnswerNo) return kDiscard;
+  if (answer != kAnswerCancel) ReportAndBreak(At(40), u"Answer=%u", {answer});
+  return kStay;
+}
+
+bool Save(Leaving saving) {
+  if (saving == kUpdate) return PrgExecRecordActionL(kActUpdateRecord) == kSuccess;
+  const CurrentAction current(kActInsertRecord);  // it moves to the new record without asking again
+  return PrgExecRecordActionL(kActInsertRecord) == kSuccess;
+}
+
+// Hides a field's change until the end of the scope.
+class CountedAsUnchanged {
+ public:
+  explicit CountedAsUnchanged(_FldS* field) : field_(FldValidHndH(field)) { Mark(false); }
+  ~CountedAsUnchanged() { Mark(true); }
+  CountedAsUnchanged(const CountedAsUnchanged&) = delete;
+
+ private:
+  void Mark(bool changed) const {
+    if (field_) FldSetValChgStateF(field_.Get(), changed);
+  }
+  const FieldRef field_;
+};
+
+_FldS* FirstKeyField() { return FldGrpGetNPrimKeyFldH(PrgGetStdVGrpNamePsz(), 1); }
+
+std::u16string TextOf(ResultCode (*get)(_FldS*, const char16_t**), _FldS* field) {
+  const char16_t* text = nullptr;
+  get(field, &text);
+  return std::u16string(platform::TrimRight(platform::TextOrEmpty(text)));
+}
+
+}  // namespace
+
+ResultCode ValidateRecordFields(uint32_t field_class) {
+  Form* form = Program().record_form;
+  _FldS* field = nullptr;
+  uint32_t made_visible = 0;
+  ResultCode result = FldGrpExValidAllValF(PrgGetStdVGrpNamePsz(), field_class, true, true, FormScreenH(form),
+                                           FormWindowH(form), &field, &made_visible);
+  if (result) result = Refuse(field, result);
+  if (made_visible && ProgramMainWindow()) platform::SendMessageW(ProgramMainWindow(), FLDM_VISIBILITYCHANGED, 0, 0);
+  return result;
+}
+
+ResultCode ValidateRecord(uint32_t field_class) {
+  if (ResultCode result = ValidateRecordFields(field_class)) return result;
+  if (ResultCode result = ValidateListForm()) return result;
+  return ValidateCardChildren();
+}
+
+bool IsKeyBlanked() {
+  for (_FldS* key = FirstKeyField(); key; key = FldGrpGetNextPrimKeyFldH(key)) {
+    if (FldIsValChgB(key) && FldIsValNullB(key)) return true;
+  }
+  return false;
+}
+
+bool IsRecordGone() {
+  _FldS* first = FirstKeyField();
+  if (!first || IsKeyBlanked()) return false;
+  std::u16string text = u"SELECT 1 FROM " + TextOf(FldGetAttachedTblNameF, first);
+  for (_FldS* key = first; key; key = FldGrpGetNextPrimKeyFldH(key)) {
+    text += (key == first ? u" WHERE " : u" AND ") + TextOf(FldGetAttachedColPhysNameF, key);
+    text += FldIsValNullB(key) ? u" IS NULL" : u"=:" + TextOf(FldGetGrpNameF, key) + u"." + TextOf(FldGetNameF, key);
+  }
+  _DbConnectS* own = FldGetGrpConnectionH(first);
+  DbCursor row;
+  DbText<1> one;
+  // An application with statements of its own may have no such table. That says nothing of the record.
+  if (row.Open(own ? own : DbDataConnH(), text.c_str(), kReportNever) || row.Define(1, one) || DbExecF(row))
+    return false;
+  return DbFetchF(row) == kNotFound;
+}
+
+}  // namespace actions
+
+uint32_t PrgChkIfAnyChgF(_FldS* except, uint64_t argument) {
+  if (!(PrgGetActionGrpL() & (kPrgMayInsert | kPrgMayUpdate | kPrgMayDelete))) return 0;
+  const actions::CountedAsUnchanged hidden(except);
+  uint32_t count = actions::HaveLinesChanged();
+  count += FldGrpIsAnyValChgB(PrgGetStdVGrpNamePsz());
+  return static_cast<uint32_t>(PrgTriggerEventUl(kEventChangeCheck, EventNumber(count), EventNumber(argument)));
+}
+
+ResultCode PrgChkBeforeCardChgF(_FldS* except) {
+  using namespace actions;
+  if (!(PrgGetBatchModeF() & kBatchKeepStatusErrors)) SbarCancelErrV();
+  if (PrgChkIfAnyChgF(except, 0) == 0) return kSuccess;
+  const Leaving saving = CardVChkKeyChgF() == kPrimaryKeyChanged ? kInsert : kUpdate;
+  if (!MaySave(saving)) return kSuccess;
+
+  auto leaving = Leaving{PrgTriggerEventUl(kEventLeaveChangedRecord, nullptr, EventNumber(saving))};
+  if (leaving == kAsk) leaving = AskUser(saving);
+  if (leaving == kInsert || leaving == kUpdate)
+    return Save(leaving) && PrgChkIfAnyChgF(nullptr, 0) == 0 ? kSuccess : kAlreadyShown;
+  if (leaving == kStay) return kAlreadyShown;
+  if (leaving != kDiscard) ReportAndBreak(At(41), u"Op=%u", {static_cast<uint32_t>(leaving)});
+  return kSuccess;
+}

@@ -1,0 +1,100 @@
+// The direct search: the value of one field, bound as an input, finds the records for the selection buffer.
+//
+//   SELECT ... FROM CUSTOMERS WHERE CUSTOMERS.CITY LIKE :1  ORDER BY CUSTOMERS.CUSTOMER_ID
+#include "environment/windows/wait_cursor.h"
+#include "fields/definitions/field.h"
+#include "foundation/errors/internal_error.h"
+#include "foundation/errors/messages.h"
+#include "program/macros/search.h"
+#include "siblings/database.h"
+#include "zqkrnl/cardstd.h"
+#include "zqkrnl/err.h"
+#include "zqkrnl/fldcnv.h"
+#include "zqkrnl/fldprop.h"
+#include "zqkrnl/fldval.h"
+#include "zqkrnl/fldvalid.h"
+#include "zqkrnl/macro.h"
+#include "zqkrnl/prg.h"
+#include "zqkrnl/sbar.h"
+
+namespace {
+
+constexpr uint32_t kDateClass = 2;  // of DbTypeClassU
+
+// A wrong date, time or choice has no db form.
+ResultCode MakeDbForm(const FieldRef& field) {
+  if (!field) return kBadHandle;
+  if (FldIsChoiceTypeB(field.Get()) || DbTypeClassU(FldGetTypeU(field.Get())) == kDateClass) {
+    if (const ResultCode result = FldCheckCurValF(nullptr, nullptr, field.Get())) {
+      if (field) SbarDispFldErrByNoF(result, field.Get());
+      if (field) FldTriggerErrV(field.Get(), result);
+      return kAlreadyShown;
+    }
+  }
+  const ResultCode result = FldCnvValToDbValF(field.Get());
+  return field ? result : kBadHandle;
+}
+
+std::u16string ConditionOn(_FldS* field) {
+  const char16_t* column = nullptr;
+  char16_t* value = nullptr;
+  FldGetAttachedColPhysNameF(field, &column);
+  FldGetDbValF(field, &value);
+  const uint32_t type = FldGetTypeU(field);
+  const bool is_text = DbTypeClassU(type) != kDateClass && type != kFldRaw;
+  const bool is_pattern = is_text && platform::TextOrEmpty(value).find_first_of(u"%_") != std::u16string::npos;
+  return (search::TableOf(field) + u".")
+      .append(platform::TrimRight(platform::TextOrEmpty(column)))
+      .append(is_pattern ? u" LIKE :1" : u" = :1");
+}
+
+// Empty for a group of neither standard form.
+std::u16string SelectionWith(const std::u16string& condition, std::u16string_view group) {
+  const char16_t* of_record = CardVGetSelectInSBufPsz();
+  if (of_record && platform::EqualNoCase(group, NameOf(PrgGetStdVGrpNamePsz())))
+    return search::WithCondition(of_record, condition);
+  const char16_t* of_lines = CardHGetJoinSqlPsz();
+  if (of_lines && platform::EqualNoCase(group, NameOf(PrgGetStdHGrpNamePsz()))) return of_lines + (u" " + condition);
+  return {};
+}
+
+ResultCode Run(const std::u16string& statement, const FieldRef& field) {
+  PrgTriggerEventUl(kEventBeforeSelection, statement.c_str(), nullptr);
+  const WaitCursor wait;
+  char16_t* value = nullptr;
+  if (!field || FldGetDbValF(field.Get(), &value) != kSuccess) return kBadHandle;
+  const uint32_t type = FldGetTypeU(field.Get());
+  const uint32_t length = type == kFldRaw ? FldGetDbValSizeU(field.Get()) : 0;
+
+  siblings::DbCursor cursor;
+  ResultCode result =
+      cursor.Open(DbDataConnH(), statement.c_str(), static_cast<int32_t>(Place(Module::MACSIMPL, 50)), 5, 2);
+  if (!result) result = DbBindF(cursor, u":1", type, value, length);
+  if (!result) CardVFillSBufWithSqlHndL(cursor);  // it tells its own outcome
+  Expect(cursor.Close(), Place(Module::MACSIMPL, 51));
+  return result;
+}
+
+ResultCode Search(_FldS* handle) {
+  const FieldRef field(FldValidHndH(handle));
+  if (!field) return ReportMissing(Place(Module::MACSIMPL, 52), kBadHandle);
+  if (!search::IsOffered(handle) || !CardVGetOrderByPsz()) return kBadParameter;
+  const char16_t* name = nullptr;
+  FldGetGrpNameF(handle, &name);
+  const std::u16string group(NameOf(name));
+  const std::u16string table = search::TableOf(handle);
+  if (table.empty() || !platform::EqualNoCase(table, search::KeyTableOf(group.c_str()))) return kBadParameter;
+
+  const std::u16string order = search::AskForOrder(handle);
+  if (ResultCode result = MakeDbForm(field)) return result;
+  const std::u16string selection = SelectionWith(ConditionOn(handle), group);
+  return selection.empty() ? kBadParameter : Run(selection + u" " + order, field);
+}
+
+}  // namespace
+
+void MacroExecDirectSearchV(_FldS* field) {
+  const ResultCode result = Search(field);
+  if (result == kOutOfMemory) return ErrDispOOMV();
+  if (result != kSuccess && result != kAlreadyShown) ShowAtomMessage(u"$SNE", {}, kIconExclamation);
+}

@@ -1,0 +1,61 @@
+// The pieces of which the statement of a search is put together.
+#include "program/macros/search.h"
+
+#include "platform/live_blocks.h"
+#include "platform/text.h"
+#include "siblings/database/sql_text.h"
+#include "zqkrnl/cardstd.h"
+#include "zqkrnl/fld.h"
+#include "zqkrnl/fldinst.h"
+#include "zqkrnl/fldprop.h"
+#include "zqkrnl/mem.h"
+#include "zqkrnl/prgevent.h"
+#include "zqkrnl/safe.h"
+
+namespace search {
+namespace {
+
+// Without a comment at its end, which would swallow what follows.
+std::u16string AsOperandOfAnd(std::u16string_view condition) {
+  const siblings::SqlText text(platform::TrimLeft(condition));
+  const std::u16string bare = text.Given().substr(0, text.End());
+  return text.FindOuterWord(u"OR") == bare.npos ? bare : u"(" + bare + u")";
+}
+
+}  // namespace
+
+bool IsOffered(_FldS* field) {
+  constexpr uint32_t kMostSize = 240;
+  return !FldIsMemoTypeB(field) && FldGetMaxValSizeU(field) <= kMostSize && FldIsPartOfMainTblB(field);
+}
+
+std::u16string TableOf(_FldS* field) {
+  const char16_t* table = nullptr;
+  if (field) FldGetAttachedTblNameF(field, &table);
+  return std::u16string(platform::TrimRight(platform::TextOrEmpty(table)));
+}
+
+std::u16string KeyTableOf(const char16_t* group) { return TableOf(FldGrpGetNPrimKeyFldH(group, 1)); }
+
+std::u16string WithCondition(std::u16string_view selection, std::u16string_view condition) {
+  constexpr std::u16string_view kWhere = u"WHERE";
+  const siblings::SqlText text(selection);
+  const size_t where = text.FindOuterWord(kWhere);
+  if (where == selection.npos) return text.Given().substr(0, text.End()).append(u" WHERE ").append(condition);
+  const size_t behind = where + kWhere.size();
+  return text.Given().substr(0, behind) + u" " + AsOperandOfAnd(selection.substr(behind)) + u" AND " +
+         AsOperandOfAnd(condition);
+}
+
+std::u16string AskForOrder(_FldS* field) {
+  _FldEventInfoS pair;
+  FldInstFillStructV(&pair, nullptr, field, true);
+  const char16_t* given = CardVGetOrderByPsz();
+  auto* answer = reinterpret_cast<char16_t*>(PrgTriggerEventUl(kEventDirectSearch, &pair, given));
+  if (!answer || SafeChkStrF(answer) != kSuccess) return {};
+  std::u16string order = answer;
+  if (answer != given && platform::FindBlock(answer).state == platform::BlockState::kInUse) MemFreeF(answer);
+  return order;
+}
+
+}  // namespace search

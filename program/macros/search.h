@@ -1,0 +1,28 @@
+// What the searches share: the direct one, simple selections and those written in SQL.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "zqkrnl/base.h"
+
+struct _FldS;
+
+namespace search {
+
+// Whether users can search by the field: no memo, at most 240 characters, and of the main table.
+bool IsOffered(_FldS* field);
+
+// Without blanks behind them; empty when there is none.
+std::u16string TableOf(_FldS* field);
+std::u16string KeyTableOf(const char16_t* group);  // that of its first key field
+
+// The selection with one more condition, behind " WHERE " or, when it has one, behind " AND ". A side that
+// holds an OR gets parentheses.
+std::u16string WithCondition(std::u16string_view selection, std::u16string_view condition);
+
+// The order of a search by that field: the record form's, or what kEventDirectSearch answers. The handler may
+// delete the field.
+std::u16string AskForOrder(_FldS* field);
+
+}  // namespace search
