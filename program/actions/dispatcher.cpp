@@ -7,7 +7,6 @@
 #include "program/runtime/transactions.h"
 #include "siblings/forms.h"
 #include "zqkrnl/act.h"
-#include "zqkrnl/fldinst.h"
 #include "zqkrnl/fldmemo.h"
 #include "zqkrnl/hlp.h"
 #include "zqkrnl/macro.h"
@@ -38,7 +37,7 @@ void RunSearchAction(uint32_t id) {
   if (id == kActCreateSimpleSearch) MacroOpenSMacroCreationDlgV(kMacroSimpleSelection);
   if (id == kActCreateComplexSearch) MacroOpenCMacroCreationDlgV(kMacroSelection);
   if (id == kActDirectSearch) SearchByCurrentField();
-  if (id == kActRemoveSearchMacro) RemoveMacros(kMacroMenuSearch);
+  if (id == kActRemoveSearchMacro) RemoveMacros(kMacroMenuOfSelections);
 }
 
 void SelectRow(uint32_t row) {
@@ -75,10 +74,10 @@ void RunChainEntry(uint32_t id) {
 
 void RunMacro(uint32_t id) {
   const uint32_t type = MacroGetMacroTypeU(id);
-  if (type == 0) return;
+  if (type == kMacroNoType) return;
   // A macro-command that fails rolls back, which must not take the user's earlier work along.
   if (StartDataTransaction() != kSuccess) return;
-  CycleFocus();
+  RaiseFocusCycle();
   switch (type) {
     case kMacroSimpleSelection:
       return MacroExecSMacroV(id);
@@ -148,7 +147,7 @@ int64_t Dispatch(uint32_t id, int64_t argument) {
   if (handler == kSearch) RunSearchAction(id);
   if (handler == kSelection) RunSelectionAction(id, argument);
   if (handler == kQuery && id == kActCreateQuery) MacroOpenCMacroCreationDlgV(kMacroQuery);
-  if (handler == kQuery && id == kActRemoveQuery) RemoveMacros(kMacroMenuQuery);
+  if (handler == kQuery && id == kActRemoveQuery) RemoveMacros(kMacroMenuOfQueries);
   if (handler == kSettings) RunSettingsAction(id);
   if (handler == kChain) RunChainEntry(id);
   if (handler == kMacro) RunMacro(id);
@@ -161,17 +160,6 @@ uint64_t RaiseForAction(uint32_t event, uint32_t id) {
 }
 
 }  // namespace
-
-void CycleFocus() {
-  siblings::Form* form = siblings::FormWithFocusH();
-  const FieldRef field(siblings::FormCurFldH(form));
-  for (const uint32_t event : {kEventFldLeft, kEventFldEntered}) {
-    if (!field) return;
-    _FldEventInfoS pair;
-    FldInstFillStructV(&pair, siblings::FormGetGInstH(form), field.Get(), false);
-    PrgTriggerEventUl(event, &pair, form);
-  }
-}
 
 void RemoveMacros(uint32_t menu_kind) {
   if (StartRepositoryTransaction() != kSuccess) return;

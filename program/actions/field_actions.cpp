@@ -1,7 +1,7 @@
 // The actions of the edit menu, on the form that has the focus and on its current field.
 #include "platform/desktop/desktop.h"
 #include "program/actions/handlers.h"
-#include "siblings/controls.h"
+#include "siblings/blobs.h"
 #include "siblings/forms.h"
 #include "zqkrnl/cardinst.h"
 #include "zqkrnl/ctl.h"
@@ -35,8 +35,7 @@ void ChangeField(uint32_t id, const Target& target) {
   if (!target.field || (FormGetStyleU(target.form) & kFormReadOnlyGrid)) return;
   if (!FormCanChangeRowB(target.form)) return WutBeepV();
   if (id == kActClearField) Expect(FldClearValF(target.field), At(10));
-  // It stays changed: after a save that has failed, the db form is no longer what the table holds.
-  if (id == kActRestoreField) FldCnvDbValToValF(target.field, false);
+  if (id == kActRestoreField) FldCnvDbValToValF(target.field, true);
   if (id == kActDefaultField) FldChgValToDefValF(target.screen, target.field);
   if (FormCurFldH(target.form) == target.field) Expect(FormDispFldF(target.form, target.field), At(11));
 }

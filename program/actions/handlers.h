@@ -3,6 +3,7 @@
 
 #include "foundation/errors/internal_error.h"
 #include "foundation/errors/messages.h"
+#include "program/runtime/focus_cycle.h"
 #include "program/runtime/instance.h"
 
 namespace actions {
@@ -13,9 +14,6 @@ void ShowAboutDialog();
 void RunFieldAction(uint32_t id);
 void RunSettingsAction(uint32_t id);
 void RemoveMacros(uint32_t menu_kind);  // those that the user picks
-
-// Scripts see the current field left and entered again, and so have had their say before its value is used.
-void CycleFocus();
 
 inline void ShowFailure(const char16_t* atom) { ShowAtomMessage(atom, {}, kIconExclamation); }
 

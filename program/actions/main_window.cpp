@@ -7,10 +7,10 @@
 #include "siblings/forms.h"
 #include "siblings/local_communication.h"
 #include "siblings/optional.h"
+#include "siblings/window_utilities.h"
 #include "zqkrnl/act.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/ctl.h"
-#include "zqkrnl/fldinst.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/menu.h"
 #include "zqkrnl/sbar.h"
@@ -106,14 +106,9 @@ int64_t PrgOnActivateAppV(WindowHandle, bool activated, uint32_t other_thread) {
   Form* form = FormWithFocusH();
   FormAppActivateV(form, activated);
   const FieldRef field(FormCurFldH(form));
-  const auto raise_for_field = [&](uint32_t event) {
-    _FldEventInfoS pair;
-    FldInstFillStructV(&pair, FormGetGInstH(form), field.Get(), false);
-    return PrgTriggerEventUl(event, &pair, form);
-  };
-  if (field && !activated) raise_for_field(kEventFldLeft);
+  if (field && !activated) RaiseForFormField(kEventFldLeft, form, field.Get());
   uint64_t answer = PrgTriggerEventUl(kEventActivateProgram, EventNumber(activated), EventNumber(other_thread));
-  if (field && activated) answer = raise_for_field(kEventFldEntered);
+  if (field && activated) answer = RaiseForFormField(kEventFldEntered, form, field.Get());
   return static_cast<int64_t>(answer);
 }
 
@@ -139,11 +134,14 @@ int64_t PrgOnInfoChgMsgL() {
   const bool is_memo = field && FldIsMemoTypeB(field);
   program->choice_field = has_choices ? field : nullptr;
   EnableCategory(kActCategoryChoice, has_choices);
-  EnableCategory(kActCategoryMemo, has_choices && is_memo);
+  EnableCategory(kActCategoryMemo, is_memo);
   return 0;
 }
 
-void PrgOnSysColorChangeV() { WutSysColorChangeV(); }
+void PrgOnSysColorChangeV() {
+  WndUtilRebuildSystemBrushes();
+  WutSysColorChangeV();
+}
 
 void PrgUpdateSBoxTitleV() {
   constexpr size_t kMostLength = 127;

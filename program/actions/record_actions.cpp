@@ -16,7 +16,6 @@
 #include "zqkrnl/cardinst.h"
 #include "zqkrnl/cardstd.h"
 #include "zqkrnl/env.h"
-#include "zqkrnl/err.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/flddisp.h"
 #include "zqkrnl/fldval.h"
@@ -27,7 +26,8 @@
 #include "zqkrnl/macro.h"
 #include "zqkrnl/mbox.h"
 #include "zqkrnl/prgforms.h"
-#include "zqkrnl/prt.h"
+#include "zqkrnl/prtdialog.h"
+#include "zqkrnl/prtreport.h"
 #include "zqkrnl/sbar.h"
 #include "zqkrnl/sbox.h"
 
@@ -131,7 +131,7 @@ void InsertRowAt(uint32_t position, const char16_t* row) {
     return;
   }
   Form* grid = SboxGetMainSBoxFormHndH();
-  if (Expect(grid ? FormAppendLineF(grid) : GinstAppendEmptyLineF(SboxGetMainSBoxGinstHndH()), At(54)))
+  if (Expect(grid ? FormAppendLineF(grid) : GinstAppendEmptyLineF(SboxGetMainSBoxGinstHndH(), kLineUnchanged), At(54)))
     SboxChgCurLineF(row);
 }
 
@@ -179,7 +179,7 @@ ResultCode Complete(const RecordChange& change, const char16_t* done, bool ask) 
   SetPendingChange(change);
   SbarDispMsgWithAtomV(done);
   if (ask && MboxAskWithAtomU(done) != 0) {
-    CycleFocus();
+    RaiseFocusCycle();
     const ResultCode result = Undo(change);
     return result ? result : kUndone;
   }
@@ -348,7 +348,7 @@ void PrintReport() {
 ResultCode RunRecordAction(uint32_t id) {
   const bool writes = (id >= kActInsertRecord && id <= kActDeleteRecord) || id == kActDeleteRecordInTransaction;
   if ((writes || id == kActNewSearch) && !(PrgGetActionGrpL() & kPrgManagesRecords)) return 1;
-  CycleFocus();
+  RaiseFocusCycle();
   if (writes) return WriteRecord(id);
   if (id == kActNewSearch) return BeginNewSearch();
   if (id == kActUndoRecord) return UndoPendingChange();
@@ -359,7 +359,7 @@ ResultCode RunRecordAction(uint32_t id) {
   if (id == kActCreateUpdateMacro) MacroOpenCMacroCreationDlgV(kMacroUpdate);
   if (id == kActCreateDeleteMacro) MacroOpenCMacroCreationDlgV(kMacroDelete);
   if (id == kActCreateInsertMacro) MacroOpenCMacroCreationDlgV(kMacroInsert);
-  if (id == kActRemoveRecordMacro) RemoveMacros(kMacroMenuUpdate);
+  if (id == kActRemoveRecordMacro) RemoveMacros(kMacroMenuOfChanges);
   if (id == kActQuit && HasUserInterface() && ProgramMainWindow())
     platform::PostMessageW(ProgramMainWindow(), platform::WM_CLOSE, 0, 0);
   return kSuccess;

@@ -51,7 +51,7 @@ ResultCode ValidateCardChildren() {
       continue;
     _FldS* field = nullptr;
     ResultCode code = kSuccess;
-    const ResultCode result = GinstValidActiveLineF(child, false, true, &field, &code);
+    const ResultCode result = GinstValidActiveLineF(child, true, true, &field, &code);
     if (result || code) return Refuse(field, result ? result : code);
   }
   return kSuccess;
@@ -69,8 +69,7 @@ bool HaveLinesChanged() {
 
 bool MaySave(Leaving saving) {
   if (!(PrgGetActionGrpL() & (saving == kInsert ? kPrgMayInsert : kPrgMayUpdate))) return false;
-  if (!(PrgGetStartingOptionL() & kPrgLoadSecurity) && !PrgGetSecurityH()) return true;  // it runs without rights
-  return ProtIsUserContextAssignValTrueB(u"$SYSTEM", saving == kInsert ? u"$INS_CARD" : u"$UPD_CARD");
+  return ProtIsAssignValTrueB(PrgGetProfileHndH(), u"$SYSTEM", saving == kInsert ? u"$INS_CARD" : u"$UPD_CARD");
 }
 
 Leaving AskUser(Leaving saving) {

@@ -23,7 +23,7 @@ using platform::TextOrEmpty, platform::TrimRight;
 // ---- The operations, for the running program
 
 ResultCode LoadMacros(const char16_t* program, int32_t, const char16_t* name) {
-  return MacroReadScopeMacrosFromVltF(PrgGetSysNamePsz(), program, kCfgOption, name);
+  return MacroReadScopeMacrosFromVltF(PrgGetSysNamePsz(), program, kMacroScopeOption, name);
 }
 
 ResultCode LoadToolFormats(const char16_t* program, int32_t level, const char16_t* name) {
@@ -87,23 +87,22 @@ struct Setting {
   ResultCode (*run)(const char16_t* program, int32_t level, const char16_t* name);
 };
 constexpr Setting kSettings[] = {
-    {kActLoadMacros, &kMacros, kLoad, 0, u"$RMA", u"$MNL", u"$MAL", LoadMacros},
-    {kActLoadDefaultAnswers, &kAnswers, kLoad, 2160, u"$RRI", u"$RNR", u"$RIR", PrgCfgLoadValDefFromVltF},
-    {kActSaveDefaultAnswers, &kAnswers, kSave, 2161, u"$SRI", u"$RNS", u"$RIS", PrgCfgSaveValDefF},
-    {kActDeleteDefaultAnswers, &kAnswers, kDelete, 2162, u"$DRI", u"$IND", u"$RID", PrgCfgDeleteValDefF},
-    {kActLoadToolFormats, &kTools, kLoad, 2157, u"$RSF", u"$SNR", u"$SFR", LoadToolFormats},
-    {kActSaveToolFormats, &kTools, kSave, 2158, u"$SSF", u"$SNS", u"$SFS", SaveToolFormats},
-    {kActDeleteToolFormats, &kTools, kDelete, 2159, u"$DSF", u"$SND", u"$SFD", DeleteToolFormats},
-    {kActLoadPrintSettings, &kPrinting, kLoad, 2163, u"$RPR", u"$PNR", u"$PRR", PrgCfgLoadPrtDefFromVltF},
-    {kActSavePrintSettings, &kPrinting, kSave, 2164, u"$SPR", u"$PNS", u"$PRS", SavePrintSettings},
-    {kActDeletePrintSettings, &kPrinting, kDelete, 2165, u"$DPR", u"$PND", u"$PRD", PrgCfgDeletePrtDefF},
+    {kActLoadMacros, &kMacros, kLoad, kCfgNoPrompt, u"$RMA", u"$MNL", u"$MAL", LoadMacros},
+    {kActLoadDefaultAnswers, &kAnswers, kLoad, kCfgPromptLoadDefaults, u"$RRI", u"$RNR", u"$RIR", PrgCfgLoadValDefFromVltF},
+    {kActSaveDefaultAnswers, &kAnswers, kSave, kCfgPromptSaveDefaults, u"$SRI", u"$RNS", u"$RIS", PrgCfgSaveValDefF},
+    {kActDeleteDefaultAnswers, &kAnswers, kDelete, kCfgPromptDeleteDefaults, u"$DRI", u"$IND", u"$RID", PrgCfgDeleteValDefF},
+    {kActLoadToolFormats, &kTools, kLoad, kCfgPromptLoadScreenFormat, u"$RSF", u"$SNR", u"$SFR", LoadToolFormats},
+    {kActSaveToolFormats, &kTools, kSave, kCfgPromptSaveScreenFormat, u"$SSF", u"$SNS", u"$SFS", SaveToolFormats},
+    {kActDeleteToolFormats, &kTools, kDelete, kCfgPromptDeleteScreenFormat, u"$DSF", u"$SND", u"$SFD", DeleteToolFormats},
+    {kActLoadPrintSettings, &kPrinting, kLoad, kCfgPromptLoadReportFormat, u"$RPR", u"$PNR", u"$PRR", PrgCfgLoadPrtDefFromVltF},
+    {kActSavePrintSettings, &kPrinting, kSave, kCfgPromptSaveReportFormat, u"$SPR", u"$PNS", u"$PRS", SavePrintSettings},
+    {kActDeletePrintSettings, &kPrinting, kDelete, kCfgPromptDeleteReportFormat, u"$DPR", u"$PND", u"$PRD", PrgCfgDeletePrtDefF},
 };
 
 constexpr uint32_t kMostName = 32;
 
 // Negative when the user cancels.
 int32_t AskForLevel(const Setting& setting, char16_t* name) {
-  constexpr uint32_t kSaveDialog = 310, kLoadOrDeleteDialog = 311;
   const char16_t* title = u"";
   Expect(AtomGetGTxtF(setting.title, &title), At(20));
   const Kind& kind = *setting.kind;
@@ -111,7 +110,7 @@ int32_t AskForLevel(const Setting& setting, char16_t* name) {
   const bool reads = setting.verb != kSave, writes = setting.verb != kLoad;
   return PrgCfgOpenCfgDlgI(title, name, kMostName, reads ? kind.names : nullptr, reads ? kind.exists : nullptr,
                            writes ? kind.right : nullptr, writes ? kind.allowed_levels : nullptr,
-                           reads ? kLoadOrDeleteDialog : kSaveDialog, setting.prompt);
+                           reads ? kCfgLoadOrDeleteDialog : kCfgSaveDialog, setting.prompt);
 }
 
 const char16_t* NameAtLevel(int32_t level, const char16_t* typed) {

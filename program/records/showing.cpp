@@ -25,17 +25,6 @@ constexpr uint32_t kNoCurrentLine = Place(Module::CARDMAIN, 30), kNotDrawn = Pla
                    kFirstLineNotSelected = Place(Module::CARDV, 30),
                    kSearchNotClosed = Place(Module::CARDV, 31);
 
-// Scripts see the current field left and entered again.
-void RaiseFocusCycle() {
-  Form* form = FormWithFocusH();
-  const FieldRef field(FormCurFldH(form));
-  for (uint32_t event : {kEventFldLeft, kEventFldEntered}) {
-    if (!field) return;
-    const _FldEventInfoS pair = EventPair(*field.Get(), FormGetGInstH(form));
-    PrgTriggerEventUl(event, &pair, form);
-  }
-}
-
 ResultCode ReadMainCard(_CardInstS* card) {
   if (ResultCode result = CardInstReadCardFromDbF(card, false, true)) return result;
   CardVSaveKeyV();

@@ -119,7 +119,7 @@ class WithProgram : public WithSample {
         PrgOnInitMenuPopupV(window, reinterpret_cast<void*>(wparam));
         return 0;
       case WM_TIMER:
-        return static_cast<int64_t>(PrgOnTimerV(window, wparam));
+        return PrgOnTimerV(window, wparam);
       case WM_SIZE:
         LayOut(window);
         return 0;
