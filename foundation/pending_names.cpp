@@ -2,8 +2,12 @@
 // clang-format off
 #define PENDING(name) extern "C" __attribute__((weak)) long name() { return 0; }
 
-PENDING(PrgChkBeforeCardChgF)
-PENDING(PrgOnInfoChgMsgL)
-PENDING(PrgProcessActionL)
-PENDING(PrgUpdateSBoxTitleV)
+PENDING(MacroExecCMacroV)
+PENDING(MacroExecSMacroV)
+PENDING(MacroOpenCMacroCreationDlgV)
+PENDING(MacroOpenSMacroCreationDlgV)
 PENDING(PrtDrawAllGrpCtlV)
+PENDING(PrtOpenCustomStdReportDlgV)
+PENDING(PrtOpenSetupDlgV)
+PENDING(PrtStartStdReportWithImpV)
+PENDING(PrtStartStdReportWithQvV)

@@ -2,7 +2,8 @@
 //
 //   menu, key, button > WM_COMMAND > PrgProcessActionL > kEventBeforeAction > handler > kEventAfterAction
 //
-// Handlers show their own failures. Rights withdraw actions from menus and keys: an id that arrives here runs.
+// Handlers show their own failures. Rights withdraw actions from menus and keys: an id that arrives here
+// runs.
 #pragma once
 
 #include "zqkrnl/base.h"

@@ -24,7 +24,8 @@ std::u16string OrUnknown(const char16_t* text) { return text && *text ? text : u
 std::u16string DateText(const _DatePacketS* date) {
   constexpr uint32_t kLength = 10;
   char16_t text[kLength + 2] = {};
-  if (date && date->year) DatCnvDatePacketToDateStrV(date, EnvGetDefDateFormatU(), kFldDate, text, kLength + 1);
+  if (date && date->year)
+    DatCnvDatePacketToDateStrV(date, EnvGetDefDateFormatU(), kFldDate, text, kLength + 1);
   return Trimmed(text);
 }
 

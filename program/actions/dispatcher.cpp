@@ -65,8 +65,8 @@ void RunChainEntry(uint32_t id) {
   if (target.empty()) return;
   const uint32_t category = MenuGetChainPrgAccessCatU(action);
   const uint32_t flags = platform::GetKeyState(platform::VK_CONTROL) < 0 ? kChainBeside : 0;
-  const ResultCode result =
-      target[0] == u'~' ? ChainToMenu(target.c_str(), category) : PrgChainPrgF(target.c_str(), category, flags);
+  const ResultCode result = target[0] == u'~' ? ChainToMenu(target.c_str(), category)
+                                              : PrgChainPrgF(target.c_str(), category, flags);
   if (result == kProtectionViolation) return ShowFailure(u"$PRT");
   if (result != kSuccess && result != kFileNotFound)
     ReportAndBreak(At(1), u"Menu=%u, Prog=%s", {id, target.c_str()});
@@ -92,7 +92,19 @@ void RunMacro(uint32_t id) {
   }
 }
 
-enum class Handler { kNone, kAbout, kHelp, kRecord, kField, kSearch, kSelection, kQuery, kSettings, kChain, kMacro };
+enum class Handler {
+  kNone,
+  kAbout,
+  kHelp,
+  kRecord,
+  kField,
+  kSearch,
+  kSelection,
+  kQuery,
+  kSettings,
+  kChain,
+  kMacro
+};
 
 Handler HandlerOf(uint32_t id) {
   using enum Handler;
@@ -136,8 +148,8 @@ int64_t Dispatch(uint32_t id, int64_t argument) {
   using enum Handler;
   const Handler handler = HandlerOf(id);
   // What the memo editor holds belongs to the record, which these save or leave.
-  const bool needs_memo =
-      handler == kRecord || handler == kSearch || handler == kSelection || handler == kChain || handler == kMacro;
+  const bool needs_memo = handler == kRecord || handler == kSearch || handler == kSelection ||
+                          handler == kChain || handler == kMacro;
   if (needs_memo && FldCloseMemoF() != kSuccess) return 1;
 
   if (handler == kRecord) return PrgExecRecordActionL(id);

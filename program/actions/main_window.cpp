@@ -86,7 +86,8 @@ int64_t PrgOnMenuCharL(WindowHandle, uint32_t character, void* menu) {
 }
 
 int64_t PrgOnTimerV(WindowHandle, uint64_t id) {
-  if (id != kCommitTimer) return static_cast<int64_t>(PrgTriggerEventUl(kEventTimer, EventNumber(id), nullptr));
+  if (id != kCommitTimer)
+    return static_cast<int64_t>(PrgTriggerEventUl(kEventTimer, EventNumber(id), nullptr));
   // Timers get through message boxes: the work may be half done, or about to be cancelled.
   if (Program().record_writes > 0) return 0;
   if (DbDataConnH() && DbConnIsWorkB(DbDataConnH())) CommitOrReport(DbDataConnH());
@@ -107,7 +108,8 @@ int64_t PrgOnActivateAppV(WindowHandle, bool activated, uint32_t other_thread) {
   FormAppActivateV(form, activated);
   const FieldRef field(FormCurFldH(form));
   if (field && !activated) RaiseForFormField(kEventFldLeft, form, field.Get());
-  uint64_t answer = PrgTriggerEventUl(kEventActivateProgram, EventNumber(activated), EventNumber(other_thread));
+  uint64_t answer =
+      PrgTriggerEventUl(kEventActivateProgram, EventNumber(activated), EventNumber(other_thread));
   if (field && activated) answer = RaiseForFormField(kEventFldEntered, form, field.Get());
   return static_cast<int64_t>(answer);
 }

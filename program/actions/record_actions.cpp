@@ -131,7 +131,8 @@ void InsertRowAt(uint32_t position, const char16_t* row) {
     return;
   }
   Form* grid = SboxGetMainSBoxFormHndH();
-  if (Expect(grid ? FormAppendLineF(grid) : GinstAppendEmptyLineF(SboxGetMainSBoxGinstHndH(), kLineUnchanged), At(54)))
+  if (Expect(grid ? FormAppendLineF(grid) : GinstAppendEmptyLineF(SboxGetMainSBoxGinstHndH(), kLineUnchanged),
+             At(54)))
     SboxChgCurLineF(row);
 }
 
@@ -346,7 +347,8 @@ void PrintReport() {
 }
 
 ResultCode RunRecordAction(uint32_t id) {
-  const bool writes = (id >= kActInsertRecord && id <= kActDeleteRecord) || id == kActDeleteRecordInTransaction;
+  const bool writes =
+      (id >= kActInsertRecord && id <= kActDeleteRecord) || id == kActDeleteRecordInTransaction;
   if ((writes || id == kActNewSearch) && !(PrgGetActionGrpL() & kPrgManagesRecords)) return 1;
   RaiseFocusCycle();
   if (writes) return WriteRecord(id);

@@ -69,7 +69,8 @@ bool HaveLinesChanged() {
 
 bool MaySave(Leaving saving) {
   if (!(PrgGetActionGrpL() & (saving == kInsert ? kPrgMayInsert : kPrgMayUpdate))) return false;
-  return ProtIsAssignValTrueB(PrgGetProfileHndH(), u"$SYSTEM", saving == kInsert ? u"$INS_CARD" : u"$UPD_CARD");
+  return ProtIsAssignValTrueB(PrgGetProfileHndH(), u"$SYSTEM",
+                              saving == kInsert ? u"$INS_CARD" : u"$UPD_CARD");
 }
 
 Leaving AskUser(Leaving saving) {
@@ -125,7 +126,8 @@ ResultCode ValidateRecordFields(uint32_t field_class) {
   ResultCode result = FldGrpExValidAllValF(PrgGetStdVGrpNamePsz(), field_class, true, true, FormScreenH(form),
                                            FormWindowH(form), &field, &made_visible);
   if (result) result = Refuse(field, result);
-  if (made_visible && ProgramMainWindow()) platform::SendMessageW(ProgramMainWindow(), FLDM_VISIBILITYCHANGED, 0, 0);
+  if (made_visible && ProgramMainWindow())
+    platform::SendMessageW(ProgramMainWindow(), FLDM_VISIBILITYCHANGED, 0, 0);
   return result;
 }
 
@@ -148,7 +150,8 @@ bool IsRecordGone() {
   std::u16string text = u"SELECT 1 FROM " + TextOf(FldGetAttachedTblNameF, first);
   for (_FldS* key = first; key; key = FldGrpGetNextPrimKeyFldH(key)) {
     text += (key == first ? u" WHERE " : u" AND ") + TextOf(FldGetAttachedColPhysNameF, key);
-    text += FldIsValNullB(key) ? u" IS NULL" : u"=:" + TextOf(FldGetGrpNameF, key) + u"." + TextOf(FldGetNameF, key);
+    text += FldIsValNullB(key) ? u" IS NULL"
+                               : u"=:" + TextOf(FldGetGrpNameF, key) + u"." + TextOf(FldGetNameF, key);
   }
   _DbConnectS* own = FldGetGrpConnectionH(first);
   DbCursor row;
@@ -166,7 +169,8 @@ uint32_t PrgChkIfAnyChgF(_FldS* except, uint64_t argument) {
   const actions::CountedAsUnchanged hidden(except);
   uint32_t count = actions::HaveLinesChanged();
   count += FldGrpIsAnyValChgB(PrgGetStdVGrpNamePsz());
-  return static_cast<uint32_t>(PrgTriggerEventUl(kEventChangeCheck, EventNumber(count), EventNumber(argument)));
+  return static_cast<uint32_t>(
+      PrgTriggerEventUl(kEventChangeCheck, EventNumber(count), EventNumber(argument)));
 }
 
 ResultCode PrgChkBeforeCardChgF(_FldS* except) {

@@ -28,8 +28,8 @@ ResultCode LoadMacros(const char16_t* program, int32_t, const char16_t* name) {
 
 ResultCode LoadToolFormats(const char16_t* program, int32_t level, const char16_t* name) {
   PersDelAllPersistenceV(kPersToolFormats);
-  const ResultCode result =
-      PersLoadToolFormatFromVltF(PrgGetSysNamePsz(), program, EnvGetCurLangU(), kPersToolFormats, level, name);
+  const ResultCode result = PersLoadToolFormatFromVltF(PrgGetSysNamePsz(), program, EnvGetCurLangU(),
+                                                       kPersToolFormats, level, name);
   return result ? result : PersApplyToolFormatF(kPersToolFormats, level, name);
 }
 
@@ -88,15 +88,24 @@ struct Setting {
 };
 constexpr Setting kSettings[] = {
     {kActLoadMacros, &kMacros, kLoad, kCfgNoPrompt, u"$RMA", u"$MNL", u"$MAL", LoadMacros},
-    {kActLoadDefaultAnswers, &kAnswers, kLoad, kCfgPromptLoadDefaults, u"$RRI", u"$RNR", u"$RIR", PrgCfgLoadValDefFromVltF},
-    {kActSaveDefaultAnswers, &kAnswers, kSave, kCfgPromptSaveDefaults, u"$SRI", u"$RNS", u"$RIS", PrgCfgSaveValDefF},
-    {kActDeleteDefaultAnswers, &kAnswers, kDelete, kCfgPromptDeleteDefaults, u"$DRI", u"$IND", u"$RID", PrgCfgDeleteValDefF},
-    {kActLoadToolFormats, &kTools, kLoad, kCfgPromptLoadScreenFormat, u"$RSF", u"$SNR", u"$SFR", LoadToolFormats},
-    {kActSaveToolFormats, &kTools, kSave, kCfgPromptSaveScreenFormat, u"$SSF", u"$SNS", u"$SFS", SaveToolFormats},
-    {kActDeleteToolFormats, &kTools, kDelete, kCfgPromptDeleteScreenFormat, u"$DSF", u"$SND", u"$SFD", DeleteToolFormats},
-    {kActLoadPrintSettings, &kPrinting, kLoad, kCfgPromptLoadReportFormat, u"$RPR", u"$PNR", u"$PRR", PrgCfgLoadPrtDefFromVltF},
-    {kActSavePrintSettings, &kPrinting, kSave, kCfgPromptSaveReportFormat, u"$SPR", u"$PNS", u"$PRS", SavePrintSettings},
-    {kActDeletePrintSettings, &kPrinting, kDelete, kCfgPromptDeleteReportFormat, u"$DPR", u"$PND", u"$PRD", PrgCfgDeletePrtDefF},
+    {kActLoadDefaultAnswers, &kAnswers, kLoad, kCfgPromptLoadDefaults, u"$RRI", u"$RNR", u"$RIR",
+     PrgCfgLoadValDefFromVltF},
+    {kActSaveDefaultAnswers, &kAnswers, kSave, kCfgPromptSaveDefaults, u"$SRI", u"$RNS", u"$RIS",
+     PrgCfgSaveValDefF},
+    {kActDeleteDefaultAnswers, &kAnswers, kDelete, kCfgPromptDeleteDefaults, u"$DRI", u"$IND", u"$RID",
+     PrgCfgDeleteValDefF},
+    {kActLoadToolFormats, &kTools, kLoad, kCfgPromptLoadScreenFormat, u"$RSF", u"$SNR", u"$SFR",
+     LoadToolFormats},
+    {kActSaveToolFormats, &kTools, kSave, kCfgPromptSaveScreenFormat, u"$SSF", u"$SNS", u"$SFS",
+     SaveToolFormats},
+    {kActDeleteToolFormats, &kTools, kDelete, kCfgPromptDeleteScreenFormat, u"$DSF", u"$SND", u"$SFD",
+     DeleteToolFormats},
+    {kActLoadPrintSettings, &kPrinting, kLoad, kCfgPromptLoadReportFormat, u"$RPR", u"$PNR", u"$PRR",
+     PrgCfgLoadPrtDefFromVltF},
+    {kActSavePrintSettings, &kPrinting, kSave, kCfgPromptSaveReportFormat, u"$SPR", u"$PNS", u"$PRS",
+     SavePrintSettings},
+    {kActDeletePrintSettings, &kPrinting, kDelete, kCfgPromptDeleteReportFormat, u"$DPR", u"$PND", u"$PRD",
+     PrgCfgDeletePrtDefF},
 };
 
 constexpr uint32_t kMostName = 32;
@@ -108,8 +117,9 @@ int32_t AskForLevel(const Setting& setting, char16_t* name) {
   const Kind& kind = *setting.kind;
   if (&kind == &kMacros) return PrgCfgOpenMacroDlgI(title, name, kMostName, kind.names);
   const bool reads = setting.verb != kSave, writes = setting.verb != kLoad;
-  return PrgCfgOpenCfgDlgI(title, name, kMostName, reads ? kind.names : nullptr, reads ? kind.exists : nullptr,
-                           writes ? kind.right : nullptr, writes ? kind.allowed_levels : nullptr,
+  return PrgCfgOpenCfgDlgI(title, name, kMostName, reads ? kind.names : nullptr,
+                           reads ? kind.exists : nullptr, writes ? kind.right : nullptr,
+                           writes ? kind.allowed_levels : nullptr,
                            reads ? kCfgLoadOrDeleteDialog : kCfgSaveDialog, setting.prompt);
 }
 
@@ -139,7 +149,8 @@ void RunSetting(const Setting& setting) {
   // Also at a local level a statement has run, whose lock must go.
   if (setting.verb != kLoad) {
     const bool is_local = setting.kind->has_local_levels && (level == kCfgWorkstation || level == kCfgUser);
-    if (!result && !is_local) result = PrgChgPrgLastModifDateF(nullptr, PrgGetSysNamePsz(), PrgGetNamePsz(), nullptr);
+    if (!result && !is_local)
+      result = PrgChgPrgLastModifDateF(nullptr, PrgGetSysNamePsz(), PrgGetNamePsz(), nullptr);
     if (!result) result = CommitRepositoryTransaction();
     if (result) Expect(DbConnRollbackF(DbVltConnH()), At(21));
   }

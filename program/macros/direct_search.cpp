@@ -42,7 +42,8 @@ std::u16string ConditionOn(_FldS* field) {
   FldGetDbValF(field, &value);
   const uint32_t type = FldGetTypeU(field);
   const bool is_text = DbTypeClassU(type) != kDateClass && type != kFldRaw;
-  const bool is_pattern = is_text && platform::TextOrEmpty(value).find_first_of(u"%_") != std::u16string::npos;
+  const bool is_pattern =
+      is_text && platform::TextOrEmpty(value).find_first_of(u"%_") != std::u16string::npos;
   return (search::TableOf(field) + u".")
       .append(platform::TrimRight(platform::TextOrEmpty(column)))
       .append(is_pattern ? u" LIKE :1" : u" = :1");
@@ -54,7 +55,8 @@ std::u16string SelectionWith(const std::u16string& condition, std::u16string_vie
   if (of_record && platform::EqualNoCase(group, NameOf(PrgGetStdVGrpNamePsz())))
     return search::WithCondition(of_record, condition);
   const char16_t* of_lines = CardHGetJoinSqlPsz();
-  if (of_lines && platform::EqualNoCase(group, NameOf(PrgGetStdHGrpNamePsz()))) return of_lines + (u" " + condition);
+  if (of_lines && platform::EqualNoCase(group, NameOf(PrgGetStdHGrpNamePsz())))
+    return of_lines + (u" " + condition);
   return {};
 }
 

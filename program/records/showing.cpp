@@ -4,6 +4,7 @@
 #include "environment/settings.h"
 #include "environment/windows/wait_cursor.h"
 #include "program/records/standard_groups.h"
+#include "program/runtime/focus_cycle.h"
 #include "siblings/forms.h"
 #include "zqkrnl/act.h"
 #include "zqkrnl/cardinst.h"

@@ -101,7 +101,7 @@ struct _PrgInstS {
   bool chain_menu_loaded = false;
   uint32_t toolbar_ids[2] = {};
   PrgBarToggleFunc toggle_bar = nullptr;
-  uint32_t record_writes = 0;    // under way, questions included: the commit timer waits for them
+  uint32_t record_writes = 0;   // under way, questions included: the commit timer waits for them
   RecordChange pending_change;  // until it is committed or rolled back
 };
 
