@@ -1,10 +1,14 @@
-#include "database.h"
+// Sets an application up: makes its databases from SQL scripts, and names them in its connection catalog.
+#include <zqkrnl/zqkrnl.h>
 
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
+#include <string>
 
 namespace {
+
+std::string Utf8(std::u16string_view text) { return std::filesystem::path(text).string(); }
 
 // Runs a text that needs no inputs; tells what is wrong with it.
 bool RunStatement(_DbConnectS* connection, const std::u16string& text) {
@@ -51,10 +55,6 @@ bool DefineConnection(const char16_t* name, uint32_t type, const std::filesystem
   return result == kSuccess;
 }
 
-}  // namespace
-
-std::string Utf8(std::u16string_view text) { return std::filesystem::path(text).string(); }
-
 _DbConnectS* OpenDatabase(const char16_t* name) {
   _DbConnectS* connection = DbConnOpenH(name, 0, nullptr);
   if (!connection || DbConnLogOnF(connection) == kSuccess) return connection;
@@ -62,14 +62,15 @@ _DbConnectS* OpenDatabase(const char16_t* name) {
   return nullptr;
 }
 
-bool MakeCatalog(const std::filesystem::path& folder) {
-  const std::u16string catalog = std::filesystem::absolute(folder / "QRVLREG.DAU").u16string();
+// The catalog lies beside the settings file, which is made to name it.
+bool Connect(const std::filesystem::path& settings, const std::u16string& name, uint32_t type, const char* database) {
+  const std::u16string catalog = (settings.parent_path() / "QRVLREG.DAU").u16string();
   return IniWritePrivateProfileStrI(nullptr, u"QRVLREG", catalog.c_str()) == 0 &&
          EnvSetEntryValF(nullptr, kEnvCatalogPath, catalog.c_str()) == kSuccess &&
-         DefineConnection(u"REPOSITORY", kRepositoryConnection, folder / "REPOSITORY.DB", false) &&
-         DefineConnection(u"SHOP", kDataConnection, folder / "SHOP.DB", false);
+         DefineConnection(name.c_str(), type, database, false);
 }
 
+// Whole or not at all. A repository gets its tables first.
 bool MakeDatabase(const std::string& path, bool is_repository, int count, char** scripts) {
   const std::string unfinished = path + ".new";
   std::filesystem::remove(unfinished);
@@ -82,4 +83,27 @@ bool MakeDatabase(const std::string& path, bool is_repository, int count, char**
   DbConnCloseF(connection);
   if (done) std::filesystem::rename(unfinished, path);
   return done;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  const std::string job = argc > 3 ? argv[1] : "";
+  bool done;
+  PrgSetBatchModeV(kBatchNoInterface);
+  if (job == "make-repository" || job == "make-data") {
+    MisInitTaskH(nullptr, nullptr, nullptr);
+    done = MakeDatabase(argv[2], job == "make-repository", argc - 3, argv + 3);
+  } else if (argc == 5 && (job == "name-repository" || job == "name-data")) {
+    const std::filesystem::path settings = std::filesystem::absolute(argv[2]);
+    MisInitTaskH(nullptr, settings.u16string().c_str(), nullptr);
+    done = Connect(settings, std::filesystem::path(argv[3]).u16string(),
+                   job == "name-data" ? kDataConnection : kRepositoryConnection, argv[4]);
+  } else {
+    std::fputs("usage: admin make-repository|make-data DATABASE SCRIPT...\n"
+               "       admin name-repository|name-data SETTINGS-FILE CONNECTION DATABASE\n", stderr);
+    return 2;
+  }
+  MisCleanUpTaskV(0);
+  return done ? 0 : 1;
 }

@@ -1,0 +1,25 @@
+// The host's main window: a client window for the program's forms above a status bar. It passes on to the kernel what
+// the program needs to hear.
+#pragma once
+
+#include <zqkrnl/zqkrnl.h>
+
+// For the current data instance, and for as long as that runs its program.
+class MainWindow {
+ public:
+  MainWindow();
+  ~MainWindow();
+  MainWindow(const MainWindow&) = delete;
+
+  WindowHandle handle() const { return window_; }
+  // Serves the user until the program has agreed to close.
+  void Run();
+
+ private:
+  static int64_t Procedure(WindowHandle window, uint32_t message, uint64_t wparam, int64_t lparam);
+  void LayOut();
+
+  static inline MainWindow* current_ = nullptr;
+  WindowHandle window_ = nullptr, client_ = nullptr, status_bar_ = nullptr;
+  bool is_closed_ = false;
+};
