@@ -1,5 +1,5 @@
-// Host program of the sample application, a small shop. What the shop is and does lies in its repository; a host only
-// gives each program a data instance and a window.
+// Host program of the sample application, a small shop. What the shop is and does lies in its repository; a
+// host only gives each program a data instance and a window.
 #include <zqkrnl/zqkrnl.h>
 
 #include <cstdio>
@@ -18,8 +18,9 @@ int32_t RunProgram(Session& session, const ProgramName& name) {
   SptSetNativeEngineF();
   {
     MainWindow window;
-    const ResultCode started = PrgExStartPrgF(1, name.system.c_str(), name.program.c_str(), u"", u"REPOSITORY",
-                                              kPrgStandardOptions & ~kPrgExitOnFailure, 0, true, 0, u"SHOP");
+    const ResultCode started =
+        PrgExStartPrgF(1, name.system.c_str(), name.program.c_str(), u"", u"REPOSITORY",
+                       kPrgStandardOptions & ~kPrgExitOnFailure, 0, true, 0, u"SHOP");
     if (started == kSuccess) {
       SetMenu(window.handle(), MenuGetBarMenuH());
       window.Run();
@@ -42,6 +43,7 @@ int main(int argc, char** argv) {
   const std::filesystem::path first_program = argc > 2 ? argv[2] : "ORDERS";
   Session session(std::filesystem::absolute(argv[1]).u16string(), {u"SHOP", first_program.u16string()});
   int32_t exit_code = 0;
-  while (const std::optional<ProgramName> next = session.TakeNextProgram()) exit_code = RunProgram(session, *next);
+  while (const std::optional<ProgramName> next = session.TakeNextProgram())
+    exit_code = RunProgram(session, *next);
   return exit_code;
 }

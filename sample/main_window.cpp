@@ -6,7 +6,8 @@ constexpr const char16_t *kMainClass = u"ShopMain", *kClientClass = u"ShopClient
 constexpr int32_t kWidth = 1024, kHeight = 768, kStatusBarHeight = 24, kCounterWidth = 200;
 
 WindowHandle NewChild(const char16_t* window_class, WindowHandle parent) {
-  return CreateWindowExW(0, window_class, u"", WS_CHILD | WS_VISIBLE, 0, 0, 0, 0, parent, 0, nullptr, nullptr);
+  return CreateWindowExW(0, window_class, u"", WS_CHILD | WS_VISIBLE, 0, 0, 0, 0, parent, 0, nullptr,
+                         nullptr);
 }
 
 }  // namespace
@@ -17,7 +18,8 @@ MainWindow::MainWindow() {
   RegisterClassExW(&main_class);
   RegisterClassExW(&client_class);
 
-  window_ = CreateWindowExW(0, kMainClass, u"Shop", WS_OVERLAPPEDWINDOW, 0, 0, kWidth, kHeight, nullptr, 0, nullptr, nullptr);
+  window_ = CreateWindowExW(0, kMainClass, u"Shop", WS_OVERLAPPEDWINDOW, 0, 0, kWidth, kHeight, nullptr, 0,
+                            nullptr, nullptr);
   client_ = NewChild(kClientClass, window_);
   status_bar_ = NewChild(kStatusBarClass, window_);
   current_ = this;

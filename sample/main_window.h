@@ -1,5 +1,5 @@
-// The host's main window: a client window for the program's forms above a status bar. It passes on to the kernel what
-// the program needs to hear.
+// The host's main window: a client window for the program's forms above a status bar. It passes on to the
+// kernel what the program needs to hear.
 #pragma once
 
 #include <zqkrnl/zqkrnl.h>

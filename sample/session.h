@@ -1,5 +1,5 @@
-// One user's way from program to program. It plays the supervisor of each: it hands out the settings, remembers who
-// has logged in, so that nobody is asked twice, and hears which program the menu leads to.
+// One user's way from program to program. It plays the supervisor of each: it hands out the settings,
+// remembers who has logged in, so that nobody is asked twice, and hears which program the menu leads to.
 #pragma once
 
 #include <zqkrnl/zqkrnl.h>
@@ -13,7 +13,8 @@ struct ProgramName {
 
 class Session final : public Supervisor {
  public:
-  Session(std::u16string settings_path, ProgramName first) : settings_path_(std::move(settings_path)), next_(first) {}
+  Session(std::u16string settings_path, ProgramName first)
+      : settings_path_(std::move(settings_path)), next_(first) {}
 
   std::optional<ProgramName> TakeNextProgram();
 

@@ -63,7 +63,8 @@ _DbConnectS* OpenDatabase(const char16_t* name) {
 }
 
 // The catalog lies beside the settings file, which is made to name it.
-bool Connect(const std::filesystem::path& settings, const std::u16string& name, uint32_t type, const char* database) {
+bool Connect(const std::filesystem::path& settings, const std::u16string& name, uint32_t type,
+             const char* database) {
   const std::u16string catalog = (settings.parent_path() / "QRVLREG.DAU").u16string();
   return IniWritePrivateProfileStrI(nullptr, u"QRVLREG", catalog.c_str()) == 0 &&
          EnvSetEntryValF(nullptr, kEnvCatalogPath, catalog.c_str()) == kSuccess &&
@@ -100,8 +101,10 @@ int main(int argc, char** argv) {
     done = Connect(settings, std::filesystem::path(argv[3]).u16string(),
                    job == "name-data" ? kDataConnection : kRepositoryConnection, argv[4]);
   } else {
-    std::fputs("usage: admin make-repository|make-data DATABASE SCRIPT...\n"
-               "       admin name-repository|name-data SETTINGS-FILE CONNECTION DATABASE\n", stderr);
+    std::fputs(
+        "usage: admin make-repository|make-data DATABASE SCRIPT...\n"
+        "       admin name-repository|name-data SETTINGS-FILE CONNECTION DATABASE\n",
+        stderr);
     return 2;
   }
   MisCleanUpTaskV(0);
