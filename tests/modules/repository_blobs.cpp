@@ -78,7 +78,7 @@ TEST_F(RepositoryBlobs, TheWantedLanguageStaysElseTheHighestWithData) {
     EXPECT_EQ(VltBlobModLoadAllFromVltF(first_, nullptr, nullptr, language, bank), kSuccess);
     EXPECT_EQ(InModule(bank), loaded) << language;
   }
-  Change("DROP TABLE APPBLOBDATA");
+  DropTable("APPBLOBDATA");
   EXPECT_EQ(VltBlobModLoadAllFromVltF(first_, nullptr, nullptr, 2, 0), kAlreadyShown);
   boxes_.Take();
 }

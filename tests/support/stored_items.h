@@ -43,6 +43,13 @@ class WithStoredItems : public WithDatabase {
     ASSERT_EQ(siblings::DbRunScript(kPath, script), u"");
   }
 
+  // A new connection, since the old one has statements on the table prepared.
+  void DropTable(const std::string& name) {
+    Change("DROP TABLE " + name);
+    connection_ = Connect(u"AGAIN");
+    DbSetVltConnV(connection_);
+  }
+
   static siblings::BlobHandle NewData(std::string_view bytes) {
     return siblings::BlobFromMemH(bytes.data(), bytes.size(), siblings::kBlobData, nullptr);
   }

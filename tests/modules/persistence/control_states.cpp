@@ -11,13 +11,13 @@ class ControlStates : public WithStoredItems {
  protected:
   static _PersItemS* Add(const char16_t* module, const char16_t* group, const char16_t* control,
                          std::string_view data) {
-    char key[kCtlPersistenceKeySize];
+    char key[kCtlPersistenceKeySize] = {};
     CtlBuildPersistenceKeyV(group, control, key);
     return PersAddFormPersistenceH(module, kPersForms, 0, key, sizeof key, key, sizeof key, data.data(),
                                    data.size());
   }
   static std::string StateOf(const char16_t* group, const char16_t* control) {
-    char key[kCtlPersistenceKeySize];
+    char key[kCtlPersistenceKeySize] = {};
     CtlBuildPersistenceKeyV(group, control, key);
     return DataOf(PersFindPersistenceH(nullptr, 0, key, sizeof key, u"Orders", 12));
   }
@@ -73,7 +73,8 @@ TEST_F(ControlStates, DeletingTakesAControlOrAGroupAndFailsWithoutTables) {
   EXPECT_EQ(Ask(u"SELECT count(*) FROM FORMPERSISTDATA"), u"1");
   EXPECT_EQ(Store(u"G", u"", "never found again"), kBadParameter);
 
-  Change("DROP TABLE FORMPERSISTDATA; DROP TABLE FORMPERSIST");
+  DropTable("FORMPERSISTDATA");
+  DropTable("FORMPERSIST");
   EXPECT_EQ(Store(u"G", u"A", "a"), kSqlParseError);
   EXPECT_EQ(PersDelAllFormPersistenceFromVltF(u"Shop", u"Orders", u"G", 2), kSqlParseError);
   boxes_.Take();

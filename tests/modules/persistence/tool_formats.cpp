@@ -116,11 +116,11 @@ TEST_F(ToolFormats, NoFailedSaveOrDeleteAnswersSuccess) {
   }
   Store("GRID", kPersSystem, u"TILL", "state");
   EXPECT_NE(Save(kPersSystem, u"TILL"), kSuccess) << "the row is there";
-  Change("DROP TABLE APPTOOLFORMATDATA");
+  DropTable("APPTOOLFORMATDATA");
   EXPECT_EQ(Save(kPersSystem, u"TILL"), kSqlParseError);
   EXPECT_EQ(Delete(kPersSystem, u"TILL"), kSuccess);
   EXPECT_EQ(Ask(u"SELECT count(*) FROM APPTOOLFORMAT"), u"0");
-  Change("DROP TABLE APPTOOLFORMAT");
+  DropTable("APPTOOLFORMAT");
   EXPECT_EQ(Delete(kPersSystem, u"TILL"), kSqlParseError);
   boxes_.Take();
   siblings::DbTest().shown.clear();
