@@ -98,6 +98,17 @@ TEST_F(RepositoryBlobs, TheSectionComesBackAndSurvivesDamage) {
   ExpectDamageIsSurvived(section, read);
 }
 
+TEST_F(RepositoryBlobs, AModulesFileCarriesThemBetweenItsCompressedSections) {
+  const std::string picture(50000, 'p');
+  Add(second_, u"LOGO", picture);
+  PersAddFormPersistenceH(u"B", kPersForms, 0, "key", 3, nullptr, 0, "state", 5);
+  ASSERT_EQ(ModSaveToMVltF(second_), kSuccess);
+  Forget();
+  ASSERT_EQ(ModLoadFromMPathF(second_, nullptr), kSuccess);
+  EXPECT_EQ(BytesOf(VltBlobFindH(0, u"LOGO")), picture);
+  EXPECT_EQ(AllData(), Texts{"state"});
+}
+
 TEST_F(RepositoryBlobs, AnEditorSeesTheName) {
   UseLanguage(2);
   _VltBlobS* blob = Add(first_, u"LOGO", "");
