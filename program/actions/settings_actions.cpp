@@ -41,7 +41,12 @@ ResultCode DeleteToolFormats(const char16_t* program, int32_t level, const char1
 
 ResultCode SaveToolFormats(const char16_t* program, int32_t level, const char16_t* name) {
   if (ResultCode result = PersCollectToolFormatF(kPersToolFormats, level, name)) return result;
-  if (ResultCode result = DeleteToolFormats(program, level, name)) return result;
+  // A local file is replaced in one step. Deleted first, it would be lost when the saving fails.
+  const bool replaces_file =
+      (level == kPersWorkstation || level == kPersUser) && PersHasAccessLevelItemB(level);
+  if (ResultCode result = replaces_file ? PrgCfgDelScrFormatFromVltF(program, level, name)
+                                        : DeleteToolFormats(program, level, name))
+    return result;
   return PersSaveToolFormatToVltF(PrgGetSysNamePsz(), PrgGetSectFullPathPsz(), program, EnvGetCurLangU(),
                                   kPersToolFormats, level, name);
 }
