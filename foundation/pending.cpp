@@ -35,7 +35,6 @@ PendingAnswers& Pending() {
 
 PENDING_START(MacComplInitTaskF)
 PENDING_START(MacroIntInitTaskF)
-PENDING_START(SimpleMacroInitTaskF)
 PENDING_START(PrtDlgInitTaskF)
 PENDING_START(PrtDlgfInitTaskF)
 PENDING_START(PrtStdImInitTaskF)

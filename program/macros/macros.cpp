@@ -8,6 +8,7 @@
 #include "foundation/errors/messages.h"
 #include "foundation/instances/instance_table.h"
 #include "program/macros/macro.h"
+#include "program/macros/search.h"
 #include "zqkrnl/act.h"
 #include "zqkrnl/card.h"
 #include "zqkrnl/env.h"
@@ -121,8 +122,7 @@ WindowHandle macros::MainWindow() {
 }
 
 std::u16string macros::RecordTable(uint32_t place) {
-  const _FldS* key = FldGrpGetNPrimKeyFldH(PrgGetStdVGrpNamePsz(), 1);
-  const std::u16string table(NameOf(key ? key->table : nullptr));
+  const std::u16string table = search::KeyTableOf(PrgGetStdVGrpNamePsz());
   if (table.empty()) {
     ReportAndBreak(place, u"No key, Group=%s", {PrgGetStdVGrpNamePsz()});
     ShowMessage(kMessageNoKey, {});

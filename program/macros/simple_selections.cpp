@@ -1,0 +1,309 @@
+// Simple selections: the dialog that makes one on a field, and the dialog that runs it.
+//
+// The conditions of the runs are kept, so that the next one can narrow them. Once one of them is on a field of
+// the list form, the statement is the join with that form's table.
+#include <utility>
+
+#include "environment/windows/dialog_base.h"
+#include "environment/windows/wait_cursor.h"
+#include "fields/definitions/group.h"
+#include "foundation/errors/internal_error.h"
+#include "foundation/errors/messages.h"
+#include "foundation/instances/instance_table.h"
+#include "program/macros/literals.h"
+#include "program/macros/macro.h"
+#include "program/macros/search.h"
+#include "resources/macros.h"
+#include "zqkrnl/cardstd.h"
+#include "zqkrnl/err.h"
+#include "zqkrnl/fldcnv.h"
+#include "zqkrnl/flddefault.h"
+#include "zqkrnl/fldval.h"
+#include "zqkrnl/fldvalid.h"
+#include "zqkrnl/prg.h"
+#include "zqkrnl/prgaction.h"
+#include "zqkrnl/sbar.h"
+#include "zqkrnl/tasks.h"
+
+using namespace macros;
+using namespace platform;
+
+namespace {
+
+constexpr uint32_t kNoKey = Place(Module::MACSIMPL, 0), kFieldInNoForm = Place(Module::MACSIMPL, 1);
+constexpr uint32_t kMessageNoQuestion = 130;
+constexpr uint32_t kPositionOfQuestion = 10;
+constexpr size_t kEstimateTooLong = 510, kMostConditions = 511;
+constexpr ResultCode kNoSelectionText = 0xFFFFFFFF;
+constexpr std::u16string_view kAnd = u" AND ", kWhere = u" WHERE ";
+
+enum : int64_t { kNoFieldToOffer = 0, kAnswered = 1 };  // how the dialogs end
+
+struct Conditions {
+  std::u16string text;
+  bool joins_list = false;
+};
+
+struct _SimpleMacroTaskS {
+  uint32_t type_to_create = kMacroSimpleSelection;
+  std::vector<FieldRef> candidates;  // by row
+  uint32_t running = 0;              // menu id
+  Conditions kept;
+};
+InstanceTable<_SimpleMacroTaskS> tasks;
+
+// ---- Making one
+
+std::u16string LabelOf(const _FldS& field) {
+  return std::u16string(NameOf(field.texts[kPromptText], kMostPrompt));
+}
+
+void OfferFieldsOf(const char16_t* group, Handle dialog, std::vector<FieldRef>& candidates) {
+  const std::u16string table = search::KeyTableOf(group);
+  for (_FldS& field : FieldsOf(KXGrp::FindGrpPo(group))) {
+    if (NameOf(field.table) != table || !search::IsOffered(&field)) continue;
+    const std::u16string label = LabelOf(field);
+    if (MacroFindMacroByNameU((u"$" + label).c_str())) continue;
+    const auto text = reinterpret_cast<int64_t>(label.c_str());
+    if (SendDlgItemMessageW(dialog, kMacroDialogList, LB_ADDSTRING, 0, text) >= 0)
+      candidates.emplace_back(&field);
+  }
+}
+
+// ---- Running one
+
+struct Comparison {
+  int32_t button, edit;
+  std::u16string_view sign;
+};
+constexpr Comparison kComparisons[] = {
+    {kCompareAtLeast, kValueAtLeast, u" >= "}, {kCompareAtMost, kValueAtMost, u" <= "},
+    {kCompareEqual, kValueEqual, u" = "},      {kCompareDifferent, kValueDifferent, u" <> "},
+    {kCompareBetween, kValueFrom, u" >= "},    {kCompareLike, kValueLike, u" LIKE "}};
+constexpr Comparison kEndOfBetween = {kCompareBetween, kValueTo, u" <= "};
+
+const Comparison& ChosenComparison(Handle dialog) {
+  for (const Comparison& comparison : kComparisons) {
+    if (IsDlgButtonChecked(dialog, comparison.button)) return comparison;
+  }
+  return kComparisons[0];
+}
+
+_FldS* QuestionOf(uint32_t menu_id) { return MacroArgGetFldH(MacroArgGetNArgH(menu_id, 0)); }
+
+// One press of OK. It works on a copy of the conditions, which is kept only when the statement runs.
+class Search {
+ public:
+  Search(_SimpleMacroTaskS& task, Handle dialog) : task_(task), menu_id_(task.running), dialog_(dialog) {
+    if (IsDlgButtonChecked(dialog, kSourceSelectionBox)) {
+      conditions_ = task.kept;
+      estimate_ = conditions_.text.size() + kAnd.size();
+    }
+  }
+
+  ResultCode Run() {
+    const Comparison& comparison = ChosenComparison(dialog_);
+    const bool is_between = comparison.button == kCompareBetween;
+    if (ResultCode result = Prepare(is_between)) return result;
+    if (estimate_ >= kEstimateTooLong) return RefuseAsTooLong();
+    ResultCode result = Add(comparison);
+    if (!result && is_between) result = Add(kEndOfBetween);
+    if (result) return result;
+    if (conditions_.text.size() > kMostConditions) return RefuseAsTooLong();
+
+    const std::u16string statement =
+        (conditions_.joins_list ? base_ + conditions_.text : search::WithCondition(base_, conditions_.text)) + order_;
+    if (Raise(kEventBeforeMacro)) return kSuccess;
+    task_.kept = conditions_;
+    CardVFillSBufWithSqlCmdL(statement.c_str());
+    Raise(kEventAfterMacro);
+    return kSuccess;
+  }
+
+ private:
+  // Finds all but the values.
+  ResultCode Prepare(bool is_between) {
+    const _FldS* question = QuestionOf(menu_id_);
+    if (!question) return kBadHandle;
+    _FldS* field = FldGrpFindFldH(PrgGetStdVGrpNamePsz(), question->name);
+    if (!field) {
+      field = FldGrpFindFldH(PrgGetStdHGrpNamePsz(), question->name);
+      conditions_.joins_list = true;
+    }
+    if (!field) {
+      ReportAndBreak(kFieldInNoForm, u"Field=%s", {question->name});
+      return kNotFound;
+    }
+    const char16_t* base = conditions_.joins_list ? CardHGetJoinSqlPsz() : CardVGetSelectInSBufPsz();
+    if (!base) return kNoSelectionText;
+    base_ = base;
+    if (field->Has(kAttrKey)) column_.append(NameOf(field->table)).append(u".");
+    column_.append(NameOf(question->column));
+    const size_t one_comparison = column_.size() + LiteralSize(*question);
+    estimate_ += is_between ? one_comparison * 2 + 17 : one_comparison + 8;
+    order_ = search::AskForOrder(field);
+    return kSuccess;
+  }
+
+  ResultCode Add(const Comparison& comparison) {
+    if (ResultCode result = MacroReadSMacroAnswerF(dialog_, comparison.edit)) return result;
+    const FieldRef question(QuestionOf(menu_id_));
+    if (!question) return kBadHandle;
+    const std::optional<std::u16string> literal = LiteralOf(*question.Get());
+    if (!literal) {
+      SbarDispFldErrByNoF(kInvalidCharacter, question.Get());
+      if (question) FldTriggerErrV(question.Get(), kInvalidCharacter);
+      return kInvalidCharacter;
+    }
+    if (!conditions_.text.empty()) conditions_.text += kAnd;
+    conditions_.text.append(column_).append(comparison.sign).append(*literal);
+    return kSuccess;
+  }
+
+  // The dialog closes.
+  ResultCode RefuseAsTooLong() const {
+    const auto condition = static_cast<uint32_t>(std::max(estimate_, conditions_.text.size()));
+    const auto statement = static_cast<uint32_t>(base_.size() + kWhere.size() + condition + order_.size());
+    ShowAtomMessage(u"$SFU", {statement, condition}, kIconExclamation);
+    return kSuccess;
+  }
+
+  uint64_t Raise(uint32_t event) const {
+    return PrgTriggerEventUl(event, EventNumber(menu_id_), EventNumber(kMacroSimpleSelection));
+  }
+
+  _SimpleMacroTaskS& task_;
+  const uint32_t menu_id_;
+  const Handle dialog_;
+  Conditions conditions_;
+  size_t estimate_ = 0;  // of their length, from the size of the field
+  std::u16string base_, column_, order_;
+};
+
+void OnRunCommand(Handle dialog, int32_t id, uint32_t menu_id) {
+  if (id >= kCompareAtLeast && id <= kCompareLike) CheckRadioButton(dialog, kCompareAtLeast, kCompareLike, id);
+  if (id == kSourceSelectionBox || id == kSourceDatabase)
+    CheckRadioButton(dialog, kSourceSelectionBox, kSourceDatabase, id);
+  if (id == IDCANCEL) EndDialog(dialog, kAnswered);
+  if (id != IDOK) return;
+  const WaitCursor waiting;
+  if (MacroExecSMacroSearchF(dialog)) return;
+  MacroSetLastExecMacroV(menu_id);
+  EndDialog(dialog, kAnswered);
+}
+
+}  // namespace
+
+ResultCode SimpleMacroInitTaskF(uint32_t instance) { return tasks.Make(instance); }
+
+// ---- Making one
+
+void MacroOpenSMacroCreationDlgV(uint32_t type) {
+  _SimpleMacroTaskS* task = tasks.Current();
+  if (!task || RecordTable(kNoKey).empty()) return;
+  task->type_to_create = type;
+  const int64_t end = ShowDialog(kNewSelectionDialog, MainWindow(), MacroProcessSMacroCreationDlgB);
+  task->candidates.clear();
+  if (end == kNoFieldToOffer) ShowAtomMessage(u"$SNC", {}, kIconExclamation);
+}
+
+uint32_t MacroFillSMacroCandListU(WindowHandle dialog) {
+  _SimpleMacroTaskS* task = tasks.Current();
+  if (!task) return 0;
+  SendDlgItemMessageW(dialog, kMacroDialogList, LB_RESETCONTENT, 0, 0);
+  task->candidates.clear();
+  OfferFieldsOf(PrgGetStdVGrpNamePsz(), dialog, task->candidates);
+  OfferFieldsOf(PrgGetStdHGrpNamePsz(), dialog, task->candidates);
+  return static_cast<uint32_t>(task->candidates.size());
+}
+
+int64_t MacroProcessSMacroCreationDlgB(WindowHandle dialog, uint32_t message, uint64_t wparam, int64_t) {
+  const _SimpleMacroTaskS* task = tasks.Current();
+  if (!task) return false;
+  if (message == WM_INITDIALOG && MacroFillSMacroCandListU(dialog) == 0) EndDialog(dialog, kNoFieldToOffer);
+  if (message != WM_COMMAND) return message == WM_INITDIALOG;
+
+  const auto id = static_cast<int32_t>(LowWord(wparam));
+  if (id == kNewSelectionCancel || id == IDCANCEL) EndDialog(dialog, kAnswered);
+  if (id == kNewSelectionCreate || (id == kMacroDialogList && HighWord(wparam) == LBN_DBLCLK)) {
+    const int64_t row = SendDlgItemMessageW(dialog, kMacroDialogList, LB_GETCURSEL, 0, 0);
+    if (row < 0 || row >= std::ssize(task->candidates)) return true;
+    MacroCreateSMacroFromFldF(task->candidates[row].Get());
+    EndDialog(dialog, kAnswered);
+  }
+  return true;
+}
+
+ResultCode MacroCreateSMacroFromFldF(_FldS* field) {
+  const _SimpleMacroTaskS* task = tasks.Current();
+  if (!task || !IsField(field)) return kBadHandle;
+  const std::u16string label = LabelOf(*field), name = field->name, column = field->column;
+  const std::u16string table = RecordTable(kNoKey);
+  if (table.empty()) return kAlreadyShown;
+
+  uint32_t menu_id = 0;
+  ResultCode result = MacroCreateMacroF((u"$" + label).c_str(), label.c_str(), task->type_to_create,
+                                        kMacroUnsaved, u"", u"", u"", 0, u"", kMacroNew, &menu_id);
+  if (!result) {
+    result = MacroCreateMacroFldF(menu_id, name.c_str(), kPositionOfQuestion, table.c_str(), label.c_str(),
+                                  u" ", column.c_str(), kAttrRequired, true);
+  }
+  if (!result) return result;
+  MacroDelMacroF(menu_id);
+  if (result == kOutOfMemory) {
+    ErrDispOOMV();
+  } else if (result != kAlreadyShown) {
+    ShowAtomMessage(u"$MNC", {}, kIconExclamation);
+  }
+  return result;
+}
+
+// ---- Running one
+
+void MacroExecSMacroV(uint32_t menu_id) {
+  _SimpleMacroTaskS* task = tasks.Current();
+  if (!task) return;
+  if (!QuestionOf(menu_id)) {
+    const char16_t* name = MacroGetMacroNamePsz(menu_id);
+    ShowMessage(kMessageNoQuestion, {name ? name : u""});
+    return;
+  }
+  // A handler may run another one while the dialog is open.
+  const uint32_t outer = std::exchange(task->running, menu_id);
+  ShowDialog(kRunSelectionDialog, MainWindow(), MacroProcessSMacroExecDlgB);
+  task->running = outer;
+}
+
+int64_t MacroProcessSMacroExecDlgB(WindowHandle dialog, uint32_t message, uint64_t wparam, int64_t) {
+  const _SimpleMacroTaskS* task = tasks.Current();
+  if (!task) return false;
+  if (message == WM_INITDIALOG) {
+    if (const char16_t* name = MacroGetMacroNamePsz(task->running)) SetWindowTextW(dialog, name);
+    CheckRadioButton(dialog, kCompareAtLeast, kCompareLike, kCompareAtLeast);
+    CheckRadioButton(dialog, kSourceSelectionBox, kSourceDatabase, kSourceDatabase);
+  }
+  if (message == WM_COMMAND) OnRunCommand(dialog, static_cast<int32_t>(LowWord(wparam)), task->running);
+  return message == WM_INITDIALOG || message == WM_COMMAND;
+}
+
+ResultCode MacroExecSMacroSearchF(WindowHandle dialog) {
+  _SimpleMacroTaskS* task = tasks.Current();
+  if (!task) return kBadHandle;
+  if (ResultCode result = PrgChkBeforeCardChgF(nullptr)) return result;
+  return Search(*task, dialog).Run();
+}
+
+ResultCode MacroReadSMacroAnswerF(WindowHandle dialog, uint32_t edit) {
+  const _SimpleMacroTaskS* task = tasks.Current();
+  const FieldRef question(task ? QuestionOf(task->running) : nullptr);
+  FldChgValToDefValF(nullptr, question.Get());
+  _FldS* field = question.Get();
+  if (!field) return kBadHandle;
+  std::u16string typed(field->value_size + 1, 0);
+  typed.resize(GetDlgItemTextW(dialog, static_cast<int32_t>(edit), typed.data(),
+                               static_cast<int32_t>(typed.size())));
+  field->Value().Put(typed);
+  Apply(*field, kEntered);
+  if (ResultCode result = FldValidValF(nullptr, MainWindow(), field)) return result;
+  return FldCnvValToDbValF(question.Get());
+}
