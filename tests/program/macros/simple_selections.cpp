@@ -1,7 +1,9 @@
 #include "resources/macros.h"
 #include "tests/program/macros/with_macros.h"
 #include "zqkrnl/fldprop.h"
+#include "zqkrnl/fldsql.h"
 #include "zqkrnl/fldval.h"
+#include "zqkrnl/mod.h"
 #include "zqkrnl/sbox.h"
 
 namespace {
@@ -38,7 +40,7 @@ class SimpleSelections : public WithMacros {
     });
     QueueSteps(steps);
     PrgProcessActionL(id, 0);
-    if (StepsLeft()) {  // used up by a dialog that does nothing
+    if (StepsLeft()) {  // the dialog has closed: another one takes the last step
       const std::string ran = statement_;
       MacroOpenDelMacroDlgV(0);
       statement_ = ran;
@@ -156,7 +158,7 @@ TEST_F(SimpleSelections, NoTypedTextBecomesSql) {
   smuggled_ = nullptr;
 
   const uint32_t status = On(u"STATUS");
-  ASSERT_EQ(FldSetChoiceListF(QuestionOf(status), u"1 OR 1=ALL"), kSuccess);
+  ASSERT_EQ(FldChgChoiceListF(QuestionOf(status), u"1 OR 1=ALL"), kSuccess);
   EXPECT_EQ(Search(status, kCompareEqual, {u"ALL"}), "open");
 }
 

@@ -47,7 +47,7 @@ class MacroStorage : public WithMacros {
   }
 
   std::string Section() {
-    _BufFileS* file = FileOpenFileExH(u"D:\\section", kWriteMode, nullptr);
+    _BufFileS* file = FileOpenFileExH(u"D:\\section", kFileCreate, nullptr);
     EXPECT_EQ(MacroWriteAllToFileF(file), kSuccess);
     FileCloseFileF(file);
     std::ifstream bytes(folder_ / "section");
@@ -55,7 +55,7 @@ class MacroStorage : public WithMacros {
   }
   ResultCode ReadSection(const std::string& bytes) {
     std::ofstream(folder_ / "section") << bytes;
-    _BufFileS* file = FileOpenFileExH(u"D:\\section", kReadMode, nullptr);
+    _BufFileS* file = FileOpenFileExH(u"D:\\section", kFileRead, nullptr);
     const ResultCode result = MacroReadAllFromFileF(file);
     FileCloseFileF(file);
     return result;
@@ -120,7 +120,7 @@ TEST_F(MacroStorage, WhicheverStatementIsRefusedTheOldRowsAreWhole) {
     const Texts rows = Everything();
     const auto before = states();
     const auto fails_at = [&](DbOperation step, uint32_t pass) {
-      siblings::DbTest().failures = {{step, pass, {.result = kSqlExecuteError}}};
+      siblings::DbTest().failures = {{step, pass, {kSqlExecuteError, 1, u"refused"}}};
       if (operation() == kSuccess) return false;
       EXPECT_NE(Boxes(), Texts()) << pass;
       EXPECT_FALSE(DbConnIsWorkB(DbVltConnH()));
