@@ -3,9 +3,7 @@
 #define PENDING(name) extern "C" __attribute__((weak)) long name() { return 0; }
 
 PENDING(MacroExecCMacroV)
-PENDING(MacroExecSMacroV)
 PENDING(MacroOpenCMacroCreationDlgV)
-PENDING(MacroOpenSMacroCreationDlgV)
 PENDING(PrtDrawAllGrpCtlV)
 PENDING(PrtOpenCustomStdReportDlgV)
 PENDING(PrtOpenSetupDlgV)

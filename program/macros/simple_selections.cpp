@@ -1,7 +1,7 @@
 // Simple selections: the dialog that makes one on a field, and the dialog that runs it.
 //
-// The conditions of the runs are kept, so that the next one can narrow them. Once one of them is on a field of
-// the list form, the statement is the join with that form's table.
+// The conditions of the runs are kept, so that the next one can narrow them. Once one of them is on a field
+// of the list form, the statement is the join with that form's table.
 #include <utility>
 
 #include "environment/windows/dialog_base.h"
@@ -112,7 +112,8 @@ class Search {
     if (conditions_.text.size() > kMostConditions) return RefuseAsTooLong();
 
     const std::u16string statement =
-        (conditions_.joins_list ? base_ + conditions_.text : search::WithCondition(base_, conditions_.text)) + order_;
+        (conditions_.joins_list ? base_ + conditions_.text : search::WithCondition(base_, conditions_.text)) +
+        order_;
     if (Raise(kEventBeforeMacro)) return kSuccess;
     task_.kept = conditions_;
     CardVFillSBufWithSqlCmdL(statement.c_str());
@@ -181,7 +182,8 @@ class Search {
 };
 
 void OnRunCommand(Handle dialog, int32_t id, uint32_t menu_id) {
-  if (id >= kCompareAtLeast && id <= kCompareLike) CheckRadioButton(dialog, kCompareAtLeast, kCompareLike, id);
+  if (id >= kCompareAtLeast && id <= kCompareLike)
+    CheckRadioButton(dialog, kCompareAtLeast, kCompareLike, id);
   if (id == kSourceSelectionBox || id == kSourceDatabase)
     CheckRadioButton(dialog, kSourceSelectionBox, kSourceDatabase, id);
   if (id == IDCANCEL) EndDialog(dialog, kAnswered);
@@ -300,8 +302,8 @@ ResultCode MacroReadSMacroAnswerF(WindowHandle dialog, uint32_t edit) {
   _FldS* field = question.Get();
   if (!field) return kBadHandle;
   std::u16string typed(field->value_size + 1, 0);
-  typed.resize(GetDlgItemTextW(dialog, static_cast<int32_t>(edit), typed.data(),
-                               static_cast<int32_t>(typed.size())));
+  typed.resize(
+      GetDlgItemTextW(dialog, static_cast<int32_t>(edit), typed.data(), static_cast<int32_t>(typed.size())));
   field->Value().Put(typed);
   Apply(*field, kEntered);
   if (ResultCode result = FldValidValF(nullptr, MainWindow(), field)) return result;

@@ -7,6 +7,7 @@
 #include "bench/scratch_drive.h"
 #include "siblings/database/test_hooks.h"
 #include "tests/support/data_instance.h"
+#include "tests/support/modules.h"
 #include "zqkrnl/act.h"
 #include "zqkrnl/file.h"
 #include "zqkrnl/macro.h"
@@ -14,7 +15,6 @@
 #include "zqkrnl/mod.h"
 #include "zqkrnl/prgaction.h"
 #include "zqkrnl/vlt.h"
-#include "tests/support/modules.h"
 
 namespace {
 
@@ -63,7 +63,8 @@ ResultCode FromTheFile() { return WithSection(kFileRead, MacroReadAllFromFileF);
 void ReadingMacros(benchmark::State& state, ResultCode (*read)()) {
   const ScratchDrive drive(u'M');
   auto start = std::make_unique<Start>();
-  const std::string script = "CREATE TEMP TABLE SIZE AS SELECT " + std::to_string(state.range()) + ";" + kMacros;
+  const std::string script =
+      "CREATE TEMP TABLE SIZE AS SELECT " + std::to_string(state.range()) + ";" + kMacros;
   Require(!VltCreateTablesF(DbVltConnH()) && siblings::DbRunScript(kRepository, script).empty());
   Require(!FromTheRepository() && !WithSection(kFileCreate, MacroWriteAllToFileF));
   for (auto _ : state) {

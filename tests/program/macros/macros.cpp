@@ -12,7 +12,7 @@ using View = std::u16string_view;
 class Macros : public WithMacros {
   void SetUp() override {
     WithMacros::SetUp();
-    Begin();
+    Begin(u"ORDERS");
   }
 };
 
@@ -53,9 +53,9 @@ TEST_F(Macros, TheMenuItemIsForWhomItAppliesAndGoesWhateverTheScopeHasBecome) {
   const uint32_t own = Make(u"Own one", kMacroQuery, kMacroScopeUser, u"BEN  ");
   Make(u"Other case", kMacroQuery, kMacroScopeUser, u"ben");
   uint32_t of_card = 0;
-  MacroCreateMacroF(u"Card", u"Of a card", kMacroQuery, kMacroUnsaved, u"", u"", u"", 0, u"CUSTOMER", kMacroNew,
+  MacroCreateMacroF(u"Card", u"Of a card", kMacroQuery, kMacroUnsaved, u"", u"", u"", 0, u"ORDER", kMacroNew,
                     &of_card);
-  EXPECT_EQ(MacroGetAttachedCardH(of_card), CardDefFindCardH(u"CUSTOMER"));
+  EXPECT_EQ(MacroGetAttachedCardH(of_card), CardDefFindCardH(u"ORDER"));
   EXPECT_TRUE(IsInMenu("Own one"));
   EXPECT_FALSE(IsInMenu("Other case") || IsInMenu("Of a card"));
 
@@ -94,13 +94,15 @@ TEST_F(Macros, QuestionsAreFieldsThatGoWithThem) {
 }
 
 TEST_F(Macros, TheDeleteDialogErasesTheChosenOneOfItsMenu) {
-  ASSERT_EQ(MacroSaveAMacroInVltF(MakeWithQuestions(u"Saved"), u"CUSTOMERS", kMacroScopeSystem, u""), 0u);
+  ASSERT_EQ(MacroSaveAMacroInVltF(MakeWithQuestions(u"Saved"), u"ORDERS", kMacroScopeSystem, u""), 0u);
   Make(u"Update", kMacroUpdate);
   MacroSetMacroNameF(Make(u"Nameless"), u"");
   const Step look = [](const ModalInfo& modal) {
-    EXPECT_THAT(platform::driver::Rows(platform::GetDlgItem(modal.window, 91)), ElementsAre(u"???", u"Saved"));
+    EXPECT_THAT(platform::driver::Rows(platform::GetDlgItem(modal.window, 91)),
+                ElementsAre(u"???", u"Saved"));
   };
-  QueueSteps({look, step::Press(6), step::SelectRow(91, 1), step::Key(VK_ESCAPE), step::DoubleClickRow(91, 1)});
+  QueueSteps({look, step::Press(6), step::SelectRow(91, 1), step::Key(platform::VK_ESCAPE),
+              step::DoubleClickRow(91, 1)});
   MacroOpenDelMacroDlgV(kMacroMenuOfQueries);
   EXPECT_EQ(MacroGetCountU(), 3u);
   MacroOpenDelMacroDlgV(kMacroMenuOfQueries);

@@ -33,10 +33,10 @@ class SimpleSelections : public WithMacros {
     int32_t edit = comparison == kCompareLike ? kValueLike : comparison - kCompareAtLeast + kValueAtLeast;
     std::vector<Step> steps = {step::Press(comparison), step::Press(source)};
     for (const std::u16string& value : values) steps.push_back(step::SetText(edit++, value));
-    steps.push_back(step::Press(IDOK));
+    steps.push_back(step::Press(platform::IDOK));
     steps.push_back([](const ModalInfo& modal) {
       statement_ = "open";
-      platform::SendMessageW(modal.window, WM_COMMAND, IDCANCEL, 0);
+      platform::SendMessageW(modal.window, WM_COMMAND, platform::IDCANCEL, 0);
     });
     QueueSteps(steps);
     PrgProcessActionL(id, 0);
@@ -46,7 +46,8 @@ class SimpleSelections : public WithMacros {
       statement_ = ran;
     }
     const size_t where = statement_.find(" WHERE ");
-    return where == statement_.npos ? statement_ : statement_.substr(where + 7, statement_.find(" ORDER BY") - where - 7);
+    return where == statement_.npos ? statement_
+                                    : statement_.substr(where + 7, statement_.find(" ORDER BY") - where - 7);
   }
 
   static void Listen(uint32_t event, void* object, void* argument, uint64_t* answer) {
@@ -71,8 +72,9 @@ TEST_F(SimpleSelections, OneIsMadeForEachFieldOfTheTwoTables) {
       EXPECT_EQ(platform::driver::Rows(platform::GetDlgItem(modal.window, kMacroDialogList)), rows);
     };
   };
-  std::vector<std::u16string> rows = {u"Order", u"Customer", u"Ordered on", u"Call at", u"Status",
-                                      u"Shipping", u"Gift", u"Days", u"Order", u"Line", u"Product", u"Quantity", u"Price"};
+  std::vector<std::u16string> rows = {u"Order",    u"Customer", u"Ordered on", u"Call at", u"Status",
+                                      u"Shipping", u"Gift",     u"Days",       u"Order",   u"Line",
+                                      u"Product",  u"Quantity", u"Price"};
   QueueSteps({offered(rows), step::Press(kNewSelectionCreate), step::DoubleClickRow(kMacroDialogList, 2)});
   PrgProcessActionL(501, 0);
   EXPECT_THAT(Names(), ElementsAre("$Ordered on"));
@@ -110,10 +112,24 @@ TEST_F(SimpleSelections, EveryComparisonAndKindOfValueFindsItsRows) {
     uint32_t found;
   } cases[] = {
       {u"ORDER", u"ORDER_ID", kCompareAtLeast, {u"5002"}, "ORDERS.ORDER_ID >= 5002", 2},
-      {u"ORDER", u"CUSTOMER_ID", kCompareBetween, {u"99", u"101"}, "CUSTOMER_ID >= 99 AND CUSTOMER_ID <= 101", 2},
-      {u"ORDER", u"ORDERED", kCompareAtMost, {u"31.01.2024"}, "ORDERED <= TO_DATE('2024.01.31','YYYY/MM/DD')", 1},
-      {u"ORDER", u"CALL_AT", kCompareEqual, {u"17:30"},
-       "CALL_AT = TO_DATE('1980/01/01 17:30:00','YYYY/MM/DD HH24:MI:SS')", 1},
+      {u"ORDER",
+       u"CUSTOMER_ID",
+       kCompareBetween,
+       {u"99", u"101"},
+       "CUSTOMER_ID >= 99 AND CUSTOMER_ID <= 101",
+       2},
+      {u"ORDER",
+       u"ORDERED",
+       kCompareAtMost,
+       {u"31.01.2024"},
+       "ORDERED <= TO_DATE('2024.01.31','YYYY/MM/DD')",
+       1},
+      {u"ORDER",
+       u"CALL_AT",
+       kCompareEqual,
+       {u"17:30"},
+       "CALL_AT = TO_DATE('1980/01/01 17:30:00','YYYY/MM/DD HH24:MI:SS')",
+       1},
       {u"ORDER", u"STATUS", kCompareDifferent, {u"SENT"}, "STATUS <> 3", 2},
       {u"ORDER", u"SHIPPING", kCompareLike, {u"POST"}, "SHIPPING LIKE 'P'", 2},
       {u"ORDERLINE", u"PRICE", kCompareEqual, {u"11,25"}, " AND PRICE = 11.25", 1},
@@ -128,17 +144,20 @@ TEST_F(SimpleSelections, EveryComparisonAndKindOfValueFindsItsRows) {
 }
 
 TEST_F(SimpleSelections, OnlyConditionsThatRanAreNarrowedFurther) {
-  const uint32_t customer = On(u"CUSTOMER_ID"), quantity = On(u"QUANTITY", u"ORDERLINE"), status = On(u"STATUS");
+  const uint32_t customer = On(u"CUSTOMER_ID"), quantity = On(u"QUANTITY", u"ORDERLINE"),
+                 status = On(u"STATUS");
   EXPECT_EQ(Search(customer, kCompareAtLeast, {u"101"}), "CUSTOMER_ID >= 101");
   EXPECT_EQ(Search(quantity, kCompareBetween, {u"1", u"x"}, kSourceSelectionBox), "open");
   EXPECT_EQ(Search(status, kCompareEqual, {}), "open");
   refuses_ = true;
   EXPECT_EQ(Search(status, kCompareEqual, {u"NEW"}), "");
   refuses_ = false;
-  EXPECT_EQ(Search(status, kCompareAtMost, {u"SENT"}, kSourceSelectionBox), "CUSTOMER_ID >= 101 AND STATUS <= 3");
+  EXPECT_EQ(Search(status, kCompareAtMost, {u"SENT"}, kSourceSelectionBox),
+            "CUSTOMER_ID >= 101 AND STATUS <= 3");
   EXPECT_EQ(SboxGetNbOfCardIdUl(), 2u);
   Search(quantity, kCompareEqual, {u"60"}, kSourceSelectionBox);
-  EXPECT_THAT(Search(status, kCompareEqual, {u"NEW"}, kSourceSelectionBox), HasSubstr("QUANTITY = 60 AND STATUS = 1"));
+  EXPECT_THAT(Search(status, kCompareEqual, {u"NEW"}, kSourceSelectionBox),
+              HasSubstr("QUANTITY = 60 AND STATUS = 1"));
   EXPECT_EQ(SboxGetNbOfCardIdUl(), 1u);
   EXPECT_EQ(Search(status, kCompareEqual, {u"SENT"}), "STATUS = 3");
   EXPECT_EQ(Boxes(), Texts());
@@ -146,12 +165,12 @@ TEST_F(SimpleSelections, OnlyConditionsThatRanAreNarrowedFurther) {
 
 TEST_F(SimpleSelections, NoTypedTextBecomesSql) {
   const uint32_t city = On(u"CITY"), sent = Make(u"Sent", kMacroSimpleSelection);
-  refuses_ = false;
   Search(city, kCompareEqual, {u"x' OR 'a'='a"});
   EXPECT_THAT(statement_, HasSubstr(" WHERE CITY = 'x'' OR ''a''=''a' ORDER BY"));
   Boxes();  // ORDERS has no such column
 
-  ASSERT_EQ(FldCopyFldToGrpF(FldGrpFindFldH(u"DELIVERY", u"SENT"), ModFindPrivateModuleH(), u"ORDER", nullptr), 0u);
+  ASSERT_EQ(
+      FldCopyFldToGrpF(FldGrpFindFldH(u"DELIVERY", u"SENT"), ModFindPrivateModuleH(), u"ORDER", nullptr), 0u);
   ASSERT_EQ(MacroCreateMacroFldF(sent, u"SENT", 10, u"", u"", u"", u"SENT", 0, true), kSuccess);
   smuggled_ = u"2024/01/31 1')--";
   EXPECT_EQ(Search(sent, kCompareEqual, {u"2024/01/31 10:00:00"}), "open");
@@ -165,7 +184,8 @@ TEST_F(SimpleSelections, NoTypedTextBecomesSql) {
 TEST_F(SimpleSelections, ConditionsThatGrowTooLongAreRefused) {
   const uint32_t date = On(u"ORDERED");
   int rounds = 0;
-  while (rounds < 20 && !Search(date, kCompareAtLeast, {u"2024/01/01"}, kSourceSelectionBox).empty()) ++rounds;
+  while (rounds < 20 && !Search(date, kCompareAtLeast, {u"2024/01/01"}, kSourceSelectionBox).empty())
+    ++rounds;
   EXPECT_EQ(rounds, 10);
   EXPECT_THAT(Boxes(), ElementsAre(HasSubstr("too long")));
 }
@@ -184,21 +204,18 @@ TEST_F(SimpleSelections, DatesAreWrittenAsTheDatabaseTakesThem) {
     MacroBuildTimestampLitV(moment, text[2], 56);
     return Texts{platform::Utf8(text[0]), platform::Utf8(text[1]), platform::Utf8(text[2])};
   };
-  EXPECT_THAT(literals(1001), ElementsAre("DATE('2024-01-31')", "TIME('08.30.00')", "TIMESTAMP('2024-01-31-08.30.15')"));
+  EXPECT_THAT(literals(1001),
+              ElementsAre("DATE('2024-01-31')", "TIME('08.30.00')", "TIMESTAMP('2024-01-31-08.30.15')"));
   EXPECT_THAT(literals(1014), ElementsAre("'2024/01/31'", "'1980/01/01 08:30:00'", "'2024/01/31 08:30:15'"));
   EXPECT_EQ(literals(1000)[2], "TO_DATE('2024/01/31 08:30:15','YYYY/MM/DD HH24:MI:SS')");
 }
 
-TEST_F(SimpleSelections, PICTURES) {
-  const uint32_t id = On(u"STATUS");
-  for (uint32_t language : {1, 2}) {
-    UseLanguage(language);
-    const Step shot = [](const ModalInfo& m) { SavePicture(("/tmp/macros-" + std::to_string(m.number) + ".png").c_str(), m.window); };
-    QueueSteps({shot, step::Close(), shot, step::Close(), shot, step::Close()});
-    MacroOpenDelMacroDlgV(1);
-    MacroOpenSMacroCreationDlgV(5);
-    MacroExecSMacroV(id);
-  }
+TEST_F(SimpleSelections, ARecordWithoutAKeyGetsAMessageAndNoDialog) {
+  _FldS* key = FldGrpFindFldH(u"ORDER", u"ORDER_ID");
+  ASSERT_EQ(FldSetFldAttrF(key, 0), kSuccess);
+  MacroOpenSMacroCreationDlgV(kMacroSimpleSelection);
+  EXPECT_THAT(Boxes(), testing::Contains(HasSubstr("no primary key")));
+  EXPECT_THAT(DialogLog(), testing::Not(testing::Contains(testing::Field(&LoggedDialog::number, 324u))));
 }
 
 }  // namespace

@@ -30,7 +30,8 @@ class WithMacros : public WithProgram {
   }
   static uint32_t MakeWithQuestions(const char16_t* name) {
     const uint32_t id = Make(name);
-    EXPECT_EQ(MacroCreateMacroFldF(id, u"CITY", 10, u" ", u"Where", u"Lyon", u"TOWN", kAttrRequired, true), 0u);
+    EXPECT_EQ(MacroCreateMacroFldF(id, u"CITY", 10, u" ", u"Where", u"Lyon", u"TOWN", kAttrRequired, true),
+              0u);
     EXPECT_EQ(MacroCreateMacroFldF(id, u"PRICE", 20, u" ", u"From", u"1.5", u"LEAST", 0, true), 0u);
     return id;
   }
