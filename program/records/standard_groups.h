@@ -174,9 +174,8 @@ class KeptCursor {
 
 ResultCode MakeSavedKey(uint32_t instance);
 ResultCode BindSavedKey(_FVSqlS* cursor, const FieldList* only = nullptr);
-// Key fields that the user has blanked get their saved values back. Whoever changes or deletes the record
-// calls it once CardVChkKeyChgF has passed: what is made of the fields afterwards must still name this
-// record.
+// Key fields that the user has blanked get their saved values back, once CardVChkKeyChgF has passed: the key
+// that is saved next, and the line of the selection buffer, must still name this record.
 void RestoreBlankedKey();
 
 }  // namespace records

@@ -1,5 +1,6 @@
 #include "tests/program/records/with_records.h"
 #include "zqkrnl/fldcnv.h"
+#include "zqkrnl/prgaction.h"
 #include "zqkrnl/prgforms.h"
 
 namespace {
@@ -125,6 +126,29 @@ TEST_P(RecordRow, AMainCardReadsTheSelectedRecordAndItsCopy) {
   AddToSelectionAndRead();
   EXPECT_EQ(Value(u"V", u"NO"), "7");
   EXPECT_EQ(CardVChkKeyChgF(), kSuccess);
+}
+
+TEST_P(RecordRow, TheActionsChangeCopyAndDeleteARecordWithItsLines) {
+  CurrentProgram()->base.action_groups |= kPrgMayInsert | kPrgMayUpdate | kPrgMayDelete;
+  CurrentProgram()->has_list_group = true;
+  for (const char16_t* name : {u"$RIN", u"$RMO", u"$RDE"})
+    AtomAddAtomF(ModuleNamed(), name, 0, u"Done", kAtomGlobalText, 2);
+  on_event_ = [](uint32_t event, void*, uint64_t& answer) {
+    if (event == kEventGlobalText) answer = kProgrammerRefused;  // deletes without asking
+  };
+  StartAndFind();
+  Type(u"V", u"NO", u"");
+  Type(u"H", u"ITEM", u"quill");
+  EXPECT_EQ(PrgExecRecordActionL(kActUpdateRecord), 0);
+  EXPECT_EQ(Value(u"V", u"NO"), "1");
+  Type(u"V", u"NO", u"7");
+  Type(u"V", u"NAME", u"Eve");
+  EXPECT_EQ(PrgExecRecordActionL(kActInsertRecord), 0);
+  EXPECT_THAT(Found(), ElementsAre("Nil", "Eve", "Ada", "Tom"));
+  SboxSelLineF(3);
+  EXPECT_EQ(PrgExecRecordActionL(kActDeleteRecord), 0);
+  EXPECT_THAT(Orders(), ElementsAre("-|Nil|0.5", "2|Tom|2.25", "7|Eve|1.5"));
+  EXPECT_THAT(Lines(), ElementsAre("-|1|void", "2|1|cup", "7|1|quill", "7|2|ink", "7|3|-"));
 }
 
 TEST_P(RecordRow, CursorsStayOpenOnlyWhereTheDatabaseAllowsIt) {

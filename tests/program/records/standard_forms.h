@@ -13,6 +13,7 @@
 #include "siblings/forms.h"
 #include "tests/support/new_field.h"
 #include "tests/support/window.h"
+#include "zqkrnl/atom.h"
 #include "zqkrnl/cardinst.h"
 #include "zqkrnl/cardstd.h"
 #include "zqkrnl/fldsql.h"
@@ -52,6 +53,8 @@ inline void AddOrderGroups() {
             .table = u"LINES"});
   AddField({.group = u"H", .name = u"ITEM", .table = u"LINES"});
   AddField({.group = u"LST", .name = u"NAME", .table = u"ORDERS", .prompt = u"Name"});
+
+  AtomAddAtomF(ModuleNamed(), u"$NLL", 0, u"Record %ld of %ld", kAtomGlobalText, 2);
 
   _PrgBaseInfoS& base = CurrentProgram()->base;
   platform::CopyCut(base.record_group, u"V");
