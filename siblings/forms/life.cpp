@@ -59,6 +59,11 @@ void DeleteScreens(FormRecord& form) {
   }
 }
 
+void Empty(FormRecord& form) {
+  form = FormRecord();
+  form.is_ending = true;
+}
+
 bool IsGoodCreation(const FormCreation& creation) {
   const bool is_list = creation.kind == kListGrid || creation.kind == kStandardListForm;
   if (!is_list && creation.kind != kRecordForm && creation.kind != kStandardRecordForm) return false;
@@ -136,8 +141,7 @@ void forms::End(FormRecord& form) {
     forms->all.Remove(form.handle);
   }
   const HeldForm host = Hold(form.host);
-  form = FormRecord();
-  form.is_ending = true;
+  Empty(form);
   if (host) LayOut(*host);
 }
 
@@ -161,7 +165,7 @@ void FormCleanUpTaskV(uint32_t flag) {
     Detach(*forms, form);
     DeleteScreens(form);
     if (!form.IsExtension()) DestroyWindow(form.frame);
-    form = FormRecord();
+    Empty(form);
   }
 }
 
