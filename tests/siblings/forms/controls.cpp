@@ -12,25 +12,31 @@ using namespace siblings;
 class FormsWithControls : public WithForms {
  protected:
   FormsWithControls() {
+    PrgSetBatchModeV(0);  // without an interface controls have no size
+    PrgSetGlobWndV(window_);
     FldSetPromptPosInVsF(no_, 1, 1);
     FldSetValPosInVsF(no_, 10, 1);
     Add(name_, u"CNAME", kCtlEdit, 101, u"EDIT", 20);
     Add(due_, u"CDUE", kCtlEdit, 102, u"EDIT", 40);
     Add(nullptr, u"GO", kCtlButton, 103, u"BUTTON", 200);
   }
-  static void Add(_FldS* field, const char16_t* name, uint32_t type, uint32_t id, const char16_t* window_class,
-                  int32_t y) {
+  static void Add(_FldS* field, const char16_t* name, uint32_t type, uint32_t id,
+                  const char16_t* window_class, int32_t y) {
     const uint32_t style = WS_CHILD | WS_VISIBLE | WS_TABSTOP | (field ? WS_BORDER : 0);
-    EXPECT_TRUE(CtlAttachCtlToFldH(ModuleNamed(), u"CUST", field, name, type, id, kCtlNextUniqueIndex, id, field != nullptr,
-                                   window_class, u"", style, nullptr, nullptr, nullptr, 0, nullptr, nullptr, 30, y,
-                                   80, 12));
+    EXPECT_TRUE(CtlAttachCtlToFldH(ModuleNamed(), u"CUST", field, name, type, id, kCtlNextUniqueIndex, id,
+                                   field != nullptr, window_class, u"", style, nullptr, nullptr, nullptr, 0,
+                                   nullptr, nullptr, 30, y, 80, 12));
   }
   static int32_t FocusedId() { return GetDlgCtrlID(GetFocus()); }
 };
 
 TEST_F(FormsWithControls, TabLeadsThroughFieldsAndButtonsAndScrollsToThem) {
   Form* form = RecordForm();
+  driver::NoteMessages(true);
   Type(u"7\tAnn\t");
+  EXPECT_EQ(std::ranges::count(driver::NotedMessages(window_), kFormFieldEnteredMessage,
+                               &driver::NotedMessage::message),
+            2);
   EXPECT_EQ(FocusedId(), 102);
   EXPECT_EQ(Value(name_), "Ann");
   EXPECT_EQ(FormGetCurCtlKindU(form), kCtlEdit);
@@ -52,7 +58,9 @@ TEST_F(FormsWithControls, AnInvalidFieldGetsTheFocusBackWithOneExplanation) {
   Type(u"\t\t99");
   TakeMoves();
   const std::function<void()> ways[] = {[] { Press(VK_TAB); }, [&] { Click(form, no_); },
-                                        [&] { driver::Click(GetDlgItem(SurfaceOf(form), 101), {5, 5}); }};
+                                        [&] {
+                                          driver::Click(GetDlgItem(SurfaceOf(form), 101), {5, 5});
+                                        }};
   for (const auto& leave : ways) {
     SCOPED_TRACE(&leave - ways);
     leave();
