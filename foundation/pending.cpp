@@ -35,11 +35,6 @@ PendingAnswers& Pending() {
 
 PENDING_START(MacComplInitTaskF)
 PENDING_START(MacroIntInitTaskF)
-PENDING_START(PrtDlgInitTaskF)
-PENDING_START(PrtDlgfInitTaskF)
-PENDING_START(PrtStdImInitTaskF)
-PENDING_START(PrtVppInitTaskF)
 
-PENDING_END(PrtVppCleanUpTaskV)
 
 // ---- Controls and forms

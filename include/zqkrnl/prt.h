@@ -13,7 +13,7 @@
 
 #include "zqkrnl/base.h"
 
-// ---- Opening and closing. An open answers kAlreadyOpen, kDeviceNotReady, kNotFound without a printer,
+// ---- Opening and closing. An open answers kAlreadyOpened, kDeviceNotReady, kNotFound without a printer,
 // kOutOfMemory, or kProgrammerRefused when kEventBeforePrinting refuses.
 
 // The user chooses font, copies and preview; kUserRefused. Printing the copies is up to the caller.
@@ -32,7 +32,7 @@ ZQ_API ResultCode PrtOpenVPPForPRNF();
 
 // Any code but kPrtFinish aborts the job; kPrtAbortSilently raises no event.
 inline constexpr uint32_t kPrtFinish = 0, kPrtAbort = 1, kPrtAbortSilently = 255;
-// kNotFound when nothing is open, kInputOutputError when the printer did not take all of the job.
+// kNotFound when nothing is open, kAlreadyShown when the printer did not take all of the job.
 ZQ_API ResultCode PrtCloseVPPF(uint32_t abort_code);
 
 // ---- Writing. A carriage return starts a new line, a backspace goes back, a line feed is ignored.

@@ -13,7 +13,7 @@ struct _PrinterInfoS {
   const char16_t *name, *port, *driver, *comment;
 };
 // `printers` comes as null (kBadParameter) and gets one block, texts included, that the caller frees with
-// MemFreeF. kNotFound without a printer, kOutOfMemory, kInputOutputError.
+// MemFreeF. kNotFound without a printer, kOutOfMemory, kProtectionViolation when they cannot be listed.
 ZQ_API ResultCode PrtEnumPrintersF(_PrinterInfoS** printers, uint32_t* count);
 // Into kPrinterNameSize characters. kNotFound without a printer, kBadParameter when it cannot be asked for.
 ZQ_API ResultCode PrtGetDefaultPrinterF(char16_t* name);

@@ -1,0 +1,89 @@
+// What the sources of printing share about printers, the print font and the dialogs.
+#pragma once
+
+#include <span>
+#include <string>
+
+#include "platform/desktop/printing.h"
+#include "zqkrnl/prtdialog.h"
+#include "zqkrnl/prtprinter.h"
+
+namespace printing {
+
+// What the print dialog is asked, and what the user chooses.
+struct PrintChoice {
+  platform::Handle context = nullptr;
+  std::u16string printer = {};
+  bool may_change_printer = false;  // the dialog then deletes `context` and leaves another one
+  uint32_t least_columns = 0, least_lines = 0;
+
+  std::u16string face = {};
+  uint32_t points = 0, copies = 1;
+  bool draft = false, preview = false;
+};
+
+}  // namespace printing
+
+struct _PrtDlgS {
+  ~_PrtDlgS();
+
+  _PrtSettingsS* current = nullptr;   // null until first needed
+  _PrtSettingsS* settings = nullptr;  // all, the newest first
+  platform::Handle print_font = nullptr, replaced_font = nullptr;
+  printing::PrintChoice* choice = nullptr;  // while the print dialog is open
+  uint32_t abort_state = kPrtPrinting;
+  WindowHandle abort_dialog = nullptr;
+};
+
+namespace printing {
+
+inline constexpr uint32_t kLeastPoints = 4, kMostPoints = 127;
+inline constexpr char16_t kNoPrinterAtom[] = u"$DNF", kNotReadyAtom[] = u"$DNR";
+
+_PrtDlgS* Printers();  // null without a data instance
+
+template <class Value, class Given>
+void Fill(Value* place_or_null, Given value) {
+  if (place_or_null) *place_or_null = static_cast<Value>(value);
+}
+
+class InstalledPrinters {
+ public:
+  InstalledPrinters() : result_(PrtEnumPrintersF(&printers_, &count_)) {}
+  ~InstalledPrinters();
+  InstalledPrinters(const InstalledPrinters&) = delete;
+
+  ResultCode result() const { return result_; }
+  std::span<const _PrinterInfoS> All() const { return {printers_, count_}; }
+  const _PrinterInfoS* Find(std::u16string_view name) const;  // without regard to case
+
+ private:
+  _PrinterInfoS* printers_ = nullptr;
+  uint32_t count_ = 0;
+  ResultCode result_;
+};
+
+// For the printer of that exact name, with the settings that its next job would have. Null when it is not
+// ready.
+platform::Handle CreatePrinterContext(const char16_t* name);
+
+struct PageSize {
+  uint32_t columns = 0, lines = 0;
+  bool Holds(const PrintChoice& choice) const {
+    return columns >= choice.least_columns && lines >= choice.least_lines;
+  }
+};
+PageSize PageSizeWith(platform::Handle context, const std::u16string& face, uint32_t points);
+
+// The print dialog. True: there are copies to print, and the print font is selected.
+bool AskUser(PrintChoice& choice);
+
+// The part that the print dialog and the set-up dialog have in common.
+bool FillPrinterNames(WindowHandle dialog);  // false without a printer
+std::u16string ChosenPrinter(WindowHandle dialog);
+void ShowChosenPrinter(WindowHandle dialog);
+
+// The printer has failed: the job is over.
+void StopJob();
+
+}  // namespace printing

@@ -1,0 +1,196 @@
+// The two standard reports over the selection buffer: rows of the print group, and records as the record form
+// holds them.
+#include "foundation/errors/internal_error.h"
+#include "program/runtime/instance.h"
+#include "ui/printing/page.h"
+#include "ui/printing/printers.h"
+#include "ui/printing/rows.h"
+#include "zqkrnl/cardstd.h"
+#include "zqkrnl/err.h"
+#include "zqkrnl/fldclassic.h"
+#include "zqkrnl/fldval.h"
+#include "zqkrnl/prgaction.h"
+#include "zqkrnl/prt.h"
+#include "zqkrnl/prtreport.h"
+#include "zqkrnl/sbox.h"
+#include "zqkrnl/tasks.h"
+
+using namespace platform;
+using namespace printing;
+
+namespace {
+
+constexpr uint32_t kUnknownLayout = Place(Module::PRTSTDIM, 3),
+                   kKeyTableNotMarked = Place(Module::PRTSTDIM, 4),
+                   kRefusedAsOpen = Place(Module::PRTSTDIM, 5), kRowNotRead = Place(Module::PRTSTDIM, 6),
+                   kNotClosed = Place(Module::PRTSTDIM, 7), kLineNotRestored = Place(Module::PRTSTDIM, 8),
+                   kRecordNotRead = Place(Module::PRTSTDV, 1);
+constexpr uint32_t kKeyTableFlag = 2;
+constexpr uint32_t kLeastLines = 6, kLeastRecordColumns = 45, kMostPrompt = 39, kValueColumn = 40;
+
+InstanceTable<uint32_t> print_group_layouts;
+
+// True for success. What the user or the program has refused, or has been told, is no internal error.
+bool Succeeds(ResultCode result, uint32_t place) {
+  const bool is_known = result == kAlreadyShown || result == kProgrammerRefused || result == kUserRefused;
+  return !is_known && Expect(result, place);
+}
+
+void TellWhyNot(ResultCode result) {
+  if (result == kNotFound) ErrDispVAErrWithAtomV(kNoPrinterAtom, kIconExclamation);
+  if (result == kDeviceNotReady) ErrDispVAErrWithAtomV(kNotReadyAtom, kIconExclamation);
+  if (result == kAlreadyOpened) ReportAndBreak(result, kRefusedAsOpen);
+}
+
+bool GoesOn() { return !PrtIsAbortedB() && OpenPage(); }
+
+// The job of a report: its own, or the one that was open.
+class ReportJob {
+ public:
+  ReportJob(const char16_t* document, uint32_t least_columns, uint32_t least_lines) {
+    const ResultCode result = PrtOpenVPPViaUsrF(document, least_columns, least_lines, &copies_);
+    is_own_ = result == kSuccess;
+    if (result == kAlreadyOpened) {
+      copies_ = 1;
+    } else {
+      TellWhyNot(result);
+    }
+  }
+
+  uint32_t copies() const { return copies_; }  // 0: there is no job
+
+  void StartCopy() const {
+    PrtSetPageNoV(1);
+    if (SboxGetNbOfCardIdUl() == 0) PrtSetVPPDirtyV();  // its header shows that nothing was found
+  }
+
+  void Close(uint32_t abort_code) const {
+    if (is_own_ && OpenPage()) Succeeds(PrtCloseVPPF(abort_code), kNotClosed);
+  }
+
+ private:
+  uint32_t copies_ = 0;
+  bool is_own_ = false;
+};
+
+// ---- The print group
+
+// False when it did not get to the end.
+bool PrintAllRows() {
+  for (uint32_t line = 1; line <= SboxGetNbOfCardIdUl(); ++line) {
+    if (!GoesOn() || !Succeeds(CardPReadRowFromDbF(line), kRowNotRead)) return false;
+    PrgUpdateSBoxTitleV();
+    PrtPrintIMPRowV();
+  }
+  return GoesOn();
+}
+
+void PrintRowReport(const char16_t* document, const char16_t* group, PageSize least) {
+  const ReportJob job(document, least.columns, least.lines);
+  Succeeds(FldGrpSetFlagOfAllPrimTableFldF(group, kKeyTableFlag), kKeyTableNotMarked);
+  if (job.copies() == 0) return;
+  if (const int32_t refusal = PrtTriggerOldPrtEventN(kPrtPhaseStart)) {
+    job.Close(kPrtAbortSilently);
+    return TellWhyNot(static_cast<ResultCode>(refusal));
+  }
+  bool is_whole = true;
+  for (uint32_t copy = 0; copy < job.copies() && is_whole; ++copy) {
+    if (copy > 0) EndWrittenPage();
+    job.StartCopy();
+    is_whole = PrintAllRows();
+    if (is_whole) PrgTriggerEventUl(kEventStandardReport, group, nullptr);
+    PrtTriggerOldPrtEventN(is_whole ? kPrtPhaseFinished : kPrtPhaseAborted);
+  }
+  job.Close(kPrtFinish);
+}
+
+// ---- The record form
+
+ResultCode ShowRecord(uint32_t line) {
+  if (const ResultCode result = SboxSelLineF(line)) return result;
+  return SboxGetMainSBoxFormHndH() ? kSuccess : CardReadOnRecChgF();  // only the grid window has it read
+}
+
+// Answers the number of its lines.
+uint32_t PrintRecord(Page& page, const char16_t* group) {
+  if (PrgTriggerEventUl(kEventBeforeReport, group, nullptr) != 0) return 0;
+  uint32_t lines = 0;
+  for (const FieldRef& field : VisibleFields(group)) {
+    if (!field) continue;
+    const std::u16string prompt(TrimRight(field.Get()->Text(kPromptText).substr(0, kMostPrompt)));
+    const std::u16string value = PrintedValue(*field.Get());
+    Write(prompt);
+    if (page.columns > kValueColumn + 1) {
+      page.cursor.column = kValueColumn - 1;
+      Write(TrimRight(value).substr(0, page.columns - kValueColumn - 1));
+    }
+    PrtSkipLineV();
+    ++lines;
+  }
+  PrgTriggerEventUl(kEventAfterReport, group, nullptr);
+  return lines;
+}
+
+// The next record is taken to be as long as the last.
+void SeparateRecords(const Page& page, uint32_t lines) {
+  if (uint64_t{page.cursor.line} + 1 + lines + 1 >= page.lines) return EndWrittenPage();
+  if (page.is_dirty) PrtPrintDashLineV();
+}
+
+bool PrintAllRecords(Page& page, const char16_t* group) {
+  uint32_t lines = 0;
+  for (uint32_t line = 1; line <= SboxGetNbOfCardIdUl(); ++line) {
+    if (lines > 0) SeparateRecords(page, lines);
+    if (!GoesOn() || !Succeeds(ShowRecord(line), kRecordNotRead)) return false;
+    lines = PrintRecord(page, group);
+  }
+  return GoesOn();
+}
+
+void PrintRecordReport(const char16_t* document, const char16_t* group) {
+  const ReportJob job(document, kLeastRecordColumns, kLeastLines);
+  bool is_whole = true;
+  for (uint32_t copy = 0; copy < job.copies() && is_whole; ++copy) {
+    job.StartCopy();
+    is_whole = PrintAllRecords(*CurrentPage(), group);
+    if (is_whole) PrgTriggerEventUl(kEventStandardReport, group, nullptr);
+    EndWrittenPage();
+  }
+  job.Close(kPrtFinish);
+}
+
+}  // namespace
+
+ResultCode PrtStdImInitTaskF(uint32_t instance) { return print_group_layouts.Make(instance); }
+
+uint64_t PrtPrintIMPRowV() {
+  const uint32_t* layout = print_group_layouts.Current();
+  return layout ? PrtPrintGrpRowV(PrgGetStdPGrpNamePsz(), *layout, true) : 0;
+}
+
+void PrtStartStdReportWithImpV(const char16_t* document) {
+  uint32_t* layout = print_group_layouts.Current();
+  if (!layout) return;
+  const char16_t* group = PrgGetStdPGrpNamePsz();
+  PageSize least;
+  *layout = FldGrpComputeVsSizeF(group, &least.columns, &least.lines);
+  if (*layout != kPrtColumnLayout && *layout != kPrtFormLayout)
+    return ReportAndBreak(kUnknownLayout, u"Report type=%u", {*layout});
+  if (*layout == kPrtColumnLayout) {
+    PrtSetColHeaderModeV(true);
+    least = {static_cast<uint32_t>(PrtSetGrpColPosI(group)), kLeastLines};
+  }
+
+  const uint32_t shown_line = SboxGetCurPosUl();
+  PrintRowReport(document, group, least);
+  PrtSetColHeaderModeV(false);
+  if (shown_line == 0 || SboxGetCurPosUl() == shown_line) return;
+  Succeeds(SboxSelLineF(shown_line), kLineNotRestored);
+  PrgUpdateSBoxTitleV();
+}
+
+void PrtStartStdReportWithQvV(const char16_t* document) {
+  if (SboxGetNbOfCardIdUl() == 0 || PrgChkBeforeCardChgF(nullptr) == kSuccess)
+    PrintRecordReport(document, PrgGetStdVGrpNamePsz());
+  if (const WindowHandle main_window = ProgramMainWindow()) SetFocus(main_window);
+}

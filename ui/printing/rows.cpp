@@ -1,0 +1,209 @@
+// One row of a group on the print page, in columns or as a form, and the program's say in it:
+//
+//   row start > prepare > before row > [ print > prepare > after row ] as often as asked > row end
+#include "ui/printing/rows.h"
+
+#include "foundation/errors/internal_error.h"
+#include "program/runtime/instance.h"
+#include "ui/printing/page.h"
+#include "zqkrnl/flddisp.h"
+#include "zqkrnl/fldprop.h"
+#include "zqkrnl/fldval.h"
+#include "zqkrnl/prt.h"
+#include "zqkrnl/prtdialog.h"
+#include "zqkrnl/prtreport.h"
+
+using namespace platform;
+using namespace printing;
+
+namespace {
+
+constexpr uint32_t kUnknownLayout = Place(Module::PRTSTDIM, 2);
+constexpr uint32_t kInPlayFlag = 1;  // the user flag of fields that no phase has left out of this row
+constexpr uint32_t kMostPrinted = 256, kGap = 2;
+
+bool IsInPlay(const _FldS& field) { return field.state & BitOfUserFlag(kInPlayFlag); }
+
+// ---- Phases
+
+int32_t Ask(_FldS* field, uint32_t phase) {
+  // Where no event is raised all answers are 0, which would have a row printed for ever.
+  if (phase == kPrtPhaseAfterRow && HasUserInterface() && !ProgramMainWindow()) return kPrtLeaveOut;
+  return static_cast<int32_t>(PrgTriggerEventUl(kEventReportColumn, field, EventNumber(phase)));
+}
+
+int32_t RunPhase(const char16_t* group, uint32_t phase) {
+  const bool leaves_out = phase == kPrtPhaseBeforeRow || phase == kPrtPhaseAfterRow;
+  const bool is_inside_row = leaves_out || phase == kPrtPhasePrepareRow;
+  int32_t largest = std::max(Ask(nullptr, phase), kPrtLeaveOut);
+  if (phase == kPrtPhaseRowStart) FldGrpSetFlagOfAllFldF(group, kInPlayFlag, true);
+  for (const FieldRef& field : VisibleFields(group)) {
+    if (!field || (is_inside_row && !IsInPlay(*field.Get()))) continue;
+    const int32_t answer = Ask(field.Get(), phase);
+    if (leaves_out && answer == kPrtLeaveOut && field) FldSetFlagF(field.Get(), kInPlayFlag, false);
+    largest = std::max(largest, answer);
+  }
+  return largest;
+}
+
+// ---- Columns
+
+// Over the display size. A number gives up only blanks: one that is still too long stays whole.
+std::u16string ValueInColumn(_FldS& field) {
+  std::u16string text = PrintedValue(field);
+  if (text.size() <= field.display_size) return text;
+  if (!field.Type().Is(kKindMasked | kKindNumber)) return text.substr(0, field.display_size);
+  const size_t leading_blanks = text.size() - TrimLeft(text).size();
+  return text.substr(std::min(leading_blanks, text.size() - field.display_size));
+}
+
+// Each text where its column begins, or behind a number that has run over.
+template <class TextOf>
+std::u16string ColumnLine(const char16_t* group, TextOf text_of) {
+  std::u16string line;
+  size_t column = 0;
+  for (const FieldRef& visible : VisibleFields(group)) {
+    _FldS& field = *visible.Get();
+    line += TrimRight(text_of(field));
+    column += size_t{field.display_size} + kGap;
+    line.resize(std::max(column, line.size() + kGap), u' ');
+  }
+  return line;
+}
+
+// Blanks at its end never wrap.
+void WriteLine(std::u16string_view line) {
+  const Page* page = OpenPage();
+  if (!page) return;
+  Write(line.substr(0, std::max<size_t>(TrimRight(line).size(), page->columns - page->cursor.column)));
+  PrtSkipLineV();
+}
+
+bool Fits(const Page& page, uint64_t row_lines, uint32_t page_lines) {
+  return uint64_t{page.cursor.line} + 1 + row_lines + 1 <= page_lines;
+}
+
+void WriteColumnRow(const Page& page, const char16_t* group, bool flagged_only, int32_t needed_lines) {
+  if (!Fits(page, static_cast<uint64_t>(std::max(needed_lines, 1)), page.lines)) EndWrittenPage();
+  WriteLine(ColumnLine(group, [&](_FldS& field) {
+    return flagged_only && !IsInPlay(field) ? std::u16string() : ValueInColumn(field);
+  }));
+}
+
+// ---- Forms
+
+struct PlacedText {
+  uint32_t column, line;
+  std::u16string text;
+};
+
+uint32_t FormHeight(const char16_t* group) {
+  uint32_t height = 0;
+  for (const FieldRef& field : VisibleFields(group))
+    height = std::max({height, field.Get()->prompt_y, field.Get()->value_y});
+  return height;
+}
+
+// Line by line, so that a form that is higher than the page goes on on the next one.
+void WriteFormRow(Page& page, const char16_t* group, bool flagged_only) {
+  const uint32_t height = FormHeight(group);
+  if (!Fits(page, height, page.lines - page.footer_lines)) EndWrittenPage();
+  std::vector<PlacedText> texts;
+  for (const FieldRef& visible : VisibleFields(group)) {
+    _FldS& field = *visible.Get();
+    if (flagged_only && !IsInPlay(field)) continue;
+    texts.push_back({field.prompt_x, field.prompt_y, std::u16string(field.Text(kPromptText))});
+    texts.push_back({field.value_x, field.value_y, PrintedValue(field)});
+  }
+  for (uint32_t line = 1; line <= height && page.is_open; ++line) {
+    for (const PlacedText& placed : texts) {
+      if (placed.line != line || placed.column == 0 || placed.column > page.columns) continue;
+      page.cursor.column = placed.column - 1;
+      Write(TrimRight(placed.text).substr(0, page.columns - page.cursor.column));
+    }
+    PrtSkipLineV();
+  }
+}
+
+void WriteRow(const char16_t* group, uint32_t layout, bool flagged_only, int32_t needed_lines) {
+  if (layout != kPrtColumnLayout && layout != kPrtFormLayout)
+    return ReportAndBreak(kUnknownLayout, u"Report type=%u", {layout});
+  Page* page = OpenPage();
+  if (page && layout == kPrtColumnLayout) WriteColumnRow(*page, group, flagged_only, needed_lines);
+  if (page && layout == kPrtFormLayout) WriteFormRow(*page, group, flagged_only);
+}
+
+}  // namespace
+
+namespace printing {
+
+std::vector<FieldRef> VisibleFields(const char16_t* group) {
+  std::vector<FieldRef> fields;
+  for (_FldS* field = FldGrpFindNFldH(group, 1); field; field = field->NextInGroup())
+    if (FldIsVisibleB(field)) fields.emplace_back(field);
+  return fields;
+}
+
+std::u16string PrintedValue(_FldS& field) {
+  char16_t text[kMostPrinted + 1] = {};
+  FldGetFormattedValF(&field, text, kMostPrinted);
+  return text;
+}
+
+}  // namespace printing
+
+uint64_t PrtPrintGrpRowV(const char16_t* group_name, uint32_t layout, bool flagged_only) {
+  const std::u16string name(TextOrEmpty(group_name));  // the group may go, and its name with it
+  const char16_t* group = name.c_str();
+  if (const uint64_t refusal = PrgTriggerEventUl(kEventBeforeReport, group, nullptr)) return refusal;
+  const int32_t needed_lines = RunPhase(group, kPrtPhaseRowStart);
+  RunPhase(group, kPrtPhasePrepareRow);
+  for (bool prints = RunPhase(group, kPrtPhaseBeforeRow) != kPrtLeaveOut; prints;) {
+    WriteRow(group, layout, flagged_only, needed_lines);
+    RunPhase(group, kPrtPhasePrepareRow);
+    prints = RunPhase(group, kPrtPhaseAfterRow) != kPrtLeaveOut && OpenPage() && !PrtIsAbortedB();
+  }
+  RunPhase(group, kPrtPhaseRowEnd);
+  return PrgTriggerEventUl(kEventAfterReport, group, nullptr);
+}
+
+uint64_t PrtPrintRowV(const char16_t* group, uint32_t layout) {
+  return PrtPrintGrpRowV(group, layout, false);
+}
+
+int32_t PrtTriggerOldPrtEventN(uint32_t phase) { return RunPhase(PrgGetStdPGrpNamePsz(), phase); }
+
+int32_t PrtSetGrpColPosI(const char16_t* group) {
+  const bool only_measures = EqualNoCase(NameOf(group), NameOf(PrgGetStdHGrpNamePsz()));
+  uint32_t width = 0;
+  for (const FieldRef& visible : VisibleFields(group)) {
+    _FldS* field = visible.Get();
+    if (!only_measures) {
+      FldSetPromptPosInVsF(field, width + 1, 1);
+      FldSetValPosInVsF(field, width + 1, 1);
+    }
+    width += field->display_size + (field->NextInGroup() ? kGap : 0);
+  }
+  return static_cast<int32_t>(width + 1);
+}
+
+void PrtPrintColHeaderV(const char16_t* group) {
+  const auto titles = [&](FieldText which) {
+    return ColumnLine(group,
+                      [&](const _FldS& field) { return field.Text(which).substr(0, field.display_size); });
+  };
+  const std::u16string first = titles(kTitle1Text), second = titles(kTitle2Text);
+  PrtSkipLineV();
+  WriteLine(first);
+  if (!TrimRight(second).empty()) WriteLine(second);
+  PrtPrintDashLineV();
+}
+
+void PrtPrintBarV() { PrtPrintColHeaderV(PrgGetStdPGrpNamePsz()); }
+
+bool PrtSkipPageIfEndOfVPPB(uint32_t lines) {
+  const Page* page = OpenPage();
+  if (!page || Fits(*page, lines, page->lines)) return false;
+  PrtSkipPageV();
+  return true;
+}
