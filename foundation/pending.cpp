@@ -36,5 +36,4 @@ PendingAnswers& Pending() {
 PENDING_START(MacComplInitTaskF)
 PENDING_START(MacroIntInitTaskF)
 
-
 // ---- Controls and forms

@@ -4,8 +4,3 @@
 
 PENDING(MacroExecCMacroV)
 PENDING(MacroOpenCMacroCreationDlgV)
-PENDING(PrtDrawAllGrpCtlV)
-PENDING(PrtOpenCustomStdReportDlgV)
-PENDING(PrtOpenSetupDlgV)
-PENDING(PrtStartStdReportWithImpV)
-PENDING(PrtStartStdReportWithQvV)

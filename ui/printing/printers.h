@@ -3,6 +3,7 @@
 
 #include <span>
 #include <string>
+#include <utility>
 
 #include "platform/desktop/printing.h"
 #include "zqkrnl/prtdialog.h"
