@@ -15,6 +15,9 @@ class GeneratedMenus : public WithSampleMenus {
     EndWindowTest();
   }
   void Open() {
+    CopyCut(CurrentSettings().micro_repository_paths, u"D:\\");
+    EnvSetEntryValF(nullptr, kEnvLoginUser, u"BEN");
+    ASSERT_EQ(PrgLoadSecurityF(1), kSuccess);
     Load();
     BuildBar();
   }
@@ -23,11 +26,12 @@ class GeneratedMenus : public WithSampleMenus {
     Change(
         "INSERT INTO "
         "SYSTMENULIST(APPSYSTNAME,APPSUBSYSTNAME,APPOWNSYSTNAME,MENUPOS,MENUPROG,ACCESSCAT,TALVIKPRGID)"
-        " VALUES('$SYSTEM','MENU','SHOP',40,NULL,1,NULL),('$SYSTEM','MENU','SHOP',50,'SHOP,OLD',1,'ORDERS'),"
-        " ('$SYSTEM','MENU','SHOP',60,'~SHOP,MORE',2,'ORDERS');"
+        " VALUES('$SYSTEM','MENU','SHOP',40,NULL,0,NULL),('$SYSTEM','MENU','SHOP',50,'SHOP,OLD',1,'ORDERS'),"
+        " ('$SYSTEM','MENU','SHOP',60,'~SHOP,MORE',2,'ORDERS'),('$SYSTEM','MENU','SHOP',70,'BANK,SAFE',1,'"
+        "SAFE');"
         "INSERT INTO SYSTMENULISTTXT(APPSYSTNAME,APPSUBSYSTNAME,APPOWNSYSTNAME,MENUPOS,LANGUE,MENUDESC)"
         " SELECT '$SYSTEM','MENU','SHOP',P.column1,L.column1,P.column2"
-        " FROM (VALUES(40,'~-----'),(50,'~&Archives'),(60,'R&égie')) P,(VALUES(1),(2)) L");
+        " FROM (VALUES(40,'~-----'),(50,'~&Archives'),(60,'R&égie'),(70,'Not for Ben')) P,(VALUES(1),(2)) L");
   }
   static Handle MainWindowWithBar(std::vector<uint64_t>& commands) {
     const auto receive = [&](Handle window, uint32_t message, uint64_t wparam, int64_t lparam) -> int64_t {
