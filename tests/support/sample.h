@@ -1,4 +1,5 @@
-// The sample application on drive D:. Its repository and its data are files of their own, open and current.
+// A small shop of the tests' own, with the standard texts and menus, on drive D:.
+// Its repository and its data are files of their own, open and current.
 #pragma once
 
 #include <fstream>
@@ -14,10 +15,11 @@ class WithSample : public WithDatabase {
   void SetUp() override {
     _DbConnectS* repository = Connect(u"REPOSITORY", u"CREATE=1", kRepository);
     ASSERT_EQ(VltCreateTablesF(repository), kSuccess);
-    for (const char* script : {"texts", "actions", "rights", "shop"}) {
-      ASSERT_EQ(siblings::DbRunScript(kRepository, Script("repository", script)), u"") << script;
+    for (const char* script : {"sample/standard/texts.sql", "sample/standard/actions.sql",
+                               "tests/support/shop/rights.sql", "tests/support/shop/shop.sql"}) {
+      ASSERT_EQ(siblings::DbRunScript(kRepository, Script(script)), u"") << script;
     }
-    ASSERT_EQ(siblings::DbRunScript(kData, Script("data", "shop")), u"");
+    ASSERT_EQ(siblings::DbRunScript(kData, Script("tests/support/shop/data.sql")), u"");
     // Plain tables to save and restore.
     ASSERT_EQ(
         siblings::DbRunScript(kData,
@@ -38,11 +40,11 @@ class WithSample : public WithDatabase {
               u"");
   }
 
-  static std::string Script(const char* folder, const char* name) {
+  static std::string Script(const char* name) {
     // The compiler may name this file from its own folder, which is the program's.
     std::filesystem::path root = std::filesystem::canonical("/proc/self/exe").parent_path() / __FILE__;
     for (int level = 0; level < 3; ++level) root = root.parent_path();
-    std::ifstream file(root / "sample" / folder / (std::string(name) + ".sql"));
+    std::ifstream file(root / name);
     EXPECT_TRUE(file) << name;
     return {std::istreambuf_iterator<char>(file), {}};
   }
