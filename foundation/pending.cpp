@@ -33,7 +33,5 @@ PendingAnswers& Pending() {
 #define PENDING_PLAIN_END(name) \
   void name() {}
 
-PENDING_START(MacComplInitTaskF)
-PENDING_START(MacroIntInitTaskF)
 
 // ---- Controls and forms

@@ -66,6 +66,7 @@
 #include "zqkrnl/kxstream.h"
 #include "zqkrnl/list.h"
 #include "zqkrnl/macro.h"
+#include "zqkrnl/macrosql.h"
 #include "zqkrnl/masknum.h"
 #include "zqkrnl/maskstr.h"
 #include "zqkrnl/mbox.h"

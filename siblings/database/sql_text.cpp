@@ -245,6 +245,31 @@ uint32_t SqlText::FindInput(std::u16string_view name) const {
   return 0;
 }
 
+std::vector<size_t> SqlText::PlacesOfNamedInputs() const {
+  std::vector<size_t> places;
+  for (const Token& token : tokens_) {
+    if (token.kind == Kind::kInput && given_[token.start] == u':') places.push_back(token.start);
+  }
+  return places;
+}
+
+std::u16string SqlOnOneLine(std::u16string_view text) {
+  std::u16string line;
+  for (size_t start = 0, end; start < text.size(); start = end) {
+    if (text.substr(start, 2) == u"--") {
+      end = text.find_first_not_of(u"\r\n", text.find_first_of(u"\r\n", start));
+      line += u' ';
+      continue;
+    }
+    const bool is_quote = text[start] == u'\'' || text[start] == u'"';
+    end = is_quote ? EndOfQuotes(text, start) : std::max(EndOfComment(text, start), start + 1);
+    line += text.substr(start, end - start);
+  }
+  std::ranges::replace_if(
+      line, [](char16_t c) { return c == u'\r' || c == u'\n'; }, u' ');
+  return line;
+}
+
 // ---- Edits
 
 void SqlText::Replace(size_t start, size_t end, std::u16string text) {

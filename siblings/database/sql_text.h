@@ -29,6 +29,7 @@ class SqlText {
   // Names of the inputs ?1, ?2 ... as first written, without ":". What has no such name, a "?", can't be
   // bound.
   const std::vector<std::u16string>& Inputs() const { return inputs_; }
+  std::vector<size_t> PlacesOfNamedInputs() const;  // of each ":" in the given text that begins one
   // Number of an input from 1, by a name with or without ":"; 0 when the text has none of that name.
   uint32_t FindInput(std::u16string_view name) const;
   // The names behind INTO, without ":".
@@ -90,6 +91,10 @@ class SqlText {
   std::vector<std::u16string> inputs_;
   std::optional<std::vector<std::u16string>> into_;
 };
+
+// Line ends become blanks. A "--" comment would then swallow the rest, so it becomes a blank with its line
+// end.
+std::u16string SqlOnOneLine(std::u16string_view text);
 
 // The name at the start of a text, without its ":": letters, digits and "_", ".", "$", "!".
 std::u16string_view InputName(std::u16string_view text);
