@@ -33,5 +33,4 @@ PendingAnswers& Pending() {
 #define PENDING_PLAIN_END(name) \
   void name() {}
 
-
 // ---- Controls and forms

@@ -17,6 +17,11 @@ WITH ACTION(NAME,ID,CATEGORY) AS (VALUES
   ('$FOUND_FIRST',551,1), ('$FOUND_LAST',552,1), ('$FOUND_GO_TO',553,1), ('$FOUND_PREVIOUS',555,1),
   ('$FOUND_NEXT',556,1), ('$FOUND_SHOW',656,0),
   ('$QUERY_CREATE',602,0), ('$QUERY_DELETE',609,0),
+  ('$UPDATE_CREATE',411,0), ('$DELETION_CREATE',412,0), ('$INSERTION_CREATE',413,0),
+  ('$UPDATE_DELETE',419,0), ('$CFG_PRG_LOAD',681,0), ('$CFG_PRG_DELETE',683,0),
+  ('$CFG_ANSWERS_LOAD',671,0), ('$CFG_ANSWERS_SAVE',672,0), ('$CFG_ANSWERS_DELETE',673,0),
+  ('$CFG_REPORT_LOAD',691,0), ('$CFG_REPORT_SAVE',692,0), ('$CFG_REPORT_DELETE',693,0),
+  ('$CFG_MACRO_LOAD',661,0), ('$CFG_MACRO_SAVE',662,0),
   ('$DEFAULT_ANSWERS',652,0), ('$CFG_PRG_SAVE',682,0))
 SELECT '$SYSTEM','$ALL',NAME,ID,CATEGORY,0,0 FROM ACTION;
 
@@ -49,6 +54,20 @@ WITH TEXT(NAME,FRENCH,ENGLISH) AS (VALUES
   ('$FOUND_SHOW','Liste des fiches trouvées','List of Found Records'),
   ('$QUERY_CREATE','Créer une interrogation','Create a Query'),
   ('$QUERY_DELETE','Supprimer une interrogation','Delete a Query'),
+  ('$UPDATE_CREATE','Créer une modification','Create an Update'),
+  ('$DELETION_CREATE','Créer une suppression','Create a Deletion'),
+  ('$INSERTION_CREATE','Créer une insertion','Create an Insertion'),
+  ('$UPDATE_DELETE','Supprimer une mise à jour','Delete an Update'),
+  ('$CFG_PRG_LOAD','Lire la présentation','Load Layout'),
+  ('$CFG_PRG_DELETE','Supprimer la présentation','Delete Layout'),
+  ('$CFG_ANSWERS_LOAD','Lire les réponses par défaut','Load Default Answers'),
+  ('$CFG_ANSWERS_SAVE','Enregistrer les réponses par défaut','Save Default Answers'),
+  ('$CFG_ANSWERS_DELETE','Supprimer les réponses par défaut','Delete Default Answers'),
+  ('$CFG_REPORT_LOAD','Lire le format de rapport','Load Report Format'),
+  ('$CFG_REPORT_SAVE','Enregistrer le format de rapport','Save Report Format'),
+  ('$CFG_REPORT_DELETE','Supprimer le format de rapport','Delete Report Format'),
+  ('$CFG_MACRO_LOAD','Lire une macro-commande','Load a Macro-command'),
+  ('$CFG_MACRO_SAVE','Enregistrer une macro-commande','Save a Macro-command'),
   ('$DEFAULT_ANSWERS','Réponses par défaut','Default Answers'),
   ('$CFG_PRG_SAVE','Enregistrer la présentation','Save Layout'))
 SELECT '$SYSTEM','$ALL',NAME,1,FRENCH,FRENCH,FRENCH FROM TEXT
@@ -85,6 +104,20 @@ WITH ITEM(FATHER,POSITION,KIND,NAME,ACTION) AS (VALUES
   ('$MENU_QUERY',10,2,'$QUERY_CREATE','$QUERY_CREATE'), ('$MENU_QUERY',20,2,'$QUERY_DELETE','$QUERY_DELETE'),
   ('$MENU_OPTIONS',10,2,'$DEFAULT_ANSWERS','$DEFAULT_ANSWERS'),
   ('$MENU_OPTIONS',20,2,'$CFG_PRG_SAVE','$CFG_PRG_SAVE'),
+  ('$MENU_UPDATE',10,2,'$UPDATE_CREATE','$UPDATE_CREATE'),
+  ('$MENU_UPDATE',20,2,'$DELETION_CREATE','$DELETION_CREATE'),
+  ('$MENU_UPDATE',30,2,'$INSERTION_CREATE','$INSERTION_CREATE'),
+  ('$MENU_UPDATE',40,2,'$UPDATE_DELETE','$UPDATE_DELETE'),
+  ('$MENU_OPTIONS',15,2,'$CFG_PRG_LOAD','$CFG_PRG_LOAD'),
+  ('$MENU_OPTIONS',25,2,'$CFG_PRG_DELETE','$CFG_PRG_DELETE'),
+  ('$MENU_OPTIONS',30,2,'$CFG_ANSWERS_LOAD','$CFG_ANSWERS_LOAD'),
+  ('$MENU_OPTIONS',40,2,'$CFG_ANSWERS_SAVE','$CFG_ANSWERS_SAVE'),
+  ('$MENU_OPTIONS',50,2,'$CFG_ANSWERS_DELETE','$CFG_ANSWERS_DELETE'),
+  ('$MENU_OPTIONS',60,2,'$CFG_REPORT_LOAD','$CFG_REPORT_LOAD'),
+  ('$MENU_OPTIONS',70,2,'$CFG_REPORT_SAVE','$CFG_REPORT_SAVE'),
+  ('$MENU_OPTIONS',80,2,'$CFG_REPORT_DELETE','$CFG_REPORT_DELETE'),
+  ('$MENU_OPTIONS',90,2,'$CFG_MACRO_LOAD','$CFG_MACRO_LOAD'),
+  ('$MENU_OPTIONS',100,2,'$CFG_MACRO_SAVE','$CFG_MACRO_SAVE'),
   ('$MENU_HELP',10,2,'$HELP_FIELD','$HELP_FIELD'), ('$MENU_HELP',20,2,'$HELP_PROGRAM','$HELP_PROGRAM'),
   ('$MENU_HELP',30,2,'$HELP_SYSTEM','$HELP_SYSTEM'), ('$MENU_HELP',40,2,'$ABOUT','$ABOUT'))
 SELECT '$SYSTEM','$ALL',NAME,KIND,0,FATHER,ACTION,POSITION,0,0 FROM ITEM;
