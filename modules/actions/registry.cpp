@@ -203,7 +203,11 @@ ResultCode actions::Create(_ModuleS* module, const Definition& definition, Sourc
   }
   action->is_effective = linked.is_effective;
   if (action->shadowed) action->shadowed->is_effective = false;
-  (source == Source::kCaller ? ListInsItemV : ListAppendItemV)(of_module, action);
+  // From the end: the names of generated actions grow, but stand before those of their separators.
+  auto* before = static_cast<_ActionS*>(of_module->tail);
+  while (source == Source::kCaller && before && ActCmpActionf(action, before))
+    before = before->previous_in_module;
+  ListInsItemAfterPosV(of_module, before, action);
   bank->by_id.emplace(id, action);
   if (made) *made = action;
   return kSuccess;
