@@ -304,6 +304,7 @@ ResultCode DeleteLinesAndRow() {
 ResultCode RemoveRow(const RecordChange& change, bool ask) {
   if (ResultCode result = SboxDelLineF(change.position)) return result;
   ForgetChanges();
+  if (_PrgInstS* program = CurrentProgram()) program->record_is_deleted = true;
   const ResultCode result = Complete(change, u"$RDE", ask);
   NoteRowsRemoved();
   return result == kUndone ? kSuccess : result;
@@ -328,6 +329,8 @@ ResultCode WriteRecord(uint32_t id) {
   const RecordWrite write;
   if (id == kActInsertRecord) return InsertRecord();
   if (SboxGetNbOfCardIdUl() == 0) return kNotFound;
+  if (Program().record_is_deleted)
+    return id == kActUpdateRecord ? Tell(kUpdate, kBadRecord) : Tell(kDelete, kNotFound);
   return id == kActUpdateRecord ? UpdateRecord() : DeleteRecord(id == kActDeleteRecord);
 }
 

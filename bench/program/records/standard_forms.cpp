@@ -4,6 +4,7 @@
 //   reading and saving a record of 10,000 lines                     at most 12 times one of 1,000
 //   filling the selection buffer with 100,000 rows                  at most 1.5 times an instance without
 //   form
+//   a direct search over 100,000 rows that finds 100, or all        at most 2, or 3, times plain SQLite
 #include "tests/program/records/standard_forms.h"
 
 #include <benchmark/benchmark.h>
@@ -15,6 +16,7 @@
 #include "siblings/database.h"
 #include "siblings/database/test_hooks.h"
 #include "tests/support/data_instance.h"
+#include "zqkrnl/macro.h"
 
 using namespace siblings;
 
@@ -165,6 +167,45 @@ void FillInstanceWithoutForm(benchmark::State& state) {
   }
 }
 
+// The argument is the number of rows that it finds.
+const char* PatternFor(const benchmark::State& state) { return state.range(0) == kFoundOrders ? "N%" : "N%000"; }
+
+void SearchDirectly(benchmark::State& state) {
+  Orders orders(kFoundOrders, 0);
+  _FldS* name = FldGrpFindFldH(u"V", u"NAME");
+  const std::u16string pattern = platform::Utf16(PatternFor(state));
+  for (auto _ : state) {
+    FldChgValF(nullptr, name, pattern.c_str(), true);
+    MacroExecDirectSearchV(name);
+    if (SboxGetNbOfCardIdUl() != state.range(0)) state.SkipWithError("not found");
+  }
+}
+
+void SearchInPlainSqlite(benchmark::State& state) {
+  Orders orders(kFoundOrders, 0);
+  const std::string text = platform::Utf8(CardVGetSelectInSBufPsz()) + " WHERE ORDERS.NAME LIKE ?1" +
+                           platform::Utf8(CardVGetOrderByPsz());
+  sqlite3* database;
+  sqlite3_open(platform::ToHostPath(kFile, platform::PathUse::kAsWritten).path.c_str(), &database);
+  sqlite3_stmt* search;
+  sqlite3_prepare_v2(database, text.c_str(), -1, &search, nullptr);
+  sqlite3_bind_text(search, 1, PatternFor(state), -1, SQLITE_STATIC);
+  for (auto _ : state) {
+    std::vector<std::vector<std::u16string>> rows;
+    while (sqlite3_step(search) == SQLITE_ROW) {
+      std::vector<std::u16string>& row = rows.emplace_back();
+      for (int column = 0; column < sqlite3_column_count(search); ++column)
+        row.emplace_back(static_cast<const char16_t*>(sqlite3_column_text16(search, column)));
+    }
+    sqlite3_reset(search);
+    if (std::ssize(rows) != state.range(0)) state.SkipWithError("not found");
+  }
+  sqlite3_finalize(search);
+  sqlite3_close(database);
+}
+
+BENCHMARK(SearchDirectly)->Arg(100)->Arg(kFoundOrders)->Unit(benchmark::kMillisecond);
+BENCHMARK(SearchInPlainSqlite)->Arg(100)->Arg(kFoundOrders)->Unit(benchmark::kMillisecond);
 BENCHMARK(MoveToNextRecord)->ArgName("card")->Arg(0)->Arg(1)->Unit(benchmark::kMicrosecond);
 BENCHMARK(MoveToNextRecordInPlainSqlite)->Unit(benchmark::kMicrosecond);
 BENCHMARK(ReadLongRecord)->Arg(1'000)->Arg(10'000)->Unit(benchmark::kMillisecond);

@@ -1,0 +1,215 @@
+#include "tests/program/actions/with_actions.h"
+#include "tests/support/picture.h"
+#include "zqkrnl/act.h"
+#include "zqkrnl/atom.h"
+#include "zqkrnl/mod.h"
+
+namespace {
+
+using namespace platform::driver;
+using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty;
+
+class Dispatcher : public WithActions {
+ protected:
+  void OpenCustomers() {
+    Open(u"CUSTOMERS");
+    ASSERT_EQ(Find(u"CUSTOMER_NAME", u"%"), 4u);
+  }
+  static bool IsEnabled(uint32_t id) { return ActIsEnableB(ActFindActionByIdH(0, id)); }
+  void OpenMenu(int32_t position) {
+    PrgOnInitMenuPopupV(main_window_, platform::GetSubMenu(MenuGetBarMenuH(), position));
+  }
+  static Texts Cities() { return Rows("SELECT CITY FROM CUSTOMERS WHERE NAME LIKE '%Garnier' ORDER BY CUSTOMER_ID"); }
+};
+
+TEST_F(Dispatcher, AHandlerCancelsOrReplacesAnAction) {
+  OpenCustomers();
+  std::vector<std::pair<uint64_t, uint32_t>> ended;
+  on_event_ = [&](uint32_t event, void* object, void*, uint64_t& answer) {
+    if (event == kEventBeforeAction && answer == kActNextRow) answer = 0x10000 + kActLastRow;
+    if (event == kEventBeforeAction && answer == kActFirstRow) answer = 0;
+    if (event == kEventAfterAction) ended.push_back({reinterpret_cast<uint64_t>(object), PrgGetCurActionIdU()});
+  };
+  EXPECT_EQ(Do(kActNextRow), 1);
+  EXPECT_EQ(Do(kActFirstRow), 0);
+  PrgExecActionV(674, 0);
+  EXPECT_EQ(Value(u"CUSTOMER_ID"), "103");
+  EXPECT_THAT(ended, ElementsAre(std::pair(kActLastRow, kActLastRow), std::pair(674, 674)));
+  EXPECT_EQ(PrgGetCurActionIdU(), 0u);
+}
+
+TEST_F(Dispatcher, MovesThroughTheRecordsFound) {
+  OpenCustomers();
+  static std::u16string title;
+  CurrentProgram()->redirection.status_bar = [](void*, const char16_t* text) { title = text; };
+  const std::tuple<uint32_t, int64_t, const char*> steps[] = {
+      {kActPreviousRow, 0, "100"}, {kActNextRow, 0, "101"},  {kActLastRow, 0, "103"},
+      {kActNextRow, 0, "103"},     {kActFirstRow, 0, "100"}, {kActSelectRow, 3 << 16, "102"}};
+  for (auto [id, argument, shown] : steps) {
+    Do(id, argument);
+    EXPECT_EQ(Value(u"CUSTOMER_ID"), shown) << id;
+  }
+  EXPECT_EQ(title, u"Record 3 of 4");
+  Do(kActSelectRow, 5 << 16);
+  EXPECT_THAT(Boxes(), ElementsAre(HasSubstr("doesn't exist")));
+  Do(kActNewSearch);
+  EXPECT_EQ(title, u"Record 0 of 0");
+  EXPECT_FALSE(IsEnabled(kActUpdateRecord));
+}
+
+TEST_F(Dispatcher, AChangedRecordIsLeftAsTheUserSays) {
+  OpenCustomers();
+  const auto leave = [&](int32_t answer) {
+    Do(kActFirstRow);
+    Type(Field(u"CITY"), u"Paris");
+    boxes_->Answer({answer});
+    Do(kActLastRow);
+    EXPECT_EQ(Boxes().size(), 1u);
+    const std::string shown = Value(u"CITY");
+    Do(kActNewRecord);
+    return shown;
+  };
+  EXPECT_EQ(leave(kAnswerOk), "Paris");
+  EXPECT_EQ(leave(kAnswerCancel), "Montréal");
+  AtomAddAtomF(ModFindPrivateModuleH(), u"$FCH2", 0, u"Save?", kAtomGlobalText, 2);
+  EXPECT_EQ(leave(kAnswerCancel), "Paris");
+  EXPECT_EQ(leave(kAnswerNo), "Montréal");
+  EXPECT_THAT(Cities(), ElementsAre("Lyon"));
+  EXPECT_EQ(leave(kAnswerYes), "Montréal");
+  EXPECT_THAT(Cities(), ElementsAre("Paris"));
+
+  // With another key it is saved as a copy; the host answers.
+  Do(kActFirstRow);
+  Type(Field(u"CUSTOMER_ID"), u"200");
+  on_event_ = [](uint32_t event, void*, void* saving, uint64_t& answer) {
+    if (event == kEventLeaveChangedRecord) answer = reinterpret_cast<uint64_t>(saving);
+  };
+  EXPECT_EQ(PrgChkBeforeCardChgF(nullptr), kSuccess);
+  EXPECT_THAT(Cities(), ElementsAre("Paris", "Paris"));
+}
+
+TEST_F(Dispatcher, OrdersAreChangedCopiedAndDeletedWithTheirTrees) {
+  Open(u"ORDERS");
+  ASSERT_EQ(Find(u"ORDER_ID", u"5003"), 1u);
+  Type(Field(u"QUANTITY", u"ORDERLINE"), u"61");
+  ASSERT_EQ(Do(kActUpdateRecord), kSuccess);
+  ASSERT_EQ(Do(kActInsertRecord), kSuccess);
+  EXPECT_EQ(Value(u"ORDER_ID"), "5004");
+  const char* totals = "SELECT ORDER_ID,SUM(QUANTITY) FROM ORDER_LINES WHERE ORDER_ID>5002 GROUP BY 1";
+  EXPECT_THAT(Rows(totals), ElementsAre("5003|291", "5004|291"));
+
+  boxes_->Answer({kAnswerNo, kAnswerYes});
+  EXPECT_EQ(Do(kActDeleteRecord), kProgrammerRefused);
+  EXPECT_EQ(Do(kActDeleteRecord), kSuccess);
+  EXPECT_THAT(Boxes(), ElementsAre("Delete this record?", "Delete this record?"));
+  EXPECT_THAT(Rows(totals), ElementsAre("5003|291"));
+  EXPECT_THAT(Rows("SELECT ORDER_ID FROM REMARKS"), ElementsAre("5003"));
+}
+
+TEST_F(Dispatcher, ARecordThatOthersDependOnStays) {
+  OpenCustomers();
+  boxes_->Answer({kAnswerYes});
+  EXPECT_EQ(Do(kActDeleteRecord), kReferentialIntegrity);
+  EXPECT_THAT(Boxes(), ElementsAre(testing::_, HasSubstr("depend")));
+  EXPECT_EQ(SboxGetNbOfCardIdUl(), 4u);
+}
+
+TEST_F(Dispatcher, FieldActionsAndTheEditMenuFollowTheFocus) {
+  OpenCustomers();
+  Enter(Field(u"CITY"));
+  EXPECT_FALSE(IsEnabled(kActOpenChoices) || IsEnabled(kActOpenMemo));
+  OpenMenu(1);
+  EXPECT_FALSE(IsEnabled(kActPaste));
+  Do(kActCut);
+  EXPECT_EQ(Value(u"CITY"), "");
+  OpenMenu(1);
+  EXPECT_TRUE(IsEnabled(kActPaste) && IsEnabled(kActClearField));
+  Do(kActRestoreField);
+  EXPECT_EQ(Value(u"CITY"), "Lyon");
+  Type(Field(u"STREET"), u"");
+  Do(kActPaste);
+  EXPECT_EQ(Value(u"STREET"), "Lyon");
+  Do(kActClearForm);
+  EXPECT_EQ(Value(u"CUSTOMER_NAME"), "");
+  Do(kActRestoreForm);
+  EXPECT_EQ(Value(u"STREET"), "12 rue des Tanneurs");
+
+  Enter(Field(u"LANGUAGE"));
+  EXPECT_TRUE(IsEnabled(kActOpenChoices));
+  Enter(Field(u"NOTE"));
+  EXPECT_TRUE(IsEnabled(kActOpenMemo));
+  Do(kActToggleSelectionBuffer);
+  siblings::FormSetFocusF(SboxGetMainSBoxFormHndH());
+  OpenMenu(1);
+  EXPECT_FALSE(IsEnabled(kActPaste) || IsEnabled(kActClearField));
+  EXPECT_TRUE(IsEnabled(kActCopy));
+}
+
+TEST_F(Dispatcher, TheTimerCommitsAndEndsTheTimeForUndoing) {
+  OpenCustomers();
+  CurrentProgram()->commit_delay = 5;
+  Type(Field(u"CITY"), u"Paris");
+  ASSERT_EQ(Do(kActUpdateRecord), kSuccess);
+  EXPECT_TRUE(IsEnabled(kActUndoRecord));
+  EXPECT_THAT(Cities(), ElementsAre("Lyon"));
+  ::SendMessageW(main_window_, WM_TIMER, 1, 0);
+  EXPECT_THAT(Cities(), ElementsAre("Paris"));
+  EXPECT_FALSE(IsEnabled(kActUndoRecord));
+  EXPECT_FALSE(platform::KillTimer(main_window_, 1));
+}
+
+TEST_F(Dispatcher, TimersAndActivationReachTheHost) {
+  OpenCustomers();
+  std::vector<uint32_t> events;
+  on_event_ = [&](uint32_t event, void*, void*, uint64_t& answer) {
+    events.push_back(event);
+    answer = event;
+  };
+  EXPECT_EQ(PrgOnTimerV(main_window_, 7), kEventTimer);
+  EXPECT_EQ(PrgOnActivateAppV(main_window_, false, 0), kEventActivateProgram);
+  EXPECT_EQ(PrgOnActivateAppV(main_window_, true, 0), kEventFldEntered);
+  EXPECT_THAT(events, ElementsAre(kEventTimer, kEventFldLeft, kEventActivateProgram, kEventActivateProgram,
+                                  kEventFldEntered));
+}
+
+TEST_F(Dispatcher, TheChainMenuIsLoadedWhenItFirstOpens) {
+  Open(u"PRODUCTS");
+  EXPECT_EQ(MenuGetNextCMenuH(nullptr), nullptr);
+  OpenMenu(7);
+  const _ChainMenuItemS* first = MenuGetNextCMenuH(nullptr);
+  ASSERT_NE(first, nullptr);
+  siblings::DbTest().logs_calls = true;
+  OpenMenu(7);
+  EXPECT_THAT(siblings::DbTest().calls, IsEmpty());
+}
+
+TEST_F(Dispatcher, BarsAreSwitchedByTheHost) {
+  Open(u"PRODUCTS");
+  static std::vector<std::tuple<uint32_t, uint32_t, uint32_t>> toggles;
+  ActAddActionF(ModFindPrivateModuleH(), 0, u"BAR", 0, kActToggleSecondToolbar, u"", u"", u"", u"", 0, nullptr);
+  PrgSetStdTBarIdV(11, 12, [](_PrgBarToggleS* toggle) -> ResultCode {
+    toggles.push_back({toggle->kind, toggle->toolbar_id, toggle->shown});
+    return kSuccess;
+  });
+  Do(kActToggleSecondToolbar);
+  Do(kActToggleSecondToolbar);
+  EXPECT_THAT(toggles, ElementsAre(std::tuple(2, 12, 1), std::tuple(2, 12, 0)));
+}
+
+TEST_F(Dispatcher, AboutTellsWhatRuns) {
+  Open(u"ORDERS");
+  Texts shown;
+  QueueSteps({[&](const ModalInfo& about) {
+                for (int32_t id : {161, 162, 163, 165, 167, 169, 171}) {
+                  char16_t text[80] = {};
+                  platform::GetDlgItemTextW(about.window, id, text, std::size(text));
+                  shown.push_back(platform::Utf8(text));
+                }
+                SaveWindowPicture(nullptr, "/tmp/dispatcher-about.png");
+              },
+              step::Press(platform::IDOK)});
+  Do(kActAbout);
+  EXPECT_THAT(shown, ElementsAre("Orders", "SHOP,ORDERS", "The Shop", "2024/01/01", "BEN", "SHOP", "V08.00.02"));
+}
+
+}  // namespace

@@ -1,0 +1,251 @@
+// Writing records, with and without a main card and row identifiers, as a second connection sees it.
+#include "tests/program/records/with_records.h"
+#include "zqkrnl/atom.h"
+#include "zqkrnl/ginstdb.h"
+#include "zqkrnl/prgaction.h"
+
+namespace {
+
+using namespace siblings;
+using testing::Contains, testing::ElementsAre, testing::IsEmpty;
+
+class RecordActions : public WithRecords, public testing::WithParamInterface<std::tuple<bool, bool>> {
+ protected:
+  static bool HasCard() { return std::get<0>(GetParam()); }
+
+  void SetUp() override {
+    for (const char16_t* name : {u"$IAN", u"$RAD", u"$REF", u"$PKC", u"$NTM", u"$RNF", u"$RNI", u"$RNM", u"$RND"})
+      AtomAddAtomF(ModuleNamed(), name, 0, name, kAtomMessage, 2);
+    for (const char16_t* name : {u"$RIN", u"$RMO", u"$RDE", u"$COD", u"$NLL"})
+      AtomAddAtomF(ModuleNamed(), name, 0, name, kAtomGlobalText, 2);
+    uses_row_ids_ = std::get<1>(GetParam());
+    CurrentProgram()->base.action_groups |= kPrgMayInsert | kPrgMayUpdate | kPrgMayDelete;
+    if (HasCard()) AddOrderCard();
+    StartAndFind();
+    Refuse(0);
+  }
+
+  // Deleting is not asked about.
+  void Refuse(uint32_t refused, uint64_t code = kProgrammerRefused) {
+    on_event_ = [=](uint32_t event, void*, uint64_t& answer) {
+      if (event == kEventGlobalText) answer = kProgrammerRefused;
+      if (event == refused) answer = code;
+    };
+  }
+  static int64_t Do(uint32_t id) { return PrgProcessActionL(id, 0); }
+  // Makes the record ready for that action, with one line changed.
+  static void Edit(uint32_t id) {
+    if (id == kActDeleteRecord) return;
+    if (id == kActInsertRecord) Type(u"V", u"NO", u"7");
+    Type(u"V", u"NAME", u"Eve");
+    Type(u"H", u"ITEM", u"mug");
+  }
+  // Nothing is committed for this.
+  static Texts Stored() {
+    return DbLookFromOutside(kPath,
+                             "SELECT IFNULL(NO,'-'),NAME,(SELECT IFNULL(GROUP_CONCAT(IFNULL(ITEM,'?')),'') FROM "
+                             "LINES WHERE NO IS ORDERS.NO) FROM ORDERS ORDER BY NO");
+  }
+  void ExpectUntouched() {
+    EXPECT_FALSE(DbConnIsWorkB(connection_));
+    EXPECT_EQ(Stored(), kAtFirst);
+    EXPECT_THAT(Found(), ElementsAre("Nil", "Ada", "Tom"));
+  }
+
+  static constexpr uint32_t kWrites[] = {kActInsertRecord, kActUpdateRecord, kActDeleteRecord};
+  const Texts kAtFirst = {"-|Nil|void", "1|Ada|pen,ink,?", "2|Tom|cup"};
+};
+
+TEST_P(RecordActions, ACopyIsTheRecordThatIsChangedAndDeletedNext) {
+  Edit(kActInsertRecord);
+  ASSERT_EQ(Do(kActInsertRecord), kSuccess);
+  EXPECT_THAT(Found(), ElementsAre("Nil", "Eve", "Ada", "Tom"));
+  EXPECT_EQ(Value(u"V", u"NO"), "7");
+
+  Type(u"V", u"NAME", u"Zoe");
+  FormSelLineF(List(), 2, kFormWithEvents);
+  FormSetFocusF(List());
+  Do(kActDeleteLine);
+  ASSERT_EQ(Do(kActUpdateRecord), kSuccess);
+  EXPECT_THAT(Stored(), ElementsAre(kAtFirst[0], kAtFirst[1], kAtFirst[2], "7|Zoe|mug,?"));
+  EXPECT_THAT(Found(), ElementsAre("Nil", "Zoe", "Ada", "Tom"));
+  EXPECT_EQ(PrgChkIfAnyChgF(nullptr, 0), 0u);
+
+  ASSERT_EQ(Do(kActDeleteRecord), kSuccess);
+  ExpectUntouched();
+  EXPECT_EQ(Lines().size(), 5u);
+}
+
+TEST_P(RecordActions, ARecordWithAnEmptyKeyPartIsChangedAndDeleted) {
+  Do(kActFirstRow);
+  Edit(kActUpdateRecord);
+  ASSERT_EQ(Do(kActUpdateRecord), kSuccess);
+  EXPECT_THAT(Stored(), ElementsAre("-|Eve|mug", kAtFirst[1], kAtFirst[2]));
+  ASSERT_EQ(Do(kActDeleteRecordInTransaction), kSuccess);
+  EXPECT_THAT(Stored(), ElementsAre(kAtFirst[1], kAtFirst[2]));
+  EXPECT_EQ(Lines().size(), 4u);
+}
+
+TEST_P(RecordActions, AnEditedKeyNeverHitsAnotherRecord) {
+  for (uint32_t id : {kActUpdateRecord, kActDeleteRecord, kActDeleteRecordInTransaction}) {
+    Type(u"V", u"NO", u"2");
+    Type(u"V", u"NAME", u"Eve");
+    EXPECT_EQ(Do(id), kPrimaryKeyChanged) << id;
+    EXPECT_THAT(boxes_.TakeTexts(), ElementsAre("$PKC"));
+    ExpectUntouched();
+  }
+  EXPECT_EQ(Do(kActInsertRecord), kAlreadyExists);
+  EXPECT_THAT(boxes_.TakeTexts(), ElementsAre("$RAD"));
+  ExpectUntouched();
+
+  Type(u"V", u"NO", u"");
+  EXPECT_EQ(Do(kActUpdateRecord), HasCard() ? kPrimaryKeyChanged : kSuccess);
+  boxes_.Take();
+  EXPECT_THAT(Stored(), ElementsAre(kAtFirst[0], HasCard() ? kAtFirst[1] : "1|Eve|pen,ink,?", kAtFirst[2]));
+}
+
+TEST_P(RecordActions, ARefusalBeforeOrAfterTheWritingLeavesNothingPending) {
+  const std::pair<uint32_t, uint32_t> cases[] = {
+      {kActInsertRecord, kEventBeforeCardInsert}, {kActInsertRecord, kEventAfterCardInsert},
+      {kActUpdateRecord, kEventBeforeCardUpdate}, {kActUpdateRecord, kEventAfterCardUpdate},
+      {kActDeleteRecord, kEventBeforeCardDelete}, {kActDeleteRecord, kEventAfterCardDelete}};
+  for (auto [id, event] : cases) {
+    SCOPED_TRACE(event);
+    Refuse(event);
+    SboxSelLineF(2);
+    Edit(id);
+    EXPECT_EQ(Do(id), kProgrammerRefused);
+    ExpectUntouched();
+    EXPECT_EQ(Value(u"V", u"NAME"), id == kActDeleteRecord ? "Ada" : "Eve");
+    EXPECT_EQ(Items().size(), 3u);
+  }
+}
+
+TEST_P(RecordActions, CancellingTheConfirmationUndoesAllAlthoughTheTimerFires) {
+  CurrentProgram()->confirm_level = 1;
+  MboxAddCallBackV(1, [](uint32_t, const char16_t*, const char16_t*, uint32_t, uint32_t*) {
+    PrgOnTimerV(nullptr, 1);
+    return 1;
+  });
+  for (uint32_t row : {1, 2, 3}) {
+    for (uint32_t id : kWrites) {
+      SCOPED_TRACE(testing::Message() << id << " on row " << row);
+      SboxSelLineF(row);
+      Edit(id);
+      boxes_.Answer({kAnswerCancel});
+      EXPECT_EQ(Do(id), id == kActDeleteRecord ? 0 : kPrgActionUndone);
+      EXPECT_EQ(boxes_.Take().size(), 1u);
+      ExpectUntouched();
+      EXPECT_EQ(SboxGetCurPosUl(), row);
+      EXPECT_EQ(Value(u"V", u"NAME"), Found()[row - 1]);
+    }
+  }
+  MboxRemoveCallBackF(1);
+}
+
+TEST_P(RecordActions, UndoWorksOnceAndOnlyBeforeTheCommit) {
+  const auto nothing_to_undo = ElementsAre("No transaction to cancel.");
+  CurrentProgram()->commit_delay = -1;
+  for (uint32_t id : {kActUpdateRecord, kActDeleteRecord}) {
+    Edit(id);
+    ASSERT_EQ(Do(id), kSuccess);
+    FormSelLineF(SboxGetMainSBoxFormHndH(), 1, kFormWithoutEvents);
+    Do(kActUndoRecord);
+    ExpectUntouched();
+    EXPECT_EQ(Value(u"V", u"NAME"), "Ada");
+    Do(kActUndoRecord);
+    EXPECT_THAT(boxes_.TakeTexts(), nothing_to_undo);
+    ExpectUntouched();
+  }
+  Edit(kActUpdateRecord);
+  Do(kActUpdateRecord);
+  PrgOnTimerV(nullptr, 1);
+  Do(kActUndoRecord);
+  EXPECT_THAT(boxes_.TakeTexts(), nothing_to_undo);
+  EXPECT_THAT(Stored(), Contains("1|Eve|mug,ink,?"));
+  EXPECT_THAT(Found(), ElementsAre("Nil", "Eve", "Tom"));
+}
+
+TEST_P(RecordActions, AFailedCommitIsNoSuccess) {
+  for (bool loses : {false, true}) {
+    for (auto [id, atom] : {std::pair{kActInsertRecord, "$RNI"}, {kActUpdateRecord, "$RNM"}, {kActDeleteRecord, "$RND"}}) {
+      SCOPED_TRACE(id);
+      Edit(id);
+      DbTest().failures.push_back({.operation = DbOperation::kCommit, .error = {}, .loses_transaction = loses});
+      EXPECT_NE(Do(id), kSuccess);
+      EXPECT_THAT(boxes_.TakeTexts(), Contains(atom));
+      ExpectUntouched();
+      EXPECT_EQ(Value(u"V", u"NAME"), "Ada");
+    }
+  }
+}
+
+TEST_P(RecordActions, ALineThatFailsTakesItsRecordBack) {
+  ASSERT_EQ(DbRunScript(kPath, "INSERT INTO LINES VALUES('A',1,9,'new')"), u"");
+  Type(u"V", u"NAME", u"Eve");
+  Type(u"H", u"POS", u"9");
+  EXPECT_EQ(Do(kActUpdateRecord), kAlreadyExists);
+  EXPECT_THAT(boxes_.TakeTexts(), ElementsAre("$RAD"));
+  EXPECT_THAT(Orders(), Contains("1|Ada|1.5"));
+  EXPECT_EQ(Lines().size(), 6u);
+
+  Type(u"H", u"POS", u"8");
+  EXPECT_EQ(Do(kActUpdateRecord), kSuccess);
+  EXPECT_THAT(Stored(), Contains("1|Eve|ink,?,pen,new"));
+}
+
+TEST_P(RecordActions, SavingWhatAnotherProgramHasDeletedIsRefused) {
+  ASSERT_EQ(DbRunScript(kPath, "DELETE FROM LINES WHERE NO=1; DELETE FROM ORDERS WHERE NO=1"), u"");
+  for (auto [group, name] : {std::pair{u"H", u"POS"}, {u"V", u"NAME"}}) {
+    Type(group, name, u"9");
+    EXPECT_EQ(Do(kActUpdateRecord), kBadRecord);
+    EXPECT_THAT(boxes_.TakeTexts(), ElementsAre("$RNM"));
+    EXPECT_THAT(Lines(), ElementsAre("-|1|void", "2|1|cup"));
+  }
+}
+
+TEST_P(RecordActions, TheRecordBehindADeletedOneIsSafeFromTheNextAction) {
+  ASSERT_EQ(Do(kActDeleteRecord), kSuccess);
+  Do(kActDeleteRecordInTransaction);
+  Type(u"V", u"NAME", u"Eve");
+  EXPECT_NE(Do(kActUpdateRecord), kSuccess);
+  boxes_.Take();
+  EXPECT_THAT(Stored(), ElementsAre(kAtFirst[0], kAtFirst[2]));
+  EXPECT_THAT(Found(), ElementsAre("Nil", "Tom"));
+}
+
+TEST_P(RecordActions, NothingIsWrittenWithoutChangeValidValuesOrTheActionGroup) {
+  EXPECT_EQ(Do(kActUpdateRecord), kNotFound);
+  EXPECT_THAT(boxes_.TakeTexts(), ElementsAre("$NTM"));
+
+  Type(u"H", u"POS", u"");
+  EXPECT_EQ(Do(kActUpdateRecord), kAlreadyShown);
+  Type(u"V", u"SHOP", u"");
+  EXPECT_EQ(Do(kActInsertRecord), kInvalidValue);
+  EXPECT_EQ(FormCurFldH(FormWithFocusH()), Field(u"V", u"SHOP"));
+  boxes_.Take();
+
+  CurrentProgram()->base.action_groups &= ~kPrgManagesRecords;
+  EXPECT_EQ(Do(kActDeleteRecordInTransaction), 1);
+  ExpectUntouched();
+}
+
+TEST_P(RecordActions, ANewRecordTakesNoLinesOfTheFormerOne) {
+  FormDelCurLineF(List());
+  Do(kActNewRecord);
+  EXPECT_THAT(Items(), IsEmpty());
+  EXPECT_EQ(PrgChkIfAnyChgF(nullptr, 0), 0u);
+  Type(u"V", u"SHOP", u"A");
+  Type(u"V", u"NO", u"7");
+  Type(u"V", u"NAME", u"Eve");
+  FormSetFocusF(List());
+  Do(kActInsertLine);
+  Type(u"H", u"POS", u"1");
+  Type(u"H", u"ITEM", u"mug");
+  ASSERT_EQ(Do(kActInsertRecord), kSuccess);
+  EXPECT_THAT(Stored(), ElementsAre(kAtFirst[0], kAtFirst[1], kAtFirst[2], "7|Eve|mug"));
+}
+
+INSTANTIATE_TEST_SUITE_P(CardAndRowIds, RecordActions, testing::Combine(testing::Bool(), testing::Bool()));
+
+}  // namespace

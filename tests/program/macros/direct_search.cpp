@@ -1,0 +1,73 @@
+#include "program/macros/search.h"
+#include "tests/program/actions/with_actions.h"
+#include "zqkrnl/macro.h"
+
+namespace {
+
+using testing::ElementsAre, testing::HasSubstr;
+
+using DirectSearch = WithActions;
+
+TEST_F(DirectSearch, FindsWhatAQueryByHandFinds) {
+  Open(u"CUSTOMERS");
+  const struct {
+    const char16_t *field, *typed;
+    const char* condition;
+  } cases[] = {
+      {u"CUSTOMER_ID", u"102", "CUSTOMER_ID=102"},
+      {u"CITY", u"L%", "CITY IN ('Lyon','Leeds')"},
+      {u"CITY", u"L_on", "CITY='Lyon'"},
+      {u"CITY", u"Montréal", "CITY='Montréal'"},
+      {u"CITY", u"x' OR 'a'='a", "0"},
+      {u"SINCE", u"2024/02/29", "CUSTOMER_ID=103"},
+      {u"DISCOUNT", u"12.5", "DISCOUNT=12.5"},
+      {u"LANGUAGE", u"French", "LANGUAGE=1"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.condition);
+    const Texts expected = Rows((std::string("SELECT CUSTOMER_ID FROM CUSTOMERS WHERE ") + c.condition).c_str());
+    Texts found;
+    for (uint32_t count = Find(c.field, c.typed); found.size() < count; Do(kActNextRow))
+      found.push_back(Value(u"CUSTOMER_ID"));
+    EXPECT_EQ(found, expected);
+  }
+}
+
+TEST_F(DirectSearch, FindsRecordsByTheirLinesInTheOrderOfTheHandler) {
+  Open(u"ORDERS");
+  std::u16string statement;
+  on_event_ = [&](uint32_t event, void* object, void*, uint64_t& answer) {
+    if (event == kEventBeforeSelection) statement = static_cast<char16_t*>(object);
+    if (event == kEventDirectSearch) answer = reinterpret_cast<uint64_t>(u" ORDER BY ORDERS.ORDER_ID DESC");
+  };
+  siblings::FormAppendLineF(Program().list_form);
+  Type(Field(u"PRODUCT_ID", u"ORDERLINE"), u"CA1001");
+  Do(kActDirectSearch);
+  EXPECT_THAT(platform::Utf8(statement), HasSubstr("ORDER_LINES.PRODUCT_ID = :1"));
+  EXPECT_EQ(SboxGetNbOfCardIdUl(), 2u);
+  EXPECT_EQ(Value(u"ORDER_ID"), "5003");
+}
+
+TEST_F(DirectSearch, RefusesWhatCannotBeSearched) {
+  Open(u"CUSTOMERS");
+  ASSERT_EQ(Find(u"CITY", u"L%"), 2u);
+  for (const char16_t* name : {u"NOTE", u"COUNTRY_NAME"}) {
+    MacroExecDirectSearchV(Field(name));
+    EXPECT_THAT(Boxes(), ElementsAre("The search can't be made."));
+  }
+  EXPECT_EQ(Find(u"SINCE", u"2023/02/29"), 2u);  // the status bar tells
+}
+
+TEST(SearchCondition, JoinsTheSelectionWithoutChangingItsMeaning) {
+  const std::tuple<const char16_t*, const char16_t*, const char16_t*> cases[] = {
+      {u"SELECT A FROM T", u"B=1 OR C=1", u"SELECT A FROM T WHERE B=1 OR C=1"},
+      {u"SELECT ' WHERE ',(SELECT 1 WHERE 1) FROM T -- WHERE", u"B=1",
+       u"SELECT ' WHERE ',(SELECT 1 WHERE 1) FROM T WHERE B=1"},
+      {u"SELECT A FROM T where(A=1 OR A=2)", u"B=1", u"SELECT A FROM T where (A=1 OR A=2) AND B=1"},
+      {u"SELECT A FROM T WHERE A=1 or A=2 -- x", u"B=1 OR C=1",
+       u"SELECT A FROM T WHERE (A=1 or A=2) AND (B=1 OR C=1)"},
+  };
+  for (auto [selection, condition, whole] : cases) EXPECT_EQ(search::WithCondition(selection, condition), whole);
+}
+
+}  // namespace
