@@ -18,6 +18,7 @@
 #include "zqkrnl/env.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/flddisp.h"
+#include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldval.h"
 #include "zqkrnl/fldvalid.h"
 #include "zqkrnl/ginst.h"
@@ -197,9 +198,10 @@ void NoteSaved() {
   Expect(FormLinesSavedF(ListForm()), At(56));
 }
 
-// A card finds its row by the key in the form, and does not look whether it has found one.
+// A card finds its row by the key in the form, never by an empty one, and does not look whether it has.
 ResultCode CheckCardKey(ResultCode when_gone) {
-  if (IsKeyBlanked() || CardVChkKeyChgF() != kSuccess) return kPrimaryKeyChanged;
+  if (CardVChkKeyChgF() != kSuccess) return kPrimaryKeyChanged;
+  if (_FldS* empty = EmptyKeyPart()) return FldIsValChgB(empty) ? kPrimaryKeyChanged : when_gone;
   return IsRecordGone() ? when_gone : kSuccess;
 }
 
@@ -304,7 +306,7 @@ ResultCode DeleteLinesAndRow() {
 ResultCode RemoveRow(const RecordChange& change, bool ask) {
   if (ResultCode result = SboxDelLineF(change.position)) return result;
   ForgetChanges();
-  if (_PrgInstS* program = CurrentProgram()) program->record_is_deleted = true;
+  if (_PrgInstS* program = CurrentProgram()) program->record_is_missing = true;
   const ResultCode result = Complete(change, u"$RDE", ask);
   NoteRowsRemoved();
   return result == kUndone ? kSuccess : result;
@@ -329,7 +331,7 @@ ResultCode WriteRecord(uint32_t id) {
   const RecordWrite write;
   if (id == kActInsertRecord) return InsertRecord();
   if (SboxGetNbOfCardIdUl() == 0) return kNotFound;
-  if (Program().record_is_deleted)
+  if (Program().record_is_missing)
     return id == kActUpdateRecord ? Tell(kUpdate, kBadRecord) : Tell(kDelete, kNotFound);
   return id == kActUpdateRecord ? UpdateRecord() : DeleteRecord(id == kActDeleteRecord);
 }

@@ -98,14 +98,17 @@ bool Save(Leaving saving) {
 // Hides a field's change until the end of the scope.
 class CountedAsUnchanged {
  public:
-  explicit CountedAsUnchanged(_FldS* field) : field_(FldValidHndH(field)) { Mark(false); }
-  ~CountedAsUnchanged() { Mark(true); }
+  explicit CountedAsUnchanged(_FldS* field) : field_(FldValidHndH(field)) {
+    if (!field_) return;
+    FldSetValChgStateF(field, false);
+    field->state &= ~kValTypedOrLoaded;  // a new line with nothing else in it is still empty
+  }
+  ~CountedAsUnchanged() {
+    if (field_) FldSetValChgStateF(field_.Get(), true);
+  }
   CountedAsUnchanged(const CountedAsUnchanged&) = delete;
 
  private:
-  void Mark(bool changed) const {
-    if (field_) FldSetValChgStateF(field_.Get(), changed);
-  }
   const FieldRef field_;
 };
 
@@ -137,21 +140,19 @@ ResultCode ValidateRecord(uint32_t field_class) {
   return ValidateCardChildren();
 }
 
-bool IsKeyBlanked() {
-  for (_FldS* key = FirstKeyField(); key; key = FldGrpGetNextPrimKeyFldH(key)) {
-    if (FldIsValChgB(key) && FldIsValNullB(key)) return true;
-  }
-  return false;
+_FldS* EmptyKeyPart() {
+  _FldS* key = FirstKeyField();
+  while (key && !FldIsValNullB(key)) key = FldGrpGetNextPrimKeyFldH(key);
+  return key;
 }
 
 bool IsRecordGone() {
   _FldS* first = FirstKeyField();
-  if (!first || IsKeyBlanked()) return false;
+  if (!first || EmptyKeyPart()) return false;
   std::u16string text = u"SELECT 1 FROM " + TextOf(FldGetAttachedTblNameF, first);
   for (_FldS* key = first; key; key = FldGrpGetNextPrimKeyFldH(key)) {
     text += (key == first ? u" WHERE " : u" AND ") + TextOf(FldGetAttachedColPhysNameF, key);
-    text += FldIsValNullB(key) ? u" IS NULL"
-                               : u"=:" + TextOf(FldGetGrpNameF, key) + u"." + TextOf(FldGetNameF, key);
+    text += u"=:" + TextOf(FldGetGrpNameF, key) + u"." + TextOf(FldGetNameF, key);
   }
   _DbConnectS* own = FldGetGrpConnectionH(first);
   DbCursor row;

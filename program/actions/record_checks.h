@@ -3,6 +3,8 @@
 
 #include "zqkrnl/base.h"
 
+struct _FldS;
+
 namespace actions {
 
 // The record's fields of that class (fldvalid.h). kInvalidValue has been shown, and its field has the focus.
@@ -10,9 +12,9 @@ ResultCode ValidateRecordFields(uint32_t field_class);
 // These, then its lines. Those of the list form fail with kAlreadyShown.
 ResultCode ValidateRecord(uint32_t field_class);
 
-// Whether the user has emptied a part of the key, which CardVChkKeyChgF does not count as a change.
-bool IsKeyBlanked();
-// Whether the table says that it has no row with the key that the form holds.
+// The first part of its key that has no value, or null. CardVChkKeyChgF does not count that as a change.
+_FldS* EmptyKeyPart();
+// Whether the table says that it has no row with the key that the form holds, if that is whole.
 bool IsRecordGone();
 
 }  // namespace actions

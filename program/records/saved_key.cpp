@@ -74,7 +74,7 @@ void RestoreBlankedKey() {
 using namespace records;
 
 void CardVSaveKeyV() {
-  if (_PrgInstS* program = CurrentProgram()) program->record_is_deleted = false;
+  if (_PrgInstS* program = CurrentProgram()) program->record_is_missing = false;
   WalkKey([](_FldS& field, const Slot& saved) {
     saved.Put(field.db_value, field.db_size);
     return kSuccess;

@@ -27,7 +27,10 @@ constexpr uint32_t kNoCurrentLine = Place(Module::CARDMAIN, 30), kNotDrawn = Pla
                    kSearchNotClosed = Place(Module::CARDV, 31);
 
 ResultCode ReadMainCard(_CardInstS* card) {
-  if (ResultCode result = CardInstReadCardFromDbF(card, false, true)) return result;
+  if (ResultCode result = CardInstReadCardFromDbF(card, false, true)) {
+    if (_PrgInstS* program = CurrentProgram()) program->record_is_missing = true;
+    return result;
+  }
   CardVSaveKeyV();
   PrgEndDataTransactionV(false);
   return kSuccess;

@@ -1,5 +1,4 @@
 #include "tests/program/actions/with_actions.h"
-#include "tests/support/picture.h"
 #include "zqkrnl/act.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/mod.h"
@@ -90,20 +89,20 @@ TEST_F(Dispatcher, AChangedRecordIsLeftAsTheUserSays) {
 
 TEST_F(Dispatcher, OrdersAreChangedCopiedAndDeletedWithTheirTrees) {
   Open(u"ORDERS");
-  ASSERT_EQ(Find(u"ORDER_ID", u"5003"), 1u);
+  ASSERT_EQ(Find(u"ORDER_ID", u"5001"), 1u);
   Type(Field(u"QUANTITY", u"ORDERLINE"), u"61");
   ASSERT_EQ(Do(kActUpdateRecord), kSuccess);
   ASSERT_EQ(Do(kActInsertRecord), kSuccess);
   EXPECT_EQ(Value(u"ORDER_ID"), "5004");
-  const char* totals = "SELECT ORDER_ID,SUM(QUANTITY) FROM ORDER_LINES WHERE ORDER_ID>5002 GROUP BY 1";
-  EXPECT_THAT(Rows(totals), ElementsAre("5003|291", "5004|291"));
+  const char* totals = "SELECT ORDER_ID,SUM(QUANTITY) FROM ORDER_LINES JOIN INVOICES USING(ORDER_ID) GROUP BY 1";
+  EXPECT_THAT(Rows(totals), ElementsAre("5001|62", "5004|62"));
 
   boxes_->Answer({kAnswerNo, kAnswerYes});
   EXPECT_EQ(Do(kActDeleteRecord), kProgrammerRefused);
   EXPECT_EQ(Do(kActDeleteRecord), kSuccess);
   EXPECT_THAT(Boxes(), ElementsAre("Delete this record?", "Delete this record?"));
-  EXPECT_THAT(Rows(totals), ElementsAre("5003|291"));
-  EXPECT_THAT(Rows("SELECT ORDER_ID FROM REMARKS"), ElementsAre("5003"));
+  EXPECT_THAT(Rows(totals), ElementsAre("5001|62"));
+  EXPECT_THAT(Rows("SELECT ORDER_ID,COUNT(*) FROM DELIVERIES GROUP BY 1"), ElementsAre("5001|3"));
 }
 
 TEST_F(Dispatcher, ARecordThatOthersDependOnStays) {
@@ -205,7 +204,6 @@ TEST_F(Dispatcher, AboutTellsWhatRuns) {
                   platform::GetDlgItemTextW(about.window, id, text, std::size(text));
                   shown.push_back(platform::Utf8(text));
                 }
-                SaveWindowPicture(nullptr, "/tmp/dispatcher-about.png");
               },
               step::Press(platform::IDOK)});
   Do(kActAbout);

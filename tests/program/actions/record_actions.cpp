@@ -16,7 +16,7 @@ class RecordActions : public WithRecords, public testing::WithParamInterface<std
   void SetUp() override {
     for (const char16_t* name : {u"$IAN", u"$RAD", u"$REF", u"$PKC", u"$NTM", u"$RNF", u"$RNI", u"$RNM", u"$RND"})
       AtomAddAtomF(ModuleNamed(), name, 0, name, kAtomMessage, 2);
-    for (const char16_t* name : {u"$RIN", u"$RMO", u"$RDE", u"$COD", u"$NLL"})
+    for (const char16_t* name : {u"$RIN", u"$RMO", u"$RDE", u"$COD"})
       AtomAddAtomF(ModuleNamed(), name, 0, name, kAtomGlobalText, 2);
     uses_row_ids_ = std::get<1>(GetParam());
     CurrentProgram()->base.action_groups |= kPrgMayInsert | kPrgMayUpdate | kPrgMayDelete;
@@ -76,9 +76,15 @@ TEST_P(RecordActions, ACopyIsTheRecordThatIsChangedAndDeletedNext) {
   EXPECT_EQ(Lines().size(), 5u);
 }
 
-TEST_P(RecordActions, ARecordWithAnEmptyKeyPartIsChangedAndDeleted) {
+TEST_P(RecordActions, ARecordWithAnEmptyKeyPartIsWrittenOrRefused) {
   Do(kActFirstRow);
   Edit(kActUpdateRecord);
+  if (HasCard()) {  // its statements cannot name the row
+    EXPECT_EQ(Do(kActUpdateRecord), kBadRecord);
+    EXPECT_EQ(Do(kActDeleteRecord), kNotFound);
+    EXPECT_THAT(boxes_.TakeTexts(), ElementsAre("$RNM", "$RNF"));
+    return ExpectUntouched();
+  }
   ASSERT_EQ(Do(kActUpdateRecord), kSuccess);
   EXPECT_THAT(Stored(), ElementsAre("-|Eve|mug", kAtFirst[1], kAtFirst[2]));
   ASSERT_EQ(Do(kActDeleteRecordInTransaction), kSuccess);
@@ -127,7 +133,7 @@ TEST_P(RecordActions, CancellingTheConfirmationUndoesAllAlthoughTheTimerFires) {
     PrgOnTimerV(nullptr, 1);
     return 1;
   });
-  for (uint32_t row : {1, 2, 3}) {
+  for (uint32_t row = HasCard() ? 2 : 1; row <= 3; ++row) {
     for (uint32_t id : kWrites) {
       SCOPED_TRACE(testing::Message() << id << " on row " << row);
       SboxSelLineF(row);
@@ -171,7 +177,7 @@ TEST_P(RecordActions, AFailedCommitIsNoSuccess) {
     for (auto [id, atom] : {std::pair{kActInsertRecord, "$RNI"}, {kActUpdateRecord, "$RNM"}, {kActDeleteRecord, "$RND"}}) {
       SCOPED_TRACE(id);
       Edit(id);
-      DbTest().failures.push_back({.operation = DbOperation::kCommit, .error = {}, .loses_transaction = loses});
+      DbTest().failures.push_back({.operation = DbOperation::kCommit, .error = {kFlushError, 13, u"disk full"}, .loses_transaction = loses});
       EXPECT_NE(Do(id), kSuccess);
       EXPECT_THAT(boxes_.TakeTexts(), Contains(atom));
       ExpectUntouched();
@@ -191,7 +197,7 @@ TEST_P(RecordActions, ALineThatFailsTakesItsRecordBack) {
 
   Type(u"H", u"POS", u"8");
   EXPECT_EQ(Do(kActUpdateRecord), kSuccess);
-  EXPECT_THAT(Stored(), Contains("1|Eve|ink,?,pen,new"));
+  EXPECT_THAT(Stored(), Contains("1|Eve|ink,?,new,pen"));
 }
 
 TEST_P(RecordActions, SavingWhatAnotherProgramHasDeletedIsRefused) {
