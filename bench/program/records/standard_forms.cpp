@@ -168,7 +168,9 @@ void FillInstanceWithoutForm(benchmark::State& state) {
 }
 
 // The argument is the number of rows that it finds.
-const char* PatternFor(const benchmark::State& state) { return state.range(0) == kFoundOrders ? "N%" : "N%000"; }
+const char* PatternFor(const benchmark::State& state) {
+  return state.range(0) == kFoundOrders ? "N%" : "N%000";
+}
 
 void SearchDirectly(benchmark::State& state) {
   Orders orders(kFoundOrders, 0);

@@ -1,3 +1,5 @@
+#include "environment/windows/window_state.h"
+#include "siblings/local_communication.h"
 #include "tests/program/actions/with_actions.h"
 #include "zqkrnl/act.h"
 #include "zqkrnl/atom.h"
@@ -18,7 +20,9 @@ class Dispatcher : public WithActions {
   void OpenMenu(int32_t position) {
     PrgOnInitMenuPopupV(main_window_, platform::GetSubMenu(MenuGetBarMenuH(), position));
   }
-  static Texts Cities() { return Rows("SELECT CITY FROM CUSTOMERS WHERE NAME LIKE '%Garnier' ORDER BY CUSTOMER_ID"); }
+  static Texts Cities() {
+    return Rows("SELECT CITY FROM CUSTOMERS WHERE NAME LIKE '%Garnier' ORDER BY CUSTOMER_ID");
+  }
 };
 
 TEST_F(Dispatcher, AHandlerCancelsOrReplacesAnAction) {
@@ -27,7 +31,8 @@ TEST_F(Dispatcher, AHandlerCancelsOrReplacesAnAction) {
   on_event_ = [&](uint32_t event, void* object, void*, uint64_t& answer) {
     if (event == kEventBeforeAction && answer == kActNextRow) answer = 0x10000 + kActLastRow;
     if (event == kEventBeforeAction && answer == kActFirstRow) answer = 0;
-    if (event == kEventAfterAction) ended.push_back({reinterpret_cast<uint64_t>(object), PrgGetCurActionIdU()});
+    if (event == kEventAfterAction)
+      ended.push_back({reinterpret_cast<uint64_t>(object), PrgGetCurActionIdU()});
   };
   EXPECT_EQ(Do(kActNextRow), 1);
   EXPECT_EQ(Do(kActFirstRow), 0);
@@ -94,7 +99,8 @@ TEST_F(Dispatcher, OrdersAreChangedCopiedAndDeletedWithTheirTrees) {
   ASSERT_EQ(Do(kActUpdateRecord), kSuccess);
   ASSERT_EQ(Do(kActInsertRecord), kSuccess);
   EXPECT_EQ(Value(u"ORDER_ID"), "5004");
-  const char* totals = "SELECT ORDER_ID,SUM(QUANTITY) FROM ORDER_LINES JOIN INVOICES USING(ORDER_ID) GROUP BY 1";
+  const char* totals =
+      "SELECT ORDER_ID,SUM(QUANTITY) FROM ORDER_LINES JOIN INVOICES USING(ORDER_ID) GROUP BY 1";
   EXPECT_THAT(Rows(totals), ElementsAre("5001|62", "5004|62"));
 
   boxes_->Answer({kAnswerNo, kAnswerYes});
@@ -171,6 +177,31 @@ TEST_F(Dispatcher, TimersAndActivationReachTheHost) {
                                   kEventFldEntered));
 }
 
+TEST_F(Dispatcher, AProgramWithoutWindowsRunsItsActions) {
+  PrgSetBatchModeV(kBatchNoInterface);
+  Open(u"CUSTOMERS");
+  FldChgValF(nullptr, Field(u"CUSTOMER_ID"), u"200", true);
+  FldChgValF(nullptr, Field(u"CUSTOMER_NAME"), u"Luc Garnier", true);
+  PrgExecActionV(kActInsertRecord, 0);
+  FldChgValF(nullptr, Field(u"CITY"), u"Nice", true);
+  EXPECT_EQ(PrgProcessActionL(kActUpdateRecord, 0), kSuccess);
+  EXPECT_THAT(Cities(), ElementsAre("Lyon", "Nice"));
+}
+
+TEST_F(Dispatcher, APacketOfTheSupervisorIsAnsweredOnceWhenItIsWhole) {
+  Open(u"PRODUCTS");
+  const uint64_t channel = siblings::CommChannelId(window_service_states.Current()->channel =
+                                                       siblings::CommOpenChannel(main_window_));
+  CommAnswer answer;
+  for (size_t size : {10, 1312}) {
+    const std::vector<uint8_t> packet(size, 7);
+    ASSERT_TRUE(CommQueuePacket(channel, packet));
+    EXPECT_EQ(PrgOnLocalCommMsgL(main_window_, kCommPacketWaits, static_cast<int64_t>(channel)), 0);
+    EXPECT_EQ(CommTakeAnswer(channel, answer), size == 1312);
+  }
+  EXPECT_EQ(answer.data, std::vector<uint8_t>(1312, 7));
+}
+
 TEST_F(Dispatcher, TheChainMenuIsLoadedWhenItFirstOpens) {
   Open(u"PRODUCTS");
   EXPECT_EQ(MenuGetNextCMenuH(nullptr), nullptr);
@@ -185,7 +216,8 @@ TEST_F(Dispatcher, TheChainMenuIsLoadedWhenItFirstOpens) {
 TEST_F(Dispatcher, BarsAreSwitchedByTheHost) {
   Open(u"PRODUCTS");
   static std::vector<std::tuple<uint32_t, uint32_t, uint32_t>> toggles;
-  ActAddActionF(ModFindPrivateModuleH(), 0, u"BAR", 0, kActToggleSecondToolbar, u"", u"", u"", u"", 0, nullptr);
+  ActAddActionF(ModFindPrivateModuleH(), 0, u"BAR", 0, kActToggleSecondToolbar, u"", u"", u"", u"", 0,
+                nullptr);
   PrgSetStdTBarIdV(11, 12, [](_PrgBarToggleS* toggle) -> ResultCode {
     toggles.push_back({toggle->kind, toggle->toolbar_id, toggle->shown});
     return kSuccess;
@@ -207,7 +239,8 @@ TEST_F(Dispatcher, AboutTellsWhatRuns) {
               },
               step::Press(platform::IDOK)});
   Do(kActAbout);
-  EXPECT_THAT(shown, ElementsAre("Orders", "SHOP,ORDERS", "The Shop", "2024/01/01", "BEN", "SHOP", "V08.00.02"));
+  EXPECT_THAT(shown,
+              ElementsAre("Orders", "SHOP,ORDERS", "The Shop", "2024/01/01", "BEN", "SHOP", "V08.00.02"));
 }
 
 }  // namespace

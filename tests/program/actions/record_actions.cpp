@@ -14,7 +14,8 @@ class RecordActions : public WithRecords, public testing::WithParamInterface<std
   static bool HasCard() { return std::get<0>(GetParam()); }
 
   void SetUp() override {
-    for (const char16_t* name : {u"$IAN", u"$RAD", u"$REF", u"$PKC", u"$NTM", u"$RNF", u"$RNI", u"$RNM", u"$RND"})
+    for (const char16_t* name :
+         {u"$IAN", u"$RAD", u"$REF", u"$PKC", u"$NTM", u"$RNF", u"$RNI", u"$RNM", u"$RND"})
       AtomAddAtomF(ModuleNamed(), name, 0, name, kAtomMessage, 2);
     for (const char16_t* name : {u"$RIN", u"$RMO", u"$RDE", u"$COD"})
       AtomAddAtomF(ModuleNamed(), name, 0, name, kAtomGlobalText, 2);
@@ -42,9 +43,10 @@ class RecordActions : public WithRecords, public testing::WithParamInterface<std
   }
   // Nothing is committed for this.
   static Texts Stored() {
-    return DbLookFromOutside(kPath,
-                             "SELECT IFNULL(NO,'-'),NAME,(SELECT IFNULL(GROUP_CONCAT(IFNULL(ITEM,'?')),'') FROM "
-                             "LINES WHERE NO IS ORDERS.NO) FROM ORDERS ORDER BY NO");
+    return DbLookFromOutside(
+        kPath,
+        "SELECT IFNULL(NO,'-'),NAME,(SELECT IFNULL(GROUP_CONCAT(IFNULL(ITEM,'?')),'') FROM "
+        "LINES WHERE NO IS ORDERS.NO) FROM ORDERS ORDER BY NO");
   }
   void ExpectUntouched() {
     EXPECT_FALSE(DbConnIsWorkB(connection_));
@@ -174,10 +176,13 @@ TEST_P(RecordActions, UndoWorksOnceAndOnlyBeforeTheCommit) {
 
 TEST_P(RecordActions, AFailedCommitIsNoSuccess) {
   for (bool loses : {false, true}) {
-    for (auto [id, atom] : {std::pair{kActInsertRecord, "$RNI"}, {kActUpdateRecord, "$RNM"}, {kActDeleteRecord, "$RND"}}) {
+    for (auto [id, atom] :
+         {std::pair{kActInsertRecord, "$RNI"}, {kActUpdateRecord, "$RNM"}, {kActDeleteRecord, "$RND"}}) {
       SCOPED_TRACE(id);
       Edit(id);
-      DbTest().failures.push_back({.operation = DbOperation::kCommit, .error = {kFlushError, 13, u"disk full"}, .loses_transaction = loses});
+      DbTest().failures.push_back({.operation = DbOperation::kCommit,
+                                   .error = {kFlushError, 13, u"disk full"},
+                                   .loses_transaction = loses});
       EXPECT_NE(Do(id), kSuccess);
       EXPECT_THAT(boxes_.TakeTexts(), Contains(atom));
       ExpectUntouched();

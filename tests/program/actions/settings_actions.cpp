@@ -7,29 +7,33 @@ using testing::ElementsAre, testing::IsEmpty;
 
 class SettingsActions : public WithActions {
  protected:
-  static constexpr int32_t kUserButton = 127, kSystemButton = 130;
+  static constexpr int32_t kUserButton = 127;
   void DoAtLevel(uint32_t id, int32_t button) {
     QueueSteps({step::Press(button), step::Press(platform::IDOK)});
     Do(id);
     EXPECT_FALSE(DbConnIsWorkB(DbVltConnH())) << "the repository is still locked";
   }
-  static Texts Levels() { return siblings::DbLookFromOutside(kRepository, "SELECT DISTINCT RIACCESS FROM APPIMPANS"); }
+  static Texts Levels() {
+    return siblings::DbLookFromOutside(kRepository, "SELECT DISTINCT RIACCESS FROM APPIMPANS");
+  }
 };
 
 TEST_F(SettingsActions, SavingAndDeletingAreCommittedOrToldAsFailed) {
   Open(u"PRODUCTS");
   siblings::DbTest().failures.push_back(
       {.operation = siblings::DbOperation::kCommit, .pass = 1, .error = {kFlushError, 13, u"disk full"}});
-  DoAtLevel(kActSaveDefaultAnswers, kSystemButton);
-  EXPECT_THAT(Boxes(), ElementsAre(testing::HasSubstr("disk full"), "The default answers have not been saved."));
+  DoAtLevel(kActSaveDefaultAnswers, kUserButton);
+  EXPECT_THAT(Boxes(),
+              ElementsAre(testing::HasSubstr("disk full"), "The default answers have not been saved."));
   EXPECT_THAT(Levels(), IsEmpty());
 
-  DoAtLevel(kActSaveDefaultAnswers, kSystemButton);
-  EXPECT_THAT(Levels(), ElementsAre("5"));
+  DoAtLevel(kActSaveDefaultAnswers, kUserButton);
+  EXPECT_THAT(Levels(), ElementsAre("2"));
   EXPECT_FALSE(PrgIsInstanceSyncB());
-  DoAtLevel(kActDeleteDefaultAnswers, kSystemButton);
+  DoAtLevel(kActDeleteDefaultAnswers, kUserButton);
   EXPECT_THAT(Levels(), IsEmpty());
-  EXPECT_THAT(Boxes(), ElementsAre("The default answers have been saved.", "The default answers have been deleted."));
+  EXPECT_THAT(Boxes(),
+              ElementsAre("The default answers have been saved.", "The default answers have been deleted."));
 }
 
 TEST_F(SettingsActions, AUsersLayoutLeavesTheProgramsDateAlone) {

@@ -17,10 +17,11 @@ class WithActions : public WithProgram {
     ASSERT_EQ(StartProgram(program, user), kSuccess);
     CurrentProgram()->commit_delay = 0;
     CurrentProgram()->confirm_level = 0;
-    former_handler_ = PrgRegisterEventHandlerP([](uint32_t event, void* object, void* argument, uint64_t* answer) {
-      if (former_handler_) former_handler_(event, object, argument, answer);
-      if (on_event_) on_event_(event, object, argument, *answer);
-    });
+    former_handler_ =
+        PrgRegisterEventHandlerP([](uint32_t event, void* object, void* argument, uint64_t* answer) {
+          if (former_handler_) former_handler_(event, object, argument, answer);
+          if (on_event_) on_event_(event, object, argument, *answer);
+        });
   }
   void TearDown() override {
     on_event_ = nullptr;
@@ -28,13 +29,18 @@ class WithActions : public WithProgram {
     WithProgram::TearDown();
   }
 
-  int64_t Do(uint32_t id, int64_t argument = 0) { return ::SendMessageW(main_window_, WM_COMMAND, id, argument); }
+  int64_t Do(uint32_t id, int64_t argument = 0) {
+    return ::SendMessageW(main_window_, WM_COMMAND, id, argument);
+  }
   static _FldS* Field(const char16_t* name, const char16_t* group = PrgGetStdVGrpNamePsz()) {
     return FldGrpFindFldH(group, name);
   }
-  static std::string Value(const char16_t* name) { return platform::Utf8(TrimLeft(Field(name)->Value().Text())); }
+  static std::string Value(const char16_t* name) {
+    return platform::Utf8(TrimLeft(Field(name)->Value().Text()));
+  }
   static void Enter(_FldS* field) {
-    ASSERT_EQ(siblings::FormMakeFldCurF(Program().record_form, field, 0, siblings::kFormSelectAll, 0), kSuccess);
+    ASSERT_EQ(siblings::FormMakeFldCurF(Program().record_form, field, 0, siblings::kFormSelectAll, 0),
+              kSuccess);
   }
   // Over what the field holds.
   static void Type(_FldS* field, std::u16string_view text) {

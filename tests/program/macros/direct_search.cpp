@@ -25,7 +25,8 @@ TEST_F(DirectSearch, FindsWhatAQueryByHandFinds) {
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.condition);
-    const Texts expected = Rows((std::string("SELECT CUSTOMER_ID FROM CUSTOMERS WHERE ") + c.condition).c_str());
+    const Texts expected =
+        Rows((std::string("SELECT CUSTOMER_ID FROM CUSTOMERS WHERE ") + c.condition).c_str());
     Texts found;
     for (uint32_t count = Find(c.field, c.typed); found.size() < count; Do(kActNextRow))
       found.push_back(Value(u"CUSTOMER_ID"));
@@ -67,7 +68,8 @@ TEST(SearchCondition, JoinsTheSelectionWithoutChangingItsMeaning) {
       {u"SELECT A FROM T WHERE A=1 or A=2 -- x", u"B=1 OR C=1",
        u"SELECT A FROM T WHERE (A=1 or A=2) AND (B=1 OR C=1)"},
   };
-  for (auto [selection, condition, whole] : cases) EXPECT_EQ(search::WithCondition(selection, condition), whole);
+  for (auto [selection, condition, whole] : cases)
+    EXPECT_EQ(search::WithCondition(selection, condition), whole);
 }
 
 }  // namespace
