@@ -3,6 +3,7 @@
 #include "tests/program/actions/with_actions.h"
 #include "zqkrnl/act.h"
 #include "zqkrnl/atom.h"
+#include "zqkrnl/cardstd.h"
 #include "zqkrnl/mod.h"
 
 namespace {
@@ -180,9 +181,9 @@ TEST_F(Dispatcher, TimersAndActivationReachTheHost) {
 TEST_F(Dispatcher, AProgramWithoutWindowsRunsItsActions) {
   PrgSetBatchModeV(kBatchNoInterface);
   Open(u"CUSTOMERS");
-  FldChgValF(nullptr, Field(u"CUSTOMER_ID"), u"200", true);
   FldChgValF(nullptr, Field(u"CUSTOMER_NAME"), u"Luc Garnier", true);
   PrgExecActionV(kActInsertRecord, 0);
+  ASSERT_EQ(CardReadOnRecChgF(), kSuccess);  // no grid does it
   FldChgValF(nullptr, Field(u"CITY"), u"Nice", true);
   EXPECT_EQ(PrgProcessActionL(kActUpdateRecord, 0), kSuccess);
   EXPECT_THAT(Cities(), ElementsAre("Lyon", "Nice"));

@@ -7,9 +7,12 @@ using testing::ElementsAre, testing::IsEmpty;
 
 class SettingsActions : public WithActions {
  protected:
-  static constexpr int32_t kUserButton = 127;
+  static constexpr int32_t kOptionButton = 125, kUserButton = 127, kName = 15;
   void DoAtLevel(uint32_t id, int32_t button) {
-    QueueSteps({step::Press(button), step::Press(platform::IDOK)});
+    QueueSteps({step::Press(button)});
+    if (button == kOptionButton)
+      QueueSteps({id == kActSaveDefaultAnswers ? step::SetText(kName, u"A") : step::SelectRow(kName, 0)});
+    QueueSteps({step::Press(platform::IDOK)});
     Do(id);
     EXPECT_FALSE(DbConnIsWorkB(DbVltConnH())) << "the repository is still locked";
   }
@@ -21,16 +24,16 @@ class SettingsActions : public WithActions {
 TEST_F(SettingsActions, SavingAndDeletingAreCommittedOrToldAsFailed) {
   Open(u"PRODUCTS");
   siblings::DbTest().failures.push_back(
-      {.operation = siblings::DbOperation::kCommit, .pass = 1, .error = {kFlushError, 13, u"disk full"}});
-  DoAtLevel(kActSaveDefaultAnswers, kUserButton);
+      {.operation = siblings::DbOperation::kCommit, .error = {kFlushError, 13, u"disk full"}});
+  DoAtLevel(kActSaveDefaultAnswers, kOptionButton);
   EXPECT_THAT(Boxes(),
               ElementsAre(testing::HasSubstr("disk full"), "The default answers have not been saved."));
   EXPECT_THAT(Levels(), IsEmpty());
 
-  DoAtLevel(kActSaveDefaultAnswers, kUserButton);
-  EXPECT_THAT(Levels(), ElementsAre("2"));
+  DoAtLevel(kActSaveDefaultAnswers, kOptionButton);
+  EXPECT_THAT(Levels(), ElementsAre("0"));
   EXPECT_FALSE(PrgIsInstanceSyncB());
-  DoAtLevel(kActDeleteDefaultAnswers, kUserButton);
+  DoAtLevel(kActDeleteDefaultAnswers, kOptionButton);
   EXPECT_THAT(Levels(), IsEmpty());
   EXPECT_THAT(Boxes(),
               ElementsAre("The default answers have been saved.", "The default answers have been deleted."));
