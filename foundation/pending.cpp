@@ -1,7 +1,5 @@
 // Functions of rooms and neighbours that are not built yet, each with a harmless answer. Whoever builds one
 // deletes it here. When the file is empty it goes.
-#include "foundation/pending.h"
-
 #include "foundation/text/fixed_text.h"
 #include "foundation/text/text_block.h"
 #include "platform/desktop/desktop.h"
@@ -19,11 +17,6 @@
 #include "zqkrnl/prgload.h"
 #include "zqkrnl/tasks.h"
 
-PendingAnswers& Pending() {
-  static auto* answers = new PendingAnswers;
-  return *answers;
-}
-
 // ---- Initialisers, clean-ups and window classes
 
 #define PENDING_START(name) \
@@ -33,4 +26,3 @@ PendingAnswers& Pending() {
 #define PENDING_PLAIN_END(name) \
   void name() {}
 
-// ---- Controls and forms

@@ -1,3 +1,4 @@
+#include "zqkrnl/prg.h"
 #include "zqkrnl/dat.h"
 
 #include <gmock/gmock.h>
@@ -7,7 +8,6 @@
 #include <random>
 #include <string>
 
-#include "foundation/pending.h"
 #include "platform/clock.h"
 #include "tests/support/settings.h"
 
@@ -20,7 +20,6 @@ constexpr uint16_t kBlankNumber = 0x2020;
 
 class Dates : public testing::Test {
  protected:
-  ~Dates() override { Pending() = {}; }
 };
 
 Packet Numbers(const _DatePacketS& packet) {

@@ -1,8 +1,8 @@
 // Fields for tests: AddField({.name = u"PRICE", .type = kFldCurrency, .display_mask = u"#,###.##"}).
 #pragma once
 
-#include "foundation/pending.h"
 #include "tests/support/modules.h"
+#include "zqkrnl/prg.h"
 #include "zqkrnl/bcd.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/kxgrp.h"

@@ -5,9 +5,9 @@
 #include <string>
 #include <vector>
 
-#include "foundation/pending.h"
 #include "platform/code_page.h"
 #include "program/runtime/instance.h"
+#include "zqkrnl/prg.h"
 #include "zqkrnl/mbox.h"
 
 struct ShownBox {

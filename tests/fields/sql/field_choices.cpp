@@ -5,6 +5,7 @@
 #include "tests/fields/with_shop.h"
 #include "tests/support/modules.h"
 #include "tests/support/window.h"
+#include "tests/support/new_control.h"
 #include "zqkrnl/prg.h"
 
 namespace {
@@ -144,8 +145,7 @@ TEST_F(FieldChoices, TheStartDropsSourcesThatTheControlCannotHave) {
   for (const auto& c : kCases) {
     for (bool silent : {false, true}) {
       _FldS* field = AddColour(u"COLOUR", c.before, c.type);
-      Pending().control_type = c.control;
-      if (c.control) FldSetFirstAttachedCtlF(field, reinterpret_cast<_CtlS*>(this));
+      if (c.control) AddControl({.type = c.control, .field = field});
       EXPECT_EQ(FldBuildInitialChoiceListF(field, silent), kSuccess);
       EXPECT_EQ(field->attributes, c.after);
       EXPECT_EQ(ListOf(field), c.after ? kFromTwo : "");

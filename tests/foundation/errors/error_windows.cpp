@@ -1,7 +1,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "foundation/pending.h"
 #include "platform/code_page.h"
 #include "platform/desktop/driver.h"
 #include "platform/failure_plan.h"
@@ -11,6 +10,7 @@
 #include "tests/support/settings.h"
 #include "tests/support/shown_boxes.h"
 #include "tests/support/window.h"
+#include "zqkrnl/prg.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/mbox.h"
 #include "zqkrnl/mem.h"
@@ -38,7 +38,6 @@ class ErrorWindows : public WithInstance {
     UseFixedMetrics(true);
   }
   ~ErrorWindows() override {
-    Pending() = {};
     driver::StartOver();
   }
 

@@ -6,7 +6,6 @@
 #include <string>
 #include <vector>
 
-#include "foundation/pending.h"
 #include "tests/support/instance.h"
 #include "zqkrnl/mem.h"
 #include "zqkrnl/prg.h"
@@ -70,7 +69,6 @@ TEST(FrenchOrder, TakesLongTextsWithoutMemory) {
 
 class ProgramOrder : public WithInstance {
  protected:
-  ~ProgramOrder() override { Pending() = PendingAnswers(); }
   static int32_t Compare(uint32_t flags) {
     return StrLangCmpStrI(u"é", kToTerminator, u"f", kToTerminator, flags);
   }

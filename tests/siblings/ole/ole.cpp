@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "foundation/pending.h"
 #include "platform/com.h"
 #include "platform/desktop/driver.h"
 #include "program/runtime/instance.h"
@@ -10,7 +9,10 @@
 #include "tests/platform/drive.h"
 #include "tests/support/data_instance.h"
 #include "tests/support/modules.h"
+#include "tests/support/new_control.h"
 #include "tests/support/window.h"
+#include "zqkrnl/prg.h"
+#include "zqkrnl/ginst.h"
 #include "zqkrnl/file.h"
 #include "zqkrnl/mem.h"
 
@@ -26,16 +28,20 @@ constexpr ClassId kFirst{10, 0, 0, {}}, kSecond{11, 0, 0, {}};
 class HostedControls : public DriveTest {
  protected:
   HostedControls() {
-    Pending().control_place = &place_;
+    driver::SetDialogBaseUnits(4, 8);  // one pixel each
+    AddField({.attributes = kAttrHidden});
+    place_ = AddControl({.type = kCtlPositionMark, .style = 0, .x = 10, .y = 20, .width = 100, .height = 40});
+    FormCreateF({.parent = main_window_, .width = 300, .height = 200,
+                 .instance = GinstCreateGInstH(u"G", kVerticalInstance, false, 0, 0)}, &form_);
     OleRegisterTestClassF(u"0000000a-0000-0000-0000-000000000000", {.state = {'m'}});
   }
   void TearDown() override {
-    DestroyWindow(place_.form_window);
+    DestroyWindow(main_window_);
     instance_.reset();
     DriveTest::TearDown();
   }
   ResultCode Create(const char16_t* class_id = kClass, const char* state = nullptr) {
-    return OleCreateControlF(class_id, ~0u, nullptr, nullptr, 0, state, state ? strlen(state) : 0, &control_);
+    return OleCreateControlF(class_id, ~0u, form_, CtlFindActiveCtlInstH(place_), 0, state, state ? strlen(state) : 0, &control_);
   }
   std::string State() {
     void* data;
@@ -48,7 +54,9 @@ class HostedControls : public DriveTest {
   }
 
   std::optional<DataInstance> instance_{std::in_place};
-  _CtlPlaceS place_{CreateTestWindow({.place = {50, 50, 350, 250}}), 10, 20, 100, 40};
+  Handle main_window_ = CreateTestWindow({.place = {50, 50, 350, 250}});
+  _CtlS* place_ = nullptr;  // a hidden control, whose place the hosted ones take
+  Form* form_ = nullptr;
   OleControl control_ = nullptr;
 };
 
@@ -81,11 +89,16 @@ TEST_F(HostedControls, TheWindowFollowsPlaceVisibilityTextAndFocus) {
   ASSERT_EQ(Create(), kSuccess);
   Handle window = OleGetOCXWndH(control_);
   EXPECT_TRUE(OleQueryHitPointU(control_, 10, 20, 0));
-  place_.y = -5;
+  _CtlExInfoS moved = {};
+  moved.x = 10;
+  moved.y = -5;
+  CtlExChgCtlF(place_, kCtlChangePlace, &moved);
+  int32_t scrolled = 0;
+  CtlGetScrollingPosF(FormGetCtlSetH(form_), nullptr, &scrolled);
   EXPECT_EQ(OleResetControlPosF(control_), kSuccess);
   Rect place;
   EXPECT_EQ(OleGetRealPixPosF(control_, &place.left, &place.top, &place.right, &place.bottom), kSuccess);
-  EXPECT_EQ(place, (Rect{10, -5, 100, 40}));
+  EXPECT_EQ(place, (Rect{10, -5 - scrolled, 100, 40}));
   EXPECT_FALSE(OleQueryHitPointU(control_, 10, 35, 0));
 
   driver::Pump();
@@ -97,7 +110,7 @@ TEST_F(HostedControls, TheWindowFollowsPlaceVisibilityTextAndFocus) {
   EXPECT_EQ(OleSetFocusToControlF(control_, true, false), kSuccess);
   EXPECT_EQ(GetFocus(), window);
   EXPECT_EQ(OleKillFocusFromControlF(control_, 0, 0, 0), kSuccess);
-  EXPECT_EQ(GetFocus(), place_.form_window);
+  EXPECT_EQ(GetFocus(), FormWindowH(form_));
   EXPECT_TRUE(OleIsVisibleB(control_) && OleIsSelectableB(control_));
   EXPECT_EQ(OleSetVisibleStateF(control_, false), kSuccess);
   EXPECT_FALSE(OleIsVisibleB(control_));
@@ -132,17 +145,16 @@ TEST_F(HostedControls, AnswerAsTheyAreToldAndRecordTheirCalls) {
 }
 
 TEST_F(HostedControls, MayBeDeletedFromInsideTheirOwnCalls) {
-  DestroyWindow(place_.form_window);
-  place_.form_window =
-      CreateTestWindow({}, [&](Handle window, uint32_t message, uint64_t wparam, int64_t lparam) {
+  const Handle other = CreateTestWindow({}, [&](Handle window, uint32_t message, uint64_t wparam, int64_t lparam) {
         if (message == WM_KILLFOCUS) OleDeleteControlF(std::exchange(control_, nullptr));
         return DefWindowProcW(window, message, wparam, lparam);
       });
-  SetFocus(place_.form_window);
+  SetFocus(other);
   ASSERT_EQ(Create(), kSuccess);
   OleControl control = control_;
   OleSetFocusToControlF(control, false, false);
   EXPECT_EQ(OleTestControlP(control), nullptr);
+  DestroyWindow(other);
 }
 
 TEST_F(HostedControls, TheCleanUpEndsWindowsAndTheEntryOfTheProgram) {
@@ -160,19 +172,6 @@ TEST_F(HostedControls, TheCleanUpEndsWindowsAndTheEntryOfTheProgram) {
   OleCleanUpTaskV(0);
   EXPECT_TRUE(RunningObjects().empty());
   EXPECT_FALSE(IsWindow(window));
-}
-
-TEST_F(HostedControls, AModuleKeepsAComponentThatIsInUse) {
-  _ModuleS* module = ModuleOf(u"S", u"M");
-  EXPECT_EQ(OleModAddTypeInfoNameF(module, &kFirst), kSuccess);
-  EXPECT_EQ(OleModAddTypeInfoNameF(module, &kFirst), kAlreadyExists);
-  EXPECT_EQ(OleModDelTypeInfoNameF(module, &kSecond), kNotFound);
-  Pending().components_are_used = true;
-  EXPECT_EQ(OleModDelTypeInfoNameF(module, &kFirst), kInUse);
-  EXPECT_TRUE(OleModIsTypeInfoNameExistB(module, &kFirst));
-  Pending().components_are_used = false;
-  EXPECT_EQ(OleModDelTypeInfoNameF(module, &kFirst), kSuccess);
-  EXPECT_FALSE(OleModIsTypeInfoNameExistB(module, &kFirst));
 }
 
 TEST_F(HostedControls, ComponentsComeBackFromAFileWholeOrNotAtAll) {
