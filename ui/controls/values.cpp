@@ -172,20 +172,23 @@ bool EnterChoice(const FieldRef& field, const std::u16string& code) {
          Expect(FldChgValExF(nullptr, field.Get(), code.c_str(), true, kReasonCaller, true), kNotEntered);
 }
 
-// Those that do not fit are left out, and the user is told.
-bool PutCodes(const FieldRef& living, const std::vector<std::u16string>& codes) {
-  const _FldS* field = living.Get();
-  if (!field) return false;
+// Those that do not fit are left out and lose their marks, and the user is told.
+bool PutCodes(const Ref<_CtlInstS>& source, const std::vector<std::u16string>& codes) {
+  if (!source) return false;
+  _FldS* field = source.Get()->control->field;
+  const FieldRef living(field);
   std::u16string value(field->value_size, kBlank);
   TextSink sink(value.data(), value.size());
   bool all_fit = true;
   for (const std::u16string& code : codes) all_fit &= WriteChoiceItem(sink, code, sink.length() == 0);
   const bool is_taken = Put(living, value);
-  if (!all_fit) ErrDispVAErrWithResV(kMessageFieldTooSmall, field->name, field->GroupName());
+  if (!all_fit) ShowValue(*source.Get());
+  if (!all_fit && living) ErrDispVAErrWithResV(kMessageFieldTooSmall, field->name, field->GroupName());
   return is_taken;
 }
 
-bool TakeFromListBox(const _CtlInstS& instance, _FldS& field) {
+bool TakeFromListBox(_CtlInstS& instance, _FldS& field) {
+  const Ref source(&instance);
   const FieldRef living(&field);
   const Handle window = instance.window;
   const ListWindow list = ListOf(instance);
@@ -198,7 +201,7 @@ bool TakeFromListBox(const _CtlInstS& instance, _FldS& field) {
   for (int64_t row = 0, rows = SendMessageW(window, LB_GETCOUNT, 0, 0); row < rows; ++row) {
     if (SendMessageW(window, LB_GETSEL, row, 0) > 0) codes.push_back(list.CodeOf(row));
   }
-  return PutCodes(living, codes);
+  return PutCodes(source, codes);
 }
 
 bool TakeFromComboBox(const _CtlInstS& instance, _FldS& field, uint32_t notification) {
@@ -227,14 +230,14 @@ bool TakeFromRadioButton(_CtlInstS& button, _FldS& field) {
 }
 
 bool TakeFromCheckBoxes(_CtlInstS& any_member, _FldS& field) {
-  const FieldRef living(&field);
+  const Ref source(&any_member);
   std::vector<std::u16string> codes;
   uint32_t index = 0;
   ForEach(MembersOf(any_member), [&](_CtlInstS& member) {
     const std::u16string code = CodeOfEntry(field, EntryOfCheckBox(field, index++));
     if (SendMessageW(member.window, BM_GETCHECK, 0, 0) != 0 && !code.empty()) codes.push_back(code);
   });
-  return PutCodes(living, codes);
+  return PutCodes(source, codes);
 }
 
 bool TakeFromEdit(const _CtlInstS& instance, _FldS& field) {

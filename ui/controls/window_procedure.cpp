@@ -131,6 +131,13 @@ bool TakeCharacter(_CtlInstS& instance, uint64_t& wparam) {
   return false;
 }
 
+// A list would pick the row under the pointer also when its field is refused the focus.
+bool TakeRefusedPress(_CtlInstS& instance, Handle window) {
+  if (!instance.control->field || CtlFindCtlH(GetFocus()) == &instance) return false;
+  SetFocus(instance.window);
+  return !CtlFindCtlH(window) || CtlFindCtlH(GetFocus()) != &instance;
+}
+
 bool TakeInput(_CtlInstS& instance, Handle window, uint32_t message, uint64_t& wparam, int64_t lparam) {
   const _GCtlInstS& set = *instance.set;
   if (set.mode == kCtlModeDesign) return TakeInDesign(set.form_window, window, message, wparam, lparam);
@@ -139,6 +146,8 @@ bool TakeInput(_CtlInstS& instance, Handle window, uint32_t message, uint64_t& w
   if (message == WM_CHAR) return TakeCharacter(instance, wparam);
   if (message != WM_SETCURSOR && !IsMouseMessage(message)) return false;
   if (!FormAcceptsMouseB(set.form)) return true;
+  if (instance.control->Is(kList) && (message == WM_LBUTTONDOWN || message == WM_LBUTTONDBLCLK))
+    return TakeRefusedPress(instance, window);
   if (instance.control->type == kCtlButton) NoteMouseOnButton(*instance.control, window, message, lparam);
   return false;
 }
@@ -204,10 +213,9 @@ void FollowFocus(_CtlInstS& instance) {
 }
 
 void FollowUp(_CtlInstS& instance, Handle window, uint32_t message) {
-  if (message == WM_SETFOCUS && instance.set->mode == kCtlModeRun)
-    FollowFocus(instance);
-  else if (message == WM_PAINT && instance.set->mode == kCtlModeDesign &&
-           !(instance.control->style & WS_VISIBLE))
+  const uint32_t mode = instance.set->mode;
+  if (message == WM_SETFOCUS && mode == kCtlModeRun) return FollowFocus(instance);
+  if (message == WM_PAINT && mode == kCtlModeDesign && !(instance.control->style & WS_VISIBLE))
     LayHatchOver(window);
 }
 

@@ -1,4 +1,5 @@
 // Definitions of controls, and how their windows follow them on open forms.
+#include "platform/modules.h"
 #include "siblings/blobs.h"
 #include "siblings/ole.h"
 #include "tests/support/new_action.h"

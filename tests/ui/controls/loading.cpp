@@ -1,6 +1,8 @@
 // The sample's controls, from the repository and from local files.
 #include <gmock/gmock.h>
 
+#include <fstream>
+
 #include "platform/desktop/driver.h"
 #include "siblings/ole.h"
 #include "tests/support/sample.h"
@@ -42,7 +44,7 @@ class ControlLoading : public WithSample {
   static _ModuleS* Customers() { return ModFindModuleH(u"SHOP", u"CUSTOMERS"); }
   static _CtlS* Named(const char16_t* name) { return CtlFindCtlDefUsingNameH(nullptr, name); }
 
-  static std::vector<uint32_t> PictureOfForm(const char* save_as = nullptr) {
+  static std::vector<uint32_t> PictureOfForm() {
     const Handle window = CreateTestWindow({.place = {0, 0, 760, 460}});
     Form* form = nullptr;
     FormCreateF({.parent = window, .width = 760, .height = 460, .kind = kStandardRecordForm,
@@ -57,7 +59,6 @@ class ControlLoading : public WithSample {
     ActCheckMarkActionF(ActFindActionH(0, u"$FOUND_SHOW"));
     ActDisableActionF(ActFindActionH(0, u"$REC_UPDATE"), true);
     driver::Pump();
-    if (save_as) driver::SavePicture(save_as, window);
     const Picture picture = driver::TakePicture(window);
     DestroyWindow(window);
     return picture.pixels;
@@ -67,12 +68,13 @@ class ControlLoading : public WithSample {
 };
 
 TEST_F(ControlLoading, TheLocalFileShowsTheSameFormAsTheRepository) {
-  Sql("UPDATE APPCTL SET CTLBACKCOLOR=0,CTLCLASS=CTLCLASS-4294967296,CTLFONTHEIGHT=9,CTLFONTNAME='Serif' "
-      "WHERE CTLTYPE=17; UPDATE APPCTL SET CTLNAME='MARK' WHERE CTLTYPE=17");
+  Sql("UPDATE APPCTL SET CTLBACKCOLOR=0,CTLCLASS=CTLCLASS-4294967296,CTLFONTHEIGHT=9,CTLFONTNAME='Serif',"
+      "CTLNAME='MARK' WHERE CTLTYPE=17");
   Load(1);
-  PictureOfForm("/tmp/controls-fr.png");
+  const auto in_french = PictureOfForm();
   Load();
-  const auto from_repository = PictureOfForm("/tmp/controls-en.png");
+  const auto from_repository = PictureOfForm();
+  EXPECT_FALSE(in_french == from_repository);
   Sql("DELETE FROM APPCTL");
   Load();
   EXPECT_TRUE(PictureOfForm() == from_repository);
@@ -85,22 +87,22 @@ TEST_F(ControlLoading, TheLocalFileShowsTheSameFormAsTheRepository) {
 
 TEST_F(ControlLoading, ASectionThatIsCutFailsAndADamagedOneDoesNoHarm) {
   Load();
-  const auto open = [](uint32_t mode) { return FileOpenH(u"D:\\section", mode, 4096); };
+  const auto open = [](uint8_t mode) { return FileOpenFileExH(u"D:\\section", mode, nullptr); };
   const auto empty = [] {
     while (CtlDelCtlF(CtlModGetFirstCtlH(Customers())) == kSuccess) {
     }
   };
-  _BufFileS* file = open(WRITEMODE);
+  _BufFileS* file = open(kFileCreate);
   ASSERT_EQ(CtlWriteAllCtlToFileF(Customers(), file), kSuccess);
-  FileCloseF(file);
+  FileCloseFileF(file);
   std::ifstream stream(folder_ / "section", std::ios::binary);
   const std::string whole(std::istreambuf_iterator<char>(stream), {});
   const auto read = [&](const std::string& bytes) {
     empty();
     std::ofstream(folder_ / "section", std::ios::binary) << bytes;
-    _BufFileS* damaged = open(READMODE);
+    _BufFileS* damaged = open(kFileRead);
     const ResultCode result = CtlReadAllCtlFromFileF(Customers(), damaged);
-    FileCloseF(damaged);
+    FileCloseFileF(damaged);
     return result;
   };
   EXPECT_EQ(read(whole), kSuccess);

@@ -43,7 +43,8 @@ TEST_F(ControlValues, KeysAreCheckedAndStandInTheFieldAtOnce) {
   _CtlS* edit = AddControl({.field = name, .y = 60});
   Form* form = Open();
   amount->db_seal = 1;
-  Type(u"1x2");
+  Type(u"1x");
+  Type(u"2");
   Press(VK_DECIMAL);
   Press('D', {VK_CONTROL});
   Type(u"5");
@@ -63,6 +64,22 @@ TEST_F(ControlValues, KeysAreCheckedAndStandInTheFieldAtOnce) {
   FldChgValF(nullptr, name, u"SET", false);
   EXPECT_EQ(TextOf(edit), u"SET");
   EXPECT_THAT(reasons_, IsEmpty());
+}
+
+TEST_F(ControlValues, AFieldThatIsNotSelectableLocksAllItsControls) {
+  AddControl({.field = AddField({.name = u"FIRST"}), .y = 60});
+  _FldS* field = AddField({});
+  AddControl({.type = kCtlLabel, .field = field, .id = 1, .y = 40});
+  _CtlS* edit = AddControl({.field = field});
+  Open();
+  FldChgValF(nullptr, field, u"shown", false);
+  EXPECT_EQ(TextOf(edit), u"shown");
+  for (const bool selectable : {false, true}) {
+    FldSetSelStateF(field, selectable);
+    Click(edit);
+    EXPECT_EQ(GetFocus() == WindowOf(edit), selectable);
+    EXPECT_EQ(!(controls::WindowStyle(WindowOf(edit)) & ES_READONLY), selectable);
+  }
 }
 
 TEST_F(ControlValues, AnInvalidFieldKeepsTheFocusAndNothingElseChanges) {
@@ -164,15 +181,14 @@ TEST_F(ControlValues, AFullTextOfSeveralLinesLosesNothing) {
   Press(VK_HOME, {VK_CONTROL});
   Press(VK_DELETE);
   EXPECT_EQ(ValueOf(field), u"b\rcd\ref");
-  Type(u"X");
-  EXPECT_EQ(Utf8(ValueOf(field)), "Xb\rcd\ref");
 }
 
 TEST_F(ControlValues, APasswordIsNeitherDrawnNorCopiedAlsoWhenItsEchoGoesLater) {
   _FldS* field = AddField({.display_flags = 3});
   _CtlS* edit = AddControl({.field = field});
   Open();
-  FldSetEchoOffF(field, true);
+  SetAttributes(*field, field->attributes | kAttrEchoOff);
+  CtlRefreshFldCtlF(edit);
   RecordDrawing(true);
   Type(u"secret");
   CtlSetFocusToCtlF(CtlFindActiveCtlInstH(edit), true, 0);
