@@ -25,4 +25,3 @@
   void name(uint32_t) {}
 #define PENDING_PLAIN_END(name) \
   void name() {}
-

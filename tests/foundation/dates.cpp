@@ -1,5 +1,5 @@
-#include "zqkrnl/prg.h"
 #include "zqkrnl/dat.h"
+#include "zqkrnl/prg.h"
 
 #include <gmock/gmock.h>
 

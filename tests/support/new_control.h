@@ -21,11 +21,12 @@ struct NewControl {
 };
 
 inline _CtlS* AddControl(const NewControl& c) {
-  constexpr const char16_t* kClasses[] = {u"",       u"STATIC",  u"STATIC",   u"BUTTON", u"BUTTON",  u"STATIC",
-                                          u"LISTBOX", u"COMBOBOX", u"BUTTON",  u"BUTTON", u"EDIT",    u"QRVLCLP",
-                                          u"STATIC", u"EDIT",    u"RICHEDIT", u"FMTCTL", u"FMTDATE", u"STATIC"};
-  return CtlAttachCtlToFldH(ModuleNamed(), c.field ? FldGetGrpH(c.field)->GetNamePsz() : c.group, c.field, c.name,
-                            c.type, c.id, c.unique_index, 0, c.field != nullptr,
-                            c.window_class ? c.window_class : kClasses[c.type], c.text, c.style, nullptr, nullptr,
-                            nullptr, 0, c.font, c.colors, c.x, c.y, c.width, c.height);
+  constexpr const char16_t* kClasses[] = {u"",       u"STATIC",  u"STATIC",   u"BUTTON", u"BUTTON",
+                                          u"STATIC", u"LISTBOX", u"COMBOBOX", u"BUTTON", u"BUTTON",
+                                          u"EDIT",   u"QRVLCLP", u"STATIC",   u"EDIT",   u"RICHEDIT",
+                                          u"FMTCTL", u"FMTDATE", u"STATIC"};
+  return CtlAttachCtlToFldH(ModuleNamed(), c.field ? FldGetGrpH(c.field)->GetNamePsz() : c.group, c.field,
+                            c.name, c.type, c.id, c.unique_index, 0, c.field != nullptr,
+                            c.window_class ? c.window_class : kClasses[c.type], c.text, c.style, nullptr,
+                            nullptr, nullptr, 0, c.font, c.colors, c.x, c.y, c.width, c.height);
 }

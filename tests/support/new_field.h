@@ -2,10 +2,10 @@
 #pragma once
 
 #include "tests/support/modules.h"
-#include "zqkrnl/prg.h"
 #include "zqkrnl/bcd.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/kxgrp.h"
+#include "zqkrnl/prg.h"
 
 struct NewField {
   const char16_t *module = u"ORDERS", *group = u"G",

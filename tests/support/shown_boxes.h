@@ -7,8 +7,8 @@
 
 #include "platform/code_page.h"
 #include "program/runtime/instance.h"
-#include "zqkrnl/prg.h"
 #include "zqkrnl/mbox.h"
+#include "zqkrnl/prg.h"
 
 struct ShownBox {
   std::string title, text;

@@ -1,4 +1,5 @@
-// Forms with controls, beside plain windows that do the same: opening, typing, showing a record, filling a list.
+// Forms with controls, beside plain windows that do the same: opening, typing, showing a record, filling a
+// list.
 #include <benchmark/benchmark.h>
 
 #include "platform/code_page.h"
@@ -38,7 +39,8 @@ class Desk {
   }
   Form* Open(_GrpInstS* record = nullptr) const {
     Form* form = nullptr;
-    FormCreateF({.parent = window, .width = 1020, .height = 600, .instance = record ? record : NewRecord()}, &form);
+    FormCreateF({.parent = window, .width = 1020, .height = 600, .instance = record ? record : NewRecord()},
+                &form);
     FormSetFocusF(form);
     driver::Pump();
     return form;
@@ -47,10 +49,11 @@ class Desk {
 
   // The same without the kernel. Answers their parent.
   Handle OpenPlain(int count) const {
-    const Handle parent = CreateTestWindow({WS_CHILD | WS_VISIBLE | WS_CLIPCHILDREN, {0, 0, 1020, 600}, window});
+    const Handle parent =
+        CreateTestWindow({WS_CHILD | WS_VISIBLE | WS_CLIPCHILDREN, {0, 0, 1020, 600}, window});
     for (int i = 0; i < count; ++i) {
-      CreateWindowExW(WS_EX_CLIENTEDGE, u"EDIT", u"", kShownControl | WS_CLIPSIBLINGS, i % 10 * 100, i / 10 * 28, 96,
-                      24, parent, i + 1, nullptr, nullptr);
+      CreateWindowExW(WS_EX_CLIENTEDGE, u"EDIT", u"", kShownControl | WS_CLIPSIBLINGS, i % 10 * 100,
+                      i / 10 * 28, 96, 24, parent, i + 1, nullptr, nullptr);
     }
     SetFocus(GetDlgItem(parent, 1));
     driver::Pump();
@@ -141,7 +144,8 @@ void FillComboBox(benchmark::State& state, bool as_choices) {
       continue;
     }
     SendMessageW(box, CB_RESETCONTENT, 0, 0);
-    for (const std::u16string& row : rows) SendMessageW(box, CB_ADDSTRING, 0, reinterpret_cast<int64_t>(row.c_str()));
+    for (const std::u16string& row : rows)
+      SendMessageW(box, CB_ADDSTRING, 0, reinterpret_cast<int64_t>(row.c_str()));
   }
 }
 BENCHMARK_CAPTURE(FillComboBox, ChoiceListOf65535, true);

@@ -24,9 +24,10 @@ void MakeRepository(int64_t controls) {
   DbSetVltConnV(connection);
   siblings::DbRunScript(
       kRepository,
-      "INSERT INTO APPCTL(APPSYSTNAME,MODNAME,LANGUE,GRPNAME,CTLUNIQUEID,CTLID,CTLTYPE,CTLCLASSNAME,CTLEXTX,CTLEXTY) "
-      "WITH RECURSIVE N(I) AS (SELECT 1 UNION ALL SELECT I+1 FROM N WHERE I<" + std::to_string(controls) +
-          ") SELECT 'SHOP','BIG',2,'G'||(I/50),I,10,10,'EDIT',I*7%90,12 FROM N");
+      "INSERT INTO "
+      "APPCTL(APPSYSTNAME,MODNAME,LANGUE,GRPNAME,CTLUNIQUEID,CTLID,CTLTYPE,CTLCLASSNAME,CTLEXTX,CTLEXTY) "
+      "WITH RECURSIVE N(I) AS (SELECT 1 UNION ALL SELECT I+1 FROM N WHERE I<" +
+          std::to_string(controls) + ") SELECT 'SHOP','BIG',2,'G'||(I/50),I,10,10,'EDIT',I*7%90,12 FROM N");
 }
 
 void LoadControls(benchmark::State& state, bool from_file) {
@@ -35,7 +36,8 @@ void LoadControls(benchmark::State& state, bool from_file) {
   MakeRepository(state.range(0));
   _ModuleS* module = ModuleOf(u"SHOP", u"BIG");
   CtlReadAllCtlOfModFromDbF(module, 2);
-  if (ModGetListHeaderPt(module, kModuleControls)->count != state.range(0)) return state.SkipWithError("not loaded");
+  if (ModGetListHeaderPt(module, kModuleControls)->count != state.range(0))
+    return state.SkipWithError("not loaded");
   _BufFileS* file = FileOpenFileExH(kSection, kFileCreate, nullptr);
   CtlWriteAllCtlToFileF(module, file);
   FileCloseFileF(file);

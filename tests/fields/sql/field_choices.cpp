@@ -4,8 +4,8 @@
 #include "siblings/scripts.h"
 #include "tests/fields/with_shop.h"
 #include "tests/support/modules.h"
-#include "tests/support/window.h"
 #include "tests/support/new_control.h"
+#include "tests/support/window.h"
 #include "zqkrnl/prg.h"
 
 namespace {

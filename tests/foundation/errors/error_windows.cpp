@@ -10,10 +10,10 @@
 #include "tests/support/settings.h"
 #include "tests/support/shown_boxes.h"
 #include "tests/support/window.h"
-#include "zqkrnl/prg.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/mbox.h"
 #include "zqkrnl/mem.h"
+#include "zqkrnl/prg.h"
 
 using namespace platform;
 namespace step = driver::step;
@@ -37,9 +37,7 @@ class ErrorWindows : public WithInstance {
     events.clear();
     UseFixedMetrics(true);
   }
-  ~ErrorWindows() override {
-    driver::StartOver();
-  }
+  ~ErrorWindows() override { driver::StartOver(); }
 
   static Handle CreateMainWindow() { return MisFindCurMasterP()->main_window = CreateTestWindow(); }
   static driver::Step Resize(int32_t width) {

@@ -11,10 +11,10 @@
 #include "tests/support/modules.h"
 #include "tests/support/new_control.h"
 #include "tests/support/window.h"
-#include "zqkrnl/prg.h"
-#include "zqkrnl/ginst.h"
 #include "zqkrnl/file.h"
+#include "zqkrnl/ginst.h"
 #include "zqkrnl/mem.h"
+#include "zqkrnl/prg.h"
 
 namespace {
 
@@ -31,8 +31,11 @@ class HostedControls : public DriveTest {
     driver::SetDialogBaseUnits(4, 8);  // one pixel each
     AddField({.attributes = kAttrHidden});
     place_ = AddControl({.type = kCtlPositionMark, .style = 0, .x = 10, .y = 20, .width = 100, .height = 40});
-    FormCreateF({.parent = main_window_, .width = 300, .height = 200,
-                 .instance = GinstCreateGInstH(u"G", kVerticalInstance, false, 0, 0)}, &form_);
+    FormCreateF({.parent = main_window_,
+                 .width = 300,
+                 .height = 200,
+                 .instance = GinstCreateGInstH(u"G", kVerticalInstance, false, 0, 0)},
+                &form_);
     OleRegisterTestClassF(u"0000000a-0000-0000-0000-000000000000", {.state = {'m'}});
   }
   void TearDown() override {
@@ -41,7 +44,8 @@ class HostedControls : public DriveTest {
     DriveTest::TearDown();
   }
   ResultCode Create(const char16_t* class_id = kClass, const char* state = nullptr) {
-    return OleCreateControlF(class_id, ~0u, form_, CtlFindActiveCtlInstH(place_), 0, state, state ? strlen(state) : 0, &control_);
+    return OleCreateControlF(class_id, ~0u, form_, CtlFindActiveCtlInstH(place_), 0, state,
+                             state ? strlen(state) : 0, &control_);
   }
   std::string State() {
     void* data;
@@ -145,7 +149,8 @@ TEST_F(HostedControls, AnswerAsTheyAreToldAndRecordTheirCalls) {
 }
 
 TEST_F(HostedControls, MayBeDeletedFromInsideTheirOwnCalls) {
-  const Handle other = CreateTestWindow({}, [&](Handle window, uint32_t message, uint64_t wparam, int64_t lparam) {
+  const Handle other =
+      CreateTestWindow({}, [&](Handle window, uint32_t message, uint64_t wparam, int64_t lparam) {
         if (message == WM_KILLFOCUS) OleDeleteControlF(std::exchange(control_, nullptr));
         return DefWindowProcW(window, message, wparam, lparam);
       });

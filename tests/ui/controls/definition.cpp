@@ -49,9 +49,13 @@ TEST_F(ControlDefinitions, AreCompletedByTheirRules) {
 
 TEST_F(ControlDefinitions, NamesAreChecked) {
   AddControl({.name = u"Taken"});
-  for (auto [name, result] : {std::pair<const char16_t*, ResultCode>{u"_é1", kSuccess}, {u"1a", kBadParameter},
-                              {u"a-b", kBadParameter}, {u"", kBadParameter}, {u"name", kAlreadyExists},
-                              {u"TAKEN ", kAlreadyExists}, {u"a234567890123456789012345678901", kBadParameter}})
+  for (auto [name, result] : {std::pair<const char16_t*, ResultCode>{u"_é1", kSuccess},
+                              {u"1a", kBadParameter},
+                              {u"a-b", kBadParameter},
+                              {u"", kBadParameter},
+                              {u"name", kAlreadyExists},
+                              {u"TAKEN ", kAlreadyExists},
+                              {u"a234567890123456789012345678901", kBadParameter}})
     EXPECT_EQ(CtlValidCtlNameF(field_->group, name), result) << Utf8(name);
 }
 
@@ -139,8 +143,8 @@ TEST_F(ControlDefinitions, AButtonFollowsItsAction) {
 
 TEST_F(ControlDefinitions, APictureButtonNeverHoldsADeletedBitmap) {
   const std::vector<uint8_t> png = WritePng({2, 2, std::vector<uint32_t>(4, 0xFFFF0000)});
-  VltBlobModAddBlobF(ModuleNamed(), 0, u"RED", u"", 2, BlobFromMemH(png.data(), png.size(), kBlobPng, nullptr),
-                     nullptr);
+  VltBlobModAddBlobF(ModuleNamed(), 0, u"RED", u"", 2,
+                     BlobFromMemH(png.data(), png.size(), kBlobPng, nullptr), nullptr);
   _CtlS* button = AddControl({.type = kCtlButton, .text = u"!red", .y = 40});
   Open();
   EXPECT_EQ(driver::PixelOf(WindowOf(button), {80, 12}), RGB(255, 0, 0));

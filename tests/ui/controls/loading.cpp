@@ -47,14 +47,24 @@ class ControlLoading : public WithSample {
   static std::vector<uint32_t> PictureOfForm() {
     const Handle window = CreateTestWindow({.place = {0, 0, 760, 460}});
     Form* form = nullptr;
-    FormCreateF({.parent = window, .width = 760, .height = 460, .kind = kStandardRecordForm,
+    FormCreateF({.parent = window,
+                 .width = 760,
+                 .height = 460,
+                 .kind = kStandardRecordForm,
                  .instance = GinstCreateGInstH(kGroup, kVerticalInstance, false, 0, 0)},
                 &form);
     FormFirstDisplayF(form);
     EXPECT_EQ(CtlGetCtlInstCountU(FormGetCtlSetH(form)), kControls);
-    for (auto [name, value] : {std::pair(u"CUSTOMER_ID", u"12"), {u"PRODUCT_ID", u"PE0042"}, {u"SINCE", u"2024/05/06"},
-                               {u"PRICE", u"12.5"}, {u"LANGUAGE", u"2"}, {u"SHIPPING", u"C"}, {u"IS_GIFT", u"1"},
-                               {u"NEWSLETTERS", u"SALE"}, {u"DAYS", u"5"}, {u"NOTE", u"One\rTwo"}})
+    for (auto [name, value] : {std::pair(u"CUSTOMER_ID", u"12"),
+                               {u"PRODUCT_ID", u"PE0042"},
+                               {u"SINCE", u"2024/05/06"},
+                               {u"PRICE", u"12.5"},
+                               {u"LANGUAGE", u"2"},
+                               {u"SHIPPING", u"C"},
+                               {u"IS_GIFT", u"1"},
+                               {u"NEWSLETTERS", u"SALE"},
+                               {u"DAYS", u"5"},
+                               {u"NOTE", u"One\rTwo"}})
       FormSetFldValF(form, FldGrpFindFldH(kGroup, name), value, false, kReasonCaller, false);
     ActCheckMarkActionF(ActFindActionH(0, u"$FOUND_SHOW"));
     ActDisableActionF(ActFindActionH(0, u"$REC_UPDATE"), true);
@@ -107,7 +117,8 @@ TEST_F(ControlLoading, ASectionThatIsCutFailsAndADamagedOneDoesNoHarm) {
   };
   EXPECT_EQ(read(whole), kSuccess);
   EXPECT_EQ(CtlGetCtlGrpCountU(kGroup), kControls);
-  for (size_t size = 0; size < whole.size(); size += 397) EXPECT_NE(read(whole.substr(0, size)), kSuccess) << size;
+  for (size_t size = 0; size < whole.size(); size += 397)
+    EXPECT_NE(read(whole.substr(0, size)), kSuccess) << size;
   for (size_t at = 0; at < 900; at += 31) read(std::string(whole).replace(at, 120, 120, '\xFF'));
 }
 

@@ -17,10 +17,13 @@ class ControlValues : public WithControls {
   static std::vector<_CtlS*> AddMembers(uint32_t type, _FldS* field, uint32_t count, int32_t x = 4) {
     std::vector<_CtlS*> members;
     for (uint32_t id = 1; id <= count; ++id) {
-      members.push_back(AddControl(
-          {.type = type, .field = field, .id = id,
-           .style = kShownControl | (type == kCtlCheckBoxes ? BS_AUTOCHECKBOX : BS_RADIOBUTTON), .x = x,
-           .y = static_cast<int32_t>(14 * id)}));
+      members.push_back(
+          AddControl({.type = type,
+                      .field = field,
+                      .id = id,
+                      .style = kShownControl | (type == kCtlCheckBoxes ? BS_AUTOCHECKBOX : BS_RADIOBUTTON),
+                      .x = x,
+                      .y = static_cast<int32_t>(14 * id)}));
     }
     return members;
   }
@@ -33,7 +36,8 @@ class ControlValues : public WithControls {
 
 TEST_F(ControlValues, KeysAreCheckedAndStandInTheFieldAtOnce) {
   _FldS* amount = AddField({.name = u"AMOUNT", .type = kFldDecimal, .size = 8, .decimals = 2});
-  _FldS* code = AddField({.name = u"CODE", .type = kFldFormattedString, .size = 4, .input_mask = u">E>E_-##"});
+  _FldS* code =
+      AddField({.name = u"CODE", .type = kFldFormattedString, .size = 4, .input_mask = u">E>E_-##"});
   _FldS* day = AddField({.name = u"DAY", .type = kFldDate});
   _FldS* name = AddField({.name = u"NAME", .type = kFldUpperAlphanumeric});
   UseNumberLocale(u"$", u',', u' ');
@@ -88,8 +92,10 @@ TEST_F(ControlValues, AnInvalidFieldKeepsTheFocusAndNothingElseChanges) {
   _CtlS* edit = AddControl({.field = needed, .x = 200});
   std::vector<_CtlS*> others = AddMembers(kCtlRadioButtons, choice, 1);
   others.push_back(AddMembers(kCtlCheckBoxes, choice, 1, 100)[0]);
-  others.push_back(AddControl({.type = kCtlListBox, .field = choice, .style = kShownControl | LBS_NOTIFY, .y = 40}));
-  others.push_back(AddControl({.type = kCtlComboBox, .field = choice, .style = kShownControl | CBS_DROPDOWN, .y = 60}));
+  others.push_back(
+      AddControl({.type = kCtlListBox, .field = choice, .style = kShownControl | LBS_NOTIFY, .y = 40}));
+  others.push_back(
+      AddControl({.type = kCtlComboBox, .field = choice, .style = kShownControl | CBS_DROPDOWN, .y = 60}));
   Open();
   int errors = 0;
   on_event_ = [&](uint32_t event) { errors += event == kEventFldError; };
@@ -108,16 +114,17 @@ TEST_F(ControlValues, ListsGiveAndShowTheRightChoiceAlsoWhenSorted) {
     uint32_t type, style;
     int32_t row_of_m;
   } kCases[] = {
-      {kCtlListBox, LBS_NOTIFY, 1},         {kCtlListBox, LBS_NOTIFY | LBS_SORT, 0},
-      {kCtlComboBox, CBS_DROPDOWNLIST, 1},  {kCtlComboBox, CBS_DROPDOWNLIST | CBS_SORT, 0},
-      {kCtlComboBox, CBS_DROPDOWN, 1},      {kCtlComboBox, CBS_DROPDOWN | CBS_SORT, 0},
+      {kCtlListBox, LBS_NOTIFY, 1},        {kCtlListBox, LBS_NOTIFY | LBS_SORT, 0},
+      {kCtlComboBox, CBS_DROPDOWNLIST, 1}, {kCtlComboBox, CBS_DROPDOWNLIST | CBS_SORT, 0},
+      {kCtlComboBox, CBS_DROPDOWN, 1},     {kCtlComboBox, CBS_DROPDOWN | CBS_SORT, 0},
   };
   for (const uint32_t field_type : {kFldNumericChoice, kFldLogical, kFldAlphanumeric}) {
     _FldS* field = AddField({.type = field_type, .choices = u"ZZ:Last,M:Middle"});
     for (const auto& c : kCases) {
       if (c.type == kCtlListBox && field_type == kFldAlphanumeric) continue;
       SCOPED_TRACE(testing::Message() << field_type << " " << c.type << " " << c.style);
-      _CtlS* list = AddControl({.type = c.type, .field = field, .style = kShownControl | c.style, .height = 50});
+      _CtlS* list =
+          AddControl({.type = c.type, .field = field, .style = kShownControl | c.style, .height = 50});
       Form* form = Open();
       FldChgRawValF(nullptr, field, u"M", false, kReasonCaller);
       EXPECT_THAT(driver::SelectedRows(WindowOf(list)), ElementsAre(c.row_of_m));
@@ -136,7 +143,8 @@ TEST_F(ControlValues, ListsGiveAndShowTheRightChoiceAlsoWhenSorted) {
 TEST_F(ControlValues, CheckBoxesJoinTheirCodesInOrderAsFarAsTheyFit) {
   _FldS* field = AddField({.type = kFldMultipleChoice, .size = 3, .choices = u"X:Ex,Y,Z"});
   _FldS* gift = AddField({.name = u"GIFT", .type = kFldLogical, .choices = u"NO,YES"});
-  const auto boxes = AddMembers(kCtlCheckBoxes, field, 3), gift_box = AddMembers(kCtlCheckBoxes, gift, 1, 100);
+  const auto boxes = AddMembers(kCtlCheckBoxes, field, 3),
+             gift_box = AddMembers(kCtlCheckBoxes, gift, 1, 100);
   Open();
   EXPECT_EQ(TextOf(boxes[0]) + TextOf(boxes[1]), u"ExY");
   Click(boxes[2]);
@@ -174,7 +182,8 @@ TEST_F(ControlValues, RadioButtonsAreReachedAtTheMarkedOneAndWalkedWithArrows) {
 
 TEST_F(ControlValues, AFullTextOfSeveralLinesLosesNothing) {
   _FldS* field = AddField({.size = 8});
-  _CtlS* edit = AddControl({.type = kCtlMultiLineEdit, .field = field, .style = kShownControl | ES_MULTILINE, .height = 50});
+  _CtlS* edit = AddControl(
+      {.type = kCtlMultiLineEdit, .field = field, .style = kShownControl | ES_MULTILINE, .height = 50});
   Open();
   FldChgRawValF(nullptr, field, u"ab\rcd\ref", false, kReasonCaller);
   EXPECT_EQ(TextOf(edit), u"ab\r\ncd\r\nef");
@@ -200,7 +209,8 @@ TEST_F(ControlValues, APasswordIsNeitherDrawnNorCopiedAlsoWhenItsEchoGoesLater) 
 }
 
 TEST_F(ControlValues, AHandlerMayDeleteWhatItIsCalledFor) {
-  for (const uint32_t fatal : {uint32_t{kEventFldCharacterCheck}, uint32_t{kEventFldAnswerChanged}, uint32_t{kEventFldEntered}}) {
+  for (const uint32_t fatal :
+       {uint32_t{kEventFldCharacterCheck}, uint32_t{kEventFldAnswerChanged}, uint32_t{kEventFldEntered}}) {
     for (int victim = 0; victim < 4; ++victim) {
       AddControl({.field = AddField({.name = u"OTHER"}), .y = 40});
       _FldS* field = AddField({});
@@ -231,8 +241,14 @@ TEST_F(ControlValues, AfterRandomWorkEveryControlShowsItsField) {
   const auto radios = AddMembers(kCtlRadioButtons, one, 3), checks = AddMembers(kCtlCheckBoxes, many, 3, 90);
   std::vector<_CtlS*> all = {
       AddControl({.field = text, .y = 60}), AddControl({.field = text, .x = 90, .y = 60}),
-      AddControl({.type = kCtlListBox, .field = one, .style = kShownControl | LBS_NOTIFY, .y = 80, .height = 30}),
-      AddControl({.type = kCtlListBox, .field = many, .style = kShownControl | LBS_NOTIFY, .x = 90, .y = 80, .height = 30})};
+      AddControl(
+          {.type = kCtlListBox, .field = one, .style = kShownControl | LBS_NOTIFY, .y = 80, .height = 30}),
+      AddControl({.type = kCtlListBox,
+                  .field = many,
+                  .style = kShownControl | LBS_NOTIFY,
+                  .x = 90,
+                  .y = 80,
+                  .height = 30})};
   all.insert(all.end(), radios.begin(), radios.end());
   all.insert(all.end(), checks.begin(), checks.end());
   Open();
@@ -246,7 +262,8 @@ TEST_F(ControlValues, AfterRandomWorkEveryControlShowsItsField) {
     EXPECT_EQ(TextOf(all[0]) + u"|" + TextOf(all[1]), ValueOf(text) + u"|" + ValueOf(text)) << step;
     for (auto [field, members, list] : {std::tuple(one, &radios, all[2]), {many, &checks, all[3]}}) {
       std::string marks, rows = "---";
-      for (char16_t code : {u'A', u'B', u'C'}) marks += ValueOf(field).find(code) != std::u16string::npos ? 'x' : '-';
+      for (char16_t code : {u'A', u'B', u'C'})
+        marks += ValueOf(field).find(code) != std::u16string::npos ? 'x' : '-';
       for (int32_t row : driver::SelectedRows(WindowOf(list))) rows[row] = 'x';
       EXPECT_EQ(Marks(*members) + rows, marks + marks) << step;
     }

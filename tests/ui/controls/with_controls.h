@@ -44,7 +44,9 @@ class WithControls : public virtual WithInstance {
 
   Form* Open() {
     Form* form = nullptr;
-    EXPECT_EQ(siblings::FormCreateF({.parent = main_window_, .width = 600, .height = 400,
+    EXPECT_EQ(siblings::FormCreateF({.parent = main_window_,
+                                     .width = 600,
+                                     .height = 400,
                                      .instance = GinstCreateGInstH(u"G", kVerticalInstance, false, 0, 0)},
                                     &form),
               kSuccess);
@@ -54,7 +56,8 @@ class WithControls : public virtual WithInstance {
     return form;
   }
   static Handle WindowOf(_CtlS* control, Form* form = nullptr) {
-    return CtlGetCtlWndH(form ? CtlGetCtlInstH(FormGetCtlSetH(form), control) : CtlFindActiveCtlInstH(control), 0);
+    return CtlGetCtlWndH(
+        form ? CtlGetCtlInstH(FormGetCtlSetH(form), control) : CtlFindActiveCtlInstH(control), 0);
   }
   static std::u16string TextOf(_CtlS* control, Form* form = nullptr) {
     return controls::WindowText(WindowOf(control, form));
