@@ -74,8 +74,8 @@ const InFiveLanguages setup_dialog(kPrinterSetupDialog, &kSetup);
 constexpr DialogItem kPrintItems[] = {
     PRINTER_ITEMS(232),
     GroupBox(kNoId, {u"Polices", u"Fonts"}, {7, 85, 196, 100}),
-    ListBox(kPrintFaces, {14, 97, 142, 56}, LBS_SORT),
-    ListBox(kPrintSizes, {160, 97, 36, 56}),
+    ListBox(kPrintFaces, {14, 97, 142, 58}, LBS_SORT),
+    ListBox(kPrintSizes, {160, 97, 36, 58}),
     Label(kNoId, {u"Nombre de caractères par ligne :", u"Number of characters per line:"}, {14, 159, 120, 9}),
     Value(kPrintColumns, {136, 159, 64, 9}, u"132"),
     Label(kNoId, {u"Nombre de lignes par page :", u"Number of lines per page:"}, {14, 171, 120, 9}),

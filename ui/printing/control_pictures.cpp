@@ -29,6 +29,7 @@ Kind KindOf(Handle window) {
       {kMaskedEditClass, Kind::kEdit}, {kDateEditClass, Kind::kEdit},    {u"button", Kind::kButton},
       {u"listbox", Kind::kList},       {u"combobox", Kind::kCombo},      {kCtlrComboBoxClass, Kind::kCombo},
       {kCtlrComboClass, Kind::kCombo}, {u"scrollbar", Kind::kScrollBar}, {kBlobControlClass, Kind::kPicture},
+{u"combolistbox", Kind::kList},
   };
   constexpr std::u16string_view kWrapped = u"ATL:";
   char16_t buffer[81] = {};
@@ -325,8 +326,8 @@ class ControlPainter {
 
   void DrawCombo() const {
     const uint32_t kind = drawing_.style & kComboKindBits;
+    Frame(place_);  // its edit has no border of its own
     if (kind == CBS_DROPDOWNLIST) {
-      Frame(place_);
       const auto [left, top, right, bottom] = ClientArea();
       return Text(SelectedComboRow(window_), {left + 3, top + 3, right - 4, bottom - 4},
                   DT_SINGLELINE | DT_NOPREFIX | DT_EXPANDTABS);

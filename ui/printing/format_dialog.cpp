@@ -6,10 +6,9 @@
 #include "program/runtime/instance.h"
 #include "resources/printing.h"
 #include "ui/printing/control_messages.h"
-#include "zqkrnl/fldclassic.h"
+#include "ui/printing/rows.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/prtdialog.h"
-#include "zqkrnl/prtreport.h"
 #include "zqkrnl/tasks.h"
 
 using namespace platform;
@@ -39,14 +38,6 @@ void FillList(WindowHandle dialog) {
     Send(list, LB_ADDSTRING, 0, std::u16string(field->Text(kPromptText)).c_str());
 }
 
-// Measuring the columns places the fields, which those of a form layout must be spared.
-uint32_t LineLength() {
-  const char16_t* group = PrgGetStdPGrpNamePsz();
-  uint32_t columns = 0, lines = 0;
-  if (FldGrpComputeVsSizeF(group, &columns, &lines) != kPrtColumnLayout) return columns;
-  return static_cast<uint32_t>(PrtSetGrpColPosI(group));
-}
-
 void Show(WindowHandle dialog, _FldS* field) {
   *edited_fields.Current() = FieldRef(field);
   if (!field) return;
@@ -59,7 +50,7 @@ void Show(WindowHandle dialog, _FldS* field) {
   ShowNumber(dialog, kReportPresentPosition, NumberOf(*field));
   ShowNumber(dialog, kReportLength, FldGetValDispSizeU(field));
   ShowNumber(dialog, kReportMostLength, FldGetMaxValSizeU(field));
-  ShowNumber(dialog, kReportLineLength, LineLength());
+  ShowNumber(dialog, kReportLineLength, LayOut(PrgGetStdPGrpNamePsz()).columns);
   CheckDlgButton(dialog, kReportIncluded, FldIsVisibleB(field));
 }
 

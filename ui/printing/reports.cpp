@@ -7,7 +7,6 @@
 #include "ui/printing/rows.h"
 #include "zqkrnl/cardstd.h"
 #include "zqkrnl/err.h"
-#include "zqkrnl/fldclassic.h"
 #include "zqkrnl/fldval.h"
 #include "zqkrnl/prgaction.h"
 #include "zqkrnl/prt.h"
@@ -26,7 +25,7 @@ constexpr uint32_t kUnknownLayout = Place(Module::PRTSTDIM, 3),
                    kNotClosed = Place(Module::PRTSTDIM, 7), kLineNotRestored = Place(Module::PRTSTDIM, 8),
                    kRecordNotRead = Place(Module::PRTSTDV, 1);
 constexpr uint32_t kKeyTableFlag = 2;
-constexpr uint32_t kLeastLines = 6, kLeastRecordColumns = 45, kMostPrompt = 39, kValueColumn = 40;
+constexpr uint32_t kLeastRecordColumns = 45, kMostPrompt = 39, kValueColumn = 40;
 
 InstanceTable<uint32_t> print_group_layouts;
 
@@ -172,17 +171,14 @@ void PrtStartStdReportWithImpV(const char16_t* document) {
   uint32_t* layout = print_group_layouts.Current();
   if (!layout) return;
   const char16_t* group = PrgGetStdPGrpNamePsz();
-  PageSize least;
-  *layout = FldGrpComputeVsSizeF(group, &least.columns, &least.lines);
+  const GroupLayout needed = LayOut(group);
+  *layout = needed.kind;
   if (*layout != kPrtColumnLayout && *layout != kPrtFormLayout)
     return ReportAndBreak(kUnknownLayout, u"Report type=%u", {*layout});
-  if (*layout == kPrtColumnLayout) {
-    PrtSetColHeaderModeV(true);
-    least = {static_cast<uint32_t>(PrtSetGrpColPosI(group)), kLeastLines};
-  }
+  if (*layout == kPrtColumnLayout) PrtSetColHeaderModeV(true);
 
   const uint32_t shown_line = SboxGetCurPosUl();
-  PrintRowReport(document, group, least);
+  PrintRowReport(document, group, {needed.columns, needed.lines});
   PrtSetColHeaderModeV(false);
   if (shown_line == 0 || SboxGetCurPosUl() == shown_line) return;
   Succeeds(SboxSelLineF(shown_line), kLineNotRestored);

@@ -6,6 +6,7 @@
 #include "foundation/errors/internal_error.h"
 #include "program/runtime/instance.h"
 #include "ui/printing/page.h"
+#include "zqkrnl/fldclassic.h"
 #include "zqkrnl/flddisp.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldval.h"
@@ -142,6 +143,18 @@ std::vector<FieldRef> VisibleFields(const char16_t* group) {
   for (_FldS* field = FldGrpFindNFldH(group, 1); field; field = field->NextInGroup())
     if (FldIsVisibleB(field)) fields.emplace_back(field);
   return fields;
+}
+
+// Only a place that a field was defined with makes a form: those of an earlier report do not.
+GroupLayout LayOut(const char16_t* group) {
+  GroupLayout layout;
+  layout.kind = FldGrpComputeVsSizeF(group, &layout.columns, &layout.lines);
+  const auto has_own_place = [](const FieldRef& field) {
+    return field.Get()->control_bound || field.Get()->state & (kValPromptPositioned | kValValuePositioned);
+  };
+  const std::vector<FieldRef> fields = VisibleFields(group);
+  if (fields.empty() || std::ranges::any_of(fields, has_own_place)) return layout;
+  return {kPrtColumnLayout, static_cast<uint32_t>(PrtSetGrpColPosI(group)), kLeastLines};
 }
 
 std::u16string PrintedValue(_FldS& field) {

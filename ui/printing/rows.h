@@ -8,8 +8,17 @@
 
 namespace printing {
 
+inline constexpr uint32_t kLeastLines = 6;  // of the page of a report that is no form
+
 // Handlers run while a row is printed, and may delete fields.
 std::vector<FieldRef> VisibleFields(const char16_t* group);
+
+struct GroupLayout {
+  uint32_t kind = 0;  // kPrtColumnLayout, kPrtFormLayout, or kNotFound for an unknown group
+  uint32_t columns = 0, lines = 0;
+};
+// For columns, the fields are given their places.
+GroupLayout LayOut(const char16_t* group);
 
 // As it may be seen: a password is blanks.
 std::u16string PrintedValue(_FldS& field);

@@ -1,0 +1,112 @@
+// The standard reports of the sample's programs.
+#include "platform/clock.h"
+#include "resources/printing.h"
+#include "tests/support/program.h"
+#include "tests/ui/printing/with_printers.h"
+#include "zqkrnl/cardstd.h"
+#include "zqkrnl/prtreport.h"
+#include "zqkrnl/sbox.h"
+
+namespace {
+
+using namespace platform::driver;
+using testing::Contains;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+constexpr char kMoreCustomers[] = R"(
+    WITH RECURSIVE N(I) AS (SELECT 200 UNION ALL SELECT I+1 FROM N WHERE I<349)
+    INSERT INTO CUSTOMERS(CUSTOMER_ID,NAME) SELECT I,'Buyer '||I FROM N)";
+constexpr char kPrintGroup[] = R"(
+    UPDATE SYSTAPP SET APPDEFIMP='LISTED' WHERE APPNAME='CUSTOMERS';
+    INSERT INTO MODGRP(APPSYSTNAME,MODNAME,GRPNAME,TABLENAME) VALUES('SHOP','CUSTOMERS','LISTED','CUSTOMERS');
+    INSERT INTO APPQUEST(APPSYSTNAME,MODNAME,GRPNAME,QUNAME,QUINDEX,TABLENAME,QUSTATE,ANSMAXDISPCHR)
+    SELECT APPSYSTNAME,MODNAME,'LISTED',QUNAME,QUINDEX,TABLENAME,QUSTATE,ANSMAXDISPCHR FROM APPQUEST
+    WHERE GRPNAME='CUSTOMER' AND QUNAME IN ('CUSTOMER_ID','CUSTOMER_NAME','CITY','DISCOUNT');
+    INSERT INTO APPQUESTTXT(APPSYSTNAME,MODNAME,GRPNAME,QUNAME,LANGUE)
+    SELECT APPSYSTNAME,MODNAME,GRPNAME,QUNAME,L FROM APPQUEST,(SELECT 1 AS L UNION SELECT 2) WHERE GRPNAME='LISTED')";
+
+class StandardReports : public WithProgram {
+ protected:
+  static constexpr const char* kNames = "SELECT NAME FROM CUSTOMERS ORDER BY CUSTOMER_ID";
+
+  void SetUp() override {
+    WithProgram::SetUp();
+    ASSERT_EQ(siblings::DbRunScript(kData, kMoreCustomers), u"");
+    ASSERT_EQ(siblings::DbRunScript(kRepository, kPrintGroup), u"");
+    platform::UseFixedMetrics(true);
+    platform::SetClock({.high = 31'000'000}, 0);  // both copies bear the same time
+    platform::SetPrinters({{.name = u"Office", .folder = folder_, .is_default = true}});
+    ASSERT_EQ(StartProgram(u"CUSTOMERS"), kSuccess);
+    CardVFillSBufWithSqlCmdL((std::u16string(CardVGetSelectInSBufPsz()) + CardVGetOrderByPsz()).c_str());
+    platform::RecordDrawing(true);
+  }
+
+  // The pages of one of two copies, which are to be equal.
+  std::vector<Lines> PrintTwice(void (*report)(const char16_t*)) {
+    QueueSteps({step::SetText(kPrintCopies, u"2"), step::Press(platform::IDOK)});
+    report(u"Customers");
+    EXPECT_THAT(Boxes(), IsEmpty());
+    std::vector<Lines> pages;
+    const auto jobs = platform::PrintJobs();
+    const platform::PrintJob& job = jobs.at(jobs.size() - 1);
+    EXPECT_EQ(job.state, platform::PrintJob::kFinished);
+    for (const auto& sheet : job.pages) pages.push_back(LinesOf(sheet));
+    const std::vector<Lines> second(pages.begin() + pages.size() / 2, pages.end());
+    pages.resize(pages.size() / 2);
+    EXPECT_EQ(pages, second);
+    for (size_t page = 0; page < pages.size(); ++page)
+      EXPECT_THAT(pages[page].at(1), testing::EndsWith("Page - " + std::to_string(page + 1)));
+    return pages;
+  }
+
+  static std::string Part(const std::string& line, size_t column, size_t length) {
+    std::u16string text = platform::Utf16(line);
+    text.resize(column + length, u' ');
+    return platform::Utf8(platform::TrimRight(text.substr(column)));
+  }
+};
+
+TEST_F(StandardReports, TheListHasEveryRecordUnderItsTitleAndLeavesTheSelection) {
+  ASSERT_EQ(SboxSelLineF(2), kSuccess);
+  const std::vector<Lines> pages = PrintTwice(PrtStartStdReportWithImpV);
+  EXPECT_GT(pages.size(), 1u);
+  Lines names;
+  for (const Lines& page : pages)
+    for (size_t line = 7; line < page.size(); ++line) names.push_back(Part(page[line], page[5].find("Name"), 25));
+  EXPECT_EQ(names, Rows(kNames));
+  EXPECT_EQ(SboxGetCurPosUl(), 2u);
+  EXPECT_EQ(PrintTwice(PrtStartStdReportWithImpV), pages) << "the first report has given the fields places";
+}
+
+TEST_F(StandardReports, TheRecordsComeAsTheFormHoldsThem) {
+  Lines names;
+  for (const Lines& page : PrintTwice(PrtStartStdReportWithQvV))
+    for (const std::string& line : page)
+      if (line.starts_with("Name ")) names.push_back(Part(line, 39, 40));
+  const Lines expected = Rows(kNames);
+  ASSERT_EQ(names.size(), expected.size());
+  for (size_t at = 0; at < names.size(); ++at) EXPECT_THAT(expected[at], testing::StartsWith(names[at]));
+  EXPECT_THAT(names.back(), testing::StartsWith("Buye"));
+}
+
+TEST_F(StandardReports, UseAnOpenPageAndCloseTheirOwnWhenRefused) {
+  ASSERT_EQ(PrtDirectOpenF(u"Host", u"Courier New", 6), kSuccess);
+  PrtStartStdReportWithImpV(u"Customers");
+  EXPECT_EQ(PrtCloseVPPF(kPrtFinish), kSuccess);
+  EXPECT_THAT(LinesOf(platform::PrintJobs().at(0).pages.back()), Contains(HasSubstr("Buyer 349")));
+
+  PrgRegisterEventHandlerP([](uint32_t event, void*, void* phase, uint64_t* answer) {
+    if (event == kEventReportColumn && phase == EventNumber(kPrtPhaseStart)) *answer = 1;
+  });
+  QueueSteps({step::Press(platform::IDOK)});
+  PrtStartStdReportWithImpV(u"Customers");
+  EXPECT_EQ(PrtCloseVPPF(kPrtFinish), kNotFound);
+  EXPECT_EQ(platform::PrintJobs().at(1).state, platform::PrintJob::kAborted);
+
+  platform::SetPrinters({{.name = u"Office", .is_ready = false}});
+  PrtStartStdReportWithQvV(u"Customers");
+  EXPECT_THAT(Boxes(), testing::ElementsAre("The printer is not ready."));
+}
+
+}  // namespace

@@ -1,0 +1,90 @@
+// Rows of a group, and the dialog that arranges them.
+#include "fields/definitions/field.h"
+#include "resources/printing.h"
+#include "tests/support/new_field.h"
+#include "tests/ui/printing/with_printers.h"
+#include "zqkrnl/fldval.h"
+#include "zqkrnl/prtreport.h"
+
+namespace {
+
+using namespace platform;
+using namespace platform::driver;
+
+class ReportRows : public WithPrinters {
+ protected:
+  ReportRows() {
+    wants_header_ = false;
+    CopyCut(CurrentProgram()->base.print_group, u"G");
+    CurrentProgram()->has_print_group = true;
+    FldChgValF(nullptr, name_, u"Wolfeschlegel", false);
+    std::ranges::fill_n(count_->value, count_->value_size, u' ');
+    std::ranges::copy(std::u16string_view(u"42"), count_->value + count_->value_size - 2);
+    FldChgValF(nullptr, secret_, u"hush", false);
+    FldChgValF(nullptr, city_, u"Rome", false);
+    for (_FldS* field : {name_, count_, secret_, city_}) FldChgReportColTitle1F(field, field->name);
+  }
+
+  _FldS* name_ = AddField({.name = u"NAME", .size = 20, .display_size = 6, .prompt = u"Name"});
+  _FldS* count_ = AddField({.name = u"COUNT", .type = kFldNumber, .size = 6, .display_size = 3, .prompt = u"N"});
+  _FldS* secret_ = AddField({.name = u"PIN", .size = 4, .attributes = kAttrEchoOff, .prompt = u"Pin"});
+  _FldS* city_ = AddField({.name = u"CITY", .size = 4, .prompt = u"City"});
+};
+
+TEST_F(ReportRows, ValuesStandUnderTheirTitlesAndLoseNoDigit) {
+  FldChgReportColTitle2F(city_, u"now");
+  ASSERT_EQ(PrtSetGrpColPosI(u"G"), 24);
+  OpenRaw(24, 9);
+  PrtPrintBarV();
+  PrtPrintRowV(u"G", kPrtColumnLayout);
+  FldChgValF(nullptr, count_, u"12345", false);
+  PrtPrintRowV(u"G", kPrtColumnLayout);
+  EXPECT_EQ(CloseRaw(), "|NAME    COU  PIN   CITY|                   now|" + std::string(24, '\x97') +
+                            "|Wolfes   42        Rome|Wolfes  12345      Rome||||#");
+}
+
+TEST_F(ReportRows, HandlersLeaveFieldsOutAndRepeatOthers) {
+  int repeats = 1;
+  on_event_ = [&](uint32_t event, void* field, uint64_t phase, uint64_t& answer) {
+    if (event != kEventReportColumn) return;
+    if (phase == kPrtPhaseBeforeRow && field == name_) answer = kPrtLeaveOut;
+    if (phase == kPrtPhaseAfterRow && field == city_ && repeats-- > 0) answer = 0;
+  };
+  OpenRaw(24, 5);
+  PrtPrintIMPRowV();
+  EXPECT_EQ(CloseRaw(), "         42        Rome|                   Rome||||#");
+
+  PrgSetGlobWndV(nullptr);  // nobody answers any more
+  OpenRaw(24, 3);
+  PrtPrintIMPRowV();
+  EXPECT_EQ(CloseRaw(), "Wolfes   42        Rome|||#");
+}
+
+TEST_F(ReportRows, AFormKeepsEarlierFieldsAndGoesOnOnTheNextPage) {
+  FldSetValPosInVsF(name_, 12, 1);
+  FldChgValF(nullptr, city_, u"Y", false);
+  FldSetValPosInVsF(city_, 10, 1);
+  FldSetPromptPosInVsF(secret_, 1, 3);
+  FldSetValPosInVsF(secret_, 5, 3);
+  OpenRaw(20, 2);
+  PrtPrintRowV(u"G", kPrtFormLayout);
+  EXPECT_EQ(CloseRaw(), "         Y Wolfeschl||#Pin||#");
+}
+
+TEST_F(ReportRows, TheFormatDialogMovesSizesAndHidesFields) {
+  const Step look = [](const ModalInfo& dialog) {
+    EXPECT_THAT(Rows(GetDlgItem(dialog.window, kReportFields)), testing::ElementsAre(u"Name", u"City", u"N", u"Pin"));
+    EXPECT_TRUE(Find({.text = u"24", .id = kReportLineLength}));
+  };
+  QueueSteps({step::SelectRow(kReportFields, 3), step::SetText(kReportPosition, u"2"),
+              step::SelectRow(kReportFields, 3), step::Key(VK_ESCAPE), look, step::Press(kReportIncluded),
+              step::SelectRow(kReportFields, 0), step::SetText(kReportLength, u"0"), step::Press(IDOK)});
+  PrtOpenCustomStdReportDlgV();
+  EXPECT_EQ(StepsLeft(), 0u);
+  EXPECT_FALSE(FldIsVisibleB(secret_));
+  OpenRaw(40, 3);
+  PrtPrintIMPRowV();
+  EXPECT_EQ(CloseRaw(), "Wolfeschlegel         Rome   42|||#");
+}
+
+}  // namespace
