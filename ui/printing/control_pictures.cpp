@@ -29,7 +29,7 @@ Kind KindOf(Handle window) {
       {kMaskedEditClass, Kind::kEdit}, {kDateEditClass, Kind::kEdit},    {u"button", Kind::kButton},
       {u"listbox", Kind::kList},       {u"combobox", Kind::kCombo},      {kCtlrComboBoxClass, Kind::kCombo},
       {kCtlrComboClass, Kind::kCombo}, {u"scrollbar", Kind::kScrollBar}, {kBlobControlClass, Kind::kPicture},
-{u"combolistbox", Kind::kList},
+      {u"combolistbox", Kind::kList},
   };
   constexpr std::u16string_view kWrapped = u"ATL:";
   char16_t buffer[81] = {};

@@ -18,7 +18,8 @@ using namespace platform;
 
 constexpr int kPages = 1000;
 constexpr char16_t kFace[] = u"Courier New";
-constexpr std::u16string_view kLine = u"The quick brown fox jumps over the lazy dog, line after line, page after page.";
+constexpr std::u16string_view kLine =
+    u"The quick brown fox jumps over the lazy dog, line after line, page after page.";
 
 struct Office {
   Office() {
@@ -73,7 +74,8 @@ BENCHMARK(PrintPages)->Unit(benchmark::kMillisecond);
 // The argument: rows of six fields, with all their events. They are not read from a database.
 void PrintReportRows(benchmark::State& state) {
   Office office;
-  for (const char16_t* name : {u"A", u"B", u"C", u"D", u"E", u"F"}) FldChgValF(nullptr, AddField({.name = name}), u"a value", false);
+  for (const char16_t* name : {u"A", u"B", u"C", u"D", u"E", u"F"})
+    FldChgValF(nullptr, AddField({.name = name}), u"a value", false);
   for (auto _ : state) {
     if (PrtDirectOpenF(u"Rows", kFace, 10) != kSuccess) return state.SkipWithError("no printer");
     for (int64_t row = 0; row < state.range(0); ++row) PrtPrintRowV(u"G", kPrtColumnLayout);

@@ -19,12 +19,14 @@ class ControlPictures : public WithPrinters {
     DeleteObject(bitmap_);
   }
 
-  Handle Add(const char16_t* window_class, uint32_t style, const std::u16string& text = {}, int32_t height = 40) {
-    return CreateWindowExW(0, window_class, text.c_str(), WS_CHILD | WS_VISIBLE | style, kPlace.left, kPlace.top,
-                           kPlace.Width(), height, window_, 1, nullptr, nullptr);
+  Handle Add(const char16_t* window_class, uint32_t style, const std::u16string& text = {},
+             int32_t height = 40) {
+    return CreateWindowExW(0, window_class, text.c_str(), WS_CHILD | WS_VISIBLE | style, kPlace.left,
+                           kPlace.top, kPlace.Width(), height, window_, 1, nullptr, nullptr);
   }
   static Handle WithRows(Handle control, uint32_t add, uint32_t select) {
-    for (const char16_t* row : {u"one", u"R&D", u"three"}) SendMessageW(control, add, 0, reinterpret_cast<int64_t>(row));
+    for (const char16_t* row : {u"one", u"R&D", u"three"})
+      SendMessageW(control, add, 0, reinterpret_cast<int64_t>(row));
     SendMessageW(control, select, 1, 0);
     return control;
   }
@@ -56,7 +58,8 @@ TEST_F(ControlPictures, ShowTheTextsOfEachKindAtItsPlace) {
   EXPECT_THAT(Texts(WithRows(Add(u"LISTBOX", 0), LB_ADDSTRING, LB_SETCURSEL)), ElementsAre("one", "R&D"));
   for (const char16_t* combo : {u"COMBOBOX", siblings::kCtlrComboBoxClass})
     for (const uint32_t kind : {CBS_DROPDOWN, CBS_DROPDOWNLIST})
-      EXPECT_THAT(Texts(WithRows(Add(combo, kind, u"", 100), CB_ADDSTRING, CB_SETCURSEL)), ElementsAre("R&D")) << kind;
+      EXPECT_THAT(Texts(WithRows(Add(combo, kind, u"", 100), CB_ADDSTRING, CB_SETCURSEL)), ElementsAre("R&D"))
+          << kind;
   EXPECT_THAT(Texts(WithRows(Add(u"COMBOBOX", CBS_SIMPLE, u"", 100), CB_ADDSTRING, CB_SETCURSEL)),
               testing::UnorderedElementsAre("R&D", "one", "R&D", "three"));
 }
@@ -74,11 +77,11 @@ TEST_F(ControlPictures, NeverShowAPassword) {
 
 TEST_F(ControlPictures, OfAFormReachEverySheetUnlessTheyAreHidden) {
   _FldS* field = AddField({});
-  const auto define = [&](const char16_t* name, uint32_t style) {
-    return CtlAttachCtlToFldExH(ModuleNamed(), u"G", field, name, 0, 0, 0, 0, 0, u"STATIC", u"", style, nullptr,
-                                nullptr, nullptr, 0, nullptr, nullptr, 0, 0, 10, 10);
+  const auto define = [&](const char16_t* name, uint32_t id) {
+    return CtlAttachCtlToFldExH(ModuleNamed(), u"G", field, name, kCtlLabel, id, 0, 0, 0, u"STATIC", u"",
+                                WS_CHILD, nullptr, nullptr, nullptr, 0, nullptr, nullptr, 0, 0, 10, 10);
   };
-  _CtlS *shown = define(u"SHOWN", WS_CHILD | WS_VISIBLE), *hidden = define(u"HIDDEN", WS_CHILD);
+  _CtlS *shown = define(u"SHOWN", 1), *hidden = define(u"HIDDEN", kCtlHiddenId);
   ASSERT_TRUE(shown && hidden);
   const Handle label = Add(u"STATIC", 0, u"Label");
   wants_header_ = false;

@@ -47,7 +47,8 @@ TEST_F(PrintPages, EveryPageGetsItsHeaderAndItsFooter) {
   const std::string head = "\\|[0-9/]{10} {6}Page - 1234[56]\\| {11}Stock\\|[0-9:]{8}\\|D{30}\\|";
   std::string text = CloseRaw();
   std::ranges::replace(text, '\x97', 'D');
-  EXPECT_THAT(text, testing::MatchesRegex(head + "one\\|two\\|foot\\|\\|#" + head + "three\\|\\|foot\\|\\|#"));
+  EXPECT_THAT(text,
+              testing::MatchesRegex(head + "one\\|two\\|foot\\|\\|#" + head + "three\\|\\|foot\\|\\|#"));
   EXPECT_LT(text.find("12345"), text.find("12346"));
 }
 
@@ -137,9 +138,9 @@ TEST_F(PrintPages, AStoppedJobLeavesNoFileAndTheNextOnePrints) {
 }
 
 TEST_F(PrintPages, AFailureOfThePrinterIsToldOnceAndNeverEndsAsSuccess) {
-  const PlannedFailure failures[] = {{Operation::kStartDocument}, {Operation::kStartPage},
+  const PlannedFailure failures[] = {{Operation::kStartDocument},    {Operation::kStartPage},
                                      {Operation::kStartPage, {}, 1}, {Operation::kEndPage},
-                                     {Operation::kEndDocument},   {Operation::kSpooler}};
+                                     {Operation::kEndDocument},      {Operation::kSpooler}};
   for (const PlannedFailure& failure : failures) {
     PlanFailure(failure);
     ResultCode result = PrtDirectOpenF(u"Test", u"Courier New", 10);
@@ -153,7 +154,9 @@ TEST_F(PrintPages, AFailureOfThePrinterIsToldOnceAndNeverEndsAsSuccess) {
 }
 
 TEST_F(PrintPages, AHandlerMayRefuseOrCloseTheJobInAnyEvent) {
-  on_event_ = [](uint32_t event, void*, uint64_t, uint64_t& answer) { answer |= event == kEventBeforePrinting; };
+  on_event_ = [](uint32_t event, void*, uint64_t, uint64_t& answer) {
+    answer |= event == kEventBeforePrinting;
+  };
   EXPECT_EQ(PrtDirectOpenF(u"Test", u"Courier New", 10), kProgrammerRefused);
   EXPECT_THAT(events_, Not(Contains(kEventPrintingAborted)));
 

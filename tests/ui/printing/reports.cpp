@@ -73,7 +73,8 @@ TEST_F(StandardReports, TheListHasEveryRecordUnderItsTitleAndLeavesTheSelection)
   EXPECT_GT(pages.size(), 1u);
   Lines names;
   for (const Lines& page : pages)
-    for (size_t line = 7; line < page.size(); ++line) names.push_back(Part(page[line], page[5].find("Name"), 25));
+    for (size_t line = 7; line < page.size(); ++line)
+      names.push_back(Part(page[line], page[5].find("Name"), 25));
   EXPECT_EQ(names, Rows(kNames));
   EXPECT_EQ(SboxGetCurPosUl(), 2u);
   EXPECT_EQ(PrintTwice(PrtStartStdReportWithImpV), pages) << "the first report has given the fields places";

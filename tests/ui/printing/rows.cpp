@@ -26,7 +26,8 @@ class ReportRows : public WithPrinters {
   }
 
   _FldS* name_ = AddField({.name = u"NAME", .size = 20, .display_size = 6, .prompt = u"Name"});
-  _FldS* count_ = AddField({.name = u"COUNT", .type = kFldNumber, .size = 6, .display_size = 3, .prompt = u"N"});
+  _FldS* count_ =
+      AddField({.name = u"COUNT", .type = kFldNumber, .size = 6, .display_size = 3, .prompt = u"N"});
   _FldS* secret_ = AddField({.name = u"PIN", .size = 4, .attributes = kAttrEchoOff, .prompt = u"Pin"});
   _FldS* city_ = AddField({.name = u"CITY", .size = 4, .prompt = u"City"});
 };
@@ -73,7 +74,8 @@ TEST_F(ReportRows, AFormKeepsEarlierFieldsAndGoesOnOnTheNextPage) {
 
 TEST_F(ReportRows, TheFormatDialogMovesSizesAndHidesFields) {
   const Step look = [](const ModalInfo& dialog) {
-    EXPECT_THAT(Rows(GetDlgItem(dialog.window, kReportFields)), testing::ElementsAre(u"Name", u"City", u"N", u"Pin"));
+    EXPECT_THAT(Rows(GetDlgItem(dialog.window, kReportFields)),
+                testing::ElementsAre(u"Name", u"City", u"N", u"Pin"));
     EXPECT_TRUE(Find({.text = u"24", .id = kReportLineLength}));
   };
   QueueSteps({step::SelectRow(kReportFields, 3), step::SetText(kReportPosition, u"2"),

@@ -44,8 +44,9 @@ class WithPrinters : public virtual WithInstance {
     folder_ = std::filesystem::canonical(mkdtemp(name));
     platform::UseFixedMetrics(true);
     platform::RecordDrawing(true);
-    platform::SetPrinters({{.name = u"Office", .folder = folder_, .is_default = true},
-                           {.name = u"Labels", .folder = folder_, .port = u"LPT1", .paper_size = platform::DMPAPER_A5}});
+    platform::SetPrinters(
+        {{.name = u"Office", .folder = folder_, .is_default = true},
+         {.name = u"Labels", .folder = folder_, .port = u"LPT1", .paper_size = platform::DMPAPER_A5}});
     std::ofstream(folder_ / "raw").close();
     platform::SetRawPrinterDevice(folder_ / "raw");
     platform::SetDrive(u'P', folder_.string());
