@@ -1,5 +1,6 @@
 // The actions of the options menu: bars and windows that are switched, and settings that are loaded, saved or
 // deleted at a level that the user chooses.
+#include "environment/levels.h"
 #include "program/actions/handlers.h"
 #include "program/runtime/transactions.h"
 #include "siblings/forms.h"
@@ -128,28 +129,13 @@ int32_t AskForLevel(const Setting& setting, char16_t* name) {
                            reads ? kCfgLoadOrDeleteDialog : kCfgSaveDialog, setting.prompt);
 }
 
-const char16_t* NameAtLevel(int32_t level, const char16_t* typed) {
-  switch (level) {
-    case kCfgOption:
-      return typed;
-    case kCfgWorkstation:
-      return EnvGetConsoleNamePsz();
-    case kCfgUser:
-      return EnvGetLoginUsrCodePsz();
-    case kCfgCompany:
-      return EnvGetLoginCompanyCodePsz();
-    default:
-      return PrgGetNamePsz();
-  }
-}
-
 void RunSetting(const Setting& setting) {
   if (StartRepositoryTransaction() != kSuccess) return;
   char16_t typed[kMostName + 1] = {};
   const int32_t level = AskForLevel(setting, typed);
   if (level < 0) return;
 
-  const std::u16string name(TrimRight(TextOrEmpty(NameAtLevel(level, typed))));
+  const std::u16string name(TrimRight(TextOrEmpty(level == kCfgOption ? typed : NameAtLevel(level, PrgGetNamePsz()))));
   ResultCode result = setting.run(PrgGetNamePsz(), level, name.c_str());
   // Also at a local level a statement has run, whose lock must go.
   if (setting.verb != kLoad) {

@@ -15,6 +15,7 @@
 #include "zqkrnl/cardstd.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/fldcnv.h"
+#include "zqkrnl/flddefault.h"
 #include "zqkrnl/flddisp.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldsql.h"
@@ -78,6 +79,10 @@ bool AskInForm(const _MacroS& macro) {
   if (!screen) return false;
 
   Expect(FldGrpClearAllValF(group.c_str()), Here(5));
+  for (const Question& question : questions) {
+    if (question.field && !TrimRight(question.field.Get()->Text(kDefaultText)).empty())
+      FldChgValToDefValF(screen, question.field.Get());
+  }
   Expect(FldGrpDispAllPromptF(group.c_str(), screen), Here(6));
   Expect(FldGrpDispAllValF(group.c_str(), screen), Here(7));
   VsSetCursPosF(screen, 1, 1);

@@ -108,6 +108,7 @@ WITH TEXT(NAME,FRENCH,ENGLISH) AS (VALUES
   ('$RDE','La fiche est supprimée.','The record has been deleted.'),
   ('$COD','Supprimer cette fiche ?','Delete this record?'),
   ('$FCH','La fiche modifiée n''est pas enregistrée. Y rester ?','The changed record is not saved. Stay on it?'),
+  ('$MANS','Enregistrer les nouvelles macro-commandes ?','Save the new macro-commands?'),
   ('$MNN','Des macro-commandes ne sont pas enregistrées. Rester dans le programme ?',
    'Some macro-commands are not saved. Stay in the program?'),
 

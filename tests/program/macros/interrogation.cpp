@@ -94,6 +94,7 @@ TEST_F(Interrogation, AWindowFetchesOnlyWhatItShowsAndRefusesLongLines) {
 
 TEST_F(Interrogation, AFileIsReplacedOnlyOnYes) {
   SendTo(kToFileButton);
+  boxes_->Answer({kAnswerNo});
   SendTo(kToFileButton, u" ID FROM T");
   EXPECT_THAT(Boxes(), ElementsAre("The file D:\\rows.txt exists already. Replace it?"));
   EXPECT_EQ(File(), kTable);

@@ -83,6 +83,16 @@ TEST_F(SqlMacros, InsertAndDeleteRunOnYesWithTheFieldsOfTheRecordForm) {
   EXPECT_THAT(Committed("SELECT COUNT(*) FROM CUSTOMERS"), ElementsAre("4"));
 }
 
+TEST_F(SqlMacros, DefaultAnswersAreOfferedAndKeepTheirValueInACommaLocale) {
+  Begin();
+  UseNumberLocale(u"$", u',', u'.');
+  const uint32_t id = MakeWithQuestions(u"M");
+  MacroSetMacroTypeF(id, kMacroUpdate);
+  MacroSetMacroSqlCmdF(id, u" DISCOUNT=:LEAST WHERE CITY=:TOWN");
+  EXPECT_EQ(Act(id, {step::Press(IDOK)}), Texts());
+  EXPECT_THAT(Committed("SELECT DISCOUNT FROM CUSTOMERS WHERE CITY='Lyon'"), ElementsAre("1.5"));
+}
+
 TEST_F(SqlMacros, AFailedUpdateIsTakenBackAndTold) {
   Begin();
   Create(kActCreateUpdateMacro, u"NAME=NULL");

@@ -1,3 +1,4 @@
+#include "platform/process.h"
 #include "tests/program/settings/with_settings.h"
 
 namespace {
@@ -61,6 +62,7 @@ TEST_F(ConfigurationDialogs, SaveAMacroAsAnOptionThatIsLoadedByItsName) {
 }
 
 TEST_F(ConfigurationDialogs, ClosingOffersToSaveUnsavedMacros) {
+  SetWindowStationFlags(WSF_VISIBLE);
   Begin();
   Make(u"Mine");
   boxes_->Answer({kAnswerCancel});

@@ -133,6 +133,26 @@ TEST_F(SavedSettings, PrintDefinitionsComeBackOnRequestAndAtTheStart) {
   EXPECT_EQ(Stored("SELECT * FROM APPPRTDEF"), Texts());
 }
 
+TEST_F(SavedSettings, ThePrintGroupsLayoutIsSavedLoadedAndDeletedFromTheMenu) {
+  ChangeRepository("UPDATE SYSTAPP SET APPDEFIMP='STANDINGORDER' WHERE APPNAME='CUSTOMERS'");
+  Begin();
+  _FldS* price = FldGrpFindFldH(u"STANDINGORDER", u"PRICE");
+  FldSetValDispSizeF(price, 4);
+  EXPECT_THAT(Choose(kActSavePrintSettings, kCfgOption, u"narrow"), ElementsAre(HasSubstr("has been saved")));
+  FldSetValDispSizeF(price, 9);
+  EXPECT_THAT(Choose(kActLoadPrintSettings, kCfgOption), ElementsAre(HasSubstr("has been loaded")));
+  EXPECT_EQ(FldGetValDispSizeU(price), 4u);
+  EXPECT_THAT(Choose(kActDeletePrintSettings, kCfgOption), ElementsAre(HasSubstr("has been deleted")));
+  EXPECT_EQ(Stored("SELECT * FROM APPPRTDEF"), Texts());
+}
+
+TEST_F(SavedSettings, TheLayoutOfToolsTakesThePlaceOfAScreenFormat) {
+  ChangeRepository("INSERT INTO APPSCRFORMAT(APPSYSTNAME,APPNAME,SFACCESS,SFRELNAME) VALUES('SHOP','CUSTOMERS',2,'BEN')");
+  Begin();
+  EXPECT_THAT(Choose(kActSaveToolFormats, kCfgUser), ElementsAre("The layout has been saved."));
+  EXPECT_EQ(Stored("SELECT * FROM APPSCRFORMAT"), Texts());
+}
+
 TEST_F(SavedSettings, TheScreenFormatIsAnsweredInPixels) {
   ChangeRepository(
       "INSERT INTO APPSCRFORMAT VALUES('SHOP','CUSTOMERS',2,'BEN',60,1,7,3, -1,8, 4,0, 9,9, 0,0,0,0,0,0, -1,16, 8,-8)");
