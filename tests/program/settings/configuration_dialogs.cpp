@@ -63,6 +63,7 @@ TEST_F(ConfigurationDialogs, SaveAMacroAsAnOptionThatIsLoadedByItsName) {
 
 TEST_F(ConfigurationDialogs, ClosingOffersToSaveUnsavedMacros) {
   SetWindowStationFlags(WSF_VISIBLE);
+  QueueSteps({step::Type(u"BEN"), step::Press(IDOK)});  // somebody is there to log in
   Begin();
   Make(u"Mine");
   boxes_->Answer({kAnswerCancel});
