@@ -135,7 +135,8 @@ void RunSetting(const Setting& setting) {
   const int32_t level = AskForLevel(setting, typed);
   if (level < 0) return;
 
-  const std::u16string name(TrimRight(TextOrEmpty(level == kCfgOption ? typed : NameAtLevel(level, PrgGetNamePsz()))));
+  const std::u16string name(
+      TrimRight(TextOrEmpty(level == kCfgOption ? typed : NameAtLevel(level, PrgGetNamePsz()))));
   ResultCode result = setting.run(PrgGetNamePsz(), level, name.c_str());
   // Also at a local level a statement has run, whose lock must go.
   if (setting.verb != kLoad) {

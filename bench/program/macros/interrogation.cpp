@@ -31,9 +31,11 @@ struct Table {
   explicit Table(int64_t rows) {
     Require(siblings::DbRunScript(
                 u"Q:\\data.db",
-                "CREATE TABLE T(ID INTEGER,NAME VARCHAR(30),CITY VARCHAR(20),ZIP VARCHAR(8),SUM DECIMAL(10,2),DAY DATE);"
+                "CREATE TABLE T(ID INTEGER,NAME VARCHAR(30),CITY VARCHAR(20),ZIP VARCHAR(8),SUM "
+                "DECIMAL(10,2),DAY DATE);"
                 "INSERT INTO T WITH RECURSIVE N(I) AS (SELECT 1 UNION ALL SELECT I+1 FROM N WHERE I<" +
-                    std::to_string(rows) + ") SELECT I,'Customer '||I,'Lyon','69005',I/4.0,'2024-01-31 00:00:00' FROM N")
+                    std::to_string(rows) +
+                    ") SELECT I,'Customer '||I,'Lyon','69005',I/4.0,'2024-01-31 00:00:00' FROM N")
                 .empty());
     const _CatEntryS entry = siblings::DbMakeEntry(u"BENCH", u"Q:\\data.db");
     DbSetDataConnV(DbConnMakeH(&entry, nullptr));

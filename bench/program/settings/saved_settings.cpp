@@ -1,5 +1,5 @@
-// The default answers of 5,000 fields: saved over the former ones, and read and applied as at a start. Each may
-// take at most 12 times as long as for a tenth of the fields.
+// The default answers of 5,000 fields: saved over the former ones, and read and applied as at a start. Each
+// may take at most 12 times as long as for a tenth of the fields.
 #include <benchmark/benchmark.h>
 
 #include "bench/scratch_drive.h"
@@ -24,13 +24,14 @@ struct SavingProgram {
     const _CatEntryS entry = siblings::DbMakeEntry(u"BENCH", u"S:\\repository.db", u"CREATE=1");
     DbSetVltConnV(DbConnMakeH(&entry, nullptr));
     Require(!DbConnLogOnF(DbVltConnH()) && !VltCreateTablesF(DbVltConnH()));
-    SetAtoms({{u"$RISAVE", u"INSERT INTO APPIMPANS VALUES(:1,:2,:3,:4,:5,:6,:7,:8,:9,:10,:11,:12,:13,:14,:15)"},
-              {u"$RIDEL",
-               u"DELETE FROM APPIMPANS WHERE APPSYSTNAME=:1 AND APPNAME=:2 AND LANGUE=:3 AND RIACCESS=:4 AND "
-               u"RIRELNAME=:5"},
-              {u"$RILOADALL",
-               u"SELECT RIACCESS,RIRELNAME,GRPNAME,QUNAME,RIMETHOD,RICONST,RIQUNAME,RISTEPOP,RISTEP,RISTEPUNIT,"
-               u"RIFLAGS FROM APPIMPANS WHERE APPSYSTNAME=:1 AND APPNAME=:2 AND LANGUE=:3"}});
+    SetAtoms(
+        {{u"$RISAVE", u"INSERT INTO APPIMPANS VALUES(:1,:2,:3,:4,:5,:6,:7,:8,:9,:10,:11,:12,:13,:14,:15)"},
+         {u"$RIDEL",
+          u"DELETE FROM APPIMPANS WHERE APPSYSTNAME=:1 AND APPNAME=:2 AND LANGUE=:3 AND RIACCESS=:4 AND "
+          u"RIRELNAME=:5"},
+         {u"$RILOADALL",
+          u"SELECT RIACCESS,RIRELNAME,GRPNAME,QUNAME,RIMETHOD,RICONST,RIQUNAME,RISTEPOP,RISTEP,RISTEPUNIT,"
+          u"RIFLAGS FROM APPIMPANS WHERE APPSYSTNAME=:1 AND APPNAME=:2 AND LANGUE=:3"}});
     for (int number = 0; number < fields; ++number) {
       char16_t group[12], name[12];
       platform::FormatText(group, std::size(group), u"G%d", number / 50);

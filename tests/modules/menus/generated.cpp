@@ -59,13 +59,14 @@ TEST_F(GeneratedMenus, MacroCommandsComeBehindSeparatorsThatAreMadeOnce) {
   EXPECT_EQ(MenuAddMacroItemF(u"Odd", 8, false, 31999, 0), kBadParameter);
   EXPECT_EQ(boxes_.Take().size(), 1u);
 
+  const std::string own = Popup(kUpdates);
   ASSERT_EQ(MenuAddMacroItemF(u"Raise", 2, false, ActNewMenuIdU(), 0), kSuccess);
   ASSERT_EQ(MenuAddMacroItemF(u"Purge", 3, true, ActNewMenuIdU(), 55), kSuccess);
   ASSERT_EQ(MenuAddMacroItemF(u"Copy", 7, true, ActNewMenuIdU(), 0), kSuccess);
-  EXPECT_EQ(Popup(kUpdates), "-\nRaise 31000\n-\nPurge 31001\nCopy 31002\n");
+  EXPECT_EQ(Popup(kUpdates), own + "-\nRaise 31000\n-\nPurge 31001\nCopy 31002\n");
   EXPECT_EQ(MenuFindActionByAccKeyH(55), ActFindActionH(0, u"$31001"));
   ActDelActionF(ActFindActionByIdH(0, 31001));
-  EXPECT_EQ(Popup(kUpdates), "-\nRaise 31000\n-\nCopy 31002\n");
+  EXPECT_EQ(Popup(kUpdates), own + "-\nRaise 31000\n-\nCopy 31002\n");
 }
 
 TEST_F(GeneratedMenus, TheChainMenuIsLoadedAnew) {

@@ -81,8 +81,9 @@ TEST_F(Interrogation, AllDestinationsGetTheSameRows) {
 }
 
 TEST_F(Interrogation, AWindowFetchesOnlyWhatItShowsAndRefusesLongLines) {
-  EXPECT_EQ(SendTo(kToWindowButton, u" * FROM (WITH RECURSIVE N(I) AS (SELECT 1 UNION ALL SELECT I+1 FROM N) "
-                                    u"SELECT I FROM N)"),
+  EXPECT_EQ(SendTo(kToWindowButton,
+                   u" * FROM (WITH RECURSIVE N(I) AS (SELECT 1 UNION ALL SELECT I+1 FROM N) "
+                   u"SELECT I FROM N)"),
             kSuccess);
   EXPECT_EQ(VswDelVsEdtF(VswFindVsEdtH(Find({.text = u"Rows"}))), kSuccess);
   const char16_t* wide = u" NOTE,NOTE,NOTE,NOTE,NOTE,NOTE,NOTE,NOTE,NOTE,NOTE,NOTE,NOTE,NOTE FROM CUSTOMERS";

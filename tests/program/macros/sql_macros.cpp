@@ -24,7 +24,8 @@ class SqlMacros : public WithMacros {
     return Boxes();
   }
   // Fills the first dialog in and presses OK.
-  Texts Create(uint32_t action, const char16_t* sql, std::vector<Step> then = {}, const char16_t* name = u"M") {
+  Texts Create(uint32_t action, const char16_t* sql, std::vector<Step> then = {},
+               const char16_t* name = u"M") {
     const Step paste = [=](const ModalInfo& dialog) { SetDlgItemTextW(dialog.window, kSqlMacroText, sql); };
     then.insert(then.begin(), {paste, step::SetText(kSqlMacroName, u"Mine"),
                                step::SetText(kSqlMacroUniqueName, name), step::Press(IDOK)});
@@ -61,11 +62,13 @@ TEST(SqlMacroText, NarrowsASelectionThatHasAConditionAlready) {
 
 TEST_F(SqlMacros, AnUpdateAsksItsQuestionAndBindsTheAnswer) {
   Begin();
-  EXPECT_EQ(Create(kActCreateUpdateMacro, u"CITY=:TOWN -- only one\r\nWHERE CUSTOMER_ID=101", Question(u"city")),
-            Texts());
+  EXPECT_EQ(
+      Create(kActCreateUpdateMacro, u"CITY=:TOWN -- only one\r\nWHERE CUSTOMER_ID=101", Question(u"city")),
+      Texts());
   ASSERT_TRUE(IsInMenu("Mine"));
   EXPECT_EQ(Act(Id(), {step::Type(u"x'; DROP"), step::Press(IDOK)}), Texts());
-  EXPECT_THAT(Committed("SELECT CITY FROM CUSTOMERS"), ElementsAre("Lyon", "x'; DROP", "Bruxelles", "Montréal"));
+  EXPECT_THAT(Committed("SELECT CITY FROM CUSTOMERS"),
+              ElementsAre("Lyon", "x'; DROP", "Bruxelles", "Montréal"));
   EXPECT_EQ(MacroGetLastExecMacroU(), Id());
   Act(Id(), {step::Type(u"Never"), step::Press(IDCANCEL)});
   EXPECT_THAT(Committed("SELECT CITY FROM CUSTOMERS WHERE CUSTOMER_ID=101"), ElementsAre("x'; DROP"));
@@ -129,7 +132,8 @@ TEST_F(SqlMacros, TheDialogStaysOpenAfterARefusal) {
   const std::tuple<const char16_t*, const char16_t*, const char*> kCases[] = {
       {u"1", u" ", "Please name"}, {u"1", u"taken", "exists already"}, {u"FROM FROM", u"M", "syntax"}};
   for (auto [sql, name, told] : kCases)
-    EXPECT_THAT(Create(kActCreateQuery, sql, {step::Press(IDCANCEL)}, name), ElementsAre(testing::HasSubstr(told)));
+    EXPECT_THAT(Create(kActCreateQuery, sql, {step::Press(IDCANCEL)}, name),
+                ElementsAre(testing::HasSubstr(told)));
   EXPECT_THAT(Names(), ElementsAre("TAKEN"));
 }
 

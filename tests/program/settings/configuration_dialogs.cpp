@@ -39,9 +39,10 @@ TEST_F(ConfigurationDialogs, OfferWhatTheUserMaySaveAndWhatIsThereToLoad) {
 
 TEST_F(ConfigurationDialogs, StayOpenWithoutALevelOrAName) {
   Begin();
-  EXPECT_THAT(Act(kActSaveDefaultAnswers, {step::Press(IDOK), step::Press(kCfgFirstLevelButton),
-                                           step::SetText(kCfgNameBox, u" "), step::Press(IDOK), step::Close()}),
-              ElementsAre("Please give a name."));
+  EXPECT_THAT(
+      Act(kActSaveDefaultAnswers, {step::Press(IDOK), step::Press(kCfgFirstLevelButton),
+                                   step::SetText(kCfgNameBox, u" "), step::Press(IDOK), step::Close()}),
+      ElementsAre("Please give a name."));
   EXPECT_EQ(Stored("SELECT * FROM APPIMPANS"), Texts());
 }
 
@@ -49,12 +50,13 @@ TEST_F(ConfigurationDialogs, SaveAMacroAsAnOptionThatIsLoadedByItsName) {
   Begin();
   Make(u"Older");
   Make(u"Newer");
-  EXPECT_THAT(Act(kActSaveMacros, {step::Press(kCfgSaveMacroButton), step::DoubleClickRow(kCfgMacroList, 1),
-                                   step::Press(IDCANCEL), step::Press(kCfgSaveMacroButton),
-                                   step::Press(kCfgFirstLevelButton), step::Key(VK_TAB), step::Type(u"extra"),
-                                   step::Press(IDOK)}),
+  EXPECT_THAT(Act(kActSaveMacros,
+                  {step::Press(kCfgSaveMacroButton), step::DoubleClickRow(kCfgMacroList, 1),
+                   step::Press(IDCANCEL), step::Press(kCfgSaveMacroButton), step::Press(kCfgFirstLevelButton),
+                   step::Key(VK_TAB), step::Type(u"extra"), step::Press(IDOK)}),
               ElementsAre("The macro-command has been saved."));
-  EXPECT_THAT(Stored("SELECT MACRONAME,MACROACCESS,MACRORELNAME FROM APPMACRO"), ElementsAre("Older|0|EXTRA"));
+  EXPECT_THAT(Stored("SELECT MACRONAME,MACROACCESS,MACRORELNAME FROM APPMACRO"),
+              ElementsAre("Older|0|EXTRA"));
   BeginAgain();
   EXPECT_EQ(Names(), Texts());
   Act(kActLoadMacros, {step::Press(IDOK), step::SelectRow(kCfgNameBox, 0), step::Press(IDOK)});

@@ -14,10 +14,11 @@ using testing::HasSubstr;
 class SavedSettings : public WithSavedSettings {
  protected:
   static void StoreCity(int level, const char* name, const char* city, const char* field = "CITY") {
-    ChangeRepository((std::string("INSERT INTO APPIMPANS(APPSYSTNAME,APPNAME,LANGUE,GRPNAME,RIMETHOD,RIACCESS,"
-                                  "RIRELNAME,QUNAME,RICONST) VALUES('SHOP','CUSTOMERS',2,'CUSTOMER',1,") +
-                      std::to_string(level) + ",'" + name + "','" + field + "','" + city + "')")
-                         .c_str());
+    ChangeRepository(
+        (std::string("INSERT INTO APPIMPANS(APPSYSTNAME,APPNAME,LANGUE,GRPNAME,RIMETHOD,RIACCESS,"
+                     "RIRELNAME,QUNAME,RICONST) VALUES('SHOP','CUSTOMERS',2,'CUSTOMER',1,") +
+         std::to_string(level) + ",'" + name + "','" + field + "','" + city + "')")
+            .c_str());
   }
   static Texts StoredCities() {
     return Stored("SELECT RIACCESS,RIRELNAME,RICONST FROM APPIMPANS WHERE QUNAME='CITY' ORDER BY 1,2");
@@ -55,7 +56,8 @@ TEST_F(SavedSettings, DefaultAnswersAreSavedReplacedAndDeletedForTheNextStart) {
   MakeWithQuestions(u"Q");
   for (const char16_t* city : {u"Lyon", u"L'Haÿ"}) {
     SetDefaultCity(city);
-    EXPECT_THAT(Choose(kActSaveDefaultAnswers, kCfgUser), ElementsAre("The default answers have been saved."));
+    EXPECT_THAT(Choose(kActSaveDefaultAnswers, kCfgUser),
+                ElementsAre("The default answers have been saved."));
   }
   EXPECT_THAT(StoredCities(), ElementsAre("2|BEN|L'Haÿ"));
   EXPECT_THAT(Stored("SELECT COUNT(*) FROM APPIMPANS WHERE GRPNAME LIKE '$%'"), ElementsAre("0"));
@@ -73,9 +75,11 @@ TEST_F(SavedSettings, AnOptionAppliesOnlyOnRequest) {
   EXPECT_THAT(StoredCities(), ElementsAre("0|O'NORTH|Leeds"));
   BeginAgain();
   EXPECT_EQ(DefaultCity(), "");
-  EXPECT_THAT(Choose(kActLoadDefaultAnswers, kCfgOption), ElementsAre("The default answers have been loaded."));
+  EXPECT_THAT(Choose(kActLoadDefaultAnswers, kCfgOption),
+              ElementsAre("The default answers have been loaded."));
   EXPECT_EQ(DefaultCity(), "Leeds");
-  EXPECT_THAT(Choose(kActDeleteDefaultAnswers, kCfgOption), ElementsAre("The default answers have been deleted."));
+  EXPECT_THAT(Choose(kActDeleteDefaultAnswers, kCfgOption),
+              ElementsAre("The default answers have been deleted."));
   EXPECT_EQ(StoredCities(), Texts());
 }
 
@@ -147,7 +151,8 @@ TEST_F(SavedSettings, ThePrintGroupsLayoutIsSavedLoadedAndDeletedFromTheMenu) {
 }
 
 TEST_F(SavedSettings, TheLayoutOfToolsTakesThePlaceOfAScreenFormat) {
-  ChangeRepository("INSERT INTO APPSCRFORMAT(APPSYSTNAME,APPNAME,SFACCESS,SFRELNAME) VALUES('SHOP','CUSTOMERS',2,'BEN')");
+  ChangeRepository(
+      "INSERT INTO APPSCRFORMAT(APPSYSTNAME,APPNAME,SFACCESS,SFRELNAME) VALUES('SHOP','CUSTOMERS',2,'BEN')");
   Begin();
   EXPECT_THAT(Choose(kActSaveToolFormats, kCfgUser), ElementsAre("The layout has been saved."));
   EXPECT_EQ(Stored("SELECT * FROM APPSCRFORMAT"), Texts());
@@ -155,10 +160,12 @@ TEST_F(SavedSettings, TheLayoutOfToolsTakesThePlaceOfAScreenFormat) {
 
 TEST_F(SavedSettings, TheScreenFormatIsAnsweredInPixels) {
   ChangeRepository(
-      "INSERT INTO APPSCRFORMAT VALUES('SHOP','CUSTOMERS',2,'BEN',60,1,7,3, -1,8, 4,0, 9,9, 0,0,0,0,0,0, -1,16, 8,-8)");
+      "INSERT INTO APPSCRFORMAT VALUES('SHOP','CUSTOMERS',2,'BEN',60,1,7,3, -1,8, 4,0, 9,9, 0,0,0,0,0,0, "
+      "-1,16, 8,-8)");
   uint32_t v[13] = {};
   const auto ask = [&] {
-    return PrgCfgGetWndPosSetF(v, v + 1, v + 2, v + 3, v + 4, v + 5, v + 6, v + 7, v + 8, v + 9, v + 10, v + 11, v + 12);
+    return PrgCfgGetWndPosSetF(v, v + 1, v + 2, v + 3, v + 4, v + 5, v + 6, v + 7, v + 8, v + 9, v + 10,
+                               v + 11, v + 12);
   };
   Begin(u"CUSTOMERS", "ANNA");
   EXPECT_EQ(ask(), kNotFound);
@@ -166,7 +173,8 @@ TEST_F(SavedSettings, TheScreenFormatIsAnsweredInPixels) {
   platform::driver::SetDialogBaseUnits(8, 24);
   EXPECT_EQ(ask(), kSuccess);
   EXPECT_THAT(v, ElementsAre(60, 1, 7, 3, 9, -1u, 24, 8, 0, -2u, 48, 16, -24u));
-  EXPECT_EQ(PrgCfgDelScrFormatFromVltF(u"CUSTOMERS", kCfgUser, u"BEN") | DbConnCommitF(DbVltConnH()), kSuccess);
+  EXPECT_EQ(PrgCfgDelScrFormatFromVltF(u"CUSTOMERS", kCfgUser, u"BEN") | DbConnCommitF(DbVltConnH()),
+            kSuccess);
   EXPECT_EQ(Stored("SELECT * FROM APPSCRFORMAT"), Texts());
 }
 
