@@ -76,13 +76,13 @@ TEST_F(ControlPictures, NeverShowAPassword) {
 }
 
 TEST_F(ControlPictures, OfAFormReachEverySheetUnlessTheyAreHidden) {
-  _FldS* field = AddField({});
-  const auto define = [&](const char16_t* name, uint32_t id) {
-    return CtlAttachCtlToFldExH(ModuleNamed(), u"G", field, name, kCtlLabel, id, 0, 0, 0, u"STATIC", u"",
-                                WS_CHILD, nullptr, nullptr, nullptr, 0, nullptr, nullptr, 0, 0, 10, 10);
+  const auto define = [&](const char16_t* name) {
+    return CtlAttachCtlToFldExH(ModuleNamed(), u"G", AddField({.name = name}), nullptr, kCtlLabel, 1, 0, 0, 0,
+                                u"STATIC", u"", WS_CHILD, nullptr, nullptr, nullptr, 0, nullptr, nullptr, 0,
+                                0, 10, 10);
   };
-  _CtlS *shown = define(u"SHOWN", 1), *hidden = define(u"HIDDEN", kCtlHiddenId);
-  ASSERT_TRUE(shown && hidden);
+  _CtlS *shown = define(u"SHOWN"), *hidden = define(u"HIDDEN");
+  ASSERT_EQ(FldChgPrgVisibleFlagF(CtlGetFldH(hidden), false), kSuccess);
   const Handle label = Add(u"STATIC", 0, u"Label");
   wants_header_ = false;
   ASSERT_EQ(PrtDirectOpenF(u"Form", u"Courier New", 10), kSuccess);
