@@ -1,7 +1,9 @@
-// The repository of the large program SHOP,LARGE on drive L:, and plain SQLite as the yardstick for reading it.
+// The repository of the large program SHOP,LARGE on drive L:, and plain SQLite as the yardstick for reading
+// it.
 //
-// At its full size it has 30 modules with 10,000 fields, 20,000 atoms and 2,000 actions with their menu items,
-// beside the standard texts and menus. Names come unsorted, and a tenth of the atoms and actions is defined twice.
+// At its full size it has 30 modules with 10,000 fields, 20,000 atoms and 2,000 actions with their menu
+// items, beside the standard texts and menus. Names come unsorted, and a tenth of the atoms and actions is
+// defined twice.
 #pragma once
 
 #include <benchmark/benchmark.h>
@@ -104,12 +106,14 @@ class Repository {
     Require(failure.empty());
   }
   static std::string Numbers(int64_t count) {
-    return "CREATE TEMP TABLE NUMBERS AS WITH RECURSIVE C(I) AS (SELECT 0 UNION ALL SELECT I+1 FROM C WHERE I+1<" +
+    return "CREATE TEMP TABLE NUMBERS AS WITH RECURSIVE C(I) AS (SELECT 0 UNION ALL SELECT I+1 FROM C WHERE "
+           "I+1<" +
            std::to_string(count) + ") SELECT I FROM C;";
   }
   static std::string Script(const char* name) {
     // The compiler may name this file from its own folder, which is the program's.
-    const std::filesystem::path header = std::filesystem::canonical("/proc/self/exe").parent_path() / __FILE__;
+    const std::filesystem::path header =
+        std::filesystem::canonical("/proc/self/exe").parent_path() / __FILE__;
     std::ifstream file(header.parent_path().parent_path() / name);
     Require(file.is_open());
     return {std::istreambuf_iterator<char>(file), {}};
@@ -181,6 +185,8 @@ void MeasureYardstick(benchmark::State& state) {
   state.counters["rows"] = static_cast<double>(rows / state.iterations());
 }
 
-inline void FiveTimes(benchmark::internal::Benchmark* run) { run->Iterations(5)->Unit(benchmark::kMillisecond); }
+inline void FiveTimes(benchmark::internal::Benchmark* run) {
+  run->Iterations(5)->Unit(benchmark::kMillisecond);
+}
 
 }  // namespace large_program

@@ -38,7 +38,7 @@ ResultCode BindValue(_FVSqlS* cursor, const _FldS& field, const Slot& db_form) {
 const char16_t* IndicatorOf(const Slot& db_form) { return db_form.IsBlank() ? u"0" : u"1"; }
 
 ResultCode BindIndicator(_FVSqlS* cursor, const _FldS& field, const char16_t* indicator) {
-  return DbBindF(cursor, (u"$" + ColumnOf(field)).c_str(), kFldNumber, indicator, 1);
+  return DbBindF(cursor, (u'$' + ColumnOf(field)).c_str(), kFldNumber, indicator, 1);
 }
 
 ResultCode Reported(_FVSqlS* cursor, ResultCode result) {
@@ -51,7 +51,7 @@ ResultCode Reported(_FVSqlS* cursor, ResultCode result) {
 // ---- Words
 
 Text ColumnOf(const _FldS& field) { return Text(NameOf(field.column)); }
-Text InputOf(const _FldS& field) { return u":" + ColumnOf(field); }
+Text InputOf(const _FldS& field) { return u':' + ColumnOf(field); }
 
 Text PhysicalColumnOf(_FldS& field) {
   const char16_t* column = field.column;
@@ -196,7 +196,7 @@ void CardAddKeyCondV(_FldS* field, const char16_t* column, const char16_t* bind_
   if (!IsField(field)) return;
   const Text name(column ? NameOf(column) : NameOf(field->column));
   Text input = bind_name && *bind_name ? Text(TrimRight(TextOrEmpty(bind_name))) : name;
-  if (!input.starts_with(u':')) input.insert(0, u":");
+  if (!input.starts_with(u':')) input.insert(0, 1, u':');
   const Text condition = KeyCondition(*field, name, input);
 
   va_list targets;

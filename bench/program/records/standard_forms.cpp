@@ -30,7 +30,7 @@ struct Orders {
     std::string script = kOrderTables;
     AddOrderGroups();
     for (int i = 0; i < kMoreFields; ++i) {
-      const std::string name = "F" + std::to_string(i);
+      const std::string name = 'F' + std::to_string(i);
       script += "ALTER TABLE ORDERS ADD " + name + " VARCHAR(10) DEFAULT 'text';";
       AddField({.group = u"V", .name = platform::Utf16(name).c_str(), .table = u"ORDERS"});
     }

@@ -1,5 +1,5 @@
-// A program that waits ten seconds for its user, with idle functions and a registered dialog whose edit has the
-// focus. It should take no processor time.
+// A program that waits ten seconds for its user, with idle functions and a registered dialog whose edit has
+// the focus. It should take no processor time.
 #include <benchmark/benchmark.h>
 
 #include <thread>
@@ -8,6 +8,7 @@
 #include "tests/support/window.h"
 #include "zqkrnl/prg.h"
 #include "zqkrnl/prgloop.h"
+#include "zqkrnl/wutwindow.h"
 
 namespace {
 
@@ -21,7 +22,8 @@ void WaitForTheUser(benchmark::State& state) {
   const DataInstance instance;
   const Handle window = CreateTestWindow({.place = {0, 0, 400, 300}});
   const Handle dialog = CreateTestWindow({WS_POPUP | WS_VISIBLE, {50, 50, 300, 150}, window});
-  SetFocus(CreateWindowExW(0, u"EDIT", u"", WS_CHILD | WS_VISIBLE, 10, 10, 200, 24, dialog, 1, nullptr, nullptr));
+  SetFocus(
+      CreateWindowExW(0, u"EDIT", u"", WS_CHILD | WS_VISIBLE, 10, 10, 200, 24, dialog, 1, nullptr, nullptr));
   PrgSetGlobWndV(window);
   const auto hook = [](WindowHandle, _MessageS* message) -> int32_t {
     return user_is_back = message->message == kUserIsBack;

@@ -16,7 +16,8 @@ struct Start : Connected {
   explicit Start(const char16_t* folders) : Connected(folders) {
     setenv("ZQ_USER", "USER0", 1);
     PrgSetGlobWndV(window);
-    PrgSetClientWndV(CreateTestWindow({platform::WS_CHILD | platform::WS_VISIBLE, {0, 0, 1000, 700}, window}));
+    PrgSetClientWndV(
+        CreateTestWindow({platform::WS_CHILD | platform::WS_VISIBLE, {0, 0, 1000, 700}, window}));
   }
   ~Start() {
     platform::DestroyWindow(window);
@@ -24,8 +25,8 @@ struct Start : Connected {
     PrgCleanUpTaskV();
   }
   void Run() const {
-    Require(PrgExStartPrgF(1, u"SHOP", u"LARGE", u"", u"", kPrgStandardOptions & ~kPrgExitOnFailure, 0, true, 0,
-                           nullptr) == kSuccess);
+    Require(PrgExStartPrgF(1, u"SHOP", u"LARGE", u"", u"", kPrgStandardOptions & ~kPrgExitOnFailure, 0, true,
+                           0, nullptr) == kSuccess);
     Require(platform::SetMenu(window, MenuGetBarMenuH()) && PrgGetStdVWndHndH());
   }
   const WindowHandle window = CreateTestWindow({.place = {0, 0, 1000, 720}});

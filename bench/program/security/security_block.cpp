@@ -14,7 +14,8 @@ struct Rights : Connected {
     _ProfileS* profile = nullptr;
     Require(!ProtLoadSecurityF(nullptr, nullptr, &block, kSecurityCheckStamp));
     Require(!ProtLoadProfileF(nullptr, nullptr, block, u"USER0", u"SHOP", u"LARGE", 1, &profile));
-    Require(ProtIsAssignValTrueB(profile, u"SHOP", u"RIGHT90") && !ProtIsAssignValTrueB(profile, u"SHOP", u"RIGHT91"));
+    Require(ProtIsAssignValTrueB(profile, u"SHOP", u"RIGHT90") &&
+            !ProtIsAssignValTrueB(profile, u"SHOP", u"RIGHT91"));
   }
 };
 

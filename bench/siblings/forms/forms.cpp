@@ -26,7 +26,7 @@ constexpr std::u16string_view kKeys = u"abcdefghij";
 struct Stage {
   explicit Stage(int64_t fields) {
     for (int64_t index = 0; index < fields; ++index) {
-      const std::u16string name = u"F" + Utf16(std::to_string(index));
+      const std::u16string name = u'F' + Utf16(std::to_string(index));
       FldSetValColorF(AddField({.name = name.c_str(), .prompt = name.c_str()}), kVsWhite);
     }
   }
@@ -141,7 +141,7 @@ constexpr int32_t kControls = 200;
 void ScrollControls(benchmark::State& state) {
   Stage stage(0);
   for (int32_t index = 0; index < kControls; ++index) {
-    const std::u16string name = u"C" + Utf16(std::to_string(index));
+    const std::u16string name = u'C' + Utf16(std::to_string(index));
     CtlAttachCtlToFldH(ModuleNamed(), u"G", AddField({.name = name.c_str()}), (u"E" + name).c_str(), kCtlEdit,
                        100 + index, kCtlNextUniqueIndex, index, true, u"EDIT", u"",
                        WS_CHILD | WS_VISIBLE | WS_TABSTOP, nullptr, nullptr, nullptr, 0, nullptr, nullptr,

@@ -16,7 +16,9 @@ namespace {
 using namespace platform;
 using namespace siblings;
 
-std::u16string Numbered(const char* prefix, int64_t number) { return Utf16(prefix + std::to_string(number)); }
+std::u16string Numbered(const char* prefix, int64_t number) {
+  return Utf16(prefix) + Utf16(std::to_string(number));
+}
 
 class Desk {
  public:
