@@ -1,17 +1,19 @@
 // Sets an application up: makes its databases from SQL scripts, and names them in its connection catalog.
 #include <zqkrnl/zqkrnl.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
 #include <string>
+#include <utility>
 
 namespace {
 
 std::string Utf8(std::u16string_view text) { return std::filesystem::path(text).string(); }
 
-// Runs a text that needs no inputs; tells what is wrong with it.
-bool RunStatement(_DbConnectS* connection, const std::u16string& text) {
+// Runs a text that needs no inputs; tells what is wrong with it, and in which line of its script.
+bool RunStatement(_DbConnectS* connection, const std::u16string& text, const char* script, long first_line) {
   _FVSqlS* cursor = nullptr;
   ResultCode result = DbOpenF(connection, text.c_str(), 0, 0, kReportNever, &cursor);
   if (result == kSuccess) result = DbExecF(cursor);
@@ -22,21 +24,31 @@ bool RunStatement(_DbConnectS* connection, const std::u16string& text) {
   uint32_t place = 0, place_in_sent_text = 0;
   DbConnErrTxtV(connection, error);
   DbConnErrPosV(connection, &place, &place_in_sent_text);
-  std::fprintf(stderr, "%s (character %u)\n%s\n", Utf8(error).c_str(), place, Utf8(text).c_str());
+  const long line = first_line + std::ranges::count(text.substr(0, place), u'\n');
+  std::fprintf(stderr, "%s:%ld: %s\n", script, line, Utf8(error).c_str());
   return false;
 }
 
-// Statements end with a ";" at the end of a line.
+// Statements end with a ";" at the end of a line, or with the script.
 bool RunScript(_DbConnectS* connection, const char* path) {
   std::ifstream file(path);
   std::string statement;
+  long number = 0, first_line = 0;
+  const auto run = [&] {
+    const std::filesystem::path text = std::exchange(statement, "");
+    return text.empty() || RunStatement(connection, text.u16string(), path, first_line);
+  };
   for (std::string line; std::getline(file, line);) {
+    ++number;
+    line.erase(line.find_last_not_of(" \t\r") + 1);
+    if (statement.empty() && (line.empty() || line.starts_with("--"))) continue;
+    if (statement.empty()) first_line = number;
     statement += line + "\n";
-    if (!line.ends_with(';')) continue;
-    if (!RunStatement(connection, std::filesystem::path(statement).u16string())) return false;
-    statement.clear();
+    if (line.ends_with(';') && !run()) return false;
   }
-  return file.eof();
+  if (file.eof()) return run();
+  std::fprintf(stderr, "%s cannot be read.\n", path);
+  return false;
 }
 
 // In the catalog; or in memory, for a database that is about to be made.
