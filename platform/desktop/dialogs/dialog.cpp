@@ -79,7 +79,8 @@ Handle CreateDialogWindow(const DialogRecipe& recipe) {
   const char16_t* caption = layout.caption.In(recipe.language);
   if ((recipe.owner && !IsWindow(recipe.owner)) || Planned(Operation::kCreateDialog, caption).fails)
     return nullptr;
-  // The viewer may change the screen's size. What is placed on the new screen must not follow that change later.
+  // The viewer may change the screen's size. What is placed on the new screen must not follow that change
+  // later.
   if (HasViewer()) FollowScreen(CurrentThread());
   const Rect place = PlaceOfDialog(layout, TopLevelHandle(recipe.owner));
   return CreateWindowExW(0, kDialogClass, caption, layout.style & ~WS_VISIBLE, place.left, place.top,
