@@ -19,7 +19,7 @@ target_compile_options(zq_common INTERFACE
   $<$<CXX_COMPILER_ID:Clang>:-Wno-deprecated-declarations>  # it finds one inside std::stable_sort
   -fno-semantic-interposition)  # exported functions may be inlined inside the kernel
 
-# What the layers call. libcurl, libxml2, Tcl and the drawing libraries are loaded on first use: only their
+# What the layers call. libcurl, libxml2, Tcl, unixODBC and the drawing libraries are loaded on first use: only their
 # headers are needed here.
 add_library(zq_dependencies INTERFACE)
 target_include_directories(zq_dependencies SYSTEM INTERFACE
@@ -84,6 +84,13 @@ function(zq_test_support)
   add_library(zq_test_support OBJECT ${sources})
   target_link_libraries(zq_test_support PRIVATE zq_common zq_dependencies GTest::gmock)
   target_compile_options(zq_test_support PRIVATE -O1)
+
+  # One private database server for all tests with "OnServer" in their names (tests/support/server.h).
+  set(script ${PROJECT_SOURCE_DIR}/tests/support/server)
+  add_test(NAME server/starts COMMAND ${script} start parent ${PROJECT_BINARY_DIR}/server)
+  add_test(NAME server/stops COMMAND ${script} stop ${PROJECT_BINARY_DIR}/server)
+  set_tests_properties(server/starts PROPERTIES FIXTURES_SETUP server)
+  set_tests_properties(server/stops PROPERTIES FIXTURES_CLEANUP server)
 endfunction()
 
 # tests/<layer>/*.cpp become one program; every test of it is a test of its own for ctest.
@@ -96,10 +103,12 @@ function(zq_layer_tests layer)
   target_link_libraries(test_${layer} PRIVATE zq_objects GTest::gmock GTest::gtest_main OpenSSL::SSL)
   target_compile_options(test_${layer} PRIVATE -O1)  # compiles in half the time
   include(GoogleTest)
-  gtest_discover_tests(test_${layer} TEST_PREFIX ${layer}/ DISCOVERY_MODE PRE_TEST
-    PROPERTIES TIMEOUT 120 ENVIRONMENT "LC_ALL=C.UTF-8"
+  set(discovery test_${layer} TEST_PREFIX ${layer}/ DISCOVERY_MODE PRE_TEST)
+  set(properties TIMEOUT 120 ENVIRONMENT "LC_ALL=C.UTF-8"
     # No test sees the settings of the user's desktop.
     ENVIRONMENT_MODIFICATION "XDG_CONFIG_HOME=set:${PROJECT_BINARY_DIR}/no-settings")
+  gtest_discover_tests(${discovery} TEST_FILTER -*OnServer* PROPERTIES ${properties})
+  gtest_discover_tests(${discovery} TEST_FILTER *OnServer* PROPERTIES ${properties} FIXTURES_REQUIRED server)
 endfunction()
 
 function(zq_layer_bench layer)

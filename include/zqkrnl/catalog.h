@@ -89,7 +89,7 @@ inline constexpr _DbmsKindS kDbmsKinds[] = {
 };
 static_assert(sizeof kDbmsKinds / sizeof *kDbmsKinds == 23);
 // Those that can be opened. Their parameters: db.h.
-enum : uint32_t { kDbmsSqlite = 21 };
+enum : uint32_t { kDbmsOdbc = 6, kDbmsSqlite = 21 };
 
 // The start of the file. The caller keeps a copy, which the operations that take it keep current.
 struct _CatHeaderS {

@@ -43,6 +43,7 @@ ZQ_API void DbSetVltConnV(_DbConnectS* connection);
 // From the catalog; without a name the user chooses. Null with the reason in `status`. Mask as for
 // EnvAskConnectInfoF. The connection still has to be logged on.
 ZQ_API _DbConnectS* DbConnOpenH(const char16_t* catalog_name, uint32_t type_mask, ResultCode* status);
+// A password that is given stands in for the entry's. One of type kEntryPassword never reaches the database.
 ZQ_API _DbConnectS* DbConnMakeH(const _CatEntryS* entry, const char16_t* password);
 ZQ_API ResultCode DbConnLogOnF(_DbConnectS* connection);
 ZQ_API ResultCode DbConnCloseF(_DbConnectS* connection);   // takes back what is not committed
@@ -91,7 +92,8 @@ ZQ_API bool DbConnIsNoRowOkB(_DbConnectS* connection);  // a join that finds no 
 
 ZQ_API bool DbConnIsWorkB(_DbConnectS* connection);  // uncommitted changes exist
 // After a failure the changes are still pending only while DbConnIsWorkB says so: the engine may have taken
-// them back, as on a full disk. A later commit then answers 0 and stores nothing of them.
+// them back, as on a full disk. A later commit then answers 0 and stores nothing of them. On a server
+// a failed commit always ends the work, and once the connection is lost every call but a rollback fails.
 ZQ_API ResultCode DbConnCommitF(_DbConnectS* connection);
 ZQ_API ResultCode DbConnRollbackF(_DbConnectS* connection);
 ZQ_API void DbConnEndWorkV(_DbConnectS* connection);  // a unit of work is complete, committed or not
@@ -107,6 +109,14 @@ ZQ_API void DbConnEndWorkV(_DbConnectS* connection);  // a unit of work is compl
 // Dates are stored and bound in one form, the text 'YYYY-MM-DD HH:MM:SS': a date with 00:00:00, a time on
 // 1980-01-01. So '1990-02-03' in a file that another program wrote is read as that day, but does not equal it
 // in a condition.
+//
+// Those of kDbmsOdbc, a PostgreSQL server:
+//
+//   DSN        a data source of unixODBC, or
+//   DRIVER     the name under which the ODBC driver is registered (no path), with
+//   SERVER, PORT, DATABASE, SSLMODE
+//   UID        the user, whose password is the entry's, of type kDatabasePassword
+//   TIMEOUT    as above
 
 // Makes the block of a new entry. `failed`: index of the parameter that was refused, or -1.
 ZQ_API ResultCode DbParBuildF(uint8_t* block, uint32_t kind_index, const char16_t* const* names,

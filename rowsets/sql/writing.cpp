@@ -92,6 +92,10 @@ bool NumberFields(Write& write, bool before_insert) {
   const uint32_t needed = before_insert ? kDbSequences : kDbAutoIncrement | kDbDefaultWord;
   if (instance.group->GetAutoIncFldCountU() == 0 || !(DbConnCapsU(write.sql.connection) & needed))
     return true;
+  // Without row identifiers the answer is the counter's last value, which a bound number has not moved.
+  const bool is_bound =
+      instance.card_group && CardGrpGetAutoIncrementModeE(instance.card_group) == kAutoIncrementBound;
+  if (is_bound && !before_insert && !(DbConnCapsU(write.sql.connection) & kDbRowIds)) return true;
   // In any other state a new key would split the line.
   if (instance.IsHorizontal() && instance.group->GetAutoIncPKFldCountU() > 0 &&
       instance.state != kLineInserted &&

@@ -54,7 +54,12 @@ void CloseCursorsOf(DbInstance& instance, const _DbConnectS& connection) {
   }
 }
 
+void ForgetPassword(_DbConnectS& connection) {
+  explicit_bzero(connection.password.data(), connection.password.size() * sizeof(char16_t));
+}
+
 void Close(DbInstance& instance, _DbConnectS& connection) {
+  ForgetPassword(connection);
   CloseCursorsOf(instance, connection);
   if (connection.logged_on && connection.driver->InTransaction()) connection.driver->Rollback();
   EndWork(instance, connection);
@@ -67,7 +72,22 @@ std::u16string EngineOf(const _DbConnectS& connection) {
   return std::u16string(connection.driver->EngineName()) + u" (" + connection.entry.connection_name + u")";
 }
 
+// An entry's own password only guards the entry. That of the database stands in the entry, unless the caller
+// brings it.
+std::u16string_view DatabasePassword(const _CatEntryS& entry, const char16_t* given) {
+  if (entry.password_type == kEntryPassword) return {};
+  if (given && *given) return given;
+  if (entry.password_type != kDatabasePassword) return {};
+  return {entry.password, platform::wcsnlen(entry.password, std::size(entry.password))};
+}
+
 }  // namespace
+
+std::unique_ptr<Driver> MakeDriver(std::u16string_view driver_id) {
+  if (platform::EqualNoCase(driver_id, kDbmsKinds[kDbmsSqlite].driver_id)) return MakeSqliteDriver();
+  if (platform::EqualNoCase(driver_id, kDbmsKinds[kDbmsOdbc].driver_id)) return MakeOdbcDriver();
+  return nullptr;
+}
 
 // ---- Data instances
 
@@ -105,7 +125,9 @@ DbFailurePointer MakeFailure(const _DbConnectS& connection, const PreparedSql* p
                              const DbError& error) {
   auto failure = std::make_shared<DbFailure>();
   failure->error = error;
-  if (connection.has_work && !connection.driver->InTransaction()) {
+  if (error.is_outcome_unknown) {
+    failure->error.text.insert(0, u"The commit was cut off: its outcome is unknown.\n");
+  } else if (connection.has_work && !connection.driver->InTransaction()) {
     failure->error.text += u"\nAll uncommitted changes were taken back.";
   }
   failure->engine = EngineOf(connection);
@@ -172,7 +194,7 @@ static ResultCode EndTransaction(_DbConnectS* connection, DbOperation operation)
   WorkEndNotice notice(instance);
   _DbConnectS* open = OpenOrRepository(instance, connection);
   if (!open) return kBadHandle;
-  if (!open->logged_on || !open->driver->InTransaction()) return kSuccess;
+  if (!open->logged_on || !(open->driver->InTransaction() || open->driver->IsLost())) return kSuccess;
   if (!ReadAhead(*instance, *open)) {
     if (operation == DbOperation::kCommit) return open->failure->error.result;
     if (!open->driver->InTransaction()) return kSuccess;
@@ -274,7 +296,7 @@ _DbConnectS* DbConnMakeH(const _CatEntryS* entry, const char16_t* password) {
   connection->entry.connection_name[16] = 0;
   connection->entry.micro_repository_paths[255] = 0;
   platform::_wcsupr(connection->entry.connection_name, 17);
-  if (password) connection->password = password;
+  connection->password = DatabasePassword(*entry, password);
   connection->driver = std::move(driver);
   connection->idle.reserve(kMostIdleStatements);  // so that closing a cursor needs no memory
   instance->connections.push_back(std::move(connection));
@@ -290,9 +312,11 @@ ResultCode DbConnLogOnF(_DbConnectS* connection) {
     return std::u16string(DbParGetF(&open->entry, name, value, 511) == kSuccess ? value : u"");
   };
   ResultCode result = open->driver->Open(parameters, open->password.c_str());
-  std::ranges::fill(open->password, u'\0');
   open->logged_on = result == kSuccess;
-  if (result == kSuccess) return kSuccess;
+  if (result == kSuccess) {
+    ForgetPassword(*open);
+    return kSuccess;
+  }
   DbFailurePointer failure = open->failure = MakeFailure(*open, nullptr, open->driver->error());
   ShowFailure(*failure, kReportAlways);
   return result;

@@ -69,18 +69,20 @@ void Log(DbOperation operation, const _FVSqlS& cursor, ResultCode result) {
 // ---- Opening
 
 // Null: refused, which is the connection's last failure.
-std::unique_ptr<PreparedSql> Prepare(_DbConnectS& connection, std::u16string_view text) {
+std::unique_ptr<PreparedSql> Prepare(DbInstance& instance, _DbConnectS& connection,
+                                     std::u16string_view text) {
   auto planned = Planned(DbOperation::kOpen);
-  if (!planned) {
+  if (!planned && !connection.driver->IsLost()) {
     if (auto idle = connection.TakeStatement(text)) return idle;
   }
   auto prepared = std::make_unique<PreparedSql>(PreparedSql{SqlText(text), {}, {}});
   connection.driver->Adapt(prepared->text, DbConnKindI(&connection));
   prepared->sent = prepared->text.Sent();
-  if (!planned) prepared->statement = connection.driver->Prepare(prepared->sent);
+  if (!planned) prepared->statement = connection.driver->Prepare(prepared->text);
   if (!prepared->statement) {
     const DbError& error = planned ? planned->error : connection.driver->error();
     connection.failure = MakeFailure(connection, prepared.get(), error);
+    EndWrite(instance, connection, false, false);  // the connection may be lost
     if (ActiveDbTest()) {
       LogCall({DbOperation::kOpen, &connection, prepared->text.Given(), prepared->sent, error.result, 0});
     }
@@ -423,8 +425,11 @@ ResultCode OpenCursor(_DbConnectS* connection, const char16_t* text, int32_t rep
     failure->given = text;
     return RefuseOpening(*instance, failure, report);
   }
-  std::unique_ptr<PreparedSql> prepared = Prepare(*connection, text);
-  if (!prepared) return RefuseOpening(*instance, connection->failure, report);
+  std::unique_ptr<PreparedSql> prepared = Prepare(*instance, *connection, text);
+  if (!prepared) {
+    const WorkEndNotice notice(instance);
+    return RefuseOpening(*instance, connection->failure, report);
+  }
 
   auto record = std::make_unique<_FVSqlS>();
   record->connection = connection;
@@ -603,8 +608,9 @@ ResultCode DbSetTextF(_FVSqlS* cursor, const char16_t* text) {
   if (!live) return kBadHandle;
   if (!text) return kBadParameter;
   if (live->prepared->text.Given() == text) return kSuccess;
-  std::unique_ptr<PreparedSql> prepared = Prepare(*live->connection, text);
+  std::unique_ptr<PreparedSql> prepared = Prepare(*instance, *live->connection, text);
   if (!prepared) {
+    const WorkEndNotice notice(instance);
     live->failure = live->connection->failure;
     return live->failure->error.result;
   }

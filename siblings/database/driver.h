@@ -1,6 +1,6 @@
 // Driver interface: what a database engine offers to the layer above it.
 //
-// Kept narrow on purpose, so that another engine can follow: names of inputs, INTO lists, fields, buffers,
+// Kept narrow on purpose, so that engines are alike: names of inputs, INTO lists, fields, buffers,
 // statement caches and the order of reads and writes are the same for every engine and stand above. Texts of
 // values are UTF-8. A driver and its statements are used by one thread.
 #pragma once
@@ -9,6 +9,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "zqkrnl/base.h"
 
@@ -57,7 +58,8 @@ struct DbError {
   ResultCode result = kSuccess;  // what callers of the layer see
   int32_t code = 0;              // the engine's own number, 0 when the error isn't the engine's
   std::u16string text;
-  uint32_t position = 0;  // in the text that was sent, counted from 1; 0: none
+  uint32_t position = 0;            // in the text that was sent, counted from 1; 0: none
+  bool is_outcome_unknown = false;  // of a commit that was cut off
 };
 
 // Where a refused call answers only a result code, the driver's `error` tells more.
@@ -83,20 +85,28 @@ class DriverStatement {
 // The parameters of a connection by name; an empty text where there is none.
 using DriverParameters = std::function<std::u16string(const char16_t* name)>;
 
+// A SELECT of one value, with the texts of its inputs :1, :2 ...
+struct DriverQuery {
+  std::u16string text;
+  std::vector<std::u16string> inputs;
+};
+
 class Driver {
  public:
   virtual ~Driver() = default;
 
   virtual ResultCode Open(const DriverParameters& parameters, const char16_t* password) = 0;
-  // Tells two connections to one database; empty before it is open.
+  // The same for connections that stand in each other's way: those to one file. Each connection to a server
+  // has a name of its own. Empty before it is open.
   virtual const std::string& Database() const = 0;
+  virtual bool IsLost() const { return false; }  // the engine is out of reach: only Rollback succeeds
 
   // Turns a text that was written for a kind of DBMS into the engine's own words.
   virtual void Adapt(SqlText& text, int32_t kind) const = 0;
-  // Sends a text as it stands. Null: refused.
-  virtual std::unique_ptr<DriverStatement> Prepare(std::u16string_view text) = 0;
+  // Sends an adapted text. Null: refused.
+  virtual std::unique_ptr<DriverStatement> Prepare(const SqlText& text) = 0;
 
-  virtual ResultCode Begin() = 0;  // takes the right to write at once
+  virtual ResultCode Begin() = 0;  // takes the right to write a file at once
   virtual ResultCode Commit() = 0;
   virtual ResultCode Rollback() = 0;
   virtual bool InTransaction() const = 0;
@@ -105,6 +115,8 @@ class Driver {
 
   // The row identifier of the last INSERT into a table, or of the last one at all; 0: unknown.
   virtual int64_t LastRowId(const char16_t* table_or_null) const = 0;
+  // What asks for the value that the last INSERT gave to a column; no text when that is unknown.
+  virtual DriverQuery InsertedValueQuery(const char16_t* table, const char16_t* column) const = 0;
   // The next number of a counter, kept in the database. Without a name it is the column's own counter, which
   // never falls behind the column's highest value.
   virtual ResultCode NextSequenceValue(const char16_t* name, const char16_t* table, const char16_t* column,
@@ -119,6 +131,8 @@ class Driver {
 
 // The driver with that id, or null.
 std::unique_ptr<Driver> MakeDriver(std::u16string_view driver_id);
+std::unique_ptr<Driver> MakeSqliteDriver();
+std::unique_ptr<Driver> MakeOdbcDriver();
 
 // The name of a table or a column, whatever it holds, for a text that is made here.
 inline std::u16string QuotedName(std::u16string_view name) {

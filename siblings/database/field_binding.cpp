@@ -114,14 +114,12 @@ uint32_t EventsThatScriptsHandle() {
 // Both give the field its two forms, and show their failures.
 
 void ReadInsertedValue(_DbConnectS& connection, const char16_t* table, const char16_t* column, _FldS* field) {
-  const int64_t row = connection.driver->LastRowId(table);
-  if (row == 0) return;
-  const std::u16string row_id = platform::Utf16(std::to_string(row));
-  const std::u16string text =
-      u"SELECT " + QuotedName(column) + u" FROM " + QuotedName(table) + u" WHERE ROWID=:1";
+  const DriverQuery query = connection.driver->InsertedValueQuery(table, column);
   DbCursor cursor;
-  if (cursor.Open(&connection, text.c_str())) return;
-  ResultCode result = cursor.Bind(u":1", row_id.c_str(), kFldNumber);
+  if (query.text.empty() || cursor.Open(&connection, query.text.c_str())) return;
+  ResultCode result = kSuccess;
+  for (size_t i = 0; !result && i < query.inputs.size(); ++i)
+    result = cursor.Bind(platform::Utf16(std::to_string(i + 1)).c_str(), query.inputs[i].c_str());
   if (!result) result = DbOutFldF(cursor, 1, field);
   if (!result) result = DbFetchGrpF(cursor, kRaiseFldDbToValue | kRaiseFldAnswerChanged);
   if (result && result != kNotFound) DbReportV(cursor, result, kReportAlways);

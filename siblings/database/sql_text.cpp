@@ -73,12 +73,8 @@ bool IsPlainDate(std::u16string_view text) {
          });
 }
 
-// The stored form of a quoted date, in quotes; empty when it is none.
-std::u16string StoredFormOf(std::u16string_view quoted) {
-  if (quoted.size() < 2 || quoted.back() != u'\'') return {};
-  std::u16string_view text = quoted.substr(1, quoted.size() - 2);
-  text = platform::TrimRight(text);
-  if (!IsPlainDate(text)) return {};
+// The stored form of the date that the numbers of a text make, in quotes; empty when they make none.
+std::u16string StoredFormOfNumbers(std::u16string_view text) {
   std::string numbers;
   for (char16_t c : text) numbers += platform::iswdigit(c) ? static_cast<char>(c) : ' ';
   _DatePacketS packet{};
@@ -88,6 +84,26 @@ std::u16string StoredFormOf(std::u16string_view quoted) {
   std::u16string result(1, u'\'');
   result.append(stored.begin(), stored.end()).append(1, u'\'');
   return result;
+}
+
+// The same for a quoted text that is a plain date.
+std::u16string StoredFormOf(std::u16string_view quoted) {
+  if (quoted.size() < 2 || quoted.back() != u'\'') return {};
+  const std::u16string_view text = platform::TrimRight(quoted.substr(1, quoted.size() - 2));
+  return IsPlainDate(text) ? StoredFormOfNumbers(text) : u"";
+}
+
+// Of a stretch that holds only blanks and comments.
+bool HasUnclearComment(std::u16string_view gap) {
+  for (size_t start = 0; start < gap.size();) {
+    const size_t end = std::max(EndOfComment(gap, start), start + 1);
+    const std::u16string_view part = gap.substr(start, end - start);
+    if (part.starts_with(u"/*") && part.find(u"/*", 2) != part.npos) return true;
+    if (part.starts_with(u"--") && part.find_first_not_of(u"\r\n", part.find(u'\r')) != part.npos)
+      return true;
+    start = end;
+  }
+  return false;
 }
 
 }  // namespace
@@ -228,6 +244,7 @@ void SqlText::NumberInputs() {
     if (given_[token.start] == u':') name = given_.substr(token.start + 1, token.end - token.start - 1);
     auto [number, is_new] = numbers.try_emplace(platform::UpperCase(name), inputs_.size() + 1);
     if (is_new) inputs_.push_back(std::move(name));
+    places_.push_back(static_cast<uint32_t>(number->second));
     std::string digits = std::to_string(number->second);
     std::u16string parameter(1, u'?');
     parameter.append(digits.begin(), digits.end());
@@ -268,6 +285,45 @@ std::u16string SqlOnOneLine(std::u16string_view text) {
   std::ranges::replace_if(
       line, [](char16_t c) { return c == u'\r' || c == u'\n'; }, u' ');
   return line;
+}
+
+// ---- What the text does
+
+SqlText::Purpose SqlText::FindPurpose() const {
+  const auto changes_rows = [&](size_t token) {
+    return IsAnyOf(token, {u"INSERT", u"UPDATE", u"DELETE", u"MERGE"});
+  };
+  if (changes_rows(0)) return Purpose::kChangeRows;
+  if (IsAnyOf(0, {u"BEGIN", u"START"})) return Purpose::kBegin;
+  if (IsAnyOf(0, {u"COMMIT", u"END"})) return Purpose::kCommit;
+  if (IsAnyOf(0, {u"ROLLBACK", u"ABORT"}) && !Is(1, u"TO") && !Is(2, u"TO")) return Purpose::kRollback;
+  if (!IsAnyOf(0, {u"SELECT", u"WITH", u"VALUES", u"TABLE", u"SHOW", u"("})) return Purpose::kOther;
+  // Inside or behind a WITH clause.
+  for (size_t i = 1; i < tokens_.size(); ++i) {
+    if (changes_rows(i) && IsAnyOf(i - 1, {u"(", u")"})) return Purpose::kChangeRows;
+  }
+  return Purpose::kRead;
+}
+
+bool SqlText::HasSecondStatement() const {
+  for (size_t i = 0; i + 1 < tokens_.size(); ++i) {
+    if (Is(i, u";")) return true;
+  }
+  return false;
+}
+
+bool SqlText::HasUnknownQuoting() const {
+  const std::u16string_view text = given_;
+  size_t end_of_last = 0;
+  for (const Token& token : Split(text)) {  // with those of the INTO list
+    const std::u16string_view view = text.substr(token.start, token.end - token.start);
+    if (HasUnclearComment(text.substr(end_of_last, token.start - end_of_last))) return true;
+    const bool is_no_name = view[0] == u'$' || token.kind == Kind::kNumber;
+    if (is_no_name && view.find(u'$', 1) != view.npos) return true;
+    if ((view == u"E" || view == u"e") && text.substr(token.end).starts_with(u'\'')) return true;
+    end_of_last = token.end;
+  }
+  return HasUnclearComment(text.substr(end_of_last));
 }
 
 // ---- Edits
@@ -343,6 +399,77 @@ void SqlText::StoreQuotedDates() {
     if (tokens_[i].kind != Kind::kQuotedText) continue;
     std::u16string stored = StoredFormOf(View(i));
     if (!stored.empty()) Replace(tokens_[i].start, tokens_[i].end, std::move(stored));
+  }
+}
+
+void SqlText::DropInputNumbers() {
+  for (const Token& token : tokens_) {
+    if (token.kind == Kind::kInput) Replace(token.start, token.end, u"?");
+  }
+}
+
+void SqlText::StoreToDateCalls() {
+  for (size_t i = 0; i + 5 < tokens_.size(); ++i) {
+    if (!Is(i, u"TO_DATE") || !Is(i + 1, u"(")) continue;
+    const size_t closing = SkipBrackets(i + 1) - 1;
+    const std::u16string_view format = View(closing - 1);
+    const bool is_literal = closing == i + 5 && tokens_[i + 2].kind == Kind::kQuotedText;
+    const bool has_time = format.starts_with(u"'YYYY/MM/DD HH24");
+    if (!has_time && format != u"'YYYY/MM/DD'") continue;
+    std::u16string stored = is_literal ? StoredFormOfNumbers(View(i + 2)) : u"";
+    if (!stored.empty()) {
+      Replace(tokens_[i].start, tokens_[closing].end, std::move(stored));
+    } else if (has_time) {
+      Replace(tokens_[i].start, tokens_[i].end, u"TO_TIMESTAMP");
+    }
+  }
+}
+
+void SqlText::ByteaForBlob() {
+  if (!IsAnyOf(0, {u"CREATE", u"ALTER"})) return;
+  for (size_t i = 1; i < tokens_.size(); ++i) {
+    const bool follows_name =
+        tokens_[i - 1].kind != Kind::kSign &&
+        !IsAnyOf(i - 1, {u"TABLE", u"ADD", u"COLUMN", u"ON", u"REFERENCES", u"SELECT", u"FROM"});
+    if (!follows_name || !Is(i, u"BLOB")) continue;
+    const bool has_size = Is(i + 1, u"(") && Is(i + 3, u")") && tokens_[i + 2].kind == Kind::kNumber;
+    Replace(tokens_[i].start, tokens_[has_size ? i + 3 : i].end, u"BYTEA");
+  }
+}
+
+// Behind the brackets that open there; the same token when none does.
+size_t SqlText::SkipBrackets(size_t token) const {
+  if (!Is(token, u"(")) return token;
+  const uint32_t depth = tokens_[token++].depth;
+  while (token < tokens_.size() && tokens_[token].depth > depth) ++token;
+  return std::min(token + 1, tokens_.size());
+}
+
+// Behind values, names, calls, brackets and CASE expressions that are joined by "||".
+size_t SqlText::SkipOperand(size_t token) const {
+  while (token < tokens_.size()) {
+    size_t open_cases = 0;
+    do {
+      if (Is(token, u"CASE")) ++open_cases;
+      if (Is(token, u"END") && open_cases > 0) --open_cases;
+      token = SkipBrackets(Is(token, u"(") ? token : token + 1);
+    } while (open_cases > 0 && token < tokens_.size());
+    const bool is_joined = Is(token, u"|") && Is(token + 1, u"|");
+    if (!is_joined && !Is(token, u".")) break;
+    token += is_joined ? 2 : 1;
+  }
+  return token;
+}
+
+void SqlText::EscapeNothingInLike() {
+  for (size_t i = 1; i + 1 < tokens_.size(); ++i) {
+    if (!IsAnyOf(i, {u"LIKE", u"ILIKE"})) continue;
+    // A table that is made like another one, and lists of patterns, take no ESCAPE.
+    if (IsAnyOf(i - 1, {u"(", u","}) || IsAnyOf(i + 1, {u"ANY", u"ALL", u"SOME"})) continue;
+    const size_t behind = SkipOperand(i + 1);
+    if (Is(behind, u"ESCAPE")) continue;
+    const size_t place = tokens_[behind - 1].end;
+    edits_.try_emplace(place, Edit{place, {}}).first->second.text.insert(0, u" ESCAPE ''");
   }
 }
 

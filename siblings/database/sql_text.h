@@ -32,6 +32,8 @@ class SqlText {
   std::vector<size_t> PlacesOfNamedInputs() const;  // of each ":" in the given text that begins one
   // Number of an input from 1, by a name with or without ":"; 0 when the text has none of that name.
   uint32_t FindInput(std::u16string_view name) const;
+  // The number of the input at each place that has one, in the order of the text.
+  const std::vector<uint32_t>& InputOfEachPlace() const { return places_; }
   // The names behind INTO, without ":".
   const std::optional<std::vector<std::u16string>>& Into() const { return into_; }
 
@@ -50,6 +52,14 @@ class SqlText {
   // The select list, empty when the text is no SELECT. The views live as long as this object.
   std::vector<Column> Columns() const;
 
+  // For drivers whose engine doesn't tell.
+  enum class Purpose : uint8_t { kRead, kChangeRows, kBegin, kCommit, kRollback, kOther };
+  Purpose FindPurpose() const;
+  bool HasSecondStatement() const;
+  // What a server ends elsewhere than this class does: $$...$$, E'...', a comment inside a comment, a "--"
+  // comment that ends with a carriage return alone.
+  bool HasUnknownQuoting() const;
+
   // What drivers change for engines that don't take it.
   void DropForUpdate();     // FOR UPDATE at the end of a SELECT
   void NullForDefault();    // DEFAULT in a list of values
@@ -57,6 +67,10 @@ class SqlText {
   // The condition of kDbIndicatorKeys, whose OR keeps an engine from using the key's index, becomes
   // (C IS :C AND (:$C=0 OR C IS NOT NULL)).
   void CompareKeysWithIs();
+  void DropInputNumbers();     // every input becomes "?"
+  void StoreToDateCalls();     // TO_DATE('2024/01/31','YYYY/MM/DD') becomes a text in the stored form
+  void ByteaForBlob();         // the type of a column, with its size
+  void EscapeNothingInLike();  // ESCAPE '' where there is no ESCAPE
 
  private:
   // A word, a number, a quoted part, an input or a sign; comments and blanks are none.
@@ -74,6 +88,8 @@ class SqlText {
   size_t FindSelect() const;
   size_t FindEndOfList(size_t token) const;
   bool EndsOperand(size_t token) const;
+  size_t SkipBrackets(size_t token) const;
+  size_t SkipOperand(size_t token) const;
   std::vector<std::pair<size_t, size_t>> SplitAtCommas(size_t first, size_t end) const;
   Column ColumnOf(size_t first, size_t end) const;
 
@@ -89,6 +105,7 @@ class SqlText {
   std::vector<Token> tokens_;
   std::map<size_t, Edit> edits_;  // by their start in the given text; they don't overlap
   std::vector<std::u16string> inputs_;
+  std::vector<uint32_t> places_;
   std::optional<std::vector<std::u16string>> into_;
 };
 

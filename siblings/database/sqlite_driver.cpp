@@ -73,7 +73,7 @@ class SqliteDriver final : public Driver {
   const std::string& Database() const override { return path_; }
 
   void Adapt(SqlText& text, int32_t kind) const override;
-  std::unique_ptr<DriverStatement> Prepare(std::u16string_view text) override;
+  std::unique_ptr<DriverStatement> Prepare(const SqlText& text) override { return PrepareSent(text.Sent()); }
 
   ResultCode Begin() override { return Run("BEGIN IMMEDIATE"); }
   ResultCode Commit() override { return Run("COMMIT"); }
@@ -84,6 +84,7 @@ class SqliteDriver final : public Driver {
   }
 
   int64_t LastRowId(const char16_t* table) const override;
+  DriverQuery InsertedValueQuery(const char16_t* table, const char16_t* column) const override;
   ResultCode NextSequenceValue(const char16_t* name, const char16_t* table, const char16_t* column,
                                int64_t& value) override;
 
@@ -111,6 +112,7 @@ class SqliteDriver final : public Driver {
   static int Authorize(void* driver, int action, const char*, const char*, const char*, const char*);
   static void RowChanged(void* driver, int operation, const char*, const char* table, sqlite3_int64 id);
 
+  std::unique_ptr<DriverStatement> PrepareSent(std::u16string_view text);
   bool MakeRoomForLastRow(const char* table);
   ResultCode SetUp(const DriverParameters& parameters);
   ResultCode ChooseJournal(bool plain);
@@ -286,7 +288,7 @@ int SqliteDriver::Authorize(void* driver, int action, const char* table, const c
 
 // ---- Statements
 
-std::unique_ptr<DriverStatement> SqliteDriver::Prepare(std::u16string_view text) {
+std::unique_ptr<DriverStatement> SqliteDriver::PrepareSent(std::u16string_view text) {
   std::string utf8 = platform::Utf8(text);
   sqlite3_stmt* prepared = nullptr;
   const char* rest = nullptr;
@@ -406,6 +408,13 @@ int64_t SqliteDriver::LastRowId(const char16_t* table) const {
   return 0;
 }
 
+DriverQuery SqliteDriver::InsertedValueQuery(const char16_t* table, const char16_t* column) const {
+  const int64_t row = LastRowId(table);
+  if (row == 0) return {};
+  return {u"SELECT " + QuotedName(column) + u" FROM " + QuotedName(table) + u" WHERE ROWID=:1",
+          {platform::Utf16(std::to_string(row))}};
+}
+
 ResultCode SqliteDriver::NextSequenceValue(const char16_t* name, const char16_t* table,
                                            const char16_t* column, int64_t& value) {
   bool own_counter = !name || !*name;
@@ -417,7 +426,7 @@ ResultCode SqliteDriver::NextSequenceValue(const char16_t* name, const char16_t*
   ResultCode result = Run(
       "CREATE TABLE IF NOT EXISTS ZQSEQ(SEQNAME VARCHAR(61) NOT NULL PRIMARY KEY, LASTVAL INTEGER NOT NULL)");
   if (result) return result;
-  auto statement = Prepare(
+  auto statement = PrepareSent(
       u"INSERT INTO ZQSEQ VALUES(?1, 1+MAX(0, IFNULL(" + highest +
       u",0)))"
       u" ON CONFLICT(SEQNAME) DO UPDATE SET LASTVAL=MAX(LASTVAL+1, excluded.LASTVAL) RETURNING LASTVAL");
@@ -433,9 +442,6 @@ ResultCode SqliteDriver::NextSequenceValue(const char16_t* name, const char16_t*
 
 }  // namespace
 
-std::unique_ptr<Driver> MakeDriver(std::u16string_view driver_id) {
-  if (platform::EqualNoCase(driver_id, u"ZQLIT")) return std::make_unique<SqliteDriver>();
-  return nullptr;
-}
+std::unique_ptr<Driver> MakeSqliteDriver() { return std::make_unique<SqliteDriver>(); }
 
 }  // namespace siblings

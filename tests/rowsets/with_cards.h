@@ -116,7 +116,7 @@ INSERT INTO NOTES VALUES(1,1,1,'blue'),(1,2,1,'black'),(1,2,2,'urgent'),(2,1,1,'
   // After a commit, as another program sees them.
   std::vector<std::string> Rows(const char* query) {
     EXPECT_EQ(DbConnCommitF(connection_), kSuccess);
-    return siblings::DbLookFromOutside(kPath, query);
+    return Look(kPath, query);
   }
 
   // ---- Values

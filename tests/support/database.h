@@ -1,4 +1,5 @@
 // A data instance with a database of its own on drive D:, open as the data and the repository connection.
+// For a test on the server (server.h) the database is there.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -11,6 +12,7 @@
 #include "siblings/database.h"
 #include "siblings/database/test_hooks.h"
 #include "tests/support/instance.h"
+#include "tests/support/server.h"
 #include "zqkrnl/connection.h"
 
 class WithDatabase : public virtual WithInstance {
@@ -26,6 +28,7 @@ class WithDatabase : public virtual WithInstance {
   ~WithDatabase() override {
     EXPECT_EQ(siblings::DbCountLive().cursors, 0u) << "a cursor was left open";
     siblings::DbForgetTest();
+    server::DropDatabases();
     platform::ResetAll();
     std::filesystem::remove_all(folder_);
   }
@@ -33,15 +36,21 @@ class WithDatabase : public virtual WithInstance {
   // Runs the script on the file and connects to it.
   void Start(std::string_view script, std::u16string_view parameters = {}) {
     ASSERT_EQ(siblings::DbRunScript(kPath, script), u"");
+    if (server::IsInUse()) server::CopyFile(kPath);
     connection_ = Connect(u"TEST", parameters);
     ASSERT_TRUE(DbConnIsValidB(connection_));
     DbSetDataConnV(connection_);
     DbSetVltConnV(connection_);
   }
+  static _CatEntryS Entry(const char16_t* name, const char16_t* path, std::u16string_view parameters = {}) {
+    _CatEntryS entry = siblings::DbMakeEntry(name, path, parameters);
+    if (server::IsInUse()) server::PointAt(path, entry);
+    return entry;
+  }
   // The connection is known by its name from then on, in the place of an earlier one.
   static _DbConnectS* Connect(const char16_t* name, std::u16string_view parameters = {},
                               const char16_t* path = kPath) {
-    _CatEntryS entry = siblings::DbMakeEntry(name, path, parameters);
+    _CatEntryS entry = Entry(name, path, parameters);
     EnvDeleteMemCatEntryF(name);
     EXPECT_EQ(EnvCreateMemCatEntryF(&entry), kSuccess);
     _DbConnectS* connection = DbConnOpenH(name, 0, nullptr);
@@ -65,6 +74,11 @@ class WithDatabase : public virtual WithInstance {
     return result ? u"result " + std::u16string(1, static_cast<char16_t>(u'0' + result / 10)) +
                         static_cast<char16_t>(u'0' + result % 10)
                   : std::u16string(value.Trimmed());
+  }
+
+  // What another program sees: "a|b" for each row.
+  static std::vector<std::string> Look(const char16_t* path, const char* query) {
+    return server::IsInUse() ? server::Look(path, query) : siblings::DbLookFromOutside(path, query);
   }
 
   std::filesystem::path folder_;

@@ -46,7 +46,7 @@ class WithProgram : public WithSample {
     UseDateLocale(1, u'/', u':');
     UseNumberLocale(u"$", u'.', u',');
     for (auto [name, path] : {std::pair(u"REPOSITORY", kRepository), {u"SHOP", kData}}) {
-      _CatEntryS entry = siblings::DbMakeEntry(name, path);
+      _CatEntryS entry = Entry(name, path);
       entry.connection_type = path == kRepository ? kRepositoryConnection : kDataConnection;
       EnvCreateMemCatEntryF(&entry);
     }
@@ -60,9 +60,7 @@ class WithProgram : public WithSample {
   void TearDown() override { NewInstance(); }  // while the desktop and the drive are still there
 
   // What another program sees of the shop's data: "a|b" for each row.
-  static std::vector<std::string> Rows(const char* query) {
-    return siblings::DbLookFromOutside(kData, query);
-  }
+  static std::vector<std::string> Rows(const char* query) { return Look(kData, query); }
   std::vector<std::string> Boxes() { return boxes_->TakeTexts(); }
 
   WindowHandle main_window_ = nullptr;

@@ -15,6 +15,7 @@ class WithSample : public WithDatabase {
   void SetUp() override {
     _DbConnectS* repository = Connect(u"REPOSITORY", u"CREATE=1", kRepository);
     ASSERT_EQ(VltCreateTablesF(repository), kSuccess);
+    if (server::IsInUse()) MakeRepositoryFile();  // the scripts are written for files
     for (const char* script : {"sample/standard/texts.sql", "sample/standard/actions.sql",
                                "tests/support/shop/rights.sql", "tests/support/shop/shop.sql"}) {
       ASSERT_EQ(siblings::DbRunScript(kRepository, Script(script)), u"") << script;
@@ -26,9 +27,21 @@ class WithSample : public WithDatabase {
                               "CREATE TABLE T(ID INTEGER UNIQUE,NAME VARCHAR(5),QTY NUMBER(8),DAY DATE);"
                               "CREATE TABLE T2(ID INTEGER UNIQUE,NAME VARCHAR(5),QTY NUMBER(8),DAY DATE)"),
         u"");
+    if (server::IsInUse()) {
+      server::CopyFile(kRepository);
+      server::CopyFile(kData);
+    }
     DbSetVltConnV(repository);
     connection_ = Connect(u"SHOP", {}, kData);
     DbSetDataConnV(connection_);
+  }
+
+  static void MakeRepositoryFile() {
+    const _CatEntryS entry = siblings::DbMakeEntry(u"FILE", kRepository, u"CREATE=1");
+    _DbConnectS* file = DbConnMakeH(&entry, nullptr);
+    ASSERT_EQ(DbConnLogOnF(file), kSuccess);
+    ASSERT_EQ(VltCreateTablesF(file), kSuccess);
+    DbConnCloseF(file);
   }
 
   // Repositories of earlier releases know neither attributes of users nor roles.

@@ -22,7 +22,7 @@ class Connections : public WithDatabase {
   Connections() {
     Start("CREATE TABLE T(ID INTEGER PRIMARY KEY, NAME VARCHAR(10) UNIQUE); INSERT INTO T VALUES(1,'one')");
   }
-  std::vector<std::string> Committed() { return DbLookFromOutside(kPath, "SELECT ID FROM T ORDER BY ID"); }
+  std::vector<std::string> Committed() { return Look(kPath, "SELECT ID FROM T ORDER BY ID"); }
   using Ids = std::vector<std::string>;
 };
 
@@ -94,7 +94,7 @@ TEST_F(Connections, AnswerForAnotherKindOfDatabaseWhenTold) {
 
 // ---- Transactions
 
-TEST_F(Connections, HaveWorkFromTheFirstChangeToItsEnd) {
+TEST_ON_BOTH(Connections, HaveWorkFromTheFirstChangeToItsEnd) {
   struct {
     const char16_t* text;
     ResultCode result;
@@ -107,7 +107,7 @@ TEST_F(Connections, HaveWorkFromTheFirstChangeToItsEnd) {
       {u"INSERT INTO T SELECT ID+2,'x' FROM T", 31, true},  // undoes only itself
       {u"SELECT * FROM T", 0, true},
       {u"COMMIT", 0, false},
-      {u"CREATE TABLE U(A)", 0, true},
+      {u"CREATE TABLE U(A INTEGER)", 0, true},
       {u"ROLLBACK", 0, false},
   };
   for (const auto& step : steps) {
@@ -128,7 +128,7 @@ TEST_F(Connections, HaveNoWorkFromTheTriggersOfAStatementThatFailed) {
   EXPECT_EQ(DbRunScript(kPath, "DELETE FROM T"), u"") << "the right to write is free again";
 }
 
-TEST_F(Connections, CommitAndTakeBack) {
+TEST_ON_BOTH(Connections, CommitAndTakeBack) {
   ASSERT_EQ(Run(u"INSERT INTO T VALUES(2,'two')"), 0u);
   EXPECT_EQ(Committed(), Ids{"1"});
   EXPECT_EQ(DbConnRollbackF(nullptr), 0u);
@@ -176,7 +176,7 @@ TEST_F(Connections, TellWhenTheirWorkIsLostWhileReading) {
   }
 }
 
-TEST_F(Connections, LoseTheirWorkInAPlannedCommitOnlyWhenTold) {
+TEST_ON_BOTH(Connections, LoseTheirWorkInAPlannedCommitOnlyWhenTold) {
   ASSERT_EQ(Run(u"INSERT INTO T VALUES(2,'two')"), 0u);
   for (bool loses : {false, true}) {
     DbTest().failures = {{DbOperation::kCommit, 0, {26, 13, u"disk full"}, loses}};
@@ -235,7 +235,7 @@ TEST_F(Connections, NameTheOneThatHoldsTheDatabase) {
   EXPECT_EQ(Run(u"INSERT INTO T VALUES(3,'three')", other), 0u);
 }
 
-TEST_F(Connections, ReadWhatIsCommittedWhileAnotherOneWrites) {
+TEST_ON_BOTH(Connections, ReadWhatIsCommittedWhileAnotherOneWrites) {
   _DbConnectS* other = Connect(u"OTHER");
   ASSERT_EQ(Run(u"INSERT INTO T VALUES(2,'two')"), 0u);
   EXPECT_EQ(Ask(u"SELECT COUNT(*) FROM T"), u"2");
@@ -283,7 +283,7 @@ TEST_F(Connections, KnowTheRowInsertedLastIntoATable) {
 
 // ---- The end of a data instance, and of the process
 
-TEST_F(Connections, EndWithTheirDataInstance) {
+TEST_ON_BOTH(Connections, EndWithTheirDataInstance) {
   ASSERT_EQ(Run(u"INSERT INTO T VALUES(2,'two')"), 0u);
   _FVSqlS* cursor;
   ASSERT_EQ(DbOpenF(nullptr, u"SELECT * FROM T", 0, 0, kReportAlways, &cursor), 0u);

@@ -40,7 +40,7 @@ class Cursors : public WithDatabase {
 
 // ---- Reading
 
-TEST_F(Cursors, ReadsRowsIntoBuffersUntilTheEnd) {
+TEST_ON_BOTH(Cursors, ReadsRowsIntoBuffersUntilTheEnd) {
   DbCursor cursor = Open(u"SELECT ID,CITY,SINCE FROM CUSTOMERS ORDER BY ID");
   DbText<5> id, city;
   _DatePacketS since;
@@ -71,7 +71,7 @@ TEST_F(Cursors, ReadsRowsIntoBuffersUntilTheEnd) {
   EXPECT_EQ(DbStateU(cursor), 0u);
 }
 
-TEST_F(Cursors, ReadTheirInputsWhenTheyRun) {
+TEST_ON_BOTH(Cursors, ReadTheirInputsWhenTheyRun) {
   DbText<30> name;
   char16_t city[] = u"Paris  ";
   DbCursor cursor = Open(u"SELECT NAME FROM CUSTOMERS WHERE CITY=:TOWN OR :town='Lyon' AND ID=3", name);
@@ -86,7 +86,7 @@ TEST_F(Cursors, ReadTheirInputsWhenTheyRun) {
   EXPECT_EQ(DbFetchF(cursor), 30u);
 }
 
-TEST_F(Cursors, RefuseToRunWithAnInputThatNobodyBound) {
+TEST_ON_BOTH(Cursors, RefuseToRunWithAnInputThatNobodyBound) {
   DbCursor cursor = Open(u"SELECT 1 FROM CUSTOMERS WHERE ID=:1 OR ID=:2");
   EXPECT_EQ(cursor.Bind(u":3", u"1"), 12u);
   ASSERT_EQ(cursor.Bind(u":1", u"1"), 0u);
@@ -97,7 +97,7 @@ TEST_F(Cursors, RefuseToRunWithAnInputThatNobodyBound) {
 }
 
 // A reader of a repository: a cursor per row of another one, all at once.
-TEST_F(Cursors, RunInsideEachOther) {
+TEST_ON_BOTH(Cursors, RunInsideEachOther) {
   std::u16string read;
   DbText<10> id;
   DbCursor customers = Open(u"SELECT ID FROM CUSTOMERS ORDER BY ID", id);
@@ -112,7 +112,7 @@ TEST_F(Cursors, RunInsideEachOther) {
   EXPECT_EQ(read, u"1:10 11 2:3:12 ");
 }
 
-TEST_F(Cursors, DontMeetWhatIsWrittenWhileTheyRead) {
+TEST_ON_BOTH(Cursors, DontMeetWhatIsWrittenWhileTheyRead) {
   DbText<10> id;
   DbCursor list = Open(u"SELECT ID FROM ORDERS WHERE ID>0 ORDER BY ID", id);
   DbCursor move = Open(u"UPDATE ORDERS SET ID=ID+100 WHERE ID=:1");
@@ -126,7 +126,7 @@ TEST_F(Cursors, DontMeetWhatIsWrittenWhileTheyRead) {
   EXPECT_EQ(rows, 3);
   EXPECT_EQ(DbRowsU(list), 3u);
   DbConnCommitF(nullptr);
-  EXPECT_EQ(DbLookFromOutside(kPath, "SELECT ID FROM ORDERS ORDER BY ID"),
+  EXPECT_EQ(Look(kPath, "SELECT ID FROM ORDERS ORDER BY ID"),
             (std::vector<std::string>{"110", "111", "112"}));
 }
 
@@ -139,7 +139,7 @@ TEST_F(Cursors, ReleaseTheDatabaseWithTheirLastRow) {
   EXPECT_EQ(DbRunScript(kPath, "DELETE FROM ORDERS"), u"");
 }
 
-TEST_F(Cursors, GoOnWithTheirValuesWhenNewOnesAreBound) {
+TEST_ON_BOTH(Cursors, GoOnWithTheirValuesWhenNewOnesAreBound) {
   DbText<30> name;
   std::u16string first = u"A name that is longer than most";
   DbCursor cursor = Open(u"SELECT NAME FROM CUSTOMERS WHERE NAME>:1 ORDER BY ID", name);
@@ -154,7 +154,7 @@ TEST_F(Cursors, GoOnWithTheirValuesWhenNewOnesAreBound) {
   EXPECT_EQ(name.Trimmed(), u"Bert");
 }
 
-TEST_F(Cursors, GiveTheBytesOfColumnsThatHaveNoBuffer) {
+TEST_ON_BOTH(Cursors, GiveTheBytesOfColumnsThatHaveNoBuffer) {
   std::string photo("a\0b\xFF", 4);
   DbCursor insert = Open(u"UPDATE CUSTOMERS SET PHOTO=:1 WHERE ID=1");
   ASSERT_EQ(DbBindF(insert, u":1", kFldRaw, photo.data(), 4), 0u);
@@ -229,7 +229,7 @@ TEST_F(Cursors, TellWhyTheDatabaseRefuses) {
   }
 }
 
-TEST_F(Cursors, CountTheRowsThatTheyChange) {
+TEST_ON_BOTH(Cursors, CountTheRowsThatTheyChange) {
   struct {
     const char16_t* text;
     uint32_t rows;
@@ -237,7 +237,7 @@ TEST_F(Cursors, CountTheRowsThatTheyChange) {
       {u"UPDATE CUSTOMERS SET CITY=CITY", 3},
       {u"UPDATE CUSTOMERS SET CITY='X' WHERE ID=99", 0},
       {u"DELETE FROM ORDERS", 3},
-      {u"CREATE TABLE T(A)", 0},
+      {u"CREATE TABLE T(A INTEGER)", 0},
   };
   for (const auto& known : cases) {
     DbCursor cursor;
@@ -248,7 +248,7 @@ TEST_F(Cursors, CountTheRowsThatTheyChange) {
   }
 }
 
-TEST_F(Cursors, CountNoRowsForARunThatNeverBegan) {
+TEST_ON_BOTH(Cursors, CountNoRowsForARunThatNeverBegan) {
   DbCursor cursor = Open(u"UPDATE CUSTOMERS SET SINCE=:1");
   _DatePacketS day{2024, 1, 31, 0, 0, 0};
   ASSERT_EQ(DbBindF(cursor, u":1", kFldDate, &day, 12), 0u);
@@ -289,7 +289,7 @@ TEST_F(Cursors, AreClosedWithoutMemory) {
   EXPECT_EXIT(close(), testing::ExitedWithCode(0), "");
 }
 
-TEST_F(Cursors, StayOpenOverCommitsAndNewTables) {
+TEST_ON_BOTH(Cursors, StayOpenOverCommitsAndNewTables) {
   DbText<10> count;
   DbCursor cursor = Open(u"SELECT COUNT(*) FROM ORDERS", count);
   for (const char16_t* expected : {u"3", u"2", u"1"}) {
@@ -297,12 +297,12 @@ TEST_F(Cursors, StayOpenOverCommitsAndNewTables) {
     ASSERT_EQ(DbFetchF(cursor), 0u);
     EXPECT_EQ(count.Trimmed(), expected);
     ASSERT_EQ(Run(u"DELETE FROM ORDERS WHERE ID=(SELECT MAX(ID) FROM ORDERS)"), 0u);
-    ASSERT_EQ(Run((std::u16string(u"CREATE TABLE T") + expected + u"(A)").c_str()), 0u);
+    ASSERT_EQ(Run((std::u16string(u"CREATE TABLE T") + expected + u"(A INTEGER)").c_str()), 0u);
     ASSERT_EQ(DbConnCommitF(nullptr), 0u);
   }
 }
 
-TEST_F(Cursors, RefuseAKnownTextWhoseTableIsGone) {
+TEST_ON_BOTH(Cursors, RefuseAKnownTextWhoseTableIsGone) {
   EXPECT_EQ(Run(u"SELECT * FROM ORDERS"), 0u);
   EXPECT_EQ(Run(u"DROP TABLE ORDERS"), 0u);
   DbCursor cursor;
@@ -316,7 +316,7 @@ TEST_F(Cursors, RefuseDateBuffersThatAreTooShort) {
   EXPECT_EQ(DbDefineF(cursor, 1, buffer, 11, nullptr, kFldAlphanumeric, nullptr), 0u);
 }
 
-TEST_F(Cursors, ListTheColumnsThatATableHasNow) {
+TEST_ON_BOTH(Cursors, ListTheColumnsThatATableHasNow) {
   EXPECT_EQ(Run(u"SELECT * FROM ORDERS"), 0u);
   ASSERT_EQ(Run(u"ALTER TABLE ORDERS ADD REMARK VARCHAR(10)"), 0u);
   DbCursor cursor = Open(u"SELECT * FROM ORDERS");
@@ -325,7 +325,7 @@ TEST_F(Cursors, ListTheColumnsThatATableHasNow) {
   EXPECT_EQ(std::u16string(name), u"REMARK");
 }
 
-TEST_F(Cursors, GiveNoRowsOfAStatementThatFailed) {
+TEST_ON_BOTH(Cursors, GiveNoRowsOfAStatementThatFailed) {
   DbCursor cursor;
   ASSERT_EQ(cursor.Open(nullptr, u"INSERT INTO ORDERS SELECT ID+1,1,0 FROM ORDERS RETURNING ID"), 0u);
   EXPECT_EQ(DbExecF(cursor), 31u);
@@ -337,7 +337,7 @@ TEST_F(Cursors, GiveNoRowsOfAStatementThatFailed) {
   for (ResultCode result : {0, 0, 0, 30}) EXPECT_EQ(DbFetchF(cursor), result);
 }
 
-TEST_F(Cursors, KeepTheirInputsWhenTheirTextChanges) {
+TEST_ON_BOTH(Cursors, KeepTheirInputsWhenTheirTextChanges) {
   DbText<30> name;
   DbCursor cursor = Open(u"SELECT ID FROM CUSTOMERS WHERE ID=:ID");
   ASSERT_EQ(cursor.Bind(u":ID", u"2"), 0u);
@@ -365,7 +365,7 @@ TEST_F(Cursors, RefuseWhatIsNoOpenCursor) {
   }
 }
 
-TEST_F(Cursors, DieWithTheirConnectionAndCanStillBeClosed) {
+TEST_ON_BOTH(Cursors, DieWithTheirConnectionAndCanStillBeClosed) {
   _FVSqlS* reading;
   ASSERT_EQ(DbOpenF(nullptr, u"SELECT ID FROM CUSTOMERS", 0, 0, kReportAlways, &reading), 0u);
   ASSERT_EQ(DbFetchF(reading), 0u);
@@ -377,7 +377,7 @@ TEST_F(Cursors, DieWithTheirConnectionAndCanStillBeClosed) {
   EXPECT_EQ(DbConnCloseF(connection_), 44u);
 }
 
-TEST_F(Cursors, NeverTouchABufferThatWasWithdrawn) {
+TEST_ON_BOTH(Cursors, NeverTouchABufferThatWasWithdrawn) {
   DbText<10> id;
   char16_t least[] = u"1";
   DbCursor cursor = Open(u"SELECT ID FROM CUSTOMERS WHERE ID>=:1 ORDER BY ID", id);
@@ -427,7 +427,7 @@ TEST_F(Cursors, ReportACodeThatHasNoText) {
   EXPECT_EQ(DbTest().shown[1].text, u"") << "not what stood there before";
 }
 
-TEST_F(Cursors, KeepBoundValuesOutOfErrors) {
+TEST_ON_BOTH(Cursors, KeepBoundValuesOutOfErrors) {
   DbCursor cursor = Open(u"INSERT INTO CUSTOMERS(ID,NAME) VALUES(:1,:2)");
   ASSERT_EQ(cursor.Bind(u":1", u"secret"), 0u);
   ASSERT_EQ(cursor.Bind(u":2", u"secret"), 0u);
@@ -437,7 +437,7 @@ TEST_F(Cursors, KeepBoundValuesOutOfErrors) {
   EXPECT_EQ((shown.text + shown.given + shown.sent).find(u"secret"), std::u16string::npos);
 }
 
-TEST_F(Cursors, AreLeftInOrderByPlannedFailures) {
+TEST_ON_BOTH(Cursors, AreLeftInOrderByPlannedFailures) {
   DbTest().failures = {{DbOperation::kExecute, 1, {31, 2067, u"planned"}},
                        {DbOperation::kFetch, 0, {27, 10, u"disk"}}};
   EXPECT_EQ(Run(u"DELETE FROM ORDERS WHERE ID=10"), 0u);
@@ -463,7 +463,7 @@ TEST_F(Cursors, LogRefusedTextsToo) {
 
 // ---- Lists of values
 
-TEST_F(Cursors, RunWithAListOfValues) {
+TEST_ON_BOTH(Cursors, RunWithAListOfValues) {
   _DbArgS* list = DbArgAddH(nullptr, false, u":ID", u"10", kFldAlphanumeric);
   list = DbArgAddH(list, false, u":UNUSED", u"10", kFldAlphanumeric);
   struct {
@@ -492,12 +492,12 @@ TEST_F(Cursors, RunWithAListOfValues) {
     EXPECT_EQ(name.Trimmed(), u"Anna");
     EXPECT_EQ(DbCloseF(cursor), 0u);
   }
-  EXPECT_EQ(DbQueryRowH(nullptr, u"SELECT", name.text, 30, 9, nullptr, list), nullptr);
+  EXPECT_EQ(DbQueryRowH(nullptr, u"SELECT,", name.text, 30, 9, nullptr, list), nullptr);
   DbArgFreeV(list);
 }
 
 // Texts made of pieces of SQL, noise and names: the engine or this layer refuses them, nothing breaks.
-TEST_F(Cursors, SurviveAnyText) {
+TEST_ON_BOTH(Cursors, SurviveAnyText) {
   const std::u16string pieces[] = {u"SELECT ",
                                    u"*",
                                    u" FROM ",

@@ -28,7 +28,7 @@ class GroupStatements : public WithShop {
   }
 };
 
-TEST_F(GroupStatements, AListIsReadWithTheValuesOfItsOpeningWhileHandlersWrite) {
+TEST_ON_BOTH(GroupStatements, AListIsReadWithTheValuesOfItsOpeningWhileHandlersWrite) {
   Type(city_, u"Lyon");
   _FVSqlS* list;
   ASSERT_EQ(DbOpenGrpF(nullptr, u"SELECT ID,NAME,SINCE,LOGO,1+1 FROM CUSTOMERS WHERE CITY=:CITY", customers_,
@@ -62,7 +62,7 @@ TEST_F(GroupStatements, AListIsReadWithTheValuesOfItsOpeningWhileHandlersWrite) 
   EXPECT_EQ(DbCloseF(list), kSuccess);
 }
 
-TEST_F(GroupStatements, SqlOfAHandlerGetsTheValuesThatStillWaitForTheirScreenForm) {
+TEST_ON_BOTH(GroupStatements, SqlOfAHandlerGetsTheValuesThatStillWaitForTheirScreenForm) {
   _FldS* neighbour = AddField({.group = u"CUST", .name = u"NEIGHBOUR"});
   const std::function<void()> ways[] = {
       [&] {
@@ -91,7 +91,7 @@ TEST_F(GroupStatements, SqlOfAHandlerGetsTheValuesThatStillWaitForTheirScreenFor
   }
 }
 
-TEST_F(GroupStatements, SqlOfAHandlerGetsWhatHandlersHavePutInThePlaceOfAFetchedValue) {
+TEST_ON_BOTH(GroupStatements, SqlOfAHandlerGetsWhatHandlersHavePutInThePlaceOfAFetchedValue) {
   const struct {
     uint32_t event;
     _FldS* field;
@@ -117,7 +117,7 @@ TEST_F(GroupStatements, SqlOfAHandlerGetsWhatHandlersHavePutInThePlaceOfAFetched
   }
 }
 
-TEST_F(GroupStatements, AnOpeningThatRunsFailsAsAWhole) {
+TEST_ON_BOTH(GroupStatements, AnOpeningThatRunsFailsAsAWhole) {
   _FVSqlS* statement;
   const auto open = [&](const char16_t* text) {
     return DbOpenGrpF(nullptr, text, customers_, nullptr, 0, 0, true, kReportAlways, &statement);
@@ -210,7 +210,7 @@ TEST_F(GroupStatements, ChildrenAreWrittenWithTheNumberThatTheirMasterGot) {
   EXPECT_THAT(TakeDbErrors(), ElementsAre(kSqlFetchError, kSqlFetchError));
 }
 
-TEST_F(GroupStatements, APlainCursorKnowsQualifiedNames) {
+TEST_ON_BOTH(GroupStatements, APlainCursorKnowsQualifiedNames) {
   DbCursor remove, search;
   ASSERT_EQ(remove.Open(connection_, u"DELETE FROM CUSTOMERS WHERE LOGO=:CUST.LOGO AND SINCE=:CUST.SINCE"),
             0u);
@@ -233,7 +233,7 @@ TEST_F(GroupStatements, APlainCursorKnowsQualifiedNames) {
   EXPECT_EQ(DbStateU(search), kDbStateUsable);
 }
 
-TEST_F(GroupStatements, AHostFetchesOverCommitsWithTheEventsThatScriptsHandle) {
+TEST_ON_BOTH(GroupStatements, AHostFetchesOverCommitsWithTheEventsThatScriptsHandle) {
   DbCursor held = Open(u"SELECT NAME FROM CUSTOMERS", customers_);
   ASSERT_TRUE(DbCanFetchB(held));
   EXPECT_EQ(DbFetchF(held), kSuccess);
@@ -250,7 +250,7 @@ TEST_F(GroupStatements, AHostFetchesOverCommitsWithTheEventsThatScriptsHandle) {
   EXPECT_EQ(DbStateU(held), kDbStateNoRow);
 }
 
-TEST_F(GroupStatements, HandlersMayDeleteFieldsAndCloseTheStatement) {
+TEST_ON_BOTH(GroupStatements, HandlersMayDeleteFieldsAndCloseTheStatement) {
   const char16_t* text = u"SELECT NAME,CITY,SINCE FROM CUSTOMERS WHERE ID=:ID";
   DbCursor later = Open(text, customers_), statement = Open(text, customers_);
   Type(id_, u"1");

@@ -38,10 +38,13 @@ TEST_F(Repository, IsMadeWholeOrNotAtAll) {
   EXPECT_FALSE(VltIsRepositoryB(nullptr));
 }
 
-TEST_F(Repository, TakesEveryStatementOfTheKernel) {
+TEST_ON_BOTH(Repository, TakesEveryStatementOfTheKernel) {
   Start("");
   ASSERT_EQ(VltCreateTablesF(connection_), kSuccess);
-  for (const char16_t* statement : kRepositoryStatements) EXPECT_EQ(Complaint(connection_, statement), "");
+  for (std::u16string_view statement : kRepositoryStatements) {
+    if (DbConnCapsU(connection_) & kDbNoLocate && statement.find(u"ZQ_LOCATE") != statement.npos) continue;
+    EXPECT_EQ(Complaint(connection_, statement.data()), "");
+  }
 }
 
 // ---- The sample application
@@ -63,7 +66,7 @@ class Sample : public WithSample {
   }
 };
 
-TEST_F(Sample, HasSqlCommandsThatRunWhereTheyAreUsed) {
+TEST_ON_BOTH(Sample, HasSqlCommandsThatRunWhereTheyAreUsed) {
   DbCursor commands;
   DbText<80> name;
   DbText<4000> text;

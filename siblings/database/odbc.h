@@ -1,0 +1,50 @@
+// The functions of unixODBC, which is loaded when the first connection to a server logs on.
+#pragma once
+
+#include <sql.h>
+#include <sqlext.h>
+
+#include "platform/host_library.h"
+
+namespace siblings {
+
+// Only the wide calls: the narrow ones follow the encoding of the locale.
+struct OdbcLibrary : platform::HostLibrary {
+  OdbcLibrary() : HostLibrary("libodbc.so.2") {}
+  ZQ_HOST_FUNCTION(SQLAllocHandle);
+  ZQ_HOST_FUNCTION(SQLBindCol);
+  ZQ_HOST_FUNCTION(SQLBindParameter);
+  ZQ_HOST_FUNCTION(SQLDescribeColW);
+  ZQ_HOST_FUNCTION(SQLDisconnect);
+  ZQ_HOST_FUNCTION(SQLDriverConnectW);
+  ZQ_HOST_FUNCTION(SQLDriversW);
+  ZQ_HOST_FUNCTION(SQLEndTran);
+  ZQ_HOST_FUNCTION(SQLExecute);
+  ZQ_HOST_FUNCTION(SQLFetch);
+  ZQ_HOST_FUNCTION(SQLFreeHandle);
+  ZQ_HOST_FUNCTION(SQLFreeStmt);
+  ZQ_HOST_FUNCTION(SQLGetConnectAttrW);
+  ZQ_HOST_FUNCTION(SQLGetData);
+  ZQ_HOST_FUNCTION(SQLGetDiagRecW);
+  ZQ_HOST_FUNCTION(SQLGetInfoW);
+  ZQ_HOST_FUNCTION(SQLNumResultCols);
+  ZQ_HOST_FUNCTION(SQLPrepareW);
+  ZQ_HOST_FUNCTION(SQLRowCount);
+  ZQ_HOST_FUNCTION(SQLSetConnectAttrW);
+  ZQ_HOST_FUNCTION(SQLSetEnvAttr);
+};
+
+inline const OdbcLibrary& Odbc() {
+  static const OdbcLibrary library;
+  return library;
+}
+
+// The calls take no constant texts, but change none.
+inline SQLWCHAR* OdbcText(const char16_t* text) {
+  static_assert(sizeof(SQLWCHAR) == sizeof(char16_t));
+  return reinterpret_cast<SQLWCHAR*>(const_cast<char16_t*>(text));
+}
+
+inline SQLPOINTER OdbcNumber(uintptr_t value) { return reinterpret_cast<SQLPOINTER>(value); }
+
+}  // namespace siblings

@@ -1,0 +1,606 @@
+// The driver for a PostgreSQL server, through ODBC.
+//
+//   autocommit --Begin--> in a transaction --Commit, Rollback, also a failed one--> autocommit
+//        \--------------------\--- any failure that finds the connection dead ----> lost, for good
+//
+// Outside a transaction a SELECT keeps no locks; inside, a statement that fails undoes only itself. Values
+// travel as texts or bytes: the server types an input by its place. A SELECT's rows stand in this process
+// from its execution on.
+#include <locale.h>
+
+#include <algorithm>
+#include <cstring>
+#include <new>
+#include <utility>
+#include <vector>
+
+#include "platform/code_page.h"
+#include "platform/text.h"
+#include "siblings/database/driver.h"
+#include "siblings/database/odbc.h"
+#include "siblings/database/sql_text.h"
+#include "siblings/database/values.h"
+#include "zqkrnl/db.h"
+#include "zqkrnl/fld.h"
+
+namespace siblings {
+namespace {
+
+using Purpose = SqlText::Purpose;
+
+// The ODBC driver writes numbers with the decimal point of the thread's locale.
+class PlainLocale {
+ public:
+  PlainLocale() : former_(uselocale(Plain())) {}
+  PlainLocale(const PlainLocale&) = delete;
+  ~PlainLocale() { uselocale(former_); }
+
+ private:
+  static locale_t Plain() {
+    static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
+    return plain;
+  }
+  locale_t former_;
+};
+
+template <SQLSMALLINT type>
+struct HandleEnd {
+  void operator()(void* handle) const {
+    if (type == SQL_HANDLE_DBC) Odbc().SQLDisconnect(handle);
+    Odbc().SQLFreeHandle(type, handle);
+  }
+};
+template <SQLSMALLINT type>
+using Handle = std::unique_ptr<void, HandleEnd<type>>;
+
+template <SQLSMALLINT type>
+Handle<type> NewHandle(void* parent) {
+  SQLHANDLE handle = nullptr;
+  return Handle<type>(SQL_SUCCEEDED(Odbc().SQLAllocHandle(type, parent, &handle)) ? handle : nullptr);
+}
+
+// ---- Errors
+
+// What states mean to callers, by their beginning.
+struct KnownState {
+  std::u16string_view state;
+  ResultCode result;
+};
+constexpr std::u16string_view kBadData = u"22";
+constexpr KnownState kKnownStates[] = {
+    {u"23505", kAlreadyExists}, {u"23503", kReferentialIntegrity}, {u"23502", kInvalidValue},
+    {u"23514", kInvalidValue},  {kBadData, kInvalidValue},
+};
+
+// The server quotes values behind the first line of its texts, and in all that it says about bad data.
+DbError LastError(SQLSMALLINT type, void* handle) {
+  char16_t state_room[6] = u"HY000", message[1024] = u"The ODBC driver tells no reason";
+  SQLINTEGER native;
+  SQLSMALLINT length;
+  Odbc().SQLGetDiagRecW(type, handle, 1, OdbcText(state_room), &native, OdbcText(message),
+                        std::size(message) - 1, &length);
+  const std::u16string_view state = state_room;
+  std::u16string_view line = message;
+  line = line.substr(0, line.find(u'\n'));
+  if (line.ends_with(u';')) line.remove_suffix(1);
+  if (state.starts_with(kBadData)) line = u"A value does not suit its column or its operation";
+
+  DbError error{kSqlExecuteError, 0, std::u16string(line) + u" (state " + state_room + u")"};
+  for (const KnownState& known : kKnownStates) {
+    if (state.starts_with(known.state)) error.result = known.result;
+  }
+  return error;
+}
+
+// ---- The driver
+
+class OdbcDriver final : public Driver {
+ public:
+  ResultCode Open(const DriverParameters& parameters, const char16_t* password) override;
+  const std::string& Database() const override { return own_name_; }
+  bool IsLost() const override { return is_lost_; }
+
+  void Adapt(SqlText& text, int32_t kind) const override;
+  std::unique_ptr<DriverStatement> Prepare(const SqlText& text) override;
+
+  ResultCode Begin() override;
+  ResultCode Commit() override { return End(SQL_COMMIT); }
+  ResultCode Rollback() override;
+  bool InTransaction() const override { return in_transaction_; }
+  uint64_t TotalChanges() const override { return changes_; }
+
+  int64_t LastRowId(const char16_t*) const override { return 0; }
+  // The first name is read as SQL reads it, the second one as it stands.
+  DriverQuery InsertedValueQuery(const char16_t* table, const char16_t* column) const override {
+    return {u"SELECT currval(pg_get_serial_sequence(:1,lower(:2)))", {table, column}};
+  }
+  ResultCode NextSequenceValue(const char16_t*, const char16_t*, const char16_t*, int64_t&) override {
+    return Fail(kNotSupported, u"The server numbers a row only when it is inserted");
+  }
+
+  const DbError& error() const override { return error_; }
+  uint32_t Capabilities() const override {
+    return kDbKeptCursors | kDbIndicatorKeys | kDbNoLocate | kDbAutoIncrement;
+  }
+  int32_t Kind() const override { return kKind; }
+  const char16_t* EngineName() const override { return u"ODBC"; }
+  const char16_t* EngineVersion() const override { return version_; }
+
+  // Keeps the last error of a handle and answers what it means.
+  ResultCode Refuse(SQLSMALLINT type, void* handle);
+  ResultCode Fail(ResultCode result, std::u16string_view text);
+  ResultCode FailAsLost() { return Fail(kSqlExecuteError, kLostText); }
+  ResultCode CountChanges(uint64_t rows);
+
+ private:
+  static constexpr int32_t kKind = 1006;
+  static constexpr uintptr_t kLogOnSeconds = 15;
+  static constexpr std::u16string_view kLostText = u"The connection to the server is lost";
+
+  bool IsRegistered(std::u16string_view driver_name) const;
+  ResultCode Connect(const std::u16string& text);
+  bool SetAutocommit(bool on);
+  ResultCode End(SQLSMALLINT how);
+  void Lose();
+
+  Handle<SQL_HANDLE_ENV> environment_;
+  Handle<SQL_HANDLE_DBC> connection_;
+  std::string own_name_;
+  char16_t version_[32] = {};
+  bool in_transaction_ = false, is_lost_ = false;
+  uint64_t changes_ = 0, changes_at_begin_ = 0;
+  DbError error_;
+};
+
+class OdbcStatement final : public DriverStatement {
+ public:
+  OdbcStatement(OdbcDriver& driver, Handle<SQL_HANDLE_STMT> handle, const SqlText& text);
+  ResultCode Prepare(const std::u16string& text);
+
+  bool Writes() const override { return ChangesRows() || purpose_ == Purpose::kOther; }
+  bool ChangesRows() const override { return purpose_ == Purpose::kChangeRows; }
+  uint32_t ColumnCount() const override { return static_cast<uint32_t>(columns_.size()); }
+  std::string_view ColumnName(uint32_t column) const override { return columns_[column].name; }
+  std::string_view ColumnType(uint32_t column) const override { return columns_[column].declared_type; }
+
+  ResultCode Bind(uint32_t input, const DbValue& value) override;
+  ResultCode Step() override;
+  void ReadRow(DbValue* values) override {
+    for (const Column& column : columns_) *values++ = column.value;
+  }
+  uint32_t Changes() const override { return changes_; }
+  void Reset() override;
+
+ private:
+  struct Input {
+    std::u16string text;
+    const void* data = nullptr;
+    SQLSMALLINT type = SQL_C_WCHAR;
+    SQLLEN size = SQL_NULL_DATA;  // in bytes
+  };
+  // A "?" of the text, and what ODBC was last told about it.
+  struct Place {
+    uint32_t input;
+    const void* data = nullptr;
+    SQLSMALLINT type = 0;
+  };
+  enum class Form : uint8_t { kText, kNumber, kDate, kTime, kBytes };
+  struct Column {
+    std::string name, declared_type;
+    Form form = Form::kText;
+    char16_t fetched[256];  // a longer value is asked for once more
+    SQLLEN size = 0;        // of the whole value in bytes
+    std::u16string long_value;
+    std::string storage;
+    DbValue value;
+
+    SQLSMALLINT BufferType() const { return form == Form::kBytes ? SQL_C_BINARY : SQL_C_WCHAR; }
+    void Declare(SQLSMALLINT type, SQLULEN precision, SQLSMALLINT places);
+    void Take(const char16_t* data);
+  };
+
+  ResultCode Refuse() { return driver_.Refuse(SQL_HANDLE_STMT, handle_.get()); }
+  ResultCode Describe(SQLUSMALLINT number, Column& column);
+  ResultCode BindPlaces();
+  ResultCode Execute();
+  ResultCode Fetch();
+  ResultCode FetchLongValue(Column& column);
+
+  OdbcDriver& driver_;
+  const Purpose purpose_;
+  // ODBC holds addresses inside these: none grows behind Prepare.
+  std::vector<Input> inputs_;
+  std::vector<Place> places_;
+  std::vector<Column> columns_;
+  Handle<SQL_HANDLE_STMT> handle_;
+  bool is_running_ = false;
+  uint32_t changes_ = 0;
+};
+
+ResultCode OdbcDriver::Refuse(SQLSMALLINT type, void* handle) {
+  error_ = LastError(type, handle);
+  SQLUINTEGER dead = SQL_CD_TRUE;
+  Odbc().SQLGetConnectAttrW(connection_.get(), SQL_ATTR_CONNECTION_DEAD, &dead, 0, nullptr);
+  if (dead == SQL_CD_FALSE) return error_.result;
+  Lose();
+  return Fail(kSqlExecuteError, std::u16string(kLostText) + u": " + error_.text);
+}
+
+ResultCode OdbcDriver::Fail(ResultCode result, std::u16string_view text) {
+  error_ = {result, 0, std::u16string(text), 0};
+  return result;
+}
+
+// From here on ODBC is not asked any more: it would answer a commit with success.
+void OdbcDriver::Lose() {
+  is_lost_ = true;
+  in_transaction_ = false;
+}
+
+// ---- Logging on
+
+// Whatever a data source says. In turn: a failed statement undoes only itself; a rollback breaks no running
+// SELECT; the server judges a text when it is prepared; values come as they are stored, and go into no log.
+constexpr std::u16string_view kFixedSettings =
+    u"Protocol=7.4-2;UseDeclareFetch=0;UseServerSidePrepare=1;"
+    u"LFConversion=0;BoolsAsChar=0;TrueIsMinus1=0;MaxLongVarcharSize=32767;Debug=0;CommLog=0;";
+constexpr int32_t kUsualTimeout = 5000;
+
+// The ODBC driver would take braces around these for part of their values.
+constexpr const char16_t* kPlainParameters[] = {u"DSN", u"SERVER", u"PORT", u"DATABASE", u"SSLMODE", u"UID"};
+
+void AddInBraces(std::u16string& text, std::u16string_view name, std::u16string_view value) {
+  if (value.empty()) return;
+  text.append(name).append(u"={");
+  for (char16_t c : value) text.append(c == u'}' ? 2 : 1, c);
+  text.append(u"};");
+}
+
+std::u16string ConnectionText(const DriverParameters& parameters, std::u16string_view password) {
+  std::u16string text;
+  if (parameters(u"DSN").empty()) AddInBraces(text, u"DRIVER", parameters(u"DRIVER"));
+  for (const char16_t* name : kPlainParameters) {
+    const std::u16string value = parameters(name);
+    if (!value.empty()) text.append(name).append(u"=").append(value).append(u";");
+  }
+  text += kFixedSettings;
+  const std::u16string timeout = parameters(u"TIMEOUT");
+  // To the server 0 means for ever. SqlText knows no backslash inside quotes.
+  const int32_t wait = timeout.empty() ? kUsualTimeout : std::max(platform::_wtoi(timeout.c_str()), 1);
+  AddInBraces(
+      text, u"ConnSettings",
+      u"SET standard_conforming_strings=on;SET lock_timeout=" + platform::Utf16(std::to_string(wait)));
+  text.reserve(text.size() + 2 * password.size() + std::size(u"PWD={};"));  // so that no copy stays behind
+  AddInBraces(text, u"PWD", password);
+  return text;
+}
+
+// unixODBC would take any other name for a file, and load it.
+bool OdbcDriver::IsRegistered(std::u16string_view driver_name) const {
+  char16_t name[256] = {};
+  SQLSMALLINT length;
+  for (SQLUSMALLINT which = SQL_FETCH_FIRST;; which = SQL_FETCH_NEXT) {
+    const SQLRETURN answer = Odbc().SQLDriversW(environment_.get(), which, OdbcText(name),
+                                                std::size(name) - 1, &length, nullptr, 0, nullptr);
+    if (!SQL_SUCCEEDED(answer)) return false;
+    if (platform::EqualNoCase(name, driver_name)) return true;
+  }
+}
+
+ResultCode OdbcDriver::Open(const DriverParameters& parameters, const char16_t* password) {
+  if (!Odbc()) return Fail(kSqlExecuteError, u"unixODBC is not installed (libodbc.so.2)");
+  for (const char16_t* name : kPlainParameters) {
+    if (parameters(name).find_first_of(u";{}") != std::u16string::npos)
+      return Fail(kSqlExecuteError, std::u16string(name) + u" must hold no semicolon and no brace");
+  }
+  const PlainLocale locale;
+  connection_.reset();
+  environment_ = NewHandle<SQL_HANDLE_ENV>(nullptr);
+  if (!environment_) return Fail(kSqlExecuteError, u"unixODBC cannot be started");
+  Odbc().SQLSetEnvAttr(environment_.get(), SQL_ATTR_ODBC_VERSION, OdbcNumber(SQL_OV_ODBC3), 0);
+  if (parameters(u"DSN").empty()) {
+    const std::u16string name = parameters(u"DRIVER");
+    if (name.empty()) return Fail(kSqlExecuteError, u"The connection names neither a DSN nor a DRIVER");
+    if (!IsRegistered(name)) return Fail(kSqlExecuteError, u"No ODBC driver is registered as " + name);
+  }
+  std::u16string text = ConnectionText(parameters, password);
+  const ResultCode result = Connect(text);
+  explicit_bzero(text.data(), text.size() * sizeof(char16_t));
+  return result;
+}
+
+ResultCode OdbcDriver::Connect(const std::u16string& text) {
+  connection_ = NewHandle<SQL_HANDLE_DBC>(environment_.get());
+  void* connection = connection_.get();
+  if (!connection) return Fail(kOutOfMemory, {});
+  Odbc().SQLSetConnectAttrW(connection, SQL_ATTR_LOGIN_TIMEOUT, OdbcNumber(kLogOnSeconds), 0);
+  if (!SQL_SUCCEEDED(Odbc().SQLDriverConnectW(connection, nullptr, OdbcText(text.c_str()), SQL_NTS, nullptr,
+                                              0, nullptr, SQL_DRIVER_NOPROMPT))) {
+    return Fail(kSqlExecuteError, LastError(SQL_HANDLE_DBC, connection).text);
+  }
+  Odbc().SQLGetInfoW(connection, SQL_DBMS_VER, version_, sizeof version_ - sizeof *version_, nullptr);
+  own_name_ = "connection " + std::to_string(reinterpret_cast<uintptr_t>(this));
+  return kSuccess;
+}
+
+// ---- Transactions
+
+bool OdbcDriver::SetAutocommit(bool on) {
+  SQLPOINTER value = OdbcNumber(on ? SQL_AUTOCOMMIT_ON : SQL_AUTOCOMMIT_OFF);
+  return SQL_SUCCEEDED(Odbc().SQLSetConnectAttrW(connection_.get(), SQL_ATTR_AUTOCOMMIT, value, 0));
+}
+
+ResultCode OdbcDriver::Begin() {
+  if (is_lost_) return FailAsLost();
+  if (in_transaction_) return Fail(kSqlExecuteError, u"A transaction has begun already");
+  if (!SetAutocommit(false)) return Refuse(SQL_HANDLE_DBC, connection_.get());
+  in_transaction_ = true;
+  changes_at_begin_ = changes_;
+  return kSuccess;
+}
+
+ResultCode OdbcDriver::End(SQLSMALLINT how) {
+  if (is_lost_) return FailAsLost();
+  if (!in_transaction_) return kSuccess;
+  const auto end = [&](SQLSMALLINT way) {
+    return SQL_SUCCEEDED(Odbc().SQLEndTran(SQL_HANDLE_DBC, connection_.get(), way));
+  };
+  const ResultCode result = end(how) ? kSuccess : Refuse(SQL_HANDLE_DBC, connection_.get());
+  in_transaction_ = false;
+  if (is_lost_) {
+    error_.is_outcome_unknown = how == SQL_COMMIT;
+    return result;
+  }
+  // Going back to autocommit would commit what a failure has left.
+  const bool has_ended = result == kSuccess || end(SQL_ROLLBACK);
+  if (!has_ended || !SetAutocommit(true)) Lose();
+  return result;
+}
+
+// The server takes back the work of a connection that it has lost.
+ResultCode OdbcDriver::Rollback() {
+  const ResultCode result = End(SQL_ROLLBACK);
+  return is_lost_ ? kSuccess : result;
+}
+
+// A statement that tells of no row may still have written through a trigger. A transaction without changes
+// is taken back, so the server is asked.
+ResultCode OdbcDriver::CountChanges(uint64_t rows) {
+  changes_ += rows;
+  if (changes_ != changes_at_begin_) return kSuccess;
+  const auto query = Prepare(SqlText(u"SELECT 1 WHERE txid_current_if_assigned() IS NOT NULL"));
+  const ResultCode result = query ? query->Step() : kSqlExecuteError;
+  if (result == kSuccess) ++changes_;
+  return result == kNotFound ? kSuccess : result;
+}
+
+// ---- Preparing
+
+void OdbcDriver::Adapt(SqlText& text, int32_t) const {
+  text.DropInputNumbers();
+  text.StoreToDateCalls();
+  text.ByteaForBlob();
+  text.EscapeNothingInLike();
+}
+
+// Why a text must not reach the server, which would run all the statements that it finds in it; or null.
+const char16_t* ObjectionTo(const SqlText& text) {
+  if (text.IsEmpty()) return u"The text holds no statement";
+  if (text.HasUnknownQuoting()) return u"The text holds $$ or E' quotes, or a comment whose end is unclear";
+  return text.HasSecondStatement() ? u"The text holds more than one statement" : nullptr;
+}
+
+std::unique_ptr<DriverStatement> OdbcDriver::Prepare(const SqlText& text) {
+  if (const char16_t* objection = is_lost_ ? kLostText.data() : ObjectionTo(text)) {
+    Fail(is_lost_ ? kSqlExecuteError : kSqlParseError, objection);
+    return nullptr;
+  }
+  const PlainLocale locale;
+  auto handle = NewHandle<SQL_HANDLE_STMT>(connection_.get());
+  if (!handle) {
+    Refuse(SQL_HANDLE_DBC, connection_.get());
+    return nullptr;
+  }
+  auto statement = std::make_unique<OdbcStatement>(*this, std::move(handle), text);
+  if (statement->Prepare(text.Sent()) == kSuccess) return statement;
+  if (!is_lost_) error_.result = kSqlParseError;
+  return nullptr;
+}
+
+OdbcStatement::OdbcStatement(OdbcDriver& driver, Handle<SQL_HANDLE_STMT> handle, const SqlText& text)
+    : driver_(driver),
+      purpose_(text.FindPurpose()),
+      inputs_(text.Inputs().size()),
+      handle_(std::move(handle)) {
+  for (uint32_t input : text.InputOfEachPlace()) places_.push_back({input});
+}
+
+// Only the question for the columns makes the server look at the text.
+ResultCode OdbcStatement::Prepare(const std::u16string& text) {
+  SQLSMALLINT count = 0;
+  if (!SQL_SUCCEEDED(Odbc().SQLPrepareW(handle_.get(), OdbcText(text.c_str()), SQL_NTS)) ||
+      !SQL_SUCCEEDED(Odbc().SQLNumResultCols(handle_.get(), &count))) {
+    return Refuse();
+  }
+  columns_.resize(count);
+  SQLUSMALLINT number = 0;
+  for (Column& column : columns_) {
+    if (ResultCode result = Describe(++number, column)) return result;
+  }
+  return kSuccess;
+}
+
+ResultCode OdbcStatement::Describe(SQLUSMALLINT number, Column& column) {
+  char16_t name[128] = {};
+  SQLSMALLINT length, type, places, nullable;
+  SQLULEN precision;
+  if (!SQL_SUCCEEDED(Odbc().SQLDescribeColW(handle_.get(), number, OdbcText(name), std::size(name) - 1,
+                                            &length, &type, &precision, &places, &nullable))) {
+    return Refuse();
+  }
+  column.name = platform::Utf8(platform::UpperCase(name));  // the server has made it lower case
+  column.Declare(type, precision, places);
+  const SQLRETURN answer = Odbc().SQLBindCol(handle_.get(), number, column.BufferType(), column.fetched,
+                                             sizeof column.fetched, &column.size);
+  return SQL_SUCCEEDED(answer) ? kSuccess : Refuse();
+}
+
+// Spells the type as ShapeOfColumn reads it.
+void OdbcStatement::Column::Declare(SQLSMALLINT type, SQLULEN precision, SQLSMALLINT places) {
+  static constexpr struct {
+    SQLSMALLINT type;
+    const char* name;
+    Form form;
+  } kPlainTypes[] = {
+      {SQL_BIT, "INTEGER", Form::kNumber},
+      {SQL_TINYINT, "INTEGER", Form::kNumber},
+      {SQL_SMALLINT, "INTEGER", Form::kNumber},
+      {SQL_INTEGER, "INTEGER", Form::kNumber},
+      {SQL_BIGINT, "BIGINT", Form::kNumber},
+      {SQL_REAL, "REAL", Form::kNumber},
+      {SQL_FLOAT, "REAL", Form::kNumber},
+      {SQL_DOUBLE, "REAL", Form::kNumber},
+      {SQL_TYPE_DATE, "DATE", Form::kDate},
+      {SQL_TYPE_TIME, "TIME", Form::kTime},
+      {SQL_TYPE_TIMESTAMP, "TIMESTAMP", Form::kText},
+      {SQL_BINARY, "BLOB", Form::kBytes},
+      {SQL_VARBINARY, "BLOB", Form::kBytes},
+      {SQL_LONGVARBINARY, "BLOB", Form::kBytes},
+  };
+  for (const auto& plain : kPlainTypes) {
+    if (plain.type != type) continue;
+    declared_type = plain.name;
+    form = plain.form;
+    return;
+  }
+  form = type == SQL_NUMERIC || type == SQL_DECIMAL ? Form::kNumber : Form::kText;
+  declared_type = (form == Form::kNumber ? "NUMERIC(" : "VARCHAR(") + std::to_string(precision);
+  if (form == Form::kNumber && places > 0) declared_type.append(",").append(std::to_string(places));
+  declared_type += ')';
+}
+
+// ---- Running
+
+ResultCode OdbcStatement::Bind(uint32_t input, const DbValue& value) {
+  Input& bound = inputs_[input - 1];
+  bound.size = SQL_NULL_DATA;
+  if (value.kind == DbValue::Kind::kBytes) {
+    bound.data = value.bytes.data();
+    bound.type = SQL_C_BINARY;
+    bound.size = std::ssize(value.bytes);
+    return kSuccess;
+  }
+  if (value.kind == DbValue::Kind::kText && value.bytes.find('\0') != value.bytes.npos)
+    return driver_.Fail(kInvalidValue, u"The server cannot keep a text with a 0 character");
+  if (value.kind != DbValue::Kind::kNull) {
+    bound.text = platform::Utf16(value.kind == DbValue::Kind::kText ? value.bytes : NumberText(value));
+    bound.size = static_cast<SQLLEN>(bound.text.size() * sizeof(char16_t));
+  }
+  bound.data = bound.text.data();
+  bound.type = SQL_C_WCHAR;
+  return kSuccess;
+}
+
+ResultCode OdbcStatement::BindPlaces() {
+  SQLUSMALLINT number = 0;
+  for (Place& place : places_) {
+    ++number;
+    Input& input = inputs_[place.input - 1];
+    if (place.data == input.data && place.type == input.type) continue;
+    const SQLRETURN answer =
+        Odbc().SQLBindParameter(handle_.get(), number, SQL_PARAM_INPUT, input.type,
+                                input.type == SQL_C_BINARY ? SQL_VARBINARY : SQL_WVARCHAR, 0, 0,
+                                const_cast<void*>(input.data), 0, &input.size);
+    if (!SQL_SUCCEEDED(answer)) return Refuse();
+    place.data = input.data;
+    place.type = input.type;
+  }
+  return kSuccess;
+}
+
+ResultCode OdbcStatement::Step() {
+  if (driver_.IsLost()) return driver_.FailAsLost();
+  const PlainLocale locale;
+  try {
+    if (ResultCode result = is_running_ ? kSuccess : Execute()) return result;
+    return columns_.empty() ? kNotFound : Fetch();
+  } catch (const std::bad_alloc&) {
+    return driver_.Fail(kOutOfMemory, {});
+  }
+}
+
+ResultCode OdbcStatement::Execute() {
+  // The driver has to know of these.
+  if (purpose_ == Purpose::kBegin) return driver_.Begin();
+  if (purpose_ == Purpose::kCommit) return driver_.Commit();
+  if (purpose_ == Purpose::kRollback) return driver_.Rollback();
+
+  changes_ = 0;
+  if (ResultCode result = BindPlaces()) return result;
+  const SQLRETURN answer = Odbc().SQLExecute(handle_.get());
+  if (!SQL_SUCCEEDED(answer) && answer != SQL_NO_DATA) return Refuse();
+  is_running_ = !columns_.empty();
+  if (!ChangesRows()) return kSuccess;
+  SQLLEN rows = 0;
+  if (answer != SQL_NO_DATA) Odbc().SQLRowCount(handle_.get(), &rows);
+  changes_ = static_cast<uint32_t>(std::max<SQLLEN>(rows, 0));
+  if (ResultCode result = driver_.CountChanges(changes_)) return result;
+  return answer == SQL_NO_DATA ? kNotFound : kSuccess;
+}
+
+ResultCode OdbcStatement::Fetch() {
+  const SQLRETURN answer = Odbc().SQLFetch(handle_.get());
+  if (answer == SQL_NO_DATA) return kNotFound;
+  if (!SQL_SUCCEEDED(answer)) return Refuse();
+  for (Column& column : columns_) {
+    if (column.size == SQL_NULL_DATA) {
+      column.value = DbValue::Null();
+    } else if (static_cast<size_t>(column.size) < sizeof column.fetched) {
+      column.Take(column.fetched);
+    } else if (ResultCode result = FetchLongValue(column)) {
+      return result;
+    }
+  }
+  return kSuccess;
+}
+
+ResultCode OdbcStatement::FetchLongValue(Column& column) {
+  if (column.size < 0) return driver_.Fail(kSqlFetchError, u"The ODBC driver does not tell a value's length");
+  const auto number = static_cast<SQLUSMALLINT>(&column - columns_.data() + 1);
+  const SQLLEN units = column.size / 2 + 1;
+  column.long_value.resize(units);
+  if (Odbc().SQLGetData(handle_.get(), number, column.BufferType(), column.long_value.data(), units * 2,
+                        &column.size) != SQL_SUCCESS) {
+    return Refuse();
+  }
+  column.Take(column.long_value.data());
+  return kSuccess;
+}
+
+// Numbers and dates get the forms that they have in a file.
+void OdbcStatement::Column::Take(const char16_t* data) {
+  const auto bytes = static_cast<size_t>(size);
+  const auto length = static_cast<uint32_t>(bytes / sizeof(char16_t));
+  if (form == Form::kBytes) {
+    value = DbValue::Bytes({reinterpret_cast<const char*>(data), bytes});
+    return;
+  }
+  if (form == Form::kNumber) {
+    ReadInput(kFldDecimal, data, length, storage, value);
+    return;
+  }
+  ReadExactText({data, length}, storage);
+  if (form == Form::kDate) storage += " 00:00:00";
+  if (form == Form::kTime) storage.insert(0, "1980-01-01 ");
+  value = DbValue::Text(storage);
+}
+
+void OdbcStatement::Reset() {
+  if (std::exchange(is_running_, false)) Odbc().SQLFreeStmt(handle_.get(), SQL_CLOSE);
+}
+
+}  // namespace
+
+std::unique_ptr<Driver> MakeOdbcDriver() { return std::make_unique<OdbcDriver>(); }
+
+}  // namespace siblings
