@@ -1,13 +1,16 @@
 // Details that are read when they are first needed. An empty slot means "not read yet".
 //
 // A detail's SELECT binds the keys of its masters from their fields. So while it is read, the fields of each
-// master hold the line that leads to it, and those of a record root the key copy. Afterwards the user finds
-// all lines and edits as they were.
+// master hold the line that leads to it with the key that it was read with, and those of a record root the key
+// copy. Afterwards the user finds all lines and edits as they were.
+#include <list>
 #include <ranges>
 
 #include "rowsets/cards/registry.h"
 #include "rowsets/instances/instance.h"
 #include "rowsets/sql/sql.h"
+#include "zqkrnl/fldcnv.h"
+#include "zqkrnl/fldline.h"
 #include "zqkrnl/prg.h"
 
 using namespace cards;
@@ -45,6 +48,60 @@ class KeptLine {
   FrozenLineEvents frozen_;
   InstanceRef instance_;
   uint64_t bookmark_;
+};
+
+// A key that has been typed into the current line of a list, and not tracked yet, may be that of another row.
+// For a scope the old key stands in its place; then it comes back just as it was typed.
+class OldKeyShown {
+ public:
+  explicit OldKeyShown(_GrpInstS& list) : list_(list), line_(list) {
+    if (!list.IsActive() || list.current_line == 0 || list.state == kLineInserted) return;
+    const std::span<uint8_t> slot = OldKeyOf(list);
+    const std::vector<uint8_t> key(slot.begin(), slot.end());  // handlers may delete the instance
+    if (key.empty() || FldCmpPrimKeyF(list.GroupName(), key.data(), false) == 0 || !list_) return;
+
+    const uint8_t* part = key.data();
+    for (_FldS& field : FieldsOf(list.group, kOnlyKeys)) {
+      typed_.emplace_back(field);
+      field.DbValue().Put(std::exchange(part, part + field.DbValue().ByteSize()), field.db_size);
+      FldSetDbValFetchedV(&field);
+    }
+    const SuppressedLineEvents suppressed(list);
+    const SuspendedTracking suspended(list);
+    for (const TypedValue& typed : typed_) FldExCnvDbValToValF(typed.field.Get(), true, kRaiseFldDbToValue);
+  }
+  ~OldKeyShown() {
+    if (typed_.empty() || line_.Resume() != kSuccess) return;
+    for (const TypedValue& typed : typed_) typed.PutBack();
+  }
+  OldKeyShown(const OldKeyShown&) = delete;
+
+ private:
+  struct TypedValue {
+    explicit TypedValue(_FldS& from)
+        : field(&from), value(Copy(from.Value())), db_value(Copy(from.DbValue())), state(from.state), seal(from.db_seal) {}
+    static std::vector<uint8_t> Copy(const Slot& slot) { return {slot.Bytes().begin(), slot.Bytes().end()}; }
+    static void Put(const std::vector<uint8_t>& bytes, const Slot& slot) {
+      slot.Put(bytes.data(), bytes.size() / slot.UnitSize());
+    }
+    void PutBack() const {
+      _FldS* to = field.Get();
+      if (!to) return;
+      Put(value, to->Value());
+      Put(db_value, to->DbValue());
+      to->state = state;
+      to->db_seal = seal;
+    }
+
+    FieldRef field;
+    std::vector<uint8_t> value, db_value;
+    uint32_t state;
+    size_t seal;
+  };
+
+  InstanceRef list_;
+  HeldLine line_;
+  std::vector<TypedValue> typed_;
 };
 
 // ---- What is missing
@@ -185,6 +242,11 @@ ResultCode cards::ReadDelayedParts(_CardInstS& card, _GrpInstS& instance, _CardG
   const DelayScope delay(card, first_level);
   const PathShown path(instance);
   if (path.result() != kSuccess) return path.result();
+  std::list<OldKeyShown> old_keys;
+  for (_GrpInstS* master = &instance; master; master = master->father) {
+    old_keys.emplace_back(*master);
+    if (!living) return kBadHandle;  // else all its masters live, too
+  }
   const KeptSelection of_root(GinstGetGrpH(card.key_copy));
   const KeptSelection of_instance(instance.group);
   const ResultCode result = ReadBelowCurrentLine(instance, only);

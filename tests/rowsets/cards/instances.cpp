@@ -119,6 +119,54 @@ TEST_F(CardOrders, ADelayedDetailIsReadUnderTheKeyOfTheDatabaseAndEditsStay) {
   EXPECT_THAT(Texts(CardInstGetCurrentGInstH(order_, note_)), ElementsAre("blue"));
 }
 
+TEST_F(CardOrders, AKeyThatIsOnlyTypedIntoALineDoesNotFetchTheDetailsOfAnother) {
+  Type(u"LINE", u"POS", u"2");
+  const uint32_t typed_state = Field(u"LINE", u"POS")->state & kBothChanged;
+  EXPECT_THAT(Texts(OpenNotes(0)), ElementsAre("blue"));
+  EXPECT_EQ(Value(u"LINE", u"POS"), "2");
+  EXPECT_EQ(Field(u"LINE", u"POS")->state & kBothChanged, typed_state);
+
+  Type(u"LINE", u"POS", u"7");
+  ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
+  EXPECT_THAT(Rows("SELECT POS,TEXT FROM NOTES WHERE ORDNO=1 ORDER BY POS,SEQ"),
+              ElementsAre("2|black", "2|urgent", "7|blue"));
+}
+
+TEST_F(CardOrders, NorDoesAKeyThatIsTypedIntoALineFurtherUp) {
+  _CardDefS* definition = AddCard(u"Orders");
+  _CardGrpS* lines = AddCardGroup(definition, AddCardGroup(definition, nullptr, {u"ORD"}), {u"LINE"});
+  _CardGrpS* notes = AddCardGroup(definition, lines, {.group = u"NOTE", .delayed = true});
+  CardDefBuildSqlCmdF(definition, false);
+  _CardInstS* card = CardInstCreateH(definition);
+  ASSERT_EQ(CardInstReadCardFromDbF(card, false, false), kSuccess);
+  _GrpInstS* orders = CardInstGetRootGInstH(card);
+  ASSERT_EQ(GinstExSelLineF(orders, 1, kSelectChildren, 0), kSuccess);
+
+  Type(u"ORD", u"NO", u"2");
+  EXPECT_THAT(Texts(GinstGetChildGInstH(Child(orders, lines), CardGrpGetIdU(notes), 1, true, false)),
+              ElementsAre("blue"));
+  EXPECT_EQ(Value(u"ORD", u"NO"), "2");
+  Type(u"ORD", u"NO", u"1");
+  EXPECT_EQ(GinstGetNbOfDelLineU(orders), 0u);
+}
+
+TEST_F(CardOrders, ADetailThatIsMarkedAsReadIsEmptyAndOneThatIsUnreadForgetsItsEdits) {
+  const uint32_t notes = CardGrpGetIdU(note_);
+  EXPECT_EQ(GinstSetChildUnreadStateF(lines_, CardGrpGetIdU(ship_), 1, true), kBadParameter);
+  EXPECT_EQ(GinstSetChildUnreadStateF(lines_, notes, 3, false), kBadParameter);
+  Append(OpenNotes(1), u"2", u"new");
+  ASSERT_EQ(GinstSetChildUnreadStateF(lines_, notes, 2, false), kSuccess);
+  EXPECT_THAT(Texts(OpenNotes(2)), IsEmpty());
+  EXPECT_TRUE(GinstIsCurrentB(Child(lines_, note_, 1)));
+  EXPECT_THAT(Texts(OpenNotes(1)), ElementsAre("blue", "new"));
+
+  for (uint32_t line : {1, 2}) ASSERT_EQ(GinstSetChildUnreadStateF(lines_, notes, line, true), kSuccess);
+  EXPECT_FALSE(CardInstIsModifiedB(order_));
+  ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
+  EXPECT_THAT(Rows("SELECT TEXT FROM NOTES WHERE ORDNO=1"), ElementsAre("blue", "black", "urgent"));
+  EXPECT_THAT(Texts(OpenNotes(2)), ElementsAre("black", "urgent"));
+}
+
 TEST_F(CardOrders, ADelayedDetailOfAnInactiveCardIsItsOwn) {
   _CardInstS* other = CardInstCreateH(card_);
   ASSERT_EQ(ReadByKey(other, u"2"), kSuccess);

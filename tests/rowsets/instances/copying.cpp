@@ -87,6 +87,21 @@ TEST_F(Copies, ADetailsOwnSnapshotLeavesThatOfItsMasterAlone) {
   EXPECT_EQ(Describe(lines), as_read);
 }
 
+TEST_F(Copies, ADetailTakesOnlyItsOwnSnapshotWithIt) {
+  StartWithGhosts();
+  _GrpInstS* lines = LinesOf(ReadOrder(u"1"));
+  const std::string as_read = Describe(lines);
+  ASSERT_EQ(GinstTakeSnapShotF(lines, true), kSuccess);
+  ASSERT_EQ(GinstTakeSnapShotF(Child(lines, ship_, 1), true), kSuccess);
+  const InstanceRef own(Child(lines, ship_, 1)->ghost), of_master(Child(lines, ship_, 2)->ghost);
+  ASSERT_TRUE(own && of_master);
+  ASSERT_EQ(GinstDelAllLineF(lines, kDeleteLinesForDb), kSuccess);
+  EXPECT_FALSE(own);
+  EXPECT_TRUE(of_master);
+  ASSERT_EQ(GinstRevertF(lines, true), kSuccess);
+  EXPECT_EQ(Describe(lines), as_read);
+}
+
 TEST_F(Copies, TheSnapshotGoesAlongAndARevertToFewerLinesIsQuiet) {
   _GrpInstS *list = NewList({u"a"}, kWithGhost), *copy = NewList({}, kWithGhost);
   ASSERT_EQ(GinstTakeSnapShotF(list, false), kSuccess);

@@ -1,4 +1,5 @@
 // States, keys, and the adding, moving and deleting of lines.
+#include "platform/failure_plan.h"
 #include "siblings/dataset.h"
 #include "tests/rowsets/with_lines.h"
 
@@ -116,6 +117,37 @@ TEST_F(LineEdits, AFailedWriteIsToldAndLosesNothing) {
       EXPECT_EQ(DeletedKeys(list), *key == u'1' ? "" : "1");
     }
   }
+}
+
+TEST_F(LineEdits, WhereDeletedLinesStayAFailedKeyChangeIsMadeUpLater) {
+  _GrpInstS* list = NewList({u"Ann", u"Bob"}, kListOptions | kGinstKeepsDeletedLines);
+  Set(no_, u"9");
+  Set(name_, u"Al");
+  siblings::DsetPlanFailureV(kOutOfMemory);
+  EXPECT_EQ(GinstSelLineF(list, 2), kOutOfMemory);
+  EXPECT_FALSE(boxes_.Take().empty());
+  EXPECT_EQ(GinstGetCurLineU(list), 1u);
+  EXPECT_EQ(Lines(list), "9 Al+, 1 Al-, 2 Bob");
+}
+
+TEST_F(LineEdits, WhicheverAllocationFailsAChangedKeyIsNotForgotten) {
+  int failures = 0;
+  for (const bool lines_stay : {false, true}) {
+    for (uint32_t turn = 0; turn < 24; ++turn) {
+      _GrpInstS* list = NewList({u"Ann", u"Bob"}, kListOptions | (lines_stay ? kGinstKeepsDeletedLines : 0u));
+      Set(no_, u"9");
+      Set(name_, u"Annabella");
+      platform::PlanFailure({.operation = turn % 2 ? platform::Operation::kHeap : platform::Operation::kMalloc,
+                             .pass = turn / 2,
+                             .fail = 1});
+      failures += GinstSelLineF(list, 2) != kSuccess;
+      platform::ClearFailurePlan();
+      boxes_.Take();
+      EXPECT_EQ(Lines(list), lines_stay ? "9 Annabella+, 1 Annabella-, 2 Bob" : "9 Annabella+, 2 Bob") << turn;
+      EXPECT_TRUE(lines_stay || DeletedKeys(list) == "1") << turn;
+    }
+  }
+  EXPECT_GT(failures, 0);
 }
 
 TEST_F(LineEdits, ALineThatCannotBeWrittenIsTakenBack) {
