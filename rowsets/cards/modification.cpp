@@ -8,6 +8,7 @@
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/ginstmod.h"
+#include "zqkrnl/prg.h"
 
 using namespace cards;
 using rowsets::StateOfLine;
@@ -81,11 +82,23 @@ ResultCode CheckTree(_GrpInstS& instance) {
 
 // ---- Resets
 
+// With the events of FldGrpCnvAllValToDbValF. A value that was not changed has its db form already.
+void ConvertChangedValues(_GrpInstS& list) {
+  const InstanceRef living(list);
+  PrgTriggerEventUl(kEventGrpBeforeValueToDb, list.GroupName(), nullptr);
+  if (!living) return;
+  WalkFields(*list.group, kSkipOutOfLine, [](_FldS& field) {
+    const bool is_converted = (field.state & (kValChanged | kValDbValid)) == kValDbValid;
+    return is_converted ? kSuccess : FldExCnvValToDbValF(&field, false, true);
+  });
+  if (living) PrgTriggerEventUl(kEventGrpAfterValueToDb, list.GroupName(), nullptr);
+}
+
 ResultCode ResetLine(_GrpInstS& list, uint32_t line, TemporarySelection& selection) {
   ResultCode result = GinstExSelLineF(&list, line, 0, 0);
   if (result == kSuccess) result = selection.Resume();
   if (result != kSuccess) return result;
-  FldGrpCnvAllValToDbValF(list.GroupName());
+  ConvertChangedValues(list);
   result = selection.Resume();
   return result ? result : GinstExSetLineStateF(&list, kLineUnchanged, false, false);
 }

@@ -1,6 +1,6 @@
 // Sorting and merging rowsets. Each line gets a key record whose parts compare without any conversion:
 //
-//   number   a decimal's handle, null for an empty value
+//   number   u16 0 for an empty value, else 1; room for the digits of a decimal
 //   moment   a date packet: zeros for an empty value, the blank one for a bad value
 //   text     u32 length, characters
 #include "fields/values/value.h"
@@ -41,12 +41,41 @@ void Put(uint8_t*& at, const Part& part) {
   at += sizeof part;
 }
 
-int32_t CompareNumbers(const Bcd* a, const Bcd* b) {
-  if (!a || !b) return (a != nullptr) - (b != nullptr);
-  int32_t order = 0;
-  BcdCmpBcdF(a, b, &order);
-  return order == kBcdUnordered ? 0 : order;
-}
+// The key part of the numbers of a field. Make and Compare go on behind it.
+class NumberPart {
+ public:
+  explicit NumberPart(const _FldS& field)
+      : scale_(field.Type().typing == Typing::kDecimal ? field.decimals : 0),
+        precision_(field.value_size + scale_),
+        digit_bytes_((BcdRawGetBcdSizeU(precision_) + 1) / 2 * 2) {}  // a text may follow
+  uint32_t size() const { return sizeof(uint16_t) + digit_bytes_; }
+
+  bool Make(uint8_t*& at, const _FldS& field, WorkText& shown) const {
+    Put(at, uint16_t{shown.length() > 0});
+    uint8_t* digits = std::exchange(at, at + digit_bytes_);
+    if (shown.length() == 0) return true;
+    WorkText number(std::min(shown.length() + 2, kMostNumberLength));
+    if (shown.length() > kMostNumberLength) ReportAndBreak(kBadParameter, kNumberTooLong);
+    const bool is_number = shown.length() <= kMostNumberLength &&
+                           ReadShownNumber(shown.data(), field.texts[kDisplayMaskText], number) == kSuccess &&
+                           !number.Text().empty();
+    number.data()[number.Text().size()] = 0;
+    const ResultCode result = BcdRawCnvStrToBcdF(is_number ? number.data() : u"0", digits, precision_, scale_);
+    return result == kSuccess || result == kOverflow;
+  }
+
+  int32_t Compare(const uint8_t*& a, const uint8_t*& b) const {
+    const auto has_a = Take<uint16_t>(a), has_b = Take<uint16_t>(b);
+    int32_t order = has_a - has_b;
+    if (has_a && has_b) BcdRawCmpBcdF(a, precision_, scale_, b, precision_, scale_, &order);
+    a += digit_bytes_;
+    b += digit_bytes_;
+    return has_a && has_b && order == kBcdUnordered ? 0 : order;
+  }
+
+ private:
+  uint32_t scale_, precision_, digit_bytes_;
+};
 
 _DatePacketS MomentOf(const _FldS& field, WorkText& shown) {
   _DatePacketS packet = {};
@@ -59,9 +88,6 @@ _DatePacketS MomentOf(const _FldS& field, WorkText& shown) {
 class Ordering {
  public:
   explicit Ordering(const Packing& packing) : packing_(packing) {}
-  ~Ordering() {
-    for (Bcd* decimal : decimals_) BcdDeleteBcdF(decimal);
-  }
   Ordering(const Ordering&) = delete;
 
   ResultCode Describe(const KXGrp& group, const SortKeys& keys);
@@ -76,14 +102,12 @@ class Ordering {
     size_t index;  // in the line
     KeyKind kind;
     uint32_t order;
+    NumberPart number;
   };
-
-  Bcd* MakeDecimal(const _FldS& field, WorkText& shown);
 
   const Packing packing_;
   std::vector<Key> keys_;
   std::vector<PackedField> parts_;  // up to the last key field
-  std::vector<Bcd*> decimals_;
   uint32_t key_size_ = 1;
 };
 
@@ -98,24 +122,13 @@ ResultCode Ordering::Describe(const KXGrp& group, const SortKeys& keys) {
     const size_t index =
         std::ranges::find(fields, field->unique_id, &LineLayout::Field::unique_id) - fields.begin();
     if (index == fields.size()) return kBadParameter;
-    keys_.push_back({field, index, kind, keys.orders ? keys.orders[i] : 0});
+    keys_.push_back({field, index, kind, keys.orders ? keys.orders[i] : 0, NumberPart(*field)});
     parts_.resize(std::max(parts_.size(), index + 1));
-    key_size_ += kind == KeyKind::kText ? fields[index].value_bytes + sizeof(uint32_t) : sizeof(_DatePacketS);
+    if (kind == KeyKind::kText) key_size_ += fields[index].value_bytes + sizeof(uint32_t);
+    if (kind == KeyKind::kMoment) key_size_ += sizeof(_DatePacketS);
+    if (kind == KeyKind::kNumber) key_size_ += keys_.back().number.size();
   }
   return kSuccess;
-}
-
-Bcd* Ordering::MakeDecimal(const _FldS& field, WorkText& shown) {
-  WorkText number(std::min(shown.length() + 2, kMostNumberLength));
-  if (shown.length() > kMostNumberLength) ReportAndBreak(kBadParameter, kNumberTooLong);
-  const bool is_number = shown.length() <= kMostNumberLength &&
-                         ReadShownNumber(shown.data(), field.texts[kDisplayMaskText], number) == kSuccess &&
-                         !number.Text().empty();
-  number.data()[number.Text().size()] = 0;
-  const uint32_t scale = field.Type().typing == Typing::kDecimal ? field.decimals : 0;
-  Bcd* decimal = BcdCreateBcdH(is_number ? number.data() : u"0", field.value_size + scale, scale);
-  if (decimal) decimals_.push_back(decimal);
-  return decimal;
 }
 
 uint32_t Ordering::MakeKey(void* self, const void* line, void* key_record) {
@@ -134,11 +147,9 @@ uint32_t Ordering::MakeKey(void* self, const void* line, void* key_record) {
     memcpy(shown.data(), value.data(), value.size());
     if (key.kind == KeyKind::kMoment) {
       Put(at, MomentOf(*key.field, shown));
-      continue;
+    } else if (!key.number.Make(at, *key.field, shown)) {
+      return kDsetNoKey;
     }
-    Bcd* decimal = length > 0 ? ordering.MakeDecimal(*key.field, shown) : nullptr;
-    if (length > 0 && !decimal) return kDsetNoKey;
-    Put(at, decimal);
   }
   return static_cast<uint32_t>(at - static_cast<uint8_t*>(key_record));
 }
@@ -158,7 +169,7 @@ int32_t Ordering::Compare(void* self, const void* a, const void* b) {
       const auto left_packet = Take<_DatePacketS>(left), right_packet = Take<_DatePacketS>(right);
       order = DatCmpDatePacketF(&left_packet, &right_packet);
     } else {
-      order = CompareNumbers(Take<Bcd*>(left), Take<Bcd*>(right));
+      order = key.number.Compare(left, right);
     }
     if (order != 0) return key.order & kDescending ? -order : order;
   }

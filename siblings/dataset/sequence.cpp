@@ -117,13 +117,25 @@ Sequence::Sequence(Sequence&& other) noexcept { *this = std::move(other); }
 Sequence& Sequence::operator=(Sequence&& other) noexcept {
   std::swap(root_, other.root_);
   std::swap(count_, other.count_);
+  recent_ = other.recent_ = nullptr;
   return *this;
 }
 
 Sequence::~Sequence() { Walk(root_, Delete); }
 
+// As Descend. Lines are mostly visited in their order, and each several times.
+Leaf& Sequence::Locate(uint32_t& index) const {
+  if (!recent_ || index < recent_first_ || index - recent_first_ >= recent_->used) {
+    uint32_t place = index;
+    recent_ = &Descend(root_, place);
+    recent_first_ = index - place;
+  }
+  index -= recent_first_;
+  return *recent_;
+}
+
 Element& Sequence::operator[](uint32_t index) const {
-  Leaf& leaf = Descend(root_, index);
+  Leaf& leaf = Locate(index);
   return *leaf.elements[index];
 }
 
@@ -142,7 +154,7 @@ std::vector<Element*> Sequence::Range(uint32_t first, uint32_t end) const {
   elements.reserve(end - first);
   while (first < end) {
     uint32_t place = first;
-    Leaf& leaf = Descend(root_, place);
+    Leaf& leaf = Locate(place);
     uint32_t count = std::min(leaf.used - place, end - first);
     elements.insert(elements.end(), leaf.elements + place, leaf.elements + place + count);
     first += count;
@@ -159,7 +171,7 @@ size_t Sequence::BytesInUse() const {
 // One step towards room at an index: splits the highest of the full nodes right above it.
 void Sequence::Split(uint32_t index) {
   bool is_at_end = index == count_;
-  Node* node = &Descend(root_, index);
+  Node* node = &Locate(index);
   while (node->parent && node->parent->used == kNodeRoom) node = node->parent;
   if (!node->parent) {
     auto* root = new Branch;
@@ -176,7 +188,7 @@ void Sequence::Insert(uint32_t index, Element& element) {
   if (!root_) root_ = new Leaf;
   while (true) {
     uint32_t place = index;
-    Leaf& leaf = Descend(root_, place);
+    Leaf& leaf = Locate(place);
     if (leaf.used < kNodeRoom) {
       PutIn(leaf.elements, leaf.used++, place, &element);
       element.leaf = &leaf;
@@ -189,10 +201,11 @@ void Sequence::Insert(uint32_t index, Element& element) {
 }
 
 void Sequence::Remove(uint32_t index) noexcept {
-  Leaf& leaf = Descend(root_, index);
+  Leaf& leaf = Locate(index);
   TakeOut(leaf.elements, leaf.used--, index);
   CountUpwards(&leaf, -1);
   count_ -= 1;
+  if (leaf.used == 0) recent_ = nullptr;
   for (Node* node = &leaf; node && node->used == 0;) {
     Branch* parent = node->parent;
     if (parent) {
@@ -211,7 +224,7 @@ void Sequence::Remove(uint32_t index) noexcept {
 }
 
 void Sequence::Replace(uint32_t index, Element& element) noexcept {
-  Leaf& leaf = Descend(root_, index);
+  Leaf& leaf = Locate(index);
   leaf.elements[index] = &element;
   element.leaf = &leaf;
 }

@@ -52,10 +52,15 @@ class Sequence {
   void Claim() noexcept;
 
  private:
+  SequenceLeaf& Locate(uint32_t& index) const;
   void Split(uint32_t index);
 
   SequenceNode* root_ = nullptr;
   uint32_t count_ = 0;
+  // The leaf that was used last, or null, and the index of its first element. Every change begins by locating
+  // its own leaf, whose first index it does not move.
+  mutable SequenceLeaf* recent_ = nullptr;
+  mutable uint32_t recent_first_ = 0;
 };
 
 struct DataSet {
