@@ -6,6 +6,7 @@
 
 #include <string>
 
+#include "bench/rowsets/once.h"
 #include "bench/scratch_drive.h"
 #include "platform/code_page.h"
 #include "siblings/database/test_hooks.h"
@@ -65,8 +66,8 @@ struct MixedLines {
         {.name = u"CODE", .size = 8},
         {.name = u"QTY", .type = kFldNumber, .size = 6},
         {.name = u"STOCK", .type = kFldNumber, .size = 6},
-        {.name = u"PRICE", .type = kFldCurrency, .decimals = 2, .display_mask = u"#,###,###.00"},
-        {.name = u"RATE", .type = kFldDecimal, .size = 6, .decimals = 2},
+        {.name = u"PRICE", .type = kFldCurrency, .size = 12, .decimals = 2, .display_mask = u"#,###,###.##"},
+        {.name = u"RATE", .type = kFldDecimal, .size = 6, .decimals = 2, .display_mask = u"###.##"},
         {.name = u"DAY", .type = kFldDate},
         {.name = u"NOTE", .size = 40}};
     for (NewField field : fields) {

@@ -1,8 +1,8 @@
 // Details that are read when they are first needed. An empty slot means "not read yet".
 //
 // A detail's SELECT binds the keys of its masters from their fields. So while it is read, the fields of each
-// master hold the line that leads to it with the key that it was read with, and those of a record root the key
-// copy. Afterwards the user finds all lines and edits as they were.
+// master hold the line that leads to it with the key that it was read with, and those of a record root the
+// key copy. Afterwards the user finds all lines and edits as they were.
 #include <list>
 #include <ranges>
 
@@ -79,7 +79,11 @@ class OldKeyShown {
  private:
   struct TypedValue {
     explicit TypedValue(_FldS& from)
-        : field(&from), value(Copy(from.Value())), db_value(Copy(from.DbValue())), state(from.state), seal(from.db_seal) {}
+        : field(&from),
+          value(Copy(from.Value())),
+          db_value(Copy(from.DbValue())),
+          state(from.state),
+          seal(from.db_seal) {}
     static std::vector<uint8_t> Copy(const Slot& slot) { return {slot.Bytes().begin(), slot.Bytes().end()}; }
     static void Put(const std::vector<uint8_t>& bytes, const Slot& slot) {
       slot.Put(bytes.data(), bytes.size() / slot.UnitSize());

@@ -60,7 +60,8 @@ class NumberPart {
                            ReadShownNumber(shown.data(), field.texts[kDisplayMaskText], number) == kSuccess &&
                            !number.Text().empty();
     number.data()[number.Text().size()] = 0;
-    const ResultCode result = BcdRawCnvStrToBcdF(is_number ? number.data() : u"0", digits, precision_, scale_);
+    const ResultCode result =
+        BcdRawCnvStrToBcdF(is_number ? number.data() : u"0", digits, precision_, scale_);
     return result == kSuccess || result == kOverflow;
   }
 

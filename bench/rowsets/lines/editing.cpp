@@ -2,12 +2,14 @@
 #include <benchmark/benchmark.h>
 #include <malloc.h>
 
+#include "bench/rowsets/once.h"
 #include "fields/definitions/group.h"
 #include "tests/support/data_instance.h"
 #include "tests/support/new_field.h"
 #include "zqkrnl/cardinst.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldval.h"
+#include "zqkrnl/ginstfind.h"
 #include "zqkrnl/ginstline.h"
 
 namespace {
@@ -95,9 +97,7 @@ void InstanceMemory(benchmark::State& state) {
 BENCHMARK(InstanceMemory)->Iterations(1)->Unit(benchmark::kMillisecond);
 
 // Ten times the lines may take twelve times as long.
-void InTwoSizes(benchmark::internal::Benchmark* run) {
-  run->Arg(kLines)->Arg(10 * kLines)->Iterations(1)->Unit(benchmark::kMillisecond);
-}
+void InTwoSizes(benchmark::internal::Benchmark* run) { run->Arg(kLines)->Arg(10 * kLines)->Apply(Once); }
 
 void InstanceAppend(benchmark::State& state) {
   Customers customers;
@@ -135,28 +135,26 @@ void InstanceDeleteAllForDb(benchmark::State& state) {
 BENCHMARK(InstanceDeleteAllForDb)->Apply(InTwoSizes);
 
 // Each line has a detail list and a detail record.
-void InstanceTreeMakeWalkDelete(benchmark::State& state) {
+void InstanceTreeMakeWalkSnapshotDelete(benchmark::State& state) {
   Customers customers;
   _CardDefS* definition;
   _CardGrpS *root, *detail;
+  constexpr uint32_t kOptions = kBound | kGinstMayHaveGhost;
   CardDefCreateCardF(ModuleNamed(), u"TREE", kDeleteLineByLine, &definition);
-  CardGrpCreateCardGrpF(definition, nullptr, customers.group, kHorizontalInstance, kBound, 0, 0, 1, 0, 0,
+  CardGrpCreateCardGrpF(definition, nullptr, customers.group, kHorizontalInstance, kOptions, 0, 0, 1, 0, 0,
                         nullptr, 0, &root);
   for (auto [name, type] : {std::pair(u"LIST", kHorizontalInstance), {u"RECORD", kVerticalInstance}})
-    CardGrpCreateCardGrpF(definition, root, AddField({.group = name})->group, type, kBound, 0, 0, 0, 0, 0,
+    CardGrpCreateCardGrpF(definition, root, AddField({.group = name})->group, type, kOptions, 0, 0, 0, 0, 0,
                           nullptr, 0, &detail);
   for (auto _ : state) {
     _CardInstS* card = CardInstCreateH(definition);
     _GrpInstS* list = CardInstGetRootGInstH(card);
     for (int64_t line = 0; line < state.range(); ++line) GinstAppendLineF(list, kLineUnchanged);
     for (int64_t line = 1; line <= state.range(); ++line) GinstExSelLineF(list, line, kSelectChildren, 0);
+    if (GinstTakeSnapShotF(list, true)) state.SkipWithError("no snapshot");
     CardInstDelCardInstF(card);
   }
 }
-BENCHMARK(InstanceTreeMakeWalkDelete)
-    ->Arg(kLines / 10)
-    ->Arg(kLines)
-    ->Iterations(1)
-    ->Unit(benchmark::kMillisecond);
+BENCHMARK(InstanceTreeMakeWalkSnapshotDelete)->Arg(kLines / 10)->Arg(kLines)->Apply(Once);
 
 }  // namespace

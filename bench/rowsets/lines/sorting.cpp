@@ -18,13 +18,19 @@ void SortReadyKeys(benchmark::State& state) {
                       BcdCreateBcdH(platform::Utf16(std::to_string(i % 1000)).c_str(), 6, 0));
   }
   for (auto _ : state) {
-    std::ranges::stable_sort(keys, [](const auto& a, const auto& b) {
+    state.PauseTiming();
+    auto unsorted = keys;
+    state.ResumeTiming();
+    std::ranges::stable_sort(unsorted, [](const auto& a, const auto& b) {
       int32_t order =
           StrLangCmpStrUsingSortOrderI(a.first.data(), static_cast<uint32_t>(a.first.size()), b.first.data(),
                                        static_cast<uint32_t>(b.first.size()), kSortByLanguage);
       if (order == 0) BcdCmpBcdF(a.second, b.second, &order);
       return order < 0;
     });
+    state.PauseTiming();
+    unsorted.clear();
+    state.ResumeTiming();
   }
 }
 
@@ -33,7 +39,13 @@ void SortList(benchmark::State& state) {
   lines.Read();
   _FldS* fields[] = {lines.Field(u"M", u"NAME"), lines.Field(u"M", u"QTY")};
   const uint32_t orders[] = {kSortByLanguage, 0};
-  for (auto _ : state) Require(state, GinstSortGinstF(lines.root, 2, fields, orders, 0, kToLastLine));
+  _FldS* key = lines.Field(u"M", u"MID");
+  for (auto _ : state) {
+    state.PauseTiming();
+    Require(state, GinstSortGinstF(lines.root, 1, &key, nullptr, 0, kToLastLine));
+    state.ResumeTiming();
+    Require(state, GinstSortGinstF(lines.root, 2, fields, orders, 0, kToLastLine));
+  }
 }
 
 void FindLastLine(benchmark::State& state) {
@@ -77,10 +89,8 @@ void SnapshotAndRevert(benchmark::State& state) {
   }
 }
 
-void Once(benchmark::internal::Benchmark* run) { run->Iterations(1)->Unit(benchmark::kMillisecond); }
-
-BENCHMARK(SortReadyKeys)->Apply(Once);
-BENCHMARK(SortList)->Apply(Once);
+BENCHMARK(SortReadyKeys)->Iterations(10)->Unit(benchmark::kMillisecond);
+BENCHMARK(SortList)->Iterations(10)->Unit(benchmark::kMillisecond);
 BENCHMARK(FindLastLine)->Arg(100'000)->Arg(1'000'000)->Apply(Once);
 BENCHMARK(UndeletedNumbers)->Arg(100'000)->Arg(1'000'000)->Apply(Once);
 BENCHMARK(MergeLists)->Arg(100'000)->Arg(1'000'000)->Apply(Once);

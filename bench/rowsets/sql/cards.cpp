@@ -38,6 +38,7 @@ void ReadLinesPlain(benchmark::State& state) {
   Plain masters(lines.plain, "SELECT * FROM M ORDER BY MID");
   Plain details(lines.plain,
                 "SELECT DID,NAME,CITY,CODE,QTY,STOCK,PRICE,RATE,DAY,NOTE FROM D WHERE MID=? ORDER BY DID");
+  Plain(lines.plain, "BEGIN").Run();  // or each SELECT would lock the file anew
   for (auto _ : state) {
     std::vector<std::vector<Row>> below;
     for (const Row& master : masters.Run()) {
@@ -85,6 +86,7 @@ void SaveLines(benchmark::State& state) {
     FldChgValF(nullptr, lines.Field(u"M", u"CITY"), u"Elsewhere", true);
     GinstExSelLineF(lines.root, kEach + 1, 0, 0);
     FldChgValF(nullptr, lines.Field(u"M", u"MID"), NewKey(i).c_str(), true);  // a deleted line and a new one
+    FldGrpSetAllValChgStateF(u"M", true);
     GinstMoveLineF(lines.root, kEach + 1, 2 * kEach);
   }
   for (auto _ : state) {
@@ -140,7 +142,6 @@ void ReadChangeSave(benchmark::State& state) {
   }
 }
 
-void Once(benchmark::internal::Benchmark* run) { run->Iterations(1)->Unit(benchmark::kMillisecond); }
 void Sizes(benchmark::internal::Benchmark* run) {
   run->Args({100'000, 0})->Args({1000, 10})->Args({1000, 100})->Iterations(3)->Unit(benchmark::kMillisecond);
 }

@@ -137,13 +137,15 @@ TEST_F(LineEdits, WhicheverAllocationFailsAChangedKeyIsNotForgotten) {
       _GrpInstS* list = NewList({u"Ann", u"Bob"}, kListOptions | (lines_stay ? kGinstKeepsDeletedLines : 0u));
       Set(no_, u"9");
       Set(name_, u"Annabella");
-      platform::PlanFailure({.operation = turn % 2 ? platform::Operation::kHeap : platform::Operation::kMalloc,
-                             .pass = turn / 2,
-                             .fail = 1});
+      platform::PlanFailure(
+          {.operation = turn % 2 ? platform::Operation::kHeap : platform::Operation::kMalloc,
+           .pass = turn / 2,
+           .fail = 1});
       failures += GinstSelLineF(list, 2) != kSuccess;
       platform::ClearFailurePlan();
       boxes_.Take();
-      EXPECT_EQ(Lines(list), lines_stay ? "9 Annabella+, 1 Annabella-, 2 Bob" : "9 Annabella+, 2 Bob") << turn;
+      EXPECT_EQ(Lines(list), lines_stay ? "9 Annabella+, 1 Annabella-, 2 Bob" : "9 Annabella+, 2 Bob")
+          << turn;
       EXPECT_TRUE(lines_stay || DeletedKeys(list) == "1") << turn;
     }
   }
