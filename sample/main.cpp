@@ -6,16 +6,18 @@
 #include <filesystem>
 
 #include "main_window.h"
+#include "scripts.h"
 #include "session.h"
+#include "tour.h"
 
 namespace {
 
-// Answers the program's exit code.
-int32_t RunProgram(Session& session, const ProgramName& name) {
+// Answers the program's exit code. With a folder for the tour, that takes the user's place.
+int32_t RunProgram(Session& session, const ProgramName& name, const std::filesystem::path& tour_folder) {
   int32_t exit_code = 1;
   MisInitTaskH(session.window(), nullptr, nullptr);
   PrgSetExitCodeVarV(&exit_code);
-  SptSetNativeEngineF();
+  RegisterScripts();
   {
     MainWindow window;
     const ResultCode started =
@@ -23,7 +25,13 @@ int32_t RunProgram(Session& session, const ProgramName& name) {
                        kPrgStandardOptions & ~kPrgExitOnFailure, 0, true, 0, u"SHOP");
     if (started == kSuccess) {
       SetMenu(window.handle(), MenuGetBarMenuH());
-      window.Run();
+      SboxShowWndF(true);
+      PrgUpdateSBoxTitleV();
+      if (tour_folder.empty()) {
+        window.Run();
+      } else if (!TakeTour(window.handle(), tour_folder)) {
+        exit_code = 1;
+      }
     } else {
       exit_code = 1;
     }
@@ -37,13 +45,19 @@ int32_t RunProgram(Session& session, const ProgramName& name) {
 
 int main(int argc, char** argv) {
   if (argc < 2 || argc > 3) {
-    std::fprintf(stderr, "usage: %s SETTINGS-FILE [PROGRAM]\n", argv[0]);
+    std::fprintf(stderr, "usage: %s SETTINGS-FILE [PROGRAM | --tour]\n", argv[0]);
     return 2;
   }
-  const std::filesystem::path first_program = argc > 2 ? argv[2] : "ORDERS";
-  Session session(std::filesystem::absolute(argv[1]).u16string(), {u"SHOP", first_program.u16string()});
+  const std::filesystem::path settings = std::filesystem::absolute(argv[1]);
+  const bool is_tour = argc > 2 && argv[2] == std::string_view("--tour");
+  const std::filesystem::path first_program = argc > 2 && !is_tour ? argv[2] : "ORDERS";
+  const std::filesystem::path tour_folder = is_tour ? settings.parent_path() / "tour" : "";
+  if (is_tour) PrepareTour(tour_folder);
+
+  Session session(settings.u16string(), {u"SHOP", first_program.u16string()});
+  PrgSetStdWindowUseDockingV(true);
   int32_t exit_code = 0;
   while (const std::optional<ProgramName> next = session.TakeNextProgram())
-    exit_code = RunProgram(session, *next);
+    exit_code = RunProgram(session, *next, tour_folder);
   return exit_code;
 }

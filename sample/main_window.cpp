@@ -18,8 +18,8 @@ MainWindow::MainWindow() {
   RegisterClassExW(&main_class);
   RegisterClassExW(&client_class);
 
-  window_ = CreateWindowExW(0, kMainClass, u"Shop", WS_OVERLAPPEDWINDOW, 0, 0, kWidth, kHeight, nullptr, 0,
-                            nullptr, nullptr);
+  window_ = CreateWindowExW(0, kMainClass, u"Quill & Quire", WS_OVERLAPPEDWINDOW, 0, 0, kWidth, kHeight,
+                            nullptr, 0, nullptr, nullptr);
   client_ = NewChild(kClientClass, window_);
   status_bar_ = NewChild(kStatusBarClass, window_);
   current_ = this;

@@ -51,6 +51,15 @@ struct Entry {
 
 bool IsRefusal(ResultCode check) { return check == kBadParameter || check == kNotFound; }
 
+// A code that is unknown as it was typed is taken in upper case.
+ResultCode CheckPassword(Entry& entry, const char16_t* password) {
+  const ResultCode answer = ProtExIsPwdValidF(nullptr, entry.user, password);
+  const std::u16string upper = UpperCase(entry.user);
+  if (answer != kNotFound || upper == entry.user) return answer;
+  CopyCut(entry.user, upper);
+  return ProtExIsPwdValidF(nullptr, entry.user, password);
+}
+
 // Where nobody sees a dialog: one try with what the environment names. What could not be typed is refused.
 ResultCode LogInUnattended(Entry& entry) {
   const Language wording = entry.language == kFrench ? Language::kFrench : Language::kEnglish;
@@ -63,7 +72,7 @@ ResultCode LogInUnattended(Entry& entry) {
   std::u16string password = Utf16(named_password ? named_password : "");
   CopyCut(entry.user, user);
   const bool fits = user.size() < kLoginCodeSize && password.size() < kPasswordSize;
-  const ResultCode answer = fits ? ProtExIsPwdValidF(nullptr, entry.user, password.data()) : kBadParameter;
+  const ResultCode answer = fits ? CheckPassword(entry, password.data()) : kBadParameter;
   explicit_bzero(password.data(), password.size() * sizeof(char16_t));
   if (!IsRefusal(answer)) return answer;
   TellUnseen(kLayout.caption.In(wording), {kRefusal.In(wording)}, 0);
@@ -116,7 +125,7 @@ class Login {
     char16_t password[kPasswordSize];
     GetDlgItemTextW(dialog, kLoginPassword, password, kPasswordSize);
     SetDlgItemTextW(dialog, kLoginPassword, u"");
-    const ResultCode answer = ProtExIsPwdValidF(nullptr, entry_.user, password);
+    const ResultCode answer = CheckPassword(entry_, password);
     explicit_bzero(password, sizeof password);
     if (!IsRefusal(answer)) {
       EndDialog(dialog, answer);

@@ -178,7 +178,10 @@ ResultCode PrgChkBeforeCardChgF(_FldS* except) {
   using namespace actions;
   if (!(PrgGetBatchModeF() & kBatchKeepStatusErrors)) SbarCancelErrV();
   if (PrgChkIfAnyChgF(except, 0) == 0) return kSuccess;
-  const Leaving saving = CardVChkKeyChgF() == kPrimaryKeyChanged ? kInsert : kUpdate;
+  // A record that waits for its number from the database is a new one, too.
+  const bool is_new =
+      CardVChkKeyChgF() == kPrimaryKeyChanged || (EmptyKeyPart() && FldIsAutoIncrementB(EmptyKeyPart()));
+  const Leaving saving = is_new ? kInsert : kUpdate;
   if (!MaySave(saving)) return kSuccess;
 
   auto leaving = Leaving{PrgTriggerEventUl(kEventLeaveChangedRecord, nullptr, EventNumber(saving))};

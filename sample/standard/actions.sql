@@ -1,138 +1,123 @@
--- The kernel's standard actions and the menu bar that offers them. Actions without a number get one of their own:
--- they only carry the menus.
+-- The kernel's standard actions, and the menu bar that offers them. Every application takes this as it is.
+--
+-- An action is grey while its category is off: 1 without a current record, 3 outside a form, 5 without a list of
+-- choices, 7 without work to undo, 8 and 9 without anything to copy or to paste. Actions that the program or the
+-- user's rights do not allow leave the menus.
+--
+-- Keys: a function key is its number times 0x100; Page Up 0x1500, Page Down 0x1600, Home 0x1700, End 0x1800, Insert
+-- 0x2100, Delete 0x2200; a letter with Ctrl is its place in the alphabet. Shift adds 0x4000, Ctrl 0x8000. Fields
+-- know the keys of the clipboard by themselves.
 
+CREATE TEMP TABLE STANDARD_ITEM(FATHER,NAME,ID,CATEGORY,KEY,KEY_NAME,FRENCH,ENGLISH);
+
+-- In the order of the menus. A row without a name is a line; one that is a father is a menu.
+INSERT INTO STANDARD_ITEM VALUES
+  (NULL,'$BAR_MENU',NULL,0,0,NULL,'',''),
+
+  ('$BAR_MENU','$MENU_RECORD',400,0,0,NULL,'&Fiche','&Record'),
+  ('$MENU_RECORD','$FORM_CLEAR',481,0,0x800E,'Ctrl+N','&Nouvelle','&New'),
+  ('$MENU_RECORD','$REC_INSERT',401,0,0x0900,'F9','&Ajouter','&Add'),
+  ('$MENU_RECORD','$REC_UPDATE',402,1,0x8013,'Ctrl+S','&Enregistrer','&Save'),
+  ('$MENU_RECORD','$REC_DELETE',403,1,0x8004,'Ctrl+D','&Supprimer','&Delete'),
+  ('$MENU_RECORD','$REC_UNDO',409,7,0x801A,'Ctrl+Z','Ann&uler','&Undo'),
+  ('$MENU_RECORD',NULL,NULL,0,0,NULL,'',''),
+  ('$MENU_RECORD','$PRINT',405,1,0x8010,'Ctrl+P','&Imprimer...','&Print...'),
+  ('$MENU_RECORD','$PRINT_CUSTOM',406,1,0,NULL,'Impression sur &mesure...','&Custom Print...'),
+  ('$MENU_RECORD','$PRINT_SETUP',407,0,0,NULL,'&Configurer l''imprimante...','P&rinter Setup...'),
+  ('$MENU_RECORD',NULL,NULL,0,0,NULL,'',''),
+  ('$MENU_RECORD','$MENU_UPDATE',410,0,0,NULL,'Modifications en &lot','&Bulk Changes'),
+  ('$MENU_UPDATE','$UPDATE_CREATE',411,0,0,NULL,'Créer une &mise à jour...','Create an &Update...'),
+  ('$MENU_UPDATE','$DELETE_CREATE',412,0,0,NULL,'Créer une &suppression...','Create a &Deletion...'),
+  ('$MENU_UPDATE','$INSERT_CREATE',413,0,0,NULL,'Créer une &insertion...','Create an &Insertion...'),
+  ('$MENU_UPDATE','$UPDATE_DELETE',419,0,0,NULL,'&Retirer du menu...','&Remove from the Menu...'),
+  ('$MENU_RECORD','$QUIT',424,0,0x8011,'Ctrl+Q','&Quitter','&Quit'),
+
+  ('$BAR_MENU','$MENU_EDIT',450,0,0,NULL,'&Édition','&Edit'),
+  ('$MENU_EDIT','$CUT',458,8,0,'Ctrl+X','Co&uper','Cu&t'),
+  ('$MENU_EDIT','$COPY',457,8,0,'Ctrl+C','&Copier','&Copy'),
+  ('$MENU_EDIT','$PASTE',459,9,0,'Ctrl+V','C&oller','&Paste'),
+  ('$MENU_EDIT',NULL,NULL,0,0,NULL,'',''),
+  ('$MENU_EDIT','$FLD_CHOICE',454,5,0x0400,'F4','C&hoix...','C&hoices...'),
+  ('$MENU_EDIT','$FLD_MEMO',455,3,0x0200,'F2','&Mémo...','&Memo...'),
+  ('$MENU_EDIT','$FLD_CLEAR',451,3,0,NULL,'&Vider le champ','C&lear Field'),
+  ('$MENU_EDIT','$FLD_RESTORE',452,3,0,NULL,'&Rétablir le champ','&Restore Field'),
+  ('$MENU_EDIT','$FLD_DEFAULT',453,3,0,NULL,'Réponse par &défaut','Default &Answer'),
+  ('$MENU_EDIT',NULL,NULL,0,0,NULL,'',''),
+  ('$MENU_EDIT','$LINE_INSERT',472,3,0x0700,'F7','&Insérer une ligne','&Insert Line'),
+  ('$MENU_EDIT','$LINE_DELETE',471,3,0x0800,'F8','&Supprimer la ligne','&Delete Line'),
+
+  ('$BAR_MENU','$MENU_SEARCH',500,0,0,NULL,'&Recherche','&Search'),
+  ('$MENU_SEARCH','$FIND_DIRECT',503,0,0x0300,'F3','&Chercher','&Find'),
+  ('$MENU_SEARCH','$REC_NEW_SEARCH',404,0,0,NULL,'&Oublier les fiches trouvées','Forget the Records F&ound'),
+  ('$MENU_SEARCH',NULL,NULL,0,0,NULL,'',''),
+  ('$MENU_SEARCH','$FIND_SIMPLE',501,0,0,NULL,'Créer une recherche &simple...','Create a &Simple Search...'),
+  ('$MENU_SEARCH','$FIND_COMPLEX',502,0,0,NULL,'Créer une recherche S&QL...','Create an S&QL Search...'),
+  ('$MENU_SEARCH','$FIND_DELETE',509,0,0,NULL,'&Retirer une recherche...','&Remove a Search...'),
+
+  ('$BAR_MENU','$MENU_FOUND',550,0,0,NULL,'&Aller','&Go'),
+  ('$MENU_FOUND','$FOUND_FIRST',551,1,0xD500,'Ctrl+Shift+PgUp','P&remière','&First'),
+  ('$MENU_FOUND','$FOUND_PREVIOUS',555,1,0x9500,'Ctrl+PgUp','&Précédente','&Previous'),
+  ('$MENU_FOUND','$FOUND_NEXT',556,1,0x9600,'Ctrl+PgDn','&Suivante','&Next'),
+  ('$MENU_FOUND','$FOUND_LAST',552,1,0xD600,'Ctrl+Shift+PgDn','&Dernière','&Last'),
+  ('$MENU_FOUND','$FOUND_GO_TO',553,1,0x8007,'Ctrl+G','&Aller à...','&Go to...'),
+  ('$MENU_FOUND',NULL,NULL,0,0,NULL,'',''),
+  ('$MENU_FOUND','$FOUND_SHOW',656,0,0x800C,'Ctrl+L','&Liste des fiches trouvées','L&ist of Records Found'),
+
+  ('$BAR_MENU','$MENU_QUERY',600,0,0,NULL,'Ra&pports','Repor&ts'),
+  ('$MENU_QUERY','$QUERY_CREATE',602,0,0,NULL,'&Créer un rapport...','&Create a Report...'),
+  ('$MENU_QUERY','$QUERY_DELETE',609,0,0,NULL,'&Retirer un rapport...','&Remove a Report...'),
+
+  ('$BAR_MENU','$MENU_OPTIONS',650,0,0,NULL,'&Options','&Options'),
+  ('$MENU_OPTIONS','$MENU_ANSWERS',670,0,0,NULL,'&Réponses par défaut','&Default Answers'),
+  ('$MENU_ANSWERS','$DEFAULT_ANSWERS',652,0,0,NULL,'&Modifier...','&Edit...'),
+  ('$MENU_ANSWERS','$CFG_ANS_LOAD',671,0,0,NULL,'&Lire...','&Load...'),
+  ('$MENU_ANSWERS','$CFG_ANS_SAVE',672,0,0,NULL,'&Enregistrer...','&Save...'),
+  ('$MENU_ANSWERS','$CFG_ANS_DELETE',673,0,0,NULL,'&Supprimer...','&Delete...'),
+  ('$MENU_OPTIONS','$MENU_LAYOUT',680,0,0,NULL,'&Présentation','&Layout'),
+  ('$MENU_LAYOUT','$CFG_PRG_LOAD',681,0,0,NULL,'&Lire...','&Load...'),
+  ('$MENU_LAYOUT','$CFG_PRG_SAVE',682,0,0,NULL,'&Enregistrer...','&Save...'),
+  ('$MENU_LAYOUT','$CFG_PRG_DELETE',683,0,0,NULL,'&Supprimer...','&Delete...'),
+  ('$MENU_OPTIONS','$MENU_PRINT_DEF',690,0,0,NULL,'Mise &en page','&Print Definition'),
+  ('$MENU_PRINT_DEF','$CFG_PRT_LOAD',691,0,0,NULL,'&Lire...','&Load...'),
+  ('$MENU_PRINT_DEF','$CFG_PRT_SAVE',692,0,0,NULL,'&Enregistrer...','&Save...'),
+  ('$MENU_PRINT_DEF','$CFG_PRT_DELETE',693,0,0,NULL,'&Supprimer...','&Delete...'),
+  ('$MENU_OPTIONS','$MENU_MACROS',660,0,0,NULL,'&Macro-commandes','&Macro-commands'),
+  ('$MENU_MACROS','$CFG_MAC_LOAD',661,0,0,NULL,'&Lire...','&Load...'),
+  ('$MENU_MACROS','$CFG_MAC_SAVE',662,0,0,NULL,'&Enregistrer...','&Save...'),
+
+  ('$BAR_MENU','$MENU_PRG_CHAIN',700,0,0,NULL,'Pro&grammes','&Programs'),
+
+  ('$BAR_MENU','$MENU_HELP',350,0,0,NULL,'Ai&de','&Help'),
+  ('$MENU_HELP','$HELP_FIELD',353,0,0x0100,'F1','Aide du &champ','Help on the &Field'),
+  ('$MENU_HELP','$HELP_PROGRAM',352,0,0x4100,'Shift+F1','Aide du &programme','Help on the &Program'),
+  ('$MENU_HELP',NULL,NULL,0,0,NULL,'',''),
+  ('$MENU_HELP','$ABOUT',200,0,0,NULL,'À p&ropos...','&About...');
+
+-- The kernel adds macro-commands below the menus 400, 500 and 600, and programs below 700.
 INSERT INTO APPACTION(APPSYSTNAME,MODNAME,ACTNAME,ACTID,ACTCAT,ACTSTATE,ACTINACTIVE)
-WITH ACTION(NAME,ID,CATEGORY) AS (VALUES
-  ('$BAR_MENU',NULL,0), ('$SEPARATOR',NULL,0),
-  ('$MENU_RECORD',NULL,0), ('$MENU_EDIT',450,0), ('$MENU_FOUND',550,0), ('$MENU_OPTIONS',650,0),
-  ('$MENU_UPDATE',400,0), ('$MENU_SEARCH',500,0), ('$MENU_QUERY',600,0), ('$MENU_PRG_CHAIN',700,0),
-  ('$MENU_HELP',350,0),
-  ('$HELP_SYSTEM',351,0), ('$HELP_PROGRAM',352,0), ('$HELP_FIELD',353,0), ('$ABOUT',200,0),
-  ('$REC_INSERT',401,0), ('$REC_UPDATE',402,1), ('$REC_DELETE',403,1), ('$REC_NEW_SEARCH',404,0),
-  ('$REC_UNDO',409,7), ('$PRINT',405,1), ('$PRINT_CUSTOM',406,1), ('$PRINT_SETUP',407,0), ('$QUIT',424,0),
-  ('$FLD_CLEAR',451,3), ('$FLD_RESTORE',452,3), ('$FLD_DEFAULT',453,3), ('$FLD_CHOICE',454,5),
-  ('$FLD_MEMO',455,6), ('$COPY',457,8), ('$CUT',458,8), ('$PASTE',459,9), ('$FORM_CLEAR',481,0),
-  ('$LINE_DELETE',471,3), ('$LINE_INSERT',472,3),
-  ('$FIND_SIMPLE',501,0), ('$FIND_COMPLEX',502,0), ('$FIND_DIRECT',503,0), ('$FIND_DELETE',509,0),
-  ('$FOUND_FIRST',551,1), ('$FOUND_LAST',552,1), ('$FOUND_GO_TO',553,1), ('$FOUND_PREVIOUS',555,1),
-  ('$FOUND_NEXT',556,1), ('$FOUND_SHOW',656,0),
-  ('$QUERY_CREATE',602,0), ('$QUERY_DELETE',609,0),
-  ('$UPDATE_CREATE',411,0), ('$DELETION_CREATE',412,0), ('$INSERT_CREATE',413,0),
-  ('$UPDATE_DELETE',419,0), ('$CFG_PRG_LOAD',681,0), ('$CFG_PRG_DELETE',683,0),
-  ('$CFG_ANS_LOAD',671,0), ('$CFG_ANS_SAVE',672,0), ('$CFG_ANS_DELETE',673,0),
-  ('$CFG_REP_LOAD',691,0), ('$CFG_REP_SAVE',692,0), ('$CFG_REP_DELETE',693,0),
-  ('$CFG_MACRO_LOAD',661,0), ('$CFG_MACRO_SAVE',662,0),
-  ('$DEFAULT_ANSWERS',652,0), ('$CFG_PRG_SAVE',682,0))
-SELECT '$SYSTEM','$ALL',NAME,ID,CATEGORY,0,0 FROM ACTION;
+SELECT DISTINCT '$SYSTEM','$ALL',COALESCE(NAME,'$SEPARATOR'),ID,CATEGORY,0,0 FROM STANDARD_ITEM;
 
--- Tool tip and text of the menu item; the latter serves the status bar and buttons, too.
+CREATE TEMP VIEW STANDARD_TEXT AS
+SELECT ROWID AS PLACE,*,1 AS LANGUAGE,FRENCH AS TEXT,REPLACE(KEY_NAME,'Shift','Maj') AS SHOWN_KEY FROM STANDARD_ITEM
+UNION ALL SELECT ROWID,*,2,ENGLISH,KEY_NAME FROM STANDARD_ITEM;
+
+-- Buttons, tool tips and the status bar say the same as the menu, without the mnemonic.
 INSERT INTO APPACTIONTXT(APPSYSTNAME,MODNAME,ACTNAME,LANGUE,ACTTIP,ACTSTATUS,ACTBUTTON)
-WITH TEXT(NAME,FRENCH,ENGLISH) AS (VALUES
-  ('$BAR_MENU','',''), ('$SEPARATOR','',''),
-  ('$MENU_RECORD','Fiche','Record'), ('$MENU_EDIT','Édition','Edit'), ('$MENU_FOUND','Sélection','Selection'),
-  ('$MENU_OPTIONS','Options','Options'), ('$MENU_UPDATE','Mises à jour','Updates'),
-  ('$MENU_SEARCH','Recherche','Search'), ('$MENU_QUERY','Interrogation','Query'),
-  ('$MENU_PRG_CHAIN','Programmes','Programs'), ('$MENU_HELP','Aide','Help'),
-  ('$HELP_SYSTEM','Aide du système','System Help'), ('$HELP_PROGRAM','Aide du programme','Program Help'),
-  ('$HELP_FIELD','Aide du champ','Field Help'), ('$ABOUT','À propos','About'),
-  ('$REC_INSERT','Insérer','Insert'), ('$REC_UPDATE','Modifier','Update'), ('$REC_DELETE','Supprimer','Delete'),
-  ('$REC_NEW_SEARCH','Nouvelle recherche','New Search'), ('$REC_UNDO','Annuler la dernière opération','Undo'),
-  ('$PRINT','Imprimer','Print'), ('$PRINT_CUSTOM','Impression sur mesure','Custom Print'),
-  ('$PRINT_SETUP','Configurer l''imprimante','Printer Setup'), ('$QUIT','Quitter','Quit'),
-  ('$FLD_CLEAR','Vider le champ','Clear Field'), ('$FLD_RESTORE','Rétablir le champ','Restore Field'),
-  ('$FLD_DEFAULT','Réponse par défaut','Default Answer'), ('$FLD_CHOICE','Choix','Choices'),
-  ('$FLD_MEMO','Mémo','Memo'), ('$COPY','Copier','Copy'), ('$CUT','Couper','Cut'), ('$PASTE','Coller','Paste'),
-  ('$LINE_DELETE','Supprimer la ligne','Delete Line'), ('$LINE_INSERT','Insérer une ligne','Insert Line'),
-  ('$FORM_CLEAR','Nouvelle fiche','New Record'),
-  ('$FIND_SIMPLE','Créer une recherche simple','Create a Simple Search'),
-  ('$FIND_COMPLEX','Créer une recherche','Create a Search'),
-  ('$FIND_DIRECT','Recherche directe','Direct Search'),
-  ('$FIND_DELETE','Supprimer une recherche','Delete a Search'),
-  ('$FOUND_FIRST','Première fiche','First Record'), ('$FOUND_LAST','Dernière fiche','Last Record'),
-  ('$FOUND_GO_TO','Aller à la fiche','Go to Record'), ('$FOUND_PREVIOUS','Fiche précédente','Previous Record'),
-  ('$FOUND_NEXT','Fiche suivante','Next Record'),
-  ('$FOUND_SHOW','Liste des fiches trouvées','List of Found Records'),
-  ('$QUERY_CREATE','Créer une interrogation','Create a Query'),
-  ('$QUERY_DELETE','Supprimer une interrogation','Delete a Query'),
-  ('$UPDATE_CREATE','Créer une modification','Create an Update'),
-  ('$DELETION_CREATE','Créer une suppression','Create a Deletion'),
-  ('$INSERT_CREATE','Créer une insertion','Create an Insertion'),
-  ('$UPDATE_DELETE','Supprimer une mise à jour','Delete an Update'),
-  ('$CFG_PRG_LOAD','Lire la présentation','Load Layout'),
-  ('$CFG_PRG_DELETE','Supprimer la présentation','Delete Layout'),
-  ('$CFG_ANS_LOAD','Lire les réponses par défaut','Load Default Answers'),
-  ('$CFG_ANS_SAVE','Enregistrer les réponses par défaut','Save Default Answers'),
-  ('$CFG_ANS_DELETE','Supprimer les réponses par défaut','Delete Default Answers'),
-  ('$CFG_REP_LOAD','Lire le format de rapport','Load Report Format'),
-  ('$CFG_REP_SAVE','Enregistrer le format de rapport','Save Report Format'),
-  ('$CFG_REP_DELETE','Supprimer le format de rapport','Delete Report Format'),
-  ('$CFG_MACRO_LOAD','Lire une macro-commande','Load a Macro-command'),
-  ('$CFG_MACRO_SAVE','Enregistrer une macro-commande','Save a Macro-command'),
-  ('$DEFAULT_ANSWERS','Réponses par défaut','Default Answers'),
-  ('$CFG_PRG_SAVE','Enregistrer la présentation','Save Layout'))
-SELECT '$SYSTEM','$ALL',NAME,1,FRENCH,FRENCH,FRENCH FROM TEXT
-UNION ALL SELECT '$SYSTEM','$ALL',NAME,2,ENGLISH,ENGLISH,ENGLISH FROM TEXT;
+SELECT DISTINCT '$SYSTEM','$ALL',COALESCE(NAME,'$SEPARATOR'),LANGUAGE,PLAIN||COALESCE(' ('||SHOWN_KEY||')',''),
+  PLAIN,PLAIN
+FROM (SELECT *,REPLACE(TEXT,'&','') AS PLAIN FROM STANDARD_TEXT);
 
--- Menu items are named like their actions. Kinds: 1 a menu, 2 a text, 3 a line. The kernel adds macro-commands
--- and programs below the menus 400, 500, 600 and 700.
+-- Items are named like their actions. Kinds: 1 a menu, 2 a text, 3 a line.
 INSERT INTO APPMITEM(APPSYSTNAME,MODNAME,MITEMNAME,MITEMKIND,MITEMFLAGS,MITEMFATHER,ACTNAME,MITEMPOS,MITEMKEY,
   MITEMINACTIVE)
-WITH ITEM(FATHER,POSITION,KIND,NAME,ACTION) AS (VALUES
-  (NULL,0,1,'$BAR_MENU','$BAR_MENU'),
-  ('$BAR_MENU',10,1,'$MENU_RECORD','$MENU_RECORD'), ('$BAR_MENU',20,1,'$MENU_EDIT','$MENU_EDIT'),
-  ('$BAR_MENU',30,1,'$MENU_SEARCH','$MENU_SEARCH'), ('$BAR_MENU',40,1,'$MENU_FOUND','$MENU_FOUND'),
-  ('$BAR_MENU',50,1,'$MENU_UPDATE','$MENU_UPDATE'), ('$BAR_MENU',60,1,'$MENU_QUERY','$MENU_QUERY'),
-  ('$BAR_MENU',70,1,'$MENU_OPTIONS','$MENU_OPTIONS'), ('$BAR_MENU',80,1,'$MENU_PRG_CHAIN','$MENU_PRG_CHAIN'),
-  ('$BAR_MENU',90,1,'$MENU_HELP','$MENU_HELP'),
-  ('$MENU_RECORD',10,2,'$REC_INSERT','$REC_INSERT'), ('$MENU_RECORD',20,2,'$REC_UPDATE','$REC_UPDATE'),
-  ('$MENU_RECORD',30,2,'$REC_DELETE','$REC_DELETE'), ('$MENU_RECORD',40,2,'$REC_UNDO','$REC_UNDO'),
-  ('$MENU_RECORD',50,3,'$LINE_1','$SEPARATOR'), ('$MENU_RECORD',60,2,'$REC_NEW_SEARCH','$REC_NEW_SEARCH'),
-  ('$MENU_RECORD',70,2,'$FORM_CLEAR','$FORM_CLEAR'), ('$MENU_RECORD',80,3,'$LINE_2','$SEPARATOR'),
-  ('$MENU_RECORD',90,2,'$PRINT','$PRINT'), ('$MENU_RECORD',100,2,'$PRINT_CUSTOM','$PRINT_CUSTOM'),
-  ('$MENU_RECORD',110,2,'$PRINT_SETUP','$PRINT_SETUP'), ('$MENU_RECORD',120,3,'$LINE_3','$SEPARATOR'),
-  ('$MENU_RECORD',130,2,'$QUIT','$QUIT'),
-  ('$MENU_EDIT',10,2,'$CUT','$CUT'), ('$MENU_EDIT',20,2,'$COPY','$COPY'), ('$MENU_EDIT',30,2,'$PASTE','$PASTE'),
-  ('$MENU_EDIT',40,3,'$LINE_4','$SEPARATOR'), ('$MENU_EDIT',50,2,'$FLD_CLEAR','$FLD_CLEAR'),
-  ('$MENU_EDIT',60,2,'$FLD_RESTORE','$FLD_RESTORE'), ('$MENU_EDIT',70,2,'$FLD_DEFAULT','$FLD_DEFAULT'),
-  ('$MENU_EDIT',80,2,'$FLD_CHOICE','$FLD_CHOICE'), ('$MENU_EDIT',90,2,'$FLD_MEMO','$FLD_MEMO'),
-  ('$MENU_EDIT',100,2,'$LINE_INSERT','$LINE_INSERT'), ('$MENU_EDIT',110,2,'$LINE_DELETE','$LINE_DELETE'),
-  ('$MENU_SEARCH',10,2,'$FIND_DIRECT','$FIND_DIRECT'), ('$MENU_SEARCH',20,2,'$FIND_SIMPLE','$FIND_SIMPLE'),
-  ('$MENU_SEARCH',30,2,'$FIND_COMPLEX','$FIND_COMPLEX'), ('$MENU_SEARCH',40,2,'$FIND_DELETE','$FIND_DELETE'),
-  ('$MENU_FOUND',10,2,'$FOUND_FIRST','$FOUND_FIRST'), ('$MENU_FOUND',20,2,'$FOUND_PREVIOUS','$FOUND_PREVIOUS'),
-  ('$MENU_FOUND',30,2,'$FOUND_NEXT','$FOUND_NEXT'), ('$MENU_FOUND',40,2,'$FOUND_LAST','$FOUND_LAST'),
-  ('$MENU_FOUND',50,2,'$FOUND_GO_TO','$FOUND_GO_TO'), ('$MENU_FOUND',60,2,'$FOUND_SHOW','$FOUND_SHOW'),
-  ('$MENU_QUERY',10,2,'$QUERY_CREATE','$QUERY_CREATE'), ('$MENU_QUERY',20,2,'$QUERY_DELETE','$QUERY_DELETE'),
-  ('$MENU_OPTIONS',10,2,'$DEFAULT_ANSWERS','$DEFAULT_ANSWERS'),
-  ('$MENU_OPTIONS',20,2,'$CFG_PRG_SAVE','$CFG_PRG_SAVE'),
-  ('$MENU_UPDATE',10,2,'$UPDATE_CREATE','$UPDATE_CREATE'),
-  ('$MENU_UPDATE',20,2,'$DELETION_CREATE','$DELETION_CREATE'),
-  ('$MENU_UPDATE',30,2,'$INSERT_CREATE','$INSERT_CREATE'),
-  ('$MENU_UPDATE',40,2,'$UPDATE_DELETE','$UPDATE_DELETE'),
-  ('$MENU_OPTIONS',15,2,'$CFG_PRG_LOAD','$CFG_PRG_LOAD'),
-  ('$MENU_OPTIONS',25,2,'$CFG_PRG_DELETE','$CFG_PRG_DELETE'),
-  ('$MENU_OPTIONS',30,2,'$CFG_ANS_LOAD','$CFG_ANS_LOAD'),
-  ('$MENU_OPTIONS',40,2,'$CFG_ANS_SAVE','$CFG_ANS_SAVE'),
-  ('$MENU_OPTIONS',50,2,'$CFG_ANS_DELETE','$CFG_ANS_DELETE'),
-  ('$MENU_OPTIONS',60,2,'$CFG_REP_LOAD','$CFG_REP_LOAD'),
-  ('$MENU_OPTIONS',70,2,'$CFG_REP_SAVE','$CFG_REP_SAVE'),
-  ('$MENU_OPTIONS',80,2,'$CFG_REP_DELETE','$CFG_REP_DELETE'),
-  ('$MENU_OPTIONS',90,2,'$CFG_MACRO_LOAD','$CFG_MACRO_LOAD'),
-  ('$MENU_OPTIONS',100,2,'$CFG_MACRO_SAVE','$CFG_MACRO_SAVE'),
-  ('$MENU_HELP',10,2,'$HELP_FIELD','$HELP_FIELD'), ('$MENU_HELP',20,2,'$HELP_PROGRAM','$HELP_PROGRAM'),
-  ('$MENU_HELP',30,2,'$HELP_SYSTEM','$HELP_SYSTEM'), ('$MENU_HELP',40,2,'$ABOUT','$ABOUT'))
-SELECT '$SYSTEM','$ALL',NAME,KIND,0,FATHER,ACTION,POSITION,0,0 FROM ITEM;
+SELECT '$SYSTEM','$ALL',COALESCE(NAME,'$LINE_'||ROWID),
+  CASE WHEN NAME IS NULL THEN 3 WHEN NAME LIKE '%MENU%' THEN 1 ELSE 2 END,
+  0,FATHER,COALESCE(NAME,'$SEPARATOR'),10*ROWID,KEY,0
+FROM STANDARD_ITEM;
 
 INSERT INTO APPMITEMTXT(APPSYSTNAME,MODNAME,MITEMNAME,LANGUE,MITEMTEXT)
-SELECT I.APPSYSTNAME,I.MODNAME,MITEMNAME,LANGUE,ACTBUTTON FROM APPMITEM I
-JOIN APPACTIONTXT A ON A.APPSYSTNAME=I.APPSYSTNAME AND A.MODNAME=I.MODNAME AND A.ACTNAME=I.ACTNAME;
+SELECT '$SYSTEM','$ALL',COALESCE(NAME,'$LINE_'||PLACE),LANGUAGE,TEXT||COALESCE('\a'||SHOWN_KEY,'')
+FROM STANDARD_TEXT;
 
--- Programs that the user can go to from every other one.
-INSERT INTO SYSTMENULIST(APPSYSTNAME,APPSUBSYSTNAME,APPOWNSYSTNAME,MENUPOS,MENUPROG,ACCESSCAT,
-  TALVIKPRGID) VALUES
-  ('$SYSTEM','MENU','SHOP',10,'SHOP,ORDERS',1,'ORDERS'),
-  ('$SYSTEM','MENU','SHOP',20,'SHOP,CUSTOMERS',1,'CUSTOMERS'),
-  ('$SYSTEM','MENU','SHOP',30,'SHOP,PRODUCTS',1,'PRODUCTS');
-INSERT INTO SYSTMENULISTTXT(APPSYSTNAME,APPSUBSYSTNAME,APPOWNSYSTNAME,MENUPOS,LANGUE,MENUDESC) VALUES
-  ('$SYSTEM','MENU','SHOP',10,1,'&Commandes'), ('$SYSTEM','MENU','SHOP',10,2,'&Orders'),
-  ('$SYSTEM','MENU','SHOP',20,1,'C&lients'), ('$SYSTEM','MENU','SHOP',20,2,'&Customers'),
-  ('$SYSTEM','MENU','SHOP',30,1,'&Produits'), ('$SYSTEM','MENU','SHOP',30,2,'&Products');
+DROP VIEW STANDARD_TEXT;
+DROP TABLE STANDARD_ITEM;

@@ -108,7 +108,10 @@ WITH TEXT(NAME,FRENCH,ENGLISH) AS (VALUES
   ('$RDE','La fiche est supprimée.','The record has been deleted.'),
   ('$COD','Supprimer cette fiche ?','Delete this record?'),
   ('$FCH','La fiche modifiée n''est pas enregistrée. Y rester ?','The changed record is not saved. Stay on it?'),
-  ('$MANS','Enregistrer les nouvelles macro-commandes ?','Save the new macro-commands?'),
+  ('$FCH2','Cette fiche a été modifiée. Enregistrer les modifications ?',
+   'This record has been changed. Save the changes?'),
+  ('$MANS','Des macro-commandes ne sont pas enregistrées. Les enregistrer ?',
+   'Some macro-commands are not saved. Save them?'),
   ('$MNN','Des macro-commandes ne sont pas enregistrées. Rester dans le programme ?',
    'Some macro-commands are not saved. Stay in the program?'),
 

@@ -185,6 +185,8 @@ void EndDrag(FormRecord& form);
 // ---- Movement (movement.cpp)
 
 _CtlInstS* FirstControlStop(const FormRecord& form);  // a button, picture or hosted control
+// In the ring of the record form, its list and the records found. False when there is no other.
+bool MoveToNeighbouringForm(FormRecord& form, int32_t direction);
 void MoveByPage(FormRecord& form, int32_t direction);
 
 // ---- Lines (lines.cpp)

@@ -141,9 +141,13 @@ Rect PlaceDockedForms(const FormRecord& host, Rect area) {
   });
   int64_t wanted = 0;
   for (const HeldForm& form : docked) wanted += Bounded(std::max(form->docked_height, 0));
-  const int64_t granted = std::min<int64_t>(wanted, area.Height() * 2 / 3);
+  // They share what the record does not need, and get up to a third in any case.
+  const int32_t spare = area.Height() - 2 * kMargin - host.content.y * CellSize(host).y;
+  const int64_t granted = std::max<int64_t>(std::min<int64_t>(wanted, area.Height() / 3), spare);
+  // The records found lie below the lines of the record.
+  std::ranges::stable_partition(docked, &FormRecord::IsReadOnlyGrid);
   for (const HeldForm& form : docked) {
-    const int32_t height = wanted ? Bounded(Bounded(std::max(form->docked_height, 0)) * granted / wanted) : 0;
+    const int32_t height = Bounded(granted / std::ssize(docked));
     area.bottom -= height;
     MoveWindow(form->frame, 0, area.bottom, area.right, height, true);
   }

@@ -116,12 +116,44 @@ _CtlInstS* ButtonAfter(const FormRecord& form, int32_t direction) {
   return next == from ? nullptr : next;
 }
 
+// Those that the user can go to, in the order in which they stand.
+std::vector<HeldForm> StandardForms() {
+  std::vector<HeldForm> forms = AllForms();
+  std::erase_if(forms, [](const HeldForm& form) {
+    if (!FormIsShownB(form->handle) || !FormCanTakeFocusB(form->handle)) return true;
+    if (form->IsReadOnlyGrid()) return GinstGetNbOfLineU(form->instance) == 0;
+    return form->kind != kStandardRecordForm && form->kind != kStandardListForm;
+  });
+  std::ranges::stable_sort(forms, {},
+                           [](const HeldForm& form) { return form->IsList() + form->IsReadOnlyGrid(); });
+  return forms;
+}
+
+ResultCode MoveToForm(FormRecord& form, const HeldForm& next) {
+  return Then(
+      form, [&] { return form.IsList() ? FormBeforeRowChgF(form.handle, 0) : CheckCurrentField(form); },
+      [&] {
+        const ResultCode result = FormSetFocusF(next->handle);
+        if (result == kSuccess && next->kind == kStandardListForm) FormRowStartF(next->handle);
+        return result;
+      });
+}
+
+HeldForm ListBelow(const FormRecord& form) {
+  if (form.kind != kStandardRecordForm) return nullptr;
+  const std::vector<HeldForm> forms = StandardForms();
+  const auto list = std::ranges::find(forms, kStandardListForm, &FormRecord::kind);
+  return list == forms.end() ? nullptr : *list;
+}
+
 ResultCode Step(FormRecord& form, uint32_t step, int32_t direction) {
   if (form.IsList()) return StepInList(form, direction);
   if (_CtlInstS* button = step == kFormStepByArrow ? ButtonAfter(form, direction) : nullptr)
     return MoveToControl(form, button);
   const KXGrpObj* next = StopAfter(form, MemberWithFocus(form), direction, true);
   if (!next && form.IsExtension()) return StepOutOfExtension(form, direction);
+  if (const HeldForm list = next || direction == kBackwards ? nullptr : ListBelow(form))
+    return MoveToForm(form, list);
   if (!next) next = StopAfter(form, nullptr, direction, true);
   if (!next) return kNotFound;
   return next->GetFldH() ? MoveToField(form, next->GetFldH()) : MoveToControl(form, ControlStop(form, *next));
@@ -144,6 +176,14 @@ _CtlInstS* forms::FirstControlStop(const FormRecord& form) {
   const KXGrpObj* member = form.Group() ? form.group->GetFirstObjH() : nullptr;
   while (member && !ControlStop(form, *member)) member = form.group->GetNextObjH(member);
   return member ? ControlStop(form, *member) : nullptr;
+}
+
+bool forms::MoveToNeighbouringForm(FormRecord& form, int32_t direction) {
+  const std::vector<HeldForm> forms = StandardForms();
+  const auto own = std::ranges::find(forms, &form, &HeldForm::get);
+  if (own == forms.end() || forms.size() < 2) return false;
+  MoveToForm(form, forms[(own - forms.begin() + std::ssize(forms) + direction) % std::ssize(forms)]);
+  return true;
 }
 
 void forms::MoveByPage(FormRecord& form, int32_t direction) {

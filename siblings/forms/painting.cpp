@@ -61,9 +61,17 @@ void DrawStoredValue(FormRecord& form, _FldS* field, const Span& span) {
   reader.Add(field);
   uint32_t colour = 0;
   FldGetValColorF(field, &colour);
+  if (colour == (kVsWhite << 8 | kVsBlack)) colour = kBlackOnGround;  // as FldDispValF does
   if (!reader.Read(form.instance, GinstGetCurLineU(form.instance))) return;
   PutCells(form.screen, {span.column, span.line}, reader.Text(0, std::max(form.content.x - span.column, 0)),
            static_cast<uint8_t>((colour >> 4 & 0xF0) | (colour & 0xF)));
+}
+
+bool StandsRight(_FldS* field) {
+  constexpr uint32_t kRight = 2;
+  uint32_t flags = 0;
+  FldGetDispFlagF(field, &flags);
+  return (flags & kDispJustification) == kRight;
 }
 
 void DrawHeading(FormRecord& form) {
@@ -72,8 +80,9 @@ void DrawHeading(FormRecord& form) {
     const char16_t* prompt = nullptr;
     FldGetPromptTxtF(place.field.Get(), &prompt);
     if (!prompt) continue;
-    PutCells(form.heading, {place.span.column, 1}, std::u16string_view(prompt).substr(0, place.span.width),
-             kBlackOnGround);
+    const std::u16string_view title = std::u16string_view(prompt).substr(0, place.span.width);
+    const int32_t indent = StandsRight(place.field.Get()) ? place.span.width - Bounded(title.size()) : 0;
+    PutCells(form.heading, {place.span.column + indent, 1}, title, kBlackOnGround);
   }
 }
 

@@ -37,6 +37,12 @@ bool PressButton(const FormRecord& form, uint32_t code) {
   return id != 0;
 }
 
+// F6, unless the application has a use for it.
+bool SwitchForm(FormRecord& form, uint32_t code) {
+  if ((code & ~kWithShift) != 6 * kKeyF1 || MenuFindActionByAccKeyH(FormShortKeyU(code))) return false;
+  return MoveToNeighbouringForm(form, code & kWithShift ? -1 : 1);
+}
+
 bool RunMenuAction(uint32_t code) {
   const uint16_t key = FormShortKeyU(code);
   return key && MenuProcessAccKeyF(key, true) == kSuccess;
@@ -72,7 +78,7 @@ void OnGridKey(FormRecord& form, uint32_t code) {
 Answer OnKey(FormRecord& form, uint32_t message, uint64_t wparam, int64_t lparam) {
   const uint32_t code = FormKeyCodeU(message, wparam, lparam, nullptr);
   if (code == 0 || (message == WM_SYSKEYDOWN && wparam != VK_F10)) return {};
-  if (PressButton(form, code)) return 0;
+  if (PressButton(form, code) || SwitchForm(form, code)) return 0;
   // F10 opens the menu bar unless it is an accelerator.
   if (message == WM_SYSKEYDOWN) return RunMenuAction(code) ? Answer(0) : Answer();
   return SendMessageW(form.surface, kFormKeyMessage, code, 0);
@@ -301,7 +307,9 @@ void FormRegisterFrameClassV(ModuleHandle module) { Register(kFrameClass, module
 void FormRegisterGridClassV(ModuleHandle module) { Register(kPaneClass, module); }
 
 bool forms::CreateWindows(FormRecord& form, const FormCreation& creation) {
-  const uint32_t style = kChildStyle | (form.IsFreeGrid() ? WS_CAPTION | WS_SYSMENU | WS_THICKFRAME : 0);
+  uint32_t style = kChildStyle;
+  if (form.kind == kListGrid) style |= WS_CAPTION | WS_SYSMENU;
+  if (form.IsFreeGrid()) style |= WS_THICKFRAME;
   form.frame = CreateWindowExW(0, kFrameClass, creation.title ? creation.title : u"", style, creation.x,
                                creation.y, creation.width, creation.height,
                                form.host ? FormWindowH(form.host, kFormFrameWindow) : form.parent, 0, nullptr,
@@ -329,7 +337,7 @@ uint32_t FormCtlMsgHookF(Form* handle, uint32_t, WindowHandle, uint32_t message,
                          int64_t& lparam, int64_t* result) {
   const uint32_t code = message == WM_SYSKEYDOWN ? 0 : FormKeyCodeU(message, wparam, lparam, nullptr);
   const HeldForm form = code ? Hold(handle) : nullptr;
-  if (!form || !PressButton(*form, code)) return kNotFound;
+  if (!form || !(PressButton(*form, code) || SwitchForm(*form, code))) return kNotFound;
   if (result) *result = 0;
   return kSuccess;
 }

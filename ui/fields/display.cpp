@@ -51,8 +51,11 @@ void Format(const _FldS& field, const char16_t* value, char16_t* text, uint32_t 
 
 // A colour that is none leaves the screen's as it is.
 void DrawValue(_VsScrnS& screen, const _FldS& field) {
-  VsSetFGndColorF(&screen, field.value_colour >> 8 & 0xFF);
-  VsSetBGndColorF(&screen, field.value_colour & 0xFF);
+  // The standard colours of a value, white on black, only ask for it to stand out, and forms give it a box.
+  constexpr uint32_t kInverse = kVsWhite << 8 | kVsBlack, kPlain = kVsBlack << 8 | kVsWhite;
+  const uint32_t colours = field.value_colour == kInverse ? kPlain : field.value_colour;
+  VsSetFGndColorF(&screen, colours >> 8 & 0xFF);
+  VsSetBGndColorF(&screen, colours & 0xFF);
   char16_t buffer[kMostDrawn + 1];
   Format(field, field.value, buffer, kMostDrawn);
   // Up to its full length, so that nothing stays of a longer description.

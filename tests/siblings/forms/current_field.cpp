@@ -105,7 +105,7 @@ TEST_F(RecordForms, ScrollToTheCurrentFieldButNotAwayFromIt) {
   EXPECT_FALSE(GetWindowLongW(SurfaceOf(form), GWL_STYLE) & (WS_VSCROLL | WS_HSCROLL));
 }
 
-TEST_F(RecordForms, DockedListsLeaveAThirdAndAllEndWithTheMainWindow) {
+TEST_F(RecordForms, DockedListsTakeWhatTheRecordLeavesAndAllEndWithTheMainWindow) {
   static std::string told;
   told.clear();
   const FormCallback callback = [](uint32_t event, uint64_t, uint64_t, uint32_t* answer) {
@@ -129,7 +129,8 @@ TEST_F(RecordForms, DockedListsLeaveAThirdAndAllEndWithTheMainWindow) {
                        .callback = callback});
   EXPECT_EQ(height(), whole);
   FormShowF(grid, true);
-  EXPECT_EQ(height(), whole - 200 * 2 / 3);
+  EXPECT_LT(height(), whole / 4);
+  EXPECT_FALSE(GetWindowLongW(SurfaceOf(record), GWL_STYLE) & WS_VSCROLL);
   EXPECT_EQ(FormOfWndH(SurfaceOf(grid)), grid);
   SendMessageW(FormWindowH(grid, kFormFrameWindow), WM_CLOSE, 0, 0);
   DestroyWindow(window_);

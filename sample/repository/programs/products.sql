@@ -1,0 +1,53 @@
+-- Products: a card of one record, with the name of its supplier by a join.
+
+INSERT INTO PROGRAM VALUES('PRODUCTS',3,'PRODUCT',NULL,'&Produits','&Products',
+  'F5 montre tous les produits. Pour en chercher un, tapez une partie de la désignation entre deux % puis F3.',
+  'F5 shows all products. To find one, type a part of its description between two % and press F3.');
+
+INSERT INTO GROUP_ VALUES
+  ('PRODUCTS','PRODUCT','PRODUCTS',1,
+   '<Sql><Join SourceTableName="PRODUCTS" JoinTableName="SUPPLIERS" Type="Left Outer" DestField="SUPPLIER_NAME">
+      <JoinCol SourceTableCol="SUPPLIER_ID" JoinTableCol="SUPPLIER_ID"/></Join></Sql>'),
+  ('PRODUCTS','$LST','PRODUCTS',NULL,NULL),
+  ('PRODUCTS','$IMP','PRODUCTS',NULL,NULL);
+
+INSERT INTO FIELD VALUES
+  ('PRODUCTS','PRODUCT','PRODUCT_ID',8,0x20|0x80000|0x8000,NULL),
+  ('PRODUCTS','PRODUCT','PRODUCT_NAME',40,0x400,NULL),
+  ('PRODUCTS','PRODUCT','CATEGORY',12,0,NULL),
+  ('PRODUCTS','PRODUCT','SUPPLIER_ID',8,0x8000|0x10000|0x100,NULL),
+  ('PRODUCTS','PRODUCT','SUPPLIER_NAME',40,0x2|0x40,NULL),
+  ('PRODUCTS','PRODUCT','PRICE',13,0x400,NULL),
+  ('PRODUCTS','PRODUCT','STOCK',8,0,NULL),
+  ('PRODUCTS','PRODUCT','NOTE',60,0,NULL),
+
+  ('PRODUCTS','$LST','PRODUCT_ID',8,0x20,NULL),
+  ('PRODUCTS','$LST','PRODUCT_NAME',40,0,NULL),
+  ('PRODUCTS','$LST','CATEGORY',12,0,NULL),
+  ('PRODUCTS','$LST','PRICE',13,0,NULL),
+  ('PRODUCTS','$LST','STOCK',8,0,NULL),
+
+  ('PRODUCTS','$IMP','PRODUCT_ID',8,0x20,NULL),
+  ('PRODUCTS','$IMP','PRODUCT_NAME',40,0,NULL),
+  ('PRODUCTS','$IMP','PRICE',13,0,NULL),
+  ('PRODUCTS','$IMP','STOCK',8,0,NULL);
+
+INSERT INTO CONTROL VALUES
+  ('PRODUCTS','PRODUCT_ID','number',44,52,52,44,11),
+  ('PRODUCTS','PRODUCT_NAME','edit',44,52,66,178,11),
+  ('PRODUCTS','CATEGORY','choice',44,52,80,90,70),
+  ('PRODUCTS','SUPPLIER_ID','number',44,52,94,44,11),
+  ('PRODUCTS','SUPPLIER_NAME','edit',0,100,94,130,11),
+  ('PRODUCTS','PRICE','number',36,280,52,66,11),
+  ('PRODUCTS','STOCK','number',36,280,66,66,11),
+  ('PRODUCTS','NOTES','heading',0,360,52,130,9),
+  ('PRODUCTS','NOTE','memo',0,360,62,130,43);
+
+INSERT INTO MACRO VALUES
+  ('PRODUCTS','ALL_PRODUCTS',1,0x0500,'&Tous les produits\aF5','&All Products\aF5',' ORDER BY NAME',NULL),
+  ('PRODUCTS','LOW_STOCK',1,0,'Stock &bas','&Low Stock',' WHERE STOCK<20 ORDER BY STOCK',NULL),
+  ('PRODUCTS','BEST_SELLERS',4,0,'&Meilleures ventes','&Best Sellers',
+   'NAME AS Product,SUM(QUANTITY) AS Sold FROM ORDER_LINES JOIN PRODUCTS USING(PRODUCT_ID)
+    GROUP BY PRODUCT_ID ORDER BY 2 DESC LIMIT 25',
+   'NAME AS Produit,SUM(QUANTITY) AS Vendus FROM ORDER_LINES JOIN PRODUCTS USING(PRODUCT_ID)
+    GROUP BY PRODUCT_ID ORDER BY 2 DESC LIMIT 25');

@@ -1,0 +1,61 @@
+#include "scripts.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+
+#include "values.h"
+
+namespace {
+
+constexpr const char16_t *kOrder = u"ORDER", *kLine = u"ORDERLINE";
+
+// 0 for an empty field, and for what is no number yet.
+double Number(const char16_t* group, const char16_t* field, uint32_t line = 0) {
+  const std::string text = GetValue(group, field, line);
+  double number = 0;
+  std::from_chars(text.data(), text.data() + text.size(), number);
+  return std::abs(number) < 1e12 ? number : 0;
+}
+
+// Only a new amount is written: looking at an order must not change it.
+void SetCents(const char16_t* group, const char16_t* field, int64_t cents, uint32_t line = 0) {
+  if (std::llround(100 * Number(group, field, line)) == cents) return;
+  SetValue(group, field, std::to_string(cents / 100) + "." + std::to_string(100 + cents % 100).substr(1),
+           line);
+}
+
+void KeepOrderTotal(uint32_t, void*, void*, uint64_t&) {
+  int64_t total = 0;
+  for (uint32_t line = 1; line <= CountLines(kLine); ++line) {
+    const double amount = Number(kLine, u"QUANTITY", line) * Number(kLine, u"PRICE", line);
+    const int64_t cents = std::llround(100 * std::clamp(amount, 0.0, 1e10));
+    SetCents(kLine, u"AMOUNT", cents, line);
+    total += cents;
+  }
+  SetCents(kOrder, u"TOTAL", total);
+}
+
+void NumberLine(uint32_t, void*, void*, uint64_t&) {
+  if (Number(kLine, u"LINE_NO") > 0) return;
+  double highest = 0;
+  for (uint32_t line = 1; line <= CountLines(kLine); ++line)
+    highest = std::max(highest, Number(kLine, u"LINE_NO", line));
+  SetValue(kLine, u"LINE_NO", std::to_string(std::llround(highest) + 1));
+}
+
+// An empty form gets its default answers. They are no change that anybody would want to be asked about.
+void ProposeDefaults(uint32_t event, void* action, void*, uint64_t&) {
+  if (event == kEventAfterAction && action != EventNumber(kActNewRecord)) return;
+  FldSptGrpResetAnsF(FldGrpFindGrpH(PrgGetStdVGrpNamePsz()));
+  FldGrpSetAllValChgStateF(PrgGetStdVGrpNamePsz(), false);
+}
+
+}  // namespace
+
+void RegisterScripts() {
+  SptSetNativeEngineF();
+  SptRegisterNativeF(u"ORDER_TOTAL", KeepOrderTotal);
+  SptRegisterNativeF(u"LINE_NUMBER", NumberLine);
+  SptRegisterNativeF(u"PROPOSE_DEFAULTS", ProposeDefaults);
+}

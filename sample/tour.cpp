@@ -1,0 +1,137 @@
+#include "tour.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <sstream>
+
+#include "values.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr const char16_t *kOrder = u"ORDER", *kLine = u"ORDERLINE";
+constexpr uint32_t kBoxListener = 1;
+
+bool has_met_box = false;
+
+// The tour expects no box: one means that something went wrong.
+int32_t AnswerBox(uint32_t, const char16_t*, const char16_t* text, uint32_t, uint32_t* answer) {
+  std::fprintf(stderr, "The program says: %s\n", fs::path(text).c_str());
+  has_met_box = true;
+  *answer = kAnswerCancel;
+  return 0;
+}
+
+// Each "{}" stands for the next value.
+template <class... Values>
+std::string Format(std::string_view pattern, const Values&... values) {
+  std::ostringstream text;
+  const auto put = [&](const auto& value) {
+    const size_t place = pattern.find("{}");
+    text << pattern.substr(0, place) << value;
+    pattern.remove_prefix(place + 2);
+  };
+  (put(values), ...);
+  text << pattern;
+  return text.str();
+}
+
+bool Tell(bool is_done, const std::string& step) {
+  is_done = is_done && !has_met_box;
+  std::fprintf(is_done ? stdout : stderr, "%s%s\n", is_done ? "" : "FAILED: ", step.c_str());
+  return is_done;
+}
+
+bool Type(const char16_t* group, const char16_t* field, const std::string& value) {
+  uint32_t refusal = 0;
+  return FldSptSelFldF(FldGrpFindFldH(group, field), 0, 0, &refusal) == kSuccess && !refusal &&
+         SetValue(group, field, value);
+}
+
+// As when the user leaves the field: its join runs, too. Answers why it is refused, or nothing.
+std::string Check(const char16_t* group, const char16_t* field) {
+  ResultCode code = kSuccess;
+  char16_t reason[200] = {};
+  FldSptValidateFldF(FldGrpFindFldH(group, field), &code, reason, std::size(reason) - 1);
+  return code == kSuccess ? "" : *reason ? fs::path(reason).string() : "refused";
+}
+
+bool FindOrders() {
+  const bool is_typed = Type(kOrder, u"CUSTOMER_ID", "1001");
+  PrgProcessActionL(kActDirectSearch, 0);
+  return Tell(is_typed && SboxGetNbOfCardIdUl() > 1,
+              Format("{} finds {} orders of {}.", fs::path(EnvGetLoginUsrCodePsz()).string(),
+                     SboxGetNbOfCardIdUl(), GetValue(kOrder, u"CUSTOMER_NAME")));
+}
+
+bool OpenNextOrder() {
+  PrgProcessActionL(kActNextRow, 0);
+  return Tell(SboxGetCurPosUl() == 2 && CountLines(kLine) > 0,
+              Format("He opens order {}: {} lines, total {}.", GetValue(kOrder, u"ORDER_ID"),
+                     CountLines(kLine), GetValue(kOrder, u"TOTAL")));
+}
+
+bool TypeWrongQuantity() {
+  const std::string former = GetValue(kLine, u"QUANTITY");
+  const std::string reason = Type(kLine, u"QUANTITY", "0") ? Check(kLine, u"QUANTITY") : "";
+  const bool is_mended = SetValue(kLine, u"QUANTITY", former) && Check(kLine, u"QUANTITY").empty();
+  return Tell(!reason.empty() && is_mended, "A quantity of 0 is refused: " + reason);
+}
+
+bool AddLine() {
+  const uint32_t before = CountLines(kLine);
+  PrgProcessActionL(kActInsertLine, 0);
+  const bool is_typed = Type(kLine, u"PRODUCT_ID", "162") && Check(kLine, u"PRODUCT_ID").empty() &&
+                        Type(kLine, u"QUANTITY", "2") && Check(kLine, u"QUANTITY").empty();
+  return Tell(
+      is_typed && CountLines(kLine) == before + 1,
+      Format("He adds line {}: {} x {} at {}.", GetValue(kLine, u"LINE_NO"), GetValue(kLine, u"QUANTITY"),
+             GetValue(kLine, u"PRODUCT_NAME"), GetValue(kLine, u"PRICE")));
+}
+
+// Going to another order and back commits, and shows what the database holds.
+bool Save() {
+  const uint32_t lines = CountLines(kLine);
+  const bool is_saved = PrgProcessActionL(kActUpdateRecord, 0) == kSuccess;
+  PrgProcessActionL(kActPreviousRow, 0);
+  PrgProcessActionL(kActNextRow, 0);
+  return Tell(is_saved && CountLines(kLine) == lines,
+              Format("He saves, and reads order {} again: {} lines, total {}.", GetValue(kOrder, u"ORDER_ID"),
+                     CountLines(kLine), GetValue(kOrder, u"TOTAL")));
+}
+
+// The page is opened here, since the report's own dialog would find nobody to answer it.
+bool Print(const fs::path& folder) {
+  const bool is_open = PrtOpenVPPF(u"Orders", u"Courier New", 9, false, false) == kSuccess;
+  if (is_open) PrgProcessActionL(kActPrintReport, 0);
+  const bool is_printed = is_open && PrtCloseVPPF(kPrtFinish) == kSuccess;
+  fs::path newest;
+  for (const fs::path file : fs::recursive_directory_iterator(folder)) {
+    if (file.extension() == ".pdf" &&
+        (newest.empty() || fs::last_write_time(file) > fs::last_write_time(newest)))
+      newest = file;
+  }
+  return Tell(is_printed && !newest.empty(), "He prints the orders found: " + newest.string());
+}
+
+}  // namespace
+
+void PrepareTour(const fs::path& folder) {
+  fs::create_directories(folder);
+  setenv("ZQ_VIEWER", "0", true);
+  setenv("ZQ_USER", "BEN", false);
+  // Not the user's own printers and their folders.
+  setenv("XDG_CONFIG_HOME", folder.c_str(), true);
+  setenv("XDG_DATA_HOME", folder.c_str(), true);
+}
+
+bool TakeTour(WindowHandle window, const fs::path& folder) {
+  const fs::path picture = folder / "window.png";
+  MboxAddCallBackV(kBoxListener, AnswerBox);
+  const bool is_done = FindOrders() && OpenNextOrder() && TypeWrongQuantity() && AddLine() && Save() &&
+                       Tell(SaveWindowPicture(window, picture.c_str()), "His window: " + picture.string()) &&
+                       Print(folder);
+  MboxRemoveCallBackF(kBoxListener);
+  return is_done;
+}
