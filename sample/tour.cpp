@@ -107,7 +107,8 @@ bool Print(const fs::path& folder) {
   if (is_open) PrgProcessActionL(kActPrintReport, 0);
   const bool is_printed = is_open && PrtCloseVPPF(kPrtFinish) == kSuccess;
   fs::path newest;
-  for (const fs::path file : fs::recursive_directory_iterator(folder)) {
+  for (const fs::directory_entry& entry : fs::recursive_directory_iterator(folder)) {
+    const fs::path& file = entry.path();
     if (file.extension() == ".pdf" &&
         (newest.empty() || fs::last_write_time(file) > fs::last_write_time(newest)))
       newest = file;
