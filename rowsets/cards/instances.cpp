@@ -2,6 +2,7 @@
 #include "fields/values/value.h"
 #include "rowsets/cards/registry.h"
 #include "rowsets/instances/instance.h"
+#include "zqkrnl/fldval.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/ginstfind.h"
 #include "zqkrnl/ginstmod.h"
@@ -149,7 +150,12 @@ bool CardInstIsModifiedB(_CardInstS* card) {
   return GinstIsGInstOrChildModifiedB(CardInstGetRootGInstH(card));
 }
 ResultCode CardInstEmptyCardF(_CardInstS* card, bool display) {
-  return GinstEmptyGInstF(CardInstGetRootGInstH(card), true, display);
+  const InstanceRef root(CardInstGetRootGInstH(card));
+  if (ResultCode result = GinstEmptyGInstF(root.Get(), true, display)) return result;
+  // An unchanged line counts as valid, but nobody has checked these blanks: a required field would pass.
+  if (root && root.Get()->IsVertical() && root.Get()->IsActive())
+    FldGrpSetAllValidFlagF(root.Get()->GroupName(), false);
+  return kSuccess;
 }
 
 // ---- Finding

@@ -257,6 +257,16 @@ TEST_P(RecordActions, ANewRecordTakesNoLinesOfTheFormerOne) {
   EXPECT_THAT(Stored(), ElementsAre(kAtFirst[0], kAtFirst[1], kAtFirst[2], "7|Eve|mug"));
 }
 
+TEST_P(RecordActions, ANewRecordNeedsItsRequiredFields) {
+  _FldS* name = FldGrpFindFldH(u"V", u"NAME");
+  FldSetFldAttrF(name, FldGetFldAttrUl(name) | kAttrRequired);
+  Do(kActNewRecord);
+  Type(u"V", u"SHOP", u"A");
+  Type(u"V", u"NO", u"7");
+  EXPECT_EQ(Do(kActInsertRecord), kInvalidValue);
+  ExpectUntouched();
+}
+
 INSTANTIATE_TEST_SUITE_P(CardAndRowIds, RecordActions, testing::Combine(testing::Bool(), testing::Bool()));
 
 }  // namespace
