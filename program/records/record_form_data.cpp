@@ -248,7 +248,13 @@ ResultCode CardVInsertRowInDbF() {
   FldGrpCnvAllValToDbValF(PrgGetStdVGrpNamePsz());
   if (ResultCode result = Checked(BindValues(insert, InsertedOf(Table().columns)), kInsertNotBound))
     return result;
-  return insert.Write();
+  if (ResultCode result = insert.Write()) return result;
+  if (CardIsRowIdModeB() || !CardIsDbmsAutoIncB()) return kSuccess;
+  // Only its key finds the record again.
+  Table().keys.Each([](_FldS& key) {
+    if (key.Has(kAttrAutoIncrement)) DbConnAutoIncV(DbDataConnH(), &key, false, nullptr);
+  });
+  return kSuccess;
 }
 
 ResultCode CardVUpdateRowInDbF() {

@@ -1,8 +1,12 @@
-// The functions of unixODBC, which is loaded when the first connection to a server logs on.
+// The functions of unixODBC, which is loaded when the first connection to a server logs on, and the
+// settings that every such connection gets.
 #pragma once
 
 #include <sql.h>
 #include <sqlext.h>
+
+#include <cstdint>
+#include <string_view>
 
 #include "platform/host_library.h"
 
@@ -38,6 +42,12 @@ inline const OdbcLibrary& Odbc() {
   static const OdbcLibrary library;
   return library;
 }
+
+// Whatever a data source says. In turn: a failed statement undoes only itself; a rollback breaks no running
+// SELECT; the server judges a text when it is prepared; values come as they are stored, and go into no log.
+inline constexpr std::u16string_view kOdbcSettings =
+    u"Protocol=7.4-2;UseDeclareFetch=0;UseServerSidePrepare=1;"
+    u"LFConversion=0;BoolsAsChar=0;TrueIsMinus1=0;MaxLongVarcharSize=32767;Debug=0;CommLog=0;";
 
 // The calls take no constant texts, but change none.
 inline SQLWCHAR* OdbcText(const char16_t* text) {

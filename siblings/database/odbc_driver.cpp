@@ -239,11 +239,6 @@ void OdbcDriver::Lose() {
 
 // ---- Logging on
 
-// Whatever a data source says. In turn: a failed statement undoes only itself; a rollback breaks no running
-// SELECT; the server judges a text when it is prepared; values come as they are stored, and go into no log.
-constexpr std::u16string_view kFixedSettings =
-    u"Protocol=7.4-2;UseDeclareFetch=0;UseServerSidePrepare=1;"
-    u"LFConversion=0;BoolsAsChar=0;TrueIsMinus1=0;MaxLongVarcharSize=32767;Debug=0;CommLog=0;";
 constexpr int32_t kUsualTimeout = 5000;
 
 // The ODBC driver would take braces around these for part of their values.
@@ -263,7 +258,7 @@ std::u16string ConnectionText(const DriverParameters& parameters, std::u16string
     const std::u16string value = parameters(name);
     if (!value.empty()) text.append(name).append(u"=").append(value).append(u";");
   }
-  text += kFixedSettings;
+  text += kOdbcSettings;
   const std::u16string timeout = parameters(u"TIMEOUT");
   // To the server 0 means for ever. SqlText knows no backslash inside quotes.
   const int32_t wait = timeout.empty() ? kUsualTimeout : std::max(platform::_wtoi(timeout.c_str()), 1);

@@ -55,8 +55,9 @@ struct Connections {
     std::string password = cluster.Password();
     password.insert(password.find('}'), 1, '}');
     const std::u16string text =
-        std::u16string(kOdbcSettings) + platform::Utf16("DRIVER={PostgreSQL Unicode};DATABASE=postgres;SERVER=" +
-                                                        cluster.Folder() + ";UID=zq;PWD={" + password + "}");
+        std::u16string(kOdbcSettings) +
+        platform::Utf16("DRIVER={PostgreSQL Unicode};DATABASE=postgres;SERVER=" + cluster.Folder() +
+                        ";UID=zq;PWD={" + password + "}");
     Odbc().SQLAllocHandle(SQL_HANDLE_ENV, nullptr, &environment);
     Odbc().SQLSetEnvAttr(environment, SQL_ATTR_ODBC_VERSION, OdbcNumber(SQL_OV_ODBC3), 0);
     Odbc().SQLAllocHandle(SQL_HANDLE_DBC, environment, &bare);
@@ -171,7 +172,8 @@ void ServerInsert(benchmark::State& state) {
 // The server works in another process, so the clock on the wall counts.
 void BestOfFive(benchmark::internal::Benchmark* benchmark) {
   benchmark->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(1)->Repetitions(5);
-  benchmark->ComputeStatistics("best", [](const std::vector<double>& times) { return std::ranges::min(times); });
+  benchmark->ComputeStatistics("best",
+                               [](const std::vector<double>& times) { return std::ranges::min(times); });
   benchmark->DisplayAggregatesOnly();
 }
 

@@ -62,7 +62,7 @@ TEST_F(Dispatcher, MovesThroughTheRecordsFound) {
   EXPECT_FALSE(IsEnabled(kActUpdateRecord));
 }
 
-TEST_F(Dispatcher, AChangedRecordIsLeftAsTheUserSays) {
+TEST_ON_BOTH(Dispatcher, AChangedRecordIsLeftAsTheUserSays) {
   OpenCustomers();
   const auto leave = [&](int32_t answer) {
     Do(kActFirstRow);
@@ -93,7 +93,7 @@ TEST_F(Dispatcher, AChangedRecordIsLeftAsTheUserSays) {
   EXPECT_THAT(Cities(), ElementsAre("Paris", "Paris"));
 }
 
-TEST_F(Dispatcher, OrdersAreChangedCopiedAndDeletedWithTheirTrees) {
+TEST_ON_BOTH(Dispatcher, OrdersAreChangedCopiedAndDeletedWithTheirTrees) {
   Open(u"ORDERS");
   ASSERT_EQ(Find(u"ORDER_ID", u"5001"), 1u);
   Type(Field(u"QUANTITY", u"ORDERLINE"), u"61");
@@ -112,7 +112,7 @@ TEST_F(Dispatcher, OrdersAreChangedCopiedAndDeletedWithTheirTrees) {
   EXPECT_THAT(Rows("SELECT ORDER_ID,COUNT(*) FROM DELIVERIES GROUP BY 1"), ElementsAre("5001|3"));
 }
 
-TEST_F(Dispatcher, ARecordThatOthersDependOnStays) {
+TEST_ON_BOTH(Dispatcher, ARecordThatOthersDependOnStays) {
   OpenCustomers();
   boxes_->Answer({kAnswerYes});
   EXPECT_EQ(Do(kActDeleteRecord), kReferentialIntegrity);
@@ -178,7 +178,7 @@ TEST_F(Dispatcher, TimersAndActivationReachTheHost) {
                                   kEventFldEntered));
 }
 
-TEST_F(Dispatcher, AProgramWithoutWindowsRunsItsActions) {
+TEST_ON_BOTH(Dispatcher, AProgramWithoutWindowsRunsItsActions) {
   PrgSetBatchModeV(kBatchNoInterface);
   Open(u"CUSTOMERS");
   FldChgValF(nullptr, Field(u"CUSTOMER_NAME"), u"Luc Garnier", true);

@@ -101,7 +101,7 @@ TEST_F(SimpleSelections, NothingIsLeftOfOneThatFails) {
   EXPECT_THAT(Boxes(), ElementsAre(HasSubstr("'Empty' does not refer to any field")));
 }
 
-TEST_F(SimpleSelections, EveryComparisonAndKindOfValueFindsItsRows) {
+TEST_ON_BOTH(SimpleSelections, EveryComparisonAndKindOfValueFindsItsRows) {
   UseNumberLocale(u"$", u',', u'.');
   UseDateLocale(2, u'.', u':');
   const struct {
@@ -163,7 +163,7 @@ TEST_F(SimpleSelections, OnlyConditionsThatRanAreNarrowedFurther) {
   EXPECT_EQ(Boxes(), Texts());
 }
 
-TEST_F(SimpleSelections, NoTypedTextBecomesSql) {
+TEST_ON_BOTH(SimpleSelections, NoTypedTextBecomesSql) {
   const uint32_t city = On(u"CITY"), sent = Make(u"Sent", kMacroSimpleSelection);
   Search(city, kCompareEqual, {u"x' OR 'a'='a"});
   EXPECT_THAT(statement_, HasSubstr(" WHERE CITY = 'x'' OR ''a''=''a' ORDER BY"));

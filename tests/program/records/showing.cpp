@@ -24,7 +24,7 @@ class SampleRecords : public WithProgram {
   }
 };
 
-TEST_F(SampleRecords, EachProgramShowsAllItsRecordsUnchanged) {
+TEST_ON_BOTH(SampleRecords, EachProgramShowsAllItsRecordsUnchanged) {
   const std::tuple<const char16_t*, const char16_t*, const char*> cases[] = {
       {u"CUSTOMERS", u"NAME", "SELECT NAME FROM CUSTOMERS ORDER BY CUSTOMER_ID"},
       {u"PRODUCTS", u"NAME", "SELECT NAME FROM PRODUCTS ORDER BY PRODUCT_ID"},

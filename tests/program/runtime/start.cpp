@@ -35,7 +35,7 @@ class ProgramStart : public WithProgram {
   }
 };
 
-TEST_F(ProgramStart, RunsEachOfTheSamplesProgramsFromItsBeginningToItsEnd) {
+TEST_ON_BOTH(ProgramStart, RunsEachOfTheSamplesProgramsFromItsBeginningToItsEnd) {
   for (const char16_t* program : {u"ORDERS", u"CUSTOMERS", u"PRODUCTS"}) {
     NewInstance();
     life_events.clear();

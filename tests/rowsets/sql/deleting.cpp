@@ -31,7 +31,7 @@ TEST(KeyLevels, AreCutFromTheEndAndNeverTheFirstCondition) {
     EXPECT_EQ(platform::Utf8(rowsets::WithoutKeyLevels(given, levels)), platform::Utf8(cut));
 }
 
-TEST_F(DeletingRows, ByStatementReadsNothingAndGoesDeepestFirst) {
+TEST_ON_BOTH(DeletingRows, ByStatementReadsNothingAndGoesDeepestFirst) {
   StartOrders();
   _CardInstS* order = ReadOrder(u"1");
   ReadOrder(u"2");  // whose key is in the fields now

@@ -29,7 +29,7 @@ class WritingLines : public WithTrees {
   static ResultCode Save(_CardInstS* card, bool show = false) { return CardInstUpdateCardToDbF(card, show); }
 };
 
-TEST_F(WritingLines, ChangesOnEveryLevelReachTheirRowsAndNoOthers) {
+TEST_ON_BOTH(WritingLines, ChangesOnEveryLevelReachTheirRowsAndNoOthers) {
   _CardInstS *order = ReadOrder(u"1"), *other = ReadOrder(u"2");
   EditEverywhere(order);
   Append(GinstGetChildGInstH(LinesOf(order), CardGrpGetIdU(note_), 2, true, false), u"3", u"third");
@@ -69,7 +69,7 @@ TEST_F(WritingLines, PassesRunInOrderBetweenTheirEventsAndLeaveTheEmptyLineOut) 
   EXPECT_EQ(GinstGetCurLineU(lines), 3u);
 }
 
-TEST_F(WritingLines, AChangedKeyTakesAllDetailsAlong) {
+TEST_ON_BOTH(WritingLines, AChangedKeyTakesAllDetailsAlong) {
   for (uint32_t optimization : {kDeleteByStatement, kDeleteLineByLine}) {
     CardDefSetDeleteOptimizationF(card_, optimization);
     _CardInstS* order = ReadOrder(u"1");
@@ -84,7 +84,7 @@ TEST_F(WritingLines, AChangedKeyTakesAllDetailsAlong) {
   }
 }
 
-TEST_F(WritingLines, ARefusedSaveIsToldOnceAndCanBeRepeated) {
+TEST_ON_BOTH(WritingLines, ARefusedSaveIsToldOnceAndCanBeRepeated) {
   ASSERT_EQ(AtomAddAtomF(ModuleNamed(), u"$RAD", 0, u"Taken already", kAtomMessage, 0), kSuccess);
   const std::string before = Tables();
   _CardInstS* order = ReadOrder(u"1");
@@ -133,7 +133,7 @@ TEST_F(WritingLines, HandlersThatWanderDoNotMisleadAStatement) {
   EXPECT_EQ(Save(order), kBadHandle);
 }
 
-TEST_F(WritingLines, ANewCardsDetailsGetTheNumberThatTheDatabaseGave) {
+TEST_ON_BOTH(WritingLines, ANewCardsDetailsGetTheNumberThatTheDatabaseGave) {
   FldSetAutoIncrementF(Field(u"ORD", u"NO"), true);
   ASSERT_EQ(CardDefBuildSqlCmdF(card_, false), kSuccess);
   _CardInstS* order = ReadOrder(u"2");
@@ -141,6 +141,40 @@ TEST_F(WritingLines, ANewCardsDetailsGetTheNumberThatTheDatabaseGave) {
   EXPECT_EQ(Value(u"ORD", u"NO"), "3");
   EXPECT_EQ(Describe(ReadOrder(u"3")), "Tom (20) (cup (8) (?))");
   EXPECT_THAT(Rows("SELECT ORDNO FROM NOTES WHERE TEXT='fragile'"), ElementsAre("2", "3"));
+}
+
+TEST_ON_BOTH(WritingLines, ABoundNumberIsNotTakenForTheOneThatTheDatabaseGaveBefore) {
+  ASSERT_EQ(Run(u"INSERT INTO ORDERS(NAME) VALUES('Zoe')"), kSuccess);
+  FldSetAutoIncrementF(Field(u"ORD", u"NO"), true);
+  ASSERT_EQ(CardGrpSetAutoIncrementModeF(ord_, kAutoIncrementBound), kSuccess);
+  ASSERT_EQ(CardDefBuildSqlCmdF(card_, false), kSuccess);
+  _CardInstS* order = ReadOrder(u"2");
+  Type(u"ORD", u"NO", u"50");
+  ASSERT_EQ(CardInstInsertCardToDbF(order, false), kSuccess);
+  EXPECT_THAT(Rows("SELECT ORDNO FROM LINES WHERE ITEM='cup' ORDER BY 1"), ElementsAre("2", "50"));
+}
+
+TEST_ON_BOTH(WritingLines, ARefusedLineLeavesThoseBeforeItPending) {
+  ASSERT_EQ(Run(u"CREATE TABLE PLACES(POS INTEGER PRIMARY KEY)") | Run(u"INSERT INTO PLACES VALUES(3),(4)") |
+                Run(u"CREATE TABLE STRICT_LINES(ORDNO INTEGER, POS INTEGER UNIQUE REFERENCES PLACES,"
+                    u" ITEM VARCHAR(10) CHECK(ITEM<>'bad'))") |
+                DbConnCommitF(connection_),
+            kSuccess);
+  ASSERT_EQ(CardGrpSetSqlCmdF(line_, kSqlCmdInsert, nullptr, u"INSERT INTO STRICT_LINES VALUES(1,:POS,:ITEM)",
+                              nullptr, nullptr),
+            kSuccess);
+  const std::tuple<const char16_t*, const char16_t*, ResultCode> kCases[] = {
+      {u"3", u"twin", kAlreadyExists},
+      {u"9", u"stray", kReferentialIntegrity},
+      {u"4", u"bad", kInvalidValue}};
+  for (const auto& [position, item, result] : kCases) {
+    _CardInstS* order = ReadOrder(u"1");
+    Append(LinesOf(order), u"3", u"nib");
+    Append(LinesOf(order), position, item);
+    EXPECT_EQ(Save(order), result);
+    EXPECT_THAT(Rows("SELECT ITEM FROM STRICT_LINES"), ElementsAre("nib"));
+    ASSERT_EQ(Run(u"DELETE FROM STRICT_LINES"), kSuccess);
+  }
 }
 
 TEST_F(WritingLines, OneLineIsWrittenAloneAndSelectively) {

@@ -73,6 +73,19 @@ TEST_F(OnServer, ARefusedLogOnSaysWhyOnceAndKeepsThePassword) {
   EXPECT_EQ(DbConnCapsU(connection_), 0x1040Au);
 }
 
+TEST_F(OnServer, AnAdministratorsEntryBringsItsPassword) {
+  const Cluster& cluster = server::TheCluster();
+  const std::string parameters =
+      "DRIVER=PostgreSQL Unicode;DATABASE=postgres;UID=zq;SERVER=" + cluster.Folder();
+  ASSERT_EQ(EnvCreateConnectionUsingParamStrF(nullptr, true, u"SHOP", kDbmsOdbc, kDatabasePassword,
+                                              Utf16(cluster.Password()).c_str(), u"", u"", 0, u"",
+                                              kDataConnection, Utf16(parameters).c_str(), nullptr),
+            kSuccess);
+  _DbConnectS* shop = DbConnOpenH(u"SHOP", 0, nullptr);
+  ASSERT_EQ(DbConnLogOnF(shop), kSuccess);
+  EXPECT_EQ(Ask(u"SHOW lock_timeout", shop), u"5s");
+}
+
 TEST_F(OnServer, ADataSourceCannotMakeAFailureUndoEarlierWork) {
   const std::string sources = folder_ / "odbc.ini";
   std::ofstream(sources)

@@ -6,6 +6,7 @@
 #include <random>
 
 #include "platform/code_page.h"
+#include "siblings/database/driver.h"
 
 namespace siblings {
 namespace {
@@ -32,6 +33,30 @@ TEST(SqlText, NumbersItsInputsAndLeavesQuotesAndCommentsAlone) {
       {u"", u""},
   };
   for (const SentCase& test : kCases) EXPECT_EQ(Narrow(SqlText(test.given).Sent()), Narrow(test.sent));
+}
+
+TEST(SqlText, IsPutIntoTheWordsOfAServer) {
+  constexpr SentCase kCases[] = {
+      {u"A=:X OR B=:Y OR C=:x", u"A=? OR B=? OR C=?"},
+      {u"A LIKE :X AND B NOT LIKE'%'", u"A LIKE ? ESCAPE '' AND B NOT LIKE'%' ESCAPE ''"},
+      {u"(A LIKE UPPER(T.B)||(:X)||T.C)", u"(A LIKE UPPER(T.B)||(?)||T.C ESCAPE '')"},
+      {u"CASE WHEN A LIKE CASE B WHEN 1 THEN 'a' END THEN 1 END",
+       u"CASE WHEN A LIKE CASE B WHEN 1 THEN 'a' END ESCAPE '' THEN 1 END"},
+      {u"SELECT A LIKE'x'INTO B FROM T", u"SELECT A LIKE'x' ESCAPE '' FROM T"},
+      {u"A LIKE 'x'||B ESCAPE '!' OR A LIKE ANY(C)", u"A LIKE 'x'||B ESCAPE '!' OR A LIKE ANY(C)"},
+      {u"CREATE TABLE U(LIKE T,BLOB BLOB(9),B blob)", u"CREATE TABLE U(LIKE T,BLOB BYTEA,B BYTEA)"},
+      {u"SELECT A BLOB FROM T", u"SELECT A BLOB FROM T"},
+      {u"TO_DATE('2024.01.31  9:30','YYYY/MM/DD HH24:MI')", u"'2024-01-31 09:30:00'"},
+      {u"TO_DATE(:A,'YYYY/MM/DD HH24')", u"TO_TIMESTAMP(?,'YYYY/MM/DD HH24')"},
+      {u"TO_DATE('01.02.03','DD.MM.YY')", u"TO_DATE('01.02.03','DD.MM.YY')"},
+      {u"A LIKE (B||", u"A LIKE (B|| ESCAPE ''"},
+  };
+  for (const SentCase& test : kCases) {
+    SqlText text(test.given);
+    MakeOdbcDriver()->Adapt(text, 0);
+    EXPECT_EQ(Narrow(text.Sent()), Narrow(test.sent));
+  }
+  EXPECT_THAT(SqlText(kCases[0].given).InputOfEachPlace(), ElementsAre(1, 2, 1));
 }
 
 TEST(SqlText, FindsInputsByNameWithoutRegardToCase) {
