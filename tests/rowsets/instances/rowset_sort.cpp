@@ -14,6 +14,7 @@ TEST_F(RowsetOrder, NumbersMomentsAndTexts) {
                             .size = 9,
                             .decimals = 2,
                             .display_mask = u"#,###.##$"});
+  _FldS* unused = AddField({.group = u"CUST", .name = u"UNUSED", .type = kFldNumber, .size = 5});
   for (char16_t decimal_separator : {u'.', u','}) {
     UseNumberLocale(u"$", decimal_separator, decimal_separator == u'.' ? u',' : u' ');
     _GrpInstS* list = NewList({});
@@ -39,6 +40,7 @@ TEST_F(RowsetOrder, NumbersMomentsAndTexts) {
     EXPECT_EQ(sorted({due_}, {0}), "3214");
     EXPECT_EQ(sorted({name_, no_}, {kSortByLanguage | kSortIgnoreCase, kSortDescending}), "4312");
     EXPECT_EQ(sorted({name_, no_}, {kSortByCode | kSortDescending, 0}), "1342");
+    EXPECT_EQ(sorted({unused, name_, amount}, {0, kSortByCode, kSortDescending}), "2431");
   }
 }
 
