@@ -18,5 +18,5 @@ INSERT INTO PROTENTRY(ENTRYSYSTID,ENTRYID,DATATYPE,DEFAULTVAL,SUPERVAL,CONFLICTR
   ('$SYSTEM','$SAVE_PRT_DEF',2,'2','5',2),
   ('$SYSTEM','$SAVE_TOOL_FMT',2,'2','5',2),
   ('$SYSTEM','$SAVE_TOOL_FMT_2',3,'-1','-1',1),
-  -- The screen that forms were drawn for: 3 is 1024 x 768.
-  ('$SYSTEM','$PRGORIGINALSIZE',2,'3','3',1);
+  -- 0: forms keep their size. Else they grow with the screen, from the one they were drawn for: 3 is 1024 x 768.
+  ('$SYSTEM','$PRGORIGINALSIZE',2,'0','0',1);

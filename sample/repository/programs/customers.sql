@@ -46,6 +46,6 @@ INSERT INTO CONTROL VALUES
 
 INSERT INTO MACRO VALUES
   ('CUSTOMERS','ALL_CUSTOMERS',1,0x0500,'&Tous les clients\aF5','&All Customers\aF5',' ORDER BY NAME',NULL),
-  ('CUSTOMERS','BY_CITY',4,0,'Clients par &ville','Customers by C&ity',
+  ('CUSTOMERS','BY_CITY',4,0,'Clients par ville','Customers by City',
    'CITY AS City,COUNT(*) AS Customers FROM CUSTOMERS GROUP BY CITY ORDER BY 2 DESC,1',
    'CITY AS Ville,COUNT(*) AS Clients FROM CUSTOMERS GROUP BY CITY ORDER BY 2 DESC,1');

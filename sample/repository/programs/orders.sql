@@ -81,11 +81,13 @@ INSERT INTO ATOM(PROGRAM,NAME,TYPE,TEXT) VALUES
   ('ORDERS','NAME_IN_PRINT',1,
    'SELECT NAME INTO :$IMP.CUSTOMER_NAME FROM CUSTOMERS WHERE CUSTOMER_ID=:$IMP.CUSTOMER_ID'),
 
-  -- A line gets its number with its product. The total follows when a field of a line is left (1211), when a line
-  -- is deleted (1176), and before the order is inserted (1135) or updated (1137).
+  -- A line gets its number with its product. The total follows when a field of a line is left (1211) or checked,
+  -- when a line is deleted, and before the order is inserted (1135) or updated (1137).
   ('ORDERS','$FLDAFTERJOIN.ORDERLINE.PRODUCT_ID',4,'native LINE_NUMBER'),
   ('ORDERS','$EVENT1211.ORDERLINE',4,'native ORDER_TOTAL'),
-  ('ORDERS','$EVENT1176.ORDERLINE',4,'native ORDER_TOTAL'),
+  ('ORDERS','$FLDVALID.ORDERLINE.QUANTITY',4,'native ORDER_TOTAL'),
+  ('ORDERS','$FLDVALID.ORDERLINE.PRICE',4,'native ORDER_TOTAL'),
+  ('ORDERS','$LINEDELETED.ORDERLINE',4,'native ORDER_TOTAL'),
   ('ORDERS','$EVENT1135',4,'native ORDER_TOTAL'),
   ('ORDERS','$EVENT1137',4,'native ORDER_TOTAL');
 
@@ -93,7 +95,7 @@ INSERT INTO MACRO VALUES
   ('ORDERS','OPEN_ORDERS',1,0x0500,'Commandes en &attente\aF5','O&pen Orders\aF5',
    ' WHERE STATUS<>''S'' ORDER BY ORDER_ID DESC',NULL),
   ('ORDERS','ALL_ORDERS',1,0,'&Toutes les commandes','&All Orders',' ORDER BY ORDER_ID DESC',NULL),
-  ('ORDERS','BEST_CUSTOMERS',4,0,'&Meilleurs clients','&Best Customers',
+  ('ORDERS','BEST_CUSTOMERS',4,0,'Meilleurs clients','Best Customers',
    'NAME AS Customer,CITY AS City,COUNT(*) AS Orders,ROUND(SUM(TOTAL),2) AS Sales
     FROM ORDERS JOIN CUSTOMERS USING(CUSTOMER_ID) GROUP BY CUSTOMER_ID ORDER BY 4 DESC LIMIT 25',
    'NAME AS Client,CITY AS Ville,COUNT(*) AS Commandes,ROUND(SUM(TOTAL),2) AS Ventes

@@ -49,7 +49,7 @@ class GeneratedMenus : public WithSampleMenus {
     return window;
   }
 
-  static constexpr int32_t kUpdates = 4, kPrograms = 7;
+  static constexpr int32_t kUpdates = 0, kPrograms = 6;
 };
 
 TEST_F(GeneratedMenus, MacroCommandsComeBehindSeparatorsThatAreMadeOnce) {

@@ -36,8 +36,8 @@ TEST_F(MenuLoading, TheFileBringsBackWhatTheRepositoryGave) {
   Load();
   BuildBar();
   const std::string bar = PrintMenu(MenuGetBarMenuH());
-  EXPECT_NE(bar.find("Quit 424 break"), bar.npos) << bar;
-  EXPECT_EQ(bar.find("Cut"), bar.npos);
+  EXPECT_NE(bar.find("Quit\tCtrl+Q 424 break"), bar.npos) << bar;
+  EXPECT_EQ(bar.find("Cu&t"), bar.npos);
 
   MenuCreateItemF(common_, u"DRAWN", kMenuOwnerDrawn, 0, u"", u"", 0, reinterpret_cast<char16_t*>(2), 0, true,
                   true);
@@ -78,8 +78,7 @@ TEST_F(MenuLoading, AUserWithoutARightNeitherSeesNorFiresItsAction) {
   MenuRealizeF();
   ActWithdrawDeniedActionsV();
   ASSERT_EQ(MenuCreateBarMenuF(kBarMenuName), kSuccess);
-  EXPECT_TRUE(PrintMenu(platform::GetSubMenu(MenuGetBarMenuH(), 0))
-                  .starts_with("Insert 401\nUpdate 402\nUndo 409\n"));
+  EXPECT_NE(PrintMenu(MenuGetBarMenuH()).find("&Save\tCtrl+S 402\n  &Undo"), std::string::npos);
   EXPECT_EQ(MenuProcessAccKeyF(77, true), kSuccess);
   EXPECT_EQ(platform::driver::Beeps(0), 1u);
   EXPECT_EQ(MenuUnrealizeF(), kSuccess);

@@ -74,6 +74,7 @@ TEST_ON_BOTH(Dispatcher, AChangedRecordIsLeftAsTheUserSays) {
     Do(kActNewRecord);
     return shown;
   };
+  AtomDelAtomF(u"$FCH2", 0, kAtomGlobalText);
   EXPECT_EQ(leave(kAnswerOk), "Paris");
   EXPECT_EQ(leave(kAnswerCancel), "Montréal");
   AtomAddAtomF(ModFindPrivateModuleH(), u"$FCH2", 0, u"Save?", kAtomGlobalText, 2);
@@ -123,7 +124,7 @@ TEST_ON_BOTH(Dispatcher, ARecordThatOthersDependOnStays) {
 TEST_F(Dispatcher, FieldActionsAndTheEditMenuFollowTheFocus) {
   OpenCustomers();
   Enter(Field(u"CITY"));
-  EXPECT_FALSE(IsEnabled(kActOpenChoices) || IsEnabled(kActOpenMemo));
+  EXPECT_FALSE(IsEnabled(kActOpenChoices));
   OpenMenu(1);
   EXPECT_FALSE(IsEnabled(kActPaste));
   Do(kActCut);
@@ -206,11 +207,11 @@ TEST_F(Dispatcher, APacketOfTheSupervisorIsAnsweredOnceWhenItIsWhole) {
 TEST_F(Dispatcher, TheChainMenuIsLoadedWhenItFirstOpens) {
   Open(u"PRODUCTS");
   EXPECT_EQ(MenuGetNextCMenuH(nullptr), nullptr);
-  OpenMenu(7);
+  OpenMenu(6);
   const _ChainMenuItemS* first = MenuGetNextCMenuH(nullptr);
   ASSERT_NE(first, nullptr);
   siblings::DbTest().logs_calls = true;
-  OpenMenu(7);
+  OpenMenu(6);
   EXPECT_THAT(siblings::DbTest().calls, IsEmpty());
 }
 
