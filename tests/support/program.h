@@ -65,6 +65,7 @@ class WithProgram : public WithSample {
 
   WindowHandle main_window_ = nullptr;
   std::optional<ShownBoxes> boxes_;
+  static inline thread_local uint32_t closes_ = 0;  // that the program has agreed to; the window stays
 
  private:
   void PrepareInstance() {
@@ -115,6 +116,19 @@ class WithProgram : public WithSample {
         return PrgProcessActionL(wparam & 0xFFFF, lparam);
       case WM_INITMENUPOPUP:
         PrgOnInitMenuPopupV(window, reinterpret_cast<void*>(wparam));
+        return 0;
+      case WM_MENUCHAR:
+        return PrgOnMenuCharL(window, wparam & 0xFFFF, reinterpret_cast<void*>(lparam));
+      case WM_MEASUREITEM:
+        MenuMeasureChainMenuItemV(window, reinterpret_cast<_MeasureItemS*>(lparam));
+        return true;
+      case WM_DRAWITEM:
+        MenuDrawChainMenuItemV(window, reinterpret_cast<_DrawItemS*>(lparam));
+        return true;
+      case WM_ACTIVATEAPP:
+        return PrgOnActivateAppV(window, wparam != 0, static_cast<uint32_t>(lparam));
+      case WM_CLOSE:
+        closes_ += PrgCloseB(window, 0);
         return 0;
       case WM_TIMER:
         return PrgOnTimerV(window, wparam);
