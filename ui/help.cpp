@@ -189,8 +189,7 @@ void Fill(Handle dialog, const HelpPage& page) {
 }
 
 void Show(HelpPage page, WindowHandle parent) {
-  const _MasterS* master = MisFindCurMasterP();
-  if (!parent && master) parent = master->frame_window;
+  if (!parent) parent = MisGetFatherWndH();
   ShowDialog(page.definition.empty() ? kStandardHelpDialog : kFullHelpDialog, parent, HlpDlgProcB, &page);
 }
 

@@ -51,7 +51,8 @@ void MacroFillDelMacroListV(WindowHandle dialog, uint32_t menu_kind) {
   for (uint32_t position = 1; position <= kMostListed; ++position) {
     const _MacroS* macro = macros::Find(MacroFindMacroByTypeByPosU(menu_kind, position));
     if (!macro) break;
-    const char16_t* label = macro->name.empty() ? u"???" : macro->name.c_str();
+    const std::u16string caption = macros::CaptionOf(*macro);
+    const char16_t* label = caption.empty() ? u"???" : caption.c_str();
     if (SendDlgItemMessageW(dialog, kMacroDialogList, LB_ADDSTRING, 0, reinterpret_cast<int64_t>(label)) >= 0)
       task->listed.push_back(macro->menu_id);
   }

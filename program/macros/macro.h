@@ -51,6 +51,8 @@ namespace macros {
 _MacroS* Find(uint32_t menu_id);
 std::vector<uint32_t> MenuIds();  // of all, from the newest
 void MarkChanged(_MacroS& macro);
+// Its name as a title shows it: without the mnemonic's mark and the key that the menu names.
+std::u16string CaptionOf(const _MacroS& macro);
 
 // The group of the questions' fields; null before the first question.
 KXGrp* GroupOf(const _MacroS& macro);

@@ -112,6 +112,13 @@ std::vector<uint32_t> macros::MenuIds() {
   return ids;
 }
 
+std::u16string macros::CaptionOf(const _MacroS& macro) {
+  std::u16string caption = macro.name.substr(0, std::min(macro.name.find(u'\t'), macro.name.find(u"\\a")));
+  for (size_t mark = caption.find(u'&'); mark != caption.npos; mark = caption.find(u'&', mark + 1))
+    caption.erase(mark, 1);
+  return caption;
+}
+
 void macros::MarkChanged(_MacroS& macro) {
   if (macro.state == kMacroStored) macro.state = kMacroChanged;
 }

@@ -280,7 +280,7 @@ int64_t MacroProcessSMacroExecDlgB(WindowHandle dialog, uint32_t message, uint64
   const _SimpleMacroTaskS* task = tasks.Current();
   if (!task) return false;
   if (message == WM_INITDIALOG) {
-    if (const char16_t* name = MacroGetMacroNamePsz(task->running)) SetWindowTextW(dialog, name);
+    if (const _MacroS* macro = Find(task->running)) SetWindowTextW(dialog, CaptionOf(*macro).c_str());
     CheckRadioButton(dialog, kCompareAtLeast, kCompareLike, kCompareAtLeast);
     CheckRadioButton(dialog, kSourceSelectionBox, kSourceDatabase, kSourceDatabase);
   }

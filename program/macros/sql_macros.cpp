@@ -71,7 +71,7 @@ uint32_t PlaceQuestions(const std::vector<Question>& questions, uint32_t line) {
 bool AskInForm(const _MacroS& macro) {
   const KXGrp* fields = GroupOf(macro);
   if (!fields) return ReportMissing(Here(4), false);
-  const std::u16string group = fields->GetNamePsz(), title = macro.name, description = macro.description;
+  const std::u16string group = fields->GetNamePsz(), title = CaptionOf(macro), description = macro.description;
   const std::vector<Question> questions = QuestionsOf(macro.menu_id);
   const uint32_t lines = VsPrintStrWordWrapU(nullptr, description.c_str(), kDescriptionWidth);
   const uint32_t columns = std::max(PlaceQuestions(questions, lines + 2), kDescriptionWidth);
@@ -161,7 +161,7 @@ bool MacroAskQuestionsF(uint32_t menu_id) {
   if (!macro) return false;
   if (!macro->questions.empty()) return AskInForm(*macro);
 
-  const std::u16string title = macro->name, description(TrimRight(macro->description));
+  const std::u16string title = CaptionOf(*macro), description(TrimRight(macro->description));
   if (description.empty() && macro->type == kMacroSelection) return true;
   const char16_t* text = description.c_str();
   if (description.empty()) Expect(AtomGetGTxtF(u"$MACRO_NO_DESCRIPTION", &text), Here(11));
@@ -215,7 +215,7 @@ ResultCode MacroExecSelMacroF(uint32_t menu_id) {
 ResultCode MacroExecQueryMacroF(uint32_t menu_id) {
   const _MacroS* macro = Find(menu_id);
   if (!macro) return kNotFound;
-  const std::u16string statement = *PrefixOf(kMacroQuery, {}) + macro->sql, title = macro->name;
+  const std::u16string statement = *PrefixOf(kMacroQuery, {}) + macro->sql, title = CaptionOf(*macro);
   std::vector<Question> questions = QuestionsOf(menu_id);
   const SqlText text(statement);
   std::erase_if(questions, [&](const Question& question) { return !text.FindInput(question.input); });

@@ -8,6 +8,7 @@
 #include "fields/loading/repository_query.h"
 #include "foundation/errors/messages.h"
 #include "foundation/text/format.h"
+#include "program/macros/macro.h"
 #include "program/runtime/instance.h"
 #include "program/settings/saved_settings.h"
 #include "resources/configuration.h"
@@ -163,7 +164,7 @@ struct SaveMacroDialog {
     for (uint32_t position = 1, count = MacroGetNbOfUnsavedMacroU(); position <= count; ++position) {
       menu_ids.push_back(MacroFindUnsavedMacroByPosU(position));
       SendDlgItemMessageW(dialog, kCfgMacroList, LB_ADDSTRING, 0,
-                          reinterpret_cast<int64_t>(MacroGetMacroNamePsz(menu_ids.back())));
+                          reinterpret_cast<int64_t>(macros::CaptionOf(*macros::Find(menu_ids.back())).c_str()));
     }
   }
 

@@ -62,6 +62,7 @@ ResultCode MatchRecord(_GrpInstS& record, const KeyPart& key) {
       const uint32_t size = converted.length() + 1;
       if (ResultCode result = FldCnvValFromProgToExtWithFldF(wanted, converted.data(), size, field))
         return result;
+      if (!*converted.data() && !TrimRight(wanted).empty()) return kNotFound;  // it has no screen form
       wanted = converted.data();
     }
     if (NameOf(buffer, held.length()) != TrimRight(wanted)) return kNotFound;

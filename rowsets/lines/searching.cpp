@@ -36,9 +36,10 @@ class Matcher {
         fields_.push_back(field);
         rooms_.emplace_back(field->value_size + 1, u'\0');
       }
+      const Text given = TrimRight(search.values[i]);
       keys_.push_back({column, search.methods ? search.methods[i] : 0,
-                       search.screen_form ? std::u16string(TrimRight(search.values[i]))
-                                          : ScreenFormOf(*field, search.values[i])});
+                       search.screen_form ? std::u16string(given) : ScreenFormOf(*field, search.values[i])});
+      if (keys_.back().value.empty() && !given.empty()) is_impossible_ = true;
     }
     for (std::u16string& room : rooms_) buffers_.push_back(room.data());
     return kSuccess;
@@ -46,6 +47,7 @@ class Matcher {
 
   // kNotFound for a line with other values.
   ResultCode Try(_GrpInstS& list, uint32_t line) {
+    if (is_impossible_) return kNotFound;
     const bool is_in_fields = line == list.current_line && list.IsActive();
     if (!is_in_fields) {
       if (ResultCode result = VinstLoadFldValF(*list.rowset, line, fields_, buffers_.data(), nullptr, false))
@@ -80,6 +82,7 @@ class Matcher {
   std::vector<_FldS*> fields_;  // each once
   std::vector<std::u16string> rooms_;
   std::vector<char16_t*> buffers_;
+  bool is_impossible_ = false;  // a value has no screen form, which does not make it a blank one
 };
 
 void ShowFound(_GrpInstS& list, uint32_t line, const Search& search) {

@@ -4,6 +4,7 @@
 //
 // Between two forms nothing is checked, and the field that is left is that of the other form.
 #include "siblings/forms/form.h"
+#include "zqkrnl/ctl.h"
 #include "zqkrnl/ctlinst.h"
 #include "zqkrnl/fldclassic.h"
 #include "zqkrnl/flddefault.h"
@@ -27,8 +28,13 @@ namespace {
 
 constexpr uint32_t kControlCaretAtEnd = 255;
 
+// The first that Tab can reach: a label may be bound to the field, too.
 _CtlInstS* ControlOf(const FormRecord& form, _FldS* field) {
   if (!form.controls || !field || FldIsClassicFldB(field)) return nullptr;
+  for (uint32_t n = 1; _CtlS* definition = CtlGetFldCtlByPosH(field, n); ++n) {
+    _CtlInstS* control = CtlGetCtlInstH(form.controls, definition);
+    if (CtlIsSelectableByTabB(control, 0, 0, 0)) return control;
+  }
   return CtlGetCtlInstH(form.controls, FldFindFirstAttachedCtlH(field));
 }
 

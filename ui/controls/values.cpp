@@ -103,14 +103,21 @@ std::u16string ShownText(const _FldS& field) {
                                                                                               : text);
 }
 
+// A line's end takes two characters of the edit, and one of the value.
+void MakeRoomForLineFeeds(Handle edit, const _FldS& field) {
+  SendMessageW(edit, EM_LIMITTEXT, field.value_size + std::ranges::count(WindowText(edit), u'\n'), 0);
+}
+
 // Only when they differ, or the caret would jump at every refresh.
-void ShowLines(Handle edit, std::u16string_view text) {
+void ShowLines(Handle edit, const _FldS& field) {
+  const std::u16string text = ShownText(field);
   std::u16string lines;
   for (size_t i = 0; i < text.size(); ++i) {
     lines += text[i];
-    if (text[i] == u'\r' && !text.substr(i + 1).starts_with(u'\n')) lines += u'\n';
+    if (text[i] == u'\r' && text[i + 1] != u'\n') lines += u'\n';
   }
   if (lines != WindowText(edit)) SetWindowTextW(edit, lines.c_str());
+  MakeRoomForLineFeeds(edit, field);
 }
 
 void ShowInComboBox(const _CtlInstS& instance, const _FldS& field) {
@@ -137,7 +144,7 @@ void ShowValue(_CtlInstS& instance) {
     if (IsMultipleChoice(field.type)) return ShowMultipleChoice(instance, field);
     return ReportAndBreak(kListCannotShow, u"Field Type=%u", {field.type});
   }
-  if (control.IsMultiLine()) return ShowLines(instance.window, ShownText(field));
+  if (control.IsMultiLine()) return ShowLines(instance.window, field);
   SetWindowTextW(instance.window, ShownText(field).c_str());
 }
 
@@ -240,11 +247,15 @@ bool TakeFromCheckBoxes(_CtlInstS& any_member, _FldS& field) {
   return PutCodes(source, codes);
 }
 
-bool TakeFromEdit(const _CtlInstS& instance, _FldS& field) {
+bool TakeFromEdit(_CtlInstS& instance, _FldS& field) {
   const FieldRef living(&field);
   std::u16string text = WindowText(instance.window);
   std::erase(text, u'\n');
-  return Put(living, text);
+  if (!Put(living, text)) return false;
+  if (!instance.control->IsMultiLine()) return true;
+  MakeRoomForLineFeeds(instance.window, field);
+  if (text.size() > field.value_size) ShowValue(instance);  // it has taken the room of former line feeds
+  return true;
 }
 
 bool TakeValue(_CtlInstS& instance, _FldS& field, uint32_t notification) {

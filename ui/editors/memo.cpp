@@ -184,7 +184,7 @@ bool CreateMemoWindow(Memo& memo, WindowHandle owner, std::u16string_view prompt
   const uint32_t style = WS_POPUP | WS_VISIBLE | WS_CAPTION | WS_SYSMENU | WS_THICKFRAME | WS_MAXIMIZEBOX |
                          (ReadSetting(u"Maximized", u"0") == 1 ? WS_MAXIMIZE : 0);
   if (CreateWindowExW(0, kMemoClass, title.c_str(), style, ReadSetting(u"PosX", u"10"),
-                      ReadSetting(u"PosY", u"10"), ReadSetting(u"Width", u"300"),
+                      ReadSetting(u"PosY", u"10"), ReadSetting(u"Width", u"480"),
                       ReadSetting(u"Height", u"200"), owner, AsNumber(menu), nullptr, &memo))
     return true;
   DestroyMenu(menu);

@@ -40,6 +40,17 @@ TEST_F(FindingLines, ByValuesWithoutSelectingAnything) {
             kBadParameter);
 }
 
+TEST_F(FindingLines, AValueThatTheFieldCannotHoldIsNoBlankOne) {
+  _GrpInstS* list = NewList({u"a"}, kBound);
+  _FldS* number = FldGrpGetNPrimKeyFldH(u"LINE", 1);
+  FldClearValF(number);
+  for (const char16_t* value : {u"", u"many", u"123456789012345678901234567890"}) {
+    uint32_t line = 0;
+    GinstFindItemF(list, 0, 1, &number, nullptr, &value, false, false, false, &line);
+    EXPECT_EQ(line, *value ? 0u : 1u) << platform::Utf8(value);
+  }
+}
+
 TEST_F(FindingLines, ByKeySelectsTheLineAndItsInstance) {
   _GrpInstS* list = NewList({u"a", u"b", u"c"}, kBound | kGinstKeepsDeletedLines);
   Delete(list, 1);

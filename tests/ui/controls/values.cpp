@@ -73,11 +73,14 @@ TEST_F(ControlValues, KeysAreCheckedAndStandInTheFieldAtOnce) {
 TEST_F(ControlValues, AFieldThatIsNotSelectableLocksAllItsControls) {
   AddControl({.field = AddField({.name = u"FIRST"}), .y = 60});
   _FldS* field = AddField({});
-  AddControl({.type = kCtlLabel, .field = field, .id = 1, .y = 40});
+  AddControl({.type = kCtlLabel, .field = field, .id = 1, .style = WS_CHILD | WS_VISIBLE, .y = 40});
   _CtlS* edit = AddControl({.field = field});
   Open();
   FldChgValF(nullptr, field, u"shown", false);
   EXPECT_EQ(TextOf(edit), u"shown");
+  Press(VK_TAB);
+  EXPECT_EQ(GetFocus(), WindowOf(edit)) << "its label comes first";
+  Press(VK_TAB, {VK_SHIFT});
   for (const bool selectable : {false, true}) {
     FldSetSelStateF(field, selectable);
     Click(edit);
@@ -190,6 +193,13 @@ TEST_F(ControlValues, AFullTextOfSeveralLinesLosesNothing) {
   Press(VK_HOME, {VK_CONTROL});
   Press(VK_DELETE);
   EXPECT_EQ(ValueOf(field), u"b\rcd\ref");
+  Type(u"xy");
+  EXPECT_EQ(ValueOf(field), u"xb\rcd\ref");
+  Press(VK_END, {VK_CONTROL, VK_SHIFT});
+  platform::driver::SetClipboardText(u"0123456789");
+  SendMessageW(WindowOf(edit), WM_PASTE, 0, 0);
+  EXPECT_EQ(ValueOf(field), u"x0123456");
+  EXPECT_EQ(TextOf(edit), u"x0123456");
 }
 
 TEST_F(ControlValues, APasswordIsNeitherDrawnNorCopiedAlsoWhenItsEchoGoesLater) {
