@@ -1,6 +1,7 @@
 // The actions of the edit menu, on the form that has the focus and on its current field.
 #include "platform/desktop/desktop.h"
 #include "program/actions/handlers.h"
+#include "program/records/standard_groups.h"
 #include "siblings/blobs.h"
 #include "siblings/forms.h"
 #include "zqkrnl/cardinst.h"
@@ -30,12 +31,27 @@ struct Target {
   std::u16string group{platform::TrimRight(platform::TextOrEmpty(FormGetGrpNamePsz(form)))};
 };
 
+void Restore(_FldS& field, const Target& target) {
+  records::RestoreStoredDbForm(field);
+  // What a line had in the table is not kept. Its db form may be what was typed, which must still be saved.
+  const bool may_be_typed = target.form == Program().list_form && FldIsValChgB(&field);
+  FldCnvDbValToValF(&field, !may_be_typed);
+}
+
+void RestoreAll(const Target& target) {
+  const char16_t* group = target.group.c_str();
+  const bool may_be_typed = target.form == Program().list_form && FldGrpIsAnyValChgB(group);
+  if (target.form == Program().record_form) records::Groups().record.columns.Each(records::RestoreStoredDbForm);
+  FldGrpCnvAllDbValToValF(group);
+  if (may_be_typed) FldGrpSetAllValChgStateF(group, true);
+}
+
 void ChangeField(uint32_t id, const Target& target) {
   if (target.is_picture) platform::SendMessageW(target.window, kBlobControlSet, 0, 0);
   if (!target.field || (FormGetStyleU(target.form) & kFormReadOnlyGrid)) return;
   if (!FormCanChangeRowB(target.form)) return WutBeepV();
   if (id == kActClearField) Expect(FldClearValF(target.field), At(10));
-  if (id == kActRestoreField) FldCnvDbValToValF(target.field, true);
+  if (id == kActRestoreField) Restore(*target.field, target);
   if (id == kActDefaultField) FldChgValToDefValF(target.screen, target.field);
   if (FormCurFldH(target.form) == target.field) Expect(FormDispFldF(target.form, target.field), At(11));
 }
@@ -67,7 +83,7 @@ void ChangeForm(uint32_t id, const Target& target) {
   if (target.group.empty()) return;
   const char16_t* group = target.group.c_str();
   if (id != kActClearForm) {
-    if (id == kActRestoreForm) FldGrpCnvAllDbValToValF(group);
+    if (id == kActRestoreForm) RestoreAll(target);
     if (id == kActDefaultForm) FldGrpChgAllValToDefValF(group, target.screen);
     Expect(FldGrpDispAllValF(group, target.screen), At(13));
   } else if (FormIsListB(target.form)) {
@@ -80,6 +96,8 @@ void ChangeForm(uint32_t id, const Target& target) {
 
 void BeginNewRecord() {
   FormResetEditF(Program().record_form);
+  // A blank key counts as unchanged: saving or deleting would hit the record that was shown before.
+  if (_PrgInstS* program = CurrentProgram()) program->record_is_missing = true;
   if (Program().main_card) {
     Expect(CardInstEmptyCardF(Program().main_card, true), At(14));
   } else {

@@ -8,6 +8,8 @@
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldval.h"
+#include "zqkrnl/kxerror.h"
+#include "zqkrnl/mbox.h"
 #include "zqkrnl/mem.h"
 #include "zqkrnl/sbox.h"
 #include "zqkrnl/strsql.h"
@@ -94,7 +96,12 @@ ResultCode ConditionOfSelectedRoot(_CardGrpS* root, Text& condition) {
 // The card reads the record of the selection buffer's current line from now on.
 void TieCardToSelection(_CardInstS* card) {
   _CardDefS* definition = CardInstGetCardDefH(card);
-  Expect(CardDefBuildSqlCmdF(definition, false), kNoCardTexts);
+  const uint32_t former_errors = PrgGetErrorListH()->CountU();
+  if (ResultCode result = CardDefBuildSqlCmdF(definition, false)) {
+    // The builder has noted which name of the repository it cannot find.
+    const KXError* reason = PrgGetErrorListH()->GetErrorH(former_errors);
+    reason ? MboxDispTxtV(reason->GetMsgStr().c_str()) : ReportAndBreak(result, kNoCardTexts);
+  }
   _CardGrpS* root = CardDefGetRootCardGrpH(definition);
   const char16_t* select = nullptr;
   CardGrpGetSqlCmdF(root, nullptr, nullptr, &select, nullptr, nullptr, nullptr);

@@ -1,5 +1,6 @@
 // The key that the record shown has in the database. Statements about that record bind it, and never the key
-// fields: the user may have blanked one, and a blank would find another record.
+// fields: the user may have blanked one, and a blank would find another record. Its other columns are kept,
+// too, for the user who takes an entry back.
 #include "fields/values/value.h"
 #include "program/records/standard_groups.h"
 #include "siblings/forms.h"
@@ -12,11 +13,15 @@ namespace {
 
 // The db form of each key field, terminated.
 using SavedKey = std::vector<Text>;
-InstanceTable<SavedKey> saved_keys;
+struct SavedRecord {
+  SavedKey key;
+  std::vector<std::vector<uint8_t>> columns;  // their db forms
+};
+InstanceTable<SavedRecord> saved_records;
 
 // Blank until a key is saved.
 Slot SavedPart(size_t index, const _FldS& field) {
-  SavedKey& parts = CurrentOrUnbuilt(saved_keys);
+  SavedKey& parts = CurrentOrUnbuilt(saved_records).key;
   parts.resize(Groups().record.keys.size());
   const bool is_new = parts[index].size() != field.db_size;
   parts[index].resize(field.db_size);
@@ -48,9 +53,21 @@ bool Holds(const _FldS& field, const Slot& saved) {
   return DbToScreen(format, saved, shown.AsSlot()) == kSuccess && shown.Text() == field.Value().Text();
 }
 
+void SaveColumns() {
+  const FieldList& columns = Groups().record.columns;
+  auto& saved = CurrentOrUnbuilt(saved_records).columns;
+  saved.resize(columns.size());
+  for (size_t i = 0; i < columns.size(); ++i) {
+    if (const _FldS* field = columns.At(i)) {
+      const auto bytes = field->DbValue().Bytes();
+      saved[i].assign(bytes.begin(), bytes.end());
+    }
+  }
+}
+
 }  // namespace
 
-ResultCode MakeSavedKey(uint32_t instance) { return saved_keys.Make(instance); }
+ResultCode MakeSavedKey(uint32_t instance) { return saved_records.Make(instance); }
 
 ResultCode BindSavedKey(_FVSqlS* cursor, const FieldList* only) {
   return WalkKey([&](_FldS& field, const Slot& saved) -> ResultCode {
@@ -69,12 +86,24 @@ void RestoreBlankedKey() {
   });
 }
 
+void RestoreStoredDbForm(_FldS& field) {
+  if (Program().record_is_missing) return;
+  const FieldList& columns = Groups().record.columns;
+  const auto& saved = CurrentOrUnbuilt(saved_records).columns;
+  for (size_t i = 0; i < std::min(columns.size(), saved.size()); ++i) {
+    if (columns.At(i) != &field || saved[i].size() != field.DbValue().ByteSize()) continue;
+    std::ranges::copy(saved[i], static_cast<uint8_t*>(field.DbValue().data));
+    FldSetDbValFetchedV(&field);
+  }
+}
+
 }  // namespace records
 
 using namespace records;
 
 void CardVSaveKeyV() {
   if (_PrgInstS* program = CurrentProgram()) program->record_is_missing = false;
+  SaveColumns();
   WalkKey([](_FldS& field, const Slot& saved) {
     saved.Put(field.db_value, field.db_size);
     return kSuccess;

@@ -177,5 +177,8 @@ ResultCode BindSavedKey(_FVSqlS* cursor, const FieldList* only = nullptr);
 // Key fields that the user has blanked get their saved values back, once CardVChkKeyChgF has passed: the key
 // that is saved next, and the line of the selection buffer, must still name this record.
 void RestoreBlankedKey();
+// A join or a failed save leaves what was typed in a field's db form. This puts back what was last read or
+// written, if the field is a column of the record shown.
+void RestoreStoredDbForm(_FldS& field);
 
 }  // namespace records

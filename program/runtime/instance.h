@@ -102,7 +102,7 @@ struct _PrgInstS {
   uint32_t toolbar_ids[2] = {};
   PrgBarToggleFunc toggle_bar = nullptr;
   uint32_t record_writes = 0;      // under way, questions included: the commit timer waits for them
-  bool record_is_missing = false;  // deleted, or not read: the form does not show the current row
+  bool record_is_missing = false;  // deleted, cleared or not read: the form does not show the current row
   RecordChange pending_change;     // until it is committed or rolled back
 };
 

@@ -170,7 +170,7 @@ class Cascade {
 // ---- Lines
 
 bool DeleteLine(Write& write, Cascade& cascade, _FVSqlS* cursor) {
-  return write.RaiseOnLine(kEventBeforeRowDelete, nullptr) && cascade.Run() && write.Execute(cursor) &&
+  return write.RaiseOnLine(kEventBeforeRowDelete, nullptr) && cascade.Run() && write.ExecuteOnLine(cursor) &&
          write.Raise(kEventAfterRowDelete);
 }
 
@@ -190,7 +190,7 @@ bool DeleteListEntry(Write& write, Cascade& cascade, _FVSqlS* cursor, uint32_t e
   };
   if (!load() || !write.Raise(kEventBeforeRowDelete, values)) return false;
   if ((!list.IsActive() || list.current_line != 0) && !load()) return false;
-  return cascade.Run() && write.Execute(cursor) && write.Raise(kEventAfterRowDelete, values);
+  return cascade.Run() && write.ExecuteOnLine(cursor) && write.Raise(kEventAfterRowDelete, values);
 }
 
 bool DeleteListEntries(Write& write, Cascade& cascade, _FVSqlS* cursor) {

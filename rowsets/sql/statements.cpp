@@ -3,6 +3,7 @@
 
 #include "rowsets/sql/conditions.h"
 #include "siblings/scripts.h"
+#include "zqkrnl/fldprop.h"
 #include "zqkrnl/err.h"
 
 namespace rowsets {
@@ -52,6 +53,16 @@ bool Write::Execute(_FVSqlS* cursor) {
   if (!sql.are_of_card || !instance.father) return Report(cursor, DbExecF(cursor));
   const cards::PathShown path(instance);  // a handler may have moved a master
   return Check(path.result()) && Report(cursor, DbExecF(cursor));
+}
+
+bool Write::ExecuteOnLine(_FVSqlS* cursor) {
+  bool has_empty_key = false;
+  if (cursor && sql.are_of_card && instance.IsHorizontal()) {
+    for (_FldS& key : FieldsOf(instance.group, kOnlyKeys)) has_empty_key |= FldIsValNullB(&key);
+  }
+  if (!has_empty_key) return Execute(cursor);
+  return EndSeries(cursor) && Execute(cursor) && EndSeries(cursor) &&
+         Check(DbRowsU(cursor) > 0 ? kSuccess : kBadRecord);
 }
 
 bool Write::EndSeries(_FVSqlS* cursor) {

@@ -67,6 +67,8 @@ class Write {
 
   bool Open(siblings::DbCursor& cursor, const std::u16string& text);
   bool Execute(_FVSqlS* cursor_or_null);
+  // An UPDATE or DELETE of the line in the fields. "=" finds no row by an empty key part: kBadRecord then.
+  bool ExecuteOnLine(_FVSqlS* cursor_or_null);
   bool EndSeries(_FVSqlS* cursor_or_null);  // also after a failure
 
   // A refusal is reported and becomes the status.

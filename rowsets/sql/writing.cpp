@@ -71,7 +71,7 @@ bool UpdateChangedColumns(Write& write) {
   const std::u16string text = built;
   MemFreeF(built);
   DbCursor cursor;
-  return write.RequireKey(text) && write.Open(cursor, text) && write.Execute(cursor);
+  return write.RequireKey(text) && write.Open(cursor, text) && write.ExecuteOnLine(cursor);
 }
 
 bool UpdateLine(Write& write, _FVSqlS* cursor) {
@@ -79,7 +79,7 @@ bool UpdateLine(Write& write, _FVSqlS* cursor) {
   FldGrpStampAllStampableFldF(instance.GroupName(), kStampForUpdate);
   return write.Check(Reselect(write.living)) &&
          write.RaiseOnLine(kEventBeforeRowUpdate, LineArgument(instance)) &&
-         (IsSelective(write) ? UpdateChangedColumns(write) : write.Execute(cursor)) &&
+         (IsSelective(write) ? UpdateChangedColumns(write) : write.ExecuteOnLine(cursor)) &&
          WriteChildren(write, UpdateCardGroup) &&
          write.RaiseOnLine(kEventAfterRowUpdate, LineArgument(instance));
 }

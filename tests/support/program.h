@@ -63,6 +63,40 @@ class WithProgram : public WithSample {
   static std::vector<std::string> Rows(const char* query) { return Look(kData, query); }
   std::vector<std::string> Boxes() { return boxes_->TakeTexts(); }
 
+  static int64_t MainProcedure(WindowHandle window, uint32_t message, uint64_t wparam, int64_t lparam) {
+    switch (message) {
+      case WM_COMMAND:
+        return PrgProcessActionL(wparam & 0xFFFF, lparam);
+      case WM_INITMENUPOPUP:
+        PrgOnInitMenuPopupV(window, reinterpret_cast<void*>(wparam));
+        return 0;
+      case WM_MENUCHAR:
+        return PrgOnMenuCharL(window, wparam & 0xFFFF, reinterpret_cast<void*>(lparam));
+      case WM_MEASUREITEM:
+        MenuMeasureChainMenuItemV(window, reinterpret_cast<_MeasureItemS*>(lparam));
+        return true;
+      case WM_DRAWITEM:
+        MenuDrawChainMenuItemV(window, reinterpret_cast<_DrawItemS*>(lparam));
+        return true;
+      case WM_ACTIVATEAPP:
+        return PrgOnActivateAppV(window, wparam != 0, static_cast<uint32_t>(lparam));
+      case WM_CLOSE:
+        closes_ += PrgCloseB(window, 0);
+        return 0;
+      case WM_TIMER:
+        return PrgOnTimerV(window, wparam);
+      case WM_SIZE:
+        LayOut(window);
+        return 0;
+      case PRGM_INFOCHANGED:
+        return PrgOnInfoChgMsgL();
+      case DBM_COMMITSTATE:
+        return PrgOnCommitStateChangeMsgL(window);
+      default:
+        return WutDefWindowProcL(window, message, wparam, lparam);
+    }
+  }
+
   WindowHandle main_window_ = nullptr;
   std::optional<ShownBoxes> boxes_;
   static inline thread_local uint32_t closes_ = 0;  // that the program has agreed to; the window stays
@@ -108,39 +142,5 @@ class WithProgram : public WithSample {
     ::MoveWindow(platform::GetDlgItem(window, kStatusBar), 0, area.bottom - kBarHeight, area.right,
                  kBarHeight, true);
     PrgResizeAllFormsV(kPrgKeptShare);
-  }
-
-  static int64_t MainProcedure(WindowHandle window, uint32_t message, uint64_t wparam, int64_t lparam) {
-    switch (message) {
-      case WM_COMMAND:
-        return PrgProcessActionL(wparam & 0xFFFF, lparam);
-      case WM_INITMENUPOPUP:
-        PrgOnInitMenuPopupV(window, reinterpret_cast<void*>(wparam));
-        return 0;
-      case WM_MENUCHAR:
-        return PrgOnMenuCharL(window, wparam & 0xFFFF, reinterpret_cast<void*>(lparam));
-      case WM_MEASUREITEM:
-        MenuMeasureChainMenuItemV(window, reinterpret_cast<_MeasureItemS*>(lparam));
-        return true;
-      case WM_DRAWITEM:
-        MenuDrawChainMenuItemV(window, reinterpret_cast<_DrawItemS*>(lparam));
-        return true;
-      case WM_ACTIVATEAPP:
-        return PrgOnActivateAppV(window, wparam != 0, static_cast<uint32_t>(lparam));
-      case WM_CLOSE:
-        closes_ += PrgCloseB(window, 0);
-        return 0;
-      case WM_TIMER:
-        return PrgOnTimerV(window, wparam);
-      case WM_SIZE:
-        LayOut(window);
-        return 0;
-      case PRGM_INFOCHANGED:
-        return PrgOnInfoChgMsgL();
-      case DBM_COMMITSTATE:
-        return PrgOnCommitStateChangeMsgL(window);
-      default:
-        return WutDefWindowProcL(window, message, wparam, lparam);
-    }
   }
 };

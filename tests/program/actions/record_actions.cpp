@@ -1,6 +1,8 @@
 // Writing records, with and without a main card and row identifiers, as a second connection sees it.
 #include "tests/program/records/with_records.h"
 #include "zqkrnl/atom.h"
+#include "zqkrnl/fldcnv.h"
+#include "zqkrnl/fldprop.h"
 #include "zqkrnl/ginstdb.h"
 #include "zqkrnl/prgaction.h"
 
@@ -92,6 +94,39 @@ TEST_P(RecordActions, ARecordWithAnEmptyKeyPartIsWrittenOrRefused) {
   ASSERT_EQ(Do(kActDeleteRecordInTransaction), kSuccess);
   EXPECT_THAT(Stored(), ElementsAre(kAtFirst[1], kAtFirst[2]));
   EXPECT_EQ(Lines().size(), 4u);
+}
+
+TEST_P(RecordActions, ALineWithAnEmptyKeyPartIsWrittenOrRefused) {
+  FldSetFldAttrF(Field(u"H", u"POS"), kAttrKey);
+  CardHInitSqlV();
+  ASSERT_EQ(DbRunScript(kPath, "UPDATE LINES SET POS=NULL WHERE ITEM='cup'"), u"");
+  Do(kActLastRow);
+  Type(u"H", u"ITEM", u"mug");
+  EXPECT_EQ(Do(kActUpdateRecord), HasCard() ? kBadRecord : kSuccess);
+  EXPECT_EQ(Stored().back(), HasCard() ? "2|Tom|cup" : "2|Tom|mug");
+  FormDelCurLineF(List());
+  EXPECT_EQ(Do(kActUpdateRecord), HasCard() ? kBadRecord : kSuccess);
+  EXPECT_EQ(Stored().back(), HasCard() ? "2|Tom|cup" : "2|Tom|");
+  EXPECT_EQ(boxes_.TakeTexts(), Texts(HasCard() ? 2 : 0, "$RNM"));
+}
+
+TEST_P(RecordActions, ANewRecordIsNeverSavedOverTheFormerOne) {
+  Do(kActNewRecord);
+  Type(u"V", u"SHOP", u"A");
+  Type(u"V", u"NAME", u"Eve");
+  EXPECT_NE(Do(kActUpdateRecord), kSuccess);
+  EXPECT_NE(Do(kActDeleteRecord), kSuccess);
+  EXPECT_EQ(boxes_.TakeTexts().size(), 2u);
+  ExpectUntouched();
+}
+
+TEST_P(RecordActions, RestoringGivesTheStoredValueAlsoAfterAFailedSave) {
+  Type(u"V", u"NAME", u"Eve");
+  FldCnvValToDbValF(Field(u"V", u"NAME"));
+  FormSetFocusF(Program().record_form);
+  FormMakeFldCurF(Program().record_form, Field(u"V", u"NAME"), 0, 0, 0);
+  Do(kActRestoreField);
+  EXPECT_EQ(Value(u"V", u"NAME"), "Ada");
 }
 
 TEST_P(RecordActions, AnEditedKeyNeverHitsAnotherRecord) {
