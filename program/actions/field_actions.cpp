@@ -41,7 +41,8 @@ void Restore(_FldS& field, const Target& target) {
 void RestoreAll(const Target& target) {
   const char16_t* group = target.group.c_str();
   const bool may_be_typed = target.form == Program().list_form && FldGrpIsAnyValChgB(group);
-  if (target.form == Program().record_form) records::Groups().record.columns.Each(records::RestoreStoredDbForm);
+  if (target.form == Program().record_form)
+    records::Groups().record.columns.Each(records::RestoreStoredDbForm);
   FldGrpCnvAllDbValToValF(group);
   if (may_be_typed) FldGrpSetAllValChgStateF(group, true);
 }

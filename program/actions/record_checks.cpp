@@ -179,8 +179,8 @@ ResultCode PrgChkBeforeCardChgF(_FldS* except) {
   if (!(PrgGetBatchModeF() & kBatchKeepStatusErrors)) SbarCancelErrV();
   if (PrgChkIfAnyChgF(except, 0) == 0) return kSuccess;
   // A record that waits for its number from the database is a new one, too.
-  const bool is_new =
-      CardVChkKeyChgF() == kPrimaryKeyChanged || (EmptyKeyPart() && FldIsAutoIncrementB(EmptyKeyPart()));
+  const bool is_new = Program().record_is_missing || CardVChkKeyChgF() == kPrimaryKeyChanged ||
+                      (EmptyKeyPart() && FldIsAutoIncrementB(EmptyKeyPart()));
   const Leaving saving = is_new ? kInsert : kUpdate;
   if (!MaySave(saving)) return kSuccess;
 

@@ -71,7 +71,8 @@ uint32_t PlaceQuestions(const std::vector<Question>& questions, uint32_t line) {
 bool AskInForm(const _MacroS& macro) {
   const KXGrp* fields = GroupOf(macro);
   if (!fields) return ReportMissing(Here(4), false);
-  const std::u16string group = fields->GetNamePsz(), title = CaptionOf(macro), description = macro.description;
+  const std::u16string group = fields->GetNamePsz(), title = CaptionOf(macro),
+                       description = macro.description;
   const std::vector<Question> questions = QuestionsOf(macro.menu_id);
   const uint32_t lines = VsPrintStrWordWrapU(nullptr, description.c_str(), kDescriptionWidth);
   const uint32_t columns = std::max(PlaceQuestions(questions, lines + 2), kDescriptionWidth);

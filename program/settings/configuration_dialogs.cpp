@@ -163,8 +163,9 @@ struct SaveMacroDialog {
   void Open(Handle dialog) {
     for (uint32_t position = 1, count = MacroGetNbOfUnsavedMacroU(); position <= count; ++position) {
       menu_ids.push_back(MacroFindUnsavedMacroByPosU(position));
-      SendDlgItemMessageW(dialog, kCfgMacroList, LB_ADDSTRING, 0,
-                          reinterpret_cast<int64_t>(macros::CaptionOf(*macros::Find(menu_ids.back())).c_str()));
+      SendDlgItemMessageW(
+          dialog, kCfgMacroList, LB_ADDSTRING, 0,
+          reinterpret_cast<int64_t>(macros::CaptionOf(*macros::Find(menu_ids.back())).c_str()));
     }
   }
 

@@ -3,8 +3,8 @@
 
 #include "rowsets/sql/conditions.h"
 #include "siblings/scripts.h"
-#include "zqkrnl/fldprop.h"
 #include "zqkrnl/err.h"
+#include "zqkrnl/fldprop.h"
 
 namespace rowsets {
 

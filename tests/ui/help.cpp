@@ -63,6 +63,7 @@ class Help : public WithSample {
                               if (GetDlgItemTextW(dialog.window, id, text.data(), 20000) > 0)
                                 page[id] = text.c_str();
                             }
+                            EXPECT_FALSE(IsWindowEnabled(MisGetFatherWndH())) << "help is modal";
                             if (look) look(dialog.window);
                           },
                           driver::step::Press(IDCANCEL)});

@@ -169,7 +169,8 @@ Region VisibleRegion(const Window& window, bool whole) {
   Region visible(whole ? window.place.AtOrigin() : window.client);
   for (const Window* child = window.first_child; child; child = child->next)
     if (child->style & WS_VISIBLE)
-      visible.Remove(child->place.MovedBy(window.client.left, window.client.top));
+      visible.Remove(
+          Intersection(child->place.MovedBy(window.client.left, window.client.top), window.client));
   for (const Window* at = &window; !IsTopLevel(*at); at = at->parent) {
     visible.Move(at->place.left, at->place.top);
     RemoveBrothersAbove(*at, visible);

@@ -49,6 +49,18 @@ class Painting : public testing::Test {
 
 constexpr uint32_t kChild = WS_CHILD | WS_VISIBLE;
 
+TEST_F(Painting, AChildThatReachesBeyondTheClientAreaLeavesTheScrollBarAlone) {
+  const Handle parent = CreateTestWindow({.style = WS_POPUP | WS_VISIBLE | WS_VSCROLL});
+  CreateTestWindow({.style = kChild, .place = {50, 0, 200, 100}, .parent = parent});
+  driver::Pump();
+  const Handle context = GetWindowDC(parent), brush = CreateSolidBrush(0xFF);
+  FillRect(context, {0, 0, 100, 100}, brush);
+  ReleaseDC(parent, context);
+  DeleteObject(brush);
+  EXPECT_EQ(driver::PixelOf(parent, {95, 50}), 0xFFu);
+  EXPECT_NE(driver::PixelOf(parent, {60, 50}), 0xFFu);
+}
+
 TEST_F(Painting, InvalidAreasAddUpUntilThePaint) {
   const Handle main = CreateTestWindow({}, Note("main"));
   const Handle child =

@@ -1,0 +1,323 @@
+// Somebody who presses keys, clicks and chooses commands at random in the sample's programs. He must meet no
+// internal error, and the tables must hold what his forms show as saved.
+//
+// For longer runs set RANDOM_USER_STEPS and RANDOM_USER_SEED.
+#include <random>
+#include <set>
+#include <sstream>
+
+#include "sample/scripts.cpp"
+#include "siblings/forms.h"
+#include "tests/program/with_shop.h"
+
+namespace {
+
+namespace driver = platform::driver;
+using platform::Handle, platform::Utf8;
+using Texts = std::vector<std::string>;
+
+uint32_t FromEnvironment(const char* name, uint32_t usual) {
+  return getenv(name) ? static_cast<uint32_t>(atoi(getenv(name))) : usual;
+}
+
+// ---- What is shown, and what is stored
+
+enum Kind { kText, kNumber, kDate };
+struct Column {
+  const char16_t* field;
+  const char* name;
+  Kind kind = kText;
+};
+struct Table {
+  const char16_t* group;
+  const char* name;
+  std::vector<Column> columns;  // of a record: its key first
+};
+struct ShopProgram {
+  const char16_t* name;
+  Table record, lines = {};
+};
+
+const ShopProgram kOrders = {u"ORDERS",
+                             {u"ORDER",
+                              "ORDERS",
+                              {{u"ORDER_ID", "ORDER_ID", kNumber},
+                               {u"CUSTOMER_ID", "CUSTOMER_ID", kNumber},
+                               {u"ORDERED", "ORDERED", kDate},
+                               {u"STATUS", "STATUS"},
+                               {u"NOTE", "NOTE"},
+                               {u"TOTAL", "TOTAL", kNumber}}},
+                             {u"ORDERLINE",
+                              "ORDER_LINES",
+                              {{u"LINE_NO", "LINE_NO", kNumber},
+                               {u"PRODUCT_ID", "PRODUCT_ID", kNumber},
+                               {u"QUANTITY", "QUANTITY", kNumber},
+                               {u"PRICE", "PRICE", kNumber}}}};
+const ShopProgram kSuppliers = {u"SUPPLIERS",
+                                {u"SUPPLIER",
+                                 "SUPPLIERS",
+                                 {{u"SUPPLIER_ID", "SUPPLIER_ID", kNumber},
+                                  {u"SUPPLIER_NAME", "NAME"},
+                                  {u"CITY", "CITY"},
+                                  {u"COUNTRY", "COUNTRY"}}},
+                                {u"CONTACT", "CONTACTS", {{u"CONTACT_NAME", "NAME"}, {u"PHONE", "PHONE"}}}};
+const ShopProgram kProducts = {u"PRODUCTS",
+                               {u"PRODUCT",
+                                "PRODUCTS",
+                                {{u"PRODUCT_ID", "PRODUCT_ID", kNumber},
+                                 {u"PRODUCT_NAME", "NAME"},
+                                 {u"SUPPLIER_ID", "SUPPLIER_ID", kNumber},
+                                 {u"PRICE", "PRICE", kNumber},
+                                 {u"NOTE", "NOTE"}}}};
+
+// The same text for a value in program form and as the database gives it.
+std::string Plain(const Column& column, std::string value) {
+  value.erase(value.find_last_not_of(" \t\r\n") + 1);
+  if (value.empty() || column.kind == kText) return value;
+  if (column.kind == kNumber) return std::to_string(std::llround(100 * std::stod(value)));
+  std::erase_if(value, [](char c) { return !isdigit(c); });
+  return value.substr(0, 8);
+}
+
+std::string ShownRow(const Table& table, uint32_t line) {
+  std::string row;
+  for (const Column& column : table.columns)
+    row += Plain(column, GetValue(table.group, column.field, line)) + "|";
+  return row;
+}
+
+// The record, then its lines.
+Texts Shown(const ShopProgram& program) {
+  Texts rows = {ShownRow(program.record, 0)};
+  for (uint32_t line = 1; line <= siblings::FormGetLineCountU(Program().list_form); ++line) {
+    const std::string row = ShownRow(program.lines, line);
+    if (row.find_first_not_of('|') != row.npos) rows.push_back(row);
+  }
+  std::sort(rows.begin() + 1, rows.end());
+  return rows;
+}
+
+void CollectUsable(Handle window, std::vector<Handle>& all) {
+  if (!platform::IsWindowVisible(window) || !platform::IsWindowEnabled(window)) return;
+  all.push_back(window);
+  for (Handle child = platform::GetWindow(window, platform::GW_CHILD); child;
+       child = platform::GetWindow(child, platform::GW_HWNDNEXT))
+    CollectUsable(child, all);
+}
+
+std::u16string ClassOf(Handle window) {
+  char16_t name[40] = {};
+  platform::GetClassNameW(window, name, std::size(name));
+  return name;
+}
+
+class RandomUser : public WithShop, public testing::WithParamInterface<uint32_t> {
+ protected:
+  // Each seed has its own mixture of program, language, kind of form and commit delay.
+  void Start() {
+    const bool is_french = seed_ % 2;
+    UseLanguage(is_french ? 1 : 2);
+    if (is_french) {
+      UseNumberLocale(u"€", u',', u' ');
+      UseDateLocale(2, u'/', u':');
+    }
+    if (seed_ % 5 == 4) {
+      ASSERT_EQ(siblings::DbRunScript(
+                    kRepository,
+                    "DELETE FROM APPCTL; UPDATE APPQUEST SET QUPOSX=2,ANSPOSX=18,"
+                    "QUPOSY=1+ROWID%12,ANSPOSY=1+ROWID%12 WHERE GRPNAME IN(SELECT APPDEFQV FROM SYSTAPP)"),
+                u"");
+    }
+    RegisterScripts();
+    ASSERT_EQ(LogIn(program_.name, seed_ % 7 == 6 ? u"ANNA" : u"BEN"), kSuccess);
+    ASSERT_THAT(Boxes(), testing::IsEmpty());
+    boxes_.reset();
+    CurrentProgram()->commit_delay = seed_ % 3 == 2 ? 4 : 0;
+    SboxShowWndF(seed_ % 8 < 4);
+  }
+
+  void Work() {
+    driver::SetModalHook([&](const driver::ModalInfo& modal) {
+      Note("opens " + Utf8(modal.title) + ": " + Utf8(modal.text));
+      if (modal.text.find(u"\nModule = ") != modal.text.npos) Fail("an internal error");
+    });
+    driver::SetIdleHook([&] { Act(); });
+    driver::PressKey(platform::VK_F1 + 4);  // every program's first search
+    while (steps_ < last_step_ && PrgMsgLoopB(true, true)) {
+      platform::Message waiting;
+      if (!platform::PeekMessageW(waiting, nullptr, 0, 0, platform::PM_NOREMOVE)) CheckRecord();
+    }
+    driver::SetIdleHook({});
+    driver::SetModalHook({});
+  }
+
+ private:
+  uint32_t Below(size_t limit) { return static_cast<uint32_t>(random_() % std::max<size_t>(limit, 1)); }
+  int32_t Between(int32_t least, int32_t limit) { return least + static_cast<int32_t>(Below(limit - least)); }
+  template <class T>
+  T OneOf(const std::vector<T>& all) {
+    return all[Below(all.size())];
+  }
+
+  void Note(const std::string& deed) { diary_ += "\n  " + deed; }
+  void Fail(const std::string& what) {
+    if (!HasFailure()) {
+      ADD_FAILURE() << "seed " << seed_ << ", step " << steps_ << ": " << what << "\n  ..."
+                    << diary_.substr(diary_.size() - std::min<size_t>(diary_.size(), 700));
+    }
+    last_step_ = std::min(last_step_, steps_);
+  }
+
+  Texts StoredRows(const Table& table, const std::string& key) {
+    Texts rows;
+    for (const Column& column : table.columns) {
+      const std::string query = std::string("SELECT IFNULL(") + column.name + ",'') FROM " + table.name +
+                                " WHERE " + program_.record.columns[0].name + "='" + key + "' ORDER BY ROWID";
+      const Texts values = Rows(query.c_str());
+      rows.resize(values.size());
+      for (size_t i = 0; i < values.size(); ++i) rows[i] += Plain(column, values[i]) + "|";
+    }
+    std::ranges::sort(rows);
+    return rows;
+  }
+
+  // A record that counts as unchanged has just been read, saved or restored.
+  void CheckRecord() {
+    if (DbConnIsWorkB(DbDataConnH()) || SboxGetNbOfCardIdUl() == 0 || Program().record_is_missing ||
+        PrgChkIfAnyChgF(nullptr, 0))
+      return;
+    const Texts shown = Shown(program_);
+    if (shown == std::exchange(checked_, shown)) return;
+    const std::string key = GetValue(program_.record.group, program_.record.columns[0].field);
+    Texts stored = StoredRows(program_.record, key);
+    std::ranges::copy(StoredRows(program_.lines, key), std::back_inserter(stored));
+    if (shown != stored)
+      Fail(testing::PrintToString(shown) + " is stored as " + testing::PrintToString(stored));
+  }
+
+  // ---- Deeds. Each leaves something in the queue.
+
+  void Press(uint32_t key, uint32_t with = 0) {
+    Note("key " + std::to_string(key) + " with " + std::to_string(with));
+    with ? driver::PressKey(key, {with}) : driver::PressKey(key);
+  }
+
+  void PressAnyKey() {
+    using namespace platform;
+    if (Below(8) == 0)
+      return Press(OneOf<uint32_t>({'C', 'V', 'X', 'Z', 'S', 'N', VK_END, VK_NEXT}), VK_CONTROL);
+    if (Below(30) == 0) return Press('A' + Below(26), VK_MENU);
+    if (Below(5) == 0) return Press(VK_F1 + Below(10));
+    const auto key =
+        OneOf<uint32_t>({VK_TAB, VK_TAB, VK_TAB, VK_RETURN, VK_UP, VK_DOWN, VK_LEFT, VK_RIGHT, VK_HOME,
+                         VK_END, VK_PRIOR, VK_NEXT, VK_DELETE, VK_BACK, VK_INSERT, VK_ESCAPE, VK_SPACE});
+    Press(key, Below(6) ? 0u : VK_SHIFT);
+  }
+
+  void Type() {
+    std::u16string text = platform::Utf16(std::to_string(Below(2) ? Between(1, 10) : Between(100, 140)));
+    if (Below(2)) {
+      text = OneOf<std::u16string>({u"1.5", u"2,25", u"-1", u"0", u"%a%", u"é'\"", u"P", u"2024/02/29",
+                                    u"31/12/2023", u"99999999999999999", u"%s%n:X", u"€漢", u"NAME", u"1=1",
+                                    std::u16string(70, u'w')});
+    }
+    if (Below(2)) {
+      Press(platform::VK_HOME);
+      Press(platform::VK_END, platform::VK_SHIFT);
+    }
+    Note("type " + Utf8(text));
+    driver::TypeText(text);
+    if (Below(2)) Press(platform::VK_TAB);
+  }
+
+  void UseMouse(Handle top, bool on_button) {
+    std::vector<Handle> all;
+    CollectUsable(top, all);
+    if (on_button)
+      std::erase_if(all, [](Handle one) { return !platform::EqualNoCase(ClassOf(one), u"BUTTON"); });
+    if (all.empty()) return Press(platform::VK_ESCAPE);
+    const Handle window = OneOf(all);
+    platform::Rect area;
+    platform::GetClientRect(window, area);
+    const platform::Point place = {Between(0, area.right), Between(0, std::min(area.bottom, 150))};
+    const uint32_t how = Below(10);
+    Note("mouse " + std::to_string(how) + " on " + Utf8(ClassOf(window)));
+    if (how > 2 || on_button) return driver::Click(window, place);
+    if (how == 2) return driver::DoubleClick(window, place);
+    driver::MoveMouse(window, place);
+    if (how == 1) return driver::TurnWheel(Below(2) ? 2 : -2);
+    driver::HoldButton();
+    driver::MoveMouse(window, {place.x + Between(-100, 100), place.y + Between(-100, 100)});
+    driver::ReleaseButton();
+  }
+
+  // One that is not grey; those of the daily work more often.
+  void ChooseCommand() {
+    const Handle bar = platform::GetMenu(main_window_);
+    for (int32_t i = 0; i < platform::GetMenuItemCount(bar); ++i)
+      PrgOnInitMenuPopupV(main_window_, platform::GetSubMenu(bar, i));
+    const std::set<uint32_t> daily = {kActInsertRecord, kActUpdateRecord, kActDeleteRecord, kActUndoRecord,
+                                      kActNewRecord,    kActDeleteLine,   kActInsertLine,   kActRestoreField,
+                                      kActDirectSearch, kActNextRow};
+    std::vector<uint32_t> commands;
+    std::istringstream entries(driver::PrintMenu(bar));
+    for (std::string entry; std::getline(entries, entry);) {
+      if (entry.ends_with(" checked")) entry.erase(entry.rfind(' '));
+      const uint32_t id = atoi(entry.c_str() + entry.rfind(' ') + 1);
+      if (id >= kActAbout)
+        commands.insert(commands.end(), id == kActUpdateRecord ? 30 : daily.contains(id) ? 8 : 1, id);
+    }
+    const uint32_t id = OneOf(commands);
+    Note("command " + std::to_string(id));
+    ::PostMessageW(main_window_, WM_COMMAND, id, 0);
+  }
+
+  // Called whenever the program would wait, also in dialogs, menus and memos.
+  void Act() {
+    if (++steps_ == last_step_ + 2000) {
+      Fail("no way out of\n" + driver::PrintTree());
+      platform::PostQuitMessage(1);
+    }
+    const Handle active = driver::ActiveWindow();
+    if (!platform::IsWindowEnabled(active)) Fail("no window takes the keys");
+    const bool is_free = platform::IsWindowEnabled(main_window_);
+    const uint32_t dice = Below(100);
+    if (!is_free && dice < 35) return UseMouse(active, true);
+    if (active != main_window_ && dice < 45) {
+      Note("close");
+      ::PostMessageW(active, WM_SYSCOMMAND, platform::SC_CLOSE, 0);
+      return;
+    }
+    if (dice < 22) return ChooseCommand();
+    if (dice < 50) return Type();
+    if (dice < 65) return UseMouse(active, false);
+    if (dice == 65 && is_free) ::MoveWindow(main_window_, 0, 0, Between(200, 1024), Between(150, 768), true);
+    if (dice == 66) platform::MoveClock(5000);
+    if (dice == 67) {
+      driver::ActivateProcess(false);
+      driver::ActivateProcess(true);
+    }
+    PressAnyKey();
+  }
+
+  const uint32_t seed_ = FromEnvironment("RANDOM_USER_SEED", 0) + GetParam();
+  const ShopProgram& program_ = *std::array{&kOrders, &kOrders, &kSuppliers, &kProducts}[seed_ / 2 % 4];
+  std::mt19937 random_{seed_};
+  uint32_t steps_ = 0, last_step_ = FromEnvironment("RANDOM_USER_STEPS", 400);
+  std::string diary_;
+  Texts checked_;
+};
+
+TEST_P(RandomUser, MeetsNoInternalErrorAndLosesNothing) {
+  ASSERT_NO_FATAL_FAILURE(Start());
+  Work();
+  EXPECT_THAT(driver::Complaints(), testing::IsEmpty());
+  EXPECT_THAT(Rows("PRAGMA foreign_key_check"), testing::IsEmpty());
+  EXPECT_THAT(Rows("SELECT ORDER_ID FROM ORDERS O WHERE ABS(IFNULL(TOTAL,0)-"
+                   "(SELECT TOTAL(QUANTITY*PRICE) FROM ORDER_LINES WHERE ORDER_ID=O.ORDER_ID))>0.006"),
+              testing::IsEmpty());
+}
+
+INSTANTIATE_TEST_SUITE_P(Seeds, RandomUser, testing::Range(0u, 8u));
+
+}  // namespace

@@ -1,0 +1,39 @@
+// The sample application itself. Its login and its message boxes are really shown, and want an answer.
+#pragma once
+
+#include "platform/clock.h"
+#include "platform/desktop/driver.h"
+#include "platform/desktop/printing.h"
+#include "platform/process.h"
+#include "tests/support/program.h"
+
+class WithShop : public WithProgram {
+ protected:
+  void SetUp() override {
+    ASSERT_EQ(VltCreateTablesF(Connect(u"REPOSITORY", u"CREATE=1", kRepository)), kSuccess);
+    const std::string definitions = Scripts(
+        {"standard/actions", "standard/rights", "standard/texts", "repository/shop", "repository/logo",
+         "repository/rights", "repository/programs/customers", "repository/programs/orders",
+         "repository/programs/products", "repository/programs/suppliers", "repository/finish"});
+    ASSERT_EQ(siblings::DbRunScript(kRepository, definitions), u"");
+    ASSERT_EQ(siblings::DbRunScript(kData, Scripts({"data/tables", "data/rows"})), u"");
+    std::filesystem::create_directory(folder_ / "cache");
+    platform::SetWindowStationFlags(platform::WSF_VISIBLE);
+    platform::SetPrinters({{.name = u"PDF", .folder = folder_.string(), .is_default = true}});
+    platform::SetClock(platform::ToFileTime({.seconds = 1'770'000'000}), 0);
+    NewInstance();
+  }
+
+  ResultCode LogIn(const char16_t* program, const char16_t* user) {
+    using namespace platform::driver;
+    QueueSteps({step::Type(user), step::Key(platform::VK_RETURN)});
+    return StartProgram(program);
+  }
+
+ private:
+  static std::string Scripts(std::initializer_list<std::string> names) {
+    std::string text;
+    for (const std::string& name : names) text += Script(("sample/" + name + ".sql").c_str());
+    return text;
+  }
+};
