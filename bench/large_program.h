@@ -9,8 +9,10 @@
 #include <benchmark/benchmark.h>
 #include <sqlite3.h>
 
+#include <cstring>
 #include <fstream>
 #include <memory>
+#include <unordered_map>
 
 #include "bench/scratch_drive.h"
 #include "siblings/database/test_hooks.h"
@@ -142,14 +144,38 @@ void MeasureLoading(benchmark::State& state, Files files) {
   Require(std::filesystem::exists(HostPath(kFolder)) == (files != Files::kNone));
 }
 
-// The queries of a job with their values, as SQLite itself tells them.
+struct Query {
+  std::string text;
+  std::vector<std::string> values;  // as literals, one for each mention of a parameter
+};
+
+// Takes the values from where the expanded text differs from the prepared one.
+inline Query QueryOf(sqlite3_stmt* statement) {
+  const std::unique_ptr<char, void (*)(void*)> expanded(sqlite3_expanded_sql(statement), sqlite3_free);
+  Query query;
+  const char *text = sqlite3_sql(statement), *full = expanded.get();
+  while (*text) {
+    if (*text == *full) {
+      query.text += *text++;
+      ++full;
+      continue;
+    }
+    const size_t size = *full == '\'' ? std::strchr(full + 1, '\'') + 1 - full : std::strspn(full, "NUL-.0123456789");
+    query.values.emplace_back(full, size);
+    query.text += '?';
+    full += size;
+    for (++text; std::isalnum(*text) || *text == '_';) ++text;
+  }
+  return query;
+}
+
+// As SQLite itself tells them.
 template <class Job>
-std::vector<std::string> QueriesOf() {
-  static std::vector<std::string> queries;
-  static constexpr auto kNote = +[](unsigned, void*, void* statement, void*) {
-    char* text = sqlite3_expanded_sql(static_cast<sqlite3_stmt*>(statement));
-    if (std::string_view(text).starts_with("SELECT")) queries.push_back(text);
-    sqlite3_free(text);
+std::vector<Query> QueriesOf() {
+  static std::vector<Query> queries;
+  static constexpr auto kNote = +[](unsigned, void*, void* running, void*) {
+    auto* statement = static_cast<sqlite3_stmt*>(running);
+    if (std::string_view(sqlite3_sql(statement)).starts_with("SELECT")) queries.push_back(QueryOf(statement));
     return 0;
   };
   const auto on_open = +[](sqlite3* database, char**, const void*) {
@@ -161,23 +187,39 @@ std::vector<std::string> QueriesOf() {
   return std::exchange(queries, {});
 }
 
-// Times plain SQLite stepping through the job's queries, and looking at every column.
+// Looks at every column. Answers the count of rows.
+inline int64_t StepThrough(sqlite3_stmt* statement, const Query& query) {
+  for (int place = 1; const std::string& value : query.values) {
+    if (value[0] == '\'') {
+      sqlite3_bind_text(statement, place++, &value[1], static_cast<int>(value.size() - 2), SQLITE_STATIC);
+    } else {
+      sqlite3_bind_int64(statement, place++, std::atoll(value.c_str()));
+    }
+  }
+  int64_t rows = 0;
+  for (; sqlite3_step(statement) == SQLITE_ROW; ++rows) {
+    for (int i = 0; i < sqlite3_column_count(statement); ++i)
+      benchmark::DoNotOptimize(sqlite3_column_text(statement, i));
+  }
+  sqlite3_reset(statement);
+  return rows;
+}
+
+// Times plain SQLite stepping through the job's queries, each text prepared once.
 template <class Job>
 void MeasureYardstick(benchmark::State& state) {
-  const std::vector<std::string> queries = QueriesOf<Job>();
+  const std::vector<Query> queries = QueriesOf<Job>();
   int64_t rows = 0, refused = 0;  // for a function that only the kernel's driver knows
   for (auto _ : state) {
     sqlite3* database;
     sqlite3_open(HostPath(kRepository).c_str(), &database);
-    for (const std::string& text : queries) {
-      sqlite3_stmt* statement;
-      refused += sqlite3_prepare_v2(database, text.c_str(), -1, &statement, nullptr) != SQLITE_OK;
-      for (; sqlite3_step(statement) == SQLITE_ROW; ++rows) {
-        for (int i = 0; i < sqlite3_column_count(statement); ++i)
-          benchmark::DoNotOptimize(sqlite3_column_text(statement, i));
-      }
-      sqlite3_finalize(statement);
+    std::unordered_map<std::string_view, sqlite3_stmt*> prepared;
+    for (const Query& query : queries) {
+      sqlite3_stmt*& statement = prepared[query.text];
+      if (!statement && sqlite3_prepare_v2(database, query.text.c_str(), -1, &statement, nullptr)) ++refused;
+      if (statement) rows += StepThrough(statement, query);
     }
+    for (const auto& [text, statement] : prepared) sqlite3_finalize(statement);
     sqlite3_close(database);
   }
   state.counters["queries"] = static_cast<double>(queries.size());

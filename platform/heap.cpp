@@ -250,6 +250,7 @@ uint32_t BlockHeap::OpenChunk(size_t slot_class) {
 void* BlockHeap::GetFreshSlot(size_t size) {
   size_t slot_class = SlotClass(size + kBlockOverhead);
   uint32_t chunk;
+  bool has_filled_one = false;
   while ((chunk = open_[slot_class]) != 0) {
     ChunkUse& use = UseOf(chunk);
     if (use.first_free) return GetSlot(size);
@@ -257,8 +258,13 @@ void* BlockHeap::GetFreshSlot(size_t size) {
     Unlink(open_[slot_class], chunk);
     Link(full_, chunk);
     use.is_full = true;
+    has_filled_one = true;
   }
-  if (!chunk && !(chunk = OpenChunk(slot_class))) return nullptr;
+  if (!chunk) {
+    if (!(chunk = OpenChunk(slot_class))) return nullptr;
+    // It is likely to be filled as well, and its pages come cheaper at once. If the host refuses they come singly.
+    if (has_filled_one && UseOf(chunk).written == 0) madvise(ChunkStart(chunk), kChunkSize, MADV_POPULATE_WRITE);
+  }
 
   ChunkUse& use = UseOf(chunk);
   bool is_zero = uint32_t{use.fresh} * use.slot_size >= use.written;

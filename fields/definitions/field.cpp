@@ -1,6 +1,9 @@
 // Making, copying and deleting fields; the field module's block of a data instance; notifications.
 #include "fields/definitions/field.h"
 
+#include <map>
+
+#include "fields/definitions/atom_choices.h"
 #include "fields/definitions/group.h"
 #include "fields/sql/sql_binding.h"
 #include "foundation/errors/internal_error.h"
@@ -33,8 +36,22 @@ constexpr uint32_t kUnknownType = Place(Module::FLDDB, 0), kNoModuleList = Place
 constexpr uint32_t kMessageRecursion = 189;
 constexpr uint32_t kMostAnswerChangedDepth = 17, kMostDisplaySize = 255;
 
-InstanceTable<_FldTaskS> tasks;
+struct Task : _FldTaskS {
+  std::map<uint32_t, _FldS*> naming_atoms;  // by unique id
+};
+
+InstanceTable<Task> tasks;
 _WrpClassS field_wrappers;
+
+void NoteChoiceList(_FldS& field) {
+  Task* task = tasks.Current();
+  if (!task) return;
+  if (field.texts[kChoicesText] && field.texts[kChoicesText][0] == u'@') {
+    task->naming_atoms.emplace(field.unique_id, &field);
+  } else {
+    task->naming_atoms.erase(field.unique_id);
+  }
+}
 
 // ---- The lists of the data instance and of the module
 
@@ -189,6 +206,7 @@ ResultCode Make(FieldDefinition definition, _FldS** made) {
   field->default_answer = &kBlankDefault;
   AttrInitListV(&field->attribute_list);
   CompileInputMask(*field);
+  NoteChoiceList(*field);
   InsertInOrder(task->fields, &_FldS::in_instance, *field, nullptr);
   if (from_file) {
     ListAppendItemV(module_fields, field);
@@ -372,6 +390,14 @@ void AdoptText(_FldS& field, FieldText which, char16_t* block) {
   if (!(field.inline_texts >> which & 1)) FreeBlock(field.texts[which]);
   field.inline_texts &= ~(1 << which);
   field.texts[which] = block;
+  if (which == kChoicesText) NoteChoiceList(field);
+}
+
+_FldS* NextFieldNamingAnAtom(uint32_t after_unique_id) {
+  const Task* task = tasks.Current();
+  if (!task) return nullptr;
+  const auto next = task->naming_atoms.upper_bound(after_unique_id);
+  return next == task->naming_atoms.end() ? nullptr : next->second;
 }
 
 ResultCode ReplaceText(_FldS& field, FieldText which, std::u16string_view text) {

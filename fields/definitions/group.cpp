@@ -35,6 +35,7 @@ constexpr uint32_t kNotUnlinked = Place(Module::KXGrp, 0), kLayoutNotFreed = Pla
 struct _GrpTaskS {
   _ListHeaderS groups;
   std::vector<KXGrp*> by_name;
+  KXGrp* last_found = nullptr;  // callers mostly ask for one group many times in a row
   siblings::TraceChannel* channel = nullptr;
   bool short_names = false;
 
@@ -43,8 +44,10 @@ struct _GrpTaskS {
         by_name, [&](const KXGrp* group) { return platform::CompareNoCase(group->GetNamePsz(), name) < 0; });
   }
   KXGrp* Find(std::u16string_view name) {
+    if (last_found && name == last_found->GetNamePsz()) return last_found;
     const auto place = FirstNotBefore(name);
-    return place != by_name.end() && platform::EqualNoCase((*place)->GetNamePsz(), name) ? *place : nullptr;
+    if (place == by_name.end() || !platform::EqualNoCase((*place)->GetNamePsz(), name)) return nullptr;
+    return last_found = *place;
   }
 };
 
@@ -120,6 +123,7 @@ KXGrp::~KXGrp() {
   GinstDelAllGInstOfGrpV(this);
   CtlForgetGrpV(this);
   if (_GrpTaskS* task = tasks.Current(); task && task->Find(name_) == this) {
+    task->last_found = nullptr;
     task->by_name.erase(task->FirstNotBefore(name_));
     ListRemoveItemV(&task->groups, this);
   }

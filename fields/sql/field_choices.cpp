@@ -1,5 +1,6 @@
 // The choice list of a field: reading it by SQL, replacing it, and telling those who show it.
 #include "fields/choices/choice_text.h"
+#include "fields/definitions/atom_choices.h"
 #include "fields/definitions/group.h"
 #include "foundation/errors/internal_error.h"
 #include "platform/desktop/desktop.h"
@@ -197,7 +198,10 @@ void FldResolveFldAtChoiceListV(_FldS* field) {
 }
 
 void FldResolveAtChoiceListV() {
-  WalkAllFields([](_FldS& field) { FldResolveFldAtChoiceListV(&field); });
+  for (uint32_t tried = 0; _FldS* field = NextFieldNamingAnAtom(tried);) {
+    tried = field->unique_id;
+    FldResolveFldAtChoiceListV(field);
+  }
 }
 
 // ---- Attributes

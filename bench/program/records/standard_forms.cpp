@@ -186,8 +186,9 @@ void SearchDirectly(benchmark::State& state) {
 
 void SearchInPlainSqlite(benchmark::State& state) {
   Orders orders(kFoundOrders, 0);
-  const std::string text = platform::Utf8(CardVGetSelectInSBufPsz()) + " WHERE ORDERS.NAME LIKE ?1" +
-                           platform::Utf8(CardVGetOrderByPsz());
+  std::string text = platform::Utf8(CardVGetSelectInSBufPsz()) + " WHERE ORDERS.NAME LIKE ?1" +
+                     platform::Utf8(CardVGetOrderByPsz());
+  text.erase(text.find(" INTO "), text.find(" FROM ") - text.find(" INTO "));
   sqlite3* database;
   sqlite3_open(platform::ToHostPath(kFile, platform::PathUse::kAsWritten).path.c_str(), &database);
   sqlite3_stmt* search;

@@ -187,8 +187,8 @@ void FillList(benchmark::State& state, bool is_shown) {
     driver::Pump();
   }
 }
-BENCHMARK_CAPTURE(FillList, Shown, true)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(FillList, Yardstick_WithoutForm, false)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(FillList, Shown, true)->Iterations(5)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(FillList, Yardstick_WithoutForm, false)->Iterations(5)->Unit(benchmark::kMillisecond);
 
 void ValidateChangedLines(benchmark::State& state) {
   Stage stage(10);

@@ -43,6 +43,7 @@ class Desk {
     Form* form = nullptr;
     FormCreateF({.parent = window, .width = 1020, .height = 600, .instance = record ? record : NewRecord()},
                 &form);
+    SetWindowPos(FormWindowH(form), nullptr, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE);  // above the others
     FormSetFocusF(form);
     driver::Pump();
     return form;
@@ -62,7 +63,7 @@ class Desk {
     return parent;
   }
 
-  const DataInstance instance;
+  const DataInstance instance{"LANGUE=2"};  // with a settings file, which each key asks
   const Handle window = CreateTestWindow({.place = {0, 0, 1020, 600}});
   std::vector<_FldS*> fields;
 };
@@ -110,9 +111,10 @@ void ShowRecordOf100(benchmark::State& state) {
   int round = 0;
   for (auto _ : state) {
     const std::u16string text = Numbered("Value ", ++round);
-    for (_FldS* field : desk.fields) FldChgRawValF(nullptr, field, text.c_str(), false, kReasonNone);
+    for (_FldS* field : desk.fields) FldChgRawValF(nullptr, field, text.c_str(), false, kReasonFromDb);
     driver::Pump();
   }
+  if (GetWindowTextLengthW(GetFocus()) == 0) state.SkipWithError("not shown");
 }
 BENCHMARK(ShowRecordOf100);
 

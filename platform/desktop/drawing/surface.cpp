@@ -197,6 +197,7 @@ void Surface::DrawText(const TextRun& run, const Region& clip) {
     const GlyphImage& image = run.font.Image(character);
     const Rect place = image.place.MovedBy(x, run.place.y);
     x += advance;
+    if (place.IsEmpty()) return;
     ForEachSpan({place}, nullptr, inside, [&](int32_t left, int32_t y, int32_t count) {
       const uint8_t* amounts = &image.coverage[size_t(y - place.top) * place.Width() + (left - place.left)];
       uint32_t* pixels = &picture_.pixels[size_t(y) * Width() + left];

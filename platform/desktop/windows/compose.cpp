@@ -2,6 +2,8 @@
 //
 // Whoever changes something that can be seen tells where. A picture that is kept is brought up to date by
 // composing only those parts again.
+#include <algorithm>
+
 #include "platform/desktop/drawing/drawing.h"
 #include "platform/desktop/driver.h"
 #include "platform/desktop/viewer.h"
@@ -111,7 +113,9 @@ constexpr CursorPicture kCursors[] = {
 
 void ScreenChanged(const Rect& area) {
   DesktopLock lock;
-  Changes().Add(Intersection(area, ScreenBounds()));
+  const Rect shown = Intersection(area, ScreenBounds());
+  const auto holds_it = [&](const Rect& part) { return Intersection(part, shown) == shown; };
+  if (std::ranges::none_of(Changes().Parts(), holds_it)) Changes().Add(shown);
   if (!area.IsEmpty()) WakeViewer();
 }
 

@@ -15,6 +15,7 @@ namespace {
 
 void WantPaint(Window& window) {
   window.paint_is_due = true;
+  for (Window* around = window.parent; around; around = around->parent) around->due_inside = true;
   if (window.thread && !window.thread->has_paints.exchange(true)) window.thread->doorbell.Ring();
 }
 
@@ -97,8 +98,14 @@ bool MustPaint(const Window& window) { return window.frame_invalid || !window.in
 Window* FindPaint(Window& window, const Wanted& wanted) {
   if (!(window.style & WS_VISIBLE) || window.redraw_off) return nullptr;
   if (window.paint_is_due && MustPaint(window) && wanted.HasWindow(window.handle)) return &window;
-  for (Window* child = window.first_child; child; child = child->next)
+  if (!window.due_inside) return nullptr;
+  bool some_is_left = false;  // hidden, or not wanted now
+  for (Window* child = window.first_child; child; child = child->next) {
+    if (!child->paint_is_due && !child->due_inside) continue;
     if (Window* found = FindPaint(*child, wanted)) return found;
+    some_is_left |= child->paint_is_due || child->due_inside;
+  }
+  window.due_inside = some_is_left;
   return nullptr;
 }
 
@@ -158,6 +165,7 @@ static void RemoveBrothersAbove(const Window& window, Region& visible) {
   for (const Window* sibling = window.parent->first_child; sibling; sibling = sibling->next) {
     if (sibling == &window && !window.is_backdrop) return;
     is_before &= sibling != &window;
+    if (Intersection(sibling->place, window.place).IsEmpty()) continue;
     const bool is_above = depth(*sibling) == depth(window) ? is_before : depth(*sibling) < depth(window);
     if (is_above && sibling->style & WS_VISIBLE) visible.Remove(sibling->place);
   }

@@ -90,6 +90,8 @@ void Unlink(Window& window) {
 void LinkBehind(Window& window, Window& parent, Window* sibling) {
   Unlink(window);
   window.parent = &parent;
+  for (Window* around = &parent; around; around = around->parent)
+    around->due_inside |= window.paint_is_due || window.due_inside;
   window.previous = sibling;
   Window*& link = sibling ? sibling->next : parent.first_child;
   window.next = link;

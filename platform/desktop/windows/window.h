@@ -81,6 +81,7 @@ struct Window {
   Region invalid;  // client coordinates
   bool erase = false, frame_invalid = false, redraw_off = false;
   bool paint_is_due = false;         // something became invalid since the last WM_PAINT was taken
+  bool due_inside = false;           // perhaps that holds of a window inside it
   ScrollInfo scroll[3];              // SB_HORZ, SB_VERT, SB_CTL
   std::shared_ptr<Surface> picture;  // of a top-level window, frame and children included
 

@@ -1,0 +1,8 @@
+// The fields whose choice list is still the name of an atom, "@NAME". They are tried after each module that is
+// loaded, and are few among many.
+#pragma once
+
+#include "fields/definitions/field.h"
+
+// The first of them that was made after the field with that unique id, or null.
+_FldS* NextFieldNamingAnAtom(uint32_t after_unique_id);
