@@ -92,7 +92,7 @@ void LeaveIndex(_AtomS& atom) {
 }
 
 void FreeText(const _AtomS& atom, const char16_t* text) {
-  if (text != atom.name + atom.name_length + 1)
+  if (text != reinterpret_cast<const char16_t*>(&atom + 1))
     Expect(MemFreeF(const_cast<char16_t*>(text)), kNotFreed);
 }
 
@@ -121,9 +121,9 @@ _AtomS* Allocate(_ModuleS* module, const NewAtom& wanted) {
   auto* atom = static_cast<_AtomS*>(MemAllocP(sizeof(_AtomS) + units * sizeof(char16_t)));
   if (!atom) return nullptr;
 
-  auto* upper = reinterpret_cast<char16_t*>(atom + 1);
-  char16_t* text = std::ranges::transform(name, upper, platform::towupper).out + 1;
-  char16_t* as_written = std::ranges::copy(wanted.text, text).out + 1;
+  auto* text = reinterpret_cast<char16_t*>(atom + 1);
+  char16_t* upper = std::ranges::copy(wanted.text, text).out + 1;
+  char16_t* as_written = std::ranges::transform(name, upper, platform::towupper).out + 1;
   if (written.empty()) {
     std::ranges::transform(name, as_written, platform::towlower);
   } else {
@@ -134,7 +134,6 @@ _AtomS* Allocate(_ModuleS* module, const NewAtom& wanted) {
   atom->type = static_cast<uint8_t>(wanted.type);
   atom->language = wanted.language;
   atom->name = upper;
-  atom->name_length = static_cast<uint16_t>(name.size());
   atom->name_as_written = as_written;
   atom->text = atom->saved_text = text;
   atom->module = module;

@@ -3,21 +3,18 @@
 
 #include "modules/loading/module.h"
 
-// One kernel block: behind the record lie its name, its first text and its name as written. What a search
-// looks at stands together at the record's end.
+// One kernel block: behind the record lie its first text, its name and its name as written.
 struct _AtomS {
   static constexpr uint16_t kTag = 292;
   uint16_t tag;
   uint8_t bank, type;
   bool removed;
-  uint16_t name_length;
   uint32_t language, log_code;
+  const char16_t *name, *name_as_written;
+  const char16_t *text, *saved_text;  // each the first text or a block; they may be the same
   _ModuleS* module;
   _AtomS *next, *previous, *shadowed;
   _AtomS *next_in_module, *previous_in_module;
-  const char16_t* name_as_written;
-  const char16_t *saved_text, *text;  // each the first text or a block; they may be the same
-  const char16_t* name;
 };
 
 enum class AtomSource {
