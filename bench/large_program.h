@@ -160,7 +160,8 @@ inline Query QueryOf(sqlite3_stmt* statement) {
       ++full;
       continue;
     }
-    const size_t size = *full == '\'' ? std::strchr(full + 1, '\'') + 1 - full : std::strspn(full, "NUL-.0123456789");
+    const size_t size =
+        *full == '\'' ? std::strchr(full + 1, '\'') + 1 - full : std::strspn(full, "NUL-.0123456789");
     query.values.emplace_back(full, size);
     query.text += '?';
     full += size;

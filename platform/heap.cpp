@@ -262,8 +262,10 @@ void* BlockHeap::GetFreshSlot(size_t size) {
   }
   if (!chunk) {
     if (!(chunk = OpenChunk(slot_class))) return nullptr;
-    // It is likely to be filled as well, and its pages come cheaper at once. If the host refuses they come singly.
-    if (has_filled_one && UseOf(chunk).written == 0) madvise(ChunkStart(chunk), kChunkSize, MADV_POPULATE_WRITE);
+    // It is likely to be filled as well, and its pages come cheaper at once. If the host refuses they come
+    // singly.
+    if (has_filled_one && UseOf(chunk).written == 0)
+      madvise(ChunkStart(chunk), kChunkSize, MADV_POPULATE_WRITE);
   }
 
   ChunkUse& use = UseOf(chunk);

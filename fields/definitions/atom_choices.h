@@ -1,5 +1,5 @@
-// The fields whose choice list is still the name of an atom, "@NAME". They are tried after each module that is
-// loaded, and are few among many.
+// The fields whose choice list is still the name of an atom, "@NAME". They are tried after each module that
+// is loaded, and are few among many.
 #pragma once
 
 #include "fields/definitions/field.h"

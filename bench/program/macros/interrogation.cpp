@@ -12,7 +12,9 @@
 #include "resources/sql_macros.h"
 #include "siblings/database/test_hooks.h"
 #include "tests/support/data_instance.h"
+#include "tests/support/window.h"
 #include "zqkrnl/macrosql.h"
+#include "zqkrnl/prg.h"
 #include "zqkrnl/vsw.h"
 
 namespace {
@@ -56,7 +58,8 @@ void QueryIntoAFile(benchmark::State& state) {
   const Table table(state.range());
   for (auto _ : state) {
     table.SendTo(kToFileButton);
-    Require(std::filesystem::remove(table.drive / "rows"));
+    state.counters["bytes"] = static_cast<double>(std::filesystem::file_size(table.drive / "rows"));
+    std::filesystem::remove(table.drive / "rows");
   }
 }
 BENCHMARK(QueryIntoAFile)->Arg(1'000'000)->Iterations(1)->Unit(benchmark::kMillisecond);
@@ -83,6 +86,7 @@ void QueryIntoAFileWithPlainSqlite(benchmark::State& state) {
     }
     std::fclose(file);
     sqlite3_finalize(statement);
+    state.counters["bytes"] = static_cast<double>(std::filesystem::file_size(table.drive / "rows"));
     std::filesystem::remove(table.drive / "rows");
   }
   sqlite3_close(database);
@@ -91,10 +95,14 @@ BENCHMARK(QueryIntoAFileWithPlainSqlite)->Arg(1'000'000)->Iterations(1)->Unit(be
 
 void FirstPageOfAQuery(benchmark::State& state) {
   const Table table(state.range());
+  const Handle client = CreateTestWindow({.place = {0, 0, 1000, 700}});
+  PrgSetClientWndV(client);
   for (auto _ : state) {
     table.SendTo(kToWindowButton);
+    Pump();
     Require(VswDelVsEdtF(VswFindVsEdtH(Find({.text = u"Rows"}))) == kSuccess);
   }
+  DestroyWindow(client);
 }
 BENCHMARK(FirstPageOfAQuery)->Arg(1000)->Arg(1'000'000)->Iterations(20)->Unit(benchmark::kMillisecond);
 
