@@ -25,7 +25,7 @@ constexpr uint32_t kUnknownLayout = Place(Module::PRTSTDIM, 3),
                    kNotClosed = Place(Module::PRTSTDIM, 7), kLineNotRestored = Place(Module::PRTSTDIM, 8),
                    kRecordNotRead = Place(Module::PRTSTDV, 1);
 constexpr uint32_t kKeyTableFlag = 2;
-constexpr uint32_t kLeastRecordColumns = 45, kMostPrompt = 39, kValueColumn = 40;
+constexpr uint32_t kLeastRecordColumns = 45, kMostRecordColumns = 90, kMostPrompt = 39, kValueColumn = 40;
 
 InstanceTable<uint32_t> print_group_layouts;
 
@@ -110,6 +110,30 @@ ResultCode ShowRecord(uint32_t line) {
   return SboxGetMainSBoxFormHndH() ? kSuccess : CardReadOnRecChgF();  // only the grid window has it read
 }
 
+// So that the font that is proposed leaves the values the room that they have in the form.
+uint32_t ColumnsOfRecord(const char16_t* group) {
+  uint32_t columns = kLeastRecordColumns;
+  for (const FieldRef& field : VisibleFields(group))
+    columns = std::max<uint32_t>(columns, kValueColumn + 1 + field.Get()->display_size);
+  return std::min(columns, kMostRecordColumns);
+}
+
+// What is too long goes on below, after a blank where there is one. Answers the number of its lines.
+uint32_t PrintValue(Page& page, std::u16string_view value) {
+  const size_t room = page.columns - std::min(page.columns, kValueColumn + 1);
+  uint32_t lines = 0;
+  do {
+    const size_t blank = value.size() > room ? value.rfind(u' ', room) : value.npos;
+    const std::u16string_view part = value.substr(0, blank == value.npos ? room : blank);
+    if (!part.empty()) page.cursor.column = kValueColumn - 1;
+    Write(part);
+    PrtSkipLineV();
+    ++lines;
+    value = TrimLeft(value.substr(part.size()));
+  } while (!value.empty() && room > 0 && page.is_open);
+  return lines;
+}
+
 // Answers the number of its lines.
 uint32_t PrintRecord(Page& page, const char16_t* group) {
   if (PrgTriggerEventUl(kEventBeforeReport, group, nullptr) != 0) return 0;
@@ -119,12 +143,7 @@ uint32_t PrintRecord(Page& page, const char16_t* group) {
     const std::u16string prompt(TrimRight(field.Get()->Text(kPromptText).substr(0, kMostPrompt)));
     const std::u16string value = PrintedValue(*field.Get());
     Write(prompt);
-    if (page.columns > kValueColumn + 1) {
-      page.cursor.column = kValueColumn - 1;
-      Write(TrimRight(value).substr(0, page.columns - kValueColumn - 1));
-    }
-    PrtSkipLineV();
-    ++lines;
+    lines += PrintValue(page, TrimRight(value));
   }
   PrgTriggerEventUl(kEventAfterReport, group, nullptr);
   return lines;
@@ -147,7 +166,7 @@ bool PrintAllRecords(Page& page, const char16_t* group) {
 }
 
 void PrintRecordReport(const char16_t* document, const char16_t* group) {
-  const ReportJob job(document, kLeastRecordColumns, kLeastLines);
+  const ReportJob job(document, ColumnsOfRecord(group), kLeastLines);
   bool is_whole = true;
   for (uint32_t copy = 0; copy < job.copies() && is_whole; ++copy) {
     job.StartCopy();

@@ -85,10 +85,7 @@ TEST_F(StandardReports, TheRecordsComeAsTheFormHoldsThem) {
   for (const Lines& page : PrintTwice(PrtStartStdReportWithQvV))
     for (const std::string& line : page)
       if (line.starts_with("Name ")) names.push_back(Part(line, 39, 40));
-  const Lines expected = Rows(kNames);
-  ASSERT_EQ(names.size(), expected.size());
-  for (size_t at = 0; at < names.size(); ++at) EXPECT_THAT(expected[at], testing::StartsWith(names[at]));
-  EXPECT_THAT(names.back(), testing::StartsWith("Buye"));
+  EXPECT_EQ(names, Rows(kNames)) << "whole, in the font that is proposed";
 }
 
 TEST_F(StandardReports, UseAnOpenPageAndCloseTheirOwnWhenRefused) {
