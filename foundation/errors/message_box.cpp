@@ -12,9 +12,11 @@
 #include "foundation/memory/lack_of_memory.h"
 #include "foundation/text/format.h"
 #include "platform/desktop/desktop.h"
+#include "platform/desktop/dialogs/message_box.h"
 #include "platform/desktop/dialogs/unseen.h"
 #include "platform/memory.h"
 #include "zqkrnl/atom.h"
+#include "zqkrnl/env.h"
 #include "zqkrnl/mem.h"
 #include "zqkrnl/mis.h"
 #include "zqkrnl/prg.h"
@@ -85,6 +87,11 @@ WindowHandle FindOwner() {
   return window ? window : focus;
 }
 
+platform::Language LanguageOfButtons() {
+  const bool is_french = MisIsInstInitializedB() && EnvGetCurLangU() == 1;
+  return is_french ? platform::Language::kFrench : platform::Language::kEnglish;
+}
+
 uint32_t ShowBox(const char16_t* title, const char16_t* text, uint32_t style) {
   WindowHandle owner = nullptr;
   AsFarAsMemoryGoes([&] { owner = FindOwner(); });
@@ -94,7 +101,8 @@ uint32_t ShowBox(const char16_t* title, const char16_t* text, uint32_t style) {
   if (host_box) return static_cast<uint32_t>(host_box(context, owner, text, title, style));
   bool is_interactive = false;
   AsFarAsMemoryGoes([&] { is_interactive = WutIsProcessInteractiveB(); });
-  if (is_interactive) return static_cast<uint32_t>(platform::MessageBoxW(owner, text, title, style));
+  if (is_interactive)
+    return static_cast<uint32_t>(platform::MessageBoxIn(LanguageOfButtons(), owner, text, title, style));
   const int32_t answer = PrgGetMessageBoxDefAnsI(style);
   AsFarAsMemoryGoes([&] { platform::TellUnseen(title, {text}, answer); });
   return static_cast<uint32_t>(answer);

@@ -1,5 +1,7 @@
 // Message boxes: a dialog laid out for its text. Where nobody could see or answer it none is made, and the
 // answer needs no memory: the box may be the one that says that there is none left.
+#include "platform/desktop/dialogs/message_box.h"
+
 #include <new>
 
 #include "platform/code_page.h"
@@ -46,11 +48,12 @@ const char16_t* IconOf(uint32_t style) {  // its name as a resource, or null
 // ---- What the process remembers
 
 struct ButtonName {
-  const char16_t *key, *caption;  // the key in the settings
+  const char16_t* key;  // in the settings
+  Wording caption;
 };
-constexpr ButtonName kButtonNames[] = {{u"OK", u"OK"},        {u"Cancel", u"Cancel"},  {u"Abort", u"&Abort"},
-                                       {u"Retry", u"&Retry"}, {u"Ignore", u"&Ignore"}, {u"Yes", u"&Yes"},
-                                       {u"No", u"&No"}};
+constexpr ButtonName kButtonNames[] = {{u"OK", u"OK"}, {u"Cancel", {u"Annuler", u"Cancel"}},
+  {u"Abort", {u"&Abandonner", u"&Abort"}}, {u"Retry", {u"&Réessayer", u"&Retry"}},
+  {u"Ignore", {u"&Ignorer", u"&Ignore"}}, {u"Yes", {u"&Oui", u"&Yes"}}, {u"No", {u"&Non", u"&No"}}};
 
 struct Boxes {
   std::vector<LoggedBox> log;
@@ -62,6 +65,16 @@ Boxes& TheBoxes() {  // under the lock
   alignas(Boxes) static std::byte room[sizeof(Boxes)];
   static Boxes& boxes = *new (room) Boxes;
   return boxes;
+}
+
+std::u16string CaptionIn(Language language, int32_t answer) {
+  const ButtonName& name = kButtonNames[answer - IDOK];
+  {
+    DesktopLock lock;
+    if (const std::u16string& set = TheBoxes().captions[answer - IDOK]; !set.empty()) return set;
+  }
+  const std::string setting = DesktopSetting(u"Buttons", name.key);
+  return setting.empty() ? name.caption.In(language) : Utf16(setting);
 }
 
 int32_t TakeNextAnswer() {  // 0: there is none
@@ -117,12 +130,12 @@ std::u16string WithLineEndsOfEdits(std::u16string_view text) {
 // The icon left of the text, the buttons below at the right.
 class BoxLayout {
  public:
-  BoxLayout(const char16_t* text, const char16_t* title, uint32_t style) : text_(text) {
+  BoxLayout(Language language, const char16_t* text, const char16_t* title, uint32_t style) : text_(text) {
     const ButtonSet& set = ButtonsOf(style);
     const auto count = static_cast<int32_t>(std::ranges::count_if(set.buttons, std::identity()));
     int32_t button_width = kLeastButtonWidth;
     for (int32_t i = 0; i < count; ++i) {
-      captions_[i] = ButtonCaption(set.buttons[i]);
+      captions_[i] = CaptionIn(language, set.buttons[i]);
       button_width = std::max(button_width, ruler_.Size(captions_[i]).x + 2 * kMargin);
     }
     const int32_t row_width = count * (button_width + kGap) - kGap;
@@ -183,12 +196,12 @@ class BoxLayout {
 };
 
 // Below 0 when it was not answered.
-int32_t ShowBox(Handle owner, const char16_t* text, const char16_t* title, uint32_t style) {
+int32_t ShowBox(Language language, Handle owner, const char16_t* text, const char16_t* title, uint32_t style) {
   if (!CanBeAnswered()) {
     LogUnanswered({driver::ModalKind::kMessageBox, nullptr, 0, title, text});
     return -1;
   }
-  const BoxLayout box(text, title, style);
+  const BoxLayout box(language, text, title, style);
   const ButtonSet& set = ButtonsOf(style);
   const auto procedure = [&](Handle dialog, uint32_t message, uint64_t wparam, int64_t) -> int64_t {
     if (message == WM_INITDIALOG) SetFocus(FindDefaultButton(dialog));
@@ -206,7 +219,7 @@ int32_t ShowBox(Handle owner, const char16_t* text, const char16_t* title, uint3
 
 }  // namespace
 
-int32_t MessageBoxW(Handle owner, const char16_t* text, const char16_t* title, uint32_t style) {
+int32_t MessageBoxIn(Language language, Handle owner, const char16_t* text, const char16_t* title, uint32_t style) {
   if (!text) text = u"";
   if (!title) title = u"";
   int32_t answer = TakeNextAnswer();
@@ -214,7 +227,7 @@ int32_t MessageBoxW(Handle owner, const char16_t* text, const char16_t* title, u
   try {
     if (!answer) {
       is_seen = CanBeAnswered();
-      answer = ShowBox(owner, text, title, style);
+      answer = ShowBox(language, owner, text, title, style);
     }
   } catch (const std::bad_alloc&) {  // as if nobody had answered
     is_seen = false;
@@ -229,15 +242,11 @@ int32_t MessageBoxW(Handle owner, const char16_t* text, const char16_t* title, u
   return answer;
 }
 
-std::u16string ButtonCaption(int32_t answer) {
-  const ButtonName& name = kButtonNames[answer - IDOK];
-  {
-    DesktopLock lock;
-    if (const std::u16string& set = TheBoxes().captions[answer - IDOK]; !set.empty()) return set;
-  }
-  const std::string setting = DesktopSetting(u"Buttons", name.key);
-  return setting.empty() ? name.caption : Utf16(setting);
+int32_t MessageBoxW(Handle owner, const char16_t* text, const char16_t* title, uint32_t style) {
+  return MessageBoxIn(Language::kEnglish, owner, text, title, style);
 }
+
+std::u16string ButtonCaption(int32_t answer) { return CaptionIn(Language::kEnglish, answer); }
 
 void SetButtonCaption(int32_t answer, std::u16string caption) {
   DesktopLock lock;

@@ -40,6 +40,7 @@ void FillScreen(Window& main_window, bool maximizes) {
     main_window.title = main_window.text;
   }
   WakeViewer();
+  FollowScreen(CurrentThread());  // now, or it would also move a dialog that opens on the new screen
   UpdateFrame(main_window.handle);
 }
 
