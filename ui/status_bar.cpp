@@ -22,6 +22,7 @@ struct StatusBar {
 
   WindowHandle window = nullptr;
   char16_t main_text[kMostMainText + 1] = {};
+  bool tells_of_field = false;  // the main text is the error of a field
 };
 InstanceTable<StatusBar> status_bars;
 
@@ -46,6 +47,7 @@ void SbarSetSBarWndV(WindowHandle window) {
 }
 
 void SbarSetMainTextV(const char16_t* text) {
+  if (StatusBar* bar = status_bars.Current()) bar->tells_of_field = false;
   if (const Redirection host; host.main_text) {
     if (text) host.main_text(host.context, text);
   } else if (StatusBar* bar = status_bars.Current()) {
@@ -96,5 +98,12 @@ void SbarDispFldErrByNoF(ResultCode code, _FldS* field) {
   ErrGetAnsAtomNameF(code, &atom);
   if (PrgTriggerEventUl(kEventErrorMessage, atom, reinterpret_cast<const void*>(1)) == kProgrammerRefused)
     return;
-  if (text[0]) SbarDispErrV(text);
+  if (!text[0]) return;
+  SbarDispErrV(text);
+  if (StatusBar* bar = status_bars.Current()) bar->tells_of_field = true;
+}
+
+void SbarCancelFldErrV() {
+  const StatusBar* bar = status_bars.Current();
+  if (bar && bar->tells_of_field && !(PrgGetBatchModeF() & kBatchKeepStatusErrors)) SbarCancelErrV();
 }

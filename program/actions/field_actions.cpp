@@ -99,6 +99,7 @@ void BeginNewRecord() {
   FormResetEditF(Program().record_form);
   // A blank key counts as unchanged: saving or deleting would hit the record that was shown before.
   if (_PrgInstS* program = CurrentProgram()) program->record_is_missing = true;
+  if (FormIsListB(FormWithFocusH())) FormRecoverFocusF(Program().record_form);  // typing begins at the top
   if (Program().main_card) {
     Expect(CardInstEmptyCardF(Program().main_card, true), At(14));
   } else {

@@ -16,6 +16,7 @@
 #include "zqkrnl/ginst.h"
 #include "zqkrnl/kxgrp.h"
 #include "zqkrnl/prg.h"
+#include "zqkrnl/sbar.h"
 #include "zqkrnl/strpad.h"
 #include "zqkrnl/vs.h"
 
@@ -149,6 +150,7 @@ ResultCode forms::CheckCurrentField(FormRecord& form, uint32_t flags) {
   if (!FldIsSelectableB(field) || form.IsReadOnlyGrid()) return kSuccess;
   if (form.IsList() && GinstGetCurLineU(form.instance) == 0) return kSuccess;
   const uint32_t moves = form.moves;
+  SbarCancelFldErrV();
   form.is_checking = true;
   const ResultCode result = FldValidValF(form.screen, form.inner, field);
   form.is_checking = false;

@@ -87,7 +87,7 @@ struct FormRecord {
   KeptField selected;
   bool is_selecting = false;
   uint32_t drag = 0;
-  Span framed;
+  Span framed, tinted;  // as drawn: the current value, and the selection in a list
 
   bool IsList() const { return (kind & kFormKindBits) == kListGrid; }
   bool IsExtension() const { return kind == kFormExtension; }

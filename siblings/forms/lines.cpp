@@ -170,7 +170,10 @@ ResultCode ValidateLines(FormRecord& form) {
   }
   if (!form.instance) return kBadHandle;
   const uint32_t line = former.Number() ? former.Number() : CurrentLine(form);
-  return has_selected && line ? GinstExSelLineF(form.instance, line, kSavingSelection, 0) : kSuccess;
+  if (!has_selected || !line) return kSuccess;
+  const ResultCode result = GinstExSelLineF(form.instance, line, kSavingSelection, 0);
+  ShowCurrentLine(form);  // the value may have got its mask under the caret
+  return result;
 }
 
 ResultCode CopyLine(FormRecord& form, uint32_t line, void* buffer) {
@@ -401,6 +404,7 @@ void FormLinesLoadedV(Form* handle) {
     form.origin.y = 1;
     InvalidateRows(form);
     Follow(form);
+    if (form.has_focus) ShowCurrentLine(form);  // the caret would stay in the middle of another value
   });
 }
 

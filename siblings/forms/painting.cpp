@@ -168,6 +168,16 @@ void PaintRecordForm(FormRecord& form, const PaintRecord& paint) {
   VsPaintWndF(form.screen, &paint, 0, 0);
 }
 
+// The text is drawn over it.
+void PaintSelection(const FormRecord& form, Handle context) {
+  if (form.tinted.line == 0) return;
+  const Rect band = BandOf(form, form.tinted.line);
+  const int32_t left = PixelOf(form, form.tinted.column, 1).x;
+  const int32_t right = PixelOf(form, form.tinted.column + form.tinted.width, 1).x;
+  look::Fill(context, {left, band.top + 1, right, band.bottom - 1},
+             look::Mix(GetSysColor(COLOR_WINDOW), GetSysColor(COLOR_HIGHLIGHT), 45));
+}
+
 void PaintRows(FormRecord& form, const PaintRecord& paint) {
   const uint32_t ground = PrgGetMainBGndRGBColorT(kListColour);
   FillRect(paint.context, paint.area, PrgGetBGndBrushH(kListBrush));
@@ -178,6 +188,7 @@ void PaintRows(FormRecord& form, const PaintRecord& paint) {
   PaintColumnLines(form, paint.context, 0, BandOf(form, Bounded(form.rows.size())).bottom,
                    look::Mix(ground, PrgGetMainGridRGBColorT(), 35));
   PaintFocusFrame(form, paint.context);
+  PaintSelection(form, paint.context);
   const int32_t height = CellSize(form).y;
   DrawRows(form, std::max(paint.area.top / height, 1), paint.area.bottom / height + 1);
   VsPaintWndF(form.screen, &paint, 0, 0);
@@ -218,7 +229,17 @@ void ShowFormCaret(FormRecord& form, bool is_shown) {
   ShowCaret(form.surface);
 }
 
+void TintSelection(FormRecord& form, bool is_shown) {
+  const auto [from, to] = std::minmax(form.anchor.x, form.selection_end.x);
+  const Span selection = is_shown ? Span{from, form.caret.y, to - from} : Span();
+  if (selection == form.tinted) return;
+  InvalidateBox(form, std::exchange(form.tinted, selection));
+  InvalidateBox(form, selection);
+}
+
+// Fields of record forms may have a ground of their own, so there the screen inverts it.
 void ShowSelection(FormRecord& form, bool is_shown) {
+  if (form.IsList()) return TintSelection(form, is_shown);
   if (!is_shown) {
     if (VsIsSelectAreaF(form.screen)) VsResetSelectAreaF(form.screen);
     return;

@@ -63,6 +63,11 @@ TEST_F(StatusBarTest, TheApplicationWordsTextsAndMayShowErrorsItself) {
 
   SbarDispFldErrByNoF(kInvalidFieldDate, nullptr);
   EXPECT_EQ(std::pair(Shown(), Beeps()), std::pair(std::u16string(u"Error - No date."), 1u));
+  SbarCancelFldErrV();
+  EXPECT_EQ(Shown(), u"");
+  SbarDispTxtV(u"The host's own");
+  SbarCancelFldErrV();
+  EXPECT_EQ(Shown(), u"The host's own");
   SbarCancelErrV();
   PrgRegisterEventHandlerP([](uint32_t event, void* atom, void*, uint64_t* answer) {
     if (event == kEventErrorMessage && std::u16string_view(static_cast<char16_t*>(atom)) == u"$ANSID")

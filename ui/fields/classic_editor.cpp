@@ -239,13 +239,20 @@ class Editor {
     return CurrentSettings().decimal_separator;
   }
 
+  // The blanks before a value that stands to the right. Typing moves it to the left, where it can grow.
+  uint32_t IndentOfFullValue() const {
+    const std::u16string_view shown(field_.value, Width());
+    return shown.empty() || shown.back() == u' ' ? 0 : static_cast<uint32_t>(shown.find_first_not_of(u' '));
+  }
+
   bool Type(char16_t character) {
     if (IsControlCharacter(character)) return Refuse();
     if (!MayChange()) return false;
-    const uint32_t position = Forwards(HasSelection() ? SelectionStart() : caret_);
     const bool inserts = Inserts() && !HasSelection();
+    const uint32_t indent = inserts ? IndentOfFullValue() : 0;
+    const uint32_t position = Forwards(HasSelection() ? SelectionStart() : caret_ - std::min(caret_, indent));
     if (position >= Width()) WutEmptyKbBufV(FormWindowH(form_));
-    if (position >= Width() || (inserts && field_.value[Width() - 1] != u' ')) return Refuse();
+    if (position >= Width() || (inserts && !indent && field_.value[Width() - 1] != u' ')) return Refuse();
     character = WithLocalPoint(character);
     const uint32_t line = FormGetCurLineU(form_);
     if (FldValidChrF(FormWindowH(form_), &field_, &character, kTypedKey, position) != kSuccess) return false;
@@ -253,6 +260,7 @@ class Editor {
     if (!living_ || FormCurFldH(form_) != &field_ || FormGetCurLineU(form_) != line ||
         FormGetGInstH(form_) != field_.ActiveInstance() || position >= Width())
       return false;
+    Remove(0, indent);
     if (inserts) StrPadInsOneChrV(field_.value, Width(), position, character);
     field_.value[position] = character;
     if (HasSelection()) Remove(position + 1, std::min(SelectionEnd(), Width()));

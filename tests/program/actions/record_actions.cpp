@@ -277,8 +277,10 @@ TEST_P(RecordActions, NothingIsWrittenWithoutChangeValidValuesOrTheActionGroup) 
 }
 
 TEST_P(RecordActions, ANewRecordTakesNoLinesOfTheFormerOne) {
+  FormSetFocusF(List());
   FormDelCurLineF(List());
   Do(kActNewRecord);
+  EXPECT_EQ(FormWithFocusH(), CurrentProgram()->record_form);
   EXPECT_THAT(Items(), IsEmpty());
   EXPECT_EQ(PrgChkIfAnyChgF(nullptr, 0), 0u);
   Type(u"V", u"SHOP", u"A");

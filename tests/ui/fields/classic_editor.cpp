@@ -49,6 +49,8 @@ TEST_F(ClassicEditor, KeysChangeValueAndCellsInStep) {
       {text, u"abc", u"xЖ", "xЖ"},
       {text, u"abc", u"^>xyz", "axybc"},
       {text, u"abc", u"^|xy\b|", "x c"},
+      {text, u"   12", u"$3<<<4", "4123"},
+      {text, u"   12", u"^>3", "312"},
       {text, u"abc", u"$\b^\b~", "b"},
       {text, u"abcde", u"$[[[]x", "abcx"},
       {text, u"abcde", u"^]]~", "cde"},
