@@ -51,9 +51,13 @@ struct ButtonName {
   const char16_t* key;  // in the settings
   Wording caption;
 };
-constexpr ButtonName kButtonNames[] = {{u"OK", u"OK"}, {u"Cancel", {u"Annuler", u"Cancel"}},
-  {u"Abort", {u"&Abandonner", u"&Abort"}}, {u"Retry", {u"&Réessayer", u"&Retry"}},
-  {u"Ignore", {u"&Ignorer", u"&Ignore"}}, {u"Yes", {u"&Oui", u"&Yes"}}, {u"No", {u"&Non", u"&No"}}};
+constexpr ButtonName kButtonNames[] = {{u"OK", u"OK"},
+                                       {u"Cancel", {u"Annuler", u"Cancel"}},
+                                       {u"Abort", {u"&Abandonner", u"&Abort"}},
+                                       {u"Retry", {u"&Réessayer", u"&Retry"}},
+                                       {u"Ignore", {u"&Ignorer", u"&Ignore"}},
+                                       {u"Yes", {u"&Oui", u"&Yes"}},
+                                       {u"No", {u"&Non", u"&No"}}};
 
 struct Boxes {
   std::vector<LoggedBox> log;
@@ -196,7 +200,8 @@ class BoxLayout {
 };
 
 // Below 0 when it was not answered.
-int32_t ShowBox(Language language, Handle owner, const char16_t* text, const char16_t* title, uint32_t style) {
+int32_t ShowBox(Language language, Handle owner, const char16_t* text, const char16_t* title,
+                uint32_t style) {
   if (!CanBeAnswered()) {
     LogUnanswered({driver::ModalKind::kMessageBox, nullptr, 0, title, text});
     return -1;
@@ -219,7 +224,8 @@ int32_t ShowBox(Language language, Handle owner, const char16_t* text, const cha
 
 }  // namespace
 
-int32_t MessageBoxIn(Language language, Handle owner, const char16_t* text, const char16_t* title, uint32_t style) {
+int32_t MessageBoxIn(Language language, Handle owner, const char16_t* text, const char16_t* title,
+                     uint32_t style) {
   if (!text) text = u"";
   if (!title) title = u"";
   int32_t answer = TakeNextAnswer();

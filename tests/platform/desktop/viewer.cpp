@@ -265,10 +265,12 @@ TEST_F(Viewer, AHostsMainWindowIsTheRealWindow) {
     const _WindowClassS host_class{.procedure = ChainingHost::Receive, .name = u"HOST"};
     ::RegisterClassExW(&host_class);
     ChainingHost::Show(u"Orders");
-    const Handle early = CreateWindowExW(0, u"STATIC", u"", WS_POPUP, 200, 100, 50, 50, nullptr, 0, nullptr, nullptr);
+    const Handle early =
+        CreateWindowExW(0, u"STATIC", u"", WS_POPUP, 200, 100, 50, 50, nullptr, 0, nullptr, nullptr);
     driver::Pump();
     Rect place;
-    Require(GetWindowRect(early, place) && place.left == 200, "what opens before the first message stays in place");
+    Require(GetWindowRect(early, place) && place.left == 200,
+            "what opens before the first message stays in place");
     DestroyWindow(early);
     std::thread(person).detach();
     for (Message message; GetMessageW(message, nullptr, 0, 0);) DispatchMessageW(message);
