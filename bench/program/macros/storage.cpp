@@ -4,6 +4,7 @@
 
 #include <memory>
 
+#include "bench/fresh_memory.h"
 #include "bench/scratch_drive.h"
 #include "siblings/database/test_hooks.h"
 #include "tests/support/data_instance.h"
@@ -48,6 +49,7 @@ struct Start {
     MenuRealizeF();
   }
   DataInstance instance;
+  FreshMemory memory;
 };
 
 ResultCode FromTheRepository() { return MacroReadAllFromVltF(u"SHOP", u"ORDERS"); }

@@ -1,6 +1,9 @@
 // Loading definitions of controls in groups of 50. Ten times as many may take 15 times as long.
 #include <benchmark/benchmark.h>
 
+#include <optional>
+
+#include "bench/fresh_memory.h"
 #include "bench/scratch_drive.h"
 #include "siblings/database.h"
 #include "siblings/database/test_hooks.h"
@@ -42,10 +45,13 @@ void LoadControls(benchmark::State& state, bool from_file) {
   CtlWriteAllCtlToFileF(module, file);
   FileCloseFileF(file);
 
+  std::optional<FreshMemory> memory;
   for (auto _ : state) {
     state.PauseTiming();
+    memory.reset();
     while (_CtlS* control = CtlModGetFirstCtlH(module)) CtlDelCtlF(control);
     file = FileOpenFileExH(kSection, kFileRead, nullptr);
+    memory.emplace();
     state.ResumeTiming();
     if (from_file ? CtlReadAllCtlFromFileF(module, file) : CtlReadAllCtlOfModFromDbF(module, 2))
       state.SkipWithError("not loaded");
