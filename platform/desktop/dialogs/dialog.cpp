@@ -7,7 +7,6 @@
 
 #include "platform/desktop/dialogs/modal.h"
 #include "platform/desktop/viewer.h"
-#include "platform/desktop/windows/real_window.h"
 #include "platform/desktop/windows/window.h"
 #include "platform/failure_plan.h"
 #include "platform/process.h"
@@ -79,9 +78,7 @@ Handle CreateDialogWindow(const DialogRecipe& recipe) {
   const char16_t* caption = layout.caption.In(recipe.language);
   if ((recipe.owner && !IsWindow(recipe.owner)) || Planned(Operation::kCreateDialog, caption).fails)
     return nullptr;
-  // The viewer may change the screen's size. What is placed on the new screen must not follow that change
-  // later.
-  if (HasViewer()) FollowScreen(CurrentThread());
+  HasViewer();  // it may make the screen smaller
   const Rect place = PlaceOfDialog(layout, TopLevelHandle(recipe.owner));
   return CreateWindowExW(0, kDialogClass, caption, layout.style & ~WS_VISIBLE, place.left, place.top,
                          place.Width(), place.Height(), recipe.owner, 0, recipe.module, nullptr);
