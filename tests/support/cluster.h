@@ -27,7 +27,9 @@ class Cluster {
       throw std::runtime_error("no database server in '" + folder_ + "'");
     folder_ = std::filesystem::canonical(folder_);
     setenv("ODBCSYSINI", folder_.c_str(), 1);
+    // libpq would fill gaps from the settings of whoever runs the tests.
     setenv("PGPORT", "5432", 1);
+    unsetenv("PGPASSWORD");
   }
   Cluster(const Cluster&) = delete;
   ~Cluster() {
