@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstring>
 #include <optional>
+#include <vector>
 
 #include "fields/masks/number_locale.h"
 #include "platform/blanks.h"
@@ -121,7 +122,8 @@ const NumberMask* ParsedMask(Text text, const NumberLocale& locale) {
     size_t length = 0;  // 0: none is kept
     NumberMask mask;
   };
-  static thread_local Known known_by_length[8];
+  // On the heap: a library that is loaded late gets little thread-local space.
+  static thread_local std::vector<Known> known_by_length(8);
   Known& known = known_by_length[text.size() % std::size(known_by_length)];
   if (known.length != text.size() ||
       std::memcmp(known.text, text.data(), text.size() * sizeof(char16_t)) != 0) {

@@ -75,8 +75,8 @@ ResultCode MakeStandardGroups(uint32_t instance);
 template <class State>
 State& CurrentOrUnbuilt(const InstanceTable<State>& states) {
   if (State* state = states.Current()) return *state;
-  thread_local State unbuilt;
-  return unbuilt;
+  thread_local const auto unbuilt = std::make_unique<State>();  // thread-local space itself is scarce
+  return *unbuilt;
 }
 StandardGroups& Groups();
 bool MainCardHasJoins();
