@@ -60,7 +60,8 @@ ZQ_API ResultCode GinstReadChildrenF(_GrpInstS* instance);
 // kAlreadyExists, kReferentialIntegrity. So look at both. Changed or deleted lines of a list without a key
 // are kMissingArgument, unless the application's own statement names one of its fields behind WHERE.
 
-// With the statements of the instance's card group (kBadParameter without one). `status` may be null.
+// With the statements of the instance's card group (kBadParameter without one). `status` may be null. A line
+// of a list whose row is not found because a part of its key is empty answers kBadRecord.
 ZQ_API ResultCode GinstInsertCardF(_GrpInstS* instance, ResultCode* status, bool show_errors);  // all lines
 ZQ_API ResultCode GinstUpdateCardF(_GrpInstS* instance, ResultCode* status, bool show_errors);
 // The current line only, of a list that keeps its deleted lines in place; else kBadParameter.

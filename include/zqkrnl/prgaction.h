@@ -137,7 +137,7 @@ inline constexpr int64_t kPrgActionUndone = -1;
 //   kInvalidValue        a field is not valid, and has the focus; kAlreadyShown for one of the list form
 //   kNotFound            no record is selected, nothing has changed, or the record to delete is gone
 //   kBadRecord           the record to update is gone
-//   kPrimaryKeyChanged   only an insert takes another key
+//   kPrimaryKeyChanged   only an insert takes another key, or what was entered after kActNewRecord
 //   kPrgActionUndone     the user has cancelled the confirmation of an insert or update (setting CONFIRM)
 //
 // or what the database or an event has refused with. kActUndoRecord works until the commit (prg.h).

@@ -331,6 +331,8 @@ ResultCode WriteRecord(uint32_t id) {
   const RecordWrite write;
   if (id == kActInsertRecord) return InsertRecord();
   if (SboxGetNbOfCardIdUl() == 0) return kNotFound;
+  if (Program().record_is_missing && id == kActUpdateRecord && (EmptyKeyPart() || CardVChkKeyChgF()))
+    return Tell(kUpdate, kPrimaryKeyChanged);
   if (Program().record_is_missing)
     return id == kActUpdateRecord ? Tell(kUpdate, kBadRecord) : Tell(kDelete, kNotFound);
   return id == kActUpdateRecord ? UpdateRecord() : DeleteRecord(id == kActDeleteRecord);

@@ -47,8 +47,9 @@ class NameQuery : public RepositoryQuery {
 };
 
 bool HasSetting(NameQuery& query, int32_t level) {
-  if (level == kCfgWorkstation) return PersLocalCfgFileExistsB(Program().system, Program().name);
-  if (level == kCfgUser) return PersLocalUsrCfgFileExistsB(Program().system, Program().name);
+  // At these two levels layouts lie in files, and the other settings in the repository.
+  if (level == kCfgWorkstation && PersLocalCfgFileExistsB(Program().system, Program().name)) return true;
+  if (level == kCfgUser && PersLocalUsrCfgFileExistsB(Program().system, Program().name)) return true;
   const NumberText number(static_cast<uint32_t>(level));
   ResultCode result = query.BindAll(
       {{u":ACCESS", number.text, kFldNumber}, {u":RELNAME", NameAtLevel(level, Program().name)}});

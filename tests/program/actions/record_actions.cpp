@@ -114,9 +114,9 @@ TEST_P(RecordActions, ANewRecordIsNeverSavedOverTheFormerOne) {
   Do(kActNewRecord);
   Type(u"V", u"SHOP", u"A");
   Type(u"V", u"NAME", u"Eve");
-  EXPECT_NE(Do(kActUpdateRecord), kSuccess);
-  EXPECT_NE(Do(kActDeleteRecord), kSuccess);
-  EXPECT_EQ(boxes_.TakeTexts().size(), 2u);
+  EXPECT_EQ(Do(kActUpdateRecord), kPrimaryKeyChanged);
+  EXPECT_EQ(Do(kActDeleteRecord), kNotFound);
+  EXPECT_THAT(boxes_.TakeTexts(), ElementsAre("$PKC", "$RNF"));
   ExpectUntouched();
 }
 

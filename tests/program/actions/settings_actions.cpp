@@ -39,6 +39,15 @@ TEST_F(SettingsActions, SavingAndDeletingAreCommittedOrToldAsFailed) {
               ElementsAre("The default answers have been saved.", "The default answers have been deleted."));
 }
 
+TEST_F(SettingsActions, AUserCanDeleteTheDefaultAnswersThatHeHasSaved) {
+  Open(u"PRODUCTS");
+  DoAtLevel(kActSaveDefaultAnswers, kUserButton);
+  EXPECT_THAT(Levels(), ElementsAre("2"));
+  DoAtLevel(kActDeleteDefaultAnswers, kUserButton);
+  EXPECT_THAT(Levels(), IsEmpty());
+  EXPECT_EQ(Boxes().size(), 2u);
+}
+
 TEST_F(SettingsActions, AUsersLayoutLeavesTheProgramsDateAlone) {
   Open(u"PRODUCTS");
   DoAtLevel(kActSaveToolFormats, kUserButton);
