@@ -1,5 +1,6 @@
 // Tool formats: items whose user data is a FormatKey. Those of a workstation and of a user live in the local
 // settings files, all others in the repository.
+#include "environment/levels.h"
 #include "modules/persistence/item_tables.h"
 #include "zqkrnl/env.h"
 
@@ -155,26 +156,11 @@ std::optional<ResultCode> DeleteFormats(const char16_t* statement, const Selecti
                     OnFailure::kShow, place);
 }
 
+// A key holds its name in 8 bits, so the login's is compared in that form.
 bool IsMeantForThisLogin(const FormatKey& key) {
-  const auto is_named = [&](const char16_t* name) {
-    return key.Name() == ToAnsi(NameOf(name, kMostLoginName));
-  };
-  switch (key.level) {
-    case kPersOption:
-      return false;
-    case kPersWorkstation:
-      return is_named(EnvGetConsoleNamePsz());
-    case kPersUser:
-      return is_named(EnvGetLoginUsrCodePsz());
-    case kPersCompany:
-      return is_named(EnvGetLoginCompanyCodePsz());
-    case kPersCompanyGroup:
-    case kPersSystem:
-      return true;
-    default:
-      ReportAndBreak(kUnknownLevel, u"Access=%u", {key.level});
-      return false;
-  }
+  if (const char16_t* own = NameAtLevel(key.level)) return key.Name() == ToAnsi(NameOf(own, kMostLoginName));
+  if (key.level > kPersSystem) ReportAndBreak(kUnknownLevel, u"Access=%u", {key.level});
+  return LevelApplies(key.level, nullptr, 0);
 }
 
 }  // namespace

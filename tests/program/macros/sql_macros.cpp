@@ -4,6 +4,7 @@
 #include "siblings/database/sql_text.h"
 #include "tests/program/macros/with_macros.h"
 #include "zqkrnl/fld.h"
+#include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldval.h"
 #include "zqkrnl/sbox.h"
 
@@ -135,6 +136,24 @@ TEST_F(SqlMacros, TheDialogStaysOpenAfterARefusal) {
     EXPECT_THAT(Create(kActCreateQuery, sql, {step::Press(IDCANCEL)}, name),
                 ElementsAre(testing::HasSubstr(told)));
   EXPECT_THAT(Names(), ElementsAre("TAKEN"));
+}
+
+TEST_F(SqlMacros, OneWhoseMenuIsMissingIsToldAndLeavesNothing) {
+  ChangeRepository("DELETE FROM APPMITEM WHERE ACTNAME='$MENU_UPDATE' OR MITEMFATHER='$MENU_UPDATE'");
+  Begin();
+  EXPECT_THAT(Create(kActCreateUpdateMacro, u"CITY='x'", {step::Press(IDCANCEL)}), testing::Not(testing::IsEmpty()));
+  EXPECT_EQ(Names(), Texts());
+}
+
+TEST_F(SqlMacros, ARecordWithoutAKeyGetsAMessageAndNoDialog) {
+  Begin();
+  const uint32_t id = Make(u"M", kMacroDelete);
+  MacroSetMacroSqlCmdF(id, u" 1=1");
+  ASSERT_EQ(FldSetFldAttrF(FldGrpFindFldH(u"CUSTOMER", u"CUSTOMER_ID"), 0), kSuccess);
+  EXPECT_THAT(Act(kActCreateUpdateMacro), Contains(testing::HasSubstr("no primary key")));
+  EXPECT_EQ(MacroExecCMacroByTypeF(id, kMacroDelete), kAlreadyShown);
+  EXPECT_THAT(Boxes(), Contains(testing::HasSubstr("no primary key")));
+  EXPECT_THAT(Committed("SELECT COUNT(*) FROM CUSTOMERS"), ElementsAre("4"));
 }
 
 TEST_F(SqlMacros, ADoubleClickPutsAColumnOfTheRecordsTableIntoTheText) {

@@ -37,6 +37,20 @@ TEST_F(ConfigurationDialogs, OfferWhatTheUserMaySaveAndWhatIsThereToLoad) {
   EXPECT_EQ(Offered(kActDeleteDefaultAnswers), "0");
 }
 
+TEST_F(ConfigurationDialogs, AUsersOwnAnswersAreLoadedAndDeletedWithoutALayoutFile) {
+  Begin();
+  SetDefaultCity(u"Nice");
+  Choose(kActSaveDefaultAnswers, kCfgUser);
+  EXPECT_EQ(Offered(kActLoadDefaultAnswers), "2");
+  Choose(kActSaveDefaultAnswers, kCfgWorkstation);
+  EXPECT_EQ(Offered(kActDeleteDefaultAnswers), "12");
+  SetDefaultCity(u"Metz");
+  Choose(kActLoadDefaultAnswers, kCfgUser);
+  EXPECT_EQ(DefaultCity(), "Nice");
+  for (int32_t level : {kCfgWorkstation, kCfgUser}) Choose(kActDeleteDefaultAnswers, level);
+  EXPECT_EQ(Stored("SELECT * FROM APPIMPANS"), Texts());
+}
+
 TEST_F(ConfigurationDialogs, StayOpenWithoutALevelOrAName) {
   Begin();
   EXPECT_THAT(
