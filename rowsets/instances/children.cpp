@@ -182,26 +182,30 @@ _GrpInstS* GinstCreateChildGInstH(_GrpInstS* father, _CardInstS* card_instance, 
     GinstSetChildSlotV(*father, line, slot, child.Get());
     if (former) ReportAndBreak(kAlreadyExists, kSlotTaken);
   }
-  if (child && child.Get()->IsVertical()) GinstCreateLineChildrenV(*child.Get());
+  if (child && child.Get()->IsVertical()) GinstCreateLineChildrenF(*child.Get());
   GinstCheckConsistencyV(child.Get(), CheckSource::kCreateChild);
   return child.Get();
 }
 
-void GinstCreateLineChildrenV(_GrpInstS& instance) {
-  if (!instance.card_instance || !instance.card_group || instance.child_count == 0) return;
+ResultCode GinstCreateLineChildrenF(_GrpInstS& instance) {
+  if (!instance.card_instance || !instance.card_group || instance.child_count == 0) return kSuccess;
   const InstanceRef alive(instance);
   const HeldLine held(instance);
+  ResultCode result = kSuccess;
   // The tree of a card stays as it is while the card has instances.
   for (_CardGrpS& card_group : cards::ChildrenOf(*instance.card_group)) {
     const uint32_t line = held.Number();
-    if (instance.IsHorizontal() && line == 0) return;
+    if (instance.IsHorizontal() && line == 0) return kNotFound;
     if (instance.card_instance->is_delaying && card_group.settings.delayed) continue;
     if (GinstGetChildSlotH(instance, line, card_group.id)) continue;
-    if (!GinstCreateChildGInstH(&instance, instance.card_instance, &card_group, line) && alive)
-      ShowMessage(kMessageNoInstance,
-                  {KXGrp::IsGrpValidB(card_group.group) ? card_group.group->GetNamePsz() : u""});
-    if (!alive) return;
+    if (!GinstCreateChildGInstH(&instance, instance.card_instance, &card_group, line) && alive) {
+      const bool is_bound = KXGrp::IsGrpValidB(card_group.group);
+      ShowMessage(kMessageNoInstance, {is_bound ? card_group.group->GetNamePsz() : u""});
+      if (is_bound && alive && held.Number()) result = kOutOfMemory;
+    }
+    if (!alive) return kBadHandle;
   }
+  return result;
 }
 
 _GrpInstS* GinstCreateCardRootH(_CardInstS* card_instance, _GrpInstS* father, _CardGrpS* card_group) {

@@ -235,6 +235,7 @@ void TraceSelection(const _GrpInstS& instance, bool with_children, ResultCode re
 void GinstSelChildrenV(_GrpInstS& instance);
 ResultCode GinstDeactivateCardGrpTreeF(_CardGrpS* card_group);
 void GinstRedrawValV(_GrpInstS& instance);
+void RefreshForm(const InstanceRef& list);  // all rows of the form that shows it, if there is one
 void GinstRefreshDispV(_GrpInstS& instance, bool whole_card_group);
 void BlankFields(
     const std::u16string& group);  // and unchanged. The name is a copy: handlers may delete the group
@@ -336,7 +337,9 @@ InstanceSettings SettingsOfCardGroup(_GrpInstS* father, _CardInstS* card_instanc
 // a record has its own children.
 _GrpInstS* GinstCreateChildGInstH(_GrpInstS* father, _CardInstS* card_instance, _CardGrpS* card_group,
                                   uint32_t line = 0);
-void GinstCreateLineChildrenV(_GrpInstS& instance);  // of its current line, but those that are delayed
+// Of its current line, but those that are delayed. One that cannot be made is told: kOutOfMemory, unless its
+// card group is unbound and never has one.
+ResultCode GinstCreateLineChildrenF(_GrpInstS& instance);
 // Null card group: the root. Null when the father's slot is taken.
 _GrpInstS* GinstCreateCardRootH(_CardInstS* card_instance, _GrpInstS* father, _CardGrpS* card_group);
 

@@ -155,6 +155,10 @@ void GinstRedrawValV(_GrpInstS& instance) {
   Expect(FldGrpDispAllValF(instance.GroupName(), form ? FormScreenH(form) : nullptr), kNotRedrawn);
 }
 
+void RefreshForm(const InstanceRef& list) {
+  if (Form* form = list ? FormOfGInstH(list.Get()) : nullptr) FormRefreshLinesF(form);
+}
+
 void GinstRefreshDispV(_GrpInstS& instance, bool whole_card_group) {
   if (!whole_card_group || !instance.card_group) return GinstRedrawValV(instance);
   Expect(CardGrpRefreshFldF(instance.card_group, true), kNotRedrawn);

@@ -114,8 +114,8 @@ ResultCode AddEmptyLine(_GrpInstS& instance, uint32_t line, uint32_t state, bool
   const HeldLine former(instance);
   if (ResultCode result = MakePlace(instance, line)) return result;
   const HeldLine added(instance);
-  if (with_children) GinstCreateLineChildrenV(instance);
-  ResultCode result = ApplyDefaults(instance, added);
+  ResultCode result = with_children ? GinstCreateLineChildrenF(instance) : kSuccess;
+  if (!result) result = ApplyDefaults(instance, added);
   if (!result) result = CompleteLine(instance, added, state, true);
   return result ? TakeBack(instance, added, former, result) : kSuccess;
 }
@@ -139,7 +139,8 @@ ResultCode AppendFields(_GrpInstS& instance, uint32_t state, uint32_t flags) {
   }
   if (!result) result = CompleteLine(instance, added, state, flags & kAppendPacked);
   if (result) return TakeBack(instance, added, former, result);
-  if (flags & kAppendWithChildren) GinstCreateLineChildrenV(instance);
+  if (flags & kAppendWithChildren && GinstCreateLineChildrenF(instance) == kOutOfMemory)
+    return TakeBack(instance, added, former, kOutOfMemory);
   return alive.Check();
 }
 

@@ -137,6 +137,7 @@ ResultCode Rearrange(_GrpInstS* instance, uint32_t a, uint32_t b,
   const HeldLine held(*instance);
   if (ResultCode result = move(*instance->rowset, a, b)) return result;
   FollowCurrentLine(*instance, held);
+  RefreshForm(alive);
   return alive.Check();
 }
 

@@ -25,10 +25,6 @@ ResultCode SaveCurrentLine(_GrpInstS& list) {
   return result ? result : Reselect(living);
 }
 
-void RefreshForm(const InstanceRef& list) {
-  if (Form* form = list ? FormOfGInstH(list.Get()) : nullptr) FormRefreshLinesF(form);
-}
-
 ResultCode Sort(_GrpInstS& list, const SortKeys& keys, uint32_t first, uint32_t last, bool to_the_end) {
   const TemporarySelection selected(list);
   if (ResultCode result = selected.failure() ? selected.failure() : SaveCurrentLine(list)) return result;

@@ -136,6 +136,20 @@ TEST_F(Copies, WithoutMemoryACopyIsWholeOrToldAndSharesNoChild) {
   EXPECT_GT(failures, 0);
 }
 
+TEST_F(Copies, WithoutMemoryANewLineHasAllItsDetailsOrIsTakenBack) {
+  StartOrders();
+  for (platform::Operation operation : {platform::Operation::kHeap, platform::Operation::kMalloc}) {
+    for (uint32_t allocations = 0; allocations < 12; ++allocations) {
+      _GrpInstS* lines = LinesOf(ReadOrder(u"2"));
+      platform::PlanFailure({.operation = operation, .pass = allocations, .fail = 1});
+      const ResultCode result = GinstAppendEmptyLineF(lines, kLineInserted);
+      platform::ClearFailurePlan();
+      boxes_.Take();
+      EXPECT_EQ(Describe(lines), result ? "cup (8) (?)" : "cup (8) (?) | + () ()") << allocations;
+    }
+  }
+}
+
 TEST_F(Copies, AFailedSnapshotIsToldAndIsNone) {
   _GrpInstS* list = NewList({u"a"}, kWithGhost);
   siblings::DsetPlanFailureV(kOutOfMemory);

@@ -57,6 +57,15 @@ TEST_F(ListForms, ChangedNewAndDeletedRowsReachTheInstance) {
   ExpectNoStalePixels(form);
 }
 
+TEST_F(ListForms, LinesThatTheHostRearrangesShowAtOnce) {
+  _GrpInstS* list = NewList();
+  Form* form = ListForm(list);
+  for (auto rearrange : {GinstMoveLineF, GinstSwapLineF}) {
+    ASSERT_EQ(rearrange(list, 2, 3), kSuccess);
+    ExpectNoStalePixels(form);
+  }
+}
+
 TEST_F(ListForms, AnEmptyNewRowIsNeitherCheckedNorKept) {
   _GrpInstS* list = NewList({u"Ann"});
   FldSetValRequiredF(no_, true);
