@@ -84,5 +84,7 @@ ResultCode BindExactly(_FVSqlS* cursor, const char16_t* name, const char16_t* te
 // For buffers of users' values: from now on no number is cut as a code of the repository may be
 // (WriteOutput).
 void FetchWholeNumbers(_FVSqlS* cursor);
+// Whether the last fetch gave the output at that position, from 1, only a part of its value.
+bool IsOutputCut(_FVSqlS* cursor, uint32_t position);
 
 }  // namespace siblings

@@ -33,6 +33,7 @@
 #include "zqkrnl/fld.h"
 #include "zqkrnl/fldclassic.h"
 #include "zqkrnl/fldcnv.h"
+#include "zqkrnl/fldcut.h"
 #include "zqkrnl/flddefault.h"
 #include "zqkrnl/flddisp.h"
 #include "zqkrnl/fldinst.h"

@@ -3,6 +3,8 @@
 #include "fields/definitions/group.h"
 #include "foundation/errors/internal_error.h"
 #include "foundation/text/text_block.h"
+#include "rowsets/sql/sql.h"
+#include "zqkrnl/fldcut.h"
 #include "zqkrnl/card.h"
 #include "zqkrnl/cardsql.h"
 #include "zqkrnl/db.h"
@@ -180,14 +182,15 @@ class Builder {
 
   // A detail's own field on a column of its master's key is not set: a line that was inserted leaves it
   // blank, and would lose its master with the first update.
-  ResultCode Update(bool selective) {
+  template <class IsWanted>
+  ResultCode Update(IsWanted is_wanted) {
     const ResultCode masters = ForKeys(false, [](_FldS&) {});
     text_ += u"UPDATE ";
     Name(table_);
     Separator separate(text_, u" SET ", u",");
     ForTableFields([&](_FldS& field) {
       if (field.Has(kAttrKey | kAttrAutoIncrement) || !FldIsValUpdatableInDbB(&field)) return;
-      if ((selective && !FldIsValChgB(&field)) || key_columns_.Contains(ColumnOf(field))) return;
+      if (!is_wanted(field) || key_columns_.Contains(ColumnOf(field))) return;
       separate();
       Equation(field, false);
     });
@@ -436,9 +439,18 @@ ResultCode CardBuildSqlCmdOfGrpF(_CardGrpS* card_group, const char16_t* group, c
   if (!result)
     result = sql.BuildStatement(kSpicingSelect, select, [&] { return sql.Select(qualify, own_key); });
   if (!result) result = sql.BuildStatement(kSpicingInsert, insert, [&] { return sql.Insert(); });
-  if (!result) result = sql.BuildStatement(kSpicingUpdate, update, [&] { return sql.Update(selective); });
+  const auto is_written = [&](_FldS& field) { return !selective || FldIsValChgB(&field); };
+  if (!result) result = sql.BuildStatement(kSpicingUpdate, update, [&] { return sql.Update(is_written); });
   if (!result) result = sql.BuildStatement(kSpicingDelete, remove, [&] { return sql.Delete(); });
   return result;
+}
+
+ResultCode rowsets::BuildUpdateWithoutCutValues(_CardGrpS* card_group, const char16_t* group,
+                                                const char16_t* ancestors, char16_t** update) {
+  Builder sql(card_group, group, ancestors, true);
+  if (ResultCode result = sql.Obstacle()) return result;
+  const auto is_whole = [](_FldS& field) { return !FldHoldsCutDbValB(&field); };
+  return sql.BuildStatement(kSpicingUpdate, update, [&] { return sql.Update(is_whole); });
 }
 
 ResultCode CardBuildWhereClauseF(_CardGrpS* card_group, const char16_t* group, const char16_t* ancestors,

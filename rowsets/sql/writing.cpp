@@ -6,11 +6,13 @@
 //            what has changed in the details of the unchanged lines
 //
 // Statements bind fields, so each line is in the fields while its statement runs, and its masters in theirs.
+#include "rowsets/sql/sql.h"
 #include "rowsets/sql/statements.h"
 #include "siblings/forms.h"
 #include "siblings/scripts.h"
 #include "zqkrnl/cardsql.h"
 #include "zqkrnl/fldcnv.h"
+#include "zqkrnl/fldcut.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/ginstmod.h"
 #include "zqkrnl/mem.h"
@@ -49,8 +51,7 @@ bool WriteChildren(Write& write, Outcome (*work)(_GrpInstS& child, bool show)) {
 }
 
 void ShowWritten(const Write& write) {
-  if (siblings::Form* form = write.living ? siblings::FormOfGInstH(&write.instance) : nullptr)
-    siblings::FormRefreshLinesF(form);
+  RefreshForm(write.living);
   if (write.living) GinstRedrawValV(write.instance);
 }
 
@@ -60,18 +61,44 @@ bool IsSelective(const Write& write) {
   return !write.sql.update.empty() && write.instance.Has(kGinstSelectiveUpdate);
 }
 
-bool UpdateChangedColumns(Write& write) {
-  _GrpInstS& instance = write.instance;
-  const std::u16string masters = instance.card_group ? cards::AncestorList(*instance.card_group) : u"";
-  char16_t* built;
-  if (!write.Check(CardBuildSqlCmdOfGrpF(instance.card_group, instance.GroupName(), masters.c_str(), true,
-                                         true, true, nullptr, nullptr, &built, nullptr))) {
-    return false;
-  }
-  const std::u16string text = built;
-  MemFreeF(built);
+enum class Columns { kAll, kChanged, kUncut };
+
+bool BuildUpdate(Write& write, Columns columns, std::u16string& text) {
+  _CardGrpS* card_group = write.instance.card_group;
+  const char16_t* group = write.instance.GroupName();
+  const std::u16string masters = card_group ? cards::AncestorList(*card_group) : u"";
+  char16_t* built = nullptr;
+  const ResultCode result =
+      columns == Columns::kUncut
+          ? BuildUpdateWithoutCutValues(card_group, group, masters.c_str(), &built)
+          : CardBuildSqlCmdOfGrpF(card_group, group, masters.c_str(), true, true, columns == Columns::kChanged,
+                                  nullptr, nullptr, &built, nullptr);
+  text = TextOrEmpty(built);
+  if (built) MemFreeF(built);
+  return write.Check(result);
+}
+
+bool UpdateColumns(Write& write, Columns columns) {
+  std::u16string text;
   DbCursor cursor;
-  return write.RequireKey(text) && write.Open(cursor, text) && write.ExecuteOnLine(cursor);
+  return BuildUpdate(write, columns, text) && write.RequireKey(text) && write.Open(cursor, text) &&
+         write.ExecuteOnLine(cursor);
+}
+
+bool HoldsCutValue(_GrpInstS& instance) {
+  for (_FldS& field : FieldsOf(instance.group)) {
+    if (FldHoldsCutDbValB(&field)) return true;
+  }
+  return false;
+}
+
+// A text of the host's own runs as it is.
+bool UpdateRow(Write& write, _FVSqlS* cursor) {
+  if (IsSelective(write)) return UpdateColumns(write, Columns::kChanged);
+  if (!cursor || !write.sql.are_of_card || !HoldsCutValue(write.instance)) return write.ExecuteOnLine(cursor);
+  std::u16string usual;
+  return BuildUpdate(write, Columns::kAll, usual) &&
+         (usual == write.sql.update ? UpdateColumns(write, Columns::kUncut) : write.ExecuteOnLine(cursor));
 }
 
 bool UpdateLine(Write& write, _FVSqlS* cursor) {
@@ -79,7 +106,7 @@ bool UpdateLine(Write& write, _FVSqlS* cursor) {
   FldGrpStampAllStampableFldF(instance.GroupName(), kStampForUpdate);
   return write.Check(Reselect(write.living)) &&
          write.RaiseOnLine(kEventBeforeRowUpdate, LineArgument(instance)) &&
-         (IsSelective(write) ? UpdateChangedColumns(write) : write.ExecuteOnLine(cursor)) &&
+         UpdateRow(write, cursor) &&
          WriteChildren(write, UpdateCardGroup) &&
          write.RaiseOnLine(kEventAfterRowUpdate, LineArgument(instance));
 }

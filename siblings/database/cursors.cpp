@@ -257,7 +257,7 @@ void KeepBytes(_FVSqlS& cursor, uint32_t column, const DbValue& value) {
 ResultCode HandOut(_FVSqlS& cursor) {
   ResultCode worst = kSuccess;
   for (uint32_t column = 0; column < cursor.outputs.size(); ++column) {
-    const _FVSqlS::Output& output = cursor.outputs[column];
+    _FVSqlS::Output& output = cursor.outputs[column];
     const DbValue& value = cursor.row[column];
     if (!output.buffer || output.type == kFldRaw) KeepBytes(cursor, column, value);
     if (!output.buffer) continue;
@@ -266,6 +266,7 @@ ResultCode HandOut(_FVSqlS& cursor) {
                             ? WriteExactOutput(value, output.type, output.buffer, output.width, length)
                             : WriteOutput(value, output.type, output.buffer, output.width, length,
                                           output.field || !cursor.cuts_codes);
+    output.is_cut = MayBeCut(value, output.type, output.width);
     if (output.length) *output.length = length;
     if (output.indicator) *output.indicator = value.kind == DbValue::Kind::kNull ? kNullIndicator : 0;
     if (result) {
@@ -402,6 +403,11 @@ void FetchExactly(_FVSqlS* cursor) {
 
 void FetchWholeNumbers(_FVSqlS* cursor) {
   if (_FVSqlS* live = LiveCursor(cursor)) live->cuts_codes = false;
+}
+
+bool IsOutputCut(_FVSqlS* cursor, uint32_t position) {
+  const _FVSqlS* live = LiveCursor(cursor);
+  return live && position - 1 < live->outputs.size() && live->outputs[position - 1].is_cut;
 }
 
 ResultCode BindExactly(_FVSqlS* cursor, const char16_t* name, const char16_t* text, uint32_t length) {

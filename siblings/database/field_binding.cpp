@@ -16,6 +16,7 @@
 #include "siblings/database/values.h"
 #include "siblings/scripts.h"
 #include "zqkrnl/fldcnv.h"
+#include "zqkrnl/fldcut.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldsql.h"
 #include "zqkrnl/fldval.h"
@@ -203,6 +204,7 @@ void ConvertOutputFields(_FVSqlS& cursor, const RowDelivery& delivery) {
   for (const _FVSqlS::Output& output : cursor.outputs) {
     if (!output.field) continue;
     FldSetDbValFetchedV(output.field);
+    if (output.is_cut) FldNoteDbValCutV(output.field);
     *end++ = {output.field, output.field_id};
   }
 

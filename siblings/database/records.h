@@ -93,6 +93,7 @@ struct _FVSqlS {
     _FldS* field = nullptr;  // whose db form the buffer is
     uint32_t field_id = 0;
     Tie tie = Tie::kByCaller;
+    bool is_cut = false;  // by the last fetch
   };
   // Where the next row comes from.
   enum class Rows : uint8_t {

@@ -501,6 +501,15 @@ ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32
   return kSuccess;
 }
 
+bool MayBeCut(const DbValue& value, uint32_t type, uint32_t width) {
+  if (value.kind != DbValue::Kind::kText) return false;
+  const std::string_view text = value.bytes;
+  if (type == kFldDate) return text.size() > sizeof "YYYY-MM-DD" && !text.ends_with("00:00:00");
+  if (type == kFldTime) return text.size() > sizeof "HH:MM:SS" && !text.starts_with("1980-01-01");
+  return type != kFldDateTime && type != kFldRaw && text.size() > width &&
+         platform::TrimRight(platform::Utf16(text)).size() > width;
+}
+
 ResultCode WriteExactOutput(const DbValue& value, uint32_t type, void* buffer, uint32_t width,
                             uint32_t& length) {
   const bool is_number = value.kind == Kind::kInteger || value.kind == Kind::kReal;

@@ -119,6 +119,18 @@ TEST_F(ListLines, AFieldOnAColumnOfTheRecordsKeyCannotTakeALineAway) {
   EXPECT_THAT(Lines(), ElementsAre("-|1|void", "1|1|quill", "1|2|sand", "1|3|-", "2|1|cup"));
 }
 
+TEST_F(ListLines, ATextLongerThanItsFieldSurvivesAChangeOfAnotherColumn) {
+  ASSERT_EQ(DbRunScript(kPath, "ALTER TABLE LINES ADD NOTE VARCHAR(40); UPDATE LINES SET NOTE='handle with care'"), u"");
+  AddField({.group = u"H", .name = u"NOTE", .table = u"LINES"});
+  StartAndFind();
+  Type(u"H", u"ITEM", u"quill");
+  FormSelLineF(List(), 2, kFormWithoutEvents);
+  Type(u"H", u"NOTE", u"dry");
+  EXPECT_EQ(CardHUpdateAllLineInDbF(), kSuccess);
+  EXPECT_THAT(Rows("SELECT ITEM,NOTE FROM LINES WHERE NO=1 AND POS<3 ORDER BY POS"),
+              ElementsAre("quill|handle with care", "ink|dry"));
+}
+
 TEST_F(ListLines, WrittenLinesAreStampedAndKeepTheirStamps) {
   Run(u"ALTER TABLE LINES ADD SEEN DATE");
   AddField({.group = u"H",
