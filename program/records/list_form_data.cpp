@@ -7,8 +7,8 @@
 #include "rowsets/lines/visiting.h"
 #include "siblings/database.h"
 #include "siblings/forms.h"
-#include "zqkrnl/fldcut.h"
 #include "zqkrnl/fldcnv.h"
+#include "zqkrnl/fldcut.h"
 #include "zqkrnl/fldline.h"
 #include "zqkrnl/fldsql.h"
 #include "zqkrnl/fldval.h"
@@ -30,7 +30,7 @@ constexpr uint32_t kReadNotBound = At(1), kReadNotDefined = At(2), kLinesNotRead
 struct ListStatements {
   bool is_built = false;
   Text select, insert, update, remove_line, remove_all, join;
-  Text update_condition;  // empty when a handler has replaced the UPDATE
+  Text update_condition;                // empty when a handler has replaced the UPDATE
   FieldList inserted, inserted_master;  // the fields that the INSERT names
   KeptCursor cursor{kReadNotClosed};
 };
@@ -299,7 +299,8 @@ class ListWriter : public List {
   // What the fetch had to cut is left out.
   static ResultCode UpdateRow(WritingStatement& usual) {
     const FieldList& all = Table().columns;
-    const FieldList whole = all.Where([](_FldS& field) { return field.Has(kAttrKey) || !FldHoldsCutDbValB(&field); });
+    const FieldList whole =
+        all.Where([](_FldS& field) { return field.Has(kAttrKey) || !FldHoldsCutDbValB(&field); });
     if (whole.size() == all.size() || Sql().update_condition.empty()) return WriteColumns(usual, all);
     WritingStatement sparing(kWriteNotClosed);
     const ResultCode result = sparing.Open(UpdateText(whole, Sql().update_condition));

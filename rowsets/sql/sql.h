@@ -12,7 +12,7 @@ namespace rowsets {
 ResultCode ReadDelayedChild(_GrpInstS* child);
 
 // The UPDATE of CardBuildSqlCmdOfGrpF, but for the fields that hold a cut value (zqkrnl/fldcut.h).
-ResultCode BuildUpdateWithoutCutValues(_CardGrpS* card_group, const char16_t* group, const char16_t* ancestors,
-                                       char16_t** update);
+ResultCode BuildUpdateWithoutCutValues(_CardGrpS* card_group, const char16_t* group,
+                                       const char16_t* ancestors, char16_t** update);
 
 }  // namespace rowsets

@@ -71,8 +71,8 @@ bool BuildUpdate(Write& write, Columns columns, std::u16string& text) {
   const ResultCode result =
       columns == Columns::kUncut
           ? BuildUpdateWithoutCutValues(card_group, group, masters.c_str(), &built)
-          : CardBuildSqlCmdOfGrpF(card_group, group, masters.c_str(), true, true, columns == Columns::kChanged,
-                                  nullptr, nullptr, &built, nullptr);
+          : CardBuildSqlCmdOfGrpF(card_group, group, masters.c_str(), true, true,
+                                  columns == Columns::kChanged, nullptr, nullptr, &built, nullptr);
   text = TextOrEmpty(built);
   if (built) MemFreeF(built);
   return write.Check(result);
@@ -105,8 +105,7 @@ bool UpdateLine(Write& write, _FVSqlS* cursor) {
   _GrpInstS& instance = write.instance;
   FldGrpStampAllStampableFldF(instance.GroupName(), kStampForUpdate);
   return write.Check(Reselect(write.living)) &&
-         write.RaiseOnLine(kEventBeforeRowUpdate, LineArgument(instance)) &&
-         UpdateRow(write, cursor) &&
+         write.RaiseOnLine(kEventBeforeRowUpdate, LineArgument(instance)) && UpdateRow(write, cursor) &&
          WriteChildren(write, UpdateCardGroup) &&
          write.RaiseOnLine(kEventAfterRowUpdate, LineArgument(instance));
 }

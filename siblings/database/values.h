@@ -30,10 +30,10 @@ ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32
                        bool stays_whole = false);
 // Whether that output may hold less than the value: the end of a text, a date's time or a time's day is lost.
 bool MayBeCut(const DbValue& value, uint32_t type, uint32_t width);
-// WriteOutput for a copy of the value, which nothing may round or cut unseen: kSqlFetchError for any number that
-// doesn't fit, the length `width` + 1 for such a text or data. A real number that 15 digits don't tell from
-// its neighbours gets 17 in a number's output, if that has room for them.
-// The length is `width` + 1, too, for a text that is no UTF-8 and for what is no date in a date's output.
+// WriteOutput for a copy of the value, which nothing may round or cut unseen: kSqlFetchError for any number
+// that doesn't fit, the length `width` + 1 for such a text or data. A real number that 15 digits don't tell
+// from its neighbours gets 17 in a number's output, if that has room for them. The length is `width` + 1,
+// too, for a text that is no UTF-8 and for what is no date in a date's output.
 ResultCode WriteExactOutput(const DbValue& value, uint32_t type, void* buffer, uint32_t width,
                             uint32_t& length);
 

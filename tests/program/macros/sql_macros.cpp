@@ -139,9 +139,11 @@ TEST_F(SqlMacros, TheDialogStaysOpenAfterARefusal) {
 }
 
 TEST_F(SqlMacros, OneWhoseMenuIsMissingIsToldAndLeavesNothing) {
-  ChangeRepository("DELETE FROM APPMITEM WHERE ACTNAME='$MENU_UPDATE' OR MITEMFATHER='$MENU_UPDATE'");
+  ChangeRepository(
+      "DELETE FROM APPMITEM WHERE ACTNAME='$MENU_RECORD' OR MITEMFATHER IN ('$MENU_RECORD','$MENU_UPDATE')");
   Begin();
-  EXPECT_THAT(Create(kActCreateUpdateMacro, u"CITY='x'", {step::Press(IDCANCEL)}), testing::Not(testing::IsEmpty()));
+  EXPECT_THAT(Create(kActCreateUpdateMacro, u"CITY='x'", {step::Press(IDCANCEL)}),
+              testing::Not(testing::IsEmpty()));
   EXPECT_EQ(Names(), Texts());
 }
 

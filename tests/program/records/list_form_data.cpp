@@ -120,7 +120,9 @@ TEST_F(ListLines, AFieldOnAColumnOfTheRecordsKeyCannotTakeALineAway) {
 }
 
 TEST_F(ListLines, ATextLongerThanItsFieldSurvivesAChangeOfAnotherColumn) {
-  ASSERT_EQ(DbRunScript(kPath, "ALTER TABLE LINES ADD NOTE VARCHAR(40); UPDATE LINES SET NOTE='handle with care'"), u"");
+  ASSERT_EQ(
+      DbRunScript(kPath, "ALTER TABLE LINES ADD NOTE VARCHAR(40); UPDATE LINES SET NOTE='handle with care'"),
+      u"");
   AddField({.group = u"H", .name = u"NOTE", .table = u"LINES"});
   StartAndFind();
   Type(u"H", u"ITEM", u"quill");

@@ -270,11 +270,12 @@ TEST_F(WritingLines, DelayedDetailsThatAreOpenedUnderATypedKeyAreThoseOfTheStore
 }
 
 TEST_F(WritingLines, WhatTheFetchHadToCutIsNotWrittenBackUnlessItIsEdited) {
-  ASSERT_EQ(siblings::DbRunScript(kPath,
-                                  "UPDATE ORDERS SET NAME='Ada Augusta King'; ALTER TABLE ORDERS ADD DAY DATE;"
-                                  "ALTER TABLE LINES ADD DAY DATE; UPDATE LINES SET DAY='2024-02-29 13:45:31';"
-                                  "UPDATE LINES SET ITEM='a pen with a nib'"),
-            u"");
+  ASSERT_EQ(
+      siblings::DbRunScript(kPath,
+                            "UPDATE ORDERS SET NAME='Ada Augusta King'; ALTER TABLE ORDERS ADD DAY DATE;"
+                            "ALTER TABLE LINES ADD DAY DATE; UPDATE LINES SET DAY='2024-02-29 13:45:31';"
+                            "UPDATE LINES SET ITEM='a pen with a nib'"),
+      u"");
   AddField({.group = u"ORD", .name = u"DAY", .type = kFldDate, .position = 11, .table = u"ORDERS"});
   AddField({.group = u"LINE", .name = u"DAY", .type = kFldDate, .position = 11, .table = u"LINES"});
   UseDateLocale(1, u'/', u':');
