@@ -152,7 +152,7 @@ TEST_F(MacroStorage, OneWithoutAMenuIsReportedAndTheRestIsRead) {
   const std::string section = Section();
   MacroDelAllMacroF();
   ChangeRepository(
-      "DELETE FROM APPMITEM WHERE ACTNAME='$MENU_UPDATE' OR MITEMFATHER='$MENU_UPDATE';"
+      "DELETE FROM APPMITEM WHERE ACTNAME='$MENU_RECORD' OR MITEMFATHER IN ('$MENU_RECORD','$MENU_UPDATE');"
       "UPDATE APPMACRO SET MACROTYPE=2 WHERE MACRONAME='Homeless'");
   NewInstance();
   std::filesystem::remove_all(folder_ / "cache");
