@@ -57,7 +57,8 @@ class Cluster {
   static std::string Script(const std::string& arguments) {
     // The compiler may name this file from its own folder, which is the program's.
     const auto header = std::filesystem::canonical("/proc/self/exe").parent_path() / __FILE__;
-    FILE* output = popen(("'" + (header.parent_path() / "server").string() + "' " + arguments).c_str(), "r");
+    const std::string script = header.parent_path() / "server";
+    FILE* output = popen(("'" + script + "' " + arguments).c_str(), "r");
     if (!output) return {};
     std::string line;
     for (int c; (c = fgetc(output)) != EOF && c != '\n';) line += static_cast<char>(c);
