@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <utility>
 
 #include "values.h"
 
@@ -45,10 +46,25 @@ void NumberLine(uint32_t, void*, void*, uint64_t&) {
 }
 
 // An empty form gets its default answers. They are no change that anybody would want to be asked about.
-void ProposeDefaults(uint32_t event, void* action, void*, uint64_t&) {
-  if (event == kEventAfterAction && action != EventNumber(kActNewRecord)) return;
+void ProposeDefaults(uint32_t, void*, void*, uint64_t&) {
   FldSptGrpResetAnsF(FldGrpFindGrpH(PrgGetStdVGrpNamePsz()));
   FldGrpSetAllValChgStateF(PrgGetStdVGrpNamePsz(), false);
+}
+
+bool has_searched = false;  // in the action that is running
+
+void NoteSearch(uint32_t, void*, void*, uint64_t&) { has_searched = true; }
+
+// What was sought stays in its field to be corrected, but is nothing to save.
+void TellNothingFound() {
+  const char16_t* text = nullptr;
+  if (AtomGetGTxtF(u"NOTHING_FOUND", &text) == kSuccess) SbarDispErrV(text);
+  FldGrpSetAllValChgStateF(PrgGetStdVGrpNamePsz(), false);
+}
+
+void AfterAction(uint32_t event, void* action, void* argument, uint64_t& answer) {
+  if (std::exchange(has_searched, false) && SboxGetNbOfCardIdUl() == 0) TellNothingFound();
+  if (action == EventNumber(kActNewRecord)) ProposeDefaults(event, action, argument, answer);
 }
 
 }  // namespace
@@ -58,4 +74,6 @@ void RegisterScripts() {
   SptRegisterNativeF(u"ORDER_TOTAL", KeepOrderTotal);
   SptRegisterNativeF(u"LINE_NUMBER", NumberLine);
   SptRegisterNativeF(u"PROPOSE_DEFAULTS", ProposeDefaults);
+  SptRegisterNativeF(u"NOTE_SEARCH", NoteSearch);
+  SptRegisterNativeF(u"AFTER_ACTION", AfterAction);
 }

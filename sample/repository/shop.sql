@@ -34,9 +34,11 @@ INSERT INTO ATOM(PROGRAM,NAME,TYPE,TEXT,FRENCH) VALUES
   ('COMMON','SHOP_NAME',3,'Quill && Quire, stationers','Papeterie Quill && Quire'),
   ('COMMON','ADDRESS',3,'Address','Adresse'),
   ('COMMON','NOTES',3,'Notes','Remarques'),
-  -- At the start and after an action (1127).
+  ('COMMON','NOTHING_FOUND',3,'No record has been found.','Aucune fiche n''a été trouvée.'),
+  -- At the start, before a search (1206) and after an action (1127).
   ('COMMON','$PROGSTARTING',4,'native PROPOSE_DEFAULTS',NULL),
-  ('COMMON','$EVENT1127',4,'native PROPOSE_DEFAULTS',NULL),
+  ('COMMON','$EVENT1206',4,'native NOTE_SEARCH',NULL),
+  ('COMMON','$EVENT1127',4,'native AFTER_ACTION',NULL),
   -- Joined, since a server would read a plain 'now' only once, when it prepares the text.
   ('COMMON','TODAY',1,'SELECT DATE(''now''||'''')',NULL),
   ('COMMON','LIST_CUSTOMERS',1,'SELECT CUSTOMER_ID,NAME INTO $CODE,$DESC FROM CUSTOMERS ORDER BY NAME',NULL),

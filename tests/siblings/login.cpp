@@ -106,6 +106,12 @@ TEST_F(Login, TheRightPasswordFillsWhatTheProgramStores) {
   EXPECT_EQ(LoginAnswers().calls, (std::vector<LoginCall>{{7, 47}}));
 }
 
+TEST_F(Login, ACodeMayBeTypedInLowerCase) {
+  EXPECT_EQ(LogInWith({{u"anna", u"no"}}), kLoginError);
+  EXPECT_EQ(LogInWith({{u"anna", u"key"}}), kSuccess);
+  EXPECT_EQ(user_, std::u16string(u"ANNA")) << "rights are looked up by this code";
+}
+
 TEST_F(Login, ACompanyWithoutANameIsCalledByItsCode) {
   EXPECT_EQ(LogInWith({{u"ANNA", u"key"}}), kSuccess);
   EXPECT_EQ(company_name_, std::u16string(u"ACME"));

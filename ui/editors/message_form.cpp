@@ -7,7 +7,7 @@
 #include "foundation/errors/internal_error.h"
 #include "foundation/errors/messages.h"
 #include "foundation/text/fixed_text.h"
-#include "platform/desktop/graphics.h"
+#include "platform/desktop/controls/look.h"
 #include "siblings/forms.h"
 #include "ui/editors/modal_loop.h"
 #include "ui/screens/screen.h"
@@ -15,6 +15,9 @@
 #include "zqkrnl/err.h"
 #include "zqkrnl/fldclassic.h"
 #include "zqkrnl/fldcnv.h"
+#include "zqkrnl/fld.h"
+#include "zqkrnl/flddisp.h"
+#include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldvalid.h"
 #include "zqkrnl/ginst.h"
 #include "zqkrnl/kxgrp.h"
@@ -298,10 +301,28 @@ bool OnButtonKey(MessageForm& form, uint32_t code) {
   return code == kKeyEnter || code == kKeyEscape || code == (kWithControl | 4) || code == (kWithControl | 16);
 }
 
+// As on a record form: without a box nobody would see an empty field. Neighbours share their edges.
+void PaintBoxes(const MessageForm& form, Handle context) {
+  constexpr int32_t kPadding = 2;
+  const _VsScrnS& screen = *form.screen;
+  const KXGrp* group = KXGrp::FindGrpPo(form.group);
+  for (_FldS* field = group ? group->GetFirstFldH() : nullptr; field; field = FldGrpGetNextFldH(field)) {
+    uint32_t column = 0, line = 0;
+    FldGetValPosInVsF(field, &column, &line);
+    if (!line || !FldIsVisibleB(field)) continue;
+    const int64_t left = int64_t{column} - screen.viewport.column, top = int64_t{line} - screen.viewport.line;
+    const Point from = PixelOfCell(screen, left, top);
+    const Point to = PixelOfCell(screen, left + FldGetValDispSizeU(field), top + 1);
+    look::Frame(context, {from.x - kPadding, from.y - 1, to.x + kPadding, to.y},
+                FldIsSelectableB(field) ? look::Outline() : look::Separator());
+  }
+}
+
 void Paint(const MessageForm& form, WindowHandle window) {
   PaintRecord paint;
   if (!BeginPaint(window, paint)) return;
   if (window == form.area) VsPaintWndF(form.screen.get(), &paint, 0, kVsOpaque);
+  if (window == form.area && form.group) PaintBoxes(form, paint.context);
   if (window == form.window && form.icon)
     DrawIcon(paint.context, form.icon_place.x, form.icon_place.y, form.icon);
   EndPaint(window, paint);

@@ -94,6 +94,18 @@ TEST_ON_BOTH(Dispatcher, AChangedRecordIsLeftAsTheUserSays) {
   EXPECT_THAT(Cities(), ElementsAre("Paris", "Paris"));
 }
 
+TEST_F(Dispatcher, ARecordThatWaitsForItsNumberIsInsertedWhenItIsLeft) {
+  Open(u"ORDERS");
+  ASSERT_EQ(Find(u"ORDER_ID", u"5001"), 1u);
+  Do(kActNewRecord);
+  Type(Field(u"CUSTOMER_ID"), u"102");
+  on_event_ = [](uint32_t event, void*, void* saving, uint64_t& answer) {
+    if (event == kEventLeaveChangedRecord) answer = reinterpret_cast<uint64_t>(saving);
+  };
+  EXPECT_EQ(PrgChkBeforeCardChgF(nullptr), kSuccess);
+  EXPECT_THAT(Rows("SELECT CUSTOMER_ID FROM ORDERS WHERE ORDER_ID=5004"), ElementsAre("102"));
+}
+
 TEST_ON_BOTH(Dispatcher, OrdersAreChangedCopiedAndDeletedWithTheirTrees) {
   Open(u"ORDERS");
   ASSERT_EQ(Find(u"ORDER_ID", u"5001"), 1u);

@@ -138,6 +138,26 @@ TEST_F(RecordForms, DockedListsTakeWhatTheRecordLeavesAndAllEndWithTheMainWindow
   EXPECT_EQ(FormKindU(record) + FormKindU(grid), 0u);
 }
 
+TEST_F(RecordForms, TabLeadsIntoTheListAndF6RoundTheFormsButNotOutOfAnInvalidField) {
+  _FldS* only = Dress(AddField({.group = u"V"}));
+  Form* list = ListForm(NewList());
+  Form* record = RecordForm(u"V");
+  FldSetValRequiredF(only, true);
+  for (const uint32_t key : {VK_TAB, VK_F6}) {
+    Press(key);
+    EXPECT_EQ(FormWithFocusH(), record) << key;
+  }
+  Type(u"7\t");
+  EXPECT_EQ(FormWithFocusH(), list);
+  EXPECT_EQ(FormCurFldH(list), no_);
+  Press(VK_F6);
+  EXPECT_EQ(FormWithFocusH(), record);
+  Press(VK_TAB, {VK_SHIFT});
+  EXPECT_EQ(FormWithFocusH(), record) << "backwards Tab stays in the record";
+  Press(VK_F6, {VK_SHIFT});
+  EXPECT_EQ(FormWithFocusH(), list);
+}
+
 TEST_F(RecordForms, AnInputFormTakesTypingAndLeadsBackToTheInvalidField) {
   using namespace driver;
   uint32_t line = 0;
@@ -153,7 +173,14 @@ TEST_F(RecordForms, AnInputFormTakesTypingAndLeadsBackToTheInvalidField) {
     Set(name_, u"");
     FldSetValRequiredF(name_, true);
   };
-  QueueSteps({is_on(no_), step::Type(u"12\tAnn\t\t"), is_on(nullptr), spoil, step::Press(IDOK), is_on(name_),
+  const Step has_box = [&](const ModalInfo&) {
+    Pump();
+    const auto picture = TakePicture(GetFocus());
+    const Point inside = PixelOf(FormOfWndH(GetFocus()), name_);
+    const auto row = picture.pixels.begin() + inside.y * picture.width;
+    EXPECT_NE(row[inside.x - 4], row[inside.x]) << "an empty field is marked";
+  };
+  QueueSteps({is_on(no_), has_box, step::Type(u"12\tAnn\t\t"), is_on(nullptr), spoil, step::Press(IDOK), is_on(name_),
               step::Type(u"Bob"), step::Press(IDOK)});
   EXPECT_EQ(VswCreateVsFormF(window_, nullptr, 0, u"CUST", kVswOkCancel, screen, u"Ask"), kAnswerOk);
   EXPECT_EQ(StepsLeft(), 0u);
