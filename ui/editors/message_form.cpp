@@ -11,16 +11,19 @@
 #include "siblings/forms.h"
 #include "ui/editors/modal_loop.h"
 #include "ui/screens/screen.h"
+#include "zqkrnl/act.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/err.h"
+#include "zqkrnl/fld.h"
 #include "zqkrnl/fldclassic.h"
 #include "zqkrnl/fldcnv.h"
-#include "zqkrnl/fld.h"
 #include "zqkrnl/flddisp.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldvalid.h"
 #include "zqkrnl/ginst.h"
 #include "zqkrnl/kxgrp.h"
+#include "zqkrnl/menu.h"
+#include "zqkrnl/prgaction.h"
 #include "zqkrnl/tasks.h"
 #include "zqkrnl/vsw.h"
 #include "zqkrnl/wutwindow.h"
@@ -301,6 +304,18 @@ bool OnButtonKey(MessageForm& form, uint32_t code) {
   return code == kKeyEnter || code == kKeyEscape || code == (kWithControl | 4) || code == (kWithControl | 16);
 }
 
+// False for a key that is the field's business. Of the program's actions only those for a field may run while
+// the form is open: the others would save, delete or quit behind it.
+bool OnFieldKey(MessageForm& form, uint32_t code) {
+  if (code == kKeyEscape) return OnButtonKey(form, code);
+  const _ActionS* action = FormShortKeyU(code) ? MenuFindActionByAccKeyH(FormShortKeyU(code)) : nullptr;
+  if (!action) return false;
+  const uint32_t id = ActGetIdU(action);
+  if (id == kActFieldHelp || (id >= kActClearField && id <= kActPaste)) return false;
+  WutBeepV();
+  return true;
+}
+
 // As on a record form: without a box nobody would see an empty field. Neighbours share their edges.
 void PaintBoxes(const MessageForm& form, Handle context) {
   constexpr int32_t kPadding = 2;
@@ -312,7 +327,8 @@ void PaintBoxes(const MessageForm& form, Handle context) {
     if (!line || !FldIsVisibleB(field)) continue;
     const int64_t left = int64_t{column} - screen.viewport.column, top = int64_t{line} - screen.viewport.line;
     const Point from = PixelOfCell(screen, left, top);
-    const Point to = PixelOfCell(screen, left + FldGetValDispSizeU(field), top + 1);
+    const uint32_t width = std::min(FldGetValDispSizeU(field), FldGetMaxValSizeU(field));
+    const Point to = PixelOfCell(screen, left + width, top + 1);
     look::Frame(context, {from.x - kPadding, from.y - 1, to.x + kPadding, to.y},
                 FldIsSelectableB(field) ? look::Outline() : look::Separator());
   }
@@ -395,6 +411,7 @@ int64_t VswProcessVsFormChildMsgL(WindowHandle window, uint32_t message, uint64_
   if (form && form->extension) {
     if (message == WM_LBUTTONDOWN) SetFocus(window);
     if (message == WM_SETFOCUS) form->focus = window;
+    if (message == kFormKeyMessage && OnFieldKey(*form, static_cast<uint32_t>(wparam))) return 0;
     int64_t answer = 0;
     if (FormExtPreTranslateB(form->extension, message, wparam, lparam, &answer)) return 0;
     _VsScrnS* screen = form->screen.get();

@@ -4,7 +4,10 @@
 #include "zqkrnl/act.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/cardstd.h"
+#include "zqkrnl/fldspt.h"
 #include "zqkrnl/mod.h"
+#include "zqkrnl/vs.h"
+#include "zqkrnl/vsw.h"
 
 namespace {
 
@@ -98,12 +101,41 @@ TEST_F(Dispatcher, ARecordThatWaitsForItsNumberIsInsertedWhenItIsLeft) {
   Open(u"ORDERS");
   ASSERT_EQ(Find(u"ORDER_ID", u"5001"), 1u);
   Do(kActNewRecord);
-  Type(Field(u"CUSTOMER_ID"), u"102");
+  const std::pair<_FldS*, const char16_t*> required[] = {
+      {Field(u"CUSTOMER_ID"), u"102"},
+      {Field(u"ORDERED"), u"2024-03-01 00:00:00"},
+      {Field(u"STATUS"), u"1"},
+      {Field(u"ISSUED", u"INVOICE"), u"2024-03-02 00:00:00"},
+      {Field(u"TAX_RATE", u"INVOICE"), u"5"},
+      {Field(u"AMOUNT", u"INVOICE"), u"7"}};
+  for (const auto& [field, value] : required)
+    EXPECT_EQ(FldSptSetPrgValueF(nullptr, field, 0, value, true, kReasonCaller, false), kSuccess);
   on_event_ = [](uint32_t event, void*, void* saving, uint64_t& answer) {
     if (event == kEventLeaveChangedRecord) answer = reinterpret_cast<uint64_t>(saving);
   };
   EXPECT_EQ(PrgChkBeforeCardChgF(nullptr), kSuccess);
-  EXPECT_THAT(Rows("SELECT CUSTOMER_ID FROM ORDERS WHERE ORDER_ID=5004"), ElementsAre("102"));
+  EXPECT_THAT(Rows("SELECT ORDER_ID FROM ORDERS"),
+              testing::UnorderedElementsAre("5001", "5002", "5003", "5004"));
+}
+
+TEST_F(Dispatcher, AnInputFormLetsOnlyTheKeysOfFieldActionsPassAndEndsWithEscape) {
+  OpenCustomers();
+  std::vector<uint64_t> asked;
+  on_event_ = [&](uint32_t event, void*, void*, uint64_t& answer) {
+    if (event == kEventBeforeAction) asked.push_back(std::exchange(answer, 0));
+  };
+  ASSERT_EQ(ActGetIdU(MenuFindActionByAccKeyH(0x8004)), kActDeleteRecord);
+  _VsScrnS* screen = VsCreateScrnH(80, 20, kVsWraps);
+  QueueSteps({[](const ModalInfo&) {
+    PressKey('D', {platform::VK_CONTROL});
+    PressKey(platform::VK_F1);
+    PressKey(platform::VK_ESCAPE);
+  }});
+  EXPECT_EQ(
+      VswCreateVsFormF(main_window_, nullptr, 0, PrgGetStdLstGrpNamePsz(), kVswOkCancel, screen, u"Ask"),
+      kAnswerCancel);
+  EXPECT_THAT(asked, ElementsAre(kActFieldHelp));
+  VsDelScrnF(screen);
 }
 
 TEST_ON_BOTH(Dispatcher, OrdersAreChangedCopiedAndDeletedWithTheirTrees) {

@@ -139,22 +139,23 @@ TEST_F(RecordForms, DockedListsTakeWhatTheRecordLeavesAndAllEndWithTheMainWindow
 }
 
 TEST_F(RecordForms, TabLeadsIntoTheListAndF6RoundTheFormsButNotOutOfAnInvalidField) {
+  constexpr uint32_t kF6 = VK_F1 + 5;
   _FldS* only = Dress(AddField({.group = u"V"}));
   Form* list = ListForm(NewList());
   Form* record = RecordForm(u"V");
   FldSetValRequiredF(only, true);
-  for (const uint32_t key : {VK_TAB, VK_F6}) {
+  for (const uint32_t key : {uint32_t{VK_TAB}, kF6}) {
     Press(key);
     EXPECT_EQ(FormWithFocusH(), record) << key;
   }
   Type(u"7\t");
   EXPECT_EQ(FormWithFocusH(), list);
   EXPECT_EQ(FormCurFldH(list), no_);
-  Press(VK_F6);
+  Press(kF6);
   EXPECT_EQ(FormWithFocusH(), record);
   Press(VK_TAB, {VK_SHIFT});
   EXPECT_EQ(FormWithFocusH(), record) << "backwards Tab stays in the record";
-  Press(VK_F6, {VK_SHIFT});
+  Press(kF6, {VK_SHIFT});
   EXPECT_EQ(FormWithFocusH(), list);
 }
 
@@ -180,8 +181,8 @@ TEST_F(RecordForms, AnInputFormTakesTypingAndLeadsBackToTheInvalidField) {
     const auto row = picture.pixels.begin() + inside.y * picture.width;
     EXPECT_NE(row[inside.x - 4], row[inside.x]) << "an empty field is marked";
   };
-  QueueSteps({is_on(no_), has_box, step::Type(u"12\tAnn\t\t"), is_on(nullptr), spoil, step::Press(IDOK), is_on(name_),
-              step::Type(u"Bob"), step::Press(IDOK)});
+  QueueSteps({is_on(no_), has_box, step::Type(u"12\tAnn\t\t"), is_on(nullptr), spoil, step::Press(IDOK),
+              is_on(name_), step::Type(u"Bob"), step::Press(IDOK)});
   EXPECT_EQ(VswCreateVsFormF(window_, nullptr, 0, u"CUST", kVswOkCancel, screen, u"Ask"), kAnswerOk);
   EXPECT_EQ(StepsLeft(), 0u);
   EXPECT_EQ(Trimmed(no_->value) + Value(name_), "12Bob");
