@@ -247,7 +247,7 @@ class Viewer {
       GiveClipboard();
       ShowCursor();
       ShowChanges();
-      const bool blinks = ShowsCaret();
+      const bool blinks = HasBlinkingCaret();
       SDL_Event event;
       if (sdl_.SDL_WaitEventTimeout(&event, blinks ? MillisecondsUntil(next_blink) : -1)) Take(event);
       is_woken = true;

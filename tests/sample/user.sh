@@ -43,6 +43,9 @@ start_display() {
   export DISPLAY SDL_VIDEODRIVER=x11 LC_ALL=C.UTF-8 XDG_CONFIG_HOME=$work/config XDG_DATA_HOME=$work/data
   unset WAYLAND_DISPLAY XMODIFIERS ZQ_VIEWER ZQ_TRACE
   setxkbmap fr
+  # What the system's libraries keep to the end is no leak of ours.
+  printf 'leak:%s\n' libdbus-1.so libfontconfig.so >"$work/foreign_leaks"
+  export LSAN_OPTIONS=suppressions=$work/foreign_leaks:print_suppressions=0
 }
 
 end_display() {

@@ -15,6 +15,9 @@ namespace {
 // A caret stays to be seen while it moves.
 enum class Blink { kMoved, kOn, kOff };
 constinit Blink blink = Blink::kOn;  // under the lock
+// After some seconds in one place it rests, so that a program that waits takes no processor time.
+constexpr uint32_t kMostBlinks = 20;
+constinit uint32_t blinks = 0;
 
 Region& Changes() {
   static auto& changes = *new Region;
@@ -126,11 +129,13 @@ void ScreenChanged(const Window& window) {
 void CaretChanged(const Caret& caret) {
   DesktopLock lock;
   blink = Blink::kMoved;
+  blinks = 0;
   if (caret.window) ScreenChanged(CaretOnScreen(caret));
 }
 
-bool ShowsCaret() {
+bool HasBlinkingCaret() {
   DesktopLock lock;
+  if (blinks >= kMostBlinks && blink == Blink::kOn) return false;
   for (const Window* window = DesktopWindow().first_child; window; window = window->next)
     if (window->thread->caret.hides == 0 && !CaretOnScreen(window->thread->caret).IsEmpty()) return true;
   return false;
@@ -146,6 +151,7 @@ Point OverlayExtent() {
 
 void BlinkCarets() {
   DesktopLock lock;
+  ++blinks;
   blink = blink == Blink::kOn ? Blink::kOff : Blink::kOn;
   for (const Window* window = DesktopWindow().first_child; window; window = window->next)
     if (window->thread->caret.hides == 0) ScreenChanged(CaretOnScreen(window->thread->caret));

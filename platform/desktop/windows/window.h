@@ -196,7 +196,7 @@ std::shared_ptr<Surface> PictureOf(Window& top_level);
 void ScreenChanged(const Rect& area);      // told by whoever changes what can be seen
 void ScreenChanged(const Window& window);  // where the window stands now
 void CaretChanged(const Caret& caret);     // before and after
-bool ShowsCaret();
+bool HasBlinkingCaret();
 Point OverlayExtent();  // how far right and down they reach
 void BlinkCarets();     // at a steady pace, by the viewer
 
