@@ -142,6 +142,7 @@ class OdbcDriver final : public Driver {
   bool SetAutocommit(bool on);
   ResultCode End(SQLSMALLINT how);
   void Lose();
+  bool IsDead() const;
 
   Handle<SQL_HANDLE_ENV> environment_;
   Handle<SQL_HANDLE_DBC> connection_;
@@ -217,11 +218,17 @@ class OdbcStatement final : public DriverStatement {
   uint32_t changes_ = 0;
 };
 
-ResultCode OdbcDriver::Refuse(SQLSMALLINT type, void* handle) {
-  error_ = LastError(type, handle);
+bool OdbcDriver::IsDead() const {
   SQLUINTEGER dead = SQL_CD_TRUE;
   Odbc().SQLGetConnectAttrW(connection_.get(), SQL_ATTR_CONNECTION_DEAD, &dead, 0, nullptr);
-  if (dead == SQL_CD_FALSE) return error_.result;
+  return dead != SQL_CD_FALSE;
+}
+
+ResultCode OdbcDriver::Refuse(SQLSMALLINT type, void* handle) {
+  error_ = LastError(type, handle);
+  // The server says that it ends a connection (57P..) before the ODBC driver finds it dead.
+  const auto has_state = [&](const char16_t* state) { return error_.text.find(state) != error_.text.npos; };
+  if (!IsDead() && !has_state(u"(state 57P") && !has_state(u"(state 08")) return error_.result;
   Lose();
   return Fail(kSqlExecuteError, std::u16string(kLostText) + u": " + error_.text);
 }
@@ -337,8 +344,9 @@ ResultCode OdbcDriver::Begin() {
 ResultCode OdbcDriver::End(SQLSMALLINT how) {
   if (is_lost_) return FailAsLost();
   if (!in_transaction_) return kSuccess;
+  // The ODBC driver answers success for a commit during which the connection died.
   const auto end = [&](SQLSMALLINT way) {
-    return SQL_SUCCEEDED(Odbc().SQLEndTran(SQL_HANDLE_DBC, connection_.get(), way));
+    return SQL_SUCCEEDED(Odbc().SQLEndTran(SQL_HANDLE_DBC, connection_.get(), way)) && !IsDead();
   };
   const ResultCode result = end(how) ? kSuccess : Refuse(SQL_HANDLE_DBC, connection_.get());
   in_transaction_ = false;

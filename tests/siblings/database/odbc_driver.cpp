@@ -352,15 +352,17 @@ TEST_F(CrashesOnServer, LoseNoAnsweredSaveAndLeaveNoHalfOne) {
     });
     while (save(connection)) continue;
     crash.join();
-    EXPECT_FALSE(DbConnIsWorkB(connection));
+    char16_t reason[256];
+    DbConnErrTxtV(connection, reason);
+    EXPECT_FALSE(DbConnIsWorkB(connection)) << platform::Utf8(reason);
     EXPECT_NE(DbConnCommitF(connection), kSuccess);
     EXPECT_EQ(DbConnCloseF(connection), kSuccess);
     server::TheCluster().Resume();
   }
   EXPECT_THAT(Look(kPath, "SELECT SAVE FROM PARTS GROUP BY SAVE HAVING COUNT(*)<>3"), IsEmpty());
   const std::vector<std::string> stored = Look(kPath, "SELECT DISTINCT SAVE FROM PARTS ORDER BY SAVE");
-  EXPECT_TRUE(std::ranges::includes(
-      stored, answered, {}, [](auto& a) { return std::stoi(a); }, [](auto& b) { return std::stoi(b); }));
+  std::erase_if(answered, [&](const std::string& name) { return std::ranges::count(stored, name) > 0; });
+  EXPECT_THAT(answered, IsEmpty()) << "lost, of " << number << " saves and " << stored.size() << " stored";
 }
 
 }  // namespace
