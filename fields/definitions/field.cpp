@@ -277,7 +277,10 @@ void FldInitModFldListV(_ListHeaderS* list) { InitList(list, offsetof(_FldS, in_
 
 ResultCode MakeField(const FieldDefinition& definition, _FldS** field) {
   const ResultCode result = Make(definition, field);
-  if (result != kSuccess) DeleteDecimal(definition.minimum), DeleteDecimal(definition.maximum);
+  if (result != kSuccess) {
+    DeleteDecimal(definition.minimum);
+    DeleteDecimal(definition.maximum);
+  }
   return result;
 }
 

@@ -73,13 +73,14 @@ constexpr KnownState kKnownStates[] = {
 };
 
 // The server quotes values behind the first line of its texts, and in all that it says about bad data.
-DbError LastError(SQLSMALLINT type, void* handle) {
+DbError LastError(SQLSMALLINT type, void* handle, bool* ends_connection = nullptr) {
   char16_t state_room[6] = u"HY000", message[1024] = u"The ODBC driver tells no reason";
   SQLINTEGER native;
   SQLSMALLINT length;
   Odbc().SQLGetDiagRecW(type, handle, 1, OdbcText(state_room), &native, OdbcText(message),
                         std::size(message) - 1, &length);
   const std::u16string_view state = state_room;
+  if (ends_connection) *ends_connection = state.starts_with(u"57P") || state.starts_with(u"08");
   std::u16string_view line = message;
   line = line.substr(0, line.find(u'\n'));
   if (line.ends_with(u';')) line.remove_suffix(1);
@@ -225,10 +226,10 @@ bool OdbcDriver::IsDead() const {
 }
 
 ResultCode OdbcDriver::Refuse(SQLSMALLINT type, void* handle) {
-  error_ = LastError(type, handle);
-  // The server says that it ends a connection (57P..) before the ODBC driver finds it dead.
-  const auto has_state = [&](const char16_t* state) { return error_.text.find(state) != error_.text.npos; };
-  if (!IsDead() && !has_state(u"(state 57P") && !has_state(u"(state 08")) return error_.result;
+  // The server says that it ends a connection before the ODBC driver finds it dead.
+  bool ends_connection;
+  error_ = LastError(type, handle, &ends_connection);
+  if (!ends_connection && !IsDead()) return error_.result;
   Lose();
   return Fail(kSqlExecuteError, std::u16string(kLostText) + u": " + error_.text);
 }
