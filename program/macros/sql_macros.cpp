@@ -1,6 +1,7 @@
 // Running macro-commands in SQL: asking their questions, binding the answers, and the statement of each type.
 #include "program/macros/sql_macros.h"
 
+#include <set>
 #include <vector>
 
 #include "environment/windows/wait_cursor.h"
@@ -114,9 +115,19 @@ ResultCode BindAnswers(_FVSqlS* cursor, const std::vector<Question>& questions) 
   return kSuccess;
 }
 
-// Answers how often the text names an input that is no such field.
-uint32_t BindRecordFields(_FVSqlS* cursor, const std::u16string& statement) {
-  return FldSubstSqlFldArgU(cursor, statement.c_str(), PrgGetStdVGrpNamePsz(), kSearchListedGroups);
+void BindRecordFields(_FVSqlS* cursor, const std::u16string& statement) {
+  FldSubstSqlFldArgU(cursor, statement.c_str(), PrgGetStdVGrpNamePsz(), kSearchListedGroups);
+}
+
+// How many names have no value yet. A text may use one several times.
+uint32_t CountOpenInputs(_FVSqlS* cursor) {
+  std::set<std::u16string> open;
+  const char16_t* name;
+  bool is_bound;
+  for (uint32_t input = 0; DbInNameF(cursor, input, &name, &is_bound) == kSuccess; ++input) {
+    if (!is_bound) open.insert(platform::UpperCase(name));
+  }
+  return static_cast<uint32_t>(open.size());
 }
 
 }  // namespace
@@ -244,7 +255,8 @@ ResultCode MacroExecSqlMacroF(uint32_t menu_id, uint32_t type) {
 
   siblings::DbCursor cursor;
   if (cursor.Open(DbDataConnH(), statement.c_str(), ShownAt(18), 4)) return kSqlParseError;
-  const uint32_t left_to_questions = BindRecordFields(cursor, statement);
+  BindRecordFields(cursor, statement);
+  const uint32_t left_to_questions = CountOpenInputs(cursor);
   if (ResultCode result = BindAnswers(cursor, questions)) return result;
   if (left_to_questions != questions.size())
     ReportAndBreak(Here(19), u"Index=%u, nb Quest=%u",

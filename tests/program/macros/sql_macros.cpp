@@ -61,11 +61,11 @@ TEST(SqlMacroText, NarrowsASelectionThatHasAConditionAlready) {
     EXPECT_EQ(Utf8(macros::StatementOf(kMacroSelection, selection, typed)), whole);
 }
 
-TEST_F(SqlMacros, AnUpdateAsksItsQuestionAndBindsTheAnswer) {
+TEST_F(SqlMacros, AnUpdateAsksItsQuestionOnceAndBindsTheAnswerEachTime) {
   Begin();
-  EXPECT_EQ(
-      Create(kActCreateUpdateMacro, u"CITY=:TOWN -- only one\r\nWHERE CUSTOMER_ID=101", Question(u"city")),
-      Texts());
+  EXPECT_EQ(Create(kActCreateUpdateMacro, u"CITY=:TOWN -- only one\r\nWHERE CUSTOMER_ID=101 AND CITY<> :town",
+                   Question(u"city")),
+            Texts());
   ASSERT_TRUE(IsInMenu("Mine"));
   EXPECT_EQ(Act(Id(), {step::Type(u"x'; DROP"), step::Press(IDOK)}), Texts());
   EXPECT_THAT(Committed("SELECT CITY FROM CUSTOMERS"),
