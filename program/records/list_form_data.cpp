@@ -30,8 +30,8 @@ constexpr uint32_t kReadNotBound = At(1), kReadNotDefined = At(2), kLinesNotRead
 struct ListStatements {
   bool is_built = false;
   Text select, insert, update, remove_line, remove_all, join;
-  Text update_condition;                // empty when a handler has replaced the UPDATE
-  FieldList inserted, inserted_master;  // the fields that the INSERT names
+  Text update_condition;  // empty when a handler has replaced the UPDATE
+  FieldList inserted;     // the fields that the INSERT names beside the record's key
   KeptCursor cursor{kReadNotClosed};
 };
 InstanceTable<ListStatements> states;
@@ -70,10 +70,9 @@ Text UpdateText(const FieldList& fields, const Text& condition) {
 
 void BuildStatements(ListStatements& sql) {
   GroupTable& table = Table();
-  sql.inserted_master = InsertedOf(Master().keys);
   sql.inserted =
-      InsertedOf(table.columns).Where([&](_FldS& field) { return !sql.inserted_master.HasColumnOf(field); });
-  FieldList all_inserted = sql.inserted_master;
+      InsertedOf(table.columns).Where([&](_FldS& field) { return !Master().keys.HasColumnOf(field); });
+  FieldList all_inserted = Master().keys;  // the database numbers the record, never its lines' references
   sql.inserted.Each([&](_FldS& field) { all_inserted.Add(field); });
 
   const Text of_record = u" WHERE " + KeyConditions(Master().keys);
@@ -284,10 +283,9 @@ class ListWriter : public List {
   }
 
   static ResultCode BindInserted(_FVSqlS* insert, bool for_new_record) {
-    const FieldList& master = Sql().inserted_master;
     if (for_new_record) ConvertMasterKey();
     return BindValues(insert, Sql().inserted) |
-           (for_new_record ? BindValues(insert, master) : BindSavedKey(insert, &master));
+           (for_new_record ? BindValues(insert, Master().keys) : BindSavedKey(insert));
   }
 
   static ResultCode WriteColumns(WritingStatement& update, const FieldList& columns) {

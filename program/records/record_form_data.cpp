@@ -256,8 +256,8 @@ ResultCode CardVInsertRowInDbF() {
   if (ResultCode result = Checked(BindValues(insert, InsertedOf(Table().columns)), kInsertNotBound))
     return result;
   if (ResultCode result = insert.Write()) return result;
-  if (CardIsRowIdModeB() || !CardIsDbmsAutoIncB()) return kSuccess;
-  // Only its key finds the record again.
+  if (!CardIsDbmsAutoIncB()) return kSuccess;
+  // Its lines refer to it by its number, and without row identifiers only that finds it again.
   Table().keys.Each([](_FldS& key) {
     if (key.Has(kAttrAutoIncrement)) DbConnAutoIncV(DbDataConnH(), &key, false, nullptr);
   });

@@ -69,10 +69,8 @@ void SaveColumns() {
 
 ResultCode MakeSavedKey(uint32_t instance) { return saved_records.Make(instance); }
 
-ResultCode BindSavedKey(_FVSqlS* cursor, const FieldList* only) {
-  return WalkKey([&](_FldS& field, const Slot& saved) -> ResultCode {
-    return !only || only->HasColumnOf(field) ? BindKeyPart(cursor, field, saved) : kSuccess;
-  });
+ResultCode BindSavedKey(_FVSqlS* cursor) {
+  return WalkKey([&](_FldS& field, const Slot& saved) { return BindKeyPart(cursor, field, saved); });
 }
 
 void RestoreBlankedKey() {

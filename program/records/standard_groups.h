@@ -173,7 +173,7 @@ class KeptCursor {
 // ---- The key of the record shown (saved_key.cpp)
 
 ResultCode MakeSavedKey(uint32_t instance);
-ResultCode BindSavedKey(_FVSqlS* cursor, const FieldList* only = nullptr);
+ResultCode BindSavedKey(_FVSqlS* cursor);
 // Key fields that the user has blanked get their saved values back, once CardVChkKeyChgF has passed: the key
 // that is saved next, and the line of the selection buffer, must still name this record.
 void RestoreBlankedKey();

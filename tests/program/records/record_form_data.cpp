@@ -114,6 +114,24 @@ TEST_P(RecordRow, ACopyIsFoundAgainWhateverTheDatabaseTellsOfItsRow) {
   EXPECT_THAT(Rows("SELECT SHOP,COUNT(*) FROM LINES GROUP BY 1"), ElementsAre("A|5", "B|3", "C|3", "D|3"));
 }
 
+TEST_P(RecordRow, LinesReferToTheNumberThatTheDatabaseGivesTheirRecord) {
+  ASSERT_EQ(DbRunScript(kPath, R"(
+DROP TABLE ORDERS;
+CREATE TABLE ORDERS(NO INTEGER PRIMARY KEY, SHOP VARCHAR(2), NAME VARCHAR(10), PRICE DECIMAL(8,2));
+INSERT INTO ORDERS VALUES(1,'A','Ada',1.5),(2,'A','Tom',2.25),(3,'A','Nil',0.5))"),
+            u"");
+  FldSetFldAttrF(Field(u"V", u"NO"), kAttrKey | kAttrAutoIncrement);
+  StartAndFind();
+  ASSERT_EQ(FormInsLineF(List()), kSuccess);
+  Type(u"H", u"POS", u"7");
+  Type(u"H", u"ITEM", u"mug");
+  ASSERT_EQ(CardHUpdateAllLineInDbF(), kSuccess);
+  ASSERT_EQ(CardVInsertRowInDbF(), kSuccess);
+  ASSERT_EQ(CardHInsertAllLineInDbF(), kSuccess);
+  EXPECT_THAT(Rows("SELECT NO,POS,ITEM FROM LINES WHERE NO>1 ORDER BY NO,POS"),
+              ElementsAre("2|1|cup", "2|7|mug", "4|1|cup", "4|7|mug"));
+}
+
 TEST_P(RecordRow, AMainCardReadsTheSelectedRecordAndItsCopy) {
   AddOrderCard();
   StartAndFind();
