@@ -96,7 +96,8 @@ ZQ_API int32_t CardVFillSBufWithSqlCmdL(const char16_t* text);
 
 // ---- The record
 
-// Reads and shows that of the selection buffer's current line, with its lines. kNotFound when it is gone.
+// Reads and shows that of the selection buffer's current line, with its lines. kNotFound when it is gone: the
+// form is empty then, and the status bar tells why.
 ZQ_API ResultCode CardReadOnRecChgF();
 ZQ_API ResultCode CardVReadRowFromDbF();  // only into the db forms of V
 ZQ_API ResultCode CardVDispRowF();        // from there into the form; reads the lines, too

@@ -149,7 +149,8 @@ ZQ_API uint32_t PrgChkIfAnyChgF(_FldS* except, uint64_t argument);
 // who may not save it is not asked.
 ZQ_API ResultCode PrgChkBeforeCardChgF(_FldS* except);
 // After the current record was deleted: takes it out of the selection buffer and ends the data transaction.
-// With `ask` the user may undo both.
+// With `ask` the user may undo both. The next record is shown, unless the deletion still waits for its
+// commit.
 ZQ_API void PrgRemoveCardFromSelBufV(bool ask);
 // "Record 3 of 10" by the atom "$NLL", in the status bar and as the title of the selection buffer.
 ZQ_API void PrgUpdateSBoxTitleV();

@@ -4,7 +4,6 @@
 #include "program/records/standard_groups.h"
 #include "siblings/blobs.h"
 #include "siblings/forms.h"
-#include "zqkrnl/cardinst.h"
 #include "zqkrnl/ctl.h"
 #include "zqkrnl/fldclassic.h"
 #include "zqkrnl/fldcnv.h"
@@ -74,12 +73,6 @@ void MoveCaretHome(Form* form) {
   if (field && FldIsClassicFldB(field)) FldProcessCFldChrV(form, kKeyHome);
 }
 
-void ClearValues(const char16_t* group, _VsScrnS* screen, bool as_changed) {
-  FldGrpClearAllValF(group);
-  Expect(FldGrpDispAllValF(group, screen), At(12));
-  FldGrpSetAllValChgStateF(group, as_changed);
-}
-
 void ChangeForm(uint32_t id, const Target& target) {
   if (target.group.empty()) return;
   const char16_t* group = target.group.c_str();
@@ -90,25 +83,17 @@ void ChangeForm(uint32_t id, const Target& target) {
   } else if (FormIsListB(target.form)) {
     FormDelAllLinesF(target.form, kDeleteLinesForDb);
   } else if ((FormKindU(target.form) & kFormKindBits) == kRecordForm) {
-    ClearValues(group, target.screen, true);
+    FldGrpClearAllValF(group);
+    Expect(FldGrpDispAllValF(group, target.screen), At(12));
+    FldGrpSetAllValChgStateF(group, true);
     MoveCaretHome(target.form);
   }
 }
 
 void BeginNewRecord() {
   FormResetEditF(Program().record_form);
-  // A blank key counts as unchanged: saving or deleting would hit the record that was shown before.
-  if (_PrgInstS* program = CurrentProgram()) program->record_is_missing = true;
   if (FormIsListB(FormWithFocusH())) FormRecoverFocusF(Program().record_form);  // typing begins at the top
-  if (Program().main_card) {
-    Expect(CardInstEmptyCardF(Program().main_card, true), At(14));
-  } else {
-    // Lines that the user has deleted belong to the former record, too: a refill forgets them.
-    FormBeginFillF(Program().list_form);
-    FormDelAllLinesF(Program().list_form, kDropLines);
-    FormRefreshLinesF(Program().list_form);
-    ClearValues(PrgGetStdVGrpNamePsz(), FormScreenH(Program().record_form), false);
-  }
+  records::ShowNoRecord();
   MoveCaretHome(Program().record_form);
 }
 

@@ -309,7 +309,13 @@ ResultCode RemoveRow(const RecordChange& change, bool ask) {
   if (_PrgInstS* program = CurrentProgram()) program->record_is_missing = true;
   const ResultCode result = Complete(change, u"$RDE", ask);
   NoteRowsRemoved();
-  return result == kUndone ? kSuccess : result;
+  if (result) return result == kUndone ? kSuccess : result;
+  // Reading commits, after which a deletion that still waits for its commit could not be undone.
+  if (SboxGetCurPosUl() > 0 && !DbConnIsWorkB(DbDataConnH())) {
+    const CurrentAction current(kActDeleteRecord);  // nothing is left to ask about
+    ReadAgain(SboxGetCurPosUl());
+  }
+  return kSuccess;
 }
 
 ResultCode DeleteRecord(bool own_transaction) {

@@ -8,13 +8,16 @@
 #include "siblings/forms.h"
 #include "zqkrnl/act.h"
 #include "zqkrnl/cardinst.h"
+#include "zqkrnl/err.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/flddisp.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldsql.h"
 #include "zqkrnl/fldval.h"
 #include "zqkrnl/ginstdb.h"
+#include "zqkrnl/ginstline.h"
 #include "zqkrnl/prgaction.h"
+#include "zqkrnl/sbar.h"
 #include "zqkrnl/sbox.h"
 
 using namespace records;
@@ -23,12 +26,14 @@ using namespace siblings;
 namespace {
 
 constexpr uint32_t kNoCurrentLine = Place(Module::CARDMAIN, 30), kNotDrawn = Place(Module::CARDMAIN, 31),
+                   kNotEmptied = Place(Module::CARDMAIN, 32),
                    kFirstLineNotSelected = Place(Module::CARDV, 30),
                    kSearchNotClosed = Place(Module::CARDV, 31);
 
 ResultCode ReadMainCard(_CardInstS* card) {
   if (ResultCode result = CardInstReadCardFromDbF(card, false, true)) {
     if (_PrgInstS* program = CurrentProgram()) program->record_is_missing = true;
+    if (result == kNotFound) ShowNoRecord();
     return result;
   }
   CardVSaveKeyV();
@@ -43,7 +48,10 @@ ResultCode ReadRowAndLines() {
     CardVSaveKeyV();
     return kSuccess;
   }
-  if (ResultCode result = CardVReadRowFromDbF()) return result;
+  if (ResultCode result = CardVReadRowFromDbF()) {
+    ShowNoRecord();
+    return result;
+  }
   PrgEndDataTransactionV(false);
   if (ResultCode result = CardVDispRowF()) return result;
   PrgTriggerEventUl(kEventAfterCardRead, Program().record_form, nullptr);
@@ -61,7 +69,29 @@ ResultCode ShowFetchedRow() {
   return result;
 }
 
+void TellThatItIsGone() {
+  const char16_t* text = nullptr;
+  if (ErrGetTxtF(u"$RNF", &text) == kSuccess) SbarDispErrV(text);
+}
+
 }  // namespace
+
+void records::ShowNoRecord() {
+  if (_PrgInstS* program = CurrentProgram()) program->record_is_missing = true;
+  if (Program().main_card) {
+    Expect(CardInstEmptyCardF(Program().main_card, true), kNotEmptied);
+    return;
+  }
+  // Lines that the user has deleted belong to the former record, too: a refill forgets them.
+  FormBeginFillF(Program().list_form);
+  FormDelAllLinesF(Program().list_form, kDropLines);
+  FormRefreshLinesF(Program().list_form);
+  const char16_t* group = PrgGetStdVGrpNamePsz();
+  FldGrpClearAllValF(group);
+  if (_VsScrnS* screen = FormScreenH(Program().record_form))
+    Expect(FldGrpDispAllValF(group, screen), kNotDrawn);
+  FldGrpSetAllValChgStateF(group, false);
+}
 
 ResultCode CardReadOnRecChgF() {
   if (SboxGetCurPosUl() == 0) ReportAndBreak(kBadPosition, kNoCurrentLine);
@@ -77,6 +107,7 @@ ResultCode CardReadOnRecChgF() {
   }
   SboxRefreshWndV();
   PrgUpdateSBoxTitleV();
+  if (result == kNotFound) TellThatItIsGone();
   return result;
 }
 

@@ -181,4 +181,10 @@ void RestoreBlankedKey();
 // written, if the field is a column of the record shown.
 void RestoreStoredDbForm(_FldS& field);
 
+// ---- The form (showing.cpp)
+
+// Empties it. Saving and deleting are refused until a record is read or inserted: a blank key counts as
+// unchanged, and would hit the record that was shown before.
+void ShowNoRecord();
+
 }  // namespace records

@@ -82,6 +82,10 @@ TEST_P(RecordActions, ACopyIsTheRecordThatIsChangedAndDeletedNext) {
 
 TEST_P(RecordActions, ARecordWithAnEmptyKeyPartIsWrittenOrRefused) {
   Do(kActFirstRow);
+  if (HasCard() && !uses_row_ids_) {  // nor does its SELECT find the row
+    EXPECT_EQ(Value(u"V", u"NAME"), "");
+    return;
+  }
   Edit(kActUpdateRecord);
   if (HasCard()) {  // its statements cannot name the row
     EXPECT_EQ(Do(kActUpdateRecord), kBadRecord);
@@ -250,14 +254,41 @@ TEST_P(RecordActions, SavingWhatAnotherProgramHasDeletedIsRefused) {
   }
 }
 
-TEST_P(RecordActions, TheRecordBehindADeletedOneIsSafeFromTheNextAction) {
+TEST_P(RecordActions, ADeletionShowsTheNextRecord) {
+  ASSERT_EQ(Do(kActDeleteRecord), kSuccess);
+  EXPECT_EQ(Value(u"V", u"NAME"), "Tom");
+  EXPECT_THAT(Items(), ElementsAre("cup"));
+  Type(u"V", u"NAME", u"Eve");
+  ASSERT_EQ(Do(kActUpdateRecord), kSuccess);
+  EXPECT_THAT(Stored(), ElementsAre(kAtFirst[0], "2|Eve|cup"));
+  ASSERT_EQ(Do(kActDeleteRecord), kSuccess);
+  Do(kActFirstRow);
+  EXPECT_THAT(Found(), ElementsAre("Nil"));
+}
+
+// Reading the next record would commit the deletion.
+TEST_P(RecordActions, TheRecordBehindADeletedOneIsSafeWhileThatCanBeUndone) {
+  CurrentProgram()->commit_delay = -1;
   ASSERT_EQ(Do(kActDeleteRecord), kSuccess);
   Do(kActDeleteRecordInTransaction);
   Type(u"V", u"NAME", u"Eve");
   EXPECT_NE(Do(kActUpdateRecord), kSuccess);
   boxes_.Take();
+  EXPECT_EQ(Stored(), kAtFirst);
+  PrgOnTimerV(nullptr, 1);
   EXPECT_THAT(Stored(), ElementsAre(kAtFirst[0], kAtFirst[2]));
   EXPECT_THAT(Found(), ElementsAre("Nil", "Tom"));
+}
+
+TEST_P(RecordActions, ARowWhoseRecordIsGoneShowsNoOther) {
+  ASSERT_EQ(DbRunScript(kPath, "DELETE FROM LINES WHERE NO=2; DELETE FROM ORDERS WHERE NO=2"), u"");
+  Do(kActLastRow);
+  EXPECT_EQ(Value(u"V", u"NAME"), "");
+  EXPECT_THAT(Items(), IsEmpty());
+  EXPECT_EQ(PrgChkIfAnyChgF(nullptr, 0), 0u);
+  EXPECT_NE(Do(kActDeleteRecordInTransaction), kSuccess);
+  EXPECT_THAT(boxes_.TakeTexts(), ElementsAre("$RNF"));
+  EXPECT_THAT(Stored(), ElementsAre(kAtFirst[0], kAtFirst[1]));
 }
 
 TEST_P(RecordActions, NothingIsWrittenWithoutChangeValidValuesOrTheActionGroup) {
