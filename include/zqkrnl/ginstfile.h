@@ -38,7 +38,8 @@ enum _DocumentOptionE : uint32_t {
   kDocUtf16 = 0x4000,  // else UTF-8
 };
 
-// ---- The current line. Files always hold screen forms.
+// ---- The current line. Files always hold screen forms, which mean the same only to a reader with the same
+// separators and date order.
 
 ZQ_API ResultCode GinstSaveLineToBufF(_GrpInstS* instance, void** block, bool compressed, bool with_children,
                                       bool only_modified, bool screen_values, bool xml,

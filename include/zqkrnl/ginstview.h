@@ -86,5 +86,9 @@ ZQ_API bool GinstAllowInsertLineB(_GrpInstS* instance);
 ZQ_API ResultCode GinstSetAllowChangeLineF(_GrpInstS* instance, const uint32_t* allowed);
 ZQ_API ResultCode GinstSetAllowDeleteLineF(_GrpInstS* instance, const uint32_t* allowed);
 ZQ_API ResultCode GinstSetAllowInsertLineF(_GrpInstS* instance, const uint32_t* allowed);
+// The same without an answer.
+ZQ_API void GinstPutAllowChangeLineV(_GrpInstS* instance, const uint32_t* allowed);
+ZQ_API void GinstPutAllowDeleteLineV(_GrpInstS* instance, const uint32_t* allowed);
+ZQ_API void GinstPutAllowInsertLineV(_GrpInstS* instance, const uint32_t* allowed);
 ZQ_API uint8_t GinstGetRestrictionE(_GrpInstS* instance);  // its own _AllowanceE
 ZQ_API ResultCode GinstSetRestrictionF(_GrpInstS* instance, uint8_t allowances);

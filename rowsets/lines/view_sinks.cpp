@@ -75,6 +75,18 @@ ResultCode GinstSetAllowInsertLineF(_GrpInstS* instance, const uint32_t* allowed
   return Allow(instance, LineOperation::kInsert, allowed);
 }
 
+void GinstPutAllowChangeLineV(_GrpInstS* instance, const uint32_t* allowed) {
+  Allow(instance, LineOperation::kChange, allowed);
+}
+
+void GinstPutAllowDeleteLineV(_GrpInstS* instance, const uint32_t* allowed) {
+  Allow(instance, LineOperation::kDelete, allowed);
+}
+
+void GinstPutAllowInsertLineV(_GrpInstS* instance, const uint32_t* allowed) {
+  Allow(instance, LineOperation::kInsert, allowed);
+}
+
 uint8_t GinstGetRestrictionE(_GrpInstS* instance) { return IsInstance(instance) ? instance->allowances : 0; }
 
 ResultCode GinstSetRestrictionF(_GrpInstS* instance, uint8_t allowances) {
