@@ -176,6 +176,9 @@ ResultCode PathInFolder(Text name, const char16_t* paths, uint32_t number, std::
 
 int32_t CopyAndTell(const char16_t* source, const char16_t* destination) {
   const int32_t result = FileCopyFileF(source, destination, true);
+  // Another program is writing the source anew, and will copy it then.
+  if (result == kCopySourceRefused && platform::GetLastError() == platform::kErrorSharingViolation)
+    return result;
   if (result != kCopyDriveFull) return FileTracePropagationErrorV(result, source, destination);
   platform::_wremove(destination);
   FileTracePropagationErrorV(result, source, destination);

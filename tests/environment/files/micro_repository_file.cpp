@@ -266,6 +266,16 @@ TEST_F(MicroRepository, AFailedCopyIsShownAndTheNextOneMade) {
   }
 }
 
+TEST_F(MicroRepository, AFileThatAnotherProgramIsWritingIsLeftToIt) {
+  Write("a/f", "old");
+  _BufFileS* file = FileOpenFileExH(u"D:\\a\\f", kFileCreate, nullptr);
+  ASSERT_TRUE(file);
+  EXPECT_EQ(FilePropagateMVltThroughMPathF(u"f", kFolders, 0, kPropagateUp), kCopySourceRefused);
+  FileCloseFileF(file);
+  EXPECT_FALSE(Exists("b/f"));
+  EXPECT_THAT(Shown(), testing::IsEmpty());
+}
+
 TEST_F(MicroRepository, PathsThatAreTooLongAreNeverCut) {
   Write("a/f", "content");
   const std::u16string folders = u"D:\\a;D:\\" + std::u16string(251, u'x') + u";D:\\c";
