@@ -243,6 +243,7 @@ ResultCode DeleteAll(First first) {
 // What the data instance's memory does not take along when it goes.
 void LetGoOfOutsiders(_FldS& field) {
   RegExpFreeV(std::exchange(field.input_expression, nullptr));
+  AttrDelAllAttrV(&field.attribute_list);
   WrpDetachFromWrapperV(&field_wrappers, field.wrappers);
 }
 
@@ -500,7 +501,6 @@ ResultCode FldDelFldF(_FldS* field) {
     DbForgetBufV(slot.data, slot.ByteSize() + slot.UnitSize());
 
   DeleteDefaultAnswer(*field);
-  AttrDelAllAttrV(&field->attribute_list);
   DeleteDecimal(field->minimum), DeleteDecimal(field->maximum);
   for (uint8_t text = 0; text < kFieldTexts; ++text) AdoptText(*field, FieldText(text), nullptr);
   if (!field->value_is_inline) FreeBlock(field->value);

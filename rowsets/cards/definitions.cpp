@@ -66,6 +66,7 @@ ResultCode CheckRoot(_CardDefS* card) {
 void DetachWrappersUpwards(_CardGrpS& card_group) {
   for (_CardGrpS& child : ChildrenOf(card_group)) DetachWrappersUpwards(child);
   WrpDetachFromWrapperV(&card_group_wrappers, card_group.wrappers);
+  AttrDelAllAttrV(&card_group.attributes);
 }
 
 }  // namespace
@@ -86,6 +87,7 @@ ResultCode CardInitTaskF(uint32_t instance) { return registries.Make(instance); 
 void CardCleanUpTaskV() {
   for (_CardDefS* card = FirstDefinition(); card; card = card->next) {
     WrpDetachFromWrapperV(&definition_wrappers, card->wrappers);
+    AttrDelAllAttrV(&card->attributes);
     if (card->root) DetachWrappersUpwards(*card->root);
     for (_CardInstS& instance : ItemsOf<_CardInstS>(card->instances))
       WrpDetachFromWrapperV(&instance_wrappers, instance.wrappers);

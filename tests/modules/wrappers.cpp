@@ -6,6 +6,7 @@
 #include "tests/support/instance.h"
 #include "tests/support/new_field.h"
 #include "zqkrnl/attr.h"
+#include "zqkrnl/card.h"
 #include "zqkrnl/fld.h"
 #include "zqkrnl/htmlfile.h"
 
@@ -51,14 +52,22 @@ TEST(Wrappers, AllHearOfTheEndOfTheInstanceOnce) {
     _FldS* field = AddField({});
     _ModHTMLFileS* container = ModHTMLFileCreateH(ModuleNamed(), u"V1.00");
     _HTMLFileS* file = ModHTMLFileAddHTMLFileH(container, u"a.htm", nullptr, false, nullptr);
-    for (void* wrapper : {ModGetWrapperObjP(ModuleNamed(), 1), FldGetWrapperObjP(field, 1),
-                          KXGrp::FindGrpPo(u"G")->GetWrapperObjP(1), ModHTMLFileGetWrapperObjP(container, 1),
-                          HTMLFileGetWrapperObjP(file, 1),
-                          AttrGetWrapperObjP(AttrAddAttrH(ModGetAttrListP(ModuleNamed()), u"A", u"1"), 1),
-                          AttrGetWrapperObjP(AttrAddAttrH(HTMLFileGetAttrListP(file), u"A", u"1"), 1)})
+    KXGrp* group = KXGrp::FindGrpPo(u"G");
+    _CardDefS* card = nullptr;
+    CardDefCreateCardF(ModuleNamed(), u"CARD", 0, &card);
+    _CardGrpS* card_group = nullptr;
+    ASSERT_EQ(CardGrpCreateCardGrpF(card, nullptr, group, 1, 0, 0, 0, 0, 0, 0, nullptr, 0, &card_group),
+              kSuccess);
+    for (void* wrapper :
+         {ModGetWrapperObjP(ModuleNamed(), 1), FldGetWrapperObjP(field, 1), group->GetWrapperObjP(1),
+          ModHTMLFileGetWrapperObjP(container, 1), HTMLFileGetWrapperObjP(file, 1)})
       Release(wrapper);
+    for (_ListHeaderS* attributes :
+         {ModGetAttrListP(ModuleNamed()), HTMLFileGetAttrListP(file), FldGetAttrListP(field),
+          group->GetAttrListP(), CardDefGetAttrListP(card), CardGrpGetAttrListP(card_group)})
+      Release(AttrGetWrapperObjP(AttrAddAttrH(attributes, u"A", u"1"), 1));
   }
-  ASSERT_EQ(made.size(), 7u);
+  ASSERT_EQ(made.size(), 11u);
   for (const Counted& wrapper : made) EXPECT_TRUE(wrapper.references == 0 && wrapper.detached == 1);
 }
 
