@@ -95,8 +95,10 @@ ResultCode DeleteStates(const GroupInputs& of, const ControlInputs* control) {
                        {u":7", control ? control->name.c_str() : nullptr}},
                       OnFailure::kInternalError, place);
   };
-  run(kDeleteData, kDataNotDeleted);
-  return run(kDeleteRows, kRowsNotDeleted).value_or(kSqlParseError);
+  // Chunks that stay would be read together with those of the next save.
+  const ResultCode data_deleted = run(kDeleteData, kDataNotDeleted).value_or(kSuccess);
+  const ResultCode rows_deleted = run(kDeleteRows, kRowsNotDeleted).value_or(kSqlParseError);
+  return data_deleted ? data_deleted : rows_deleted;
 }
 
 }  // namespace

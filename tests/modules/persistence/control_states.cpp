@@ -1,3 +1,4 @@
+#include "siblings/database/test_hooks.h"
 #include "tests/support/modules.h"
 #include "tests/support/stored_items.h"
 #include "zqkrnl/ctl.h"
@@ -72,6 +73,12 @@ TEST_F(ControlStates, DeletingTakesAControlOrAGroupAndFailsWithoutTables) {
   EXPECT_EQ(Load(), Texts{"h"});
   EXPECT_EQ(Ask(u"SELECT count(*) FROM FORMPERSISTDATA"), u"1");
   EXPECT_EQ(Store(u"G", u"", "never found again"), kBadParameter);
+
+  // Chunks that stay would spoil the next state of that control.
+  Store(u"G", u"A", "a");
+  siblings::DbTest().failures.push_back(
+      {siblings::DbOperation::kExecute, 0, {kSqlExecuteError, 1, u"refused"}});
+  EXPECT_EQ(PersDelAllFormPersistenceFromVltF(u"Shop", u"Orders", u"G", 2), kSqlExecuteError);
 
   DropTable("FORMPERSISTDATA");
   DropTable("FORMPERSIST");
