@@ -33,7 +33,6 @@ uint32_t FlagsOf(const _MenuItemS& item) {
   if (item.kind == kMenuSeparator) flags |= MF_SEPARATOR;
   if (item.kind == kMenuOwnerDrawn) flags |= MF_OWNERDRAW;
   if (item.flags & kMenuNewColumn) flags |= MF_MENUBARBREAK;
-  if (!item.father->menu) return flags;
   if (item.kind != kMenuPopup && ActIsCheckMarkB(item.action)) flags |= MF_CHECKED;
   if (!ActIsEnableB(item.action)) flags |= MF_GRAYED;
   return flags;

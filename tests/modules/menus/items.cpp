@@ -106,6 +106,12 @@ TEST_F(MenuItems, FollowTheirActions) {
   EXPECT_EQ(Bar(), "File(Open Recent(One) Save)") << "an entry of the bar does not come back";
 }
 
+TEST_F(MenuItems, APopupOutsideTheBarShowsWhatIsDisabledAndChecked) {
+  ASSERT_EQ(MenuRealizeF(), kSuccess);
+  ActSetStateF(Action(u"Save"), kActDisabled | kActChecked, false);
+  EXPECT_TRUE(PrintMenu(MenuBuildPopupMenuH(u"File")).ends_with("Save 20003 checked grey\n"));
+}
+
 TEST_F(MenuItems, OfAWithdrawnActionGoAndStayAway) {
   MenuCreateItemF(module, u"Again", kMenuText, 0, u"File", u"Open", 6, u"Again", 0, false, true);
   BuildBar();
