@@ -110,7 +110,8 @@ ZQ_API ResultCode ModLoadFromMPathF(_ModuleS* module, uint32_t* folder);
 // kFileNotFound for a file that is missing, incomplete or of another date; kBadParameter for a bad module.
 // After any other failure the module is empty again.
 ZQ_API ResultCode ModLoadFromMVltF(_ModuleS* module, const char16_t* path);
-// `name_clash`: another module has one of its cards' names, so that it must get no file.
+// `name_clash`: another module has one of its cards' names or actions' ids. It must get no file, which would
+// lack them in every program.
 ZQ_API ResultCode ModLoadFromVltF(_ModuleS* module, bool* name_clash);
 // Into the first folder. Failures are shown, but for a file that is in use. kDestinationFull leaves no file;
 // kModuleFileNotOpened when there is no folder or the file cannot be made.

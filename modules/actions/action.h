@@ -82,6 +82,10 @@ struct Definition {
 enum class Source { kCaller, kRepository, kFile };
 ResultCode Create(_ModuleS* module, const Definition& definition, Source source, _ActionS** made = nullptr);
 
+// ActModLoadAllActionFromVltF. Sets `id_clash` when a row was passed over because another name has its id.
+ResultCode LoadActions(_ModuleS* module, const char16_t* system, const char16_t* name, uint32_t language,
+                       uint32_t bank, bool& id_clash);
+
 // Null for a bad handle.
 _ActionS* LiveAction(const _ActionS* handle);
 _ActionS* EffectiveOf(const _ActionS* handle);

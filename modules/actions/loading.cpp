@@ -29,7 +29,7 @@ struct Row {
   siblings::DbText<kMostLine> status_bar_text, button_text;
 };
 
-ResultCode CreateFromRow(_ModuleS* module, uint32_t bank, Row& row, _FVSqlS* cursor) {
+ResultCode CreateFromRow(_ModuleS* module, uint32_t bank, Row& row, _FVSqlS* cursor, bool& id_clash) {
   uint32_t size = 0;
   const auto* bytes = static_cast<const char*>(DbColBytesP(cursor, Row::kHelpColumn, &size));
   const std::u16string help = platform::Utf16({bytes, size});
@@ -45,13 +45,16 @@ ResultCode CreateFromRow(_ModuleS* module, uint32_t bank, Row& row, _FVSqlS* cur
       .alive = row.inactive.Value() == 0,
   };
   const ResultCode result = Create(module, definition, Source::kRepository);
-  if (result == kAlreadyShown) return kSuccess;  // a clash of ids costs only this row
+  if (result == kAlreadyShown) {  // a clash of ids costs only this row
+    id_clash = true;
+    return kSuccess;
+  }
   Expect(result, kRowRefused);
   return result;
 }
 
 ResultCode ReadRows(_ModuleS* module, uint32_t bank, const char16_t* command, const ModuleKey& key,
-                    const NumberText& language) {
+                    const NumberText& language, bool& id_clash) {
   using enum OnFailure;
   Row row;
   RepositoryQuery query(kNotClosed);
@@ -65,7 +68,7 @@ ResultCode ReadRows(_ModuleS* module, uint32_t bank, const char16_t* command, co
   if (query.Check(result, kInternalError, kNotDefined) != kSuccess) return result;
   if ((result = query.Execute(kNotExecuted)) != kSuccess) return result;
   return query.ForEachRow(kInternalError, kNotFetched,
-                          [&] { return CreateFromRow(module, bank, row, query); });
+                          [&] { return CreateFromRow(module, bank, row, query, id_clash); });
 }
 
 struct FileHead {
@@ -112,12 +115,18 @@ Definition DefinitionOf(const FileHead& head, const char16_t* name, const Texts&
 
 ResultCode ActModLoadAllActionFromVltF(_ModuleS* module, const char16_t* system, const char16_t* name,
                                        uint32_t language, uint32_t bank) {
+  bool id_clash = false;
+  return LoadActions(module, system, name, language, bank, id_clash);
+}
+
+ResultCode actions::LoadActions(_ModuleS* module, const char16_t* system, const char16_t* name,
+                                uint32_t language, uint32_t bank, bool& id_clash) {
   _ListHeaderS* list = ModGetActionListPt(module, bank);
   if (!list) return kBadHandle;
   const char16_t* command = nullptr;
   if (!Expect(AtomGetSqlCmdF(u"$READACTION", &command), kNoCommand)) return kSuccess;
   const ResultCode result =
-      ReadRows(module, bank, command, ModuleKey(*module, system, name), NumberText(language));
+      ReadRows(module, bank, command, ModuleKey(*module, system, name), NumberText(language), id_clash);
   const ResultCode sorted = ListSortF(list, CompareByName<_ActionS>, nullptr);
   Expect(sorted, kNotSorted);
   return result ? result : sorted;

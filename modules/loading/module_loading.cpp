@@ -164,7 +164,7 @@ ResultCode ModLoadFromVltF(_ModuleS* module, bool* name_clash) {
   for (const ModuleSection& section : ModuleSections()) {
     if (ResultCode cancelled = Announce(section.step, module)) return cancelled;
     const ResultCode result = section.load(load);
-    if (name_clash) *name_clash = load.name_clash;
+    if (name_clash) *name_clash = load.clash;
     if (result == kSuccess) continue;
     ReportSection(section, result, kSectionNotLoaded);
     if (!section.is_optional) return result;

@@ -49,7 +49,7 @@ ResultCode LoadCards(RepositoryLoad& load) {
   bool of_definitions = false, of_groups = false;
   ResultCode result = CardDefReadFromVltF(load.module, nullptr, nullptr, &of_definitions);
   if (!result) result = CardGrpReadFromVltF(load.module, nullptr, nullptr, &of_groups);
-  load.name_clash = of_definitions || of_groups;
+  load.clash |= of_definitions || of_groups;
   return result;
 }
 
@@ -105,7 +105,7 @@ constexpr ModuleSection kSections[] = {
         .step = LoadingStep::kActions,
         .load =
             [](RepositoryLoad& load) {
-              return ActModLoadAllActionFromVltF(load.module, nullptr, nullptr, load.language, 0);
+              return actions::LoadActions(load.module, nullptr, nullptr, load.language, 0, load.clash);
             },
         .write = ActModSaveAllActionToUVltF,
         .read = ActModLoadAllActionFromUVltF,

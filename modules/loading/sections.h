@@ -24,7 +24,7 @@ enum class LoadingStep : int32_t {
 struct RepositoryLoad {
   _ModuleS* module;
   uint32_t language;
-  bool name_clash = false;
+  bool clash = false;  // with a name or an id of another module, so that something was left out
 };
 
 struct ModuleSection {

@@ -6,6 +6,7 @@
 #include "siblings/database/test_hooks.h"
 #include "tests/support/sample.h"
 #include "tests/support/shown_boxes.h"
+#include "zqkrnl/act.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/card.h"
 #include "zqkrnl/env.h"
@@ -193,6 +194,23 @@ TEST_F(ModuleLoading, ACardNameThatClashesLaterSendsTheModuleToTheRepository) {
   EXPECT_EQ(Load(), kSuccess);
   EXPECT_EQ(ModulesFromRepository(), 2u);
   EXPECT_EQ(FldGetNbOfFldU(), fields);
+}
+
+TEST_F(ModuleLoading, AnActionThatClashesInOneProgramIsStillThereForTheOthers) {
+  Sql(R"(INSERT INTO SYSTMODULE(APPSYSTNAME,SECTFULLPATH,MODNAME,MODTYPE) VALUES('SHOP','\','EXTRA',2);
+         INSERT INTO SYSTMODULELST(APPSYSTNAME,SECTFULLPATH,MODNAME,INCSYSTNAME,INCSECTFULLPATH,INCMODNAME,SEQNO)
+         VALUES('SHOP','\','ORDERS','SHOP','\','EXTRA',-1), ('SHOP','\','CUSTOMERS','SHOP','\','PERIOD',1);
+         INSERT INTO APPACTION(APPSYSTNAME,MODNAME,ACTNAME,ACTID,ACTCAT,ACTSTATE,ACTINACTIVE)
+         VALUES('SHOP','EXTRA','FIRST',900,0,0,0), ('SHOP','PERIOD','SECOND',900,0,0,0);
+         INSERT INTO APPACTIONTXT(APPSYSTNAME,MODNAME,ACTNAME,LANGUE)
+         VALUES('SHOP','EXTRA','FIRST',2), ('SHOP','PERIOD','SECOND',2))");
+  for (auto [program, action, messages] :
+       {std::tuple{u"ORDERS", u"FIRST", 1u}, {u"CUSTOMERS", u"SECOND", 0u}}) {
+    Restart();
+    ASSERT_EQ(Load(program), kSuccess);
+    EXPECT_EQ(boxes_->TakeTexts().size(), messages);
+    EXPECT_EQ(ActGetNamePsz(ActFindActionByIdH(0, 900)), std::u16string(action));
+  }
 }
 
 TEST_F(ModuleLoading, AFullDiskLeavesNoFileAndNoFailure) {
