@@ -73,7 +73,7 @@ ZQ_API void MisSetInstIdV(uint32_t number, uint32_t thread);
 ZQ_API bool MisCanAddNewInstB();
 
 ZQ_API bool MisIsMultiThreadB();
-ZQ_API void MisSetMultiThreadV();
+ZQ_API void MisSetMultiThreadV();  // before a second thread starts an instance: else all share one
 // Gives the calling thread a second instance beside its own, which no thread owns from then on; and back.
 ZQ_API ResultCode MisEnterMultiThreadF();
 ZQ_API ResultCode MisLeaveMultiThreadF();
