@@ -143,6 +143,16 @@ uint32_t forms::OwnMoveFlags(const FormRecord& form) {
   return FormOfWndH(GetFocus()) == form.handle ? 0 : kFormKeepFocus;
 }
 
+// The user may pass a required field that he has not filled in, for instance to search by another one. Saving
+// asks for it.
+static bool IsLeftForLater(const FormRecord& form, _FldS* field) {
+  if (!FldIsValRequiredB(field)) return false;
+  if (!FldIsValSetB(field)) FldChgValToDefValF(form.screen, field);
+  char16_t* value = nullptr;
+  FldGetValF(field, &value);
+  return !FldIsValChgB(field) && value && StrPadFastGetSizeU(value, FldGetMaxValSizeU(field)) == 0;
+}
+
 ResultCode forms::CheckCurrentField(FormRecord& form, uint32_t flags) {
   if (form.is_checking) return kProgrammerRefused;
   if (const ResultCode result = Activate(form)) return result;
@@ -152,7 +162,8 @@ ResultCode forms::CheckCurrentField(FormRecord& form, uint32_t flags) {
   const uint32_t moves = form.moves;
   SbarCancelFldErrV();
   form.is_checking = true;
-  const ResultCode result = FldValidValF(form.screen, form.inner, field);
+  const ResultCode result =
+      IsLeftForLater(form, field) ? kSuccess : FldValidValF(form.screen, form.inner, field);
   form.is_checking = false;
   if (!form.handle) return kBadHandle;
   if (!form.current.Get()) return kSuccess;

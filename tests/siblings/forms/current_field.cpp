@@ -1,5 +1,6 @@
 // Record forms: moving from field to field, the focus between forms, scrolling, and their end.
 #include "tests/siblings/forms/with_forms.h"
+#include "zqkrnl/fldvalid.h"
 #include "zqkrnl/vsw.h"
 
 namespace {
@@ -41,6 +42,14 @@ TEST_F(RecordForms, AnInvalidFieldKeepsTheUserWhicheverWayHeLeaves) {
     EXPECT_EQ(Value(due_), "99");
     EXPECT_EQ(GetFocus(), SurfaceOf(form));
   }
+}
+
+TEST_F(RecordForms, ARequiredFieldMayBePassedUntilItIsFilledIn) {
+  FldSetValRequiredF(no_, true);
+  RecordForm();
+  Type(u"\t");
+  EXPECT_EQ(TakeMoves(), "-NO +NAME");
+  EXPECT_EQ(FldGrpValidAllValF(u"CUST", true, true, nullptr, nullptr, nullptr, nullptr), kValueRequired);
 }
 
 TEST_F(RecordForms, TheInnermostMoveWinsAndHandlersMayDeleteTheForm) {
@@ -144,6 +153,7 @@ TEST_F(RecordForms, TabLeadsIntoTheListAndF6RoundTheFormsButNotOutOfAnInvalidFie
   Form* list = ListForm(NewList());
   Form* record = RecordForm(u"V");
   FldSetValRequiredF(only, true);
+  Type(u"7\b");
   for (const uint32_t key : {uint32_t{VK_TAB}, kF6}) {
     Press(key);
     EXPECT_EQ(FormWithFocusH(), record) << key;
