@@ -50,7 +50,8 @@ ResultCode LinkGhostsOfLine(_GrpInstS& instance, uint32_t line, _GrpInstS& ghost
   const Slots model_ghosts = model ? SlotsOf(*model_ghost, ghost_line) : none;
   for (size_t slot = 0; slot < children.size(); ++slot) {
     if (!children[slot] || !ghosts[slot]) continue;  // not read yet
-    if (ResultCode result = GinstLinkGhostF(children[slot], ghosts[slot], models[slot], model_ghosts[slot]))
+    if (ResultCode result =
+            GinstLinkGhostF(children[slot], ghosts[slot], true, models[slot], model_ghosts[slot]))
       return result;
   }
   return kSuccess;
@@ -283,7 +284,8 @@ void SetGhost(_GrpInstS& instance, _GrpInstS* ghost) {
   if (!former->father) Expect(GinstDeleteTreeF(*former, false, false), kGhostNotDeleted);
 }
 
-ResultCode GinstLinkGhostF(_GrpInstS* instance, _GrpInstS* ghost, _GrpInstS* model, _GrpInstS* model_ghost) {
+ResultCode GinstLinkGhostF(_GrpInstS* instance, _GrpInstS* ghost, bool with_children, _GrpInstS* model,
+                           _GrpInstS* model_ghost) {
   if (!model || !model_ghost) model = model_ghost = nullptr;
   const auto all_live = [&] {
     return IsInstance(instance) && IsInstance(ghost) &&
@@ -298,8 +300,7 @@ ResultCode GinstLinkGhostF(_GrpInstS* instance, _GrpInstS* ghost, _GrpInstS* mod
                                           model ? model_ghost->rowset : nullptr))
     return result;
   instance->ghost_bookmark = VinstGetGhostBookmarkU(*instance->rowset, instance->current_line);
-  if (instance->child_count == 0 || ghost->child_count != instance->child_count) return kSuccess;
-  if (model && model->child_count != instance->child_count) return kSuccess;  // its details were not copied
+  if (!with_children || instance->child_count == 0) return kSuccess;
   if (!(model ? HaveOneShape(*instance, *model) && HaveOneShape(*ghost, *model_ghost)
               : HaveOneShape(*instance, *ghost)))
     return kSuccess;

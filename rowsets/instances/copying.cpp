@@ -146,7 +146,8 @@ ResultCode CopyWithGhost(_GrpInstS& source, _GrpInstS& target, CopyOptions optio
   const InstanceRef model(source.ghost), ghost(OwnGhostOf(target));
   if (!ghost || !model) return kOutOfMemory;
   ResultCode result = CopyInstance(*model.Get(), *ghost.Get(), options);
-  if (!result) result = GinstLinkGhostF(to.Get(), ghost.Get(), from.Get(), model.Get());
+  if (!result)
+    result = GinstLinkGhostF(to.Get(), ghost.Get(), options.with_children, from.Get(), model.Get());
   if (result && ghost) GinstDeleteTreeF(*ghost.Get(), false, false);
   return result;
 }

@@ -354,9 +354,10 @@ void GinstDelAllLineChildrenV(_GrpInstS& instance, bool delete_lines, bool clear
 
 // Links both ways; the ghost (or null) loses kGinstMayHaveGhost. A former ghost without father is deleted.
 void SetGhost(_GrpInstS& instance, _GrpInstS* ghost);
-// SetGhost and the ghost bookmarks, down the tree: line by line, or paired as in the model and its ghost.
-ResultCode GinstLinkGhostF(_GrpInstS* instance, _GrpInstS* ghost, _GrpInstS* model = nullptr,
-                           _GrpInstS* model_ghost = nullptr);
+// SetGhost and the ghost bookmarks: line by line, or paired as in the model and its ghost. `with_children`
+// goes on with the details, which must have been copied, too.
+ResultCode GinstLinkGhostF(_GrpInstS* instance, _GrpInstS* ghost, bool with_children,
+                           _GrpInstS* model = nullptr, _GrpInstS* model_ghost = nullptr);
 
 // As GinstValidActiveLineF, but the error list and a failure that is there already stay.
 ResultCode GinstExValidActiveLineF(_GrpInstS& instance, bool with_children, bool stop_at_first, bool events,

@@ -13,7 +13,7 @@ ResultCode CopyBack(_GrpInstS& instance, bool with_children) {
   const InstanceRef living(instance), ghost(instance.ghost);
   const KeptTreeSelection kept(instance);
   if (ResultCode result = CopyInstance(*ghost.Get(), instance, {with_children, true})) return result;
-  return GinstLinkGhostF(living.Get(), ghost.Get());
+  return GinstLinkGhostF(living.Get(), ghost.Get(), with_children);
 }
 
 }  // namespace
@@ -27,7 +27,7 @@ ResultCode GinstTakeSnapShotF(_GrpInstS* instance, bool with_children) {
   const InstanceRef ghost(OwnGhostOf(*instance));
   if (!living || !ghost) return living ? kOutOfMemory : kBadHandle;
   ResultCode result = CopyInstance(*instance, *ghost.Get(), {with_children, false});
-  if (!result) result = GinstLinkGhostF(living.Get(), ghost.Get());
+  if (!result) result = GinstLinkGhostF(living.Get(), ghost.Get(), with_children);
   if (result && ghost) GinstDeleteTreeF(*ghost.Get(), false, false);
   return result;
 }

@@ -87,6 +87,19 @@ TEST_F(Copies, ADetailsOwnSnapshotLeavesThatOfItsMasterAlone) {
   EXPECT_EQ(Describe(lines), as_read);
 }
 
+TEST_F(Copies, ASnapshotOfTheLinesAloneIsQuietAndNoSnapshotOfTheirDetails) {
+  StartWithGhosts();
+  _GrpInstS* lines = LinesOf(ReadOrder(u"1"));
+  for (bool has_details : {false, true}) {
+    ASSERT_EQ(GinstTakeSnapShotF(lines, has_details), kSuccess);
+    EXPECT_EQ(GinstRevertF(Child(lines, ship_), true), has_details ? kSuccess : kBadParameter);
+    Edit(lines, 1, u"quill");
+    ASSERT_EQ(GinstRevertF(lines, !has_details), kSuccess);
+    EXPECT_EQ(Describe(lines), "pen () () | ink () ()");
+    Append(Child(lines, ship_), u"1", u"5");
+  }
+}
+
 TEST_F(Copies, ADetailTakesOnlyItsOwnSnapshotWithIt) {
   StartWithGhosts();
   _GrpInstS* lines = LinesOf(ReadOrder(u"1"));
