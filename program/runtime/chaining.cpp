@@ -1,6 +1,7 @@
 // Going on to another program, which the supervisor starts, and the right to do so (zqkrnl/prgstart.h).
 #include "program/runtime/chaining.h"
 
+#include "fields/loading/repository_query.h"
 #include "foundation/errors/internal_error.h"
 #include "foundation/text/fixed_text.h"
 #include "foundation/text/format.h"
@@ -11,7 +12,6 @@
 #include "zqkrnl/env.h"
 #include "zqkrnl/menu.h"
 #include "zqkrnl/prgstart.h"
-#include "zqkrnl/prot.h"
 #include "zqkrnl/wutsupervisor.h"
 
 namespace {
@@ -72,12 +72,18 @@ std::u16string TargetOfCommandLine() {
 
 }  // namespace
 
+ResultCode LoadUserProfile(const char16_t* system, const char16_t* program, _ProfileS** profile) {
+  KeyText<kMostName> stored_system, stored_program;
+  stored_system.Set(system);
+  stored_program.Set(program);
+  return ProtLoadProfileF(nullptr, nullptr, PrgGetSecurityH(), EnvGetLoginUsrCodePsz(), stored_system.text,
+                          stored_program.text, 1, profile);
+}
+
 int32_t PrgChkExecRightF(uint32_t access_category, const char16_t* system, const char16_t* program) {
   if (!TextOrEmpty(system).empty() && !TextOrEmpty(program).empty()) {
     _ProfileS* profile = nullptr;
-    if (ProtLoadProfileF(nullptr, nullptr, PrgGetSecurityH(), EnvGetLoginUsrCodePsz(), system, program, 1,
-                         &profile))
-      return 0;
+    if (LoadUserProfile(system, program, &profile)) return 0;
     const bool allowed = ProtIsAssignValTrueB(profile, u"$SYSTEM", u"$EXEC_PROG");
     ProtFreeProfileF(profile);
     return allowed;

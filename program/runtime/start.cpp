@@ -8,6 +8,7 @@
 #include "foundation/text/fixed_text.h"
 #include "foundation/text/format.h"
 #include "platform/desktop/desktop.h"
+#include "program/runtime/chaining.h"
 #include "program/runtime/connections.h"
 #include "program/runtime/instance.h"
 #include "program/runtime/standard_forms.h"
@@ -75,8 +76,7 @@ void RedirectOutput(uint32_t options) {
 ResultCode CheckRights(_PrgInstS& program, uint64_t supervisor_answer) {
   ResultCode status = TraceStartStep(u"Security block loaded", PrgLoadSecurityF(supervisor_answer));
   if (status != kSuccess) return status;
-  status = ProtLoadProfileF(nullptr, nullptr, program.security, EnvGetLoginUsrCodePsz(), program.system,
-                            program.name, 1, &program.profile);
+  status = LoadUserProfile(program.system, program.name, &program.profile);
   if (TraceStartStep(u"Security Profile loaded", status) != kSuccess) return status;
 
   if (supervisor_answer <= 1 && !HasRight(u"$LOGIN")) {

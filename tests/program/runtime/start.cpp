@@ -127,6 +127,22 @@ TEST_F(ProgramStart, ChecksTheRightsUnlessTheSupervisorHasDoneTheLogin) {
   NewInstance();
 }
 
+TEST_F(ProgramStart, RefusesAForbiddenProgramUnderEverySpelling) {
+  Change(
+      "UPDATE PROTENTRY SET CONFLICTRES=2 WHERE ENTRYID='$EXEC_PROG';"
+      "INSERT INTO PROTASSIGN VALUES('$SYSTEM','$EXEC_PROG',1,1,'SHOP','PRODUCTS','$DEFAULT',1,'BEN','$ALL',"
+      "'$ALL','1980-01-01 00:00:00','2499-12-31 00:00:00','1980-01-01 00:00:00','1980-01-01 23:59:59',-1,-1,"
+      "-1,-1,'F')");
+  for (const char16_t* name : {u"PRODUCTS", u"Products", u"PRODUCTS        X"}) {
+    NewInstance();
+    EXPECT_EQ(StartProgram(name), kAlreadyShown) << platform::Utf8(name);
+  }
+  NewInstance();
+  ASSERT_EQ(StartProgram(u"orders"), kSuccess);
+  EXPECT_EQ(PrgChkExecRightF(0, u"shop", u"customers"), 1);
+  EXPECT_EQ(PrgChkExecRightF(0, u"shop", u"products"), 0);
+}
+
 TEST_F(ProgramStart, WithoutAWindowNeedsTheBatchMode) {
   EXPECT_EQ(PrgExStartPrgF(1, u"SHOP", u"ORDERS", u"", u"", kOptions, 0, true, 0, u""), kBadParameter);
   PrgSetBatchModeV(kBatchNoInterface);
