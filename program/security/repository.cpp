@@ -242,9 +242,9 @@ bool ReadStamp(_DbConnectS* connection, _DatePacketS& stamp) {
   if (!result) result = DbFetchF(query);
   stamp = kFirstDay;
   if (result == kNotFound) return true;
+  // Without its time, two changes of one day would look the same.
   return Reported(query, result, Here(7)) == kSuccess &&
-         (DatCnvDateStrToDatePacketU(value.Cut(), kYearMonthDay, &stamp) & (kDateFound | kNoDateFound)) ==
-             kDateFound;
+         DatCnvDateStrToDatePacketU(value.Cut(), kYearMonthDay, &stamp) == (kDateFound | kTimeFound);
 }
 
 }  // namespace security

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "platform/files.h"
 #include "program/runtime/instance.h"
 #include "zqkrnl/db.h"
 #include "zqkrnl/env.h"
@@ -38,6 +39,9 @@ class CacheFiles {
     for (uint32_t number = 0; number < Count(); ++number) Path(number);  // makes the sub-folders
     FilePropagateMVltThroughMPathF(Path(from, true).c_str(), folders_.c_str(), from, direction);
   }
+  void Delete() const {
+    for (uint32_t number = 0; number < Count(); ++number) platform::DeleteFileW(Path(number).c_str());
+  }
 
  private:
   _DbConnectS* const connection_;
@@ -71,10 +75,14 @@ ResultCode ReadLists(_DbConnectS* connection, HostMemory memory, uint32_t mode,
 
   lists = std::make_unique<Lists>(memory);
   ResultCode result = ReadFromRepository(connection, *lists);
-  if (result != kSuccess || !has_stamp || files.Count() == 0) return result;
-  bool written;
-  result = WriteCacheFile(files.Path(0).c_str(), stamp, *lists, written);
-  if (written) files.Copy(0, kPropagateUp);
+  if (result != kSuccess) return result;
+  bool written = false;
+  if (has_stamp && files.Count() > 0) result = WriteCacheFile(files.Path(0).c_str(), stamp, *lists, written);
+  if (written) {
+    files.Copy(0, kPropagateUp);
+  } else {
+    files.Delete();  // the next program of the session would trust an old one
+  }
   return result;
 }
 
