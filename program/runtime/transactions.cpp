@@ -35,11 +35,12 @@ ResultCode EndDataTransaction() {
   if (!DbDataConnH()) return kSuccess;
   DbConnEndWorkV(DbDataConnH());
   const int32_t delay = Program().commit_delay;
-  if (delay == 0) return CommitOrReport(DbDataConnH());
+  // Without a window there is no timer: nobody would commit before the program ends, and others wait.
+  if (delay == 0 || (delay > 0 && !ProgramMainWindow())) return CommitOrReport(DbDataConnH());
 
   ActCatEnableAllActionV(kActCategoryCommit);
   constexpr int32_t kLongestDelay = INT32_MAX / 1000;
-  if (delay > 0 && ProgramMainWindow())
+  if (delay > 0)
     platform::SetTimer(ProgramMainWindow(), kCommitTimer, std::min(delay, kLongestDelay) * 1000, nullptr);
   return kSuccess;
 }

@@ -226,6 +226,7 @@ TEST_F(Dispatcher, TimersAndActivationReachTheHost) {
 TEST_ON_BOTH(Dispatcher, AProgramWithoutWindowsRunsItsActions) {
   PrgSetBatchModeV(kBatchNoInterface);
   Open(u"CUSTOMERS");
+  CurrentProgram()->commit_delay = 5;  // nothing could wait for it
   FldChgValF(nullptr, Field(u"CUSTOMER_NAME"), u"Luc Garnier", true);
   PrgExecActionV(kActInsertRecord, 0);
   ASSERT_EQ(CardReadOnRecChgF(), kSuccess);  // no grid does it
