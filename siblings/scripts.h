@@ -4,6 +4,7 @@
 // names its event: zqkrnl/spt.h. Everything here belongs to the calling thread's data instance.
 #pragma once
 
+#include <map>
 #include <string>
 #include <vector>
 
@@ -27,6 +28,15 @@ enum class ScriptKind : uint32_t { kScript = 4, kMetaScript = 5 };
 
 void SptIgnoreExternDllErrorV();
 void SptResetBreakPointV();
+
+// ---- What the host has installed, to be given to a data instance that stands in for this one
+
+struct InstalledScripting {
+  std::shared_ptr<ScriptEngine> engine;
+  std::map<std::u16string, NativeScript> natives;  // by their names in upper case
+};
+InstalledScripting SptGetInstalled();
+void SptInstallV(InstalledScripting scripting);
 
 // ---- Compiling
 

@@ -247,11 +247,21 @@ ResultCode LoadAndRun(_PrgInstS& program, bool raise_init) {
   return status == kSuccess && raise_init ? RaiseStartingEvents(program) : status;
 }
 
-// The data instance of a load that is only meant to write the program's files.
+// The data instance of a load that is only meant to write the program's files. It stands in for the caller's:
+// nobody logs in, and the host has no chance to install its scripts' functions.
 class TemporaryInstance {
  public:
-  explicit TemporaryInstance(bool wanted) : status_(wanted ? MisEnterMultiThreadF() : kSuccess) {
-    is_entered_ = wanted && Expect(status_, Here(11));
+  explicit TemporaryInstance(bool wanted) {
+    if (!wanted) return;
+    constexpr _EnvEntryE kLogin[] = {kEnvLoginUser, kEnvLoginCompanyCode, kEnvLoginCompanyName};
+    const std::u16string login[] = {EnvGetLoginUsrCodePsz(), EnvGetLoginCompanyCodePsz(),
+                                    EnvGetLoginCompanyNamePsz()};
+    siblings::InstalledScripting scripting = siblings::SptGetInstalled();
+    is_entered_ = Expect(status_ = MisEnterMultiThreadF(), Here(11));
+    if (!is_entered_) return;
+    for (size_t i = 0; i < std::size(login); ++i)
+      Expect(EnvSetEntryValF(nullptr, kLogin[i], login[i].c_str()), Here(13));
+    siblings::SptInstallV(std::move(scripting));
   }
   ~TemporaryInstance() {
     if (is_entered_) Expect(MisLeaveMultiThreadF(), Here(12));
@@ -260,8 +270,8 @@ class TemporaryInstance {
   ResultCode status() const { return status_; }
 
  private:
-  ResultCode status_;
-  bool is_entered_;
+  ResultCode status_ = kSuccess;
+  bool is_entered_ = false;
 };
 
 }  // namespace

@@ -329,6 +329,15 @@ void SptResetBreakPointV() {
   if (ScriptState* state = states.Current()) state->is_break_point_set = false;
 }
 
+InstalledScripting SptGetInstalled() {
+  const InstalledScripting* state = states.Current();
+  return state ? *state : InstalledScripting();
+}
+
+void SptInstallV(InstalledScripting scripting) {
+  if (ScriptState* state = states.Current()) static_cast<InstalledScripting&>(*state) = std::move(scripting);
+}
+
 // ---- Compiling
 
 ResultCode SptSetSourceF(ScriptKind kind, const char16_t* name, const char16_t* text, bool is_system) {

@@ -29,13 +29,11 @@ struct Script {
 // Whoever runs a script holds it, so that it may be deleted meanwhile.
 using Scripts = std::map<ScriptKey, std::shared_ptr<Script>>;
 
-struct ScriptState {
+struct ScriptState : InstalledScripting {
   static constexpr uint32_t kEvents = kLastScriptEvent - kFirstScriptEvent + 1;
   // The scripts of one event by their place: "", "GROUP" or "GROUP.FIELD".
   using Handlers = std::multimap<std::u16string, std::weak_ptr<Script>, std::less<>>;
 
-  std::shared_ptr<ScriptEngine> engine;
-  std::map<std::u16string, NativeScript> natives;
   std::map<ScriptKey, ScriptSource> sources;
   Scripts scripts;
 

@@ -2,6 +2,7 @@
 #include "tests/siblings/scripted_supervisor.h"
 #include "tests/support/program.h"
 #include "zqkrnl/act.h"
+#include "zqkrnl/connection.h"
 #include "zqkrnl/prgload.h"
 #include "zqkrnl/wutsupervisor.h"
 
@@ -141,6 +142,30 @@ TEST_F(ProgramStart, RefusesAForbiddenProgramUnderEverySpelling) {
   ASSERT_EQ(StartProgram(u"orders"), kSuccess);
   EXPECT_EQ(PrgChkExecRightF(0, u"shop", u"customers"), 1);
   EXPECT_EQ(PrgChkExecRightF(0, u"shop", u"products"), 0);
+}
+
+TEST_F(ProgramStart, LoadsAnotherProgramOnlyToWriteItsFiles) {
+  // Another data instance knows only what the settings say.
+  setenv("ZQ_CATALOG_KEY", std::string(64, '6').c_str(), 1);
+  constexpr const char16_t* kCatalog = u"D:\\catalog.dau";
+  UseSetting(nullptr, u"QRVLREG", kCatalog);
+  UseSetting(nullptr, u"DIR", u"D:\\cache");
+  const struct {
+    const char16_t *name, *database;
+    uint32_t type;
+  } connections[] = {{u"REPOSITORY", u"DATABASE=D:\\repository.db", kRepositoryConnection},
+                     {u"SHOP", u"DATABASE=D:\\shop.db", kDataConnection}};
+  for (const auto& c : connections) {
+    ASSERT_EQ(EnvCreateConnectionUsingParamStrF(kCatalog, false, c.name, kDbmsSqlite, kNoPassword, u"", u"",
+                                                u"", 0, u"", c.type, c.database, nullptr),
+              kSuccess);
+  }
+  ASSERT_EQ(StartProgram(u"PRODUCTS"), kSuccess);
+  EXPECT_EQ(StartProgram(u"ORDERS", "BEN", kOptions | kPrgLoadOnly), kSuccess);
+  EXPECT_TRUE(std::filesystem::exists(folder_ / "cache/MICROVLT/ZQWIN64/SHOP/ORDERS.P02u"));
+  EXPECT_EQ(platform::Utf8(PrgGetNamePsz()), "PRODUCTS");
+  EXPECT_THAT(Boxes(), IsEmpty());
+  unsetenv("ZQ_CATALOG_KEY");
 }
 
 TEST_F(ProgramStart, WithoutAWindowNeedsTheBatchMode) {
