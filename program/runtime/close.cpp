@@ -22,10 +22,17 @@ bool SomebodyAnswers() {
          Program().redirection.message_box != PrgMessageBoxI;
 }
 
+// A host may answer in the place of a user whom the process cannot reach.
+bool QuestionsReachSomebody() {
+  const PrgMessageBoxFunc box = Program().redirection.message_box;
+  return ProgramMainWindow() && (box ? box != PrgMessageBoxI : SomebodyAnswers());
+}
+
 bool MacrosAreSettled() {
   if (MacroGetNbOfUnsavedMacroU() == 0) return true;
   const char16_t* text = nullptr;
-  if (AtomGetGTxtF(u"$MANS", &text) != kSuccess || !text || !*text) return MboxAskWithAtomU(u"$MNN") != 0;
+  if (AtomGetGTxtF(u"$MANS", &text) != kSuccess || !text || !*text)
+    return MboxAskWithAtomU(u"$MNN") != 0 || !QuestionsReachSomebody();
 
   const std::u16string question = text;
   while (MacroGetNbOfUnsavedMacroU() > 0) {

@@ -2,7 +2,9 @@
 #include "tests/siblings/scripted_supervisor.h"
 #include "tests/support/program.h"
 #include "zqkrnl/act.h"
+#include "zqkrnl/atom.h"
 #include "zqkrnl/connection.h"
+#include "zqkrnl/macro.h"
 #include "zqkrnl/prgload.h"
 #include "zqkrnl/wutsupervisor.h"
 
@@ -175,6 +177,12 @@ TEST_F(ProgramStart, WithoutAWindowNeedsTheBatchMode) {
   EXPECT_EQ(PrgGetStdVFormHndH(), nullptr);
   EXPECT_NE(PrgGetMainCardInstH(), nullptr);
   EXPECT_THAT(Boxes(), IsEmpty());
+
+  ASSERT_EQ(AtomDelAtomF(u"$MANS", 0, kAtomGlobalText), kSuccess);
+  MacroCreateMacroF(u"", u"Unsaved", kMacroQuery, kMacroUnsaved, u"", u" SELECT 1", u"", 0, u"", kMacroNew,
+                    nullptr);
+  ASSERT_EQ(MacroGetNbOfUnsavedMacroU(), 1u);
+  EXPECT_TRUE(PrgCloseB(nullptr, 0)) << "nobody could answer";
 
   MisSetMultiThreadV();
   EXPECT_EQ(StartProgram(u"PRODUCTS", "BEN", kOptions | kPrgLoadOnly), kAlreadyExists);
