@@ -137,6 +137,9 @@ WindowHandle FormGetCurFldWndH(Form* form);  // the current field's control, or 
 
 enum FormFieldPart : uint32_t { kFormPrompt = 0, kFormValue = 1 };
 uint32_t FormGetFldWidthU(Form* form, _FldS* field, uint32_t part);  // in cells; in a list the column's
+// How far the values reach that stand to the right, by justification or by their mask; so does their title. 0
+// for all others.
+uint32_t FormValueEdgeU(_FldS* field);
 bool FormAcceptsMouseB(Form* form);  // not while it is disabled or the field that is left is being checked
 
 // ---- The current field

@@ -1,10 +1,12 @@
 // What forms look like. The ground and the form's own marks are painted first; the cells of the screen lie
 // over them. A list reads the rows that it paints from its instance each time.
 #include "platform/desktop/controls/look.h"
+#include "platform/text.h"
 #include "siblings/forms/form.h"
 #include "zqkrnl/flddisp.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/ginst.h"
+#include "zqkrnl/masknum.h"
 #include "zqkrnl/prg.h"
 #include "zqkrnl/vs.h"
 
@@ -67,13 +69,6 @@ void DrawStoredValue(FormRecord& form, _FldS* field, const Span& span) {
            static_cast<uint8_t>((colour >> 4 & 0xF0) | (colour & 0xF)));
 }
 
-bool StandsRight(_FldS* field) {
-  constexpr uint32_t kRight = 2;
-  uint32_t flags = 0;
-  FldGetDispFlagF(field, &flags);
-  return (flags & kDispJustification) == kRight;
-}
-
 void DrawHeading(FormRecord& form) {
   VsClsF(form.heading);
   for (const ValuePlace& place : form.places) {
@@ -81,7 +76,7 @@ void DrawHeading(FormRecord& form) {
     FldGetPromptTxtF(place.field.Get(), &prompt);
     if (!prompt) continue;
     const std::u16string_view title = std::u16string_view(prompt).substr(0, place.span.width);
-    const int32_t indent = StandsRight(place.field.Get()) ? place.span.width - Bounded(title.size()) : 0;
+    const int32_t indent = std::max(Bounded(FormValueEdgeU(place.field.Get())) - Bounded(title.size()), 0);
     PutCells(form.heading, {place.span.column + indent, 1}, title, kBlackOnGround);
   }
 }
@@ -251,6 +246,20 @@ void ShowSelection(FormRecord& form, bool is_shown) {
 }
 
 }  // namespace
+
+uint32_t FormValueEdgeU(_FldS* field) {
+  constexpr uint32_t kRight = 2;
+  const uint32_t width = FldGetMaxValSizeU(field), shown_width = std::min(width, FldGetValDispSizeU(field));
+  uint32_t flags = 0;
+  FldGetDispFlagF(field, &flags);
+  if (flags & kDispJustification) return (flags & kDispJustification) == kRight ? shown_width : 0;
+  const char16_t* mask = nullptr;
+  FldGetNumMaskF(field, &mask);
+  if (TrimRight(TextOrEmpty(mask)).empty()) return 0;
+  std::u16string number(width + 1, 0);
+  if (MaskCnvNumToExtF(u"0", number.data(), mask, width) != kSuccess) return 0;
+  return std::min(static_cast<uint32_t>(TrimRight(number.c_str()).size()), shown_width);
+}
 
 void forms::DrawFields(FormRecord& form) {
   InvalidateRect(form.inner, nullptr, false);

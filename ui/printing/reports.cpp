@@ -118,18 +118,36 @@ uint32_t ColumnsOfRecord(const char16_t* group) {
   return std::min(columns, kMostRecordColumns);
 }
 
+// In full, and with the line ends of a memo.
+std::u16string WholeValue(_FldS& field) {
+  std::u16string text(TrimRight(PrintedValue(field, field.value_size)));
+  const std::u16string_view value = field.Value().Text();
+  for (size_t at = 0; field.type == kFldMemo && at < std::min(text.size(), value.size()); ++at)
+    if (value[at] == u'\r' || value[at] == u'\n') text[at] = value[at];
+  return text;
+}
+
 // What is too long goes on below, after a blank where there is one. Answers the number of its lines.
 uint32_t PrintValue(Page& page, std::u16string_view value) {
   const size_t room = page.columns - std::min(page.columns, kValueColumn + 1);
   uint32_t lines = 0;
   do {
-    const size_t blank = value.size() > room ? value.rfind(u' ', room) : value.npos;
-    const std::u16string_view part = value.substr(0, blank == value.npos ? room : blank);
+    std::u16string_view part = value.substr(0, value.find_first_of(u"\r\n"));
+    const bool is_too_long = part.size() > room;
+    if (is_too_long) {
+      const size_t blank = part.rfind(u' ', room);
+      part = part.substr(0, blank == part.npos || blank == 0 ? room : blank);
+    }
     if (!part.empty()) page.cursor.column = kValueColumn - 1;
     Write(part);
     PrtSkipLineV();
     ++lines;
-    value = TrimLeft(value.substr(part.size()));
+    value.remove_prefix(part.size());
+    if (is_too_long) {
+      value = TrimLeft(value);
+    } else {
+      value.remove_prefix(value.starts_with(u"\r\n") ? 2 : !value.empty());
+    }
   } while (!value.empty() && room > 0 && page.is_open);
   return lines;
 }
@@ -141,9 +159,9 @@ uint32_t PrintRecord(Page& page, const char16_t* group) {
   for (const FieldRef& field : VisibleFields(group)) {
     if (!field) continue;
     const std::u16string prompt(TrimRight(field.Get()->Text(kPromptText).substr(0, kMostPrompt)));
-    const std::u16string value = PrintedValue(*field.Get());
+    const std::u16string value = WholeValue(*field.Get());
     Write(prompt);
-    lines += PrintValue(page, TrimRight(value));
+    lines += PrintValue(page, value);
   }
   PrgTriggerEventUl(kEventAfterReport, group, nullptr);
   return lines;

@@ -5,6 +5,7 @@
 
 #include "foundation/errors/internal_error.h"
 #include "program/runtime/instance.h"
+#include "siblings/forms.h"
 #include "ui/printing/page.h"
 #include "zqkrnl/fldclassic.h"
 #include "zqkrnl/flddisp.h"
@@ -21,7 +22,7 @@ namespace {
 
 constexpr uint32_t kUnknownLayout = Place(Module::PRTSTDIM, 2);
 constexpr uint32_t kInPlayFlag = 1;  // the user flag of fields that no phase has left out of this row
-constexpr uint32_t kMostPrinted = 256, kGap = 2;
+constexpr uint32_t kGap = 2;
 
 bool IsInPlay(const _FldS& field) { return field.state & BitOfUserFlag(kInPlayFlag); }
 
@@ -49,13 +50,23 @@ int32_t RunPhase(const char16_t* group, uint32_t phase) {
 
 // ---- Columns
 
-// Over the display size. A number gives up only blanks: one that is still too long stays whole.
+// Over the display size. What stands to the right gives up the blanks before it first, and a number nothing
+// else: one that is still too long stays whole.
 std::u16string ValueInColumn(_FldS& field) {
-  std::u16string text = PrintedValue(field);
+  const bool is_number = field.Type().Is(kKindMasked | kKindNumber);
+  std::u16string text(TrimRight(PrintedValue(field)));
   if (text.size() <= field.display_size) return text;
-  if (!field.Type().Is(kKindMasked | kKindNumber)) return text.substr(0, field.display_size);
-  const size_t leading_blanks = text.size() - TrimLeft(text).size();
-  return text.substr(std::min(leading_blanks, text.size() - field.display_size));
+  const size_t leading_blanks =
+      is_number || siblings::FormValueEdgeU(&field) > 0 ? text.size() - TrimLeft(text).size() : 0;
+  text.erase(0, std::min(leading_blanks, text.size() - field.display_size));
+  return is_number ? text : text.substr(0, field.display_size);
+}
+
+std::u16string TitleInColumn(_FldS& field, FieldText which) {
+  std::u16string title(TrimRight(field.Text(which).substr(0, field.display_size)));
+  const size_t edge = siblings::FormValueEdgeU(&field);
+  if (title.size() < edge) title.insert(0, edge - title.size(), u' ');
+  return title;
 }
 
 // Each text where its column begins, or behind a number that has run over.
@@ -157,9 +168,10 @@ GroupLayout LayOut(const char16_t* group) {
   return {kPrtColumnLayout, static_cast<uint32_t>(PrtSetGrpColPosI(group)), kLeastLines};
 }
 
-std::u16string PrintedValue(_FldS& field) {
-  char16_t text[kMostPrinted + 1] = {};
-  FldGetFormattedValF(&field, text, kMostPrinted);
+std::u16string PrintedValue(_FldS& field, uint32_t most) {
+  std::u16string text(std::min(field.value_size, most), u' ');
+  FldGetFormattedValF(&field, text.data(), static_cast<uint32_t>(text.size()));
+  text.resize(wcslen(text.c_str()));
   return text;
 }
 
@@ -202,8 +214,7 @@ int32_t PrtSetGrpColPosI(const char16_t* group) {
 
 void PrtPrintColHeaderV(const char16_t* group) {
   const auto titles = [&](FieldText which) {
-    return ColumnLine(group,
-                      [&](const _FldS& field) { return field.Text(which).substr(0, field.display_size); });
+    return ColumnLine(group, [&](_FldS& field) { return TitleInColumn(field, which); });
   };
   const std::u16string first = titles(kTitle1Text), second = titles(kTitle2Text);
   PrtSkipLineV();

@@ -21,6 +21,7 @@ struct GroupLayout {
 GroupLayout LayOut(const char16_t* group);
 
 // As it may be seen: a password is blanks.
-std::u16string PrintedValue(_FldS& field);
+inline constexpr uint32_t kMostInRow = 256;
+std::u16string PrintedValue(_FldS& field, uint32_t most = kMostInRow);
 
 }  // namespace printing

@@ -88,6 +88,26 @@ TEST_F(StandardReports, TheRecordsComeAsTheFormHoldsThem) {
   EXPECT_EQ(names, Rows(kNames)) << "whole, in the font that is proposed";
 }
 
+TEST_F(StandardReports, ALongMemoIsPrintedInFullAndKeepsItsLines) {
+  std::string words = "Then";
+  for (int word = 0; word < 100; ++word) words += " word" + std::to_string(word);
+  ASSERT_EQ(siblings::DbRunScript(kData, "UPDATE CUSTOMERS SET NOTE='Ring twice.'||char(13)||char(13)||'" +
+                                             words + "' WHERE CUSTOMER_ID=100"),
+            u"");
+  CardVFillSBufWithSqlCmdL((std::u16string(CardVGetSelectInSBufPsz()) + u" WHERE CUSTOMER_ID=100").c_str());
+  QueueSteps({step::Press(platform::IDOK)});
+  PrtStartStdReportWithQvV(u"Customers");
+
+  const Lines page = LinesOf(platform::PrintJobs().at(0).pages.at(0));
+  const auto first = std::ranges::find_if(page, [](const auto& line) { return line.starts_with("Notes"); });
+  ASSERT_GT(page.end() - first, 3);
+  EXPECT_EQ(Part(first[0], 39, 40), "Ring twice.");
+  EXPECT_EQ(Part(first[1], 39, 40), "");
+  std::string printed;
+  for (auto line = first + 2; line != page.end(); ++line) printed += " " + Part(*line, 39, 60);
+  EXPECT_EQ(printed, " " + words);
+}
+
 TEST_F(StandardReports, UseAnOpenPageAndCloseTheirOwnWhenRefused) {
   ASSERT_EQ(PrtDirectOpenF(u"Host", u"Courier New", 6), kSuccess);
   PrtStartStdReportWithImpV(u"Customers");

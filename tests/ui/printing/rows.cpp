@@ -44,6 +44,21 @@ TEST_F(ReportRows, ValuesStandUnderTheirTitlesAndLoseNoDigit) {
                             "|Wolfes   42        Rome|Wolfes  12345      Rome||||#");
 }
 
+TEST_F(ReportRows, TitlesStandRightOverWhatStandsRight) {
+  FldDelFldF(secret_);
+  _FldS* price = AddField(
+      {.name = u"PRICE", .type = kFldCurrency, .size = 8, .decimals = 2, .display_mask = u"####.##"});
+  _FldS* code = AddField({.name = u"CODE", .size = 12, .display_size = 6, .display_flags = 2});
+  for (_FldS* field : {price, code}) FldChgReportColTitle1F(field, field->name);
+  FldChgValF(nullptr, price, u"9.5", true);
+  FldChgValF(nullptr, code, u"abcd", true);
+  OpenRaw(36, 6);
+  PrtPrintBarV();
+  PrtPrintRowV(u"G", kPrtColumnLayout);
+  EXPECT_EQ(CloseRaw(), "|NAME    COU  CITY    PRICE     CODE|" + std::string(36, '\x97') +
+                            "|Wolfes   42  Rome     9.50     abcd|||#");
+}
+
 TEST_F(ReportRows, HandlersLeaveFieldsOutAndRepeatOthers) {
   int repeats = 1;
   on_event_ = [&](uint32_t event, void* field, uint64_t phase, uint64_t& answer) {
