@@ -127,6 +127,7 @@ std::string_view MarkOf(TextEncoding encoding) {
     case TextEncoding::kUtf16Big:
       return "\xFE\xFF";
     case TextEncoding::kAnsi:
+    case TextEncoding::kPlainUtf8:
       break;
   }
   return {};
@@ -138,9 +139,13 @@ TextEncoding EncodingByMark(std::string_view bytes) {
   return TextEncoding::kAnsi;
 }
 
+static bool IsUtf8(TextEncoding encoding) {
+  return encoding == TextEncoding::kUtf8 || encoding == TextEncoding::kPlainUtf8;
+}
+
 DecodedCharacter DecodeCharacter(std::string_view bytes, TextEncoding encoding) {
   const auto first = static_cast<uint8_t>(bytes[0]);
-  if (encoding == TextEncoding::kUtf8) {
+  if (IsUtf8(encoding)) {
     const size_t size = Utf8CharacterSize(bytes);
     const std::u16string character = Utf16(bytes.substr(0, size));
     if (size > 0) return {{character[0], character[1]}, size};
@@ -153,7 +158,7 @@ DecodedCharacter DecodeCharacter(std::string_view bytes, TextEncoding encoding) 
 }
 
 bool EncodeText(std::u16string_view text, TextEncoding encoding, std::string& output) {
-  if (encoding == TextEncoding::kUtf8) {
+  if (IsUtf8(encoding)) {
     if (HasSurrogateAlone(text)) return false;
     output += Utf8(text);
     return true;
@@ -194,6 +199,7 @@ std::unique_ptr<TextStream> TextStream::Open(const char16_t* path, std::string_v
       return nullptr;
     }
     stream->encoding_ = EncodingByMark(stream->input_);
+    stream->is_ascii_ = stream->encoding_ == TextEncoding::kAnsi;
     stream->at_ = MarkOf(stream->encoding_).size();
   }
   return stream;
@@ -217,7 +223,12 @@ void TextStream::Fill() {
 int TextStream::NextUnit() {
   if (second_half_) return std::exchange(second_half_, u'\0');
   if (at_ == input_.size()) return -1;
-  const DecodedCharacter next = DecodeCharacter(std::string_view(input_).substr(at_), encoding_);
+  const std::string_view rest = std::string_view(input_).substr(at_);
+  if (is_ascii_ && rest[0] & 0x80) {
+    is_ascii_ = false;
+    if (Utf8CharacterSize(rest) > 1) encoding_ = TextEncoding::kPlainUtf8;
+  }
+  const DecodedCharacter next = DecodeCharacter(rest, encoding_);
   at_ += next.size;
   second_half_ = next.units[1];
   return next.units[0];

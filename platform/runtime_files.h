@@ -36,9 +36,9 @@ int _localtime64_s(SystemTime& local, int64_t seconds);  // fails for negative v
 
 // ---- Text streams. Line ends on disk are CR LF, in memory LF.
 
-enum class TextEncoding { kAnsi, kUtf16Little, kUtf16Big, kUtf8 };
+enum class TextEncoding { kAnsi, kUtf16Little, kUtf16Big, kUtf8, kPlainUtf8 };
 
-// The mark that files in an encoding begin with; empty for ANSI.
+// The mark that files in an encoding begin with; empty for ANSI and plain UTF-8.
 std::string_view MarkOf(TextEncoding encoding);
 // What the mark at the start of a file says; ANSI without one.
 TextEncoding EncodingByMark(std::string_view bytes);
@@ -72,8 +72,10 @@ class TextStream {
   bool Close();    // false when the stream has failed, now or earlier
   // True once bytes could not be read or written: what was read may not be the whole file.
   bool has_failed() const { return has_failed_; }
-  // What the file's mark said: to be given when the file is written again.
+  // To be given when the file is written again. Without a mark the first character beyond ASCII that is read
+  // tells UTF-8 from ANSI; until then it is ANSI.
   TextEncoding encoding() const { return encoding_; }
+  bool is_ascii() const { return is_ascii_; }  // as far as it was read, and without a mark
 
  private:
   TextStream(int descriptor, TextEncoding encoding) : descriptor_(descriptor), encoding_(encoding) {}
@@ -83,7 +85,7 @@ class TextStream {
 
   int descriptor_;
   TextEncoding encoding_;
-  bool has_failed_ = false;
+  bool has_failed_ = false, is_ascii_ = false;
   std::string input_;  // bytes read from the file, handed out up to `at_`
   size_t at_ = 0;
   char16_t second_half_ = 0;  // still to come of a character that takes two units

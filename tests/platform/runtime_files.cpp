@@ -167,7 +167,7 @@ std::string ReadAll(TextStream& stream, size_t size = 256) {
   return lines;
 }
 
-TEST_F(RuntimeFiles, TextIsReadByItsMark) {
+TEST_F(RuntimeFiles, TextIsReadByItsMarkOrItsFirstCharacterBeyondAscii) {
   const struct {
     std::string bytes;
     const char* lines;
@@ -175,7 +175,8 @@ TEST_F(RuntimeFiles, TextIsReadByItsMark) {
   } rows[] = {
       {"a\r\nb\nc", "a\n|b\n|c|", TextEncoding::kAnsi},
       {"\x80 caf\xE9\r\n", "\u20AC caf\u00E9\n|", TextEncoding::kAnsi},
-      {"caf\xC3\xA9", "caf\u00C3\u00A9|", TextEncoding::kAnsi},
+      {"caf\xC3\xA9", "caf\u00E9|", TextEncoding::kPlainUtf8},
+      {"\xE9t\xC3\xA9", "\u00E9t\u00C3\u00A9|", TextEncoding::kAnsi},
       {"\xEF\xBB\xBF"
        "caf\xC3\xA9\r\n\xF0\x9F\x98\x80\r",
        "caf\u00E9\n|\U0001F600\r|", TextEncoding::kUtf8},
@@ -196,8 +197,8 @@ TEST_F(RuntimeFiles, TextIsReadByItsMark) {
     Write("f", row.bytes);
     const auto stream = TextStream::Open(u"f", "r");
     ASSERT_TRUE(stream);
-    EXPECT_EQ(stream->encoding(), row.encoding);
     EXPECT_EQ(ReadAll(*stream), row.lines);
+    EXPECT_EQ(stream->encoding(), row.encoding);
   }
   EXPECT_FALSE(TextStream::Open(u"none", "r"));
   EXPECT_FALSE(TextStream::Open(u"none", "r+"));
@@ -229,6 +230,7 @@ TEST_F(RuntimeFiles, ASavedTextKeepsItsEncodingAndMark) {
   } rows[] = {
       {TextEncoding::kAnsi, "\x80\r\n"},
       {TextEncoding::kUtf8, "\xEF\xBB\xBF\xE2\x82\xAC\r\n"},
+      {TextEncoding::kPlainUtf8, "\xE2\x82\xAC\r\n"},
       {TextEncoding::kUtf16Little, std::string("\xFF\xFE\xAC\x20\r\0\n\0", 8)},
       {TextEncoding::kUtf16Big, std::string("\xFE\xFF\x20\xAC\0\r\0\n", 8)},
   };
@@ -237,7 +239,9 @@ TEST_F(RuntimeFiles, ASavedTextKeepsItsEncodingAndMark) {
     EXPECT_TRUE(stream->Write(u"\u20AC\n"));
     EXPECT_TRUE(stream->Close());
     EXPECT_EQ(Read("f"), row.bytes);
-    EXPECT_EQ(TextStream::Open(u"f", "r")->encoding(), row.encoding);
+    const auto saved = TextStream::Open(u"f", "r");
+    EXPECT_EQ(ReadAll(*saved), "\u20AC\n|");
+    EXPECT_EQ(saved->encoding(), row.encoding);
   }
 }
 

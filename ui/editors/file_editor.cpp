@@ -1,6 +1,7 @@
 // Text files in editor windows. A file is read line by line as it comes into view, and saved as a whole:
 //
 //   all lines to a new file beside it > the old file copied to the backup > the new file put in its place
+#include <cerrno>
 #include <list>
 
 #include "environment/files/paths.h"
@@ -92,21 +93,25 @@ std::u16string CreateFileBeside(std::u16string_view path) {
   return {};
 }
 
-// Reads the rest of the source on the way. Empty lines at the end are left out.
-bool WriteLines(_VsScrnS& screen, TextStream& output) {
+enum class Written { kAll, kNotAll, kNoFormForCharacter };
+
+// Empty lines at the end are left out.
+Written WriteLines(_VsScrnS& screen, const std::u16string& path, TextEncoding encoding) {
+  const auto output = path.empty() ? nullptr : TextStream::Open(path.c_str(), "w", encoding);
+  if (!output) return Written::kNotAll;
   std::u16string line;
   size_t empty_lines = 0;
   for (uint32_t number = 1; number <= CountLines(screen) || screen.source.fetch; ++number) {
-    if (ReadLine(screen, number, line) != kSuccess) return false;
+    if (ReadLine(screen, number, line) != kSuccess) return Written::kNotAll;
     if (line.empty()) {
       ++empty_lines;
       continue;
     }
     line.insert(0, std::exchange(empty_lines, 0), u'\n');
     line += u'\n';
-    if (!output.Write(line)) return false;
+    if (!output->Write(line)) return errno == EILSEQ ? Written::kNoFormForCharacter : Written::kNotAll;
   }
-  return output.Close();
+  return output->Close() ? Written::kAll : Written::kNotAll;
 }
 
 bool KeepBackup(const std::u16string& path) {
@@ -118,14 +123,18 @@ bool KeepBackup(const std::u16string& path) {
 }
 
 void Save(OpenFile& file, _VsScrnS& screen) {
+  // The rest of the file may be what tells its encoding.
+  while (screen.source.fetch && StepForward(screen) == kSuccess) {
+  }
   const std::u16string temporary = CreateFileBeside(file.path);
-  auto output =
-      temporary.empty() ? nullptr : TextStream::Open(temporary.c_str(), "w", file.stream->encoding());
-  const bool is_written = output && WriteLines(screen, *output);
-  output.reset();
+  Written written = WriteLines(screen, temporary, file.stream->encoding());
+  // What holds nothing but ASCII is as good UTF-8 as ANSI.
+  if (written == Written::kNoFormForCharacter && file.stream->is_ascii())
+    written = WriteLines(screen, temporary, TextEncoding::kPlainUtf8);
   const bool is_whole = file.is_whole && !file.stream->has_failed();
   file.stream.reset();
-  if (is_written && is_whole && KeepBackup(file.path) && ReplaceFileW(file.path.c_str(), temporary.c_str()))
+  if (written == Written::kAll && is_whole && KeepBackup(file.path) &&
+      ReplaceFileW(file.path.c_str(), temporary.c_str()))
     return;
   if (!temporary.empty()) DeleteFileW(temporary.c_str());
   ShowMessage(is_whole ? kFileNotSaved : kFileIsNotWhole, {file.path.c_str()});

@@ -83,7 +83,7 @@ TEST_F(FileEditor, KeepsTheFileWhenItCannotBeSavedInFull) {
   } cases[] = {
       {std::string(21, 'x') + "\r\n", u"", false, "doesn't show in full"},
       {Joined(NumberedLines(40)) + "\t\t\tx\r\n", u"y", false, "doesn't show in full"},
-      {"a\r\n", u"Б", false, "Unable to save"},
+      {"\xE9\r\n", u"Б", false, "Unable to save"},
       {"a\r\n", u"y", true, "Unable to save"},
   };
   for (const auto& one : cases) {
@@ -94,6 +94,20 @@ TEST_F(FileEditor, KeepsTheFileWhenItCannotBeSavedInFull) {
     EXPECT_EQ(Read(), one.content);
     EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(HasSubstr(one.message)));
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder_), {}), 1);
+  }
+}
+
+TEST_F(FileEditor, KeepsUtf8WithoutAMarkAndTakesItWhereAnsiWillNotDo) {
+  const std::string numbers = Joined(NumberedLines(100));
+  for (const auto& [content, typed, saved] :
+       {std::tuple{numbers + "caf\xC3\xA9\r\n", u"é", "é" + numbers + "café\r\n"},
+        {numbers + "caf\xE9\r\n", u"é", "\xE9" + numbers + "caf\xE9\r\n"},
+        {numbers, u"é", "\xE9" + numbers},
+        {numbers, u"éŁ", "éŁ" + numbers}}) {
+    Open(content);
+    TypeText(typed);
+    Close();
+    EXPECT_EQ(Read(), saved);
   }
 }
 
