@@ -84,7 +84,16 @@ bool PrintAllRows() {
   return GoesOn();
 }
 
-void PrintRowReport(const char16_t* document, const char16_t* group, PageSize least) {
+// On a page that the program has opened, whose header has none.
+void AddColumnTitles() {
+  const Page* page = OpenPage();
+  if (!page) return;
+  if (page->is_dirty) return PrtPrintBarV();
+  PrtClearVPPV();
+  PrtPrintStdHeaderF(nullptr);
+}
+
+void PrintRowReport(const char16_t* document, const char16_t* group, PageSize least, bool needs_titles) {
   const ReportJob job(document, least.columns, least.lines);
   Succeeds(FldGrpSetFlagOfAllPrimTableFldF(group, kKeyTableFlag), kKeyTableNotMarked);
   if (job.copies() == 0) return;
@@ -96,6 +105,7 @@ void PrintRowReport(const char16_t* document, const char16_t* group, PageSize le
   for (uint32_t copy = 0; copy < job.copies() && is_whole; ++copy) {
     if (copy > 0) EndWrittenPage();
     job.StartCopy();
+    if (std::exchange(needs_titles, false)) AddColumnTitles();
     is_whole = PrintAllRows();
     if (is_whole) PrgTriggerEventUl(kEventStandardReport, group, nullptr);
     PrtTriggerOldPrtEventN(is_whole ? kPrtPhaseFinished : kPrtPhaseAborted);
@@ -212,10 +222,12 @@ void PrtStartStdReportWithImpV(const char16_t* document) {
   *layout = needed.kind;
   if (*layout != kPrtColumnLayout && *layout != kPrtFormLayout)
     return ReportAndBreak(kUnknownLayout, u"Report type=%u", {*layout});
-  if (*layout == kPrtColumnLayout) PrtSetColHeaderModeV(true);
+  const bool has_columns = *layout == kPrtColumnLayout;
+  const bool needs_titles = has_columns && OpenPage() && !OpenPage()->has_column_titles;
+  if (has_columns) PrtSetColHeaderModeV(true);
 
   const uint32_t shown_line = SboxGetCurPosUl();
-  PrintRowReport(document, group, {needed.columns, needed.lines});
+  PrintRowReport(document, group, {needed.columns, needed.lines}, needs_titles);
   PrtSetColHeaderModeV(false);
   if (shown_line == 0 || SboxGetCurPosUl() == shown_line) return;
   Succeeds(SboxSelLineF(shown_line), kLineNotRestored);

@@ -112,7 +112,9 @@ TEST_F(StandardReports, UseAnOpenPageAndCloseTheirOwnWhenRefused) {
   ASSERT_EQ(PrtDirectOpenF(u"Host", u"Courier New", 6), kSuccess);
   PrtStartStdReportWithImpV(u"Customers");
   EXPECT_EQ(PrtCloseVPPF(kPrtFinish), kSuccess);
-  EXPECT_THAT(LinesOf(platform::PrintJobs().at(0).pages.back()), Contains(HasSubstr("Buyer 349")));
+  const platform::PrintJob job = platform::PrintJobs().at(0);
+  EXPECT_THAT(LinesOf(job.pages.back()), Contains(HasSubstr("Buyer 349")));
+  EXPECT_THAT(LinesOf(job.pages.front()).at(5), HasSubstr("Customer  Name"));
 
   PrgRegisterEventHandlerP([](uint32_t event, void*, void* phase, uint64_t* answer) {
     if (event == kEventReportColumn && phase == EventNumber(kPrtPhaseStart)) *answer = 1;
