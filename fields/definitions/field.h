@@ -161,7 +161,7 @@ inline std::u16string_view NameOf(const char16_t* text, uint32_t most = kMostFie
 
 // ---- The fields of a data instance
 
-// A value that is being edited in an editor window. Whoever opens that fills it in.
+// A value that is being edited in an editor window.
 struct MemoEditing {
   struct _VsEdtS* editor = nullptr;
   FieldRef field;

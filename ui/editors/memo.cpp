@@ -36,6 +36,12 @@ uint32_t MostLength(const _FldS& field) {
   return std::max(wanted, static_cast<uint32_t>(field.Value().Text().size()));
 }
 
+std::u16string TitleFor(const _FldS& field) {
+  std::u16string title = TwoLanguages{u"Mémo - ", u"Memo - "}.Now();
+  title += TrimRight(field.Text(kPromptText)).substr(0, kMostTitle - title.size());
+  return title;
+}
+
 // ---- The memo window
 
 // It belongs to the opener, who outlasts the window.
@@ -173,11 +179,9 @@ int64_t Receive(Memo& memo, uint32_t message, uint64_t wparam, int64_t lparam) {
   }
 }
 
-bool CreateMemoWindow(Memo& memo, WindowHandle owner, std::u16string_view prompt) {
+bool CreateMemoWindow(Memo& memo, WindowHandle owner, const std::u16string& title) {
   RegisterClassExW({.procedure = FldProcessMemoMsgL, .window_extra = sizeof(Memo*), .name = kMemoClass});
   EdwInitV(nullptr);
-  std::u16string title = TwoLanguages{u"Mémo - ", u"Memo - "}.Now();
-  title += TrimRight(prompt).substr(0, kMostTitle - title.size());
   const std::u16string menu_name =
       std::u16string(u"MEMOMENU") + static_cast<char16_t>(u'0' + EnvGetCurLangU());
   const Handle menu = LoadMenuW(nullptr, menu_name.c_str());
@@ -263,7 +267,7 @@ ResultCode FldOpenMemoEdtF(WindowHandle window, _VsScrnS* screen, _FldS* field) 
 
   const WindowHandle focus = GetFocus();
   const WindowHandle owner = WutGetTopLevelWndH(window ? window : MisGetFatherWndH());
-  if (!CreateMemoWindow(memo, owner, field->Text(kPromptText))) return kBadHandle;
+  if (!CreateMemoWindow(memo, owner, TitleFor(*field))) return kBadHandle;
   if (owner && !EnableWindow(owner, false)) memo.disabled_owner = owner;
   SetFocus(memo.window);
   RunLoop(memo);
@@ -274,6 +278,30 @@ ResultCode FldOpenMemoEdtF(WindowHandle window, _VsScrnS* screen, _FldS* field) 
   if (memo.has_new_text && memo.field) result = FldChgValF(screen, field, memo.text.c_str(), true);
   if (memo.has_new_text && memo.field) FldDispValF(screen, field);
   if (IsWindow(focus) && GetFocus() != focus) SetFocus(focus);
+  return result;
+}
+
+ResultCode FldOpenMemoInVsF(WindowHandle parent, _VsScrnS* form_screen, _FldS* field, uint32_t columns,
+                            uint32_t lines, _VsEdtS** editor) {
+  Tell(editor, nullptr);
+  if (!IsField(field)) return kBadHandle;
+  if (field->Value().content != Content::kText) return kBadParameter;
+  const FieldRef living(field);
+  if (FldCloseMemoF() != kSuccess) return kProgrammerRefused;
+  if (!living) return kBadHandle;
+  _VsScrnS* screen = VsCreateScrnH(columns, lines, kVsOverflows);
+  if (!screen) return kOutOfMemory;
+  MemoEditing& editing = *Editing();
+  // A password is replaced, not continued.
+  const uint32_t fetched = field->Has(kAttrEchoOff) ? field->value_size : 0;
+  editing = {.field = living, .screen = screen, .form_screen = form_screen, .fetched = fetched};
+  const ResultCode result =
+      VswCreateVsEdtF(parent, screen, TitleFor(*field).c_str(), true, columns, lines, FldFetchLinef,
+                      FldAskForTerminatef, FldTerminateEditv, &editing.editor);
+  Tell(editor, editing.editor);
+  if (result == kSuccess) return kSuccess;
+  VsDelScrnF(screen);
+  editing = {};
   return result;
 }
 

@@ -63,16 +63,29 @@ TEST_F(MemoEditor, PassesOnTheEndOfTheProgram) {
 
 TEST_F(MemoEditor, InAnEditorWindowTheUnreadRestIsKept) {
   field_->Value().Put(u"12345\r\rc\rd\re");
-  MemoEditing& editing = FieldTask()->memo;
-  editing = {.field = FieldRef(field_), .screen = VsCreateScrnH(5, 3, kVsOverflows)};
-  ASSERT_EQ(VswCreateVsEdtF(window_, editing.screen, u"", true, 5, 3, FldFetchLinef, FldAskForTerminatef,
-                            FldTerminateEditv, &editing.editor),
-            kSuccess);
+  _VsEdtS* editor = nullptr;
+  ASSERT_EQ(FldOpenMemoInVsF(window_, nullptr, field_, 5, 3, &editor), kSuccess);
   PressKey(VK_DELETE);
   Pump();
+  _VsScrnS* screen = VswGetVsEdtVsH(editor);
   EXPECT_EQ(FldCloseMemoF(), kSuccess);
   EXPECT_EQ(Utf8(field_->Value().Text()), "2345\r\rc\rd\re");
-  EXPECT_EQ(editing.editor, nullptr);
+  EXPECT_EQ(VswValidVsEdtHndH(editor), nullptr);
+  EXPECT_EQ(VsValidVsHndH(screen), nullptr);
+}
+
+TEST_F(MemoEditor, AnEditorWindowNeitherShowsNorKeepsAPassword) {
+  _FldS* secret = AddField({.name = u"PIN", .type = kFldMemo, .size = 40, .attributes = kAttrEchoOff});
+  secret->Value().Put(u"old");
+  _VsEdtS* editor = nullptr;
+  ASSERT_EQ(FldOpenMemoInVsF(window_, nullptr, secret, 10, 3, &editor), kSuccess);
+  EXPECT_EQ(TextOf(VswGetVsEdtVsH(editor)), "");
+  TypeText(u"new");
+  Pump();
+  // Another memo closes it.
+  EXPECT_EQ(FldOpenMemoInVsF(window_, nullptr, field_, 10, 3, nullptr), kSuccess);
+  EXPECT_EQ(Utf8(secret->Value().Text()), "new\r");
+  EXPECT_EQ(FldCloseMemoF(), kSuccess);
 }
 
 }  // namespace
