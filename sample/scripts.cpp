@@ -62,6 +62,11 @@ void TellNothingFound() {
   FldGrpSetAllValChgStateF(PrgGetStdVGrpNamePsz(), false);
 }
 
+// The kernel empties the form without asking. 0 cancels.
+void BeforeAction(uint32_t, void* action, void*, uint64_t& answer) {
+  if (action == EventNumber(kActNewRecord) && PrgChkBeforeCardChgF(nullptr) != kSuccess) answer = 0;
+}
+
 void AfterAction(uint32_t event, void* action, void* argument, uint64_t& answer) {
   if (std::exchange(has_searched, false) && SboxGetNbOfCardIdUl() == 0) TellNothingFound();
   if (action == EventNumber(kActNewRecord)) ProposeDefaults(event, action, argument, answer);
@@ -74,6 +79,7 @@ void RegisterScripts() {
   SptRegisterNativeF(u"ORDER_TOTAL", KeepOrderTotal);
   SptRegisterNativeF(u"LINE_NUMBER", NumberLine);
   SptRegisterNativeF(u"PROPOSE_DEFAULTS", ProposeDefaults);
+  SptRegisterNativeF(u"BEFORE_ACTION", BeforeAction);
   SptRegisterNativeF(u"NOTE_SEARCH", NoteSearch);
   SptRegisterNativeF(u"AFTER_ACTION", AfterAction);
 }

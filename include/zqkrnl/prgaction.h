@@ -53,7 +53,7 @@ enum _StdActionE : uint32_t {
   kActDefaultForm = 463,
   kActDeleteLine = 471,
   kActInsertLine = 472,
-  kActNewRecord = 481,
+  kActNewRecord = 481,  // drops changes without asking
 
   kActSearchMenu = 500,
   kActCreateSimpleSearch = 501,
