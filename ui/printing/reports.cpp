@@ -77,7 +77,10 @@ class ReportJob {
 // False when it did not get to the end.
 bool PrintAllRows() {
   for (uint32_t line = 1; line <= SboxGetNbOfCardIdUl(); ++line) {
-    if (!GoesOn() || !Succeeds(CardPReadRowFromDbF(line), kRowNotRead)) return false;
+    if (!GoesOn()) return false;
+    const ResultCode result = CardPReadRowFromDbF(line);
+    if (result == kNotFound) continue;  // deleted since the search
+    if (!Succeeds(result, kRowNotRead)) return false;
     PrgUpdateSBoxTitleV();
     PrtPrintIMPRowV();
   }
@@ -117,7 +120,8 @@ void PrintRowReport(const char16_t* document, const char16_t* group, PageSize le
 
 ResultCode ShowRecord(uint32_t line) {
   if (const ResultCode result = SboxSelLineF(line)) return result;
-  return SboxGetMainSBoxFormHndH() ? kSuccess : CardReadOnRecChgF();  // only the grid window has it read
+  if (!SboxGetMainSBoxFormHndH()) return CardReadOnRecChgF();  // only the grid window has it read
+  return Program().record_is_missing ? kNotFound : kSuccess;
 }
 
 // So that the font that is proposed leaves the values the room that they have in the form.
@@ -186,8 +190,12 @@ void SeparateRecords(const Page& page, uint32_t lines) {
 bool PrintAllRecords(Page& page, const char16_t* group) {
   uint32_t lines = 0;
   for (uint32_t line = 1; line <= SboxGetNbOfCardIdUl(); ++line) {
+    if (!GoesOn()) return false;
+    const ResultCode result = ShowRecord(line);
+    if (result == kNotFound) continue;
+    if (!Succeeds(result, kRecordNotRead)) return false;
     if (lines > 0) SeparateRecords(page, lines);
-    if (!GoesOn() || !Succeeds(ShowRecord(line), kRecordNotRead)) return false;
+    if (!GoesOn()) return false;
     lines = PrintRecord(page, group);
   }
   return GoesOn();

@@ -39,6 +39,7 @@ class StandardReports : public WithProgram {
     platform::SetPrinters({{.name = u"Office", .folder = folder_, .is_default = true}});
     ASSERT_EQ(StartProgram(u"CUSTOMERS"), kSuccess);
     CardVFillSBufWithSqlCmdL((std::u16string(CardVGetSelectInSBufPsz()) + CardVGetOrderByPsz()).c_str());
+    ASSERT_EQ(siblings::DbRunScript(kData, "DELETE FROM CUSTOMERS WHERE CUSTOMER_ID=210"), u"");
     platform::RecordDrawing(true);
   }
 
