@@ -121,8 +121,11 @@ ResultCode WriteRow(RepositoryQuery& statement, const _AtomS& atom, uint32_t typ
                                          {u":LANGUE", language.text, kFldNumber},
                                          {u":STRNAME", atom.name},
                                          {u":STRNAMECASE", inserts ? atom.name_as_written : nullptr},
-                                         {u":STRTYPE", type_text.text, kFldNumber},
-                                         {u":STRDESC", operation != kAtomDelete ? atom.text : nullptr}});
+                                         {u":STRTYPE", type_text.text, kFldNumber}});
+  if (!result && operation != kAtomDelete) {  // blanks at the end of a prompt count
+    const std::u16string_view text = atom.text;
+    result = siblings::BindExactly(statement, u":STRDESC", text.data(), static_cast<uint32_t>(text.size()));
+  }
   if (!result) result = DbExecF(statement);
   if (!result && !inserts && DbRowsU(statement) != 1) result = kNotFound;
   return statement.Check(result, OnFailure::kShow, kNotWritten);
@@ -222,6 +225,7 @@ void AtomVltInitTransV() {
 ResultCode AtomVltUpdateF(_DbConnectS* connection, _AtomS* atom, uint32_t type, uint32_t operation) {
   if (!AtomValidHndH(atom)) return kBadHandle;
   if (operation > kAtomDelete) return kBadParameter;
+  if (operation != kAtomDelete && TextOrEmpty(atom->text).size() >= kLongTextSize) return kBadParameter;
   if (!transactions.Current() && transactions.Make(MisGetCurDataInstIdU()) != kSuccess) return kOutOfMemory;
   if (!connection) connection = DbVltConnH();
   RepositoryQuery& statement = transactions.Current()->statements[operation];

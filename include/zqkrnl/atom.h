@@ -120,7 +120,8 @@ ZQ_API void AtomModCleanUpAfterCheckInV(_ModuleS* module);
 enum : uint32_t { kAtomInsert = 0, kAtomUpdate = 1, kAtomDelete = 2 };
 
 ZQ_API void AtomVltInitTransV();
-// Failures are shown. kNotFound when an update or a delete has not met exactly one row.
+// Failures are shown. kNotFound when an update or a delete has not met exactly one row; kBadParameter for a
+// text of more than 32,767 characters, which would come back cut.
 ZQ_API ResultCode AtomVltUpdateF(_DbConnectS* connection, _AtomS* atom, uint32_t type, uint32_t operation);
 // `renew_dates`: of the modules that were written to (ModChgLastModifDateF).
 ZQ_API ResultCode AtomVltEndTransF(_DbConnectS* connection, bool renew_dates);

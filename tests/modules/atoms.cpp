@@ -127,14 +127,16 @@ TEST_F(Atoms, AreWrittenBackAndDateThePrograms) {
   EXPECT_EQ(AtomVltUpdateF(nullptr, kept, kAtomText, kAtomUpdate), kNotFound);
   for (_AtomS* atom : {kept, gone})
     EXPECT_EQ(AtomVltUpdateF(nullptr, atom, kAtomText, kAtomInsert), kSuccess);
-  AtomHndSetTxtF(kept, u"l'été", true);
+  AtomHndSetTxtF(kept, std::u16string(32768, u'x').c_str(), true);
+  EXPECT_EQ(AtomVltUpdateF(nullptr, kept, kAtomText, kAtomUpdate), kBadParameter);
+  AtomHndSetTxtF(kept, u"l'été: ", true);
   EXPECT_EQ(AtomVltUpdateF(nullptr, kept, kAtomText, kAtomUpdate), kSuccess);
   EXPECT_EQ(AtomVltUpdateF(nullptr, gone, kAtomText, kAtomDelete), kSuccess);
   EXPECT_EQ(AtomVltEndTransF(nullptr, true), kSuccess);
   DbConnCommitF(nullptr);
   EXPECT_THAT(
       look("SELECT STRNAME,STRNAMECASE,LANGUE,STRDESC FROM APPSTR WHERE MODNAME='PERIOD' AND STRTYPE=0"),
-      ElementsAre("KEPT|Kept|2|l'été"));
+      ElementsAre("KEPT|Kept|2|l'été: "));
   EXPECT_THAT(look("SELECT APPNAME FROM SYSTAPP WHERE APPMODIF>'2025-01-01'"), ElementsAre("ORDERS"));
 }
 
