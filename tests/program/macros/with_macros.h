@@ -46,8 +46,13 @@ class WithMacros : public WithProgram {
   static bool IsInMenu(const char* text) {
     return platform::driver::PrintMenu(MenuGetBarMenuH()).find(text) != std::string::npos;
   }
-  static Texts Stored(const char* query) { return siblings::DbLookFromOutside(kRepository, query); }
+  static Texts Stored(const char* query) { return Look(kRepository, query); }
   static void ChangeRepository(const char* script) {
-    ASSERT_EQ(siblings::DbRunScript(kRepository, script), u"");
+    if (server::IsInUse()) {
+      ASSERT_EQ(Run(platform::Utf16(script).c_str(), DbVltConnH()), kSuccess);
+      ASSERT_EQ(DbConnCommitF(DbVltConnH()), kSuccess);
+    } else {
+      ASSERT_EQ(siblings::DbRunScript(kRepository, script), u"");
+    }
   }
 };

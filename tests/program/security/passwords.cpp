@@ -11,7 +11,7 @@ class Passwords : public WithRights {
   Passwords() { setenv("ZQ_PASSWORD_KEY", std::string(64, 'a').c_str(), 1); }
 };
 
-TEST_F(Passwords, FitOnlyThemselvesInAnyCase) {
+TEST_ON_BOTH(Passwords, FitOnlyThemselvesInAnyCase) {
   const std::u16string longest(38, u'x');
   const struct {
     std::u16string set, typed;

@@ -47,6 +47,16 @@ TEST_F(SecurityBlocks, ComeFromTheirFileUntilTheStampChanges) {
   EXPECT_THAT(boxes_.TakeTexts(), testing::IsEmpty());
 }
 
+TEST_ON_BOTH(SecurityBlocks, LoseARightWithTheNextStamp) {
+  SetStamp(1);
+  EXPECT_TRUE(May(Profile(Load(), u"BEN"), u"$DEL_CARD"));
+  ASSERT_EQ(Run(u"DELETE FROM PROTROLEFUNC WHERE FUNCID='DELETE'", DbVltConnH()), kSuccess);
+  SetStamp(2);
+  EXPECT_FALSE(May(Profile(Load(), u"BEN"), u"$DEL_CARD"));
+  EXPECT_TRUE(May(Profile(Load(), u"BEN"), u"$UPD_CARD"));
+  EXPECT_EQ(Ask(u"SELECT COUNT(*) FROM PROTASSIGN WHERE ENTRYID='$LAST_UPDATE'", DbVltConnH()), u"1");
+}
+
 TEST_F(SecurityBlocks, AreCopiedToTheOtherFolders) {
   fs::create_directory(folder_ / "second");
   platform::CopyCut(CurrentSettings().micro_repository_paths, u"D:\\first;D:\\second");

@@ -51,7 +51,7 @@ TEST_F(SavedSettings, TheLowestLevelThatIsMineAppliesFromTheRepositoryAndFromOne
   }
 }
 
-TEST_F(SavedSettings, DefaultAnswersAreSavedReplacedAndDeletedForTheNextStart) {
+TEST_ON_BOTH(SavedSettings, DefaultAnswersAreSavedReplacedAndDeletedForTheNextStart) {
   Begin();
   MakeWithQuestions(u"Q");
   for (const char16_t* city : {u"Lyon", u"L'Haÿ"}) {
