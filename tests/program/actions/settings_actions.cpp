@@ -79,16 +79,16 @@ void RegisterTool() {
       [](void*, void*** tags, uint32_t** sizes, uint32_t* count) -> ResultCode {
         *count = 1;
         *tags = static_cast<void**>(MemAllocP(sizeof(void*)));
-        **tags = Copied("T", 2);
+        **tags = Copied("T", 1);
         *sizes = static_cast<uint32_t*>(MemAllocP(sizeof(uint32_t)));
-        **sizes = 2;
+        **sizes = 1;
         return kSuccess;
       },
       nullptr,
       [](void*, const void*, uint32_t, void** data, uint32_t* size, void** valid,
          uint32_t* valid_size) -> ResultCode {
         *data = Copied(layout.data(), *size = static_cast<uint32_t>(layout.size()));
-        *valid = Copied("V", *valid_size = 2);
+        *valid = Copied("V", *valid_size = 1);
         return kSuccess;
       },
       nullptr,
@@ -99,7 +99,7 @@ void RegisterTool() {
       nullptr, nullptr, nullptr);
 }
 
-TEST_F(SettingsActions, TheLayoutOfAHostsToolIsKeptAtItsLevel) {
+TEST_ON_BOTH(SettingsActions, TheLayoutOfAHostsToolIsKeptAtItsLevel) {
   RegisterTool();
   Open(u"PRODUCTS");
   layout = "wide";
@@ -115,13 +115,13 @@ TEST_F(SettingsActions, TheLayoutOfAHostsToolIsKeptAtItsLevel) {
   RegisterTool();
   Open(u"PRODUCTS");
   _PersItemS* item = nullptr;
-  ASSERT_EQ(PersGetToolFormatF(kTool, "T", 2, &item), kSuccess);
+  ASSERT_EQ(PersGetToolFormatF(kTool, "T", 1, &item), kSuccess);
   EXPECT_EQ(DataOf(item), "narrow");
   DoAtLevel(kActLoadToolFormats, kUserButton);
   EXPECT_EQ(layout, "narrow");
   DoAtLevel(kActDeleteToolFormats, kUserButton);
   DoAtLevel(kActDeleteToolFormats, kOptionButton);
-  EXPECT_THAT(siblings::DbLookFromOutside(kRepository, "SELECT TOOLRELNAME FROM APPTOOLFORMAT"), IsEmpty());
+  EXPECT_THAT(Look(kRepository, "SELECT TOOLRELNAME FROM APPTOOLFORMAT"), IsEmpty());
   EXPECT_EQ(Boxes().size(), 3u);
 }
 
