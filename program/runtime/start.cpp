@@ -264,7 +264,9 @@ class TemporaryInstance {
     siblings::SptInstallV(std::move(scripting));
   }
   ~TemporaryInstance() {
-    if (is_entered_) Expect(MisLeaveMultiThreadF(), Here(12));
+    if (!is_entered_) return;
+    Expect(MisLeaveMultiThreadF(), Here(12));
+    if (PrgIsStartedB()) PrgSetPrgNameV(PrgGetFullNamePsz());  // the main window has the other one's title
   }
   TemporaryInstance(const TemporaryInstance&) = delete;
   ResultCode status() const { return status_; }

@@ -165,7 +165,9 @@ TEST_F(ProgramStart, LoadsAnotherProgramOnlyToWriteItsFiles) {
   ASSERT_EQ(StartProgram(u"PRODUCTS"), kSuccess);
   EXPECT_EQ(StartProgram(u"ORDERS", "BEN", kOptions | kPrgLoadOnly), kSuccess);
   EXPECT_TRUE(std::filesystem::exists(folder_ / "cache/MICROVLT/ZQWIN64/SHOP/ORDERS.P02u"));
-  EXPECT_EQ(platform::Utf8(PrgGetNamePsz()), "PRODUCTS");
+  char16_t title[41];
+  platform::GetWindowTextW(main_window_, title, std::size(title));
+  EXPECT_EQ(platform::Utf8(title), "Products");
   EXPECT_THAT(Boxes(), IsEmpty());
   unsetenv("ZQ_CATALOG_KEY");
 }
