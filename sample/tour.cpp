@@ -104,7 +104,6 @@ bool Save() {
 // The page is opened here, since the report's own dialog would find nobody to answer it.
 bool Print(const fs::path& folder) {
   const bool is_open = PrtOpenVPPF(u"Orders", u"Courier New", 9, false, false) == kSuccess;
-  if (is_open) PrtPrintBarV();
   if (is_open) PrgProcessActionL(kActPrintReport, 0);
   const bool is_printed = is_open && PrtCloseVPPF(kPrtFinish) == kSuccess;
   fs::path newest;

@@ -59,8 +59,7 @@ void ChangeField(uint32_t id, const Target& target) {
 void UseClipboard(uint32_t id, const Target& target) {
   if (FormIsListB(target.form)) {
     FormClipboardF(target.form, id);
-  } else if (target.field || target.is_picture ||
-             (id == kActCopy && FormKindU(target.form) == kFormExtension)) {
+  } else if (target.field || target.is_picture || FormKindU(target.form) == kFormExtension) {
     const uint32_t message = id == kActCopy  ? platform::WM_COPY
                              : id == kActCut ? platform::WM_CUT
                                              : platform::WM_PASTE;

@@ -159,7 +159,7 @@ void OnMouse(_VsEdtS& editor, uint32_t message, uint64_t wparam, int64_t lparam)
   if (message == WM_LBUTTONDOWN) {
     editor.is_dragging = true;
     editor.selection_follows = false;
-    if (editor.is_editable && GetFocus() != editor.window) SetFocus(editor.window);
+    if (GetFocus() != editor.window) SetFocus(editor.window);  // for a viewer: what is selected can be copied
     SetCapture(editor.window);
   }
   if (!editor.is_dragging) return;
@@ -175,13 +175,6 @@ void OnMouse(_VsEdtS& editor, uint32_t message, uint64_t wparam, int64_t lparam)
     ReleaseCapture();
   }
   SelectUpTo(editor, NearestPlace(screen, cell));
-}
-
-void OnKey(const HeldEditor& editor, uint32_t code) {
-  if (code == 0) return;
-  const uint16_t short_key = code == kKeyPageUp || code == kKeyPageDown ? 0 : FormShortKeyU(code);
-  if (short_key && MenuProcessAccKeyF(short_key, true) == kSuccess) return;
-  if (!editor->is_closing) ProcessKey(*editor, code);
 }
 
 void OnClipboard(_VsEdtS& editor, uint32_t message) {
@@ -200,6 +193,23 @@ void OnClipboard(_VsEdtS& editor, uint32_t message) {
   if (result != kSuccess && result != kNotFound) WutBeepV();
   if (message != WM_COPY) Refresh(editor);
   Commit(*screen);
+}
+
+// The keys that the program's menu names beside its commands, and the older ones. 0 for any other.
+uint32_t ClipboardMessageOf(uint32_t code) {
+  constexpr auto kControl = [](char letter) { return kWithControl | (letter - 'A' + 1); };
+  if (code == kControl('C') || code == (kWithControl | kKeyInsert)) return WM_COPY;
+  if (code == kControl('X') || code == (kWithShift | kKeyDelete)) return WM_CUT;
+  return code == kControl('V') || code == (kWithShift | kKeyInsert) ? WM_PASTE : 0;
+}
+
+void OnKey(const HeldEditor& editor, uint32_t code) {
+  if (code == 0) return;
+  const uint16_t short_key = code == kKeyPageUp || code == kKeyPageDown ? 0 : FormShortKeyU(code);
+  if (short_key && MenuProcessAccKeyF(short_key, true) == kSuccess) return;
+  if (editor->is_closing) return;
+  if (const uint32_t message = ClipboardMessageOf(code)) return OnClipboard(*editor, message);
+  if (editor->is_editable) ProcessKey(*editor, code);
 }
 
 void ShowNewCaret(_VsEdtS& editor) {
@@ -243,7 +253,7 @@ bool Receive(const HeldEditor& editor, uint32_t message, uint64_t wparam, int64_
       if (editor->is_editable) DestroyCaret();
       return true;
     case kFormKeyMessage:
-      if (editor->is_editable) OnKey(editor, static_cast<uint32_t>(wparam));
+      OnKey(editor, static_cast<uint32_t>(wparam));
       return true;
     case WM_LBUTTONDOWN:
     case WM_LBUTTONUP:

@@ -87,11 +87,10 @@ bool PrintAllRows() {
   return GoesOn();
 }
 
-// On a page that the program has opened, whose header has none.
+// To the header of a page that the program has opened. Below a text of its own, titles are its business, too.
 void AddColumnTitles() {
   const Page* page = OpenPage();
-  if (!page) return;
-  if (page->is_dirty) return PrtPrintBarV();
+  if (!page || page->is_dirty) return;
   PrtClearVPPV();
   PrtPrintStdHeaderF(nullptr);
 }

@@ -194,6 +194,18 @@ TEST_F(Dispatcher, FieldActionsAndTheEditMenuFollowTheFocus) {
   OpenMenu(1);
   EXPECT_FALSE(IsEnabled(kActPaste) || IsEnabled(kActClearField));
   EXPECT_TRUE(IsEnabled(kActCopy));
+
+  std::ofstream(folder_ / "text.txt") << "abc";
+  _VsEdtS* editor = nullptr;
+  ASSERT_EQ(VswCreateVsFileEdtF(u"D:\\text.txt", nullptr, u"", 20, 5, 20, &editor), kSuccess);
+  char16_t text[200] = {};
+  VsSetSelectAreaF(VswGetVsEdtVsH(editor), kVsKeepHeight, 0, 1, 1, 0, 3, 1);
+  Do(kActCut);
+  EXPECT_EQ(VsGetLineTxtF(VswGetVsEdtVsH(editor), 1, text), kSuccess);
+  EXPECT_STREQ(platform::Utf8(text).c_str(), "c");
+  Do(kActPaste);
+  EXPECT_EQ(VsGetLineTxtF(VswGetVsEdtVsH(editor), 1, text), kSuccess);
+  EXPECT_STREQ(platform::Utf8(text).c_str(), "abc");
 }
 
 TEST_F(Dispatcher, TheTimerCommitsAndEndsTheTimeForUndoing) {

@@ -111,6 +111,35 @@ TEST_F(FileEditor, KeepsUtf8WithoutAMarkAndTakesItWhereAnsiWillNotDo) {
   }
 }
 
+TEST_F(FileEditor, TheKeysOfTheClipboardWorkAndCopyFromAViewerToo) {
+  Open("one two\r\n");
+  for (const auto& [with, cut, paste] :
+       {std::tuple{VK_CONTROL, uint32_t{'X'}, uint32_t{'V'}}, {VK_SHIFT, VK_DELETE, VK_INSERT}}) {
+    PressKey(VK_HOME);
+    for (int i = 0; i < 3; ++i) PressKey(VK_RIGHT, {VK_SHIFT});
+    PressKey(cut, {with});
+    PressKey(VK_END);
+    PressKey(paste, {with});
+    Pump();
+  }
+  EXPECT_EQ(TextOf(screen_), "oone tw|");
+  Close(IDCANCEL);
+
+  ASSERT_EQ(VswCreateVsFileViewerF(u"D:\\data.txt", window_, u"Data", 20, 5, 20, &editor_), kSuccess);
+  const Handle viewer = VswGetVsEdtWndH(editor_);
+  Point end;
+  VsCnvChrPosToPixF(VswGetVsEdtVsH(editor_), 3, 0, &end.x, &end.y);
+  MoveMouse(viewer, {0, end.y});
+  HoldButton();
+  MoveMouse(viewer, end);
+  ReleaseButton();
+  PressKey('X', {VK_CONTROL});
+  PressKey('C', {VK_CONTROL});
+  Pump();
+  EXPECT_EQ(ClipboardText(), u"one");
+  EXPECT_EQ(VswDelVsEdtF(editor_), kSuccess);
+}
+
 TEST_F(FileEditor, CancelDiscardsTheEdits) {
   Open("a\r\n");
   TypeText(u"b");
