@@ -62,9 +62,18 @@ int32_t FillRows(Handle dialog, const Choosing& choosing) {
   return tab + widest_description;
 }
 
-void MoveAndWiden(Handle window, Handle parent, int32_t to_the_right, int32_t wider) {
+void MoveAndEnlarge(Handle window, Handle parent, int32_t to_the_right, int32_t wider, int32_t higher) {
   const Rect place = PlaceIn(parent, window);
-  MoveWindow(window, place.left + to_the_right, place.top, place.Width() + wider, place.Height(), true);
+  MoveWindow(window, place.left + to_the_right, place.top, place.Width() + wider, place.Height() + higher,
+             true);
+}
+
+// What the last row in view lacks.
+int32_t MissingHeight(Handle rows) {
+  Rect room, row;
+  GetClientRect(rows, room);
+  SendMessageW(rows, LB_GETITEMRECT, 0, AsParameter(&row));
+  return row.IsEmpty() ? 0 : (row.Height() - room.Height() % row.Height()) % row.Height();
 }
 
 void MakeRoomFor(Handle dialog, int32_t widest_row) {
@@ -74,12 +83,11 @@ void MakeRoomFor(Handle dialog, int32_t widest_row) {
   const int32_t missing =
       widest_row + GetSystemMetrics(SM_CXVSCROLL) + 8 * character - PlaceIn(dialog, rows).Width();
   const int32_t spare = GetSystemMetrics(SM_CXFULLSCREEN) - 2 * character - PlaceIn(nullptr, dialog).Width();
-  const int32_t growth = std::min(missing, spare);
-  if (growth <= 0) return;
-  MoveAndWiden(dialog, nullptr, 0, growth);
-  MoveAndWiden(rows, dialog, 0, growth);
-  for (int32_t button : {IDOK, IDCANCEL}) MoveAndWiden(GetDlgItem(dialog, button), dialog, growth, 0);
-  WutCenterWndV(nullptr, dialog);
+  const int32_t wider = std::max(std::min(missing, spare), 0), higher = MissingHeight(rows);
+  MoveAndEnlarge(dialog, nullptr, 0, wider, higher);
+  MoveAndEnlarge(rows, dialog, 0, wider, higher);
+  for (int32_t button : {IDOK, IDCANCEL}) MoveAndEnlarge(GetDlgItem(dialog, button), dialog, wider, 0, 0);
+  if (wider > 0) WutCenterWndV(nullptr, dialog);
 }
 
 void Open(Handle dialog, const Choosing& choosing) {

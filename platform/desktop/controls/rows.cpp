@@ -1,5 +1,6 @@
 #include "platform/desktop/controls/rows.h"
 
+#include "platform/clock.h"
 #include "platform/desktop/controls/look.h"
 #include "platform/desktop/measure.h"
 #include "platform/desktop/windows/scroll_bar.h"
@@ -213,16 +214,37 @@ void RowControl::PressKey(uint64_t key) {
   if (ChooseRow(row, shift, control)) Tell(Event::kSelected);
 }
 
-void RowControl::FindByInitial(char16_t character) {
-  if (character <= u' ') return;
-  const int32_t start = IsLit(caret_) ? caret_ + 1 : caret_;
+// A row is found by how it begins or, when none begins so, by what stands behind a tab: rows with a code show
+// the name there.
+int32_t RowControl::FindRow(int32_t start, std::u16string_view typed) const {
+  const auto has_found = [&](std::u16string_view text) {
+    return EqualNoCase(text.substr(0, typed.size()), typed);
+  };
+  int32_t named = -1;
   for (int32_t passed = 0; passed < Count(); ++passed) {
     const int32_t row = (start + passed) % Count();
     const std::u16string_view text = CellText(row, 0);
-    if (text.empty() || towlower(text[0]) != towlower(character)) continue;
-    if (ChooseRow(row, false, false)) Tell(Event::kSelected);
-    return;
+    if (has_found(text)) return row;
+    const size_t tab = text.find(u'\t');
+    if (named < 0 && tab != text.npos && has_found(text.substr(tab + 1))) named = row;
   }
+  return named;
+}
+
+// Characters that follow each other quickly are looked for as one text. When no row has that, the last one
+// leads to the next row with this initial.
+void RowControl::FindTyped(char16_t character) {
+  constexpr uint32_t kLongestPause = 1000;
+  const uint32_t now = GetTickCount();
+  if (now - std::exchange(typed_at_, now) > kLongestPause) typed_.clear();
+  if (character < u' ' || (character == u' ' && typed_.empty()) || Count() == 0) return;
+  typed_ += character;
+  int32_t row = typed_.size() > 1 ? FindRow(caret_, typed_) : -1;
+  if (row < 0) {
+    typed_ = character;
+    row = FindRow(IsLit(caret_) ? caret_ + 1 : caret_, typed_);
+  }
+  if (row >= 0 && ChooseRow(row, false, false)) Tell(Event::kSelected);
 }
 
 // ---- Painting
@@ -297,7 +319,7 @@ int64_t RowControl::Receive(uint32_t message, uint64_t wparam, int64_t lparam) {
       PressKey(wparam);
       return 0;
     case WM_CHAR:
-      FindByInitial(static_cast<char16_t>(wparam));
+      FindTyped(static_cast<char16_t>(wparam));
       return 0;
     default:
       return ReceiveUsual(message, wparam, lparam);

@@ -5,6 +5,7 @@
 // column. The caret is the row that the keys move from; it need not be selected.
 #pragma once
 
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -71,7 +72,8 @@ class RowControl : public Control {
   void Drag(Point place, uint64_t keys);
   void EndDrag();
   void PressKey(uint64_t key);
-  void FindByInitial(char16_t character);
+  int32_t FindRow(int32_t start, std::u16string_view typed) const;
+  void FindTyped(char16_t character);
   bool ChooseRow(int32_t row, bool extends, bool toggles);
 
   Window& record_;
@@ -79,6 +81,8 @@ class RowControl : public Control {
   int32_t anchor_ = 0;          // where a range begins
   int32_t row_height_ = 1;
   bool is_dragging_ = false;
+  std::u16string typed_;  // what is being looked for
+  uint32_t typed_at_ = 0;
   uint32_t scroll_styles_ = 0;  // as created; the bar shows only while there is something to scroll
 };
 

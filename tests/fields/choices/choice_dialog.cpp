@@ -63,6 +63,24 @@ TEST_F(ChoiceDialog, OneEntryIsChosen) {
   EXPECT_EQ(Choose(nullptr, kType, u"B", {step::Press(IDOK), step::Close()}), Outcome(-1, u"B"));
 }
 
+TEST_F(ChoiceDialog, AnEntryIsFoundByTypingItsCodeOrItsName) {
+  const Step shows_whole_rows = [](const ModalInfo& dialog) {
+    const Handle rows = GetDlgItem(dialog.window, kChoiceRows);
+    Rect room, row;
+    GetClientRect(rows, room);
+    SendMessageW(rows, LB_GETITEMRECT, 0, reinterpret_cast<int64_t>(&row));
+    EXPECT_EQ(room.Height() % row.Height(), 0);
+  };
+  const std::pair<const char16_t*, const char16_t*> kCases[] = {
+      {u"f", u"FR"}, {u"fi", u"FI"}, {u"ff", u"FI"}, {u"fra", u"FR"}, {u"united k", u"UK"}, {u"bx", u"BE"},
+  };
+  for (const auto& [typed, code] : kCases)
+    EXPECT_EQ(Choose(u"AT:Austria,BE:Belgium,US:United States,FR:France,FI:Finland,UK:United Kingdom",
+                     kFldAlphanumericChoice, u"  ", {shows_whole_rows, step::Type(typed), step::Press(IDOK)}),
+              Outcome(0, code))
+        << Utf8(typed);
+}
+
 TEST_F(ChoiceDialog, SeveralEntriesAreChosenAsFarAsTheyFit) {
   const char16_t* list = u"A,\"x,y\",C";
   const auto pick = [&](u16string value, std::vector<int32_t> before, std::vector<int32_t> after,
