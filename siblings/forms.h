@@ -277,6 +277,8 @@ ResultCode FormExtActivateF(Form* extension);  // its first selectable field bec
 // Gets every message of the window first. A key is sent to it again as kFormKeyMessage, and is thus handled.
 bool FormExtPreTranslateB(Form* extension, uint32_t message, uint64_t wparam, int64_t lparam,
                           int64_t* result);
+// The ground of the selection, below the cells of a field that has none of its own.
+void FormExtPaintSelV(Form* extension, void* context);
 ResultCode FormExtDetachF(Form* extension);  // before the window or the instance goes
 
 }  // namespace siblings

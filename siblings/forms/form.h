@@ -87,7 +87,7 @@ struct FormRecord {
   KeptField selected;
   bool is_selecting = false;
   uint32_t drag = 0;
-  Span framed, tinted;  // as drawn: the current value, and the selection in a list
+  Span framed, tinted;  // as drawn: the current value, and the selection on the form's ground
 
   bool IsList() const { return (kind & kFormKindBits) == kListGrid; }
   bool IsExtension() const { return kind == kFormExtension; }

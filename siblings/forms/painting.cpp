@@ -57,16 +57,21 @@ class LineReader {
   std::vector<char16_t> text_;
 };
 
+// Of its value. The standard colours, white on black, are drawn as FldDispValF draws them.
+uint8_t AttributeOf(_FldS* field) {
+  uint32_t colour = 0;
+  FldGetValColorF(field, &colour);
+  if (colour == (kVsWhite << 8 | kVsBlack)) return kBlackOnGround;
+  return static_cast<uint8_t>((colour >> 4 & 0xF0) | (colour & 0xF));
+}
+
 // While the fields hold the values of another instance.
 void DrawStoredValue(FormRecord& form, _FldS* field, const Span& span) {
   LineReader reader;
   reader.Add(field);
-  uint32_t colour = 0;
-  FldGetValColorF(field, &colour);
-  if (colour == (kVsWhite << 8 | kVsBlack)) colour = kBlackOnGround;  // as FldDispValF does
   if (!reader.Read(form.instance, GinstGetCurLineU(form.instance))) return;
   PutCells(form.screen, {span.column, span.line}, reader.Text(0, std::max(form.content.x - span.column, 0)),
-           static_cast<uint8_t>((colour >> 4 & 0xF0) | (colour & 0xF)));
+           AttributeOf(field));
 }
 
 void DrawHeading(FormRecord& form) {
@@ -148,6 +153,16 @@ void PaintColumnLines(const FormRecord& form, Handle context, int32_t top, int32
   }
 }
 
+// The text is drawn over it.
+void PaintSelection(const FormRecord& form, Handle context) {
+  if (form.tinted.line == 0) return;
+  const Rect box = BoxOf(form, form.tinted);
+  const int32_t left = PixelOf(form, form.tinted.column, 1).x;
+  const int32_t right = PixelOf(form, form.tinted.column + form.tinted.width, 1).x;
+  look::Fill(context, {left, box.top + 1, right, box.bottom - 1},
+             look::Mix(GetSysColor(COLOR_WINDOW), GetSysColor(COLOR_HIGHLIGHT), 45));
+}
+
 void PaintRecordForm(FormRecord& form, const PaintRecord& paint) {
   FillRect(paint.context, paint.area, PrgGetBGndBrushH(kRecordBrush));
   const int32_t height = CellSize(form).y;
@@ -160,17 +175,8 @@ void PaintRecordForm(FormRecord& form, const PaintRecord& paint) {
     look::Frame(paint.context, box, place.is_selectable ? look::Outline() : look::Separator());
   }
   PaintFocusFrame(form, paint.context);
+  PaintSelection(form, paint.context);
   VsPaintWndF(form.screen, &paint, 0, 0);
-}
-
-// The text is drawn over it.
-void PaintSelection(const FormRecord& form, Handle context) {
-  if (form.tinted.line == 0) return;
-  const Rect band = BandOf(form, form.tinted.line);
-  const int32_t left = PixelOf(form, form.tinted.column, 1).x;
-  const int32_t right = PixelOf(form, form.tinted.column + form.tinted.width, 1).x;
-  look::Fill(context, {left, band.top + 1, right, band.bottom - 1},
-             look::Mix(GetSysColor(COLOR_WINDOW), GetSysColor(COLOR_HIGHLIGHT), 45));
 }
 
 void PaintRows(FormRecord& form, const PaintRecord& paint) {
@@ -232,10 +238,13 @@ void TintSelection(FormRecord& form, bool is_shown) {
   InvalidateBox(form, selection);
 }
 
-// Fields of record forms may have a ground of their own, so there the screen inverts it.
+// Where a field has a ground of its own, the screen inverts it.
 void ShowSelection(FormRecord& form, bool is_shown) {
-  if (form.IsList()) return TintSelection(form, is_shown);
-  if (!is_shown) {
+  const bool lets_ground_through =
+      form.IsList() || (AttributeOf(form.selected.Get()) & 0xF) == (kBlackOnGround & 0xF);
+  TintSelection(form, is_shown && lets_ground_through);
+  if (form.IsList()) return;
+  if (!is_shown || lets_ground_through) {
     if (VsIsSelectAreaF(form.screen)) VsResetSelectAreaF(form.screen);
     return;
   }
@@ -302,6 +311,10 @@ void forms::ShowMarks(FormRecord& form) {
   if (std::exchange(form.is_selecting, true)) return;
   ShowSelection(form, value.line && form.selected.Get());
   form.is_selecting = false;
+}
+
+void FormExtPaintSelV(Form* extension, Handle context) {
+  if (const HeldForm form = Hold(extension)) PaintSelection(*form, context);
 }
 
 void forms::Paint(FormRecord& form, WindowHandle window) {

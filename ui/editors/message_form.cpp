@@ -337,7 +337,11 @@ void PaintBoxes(const MessageForm& form, Handle context) {
 void Paint(const MessageForm& form, WindowHandle window) {
   PaintRecord paint;
   if (!BeginPaint(window, paint)) return;
-  if (window == form.area) VsPaintWndF(form.screen.get(), &paint, 0, kVsOpaque);
+  if (window == form.area) {
+    FillRect(paint.context, paint.area, GetStockObject(WHITE_BRUSH));
+    FormExtPaintSelV(form.extension, paint.context);
+    VsPaintWndF(form.screen.get(), &paint, 0, 0);
+  }
   if (window == form.area && form.group) PaintBoxes(form, paint.context);
   if (window == form.window && form.icon)
     DrawIcon(paint.context, form.icon_place.x, form.icon_place.y, form.icon);

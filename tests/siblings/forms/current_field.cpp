@@ -1,4 +1,5 @@
 // Record forms: moving from field to field, the focus between forms, scrolling, and their end.
+#include "platform/desktop/controls/look.h"
 #include "tests/siblings/forms/with_forms.h"
 #include "zqkrnl/fldvalid.h"
 #include "zqkrnl/vsw.h"
@@ -167,6 +168,28 @@ TEST_F(RecordForms, TabLeadsIntoTheListAndF6RoundTheFormsButNotOutOfAnInvalidFie
   EXPECT_EQ(FormWithFocusH(), record) << "backwards Tab stays in the record";
   Press(kF6, {VK_SHIFT});
   EXPECT_EQ(FormWithFocusH(), list);
+}
+
+TEST_F(RecordForms, ASelectionIsTintedInRecordAndInputForms) {
+  using namespace driver;
+  const auto ground = [this] {
+    Pump();
+    const Point inside = PixelOf(FormOfWndH(GetFocus()), name_);
+    return driver::PixelOf(GetFocus(), {inside.x, inside.y - 3});
+  };
+  const uint32_t tint = look::Mix(GetSysColor(COLOR_WINDOW), GetSysColor(COLOR_HIGHLIGHT), 45);
+  const Step look = [&](const ModalInfo&) {
+    EXPECT_EQ(ground(), GetSysColor(COLOR_WINDOW));
+    PressKey(VK_HOME, {VK_SHIFT});
+    EXPECT_EQ(ground(), tint);
+  };
+  Form* form = RecordForm();
+  FormMakeFldCurF(form, name_, 0, kFormCaretAtPosition, 0);
+  Type(u"Ann");
+  look({});
+  FormFreeF(form);
+  QueueSteps({step::Type(u"\tAnn"), look, step::Press(IDOK)});
+  VswCreateVsFormF(window_, nullptr, 0, u"CUST", kVswOkCancel, VsCreateScrnH(60, 4, kVsWraps), u"Ask");
 }
 
 TEST_F(RecordForms, AnInputFormTakesTypingAndLeadsBackToTheInvalidField) {
