@@ -114,6 +114,7 @@ struct _CtlS : controls::Head {
   void* user_handles[3];
   platform::Handle bitmaps[3];
   bool bitmaps_are_from_blob;
+  bool is_hidden;                       // by CtlShowCtlF, whatever its field does
   platform::Handle font_handle, brush;  // the font is the cache's
   const void* script_type;
   void* wrappers[kWrapperKinds];

@@ -342,7 +342,7 @@ uint32_t controls::StyleOfField(const _CtlS& control) {
   _FldS* field = control.field;
   if (!field) return 0;
   const bool is_visible = FldIsVisibleB(field);
-  uint32_t style = is_visible ? WS_VISIBLE : 0;
+  uint32_t style = is_visible && !control.is_hidden ? WS_VISIBLE : 0;
   if (control.type == kCtlListBox && IsMultipleChoice(field->type)) style |= LBS_EXTENDEDSEL;
   if (control.IsPlainOrMaskedEdit()) {
     constexpr uint32_t kAlignments[] = {ES_LEFT, ES_LEFT, ES_CENTER, ES_RIGHT};

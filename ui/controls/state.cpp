@@ -133,6 +133,7 @@ ResultCode CtlSetFldCtlSelStateF(_FldS* field, _CtlS* control, bool selectable) 
 ResultCode CtlShowCtlF(_CtlS* control, bool show) {
   if (!CtlValidHndH(control)) return kBadHandle;
   if (control->replaces_field) return kBadParameter;
+  control->is_hidden = !show;
   control->stored_style = Switched(control->stored_style, WS_VISIBLE, show);
   control->style = Switched(control->style, WS_VISIBLE, show);
   return ForEach(InstancesOf(*control), [&](const _CtlInstS& instance) { return Show(instance, show); });

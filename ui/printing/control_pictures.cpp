@@ -396,7 +396,9 @@ void PrtSetDrawMappingModeV(void* context, int32_t origin_x, int32_t origin_y, i
 uint32_t PrtDrawAllGrpCtlV(WindowHandle parent, _CtlS* control, WindowHandle window, void* context,
                            int32_t x_offset, int32_t y_offset, bool scroll_bars) {
   const uint32_t style = CtlGetCtlStyleU(control);
-  if (!(style & WS_VISIBLE)) return style;
+  // The form may hide what its definition shows, such as the button of an action that is not offered.
+  const bool is_hidden = IsWindow(window) && !(GetWindowLongW(window, GWL_STYLE) & WS_VISIBLE);
+  if (!(style & WS_VISIBLE) || is_hidden) return style;
   PrtSetVPPDirtyV();
   if (!SaveDC(context)) return false;
   if (IsWindow(window))

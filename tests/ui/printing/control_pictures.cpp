@@ -81,13 +81,17 @@ TEST_F(ControlPictures, OfAFormReachEverySheetUnlessTheyAreHidden) {
                                 u"STATIC", u"", WS_CHILD, nullptr, nullptr, nullptr, 0, nullptr, nullptr, 0,
                                 0, 10, 10);
   };
-  _CtlS *shown = define(u"SHOWN"), *hidden = define(u"HIDDEN");
+  _CtlS *shown = define(u"SHOWN"), *hidden = define(u"HIDDEN"), *taken_away = define(u"TAKEN_AWAY");
   ASSERT_EQ(FldChgPrgVisibleFlagF(CtlGetFldH(hidden), false), kSuccess);
-  const Handle label = Add(u"STATIC", 0, u"Label");
+  ASSERT_EQ(CtlShowCtlF(taken_away, false), kSuccess);
+  const Handle label = Add(u"STATIC", 0, u"Label"), hidden_label = Add(u"STATIC", 0, u"Hidden");
+  ShowWindow(hidden_label, SW_HIDE);
   wants_header_ = false;
   ASSERT_EQ(PrtDirectOpenF(u"Form", u"Courier New", 10), kSuccess);
   PrtSkipPageV();
-  for (_CtlS* control : {shown, hidden}) PrtDrawAllGrpCtlV(window_, control, label, PrtGetDCH(), 5, 7, false);
+  for (_CtlS* control : {shown, hidden, taken_away})
+    PrtDrawAllGrpCtlV(window_, control, label, PrtGetDCH(), 5, 7, false);
+  PrtDrawAllGrpCtlV(window_, shown, hidden_label, PrtGetDCH(), 5, 7, false);
   EXPECT_EQ(PrtCloseVPPF(kPrtFinish), kSuccess);
   std::vector<DrawingCall> calls = PrintJobs().at(0).pages.at(1);
   std::erase_if(calls, [](const DrawingCall& call) { return call.kind != DrawingCall::kText; });
