@@ -74,12 +74,15 @@ Handle Edit::PrepareColors(Handle context) {
   return brush;
 }
 
-// With many lines it is cut to whole ones. Once it has held a line it keeps one: fields that are multi-line
-// only for their alignment are grown until it does, and then given their height back.
+// It begins where the first line does. With many lines it is cut to whole ones. Once it has held a line it
+// keeps one: fields that are multi-line only for their alignment are grown until it does, and then given
+// their height back.
 Rect Edit::FormattingRectangle() const {
   Rect area = TextArea();
-  if (!HasStyle(ES_MULTILINE)) return area;
-  area.bottom = std::max(area.bottom / RowHeight(), has_held_line_ ? 1 : 0) * RowHeight();
+  const int32_t top = std::max(FirstRowTop(), 0);
+  if (HasStyle(ES_MULTILINE))
+    area.bottom = top + std::max(area.bottom / RowHeight(), has_held_line_ ? 1 : 0) * RowHeight();
+  area.top = top;
   return area;
 }
 

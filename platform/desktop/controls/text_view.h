@@ -60,6 +60,7 @@ class TextView : public Control {
   void Remove(TextSpan span);
   bool HasRoomFor(size_t added, size_t removed) const;
   void Changed();
+  int32_t FirstRowTop() const;
 
   EditText text_;
   int32_t left_margin_ = 2, right_margin_ = 2;
@@ -67,7 +68,6 @@ class TextView : public Control {
 
  private:
   void Arrange();
-  int32_t FirstRowTop() const;
   int32_t RowLeft(size_t row) const;
   void ScrollTo(int64_t row, int64_t x);
   void ScrollToCaret();

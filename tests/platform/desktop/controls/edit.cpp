@@ -341,7 +341,7 @@ TEST_F(Edits, TheFormattingRectangleKeepsALineThatItOnceHeld) {
   Create(ES_MULTILINE | ES_RIGHT, u"12", 13);
   EXPECT_TRUE(FormattingRectangle().IsEmpty());
   MoveWindow(edit_, 0, 0, 84, 38, true);
-  EXPECT_EQ(FormattingRectangle(), (Rect{2, 0, 82, 32}));
+  EXPECT_EQ(FormattingRectangle(), (Rect{2, 2, 82, 34}));
   MoveWindow(edit_, 0, 0, 84, 14, true);
   EXPECT_EQ(FormattingRectangle(), (Rect{2, 0, 82, 16}));
   EXPECT_EQ(Drawn(), Lines{"66,-1 12"});
