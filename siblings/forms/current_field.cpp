@@ -168,6 +168,9 @@ ResultCode forms::CheckCurrentField(FormRecord& form, uint32_t flags) {
   if (!form.handle) return kBadHandle;
   if (!form.current.Get()) return kSuccess;
   if (result != kSuccess && form.moves == moves) EnterCurrentField(form, 0, kFormSelectAll, flags);
+  // A typed code has got the case of its choice, and stands without the description.
+  const bool may_show_more = !form.IsList() && form.current.Get() == field && FldIsChoiceTypeB(field);
+  if (result == kSuccess && may_show_more) FldDispValExF(form.screen, field, 0);
   return result;
 }
 

@@ -52,6 +52,8 @@ bool IsMultiLineForAlignment(const _CtlS& control) {
 uint32_t CreationStyle(const _CtlS& control) {
   uint32_t style = control.style | WS_CHILD | WS_CLIPSIBLINGS;
   if (IsMultiLineForAlignment(control)) style |= ES_MULTILINE;
+  if (control.type == kCtlDateEdit && control.field)
+    style &= ~kFmtShortYear;  // the field's text has four digits
   return control.HasClass(kCtlrComboClass) ? style & ~WS_VISIBLE : style;
 }
 

@@ -3,6 +3,7 @@
 
 #include "tests/ui/controls/with_controls.h"
 #include "zqkrnl/choice.h"
+#include "zqkrnl/ctlfmt.h"
 
 namespace {
 
@@ -43,7 +44,7 @@ TEST_F(ControlValues, KeysAreCheckedAndStandInTheFieldAtOnce) {
   UseNumberLocale(u"$", u',', u' ');
   AddControl({.field = amount});
   AddControl({.type = kCtlFormattedEdit, .field = code, .y = 20});
-  AddControl({.type = kCtlDateEdit, .field = day, .y = 40});
+  AddControl({.type = kCtlDateEdit, .field = day, .style = kShownControl | kFmtShortYear, .y = 40});
   _CtlS* edit = AddControl({.field = name, .y = 60});
   Form* form = Open();
   amount->db_seal = 1;
@@ -141,6 +142,18 @@ TEST_F(ControlValues, ListsGiveAndShowTheRightChoiceAlsoWhenSorted) {
     }
     FldDelFldF(field);
   }
+}
+
+TEST_F(ControlValues, ATypedCodeGetsItsDescriptionWhenItIsLeft) {
+  _FldS* field = AddField({.type = kFldAlphanumericChoice, .choices = u"FR:France,FI:Finland"});
+  _CtlS* box = AddControl({.type = kCtlComboBox, .field = field, .style = kShownControl | CBS_DROPDOWN});
+  AddControl({.field = AddField({.name = u"NEXT"}), .y = 40});
+  Open();
+  Type(u"fi");
+  EXPECT_EQ(TextOf(box), u"fi");
+  Press(VK_TAB);
+  EXPECT_EQ(ValueOf(field), u"FI");
+  EXPECT_EQ(TextOf(box), u"FI    Finland");
 }
 
 TEST_F(ControlValues, CheckBoxesJoinTheirCodesInOrderAsFarAsTheyFit) {
