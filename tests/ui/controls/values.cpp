@@ -91,9 +91,9 @@ TEST_F(ControlValues, AFieldThatIsNotSelectableLocksAllItsControls) {
 }
 
 TEST_F(ControlValues, AnInvalidFieldKeepsTheFocusAndNothingElseChanges) {
-  _FldS* needed = AddField({.name = u"NEEDED", .attributes = kAttrRequired});
+  _FldS* too_short = AddField({.name = u"CODE", .least_size = 3});
   _FldS* choice = AddField({.name = u"CHOICE", .type = kFldAlphanumericChoice, .choices = u"A,B"});
-  _CtlS* edit = AddControl({.field = needed, .x = 200});
+  _CtlS* edit = AddControl({.field = too_short, .x = 200});
   std::vector<_CtlS*> others = AddMembers(kCtlRadioButtons, choice, 1);
   others.push_back(AddMembers(kCtlCheckBoxes, choice, 1, 100)[0]);
   others.push_back(
@@ -101,6 +101,7 @@ TEST_F(ControlValues, AnInvalidFieldKeepsTheFocusAndNothingElseChanges) {
   others.push_back(
       AddControl({.type = kCtlComboBox, .field = choice, .style = kShownControl | CBS_DROPDOWN, .y = 60}));
   Open();
+  Type(u"ab");
   int errors = 0;
   on_event_ = [&](uint32_t event) { errors += event == kEventFldError; };
   for (_CtlS* other : others) {
