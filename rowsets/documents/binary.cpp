@@ -257,8 +257,9 @@ class BinaryReader {
   // What follows the values of the current line. The line is saved also when that fails.
   ResultCode FinishLine(_GrpInstS& instance, bool with_children) {
     const InstanceRef living(instance);
+    if (instance.IsVertical()) RememberKey(instance);
     bool has_children;
-    ResultCode result = GetFlag(has_children);
+    ResultCode result = living ? GetFlag(has_children) : kBadHandle;
     if (!result && has_children && with_children) result = living ? ReadChildren(instance) : kBadHandle;
     ResultCode saved = Reselect(living);
     if (!saved && instance.IsHorizontal()) saved = StoreLoadedLine(instance, !Forms(instance, settings_).db);

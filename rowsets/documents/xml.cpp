@@ -246,7 +246,9 @@ class XmlReader {
     ResultCode result =
         instance.group->ReadFromXMLF(settings_.Has(kDocClassNames), &xml_, &settings_.prefixes);
     if (!result) result = Reselect(living);
-    if (!result && is_list) result = TakeState(instance, goes_to_list ? kLineUnchanged : state);
+    if (!result && !is_list) RememberKey(instance);
+    if (!result)
+      result = is_list ? TakeState(instance, goes_to_list ? kLineUnchanged : state) : Reselect(living);
     if (!result) result = Expected(xml_.LeaveElemB());
     if (!result && settings_.Has(kDocValidate)) result = Validate(instance);
     if (!result) result = Reselect(living);

@@ -83,6 +83,8 @@ ResultCode CopyRecord(_GrpInstS& source, _GrpInstS& target, CopyOptions options)
     if (to) Expect(LoadCurrentLine(target), kRecordNotLoaded);
     return result;
   }
+  if (!target.old_key.empty() && !source.old_key.empty())
+    std::ranges::copy(OldKeyOf(source), OldKeyOf(target).begin());
   target.ghost_bookmark = header.ghost_bookmark;
   ChangeLineState(target, target.IsDbBound() ? header.state : kLineUnchanged);
   return from ? GiveChildren(source, target, 0, options) : kBadHandle;

@@ -173,7 +173,8 @@ ResultCode GinstDeleteTreeF(_GrpInstS& instance, bool delete_lines, bool clear);
 
 siblings::DsetHandle DeletedLinesOf(_GrpInstS& instance);    // of compact lines; null unless HasDeletedList
 ResultCode FollowLayoutOfDeletedLines(_GrpInstS& instance);  // the same, for who can answer a failure
-// The key that the current line has in the database: at least 1 byte in a db-bound list, else empty.
+// The key that the current line has in the database: at least 1 byte in a db-bound list, and in a record that
+// was read below another one and has details; else empty.
 std::span<uint8_t> OldKeyOf(_GrpInstS& instance);
 uint8_t* WholeLineOf(_GrpInstS& instance);  // room for one whole line
 

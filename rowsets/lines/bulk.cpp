@@ -208,7 +208,8 @@ ResultCode GinstBulkStartLoadingF(_GrpInstS* instance, _GinstBulkLoadS** load) {
   const SuspendedTracking suspended(*instance);
   FldGrpExClearAllValF(instance->GroupName(), events & kRaiseFldAnswerChanged, false);
   if (alive) FldGrpExCnvAllValToDbValF(instance->GroupName(), events, false);
-  if (alive) RememberKey(*instance);  // the blank fields are no change of the current line's key
+  if (alive && instance->IsHorizontal())
+    RememberKey(*instance);  // the blank fields are no change of the current line's key
   return kSuccess;
 }
 

@@ -156,7 +156,7 @@ ResultCode LoadLine(_GrpInstS& instance, uint32_t line, bool field_events) {
   instance.state = instance.HasCurrentLine() ? header.state : kLineUnchanged;
   instance.ghost_bookmark = header.ghost_bookmark;
   if (!instance.HasCurrentLine()) std::fill_n(instance.children, instance.child_count, nullptr);
-  if (uint8_t* key = OldKeyOf(instance).data()) {
+  if (uint8_t* key = instance.IsHorizontal() ? OldKeyOf(instance).data() : nullptr) {
     for (const _FldS& field : FieldsOf(instance.group, kOnlyKeys))
       key = std::ranges::copy(field.DbValue().Bytes(), key).out;
   }

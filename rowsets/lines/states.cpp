@@ -206,7 +206,7 @@ ResultCode GinstExSetLineStateF(_GrpInstS* instance, uint32_t state, bool key_ev
   const InstanceRef alive(instance);
   ChangeLineState(*instance, state);
   if (state == kLineUnchanged) FldGrpSetAllStateToOldStateV(instance->GroupName());
-  if (state <= kLineChanged) RememberKey(*instance, key_events);
+  if (state <= (instance->IsVertical() ? kLineUnchanged : kLineChanged)) RememberKey(*instance, key_events);
   selection.End();
   GinstCheckConsistencyV(alive.Get(), CheckSource::kSetState);
   return alive.Check();

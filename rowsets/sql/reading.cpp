@@ -60,6 +60,8 @@ ResultCode FetchRecord(_GrpInstS& record, _FVSqlS* cursor, Form* form, bool show
   if (ResultCode result = Reselect(living)) return result;
   FldGrpSetAllStateToOldStateV(record.GroupName());
   ChangeLineState(record, kLineUnchanged);
+  RememberKey(record);
+  if (ResultCode result = Reselect(living)) return result;
   GinstRedrawValV(record);
   return living ? ReadChildren(record) : kBadHandle;
 }

@@ -150,6 +150,35 @@ TEST_F(CardOrders, NorDoesAKeyThatIsTypedIntoALineFurtherUp) {
   EXPECT_EQ(GinstGetNbOfDelLineU(orders), 0u);
 }
 
+TEST_F(CardOrders, NorDoesAKeyThatIsTypedIntoARecordBelowTheRoot) {
+  ASSERT_EQ(Run(u"CREATE TABLE PARCELS(NO INTEGER, ORDNO INTEGER, WEIGHT VARCHAR(10))"), kSuccess);
+  ASSERT_EQ(Run(u"CREATE TABLE PARTS(NO INTEGER, ORDNO INTEGER, POS INTEGER, ITEM VARCHAR(10))"), kSuccess);
+  ASSERT_EQ(Run(u"CREATE TABLE MARKS(NO INTEGER, ORDNO INTEGER, POS INTEGER, SEQ INTEGER, TEXT VARCHAR(10))"),
+            kSuccess);
+  ASSERT_EQ(Run(u"INSERT INTO PARCELS VALUES(8,1,'3 kg')"), kSuccess);
+  ASSERT_EQ(Run(u"INSERT INTO PARTS VALUES(8,1,1,'lid')"), kSuccess);
+  ASSERT_EQ(Run(u"INSERT INTO MARKS VALUES(8,1,1,1,'up'),(9,1,1,1,'foreign')"), kSuccess);
+  AddGroup(u"PARCEL", u"PARCELS", u"NO", u"NO", u"WEIGHT");
+  AddGroup(u"PART", u"PARTS", u"POS", u"POS", u"ITEM");
+  AddGroup(u"MARK", u"MARKS", u"SEQ", u"SEQ", u"TEXT");
+  _CardDefS* definition = AddCard(u"Parcels");
+  _CardGrpS* parcels =
+      AddCardGroup(definition, AddCardGroup(definition, nullptr, {u"ORD", kVerticalInstance}),
+                   {u"PARCEL", kVerticalInstance});
+  _CardGrpS* parts = AddCardGroup(definition, parcels, {u"PART"});
+  _CardGrpS* marks = AddCardGroup(definition, parts, {.group = u"MARK", .delayed = true});
+  ASSERT_EQ(CardDefBuildSqlCmdF(definition, false), kSuccess);
+  _CardInstS* card = CardInstCreateH(definition);
+  ASSERT_EQ(ReadByKey(card, u"1"), kSuccess);
+  _GrpInstS *parcel = Child(CardInstGetRootGInstH(card), parcels), *part = Child(parcel, parts);
+  ASSERT_THAT(Texts(part), ElementsAre("lid"));
+
+  ASSERT_EQ(GinstExSelGInstF(parcel, true, false), kSuccess);
+  Type(u"PARCEL", u"NO", u"9");
+  EXPECT_THAT(Texts(GinstGetChildGInstH(part, CardGrpGetIdU(marks), 1, true, false)), ElementsAre("up"));
+  EXPECT_EQ(Value(u"PARCEL", u"NO"), "9");
+}
+
 TEST_F(CardOrders, ADetailThatIsMarkedAsReadIsEmptyAndOneThatIsUnreadForgetsItsEdits) {
   const uint32_t notes = CardGrpGetIdU(note_);
   EXPECT_EQ(GinstSetChildUnreadStateF(lines_, CardGrpGetIdU(ship_), 1, true), kBadParameter);
