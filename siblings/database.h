@@ -84,7 +84,11 @@ ResultCode BindExactly(_FVSqlS* cursor, const char16_t* name, const char16_t* te
 // For buffers of users' values: from now on no number is cut as a code of the repository may be
 // (WriteOutput).
 void FetchWholeNumbers(_FVSqlS* cursor);
-// Whether the last fetch gave the output at that position, from 1, only a part of its value.
-bool IsOutputCut(_FVSqlS* cursor, uint32_t position);
+// For who fetches into db forms and binds them by their buffers; statements on groups need neither.
+// Behind FldSetDbValFetchedV: has the field keep what the last fetch had to cut of its column, counted from 1
+// (zqkrnl/fldcut.h).
+void KeepCutValue(_FVSqlS* cursor, uint32_t position, _FldS* field);
+// Behind the binding: the buffer is the field's db form, and what that is only a part of is written whole.
+void BindWholeValue(_FVSqlS* cursor, const char16_t* name, const _FldS* field);
 
 }  // namespace siblings

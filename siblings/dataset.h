@@ -27,7 +27,7 @@ void DsetFreeV(DsetHandle set, uint32_t place);
 
 // Room for the record size, at one address until that changes. Null without memory.
 void* DsetGetWorkBufP(DsetHandle set);
-// The buffer keeps its content, the elements stay as they are.
+// The buffer keeps its content, the elements stay as they are. One may be as long as any record size so far.
 ResultCode DsetSetRecordSizeF(DsetHandle set, uint32_t size);
 uint32_t DsetGetNbOfElemUl(DsetHandle set);
 

@@ -10,6 +10,7 @@
 
 #include <atomic>
 #include <cstddef>
+#include <span>
 
 #include "fields/definitions/slot.h"
 #include "foundation/memory/live_records.h"
@@ -101,6 +102,7 @@ struct _FldS : FieldHead {
   // form holds, or nothing.
   size_t db_seal;
   static constexpr size_t kJustFetched = 2;  // fingerprints are odd
+  struct WholeDbValue* whole;                // belongs to the sealed db form, which is a part of it; or null
 
   const char16_t* texts[kFieldTexts];  // null where there is none; changed through ReplaceText
   uint16_t inline_texts;               // bit n: text n lies in the field's block
@@ -249,9 +251,11 @@ inline void Apply(_FldS& field, Transition transition) {
 
 // A state as streams and XML hold it. Where they hold none, the value counts as entered.
 inline constexpr uint32_t kNoState = 0xFFFFFFFF;
-inline void TakeStoredState(_FldS& field, uint32_t state) {
-  Apply(field, state == kNoState ? kEntered : Transition{~0u, state});
-}
+// Stands in it when the db form was only a part of what the database holds: the rest stays behind.
+inline constexpr uint32_t kRestIsElsewhere = 0x40000000;
+void TakeStoredState(_FldS& field, uint32_t state);
+// For streams and XML. A cut value brings its state even where the others go without.
+uint32_t StateToStore(const _FldS& field, bool with_states);
 
 // 0 for a number that is no user flag.
 constexpr uint32_t BitOfUserFlag(uint32_t flag) { return flag >= 1 && flag <= 9 ? 0x10u << (flag - 1) : 0; }
@@ -264,6 +268,7 @@ bool IsBlankValue(const _FldS& field, const Slot& value);
 
 // ---- The seal of a db form, when lines leave the fields and come back
 
+bool IsSealed(const _FldS& field);
 // For both forms as they are now.
 void SealDbValue(_FldS& field);
 // The next two convert, and so may show a message.
@@ -271,6 +276,20 @@ void SealDbValue(_FldS& field);
 bool DependsOnSeal(_FldS& field);
 // Seals the db form if the screen form is just what loading it gives.
 void SealIfAsLoaded(_FldS& field);
+
+// ---- What the database holds where a db form is only a part of it (zqkrnl/fldcut.h)
+
+// Empty: unknown.
+struct WholeDbValue {
+  uint32_t size;
+  const uint8_t* data() const { return reinterpret_cast<const uint8_t*>(this + 1); }
+};
+// Null where the db form is all there is, or the field has got another value.
+inline const WholeDbValue* WholeOf(const _FldS& field) {
+  return field.whole && IsSealed(field) ? field.whole : nullptr;
+}
+void SetWhole(_FldS& field, std::span<const uint8_t> bytes);  // the db form is there already
+void DropWhole(_FldS& field);
 
 // ---- Events
 

@@ -1,9 +1,11 @@
 // The line that the fields of a group hold, in a buffer or a stream. Both have one form, for each field:
 //
-//   u32 length, value | u32 length, db value | u32 state
+//   u32 length, value | u32 length, db value | u32 state | u32 length, whole value
 //
-// The first two are there when they are asked for. Lengths count the units of the slot: a text stands without
-// its trailing blanks, packets and raw data stand whole. Nothing is aligned, and nothing names a field.
+// The first two are there when they are asked for, the last one in buffers, behind a state with
+// kWholeFollows: what the database holds where the db form is only a part of it. Lengths count the units of
+// the slot: a text stands without its trailing blanks, packets and raw data stand whole. Nothing is aligned,
+// and nothing names a field.
 //
 // The seal of a db form (field.h) belongs to its line, so reading a value ends the one that the field had. A
 // buffer with both forms takes it along, as kSealedInBuffer in the state, where the db form would be lost
@@ -22,7 +24,8 @@ namespace {
 
 constexpr uint32_t kNotWritten = Place(Module::KXGrp, 40), kValueTooLong = Place(Module::KXGrp, 41);
 
-constexpr uint32_t kSealedInBuffer = 0x80000000;
+constexpr uint32_t kSealedInBuffer = 0x80000000, kWholeFollows = kRestIsElsewhere;
+static_assert(sizeof(WholeDbValue) == sizeof(uint32_t));
 
 // A buffer with the operations of a stream. Without memory it only counts.
 struct BufferWriter {
@@ -46,6 +49,13 @@ struct BufferReader {
     if (ResultCode result = SkipF(count)) return result;
     memcpy(data, bytes + position - count, count);
     return kSuccess;
+  }
+  ResultCode ReadCounted(std::span<const uint8_t>& data) {
+    uint32_t count;
+    ResultCode result = ReadF(&count, sizeof count);
+    if (!result) result = SkipF(count);
+    if (!result) data = {bytes + position - count, count};
+    return result;
   }
 
   const uint8_t* bytes;
@@ -100,13 +110,15 @@ ResultCode WriteLine(const KXGrp& group, Writer& writer, bool values, bool db_va
     }
     if (result) return result;
 
-    uint32_t state = states ? field.state : kNoState;
+    uint32_t state = StateToStore(field, states);
     if (std::is_same_v<Writer, BufferWriter> && values && db_values) {
       state &= ~kSealedInBuffer;
       if (field.db_seal)
         result = CallOut(field, [&] { state |= DependsOnSeal(field) ? kSealedInBuffer : 0; });
     }
     if (!result) result = writer.WriteF(&state, sizeof state);
+    if (!result && std::is_same_v<Writer, BufferWriter> && state & kWholeFollows)
+      result = writer.WriteF(field.whole, sizeof(WholeDbValue) + field.whole->size);
     if (result) return result;
   }
   return kSuccess;
@@ -144,6 +156,7 @@ ResultCode ReadSlot(Reader& reader, const Slot& slot, Ending ending) {
 // Before the field gets a value of another line.
 void LeaveLine(_FldS& field) {
   field.db_seal = 0;
+  DropWhole(field);
   if (field.type == kFldRaw)
     field.DbValue().Clear(field.value_size);  // no conversion would replace this part
 }
@@ -194,10 +207,16 @@ uint32_t KXGrp::ReadFromBufU(const void* buffer, bool values, bool db_values, ui
 
     uint32_t state;
     if (reader.ReadF(&state, sizeof state)) return 0;
-    if (values && db_values && state & kSealedInBuffer) {
-      state &= ~kSealedInBuffer;
-      if (into_field) SealDbValue(field);
+    std::span<const uint8_t> whole;
+    const bool has_both = values && db_values, is_cut = state & kWholeFollows;
+    const bool is_sealed = is_cut || (has_both && state & kSealedInBuffer);
+    if (is_cut && reader.ReadCounted(whole)) return 0;
+    state &= ~(kWholeFollows | (has_both ? kSealedInBuffer : 0));
+    if (into_field && is_cut) {
+      if (!db_values) ScreenToDb(FormatOf(field), field.Value(), field.DbValue());
+      SetWhole(field, whole);
     }
+    if (into_field && is_sealed) SealDbValue(field);
     if (into_field) field.state = state;
     if (taken && states) states[index] = state;
     if (taken && with_events && AnnounceRead(field)) return 0;
@@ -235,6 +254,7 @@ ResultCode KXGrp::ReadFromStreamF(KXStream* stream, bool values, bool db_values,
     if (!result && db_values) result = read(field.DbValue());
     if (!result && db_values && !values && into_field) result = DeriveValue(field);
     if (!result) result = stream->ReadF(&state, sizeof state);
+    if (!result && !into_field && state != kNoState) state &= ~kRestIsElsewhere;
     if (!result && taken) TakeStoredState(field, state);
     if (!result && into_field && values && db_values && IsUnchanged(state)) SealIfAsLoaded(field);
     if (!result && taken && with_events) result = AnnounceRead(field);

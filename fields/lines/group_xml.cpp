@@ -49,7 +49,8 @@ bool WriteContent(XmlInterface& writer, _FldS& field) {
 
 bool WriteElement(XmlInterface& writer, _FldS& field, const char16_t* name, bool with_state) {
   if (!writer.StartElemB(nullptr, name, nullptr)) return false;
-  if (with_state && !writer.WriteAttrB(kStateAttribute, field.state)) return false;
+  const uint32_t state = StateToStore(field, with_state);
+  if (state != kNoState && !writer.WriteAttrB(kStateAttribute, state)) return false;
   const bool written =
       IsBlankValue(field, field.Value())
           ? writer.WriteAttrB(u"xsi", kNilAttribute, XmlInterface::kSchemaInstanceNamespace, u"1")

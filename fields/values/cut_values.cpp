@@ -1,39 +1,53 @@
-// Values that a fetch had to cut (zqkrnl/fldcut.h). They are known by their content, so lines, copies and
-// snapshots need no mark. A whole value that equals a cut one is left out as well, which does no harm: it is
-// unchanged.
-#include <unordered_map>
-#include <unordered_set>
-
-#include "fields/definitions/field.h"
-#include "foundation/instances/instance_table.h"
-#include "zqkrnl/fldcnv.h"
+// Values that a fetch had to cut (zqkrnl/fldcut.h).
+#include "fields/values/value.h"
 #include "zqkrnl/fldcut.h"
-#include "zqkrnl/fldprop.h"
-#include "zqkrnl/fldval.h"
-#include "zqkrnl/mis.h"
+#include "zqkrnl/mem.h"
 
 namespace {
 
-// By the unique id of the field.
-InstanceTable<std::unordered_map<uint32_t, std::unordered_set<size_t>>> cut_values;
-
-size_t HashOfDbValue(const _FldS& field) {
-  const Slot db = field.DbValue();
-  if (db.content == Content::kText) return std::hash<std::u16string_view>()(db.Text());
-  return std::hash<std::string_view>()({static_cast<const char*>(db.data), db.ByteSize()});
-}
+WholeDbValue unknown = {0};
 
 }  // namespace
 
-void FldNoteDbValCutV(_FldS* field) {
-  if (!IsField(field)) return;
-  if (!cut_values.Current()) cut_values.Make(MisGetCurDataInstIdU());
-  if (auto* all = cut_values.Current()) (*all)[field->unique_id].insert(HashOfDbValue(*field));
+void DropWhole(_FldS& field) {
+  if (field.whole && field.whole != &unknown) MemFreeF(field.whole);
+  field.whole = nullptr;
 }
 
-bool FldHoldsCutDbValB(_FldS* field) {
-  auto* all = cut_values.Current();
-  if (!all || !IsField(field) || !all->contains(field->unique_id) || FldIsValChgB(field)) return false;
-  return FldExCnvValToDbValF(field, false, false) == kSuccess &&
-         (*all)[field->unique_id].contains(HashOfDbValue(*field));
+void SetWhole(_FldS& field, std::span<const uint8_t> bytes) {
+  DropWhole(field);
+  if (!bytes.empty())
+    field.whole = static_cast<WholeDbValue*>(MemAllocP(sizeof(WholeDbValue) + bytes.size()));
+  if (!field.whole) {
+    field.whole = &unknown;  // without memory, too: nothing is cut unseen
+    return;
+  }
+  field.whole->size = static_cast<uint32_t>(bytes.size());
+  memcpy(field.whole + 1, bytes.data(), bytes.size());
+}
+
+void FldKeepWholeDbValV(_FldS* field, const void* whole, uint32_t size) {
+  if (IsField(field)) SetWhole(*field, {static_cast<const uint8_t*>(whole), size});
+}
+
+const void* FldGetWholeDbValP(const _FldS* field, uint32_t* size) {
+  const WholeDbValue* whole = IsField(field) ? WholeOf(*field) : nullptr;
+  if (whole && size) *size = whole->size;
+  return whole ? whole->data() : nullptr;
+}
+
+// ---- Documents
+
+uint32_t StateToStore(const _FldS& field, bool with_states) {
+  if (WholeOf(field)) return field.state | kRestIsElsewhere;
+  return with_states ? field.state : kNoState;
+}
+
+void TakeStoredState(_FldS& field, uint32_t state) {
+  if (state == kNoState) return Apply(field, kEntered);
+  Apply(field, {~0u, state & ~kRestIsElsewhere});
+  if (!(state & kRestIsElsewhere)) return;
+  if (!IsSealed(field)) ScreenToDb(FormatOf(field), field.Value(), field.DbValue());
+  SetWhole(field, {});
+  SealDbValue(field);
 }

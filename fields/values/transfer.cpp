@@ -91,10 +91,6 @@ size_t Fingerprint(const _FldS& field) {
   return (hash(ContentOf(field.Value())) * 31 + hash(ContentOf(field.DbValue()))) | 1;
 }
 
-bool IsSealed(const _FldS& field) {
-  return field.db_seal && (field.db_seal == _FldS::kJustFetched || field.db_seal == Fingerprint(field));
-}
-
 // Whether the screen form is just what loading the db form gives, and may hide a part of it.
 bool LooksAsLoaded(const _FldS& field) {
   if (!MayHidePartOfDbValue(field) || field.DbValue().IsBlank()) return false;
@@ -165,7 +161,8 @@ ResultCode ConvertToScreen(_FldS& field, const Slot& db, Transition transition, 
   const ResultCode result =
       HasOneForm(field) ? CopyText(db, field.Value()) : DbToScreen(FormatOf(field), db, field.Value());
   if (living) {
-    const bool is_kept = db.data == field.db_value && MayHidePartOfDbValue(field) && !db.IsBlank();
+    const bool is_kept =
+        db.data == field.db_value && (field.whole || (MayHidePartOfDbValue(field) && !db.IsBlank()));
     field.db_seal = is_kept ? Fingerprint(field) : 0;
   }
   const auto conclude = [&] {
@@ -190,6 +187,7 @@ ResultCode ConvertToScreen(_FldS& field, const Slot& db, Transition transition, 
 ResultCode LoadValue(_FldS& field, Transition transition, uint32_t events) {
   const FieldRef living(&field);
   ResultCode result = kSuccess;
+  if (!WholeOf(field)) DropWhole(field);
   field.db_seal = 0;
   if (field.state & kValDbValid) {
     result = ConvertToScreen(field, field.DbValue(), transition, events & kRaiseFldDbToValue);
@@ -295,11 +293,15 @@ void Stamp(_FldS& field) {
 
 // ---- Seals
 
+bool IsSealed(const _FldS& field) {
+  return field.db_seal && (field.db_seal == _FldS::kJustFetched || field.db_seal == Fingerprint(field));
+}
+
 void SealDbValue(_FldS& field) { field.db_seal = Fingerprint(field); }
 
 bool DependsOnSeal(_FldS& field) {
   if (!IsSealed(field)) return false;
-  if (field.db_seal == _FldS::kJustFetched || field.type == kFldRaw) return true;
+  if (field.db_seal == _FldS::kJustFetched || field.type == kFldRaw || field.whole) return true;
   WorkText room(field.db_size);
   const Slot made = {room.data(), field.db_size, field.Type().db_content};
   const FieldRef living(&field);
@@ -340,6 +342,7 @@ void FldSetDbValFetchedV(_FldS* field) {
   if (!IsField(field)) return;
   field->state |= kValDbValid;
   field->db_seal = _FldS::kJustFetched;
+  DropWhole(*field);
 }
 
 ResultCode FldExCnvDbValToValF(_FldS* field, bool unchanged, uint32_t events) {

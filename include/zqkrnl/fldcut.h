@@ -1,10 +1,13 @@
-// Values that a fetch had to cut: a text longer than its field, the time in a date's column, the day in a
-// time's. Writing them back would cut what the table holds, so an UPDATE of the kernel's own leaves them out.
+// Values that a fetch could not hand to their field as a whole: a text longer than the field, the time in a
+// date's column, the day in a time's, an impossible date. The field keeps what was fetched beside its db
+// form, and lines take it along. A statement that binds the field writes it back as it was, until the field
+// gets another value. Documents take only the note that there is more: no statement binds such a value.
 #pragma once
 
 #include "zqkrnl/fldtypes.h"
 
-// The field's db form is only a part of what was fetched. That is remembered until the data instance ends.
-ZQ_API void FldNoteDbValCutV(_FldS* field);
-// Whether the field is unchanged and holds such a value. Its db form is brought up to date for the answer.
-ZQ_API bool FldHoldsCutDbValB(_FldS* field);
+// Behind FldSetDbValFetchedV. The bytes are copied; what they mean is the database interface's business.
+ZQ_API void FldKeepWholeDbValV(_FldS* field, const void* whole, uint32_t size);
+// Null when the db form is all there is. Size 0: there is more, and nobody knows it any longer. The bytes are
+// the field's.
+ZQ_API const void* FldGetWholeDbValP(const _FldS* field, uint32_t* size);

@@ -5,10 +5,8 @@
 #include "program/records/standard_groups.h"
 #include "rowsets/instances/instance.h"
 #include "rowsets/lines/visiting.h"
-#include "siblings/database.h"
 #include "siblings/forms.h"
 #include "zqkrnl/fldcnv.h"
-#include "zqkrnl/fldcut.h"
 #include "zqkrnl/fldline.h"
 #include "zqkrnl/fldsql.h"
 #include "zqkrnl/fldval.h"
@@ -30,8 +28,7 @@ constexpr uint32_t kReadNotBound = At(1), kReadNotDefined = At(2), kLinesNotRead
 struct ListStatements {
   bool is_built = false;
   Text select, insert, update, remove_line, remove_all, join;
-  Text update_condition;  // empty when a handler has replaced the UPDATE
-  FieldList inserted;     // the fields that the INSERT names beside the record's key
+  FieldList inserted;  // the fields that the INSERT names beside the record's key
   KeptCursor cursor{kReadNotClosed};
 };
 InstanceTable<ListStatements> states;
@@ -63,11 +60,6 @@ Text JoinText(const Text& selection) {
   return text;
 }
 
-Text UpdateText(const FieldList& fields, const Text& condition) {
-  const auto assignment = [](_FldS& field) { return ColumnOf(field) + u"=" + InputOf(field); };
-  return u"UPDATE " + Table().name + u" SET " + Listed(fields, u",", assignment) + condition;
-}
-
 void BuildStatements(ListStatements& sql) {
   GroupTable& table = Table();
   sql.inserted =
@@ -77,10 +69,11 @@ void BuildStatements(ListStatements& sql) {
 
   const Text of_record = u" WHERE " + KeyConditions(Master().keys);
   const Text of_line = of_record + u" AND " + KeyConditions(table.keys);
+  const auto assignment = [](_FldS& field) { return ColumnOf(field) + u"=" + InputOf(field); };
   const Text select = u"SELECT " + ColumnList(table.columns) + u" FROM " + table.name + of_record +
                       u" ORDER BY " + ColumnList(table.keys);
   const Text insert = InsertText(table.name, all_inserted);
-  const Text update = UpdateText(table.columns, of_line);
+  const Text update = u"UPDATE " + table.name + u" SET " + Listed(table.columns, u",", assignment) + of_line;
   const Text remove_all = u"DELETE FROM " + table.name + of_record;
   const Text remove_line = u"DELETE FROM " + table.name + of_line;
 
@@ -99,13 +92,6 @@ void BuildStatements(ListStatements& sql) {
   sql.remove_all = TextOrEmpty(texts.remove_all);
   sql.remove_line = TextOrEmpty(texts.remove_line);
   sql.update = TextOrEmpty(texts.update);
-  sql.update_condition = sql.update == update ? of_line : u"";
-}
-
-void NoteCutValues(_FVSqlS* cursor, const FieldList& outputs) {
-  for (uint32_t i = 0; i < outputs.size(); ++i) {
-    if (siblings::IsOutputCut(cursor, i + 1)) FldNoteDbValCutV(outputs.At(i));
-  }
 }
 
 void ConvertMasterKey() {
@@ -173,8 +159,7 @@ class ListReader : public List {
     if (ResultCode result = Activate()) return result;
     if (ResultCode result = DbFetchF(cursor)) return result;
     FldGrpSetAllDbValValidStateF(group_, true);
-    MarkAsFetched(Table().columns);
-    NoteCutValues(cursor, Table().columns);
+    MarkAsFetched(cursor, Table().columns);
     FldGrpCnvAllDbValToValF(group_);
     return kSuccess;
   }
@@ -288,23 +273,6 @@ class ListWriter : public List {
            (for_new_record ? BindValues(insert, Master().keys) : BindSavedKey(insert));
   }
 
-  static ResultCode WriteColumns(WritingStatement& update, const FieldList& columns) {
-    ResultCode result = BindKey(update, columns);
-    result = Checked(result | BindSavedKey(update), kWriteNotBound);
-    return result ? result : update.Write();
-  }
-
-  // What the fetch had to cut is left out.
-  static ResultCode UpdateRow(WritingStatement& usual) {
-    const FieldList& all = Table().columns;
-    const FieldList whole =
-        all.Where([](_FldS& field) { return field.Has(kAttrKey) || !FldHoldsCutDbValB(&field); });
-    if (whole.size() == all.size() || Sql().update_condition.empty()) return WriteColumns(usual, all);
-    WritingStatement sparing(kWriteNotClosed);
-    const ResultCode result = sparing.Open(UpdateText(whole, Sql().update_condition));
-    return result ? result : WriteColumns(sparing, whole);
-  }
-
   ResultCode Update() {
     WritingStatement update(kWriteNotClosed);
     const auto is_wanted = [](uint32_t state) { return state == kLineChanged; };
@@ -314,7 +282,9 @@ class ListWriter : public List {
       if (!result) result = Announce(kEventBeforeRowUpdate, line);
       // A stamp or a handler may have given it another key: it is deleted and inserted then.
       if (result || GinstGetLineStateU(lines_.Get()) != kLineChanged) return result;
-      result = UpdateRow(update);
+      result = BindKey(update, Table().columns);
+      result = Checked(result | BindSavedKey(update), kWriteNotBound);
+      if (!result) result = update.Write();
       return result ? result : Raise(kEventAfterRowUpdate, EventNumber(line.Number()));
     });
   }

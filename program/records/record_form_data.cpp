@@ -141,7 +141,7 @@ ResultCode FetchRow(RecordStatements& sql) {
   if (!result) result = sql.row_cursor.Execute();
   if (result) return result;
   result = DbFetchF(sql.row_cursor);
-  if (!result) MarkAsFetched(Table().columns);
+  if (!result) MarkAsFetched(sql.row_cursor, Table().columns);
   if (result && result != kNotFound) ReportFetch(result);
   return result;
 }

@@ -13,9 +13,14 @@ namespace {
 
 // The db form of each key field, terminated.
 using SavedKey = std::vector<Text>;
+struct SavedColumn {
+  std::vector<uint8_t> db_form;
+  bool is_cut = false;
+  std::vector<uint8_t> whole = {};  // of a cut one (zqkrnl/fldcut.h)
+};
 struct SavedRecord {
   SavedKey key;
-  std::vector<std::vector<uint8_t>> columns;  // their db forms
+  std::vector<SavedColumn> columns;
 };
 InstanceTable<SavedRecord> saved_records;
 
@@ -58,10 +63,12 @@ void SaveColumns() {
   auto& saved = CurrentOrUnbuilt(saved_records).columns;
   saved.resize(columns.size());
   for (size_t i = 0; i < columns.size(); ++i) {
-    if (const _FldS* field = columns.At(i)) {
-      const auto bytes = field->DbValue().Bytes();
-      saved[i].assign(bytes.begin(), bytes.end());
-    }
+    const _FldS* field = columns.At(i);
+    if (!field) continue;
+    const auto bytes = field->DbValue().Bytes();
+    const WholeDbValue* whole = WholeOf(*field);
+    saved[i] = {{bytes.begin(), bytes.end()}, whole != nullptr};
+    if (whole) saved[i].whole.assign(whole->data(), whole->data() + whole->size);
   }
 }
 
@@ -89,9 +96,11 @@ void RestoreStoredDbForm(_FldS& field) {
   const FieldList& columns = Groups().record.columns;
   const auto& saved = CurrentOrUnbuilt(saved_records).columns;
   for (size_t i = 0; i < std::min(columns.size(), saved.size()); ++i) {
-    if (columns.At(i) != &field || saved[i].size() != field.DbValue().ByteSize()) continue;
-    std::ranges::copy(saved[i], static_cast<uint8_t*>(field.DbValue().data));
+    const SavedColumn& column = saved[i];
+    if (columns.At(i) != &field || column.db_form.size() != field.DbValue().ByteSize()) continue;
+    std::ranges::copy(column.db_form, static_cast<uint8_t*>(field.DbValue().data));
     FldSetDbValFetchedV(&field);
+    if (column.is_cut) SetWhole(field, column.whole);
   }
 }
 

@@ -128,7 +128,7 @@ ResultCode BindKeyPart(_FVSqlS* cursor, const _FldS& field, const Slot& db_form)
 ResultCode BindKey(_FVSqlS* cursor, const FieldList& fields);
 ResultCode BindSelectedRowId(_FVSqlS* cursor);  // as :RID
 ResultCode DefineOutputs(_FVSqlS* cursor, const FieldList& fields);
-void MarkAsFetched(const FieldList& fields);
+void MarkAsFetched(_FVSqlS* cursor, const FieldList& outputs);  // after a fetch
 
 // Hands back the result, after an internal error with its number unless it is 0.
 ResultCode Checked(ResultCode result, uint32_t place);

@@ -32,7 +32,10 @@ const char16_t* SubstituteOf(const _FldS& field) {
 }
 
 ResultCode BindValue(_FVSqlS* cursor, const _FldS& field, const Slot& db_form) {
-  return DbBindF(cursor, ColumnOf(field).c_str(), field.type, db_form.data, db_form.width);
+  const Text column = ColumnOf(field);
+  const ResultCode result = DbBindF(cursor, column.c_str(), field.type, db_form.data, db_form.width);
+  if (!result && db_form.data == field.db_value) siblings::BindWholeValue(cursor, column.c_str(), &field);
+  return result;
 }
 
 const char16_t* IndicatorOf(const Slot& db_form) { return db_form.IsBlank() ? u"0" : u"1"; }
@@ -132,8 +135,12 @@ ResultCode DefineOutputs(_FVSqlS* cursor, const FieldList& fields) {
   return kSuccess;
 }
 
-void MarkAsFetched(const FieldList& fields) {
-  fields.Each([](_FldS& field) { FldSetDbValFetchedV(&field); });
+void MarkAsFetched(_FVSqlS* cursor, const FieldList& outputs) {
+  for (uint32_t i = 0; i < outputs.size(); ++i) {
+    _FldS* field = outputs.At(i);
+    FldSetDbValFetchedV(field);
+    siblings::KeepCutValue(cursor, i + 1, field);
+  }
 }
 
 ResultCode Checked(ResultCode result, uint32_t place) {

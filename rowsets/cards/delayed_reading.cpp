@@ -50,12 +50,13 @@ class KeptLine {
   uint64_t bookmark_;
 };
 
-// A key that has been typed into the current line of a list, and not tracked yet, may be that of another row.
-// For a scope the old key stands in its place; then it comes back just as it was typed.
+// A key that has been typed into a record, or into the current line of a list and not been tracked yet, may
+// be that of another row. For a scope the old key stands in its place; then it comes back just as it was
+// typed.
 class OldKeyShown {
  public:
   explicit OldKeyShown(_GrpInstS& list) : list_(list), line_(list) {
-    if (!list.IsActive() || list.current_line == 0 || list.state == kLineInserted) return;
+    if (!list.IsActive() || !list.HasCurrentLine() || list.state == kLineInserted) return;
     const std::span<uint8_t> slot = OldKeyOf(list);
     const std::vector<uint8_t> key(slot.begin(), slot.end());  // handlers may delete the instance
     if (key.empty() || FldCmpPrimKeyF(list.GroupName(), key.data(), false) == 0 || !list_) return;
@@ -83,7 +84,8 @@ class OldKeyShown {
           value(Copy(from.Value())),
           db_value(Copy(from.DbValue())),
           state(from.state),
-          seal(from.db_seal) {}
+          seal(from.db_seal),
+          whole(std::exchange(from.whole, nullptr)) {}
     static std::vector<uint8_t> Copy(const Slot& slot) { return {slot.Bytes().begin(), slot.Bytes().end()}; }
     static void Put(const std::vector<uint8_t>& bytes, const Slot& slot) {
       slot.Put(bytes.data(), bytes.size() / slot.UnitSize());
@@ -95,12 +97,15 @@ class OldKeyShown {
       Put(db_value, to->DbValue());
       to->state = state;
       to->db_seal = seal;
+      DropWhole(*to);
+      to->whole = whole;
     }
 
     FieldRef field;
     std::vector<uint8_t> value, db_value;
     uint32_t state;
     size_t seal;
+    WholeDbValue* whole;
   };
 
   InstanceRef list_;

@@ -78,6 +78,8 @@ void PutField(std::vector<uint8_t>& line, PackedField part, const LineLayout::Fi
   if (form != LineForm::kCompact) PutCounted(line, part.value, field.value_bytes, field.value_unit);
   if (form != LineForm::kScreen) PutCounted(line, part.db_value, field.db_bytes, field.db_unit);
   if (form != LineForm::kCompact) PutNumber(line, part.state);
+  if (form != LineForm::kCompact && part.state & kRestIsElsewhere)
+    PutCounted(line, part.whole, UINT32_MAX, 1);
 }
 
 ResultCode RepackRemainingLines(DsetHandle set, Packing& packing, const KXGrp& group) {
@@ -97,6 +99,10 @@ ResultCode RepackRemainingLines(DsetHandle set, Packing& packing, const KXGrp& g
     for (size_t i = 0; i < sources.size(); ++i)
       PutField(line, sources[i] == kNoField ? PackedField() : parts[sources[i]], to.fields[i], packing.form,
                group);
+    if (line.size() > room) {
+      if (ResultCode result = DsetSetRecordSizeF(set, static_cast<uint32_t>(line.size()))) return result;
+      work = DsetGetWorkBufP(set);
+    }
     std::ranges::copy(line, static_cast<uint8_t*>(work));
     if (ResultCode result = DsetSaveElemF(set, index, static_cast<uint32_t>(line.size()), 0, nullptr))
       return result;
@@ -158,7 +164,9 @@ void LineLayout::Split(const void* line, LineForm form, std::span<PackedField> p
   for (size_t i = 0; i < parts.size(); ++i) {
     if (form != LineForm::kCompact) parts[i].value = TakeCounted(at, fields[i].value_unit);
     if (form != LineForm::kScreen) parts[i].db_value = TakeCounted(at, fields[i].db_unit);
-    if (form != LineForm::kCompact) parts[i].state = TakeNumber(at);
+    if (form == LineForm::kCompact) continue;
+    parts[i].state = TakeNumber(at);
+    parts[i].whole = parts[i].state & kRestIsElsewhere ? TakeCounted(at, 1) : Bytes();
   }
 }
 

@@ -11,14 +11,14 @@
 #include "siblings/dataset.h"
 
 enum class LineForm : uint8_t {
-  kScreen,   // for each field: u32 length, value | u32 state
+  kScreen,   // for each field: u32 length, value | u32 state, as group_stream.cpp packs them
   kBoth,     // u32 length, value | u32 length, db value | u32 state
   kCompact,  // u32 length, db value
 };
 
 // The parts of one field in a packed line. They are borrowed, and not aligned.
 struct PackedField {
-  std::span<const uint8_t> value, db_value;
+  std::span<const uint8_t> value, db_value, whole;
   uint32_t state = 0;
 };
 

@@ -18,8 +18,27 @@ constexpr uint32_t kMessageDiskFull = 73, kMessageNoRoomForLine = 182;
 
 bool HasLine(const _GrpInsVS& rowset, uint32_t line) { return line >= 1 && line <= rowset.count; }
 
+// Values that the fetch had to cut make lines longer than the record size.
+ResultCode MakeRoom(_GrpInsVS& rowset, uint32_t size) {
+  if (size <= std::max(rowset.room, rowset.RecordSize())) return kSuccess;
+  if (ResultCode result = DsetSetRecordSizeF(rowset.set, size)) return result;
+  rowset.room = size;
+  return DsetSetRecordSizeF(rowset.set, rowset.RecordSize());
+}
+
+ResultCode MakeRoomForFields(_GrpInsVS& rowset) {
+  uint64_t extra = 0;
+  for (const _FldS& field : FieldsOf(rowset.group)) {
+    if (field.whole) extra += sizeof(WholeDbValue) + field.whole->size;
+  }
+  if (extra == 0) return kSuccess;
+  const uint64_t size = rowset.RecordSize() + extra;
+  return std::in_range<uint32_t>(size) ? MakeRoom(rowset, static_cast<uint32_t>(size)) : kOutOfMemory;
+}
+
 // Into the work buffer of the data set.
 ResultCode PackFields(_GrpInsVS& rowset, uint32_t& size) {
+  if (ResultCode result = MakeRoomForFields(rowset)) return result;
   void* work = DsetGetWorkBufP(rowset.set);
   return work ? rowset.group->SaveToBufF(work, true, rowset.keeps_db_values, &size) : kOutOfMemory;
 }
@@ -295,7 +314,9 @@ ResultCode VinstMoveLineF(_GrpInsVS& rowset, uint32_t from, uint32_t to) {
 ResultCode PrepareToExchangeLines(_GrpInsVS& a, _GrpInsVS& b) {
   if (a.group != b.group || a.keeps_db_values != b.keeps_db_values) return kBadParameter;
   if (ResultCode result = PrepareElements(a)) return result;
-  return PrepareElements(b);
+  if (ResultCode result = PrepareElements(b)) return result;
+  if (ResultCode result = MakeRoom(a, b.room)) return result;
+  return MakeRoom(b, a.room);
 }
 
 ResultCode VinstCopyF(_GrpInsVS& source, _GrpInsVS& destination) {

@@ -30,6 +30,7 @@ struct _GrpInsVS {
   siblings::DsetHandle set = nullptr;
   Packing packing;
   std::vector<uint8_t> header;  // room for one
+  uint32_t room = 0;            // of the longest line that was packed, if that is beyond the record size
   // Grows whenever lines come, go or move, and when the number of deleted ones changes.
   uint64_t changes = 0;
   std::vector<uint32_t> free_rows;  // of the shared rowset: a heap with the smallest on top

@@ -445,12 +445,17 @@ ResultCode CardBuildSqlCmdOfGrpF(_CardGrpS* card_group, const char16_t* group, c
   return result;
 }
 
-ResultCode rowsets::BuildUpdateWithoutCutValues(_CardGrpS* card_group, const char16_t* group,
-                                                const char16_t* ancestors, char16_t** update) {
+bool rowsets::IsKnownInPart(const _FldS& field) {
+  uint32_t size = 0;
+  return FldGetWholeDbValP(&field, &size) && size == 0;
+}
+
+ResultCode rowsets::BuildUpdateOfKnownValues(_CardGrpS* card_group, const char16_t* group,
+                                             const char16_t* ancestors, char16_t** update) {
   Builder sql(card_group, group, ancestors, true);
   if (ResultCode result = sql.Obstacle()) return result;
-  const auto is_whole = [](_FldS& field) { return !FldHoldsCutDbValB(&field); };
-  return sql.BuildStatement(kSpicingUpdate, update, [&] { return sql.Update(is_whole); });
+  const auto is_known = [](_FldS& field) { return !IsKnownInPart(field); };
+  return sql.BuildStatement(kSpicingUpdate, update, [&] { return sql.Update(is_known); });
 }
 
 ResultCode CardBuildWhereClauseF(_CardGrpS* card_group, const char16_t* group, const char16_t* ancestors,

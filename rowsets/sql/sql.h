@@ -11,8 +11,10 @@ namespace rowsets {
 // from the fields as they are.
 ResultCode ReadDelayedChild(_GrpInstS* child);
 
-// The UPDATE of CardBuildSqlCmdOfGrpF, but for the fields that hold a cut value (zqkrnl/fldcut.h).
-ResultCode BuildUpdateWithoutCutValues(_CardGrpS* card_group, const char16_t* group,
-                                       const char16_t* ancestors, char16_t** update);
+// The UPDATE of CardBuildSqlCmdOfGrpF, but for the fields whose value is known in part only
+// (zqkrnl/fldcut.h).
+bool IsKnownInPart(const _FldS& field);
+ResultCode BuildUpdateOfKnownValues(_CardGrpS* card_group, const char16_t* group, const char16_t* ancestors,
+                                    char16_t** update);
 
 }  // namespace rowsets

@@ -12,7 +12,6 @@
 #include "siblings/scripts.h"
 #include "zqkrnl/cardsql.h"
 #include "zqkrnl/fldcnv.h"
-#include "zqkrnl/fldcut.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/ginstmod.h"
 #include "zqkrnl/mem.h"
@@ -61,7 +60,7 @@ bool IsSelective(const Write& write) {
   return !write.sql.update.empty() && write.instance.Has(kGinstSelectiveUpdate);
 }
 
-enum class Columns { kAll, kChanged, kUncut };
+enum class Columns { kAll, kChanged, kKnown };
 
 bool BuildUpdate(Write& write, Columns columns, std::u16string& text) {
   _CardGrpS* card_group = write.instance.card_group;
@@ -69,8 +68,8 @@ bool BuildUpdate(Write& write, Columns columns, std::u16string& text) {
   const std::u16string masters = card_group ? cards::AncestorList(*card_group) : u"";
   char16_t* built = nullptr;
   const ResultCode result =
-      columns == Columns::kUncut
-          ? BuildUpdateWithoutCutValues(card_group, group, masters.c_str(), &built)
+      columns == Columns::kKnown
+          ? BuildUpdateOfKnownValues(card_group, group, masters.c_str(), &built)
           : CardBuildSqlCmdOfGrpF(card_group, group, masters.c_str(), true, true,
                                   columns == Columns::kChanged, nullptr, nullptr, &built, nullptr);
   text = TextOrEmpty(built);
@@ -85,20 +84,21 @@ bool UpdateColumns(Write& write, Columns columns) {
          write.ExecuteOnLine(cursor);
 }
 
-bool HoldsCutValue(_GrpInstS& instance) {
-  for (_FldS& field : FieldsOf(instance.group)) {
-    if (FldHoldsCutDbValB(&field)) return true;
+bool IsKnown(_GrpInstS& instance) {
+  for (const _FldS& field : FieldsOf(instance.group)) {
+    if (IsKnownInPart(field)) return false;
   }
-  return false;
+  return true;
 }
 
-// A text of the host's own runs as it is.
+// A line that came with a document may know only the beginning of a value. The kernel's own UPDATE leaves
+// that alone; a text of the host's own runs as it is, and is refused.
 bool UpdateRow(Write& write, _FVSqlS* cursor) {
   if (IsSelective(write)) return UpdateColumns(write, Columns::kChanged);
-  if (!cursor || !write.sql.are_of_card || !HoldsCutValue(write.instance)) return write.ExecuteOnLine(cursor);
+  if (!cursor || !write.sql.are_of_card || IsKnown(write.instance)) return write.ExecuteOnLine(cursor);
   std::u16string usual;
   return BuildUpdate(write, Columns::kAll, usual) &&
-         (usual == write.sql.update ? UpdateColumns(write, Columns::kUncut) : write.ExecuteOnLine(cursor));
+         (usual == write.sql.update ? UpdateColumns(write, Columns::kKnown) : write.ExecuteOnLine(cursor));
 }
 
 bool UpdateLine(Write& write, _FVSqlS* cursor) {

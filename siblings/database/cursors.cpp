@@ -17,6 +17,7 @@
 #include "siblings/database/records.h"
 #include "siblings/database/test_hooks.h"
 #include "siblings/database/values.h"
+#include "zqkrnl/fldcut.h"
 #include "zqkrnl/kxgrp.h"
 
 using namespace siblings;
@@ -108,6 +109,7 @@ ResultCode BindInput(_FVSqlS* cursor, const char16_t* name, uint32_t type, const
   bound.length = length;
   bound.is_exact = is_exact;
   bound.field = nullptr;
+  bound.value_of = nullptr;
   return kSuccess;
 }
 
@@ -132,13 +134,22 @@ ResultCode ReadInputs(_FVSqlS& cursor) {
     const std::u16string& name = cursor.prepared->text.Inputs()[i];
     if (!input.buffer) return Refuse(cursor, {kSqlBindError, 0, u"Nothing is bound to :" + name});
     DbValue value;
-    if (input.is_exact) {
+    uint32_t whole_size = 0;
+    if (const void* whole = input.value_of ? FldGetWholeDbValP(input.value_of, &whole_size) : nullptr) {
+      if (whole_size == 0) {
+        return Refuse(cursor, {kValueTruncated, 0,
+                               u"Only a part of the stored value of :" + name +
+                                   u" is known here. Enter it, or read it again."});
+      }
+      input.storage.assign(static_cast<const char*>(whole), whole_size);
+      value = UnpackValue(input.storage);
+    } else if (input.is_exact) {
       value = ReadExactText({static_cast<const char16_t*>(input.buffer), input.length}, input.storage);
     } else if (ResultCode result = ReadInput(input.type, input.buffer, input.length, input.storage, value)) {
       return Refuse(cursor, {result, 0, u"Invalid value of :" + name});
     }
     // A SELECT still reads its inputs when the caller's buffer has other contents.
-    if (value.kind == DbValue::Kind::kBytes && !statement.Writes()) {
+    if (value.kind == DbValue::Kind::kBytes && !statement.Writes() && !whole_size) {
       input.storage = value.bytes;
       value.bytes = input.storage;
     }
@@ -266,7 +277,7 @@ ResultCode HandOut(_FVSqlS& cursor) {
                             ? WriteExactOutput(value, output.type, output.buffer, output.width, length)
                             : WriteOutput(value, output.type, output.buffer, output.width, length,
                                           output.field || !cursor.cuts_codes);
-    output.is_cut = MayBeCut(value, output.type, output.width);
+    output.whole = IsCut(value, output.type, output.width) ? PackValue(value) : std::string();
     if (output.length) *output.length = length;
     if (output.indicator) *output.indicator = value.kind == DbValue::Kind::kNull ? kNullIndicator : 0;
     if (result) {
@@ -405,9 +416,17 @@ void FetchWholeNumbers(_FVSqlS* cursor) {
   if (_FVSqlS* live = LiveCursor(cursor)) live->cuts_codes = false;
 }
 
-bool IsOutputCut(_FVSqlS* cursor, uint32_t position) {
+void KeepCutValue(_FVSqlS* cursor, uint32_t position, _FldS* field) {
   const _FVSqlS* live = LiveCursor(cursor);
-  return live && position - 1 < live->outputs.size() && live->outputs[position - 1].is_cut;
+  if (!live || position - 1 >= live->outputs.size()) return;
+  const std::string& whole = live->outputs[position - 1].whole;
+  if (!whole.empty()) FldKeepWholeDbValV(field, whole.data(), static_cast<uint32_t>(whole.size()));
+}
+
+void BindWholeValue(_FVSqlS* cursor, const char16_t* name, const _FldS* field) {
+  _FVSqlS* live = LiveCursor(cursor);
+  if (const uint32_t input = live ? live->prepared->text.FindInput(name) : 0)
+    live->inputs[input - 1].value_of = field;
 }
 
 ResultCode BindExactly(_FVSqlS* cursor, const char16_t* name, const char16_t* text, uint32_t length) {
@@ -649,7 +668,9 @@ void DbForgetBufV(const void* address, size_t size) {
   };
   for (auto& [handle, cursor] : instance->cursors) {
     for (_FVSqlS::Input& input : cursor->inputs) {
-      if (is_inside(input.buffer)) input.buffer = input.field = nullptr;
+      if (!is_inside(input.buffer)) continue;
+      input.buffer = input.field = nullptr;
+      input.value_of = nullptr;
     }
     for (_FVSqlS::Output& output : cursor->outputs) {
       if (is_inside(output.buffer)) output.buffer = output.field = nullptr;

@@ -87,6 +87,7 @@ void Bind(_FVSqlS::Input& input, _FldS* field) {
   input.length = form.size;
   input.is_exact = false;
   input.field = field;
+  input.value_of = field;
 }
 
 void Tie(_FVSqlS& cursor, size_t column, _FldS* field, _FVSqlS::Tie tie) {
@@ -204,7 +205,9 @@ void ConvertOutputFields(_FVSqlS& cursor, const RowDelivery& delivery) {
   for (const _FVSqlS::Output& output : cursor.outputs) {
     if (!output.field) continue;
     FldSetDbValFetchedV(output.field);
-    if (output.is_cut) FldNoteDbValCutV(output.field);
+    // A value that is taken over as a new one is as long as its field.
+    if (!output.whole.empty() && delivery.unchanged)
+      FldKeepWholeDbValV(output.field, output.whole.data(), static_cast<uint32_t>(output.whole.size()));
     *end++ = {output.field, output.field_id};
   }
 

@@ -79,9 +79,10 @@ struct _FVSqlS {
   struct Input {
     const void* buffer = nullptr;  // null: not bound
     uint32_t type = 0, length = 0;
-    bool is_exact = false;   // see BindExactly
-    _FldS* field = nullptr;  // whose db form the buffer is
-    std::string storage;     // the value while the statement runs
+    bool is_exact = false;            // see BindExactly
+    _FldS* field = nullptr;           // whose db form the buffer is, and which is converted before it is read
+    const _FldS* value_of = nullptr;  // whose db form the buffer is: what the fetch has cut is written whole
+    std::string storage;              // the value while the statement runs
   };
   // Who has chosen an output: the caller, or the text with a destination or a column's name.
   enum class Tie : uint8_t { kByCaller, kByInto, kByName };
@@ -93,7 +94,7 @@ struct _FVSqlS {
     _FldS* field = nullptr;  // whose db form the buffer is
     uint32_t field_id = 0;
     Tie tie = Tie::kByCaller;
-    bool is_cut = false;  // by the last fetch
+    std::string whole = {};  // what the last fetch has cut, as PackValue gives it; else empty
   };
   // Where the next row comes from.
   enum class Rows : uint8_t {

@@ -501,13 +501,46 @@ ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32
   return kSuccess;
 }
 
-bool MayBeCut(const DbValue& value, uint32_t type, uint32_t width) {
-  if (value.kind != DbValue::Kind::kText) return false;
+bool IsCut(const DbValue& value, uint32_t type, uint32_t width) {
+  if (type == kFldRaw) return value.kind != Kind::kBytes || value.bytes.size() != width;
+  if (value.kind != Kind::kText) return false;
   const std::string_view text = value.bytes;
-  if (type == kFldDate) return text.size() > sizeof "YYYY-MM-DD" && !text.ends_with("00:00:00");
-  if (type == kFldTime) return text.size() > sizeof "HH:MM:SS" && !text.starts_with("1980-01-01");
-  return type != kFldDateTime && type != kFldRaw && text.size() > width &&
-         platform::TrimRight(platform::Utf16(text)).size() > width;
+  if (ClassOf(type) != TypeClass::kDate)
+    return text.size() > width && platform::TrimRight(platform::Utf16(text)).size() > width;
+
+  _DatePacketS packet;
+  if (ReadStoredDate(text, packet)) {
+    if (!IsDay(packet) || !IsTime(packet)) return true;
+    return type == kFldDate ? !text.ends_with("00:00:00")
+                            : type == kFldTime && !text.starts_with("1980-01-01");
+  }
+  // What only names the day, or the time, means the same in the stored form.
+  const std::string_view form = type == kFldTime ? "00:00:00" : "0000-00-00";
+  const auto matches = [](char c, char expected) { return expected == '0' ? IsDigit(c) : c == expected; };
+  if (!std::ranges::equal(text, form, matches)) return !text.empty();
+  WriteDate(value, type, &packet);
+  return StoredDate(packet, type).empty();
+}
+
+std::string PackValue(const DbValue& value) {
+  std::string packed(1, static_cast<char>(value.kind));
+  const bool is_number = value.kind == Kind::kInteger || value.kind == Kind::kReal;
+  return packed.append(
+      is_number ? std::string_view(reinterpret_cast<const char*>(&value.integer), sizeof value.integer)
+                : value.bytes);
+}
+
+DbValue UnpackValue(std::string_view packed) {
+  DbValue value;
+  value.kind = static_cast<Kind>(packed[0]);
+  packed.remove_prefix(1);
+  const bool is_number = value.kind == Kind::kInteger || value.kind == Kind::kReal;
+  if (is_number) {
+    std::memcpy(&value.integer, packed.data(), sizeof value.integer);
+  } else {
+    value.bytes = packed;
+  }
+  return value;
 }
 
 ResultCode WriteExactOutput(const DbValue& value, uint32_t type, void* buffer, uint32_t width,

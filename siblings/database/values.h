@@ -28,8 +28,12 @@ DbValue ReadExactText(std::u16string_view text, std::string& storage);
 // up to three units such a number is cut instead, unless it is to stay whole.
 ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32_t width, uint32_t& length,
                        bool stays_whole = false);
-// Whether that output may hold less than the value: the end of a text, a date's time or a time's day is lost.
-bool MayBeCut(const DbValue& value, uint32_t type, uint32_t width);
+// Whether ReadInput would make another value of that output: the end of a text, a date's time, a time's day
+// or parts of a second are lost, data is shorter than the output, or a date is none.
+bool IsCut(const DbValue& value, uint32_t type, uint32_t width);
+// A value as a run of bytes, for who keeps it.
+std::string PackValue(const DbValue& value);
+DbValue UnpackValue(std::string_view packed);  // its bytes lie in there
 // WriteOutput for a copy of the value, which nothing may round or cut unseen: kSqlFetchError for any number
 // that doesn't fit, the length `width` + 1 for such a text or data. A real number that 15 digits don't tell
 // from its neighbours gets 17 in a number's output, if that has room for them. The length is `width` + 1,

@@ -31,7 +31,7 @@ Element* FindElement(DsetHandle handle, uint32_t index) {
 }
 
 ResultCode Add(DataSet& set, uint32_t index, uint32_t size, const void* header) {
-  if (index > set.order.count() || size > set.record_size) return kBadParameter;
+  if (index > set.order.count() || size > set.buffer_size) return kBadParameter;
   if (set.order.count() == kMostElements) return kOutOfMemory;
   std::unique_ptr<Element> element = set.NewElement(header, size ? set.WorkBuffer() : nullptr, size);
   auto added = set.elements.emplace(element->bookmark, std::move(element)).first;
@@ -46,7 +46,7 @@ ResultCode Add(DataSet& set, uint32_t index, uint32_t size, const void* header) 
 }
 
 ResultCode Rewrite(DataSet& set, Element& element, uint32_t size, const void* header) {
-  if (size > set.record_size) return kBadParameter;
+  if (size > set.buffer_size) return kBadParameter;
   const std::byte* data = size ? set.WorkBuffer() : nullptr;
   if (size > element.room || size < element.room / 4) {
     RawBytes bytes = NewRawBytes(size_t{set.header_size} + size);

@@ -269,29 +269,6 @@ TEST_F(WritingLines, DelayedDetailsThatAreOpenedUnderATypedKeyAreThoseOfTheStore
   }
 }
 
-TEST_F(WritingLines, WhatTheFetchHadToCutIsNotWrittenBackUnlessItIsEdited) {
-  ASSERT_EQ(
-      siblings::DbRunScript(kPath,
-                            "UPDATE ORDERS SET NAME='Ada Augusta King'; ALTER TABLE ORDERS ADD DAY DATE;"
-                            "ALTER TABLE LINES ADD DAY DATE; UPDATE LINES SET DAY='2024-02-29 13:45:31';"
-                            "UPDATE LINES SET ITEM='a pen with a nib'"),
-      u"");
-  AddField({.group = u"ORD", .name = u"DAY", .type = kFldDate, .position = 11, .table = u"ORDERS"});
-  AddField({.group = u"LINE", .name = u"DAY", .type = kFldDate, .position = 11, .table = u"LINES"});
-  UseDateLocale(1, u'/', u':');
-  ASSERT_EQ(CardDefBuildSqlCmdF(card_, false), kSuccess);
-  _CardInstS* order = ReadOrder(u"1");
-  Type(u"ORD", u"DAY", u"2025/01/02");
-  Edit(LinesOf(order), 1, u"quill");
-  Select(LinesOf(order), 2);
-  Type(u"LINE", u"DAY", u"2025/03/04");
-  ASSERT_EQ(Save(order), kSuccess);
-  EXPECT_THAT(Rows("SELECT NAME,DAY FROM ORDERS WHERE ORDNO=1"),
-              ElementsAre("Ada Augusta King|2025-01-02 00:00:00"));
-  EXPECT_THAT(Rows("SELECT ITEM,DAY FROM LINES WHERE ORDNO=1 ORDER BY POS"),
-              ElementsAre("quill|2024-02-29 13:45:31", "a pen with a nib|2025-03-04 00:00:00"));
-}
-
 TEST_F(WritingLines, ValuesThatTheFieldsCannotShowSurviveInAnyLocale) {
   UseNumberLocale(u"F", u',', u'.');
   ASSERT_EQ(siblings::DbRunScript(kPath,

@@ -1,0 +1,149 @@
+#include "tests/rowsets/with_trees.h"
+#include "zqkrnl/ginstfile.h"
+#include "zqkrnl/mem.h"
+#include "zqkrnl/spt.h"
+
+namespace {
+
+using testing::Each;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+// Each row has a text that is longer than its field, and times in the columns of a date and of a whole
+// moment.
+class CutValues : public WithTrees {
+ protected:
+  static constexpr const char* kWhole = "a pen, blue|2024-02-29 13:45:31|1999-12-31 23:59:59.25";
+
+  void SetUp() override {
+    StartOrders();
+    const char16_t* const tables[][2] = {
+        {u"ORD", u"ORDERS"}, {u"LINE", u"LINES"}, {u"SHIP", u"SHIPMENTS"}, {u"NOTE", u"NOTES"}};
+    for (const auto& [group, table] : tables) {
+      const std::u16string name = table;
+      ASSERT_EQ(Run((u"ALTER TABLE " + name + u" ADD WORDS VARCHAR(40)").c_str()), kSuccess);
+      ASSERT_EQ(Run((u"ALTER TABLE " + name + u" ADD DAY TIMESTAMP").c_str()), kSuccess);
+      ASSERT_EQ(Run((u"ALTER TABLE " + name + u" ADD SINCE TIMESTAMP").c_str()), kSuccess);
+      ASSERT_EQ(Run((u"UPDATE " + name +
+                     u" SET WORDS='a pen, blue',DAY='2024-02-29 13:45:31',SINCE='1999-12-31 23:59:59.25'")
+                        .c_str()),
+                kSuccess);
+      AddField({.group = group, .name = u"WORDS", .size = 5, .position = 11, .table = table});
+      AddField({.group = group, .name = u"DAY", .type = kFldDate, .position = 12, .table = table});
+      AddField({.group = group, .name = u"SINCE", .type = kFldDateTime, .position = 13, .table = table});
+    }
+    ASSERT_EQ(Run(u"UPDATE LINES SET WORDS='a pen, red' WHERE POS=2"), kSuccess);
+    ASSERT_EQ(DbConnCommitF(connection_), kSuccess);
+    UseDateLocale(1, u'/', u':');
+    ASSERT_EQ(CardDefBuildSqlCmdF(card_, false), kSuccess);
+  }
+  std::vector<std::string> WordsOf(const std::string& table) {
+    return Rows(("SELECT WORDS,DAY,SINCE FROM " + table).c_str());
+  }
+  static _CardInstS* ThroughADocument(_CardInstS* order, bool with_states) {
+    const uint32_t options = with_states ? kDocInstanceState | kDocLineStates | kDocValueStates : 0u;
+    void* block;
+    uint32_t size;
+    EXPECT_EQ(CardInstSaveToBufF(order, &block, false, false, true, true, nullptr, options, nullptr, nullptr,
+                                 nullptr, &size),
+              0u);
+    _CardInstS* copy = CardInstCreateH(CardInstGetCardDefH(order));
+    EXPECT_EQ(CardInstReadFromBufF(copy, block, size, false, true, true, options, nullptr, nullptr, nullptr),
+              0u);
+    MemFreeF(block);
+    return copy;
+  }
+};
+
+TEST_ON_BOTH(CutValues, StayWholeWhereverTheirRowsAreWritten) {
+  _CardInstS* order = ReadOrder(u"1");
+  EditEverywhere(order);
+  Select(LinesOf(order), 2);
+  Type(u"LINE", u"POS", u"7");
+  ASSERT_EQ(CardInstUpdateCardToDbF(order, false), kSuccess);
+  EXPECT_THAT(WordsOf("ORDERS"), Each(kWhole));
+  EXPECT_THAT(Rows("SELECT POS,ITEM,WORDS FROM LINES WHERE ORDNO=1 ORDER BY POS"),
+              ElementsAre("1|quill|a pen, blue", "3|nib|", "7|ink|a pen, red"));
+  EXPECT_THAT(WordsOf("SHIPMENTS WHERE POS=7"), ElementsAre(kWhole));
+  EXPECT_THAT(WordsOf("NOTES WHERE POS=7"), ElementsAre(kWhole, kWhole));
+
+  // A copy of the record, with all its details.
+  ASSERT_EQ(GinstSelGInstF(CardInstGetRootGInstH(order)), kSuccess);
+  Type(u"ORD", u"NO", u"3");
+  ASSERT_EQ(CardInstInsertCardToDbF(order, false), kSuccess);
+  EXPECT_THAT(WordsOf("ORDERS WHERE ORDNO=3"), ElementsAre(kWhole));
+  EXPECT_THAT(WordsOf("LINES WHERE ORDNO=3 AND POS=1"), ElementsAre(kWhole));
+  EXPECT_THAT(WordsOf("NOTES WHERE ORDNO=3"), ElementsAre(kWhole, kWhole, kWhole));
+}
+
+TEST_ON_BOTH(CutValues, AreReplacedByWhatTheUserEnters) {
+  _CardInstS* order = ReadOrder(u"1");
+  Select(LinesOf(order), 1);
+  Type(u"LINE", u"WORDS", u"a pen");  // what the field shows already
+  Select(LinesOf(order), 2);
+  Type(u"LINE", u"DAY", u"2025/03/04");
+  ASSERT_EQ(CardInstUpdateCardToDbF(order, false), kSuccess);
+  EXPECT_THAT(WordsOf("LINES WHERE ORDNO=1 ORDER BY POS"),
+              ElementsAre("a pen|2024-02-29 13:45:31|1999-12-31 23:59:59.25",
+                          "a pen, red|2025-03-04 00:00:00|1999-12-31 23:59:59.25"));
+}
+
+TEST_ON_BOTH(CutValues, GoWithTheirLinesThroughCopiesSortsAndTheHostsOwnStatements) {
+  _GrpInstS* lines = LinesOf(ReadOrder(u"1"));
+  _GrpInstS* list = NewList({});
+  ASSERT_EQ(GinstExReadLinesUsingSqlCmdF(nullptr, list, nullptr, u"SELECT * FROM LINES WHERE ORDNO=1", 0, 0,
+                                         false, false, true),
+            kSuccess);
+  _GrpInstS* copy = NewList({});
+  ASSERT_EQ(GinstCopyGInstToGInstF(list, copy), kSuccess);
+  _FldS* item = Field(u"LINE", u"ITEM");
+  const uint32_t ascending = 0;
+  ASSERT_EQ(GinstSortGinstF(copy, 1, &item, &ascending, 0, kToLastLine), kSuccess);
+  AddField({.group = u"LINE", .name = u"LATER", .position = 14, .table = u""});  // the lines are repacked
+  Edit(copy, 1, u"oil");
+  Edit(copy, 2, u"quill");
+  ASSERT_EQ(GinstUpdateLinesUsingSqlCmdF(nullptr, copy, nullptr,
+                                         u"UPDATE LINES SET ITEM=:LINE.ITEM,WORDS=:LINE.WORDS,DAY=:LINE.DAY "
+                                         u"WHERE ORDNO=1 AND POS=:LINE.POS",
+                                         nullptr, 0, 0, false),
+            kSuccess);
+  EXPECT_EQ(VarGetErrCodeU(), kSuccess);
+  EXPECT_THAT(Rows("SELECT POS,ITEM,WORDS,DAY FROM LINES WHERE ORDNO=1 ORDER BY POS"),
+              ElementsAre("1|quill|a pen, blue|2024-02-29 13:45:31", "2|oil|a pen, red|2024-02-29 13:45:31"));
+
+  // A free list that keeps screen forms only.
+  _GrpInstS* plain = NewList({}, 0);
+  ASSERT_EQ(GinstExReadLinesUsingSqlCmdF(nullptr, plain, nullptr, u"SELECT * FROM LINES WHERE ORDNO=1", 0, 0,
+                                         false, false, true),
+            kSuccess);
+  ASSERT_EQ(GinstInsertLinesUsingSqlCmdF(
+                nullptr, plain,
+                u"INSERT INTO LINES(ORDNO,POS,WORDS,DAY) VALUES(2,10+:LINE.POS,:LINE.WORDS,:LINE.DAY)", 0, 0,
+                false),
+            kSuccess);
+  EXPECT_THAT(Rows("SELECT POS,WORDS,DAY FROM LINES WHERE ORDNO=2 AND POS>10 ORDER BY POS"),
+              ElementsAre("11|a pen, blue|2024-02-29 13:45:31", "12|a pen, red|2024-02-29 13:45:31"));
+  EXPECT_TRUE(lines);
+}
+
+// There only their beginning is known.
+TEST_ON_BOTH(CutValues, AreLeftAloneOrRefusedBehindADocument) {
+  for (bool with_states : {true, false}) {
+    _CardInstS* copy = ThroughADocument(ReadOrder(u"1"), with_states);
+    if (with_states) {
+      Edit(LinesOf(copy), 1, u"quill");
+      ASSERT_EQ(CardInstUpdateCardToDbF(copy, false), kSuccess);
+      EXPECT_THAT(Rows("SELECT ITEM,WORDS FROM LINES WHERE ORDNO=1 ORDER BY POS"),
+                  ElementsAre("quill|a pen, blue", "ink|a pen, red"));
+    }
+    const std::vector<std::string> before = Rows("SELECT * FROM ORDERS");
+    ASSERT_EQ(GinstSelGInstF(CardInstGetRootGInstH(copy)), kSuccess);
+    Type(u"ORD", u"NO", u"9");
+    EXPECT_EQ(CardInstInsertCardToDbF(copy, true), kValueTruncated);
+    ASSERT_FALSE(siblings::DbTest().shown.empty());
+    EXPECT_THAT(platform::Utf8(siblings::DbTest().shown.back().text), HasSubstr("WORDS is known"));
+    EXPECT_EQ(Rows("SELECT * FROM ORDERS"), before);
+  }
+}
+
+}  // namespace
