@@ -3,8 +3,6 @@
 //
 //   text   u32 length, characters        number   i32        date   packet        attributes   as
 //   zqkrnl/attr.h
-//
-// A u64 checksum of all that follows them. Other writers may leave it out, and other readers stop before it.
 #include <algorithm>
 #include <memory>
 
@@ -88,62 +86,17 @@ struct SectionWriter {
     Count(records.size());
     for (auto& record : records) record.Members(*this);
   }
+  void Sections(auto&... lists) { (Section(lists), ...); }
 
   _BufFileS* file;
 };
 
-// A damaged text may still be one, and the assignment that refuses a right then somebody else's.
-struct Checksum {
-  void operator()(Text text, uint32_t = 0) {
-    Add(text.size());
-    for (char16_t character : text) Add(character);
-  }
-  void operator()(int32_t number) { Add(static_cast<uint32_t>(number)); }
-  void operator()(const _DatePacketS& packet, _FldTypeE) {
-    for (uint16_t part : {packet.year, packet.month, packet.day, packet.hour, packet.minute, packet.second})
-      Add(part);
-  }
-  void operator()(const _ListHeaderS& attributes) {
-    for (_AttrS* next = AttrGetNAttrH(&attributes, 0); next; next = AttrGetNextH(next)) {
-      (*this)(AttrGetNamePsz(next));
-      (*this)(AttrGetValPsz(next));
-    }
-  }
-  void Section(auto& records) {
-    Add(records.size());
-    for (auto& record : records) record.Members(*this);
-  }
-
-  void Add(uint64_t part) { value = (value ^ part) * 0x100000001B3; }  // FNV-1a, by units
-  uint64_t value = 0xCBF29CE484222325;
-};
-
-void ForEachSection(Lists& lists, auto visit) {
-  visit(lists.entries.records);
-  visit(lists.programs.records);
-  visit(lists.program_groups.records);
-  visit(lists.program_memberships);
-  visit(lists.users.records);
-  visit(lists.user_groups.records);
-  visit(lists.user_memberships);
-  visit(lists.functions.records);
-  visit(lists.roles.records);
-  visit(lists.role_functions);
-  visit(lists.assignments);
-}
-
-uint64_t ChecksumOf(Lists& lists) {
-  Checksum checksum;
-  ForEachSection(lists, [&](auto& records) { checksum.Section(records); });
-  return checksum.value;
-}
-
 ResultCode WriteWhole(OpenFile file, const _DatePacketS& stamp, Lists& lists) {
   FileWriteMVltHeaderF(file.get(), &stamp, kMVltSecuritySignature);
-  SectionWriter writer{file.get()};
-  ForEachSection(lists, [&](auto& records) { writer.Section(records); });
-  const uint64_t checksum = ChecksumOf(lists);
-  FileWriteNByteF(file.get(), &checksum, sizeof checksum);
+  SectionWriter{file.get()}.Sections(
+      lists.entries.records, lists.programs.records, lists.program_groups.records, lists.program_memberships,
+      lists.users.records, lists.user_groups.records, lists.user_memberships, lists.functions.records,
+      lists.roles.records, lists.role_functions, lists.assignments);
   const ResultCode result = FileWriteMVltTrailerF(file.get(), &stamp, kMVltSecuritySignature);
   const ResultCode closing = FileCloseFileF(file.release());
   return result ? result : closing;
@@ -172,9 +125,7 @@ bool ReadCacheFile(const char16_t* path, const _DatePacketS* stamp, Lists& lists
     return !lists.NamesEntryAndRole(assignment.target) &&
            lists.Add(assignment, !lists.entries.Find(assignment.target));
   });
-  if (!reader.IsSound()) return false;
-  uint64_t checksum;
-  return FileReadNByteF(file.get(), &checksum, sizeof checksum) != kSuccess || checksum == ChecksumOf(lists);
+  return reader.IsSound();
 }
 
 ResultCode WriteCacheFile(const char16_t* path, const _DatePacketS& stamp, Lists& lists, bool& written) {

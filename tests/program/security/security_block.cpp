@@ -1,6 +1,5 @@
 #include "platform/desktop/desktop.h"
 #include "tests/program/security/with_rights.h"
-#include "zqkrnl/file.h"
 #include "zqkrnl/wutwindow.h"
 
 namespace {
@@ -103,32 +102,6 @@ TEST_F(SecurityBlocks, SurviveDamagedFiles) {
     Profile(block, u"BEN");
     ProtFreeSecurityF(block);
   }
-}
-
-TEST_F(SecurityBlocks, GrantNothingByADamagedName) {
-  Define("$MAY", 1, 2, "F");
-  Assign("$MAY", "T");
-  Assign("$MAY", "F", "ASSIGNUSRTYPE=1,USRID='BEN'");
-  ProtFreeSecurityF(Load());
-
-  const std::u16string path = u"D:\\" + fs::relative(CacheFile(), folder_).u16string();
-  constexpr uint32_t kHeaderSize = 36, kTrailerSize = 22;
-  std::string header(kHeaderSize, 0), body;
-  _BufFileS* file = FileOpenFileExH(path.c_str(), kFileRead | kFileCompressed, nullptr);
-  FileReadNUncompressedByteF(file, header.data(), kHeaderSize);
-  for (char byte; FileReadNByteF(file, &byte, 1) == kSuccess;) body += byte;
-  FileCloseFileF(file);
-  const size_t refused_user = body.rfind(std::string("B\0E\0N\0", 6));
-  ASSERT_NE(refused_user, body.npos);
-  body[refused_user] = 'K';
-  file = FileOpenFileExH(path.c_str(), kFileCreate | kFileCompressed, nullptr);
-  FileWriteNUncompressedByteF(file, header.data(), kHeaderSize);
-  FileWriteNByteF(file, body.data(), static_cast<uint32_t>(body.size()));
-  FileWriteNUncompressedByteF(file, header.data(), kTrailerSize);
-  ASSERT_EQ(FileCloseFileF(file), kSuccess);
-
-  for (uint32_t mode : {kSecurityTrustFile, kSecurityCheckStamp})
-    EXPECT_FALSE(ProtIsAssignValTrueB(Profile(Load(mode), u"BEN"), u"T", u"$MAY"));
 }
 
 TEST_F(SecurityBlocks, NoticeThatAMessageHasFreedThemWhileTheyLoaded) {
