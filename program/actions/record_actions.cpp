@@ -336,7 +336,10 @@ ResultCode WriteRecord(uint32_t id) {
   }
   const RecordWrite write;
   if (id == kActInsertRecord) return InsertRecord();
-  if (SboxGetNbOfCardIdUl() == 0) return kNotFound;
+  if (SboxGetNbOfCardIdUl() == 0) {  // the last search has found none, and may have left the former record
+    if (id == kActUpdateRecord && PrgChkIfAnyChgF(nullptr, 1)) ShowFailure(u"$RNM");
+    return kNotFound;
+  }
   if (Program().record_is_missing && id == kActUpdateRecord && (EmptyKeyPart() || CardVChkKeyChgF()))
     return Tell(kUpdate, kPrimaryKeyChanged);
   if (Program().record_is_missing)

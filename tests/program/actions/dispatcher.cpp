@@ -97,6 +97,16 @@ TEST_ON_BOTH(Dispatcher, AChangedRecordIsLeftAsTheUserSays) {
   EXPECT_THAT(Cities(), ElementsAre("Paris", "Paris"));
 }
 
+TEST_F(Dispatcher, ARecordThatTheLastSearchHasNotFoundIsNotSavedAndTheUserHearsIt) {
+  OpenCustomers();
+  ASSERT_EQ(CardVFillSBufWithSqlCmdL((CardVGetSelectInSBufPsz() + std::u16string(u" WHERE 1=0")).c_str()), 0);
+  Type(Field(u"CITY"), u"Paris");
+  boxes_->Answer({kAnswerYes});
+  EXPECT_EQ(PrgChkBeforeCardChgF(nullptr), kAlreadyShown);
+  EXPECT_THAT(Boxes(), ElementsAre(HasSubstr("Save"), HasSubstr("not been updated")));
+  EXPECT_THAT(Cities(), ElementsAre("Lyon"));
+}
+
 TEST_F(Dispatcher, ARecordThatWaitsForItsNumberIsInsertedWhenItIsLeft) {
   Open(u"ORDERS");
   ASSERT_EQ(Find(u"ORDER_ID", u"5001"), 1u);
