@@ -104,7 +104,11 @@ void RunFieldAction(uint32_t id) {
   if (!target.form) return;
   if (id <= kActDefaultField) return ChangeField(id, target);
   if (id >= kActCopy && id <= kActPaste) return UseClipboard(id, target);
-  if (id >= kActClearForm && id <= kActDefaultForm) return ChangeForm(id, target);
+  const bool changes_form = id >= kActClearForm && id <= kActDefaultForm;
+  const bool changes_lines = id == kActDeleteLine || id == kActInsertLine;
+  // The rows found belong to their records.
+  if ((changes_form || changes_lines) && (FormGetStyleU(target.form) & kFormReadOnlyGrid)) return WutBeepV();
+  if (changes_form) return ChangeForm(id, target);
 
   if (id == kActOpenChoices && target.field)
     FldOpenChoiceListDlgF(ProgramMainWindow(), target.screen, target.window, target.field);

@@ -107,6 +107,22 @@ TEST_F(Dispatcher, ARecordThatTheLastSearchHasNotFoundIsNotSavedAndTheUserHearsI
   EXPECT_THAT(Cities(), ElementsAre("Lyon"));
 }
 
+TEST_F(Dispatcher, TheListOfTheRecordsFoundCannotBeEdited) {
+  OpenCustomers();
+  Do(kActToggleSelectionBuffer);
+  Do(kActNextRow);
+  std::u16string row(SboxGetLineSizeU(), u' '), later = row;
+  SboxGetCurLineF(row.data());
+  for (uint32_t id : {kActClearForm, kActRestoreForm, kActDefaultForm, kActDeleteLine, kActInsertLine}) {
+    siblings::FormSetFocusF(SboxGetMainSBoxFormHndH());
+    Do(id);
+    EXPECT_EQ(SboxGetNbOfCardIdUl(), 4u);
+    EXPECT_EQ(SboxGetCurPosUl(), 2u);
+  }
+  SboxGetCurLineF(later.data());
+  EXPECT_EQ(later, row);
+}
+
 TEST_F(Dispatcher, ARecordThatWaitsForItsNumberIsInsertedWhenItIsLeft) {
   Open(u"ORDERS");
   ASSERT_EQ(Find(u"ORDER_ID", u"5001"), 1u);
