@@ -158,7 +158,8 @@ ResultCode Undo(RecordChange change) {
     MoveQuietlyTo(change.position);
     SboxChgCurLineF(Whole(change.former_row));
   }
-  SbarCancelErrV();  // it still tells of the success
+  SbarCancelErrV();                             // it still tells of the success
+  const CurrentAction current(kActUndoRecord);  // nobody may keep what the form shows
   if (change.position >= 1 && change.position <= SboxGetNbOfCardIdUl()) {
     ReadAgain(change.position);
   } else {
@@ -167,10 +168,19 @@ ResultCode Undo(RecordChange change) {
   return kSuccess;
 }
 
+bool IsChangePending() {
+  return DbDataConnH() && DbConnIsWorkB(DbDataConnH()) && Program().pending_change.operation != kNone;
+}
+
 ResultCode UndoPendingChange() {
   const WaitCursor wait;
+  if (IsChangePending() && PrgChkIfAnyChgF(nullptr, 0)) {
+    // What has been typed since goes with it, or is saved instead.
+    if (ResultCode result = PrgChkBeforeCardChgF(nullptr)) return result;
+    if (PrgChkIfAnyChgF(nullptr, 0) == 0) return kSuccess;
+  }
   const bool is_pending = DbDataConnH() && DbConnIsWorkB(DbDataConnH());
-  if (is_pending && Program().pending_change.operation != kNone) return Undo(Program().pending_change);
+  if (IsChangePending()) return Undo(Program().pending_change);
   const ResultCode result = is_pending ? RollBack() : kSuccess;
   ShowMessage(kNothingToUndoMessage, {});
   return result;

@@ -55,8 +55,8 @@ bool IsSelectionGrid(const void* form) {
 
 // These have dealt with the user's changes before they move to another record.
 bool MovesByItself(uint32_t action) {
-  return action == kActInsertRecord || action == kActDeleteRecord || action == kActDirectSearch ||
-         action >= kActFirstMacro;
+  return action == kActInsertRecord || action == kActDeleteRecord || action == kActUndoRecord ||
+         action == kActDirectSearch || action >= kActFirstMacro;
 }
 
 uint64_t AnswerBeforeRecordIsLeft(uint64_t answer) {

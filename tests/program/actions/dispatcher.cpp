@@ -107,6 +107,31 @@ TEST_F(Dispatcher, ARecordThatTheLastSearchHasNotFoundIsNotSavedAndTheUserHearsI
   EXPECT_THAT(Cities(), ElementsAre("Lyon"));
 }
 
+TEST_F(Dispatcher, UndoingAsksFirstAboutWhatWasTypedSince) {
+  OpenCustomers();
+  CurrentProgram()->commit_delay = -1;
+  Do(kActFirstRow);
+  for (auto [answer, shown, stored] : {std::tuple{kAnswerCancel, "Rome", "Paris"},
+                                       {kAnswerNo, "Lyon", "Lyon"},
+                                       {kAnswerYes, "Rome", "Rome"}}) {
+    SCOPED_TRACE(answer);
+    Type(Field(u"CITY"), u"Paris");
+    Do(kActUpdateRecord);
+    Type(Field(u"CITY"), u"Rome");
+    boxes_->Answer({static_cast<int32_t>(answer)});
+    Do(kActUndoRecord);
+    EXPECT_EQ(Boxes().size(), 1u);
+    EXPECT_EQ(Value(u"CITY"), shown);
+    DbConnCommitF(DbDataConnH());
+    EXPECT_THAT(Cities(), ElementsAre(stored));
+    ASSERT_EQ(siblings::DbRunScript(kData, "UPDATE CUSTOMERS SET CITY='Lyon' WHERE NAME LIKE '%Garnier'"),
+              u"");
+    boxes_->Answer({kAnswerNo});
+    Do(kActFirstRow);
+    Boxes();
+  }
+}
+
 TEST_F(Dispatcher, TheListOfTheRecordsFoundCannotBeEdited) {
   OpenCustomers();
   Do(kActToggleSelectionBuffer);
