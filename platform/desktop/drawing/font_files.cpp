@@ -56,6 +56,7 @@ struct FontConfig : HostLibrary {
   ZQ_HOST_FUNCTION(FcPatternGetString);
   ZQ_HOST_FUNCTION(FcPatternGetInteger);
   ZQ_HOST_FUNCTION(FcPatternGetBool);
+  ZQ_HOST_FUNCTION(FcPatternGetMatrix);
   ZQ_HOST_FUNCTION(FcCharSetCreate);
   ZQ_HOST_FUNCTION(FcCharSetAddChar);
   ZQ_HOST_FUNCTION(FcCharSetDestroy);
@@ -121,8 +122,14 @@ FoundFont Fonts::Find(const FontWish& wish, char32_t character) {
   if (!match || config.FcPatternGetString(match.get(), FC_FILE, 0, &path) != FcResultMatch) return {};
   const FontFile* file = Open(reinterpret_cast<const char*>(path), Number(match.get(), FC_INDEX, 0),
                               Number(match.get(), FC_SPACING, FC_PROPORTIONAL) >= FC_MONO);
-  return {file, wish.bold && Number(match.get(), FC_WEIGHT, FC_WEIGHT_REGULAR) < FC_WEIGHT_DEMIBOLD,
-          wish.italic && Number(match.get(), FC_SLANT, FC_SLANT_ROMAN) == FC_SLANT_ROMAN};
+  // Its usual settings say of a plain font that it is what was wished, and how it is to be made so.
+  FcBool is_emboldened = FcFalse;
+  config.FcPatternGetBool(match.get(), FC_EMBOLDEN, 0, &is_emboldened);
+  FcMatrix* matrix = nullptr;
+  const bool is_slanted = config.FcPatternGetMatrix(match.get(), FC_MATRIX, 0, &matrix) == FcResultMatch;
+  const bool is_light = Number(match.get(), FC_WEIGHT, FC_WEIGHT_REGULAR) < FC_WEIGHT_DEMIBOLD;
+  const bool is_upright = Number(match.get(), FC_SLANT, FC_SLANT_ROMAN) == FC_SLANT_ROMAN;
+  return {file, wish.bold && (is_light || is_emboldened), wish.italic && (is_upright || is_slanted)};
 }
 
 const FontFile* Fonts::Open(const char* path, int32_t index, bool is_fixed) {

@@ -264,10 +264,17 @@ OutlineFont::OutlineFont(const LogFont& description, const Scale& scale)
 
 OutlineFont::Glyph OutlineFont::FindGlyph(char32_t character) const {
   if (character < u' ' || (character >= 0x7F && character < 0xA0)) character = u' ';
-  if (uint32_t glyph = platform::FindGlyph(*font_.file, character)) return {font_.file, glyph};
-  if (character >= 0xD800 && character < 0xE000) return {font_.file, 0};
-  const FontFile* other = FindFontWithCharacter(character);
-  return other ? Glyph{other, platform::FindGlyph(*other, character)} : Glyph{font_.file, 0};
+  if (uint32_t glyph = platform::FindGlyph(*font_.file, character)) return {font_.file, glyph, em_width_};
+  const bool is_half_pair = character >= 0xD800 && character < 0xE000;
+  const FontFile* other = is_half_pair ? nullptr : FindFontWithCharacter(character);
+  return other ? GlyphOf(*other, character) : Glyph{font_.file, 0, em_width_};
+}
+
+OutlineFont::Glyph OutlineFont::GlyphOf(const FontFile& other, char32_t character) const {
+  const uint32_t number = platform::FindGlyph(other, character);
+  const double width = font_.file->is_fixed ? GlyphAdvance(other, number) * em_width_ : 0;
+  const bool is_too_wide = width > metrics_.average_width;
+  return {&other, number, is_too_wide ? em_width_ * metrics_.average_width / width : em_width_};
 }
 
 int32_t OutlineFont::FindAdvance(char32_t character) const {
@@ -281,7 +288,7 @@ int32_t OutlineFont::FindAdvance(char32_t character) const {
 GlyphImage OutlineFont::MakeImage(char32_t character) const {
   const Glyph glyph = FindGlyph(character);
   GlyphImage image =
-      DrawGlyph({glyph.file, font_.embolden, font_.slant}, glyph.number, em_width_, em_height_);
+      DrawGlyph({glyph.file, font_.embolden, font_.slant}, glyph.number, glyph.em_width, em_height_);
   image.place = image.place.MovedBy(0, metrics_.ascent);
   return image;
 }

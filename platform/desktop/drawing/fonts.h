@@ -89,13 +89,14 @@ class OutlineFont : public SizedFont {
   struct Glyph {
     const FontFile* file;  // another one for characters that the font itself has not got
     uint32_t number;
+    double em_width;  // less than the font's for one that is too wide for the cells of a fixed pitch
   };
   Glyph FindGlyph(char32_t character) const;
   const FoundFont& Found() const { return font_; }
-  double EmWidth() const { return em_width_; }
   double EmHeight() const { return em_height_; }
 
  private:
+  Glyph GlyphOf(const FontFile& other, char32_t character) const;
   int32_t FindAdvance(char32_t character) const override;
   GlyphImage MakeImage(char32_t character) const override;
 

@@ -54,9 +54,9 @@ struct Cairo : HostLibrary {
   ZQ_HOST_FUNCTION(cairo_set_font_face);
   ZQ_HOST_FUNCTION(cairo_set_font_matrix);
   ZQ_HOST_FUNCTION(cairo_show_text_glyphs);
+  ZQ_HOST_FUNCTION(cairo_glyph_path);
   ZQ_HOST_FUNCTION(cairo_show_page);
   ZQ_HOST_FUNCTION(cairo_ft_font_face_create_for_pattern);
-  ZQ_HOST_FUNCTION(cairo_ft_font_face_set_synthesize);
   ZQ_HOST_FUNCTION(cairo_font_face_destroy);
 };
 
@@ -97,12 +97,6 @@ std::string Searchable(std::u16string_view text) {
   return Utf8(units);
 }
 
-struct FontFaceKey {
-  const FontFile* file;
-  bool embolden, slant;
-  auto operator<=>(const FontFaceKey&) const = default;
-};
-
 class Document : public PdfDocument {
  public:
   Document(std::u16string_view title, const PageLayout& layout, PdfWriter writer)
@@ -120,7 +114,7 @@ class Document : public PdfDocument {
     writer_ = nullptr;  // what is not finished is given up
     cairo_.cairo_destroy(context_);
     cairo_.cairo_surface_destroy(surface_);
-    for (const auto& [key, face] : faces_) cairo_.cairo_font_face_destroy(face);
+    for (const auto& [file, face] : faces_) cairo_.cairo_font_face_destroy(face);
   }
 
   bool EndPage() override {
@@ -160,7 +154,7 @@ class Document : public PdfDocument {
   void AddPath(const Shape& shape);
   void DrawHatch(const Rect& area, const Brush& brush);
   void DrawCells(const TextRun& run);
-  void SetFont(const OutlineFont& font, const FontFile& file);
+  void SetFont(const OutlineFont& font, const FontFile& file, double em_width);
 
   const Cairo& cairo_ = TheCairo();
   const PageLayout layout_;
@@ -168,7 +162,7 @@ class Document : public PdfDocument {
   cairo_surface_t* surface_;
   cairo_t* context_;
   std::optional<Region> clip_;
-  std::map<FontFaceKey, cairo_font_face_t*> faces_;
+  std::map<const FontFile*, cairo_font_face_t*> faces_;
 };
 
 // What lies inside needs no clipping, which would cost more than the drawing itself.
@@ -278,8 +272,9 @@ void Document::DrawPicture(const Rect& place, const Picture& picture, PictureMod
   cairo_.cairo_surface_destroy(image);
 }
 
-void Document::SetFont(const OutlineFont& font, const FontFile& file) {
-  cairo_font_face_t*& face = faces_[{&file, font.Found().embolden, font.Found().slant}];
+void Document::SetFont(const OutlineFont& font, const FontFile& file, double em_width) {
+  constexpr double kSlant = 0.2126;  // as on the screen
+  cairo_font_face_t*& face = faces_[&file];
   if (!face) {
     const FontPatterns& patterns = ThePatterns();
     FcPattern* pattern = patterns.FcPatternCreate();
@@ -288,10 +283,10 @@ void Document::SetFont(const OutlineFont& font, const FontFile& file) {
     patterns.FcPatternAddBool(pattern, FC_HINTING, FcFalse);
     face = cairo_.cairo_ft_font_face_create_for_pattern(pattern);
     patterns.FcPatternDestroy(pattern);
-    if (font.Found().embolden) cairo_.cairo_ft_font_face_set_synthesize(face, CAIRO_FT_SYNTHESIZE_BOLD);
-    if (font.Found().slant) cairo_.cairo_ft_font_face_set_synthesize(face, CAIRO_FT_SYNTHESIZE_OBLIQUE);
   }
-  const cairo_matrix_t size{font.EmWidth(), 0, 0, font.EmHeight(), 0, 0};
+  // What cairo itself adds to a font is forgotten when that is embedded.
+  const double slant = font.Found().slant ? -kSlant * font.EmHeight() : 0;
+  const cairo_matrix_t size{em_width, 0, slant, font.EmHeight(), 0, 0};
   cairo_.cairo_set_font_face(context_, face);
   cairo_.cairo_set_font_matrix(context_, &size);
 }
@@ -308,15 +303,21 @@ void Document::DrawText(const TextRun& run, const Region& clip) {
   size_t shown = 0;
   std::vector<cairo_glyph_t> glyphs;
   std::vector<cairo_text_cluster_t> clusters;
-  const FontFile* file = nullptr;
+  OutlineFont::Glyph last = {};
   auto show = [&] {
     if (glyphs.empty()) return;
     int size = 0;
     for (const cairo_text_cluster_t& cluster : clusters) size += cluster.num_bytes;
-    SetFont(*font, *file);
+    SetFont(*font, *last.file, last.em_width);
     cairo_.cairo_show_text_glyphs(context_, text.data() + shown, size, glyphs.data(),
                                   static_cast<int>(glyphs.size()), clusters.data(),
                                   static_cast<int>(clusters.size()), cairo_text_cluster_flags_t{});
+    if (font->Found().embolden) {
+      constexpr double kStrokesPerEm = 24;  // as on the screen
+      cairo_.cairo_glyph_path(context_, glyphs.data(), static_cast<int>(glyphs.size()));
+      cairo_.cairo_set_line_width(context_, font->EmHeight() / kStrokesPerEm);
+      cairo_.cairo_stroke(context_);
+    }
     shown += static_cast<size_t>(size);
     glyphs.clear();
     clusters.clear();
@@ -325,8 +326,8 @@ void Document::DrawText(const TextRun& run, const Region& clip) {
   const int32_t base_line = run.place.y + font->Metrics().ascent;
   font->ForEachCharacter(run.text, [&](char32_t character, int32_t advance) {
     const OutlineFont::Glyph glyph = font->FindGlyph(character);
-    if (glyph.file != file) show();
-    file = glyph.file;
+    if (glyph.file != last.file || glyph.em_width != last.em_width) show();
+    last = glyph;
     glyphs.push_back({glyph.number, static_cast<double>(x), static_cast<double>(base_line)});
     clusters.push_back({1 + (character >= 0x80) + (character >= 0x800) + (character >= 0x10000), 1});
     x += advance;

@@ -79,6 +79,26 @@ TEST_P(DesktopFonts, FixedPitchFontsGiveEveryCharacterTheAverageWidth) {
   EXPECT_EQ(Measure({.width = 11, .face = u"Times New Roman"}).average_width, 11);
 }
 
+// Also where the font that is installed has no such cut.
+TEST_P(DesktopFonts, BoldAndItalicCanBeTold) {
+  const auto draw = [&](int32_t weight, bool italic) {
+    const Handle context = CreateCompatibleDC(screen_), bitmap = CreateCompatibleBitmap(screen_, 80, 40);
+    const Handle font =
+        CreateFontIndirectW({.height = 30, .weight = weight, .italic = italic, .face = u"Courier New"});
+    SelectObject(context, bitmap);
+    SelectObject(context, font);
+    TextOutW(context, 0, 0, u"Hil", 3);
+    const std::vector<uint32_t> pixels = GetBitmapPicture(bitmap).pixels;
+    DeleteDC(context);
+    DeleteObject(bitmap);
+    DeleteObject(font);
+    return pixels;
+  };
+  EXPECT_NE(draw(FW_NORMAL, false), draw(FW_BOLD, false));
+  EXPECT_NE(draw(FW_NORMAL, false), draw(FW_NORMAL, true));
+  EXPECT_NE(draw(FW_BOLD, false), draw(FW_BOLD, true));
+}
+
 TEST_P(DesktopFonts, APrefixIsNeverWiderThanTheWhole) {
   const std::u16string text = u"Wi\u0301th\ttabs, \u4E2D \U0001F600 and \xD83D half a pair";
   for (const char16_t* face : {u"Arial", u"Courier New"}) {
