@@ -2,12 +2,9 @@
 // whether the source has more are the screen's business: the editor keeps no copy.
 #pragma once
 
+#include "siblings/forms.h"
 #include "ui/screens/screen.h"
 #include "zqkrnl/vsw.h"
-
-namespace siblings {
-struct Form;
-}
 
 struct _VsEdtS {
   WindowHandle window = nullptr;
@@ -30,6 +27,8 @@ namespace editors {
 // Callbacks and accelerators may close the window: the record stays while it is held. Null for a bad handle.
 using HeldEditor = std::shared_ptr<_VsEdtS>;
 HeldEditor HoldEditor(const void* handle);
+
+inline constexpr uint32_t kKeyClose = siblings::kWithControl | 4 * siblings::kKeyF1;
 
 void Refresh(_VsEdtS& editor);     // scroll bar, changed cells, caret
 void PlaceCaret(_VsEdtS& editor);  // scrolls sideways to bring it into view

@@ -1,6 +1,5 @@
 // The keys of an editor window.
 #include "foundation/errors/internal_error.h"
-#include "siblings/forms.h"
 #include "ui/editors/editor.h"
 #include "zqkrnl/wutwindow.h"
 
@@ -14,8 +13,7 @@ namespace {
 constexpr uint32_t kNoStepBack = Place(Module::VSWEDT, 30), kNoNewLine = Place(Module::VSWEDT, 31),
                    kNotJoined = Place(Module::VSWEDT, 32), kNotSplit = Place(Module::VSWEDT, 33),
                    kNotAtSelection = Place(Module::VSWEDT, 34);
-constexpr uint32_t kKeyClearRest = kWithControl | 5, kKeyClose = kWithControl | 4 * kKeyF1,
-                   kKeyBackTab = kWithShift | kKeyTab, kRubOut = 127;
+constexpr uint32_t kKeyClearRest = kWithControl | 5, kKeyBackTab = kWithShift | kKeyTab, kRubOut = 127;
 
 bool IsMove(uint32_t code) {
   return code == kKeyLeft || code == kKeyUp || code == kKeyRight || code == kKeyDown || code == kKeyHome ||

@@ -3,7 +3,6 @@
 #include "foundation/errors/internal_error.h"
 #include "foundation/text/fixed_text.h"
 #include "platform/desktop/graphics.h"
-#include "siblings/forms.h"
 #include "ui/editors/editor.h"
 #include "zqkrnl/menu.h"
 #include "zqkrnl/prg.h"
@@ -209,7 +208,7 @@ void OnKey(const HeldEditor& editor, uint32_t code) {
   if (short_key && MenuProcessAccKeyF(short_key, true) == kSuccess) return;
   if (editor->is_closing) return;
   if (const uint32_t message = ClipboardMessageOf(code)) return OnClipboard(*editor, message);
-  if (editor->is_editable) ProcessKey(*editor, code);
+  if (editor->is_editable || code == kKeyClose) ProcessKey(*editor, code);
 }
 
 void ShowNewCaret(_VsEdtS& editor) {

@@ -137,7 +137,9 @@ TEST_F(FileEditor, TheKeysOfTheClipboardWorkAndCopyFromAViewerToo) {
   PressKey('C', {VK_CONTROL});
   Pump();
   EXPECT_EQ(ClipboardText(), u"one");
-  EXPECT_EQ(VswDelVsEdtF(editor_), kSuccess);
+  PressKey(VK_F4, {VK_CONTROL});
+  Pump();
+  EXPECT_FALSE(IsWindow(viewer));
 }
 
 TEST_F(FileEditor, CancelDiscardsTheEdits) {
