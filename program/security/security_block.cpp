@@ -5,6 +5,7 @@
 
 #include "platform/files.h"
 #include "program/runtime/instance.h"
+#include "zqkrnl/dat.h"
 #include "zqkrnl/db.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/err.h"
@@ -66,16 +67,21 @@ ResultCode ReadLists(_DbConnectS* connection, HostMemory memory, uint32_t mode,
   const CacheFiles files(connection);
   if (mode != kSecurityCheckStamp && (lists = ReadFirstSoundFile(files, nullptr, memory))) return kSuccess;
 
-  // Before the tables: a change in between then leaves a file that is out of date, not one that seems
-  // current.
   _DatePacketS stamp;
-  const bool has_stamp = ReadStamp(connection, stamp);
+  bool has_stamp = ReadStamp(connection, stamp);
   if (mode == kSecurityCheckStamp && has_stamp && (lists = ReadFirstSoundFile(files, &stamp, memory)))
     return kSuccess;
 
-  lists = std::make_unique<Lists>(memory);
-  ResultCode result = ReadFromRepository(connection, *lists);
-  if (result != kSuccess) return result;
+  // Some tables from before a change and some from after it may grant what neither did: all are read again.
+  ResultCode result;
+  _DatePacketS before;
+  do {
+    before = stamp;
+    lists = std::make_unique<Lists>(memory);
+    if ((result = ReadFromRepository(connection, *lists))) return result;
+    has_stamp = has_stamp && ReadStamp(connection, stamp);
+  } while (has_stamp && DatCmpDatePacketF(&before, &stamp) != 0);
+
   bool written = false;
   if (has_stamp && files.Count() > 0) result = WriteCacheFile(files.Path(0).c_str(), stamp, *lists, written);
   if (written) {

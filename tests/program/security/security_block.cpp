@@ -104,6 +104,26 @@ TEST_F(SecurityBlocks, SurviveDamagedFiles) {
   }
 }
 
+TEST_F(SecurityBlocks, MixNoTablesFromBeforeAndAfterAChange) {
+  Define("$MAY", 1, 1, "F");
+  Assign("$MAY", "T", "ASSIGNPRGTYPE=2,SYSTID='SHOP',PRGID='NOGROUP'");
+  SetStamp(1);
+  WindowHandle window =
+      platform::CreateWindowExW(0, u"STATIC", u"", 0, 0, 0, 9, 9, nullptr, 0, nullptr, nullptr);
+  // Comes while the users are read: behind the groups of programs, before the assignments.
+  PrgMsgLoopRegisterUserF(
+      window,
+      [](WindowHandle, _MessageS*) -> int32_t {
+        Run(u"DELETE FROM PROTPRGGRPMBR", DbVltConnH());
+        Run(u"UPDATE PROTASSIGN SET PRGID='SALES' WHERE ENTRYID='$MAY'", DbVltConnH());
+        SetStamp(2);
+        return true;
+      },
+      false, nullptr);
+  platform::PostMessageW(window, 3000, 0, 0);
+  EXPECT_FALSE(ProtIsAssignValTrueB(Profile(Load(), u"BEN"), u"T", u"$MAY"));
+}
+
 TEST_F(SecurityBlocks, NoticeThatAMessageHasFreedThemWhileTheyLoaded) {
   static _SecurityS* block = Load();
   SetStamp(1);
