@@ -184,6 +184,17 @@ bool ChooseCursor(const Window& window, uint64_t pointed_at, int64_t lparam) {
   return cursor;
 }
 
+// A window that has a scroll bar and no use for the wheel itself moves as if the bar's arrows were pressed.
+bool ScrollByWheel(Handle handle, uint32_t style, int32_t turn) {
+  constexpr int32_t kNotch = 120, kLinesPerNotch = 3;
+  ScrollInfo info;
+  if (!(style & WS_VSCROLL) || !GetScrollInfo(handle, SB_VERT, info) || info.highest <= info.lowest)
+    return false;
+  for (int32_t lines = std::abs(turn) * kLinesPerNotch / kNotch; lines > 0; --lines)
+    SendMessageW(handle, WM_VSCROLL, turn > 0 ? SB_LINEUP : SB_LINEDOWN, 0);
+  return true;
+}
+
 int64_t SendToParent(const Window& window, uint32_t message, uint64_t wparam, int64_t lparam) {
   Handle parent;
   {
@@ -309,8 +320,10 @@ int64_t DefWindowProcW(Handle handle, uint32_t message, uint64_t wparam, int64_t
       SendMessageW(handle, WM_CONTEXTMENU, AsNumber(handle), MakeLong(place.x, place.y));
       return 0;
     }
-    case WM_CONTEXTMENU:
     case WM_MOUSEWHEEL:
+      if (ScrollByWheel(handle, window->style, SignedHighWord(wparam))) return 0;
+      [[fallthrough]];
+    case WM_CONTEXTMENU:
       return SendToParent(*window, message, wparam, lparam);
     default:
       return 0;

@@ -57,6 +57,10 @@ TEST_F(MessageForms, ALargeTextScrollsInAFormThatFitsTheDesktop) {
     SendMessageW(area, WM_HSCROLL, SB_PAGEDOWN, 0);
     EXPECT_EQ(GetScrollPos(area, SB_VERT), 11);
     EXPECT_EQ(GetScrollPos(area, SB_HORZ), 41);
+    MoveMouse(area, {50, 50});
+    TurnWheel(-1);
+    Pump();
+    EXPECT_EQ(GetScrollPos(area, SB_VERT), 14);
     ExpectNoStalePixels(area);
   };
   EXPECT_EQ(Ask({look, step::Press(IDOK)}, kVswOk, text), kAnswerOk);
