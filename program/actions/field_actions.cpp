@@ -34,7 +34,11 @@ void Restore(_FldS& field, const Target& target) {
   records::RestoreStoredDbForm(field);
   // What a line had in the table is not kept. Its db form may be what was typed, which must still be saved.
   const bool may_be_typed = target.form == Program().list_form && FldIsValChgB(&field);
+  const std::u16string typed(may_be_typed && field.type != kFldRaw ? field.Value().Text() : u"");
   FldCnvDbValToValF(&field, !may_be_typed);
+  // What no mask can show would be saved behind a blank.
+  if (!typed.empty() && field.Value().IsBlank() && !field.DbValue().IsBlank())
+    FldChgRawValF(nullptr, &field, typed.c_str(), true, kReasonTyped);
 }
 
 void RestoreAll(const Target& target) {

@@ -1,7 +1,9 @@
 #include "tests/program/records/with_records.h"
+#include "zqkrnl/fldcnv.h"
 #include "zqkrnl/ginstdb.h"
 #include "zqkrnl/ginstmod.h"
 #include "zqkrnl/ginstview.h"
+#include "zqkrnl/prgaction.h"
 
 namespace {
 
@@ -145,6 +147,32 @@ TEST_F(ListLines, WrittenLinesAreStampedAndKeepTheirStamps) {
   EXPECT_EQ(CardHUpdateAllLineInDbF(), kSuccess);
   EXPECT_THAT(Rows("SELECT ITEM FROM LINES WHERE SEEN IS NOT NULL ORDER BY 1"), ElementsAre("quill", "sand"));
   EXPECT_THAT(Items(u"SEEN"), ElementsAre(testing::Ne(""), "", testing::Ne("")));
+}
+
+TEST_F(ListLines, ANewLineTakesNoValueOfTheLineBeforeThatItsMaskCannotShow) {
+  Run(u"ALTER TABLE LINES ADD QTY DECIMAL(8,1)");
+  Run(u"UPDATE LINES SET QTY=99999 WHERE NO=1 AND POS=1");
+  AddField({.group = u"H",
+            .name = u"QTY",
+            .type = kFldDecimal,
+            .decimals = 1,
+            .table = u"LINES",
+            .display_mask = u"##.#"});
+  StartAndFind();
+  ASSERT_EQ(FormInsLineF(List()), kSuccess);
+  Type(u"H", u"POS", u"7");
+  ASSERT_EQ(CardHUpdateAllLineInDbF(), kSuccess);
+  EXPECT_THAT(Rows("SELECT POS,IFNULL(QTY,'-') FROM LINES WHERE NO=1 AND POS IN(1,7) ORDER BY 1"),
+              ElementsAre("1|99999", "7|-"));
+
+  // Nor does restoring leave a blank before a number that a save has refused.
+  Type(u"H", u"QTY", u"77777");
+  FldCnvValToDbValF(Field(u"H", u"QTY"));
+  FormSetFocusF(List());
+  FormMakeFldCurF(List(), Field(u"H", u"QTY"), 0, 0, 0);
+  PrgProcessActionL(kActRestoreField, 0);
+  EXPECT_EQ(Value(u"H", u"QTY"), "77777");
+  boxes_.Take();  // the mask has complained of both
 }
 
 }  // namespace
