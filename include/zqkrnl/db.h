@@ -76,7 +76,7 @@ ZQ_API uint32_t DbConnRowIdSizeU(_DbConnectS* connection);
 ZQ_API uint32_t DbConnLastRowIdU(_DbConnectS* connection, const char16_t* table, char16_t* buffer,
                                  uint32_t size);
 // Puts the value of an auto-increment column into its field: after the INSERT, or with `before` the next
-// value of the sequence.
+// value of the sequence. That is null or empty where it belongs to the column.
 ZQ_API void DbConnAutoIncV(_DbConnectS* connection, _FldS* field, bool before, const char16_t* sequence);
 
 // Whether the database spells this name differently, the spelling, and the characters that it may add.

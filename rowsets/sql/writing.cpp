@@ -132,7 +132,10 @@ bool NumberFields(Write& write, bool before_insert) {
   return write.Check(WalkFields(*instance.group, 0, [&](_FldS& field) -> ResultCode {
     if (!field.Has(kAttrAutoIncrement)) return kSuccess;
     DbConnAutoIncV(write.sql.connection, &field, before_insert, sequence.c_str());
-    return Reselect(write.living);
+    if (ResultCode result = Reselect(write.living)) return result;
+    // The details would be inserted without their master.
+    const bool lacks_number = !before_insert && field.Has(kAttrKey) && FldIsValNullB(&field);
+    return lacks_number ? kBadRecord : kSuccess;
   }));
 }
 

@@ -116,7 +116,9 @@ class Driver {
   // The row identifier of the last INSERT into a table, or of the last one at all; 0: unknown.
   virtual int64_t LastRowId(const char16_t* table_or_null) const = 0;
   // What asks for the value that the last INSERT gave to a column; no text when that is unknown.
-  virtual DriverQuery InsertedValueQuery(const char16_t* table, const char16_t* column) const = 0;
+  // A sequence that fills the column has to be named (else null or empty), unless it belongs to it.
+  virtual DriverQuery InsertedValueQuery(const char16_t* table, const char16_t* column,
+                                         const char16_t* sequence) const = 0;
   // The next number of a counter, kept in the database. Without a name it is the column's own counter, which
   // never falls behind the column's highest value.
   virtual ResultCode NextSequenceValue(const char16_t* name, const char16_t* table, const char16_t* column,

@@ -115,8 +115,9 @@ uint32_t EventsThatScriptsHandle() {
 
 // Both give the field its two forms, and show their failures.
 
-void ReadInsertedValue(_DbConnectS& connection, const char16_t* table, const char16_t* column, _FldS* field) {
-  const DriverQuery query = connection.driver->InsertedValueQuery(table, column);
+void ReadInsertedValue(_DbConnectS& connection, const char16_t* sequence, const char16_t* table,
+                       const char16_t* column, _FldS* field) {
+  const DriverQuery query = connection.driver->InsertedValueQuery(table, column, sequence);
   DbCursor cursor;
   if (query.text.empty() || cursor.Open(&connection, query.text.c_str())) return;
   ResultCode result = kSuccess;
@@ -348,5 +349,5 @@ void DbConnAutoIncV(_DbConnectS* connection, _FldS* field, bool before, const ch
   DbInstance* instance = CurrentDbInstance();
   WorkEndNotice notice(instance);
   if (before) return DrawNextValue(*instance, *connection, sequence, table, column, field);
-  ReadInsertedValue(*connection, table, column, field);
+  ReadInsertedValue(*connection, sequence, table, column, field);
 }

@@ -112,7 +112,9 @@ class OdbcDriver final : public Driver {
 
   int64_t LastRowId(const char16_t*) const override { return 0; }
   // The first name is read as SQL reads it, the second one as it stands.
-  DriverQuery InsertedValueQuery(const char16_t* table, const char16_t* column) const override {
+  DriverQuery InsertedValueQuery(const char16_t* table, const char16_t* column,
+                                 const char16_t* sequence) const override {
+    if (sequence && *sequence) return {u"SELECT currval(:1)", {sequence}};
     return {u"SELECT currval(pg_get_serial_sequence(:1,lower(:2)))", {table, column}};
   }
   ResultCode NextSequenceValue(const char16_t*, const char16_t*, const char16_t*, int64_t&) override {

@@ -84,7 +84,8 @@ class SqliteDriver final : public Driver {
   }
 
   int64_t LastRowId(const char16_t* table) const override;
-  DriverQuery InsertedValueQuery(const char16_t* table, const char16_t* column) const override;
+  DriverQuery InsertedValueQuery(const char16_t* table, const char16_t* column,
+                                 const char16_t* sequence) const override;
   ResultCode NextSequenceValue(const char16_t* name, const char16_t* table, const char16_t* column,
                                int64_t& value) override;
 
@@ -408,7 +409,8 @@ int64_t SqliteDriver::LastRowId(const char16_t* table) const {
   return 0;
 }
 
-DriverQuery SqliteDriver::InsertedValueQuery(const char16_t* table, const char16_t* column) const {
+DriverQuery SqliteDriver::InsertedValueQuery(const char16_t* table, const char16_t* column,
+                                             const char16_t*) const {
   const int64_t row = LastRowId(table);
   if (row == 0) return {};
   return {u"SELECT " + QuotedName(column) + u" FROM " + QuotedName(table) + u" WHERE ROWID=:1",

@@ -143,6 +143,23 @@ TEST_ON_BOTH(WritingLines, ANewCardsDetailsGetTheNumberThatTheDatabaseGave) {
   EXPECT_THAT(Rows("SELECT ORDNO FROM NOTES WHERE TEXT='fragile'"), ElementsAre("2", "3"));
 }
 
+TEST_F(WritingLines, ASequenceOfItsOwnNumbersATableOnServer) {
+  for (const char16_t* change :
+       {u"CREATE SEQUENCE ORDER_NUMBERS START 70", u"ALTER TABLE ORDERS ALTER ORDNO DROP IDENTITY",
+        u"ALTER TABLE ORDERS ALTER ORDNO SET DEFAULT nextval('ORDER_NUMBERS')"}) {
+    ASSERT_EQ(Run(change), kSuccess);
+  }
+  ASSERT_EQ(DbConnCommitF(connection_), kSuccess);
+  FldSetAutoIncrementF(Field(u"ORD", u"NO"), true);
+  ASSERT_EQ(CardDefBuildSqlCmdF(card_, false), kSuccess);
+  _CardInstS* order = ReadOrder(u"2");
+  EXPECT_EQ(CardInstInsertCardToDbF(order, false), kBadRecord) << "nobody knows the number of its details";
+  DbConnRollbackF(connection_);
+  ASSERT_EQ(CardGrpSetAutoIncrementSeqNameF(ord_, u"ORDER_NUMBERS"), kSuccess);
+  ASSERT_EQ(CardInstInsertCardToDbF(order, false), kSuccess);
+  EXPECT_THAT(Rows("SELECT ORDNO FROM NOTES WHERE TEXT='fragile' ORDER BY 1"), ElementsAre("2", "71"));
+}
+
 TEST_ON_BOTH(WritingLines, ABoundNumberIsNotTakenForTheOneThatTheDatabaseGaveBefore) {
   ASSERT_EQ(Run(u"INSERT INTO ORDERS(NAME) VALUES('Zoe')"), kSuccess);
   FldSetAutoIncrementF(Field(u"ORD", u"NO"), true);
