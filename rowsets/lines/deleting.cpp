@@ -183,7 +183,11 @@ ResultCode GinstAddDelLineToListF(_GrpInstS* instance, const void* line) {
   return kSuccess;
 }
 
+// The list holds db forms only: with a key that is longer than its field, another row would be deleted.
 ResultCode ListCurrentLineAsDeleted(_GrpInstS& instance) {
+  for (const _FldS& key : FieldsOf(instance.group, kOnlyKeys)) {
+    if (WholeOf(key)) return kValueTruncated;
+  }
   uint8_t* line = WholeLineOf(instance);
   FldCopyAllGrpFldToBufF(instance.GroupName(), line);
   FldGrpCopyPrimKeyBufToLineBufF(instance.GroupName(), OldKeyOf(instance).data(), line);

@@ -126,6 +126,23 @@ TEST_ON_BOTH(CutValues, GoWithTheirLinesThroughCopiesSortsAndTheHostsOwnStatemen
   EXPECT_TRUE(lines);
 }
 
+TEST_ON_BOTH(CutValues, OfAKeyNeverLeadToAnotherRow) {
+  ASSERT_EQ(Run(u"CREATE TABLE CODES(CODE VARCHAR(20), NAME VARCHAR(20))"), kSuccess);
+  ASSERT_EQ(Run(u"INSERT INTO CODES VALUES('short','a'),('short and long','b')"), kSuccess);
+  AddField({.group = u"CODE", .name = u"CODE", .size = 5, .attributes = kAttrKey, .table = u"CODES"});
+  AddField({.group = u"CODE", .name = u"NAME", .table = u"CODES"});
+  _GrpInstS* list = GinstExCreateGInstH(u"CODE", kHorizontalInstance, kBound, false, 0, 0, 0);
+  ASSERT_EQ(GinstReadLinesUsingSqlCmdF(nullptr, list, nullptr, u"SELECT * FROM CODES ORDER BY NAME", 0, 0),
+            kSuccess);
+  Edit(list, 2, u"c");
+  EXPECT_EQ(GinstDelLineF(list), kValueTruncated);
+  ASSERT_EQ(GinstUpdateLinesUsingSqlCmdF(nullptr, list, nullptr,
+                                         u"UPDATE CODES SET NAME=:CODE.NAME WHERE CODE=:CODE.CODE",
+                                         u"DELETE FROM CODES WHERE CODE=:CODE.CODE", 0, 0, false),
+            kSuccess);
+  EXPECT_THAT(Rows("SELECT * FROM CODES ORDER BY CODE"), ElementsAre("short|a", "short and long|c"));
+}
+
 // There only their beginning is known.
 TEST_ON_BOTH(CutValues, AreLeftAloneOrRefusedBehindADocument) {
   for (bool with_states : {true, false}) {
