@@ -268,6 +268,9 @@ bool IsBlankValue(const _FldS& field, const Slot& value);
 
 // ---- The seal of a db form, when lines leave the fields and come back
 
+// In the state of a packed line with both forms: the db form is sealed, and could not be made again.
+inline constexpr uint32_t kSealedInBuffer = 0x80000000;
+
 bool IsSealed(const _FldS& field);
 // For both forms as they are now.
 void SealDbValue(_FldS& field);

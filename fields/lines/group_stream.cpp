@@ -24,7 +24,7 @@ namespace {
 
 constexpr uint32_t kNotWritten = Place(Module::KXGrp, 40), kValueTooLong = Place(Module::KXGrp, 41);
 
-constexpr uint32_t kSealedInBuffer = 0x80000000, kWholeFollows = kRestIsElsewhere;
+constexpr uint32_t kWholeFollows = kRestIsElsewhere;
 static_assert(sizeof(WholeDbValue) == sizeof(uint32_t));
 
 // A buffer with the operations of a stream. Without memory it only counts.

@@ -1,6 +1,8 @@
 // Following the fields of a group: repacking lines, and the buffers of an instance.
 #include "rowsets/instances/layout.h"
 
+#include <optional>
+
 #include "fields/values/value.h"
 #include "rowsets/instances/instance.h"
 
@@ -48,27 +50,59 @@ const _FldS* FindField(const KXGrp& group, uint32_t unique_id) {
   return nullptr;
 }
 
-// The screen form for a field that has become narrower. That of an edited value is newer than its db form, so
-// it is kept wherever dropping its leading blanks is enough.
-std::u16string Narrowed(const PackedField& part, const _FldS* field, uint32_t width) {
-  std::u16string text(part.value.size() / sizeof(char16_t), 0);
-  memcpy(text.data(), part.value.data(), part.value.size());
-  text.erase(0, std::min(text.find_first_not_of(kBlank), text.size() - width));
-  if (!field || part.db_value.empty() || (part.state & kValChanged && text.size() <= width)) return text;
-
-  WorkText db_room(field->db_size), shown(width);
-  const Slot db_value = {db_room.data(), field->db_size, field->Type().db_content};
-  db_value.Put(part.db_value.data(), part.db_value.size() / db_value.UnitSize());
-  return DbToScreen(FormatOf(*field), db_value, shown.AsSlot()) == kSuccess ? std::u16string(shown.Text())
-                                                                            : text;
+std::u16string TextIn(Bytes bytes) {
+  std::u16string text(bytes.size() / sizeof(char16_t), 0);
+  memcpy(text.data(), bytes.data(), bytes.size());
+  return text;
 }
+
+// A number whose field has less room now, in both forms. Its db form is made again from what was shown, since
+// that of an edited value may be older; only a sealed one says more. Where the new mask cannot show all of
+// it, it is sealed, as after loading it.
+class NarrowedNumber {
+ public:
+  NarrowedNumber(const PackedField& part, const _FldS& field, uint32_t width)
+      : shown_(TrimLeft(TextIn(part.value))), db_value_(field.db_size), value_(width) {
+    ValueFormat format = FormatOf(field);
+    format.is_quiet = true;
+    const Slot db = db_value_.AsSlot();
+    if (part.state & (kSealedInBuffer | kRestIsElsewhere) && !part.db_value.empty()) {
+      db.Put(TextIn(part.db_value));
+    } else if (ScreenToDb(format, SourceSlot(shown_.c_str()), db) != kSuccess) {
+      return;
+    }
+    is_number_ = true;
+    DbToScreen(format, db, value_.AsSlot());
+    WorkText made(db_value_.length());
+    is_whole_ = ScreenToDb(format, value_.AsSlot(), made.AsSlot()) == kSuccess && made.Text() == db.Text();
+  }
+
+  // The part borrows from here then.
+  void PutInto(PackedField& part, LineForm form) {
+    part.value = BytesOf(is_number_ ? value_.Text() : shown_);
+    if (!is_number_ || form != LineForm::kBoth) return;
+    part.db_value = BytesOf(db_value_.Text());
+    part.state = is_whole_ ? part.state & ~kSealedInBuffer : part.state | kSealedInBuffer;
+  }
+
+ private:
+  static Bytes BytesOf(std::u16string_view text) {
+    return {reinterpret_cast<const uint8_t*>(text.data()), text.size() * sizeof(char16_t)};
+  }
+
+  const std::u16string shown_;
+  WorkText db_value_, value_;
+  bool is_number_ = false, is_whole_ = false;
+};
 
 void PutField(std::vector<uint8_t>& line, PackedField part, const LineLayout::Field& field, LineForm form,
               const KXGrp& group) {
-  std::u16string narrowed;
-  if (part.value.size() > field.value_bytes && field.value_unit == sizeof(char16_t)) {
-    narrowed = Narrowed(part, FindField(group, field.unique_id), field.value_bytes / field.value_unit);
-    part.value = {reinterpret_cast<const uint8_t*>(narrowed.data()), narrowed.size() * sizeof(char16_t)};
+  std::optional<NarrowedNumber> narrowed;
+  if (const _FldS* resized =
+          part.value.size() > field.value_bytes ? FindField(group, field.unique_id) : nullptr;
+      resized && resized->Type().Is(kKindMasked)) {
+    narrowed.emplace(part, *resized, field.value_bytes / field.value_unit);
+    narrowed->PutInto(part, form);
   }
   std::vector<uint8_t> blank;  // in a compact line packets and raw data stand whole
   if (form == LineForm::kCompact && field.db_unit == 1 && part.db_value.empty()) {

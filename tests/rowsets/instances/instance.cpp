@@ -124,6 +124,32 @@ TEST_F(Instances, LinesFollowTheFieldsOfTheirGroup) {
   EXPECT_EQ(Lines(list), "2 Bob*, 3 Cy");
 }
 
+TEST_F(Instances, NumbersOutliveANarrowerMask) {
+  _FldS* price =
+      AddField({.group = u"CUST", .name = u"PRICE", .type = kFldCurrency, .size = 12, .decimals = 2});
+  _GrpInstS *record = NewRecord(), *list = NewList({u"Ann"});
+  const struct {
+    const char16_t* typed;
+    const char* shown;
+  } cases[] = {{u"1234.5", "1,234.50"}, {u"1234567.89", ""}, {u"", ""}};
+  for (const auto& [typed, shown] : cases) {
+    for (bool as_unchanged : {false, true}) {
+      ASSERT_EQ(FldChgNumMaskF(price, u"#,###,###,###.##", true), kSuccess);
+      ASSERT_EQ(GinstSelGInstF(list), kSuccess);
+      Set(price, u"7.77");
+      FldCnvValToDbValF(price);
+      Set(price, typed);
+      if (as_unchanged) GinstSetLineStateF(list, kLineUnchanged);
+      ASSERT_EQ(GinstSelGInstF(record), kSuccess);
+      ASSERT_EQ(FldChgNumMaskF(price, u"##,###.##", true), kSuccess);
+      EXPECT_EQ(ValueOf(list, 1, price), shown);
+      ASSERT_EQ(GinstSelGInstF(list), kSuccess);
+      FldCnvValToDbValF(price);
+      EXPECT_EQ(price->DbValue().Text(), typed);
+    }
+  }
+}
+
 TEST_F(Instances, ScriptsReachOtherLinesWithoutMovingAnything) {
   _GrpInstS *list = NewList(), *active = NewList({u"Xi"});
   Set(name_, u"Unsaved");
