@@ -30,6 +30,9 @@ enum _FmtMessageE : uint32_t {
   kFmtGetValueLength = 2027,  // of the whole internal form
   kFmtGetCaret = 2028,
 
+  // The date edit only: brings the zone with the caret into its range, as when the focus goes.
+  kFmtCompleteZone = 2033,
+
   // The date edit only. Setting makes a new mask.
   kFmtSetDateSeparator = 2034,  // wparam: the character
   kFmtGetDateSeparator = 2035,

@@ -8,6 +8,7 @@
 #include "siblings/controls.h"
 #include "siblings/forms.h"
 #include "ui/controls/control.h"
+#include "zqkrnl/ctlfmt.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/fldvalid.h"
@@ -73,16 +74,24 @@ void NoteMouseOnButton(const _CtlS& button, Handle window, uint32_t message, int
   if (message == WM_LBUTTONUP) SendMessageW(MainWindow(), FRMM_BUTTONHELD, ~uint64_t{0}, 0);
 }
 
-bool TakeForProgram(uint32_t code) {
+// A date edit completes the zone with the caret when it loses the focus. Its field is checked before that.
+void CompleteDate(const _CtlInstS& instance) {
+  if (instance.control->type == kCtlDateEdit) SendMessageW(instance.window, kFmtCompleteZone, 0, 0);
+}
+
+// The program gets the command of an accelerator later.
+bool TakeForProgram(const _CtlInstS& instance, uint32_t code) {
   const uint32_t short_key = FormShortKeyU(code);
-  return (short_key && MenuProcessAccKeyF(short_key, false) == kSuccess) || code == kControlD ||
-         code == kControlP;
+  if (!short_key || MenuProcessAccKeyF(short_key, false) != kSuccess)
+    return code == kControlD || code == kControlP;
+  CompleteDate(instance);
+  return true;
 }
 
 bool TakeKey(_CtlInstS& instance, uint64_t wparam, int64_t lparam) {
   const uint32_t code = FormKeyCodeU(WM_KEYDOWN, wparam, lparam, nullptr);
   if (code == 0) return false;
-  if (TakeForProgram(code)) return true;
+  if (TakeForProgram(instance, code)) return true;
   const bool backwards = code == kKeyLeft || code == kKeyUp;
   if (!backwards && code != kKeyRight && code != kKeyDown) return false;
   const _CtlS& control = *instance.control;
@@ -95,13 +104,12 @@ bool TakeKey(_CtlInstS& instance, uint64_t wparam, int64_t lparam) {
   return true;
 }
 
-bool TakeMove(Form* form, uint32_t code) {
-  if (code == kKeyTab || code == kKeyEnter) {
-    FormNextFldF(form, code == kKeyTab ? kFormStepByTab : kFormStepByEnter);
-    return true;
-  }
-  if (code != (kWithShift | kKeyTab)) return false;
-  FormPrevFldF(form, kFormStepByTab);
+bool TakeMove(const _CtlInstS& instance, uint32_t code) {
+  const bool backwards = code == (kWithShift | kKeyTab);
+  if (!backwards && code != kKeyTab && code != kKeyEnter) return false;
+  Form* form = instance.set->form;
+  CompleteDate(instance);
+  (backwards ? FormPrevFldF : FormNextFldF)(form, code == kKeyEnter ? kFormStepByEnter : kFormStepByTab);
   return true;
 }
 
@@ -117,7 +125,7 @@ bool TakeCharacter(_CtlInstS& instance, uint64_t& wparam) {
                         (GetKeyState(VK_CONTROL) < 0 ? kWithControl : 0);
   // A character of the third level comes with Ctrl and Alt, and is no accelerator.
   const bool is_third_level = code & kWithControl && GetKeyState(VK_MENU) < 0;
-  if ((!is_third_level && TakeForProgram(code)) || TakeMove(instance.set->form, code)) return true;
+  if ((!is_third_level && TakeForProgram(instance, code)) || TakeMove(instance, code)) return true;
 
   const _CtlS& control = *instance.control;
   if (!control.field || control.type == kCtlListBox || control.Is(kChoiceMember)) return false;

@@ -316,6 +316,7 @@ int64_t DateEdit::Receive(uint32_t message, uint64_t wparam, int64_t lparam) {
     case WM_LBUTTONDBLCLK:
       return ForwardAndWatch(message, wparam, lparam);
     case WM_KILLFOCUS:
+    case kFmtCompleteZone:
       Correct(ZoneOfCaret());
       ClearDayHalfWithoutInitial();
       break;

@@ -71,6 +71,18 @@ TEST_F(ControlValues, KeysAreCheckedAndStandInTheFieldAtOnce) {
   EXPECT_THAT(reasons_, IsEmpty());
 }
 
+TEST_F(ControlValues, ADateIsCompletedBeforeItsFieldIsChecked) {
+  _FldS* field = AddField({.type = kFldTime, .size = 8});
+  AddControl({.type = kCtlDateEdit, .field = field});
+  _FldS* next = AddField({.name = u"NEXT"});
+  AddControl({.field = next, .y = 40});
+  Form* form = Open();
+  Type(u"13057");
+  Press(VK_TAB);
+  EXPECT_EQ(Utf8(ValueOf(field)), "13:05:07");
+  EXPECT_EQ(FormCurFldH(form), next);
+}
+
 TEST_F(ControlValues, AFieldThatIsNotSelectableLocksAllItsControls) {
   AddControl({.field = AddField({.name = u"FIRST"}), .y = 60});
   _FldS* field = AddField({});
