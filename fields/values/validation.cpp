@@ -351,8 +351,12 @@ ResultCode Check(_VsScrnS* screen, WindowHandle window, _FldS& field, char16_t* 
   const ResultCode result = check.Run();
   if (!living) return kBadHandle;
   if (check.is_written()) {
-    (is_own ? field.Value() : given).Put(copy.data(), copy.length());
-    if (!is_own) text[given.width] = 0;
+    if (is_own) {
+      field.Value().Put(copy.Text());
+    } else {
+      given.Put(copy.data(), copy.length());
+      text[given.width] = 0;
+    }
   }
   if (!check.is_reformatted() || options & kCheckQuietly) return result;
 

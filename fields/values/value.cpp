@@ -132,6 +132,8 @@ void AfterChange(_VsScrnS* screen, _FldS& field, bool changed, uint32_t reason) 
     field.db_seal = 0;
   }
   if (field.display_flags) ApplyDisplayFlags(field, field.Value());
+  // A masked number ends early when its sign takes no room. Whoever edits it needs blanks up to the end.
+  if (field.Type().Is(kKindMasked)) field.Value().Put(field.Value().Text());
   if (changed) RaiseAnswerChanged(field, reason);
   if (living) Expect(FldDispValExF(screen, &field, kDrawWithNotice), kChangeNotDrawn);
 }

@@ -1,6 +1,7 @@
 // Typing into classic fields, and the clipboard.
 #include "tests/siblings/forms/with_forms.h"
 #include "zqkrnl/fldclassic.h"
+#include "zqkrnl/fldvalid.h"
 
 namespace {
 
@@ -72,6 +73,18 @@ TEST_F(ClassicEditor, KeysChangeValueAndCellsInStep) {
     EXPECT_EQ(Trimmed(Utf16(Shown(form_, 1).substr(1))), test.shown ? test.shown : test.result);
     EXPECT_EQ(FldIsValChgB(field_), field_->type != kFldMemo);
     ExpectNoStalePixels(form_);
+  }
+}
+
+// Its text ends before the value does: the sign takes no room.
+TEST_F(ClassicEditor, AMaskedNumberGrowsAtItsEnd) {
+  Edit({.type = kFldDecimal, .size = 9, .decimals = 2, .display_mask = u"##,###.##"}, u"");
+  for (const bool is_validated : {false, true}) {
+    FormSetFldValF(form_, field_, u"12.5", true, kReasonCaller, false);
+    if (is_validated) FldValidValF(nullptr, nullptr, field_);
+    FormResetEditF(form_);
+    Keys(u"$78");
+    EXPECT_EQ(Value(field_), "12.5078");
   }
 }
 
