@@ -91,9 +91,13 @@ void LeaveIndex(_AtomS& atom) {
   ForgetCompiledScript(atom);
 }
 
+// The text that stands in the atom's own block, behind its names.
+const char16_t* FirstText(const _AtomS& atom) {
+  return atom.name_as_written + platform::wcslen(atom.name_as_written) + 1;
+}
+
 void FreeText(const _AtomS& atom, const char16_t* text) {
-  if (text != reinterpret_cast<const char16_t*>(&atom + 1))
-    Expect(MemFreeF(const_cast<char16_t*>(text)), kNotFreed);
+  if (text != FirstText(atom)) Expect(MemFreeF(const_cast<char16_t*>(text)), kNotFreed);
 }
 
 void Free(_AtomS& atom) {
@@ -121,14 +125,12 @@ _AtomS* Allocate(_ModuleS* module, const NewAtom& wanted) {
   auto* atom = static_cast<_AtomS*>(MemAllocP(sizeof(_AtomS) + units * sizeof(char16_t)));
   if (!atom) return nullptr;
 
-  auto* text = reinterpret_cast<char16_t*>(atom + 1);
-  char16_t* upper = std::ranges::copy(wanted.text, text).out + 1;
+  // The name comes first: look-ups read it together with the record.
+  auto* upper = reinterpret_cast<char16_t*>(atom + 1);
   char16_t* as_written = std::ranges::transform(name, upper, platform::towupper).out + 1;
-  if (written.empty()) {
-    std::ranges::transform(name, as_written, platform::towlower);
-  } else {
-    std::ranges::copy(written, as_written);
-  }
+  char16_t* text = 1 + (written.empty() ? std::ranges::transform(name, as_written, platform::towlower).out
+                                        : std::ranges::copy(written, as_written).out);
+  std::ranges::copy(wanted.text, text);
   atom->tag = _AtomS::kTag;
   atom->bank = static_cast<uint8_t>(wanted.bank);
   atom->type = static_cast<uint8_t>(wanted.type);

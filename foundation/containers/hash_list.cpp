@@ -91,6 +91,8 @@ Key MakeKey(const HashTable& table, const char16_t* text) {
 
 bool HasKey(const HashTable& table, const Slot& slot, const Key& key) {
   if (slot.key_hash() != key.hash || !slot.item || slot.key_length != key.length) return false;
+  // The key's text often stands right behind the item: it comes from memory together with it.
+  for (int distance : {64, 128}) __builtin_prefetch(static_cast<const char*>(slot.item) + distance);
   const char16_t* text = KeyTextOf(table, slot.item);
   if (memcmp(text, key.text, size_t{key.length} * sizeof *text) == 0) return true;
   return table.ignore_case && platform::_wcsnicmp(text, key.text, key.length) == 0;
