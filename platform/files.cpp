@@ -601,6 +601,30 @@ bool ReplaceFileW(const char16_t* target, const char16_t* new_file) {
   return true;
 }
 
+bool ReplaceOpenFile(int descriptor, int new_descriptor) {
+  const std::u16string target = PathOfOpenFile(descriptor), new_file = PathOfOpenFile(new_descriptor);
+  const HostPath from = ToHostPath(new_file, PathUse::kExisting);
+  if (!from) return Fail(from.error);
+  HostPath to = ToHostPath(target, PathUse::kExisting);
+  if (!to) return Fail(to.error);
+  if (Planned(Operation::kRename, new_file).fails || Planned(Operation::kFolder, target).fails) return false;
+  to.path = FollowLinks(to.path);
+
+  const bool is_read_only = (fcntl(descriptor, F_GETFL) & O_ACCMODE) == O_RDONLY;
+  if (is_read_only) return Fail(kErrorAccessDenied);
+  const struct stat old_status = StatusOf(descriptor);
+  struct stat status;
+  if (stat(to.path.c_str(), &status) != 0) return Fail(ErrorFromErrno(errno));
+  const bool is_other = status.st_dev != old_status.st_dev || status.st_ino != old_status.st_ino;
+  if (is_other) return Fail(kErrorSharingViolation);
+  if (fsync(new_descriptor) != 0 || !TakeOverIdentity(to.path, from.path) ||
+      rename(from.path.c_str(), to.path.c_str()) != 0)
+    return Fail(ErrorFromErrno(errno));
+  FlushFolderOf(to.path);
+  TakeOverFile(descriptor, new_descriptor);
+  return true;
+}
+
 bool CreateDirectoryW(const char16_t* path) {
   const HostPath host = ToHostPath(path, PathUse::kNew);
   if (!host) return Fail(host.error);

@@ -62,6 +62,9 @@ bool CopyFileW(const char16_t* source, const char16_t* destination, bool fail_if
 // otherwise the caller must be allowed to write it, and its rights and attributes stay, as do its owner
 // and group as far as the host allows.
 bool ReplaceFileW(const char16_t* target, const char16_t* new_file);
+// The same for a target that this process has open, and a new file that it has open, too: the descriptor goes
+// on with the new file. Who else has the old one open keeps it. After a failure both are as they were.
+bool ReplaceOpenFile(int descriptor, int new_descriptor);
 
 bool CreateDirectoryW(const char16_t* path);  // one level
 bool RemoveDirectoryW(const char16_t* path);  // only an empty folder

@@ -265,10 +265,29 @@ int OpenShared(const FileOpening& opening) {
 Verdict PlannedFor(Operation operation, int descriptor) {
   if (!failure_plan_active.load(std::memory_order_relaxed)) [[likely]]
     return {};
+  return Planned(operation, PathOfOpenFile(descriptor));
+}
+
+std::u16string PathOfOpenFile(int descriptor) {
+  std::lock_guard lock(Table().mutex);
+  for (const OpenFile& file : Table().files)
+    if (file.descriptor == descriptor) return file.path;
+  return {};
+}
+
+void TakeOverFile(int descriptor, int other) {
+  std::lock_guard lock(Table().mutex);
+  while (dup3(other, descriptor, O_CLOEXEC) < 0 && (errno == EINTR || errno == EBUSY)) continue;
   std::u16string path;
-  for (const OpenFile& file : OpenFiles())
+  for (const OpenFile& file : Table().files)
     if (file.descriptor == descriptor) path = file.path;
-  return Planned(operation, path);
+  Table().Remove(descriptor);
+  for (OpenFile& file : Table().files) {
+    if (file.descriptor != other) continue;
+    file.descriptor = descriptor;
+    file.path = path;
+  }
+  close(other);
 }
 
 bool ReadDescriptor(int descriptor, void* buffer, size_t size, size_t& moved) {

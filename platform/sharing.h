@@ -43,6 +43,10 @@ bool ReadDescriptorAt(int descriptor, int64_t offset, void* buffer, size_t size,
 // It tells of no failure: the caller goes on by reading and writing, and meets it again.
 void CopyWhatTheHostCan(int from, int to);
 bool ResizeDescriptor(int descriptor, int64_t size);
+// The path by which this process has opened the file; empty for a descriptor of the host program.
+std::u16string PathOfOpenFile(int descriptor);
+// Has a descriptor go on with the file, and the sharing rules, of another one, which is closed.
+void TakeOverFile(int descriptor, int other);
 // The failure plan for an operation on an open file, which it knows by the path.
 Verdict PlannedFor(Operation operation, int descriptor);
 // Takes the descriptor back in every case; false when the host reports a late failure.

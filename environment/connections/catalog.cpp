@@ -73,6 +73,38 @@ ResultCode CutTo(int32_t descriptor, const CatalogKind& kind, uint32_t count, _C
   return _chsize(descriptor, static_cast<int64_t>(OffsetOf(kind, count))) == 0 ? kSuccess : kEndOfFile;
 }
 
+// Puts other records in the place of all. A crash leaves the whole old catalog or the whole new one; only
+// where the folder takes no new file are the records written over the old ones.
+ResultCode ReplaceRecords(int32_t descriptor, const CatalogKind& kind, ByteView records) {
+  const auto count = static_cast<uint32_t>(records.size() / kind.record_size);
+  const std::u16string path = PathOfOpenFile(descriptor);
+  const std::u16string work_path = path + u".WRK";
+  OwnedDescriptor work(path.empty() ? kNoDescriptor : CreateWorkFile(work_path.c_str()));
+  const int32_t target = work.is_open() ? int32_t{work} : descriptor;
+  ResultCode result = WriteAt(target, sizeof(_CatHeaderS), records.data(), records.size());
+  if (result == kSuccess) result = CutTo(target, kind, count);
+  if (!work.is_open()) return result;
+  if (result == kSuccess && ReplaceOpenFile(descriptor, work)) {
+    work.Release();
+    return kSuccess;
+  }
+  work.Reset();
+  DeleteFileW(work_path.c_str());
+  return kEndOfFile;
+}
+
+// Over an older record, or behind the last one, where half a record does no harm.
+ResultCode StoreRecord(int32_t descriptor, const CatalogKind& kind, uint32_t index, const uint8_t* record) {
+  _CatHeaderS header;
+  const bool is_whole = ReadCatalogHeader(descriptor, header) && KindOf(header) == &kind &&
+                        CountWholeRecords(descriptor, header) == header.count;
+  if (!is_whole || index >= header.count) return WriteRecord(descriptor, kind, index, record);
+  CatalogImage image;
+  if (ResultCode result = image.Load(descriptor, header, 0, header.count)) return result;
+  std::copy_n(record, kind.record_size, image.bytes().begin() + size_t{index} * kind.record_size);
+  return ReplaceRecords(descriptor, kind, image.bytes());
+}
+
 // The place of the first record that has the name or is damaged, or of the first that is missing.
 uint32_t SkipToName(int32_t descriptor, const _CatHeaderS& header, const ConnectionName& name) {
   const CatalogKind& kind = *KindOf(header);
@@ -366,7 +398,7 @@ ResultCode EnvUpdateCatEntryF(int32_t descriptor, const _CatHeaderS* header, con
   if (!header || !KindOf(*header) || !entry) return kBadParameter;
   RecordRoom record;
   if (ResultCode result = EncodeRecord(*KindOf(*header), *entry, record.bytes)) return result;
-  return WriteRecord(descriptor, *KindOf(*header), index, record.bytes);
+  return StoreRecord(descriptor, *KindOf(*header), index, record.bytes);
 }
 
 ResultCode EnvAppendCatEntryF(int32_t descriptor, _CatHeaderS* header, const _CatEntryS* entry) {
@@ -385,11 +417,11 @@ ResultCode EnvMoveCatEntryF(int32_t descriptor, uint32_t from, uint32_t to) {
   const auto [first, last] = std::minmax(from, to);
   if (last >= header.count) return kBadParameter;
   CatalogImage image;
-  if (ResultCode result = image.Load(descriptor, header, first, last - first + 1)) return result;
-  const CatalogKind& kind = *KindOf(header);
-  const ByteRoom bytes = image.bytes();
-  std::ranges::rotate(bytes, from < to ? bytes.begin() + kind.record_size : bytes.end() - kind.record_size);
-  return WriteAt(descriptor, OffsetOf(kind, first), bytes.data(), bytes.size());
+  if (ResultCode result = image.Load(descriptor, header, 0, header.count)) return result;
+  const size_t size = KindOf(header)->record_size;
+  const ByteRoom moved = image.bytes().subspan(first * size, (last - first + 1) * size);
+  std::ranges::rotate(moved, from < to ? moved.begin() + size : moved.end() - size);
+  return ReplaceRecords(descriptor, *KindOf(header), image.bytes());
 }
 
 ResultCode EnvRemoveAllCatEntryF(int32_t descriptor, _CatHeaderS* header) {
@@ -403,13 +435,14 @@ ResultCode EnvDeleteCatEntryIntF(int32_t descriptor, const char16_t* name) {
   if (!ReadCatalogHeader(descriptor, header)) return kEndOfFile;
   uint32_t index;
   if (ResultCode result = EnvLocateCatEntryF(descriptor, name, &header, nullptr, &index)) return result;
-  CatalogImage rest;
-  if (ResultCode result = rest.Load(descriptor, header, index + 1, header.count - index - 1)) return result;
   const CatalogKind& kind = *KindOf(header);
-  if (ResultCode result =
-          WriteAt(descriptor, OffsetOf(kind, index), rest.bytes().data(), rest.bytes().size()))
-    return result;
-  return CutTo(descriptor, kind, header.count - 1);
+  if (index == header.count - 1) return CutTo(descriptor, kind, index);
+  CatalogImage image;
+  if (ResultCode result = image.Load(descriptor, header, 0, header.count)) return result;
+  const ByteRoom bytes = image.bytes();
+  std::ranges::copy(bytes.subspan((index + 1) * size_t{kind.record_size}),
+                    bytes.begin() + index * size_t{kind.record_size});
+  return ReplaceRecords(descriptor, kind, bytes.first(bytes.size() - kind.record_size));
 }
 
 ResultCode EnvDeleteCatEntryF(const char16_t* path, const char16_t* name) {
@@ -434,6 +467,7 @@ ResultCode EnvSaveRawCatEntryF(int32_t descriptor, uint32_t index, const void* r
   if (!ReadCatalogHeader(descriptor, header)) return kEndOfFile;
   const CatalogKind& kind = *KindOf(header);
   if (!record || size != kind.record_size || index > header.count) return kBadParameter;
-  if (ResultCode result = WriteRecord(descriptor, kind, index, record)) return result;
+  if (ResultCode result = StoreRecord(descriptor, kind, index, static_cast<const uint8_t*>(record)))
+    return result;
   return index == header.count ? WriteHeader(descriptor, kind, index + 1) : kSuccess;
 }

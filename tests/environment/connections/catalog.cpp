@@ -1,4 +1,6 @@
 // The catalog file and its records.
+#include <functional>
+
 #include "platform/runtime_files.h"
 #include "tests/environment/connections/catalog_fixture.h"
 
@@ -125,6 +127,61 @@ TEST_F(CatalogFile, MovesAndRemovesRecords) {
   EXPECT_EQ(EnvRemoveAllCatEntryF(file_, &header_), 0u);
   EXPECT_EQ(header_.count, 0u);
   EXPECT_EQ(Read(kFile), Catalog('U', {}));
+}
+
+TEST_F(CatalogFile, IsTheWholeOldOneOrTheWholeNewOneAtEveryMomentOfAChange) {
+  const std::string b = Record('U', {"B"});
+  _CatEntryS entry;
+  const struct {
+    std::function<ResultCode()> change;
+    std::string changed;
+  } kCases[] = {
+      {[&] { return EnvMoveCatEntryF(file_, 0, 2); }, Catalog('U', {{"B"}, {"C"}, {"A"}})},
+      {[&] { return EnvDeleteCatEntryIntF(file_, u"a"); }, Catalog('U', {{"B"}, {"C"}})},
+      {[&] { return EnvSaveRawCatEntryF(file_, 0, b.data(), 1280); }, Catalog('U', {{"B"}, {"B"}, {"C"}})},
+      {[&] { return EnvUpdateCatEntryF(file_, &header_, &entry, 0); }, Catalog('U', {{"B"}, {"B"}, {"C"}})},
+  };
+  for (const auto& row : kCases) {
+    SCOPED_TRACE(&row - kCases);
+    Close();
+    Write(kFile, Abc('U'));
+    ASSERT_EQ(Open(), 0u);
+    ASSERT_EQ(EnvReadCatEntryF(file_, &header_, &entry, 1), 0u);
+    for (const PlannedFailure& failure :
+         {PlannedFailure{.operation = Operation::kWrite, .short_count = 1000},
+          PlannedFailure{.operation = Operation::kWrite, .pass = 1, .error = 112},
+          PlannedFailure{.operation = Operation::kRename}}) {
+      PlanFailure(failure);
+      EXPECT_EQ(row.change(), 76u);
+      ClearFailurePlan();
+      EXPECT_EQ(Read(kFile), Abc('U'));
+      EXPECT_THAT(FilesInFolder(), ElementsAre(kFile));
+    }
+
+    _CatHeaderS header;
+    const int32_t reader = EnvOpenCatI(kPath, &header, true);
+    EXPECT_EQ(row.change(), 0u);
+    EXPECT_EQ(Read(kFile), row.changed);
+    EXPECT_THAT(FilesInFolder(), ElementsAre(kFile));
+    EXPECT_EQ(EnvLocateCatEntryF(reader, u"A", &header, nullptr, nullptr), 0u) << "not the old catalog";
+    EXPECT_EQ(EnvMoveCatEntryF(reader, 0, 1), 76u);
+    EXPECT_EQ(Read(kFile), row.changed);
+    EnvCloseCatalogV(reader);
+
+    // The descriptor goes on with the new file and still keeps other writers out.
+    EXPECT_EQ(EnvOpenCatI(kPath, &header, false), -1);
+    EXPECT_EQ(EnvRemoveAllCatEntryF(file_, &header_), 0u);
+    EXPECT_EQ(Read(kFile), Catalog('U', {}));
+  }
+}
+
+TEST_F(CatalogFile, ChangesAlsoInAFolderThatTakesNoNewFile) {
+  Write(kFile, Abc('U'));
+  ASSERT_EQ(Open(), 0u);
+  PlanFailure({.operation = Operation::kOpen, .name_part = u".WRK", .error = 5});
+  EXPECT_EQ(EnvMoveCatEntryF(file_, 2, 0), 0u);
+  EXPECT_EQ(EnvDeleteCatEntryIntF(file_, u"A"), 0u);
+  EXPECT_EQ(Read(kFile), Catalog('U', {{"C"}, {"B"}}));
 }
 
 TEST_F(CatalogFile, AppendsBehindWhatTheCallersHeaderDoesNotKnow) {

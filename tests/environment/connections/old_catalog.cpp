@@ -42,15 +42,15 @@ class CatalogConversion : public CatalogTest {
     Agree();
   }
 
-  // Opens the catalog in a process of its own, and kills that when it is about to make one more system call
-  // than allowed: nothing else changes a file.
+  // Works in a process of its own, and kills that when it is about to make one more system call than allowed:
+  // nothing else changes a file.
   enum class End { kKilled, kFinished, kNotTraceable };
-  End OpenAndKill(uint32_t mode, int allowed_calls) {
+  static End RunAndKill(int allowed_calls, auto work) {
     const pid_t child = fork();
     if (child == 0) {
       if (ptrace(PTRACE_TRACEME, 0, nullptr, nullptr) != 0) _exit(1);
       raise(SIGSTOP);
-      Open(mode);
+      work();
       _exit(0);
     }
     int status;
@@ -86,7 +86,7 @@ TEST_P(KilledCatalogConversion, LeavesTheOldOrTheNewCatalog) {
   for (End end = End::kKilled; end == End::kKilled; ++calls) {
     SCOPED_TRACE(testing::Message() << opening.kind << opening.mode << " after " << calls << " calls");
     StartWith(before);
-    end = OpenAndKill(opening.mode, calls);
+    end = RunAndKill(calls, [&] { Open(opening.mode); });
     if (end == End::kNotTraceable) GTEST_SKIP() << "this host lets no process follow another one";
     ASSERT_THAT(Read(kFile), AnyOf(before, after));
     found_old += Read(kFile) == before;
@@ -98,6 +98,22 @@ TEST_P(KilledCatalogConversion, LeavesTheOldOrTheNewCatalog) {
   EXPECT_GT(found_old, 20);
   EXPECT_GT(calls - found_old, 1);
   std::printf("%c, mode %u: killed at %d moments\n", opening.kind, opening.mode, calls - 1);
+}
+
+TEST_F(CatalogConversion, AKilledMoveLeavesTheOldOrTheNewCatalog) {
+  const std::string before = Abc('U'), after = Catalog('U', {{"B"}, {"C"}, {"A"}});
+  int calls = 0;
+  for (End end = End::kKilled; end == End::kKilled; ++calls) {
+    SCOPED_TRACE(testing::Message() << "after " << calls << " calls");
+    StartWith(before);
+    end = RunAndKill(calls, [&] {
+      Open();
+      EnvMoveCatEntryF(file_, 0, 2);
+    });
+    if (end == End::kNotTraceable) GTEST_SKIP() << "this host lets no process follow another one";
+    ASSERT_THAT(Read(kFile), AnyOf(before, after));
+  }
+  EXPECT_EQ(Read(kFile), after);
 }
 
 TEST_F(CatalogConversion, LosesNothingWhicheverCallFails) {
