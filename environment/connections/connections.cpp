@@ -265,16 +265,23 @@ struct NewConnection {
   uint32_t connection_type;
 };
 
+// False for a text that is too long: a part of a password or a path is of no use. Blanks behind it may go.
+template <size_t Size>
+bool Keeps(char16_t (&member)[Size], const char16_t* text) {
+  CopyCut(member, TextOrEmpty(text));
+  return TrimRight(TextOrEmpty(text)).size() < Size;
+}
+
 ResultCode Fill(_CatEntryS& entry, const NewConnection& connection, const Members& members) {
   if (connection.dbms >= std::size(kDbmsKinds)) return kBadParameter;
   entry = {};
   ConnectionName(connection.name).PutInto(entry);
   CopyCut(entry.dbms_name, kDbmsKinds[connection.dbms].name);
   CopyCut(entry.driver_id, kDbmsKinds[connection.dbms].driver_id);
-  CopyCut(entry.password, TextOrEmpty(connection.password));
-  CopyCut(entry.user_code, TextOrEmpty(connection.user_code));
-  CopyCut(entry.company_code, TextOrEmpty(connection.company_code));
-  CopyCut(entry.micro_repository_paths, TextOrEmpty(connection.micro_repository_paths));
+  if (!Keeps(entry.password, connection.password) || !Keeps(entry.user_code, connection.user_code) ||
+      !Keeps(entry.company_code, connection.company_code) ||
+      !Keeps(entry.micro_repository_paths, connection.micro_repository_paths))
+    return kBadParameter;
   entry.language = static_cast<uint8_t>(connection.language);
   entry.connection_type = static_cast<uint8_t>(connection.connection_type);
   entry.password_type = connection.password_type;

@@ -47,6 +47,11 @@ TEST_P(NamedConnections, AreMadeOnceAndReadByMember) {
   EXPECT_EQ(Create(u"BOTH", nullptr, 3, GetParam()), 0u);
   EXPECT_EQ(Get(u"BOTH", u"$ConnectionType"), "error 12");
   EXPECT_EQ(Exists(kFile), !GetParam());
+
+  const std::u16string longest(40, u'x');
+  EXPECT_EQ(Make(u"LOCKED", (longest + u'y').c_str()), 12u) << "a part of a password would open nothing";
+  EXPECT_EQ(Make(u"LOCKED", longest.c_str()), 0u);
+  EXPECT_EQ(Get(u"LOCKED", u"$UserCode", longest.c_str()), "ANNE");
 }
 
 TEST_F(CatalogTest, NoConnectionIsAddedUnderAnotherKey) {
