@@ -2,7 +2,8 @@
 //
 //   file               signature (8; bit 7 of its first byte: a date follows) | date packet (12) | body
 //   integer, date      1, then 1, 2, 4 or 12 bytes; or 0 alone for null
-//   text, number       u16 length, then UTF-16; through a serializer in its encoding
+//   text, number       u16 length, then UTF-16; through a serializer in its encoding. Length 0 is null, and a
+//                      single zero character is the empty text
 //   data               u16 length, then twice as many bytes; through a serializer as many
 #include "environment/files/data_file.h"
 
@@ -12,6 +13,7 @@
 
 #include "foundation/errors/internal_error.h"
 #include "foundation/text/fixed_text.h"
+#include "platform/code_page.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/fldtypes.h"
 #include "zqkrnl/mem.h"
@@ -130,12 +132,14 @@ ResultCode GetCounted(ValueMedium medium, char16_t* value, uint32_t& length, uin
   return result;
 }
 
+// The serializer doesn't tell the length, and the text may hold zero characters: its terminator is the last.
 ResultCode GetSerializedText(KXFileSerializer& serializer, char16_t* text, uint32_t& length,
                              uint32_t maximum) {
-  *text = 0;
+  FillWithBlanks(text, text + maximum + 1);
   const ResultCode result =
       OrFailure(serializer, serializer.ReadF(text, maximum + 1, kStringLength16), kNotFound);
-  length = static_cast<uint32_t>(platform::wcslen(text));
+  const size_t end = TrimRight({text, maximum + 1}).size();
+  length = static_cast<uint32_t>(end > 0 ? end - 1 : 0);
   return result;
 }
 
@@ -238,8 +242,7 @@ ResultCode PutValue(ValueMedium medium, const void* value, uint32_t type, uint32
   return PutPresent(medium.bytes, &number, SizeOfInteger(type));
 }
 
-bool IsStoredWhole(const char16_t* value, uint32_t type) {
-  if (!IsIntegerObject(type)) return true;
+static bool IsIntegerStoredWhole(const char16_t* value, uint32_t type) {
   while (*value == u' ') ++value;
   const bool is_negative = *value == u'-';
   if (is_negative || *value == u'+') ++value;
@@ -250,6 +253,15 @@ bool IsStoredWhole(const char16_t* value, uint32_t type) {
     if (amount > most) return false;
   }
   return TrimRight(value).empty();
+}
+
+bool IsStoredWhole(ValueMedium medium, const char16_t* value, uint32_t type, uint32_t length) {
+  if (length == 0) return true;
+  if (IsIntegerObject(type)) return IsIntegerStoredWhole(value, type);
+  const bool is_ansi =
+      medium.serializer && (medium.serializer->GetModeE() & ~kSerializeAligned) == kSerializeAnsi;
+  return !is_ansi || !IsTextObject(type) ||
+         std::all_of(value, value + length, [](char16_t c) { return platform::AnsiFromWide(c) >= 0; });
 }
 
 ResultCode GetValue(ValueMedium medium, void* value, uint32_t type, uint32_t& length, uint32_t maximum) {

@@ -11,8 +11,9 @@ struct ValueMedium {
 };
 
 ResultCode PutValue(ValueMedium medium, const void* value, uint32_t type, uint32_t length);
-// False for the text of an integer that has a fraction, or more bits than its type keeps.
-bool IsStoredWhole(const char16_t* value, uint32_t type);
+// False for the text of an integer that has a fraction, or more bits than its type keeps, and for a text with
+// characters that the medium's code page lacks.
+bool IsStoredWhole(ValueMedium medium, const char16_t* value, uint32_t type, uint32_t length);
 ResultCode GetValue(ValueMedium medium, void* value, uint32_t type, uint32_t& length, uint32_t maximum);
 
 inline bool IsDateObject(uint32_t type) { return type >= kStoredDate && type <= kStoredDateTime; }

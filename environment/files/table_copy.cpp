@@ -213,7 +213,7 @@ ResultCode WriteRow(ValueMedium medium, const _ListHeaderS& values) {
   if (ResultCode result = medium.bytes.WriteValue(kRowMark)) return result;
   for (_FileColBufS* column = FirstOf(values); column; column = column->next) {
     if (column->length > column->size) return kOverflow;
-    if (column->length > 0 && !IsStoredWhole(column->value, column->object_type)) return kOverflow;
+    if (!IsStoredWhole(medium, column->value, column->object_type, column->length)) return kOverflow;
     if (column->object_type == kStoredData) {  // twice its length may be written: nothing of an older row
       std::memset(reinterpret_cast<uint8_t*>(column->value) + column->length, 0, column->length);
     }

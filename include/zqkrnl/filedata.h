@@ -118,9 +118,9 @@ using FileErrorFunc = ResultCode (*)(ResultCode error, void* user, _FVSqlS* curs
 // is a failure of the database. Real numbers keep all their digits where the column has room, else 15. The
 // forms with a specification answer kBadParameter for an invalid one.
 //
-// kOverflow also for what is no date in a column of dates, and for a text that is no UTF-8. What a file
-// cannot hold is lost without a word: an empty text comes back as null, fractions of seconds and time zones
-// go.
+// kOverflow also for what a file cannot hold: a text that is no UTF-8 or has characters that the serializer's
+// code page lacks; in a column of dates what is no date, parts of a second, a time zone, the time in D and
+// the day in T; an empty value that isn't null in a column of numbers, dates or data.
 ZQ_API ResultCode FileSaveDataF(_DbConnectS* connection, FileWriteFunc write, void* write_user,
                                 const char16_t* query, const _ListHeaderS* columns, FilePrepareFunc prepare,
                                 FileRowFunc row, FileProgressFunc progress, void* user, uint32_t* rows);

@@ -336,17 +336,33 @@ bool ReadStoredDate(std::string_view text, _DatePacketS& packet) {
   return are_digits;
 }
 
+bool IsTimeAlone(std::string_view text) {
+  auto separator = std::find_if_not(text.begin(), text.end(), IsDigit);
+  return separator != text.end() && *separator == ':';
+}
+
 // A text that is no date gives its numbers: the kernel tells the user about them.
 _DatePacketS PacketOf(std::string_view text, uint32_t type) {
   _DatePacketS packet{};
   if (!ReadStoredDate(text, packet)) {
     packet = {};
     ReadDateNumbers(text, packet);
-    auto separator = std::find_if_not(text.begin(), text.end(), IsDigit);
-    if (separator != text.end() && *separator == ':')
-      packet = {1980, 1, 1, packet.year, packet.month, packet.day};
+    if (IsTimeAlone(text)) packet = {1980, 1, 1, packet.year, packet.month, packet.day};
   }
   return IsDay(packet) && IsTime(packet) ? OnlyPartsOf(type, packet) : packet;
+}
+
+// Whether the text is a date or time of which the packet keeps everything.
+bool IsWholeIn(const _DatePacketS& packet, std::string_view text) {
+  const _DatePacketS whole = PacketOf(text, kFldDateTime);
+  if (!IsDay(whole) || !IsTime(whole) || std::memcmp(&whole, &packet, sizeof packet) != 0) return false;
+  if (_DatePacketS stored; ReadStoredDate(text, stored)) return true;
+  // Behind its numbers come parts of a second and the time zone.
+  for (int numbers = IsTimeAlone(text) ? 3 : 6; numbers > 0; --numbers) {
+    text.remove_prefix(std::min(text.find_first_of(kDigits), text.size()));
+    TakeDigits(text);
+  }
+  return text.find_first_of("123456789") == text.npos;
 }
 
 uint32_t WriteDate(const DbValue& value, uint32_t type, void* buffer) {
@@ -472,7 +488,7 @@ ResultCode ReadInput(uint32_t type, const void* buffer, uint32_t length, std::st
 }
 
 DbValue ReadExactText(std::u16string_view text, std::string& storage) {
-  PutUtf8(text, storage);
+  PutUtf8(text == kEmptyText ? u"" : text, storage);
   return text.empty() ? DbValue::Null() : DbValue::Text(storage);
 }
 
@@ -550,7 +566,8 @@ ResultCode WriteExactOutput(const DbValue& value, uint32_t type, void* buffer, u
     length = WriteDate(value, type, buffer);
     _DatePacketS packet;
     std::memcpy(&packet, buffer, sizeof packet);
-    if (is_number || (length > 0 && !(IsDay(packet) && IsTime(packet)))) length = width + 1;
+    if (value.kind != Kind::kNull && (is_number || !IsWholeIn(packet, WithoutBlanksBehind(value.bytes))))
+      length = width + 1;
     return kSuccess;
   }
   const bool wants_number = ClassOf(type) == TypeClass::kNumber;
@@ -565,10 +582,16 @@ ResultCode WriteExactOutput(const DbValue& value, uint32_t type, void* buffer, u
       if (exact.size() <= width) number = std::move(exact);
     }
   }
-  const std::string_view bytes = number.empty() ? value.bytes : number;
+  const bool wants_text = !wants_number && type != kFldRaw;
+  static constexpr std::string_view kEmpty{"\0", 1};
+  std::string_view bytes = number.empty() ? value.bytes : number;
+  const bool is_empty =
+      value.kind != Kind::kNull && (wants_number ? WithoutBlanksBehind(bytes) : bytes).empty();
+  const bool is_ambiguous = wants_text ? bytes == kEmpty : is_empty;
+  if (wants_text && is_empty) bytes = kEmpty;
   WriteOutput(DbValue::Text(bytes), wants_number ? kFldAlphanumeric : type, buffer, width, length);
   if (bytes.size() > width && (type == kFldRaw || Utf16Length(bytes) > width)) length = width + 1;
-  if (type != kFldRaw && !IsUtf8(bytes)) length = width + 1;
+  if (is_ambiguous || (type != kFldRaw && !IsUtf8(bytes))) length = width + 1;
   return kSuccess;
 }
 

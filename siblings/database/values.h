@@ -20,7 +20,9 @@ namespace siblings {
 // kInvalidValue for a packet that is no date or time.
 ResultCode ReadInput(uint32_t type, const void* buffer, uint32_t length, std::string& storage,
                      DbValue& value);
-// A text with all its characters. The empty one is null.
+// In exact copies this stands for the empty text, since length 0 is null.
+inline constexpr std::u16string_view kEmptyText{u"\0", 1};
+// A text with all its characters. Without any it is null.
 DbValue ReadExactText(std::u16string_view text, std::string& storage);
 
 // Fills an output of `width` units (raw data: bytes; dates: always 12 bytes) and answers in `length` what the
@@ -36,8 +38,10 @@ std::string PackValue(const DbValue& value);
 DbValue UnpackValue(std::string_view packed);  // its bytes lie in there
 // WriteOutput for a copy of the value, which nothing may round or cut unseen: kSqlFetchError for any number
 // that doesn't fit, the length `width` + 1 for such a text or data. A real number that 15 digits don't tell
-// from its neighbours gets 17 in a number's output, if that has room for them. The length is `width` + 1,
-// too, for a text that is no UTF-8 and for what is no date in a date's output.
+// from its neighbours gets 17 in a number's output, if that has room for them. An empty text becomes
+// kEmptyText. The length is `width` + 1, too, for a text that is no UTF-8, for what a date's output cannot
+// hold (no date, parts of a second, a time zone, a date's time, a time's day), and for an empty value
+// elsewhere.
 ResultCode WriteExactOutput(const DbValue& value, uint32_t type, void* buffer, uint32_t width,
                             uint32_t& length);
 

@@ -158,7 +158,17 @@ TEST_F(TableCopy, AValueThatWouldComeBackAsAnotherFailsTheSave) {
       {u"2460370.07", u"S", kOverflow},
       {u"'0000-00-00'", u"D", kOverflow},
       {u"'n/a'", u"T", kOverflow},
-      {u"'2024-02-29T13:45:31.5Z'", u"S", kSuccess},
+      {u"'2024-02-29T13:45:31.000+00:00'", u"S", kSuccess},
+      {u"'2024-02-29 13:45:31.5'", u"S", kOverflow},
+      {u"'2024-02-29 13:45:31+02'", u"S", kOverflow},
+      {u"'13:45:31'", u"S", kSuccess},
+      {u"'13:45:31.5'", u"T", kOverflow},
+      {u"'2024-02-29 13:45:31'", u"D", kOverflow},
+      {u"'2024-02-29 13:45:31'", u"T", kOverflow},
+      {u"''", u"D", kOverflow},
+      {u"' '", u"X", kOverflow},
+      {u"x''", u"R005", kOverflow},
+      {u"CAST(x'00' AS TEXT)", u"A005", kOverflow},  // in the file this is the empty text
       {u"CAST(x'41E9' AS TEXT)", u"A005", kOverflow},
       {u"x'FF'", u"A005", kOverflow},
       {u"x'FF'", u"R005", kSuccess},
@@ -415,10 +425,12 @@ TEST_F(TableCopy, DamagedRowsEndWithAResultCode) {
     const bool serializes = mode != kSerializeDefault;
     MemoryFile sound;
     auto writer = sound.Serializer(mode);
-    constexpr const char16_t* kAll = u"SELECT I,B,N,R,C,substr(M,1,4),D,T,S,X,substr(Y,1,2) FROM EVERY";
-    ASSERT_EQ(serializes ? FileSaveDataExF(nullptr, &writer, kAll, &columns, nullptr, nullptr, nullptr,
+    const char16_t* all = mode == kSerializeAnsi  // which lacks one character of C
+                              ? u"SELECT I,B,N,R,substr(C,1,2),substr(M,1,4),D,T,S,X,substr(Y,1,2) FROM EVERY"
+                              : u"SELECT I,B,N,R,C,substr(M,1,4),D,T,S,X,substr(Y,1,2) FROM EVERY";
+    ASSERT_EQ(serializes ? FileSaveDataExF(nullptr, &writer, all, &columns, nullptr, nullptr, nullptr,
                                            nullptr, nullptr)
-                         : FileSaveDataF(nullptr, MemoryFile::Write, &sound, kAll, &columns, nullptr, nullptr,
+                         : FileSaveDataF(nullptr, MemoryFile::Write, &sound, all, &columns, nullptr, nullptr,
                                          nullptr, nullptr, nullptr),
               kSuccess);
     ForEachDamage(sound.bytes, [&](const std::string& damaged) {
@@ -455,6 +467,47 @@ TEST_F(TableCopy, BlanksAtTheEndAndTheTimeOfADateComeBack) {
               kSuccess);
     EXPECT_EQ(Ask(u"SELECT group_concat(C, '|') || '|' || MAX(D) FROM (SELECT * FROM A ORDER BY ROWID)"),
               row ? u"ab|xb| |2024-02-29 13:45:31" : u"ab|ab | |2024-02-29 13:45:31");
+  }
+}
+
+TEST_F(TableCopy, EmptyTextsAndZeroCharactersComeBackThroughEveryMedium) {
+  ASSERT_EQ(Run(u"CREATE TABLE A (C VARCHAR(5))"), kSuccess);
+  ASSERT_EQ(Run(u"INSERT INTO A VALUES (''), (NULL), ('a' || char(0) || 'b '), (char(0, 0))"), kSuccess);
+  const Columns columns(u"A005");
+  for (auto mode : {kSerializeDefault, kSerializeAnsi, kSerializeUtf8, kSerializeAlignedUtf16}) {
+    SCOPED_TRACE(mode);
+    Run(u"DELETE FROM U");
+    MemoryFile file;
+    auto writer = file.Serializer(mode), reader = file.Serializer(mode);
+    constexpr const char16_t *kFrom = u"SELECT C FROM A ORDER BY ROWID",
+                             *kInto = u"INSERT INTO U(NAME) VALUES (:1)";
+    const bool serializes = mode != kSerializeDefault;
+    ASSERT_EQ(serializes ? FileSaveDataExF(nullptr, &writer, kFrom, &columns, nullptr, nullptr, nullptr,
+                                           nullptr, nullptr)
+                         : FileSaveDataF(nullptr, MemoryFile::Write, &file, kFrom, &columns, nullptr, nullptr,
+                                         nullptr, nullptr, nullptr),
+              kSuccess);
+    ASSERT_EQ(serializes ? FileRestoreDataExF(nullptr, &reader, kInto, &columns, false, false, nullptr,
+                                              nullptr, nullptr, nullptr, nullptr, nullptr, 0)
+                         : FileRestoreDataF(nullptr, MemoryFile::Read, &file, kInto, &columns, false, false,
+                                            nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, 0),
+              kSuccess);
+    EXPECT_EQ(
+        Ask(u"SELECT group_concat(quote(CAST(NAME AS BLOB)), ' ') FROM (SELECT NAME FROM U ORDER BY ROWID)"),
+        u"X'' NULL X'61006220' X'0000'");
+  }
+}
+
+TEST_F(TableCopy, ATextThatTheCodePageLacksFailsTheSaveInsteadOfLosingCharacters) {
+  const Columns columns(u"A005");
+  for (auto [mode, text, result] : {std::tuple(kSerializeAnsi, u"SELECT 'é€'", kSuccess),
+                                    {kSerializeAnsi, u"SELECT 'aΩ'", kOverflow},
+                                    {kSerializeAlignedAnsi, u"SELECT 'a𝄞'", kOverflow},
+                                    {kSerializeUtf8, u"SELECT 'aΩ'", kSuccess}}) {
+    MemoryFile file;
+    auto writer = file.Serializer(mode);
+    EXPECT_EQ(FileSaveDataExF(nullptr, &writer, text, &columns, nullptr, nullptr, nullptr, nullptr, nullptr),
+              result);
   }
 }
 
