@@ -528,4 +528,39 @@ TEST_F(TableCopy, NobodyGoesOnOverLostRows) {
   EXPECT_EQ(TakeRestored(), "");
 }
 
+class TableCopyOnServer : public WithDatabase {
+ protected:
+  MemoryFile file_;
+};
+
+TEST_F(TableCopyOnServer, EveryKindOfColumnComesBackEqualAndPartsOfASecondAreRefused) {
+  Start("");
+  for (const char16_t* sql :
+       {u"CREATE TABLE A (I integer, B bigint, N numeric(30,10), F double precision, C varchar(5), M text, "
+        u"D date, T time(0), S timestamp, Z timestamptz, L boolean, X bytea)",
+        u"CREATE TABLE B AS SELECT * FROM A",
+        u"INSERT INTO A VALUES (-5, 9223372036854775807, 12345678901234567890.0123456789, 0.1, 'é𝄞 ', "
+        u"repeat('m', 3000), '2024-02-29', '23:59:58', '1999-12-31 01:02:03', '2024-07-01 12:00:00+02', "
+        u"true, "
+        u"'\\x00FF20'), (0, 0, 0, 1e-30, '', ' ', '0001-01-01', '00:00:00', '9999-12-31 23:59:59', "
+        u"'2024-01-01 00:00:00Z', false, '\\x20')",
+        u"INSERT INTO A (I) VALUES (NULL)"})
+    ASSERT_EQ(Run(sql), kSuccess);
+  Columns columns(u"");
+  ASSERT_EQ(FileBuildColListFromTableDescF(nullptr, u"SELECT * FROM A", &columns), kSuccess);
+  const auto save = [&] {
+    file_ = {};
+    return FileSaveDataF(nullptr, MemoryFile::Write, &file_, u"SELECT * FROM A", &columns, nullptr, nullptr,
+                         nullptr, nullptr, nullptr);
+  };
+  ASSERT_EQ(save(), kSuccess);
+  EXPECT_EQ(FileRestoreDataF(nullptr, MemoryFile::Read, &file_,
+                             u"INSERT INTO B VALUES (:1,:2,:3,:4,:5,:6,:7,:8,:9,:10,:11,:12)", &columns,
+                             false, false, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, 0),
+            kSuccess);
+  EXPECT_EQ(Ask(u"SELECT COUNT(*) FROM (SELECT * FROM A INTERSECT SELECT * FROM B) AS SAME"), u"3");
+  ASSERT_EQ(Run(u"UPDATE A SET S = '1999-12-31 01:02:03.5' WHERE I = -5"), kSuccess);
+  EXPECT_EQ(save(), kOverflow);
+}
+
 }  // namespace
