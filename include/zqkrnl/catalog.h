@@ -120,7 +120,7 @@ ZQ_API ResultCode EnvCnvCatToUnicodeF(const char16_t* path);
 ZQ_API ResultCode EnvCnvCatToAESF(const char16_t* path);
 
 // ---- Entries. Index 0 is the first. kBadRecord when a record cannot be decoded; kEndOfFile when reading or
-// writing failed.
+// writing failed. A change is made in a new file that replaces the old one: a crash leaves one of them whole.
 
 ZQ_API ResultCode EnvReadCatEntryF(int32_t descriptor, const _CatHeaderS* header, _CatEntryS* entry,
                                    uint32_t index);
