@@ -74,9 +74,14 @@ bool WhereNamesFieldOf(Text text, const KXGrp& group) {
 Text WithoutKeyLevels(Text text, uint32_t levels) {
   std::vector<Condition> conditions = ConditionsOf(text);
   const auto last_can_go = [&] { return conditions.size() > 1 && !conditions.back().binds.empty(); };
+  // A plain name is a level of its own.
+  const auto last_level = [&] {
+    const BindName& bind = conditions.back().binds[0];
+    return bind.group.empty() ? bind.field : bind.group;
+  };
   for (; levels > 0 && last_can_go(); --levels) {
-    const Text group = conditions.back().binds[0].group;
-    while (last_can_go() && EqualNoCase(conditions.back().binds[0].group, group)) {
+    const Text level = last_level();
+    while (last_can_go() && EqualNoCase(last_level(), level)) {
       text = text.substr(0, conditions.back().start);
       conditions.pop_back();
     }

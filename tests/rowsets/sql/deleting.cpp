@@ -24,6 +24,7 @@ TEST(KeyLevels, AreCutFromTheEndAndNeverTheFirstCondition) {
       {text, 2, u"DELETE FROM T where A=:A.X"},
       {text, 9, u"DELETE FROM T where A=:A.X"},
       {u"D WHERE A=:A.X AND B=:A.Y", 1, u"D WHERE A=:A.X"},
+      {u"D WHERE A=:A AND B=:B AND C=:C", 1, u"D WHERE A=:A AND B=:B"},
       {u"D WHERE A=:A.X AND B=1", 1, u"D WHERE A=:A.X AND B=1"},
       {u"D WHERE A=:A.X AND (B=:B.X AND C=' AND :C.X')", 1, u"D WHERE A=:A.X"},
       {u"D WHERE A=:A.X OR Z=1 AND B=:B.X", 1, u"D WHERE A=:A.X OR Z=1 AND B=:B.X"}};
