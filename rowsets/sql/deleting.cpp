@@ -237,7 +237,7 @@ Outcome DeleteCardGroup(_GrpInstS& instance, bool show) {
   if (!instance.HasCurrentLine() || !write.RequireKey(sql.remove) || !write.Open(cursor, sql.remove))
     return write.outcome;
   write.WhileActive([&] {
-    if (Cascade(write).Run()) write.Execute(cursor);
+    if (Cascade(write).Run()) write.ExecuteOnLine(cursor);
     write.EndSeries(cursor);
   });
   return write.outcome;

@@ -57,7 +57,7 @@ bool Write::Execute(_FVSqlS* cursor) {
 
 bool Write::ExecuteOnLine(_FVSqlS* cursor) {
   bool has_empty_key = false;
-  if (cursor && sql.are_of_card && instance.IsHorizontal()) {
+  if (cursor && sql.are_of_card && instance.IsHorizontal() && instance.state != kLineInserted) {
     for (_FldS& key : FieldsOf(instance.group, kOnlyKeys)) has_empty_key |= FldIsValNullB(&key);
   }
   if (!has_empty_key) return Execute(cursor);

@@ -59,6 +59,16 @@ TEST_F(DeletingRows, LineByLineMissesNoRowThatWasNotRead) {
   EXPECT_THAT(Counts(), ElementsAre("1|1|1|1|1"));
 }
 
+TEST_F(DeletingRows, LineByLineLetsNewLinesPassWhoseKeyIsStillEmpty) {
+  CardDefSetDeleteOptimizationF(card_, kDeleteLineByLine);
+  StartOrders();
+  _CardInstS* order = ReadOrder(u"1");
+  ASSERT_EQ(GinstAppendEmptyLineF(LinesOf(order), kLineInserted), kSuccess);
+  uint32_t answer;
+  EXPECT_EQ(CardInstDeleteCardFromDbF(order, &answer, false), kSuccess);
+  EXPECT_THAT(Counts(), ElementsAre("1|1|1|1|1"));
+}
+
 TEST_F(DeletingRows, AnOwnTextThatCannotBeCutGoesLineByLine) {
   StartOrders();
   for (const char16_t* text : {u"DELETE FROM NOTES WHERE SEQ>0 AND TEXT=:NOTE.TEXT",
