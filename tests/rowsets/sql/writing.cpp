@@ -1,3 +1,5 @@
+#include <set>
+
 #include "tests/rowsets/with_trees.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/ginstfile.h"
@@ -250,6 +252,24 @@ TEST_F(WritingLines, ReadingAndSavingAgainAndAgainKeepsNoMemory) {
   };
   const auto at_first = used_after(10);
   EXPECT_EQ(used_after(300), at_first);
+}
+
+TEST_F(WritingLines, TheTextsOfASaveHoldNoValuesAndAreAsFewForManyLines) {
+  const auto texts_of_save = [&](int new_lines) {
+    _CardInstS* order = ReadOrder(u"1");
+    EditEverywhere(order);
+    for (int i = 0; i < new_lines; ++i) Append(LinesOf(order), Number(10 + i).c_str(), u"it's");
+    TakeWrites();
+    EXPECT_EQ(Save(order), kSuccess);
+    const Lines writes = TakeWrites();
+    EXPECT_GT(writes.size(), size_t(new_lines));
+    DbConnRollbackF(connection_);
+    CardInstDelCardInstF(order);
+    return std::set<std::string>(writes.begin(), writes.end());
+  };
+  const std::set<std::string> texts = texts_of_save(2);
+  EXPECT_THAT(texts, testing::Each(testing::Not(testing::ContainsRegex("['0-9]"))));
+  EXPECT_EQ(texts_of_save(20), texts);
 }
 
 TEST_F(WritingLines, HandlesOfNoInstanceAreRefused) {
