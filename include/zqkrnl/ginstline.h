@@ -90,9 +90,8 @@ ZQ_API ResultCode GinstMoveLineF(_GrpInstS* instance, uint32_t from, uint32_t to
 
 // ---- Deleting. A line that the database knows is remembered, with the key that it has there.
 
-// The current line: kNotFound without one, kBadParameter when it is deleted already, kValueTruncated when the
-// list cannot remember its key, which is longer than its field. `announced` is the line that the sinks are
-// told; 0 stands for the one that will be current.
+// The current line: kNotFound without one, kBadParameter when it is deleted already. `announced` is the line
+// that the sinks are told; 0 stands for the one that will be current.
 ZQ_API ResultCode GinstExDelLineF(_GrpInstS* instance, int64_t for_sinks, uint32_t announced);
 ZQ_API ResultCode GinstDelLineF(_GrpInstS* instance);
 

@@ -57,16 +57,16 @@ class OldKeyShown {
  public:
   explicit OldKeyShown(_GrpInstS& list) : list_(list), line_(list) {
     if (!list.IsActive() || !list.HasCurrentLine() || list.state == kLineInserted) return;
-    const std::span<uint8_t> slot = OldKeyOf(list);
-    const std::vector<uint8_t> key(slot.begin(), slot.end());  // handlers may delete the instance
-    if (key.empty() || FldCmpPrimKeyF(list.GroupName(), key.data(), false) == 0 || !list_) return;
+    const LineKey key = OldKeyOf(list);  // handlers may delete the instance
+    if (key.db_values.empty() || !HoldsOtherKey(list, key, false) || !list_) return;
 
-    const uint8_t* part = key.data();
+    const uint8_t* part = key.db_values.data();
     for (_FldS& field : FieldsOf(list.group, kOnlyKeys)) {
       typed_.emplace_back(field);
       field.DbValue().Put(std::exchange(part, part + field.DbValue().ByteSize()), field.db_size);
       FldSetDbValFetchedV(&field);
     }
+    PutWholesOfKey(*list.group, key.wholes);
     const SuppressedLineEvents suppressed(list);
     const SuspendedTracking suspended(list);
     for (const TypedValue& typed : typed_) FldExCnvDbValToValF(typed.field.Get(), true, kRaiseFldDbToValue);

@@ -8,7 +8,8 @@
 //
 //   body of a record    changed since reset, state word, line
 //   body of a list      lines, current line, deleted lines, changed since reset, state word, each line,
-//                       each entry of the deleted-line list: its size and its compact line (fldline.h)
+//                       each entry of the deleted-line list: its size and its compact line (fldline.h),
+//                       [the positions of the key fields that hold only a part of the value]
 //   line                marker byte, [of a list: state], values (KXGrp::SaveToStreamF),
 //                       flag [for each slot: flag [body with children]]
 #include "rowsets/documents/documents.h"
@@ -112,10 +113,25 @@ class BinaryWriter : public Writer {
       void* entry;
       if (ResultCode result = siblings::DsetFindElemF(entries, index, 0, &entry, nullptr)) return result;
       const uint32_t size = siblings::DsetGetElemSizeU(entries, index);
-      Put(size);
+      const std::vector<uint32_t> cut_keys = CutKeysOf(list, index + 1);
+      Put(size + static_cast<uint32_t>(cut_keys.size() * sizeof(uint32_t)));
       PutBytes(entry, size);
+      for (uint32_t position : cut_keys) Put(position);
     }
     return failure_;
+  }
+
+  static std::vector<uint32_t> CutKeysOf(const _GrpInstS& list, uint32_t entry) {
+    const std::span<const LineKey::Whole> wholes = WholesOfDeletedKey(list, entry);
+    std::vector<uint32_t> positions;
+    if (wholes.empty()) return positions;
+    uint32_t position = 0;
+    for (const _FldS& field : FieldsOf(list.group)) {
+      if (std::ranges::count(wholes, field.unique_id, &LineKey::Whole::unique_id))
+        positions.push_back(position);
+      ++position;
+    }
+    return positions;
   }
 
   ResultCode EndInstance() override { return failure_; }
@@ -133,9 +149,13 @@ ResultCode Damaged(uint32_t number) {
 
 ResultCode EarlyEndAsDamage(ResultCode result) { return result == kNotFound ? kBadParameter : result; }
 
-// Whether it holds a count and a value for each field, and nothing else.
-bool IsCompactLine(const KXGrp& group, std::span<const uint8_t> entry) {
+// Whether it holds a count and a value for each field, then positions of key fields, and nothing else. What
+// these stand for is unknown here.
+bool IsDeletedLine(const KXGrp& group, std::span<const uint8_t> entry,
+                   std::vector<LineKey::Whole>& cut_keys) {
+  std::vector<const _FldS*> fields;
   for (const _FldS& field : FieldsOf(&group)) {
+    fields.push_back(&field);
     const Slot slot = field.DbValue();
     uint32_t count;
     if (entry.size() < sizeof count) return false;
@@ -144,6 +164,11 @@ bool IsCompactLine(const KXGrp& group, std::span<const uint8_t> entry) {
     const size_t size = sizeof count + size_t{count} * slot.UnitSize();
     if (entry.size() < size) return false;
     entry = entry.subspan(size);
+  }
+  for (uint32_t position; entry.size() >= sizeof position; entry = entry.subspan(sizeof position)) {
+    memcpy(&position, entry.data(), sizeof position);
+    if (position >= fields.size() || !fields[position]->Has(kAttrKey)) return false;
+    cut_keys.push_back({fields[position]->unique_id, {}});
   }
   return entry.empty();
 }
@@ -281,16 +306,18 @@ class BinaryReader {
 
   ResultCode ReadDeletedLines(_GrpInstS& list, uint32_t count) {
     std::vector<uint8_t> entry, line(FldComputeAllGrpFldValSizeU(list.GroupName()) + 1);
-    const size_t most = line.size() - 1 + sizeof(uint32_t) * list.group->GetNbOfFldU();
+    const size_t most = line.size() - 1 + 2 * sizeof(uint32_t) * list.group->GetNbOfFldU();
     for (; count > 0; --count) {
       uint32_t size;
       if (ResultCode result = Get(size)) return result;
       if (size > most) return Damaged(size);
       entry.resize(size);
       if (ResultCode result = size ? stream_.ReadF(entry.data(), size) : kSuccess) return result;
-      if (!IsCompactLine(*list.group, entry)) return Damaged(size);
+      std::vector<LineKey::Whole> cut_keys;
+      if (!IsDeletedLine(*list.group, entry, cut_keys)) return Damaged(size);
       FldGrpUnpackLineBufV(list.GroupName(), entry.data(), line.data());
       if (ResultCode result = GinstAddDelLineToListF(&list, line.data())) return result;
+      if (!cut_keys.empty()) list.deleted_wholes.push_back({list.deleted_lines, cut_keys});
     }
     return kSuccess;
   }

@@ -83,8 +83,7 @@ ResultCode CopyRecord(_GrpInstS& source, _GrpInstS& target, CopyOptions options)
     if (to) Expect(LoadCurrentLine(target), kRecordNotLoaded);
     return result;
   }
-  if (!target.old_key.empty() && !source.old_key.empty())
-    std::ranges::copy(OldKeyOf(source), OldKeyOf(target).begin());
+  if (target.KeepsOldKey() && source.KeepsOldKey()) OldKeyOf(target) = OldKeyOf(source);
   target.ghost_bookmark = header.ghost_bookmark;
   ChangeLineState(target, target.IsDbBound() ? header.state : kLineUnchanged);
   return from ? GiveChildren(source, target, 0, options) : kBadHandle;
@@ -100,6 +99,7 @@ ResultCode CopyLines(_GrpInstS& source, _GrpInstS& target) {
   SetLineCounters(target, source.changed_lines, source.inserted_lines, source.deleted_lines);
   if (target.HasDeletedList()) {
     if (ResultCode result = DsetCopyF(DeletedLinesOf(source), DeletedLinesOf(target))) return result;
+    target.deleted_wholes = source.deleted_wholes;
   }
   return ReturnToLine(target, source.current_line);
 }

@@ -146,7 +146,7 @@ bool TakeRow(_GrpInstS& instance) {
   KXGrp& group = *instance.group;
   // Delayed details below it belong to the record that was read. A root has the card's key copy for that.
   if (instance.IsDbBound() && instance.child_count > 0 && instance.card_group && instance.card_group->father)
-    instance.old_key.resize(std::max(instance.layout->key_bytes, 1u));
+    instance.old_key.db_values.resize(std::max(instance.layout->key_bytes, 1u));
   if (!group.GetVInstH()) {
     group.SetVInstV(VinstCreateH(group, instance.cache_size, true, 0));
     return group.GetVInstH();
@@ -165,7 +165,7 @@ bool MakeListStorage(_GrpInstS& instance) {
   instance.rowset = VinstCreateH(*instance.group, instance.cache_size,
                                  instance.Has(kGinstDbBound | kGinstKeepsDbValues), instance.child_count);
   if (!instance.rowset) return false;
-  if (instance.IsDbBound()) instance.old_key.resize(std::max(instance.layout->key_bytes, 1u));
+  if (instance.IsDbBound()) instance.old_key.db_values.resize(std::max(instance.layout->key_bytes, 1u));
   if (!instance.HasDeletedList()) return true;
   instance.deleted_packing = {LineForm::kCompact, instance.layout};
   instance.deleted_list = DsetCreateH(instance.layout->RecordSize(LineForm::kCompact),

@@ -74,8 +74,15 @@ struct _GrpInstS {
   // They follow the group's fields: reach them through DeletedLinesOf, OldKeyOf and WholeLineOf.
   siblings::DsetHandle deleted_list = nullptr;
   Packing deleted_packing;
-  std::vector<uint8_t> old_key, whole_line;
+  LineKey old_key;
+  std::vector<uint8_t> whole_line;
   std::shared_ptr<const LineLayout> layout;  // of these two
+  // Of the entries on the list of deleted lines that have any, in their order.
+  struct DeletedWholes {
+    uint32_t entry;
+    std::vector<LineKey::Whole> wholes;
+  };
+  std::vector<DeletedWholes> deleted_wholes;
 
   _GrpInstS* father = nullptr;
   uint64_t father_bookmark = 0;                        // of the line that owns it; 0 under a record
@@ -107,6 +114,7 @@ struct _GrpInstS {
   bool Has(uint32_t any_of_options) const { return options & any_of_options; }
   bool IsDbBound() const { return Has(kGinstDbBound); }
   bool HasDeletedList() const { return IsHorizontal() && IsDbBound() && !Has(kGinstKeepsDeletedLines); }
+  bool KeepsOldKey() const { return !old_key.db_values.empty(); }
   bool IsActive() const { return group->GetActiveGInstH() == this; }
   bool HasCurrentLine() const { return IsVertical() || current_line != 0; }
   bool HasLine(uint32_t line) const { return line >= 1 && line <= line_count; }
@@ -175,7 +183,7 @@ siblings::DsetHandle DeletedLinesOf(_GrpInstS& instance);    // of compact lines
 ResultCode FollowLayoutOfDeletedLines(_GrpInstS& instance);  // the same, for who can answer a failure
 // The key that the current line has in the database: at least 1 byte in a db-bound list, and in a record that
 // was read below another one and has details; else empty.
-std::span<uint8_t> OldKeyOf(_GrpInstS& instance);
+LineKey& OldKeyOf(_GrpInstS& instance);
 uint8_t* WholeLineOf(_GrpInstS& instance);  // room for one whole line
 
 // ---- Selection (selection.cpp)
@@ -283,7 +291,9 @@ ResultCode LoadLine(_GrpInstS& instance, uint32_t line, bool field_events);  // 
 ResultCode StoreCurrentLine(_GrpInstS& instance);
 // The key in the fields, converted, becomes the old key. Nothing where there is none.
 void RememberKey(_GrpInstS& instance, bool key_events = false);
-void PutKeyIntoFields(_GrpInstS& instance, std::vector<uint8_t> key, bool unchanged);  // without line events
+void PutKeyIntoFields(_GrpInstS& instance, LineKey key, bool unchanged);  // without line events
+// Of an active instance: whether the fields, converted, hold another key than that one.
+bool HoldsOtherKey(_GrpInstS& instance, const LineKey& key, bool key_events);
 
 // The bits of fldcnv.h and these, for the events that scripts handle.
 enum : uint32_t {
@@ -405,6 +415,8 @@ void GinstCheckConsistencyV(_GrpInstS* instance, CheckSource source, bool trace 
 
 // ---- The cores of the edits (lines/deleting.cpp, lines/adding.cpp)
 
+// Of the key of an entry on the list of deleted lines.
+std::span<const LineKey::Whole> WholesOfDeletedKey(const _GrpInstS& instance, uint32_t entry);
 // Adds it to the list of deleted lines, with its old key. It stays where it is.
 ResultCode ListCurrentLineAsDeleted(_GrpInstS& instance);
 // Takes the current line out of an active list, whatever its state, without any event. Its children are gone
@@ -418,7 +430,7 @@ ResultCode GinstDelAllLineCoreF(_GrpInstS& instance, uint32_t mode, bool redraw)
 void GinstResetLinesV(_GrpInstS& instance, bool redraw, bool quiet);
 void GinstEmptyTreeV(_GrpInstS& instance, bool own_lines, bool redraw, bool quiet);
 // With `new_key` it is the second half of a change of key, which no sink can refuse.
-ResultCode GinstDupCurLineF(_GrpInstS& instance, const uint8_t* new_key, bool validate);
+ResultCode GinstDupCurLineF(_GrpInstS& instance, const LineKey* new_key, bool validate);
 
 // ---- What the edits need of the copying of instances (documents/)
 

@@ -145,33 +145,54 @@ ResultCode RepackRemainingLines(DsetHandle set, Packing& packing, const KXGrp& g
 }
 
 // A field that was no key so far brings its present db form.
-std::vector<uint8_t> RepackedKey(const _GrpInstS& instance) {
-  std::vector<uint8_t> key;
+LineKey RepackedKey(const _GrpInstS& instance) {
+  LineKey key = {{}, instance.old_key.wholes};
   for (const _FldS& field : FieldsOf(instance.group, kOnlyKeys)) {
     Bytes slot = field.DbValue().Bytes();
     size_t offset = 0;
     for (const LineLayout::Field& old : instance.layout->fields) {
       if (!old.is_key) continue;
       if (old.unique_id == field.unique_id && old.db_bytes == slot.size())
-        slot = Bytes(instance.old_key).subspan(offset, slot.size());
+        slot = Bytes(instance.old_key.db_values).subspan(offset, slot.size());
       offset += old.db_bytes;
     }
-    key.insert(key.end(), slot.begin(), slot.end());
+    key.db_values.insert(key.db_values.end(), slot.begin(), slot.end());
   }
-  if (key.empty()) key.push_back(0);
+  if (key.db_values.empty()) key.db_values.push_back(0);
   return key;
 }
 
 void FitBuffers(_GrpInstS& instance) {
   KXGrp& group = *instance.group;
   if (instance.layout->IsThatOf(group)) return;
-  if (!instance.old_key.empty()) instance.old_key = RepackedKey(instance);
+  if (instance.KeepsOldKey()) instance.old_key = RepackedKey(instance);
   instance.whole_line.clear();
   instance.layout =
       group.GetFirstGInstH() == &instance ? std::make_shared<LineLayout>(group) : PresentLayoutOf(group);
 }
 
 }  // namespace
+
+std::vector<LineKey::Whole> WholesOfKey(const KXGrp& group) {
+  std::vector<LineKey::Whole> wholes;
+  for (const _FldS& field : FieldsOf(&group, kOnlyKeys)) {
+    if (const WholeDbValue* whole = WholeOf(field))
+      wholes.push_back({field.unique_id, {whole->data(), whole->data() + whole->size}});
+  }
+  return wholes;
+}
+
+void PutWholesOfKey(const KXGrp& group, std::span<const LineKey::Whole> wholes) {
+  for (_FldS& field : FieldsOf(&group, kOnlyKeys)) {
+    const auto whole = std::ranges::find(wholes, field.unique_id, &LineKey::Whole::unique_id);
+    if (whole == wholes.end()) {
+      DropWhole(field);
+      continue;
+    }
+    SetWhole(field, whole->bytes);
+    if (!IsSealed(field)) SealDbValue(field);
+  }
+}
 
 LineLayout::LineLayout(const KXGrp& group) : version(GroupInside::LayoutVersion(group)) {
   for (const _FldS& field : FieldsOf(&group)) {
@@ -234,7 +255,7 @@ DsetHandle DeletedLinesOf(_GrpInstS& instance) {
   return instance.deleted_list;
 }
 
-std::span<uint8_t> OldKeyOf(_GrpInstS& instance) {
+LineKey& OldKeyOf(_GrpInstS& instance) {
   FitBuffers(instance);
   return instance.old_key;
 }

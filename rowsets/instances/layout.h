@@ -42,6 +42,21 @@ struct LineLayout {
   uint32_t value_bytes = 0, db_bytes = 0, key_bytes = 0;  // of all fields
 };
 
+// A key as the database has it.
+struct LineKey {
+  struct Whole {
+    uint32_t unique_id;  // of the field
+    std::vector<uint8_t> bytes;
+    bool operator==(const Whole&) const = default;
+  };
+
+  std::vector<uint8_t> db_values;  // one behind the other
+  std::vector<Whole> wholes;       // where they are only a part (zqkrnl/fldcut.h): hardly ever
+};
+std::vector<LineKey::Whole> WholesOfKey(const KXGrp& group);
+// Behind the db forms, of all key fields.
+void PutWholesOfKey(const KXGrp& group, std::span<const LineKey::Whole> wholes);
+
 // The instances of a group share it.
 std::shared_ptr<const LineLayout> PresentLayoutOf(KXGrp& group);
 

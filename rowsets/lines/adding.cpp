@@ -163,7 +163,7 @@ ResultCode CopyChildrenOfNextLine(_GrpInstS& instance, const HeldLine& added) {
   return result;
 }
 
-ResultCode AddDuplicate(_GrpInstS& instance, const std::vector<uint8_t>& new_key) {
+ResultCode AddDuplicate(_GrpInstS& instance, const LineKey* new_key) {
   const HeldLine source(instance);
   void* wrappers[kDsetWrapperKinds] = {};
   VinstGetLineWrappersF(*instance.rowset, instance.current_line, wrappers);
@@ -173,7 +173,7 @@ ResultCode AddDuplicate(_GrpInstS& instance, const std::vector<uint8_t>& new_key
   const HeldLine added(instance);
   ResultCode result = CopyChildrenOfNextLine(instance, added);
   if (!result) result = added.Resume();
-  if (!result && !new_key.empty()) PutKeyIntoFields(instance, new_key, false);
+  if (!result && new_key) PutKeyIntoFields(instance, *new_key, false);
   if (!result) result = CompleteLine(instance, added, kLineInserted, true);
   return result ? TakeBack(instance, added, source, result) : kSuccess;
 }
@@ -282,10 +282,9 @@ ResultCode GinstAppendLineF(_GrpInstS* instance, uint32_t state) {
   return GinstExAppendLineF(instance, state, kAppendPacked | kAppendWithChildren | kAppendAsUnchanged);
 }
 
-ResultCode GinstDupCurLineF(_GrpInstS& instance, const uint8_t* new_key, bool validate) {
+ResultCode GinstDupCurLineF(_GrpInstS& instance, const LineKey* new_key, bool validate) {
   if (instance.IsVertical()) return kBadParameter;
   if (instance.current_line == 0) return kNotFound;
-  const std::vector<uint8_t> key(new_key, new_key + (new_key ? OldKeyOf(instance).size() : 0));
   const TemporarySelection selection(instance);
   if (selection.failure()) return selection.failure();
   const HeldLine deleted_half(instance);
@@ -295,7 +294,7 @@ ResultCode GinstDupCurLineF(_GrpInstS& instance, const uint8_t* new_key, bool va
   if (!result) result = SaveLineToLeave(instance, true, validate);
   if (!result) result = AnnounceInsertion(instance);
   if (!result && new_key) result = deleted_half.Resume();
-  if (!result) result = AddDuplicate(instance, key);
+  if (!result) result = AddDuplicate(instance, new_key);
   return result ? result
                 : AnnounceLine(instance, HeldLine(instance), kViewAfterDuplicate, false,
                                CheckSource::kDuplicate);

@@ -156,9 +156,15 @@ ResultCode LoadLine(_GrpInstS& instance, uint32_t line, bool field_events) {
   instance.state = instance.HasCurrentLine() ? header.state : kLineUnchanged;
   instance.ghost_bookmark = header.ghost_bookmark;
   if (!instance.HasCurrentLine()) std::fill_n(instance.children, instance.child_count, nullptr);
-  if (uint8_t* key = instance.IsHorizontal() ? OldKeyOf(instance).data() : nullptr) {
-    for (const _FldS& field : FieldsOf(instance.group, kOnlyKeys))
-      key = std::ranges::copy(field.DbValue().Bytes(), key).out;
+  if (instance.IsHorizontal() && instance.KeepsOldKey()) {
+    LineKey& key = OldKeyOf(instance);
+    uint8_t* to = key.db_values.data();
+    bool is_cut = false;
+    for (const _FldS& field : FieldsOf(instance.group, kOnlyKeys)) {
+      to = std::ranges::copy(field.DbValue().Bytes(), to).out;
+      is_cut |= field.whole != nullptr;
+    }
+    key.wholes = is_cut ? WholesOfKey(*instance.group) : std::vector<LineKey::Whole>();
   }
   if (!field_events) return kSuccess;
   const InstanceRef alive(instance);

@@ -34,8 +34,7 @@ ResultCode RemoveLineAndChildren(_GrpInstS& instance, bool delete_lines) {
 
 ResultCode MarkCurrentLineDeleted(_GrpInstS& instance) {
   const HeldLine held(instance);
-  const std::span<uint8_t> key = OldKeyOf(instance);
-  PutKeyIntoFields(instance, {key.begin(), key.end()}, true);
+  PutKeyIntoFields(instance, OldKeyOf(instance), true);
   if (ResultCode result = held.Resume()) return result;
   ChangeLineState(instance, kLineDeleted);
   return kSuccess;
@@ -183,15 +182,21 @@ ResultCode GinstAddDelLineToListF(_GrpInstS* instance, const void* line) {
   return kSuccess;
 }
 
-// The list holds db forms only: with a key that is longer than its field, another row would be deleted.
+std::span<const LineKey::Whole> WholesOfDeletedKey(const _GrpInstS& instance, uint32_t entry) {
+  const auto found =
+      std::ranges::lower_bound(instance.deleted_wholes, entry, {}, &_GrpInstS::DeletedWholes::entry);
+  if (found == instance.deleted_wholes.end() || found->entry != entry) return {};
+  return found->wholes;
+}
+
 ResultCode ListCurrentLineAsDeleted(_GrpInstS& instance) {
-  for (const _FldS& key : FieldsOf(instance.group, kOnlyKeys)) {
-    if (WholeOf(key)) return kValueTruncated;
-  }
   uint8_t* line = WholeLineOf(instance);
+  const LineKey& key = OldKeyOf(instance);
   FldCopyAllGrpFldToBufF(instance.GroupName(), line);
-  FldGrpCopyPrimKeyBufToLineBufF(instance.GroupName(), OldKeyOf(instance).data(), line);
-  return GinstAddDelLineToListF(&instance, line);
+  FldGrpCopyPrimKeyBufToLineBufF(instance.GroupName(), key.db_values.data(), line);
+  const ResultCode result = GinstAddDelLineToListF(&instance, line);
+  if (!result && !key.wholes.empty()) instance.deleted_wholes.push_back({instance.deleted_lines, key.wholes});
+  return result;
 }
 
 uint32_t GinstGetNbOfDelLineU(_GrpInstS* instance) {
@@ -229,6 +234,7 @@ ResultCode GinstReadDelLineF(_GrpInstS* instance, uint32_t index, void* line) {
     memcpy(field.db_value, std::exchange(at, at + size), size);
     FldSetDbValFetchedV(&field);
   }
+  PutWholesOfKey(*instance->group, WholesOfDeletedKey(*instance, index));
   const InstanceRef alive(instance);
   const SuspendedTracking suspended(*instance);
   FldGrpCnvAllDbValToValF(instance->GroupName());
@@ -245,6 +251,7 @@ ResultCode GinstEmptyDelLineListF(_GrpInstS* instance) {
   if (!IsInstance(instance)) return kBadHandle;
   if (instance->HasDeletedList()) {
     instance->deleted_packing.repacked = 0;
+    instance->deleted_wholes.clear();
     CountLines(*instance, kLineDeleted, -static_cast<int32_t>(instance->deleted_lines));
   }
   GinstCheckConsistencyV(instance, CheckSource::kForgetDeleted);

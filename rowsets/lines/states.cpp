@@ -30,14 +30,13 @@ bool MayChangeKey(const _GrpInstS& instance) {
 }
 
 bool KeyHasChanged(_GrpInstS& instance, bool key_events) {
-  const std::span<uint8_t> key = OldKeyOf(instance);
-  if (!key_events) return FldCmpPrimKeyF(instance.GroupName(), key.data(), false) != 0;
-  const std::vector<uint8_t> copy(key.begin(), key.end());  // handlers may delete the instance
+  if (!key_events) return HoldsOtherKey(instance, OldKeyOf(instance), false);
+  const LineKey copy = OldKeyOf(instance);  // handlers may delete the instance
   const SuspendedTracking suspended(instance);
-  return FldCmpPrimKeyF(instance.GroupName(), copy.data(), true) != 0;
+  return HoldsOtherKey(instance, copy, true);
 }
 
-ResultCode ListOldKey(_GrpInstS& instance, const HeldLine& held, const std::vector<uint8_t>& new_key) {
+ResultCode ListOldKey(_GrpInstS& instance, const HeldLine& held, const LineKey& new_key) {
   const InstanceRef alive(instance);
   if (ResultCode result = ListCurrentLineAsDeleted(instance)) return result;
   ChangeLineState(instance, kLineInserted);
@@ -48,21 +47,21 @@ ResultCode ListOldKey(_GrpInstS& instance, const HeldLine& held, const std::vect
   return alive.Check();
 }
 
-ResultCode DuplicateUnderNewKey(_GrpInstS& instance, const HeldLine& held,
-                                const std::vector<uint8_t>& new_key) {
+ResultCode DuplicateUnderNewKey(_GrpInstS& instance, const HeldLine& held, const LineKey& new_key) {
   ChangeLineState(instance, kLineDeleted);
   GinstRaiseLineDeletedV(instance, kCurrentLine, held.bookmark(), false);
   if (ResultCode result = held.Resume()) return result;
-  return GinstDupCurLineF(instance, new_key.data(), false);
+  return GinstDupCurLineF(instance, &new_key, false);
 }
 
 ResultCode SplitLine(_GrpInstS& instance) {
   TraceDirty(instance, u"GroupInstance %h (%s) PK Changed force delete/insert\n");
   const HeldLine held(instance);
-  const std::span<uint8_t> key = OldKeyOf(instance);
-  std::vector<uint8_t> old_key(key.begin(), key.end()), new_key(key.size());
-  FldGrpExCopyPrimKeyValToBufF(instance.GroupName(), new_key.data(), true, false);
+  const LineKey old_key = OldKeyOf(instance);
+  LineKey new_key = {std::vector<uint8_t>(old_key.db_values.size()), {}};
+  FldGrpExCopyPrimKeyValToBufF(instance.GroupName(), new_key.db_values.data(), true, false);
   if (ResultCode result = held.Resume()) return result;
+  new_key.wholes = WholesOfKey(*instance.group);
   PutKeyIntoFields(instance, old_key, true);
 
   ResultCode result = held.Resume();
@@ -140,19 +139,28 @@ uint32_t ScriptEventMask(uint32_t wanted) {
 }
 
 void RememberKey(_GrpInstS& instance, bool key_events) {
-  if (instance.old_key.empty() || instance.group->GetNbOfPrimKeyFldU() == 0) return;
+  if (!instance.KeepsOldKey() || instance.group->GetNbOfPrimKeyFldU() == 0) return;
   const InstanceRef alive(instance);
   const SuspendedTracking suspended(instance);
-  std::vector<uint8_t> key(OldKeyOf(instance).size());  // handlers may delete the instance
+  std::vector<uint8_t> key(OldKeyOf(instance).db_values.size());  // handlers may delete the instance
   FldGrpExCopyPrimKeyValToBufF(instance.GroupName(), key.data(), true, key_events);
-  if (alive && OldKeyOf(instance).size() == key.size()) instance.old_key = std::move(key);
+  if (alive && OldKeyOf(instance).db_values.size() == key.size())
+    instance.old_key = {std::move(key), WholesOfKey(*instance.group)};
 }
 
-void PutKeyIntoFields(_GrpInstS& instance, std::vector<uint8_t> key, bool unchanged) {
-  key.resize(OldKeyOf(instance).size());
+void PutKeyIntoFields(_GrpInstS& instance, LineKey key, bool unchanged) {
+  key.db_values.resize(OldKeyOf(instance).db_values.size());
+  const InstanceRef alive(instance);
   const SuppressedLineEvents suppressed(instance);
   const SuspendedTracking suspended(instance);
-  FldGrpSetPrimKeyValFromBufF(instance.GroupName(), key.data(), unchanged);
+  FldGrpSetPrimKeyValFromBufF(instance.GroupName(), key.db_values.data(), unchanged);
+  if (alive) PutWholesOfKey(*instance.group, key.wholes);
+}
+
+bool HoldsOtherKey(_GrpInstS& instance, const LineKey& key, bool key_events) {
+  const InstanceRef alive(instance);
+  if (FldCmpPrimKeyF(instance.GroupName(), key.db_values.data(), key_events) != 0) return true;
+  return alive && WholesOfKey(*instance.group) != key.wholes;
 }
 
 ResultCode TrackLine(_GrpInstS& instance, bool key_events) {

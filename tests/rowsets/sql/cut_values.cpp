@@ -126,21 +126,86 @@ TEST_ON_BOTH(CutValues, GoWithTheirLinesThroughCopiesSortsAndTheHostsOwnStatemen
   EXPECT_TRUE(lines);
 }
 
-TEST_ON_BOTH(CutValues, OfAKeyNeverLeadToAnotherRow) {
-  ASSERT_EQ(Run(u"CREATE TABLE CODES(CODE VARCHAR(20), NAME VARCHAR(20))"), kSuccess);
-  ASSERT_EQ(Run(u"INSERT INTO CODES VALUES('short','a'),('short and long','b')"), kSuccess);
-  AddField({.group = u"CODE", .name = u"CODE", .size = 5, .attributes = kAttrKey, .table = u"CODES"});
-  AddField({.group = u"CODE", .name = u"NAME", .table = u"CODES"});
-  _GrpInstS* list = GinstExCreateGInstH(u"CODE", kHorizontalInstance, kBound, false, 0, 0, 0);
-  ASSERT_EQ(GinstReadLinesUsingSqlCmdF(nullptr, list, nullptr, u"SELECT * FROM CODES ORDER BY NAME", 0, 0),
+// "short" is also all that the fields show of the keys of the other rows.
+class CutKeys : public CutValues, public testing::WithParamInterface<uint32_t> {
+ protected:
+  void SetUp() override {
+    CutValues::SetUp();
+    ASSERT_EQ(Run(u"CREATE TABLE CODES(CODE VARCHAR(20), PART INTEGER, NAME VARCHAR(20))"), kSuccess);
+    ASSERT_EQ(Run(u"INSERT INTO CODES VALUES('short',1,'a'),('short and long',1,'b'),('short or not',1,'c')"),
+              kSuccess);
+    AddField({.group = u"CODE", .name = u"CODE", .size = 5, .attributes = kAttrKey, .table = u"CODES"});
+    AddField({.group = u"CODE",
+              .name = u"PART",
+              .type = kFldNumber,
+              .size = 5,
+              .attributes = kAttrKey,
+              .table = u"CODES"});
+    AddField({.group = u"CODE", .name = u"NAME", .table = u"CODES"});
+  }
+  static _GrpInstS* NewCodes() {
+    return GinstExCreateGInstH(u"CODE", kHorizontalInstance, kBound | GetParam(), false, 0, 0, 0);
+  }
+  static _GrpInstS* ReadCodes() {
+    _GrpInstS* list = NewCodes();
+    EXPECT_EQ(GinstReadLinesUsingSqlCmdF(nullptr, list, nullptr, u"SELECT * FROM CODES ORDER BY NAME", 0, 0),
+              kSuccess);
+    return list;
+  }
+  static ResultCode Save(_GrpInstS* list) {
+    return GinstUpdateLinesUsingSqlCmdF(
+        nullptr, list, u"INSERT INTO CODES VALUES(:CODE.CODE,:CODE.PART,:CODE.NAME)",
+        u"UPDATE CODES SET NAME=:CODE.NAME WHERE CODE=:CODE.CODE AND PART=:CODE.PART",
+        u"DELETE FROM CODES WHERE CODE=:CODE.CODE AND PART=:CODE.PART", 0, 0, false);
+  }
+  std::vector<std::string> Codes() { return Rows("SELECT * FROM CODES ORDER BY NAME"); }
+};
+INSTANTIATE_TEST_SUITE_P(DeletedLines, CutKeys, testing::Values(0u, uint32_t{kGinstKeepsDeletedLines}));
+
+TEST_P(CutKeys, LeadToTheirOwnRowsWhenLinesAreDeletedAndGetNewKeys) {
+  _GrpInstS* list = ReadCodes();
+  Edit(list, 2, u"bb");
+  Type(u"CODE", u"CODE", u"short");  // what the field shows already, but now it is meant
+  Type(u"CODE", u"PART", u"2");
+  Select(list, 3);
+  Type(u"CODE", u"PART", u"3");
+  ASSERT_EQ(Save(list), kSuccess);
+  EXPECT_THAT(Codes(), ElementsAre("short|1|a", "short|2|bb", "short or not|3|c"));
+
+  ASSERT_EQ(GinstResetStateOfAllLineF(list), kSuccess);
+  _GrpInstS* copy = NewCodes();
+  Delete(list, 3);
+  ASSERT_EQ(GinstCopyGInstToGInstF(list, copy), kSuccess);
+  ASSERT_EQ(Save(copy), kSuccess);
+  EXPECT_THAT(Codes(), ElementsAre("short|1|a", "short|2|bb"));
+}
+
+TEST_P(CutKeys, AreReplacedByTheVisiblePartWhenThatIsTyped) {
+  _GrpInstS* list = ReadCodes();
+  Delete(list, 1);
+  ASSERT_EQ(Save(list), kSuccess);
+  ASSERT_EQ(GinstResetStateOfAllLineF(list), kSuccess);
+  Select(list, 1);
+  Type(u"CODE", u"CODE", u"short");
+  ASSERT_EQ(Save(list), kSuccess);
+  EXPECT_THAT(Codes(), ElementsAre("short|1|b", "short or not|1|c"));
+}
+
+TEST_P(CutKeys, OfDeletedLinesAreRefusedBehindADocument) {
+  _GrpInstS* list = ReadCodes();
+  Delete(list, 3);
+  const uint32_t options = kDocInstanceState | kDocLineStates | kDocValueStates;
+  void* block;
+  uint32_t size;
+  ASSERT_EQ(GinstSaveGInstToBufF(list, &block, false, false, false, true, false, nullptr, options, nullptr,
+                                 nullptr, &size),
             kSuccess);
-  Edit(list, 2, u"c");
-  EXPECT_EQ(GinstDelLineF(list), kValueTruncated);
-  ASSERT_EQ(GinstUpdateLinesUsingSqlCmdF(nullptr, list, nullptr,
-                                         u"UPDATE CODES SET NAME=:CODE.NAME WHERE CODE=:CODE.CODE",
-                                         u"DELETE FROM CODES WHERE CODE=:CODE.CODE", 0, 0, false),
+  _GrpInstS* copy = NewCodes();
+  ASSERT_EQ(GinstReadGInstFromBufF(copy, block, size, false, true, false, options, nullptr, nullptr, nullptr),
             kSuccess);
-  EXPECT_THAT(Rows("SELECT * FROM CODES ORDER BY CODE"), ElementsAre("short|a", "short and long|c"));
+  MemFreeF(block);
+  EXPECT_EQ(Save(copy), kValueTruncated);
+  EXPECT_THAT(Codes(), ElementsAre("short|1|a", "short and long|1|b", "short or not|1|c"));
 }
 
 // There only their beginning is known.
