@@ -5,6 +5,7 @@
 #include "modules/menus/menu_item.h"
 #include "platform/desktop/desktop.h"
 #include "zqkrnl/err.h"
+#include "zqkrnl/prgaction.h"
 
 using namespace menus;
 using namespace platform;
@@ -27,15 +28,32 @@ void RedrawIfBar(const _MenuItemS& holder) {
   if (holder.menu == CurrentMenus()->bar && MainWindow()) DrawMenuBar(MainWindow());
 }
 
-uint32_t FlagsOf(const _MenuItemS& item) {
+// The kernel's own menus hold what rights and macro-commands leave in them, which may be nothing. Others may
+// be filled as they open, like the one of the programs.
+bool IsUsable(const _MenuItemS& item, MenuHandle popup) {
+  const bool is_vain = popup && ActGetIdU(item.action) < kActChainMenu && GetMenuItemCount(popup) == 0;
+  return ActIsEnableB(item.action) && !is_vain;
+}
+
+uint32_t FlagsOf(const _MenuItemS& item, MenuHandle popup) {
   uint32_t flags = MF_BYPOSITION;
   if (item.kind == kMenuPopup) flags |= MF_POPUP;
   if (item.kind == kMenuSeparator) flags |= MF_SEPARATOR;
   if (item.kind == kMenuOwnerDrawn) flags |= MF_OWNERDRAW;
   if (item.flags & kMenuNewColumn) flags |= MF_MENUBARBREAK;
   if (item.kind != kMenuPopup && ActIsCheckMarkB(item.action)) flags |= MF_CHECKED;
-  if (!ActIsEnableB(item.action)) flags |= MF_GRAYED;
+  if (!IsUsable(item, popup)) flags |= MF_GRAYED;
   return flags;
+}
+
+void ShowState(const _MenuItemS& item) {
+  if (!item.holder) return;
+  const MenuHandle menu = item.holder->menu;
+  const uint32_t place = PlaceOfEntry(item);
+  if (item.kind != kMenuPopup)
+    CheckMenuItem(menu, place, MF_BYPOSITION | (ActIsCheckMarkB(item.action) ? MF_CHECKED : MF_UNCHECKED));
+  EnableMenuItem(menu, place, MF_BYPOSITION | (IsUsable(item, item.menu) ? MF_ENABLED : MF_GRAYED));
+  RedrawIfBar(*item.holder);
 }
 
 std::u16string LabelOf(const _MenuItemS& item) {
@@ -49,7 +67,7 @@ bool InsertInto(MenuHandle menu, uint32_t place, const _MenuItemS& item, MenuHan
   const std::u16string label = LabelOf(item);
   const uint64_t command = popup ? reinterpret_cast<uintptr_t>(popup) : ActGetIdU(item.action);
   const char16_t* text = item.kind == kMenuOwnerDrawn ? item.data : label.c_str();
-  if (InsertMenuW(menu, place, FlagsOf(item), command, text)) return true;
+  if (InsertMenuW(menu, place, FlagsOf(item, popup), command, text)) return true;
   if (popup) DestroyMenu(popup);
   ErrDispVAErrWithResV(kMessageNotInserted, label.c_str(), static_cast<uint32_t>(command));
   return false;
@@ -89,6 +107,7 @@ bool InsertEntry(_MenuItemS& item) {
   }
   ListInsItemAfterPosV(&father.entries, before, &item);
   item.holder = &father;
+  ShowState(father);
   return true;
 }
 
@@ -129,6 +148,7 @@ void menus::RemoveEntry(_MenuItemS& item) {
   if (!holder) return;
   DeleteMenu(holder->menu, PlaceOfEntry(item), MF_BYPOSITION);
   ForgetEntry(item);
+  ShowState(*holder);
   RedrawIfBar(*holder);
 }
 
@@ -141,14 +161,7 @@ void menus::FollowAction(_MenuItemS& item) {
       ReportAndBreak(kOutOfMemory, kNotBroughtBack);
     return;
   }
-  if (!visible) return RemoveEntry(item);
-
-  const MenuHandle menu = item.holder->menu;
-  const uint32_t place = PlaceOfEntry(item);
-  if (item.kind != kMenuPopup)
-    CheckMenuItem(menu, place, MF_BYPOSITION | (ActIsCheckMarkB(item.action) ? MF_CHECKED : MF_UNCHECKED));
-  EnableMenuItem(menu, place, MF_BYPOSITION | (ActIsEnableB(item.action) ? MF_ENABLED : MF_GRAYED));
-  RedrawIfBar(*item.holder);
+  visible ? ShowState(item) : RemoveEntry(item);
 }
 
 MenuHandle MenuBuildMenuH(const char16_t* name) {

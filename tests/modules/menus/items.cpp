@@ -1,3 +1,5 @@
+#include <gmock/gmock.h>
+
 #include <random>
 
 #include "modules/menus/menu_item.h"
@@ -110,6 +112,21 @@ TEST_F(MenuItems, APopupOutsideTheBarShowsWhatIsDisabledAndChecked) {
   ASSERT_EQ(MenuRealizeF(), kSuccess);
   ActSetStateF(Action(u"Save"), kActDisabled | kActChecked, false);
   EXPECT_TRUE(PrintMenu(MenuBuildPopupMenuH(u"File")).ends_with("Save 20003 checked grey\n"));
+}
+
+TEST_F(MenuItems, OfTheKernelsMenusAreGreyWhileThoseHoldNothing) {
+  DefineAction(module, u"Reports", kActQueryMenu);
+  MenuCreateItemF(module, u"Reports", kMenuPopup, 0, u"Bar", u"Reports", 4, u"Reports", 0, false, true);
+  BuildBar();
+  const auto bar = [] { return PrintMenu(MenuGetBarMenuH()); };
+  EXPECT_THAT(bar(), testing::HasSubstr("Reports grey\n"));
+  EXPECT_THAT(bar(), testing::HasSubstr("Help\n")) << "a host may fill it as it opens";
+
+  _ActionS* action = AddAction(own, u"Sales");
+  ASSERT_EQ(Add(u"Sales", u"Reports", action), kSuccess);
+  EXPECT_THAT(bar(), testing::HasSubstr("Reports\n"));
+  ActHideActionF(action, false);
+  EXPECT_THAT(bar(), testing::HasSubstr("Reports grey\n"));
 }
 
 TEST_F(MenuItems, OfAWithdrawnActionGoAndStayAway) {
