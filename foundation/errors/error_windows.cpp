@@ -10,6 +10,7 @@
 #include "platform/desktop/graphics.h"
 #include "platform/modules.h"
 #include "platform/text.h"
+#include "platform/threads.h"
 #include "siblings/editor.h"
 #include "siblings/forms.h"
 #include "siblings/window_utilities.h"
@@ -283,13 +284,13 @@ void FreeRecord(Handle window, ErrorWindow& record) {
   SetWindowLongPtrW(window, 0, 0);
   Expect(MemFreeF(&record), Here(3));
   if (disabled_windows) WutEnableWndAfterModalV(disabled_windows);
+  PostThreadMessageW(GetCurrentThreadId(), WM_NULL, 0, 0);  // its loop may be waiting
 }
 
 // Not through the program's loop: that serves one thread only, and dispatches nothing without a main window.
 bool HandleOneMessage() {
   Message message;
-  if (!PeekMessageW(message, nullptr, 0, 0, PM_REMOVE)) return true;
-  if (message.message == WM_QUIT) {
+  if (!GetMessageW(message, nullptr, 0, 0)) {
     PostQuitMessage(static_cast<int32_t>(message.wparam));
     return false;
   }
