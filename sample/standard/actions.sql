@@ -32,7 +32,7 @@ INSERT INTO STANDARD_ITEM VALUES
   ('$MENU_UPDATE','$UPDATE_DELETE',419,0,0,NULL,'&Retirer du menu...','&Remove from the Menu...'),
   ('$MENU_RECORD','$QUIT',424,0,0x8011,'Ctrl+Q','&Quitter','&Quit'),
 
-  ('$BAR_MENU','$MENU_EDIT',450,0,0,NULL,'&Édition','&Edit'),
+  ('$BAR_MENU','$MENU_EDIT',450,0,0,NULL,'Éd&ition','&Edit'),
   ('$MENU_EDIT','$CUT',458,8,0,'Ctrl+X','Co&uper','Cu&t'),
   ('$MENU_EDIT','$COPY',457,8,0,'Ctrl+C','&Copier','&Copy'),
   ('$MENU_EDIT','$PASTE',459,9,0,'Ctrl+V','C&oller','&Paste'),
