@@ -284,12 +284,16 @@ ResultCode DbToScreen(const ValueFormat& format, const Slot& db, const Slot& scr
   const ResultCode result = db.content == Content::kPacket ? MomentToScreen(TypeOf(format.type), db, screen)
                                                            : TextToScreen(format, db, screen);
   if (result != kSuccess) return result == kAlreadyShown ? kSuccess : result;
-  const uint32_t justification = format.display_flags & kDispJustification;
-  if (justification &&
-      !IsBlankUnderMask(screen.Text(), format.type == kFldFormattedString ? format.input_mask : nullptr)) {
-    StrJustifyStrV(screen.Characters(), justification);
-  }
+  if (!IsBlankUnderMask(screen.Text(), format.type == kFldFormattedString ? format.input_mask : nullptr))
+    Justify(TypeOf(format.type), format.display_flags, screen);
   return kSuccess;
+}
+
+void Justify(const FieldType& type, uint32_t display_flags, const Slot& screen) {
+  const uint32_t justification = display_flags & kDispJustification;
+  const bool is_placed = type.Is(kKindMasked) && screen.Text().size() + 1 == screen.width;
+  if (justification && !(is_placed && justification == kJustifyRight))
+    StrJustifyStrV(screen.Characters(), justification);
 }
 
 void PutPresentMoment(uint32_t type, const Slot& screen) {

@@ -60,6 +60,9 @@ inline Slot SourceSlot(const void* value, Content content = Content::kText, uint
 // As FldCnvExtToDbF and FldCnvDbToExtF.
 ResultCode ScreenToDb(const ValueFormat& format, const Slot& screen, const Slot& db);
 ResultCode DbToScreen(const ValueFormat& format, const Slot& db, const Slot& screen);
+// As the display flags want it. A number that its mask has put to the right stays there: the last place is
+// blank when no sign needs one in front, and lists are measured without it.
+void Justify(const FieldType& type, uint32_t display_flags, const Slot& screen);
 // The readers of numbers take any "-" or "(" for a sign. This drops the sign of the `number` that was read
 // from `shown` where it was a literal of the display mask (or null), as in 555-1234.
 void DropSignOfLiteral(char16_t* number, std::u16string_view shown, const char16_t* mask);

@@ -4,6 +4,7 @@
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldval.h"
 #include "zqkrnl/mem.h"
+#include "zqkrnl/strpad.h"
 
 using testing::AllOf;
 using testing::ElementsAre;
@@ -82,6 +83,26 @@ TEST_F(Conversions, GoRoundAllThreeForms) {
     EXPECT_EQ(platform::Utf8(text), program);
     EXPECT_FALSE(caller_frees);
     FldDelFldF(field);
+  }
+}
+
+// Lists measure their columns without the place of a sign.
+TEST_F(Conversions, JustifyNoNumberBeyondThePlaceThatItsMaskGivesIt) {
+  for (const char16_t* number : {u"7.65", u"-7.65"}) {
+    std::string shown[2];
+    for (const uint32_t justification : {0u, +kJustifyRight}) {
+      _FldS* field = AddField({.type = kFldDecimal,
+                               .size = 9,
+                               .decimals = 2,
+                               .display_flags = justification,
+                               .display_mask = u"##,###.##"});
+      EXPECT_EQ(FldChgValF(nullptr, field, number, true), kSuccess);
+      EXPECT_EQ(FldCnvValToDbValF(field), kSuccess);
+      EXPECT_EQ(FldCnvDbValToValF(field, true), kSuccess);
+      shown[justification != 0] = Shown(field);
+      FldDelFldF(field);
+    }
+    EXPECT_EQ(shown[0], shown[1]);
   }
 }
 
