@@ -357,12 +357,14 @@ bool IsWholeIn(const _DatePacketS& packet, std::string_view text) {
   const _DatePacketS whole = PacketOf(text, kFldDateTime);
   if (!IsDay(whole) || !IsTime(whole) || std::memcmp(&whole, &packet, sizeof packet) != 0) return false;
   if (_DatePacketS stored; ReadStoredDate(text, stored)) return true;
-  // Behind its numbers come parts of a second and the time zone.
-  for (int numbers = IsTimeAlone(text) ? 3 : 6; numbers > 0; --numbers) {
+  const bool is_time = IsTimeAlone(text);
+  if (!is_time && text.find_first_not_of(kDigits) != 4) return false;  // day or month may come first
+  for (int numbers = is_time ? 3 : 6; numbers > 0; --numbers) {
     text.remove_prefix(std::min(text.find_first_of(kDigits), text.size()));
     TakeDigits(text);
   }
-  return text.find_first_of("123456789") == text.npos;
+  // Parts of a second, a time zone, "PM" or "BC" would be lost.
+  return text.find_first_not_of("0.:+-Z ") == text.npos;
 }
 
 uint32_t WriteDate(const DbValue& value, uint32_t type, void* buffer) {

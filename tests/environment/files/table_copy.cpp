@@ -163,6 +163,8 @@ TEST_F(TableCopy, AValueThatWouldComeBackAsAnotherFailsTheSave) {
       {u"'2024-02-29 13:45:31+02'", u"S", kOverflow},
       {u"'13:45:31'", u"S", kSuccess},
       {u"'13:45:31.5'", u"T", kOverflow},
+      {u"'01:45:00 PM'", u"T", kOverflow},
+      {u"'02/03/04'", u"D", kOverflow},
       {u"'2024-02-29 13:45:31'", u"D", kOverflow},
       {u"'2024-02-29 13:45:31'", u"T", kOverflow},
       {u"''", u"D", kOverflow},
