@@ -619,7 +619,7 @@ bool ReplaceOpenFile(int descriptor, int new_descriptor) {
   if (is_other) return Fail(kErrorSharingViolation);
   if (fsync(new_descriptor) != 0 || !TakeOverIdentity(to.path, from.path) ||
       rename(from.path.c_str(), to.path.c_str()) != 0)
-    return Fail(ErrorFromErrno(errno));
+    return Fail(errno == EXDEV ? uint32_t{kErrorAccessDenied} : ErrorFromErrno(errno));
   FlushFolderOf(to.path);
   TakeOverFile(descriptor, new_descriptor);
   return true;

@@ -63,7 +63,8 @@ bool CopyFileW(const char16_t* source, const char16_t* destination, bool fail_if
 // and group as far as the host allows.
 bool ReplaceFileW(const char16_t* target, const char16_t* new_file);
 // The same for a target that this process has open, and a new file that it has open, too: the descriptor goes
-// on with the new file. Who else has the old one open keeps it. After a failure both are as they were.
+// on with the new file. Who else has the old one open keeps it. After a failure both are as they were;
+// access is denied (5) also where the target is a link to another file system.
 bool ReplaceOpenFile(int descriptor, int new_descriptor);
 
 bool CreateDirectoryW(const char16_t* path);  // one level

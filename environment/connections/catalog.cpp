@@ -73,24 +73,27 @@ ResultCode CutTo(int32_t descriptor, const CatalogKind& kind, uint32_t count, _C
   return _chsize(descriptor, static_cast<int64_t>(OffsetOf(kind, count))) == 0 ? kSuccess : kEndOfFile;
 }
 
+ResultCode WriteAllRecords(int32_t descriptor, const CatalogKind& kind, ByteView records) {
+  if (ResultCode result = WriteAt(descriptor, sizeof(_CatHeaderS), records.data(), records.size()))
+    return result;
+  return CutTo(descriptor, kind, static_cast<uint32_t>(records.size() / kind.record_size));
+}
+
 // Puts other records in the place of all. A crash leaves the whole old catalog or the whole new one; only
-// where the folder takes no new file are the records written over the old ones.
+// where the folder lets no file be replaced are the records written over the old ones.
 ResultCode ReplaceRecords(int32_t descriptor, const CatalogKind& kind, ByteView records) {
-  const auto count = static_cast<uint32_t>(records.size() / kind.record_size);
-  const std::u16string path = PathOfOpenFile(descriptor);
-  const std::u16string work_path = path + u".WRK";
+  const std::u16string path = PathOfOpenFile(descriptor), work_path = path + u".WRK";
   OwnedDescriptor work(path.empty() ? kNoDescriptor : CreateWorkFile(work_path.c_str()));
-  const int32_t target = work.is_open() ? int32_t{work} : descriptor;
-  ResultCode result = WriteAt(target, sizeof(_CatHeaderS), records.data(), records.size());
-  if (result == kSuccess) result = CutTo(target, kind, count);
-  if (!work.is_open()) return result;
-  if (result == kSuccess && ReplaceOpenFile(descriptor, work)) {
+  if (!work.is_open()) return WriteAllRecords(descriptor, kind, records);
+  const bool is_written = WriteAllRecords(work, kind, records) == kSuccess;
+  if (is_written && ReplaceOpenFile(descriptor, work)) {
     work.Release();
     return kSuccess;
   }
+  const bool is_forbidden = is_written && GetLastError() == kErrorAccessDenied;
   work.Reset();
   DeleteFileW(work_path.c_str());
-  return kEndOfFile;
+  return is_forbidden ? WriteAllRecords(descriptor, kind, records) : kEndOfFile;
 }
 
 // Over an older record, or behind the last one, where half a record does no harm.

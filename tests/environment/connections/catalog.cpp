@@ -175,13 +175,20 @@ TEST_F(CatalogFile, IsTheWholeOldOneOrTheWholeNewOneAtEveryMomentOfAChange) {
   }
 }
 
-TEST_F(CatalogFile, ChangesAlsoInAFolderThatTakesNoNewFile) {
-  Write(kFile, Abc('U'));
-  ASSERT_EQ(Open(), 0u);
-  PlanFailure({.operation = Operation::kOpen, .name_part = u".WRK", .error = 5});
-  EXPECT_EQ(EnvMoveCatEntryF(file_, 2, 0), 0u);
-  EXPECT_EQ(EnvDeleteCatEntryIntF(file_, u"A"), 0u);
-  EXPECT_EQ(Read(kFile), Catalog('U', {{"C"}, {"B"}}));
+TEST_F(CatalogFile, ChangesAlsoInAFolderThatLetsNoFileBeReplaced) {
+  for (const PlannedFailure& refusal :
+       {PlannedFailure{.operation = Operation::kOpen, .name_part = u".WRK", .error = 5},
+        PlannedFailure{.operation = Operation::kRename, .error = 5}}) {
+    Close();
+    Write(kFile, Abc('U'));
+    ASSERT_EQ(Open(), 0u);
+    PlanFailure(refusal);
+    EXPECT_EQ(EnvMoveCatEntryF(file_, 2, 0), 0u);
+    EXPECT_EQ(EnvDeleteCatEntryIntF(file_, u"A"), 0u);
+    EXPECT_EQ(Read(kFile), Catalog('U', {{"C"}, {"B"}}));
+    EXPECT_THAT(FilesInFolder(), ElementsAre(kFile));
+    ClearFailurePlan();
+  }
 }
 
 TEST_F(CatalogFile, AppendsBehindWhatTheCallersHeaderDoesNotKnow) {
