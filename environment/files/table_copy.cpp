@@ -413,9 +413,11 @@ ResultCode DescribeColumns(_FVSqlS* cursor, _ListHeaderS& columns) {
                                           &column.size, &column.database_type);
     if (result == kBadParameter || result == kNotFound) return kSuccess;
     if (result) return Shown(cursor, result, kDescribe);
-    column.size = std::min(column.size, kMostColumnSize);
     if (column.database_type == kFldLogical) column.database_type = kFldNumber;
     column.object_type = FileDbTypeToObjTypeE(column.database_type);
+    // A server counts characters, some of which take two units.
+    if (column.object_type == kStoredText) column.size = std::min(column.size, kMostColumnSize) * 2;
+    column.size = std::min(column.size, kMostColumnSize);
     // A column of dates may hold times too, and the other way round. The packet has room for both.
     if (IsDateObject(column.object_type)) column.database_type = kFldDateTime;
     // The database holds numbers of any length, whatever their column declares.

@@ -84,7 +84,7 @@ struct _FileColS {
 //   B W L  integers of 8, 16, 32 bits     Annn  text             X  number of up to 64 characters
 //   D T S  date, time, both               Nnnn  number           Rnnn  data. For A and R, 999 is the most.
 ZQ_API void FileCnvSpecStrToListV(const char16_t* specification, _ListHeaderS* columns);
-// Numbers get at least the size of X. Dates and times get the database type of both, so that neither is lost.
+// Numbers get at least the size of X, texts twice their own, dates and times the database type of both.
 ZQ_API ResultCode FileBuildColListFromTableDescF(_DbConnectS* connection, const char16_t* query,
                                                  _ListHeaderS* columns);
 

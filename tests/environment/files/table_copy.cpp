@@ -546,7 +546,7 @@ TEST_F(TableCopyOnServer, EveryKindOfColumnComesBackEqualAndPartsOfASecondAreRef
         u"true, "
         u"'\\x00FF20'), (0, 0, 0, 1e-30, '', ' ', '0001-01-01', '00:00:00', '9999-12-31 23:59:59', "
         u"'2024-01-01 00:00:00Z', false, '\\x20')",
-        u"INSERT INTO A (I) VALUES (NULL)"})
+        u"INSERT INTO A (I, C) VALUES (NULL, '𝄞𝄞𝄞𝄞𝄞')"})
     ASSERT_EQ(Run(sql), kSuccess);
   Columns columns(u"");
   ASSERT_EQ(FileBuildColListFromTableDescF(nullptr, u"SELECT * FROM A", &columns), kSuccess);
