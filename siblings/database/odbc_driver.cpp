@@ -73,14 +73,13 @@ constexpr KnownState kKnownStates[] = {
 };
 
 // The server quotes values behind the first line of its texts, and in all that it says about bad data.
-DbError LastError(SQLSMALLINT type, void* handle, bool* ends_connection = nullptr) {
+DbError LastError(SQLSMALLINT type, void* handle) {
   char16_t state_room[6] = u"HY000", message[1024] = u"The ODBC driver tells no reason";
   SQLINTEGER native;
   SQLSMALLINT length;
   Odbc().SQLGetDiagRecW(type, handle, 1, OdbcText(state_room), &native, OdbcText(message),
                         std::size(message) - 1, &length);
   const std::u16string_view state = state_room;
-  if (ends_connection) *ends_connection = state.starts_with(u"57P") || state.starts_with(u"08");
   std::u16string_view line = message;
   line = line.substr(0, line.find(u'\n'));
   if (line.ends_with(u';')) line.remove_suffix(1);
@@ -136,6 +135,8 @@ class OdbcDriver final : public Driver {
   ResultCode CountChanges(uint64_t rows);
 
  private:
+  enum class Health : uint8_t { kGood, kWorkGivenUp, kLost };
+
   static constexpr int32_t kKind = 1006;
   static constexpr uintptr_t kLogOnSeconds = 15;
   static constexpr std::u16string_view kLostText = u"The connection to the server is lost";
@@ -146,6 +147,7 @@ class OdbcDriver final : public Driver {
   ResultCode End(SQLSMALLINT how);
   void Lose();
   bool IsDead() const;
+  Health Examine() const;
 
   Handle<SQL_HANDLE_ENV> environment_;
   Handle<SQL_HANDLE_DBC> connection_;
@@ -227,13 +229,31 @@ bool OdbcDriver::IsDead() const {
   return dead != SQL_CD_FALSE;
 }
 
+// After any failure the server is asked for a sign of life: the ODBC driver can find a connection dead long
+// after it has told of its end, and calls the commit of a transaction that the server has given up a success.
+OdbcDriver::Health OdbcDriver::Examine() const {
+  if (IsDead()) return Health::kLost;
+  const auto handle = NewHandle<SQL_HANDLE_STMT>(connection_.get());
+  SQLSMALLINT count;
+  if (SQL_SUCCEEDED(Odbc().SQLPrepareW(handle.get(), OdbcText(u"SELECT 1"), SQL_NTS)) &&
+      SQL_SUCCEEDED(Odbc().SQLNumResultCols(handle.get(), &count))) {
+    return Health::kGood;
+  }
+  const bool is_refused = LastError(SQL_HANDLE_STMT, handle.get()).text.ends_with(u"(state 25P02)");
+  return is_refused ? Health::kWorkGivenUp : Health::kLost;
+}
+
 ResultCode OdbcDriver::Refuse(SQLSMALLINT type, void* handle) {
-  // The server says that it ends a connection before the ODBC driver finds it dead.
-  bool ends_connection;
-  error_ = LastError(type, handle, &ends_connection);
-  if (!ends_connection && !IsDead()) return error_.result;
-  Lose();
-  return Fail(kSqlExecuteError, std::u16string(kLostText) + u": " + error_.text);
+  const DbError error = LastError(type, handle);
+  const Health health = Examine();
+  if (health == Health::kLost) {
+    Lose();
+    return Fail(kSqlExecuteError, std::u16string(kLostText) + u": " + error.text);
+  }
+  // A statement that fails undoes only itself, but one about savepoints can take the whole work with it.
+  if (health == Health::kWorkGivenUp) End(SQL_ROLLBACK);
+  error_ = error;
+  return error.result;
 }
 
 ResultCode OdbcDriver::Fail(ResultCode result, std::u16string_view text) {
@@ -346,13 +366,12 @@ ResultCode OdbcDriver::Begin() {
 
 ResultCode OdbcDriver::End(SQLSMALLINT how) {
   if (is_lost_) return FailAsLost();
-  if (!in_transaction_) return kSuccess;
+  if (!std::exchange(in_transaction_, false)) return kSuccess;
   // The ODBC driver answers success for a commit during which the connection died.
   const auto end = [&](SQLSMALLINT way) {
     return SQL_SUCCEEDED(Odbc().SQLEndTran(SQL_HANDLE_DBC, connection_.get(), way)) && !IsDead();
   };
   const ResultCode result = end(how) ? kSuccess : Refuse(SQL_HANDLE_DBC, connection_.get());
-  in_transaction_ = false;
   if (is_lost_) {
     error_.is_outcome_unknown = how == SQL_COMMIT;
     return result;

@@ -1,7 +1,14 @@
 // What is special about a server. What it shares with files runs on both in the other tests of this folder.
+#include <arpa/inet.h>
 #include <gmock/gmock.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 
+#include <atomic>
+#include <climits>
 #include <clocale>
+#include <cstring>
 #include <random>
 #include <thread>
 
@@ -324,6 +331,135 @@ TEST_F(OnServer, ALostConnectionEndsTheWorkAndNoCommitHidesIt) {
     DbSetDataConnV(connection_);
     DbSetVltConnV(connection_);
   }
+}
+
+// Carries what one client at a time and the server say to each other, until it is told to cut the line.
+class Wire {
+ public:
+  // Clients find it in the folder, as they would find the server.
+  explicit Wire(const std::string& folder) : listener_(socket(AF_UNIX, SOCK_STREAM, 0)) {
+    EXPECT_EQ(OnSocketIn(folder, bind, listener_) | listen(listener_, 1), 0);
+    thread_ = std::jthread([this] {
+      for (int client; (client = accept(listener_, nullptr, nullptr)) >= 0;) Carry(client);
+    });
+  }
+  ~Wire() {
+    shutdown(listener_, SHUT_RDWR);
+    thread_.join();
+    close(listener_);
+  }
+
+  // Behind so many messages, counted in both directions, the client hears only the farewell.
+  void CutAfter(int messages, std::string farewell) {
+    farewell_ = std::move(farewell);
+    messages_left_ = messages;
+  }
+  // Answers whether the line was cut.
+  bool ForgetPlan() { return messages_left_.exchange(kNever) <= 0; }
+
+ private:
+  static int OnSocketIn(const std::string& folder, int (*call)(int, const sockaddr*, socklen_t), int end) {
+    sockaddr_un address{AF_UNIX, ""};
+    strcpy(address.sun_path, (folder + "/.s.PGSQL.5432").c_str());
+    return call(end, reinterpret_cast<const sockaddr*>(&address), sizeof address);
+  }
+
+  void Carry(int client) {
+    const int server = socket(AF_UNIX, SOCK_STREAM, 0);
+    EXPECT_EQ(OnSocketIn(server::TheCluster().Folder(), connect, server), 0);
+    pollfd ends[] = {{client, POLLIN, 0}, {server, POLLIN, 0}};
+    std::string unsent[2];
+    char data[4096];
+    for (bool is_open = true; is_open && poll(ends, 2, -1) > 0;) {
+      for (int from : {0, 1}) {
+        if (!ends[from].revents || !is_open) continue;
+        const ssize_t size = recv(ends[from].fd, data, sizeof data, 0);
+        is_open = size > 0 && PassOn(unsent[from].append(data, size), ends[1 - from].fd, client);
+      }
+    }
+    close(client);
+    shutdown(server, SHUT_WR);
+    while (recv(server, data, sizeof data, 0) > 0) continue;  // until it has done what it was told
+    close(server);
+  }
+
+  // A message is a letter, which only a client's first one lacks, and its size with these four bytes.
+  bool PassOn(std::string& unsent, int to, int client) {
+    for (;;) {
+      const size_t letter = !unsent.empty() && unsent[0] ? 1 : 0;
+      uint32_t size;
+      if (unsent.size() < letter + sizeof size) return true;
+      memcpy(&size, unsent.data() + letter, sizeof size);
+      size = ntohl(size) + letter;
+      if (unsent.size() < size) return true;
+      const bool is_last = --messages_left_ == 0;
+      if (is_last) shutdown(client, SHUT_RD);  // so that the client's next message cannot slip through
+      send(to, unsent.data(), size, MSG_NOSIGNAL);
+      if (is_last) {
+        usleep(1000);  // the client meets the closed line before it hears why
+        send(client, farewell_.data(), farewell_.size(), MSG_NOSIGNAL);
+        return false;
+      }
+      unsent.erase(0, size);
+    }
+  }
+
+  static constexpr int kNever = INT_MAX;
+
+  const int listener_;
+  std::atomic<int> messages_left_ = kNever;
+  std::string farewell_;
+  std::jthread thread_;
+};
+
+TEST_F(OnServer, ASaveIsAnsweredTrulyWhereverItsConnectionIsCut) {
+  const auto message = [](char letter, std::string fields) {
+    std::ranges::replace(fields, '|', '\0');
+    return std::string{letter, 0, 0, 0, static_cast<char>(fields.size() + 4)} + fields;
+  };
+  const std::string farewells[] = {"", message('N', "SWARNING|VWARNING|C57P02|Mcrash||"),
+                                   message('E', "SFATAL|VFATAL|C57P01|Mshutdown||")};
+  Wire wire(folder_);
+  _CatEntryS entry = Entry(u"WIRE", kPath);
+  DbParSetF(&entry, u"SERVER", Utf16(folder_.string()).c_str());
+  std::vector<std::string> answered = Committed(), unclear;
+  int number = 2;
+  for (const std::string& farewell : farewells) {
+    for (int messages = 1, was_cut = true; was_cut; ++messages) {
+      SCOPED_TRACE(testing::Message() << "cut after message " << messages << ", farewell " << farewell);
+      _DbConnectS* user = DbConnMakeH(&entry, nullptr);
+      EXPECT_EQ(DbConnLogOnF(user), kSuccess);
+      const std::string row = std::to_string(++number);
+      wire.CutAfter(messages, farewell);
+      ResultCode result = Run(Utf16("INSERT INTO T VALUES(" + row + ",'" + row + "')").c_str(), user);
+      DbConnFreeCacheV(user);  // speaks to the server, but has no answer
+      if (result == kSuccess) result = DbConnCommitF(user);
+      was_cut = wire.ForgetPlan();
+      if (result == kSuccess) {
+        answered.push_back(row + "|" + row);
+      } else {
+        if (LastError(user).find("outcome is unknown") != std::string::npos)
+          unclear.push_back(row + "|" + row);
+        EXPECT_FALSE(DbConnIsWorkB(user));
+        EXPECT_EQ(DbConnCommitF(user), kSqlExecuteError) << LastError(user);
+      }
+      EXPECT_EQ(DbConnCloseF(user), kSuccess);
+    }
+  }
+  std::vector<std::string> stored = Committed();
+  const auto is_unclear = [&](const std::string& row) { return std::ranges::count(unclear, row) > 0; };
+  EXPECT_EQ(std::erase_if(stored, is_unclear), 6u) << "two cuts lie between a commit and its answer";
+  EXPECT_EQ(stored, answered);
+}
+
+TEST_F(OnServer, ACommitNeverHidesThatTheServerTookTheWorkBack) {
+  ASSERT_EQ(Run(u"INSERT INTO T VALUES(3,'three')"), kSuccess);
+  EXPECT_EQ(Run(u"ROLLBACK TO NOWHERE"), kSqlExecuteError);
+  EXPECT_THAT(LastError(), HasSubstr("taken back"));
+  EXPECT_FALSE(DbConnIsWorkB(connection_));
+  EXPECT_EQ(Run(u"INSERT INTO T VALUES(4,'four')"), kSuccess);
+  EXPECT_EQ(DbConnCommitF(connection_), kSuccess);
+  EXPECT_THAT(Committed(), ElementsAre("1|one", "2|two", "4|four"));
 }
 
 class CrashesOnServer : public WithDatabase {};
