@@ -108,7 +108,8 @@ function(zq_layer_tests layer)
     # No test sees the settings of the user's desktop.
     ENVIRONMENT_MODIFICATION "XDG_CONFIG_HOME=set:${PROJECT_BINARY_DIR}/no-settings")
   gtest_discover_tests(${discovery} TEST_FILTER -*OnServer* PROPERTIES ${properties})
-  gtest_discover_tests(${discovery} TEST_FILTER *OnServer* PROPERTIES ${properties} FIXTURES_REQUIRED server)
+  # One that starts servers of its own takes 10 seconds, and minutes where dozens of programs wait for the CPU.
+  gtest_discover_tests(${discovery} TEST_FILTER *OnServer* PROPERTIES ${properties} TIMEOUT 600 FIXTURES_REQUIRED server)
 endfunction()
 
 function(zq_layer_bench layer)
