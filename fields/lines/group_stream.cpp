@@ -96,6 +96,7 @@ ResultCode WriteFreshDbValue(Writer& writer, const _FldS& field) {
 
 template <class Writer>
 ResultCode WriteLine(const KXGrp& group, Writer& writer, bool values, bool db_values, bool states) {
+  constexpr bool kInMemory = std::is_same_v<Writer, BufferWriter>;
   for (_FldS& field : FieldsOf(&group)) {
     ResultCode result = kSuccess;
     if (values) {
@@ -104,20 +105,20 @@ ResultCode WriteLine(const KXGrp& group, Writer& writer, bool values, bool db_va
       result = CallOut(field, [&] { FldCnvValToDbValF(&field); });
     }
     if (!result && db_values) {
-      const bool is_stale = !std::is_same_v<Writer, BufferWriter> && values && states &&
-                            IsUnchanged(field.state) && HasLostItsSeal(field);
+      const bool is_stale =
+          !kInMemory && values && states && IsUnchanged(field.state) && HasLostItsSeal(field);
       result = is_stale ? WriteFreshDbValue(writer, field) : WriteSlot(writer, field.DbValue());
     }
     if (result) return result;
 
-    uint32_t state = StateToStore(field, states);
-    if (std::is_same_v<Writer, BufferWriter> && values && db_values) {
+    uint32_t state = kInMemory && WholeOf(field) ? field.state | kWholeFollows : StateToStore(field, states);
+    if (kInMemory && values && db_values) {
       state &= ~kSealedInBuffer;
       if (field.db_seal)
         result = CallOut(field, [&] { state |= DependsOnSeal(field) ? kSealedInBuffer : 0; });
     }
     if (!result) result = writer.WriteF(&state, sizeof state);
-    if (!result && std::is_same_v<Writer, BufferWriter> && state & kWholeFollows)
+    if (!result && kInMemory && state & kWholeFollows)
       result = writer.WriteF(field.whole, sizeof(WholeDbValue) + field.whole->size);
     if (result) return result;
   }

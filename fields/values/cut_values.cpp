@@ -39,7 +39,8 @@ const void* FldGetWholeDbValP(const _FldS* field, uint32_t* size) {
 // ---- Documents
 
 uint32_t StateToStore(const _FldS& field, bool with_states) {
-  if (WholeOf(field)) return field.state | kRestIsElsewhere;
+  // Documents hold numbers as their fields do.
+  if (WholeOf(field) && !field.Type().Is(kKindMasked)) return field.state | kRestIsElsewhere;
   return with_states ? field.state : kNoState;
 }
 

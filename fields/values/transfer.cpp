@@ -65,19 +65,28 @@ bool MayHidePartOfConverted(const _FldS& field) {
   const FieldType& type = field.Type();
   if (field.type == kFldDateTime) return !ShowsWholeMoment(field);
   // The packet of a date holds no time, nor that of a time a date.
-  if (field.type == kFldDate || field.type == kFldTime) return IsShownBlank(field);
-  if (type.Is(kKindMasked)) {
-    if (IsShownBlank(field)) return true;
-    // What a statement has computed beyond the field's decimals is stored as the mask rounds it.
-    return !ShowsWhole(field.texts[kDisplayMaskText], field.db_value) &&
-           CountDecimals(field.DbValue().Text()) <= field.decimals;
-  }
+  if (field.type == kFldTime) return IsShownBlank(field);
+  if (field.type == kFldDate) return IsShownBlank(field) || EnvGetDefDateFormatU() == kDayNameYear;
+  if (type.Is(kKindMasked))
+    return IsShownBlank(field) || !ShowsWhole(field.texts[kDisplayMaskText], field.db_value);
   return true;
 }
 
 inline bool MayHidePartOfDbValue(const _FldS& field) {
   if (field.Type().kinds) return MayHidePartOfConverted(field);
-  return field.type == kFldFormattedString || (field.type != kFldRaw && field.db_size > field.value_size);
+  if (field.type == kFldFormattedString || field.type == kFldRaw) return field.type != kFldRaw;
+  // Justification takes the blanks in front.
+  return field.db_size > field.value_size ||
+         (field.display_flags & kDispJustification && field.db_value[0] == kBlank);
+}
+
+// Whether loading the db form seals it. Decimals beyond the field's are stored as the mask rounds them,
+// unless they come from a column (zqkrnl/fldcut.h).
+bool IsKeptAsLoaded(const _FldS& field) {
+  if (field.whole) return true;
+  if (!MayHidePartOfDbValue(field) || field.DbValue().IsBlank()) return false;
+  return !field.Type().Is(kKindMasked) || IsShownBlank(field) ||
+         CountDecimals(field.DbValue().Text()) <= field.decimals;
 }
 
 // The bytes that count: a text's without its trailing blanks.
@@ -160,11 +169,7 @@ ResultCode ConvertToScreen(_FldS& field, const Slot& db, Transition transition, 
   const FieldRef living(&field);
   const ResultCode result =
       HasOneForm(field) ? CopyText(db, field.Value()) : DbToScreen(FormatOf(field), db, field.Value());
-  if (living) {
-    const bool is_kept =
-        db.data == field.db_value && (field.whole || (MayHidePartOfDbValue(field) && !db.IsBlank()));
-    field.db_seal = is_kept ? Fingerprint(field) : 0;
-  }
+  if (living) field.db_seal = db.data == field.db_value && IsKeptAsLoaded(field) ? Fingerprint(field) : 0;
   const auto conclude = [&] {
     if (with_event && living) RaiseFieldEvent(kEventFldDbToValue, field);
     if (living) Apply(field, transition);

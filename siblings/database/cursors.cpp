@@ -18,6 +18,7 @@
 #include "siblings/database/test_hooks.h"
 #include "siblings/database/values.h"
 #include "zqkrnl/fldcut.h"
+#include "zqkrnl/fldprop.h"
 #include "zqkrnl/kxgrp.h"
 
 using namespace siblings;
@@ -264,6 +265,31 @@ void KeepBytes(_FVSqlS& cursor, uint32_t column, const DbValue& value) {
   cursor.column_bytes[column] = value.bytes;
 }
 
+// What the select list says about a column. A "*" stands for any number of them, so that places are known in
+// front of the first and behind the last one; elsewhere the answer is empty.
+std::u16string_view ExpressionOf(const _FVSqlS& cursor, size_t column) {
+  std::vector<SqlText::Column> list = cursor.prepared->text.Columns();
+  auto plain_ones = [](auto first, auto end) {
+    return static_cast<size_t>(std::ranges::find_if(first, end, &SqlText::Column::all) - first);
+  };
+  if (column < plain_ones(list.begin(), list.end())) return list[column].expression;
+  size_t from_end = cursor.outputs.size() - 1 - column;
+  return from_end < plain_ones(list.rbegin(), list.rend()) ? list.rbegin()[from_end].expression : u"";
+}
+
+// It is rounded to its field, as any number that a user enters.
+bool IsComputedNumber(const _FVSqlS& cursor, size_t column) {
+  SqlText::Column described;
+  described.expression = ExpressionOf(cursor, column);
+  return cursor.outputs[column].type <= kFldCurrency && described.IsNumber();
+}
+
+size_t CountDecimals(const _FVSqlS::Output& output) {
+  const std::u16string_view number(static_cast<const char16_t*>(output.buffer), output.width);
+  const size_t point = number.find(u'.');
+  return point == number.npos ? 0 : std::min(number.find(u' ', point), number.size()) - point - 1;
+}
+
 // Writes the row into the outputs. All are filled, also when a value doesn't fit.
 ResultCode HandOut(_FVSqlS& cursor) {
   ResultCode worst = kSuccess;
@@ -277,7 +303,8 @@ ResultCode HandOut(_FVSqlS& cursor) {
                             ? WriteExactOutput(value, output.type, output.buffer, output.width, length)
                             : WriteOutput(value, output.type, output.buffer, output.width, length,
                                           output.field || !cursor.cuts_codes);
-    output.whole = IsCut(value, output.type, output.width) ? PackValue(value) : std::string();
+    const bool is_cut = IsCut(value, output.type, output.width) && !IsComputedNumber(cursor, column);
+    output.whole = is_cut ? PackValue(value) : std::string();
     if (output.length) *output.length = length;
     if (output.indicator) *output.indicator = value.kind == DbValue::Kind::kNull ? kNullIndicator : 0;
     if (result) {
@@ -310,18 +337,6 @@ ResultCode Fetch(DbInstance& instance, _FVSqlS& cursor) {
   bool had_work = cursor.connection->has_work;
   Advance(instance, cursor);
   return cursor.end_failure && had_work && !cursor.connection->has_work ? AnswerEnd(cursor) : result;
-}
-
-// What the select list says about a column. A "*" stands for any number of them, so that places are known in
-// front of the first and behind the last one; elsewhere the answer is empty.
-std::u16string_view ExpressionOf(const _FVSqlS& cursor, size_t column) {
-  std::vector<SqlText::Column> list = cursor.prepared->text.Columns();
-  auto plain_ones = [](auto first, auto end) {
-    return static_cast<size_t>(std::ranges::find_if(first, end, &SqlText::Column::all) - first);
-  };
-  if (column < plain_ones(list.begin(), list.end())) return list[column].expression;
-  size_t from_end = cursor.outputs.size() - 1 - column;
-  return from_end < plain_ones(list.rbegin(), list.rend()) ? list.rbegin()[from_end].expression : u"";
 }
 
 // The frame of what may end a unit of work.
@@ -418,9 +433,22 @@ void FetchWholeNumbers(_FVSqlS* cursor) {
 
 void KeepCutValue(_FVSqlS* cursor, uint32_t position, _FldS* field) {
   const _FVSqlS* live = LiveCursor(cursor);
-  if (!live || position - 1 >= live->outputs.size()) return;
-  const std::string& whole = live->outputs[position - 1].whole;
-  if (!whole.empty()) FldKeepWholeDbValV(field, whole.data(), static_cast<uint32_t>(whole.size()));
+  if (live && position - 1 < live->outputs.size()) KeepCutColumn(*live, position - 1, field);
+}
+
+void KeepCutColumn(const _FVSqlS& cursor, size_t column, _FldS* field) {
+  const _FVSqlS::Output& output = cursor.outputs[column];
+  const auto keep = [&](const std::string& whole) {
+    FldKeepWholeDbValV(field, whole.data(), static_cast<uint32_t>(whole.size()));
+  };
+  if (!output.whole.empty()) return keep(output.whole);
+  // The db form has room for decimals that the field doesn't show.
+  if (output.type > kFldCurrency || CountDecimals(output) <= FldGetValMaxNbOfDecU(field)) return;
+  std::string storage;
+  DbValue value;
+  if (!IsComputedNumber(cursor, column) &&
+      ReadInput(output.type, output.buffer, output.width, storage, value) == kSuccess)
+    keep(PackValue(value));
 }
 
 void BindWholeValue(_FVSqlS* cursor, const char16_t* name, const _FldS* field) {

@@ -16,7 +16,6 @@
 #include "siblings/database/values.h"
 #include "siblings/scripts.h"
 #include "zqkrnl/fldcnv.h"
-#include "zqkrnl/fldcut.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldsql.h"
 #include "zqkrnl/fldval.h"
@@ -203,12 +202,12 @@ void ConvertOutputFields(_FVSqlS& cursor, const RowDelivery& delivery) {
   Filled few[kUsualColumns];
   std::vector<Filled> many(cursor.outputs.size() > kUsualColumns ? cursor.outputs.size() : 0);
   Filled *const first = many.empty() ? few : many.data(), *end = first;
-  for (const _FVSqlS::Output& output : cursor.outputs) {
+  for (size_t column = 0; column < cursor.outputs.size(); ++column) {
+    const _FVSqlS::Output& output = cursor.outputs[column];
     if (!output.field) continue;
     FldSetDbValFetchedV(output.field);
     // A value that is taken over as a new one is as long as its field.
-    if (!output.whole.empty() && delivery.unchanged)
-      FldKeepWholeDbValV(output.field, output.whole.data(), static_cast<uint32_t>(output.whole.size()));
+    if (delivery.unchanged) KeepCutColumn(cursor, column, output.field);
     *end++ = {output.field, output.field_id};
   }
 

@@ -190,6 +190,8 @@ ResultCode FetchRow(_FVSqlS* cursor, const RowDelivery& delivery);
 void TieNamesToFields(_FVSqlS& cursor, const KXGrp* group);
 // Before an execution. False when a handler has closed the cursor.
 bool ConvertInputFields(_FVSqlS& cursor);
+// As KeepCutValue, for a column counted from 0.
+void KeepCutColumn(const _FVSqlS& cursor, size_t column, _FldS* field);
 // Behind a fetch. The cursor may be closed afterwards.
 void ConvertOutputFields(_FVSqlS& cursor, const RowDelivery& delivery);
 

@@ -201,6 +201,13 @@ bool RoundToFit(std::string& text, size_t width) {
   return text.size() <= width;
 }
 
+// Most amounts: at most two decimals, and room to spare. Saves the writing of a text to measure it.
+bool IsShortAmount(double value, uint32_t width) {
+  constexpr uint32_t kSignPointAndDecimals = 4;
+  return width > kSignPointAndDecimals && std::nearbyint(value * 100) / 100 == value &&
+         std::fabs(value) < kPowersOfTen[std::min(width - kSignPointAndDecimals, 12u)];
+}
+
 // ---- Texts
 
 // Copies up to the first character that isn't ASCII.
@@ -521,9 +528,18 @@ ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32
 
 bool IsCut(const DbValue& value, uint32_t type, uint32_t width) {
   if (type == kFldRaw) return value.kind != Kind::kBytes || value.bytes.size() != width;
-  if (value.kind != Kind::kText) return false;
+  const TypeClass type_class = ClassOf(type);
+  const bool is_real = value.kind == Kind::kReal, is_text = value.kind == Kind::kText;
+  if (is_real && IsShortAmount(value.real, width)) return false;
+  if (type_class == TypeClass::kNumber && (is_real || is_text)) {
+    const std::string number = NumberText(value);
+    // In a column of texts the zeros in front count.
+    const bool has_zeros = number.size() > 1 && number[0] == '0' && number[1] != '.';
+    if (!number.empty()) return has_zeros || number.size() > width;
+  }
+  if (!is_text) return false;
   const std::string_view text = value.bytes;
-  if (ClassOf(type) != TypeClass::kDate)
+  if (type_class != TypeClass::kDate)
     return text.size() > width && platform::TrimRight(platform::Utf16(text)).size() > width;
 
   _DatePacketS packet;

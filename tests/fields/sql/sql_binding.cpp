@@ -148,4 +148,51 @@ TEST_F(SqlBinding, NoNumberIsCutToFitAShortField) {
   EXPECT_THAT(TakeDbErrors(), ElementsAre(kSqlFetchError, kSqlFetchError));
 }
 
+// Each value stands in a column of its own type, and is fetched, shown and written back.
+TEST_ON_BOTH(SqlBinding, ValuesThatNobodyEditsStayAsTheyAreStored) {
+  using Text = const char16_t*;
+  const NewField amount = {.type = kFldDecimal, .decimals = 2, .display_mask = u"###,###.##"};
+  const struct {
+    Text column, stored;
+    NewField field;
+    Text written = nullptr;  // null: as stored
+    Text selected = u"V";
+  } kCases[] = {
+      {u"NUMERIC(20,6)", u"12.345678", amount},
+      {u"NUMERIC(20,6)", u"1234.567891", {.type = kFldDecimal, .size = 6, .decimals = 2}},
+      {u"DOUBLE PRECISION", u"0.0000125", amount},
+      {u"DOUBLE PRECISION", u"1.5", {.type = kFldNumber, .display_mask = u"###"}},
+      {u"NUMERIC(20,6)", u"12.345678", amount, u"24.69", u"V*2 AS V"},  // computed, and rounded as if typed
+      {u"VARCHAR(20)", u"'007'", {.type = kFldNumber}},
+      {u"VARCHAR(20)", u"'  ab'", {.display_flags = kJustifyRight}},
+      {u"TIMESTAMP", u"'1979-12-31 00:00:00'", {.type = kFldDate}},
+  };
+  UseDateLocale(kDayNameYear, u'-', u':');
+  for (bool comma : {false, true}) {
+    UseNumberLocale(u"$", comma ? u',' : u'.', comma ? u'.' : u',');
+    for (const auto& c : kCases) {
+      SCOPED_TRACE(platform::Utf8(c.stored));
+      const auto run = [](const u16string& text) { EXPECT_EQ(Run(text.c_str()), kSuccess); };
+      run(u16string(u"CREATE TABLE STOCK(V ") + c.column + u",EXPECTED " + c.column + u")");
+      run(u16string(u"INSERT INTO STOCK VALUES(") + c.stored + u"," + (c.written ? c.written : c.stored) +
+          u")");
+      NewField definition = c.field;
+      definition.group = u"STOCK";
+      definition.name = u"V";
+      _FldS* field = AddField(definition);
+      DbCursor read, write;
+      const u16string select = u16string(u"SELECT ") + c.selected + u" FROM STOCK";
+      ASSERT_EQ(read.OpenOnGroup(nullptr, select.c_str(), field->group), kSuccess);
+      EXPECT_EQ(DbFetchGrpF(read, 0), kSuccess);
+      read.Close();
+      ASSERT_EQ(write.OpenOnGroup(nullptr, u"UPDATE STOCK SET V=:V", field->group), kSuccess);
+      EXPECT_EQ(DbExecF(write), kSuccess);
+      write.Close();
+      EXPECT_EQ(Ask(u"SELECT COUNT(*) FROM STOCK WHERE V=EXPECTED"), u"1");
+      run(u"DROP TABLE STOCK");
+      FldDelFldF(field);
+    }
+  }
+}
+
 }  // namespace
