@@ -10,6 +10,7 @@
 //   while (!code && !(code = DbFetchF(users))) Use(name.Trimmed());
 #pragma once
 
+#include <span>
 #include <string_view>
 #include <utility>
 
@@ -90,5 +91,7 @@ void FetchWholeNumbers(_FVSqlS* cursor);
 void KeepCutValue(_FVSqlS* cursor, uint32_t position, _FldS* field);
 // Behind the binding: the buffer is the field's db form, and what that is only a part of is written whole.
 void BindWholeValue(_FVSqlS* cursor, const char16_t* name, const _FldS* field);
+// The same for a copy of a db form, with a copy of what the field kept beside it.
+void BindWholeValue(_FVSqlS* cursor, const char16_t* name, std::span<const uint8_t> whole);
 
 }  // namespace siblings

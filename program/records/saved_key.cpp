@@ -3,6 +3,7 @@
 // too, for the user who takes an entry back.
 #include "fields/values/value.h"
 #include "program/records/standard_groups.h"
+#include "siblings/database.h"
 #include "siblings/forms.h"
 #include "siblings/scripts.h"
 #include "zqkrnl/fldcnv.h"
@@ -72,12 +73,27 @@ void SaveColumns() {
   }
 }
 
+// Null for a value that its field holds whole.
+const SavedColumn* FindCutColumn(const _FldS& field) {
+  const FieldList& columns = Groups().record.columns;
+  const auto& saved = CurrentOrUnbuilt(saved_records).columns;
+  for (size_t i = 0; i < std::min(columns.size(), saved.size()); ++i) {
+    if (columns.At(i) == &field) return saved[i].is_cut ? &saved[i] : nullptr;
+  }
+  return nullptr;
+}
+
 }  // namespace
 
 ResultCode MakeSavedKey(uint32_t instance) { return saved_records.Make(instance); }
 
 ResultCode BindSavedKey(_FVSqlS* cursor) {
-  return WalkKey([&](_FldS& field, const Slot& saved) { return BindKeyPart(cursor, field, saved); });
+  return WalkKey([&](_FldS& field, const Slot& saved) {
+    const ResultCode result = BindKeyPart(cursor, field, saved);
+    if (const SavedColumn* cut = result ? nullptr : FindCutColumn(field))
+      siblings::BindWholeValue(cursor, ColumnOf(field).c_str(), cut->whole);
+    return result;
+  });
 }
 
 void RestoreBlankedKey() {
@@ -85,6 +101,7 @@ void RestoreBlankedKey() {
     if (saved.IsBlank() || !field.DbValue().IsBlank()) return kSuccess;
     field.DbValue().Put(saved.data, saved.width);
     FldSetDbValFetchedV(&field);
+    if (const SavedColumn* cut = FindCutColumn(field)) SetWhole(field, cut->whole);
     FldExCnvDbValToValF(&field, true, 0);
     siblings::FormDispFldF(Program().record_form, &field);
     return kSuccess;

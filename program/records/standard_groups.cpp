@@ -121,6 +121,10 @@ ResultCode CopySelectedKey(const FieldList& keys, const char16_t* group) {
     key.Value().Put(source->value, source->Value().ByteSize() / key.Value().UnitSize());
     key.db_seal = 0;
     Expect(FldCnvValToDbValF(&key), kKeyNotConverted);
+    if (const WholeDbValue* whole = WholeOf(*source)) {
+      SetWhole(key, {whole->data(), whole->size});
+      SealDbValue(key);
+    }
   });
   return result;
 }

@@ -111,7 +111,17 @@ ResultCode BindInput(_FVSqlS* cursor, const char16_t* name, uint32_t type, const
   bound.is_exact = is_exact;
   bound.field = nullptr;
   bound.value_of = nullptr;
+  bound.whole.reset();
   return kSuccess;
+}
+
+// Of what the buffer holds only a part of. Empty when nobody knows the rest.
+std::optional<std::string_view> WholeOf(const _FVSqlS::Input& input) {
+  if (input.whole) return *input.whole;
+  uint32_t size = 0;
+  const void* whole = input.value_of ? FldGetWholeDbValP(input.value_of, &size) : nullptr;
+  if (!whole) return std::nullopt;
+  return std::string_view(static_cast<const char*>(whole), size);
 }
 
 // Lets go of a SELECT that the engine is running.
@@ -135,14 +145,14 @@ ResultCode ReadInputs(_FVSqlS& cursor) {
     const std::u16string& name = cursor.prepared->text.Inputs()[i];
     if (!input.buffer) return Refuse(cursor, {kSqlBindError, 0, u"Nothing is bound to :" + name});
     DbValue value;
-    uint32_t whole_size = 0;
-    if (const void* whole = input.value_of ? FldGetWholeDbValP(input.value_of, &whole_size) : nullptr) {
-      if (whole_size == 0) {
+    const std::optional<std::string_view> whole = WholeOf(input);
+    if (whole) {
+      if (whole->empty()) {
         return Refuse(cursor, {kValueTruncated, 0,
                                u"Only a part of the stored value of :" + name +
                                    u" is known here. Enter it, or read it again."});
       }
-      input.storage.assign(static_cast<const char*>(whole), whole_size);
+      input.storage = *whole;
       value = UnpackValue(input.storage);
     } else if (input.is_exact) {
       value = ReadExactText({static_cast<const char16_t*>(input.buffer), input.length}, input.storage);
@@ -150,7 +160,7 @@ ResultCode ReadInputs(_FVSqlS& cursor) {
       return Refuse(cursor, {result, 0, u"Invalid value of :" + name});
     }
     // A SELECT still reads its inputs when the caller's buffer has other contents.
-    if (value.kind == DbValue::Kind::kBytes && !statement.Writes() && !whole_size) {
+    if (value.kind == DbValue::Kind::kBytes && !statement.Writes() && !whole) {
       input.storage = value.bytes;
       value.bytes = input.storage;
     }
@@ -457,6 +467,12 @@ void BindWholeValue(_FVSqlS* cursor, const char16_t* name, const _FldS* field) {
     live->inputs[input - 1].value_of = field;
 }
 
+void BindWholeValue(_FVSqlS* cursor, const char16_t* name, std::span<const uint8_t> whole) {
+  _FVSqlS* live = LiveCursor(cursor);
+  if (const uint32_t input = live ? live->prepared->text.FindInput(name) : 0)
+    live->inputs[input - 1].whole.emplace(whole.begin(), whole.end());
+}
+
 ResultCode BindExactly(_FVSqlS* cursor, const char16_t* name, const char16_t* text, uint32_t length) {
   return BindInput(cursor, name, kFldAlphanumeric, text, length, true);
 }
@@ -699,6 +715,7 @@ void DbForgetBufV(const void* address, size_t size) {
       if (!is_inside(input.buffer)) continue;
       input.buffer = input.field = nullptr;
       input.value_of = nullptr;
+      input.whole.reset();
     }
     for (_FVSqlS::Output& output : cursor->outputs) {
       if (is_inside(output.buffer)) output.buffer = output.field = nullptr;

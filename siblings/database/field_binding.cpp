@@ -87,6 +87,7 @@ void Bind(_FVSqlS::Input& input, _FldS* field) {
   input.is_exact = false;
   input.field = field;
   input.value_of = field;
+  input.whole.reset();
 }
 
 void Tie(_FVSqlS& cursor, size_t column, _FldS* field, _FVSqlS::Tie tie) {

@@ -82,7 +82,8 @@ struct _FVSqlS {
     bool is_exact = false;            // see BindExactly
     _FldS* field = nullptr;           // whose db form the buffer is, and which is converted before it is read
     const _FldS* value_of = nullptr;  // whose db form the buffer is: what the fetch has cut is written whole
-    std::string storage;              // the value while the statement runs
+    std::optional<std::string> whole = {};  // the same, without a field
+    std::string storage;                    // the value while the statement runs
   };
   // Who has chosen an output: the caller, or the text with a destination or a column's name.
   enum class Tie : uint8_t { kByCaller, kByInto, kByName };

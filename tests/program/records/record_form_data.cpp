@@ -76,6 +76,27 @@ TEST_P(RecordRow, ABlankedKeyStillMeansTheRecordShown) {
   EXPECT_THAT(Lines(), ElementsAre("-|1|void", "2|1|cup"));
 }
 
+// The field shows no more than "AB" of "ABC".
+TEST_P(RecordRow, AKeyThatIsLongerThanItsFieldMeansItsOwnRecord) {
+  for (const char* table : {"ORDERS", "LINES"}) {
+    const std::u16string update = u"UPDATE " + platform::Utf16(table);
+    ASSERT_EQ(Run((update + u" SET SHOP='AB' WHERE NO=2").c_str()), kSuccess);
+    ASSERT_EQ(Run((update + u" SET SHOP='ABC',NO=2 WHERE NO=1").c_str()), kSuccess);
+  }
+  StartAndFind();
+  ASSERT_EQ(SboxSelLineF(3), kSuccess);
+  EXPECT_EQ(Value(u"V", u"NAME"), "Ada");
+  EXPECT_THAT(Items(), ElementsAre("pen", "ink", ""));
+  Type(u"V", u"NAME", u"Eve");
+  EXPECT_EQ(CardVUpdateRowInDbF(), kSuccess);
+  EXPECT_THAT(Rows("SELECT SHOP,NAME FROM ORDERS WHERE NO=2 ORDER BY SHOP"),
+              ElementsAre("AB|Tom", "ABC|Eve"));
+  EXPECT_EQ(CardHDelAllLineInDbF(), kSuccess);
+  EXPECT_EQ(CardVDelRowInDbF(), kSuccess);
+  EXPECT_THAT(Orders(), ElementsAre("-|Nil|0.5", "2|Tom|2.25"));
+  EXPECT_THAT(Lines(), ElementsAre("-|1|void", "2|1|cup"));
+}
+
 TEST_P(RecordRow, AKeyThatItsMaskSpellsDifferentlyIsNoChangedKey) {
   FldSetPrimKeyAttrF(Field(u"V", u"PRICE"));
   Run(u"ALTER TABLE LINES ADD PRICE DECIMAL(8,2)");
