@@ -195,17 +195,19 @@ TEST_P(CutKeys, OfDeletedLinesAreRefusedBehindADocument) {
   _GrpInstS* list = ReadCodes();
   Delete(list, 3);
   const uint32_t options = kDocInstanceState | kDocLineStates | kDocValueStates;
-  void* block;
-  uint32_t size;
-  ASSERT_EQ(GinstSaveGInstToBufF(list, &block, false, false, false, true, false, nullptr, options, nullptr,
-                                 nullptr, &size),
-            kSuccess);
-  _GrpInstS* copy = NewCodes();
-  ASSERT_EQ(GinstReadGInstFromBufF(copy, block, size, false, true, false, options, nullptr, nullptr, nullptr),
-            kSuccess);
-  MemFreeF(block);
-  EXPECT_EQ(Save(copy), kValueTruncated);
-  EXPECT_THAT(Codes(), ElementsAre("short|1|a", "short and long|1|b", "short or not|1|c"));
+  for (bool xml : {false, true}) {
+    void* block;
+    uint32_t size;
+    ASSERT_EQ(GinstSaveGInstToBufF(list, &block, false, false, false, true, xml, nullptr, options, nullptr,
+                                   nullptr, &size),
+              kSuccess);
+    _GrpInstS* copy = NewCodes();
+    EXPECT_EQ(GinstReadGInstFromBufF(copy, block, size, false, true, xml, options, nullptr, nullptr, nullptr),
+              kSuccess);
+    MemFreeF(block);
+    EXPECT_EQ(Save(copy), kValueTruncated);
+    EXPECT_THAT(Codes(), ElementsAre("short|1|a", "short and long|1|b", "short or not|1|c"));
+  }
 }
 
 // There only their beginning is known.
