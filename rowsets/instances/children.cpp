@@ -120,11 +120,6 @@ std::vector<InstanceRef> ChildrenOfAllLines(_GrpInstS& instance) {
   return children;
 }
 
-void AdoptChildren(_GrpInstS& instance, uint32_t line) {
-  const uint64_t bookmark = GinstGetLineBookmarkP(&instance, line ? line : instance.current_line);
-  for (const InstanceRef& child : ChildrenOfLine(instance, line)) child.Get()->father_bookmark = bookmark;
-}
-
 void LeaveFather(_GrpInstS& instance) {
   _GrpInstS* father = instance.father;
   if (!father) return;

@@ -337,8 +337,6 @@ void GinstSetChildSlotV(_GrpInstS& instance, uint32_t line, uint32_t slot, _GrpI
 // All children that exist, of one line or of all lines (a record has one).
 std::vector<InstanceRef> ChildrenOfLine(_GrpInstS& instance, uint32_t line);
 std::vector<InstanceRef> ChildrenOfAllLines(_GrpInstS& instance);
-// Tells the children in the slots of that line that it is their owner.
-void AdoptChildren(_GrpInstS& instance, uint32_t line);
 
 // It has no father then: the slot that names it is cleared, and its ancestors no longer count its lines.
 void LeaveFather(_GrpInstS& instance);
@@ -422,10 +420,9 @@ ResultCode ListCurrentLineAsDeleted(_GrpInstS& instance);
 // Takes the current line out of an active list, whatever its state, without any event. Its children are gone
 // already. `next` (or the last line) is loaded.
 ResultCode RemoveCurrentLine(_GrpInstS& instance, uint32_t next);
-// The next two want an active instance with a current line. Without `remove` the line stays in the rowset of
+// Wants an active instance with a current line. Without `remove` the line stays in the rowset of
 // a list that keeps no deleted lines, uncounted, for the caller to drop.
 ResultCode GinstDelCurLineV(_GrpInstS& instance, bool remove);
-void GinstRemoveCurDelLineV(_GrpInstS& instance);  // one in kLineDeleted, for good
 ResultCode GinstDelAllLineCoreF(_GrpInstS& instance, uint32_t mode, bool redraw);
 void GinstResetLinesV(_GrpInstS& instance, bool redraw, bool quiet);
 void GinstEmptyTreeV(_GrpInstS& instance, bool own_lines, bool redraw, bool quiet);

@@ -226,11 +226,6 @@ ResultCode VinstReadHeaderF(_GrpInsVS& rowset, uint32_t line, LineHeader& header
   return kSuccess;
 }
 
-ResultCode VinstWriteHeaderF(_GrpInsVS& rowset, uint32_t line, const LineHeader& header) {
-  return line > rowset.count ? kBadParameter
-                             : DsetWriteHeaderF(rowset.set, line, PackedHeader(rowset, header));
-}
-
 ResultCode VinstSetStateF(_GrpInsVS& rowset, uint32_t line, uint32_t state) {
   return line > rowset.count ? kBadParameter : PatchHeader(rowset, line, 0, &state, sizeof state);
 }

@@ -74,7 +74,6 @@ ResultCode VinstLoadFldValF(_GrpInsVS& rowset, uint32_t line, std::span<_FldS* c
 // ---- Headers alone, of lines 0 to count
 
 ResultCode VinstReadHeaderF(_GrpInsVS& rowset, uint32_t line, LineHeader& header);
-ResultCode VinstWriteHeaderF(_GrpInsVS& rowset, uint32_t line, const LineHeader& header);
 ResultCode VinstSetStateF(_GrpInsVS& rowset, uint32_t line, uint32_t state);
 
 // ---- Parts of headers, bookmarks and wrappers, of lines 1 to count

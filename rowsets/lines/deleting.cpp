@@ -298,13 +298,6 @@ ResultCode GinstDelCurLineV(_GrpInstS& instance, bool remove) {
   return alive.Check();
 }
 
-void GinstRemoveCurDelLineV(_GrpInstS& instance) {
-  Expect(instance.state == kLineDeleted ? kSuccess : kBadParameter, kWrongState);
-  instance.changed_since_reset = true;
-  if (RemoveLineAndChildren(instance, true) == kSuccess)
-    GinstCheckConsistencyV(&instance, CheckSource::kRemoveDeleted);
-}
-
 ResultCode GinstExDelLineF(_GrpInstS* instance, int64_t for_sinks, uint32_t announced) {
   if (!IsInstance(instance)) return kBadHandle;
   if (instance->IsVertical()) return kBadParameter;
