@@ -201,7 +201,7 @@ class BinaryReader {
 
   ResultCode ReadTree(_GrpInstS& instance, bool with_signatures) {
     const FrozenLineEvents frozen(&instance, kFreezeBoth);
-    bool with_children;
+    bool with_children = false;
     ResultCode result = EmptyForReading(instance);
     if (!result) result = GetFlag(with_children);
     if (!result && with_children && instance.child_count == 0) result = kBadParameter;
