@@ -170,6 +170,13 @@ ResultCode CheckRange(const _FldS& field, Text number, bool with_bounds) {
   return outside ? kInvalidRange : kSuccess;
 }
 
+// "12:5" may mean 12:05 or 12:50, and the conversion to db form would read neither.
+ResultCode CheckTime(const char16_t* text) {
+  constexpr size_t kWithLoneMinute = 4, kWithLoneSecond = 7;
+  const size_t size = TrimRight(Text(text)).size();
+  return size == kWithLoneMinute || size == kWithLoneSecond ? kInvalidFieldTime : DatValidTimeStrF(text);
+}
+
 // ---- The whole value
 
 class ValueCheck {
@@ -253,11 +260,11 @@ class ValueCheck {
       working_ = text_.Characters();
       is_reformatted_ = true;
     }
-    if (!type.Is(kKindDate)) return DatValidTimeStrF(working_);
+    if (!type.Is(kKindDate)) return CheckTime(working_);
     if (ResultCode result = DatValidDateStrF(working_, EnvGetDefDateFormatU())) return result;
     if (!type.Is(kKindTime)) return kSuccess;
     const size_t blank = Working().find(kBlank);
-    return blank == Text::npos ? kInvalidFieldTime : DatValidTimeStrF(working_ + blank + 1);
+    return blank == Text::npos ? kInvalidFieldTime : CheckTime(working_ + blank + 1);
   }
 
   ResultCode CheckChoice() {

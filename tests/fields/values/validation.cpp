@@ -181,6 +181,8 @@ TEST_F(Validation, DatesAndTimes) {
       {{.type = kFldDate, .least_size = 10}, u"@1", 0, "25.12.2019"},
       {{.type = kFldTime, .size = 8}, u"23:59", 0},
       {{.type = kFldTime, .size = 8}, u"24h00", kInvalidFieldTime},
+      {{.type = kFldTime, .size = 8}, u"12:5", kInvalidFieldTime},
+      {{.type = kFldTime, .size = 8}, u"12:05:3", kInvalidFieldTime},
       {{.type = kFldTime, .size = 5}, u"@", 0, "08h30"},
       {{.type = kFldDateTime, .size = 20}, u"@", 0, "25.12.2019 08h30h15"},
       {{.type = kFldDateTime}, u"@", 0, "25.12.2019 08"},
