@@ -320,11 +320,14 @@ ResultCode RemoveRow(const RecordChange& change, bool ask) {
   const ResultCode result = Complete(change, u"$RDE", ask);
   NoteRowsRemoved();
   if (result) return result == kUndone ? kSuccess : result;
+  if (SboxGetCurPosUl() == 0) return kSuccess;
   // Reading commits, after which a deletion that still waits for its commit could not be undone.
-  if (SboxGetCurPosUl() > 0 && !DbConnIsWorkB(DbDataConnH())) {
-    const CurrentAction current(kActDeleteRecord);  // nothing is left to ask about
-    ReadAgain(SboxGetCurPosUl());
+  if (DbConnIsWorkB(DbDataConnH())) {
+    if (_PrgInstS* program = CurrentProgram()) program->row_awaits_reading = true;
+    return kSuccess;
   }
+  const CurrentAction current(kActDeleteRecord);  // nothing is left to ask about
+  ReadAgain(SboxGetCurPosUl());
   return kSuccess;
 }
 

@@ -95,6 +95,7 @@ void records::ShowNoRecord() {
 
 ResultCode CardReadOnRecChgF() {
   if (SboxGetCurPosUl() == 0) ReportAndBreak(kBadPosition, kNoCurrentLine);
+  if (_PrgInstS* program = CurrentProgram()) program->row_awaits_reading = false;
   ActivateSelectionBuffer();
   if (FldGrpHasOnlyDefValB(PrgGetStdLstGrpNamePsz())) return kSuccess;
   PrgStartDataTransactionV();

@@ -278,6 +278,8 @@ TEST_P(RecordActions, TheRecordBehindADeletedOneIsSafeWhileThatCanBeUndone) {
   PrgOnTimerV(nullptr, 1);
   EXPECT_THAT(Stored(), ElementsAre(kAtFirst[0], kAtFirst[2]));
   EXPECT_THAT(Found(), ElementsAre("Nil", "Tom"));
+  Do(kActNextRow);
+  EXPECT_EQ(Value(u"V", u"NAME"), "Tom") << "he came next, and nobody has seen him yet";
 }
 
 TEST_P(RecordActions, ARowWhoseRecordIsGoneShowsNoOther) {
