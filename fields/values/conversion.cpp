@@ -145,8 +145,10 @@ ResultCode NumberToScreen(const ValueFormat& format, const char16_t* number, con
   while (*number == kBlank) ++number;
   if (!*number) return kSuccess;
   const ResultCode result = MaskCnvNumToExtF(number, screen.Characters(), format.display_mask, screen.width);
-  if (result == kSuccess) screen.Put(screen.Text());  // it may have ended early, for want of a sign
-  if (result == kSuccess) return kSuccess;
+  if (result == kSuccess) {
+    screen.Put(screen.Text());  // it may have ended early, for want of a sign
+    return kSuccess;
+  }
   if (!format.is_quiet) Expect(result, kNumberNotShown);  // and the field may be gone
   return kAlreadyShown;
 }

@@ -73,14 +73,19 @@ void SaveColumns() {
   }
 }
 
-// Null for a value that its field holds whole.
-const SavedColumn* FindCutColumn(const _FldS& field) {
+const SavedColumn* FindColumn(const _FldS& field) {
   const FieldList& columns = Groups().record.columns;
   const auto& saved = CurrentOrUnbuilt(saved_records).columns;
   for (size_t i = 0; i < std::min(columns.size(), saved.size()); ++i) {
-    if (columns.At(i) == &field) return saved[i].is_cut ? &saved[i] : nullptr;
+    if (columns.At(i) == &field) return &saved[i];
   }
   return nullptr;
+}
+
+// Null for a value that its field holds whole.
+const SavedColumn* FindCutColumn(const _FldS& field) {
+  const SavedColumn* column = FindColumn(field);
+  return column && column->is_cut ? column : nullptr;
 }
 
 }  // namespace
@@ -110,15 +115,11 @@ void RestoreBlankedKey() {
 
 void RestoreStoredDbForm(_FldS& field) {
   if (Program().record_is_missing) return;
-  const FieldList& columns = Groups().record.columns;
-  const auto& saved = CurrentOrUnbuilt(saved_records).columns;
-  for (size_t i = 0; i < std::min(columns.size(), saved.size()); ++i) {
-    const SavedColumn& column = saved[i];
-    if (columns.At(i) != &field || column.db_form.size() != field.DbValue().ByteSize()) continue;
-    std::ranges::copy(column.db_form, static_cast<uint8_t*>(field.DbValue().data));
-    FldSetDbValFetchedV(&field);
-    if (column.is_cut) SetWhole(field, column.whole);
-  }
+  const SavedColumn* column = FindColumn(field);
+  if (!column || column->db_form.size() != field.DbValue().ByteSize()) return;
+  std::ranges::copy(column->db_form, static_cast<uint8_t*>(field.DbValue().data));
+  FldSetDbValFetchedV(&field);
+  if (column->is_cut) SetWhole(field, column->whole);
 }
 
 }  // namespace records

@@ -85,7 +85,9 @@ class OldKeyShown {
           db_value(Copy(from.DbValue())),
           state(from.state),
           seal(from.db_seal),
-          whole(std::exchange(from.whole, nullptr)) {}
+          is_cut(from.whole != nullptr) {
+      if (is_cut) whole.assign(from.whole->data(), from.whole->data() + from.whole->size);
+    }
     static std::vector<uint8_t> Copy(const Slot& slot) { return {slot.Bytes().begin(), slot.Bytes().end()}; }
     static void Put(const std::vector<uint8_t>& bytes, const Slot& slot) {
       slot.Put(bytes.data(), bytes.size() / slot.UnitSize());
@@ -98,14 +100,15 @@ class OldKeyShown {
       to->state = state;
       to->db_seal = seal;
       DropWhole(*to);
-      to->whole = whole;
+      if (is_cut) SetWhole(*to, whole);
     }
 
     FieldRef field;
     std::vector<uint8_t> value, db_value;
     uint32_t state;
     size_t seal;
-    WholeDbValue* whole;
+    bool is_cut;
+    std::vector<uint8_t> whole;  // of a cut one (zqkrnl/fldcut.h)
   };
 
   InstanceRef list_;

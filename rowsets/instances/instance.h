@@ -420,8 +420,8 @@ ResultCode ListCurrentLineAsDeleted(_GrpInstS& instance);
 // Takes the current line out of an active list, whatever its state, without any event. Its children are gone
 // already. `next` (or the last line) is loaded.
 ResultCode RemoveCurrentLine(_GrpInstS& instance, uint32_t next);
-// Wants an active instance with a current line. Without `remove` the line stays in the rowset of
-// a list that keeps no deleted lines, uncounted, for the caller to drop.
+// Wants an active instance with a current line. Without `remove` the line stays in the rowset of a list that
+// keeps no deleted lines, uncounted, for the caller to drop.
 ResultCode GinstDelCurLineV(_GrpInstS& instance, bool remove);
 ResultCode GinstDelAllLineCoreF(_GrpInstS& instance, uint32_t mode, bool redraw);
 void GinstResetLinesV(_GrpInstS& instance, bool redraw, bool quiet);

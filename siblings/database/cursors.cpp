@@ -289,9 +289,14 @@ std::u16string_view ExpressionOf(const _FVSqlS& cursor, size_t column) {
 
 // It is rounded to its field, as any number that a user enters.
 bool IsComputedNumber(const _FVSqlS& cursor, size_t column) {
-  SqlText::Column described;
-  described.expression = ExpressionOf(cursor, column);
-  return cursor.outputs[column].type <= kFldCurrency && described.IsNumber();
+  const _FVSqlS::Output& output = cursor.outputs[column];
+  if (output.type > kFldCurrency) return false;
+  if (!output.is_computed_number) {
+    SqlText::Column described;
+    described.expression = ExpressionOf(cursor, column);
+    output.is_computed_number = described.IsNumber();
+  }
+  return *output.is_computed_number;
 }
 
 size_t CountDecimals(const _FVSqlS::Output& output) {

@@ -96,6 +96,7 @@ struct _FVSqlS {
     uint32_t field_id = 0;
     Tie tie = Tie::kByCaller;
     std::string whole = {};  // what the last fetch has cut, as PackValue gives it; else empty
+    mutable std::optional<bool> is_computed_number = {};  // by the text; found out when it matters
   };
   // Where the next row comes from.
   enum class Rows : uint8_t {
