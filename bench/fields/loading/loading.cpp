@@ -86,13 +86,15 @@ void LoadFromRepository_Yardstick_Sqlite(benchmark::State& state) {
   sqlite3* database;
   sqlite3_open_v2((repository.drive / "repository.db").c_str(), &database,
                   SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
-  // The texts that a load sends: groups, the module's rows, the dictionary.
+  // The texts that a load sends: groups, the columns of each one's table, the module's rows, the dictionary.
   siblings::DbTest().logs_calls = true;
   Repository::Load();
   std::vector<sqlite3_stmt*> queries;
+  std::u16string_view last;
   for (const siblings::DbLoggedCall& call : siblings::DbTest().calls) {
-    if (call.operation == siblings::DbOperation::kOpen)
-      sqlite3_prepare16_v2(database, call.given.c_str(), -1, &queries.emplace_back(), nullptr);
+    if (call.operation != siblings::DbOperation::kOpen || call.given == last) continue;
+    last = call.given;
+    sqlite3_prepare16_v2(database, call.given.c_str(), -1, &queries.emplace_back(), nullptr);
   }
   siblings::DbForgetTest();
 
@@ -107,13 +109,13 @@ void LoadFromRepository_Yardstick_Sqlite(benchmark::State& state) {
     }
     sqlite3_reset(query);
   };
+  const auto text = [](sqlite3_stmt* query, int column) {
+    return reinterpret_cast<const char*>(sqlite3_column_text(query, column));
+  };
   int64_t fields = 0;
   for (auto _ : state) {
-    run(queries.at(0), "ORDERS", [] {});
-    run(queries.at(1), "ORDERS", [&] {
-      run(queries.at(2), reinterpret_cast<const char*>(sqlite3_column_text(queries[1], 1)),
-          [&] { ++fields; });
-    });
+    run(queries.at(0), "ORDERS", [&] { run(queries.at(1), text(queries[0], 1), [] {}); });
+    run(queries.at(2), "ORDERS", [&] { run(queries.at(3), text(queries[2], 1), [&] { ++fields; }); });
   }
   if (fields != state.iterations() * kFields) std::abort();
   state.SetItemsProcessed(fields);
