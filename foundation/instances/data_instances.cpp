@@ -396,9 +396,9 @@ ResultCode MisDoInitTaskF(WindowHandle supervisor, const char16_t* settings_path
                           uint32_t start_flags, void** channel) {
   *channel = nullptr;
   platform::PrepareFaultStack();
-  WutSetMiniDumpModeV(0);
   _DataInstS* instance = nullptr;
   if (ResultCode result = ClaimSlot(instance)) return result;
+  WutSetMiniDumpModeV(0);  // until the settings are read
   instance->context = context;
   MisInitMasterV(instance, supervisor);
 

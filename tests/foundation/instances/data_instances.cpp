@@ -196,8 +196,11 @@ TEST(DataInstance, ASecondStartKeepsTheFirst) {
   int context = 0;
   MisInitTaskH(nullptr, nullptr, &context);
   StartUpLines lines;
+  constexpr int32_t kNoDumps = -1;  // as the settings of the first may have it
+  WutSetMiniDumpModeV(kNoDumps);
   MisInitTaskH(nullptr, nullptr, nullptr);
   EXPECT_TRUE(lines.Take().empty());
+  EXPECT_EQ(WutGetMiniDumpModeU(), kNoDumps);
   EXPECT_EQ(MisGetCurContextP(), &context);
   EXPECT_TRUE(MisIsThisInstInitializedB(0));
   EXPECT_FALSE(MisIsThisInstInitializedB(1));
