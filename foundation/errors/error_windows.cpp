@@ -77,7 +77,7 @@ std::u16string DatabaseErrorHead(int32_t place, int32_t engine_code, const char1
   }
   if (engine_code != 0) head.Add(kCodeLine.Now(), {engine_code});
   std::u16string text = std::u16string(head.text) + OrEmpty(message);
-  std::replace(text.begin(), text.end(), u'\n', u'\r');
+  LoneLineFeedsToReturns(text.data());
   return text;
 }
 

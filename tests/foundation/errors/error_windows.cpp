@@ -213,7 +213,13 @@ TEST_F(ErrorWindows, CallbacksComeFirstThenTheHostsFunctions) {
 
 TEST_F(ErrorWindows, TurnEveryLoneLineFeedOfTheMessageIntoAReturn) {
   char16_t message[] = u"\na\n\nb\r\n\nc";
-  ErrOpenDbErrDlgV(-1, 0, 0, message, u"", u"", u"");
+  driver::QueueSteps({[](const driver::ModalInfo& info) {
+                        char16_t shown[100];
+                        GetWindowTextW(GetDlgItem(info.window, 1), shown, std::size(shown));
+                        EXPECT_EQ(Utf8(shown), "DB Engine: E\r\ra\r\rb\r\rc");
+                      },
+                      step::Close()});
+  ErrOpenDbErrDlgV(-1, 0, 0, message, u"", u"", u"E");
   EXPECT_EQ(Utf8(message), "\ra\r\rb\r\n\rc");
 }
 
