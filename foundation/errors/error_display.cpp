@@ -9,6 +9,7 @@
 #include "zqkrnl/mbox.h"
 #include "zqkrnl/prg.h"
 #include "zqkrnl/strfmt.h"
+#include "zqkrnl/stringbuilder.h"
 #include "zqkrnl/strlang.h"
 
 namespace {
@@ -78,7 +79,12 @@ ResultCode ErrReplaceTagsF(const char16_t* text, char16_t* buffer, uint32_t size
 }
 
 char16_t* ErrReplaceTagsPsz(const char16_t* text) {
-  return StrReplaceFromListPsz(text, kTags, ErrGetTagWordsP(), kTagCount);
+  try {
+    return StrReplaceFromListPsz(text, kTags, ErrGetTagWordsP(), kTagCount);
+  } catch (StringBuilderException* exception) {  // no memory
+    delete exception;
+    return nullptr;
+  }
 }
 
 int32_t ErrFormatOrReportF(const char16_t* format, char16_t* output, uint32_t size, va_list list) {

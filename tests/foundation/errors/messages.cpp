@@ -18,6 +18,7 @@
 #include "tests/support/shown_boxes.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/mbox.h"
+#include "zqkrnl/mem.h"
 #include "zqkrnl/mis.h"
 #include "zqkrnl/safe.h"
 
@@ -131,6 +132,17 @@ TEST_F(Messages, SpeakTheWordsOfTheProgram) {
     EXPECT_EQ(ErrReplaceTagsF(u"!Card! !group! !GroupInstance!!e! !ofthecard!", buffer, 100), kSuccess);
     EXPECT_EQ(platform::Utf8(buffer), c.text);
   }
+}
+
+TEST_F(Messages, AreNullWhenTheirBlockFindsNoMemory) {
+  for (uint32_t pass : {0, 1}) {
+    platform::PlanFailure({.operation = platform::Operation::kHeap, .pass = pass, .fail = 1});
+    EXPECT_EQ(ErrReplaceTagsPsz(u"!Group!"), nullptr);
+    platform::ClearFailurePlan();
+  }
+  char16_t* text = ErrReplaceTagsPsz(u"!Group!");
+  EXPECT_EQ(platform::Utf8(text), "Group");
+  EXPECT_EQ(MemFreeF(text), kSuccess);
 }
 
 TEST_F(Messages, FollowAChangeOfLanguageOrVocabularyAtOnce) {
