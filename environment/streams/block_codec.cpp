@@ -294,7 +294,9 @@ class BlockStream {
   bool ExpandBlocks(void* trailer, uint32_t trailer_size) {
     while (!out_.error) {
       uint16_t header = 0;
-      if (uint32_t count = Get(&header, kBlockHeaderSize); count < kBlockHeaderSize) return count == 0;
+      const uint32_t count = Get(&header, kBlockHeaderSize);
+      // A missing trailer is all that tells that whole blocks are missing.
+      if (count < kBlockHeaderSize) return count == 0 && trailer_size == 0;
       if (header == 0) return GetBorder(trailer, trailer_size, kTrailerTooLong);
       const uint32_t length = kBlockStreamFraming.LengthOf(header);
       if (length > kZipBlockSize || Get(packed_, length) < length) return false;

@@ -82,7 +82,8 @@ ZQ_API ResultCode ZipBlockCompressF(uint32_t mode, uint32_t staging_size, ZipBlo
                                     const void* header, uint32_t header_size, const void* trailer,
                                     uint32_t trailer_size, uint32_t* uncompressed_total,
                                     uint32_t* compressed_total);
-// kBadRecord for a damaged or cut stream. A header or trailer without a buffer is skipped.
+// kBadRecord for a damaged or cut stream; one cut between two blocks is known by its missing trailer only. A
+// header or trailer without a buffer is skipped.
 ZQ_API ResultCode ZipBlockUncompressF(uint32_t mode, uint32_t staging_size, ZipBlockReadFunc read,
                                       void* read_user, ZipBlockWriteFunc write, void* write_user,
                                       void* header, uint32_t header_size, void* trailer,

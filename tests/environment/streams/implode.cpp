@@ -315,6 +315,12 @@ TEST_F(Zip, BlockStreamsMarkWhatIsCompressed) {
   EXPECT_TRUE(out.output == content);
   EXPECT_EQ(header + ", "s + trailer, "head, tail");
   EXPECT_EQ(std::pair(written, read), std::pair(56390u, uint32_t(in.input.size())));
+
+  // Without its last block, and all that follows.
+  Pipe cut{in.input.substr(0, 4 + 2 + 16384)};
+  EXPECT_EQ(ZipBlockUncompressF(1, 77, Pipe::ReadBlock, &cut, Pipe::WriteBlock, &out, header, 4, trailer, 4,
+                                nullptr, nullptr),
+            kBadRecord);
 }
 
 TEST_F(Zip, ABlockStreamAnswersItsFirstFailure) {
