@@ -177,6 +177,7 @@ ResultCode CnvCatSwapFilesF(const char16_t* path, const char16_t* work_path) {
   const std::u16string backup = BackupPathOf(path);
   if (!MakeBackup(path, backup)) return ShowFailure(kNoBackup, {path, backup.c_str()}, kInputOutputError);
   if (ReplaceFileW(path, work_path)) return kSuccess;
+  SetFileAttributesW(backup.c_str(), FILE_ATTRIBUTE_NORMAL);  // the copy of a read-only catalog is one, too
   DeleteFileW(backup.c_str());
   return ShowFailure(kNotReplaced, {work_path, path}, kInputOutputError);
 }

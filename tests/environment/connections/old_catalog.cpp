@@ -257,6 +257,18 @@ TEST_F(CatalogConversion, OfAnOldCatalogTellsWhichFileWasInTheWay) {
   }
 }
 
+TEST_F(CatalogConversion, OfAReadOnlyCatalogSucceedsOnceItMayBeWritten) {
+  StartWith(Abc('O'));
+  std::filesystem::permissions(folder_ / kFile, std::filesystem::perms(0444));
+  EXPECT_EQ(CnvCatConvertFileF(kPath), 254u);
+  EXPECT_EQ(Shown().size(), 1u);
+  EXPECT_FALSE(Exists("QRVLREG.V21"));
+  std::filesystem::permissions(folder_ / kFile, std::filesystem::perms(0644));
+  Agree();
+  EXPECT_EQ(CnvCatConvertFileF(kPath), kSuccess);
+  EXPECT_EQ(Read("QRVLREG.V21"), Abc('O'));
+}
+
 TEST_F(CatalogConversion, SparesAnOldCatalogThatHasTheNameOfItsBackupOrWorkFile) {
   for (const char* name : {"OLD.V21", "CONVERT.WRK"}) {
     StartWith("");
