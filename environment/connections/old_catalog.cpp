@@ -82,17 +82,29 @@ bool MakeBackup(const char16_t* path, const std::u16string& backup) {
   return CopyFileW(path, backup.c_str(), true);
 }
 
+ResultCode OpenOldCatalog(const char16_t* path, OwnedDescriptor& file, OldHeader& header) {
+  file.Reset(_wsopen(path, _O_RDONLY, _SH_DENYNO));
+  if (!file.is_open()) return kNotFound;
+  if (ReadAt(file, 0, &header, sizeof header)) return kInputOutputError;
+  return std::string_view(header.magic, sizeof header.magic) == kOldCatalogMagic ? kSuccess : kBadVersion;
+}
+
 ResultCode Convert(const char16_t* path) {
-  OwnedDescriptor old(_wsopen(path, _O_RDONLY, _SH_DENYNO));
-  if (!old.is_open()) return kNotFound;
+  OwnedDescriptor old;
   OldHeader header;
-  if (ReadAt(old, 0, &header, sizeof header)) return kInputOutputError;
-  if (std::string_view(header.magic, sizeof header.magic) != kOldCatalogMagic) return kBadVersion;
+  if (ResultCode result = OpenOldCatalog(path, old, header)) return result;
   if (!HasSecretsForOldCatalog()) return kBadParameter;
   char16_t work_path[kPathSize];
   CnvCatBuildWorkFileNameV(path, work_path);
   if (!work_path[0] || BackupPathOf(path).empty()) return kBufferTooShort;
+
+  // Several programs may ask at once. Whoever has the catalog open keeps the others from replacing it.
+  old.Reset();
   if (ResultCode result = CnvCatAskConvertF(path)) return result;
+  if (ResultCode result = OpenOldCatalog(path, old, header)) {
+    _CatHeaderS converted;
+    return ReadCatalogHeader(old, converted) ? kSuccess : result;
+  }
 
   OwnedDescriptor work(CreateWorkFile(work_path));
   if (!work.is_open()) return ShowFailure(kNoWorkFile, {work_path}, kAlreadyShown);

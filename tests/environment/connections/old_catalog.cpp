@@ -3,6 +3,7 @@
 #include <sys/ptrace.h>
 #include <sys/wait.h>
 
+#include "platform/desktop/driver.h"
 #include "tests/environment/connections/catalog_fixture.h"
 
 namespace {
@@ -255,6 +256,21 @@ TEST_F(CatalogConversion, OfAnOldCatalogTellsWhichFileWasInTheWay) {
     EXPECT_EQ(Read(kFile), Abc('O'));
     EXPECT_FALSE(Exists("QRVLREG.V21"));
   }
+}
+
+TEST_F(CatalogConversion, OfAnOldCatalogMayBeAskedAboutInSeveralProgramsAtOnce) {
+  Write(kFile, Abc('O'));
+  auto convert_in_another_program = [](const driver::ModalInfo&) {
+    AnswerNextBoxes({kAnswerYes, kAnswerOk});
+    EXPECT_EQ(CnvCatConvertFileF(kPath), kSuccess);
+  };
+  AnswerNextBoxes({});
+  driver::QueueSteps({convert_in_another_program, driver::step::Press(IDYES), driver::step::Press(IDOK)});
+  EXPECT_EQ(CnvCatConvertFileF(kPath), kSuccess);
+  EXPECT_THAT(FilesInFolder(), ElementsAre(kFile, "QRVLREG.V21"));
+  EXPECT_EQ(Read("QRVLREG.V21"), Abc('O'));
+  PlainBoxes();
+  ExpectAllConnectionsOpen();
 }
 
 TEST_F(CatalogConversion, OfAReadOnlyCatalogSucceedsOnceItMayBeWritten) {
