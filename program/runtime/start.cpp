@@ -256,11 +256,13 @@ class TemporaryInstance {
     constexpr _EnvEntryE kLogin[] = {kEnvLoginUser, kEnvLoginCompanyCode, kEnvLoginCompanyName};
     const std::u16string login[] = {EnvGetLoginUsrCodePsz(), EnvGetLoginCompanyCodePsz(),
                                     EnvGetLoginCompanyNamePsz()};
+    const uint32_t language = EnvGetCurLangU();
     siblings::InstalledScripting scripting = siblings::SptGetInstalled();
     is_entered_ = Expect(status_ = MisEnterMultiThreadF(), Here(11));
     if (!is_entered_) return;
     for (size_t i = 0; i < std::size(login); ++i)
       Expect(EnvSetEntryValF(nullptr, kLogin[i], login[i].c_str()), Here(13));
+    Expect(EnvSetEntryValF(nullptr, kEnvLanguage, &language), Here(14));
     siblings::SptInstallV(std::move(scripting));
   }
   ~TemporaryInstance() {

@@ -163,8 +163,12 @@ TEST_F(ProgramStart, LoadsAnotherProgramOnlyToWriteItsFiles) {
               kSuccess);
   }
   ASSERT_EQ(StartProgram(u"PRODUCTS"), kSuccess);
-  EXPECT_EQ(StartProgram(u"ORDERS", "BEN", kOptions | kPrgLoadOnly), kSuccess);
-  EXPECT_TRUE(std::filesystem::exists(folder_ / "cache/MICROVLT/ZQWIN64/SHOP/ORDERS.P02u"));
+  for (uint32_t language : {2, 1}) {  // the user's, whatever the settings say
+    EnvSetCurLangV(language);
+    EXPECT_EQ(StartProgram(u"ORDERS", "BEN", kOptions | kPrgLoadOnly), kSuccess);
+    const std::string name = "ORDERS.P0" + std::to_string(language) + "u";
+    EXPECT_TRUE(std::filesystem::exists(folder_ / "cache/MICROVLT/ZQWIN64/SHOP" / name)) << name;
+  }
   char16_t title[41];
   platform::GetWindowTextW(main_window_, title, std::size(title));
   EXPECT_EQ(platform::Utf8(title), "Products");
