@@ -124,24 +124,29 @@ uint32_t CodeToIndex(const char16_t* list, ChoiceRules rules, uint32_t type, u16
 
 // ---- Typed codes
 
-// Quotes in a typed code do not count, unless the list's code has the very same ones.
+// Blanks in front of a typed code and quotes in it do not count, unless the list's code has the very same
+// ones.
 bool FindTypedCode(ChoiceReader& reader, u16string_view typed) {
-  typed = TrimRight(TrimLeft(typed));
-  if (typed.find(u'"') == typed.npos)
-    return FindChoiceCode(reader, TrimRight(typed.substr(0, kChoicePartLength)));
+  typed = TrimRight(typed);
+  const u16string_view code = TrimLeft(typed);
+  const bool has_quotes = code.find(u'"') != code.npos;
+  if (!has_quotes && code.size() == typed.size())
+    return FindChoiceCode(reader, TrimRight(code.substr(0, kChoicePartLength)));
   PartBuffer buffer;
   TextSink sink(buffer, kChoicePartLength);
-  for (char16_t c : typed)
+  for (char16_t c : code)
     if (c != u'"') sink.Write(c);
-  u16string_view bare = TrimRight({buffer, sink.length()});
-  return reader.Find(
-      [&] { return EqualInCapitals(reader->code, bare) || EqualInCapitals(reader->code, typed); });
+  const u16string_view bare = TrimRight({buffer, sink.length()});
+  return reader.Find([&] {
+    return EqualInCapitals(reader->code, bare) || EqualInCapitals(reader->code, code) ||
+           EqualInCapitals(reader->code, typed);
+  });
 }
 
 // `typed` has found this code.
 void TakeCaseOf(u16string_view code, char16_t* typed) {
   while (*typed == kBlank) ++typed;
-  for (char16_t c : code) {
+  for (char16_t c : TrimLeft(code)) {
     while (*typed == u'"' && c != u'"') ++typed;
     if (*typed != c) *typed = c;
     ++typed;

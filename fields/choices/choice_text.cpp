@@ -25,9 +25,12 @@ void WritePart(TextSink& sink, std::u16string_view part, bool in_quotes) {
   sink.Write(kQuote);
 }
 
+// Readers skip blanks in front of an entry.
 template <bool NeedsQuotes(char16_t)>
-void WritePart(TextSink& sink, std::u16string_view part) {
-  WritePart(sink, part, std::any_of(part.begin(), part.end(), [](char16_t c) { return NeedsQuotes(c); }));
+void WritePart(TextSink& sink, std::u16string_view part, bool starts_entry = false) {
+  WritePart(sink, part,
+            (starts_entry && part.starts_with(kBlank)) ||
+                std::any_of(part.begin(), part.end(), [](char16_t c) { return NeedsQuotes(c); }));
 }
 
 }  // namespace
@@ -78,13 +81,14 @@ void ChoiceReader::SkipOtherCodes(std::u16string_view code) {
 }
 
 void WriteChoiceEntry(TextSink& sink, const ChoiceEntry& entry, ChoiceRules rules) {
-  if (std::u16string_view value = rules.Cut(entry.value); !value.empty()) {
-    WritePart<CodeNeedsQuotes>(sink, value);
+  const std::u16string_view value = rules.Cut(entry.value);
+  if (!value.empty()) {
+    WritePart<CodeNeedsQuotes>(sink, value, true);
     sink.Write(u'=');
     // Without a code, "=" and the description's ":" would read as the marker.
     if (rules.Cut(entry.code).empty() && !rules.Cut(entry.description).empty()) sink.Write(kBlank);
   }
-  WritePart<CodeNeedsQuotes>(sink, rules.Cut(entry.code));
+  WritePart<CodeNeedsQuotes>(sink, rules.Cut(entry.code), value.empty());
   if (std::u16string_view description = rules.Cut(entry.description); !description.empty()) {
     sink.Write(u':');
     WritePart<DescriptionNeedsQuotes>(sink, description);
@@ -92,7 +96,8 @@ void WriteChoiceEntry(TextSink& sink, const ChoiceEntry& entry, ChoiceRules rule
 }
 
 bool WriteChoiceItem(TextSink& sink, std::u16string_view item, bool is_first) {
-  bool in_quotes = item.starts_with(kQuote) || std::any_of(item.begin(), item.end(), IsSeparator);
+  const bool in_quotes = item.starts_with(kQuote) || item.starts_with(kBlank) ||
+                         std::any_of(item.begin(), item.end(), IsSeparator);
   TextSink measure;
   WritePart(measure, item, in_quotes);
   if (!sink.HasRoomFor(measure.length() + !is_first)) return false;

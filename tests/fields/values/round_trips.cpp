@@ -131,6 +131,17 @@ TEST_F(RoundTrips, KeepValuesOfEveryType) {
   });
 }
 
+// As foreign tables have them in a column of numbers that are texts.
+TEST_F(RoundTrips, ChoicesKeepTheBlanksInFront) {
+  for (uint32_t type : {kFldAlphanumericChoice, kFldMultipleChoice}) {
+    char16_t* list = ChoiceAddChoicePsz(u"9", 0, nullptr, u" 7", u"Seven");
+    const NewField definition = {.type = type, .choices = list};
+    ExpectRoundTrip(definition, type == kFldMultipleChoice ? u"\" 7\"" : u" 7",
+                    type == kFldMultipleChoice ? u"\" 7\"" : u" 7", u'.');
+    MemFreeF(list);
+  }
+}
+
 TEST_F(RoundTrips, SavingKeepsWhatTheScreenFormDoesNotShow) {
   const struct {
     NewField field;
