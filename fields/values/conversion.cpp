@@ -81,16 +81,22 @@ ResultCode MomentToDb(const FieldType& type, Text text, const Slot& db) {
   return kSuccess;
 }
 
+// A value that is cut would name other entries, or none.
+ResultCode ChoiceToDb(const ValueFormat& format, const char16_t* codes, const Slot& db) {
+  if (!format.choices) return kBadParameter;
+  WorkText value(size_t{db.width} + kRoomForOneMoreChoice);
+  if (ChoiceCnvCodeToValF(format.choices, format.type, codes, value.data(), value.length(), false) != 0 ||
+      value.Text().size() > db.width)
+    return kInvalidValue;
+  db.Put(value.Text());
+  return kSuccess;
+}
+
 ResultCode TextToDb(const ValueFormat& format, Text text, const Slot& db) {
   const FieldType& type = TypeOf(format.type);
   if (type.Is(kKindMasked)) return NumberToDb(text, format.display_mask, db);
   if (type.db_content == Content::kPacket) return MomentToDb(type, text, db);
-  if (type.Is(kKindChoice)) {
-    if (!format.choices) return kBadParameter;
-    const bool failed =
-        ChoiceCnvCodeToValF(format.choices, format.type, text.data(), db.Characters(), db.width, true);
-    return failed ? kInvalidValue : kSuccess;
-  }
+  if (type.Is(kKindChoice)) return ChoiceToDb(format, text.data(), db);
   if (format.type != kFldFormattedString) {
     db.Put(text);
   } else if (!IsBlankUnderMask(text, format.input_mask)) {

@@ -35,7 +35,6 @@ using Text = std::u16string_view;
 constexpr uint32_t kNoSeparator = Place(Module::FLDCFLD, 0), kNotDrawn = Place(Module::FLDCFLD, 3),
                    kNoDefaultAnswer = Place(Module::FLDCFLD, 4);
 constexpr uint32_t kMessageUnreachable = 25, kMessageTooSmall = 75;
-constexpr size_t kRoomForOneMoreChoice = 2 * (kChoicePartLength + 1);  // even when all of it is escaped
 
 ResultCode Ask(uint32_t event, _FldS& field, const void* argument) {
   const FieldRef living(&field);

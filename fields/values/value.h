@@ -6,6 +6,7 @@
 #include <string>
 
 #include "fields/definitions/field.h"
+#include "zqkrnl/choice.h"
 #include "zqkrnl/dat.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldval.h"
@@ -31,6 +32,9 @@ class WorkText {
 };
 
 // ---- Conversions. A slot of text is followed by a terminator, or by room for one; the two do not overlap.
+
+// Tells a choice's db value that is too long from one that fits, even when all of the item is escaped.
+inline constexpr size_t kRoomForOneMoreChoice = 2 * (kChoicePartLength + 1);
 
 // All that a conversion needs to know. The texts are borrowed and may be null.
 struct ValueFormat {

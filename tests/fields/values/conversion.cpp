@@ -127,6 +127,8 @@ TEST_F(Conversions, ReadWhatWasTyped) {
       {kColours, u"R,X", "", kInvalidValue},
       {{.type = kFldNumericMultipleChoice, .attributes = kAttrRequired}, u"", "0"},
       {{.type = kFldNumericChoice}, u"R", "", kBadParameter},
+      {{.type = kFldNumericChoice, .size = 1, .choices = u"1=A,12=B"}, u"B", "", kInvalidValue},
+      {{.type = kFldMultipleChoice, .size = 4, .choices = u"10=A,20=B"}, u"A,B", "", kInvalidValue},
       {kPhone, u"(  ) -", ""},
   };
   for (const auto& c : cases) {
