@@ -115,6 +115,8 @@ uint32_t CodeToIndex(const char16_t* list, ChoiceRules rules, uint32_t type, u16
     HandChoicePart({}, value);
     return kNoChoice;
   }
+  // Validation gives a single code the case that it has in the list, but not one of several.
+  if (type == kFldMultipleChoice) code = reader->code;
   PartBuffer buffer;
   if (value)
     HandChoicePart(ValueOf(reader, type, rules.upper_case_codes ? InCapitals(code, buffer) : code, buffer),

@@ -70,8 +70,8 @@ ZQ_API bool ChoiceIsChoiceSelectedB(const char16_t* list, uint32_t type, const c
 // These two ignore case under every method.
 ZQ_API uint32_t ChoiceCnvValToIndexU(const char16_t* list, uint32_t type, const char16_t* value,
                                      char16_t* code, _CmpMethodWithDefE method);
-// Where the code is the implied value, that is the code as it was given here, in capitals with bit 2 of
-// COMPATIBILITYMODE.
+// Where the code is the implied value, that is the code as it was given here (of kFldMultipleChoice as the
+// list has it), in capitals with bit 2 of COMPATIBILITYMODE.
 ZQ_API uint32_t ChoiceCnvCodeToIndexU(const char16_t* list, uint32_t type, const char16_t* code,
                                       char16_t* value, _CmpMethodWithDefE method);
 // The code stands in for a missing description.

@@ -199,6 +199,7 @@ TEST_F(ChoiceList, ConvertsBothWays) {
     EXPECT_EQ(ToScreen(c.list, c.type, c.db), c.screen);
   }
   EXPECT_EQ(ToDb(u"Y,N", 8, u"n  ", 3, true), u"2  ");
+  EXPECT_EQ(ToDb(u"Red,5=Green,Blue", 17, u"bLUE,green,RED"), u"Blue,5,Red");
   EXPECT_EQ(ToDb(u"Y,N", 8, u"x", 3, true), std::nullopt);
   EXPECT_EQ(ToDb(u"A,B", 17, u"A,x"), std::nullopt);
   EXPECT_EQ(ToDb(u"A,B", 19, u"A,x"), std::nullopt);
