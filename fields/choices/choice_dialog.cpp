@@ -26,11 +26,11 @@ struct Choosing {
   std::u16string list, value;  // the value is padded to the caller's length
   const char16_t* title;
   uint32_t type;
+  bool is_one_code = false;  // of an entry, whatever signs of a list the value holds
 
-  // A single code may hold the signs that give a list its structure.
   bool Holds(std::u16string_view code) const {
-    return (!IsMultipleChoice(type) && EqualNoCase(TrimRight(value), code)) ||
-           ChoiceIsCodeInAnswerB(value.c_str(), std::u16string(code).c_str(), type);
+    return is_one_code ? EqualNoCase(TrimRight(value), code)
+                       : ChoiceIsCodeInAnswerB(value.c_str(), std::u16string(code).c_str(), type);
   }
 };
 
@@ -163,6 +163,8 @@ int32_t ChoiceOpenChoiceListDlgWithTitleF(WindowHandle parent, const char16_t* l
                        title,
                        takes_several ? kFldMultipleChoice : kFldAlphanumericChoice};
   choosing.value.resize(length, kBlank);
+  ChoiceReader entry(choosing.list.c_str(), ChoiceRules::Current());
+  choosing.is_one_code = !takes_several && FindChoiceCode(entry, TrimRight(choosing.value));
 
   const Handle focus = GetFocus();
   const int64_t answer =
