@@ -8,10 +8,10 @@
 
 #include <vector>
 
+#include "fields/choices/choice_text.h"
 #include "fields/definitions/group.h"
 #include "foundation/errors/internal_error.h"
 #include "siblings/forms.h"
-#include "zqkrnl/choice.h"
 #include "zqkrnl/dat.h"
 #include "zqkrnl/db.h"
 #include "zqkrnl/env.h"
@@ -34,7 +34,7 @@ constexpr uint32_t At(uint16_t number) { return Place(Module::FLDSTATE, number);
 constexpr uint32_t kNumberNotRead = At(8), kNoFieldToChange = At(9), kChangeNotDrawn = At(11),
                    kChoicesNotBuilt = At(18), kChoiceNotDrawn = At(19), kNoCommand = At(21),
                    kCommandFailed = At(22), kNotMadeCurrent = At(33);
-constexpr uint32_t kMessageNoKey = 5;
+constexpr uint32_t kMessageNoKey = 5, kMessageFieldTooSmall = 75;
 
 // ---- Reading
 
@@ -166,14 +166,31 @@ void MakeCurrentInList(_FldS& field) {
   if (form && FormIsListB(form)) Expect(FormSelFldInListF(form, &field), kNotMadeCurrent);
 }
 
+// Codes that do not fit are left out, and the user is told.
+void PutCodes(_FldS& field, WorkText& codes) {
+  if (codes.Text().size() <= field.value_size) {
+    field.Value().Put(codes.Text());
+    return;
+  }
+  WorkText fitting(field.value_size);
+  TextSink sink(fitting.data(), fitting.length());
+  for (ChoiceReader items(codes.data(), ChoiceRules::Current(), ChoiceReader::kItems); items.Next();)
+    WriteChoiceItem(sink, items->code, sink.length() == 0);
+  field.Value().Put({fitting.data(), sink.length()});
+  ErrDispVAErrWithResV(kMessageFieldTooSmall, field.name, field.GroupName());
+}
+
 // The dialog works on copies: while it is open, anything may happen to the field.
 bool AskForChoice(WindowHandle parent, _FldS& field, const char16_t* title) {
   const FieldRef living(&field);
-  WorkText choices(field.Text(kChoicesText)), value(field.value_size);
+  WorkText choices(field.Text(kChoicesText));
+  // All codes of the list have room, so that none is lost unseen.
+  WorkText value(field.Type().Is(kKindMultiple) ? field.value_size + size_t{2} * choices.length()
+                                                : field.value_size);
   value.AsSlot().Put(ScreenText(field));
   const bool chosen = ChoiceOpenChoiceListDlgWithTitleF(parent, choices.data(), ChoiceTypeOf(field),
                                                         value.data(), value.length(), title) == 0;
-  if (chosen && living) field.Value().Put(value.Text());
+  if (chosen && living) PutCodes(field, value);
   return chosen;
 }
 

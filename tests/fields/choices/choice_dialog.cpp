@@ -165,4 +165,12 @@ TEST_F(ChoiceDialog, OfAFieldEntersWhatWasChosen) {
   EXPECT_EQ(lines_changed_, 1u);
 }
 
+TEST_F(ChoiceDialog, OfAFieldTellsWhenNotAllThatWasChosenFits) {
+  _FldS* days = AddField({.name = u"DAYS", .type = kFldMultipleChoice, .size = 6, .choices = u"MO,TU,WE"});
+  QueueSteps({step::SelectRows(kChoiceRows, {0, 1, 2}), step::Press(IDOK)});
+  EXPECT_EQ(FldOpenChoiceListDlgF(main_window_, nullptr, nullptr, days), kSuccess);
+  EXPECT_EQ(Shown(days), "MO,TU");
+  ExpectBoxes({"'DAYS' in the group 'G' is too small"});
+}
+
 }  // namespace
