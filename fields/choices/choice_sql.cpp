@@ -54,14 +54,13 @@ std::optional<Columns> ColumnsOf(_FVSqlS* statement) {
 struct Row {
   ~Row() { DbForgetBufV(this, sizeof *this); }
 
+  // Nobody needs the state.
   ResultCode Define(_FVSqlS* statement, const Columns& columns) {
-    constexpr uint32_t kStateWidth = 12;
     ResultCode result = kSuccess;
-    for (uint32_t part = 0; part < kParts && !result; ++part) {
-      if (!columns[part]) continue;
-      result = DbDefineF(statement, columns[part], parts[part].text,
-                         part == kState ? kStateWidth : kChoicePartLength, &parts[part].length,
-                         part == kState ? kFldNumber : kFldAlphanumeric, nullptr);
+    for (uint32_t part = 0; part < kState && !result; ++part) {
+      if (columns[part])
+        result = DbDefineF(statement, columns[part], parts[part].text, kChoicePartLength, &parts[part].length,
+                           kFldAlphanumeric, nullptr);
     }
     return result;
   }
@@ -69,7 +68,7 @@ struct Row {
     return {parts[kValue].Stored(), parts[kCode].Stored(), parts[kDescription].Stored()};
   }
 
-  siblings::DbText<kChoicePartLength> parts[kParts];
+  siblings::DbText<kChoicePartLength> parts[kState];
 };
 
 // The list while it grows, in pieces that are put together once.

@@ -46,7 +46,7 @@ TEST_F(FieldChoices, ColumnsBecomeTheirParts) {
   } kCases[] = {
       {u"SELECT CODE FROM COLOURS", "R,WW,I", nullptr},
       {u"SELECT ID,CODE,NAME FROM COLOURS", "1=R:Red,2=WW:\"White, warm\",3=I", nullptr},
-      {u"SELECT 1,'a:b  ','\"',4,5", "1=\"a:b\":\"\"\"\"", nullptr},
+      {u"SELECT 1,'a:b  ','\"',1234567890123,5", "1=\"a:b\":\"\"\"\"", nullptr},
       {u"SELECT ' 7','Seven'", "\" 7\":Seven", nullptr},
       {u"SELECT 'd',9,'c','v' INTO $Description,:$state,$CODE1,$VALUE", "v=c:d", nullptr},
       {u"SELECT CODE FROM COLOURS WHERE 0", "", nullptr},
