@@ -37,7 +37,7 @@ std::u16string CommonCodes(const std::u16string& list, const std::u16string& oth
   ValueBuffer common, code;
   CopyCut(common, list);
   for (uint32_t index = 0; CodeAt(list, index, code); ++index) {
-    if (ChoiceCnvCodeToIndexU(other.c_str(), kFldAlphanumericChoice, code, nullptr, kCompareByDefault) !=
+    if (ChoiceCnvCodeToIndexU(other.c_str(), kFldAlphanumericChoice, code, nullptr, kCompareByCode) !=
         kNoChoice)
       continue;
     if (ChoiceRemoveChoiceFromListF(common, kFldAlphanumericChoice, nullptr, code) != kSuccess) break;

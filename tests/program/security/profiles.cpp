@@ -52,6 +52,7 @@ TEST_F(Profiles, CombineValuesByTheRuleOfTheirEntry) {
                {2, 2, {"10", "7"}, "10"},
                {3, 1, {"A,B,C", "B,C,D"}, "B,C"},
                {3, 1, {"A", "B", "C"}, ""},
+               {3, 1, {"A+,B", "A-,B"}, "B"},
                {3, 2, {"A,B,C", "B,C,D"}, "A,B,C,D"},
                {3, 3, {"A", "A"}, "D"},
                {4,
@@ -68,6 +69,9 @@ TEST_F(Profiles, CombineValuesByTheRuleOfTheirEntry) {
         Assign(name(c, equal), value, "WEEKDAYEND=" + std::to_string(equal ? weekday : weekday++));
     }
   }
+  // Rights do not depend on how the program searches.
+  PrgSetDefLangOrderF(2);
+  PrgSetDefFindMethodF(2);
   _ProfileS* anna = Profile(Load(), u"ANNA");
   for (const auto& c : cases) {
     for (bool equal : {true, false}) EXPECT_EQ(Value(anna, name(c, equal)), c.result) << name(c, equal);
