@@ -37,7 +37,10 @@ class Matcher {
         rooms_.emplace_back(field->value_size + 1, u'\0');
       }
       const Text given = TrimRight(search.values[i]);
-      keys_.push_back({column, search.methods ? search.methods[i] : 0,
+      // A language sees no sign and no decimal point.
+      const bool is_number = field->Type().Is(kKindMasked);
+      const uint32_t method = search.methods ? search.methods[i] : kCompareByDefault;
+      keys_.push_back({column, is_number ? kCompareByCode : method,
                        search.screen_form ? std::u16string(given) : ScreenFormOf(*field, search.values[i])});
       if (keys_.back().value.empty() && !given.empty()) is_impossible_ = true;
     }

@@ -51,6 +51,19 @@ TEST_F(FindingLines, AValueThatTheFieldCannotHoldIsNoBlankOne) {
   }
 }
 
+TEST_F(FindingLines, NumbersKeepTheirSignUnderALanguage) {
+  _GrpInstS* list = NewList({});
+  Append(list, u"5", u"plus");
+  Append(list, u"-5", u"minus");
+  PrgSetDefLangOrderF(2);
+  _FldS* number = FldGrpGetNPrimKeyFldH(u"LINE", 1);
+  const uint32_t method = kCompareByLanguage;
+  const char16_t* value = u"-5";
+  uint32_t line = 0;
+  EXPECT_EQ(GinstFindItemF(list, 0, 1, &number, &method, &value, false, false, false, &line), kSuccess);
+  EXPECT_EQ(line, 2u);
+}
+
 TEST_F(FindingLines, ByKeySelectsTheLineAndItsInstance) {
   _GrpInstS* list = NewList({u"a", u"b", u"c"}, kBound | kGinstKeepsDeletedLines);
   Delete(list, 1);
