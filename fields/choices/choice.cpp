@@ -108,6 +108,16 @@ bool FindValue(ChoiceReader& reader, uint32_t type, u16string_view value,
                   [&] { return ValueOf(reader, type, reader->code, buffer); });
 }
 
+// To a language "A-" is "A+": an entry that is equal wins over an earlier one that is only equivalent.
+template <class Search>
+uint32_t FindEqualFirst(_CmpMethodWithDefE method, Search search) {
+  if (IsByLanguage(method)) {
+    const uint32_t equal = search(kCompareByCode | (method & kCompareIgnoreCase));
+    if (equal != kNoChoice) return equal;
+  }
+  return search(method);
+}
+
 uint32_t CodeToIndex(const char16_t* list, ChoiceRules rules, uint32_t type, u16string_view code,
                      char16_t* value, _CmpMethodWithDefE method = kCompareByCode) {
   ChoiceReader reader(list, rules);
@@ -342,24 +352,30 @@ bool ChoiceIsChoiceSelectedB(const char16_t* list, uint32_t type, const char16_t
 
 uint32_t ChoiceCnvValToIndexU(const char16_t* list, uint32_t type, const char16_t* value, char16_t* code,
                               _CmpMethodWithDefE method) {
-  ChoiceReader reader(list, ChoiceRules::Current());
-  bool was_found = FindValue(reader, type, Searched(value), method);
-  HandChoicePart(reader->code, code);
-  return was_found ? reader.index() : kNoChoice;
+  return FindEqualFirst(method, [&](_CmpMethodWithDefE tried) {
+    ChoiceReader reader(list, ChoiceRules::Current());
+    const bool was_found = FindValue(reader, type, Searched(value), tried);
+    HandChoicePart(reader->code, code);
+    return was_found ? reader.index() : kNoChoice;
+  });
 }
 
 uint32_t ChoiceCnvCodeToIndexU(const char16_t* list, uint32_t type, const char16_t* code, char16_t* value,
                                _CmpMethodWithDefE method) {
-  return CodeToIndex(list, ChoiceRules::Current(), type, Searched(code), value, method);
+  return FindEqualFirst(method, [&](_CmpMethodWithDefE tried) {
+    return CodeToIndex(list, ChoiceRules::Current(), type, Searched(code), value, tried);
+  });
 }
 
 uint32_t ChoiceCnvDescToIndexU(const char16_t* list, const char16_t* description, char16_t* code,
                                _CmpMethodWithDefE method) {
-  ChoiceReader reader(list, ChoiceRules::Current());
-  bool was_found =
-      FindPart(reader, Searched(description), method, [&] { return reader->DescriptionOrCode(); });
-  HandChoicePart(reader->code, code);
-  return was_found ? reader.index() : kNoChoice;
+  return FindEqualFirst(method, [&](_CmpMethodWithDefE tried) {
+    ChoiceReader reader(list, ChoiceRules::Current());
+    const bool was_found =
+        FindPart(reader, Searched(description), tried, [&] { return reader->DescriptionOrCode(); });
+    HandChoicePart(reader->code, code);
+    return was_found ? reader.index() : kNoChoice;
+  });
 }
 
 // ---- Conversions

@@ -64,8 +64,9 @@ ZQ_API bool ChoiceIsCodeInAnswerB(const char16_t* screen_value, const char16_t* 
 ZQ_API bool ChoiceIsChoiceSelectedB(const char16_t* list, uint32_t type, const char16_t* screen_value,
                                     uint32_t index);
 
-// ---- Searching: the index of the first entry that fits, or kNoChoice. The buffer may be null; it holds
-// kChoicePartLength + 1 characters and gets that part of the entry, or an empty text.
+// ---- Searching: the index of the first entry that fits, or kNoChoice. By language an entry that is equal
+// wins over one that is only equivalent. The buffer may be null; it holds kChoicePartLength + 1 characters
+// and gets that part of the entry, or an empty text.
 
 // These two ignore case under every method.
 ZQ_API uint32_t ChoiceCnvValToIndexU(const char16_t* list, uint32_t type, const char16_t* value,

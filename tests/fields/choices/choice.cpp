@@ -153,6 +153,13 @@ TEST_F(ChoiceList, IsSearchedUnderTheFindMethod) {
   EXPECT_EQ(ChoiceCnvValToIndexU(list, 11, u"E", nullptr, kCompareByLanguage), 1u);
   PrgSetDefFindMethodF(kCompareByLanguage);
   EXPECT_EQ(ChoiceCnvCodeToIndexU(list, 11, u"ete", nullptr, kCompareByDefault), 1u);
+
+  list = u"1=A+:é,-1=A-:e";
+  EXPECT_EQ(ChoiceCnvCodeToIndexU(list, 11, u"a-", part, kCompareByLanguage), 1u) << "equal, not only alike";
+  EXPECT_EQ(u16string(part), u"-1");
+  EXPECT_EQ(ChoiceCnvValToIndexU(list, 11, u"-1", part, kCompareByLanguage), 1u);
+  EXPECT_EQ(u16string(part), u"A-");
+  EXPECT_EQ(ChoiceCnvDescToIndexU(list, u"e", nullptr, kCompareByLanguage), 1u);
 }
 
 // The search passes over entries without reading them.
