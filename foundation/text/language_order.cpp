@@ -121,6 +121,19 @@ int32_t CompareSpecialCharacters(std::u16string_view a, std::u16string_view b) {
   }
 }
 
+// Letters that the table lacks, Greek ones for instance. They sort as special characters, but texts that
+// differ in them are not equivalent.
+bool IsForeignLetter(char16_t c) { return c >= kWeights.size() && platform::iswalpha(c); }
+
+int32_t CompareForeignLetters(std::u16string_view a, std::u16string_view b) {
+  for (size_t i = 0, j = 0;; ++i, ++j) {
+    while (i < a.size() && !IsForeignLetter(a[i])) ++i;
+    while (j < b.size() && !IsForeignLetter(b[j])) ++j;
+    if (i == a.size() || j == b.size()) return int{i < a.size()} - int{j < b.size()};
+    if (int difference = platform::towlower(a[i]) - platform::towlower(b[j])) return Sign(difference);
+  }
+}
+
 int32_t CompareByLanguage(std::u16string_view a, std::u16string_view b, bool equivalence) {
   // What both begin with makes no difference on any level.
   size_t common = std::mismatch(a.begin(), a.end(), b.begin(), b.end()).first - a.begin();
@@ -136,7 +149,7 @@ int32_t CompareByLanguage(std::u16string_view a, std::u16string_view b, bool equ
     if (x.accent != y.accent) accents = Sign(x.accent - y.accent);  // the last difference decides
     if (letter_case == 0) letter_case = Sign(x.letter_case - y.letter_case);
   }
-  if (equivalence) return 0;
+  if (equivalence) return CompareForeignLetters(a, b);
   if (accents != 0) return accents;
   return letter_case != 0 ? letter_case : CompareSpecialCharacters(a, b);
 }

@@ -57,6 +57,9 @@ TEST(FrenchOrder, PunctuationCountsLastByPositionThenCode) {
 TEST(FrenchOrder, EquivalentTextsDifferInAccentsCaseAndPunctuationOnly) {
   EXPECT_EQ(InFrench(u"élan", u"E-LAN!", true), 0);
   EXPECT_EQ(InFrench(u"Æsop", u"aesop", true), 0);
+  EXPECT_EQ(InFrench(u"Νίκος-12", u"νίκος 12", true), 0) << "letters of other languages count as well";
+  EXPECT_EQ(InFrench(u"Νίκος 12", u"Μαρία 12", true), 1);
+  EXPECT_EQ(InFrench(u"", u"Μαρία", true), -1);
   EXPECT_EQ(InFrench(u"ß", u"s", true), 1);
   EXPECT_EQ(InFrench(u"élan", u"elans", true), -1);
 }
