@@ -198,9 +198,12 @@ ResultCode ReadMember(const Member& member, const uint8_t* place, char16_t* text
 // Fixed members take no text.
 ResultCode WriteMember(const Member& member, uint8_t* place, Text text) {
   switch (member.kind()) {
-    case Kind::kNumber:
-      StoreNumber(platform::_wtoi(text.data()), place, member.type->alignment);
+    case Kind::kNumber: {
+      const int32_t number = platform::_wtoi(text.data());
+      if (member.type->alignment == 2 && number != static_cast<int16_t>(number)) return kBadParameter;
+      StoreNumber(number, place, member.type->alignment);
       return kSuccess;
+    }
     case Kind::kFixedNumber:
       StoreNumber(member.fixed_value, place, member.type->alignment);
       return kSuccess;

@@ -172,6 +172,17 @@ TEST(StructMembers, EveryTypeComesBack) {
   }
 }
 
+TEST(StructMembers, ANumberThatDoesNotFitIsRefused) {
+  const char16_t *name = u"x", *descriptor = u"SHORT";
+  for (const char16_t* value : {u"32768", u"-32769", u"70000"}) {
+    int16_t member = 7;
+    int32_t failed;
+    EXPECT_EQ(StrUpdateStructMemberF(&member, 2, 1, &name, &descriptor, 1, &name, &value, &failed),
+              kBadParameter);
+    EXPECT_EQ(member, 7);
+  }
+}
+
 TEST(StructDescriptors, AnyTextsGiveAnswersWithinTheRecord) {
   const char16_t* pieces[] = {u"SHORT", u"INT", u"ENUM_B", u"STRING",      u"ASTRING", u"FIX_B", u"FIX_I",
                               u"BYTES", u"=",   u"=",      u",",           u":",       u"a:1",   u"0",
