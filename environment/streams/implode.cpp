@@ -476,7 +476,8 @@ struct StreamDecoder {
 }  // namespace
 
 uint32_t Implode(ByteView source, uint8_t* destination, uint32_t capacity) {
-  if (source.size() + source.size() / 4 >= capacity && LooksLikeNoise(source)) return 0;
+  const bool can_be_stored = source.size() <= capacity;
+  if (can_be_stored && source.size() + source.size() / 4 >= capacity && LooksLikeNoise(source)) return 0;
   uint32_t size = 0;
   Encoder encoder(kZipAscii, 6, [&](const uint8_t* piece, uint32_t piece_size) {
     if (piece_size >= capacity - size) return false;

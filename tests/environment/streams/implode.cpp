@@ -260,6 +260,13 @@ TEST_F(Zip, MemoryIsStoredWhenItMustBeAndNeverOverrun) {
   for (const std::string& half_noise :
        {Noise(8000) + std::string(8384, 'x'), Noise(4096) + Noise(4096) + Noise(4096)})
     EXPECT_LT(Compress(half_noise, half_noise.size()).size(), half_noise.size());
+  // At a glance these rows are noise; without room for them as they are, they must be imploded all the same.
+  std::string rows;
+  for (char row = 0; row < 8; ++row) {
+    rows += {'\0', row, 'r', 'o', 'w'};
+    for (char byte : Noise(1000)) rows += static_cast<char>(byte | 0x80);
+  }
+  EXPECT_TRUE(Expand(Compress(rows, rows.size() - 1), rows.size()) == rows);
   for (uint32_t size = 1; size < 700; ++size) {
     const std::string data = Prose(size, size);
     EXPECT_EQ(Expand(Compress(data, 2000), size), data);
