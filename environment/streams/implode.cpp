@@ -349,10 +349,11 @@ void Repeat(uint8_t* out, uint32_t distance, uint32_t length, size_t room) {
 class Decoder {
  public:
   enum class Stop { kEnd, kDamage, kNeedsInput, kReachedMark, kNoRoom };
+  static constexpr uint32_t kLeastStart = 5;
 
   // Takes the first bytes of a stream; 0 or what is wrong with them.
   uint32_t Start(ByteView input, bool more_follows) {
-    if (input.size() < 5) return kZipTooShort;
+    if (input.size() < kLeastStart) return kZipTooShort;
     if (input[1] < 4 || input[1] > 6) return kZipBadDictionary;
     if (input[0] > kZipAscii) return kZipBadType;
     coded_literals_ = input[0] == kZipAscii;
@@ -528,7 +529,13 @@ uint32_t ZipExplodeF(ZipReadFunc read, ZipWriteFunc write, void* engine_area, vo
   auto& [input, window] = *new (PlaceFor<StreamDecoder>(engine_area)) StreamDecoder;
   const CallbackSink sink{write, user};
   Decoder decoder;
-  if (uint32_t fault = decoder.Start({input, ReadPiece(read, user, input, sizeof input)}, true)) return fault;
+  uint32_t first = 0;
+  while (first < Decoder::kLeastStart) {
+    const uint32_t count = ReadPiece(read, user, input + first, sizeof input - first);
+    if (count == 0) break;
+    first += count;
+  }
+  if (uint32_t fault = decoder.Start({input, first}, true)) return fault;
 
   size_t size = 0, passed = 0;
   for (;;) {

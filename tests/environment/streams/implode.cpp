@@ -190,7 +190,7 @@ TEST_F(Zip, ExpandsTheStreamsOfAnotherEncoder) {
       const std::string stream = PlainEncoder::Encode(data, type, dictionary_bits);
       EXPECT_TRUE(Expand(stream, data.size()) == data);
       EXPECT_EQ(result_, kSuccess);
-      Pipe pipe{stream, type ? 5u : UINT32_MAX};
+      Pipe pipe{stream, type ? 1u : UINT32_MAX};
       EXPECT_EQ(Explode(pipe), 0u);
       EXPECT_TRUE(pipe.output == data);
       pipe.pieces.pop_back();
