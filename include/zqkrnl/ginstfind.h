@@ -12,8 +12,8 @@
 // 0. Without it the line is selected, perhaps `with_children` and a `redraw`, and its instance stays active.
 // kNotFound without such a line; kBadParameter without keys, for raw data and for a field of another group.
 
-// `methods`: for each key as StrLangIsStrEqvB takes it; null for the program's default. Numbers are always
-// found in code order.
+// `methods`: for each key as StrLangIsStrEqvB takes it; null for the program's default. Numbers must
+// also be equal as such.
 ZQ_API ResultCode GinstFindItemF(_GrpInstS* instance, uint32_t start, uint32_t count, _FldS* const* fields,
                                  const uint32_t* methods, const char16_t* const* values, bool screen_form,
                                  bool with_children, bool redraw, uint32_t* line);

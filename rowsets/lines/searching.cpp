@@ -37,10 +37,7 @@ class Matcher {
         rooms_.emplace_back(field->value_size + 1, u'\0');
       }
       const Text given = TrimRight(search.values[i]);
-      // A language sees no sign and no decimal point.
-      const bool is_number = field->Type().Is(kKindMasked);
-      const uint32_t method = search.methods ? search.methods[i] : kCompareByDefault;
-      keys_.push_back({column, is_number ? kCompareByCode : method,
+      keys_.push_back({column, search.methods ? search.methods[i] : kCompareByDefault,
                        search.screen_form ? std::u16string(given) : ScreenFormOf(*field, search.values[i])});
       if (keys_.back().value.empty() && !given.empty()) is_impossible_ = true;
     }
@@ -57,11 +54,13 @@ class Matcher {
         return result;
     }
     for (const Key& key : keys_) {
-      const Text value = is_in_fields ? fields_[key.column]->Value().Text() : Text(buffers_[key.column]);
+      const _FldS& field = *fields_[key.column];
+      const Text value = is_in_fields ? field.Value().Text() : Text(buffers_[key.column]);
       if (!StrLangIsStrEqvB(value.data(), static_cast<uint32_t>(value.size()), key.value.data(),
                             static_cast<uint32_t>(key.value.size()), key.method)) {
         return kNotFound;
       }
+      if (field.Type().Is(kKindMasked) && !AreEqualNumbers(field, value, key.value)) return kNotFound;
     }
     return kSuccess;
   }
@@ -72,6 +71,15 @@ class Matcher {
     uint32_t method;
     std::u16string value;
   };
+
+  // To a language "-5" is "5", and "1.5" is "15".
+  static bool AreEqualNumbers(const _FldS& field, Text a, Text b) {
+    if (a == b) return true;
+    WorkText shown_a(a), shown_b(b), number_a(a.size() + 2), number_b(b.size() + 2);
+    ReadShownNumber(shown_a.data(), field.texts[kDisplayMaskText], number_a);
+    ReadShownNumber(shown_b.data(), field.texts[kDisplayMaskText], number_b);
+    return number_a.Text() == number_b.Text();
+  }
 
   // A text that is too long for the field is not cut: it would find a line that only begins like it.
   static std::u16string ScreenFormOf(_FldS& field, const char16_t* value) {

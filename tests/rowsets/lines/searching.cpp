@@ -51,17 +51,35 @@ TEST_F(FindingLines, AValueThatTheFieldCannotHoldIsNoBlankOne) {
   }
 }
 
-TEST_F(FindingLines, NumbersKeepTheirSignUnderALanguage) {
-  _GrpInstS* list = NewList({});
-  Append(list, u"5", u"plus");
-  Append(list, u"-5", u"minus");
+TEST_F(FindingLines, NumbersKeepSignAndPointUnderALanguage) {
+  AddGroup(u"PRICE", u"PRICES", nullptr, nullptr, u"NAME");
+  _FldS *plain = AddField({.group = u"PRICE", .name = u"PLAIN", .type = kFldDecimal, .decimals = 2}),
+        *masked = AddField({.group = u"PRICE",
+                            .name = u"MASKED",
+                            .type = kFldDecimal,
+                            .decimals = 2,
+                            .display_mask = u"##,###.##"});
+  _GrpInstS* list = GinstExCreateGInstH(u"PRICE", kHorizontalInstance, kBound, false, 0, 0, 0);
+  for (const char16_t* number : {u"15", u"-15", u"1.5"}) {
+    Append(list, u"any", number);
+    FldChgValF(nullptr, plain, number, true);
+  }
   PrgSetDefLangOrderF(2);
-  _FldS* number = FldGrpGetNPrimKeyFldH(u"LINE", 1);
-  const uint32_t method = kCompareByLanguage;
-  const char16_t* value = u"-5";
-  uint32_t line = 0;
-  EXPECT_EQ(GinstFindItemF(list, 0, 1, &number, &method, &value, false, false, false, &line), kSuccess);
-  EXPECT_EQ(line, 2u);
+  const struct {
+    _FldS* field;
+    const char16_t* value;
+    bool screen_form;
+    uint32_t line;
+  } cases[] = {{plain, u"-15", false, 2},
+               {plain, u"1.5", false, 3},
+               {masked, u"-15", false, 2},
+               {masked, u"1.50", true, 3}};  // blanks before it do not count
+  for (const auto& c : cases) {
+    const uint32_t method = kCompareByLanguage;
+    uint32_t line = 0;
+    GinstFindItemF(list, 0, 1, &c.field, &method, &c.value, c.screen_form, false, false, &line);
+    EXPECT_EQ(line, c.line) << platform::Utf8(c.value);
+  }
 }
 
 TEST_F(FindingLines, ByKeySelectsTheLineAndItsInstance) {
