@@ -83,9 +83,9 @@ ResultCode ProgramConnections::Open(const char16_t* repository_name, const char1
 ResultCode ProgramConnections::OpenAndLogIn(const char16_t* repository_name, const char16_t* data_name,
                                             uint32_t options, uint64_t login_parameter, uint32_t language) {
   ResultCode status = options & kPrgNoConnections ? kSuccess : Open(repository_name, data_name);
-  if (status != kSuccess || AskSupervisorAboutLogin() > 1) return status;
+  if (status != kSuccess || options & kPrgLoadOnly || AskSupervisorAboutLogin() > 1) return status;
   if (language == 0) language = EnvGetCurLangU();
-  if (!(options & kPrgLoadOnly)) status = LogIn(options, login_parameter, language);
+  status = LogIn(options, login_parameter, language);
   EnvSetCurLangV(language);
   return status;
 }

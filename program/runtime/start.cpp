@@ -247,16 +247,16 @@ ResultCode LoadAndRun(_PrgInstS& program, bool raise_init) {
   return status == kSuccess && raise_init ? RaiseStartingEvents(program) : status;
 }
 
-// The data instance of a load that is only meant to write the program's files. It stands in for the caller's:
-// nobody logs in, and the host has no chance to install its scripts' functions.
+// The data instance of a load that is only meant to write the program's files, in a language (0: the user's).
+// It stands in for the caller's: nobody logs in, and the host can't install its scripts' functions.
 class TemporaryInstance {
  public:
-  explicit TemporaryInstance(bool wanted) {
+  TemporaryInstance(bool wanted, uint32_t language) {
     if (!wanted) return;
     constexpr _EnvEntryE kLogin[] = {kEnvLoginUser, kEnvLoginCompanyCode, kEnvLoginCompanyName};
     const std::u16string login[] = {EnvGetLoginUsrCodePsz(), EnvGetLoginCompanyCodePsz(),
                                     EnvGetLoginCompanyNamePsz()};
-    const uint32_t language = EnvGetCurLangU();
+    if (language == 0) language = EnvGetCurLangU();
     siblings::InstalledScripting scripting = siblings::SptGetInstalled();
     is_entered_ = Expect(status_ = MisEnterMultiThreadF(), Here(11));
     if (!is_entered_) return;
@@ -286,7 +286,7 @@ ResultCode PrgExStartPrgF(uint32_t program_id, const char16_t* system, const cha
                           const char16_t* data_name) {
   if (!CurrentProgram()) return kBadHandle;
   if (!system || !name) return kBadParameter;
-  const TemporaryInstance temporary(options & kPrgLoadOnly);
+  const TemporaryInstance temporary(options & kPrgLoadOnly, language);
   if (temporary.status() != kSuccess) return temporary.status();
 
   _PrgInstS& program = *CurrentProgram();

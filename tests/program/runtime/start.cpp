@@ -162,12 +162,36 @@ TEST_F(ProgramStart, LoadsAnotherProgramOnlyToWriteItsFiles) {
                                                 u"", 0, u"", c.type, c.database, nullptr),
               kSuccess);
   }
-  ASSERT_EQ(StartProgram(u"PRODUCTS"), kSuccess);
-  for (uint32_t language : {2, 1}) {  // the user's, whatever the settings say
-    EnvSetCurLangV(language);
-    EXPECT_EQ(StartProgram(u"ORDERS", "BEN", kOptions | kPrgLoadOnly), kSuccess);
-    const std::string name = "ORDERS.P0" + std::to_string(language) + "u";
-    EXPECT_TRUE(std::filesystem::exists(folder_ / "cache/MICROVLT/ZQWIN64/SHOP" / name)) << name;
+  siblings::ScriptedSupervisor supervisor;
+  char16_t path[kPathSize];
+  _EnvBlockS settings = {};
+  ASSERT_EQ(EnvGetQrvlIniFullPathNameF(path), kSuccess);
+  ASSERT_EQ(EnvRetrieveEnvInfoF(0, &settings, path), kSuccess);
+  platform::CopyCut(settings.login_user, u"BEN");
+  const auto* bytes = reinterpret_cast<const uint8_t*>(&settings);
+  supervisor.packets[kRequestEnvironment].assign(bytes, bytes + sizeof settings);
+  supervisor.answers[kRequestMainWindow] = 2;  // it has done the login
+
+  for (const WindowHandle of_supervisor : {WindowHandle(), supervisor.window()}) {
+    NewInstance(of_supervisor);
+    ASSERT_EQ(StartProgram(u"PRODUCTS"), kSuccess);
+    const struct {
+      uint32_t current, wanted;
+      const char* file;
+    } languages[] = {
+        {2, 0, "ORDERS.P02u"}, {1, 0, "ORDERS.P01u"}, {1, 2, "ORDERS.P02u"}, {2, 1, "ORDERS.P01u"}};
+    for (const auto& c : languages) {
+      EnvSetCurLangV(c.current);
+      supervisor.requests.clear();
+      const std::filesystem::path file = folder_ / "cache/MICROVLT/ZQWIN64/SHOP" / c.file;
+      std::filesystem::remove(file);
+      EXPECT_EQ(PrgExStartPrgF(1, u"SHOP", u"ORDERS", u"", u"REPOSITORY", kOptions | kPrgLoadOnly, 0, true,
+                               c.wanted, u"SHOP"),
+                kSuccess);
+      EXPECT_TRUE(std::filesystem::exists(file)) << c.current << c.wanted;
+      EXPECT_EQ(EnvGetCurLangU(), c.current);
+      for (const auto& request : supervisor.requests) EXPECT_NE(request.code, uint32_t{kRequestLanguage});
+    }
   }
   char16_t title[41];
   platform::GetWindowTextW(main_window_, title, std::size(title));
