@@ -136,25 +136,6 @@ uint32_t CodeToIndex(const char16_t* list, ChoiceRules rules, uint32_t type, u16
 
 // ---- Typed codes
 
-// Blanks in front of a typed code and quotes in it do not count, unless the list's code has the very same
-// ones.
-bool FindTypedCode(ChoiceReader& reader, u16string_view typed) {
-  typed = TrimRight(typed);
-  const u16string_view code = TrimLeft(typed);
-  const bool has_quotes = code.find(u'"') != code.npos;
-  if (!has_quotes && code.size() == typed.size())
-    return FindChoiceCode(reader, TrimRight(code.substr(0, kChoicePartLength)));
-  PartBuffer buffer;
-  TextSink sink(buffer, kChoicePartLength);
-  for (char16_t c : code)
-    if (c != u'"') sink.Write(c);
-  const u16string_view bare = TrimRight({buffer, sink.length()});
-  return reader.Find([&] {
-    return EqualInCapitals(reader->code, bare) || EqualInCapitals(reader->code, code) ||
-           EqualInCapitals(reader->code, typed);
-  });
-}
-
 // `typed` has found this code.
 void TakeCaseOf(u16string_view code, char16_t* typed) {
   while (*typed == kBlank) ++typed;
@@ -267,6 +248,22 @@ bool FindChoiceCode(ChoiceReader& reader, u16string_view code, _CmpMethodWithDef
   for (reader.SkipOtherCodes(code); reader.Next(); reader.SkipOtherCodes(code))
     if (EqualInCapitals(reader->code, code)) return true;
   return false;
+}
+
+bool FindTypedCode(ChoiceReader& reader, u16string_view typed) {
+  typed = TrimRight(typed);
+  if (FindChoiceCode(reader, TrimRight(typed.substr(0, kChoicePartLength)))) return true;
+  typed = TrimLeft(typed);
+  PartBuffer buffer;
+  TextSink sink(buffer, kChoicePartLength);
+  for (char16_t c : typed)
+    if (c != u'"') sink.Write(c);
+  const u16string_view bare = TrimRight({buffer, sink.length()});
+  reader.Restart();
+  return reader.Find([&] {
+    const u16string_view code = TrimLeft(reader->code);
+    return EqualInCapitals(code, bare) || EqualInCapitals(code, typed);
+  });
 }
 
 // ---- Reading

@@ -26,12 +26,6 @@ struct Choosing {
   std::u16string list, value;  // the value is padded to the caller's length
   const char16_t* title;
   uint32_t type;
-  bool is_one_code = false;  // of an entry, whatever signs of a list the value holds
-
-  bool Holds(std::u16string_view code) const {
-    return is_one_code ? EqualNoCase(TrimRight(value), code)
-                       : ChoiceIsCodeInAnswerB(value.c_str(), std::u16string(code).c_str(), type);
-  }
 };
 
 int64_t AsParameter(const void* address) { return reinterpret_cast<int64_t>(address); }
@@ -44,18 +38,19 @@ int32_t FillRows(Handle dialog, const Choosing& choosing) {
   int32_t widest_code = 0, widest_description = 0;
   std::u16string row;
   SendMessageW(rows, LB_RESETCONTENT, 0, 0);
-  for (ChoiceReader entry(choosing.list.c_str(), ChoiceRules::Current()); entry.Next();) {
+  const ChoiceRules rules = ChoiceRules::Current();
+  for (ChoiceReader entry(choosing.list.c_str(), rules); entry.Next();) {
     widest_code = std::max(widest_code, measure.Width(entry->code));
     widest_description = std::max(widest_description, measure.Width(entry->description));
     row.assign(entry->code).append(1, u'\t').append(entry->description);
     SendMessageW(rows, LB_ADDSTRING, 0, AsParameter(row.c_str()));
-    if (!choosing.Holds(entry->code)) continue;
-    if (takes_several) {
+    if (takes_several && ChoiceIsCodeInAnswerB(choosing.value.c_str(), std::u16string(entry->code).c_str(),
+                                               kFldMultipleChoice))
       SendMessageW(rows, LB_SETSEL, true, entry.index());
-    } else {
-      SendMessageW(rows, LB_SETCURSEL, entry.index(), 0);
-    }
   }
+  if (ChoiceReader chosen(choosing.list.c_str(), rules);
+      !takes_several && FindTypedCode(chosen, choosing.value))
+    SendMessageW(rows, LB_SETCURSEL, chosen.index(), 0);
   const int32_t tab = widest_code + 4 * measure.Width(u" ");
   const int32_t tab_in_dialog_units = tab * 4 / static_cast<int32_t>(GetDialogBaseUnits() & 0xFFFF);
   SendMessageW(rows, LB_SETTABSTOPS, 1, AsParameter(&tab_in_dialog_units));
@@ -163,8 +158,6 @@ int32_t ChoiceOpenChoiceListDlgWithTitleF(WindowHandle parent, const char16_t* l
                        title,
                        takes_several ? kFldMultipleChoice : kFldAlphanumericChoice};
   choosing.value.resize(length, kBlank);
-  ChoiceReader entry(choosing.list.c_str(), ChoiceRules::Current());
-  choosing.is_one_code = !takes_several && FindChoiceCode(entry, TrimRight(choosing.value));
 
   const Handle focus = GetFocus();
   const int64_t answer =

@@ -40,8 +40,17 @@ class ChoiceReader {
   enum Mode { kEntries, kItems };
 
   ChoiceReader(const char16_t* list, ChoiceRules rules, Mode mode = kEntries)
-      : next_(list ? list : u""), entry_end_(next_), part_length_(rules.part_length), mode_(mode) {}
+      : list_(list ? list : u""),
+        next_(list_),
+        entry_end_(list_),
+        part_length_(rules.part_length),
+        mode_(mode) {}
   ChoiceReader(const ChoiceReader&) = delete;
+
+  void Restart() {
+    next_ = entry_end_ = list_;
+    count_ = 0;
+  }
 
   // False, with empty parts, when there is no more entry.
   bool Next();
@@ -96,6 +105,7 @@ class ChoiceReader {
   // Answers the place behind the part.
   const char16_t* ReadQuoted(const char16_t* at, char16_t* spare, std::u16string_view& part) const;
 
+  const char16_t* list_;
   const char16_t* next_;
   const char16_t* entry_end_;
   size_t part_length_;
@@ -149,6 +159,8 @@ inline bool ChoiceReader::Next() {
 // Steps on to the first entry with this code, whatever its case.
 bool FindChoiceCode(ChoiceReader& reader, std::u16string_view code,
                     _CmpMethodWithDefE method = kCompareByCode);
+// The same for what a user has typed. Where no code is just that, blanks in front and quotes do not count.
+bool FindTypedCode(ChoiceReader& reader, std::u16string_view typed);
 
 // Copies at most `length` characters, without trailing blanks, and the terminator. The buffer may be null.
 inline void HandChoicePart(std::u16string_view part, char16_t* buffer, size_t length = kChoicePartLength) {

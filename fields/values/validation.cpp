@@ -4,6 +4,7 @@
 //     > display mask > name case, justification > check digit
 //
 // It works on a copy, since handlers run in the middle of it and may move the field's value or delete it.
+#include "fields/choices/choice_text.h"
 #include "fields/decimals/packed_digits.h"
 #include "fields/definitions/group.h"
 #include "fields/masks/number_locale.h"
@@ -12,7 +13,6 @@
 #include "foundation/text/digits.h"
 #include "foundation/text/text_block.h"
 #include "zqkrnl/cdn.h"
-#include "zqkrnl/choice.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/flddefault.h"
@@ -275,13 +275,11 @@ class ValueCheck {
     const auto converts = [&] {
       return ChoiceCnvCodeToValF(choices, field_.type, working_, value.data(), value.length(), false) == 0;
     };
-    // A typed code is found whatever blanks and quotes surround it. The conversion knows only the code
-    // itself.
+    // The conversion knows only the code itself.
     is_choice_ = converts();
-    if (!is_choice_ && !field_.Type().Is(kKindMultiple)) {
-      const Slot typed = SourceSlot(working_);
-      typed.Put(TrimLeft(typed.Text()));
-      if (!converts()) typed.Put(Text(working_, std::remove(working_, working_ + typed.width, u'"')));
+    if (ChoiceReader entry(choices, ChoiceRules::Current());
+        !is_choice_ && !field_.Type().Is(kKindMultiple) && FindTypedCode(entry, Working())) {
+      SourceSlot(working_).Put(entry->code);
       is_choice_ = converts();
     }
     if (!is_choice_) return kInvalidChoice;

@@ -62,6 +62,7 @@ TEST_F(ChoiceDialog, OneEntryIsChosen) {
   EXPECT_EQ(Choose(list, kType, u"B", {step::Key(VK_UP), step::Key(VK_RETURN)}), Outcome(0, u"Z"));
   EXPECT_EQ(Choose(nullptr, kType, u"B", {step::Press(IDOK), step::Close()}), Outcome(-1, u"B"));
   EXPECT_EQ(Choose(u"\"1:10\",1", kType, u"1:10", {Selected({0}), step::Press(IDOK)}), Outcome(0, u"1:10"));
+  EXPECT_EQ(Choose(u"7,\" 7\"", kType, u" 7", {Selected({1}), step::Press(IDOK)}), Outcome(0, u" 7"));
 }
 
 TEST_F(ChoiceDialog, AnEntryIsFoundByTypingItsCodeOrItsName) {

@@ -218,6 +218,7 @@ TEST_F(Validation, TextsAndChoices) {
       {{.display_flags = kDispNameCase | +kJustifyLeft}, u" jean-luc", 0, "Jean-Luc"},
       {{.type = kFldAlphanumericChoice, .choices = u"Red,Blue"}, u"blue", 0, "Blue"},
       {{.type = kFldAlphanumericChoice, .choices = u"Red,Blue"}, u"Pink", kInvalidChoice},
+      {{.type = kFldNumericChoice, .choices = u"1= Yes,2= No"}, u"no", 0, " No"},
       {{.type = kFldMultipleChoice, .choices = u"A,B,C"}, u"A,C", 0},
       {{.type = kFldMultipleChoice, .choices = u"A,B,C"}, u"A,D", kInvalidChoice},
       {{.type = kFldMultipleChoice, .choices = u"red=R,green=G,blue=B"}, u"R,G", 0},
