@@ -125,10 +125,11 @@ DbFailurePointer MakeFailure(const _DbConnectS& connection, const PreparedSql* p
                              const DbError& error) {
   auto failure = std::make_shared<DbFailure>();
   failure->error = error;
+  // What became of the user's work stands first: of a long message only the beginning may be seen.
   if (error.is_outcome_unknown) {
     failure->error.text.insert(0, u"The commit was cut off: its outcome is unknown.\n");
   } else if (connection.has_work && !connection.driver->InTransaction()) {
-    failure->error.text += u"\nAll uncommitted changes were taken back.";
+    failure->error.text.insert(0, u"All uncommitted changes were taken back.\n");
   }
   failure->engine = EngineOf(connection);
   if (prepared) {

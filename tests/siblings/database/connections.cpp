@@ -209,7 +209,7 @@ TEST_F(Connections, TellTheHostWhenTheirWorkIsOver) {
   EXPECT_FALSE(DbConnIsWorkB(nullptr));
   char16_t text[256];
   DbConnErrTxtV(connection_, text);
-  EXPECT_NE(std::u16string(text).find(u"uncommitted"), std::u16string::npos);
+  EXPECT_TRUE(std::u16string(text).starts_with(u"All uncommitted changes were taken back.\n"));
 
   // Other connections are none of the host's business.
   _DbConnectS* other = Connect(u"OTHER");
