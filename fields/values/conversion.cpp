@@ -35,6 +35,31 @@ bool IsPlainText(uint32_t type) {
          type != kFldFormattedString;
 }
 
+// Whether the mask takes the characters from that place on. Any place but a literal's may be empty.
+bool FitsUnderMask(Text characters, const char16_t* mask, size_t place) {
+  return std::ranges::all_of(characters, [&](char16_t c) {
+    const auto position = static_cast<uint32_t>(place++);
+    const bool is_empty = c == kBlank && MaskIsLiteralF(mask, position) != 0;
+    return is_empty || MaskValidFmtChrF(mask, position, &c) == 0;
+  });
+}
+
+// The first place from which the mask takes the characters. No literal stands in front of them, and they
+// reach to the last one, unless that is impossible: then the user has left literals out.
+std::optional<size_t> FindPlace(Text characters, const char16_t* mask) {
+  const uint32_t places = MaskComputeMaskSizeU(mask);
+  WorkText room(places);
+  MaskExtractLiteralFromMaskF(mask, room.data(), places + 1, kBlank);
+  const Text literals = room.Text();
+  const size_t last = literals.empty() ? places : literals.size() - TrimLeft(literals).size();
+  for (size_t first : {literals.size() - std::min(literals.size(), characters.size()), size_t{0}}) {
+    for (size_t place = first; place <= last && place + characters.size() <= places; ++place) {
+      if (FitsUnderMask(characters, mask, place)) return place;
+    }
+  }
+  return {};
+}
+
 // ---- Screen form to db form. The text is not blank, and blanks and a terminator follow it; `db` is blank.
 
 // Decimals may be cut. A number that lost other digits would be another number.
@@ -100,7 +125,10 @@ ResultCode TextToDb(const ValueFormat& format, Text text, const Slot& db) {
   if (format.type != kFldFormattedString) {
     db.Put(text);
   } else if (!IsBlankUnderMask(text, format.input_mask)) {
-    Expect(MaskCnvFmtStrToIntF(text.data(), db.Characters(), format.input_mask, db.width),
+    const bool is_moved = format.MovesPlaces();
+    const std::u16string unmoved = is_moved ? TextUnderMask(format, text) : u"";
+    Expect(MaskCnvFmtStrToIntF(is_moved ? unmoved.c_str() : text.data(), db.Characters(), format.input_mask,
+                               db.width),
            kLiteralsNotDropped);
     StrPadRightV(db.Characters(), db.width);
   }
@@ -210,6 +238,12 @@ ResultCode ToScriptValue(const _FldS& field, const char16_t* screen_value, WorkT
   } else {
     ValueFormat format = FormatOf(field);
     format.required = false;
+    std::u16string own;
+    if (screen_value == field.value && format.MovesPlaces()) {
+      own = TextUnderMask(field);
+      screen_value = own.c_str();
+      format.display_flags = 0;
+    }
     if (ScreenToDb(format, SourceSlot(screen_value), work.AsSlot()) != kSuccess) work.data()[0] = 0;
   }
   return kSuccess;
@@ -218,6 +252,24 @@ ResultCode ToScriptValue(const _FldS& field, const char16_t* screen_value, WorkT
 }  // namespace
 
 // ---- Between screen form and db form
+
+std::u16string TextUnderMask(const ValueFormat& format, Text shown) {
+  const char16_t* mask = format.input_mask;
+  // Literals alone are never moved. What begins with a blank has not been moved to the left yet.
+  if (!format.MovesPlaces() || IsBlankUnderMask(shown, mask) ||
+      ((format.display_flags & kDispJustification) == kJustifyLeft && shown[0] == kBlank))
+    return std::u16string(shown);
+  const Text characters = TrimLeft(shown);
+  return std::u16string(FindPlace(characters, mask).value_or(0), kBlank).append(characters);
+}
+
+std::u16string EditableText(const _FldS& field) {
+  std::u16string shown(field.Value().Text());
+  if (!FormatOf(field).MovesPlaces()) return shown;
+  const char16_t* mask = field.texts[kInputMaskText];
+  std::u16string unmoved = TextUnderMask(field);
+  return !FitsUnderMask(shown, mask, 0) && FitsUnderMask(unmoved, mask, 0) ? unmoved : shown;
+}
 
 void DropSignOfLiteral(char16_t* number, Text shown, const char16_t* mask) {
   if (number[0] != u'-' || TextOrEmpty(mask).find(u'_') == Text::npos) return;
@@ -270,11 +322,8 @@ ResultCode ScreenToDb(const ValueFormat& format, const Slot& screen, const Slot&
   db.Clear();
 
   Text text = screen.Text();
-  if ((format.display_flags & kDispJustification) > kJustifyLeft) {
-    // Literals alone are never moved, and are known by their places.
-    if (format.type == kFldFormattedString && IsBlankUnderMask(text, format.input_mask)) return kSuccess;
+  if ((format.display_flags & kDispJustification) > kJustifyLeft && format.type != kFldFormattedString)
     text = TrimLeft(text);
-  }
   const ResultCode result = text.empty() ? kSuccess : TextToDb(format, text, db);
   if (result == kSuccess && format.type == kFldNumericMultipleChoice && format.required && db.IsBlank())
     db.Put(u"0");

@@ -125,7 +125,7 @@ ResultCode FromMethod(const _FldS& field, const Slot& text, char16_t separator) 
   if (method.method == kDefaultConstant) {
     work.AsSlot().Put(TextOrEmpty(method.constant));
   } else if (source) {
-    const Text shown = source->Value().Text();
+    const std::u16string shown = TextUnderMask(*source);
     if (TakesStep(method) || !AreBothNumbers(*source, field)) {
       work.AsSlot().Put(shown);
     } else if (!PutNumberOf(*source, shown, field,

@@ -230,21 +230,35 @@ class NamedGroup {
   char16_t name_[kMostFieldName + 1] = {};
 };
 
+// ---- Formatted strings
+
+std::u16string PutUnderMask(const _FldS& field, const Slot& db) {
+  ValueFormat format = FormatOf(field);
+  format.display_flags = 0;
+  WorkText text(field.value_size);
+  DbToScreen(format, db, text.AsSlot());
+  return std::u16string(text.Text());
+}
+
 // ---- Copying
 
 void CopyFormattedString(_VsScrnS* screen, const _FldS& source, const Slot& value, _FldS& destination) {
   const FieldRef living(&destination);
   WorkText internal(value.width);
   if (!IsBlankValue(source, value)) {
-    Expect(MaskCnvFmtStrToIntF(value.Characters(), internal.data(), source.texts[kInputMaskText],
-                               internal.length()),
-           kSourceNotRead);
+    const std::u16string text =
+        value.data == source.value ? TextUnderMask(source) : TextUnderMask(FormatOf(source), value.Text());
+    Expect(
+        MaskCnvFmtStrToIntF(text.c_str(), internal.data(), source.texts[kInputMaskText], internal.length()),
+        kSourceNotRead);
   }
   if (!living) return;
   if (destination.type == kFldRaw) {
     destination.Value().Put(internal.Text());
   } else {
     Expect(FldChgValByTypeF(screen, &destination, internal.data(), false, kReasonCaller), kCopyNotStored);
+    if (living && FormatOf(destination).MovesPlaces())
+      KeepFirstPlace(destination, FirstPlace(PutUnderMask(destination, internal.AsSlot())));
   }
 }
 
@@ -319,6 +333,37 @@ void SealIfAsLoaded(_FldS& field) {
 }
 
 bool HasLostItsSeal(const _FldS& field) { return !IsSealed(field) && LooksAsLoaded(field); }
+
+std::u16string TextUnderMask(const _FldS& field) {
+  const ValueFormat format = FormatOf(field);
+  if (!format.MovesPlaces() || field.db_seal == _FldS::kJustFetched || !IsSealed(field))
+    return TextUnderMask(format, field.Value().Text());
+  return PutUnderMask(field, field.DbValue());
+}
+
+void KeepFirstPlace(_FldS& field, size_t place) {
+  field.db_seal = 0;
+  ValueFormat format = FormatOf(field);
+  const std::u16string_view shown = field.Value().Text();
+  if (IsBlankValue(field, field.Value()) || FirstPlace(TextUnderMask(format, shown)) == place) return;
+  DropWhole(field);
+  format.display_flags = 0;
+  const std::u16string text = std::u16string(place, kBlank).append(TrimLeft(shown));
+  ScreenToDb(format, SourceSlot(text.c_str()), field.DbValue());
+  SealDbValue(field);
+}
+
+EditInPlace::EditInPlace(const _FldS& field, bool is_masked_edit) {
+  if (!FormatOf(field).MovesPlaces() || IsBlankValue(field, field.Value())) return;
+  shift_ = FirstPlace(TextUnderMask(field)) -
+           FirstPlace(is_masked_edit ? EditableText(field) : field.Value().Text());
+}
+
+void EditInPlace::Finish(_FldS& field) const {
+  field.db_seal = 0;
+  const size_t place = shift_ ? FirstPlace(field.Value().Text()) + *shift_ : 0;
+  if (shift_ && place < field.value_size) KeepFirstPlace(field, place);
+}
 
 // ---- One field
 

@@ -180,7 +180,7 @@ ResultCode CheckTime(const char16_t* text) {
 
 class ValueCheck {
  public:
-  // `text` is padded and terminated, and nobody else's.
+  // `text` is padded and terminated, and nobody else's. A formatted string stands in the places of its mask.
   ValueCheck(WindowHandle window, _FldS& field, const Slot& text, uint32_t options)
       : window_(window), field_(field), living_(&field), text_(text), options_(options) {}
 
@@ -214,7 +214,8 @@ class ValueCheck {
     char16_t* shown = text_.Characters();
     if (!IsNumber()) {
       // The blanks that a justification has put in front are nobody's answer.
-      const bool is_moved = (field_.display_flags & kDispJustification) > kJustifyLeft;
+      const bool is_moved =
+          (field_.display_flags & kDispJustification) > kJustifyLeft && field_.type != kFldFormattedString;
       working_ = is_moved ? shown + text_.Text().find_first_not_of(kBlank) : shown;
       return kSuccess;
     }
@@ -348,8 +349,11 @@ ResultCode Check(_VsScrnS* screen, WindowHandle window, _FldS& field, char16_t* 
   const FieldRef living(&field);
   const bool is_own = text == field.value;
   const Slot given = {text, field.value_size, Content::kText};
+  const ValueFormat format = FormatOf(field);
+  const std::u16string sealed_text =
+      is_own && format.MovesPlaces() && IsSealed(field) ? TextUnderMask(field) : u"";
   WorkText copy(given.width);
-  copy.AsSlot().Put(given.Text());
+  copy.AsSlot().Put(format.MovesPlaces() ? TextUnderMask(format, given.Text()) : given.Text());
 
   ValueCheck check(window, field, copy.AsSlot(), options);
   const ResultCode result = check.Run();
@@ -357,6 +361,7 @@ ResultCode Check(_VsScrnS* screen, WindowHandle window, _FldS& field, char16_t* 
   if (check.is_written()) {
     if (is_own) {
       field.Value().Put(copy.Text());
+      if (!sealed_text.empty() && !IsSealed(field)) KeepFirstPlace(field, FirstPlace(sealed_text));
     } else {
       given.Put(copy.data(), copy.length());
       text[given.width] = 0;
@@ -467,6 +472,7 @@ ResultCode FldIsThisValValidF(_VsScrnS*, WindowHandle window, _FldS* field, uint
   const Slot copy = {room.get(), field->value_size, Content::kText};
   const bool fits = copy.Put(TextOrEmpty(text));
   if (truncated) *truncated = !fits;
+  copy.Put(TextUnderMask(FormatOf(*field), copy.Text()));
 
   uint32_t options = kCheckNoCharacterEvent;
   if (mode & kModeTypeOnly) options |= kCheckTypeOnly;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "fields/definitions/field.h"
@@ -38,6 +39,9 @@ inline constexpr size_t kRoomForOneMoreChoice = 2 * (kChoicePartLength + 1);
 
 // All that a conversion needs to know. The texts are borrowed and may be null.
 struct ValueFormat {
+  // A justification moves a formatted string, literals and all, out of the places of its mask.
+  bool MovesPlaces() const { return type == kFldFormattedString && display_flags & kDispJustification; }
+
   uint32_t type;
   const char16_t *choices, *input_mask, *display_mask;
   uint32_t display_flags;
@@ -67,6 +71,9 @@ ResultCode DbToScreen(const ValueFormat& format, const Slot& db, const Slot& scr
 // As the display flags want it. A number that its mask has put to the right stays there: the last place is
 // blank when no sign needs one in front, and lists are measured without it.
 void Justify(const FieldType& type, uint32_t display_flags, const Slot& screen);
+// What is shown, moved back to the first places of its mask that take all characters. Empty places in front
+// may be lost.
+std::u16string TextUnderMask(const ValueFormat& format, std::u16string_view shown);
 // The readers of numbers take any "-" or "(" for a sign. This drops the sign of the `number` that was read
 // from `shown` where it was a literal of the display mask (or null), as in 555-1234.
 void DropSignOfLiteral(char16_t* number, std::u16string_view shown, const char16_t* mask);
@@ -101,6 +108,27 @@ ResultCode CopyToField(_VsScrnS* screen, const _FldS& source, const Slot& value,
                        _FldS& destination, uint32_t options);
 // Raises kEventFldAnswerChanged and tells the group's active instance that its line has changed.
 void AnnounceNewValue(_FldS& field, uint32_t reason);
+
+// Of its screen form. The sealed db form tells the empty places.
+std::u16string TextUnderMask(const _FldS& field);
+// The screen form as an edit under the mask can take it: moved back only where it must be.
+std::u16string EditableText(const _FldS& field);
+// Of a text under its mask: how many blanks stand in front.
+inline size_t FirstPlace(std::u16string_view text) { return text.size() - TrimLeft(text).size(); }
+// For a shown formatted string that begins in that place of its mask. Where the screen form does not tell
+// this, its db form is made and sealed; elsewhere there is no seal afterwards.
+void KeepFirstPlace(_FldS& field, size_t place);
+
+// Stands around a change that the user makes in the value, which a masked edit shows as its EditableText. The
+// seal ends, but empty places in front of a formatted string stay where only the seal tells them.
+class EditInPlace {
+ public:
+  EditInPlace(const _FldS& field, bool is_masked_edit);
+  void Finish(_FldS& field) const;
+
+ private:
+  std::optional<size_t> shift_;  // from a character's position to its place, modulo 2^64
+};
 
 // Whether SealIfAsLoaded would keep a db form that the field has given up.
 bool HasLostItsSeal(const _FldS& field);

@@ -3,6 +3,7 @@
 //
 // The n-th radio button or check box of a field stands for entry n of its choice list.
 #include "fields/choices/choice_text.h"
+#include "fields/values/value.h"
 #include "siblings/forms.h"
 #include "ui/controls/lists.h"
 #include "zqkrnl/ctlfmt.h"
@@ -145,7 +146,8 @@ void ShowValue(_CtlInstS& instance) {
     return ReportAndBreak(kListCannotShow, u"Field Type=%u", {field.type});
   }
   if (control.IsMultiLine()) return ShowLines(instance.window, field);
-  SetWindowTextW(instance.window, ShownText(field).c_str());
+  const bool is_masked = control.type == kCtlFormattedEdit;
+  SetWindowTextW(instance.window, (is_masked ? EditableText(field) : ShownText(field)).c_str());
 }
 
 // In the controls of its field on its form that are not done with it: one radio button shows them all.
@@ -251,7 +253,10 @@ bool TakeFromEdit(_CtlInstS& instance, _FldS& field) {
   const FieldRef living(&field);
   std::u16string text = WindowText(instance.window);
   std::erase(text, u'\n');
+  if (!living) return false;
+  const EditInPlace edit(field, instance.control->type == kCtlFormattedEdit);
   if (!Put(living, text)) return false;
+  edit.Finish(field);
   if (!instance.control->IsMultiLine()) return true;
   MakeRoomForLineFeeds(instance.window, field);
   if (text.size() > field.value_size) ShowValue(instance);  // it has taken the room of former line feeds

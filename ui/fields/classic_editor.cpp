@@ -54,7 +54,7 @@ bool Refuse() {
 // the last displayed one. What answers false has been refused.
 class Editor {
  public:
-  Editor(Form* form, _FldS& field) : form_(form), field_(field), living_(&field) {
+  Editor(Form* form, _FldS& field) : form_(form), field_(field), living_(&field), edit_(field, true) {
     uint32_t column = 0, anchor = 0, end = 0;
     FormGetCaretF(form, &column, nullptr);
     caret_ = anchor_ = end_ = PositionOf(column);
@@ -190,9 +190,23 @@ class Editor {
     }
   }
 
+  // Where a cell's character goes when a justified formatted string moves back under its mask.
+  uint32_t PlaceOf(uint32_t position) const {
+    if (!FormatOf(field_).MovesPlaces()) return position;
+    const auto place =
+        static_cast<int64_t>(position + FirstPlace(EditableText(field_)) - FirstPlace(field_.Value().Text()));
+    return static_cast<uint32_t>(std::clamp<int64_t>(place, 0, Width()));
+  }
+  void MoveUnderMask() {
+    const uint32_t anchor = PlaceOf(anchor_), end = PlaceOf(end_);
+    if (IsFormatted()) field_.Value().Put(EditableText(field_));
+    anchor_ = anchor;
+    end_ = end;
+  }
+
   // The last step of every change: handlers run in it.
   bool Changed(uint32_t caret) {
-    field_.db_seal = 0;
+    edit_.Finish(field_);
     Apply(field_, kEntered);
     FldDispValExF(FormScreenH(form_), &field_, 0);
     MoveTo(caret);
@@ -202,17 +216,19 @@ class Editor {
 
   bool Delete() {
     if (!MayChange()) return false;
-    const uint32_t from = HasSelection() ? SelectionStart() : Forwards(caret_);
+    const uint32_t from = HasSelection() ? PlaceOf(SelectionStart()) : Forwards(PlaceOf(caret_));
     if (from >= Width()) return true;
+    MoveUnderMask();
     Remove(from, HasSelection() ? SelectionEnd() : from + 1);
     return Changed(Forwards(from));
   }
 
   bool Backspace() {
     if (HasSelection()) return Delete();
-    const std::optional<uint32_t> position = Before(caret_);
+    const std::optional<uint32_t> position = Before(PlaceOf(caret_));
     if (!position) return true;
     if (!MayChange()) return false;
+    MoveUnderMask();
     field_.value[*position] = u' ';
     if (Inserts()) Remove(*position, *position + 1);
     return Changed(*position);
@@ -250,7 +266,8 @@ class Editor {
     if (!MayChange()) return false;
     const bool inserts = Inserts() && !HasSelection();
     const uint32_t indent = inserts ? IndentOfFullValue() : 0;
-    const uint32_t position = Forwards(HasSelection() ? SelectionStart() : caret_ - std::min(caret_, indent));
+    const uint32_t position =
+        Forwards(PlaceOf(HasSelection() ? SelectionStart() : caret_ - std::min(caret_, indent)));
     if (position >= Width()) WutEmptyKbBufV(FormWindowH(form_));
     if (position >= Width() || (inserts && !indent && field_.value[Width() - 1] != u' ')) return Refuse();
     character = WithLocalPoint(character);
@@ -261,6 +278,7 @@ class Editor {
         FormGetGInstH(form_) != field_.ActiveInstance() || position >= Width())
       return false;
     Remove(0, indent);
+    MoveUnderMask();
     if (inserts) StrPadInsOneChrV(field_.value, Width(), position, character);
     field_.value[position] = character;
     if (HasSelection()) Remove(position + 1, std::min(SelectionEnd(), Width()));
@@ -270,6 +288,7 @@ class Editor {
   Form* const form_;
   _FldS& field_;
   const FieldRef living_;
+  const EditInPlace edit_;
   uint32_t caret_, anchor_, end_;
 };
 

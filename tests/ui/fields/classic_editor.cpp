@@ -2,6 +2,7 @@
 #include "tests/siblings/forms/with_forms.h"
 #include "zqkrnl/fldclassic.h"
 #include "zqkrnl/fldvalid.h"
+#include "zqkrnl/strpad.h"
 
 namespace {
 
@@ -42,6 +43,8 @@ class ClassicEditor : public WithForms {
 TEST_F(ClassicEditor, KeysChangeValueAndCellsInStep) {
   const NewField text = {.size = 5}, narrow = {.size = 6, .display_size = 3};
   const NewField masked = {.type = kFldFormattedString, .size = 4, .input_mask = u"_(>L#_)##"};
+  const NewField to_the_right = {
+      .type = kFldFormattedString, .size = 4, .display_flags = kJustifyRight, .input_mask = u"##_-##"};
   const struct {
     NewField field;
     const char16_t *value, *keys;
@@ -62,6 +65,8 @@ TEST_F(ClassicEditor, KeysChangeValueAndCellsInStep) {
       {masked, u"(  )  ", u"a1234", "(A1)23"},
       {masked, u"(A1)23", u"$\b\b\b", "(A )"},
       {masked, u"(A1)23", u"b", "(B )"},
+      {to_the_right, u"  12-", u"$34", "12-34"},
+      {to_the_right, u"  12-", u"^>>>\b3", "13-"},
       {{.size = 3, .attributes = kAttrEchoOff}, u"", u"abc^x", "abc", ""},
       {{.type = kFldMemo, .size = 20}, u"memo", u"x~\b", "memo"},
   };
