@@ -363,9 +363,15 @@ ResultCode MacroWriteInterrogF(_MacroIntS* handle, const char16_t* path, uint32_
   const Query query = Hold(handle);
   if (!query) return kBadHandle;
   if (mode == kMacroWritePrintPage) {
-    return ForEachLine(*query, u"\r", [](const std::u16string& line) {
+    uint32_t columns = 0, lines = 0;
+    PrtGetPageSizeV(&columns, &lines);
+    return ForEachLine(*query, u"", [=](const std::u16string& line) {
       if (PrtIsAbortedB() != kPrtPrinting) return false;
-      PrtPrintStrV(line.c_str());
+      // Blanks and dashes behind the page's edge would wrap onto a line of their own.
+      std::u16string shown(TrimRight(line));
+      if (shown.size() > columns && shown.find_first_not_of(u'-') == shown.npos) shown.resize(columns);
+      PrtPrintStrV(shown.c_str());
+      PrtSkipLineV();
       return true;
     });
   }

@@ -80,6 +80,23 @@ TEST_F(Interrogation, AllDestinationsGetTheSameRows) {
   EXPECT_EQ(Boxes(), Texts());
 }
 
+TEST_F(Interrogation, BlanksAndDashesDoNotWrapOnPaper) {
+  SetPrinters({{.name = u"Paper", .folder = folder_, .is_default = true}});
+  RecordDrawing(true);
+  EXPECT_EQ(
+      SendTo(kToPrinterButton, u" NAME,NAME||'' AS LONG,NAME||'' AS LONGER FROM T WHERE ID<>2 ORDER BY ID"),
+      kSuccess);
+  ASSERT_EQ(PrintJobs().size(), 1u);
+  const PrintJob job = PrintJobs()[0];
+  std::vector<int32_t> rows;
+  for (const DrawingCall& call : job.pages.at(0)) {
+    if (call.text.starts_with(u"---") || call.text.starts_with(u"Été") || call.text.starts_with(u"a b"))
+      rows.push_back(call.place.top);
+  }
+  ASSERT_EQ(rows.size(), 3u);
+  EXPECT_EQ(rows[2] - rows[1], rows[1] - rows[0]);
+}
+
 TEST_F(Interrogation, AWindowFetchesOnlyWhatItShowsAndRefusesLongLines) {
   EXPECT_EQ(SendTo(kToWindowButton,
                    u" * FROM (WITH RECURSIVE N(I) AS (SELECT 1 UNION ALL SELECT I+1 FROM N) "
