@@ -179,11 +179,10 @@ ResultCode UndoPendingChange() {
     if (ResultCode result = PrgChkBeforeCardChgF(nullptr)) return result;
     if (PrgChkIfAnyChgF(nullptr, 0) == 0) return kSuccess;
   }
-  const bool is_pending = DbDataConnH() && DbConnIsWorkB(DbDataConnH());
   if (IsChangePending()) return Undo(Program().pending_change);
-  const ResultCode result = is_pending ? RollBack() : kSuccess;
+  if (DbDataConnH() && DbConnIsWorkB(DbDataConnH())) return RollBack();  // of a macro-command
   ShowMessage(kNothingToUndoMessage, {});
-  return result;
+  return kSuccess;
 }
 
 // The change is written and stands in the selection buffer.

@@ -1,5 +1,6 @@
 #include "program/macros/sql_macros.h"
 
+#include "program/runtime/instance.h"
 #include "resources/sql_macros.h"
 #include "siblings/database/sql_text.h"
 #include "tests/program/macros/with_macros.h"
@@ -95,6 +96,17 @@ TEST_F(SqlMacros, DefaultAnswersAreOfferedAndKeepTheirValueInACommaLocale) {
   MacroSetMacroSqlCmdF(id, u" DISCOUNT=:LEAST WHERE CITY=:TOWN");
   EXPECT_EQ(Act(id, {step::Press(IDOK)}), Texts());
   EXPECT_THAT(Committed("SELECT DISCOUNT FROM CUSTOMERS WHERE CITY='Lyon'"), ElementsAre("1.5"));
+}
+
+TEST_F(SqlMacros, AnUpdateCanBeUndoneUntilItIsCommitted) {
+  Begin();
+  CurrentProgram()->commit_delay = -1;
+  Create(kActCreateUpdateMacro, u"CITY='Nowhere'");
+  boxes_->Answer({kAnswerYes});
+  Act(Id());
+  EXPECT_EQ(Act(kActUndoRecord), Texts());
+  EXPECT_THAT(Committed("SELECT COUNT(*) FROM CUSTOMERS WHERE CITY='Nowhere'"), ElementsAre("0"));
+  EXPECT_FALSE(ActIsEnableB(ActFindActionByIdH(0, kActUndoRecord)));
 }
 
 TEST_F(SqlMacros, AFailedUpdateIsTakenBackAndTold) {
