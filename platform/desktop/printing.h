@@ -3,6 +3,7 @@
 #pragma once
 
 #include "platform/desktop/graphics.h"
+#include "platform/desktop/resource.h"
 
 namespace platform {
 
@@ -47,7 +48,7 @@ bool GetPrinterW(Handle printer, uint32_t level, void* buffer, uint32_t size, ui
 // together show its properties and write the user's choice back. Answers IDOK or IDCANCEL, below 0 a failure.
 inline constexpr uint32_t DM_OUT_BUFFER = 2, DM_IN_PROMPT = 4, DM_IN_BUFFER = 8;
 int32_t DocumentPropertiesW(Handle owner, Handle printer, const char16_t* name, DeviceMode* out,
-                            const DeviceMode* in, uint32_t mode);
+                            const DeviceMode* in, uint32_t mode, Language language = Language::kEnglish);
 
 struct DeviceNames {  // places of the texts in the block, in units
   uint16_t driver = 0, device = 0, output = 0, is_default = 0;

@@ -4,6 +4,7 @@
 #include "platform/memory.h"
 #include "platform/text.h"
 #include "program/runtime/instance.h"
+#include "zqkrnl/env.h"
 #include "zqkrnl/mem.h"
 #include "zqkrnl/tasks.h"
 
@@ -213,6 +214,7 @@ ResultCode PrtSetupPrinterF(WindowHandle owner, const char16_t* name, uint32_t o
   auto* mode = static_cast<DeviceMode*>(settings->device_mode);
   if (option != kPrtAskUser) return SetOption(*mode, option, value);
   const int32_t answer = DocumentPropertiesW(owner ? owner : ProgramMainWindow(), printer.handle(), name,
-                                             mode, mode, DM_IN_BUFFER | DM_IN_PROMPT | DM_OUT_BUFFER);
+                                             mode, mode, DM_IN_BUFFER | DM_IN_PROMPT | DM_OUT_BUFFER,
+                                             EnvGetCurLangU() == 1 ? Language::kFrench : Language::kEnglish);
   return answer < 0 ? kDeviceNotReady : kSuccess;
 }

@@ -22,8 +22,8 @@ struct DialogRecipe {
 };
 int64_t RunDialog(const DialogRecipe& recipe);  // as DialogBoxParamW
 
-Handle CreateDialogFont();                     // for the caller to delete
-std::u16string ButtonCaption(int32_t answer);  // IDOK to IDNO
+Handle CreateDialogFont();                                        // for the caller to delete
+std::u16string ButtonCaption(Language language, int32_t answer);  // IDOK to IDNO
 bool IsDialog(Handle window);
 std::u16string WindowText(Handle window);
 

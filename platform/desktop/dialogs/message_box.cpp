@@ -252,7 +252,7 @@ int32_t MessageBoxW(Handle owner, const char16_t* text, const char16_t* title, u
   return MessageBoxIn(Language::kEnglish, owner, text, title, style);
 }
 
-std::u16string ButtonCaption(int32_t answer) { return CaptionIn(Language::kEnglish, answer); }
+std::u16string ButtonCaption(Language language, int32_t answer) { return CaptionIn(language, answer); }
 
 void SetButtonCaption(int32_t answer, std::u16string caption) {
   DesktopLock lock;

@@ -20,7 +20,7 @@ inline constexpr Paper kPapers[] = {
 
 // False when it was cancelled; nothing has changed then. The folder is the printer's own and no part of a
 // device mode: a new one goes to `keep_folder`, which answers whether that worked.
-bool AskPrinterProperties(Handle owner, const Printer& printer, DeviceMode& mode,
+bool AskPrinterProperties(Language language, Handle owner, const Printer& printer, DeviceMode& mode,
                           const std::function<bool(const std::string& folder)>& keep_folder);
 
 #pragma GCC visibility pop

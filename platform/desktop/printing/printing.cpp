@@ -361,14 +361,15 @@ bool GetPrinterW(Handle handle, uint32_t level, void* buffer, uint32_t size, uin
 }
 
 int32_t DocumentPropertiesW(Handle owner, Handle handle, const char16_t*, DeviceMode* out,
-                            const DeviceMode* in, uint32_t mode) {
+                            const DeviceMode* in, uint32_t mode, Language language) {
   const auto printer = FindPrinter(handle);
   if (!printer || Planned(Operation::kDeviceMode, printer->name).fails) return kFailed;
   if (mode == 0) return sizeof(DeviceMode);
   if (!(mode & DM_OUT_BUFFER) || !out) return kFailed;
   DeviceMode chosen = mode & DM_IN_BUFFER && in ? *in : ModeOf(*printer);
   const auto keep_folder = [&](const std::string& folder) { return KeepFolder(printer->name, folder); };
-  if (mode & DM_IN_PROMPT && !AskPrinterProperties(owner, *printer, chosen, keep_folder)) return IDCANCEL;
+  if (mode & DM_IN_PROMPT && !AskPrinterProperties(language, owner, *printer, chosen, keep_folder))
+    return IDCANCEL;
   *out = chosen;
   return IDOK;
 }

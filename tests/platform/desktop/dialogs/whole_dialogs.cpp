@@ -198,6 +198,13 @@ TEST_F(Forms, PrinterPropertiesChangeTheModeAndKeepTheFolder) {
     EXPECT_EQ(WindowText(GetDlgItem(modal.window, kFolder)), folder);
   };
   ask({look, step::Close()});
+
+  const Step look_for_french = [](const ModalInfo& modal) {
+    EXPECT_EQ(WindowText(modal.window), u"Propriétés de PDF");
+    EXPECT_EQ(WindowText(GetDlgItem(modal.window, IDCANCEL)), u"Annuler");
+  };
+  QueueSteps({look_for_french, step::Close()});
+  DocumentPropertiesW(nullptr, printer, u"PDF", &mode, &mode, 14, Language::kFrench);
   ClosePrinter(printer);
 }
 
