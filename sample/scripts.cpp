@@ -51,6 +51,15 @@ void ProposeDefaults(uint32_t, void*, void*, uint64_t&) {
   FldGrpSetAllValChgStateF(PrgGetStdVGrpNamePsz(), false);
 }
 
+// Lines can be inserted and deleted only in the list below a record.
+void StartProgram(uint32_t event, void* argument, void* other, uint64_t& answer) {
+  if (!FldGrpFindGrpH(PrgGetStdHGrpNamePsz())) {
+    for (const uint32_t id : {kActInsertLine, kActDeleteLine})
+      ActDisableActionF(ActFindActionByIdH(0, id), false);
+  }
+  ProposeDefaults(event, argument, other, answer);
+}
+
 bool has_searched = false;  // in the action that is running
 
 void NoteSearch(uint32_t, void*, void*, uint64_t&) { has_searched = true; }
@@ -78,7 +87,7 @@ void RegisterScripts() {
   SptSetNativeEngineF();
   SptRegisterNativeF(u"ORDER_TOTAL", KeepOrderTotal);
   SptRegisterNativeF(u"LINE_NUMBER", NumberLine);
-  SptRegisterNativeF(u"PROPOSE_DEFAULTS", ProposeDefaults);
+  SptRegisterNativeF(u"START_PROGRAM", StartProgram);
   SptRegisterNativeF(u"BEFORE_ACTION", BeforeAction);
   SptRegisterNativeF(u"NOTE_SEARCH", NoteSearch);
   SptRegisterNativeF(u"AFTER_ACTION", AfterAction);
