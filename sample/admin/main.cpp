@@ -83,6 +83,16 @@ bool Connect(const std::filesystem::path& settings, const std::u16string& name, 
          DefineConnection(name.c_str(), type, database, false);
 }
 
+std::string LogOf(const std::string& database) { return database + "-wal"; }
+
+// Moves what a killed program has left in the log into the database, whose file then stands alone. Fails
+// while another program uses it.
+bool FoldLog(const char* database) {
+  if (!DefineConnection(u"FORMER", kDataConnection, database, true)) return false;
+  if (_DbConnectS* connection = OpenDatabase(u"FORMER")) DbConnCloseF(connection);
+  return !std::filesystem::exists(LogOf(database));
+}
+
 // Whole or not at all. A repository gets its tables first.
 bool MakeDatabase(const std::string& path, bool is_repository, int count, char** scripts) {
   const std::string unfinished = path + ".new";
@@ -94,19 +104,24 @@ bool MakeDatabase(const std::string& path, bool is_repository, int count, char**
   for (int i = 0; i < count; ++i) done = done && RunScript(connection, scripts[i]);
   done = done && DbConnCommitF(connection) == kSuccess;
   DbConnCloseF(connection);
-  if (done) std::filesystem::rename(unfinished, path);
-  return done;
+  if (!done) return false;
+  std::filesystem::remove(LogOf(path));  // it belonged to a database that is gone
+  std::filesystem::rename(unfinished, path);
+  return true;
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
-  const std::string job = argc > 3 ? argv[1] : "";
+  const std::string job = argc > 2 ? argv[1] : "";
   bool done;
   PrgSetBatchModeV(kBatchNoInterface);
-  if (job == "make-repository" || job == "make-data") {
+  if (argc > 3 && (job == "make-repository" || job == "make-data")) {
     MisInitTaskH(nullptr, nullptr, nullptr);
     done = MakeDatabase(argv[2], job == "make-repository", argc - 3, argv + 3);
+  } else if (argc == 3 && job == "fold-log") {
+    MisInitTaskH(nullptr, nullptr, nullptr);
+    done = FoldLog(argv[2]);
   } else if (argc == 5 && (job == "name-repository" || job == "name-data")) {
     const std::filesystem::path settings = std::filesystem::absolute(argv[2]);
     MisInitTaskH(nullptr, settings.u16string().c_str(), nullptr);
@@ -115,6 +130,7 @@ int main(int argc, char** argv) {
   } else {
     std::fputs(
         "usage: admin make-repository|make-data DATABASE SCRIPT...\n"
+        "       admin fold-log DATABASE\n"
         "       admin name-repository|name-data SETTINGS-FILE CONNECTION DATABASE\n",
         stderr);
     return 2;
