@@ -93,6 +93,8 @@ RealWindowWish TakeRealWindowWish() {
 
 // While a modal window keeps the main window disabled, it is that one which is asked to close.
 void PressCloseButton() {
+  // In place of the F4 of Alt+F4, which the host has kept; or Alt would count as pressed alone.
+  driver::PressKey(VK_SHIFT);
   DesktopLock lock;
   if (const Window* main_window = FindFillingWindow(); main_window && IsUsable(*main_window)) {
     PostMessageW(main_window->handle, WM_CLOSE, 0, 0);

@@ -133,16 +133,17 @@ TEST_F(Viewer, APersonFillsADialogWithKeyboardMouseAndClipboard) {
   EXPECT_EXIT(session(), testing::ExitedWithCode(IDNO), "");
 }
 
-TEST_F(Viewer, LeavingForAnotherProgramWithAltHeldOpensNoMenu) {
+TEST_F(Viewer, ClosingOrLeavingWithAltHeldOpensNoMenu) {
   const auto session = [] {
     OpenDisplay();
-    static std::atomic<int> presses = 0, releases = 0, menus = 0;
+    static std::atomic<int> presses = 0, releases = 0, menus = 0, closes = 0;
     const Handle main =
         CreateTestWindow({.style = WS_CAPTION | WS_VISIBLE},
-                         [](Handle window, uint32_t message, uint64_t wparam, int64_t lparam) {
+                         [](Handle window, uint32_t message, uint64_t wparam, int64_t lparam) -> int64_t {
                            presses += message == WM_SYSKEYDOWN && wparam == VK_MENU;
                            menus += message == WM_SYSCOMMAND && wparam == SC_KEYMENU;
                            if (message == WM_USER) _exit(menus);
+                           if (message == WM_CLOSE) return ++closes;
                            const int64_t answer = DefWindowProcW(window, message, wparam, lparam);
                            releases += (message == WM_SYSKEYUP || message == WM_KEYUP) && wparam == VK_MENU;
                            return answer;
@@ -152,8 +153,15 @@ TEST_F(Viewer, LeavingForAnotherProgramWithAltHeldOpensNoMenu) {
       Await("Alt alone asks for the menu", [] { return menus == 1; });
       Shell("xdotool keydown alt");
       Await("Alt is held", [] { return presses >= 2; });
+      PressCloseButton();
+      Await("the window is to close", [] { return closes == 1; });
+      Shell("xdotool keyup alt");
+      Await("Alt is let go", [] { return releases == 2; });
+      presses = 0;
+      Shell("xdotool keydown alt");
+      Await("Alt is held again", [] { return presses >= 1; });
       Shell("xdotool windowfocus $(xdotool search --maxdepth 0 --name '' | head -1)");
-      Await("Alt does not stay down", [] { return releases == 2; });
+      Await("Alt does not stay down", [] { return releases == 3; });
       PostMessageW(main, WM_USER, 0, 0);
     }).detach();
     for (Message message; GetMessageW(message, nullptr, 0, 0);) DispatchMessageW(message);
