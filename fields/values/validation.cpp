@@ -271,7 +271,6 @@ class ValueCheck {
     const char16_t* choices = field_.texts[kChoicesText];
     is_choice_ = choices && ChoiceIsCodeValidB(choices, working_, field_.type);
     if (!is_choice_) return kInvalidChoice;
-    // The conversion to db form cuts a value that is too long, and leaves entries out.
     WorkText value(size_t{field_.db_size} + kRoomForOneMoreChoice);
     const auto converts = [&] {
       return ChoiceCnvCodeToValF(choices, field_.type, working_, value.data(), value.length(), false) == 0;

@@ -96,13 +96,30 @@ ResultCode PutProgramMoment(_FldS& field, Text text) {
   return kSuccess;
 }
 
+// Room enough to tell whether all codes fit into the field.
+WorkText RoomForCodes(const _FldS& field) { return WorkText(field.value_size + kRoomForOneMoreChoice); }
+
+// Of several codes those that do not fit are left out.
+ResultCode PutCodes(_FldS& field, WorkText& codes) {
+  const Text text = codes.Text();
+  if (text.size() <= field.value_size || !field.Type().Is(kKindMultiple))
+    return field.Value().Put(text) ? kSuccess : kValueTruncated;
+  WorkText fitting(field.value_size);
+  TextSink sink(fitting.data(), fitting.length());
+  for (ChoiceReader items(codes.data(), ChoiceRules::Current(), ChoiceReader::kItems); items.Next();)
+    WriteChoiceItem(sink, items->code, sink.length() == 0);
+  field.Value().Put({fitting.data(), sink.length()});
+  return kValueTruncated;
+}
+
 ResultCode PutChoice(_FldS& field, Text text) {
   const char16_t* choices = field.texts[kChoicesText];
   if (!choices) return kBadParameter;
-  WorkText value(text);
+  WorkText value(text), codes = RoomForCodes(field);
   const bool failed =
-      ChoiceCnvValToCodeF(choices, field.type, value.data(), field.value, field.value_size, true);
-  return failed ? kBadParameter : kSuccess;
+      ChoiceCnvValToCodeF(choices, field.type, value.data(), codes.data(), codes.length(), false) != 0;
+  const ResultCode result = PutCodes(field, codes);
+  return failed ? kBadParameter : result;
 }
 
 // The text comes with all its literals, with the stored ones, or with none. It may end before the mask does.
@@ -166,31 +183,15 @@ void MakeCurrentInList(_FldS& field) {
   if (form && FormIsListB(form)) Expect(FormSelFldInListF(form, &field), kNotMadeCurrent);
 }
 
-// Codes that do not fit are left out, and the user is told.
-void PutCodes(_FldS& field, WorkText& codes) {
-  if (codes.Text().size() <= field.value_size) {
-    field.Value().Put(codes.Text());
-    return;
-  }
-  WorkText fitting(field.value_size);
-  TextSink sink(fitting.data(), fitting.length());
-  for (ChoiceReader items(codes.data(), ChoiceRules::Current(), ChoiceReader::kItems); items.Next();)
-    WriteChoiceItem(sink, items->code, sink.length() == 0);
-  field.Value().Put({fitting.data(), sink.length()});
-  ErrDispVAErrWithResV(kMessageFieldTooSmall, field.name, field.GroupName());
-}
-
 // The dialog works on copies: while it is open, anything may happen to the field.
 bool AskForChoice(WindowHandle parent, _FldS& field, const char16_t* title) {
   const FieldRef living(&field);
-  WorkText choices(field.Text(kChoicesText));
-  // All codes of the list have room, so that none is lost unseen.
-  WorkText value(field.Type().Is(kKindMultiple) ? field.value_size + size_t{2} * choices.length()
-                                                : field.value_size);
+  WorkText choices(field.Text(kChoicesText)), value = RoomForCodes(field);
   value.AsSlot().Put(ScreenText(field));
   const bool chosen = ChoiceOpenChoiceListDlgWithTitleF(parent, choices.data(), ChoiceTypeOf(field),
                                                         value.data(), value.length(), title) == 0;
-  if (chosen && living) PutCodes(field, value);
+  if (chosen && living && PutCodes(field, value) != kSuccess)
+    ErrDispVAErrWithResV(kMessageFieldTooSmall, field.name, field.GroupName());
   return chosen;
 }
 

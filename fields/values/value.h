@@ -34,8 +34,9 @@ class WorkText {
 
 // ---- Conversions. A slot of text is followed by a terminator, or by room for one; the two do not overlap.
 
-// Tells a choice's db value that is too long from one that fits, even when all of the item is escaped.
-inline constexpr size_t kRoomForOneMoreChoice = 2 * (kChoicePartLength + 1);
+// Conversions of choices leave out what does not fit. With so much more room they give a text that is too
+// long: even an item of nothing but quotes fits, with its own quotes and the comma.
+inline constexpr size_t kRoomForOneMoreChoice = 2 * kChoicePartLength + 3;
 
 // All that a conversion needs to know. The texts are borrowed and may be null.
 struct ValueFormat {
