@@ -64,16 +64,16 @@ class ChunkRange {
  public:
   // The first of `count` chunks side by side, or 0. Bytes from its `written` on are zero, its marks are 0.
   uint32_t Take(uint32_t count) {
-    std::lock_guard guard(lock_);
-    for (size_t i = kept_count_; i-- > 0;) {
-      if (kept_[i].count != count) continue;
-      uint32_t first = kept_[i].first;
-      kept_[i] = kept_[--kept_count_];
-      kept_chunks_ -= count;
-      return first;
+    std::unique_lock lock(lock_);
+    for (uint32_t i = kept_count_; i-- > 0;) {
+      if (kept_[i].count == count) return RemoveKept(i).first;
     }
     uint32_t first = FindFree(count);
     if (!first && Open(count)) first = FindFree(count);
+    while (!first && kept_count_) {
+      Free(RemoveKept(0), lock);
+      first = FindFree(count);
+    }
     if (!first) return 0;
     RemoveFree(first);
     uint32_t rest = UseOf(first).run_length - count;
@@ -82,35 +82,42 @@ class ChunkRange {
     return first;
   }
 
-  // Takes chunks back whose marks are 0.
+  // Takes chunks back whose marks are 0. The last ones are kept for the next taker instead of going to the
+  // host and coming back page by page, which costs more than what most programs do with them.
   void Give(uint32_t first, uint32_t count) {
-    char* start = ChunkStart(first);
-    size_t size = size_t{count} * kChunkSize;
-    ASAN_POISON_MEMORY_REGION(start, size);
-    if (Keep(first, count)) return;
-    // Free chunks must be zero, and the host does not take pages back that the program has locked in memory.
+    ASAN_POISON_MEMORY_REGION(ChunkStart(first), size_t{count} * kChunkSize);
+    std::unique_lock lock(lock_);
+    if (count > kMostKept) return Free({first, count}, lock);
+    kept_[kept_count_++] = {first, count};
+    kept_chunks_ += count;
+    while (kept_chunks_ > kMostKept) Free(RemoveKept(0), lock);
+  }
+
+ private:
+  static constexpr uint32_t kMostKept = 1024;  // chunks: 64 MB, as much as malloc may keep
+  struct Run {
+    uint32_t first, count;
+  };
+
+  Run RemoveKept(uint32_t index) {
+    Run run = kept_[index];
+    std::copy(kept_ + index + 1, kept_ + kept_count_--, kept_ + index);
+    kept_chunks_ -= run.count;
+    return run;
+  }
+
+  // Free chunks must be zero, and the host does not take pages back that the program has locked in memory.
+  void Free(Run run, std::unique_lock<std::mutex>& lock) {
+    lock.unlock();
+    char* start = ChunkStart(run.first);
+    size_t size = size_t{run.count} * kChunkSize;
     if (madvise(start, size, MADV_DONTNEED) != 0) {
       ASAN_UNPOISON_MEMORY_REGION(start, size);
       std::memset(start, 0, size);
       ASAN_POISON_MEMORY_REGION(start, size);
     }
-    std::lock_guard guard(lock_);
-    JoinFree(first, first + count);
-  }
-
- private:
-  static constexpr uint32_t kMostKept = 64;  // chunks
-  struct Run {
-    uint32_t first, count;
-  };
-
-  // Some chunks are kept for the next taker instead of going to the host and coming back page by page.
-  bool Keep(uint32_t first, uint32_t count) {
-    std::lock_guard guard(lock_);
-    if (kept_chunks_ + count > kMostKept) return false;
-    kept_[kept_count_++] = {first, count};
-    kept_chunks_ += count;
-    return true;
+    lock.lock();
+    JoinFree(run.first, run.first + run.count);
   }
 
   // Free runs of 1, 2 ... 63 chunks have a list each, all longer ones share the last.
@@ -206,7 +213,7 @@ class ChunkRange {
   uint32_t reserved_ = 0, opened_ = 0;  // chunks
   uint64_t filled_ = 0;                 // which lists of free runs hold any
   uint32_t free_[64] = {};
-  Run kept_[kMostKept] = {};
+  Run kept_[kMostKept + 1] = {};  // in the order in which they came
   uint32_t kept_count_ = 0, kept_chunks_ = 0;
 };
 constinit ChunkRange range;

@@ -134,14 +134,14 @@ TEST(BlockHeap, GivesMemoryBackToTheHost) {
   BlockHeap heap(1);
   for (size_t size : {100, 20000, 10000000}) {
     std::vector<char*> blocks, some;
-    for (size_t total = 0; total < 100000000; total += size) {
+    for (size_t total = 0; total < 300000000; total += size) {
       blocks.push_back(static_cast<char*>(heap.Get(size)));
       *blocks.back() = 1;
       if (total % 10000 < size) some.push_back(blocks.back());
     }
     EXPECT_EQ(CountPresent(some), some.size());
     for (char* block : blocks) Give(heap, block);
-    EXPECT_LT(CountPresent(some), some.size() / 10) << size;
+    EXPECT_LT(CountPresent(some), some.size() / 4) << size;
   }
 }
 
