@@ -160,6 +160,11 @@ void Surface::DrawPicture(const Rect& place, const Picture& picture, PictureMode
   ChangeSpans({place}, nullptr, clip, [&](uint32_t* pixels, int32_t x, int32_t y, int32_t count) {
     const int64_t row = int64_t{y - place.top} * picture.height / place.Height();
     const uint32_t* source = &picture.pixels[row * picture.width];
+    if (mode == PictureMode::kCopy && picture.width == place.Width()) {
+      std::transform(source + (x - place.left), source + (x - place.left) + count, pixels,
+                     [](uint32_t pixel) { return pixel | 0xFF000000; });
+      return;
+    }
     const int32_t* column = &columns[x - shown.left];
     for (int32_t i = 0; i < count; ++i) {
       const uint32_t pixel = source[column[i]];

@@ -332,12 +332,11 @@ bool ScrollWindow(Handle handle, int32_t dx, int32_t dy, const Rect* rectangle, 
     for (const Rect& part : uncovered.Parts()) Invalidate(*window, part, true);
 
     const Rect shift = BoundedPlace(dx, dy, 0, 0);
+    if (!rectangle) ScreenChanged(*window);  // once for all children
     for (Window* child = rectangle ? nullptr : window->first_child; child; child = child->next) {
       const Rect now = child->place;
-      ScreenChanged(*child);
       child->place = BoundedPlace(now.left + shift.left, now.top + shift.top, now.Width(), now.Height());
       if (!(child->style & WS_MAXIMIZE)) child->normal = child->place;
-      ScreenChanged(*child);
       if (child->style & WS_VISIBLE) InvalidateWithChildren(*child);
       moved_children.push_back(child->handle);
     }

@@ -362,12 +362,12 @@ void Place(Window& window, Rect place, bool is_restacked, bool frame_changed) {
     DesktopLock lock;
     if (IsTopLevel(window)) place = AllowedPlace(window, place);
     const Rect former = window.place;
-    ScreenChanged(window);
+    if (place != former) ScreenChanged(window);
     moved = place.left != former.left || place.top != former.top;
     window.place = place;
     if (!(window.style & WS_MAXIMIZE)) window.normal = place;
     resized = UpdateClient(window);
-    ScreenChanged(window);
+    if (place != former || is_restacked || frame_changed || resized) ScreenChanged(window);
     const bool size_changed = place.Width() != former.Width() || place.Height() != former.Height();
     const bool is_child = !IsTopLevel(window);
     if (window.style & WS_VISIBLE) {
