@@ -38,7 +38,7 @@ const char16_t* OwnOrAtomText(_FldS& field, FieldText own, const char16_t* atom,
 
 ResultCode SetSql(_FldS* field, FieldText which, const char16_t* sql) {
   if (!IsField(field)) return kBadHandle;
-  if (sql && field->texts[which] && platform::EqualNoCase(field->Text(which), sql)) return kSuccess;
+  if (sql && field->texts[which] && field->Text(which) == sql) return kSuccess;
   return sql ? ReplaceText(*field, which, sql) : (AdoptText(*field, which, nullptr), kSuccess);
 }
 

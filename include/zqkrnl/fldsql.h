@@ -102,8 +102,8 @@ ZQ_API const char16_t* FldGetChoiceListSqlCmdPsz(_FldS* field);
 // group's spicing, else null.
 ZQ_API const char16_t* FldGetJoinSqlCmdExPsz(_FldS* field, _DbConnectS** connection);
 ZQ_API const char16_t* FldGetJoinSqlCmdPsz(_FldS* field);
-// The field keeps a copy, unless it has that text already in any case; null removes it. kOutOfMemory without
-// memory.
+// The field keeps a copy; null removes the text.
+// kOutOfMemory without memory.
 ZQ_API ResultCode FldSetChoiceListSqlCmdF(_FldS* field, const char16_t* sql);
 ZQ_API ResultCode FldSetJoinSqlCmdF(_FldS* field, const char16_t* sql);
 

@@ -156,6 +156,11 @@ TEST_F(Joins, TextsAreBuiltFromTheSpicingInBothDirections) {
   EXPECT_EQ(TextOf(first), u"SELECT NAME INTO :G.F1 FROM CUSTOMERS WHERE ID=:G.S1 AND LOGO=:G.S2");
   EXPECT_EQ(TextOf(name), kept);
 
+  for (const char16_t* text : {u"SELECT 'a'", u"SELECT 'A'"}) {
+    FldSetJoinSqlCmdF(name, text);
+    EXPECT_EQ(TextOf(name), text);
+  }
+
   FldSetJoinSqlCmdF(name, nullptr);
   FldChgJoinAtomNameF(name, u"J");
   for (const char16_t* text : {u"SELECT 1", u"SELECT 2"}) {
