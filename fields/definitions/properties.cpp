@@ -121,9 +121,11 @@ void ShrinkValue(_FldS& field, uint32_t size, WorkText& number) {
   WorkText shown(size);
   if (TrimRight(field.Text(kDisplayMaskText)).empty() && number.Text().size() > size) return;
   if (MaskCnvNumToExtF(number.data(), shown.data(), field.texts[kDisplayMaskText], size) != kSuccess) return;
+  const bool keeps_db_form = IsSealed(field);
   field.value_size = size;
   field.Value().Put(shown.Text());
   field.value[size] = 0;
+  if (keeps_db_form && field.db_seal != _FldS::kJustFetched) SealDbValue(field);
 }
 
 }  // namespace
@@ -239,9 +241,10 @@ ResultCode FldSetValColorF(_FldS* field, uint32_t colour) { return Set(field, &_
 ResultCode FldGetDispFlagF(_FldS* field, uint32_t* flags) { return Get(field, flags, &_FldS::display_flags); }
 
 ResultCode FldSetDispFlagF(_FldS* field, uint32_t flags) {
-  const ResultCode result = Set(field, &_FldS::display_flags, flags);
-  if (result == kSuccess) Refresh(*field);
-  return result;
+  if (!IsField(field) || !SealMeaning(*field)) return kBadHandle;
+  field->display_flags = flags;
+  Refresh(*field);
+  return kSuccess;
 }
 
 // ---- Texts and masks
@@ -309,7 +312,10 @@ ResultCode FldSetCdnCmdF(_FldS* field, const char16_t* formula) {
 ResultCode FldChgStrMaskF(_FldS* field, const char16_t* mask) {
   if (!IsField(field)) return kBadHandle;
   if (!mask) return kBadParameter;
-  if (field->type == kFldFormattedString && MaskValidFmtMaskF(mask, nullptr) != kSuccess) mask = u"";
+  if (field->type == kFldFormattedString) {
+    if (MaskValidFmtMaskF(mask, nullptr) != kSuccess) mask = u"";
+    if (!SealMeaning(*field)) return kBadHandle;
+  }
   if (ResultCode result = ReplaceText(*field, kInputMaskText, TrimRight(mask))) return result;
   CompileInputMask(*field);
   if (field->first_control)
@@ -327,6 +333,7 @@ ResultCode FldChgNumMaskF(_FldS* field, const char16_t* mask, bool resize) {
   }
   const bool grows = needed > field->value_size;
   if (grows && !resize) return kBadParameter;
+  if (!SealMeaning(*field)) return kBadHandle;
   char16_t* copy = NewText(mask);  // whole: its last blank may be a literal
   if (!copy) return kOutOfMemory;
   if (grows && GrowValue(*field, needed) != kSuccess) {

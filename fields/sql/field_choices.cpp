@@ -2,7 +2,9 @@
 #include "fields/choices/choice_text.h"
 #include "fields/definitions/atom_choices.h"
 #include "fields/definitions/group.h"
+#include "fields/values/value.h"
 #include "foundation/errors/internal_error.h"
+#include "foundation/text/text_block.h"
 #include "platform/desktop/desktop.h"
 #include "siblings/database.h"
 #include "siblings/forms.h"
@@ -39,6 +41,16 @@ ResultCode LoadControls(const _FldS& field, const char16_t* selected) {
                               field.texts[kChoicesText], selected);
 }
 
+// Another list, or none. A code that it lacks goes on standing for its value in the old one.
+void AdoptList(_FldS& field, char16_t* list) {
+  const bool is_entered = field.Type().Is(kKindChoice) && !IsSealed(field);
+  if (is_entered) SealMeaning(field);
+  AdoptText(field, kChoicesText, list);
+  if (!is_entered) return;
+  WorkText value(field.db_size);
+  if (ScreenToDb(FormatOf(field), field.Value(), value.AsSlot()) == kSuccess) field.db_seal = 0;
+}
+
 void TellHandlers(const FieldRef& field) {
   FldTriggerDispChgV(field.Get(), kDisplayChoices);
   FldTriggerPropChgV(field.Get(), kPropertyChoices);
@@ -58,7 +70,7 @@ ResultCode ReadRows(const FieldRef& living, _DbConnectS* connection, const char1
     if (list) MemFreeF(list);
     return kBadHandle;
   }
-  AdoptText(field, kChoicesText, list);
+  AdoptList(field, list);
   if (!is_ready) return result;
 
   FldCheckChoiceSizeF(&field);
@@ -145,10 +157,10 @@ void FldBuildAllInitialChoiceListV() {
 ResultCode FldChgChoiceListExF(_FldS* field, const char16_t* list, bool notify) {
   if (!IsField(field)) return kBadHandle;
   const bool was_available = FldIsChoiceAvailableB(field);
-  const ResultCode result = list ? ReplaceText(*field, kChoicesText, TrimRight(list)) : kSuccess;
-  if (!list || result != kSuccess) AdoptText(*field, kChoicesText, nullptr);
+  char16_t* copy = list ? NewText(TrimRight(TextOrEmpty(list))) : nullptr;
+  AdoptList(*field, copy);
   if (notify) FldNotifyChoiceListChgV(field, was_available);
-  return result;
+  return list && !copy ? kOutOfMemory : kSuccess;
 }
 
 ResultCode FldChgChoiceListF(_FldS* field, const char16_t* list) {

@@ -318,6 +318,21 @@ bool IsSealed(const _FldS& field) {
 
 void SealDbValue(_FldS& field) { field.db_seal = Fingerprint(field); }
 
+bool SealMeaning(_FldS& field) {
+  if (IsSealed(field) || field.type == kFldRaw || HasOneForm(field)) return true;
+  if (field.type == kFldFormattedString && !field.texts[kInputMaskText]) return true;
+  WorkText room(field.db_size);
+  const Slot made = {room.data(), field.db_size, field.Type().db_content};
+  const FieldRef living(&field);
+  const ResultCode result = ScreenToDb(FormatOf(field), field.Value(), made);
+  if (!living) return false;
+  if (result != kSuccess || made.IsBlank()) return true;
+  DropWhole(field);
+  field.DbValue().Put(made.data, made.width);
+  SealDbValue(field);
+  return true;
+}
+
 bool DependsOnSeal(_FldS& field) {
   if (!IsSealed(field)) return false;
   if (field.db_seal == _FldS::kJustFetched || field.type == kFldRaw || field.whole) return true;

@@ -131,6 +131,9 @@ class EditInPlace {
   std::optional<size_t> shift_;  // from a character's position to its place, modulo 2^64
 };
 
+// Before a mask, the list or the flags of the field change: its text may then mean something else, or
+// nothing. Seals the db form of what it means now. False when the field is gone.
+bool SealMeaning(_FldS& field);
 // Whether SealIfAsLoaded would keep a db form that the field has given up.
 bool HasLostItsSeal(const _FldS& field);
 

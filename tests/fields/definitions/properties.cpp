@@ -1,6 +1,7 @@
 #include "platform/failure_plan.h"
 #include "tests/fields/with_fields.h"
 #include "zqkrnl/fldcnv.h"
+#include "zqkrnl/fldval.h"
 
 using testing::ElementsAre;
 using testing::ElementsAreArray;
@@ -112,6 +113,50 @@ TEST_F(Properties, LoseNoDigitToANewDisplayMask) {
   Type(field, u"123,456");
   EXPECT_EQ(FldChgNumMaskF(field, u"", true), kSuccess);
   EXPECT_EQ(Shown(field), "123,456");
+}
+
+TEST_F(Properties, ThatChangeUnderAValueLeaveWhatIsStored) {
+  UseNumberLocale(u"$", u'.', u',');
+  const NewField zip = {.type = kFldFormattedString, .size = 7, .input_mask = u"#####"};
+  const struct {
+    NewField field;
+    std::u16string_view typed;  // or loaded from the db form
+    ResultCode (*change)(_FldS*);
+    const char* stored;
+  } cases[] = {
+      {{.type = kFldDecimal, .decimals = 4, .display_mask = u"#,###,###.##"},
+       u"",
+       [](_FldS* f) { return FldChgNumMaskF(f, u"#####.##", true); },
+       "1234.5678"},
+      {{.type = kFldDecimal, .decimals = 4, .display_mask = u"#,###,###.####"},
+       u"",
+       [](_FldS* f) { return FldChgNumMaskF(f, u"#####.##", true); },
+       "1234.5678"},
+      {{.type = kFldNumber, .display_mask = u"###_-####"},
+       u"555-1234",
+       [](_FldS* f) { return FldChgNumMaskF(f, u"########", false); },
+       "5551234"},
+      {zip, u"75001", [](_FldS* f) { return FldChgStrMaskF(f, u"L#L_ #L#"); }, "75001"},
+      {{.display_flags = 2}, u"       A12", [](_FldS* f) { return FldSetDispFlagF(f, 1); }, "A12"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.stored);
+    _FldS* field = AddField(c.field);
+    if (c.typed.empty()) {
+      FldChgDbValF(field, u"1234.5678");
+      FldSetDbValValidStateF(field);
+      FldCnvDbValToValF(field, true);
+    } else {
+      Type(field, c.typed);
+    }
+    EXPECT_EQ(c.change(field), kSuccess);
+    EXPECT_EQ(FldCnvValToDbValF(field), kSuccess);
+    EXPECT_EQ(Stored(field), c.stored);
+    Type(field, u"7");
+    EXPECT_EQ(FldCnvValToDbValF(field), kSuccess);
+    EXPECT_EQ(Stored(field), "7");
+    FldDelFldF(field);
+  }
 }
 
 TEST_F(Properties, OfAGroupPassOverFieldsOutOfLine) {

@@ -173,6 +173,26 @@ TEST_F(FieldChoices, TheMainWindowLearnsWhenChoicesComeOrGo) {
   EndWindowTest();
 }
 
+TEST_F(FieldChoices, ACodeThatTheNewListLacksKeepsItsOldValue) {
+  SetAtom(u"RENAMED", u"SELECT ID,NAME FROM COLOURS");
+  _FldS* field = AddField({.type = kFldNumericChoice, .choices = u"1=R,2=WW", .choice_atom = u"RENAMED"});
+  const std::function<ResultCode()> changes[] = {[&] { return FldChgChoiceListF(field, u"1=Rouge"); },
+                                                 [&] { return FldChgChoiceListF(field, nullptr); },
+                                                 [&] { return FldReadChoiceListF(field); }};
+  for (const auto& change : changes) {
+    FldChgChoiceListF(field, u"1=R,2=WW");
+    FldChgValF(nullptr, field, u"2", true);
+    EXPECT_EQ(change(), kSuccess);
+    EXPECT_EQ(FldCnvValToDbValF(field), kSuccess);
+    EXPECT_EQ(Shown(field) + Stored(field), "WW2");
+  }
+  FldChgChoiceListF(field, u"7=WW");
+  FldChgValF(nullptr, field, u"7", true);
+  FldChgChoiceListF(field, u"8=WW");
+  FldCnvValToDbValF(field);
+  EXPECT_EQ(Stored(field), "8") << "what is shown is what the present list says";
+}
+
 TEST_F(FieldChoices, AListMayNameAGlobalText) {
   SetAtom(u"YESNO", u"Y,N");
   _FldS *known = AddField({.name = u"A", .choices = u"@YESNO"}), *unknown = AddField({.choices = u"@NONE"});
