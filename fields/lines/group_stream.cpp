@@ -85,6 +85,12 @@ ResultCode WriteSlot(Writer& writer, const Slot& slot) {
 // The reader of a stream seals the db form of such a value, if the screen form is what it loads as.
 bool IsUnchanged(uint32_t state) { return (state & (kValDbValid | kValChanged)) == kValDbValid; }
 
+// The list or the mask of such a value may be another one when its line is saved. So a buffer with both forms
+// holds the db form that goes with the text, and reading it seals that.
+bool MayLoseItsMeaning(const _FldS& field, uint32_t state) {
+  return field.type == kFldFormattedString || (field.Type().Is(kKindChoice) && IsUnchanged(state));
+}
+
 // The db form that a save would make now.
 template <class Writer>
 ResultCode WriteFreshDbValue(Writer& writer, const _FldS& field) {
@@ -106,7 +112,8 @@ ResultCode WriteLine(const KXGrp& group, Writer& writer, bool values, bool db_va
     }
     if (!result && db_values) {
       const bool is_stale =
-          !kInMemory && values && states && IsUnchanged(field.state) && HasLostItsSeal(field);
+          values && (kInMemory ? MayLoseItsMeaning(field, field.state) && !IsSealed(field)
+                               : states && IsUnchanged(field.state) && HasLostItsSeal(field));
       result = is_stale ? WriteFreshDbValue(writer, field) : WriteSlot(writer, field.DbValue());
     }
     if (result) return result;
@@ -217,7 +224,8 @@ uint32_t KXGrp::ReadFromBufU(const void* buffer, bool values, bool db_values, ui
       if (!db_values) ScreenToDb(FormatOf(field), field.Value(), field.DbValue());
       SetWhole(field, whole);
     }
-    if (into_field && is_sealed) SealDbValue(field);
+    const bool is_kept = has_both && MayLoseItsMeaning(field, state) && !field.DbValue().IsBlank();
+    if (into_field && (is_sealed || is_kept)) SealDbValue(field);
     if (into_field) field.state = state;
     if (taken && states) states[index] = state;
     if (taken && with_events && AnnounceRead(field)) return 0;

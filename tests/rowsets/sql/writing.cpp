@@ -2,6 +2,7 @@
 
 #include "tests/rowsets/with_trees.h"
 #include "zqkrnl/atom.h"
+#include "zqkrnl/fldsql.h"
 #include "zqkrnl/ginstfile.h"
 #include "zqkrnl/kxerror.h"
 #include "zqkrnl/mem.h"
@@ -304,6 +305,45 @@ TEST_F(WritingLines, DelayedDetailsThatAreOpenedUnderATypedKeyAreThoseOfTheStore
     DbConnRollbackF(connection_);
     CardInstDelCardInstF(order);
   }
+}
+
+TEST_F(WritingLines, ColumnsThatNobodyEditsOutliveTheListAndTheMaskTheyWereReadWith) {
+  for (const char16_t* table : {u"ORDERS", u"LINES"}) {
+    const std::u16string name = table;
+    ASSERT_EQ(Run((u"ALTER TABLE " + name + u" ADD COLOUR INTEGER").c_str()), kSuccess);
+    ASSERT_EQ(Run((u"ALTER TABLE " + name + u" ADD ZIP VARCHAR(7)").c_str()), kSuccess);
+    ASSERT_EQ(Run((u"UPDATE " + name + u" SET COLOUR=2,ZIP='A1B2C3'").c_str()), kSuccess);
+  }
+  ASSERT_EQ(DbConnCommitF(connection_), kSuccess);
+  std::vector<_FldS*> colours, zips;
+  for (const auto& [group, table] : {std::pair{u"ORD", u"ORDERS"}, {u"LINE", u"LINES"}}) {
+    colours.push_back(AddField({.group = group,
+                                .name = u"COLOUR",
+                                .type = kFldNumericChoice,
+                                .position = 11,
+                                .table = table,
+                                .choices = u"1=Red,2=Blue"}));
+    zips.push_back(AddField({.group = group,
+                             .name = u"ZIP",
+                             .type = kFldFormattedString,
+                             .size = 7,
+                             .position = 12,
+                             .table = table,
+                             .input_mask = u"L#L_ #L#"}));
+  }
+  ASSERT_EQ(CardDefBuildSqlCmdF(card_, false), kSuccess);
+  _CardInstS* order = ReadOrder(u"1");
+  _GrpInstS* lines = LinesOf(order);
+  Append(lines, u"4", u"cap");
+  Type(u"LINE", u"ZIP", u"D4E5F6");
+  ReadOrder(u"2");
+  for (_FldS* colour : colours) FldChgChoiceListF(colour, u"1=Rouge,2=Bleu");
+  for (_FldS* zip : zips) FldChgStrMaskF(zip, u"##_-####");
+  EditEverywhere(order);
+  ASSERT_EQ(Save(order), kSuccess);
+  EXPECT_THAT(Rows("SELECT NAME,COLOUR,ZIP FROM ORDERS WHERE ORDNO=1"), ElementsAre("Eve|2|A1B2C3"));
+  EXPECT_THAT(Rows("SELECT ITEM,COLOUR,ZIP FROM LINES WHERE ORDNO=1 ORDER BY POS"),
+              ElementsAre("quill|2|A1B2C3", "ink|2|A1B2C3", "nib||", "cap||D4E5F6"));
 }
 
 TEST_F(WritingLines, ValuesThatTheFieldsCannotShowSurviveInAnyLocale) {
