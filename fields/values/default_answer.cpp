@@ -127,7 +127,7 @@ ResultCode FromMethod(const _FldS& field, const Slot& text, char16_t separator) 
   } else if (source) {
     const std::u16string shown = TextUnderMask(*source);
     if (TakesStep(method) || !AreBothNumbers(*source, field)) {
-      work.AsSlot().Put(shown);
+      work.AsSlot().Put(TextForOthers(*source, shown));
     } else if (!PutNumberOf(*source, shown, field,
                             {work.data(), std::min(text.width, kLongestDefault), Content::kText})) {
       return kNotFound;
@@ -147,8 +147,11 @@ ResultCode FromMethod(const _FldS& field, const Slot& text, char16_t separator) 
   Text answer = work.Text();
   // A number from a wider field gives up its blanks before its digits.
   if (stepping == Stepping::kDecimal && answer.size() > text.width) answer = TrimLeft(answer);
-  const bool is_new = TrimRight(answer.substr(0, text.width)) != text.Text();
-  text.Put(answer);
+  // The value that it meets may have been justified.
+  const bool is_moved = (field.display_flags & kDispJustification) > kJustifyLeft;
+  const auto content = [&](Text shown) { return is_moved ? TrimLeft(shown) : shown; };
+  const bool is_new = content(TrimRight(answer.substr(0, text.width))) != content(text.Text());
+  if (is_new) text.Put(answer);
   Expect(stepped, kStepFailed);
   return is_new ? kSuccess : kNotFound;
 }

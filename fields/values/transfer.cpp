@@ -10,6 +10,7 @@
 #include "zqkrnl/flddisp.h"
 #include "zqkrnl/maskstr.h"
 #include "zqkrnl/prg.h"
+#include "zqkrnl/strpad.h"
 
 namespace {
 
@@ -265,7 +266,9 @@ void CopyFormattedString(_VsScrnS* screen, const _FldS& source, const Slot& valu
 void CopyValue(_VsScrnS* screen, const _FldS& source, const Slot& value, _FldS& destination) {
   if (source.type == kFldFormattedString) return CopyFormattedString(screen, source, value, destination);
   if (source.type != kFldRaw) {
-    destination.Value().Put(value.Text());
+    destination.Value().Put(TextForOthers(source, value.Text()));
+    if (destination.type != kFldRaw)
+      Justify(destination.Type(), destination.display_flags, destination.Value());
   } else if (destination.type == kFldRaw) {
     destination.Value().Put(value.data, value.width);
   } else {
@@ -465,6 +468,12 @@ ResultCode FldGrpCnvAllValToDbValF(const char16_t* group) {
 }
 
 // ---- Copying
+
+std::u16string_view TextForOthers(const _FldS& field, std::u16string_view shown) {
+  const bool is_justified =
+      field.type != kFldFormattedString && (field.display_flags & kDispJustification) > kJustifyLeft;
+  return is_justified || field.Type().Is(kKindMasked) ? TrimLeft(shown) : shown;
+}
 
 ResultCode CopyToField(_VsScrnS* screen, const _FldS& source, const Slot& value, uint32_t state,
                        _FldS& destination, uint32_t options) {

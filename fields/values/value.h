@@ -107,6 +107,9 @@ void ApplyDisplayFlags(const _FldS& field, const Slot& screen);
 // FldCopyFldToFldF, with its states and events, for a value of the source: its own or another line's.
 ResultCode CopyToField(_VsScrnS* screen, const _FldS& source, const Slot& value, uint32_t state,
                        _FldS& destination, uint32_t options);
+// What a value of the field shows, for another one: without the blanks that a display mask or a justification
+// has put in front.
+std::u16string_view TextForOthers(const _FldS& field, std::u16string_view shown);
 // Raises kEventFldAnswerChanged and tells the group's active instance that its line has changed.
 void AnnounceNewValue(_FldS& field, uint32_t reason);
 

@@ -123,6 +123,25 @@ TEST_F(DefaultAnswers, NumbersKeepTheirSizeUnderACommaLocale) {
   }
 }
 
+TEST_F(DefaultAnswers, AValueThatStandsToTheRightBeginsWithItsFirstCharacterElsewhere) {
+  _FldS* right = AddField({.name = u"RIGHT", .display_flags = 2});
+  FldChgValF(nullptr, right, u"A12", true);
+  ASSERT_EQ(Shown(right), "       A12");
+  for (const NewField& definition : {NewField(), {.size = 4}, {.display_flags = 2}}) {
+    _FldS* field = AddField(definition);
+    FldChgDefValMethodF(field, kDefaultFromField, nullptr, u"RIGHT", 0, 0, nullptr, 0);
+    EXPECT_EQ(FldValidValF(nullptr, nullptr, field), kSuccess);
+    FldCnvValToDbValF(field);
+    EXPECT_EQ(Stored(field), "A12");
+    EXPECT_EQ(FldChgValToDefValF(nullptr, field), kSuccess);
+    EXPECT_TRUE(FldIsValValidB(field)) << "the same answer changes nothing";
+    FldClearValF(field);
+    EXPECT_EQ(FldCopyFldToFldF(nullptr, right, field, kCopyToDbForm), kSuccess);
+    EXPECT_EQ(Stored(field), "A12");
+    FldDelFldF(field);
+  }
+}
+
 TEST_F(DefaultAnswers, OnlyADefaultThatChangesTheValueIsAnnounced) {
   WatchLines(name_->GroupName());
   FldChgDefValMethodF(name_, kDefaultConstant, u"Ada", nullptr, 0, 0, nullptr, 0);
