@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "fields/masks/number_locale.h"
+#include "fields/masks/written_number.h"
 #include "platform/blanks.h"
 #include "zqkrnl/strpad.h"
 
@@ -264,6 +265,31 @@ class FieldWriter {
   char16_t* written_;
 };
 
+// The magnitude in a text that a FieldWriter has made, which ends with its last position or point. Any other
+// text gives any number.
+std::u16string ReadBackwards(const NumberMask& mask, Text shown, char16_t thousands_separator) {
+  std::u16string backwards;
+  uint32_t digits = 0;
+  const auto read = [&](Text positions, char16_t separator) {
+    for (auto at = positions.rbegin(); at != positions.rend() && !shown.empty(); ++at) {
+      const char16_t c = shown.back();
+      shown.remove_suffix(1);
+      if (*at != NumberMask::kDigit || !platform::iswdigit(c)) continue;
+      backwards += c;
+      if (separator && ++digits % 3 == 0 && shown.ends_with(separator)) shown.remove_suffix(1);
+    }
+  };
+  if (mask.decimals > 0) read(mask.decimal_positions(), 0);
+  if (mask.point && !shown.empty()) {
+    shown.remove_suffix(1);
+    backwards += u'.';
+  }
+  read(mask.integer_positions(), thousands_separator);
+  while (backwards.ends_with(u'0')) backwards.pop_back();
+  if (backwards.empty() || backwards.ends_with(u'.')) backwards += u'0';
+  return {backwards.rbegin(), backwards.rend()};
+}
+
 // ---- Reading
 
 // Collects an internal number. It never writes ahead of the character that was read last, so the output may
@@ -433,6 +459,38 @@ ResultCode MaskCnvNumToExtF(const char16_t* number, char16_t* shown, const char1
   if (result != kSuccess || rounded.integer_digits() > parsed.integer_digits) return kValueTruncated;
   FieldWriter(parsed, locale, shown, width).Write(rounded);
   return kSuccess;
+}
+
+std::u16string ReadWrittenNumber(Text shown, const char16_t* mask) {
+  if (!Holds(TextOrEmpty(mask), u'_')) return {};
+  const NumberLocale locale = NumberLocale::Current();
+  const NumberMask* known = ParsedMask(TextOrEmpty(mask), locale);
+  if (!known) return {};
+  const NumberMask& parsed = *known;
+  shown = TrimLeft(TrimRight(shown));
+  std::u16string number(shown);
+  if (parsed.symbol_side == Side::kTrailing && shown.ends_with(parsed.symbol))
+    number.resize(number.size() - parsed.symbol.size());
+
+  // Behind it may stand a sign, or a literal that looks like one, or blanks that are lost; and a blank in
+  // front of three digits may be a separator. Writing it again tells.
+  const Text last = parsed.decimals > 0 ? parsed.decimal_positions() : parsed.integer_positions();
+  const std::u16string ends[] = {number, number.substr(0, number.size() - !number.empty()),
+                                 number + std::u16string(last.size() - TrimRight(last).size(), kBlank)};
+  const char16_t separators[] = {parsed.has_thousands ? locale.thousands_separator : u'\0', u'\0'};
+  const uint32_t width = parsed.DisplaySize();
+  std::u16string written(width, 0);
+  for (const std::u16string& text : ends) {
+    for (const char16_t separator : separators) {
+      for (const char16_t* sign : {u"", u"-"}) {
+        const std::u16string candidate = sign + ReadBackwards(parsed, text, separator);
+        if (MaskCnvNumToExtF(candidate.c_str(), written.data(), mask, width) == kSuccess &&
+            TrimLeft(TrimRight(TextOrEmpty(written.c_str()))) == shown)
+          return candidate;
+      }
+    }
+  }
+  return {};
 }
 
 ResultCode MaskCnvNumToIntExF(const char16_t* shown, char16_t* number, uint32_t width, bool point) {

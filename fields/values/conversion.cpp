@@ -4,6 +4,7 @@
 //
 // The program form is the db form, but for dates and times, which it writes as texts.
 #include "fields/masks/number_locale.h"
+#include "fields/masks/written_number.h"
 #include "fields/values/value.h"
 #include "foundation/errors/internal_error.h"
 #include "foundation/text/digits.h"
@@ -271,19 +272,22 @@ std::u16string EditableText(const _FldS& field) {
   return !FitsUnderMask(shown, mask, 0) && FitsUnderMask(unmoved, mask, 0) ? unmoved : shown;
 }
 
-void DropSignOfLiteral(char16_t* number, Text shown, const char16_t* mask) {
-  if (number[0] != u'-' || TextOrEmpty(mask).find(u'_') == Text::npos) return;
-  WorkText positive(MaskComputeNumMaxSizeU(mask));
-  if (MaskCnvNumToExtF(number + 1, positive.data(), mask, positive.length()) != kSuccess) return;
-  if (TrimLeft(positive.Text()) != TrimLeft(TrimRight(shown))) return;
-  const Slot digits = SourceSlot(number);
-  digits.Put(digits.Text().substr(1));
+ResultCode ReadShownNumber(const char16_t* shown, const char16_t* mask, WorkText& number) {
+  const std::u16string written = ReadWrittenNumber(TextOrEmpty(shown), mask);
+  return written.empty() ? MaskCnvNumToIntExF(shown, number.data(), number.length(), false)
+                         : MaskCnvNumToIntF(written.c_str(), number.data(), number.length());
 }
 
-ResultCode ReadShownNumber(const char16_t* shown, const char16_t* mask, WorkText& number) {
-  const ResultCode result = MaskCnvNumToIntExF(shown, number.data(), number.length(), false);
-  if (number.data()[0] == u'-') DropSignOfLiteral(number.data(), shown, mask);
-  return result;
+ResultCode ReadTypedNumber(const char16_t* typed, const char16_t* mask, char16_t* number, uint32_t length) {
+  const std::u16string written = ReadWrittenNumber(TextOrEmpty(typed), mask);
+  if (!written.empty()) return MaskCnvNumToIntF(written.c_str(), number, length);
+  // A digit that is also a literal of the mask would be passed over.
+  std::u16string without_digits;
+  if (std::ranges::any_of(TextOrEmpty(mask), platform::iswdigit)) {
+    std::ranges::remove_copy_if(TextOrEmpty(mask), std::back_inserter(without_digits), platform::iswdigit);
+    mask = without_digits.c_str();
+  }
+  return MaskExCnvNumToIntF(typed, number, length, mask, true);
 }
 
 bool PutNumberOf(const _FldS& source, Text shown, const _FldS& destination, const Slot& screen) {
@@ -291,11 +295,10 @@ bool PutNumberOf(const _FldS& source, Text shown, const _FldS& destination, cons
     return screen.Put(shown);
   const char16_t *source_mask = source.texts[kDisplayMaskText], *mask = destination.texts[kDisplayMaskText];
   WorkText given(shown), number(shown.size());
-  if (MaskExCnvNumToIntF(given.data(), number.data(), number.length(), source_mask, true) != kSuccess) {
+  if (ReadTypedNumber(given.data(), source_mask, number.data(), number.length()) != kSuccess) {
     shown = TrimLeft(shown);  // no number, which its validation will tell
     return shown.size() <= screen.width && screen.Put(shown);
   }
-  DropSignOfLiteral(number.data(), shown, source_mask);
 
   const Text digits = number.Text();
   const size_t point = std::min(digits.find(u'.'), digits.size());

@@ -73,9 +73,7 @@ ResultCode KeepWithin(Bcd* value, const Bcd* bound, int32_t order_beyond) {
 ResultCode StepNumber(const _FldS& field, const Slot& work, const char16_t* mask, char16_t separator) {
   const _FldDefValS& method = *field.default_answer;
   WorkText number(work.width), step_text(TextOrEmpty(method.step_text));
-  if (MaskExCnvNumToIntF(work.Characters(), number.data(), number.length(), mask, true) != kSuccess)
-    return kSuccess;
-  DropSignOfLiteral(number.data(), work.Text(), mask);
+  if (ReadTypedNumber(work.Characters(), mask, number.data(), number.length()) != kSuccess) return kSuccess;
   StrReplaceAllChrU(step_text.data(), separator, u'.');
   const Decimal start = DecimalOf(number.data(), field.value_size, field.decimals),
                 step = DecimalOf(step_text.data(), 32, 16);

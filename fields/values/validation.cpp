@@ -220,10 +220,8 @@ class ValueCheck {
       return kSuccess;
     }
     working_ = number_;
-    const ResultCode result =
-        MaskExCnvNumToIntF(shown, number_, kLongestNumber, field_.texts[kDisplayMaskText], true);
+    const ResultCode result = ReadTypedNumber(shown, field_.texts[kDisplayMaskText], number_, kLongestNumber);
     if (result != kSuccess) return result;
-    DropSignOfLiteral(number_, text_.Text(), field_.texts[kDisplayMaskText]);
     Round(number_, field_.decimals);
     return kSuccess;
   }

@@ -75,11 +75,11 @@ void Justify(const FieldType& type, uint32_t display_flags, const Slot& screen);
 // What is shown, moved back to the first places of its mask that take all characters. Empty places in front
 // may be lost.
 std::u16string TextUnderMask(const ValueFormat& format, std::u16string_view shown);
-// The readers of numbers take any "-" or "(" for a sign. This drops the sign of the `number` that was read
-// from `shown` where it was a literal of the display mask (or null), as in 555-1234.
-void DropSignOfLiteral(char16_t* number, std::u16string_view shown, const char16_t* mask);
-// The number that a terminated screen form shows, as MaskCnvNumToIntExF reads it.
+// The number that a terminated screen form shows: without the literals of its display mask (or null), as in
+// 555-1234, where the mask has written it; else as MaskCnvNumToIntExF reads it.
 ResultCode ReadShownNumber(const char16_t* shown, const char16_t* mask, WorkText& number);
+// The same for what the user may have typed: else as MaskExCnvNumToIntF reads it, with ".".
+ResultCode ReadTypedNumber(const char16_t* typed, const char16_t* mask, char16_t* number, uint32_t length);
 // Whether the values of one go into the other as numbers.
 inline bool AreBothNumbers(const _FldS& a, const _FldS& b) {
   return a.Type().Is(kKindMasked) && b.Type().Is(kKindMasked);

@@ -100,6 +100,9 @@ TEST_F(RoundTrips, KeepValuesOfEveryType) {
     u16string stored;
   } cases[] = {
       {{.type = kFldNumber, .display_mask = u"###_-####"}, u"5551234", u"5551234"},
+      {{.type = kFldNumber, .display_mask = u"##_.##_.##"}, u"123456", u"123456"},
+      {{.type = kFldNumber, .display_mask = u"_1###_,##-"}, u"-11223", u"-11223"},
+      {{.type = kFldDecimal, .decimals = 1, .display_mask = u"(_0,####.#_5$"}, u"-1050.5", u"-1050.5"},
       {{.type = kFldNumber, .size = 18}, u"999999999999999999", u"999999999999999999"},
       {{.type = kFldDecimal, .decimals = 2}, u"-1.50", u"-1.5"},
       {{.type = kFldPercentage, .display_mask = u"###%"}, u"100", u"100"},
