@@ -86,7 +86,9 @@ ResultCode StepNumber(const _FldS& field, const Slot& work, const char16_t* mask
   if (ResultCode result = KeepWithin(sum, field.maximum, 1)) return result;
   char16_t written[66];
   if (ResultCode result = BcdCnvBcdToStrF(sum, written, std::size(written))) return result;
-  const Text text = TextOrEmpty(written);
+  Text text = TextOrEmpty(written);
+  // Decimals without room are lost. A counter without room begins anew.
+  text = text.substr(0, std::max<size_t>(std::min(text.find(u'.'), text.size()), field.value_size));
   work.Put(text.substr(text.size() - std::min<size_t>(text.size(), field.value_size)));
   LocalizePoint(work, separator);
   return kSuccess;

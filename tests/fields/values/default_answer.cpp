@@ -83,6 +83,7 @@ TEST_F(DefaultAnswers, TextsConstantsAndSteps) {
       {amount, u"many", kStepAdd, 0, u"1", "many"},
       {amount, u"", kStepAdd, 0, u"1", ""},
       {{.type = kFldNumber, .size = 3}, u"999", kStepAdd, 0, u"2", "001"},
+      {{.type = kFldDecimal, .size = 6, .decimals = 2}, u"100", kStepAdd, 0, u"0.125", "100.12"},
       {{}, u"A9", kStepAdd, kUnitDigits, u"x", "A0"},
       {{}, u"A9", kStepAdd, kUnitLetters, u"5", "B9"},
       {{}, u"A9", kStepAdd, kUnitLettersAndDigits, u"1", "AA"},
