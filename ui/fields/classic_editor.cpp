@@ -214,10 +214,15 @@ class Editor {
     return true;
   }
 
+  // There a key finds nothing to take away, and the value stays as it is, with all that it does not show.
+  bool IsBehindText(uint32_t position) const {
+    return !IsFormatted() && position >= StrPadFastGetSizeU(field_.value, field_.value_size);
+  }
+
   bool Delete() {
     if (!MayChange()) return false;
     const uint32_t from = HasSelection() ? PlaceOf(SelectionStart()) : Forwards(PlaceOf(caret_));
-    if (from >= Width()) return true;
+    if (from >= Width() || IsBehindText(from)) return true;
     MoveUnderMask();
     Remove(from, HasSelection() ? SelectionEnd() : from + 1);
     return Changed(Forwards(from));
@@ -228,6 +233,7 @@ class Editor {
     const std::optional<uint32_t> position = Before(PlaceOf(caret_));
     if (!position) return true;
     if (!MayChange()) return false;
+    if (IsBehindText(*position)) return MoveTo(*position);
     MoveUnderMask();
     field_.value[*position] = u' ';
     if (Inserts()) Remove(*position, *position + 1);
@@ -236,6 +242,7 @@ class Editor {
 
   bool ClearToEnd() {
     if (IsFormatted() || !MayChange()) return false;
+    if (IsBehindText(caret_)) return true;
     StrPadBlankToEolV(field_.value, field_.value_size, caret_);
     return Changed(caret_);
   }

@@ -93,6 +93,21 @@ TEST_F(ClassicEditor, AMaskedNumberGrowsAtItsEnd) {
   }
 }
 
+TEST_F(ClassicEditor, AKeyThatFindsNothingToTakeAwayLeavesWhatTheMaskHides) {
+  UseNumberLocale(u"$", u'.', u',');
+  Edit({.type = kFldDecimal, .size = 9, .decimals = 4, .display_mask = u"##,###.##"}, u"");
+  FldChgDbValF(field_, u"12.3456");
+  FldSetDbValValidStateF(field_);
+  FldCnvDbValToValF(field_, true);
+  FormResetEditF(form_);
+  Keys(u"$~>\b\5");
+  EXPECT_FALSE(FldIsValChgB(field_));
+  FldCnvValToDbValF(field_);
+  EXPECT_EQ(Utf8(field_->DbValue().Text()), "12.3456");
+  Keys(u"$\b");
+  EXPECT_TRUE(FldIsValChgB(field_));
+}
+
 TEST_F(ClassicEditor, CutsAndPastesButLosesAndShowsNothing) {
   Edit({.type = kFldNumber, .size = 8}, u"12345");
   driver::MoveMouse(SurfaceOf(form_), PixelOf(form_, field_, 1));
