@@ -12,6 +12,7 @@
 #include "foundation/errors/internal_error.h"
 #include "foundation/text/digits.h"
 #include "foundation/text/text_block.h"
+#include "siblings/forms.h"
 #include "zqkrnl/cdn.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/err.h"
@@ -33,7 +34,7 @@ namespace {
 using Text = std::u16string_view;
 
 constexpr uint32_t kNoSeparator = Place(Module::FLDCFLD, 0), kNotDrawn = Place(Module::FLDCFLD, 3),
-                   kNoDefaultAnswer = Place(Module::FLDCFLD, 4);
+                   kNotShown = Place(Module::FLDCFLD, 97), kNoDefaultAnswer = Place(Module::FLDCFLD, 4);
 constexpr uint32_t kMessageUnreachable = 25, kMessageTooSmall = 75;
 
 ResultCode Ask(uint32_t event, _FldS& field, const void* argument) {
@@ -414,8 +415,12 @@ void Reveal(_FldS& field) {
   if (!living) return;
   const std::u16string value = field.type == kFldRaw ? u"" : Discreetly(field, field.Value().Text());
   ErrDispVAErrWithResV(kMessageUnreachable, field.name, field.GroupName(), value.c_str());
-  FldSetPromptPosInVsF(living.Get(), 1, 1);
-  FldSetValPosInVsF(living.Get(), 1, 2);
+  if (!living) return;
+  FldSetPromptPosInVsF(&field, 1, 1);
+  FldSetValPosInVsF(&field, 1, 2);
+  Expect(field.first_control ? CtlRefreshFldCtlF(field.first_control)
+                             : siblings::FormRefreshFldF(&field, siblings::kVisibilityChanged),
+         kNotShown);
 }
 
 }  // namespace

@@ -7,7 +7,9 @@
 #include "siblings/tasks.h"
 #include "zqkrnl/ctlinst.h"
 #include "zqkrnl/fldclassic.h"
+#include "zqkrnl/flddefault.h"
 #include "zqkrnl/ginst.h"
+#include "zqkrnl/kxgrp.h"
 #include "zqkrnl/menu.h"
 #include "zqkrnl/prgforms.h"
 #include "zqkrnl/vs.h"
@@ -268,6 +270,10 @@ Answer OnFrameMessage(FormRecord& form, uint32_t message, uint64_t wparam, int64
 
 Answer OnMessage(FormRecord& form, Handle window, uint32_t message, uint64_t wparam, int64_t lparam) {
   if (message == WM_ERASEBKGND) return 1;
+  if (message == FLDM_VISIBILITYCHANGED && form.Group()) {
+    FormRefreshFldF(form.group->GetFirstFldH(), kVisibilityChanged);
+    return 0;
+  }
   if (message == WM_PAINT) {
     Paint(form, window);
     return 0;

@@ -1,6 +1,9 @@
 // Record forms: moving from field to field, the focus between forms, scrolling, and their end.
 #include "platform/desktop/controls/look.h"
+#include "resources/default_dialogs.h"
 #include "tests/siblings/forms/with_forms.h"
+#include "tests/support/new_control.h"
+#include "zqkrnl/flddefault.h"
 #include "zqkrnl/fldvalid.h"
 #include "zqkrnl/vsw.h"
 
@@ -51,6 +54,30 @@ TEST_F(RecordForms, ARequiredFieldMayBePassedUntilItIsFilledIn) {
   Type(u"\t");
   EXPECT_EQ(TakeMoves(), "-NO +NAME");
   EXPECT_EQ(FldGrpValidAllValF(u"CUST", true, true, nullptr, nullptr, nullptr, nullptr), kValueRequired);
+}
+
+TEST_F(RecordForms, LoseAFieldThatTheUserHidesAndShowAHiddenOneThatIsInvalid) {
+  Form* form = RecordForm();
+  driver::QueueSteps({driver::step::Press(kSettingHidden), driver::step::Press(IDOK)});
+  FldOpenDefValDlgV(SurfaceOf(form), SurfaceOf(form), due_);
+  EXPECT_EQ(Shown(form, 3), "");
+  ExpectNoStalePixels(form);
+
+  _FldS* edited = AddField({.group = u"V"});
+  AddControl({.field = edited, .style = WS_CHILD | WS_TABSTOP});
+  RecordForm(u"V");
+  const platform::Handle edit = CtlGetCtlWndH(edited->first_control_instance, 0);
+  FldChgPrgVisibleFlagF(edited, false);
+  EXPECT_FALSE(IsWindowVisible(edit));
+  for (_FldS* field : {due_, edited}) {
+    FldSetValRequiredF(field, true);
+    FldClearValF(field);
+    EXPECT_EQ(FldGrpValidAllValF(field->GroupName(), true, true, nullptr, nullptr, nullptr, nullptr),
+              kValueRequired);
+    EXPECT_EQ(boxes_.Take().size(), 1u);
+  }
+  EXPECT_EQ(Shown(form, 3), "DUE");
+  EXPECT_TRUE(IsWindowVisible(edit));
 }
 
 TEST_F(RecordForms, TheInnermostMoveWinsAndHandlersMayDeleteTheForm) {
