@@ -118,20 +118,9 @@ uint32_t FindEqualFirst(_CmpMethodWithDefE method, Search search) {
   return search(method);
 }
 
-uint32_t CodeToIndex(const char16_t* list, ChoiceRules rules, uint32_t type, u16string_view code,
-                     char16_t* value, _CmpMethodWithDefE method = kCompareByCode) {
-  ChoiceReader reader(list, rules);
-  if (!FindChoiceCode(reader, code, method)) {
-    HandChoicePart({}, value);
-    return kNoChoice;
-  }
-  // Validation gives a single code the case that it has in the list, but not one of several.
-  if (type == kFldMultipleChoice) code = reader->code;
-  PartBuffer buffer;
-  if (value)
-    HandChoicePart(ValueOf(reader, type, rules.upper_case_codes ? InCapitals(code, buffer) : code, buffer),
-                   value);
-  return reader.index();
+// Where the code is the implied value.
+u16string_view ImpliedBy(u16string_view code, ChoiceRules rules, PartBuffer& buffer) {
+  return rules.upper_case_codes ? InCapitals(code, buffer) : code;
 }
 
 // ---- Typed codes
@@ -206,25 +195,33 @@ bool ValuesToCodes(const char16_t* list, uint32_t type, const char16_t* db_value
 
 bool CodesToValues(const char16_t* list, uint32_t type, const char16_t* screen_value, char16_t* output,
                    uint32_t length) {
-  ChoiceRules rules = ChoiceRules::Current();
-  PartBuffer value;
-  auto find_value_of = [&](u16string_view code) {
-    return CodeToIndex(list, rules, type, code, value) != kNoChoice;
+  const ChoiceRules rules = ChoiceRules::Current();
+  PartBuffer value, buffer;
+  const auto take_value_of = [&](const ChoiceReader& entry) {
+    HandChoicePart(ValueOf(entry, type, ImpliedBy(entry->code, rules, buffer), buffer), value);
   };
   if (IsSingleChoice(type)) {
-    if (!find_value_of(Searched(screen_value))) return false;
+    ChoiceReader entry(list, rules);
+    if (!FindTypedCode(entry, TextOrEmpty(screen_value))) return false;
+    take_value_of(entry);
     HandChoicePart(value, output, length);
     return true;
   }
   ChoiceReader items(screen_value, rules, ChoiceReader::kItems);
+  const auto find_value_of_item = [&] {
+    ChoiceReader entry(list, rules);
+    if (!FindChoiceCode(entry, items->code)) return false;
+    take_value_of(entry);
+    return true;
+  };
   if (type == kFldMultipleChoice) {
     for (JoinedItems values(output, length); items.Next(); values.Add(value))
-      if (!find_value_of(items->code)) return false;
+      if (!find_value_of_item()) return false;
     return true;
   }
   uint32_t bits = 0;
   while (items.Next()) {
-    std::optional<uint32_t> of_item = find_value_of(items->code) ? BitsOf(value) : std::nullopt;
+    std::optional<uint32_t> of_item = find_value_of_item() ? BitsOf(value) : std::nullopt;
     if (!of_item) return false;
     bits |= *of_item;
   }
@@ -360,7 +357,13 @@ uint32_t ChoiceCnvValToIndexU(const char16_t* list, uint32_t type, const char16_
 uint32_t ChoiceCnvCodeToIndexU(const char16_t* list, uint32_t type, const char16_t* code, char16_t* value,
                                _CmpMethodWithDefE method) {
   return FindEqualFirst(method, [&](_CmpMethodWithDefE tried) {
-    return CodeToIndex(list, ChoiceRules::Current(), type, Searched(code), value, tried);
+    const ChoiceRules rules = ChoiceRules::Current();
+    ChoiceReader reader(list, rules);
+    const bool was_found = FindChoiceCode(reader, Searched(code), tried);
+    PartBuffer buffer;
+    HandChoicePart(was_found ? ValueOf(reader, type, ImpliedBy(Searched(code), rules, buffer), buffer) : u"",
+                   value);
+    return was_found ? reader.index() : kNoChoice;
   });
 }
 

@@ -268,21 +268,23 @@ class ValueCheck {
 
   ResultCode CheckChoice() {
     const char16_t* choices = field_.texts[kChoicesText];
-    is_choice_ = choices && ChoiceIsCodeValidB(choices, working_, field_.type);
-    if (!is_choice_) return kInvalidChoice;
+    const bool is_known =
+        choices && (field_.Type().Is(kKindMultiple) ? ChoiceIsCodeValidB(choices, working_, field_.type)
+                                                    : TakeCodeOfChoice(choices));
     WorkText value(size_t{field_.db_size} + kRoomForOneMoreChoice);
-    const auto converts = [&] {
-      return ChoiceCnvCodeToValF(choices, field_.type, working_, value.data(), value.length(), false) == 0;
-    };
-    // The conversion knows only the code itself.
-    is_choice_ = converts();
-    if (ChoiceReader entry(choices, ChoiceRules::Current());
-        !is_choice_ && !field_.Type().Is(kKindMultiple) && FindTypedCode(entry, Working())) {
-      SourceSlot(working_).Put(entry->code);
-      is_choice_ = converts();
-    }
+    is_choice_ = is_known && ChoiceCnvCodeToValF(choices, field_.type, working_, value.data(), value.length(),
+                                                 false) == 0;
     if (!is_choice_) return kInvalidChoice;
     return value.Text().size() <= field_.db_size ? kSuccess : kValueTruncated;
+  }
+
+  // Without the blanks and quotes that were typed with it, and in the case that the list has.
+  bool TakeCodeOfChoice(const char16_t* choices) {
+    ChoiceReader entry(choices, ChoiceRules::Current());
+    if (!FindTypedCode(entry, Working())) return false;
+    const Slot typed = SourceSlot(working_);
+    if (entry->code.size() <= typed.width) typed.Put(entry->code);
+    return true;
   }
 
   bool IsTooShort() const {

@@ -249,8 +249,8 @@ double FldCnvValToDoubleD(_FldS* field) { return ReadNumber(field, StrCnvAsciiTo
 
 uint32_t FldCnvValToChoiceIndexU(_FldS* field) {
   if (!IsField(field) || !field->texts[kChoicesText]) return 0;
-  return ChoiceCnvCodeToIndexU(field->texts[kChoicesText], kFldAlphanumericChoice, ScreenText(*field),
-                               nullptr, kCompareByCode);
+  ChoiceReader entry(field->texts[kChoicesText], ChoiceRules::Current());
+  return FindTypedCode(entry, ScreenText(*field)) ? entry.index() : kNoChoice;
 }
 
 ResultCode FldCnvValToChoiceValF(_FldS* field, char16_t* buffer, uint32_t size) {

@@ -71,8 +71,8 @@ ZQ_API bool ChoiceIsChoiceSelectedB(const char16_t* list, uint32_t type, const c
 // These two ignore case under every method.
 ZQ_API uint32_t ChoiceCnvValToIndexU(const char16_t* list, uint32_t type, const char16_t* value,
                                      char16_t* code, _CmpMethodWithDefE method);
-// Where the code is the implied value, that is the code as it was given here (of kFldMultipleChoice as the
-// list has it), in capitals with bit 2 of COMPATIBILITYMODE.
+// Where the code is the implied value, that is the code as it was given here, in capitals with bit 2 of
+// COMPATIBILITYMODE.
 ZQ_API uint32_t ChoiceCnvCodeToIndexU(const char16_t* list, uint32_t type, const char16_t* code,
                                       char16_t* value, _CmpMethodWithDefE method);
 // The code stands in for a missing description.
@@ -82,6 +82,9 @@ ZQ_API uint32_t ChoiceCnvDescToIndexU(const char16_t* list, const char16_t* desc
 // ---- Between db value and screen value, which must not overlap. 0, or -1 and an empty text when an item has
 // no entry, the number of kFldNumericMultipleChoice does not fit, or the type is none of the five (an
 // internal error). Of several items, those from the first that does not fit are left out.
+//
+// A single code is found as by ChoiceIsCodeValidB. An implied value is the code as the list has it, in
+// capitals with bit 2 of COMPATIBILITYMODE.
 
 ZQ_API int32_t ChoiceCnvValToCodeF(const char16_t* list, uint32_t type, const char16_t* db_value,
                                    char16_t* screen_value, uint32_t length, bool pad);

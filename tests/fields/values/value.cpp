@@ -4,6 +4,7 @@
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldline.h"
 #include "zqkrnl/fldval.h"
+#include "zqkrnl/strpad.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -131,6 +132,11 @@ TEST_F(Values, AreReadAsNumbersAndChoices) {
   Type(colour, u"X");
   EXPECT_EQ(FldCnvValToChoiceIndexU(colour), kNoChoice);
   EXPECT_EQ(FldCnvValToChoiceValU(colour), 0u);
+
+  _FldS* to_the_right = AddField({.name = u"J", .display_flags = kJustifyRight, .choices = u"R,7= B"});
+  EXPECT_EQ(FldChgValF(nullptr, to_the_right, u"B", true), kSuccess);
+  EXPECT_EQ(FldCnvValToChoiceIndexU(to_the_right), 1u);
+  EXPECT_EQ(FldCnvValToChoiceValL(to_the_right), 7);
 }
 
 TEST_F(Values, AreCleared) {
