@@ -29,6 +29,28 @@ class JustifiedCodes : public WithRecords, public testing::WithParamInterface<st
 INSTANTIATE_TEST_SUITE_P(Justified, JustifiedCodes,
                          testing::Combine(testing::Range(0u, 4u), testing::Bool()));
 
+TEST_P(JustifiedCodes, FindTheirRecordAsItsKey) {
+  const auto [justification, has_literal] = GetParam();
+  uses_row_ids_ = false;
+  FldDelFldF(Field(u"V", u"SHOP"));
+  AddField({.group = u"V",
+            .name = u"SHOP",
+            .type = has_literal ? kFldFormattedString : kFldAlphanumeric,
+            .size = 4,
+            .attributes = kAttrKey,
+            .position = 1,
+            .table = u"ORDERS",
+            .display_flags = justification,
+            .input_mask = has_literal ? u"????" : nullptr});
+  Run(u"UPDATE ORDERS SET SHOP='  34'");
+  StartAndFind();
+  EXPECT_EQ(Value(u"V", u"NAME"), "Ada");
+  Type(u"V", u"NAME", u"Eve");
+  EXPECT_EQ(CardVUpdateRowInDbF(), kSuccess);
+  EXPECT_THAT(Rows("SELECT SHOP||NAME FROM ORDERS ORDER BY NO"),
+              ElementsAre("  34Nil", "  34Eve", "  34Tom"));
+}
+
 TEST_P(JustifiedCodes, KeepTheirPlacesInTheTableWhenTheUserChangesOne) {
   _FldS *name = Replace(u"V", u"NAME", u"ORDERS"), *item = Replace(u"H", u"ITEM", u"LINES");
   _CtlS* control = AddControl({.type = kCtlFormattedEdit, .field = name});
