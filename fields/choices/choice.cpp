@@ -200,12 +200,15 @@ bool CodesToValues(const char16_t* list, uint32_t type, const char16_t* screen_v
   const auto take_value_of = [&](const ChoiceReader& entry) {
     HandChoicePart(ValueOf(entry, type, ImpliedBy(entry->code, rules, buffer), buffer), value);
   };
+  const auto hand_out = [&](u16string_view whole) {
+    HandChoicePart(whole, output, length);
+    return whole.size() <= length || type == kFldAlphanumericChoice;  // a cut number would name other entries
+  };
   if (IsSingleChoice(type)) {
     ChoiceReader entry(list, rules);
     if (!FindTypedCode(entry, TextOrEmpty(screen_value))) return false;
     take_value_of(entry);
-    HandChoicePart(value, output, length);
-    return true;
+    return hand_out(value);
   }
   ChoiceReader items(screen_value, rules, ChoiceReader::kItems);
   const auto find_value_of_item = [&] {
@@ -225,9 +228,7 @@ bool CodesToValues(const char16_t* list, uint32_t type, const char16_t* screen_v
     if (!of_item) return false;
     bits |= *of_item;
   }
-  u16string_view number = InDecimal(bits, value);
-  HandChoicePart(number, output, length);
-  return number.size() <= length;  // a cut number would name other entries
+  return hand_out(InDecimal(bits, value));
 }
 
 int32_t FinishConversion(bool has_worked, char16_t* output, uint32_t length, bool pad) {

@@ -80,8 +80,8 @@ ZQ_API uint32_t ChoiceCnvDescToIndexU(const char16_t* list, const char16_t* desc
                                       _CmpMethodWithDefE method);
 
 // ---- Between db value and screen value, which must not overlap. 0, or -1 and an empty text when an item has
-// no entry, the number of kFldNumericMultipleChoice does not fit, or the type is none of the five (an
-// internal error). Of several items, those from the first that does not fit are left out.
+// no entry, a db value that is a number does not fit, or the type is none of the five (an internal error). Of
+// several items, those from the first that does not fit are left out.
 //
 // A single code is found as by ChoiceIsCodeValidB. An implied value is the code as the list has it, in
 // capitals with bit 2 of COMPATIBILITYMODE.

@@ -210,7 +210,8 @@ TEST_F(ChoiceList, ConvertsBothWays) {
   EXPECT_EQ(ToDb(u"Y,N", 8, u"x", 3, true), std::nullopt);
   EXPECT_EQ(ToDb(u"A,B", 17, u"A,x"), std::nullopt);
   EXPECT_EQ(ToDb(u"A,B", 19, u"A,x"), std::nullopt);
-  EXPECT_EQ(ToDb(u"128=A", 19, u"A", 2), std::nullopt) << "12 would name other entries";
+  for (uint32_t type : {8, 14, 19})
+    EXPECT_EQ(ToDb(u"128=A", type, u"A", 2), std::nullopt) << "12 would name other entries";
   EXPECT_EQ(ToScreen(u"A,B", 17, u"A,x"), std::nullopt);
   EXPECT_EQ(ToScreen(u"A,B", 19, u"5"), std::nullopt);
   EXPECT_EQ(ToScreen(u"A,Long,C", 19, u"7", 5), u"A");
