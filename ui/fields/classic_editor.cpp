@@ -102,6 +102,10 @@ class Editor {
   bool HasSelection() const { return anchor_ != end_; }
   uint32_t SelectionStart() const { return std::min(anchor_, end_); }
   uint32_t SelectionEnd() const { return std::max(anchor_, end_); }
+  // Who selects all that is shown means the whole value, also where it goes on behind the displayed width.
+  bool HasAllSelected() const {
+    return HasSelection() && !IsFormatted() && SelectionStart() == 0 && SelectionEnd() >= Length();
+  }
   uint32_t PositionOf(int64_t column) const {
     return static_cast<uint32_t>(std::clamp<int64_t>(column - field_.value_x, 0, Width()));
   }
@@ -190,6 +194,10 @@ class Editor {
     }
   }
 
+  void RemoveUnshown() {
+    if (HasAllSelected()) StrPadBlankToEolV(field_.value, field_.value_size, SelectionEnd());
+  }
+
   // Where a cell's character goes when a justified formatted string moves back under its mask.
   uint32_t PlaceOf(uint32_t position) const {
     if (!FormatOf(field_).MovesPlaces()) return position;
@@ -224,6 +232,7 @@ class Editor {
     const uint32_t from = HasSelection() ? PlaceOf(SelectionStart()) : Forwards(PlaceOf(caret_));
     if (from >= Width() || IsBehindText(from)) return true;
     MoveUnderMask();
+    RemoveUnshown();
     Remove(from, HasSelection() ? SelectionEnd() : from + 1);
     return Changed(Forwards(from));
   }
@@ -249,9 +258,11 @@ class Editor {
 
   bool Copy() {
     if (field_.Has(kAttrEchoOff) || !HasSelection()) return Refuse();
-    std::u16string text(Width(), u' ');
-    FldGetFormattedValF(&field_, text.data(), Width());
-    const std::u16string part = text.substr(SelectionStart(), SelectionEnd() - SelectionStart());
+    const uint32_t width = HasAllSelected() ? field_.value_size : Width();
+    std::u16string text(width, u' ');
+    FldGetFormattedValF(&field_, text.data(), width);
+    const uint32_t end = HasAllSelected() ? StrPadFastGetSizeU(field_.value, width) : SelectionEnd();
+    const std::u16string part = text.substr(SelectionStart(), end - SelectionStart());
     return PutClipboardText(FormWindowH(form_), part) || Refuse();
   }
 
@@ -286,6 +297,7 @@ class Editor {
       return false;
     Remove(0, indent);
     MoveUnderMask();
+    RemoveUnshown();
     if (inserts) StrPadInsOneChrV(field_.value, Width(), position, character);
     field_.value[position] = character;
     if (HasSelection()) Remove(position + 1, std::min(SelectionEnd(), Width()));

@@ -62,6 +62,8 @@ TEST_F(ClassicEditor, KeysChangeValueAndCellsInStep) {
       {{.type = kFldNumber}, u"", u"1x2", "12"},
       {narrow, u"abcdef", u"^~x", "xbcdef", "xbc"},
       {narrow, u"abcdef", u"^>\5", "a"},
+      {narrow, u"abcdef", u"x", "x"},
+      {narrow, u"a  def", u"~x", "x"},
       {masked, u"(  )  ", u"a1234", "(A1)23"},
       {masked, u"(A1)23", u"$\b\b\b", "(A )"},
       {masked, u"(A1)23", u"b", "(B )"},
@@ -134,6 +136,11 @@ TEST_F(ClassicEditor, CutsAndPastesButLosesAndShowsNothing) {
   EXPECT_EQ(Value(field_), "secret");
   SendMessageW(SurfaceOf(form_), WM_PASTE, 0, 0);
   EXPECT_EQ(Value(field_), "6x7");
+
+  Edit({.display_size = 3}, u"abcdef");
+  Press('X', {VK_CONTROL});
+  EXPECT_EQ(Value(field_), "");
+  EXPECT_EQ(driver::ClipboardText(), u"abcdef");
 }
 
 TEST_F(ClassicEditor, BearsHandlersThatDeleteTheField) {
