@@ -436,7 +436,7 @@ ResultCode FldCnvValFromExtToProgWithFldF(const char16_t* screen_value, char16_t
   } else if (field->Type().db_content == Content::kPacket) {
     MomentToProgram(*field, screen_value, buffer, size);
   } else if (IsPlainText(field->type)) {
-    StrNCopyRTrimV(screen_value, buffer, size);
+    CopyCut(buffer, size, TrimRight(TextForOthers(*field, TextOrEmpty(screen_value))));
   } else {
     ValueFormat format = FormatOf(*field);
     format.required = true;
@@ -463,7 +463,7 @@ ResultCode FldCnvTxtToPrgValF(_FldS* field, const char16_t* screen_value, char16
     *caller_frees = *program_value;
     return *program_value ? kSuccess : kOutOfMemory;
   };
-  if (IsPlainText(field->type)) return hand_out(TrimRight(TextOrEmpty(screen_value)));
+  if (IsPlainText(field->type)) return hand_out(TrimRight(TextForOthers(*field, TextOrEmpty(screen_value))));
 
   const bool is_text = field->Type().db_content == Content::kText;
   WorkText work(is_text ? std::max(field->value_size, field->db_size)

@@ -128,6 +128,12 @@ TEST_F(DefaultAnswers, AValueThatStandsToTheRightBeginsWithItsFirstCharacterElse
   _FldS* right = AddField({.name = u"RIGHT", .display_flags = 2});
   FldChgValF(nullptr, right, u"A12", true);
   ASSERT_EQ(Shown(right), "       A12");
+  char16_t read[11], *script_value;
+  bool must_free;
+  EXPECT_EQ(FldCnvValFromExtToProgWithFldF(right->value, read, 11, right), kSuccess);
+  EXPECT_EQ(u16string(read), u"A12");
+  EXPECT_EQ(FldCnvTxtToPrgValF(right, right->value, read, 11, &script_value, &must_free), kSuccess);
+  EXPECT_EQ(u16string(script_value), u"A12");
   for (const NewField& definition : {NewField(), {.size = 4}, {.display_flags = 2}}) {
     _FldS* field = AddField(definition);
     FldChgDefValMethodF(field, kDefaultFromField, nullptr, u"RIGHT", 0, 0, nullptr, 0);
