@@ -252,6 +252,7 @@ bool FindTypedCode(ChoiceReader& reader, u16string_view typed) {
   typed = TrimRight(typed);
   if (FindChoiceCode(reader, TrimRight(typed.substr(0, kChoicePartLength)))) return true;
   typed = TrimLeft(typed);
+  if (typed.empty()) return false;
   PartBuffer buffer;
   TextSink sink(buffer, kChoicePartLength);
   for (char16_t c : typed)
