@@ -3,10 +3,10 @@
 //   number   u16 0 for an empty value, else 1; room for the digits of a decimal
 //   moment   a date packet: zeros for an empty value, the blank one for a bad value
 //   text     u32 length, characters
+#include "fields/decimals/packed_digits.h"
 #include "fields/values/value.h"
 #include "foundation/errors/internal_error.h"
 #include "rowsets/instances/rowset.h"
-#include "zqkrnl/bcd.h"
 #include "zqkrnl/strlang.h"
 
 using namespace siblings;
@@ -68,7 +68,8 @@ class NumberPart {
   int32_t Compare(const uint8_t*& a, const uint8_t*& b) const {
     const auto has_a = Take<uint16_t>(a), has_b = Take<uint16_t>(b);
     int32_t order = has_a - has_b;
-    if (has_a && has_b) BcdRawCmpBcdF(a, precision_, scale_, b, precision_, scale_, &order);
+    // All digits count, also of numbers that no arithmetic takes.
+    if (has_a && has_b) order = CompareDigits({a, precision_, scale_}, {b, precision_, scale_});
     a += digit_bytes_;
     b += digit_bytes_;
     return has_a && has_b && order == kBcdUnordered ? 0 : order;
