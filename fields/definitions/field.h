@@ -97,9 +97,9 @@ struct _FldS : FieldHead {
   char16_t* value;  // both with one more unit behind them, which is 0; bytes where the type says so
   char16_t* db_value;
   // Keeps the db form from being made anew from the screen form. It belongs to the line that the field holds,
-  // and is 0 once the field has been given another value. Else kJustFetched: the screen form is still the old
-  // one. Or a fingerprint of both forms, good while they match it: the screen form may show less than the db
-  // form holds, or nothing.
+  // and is 0 once the field has been given another value (but see KeepFirstPlace). Else kJustFetched: the
+  // screen form is still the old one. Or a fingerprint of both forms, good while they match it: the screen
+  // form may show less than the db form holds, or nothing.
   size_t db_seal;
   static constexpr size_t kJustFetched = 2;  // fingerprints are odd
   struct WholeDbValue* whole;                // belongs to the sealed db form, which is a part of it; or null
