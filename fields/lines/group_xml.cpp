@@ -119,7 +119,11 @@ class LineReader {
     MaskCnvFmtStrToExtF(text_.get(), shown.data(), mask, shown.length(), false);
     StrTrimStrRightU(shown.data());
     MaskValidFmtStrF(mask, shown.data(), nullptr);  // for the case of its letters
+    const FieldRef living(&field);
     Check(FldSptSetPrgValueF(nullptr, &field, 0, shown.data(), true, kReasonCaller, true), u"set the value");
+    if (living && FormatOf(field).MovesPlaces() &&
+        TrimLeft(field.Value().Text()) == TrimLeft(shown.Text()))  // no handler has changed it
+      KeepFirstPlace(field, FirstPlace(shown.Text()));
   }
 
   void TakeText(_FldS& field) {

@@ -587,6 +587,18 @@ TEST_F(GroupValues, XmlHoldsAFormattedStringWithoutItsLiterals) {
   EXPECT_EQ(ReadXml(phone->group, Xml(phone->group)), kSuccess);
   FldCnvValToDbValF(phone);
   EXPECT_EQ(Stored(phone), "012345");
+
+  _FldS* code = AddField({.name = u"CODE",
+                          .type = kFldFormattedString,
+                          .size = 4,
+                          .display_flags = kJustifyRight,
+                          .input_mask = u"????"});
+  FldChgDbValF(code, u"  34");
+  FldSetDbValValidStateF(code);
+  FldCnvDbValToValF(code, true);
+  EXPECT_EQ(ReadXml(code->group, Xml(code->group)), kSuccess);
+  FldCnvValToDbValF(code);
+  EXPECT_EQ(Stored(code), "  34");
 }
 
 }  // namespace
