@@ -121,7 +121,8 @@ ResultCode WriteLine(const KXGrp& group, Writer& writer, bool values, bool db_va
     uint32_t state = kInMemory && WholeOf(field) ? field.state | kWholeFollows : StateToStore(field, states);
     if (kInMemory && values && db_values) {
       state &= ~kSealedInBuffer;
-      if (field.db_seal)
+      const bool needs_no_mark = MayLoseItsMeaning(field, state) && !field.Value().IsBlank();
+      if (field.db_seal && !needs_no_mark)
         result = CallOut(field, [&] { state |= DependsOnSeal(field) ? kSealedInBuffer : 0; });
     }
     if (!result) result = writer.WriteF(&state, sizeof state);
