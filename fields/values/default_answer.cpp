@@ -125,7 +125,7 @@ ResultCode FromMethod(const _FldS& field, const Slot& text, char16_t separator) 
   if (method.method == kDefaultConstant) {
     work.AsSlot().Put(TextOrEmpty(method.constant));
   } else if (source) {
-    const std::u16string shown = TextUnderMask(*source);
+    const std::u16string shown = IsBlankValue(*source, source->Value()) ? u"" : TextUnderMask(*source);
     if (TakesStep(method) || !AreBothNumbers(*source, field)) {
       work.AsSlot().Put(TextForOthers(*source, shown));
     } else if (!PutNumberOf(*source, shown, field,

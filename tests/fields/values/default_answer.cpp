@@ -149,6 +149,15 @@ TEST_F(DefaultAnswers, AValueThatStandsToTheRightBeginsWithItsFirstCharacterElse
   }
 }
 
+TEST_F(DefaultAnswers, TheLiteralsOfAnEmptyValueAreNone) {
+  _FldS* phone = AddField({.name = u"PHONE", .type = kFldFormattedString, .input_mask = u"_(##_)###.-####"});
+  _FldS* text = AddField({});
+  FldChgDefValMethodF(text, kDefaultFromField, nullptr, u"PHONE", 0, 0, nullptr, 0);
+  FldClearValF(phone);
+  EXPECT_EQ(FldChgValToDefValF(nullptr, text), kSuccess);
+  EXPECT_EQ(Shown(phone) + Shown(text), "(  )   -");
+}
+
 TEST_F(DefaultAnswers, OnlyADefaultThatChangesTheValueIsAnnounced) {
   WatchLines(name_->GroupName());
   FldChgDefValMethodF(name_, kDefaultConstant, u"Ada", nullptr, 0, 0, nullptr, 0);
