@@ -5,6 +5,7 @@
 #include "zqkrnl/regexp.h"
 
 #include <tcl.h>
+#include <unistd.h>
 
 #include <clocale>
 #include <csignal>
@@ -62,12 +63,21 @@ struct Tcl : platform::HostLibrary {
   ZQ_HOST_FUNCTION(Tcl_GetRegExpFromObj);
   ZQ_HOST_FUNCTION(Tcl_RegExpExecObj);
   ZQ_HOST_FUNCTION(Tcl_RegExpGetInfo);
+  ZQ_HOST_FUNCTION(Tcl_FinalizeThread);
 };
 
 const Tcl& LoadTcl() {
   static const Tcl& tcl = *new Tcl;
   return tcl;
 }
+
+// Tcl keeps the latest expressions of each thread until it learns that the thread has ended. The main thread
+// ends with the process, and may free expressions until the very last.
+struct ThreadEnd {
+  ~ThreadEnd() {
+    if (gettid() != getpid()) LoadTcl().Tcl_FinalizeThread();
+  }
+};
 
 // Tcl's search never ends when a pattern with a back reference looks like an empty match before the end of
 // the text and then turns out to be none, as "()?\1$" does at a line end. So such a pattern is made to run on
@@ -112,6 +122,7 @@ _RegExpS* RegExpCompileExpH(const char16_t* pattern, bool ignore_case, bool mult
   }
   auto* expression = static_cast<_RegExpS*>(MemAllocP(sizeof(_RegExpS)));
   if (!expression) return nullptr;
+  thread_local const ThreadEnd of_this_thread;
 
   // CANMATCH changes no result. It keeps Tcl from handing simple patterns, when no place is asked for, to its
   // wildcard matcher, which has other rules for case.

@@ -1,10 +1,12 @@
 #include "zqkrnl/regexp.h"
 
 #include <dlfcn.h>
+#include <malloc.h>
 
 #include <clocale>
 #include <csignal>
 #include <string>
+#include <thread>
 
 #include "platform/code_page.h"
 #include "tests/support/instance.h"
@@ -77,6 +79,23 @@ TEST_F(RegularExpression, RefusesBadPatternsAndHandles) {
     RegExpFreeV(bad);
   }
   EXPECT_EQ(MemGetHeapInfoP()->blocks, blocks);
+}
+
+TEST(RegularExpressionLibrary, KeepsNothingForThreadsThatHaveEnded) {
+  const auto run_threads = [] {
+    for (int thread = 0; thread < 10; ++thread) {
+      std::thread([] {
+        const DataInstance instance;
+        for (size_t i = 1; i <= 30; ++i) {
+          const std::u16string pattern = u"^[A-Z]{1,3}(a|b|c)*" + std::u16string(i, u'x');
+          RegExpFreeV(RegExpCompileExpH(pattern.c_str(), false, false));
+        }
+      }).join();
+    }
+    return mallinfo2().uordblks;
+  };
+  const size_t before = run_threads();
+  EXPECT_LT(run_threads(), before + 1'000'000);
 }
 
 TEST(RegularExpressionLibrary, IsLoadedLateAndLeavesTheHostsSettingsAlone) {
