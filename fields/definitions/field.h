@@ -251,11 +251,12 @@ inline void Apply(_FldS& field, Transition transition) {
 
 // A state as streams and XML hold it. Where they hold none, the value counts as entered.
 inline constexpr uint32_t kNoState = 0xFFFFFFFF;
-// Stands in it when the db form was only a part of what the database holds: the rest stays behind.
+// Stands in it when the stored forms are only a part of what the database holds: the rest stays behind.
 inline constexpr uint32_t kRestIsElsewhere = 0x40000000;
 void TakeStoredState(_FldS& field, uint32_t state);
-// For streams and XML. A cut value brings its state even where the others go without.
-uint32_t StateToStore(const _FldS& field, bool with_states);
+// For streams and XML. A value of which only a part goes along brings its state even where the others go
+// without. It converts, and so may show a message.
+uint32_t StateToStore(_FldS& field, bool with_states, bool with_db_form);
 
 // 0 for a number that is no user flag.
 constexpr uint32_t BitOfUserFlag(uint32_t flag) { return flag >= 1 && flag <= 9 ? 0x10u << (flag - 1) : 0; }

@@ -118,7 +118,8 @@ ResultCode WriteLine(const KXGrp& group, Writer& writer, bool values, bool db_va
     }
     if (result) return result;
 
-    uint32_t state = kInMemory && WholeOf(field) ? field.state | kWholeFollows : StateToStore(field, states);
+    uint32_t state = kInMemory && WholeOf(field) ? field.state | kWholeFollows : field.state;
+    if (!kInMemory) result = CallOut(field, [&] { state = StateToStore(field, states, db_values); });
     if (kInMemory && values && db_values) {
       state &= ~kSealedInBuffer;
       const bool needs_no_mark = MayLoseItsMeaning(field, state) && !field.Value().IsBlank();

@@ -48,8 +48,10 @@ bool WriteContent(XmlInterface& writer, _FldS& field) {
 }
 
 bool WriteElement(XmlInterface& writer, _FldS& field, const char16_t* name, bool with_state) {
+  const FieldRef living(&field);
+  const uint32_t state = StateToStore(field, with_state, false);
+  if (!living) return true;
   if (!writer.StartElemB(nullptr, name, nullptr)) return false;
-  const uint32_t state = StateToStore(field, with_state);
   if (state != kNoState && !writer.WriteAttrB(kStateAttribute, state)) return false;
   const bool written =
       IsBlankValue(field, field.Value())

@@ -38,10 +38,28 @@ const void* FldGetWholeDbValP(const _FldS* field, uint32_t* size) {
 
 // ---- Documents
 
-uint32_t StateToStore(const _FldS& field, bool with_states) {
+namespace {
+
+// Whether the screen form says enough where no db form goes along. Numbers and moments are rounded as it
+// shows them, and texts lose the blanks that justification has taken. Nothing else may get lost.
+bool IsToldByScreenForm(_FldS& field) {
+  const FieldType& type = field.Type();
+  const Slot value = field.Value(), db = field.DbValue();
+  if (field.type == kFldRaw)
+    return std::ranges::all_of(db.Bytes().subspan(value.width), [](uint8_t byte) { return byte == 0; });
+  const bool is_rounded = type.Is(kKindMasked | kKindDate | kKindTime) && !value.IsBlank();
+  const bool is_plain = !type.kinds && field.type != kFldFormattedString && db.width <= value.width;
+  return is_rounded || is_plain || !DependsOnSeal(field);
+}
+
+}  // namespace
+
+uint32_t StateToStore(_FldS& field, bool with_states, bool with_db_form) {
+  const uint32_t state = field.state;
   // Documents hold numbers as their fields do.
-  if (WholeOf(field) && !field.Type().Is(kKindMasked)) return field.state | kRestIsElsewhere;
-  return with_states ? field.state : kNoState;
+  const bool is_cut = WholeOf(field) && !field.Type().Is(kKindMasked);
+  if (is_cut || !(with_db_form || IsToldByScreenForm(field))) return state | kRestIsElsewhere;
+  return with_states ? state : kNoState;
 }
 
 void TakeStoredState(_FldS& field, uint32_t state) {

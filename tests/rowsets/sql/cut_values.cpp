@@ -230,4 +230,51 @@ TEST_ON_BOTH(CutValues, AreLeftAloneOrRefusedBehindADocument) {
   }
 }
 
+// An unknown choice, a number that is too wide for its mask, and what lies behind the longest value.
+TEST_F(CutValues, WhatAFieldDoesNotShowStaysInItsRowBehindADocument) {
+  for (const auto& [group, table] : {std::pair{u"ORD", u"ORDERS"}, {u"LINE", u"LINES"}}) {
+    const std::string name = platform::Utf8(table);
+    ASSERT_EQ(siblings::DbRunScript(
+                  kPath, ("ALTER TABLE " + name + " ADD KIND VARCHAR(3); ALTER TABLE " + name +
+                          " ADD WIDE NUMBER; ALTER TABLE " + name + " ADD PICTURE BLOB; UPDATE " + name +
+                          " SET KIND='zz',WIDE=123456,PICTURE=CAST(printf('%.*c',32767,'a')||'end' AS BLOB)")
+                             .c_str()),
+              u"");
+    AddField({.group = group,
+              .name = u"KIND",
+              .type = kFldAlphanumericChoice,
+              .size = 3,
+              .position = 14,
+              .table = table,
+              .choices = u"ap=A:Apple"});
+    AddField({.group = group,
+              .name = u"WIDE",
+              .type = kFldNumber,
+              .position = 15,
+              .table = table,
+              .display_mask = u"###"});
+    AddField({.group = group,
+              .name = u"PICTURE",
+              .type = kFldRaw,
+              .size = kMostValueSize + 3,
+              .position = 16,
+              .table = table});
+  }
+  ASSERT_EQ(CardDefBuildSqlCmdF(card_, false), kSuccess);
+  _CardInstS* copy = ThroughADocument(ReadOrder(u"1"), true);
+  ASSERT_EQ(GinstSelGInstF(CardInstGetRootGInstH(copy)), kSuccess);
+  Type(u"ORD", u"NAME", u"Eve");
+  Select(LinesOf(copy), 1);
+  Type(u"LINE", u"ITEM", u"quill");
+  Select(LinesOf(copy), 2);
+  Type(u"LINE", u"KIND", u"ap");
+  ASSERT_EQ(CardInstUpdateCardToDbF(copy, false), kSuccess);
+  const std::string columns = ",KIND,WIDE,LENGTH(PICTURE),CAST(SUBSTR(PICTURE,32766) AS TEXT) FROM ";
+  EXPECT_THAT(Rows(("SELECT NAME" + columns + "ORDERS WHERE ORDNO=1").c_str()),
+              ElementsAre("Eve|zz|123456|32770|aaend"));
+  EXPECT_THAT(Rows(("SELECT ITEM" + columns + "LINES WHERE ORDNO=1 ORDER BY POS").c_str()),
+              ElementsAre("quill|zz|123456|32770|aaend", "ink|ap|123456|32770|aaend"));
+  boxes_.Take();  // about the unknown choice
+}
+
 }  // namespace
