@@ -246,9 +246,7 @@ class XmlReader {
     ResultCode result =
         instance.group->ReadFromXMLF(settings_.Has(kDocClassNames), &xml_, &settings_.prefixes);
     if (!result) result = Reselect(living);
-    if (!result && !is_list) RememberKey(instance);
-    if (!result)
-      result = is_list ? TakeState(instance, goes_to_list ? kLineUnchanged : state) : Reselect(living);
+    if (!result) result = CompleteLine(instance, goes_to_list ? kLineUnchanged : state);
     if (!result) result = Expected(xml_.LeaveElemB());
     if (!result && settings_.Has(kDocValidate)) result = Validate(instance);
     if (!result) result = Reselect(living);
@@ -256,12 +254,13 @@ class XmlReader {
     return !result && goes_to_list ? GinstDelLineF(&instance) : result;
   }
 
-  static ResultCode TakeState(_GrpInstS& list, uint32_t state) {
-    const InstanceRef living(list);
-    FldGrpCnvAllValToDbValF(list.GroupName());
+  // What the document does not hold: the db forms and the key.
+  static ResultCode CompleteLine(_GrpInstS& instance, uint32_t state) {
+    const InstanceRef living(instance);
+    FldGrpCnvAllValToDbValF(instance.GroupName());
     if (ResultCode result = Reselect(living)) return result;
-    RememberKey(list);
-    const ResultCode result = GinstSetLineStateF(&list, state);
+    RememberKey(instance);
+    const ResultCode result = instance.IsHorizontal() ? GinstSetLineStateF(&instance, state) : kSuccess;
     return result ? result : Reselect(living);
   }
 

@@ -2,6 +2,7 @@
 
 #include "platform/failure_plan.h"
 #include "tests/rowsets/with_trees.h"
+#include "zqkrnl/fldcnv.h"
 #include "zqkrnl/ginstfile.h"
 #include "zqkrnl/mem.h"
 
@@ -67,6 +68,8 @@ TEST_F(Documents, ACardComesBackWithItsChangesAndSavesThem) {
     EXPECT_FALSE(GinstAllowDeleteLineB(LinesOf(copy)));
     EXPECT_EQ(Describe(GinstGetChildGInstH(LinesOf(copy), 1, 1, true, false)), "blue")
         << "under the key copy";
+    ASSERT_EQ(FldGrpCnvAllDbValToValF(u"BILL"), kSuccess);
+    EXPECT_EQ(Value(u"BILL", u"AMOUNT"), form.xml ? "11" : "10") << "restored, and not from another record";
     ASSERT_EQ(CardInstUpdateCardToDbF(copy, false), kSuccess);
     EXPECT_EQ(Ask(u"SELECT GROUP_CONCAT(QTY) FROM (SELECT QTY FROM SHIPMENTS ORDER BY ORDNO,POS)"),
               u"5,66,9,8");
