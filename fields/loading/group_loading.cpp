@@ -135,6 +135,8 @@ KXGrp* KXGrp::Clone(const char16_t* name, const char16_t* primary_table, bool re
   char16_t own_table[kMostFieldName + 1];
   CopyCut(own_table, NameOf(GetPrimTablePsz()));
   CopyCut(copy->primary_table_, NameOf(NameOf(primary_table).empty() ? own_table : primary_table));
+  copy->AttachTableInfo(resolve);
+  if (!both_live()) return nullptr;
   copy->SetClassNameV(class_name_);
   Expect(AttrCloneAttrListF(&attributes_, &copy->attributes_), kAttributesNotCopied);
   if (!both_live()) return nullptr;

@@ -86,8 +86,10 @@ TEST_F(Spicing, ACloneOfAGroupHasItsOwnWithFieldsAndAttributes) {
   const std::string spicing = Dump(group_->GetSqlSpicingInfoPt());
   EXPECT_FALSE(group_->Clone(u"g", nullptr, false));
 
-  KXGrp *moved = group_->Clone(u"MOVED", u"Archive", false), *same = group_->Clone(u"SAME", u"", false);
+  ASSERT_EQ(Run(u"INSERT INTO SYSTTABLECOL VALUES('SHOP','T','ID','NUMERO',1)"), kSuccess);
+  KXGrp *moved = group_->Clone(u"MOVED", u"Archive", false), *same = group_->Clone(u"SAME", u"", true);
   ASSERT_TRUE(moved && same);
+  EXPECT_EQ(TextOrEmpty(same->CnvColNameToPhysPsz(u"ID")), u"NUMERO");
   EXPECT_EQ(Dump(*same->FindFldH(u"ID")), Dump(*key));
   FldGrpDelAllFldF(u"G");
   KXGrp::DelGrpF(group_);
