@@ -26,7 +26,7 @@ _TblInfoColS* FindColumn(_TblInfoS* table, std::u16string _TblInfoColS::*member,
   return found == table->columns.end() ? nullptr : &*found;
 }
 
-void ReadColumns(_TblInfoS& entry, const char16_t* table_as_given) {
+void ReadColumns(_TblInfoS& entry) {
   RepositoryQuery query(Here(10));
   if (query.Open(u"SELECT COLNAME,COLPHYSNAME FROM SYSTTABLECOL WHERE APPSYSTNAME=:APPSYSTNAME AND "
                  u"TABLENAME=:TABLENAME ORDER BY COLPOS") != kSuccess) {
@@ -37,7 +37,7 @@ void ReadColumns(_TblInfoS& entry, const char16_t* table_as_given) {
   siblings::DbText<_TblInfoS::kMostPhysicalName> physical;
   ResultCode result = query.DefineAll(name, physical);
   if (!result) result = query.Bind(u":APPSYSTNAME", entry.system.c_str());
-  if (!result) result = query.Bind(u":TABLENAME", table_as_given);
+  if (!result) result = query.Bind(u":TABLENAME", entry.table.c_str());
   if (!result) result = DbExecF(query);
   while (!result && !(result = DbFetchF(query)))
     result = PrgTblInfoAddColF(&entry, name.Cut(), physical.Cut());
@@ -77,7 +77,7 @@ _TblInfoS* PrgReadTblInfoFromVltH(const char16_t* system, const char16_t* table,
   if (entry && !refresh) return nullptr;
   if (!entry) entry = PrgAddTblInfoP(system, table);
   PrgTblInfoEmptyV(entry);
-  if (entry && !entry->table.empty()) ReadColumns(*entry, table);
+  if (entry && !entry->table.empty()) ReadColumns(*entry);
   return entry;
 }
 

@@ -11,7 +11,7 @@ TEST_F(TableInformation, ConvertsTheNamesThatTheRepositoryHolds) {
             kSuccess);
   const char16_t* city = u"city ";
   EXPECT_EQ(PrgCnvColToPhysNamePsz(u"S", u"T", city), city) << "not read yet";
-  _TblInfoS* table = PrgReadTblInfoFromVltH(u"s", u"T", false, false);
+  _TblInfoS* table = PrgReadTblInfoFromVltH(u"s", u"t ", false, false);
   ASSERT_NE(table, nullptr);
   EXPECT_EQ(std::u16string(PrgCnvColToPhysNamePsz(u"S ", u"t", city)), u"VILLE");
   EXPECT_EQ(std::u16string(PrgTblInfoPhysToColNamePsz(table, u"Ville")), u"CITY");
