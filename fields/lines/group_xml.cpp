@@ -34,7 +34,11 @@ bool WriteContent(XmlInterface& writer, _FldS& field) {
   }
   char16_t buffer[256];
   if (_DatePacketS packet; field.Type().db_content == Content::kPacket) {
-    if (FldCnvValToDatePacketF(&field, &packet) != kSuccess) return true;
+    if (IsSealed(field)) {  // the screen form may lack the seconds, or the century
+      memcpy(&packet, field.db_value, sizeof packet);
+    } else if (FldCnvValToDatePacketF(&field, &packet) != kSuccess) {
+      return true;
+    }
     DatCnvDatePacketToXmlDateV(&packet, field.type, buffer, std::size(buffer));
     return writer.WriteTextB(TextOrEmpty(buffer));
   }

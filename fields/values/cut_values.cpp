@@ -1,5 +1,6 @@
 // Values that a fetch had to cut (zqkrnl/fldcut.h).
 #include "fields/values/value.h"
+#include "zqkrnl/env.h"
 #include "zqkrnl/fldcut.h"
 #include "zqkrnl/mem.h"
 
@@ -41,15 +42,17 @@ const void* FldGetWholeDbValP(const _FldS* field, uint32_t* size) {
 namespace {
 
 // Whether the screen form says enough where no db form goes along. Numbers and moments are rounded as it
-// shows them, and texts lose the blanks that justification has taken. Nothing else may get lost.
+// shows them, and texts lose the blanks that justification has taken. Nothing else may get lost, as would a
+// century that the date format leaves out.
 bool IsToldByScreenForm(_FldS& field) {
   const FieldType& type = field.Type();
   const Slot value = field.Value(), db = field.DbValue();
   if (field.type == kFldRaw)
     return std::ranges::all_of(db.Bytes().subspan(value.width), [](uint8_t byte) { return byte == 0; });
-  const bool is_rounded = type.Is(kKindMasked | kKindDate | kKindTime) && !value.IsBlank();
+  const bool may_be_rounded =
+      type.Is(kKindMasked) || (field.type == kFldDateTime && EnvGetDefDateFormatU() != kDayNameYear);
   const bool is_plain = !type.kinds && field.type != kFldFormattedString && db.width <= value.width;
-  return is_rounded || is_plain || !DependsOnSeal(field);
+  return (may_be_rounded && !value.IsBlank()) || is_plain || !DependsOnSeal(field);
 }
 
 }  // namespace

@@ -359,6 +359,16 @@ TEST_F(GroupValues, XmlHasAnElementForEachField) {
                                         "1151 LOGO 1", "1151 SINCE 3"));
 }
 
+TEST_F(GroupValues, XmlHasTheCenturyThatTheDateFormatLeavesOut) {
+  UseDateLocale(kDayNameYear, u'-', u':');
+  const _DatePacketS day = {1950, 12, 25, 0, 0, 0};
+  since_->DbValue().Put(&day, sizeof day);
+  FldSetDbValFetchedV(since_);
+  ASSERT_EQ(FldCnvDbValToValF(since_, true), kSuccess);
+  ASSERT_EQ(Shown(since_), "25-DEC-50");
+  EXPECT_THAT(Xml(customers_, false, false), HasSubstr(">1950-12-25</F_SINCE>"));
+}
+
 TEST_F(GroupValues, ElementsOfOtherWritersAreUnderstood) {
   _FldS* paid = AddField({.name = u"PAID", .type = kFldLogical, .size = 1, .choices = u"1=Y,0=N"});
   _FldS* hour = AddField({.name = u"HOUR", .type = kFldTime, .size = 8});
