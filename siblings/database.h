@@ -11,6 +11,7 @@
 #pragma once
 
 #include <span>
+#include <string>
 #include <string_view>
 #include <utility>
 
@@ -89,6 +90,8 @@ void FetchWholeNumbers(_FVSqlS* cursor);
 // Behind FldSetDbValFetchedV: has the field keep what the last fetch had to cut of its column, counted from 1
 // (zqkrnl/fldcut.h).
 void KeepCutValue(_FVSqlS* cursor, uint32_t position, _FldS* field);
+// What FldKeepWholeDbValV takes, of a value that is whole in its db form; empty when that holds none.
+std::string PackDbForm(uint32_t type, const void* db_value, uint32_t width);
 // Behind the binding: the buffer is the field's db form, and what that is only a part of is written whole.
 void BindWholeValue(_FVSqlS* cursor, const char16_t* name, const _FldS* field);
 // The same for a copy of a db form, with a copy of what the field kept beside it.

@@ -294,6 +294,9 @@ inline const WholeDbValue* WholeOf(const _FldS& field) {
 }
 void SetWhole(_FldS& field, std::span<const uint8_t> bytes);  // the db form is there already
 void DropWhole(_FldS& field);
+// For lines of screen forms only: the field keeps a sealed db form that these could not give back as if it
+// had been cut. It converts, and so may show a message.
+void KeepHiddenDbForm(_FldS& field);
 
 // ---- Events
 

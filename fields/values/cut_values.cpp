@@ -1,5 +1,6 @@
 // Values that a fetch had to cut (zqkrnl/fldcut.h).
 #include "fields/values/value.h"
+#include "siblings/database.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/fldcut.h"
 #include "zqkrnl/mem.h"
@@ -25,6 +26,12 @@ void SetWhole(_FldS& field, std::span<const uint8_t> bytes) {
   }
   field.whole->size = static_cast<uint32_t>(bytes.size());
   memcpy(field.whole + 1, bytes.data(), bytes.size());
+}
+
+void KeepHiddenDbForm(_FldS& field) {
+  if (field.whole || !field.db_seal || field.db_seal == _FldS::kJustFetched || !DependsOnSeal(field)) return;
+  const std::string bytes = siblings::PackDbForm(field.type, field.db_value, field.db_size);
+  if (!bytes.empty()) SetWhole(field, {reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()});
 }
 
 void FldKeepWholeDbValV(_FldS* field, const void* whole, uint32_t size) {

@@ -38,6 +38,12 @@ ResultCode MakeRoomForFields(_GrpInsVS& rowset) {
 
 // Into the work buffer of the data set.
 ResultCode PackFields(_GrpInsVS& rowset, uint32_t& size) {
+  if (!rowset.keeps_db_values) {
+    WalkFields(*rowset.group, 0, [](_FldS& field) -> ResultCode {
+      KeepHiddenDbForm(field);
+      return kSuccess;
+    });
+  }
   if (ResultCode result = MakeRoomForFields(rowset)) return result;
   void* work = DsetGetWorkBufP(rowset.set);
   return work ? rowset.group->SaveToBufF(work, true, rowset.keeps_db_values, &size) : kOutOfMemory;

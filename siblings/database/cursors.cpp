@@ -451,6 +451,13 @@ void KeepCutValue(_FVSqlS* cursor, uint32_t position, _FldS* field) {
   if (live && position - 1 < live->outputs.size()) KeepCutColumn(*live, position - 1, field);
 }
 
+std::string PackDbForm(uint32_t type, const void* db_value, uint32_t width) {
+  std::string storage;
+  DbValue value;
+  const ResultCode result = ReadInput(type, db_value, width, storage, value);
+  return result == kSuccess && value.kind != DbValue::Kind::kNull ? PackValue(value) : std::string();
+}
+
 void KeepCutColumn(const _FVSqlS& cursor, size_t column, _FldS* field) {
   const _FVSqlS::Output& output = cursor.outputs[column];
   const auto keep = [&](const std::string& whole) {
@@ -459,11 +466,9 @@ void KeepCutColumn(const _FVSqlS& cursor, size_t column, _FldS* field) {
   if (!output.whole.empty()) return keep(output.whole);
   // The db form has room for decimals that the field doesn't show.
   if (output.type > kFldCurrency || CountDecimals(output) <= FldGetValMaxNbOfDecU(field)) return;
-  std::string storage;
-  DbValue value;
-  if (!IsComputedNumber(cursor, column) &&
-      ReadInput(output.type, output.buffer, output.width, storage, value) == kSuccess)
-    keep(PackValue(value));
+  if (IsComputedNumber(cursor, column)) return;
+  if (const std::string whole = PackDbForm(output.type, output.buffer, output.width); !whole.empty())
+    keep(whole);
 }
 
 void BindWholeValue(_FVSqlS* cursor, const char16_t* name, const _FldS* field) {

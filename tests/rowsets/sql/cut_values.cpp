@@ -274,6 +274,17 @@ TEST_F(CutValues, WhatAFieldDoesNotShowStaysInItsRowBehindADocument) {
               ElementsAre("Eve|zz|123456|32770|aaend"));
   EXPECT_THAT(Rows(("SELECT ITEM" + columns + "LINES WHERE ORDNO=1 ORDER BY POS").c_str()),
               ElementsAre("quill|zz|123456|32770|aaend", "ink|ap|123456|32770|aaend"));
+
+  // A free list that keeps screen forms only.
+  _GrpInstS* list = NewList({}, 0);
+  ASSERT_EQ(GinstExReadLinesUsingSqlCmdF(nullptr, list, nullptr, u"SELECT * FROM LINES WHERE ORDNO=2", 0, 0,
+                                         false, false, true),
+            kSuccess);
+  ASSERT_EQ(GinstInsertLinesUsingSqlCmdF(
+                nullptr, list, u"INSERT INTO LINES(ORDNO,POS,KIND,WIDE) VALUES(2,7,:LINE.KIND,:LINE.WIDE)", 0,
+                0, false),
+            kSuccess);
+  EXPECT_THAT(Rows("SELECT KIND,WIDE FROM LINES WHERE ORDNO=2"), ElementsAre("zz|123456", "zz|123456"));
   boxes_.Take();  // about the unknown choice
 }
 
