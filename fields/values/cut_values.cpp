@@ -49,17 +49,17 @@ const void* FldGetWholeDbValP(const _FldS* field, uint32_t* size) {
 namespace {
 
 // Whether the screen form says enough where no db form goes along. Numbers and moments are rounded as it
-// shows them, and texts lose the blanks that justification has taken. Nothing else may get lost, as would a
+// shows them, and texts may lose blanks that justification has moved. Nothing else may get lost, as would a
 // century that the date format leaves out.
 bool IsToldByScreenForm(_FldS& field) {
   const FieldType& type = field.Type();
   const Slot value = field.Value(), db = field.DbValue();
   if (field.type == kFldRaw)
     return std::ranges::all_of(db.Bytes().subspan(value.width), [](uint8_t byte) { return byte == 0; });
-  const bool may_be_rounded =
-      type.Is(kKindMasked) || (field.type == kFldDateTime && EnvGetDefDateFormatU() != kDayNameYear);
   const bool is_plain = !type.kinds && field.type != kFldFormattedString && db.width <= value.width;
-  return (may_be_rounded && !value.IsBlank()) || is_plain || !DependsOnSeal(field);
+  const bool may_differ = type.Is(kKindMasked) || FormatOf(field).MovesPlaces() ||
+                          (field.type == kFldDateTime && EnvGetDefDateFormatU() != kDayNameYear);
+  return is_plain || (may_differ && !value.IsBlank()) || !DependsOnSeal(field);
 }
 
 }  // namespace
