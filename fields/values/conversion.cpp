@@ -229,6 +229,13 @@ void CopyRawData(const void* source, uint32_t source_size, void* buffer, uint64_
   memset(static_cast<uint8_t*>(buffer) + copied, 0, size - copied);
 }
 
+// Whether the db form tells more of the value than the text, whose list or mask may have changed since.
+bool HasKeptDbForm(const _FldS& field) {
+  const bool is_coded = field.type == kFldFormattedString || field.Type().Is(kKindChoice);
+  return is_coded && field.db_seal != _FldS::kJustFetched && IsSealed(field) &&
+         !IsBlankValue(field, field.Value());
+}
+
 // `work` is empty, and stays so for a text that is no value of the field.
 ResultCode ToScriptValue(const _FldS& field, const char16_t* screen_value, WorkText& work) {
   if (field.type == kFldRaw) {
@@ -236,15 +243,11 @@ ResultCode ToScriptValue(const _FldS& field, const char16_t* screen_value, WorkT
     siblings::VarCnvHndToTxtV(screen_value, field.value_size, work.data());
   } else if (field.Type().db_content == Content::kPacket) {
     MomentToProgram(field, screen_value, work.data(), work.length() + 1);
+  } else if (screen_value == field.value && HasKeptDbForm(field)) {
+    work.AsSlot().Put(field.DbValue().Text());
   } else {
     ValueFormat format = FormatOf(field);
     format.required = false;
-    std::u16string own;
-    if (screen_value == field.value && format.MovesPlaces()) {
-      own = TextUnderMask(field);
-      screen_value = own.c_str();
-      format.display_flags = 0;
-    }
     if (ScreenToDb(format, SourceSlot(screen_value), work.AsSlot()) != kSuccess) work.data()[0] = 0;
   }
   return kSuccess;

@@ -185,6 +185,10 @@ TEST_F(FieldChoices, ACodeThatTheNewListLacksKeepsItsOldValue) {
     EXPECT_EQ(change(), kSuccess);
     EXPECT_EQ(FldCnvValToDbValF(field), kSuccess);
     EXPECT_EQ(Shown(field) + Stored(field), "WW2");
+    char16_t buffer[9], *script_value;
+    bool must_free;
+    EXPECT_EQ(FldCnvTxtToPrgValF(field, field->value, buffer, 9, &script_value, &must_free), kSuccess);
+    EXPECT_EQ(u16string(script_value), u"2");
   }
   FldChgChoiceListF(field, u"7=WW");
   FldChgValF(nullptr, field, u"7", true);
