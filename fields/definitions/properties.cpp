@@ -128,6 +128,18 @@ void ShrinkValue(_FldS& field, uint32_t size, WorkText& number) {
   if (keeps_db_form && field.db_seal != _FldS::kJustFetched) SealDbValue(field);
 }
 
+// Puts the sealed db form under the present input mask, where it has room with all its literals.
+void ShowUnderMask(_FldS& field) {
+  if (!IsSealed(field) || field.db_seal == _FldS::kJustFetched) return;
+  const ValueFormat format = FormatOf(field);
+  WorkText shown(field.value_size), made(field.db_size);
+  if (DbToScreen(format, field.DbValue(), shown.AsSlot()) != kSuccess) return;
+  if (ScreenToDb(format, shown.AsSlot(), made.AsSlot()) != kSuccess) return;
+  if (made.Text() != field.DbValue().Text()) return;
+  field.Value().Put(shown.Text());
+  SealDbValue(field);
+}
+
 }  // namespace
 
 // ---- Names
@@ -318,6 +330,7 @@ ResultCode FldChgStrMaskF(_FldS* field, const char16_t* mask) {
   }
   if (ResultCode result = ReplaceText(*field, kInputMaskText, TrimRight(mask))) return result;
   CompileInputMask(*field);
+  if (field->type == kFldFormattedString) ShowUnderMask(*field);
   if (field->first_control)
     Expect(CtlChgCtlMaskF(field->first_control, field->texts[kInputMaskText]), kControlNotRefreshed);
   return kSuccess;

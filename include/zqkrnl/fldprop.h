@@ -81,7 +81,7 @@ ZQ_API _ListHeaderS* FldGetAttrListP(_FldS* field);  // attr.h
 // The setters of these three answer kBadParameter for null.
 ZQ_API ResultCode FldGetCdnCmdF(_FldS* field, const char16_t** formula);
 ZQ_API ResultCode FldSetCdnCmdF(_FldS* field, const char16_t* formula);
-// The input mask. A format mask that is not valid becomes an empty one; the value keeps its size.
+// The input mask. A format mask that is not valid becomes an empty one; the value keeps size and meaning.
 ZQ_API ResultCode FldGetStrMaskF(_FldS* field, const char16_t** mask);
 ZQ_API ResultCode FldChgStrMaskF(_FldS* field, const char16_t* mask);
 // The display mask. With `resize` the value takes the size of the mask, and may move; without it a mask that

@@ -159,6 +159,21 @@ TEST_F(Properties, ThatChangeUnderAValueLeaveWhatIsStored) {
   }
 }
 
+TEST_F(Properties, ShowAFormattedStringUnderItsNewMask) {
+  _FldS* code = AddField({.type = kFldFormattedString, .size = 7, .input_mask = u"##_-####"});
+  FldChgValF(nullptr, code, u"A1B2C3", true);
+  const std::pair<const char16_t*, const char*> steps[] = {{u"L#L_ #L#", "A1B 2C3"},
+                                                           {u"_(L_)_(#_)_(L_)###", "A1B 2C3"},
+                                                           {u"", "A1B2C3"},
+                                                           {u"L#L_ #L#", "A1B 2C3"}};
+  for (const auto& [mask, shown] : steps) {
+    EXPECT_EQ(FldChgStrMaskF(code, mask), kSuccess);
+    EXPECT_EQ(Shown(code), shown);
+    FldCnvValToDbValF(code);
+    EXPECT_EQ(Stored(code), "A1B2C3");
+  }
+}
+
 TEST_F(Properties, OfAGroupPassOverFieldsOutOfLine) {
   _FldS* outside = AddField({.name = u"OUT", .attributes = kAttrOutOfLine});
   EXPECT_TRUE(FldGrpHasNoLineFldB(u"G"));
