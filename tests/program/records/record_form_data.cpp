@@ -97,6 +97,20 @@ TEST_P(RecordRow, AKeyThatIsLongerThanItsFieldMeansItsOwnRecord) {
   EXPECT_THAT(Lines(), ElementsAre("-|1|void", "2|1|cup"));
 }
 
+TEST_P(RecordRow, AKeyThatIsTooWideForItsMaskLeadsToItsRecord) {
+  FldChgNumMaskF(Field(u"V", u"NO"), u"#", true);
+  for (const char16_t* update : {u"UPDATE ORDERS SET NO=12 WHERE NO=1", u"UPDATE LINES SET NO=12 WHERE NO=1"})
+    ASSERT_EQ(Run(update), kSuccess);
+  StartAndFind();
+  ASSERT_EQ(SboxSelLineF(3), kSuccess);
+  EXPECT_EQ(Value(u"V", u"NAME"), "Ada");
+  EXPECT_THAT(Items(), ElementsAre("pen", "ink", ""));
+  Type(u"V", u"NAME", u"Eve");
+  EXPECT_EQ(CardVUpdateRowInDbF(), kSuccess);
+  EXPECT_THAT(Orders(), ElementsAre("-|Nil|0.5", "2|Tom|2.25", "12|Eve|1.5"));
+  boxes_.Take();
+}
+
 TEST_P(RecordRow, AKeyThatItsMaskSpellsDifferentlyIsNoChangedKey) {
   FldSetPrimKeyAttrF(Field(u"V", u"PRICE"));
   Run(u"ALTER TABLE LINES ADD PRICE DECIMAL(8,2)");
