@@ -43,15 +43,6 @@ const char16_t* GroupName() { return PrgGetStdLstGrpNamePsz(); }
 KXGrp* Group() { return KXGrp::FindGrpPo(GroupName()); }
 bool HasLine(uint32_t line) { return line >= 1 && line <= SboxGetNbOfCardIdUl(); }
 
-// A justified key may lose blanks on the screen, without which it names no record.
-uint32_t OptionsOfLines() {
-  for (const _FldS& key : FieldsOf(Group(), kOnlyKeys)) {
-    if (key.display_flags & kDispJustification && !key.Type().kinds && key.type != kFldRaw)
-      return kGinstKeepsDbValues;
-  }
-  return 0;
-}
-
 // False without lines to show in the fields.
 bool Activate() { return Lines() && Expect(Reselect(InstanceRef(Lines())), kNotActive); }
 
@@ -203,7 +194,7 @@ ResultCode SboxCreateGInstF() {
   SelectionBuffer* buffer = buffers.Current();
   if (!buffer) return kBadHandle;
   if (buffer->lines) return kAlreadyExists;
-  buffer->lines = InstanceRef(GinstExCreateGInstH(GroupName(), kHorizontalInstance, OptionsOfLines(), false,
+  buffer->lines = InstanceRef(GinstExCreateGInstH(GroupName(), kHorizontalInstance, 0, false,
                                                   kDefaultCacheSize, kDefaultCacheSize, 0));
   if (buffer->lines) return kSuccess;
   return Group() ? kOutOfMemory : kNotFound;
