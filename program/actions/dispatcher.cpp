@@ -76,6 +76,12 @@ void RunChainEntry(uint32_t id) {
     ReportAndBreak(At(1), u"Menu=%u, Prog=%s", {id, target.c_str()});
 }
 
+// Left pending, it would lock others out until the next record is read, and go with a killed program.
+void EndMacrosChange() {
+  if (!DbDataConnH() || !DbConnIsWorkB(DbDataConnH())) return;
+  if (EndDataTransaction() != kSuccess) DbConnRollbackF(DbDataConnH());
+}
+
 void RunMacro(uint32_t id) {
   const uint32_t type = MacroGetMacroTypeU(id);
   if (type == kMacroNoType) return;
@@ -86,11 +92,13 @@ void RunMacro(uint32_t id) {
     case kMacroSimpleSelection:
       return MacroExecSMacroV(id);
     case kMacroSelection:
+    case kMacroQuery:
+      return MacroExecCMacroV(id, type);
     case kMacroUpdate:
     case kMacroDelete:
-    case kMacroQuery:
     case kMacroInsert:
-      return MacroExecCMacroV(id, type);
+      MacroExecCMacroV(id, type);
+      return EndMacrosChange();
     default:
       return ReportAndBreak(At(2), u"Macro type=%u", {type});
   }

@@ -98,15 +98,22 @@ TEST_F(SqlMacros, DefaultAnswersAreOfferedAndKeepTheirValueInACommaLocale) {
   EXPECT_THAT(Committed("SELECT DISCOUNT FROM CUSTOMERS WHERE CITY='Lyon'"), ElementsAre("1.5"));
 }
 
-TEST_F(SqlMacros, AnUpdateCanBeUndoneUntilItIsCommitted) {
+TEST_F(SqlMacros, AnUpdateCanBeUndoneUntilTheTimerCommitsIt) {
   Begin();
-  CurrentProgram()->commit_delay = -1;
+  const auto can_undo = [] { return ActIsEnableB(ActFindActionByIdH(0, kActUndoRecord)); };
+  const char* changed = "SELECT COUNT(*) FROM CUSTOMERS WHERE CITY='Nowhere'";
+  CurrentProgram()->commit_delay = 5;
   Create(kActCreateUpdateMacro, u"CITY='Nowhere'");
-  boxes_->Answer({kAnswerYes});
+  boxes_->Answer({kAnswerYes, kAnswerYes});
   Act(Id());
+  EXPECT_TRUE(can_undo());
   EXPECT_EQ(Act(kActUndoRecord), Texts());
-  EXPECT_THAT(Committed("SELECT COUNT(*) FROM CUSTOMERS WHERE CITY='Nowhere'"), ElementsAre("0"));
-  EXPECT_FALSE(ActIsEnableB(ActFindActionByIdH(0, kActUndoRecord)));
+  EXPECT_FALSE(can_undo());
+  EXPECT_THAT(Committed(changed), ElementsAre("0"));
+  Act(Id());
+  ::SendMessageW(main_window_, WM_TIMER, 1, 0);
+  EXPECT_FALSE(can_undo());
+  EXPECT_THAT(Rows(changed), ElementsAre("4"));
 }
 
 TEST_F(SqlMacros, AFailedUpdateIsTakenBackAndTold) {
