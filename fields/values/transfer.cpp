@@ -66,7 +66,8 @@ bool MayHidePartOfConverted(const _FldS& field) {
   const FieldType& type = field.Type();
   if (field.type == kFldDateTime) return !ShowsWholeMoment(field);
   // The packet of a date holds no time, nor that of a time a date.
-  if (field.type == kFldTime) return IsShownBlank(field);
+  constexpr uint32_t kTimeLength = 8;
+  if (field.type == kFldTime) return field.value_size < kTimeLength || IsShownBlank(field);
   if (field.type == kFldDate) return IsShownBlank(field) || EnvGetDefDateFormatU() == kDayNameYear;
   if (type.Is(kKindMasked))
     return IsShownBlank(field) || !ShowsWhole(field.texts[kDisplayMaskText], field.db_value);
