@@ -23,6 +23,12 @@ constexpr uint32_t kTextNotFreed = Place(Module::KXGrp, 42);
 constexpr const char16_t *kStateAttribute = u"FieldState", *kNilAttribute = u"nil";
 constexpr uint32_t kTextSize = kMostValueSize + 1, kLongestElementName = 110;
 
+// Whose screen form may lack the blanks in front.
+bool IsMovedText(const _FldS& field) {
+  return field.display_flags & kDispJustification && !field.Type().kinds &&
+         field.type != kFldFormattedString && field.db_size <= field.value_size;
+}
+
 // ---- Writing
 
 // A screen form that is no value of its field leaves the element empty.
@@ -42,6 +48,7 @@ bool WriteContent(XmlInterface& writer, _FldS& field) {
     DatCnvDatePacketToXmlDateV(&packet, field.type, buffer, std::size(buffer));
     return writer.WriteTextB(TextOrEmpty(buffer));
   }
+  if (IsMovedText(field) && IsSealed(field)) return writer.WriteTextB(field.DbValue().Text());
   char16_t* text;
   bool must_free;
   if (FldCnvTxtToPrgValF(&field, field.value, buffer, std::size(buffer), &text, &must_free) != kSuccess)
@@ -142,13 +149,26 @@ class LineReader {
       return;
     }
     if (field.type == kFldFormattedString && *text) return TakeFormattedString(field);
-    if (_DatePacketS packet; field.Type().db_content == Content::kPacket) {
+    _DatePacketS packet;
+    const bool is_moment = field.Type().db_content == Content::kPacket;
+    if (is_moment) {
       if (!Check(DatCnvXmlDateToDatePacketF(text, field.type, &packet), u"convert date/time value")) return;
       DatCnvDatePacketToDateStrExV(&packet, kYearMonthDay, field.type, u"/", text_.get(), 21);
     } else if (field.type == kFldLogical) {
       text = Text(text) == u"true" ? u"1" : Text(text) == u"false" ? u"0" : text;
     }
-    Check(FldSptSetPrgValueF(nullptr, &field, 0, text, true, kReasonCaller, false), u"set the value");
+    const FieldRef living(&field);
+    const ResultCode result = FldSptSetPrgValueF(nullptr, &field, 0, text, true, kReasonCaller, false);
+    if (!Check(result, u"set the value") || !living || !(is_moment || IsMovedText(field))) return;
+
+    // The screen form may lack the seconds, the century or the blanks in front.
+    DropWhole(field);
+    if (is_moment) {
+      memcpy(field.db_value, &packet, sizeof packet);
+    } else {
+      field.DbValue().Put(Text(text));
+    }
+    SealIfAsLoaded(field);
   }
 
   XmlInterface& reader_;

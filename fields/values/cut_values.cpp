@@ -1,7 +1,6 @@
 // Values that a fetch had to cut (zqkrnl/fldcut.h).
 #include "fields/values/value.h"
 #include "siblings/database.h"
-#include "zqkrnl/env.h"
 #include "zqkrnl/fldcut.h"
 #include "zqkrnl/mem.h"
 
@@ -48,17 +47,14 @@ const void* FldGetWholeDbValP(const _FldS* field, uint32_t* size) {
 
 namespace {
 
-// Whether the screen form says enough where no db form goes along. Numbers and moments are rounded as it
-// shows them, and texts may lose blanks that justification has moved. Nothing else may get lost, as would a
-// century that the date format leaves out.
+// Whether a document says enough where no db form goes along. There numbers are rounded as they are shown.
 bool IsToldByScreenForm(_FldS& field) {
   const FieldType& type = field.Type();
   const Slot value = field.Value(), db = field.DbValue();
   if (field.type == kFldRaw)
     return std::ranges::all_of(db.Bytes().subspan(value.width), [](uint8_t byte) { return byte == 0; });
   const bool is_plain = !type.kinds && field.type != kFldFormattedString && db.width <= value.width;
-  const bool may_differ = type.Is(kKindMasked) || FormatOf(field).MovesPlaces() ||
-                          (field.type == kFldDateTime && EnvGetDefDateFormatU() != kDayNameYear);
+  const bool may_differ = type.Is(kKindMasked | kKindDate | kKindTime) || FormatOf(field).MovesPlaces();
   return is_plain || (may_differ && !value.IsBlank()) || !DependsOnSeal(field);
 }
 
