@@ -25,7 +25,7 @@ void OleRegisterInROTV();
 void OleRemoveFromROTV();
 
 bool OleTranslateAccB(const platform::Message& message);  // true: a control has taken the key
-void OleIgnoreTypeLibErrorV();
+inline void OleIgnoreTypeLibErrorV() {}  // no control here has a type library
 
 // ---- The components of a module: a list of class ids, whose items are blocks of the kernel
 
@@ -104,6 +104,5 @@ TestControl* OleTestControlP(OleControl control);         // to look at and to c
 
 void OlePlanCreationFailureV(uint32_t n, ResultCode code);  // the n-th creation from now, counted from 1
 void OleSetAccHookV(std::function<bool(const platform::Message&)> hook);
-bool OleIsTypeLibErrorIgnoredB();
 
 }  // namespace siblings

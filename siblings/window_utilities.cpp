@@ -27,7 +27,6 @@ bool FindPlace(const void* address, CodePlace& place);
 
 std::atomic<int32_t> themed = 0;
 std::atomic<bool> system_brushes = false;
-std::atomic<uint32_t> brush_rebuilds = 0;
 std::atomic<int32_t> thunks_made = 0, thunks_freed = 0;
 std::atomic<Describer> describer = FindPlace;
 
@@ -36,7 +35,6 @@ const platform::ResetStep reset{[](std::vector<std::string>& left_open) {
   thunks_made = thunks_freed = 0;
   themed = 0;
   system_brushes = false;
-  brush_rebuilds = 0;
   describer = FindPlace;
 }};
 
@@ -82,7 +80,6 @@ bool FindPlace(const void* address, CodePlace& place) {
 
 int32_t WndUtilIsThemed() { return themed; }
 bool WndUtilUseSystemBrushes() { return system_brushes; }
-void WndUtilRebuildSystemBrushes() { ++brush_rebuilds; }
 void WndUtilCountThunkMade() { ++thunks_made; }
 void WndUtilCountThunkFreed() { ++thunks_freed; }
 
@@ -126,6 +123,5 @@ void WndUtilSetLook(int32_t is_themed, bool uses_system_brushes) {
 void WndUtilSetDescriber(Describer replacement) { describer = replacement ? replacement : FindPlace; }
 int32_t WndUtilThunksMade() { return thunks_made; }
 int32_t WndUtilLiveThunks() { return thunks_made - thunks_freed; }
-uint32_t WndUtilBrushRebuilds() { return brush_rebuilds; }
 
 }  // namespace siblings

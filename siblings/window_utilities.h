@@ -10,8 +10,8 @@ namespace siblings {
 int32_t WndUtilIsThemed();
 // Whether the system's own brushes are used. Otherwise the kernel keeps brushes of its own.
 bool WndUtilUseSystemBrushes();
-// The brushes of the system colours are the kernel's to renew; the call is counted.
-void WndUtilRebuildSystemBrushes();
+// Nothing to do here: the system's own brushes follow the colours, and the kernel renews its own.
+inline void WndUtilRebuildSystemBrushes() {}
 
 // A callable form of a window, dialog or enumeration procedure, to be freed after its last use.
 void WndUtilCountThunkMade();
@@ -46,6 +46,5 @@ void WndUtilSetLook(int32_t themed, bool system_brushes);
 void WndUtilSetDescriber(bool (*describer)(const void* address, CodePlace& place));  // null: the module's own
 int32_t WndUtilThunksMade();
 int32_t WndUtilLiveThunks();
-uint32_t WndUtilBrushRebuilds();
 
 }  // namespace siblings

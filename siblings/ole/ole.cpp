@@ -31,7 +31,6 @@ struct Hosted : TestControl {
 struct OleState {
   LiveObjects<Hosted, OleControl> controls;
   std::function<bool(const Message&)> key_hook;
-  bool ignores_type_library_errors = false;
   uint32_t creations_to_failure = 0;
   ResultCode planned_failure = kSuccess;
 };
@@ -183,10 +182,6 @@ bool OleTranslateAccB(const Message& message) {
   OleState* state = states.Current();
   auto hook = state ? state->key_hook : nullptr;  // a copy: it may replace itself
   return hook && hook(message);
-}
-
-void OleIgnoreTypeLibErrorV() {
-  if (OleState* state = states.Current()) state->ignores_type_library_errors = true;
 }
 
 // ---- Controls
@@ -357,11 +352,6 @@ void OlePlanCreationFailureV(uint32_t n, ResultCode code) {
 
 void OleSetAccHookV(std::function<bool(const Message&)> hook) {
   if (OleState* state = states.Current()) state->key_hook = std::move(hook);
-}
-
-bool OleIsTypeLibErrorIgnoredB() {
-  OleState* state = states.Current();
-  return state && state->ignores_type_library_errors;
 }
 
 }  // namespace siblings
