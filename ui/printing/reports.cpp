@@ -200,6 +200,12 @@ bool PrintAllRecords(Page& page, const char16_t* group) {
   return GoesOn();
 }
 
+void ShowAgain(uint32_t line) {
+  if (line == 0 || SboxGetCurPosUl() == line) return;
+  if (const ResultCode result = ShowRecord(line); result != kNotFound) Succeeds(result, kLineNotRestored);
+  PrgUpdateSBoxTitleV();
+}
+
 void PrintRecordReport(const char16_t* document, const char16_t* group) {
   const ReportJob job(document, ColumnsOfRecord(group), kLeastLines);
   bool is_whole = true;
@@ -236,13 +242,14 @@ void PrtStartStdReportWithImpV(const char16_t* document) {
   const uint32_t shown_line = SboxGetCurPosUl();
   PrintRowReport(document, group, {needed.columns, needed.lines}, needs_titles);
   PrtSetColHeaderModeV(false);
-  if (shown_line == 0 || SboxGetCurPosUl() == shown_line) return;
-  Succeeds(SboxSelLineF(shown_line), kLineNotRestored);
-  PrgUpdateSBoxTitleV();
+  ShowAgain(shown_line);
 }
 
 void PrtStartStdReportWithQvV(const char16_t* document) {
-  if (SboxGetNbOfCardIdUl() == 0 || PrgChkBeforeCardChgF(nullptr) == kSuccess)
+  if (SboxGetNbOfCardIdUl() == 0 || PrgChkBeforeCardChgF(nullptr) == kSuccess) {
+    const uint32_t shown_line = SboxGetCurPosUl();
     PrintRecordReport(document, PrgGetStdVGrpNamePsz());
+    ShowAgain(shown_line);
+  }
   if (const WindowHandle main_window = ProgramMainWindow()) SetFocus(main_window);
 }

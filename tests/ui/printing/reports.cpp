@@ -82,11 +82,13 @@ TEST_F(StandardReports, TheListHasEveryRecordUnderItsTitleAndLeavesTheSelection)
 }
 
 TEST_F(StandardReports, TheRecordsComeAsTheFormHoldsThem) {
+  ASSERT_EQ(SboxSelLineF(2), kSuccess);
   Lines names;
   for (const Lines& page : PrintTwice(PrtStartStdReportWithQvV))
     for (const std::string& line : page)
       if (line.starts_with("Name ")) names.push_back(Part(line, 39, 40));
   EXPECT_EQ(names, Rows(kNames)) << "whole, in the font that is proposed";
+  EXPECT_EQ(SboxGetCurPosUl(), 2u) << "the record that was shown";
 }
 
 TEST_F(StandardReports, ALongMemoIsPrintedInFullAndKeepsItsLines) {
