@@ -275,7 +275,8 @@ ResultCode FldOpenMemoEdtF(WindowHandle window, _VsScrnS* screen, _FldS* field) 
   DestroyWindow(memo.window);
 
   ResultCode result = kSuccess;
-  if (memo.has_new_text && memo.field) result = FldChgValF(screen, field, memo.text.c_str(), true);
+  if (memo.has_new_text && memo.field)
+    result = FldChgRawValF(screen, field, memo.text.c_str(), true, kReasonCaller);
   if (memo.has_new_text && memo.field) FldDispValF(screen, field);
   if (IsWindow(focus) && GetFocus() != focus) SetFocus(focus);
   return result;

@@ -39,6 +39,13 @@ TEST_F(MemoEditor, AsksOnceBeforeItThrowsTextAway) {
   }
 }
 
+TEST_F(MemoEditor, TakesANumberAsTheUserWritesIt) {
+  UseNumberLocale(u"€", u',', u' ');
+  field_ = AddField({.name = u"PRICE", .type = kFldCurrency, .size = 12, .display_mask = u"########,.##"});
+  field_->Value().Put(u"3,52");
+  EXPECT_EQ(Edit({step::Key(VK_END, {VK_CONTROL}), step::Key(VK_BACK), step::Type(u"5"), save_}), "3,55");
+}
+
 TEST_F(MemoEditor, OpensWhereItWasLeft) {
   Edit({[](const ModalInfo& memo) {
           MoveWindow(memo.window, -20, 40, 420, 260, true);
