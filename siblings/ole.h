@@ -25,7 +25,7 @@ void OleRegisterInROTV();
 void OleRemoveFromROTV();
 
 bool OleTranslateAccB(const platform::Message& message);  // true: a control has taken the key
-inline void OleIgnoreTypeLibErrorV() {}  // no control here has a type library
+inline void OleIgnoreTypeLibErrorV() {}                   // no control here has a type library
 
 // ---- The components of a module: a list of class ids, whose items are blocks of the kernel
 
