@@ -274,6 +274,8 @@ ResultCode FldOpenMemoEdtF(WindowHandle window, _VsScrnS* screen, _FldS* field) 
   GiveOwnerBack(memo);
   DestroyWindow(memo.window);
 
+  // Where the field has one line, a Return or Tab behind the text would be kept unseen.
+  if (memo.field && field->type != kFldMemo) memo.text.erase(memo.text.find_last_not_of(u" \t\r\n") + 1);
   ResultCode result = kSuccess;
   if (memo.has_new_text && memo.field)
     result = FldChgRawValF(screen, field, memo.text.c_str(), true, kReasonCaller);

@@ -46,6 +46,12 @@ TEST_F(MemoEditor, TakesANumberAsTheUserWritesIt) {
   EXPECT_EQ(Edit({step::Key(VK_END, {VK_CONTROL}), step::Key(VK_BACK), step::Type(u"5"), save_}), "3,55");
 }
 
+TEST_F(MemoEditor, LeavesNoReturnBehindATextOfOneLine) {
+  field_ = AddField({.name = u"NAME", .size = 12});
+  EXPECT_EQ(Edit({step::Key(VK_TAB), save_}), "");
+  EXPECT_EQ(Edit({step::Type(u"Ann"), step::Key(VK_RETURN), save_}), "Ann");
+}
+
 TEST_F(MemoEditor, OpensWhereItWasLeft) {
   Edit({[](const ModalInfo& memo) {
           MoveWindow(memo.window, -20, 40, 420, 260, true);
