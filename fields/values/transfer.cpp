@@ -109,7 +109,16 @@ bool LooksAsLoaded(const _FldS& field) {
   ValueFormat format = FormatOf(field);
   format.is_quiet = true;
   DbToScreen(format, field.DbValue(), shown.AsSlot());
-  return shown.Text() == field.Value().Text();
+  if (shown.Text() == field.Value().Text()) return true;
+  if (field.Type().db_content != Content::kPacket || shown.Text().empty()) return false;
+
+  // Programs write a time with other separators.
+  const auto read = [&](const Slot& screen, _DatePacketS& packet) {
+    return ScreenToDb(format, screen, {&packet, sizeof packet, Content::kPacket}) == kSuccess;
+  };
+  _DatePacketS loaded, present;
+  return read(shown.AsSlot(), loaded) && read(field.Value(), present) &&
+         memcmp(&loaded, &present, sizeof loaded) == 0;
 }
 
 // `db` may be the field's own.

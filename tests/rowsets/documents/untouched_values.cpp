@@ -92,6 +92,10 @@ class UntouchedValues : public WithTrees {
     EXPECT_EQ(CardInstSaveToBufF(order, &block, false, false, true, xml, nullptr, kAllStates, nullptr,
                                  nullptr, nullptr, &size),
               kSuccess);
+    if (xml) {  // which may come from elsewhere
+      UseNumberLocale(u"$", u',', u'.');
+      UseDateLocale(kDayMonthYear, u'.', u'h');
+    }
     _CardInstS* copy = CardInstCreateH(card_);
     EXPECT_EQ(
         CardInstReadFromBufF(copy, block, size, false, true, xml, kAllStates, nullptr, nullptr, nullptr),
@@ -105,12 +109,12 @@ class UntouchedValues : public WithTrees {
 
 TEST_F(UntouchedValues, StayAsTheyAreStoredUnderEveryLocale) {
   for (uint32_t date_order : {kYearMonthDay, kDayMonthYear, kMonthDayYear, kDayNameYear}) {
-    const bool has_comma = date_order == kDayMonthYear;
-    UseNumberLocale(u"$", has_comma ? u',' : u'.', has_comma ? u'.' : u',');
-    UseDateLocale(date_order, u'/', u':');
     for (size_t round = 0; round < 5; ++round) {
       for (const char* way : {"directly", "binary", "XML"}) {
         SCOPED_TRACE(testing::Message() << "date order " << date_order << ", round " << round << ", " << way);
+        const bool has_comma = date_order == kDayMonthYear;
+        UseNumberLocale(u"$", has_comma ? u',' : u'.', has_comma ? u'.' : u',');
+        UseDateLocale(date_order, u'/', u':');
         Store(round);
         const std::vector<std::string> stored = Rows(select_.c_str());
         _CardInstS *order = ReadOrder(u"1"), *copy = order;
