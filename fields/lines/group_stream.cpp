@@ -91,13 +91,26 @@ bool MayLoseItsMeaning(const _FldS& field, uint32_t state) {
   return field.type == kFldFormattedString || (field.Type().Is(kKindChoice) && IsUnchanged(state));
 }
 
-// The db form that a save would make now.
+// The db form that a save would make now. `is_whole` tells whether the value could be converted.
 template <class Writer>
-ResultCode WriteFreshDbValue(Writer& writer, const _FldS& field) {
+ResultCode WriteFreshDbValue(Writer& writer, const _FldS& field, bool* is_whole = nullptr) {
   WorkText room(field.db_size);
   const Slot db = {room.data(), field.db_size, field.Type().db_content};
-  ScreenToDb(FormatOf(field), field.Value(), db);
+  const ResultCode converted = ScreenToDb(FormatOf(field), field.Value(), db);
+  if (is_whole) *is_whole = converted == kSuccess;
   return WriteSlot(writer, db);
+}
+
+// In the state of a stream with both forms: the db form says all that the screen form says. Numbers and
+// moments look different under another locale, and a reader there takes them from the db form.
+constexpr uint32_t kDbFormSaysAll = 0x20000000;
+
+ResultCode WriteBesideScreenForm(KXStream& stream, const _FldS& field, bool& says_all) {
+  const bool is_local = field.Type().Is(kKindMasked | kKindDate | kKindTime) && !field.Value().IsBlank();
+  if (is_local && !IsSealed(field)) return WriteFreshDbValue(stream, field, &says_all);
+  says_all = is_local;
+  const bool is_stale = IsUnchanged(field.state) && HasLostItsSeal(field);
+  return is_stale ? WriteFreshDbValue(stream, field) : WriteSlot(stream, field.DbValue());
 }
 
 template <class Writer>
@@ -110,16 +123,21 @@ ResultCode WriteLine(const KXGrp& group, Writer& writer, bool values, bool db_va
     } else if (db_values) {
       result = CallOut(field, [&] { FldCnvValToDbValF(&field); });
     }
+    bool db_form_says_all = false;
     if (!result && db_values) {
-      const bool is_stale =
-          values && (kInMemory ? MayLoseItsMeaning(field, field.state) && !IsSealed(field)
-                               : states && IsUnchanged(field.state) && HasLostItsSeal(field));
-      result = is_stale ? WriteFreshDbValue(writer, field) : WriteSlot(writer, field.DbValue());
+      if constexpr (kInMemory) {
+        const bool is_stale = values && MayLoseItsMeaning(field, field.state) && !IsSealed(field);
+        result = is_stale ? WriteFreshDbValue(writer, field) : WriteSlot(writer, field.DbValue());
+      } else {
+        result = values && states ? WriteBesideScreenForm(writer, field, db_form_says_all)
+                                  : WriteSlot(writer, field.DbValue());
+      }
     }
     if (result) return result;
 
     uint32_t state = kInMemory && WholeOf(field) ? field.state | kWholeFollows : field.state;
     if (!kInMemory) result = CallOut(field, [&] { state = StateToStore(field, states, db_values); });
+    if (db_form_says_all) state |= kDbFormSaysAll;
     if (kInMemory && values && db_values) {
       state &= ~kSealedInBuffer;
       const bool needs_no_mark = MayLoseItsMeaning(field, state) && !field.Value().IsBlank();
@@ -265,6 +283,10 @@ ResultCode KXGrp::ReadFromStreamF(KXStream* stream, bool values, bool db_values,
     if (!result && db_values) result = read(field.DbValue());
     if (!result && db_values && !values && into_field) result = DeriveValue(field);
     if (!result) result = stream->ReadF(&state, sizeof state);
+    if (!result && state != kNoState && state & kDbFormSaysAll) {
+      state &= ~kDbFormSaysAll;
+      if (into_field && values && db_values) ShowAsUnderThisLocale(field);
+    }
     if (!result && !into_field && state != kNoState) state &= ~kRestIsElsewhere;
     if (!result && taken) TakeStoredState(field, state);
     if (!result && into_field && values && db_values && IsUnchanged(state)) SealIfAsLoaded(field);

@@ -360,6 +360,16 @@ void SealIfAsLoaded(_FldS& field) {
   if (LooksAsLoaded(field)) SealDbValue(field);
 }
 
+void ShowAsUnderThisLocale(_FldS& field) {
+  ValueFormat format = FormatOf(field);
+  format.is_quiet = true;
+  WorkText room(std::max<size_t>(field.db_size, sizeof(_DatePacketS)));
+  const Slot made = {room.data(), field.db_size, field.Type().db_content};
+  const ResultCode result = ScreenToDb(format, field.Value(), made);
+  if (result != kSuccess || ContentOf(made) != ContentOf(field.DbValue()))
+    DbToScreen(format, field.DbValue(), field.Value());
+}
+
 bool HasLostItsSeal(const _FldS& field) { return !IsSealed(field) && LooksAsLoaded(field); }
 
 std::u16string TextUnderMask(const _FldS& field) {

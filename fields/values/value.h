@@ -137,6 +137,9 @@ class EditInPlace {
 // Before a mask, the list or the flags of the field change: its text may then mean something else, or
 // nothing. Seals the db form of what it means now. False when the field is gone.
 bool SealMeaning(_FldS& field);
+// For a screen form that may come from another locale, beside its db form: makes it anew where it means
+// something else here.
+void ShowAsUnderThisLocale(_FldS& field);
 // Whether SealIfAsLoaded would keep a db form that the field has given up.
 bool HasLostItsSeal(const _FldS& field);
 

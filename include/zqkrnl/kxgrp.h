@@ -217,6 +217,7 @@ class ZQ_CLASS KXGrp {
   // buffer with both forms (bit 31 of the stored state says so; readers never get it), and by a stream with
   // both forms and states while the value is unchanged. Screen forms alone carry only what is shown. Streams
   // and XML then note a value that is not shown at all or cut, and no statement writes it (fldcut.h).
+  // Numbers and moments may come from another locale in XML, and in streams with db forms and states.
 
   // A null buffer gives only the size, in bytes. `size` may be null.
   ResultCode SaveToBufF(void* buffer, bool values, bool db_values, uint32_t* size);

@@ -92,10 +92,9 @@ class UntouchedValues : public WithTrees {
     EXPECT_EQ(CardInstSaveToBufF(order, &block, false, false, true, xml, nullptr, kAllStates, nullptr,
                                  nullptr, nullptr, &size),
               kSuccess);
-    if (xml) {  // which may come from elsewhere
-      UseNumberLocale(u"$", u',', u'.');
-      UseDateLocale(kDayMonthYear, u'.', u'h');
-    }
+    // It may go elsewhere.
+    UseNumberLocale(u"$", u',', u'.');
+    UseDateLocale(kDayMonthYear, u'.', u'h');
     _CardInstS* copy = CardInstCreateH(card_);
     EXPECT_EQ(
         CardInstReadFromBufF(copy, block, size, false, true, xml, kAllStates, nullptr, nullptr, nullptr),
