@@ -239,8 +239,10 @@ ResultCode SqliteDriver::SetUp(const DriverParameters& parameters) {
   sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_FTS3_TOKENIZER, 0, nullptr);
   if (RegisterSqliteFunctions(database) != SQLITE_OK) return Refuse();
 
-  // The first page tells whether this is a database that the user may read.
-  if (ResultCode refused = Run("PRAGMA case_sensitive_like=ON; SELECT 1 FROM sqlite_schema LIMIT 1")) {
+  // Repositories and shops soon outgrow the 2 MB that the engine keeps by itself. The first page tells
+  // whether this is a database that the user may read.
+  if (ResultCode refused = Run("PRAGMA case_sensitive_like=ON; PRAGMA cache_size=-16384;"
+                               "SELECT 1 FROM sqlite_schema LIMIT 1")) {
     return refused;
   }
   if (ResultCode refused = ChooseJournal(platform::EqualNoCase(parameters(u"JOURNAL"), u"DELETE")))
