@@ -44,6 +44,17 @@ TEST_F(Instances, ARecordNeverInheritsTheRowOfADeletedOne) {
   EXPECT_EQ(Lines(second) + Lines(third), " Two* ");
 }
 
+TEST_F(Instances, ARestoredSelectionNeverMeetsANewInstanceInThePlaceOfADeletedOne) {
+  _GrpInstS* saved = NewRecord();
+  KXGrp& group = *name_->group;
+  ASSERT_EQ(group.SaveActiveGInstF(), kSuccess);
+  GinstDelGInstF(saved, false);
+  ASSERT_EQ(NewRecord(), saved) << "only then does this test tell anything";
+  _GrpInstS* current = NewRecord();
+  EXPECT_EQ(group.RestoreActiveGInstF(false), kSuccess);
+  EXPECT_TRUE(GinstIsCurrentB(current));
+}
+
 TEST_F(Instances, SettingsAndNeutralAnswers) {
   EXPECT_EQ(GinstCreateGInstH(u"CUST", 3, false, 0, 0), nullptr);
   EXPECT_EQ(GinstCreateGInstH(u"NONE", kVerticalInstance, false, 0, 0), nullptr);
