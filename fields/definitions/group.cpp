@@ -423,7 +423,8 @@ void KXGrp::InsGInstV(_GrpInstS* instance, uint32_t type) {
 ResultCode KXGrp::RemoveGInstF(_GrpInstS* instance) {
   if (ResultCode result = ListRemoveItemF(&instances_, instance)) return result;
   if (GinstGetTypeU(instance) == kVerticalInstance) --vertical_instances_;
-  std::replace(saved_instances_, saved_instances_ + saved_count_, instance, {});  // its address may come again
+  // Its address may come again.
+  std::replace(saved_instances_, saved_instances_ + saved_count_, instance, {});
   return kSuccess;
 }
 
