@@ -78,8 +78,7 @@ void RunChainEntry(uint32_t id) {
 
 // Left pending, it would lock others out until the next record is read, and go with a killed program.
 void EndMacrosChange() {
-  if (!DbDataConnH() || !DbConnIsWorkB(DbDataConnH())) return;
-  if (EndDataTransaction() != kSuccess) DbConnRollbackF(DbDataConnH());
+  if (IsDataWorkPending() && EndDataTransaction() != kSuccess) DbConnRollbackF(DbDataConnH());
 }
 
 void RunMacro(uint32_t id) {

@@ -70,7 +70,7 @@ void PrgOnInitMenuPopupV(WindowHandle window, void* menu) {
     case kActRecordMenu:
     case kActSearchMenu:
     case kActSelectionMenu:
-      return EnableCategory(kActCategoryCommit, DbDataConnH() && DbConnIsWorkB(DbDataConnH()));
+      return EnableCategory(kActCategoryCommit, IsDataWorkPending());
     case kActEditMenu:
       return PrepareEditMenu(window);
     case kActChainMenu:
@@ -90,7 +90,7 @@ int64_t PrgOnTimerV(WindowHandle, uint64_t id) {
     return static_cast<int64_t>(PrgTriggerEventUl(kEventTimer, EventNumber(id), nullptr));
   // Timers get through message boxes: the work may be half done, or about to be cancelled.
   if (Program().record_writes > 0) return 0;
-  if (DbDataConnH() && DbConnIsWorkB(DbDataConnH())) CommitOrReport(DbDataConnH());
+  if (IsDataWorkPending()) CommitOrReport(DbDataConnH());
   return 0;
 }
 

@@ -168,9 +168,7 @@ ResultCode Undo(RecordChange change) {
   return kSuccess;
 }
 
-bool IsChangePending() {
-  return DbDataConnH() && DbConnIsWorkB(DbDataConnH()) && Program().pending_change.operation != kNone;
-}
+bool IsChangePending() { return IsDataWorkPending() && Program().pending_change.operation != kNone; }
 
 ResultCode UndoPendingChange() {
   const WaitCursor wait;
@@ -180,7 +178,7 @@ ResultCode UndoPendingChange() {
     if (PrgChkIfAnyChgF(nullptr, 0) == 0) return kSuccess;
   }
   if (IsChangePending()) return Undo(Program().pending_change);
-  if (DbDataConnH() && DbConnIsWorkB(DbDataConnH())) return RollBack();  // of a macro-command
+  if (IsDataWorkPending()) return RollBack();  // of a macro-command
   ShowMessage(kNothingToUndoMessage, {});
   return kSuccess;
 }
@@ -321,7 +319,7 @@ ResultCode RemoveRow(const RecordChange& change, bool ask) {
   if (result) return result == kUndone ? kSuccess : result;
   if (SboxGetCurPosUl() == 0) return kSuccess;
   // Reading commits, after which a deletion that still waits for its commit could not be undone.
-  if (DbConnIsWorkB(DbDataConnH())) {
+  if (IsDataWorkPending()) {
     if (_PrgInstS* program = CurrentProgram()) program->row_awaits_reading = true;
     return kSuccess;
   }

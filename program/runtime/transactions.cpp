@@ -21,13 +21,15 @@ _DbConnectS* SeparateDataConnection() { return DbDataConnH() == DbVltConnH() ? n
 ResultCode CommitOrReport(_DbConnectS* connection) {
   const ResultCode result = connection ? DbConnCommitF(connection) : kSuccess;
   _PrgInstS* program = CurrentProgram();
-  if (program && !DbConnIsWorkB(DbDataConnH())) program->pending_change = {};
+  if (program && !IsDataWorkPending()) program->pending_change = {};
   if (result == kSuccess) return result;
   char16_t reason[256] = {};
   DbConnErrTxtV(connection, reason);
   ReportAndBreak(Place(Module::PRGMAIN, 20), u"Commit: %d. %s", {result, reason});
   return result;
 }
+
+bool IsDataWorkPending() { return DbDataConnH() && DbConnIsWorkB(DbDataConnH()); }
 
 ResultCode StartDataTransaction() { return CommitPendingWork(DbDataConnH()); }
 

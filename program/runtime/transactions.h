@@ -8,6 +8,7 @@ inline constexpr uint64_t kCommitTimer = 1;  // on the main window
 
 // A failure is reported and answered. It may have taken the work back: DbConnIsWorkB tells.
 ResultCode CommitOrReport(_DbConnectS* connection);
+bool IsDataWorkPending();  // false without a data connection, for which DbConnIsWorkB takes the repository's
 
 // The four exported brackets, with the result of their commits.
 ResultCode StartDataTransaction();
