@@ -12,7 +12,7 @@ extern constinit thread_local uint32_t thread_locale
 uint32_t AskHostLocale();
 #pragma GCC visibility pop
 
-// Taken from the host's LC_ALL, LC_MONETARY or LANG until a thread sets another one.
+// Taken from the desktop's settings, or from LC_ALL, LC_MONETARY or LANG, until a thread sets another one.
 inline uint32_t GetThreadLocale() { return thread_locale ? thread_locale : AskHostLocale(); }
 void SetThreadLocale(uint32_t identifier);
 

@@ -3,7 +3,7 @@
 // The French order of CSA Z243.4.1 weighs texts on four levels; a level counts only when all before it tell
 // no difference:
 //
-//   1 letters and digits   "cote" = "côté"; "æ" counts as "a", "e"; everything else is a special character
+//   1 letters and digits   "cote" = "côté"; "œ" counts as "o", "e"; everything else is a special character
 //                          and skipped
 //   2 accents              from the end of the word: "cote" < "côte" < "coté" < "côté"
 //   3 case                 small letters first
@@ -80,7 +80,21 @@ constexpr std::array<Weights, 256> MakeWeights() {
 
 constexpr std::array<Weights, 256> kWeights = MakeWeights();
 
-Weights WeightsOf(char16_t c) { return c < kWeights.size() ? kWeights[c] : Weights{}; }
+// French letters beyond the first 256 characters.
+constexpr Weights WeightsBeyond(char16_t c) {
+  switch (c) {
+    case u'Œ':
+      return {'o', 'e', kLigature, kCapital};
+    case u'œ':
+      return {'o', 'e', kLigature, kSmall};
+    case u'Ÿ':
+      return {'y', 0, kDiaeresis, kCapital};
+    default:
+      return {};
+  }
+}
+
+Weights WeightsOf(char16_t c) { return c < kWeights.size() ? kWeights[c] : WeightsBeyond(c); }
 bool IsSpecial(char16_t c) { return WeightsOf(c).letter == 0; }
 
 // Walks a text letter by letter.
@@ -123,7 +137,7 @@ int32_t CompareSpecialCharacters(std::u16string_view a, std::u16string_view b) {
 
 // Letters that the table lacks, Greek ones for instance. They sort as special characters, but texts that
 // differ in them are not equivalent.
-bool IsForeignLetter(char16_t c) { return c >= kWeights.size() && platform::iswalpha(c); }
+bool IsForeignLetter(char16_t c) { return IsSpecial(c) && c >= kWeights.size() && platform::iswalpha(c); }
 
 int32_t CompareForeignLetters(std::u16string_view a, std::u16string_view b) {
   for (size_t i = 0, j = 0;; ++i, ++j) {

@@ -33,9 +33,10 @@ void MoveCharacters(const char16_t* source, char16_t* destination, size_t count)
 
 // Answers whether the whole source was copied.
 bool CopyUpperCase(const char16_t* source, char16_t* destination, uint32_t size) {
-  for (; --size > 0 && *source; ++source) *destination++ = platform::towupper(*source);
-  *destination = 0;
-  return *source == 0;
+  const std::u16string_view start = Start(source, size);
+  CopyCut(destination, size, start);
+  StrUpperStrV(destination);
+  return start.size() < size;
 }
 
 uint32_t CutAt(char16_t* text, size_t length) {
@@ -66,7 +67,9 @@ void StrCnvToNameCaseV(char16_t* text) {
   if (!text) return ReportMissing(At(6));
   bool in_word = false;
   for (; *text; ++text) {
-    bool is_letter = platform::iswalpha(*text);
+    // An accent that is a character of its own belongs to the letter before it.
+    const bool is_accent = *text >= 0x300 && *text < 0x370;
+    const bool is_letter = platform::iswalpha(*text) || (in_word && is_accent);
     *text = is_letter && !in_word ? platform::towupper(*text) : platform::towlower(*text);
     in_word = is_letter;
   }
@@ -154,7 +157,7 @@ int32_t StrPadCopyStrF(const char16_t* source, char16_t* destination, uint32_t s
   if (!CanCopy(source, destination, size, 8)) return -1;
   bool is_empty = *source == 0;
   uint32_t width = size - 1;
-  uint32_t copied = CopyCut(destination, size, Start(source, width));
+  uint32_t copied = CopyCut(destination, size, Start(source, size));
   FillWithBlanks(destination + copied, destination + width);
   destination[width] = 0;
   return is_empty ? -1 : 0;

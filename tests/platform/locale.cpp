@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <filesystem>
+#include <fstream>
 #include <thread>
 
 #include "platform/test_hooks.h"
@@ -40,7 +42,9 @@ TEST(Locale, StartsWithTheHosts) {
       {"", "", "fr_BE@euro", 0x040C},
       {"en_GB.ISO-8859-1", "", "", 0x0809},
       {"", "", "es", 0x0C0A},
-      {"", "", "ja_JP", 0x0409},
+      {"", "", "en_AU.UTF-8", 0x0C09},
+      {"", "", "pl", 0x0415},
+      {"", "", "xx_XX", 0x0409},
   };
   for (const auto& row : cases) {
     setenv("LC_ALL", row.all, 1);
@@ -49,6 +53,21 @@ TEST(Locale, StartsWithTheHosts) {
     ResetAll();
     EXPECT_EQ(GetThreadLocale(), row.identifier) << row.all << '|' << row.monetary << '|' << row.language;
   }
+}
+
+TEST(Locale, TheDesktopsSettingsGoFirst) {
+  const std::filesystem::path folder = std::filesystem::path(getenv("ZQ_TEST_TEMPORARY")) / "locale";
+  std::filesystem::create_directories(folder / "zqkrnl");
+  std::ofstream(folder / "zqkrnl/desktop.ini") << "[Locale]\nName=de_CH\nDateSeparator=-\nCurrency=Fr.\n";
+  setenv("XDG_CONFIG_HOME", folder.c_str(), 1);
+  setenv("LC_ALL", "en_US.UTF-8", 1);
+  ResetAll();
+  EXPECT_EQ(GetThreadLocale(), 0x0807u);
+  EXPECT_EQ(Item(0x0807, LOCALE_SDATE), u"-");
+  EXPECT_EQ(Item(0x0807, LOCALE_SCURRENCY), u"Fr.");
+  EXPECT_EQ(Item(0x0807, LOCALE_SDECIMAL), u".");
+  EXPECT_EQ(Item(0x0409, LOCALE_SCURRENCY), u"$") << "they are the user's, not those of another country";
+  std::filesystem::remove_all(folder);
 }
 
 TEST(Locale, SingleItemsCanFail) {
@@ -60,7 +79,7 @@ TEST(Locale, SingleItemsCanFail) {
   EXPECT_EQ(Item(kFreeLocale, LOCALE_SCURRENCY), u"untouched");
   SetFreeLocaleItem(LOCALE_SDATE, nullptr);
   EXPECT_EQ(Item(kFreeLocale, LOCALE_SDATE), u"untouched");
-  EXPECT_EQ(Item(0x0411, LOCALE_SDATE), u"untouched");
+  EXPECT_EQ(Item(0x7FFF, LOCALE_SDATE), u"untouched");
   EXPECT_EQ(Item(0x0409, LOCALE_SDATE, 1), u"untouched");
   ResetAll();
 }

@@ -34,9 +34,9 @@ TEST(CodeOrder, GoesByStoredBytesAndThenByLength) {
 
 TEST(FrenchOrder, SortsAsADictionaryDoes) {
   const std::vector<u16string> sorted = {
-      u"",      u" ",    u"007",     u"7",      u"ab",   u"a-b",   u"ab-",  u"Ab",   u"adage", u"ae",
-      u"æ",     u"aes",  u"cote",    u"côte",   u"coté", u"côté",  u"Elan", u"élan", u"Élan",  u"nacre",
-      u"Ñandu", u"ocre", u"strasse", u"straße", u"uvre", u"œuvre", u"y",    u"ÿ",
+      u"",      u" ",    u"007",  u"7",    u"ab",   u"a-b",  u"ab-",     u"Ab",     u"adage", u"ae",
+      u"æ",     u"aes",  u"cote", u"côte", u"coté", u"côté", u"Elan",    u"élan",   u"Élan",  u"nacre",
+      u"Ñandu", u"ocre", u"oeuf", u"œuf",  u"Œuf",  u"ogre", u"strasse", u"straße", u"y",     u"ÿ",
   };
   std::vector<u16string> names = sorted;
   std::reverse(names.begin(), names.end());
@@ -57,6 +57,7 @@ TEST(FrenchOrder, PunctuationCountsLastByPositionThenCode) {
 TEST(FrenchOrder, EquivalentTextsDifferInAccentsCaseAndPunctuationOnly) {
   EXPECT_EQ(InFrench(u"élan", u"E-LAN!", true), 0);
   EXPECT_EQ(InFrench(u"Æsop", u"aesop", true), 0);
+  EXPECT_EQ(InFrench(u"sœur", u"SOEUR", true), 0);
   EXPECT_EQ(InFrench(u"Νίκος-12", u"νίκος 12", true), 0) << "letters of other languages count as well";
   EXPECT_EQ(InFrench(u"Νίκος 12", u"Μαρία 12", true), 1);
   EXPECT_EQ(InFrench(u"", u"Μαρία", true), -1);

@@ -250,6 +250,8 @@ TEST(Characters, CaseFollowsUnicode) {
   EXPECT_EQ(InPlace(u"ŁÓDŹ 7É", [](auto& text) { StrLowerStrV(text); }), u"łódź 7é");
   EXPECT_EQ(InPlace(u"jean-paul DUPONT", [](auto& text) { StrCnvToNameCaseV(text); }), u"Jean-Paul Dupont");
   EXPECT_EQ(InPlace(u"o'NEIL mc2", [](auto& text) { StrCnvToNameCaseV(text); }), u"O'Neil Mc2");
+  EXPECT_EQ(InPlace(u"NGUYE\u0302\u0303N", [](auto& text) { StrCnvToNameCaseV(text); }),
+            u"Nguye\u0302\u0303n");
   EXPECT_EQ(InPlace(u"dupont", [](auto& text) { StrApplyCasePatternV(text, u"DuP1"); }), u"DuPOnt");
   EXPECT_EQ(InPlace(u"a.b.c", [](auto& text) { EXPECT_EQ(StrReplaceAllChrU(text, u'.', u','), 2u); }),
             u"a,b,c");
