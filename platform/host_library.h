@@ -2,7 +2,7 @@
 // it. One record per library:
 //
 //   struct Compressor : HostLibrary {
-//     Compressor() : HostLibrary("libz.so.1") {}
+//     Compressor() : HostLibrary("z") {}
 //     ZQ_HOST_FUNCTION(compress);
 //   };
 //   static const Compressor& compressor = *new Compressor;
@@ -11,14 +11,20 @@
 
 #include <dlfcn.h>
 
+#include <string_view>
+
 namespace platform {
 
 class HostLibrary {
  public:
-  explicit HostLibrary(const char* file) : file_(dlopen(file, RTLD_NOW | RTLD_LOCAL)), is_complete_(file_) {}
+  // By the name of one that the kernel was built with (cmake/host_libraries.cmake): the version whose headers
+  // it knows is loaded. Any other by its file.
+  explicit HostLibrary(const char* name);
   HostLibrary(const HostLibrary&) = delete;
   // False where the host has no such library, or one without a function that is needed.
   explicit operator bool() const { return is_complete_; }
+  // As messages name it: "libxml2.so.2".
+  static std::string_view FileOf(std::string_view name);
 
  protected:
   template <class Function>

@@ -31,7 +31,7 @@ namespace platform {
 namespace {
 
 struct Curl : HostLibrary {
-  Curl() : HostLibrary("libcurl.so.4") {}
+  Curl() : HostLibrary("curl") {}
   ZQ_HOST_FUNCTION(curl_global_init);
   ZQ_HOST_FUNCTION(curl_easy_init);
   ZQ_HOST_FUNCTION(curl_easy_setopt);

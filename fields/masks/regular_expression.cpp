@@ -34,7 +34,7 @@ constexpr int32_t kFailed = -1;
 constexpr size_t kLongestText = size_t{1} << 28;
 
 struct Tcl : platform::HostLibrary {
-  Tcl() : HostLibrary("libtcl8.6.so") {
+  Tcl() : HostLibrary("tcl") {
     if (*this) Start();
   }
 
@@ -117,7 +117,7 @@ _RegExpS* RegExpCompileExpH(const char16_t* pattern, bool ignore_case, bool mult
   if (!pattern || text.size() > kLongestText) return nullptr;
   const Tcl& tcl = LoadTcl();
   if (!tcl) {  // not in silence: every value would pass its mask
-    ReportAndBreak(Place(Module::MASKSTR, 2), u"libtcl8.6.so is missing", {});
+    ReportAndBreak(Place(Module::MASKSTR, 2), u"The Tcl library is missing", {});
     return nullptr;
   }
   auto* expression = static_cast<_RegExpS*>(MemAllocP(sizeof(_RegExpS)));

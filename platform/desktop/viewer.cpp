@@ -12,7 +12,7 @@
 
 #if ZQ_HAS_SDL
 #define SDL_DISABLE_IMMINTRIN_H
-#include <SDL.h>
+#include <SDL2/SDL.h>
 #include <semaphore.h>
 #ifdef ZQ_ADDRESS_SANITIZER
 #include <sanitizer/lsan_interface.h>
@@ -44,7 +44,7 @@ bool IsSet(const char* variable) {
 #if ZQ_HAS_SDL
 
 struct Sdl : HostLibrary {
-  Sdl() : HostLibrary("libSDL2-2.0.so.0") {}
+  Sdl() : HostLibrary("SDL2") {}
   ZQ_HOST_FUNCTION(SDL_SetHint);
   ZQ_HOST_FUNCTION(SDL_VideoInit);
   ZQ_HOST_FUNCTION(SDL_GetError);

@@ -1,6 +1,7 @@
 // A field's value as it is written into the condition of a simple selection.
 #pragma once
 
+#include <cstdint>
 #include <optional>
 #include <string>
 

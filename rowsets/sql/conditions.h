@@ -1,6 +1,7 @@
 // The conditions at the end of an UPDATE or DELETE, and the groups that they bind to.
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 #include <vector>

@@ -14,7 +14,7 @@ namespace siblings {
 
 // Only the wide calls: the narrow ones follow the encoding of the locale.
 struct OdbcLibrary : platform::HostLibrary {
-  OdbcLibrary() : HostLibrary("libodbc.so.2") {}
+  OdbcLibrary() : HostLibrary("odbc") {}
   ZQ_HOST_FUNCTION(SQLAllocHandle);
   ZQ_HOST_FUNCTION(SQLBindCol);
   ZQ_HOST_FUNCTION(SQLBindParameter);

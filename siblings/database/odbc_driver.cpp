@@ -313,7 +313,7 @@ bool OdbcDriver::IsRegistered(std::u16string_view driver_name) const {
 }
 
 ResultCode OdbcDriver::Open(const DriverParameters& parameters, const char16_t* password) {
-  if (!Odbc()) return Fail(kSqlExecuteError, u"unixODBC is not installed (libodbc.so.2)");
+  if (!Odbc()) return Fail(kSqlExecuteError, u"unixODBC is not installed");
   for (const char16_t* name : kPlainParameters) {
     if (parameters(name).find_first_of(u";{}") != std::u16string::npos)
       return Fail(kSqlExecuteError, std::u16string(name) + u" must hold no semicolon and no brace");

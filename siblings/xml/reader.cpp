@@ -30,7 +30,7 @@ constexpr int kMostNames = 1 << 16;  // beyond it the parser's dictionary gets s
 constexpr size_t kMostBytes = 0x7FFFFFFF;
 
 struct Parser : platform::HostLibrary {
-  Parser() : HostLibrary("libxml2.so.2") {
+  Parser() : HostLibrary("xml2") {
     if (*this) xmlInitParser();
   }
   ZQ_HOST_FUNCTION(xmlInitParser);

@@ -30,7 +30,7 @@ namespace platform {
 namespace {
 
 struct FreeType : HostLibrary {
-  FreeType() : HostLibrary("libfreetype.so.6") {}
+  FreeType() : HostLibrary("freetype") {}
   ZQ_HOST_FUNCTION(FT_Init_FreeType);
   ZQ_HOST_FUNCTION(FT_New_Face);
   ZQ_HOST_FUNCTION(FT_Done_Face);
@@ -45,7 +45,7 @@ struct FreeType : HostLibrary {
 };
 
 struct FontConfig : HostLibrary {
-  FontConfig() : HostLibrary("libfontconfig.so.1") {}
+  FontConfig() : HostLibrary("fontconfig") {}
   ZQ_HOST_FUNCTION(FcInit);
   ZQ_HOST_FUNCTION(FcPatternCreate);
   ZQ_HOST_FUNCTION(FcPatternDestroy);

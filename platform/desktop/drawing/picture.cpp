@@ -25,7 +25,7 @@ uint32_t ReadNumber(std::span<const uint8_t> bytes, size_t at, size_t size) {
 // ---- PNG
 
 struct Png : HostLibrary {
-  Png() : HostLibrary("libpng16.so.16") {}
+  Png() : HostLibrary("png") {}
   ZQ_HOST_FUNCTION(png_image_begin_read_from_memory);
   ZQ_HOST_FUNCTION(png_image_finish_read);
   ZQ_HOST_FUNCTION(png_image_write_to_memory);

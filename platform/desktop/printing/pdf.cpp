@@ -17,7 +17,7 @@ namespace {
 // ---- Libraries, loaded with the first document
 
 struct Cairo : HostLibrary {
-  Cairo() : HostLibrary("libcairo.so.2") {}
+  Cairo() : HostLibrary("cairo") {}
   ZQ_HOST_FUNCTION(cairo_pdf_surface_create_for_stream);
   ZQ_HOST_FUNCTION(cairo_pdf_surface_set_metadata);
   ZQ_HOST_FUNCTION(cairo_surface_finish);
@@ -62,7 +62,7 @@ struct Cairo : HostLibrary {
 
 // cairo opens font files by itself, from a pattern that names one.
 struct FontPatterns : HostLibrary {
-  FontPatterns() : HostLibrary("libfontconfig.so.1") {}
+  FontPatterns() : HostLibrary("fontconfig") {}
   ZQ_HOST_FUNCTION(FcPatternCreate);
   ZQ_HOST_FUNCTION(FcPatternDestroy);
   ZQ_HOST_FUNCTION(FcPatternAddString);

@@ -1,0 +1,15 @@
+# Libraries that the kernel loads on first use (platform/host_library.h). Each has the file name of the version that
+# is found here, since the kernel is compiled with its headers: another one may have other records and functions.
+set(ZQ_BUILT_WITH "")
+foreach(library cairo curl fontconfig freetype odbc png SDL2 tcl xml2)
+  find_library(ZQ_LIBRARY_${library} NAMES ${library} ${library}8.6)
+  mark_as_advanced(ZQ_LIBRARY_${library})
+  if(ZQ_LIBRARY_${library})
+    execute_process(COMMAND ${CMAKE_OBJDUMP} -p ${ZQ_LIBRARY_${library}} OUTPUT_VARIABLE headers)
+    string(REGEX MATCH "SONAME +([^ \n]+)" found "${headers}")
+    if(NOT found)
+      message(FATAL_ERROR "${ZQ_LIBRARY_${library}} tells no name.")
+    endif()
+    string(APPEND ZQ_BUILT_WITH "{\"${library}\",\"${CMAKE_MATCH_1}\"},")
+  endif()
+endforeach()
