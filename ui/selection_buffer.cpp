@@ -6,6 +6,7 @@
 #include "foundation/errors/messages.h"
 #include "program/runtime/instance.h"
 #include "rowsets/instances/instance.h"
+#include "siblings/database/joins.h"
 #include "siblings/forms.h"
 #include "siblings/window_utilities.h"
 #include "zqkrnl/act.h"
@@ -79,6 +80,7 @@ std::vector<FieldRef> JoinedFields(_FVSqlS* cursor) {
 ResultCode AppendRows(_FVSqlS* cursor, uint32_t most_rows, uint32_t& count) {
   const InstanceRef lines(Lines());
   const std::vector<FieldRef> joined = JoinedFields(cursor);
+  const RememberedJoins remembered;
   for (;; ++count) {
     for (const FieldRef& field : joined) FldClearValF(field.Get());
     const ResultCode fetched = DbFetchF(cursor);

@@ -6,6 +6,7 @@
 #include "fields/definitions/group.h"
 #include "foundation/errors/internal_error.h"
 #include "siblings/database.h"
+#include "siblings/database/joins.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/card.h"
 #include "zqkrnl/err.h"
@@ -199,7 +200,7 @@ ResultCode FldFVSqlExExecJoinF(_DbConnectS* connection, _FldS* field, const char
     return result;
   if (DbInIsOpenB(statement) && FldBindFVSqlVarOldWayU(statement, group, kSearchListedThenAll, true) > 0)
     return kNotFound;
-  if (ResultCode result = Reported(statement, DbExecF(statement))) return result;
+  if (ResultCode result = Reported(statement, siblings::ExecuteJoin(statement))) return result;
 
   const uint32_t state = DbStateU(statement);
   if (state == kDbStateNoRow) return DbConnIsNoRowOkB(DbDataConnH()) ? kSuccess : kNotFound;

@@ -5,6 +5,7 @@
 #include "program/records/standard_groups.h"
 #include "rowsets/instances/instance.h"
 #include "rowsets/lines/visiting.h"
+#include "siblings/database/joins.h"
 #include "siblings/forms.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldline.h"
@@ -127,6 +128,7 @@ class ListReader : public List {
  public:
   uint32_t Read() {
     KeptCursor& cursor = Sql().cursor;
+    const RememberedJoins joins;
     const ResultCode opened = Execute(cursor);
     ResultCode result = FormDelAllLinesF(form_, kDropLines);
     if (!result) result = FormBeginFillF(form_);

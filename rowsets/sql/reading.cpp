@@ -4,6 +4,7 @@
 //     > kEventAfterAddFetchedLine > unchanged > save
 #include "rowsets/sql/sql.h"
 #include "rowsets/sql/statements.h"
+#include "siblings/database/joins.h"
 #include "siblings/forms.h"
 #include "siblings/scripts.h"
 #include "zqkrnl/err.h"
@@ -76,6 +77,7 @@ class ListFetch {
   ResultCode Run(bool append, bool all) {
     if (ResultCode result = append ? SaveCurrentLine() : DropLines()) return result;
     if (!cursor_) return kSuccess;
+    const RememberedJoins joins;
     const HeldLine former(list_);
     events_ = ScriptEventMask();
     must_clear_ = events_ & (kRaiseFldAnswerChanged | kRaiseGrpBeforeValueToDb | kRaiseGrpAfterValueToDb) ||

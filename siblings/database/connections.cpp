@@ -61,6 +61,7 @@ void ForgetPassword(_DbConnectS& connection) {
 void Close(DbInstance& instance, _DbConnectS& connection) {
   ForgetPassword(connection);
   CloseCursorsOf(instance, connection);
+  if (const std::shared_ptr<JoinMemory> joins = instance.joins.lock()) joins->Forget();
   if (connection.logged_on && connection.driver->InTransaction()) connection.driver->Rollback();
   EndWork(instance, connection);
   if (instance.data == &connection) instance.data = nullptr;

@@ -14,6 +14,7 @@
 #include "platform/code_page.h"
 #include "platform/text.h"
 #include "siblings/database.h"
+#include "siblings/database/joins.h"
 #include "siblings/database/records.h"
 #include "siblings/database/test_hooks.h"
 #include "siblings/database/values.h"
@@ -28,6 +29,7 @@ using Rows = _FVSqlS::Rows;
 namespace {
 
 constexpr uint32_t kNullIndicator = 2;
+constexpr size_t kMostJoinBytes = 1 << 20;  // some thousand rows
 
 _FVSqlS* LiveOrNull(const DbInstance* instance, _FVSqlS* cursor) {
   if (!instance) return nullptr;
@@ -165,6 +167,9 @@ ResultCode ReadInputs(_FVSqlS& cursor) {
       value.bytes = input.storage;
     }
     if (statement.Bind(i + 1, value)) return Refuse(cursor, cursor.connection->driver->error());
+    if (!cursor.join_key) continue;
+    const std::string packed = PackValue(value);  // begins with no digit
+    cursor.join_key->append(std::to_string(packed.size())).append(packed);
   }
   return kSuccess;
 }
@@ -238,6 +243,23 @@ ResultCode RunReading(DbInstance& instance, _FVSqlS& cursor) {
   return result;
 }
 
+// Of a join, whose first row is all that anybody fetches.
+ResultCode RunRemembered(DbInstance& instance, _FVSqlS& cursor, JoinMemory& memory) {
+  if (const RowBuffer* found = memory.Find(*cursor.join_key)) {
+    cursor.buffer = *found;
+    cursor.rows = Rows::kBuffered;
+    return kSuccess;
+  }
+  if (ResultCode result = RunReading(instance, cursor)) return result;
+  if (cursor.rows == Rows::kEngine) {
+    BufferRow(cursor);
+    Release(instance, cursor);
+    cursor.rows = Rows::kBuffered;
+  }
+  if (!cursor.end_failure) memory.Keep(*cursor.join_key, cursor.buffer);
+  return kSuccess;
+}
+
 ResultCode Run(DbInstance& instance, _FVSqlS& cursor) {
   if (cursor.only_describes)
     return Refuse(cursor, {kBadParameter, 0, u"The cursor only describes its columns"});
@@ -250,6 +272,8 @@ ResultCode Run(DbInstance& instance, _FVSqlS& cursor) {
     EndWrite(instance, *cursor.connection, false, false);
     return planned->error.result;
   }
+  const std::shared_ptr<JoinMemory> joins = instance.joins.lock();
+  if (joins && cursor.join_key) return RunRemembered(instance, cursor, *joins);
   return cursor.prepared->statement->Writes() ? RunWriting(instance, cursor) : RunReading(instance, cursor);
 }
 
@@ -434,6 +458,51 @@ void RowBuffer::Clear() {
 
 namespace siblings {
 
+// ---- Joins
+
+const RowBuffer* JoinMemory::Find(const std::string& key) const {
+  const auto found = found_.find(key);
+  return found == found_.end() ? nullptr : &found->second;
+}
+
+void JoinMemory::Keep(const std::string& key, const RowBuffer& first_row) {
+  size_ += key.size() + first_row.Bytes().size();
+  if (size_ > kMostJoinBytes) return Forget();
+  try {
+    found_.emplace(key, first_row);
+  } catch (const std::bad_alloc&) {
+    Forget();
+  }
+}
+
+void JoinMemory::Forget() {
+  found_.clear();
+  size_ = 0;
+}
+
+RememberedJoins::RememberedJoins() {
+  DbInstance* instance = CurrentDbInstance();
+  if (!instance) return;
+  memory_ = instance->joins.lock();
+  if (!memory_) instance->joins = memory_ = std::make_shared<JoinMemory>();
+}
+
+ResultCode ExecuteJoin(_FVSqlS* statement) {
+  const DbInstance* instance = CurrentDbInstance();
+  _FVSqlS* live = LiveOrNull(instance, statement);
+  if (live && !instance->joins.expired()) {
+    PreparedSql& prepared = *live->prepared;
+    if (!prepared.may_answer_anew)
+      prepared.may_answer_anew = prepared.statement->Writes() || prepared.text.MayAnswerAnew();
+    if (!*prepared.may_answer_anew) {
+      live->join_key.emplace(reinterpret_cast<const char*>(&live->connection), sizeof live->connection);
+      live->join_key->append(reinterpret_cast<const char*>(prepared.sent.c_str()),
+                             (prepared.sent.size() + 1) * sizeof(char16_t));
+    }
+  }
+  return DbExecF(statement);
+}
+
 std::atomic<uint64_t> withdrawals{0};
 
 _FVSqlS* LiveCursor(_FVSqlS* cursor) { return LiveOrNull(CurrentDbInstance(), cursor); }
@@ -529,6 +598,7 @@ ResultCode FetchRow(_FVSqlS* cursor, const RowDelivery& delivery) {
 }
 
 bool ReadAhead(DbInstance& instance, _DbConnectS& connection) {
+  if (const std::shared_ptr<JoinMemory> joins = instance.joins.lock()) joins->Forget();
   if (instance.reading.empty()) return true;
   const std::string& database = connection.driver->Database();
   const bool had_work = connection.has_work;

@@ -38,6 +38,7 @@ struct PreparedSql {
   std::u16string sent;
   std::unique_ptr<DriverStatement> statement;
   bool lists_all_columns = false;                 // "*": as many as the table had when the text was prepared
+  std::optional<bool> may_answer_anew = {};       // found out when it matters
   std::vector<std::u16string> column_names = {};  // from their first use on
 };
 
@@ -49,6 +50,7 @@ class RowBuffer {
   // The next row, whose texts lie in this buffer; false behind the last one.
   bool Next(std::vector<DbValue>& row);
   bool AtEnd() const { return place_ == bytes_.size(); }
+  const std::string& Bytes() const { return bytes_; }
   void Clear();
 
  private:
@@ -112,10 +114,11 @@ struct _FVSqlS {
   std::vector<Output> outputs;
   uint64_t serial = 0;  // never given twice in a data instance
   bool only_describes = false;
-  bool is_exact = false;      // see FetchExactly
-  bool cuts_codes = false;    // on the repository, until FetchWholeNumbers
-  bool is_of_group = false;   // opened by DbOpenGrpF, with a group or without
-  bool fills_fields = false;  // an output is a field, or was one
+  bool is_exact = false;                     // see FetchExactly
+  bool cuts_codes = false;                   // on the repository, until FetchWholeNumbers
+  bool is_of_group = false;                  // opened by DbOpenGrpF, with a group or without
+  bool fills_fields = false;                 // an output is a field, or was one
+  std::optional<std::string> join_key = {};  // of a join that JoinMemory may answer: on what its row depends
   std::array<char16_t, 31> group_name = {};
 
   Rows rows = Rows::kNotRun;
@@ -133,6 +136,18 @@ struct _FVSqlS {
 
 namespace siblings {
 
+// What joins have found since somebody began to fill a list (RememberedJoins).
+class JoinMemory {
+ public:
+  const RowBuffer* Find(const std::string& key) const;  // no row is an answer, too
+  void Keep(const std::string& key, const RowBuffer& first_row);
+  void Forget();
+
+ private:
+  std::unordered_map<std::string, RowBuffer> found_;
+  size_t size_ = 0;  // bytes
+};
+
 struct DbInstance {
   std::vector<std::unique_ptr<_DbConnectS>> connections;  // in order of creation
   _DbConnectS* data = nullptr;
@@ -140,6 +155,7 @@ struct DbInstance {
   std::unordered_map<const _FVSqlS*, std::unique_ptr<_FVSqlS>> cursors;
   uint64_t last_serial = 0;
   std::vector<_FVSqlS*> reading;     // cursors whose next row is the engine's
+  std::weak_ptr<JoinMemory> joins;   // of those who are filling lists
   DbFailurePointer refused_opening;  // the last one
   bool work_ended = false;           // the host has to be told
 
@@ -205,7 +221,8 @@ std::optional<DbError> BeginWrite(DbInstance& instance, _DbConnectS& connection,
 // Behind it. A transaction that holds no change ends at once.
 void EndWrite(DbInstance& instance, _DbConnectS& connection, bool began, bool changed);
 
-// Reads the rest of every running SELECT on the connection's database into memory. False when that cost the
+// Before anything is written, committed or taken back: forgets what joins have found, and reads the rest of
+// every running SELECT on the connection's database into memory. False when that cost the
 // connection its work, or a SELECT its rest for want of memory; the connection's last failure tells why.
 bool ReadAhead(DbInstance& instance, _DbConnectS& connection);
 // Gives the statement back to the connection and leaves an empty shell.

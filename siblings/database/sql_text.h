@@ -56,6 +56,9 @@ class SqlText {
   enum class Purpose : uint8_t { kRead, kChangeRows, kBegin, kCommit, kRollback, kOther };
   Purpose FindPurpose() const;
   bool HasSecondStatement() const;
+  // Whether a SELECT on the same rows can give another answer: it asks for the time or a next number, or it
+  // calls a function that isn't known to depend on its arguments alone.
+  bool MayAnswerAnew() const;
   // What a server ends elsewhere than this class does: $$...$$, E'...', a comment inside a comment, a "--"
   // comment that ends with a carriage return alone.
   bool HasUnknownQuoting() const;

@@ -1,3 +1,4 @@
+#include "siblings/database/joins.h"
 #include "tests/fields/with_shop.h"
 #include "tests/support/modules.h"
 
@@ -40,6 +41,50 @@ TEST_F(Joins, ANumberFillsNameAndTown) {
   EXPECT_EQ(Join(u"9"), kNotFound);
   siblings::DbTest().connections[connection_].no_row_is_done = true;
   EXPECT_EQ(Join(u"9"), kSuccess);
+}
+
+TEST_F(Joins, WhoFillsAListAsksOnceForEachValue) {
+  const auto by_others = [](const std::string& town) {
+    EXPECT_EQ(siblings::DbRunScript(kPath, "UPDATE CUSTOMERS SET CITY='" + town +
+                                               "'; INSERT OR IGNORE INTO CUSTOMERS(ID) VALUES(9)"),
+              u"");
+  };
+  const auto town_of = [&](const char16_t* number) {
+    Type(city_, u"");
+    return Join(number) == kSuccess ? Shown(city_) : "none";
+  };
+  const auto expect_former = [&] {
+    EXPECT_EQ(town_of(u"1"), "Lyon");
+    EXPECT_EQ(town_of(u"9"), "none");
+  };
+  {
+    const siblings::RememberedJoins outer;
+    {
+      const siblings::RememberedJoins inner;
+      expect_former();
+    }
+    by_others("Nice");
+    TakeEvents();
+    expect_former();
+    EXPECT_THAT(TakeEvents(),
+                ElementsAre("1144 NUMBER 0", "1143 NUMBER 0", "1144 NUMBER 0", "1143 NUMBER 30"));
+    EXPECT_EQ(town_of(u"3"), "Nice");
+
+    siblings::DbCursor write;
+    write.Open(connection_, u"UPDATE COLOURS SET NAME='Blue' WHERE ID=1");
+    EXPECT_EQ(DbExecF(write), kSuccess);
+    EXPECT_EQ(town_of(u"1"), "Nice") << "whoever writes sees the present state";
+    EXPECT_EQ(DbConnRollbackF(connection_), kSuccess);
+
+    SetAtom(u"J", u"SELECT NAME,CITY FROM CUSTOMERS WHERE ID=:NUMBER AND RANDOM() IS NOT NULL");
+    EXPECT_EQ(town_of(u"1"), "Nice");
+    by_others("Metz");
+    EXPECT_EQ(town_of(u"1"), "Metz") << "it may answer anew";
+    SetAtom(u"J", u"SELECT NAME,CITY FROM CUSTOMERS WHERE ID=:NUMBER");
+    EXPECT_EQ(town_of(u"1"), "Metz");
+  }
+  by_others("Brest");
+  EXPECT_EQ(town_of(u"1"), "Brest");
 }
 
 TEST_F(Joins, AValueIsNeverTakenForSql) {

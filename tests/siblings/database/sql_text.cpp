@@ -175,6 +175,17 @@ TEST(SqlText, NamesTheColumnsOfItsSelectList) {
 
 // Pieces that mean something to the splitter, in any order. Whatever comes out, the sent text must read back
 // as the given one with its edits undone nowhere, and no place may lie outside.
+TEST(SqlText, KnowsWhichAnswersDependOnTheRowsAlone) {
+  for (const char16_t* text :
+       {u"SELECT NAME,PRICE INTO :L.NAME,:L.PRICE FROM ITEMS WHERE (ID=:L.ID OR CODE IN (:L.CODE)) AND A",
+        u"SELECT UPPER(NAME),'RANDOM()' FROM (SELECT MAX(ID) FROM ITEMS) WHERE NOT EXISTS (SELECT 1)"})
+    EXPECT_FALSE(SqlText(text).MayAnswerAnew()) << Narrow(text);
+  for (const char16_t* text :
+       {u"SELECT RANDOM()", u"SELECT A FROM T ORDER BY random ( )", u"SELECT NUMBERS.NEXTVAL FROM DUAL",
+        u"SELECT \"next_number\"()", u"SELECT A FROM T WHERE DAY<=current_date", u"SELECT TIME('now')"})
+    EXPECT_TRUE(SqlText(text).MayAnswerAnew()) << Narrow(text);
+}
+
 TEST(SqlText, BearsAnyText) {
   constexpr std::u16string_view kPieces[] = {
       u"SELECT ",
