@@ -41,6 +41,9 @@ constexpr uint16_t kGuard = 0x0096;
 
 constexpr uint32_t kCallsBetweenChecks = 501;
 constexpr uint32_t kTicksBetweenChecks = 5000;
+// A large heap is checked in parts, since somebody waits meanwhile: one takes about a millisecond.
+constexpr uint32_t kBlocksInPart = 5000;
+constexpr uint32_t kTicksBetweenParts = 20;
 
 struct Block {
   uint32_t state;
@@ -82,6 +85,7 @@ struct alignas(64) Heap {
   constexpr explicit Heap(uint32_t number) : memory(number) {}
 
   Entry newest;
+  Block* unchecked = nullptr;  // where the next part of a check begins; null between two checks
   uint32_t calls_since_check = 0;
   platform::Countdown until_check;
   int32_t check_level = 0;  // 0 no automatic check, 1 now and then, 2 on every call
@@ -181,11 +185,11 @@ inline Entry Follow(Block* link) {
 
 enum class Damage { kNone, kBadHeader, kBadGuard, kBadNewerLink };
 
-// Calls visit(entry, damage) from the newest block on, until it answers false or the chain is broken.
+// Calls visit(entry, damage) from a block of the chain on, until it answers false or the chain is broken.
 template <class Visitor>
-void WalkChain(const Heap& heap, Visitor visit) {
-  Block* newer = nullptr;
-  for (Entry entry = heap.newest; entry;) {
+void WalkChain(const Heap& heap, Entry entry, Visitor visit) {
+  Block* newer = entry.block == heap.newest.block ? nullptr : entry.trailer()->newer;
+  while (entry) {
     Block* block = entry.block;
     Entry older = Follow(block->older);
     bool leads_on = older.block == block->older && older.size == block->older_size;
@@ -202,8 +206,14 @@ void WalkChain(const Heap& heap, Visitor visit) {
   }
 }
 
-void CheckHeap(Heap& heap) {
-  WalkChain(heap, [&](const Entry& entry, Damage damage) {
+// Shows the first damage from that block on. Answers the block that it has not got to, or null.
+Block* CheckChain(Heap& heap, const Entry& first, uint32_t most_blocks) {
+  Block* unchecked = nullptr;
+  WalkChain(heap, first, [&](const Entry& entry, Damage damage) {
+    if (most_blocks-- == 0) {
+      unchecked = entry.block;
+      return false;
+    }
     if (damage == Damage::kNone) [[likely]]
       return true;
     const char* position = reinterpret_cast<char*>(entry.block);
@@ -212,20 +222,27 @@ void CheckHeap(Heap& heap) {
     ShowDamage(heap, entry.block->data(), position, entry.size, entry.block->caller);
     return false;
   });
+  return unchecked;
+}
+
+void CheckHeap(Heap& heap) { CheckChain(heap, heap.newest, UINT32_MAX); }
+
+void CheckPart(Heap& heap) {
+  const Entry rest = Follow(heap.unchecked);
+  heap.unchecked = CheckChain(heap, rest ? rest : heap.newest, kBlocksInPart);
+  heap.until_check.Start(heap.unchecked ? kTicksBetweenParts : kTicksBetweenChecks);
 }
 
 void CheckByPolicy(Heap& heap) {
   if (heap.check_level == 0 || heap.is_reporting) return;
-  if (heap.check_level == 1) {
-    if (heap.calls_since_check < kCallsBetweenChecks) {
-      ++heap.calls_since_check;
-      return;
-    }
-    if (!heap.until_check.IsOver()) return;
-    heap.calls_since_check = 0;
-    heap.until_check.Start(kTicksBetweenChecks);
+  if (heap.check_level != 1) return CheckHeap(heap);
+  if (heap.calls_since_check < kCallsBetweenChecks) {
+    ++heap.calls_since_check;
+    return;
   }
-  CheckHeap(heap);
+  const bool is_due = heap.until_check.IsOver();
+  if (is_due || heap.unchecked) heap.calls_since_check = 0;  // near its end, each look costs a system clock
+  if (is_due) CheckPart(heap);
 }
 
 // Freed blocks lose their links. So a neighbour that points back is alive, and the heap need not be asked.
@@ -246,6 +263,7 @@ bool Unlink(Heap& heap, const Entry& entry) {
   if (older && !IsOlderNeighbour(older, block)) return false;
   if (newer ? !IsNewerNeighbour(newer, block) : heap.newest.block != block) return false;
 
+  if (heap.unchecked == block) heap.unchecked = older.block;
   if (older) older.trailer()->newer = newer;
   if (newer) {
     newer->older = older.block;
@@ -308,6 +326,7 @@ ResultCode Free(Heap& heap, void* data) {
 void FreeAll(Heap& heap) {
   heap.info = {};
   heap.newest = {};
+  heap.unchecked = nullptr;
   heap.memory.GiveAll();
   heap.is_initialised = false;
 }
@@ -367,7 +386,7 @@ void MemChkHeapV() {
 void MemEmptyNewBlkListV() {
   Heap* heap = CurrentHeap();
   if (!heap) return;
-  WalkChain(*heap, [&](const Entry& entry, Damage damage) {
+  WalkChain(*heap, heap->newest, [&](const Entry& entry, Damage damage) {
     if (damage == Damage::kBadHeader) {
       ShowDamage(*heap, entry.block->data(), nullptr, entry.size, entry.block->caller);
       return false;
@@ -380,7 +399,7 @@ void MemEmptyNewBlkListV() {
 uint32_t MemGetNewBlockCountUl() {
   uint32_t count = 0;
   if (Heap* heap = CurrentHeap()) {
-    WalkChain(*heap, [&](const Entry& entry, Damage) {
+    WalkChain(*heap, heap->newest, [&](const Entry& entry, Damage) {
       count += entry.block->state == kNewBlock;
       return true;
     });
@@ -392,7 +411,7 @@ void MemDispNewBlkV() {
   Heap* heap = CurrentHeap();
   if (!heap || !siblings::TraceIsEnabled(heap->new_block_channel)) return;
   Reporting reporting(*heap);
-  WalkChain(*heap, [&](const Entry& entry, Damage) {
+  WalkChain(*heap, heap->newest, [&](const Entry& entry, Damage) {
     if (entry.block->state != kNewBlock) return true;
     const void* caller = entry.block->caller;
     BlockText content(entry.block->data(), entry.size);

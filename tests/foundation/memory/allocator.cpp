@@ -335,6 +335,30 @@ TEST_F(Memory, CheckAfterManyCallsAndFiveSeconds) {
   platform::RunClock();
 }
 
+TEST_F(Memory, ALargeHeapIsCheckedInParts) {
+  constexpr int kBlocks = 20000;
+  platform::SetClock({}, 0);
+  Restart(1);
+  std::vector<char*> blocks(kBlocks);
+  for (char*& block : blocks) block = Bytes(MemAllocP(10));
+  const auto work = [&](uint32_t milliseconds) {
+    platform::MoveClock(milliseconds);
+    for (int call = 0; call < 300; ++call) MemFreeF(MemAllocP(10));
+  };
+  blocks[100][10] = 1;  // an old one, far from where a check begins
+  int parts = 0;
+  for (work(6000); boxes_.Take().empty(); work(100)) {
+    ASSERT_LT(++parts, 100);
+    // Whatever goes from the place that the last part has got to.
+    for (int block = kBlocks - parts * 5000 - 50; block < kBlocks - parts * 5000 + 50; ++block)
+      if (block > 200) MemFreeF(blocks[block]);
+  }
+  EXPECT_GE(parts, 3);
+  work(100);
+  EXPECT_THAT(boxes_.Take(), IsEmpty());
+  platform::RunClock();
+}
+
 TEST_F(Memory, NoCheckWithoutALevel) {
   for (int32_t level : {0, -3}) {
     Restart(level);
