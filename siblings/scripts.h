@@ -11,6 +11,7 @@
 #include "siblings/trace.h"
 #include "zqkrnl/base.h"
 #include "zqkrnl/list.h"
+#include "zqkrnl/prgevent.h"
 #include "zqkrnl/spt.h"
 
 struct _BufFileS;
@@ -69,6 +70,8 @@ void SptCleanSystemPrototypeV();  // those of "$SYSTEM"."$ALL"
 bool SptIsEventEnabledB(uint32_t event);
 inline bool SptExIsEventEnabledB(uint32_t event) { return SptIsEventEnabledB(event); }
 void SptDisableAllEventsV();  // for the rest of the data instance, whatever is compiled later
+// Whether nobody but scripts hears the program's events. `handler`: the one that is registered.
+bool SptAreOnlyListenersB(PrgEventHandler handler);
 // Whether a script handles the event everywhere, or in this group.
 bool SptIsSptAttachToGrpEventB(const char16_t* group, uint32_t event);
 // The channel "Event\1151"; null unless it is switched on.

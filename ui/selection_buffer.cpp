@@ -1,5 +1,7 @@
 // The selection buffer: its lines, its grid window and the dialog that goes to a line. With the window its
 // form edits the lines, without it the group instance; both end in the same state.
+#include "ui/selection_buffer.h"
+
 #include "resources/selection_buffer.h"
 
 #include "environment/windows/dialog_base.h"
@@ -46,11 +48,6 @@ bool HasLine(uint32_t line) { return line >= 1 && line <= SboxGetNbOfCardIdUl();
 
 // False without lines to show in the fields.
 bool Activate() { return Lines() && Expect(Reselect(InstanceRef(Lines())), kNotActive); }
-
-void SelectQuietly(uint32_t line) {
-  Expect(Grid() ? FormSelLineF(Grid(), line, kFormWithoutEvents) : GinstSelLineF(Lines(), line),
-         kNotSelected);
-}
 
 // ---- Filling
 
@@ -187,6 +184,11 @@ void RunDialogCommand(WindowHandle dialog, int32_t command) {
 
 }  // namespace
 
+void SelectLineQuietly(uint32_t line) {
+  Expect(Grid() ? FormSelLineF(Grid(), line, kFormWithoutEvents) : GinstSelLineF(Lines(), line),
+         kNotSelected);
+}
+
 ResultCode SboxInitTaskF(uint32_t instance) { return buffers.Make(instance); }
 void SboxCleanUpTaskV(uint32_t) {}
 
@@ -232,7 +234,7 @@ ResultCode SboxFillFromCursorF(_FVSqlS* cursor, uint32_t most_rows, uint32_t* co
 ResultCode SboxSelLineF(uint32_t line) {
   if (!HasLine(line)) return kNotFound;
   if (!Grid()) {
-    if (Activate()) SelectQuietly(line);
+    if (Activate()) SelectLineQuietly(line);
     return kSuccess;
   }
   const ResultCode result = FormSelLineF(Grid(), line, kFormWithEvents);
@@ -250,10 +252,10 @@ void SboxEmptyV() {
 ResultCode SboxDelLineF(uint32_t line) {
   if (!HasLine(line) || !Activate()) return kNotFound;
   const uint32_t current = SboxGetCurPosUl();
-  if (current != line) SelectQuietly(line);
+  if (current != line) SelectLineQuietly(line);
   if (SboxGetCurPosUl() == line)
     Expect(Grid() ? FormDelCurLineF(Grid()) : GinstDelLineF(Lines()), kNotDeleted);
-  if (current != line && HasLine(current)) SelectQuietly(current);
+  if (current != line && HasLine(current)) SelectLineQuietly(current);
   return kSuccess;
 }
 

@@ -58,7 +58,9 @@ void CardPBuildSqlV() {
 }
 
 ResultCode CardPReadRowFromDbF(uint32_t line) {
-  if (ResultCode result = SboxSelLineF(line)) return result;
+  if (line == 0 || line != SboxGetCurPosUl()) {
+    if (ResultCode result = SboxSelLineF(line)) return result;
+  }
   PrintStatement& sql = Sql();
   if (sql.select.empty()) CardPBuildSqlV();
   const ResultCode result = FetchRow(sql);

@@ -101,6 +101,7 @@ ResultCode CardReadOnRecChgF() {
   PrgStartDataTransactionV();
   RaiseFocusCycle();
   const ResultCode result = Program().main_card ? ReadMainCard(Program().main_card) : ReadRowAndLines();
+  Groups().last_reading = result;
   if (SboxGetNbOfCardIdUl() > 0) {
     ActCatEnableAllActionV(kActCategoryCardInDb);
   } else {

@@ -66,6 +66,7 @@ struct GroupTable {
 
 struct StandardGroups {
   GroupTable record, list;
+  ResultCode last_reading = kSuccess;  // of a record into its form
   bool uses_row_ids = false;
   bool has_made_selection_group = false;
 };

@@ -61,7 +61,10 @@ bool MovesByItself(uint32_t action) {
 
 uint64_t AnswerBeforeRecordIsLeft(uint64_t answer) {
   if (MovesByItself(PrgGetCurActionIdU())) return 0;
-  return PrgChkBeforeCardChgF(nullptr) == kSuccess ? answer : uint64_t{kProgrammerRefused};
+  // A report has asked before it began.
+  const uint32_t action = PrgGetCurActionIdU();
+  const bool has_asked = action == kActPrintReport || action == kActPrintCustomReport;
+  return has_asked || PrgChkBeforeCardChgF(nullptr) == kSuccess ? answer : uint64_t{kProgrammerRefused};
 }
 
 void ReadRecordOfRow(uint64_t row) {

@@ -387,6 +387,11 @@ void SptDisableAllEventsV() {
   }
 }
 
+bool SptAreOnlyListenersB(PrgEventHandler handler) {
+  const ScriptState* state = states.Current();
+  return !handler || (handler == HandleEvent && state && !state->former_handler.value_or(nullptr));
+}
+
 bool SptIsSptAttachToGrpEventB(const char16_t* group, uint32_t event) {
   if (!SptIsEventEnabledB(event)) return false;
   const ScriptState& state = *states.Current();

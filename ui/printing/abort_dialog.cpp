@@ -13,6 +13,7 @@ using namespace printing;
 namespace {
 
 constexpr uint32_t kNoAbortDialog = Place(Module::PRTDLGP, 1);
+constexpr uint32_t kTicksBetweenLooks = 50;  // handling messages, and painting, takes longer than a line
 
 void HandleWaitingMessages(const _PrtDlgS& block) {
   NoteWorkDone();
@@ -61,7 +62,7 @@ void PrtUserAbortV() {
 
 int64_t PrtAbortDlgBoxProcB(WindowHandle dialog, uint32_t message, uint64_t wparam, int64_t) {
   if (message == WM_INITDIALOG) WutCenterWndV(nullptr, dialog);
-  if (message == WM_COMMAND && LowWord(wparam) == IDCANCEL) PrtUserAbortV();
+  if (message == WM_COMMAND && LowWord(wparam) == IDCANCEL && IsWindowEnabled(dialog)) PrtUserAbortV();
   return message == WM_INITDIALOG || message == WM_COMMAND;
 }
 
@@ -74,8 +75,11 @@ bool PrtAbortProcB(void*, int32_t error) {
 }
 
 uint32_t PrtIsAbortedB() {
-  const _PrtDlgS* block = Printers();
+  _PrtDlgS* block = Printers();
   if (!block) return kPrtPrinting;
-  if (block->abort_dialog) PrtAbortProcB(nullptr, 0);
+  if (block->abort_dialog && block->until_next_look.IsOver()) {
+    block->until_next_look.Start(kTicksBetweenLooks);
+    PrtAbortProcB(nullptr, 0);
+  }
   return block->abort_state;
 }

@@ -5,6 +5,7 @@
 #include <string>
 #include <utility>
 
+#include "platform/clock.h"
 #include "platform/desktop/printing.h"
 #include "zqkrnl/prtdialog.h"
 #include "zqkrnl/prtprinter.h"
@@ -34,6 +35,7 @@ struct _PrtDlgS {
   printing::PrintChoice* choice = nullptr;  // while the print dialog is open
   uint32_t abort_state = kPrtPrinting;
   WindowHandle abort_dialog = nullptr;
+  platform::Countdown until_next_look = {};  // for waiting messages, while somebody prints
 };
 
 namespace printing {

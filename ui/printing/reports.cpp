@@ -1,13 +1,22 @@
 // The two standard reports over the selection buffer: rows of the print group, and records as the record form
 // holds them.
 #include "foundation/errors/internal_error.h"
+#include "program/actions/handlers.h"
+#include "program/records/standard_groups.h"
 #include "program/runtime/instance.h"
+#include "siblings/database/joins.h"
+#include "siblings/database/sql_text.h"
+#include "siblings/scripts.h"
 #include "ui/printing/page.h"
 #include "ui/printing/printers.h"
 #include "ui/printing/rows.h"
+#include "ui/selection_buffer.h"
 #include "zqkrnl/cardstd.h"
 #include "zqkrnl/err.h"
+#include "zqkrnl/fldsql.h"
 #include "zqkrnl/fldval.h"
+#include "zqkrnl/ginstdb.h"
+#include "zqkrnl/ginstview.h"
 #include "zqkrnl/prgaction.h"
 #include "zqkrnl/prt.h"
 #include "zqkrnl/prtreport.h"
@@ -41,6 +50,47 @@ void TellWhyNot(ResultCode result) {
   if (result == kAlreadyOpened) ReportAndBreak(result, kRefusedAsOpen);
 }
 
+// Whoever handles one of these may read the record form, or fill the print group from it.
+constexpr uint32_t kTellingEvents[] = {
+    kEventReportColumn,       kEventBeforeReport,      kEventAfterReport,    kEventBeforePageHeader,
+    kEventAfterPageHeader,    kEventBeforePageEnd,     kEventPageFlushed,    kEventBeforePageDrawn,
+    kEventBeforeRowChange,    kEventRowChanged,        kEventBeforeCardRead, kEventAfterCardRead,
+    kEventFldBeforeJoin,      kEventFldAfterJoin,      kEventFldDbToValue,   kEventFldAnswerChanged,
+    kEventGrpBeforeDbToValue, kEventGrpAfterDbToValue, kEventLineSelected};
+
+bool ScriptsCanTell(const char16_t* print_group) {
+  if (siblings::SptIsEventEnabledB(kEventBeforeAddFetchedLine) ||
+      siblings::SptIsEventEnabledB(kEventAfterAddFetchedLine))
+    return true;
+  return std::ranges::any_of(kTellingEvents, [&](uint32_t event) {
+    return siblings::SptIsSptAttachToGrpEventB(print_group, event) ||
+           siblings::SptIsSptAttachToGrpEventB(PrgGetStdVGrpNamePsz(), event);
+  });
+}
+
+// A join may read a field of any group.
+bool JoinsOnlyReadOwnFields(const char16_t* print_group) {
+  const KXGrp* group = KXGrp::FindGrpPo(print_group);
+  const auto is_own = [&](const std::u16string& input) {
+    const _FldS* field = siblings::VarFindFldH(input.c_str());
+    return field ? field->group == group
+                 : group->FindFldByColNameH(input.c_str()) || group->FindFldH(input.c_str());
+  };
+  for (_FldS& field : FieldsOf(group)) {
+    if (!field.Has(kAttrJoin | kAttrJoinWithGroup)) continue;
+    const siblings::SqlText join(TextOrEmpty(FldGetJoinSqlCmdPsz(&field)));
+    if (!std::ranges::all_of(join.Inputs(), is_own)) return false;
+  }
+  return true;
+}
+
+// Whether the rows can be printed while the record form keeps showing its record.
+bool CanLeaveRecordAlone(const char16_t* print_group) {
+  return SboxGetCurPosUl() != 0 && Program().dispatch_handler == PrgDefEventHandlerUl &&
+         siblings::SptAreOnlyListenersB(Program().event_handler) && !ScriptsCanTell(print_group) &&
+         JoinsOnlyReadOwnFields(print_group);
+}
+
 bool GoesOn() { return !PrtIsAbortedB() && OpenPage(); }
 
 // The job of a report: its own, or the one that was open.
@@ -63,8 +113,11 @@ class ReportJob {
     if (SboxGetNbOfCardIdUl() == 0) PrtSetVPPDirtyV();  // its header shows that nothing was found
   }
 
+  // An aborted report leaves no document, also in a job that others will close.
   void Close(uint32_t abort_code) const {
-    if (is_own_ && OpenPage()) Succeeds(PrtCloseVPPF(abort_code), kNotClosed);
+    if (!OpenPage()) return;
+    if (abort_code != kPrtFinish) PrtUserAbortV();
+    if (is_own_) Succeeds(PrtCloseVPPF(abort_code), kNotClosed);
   }
 
  private:
@@ -72,12 +125,21 @@ class ReportJob {
   bool is_own_ = false;
 };
 
+// The user decides about the record's changes before there is a document, and once: the action that is
+// current then keeps the next records from asking again.
+bool MayPrint() { return SboxGetNbOfCardIdUl() == 0 || PrgChkBeforeCardChgF(nullptr) == kSuccess; }
+uint32_t PrintingAction() {
+  return PrgGetCurActionIdU() == kActPrintCustomReport ? kActPrintCustomReport : kActPrintReport;
+}
+
 // ---- The print group
 
 // False when it did not get to the end.
-bool PrintAllRows() {
+bool PrintAllRows(bool leaves_record_alone) {
+  const siblings::RememberedJoins joins;
   for (uint32_t line = 1; line <= SboxGetNbOfCardIdUl(); ++line) {
     if (!GoesOn()) return false;
+    if (leaves_record_alone) SelectLineQuietly(line);
     const ResultCode result = CardPReadRowFromDbF(line);
     if (result == kNotFound) continue;  // deleted since the search
     if (!Succeeds(result, kRowNotRead)) return false;
@@ -95,7 +157,8 @@ void AddColumnTitles() {
   PrtPrintStdHeaderF(nullptr);
 }
 
-void PrintRowReport(const char16_t* document, const char16_t* group, PageSize least, bool needs_titles) {
+void PrintRowReport(const char16_t* document, const char16_t* group, PageSize least, bool needs_titles,
+                    bool leaves_record_alone) {
   const ReportJob job(document, least.columns, least.lines);
   Succeeds(FldGrpSetFlagOfAllPrimTableFldF(group, kKeyTableFlag), kKeyTableNotMarked);
   if (job.copies() == 0) return;
@@ -108,11 +171,11 @@ void PrintRowReport(const char16_t* document, const char16_t* group, PageSize le
     if (copy > 0) EndWrittenPage();
     job.StartCopy();
     if (std::exchange(needs_titles, false)) AddColumnTitles();
-    is_whole = PrintAllRows();
+    is_whole = PrintAllRows(leaves_record_alone);
     if (is_whole) PrgTriggerEventUl(kEventStandardReport, group, nullptr);
     PrtTriggerOldPrtEventN(is_whole ? kPrtPhaseFinished : kPrtPhaseAborted);
   }
-  job.Close(kPrtFinish);
+  job.Close(is_whole ? kPrtFinish : kPrtAbort);
 }
 
 // ---- The record form
@@ -120,7 +183,8 @@ void PrintRowReport(const char16_t* document, const char16_t* group, PageSize le
 ResultCode ShowRecord(uint32_t line) {
   if (const ResultCode result = SboxSelLineF(line)) return result;
   if (!SboxGetMainSBoxFormHndH()) return CardReadOnRecChgF();  // only the grid window has it read
-  return Program().record_is_missing ? kNotFound : kSuccess;
+  if (!Program().record_is_missing) return kSuccess;
+  return records::Groups().last_reading ? records::Groups().last_reading : kNotFound;
 }
 
 // So that the font that is proposed leaves the values the room that they have in the form.
@@ -200,9 +264,13 @@ bool PrintAllRecords(Page& page, const char16_t* group) {
   return GoesOn();
 }
 
-void ShowAgain(uint32_t line) {
-  if (line == 0 || SboxGetCurPosUl() == line) return;
-  if (const ResultCode result = ShowRecord(line); result != kNotFound) Succeeds(result, kLineNotRestored);
+void ShowAgain(uint32_t line, bool record_is_shown = false) {
+  if (line == 0 || line > SboxGetNbOfCardIdUl() || SboxGetCurPosUl() == line) return;
+  if (record_is_shown) {
+    SelectLineQuietly(line);
+  } else if (const ResultCode result = ShowRecord(line); result != kNotFound) {
+    Succeeds(result, kLineNotRestored);
+  }
   PrgUpdateSBoxTitleV();
 }
 
@@ -212,10 +280,11 @@ void PrintRecordReport(const char16_t* document, const char16_t* group) {
   for (uint32_t copy = 0; copy < job.copies() && is_whole; ++copy) {
     job.StartCopy();
     is_whole = PrintAllRecords(*CurrentPage(), group);
-    if (is_whole) PrgTriggerEventUl(kEventStandardReport, group, nullptr);
+    if (!is_whole) break;
+    PrgTriggerEventUl(kEventStandardReport, group, nullptr);
     EndWrittenPage();
   }
-  job.Close(kPrtFinish);
+  job.Close(is_whole ? kPrtFinish : kPrtAbort);
 }
 
 }  // namespace
@@ -229,7 +298,8 @@ uint64_t PrtPrintIMPRowV() {
 
 void PrtStartStdReportWithImpV(const char16_t* document) {
   uint32_t* layout = print_group_layouts.Current();
-  if (!layout) return;
+  if (!layout || !MayPrint()) return;
+  const actions::CurrentAction current(PrintingAction());
   const char16_t* group = PrgGetStdPGrpNamePsz();
   const GroupLayout needed = LayOut(group);
   *layout = needed.kind;
@@ -240,13 +310,15 @@ void PrtStartStdReportWithImpV(const char16_t* document) {
   if (has_columns) PrtSetColHeaderModeV(true);
 
   const uint32_t shown_line = SboxGetCurPosUl();
-  PrintRowReport(document, group, {needed.columns, needed.lines}, needs_titles);
+  const bool leaves_record_alone = CanLeaveRecordAlone(group);
+  PrintRowReport(document, group, {needed.columns, needed.lines}, needs_titles, leaves_record_alone);
   PrtSetColHeaderModeV(false);
-  ShowAgain(shown_line);
+  ShowAgain(shown_line, leaves_record_alone);
 }
 
 void PrtStartStdReportWithQvV(const char16_t* document) {
-  if (SboxGetNbOfCardIdUl() == 0 || PrgChkBeforeCardChgF(nullptr) == kSuccess) {
+  if (MayPrint()) {
+    const actions::CurrentAction current(PrintingAction());
     const uint32_t shown_line = SboxGetCurPosUl();
     PrintRecordReport(document, PrgGetStdVGrpNamePsz());
     ShowAgain(shown_line);

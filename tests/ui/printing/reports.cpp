@@ -1,9 +1,13 @@
 // The standard reports of the sample's programs.
+#include "fields/definitions/field.h"
 #include "platform/clock.h"
 #include "resources/printing.h"
+#include "siblings/scripts.h"
 #include "tests/support/program.h"
 #include "tests/ui/printing/with_printers.h"
 #include "zqkrnl/cardstd.h"
+#include "zqkrnl/fldval.h"
+#include "zqkrnl/ginstdb.h"
 #include "zqkrnl/prtreport.h"
 #include "zqkrnl/sbox.h"
 
@@ -109,6 +113,46 @@ TEST_F(StandardReports, ALongMemoIsPrintedInFullAndKeepsItsLines) {
   std::string printed;
   for (auto line = first + 2; line != page.end(); ++line) printed += " " + Part(*line, 39, 60);
   EXPECT_EQ(printed, " " + words);
+}
+
+TEST_F(StandardReports, TheFormKeepsWhatWasTypedUnlessAScriptFollowsTheRecords) {
+  _FldS* name = FldGrpFindFldH(u"CUSTOMER", u"CUSTOMER_NAME");
+  for (const bool a_script_follows : {false, true}) {
+    siblings::SptEnableEventV(kEventAfterCardRead, a_script_follows);
+    FldGrpSetAllValChgStateF(u"CUSTOMER", false);
+    for (const uint32_t line : {3, 2}) ASSERT_EQ(SboxSelLineF(line), kSuccess);
+    FldChgRawValF(nullptr, name, u"Typed", true, kReasonTyped);
+    boxes_->Answer({platform::IDNO});
+    QueueSteps({step::Press(platform::IDOK)});
+    PrtStartStdReportWithImpV(u"Customers");
+    EXPECT_THAT(Boxes(), testing::SizeIs(1)) << "asks once";
+    EXPECT_EQ(platform::PrintJobs().back().state, platform::PrintJob::kFinished);
+    EXPECT_EQ(name->Value().Text() == u"Typed", !a_script_follows);
+    EXPECT_EQ(SboxGetCurPosUl(), 2u);
+  }
+}
+
+TEST_F(StandardReports, AreWholeOrNotThere) {
+  for (const auto report : {PrtStartStdReportWithImpV, PrtStartStdReportWithQvV}) {
+    FldChgRawValF(nullptr, FldGrpFindFldH(u"CUSTOMER", u"CUSTOMER_NAME"), u"Typed", true, kReasonTyped);
+    boxes_->Answer({platform::IDCANCEL});
+    report(u"Customers");
+    EXPECT_THAT(Boxes(), testing::SizeIs(1));
+    EXPECT_THAT(platform::PrintJobs(), IsEmpty());
+  }
+  FldGrpSetAllValChgStateF(u"CUSTOMER", false);
+
+  ASSERT_EQ(siblings::DbRunScript(kData, R"(
+      ALTER TABLE CUSTOMERS RENAME COLUMN NAME TO FORMER;
+      ALTER TABLE CUSTOMERS ADD COLUMN NAME VARCHAR(40) AS
+        (CASE CUSTOMER_ID WHEN 300 THEN abs(-9223372036854775808) ELSE FORMER END))"),
+            u"");
+  for (const auto report : {PrtStartStdReportWithImpV, PrtStartStdReportWithQvV}) {
+    QueueSteps({step::Press(platform::IDOK)});
+    report(u"Customers");
+    EXPECT_THAT(Boxes(), Contains(HasSubstr("integer overflow")));
+    EXPECT_EQ(platform::PrintJobs().back().state, platform::PrintJob::kAborted);
+  }
 }
 
 TEST_F(StandardReports, UseAnOpenPageAndCloseTheirOwnWhenRefused) {
