@@ -55,7 +55,7 @@ constexpr uint32_t Here(uint16_t number) { return Place(Module::MACINT, number);
 constexpr int32_t ShownAt(uint16_t number) { return static_cast<int32_t>(Here(number)); }
 
 constexpr uint32_t kMostColumnName = 128, kMostColumnWidth = 80, kMomentWidth = 19, kDateWidth = 10;
-constexpr uint32_t kMostWindowLine = 999, kWindowWidth = 60, kWindowLines = 10, kMostWindowTitle = 32;
+constexpr uint32_t kMostWindowLine = 999, kWindowLines = 27, kMostWindowTitle = 32;
 constexpr uint32_t kMostFileName = 128, kMostFileMessage = 256, kFileBufferLength = 32768;
 constexpr uint32_t kMessageLineTooLong = 69, kNullIndicator = 2, kTimeSeparatorInfo = 1, kPrintPoints = 10;
 constexpr ResultCode kNoMoreLines = 0xFFFFFFFF;
@@ -226,7 +226,7 @@ ResultCode Print(_MacroIntS& query, const char16_t* title) {
   ResultCode result = PrtDirectOpenF(Program().name, u"COURIER", kPrintPoints);
   if (result == kSuccess) {
     result = MacroWriteInterrogF(&query, nullptr, kMacroWritePrintPage);
-    const ResultCode closing = PrtCloseVPPF(kPrtFinish);
+    const ResultCode closing = PrtCloseVPPF(result ? kPrtAbort : kPrtFinish);
     if (!result && closing != kNotFound)
       result = closing;  // a job that the user has aborted is closed already
   } else {
@@ -244,8 +244,8 @@ ResultCode ShowInWindow(_MacroIntS& query, const char16_t* title) {
   query.screen = VsCreateScrnH(query.line_width + 1, kWindowLines, kVsOverflows);
   if (!query.screen) return kOutOfMemory;
   const std::u16string caption(TrimRight(TextOrEmpty(title).substr(0, kMostWindowTitle)));
-  return VswCreateVsEdtF(PrgGetClientWndH(), query.screen, caption.c_str(), false, kWindowWidth, kWindowLines,
-                         MacroGetNextLineU, nullptr, MacroCloseInterrogV, &query.window);
+  return VswCreateVsEdtF(PrgGetClientWndH(), query.screen, caption.c_str(), false, query.line_width,
+                         kWindowLines, MacroGetNextLineU, nullptr, MacroCloseInterrogV, &query.window);
 }
 
 ResultCode Deliver(_MacroIntS& query, const char16_t* statement, const char16_t* title) {

@@ -105,6 +105,24 @@ void ScrollToPosition(_VsEdtS& editor, int64_t lines_above) {
   MoveCaret(editor);
 }
 
+// A window to read in shows as much as it has room for.
+void FitScreen(_VsEdtS& editor, uint32_t most_lines) {
+  _VsScrnS& screen = *editor.screen;
+  const Rect client = ClientArea(editor.window);
+  const int32_t visible = std::max(CellOfPixel(screen, {0, client.bottom}).y, 1);
+  SetHeight(screen, std::min(static_cast<uint32_t>(visible), most_lines));
+  editor.last_origin =
+      screen.columns + 1 - std::min(static_cast<uint32_t>(VisibleColumns(editor)), screen.columns);
+  SetScrollRange(editor.window, SB_HORZ, 1, Bounded(editor.last_origin), true);
+}
+
+void OnSize(_VsEdtS& editor) {
+  if (editor.is_editable || editor.screen->window != editor.window) return;  // it is being made
+  FitScreen(editor, ~0u);
+  ScrollToColumn(editor, editor.screen->viewport.column);
+  ScrollToPosition(editor, std::min(editor.screen->LinesAbove(), LastPosition(*editor.screen)));
+}
+
 void OnScroll(_VsEdtS& editor, int32_t bar, uint64_t wparam) {
   const _VsScrnS& screen = *editor.screen;
   const bool is_vertical = bar == SB_VERT;
@@ -272,6 +290,9 @@ bool Receive(const HeldEditor& editor, uint32_t message, uint64_t wparam, int64_
       if ((wparam & 0xFFF0) != SC_KEYMENU) return false;
       SendMessageW(MainWindow(), message, wparam, lparam);
       return true;
+    case WM_SIZE:
+      OnSize(*editor);
+      return true;
     case WM_PAINT:
       Paint(*editor);
       return true;
@@ -297,18 +318,24 @@ void NameKeyThatCloses(WindowHandle window) {
 WindowHandle CreateEditorWindow(const _VsEdtS& editor, WindowHandle parent, const char16_t* title) {
   const _VsScrnS& screen = *editor.screen;
   const uint32_t style = WS_CHILD | WS_VISIBLE | WS_CLIPSIBLINGS | WS_CAPTION | WS_SYSMENU | WS_VSCROLL |
-                         (editor.last_origin > 1 ? WS_HSCROLL : 0);
+                         (editor.is_editable ? 0 : WS_THICKFRAME) |
+                         (editor.last_origin > 1 || !editor.is_editable ? WS_HSCROLL : 0);
   const Point size = PixelOfCell(screen, screen.columns + 1 - editor.last_origin + 2, screen.lines + 2);
   const Point corner = PixelOfCell(screen, 5, 3);
   Rect frame = {0, 0, size.x, size.y};
   AdjustWindowRectEx(frame, style, false, 0);
-  return CreateWindowExW(0, kEditorClass, title ? title : u"", style, corner.x, corner.y, frame.Width(),
-                         frame.Height(), parent ? parent : PrgGetClientWndH(), 1, nullptr, nullptr);
+  if (!parent) parent = PrgGetClientWndH();
+  const Rect room = ClientArea(parent);
+  const auto fitted = [](int32_t length, int32_t rest) { return rest > 0 ? std::min(length, rest) : length; };
+  return CreateWindowExW(0, kEditorClass, title ? title : u"", style, corner.x, corner.y,
+                         fitted(frame.Width(), room.right - corner.x),
+                         fitted(frame.Height(), room.bottom - corner.y), parent, 1, nullptr, nullptr);
 }
 
 void FillAndShow(_VsEdtS& editor, VswFetchFunc fetch) {
   _VsScrnS& screen = *editor.screen;
   VsSetWndF(&screen, editor.window);
+  if (!editor.is_editable) FitScreen(editor, screen.lines);
   ClearScreen(screen);
   screen.viewport = {};
   screen.source = {fetch, &editor};

@@ -96,6 +96,35 @@ ResultCode screens::StepBack(_VsScrnS& screen) {
   return kSuccess;
 }
 
+ResultCode screens::SetHeight(_VsScrnS& screen, uint32_t lines) {
+  if (!Overflows(screen)) return kBadParameter;
+  if (screen.source.is_writing) return kInUse;
+  lines = std::clamp(lines, 1u, std::max(kVsMostCells / screen.columns, 1u));
+  while (screen.lines > lines) {
+    const bool keep = screen.GoesOn() || screen.LengthOfLine(screen.lines) > 0;
+    if (keep && screen.overflow.Push(kBelow, screen.Line(screen.lines)) != kSuccess)
+      return kTemporaryFileError;
+    screen.cells.erase(screen.cells.end() - 1 - screen.columns, screen.cells.end() - 1);
+    --screen.lines;
+  }
+  while (screen.lines < lines) {
+    OverflowFile::TopLine next;
+    const ResultCode stored = screen.overflow.Peek(kBelow, next);
+    if (stored == kTemporaryFileError) return stored;
+    screen.cells.insert(screen.cells.end() - 1, screen.columns, screen.Blank());
+    ++screen.lines;
+    if (stored == kNotFound) {
+      FetchLine(screen, screen.lines);
+    } else {
+      screen.overflow.Drop(kBelow, next);
+      SetLine(screen, screen.lines, next.cells);
+    }
+  }
+  screen.cursor.line = std::min(screen.cursor.line, screen.lines);
+  screen.MarkAll();
+  return kSuccess;
+}
+
 ResultCode screens::GoToPosition(_VsScrnS& screen, uint32_t lines_above) {
   ResultCode result = kSuccess;
   while (result == kSuccess && screen.LinesAbove() != lines_above)

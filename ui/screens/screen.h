@@ -171,6 +171,8 @@ ResultCode StepForward(_VsScrnS& screen);
 ResultCode StepBack(_VsScrnS& screen);
 ResultCode GoToPosition(_VsScrnS& screen, uint32_t lines_above);
 void ScrollUp(_VsScrnS& screen, uint32_t count);
+// Lines leave at its lower end, or come in there. At most as many as a screen may have.
+ResultCode SetHeight(_VsScrnS& screen, uint32_t lines);
 
 ResultCode DeleteLine(_VsScrnS& screen);
 // Puts two lines in the place of the cursor's, or changes nothing. The cursor goes to the start of the

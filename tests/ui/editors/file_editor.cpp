@@ -142,6 +142,26 @@ TEST_F(FileEditor, TheKeysOfTheClipboardWorkAndCopyFromAViewerToo) {
   EXPECT_FALSE(IsWindow(viewer));
 }
 
+TEST_F(FileEditor, AWindowToReadInShowsAsMuchAsItHasRoomFor) {
+  std::ofstream(folder_ / "data.txt", std::ios::binary) << Joined({"1", "2", "3", "4", "5", "6", "7", "8"});
+  ASSERT_EQ(VswCreateVsFileViewerF(u"D:\\data.txt", window_, u"Data", 10, 3, 20, &editor_), kSuccess);
+  edit_ = VswGetVsEdtWndH(editor_);
+  screen_ = VswGetVsEdtVsH(editor_);
+  for (const int32_t height : {400, 60, 100, 400}) {
+    SetWindowPos(edit_, nullptr, 0, 0, 200, height, SWP_NOMOVE | SWP_NOZORDER);
+    uint32_t lines = 0, above = 99;
+    VsGetVsSizeF(screen_, nullptr, &lines);
+    VsGetOvlPosF(screen_, &above);
+    EXPECT_EQ(lines > 8, height == 400);
+    EXPECT_TRUE(height != 400 || above == 0) << "no line is out of reach";
+    EXPECT_EQ(TextOf(screen_), "1|2|3|4|5|6|7|8|");
+    Pump();
+    ExpectNoStalePixels(edit_);
+    for (int page = 0; page < 9; ++page) SendMessageW(edit_, WM_VSCROLL, SB_PAGEDOWN, 0);
+  }
+  EXPECT_EQ(VswDelVsEdtF(editor_), kSuccess);
+}
+
 TEST_F(FileEditor, CancelDiscardsTheEdits) {
   Open("a\r\n");
   TypeText(u"b");
