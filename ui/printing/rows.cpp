@@ -69,6 +69,15 @@ std::u16string TitleInColumn(_FldS& field, FieldText which) {
   return title;
 }
 
+// What would run over the edge takes the blanks before it but one, or else goes to the next line as a whole:
+// a number that is cut in two reads as two.
+void KeepLastTextWhole(std::u16string& line, size_t end_of_former, size_t edge) {
+  const size_t start = line.find_first_not_of(u' ', end_of_former);
+  if (line.size() <= edge || start == line.npos || end_of_former == 0) return;
+  line.erase(end_of_former, std::min(start - end_of_former - 1, line.size() - edge));
+  if (line.size() > edge) line[end_of_former] = u'\r';
+}
+
 // Each text where its column begins, or behind a number that has run over.
 template <class TextOf>
 std::u16string ColumnLine(const char16_t* group, TextOf text_of) {
@@ -76,7 +85,9 @@ std::u16string ColumnLine(const char16_t* group, TextOf text_of) {
   size_t column = 0;
   for (const FieldRef& visible : VisibleFields(group)) {
     _FldS& field = *visible.Get();
+    const size_t end_of_former = TrimRight(line).size();
     line += TrimRight(text_of(field));
+    if (const Page* page = OpenPage()) KeepLastTextWhole(line, end_of_former, page->columns);
     column += size_t{field.display_size} + kGap;
     line.resize(std::max(column, line.size() + kGap), u' ');
   }
