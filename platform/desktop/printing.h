@@ -77,7 +77,8 @@ int32_t StartDocW(Handle context, const DocumentInfo& info);
 int32_t StartPage(Handle context);
 int32_t EndPage(Handle context);
 int32_t EndDoc(Handle context);
-int32_t AbortDoc(Handle context);  // leaves no file, as does DeleteDC before EndDoc
+std::u16string FinishedDocument(Handle context);  // the path of the last one that EndDoc has finished
+int32_t AbortDoc(Handle context);                 // leaves no file, as does DeleteDC before EndDoc
 
 // Asked at the end of every page and of the document, with a code below 0 after a failure. A false answer
 // cancels the document.

@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "foundation/errors/internal_error.h"
+#include "foundation/errors/messages.h"
 #include "platform/runtime_files.h"
 #include "platform/text.h"
 #include "program/runtime/instance.h"
@@ -13,6 +14,7 @@
 #include "ui/printing/printers.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/prt.h"
+#include "zqkrnl/sbar.h"
 #include "zqkrnl/tasks.h"
 #include "zqkrnl/vs.h"
 
@@ -148,6 +150,8 @@ void EndDocument(Page& page) {
     StopJob();
     ReportAndBreak(kDocumentNotEnded, u"Code=%i", {code});
   }
+  const std::u16string path = FinishedDocument(page.context);
+  if (!path.empty()) SbarDispTxtV((TwoLanguages{u"Imprimé : ", u"Printed: "}.Now() + path).c_str());
 }
 
 }  // namespace

@@ -273,6 +273,7 @@ struct PrinterDevice {
 
   enum { kIdle, kDocument, kPage } state = kIdle;
   std::u16string name;
+  std::string finished_document;
   std::unique_ptr<PrintFile> file;
   std::shared_ptr<PdfDocument> document;  // writes to the file
   std::shared_ptr<PrintJob> job;          // for tests; null when nothing is recorded
@@ -491,12 +492,18 @@ int32_t EndDoc(Handle context) {
 
   const std::string path = device->file->Finish(FileNameOf(device->name) + " " + TimeForFileName());
   if (path.empty()) return device->FailWriting(context);
+  device->finished_document = path;
   if (device->job) {
     device->job->file = path;
     device->job->state = PrintJob::kFinished;
   }
   device->GiveUp();
   return kDone;
+}
+
+std::u16string FinishedDocument(Handle context) {
+  const auto device = FindDevice(context);
+  return device ? Utf16(device->finished_document) : u"";
 }
 
 int32_t AbortDoc(Handle context) {
