@@ -17,6 +17,7 @@ namespace {
 
 constexpr int64_t kAccepted = 0, kRefused = 1;
 constexpr int32_t kMostCopies = 99;
+constexpr uint32_t kMostProposedPoints = 12;
 
 using Sizes = std::bitset<kMostPoints + 1>;  // by points
 
@@ -124,7 +125,8 @@ class Dialog {
     ChooseSize();
   }
 
-  // Lists the sizes of the face, and selects the one before the first that is too large.
+  // Lists the sizes of the face, and selects the one before the first that is too large for the page, or for
+  // anybody to want it.
   void ChooseSize() {
     const Handle list = GetDlgItem(window_, kPrintSizes);
     const std::u16string face = Selected(kPrintFaces);
@@ -136,7 +138,7 @@ class Dialog {
       if (!sizes[points]) continue;
       const int64_t row = Send(list, LB_ADDSTRING, 0, Decimal(points).c_str());
       fits = fits && PageSizeWith(choice_.context, face, points).Holds(choice_);
-      if (fits) chosen = row;
+      if (fits && (points <= kMostProposedPoints || chosen == LB_ERR)) chosen = row;
     }
     Send(list, LB_SETCURSEL, chosen);
     ShowPageSize();
