@@ -57,8 +57,10 @@ void ShowPreview(const Page& page) {
     }
   }
   VsCommitChgF(page.preview);
+  EnableWindow(Printers()->abort_dialog, false);  // the preview has its own Cancel
   const uint32_t answer = VswCreateVsFormF(PrgGetClientWndH(), nullptr, kVswNoIcon, nullptr, kVswOkCancel,
                                            page.preview, PrtGetReportTitlePsz());
+  if (Printers()) EnableWindow(Printers()->abort_dialog, true);
   if (answer != kAnswerOk) PrtUserAbortV();
 }
 
