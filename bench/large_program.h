@@ -14,7 +14,6 @@
 #include <memory>
 #include <unordered_map>
 
-#include "bench/fresh_memory.h"
 #include "bench/scratch_drive.h"
 #include "siblings/database/test_hooks.h"
 #include "tests/support/data_instance.h"
@@ -88,7 +87,6 @@ struct Connected {
     Require(DbConnLogOnF(DbVltConnH()) == kSuccess);
   }
   DataInstance instance;
-  FreshMemory memory;
 };
 
 class Repository {

@@ -117,6 +117,7 @@ function(zq_layer_bench layer)
   if(NOT sources)
     return()
   endif()
-  add_executable(bench_${layer} ${sources} ${PROJECT_SOURCE_DIR}/tests/support/desktop_steps.cpp)
-  target_link_libraries(bench_${layer} PRIVATE zq_objects benchmark::benchmark_main PkgConfig::XML ZLIB::ZLIB)  # yardsticks
+  add_executable(bench_${layer} ${sources} ${PROJECT_SOURCE_DIR}/bench/touched_memory.cpp
+    ${PROJECT_SOURCE_DIR}/tests/support/desktop_steps.cpp)
+  target_link_libraries(bench_${layer} PRIVATE zq_objects benchmark::benchmark_main)
 endfunction()

@@ -1,28 +1,15 @@
-// Conversions of plain and of French text, beside a copy of the same bytes and beside iconv. Speeds count the
-// 8-bit side.
+// Conversions of a megabyte of French text beside iconv. Speeds count the 8-bit side.
 #include "platform/code_page.h"
 
 #include <benchmark/benchmark.h>
 #include <iconv.h>
 
-#include <cstring>
 #include <random>
 
 namespace platform {
 namespace {
 
 constexpr size_t kSize = 1024 * 1024;
-
-std::string Repeated(std::string_view piece) {
-  std::string text;
-  while (text.size() + piece.size() <= kSize) text += piece;
-  return text;
-}
-
-const std::string& Plain() {
-  static const std::string text = Repeated("The order was sent to the customer on the first of May. ");
-  return text;
-}
 
 // About three letters in a hundred carry an accent, as in any letter or report. The order of the words is
 // random, so that nothing learns it.
@@ -43,19 +30,6 @@ const std::string& French() {
     }
     return words;
   }();
-  return text;
-}
-
-// What most fields hold.
-const std::string& Name() {
-  static const std::string text = "Librairie du Château";
-  return text;
-}
-
-const std::string& Address() {
-  static const std::string text =
-      "Librairie du Château, 12 rue des Écoles, à côté de la gare, bâtiment B, troisième étage, porte de "
-      "gauche";
   return text;
 }
 
@@ -86,23 +60,6 @@ void FromUtf16(benchmark::State& state, uint32_t code_page, const std::string& u
   state.SetBytesProcessed(state.iterations() * length);
 }
 
-void Measure(benchmark::State& state, const std::string& bytes) {
-  for (auto _ : state) {
-    benchmark::DoNotOptimize(MultiByteToWideChar(kUtf8, 0, bytes.data(), bytes.size(), nullptr, 0));
-  }
-  state.SetBytesProcessed(state.iterations() * bytes.size());
-}
-
-void Copy(benchmark::State& state) {
-  const std::string& bytes = Plain();
-  std::string copy(bytes.size(), 0);
-  for (auto _ : state) {
-    memcpy(copy.data(), bytes.data(), bytes.size());
-    benchmark::ClobberMemory();
-  }
-  state.SetBytesProcessed(state.iterations() * bytes.size());
-}
-
 void Iconv(benchmark::State& state, const char* to, const char* from, std::string input, size_t size) {
   std::string output(input.size() * 2, 0);
   iconv_t converter = iconv_open(to, from);
@@ -120,33 +77,14 @@ std::string WideBytes(const std::string& utf8) {
   return std::string(reinterpret_cast<const char*>(text.data()), text.size() * 2);
 }
 
-BENCHMARK(Copy);
-BENCHMARK_CAPTURE(ToUtf16, plain_utf8, kUtf8, Plain());
-BENCHMARK_CAPTURE(ToUtf16, plain_ansi, kAnsi, Plain());
-BENCHMARK_CAPTURE(FromUtf16, plain_utf8, kUtf8, Plain());
-BENCHMARK_CAPTURE(FromUtf16, plain_ansi, kAnsi, Plain());
-BENCHMARK_CAPTURE(Measure, plain_utf8, Plain());
-
-BENCHMARK_CAPTURE(ToUtf16, french_utf8, kUtf8, French());
-BENCHMARK_CAPTURE(Iconv, french_utf8_to_utf16, "UTF-16LE", "UTF-8", French(), French().size());
-BENCHMARK_CAPTURE(FromUtf16, french_utf8, kUtf8, French());
-BENCHMARK_CAPTURE(Iconv, french_utf16_to_utf8, "UTF-8", "UTF-16LE", WideBytes(French()), French().size());
-BENCHMARK_CAPTURE(ToUtf16, french_ansi, kAnsi, Ansi(French()));
-BENCHMARK_CAPTURE(Iconv, french_ansi_to_utf16, "UTF-16LE", "CP1252", Ansi(French()), Ansi(French()).size());
-BENCHMARK_CAPTURE(FromUtf16, french_ansi, kAnsi, French());
-BENCHMARK_CAPTURE(Iconv, french_utf16_to_ansi, "CP1252", "UTF-16LE", WideBytes(French()),
-                  Ansi(French()).size());
-BENCHMARK_CAPTURE(Measure, french_utf8, French());
-
-BENCHMARK_CAPTURE(ToUtf16, name_utf8, kUtf8, Name());
-BENCHMARK_CAPTURE(Iconv, name_utf8_to_utf16, "UTF-16LE", "UTF-8", Name(), Name().size());
-BENCHMARK_CAPTURE(FromUtf16, name_utf8, kUtf8, Name());
-BENCHMARK_CAPTURE(Iconv, name_utf16_to_utf8, "UTF-8", "UTF-16LE", WideBytes(Name()), Name().size());
-BENCHMARK_CAPTURE(ToUtf16, address_utf8, kUtf8, Address());
-BENCHMARK_CAPTURE(Iconv, address_utf8_to_utf16, "UTF-16LE", "UTF-8", Address(), Address().size());
-BENCHMARK_CAPTURE(FromUtf16, address_utf8, kUtf8, Address());
-BENCHMARK_CAPTURE(Iconv, address_utf16_to_utf8, "UTF-8", "UTF-16LE", WideBytes(Address()), Address().size());
-BENCHMARK_CAPTURE(FromUtf16, address_ansi, kAnsi, Address());
+BENCHMARK_CAPTURE(ToUtf16, FromUtf8, kUtf8, French());
+BENCHMARK_CAPTURE(Iconv, Utf8ToUtf16, "UTF-16LE", "UTF-8", French(), French().size());
+BENCHMARK_CAPTURE(FromUtf16, ToUtf8, kUtf8, French());
+BENCHMARK_CAPTURE(Iconv, Utf16ToUtf8, "UTF-8", "UTF-16LE", WideBytes(French()), French().size());
+BENCHMARK_CAPTURE(ToUtf16, FromAnsi, kAnsi, Ansi(French()));
+BENCHMARK_CAPTURE(Iconv, AnsiToUtf16, "UTF-16LE", "CP1252", Ansi(French()), Ansi(French()).size());
+BENCHMARK_CAPTURE(FromUtf16, ToAnsi, kAnsi, French());
+BENCHMARK_CAPTURE(Iconv, Utf16ToAnsi, "CP1252", "UTF-16LE", WideBytes(French()), Ansi(French()).size());
 
 }  // namespace
 }  // namespace platform

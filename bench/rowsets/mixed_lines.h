@@ -6,7 +6,6 @@
 
 #include <string>
 
-#include "bench/rowsets/once.h"
 #include "bench/scratch_drive.h"
 #include "platform/code_page.h"
 #include "siblings/database/test_hooks.h"

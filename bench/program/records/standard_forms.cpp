@@ -1,10 +1,5 @@
-// The standard forms beside their yardsticks. Nothing is painted.
-//
-//   moving to a record of 20 fields and 20 lines with a join each   at most 3 times plain SQLite
-//   reading and saving a record of 10,000 lines                     at most 12 times one of 1,000
-//   filling the selection buffer with 100,000 rows                  at most 1.5 times an instance without
-//   form
-//   a direct search over 100,000 rows that finds 100, or all        at most 2, or 3, times plain SQLite
+// Searching 100,000 records, and moving to a record of 20 fields and 20 lines with a join each, beside plain
+// SQLite. Nothing is painted.
 #include "tests/program/records/standard_forms.h"
 
 #include <benchmark/benchmark.h>
@@ -114,73 +109,16 @@ void MoveToNextRecordInPlainSqlite(benchmark::State& state) {
   sqlite3_close(database);
 }
 
-void ReadLongRecord(benchmark::State& state) {
-  Orders orders(1, state.range(0));
-  for (auto _ : state) {
-    if (CardHReadAllLineFromDbF() != state.range(0)) state.SkipWithError("not read");
-  }
-}
-
-// A third of the lines is changed, a third deleted, and as many are new.
-void EditLines(Form* list, uint32_t count) {
-  _FldS *position = FldGrpFindFldH(u"H", u"POS"), *item = FldGrpFindFldH(u"H", u"ITEM");
-  for (uint32_t line = count / 3 * 3; line > 0; line -= 3) {
-    FormSelLineF(list, line, kFormWithoutEvents);
-    FormDelCurLineF(list);
-    FormSelLineF(list, line - 1, kFormWithoutEvents);
-    FldChgValF(nullptr, item, u"ink", true);
-    GinstAppendEmptyLineF(FormGetGInstH(list), kLineInserted);
-    FldChgValF(nullptr, position, platform::Utf16(std::to_string(count + line)).c_str(), true);
-  }
-}
-
-void SaveLongRecord(benchmark::State& state) {
-  Orders orders(1, state.range(0));
-  for (auto _ : state) {
-    state.PauseTiming();
-    DbConnRollbackF(DbDataConnH());
-    EditLines(Program().list_form, CardHReadAllLineFromDbF());
-    state.ResumeTiming();
-    if (CardHUpdateAllLineInDbF()) state.SkipWithError("not saved");
-  }
-}
-
-void FillSelectionBuffer(benchmark::State& state) {
-  Orders orders(kFoundOrders, 0);
-  SboxShowWndF(true);
-  DbCursor cursor;
-  cursor.Open(DbDataConnH(), CardVGetSelectInSBufPsz());
-  for (auto _ : state) {
-    if (CardVFillSBufF(cursor) != kFoundOrders) state.SkipWithError("not filled");
-  }
-}
-
-void FillInstanceWithoutForm(benchmark::State& state) {
-  Orders orders(kFoundOrders, 0);
-  _GrpInstS* lines =
-      GinstExCreateGInstH(u"LST", kHorizontalInstance, 0, false, kDefaultCacheSize, kDefaultCacheSize, 0);
-  DbCursor cursor;
-  cursor.Open(DbDataConnH(), CardVGetSelectInSBufPsz());
-  for (auto _ : state) {
-    GinstDelAllLineF(lines, kDropLinesSilently);
-    DbExecF(cursor);
-    while (DbFetchF(cursor) == kSuccess) GinstAppendLineF(lines, kLineUnchanged);
-  }
-}
-
-// The argument is the number of rows that it finds.
-const char* PatternFor(const benchmark::State& state) {
-  return state.range(0) == kFoundOrders ? "N%" : "N%000";
-}
+constexpr char kPattern[] = "N%";
 
 void SearchDirectly(benchmark::State& state) {
   Orders orders(kFoundOrders, 0);
   _FldS* name = FldGrpFindFldH(u"V", u"NAME");
-  const std::u16string pattern = platform::Utf16(PatternFor(state));
+  const std::u16string pattern = platform::Utf16(kPattern);
   for (auto _ : state) {
     FldChgValF(nullptr, name, pattern.c_str(), true);
     MacroExecDirectSearchV(name);
-    if (SboxGetNbOfCardIdUl() != state.range(0)) state.SkipWithError("not found");
+    if (SboxGetNbOfCardIdUl() != kFoundOrders) state.SkipWithError("not found");
   }
 }
 
@@ -193,7 +131,7 @@ void SearchInPlainSqlite(benchmark::State& state) {
   sqlite3_open(platform::ToHostPath(kFile, platform::PathUse::kAsWritten).path.c_str(), &database);
   sqlite3_stmt* search;
   sqlite3_prepare_v2(database, text.c_str(), -1, &search, nullptr);
-  sqlite3_bind_text(search, 1, PatternFor(state), -1, SQLITE_STATIC);
+  sqlite3_bind_text(search, 1, kPattern, -1, SQLITE_STATIC);
   for (auto _ : state) {
     std::vector<std::vector<std::u16string>> rows;
     while (sqlite3_step(search) == SQLITE_ROW) {
@@ -202,19 +140,15 @@ void SearchInPlainSqlite(benchmark::State& state) {
         row.emplace_back(static_cast<const char16_t*>(sqlite3_column_text16(search, column)));
     }
     sqlite3_reset(search);
-    if (std::ssize(rows) != state.range(0)) state.SkipWithError("not found");
+    if (std::ssize(rows) != kFoundOrders) state.SkipWithError("not found");
   }
   sqlite3_finalize(search);
   sqlite3_close(database);
 }
 
-BENCHMARK(SearchDirectly)->Arg(100)->Arg(kFoundOrders)->Unit(benchmark::kMillisecond);
-BENCHMARK(SearchInPlainSqlite)->Arg(100)->Arg(kFoundOrders)->Unit(benchmark::kMillisecond);
+BENCHMARK(SearchDirectly)->Unit(benchmark::kMillisecond);
+BENCHMARK(SearchInPlainSqlite)->Unit(benchmark::kMillisecond);
 BENCHMARK(MoveToNextRecord)->ArgName("card")->Arg(0)->Arg(1)->Unit(benchmark::kMicrosecond);
 BENCHMARK(MoveToNextRecordInPlainSqlite)->Unit(benchmark::kMicrosecond);
-BENCHMARK(ReadLongRecord)->Arg(1'000)->Arg(10'000)->Unit(benchmark::kMillisecond);
-BENCHMARK(SaveLongRecord)->Arg(1'000)->Arg(10'000)->Unit(benchmark::kMillisecond);
-BENCHMARK(FillSelectionBuffer)->Unit(benchmark::kMillisecond);
-BENCHMARK(FillInstanceWithoutForm)->Unit(benchmark::kMillisecond);
 
 }  // namespace

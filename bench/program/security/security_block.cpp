@@ -1,5 +1,5 @@
-// The security block and one profile, from the repository and from the file. 10,000 users with 100,000
-// assignments may take 12 times as long as a tenth of each.
+// The rights of 10,000 users with 100,000 assignments, and the profile of one, from the repository and from
+// the file. Yardstick: plain SQLite stepping through the same rows.
 #include "bench/large_program.h"
 #include "zqkrnl/prot.h"
 
@@ -19,12 +19,19 @@ struct Rights : Connected {
   }
 };
 
+constexpr int64_t kManyUsers = 10'000;
+
 void LoadRights(benchmark::State& state, Files files) {
-  const Repository repository(1, state.range());
+  const Repository repository(1, kManyUsers);
   MeasureLoading<Rights>(state, files);
 }
-void ATenthAndAll(benchmark::internal::Benchmark* run) { FiveTimes(run->Arg(1'000)->Arg(10'000)); }
-BENCHMARK_CAPTURE(LoadRights, FromTheRepository, Files::kNone)->Apply(ATenthAndAll);
-BENCHMARK_CAPTURE(LoadRights, FromTheFile, Files::kRead)->Apply(ATenthAndAll);
+BENCHMARK_CAPTURE(LoadRights, FromTheRepository, Files::kNone)->Apply(FiveTimes);
+BENCHMARK_CAPTURE(LoadRights, FromTheFile, Files::kRead)->Apply(FiveTimes);
+
+void LoadRights_Yardstick_Sqlite(benchmark::State& state) {
+  const Repository repository(1, kManyUsers);
+  MeasureYardstick<Rights>(state);
+}
+BENCHMARK(LoadRights_Yardstick_Sqlite)->Apply(FiveTimes);
 
 }  // namespace

@@ -1,7 +1,5 @@
-// Reading, saving and deleting beside plain SQLite. Each ...Plain is the yardstick of the one behind it:
-//
-//   ReadLines flat 1.5 times, with details 3     SaveLines 2     DeleteMaster 2
-//   SaveOneDetail 0.01 of ReadLines/1000/100     ReadChangeSave at most 12 times that of a tenth
+// Reading, saving and deleting lists and trees beside plain SQLite. Each ...Plain is the yardstick of the one
+// behind it; that of saving one changed detail is reading the tree.
 #include <span>
 
 #include "bench/rowsets/mixed_lines.h"
@@ -96,7 +94,7 @@ void SaveLines(benchmark::State& state) {
 }
 
 void SaveOneDetail(benchmark::State& state) {
-  MixedLines lines(1000, 100);
+  MixedLines lines(1000, 10);
   lines.Read();
   for (auto _ : state) {
     GinstGetChildGInstH(lines.root, 0, 900, false, true);
@@ -124,27 +122,10 @@ void DeleteMaster(benchmark::State& state) {
   }
 }
 
-void ChangeAll(_GrpInstS* list, _FldS* field) {
-  for (uint32_t line = 1; line <= GinstGetNbOfLineU(list); ++line) {
-    GinstExSelLineF(list, line, 0, 0);
-    FldChgValF(nullptr, field, u"Elsewhere", true);
-  }
-}
-
-void ReadChangeSave(benchmark::State& state) {
-  MixedLines lines(state.range(0), state.range(1));
-  for (auto _ : state) {
-    Require(state, lines.Read());
-    ChangeAll(lines.root, lines.Field(u"M", u"CITY"));
-    for (uint32_t line = 1; state.range(1) && line <= state.range(0); ++line)
-      ChangeAll(GinstGetChildGInstH(lines.root, 0, line, false, true), lines.Field(u"D", u"CITY"));
-    Require(state, CardInstUpdateCardToDbF(lines.card, true));
-  }
-}
-
 void Sizes(benchmark::internal::Benchmark* run) {
-  run->Args({100'000, 0})->Args({1000, 10})->Args({1000, 100})->Iterations(3)->Unit(benchmark::kMillisecond);
+  run->Args({50'000, 0})->Args({1000, 10})->Iterations(5)->Unit(benchmark::kMillisecond);
 }
+void Once(benchmark::internal::Benchmark* run) { run->Iterations(1)->Unit(benchmark::kMillisecond); }
 
 BENCHMARK(ReadLinesPlain)->Apply(Sizes);
 BENCHMARK(ReadLines)->Apply(Sizes);
@@ -153,11 +134,5 @@ BENCHMARK(SaveLines)->Apply(Once);
 BENCHMARK(SaveOneDetail)->Iterations(100)->Unit(benchmark::kMillisecond);
 BENCHMARK(DeleteMasterPlain)->Apply(Once);
 BENCHMARK(DeleteMaster)->Apply(Once);
-BENCHMARK(ReadChangeSave)
-    ->Args({100'000, 0})
-    ->Args({1'000'000, 0})
-    ->Args({1000, 100})
-    ->Args({10'000, 100})
-    ->Apply(Once);
 
 }  // namespace

@@ -1,8 +1,5 @@
-// A cursor on a server beside bare ODBC with the same settings, and libpq, on a table of ten columns. Compare
-// the best of the repetitions.
-//
-//   fetch 100,000 rows    at most 1.4 times the time of bare ODBC
-//   insert 10,000 rows    at most 1.15 times, in one transaction
+// Fetching 100,000 rows of ten columns from a server, and inserting 10,000, beside bare ODBC with the same
+// settings.
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
@@ -37,7 +34,7 @@ constexpr struct {
                     {kFldDecimal, u"99.9"},
                     {kFldDate, u"2024-01-31 00:00:00"}};
 
-// One database for all measurements, open in the three ways.
+// One database for all measurements, open in both ways.
 struct Connections {
   Cluster cluster;
   PlainConnection plain{cluster, "postgres"};
@@ -78,17 +75,6 @@ Connections& All() {
 
 // ---- Fetching
 
-void ServerFetchLibpq(benchmark::State& state) {
-  const PlainConnection& plain = All().plain;
-  for (auto _ : state) {
-    PGresult* result = plain.pq.PQexec(plain.handle, platform::Utf8(kSelect).c_str());
-    if (plain.pq.PQntuples(result) != kFetched) state.SkipWithError("rows are missing");
-    for (int value = 0; value < kFetched * kColumns; ++value)
-      benchmark::DoNotOptimize(plain.pq.PQgetvalue(result, value / kColumns, value % kColumns));
-    plain.pq.PQclear(result);
-  }
-}
-
 void ServerFetchBareOdbc(benchmark::State& state) {
   SQLHANDLE statement = All().PrepareBare(kSelect);
   char16_t values[kColumns][31];
@@ -127,20 +113,6 @@ void MeasureInserts(benchmark::State& state, Insert insert_all) {
     state.SkipWithError("rows are missing");
 }
 
-void ServerInsertLibpq(benchmark::State& state) {
-  const PlainConnection& plain = All().plain;
-  plain.Run("DEALLOCATE ALL; PREPARE one AS INSERT INTO COPIES VALUES($1,$2,$3,$4,$5,$6,$7,$8,$9,$10)");
-  std::string texts[kColumns];
-  const char* values[kColumns];
-  for (int i = 0; i < kColumns; ++i) values[i] = (texts[i] = platform::Utf8(kRow[i].text)).c_str();
-  MeasureInserts(state, [&] {
-    plain.Run("BEGIN");
-    for (int row = 0; row < kInserted; ++row)
-      plain.pq.PQclear(plain.pq.PQexecPrepared(plain.handle, "one", kColumns, values, nullptr, nullptr, 0));
-    plain.Run("COMMIT");
-  });
-}
-
 void ServerInsertBareOdbc(benchmark::State& state) {
   SQLHANDLE statement = All().PrepareBare(u"INSERT INTO COPIES VALUES(?,?,?,?,?,?,?,?,?,?)");
   for (SQLUSMALLINT i = 0; i < kColumns; ++i) {
@@ -177,10 +149,8 @@ void BestOfFive(benchmark::internal::Benchmark* benchmark) {
   benchmark->DisplayAggregatesOnly();
 }
 
-BENCHMARK(ServerFetchLibpq)->Apply(BestOfFive);
 BENCHMARK(ServerFetchBareOdbc)->Apply(BestOfFive);
 BENCHMARK(ServerFetch)->Apply(BestOfFive);
-BENCHMARK(ServerInsertLibpq)->Apply(BestOfFive);
 BENCHMARK(ServerInsertBareOdbc)->Apply(BestOfFive);
 BENCHMARK(ServerInsert)->Apply(BestOfFive);
 

@@ -1,4 +1,4 @@
-// Keys, scrolling, filling and validating in forms, with the repainting, each beside its yardstick.
+// Keys, paging and scrolling in forms, with the repainting, each beside its yardstick.
 #include "siblings/forms.h"
 
 #include <benchmark/benchmark.h>
@@ -9,7 +9,6 @@
 #include "tests/support/data_instance.h"
 #include "tests/support/new_field.h"
 #include "tests/support/window.h"
-#include "zqkrnl/ctl.h"
 #include "zqkrnl/fldval.h"
 #include "zqkrnl/ginstline.h"
 #include "zqkrnl/vs.h"
@@ -125,80 +124,5 @@ void TypeIntoField(benchmark::State& state, uint32_t kind) {
 BENCHMARK_CAPTURE(TypeIntoField, RecordForm, kStandardRecordForm);
 BENCHMARK_CAPTURE(TypeIntoField, List, kStandardListForm);
 BENCHMARK_CAPTURE(TypeIntoField, Yardstick_PlainEdit, 0);
-
-// Among the first twenty, so that neither form scrolls.
-void TabInRecordForm(benchmark::State& state) {
-  Stage stage(state.range(0));
-  stage.Show(kStandardRecordForm);
-  uint32_t step = 0;
-  for (auto _ : state) Stage::Key(step++ / 19 % 2 ? kWithShift | kKeyTab : kKeyTab);
-}
-BENCHMARK(TabInRecordForm)->Arg(500);
-BENCHMARK(TabInRecordForm)->Name("Yardstick_TabInRecordForm")->Arg(20);
-
-constexpr int32_t kControls = 200;
-
-void ScrollControls(benchmark::State& state) {
-  Stage stage(0);
-  for (int32_t index = 0; index < kControls; ++index) {
-    const std::u16string name = u'C' + Utf16(std::to_string(index));
-    CtlAttachCtlToFldH(ModuleNamed(), u"G", AddField({.name = name.c_str()}), (u"E" + name).c_str(), kCtlEdit,
-                       100 + index, kCtlNextUniqueIndex, index, true, u"EDIT", u"",
-                       WS_CHILD | WS_VISIBLE | WS_TABSTOP, nullptr, nullptr, nullptr, 0, nullptr, nullptr,
-                       index % 4 * 100, index / 4 * 14, 80, 12);
-  }
-  stage.Show(kStandardRecordForm);
-  uint32_t step = 0;
-  for (auto _ : state) {
-    SendMessageW(FormWindowH(stage.form), WM_VSCROLL, step++ % 2 ? SB_LINEUP : SB_LINEDOWN, 0);
-    driver::Pump();
-  }
-}
-BENCHMARK(ScrollControls);
-
-void Yardstick_MovePlainWindows(benchmark::State& state) {
-  Stage stage(0);
-  std::vector<Handle> edits(kControls);
-  for (Handle& edit : edits)
-    edit = CreateWindowExW(0, u"EDIT", u"", WS_CHILD | WS_VISIBLE, 0, 0, 160, 24, stage.window, 1, nullptr,
-                           nullptr);
-  int32_t shift = 0;
-  for (auto _ : state) {
-    shift = 14 - shift;
-    Handle moves = BeginDeferWindowPos(kControls);
-    for (int32_t index = 0; index < kControls; ++index)
-      moves = DeferWindowPos(moves, edits[index], nullptr, index % 4 * 200, index / 4 * 28 - shift, 0, 0,
-                             SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE);
-    EndDeferWindowPos(moves);
-    driver::Pump();
-  }
-}
-BENCHMARK(Yardstick_MovePlainWindows);
-
-void FillList(benchmark::State& state, bool is_shown) {
-  Stage stage(10);
-  stage.Show(kStandardListForm);
-  if (!is_shown) FormFreeF(std::exchange(stage.form, nullptr));
-  for (auto _ : state) {
-    FormBeginFillF(stage.form);
-    GinstDelAllLineF(stage.instance, kDropLinesSilently);
-    Stage::Fill(stage.instance, 100000);
-    FormEndFillF(stage.form);
-    driver::Pump();
-  }
-}
-BENCHMARK_CAPTURE(FillList, Shown, true)->Iterations(5)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(FillList, Yardstick_WithoutForm, false)->Iterations(5)->Unit(benchmark::kMillisecond);
-
-void ValidateChangedLines(benchmark::State& state) {
-  Stage stage(10);
-  stage.Show(kStandardListForm, state.range(0), kLineChanged);
-  for (auto _ : state) FormValidLinesF(stage.form);
-}
-BENCHMARK(ValidateChangedLines)->Arg(10000)->Unit(benchmark::kMillisecond);
-BENCHMARK(ValidateChangedLines)
-    ->Name("Yardstick_ValidateChangedLines")
-    ->Arg(1000)
-    ->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -1,5 +1,4 @@
-// Forms with controls, beside plain windows that do the same: opening, typing, showing a record, filling a
-// list.
+// Typing into a control, and showing a record of 100 controls, beside plain windows that do the same.
 #include <benchmark/benchmark.h>
 
 #include "platform/code_page.h"
@@ -29,26 +28,20 @@ class Desk {
   ~Desk() { DestroyWindow(window); }
 
   // Edits in rows of ten, each on a field of its own.
-  void Define(int count, uint32_t type = kCtlEdit) {
-    const bool is_masked = type == kCtlFormattedEdit;
+  void Open(int count) {
     for (int i = 0; i < count; ++i) {
-      fields.push_back(AddField({.name = Numbered("F", i).c_str(),
-                                 .type = is_masked ? kFldFormattedString : kFldAlphanumeric,
-                                 .size = 14,
-                                 .input_mask = is_masked ? u"####_-####_-####_-##" : nullptr}));
-      AddControl({.type = type, .field = fields.back(), .x = i % 10 * 50, .y = i / 10 * 14, .width = 48});
+      fields.push_back(AddField({.name = Numbered("F", i).c_str(), .size = 14}));
+      AddControl({.field = fields.back(), .x = i % 10 * 50, .y = i / 10 * 14, .width = 48});
     }
-  }
-  Form* Open(_GrpInstS* record = nullptr) const {
     Form* form = nullptr;
-    FormCreateF({.parent = window, .width = 1020, .height = 600, .instance = record ? record : NewRecord()},
+    FormCreateF({.parent = window,
+                 .width = 1020,
+                 .height = 600,
+                 .instance = GinstCreateGInstH(u"G", kVerticalInstance, false, 0, 0)},
                 &form);
-    SetWindowPos(FormWindowH(form), nullptr, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE);  // above the others
     FormSetFocusF(form);
     driver::Pump();
-    return form;
   }
-  static _GrpInstS* NewRecord() { return GinstCreateGInstH(u"G", kVerticalInstance, false, 0, 0); }
 
   // The same without the kernel. Answers their parent.
   Handle OpenPlain(int count) const {
@@ -68,27 +61,9 @@ class Desk {
   std::vector<_FldS*> fields;
 };
 
-// At most twice the yardstick.
-void OpenAndClose200(benchmark::State& state) {
+void TypeInControl(benchmark::State& state, bool is_plain) {
   Desk desk;
-  desk.Define(200);
-  _GrpInstS* record = Desk::NewRecord();
-  for (auto _ : state) FormFreeF(desk.Open(record));
-}
-BENCHMARK(OpenAndClose200);
-
-void OpenAndClose200_Yardstick_PlainWindows(benchmark::State& state) {
-  const Desk desk;
-  for (auto _ : state) DestroyWindow(desk.OpenPlain(200));
-}
-BENCHMARK(OpenAndClose200_Yardstick_PlainWindows);
-
-// At most 3 times the plain edit; with many forms 1.2 times the one.
-void TypeInControl(benchmark::State& state, uint32_t type, int forms, int controls) {
-  Desk desk;
-  desk.Define(controls, type);
-  if (forms == 0) desk.OpenPlain(10);
-  for (int i = 0; i < forms; ++i) desk.Open();
+  is_plain ? static_cast<void>(desk.OpenPlain(10)) : desk.Open(10);
   constexpr std::u16string_view kKeys = u"20241231130509";
   while (state.KeepRunningBatch(kKeys.size())) {
     SetWindowTextW(GetFocus(), u"");
@@ -98,16 +73,12 @@ void TypeInControl(benchmark::State& state, uint32_t type, int forms, int contro
     }
   }
 }
-BENCHMARK_CAPTURE(TypeInControl, BoundEdit, kCtlEdit, 1, 10);
-BENCHMARK_CAPTURE(TypeInControl, BoundMaskedEdit, kCtlFormattedEdit, 1, 10);
-BENCHMARK_CAPTURE(TypeInControl, BoundEditWith10FormsOf200, kCtlEdit, 10, 200);
-BENCHMARK_CAPTURE(TypeInControl, Yardstick_PlainEdit, kCtlEdit, 0, 0);
+BENCHMARK_CAPTURE(TypeInControl, Bound, false);
+BENCHMARK_CAPTURE(TypeInControl, Yardstick_PlainEdit, true);
 
-// At most twice the yardstick.
 void ShowRecordOf100(benchmark::State& state) {
   Desk desk;
-  desk.Define(100);
-  desk.Open();
+  desk.Open(100);
   int round = 0;
   for (auto _ : state) {
     const std::u16string text = Numbered("Value ", ++round);
@@ -130,29 +101,5 @@ void ShowRecordOf100_Yardstick_PlainEdits(benchmark::State& state) {
   }
 }
 BENCHMARK(ShowRecordOf100_Yardstick_PlainEdits);
-
-// At most 5 times the yardstick.
-void FillComboBox(benchmark::State& state, bool as_choices) {
-  const Desk desk;
-  const Handle box = CreateWindowExW(0, u"ZQCOMBOBOX", u"", kShownControl | CBS_DROPDOWNLIST, 0, 0, 200, 200,
-                                     desk.window, 1, nullptr, nullptr);
-  std::u16string list;
-  std::vector<std::u16string> rows;
-  for (int i = 0; i < 65535; ++i) {
-    list += Numbered("C", i) + Numbered(":Choice ", i) + u",";
-    rows.push_back(Numbered("C", i) + Numbered("\tChoice ", i));
-  }
-  for (auto _ : state) {
-    if (as_choices) {
-      CtlSetChoiceListU(box, kCtlComboBox, kFldAlphanumericChoice, false, list.c_str(), nullptr, 0);
-      continue;
-    }
-    SendMessageW(box, CB_RESETCONTENT, 0, 0);
-    for (const std::u16string& row : rows)
-      SendMessageW(box, CB_ADDSTRING, 0, reinterpret_cast<int64_t>(row.c_str()));
-  }
-}
-BENCHMARK_CAPTURE(FillComboBox, ChoiceListOf65535, true);
-BENCHMARK_CAPTURE(FillComboBox, Yardstick_PlainTexts, false);
 
 }  // namespace

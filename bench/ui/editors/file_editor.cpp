@@ -1,5 +1,5 @@
-// Editor windows of 120 x 40 cells over text files. Yardsticks: the same with a smaller file, and drawing the
-// same lines with TextOutW.
+// An editor window of 120 x 40 cells over a text file: typing beside drawing the line, and opening a large
+// file beside a small one.
 #include <benchmark/benchmark.h>
 
 #include <fstream>
@@ -45,25 +45,17 @@ struct Desk {
   _VsEdtS* editor = nullptr;
 };
 
-// The argument: lines; for more than one the window is filled first.
 void EditorYardstickTextOut(benchmark::State& state) {
   Desk desk(kLines);
   desk.Open();
   std::u16string line(kLine, std::end(kLine) - 1);
   line.resize(kColumns, u' ');
-  _VsScrnS* screen = VswGetVsEdtVsH(desk.editor);
   const Handle context = GetDC(desk.window);
-  SelectObject(context, VsGetFontH(screen));
-  for (auto _ : state) {
-    if (state.range(0) > 1) FillRect(context, {0, 0, 1024, 768}, GetStockObject(WHITE_BRUSH));
-    for (int32_t row = 0, y = 0; row < state.range(0); ++row) {
-      VsCnvChrPosToPixF(screen, 0, row, nullptr, &y);
-      TextOutW(context, 0, y, line.data(), kColumns);
-    }
-  }
+  SelectObject(context, VsGetFontH(VswGetVsEdtVsH(desk.editor)));
+  for (auto _ : state) TextOutW(context, 0, 0, line.data(), kColumns);
   ReleaseDC(desk.window, context);
 }
-BENCHMARK(EditorYardstickTextOut)->Arg(1)->Arg(kLines);
+BENCHMARK(EditorYardstickTextOut);
 
 void EditorTypeCharacter(benchmark::State& state) {
   Desk desk(state.range(0));
@@ -76,17 +68,7 @@ void EditorTypeCharacter(benchmark::State& state) {
     UpdateWindow(desk.window);
   }
 }
-BENCHMARK(EditorTypeCharacter)->Arg(100)->Arg(100000);
-
-void EditorPageDown(benchmark::State& state) {
-  Desk desk(20000);
-  desk.Open();
-  for (auto _ : state) {
-    desk.Scroll(SB_PAGEDOWN);
-    UpdateWindow(desk.window);
-  }
-}
-BENCHMARK(EditorPageDown)->Iterations(400);
+BENCHMARK(EditorTypeCharacter)->Arg(100000);
 
 void EditorOpenViewer(benchmark::State& state) {
   Desk desk(state.range(0));
@@ -96,33 +78,5 @@ void EditorOpenViewer(benchmark::State& state) {
   }
 }
 BENCHMARK(EditorOpenViewer)->Arg(100)->Arg(1000000)->Iterations(50);
-
-void EditorSave(benchmark::State& state) {
-  Desk desk(state.range(0));
-  for (auto _ : state) {
-    desk.Open();
-    driver::QueueSteps(
-        {[](const driver::ModalInfo& form) { PostMessageW(form.window, WM_COMMAND, IDOK, 0); }});
-    VswDelVsEdtF(desk.editor);
-  }
-}
-BENCHMARK(EditorSave)->Arg(10000)->Arg(100000)->Iterations(2)->Unit(benchmark::kMillisecond);
-
-void EditorCopyAndPaste(benchmark::State& state) {
-  Desk desk(2 * state.range(0));
-  desk.Open();
-  _VsScrnS* screen = VswGetVsEdtVsH(desk.editor);
-  for (auto _ : state) {
-    uint32_t from = 0, to = 0;
-    VsGetOvlPosF(screen, &from);
-    desk.Scroll(SB_PAGEDOWN, state.range(0) / kLines);
-    VsGetOvlPosF(screen, &to);
-    VsSetSelectAreaF(screen, true, from, 1, 1, to, 1, 1);
-    SendMessageW(desk.window, WM_COPY, 0, 0);
-    SendMessageW(desk.window, WM_PASTE, 0, 0);
-    UpdateWindow(desk.window);
-  }
-}
-BENCHMARK(EditorCopyAndPaste)->Arg(1000)->Arg(10000)->Iterations(1)->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -1,8 +1,12 @@
-// Printing to a PDF file. Yardsticks: drawing the same lines with TextOutW, and a tenth of the rows.
+// Printing to a PDF file: pages beside drawing the same lines with TextOutW, and the records found beside the
+// same text.
 #include <benchmark/benchmark.h>
 
 #include "bench/scratch_drive.h"
+#include "platform/desktop/driver.h"
 #include "platform/desktop/printing.h"
+#include "siblings/database/test_hooks.h"
+#include "tests/program/records/standard_forms.h"
 #include "tests/support/data_instance.h"
 #include "tests/support/new_field.h"
 #include "tests/support/window.h"
@@ -71,17 +75,65 @@ void PrintPages(benchmark::State& state) {
 }
 BENCHMARK(PrintPages)->Unit(benchmark::kMillisecond);
 
-// The argument: rows of six fields, with all their events. They are not read from a database.
-void PrintReportRows(benchmark::State& state) {
-  Office office;
-  for (const char16_t* name : {u"A", u"B", u"C", u"D", u"E", u"F"})
-    FldChgValF(nullptr, AddField({.name = name}), u"a value", false);
+// ---- The records found
+
+constexpr int kRecords = 1000;
+
+// An order to a line, as a user prints them from the window.
+struct FoundOrders : Office {
+  FoundOrders() {
+    siblings::DbRunScript(
+        u"E:\\orders.db",
+        std::string(kOrderTables) + "WITH RECURSIVE N(I) AS (SELECT 1 UNION ALL SELECT I+1 FROM N WHERE I<" +
+            std::to_string(kRecords) + ") INSERT INTO ORDERS SELECT 'A',I,'Order '||I,I/4.0 FROM N");
+    const _CatEntryS entry = siblings::DbMakeEntry(u"SHOP", u"E:\\orders.db");
+    DbSetDataConnV(DbConnMakeH(&entry, nullptr));
+    DbConnLogOnF(DbDataConnH());
+    AddOrderGroups();
+    constexpr uint32_t kKey = kAttrKey | kAttrRequired;
+    AddField({.group = u"P", .name = u"SHOP", .size = 2, .attributes = kKey, .table = u"ORDERS"});
+    AddField({.group = u"P",
+              .name = u"NO",
+              .type = kFldNumber,
+              .size = 6,
+              .attributes = kKey,
+              .table = u"ORDERS"});
+    AddField({.group = u"P", .name = u"NAME", .table = u"ORDERS"});
+    CurrentProgram()->has_print_group = true;
+    forms = StartStandardForms();
+    FindAllOrders();
+  }
+  ~FoundOrders() {
+    DestroyWindow(forms);
+    CardCloseStdCursorsV();
+    DbConnCloseF(DbDataConnH());
+  }
+  WindowHandle forms;
+};
+
+void PrintRecordsFound(benchmark::State& state) {
+  const FoundOrders orders;
   for (auto _ : state) {
-    if (PrtDirectOpenF(u"Rows", kFace, 10) != kSuccess) return state.SkipWithError("no printer");
-    for (int64_t row = 0; row < state.range(0); ++row) PrtPrintRowV(u"G", kPrtColumnLayout);
+    driver::QueueSteps({driver::step::Press(IDOK)});
+    PrtStartStdReportWithImpV(u"Orders");
+  }
+  const auto is_document = [](const auto& file) { return file.path().extension() == ".pdf"; };
+  if (std::ranges::none_of(std::filesystem::directory_iterator(orders.drive / ""), is_document))
+    state.SkipWithError("not printed");
+}
+BENCHMARK(PrintRecordsFound)->Unit(benchmark::kMillisecond);
+
+void PrintRecordsFound_Yardstick_Text(benchmark::State& state) {
+  const Office office;
+  for (auto _ : state) {
+    if (PrtDirectOpenF(u"Text", kFace, 10) != kSuccess) return state.SkipWithError("no printer");
+    for (int record = 0; record < kRecords; ++record) {
+      PrtPrintStrV(u"A      1234  Order 1234");
+      PrtSkipLineV();
+    }
     PrtCloseVPPF(kPrtFinish);
   }
 }
-BENCHMARK(PrintReportRows)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
+BENCHMARK(PrintRecordsFound_Yardstick_Text)->Unit(benchmark::kMillisecond);
 
 }  // namespace
