@@ -121,10 +121,12 @@ ZQ_API ResultCode ModSaveToMVltF(_ModuleS* module);
 // ---- Dates of change in the repository, by which local files know that they are stale
 //
 // Null connection: that of the repository. Null date: now. A section path is a LIKE pattern. Nothing is
-// committed. kSqlParseError without a cursor; failures of the database are shown and answered.
+// committed. kNotFound when nothing was dated, kSqlParseError without a cursor; failures of the database are
+// shown and answered.
 
-// Whoever has changed a module calls this: it dates the module and all that depends on it. Without a module
-// the section and its system, without both the system. kBadParameter without a system.
+// Whoever has changed a module calls this: it dates the module and every program that loads it. Without a
+// module it dates the rows of the section and its system, without both that of the system: no program looks
+// at those. kBadParameter without a system.
 ZQ_API ResultCode ModChgLastModifDateF(_DbConnectS* connection, const char16_t* system,
                                        const char16_t* section, const char16_t* module,
                                        const _DatePacketS* date);

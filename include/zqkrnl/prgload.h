@@ -47,7 +47,8 @@ ZQ_API ResultCode PrgCreateMainCardF(const _PrgBaseInfoS* base);
 // Whether the repository has the structure that this kernel expects; else kAlreadyShown, or the process ends.
 ZQ_API ResultCode PrgChkVltVersionF(bool exit_on_failure);
 
-// ---- Dates. Null connection: that of the repository. Null date: now. Nothing is committed.
+// ---- Dates. Null connection: that of the repository. Null date: now. Nothing is committed. kNotFound when
+// no program was dated.
 
 // An unknown program is shown (kAlreadyShown) or, without `show_errors`, added to the error list (kNotFound).
 ZQ_API ResultCode PrgReadPrgLastModifDateF(const char16_t* system, const char16_t* program, bool show_errors,

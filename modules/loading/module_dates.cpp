@@ -1,6 +1,11 @@
 // Dates of change in the repository. A local file is trusted while it carries the date of its module or
 // program, so a change of a module is passed on to every program that loads it, and to their sections and
-// systems.
+// systems. Those are, as module_list.cpp loads them:
+//
+//   every program         for a common module
+//   the programs below    for a module of a section
+//   the program itself    that has the module's name
+//   the programs          that list the module
 #include "modules/loading/date_change.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/prgload.h"
@@ -47,28 +52,45 @@ ResultCode ReadPlacement(_DbConnectS* connection, const char16_t* system, const 
   return fetched;
 }
 
+ResultCode DateProgram(const DateChange& change, const char16_t* system, const char16_t* section,
+                       const char16_t* program) {
+  return IfAny(
+      PrgChgPrgLastModifDateExF(change.connection, system, section, program, true, true, &change.date));
+}
+
+ResultCode DateProgramsBelow(const DateChange& change, const char16_t* system, const char16_t* section) {
+  struct Program {
+    std::u16string name, section;
+  };
+  std::vector<Program> programs;
+  const OptionalKey system_key(system);
+  DbText<kMostModuleName> name;
+  DbText<kMostSectionPath> its_section;
+  RepositoryQuery query(kNotClosed);
+  if (query.OpenOn(change.connection, u"SELECT APPNAME,SECTFULLPATH FROM SYSTAPP WHERE APPSYSTNAME = :1"))
+    return kSqlParseError;
+  ResultCode result = Run(query, {{u":1", system_key.Text()}}, name, its_section);
+  if (!result) {
+    result = query.ForEachRow(OnFailure::kShow, kNotExecuted, [&] {
+      if (LiesInSection(its_section.Trimmed(), section))
+        programs.push_back({std::u16string(name.Trimmed()), std::u16string(its_section.Trimmed())});
+      return kSuccess;
+    });
+  }
+  for (const Program& program : programs) {
+    if (!result) result = DateProgram(change, system, program.section.c_str(), program.name.c_str());
+  }
+  return result;
+}
+
 ResultCode PassOn(const DateChange& change, const char16_t* system, const char16_t* module,
                   const char16_t* section, uint32_t type) {
-  const auto date_programs = [&](const char16_t* of_system, const char16_t* of_section,
-                                 const char16_t* program) {
-    return PrgChgPrgLastModifDateExF(change.connection, of_system, of_section, program, true, true,
-                                     &change.date);
-  };
-  switch (type) {
-    case kModuleCommon:
-      return date_programs(nullptr, nullptr, nullptr);
-    case kModuleOfSection:
-      return date_programs(system, (std::u16string(section) + u'%').c_str(), nullptr);
-    case kModuleIncluded:
-      if (ResultCode result =
-              ModChgExtPrgLastModifDateF(change.connection, system, section, module, &change.date))
-        return result;
-      return ModChgSectionModifDateF(change.connection, system, section, true, &change.date);
-    case kModulePrivate:
-      return date_programs(system, section, module);
-    default:
-      return kSuccess;
-  }
+  if (type == kModuleCommon) return DateProgram(change, nullptr, nullptr, nullptr);
+  ResultCode result = DateProgram(change, system, section, module);
+  if (!result && type == kModuleOfSection) result = DateProgramsBelow(change, system, section);
+  if (!result) result = ModChgExtPrgLastModifDateF(change.connection, system, section, module, &change.date);
+  if (result) return result;
+  return IfAny(ModChgSectionModifDateF(change.connection, system, section, true, &change.date));
 }
 
 }  // namespace
@@ -87,7 +109,9 @@ ResultCode DateChange::Update(const char16_t* text, Inputs inputs) const {
   RepositoryQuery update(kNotClosed);
   if (!connection || update.OpenOn(connection, text) != kSuccess) return kSqlParseError;
   const ResultCode bound = DbBindF(update, u":1", kFldDateTime, &date, sizeof date);
-  return update.Check(bound, OnFailure::kShow, kNotBound) ? bound : Run(update, inputs);
+  if (update.Check(bound, OnFailure::kShow, kNotBound)) return bound;
+  const ResultCode result = Run(update, inputs);
+  return result || DbRowsU(update) > 0 ? result : kNotFound;
 }
 
 ResultCode ModChgModuleDateOnlyF(_DbConnectS* connection, const char16_t* system, const char16_t* module,
@@ -126,7 +150,9 @@ ResultCode ModChgSectionModifDateF(_DbConnectS* connection, const char16_t* syst
       system ? u"UPDATE SYSTSECTION SET LASTMODIFDATE = :1 WHERE APPSYSTNAME = :2 AND SECTFULLPATH LIKE  :3"
              : u"UPDATE SYSTSECTION SET LASTMODIFDATE = :1",
       {{u":2", OptionalKey(system).Text()}, {u":3", section}});
-  return result || !system_too ? result : ModChgSystModifDateF(change.connection, system, &change.date);
+  if (!system_too || IfAny(result)) return result;
+  const ResultCode of_system = ModChgSystModifDateF(change.connection, system, &change.date);
+  return of_system == kNotFound ? result : of_system;
 }
 
 ResultCode ModChgExtPrgLastModifDateF(_DbConnectS* connection, const char16_t* system,
@@ -149,8 +175,8 @@ ResultCode ModChgExtPrgLastModifDateF(_DbConnectS* connection, const char16_t* s
   return query.ForEachRow(OnFailure::kSayNothing, 0, [&] {
     const bool other_system = its_system.Trimmed() != TextOrEmpty(system);
     const bool other_section = other_system || its_section.Trimmed() != TextOrEmpty(section);
-    return PrgChgPrgLastModifDateExF(change.connection, its_system.Cut(), its_section.Cut(), program.Cut(),
-                                     other_system, other_section, &change.date);
+    return IfAny(PrgChgPrgLastModifDateExF(change.connection, its_system.Cut(), its_section.Cut(),
+                                           program.Cut(), other_system, other_section, &change.date));
   });
 }
 

@@ -87,18 +87,11 @@ constexpr char16_t kListedModulesQuery[] =
     u"SYSTMODULELST A,SYSTMODULE B WHERE A.INCSYSTNAME=B.APPSYSTNAME AND A.INCMODNAME=B.MODNAME AND "
     u"A.APPSYSTNAME=:SYSNAME AND A.MODNAME=:PRGNAME ORDER BY SEQNO";
 
-// The program's own module, those of the sections and the common ones.
-std::u16string ImpliedModulesQuery(std::u16string_view section) {
-  std::u16string text =
-      u"SELECT APPSYSTNAME,SECTFULLPATH,MODNAME,MODTYPE,LASTMODIFDATE,0,ATTRSVAL,MODNAMECASE FROM SYSTMODULE "
-      u"WHERE (APPSYSTNAME=:SYSNAME AND MODNAME=:PRGNAME) OR (APPSYSTNAME=:SYSNAME AND MODTYPE=1";
-  if (!(DbConnCapsU(DbVltConnH()) & kDbNoLocate)) {
-    text += u" AND ZQ_LOCATE('";
-    for (char16_t c : section) text.append(c == u'\'' ? 2 : 1, c);
-    text += u"',SECTFULLPATH) <> 0";
-  }
-  return text + u") OR MODTYPE = 0 ORDER BY MODTYPE,MODNAME";
-}
+// The program's own module, those of all sections and the common ones.
+constexpr char16_t kImpliedModulesQuery[] =
+    u"SELECT APPSYSTNAME,SECTFULLPATH,MODNAME,MODTYPE,LASTMODIFDATE,0,ATTRSVAL,MODNAMECASE FROM SYSTMODULE "
+    u"WHERE (APPSYSTNAME=:SYSNAME AND MODNAME=:PRGNAME) OR (APPSYSTNAME=:SYSNAME AND MODTYPE=1) OR MODTYPE = "
+    u"0 ORDER BY MODTYPE,MODNAME";
 
 struct ModuleRow {
   DbText<kMostModuleName> system, name, name_as_written;
@@ -108,8 +101,17 @@ struct ModuleRow {
   DbText<255> attributes;
 };
 
-// `path`: only a module whose section lies on it is taken; null takes any.
-ResultCode AddModule(ModuleRow& row, const char16_t* path) {
+struct LoadingProgram {
+  LoadingProgram(const char16_t* its_system, const char16_t* its_name, const char16_t* its_section)
+      : section(TextOrEmpty(its_section)) {
+    system.Set(its_system);
+    name.Set(its_name);
+  }
+  KeyText<kMostModuleName> system, name;
+  std::u16string_view section;
+};
+
+ResultCode AddModule(ModuleRow& row, const LoadingProgram& program, bool is_listed) {
   KeyText<kMostModuleName> system, name;
   KeyText<kMostSectionPath> section;
   system.Set(row.system.Cut());
@@ -120,7 +122,9 @@ ResultCode AddModule(ModuleRow& row, const char16_t* path) {
     ReportAndBreak(kBadType, u"Type=%i", {type});
     type = kModuleIncluded;
   }
-  if (path && TextOrEmpty(path).find(section.text) == std::u16string_view::npos) return kSuccess;
+  const bool is_own = std::u16string_view(name.text) == program.name.text &&
+                      std::u16string_view(system.text) == program.system.text;
+  if (!is_listed && !is_own && !LiesInSection(program.section, section.text)) return kSuccess;
 
   const char16_t* shown_name = row.name_as_written.IsBlank() ? name.text : row.name_as_written.Cut();
   _ModuleS* module =
@@ -138,11 +142,7 @@ ResultCode DefineColumns(RepositoryQuery& query, ModuleRow& row) {
   return result ? result : query.Define(8, row.name_as_written);
 }
 
-ResultCode AddModules(const char16_t* text, const char16_t* system, const char16_t* program,
-                      const char16_t* path) {
-  KeyText<kMostModuleName> system_key, program_key;
-  system_key.Set(system);
-  program_key.Set(program);
+ResultCode AddModules(const char16_t* text, const LoadingProgram& program, bool are_listed) {
   ModuleRow row;
   RepositoryQuery query(kNotClosed);
   if (query.Open(text) != kSuccess) {
@@ -152,10 +152,11 @@ ResultCode AddModules(const char16_t* text, const char16_t* system, const char16
   }
   if (ResultCode result = query.Check(DefineColumns(query, row), OnFailure::kShow, kNotDefined))
     return result;
-  const ResultCode bound = query.BindAll({{u":SYSNAME", system_key.text}, {u":PRGNAME", program_key.text}});
+  const ResultCode bound =
+      query.BindAll({{u":SYSNAME", program.system.text}, {u":PRGNAME", program.name.text}});
   if (ResultCode result = query.Check(bound, OnFailure::kShow, kNotBound)) return result;
   if (ResultCode result = query.Execute(kNotExecuted)) return result;
-  return query.ForEachRow(OnFailure::kSayNothing, 0, [&] { return AddModule(row, path); });
+  return query.ForEachRow(OnFailure::kSayNothing, 0, [&] { return AddModule(row, program, are_listed); });
 }
 
 }  // namespace
@@ -172,6 +173,26 @@ void ModDefCleanUpTaskV() {
 bool IsKernelModule(const _ModuleS& module) {
   return platform::EqualNoCase(module.system, kKernelSystemName) &&
          platform::EqualNoCase(module.name, kKernelModuleName);
+}
+
+std::u16string LocalFileName(const char16_t* system, const char16_t* name) {
+  constexpr size_t kMostFolderName = 15;
+  const std::u16string_view cut_off = NameOf(system, kMostModuleName);
+  std::u16string file_name(NameOf(name));
+  if (cut_off.size() > kMostFolderName) file_name.append(u".").append(cut_off.substr(kMostFolderName));
+  return file_name;
+}
+
+bool LiesInSection(std::u16string_view program_section, std::u16string_view module_section) {
+  const auto bare = [](std::u16string_view path) {
+    path = TrimRight(path);
+    while (path.ends_with(u'\\')) path.remove_suffix(1);
+    while (path.starts_with(u'\\')) path.remove_prefix(1);
+    return path;
+  };
+  const std::u16string_view inner = bare(program_section), outer = bare(module_section);
+  return outer.empty() || (platform::EqualNoCase(inner.substr(0, outer.size()), outer) &&
+                           (inner.size() == outer.size() || inner[outer.size()] == u'\\'));
 }
 
 // ---- The list
@@ -201,9 +222,9 @@ _ModuleS* ModCreateModuleH(const char16_t* system, const char16_t* section, cons
 }
 
 ResultCode ModLoadModuleListF(const char16_t* system, const char16_t* section, const char16_t* program) {
-  const char16_t* path = section ? section : u"";
-  const ResultCode implied = AddModules(ImpliedModulesQuery(path).c_str(), system, program, path);
-  const ResultCode listed = AddModules(kListedModulesQuery, system, program, nullptr);
+  const LoadingProgram loading(system, program, section);
+  const ResultCode implied = AddModules(kImpliedModulesQuery, loading, false);
+  const ResultCode listed = AddModules(kListedModulesQuery, loading, true);
   return implied ? implied : listed;
 }
 

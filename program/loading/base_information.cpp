@@ -137,23 +137,3 @@ ResultCode PrgReadPrgLastModifDateF(const char16_t* system, const char16_t* prog
   if (!result) result = DbFetchF(query);
   return result == kNotFound ? tell(kMessageNoProgram) : Reported(query, result, Here(34));
 }
-
-ResultCode PrgChgPrgLastModifDateF(_DbConnectS* connection, const char16_t* system, const char16_t* program,
-                                   const _DatePacketS* date) {
-  if (!system || !program) return kBadParameter;
-  _DatePacketS now;
-  EnvGetCurDateV(0xFFFFFFFF, &now);
-  ProgramKey key(system, program);
-  if (std::u16string_view(key.program.text) == u"$ALL") key.program.Set(u"%");
-  const bool is_pattern = std::u16string_view(key.program.text).find(u'%') != std::u16string_view::npos;
-
-  RepositoryQuery query(Here(35));
-  if (query.DbCursor::Open(connection ? connection : DbVltConnH(),
-                           is_pattern
-                               ? u"UPDATE SYSTAPP SET APPMODIF=:1 WHERE APPSYSTNAME=:2 AND APPNAME LIKE :3"
-                               : u"UPDATE SYSTAPP SET APPMODIF=:1 WHERE APPSYSTNAME=:2 AND APPNAME = :3"))
-    return kSqlParseError;
-  ResultCode result = DbBindF(query, u":1", kFldDateTime, date ? date : &now, sizeof now);
-  if (!result) result = key.Bind(query, u":2", u":3");
-  return Reported(query, result ? result : DbExecF(query), Here(36));
-}

@@ -4,6 +4,7 @@
 #include "tests/support/sample.h"
 #include "tests/support/shown_boxes.h"
 #include "zqkrnl/mod.h"
+#include "zqkrnl/prgload.h"
 
 namespace {
 
@@ -40,11 +41,40 @@ TEST_F(ModuleDates, ReachWhatLoadsTheModule) {
   }
 }
 
+// The orders load the module in each of these cases, however the sections are spelt.
+TEST_F(ModuleDates, ReachTheProgramWhateverSectionsItsRowsName) {
+  const struct {
+    const char* change;
+    const char16_t* module;
+  } cases[] = {
+      {"UPDATE SYSTMODULELST SET SECTFULLPATH=NULL", u"PERIOD"},
+      {"UPDATE SYSTMODULELST SET SECTFULLPATH='\\'", u"PERIOD"},
+      {"UPDATE SYSTAPP SET SECTFULLPATH='\\Sales\\North' WHERE APPNAME='ORDERS'", u"SALES"},
+      {"UPDATE SYSTAPP SET SECTFULLPATH=NULL; UPDATE SYSTMODULE SET SECTFULLPATH=NULL", u"SALES"},
+      {"", u"ORDERS"},
+      {"INSERT INTO SYSTMODULELST VALUES('SHOP','','ORDERS','SHOP','','PRODUCTS',9)", u"PRODUCTS"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.change);
+    ASSERT_EQ(
+        siblings::DbRunScript(kRepository, std::string(c.change) + "; UPDATE SYSTAPP SET APPMODIF=NULL"),
+        u"");
+    EXPECT_EQ(ModChgLastModifDateF(nullptr, u"SHOP", nullptr, c.module, nullptr), kSuccess);
+    DbConnCommitF(nullptr);
+    EXPECT_THAT(siblings::DbLookFromOutside(
+                    kRepository, "SELECT APPMODIF IS NOT NULL FROM SYSTAPP WHERE APPNAME='ORDERS'"),
+                testing::ElementsAre("1"));
+  }
+}
+
 TEST_F(ModuleDates, NamesThatSelectNothingChangeNothing) {
   ShownBoxes boxes;
   EXPECT_EQ(ModChgLastModifDateF(nullptr, nullptr, nullptr, u"SALES", nullptr), kBadParameter);
   EXPECT_EQ(ModChgSectionModifDateF(nullptr, u"SHOP", nullptr, true, nullptr), kBadParameter);
   EXPECT_EQ(ModChgLastModifDateF(nullptr, u"SHOP", nullptr, u"MISSING", nullptr), kNotFound);
+  EXPECT_EQ(ModChgLastModifDateF(nullptr, u"MISSING", u"\\SALES", nullptr, nullptr), kNotFound);
+  EXPECT_EQ(PrgChgPrgLastModifDateF(nullptr, u"SHOP", u"MISSING", nullptr), kNotFound);
+  DbConnRollbackF(nullptr);
   EXPECT_FALSE(DbConnIsWorkB(nullptr));
 }
 

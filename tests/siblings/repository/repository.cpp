@@ -42,7 +42,6 @@ TEST_ON_BOTH(Repository, TakesEveryStatementOfTheKernel) {
   Start("");
   ASSERT_EQ(VltCreateTablesF(connection_), kSuccess);
   for (std::u16string_view statement : kRepositoryStatements) {
-    if (DbConnCapsU(connection_) & kDbNoLocate && statement.find(u"ZQ_LOCATE") != statement.npos) continue;
     EXPECT_EQ(Complaint(connection_, statement.data()), "");
   }
 }
