@@ -52,6 +52,12 @@ ResultCode SptExCompileAllSptF(uint32_t, uint32_t, uint32_t, uint32_t* errors);
 ResultCode SptCompileAllMetaSptF(uint32_t);
 ResultCode SptCompileAllSptF(uint32_t, uint32_t, uint32_t);
 
+// What has not been compiled since the last call, for whoever tells the user.
+struct UncompiledScript {
+  std::u16string name, text, reason;
+};
+std::vector<UncompiledScript> SptTakeUncompiled();
+
 // One section at the file's position, through its buffer. kNotSupported when the engine cannot save an
 // object.
 ResultCode SptSaveCompiledObjF(_BufFileS* file);

@@ -122,7 +122,7 @@ ResultCode FldWriteFldToFileF(_BufFileS* file, _FldS* field) {
 ResultCode FldWriteAllFldToFileF(_ModuleS* module, _BufFileS* file) {
   if (!ModGetNamePsz(module) || !FileValidHndH(file)) return kBadHandle;
   for (_FldS* field = FldModFindFirstFldH(module); field; field = field->in_module.next) {
-    if (field->origin != Origin::kRepository) continue;
+    if (field->origin == Origin::kProgram) continue;
     if (ResultCode result = WriteNumber(file, kRecordFollows)) return result;
     if (ResultCode result = FldWriteFldToFileF(file, field)) return result;
   }

@@ -52,9 +52,10 @@ ResultCode AddGroup(_ModuleS* module, GroupRow& row) {
   if (ResultCode result = AddGroup(module, name, row.table.Cut(), true, group)) return result;
   group->SetClassNameV(row.class_name.Cut());
   Expect(AttrParseListF(group->GetAttrListP(), row.attributes.Cut()), kBadAttributes);
-  if (KXGrp::IsGrpValidB(group))
-    Expect(group->ParseSQLSpicingXmlF(ModGetSysNamePsz(module), row.spicing.Cut(), false, false),
-           kBadSpicing);
+  if (KXGrp::IsGrpValidB(group) &&
+      !Expect(group->ParseSQLSpicingXmlF(ModGetSysNamePsz(module), row.spicing.Cut(), false, false),
+              kBadSpicing))
+    WholeLoad::Fail();
   return kSuccess;
 }
 

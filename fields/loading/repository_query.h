@@ -1,9 +1,11 @@
-// A query that loads definitions from the repository, with the reports that all of them make.
+// A query that loads definitions from the repository, with the reports that all of them make. One that fails
+// leaves the load incomplete (whole_load.h).
 #pragma once
 
 #include <charconv>
 
 #include "fields/definitions/field.h"
+#include "fields/loading/whole_load.h"
 #include "foundation/errors/internal_error.h"
 #include "siblings/database.h"
 
@@ -48,12 +50,12 @@ class RepositoryQuery : public siblings::DbCursor {
   ~RepositoryQuery() { Expect(Close(), place_of_closing_); }
 
   ResultCode Open(const char16_t* text, int32_t option = 0) {
-    return DbCursor::Open(DbVltConnH(), text, kReportAlways, option);
+    return OpenOn(nullptr, text, kReportAlways, option);
   }
   // Null: the repository's connection. With kReportNever a text that cannot run is refused in silence.
   ResultCode OpenOn(_DbConnectS* connection, const char16_t* text, int32_t report = kReportAlways,
                     int32_t option = 0) {
-    return DbCursor::Open(connection ? connection : DbVltConnH(), text, report, option);
+    return Noted(DbCursor::Open(connection ? connection : DbVltConnH(), text, report, option));
   }
 
   // The buffer must live as long as the cursor runs. An input without one is left out.
@@ -79,14 +81,14 @@ class RepositoryQuery : public siblings::DbCursor {
   }
   // A failure is shown.
   ResultCode Execute(uint32_t place) {
-    const ResultCode result = DbExecF(*this);
+    const ResultCode result = Noted(DbExecF(*this));
     if (result != kSuccess) DbReportV(*this, result, static_cast<int32_t>(place));
     return result;
   }
 
   // Hands the result of a step back, and tells of it when it is a failure.
   ResultCode Check(ResultCode result, OnFailure how, uint32_t place) {
-    if (result == kSuccess) return result;
+    if (Noted(result) == kSuccess) return result;
     if (how == OnFailure::kShow) DbReportV(*this, result, static_cast<int32_t>(place));
     if (how == OnFailure::kInternalError) ReportAndBreak(place, u"Code=%i", {result});
     return result;
@@ -102,6 +104,10 @@ class RepositoryQuery : public siblings::DbCursor {
   }
 
  private:
+  static ResultCode Noted(ResultCode result) {
+    if (result != kSuccess) WholeLoad::Fail();
+    return result;
+  }
   template <uint32_t N>
   static uint32_t TypeOfOutput(const siblings::DbText<N>&) {
     return kFldAlphanumeric;

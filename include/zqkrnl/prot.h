@@ -41,8 +41,8 @@ ZQ_API ResultCode ProtLoadSecurityF(ProtAllocFunc allocate, ProtFreeFunc release
 ZQ_API ResultCode ProtRefreshSecurityF(_SecurityS* block);
 ZQ_API ResultCode ProtFreeSecurityF(_SecurityS* block);
 ZQ_API bool ProtIsSecurityHandleValidB(const void* block);
-// Sets the stamp. Whoever changes the security tables does so, and commits: every cache file is then out of
-// date.
+// Sets the stamp, or a later one when the last change had this one. Whoever changes the security tables does
+// so, and commits: every cache file is then out of date.
 ZQ_API ResultCode ProtChgLastModifDateF(_DbConnectS* connection, const _DatePacketS* date);
 
 // ---- Profiles

@@ -3,7 +3,8 @@
 //   a valid file in one of the folders? -- yes --> its sections, then copies into the folders before it
 //        | no                                          | a section fails: the module is emptied
 //        v                                             v
-//   the sections from the repository, then the file into the first folder and copies into those behind it
+//   the sections from the repository, then the file into the first folder and copies into those behind it,
+//   if the load is whole (fields/loading/whole_load.h)
 //
 // A module's file is the frame of filevlt.h round its sections. The list of modules in a program's file is a
 // u32 count, then for each module the head of its record and its attributes.
@@ -15,6 +16,7 @@
 #include "siblings/scripts.h"
 #include "zqkrnl/attr.h"
 #include "zqkrnl/card.h"
+#include "zqkrnl/dat.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/filevlt.h"
@@ -24,7 +26,6 @@
 
 namespace {
 
-constexpr uint32_t kMessageFileNotMade = 26;
 constexpr uint32_t kListNotRead = ModulePlace(20), kNotClosed = ModulePlace(21);
 // Plus the number of the section, from 0.
 constexpr uint32_t kSectionNotRead = ModulePlace(40), kSectionNotLoaded = ModulePlace(60);
@@ -48,18 +49,20 @@ void ReportSection(const ModuleSection& section, ResultCode result, uint32_t fir
 
 // ---- Files and folders
 
-const char16_t* Folders() { return EnvGetMicroVltDirPsz(nullptr); }
+const char16_t* Folders() { return EnvGetMicroVltDirPsz(DbVltConnH()); }
 
 struct FileName {
   // Empty when the module's names give none.
   FileName(const _ModuleS& module, uint32_t folder, bool name_only = false) {
-    FileBuildMicroVltFileNameV(module.system, module.name, module.type, kMVltModule, folder, name_only, text);
+    FileExBuildMicroVltFileNameV(DbVltConnH(), module.system,
+                                 LocalFileName(module.system, module.name).c_str(), module.type, kMVltModule,
+                                 folder, name_only, text);
   }
   char16_t text[kPathSize];
 };
 
 void CopyFile(const _ModuleS& module, uint32_t from_folder, uint32_t direction) {
-  FilePropagateMVltThroughMPathF(FileName(module, from_folder, true).text, Folders(), from_folder, direction);
+  WholeLoad::CopyToOtherFolders(FileName(module, from_folder, true).text, Folders(), from_folder, direction);
 }
 
 ResultCode ReadSections(_ModuleS* module, _BufFileS* file) {
@@ -90,16 +93,23 @@ ResultCode WriteFile(_ModuleS* module, _BufFileS* file) {
   return FileWriteMVltTrailerF(file, &module->changed, kMVltSignature);
 }
 
+// Without a date nothing tells that a file is stale, so only who has no repository takes one then.
+bool MayUseFile(const _ModuleS& module) {
+  const _DatePacketS& date = module.changed;
+  return DatValidDateF(date.year, date.month, date.day) == kSuccess || !DbVltConnH();
+}
+
 ResultCode LoadObjects(_ModuleS* module) {
   uint32_t folder = 0;
-  if (ModLoadFromMPathF(module, &folder) == kSuccess) {
+  if (MayUseFile(*module) && ModLoadFromMPathF(module, &folder) == kSuccess) {
     if (folder > 0) CopyFile(*module, folder, kPropagateDown);
     return kSuccess;
   }
   bool name_clash = false;
   if (ResultCode result = ModLoadFromVltF(module, &name_clash)) return result;
   if (IsKernelModule(*module)) siblings::SptCleanSystemPrototypeV();
-  if (!name_clash && ModSaveToMVltF(module) == kSuccess) CopyFile(*module, 0, kPropagateUp);
+  if (!name_clash && WholeLoad::AllowsCopyOf(module->changed) && ModSaveToMVltF(module) == kSuccess)
+    CopyFile(*module, 0, kPropagateUp);
   return kSuccess;
 }
 
@@ -168,6 +178,7 @@ ResultCode ModLoadFromVltF(_ModuleS* module, bool* name_clash) {
     if (result == kSuccess) continue;
     ReportSection(section, result, kSectionNotLoaded);
     if (!section.is_optional) return result;
+    WholeLoad::Fail();
   }
   return Announce(LoadingStep::kWritingFile, module);
 }
@@ -181,7 +192,7 @@ ResultCode ModSaveToMVltF(_ModuleS* module) {
   _BufFileS* file = FileOpenFileExH(name.text, kFileCreate | kFileCompressed, &system_error);
   if (!file) {
     if (system_error == kSystemFileInUse) return kModuleFileNotOpened;
-    ErrDispVAErrWithResV(kMessageFileNotMade, name.text);
+    WholeLoad::TellNotWritten(name.text);
     FileTraceMVltErrorF(system_error, name.text);
     return kModuleFileNotOpened;
   }
@@ -194,13 +205,14 @@ ResultCode ModSaveToMVltF(_ModuleS* module) {
     FileTraceMVltErrorF(kSystemDiskFull, name.text);
     if (!platform::DeleteFileW(name.text)) FileTraceMVltErrorF(kSystemAccessDenied, name.text);
   }
-  if (result != kSuccess) ErrDispVAErrWithResV(kMessageFileNotMade, name.text);
+  if (result != kSuccess) WholeLoad::TellNotWritten(name.text);
   return result;
 }
 
 // ---- All of them
 
 ResultCode ModLoadAllModulesF() {
+  const WholeLoad load;
   PrgSetPMonitorRangeV(ModGetNbOfModU() * kStepsPerModule + kStepsOfProgram);
   ResultCode result = kSuccess;
   for (_ModuleS* module = ModFindNextModuleH(nullptr); module && !result; module = module->next) {
@@ -214,6 +226,7 @@ ResultCode ModLoadAllModulesF() {
 
 ResultCode ModLoadPrgModulesFromVltF(const char16_t* system, const char16_t* section,
                                      const char16_t* program) {
+  const WholeLoad load;
   if (ResultCode cancelled = Announce(LoadingStep::kModuleList)) return cancelled;
   if (ResultCode result = ModLoadModuleListF(system, section, program)) return result;
   return ModLoadAllModulesF();

@@ -5,6 +5,7 @@
 //   scripts
 #include <memory>
 
+#include "fields/loading/whole_load.h"
 #include "foundation/errors/internal_error.h"
 #include "foundation/errors/messages.h"
 #include "foundation/text/fixed_text.h"
@@ -83,7 +84,7 @@ uint32_t FolderCount() { return FileGetNbOfPathInMPathU(Folders()); }
 void CopyToOtherFolders(const Load& load, uint32_t from, uint32_t direction, const char16_t* trace) {
   for (uint32_t folder = 0; folder < FolderCount(); ++folder) load.Path(folder);  // makes the sub-folders
   const std::u16string name = ProgramFilePath(load.system, load.program, load.options, from, true);
-  TraceStartStep(trace, FilePropagateMVltThroughMPathF(name.c_str(), Folders(), from, direction));
+  TraceStartStep(trace, WholeLoad::CopyToOtherFolders(name.c_str(), Folders(), from, direction));
 }
 
 ResultCode LoadUserSections(const Load& load, auto load_one) {
@@ -131,7 +132,7 @@ ResultCode LoadAndWriteFile(const Load& load) {
   if (!result) result = Progress(kProgressProgramFile);
   if (result) return result;
   if (compile_errors != 0) return load.Has(kPrgLoadOnly) ? kAlreadyShown : kSuccess;
-  if (FolderCount() == 0) return kSuccess;
+  if (FolderCount() == 0 || !WholeLoad::AllowsCopyOf(*PrgGetLastModifDateP())) return kSuccess;
 
   result =
       PrgSaveMicroVltF(load.system, load.program, load.sections, 0, PrgGetLastModifDateP(), load.options);
@@ -142,12 +143,12 @@ ResultCode LoadAndWriteFile(const Load& load) {
 
 // ---- From a file
 
-ResultCode CompileScripts(const Load& load) {
+ResultCode CompileScripts(const Load& load, uint32_t* errors) {
   ResultCode result = Progress(kProgressMetaScripts);
   if (result || !load.Has(kPrgLoadScripts)) return result;
-  result = SptCompileAllMetaSptF(0);
+  result = SptExCompileAllMetaSptF(0, errors);
   if (!result) result = Progress(kProgressScripts);
-  return result ? result : SptCompileAllSptF(0, 0, 0);
+  return result ? result : SptExCompileAllSptF(0, 0, 0, errors);
 }
 
 // So that the next start writes the program's files anew.
@@ -163,11 +164,13 @@ void MarkAsChanged(const Load& load) {
 }
 
 ResultCode ReadScripts(const Load& load, _BufFileS* file) {
-  if (ModGetNbOfModCheckedOutU() > 0) return CompileScripts(load);
-  const ResultCode result = Progress(kProgressCompiledScripts);
+  uint32_t errors = 0;
+  if (ModGetNbOfModCheckedOutU() > 0) return CompileScripts(load, &errors);
+  ResultCode result = Progress(kProgressCompiledScripts);
   if (result || !load.Has(kPrgLoadScripts) || SptLoadCompiledObjF(file) == kSuccess) return result;
-  MarkAsChanged(load);
-  return CompileScripts(load);
+  result = CompileScripts(load, &errors);
+  if (errors == 0) MarkAsChanged(load);  // a host that lacks a function could write no better files
+  return result;
 }
 
 ResultCode ReadSectionsBehindDescription(const Load& load, _BufFileS* file) {
@@ -217,8 +220,10 @@ ResultCode PrgLoadFromMicroVltF(const char16_t* system, const char16_t* program,
     result = LoadFromFile(load, load.Path(folder), date);
     if (result == kSuccess && found_in) *found_in = folder;
   }
-  // The other folders hold copies of it, which would end every later start as well.
-  if (result != kSuccess && !MeansNoFile(result) && !Program().progress_cancelled) {
+  // The other folders hold copies of it, which would end every later start as well. Without a connection
+  // nothing could write them again.
+  if (result != kSuccess && !MeansNoFile(result) && !load.Has(kPrgNoConnections) &&
+      !Program().progress_cancelled) {
     for (uint32_t folder = 0; folder < FolderCount(); ++folder)
       platform::DeleteFileW(load.Path(folder).c_str());
   }
@@ -227,6 +232,7 @@ ResultCode PrgLoadFromMicroVltF(const char16_t* system, const char16_t* program,
 
 ResultCode PrgLoadProgramF(const char16_t* system, const char16_t* program, uint32_t sections,
                            const _DatePacketS* date, uint32_t options) {
+  const WholeLoad whole_load;
   const Load load = {system, program, sections, options};
   if (load.Has(kPrgLoadScripts) && load.Has(kPrgLoadOnly)) {
     SptIgnoreExternDllErrorV();

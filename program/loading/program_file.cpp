@@ -1,7 +1,7 @@
 #include "program/loading/program_file.h"
 
 #include "environment/files/checked_reader.h"
-#include "foundation/errors/messages.h"
+#include "modules/loading/module.h"
 #include "platform/files.h"
 #include "program/loading/table_info.h"
 #include "program/runtime/instance.h"
@@ -16,7 +16,6 @@
 
 namespace {
 
-constexpr uint32_t kMessageFileNotWritten = 26;
 constexpr uint32_t kSystemNoRights = 5, kSystemInUse = 32, kSystemDriveFull = 112;
 constexpr ResultCode kFileNotMade = 0xFFFFFFFF;
 
@@ -98,8 +97,9 @@ std::span<const UserSection> UserSections() { return kUserSections; }
 std::u16string ProgramFilePath(const char16_t* system, const char16_t* program, uint32_t options,
                                uint32_t folder, bool name_only) {
   char16_t path[kPathSize] = {};
-  FileBuildMicroVltFileNameV(system, program, 0, options & kPrgClassicMode ? kMVltProgram : kMVltKindR,
-                             folder, name_only, path);
+  FileExBuildMicroVltFileNameV(DbVltConnH(), system, LocalFileName(system, program).c_str(), 0,
+                               options & kPrgClassicMode ? kMVltProgram : kMVltKindR, folder, name_only,
+                               path);
   return path;
 }
 
@@ -155,6 +155,6 @@ ResultCode PrgSaveMicroVltF(const char16_t* system, const char16_t* program, uin
     if (!platform::DeleteFileW(path.c_str())) system_error = kSystemNoRights;
   }
   FileTraceMVltErrorF(system_error, path.c_str());
-  ShowMessage(kMessageFileNotWritten, {path.c_str()});
+  WholeLoad::TellNotWritten(path.c_str());
   return result;
 }

@@ -36,12 +36,11 @@ void ReadColumns(_TblInfoS& entry) {
   siblings::DbText<_TblInfoS::kMostName> name;
   siblings::DbText<_TblInfoS::kMostPhysicalName> physical;
   ResultCode result = query.DefineAll(name, physical);
-  if (!result) result = query.Bind(u":APPSYSTNAME", entry.system.c_str());
-  if (!result) result = query.Bind(u":TABLENAME", entry.table.c_str());
-  if (!result) result = DbExecF(query);
-  while (!result && !(result = DbFetchF(query)))
-    result = PrgTblInfoAddColF(&entry, name.Cut(), physical.Cut());
-  if (result != kNotFound) DbReportV(query, result, static_cast<int32_t>(Here(11)));
+  if (!result)
+    result = query.BindAll({{u":APPSYSTNAME", entry.system.c_str()}, {u":TABLENAME", entry.table.c_str()}});
+  if (query.Check(result, OnFailure::kShow, Here(11)) || query.Execute(Here(11))) return;
+  query.ForEachRow(OnFailure::kShow, Here(11),
+                   [&] { return PrgTblInfoAddColF(&entry, name.Cut(), physical.Cut()); });
 }
 
 }  // namespace

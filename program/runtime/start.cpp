@@ -3,6 +3,7 @@
 //   connections > login > its date > rights > loading > actions and menu bar > kEventVariablesInit
 //     > standard forms > commit mode > kEventProgramInit > kEventProgramStarting
 #include "environment/windows/wait_cursor.h"
+#include "fields/loading/whole_load.h"
 #include "foundation/errors/internal_error.h"
 #include "foundation/errors/messages.h"
 #include "foundation/text/fixed_text.h"
@@ -13,6 +14,7 @@
 #include "program/runtime/instance.h"
 #include "program/runtime/standard_forms.h"
 #include "program/runtime/start_trace.h"
+#include "program/security/security_block.h"
 #include "siblings/controls.h"
 #include "siblings/forms.h"
 #include "siblings/ole.h"
@@ -21,6 +23,7 @@
 #include "zqkrnl/cardstd.h"
 #include "zqkrnl/desktoptypes.h"
 #include "zqkrnl/env.h"
+#include "zqkrnl/err.h"
 #include "zqkrnl/fldsql.h"
 #include "zqkrnl/fldval.h"
 #include "zqkrnl/kxgrp.h"
@@ -73,19 +76,33 @@ void RedirectOutput(uint32_t options) {
   TraceStartStep(options & kPrgNoOutput ? u"Output disabled" : u"Output redirected to log file");
 }
 
+// `refusal` is the message that says what the user may not, or 0.
+ResultCode LoadProfile(_PrgInstS& program, bool begins_session, uint32_t& refusal) {
+  refusal = 0;
+  const ResultCode status = LoadUserProfile(program.system, program.name, &program.profile);
+  if (status != kSuccess || !begins_session) return status;
+  if (!HasRight(u"$LOGIN")) {
+    refusal = kMessageNoLoginRight;
+  } else if (!HasRight(u"$EXEC_PROG")) {
+    refusal = kMessageNoRunRight;
+  }
+  return status;
+}
+
 ResultCode CheckRights(_PrgInstS& program, uint64_t supervisor_answer) {
   ResultCode status = TraceStartStep(u"Security block loaded", PrgLoadSecurityF(supervisor_answer));
   if (status != kSuccess) return status;
-  status = LoadUserProfile(program.system, program.name, &program.profile);
+  const bool begins_session = supervisor_answer <= 1;
+  uint32_t refusal;
+  status = LoadProfile(program, begins_session, refusal);
+  if ((status || refusal) && security::ReadInsteadOfCopy(program.security))
+    status = LoadProfile(program, begins_session, refusal);
   if (TraceStartStep(u"Security Profile loaded", status) != kSuccess) return status;
-
-  if (supervisor_answer <= 1 && !HasRight(u"$LOGIN")) {
-    ShowMessage(kMessageNoLoginRight, {});
-    return TraceStartStep(u"Login disabled for this context", kAlreadyShown);
-  }
-  if (supervisor_answer <= 1 && !HasRight(u"$EXEC_PROG")) {
-    ShowMessage(kMessageNoRunRight, {});
-    return TraceStartStep(u"Program execution disabled for this context", kAlreadyShown);
+  if (refusal) {
+    ShowMessage(refusal, {});
+    return TraceStartStep(refusal == kMessageNoLoginRight ? u"Login disabled for this context"
+                                                          : u"Program execution disabled for this context",
+                          kAlreadyShown);
   }
   WutComputeResizeRatiosV();
   return kSuccess;
@@ -170,6 +187,22 @@ void SetUpStandardGroups(_PrgInstS& program) {
       {MisGetCurDataInstIdU(), program.commit_delay, program.confirm_level, PrgGetAsyncModeU(), kSuccess});
 }
 
+// The program works without them, so all that they would have checked or computed is missing.
+void TellOfUncompiledScripts() {
+  constexpr TwoLanguages kTitle = {u"Scripts qui ne fonctionnent pas", u"Scripts That Don't Work"};
+  constexpr TwoLanguages kWarning = {
+      u"Le programme fonctionne sans ces scripts : des totaux et des contrôles peuvent manquer.\r\n",
+      u"The program works without these scripts: totals and checks may be missing.\r\n"};
+  const std::vector<siblings::UncompiledScript> uncompiled = siblings::SptTakeUncompiled();
+  if (uncompiled.empty()) return;
+  std::u16string message = kWarning.Now(), scripts;
+  for (const siblings::UncompiledScript& script : uncompiled) {
+    message += script.name + u": " + script.reason + u"\r\n";
+    scripts += script.name + u"\r\n" + script.text + u"\r\n\r\n";
+  }
+  ErrOpenSptErrDlgV(nullptr, kTitle.Now(), scripts.c_str(), message.c_str(), -1, -1);
+}
+
 // Null date: a program file of any will do.
 ResultCode InitializeProgram(_PrgInstS& program, const _DatePacketS* date) {
   const uint32_t options = program.options;
@@ -180,6 +213,7 @@ ResultCode InitializeProgram(_PrgInstS& program, const _DatePacketS* date) {
 
   status = TraceStartStep(u"Program loading",
                           PrgLoadProgramF(program.system, program.name, kPrgAllSections, date, options));
+  TellOfUncompiledScripts();
   if (status == kSuccess) PrepareActions(program);
   if (WutGetResizeXRatioD() != 1.0) DisableAction(ActFindActionH(0, u"$CFG_PRG_SAVE"));
   if (status != kSuccess) return status;
@@ -232,6 +266,7 @@ ResultCode RaiseStartingEvents(_PrgInstS& program) {
 
 ResultCode LoadAndRun(_PrgInstS& program, bool raise_init) {
   const WaitCursor wait;
+  const WholeLoad load;  // of the rights and of the program
   const bool checks_date = !(program.options & kPrgNoConnections) && !Setting(kEnvSkipDateCheck);
   program.access_category = static_cast<uint32_t>(WutCallGodUl(kRequestStartValue, 0));
   _DatePacketS& date = program.date_at_start = {};

@@ -7,8 +7,8 @@
 #include <memory>
 
 #include "environment/files/checked_reader.h"
+#include "fields/loading/whole_load.h"
 #include "foundation/errors/internal_error.h"
-#include "foundation/errors/messages.h"
 #include "platform/files.h"
 #include "program/security/lists.h"
 #include "zqkrnl/attr.h"
@@ -18,7 +18,6 @@
 namespace security {
 namespace {
 
-constexpr uint32_t kMessageFileNotWritten = 26;
 constexpr uint32_t kSystemDriveFull = 112;
 
 struct FileCloser {
@@ -128,26 +127,22 @@ bool ReadCacheFile(const char16_t* path, const _DatePacketS* stamp, Lists& lists
   return reader.IsSound();
 }
 
-ResultCode WriteCacheFile(const char16_t* path, const _DatePacketS& stamp, Lists& lists, bool& written) {
-  written = false;
+bool WriteCacheFile(const char16_t* path, const _DatePacketS& stamp, Lists& lists) {
   auto is_ambiguous = [&](const Assignment& assignment) {
     return lists.NamesEntryAndRole(assignment.target);
   };
-  if (!*path || std::ranges::any_of(lists.assignments, is_ambiguous)) return kSuccess;
+  if (!*path || std::ranges::any_of(lists.assignments, is_ambiguous)) return false;
 
   uint32_t system_error = 0;
   OpenFile file(FileOpenFileExH(path, kFileCreate | kFileCompressed, &system_error));
-  ResultCode result;
-  if (!file) {
-    result = FileTraceMVltErrorF(system_error, path);
-  } else if ((result = WriteWhole(std::move(file), stamp, lists)) != kSuccess) {
+  if (!file && FileTraceMVltErrorF(system_error, path) == kSuccess) return false;
+  if (file && WriteWhole(std::move(file), stamp, lists) == kSuccess) return true;
+  if (!system_error) {
     FileTraceMVltErrorF(kSystemDriveFull, path);
     platform::DeleteFileW(path);
-  } else {
-    written = true;
   }
-  if (result != kSuccess) ShowMessage(kMessageFileNotWritten, {path});
-  return result;
+  WholeLoad::TellNotWritten(path);
+  return false;
 }
 
 }  // namespace security

@@ -201,6 +201,7 @@ class Lists {
   // The file does not tell which of the two an assignment means.
   bool NamesEntryAndRole(const Key& key) const { return roles.Find(key) && entries.Find(key); }
 
+  bool are_from_file = false;
   KeyedList<Entry> entries{&memory_};
   KeyedList<Named> programs{&memory_}, program_groups{&memory_};
   std::pmr::deque<ProgramMembership> program_memberships{&memory_};
@@ -223,7 +224,7 @@ bool ReadStamp(_DbConnectS* connection, _DatePacketS& stamp);
 
 // Null stamp: any. After a failure the lists hold a part of the file.
 bool ReadCacheFile(const char16_t* path, const _DatePacketS* stamp, Lists& lists);
-// 0 also when no file is wanted, or another program has it open: see `written`. A failure is shown.
-ResultCode WriteCacheFile(const char16_t* path, const _DatePacketS& stamp, Lists& lists, bool& written);
+// False also when no file is wanted, or another program has it open. A failure is shown.
+bool WriteCacheFile(const char16_t* path, const _DatePacketS& stamp, Lists& lists);
 
 }  // namespace security

@@ -247,14 +247,33 @@ bool ReadStamp(_DbConnectS* connection, _DatePacketS& stamp) {
          DatCnvDateStrToDatePacketU(value.Cut(), kYearMonthDay, &stamp) == (kDateFound | kTimeFound);
 }
 
+namespace {
+
+// Never the stamp of the change before, which the same second or a clock that is behind would give again.
+_DatePacketS NextStamp(_DbConnectS* connection, const _DatePacketS& moment) {
+  constexpr int64_t kDay = 24 * 60 * 60;
+  _DatePacketS former;
+  if (!ReadStamp(connection, former)) return moment;
+  const int64_t ahead = SecondsOf(former) - SecondsOf(moment);
+  if (ahead < 0 || ahead >= kDay) return moment;
+  const int64_t next = SecondsOf(former) + 1, second = next % kDay;
+  uint32_t year, month, day;
+  DatCnvDaysToYMDV(static_cast<int32_t>(next / kDay), &year, &month, &day);
+  const auto narrow = [](int64_t number) { return static_cast<uint16_t>(number); };
+  return {narrow(year),       narrow(month), narrow(day), narrow(second / 3600), narrow(second / 60 % 60),
+          narrow(second % 60)};
+}
+
+}  // namespace
 }  // namespace security
 
 ResultCode ProtChgLastModifDateF(_DbConnectS* connection, const _DatePacketS* date) {
   if (!date || DatValidDateF(date->year, date->month, date->day) != kSuccess) return kBadParameter;
+  const _DatePacketS stamp = security::NextStamp(connection, *date);
   // Not with the locale's separators: workstations of every locale read it.
   char text[48];
-  std::snprintf(text, sizeof text, "%04u/%02u/%02u %02u:%02u:%02u", date->year, date->month, date->day,
-                date->hour, date->minute, date->second);
+  std::snprintf(text, sizeof text, "%04u/%02u/%02u %02u:%02u:%02u", stamp.year, stamp.month, stamp.day,
+                stamp.hour, stamp.minute, stamp.second);
   const std::u16string value = platform::Utf16(text);
   const ResultCode result = security::WriteStamp(
       connection, u"UPDATE PROTASSIGN SET ASSIGNVAL = :ASSIGN_VAL " WHERE_STAMP, value.c_str());

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "fields/loading/whole_load.h"
 #include "platform/files.h"
 #include "program/runtime/instance.h"
 #include "zqkrnl/dat.h"
@@ -14,6 +15,8 @@
 
 namespace security {
 namespace {
+
+constexpr uint32_t kRepositoryOnly = 3;  // beside _ProtLoadModeE
 
 InstanceTable<Handles> handles;
 _WrpClassS wrapper_class;
@@ -38,7 +41,7 @@ class CacheFiles {
   void Copy(uint32_t from, uint32_t direction) const {
     if (Count() < 2) return;
     for (uint32_t number = 0; number < Count(); ++number) Path(number);  // makes the sub-folders
-    FilePropagateMVltThroughMPathF(Path(from, true).c_str(), folders_.c_str(), from, direction);
+    WholeLoad::CopyToOtherFolders(Path(from, true).c_str(), folders_.c_str(), from, direction);
   }
   void Delete() const {
     for (uint32_t number = 0; number < Count(); ++number) platform::DeleteFileW(Path(number).c_str());
@@ -57,6 +60,7 @@ std::unique_ptr<Lists> ReadFirstSoundFile(const CacheFiles& files, const _DatePa
     const std::u16string path = files.Path(number);
     if (path.empty() || !ReadCacheFile(path.c_str(), stamp, *lists)) continue;
     if (number > 0) files.Copy(number, kPropagateDown);
+    lists->are_from_file = true;
     return lists;
   }
   return nullptr;
@@ -65,7 +69,9 @@ std::unique_ptr<Lists> ReadFirstSoundFile(const CacheFiles& files, const _DatePa
 ResultCode ReadLists(_DbConnectS* connection, HostMemory memory, uint32_t mode,
                      std::unique_ptr<Lists>& lists) {
   const CacheFiles files(connection);
-  if (mode != kSecurityCheckStamp && (lists = ReadFirstSoundFile(files, nullptr, memory))) return kSuccess;
+  if (mode != kSecurityCheckStamp && mode != kRepositoryOnly &&
+      (lists = ReadFirstSoundFile(files, nullptr, memory)))
+    return kSuccess;
 
   _DatePacketS stamp;
   bool has_stamp = ReadStamp(connection, stamp);
@@ -82,14 +88,14 @@ ResultCode ReadLists(_DbConnectS* connection, HostMemory memory, uint32_t mode,
     has_stamp = has_stamp && ReadStamp(connection, stamp);
   } while (has_stamp && DatCmpDatePacketF(&before, &stamp) != 0);
 
-  bool written = false;
-  if (has_stamp && files.Count() > 0) result = WriteCacheFile(files.Path(0).c_str(), stamp, *lists, written);
-  if (written) {
+  // The rights hold whether or not a copy of them can be kept.
+  if (has_stamp && files.Count() > 0 && WholeLoad::AllowsCopyOf(stamp) &&
+      WriteCacheFile(files.Path(0).c_str(), stamp, *lists)) {
     files.Copy(0, kPropagateUp);
   } else {
     files.Delete();  // the next program of the session would trust an old one
   }
-  return result;
+  return kSuccess;
 }
 
 bool StillLives(const _SecurityS* block, uint64_t serial) {
@@ -103,6 +109,7 @@ void Empty(_SecurityS& block) {
 
 // The host's code runs in the middle of this, and may free or refresh the block.
 ResultCode Fill(_SecurityS* block, uint32_t mode) {
+  const WholeLoad load;
   const uint64_t serial = block->serial;
   Empty(*block);
   std::unique_ptr<Lists> lists;
@@ -122,6 +129,11 @@ ResultCode Fill(_SecurityS* block, uint32_t mode) {
 }  // namespace
 
 Handles* CurrentHandles() { return handles.Current(); }
+
+bool ReadInsteadOfCopy(_SecurityS* block) {
+  return ProtIsSecurityHandleValidB(block) && block->lists && block->lists->are_from_file &&
+         Fill(block, kRepositoryOnly) == kSuccess;
+}
 
 }  // namespace security
 

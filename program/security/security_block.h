@@ -27,6 +27,10 @@ struct Handles {
 };
 Handles* CurrentHandles();
 
+// Reads the block from the repository when it holds a copy, which may be damaged: before a refusal. Frees the
+// profiles then. False when there is nothing newer to ask.
+bool ReadInsteadOfCopy(_SecurityS* block);
+
 // Records that keep, as `memory`, the functions that they themselves were allocated with.
 template <class Record>
 void Delete(Record* record) {

@@ -199,6 +199,7 @@ ResultCode CompileAll(ScriptKind kind, uint32_t* error_count) {
     uint32_t errors = std::exchange(state->planned_errors, 0);
     std::shared_ptr<ScriptEngine> engine = state->engine;
     Scripts scripts;
+    std::vector<UncompiledScript> uncompiled;
     auto sources = state->sources;  // an engine may change them
     for (auto& [key, source] : sources) {
       if (key.first != kind) continue;
@@ -209,10 +210,12 @@ ResultCode CompileAll(ScriptKind kind, uint32_t* error_count) {
       } else {
         errors += 1;
         TraceCompileError(script->source.name, error);
+        uncompiled.push_back({script->source.name, script->source.text, std::move(error)});
       }
     }
     if (error_count) *error_count += errors;
     state = states.Current();
+    if (state) std::ranges::move(uncompiled, std::back_inserter(state->uncompiled));
     if (state && state->engine == engine) ReplaceScripts(*state, kind, std::move(scripts));
     return kSuccess;
   });
@@ -363,6 +366,11 @@ ResultCode SptExCompileAllSptF(uint32_t, uint32_t, uint32_t, uint32_t* errors) {
 ResultCode SptCompileAllMetaSptF(uint32_t) { return CompileAll(ScriptKind::kMetaScript, nullptr); }
 ResultCode SptCompileAllSptF(uint32_t, uint32_t, uint32_t) {
   return CompileAll(ScriptKind::kScript, nullptr);
+}
+
+std::vector<UncompiledScript> SptTakeUncompiled() {
+  ScriptState* state = states.Current();
+  return state ? std::exchange(state->uncompiled, {}) : std::vector<UncompiledScript>();
 }
 
 ResultCode SptDelSptF(const char16_t* name) { return Delete(ScriptKind::kScript, name); }

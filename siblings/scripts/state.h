@@ -45,6 +45,7 @@ struct ScriptState : InstalledScripting {
 
   bool ignores_library_errors = false, is_break_point_set = false;
 
+  std::vector<UncompiledScript> uncompiled;
   uint32_t planned_errors = 0;
   ResultCode planned_load_failure = kSuccess;
   std::optional<std::vector<std::u16string>> deleted_names;

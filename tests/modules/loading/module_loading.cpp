@@ -3,6 +3,7 @@
 
 #include <optional>
 
+#include "platform/clock.h"
 #include "siblings/database/test_hooks.h"
 #include "tests/support/sample.h"
 #include "tests/support/shown_boxes.h"
@@ -81,15 +82,12 @@ class ModuleLoading : public WithSample {
   std::optional<ShownBoxes> boxes_;
 };
 
-TEST_F(ModuleLoading, TheListHasTheSameOrderWithAndWithoutTheDatabasesHelp) {
+TEST_F(ModuleLoading, TheListHasTheModulesOfTheSectionsAbove) {
   Sql(R"(INSERT INTO SYSTMODULE(APPSYSTNAME,SECTFULLPATH,MODNAME,MODTYPE) VALUES
-           ('SHOP','\SALES\L''ÉTÉ','SUMMER',1), ('SHOP','\PURCHASING','OTHER',1))");
-  for (uint32_t capabilities : {0u, uint32_t{kDbNoLocate}}) {
-    Restart();
-    siblings::DbTest().connections[DbVltConnH()].capabilities = capabilities;
-    ASSERT_EQ(ModLoadModuleListF(u"SHOP", u"\\SALES\\L'ÉTÉ", u"ORDERS"), kSuccess);
-    EXPECT_EQ(Order(), "$ALL Sales SUMMER Period ORDERS ");
-  }
+           ('SHOP','\SALES\L''ÉTÉ','SUMMER',1), ('SHOP','\PURCHASING','OTHER',1),
+           ('SHOP','\SALES\L','BEGINS ALIKE',1))");
+  ASSERT_EQ(ModLoadModuleListF(u"SHOP", u"\\Sales\\L'été", u"ORDERS"), kSuccess);
+  EXPECT_EQ(Order(), "$ALL Sales SUMMER Period ORDERS ");
   _ModuleS *period = ModFindModuleH(u"shop", u"PERIOD  "), *own = ModFindPrivateModuleH();
   EXPECT_TRUE(ModIsModuleAfterB(own, period) && !ModIsModuleAfterB(period, own) &&
               !ModIsModuleAfterB(own, own));
@@ -132,11 +130,20 @@ TEST_F(ModuleLoading, AChangedModuleIsReadAnewByItsProgramsOnly) {
   ASSERT_EQ(Load(u"CUSTOMERS"), kSuccess);
   ASSERT_EQ(ModChgLastModifDateF(nullptr, u"SHOP", nullptr, u"PERIOD", nullptr), kSuccess);
   DbConnCommitF(nullptr);
-  for (auto [program, reread] : {std::pair{u"CUSTOMERS", 0u}, {u"ORDERS", 2u}, {u"ORDERS", 0u}}) {
+  const auto reread = [&](const char16_t* program) {
     Restart();
     EXPECT_EQ(Load(program), kSuccess);
-    EXPECT_EQ(ModulesFromRepository(), reread);
-  }
+    return ModulesFromRepository();
+  };
+  EXPECT_EQ(reread(u"CUSTOMERS"), 0u);
+  // Another change could still get the same date: until then there is no copy.
+  platform::SetClock(platform::GetSystemTimeAsFileTime(), 0);
+  EXPECT_EQ(reread(u"ORDERS"), 2u);
+  EXPECT_EQ(reread(u"ORDERS"), 2u);
+  platform::MoveClock(11'000);
+  EXPECT_EQ(reread(u"ORDERS"), 2u);
+  EXPECT_EQ(reread(u"ORDERS"), 0u);
+  platform::RunClock();
 }
 
 TEST_F(ModuleLoading, FilesAreCopiedBetweenTheFolders) {

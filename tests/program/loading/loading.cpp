@@ -51,6 +51,71 @@ TEST_F(ProgramLoading, ReadsTheRepositoryOnlyUntilThereIsACurrentFile) {
   EXPECT_EQ(platform::Utf8(PrgGetFullNamePsz()), "Sales");
 }
 
+// A lock, or a right that is missing, must not last longer than the start that it meets.
+TEST_F(ProgramLoading, KeepsNoCopyThatLacksWhatCouldNotBeRead) {
+  for (const std::string table : {"SYSTTABLECOL", "APPTOOLFORMAT", "APPPRTDEF"}) {
+    SCOPED_TRACE(table);
+    ASSERT_EQ(siblings::DbRunScript(kRepository, "ALTER TABLE " + table + " RENAME TO ELSEWHERE"), u"");
+    fs::remove_all(folder_ / "cache");
+    NewInstance();
+    StartProgram(u"ORDERS");
+    Boxes();
+    NewInstance();
+    ASSERT_EQ(siblings::DbRunScript(kRepository, "ALTER TABLE ELSEWHERE RENAME TO " + table), u"");
+    EXPECT_TRUE(TablesRead().contains(platform::Utf16(table)));
+    EXPECT_EQ(TablesRead(), kLoginAndDates);
+  }
+}
+
+TEST_F(ProgramLoading, WritesNoCopyWithoutADate) {
+  Run(u"UPDATE SYSTAPP SET APPMODIF=NULL");
+  Run(u"UPDATE SYSTMODULE SET LASTMODIFDATE=NULL WHERE MODNAME='PERIOD'");
+  TablesRead();
+  EXPECT_FALSE(fs::exists(File()));
+  EXPECT_TRUE(TablesRead().contains(u"MODGRP"));
+}
+
+TEST_F(ProgramLoading, TellsOnceThatTheFolderOfTheCopiesCannotBeWritten) {
+  fs::remove_all(folder_ / "cache");
+  std::ofstream(folder_ / "cache") << "no folder";
+  NewInstance();
+  EXPECT_EQ(StartProgram(u"ORDERS"), kSuccess);
+  EXPECT_EQ(Boxes().size(), 1u);
+}
+
+TEST_F(ProgramLoading, KeepsTheFileWhenAStartWithoutConnectionsFails) {
+  TablesRead();
+  NewInstance();
+  fs::resize_file(folder_ / "cache/ZQWIN64/SHOP/Sales.G02u", 100);
+  PrgSetBatchModeV(kBatchNoInterface);
+  EXPECT_NE(PrgLoadProgramF(u"SHOP", u"ORDERS", kPrgAllSections, nullptr,
+                            (kOptions | kPrgAlwaysSet | kPrgNoConnections) & ~kPrgUserInterface),
+            kSuccess);
+  Boxes();
+  EXPECT_TRUE(fs::exists(File()));
+}
+
+TEST_F(ProgramLoading, TellsOfAllScriptsThatDoNotRunAtOnce) {
+  ASSERT_EQ(
+      siblings::DbRunScript(kRepository,
+                            "INSERT INTO APPSTR(APPSYSTNAME,MODNAME,LANGUE,STRNAME,STRTYPE,STRDESC) VALUES"
+                            "('SHOP','ORDERS',2,'$FLDANSCHG.ORDER.NOTE',4,'native CHECK_NOTE'),"
+                            "('SHOP','ORDERS',2,'$PROGINIT',4,'nativ GREET')"),
+      u"");
+  static std::vector<std::string> told;
+  told.clear();
+  for (int start = 0; start < 2; ++start) {
+    NewInstance();
+    CurrentProgram()->redirection.script_error = [](void*, const char16_t*, const char16_t*,
+                                                    const char16_t* message, int32_t,
+                                                    int32_t) { told.push_back(platform::Utf8(message)); };
+    EXPECT_EQ(StartProgram(u"ORDERS"), kSuccess);
+  }
+  EXPECT_THAT(told, testing::SizeIs(2));
+  EXPECT_THAT(
+      told, testing::Each(testing::AllOf(testing::HasSubstr("CHECK_NOTE"), testing::HasSubstr("$PROGINIT"))));
+}
+
 TEST_F(ProgramLoading, CopiesTheFileToTheOtherFolders) {
   fs::create_directory(folder_ / "second");
   TablesRead(u"D:\\cache;D:\\second");

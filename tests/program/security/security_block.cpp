@@ -56,6 +56,15 @@ TEST_ON_BOTH(SecurityBlocks, LoseARightWithTheNextStamp) {
   EXPECT_EQ(Ask(u"SELECT COUNT(*) FROM PROTASSIGN WHERE ENTRYID='$LAST_UPDATE'", DbVltConnH()), u"1");
 }
 
+TEST_F(SecurityBlocks, TellChangesWithTheSameMomentApart) {
+  for (bool has_right : {true, false, true}) {
+    Change(std::string("UPDATE PROTFUNC SET FUNCVALUE='") + (has_right ? "T" : "F") +
+           "' WHERE FUNCID='DELETE'");
+    SetStamp(1);
+    EXPECT_EQ(May(Profile(Load(), u"BEN"), u"$DEL_CARD"), has_right);
+  }
+}
+
 TEST_F(SecurityBlocks, AreCopiedToTheOtherFolders) {
   fs::create_directory(folder_ / "second");
   platform::CopyCut(CurrentSettings().micro_repository_paths, u"D:\\first;D:\\second");
@@ -67,7 +76,7 @@ TEST_F(SecurityBlocks, AreCopiedToTheOtherFolders) {
   EXPECT_FALSE(CacheFile().empty());
 
   UseSetting(nullptr, u"TALVIK", u"D:\\missing\\rights.dau");
-  EXPECT_EQ(Load(), nullptr);
+  EXPECT_NE(Load(), nullptr) << "only the copy is missing";
   EXPECT_THAT(boxes_.TakeTexts(), testing::ElementsAre(testing::HasSubstr("rights.dau")));
 }
 

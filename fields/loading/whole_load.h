@@ -1,0 +1,31 @@
+// One flag for a whole load, from the rights to the program's file. A local copy is trusted until its date
+// changes, so one that lacks something would keep the gap for all later starts.
+#pragma once
+
+#include "zqkrnl/fldtypes.h"
+
+int64_t SecondsOf(const _DatePacketS& moment);
+
+class WholeLoad {
+ public:
+  WholeLoad() {
+    if (depth_++ == 0) has_failed_ = false;
+  }
+  ~WholeLoad() { --depth_; }
+  WholeLoad(const WholeLoad&) = delete;
+
+  static void Fail() { has_failed_ = true; }
+  // Of a copy that could not be written. No further one is tried, so the user hears of it once.
+  static void TellNotWritten(const char16_t* path);
+  // Whether a copy may be written under this date, which no later change may share. It must have one, and be
+  // older than another change of that second could still come: its maker's clock may be behind, and his
+  // commit wait.
+  static bool AllowsCopyOf(const _DatePacketS& date);
+  // As FilePropagateMVltThroughMPathF.
+  static int32_t CopyToOtherFolders(const char16_t* name, const char16_t* folders, uint32_t from,
+                                    uint32_t direction);
+
+ private:
+  static inline thread_local uint32_t depth_ = 0;
+  static inline thread_local bool has_failed_ = false;
+};
