@@ -1,4 +1,5 @@
-// Which standard actions a program and its user may have.
+// Which standard actions a program and its user may have. The rights hold for an action's id, whichever
+// module defines it; they are asked again when it runs (program/actions/).
 #include <optional>
 
 #include "modules/actions/action.h"
@@ -75,13 +76,15 @@ class Judge {
  public:
   bool Denies(uint32_t id) {
     const Demand* demand = DemandOf(id);
-    return demand && (!(demand->groups & PrgGetActionGrpL()) || LacksRights(*demand));
+    return demand && (!(demand->groups & PrgGetActionGrpL()) || LacksRightsFor(id));
   }
-  bool LacksRights(const Demand& demand) {
+  bool LacksRightsFor(uint32_t id) {
+    const Demand* demand = DemandOf(id);
+    if (!demand || !demand->rights) return false;
     for (size_t bit = 0; bit < std::size(kRightNames); ++bit) {
-      if (demand.rights >> bit & 1 && IsGranted(bit)) return false;
+      if (demand->rights >> bit & 1 && IsGranted(bit)) return false;
     }
-    return demand.rights != 0;
+    return true;
   }
 
  private:
@@ -98,16 +101,16 @@ class Judge {
 
 bool ActIsDeniedB(uint32_t id) { return Judge().Denies(id); }
 
-bool ActIsDeniedBySystemRightsB(uint32_t id) {
-  const Demand* demand = DemandOf(id);
-  return demand && Judge().LacksRights(*demand);
-}
+bool ActIsDeniedBySystemRightsB(uint32_t id) { return Judge().LacksRightsFor(id); }
 
 void ActWithdrawDeniedActionsV() {
   Judge judge;
   actions::ForEachEffective(
-      0, [](const _ActionS& action) { return action.alive && action.module->type == kModuleCommon; },
+      0, [](const _ActionS& action) { return action.alive; },
       [&](_ActionS& action) {
-        if (judge.Denies(action.id) && ActIsHndValidB(&action)) actions::Withdraw(action);
+        // A program may redefine an action that its groups leave out, but nobody's rights.
+        const bool is_common = action.module->type == kModuleCommon;
+        const bool is_denied = is_common ? judge.Denies(action.id) : judge.LacksRightsFor(action.id);
+        if (is_denied && ActIsHndValidB(&action)) actions::Withdraw(action);
       });
 }

@@ -5,6 +5,7 @@
 #include "program/actions/handlers.h"
 #include "program/runtime/chaining.h"
 #include "program/runtime/transactions.h"
+#include "resources/actions.h"
 #include "siblings/forms.h"
 #include "zqkrnl/act.h"
 #include "zqkrnl/fldmemo.h"
@@ -164,6 +165,7 @@ int64_t Dispatch(uint32_t id, int64_t argument) {
   if (needs_memo && FldCloseMemoF() != kSuccess) return 1;
 
   if (handler == kRecord) return PrgExecRecordActionL(id);
+  if (IsRefused(id)) return 1;
   if (handler == kAbout) ShowAboutDialog();
   if (handler == kHelp) RunHelpAction(id);
   if (handler == kField) RunFieldAction(id);
@@ -183,6 +185,13 @@ uint64_t RaiseForAction(uint32_t event, uint32_t id) {
 }
 
 }  // namespace
+
+bool IsRefused(uint32_t id) {
+  const bool knows_rights = Program().options & kPrgLoadSecurity;
+  if (!knows_rights || !ActIsDeniedBySystemRightsB(id)) return false;
+  ShowMessage(kNoRightToActMessage, {});
+  return true;
+}
 
 void RemoveMacros(uint32_t menu_kind) {
   if (StartRepositoryTransaction() != kSuccess) return;

@@ -376,6 +376,7 @@ ResultCode RunRecordAction(uint32_t id) {
   const bool writes =
       (id >= kActInsertRecord && id <= kActDeleteRecord) || id == kActDeleteRecordInTransaction;
   if ((writes || id == kActNewSearch) && !(PrgGetActionGrpL() & kPrgManagesRecords)) return 1;
+  if (IsRefused(id == kActDeleteRecordInTransaction ? kActDeleteRecord : id)) return kProtectionViolation;
   RaiseFocusCycle();
   if (writes) return WriteRecord(id);
   if (id == kActNewSearch) return BeginNewSearch();

@@ -91,11 +91,13 @@ TEST_F(ActionLoading, GroupsAndRightsDenyTheStandardActions) {
 
   Load();
   DefineAction(own_, u"$QUERY_CREATE");
+  DefineAction(own_, u"$FOUND_FIRST");
   ActWithdrawDeniedActionsV();
   EXPECT_EQ(boxes_.Take().size(), 1u) << "nobody has defined $UPD_CARD";
   EXPECT_FALSE(ActIsAliveB(ActFindActionByIdH(0, kActUpdateRecord)));
   EXPECT_FALSE(ActIsAliveB(ActFindActionByIdH(0, kActRemoveQuery)));
-  EXPECT_TRUE(ActIsAliveB(ActFindActionByIdH(0, kActCreateQuery))) << "the program has its own";
+  EXPECT_FALSE(ActIsAliveB(ActFindActionByIdH(0, kActCreateQuery))) << "the program's own takes no right";
+  EXPECT_TRUE(ActIsAliveB(ActFindActionByIdH(0, kActFirstRow))) << "the program has its own";
 }
 
 }  // namespace

@@ -46,6 +46,26 @@ TEST_F(Dispatcher, AHandlerCancelsOrReplacesAnAction) {
   EXPECT_EQ(PrgGetCurActionIdU(), 0u);
 }
 
+// The program gives the action another tool tip; the host has a button of its own for it.
+TEST_F(Dispatcher, ARightHoldsHoweverItsActionIsReached) {
+  ASSERT_EQ(siblings::DbRunScript(kRepository, R"(
+      INSERT INTO APPACTION SELECT 'SHOP','CUSTOMERS',ACTNAME,ACTID,ACTCAT,ACTSTATE,ACTINACTIVE FROM APPACTION
+        WHERE ACTNAME='$REC_DELETE';
+      INSERT INTO APPACTIONTXT(APPSYSTNAME,MODNAME,ACTNAME,LANGUE,ACTTIP)
+        VALUES('SHOP','CUSTOMERS','$REC_DELETE',2,'Delete the customer'))"),
+            u"");
+  Open(u"CUSTOMERS", "ANNA");
+  const uint32_t found = Find(u"CUSTOMER_NAME", u"%");
+  EXPECT_EQ(MenuProcessAccKeyF(0x8004, true), kSuccess);
+  EXPECT_THAT(Boxes(), IsEmpty());
+  EXPECT_FALSE(ActIsVisibleB(ActFindActionByIdH(0, kActDeleteRecord)));
+  Do(kActDeleteRecord);
+  PrgExecRecordActionL(kActDeleteRecordInTransaction);
+  EXPECT_THAT(Boxes(),
+              ElementsAre("You don't have the right to do this.", "You don't have the right to do this."));
+  EXPECT_EQ(Find(u"CUSTOMER_NAME", u"%"), found);
+}
+
 TEST_F(Dispatcher, MovesThroughTheRecordsFound) {
   OpenCustomers();
   static std::u16string title;
