@@ -110,6 +110,7 @@ class Editor {
     Handle combo = GetDlgItem(dialog_, kOriginFields);
     for (_FldS& other : FieldsOf(field.group)) {
       if (&other == &field || !MayBeDefaultOf(other, field)) continue;
+      if (other.Has(kAttrHidden) && &other != source) continue;  // the default would show its value
       const size_t row = others_.size();
       others_.Add(combo, CB_ADDSTRING, other);
       if (&other == source) SendMessageW(combo, CB_SETCURSEL, row, 0);
@@ -172,8 +173,9 @@ int64_t FldProcessDefValFldListDlgB(WindowHandle dialog, uint32_t message, uint6
   FieldList* list = DialogState<FieldList>(dialog);
   if (!list) return false;
   if (message == WM_INITDIALOG) {
-    for (_FldS& field : FieldsOf(KXGrp::FindGrpPo(list->group)))
-      list->rows.Add(GetDlgItem(dialog, kDefaultFields), LB_ADDSTRING, field);
+    for (_FldS& field : FieldsOf(KXGrp::FindGrpPo(list->group))) {
+      if (!field.Has(kAttrHidden)) list->rows.Add(GetDlgItem(dialog, kDefaultFields), LB_ADDSTRING, field);
+    }
     return true;
   }
   if (message != WM_COMMAND) return false;

@@ -1,6 +1,7 @@
 // The pieces of which the statement of a search is put together.
 #include "program/macros/search.h"
 
+#include "fields/definitions/field.h"
 #include "platform/live_blocks.h"
 #include "platform/text.h"
 #include "siblings/database/sql_text.h"
@@ -24,9 +25,15 @@ std::u16string AsOperandOfAnd(std::u16string_view condition) {
 
 }  // namespace
 
+bool IsSecret(const _FldS& field) {
+  return field.Has(kAttrEchoOff) || field.Has(kAttrNeverSearchable) ||
+         (field.Has(kAttrHidden) && !field.Has(kAttrAlwaysSearchable));
+}
+
 bool IsOffered(_FldS* field) {
   constexpr uint32_t kMostSize = 240;
-  return !FldIsMemoTypeB(field) && FldGetMaxValSizeU(field) <= kMostSize && FldIsPartOfMainTblB(field);
+  return field && !IsSecret(*field) && !FldIsMemoTypeB(field) && FldGetMaxValSizeU(field) <= kMostSize &&
+         FldIsPartOfMainTblB(field);
 }
 
 std::u16string TableOf(_FldS* field) {

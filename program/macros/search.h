@@ -10,7 +10,9 @@ struct _FldS;
 
 namespace search {
 
-// Whether users can search by the field: no memo, at most 240 characters, and of the main table.
+// Whether conditions on the field would let users guess what they may not see.
+bool IsSecret(const _FldS& field);
+// Whether users can search by the field: no secret, no memo, at most 240 characters, and of the main table.
 bool IsOffered(_FldS* field);
 
 // Without blanks behind them; empty when there is none.

@@ -135,6 +135,10 @@ class Search {
       ReportAndBreak(kFieldInNoForm, u"Field=%s", {question->name});
       return kNotFound;
     }
+    if (search::IsSecret(*field)) {  // it has become one since
+      ShowAtomMessage(u"$SNE", {}, kIconExclamation);
+      return kAlreadyShown;
+    }
     const char16_t* base = conditions_.joins_list ? CardHGetJoinSqlPsz() : CardVGetSelectInSBufPsz();
     if (!base) return kNoSelectionText;
     base_ = base;
