@@ -1,10 +1,13 @@
 // The dialog in which the user deletes a macro-command.
 #include "environment/windows/dialog_base.h"
-#include "foundation/errors/internal_error.h"
 #include "foundation/instances/instance_table.h"
+#include "foundation/text/format.h"
+#include "program/actions/handlers.h"
 #include "program/macros/macro.h"
+#include "resources/actions.h"
 #include "resources/macros.h"
 #include "zqkrnl/db.h"
+#include "zqkrnl/mbox.h"
 #include "zqkrnl/prg.h"
 #include "zqkrnl/prgload.h"
 #include "zqkrnl/tasks.h"
@@ -14,13 +17,30 @@ using namespace platform;
 namespace {
 
 constexpr uint32_t kNotDeleted = Place(Module::MACDEL, 0);
-constexpr uint32_t kMostListed = 64;
+constexpr uint32_t kMostListed = 64, kMostQuestion = 64;
 
 struct _MacroDelTaskS {
   uint32_t menu_kind = 0;
   std::vector<uint32_t> listed;  // menu ids, by row
 };
 InstanceTable<_MacroDelTaskS> tasks;
+
+constexpr TwoLanguages kQuestion = {u"Effacer \"%s\" ?", u"Erase \"%s\"?"};
+
+// A stored one is taken from all who have it: that takes the rights to make it and to save it for as many,
+// and a Yes.
+bool MayErase(const _MacroS& macro) {
+  if (macro.scope == kMacroUnsaved) return true;
+  const bool is_simple = macro.type == kMacroSimpleSelection;
+  if (actions::IsRefused(is_simple ? kActCreateSimpleSearch : kActCreateComplexSearch)) return false;
+  if (macro.scope > macros::HighestLevel()) {
+    ShowMessage(kNoRightToActMessage, {});
+    return false;
+  }
+  char16_t question[kMostQuestion];
+  FormatInto(question, kQuestion.Now(), {macros::CaptionOf(macro).c_str()});
+  return MboxAskYNU(question, true) == 0;
+}
 
 // It leaves the menu also when the repository refuses; the next start then brings it back.
 void Erase(uint32_t menu_id) {
@@ -69,7 +89,9 @@ int64_t MacroProcessDelMacroDlgV(WindowHandle dialog, uint32_t message, uint64_t
   if (id == kDeleteMacroErase || (id == kMacroDialogList && HighWord(wparam) == LBN_DBLCLK)) {
     const int64_t row = SendDlgItemMessageW(dialog, kMacroDialogList, LB_GETCURSEL, 0, 0);
     if (row < 0 || row >= std::ssize(task->listed)) return true;
-    Erase(task->listed[row]);
+    const uint32_t menu_id = task->listed[row];
+    if (const _MacroS* macro = macros::Find(menu_id); macro && !MayErase(*macro)) return true;
+    Erase(menu_id);
     EndDialog(dialog, 0);
   }
   return true;

@@ -64,6 +64,9 @@ void DeleteQuestions(_MacroS& macro);  // and their group
 // Lets go of the wrappers of a macro-command's questions.
 void DetachQuestions(_MacroS& macro);
 
+// The highest level (prgcfg.h) at which the user may save macro-commands, and erase them.
+int32_t HighestLevel();
+
 // The owner of the dialogs; null without a data instance.
 WindowHandle MainWindow();
 // The table of the first key field of the record form's group. Empty when there is none, which is reported as

@@ -14,6 +14,7 @@
 #include "zqkrnl/env.h"
 #include "zqkrnl/menu.h"
 #include "zqkrnl/prg.h"
+#include "zqkrnl/prot.h"
 #include "zqkrnl/tasks.h"
 
 using namespace macros;
@@ -110,6 +111,13 @@ std::vector<uint32_t> macros::MenuIds() {
     for (const auto& [menu_id, macro] : list->by_menu_id) ids.push_back(menu_id);
   }
   return ids;
+}
+
+int32_t macros::HighestLevel() {
+  const char16_t* level = nullptr;
+  const ResultCode result = ProtGetAssignValF(PrgGetCurProfileH(), u"$SYSTEM", u"$SAVE_MACRO", &level);
+  if (result != kSuccess || !level) return kMacroScopeSystem;  // the repository does not limit it
+  return static_cast<int32_t>(platform::_wtoi64(level));
 }
 
 std::u16string macros::CaptionOf(const _MacroS& macro) {

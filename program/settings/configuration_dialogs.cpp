@@ -173,7 +173,8 @@ struct SaveMacroDialog {
   void SaveSelected(Handle dialog) const {
     const int64_t row = SendDlgItemMessageW(dialog, kCfgMacroList, LB_GETCURSEL, 0, 0);
     if (row < 0 || row >= std::ssize(menu_ids)) return;
-    LevelDialog question = {.title = nullptr, .prompt = kCfgPromptSaveMacro};
+    LevelDialog question = {
+        .title = nullptr, .prompt = kCfgPromptSaveMacro, .highest_level = macros::HighestLevel()};
     Expect(AtomGetGTxtF(u"$MSA", &question.title), Here(33));
     const int32_t level = question.Ask(kCfgLoadOrDeleteDialog);
     if (level < 0) return;

@@ -14,6 +14,7 @@ INSERT INTO PROTENTRY(ENTRYSYSTID,ENTRYID,DATATYPE,DEFAULTVAL,SUPERVAL,CONFLICTR
   ('$SYSTEM','$CREAT_SIMPL_MAC',1,'T','T',1),
   ('$SYSTEM','$CREAT_COMPL_MAC',1,'F','T',1),
   -- The highest level at which settings may be saved: 1 workstation, 2 user, 3 company, 5 everybody.
+  ('$SYSTEM','$SAVE_MACRO',2,'2','5',2),
   ('$SYSTEM','$SAVE_VAL_DEF',2,'2','5',2),
   ('$SYSTEM','$SAVE_PRT_DEF',2,'2','5',2),
   ('$SYSTEM','$SAVE_TOOL_FMT',2,'2','5',2),

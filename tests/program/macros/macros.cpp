@@ -101,12 +101,14 @@ TEST_F(Macros, TheDeleteDialogErasesTheChosenOneOfItsMenu) {
     EXPECT_THAT(platform::driver::Rows(platform::GetDlgItem(modal.window, 91)),
                 ElementsAre(u"???", u"Saved"));
   };
-  QueueSteps({look, step::Press(6), step::SelectRow(91, 1), step::Key(platform::VK_ESCAPE),
+  QueueSteps({look, step::Press(6), step::DoubleClickRow(91, 1), step::Key(platform::VK_ESCAPE),
               step::DoubleClickRow(91, 1)});
+  boxes_->Answer({kAnswerNo, kAnswerYes});
   MacroOpenDelMacroDlgV(kMacroMenuOfQueries);
   EXPECT_EQ(MacroGetCountU(), 3u);
   MacroOpenDelMacroDlgV(kMacroMenuOfQueries);
   EXPECT_THAT(Names(), ElementsAre("Nameless", "Update"));
+  EXPECT_EQ(Boxes(), Texts(2, "Erase \"Saved\"?"));
   EXPECT_FALSE(IsInMenu("Saved"));
   EXPECT_EQ(Stored("SELECT 1 FROM APPMACRO UNION SELECT 1 FROM APPMACROQUEST"), Texts());
   DbConnCommitF(DbVltConnH());
@@ -116,6 +118,23 @@ TEST_F(Macros, TheDeleteDialogErasesTheChosenOneOfItsMenu) {
   EXPECT_THAT(Names(), ElementsAre("Update"));
   EXPECT_FALSE(DbConnIsWorkB(DbVltConnH())) << "it was not saved";
   EXPECT_EQ(Boxes(), Texts());
+}
+
+TEST_F(Macros, WhoMayNotSaveForEverybodyErasesNothingOfEverybody) {
+  ChangeRepository("INSERT INTO PROTENTRY VALUES('$SYSTEM','$SAVE_MACRO',2,'2','5',2)");
+  std::filesystem::remove_all(folder_ / "cache");
+  for (auto [scope, is_left] : {std::pair{kMacroScopeSystem, true}, {kMacroScopeUser, false}}) {
+    BeginAgain();
+    const char16_t* for_whom = scope == kMacroScopeSystem ? u"CUSTOMERS" : u"ANNA";
+    ASSERT_EQ(MacroSaveAMacroInVltF(Make(u"Town", kMacroSimpleSelection), u"CUSTOMERS", scope, for_whom), 0u);
+    BeginAgain(u"CUSTOMERS", "ANNA");
+    boxes_->Answer({kAnswerYes});
+    QueueSteps({step::DoubleClickRow(91, 0), step::Key(platform::VK_ESCAPE)});
+    PrgProcessActionL(kActRemoveSearchMacro, 0);
+    EXPECT_EQ(Boxes(), Texts{is_left ? "You don't have the right to do this." : "Erase \"Town\"?"});
+    EXPECT_EQ(Stored("SELECT MACRONAME FROM APPMACRO WHERE MACRONAME='Town'").size(), is_left);
+    ChangeRepository("DELETE FROM APPMACRO WHERE MACRONAME='Town'");
+  }
 }
 
 }  // namespace
