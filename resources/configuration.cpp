@@ -12,8 +12,6 @@ using namespace platform;
 using namespace platform::rows;
 
 constexpr auto kTexts = InFiveSlots({
-    {67, u"DTentative de modifier la réponse par défaut d'un champ qui n'existe plus.\nChamp=%S,!Group!=%S",
-     u"DAttempt to modify the default answer of a field which doesn't exist anymore.\nField=%S,!Group!=%S"},
     {2157, u"Charge le format d'écran du niveau suivant :", u"Loads screen format of following level:"},
     {2158, u"Sauvegarde le format d'écran au niveau suivant :", u"Saves screen format at following level:"},
     {2159, u"Détruit le format d'écran du niveau suivant :", u"Deletes screen format of following level:"},

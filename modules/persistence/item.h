@@ -46,8 +46,10 @@ _PersItemS* FirstItem();
 // As PersFindPersistenceH.
 _PersItemS* FindItem(uint32_t type, Bytes tag, Bytes user_data);
 
-// As PersCreateItemF, but a failure frees the data.
-ResultCode AdoptItem(const Head& head, siblings::BlobHandle data);
+// What becomes of an item in memory that has the key of one that is loaded.
+enum class Existing { kReplaced, kKept };
+// Takes the data, also when it fails.
+ResultCode AdoptItem(const Head& head, siblings::BlobHandle data, Existing existing = Existing::kReplaced);
 
 enum class Replacing { kSameKey, kAlsoNewestOfTag };
 // Makes an item of copies: head and data may lie in what it replaces. After a failure the old one is still
@@ -95,6 +97,12 @@ constexpr bool IsLocalLevel(uint32_t level) { return level == kPersWorkstation |
 // Each goes on to the other folders after a failure, which it reports, and answers the first.
 ResultCode WriteLocalFiles(const char16_t* system, const char16_t* program, uint32_t level);
 ResultCode DeleteLocalFiles(const char16_t* system, const char16_t* program, uint32_t level);
-void ReadLocalFile(const char16_t* system, const char16_t* program, uint32_t level);
+void ReadLocalFile(const char16_t* system, const char16_t* program, uint32_t level, Existing existing);
+
+// As PersReadItemsF and PersLoadToolFormatFromVltF.
+ResultCode ReadItems(_BufFileS* file, Existing existing);
+ResultCode LoadToolFormats(const char16_t* system, const char16_t* program, uint32_t language,
+                           uint32_t category, uint32_t level, const char16_t* related_name,
+                           Existing existing);
 
 }  // namespace persistence

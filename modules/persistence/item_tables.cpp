@@ -30,10 +30,10 @@ ResultCode ItemStatements::BindWhole(RepositoryQuery& statement, const char16_t*
       places_.not_bound);
 }
 
-ResultCode ItemStatements::ReadItem(const Head& head) {
+ResultCode ItemStatements::ReadItem(const Head& head, Existing existing) {
   ResultCode result = kSuccess;
   const siblings::BlobHandle blob = siblings::BlobFromCursorH(data, 0, 0, &result);
-  if (blob) return AdoptItem(head, blob);
+  if (blob) return AdoptItem(head, blob, existing);
   return result == kNotFound ? result : data.Check(result, OnFailure::kShow, places_.not_executed);
 }
 

@@ -47,7 +47,8 @@ class ItemStatements {
     if (!result) result = rows.ForEachRow(OnFailure::kSayNothing, 0, take_row);
     return result == kNotFound ? kSuccess : result;
   }
-  ResultCode ReadItem(const Head& head);  // kNotFound for a row without data
+  // kNotFound for a row without data.
+  ResultCode ReadItem(const Head& head, Existing existing = Existing::kReplaced);
 
   // The names of the inputs that are not part of the key.
   struct ValueInputs {

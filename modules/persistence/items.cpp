@@ -155,10 +155,13 @@ _PersItemS* FindItem(uint32_t type, Bytes tag, Bytes user_data) {
   return FindFrom(FirstItem(), type, tag, user_data);
 }
 
-ResultCode AdoptItem(const Head& head, BlobHandle data) {
-  const ResultCode result = Create(head, data);
+ResultCode AdoptItem(const Head& head, BlobHandle data, Existing existing) {
+  _PersItemS* known = FindItem(head.type, head.tag, head.user_data);
+  const bool keeps_known = known && existing == Existing::kKept;
+  if (!keeps_known) PersDelPersistenceF(known);
+  const ResultCode result = keeps_known ? kAlreadyExists : Create(head, data);
   if (result != kSuccess) Expect(BlobFreeF(data), kDataNotFreed);
-  return result;
+  return keeps_known ? kSuccess : result;
 }
 
 ResultCode ReplaceItem(const Head& head, Bytes bytes, Replacing replacing) {
@@ -193,9 +196,16 @@ std::u16string FromAnsi(Bytes bytes) {
   return text;
 }
 
-// The repository gives no blanks back at the end of a name, so a key has none.
+// The repository gives no blanks back at the end of a name, so a key has none. What has no byte in it is
+// spelt out, so that no two names of a level share a key; names at the local levels have a file each.
 FormatKey::FormatKey(uint32_t its_level, std::u16string_view related_name) : level(its_level) {
-  ToAnsi(TrimRight(related_name)).copy(name, sizeof name - 1);
+  std::string bytes;
+  for (char16_t unit : TrimRight(related_name)) {
+    bytes += ToAnsi({&unit, 1});
+    if (platform::AnsiFromWide(unit) >= 0 || IsLocalLevel(level)) continue;
+    for (int shift : {12, 6, 0}) bytes += static_cast<char>('@' + (unit >> shift & 63));
+  }
+  bytes.copy(name, sizeof name - 1);
 }
 
 std::optional<FormatKey> FormatKey::Of(const Head& head) {

@@ -69,13 +69,14 @@ OpenFile OpenToRead(const std::u16string& path) {
                                : FileOpenFileExH(path.c_str(), kFileRead | kFileCompressed, nullptr));
 }
 
-// Of several with the latest date the first.
+// Of several with the latest date the first. One whose copying was interrupted is newer than the others, and
+// is none.
 std::optional<uint32_t> FolderOfNewestCopy(const char16_t* system, const char16_t* program, uint32_t level) {
   std::optional<uint32_t> newest;
   _DatePacketS latest = {};
   for (uint32_t folder = 0; folder < FolderCount(level); ++folder) {
     const OpenFile file = OpenToRead(PathOf(system, program, folder, level));
-    if (!file) continue;
+    if (!file || FileCheckMVltFileF(file.get(), nullptr, kMVltPersistenceSignature) != kSuccess) continue;
     _DatePacketS date;
     if (FileGetFileDateF(file.get(), &date) != kSuccess) date = {};
     if (newest && DatCmpDatePacketF(&date, &latest) <= 0) continue;
@@ -85,10 +86,10 @@ std::optional<uint32_t> FolderOfNewestCopy(const char16_t* system, const char16_
   return newest;
 }
 
-bool ReadFile(const std::u16string& path) {
+bool ReadFile(const std::u16string& path, Existing existing) {
   const OpenFile file = OpenToRead(path);
   return file && FileCheckMVltFileF(file.get(), nullptr, kMVltPersistenceSignature) == kSuccess &&
-         PersReadItemsF(file.get()) == kSuccess;
+         ReadItems(file.get(), existing) == kSuccess;
 }
 
 // ---- Writing
@@ -150,9 +151,9 @@ ResultCode DeleteLocalFiles(const char16_t* system, const char16_t* program, uin
   return result;
 }
 
-void ReadLocalFile(const char16_t* system, const char16_t* program, uint32_t level) {
+void ReadLocalFile(const char16_t* system, const char16_t* program, uint32_t level, Existing existing) {
   const std::optional<uint32_t> folder = FolderOfNewestCopy(system, program, level);
-  if (folder && ReadFile(PathOf(system, program, *folder, level)) && *folder > 0)
+  if (folder && ReadFile(PathOf(system, program, *folder, level), existing) && *folder > 0)
     FilePropagateMVltThroughMPathF(PathOf(system, program, *folder, level, true).c_str(), Folders(), *folder,
                                    kPropagateDown);
 }
@@ -181,11 +182,11 @@ void PersWriteLocalUsrCfgFilesV(const char16_t* system, const char16_t* program)
 }
 
 void PersReadLocalCfgFileV(const char16_t* system, const char16_t* program) {
-  ReadLocalFile(system, program, kPersWorkstation);
+  ReadLocalFile(system, program, kPersWorkstation, Existing::kReplaced);
 }
 
 void PersReadLocalUsrCfgFileV(const char16_t* system, const char16_t* program) {
-  ReadLocalFile(system, program, kPersUser);
+  ReadLocalFile(system, program, kPersUser, Existing::kReplaced);
 }
 
 void PersDelLocalCfgFileV(const char16_t* system, const char16_t* program) {

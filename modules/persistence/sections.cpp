@@ -57,7 +57,7 @@ ResultCode PersWriteItemsF(_BufFileS* file, uint32_t category, const void* user_
   return writer.Finish();
 }
 
-ResultCode PersReadItemsF(_BufFileS* file) {
+ResultCode persistence::ReadItems(_BufFileS* file, Existing existing) {
   if (!FileValidHndH(file)) return kBadHandle;
   CheckedReader reader(file, CheckedReader::kDirect);
   while (reader.Marker<uint32_t>()) {
@@ -71,11 +71,13 @@ ResultCode PersReadItemsF(_BufFileS* file) {
     if (!reader) break;
     ResultCode result = kSuccess;
     const siblings::BlobHandle data = siblings::BlobFromFileH(file, &result);
-    if (!result) result = AdoptItem(head, data);
+    if (!result) result = AdoptItem(head, data, existing);
     if (result != kSuccess) return result;
   }
   return reader.Finish(kNotRead) == kSuccess ? kSuccess : kAlreadyShown;
 }
+
+ResultCode PersReadItemsF(_BufFileS* file) { return ReadItems(file, Existing::kReplaced); }
 
 ResultCode PersSaveCatToUVltF(_BufFileS* file, uint32_t category, const void* user_data,
                               uint32_t user_data_size) {
@@ -89,7 +91,7 @@ ResultCode PersSaveCatToUVltF(_BufFileS* file, uint32_t category, const void* us
 ResultCode PersLoadCatFromUVltF(_BufFileS* file, uint32_t category) {
   if (category == kPersToolFormats) {
     for (uint32_t level : {kPersWorkstation, kPersUser})
-      ReadLocalFile(PrgGetSysNamePsz(), PrgGetNamePsz(), level);
+      ReadLocalFile(PrgGetSysNamePsz(), PrgGetNamePsz(), level, Existing::kReplaced);
   }
   return PersReadItemsF(file);
 }

@@ -75,8 +75,11 @@ struct Selection {
 
 class FormatLoader {
  public:
-  FormatLoader(const Selection& wanted, uint32_t category)
-      : wanted_(wanted), category_(category), selects_category_(wanted.has_level && wanted.has_category) {}
+  FormatLoader(const Selection& wanted, uint32_t category, Existing existing)
+      : wanted_(wanted),
+        category_(category),
+        selects_category_(wanted.has_level && wanted.has_category),
+        existing_(existing) {}
 
   ResultCode Run() {
     const char16_t* text = selects_category_   ? kSelectCategory
@@ -122,12 +125,13 @@ class FormatLoader {
     if (result != kSuccess) return result;
     const FormatKey key = wanted_.has_level ? wanted_.key : FormatKey(level_.Value(), name_.Stored());
     return tables_.ReadItem(
-        {category, row_.type.Value(), ToAnsi(row_.tag.Stored()), row_.Valid(), key.AsBytes()});
+        {category, row_.type.Value(), ToAnsi(row_.tag.Stored()), row_.Valid(), key.AsBytes()}, existing_);
   }
 
   const Selection& wanted_;
   const uint32_t category_;
   const bool selects_category_;
+  const Existing existing_;
   ItemColumns row_;
   DbNumber<12> level_;
   siblings::DbText<kMostRelatedName> name_;
@@ -156,23 +160,29 @@ std::optional<ResultCode> DeleteFormats(const char16_t* statement, const Selecti
                     OnFailure::kShow, place);
 }
 
-// A key holds its name in 8 bits, so the login's is compared in that form.
 bool IsMeantForThisLogin(const FormatKey& key) {
-  if (const char16_t* own = NameAtLevel(key.level)) return key.Name() == ToAnsi(NameOf(own, kMostLoginName));
+  if (const char16_t* own = NameAtLevel(key.level))
+    return key.Name() == FormatKey(key.level, NameOf(own, kMostLoginName)).Name();
   if (key.level > kPersSystem) ReportAndBreak(kUnknownLevel, u"Access=%u", {key.level});
   return LevelApplies(key.level, nullptr, 0);
 }
 
 }  // namespace
 
-ResultCode PersLoadToolFormatFromVltF(const char16_t* system, const char16_t* program, uint32_t language,
-                                      uint32_t category, uint32_t level, const char16_t* related_name) {
+ResultCode persistence::LoadToolFormats(const char16_t* system, const char16_t* program, uint32_t language,
+                                        uint32_t category, uint32_t level, const char16_t* related_name,
+                                        Existing existing) {
   for (uint32_t local : {kPersWorkstation, kPersUser}) {
-    if (level == local || level == kPersAllLevels) ReadLocalFile(system, program, local);
+    if (level == local || level == kPersAllLevels) ReadLocalFile(system, program, local, existing);
   }
   if (IsLocalLevel(level)) return kSuccess;
   const Selection wanted(system, program, language, category, level, related_name);
-  return FormatLoader(wanted, category).Run();
+  return FormatLoader(wanted, category, existing).Run();
+}
+
+ResultCode PersLoadToolFormatFromVltF(const char16_t* system, const char16_t* program, uint32_t language,
+                                      uint32_t category, uint32_t level, const char16_t* related_name) {
+  return LoadToolFormats(system, program, language, category, level, related_name, Existing::kReplaced);
 }
 
 ResultCode PersSaveToolFormatToVltF(const char16_t* system, const char16_t* section, const char16_t* program,

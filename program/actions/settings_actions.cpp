@@ -1,6 +1,7 @@
 // The actions of the options menu: bars and windows that are switched, and settings that are loaded, saved or
 // deleted at a level that the user chooses.
 #include "environment/levels.h"
+#include "modules/persistence/item.h"
 #include "program/actions/handlers.h"
 #include "program/runtime/transactions.h"
 #include "siblings/forms.h"
@@ -41,13 +42,19 @@ ResultCode DeleteToolFormats(const char16_t* program, int32_t level, const char1
 }
 
 ResultCode SaveToolFormats(const char16_t* program, int32_t level, const char16_t* name) {
-  if (ResultCode result = PersCollectToolFormatF(kPersToolFormats, level, name)) return result;
+  // All of the level is written anew. Tools that are closed now keep their layouts, which loading another
+  // level has taken from memory.
+  ResultCode result =
+      persistence::LoadToolFormats(PrgGetSysNamePsz(), program, EnvGetCurLangU(), kPersToolFormats, level,
+                                   name, persistence::Existing::kKept);
+  if (!result) result = PersCollectToolFormatF(kPersToolFormats, level, name);
+  if (result) return result;
   // A local file is replaced in one step. Deleted first, it would be lost when the saving fails.
   const bool replaces_file =
       (level == kPersWorkstation || level == kPersUser) && PersHasAccessLevelItemB(level);
-  if (ResultCode result = replaces_file ? PrgCfgDelScrFormatFromVltF(program, level, name)
-                                        : DeleteToolFormats(program, level, name))
-    return result;
+  result = replaces_file ? PrgCfgDelScrFormatFromVltF(program, level, name)
+                         : DeleteToolFormats(program, level, name);
+  if (result) return result;
   return PersSaveToolFormatToVltF(PrgGetSysNamePsz(), PrgGetSectFullPathPsz(), program, EnvGetCurLangU(),
                                   kPersToolFormats, level, name);
 }

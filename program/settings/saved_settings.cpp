@@ -4,12 +4,15 @@
 #include <cstring>
 
 #include "environment/levels.h"
+#include "fields/definitions/field.h"
+#include "fields/masks/number_locale.h"
 #include "foundation/errors/internal_error.h"
-#include "foundation/errors/messages.h"
+#include "foundation/text/fixed_text.h"
 #include "platform/desktop/desktop.h"
 #include "program/runtime/instance.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/fld.h"
+#include "zqkrnl/fldcnv.h"
 #include "zqkrnl/flddefault.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/tasks.h"
@@ -18,15 +21,19 @@ using namespace saved;
 
 namespace {
 
-constexpr uint32_t kMessageFieldIsGone = 67;
 constexpr uint32_t kComparedCharacters = 16;  // of the names of this workstation, user and company
 
 InstanceTable<_PrgCfgS> blocks;
 
-_FldS* FindOrReport(const char16_t* group, const char16_t* name) {
-  _FldS* field = FldGrpFindFldH(group, name);
-  if (!field) ShowMessage(kMessageFieldIsGone, {name, group});
-  return field;
+std::u16string Converted(_FldS* field, const char16_t* text,
+                         ResultCode (*convert)(const char16_t*, char16_t*, uint32_t, _FldS*)) {
+  const std::u16string given(TrimRight(TextOrEmpty(text)));
+  std::u16string converted(kMostText + 1, 0);
+  if (given.empty() ||
+      convert(given.c_str(), converted.data(), static_cast<uint32_t>(converted.size()), field))
+    return given;
+  const std::u16string_view result = TrimLeft(TrimRight(converted.c_str()));
+  return result.empty() ? given : std::u16string(result);
 }
 
 ResultCode Reported(ResultCode result, uint32_t place) {
@@ -90,18 +97,31 @@ void* PrgCfgFindBestCfgP(void* first) {
 
 // ---- Default answers and print definitions
 
+std::u16string saved::ToSavedConstant(_FldS* field, const char16_t* shown) {
+  return Converted(field, shown, FldCnvValFromExtToProgWithFldF);
+}
+
+std::u16string saved::FromSavedConstant(_FldS* field, const char16_t* saved) {
+  if (!field->Type().Is(kKindMasked)) return Converted(field, saved, FldCnvValFromProgToExtWithFldF);
+  // As it is typed, without what a mask would put round it.
+  std::u16string number(TrimRight(TextOrEmpty(saved)));
+  const char16_t separator = DecimalSeparator(Here(6));
+  if (number.find(separator) == number.npos) std::ranges::replace(number, u'.', separator);
+  return number;
+}
+
 ResultCode saved::Apply(const _ValDefCfgS& record) {
-  _FldS* field = FindOrReport(record.group, record.field);
+  _FldS* field = FldGrpFindFldH(record.group, record.field);
   if (!field) return kSuccess;
   const char16_t* step_text = record.step_text[0] ? record.step_text : nullptr;
-  return Reported(
-      FldChgDefValMethodF(field, record.method, record.constant, record.source, record.step_operation,
-                          record.step_unit, step_text, record.user_settings),
-      Here(2));
+  return Reported(FldChgDefValMethodF(field, record.method, FromSavedConstant(field, record.constant).c_str(),
+                                      record.source, record.step_operation, record.step_unit, step_text,
+                                      record.user_settings),
+                  Here(2));
 }
 
 ResultCode saved::Apply(const _PrtDefCfgS& record) {
-  _FldS* field = FindOrReport(record.group, record.field);
+  _FldS* field = FldGrpFindFldH(record.group, record.field);
   if (!field) return kSuccess;
   const ResultCode results[] = {Reported(FldSetValDispSizeF(field, record.display_size), Here(3)),
                                 Reported(FldChgUserVisibleFlagF(field, record.visible != 0), Here(4)),

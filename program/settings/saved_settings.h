@@ -1,9 +1,13 @@
 // The records of saved settings, which the program's local file holds byte for byte, and their lists.
 #pragma once
 
+#include <string>
+
 #include "foundation/errors/places.h"
 #include "zqkrnl/list.h"
 #include "zqkrnl/prgcfg.h"
+
+struct _FldS;
 
 namespace saved {
 
@@ -75,7 +79,12 @@ const Record& As(const Owner& owner) {
   return reinterpret_cast<const Record&>(owner);
 }
 
-// A field that is gone is reported, and is no failure. Any other failure is an internal error.
+// The constant of a default answer lies in program form between these two, so that it means the same in every
+// locale. What is none is taken as it stands: earlier releases saved what the user had typed.
+std::u16string ToSavedConstant(_FldS* field, const char16_t* shown);
+std::u16string FromSavedConstant(_FldS* field, const char16_t* saved);
+
+// A field that is gone is passed over. Any other failure is an internal error.
 ResultCode Apply(const _ValDefCfgS& record);
 ResultCode Apply(const _PrtDefCfgS& record);
 

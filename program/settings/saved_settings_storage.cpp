@@ -5,6 +5,7 @@
 #include "environment/windows/wait_cursor.h"
 #include "fields/definitions/group.h"
 #include "fields/loading/repository_query.h"
+#include "fields/masks/number_locale.h"
 #include "program/runtime/instance.h"
 #include "program/settings/saved_settings.h"
 #include "zqkrnl/atom.h"
@@ -156,11 +157,15 @@ struct DefaultAnswers {
       return kSuccess;
     KeyText<kMostName> source_name;
     source_name.Set(source);
+    const std::u16string saved_constant = ToSavedConstant(field, constant);
+    std::u16string saved_step(TextOrEmpty(step));
+    if (field->Type().Is(kKindMasked))
+      std::ranges::replace(saved_step, DecimalSeparator(Here(22)), u'.');  // which every locale reads
     return insert({{NumberText(method).text},
-                   {constant},
+                   {saved_constant.c_str()},
                    {source_name.text},
                    {NumberText(operation).text},
-                   {step},
+                   {saved_step.c_str()},
                    {NumberText(unit).text},
                    {NumberText(settings).text}});
   }

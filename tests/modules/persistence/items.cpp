@@ -120,7 +120,7 @@ TEST_F(PersistenceItems, ASectionHoldsWhatCanBeReadBack) {
   EXPECT_EQ(boxes_.Take().size(), 1u);
   EXPECT_EQ(section.substr(0, 30),
             std::string("\xFF\xFF\xFF\xFF\x58\1\0\0\0\0\7\0\0\0\3\0\0\0tag\1\0\0\0v\4\0\0\0", 30));
-  EXPECT_EQ(ReadSection(section, PersReadItemsF), kAlreadyExists);
+  EXPECT_EQ(ReadSection(section, PersReadItemsF), kSuccess) << "they take the places of those in memory";
   Forget();
   EXPECT_EQ(ReadSection(section, PersReadItemsF), kSuccess);
   EXPECT_EQ(AllData(), (Texts{"no level", "shared"}));

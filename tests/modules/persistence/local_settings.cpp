@@ -96,7 +96,7 @@ TEST_F(LocalSettings, TheFirstOfTheNewestCopiesIsReadAndHandedDown) {
 
   fs::resize_file(CopyIn("c"), fs::file_size(CopyIn("c")) - 2);
   fs::last_write_time(CopyIn("c"), later + std::chrono::hours(1));
-  EXPECT_EQ(Load(kPersUser), Texts());
+  EXPECT_EQ(Load(kPersUser), Texts{"middle"}) << "the copying of a newer one was interrupted";
 }
 
 TEST_F(LocalSettings, NoUserCodeLeadsOutOfTheFolder) {

@@ -85,7 +85,7 @@ TEST_F(ToolFormats, LoadingAndDeletingTakeOnlyWhatIsAskedFor) {
   EXPECT_EQ(Load(2), Texts{"b"});
   EXPECT_EQ(Load(kPersAllCategories, kPersCompany, u"ACME"), (Texts{"a", "b"}));
   EXPECT_EQ(Load(0, kPersCompany, u"ACME"), Texts{"a"});
-  EXPECT_EQ(PersLoadToolFormatFromVltF(u"Shop", u"L'été", 2, 0, kPersAllLevels, nullptr), kAlreadyExists);
+  EXPECT_EQ(PersLoadToolFormatFromVltF(u"Shop", u"L'été", 2, 0, kPersAllLevels, nullptr), kSuccess);
   EXPECT_EQ(Delete(kPersCompany, u"ACME"), kSuccess);
   EXPECT_EQ(Load(), (Texts{"b", "c", "d"}));
   EXPECT_EQ(Delete(kPersAllLevels, nullptr), kSuccess);

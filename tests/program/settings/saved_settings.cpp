@@ -100,12 +100,12 @@ TEST_F(SavedSettings, ARefusedStatementLeavesTheOldRowsWhole) {
   EXPECT_THAT(StoredCities(), ElementsAre("2|BEN|New"));
 }
 
-TEST_F(SavedSettings, AFieldThatIsGoneIsReportedAndTheProgramStarts) {
+TEST_F(SavedSettings, AFieldThatIsGoneDisturbsNobody) {
   StoreCity(kCfgSystem, "CUSTOMERS", "x", "GONE");
   StoreCity(kCfgSystem, "CUSTOMERS", "Lyon");
   UseLanguage(2);
   EXPECT_EQ(StartProgram(u"CUSTOMERS"), kSuccess);
-  EXPECT_THAT(Boxes(), ElementsAre(HasSubstr("Field=GONE")));
+  EXPECT_EQ(Boxes(), Texts());
   EXPECT_EQ(DefaultCity(), "Lyon");
 }
 
