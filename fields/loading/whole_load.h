@@ -4,6 +4,7 @@
 
 #include "zqkrnl/fldtypes.h"
 
+// From any day on: for differences.
 int64_t SecondsOf(const _DatePacketS& moment);
 
 class WholeLoad {

@@ -272,7 +272,7 @@ TEST_F(Loading, ACopyGivesTheSameWithoutAnyDatabase) {
     EXPECT_EQ(DumpAllGroups(), dump);
   }
   EXPECT_EQ(FieldTask()->origin, Origin::kProgram);
-  EXPECT_EQ(Written([](_BufFileS* file) { FldWriteAllFldToFileF(ModuleNamed(), file); }), end_);
+  EXPECT_TRUE(CopyOfAll(0) == plain) << "of a copy another one can be made";
 }
 
 TEST_F(Loading, TheFormsInAFileAreFixed) {

@@ -146,6 +146,18 @@ TEST_F(ModuleLoading, AChangedModuleIsReadAnewByItsProgramsOnly) {
   platform::RunClock();
 }
 
+TEST_F(ModuleLoading, AModuleFromItsFileCanBeSavedAgain) {
+  ASSERT_EQ(Load(), kSuccess);
+  const std::string loaded = Dump();
+  for (int start = 0; start < 2; ++start) {
+    Restart();
+    ASSERT_EQ(Load(), kSuccess);
+    EXPECT_EQ(ModulesFromRepository(), 0u);
+    EXPECT_EQ(Dump(), loaded);
+    EXPECT_EQ(ModSaveToMVltF(ModFindPrivateModuleH()), kSuccess);
+  }
+}
+
 TEST_F(ModuleLoading, FilesAreCopiedBetweenTheFolders) {
   fs::create_directories(OwnFile("B").parent_path());
   fs::create_directories(folder_ / "B/ZQWIN64/$SYSTEM");

@@ -72,6 +72,7 @@ TEST_F(MacroStorage, EachStartHasItsOwnFromTheRepositoryAndFromTheFile) {
   EXPECT_EQ(MacroGetNbOfUnsavedMacroU(), 0u);
   EXPECT_THAT(Stored("SELECT DISTINCT QUDEFANS FROM APPMACROQUEST"), UnorderedElementsAre("Lyon", "1.5"));
 
+  ChangeRepository("UPDATE SYSTAPP SET APPMODIF='2025-01-01 00:00:00'");  // long enough ago for a file
   BeginAgain();
   EXPECT_THAT(Names(), ElementsAre("Everybody's", "Ben's"));
   EXPECT_THAT(Questions(u"Ben's"), ElementsAre("TOWN|Where|Lyon|1", "LEAST|From|1.5|0"));

@@ -55,6 +55,23 @@ TEST_ON_BOTH(ProgramStart, RunsEachOfTheSamplesProgramsFromItsBeginningToItsEnd)
   }
 }
 
+TEST_F(ProgramStart, ADamagedCopyOfTheRightsLocksNobodyOut) {
+  PrgSetBatchModeV(kBatchNoInterface);
+  ASSERT_EQ(StartProgram(u"ORDERS"), kSuccess);
+  const std::filesystem::path path = folder_ / "cache/ZQWIN64/TALVIK32.DAU";
+  std::ifstream file(path, std::ios::binary);
+  const std::string sound(std::istreambuf_iterator<char>(file), {});
+  for (size_t at = 36; at < sound.size(); at += sound.size() / 40) {
+    std::string damaged = sound;
+    damaged[at] ^= 1;
+    std::ofstream(path, std::ios::binary) << damaged;
+    NewInstance();
+    PrgSetBatchModeV(kBatchNoInterface);
+    EXPECT_EQ(StartProgram(u"ORDERS"), kSuccess) << at;
+    Boxes();
+  }
+}
+
 TEST_F(ProgramStart, ThatFailsAtAnyStepLeavesNothingOpenAndTheWindowUsable) {
   const struct {
     const char16_t* program;
