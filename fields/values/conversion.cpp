@@ -3,12 +3,15 @@
 //   program form  <-->  db form  <-->  screen form
 //
 // The program form is the db form, but for dates and times, which it writes as texts.
-#include "fields/masks/number_locale.h"
+#include <chrono>
+
+#include "fields/masks/typed_number.h"
 #include "fields/masks/written_number.h"
 #include "fields/values/value.h"
 #include "foundation/errors/internal_error.h"
 #include "foundation/text/digits.h"
 #include "foundation/text/text_block.h"
+#include "foundation/written_moments.h"
 #include "siblings/scripts.h"
 #include "zqkrnl/choice.h"
 #include "zqkrnl/dat.h"
@@ -88,17 +91,38 @@ bool ReadTime(Text text, _DatePacketS& packet) {
   return hour <= 23 && minute <= 59 && second <= 59;
 }
 
+// What may be typed is bounded more narrowly.
+bool CanBeShown(const _DatePacketS& packet) {
+  using namespace std::chrono;
+  return packet.year >= 1 && packet.year <= 9999 &&
+         year_month_day(year(packet.year), month(packet.month), day(packet.day)).ok();
+}
+
+bool ReadDate(Text text, _DatePacketS& packet) {
+  uint32_t year, month, day;
+  const uint32_t order = EnvGetDefDateFormatU();
+  if (DatValidAndCnvDateStrToIntF(text.data(), order, &year, &month, &day) != kSuccess) {
+    const auto written = ReadWrittenMoment(text.substr(0, text.find(kBlank)), order, true, false);
+    if (!written) return false;
+    const auto number = [&](MomentPart part) {
+      return static_cast<uint32_t>(platform::_wtoi((*written)[part].c_str()));
+    };
+    year = number(kYearPart);
+    month = number(kMonthPart);
+    day = number(kDayPart);
+  }
+  packet.year = static_cast<uint16_t>(year);
+  packet.month = static_cast<uint16_t>(month);
+  packet.day = static_cast<uint16_t>(day);
+  return CanBeShown(packet);
+}
+
 ResultCode MomentToDb(const FieldType& type, Text text, const Slot& db) {
   if (db.width < kPacketSize) return type.Is(kKindDate) && type.Is(kKindTime) ? kInvalidValue : kBadParameter;
   _DatePacketS packet = {1980, 1, 1, 0, 0, 0};
   if (type.Is(kKindDate)) {
     text = TrimLeft(text);
-    uint32_t year, month, day;
-    if (DatValidAndCnvDateStrToIntF(text.data(), EnvGetDefDateFormatU(), &year, &month, &day) != kSuccess)
-      return kInvalidValue;
-    packet.year = static_cast<uint16_t>(year);
-    packet.month = static_cast<uint16_t>(month);
-    packet.day = static_cast<uint16_t>(day);
+    if (!ReadDate(text, packet)) return kInvalidValue;
     const size_t blank = text.find(kBlank);
     text = blank == text.npos ? Text() : text.substr(blank + 1);
   }
@@ -161,9 +185,7 @@ ResultCode MomentToScreen(const FieldType& type, const Slot& db, const Slot& scr
   if (db.IsBlank()) return kSuccess;
   _DatePacketS packet;
   memcpy(&packet, db.data, kPacketSize);
-  if (type.Is(kKindDate)) {
-    if (ResultCode result = DatValidDateF(packet.year, packet.month, packet.day)) return result;
-  }
+  if (type.Is(kKindDate) && !CanBeShown(packet)) return kInvalidFieldDate;
   PutMoment(type, packet, screen);
   return kSuccess;
 }
@@ -284,13 +306,15 @@ ResultCode ReadShownNumber(const char16_t* shown, const char16_t* mask, WorkText
 ResultCode ReadTypedNumber(const char16_t* typed, const char16_t* mask, char16_t* number, uint32_t length) {
   const std::u16string written = ReadWrittenNumber(TextOrEmpty(typed), mask);
   if (!written.empty()) return MaskCnvNumToIntF(written.c_str(), number, length);
-  // A digit that is also a literal of the mask would be passed over.
-  std::u16string without_digits;
-  if (std::ranges::any_of(TextOrEmpty(mask), platform::iswdigit)) {
-    std::ranges::remove_copy_if(TextOrEmpty(mask), std::back_inserter(without_digits), platform::iswdigit);
-    mask = without_digits.c_str();
-  }
-  return MaskExCnvNumToIntF(typed, number, length, mask, true);
+  // What else the mask has written between the digits, or the user has left of it.
+  std::u16string plain;
+  std::ranges::remove_copy_if(TextOrEmpty(typed), std::back_inserter(plain), [&](char16_t c) {
+    return !platform::iswdigit(c) && Text(u"-+()%., ").find(c) == Text::npos &&
+           TextOrEmpty(mask).find(c) != Text::npos;
+  });
+  const std::u16string read = ReadNumberAsWritten(plain, NumberLocale::Current());
+  if (read.empty()) return kInvalidCharacter;
+  return CopyCut(number, size_t{length} + 1, read) < read.size() ? kInvalidRange : kSuccess;
 }
 
 bool PutNumberOf(const _FldS& source, Text shown, const _FldS& destination, const Slot& screen) {

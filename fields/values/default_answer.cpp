@@ -309,7 +309,9 @@ ResultCode FldGetDefValF(_VsScrnS*, _FldS* field, char16_t* buffer) {
 
 // ---- Into the field
 
-ResultCode FldApplyDefValF(_VsScrnS* screen, _FldS* field, bool notice) {
+// A new line takes a blank answer, too. Elsewhere that replaces no value.
+enum class Blank { kIsAnAnswer, kIsNone };
+static ResultCode ApplyDefault(_VsScrnS* screen, _FldS* field, bool notice, Blank blank) {
   const char16_t separator = DecimalSeparator(kNoSeparator);
   if (!IsField(field)) return kBadHandle;
   const FieldRef living(field);
@@ -322,7 +324,12 @@ ResultCode FldApplyDefValF(_VsScrnS* screen, _FldS* field, bool notice) {
     if (is_applied) result = FldSqlGetDefValF(command.connection, command.sql, screen, field);
     if (result == kNotFound) result = kSuccess;
   } else if (!field->Has(kAttrNoDefault)) {
+    const std::u16string former(field->type == kFldRaw ? u"" : field->Value().Text());
     is_applied = FromTextOrMethod(*field, field->Value(), separator) == kSuccess;
+    if (is_applied && blank == Blank::kIsNone && !former.empty() && field->Value().Text().empty()) {
+      field->Value().Put(former);
+      is_applied = false;
+    }
   }
   if (result == kSuccess && living) {
     if (field->type == kFldRaw) field->Value().Clear();
@@ -340,7 +347,13 @@ ResultCode FldApplyDefValF(_VsScrnS* screen, _FldS* field, bool notice) {
   return living ? result : kBadHandle;
 }
 
-ResultCode FldChgValToDefValF(_VsScrnS* screen, _FldS* field) { return FldApplyDefValF(screen, field, true); }
+ResultCode FldApplyDefValF(_VsScrnS* screen, _FldS* field, bool notice) {
+  return ApplyDefault(screen, field, notice, Blank::kIsAnAnswer);
+}
+
+ResultCode FldChgValToDefValF(_VsScrnS* screen, _FldS* field) {
+  return ApplyDefault(screen, field, true, Blank::kIsNone);
+}
 
 ResultCode FldGrpApplyAllDefValF(const char16_t* group_name, _VsScrnS* screen, bool notice) {
   KXGrp* group = KXGrp::FindGrpPo(group_name);

@@ -7,11 +7,12 @@
 #include "fields/choices/choice_text.h"
 #include "fields/decimals/packed_digits.h"
 #include "fields/definitions/group.h"
-#include "fields/masks/number_locale.h"
+#include "fields/masks/typed_number.h"
 #include "fields/values/value.h"
 #include "foundation/errors/internal_error.h"
 #include "foundation/text/digits.h"
 #include "foundation/text/text_block.h"
+#include "foundation/written_moments.h"
 #include "siblings/forms.h"
 #include "zqkrnl/cdn.h"
 #include "zqkrnl/env.h"
@@ -55,7 +56,7 @@ void Report(ResultCode code, const FieldRef& field, WindowHandle window) {
 // ---- Characters
 
 bool IsDateSeparator(char16_t c) {
-  return c == u'/' ||
+  return c == u'/' || c == u'.' ||
          platform::towupper(c) == platform::towupper(static_cast<char16_t>(EnvGetConfigInfoI(0)));
 }
 bool IsTimeSeparator(char16_t c) {
@@ -71,6 +72,7 @@ ResultCode CheckByType(const _FldS& field, char16_t& c, uint32_t mask_position, 
     return holds ? kSuccess : code;
   };
   const bool in_numbers = platform::iswdigit(c) || c == u'-', in_moments = in_numbers || c == u'@';
+  const auto separates_thousands = [&] { return IsThousandsSign(c, NumberLocale::Current()); };
   switch (field.Type().typing) {
     case Typing::kAny:
       break;
@@ -81,9 +83,10 @@ ResultCode CheckByType(const _FldS& field, char16_t& c, uint32_t mask_position, 
       c = platform::towupper(c);
       return require(platform::iswdigit(c) || (c >= u'A' && c <= u'F'));
     case Typing::kInteger:
-      return require(in_numbers);
+      return require(in_numbers || separates_thousands());
     case Typing::kDecimal:
-      return require(in_numbers || c == decimal_separator);
+      if (IsDecimalSign(c, NumberLocale::Current())) c = decimal_separator;
+      return require(in_numbers || c == decimal_separator || separates_thousands());
     case Typing::kDate:
       return require(in_moments || IsDateSeparator(c), kInvalidFieldDate);
     case Typing::kTime:
@@ -141,6 +144,11 @@ class WorkDecimal {
   uint32_t scale_, precision_;
   uint8_t bytes_[PackedDigits::SizeFor(kLongestNumber + 1 + kMostDecimalPlaces)];
 };
+
+std::u16string Localized(std::u16string number, const NumberLocale& locale) {
+  std::ranges::replace(number, u'.', locale.decimal_separator);
+  return number;
+}
 
 size_t IntegerDigits(Text number) {
   number.remove_prefix(std::min(number.find_first_not_of(u"-0"), number.size()));
@@ -223,7 +231,9 @@ class ValueCheck {
     working_ = number_;
     const ResultCode result = ReadTypedNumber(shown, field_.texts[kDisplayMaskText], number_, kLongestNumber);
     if (result != kSuccess) return result;
-    Round(number_, field_.decimals);
+    // The check of its characters refuses the decimals of a whole number.
+    const bool is_refused = field_.Type().typing == Typing::kInteger && Working().find(u'.') != Text::npos;
+    if (!is_refused) Round(number_, field_.decimals);
     return kSuccess;
   }
 
@@ -259,11 +269,24 @@ class ValueCheck {
       working_ = text_.Characters();
       is_reformatted_ = true;
     }
-    if (!type.Is(kKindDate)) return CheckTime(working_);
-    if (ResultCode result = DatValidDateStrF(working_, EnvGetDefDateFormatU())) return result;
+    const ResultCode result = VerifyMoment(type, working_);
+    if (result == kSuccess) return kSuccess;
+    const std::u16string whole =
+        CompleteMoment(Working(), EnvGetDefDateFormatU(), type.Is(kKindDate), type.Is(kKindTime));
+    if (whole.empty() || VerifyMoment(type, whole.c_str()) != kSuccess) return result;
+    text_.Put(whole);
+    working_ = text_.Characters();
+    is_reformatted_ = true;
+    return kSuccess;
+  }
+
+  // Every digit must stand in its place.
+  static ResultCode VerifyMoment(const FieldType& type, const char16_t* text) {
+    if (!type.Is(kKindDate)) return CheckTime(text);
+    if (ResultCode result = DatValidDateStrF(text, EnvGetDefDateFormatU())) return result;
     if (!type.Is(kKindTime)) return kSuccess;
-    const size_t blank = Working().find(kBlank);
-    return blank == Text::npos ? kInvalidFieldTime : CheckTime(working_ + blank + 1);
+    const size_t blank = TrimRight(Text(text)).find(kBlank);
+    return blank == Text::npos ? kInvalidFieldTime : CheckTime(text + blank + 1);
   }
 
   ResultCode CheckChoice() {
@@ -305,8 +328,14 @@ class ValueCheck {
 
   ResultCode FormatNumber() {
     if (TrimRight(field_.Text(kDisplayMaskText)).empty()) {
-      is_reformatted_ |= LocalizePoint(text_, DecimalSeparator(kNoSeparator));
-      return living_ ? kSuccess : kBadHandle;
+      const NumberLocale locale = NumberLocale::Current();
+      const Text typed = TrimLeft(text_.Text());
+      if (std::ranges::any_of(typed, [&](char16_t c) { return IsThousandsSign(c, locale); })) {
+        text_.Put(Localized(ReadNumberAsWritten(typed, locale), locale));
+        is_reformatted_ = true;
+      }
+      is_reformatted_ |= LocalizePoint(text_, locale.decimal_separator);
+      return kSuccess;
     }
     WorkText shown(text_.width);
     const ResultCode result =
@@ -448,6 +477,17 @@ ResultCode FldValidChrF(WindowHandle window, _FldS* field, char16_t* character, 
   if (!IsField(field)) return kBadHandle;
   PrgClearErrorListV();
   return FldCheckChrByTypeF(window, field, character, caller_word, mask_position, false, true, true);
+}
+
+std::optional<std::u16string> AsTyped(WindowHandle window, _FldS& field, Text pasted) {
+  if (!field.Type().Is(kKindMasked)) return std::u16string(pasted);
+  const NumberLocale locale = NumberLocale::Current();
+  const std::u16string number = ReadNumberAsWritten(pasted, locale);
+  if (number.empty()) {
+    Report(kInvalidCharacter, FieldRef(&field), window);
+    return {};
+  }
+  return Localized(number, locale);
 }
 
 // ---- Checking a value

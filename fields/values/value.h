@@ -78,8 +78,17 @@ std::u16string TextUnderMask(const ValueFormat& format, std::u16string_view show
 // The number that a terminated screen form shows: without the literals of its display mask (or null), as in
 // 555-1234, where the mask has written it; else as MaskCnvNumToIntExF reads it.
 ResultCode ReadShownNumber(const char16_t* shown, const char16_t* mask, WorkText& number);
-// The same for what the user may have typed: else as MaskExCnvNumToIntF reads it, with ".".
+// The same for what the user may have typed: else as ReadNumberAsWritten reads it. kInvalidCharacter for what
+// is no number.
 ResultCode ReadTypedNumber(const char16_t* typed, const char16_t* mask, char16_t* number, uint32_t length);
+// A character that a number refuses stands in the text all the same, where the user sees it: what is left
+// without it might be another number. The validation then refuses the whole.
+inline bool KeepsRefusedCharacter(const _FldS& field, ResultCode refusal) {
+  return refusal == kInvalidCharacter && field.Type().Is(kKindMasked);
+}
+// A pasted text as the user would have typed it: a number without its currency and separators. One that is
+// none is reported, and nothing of it may be put in.
+std::optional<std::u16string> AsTyped(WindowHandle window, _FldS& field, std::u16string_view pasted);
 // Whether the values of one go into the other as numbers.
 inline bool AreBothNumbers(const _FldS& a, const _FldS& b) {
   return a.Type().Is(kKindMasked) && b.Type().Is(kKindMasked);

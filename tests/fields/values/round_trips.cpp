@@ -158,7 +158,7 @@ TEST_F(RoundTrips, SavingKeepsWhatTheScreenFormDoesNotShow) {
       {{.type = kFldAlphanumericChoice, .choices = u"R"}, u"pink", 1},
       {{.type = kFldAlphanumericChoice}, u"pink"},
       {{.type = kFldNumericMultipleChoice, .size = 3, .choices = u"R,G,B"}, u"7"},
-      {{.type = kFldDate}, {1650, 2, 3, 0, 0, 0}, 1},
+      {{.type = kFldDate}, {9999, 12, 31, 0, 0, 0}},
       {{.type = kFldDateTime, .size = 16}, {2019, 2, 3, 4, 5, 6}},
       {{.type = kFldFormattedString, .display_flags = kJustifyRight, .input_mask = u"?_-??"}, u" 12"},
       {{.type = kFldMemo, .size = 40000}, u16string(40000, u'x')},

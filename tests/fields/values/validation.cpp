@@ -67,8 +67,8 @@ TEST_F(Validation, EachTypeTakesItsCharacters) {
     u16string typed, taken, refused;
     ResultCode code = kInvalidCharacter;
   } kCases[] = {
-      {{.type = kFldPercentage}, u"09-", u"09-", u",.+ a"},
-      {{.type = kFldCurrency}, u"7-,", u"7-,", u".$ "},
+      {{.type = kFldPercentage}, u"09- ", u"09- ", u",.+a"},
+      {{.type = kFldCurrency}, u"7-,. ", u"7-,, ", u"$a"},
       {{.type = kFldDate}, u"1./-@", u"1./-@", u":h ", kInvalidFieldDate},
       {{.type = kFldTime}, u"1hH:-@", u"1hH:-@", u"/. ", kInvalidFieldTime},
       {{.type = kFldDateTime}, u"1./h:- @", u"1./h:- @", u"a,", kInvalidFieldDate},
@@ -133,6 +133,10 @@ TEST_F(Validation, NumbersAreRoundedBoundedAndFormatted) {
       {price, u"(5.01)", kInvalidRange},
       {price, u"1.2.3", kInvalidCharacter},
       {price, u"12x", kInvalidCharacter},
+      {price, u"12,50", kInvalidCharacter},
+      {price, u"1-2", kInvalidCharacter},
+      {{.type = kFldNumber}, u"1.5", kInvalidCharacter},
+      {{.type = kFldNumber}, u"1,500", 0, "1500"},
       {price, u"", 0},
       {huge, u"99999999999999.99", 0, "    99999999999999.99"},
       {huge, u"9007199254740993", 0, "  9007199254740993.00"},
@@ -181,6 +185,8 @@ TEST_F(Validation, DatesAndTimes) {
       {{.type = kFldDate, .least_size = 10}, u"@1", 0, "25.12.2019"},
       {{.type = kFldTime, .size = 8}, u"23:59", 0},
       {{.type = kFldTime, .size = 8}, u"24h00", kInvalidFieldTime},
+      {{.type = kFldDate}, u"5/1/24", 0, "05.01.2024"},
+      {{.type = kFldDateTime, .size = 19}, u"5.1.24 9:30", 0, "05.01.2024 09h30"},
       {{.type = kFldTime, .size = 8}, u"12:5", kInvalidFieldTime},
       {{.type = kFldTime, .size = 8}, u"12:05:3", kInvalidFieldTime},
       {{.type = kFldTime, .size = 5}, u"@", 0, "08h30"},
@@ -347,8 +353,8 @@ TEST_F(Validation, EachFailureOfAGroupShowsItsOwnTextOnce) {
   EXPECT_EQ(FldGrpValidAllValF(u"G", false, true, nullptr, nullptr, &failed, &made_visible), kValueRequired);
   EXPECT_EQ(std::tuple(failed, made_visible), std::tuple(name, 0u));
   EXPECT_THAT(ListedErrors(), ElementsAre("Needed", "No date", "Bad card", "No such"));
-  EXPECT_THAT(status_bar_,
-              ElementsAre("Error - Needed.", "Error - No date.", "Error - Bad card.", "Error - No such."));
+  EXPECT_THAT(status_bar_, ElementsAre("Error - Needed.", "Error - No date (DD.MM.YYYY).",
+                                       "Error - Bad card.", "Error - No such."));
 
   EXPECT_EQ(validate(kClassEntered, false), kValueRequired);
   EXPECT_THAT(ListedErrors(), ElementsAre("Needed", "Bad card", "No such"));

@@ -1,0 +1,93 @@
+#include "foundation/written_moments.h"
+
+#include "foundation/text/fixed_text.h"
+#include "zqkrnl/dat.h"
+#include "zqkrnl/env.h"
+
+namespace {
+
+using Text = std::u16string_view;
+
+constexpr uint32_t kDateSeparator = 0, kTimeSeparator = 1;
+
+char16_t SeparatorOfLocale(uint32_t which) { return static_cast<char16_t>(EnvGetConfigInfoI(which)); }
+
+std::u16string TakeDigits(Text& text) {
+  const size_t count = std::min(text.find_first_not_of(u"0123456789"), text.size());
+  const std::u16string digits(text.substr(0, count));
+  text.remove_prefix(count);
+  return digits;
+}
+
+bool TakeSeparator(Text& text, Text usual, uint32_t of_locale) {
+  if (text.empty() || (usual.find(text[0]) == usual.npos && text[0] != SeparatorOfLocale(of_locale)))
+    return false;
+  text = TrimLeft(text.substr(1));
+  return true;
+}
+
+std::array<MomentPart, 3> PartsInOrder(uint32_t order) {
+  if (order == kYearMonthDay) return {kYearPart, kMonthPart, kDayPart};
+  if (order == kDayMonthYear) return {kDayPart, kMonthPart, kYearPart};
+  return {kMonthPart, kDayPart, kYearPart};
+}
+
+bool PadToTwo(std::u16string& digits) {
+  if (digits.size() == 1) digits.insert(0, 1, u'0');
+  return digits.size() == 2;
+}
+
+bool TakeDate(Text& text, uint32_t order, WrittenMoment& moment) {
+  if (order == kDayNameYear) return false;
+  if (std::min(text.find_first_not_of(u"0123456789"), text.size()) == 4) order = kYearMonthDay;
+  for (const MomentPart part : PartsInOrder(order)) {
+    const bool is_first = part == PartsInOrder(order).front();
+    if (!is_first && !TakeSeparator(text, u"/-.", kDateSeparator)) return false;
+    moment[part] = TakeDigits(text);
+  }
+  moment[kYearPart] = WholeYear(moment[kYearPart]);
+  return moment[kYearPart].size() == 4 && PadToTwo(moment[kMonthPart]) && PadToTwo(moment[kDayPart]);
+}
+
+// A lone digit for the minute would be read as either of two.
+bool TakeTime(Text& text, WrittenMoment& moment) {
+  moment[kHourPart] = TakeDigits(text);
+  if (!PadToTwo(moment[kHourPart]) || !TakeSeparator(text, u":", kTimeSeparator)) return false;
+  moment[kMinutePart] = TakeDigits(text);
+  if (moment[kMinutePart].size() != 2) return false;
+  if (text.empty()) return true;
+  if (!TakeSeparator(text, u":", kTimeSeparator)) return false;
+  moment[kSecondPart] = TakeDigits(text);
+  return moment[kSecondPart].size() == 2;
+}
+
+}  // namespace
+
+std::u16string WholeYear(Text digits) {
+  if (digits.size() != 2) return std::u16string(digits);
+  return (digits >= u"80" ? u"19" : u"20") + std::u16string(digits);
+}
+
+std::optional<WrittenMoment> ReadWrittenMoment(Text text, uint32_t order, bool has_date, bool has_time) {
+  text = TrimLeft(TrimRight(text));
+  WrittenMoment moment;
+  if (has_date && !TakeDate(text, order, moment)) return {};
+  if (has_date && has_time && text.starts_with(kBlank)) text = TrimLeft(text);
+  if (has_time && !text.empty() && !TakeTime(text, moment)) return {};
+  return text.empty() ? std::optional(moment) : std::nullopt;
+}
+
+std::u16string CompleteMoment(Text text, uint32_t order, bool has_date, bool has_time) {
+  const std::optional<WrittenMoment> moment = ReadWrittenMoment(text, order, has_date, has_time);
+  if (!moment) return {};
+  std::u16string whole;
+  const auto add = [&](MomentPart part, uint32_t separator) {
+    if ((*moment)[part].empty()) return;
+    if (!whole.empty() && !whole.ends_with(kBlank)) whole += SeparatorOfLocale(separator);
+    whole += (*moment)[part];
+  };
+  for (const MomentPart part : PartsInOrder(order)) add(part, kDateSeparator);
+  if (!whole.empty() && !(*moment)[kHourPart].empty()) whole += kBlank;
+  for (const MomentPart part : {kHourPart, kMinutePart, kSecondPart}) add(part, kTimeSeparator);
+  return whole;
+}

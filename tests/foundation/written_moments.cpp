@@ -1,0 +1,40 @@
+// Dates and times as people write them.
+#include "foundation/written_moments.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/code_page.h"
+#include "tests/support/data_instance.h"
+#include "zqkrnl/dat.h"
+
+namespace {
+
+TEST(WrittenMoments, AreCompletedOrNotUnderstood) {
+  const DataInstance instance;
+  UseDateLocale(kDayMonthYear, u'/', u':');
+  const struct {
+    const char16_t *text, *whole;
+    uint32_t order = kDayMonthYear;
+    bool has_date = true, has_time = false;
+  } kCases[] = {
+      {u"5/12/24", u"05/12/2024"},
+      {u"05.1.1999", u"05/01/1999"},
+      {u" 5. 1. 80 ", u"05/01/1980"},
+      {u"2024-12-5", u"05/12/2024"},
+      {u"12/5/79", u"12/05/2079", kMonthDayYear},
+      {u"24-5-12", u"2024/05/12", kYearMonthDay},
+      {u"35/13/2024", u"35/13/2024"},
+      {u"5/12", u""},
+      {u"5/12/202", u""},
+      {u"051224", u""},
+      {u"5/12/24x", u""},
+      {u"5/12/24 9:30", u"05/12/2024 09:30", kDayMonthYear, true, true},
+      {u"5/12/24", u"05/12/2024", kDayMonthYear, true, true},
+      {u"9:30:05", u"09:30:05", kDayMonthYear, false, true},
+      {u"12:5", u"", kDayMonthYear, false, true},
+  };
+  for (const auto& c : kCases)
+    EXPECT_EQ(CompleteMoment(c.text, c.order, c.has_date, c.has_time), c.whole) << platform::Utf8(c.text);
+}
+
+}  // namespace
