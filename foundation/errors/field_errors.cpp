@@ -1,9 +1,13 @@
 // Texts for the errors of field validation. Result codes have atoms ("$ANSID" for an invalid date) whose text
 // the application words, once or for single fields.
+#include <array>
+
 #include "foundation/errors/internal_error.h"
 #include "foundation/errors/messages.h"
 #include "foundation/text/fixed_text.h"
 #include "foundation/text/format.h"
+#include "zqkrnl/dat.h"
+#include "zqkrnl/env.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/kxerror.h"
@@ -55,6 +59,26 @@ const char16_t* FindListedMessage(const void* object) {
   return nullptr;
 }
 
+// " (DD/MM/YYYY)": how the text that was refused is wanted. Empty for other errors.
+std::u16string WantedForm(ResultCode code) {
+  constexpr TwoLanguages kYear = {u"AAAA", u"YYYY"}, kDay = {u"JJ", u"DD"};
+  const auto separator = [](uint32_t which) { return static_cast<char16_t>(EnvGetConfigInfoI(which)); };
+  if (code == kInvalidFieldTime)
+    return std::u16string(u" (HH") + separator(1) + u"MM" + separator(1) + u"SS)";
+  const uint32_t order = EnvGetDefDateFormatU();
+  if (code != kInvalidFieldDate || order == kDayNameYear) return {};
+  std::array<std::u16string_view, 3> parts = {u"MM", kDay.Now(), kYear.Now()};
+  if (order == kDayMonthYear) parts = {kDay.Now(), u"MM", kYear.Now()};
+  if (order == kYearMonthDay) parts = {kYear.Now(), u"MM", kDay.Now()};
+  std::u16string form(u" (");
+  for (const std::u16string_view part : parts) {
+    form += part;
+    form += separator(0);
+  }
+  form.back() = u')';
+  return form;
+}
+
 }  // namespace
 
 ResultCode ErrGetAnsAtomNameF(ResultCode code, const char16_t** atom) {
@@ -93,7 +117,7 @@ void ErrBuildFldErrMsgV(ResultCode code, _FldS* field, char16_t* buffer, uint32_
   uint32_t length = CopyCut(buffer, size, kPrefix.Now());
   if (length + 1 >= size) return;
   // The last position before the terminator is kept for the full stop.
-  length += CopyCut(buffer + length, size - length - 1, text);
+  length += CopyCut(buffer + length, size - length - 1, text + WantedForm(code));
   CopyCut(buffer + length, 2, u".");
 }
 

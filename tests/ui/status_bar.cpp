@@ -62,7 +62,7 @@ TEST_F(StatusBarTest, TheApplicationWordsTextsAndMayShowErrorsItself) {
   EXPECT_EQ(std::pair(Shown(), Beeps()), std::pair(std::u16string(u"100%s saved"), 0u));
 
   SbarDispFldErrByNoF(kInvalidFieldDate, nullptr);
-  EXPECT_EQ(std::pair(Shown(), Beeps()), std::pair(std::u16string(u"Error - No date."), 1u));
+  EXPECT_EQ(std::pair(Shown(), Beeps()), std::pair(std::u16string(u"Error - No date (YYYY/MM/DD)."), 1u));
   SbarCancelFldErrV();
   EXPECT_EQ(Shown(), u"");
   SbarDispTxtV(u"The host's own");

@@ -89,9 +89,9 @@ class FieldErrors : public WithInstance {
 
 TEST_F(FieldErrors, TakeTheTextOfTheirCode) {
   SetAtoms({{u"$ANSID", u"This is no date"}});
-  EXPECT_EQ(Message(kInvalidFieldDate, nullptr), "Error - This is no date.");
+  EXPECT_EQ(Message(kInvalidFieldDate, nullptr), "Error - This is no date (YYYY/MM/DD).");
   UseLanguage(1);
-  EXPECT_EQ(Message(kInvalidFieldDate, nullptr), "Erreur -  This is no date.");
+  EXPECT_EQ(Message(kInvalidFieldDate, nullptr), "Erreur -  This is no date (AAAA/MM/JJ).");
   EXPECT_EQ(Message(37, nullptr), "");
   EXPECT_EQ(Message(kInvalidFieldTime, nullptr), "") << "the application has no such text";
 }
@@ -101,7 +101,8 @@ TEST_F(FieldErrors, TakeTheTextWordedForTheField) {
   const std::u16string names[] = {u"$ANSID", u"$ANSID.NAME", u"$ANSID.CUST.NAME"};
   for (const std::u16string& name : names) {
     SetAtom(name, u"text of " + name);
-    EXPECT_EQ(Message(kInvalidFieldDate, field), "Error - text of " + platform::Utf8(name) + ".");
+    EXPECT_EQ(Message(kInvalidFieldDate, field),
+              "Error - text of " + platform::Utf8(name) + " (YYYY/MM/DD).");
   }
   EXPECT_EQ(Message(37, field), "");
   EXPECT_THAT(boxes_.Take(), IsEmpty());
