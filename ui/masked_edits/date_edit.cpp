@@ -8,9 +8,11 @@
 
 #include "foundation/errors/internal_error.h"
 #include "foundation/text/fixed_text.h"
+#include "foundation/written_moments.h"
 #include "platform/desktop/windows/clipboard.h"
 #include "ui/masked_edits/masked_edit.h"
 #include "zqkrnl/ctlfmt.h"
+#include "zqkrnl/dat.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/wutwindow.h"
 
@@ -19,18 +21,14 @@ using namespace platform;
 namespace {
 
 constexpr uint32_t kUnknownInitial = Place(Module::FMTDATE, 4);
-constexpr char16_t kUsualCentury[] = u"19";
 
 enum Zone { kYear, kMonth, kDay, kHour, kMinute, kSecond, kDayHalf, kNoZone };
 
 constexpr struct NumberZone {
   Zone zone;
   int32_t offset, length;  // in the value
-  int32_t lowest, highest;
-} kNumberZones[] = {
-    {kYear, 0, 4, 1701, 2499}, {kMonth, 4, 2, 1, 12},   {kDay, 6, 2, 1, 31},
-    {kHour, 8, 2, 0, 23},      {kMinute, 10, 2, 0, 59}, {kSecond, 12, 2, 0, 59},
-};
+} kNumberZones[] = {{kYear, 0, 4}, {kMonth, 4, 2},   {kDay, 6, 2},
+                    {kHour, 8, 2}, {kMinute, 10, 2}, {kSecond, 12, 2}};
 
 // Leading blanks are skipped; the first other character that is no digit ends the number.
 int32_t NumberOf(std::u16string_view text) {
@@ -146,12 +144,16 @@ class DateEdit {
   std::u16string Value() const;
   void SetValue(std::u16string_view value) const;
   void SetTimeText(uint64_t which, std::u16string_view text) const;
+  bool Paste(std::u16string_view text) const;
   void UseClipboard(uint32_t message) const;
 
   Zone ZoneOfCaret() const { return date_->layout.ZoneAt(edit_->caret); }
-  void Correct(Zone zone) const;
-  void CorrectNumber(NumberZone rule) const;
+  bool IsSeparator(char16_t character) const;
+  void TypeSeparator() const;
+  void Complete(Zone zone) const;
+  void CompleteNumber(Zone zone) const;
   void CompleteDayHalf() const;
+  void CompleteAll() const;
   void ClearDayHalfWithoutInitial() const;
   int64_t ForwardAndWatch(uint32_t message, uint64_t wparam, int64_t lparam) const;
 
@@ -226,7 +228,7 @@ std::u16string DateEdit::Value() const {
   for (const NumberZone& rule : kNumberZones) {
     std::u16string digits = rule.zone == kHour ? Hour() : Read(rule.zone);
     if (rule.zone == kYear && digits.size() == 2)
-      digits = date_->year_last_set.ends_with(digits) ? date_->year_last_set : kUsualCentury + digits;
+      digits = date_->year_last_set.ends_with(digits) ? date_->year_last_set : WholeYear(digits);
     value.replace(rule.offset, digits.size(), digits);
   }
   return value;
@@ -252,27 +254,67 @@ void DateEdit::SetTimeText(uint64_t which, std::u16string_view text) const {
   Rebuild(hour);
 }
 
+// In the order of the zones, or with the year in front.
+bool DateEdit::Paste(std::u16string_view text) const {
+  if (text.size() == kFmtDateLength && text.find_first_not_of(u"0123456789 ") == text.npos) {
+    SetValue(text);
+    return true;
+  }
+  const uint32_t options = date_->options;
+  const uint32_t order = options & kFmtDayFirst     ? kDayMonthYear
+                         : options & kFmtMonthFirst ? kMonthDayYear
+                                                    : kYearMonthDay;
+  const auto moment = ReadWrittenMoment(text, order, options & kFmtWithDate, options & kFmtWithTime);
+  if (!moment) return false;
+  std::u16string value;
+  for (const NumberZone& rule : kNumberZones)
+    value += (*moment)[rule.zone].empty() ? std::u16string(rule.length, u'0') : (*moment)[rule.zone];
+  SetValue(value);
+  return true;
+}
+
 void DateEdit::UseClipboard(uint32_t message) const {
   edit_->SelectThrough(0, -1);
-  if (message == WM_PASTE) return SetValue(GetClipboardText(window_).value_or(u""));
-  if (!edit_->HasStyle(ES_PASSWORD)) PutClipboardText(window_, Value());
+  if (message == WM_PASTE) {
+    const std::optional<std::u16string> text = GetClipboardText(window_);
+    if (!text || Paste(*text)) return;
+    WutBeepV();
+    return edit_->Notify(EN_MAXTEXT);
+  }
+  const std::u16string& text = edit_->content.text();
+  if (!edit_->HasStyle(ES_PASSWORD) && edit_->content.LastFilled() >= 0) PutClipboardText(window_, text);
   if (message == WM_CUT) SendMessageW(window_, WM_CLEAR, 0, 0);
 }
 
-// ---- Corrections
+// ---- Completing. What is typed never becomes another number.
 
-void DateEdit::CorrectNumber(NumberZone rule) const {
-  const std::u16string typed = Read(rule.zone);
-  if (IsBlank(typed)) return;
-  if (rule.zone == kYear && typed.size() == 2) rule.lowest = 0;
-  if (rule.zone == kHour && date_->layout.Has(kDayHalf)) {
-    rule.lowest = 1;
-    rule.highest = 12;
-  }
-  const int32_t number = NumberOf(typed), bounded = std::clamp(number, rule.lowest, rule.highest);
-  if (bounded == number && typed.find(kBlank) == typed.npos) return;
-  if (bounded != number) WutBeepV();
-  Write(rule.zone, Digits(bounded, typed.size()));
+bool DateEdit::IsSeparator(char16_t character) const {
+  constexpr std::u16string_view kUsual = u"/-.: ";
+  return kUsual.find(character) != kUsual.npos || character == date_->date_separator ||
+         character == date_->time_separator;
+}
+
+// It ends the zone at the caret, unless the last digit has done so.
+void DateEdit::TypeSeparator() const {
+  const Zone zone = ZoneOfCaret();
+  if (zone >= kDayHalf || edit_->HasStyle(ES_READONLY) || edit_->HasSelection()) return;
+  const auto [start, length] = date_->layout.zones[zone];
+  if (edit_->caret == start) return;
+  Write(zone, Read(zone).substr(0, edit_->caret - start));
+  edit_->SelectThrough(start + length, start + length - 1);
+  Tell(EN_CHANGE);
+  Complete(zone);
+}
+
+// An empty text, or one with gaps, stays for the user to fill.
+void DateEdit::CompleteNumber(Zone zone) const {
+  const std::u16string typed = Read(zone);
+  std::u16string digits(TrimLeft(TrimRight(typed)));
+  if (digits.empty() || digits.find(kBlank) != digits.npos) return;
+  if (zone == kYear && typed.size() > 2) digits = WholeYear(digits);
+  if (zone != kYear) digits.insert(0, typed.size() - digits.size(), u'0');
+  if (digits.size() < typed.size() || digits == typed) return;
+  Write(zone, digits);
   Tell(kFmtZoneCorrected);
 }
 
@@ -284,10 +326,20 @@ void DateEdit::CompleteDayHalf() const {
   Tell(kFmtZoneCorrected);
 }
 
-void DateEdit::Correct(Zone zone) const {
+void DateEdit::Complete(Zone zone) const {
   if (zone == kNoZone || !date_->layout.Has(zone) || edit_->HasStyle(ES_READONLY)) return;
   if (IniReadPrivateProfileIntU(nullptr, u"DateAutoCorrection", 1) != 1) return;
-  zone == kDayHalf ? CompleteDayHalf() : CorrectNumber(kNumberZones[zone]);
+  zone == kDayHalf ? CompleteDayHalf() : CompleteNumber(zone);
+}
+
+// Whoever gives the minute need not give the second.
+void DateEdit::CompleteAll() const {
+  Complete(ZoneOfCaret());
+  if (date_->layout.Has(kSecond) && !IsBlank(Read(kMinute)) && IsBlank(Read(kSecond))) {
+    Write(kSecond, u" 0");
+    Complete(kSecond);
+  }
+  ClearDayHalfWithoutInitial();
 }
 
 void DateEdit::ClearDayHalfWithoutInitial() const {
@@ -300,7 +352,7 @@ void DateEdit::ClearDayHalfWithoutInitial() const {
 int64_t DateEdit::ForwardAndWatch(uint32_t message, uint64_t wparam, int64_t lparam) const {
   const Zone zone = ZoneOfCaret();
   const int64_t answer = CtlFmtWndProcL(window_, message, wparam, lparam);
-  if (ZoneOfCaret() != zone) Correct(zone);
+  if (ZoneOfCaret() != zone) Complete(zone);
   ClearDayHalfWithoutInitial();
   return answer;
 }
@@ -310,15 +362,17 @@ int64_t DateEdit::ForwardAndWatch(uint32_t message, uint64_t wparam, int64_t lpa
 int64_t DateEdit::Receive(uint32_t message, uint64_t wparam, int64_t lparam) {
   const auto text = reinterpret_cast<char16_t*>(lparam);
   switch (message) {
-    case WM_KEYDOWN:
     case WM_CHAR:
+      if (!IsSeparator(static_cast<char16_t>(wparam))) return ForwardAndWatch(message, wparam, lparam);
+      TypeSeparator();
+      return 0;
+    case WM_KEYDOWN:
     case WM_LBUTTONDOWN:
     case WM_LBUTTONDBLCLK:
       return ForwardAndWatch(message, wparam, lparam);
     case WM_KILLFOCUS:
     case kFmtCompleteZone:
-      Correct(ZoneOfCaret());
-      ClearDayHalfWithoutInitial();
+      CompleteAll();
       break;
     case WM_CLEAR:
       CtlFmtWndProcL(window_, message, wparam, lparam);

@@ -61,6 +61,7 @@ void _FmtCtlS::SelectThrough(int32_t start, int32_t last) {
   Deselect();
   if (start == kNoAnchor) return;
   if (start == 0 && last == -1) last = INT32_MAX;
+  if (last == start - 1) return MoveCaret(content.NextEditable(start));
   if (start > last) std::swap(start, last);
   if (start > content.LastEditable()) return MoveCaret(content.LastFilled() + 1);
   start = std::max(start, content.FirstEditable());
@@ -100,7 +101,8 @@ bool _FmtCtlS::Type(char16_t character) {
   if (character == VK_BACK) return Backspace();
   if (character == VK_RETURN) return false;
   const int32_t target = content.NextEditable(HasSelection() ? SelectionStart() : caret);
-  if (character < kBlank || !content.Accepts(target, character)) return RefuseWithBeep();
+  if (character < kBlank || !content.Accepts(target, character))
+    return content.IsLiteralBefore(target, character) || RefuseWithBeep();
   if (HasSelection()) content.Blank(SelectionStart(), SelectionEnd());
   content.Overwrite(target, {&character, 1});
   modified = true;
@@ -110,6 +112,19 @@ bool _FmtCtlS::Type(char16_t character) {
 
 bool _FmtCtlS::Type(std::u16string_view text) {
   return std::ranges::all_of(text, [this](char16_t character) { return Type(character); });
+}
+
+bool _FmtCtlS::Paste(std::u16string_view text) {
+  text = text.substr(0, text.find_first_of(u"\r\n"));
+  const int32_t start = HasSelection() ? SelectionStart() : caret;
+  MaskedText pasted = content;
+  if (HasSelection()) pasted.Blank(SelectionStart(), SelectionEnd());
+  const int32_t behind = pasted.Paste(pasted.NextEditable(start), TrimLeft(TrimRight(text)));
+  if (behind < 0) return RefuseWithBeep();
+  content = std::move(pasted);
+  modified = true;
+  MoveCaretAndSelect(behind, false);
+  return true;
 }
 
 bool _FmtCtlS::Backspace() {

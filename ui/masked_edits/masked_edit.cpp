@@ -59,7 +59,8 @@ void Cut(Edit& edit, Call& call) {
 
 void Paste(Edit& edit, Call&) {
   const std::optional<std::u16string> text = GetClipboardText(edit.window);
-  if (text && !edit.Type(*text)) edit.Notify(EN_MAXTEXT);
+  if (!text) return;
+  edit.Paste(*text) ? Changed(edit) : edit.Notify(EN_MAXTEXT);
 }
 
 void ShowContextMenu(Edit& edit, Call& call) {
@@ -95,6 +96,11 @@ void ObeyMenu(Edit& edit, Call& call) {
 // ---- Keys and mouse
 
 void TypeCharacter(Edit& edit, Call& call) {
+  static constexpr std::pair<char16_t, uint32_t> kShortcuts[] = {
+      {'C' - '@', WM_COPY}, {'X' - '@', WM_CUT}, {'V' - '@', WM_PASTE}};
+  for (const auto& [shortcut, message] : kShortcuts)
+    if (call.wparam == shortcut) return Send(edit, message);
+  if (call.wparam == 'A' - '@') return edit.SelectThrough(0, -1);
   if (edit.HasStyle(ES_READONLY) || !edit.Type(static_cast<char16_t>(call.wparam)))
     return edit.Notify(EN_MAXTEXT);
   Changed(edit);
@@ -219,7 +225,7 @@ constexpr struct Handler {
     {WM_COMMAND, ObeyMenu},
     {WM_COPY, Copy},
     {WM_CUT, Cut, kChanges},
-    {WM_PASTE, Paste, kChanges},
+    {WM_PASTE, Paste},
     {WM_CLEAR, [](Edit& edit, Call&) { edit.Delete(); }, kChanges},
 
     {WM_SETTEXT, [](Edit& edit, Call& call) { edit.SetText(call.Text()); }, kChanges},

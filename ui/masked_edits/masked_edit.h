@@ -58,9 +58,10 @@ class _FmtCtlS : public WindowRecord<_FmtCtlS, 0> {
   void SetMask(const char16_t* mask);
   void SetLength(int32_t length);
 
-  // Both are false for a refused character, which ends a text.
+  // These are false for a refused character. It ends a typed text, and nothing comes of one that is pasted.
   bool Type(char16_t character);
   bool Type(std::u16string_view text);
+  bool Paste(std::u16string_view text);
   void Delete();  // the selection, else the character at the caret
   void MoveByKey(uint32_t key, bool with_shift, bool with_control);
 

@@ -15,6 +15,13 @@ int32_t MaskedText::PreviousEditable(int32_t position) const {
   return previous;
 }
 
+bool MaskedText::IsLiteralBefore(int32_t position, char16_t character) const {
+  while (position > 0 && IsLiteral(position - 1)) {
+    if (literals_[--position] == character) return true;
+  }
+  return false;
+}
+
 bool MaskedText::IsInWord(int32_t position) const {
   return text_[position] != kBlank && !IsLiteral(position);
 }
@@ -104,4 +111,31 @@ void MaskedText::Blank(int32_t start, int32_t end) {
 
 bool MaskedText::Accepts(int32_t position, char16_t& character) const {
   return position < length() && MaskValidFmtChrF(mask_.c_str(), position, &character) == 0;
+}
+
+bool MaskedText::PutWithLiterals(int32_t start, std::u16string_view text) {
+  if (start + std::ssize(text) > length()) return false;
+  std::u16string shown(text);
+  for (size_t i = 0; i < text.size(); ++i) {
+    const int32_t position = start + static_cast<int32_t>(i);
+    if (IsLiteral(position) ? literals_[position] != shown[i] : !Accepts(position, shown[i])) return false;
+  }
+  Overwrite(start, shown);
+  return true;
+}
+
+int32_t MaskedText::Paste(int32_t position, std::u16string_view text) {
+  const int32_t start = PreviousEditable(position) + 1;
+  if (PutWithLiterals(start, text)) return NextEditable(start + static_cast<int32_t>(text.size()));
+  const std::u16string former = text_;
+  for (char16_t character : text) {
+    position = NextEditable(position);
+    if (Accepts(position, character)) {
+      Overwrite(position++, {&character, 1});
+    } else if (platform::iswalnum(character)) {
+      text_ = former;
+      return -1;
+    }
+  }
+  return NextEditable(position);
 }

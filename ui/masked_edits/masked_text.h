@@ -19,6 +19,8 @@ class MaskedText {
   // ---- Positions
 
   bool IsLiteral(int32_t position) const { return position < std::ssize(literals_) && literals_[position]; }
+  // Whether it is one of the literals that end right before the position.
+  bool IsLiteralBefore(int32_t position, char16_t character) const;
   int32_t NextEditable(int32_t position) const;      // at or behind it; length() when there is none
   int32_t PreviousEditable(int32_t position) const;  // before it; -1 when there is none
   int32_t FirstEditable() const { return NextEditable(0); }
@@ -46,9 +48,13 @@ class MaskedText {
   void Blank(int32_t start, int32_t end);
   // Whether the character may stand at that editable position. It is given the case that the mask asks for.
   bool Accepts(int32_t position, char16_t& character) const;
+  // From an editable position on: a text with the mask's literals, or with others or none between its letters
+  // and digits. Answers where it ends; -1, with an unchanged text, when it does not fit.
+  int32_t Paste(int32_t position, std::u16string_view text);
 
  private:
   bool IsInWord(int32_t position) const;
+  bool PutWithLiterals(int32_t start, std::u16string_view text);
 
   std::u16string text_, mask_;
   std::u16string literals_;  // for each position of the mask its literal, or 0

@@ -54,7 +54,9 @@ class _FmtCtlS::Ruler {
 // ---- Places
 
 void _FmtCtlS::SetFont(Handle new_font) {
-  font = new_font == GetStockObject(SYSTEM_FONT) ? nullptr : new_font;
+  new_font = new_font == GetStockObject(SYSTEM_FONT) ? nullptr : new_font;
+  if (new_font == font && metrics_.height > 0) return;  // the caret stays
+  font = new_font;
   const Ruler ruler(*this);
   GetTextMetricsW(ruler.context(), metrics_);
   const int32_t extra = WutGetExtraSpaceHeightX(ruler.context(), font ? font : GetStockObject(SYSTEM_FONT));

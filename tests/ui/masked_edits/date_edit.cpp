@@ -46,39 +46,48 @@ TEST_F(DateEdit, TheStyleLaysTheValueOut) {
   }
 }
 
-TEST_F(DateEdit, AZoneIsCorrectedWhenItIsLeft) {
+TEST_F(DateEdit, AZoneIsCompletedWhenItIsLeftAndNeverBecomesAnotherNumber) {
   const struct {
     uint32_t style;
     const char16_t *typed, *shown;
-    uint32_t beeps;
   } kCases[] = {
-      {kEuropean, u"35000999", u"31/01/1701", 3}, {kEuropean, u"31022500", u"31/02/2499", 1},
-      {kEuropean, u"017", u"01/07/    ", 0},      {kEuropean | kFmtShortYear, u"010100", u"01/01/00", 0},
-      {kFmtWithTime, u"246099", u"23:59:59", 3},  {kShortClock, u"1300p", u"12:00 PM", 1},
-      {kShortClock, u"0100a\b", u"01:00   ", 0},
+      {kEuropean, u"5/12/2024", u"05/12/2024"},
+      {kEuropean, u"5.1.24", u"05/01/2024"},
+      {kEuropean, u"051299", u"05/12/1999"},
+      {kEuropean, u"05/12/2024", u"05/12/2024"},
+      {kEuropean, u"35130999", u"35/13/0999"},
+      {kEuropean, u"017", u"01/07/    "},
+      {kEuropean, u"010120\b\b5", u"01/01/5   "},
+      {kEuropean | kFmtShortYear, u"010100", u"01/01/00"},
+      {kFmtWithDate, u"24-1-5", u"2024/01/05"},
+      {kFmtWithTime, u"9:30", u"09:30:00"},
+      {kFmtWithTime, u"246099", u"24:60:99"},
+
+      {kShortClock, u"1000p", u"10:00 PM"},
+      {kShortClock, u"0100a\b", u"01:00   "},
+      {kEuropean | kFmtWithTime, u"5/1/24 9:05", u"05/01/2024 09:05:00"},
   };
   for (const auto& c : kCases) {
     Open(c.style);
-    const uint32_t before = Beeps();
     for (const char16_t* key = c.typed; *key; ++key) Send(edit, WM_CHAR, *key);
     SetFocus(parent);
-    EXPECT_EQ(Text(), c.shown);
-    EXPECT_EQ(Beeps() - before, c.beeps) << Utf8(c.typed);
+    EXPECT_EQ(Text(), c.shown) << Utf8(c.typed);
   }
+  EXPECT_EQ(Beeps(), 0u);
   Open(kEuropean);
-  Type(u"35");
+  Type(u"5/");
   EXPECT_EQ(Changes(), (Numbers{EN_CHANGE, EN_CHANGE, kFmtZoneCorrected}));
 }
 
-TEST_F(DateEdit, NothingIsCorrectedWhenReadOnlyOrSwitchedOff) {
+TEST_F(DateEdit, NothingIsCompletedWhenReadOnlyOrSwitchedOff) {
   Open(kFmtWithDate | ES_READONLY);
-  Set(u"16500101000000");
+  Set(u"24  0101000000");
   SetFocus(parent);
-  EXPECT_EQ(Text(), u"1650/01/01");
+  EXPECT_EQ(Text(), u"24  /01/01");
   UseSetting(nullptr, u"DateAutoCorrection", u"0");
   Open(kEuropean);
-  Type(u"3513");
-  EXPECT_EQ(Text(), u"35/13/    ");
+  Type(u"5/1");
+  EXPECT_EQ(Text(), u"5 /1 /    ");
 }
 
 TEST_F(DateEdit, AShortYearKeepsItsCenturyUntilItIsChanged) {
@@ -88,7 +97,7 @@ TEST_F(DateEdit, AShortYearKeepsItsCenturyUntilItIsChanged) {
   EXPECT_EQ(Value(), u"20241131000000");
   Key(VK_HOME);
   Type(u"68");
-  EXPECT_EQ(Value(), u"19681131000000");
+  EXPECT_EQ(Value(), u"20681131000000");
 }
 
 TEST_F(DateEdit, TheValueOutlivesNewSeparatorsAndClocks) {
@@ -105,19 +114,26 @@ TEST_F(DateEdit, TheValueOutlivesNewSeparatorsAndClocks) {
   EXPECT_EQ(Value(), u"20241231230500");
 }
 
-TEST_F(DateEdit, TheClipboardHoldsFourteenDigitsButNoPassword) {
+TEST_F(DateEdit, TheClipboardHoldsTheTextButNoPassword) {
   for (const uint32_t style : {ES_PASSWORD, 0u}) {
     Open(kEuropean | style);
     Set(u"20241231000000");
     Key(VK_INSERT, {VK_CONTROL});
     Key(VK_DELETE, {VK_SHIFT});
     EXPECT_EQ(Text(), u"");
-    EXPECT_EQ(driver::ClipboardText(), style ? u"" : u"20241231000000");
+    EXPECT_EQ(driver::ClipboardText(), style ? u"" : u"31/12/2024");
   }
-  Key(VK_INSERT, {VK_SHIFT});
+  for (const char16_t* text : {u"31/12/2024", u"31.12.24", u"2024-12-31", u"20241231000000"}) {
+    Open(kEuropean);
+    driver::SetClipboardText(text);
+    Key('V', {VK_CONTROL});
+    EXPECT_EQ(Text(), u"31/12/2024") << Utf8(text);
+  }
   driver::SetClipboardText(u"199901010000000");
+  Changes();
   Key(VK_INSERT, {VK_SHIFT});
   EXPECT_EQ(Text(), u"31/12/2024");
+  EXPECT_EQ(Changes(), Numbers{EN_MAXTEXT});
 }
 
 }  // namespace

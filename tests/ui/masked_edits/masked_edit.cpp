@@ -146,8 +146,8 @@ TEST_F(MaskedEdit, TheClipboardHoldsNoLiterals) {
   driver::SetClipboardText(u"010x5x");
   Changes();
   Key(VK_INSERT, {VK_SHIFT});
-  EXPECT_EQ(Text(), u"01/0 /2024");
-  EXPECT_EQ(Changes(), (Numbers{EN_MAXTEXT, EN_CHANGE}));
+  EXPECT_EQ(Text(), u"  /  /2024") << "all or nothing";
+  EXPECT_EQ(Changes(), Numbers{EN_MAXTEXT});
 
   driver::QueueSteps({driver::step::ChoosePath({u"Select All"}), driver::step::ChoosePath({u"Delete"})});
   for (int i = 0; i < 2; ++i) {
@@ -155,6 +155,26 @@ TEST_F(MaskedEdit, TheClipboardHoldsNoLiterals) {
     driver::Pump();
   }
   EXPECT_EQ(Text(), u"");
+}
+
+TEST_F(MaskedEdit, APastedOrTypedTextMayHaveItsLiteralsOrOthers) {
+  constexpr const char16_t* kPhone = u"_(###_)_ ###_-####";
+  const struct {
+    const char16_t *mask, *text, *shown;
+  } kCases[] = {{kPhone, u"(555) 123-4567", u"(555) 123-4567"},
+                {kPhone, u"5551234567", u"(555) 123-4567"},
+                {kPhone, u" 555.123.4567\r\n", u"(555) 123-4567"},
+                {u"_+_1_ ###", u"+1 234", u"+1 234"},
+                {kPhone, u"(555) 123-45678", u""}};
+  for (const auto& c : kCases) {
+    Open(c.mask);
+    driver::SetClipboardText(c.text);
+    Key('V', {VK_CONTROL});
+    EXPECT_EQ(Text(), c.shown) << Utf8(c.text);
+  }
+  Open(kPhone);
+  Type(u"(555) 123-4567");
+  EXPECT_EQ(Text(), u"(555) 123-4567");
 }
 
 TEST_F(MaskedEdit, APasswordIsNeitherDrawnNorCopied) {
