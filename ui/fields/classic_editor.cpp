@@ -7,6 +7,7 @@
 #include "foundation/errors/internal_error.h"
 #include "platform/desktop/windows/clipboard.h"
 #include "siblings/forms.h"
+#include "ui/screens/screen.h"
 #include "zqkrnl/ctlinst.h"
 #include "zqkrnl/fldclassic.h"
 #include "zqkrnl/flddefault.h"
@@ -34,7 +35,8 @@ constexpr uint32_t kCaretNotSet = At(5), kCaretNotReset = At(11), kControlNotFoc
 
 constexpr uint32_t Control(char letter) { return kWithControl | (letter - 'A' + 1); }
 constexpr uint32_t kKeyPaste = kWithShift | kKeyInsert, kKeyCut = kWithShift | kKeyDelete,
-                   kKeyCopy = kWithControl | kKeyInsert, kKeyClearToEnd = Control('E');
+                   kKeyCopy = kWithControl | kKeyInsert, kKeyClearToEnd = Control('E'),
+                   kKeySelectAll = Control('A');
 constexpr uint32_t kActionsForDefaults = 64;  // of the program's groups of actions
 constexpr uint32_t kTypedKey = 1;
 
@@ -72,6 +74,9 @@ class Editor {
         return Delete();
       case kKeyClearToEnd:
         return ClearToEnd();
+      case kKeySelectAll:
+        SelectAll();
+        return true;
       case kKeyCopy:
         return Copy() && MoveTo(caret_);
       case kKeyCut:
@@ -115,17 +120,23 @@ class Editor {
   bool IsLiteral(uint32_t position) const {
     return IsFormatted() && MaskIsLiteralF(field_.texts[kInputMaskText], position) == 0;
   }
+  // A character of two units is one step.
+  bool IsInside(uint32_t position) const {
+    return position > 0 && position < field_.value_size && screens::IsFirstHalf(field_.value[position - 1]) &&
+           screens::IsSecondHalf(field_.value[position]);
+  }
   // The first position from this one on that holds no literal.
   uint32_t Forwards(uint32_t position) const {
-    while (position < Width() && IsLiteral(position)) ++position;
+    while (position < Width() && (IsLiteral(position) || IsInside(position))) ++position;
     return position;
   }
   std::optional<uint32_t> Before(uint32_t position) const {
     while (position > 0) {
-      if (!IsLiteral(--position)) return position;
+      if (!IsLiteral(--position) && !IsInside(position)) return position;
     }
     return {};
   }
+  uint32_t Behind(uint32_t position) const { return position + 1 + IsInside(position + 1); }
   uint32_t EndOfText() const { return field_.type == kFldMemo ? caret_ : Forwards(Length()); }
 
   void Select(uint32_t anchor, uint32_t end, uint32_t caret) {
@@ -233,7 +244,7 @@ class Editor {
     if (from >= Width() || IsBehindText(from)) return true;
     MoveUnderMask();
     RemoveUnshown();
-    Remove(from, HasSelection() ? SelectionEnd() : from + 1);
+    Remove(from, HasSelection() ? SelectionEnd() : Behind(from));
     return Changed(Forwards(from));
   }
 
@@ -244,8 +255,9 @@ class Editor {
     if (!MayChange()) return false;
     if (IsBehindText(*position)) return MoveTo(*position);
     MoveUnderMask();
-    field_.value[*position] = u' ';
-    if (Inserts()) Remove(*position, *position + 1);
+    const uint32_t behind = Behind(*position);
+    if (Inserts()) Remove(*position, behind);
+    if (!Inserts()) std::fill(field_.value + *position, field_.value + behind, u' ');
     return Changed(*position);
   }
 
@@ -286,11 +298,21 @@ class Editor {
     const uint32_t indent = inserts ? IndentOfFullValue() : 0;
     const uint32_t position =
         Forwards(PlaceOf(HasSelection() ? SelectionStart() : caret_ - std::min(caret_, indent)));
-    if (position >= Width()) WutEmptyKbBufV(FormWindowH(form_));
-    if (position >= Width() || (inserts && !indent && field_.value[Width() - 1] != u' ')) return Refuse();
+    // The halves of a character come one by one: the first needs room for both, and the second only follows
+    // it.
+    const uint32_t units = screens::IsFirstHalf(character) ? 2 : 1;
+    if (position + units > Width()) {
+      WutEmptyKbBufV(FormWindowH(form_));
+      return Refuse();
+    }
+    const bool is_full = !TrimLeft({field_.value + Width() - units, units}).empty();
+    const bool has_lost_its_half = screens::IsSecondHalf(character) &&
+                                   (position == 0 || !screens::IsFirstHalf(field_.value[position - 1]));
+    if ((inserts && !indent && is_full) || has_lost_its_half) return Refuse();
     character = WithLocalPoint(character);
     const uint32_t line = FormGetCurLineU(form_);
-    if (FldValidChrF(FormWindowH(form_), &field_, &character, kTypedKey, position) != kSuccess) return false;
+    const ResultCode refusal = FldValidChrF(FormWindowH(form_), &field_, &character, kTypedKey, position);
+    if (refusal != kSuccess && !(living_ && KeepsRefusedCharacter(field_, refusal))) return false;
     // The handler of the check may have put another line or instance into the field.
     if (!living_ || FormCurFldH(form_) != &field_ || FormGetCurLineU(form_) != line ||
         FormGetGInstH(form_) != field_.ActiveInstance() || position >= Width())
@@ -298,6 +320,7 @@ class Editor {
     Remove(0, indent);
     MoveUnderMask();
     RemoveUnshown();
+    if (!inserts && IsInside(position + 1)) Remove(position + 1, position + 2);
     if (inserts) StrPadInsOneChrV(field_.value, Width(), position, character);
     field_.value[position] = character;
     if (HasSelection()) Remove(position + 1, std::min(SelectionEnd(), Width()));
@@ -438,13 +461,15 @@ ResultCode FldPasteToCFldF(void* handle) {
   const WindowHandle window = MisGetFatherWndH();
   if (!OpenClipboard(window)) return kInUse;
   CloseClipboard();
-  const std::optional<std::u16string> text = GetClipboardText(window);
+  std::optional<std::u16string> text = GetClipboardText(window);
   if (!text) return kNotFound;
   if (FormIsListB(form) && FormRowStartF(form) != kSuccess) return kValueTruncated;
   const FieldRef field(FormCurFldH(form));
   const uint32_t line = FormGetCurLineU(form);
+  text->erase(std::ranges::find_if(*text, IsControlCharacter), text->end());
+  if (field) text = AsTyped(FormWindowH(form), *field.Get(), *text);
+  if (!text) return kValueTruncated;
   for (const char16_t character : *text) {
-    if (IsControlCharacter(character)) break;
     if (FormCurFldH(form) != field.Get() || FormGetCurLineU(form) != line || !ProcessKey(form, character))
       return kValueTruncated;
   }

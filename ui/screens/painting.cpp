@@ -35,20 +35,33 @@ Rect CellsUnder(const _VsScrnS& screen, const Rect& pixels) {
                       AllCells(screen));
 }
 
+// A run of one colour, from that column on. It ends behind a character of two units, whatever width the font
+// gives that, so that the next one stands in its cell.
+std::u16string RunAt(std::span<const _VsCellS> cells, int32_t column, int32_t end) {
+  std::u16string run;
+  for (const _VsCellS& cell : cells.subspan(column)) {
+    const bool is_in_area = column + std::ssize(run) < end && std::ssize(run) < kLongestRun;
+    if (cell.attribute != cells[column].attribute || (!is_in_area && !IsSecondHalf(cell.character))) break;
+    run += cell.character;
+    if (IsSecondHalf(cell.character)) break;
+  }
+  return run;
+}
+
 void DrawCells(const _VsScrnS& screen, Handle context, const Rect& area, int32_t y_offset, bool is_opaque) {
   for (int32_t line = area.top; line < area.bottom; ++line) {
     const auto cells = screen.Line(line + 1);
-    for (int32_t column = area.left; column < area.right;) {
+    int32_t column = area.left;
+    if (column > 0 && column < area.right && IsSecondHalf(cells[column].character)) --column;
+    while (column < area.right) {
       const Rect place = PixelsOf(screen, {column, line, column, line});
       const uint8_t attribute = cells[column].attribute;
-      char16_t run[kLongestRun];
-      int32_t length = 0;
-      while (column < area.right && length < kLongestRun && cells[column].attribute == attribute)
-        run[length++] = cells[column++].character;
+      const std::u16string run = RunAt(cells, column, area.right);
       SetTextColor(context, kPalette[attribute >> 4]);
       SetBkColor(context, kPalette[attribute & 0xF]);
       SetBkMode(context, is_opaque || (attribute & 0xF) != kVsWhite ? OPAQUE : TRANSPARENT);
-      TextOutW(context, place.left, place.top + y_offset, run, length);
+      TextOutW(context, place.left, place.top + y_offset, run.data(), static_cast<int32_t>(run.size()));
+      column += static_cast<int32_t>(run.size());
     }
   }
 }

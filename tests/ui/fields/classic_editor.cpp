@@ -59,7 +59,7 @@ TEST_F(ClassicEditor, KeysChangeValueAndCellsInStep) {
       {text, u"abcde", u"$[[[]x", "abcx"},
       {text, u"abcde", u"^]]~", "cde"},
       {{.type = kFldUpperAlphanumeric}, u"", u"ab", "AB"},
-      {{.type = kFldNumber}, u"", u"1x2", "12"},
+      {{.type = kFldNumber}, u"", u"1x2", "1x2"},
       {narrow, u"abcdef", u"^~x", "xbcdef", "xbc"},
       {narrow, u"abcdef", u"^>\5", "a"},
       {narrow, u"abcdef", u"x", "x"},
@@ -128,7 +128,7 @@ TEST_F(ClassicEditor, CutsAndPastesButLosesAndShowsNothing) {
   EXPECT_EQ(Value(field_), "14523");
   driver::SetClipboardText(u"6x7");
   EXPECT_EQ(FldPasteToCFldF(form_), kValueTruncated);
-  EXPECT_EQ(Value(field_), "145236");
+  EXPECT_EQ(Value(field_), "14523") << "all or nothing";
 
   Edit({.attributes = kAttrEchoOff}, u"secret");
   for (const uint32_t message : {WM_COPY, WM_CUT}) SendMessageW(SurfaceOf(form_), message, 0, 0);
