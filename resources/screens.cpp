@@ -16,6 +16,8 @@ constexpr auto kTexts = InFiveSlots({
      u"AThe file '%s' contains lines that this window doesn't show in full. It has not been changed."},
     {741, u"SIncapable de sauvegarder le fichier '%s'. La version précédente a été conservée.",
      u"SUnable to save the file '%s'. The previous version has been kept."},
+    {742, u"ALe fichier '%s' a été modifié par un autre programme entre-temps. Il a été laissé tel quel.",
+     u"AThe file '%s' has been changed by another program meanwhile. It has been left as it is."},
 });
 const KernelStrings registered(kTexts);
 

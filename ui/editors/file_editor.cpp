@@ -1,6 +1,7 @@
 // Text files in editor windows. A file is read line by line as it comes into view, and saved as a whole:
 //
 //   all lines to a new file beside it > the old file copied to the backup > the new file put in its place
+#include <array>
 #include <cerrno>
 #include <list>
 
@@ -24,12 +25,21 @@ using namespace screens;
 namespace {
 
 constexpr size_t kMostPiece = 255;  // a longer line comes as several
-constexpr uint32_t kFileIsNotWhole = 740, kFileNotSaved = 741;
+constexpr uint32_t kFileIsNotWhole = 740, kFileNotSaved = 741, kFileIsAnother = 742;
+
+// Which writing of a file it is.
+using Stamp = std::array<uint32_t, 4>;
+Stamp StampOf(const std::u16string& path) {
+  FindData data = {};
+  DescribeFile(path.c_str(), data);
+  return {data.write.low, data.write.high, data.size_low, data.size_high};
+}
 
 struct OpenFile {
   std::unique_ptr<TextStream> stream;
   std::u16string path;
   VswDestroyFunc after_close = nullptr;
+  Stamp stamp = StampOf(path);
   _VsEdtS* editor = nullptr;
   bool is_inside_line = false;  // the last piece had no line end
   bool is_whole = true;         // the screen has got all that was read, line for line
@@ -123,6 +133,12 @@ bool KeepBackup(const std::u16string& path) {
 }
 
 void Save(OpenFile& file, _VsScrnS& screen) {
+  // What has not been read yet is no part of this text any more. A text that has been read keeps the other
+  // one in the backup.
+  if (screen.source.fetch && StampOf(file.path) != file.stamp) {
+    ShowMessage(kFileIsAnother, {file.path.c_str()});
+    return;
+  }
   // The rest of the file may be what tells its encoding.
   while (screen.source.fetch && StepForward(screen) == kSuccess) {
   }
