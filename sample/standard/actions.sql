@@ -6,7 +6,7 @@
 --
 -- Keys: a function key is its number times 0x100; Page Up 0x1500, Page Down 0x1600, Home 0x1700, End 0x1800, Insert
 -- 0x2100, Delete 0x2200; a letter with Ctrl is its place in the alphabet. Shift adds 0x4000, Ctrl 0x8000. Fields
--- know the keys of the clipboard by themselves.
+-- know the keys of the clipboard and Ctrl+Z, which takes back typing, by themselves.
 
 CREATE TEMP TABLE STANDARD_ITEM(FATHER,NAME,ID,CATEGORY,KEY,KEY_NAME,FRENCH,ENGLISH);
 
@@ -19,7 +19,7 @@ INSERT INTO STANDARD_ITEM VALUES
   ('$MENU_RECORD','$REC_INSERT',401,0,0x0900,'F9','&Ajouter','&Add'),
   ('$MENU_RECORD','$REC_UPDATE',402,1,0x8013,'Ctrl+S','&Enregistrer','&Save'),
   ('$MENU_RECORD','$REC_DELETE',403,1,0x8004,'Ctrl+D','&Supprimer','&Delete'),
-  ('$MENU_RECORD','$REC_UNDO',409,7,0x801A,'Ctrl+Z','Ann&uler','&Undo'),
+  ('$MENU_RECORD','$REC_UNDO',409,7,0x8015,'Ctrl+U','Ann&uler','&Undo'),
   ('$MENU_RECORD',NULL,NULL,0,0,NULL,'',''),
   ('$MENU_RECORD','$PRINT',405,1,0x8010,'Ctrl+P','&Imprimer...','&Print...'),
   ('$MENU_RECORD','$PRINT_CUSTOM',406,1,0,NULL,'Impression sur &mesure...','&Custom Print...'),
