@@ -12,6 +12,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <set>
 #include <unordered_map>
 #include <vector>
@@ -123,9 +124,10 @@ struct _CtlS : controls::Head {
     return type < std::size(controls::kKindsOfType) && controls::kKindsOfType[type] & any_of_kinds;
   }
   bool HasClass(std::u16string_view upper_case_name) const { return class_name == upper_case_name; }
-  // The edits that take alignment and read-only state from their field.
-  bool IsPlainOrMaskedEdit() const { return Is(controls::kEdit) && !Is(controls::kAlwaysMultiLine); }
-  bool IsMultiLine() const { return Is(controls::kAlwaysMultiLine) || style & platform::ES_MULTILINE; }
+  bool IsMasked() const { return type == kCtlFormattedEdit || type == kCtlDateEdit; }
+  bool IsMultiLine() const {
+    return Is(controls::kAlwaysMultiLine) || (type == kCtlEdit && style & platform::ES_MULTILINE);
+  }
   bool IsDropDownList() const { return (style & platform::CBS_DROPDOWNLIST) == platform::CBS_DROPDOWNLIST; }
 };
 
@@ -153,6 +155,7 @@ struct _CtlInstS {
   uint16_t tag;
   bool is_hosted;  // it has no window then, and stands in no field's chain
   bool is_checked;
+  bool is_giving;  // what the user does in it is on its way to the field
   uint64_t serial;
   _CtlS* control;
   _GCtlInstS* set;
@@ -161,10 +164,9 @@ struct _CtlInstS {
 
   platform::Handle window, children[controls::kMostChildren];
   siblings::OleControlTag* hosted;
-  uint32_t order_key;     // the definition's area when it took its place in the set
-  uint32_t choice_width;  // characters of an item that are its code
-  uint32_t look;          // _CtlButtonLookE
-  uint32_t guard;         // not 0 while the kernel sets its text or makes its window again
+  uint32_t order_key;  // the definition's area when it took its place in the set
+  uint32_t look;       // _CtlButtonLookE
+  uint32_t guard;      // not 0 while the kernel sets its text or makes its window again
   void* wrappers[kWrapperKinds];
 };
 
@@ -323,8 +325,10 @@ void DestroyInstance(_CtlInstS& instance);
 bool MakeHostedControl(_CtlInstS& instance);  // false when not even the notice could be made
 
 platform::Handle WindowOf(const _CtlInstS& instance);  // a hosted control's, too
-void Stack(const _CtlInstS& instance);                 // behind its predecessor in the set
-void MoveToPlace(const _CtlInstS& instance);           // and size, after a change of the definition
+platform::Handle EditOf(
+    const _CtlInstS& instance);               // itself, or that in a combo box; null where no text stands
+void Stack(const _CtlInstS& instance);        // behind its predecessor in the set
+void MoveToPlace(const _CtlInstS& instance);  // and size, after a change of the definition
 _CtlPlaceS PlaceOf(const _CtlInstS& instance);
 
 void Subclass(_CtlInstS& instance);
@@ -332,10 +336,18 @@ void Subclass(_CtlInstS& instance);
 platform::Handle DisownWindows(_CtlInstS& instance);
 
 void RefreshState(_CtlInstS& instance);  // shown, enabled, read-only, marked
+// As when the user comes: the next key replaces the text. Of several lines it must not, so there the caret
+// stands at the end.
+void SelectForUser(const _CtlInstS& instance);
 // The next (1) or previous (-1) control of its field that can take the focus, around the ends; else itself.
 _CtlInstS& UsableNeighbour(_CtlInstS& instance, int direction);
 
-void LoadChoices(_CtlInstS& instance, bool fixed_font, const char16_t* list, const char16_t* selected);
+// The entry of the field's list that a radio button or check box stands for: the one of its id or, for the
+// box of a logical field, that for "true". kNoChoice when there is none.
+uint32_t EntryOf(const _CtlS& member);
+// What the list says of that entry now, or kNoSuchChoice. Nothing where there is no list.
+inline constexpr char16_t kNoSuchChoice[] = u"???";
+std::optional<std::u16string> LabelOf(const _CtlS& member);
 void SetMask(platform::Handle window, const char16_t* mask);
 void ShowValueIfActive(_CtlInstS& instance);  // in this one only
 

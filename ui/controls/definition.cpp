@@ -179,16 +179,6 @@ void FollowAction(_CtlS& control) {
 
 // ---- Making
 
-// The text of a radio button or check box is that of its choice. False when the list has no such choice.
-bool TakeTextOfChoice(const _CtlS& control, std::u16string& text) {
-  const char16_t* list = control.field ? control.field->texts[kChoicesText] : nullptr;
-  if (!control.Is(kChoiceMember) || !list || list[0] == u'@') return true;
-  ChoiceReader choice(list, ChoiceRules::Current());
-  const bool exists = choice.FindIndex(control.id - 1) && !choice->DescriptionOrCode().empty();
-  text = exists ? choice->DescriptionOrCode() : u"???";
-  return exists;
-}
-
 void TakeDraft(_CtlS& control, const Draft& draft) {
   static_cast<Head&>(control) = draft;
   control.tag = _CtlS::kTag;
@@ -344,11 +334,11 @@ uint32_t controls::StyleOfField(const _CtlS& control) {
   const bool is_visible = FldIsVisibleB(field);
   uint32_t style = is_visible && !control.is_hidden ? WS_VISIBLE : 0;
   if (control.type == kCtlListBox && IsMultipleChoice(field->type)) style |= LBS_EXTENDEDSEL;
-  if (control.IsPlainOrMaskedEdit()) {
-    constexpr uint32_t kAlignments[] = {ES_LEFT, ES_LEFT, ES_CENTER, ES_RIGHT};
+  if (control.Is(kEdit) && !control.Is(kAlwaysMultiLine)) {
+    constexpr uint32_t kAlignments[] = {ES_LEFT, ES_LEFT, ES_RIGHT, ES_CENTER};
     style |= kAlignments[field->display_flags & kDispJustification];
-    if (is_visible && !FldIsSelectableB(field)) style |= ES_READONLY;
   }
+  if (control.Is(kEdit) && is_visible && !FldIsSelectableB(field)) style |= ES_READONLY;
   if (control.type == kCtlDateEdit) style |= DateStyleOf(*field) | DateOrderStyle();
   if (control.Is(kEdit) && field->type == kFldAlphanumericChoice) style |= ES_UPPERCASE;
   if (control.Is(kEdit) && field->Has(kAttrEchoOff)) style |= ES_PASSWORD;
@@ -368,8 +358,7 @@ ResultCode controls::MakeDefinition(const Draft& draft, _CtlS** made) {
   _CtlS* control = NewRecord<_CtlS>();
   if (!control) return kOutOfMemory;
   TakeDraft(*control, draft);
-  std::u16string text(draft.text);
-  const bool has_its_choice = TakeTextOfChoice(*control, text);
+  const std::u16string text = LabelOf(*control).value_or(std::u16string(draft.text));
   Number(*control, *task);
   ApplyClassRules(*control);
   ApplyTabRule(*control);
@@ -391,7 +380,7 @@ ResultCode controls::MakeDefinition(const Draft& draft, _CtlS** made) {
   const Ref living(control);
   FollowAction(*control);
   if (living) CompletePicture(*control);
-  if (living && !has_its_choice)
+  if (living && LabelOf(*control) == kNoSuchChoice)
     ErrDispVAErrWithResV(kMessageNoSuchChoice, control->field->name, control->field->GroupName());
   if (living && control->type == kCtlHosted && !IsListedComponent(*control))
     ErrDispVAErrWithResV(kMessageComponentNotListed, control->name, control->group->GetNamePsz());

@@ -7,7 +7,7 @@
 #include "siblings/controls.h"
 #include "siblings/ole.h"
 #include "siblings/window_utilities.h"
-#include "ui/controls/control.h"
+#include "ui/controls/lists.h"
 #include "zqkrnl/act.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/ctlfmt.h"
@@ -26,11 +26,19 @@ constexpr uint32_t kUnknownType = Place(Module::CTLGRP, 1), kHostedNotDeleted = 
 
 _WrpClassS wrapper_class;
 
+// Labels and buttons take a single "&" for the mark of a key. Only a designer means it so.
+std::u16string Verbatim(std::u16string_view text) {
+  std::u16string doubled;
+  for (const char16_t c : text) doubled.append(c == u'&' ? 2 : 1, c);
+  return doubled;
+}
+
 // A reference that leads nowhere is shown as it stands.
-std::u16string ShownText(const _CtlS& control) {
+std::u16string CaptionOf(const _CtlS& control) {
+  if (const auto label = LabelOf(control)) return Verbatim(*label);
   const char16_t *name = control.text + 1, *text = nullptr;
   if (control.text[0] == u':') {
-    if (const _FldS* field = control.group->FindFldH(name)) return std::u16string(field->Text(kPromptText));
+    if (const _FldS* field = control.group->FindFldH(name)) return Verbatim(field->Text(kPromptText));
   }
   if (control.text[0] == u'@' && AtomGetTxtF(name, CtlGetActiveBankU(), &text, kAtomGlobalText))
     text = nullptr;
@@ -50,10 +58,13 @@ bool IsMultiLineForAlignment(const _CtlS& control) {
 }
 
 uint32_t CreationStyle(const _CtlS& control) {
+  // The text of a date field has the order of the locale and four digits for the year, whatever the stored
+  // style says: the bits of a date edit have another meaning in other edits.
+  constexpr uint32_t kDateBits = kFmtShortYear | kFmtMonthFirst | kFmtDayFirst;
   uint32_t style = control.style | WS_CHILD | WS_CLIPSIBLINGS;
   if (IsMultiLineForAlignment(control)) style |= ES_MULTILINE;
   if (control.type == kCtlDateEdit && control.field)
-    style &= ~kFmtShortYear;  // the field's text has four digits
+    style = (style & ~kDateBits) | (StyleOfField(control) & kDateBits);
   return control.HasClass(kCtlrComboClass) ? style & ~WS_VISIBLE : style;
 }
 
@@ -138,7 +149,8 @@ void FillList(_CtlInstS& instance, bool build_choices) {
   const Ref living(&instance);
   if (build_choices) Expect(FldBuildInitialChoiceListF(field, false), kChoicesNotBuilt);
   if (living)
-    LoadChoices(instance, field->display_flags & kDispFixedFont, field->texts[kChoicesText], nullptr);
+    ListWindow(instance.window, instance.control->type == kCtlComboBox)
+        .Fill(field->texts[kChoicesText], nullptr);
 }
 
 // The low bits of a picture's style choose the edges that it keeps to; where they choose none it is centred.
@@ -163,15 +175,10 @@ void ShowPicture(const _CtlInstS& instance, const char16_t* name) {
 
 // A new font gives an edit new margins, which would move its text.
 void ApplyFont(const _CtlInstS& instance) {
-  constexpr int32_t kEditOfComboBox = 1001;
   const _CtlS& control = *instance.control;
   const Handle window = instance.window;
   const bool is_fixed = control.field && control.field->display_flags & kDispFixedFont;
-  Handle edit = nullptr;
-  if (control.font_handle && control.HasClass(u"EDIT") && !(control.style & ES_MULTILINE)) edit = window;
-  if (control.font_handle && control.HasClass(kCtlrComboBoxClass) &&
-      (control.style & CBS_DROPDOWNLIST) == CBS_DROPDOWN)
-    edit = GetDlgItem(window, kEditOfComboBox);
+  const Handle edit = control.font_handle && !control.IsMultiLine() ? EditOf(instance) : nullptr;
 
   const Handle font = control.font_handle ? control.font_handle : WutGetAdjustedSystemFontH();
   const int64_t margins = SendMessageW(edit, EM_GETMARGINS, 0, 0);
@@ -188,11 +195,34 @@ bool NeedsNewWindow(const _CtlS& control, uint32_t mask) {
          (mask & kCtlChangeText && control.Is(kAlwaysMultiLine));
 }
 
+// The user goes on in the new window where he was in the old one.
+void HandOver(Handle former_edit, _CtlInstS& instance) {
+  const Handle edit = EditOf(instance);
+  const std::u16string text = WindowText(former_edit);
+  int32_t start = 0, end = 0;
+  SendMessageW(former_edit, EM_GETSEL, AsNumber(&start), AsParameter(&end));
+  const DisplayScope display;
+  const Ref living(&instance);
+  // The value has lost the blanks behind it.
+  if (TrimRight(WindowText(edit)) == TrimRight(text)) SetWindowTextW(edit, text.c_str());
+  SetFocus(instance.window);
+  if (!living) return;
+  if (instance.control->IsMasked()) {
+    start = static_cast<int32_t>(SendMessageW(former_edit, kFmtGetCaret, 0, 0));
+    end = start - 1;
+  }
+  if (start > 0 || end > 0) SendMessageW(edit, EM_SETSEL, static_cast<uint64_t>(start), end);
+}
+
 ResultCode MakeWindowAgain(_CtlInstS& instance, const char16_t* text) {
   const Ref living(&instance);
-  DestroyWindow(DisownWindows(instance));
-  if (living && MakeWindow(instance, text)) return CtlInitCtlContentF(&instance, text, false, true);
-  if (!living) return kSuccess;
+  const bool has_focus = CtlFindCtlH(GetFocus()) == &instance;
+  const Handle former_edit = EditOf(instance), former = DisownWindows(instance);
+  const bool is_made = MakeWindow(instance, text);
+  if (is_made) CtlInitCtlContentF(&instance, text, false, true);
+  if (is_made && living && has_focus) HandOver(former_edit, instance);
+  DestroyWindow(former);
+  if (is_made || !living) return kSuccess;
   DestroyInstance(instance);
   return kOutOfMemory;
 }
@@ -208,6 +238,12 @@ void SetCaption(_CtlInstS& instance, const char16_t* text) {
 
 Handle controls::WindowOf(const _CtlInstS& instance) {
   return instance.is_hosted ? OleGetOCXWndH(instance.hosted) : instance.window;
+}
+
+Handle controls::EditOf(const _CtlInstS& instance) {
+  constexpr int32_t kEditOfComboBox = 1001;
+  if (instance.control->type == kCtlComboBox) return GetDlgItem(instance.window, kEditOfComboBox);
+  return instance.control->Is(kEdit) ? instance.window : nullptr;
 }
 
 void controls::SetMask(Handle window, const char16_t* mask) {
@@ -246,7 +282,7 @@ _CtlInstS* CtlCreateCtlInstH(_GCtlInstS* set, _CtlS* control, bool stack) {
   PointFieldAt(*set, control->field);
 
   const Ref living(instance);
-  const std::u16string text = ShownText(*control);
+  const std::u16string text = CaptionOf(*control);
   if (!(instance->is_hosted ? MakeHostedControl(*instance) : MakeWindow(*instance, text.c_str()))) {
     if (living) DestroyInstance(*instance);
     return nullptr;
@@ -284,7 +320,7 @@ ResultCode CtlUpdateCtlInstF(_CtlInstS* instance, uint32_t mask) {
     instance->order_key = control.area;
     ListInsItemV(&instance->set->instances, instance);
   }
-  const std::u16string text = ShownText(control);
+  const std::u16string text = CaptionOf(control);
   if (!instance->is_hosted && NeedsNewWindow(control, mask)) return MakeWindowAgain(*instance, text.c_str());
 
   if (mask & (kCtlChangePlace | kCtlChangeSize)) {

@@ -11,16 +11,15 @@ class ListWindow {
 
   ListWindow(platform::Handle window, bool is_combo_box);
 
-  // Answers the characters of the column of codes.
-  uint32_t Fill(const char16_t* list, bool fixed_font, const char16_t* selected, uint32_t code_width) const;
+  void Fill(const char16_t* list, const char16_t* selected) const;
 
   // Its rows are then not in the order of the entries.
   bool IsSorted() const;
   int64_t SelectedRow() const;
   void Select(int64_t row) const;
-  // The row of a code, which stands alone, before a tab, or padded with blanks to `width`.
-  int64_t FindCode(std::u16string_view code, size_t width) const;
-  std::u16string CodeOf(int64_t row) const;  // up to the first tab; empty for no row
+  int64_t Count() const;
+  int64_t FindCode(std::u16string_view code) const;
+  std::u16string CodeOf(int64_t row) const;  // empty for no row
 
  private:
   struct Messages;

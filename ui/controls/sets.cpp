@@ -2,6 +2,7 @@
 #include "siblings/forms.h"
 #include "siblings/ole.h"
 #include "ui/controls/control.h"
+#include "zqkrnl/mbox.h"
 #include "zqkrnl/prtdraw.h"
 
 using namespace controls;
@@ -11,6 +12,7 @@ using namespace siblings;
 namespace {
 
 constexpr uint32_t kFormWithoutGroup = Place(Module::CTLGRP, 0);
+constexpr uint32_t kTextNotCreated = 2169;
 
 _WrpClassS wrapper_class;
 
@@ -30,19 +32,20 @@ void Deactivate(KXGrp& group) {
   group.SetActiveGrpCtlV(nullptr);
 }
 
-// False when one could not be made, or the set is gone.
+// The form does without a control whose window cannot be made, for instance for want of its class, and the
+// user is told which. False when the set is gone.
 bool MakeInstances(_GCtlInstS& set) {
   std::vector<Ref<_CtlS>> definitions;
   const auto [first, end] = CurrentTask()->definitions.equal_range(set.group);
   for (auto definition = first; definition != end; ++definition) definitions.emplace_back(*definition);
   const Ref living(&set);
-  return ForEach(definitions,
-                 [&](_CtlS& control) -> ResultCode {
-                   const Ref living_control(&control);
-                   return CtlCreateCtlInstH(living.Get(), &control, false) || !living_control ? kSuccess
-                                                                                              : kUnknownError;
-                 }) == kSuccess &&
-         living;
+  ForEach(definitions, [&](_CtlS& control) {
+    const Ref living_control(&control);
+    if (!living || CtlCreateCtlInstH(&set, living_control.Get(), false)) return;
+    if (!living || !living_control || control.type == kCtlHosted) return;  // which has told it
+    MboxDispVATxtWithInstResF(nullptr, kTextNotCreated, control.name[0] ? control.name : control.class_name);
+  });
+  return static_cast<bool>(living);
 }
 
 _CtlInstS* FirstFrom(const _GCtlInstS& set, const _CtlS* control) {

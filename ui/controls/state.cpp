@@ -32,11 +32,9 @@ bool SwitchStyle(Handle window, uint32_t bit, bool on) {
 
 // A field may lose or get its echo while its windows stand.
 void FollowEcho(const _CtlInstS& instance) {
-  constexpr int32_t kEditOfComboBox = 1001;
   const _CtlS& control = *instance.control;
   const bool has_no_echo = control.field->Has(kAttrEchoOff);
-  Handle edit = control.Is(kEdit) ? instance.window : nullptr;
-  if (control.type == kCtlComboBox) edit = GetDlgItem(instance.window, kEditOfComboBox);
+  const Handle edit = EditOf(instance);
   const bool hides = has_no_echo || (control.Is(kEdit) && control.stored_style & ES_PASSWORD);
   if (edit && SwitchStyle(edit, ES_PASSWORD, hides))
     SendMessageW(edit, EM_SETPASSWORDCHAR, hides ? u'*' : 0, 0);
@@ -46,7 +44,7 @@ void FollowSelectability(_CtlInstS& instance, bool selectable) {
   _CtlS& control = *instance.control;
   const Handle window = instance.window;
   const bool outlives_its_field = control.style & WS_VISIBLE && !selectable && !FldIsVisibleB(control.field);
-  if (control.IsPlainOrMaskedEdit()) {
+  if (control.Is(kEdit)) {  // which can still be scrolled
     control.style = Switched(control.style, ES_READONLY, !selectable);
     SendMessageW(window, EM_SETREADONLY, !selectable, 0);
   } else if (outlives_its_field) {
@@ -91,12 +89,19 @@ Handle FocusTarget(_CtlInstS& instance) {
   return (IsUsableMember(*target) ? *target : UsableNeighbour(*target, 1)).window;
 }
 
+constexpr uint32_t kTextEnd = 32767;
+
 void SelectText(Handle edit, uint32_t start, uint32_t end) {
   SendMessageW(edit, EM_SETSEL, start, end);
   SendMessageW(edit, EM_SCROLLCARET, 0, 0);
 }
 
 }  // namespace
+
+void controls::SelectForUser(const _CtlInstS& instance) {
+  if (instance.control->Is(kEdit | kList))
+    SelectText(EditOf(instance), instance.control->IsMultiLine() ? kTextEnd : 0, kTextEnd);
+}
 
 // ---- Shown and enabled
 
@@ -124,7 +129,7 @@ ResultCode CtlSetFldCtlSelStateF(_FldS* field, _CtlS* control, bool selectable) 
   if (!IsField(field) || !CtlValidHndH(control)) return kBadHandle;
   Instances on_all_forms;
   for (_CtlS* member = field->first_control; member; member = member->next_of_field) {
-    if (member->IsPlainOrMaskedEdit()) member->style = Switched(member->style, ES_READONLY, !selectable);
+    if (member->Is(kEdit)) member->style = Switched(member->style, ES_READONLY, !selectable);
     std::ranges::copy(InstancesOf(*member), std::back_inserter(on_all_forms));
   }
   return ForEach(on_all_forms, [&](_CtlInstS& instance) { FollowSelectability(instance, selectable); });
@@ -195,18 +200,14 @@ _CtlInstS& controls::UsableNeighbour(_CtlInstS& instance, int direction) {
 }
 
 ResultCode CtlSetFocusToCtlF(_CtlInstS* instance, bool select_all, uint32_t caret) {
-  constexpr uint32_t kTextEnd = 32767;
   if (!CtlValidInstHndH(instance)) return kBadHandle;
   if (instance->is_hosted) return OleSetFocusToControlF(instance->hosted, select_all, caret != 0);
-  const _CtlS& control = *instance->control;
-  const Handle window = instance->window;
-  const bool is_edit = control.Is(kEdit), is_combo_box = control.type == kCtlComboBox;
-  const bool selects_its_text = is_edit && !(control.type == kCtlEdit && control.IsMultiLine());
-  if (const Handle target = GetFocus() == window ? nullptr : FocusTarget(*instance)) SetFocus(target);
-
-  if (select_all && is_combo_box) SendMessageW(window, CB_SETEDITSEL, 0, MakeLong(0, kTextEnd));
-  if (select_all && selects_its_text) SelectText(window, 0, kTextEnd);
-  if (caret == kCtlCaretAtEnd && is_edit) SelectText(window, kTextEnd, kTextEnd);
+  const Ref living(instance);
+  if (const Handle target = GetFocus() == instance->window ? nullptr : FocusTarget(*instance))
+    SetFocus(target);
+  if (living && select_all) SelectForUser(*instance);
+  if (living && caret == kCtlCaretAtEnd && instance->control->Is(kEdit))
+    SelectText(instance->window, kTextEnd, kTextEnd);
   return kSuccess;
 }
 

@@ -1,15 +1,17 @@
 // The value of a field in its controls, and what the user makes of it there. Controls show and give the
-// screen form: of a choice its code.
-//
-// The n-th radio button or check box of a field stands for entry n of its choice list.
+// screen form, of a choice its code: what stands in an edit differs from the value by padding and the ends of
+// lines only.
 #include "fields/choices/choice_text.h"
 #include "fields/values/value.h"
 #include "siblings/forms.h"
 #include "ui/controls/lists.h"
+#include "ui/line_ends.h"
 #include "zqkrnl/ctlfmt.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/fldval.h"
+#include "zqkrnl/maskstr.h"
+#include "zqkrnl/strpad.h"
 
 using namespace controls;
 using namespace platform;
@@ -45,8 +47,8 @@ void SetCheck(_CtlInstS& member, bool checked) {
 }
 
 void MarkRadioButton(_CtlInstS& any_member, uint32_t entry) {
-  uint32_t index = 0;
-  ForEach(MembersOf(any_member), [&](_CtlInstS& member) { SetCheck(member, index++ == entry); });
+  ForEach(MembersOf(any_member),
+          [&](_CtlInstS& member) { SetCheck(member, EntryOf(*member.control) == entry); });
 }
 
 std::u16string CodeOfEntry(const _FldS& field, uint32_t entry) {
@@ -60,9 +62,10 @@ int32_t NumberOfEntry(const _FldS& field, uint32_t entry) {
   return _wtoi(value);
 }
 
-// The box of a logical field stands for "true", also where the list begins with "false".
-uint32_t EntryOfCheckBox(const _FldS& field, uint32_t index) {
-  return field.type == kFldLogical && NumberOfEntry(field, index) == 0 ? index + 1 : index;
+uint32_t EntryOfTruth(const _FldS& field, bool is_true) {
+  ChoiceReader choice(field.texts[kChoicesText], ChoiceRules::Current());
+  const bool exists = choice.Find([&] { return (NumberOfEntry(field, choice.index()) != 0) == is_true; });
+  return exists ? choice.index() : kNoChoice;
 }
 
 // ---- From the field to the control
@@ -71,19 +74,11 @@ void ShowCheckBoxes(_CtlInstS& any_member, _FldS& field) {
   const bool is_by_bits = field.type == kFldNumericMultipleChoice;
   const int32_t bits = is_by_bits ? FldCnvValToChoiceValL(&field) : 0;
   const std::u16string value(ValueText(field));
-  uint32_t index = 0;
   ForEach(MembersOf(any_member), [&](_CtlInstS& member) {
-    const uint32_t entry = EntryOfCheckBox(field, index++);
+    const uint32_t entry = EntryOf(*member.control);
     SetCheck(member, is_by_bits ? (NumberOfEntry(field, entry) & bits) != 0
                                 : !value.empty() && HoldsCode(value.c_str(), CodeOfEntry(field, entry)));
   });
-}
-
-void ShowSingleChoice(const _CtlInstS& instance, _FldS& field) {
-  const ListWindow list = ListOf(instance);
-  const uint32_t entry = FldCnvValToChoiceIndexU(&field);
-  if (entry == kNoChoice) return list.Select(ListWindow::kNoRow);
-  list.Select(list.IsSorted() ? list.FindCode(CodeOfEntry(field, entry), instance.choice_width) : entry);
 }
 
 void ShowMultipleChoice(const _CtlInstS& instance, const _FldS& field) {
@@ -92,44 +87,91 @@ void ShowMultipleChoice(const _CtlInstS& instance, const _FldS& field) {
   const bool is_sorted = list.IsSorted();
   const std::u16string value(ValueText(field)), choices(field.Text(kChoicesText));
   for (ChoiceReader choice(choices.c_str(), ChoiceRules::Current()); choice.Next();) {
-    const int64_t row = is_sorted ? list.FindCode(choice->code, 0) : choice.index();
+    const int64_t row = is_sorted ? list.FindCode(choice->code) : choice.index();
     if (row >= 0) SendMessageW(window, LB_SETSEL, HoldsCode(value.c_str(), choice->code), row);
   }
 }
 
-std::u16string ShownText(const _FldS& field) {
-  const std::u16string_view text = ValueText(field);
-  const bool is_number = field.type >= kFldNumber && field.type <= kFldCurrency;
-  return std::u16string(is_number && text.starts_with(kBlank) && !IsSet(u"KeepBlankInNumCtl") ? TrimLeft(text)
-                                                                                              : text);
-}
-
-// A line's end takes two characters of the edit, and one of the value.
-void MakeRoomForLineFeeds(Handle edit, const _FldS& field) {
-  SendMessageW(edit, EM_LIMITTEXT, field.value_size + std::ranges::count(WindowText(edit), u'\n'), 0);
-}
-
-// Only when they differ, or the caret would jump at every refresh.
-void ShowLines(Handle edit, const _FldS& field) {
-  const std::u16string text = ShownText(field);
-  std::u16string lines;
-  for (size_t i = 0; i < text.size(); ++i) {
-    lines += text[i];
-    if (text[i] == u'\r' && text[i + 1] != u'\n') lines += u'\n';
+// Without the blanks that a mask or a justification has put in front: the user could type nothing behind
+// them.
+std::u16string ShownText(const _CtlS& control) {
+  const _FldS& field = *control.field;
+  if (control.type == kCtlFormattedEdit) {
+    const std::u16string text = EditableText(field);
+    return IsBlankUnderMask(text, field.texts[kInputMaskText]) ? u"" : text;
   }
-  if (lines != WindowText(edit)) SetWindowTextW(edit, lines.c_str());
-  MakeRoomForLineFeeds(edit, field);
+  std::u16string_view text = ValueText(field);
+  const bool is_placed = field.Type().Is(kKindMasked)
+                             ? !IsSet(u"KeepBlankInNumCtl")
+                             : (field.display_flags & kDispJustification) > kJustifyLeft;
+  if (is_placed && field.type != kFldFormattedString) text = TrimLeft(text);
+  return control.IsMultiLine() ? WithLineFeeds(text) : std::u16string(text);
 }
 
-void ShowInComboBox(const _CtlInstS& instance, const _FldS& field) {
-  const Handle window = instance.window;
+// The length of a text in the edit and of the same text in the value.
+void LimitLines(Handle edit, const _FldS& field, size_t shown, size_t stored) {
+  SendMessageW(edit, EM_LIMITTEXT, field.value_size + shown - std::min(shown, stored), 0);
+}
+
+// A value that goes on behind the mask is shown and edited whole.
+void MakeRoomBehindMask(Handle edit, const _FldS& field, size_t needed) {
+  const char16_t* mask = field.texts[kInputMaskText];
+  const size_t places = TextOrEmpty(mask).empty() ? field.value_size : MaskComputeMaskSizeU(mask);
+  needed = std::max(needed, places);
+  if (SendMessageW(edit, WM_GETTEXTLENGTH, 0, 0) != static_cast<int64_t>(needed))
+    SendMessageW(edit, EM_LIMITTEXT, needed, 0);
+}
+
+// An equal text is never set again, so that caret, selection and the way back stay. A new one is selected, as
+// the next key is meant to replace it; but what comes in answer to a key is to be typed on.
+void ShowText(_CtlInstS& instance, const std::u16string& text, int64_t row = ListWindow::kNoRow) {
+  const Handle edit = EditOf(instance);
+  const std::u16string former = WindowText(edit);
+  if (TrimRight(former) == TrimRight(text)) {
+    if (row >= 0 && ListOf(instance).CodeOf(row) == former) ListOf(instance).Select(row);
+    return;
+  }
+  uint32_t caret = 0;
+  SendMessageW(edit, EM_GETSEL, 0, AsParameter(&caret));
+  if (instance.control->type == kCtlComboBox) ListOf(instance).Select(row);
+  SetWindowTextW(instance.window, text.c_str());
+  if (CtlFindCtlH(GetFocus()) != &instance) return;
+  if (!instance.is_giving) return SelectForUser(instance);
+  if (instance.control->IsMasked()) return;  // its caret has stayed
+  const size_t behind = former.size() - std::min<size_t>(caret, former.size());
+  caret = static_cast<uint32_t>(text.size() - std::min(behind, text.size()));
+  SendMessageW(edit, EM_SETSEL, caret, caret);
+}
+
+// Of a number, also where it has got its mask since it was chosen.
+int64_t RowOfText(const ListWindow& list, const _FldS& field, const std::u16string& text) {
+  const int64_t row = text.empty() ? ListWindow::kNoRow : list.FindCode(text);
+  if (row >= 0 || text.empty() || !field.Type().Is(kKindMasked)) return row;
+  const auto number = [&](const std::u16string& code) {
+    WorkText read(code.size());
+    const bool is_number =
+        ReadTypedNumber(code.c_str(), field.texts[kDisplayMaskText], read.data(), read.length()) == kSuccess;
+    return std::u16string(is_number ? TrimRight(TextOrEmpty(read.data())) : u"");
+  };
+  const std::u16string wanted = number(text);
+  if (wanted.empty()) return ListWindow::kNoRow;
+  for (int64_t other = 0, rows = list.Count(); other < rows; ++other) {
+    if (number(list.CodeOf(other)) == wanted) return other;
+  }
+  return ListWindow::kNoRow;
+}
+
+void ShowInList(_CtlInstS& instance, _FldS& field) {
   const ListWindow list = ListOf(instance);
-  const bool keeps_any_text = !instance.control->IsDropDownList();
-  const std::u16string text = ShownText(field);
-  const bool may_be_code = !text.empty() && text.size() <= instance.choice_width;
-  const int64_t row = may_be_code ? list.FindCode(text, field.value_size) : ListWindow::kNoRow;
+  const std::u16string text = ShownText(*instance.control);
+  int64_t row = ListWindow::kNoRow;
+  if (!IsSingleChoice(field.type)) {
+    row = RowOfText(list, field, text);
+  } else if (const uint32_t entry = FldCnvValToChoiceIndexU(&field); entry != kNoChoice) {
+    row = list.IsSorted() ? list.FindCode(CodeOfEntry(field, entry)) : entry;
+  }
+  if (EditOf(instance)) return ShowText(instance, text, row);
   list.Select(row);
-  if (row < 0 && keeps_any_text) SetWindowTextW(window, text.c_str());
 }
 
 void ShowValue(_CtlInstS& instance) {
@@ -139,15 +181,18 @@ void ShowValue(_CtlInstS& instance) {
   const DisplayScope display;
   if (control.type == kCtlRadioButtons) return MarkRadioButton(instance, FldCnvValToChoiceIndexU(&field));
   if (control.type == kCtlCheckBoxes) return ShowCheckBoxes(instance, field);
-  if (control.Is(kList) && IsSingleChoice(field.type)) return ShowSingleChoice(instance, field);
-  if (control.type == kCtlComboBox) return ShowInComboBox(instance, field);
+  if (control.type == kCtlComboBox || (control.type == kCtlListBox && IsSingleChoice(field.type)))
+    return ShowInList(instance, field);
   if (control.type == kCtlListBox) {
     if (IsMultipleChoice(field.type)) return ShowMultipleChoice(instance, field);
     return ReportAndBreak(kListCannotShow, u"Field Type=%u", {field.type});
   }
-  if (control.IsMultiLine()) return ShowLines(instance.window, field);
-  const bool is_masked = control.type == kCtlFormattedEdit;
-  SetWindowTextW(instance.window, (is_masked ? EditableText(field) : ShownText(field)).c_str());
+  const std::u16string text = ShownText(control);
+  if (control.type == kCtlFormattedEdit) MakeRoomBehindMask(instance.window, field, text.size());
+  const Ref living(&instance);
+  ShowText(instance, text);
+  if (living && control.IsMultiLine())
+    LimitLines(instance.window, field, text.size(), ValueText(field).size());
 }
 
 // In the controls of its field on its form that are not done with it: one radio button shows them all.
@@ -213,26 +258,21 @@ bool TakeFromListBox(_CtlInstS& instance, _FldS& field) {
   return PutCodes(source, codes);
 }
 
+// When a row is chosen, the edit still shows the old text.
 bool TakeFromComboBox(const _CtlInstS& instance, _FldS& field, uint32_t notification) {
   if (notification != CBN_SELCHANGE && notification != CBN_EDITCHANGE) {
     ReportAndBreak(kUnknownNotification, u"Event=%u", {notification});
     return false;
   }
   const FieldRef living(&field);
-  const Handle window = instance.window;
   const ListWindow list = ListOf(instance);
-  const uint32_t width = instance.choice_width;
-  if (instance.control->IsDropDownList()) return Put(living, list.CodeOf(list.SelectedRow()));
-  if (notification == CBN_SELCHANGE) {
-    const DisplayScope display;
-    list.Select(list.SelectedRow());  // its edit still shows the old text
-  }
-  return Put(living, ComboBoxText(window).substr(0, width));
+  return Put(living,
+             notification == CBN_SELCHANGE ? list.CodeOf(list.SelectedRow()) : WindowText(instance.window));
 }
 
 bool TakeFromRadioButton(_CtlInstS& button, _FldS& field) {
   const FieldRef living(&field);
-  const uint32_t entry = button.control->id - 1;
+  const uint32_t entry = EntryOf(*button.control);
   const std::u16string code = CodeOfEntry(field, entry);
   MarkRadioButton(button, entry);
   return EnterChoice(living, code);
@@ -241,25 +281,29 @@ bool TakeFromRadioButton(_CtlInstS& button, _FldS& field) {
 bool TakeFromCheckBoxes(_CtlInstS& any_member, _FldS& field) {
   const Ref source(&any_member);
   std::vector<std::u16string> codes;
-  uint32_t index = 0;
   ForEach(MembersOf(any_member), [&](_CtlInstS& member) {
-    const std::u16string code = CodeOfEntry(field, EntryOfCheckBox(field, index++));
-    if (SendMessageW(member.window, BM_GETCHECK, 0, 0) != 0 && !code.empty()) codes.push_back(code);
+    const bool is_checked = SendMessageW(member.window, BM_GETCHECK, 0, 0) != 0;
+    // The box of a logical field also answers "no".
+    const uint32_t entry = is_checked                  ? EntryOf(*member.control)
+                           : field.type == kFldLogical ? EntryOfTruth(field, false)
+                                                       : kNoChoice;
+    const std::u16string code = CodeOfEntry(field, entry);
+    if (!code.empty()) codes.push_back(code);
   });
   return PutCodes(source, codes);
 }
 
 bool TakeFromEdit(_CtlInstS& instance, _FldS& field) {
   const FieldRef living(&field);
-  std::u16string text = WindowText(instance.window);
-  std::erase(text, u'\n');
+  const bool has_lines = instance.control->IsMultiLine();
+  const std::u16string text = WindowText(instance.window);
   if (!living) return false;
+  const std::u16string value = has_lines ? WithFormerLineEnds(text, ValueText(field)) : text;
   const EditInPlace edit(field, instance.control->type == kCtlFormattedEdit);
-  if (!Put(living, text)) return false;
+  if (!Put(living, value)) return false;
   edit.Finish(field);
-  if (!instance.control->IsMultiLine()) return true;
-  MakeRoomForLineFeeds(instance.window, field);
-  if (text.size() > field.value_size) ShowValue(instance);  // it has taken the room of former line feeds
+  if (has_lines) LimitLines(instance.window, field, text.size(), value.size());
+  if (value.size() > field.value_size) ShowValue(instance);  // it has taken the room of former line feeds
   return true;
 }
 
@@ -287,6 +331,20 @@ uint32_t ReasonOf(uint32_t notification) {
 
 }  // namespace
 
+uint32_t controls::EntryOf(const _CtlS& member) {
+  const bool is_box_of_logical = member.type == kCtlCheckBoxes && member.field->type == kFldLogical;
+  return is_box_of_logical ? EntryOfTruth(*member.field, true) : member.id - 1;
+}
+
+std::optional<std::u16string> controls::LabelOf(const _CtlS& member) {
+  const char16_t* list = member.field ? member.field->texts[kChoicesText] : nullptr;
+  if (!member.Is(kChoiceMember) || !list || list[0] == u'@') return {};
+  ChoiceReader choice(list, ChoiceRules::Current());
+  const uint32_t entry = EntryOf(member);
+  const bool exists = entry != kNoChoice && choice.FindIndex(entry) && !choice->DescriptionOrCode().empty();
+  return std::u16string(exists ? choice->DescriptionOrCode() : kNoSuchChoice);
+}
+
 void controls::ShowValueIfActive(_CtlInstS& instance) {
   if (instance.control->field && ShowsActiveRecord(*instance.set)) ShowValue(instance);
 }
@@ -308,7 +366,7 @@ ResultCode CtlDispCtlInstValF(_CtlInstS* instance) {
 
 ResultCode CtlChgCtlMaskF(_CtlS* control, const char16_t* mask) {
   if (!CtlValidHndH(control)) return kBadHandle;
-  if (control->type != kCtlFormattedEdit && control->type != kCtlDateEdit) return kSuccess;
+  if (!control->IsMasked()) return kSuccess;
   return ForEach(InstancesOf(*control), [&](const _CtlInstS& instance) { SetMask(instance.window, mask); });
 }
 
@@ -334,10 +392,13 @@ ResultCode CtlProcessCtlNotifF(_CtlInstS* instance, uint32_t notification) {
   if (!field || instance->guard) return kSuccess;
   const Ref living(instance);
   const FieldRef living_field(field);
-  if (!TakeValue(*instance, *field, notification)) return kSuccess;
-  if (living) ShowInOthersOfField(*instance);
-  if (!living_field) return kSuccess;
-  Apply(*field, kEntered);
-  RaiseAnswerChanged(*field, ReasonOf(notification));
+  const bool was_giving = std::exchange(instance->is_giving, true);
+  const bool is_taken = TakeValue(*instance, *field, notification);
+  if (is_taken && living) ShowInOthersOfField(*instance);
+  if (is_taken && living_field) {
+    Apply(*field, kEntered);
+    RaiseAnswerChanged(*field, ReasonOf(notification));
+  }
+  if (living) instance->is_giving = was_giving;
   return kSuccess;
 }

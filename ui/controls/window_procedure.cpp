@@ -4,10 +4,13 @@
 //   painting
 //
 // Any step may end window and instance.
+#include "fields/values/value.h"
+#include "platform/desktop/windows/clipboard.h"
 #include "platform/modules.h"
 #include "siblings/controls.h"
 #include "siblings/forms.h"
 #include "ui/controls/control.h"
+#include "ui/line_ends.h"
 #include "zqkrnl/ctlfmt.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/err.h"
@@ -74,9 +77,11 @@ void NoteMouseOnButton(const _CtlS& button, Handle window, uint32_t message, int
   if (message == WM_LBUTTONUP) SendMessageW(MainWindow(), FRMM_BUTTONHELD, ~uint64_t{0}, 0);
 }
 
-// A date edit completes the zone with the caret when it loses the focus. Its field is checked before that.
-void CompleteDate(const _CtlInstS& instance) {
+// A date edit completes its text, and a list takes the row that the keys have reached, when they lose the
+// focus. The field is checked before that.
+void CompleteInput(const _CtlInstS& instance) {
   if (instance.control->type == kCtlDateEdit) SendMessageW(instance.window, kFmtCompleteZone, 0, 0);
+  if (instance.control->type == kCtlComboBox) SendMessageW(instance.window, CB_SHOWDROPDOWN, false, 0);
 }
 
 // The program gets the command of an accelerator later.
@@ -84,7 +89,7 @@ bool TakeForProgram(const _CtlInstS& instance, uint32_t code) {
   const uint32_t short_key = FormShortKeyU(code);
   if (!short_key || MenuProcessAccKeyF(short_key, false) != kSuccess)
     return code == kControlD || code == kControlP;
-  CompleteDate(instance);
+  CompleteInput(instance);
   return true;
 }
 
@@ -108,7 +113,7 @@ bool TakeMove(const _CtlInstS& instance, uint32_t code) {
   const bool backwards = code == (kWithShift | kKeyTab);
   if (!backwards && code != kKeyTab && code != kKeyEnter) return false;
   Form* form = instance.set->form;
-  CompleteDate(instance);
+  CompleteInput(instance);
   (backwards ? FormPrevFldF : FormNextFldF)(form, code == kKeyEnter ? kFormStepByEnter : kFormStepByTab);
   return true;
 }
@@ -133,10 +138,32 @@ bool TakeCharacter(_CtlInstS& instance, uint64_t& wparam) {
   if (character == u'.' && GetKeyState(VK_DECIMAL) < 0 && HasDecimals(*control.field) &&
       !Expect(EnvGetEntryValF(nullptr, kEnvDecimalSeparator, &character), kNoSeparator))
     return true;
-  if (FldValidChrF(instance.set->form_window, control.field, &character, 1, kNoPosition) != kSuccess)
-    return true;
+  const Ref living(&instance);
+  const FieldRef field(control.field);
+  const ResultCode refusal = FldValidChrF(instance.set->form_window, field.Get(), &character, 1, kNoPosition);
+  if (refusal != kSuccess && !(living && field && KeepsRefusedCharacter(*field.Get(), refusal))) return true;
   wparam = character;
   return false;
+}
+
+// Pasted text follows the rules of typed text. Nothing comes of one that holds a refused character.
+bool TakePaste(_CtlInstS& instance, Handle edit) {
+  const _CtlS& control = *instance.control;
+  if (!control.field || control.IsMasked() || edit != EditOf(instance) || WindowStyle(edit) & ES_READONLY)
+    return false;
+  std::optional<std::u16string> text = GetClipboardText(edit);
+  if (!text) return true;
+  const Handle form_window = instance.set->form_window;
+  const FieldRef field(control.field);
+  if (!control.IsMultiLine()) text->erase(std::min(text->find_first_of(u"\r\n"), text->size()));
+  text = AsTyped(form_window, *field.Get(), control.IsMultiLine() ? WithLineFeeds(*text) : *text);
+  if (!text) return true;
+  for (char16_t& character : *text) {
+    if (character >= kBlank && FldValidChrF(form_window, field.Get(), &character, 1, kNoPosition) != kSuccess)
+      return true;
+  }
+  if (!text->empty()) SendMessageW(edit, EM_REPLACESEL, true, AsParameter(text->c_str()));
+  return true;
 }
 
 // A list would pick the row under the pointer also when its field is refused the focus.
@@ -152,6 +179,7 @@ bool TakeInput(_CtlInstS& instance, Handle window, uint32_t message, uint64_t& w
   if (set.mode != kCtlModeRun) return false;
   if (message == WM_KEYDOWN) return TakeKey(instance, wparam, lparam);
   if (message == WM_CHAR) return TakeCharacter(instance, wparam);
+  if (message == WM_PASTE) return TakePaste(instance, window);
   if (message != WM_SETCURSOR && !IsMouseMessage(message)) return false;
   if (!FormAcceptsMouseB(set.form)) return true;
   if (instance.control->Is(kList) && (message == WM_LBUTTONDOWN || message == WM_LBUTTONDBLCLK))

@@ -7,6 +7,7 @@
 #include "siblings/editor.h"
 #include "siblings/forms.h"
 #include "ui/editors/modal_loop.h"
+#include "ui/line_ends.h"
 #include "ui/screens/screen.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/flddisp.h"
@@ -277,8 +278,10 @@ ResultCode FldOpenMemoEdtF(WindowHandle window, _VsScrnS* screen, _FldS* field) 
   // Where the field has one line, a Return or Tab behind the text would be kept unseen.
   if (memo.field && field->type != kFldMemo) memo.text.erase(memo.text.find_last_not_of(u" \t\r\n") + 1);
   ResultCode result = kSuccess;
-  if (memo.has_new_text && memo.field)
-    result = FldChgRawValF(screen, field, memo.text.c_str(), true, kReasonCaller);
+  if (memo.has_new_text && memo.field) {
+    const std::u16string text = WithFormerLineEnds(memo.text.c_str(), field->Value().Text());
+    result = FldChgRawValF(screen, field, text.c_str(), true, kReasonCaller);
+  }
   if (memo.has_new_text && memo.field) FldDispValF(screen, field);
   if (IsWindow(focus) && GetFocus() != focus) SetFocus(focus);
   return result;
@@ -344,7 +347,7 @@ void FldTerminateEditv(_VsEdtS* editor) {
   VsDelScrnF(editing.screen);
   _FldS* field = editing.field.Get();
   if (!stores || !field) return;
-  field->Value().Put(text);
+  field->Value().Put(WithFormerLineEnds(text, field->Value().Text()));
   field->db_seal = 0;
   Apply(*field, kEntered);
   RaiseAnswerChanged(*field, kReasonMemoEdited);

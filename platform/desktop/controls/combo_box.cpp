@@ -3,7 +3,10 @@
 //
 // The list of the drop-down kinds is a hidden child. While it is dropped it hangs among the top-level windows
 // and holds the mouse; the focus stays where it is, and keys are handed on. Pointing moves only the list's
-// caret, so the current index changes when the list closes with a choice and not before.
+// caret, so the current index changes when the list closes with a choice and not before. Keys count as a
+// choice also when the user or the program then closes the list in passing.
+//
+// An item may have columns, which tabs part. The edit takes the first one.
 #include "platform/desktop/controls/list_box.h"
 #include "platform/desktop/controls/look.h"
 #include "platform/desktop/measure.h"
@@ -299,9 +302,15 @@ int64_t ComboBox::SetEditText(const char16_t* text) {
   return answer;
 }
 
+// An equal text stays, with caret, selection and the way back.
 void ComboBox::ShowCurrent() {
   Repaint();
-  SetEditText(CurrentText().c_str());
+  std::u16string text = CurrentText();
+  text.resize(std::min(text.find(u'\t'), text.size()));
+  std::u16string shown(SendMessageW(edit_, WM_GETTEXTLENGTH, 0, 0), 0);
+  SendMessageW(edit_, WM_GETTEXT, shown.size() + 1, reinterpret_cast<int64_t>(shown.data()));
+  if (shown == text) return;
+  SetEditText(text.c_str());
   if (has_focus_) SendMessageW(edit_, EM_SETSEL, 0, -1);
 }
 
@@ -350,6 +359,7 @@ bool ComboBox::TakeKey(uint32_t message, uint64_t wparam, int64_t lparam) {
     CloseUp(wparam == VK_RETURN);
     return true;
   }
+  if (is_down && wparam == VK_TAB) CloseUp(moved_by_key_);  // before what the user leaves is checked
   if (message == WM_CHAR && (wparam == VK_RETURN || wparam == VK_ESCAPE)) return true;
   const bool moves = is_down && (is_arrow || (wparam >= VK_PRIOR && wparam <= (edit_ ? VK_NEXT : VK_DOWN)));
   if (!moves && (message != WM_CHAR || edit_)) return false;
@@ -443,11 +453,11 @@ int64_t ComboBox::Receive(uint32_t message, uint64_t wparam, int64_t lparam) {
       if (TakeKey(message, wparam, lparam)) return 0;
       break;
     case CB_SHOWDROPDOWN:
-      wparam ? DropDown() : CloseUp(false);
+      wparam ? DropDown() : CloseUp(moved_by_key_);
       return 1;
-    case CB_RESETCONTENT:
+    case CB_RESETCONTENT:  // the edit keeps its text, which somebody may be typing
       SendMessageW(list_, LB_RESETCONTENT, 0, 0);
-      ShowCurrent();
+      Repaint();
       return 0;
     case CB_SETCURSEL: {
       const int64_t row = SendMessageW(list_, LB_SETCURSEL, wparam, 0);

@@ -122,7 +122,8 @@ TEST_F(ControlDefinitions, AChangeShowsOnAllFormsAndEachKeepsItsOwnChain) {
   EXPECT_EQ(CtlGetCtlInstCountU(FormGetCtlSetH(first)) + CtlGetCtlInstCountU(FormGetCtlSetH(second)), 3u);
   EXPECT_EQ(AddControl({.window_class = u"NOSUCHCLASS"}), nullptr);
   EXPECT_EQ(CtlGetCtlGrpCountU(u"G"), 2u);
-  EXPECT_EQ(FormGetCtlSetH(Open()), nullptr);
+  EXPECT_EQ(CtlGetCtlInstCountU(FormGetCtlSetH(Open())), 1u) << "the form does without it";
+  EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(HasSubstr("the control 'NOSUCHCLASS'")));
 }
 
 TEST_F(ControlDefinitions, AButtonFollowsItsAction) {
@@ -170,14 +171,14 @@ TEST_F(ControlDefinitions, InDesignHiddenControlsShowAndTakeNoInput) {
 
 constexpr const char16_t* kClass = u"{0000000A-0000-0000-0000-000000000000}";
 
-TEST_F(ControlDefinitions, AHostedControlThatCannotBeMadeLeavesANoticeOrNoControls) {
+TEST_F(ControlDefinitions, AHostedControlThatCannotBeMadeLeavesANoticeOrIsLeftOut) {
   _CtlS* hosted = AddControl({.type = kCtlHosted, .name = u"Chart", .window_class = kClass});
   _CtlS* edit = AddControl({.field = field_, .y = 40});
   EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(HasSubstr("component 'Chart'")));
   char16_t path[kPathSize];
   EnvBuildDllFullPathNameV(kErrorIndicatorLibrary, path);
   UnregisterLibrary(path);
-  EXPECT_EQ(FormGetCtlSetH(Open()), nullptr);
+  EXPECT_EQ(CtlGetCtlInstCountU(FormGetCtlSetH(Open())), 1u);
   EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(HasSubstr("ActiveX with the class '{0000000A")));
 
   OleRegisterErrorIndicatorV();

@@ -4,6 +4,10 @@
 #include "tests/ui/controls/with_controls.h"
 #include "zqkrnl/choice.h"
 #include "zqkrnl/ctlfmt.h"
+#include "zqkrnl/fldcnv.h"
+#include "zqkrnl/flddisp.h"
+#include "zqkrnl/fldprop.h"
+#include "zqkrnl/fldsql.h"
 
 namespace {
 
@@ -48,8 +52,7 @@ TEST_F(ControlValues, KeysAreCheckedAndStandInTheFieldAtOnce) {
   _CtlS* edit = AddControl({.field = name, .y = 60});
   Form* form = Open();
   amount->db_seal = 1;
-  Type(u"1x");
-  Type(u"2");
+  Type(u"12");
   Press(VK_DECIMAL);
   Press('D', {VK_CONTROL});
   Type(u"5");
@@ -157,7 +160,7 @@ TEST_F(ControlValues, ListsGiveAndShowTheRightChoiceAlsoWhenSorted) {
   }
 }
 
-TEST_F(ControlValues, ATypedCodeGetsItsDescriptionWhenItIsLeft) {
+TEST_F(ControlValues, ATypedCodeGetsItsCaseWhenItIsLeft) {
   _FldS* field = AddField({.type = kFldAlphanumericChoice, .choices = u"FR:France,FI:Finland"});
   _CtlS* box = AddControl({.type = kCtlComboBox, .field = field, .style = kShownControl | CBS_DROPDOWN});
   AddControl({.field = AddField({.name = u"NEXT"}), .y = 40});
@@ -166,7 +169,123 @@ TEST_F(ControlValues, ATypedCodeGetsItsDescriptionWhenItIsLeft) {
   EXPECT_EQ(TextOf(box), u"fi");
   Press(VK_TAB);
   EXPECT_EQ(ValueOf(field), u"FI");
-  EXPECT_EQ(TextOf(box), u"FI    Finland");
+  EXPECT_EQ(TextOf(box), u"FI") << "its description stands in the list only";
+}
+
+TEST_F(ControlValues, ARefusedCharacterLeavesNoOtherNumber) {
+  const struct {
+    uint32_t type;
+    char16_t decimal, thousands;
+    const char16_t* typed;
+    const char* stored;  // null: refused
+  } kCases[] = {
+      {kFldDecimal, u',', u' ', u"12.50", "12.5"}, {kFldDecimal, u',', u'.', u"12.50", nullptr},
+      {kFldDecimal, u',', u'.', u"1.250", "1250"}, {kFldDecimal, u'.', u',', u"1,234.5", "1234.5"},
+      {kFldDecimal, u'.', u',', u"1x2", nullptr},  {kFldDecimal, u'.', u',', u"1-2", nullptr},
+      {kFldNumber, u'.', u',', u"1.5", nullptr},   {kFldNumber, u'.', u',', u"1,500", "1500"},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(Utf8(c.typed));
+    UseNumberLocale(u"kr", c.decimal, c.thousands);
+    _FldS* field = AddField({.type = c.type, .size = 12, .decimals = c.type == kFldDecimal ? 2u : 0u});
+    _FldS* next = AddField({.name = u"NEXT"});
+    AddControl({.field = field});
+    AddControl({.field = next, .y = 40});
+    Form* form = Open();
+    for (const char16_t* key = c.typed; *key; ++key) Type({key, 1});
+    Press(VK_TAB);
+    EXPECT_EQ(FormCurFldH(form) == next, c.stored != nullptr);
+    if (c.stored) {
+      EXPECT_EQ(FldCnvValToDbValF(field), kSuccess);
+      EXPECT_EQ(Utf8(field->DbValue().Text()), c.stored);
+    }
+    FormFreeF(form);
+    FldGrpDelAllFldF(u"G");
+  }
+}
+
+TEST_F(ControlValues, APasteIsTakenWholeOrNotAtAll) {
+  UseNumberLocale(u"$", u',', u'.');
+  _FldS* field = AddField({.type = kFldDecimal, .size = 12, .decimals = 2});
+  AddControl({.field = field});
+  Open();
+  Type(u"7");
+  for (const auto& [pasted, value] :
+       {std::pair(u"Zoe", u"7"), {u"12.50", u"7"}, {u"$1.234,50\r\n", u"1234,5"}, {u"(3)", u"-3"}}) {
+    Press('A', {VK_CONTROL});
+    driver::SetClipboardText(pasted);
+    Press('V', {VK_CONTROL});
+    EXPECT_EQ(ValueOf(field), value);
+  }
+}
+
+// Handlers show the record again, colour the control or make its window anew.
+TEST_F(ControlValues, TypingGoesOnWhereItWas) {
+  _FldS* field = AddField({});
+  _FldS* phone =
+      AddField({.name = u"PHONE", .type = kFldFormattedString, .size = 7, .input_mask = u"###_-####"});
+  const std::pair<_CtlS*, const char16_t*> edits[] = {
+      {AddControl({.field = field}), u"ab c"},
+      {AddControl({.type = kCtlFormattedEdit, .field = phone, .y = 20}), u"5551234"}};
+  Open();
+  static constexpr _CtlColorsS kRed = {kCtlTextColorSet, 255, 0};
+  for (const auto& [edit, typed] : edits) {
+    for (const uint32_t change : {0u, uint32_t{kCtlChangeColors}, uint32_t{kCtlChangeClass}}) {
+      CtlSetFocusToCtlF(CtlFindActiveCtlInstH(edit), true, 0);
+      Press(VK_DELETE);
+      on_event_ = [&, edit = edit](uint32_t event) {
+        if (event != kEventFldAnswerChanged) return;
+        _CtlExInfoS info = {};
+        CtlExGetCtlInfoF(edit, &info);
+        info.colors = &kRed;
+        change ? CtlExChgCtlF(edit, change, &info) : FldGrpDispAllValF(u"G", nullptr);
+      };
+      Type(typed);
+      on_event_ = nullptr;
+      const std::u16string value = ValueOf(CtlGetFldH(edit));
+      EXPECT_EQ(value, typed[0] == u'5' ? u"555-1234" : typed) << change;
+    }
+  }
+}
+
+TEST_F(ControlValues, ANewRecordIsTypedOverButNotANote) {
+  _FldS* number = AddField({.type = kFldNumber, .size = 8});
+  _FldS* note = AddField({.name = u"NOTE", .size = 40});
+  AddControl({.field = number});
+  AddControl({.type = kCtlMultiLineEdit,
+              .field = note,
+              .style = kShownControl | ES_MULTILINE,
+              .y = 20,
+              .height = 50});
+  Open();
+  FldChgRawValF(nullptr, number, u"1030", false, kReasonCaller);
+  FldChgRawValF(nullptr, note, u"one\ntwo", false, kReasonCaller);
+  Type(u"1001");
+  EXPECT_EQ(ValueOf(number), u"1001");
+  Press(VK_TAB);
+  Type(u"x");
+  EXPECT_EQ(ValueOf(note), u"one\ntwox");
+}
+
+TEST_F(ControlValues, BoxesAndButtonsStandForTheEntriesOfTheirIds) {
+  _FldS* many = AddField({.name = u"M", .type = kFldMultipleChoice, .choices = u"A:A & B,B:Banana,C:Cherry"});
+  _FldS* one =
+      AddField({.name = u"O", .type = kFldAlphanumericChoice, .choices = u"A:Apple,B:Banana,C:Cherry"});
+  _CtlS* box =
+      AddControl({.type = kCtlCheckBoxes, .field = many, .id = 3, .style = kShownControl | BS_AUTOCHECKBOX});
+  _CtlS* first = AddControl(
+      {.type = kCtlCheckBoxes, .field = many, .id = 1, .style = kShownControl | BS_AUTOCHECKBOX, .y = 20});
+  _CtlS* button = AddControl(
+      {.type = kCtlRadioButtons, .field = one, .id = 3, .style = kShownControl | BS_RADIOBUTTON, .y = 40});
+  Open();
+  EXPECT_EQ(TextOf(first), u"A && B") << "a single one would mark a key";
+  Click(box);
+  Click(button);
+  EXPECT_EQ(ValueOf(many) + ValueOf(one), u"CC");
+  EXPECT_EQ(Marks({box, first, button}), "x-x");
+  FldChgChoiceListF(many, u"C:Cherry,B:Banana,A:Apple");
+  EXPECT_EQ(TextOf(box) + TextOf(first), u"AppleCherry");
+  EXPECT_EQ(Marks({box, first}), "-x");
 }
 
 TEST_F(ControlValues, CheckBoxesJoinTheirCodesInOrderAsFarAsTheyFit) {
@@ -188,7 +307,8 @@ TEST_F(ControlValues, CheckBoxesJoinTheirCodesInOrderAsFarAsTheyFit) {
 
   Click(gift_box[0]);
   EXPECT_EQ(ValueOf(gift), u"YES");
-  FldChgRawValF(nullptr, gift, u"NO", false, kReasonCaller);
+  Click(gift_box[0]);
+  EXPECT_EQ(ValueOf(gift), u"NO");
   EXPECT_EQ(Marks(gift_box), "-");
   AddControl({.type = kCtlCheckBoxes, .field = field, .id = 4});
   EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(HasSubstr("number of choices")));

@@ -52,8 +52,9 @@ TEST_F(ComboBoxes, TheProgramsChangesShowAndTellNobody) {
     EXPECT_EQ(Send(Make(kind), CB_FINDSTRING, -1, u"d\t"), 2);
     EXPECT_EQ(Send(combo, CB_GETLBTEXTLEN, 4), CB_ERR);
     EXPECT_EQ(Send(combo, CB_SETCURSEL, 1), 1);
-    EXPECT_EQ(TextOf(combo), u"A\tant");
-    EXPECT_EQ(GetWindowTextLengthW(combo), 5);
+    EXPECT_EQ(TextOf(combo), kind == CBS_DROPDOWNLIST ? u"A\tant" : u"A")
+        << "the edit takes the first column";
+    EXPECT_EQ(GetWindowTextLengthW(combo), kind == CBS_DROPDOWNLIST ? 5 : 1);
     EXPECT_EQ(Send(combo, WM_SETTEXT, 0, u"other"), kind == CBS_DROPDOWNLIST ? CB_ERR : 1);
     EXPECT_EQ(TextOf(combo), kind == CBS_DROPDOWNLIST ? u"A\tant" : u"other");
     EXPECT_EQ(Send(combo, CB_SETCURSEL, -1), -1);
@@ -73,13 +74,13 @@ TEST_F(ComboBoxes, AChoiceIsToldAfterClosingUpWhileTheOldTextStillShows) {
   EXPECT_EQ(Send(combo, CB_GETCURSEL), 0) << "pointing chooses nothing";
   on_message = [&](uint32_t message, uint64_t wparam, int64_t) {
     if (message != WM_COMMAND || HighWord(wparam) != CBN_SELCHANGE) return 0;
-    EXPECT_EQ(TextOf(combo), u"B\tbee");
+    EXPECT_EQ(TextOf(combo), u"B");
     EXPECT_EQ(Send(combo, CB_GETCURSEL), 1);
     return 0;
   };
   Click(combo, Row(1));
   EXPECT_EQ(Told(), (Numbers{CBN_CLOSEUP, CBN_SELCHANGE}));
-  EXPECT_EQ(TextOf(combo), u"A\tant");
+  EXPECT_EQ(TextOf(combo), u"A");
   EXPECT_FALSE(IsDropped());
   EXPECT_EQ(GetFocus(), GetDlgItem(combo, 1001));
   EXPECT_EQ(GetDlgCtrlID(GetWindow(combo, GW_CHILD)), 1001);
@@ -142,7 +143,7 @@ TEST_F(ComboBoxes, TypingClearsTheCurrentIndexWithinTheLimit) {
 TEST_F(ComboBoxes, ASimpleOneTellsOfDoubleClicks) {
   DoubleClick(Make(CBS_SIMPLE), Row(1));
   EXPECT_EQ(Told(), (Numbers{CBN_SETFOCUS, CBN_SELCHANGE, CBN_DBLCLK}));
-  EXPECT_EQ(TextOf(combo), u"A\tant");
+  EXPECT_EQ(TextOf(combo), u"A");
   EXPECT_EQ(GetFocus(), GetDlgItem(combo, 1001));
 }
 

@@ -90,7 +90,7 @@ TEST_F(Looks, OfComboBoxesAndBars) {
   Send(status, SB_SETTEXT, 1, u"Line 3 of 12");
   Send(dropped, CB_SHOWDROPDOWN, true);
   Pump();
-  ExpectPicture(nullptr, 1575137725);
+  ExpectPicture(nullptr, 678847337);
 }
 
 TEST_F(Looks, OfMenus) {

@@ -1,0 +1,10 @@
+// The ends of lines in a value: CR or, from other programs, LF or both. Every edit has its own.
+#pragma once
+
+#include <string>
+
+// With CR LF, as the edit control wants them.
+std::u16string WithLineFeeds(std::u16string_view value);
+// An edited text, whatever ends its lines: each line keeps the end that it has in the former value, and a new
+// one gets that of the first line, or CR.
+std::u16string WithFormerLineEnds(std::u16string_view edited, std::u16string_view former_value);
