@@ -39,9 +39,12 @@ std::u16string CurrentFolder() {
 // Makes a text of a file's content, which may come in pieces.
 class TextDecoder {
  public:
+  explicit TextDecoder(TextEncoding unmarked) : encoding_(unmarked) {}
+
   // Takes the mark off the first piece.
   ResultCode Start(std::string_view& piece, size_t content_size) {
-    encoding_ = platform::EncodingByMark(piece);
+    const TextEncoding marked = platform::EncodingByMark(piece);
+    if (marked != TextEncoding::kAnsi) encoding_ = marked;
     size_t mark = platform::MarkOf(encoding_).size(), size = content_size - mark;
     piece.remove_prefix(mark);
     if (size >= kTooManyTextBytes) return kOutOfMemory;
@@ -53,19 +56,22 @@ class TextDecoder {
   // Leaves of the piece what must come again in front of the next one. An odd last byte of UTF-16 is dropped.
   ResultCode Take(std::string_view& piece, bool is_last) {
     size_t size = IsUtf16() ? piece.size() & ~size_t{1} : piece.size();
-    if (encoding_ == TextEncoding::kUtf8 && !is_last) size = StartOfLastCharacter(piece);
+    if (IsUtf8() && !is_last) size = StartOfLastCharacter(piece);
     if (size == 0) return kSuccess;
     size_t length =
         IsUtf16() ? CopyUnits(piece.data(), size / 2) : Convert(piece.data(), static_cast<int>(size));
     end_ += length;
     *end_ = 0;
     piece.remove_prefix(size);
+    is_ansi_ = length == 0 && encoding_ == TextEncoding::kPlainUtf8;
     return ResultOf(length > 0);
   }
 
   char16_t* Release() { return text_.release(); }
+  bool is_ansi() const { return is_ansi_; }  // it was taken for UTF-8, and is none
 
  private:
+  bool IsUtf8() const { return encoding_ == TextEncoding::kUtf8 || encoding_ == TextEncoding::kPlainUtf8; }
   bool IsUtf16() const {
     return encoding_ == TextEncoding::kUtf16Little || encoding_ == TextEncoding::kUtf16Big;
   }
@@ -85,14 +91,28 @@ class TextDecoder {
 
   // No byte gives more than one unit.
   size_t Convert(const char* bytes, int size) {
-    uint32_t code_page = encoding_ == TextEncoding::kUtf8 ? platform::kUtf8 : platform::kAnsi;
+    uint32_t code_page = IsUtf8() ? platform::kUtf8 : platform::kAnsi;
     return platform::MultiByteToWideChar(code_page, platform::MB_ERR_INVALID_CHARS, bytes, size, end_, size);
   }
 
-  TextEncoding encoding_ = TextEncoding::kAnsi;
+  TextEncoding encoding_;
+  bool is_ansi_ = false;
   std::unique_ptr<char16_t, decltype(&MemFreeF)> text_{nullptr, MemFreeF};
   char16_t* end_ = nullptr;
 };
+
+// Without a mark a text is UTF-8 where all of it can be, else ANSI.
+template <class Decode>
+ResultCode DecodeText(Decode decode, char16_t*& text) {
+  TextDecoder utf8(TextEncoding::kPlainUtf8);
+  ResultCode result = decode(utf8);
+  text = result == kSuccess ? utf8.Release() : nullptr;
+  if (!utf8.is_ansi()) return result;
+  TextDecoder ansi(TextEncoding::kAnsi);
+  result = decode(ansi);
+  text = result == kSuccess ? ansi.Release() : nullptr;
+  return result;
+}
 
 ResultCode DecodeFile(platform::Handle file, TextDecoder& decoder) {
   const uint32_t size = platform::GetFileSize(file);
@@ -197,21 +217,27 @@ uint16_t FileMgrGetErrorModeUn() { return error_mode; }
 
 char16_t* FileReadAllTextPsz(const char16_t* path, ResultCode* status) {
   using namespace platform;
-  Handle file = path ? CreateFileW(path, GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING) : kInvalidHandle;
-  TextDecoder decoder;
-  ResultCode result = kNotFound;
-  if (file != kInvalidHandle) {
-    result = DecodeFile(file, decoder);
+  const auto read = [&](TextDecoder& decoder) -> ResultCode {
+    Handle file = path ? CreateFileW(path, GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING) : kInvalidHandle;
+    if (file == kInvalidHandle) return kNotFound;
+    const ResultCode result = DecodeFile(file, decoder);
     CloseHandle(file);
-  }
+    return result;
+  };
+  char16_t* text;
+  const ResultCode result = DecodeText(read, text);
   if (status) *status = result;
-  return result == kSuccess ? decoder.Release() : nullptr;
+  return text;
 }
 
 char16_t* FileGetTextFromFileContentPsz(const void* bytes, uint32_t size, uint64_t, uint64_t) {
   if (!bytes && size > 0) return nullptr;
-  std::string_view content(static_cast<const char*>(bytes), size);
-  TextDecoder decoder;
-  bool is_text = decoder.Start(content, size) == kSuccess && decoder.Take(content, true) == kSuccess;
-  return is_text ? decoder.Release() : nullptr;
+  const auto decode = [&](TextDecoder& decoder) {
+    std::string_view content(static_cast<const char*>(bytes), size);
+    const ResultCode result = decoder.Start(content, size);
+    return result ? result : decoder.Take(content, true);
+  };
+  char16_t* text;
+  DecodeText(decode, text);
+  return text;
 }

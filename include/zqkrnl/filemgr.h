@@ -34,7 +34,7 @@ ZQ_API ResultCode ChgDriveF(char16_t* drive);  // "C:" or a path; the text is cu
 ZQ_API void FileMgrSetErrorModeV(uint16_t mode);
 ZQ_API uint16_t FileMgrGetErrorModeUn();
 
-// ---- Text files: UTF-16 in either byte order or UTF-8, as the mark at their start says; without one ANSI
+// ---- Text files: UTF-16 or UTF-8 by the mark at their start; without one UTF-8 if all fits, else ANSI
 
 // The whole text without its mark, or null. The status (may be null): 0, kNotFound when the file cannot be
 // opened, kBadParameter when it cannot be read or is invalid UTF-8, kOutOfMemory without memory and from 2 GB

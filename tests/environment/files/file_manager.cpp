@@ -111,6 +111,8 @@ TEST_F(FileManager, TextsAreDecodedByTheirMark) {
       {"", u""},
       {"A\xE9\x80", u"Aé€"},
       {"\xEF\xBB", u"ï»"},
+      {"café €", u"café €"},
+      {"café, caf\xE9", u"cafÃ©, café"},
       {"\xEF\xBB\xBF", u""},
       {"\xEF\xBB\xBFé😀", u"é😀"},
       {"\xFE\xFF\0A\x20\xAC"s, u"A€"},
@@ -127,13 +129,15 @@ TEST_F(FileManager, LongTextsComeWholeWhereverTheirCharactersLie) {
   Text text;
   while (text.size() < 70000) text += u"😀é€";
   for (int shift = 0; shift < 9; ++shift, text.insert(0, u"x")) {
-    for (auto encoding : {platform::TextEncoding::kUtf8, platform::TextEncoding::kUtf16Big}) {
+    for (auto encoding : {platform::TextEncoding::kUtf8, platform::TextEncoding::kPlainUtf8,
+                          platform::TextEncoding::kUtf16Big}) {
       std::string content(platform::MarkOf(encoding));
       platform::EncodeText(text, encoding, content);
       EXPECT_TRUE(Decode(content) == text) << shift;
     }
   }
   Decode("\xEF\xBB\xBF" + std::string(200000, '\x80'), kBadParameter);
+  EXPECT_TRUE(Decode(std::string(100000, 'x') + "\xE9") == Text(100000, u'x') + u"é");
 }
 
 TEST_F(FileManager, ATextThatCannotBeReadHasAStatus) {
