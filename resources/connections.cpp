@@ -20,6 +20,9 @@ constexpr auto kTexts = InFiveSlots({
      u"DNo connection for the repository and not 'Programmer Only' defined.\n"
      u"Use the 'ZQTools' program to define one."},
     {kMessageUnknownConnection, u"DLa connexion n'existe pas.", u"DThe connection doesn't exist."},
+    {kMessageNoSettingsFile,
+     u"SLe fichier de configuration (%S) n'existe pas. Il indique où se trouve le fichier des connexions.",
+     u"SThe settings file (%S) doesn't exist. It tells where the connection file is."},
 });
 const KernelStrings texts(kTexts);
 

@@ -8,6 +8,7 @@ enum : uint32_t {
   kMessageNoConnection = 133,
   kMessageNoRepositoryConnection = 180,
   kMessageUnknownConnection = 197,
+  kMessageNoSettingsFile = 217,
 };
 
 inline constexpr uint32_t kConnectionsDialog = 291;

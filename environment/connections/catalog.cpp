@@ -57,14 +57,14 @@ ResultCode ReadEntry(int32_t descriptor, const CatalogKind& kind, uint32_t index
   return DecodeRecord(kind, {record.bytes, kind.record_size}, entry);
 }
 
-// Whether there are records and all of them are damaged, as they seem under another key.
-bool IsUnreadable(int32_t descriptor, const _CatHeaderS& header) {
+// Behind a damaged record no connection is found. Under another key all seem damaged.
+bool HasDamagedRecord(int32_t descriptor, const _CatHeaderS& header) {
   const uint32_t count = CountWholeRecords(descriptor, header);
   for (uint32_t index = 0; index < count; ++index) {
     Wiped<_CatEntryS> entry;
-    if (ReadEntry(descriptor, *KindOf(header), index, entry) != kBadRecord) return false;
+    if (ReadEntry(descriptor, *KindOf(header), index, entry) == kBadRecord) return true;
   }
-  return count > 0;
+  return false;
 }
 
 // The header first: bytes behind the last record do no harm, missing ones would.
@@ -408,7 +408,7 @@ ResultCode EnvAppendCatEntryF(int32_t descriptor, _CatHeaderS* header, const _Ca
   if (!header) return kBadParameter;
   // The operations that take no header may have changed the count: the caller's would overwrite a connection.
   if (_CatHeaderS stored; ReadCatalogHeader(descriptor, stored)) *header = stored;
-  if (KindOf(*header) == &kKindU && IsUnreadable(descriptor, *header)) return kBadRecord;
+  if (KindOf(*header) == &kKindU && HasDamagedRecord(descriptor, *header)) return kBadRecord;
   if (ResultCode result = EnvUpdateCatEntryF(descriptor, header, entry, header->count)) return result;
   return WriteHeader(descriptor, *KindOf(*header), header->count + 1, header);
 }

@@ -6,12 +6,14 @@
 #include "environment/connections/catalog.h"
 #include "environment/connections/connections.h"
 #include "environment/files/paths.h"
+#include "environment/settings.h"
 #include "environment/windows/dialog_base.h"
 #include "foundation/errors/internal_error.h"
 #include "foundation/errors/messages.h"
 #include "foundation/text/fixed_text.h"
 #include "foundation/text/format.h"
 #include "platform/desktop/measure.h"
+#include "platform/files.h"
 #include "resources/connections.h"
 #include "zqkrnl/mis.h"
 #include "zqkrnl/wutwindow.h"
@@ -117,7 +119,7 @@ struct Question {
     OwnedDescriptor file;
     _CatHeaderS header;
     const ResultCode opened = OpenCatalog(path, {.read_only = true, .silent = silent}, file, header);
-    if (opened != kSuccess) return opened == kNotOpened ? Tell(kMessageNoCatalog) : opened;
+    if (opened != kSuccess) return opened == kNotOpened ? TellNoCatalog() : opened;
     if (header.count == 0) return Tell(kMessageNoConnection);
 
     // The catalog is not kept open while the user thinks.
@@ -170,6 +172,14 @@ struct Question {
 
   ResultCode TellNoneOfType(uint32_t types) const {
     return Tell(types & kRepositoryConnection ? kMessageNoRepositoryConnection : kMessageNoConnection);
+  }
+
+  // Without its settings an installation looks for the catalog in the wrong place.
+  ResultCode TellNoCatalog() const {
+    const char16_t* settings = CurrentSettings().settings_path;
+    if (silent || GetFileAttributesW(settings) != kNoFileValue) return Tell(kMessageNoCatalog);
+    ShowMessage(kMessageNoSettingsFile, {settings});
+    return kAlreadyShown;
   }
 
   ResultCode Tell(uint32_t message) const {

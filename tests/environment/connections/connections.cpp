@@ -5,6 +5,7 @@
 #include "siblings/database/test_hooks.h"
 #include "tests/environment/connections/catalog_fixture.h"
 #include "tests/support/picture.h"
+#include "tests/support/settings.h"
 #include "zqkrnl/wutwindow.h"
 
 namespace {
@@ -60,6 +61,14 @@ TEST_F(CatalogTest, NoConnectionIsAddedUnderAnotherKey) {
   setenv("ZQ_CATALOG_KEY", std::string(64, '7').c_str(), 1);
   EXPECT_EQ(Create(u"B"), kBadRecord);
   EXPECT_EQ(std::filesystem::file_size(folder_ / kFile), size);
+}
+
+TEST_F(CatalogTest, NoConnectionIsAddedBehindADamagedOne) {
+  std::string catalog = Catalog('U', {{"A"}, {"B"}, {"C"}});
+  catalog[12 + 1280] ^= 1;
+  Write(kFile, catalog);
+  EXPECT_EQ(Create(u"NEW"), kBadRecord);
+  EXPECT_EQ(std::filesystem::file_size(folder_ / kFile), catalog.size());
 }
 
 TEST_P(NamedConnections, ChangeInAllMembersOrInNone) {
@@ -234,6 +243,9 @@ class AskingForAConnection : public CatalogTest {
 };
 
 TEST_F(AskingForAConnection, TellsWhyThereIsNone) {
+  EXPECT_EQ(Ask(u"%s"), "254");
+  EXPECT_THAT(Shown(), ElementsAre(testing::StartsWith("The settings file (")));
+  UseSetting(u"WEXHOLM", u"LANGUE", u"2");
   EXPECT_EQ(Ask(u"%s"), "254");
   EXPECT_THAT(Shown(), ElementsAre("Unable to access the connection file (Conn=%s File=D:\\QRVLREG.DAU)."));
   const struct {
