@@ -18,6 +18,7 @@
 #include "platform/clock.h"
 #include "platform/com.h"
 #include "platform/crash.h"
+#include "platform/desktop/desktop.h"
 #include "platform/files.h"
 #include "platform/modules.h"
 #include "platform/threads.h"
@@ -368,14 +369,20 @@ void RegisterWindowClasses(uint32_t start_flags) {
   VswRegisterVsEdtClassV(kernel);
 }
 
-// A start that failed ends the process: the host is never told.
-void StartOrExit(WindowHandle supervisor, const char16_t* settings_path, void* context,
+// False when all instances are taken, with which the others go on. Any other start that failed ends the
+// process.
+bool StartOrExit(WindowHandle supervisor, const char16_t* settings_path, void* context,
                  uint32_t start_flags) {
   void* channel = nullptr;
   ResultCode status = MisDoInitTaskF(supervisor, settings_path, context, start_flags, &channel);
+  if (status == kNoFreeHandle) {
+    platform::MessageBoxW(nullptr, u"No more than 64 users can work in this process.", u"", 0);
+    return false;
+  }
   if (status != kSuccess && status != kAlreadyExists) SafeEmergencyExitV(kExitWithoutCleanUp);
   RegisterWindowClasses(start_flags);
   siblings::TraceWriteV(static_cast<TraceChannel*>(channel), 1, u"Session instance initialized.\n", {});
+  return true;
 }
 
 }  // namespace
@@ -384,8 +391,7 @@ void StartOrExit(WindowHandle supervisor, const char16_t* settings_path, void* c
 
 ModuleHandle MisExInitTaskH(WindowHandle supervisor, const char16_t* settings_path, void* context,
                             uint32_t start_flags) {
-  StartOrExit(supervisor, settings_path, context, start_flags);
-  return platform::KernelModule();
+  return StartOrExit(supervisor, settings_path, context, start_flags) ? platform::KernelModule() : nullptr;
 }
 
 ModuleHandle MisInitTaskH(WindowHandle supervisor, const char16_t* settings_path, void* context) {

@@ -43,8 +43,8 @@ enum : uint32_t {
 inline constexpr uint32_t kMostInstances = 64;  // numbered from 0
 inline constexpr uint32_t kNoInstance = 0xFFFFFFFF;
 
-// Starts a data instance for the calling thread and answers the kernel's module handle. A thread that has one
-// keeps it. A start that fails ends the process. `context` is kept for the host.
+// Starts a data instance for the calling thread and answers the kernel's module handle; null when all are in
+// use. A thread that has one keeps it. Any other failure ends the process. `context` is kept for the host.
 ZQ_API ModuleHandle MisExInitTaskH(WindowHandle supervisor, const char16_t* settings_path, void* context,
                                    uint32_t start_flags);
 ZQ_API ModuleHandle MisInitTaskH(WindowHandle supervisor, const char16_t* settings_path, void* context);

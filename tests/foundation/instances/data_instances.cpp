@@ -222,7 +222,7 @@ TEST(DataInstance, ServesEveryThreadInSingleThreadMode) {
   MisCleanUpTaskV(0);
 }
 
-TEST(DataInstance, SixtyFourThreadsHaveOneEachAndTheNextStartEndsTheProcess) {
+TEST(DataInstance, SixtyFourThreadsHaveOneEachAndTheNextStartIsRefused) {
   MisSetMultiThreadV();
   std::atomic<uint64_t> numbers{0};
   std::atomic<int> started{0};
@@ -244,13 +244,8 @@ TEST(DataInstance, SixtyFourThreadsHaveOneEachAndTheNextStartEndsTheProcess) {
   EXPECT_EQ(numbers, ~uint64_t{0});
   EXPECT_FALSE(MisCanAddNewInstB());
 
-  platform::SetTerminateHook([](int32_t code) { throw Exited{code}; });
-  try {
-    MisInitTaskH(nullptr, nullptr, nullptr);
-    ADD_FAILURE() << "a 65th instance started";
-  } catch (const Exited& exited) {
-    EXPECT_EQ(exited.code, 99);
-  }
+  EXPECT_EQ(MisInitTaskH(nullptr, nullptr, nullptr), nullptr);
+  EXPECT_FALSE(MisIsInstInitializedB());
   done = true;
   for (auto& thread : threads) thread.join();
   EXPECT_TRUE(MisCanAddNewInstB());
