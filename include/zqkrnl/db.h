@@ -92,8 +92,8 @@ ZQ_API bool DbConnIsNoRowOkB(_DbConnectS* connection);  // a join that finds no 
 
 ZQ_API bool DbConnIsWorkB(_DbConnectS* connection);  // uncommitted changes exist
 // After a failure the changes are still pending only while DbConnIsWorkB says so: the engine may have taken
-// them back, as on a full disk. A later commit then answers 0 and stores nothing of them. On a server
-// a failed commit always ends the work, and once the connection is lost every call but a rollback fails.
+// them back, as on a full disk. A later commit then answers 0 and stores nothing of them. A lost connection
+// comes back at its next use; behind lost work it writes nothing until a commit, which fails, or a rollback.
 ZQ_API ResultCode DbConnCommitF(_DbConnectS* connection);
 ZQ_API ResultCode DbConnRollbackF(_DbConnectS* connection);
 ZQ_API void DbConnEndWorkV(_DbConnectS* connection);  // a unit of work is complete, committed or not
@@ -103,12 +103,12 @@ ZQ_API void DbConnEndWorkV(_DbConnectS* connection);  // a unit of work is compl
 //
 //   DATABASE   the path of the file
 //   CREATE     1 makes a file that is missing
-//   JOURNAL    DELETE for the plain journal. Else logging on puts the file into WAL mode, which stays with it
-//   TIMEOUT    milliseconds to wait for another connection's lock; 5000 when it is not given
-//
-// Dates are stored and bound in one form, the text 'YYYY-MM-DD HH:MM:SS': a date with 00:00:00, a time on
-// 1980-01-01. So '1990-02-03' in a file that another program wrote is read as that day, but does not equal it
-// in a condition.
+//   JOURNAL    DELETE for the plain journal. Else the first write puts the file into WAL mode for good
+//   TIMEOUT    milliseconds to wait for the lock of another connection, and then of the next; else 5000
+//   DAYS       PLAIN stores dates as '1990-02-03'. Else they are stored and bound as 'YYYY-MM-DD HH:MM:SS', a
+//              date with 00:00:00, a time on 1980-01-01; a search finds both forms, and an UPDATE keeps them
+//   REFERENCES 0 keeps none between tables. Else the engine refuses to write a table whose reference lacks
+//              its parent table, or a unique key there
 //
 // Those of kDbmsOdbc, a PostgreSQL server:
 //

@@ -103,6 +103,7 @@ class Driver {
 
   // Turns a text that was written for a kind of DBMS into the engine's own words.
   virtual void Adapt(SqlText& text, int32_t kind) const = 0;
+  virtual bool KeepsDaysAsTexts() const { return false; }  // and wants to know which inputs are days
   // Sends an adapted text. Null: refused.
   virtual std::unique_ptr<DriverStatement> Prepare(const SqlText& text) = 0;
 
@@ -113,6 +114,7 @@ class Driver {
   // Grows with every changed row and never shrinks.
   virtual uint64_t TotalChanges() const = 0;
 
+  virtual bool HasRowIds(const char16_t* table) const = 0;
   // The row identifier of the last INSERT into a table, or of the last one at all; 0: unknown.
   virtual int64_t LastRowId(const char16_t* table_or_null) const = 0;
   // What asks for the value that the last INSERT gave to a column; no text when that is unknown.

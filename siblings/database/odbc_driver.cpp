@@ -109,6 +109,7 @@ class OdbcDriver final : public Driver {
   bool InTransaction() const override { return in_transaction_; }
   uint64_t TotalChanges() const override { return changes_; }
 
+  bool HasRowIds(const char16_t*) const override { return false; }
   int64_t LastRowId(const char16_t*) const override { return 0; }
   // The first name is read as SQL reads it, the second one as it stands.
   DriverQuery InsertedValueQuery(const char16_t* table, const char16_t* column,

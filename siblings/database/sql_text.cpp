@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "platform/code_page.h"
 #include "platform/text.h"
 #include "siblings/database.h"
 #include "siblings/database/test_hooks.h"
@@ -30,6 +31,10 @@ bool IsEnginesInput(std::u16string_view text, size_t start) {
 
 size_t EndOfRun(std::u16string_view text, size_t from, bool (*belongs)(char16_t)) {
   return static_cast<size_t>(std::find_if_not(text.begin() + from, text.end(), belongs) - text.begin());
+}
+
+size_t EndOfName(std::u16string_view text, size_t from) {
+  return std::min(EndOfRun(text, from, IsNameCharacter), text.find(u"!=", from));
 }
 
 // A doubled quote inside reads as two quoted parts side by side, which come to the same.
@@ -108,7 +113,8 @@ bool HasUnclearComment(std::u16string_view gap) {
 
 }  // namespace
 
-SqlText::SqlText(std::u16string_view given) : given_(given), tokens_(Split(given_)) {
+SqlText::SqlText(std::u16string_view given, std::vector<uint32_t> days)
+    : given_(given), tokens_(Split(given_)), days_(std::move(days)) {
   CutInto();
   NumberInputs();
 }
@@ -131,8 +137,8 @@ std::vector<SqlText::Token> SqlText::Split(std::u16string_view text) {
       add(Kind::kQuotedText, EndOfQuotes(text, start));
     } else if (c == u'"') {
       add(Kind::kQuotedName, EndOfQuotes(text, start));
-    } else if (c == u':' && start + 1 < text.size() && IsNameCharacter(text[start + 1])) {
-      add(Kind::kInput, EndOfRun(text, start + 1, IsNameCharacter));
+    } else if (size_t end_of_name = c == u':' ? EndOfName(text, start + 1) : 0; end_of_name > start + 1) {
+      add(Kind::kInput, end_of_name);
     } else if (IsEnginesInput(text, start)) {
       add(Kind::kInput, EndOfRun(text, start + 1, IsWordCharacter));
     } else if (platform::iswdigit(c)) {
@@ -291,7 +297,8 @@ std::u16string SqlOnOneLine(std::u16string_view text) {
 
 SqlText::Purpose SqlText::FindPurpose() const {
   const auto changes_rows = [&](size_t token) {
-    return IsAnyOf(token, {u"INSERT", u"UPDATE", u"DELETE", u"MERGE"});
+    return IsAnyOf(token, {u"INSERT", u"UPDATE", u"DELETE", u"MERGE"}) ||
+           (Is(token, u"REPLACE") && Is(token + 1, u"INTO"));
   };
   if (changes_rows(0)) return Purpose::kChangeRows;
   if (IsAnyOf(0, {u"BEGIN", u"START"})) return Purpose::kBegin;
@@ -303,6 +310,12 @@ SqlText::Purpose SqlText::FindPurpose() const {
     if (changes_rows(i) && IsAnyOf(i - 1, {u"(", u")"})) return Purpose::kChangeRows;
   }
   return Purpose::kRead;
+}
+
+bool SqlText::IsSchema() const {
+  if (!IsAnyOf(0, {u"CREATE", u"ALTER"})) return false;
+  const bool makes_table = Is(1, u"TABLE") || (IsAnyOf(1, {u"TEMP", u"TEMPORARY"}) && Is(2, u"TABLE"));
+  return !makes_table || FindOuterWord(u"AS") == given_.npos;
 }
 
 bool SqlText::HasSecondStatement() const {
@@ -353,15 +366,18 @@ void SqlText::Replace(size_t start, size_t end, std::u16string text) {
   edits_[start] = {end, std::move(text)};
 }
 
-std::u16string SqlText::Sent() const {
+std::u16string SqlText::Sent() const { return SentPart(0, given_.size()); }
+
+// Of a stretch that holds each of its edits whole.
+std::u16string SqlText::SentPart(size_t start, size_t end) const {
   std::u16string sent;
-  sent.reserve(given_.size());
-  size_t given = 0;
-  for (const auto& [start, edit] : edits_) {
-    sent.append(given_, given, start - given).append(edit.text);
-    given = edit.end;
+  sent.reserve(end - start);
+  const size_t next = end == given_.size() ? end + 1 : end;
+  for (auto edit = edits_.lower_bound(start); edit != edits_.lower_bound(next); ++edit) {
+    sent.append(given_, start, edit->first - start).append(edit->second.text);
+    start = edit->second.end;
   }
-  return sent.append(given_, given);
+  return sent.append(given_, start, end - std::min(start, end));
 }
 
 size_t SqlText::GivenPlace(size_t sent_place) const {
@@ -401,6 +417,7 @@ void SqlText::CompareKeysWithIs() {
   for (size_t i = 1; i < tokens_.size(); ++i) {
     if (!Is(i, u"(") || !IsAnyOf(i - 1, {u"WHERE", u"AND"}) || !Is(i + 4, u"OR")) continue;
     const std::u16string input(View(i + 3)), indicator = u":$" + input.substr(1);
+    if (SkipDay(i + 3) > i + 3) continue;  // which has two forms
     const std::u16string_view column = View(i + 1);
     const std::u16string_view words[] = {u"(", column, u"=",   input, u"OR",   u"(", indicator, u"=",
                                          u"0", u"AND", column, u"IS", u"NULL", u")", u")"};
@@ -465,20 +482,40 @@ size_t SqlText::SkipBrackets(size_t token) const {
   return std::min(token + 1, tokens_.size());
 }
 
-// Behind values, names, calls, brackets and CASE expressions that are joined by "||".
+// Behind values, names, calls, brackets and CASE expressions, and the signs that join them more closely than
+// LIKE does.
 size_t SqlText::SkipOperand(size_t token) const {
+  const auto is_one_of = [&](std::u16string_view signs, size_t sign) {
+    return sign < tokens_.size() && tokens_[sign].kind == Kind::kSign &&
+           signs.find(given_[tokens_[sign].start]) != signs.npos;
+  };
   while (token < tokens_.size()) {
+    while (is_one_of(u"|.+-*/%&>~", token)) ++token;
     size_t open_cases = 0;
     do {
       if (Is(token, u"CASE")) ++open_cases;
       if (Is(token, u"END") && open_cases > 0) --open_cases;
       token = SkipBrackets(Is(token, u"(") ? token : token + 1);
     } while (open_cases > 0 && token < tokens_.size());
-    const bool is_joined = Is(token, u"|") && Is(token + 1, u"|");
-    if (!is_joined && !Is(token, u".")) break;
-    token += is_joined ? 2 : 1;
+    if (!is_one_of(u"|.+-*/%&", token)) break;
   }
-  return token;
+  return std::min(token, tokens_.size());
+}
+
+// Of a call, whose brackets open there.
+size_t SqlText::CountArguments(size_t bracket) const {
+  const size_t end = SkipBrackets(bracket) - 1;
+  if (bracket + 1 >= end) return 0;
+  size_t count = 1;
+  for (size_t i = bracket + 1; i < end; ++i) {
+    if (tokens_[i].depth == tokens_[bracket].depth + 1 && Is(i, u",")) ++count;
+  }
+  return count;
+}
+
+void SqlText::InsertBehind(size_t token, std::u16string_view text) {
+  const size_t place = tokens_[token].end;
+  edits_.try_emplace(place, Edit{place, {}}).first->second.text.insert(0, text);
 }
 
 void SqlText::EscapeNothingInLike() {
@@ -488,8 +525,73 @@ void SqlText::EscapeNothingInLike() {
     if (IsAnyOf(i - 1, {u"(", u","}) || IsAnyOf(i + 1, {u"ANY", u"ALL", u"SOME"})) continue;
     const size_t behind = SkipOperand(i + 1);
     if (Is(behind, u"ESCAPE")) continue;
-    const size_t place = tokens_[behind - 1].end;
-    edits_.try_emplace(place, Edit{place, {}}).first->second.text.insert(0, u" ESCAPE ''");
+    InsertBehind(behind - 1, u" ESCAPE ''");
+  }
+}
+
+void SqlText::CallOwnFunctions() {
+  for (size_t i = 0; i < tokens_.size(); ++i) {
+    if (!IsAnyOf(i, {u"UPPER", u"LOWER", u"DATE", u"TIME"}) || !Is(i + 1, u"(")) continue;
+    // A table may have such a name:  INSERT INTO DATE(A)   WITH DATE(A) AS (...)
+    const bool names_table = (i > 0 && Is(i - 1, u"INTO")) ||
+                             (Is(SkipBrackets(i + 1), u"AS") && Is(SkipBrackets(i + 1) + 1, u"("));
+    if (!names_table && CountArguments(i + 1) == 1)
+      Replace(tokens_[i].start, tokens_[i].end, u"ZQ_" + std::u16string(View(i)));
+  }
+}
+
+void SqlText::MarkNames() {
+  for (size_t i = 0; i < tokens_.size(); ++i) {
+    const std::u16string_view quoted = View(i);
+    if (tokens_[i].kind != Kind::kQuotedName || quoted.size() < 2 || quoted.back() != u'"') continue;
+    std::u16string name = u"`";
+    for (char16_t c : WithoutQuotes(quoted)) name.append(c == u'`' ? 2 : 1, c);
+    Replace(tokens_[i].start, tokens_[i].end, name + u'`');
+  }
+}
+
+// The operator, not the function LIKE(pattern, text).
+bool SqlText::IsLike(size_t token) const {
+  if (!Is(token, u"LIKE")) return false;
+  return !Is(token + 1, u"(") || Is(token + 2, u"SELECT") || CountArguments(token + 1) < 2;
+}
+
+// The engine finds an index by a pattern that is a plain text or input. Others are converted by a function.
+void SqlText::GlobForLike() {
+  const auto is_alone = [&](size_t token) {
+    return token > 0 && IsLike(token - 1) && SkipOperand(token) == token + 1 && !Is(token + 1, u"ESCAPE");
+  };
+  std::vector<size_t> likes;
+  for (size_t i = 0; i < tokens_.size(); ++i) {
+    if (IsLike(i)) likes.push_back(i);
+  }
+  if (likes.empty()) return;
+  std::vector<bool> is_used_otherwise(inputs_.size() + 1);
+  for (size_t i = 0, place = 0; i < tokens_.size(); ++i) {
+    if (tokens_[i].kind == Kind::kInput && !is_alone(i)) is_used_otherwise[places_[place]] = true;
+    if (tokens_[i].kind == Kind::kInput) ++place;
+  }
+
+  for (size_t like : likes) {
+    const size_t pattern = like + 1;
+    if (pattern == tokens_.size()) return;
+    Replace(tokens_[like].start, tokens_[like].end, u"GLOB");
+    const std::u16string_view view = View(pattern);
+    const uint32_t input = tokens_[pattern].kind == Kind::kInput ? FindInput(view) : 0;
+    if (is_alone(pattern) && tokens_[pattern].kind == Kind::kQuotedText) {
+      Replace(tokens_[pattern].start, tokens_[pattern].end,
+              platform::Utf16(GlobOfLike(platform::Utf8(view))));
+    } else if (input && !is_used_otherwise[input]) {
+      patterns_.push_back(input);
+    } else {
+      edits_[tokens_[like].start].text += u" ZQ_GLOB(";
+      size_t last = SkipOperand(pattern) - 1;
+      if (Is(last + 1, u"ESCAPE")) {
+        Replace(tokens_[last + 1].start, tokens_[last + 1].end, u",");
+        last = SkipOperand(last + 2) - 1;
+      }
+      InsertBehind(last, u")");
+    }
   }
 }
 
@@ -558,9 +660,68 @@ bool SqlText::Column::IsNumber() const {
   return calculates;
 }
 
-std::u16string_view InputName(std::u16string_view text) {
-  return text.substr(0, EndOfRun(text, 0, IsNameCharacter));
+// Behind an input that holds a day, or a call that makes one; the same token when none begins there.
+size_t SqlText::SkipDay(size_t token) const {
+  if (token >= tokens_.size()) return token;
+  if (tokens_[token].kind == Kind::kInput)
+    return std::ranges::count(days_, FindInput(View(token))) ? token + 1 : token;
+  if (!IsAnyOf(token, {u"DATE", u"TO_DATE"}) || !Is(token + 1, u"(")) return token;
+  const size_t end = SkipBrackets(token + 1);
+  const bool makes_day =
+      Is(token, u"DATE") ? CountArguments(token + 1) == 1 : View(end - 2) == u"'YYYY/MM/DD'";
+  return makes_day ? end : token;
 }
+
+void SqlText::MeetPlainDays(bool are_plain) {
+  bool in_assignments = false, in_values = false;
+  for (size_t i = 1; i < tokens_.size(); ++i) {
+    if (tokens_[i].depth == 0 && tokens_[i].kind == Kind::kWord) {
+      in_values = Is(i, u"VALUES");
+      in_assignments = Is(i, u"SET") || (in_assignments && !IsAnyOf(i, {u"WHERE", u"FROM", u"RETURNING"}));
+    }
+    const size_t end = SkipDay(i);
+    if (end == i || SkipOperand(i) != end) continue;
+    const std::u16string day = SentPart(tokens_[i].start, tokens_[end - 1].end);
+    const std::u16string plain = u"replace(" + day + u",' 00:00:00','')";
+    const auto replace = [&](size_t first, std::u16string text) {
+      Replace(tokens_[first].start, tokens_[end - 1].end, std::move(text));
+    };
+    const bool is_equal = Is(i - 1, u"="), is_assigned = is_equal && in_assignments && tokens_[i].depth == 0;
+    if (is_assigned && !are_plain) {
+      const std::u16string column = SentPart(tokens_[i - 2].start, tokens_[i - 2].end);
+      replace(i, u"IIF(" + column + u" LIKE '____-__-__'," + plain + u"," + day + u")");
+    } else if (is_assigned || (are_plain && in_values && IsAnyOf(i - 1, {u"(", u","}))) {
+      replace(i, plain);
+    } else if (Is(i - 1, u"BETWEEN") || (Is(i - 1, u"<")) || (is_equal && Is(i - 2, u">"))) {
+      replace(i, plain);
+    } else if ((is_equal && Is(i - 2, u"!")) || (Is(i - 1, u">") && Is(i - 2, u"<"))) {
+      replace(i - 2, u" NOT IN(" + day + u"," + plain + u")");
+    } else if (is_equal && !Is(i - 2, u"<")) {
+      replace(i - 1, u" IN(" + day + u"," + plain + u")");
+    }
+    i = end - 1;
+  }
+}
+
+std::string GlobOfLike(std::string_view pattern, std::string_view escape) {
+  std::string glob;
+  for (size_t i = 0; i < pattern.size(); ++i) {
+    const bool is_escaped = !escape.empty() && pattern.substr(i).starts_with(escape);
+    if (is_escaped) i += escape.size();
+    if (i == pattern.size()) return "[";  // an escape without a character matches nothing
+    const char c = pattern[i];
+    if (!is_escaped && (c == '%' || c == '_')) {
+      glob += c == '%' ? '*' : '?';
+    } else if (c == '*' || c == '?' || c == '[') {
+      glob.append("[").append(1, c).append("]");
+    } else {
+      glob += c;
+    }
+  }
+  return glob;
+}
+
+std::u16string_view InputName(std::u16string_view text) { return text.substr(0, EndOfName(text, 0)); }
 
 }  // namespace siblings
 

@@ -3,7 +3,8 @@
 //   SELECT NAME INTO CUST.NAME FROM CUSTOMERS WHERE ID=:CUST.ID       given
 //   SELECT NAME FROM CUSTOMERS WHERE ID=?1                            sent; input 1 is CUST.ID
 //
-// Nothing is changed inside quotes and comments. Any text is accepted: what is no SQL, the engine refuses.
+// Nothing is changed inside comments, and of quoted parts only what a driver asks for. Any text is accepted:
+// what is no SQL, the engine refuses.
 #pragma once
 
 #include <map>
@@ -18,7 +19,8 @@ namespace siblings {
 
 class SqlText {
  public:
-  explicit SqlText(std::u16string_view given);
+  // `days`: the numbers of the inputs that hold a date without a time, as far as they are known.
+  explicit SqlText(std::u16string_view given, std::vector<uint32_t> days = {});
 
   const std::u16string& Given() const { return given_; }
   bool IsEmpty() const { return tokens_.empty(); }  // but for blanks and comments
@@ -29,6 +31,7 @@ class SqlText {
   // Names of the inputs ?1, ?2 ... as first written, without ":". What has no such name, a "?", can't be
   // bound.
   const std::vector<std::u16string>& Inputs() const { return inputs_; }
+  const std::vector<uint32_t>& Days() const { return days_; }
   std::vector<size_t> PlacesOfNamedInputs() const;  // of each ":" in the given text that begins one
   // Number of an input from 1, by a name with or without ":"; 0 when the text has none of that name.
   uint32_t FindInput(std::u16string_view name) const;
@@ -55,6 +58,9 @@ class SqlText {
   // For drivers whose engine doesn't tell.
   enum class Purpose : uint8_t { kRead, kChangeRows, kBegin, kCommit, kRollback, kOther };
   Purpose FindPurpose() const;
+  // What the database keeps as it is written, for everybody: tables, indexes, views, triggers. The rows with
+  // which a table is made are none of it.
+  bool IsSchema() const;
   bool HasSecondStatement() const;
   // Whether a SELECT on the same rows can give another answer: it asks for the time or a next number, or it
   // calls a function that isn't known to depend on its arguments alone.
@@ -74,6 +80,14 @@ class SqlText {
   void StoreToDateCalls();     // TO_DATE('2024/01/31','YYYY/MM/DD') becomes a text in the stored form
   void ByteaForBlob();         // the type of a column, with its size
   void EscapeNothingInLike();  // ESCAPE '' where there is no ESCAPE
+  void CallOwnFunctions();     // UPPER, LOWER, DATE and TIME of one value become ZQ_UPPER ...
+  void MarkNames();            // "NAME" becomes `NAME`, which is never taken for a text
+  void GlobForLike();          // A LIKE 'x%' becomes A GLOB 'x*', which tells upper from lower case
+  // For tables in which some days lack the time 00:00:00: a comparison with a day finds both forms, and a day
+  // that replaces a plain one is stored plainly. `are_plain`: so are all new ones.
+  void MeetPlainDays(bool are_plain);
+  // The inputs that are nothing but patterns of LIKE: whoever binds them makes patterns of GLOB.
+  const std::vector<uint32_t>& Patterns() const { return patterns_; }
 
  private:
   // A word, a number, a quoted part, an input or a sign; comments and blanks are none.
@@ -93,6 +107,11 @@ class SqlText {
   bool EndsOperand(size_t token) const;
   size_t SkipBrackets(size_t token) const;
   size_t SkipOperand(size_t token) const;
+  size_t CountArguments(size_t bracket) const;
+  bool IsLike(size_t token) const;
+  size_t SkipDay(size_t token) const;
+  std::u16string SentPart(size_t start, size_t end) const;
+  void InsertBehind(size_t token, std::u16string_view text);
   std::vector<std::pair<size_t, size_t>> SplitAtCommas(size_t first, size_t end) const;
   Column ColumnOf(size_t first, size_t end) const;
 
@@ -108,7 +127,7 @@ class SqlText {
   std::vector<Token> tokens_;
   std::map<size_t, Edit> edits_;  // by their start in the given text; they don't overlap
   std::vector<std::u16string> inputs_;
-  std::vector<uint32_t> places_;
+  std::vector<uint32_t> days_, places_, patterns_;
   std::optional<std::vector<std::u16string>> into_;
 };
 
@@ -116,7 +135,11 @@ class SqlText {
 // end.
 std::u16string SqlOnOneLine(std::u16string_view text);
 
-// The name at the start of a text, without its ":": letters, digits and "_", ".", "$", "!".
+// The name at the start of a text, without its ":": letters, digits and "_", ".", "$", and a "!" that begins
+// no "!=".
 std::u16string_view InputName(std::u16string_view text);
+
+// The pattern of GLOB that matches what a pattern of LIKE does. A quoted one stays quoted.
+std::string GlobOfLike(std::string_view pattern, std::string_view escape = {});
 
 }  // namespace siblings

@@ -1,11 +1,16 @@
 // The SQLite driver.
 //
-// A file that is opened here keeps references between tables, tells upper from lower case in LIKE, takes a
-// name in double quotes for a name only, and stays the only file of its connection: ATTACH would go round the
+// Many files belong to another program as well. Opening one changes nothing in it, and what its schema says
+// keeps the engine's meaning. In the texts that come through here LIKE, UPPER and others mean more, and a
+// name in double quotes is only a name: Adapt puts words of the driver's own in their places.
+//
+// A file keeps references between tables, and stays the only one of its connection: ATTACH would go round the
 // translation of paths, so it is refused.
 #include <sqlite3.h>
 
 #include <algorithm>
+#include <chrono>
+#include <filesystem>
 #include <new>
 #include <vector>
 
@@ -73,9 +78,10 @@ class SqliteDriver final : public Driver {
   const std::string& Database() const override { return path_; }
 
   void Adapt(SqlText& text, int32_t kind) const override;
-  std::unique_ptr<DriverStatement> Prepare(const SqlText& text) override { return PrepareSent(text.Sent()); }
+  bool KeepsDaysAsTexts() const override { return true; }
+  std::unique_ptr<DriverStatement> Prepare(const SqlText& text) override;
 
-  ResultCode Begin() override { return Run("BEGIN IMMEDIATE"); }
+  ResultCode Begin() override;
   ResultCode Commit() override { return Run("COMMIT"); }
   ResultCode Rollback() override { return Run("ROLLBACK"); }
   bool InTransaction() const override { return database_ && !sqlite3_get_autocommit(database_.get()); }
@@ -83,6 +89,7 @@ class SqliteDriver final : public Driver {
     return static_cast<uint64_t>(sqlite3_total_changes64(database_.get()));
   }
 
+  bool HasRowIds(const char16_t* table) const override;
   int64_t LastRowId(const char16_t* table) const override;
   DriverQuery InsertedValueQuery(const char16_t* table, const char16_t* column,
                                  const char16_t* sequence) const override;
@@ -110,38 +117,57 @@ class SqliteDriver final : public Driver {
     int64_t id;
   };
 
+  static int Wait(void* driver, int tries);
   static int Authorize(void* driver, int action, const char*, const char*, const char*, const char*);
   static void RowChanged(void* driver, int operation, const char*, const char* table, sqlite3_int64 id);
 
-  std::unique_ptr<DriverStatement> PrepareSent(std::u16string_view text);
   bool MakeRoomForLastRow(const char* table);
   ResultCode SetUp(const DriverParameters& parameters);
-  ResultCode ChooseJournal(bool plain);
+  ResultCode SecureCommits();
   ResultCode Run(const char* text);
   ResultCode Fail(ResultCode result, std::u16string_view text);
 
   std::unique_ptr<sqlite3, DatabaseEnd> database_;
   std::string path_;
   std::vector<LastRow> last_rows_;  // the table that changed last stands in front
-  bool prepares_definition_ = false;
+  std::chrono::milliseconds most_wait_{};
+  std::chrono::steady_clock::time_point wait_end_;
+  int64_t last_commit_ = 0;            // as far as the waiting knows
+  const char* new_journal_ = nullptr;  // the text that chooses it, until the first write
+  bool has_plain_days_ = false;
   DbError error_;
   uint32_t capabilities_ = kCapabilities;
   int32_t kind_ = kKind;
 };
 
+// Those of a select list, up to the first "*".
+std::vector<std::string> ExpressionsIn(const SqlText& text) {
+  std::vector<std::string> expressions;
+  for (const SqlText::Column& column : text.Columns()) {
+    if (column.all) break;
+    const bool is_expression = column.alias.empty() && column.Name() == column.expression &&
+                               column.expression.find(u'(') != column.expression.npos;
+    expressions.push_back(is_expression ? platform::Utf8(column.expression) : "");
+  }
+  return expressions;
+}
+
 class SqliteStatement final : public DriverStatement {
  public:
-  SqliteStatement(SqliteDriver& driver, StatementHandle statement, bool changes_rows)
+  SqliteStatement(SqliteDriver& driver, StatementHandle statement, const SqlText& text)
       : driver_(driver),
         statement_(std::move(statement)),
+        patterns_(text.Patterns()),
+        expressions_(ExpressionsIn(text)),
         columns_(static_cast<uint32_t>(sqlite3_column_count(statement_.get()))),
         writes_(!sqlite3_stmt_readonly(statement_.get())),
-        changes_rows_(writes_ && changes_rows) {}
+        changes_rows_(writes_ && text.FindPurpose() == SqlText::Purpose::kChangeRows) {}
 
   bool Writes() const override { return writes_; }
   bool ChangesRows() const override { return changes_rows_; }
   uint32_t ColumnCount() const override { return columns_; }
   std::string_view ColumnName(uint32_t column) const override {
+    if (column < expressions_.size() && !expressions_[column].empty()) return expressions_[column];
     const char* name = sqlite3_column_name(statement_.get(), static_cast<int>(column));
     return name ? name : "";
   }
@@ -161,6 +187,8 @@ class SqliteStatement final : public DriverStatement {
  private:
   SqliteDriver& driver_;
   StatementHandle statement_;
+  const std::vector<uint32_t> patterns_;        // inputs that LIKE was given
+  const std::vector<std::string> expressions_;  // as they were given, which names them; empty: a column
   uint32_t columns_;
   bool writes_, changes_rows_;
 };
@@ -192,10 +220,15 @@ ResultCode SqliteDriver::Run(const char* text) {
 bool HasPlainDates(int32_t kind) { return kind == 1007 || kind == 1014; }
 
 void SqliteDriver::Adapt(SqlText& text, int32_t kind) const {
+  if (text.IsSchema()) return;
   text.DropForUpdate();
   text.NullForDefault();
   text.CompareKeysWithIs();
   if (HasPlainDates(kind)) text.StoreQuotedDates();
+  text.CallOwnFunctions();
+  text.MarkNames();
+  text.GlobForLike();
+  text.MeetPlainDays(has_plain_days_);
 }
 
 // ---- Opening
@@ -207,6 +240,7 @@ ResultCode SqliteDriver::Open(const DriverParameters& parameters, const char16_t
   };
   capabilities_ = static_cast<uint32_t>(number(u"CAPS", kCapabilities));
   kind_ = number(u"KIND", kKind);
+  has_plain_days_ = platform::EqualNoCase(parameters(u"DAYS"), u"PLAIN");
 
   bool create = number(u"CREATE", 0) == 1;
   std::u16string path = parameters(u"DATABASE");
@@ -221,19 +255,19 @@ ResultCode SqliteDriver::Open(const DriverParameters& parameters, const char16_t
   if (!database) return Fail(kOutOfMemory, u"out of memory");
   sqlite3_extended_result_codes(database, 1);
   if (result != SQLITE_OK) return Refuse();
-  sqlite3_busy_timeout(database, number(u"TIMEOUT", 5000));
-  if (ResultCode refused = SetUp(parameters)) return refused;
   path_ = sqlite3_db_filename(database, "main");
-  return kSuccess;
+  most_wait_ = std::chrono::milliseconds(number(u"TIMEOUT", 5000));
+  sqlite3_busy_handler(database, Wait, this);
+  return SetUp(parameters);
 }
 
 ResultCode SqliteDriver::SetUp(const DriverParameters& parameters) {
   sqlite3* database = database_.get();
+  const bool keeps_references = parameters(u"REFERENCES") != u"0";
   int references_kept = 0;
-  sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_FKEY, 1, &references_kept);
-  if (!references_kept) return Fail(kSqlExecuteError, u"The engine cannot keep references between tables");
-  sqlite3_db_config(database, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);
-  sqlite3_db_config(database, SQLITE_DBCONFIG_DQS_DDL, 0, nullptr);
+  sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_FKEY, keeps_references, &references_kept);
+  if (keeps_references && !references_kept)
+    return Fail(kSqlExecuteError, u"The engine cannot keep references between tables");
   // No text brings code into the process, by a file or by an address.
   sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_LOAD_EXTENSION, 0, nullptr);
   sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_FTS3_TOKENIZER, 0, nullptr);
@@ -241,61 +275,74 @@ ResultCode SqliteDriver::SetUp(const DriverParameters& parameters) {
 
   // Repositories and shops soon outgrow the 2 MB that the engine keeps by itself. The first page tells
   // whether this is a database that the user may read.
-  if (ResultCode refused = Run("PRAGMA case_sensitive_like=ON; PRAGMA cache_size=-16384;"
-                               "SELECT 1 FROM sqlite_schema LIMIT 1")) {
+  if (ResultCode refused = Run("PRAGMA cache_size=-16384; SELECT 1 FROM sqlite_schema LIMIT 1"))
     return refused;
-  }
-  if (ResultCode refused = ChooseJournal(platform::EqualNoCase(parameters(u"JOURNAL"), u"DELETE")))
-    return refused;
+  new_journal_ = platform::EqualNoCase(parameters(u"JOURNAL"), u"DELETE") ? "PRAGMA journal_mode=DELETE"
+                                                                          : "PRAGMA journal_mode=WAL";
+  if (ResultCode refused = SecureCommits()) return refused;
 
   sqlite3_set_authorizer(database, Authorize, this);
   sqlite3_update_hook(database, RowChanged, this);
   return kSuccess;
 }
 
-ResultCode SqliteDriver::ChooseJournal(bool plain) {
-  // A file that cannot change its journal now, read-only or in use, is as good with the one that it has.
-  sqlite3_exec(database_.get(), plain ? "PRAGMA journal_mode=DELETE" : "PRAGMA journal_mode=WAL", nullptr,
-               nullptr, nullptr);
+// Asked while another connection holds the lock. A saved record keeps it until its user can no longer undo
+// it. Where several save at once, each waits for all who came first, and only the time of one is limited.
+int SqliteDriver::Wait(void* driver, int tries) {
+  constexpr int kMostTries = 2000, kPause = 25;  // milliseconds
+  auto& self = *static_cast<SqliteDriver*>(driver);
+  int64_t commit = 0;
+  for (const char* file : {"", "-wal"}) {
+    std::error_code missing;
+    const auto time = std::filesystem::last_write_time(self.path_ + file, missing);
+    if (!missing) commit += time.time_since_epoch().count();
+  }
+  const auto now = std::chrono::steady_clock::now();
+  if (tries == 0 || commit != self.last_commit_) self.wait_end_ = now + self.most_wait_;
+  self.last_commit_ = commit;
+  if (now >= self.wait_end_ || tries == kMostTries) return 0;
+  sqlite3_sleep(tries < 5 ? 1 : kPause);
+  return 1;
+}
+
+// No power cut may take an answered commit back. Deleting a plain journal is the commit, so its folder is
+// written through as well.
+ResultCode SqliteDriver::SecureCommits() {
   const auto note_mode = [](void* has_log, int, char** values, char**) {
     *static_cast<bool*>(has_log) = values[0] && std::string_view(values[0]) == "wal";
     return SQLITE_OK;
   };
   bool has_log = false;
   sqlite3_exec(database_.get(), "PRAGMA journal_mode", note_mode, &has_log, nullptr);
-  // No power cut may take an answered commit back. Deleting a plain journal is the commit, so its folder is
-  // written through as well.
   return Run(has_log ? "PRAGMA synchronous=FULL" : "PRAGMA synchronous=EXTRA");
+}
+
+ResultCode SqliteDriver::Begin() {
+  if (new_journal_) {
+    // While others use the file it keeps its journal, and the next write tries again.
+    sqlite3_busy_handler(database_.get(), nullptr, nullptr);
+    const int result = sqlite3_exec(database_.get(), new_journal_, nullptr, nullptr, nullptr);
+    sqlite3_busy_handler(database_.get(), Wait, this);
+    if (result != SQLITE_BUSY) new_journal_ = nullptr;
+    if (ResultCode refused = SecureCommits()) return refused;
+  }
+  return Run("BEGIN IMMEDIATE");
 }
 
 // Asked while a statement is prepared, for everything that it does.
 int SqliteDriver::Authorize(void* driver, int action, const char* table, const char*, const char*,
                             const char*) {
-  switch (action) {
-    case SQLITE_READ:
-    case SQLITE_SELECT:
-    case SQLITE_FUNCTION:
-    case SQLITE_RECURSIVE:
-    case SQLITE_UPDATE:
-    case SQLITE_DELETE:
-      return SQLITE_OK;
-    case SQLITE_INSERT:
-      return static_cast<SqliteDriver*>(driver)->MakeRoomForLastRow(table) ? SQLITE_OK : SQLITE_DENY;
-    case SQLITE_ATTACH:
-      return SQLITE_DENY;
-    default:
-      static_cast<SqliteDriver*>(driver)->prepares_definition_ = true;
-      return SQLITE_OK;
-  }
+  if (action == SQLITE_ATTACH) return SQLITE_DENY;
+  if (action != SQLITE_INSERT) return SQLITE_OK;
+  return static_cast<SqliteDriver*>(driver)->MakeRoomForLastRow(table) ? SQLITE_OK : SQLITE_DENY;
 }
 
 // ---- Statements
 
-std::unique_ptr<DriverStatement> SqliteDriver::PrepareSent(std::u16string_view text) {
-  std::string utf8 = platform::Utf8(text);
+std::unique_ptr<DriverStatement> SqliteDriver::Prepare(const SqlText& text) {
+  std::string utf8 = platform::Utf8(text.Sent());
   sqlite3_stmt* prepared = nullptr;
   const char* rest = nullptr;
-  prepares_definition_ = false;
   int result = sqlite3_prepare_v3(database_.get(), utf8.c_str(), static_cast<int>(utf8.size()) + 1,
                                   SQLITE_PREPARE_PERSISTENT, &prepared, &rest);
   StatementHandle statement(prepared);
@@ -316,7 +363,7 @@ std::unique_ptr<DriverStatement> SqliteDriver::PrepareSent(std::u16string_view t
     error_.position = PlaceOf(utf8, static_cast<size_t>(rest - utf8.c_str()));
     return nullptr;
   }
-  return std::make_unique<SqliteStatement>(*this, std::move(statement), !prepares_definition_);
+  return std::make_unique<SqliteStatement>(*this, std::move(statement), text);
 }
 
 ResultCode SqliteStatement::Bind(uint32_t input, const DbValue& value) {
@@ -335,6 +382,12 @@ ResultCode SqliteStatement::Bind(uint32_t input, const DbValue& value) {
       result = sqlite3_bind_double(statement, number, value.real);
       break;
     case DbValue::Kind::kText:
+      if (std::ranges::find(patterns_, input) != patterns_.end()) {
+        const std::string glob = GlobOfLike(value.bytes);
+        result =
+            sqlite3_bind_text64(statement, number, glob.data(), glob.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
+        break;
+      }
       result = sqlite3_bind_text64(statement, number, bytes, value.bytes.size(), SQLITE_STATIC, SQLITE_UTF8);
       break;
     case DbValue::Kind::kBytes:
@@ -403,6 +456,16 @@ void SqliteDriver::RowChanged(void* driver, int operation, const char*, const ch
   rows.front().id = id;
 }
 
+// Views have none, nor tables that are made WITHOUT ROWID. A column of that name may hold anything.
+bool SqliteDriver::HasRowIds(const char16_t* table) const {
+  // Only a statement that runs makes the engine notice a table that another program has changed.
+  sqlite3_exec(database_.get(), "SELECT 1 FROM sqlite_schema LIMIT 1", nullptr, nullptr, nullptr);
+  int is_key = 0;
+  const int result = sqlite3_table_column_metadata(database_.get(), nullptr, platform::Utf8(table).c_str(),
+                                                   "ROWID", nullptr, nullptr, nullptr, &is_key, nullptr);
+  return result == SQLITE_OK && is_key;
+}
+
 int64_t SqliteDriver::LastRowId(const char16_t* table) const {
   if (!table) return sqlite3_last_insert_rowid(database_.get());
   for (const LastRow& row : last_rows_) {
@@ -430,10 +493,12 @@ ResultCode SqliteDriver::NextSequenceValue(const char16_t* name, const char16_t*
   ResultCode result = Run(
       "CREATE TABLE IF NOT EXISTS ZQSEQ(SEQNAME VARCHAR(61) NOT NULL PRIMARY KEY, LASTVAL INTEGER NOT NULL)");
   if (result) return result;
-  auto statement = PrepareSent(
-      u"INSERT INTO ZQSEQ VALUES(?1, 1+MAX(0, IFNULL(" + highest +
+  SqlText text(
+      u"INSERT INTO ZQSEQ VALUES(:1, 1+MAX(0, IFNULL(" + highest +
       u",0)))"
       u" ON CONFLICT(SEQNAME) DO UPDATE SET LASTVAL=MAX(LASTVAL+1, excluded.LASTVAL) RETURNING LASTVAL");
+  Adapt(text, kKind);
+  auto statement = Prepare(text);
   if (!statement) return error_.result;
   statement->Bind(1, DbValue::Text(counter_name));
   result = statement->Step();

@@ -1,5 +1,8 @@
 // Functions and the collation that the SQLite driver adds.
 //
+// Those that the engine has under other meanings have names of their own: what a schema says must mean the
+// same to every program that opens the file.
+//
 // Dates have one stored form, "YYYY-MM-DD HH:MM:SS": a date has the time 0, a time the day 1980-01-01. The
 // date functions give that form, so that literals, stored values and bound values compare as texts.
 #include "siblings/database/sqlite_functions.h"
@@ -13,6 +16,7 @@
 #include "platform/clock.h"
 #include "platform/code_page.h"
 #include "platform/text.h"
+#include "siblings/database/sql_text.h"
 #include "siblings/database/values.h"
 #include "zqkrnl/fld.h"
 
@@ -46,6 +50,15 @@ void FirstNotNull(sqlite3_context* context, int, sqlite3_value** values) {
   sqlite3_result_value(context, values[IsNull(values[0]) ? 1 : 0]);
 }
 
+// ZQ_GLOB(pattern of LIKE [, escape])
+void Glob(sqlite3_context* context, int count, sqlite3_value** values) {
+  if (IsNull(values[0]) || IsNull(values[count - 1])) return;
+  const std::string_view escape = count > 1 ? TextOf(values[1]) : "";
+  if (count > 1 && platform::Utf8CharacterSize(escape) != escape.size())
+    return sqlite3_result_error(context, "ESCAPE expression must be a single character", -1);
+  Answer(context, GlobOfLike(TextOf(values[0]), escape));
+}
+
 template <char16_t (*convert)(char16_t)>
 void ConvertCase(sqlite3_context* context, int, sqlite3_value** values) {
   if (IsNull(values[0])) return;
@@ -76,7 +89,7 @@ void ToDate(sqlite3_context* context, int, sqlite3_value** values) {
   AnswerDate(context, packet, kFldDateTime);
 }
 
-// DATE, TIME and TIMESTAMP of one text: "Y-M-D", "H.M.S" or "Y-M-D-H.M.S", a stored date, or "now".
+// ZQ_DATE, ZQ_TIME and TIMESTAMP of one text: "Y-M-D", "H.M.S" or "Y-M-D-H.M.S", a stored date, or "now".
 template <uint32_t type>
 void DateFunction(sqlite3_context* context, int, sqlite3_value** values) {
   if (IsNull(values[0])) return;
@@ -144,11 +157,13 @@ constexpr NamedFunction kFunctions[] = {
     {"ZQ_LOCATE", 2, Guarded<Locate>},
     {"NVL", 2, Guarded<FirstNotNull>},
     {"TO_DATE", 2, Guarded<ToDate>},
-    {"DATE", 1, Guarded<DateFunction<kFldDate>>},
-    {"TIME", 1, Guarded<DateFunction<kFldTime>>},
+    {"ZQ_DATE", 1, Guarded<DateFunction<kFldDate>>},
+    {"ZQ_TIME", 1, Guarded<DateFunction<kFldTime>>},
     {"TIMESTAMP", 1, Guarded<DateFunction<kFldDateTime>>},
-    {"UPPER", 1, Guarded<ConvertCase<platform::towupper>>},
-    {"LOWER", 1, Guarded<ConvertCase<platform::towlower>>},
+    {"ZQ_UPPER", 1, Guarded<ConvertCase<platform::towupper>>},
+    {"ZQ_LOWER", 1, Guarded<ConvertCase<platform::towlower>>},
+    {"ZQ_GLOB", 1, Guarded<Glob>},
+    {"ZQ_GLOB", 2, Guarded<Glob>},
 };
 
 }  // namespace

@@ -5,8 +5,7 @@
 
 namespace siblings {
 
-// Functions ZQ_LOCATE, NVL, TO_DATE, DATE, TIME, TIMESTAMP, UPPER, LOWER and the collation ZQDEC.
-// Answers SQLite's result.
+// Functions whose names the engine leaves free, and the collation ZQDEC. Answers SQLite's result.
 int RegisterSqliteFunctions(sqlite3* database);
 
 }  // namespace siblings

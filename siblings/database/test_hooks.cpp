@@ -25,7 +25,6 @@ Database OpenFile(const char16_t* path) {
   sqlite3* database = nullptr;
   auto host = platform::ToHostPath(path, platform::PathUse::kNew);
   if (host) sqlite3_open(host.path.c_str(), &database);
-  if (database) RegisterSqliteFunctions(database);
   return Database(database);
 }
 
@@ -69,6 +68,7 @@ DbLiveCounts DbCountLive() {
 std::u16string DbRunScript(const char16_t* path, std::string_view script) {
   Database database = OpenFile(path);
   if (!database) return u"no such folder";
+  RegisterSqliteFunctions(database.get());
   std::string unit = "BEGIN;" + std::string(script) + ";COMMIT";
   int result = sqlite3_exec(database.get(), unit.c_str(), nullptr, nullptr, nullptr);
   return result == SQLITE_OK ? u"" : platform::Utf16(sqlite3_errmsg(database.get()));

@@ -260,6 +260,28 @@ TEST_F(Connections, WaitForOtherProgramsOnlyAsLongAsTold) {
 
 // ---- Row identifiers
 
+// As users do who save within the time in which each of them may undo it.
+TEST_F(Connections, WaitForOneHolderOfTheLockAfterTheOther) {
+  ASSERT_EQ(Run(u"UPDATE T SET ID=ID") | DbConnCommitF(connection_), kSuccess);
+  sqlite3* others = nullptr;
+  ASSERT_EQ(sqlite3_open((folder_ / "test.db").c_str(), &others), SQLITE_OK);
+  const auto take_lock = [&] {
+    return sqlite3_exec(others, "BEGIN IMMEDIATE;UPDATE T SET ID=ID", nullptr, nullptr, nullptr);
+  };
+  ASSERT_EQ(take_lock(), SQLITE_OK);
+  std::jthread users([&] {
+    for (int user = 0; user < 4; ++user) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(300));
+      sqlite3_exec(others, "COMMIT", nullptr, nullptr, nullptr);
+      if (user < 3) take_lock();
+    }
+  });
+  _DbConnectS* last = Connect(u"LAST", u"TIMEOUT=600");
+  EXPECT_EQ(Run(u"UPDATE T SET ID=ID", last) | DbConnCommitF(last), kSuccess);
+  users.join();
+  sqlite3_close(others);
+}
+
 TEST_F(Connections, KnowTheRowInsertedLastIntoATable) {
   auto last_row = [&](const char16_t* table, uint32_t size) {
     char16_t buffer[19] = u"??????????????????";

@@ -27,6 +27,7 @@ TEST(SqlText, NumbersItsInputsAndLeavesQuotesAndCommentsAlone) {
       {u"DELETE FROM T WHERE A=:LST.$ROWID AND B=:GRP.PRÉNOM!,1", u"DELETE FROM T WHERE A=?1 AND B=?2,1"},
       {u"VALUES(':A','it''s :B',\":C\",\"a\"\":D\") -- :E\n/* :F */+:G",
        u"VALUES(':A','it''s :B',\":C\",\"a\"\":D\") -- :E\n/* :F */+?1"},
+      {u"WHERE :A!=2 AND :B!<>:B! ", u"WHERE ?1!=2 AND ?2<>?2 "},
       {u"SELECT : FROM T", u"SELECT : FROM T"},
       {u"SELECT ':A", u"SELECT ':A"},
       {u"SELECT 1 /* :A", u"SELECT 1 /* :A"},
@@ -57,6 +58,25 @@ TEST(SqlText, IsPutIntoTheWordsOfAServer) {
     EXPECT_EQ(Narrow(text.Sent()), Narrow(test.sent));
   }
   EXPECT_THAT(SqlText(kCases[0].given).InputOfEachPlace(), ElementsAre(1, 2, 1));
+}
+
+TEST(SqlText, MeansMoreThanTheEngineButNeverInItsSchema) {
+  constexpr SentCase kCases[] = {
+      {u"UPPER(A),lower(A||B),DATE(A,'+1 day')", u"ZQ_UPPER(A),ZQ_lower(A||B),DATE(A,'+1 day')"},
+      {u"WITH DATE(A) AS (SELECT 1) INSERT INTO TIME(A)", u"WITH DATE(A) AS (SELECT 1) INSERT INTO TIME(A)"},
+      {u"SELECT \"A\",\"B`\"\"\" FROM \"T\"", u"SELECT `A`,`B``\"` FROM `T`"},
+      {u"A LIKE 'x_%*' AND A NOT LIKE :A", u"A GLOB 'x?*[*]' AND A NOT GLOB ?1"},
+      {u"A LIKE :A OR B=:A", u"A GLOB ZQ_GLOB( ?1) OR B=?1"},
+      {u"A LIKE B||'\\%' ESCAPE '\\' AND LIKE('a',B)", u"A GLOB ZQ_GLOB( B||'\\%' , '\\') AND LIKE('a',B)"},
+      {u"CREATE VIEW V AS SELECT \"A\",LOWER(A) FROM T WHERE A LIKE 'x%'",
+       u"CREATE VIEW V AS SELECT \"A\",LOWER(A) FROM T WHERE A LIKE 'x%'"},
+      {u"CREATE TEMP TABLE X AS SELECT LOWER(A) FROM T", u"CREATE TEMP TABLE X AS SELECT ZQ_LOWER(A) FROM T"},
+  };
+  for (const SentCase& test : kCases) {
+    SqlText text(test.given);
+    MakeSqliteDriver()->Adapt(text, 0);
+    EXPECT_EQ(Narrow(text.Sent()), Narrow(test.sent));
+  }
 }
 
 TEST(SqlText, FindsInputsByNameWithoutRegardToCase) {

@@ -15,10 +15,61 @@ class SqliteEngine : public WithDatabase {
   }
 };
 
-TEST_F(SqliteEngine, WritesACommitThroughWithEitherJournal) {
-  EXPECT_EQ(Ask(u"PRAGMA synchronous"), u"2");
+// Others may rely on the one that the file has.
+TEST_F(SqliteEngine, ChangesTheJournalWithTheFirstWriteAndWritesCommitsThroughWithEither) {
+  const auto journal = [](_DbConnectS* connection) {
+    return Look(kPath, "PRAGMA journal_mode")[0] + platform::Utf8(Ask(u"PRAGMA synchronous", connection));
+  };
+  EXPECT_EQ(journal(connection_), "delete3");
+  EXPECT_EQ(Run(u"INSERT INTO T(A) VALUES(1)") | DbConnCommitF(connection_), kSuccess);
+  EXPECT_EQ(journal(connection_), "wal2");
   DbConnCloseF(connection_);
-  EXPECT_EQ(Ask(u"PRAGMA synchronous", Connect(u"PLAIN", u"JOURNAL=DELETE")), u"3");
+  _DbConnectS* plain = Connect(u"PLAIN", u"JOURNAL=DELETE");
+  EXPECT_EQ(journal(plain), "wal2");
+  EXPECT_EQ(Run(u"INSERT INTO T(A) VALUES(2)", plain) | DbConnCommitF(plain), kSuccess);
+  EXPECT_EQ(journal(plain), "delete3");
+}
+
+// Other programs write a day without a time.
+TEST_F(SqliteEngine, FindsAndReplacesPlainDays) {
+  ASSERT_EQ(Run(u"CREATE TABLE D(DAY)") | Run(u"INSERT INTO D VALUES('2024-05-07'),('2024-05-07 00:00:00'),"
+                                              u"('2024-05-08'),('2024-05-07 10:00:00'),('07.05.2024')"),
+            kSuccess);
+  const _DatePacketS day{2024, 5, 7, 0, 0, 0}, next{2024, 5, 8, 0, 0, 0}, last{2024, 12, 31, 0, 0, 0};
+  const auto run = [](const char16_t* text, std::initializer_list<const _DatePacketS*> days) {
+    DbCursor cursor;
+    DbText<200> found;
+    ResultCode result = cursor.Open(nullptr, text);
+    uint32_t number = 0;
+    for (const _DatePacketS* packet : days) {
+      const char16_t name[] = {u':', static_cast<char16_t>(u'1' + number++), 0};
+      result |= DbBindF(cursor, name, kFldDate, packet, 0);
+    }
+    if (!DbCanFetchB(cursor)) {
+      result |= DbExecF(cursor);
+      return std::to_string(result) + "/" + std::to_string(DbRowsU(cursor));
+    }
+    result |= cursor.Define(1, found) | DbFetchF(cursor);
+    return result ? "result " + std::to_string(result) : platform::Utf8(found.Trimmed());
+  };
+#define FOUND u"SELECT IFNULL(GROUP_CONCAT(ROWID),'-') FROM D WHERE DAY "
+  EXPECT_EQ(run(FOUND u"= :1", {&day}), "1,2");
+  EXPECT_EQ(run(FOUND u"= TO_DATE('2024/05/07','YYYY/MM/DD')", {}), "1,2");
+  EXPECT_EQ(run(FOUND u"< :1 AND DAY>'1'", {&next}), "1,2,4");
+  EXPECT_EQ(run(FOUND u">= :1", {&next}), "3");
+  EXPECT_EQ(run(FOUND u"BETWEEN :1 AND :2", {&day, &next}), "1,2,3,4");
+  EXPECT_EQ(run(FOUND u"<> :1 AND DAY>'1'", {&day}), "3,4");
+  EXPECT_EQ(run(u"UPDATE D SET DAY=:1 WHERE DAY=:2", {&last, &day}), "0/2");
+  EXPECT_EQ(run(u"INSERT INTO D VALUES(:1)", {&last}), "0/1");
+  EXPECT_EQ(Value("(SELECT GROUP_CONCAT(DAY) FROM (SELECT DAY FROM D WHERE ROWID IN(1,2,6) ORDER BY ROWID))"),
+            "2024-12-31,2024-12-31 00:00:00,2024-12-31 00:00:00");
+  DbConnCommitF(connection_);
+
+  DbSetVltConnV(Connect(u"PLAIN", u"DAYS=PLAIN"));
+  EXPECT_EQ(run(u"INSERT INTO D VALUES(:1)", {&last}), "0/1");
+  EXPECT_EQ(run(u"UPDATE D SET DAY=:1 WHERE DAY=:2", {&day, &next}), "0/1");
+  EXPECT_EQ(Value("(SELECT GROUP_CONCAT(DAY) FROM (SELECT DAY FROM D WHERE ROWID IN(3,7) ORDER BY ROWID))"),
+            "2024-05-07,2024-12-31");
 }
 
 TEST_F(SqliteEngine, ComputesWhatTextsExpect) {
