@@ -44,6 +44,7 @@ _DbConnectS* LoggedOnOrNull(_DbConnectS* connection) {
 }
 
 void EndWork(DbInstance& instance, _DbConnectS& connection) {
+  connection.lost_work |= connection.has_work && connection.driver->IsLost();
   if (connection.has_work && &connection == instance.data) instance.work_ended = true;
   connection.has_work = false;
 }
@@ -71,6 +72,10 @@ void Close(DbInstance& instance, _DbConnectS& connection) {
 
 std::u16string EngineOf(const _DbConnectS& connection) {
   return std::u16string(connection.driver->EngineName()) + u" (" + connection.entry.connection_name + u")";
+}
+
+std::u16string_view DriverIdOf(const _CatEntryS& entry) {
+  return {entry.driver_id, platform::wcsnlen(entry.driver_id, 8)};
 }
 
 // An entry's own password only guards the entry. That of the database stands in the entry, unless the caller
@@ -161,8 +166,13 @@ void ShowFailure(const DbFailure& failure, int32_t report) {
 
 // ---- Transactions
 
+static const DbError kLostWork = {kSqlExecuteError, 0,
+                                  u"The connection was lost, with all uncommitted changes"};
+
 std::optional<DbError> BeginWrite(DbInstance& instance, _DbConnectS& connection, bool& began) {
   began = false;
+  // What comes behind lost changes must not stand alone.
+  if (connection.lost_work) return kLostWork;
   if (!ReadAhead(instance, connection)) return connection.failure->error;
   if (connection.driver->InTransaction()) return std::nullopt;
 
@@ -178,6 +188,15 @@ std::optional<DbError> BeginWrite(DbInstance& instance, _DbConnectS& connection,
   if (connection.driver->Begin()) return connection.driver->error();
   began = true;
   return std::nullopt;
+}
+
+bool ComeBack(_DbConnectS& connection) {
+  if (!connection.driver->IsLost() || connection.has_work) return false;
+  std::shared_ptr<Driver> driver = MakeDriver(DriverIdOf(connection.entry));
+  if (driver->Open(connection.Parameters(), connection.password.c_str())) return false;
+  connection.idle.clear();
+  connection.driver = std::move(driver);
+  return true;
 }
 
 void EndWrite(DbInstance& instance, _DbConnectS& connection, bool began, bool changed) {
@@ -196,6 +215,10 @@ static ResultCode EndTransaction(_DbConnectS* connection, DbOperation operation)
   WorkEndNotice notice(instance);
   _DbConnectS* open = OpenOrRepository(instance, connection);
   if (!open) return kBadHandle;
+  if (std::exchange(open->lost_work, false) && operation == DbOperation::kCommit) {
+    open->failure = MakeFailure(*open, nullptr, kLostWork);
+    return kSqlExecuteError;
+  }
   if (!open->logged_on || !(open->driver->InTransaction() || open->driver->IsLost())) return kSuccess;
   if (!ReadAhead(*instance, *open)) {
     if (operation == DbOperation::kCommit) return open->failure->error.result;
@@ -208,6 +231,7 @@ static ResultCode EndTransaction(_DbConnectS* connection, DbOperation operation)
                                                           : open->driver->Rollback();
   if (result) open->failure = MakeFailure(*open, nullptr, planned ? planned->error : open->driver->error());
   if (!open->driver->InTransaction()) EndWork(*instance, *open);
+  open->lost_work = false;
   if (ActiveDbTest()) LogCall({operation, open, {}, {}, result, 0});
   return result;
 }
@@ -215,6 +239,13 @@ static ResultCode EndTransaction(_DbConnectS* connection, DbOperation operation)
 }  // namespace siblings
 
 using namespace siblings;
+
+DriverParameters _DbConnectS::Parameters() const {
+  return [this](const char16_t* name) {
+    char16_t value[512];
+    return std::u16string(DbParGetF(&entry, name, value, 511) == kSuccess ? value : u"");
+  };
+}
 
 // ---- Idle statements
 
@@ -228,7 +259,7 @@ std::unique_ptr<PreparedSql> _DbConnectS::TakeStatement(std::u16string_view text
 }
 
 void _DbConnectS::KeepStatement(std::unique_ptr<PreparedSql> prepared) {
-  if (prepared->lists_all_columns) return;
+  if (prepared->lists_all_columns || !IsCurrent(*prepared)) return;
   if (idle.size() == kMostIdleStatements) idle.erase(idle.begin());
   idle.push_back(std::move(prepared));
 }
@@ -284,7 +315,7 @@ _DbConnectS* DbConnOpenH(const char16_t* catalog_name, uint32_t type_mask, Resul
 _DbConnectS* DbConnMakeH(const _CatEntryS* entry, const char16_t* password) {
   DbInstance* instance = CurrentDbInstance();
   if (!instance || !entry) return nullptr;
-  std::u16string_view driver_id(entry->driver_id, platform::wcsnlen(entry->driver_id, 8));
+  const std::u16string_view driver_id = DriverIdOf(*entry);
   std::unique_ptr<Driver> driver = MakeDriver(driver_id);
   if (!driver) {
     DbFailure failure;
@@ -309,16 +340,9 @@ ResultCode DbConnLogOnF(_DbConnectS* connection) {
   _DbConnectS* open = OpenOrNull(connection);
   if (!open) return kBadHandle;
   if (open->logged_on) return kSuccess;
-  DriverParameters parameters = [open](const char16_t* name) {
-    char16_t value[512];
-    return std::u16string(DbParGetF(&open->entry, name, value, 511) == kSuccess ? value : u"");
-  };
-  ResultCode result = open->driver->Open(parameters, open->password.c_str());
+  ResultCode result = open->driver->Open(open->Parameters(), open->password.c_str());
   open->logged_on = result == kSuccess;
-  if (result == kSuccess) {
-    ForgetPassword(*open);
-    return kSuccess;
-  }
+  if (result == kSuccess) return kSuccess;
   DbFailurePointer failure = open->failure = MakeFailure(*open, nullptr, open->driver->error());
   ShowFailure(*failure, kReportAlways);
   return result;

@@ -73,16 +73,20 @@ void Log(DbOperation operation, const _FVSqlS& cursor, ResultCode result) {
 // ---- Opening
 
 // Null: refused, which is the connection's last failure.
-std::unique_ptr<PreparedSql> Prepare(DbInstance& instance, _DbConnectS& connection,
-                                     std::u16string_view text) {
+std::unique_ptr<PreparedSql> Prepare(DbInstance& instance, _DbConnectS& connection, std::u16string_view text,
+                                     std::vector<uint32_t> days = {}) {
   auto planned = Planned(DbOperation::kOpen);
-  if (!planned && !connection.driver->IsLost()) {
+  ComeBack(connection);
+  if (!planned && days.empty() && !connection.driver->IsLost()) {
     if (auto idle = connection.TakeStatement(text)) return idle;
   }
-  auto prepared = std::make_unique<PreparedSql>(PreparedSql{SqlText(text), {}, {}});
+  auto prepared = std::make_unique<PreparedSql>(PreparedSql{SqlText(text, std::move(days)), {}, {}, {}});
   connection.driver->Adapt(prepared->text, DbConnKindI(&connection));
   prepared->sent = prepared->text.Sent();
   if (!planned) prepared->statement = connection.driver->Prepare(prepared->text);
+  if (!planned && !prepared->statement && ComeBack(connection))
+    prepared->statement = connection.driver->Prepare(prepared->text);
+  prepared->driver = connection.driver;
   if (!prepared->statement) {
     const DbError& error = planned ? planned->error : connection.driver->error();
     connection.failure = MakeFailure(connection, prepared.get(), error);
@@ -166,7 +170,7 @@ ResultCode ReadInputs(_FVSqlS& cursor) {
       input.storage = value.bytes;
       value.bytes = input.storage;
     }
-    if (statement.Bind(i + 1, value)) return Refuse(cursor, cursor.connection->driver->error());
+    if (statement.Bind(i + 1, value)) return Refuse(cursor, cursor.prepared->driver->error());
     if (!cursor.join_key) continue;
     const std::string packed = PackValue(value);  // begins with no digit
     cursor.join_key->append(std::to_string(packed.size())).append(packed);
@@ -192,8 +196,9 @@ ResultCode RunWriting(DbInstance& instance, _FVSqlS& cursor) {
   for (; result == kSuccess; result = statement.Step()) BufferRow(cursor);
   bool done = result == kNotFound;
   if (!done) {
+    cursor.prepared->has_failed = true;
     cursor.buffer.Clear();
-    Refuse(cursor, connection.driver->error());
+    Refuse(cursor, cursor.prepared->driver->error());
   }
   cursor.row_count = done ? statement.Changes() : 0;
   bool changes_tables = done && !statement.ChangesRows();
@@ -213,7 +218,8 @@ ResultCode Advance(DbInstance& instance, _FVSqlS& cursor) {
   if (result == kSuccess) return kSuccess;
   _DbConnectS& connection = *cursor.connection;
   if (result != kNotFound) {
-    cursor.end_failure = MakeFailure(connection, cursor.prepared.get(), connection.driver->error());
+    cursor.prepared->has_failed = true;
+    cursor.end_failure = MakeFailure(connection, cursor.prepared.get(), cursor.prepared->driver->error());
     if (connection.has_work && !connection.driver->InTransaction()) connection.failure = cursor.end_failure;
   }
   Release(instance, cursor);
@@ -260,11 +266,40 @@ ResultCode RunRemembered(DbInstance& instance, _FVSqlS& cursor, JoinMemory& memo
   return kSuccess;
 }
 
+// The inputs that hold a date without a time.
+std::vector<uint32_t> DaysOf(const _FVSqlS& cursor) {
+  std::vector<uint32_t> days;
+  if (!cursor.connection->driver->KeepsDaysAsTexts()) return days;
+  for (uint32_t i = 0; i < cursor.inputs.size(); ++i) {
+    if (cursor.inputs[i].type == kFldDate) days.push_back(i + 1);
+  }
+  return days;
+}
+
+// Prepares the text anew when its statement is out of date, or was made for inputs of other types.
+ResultCode Renew(DbInstance& instance, _FVSqlS& cursor) {
+  ComeBack(*cursor.connection);
+  std::vector<uint32_t> days = DaysOf(cursor);
+  if (cursor.connection->IsCurrent(*cursor.prepared) && days == cursor.prepared->text.Days()) return kSuccess;
+  std::unique_ptr<PreparedSql> prepared =
+      Prepare(instance, *cursor.connection, cursor.prepared->text.Given(), std::move(days));
+  if (!prepared) {
+    cursor.failure = cursor.connection->failure;
+    return cursor.failure->error.result;
+  }
+  cursor.prepared = std::move(prepared);
+  cursor.outputs.resize(cursor.prepared->statement->ColumnCount());
+  cursor.row.resize(cursor.outputs.size());
+  cursor.column_bytes.clear();
+  return kSuccess;
+}
+
 ResultCode Run(DbInstance& instance, _FVSqlS& cursor) {
   if (cursor.only_describes)
     return Refuse(cursor, {kBadParameter, 0, u"The cursor only describes its columns"});
   StopReading(instance, cursor);
   cursor.row_count = 0;
+  if (ResultCode result = Renew(instance, cursor)) return result;
   if (ResultCode result = RefuseWithoutMemory(cursor, ReadInputs)) return result;
   if (auto planned = Planned(DbOperation::kExecute)) {
     if (planned->loses_transaction) cursor.connection->driver->Rollback();
@@ -278,7 +313,10 @@ ResultCode Run(DbInstance& instance, _FVSqlS& cursor) {
 }
 
 ResultCode Execute(DbInstance& instance, _FVSqlS& cursor) {
+  const bool had_work = cursor.connection->has_work;
   ResultCode result = Run(instance, cursor);
+  // Only now is it known that the server has gone meanwhile.
+  if (result && !had_work && ComeBack(*cursor.connection)) result = Run(instance, cursor);
   if (result) cursor.end_failure = cursor.failure;  // a fetch must not take this for the end of the rows
   return result;
 }

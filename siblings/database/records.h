@@ -36,7 +36,9 @@ using DbFailurePointer = std::shared_ptr<const DbFailure>;
 struct PreparedSql {
   SqlText text;
   std::u16string sent;
+  std::shared_ptr<Driver> driver;  // of the statement; a connection that was lost has got another one
   std::unique_ptr<DriverStatement> statement;
+  bool has_failed = false;                        // its plan may be out of date
   bool lists_all_columns = false;                 // "*": as many as the table had when the text was prepared
   std::optional<bool> may_answer_anew = {};       // found out when it matters
   std::vector<std::u16string> column_names = {};  // from their first use on
@@ -66,13 +68,18 @@ class RowBuffer {
 
 struct _DbConnectS {
   _CatEntryS entry;
-  std::u16string password;  // until the connection is logged on
-  std::unique_ptr<siblings::Driver> driver;
+  std::u16string password;
+  std::shared_ptr<siblings::Driver> driver;
   bool logged_on = false;
-  bool has_work = false;                                     // uncommitted changes
+  bool has_work = false;   // uncommitted changes
+  bool lost_work = false;  // the server has gone with them, and their unit has not been ended yet
   std::vector<std::unique_ptr<siblings::PreparedSql>> idle;  // used last stands behind
   siblings::DbFailurePointer failure;
 
+  siblings::DriverParameters Parameters() const;  // while the connection lives
+  bool IsCurrent(const siblings::PreparedSql& prepared) const {
+    return prepared.driver == driver && !prepared.has_failed;
+  }
   std::unique_ptr<siblings::PreparedSql> TakeStatement(std::u16string_view text);
   void KeepStatement(std::unique_ptr<siblings::PreparedSql> prepared);
 };
@@ -220,6 +227,10 @@ void ConvertOutputFields(_FVSqlS& cursor, const RowDelivery& delivery);
 std::optional<DbError> BeginWrite(DbInstance& instance, _DbConnectS& connection, bool& began);
 // Behind it. A transaction that holds no change ends at once.
 void EndWrite(DbInstance& instance, _DbConnectS& connection, bool began, bool changed);
+
+// Connects anew when the server has gone while no change was pending. False when that was not the case, or in
+// vain.
+bool ComeBack(_DbConnectS& connection);
 
 // Before anything is written, committed or taken back: forgets what joins have found, and reads the rest of
 // every running SELECT on the connection's database into memory. False when that cost the

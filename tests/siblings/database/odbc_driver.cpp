@@ -322,15 +322,37 @@ TEST_F(OnServer, ALostConnectionEndsTheWorkAndNoCommitHidesIt) {
     EXPECT_EQ(known.step(list), known.result);
     EXPECT_THAT(LastError(), HasSubstr(known.text));
     EXPECT_FALSE(DbConnIsWorkB(connection_));
-    EXPECT_EQ(DbConnCommitF(connection_), kSqlExecuteError);
-    EXPECT_EQ(DbExecF(list), kSqlExecuteError);
-    EXPECT_EQ(DbConnRollbackF(connection_), kSuccess);
-    EXPECT_EQ(DbConnCloseF(connection_), kSuccess);
+    // What would stand alone is refused until the unit of work has been ended.
+    const bool is_ended = &known - kCases >= 3;
+    EXPECT_EQ(DbExecF(list), kSuccess) << "the connection comes back";
+    EXPECT_EQ(Run(u"INSERT INTO T VALUES(3,'alone')") == kSuccess, is_ended);
+    EXPECT_EQ(is_ended ? DbConnRollbackF(connection_) : DbConnCommitF(connection_),
+              is_ended ? kSuccess : kSqlExecuteError);
     EXPECT_EQ(Committed().size(), 2u);
-    connection_ = Connect(u"TEST");
-    DbSetDataConnV(connection_);
-    DbSetVltConnV(connection_);
   }
+}
+
+TEST_F(OnServer, AConnectionWithoutWorkComesBackUnnoticed) {
+  DbCursor list;
+  ASSERT_EQ(list.Open(nullptr, u"SELECT ID FROM T"), kSuccess);
+  for (const auto& use : std::initializer_list<std::function<ResultCode()>>{
+           [&] { return DbExecF(list); }, [] { return Run(u"SELECT 'a new text'"); },
+           [] { return Run(u"SELECT 'a new text'"); },
+           [&] { return Run(u"UPDATE T SET ID=ID") | DbConnCommitF(connection_); }}) {
+    CutConnection();
+    EXPECT_EQ(use(), kSuccess);
+  }
+}
+
+// The server refuses the plan that it has made for the former type.
+TEST_F(OnServer, ATextWorksAgainAfterItsTableWasAltered) {
+  DbCursor kept;
+  ASSERT_EQ(kept.Open(nullptr, u"SELECT ID FROM T") | DbExecF(kept) | Run(u"SELECT ID+1 FROM T"), kSuccess);
+  Look(kPath, "ALTER TABLE T ALTER COLUMN ID TYPE BIGINT");
+  DbExecF(kept);
+  Run(u"SELECT ID+1 FROM T");
+  EXPECT_EQ(DbExecF(kept), kSuccess);
+  EXPECT_EQ(Run(u"SELECT ID+1 FROM T"), kSuccess);
 }
 
 // Carries what one client at a time and the server say to each other, until it is told to cut the line.
