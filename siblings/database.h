@@ -79,6 +79,9 @@ class DbCursor {
   _FVSqlS* cursor_ = nullptr;
 };
 
+// Whether the rows of this table have identifiers (kDbRowIds).
+bool HasRowIds(_DbConnectS* connection, const char16_t* table);
+
 // For copies of rows: from now on the cursor's fetches round and cut nothing unseen (WriteExactOutput).
 void FetchExactly(_FVSqlS* cursor);
 // As DbBindF for a text, but all its characters count, also blanks at the end. Length 0 is null.

@@ -2,6 +2,7 @@
 #include "program/records/standard_groups.h"
 
 #include "foundation/errors/messages.h"
+#include "siblings/database.h"
 #include "zqkrnl/cardinst.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldprop.h"
@@ -203,8 +204,8 @@ ResultCode CardAddRowIdFldF() {
 
 void CardInitStdFormsV() {
   StandardGroups& groups = Groups();
-  groups.uses_row_ids = DataConnectionHas(kDbRowIds) && !MainCardHasJoins() &&
-                        PrgTriggerEventUl(kEventUseRowIds, nullptr, nullptr) != 0;
+  groups.uses_row_ids = siblings::HasRowIds(DbDataConnH(), groups.record.name.c_str()) &&
+                        !MainCardHasJoins() && PrgTriggerEventUl(kEventUseRowIds, nullptr, nullptr) != 0;
   if (!ManagesRecords() || groups.record.keys.empty()) return;
   Expect(CardAddRowIdFldF(), kRowIdNotAdded);
   Expect(SboxCreateGInstF(), kNoSelectionBuffer);

@@ -10,6 +10,7 @@
 
 #include "platform/desktop/desktop.h"
 #include "platform/text.h"
+#include "siblings/database.h"
 #include "siblings/database/records.h"
 #include "siblings/database/test_hooks.h"
 #include "siblings/database/values.h"
@@ -162,6 +163,11 @@ void ShowFailure(const DbFailure& failure, int32_t report) {
   }
   ErrOpenDbErrDlgV(report, failure.error.code, failure.given_position, message.data(), failure.given.c_str(),
                    failure.sent.c_str(), failure.engine.c_str());
+}
+
+bool HasRowIds(_DbConnectS* connection, const char16_t* table) {
+  _DbConnectS* open = LoggedOnOrNull(connection);
+  return open && DbConnCapsU(open) & kDbRowIds && open->driver->HasRowIds(table);
 }
 
 // ---- Transactions
