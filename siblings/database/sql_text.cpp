@@ -664,7 +664,7 @@ bool SqlText::Column::IsNumber() const {
 size_t SqlText::SkipDay(size_t token) const {
   if (token >= tokens_.size()) return token;
   if (tokens_[token].kind == Kind::kInput)
-    return std::ranges::count(days_, FindInput(View(token))) ? token + 1 : token;
+    return !days_.empty() && std::ranges::count(days_, FindInput(View(token))) ? token + 1 : token;
   if (!IsAnyOf(token, {u"DATE", u"TO_DATE"}) || !Is(token + 1, u"(")) return token;
   const size_t end = SkipBrackets(token + 1);
   const bool makes_day =
@@ -692,7 +692,7 @@ void SqlText::MeetPlainDays(bool are_plain) {
       replace(i, u"IIF(" + column + u" LIKE '____-__-__'," + plain + u"," + day + u")");
     } else if (is_assigned || (are_plain && in_values && IsAnyOf(i - 1, {u"(", u","}))) {
       replace(i, plain);
-    } else if (Is(i - 1, u"BETWEEN") || (Is(i - 1, u"<")) || (is_equal && Is(i - 2, u">"))) {
+    } else if (Is(i - 1, u"BETWEEN") || Is(i - 1, u"<") || (is_equal && Is(i - 2, u">"))) {
       replace(i, plain);
     } else if ((is_equal && Is(i - 2, u"!")) || (Is(i - 1, u">") && Is(i - 2, u"<"))) {
       replace(i - 2, u" NOT IN(" + day + u"," + plain + u")");

@@ -110,6 +110,20 @@ TEST_F(SqliteEngine, ComputesWhatTextsExpect) {
   for (const auto& known : cases) EXPECT_EQ(Value(known.expression), known.value) << known.expression;
 }
 
+// Else each search by the first letters of a name would read the whole table.
+TEST_F(SqliteEngine, FindsBeginningsThroughAnIndex) {
+  ASSERT_EQ(Run(u"CREATE TABLE C(NAME TEXT, CITY TEXT)") | Run(u"CREATE INDEX I ON C(NAME)"), kSuccess);
+  for (const char16_t* text : {u"EXPLAIN QUERY PLAN SELECT * FROM C WHERE NAME LIKE 'Ad%'",
+                               u"EXPLAIN QUERY PLAN SELECT * FROM C WHERE NAME LIKE :1"}) {
+    DbCursor plan;
+    DbText<200> detail;
+    ASSERT_EQ(plan.Open(nullptr, text) | plan.Define(4, detail), kSuccess);
+    plan.Bind(u":1", u"Ad%");
+    ASSERT_EQ(DbFetchF(plan), kSuccess);
+    EXPECT_EQ(platform::Utf8(detail.Trimmed()), "SEARCH C USING INDEX I (NAME>? AND NAME<?)");
+  }
+}
+
 TEST_F(SqliteEngine, OrdersDecimalTextsByTheirValue) {
   ASSERT_EQ(Run(u"INSERT INTO T(A) VALUES('10'),('9.50'),('-3'),('-20'),('x'),('0.5'),"
                 u"('123456789012345678901'),('123456789012345678900.9'),('')"),
