@@ -108,12 +108,14 @@ ResultCode ChangeLine(FormRecord& form, uint32_t line, Selector selector) {
 ResultCode SelectLine(FormRecord& form, uint32_t line, Selector selector) {
   if (line == 0 || line > Count(form)) return kNotFound;
   EndFill(form);
+  const KeptLine target(form, line);  // handlers save records, which may add rows
   const bool with_events = selector != Selector::kProgram;
   if (with_events &&
       PrgTriggerEventUl(kEventBeforeRowChange, form.handle, EventNumber(line)) == kProgrammerRefused)
     return kProgrammerRefused;
   if (const ResultCode result = Activate(form)) return result;
-  if (line > Count(form)) return kNotFound;
+  line = target.Number();
+  if (line == 0) return kNotFound;
   InvalidateRow(form, form.shown_line);
   if (const ResultCode result = ChangeLine(form, line, selector)) return result;
   ShowCurrentLine(form);
