@@ -37,8 +37,10 @@ class Matcher {
         rooms_.emplace_back(field->value_size + 1, u'\0');
       }
       const Text given = TrimRight(search.values[i]);
-      keys_.push_back({column, search.methods ? search.methods[i] : kCompareByDefault,
-                       search.screen_form ? std::u16string(given) : ScreenFormOf(*field, search.values[i])});
+      std::u16string value =
+          search.screen_form ? std::u16string(given) : ScreenFormOf(*field, search.values[i]);
+      if (field->Type().Is(kKindMasked) && !value.empty()) value = AsLinesShowIt(*field, value);
+      keys_.push_back({column, search.methods ? search.methods[i] : kCompareByDefault, value});
       if (keys_.back().value.empty() && !given.empty()) is_impossible_ = true;
     }
     for (std::u16string& room : rooms_) buffers_.push_back(room.data());
@@ -79,6 +81,18 @@ class Matcher {
     ReadShownNumber(shown_a.data(), field.texts[kDisplayMaskText], number_a);
     ReadShownNumber(shown_b.data(), field.texts[kDisplayMaskText], number_b);
     return number_a.Text() == number_b.Text();
+  }
+
+  // Lines show their numbers in one way, however the one that is looked for is written.
+  static std::u16string AsLinesShowIt(const _FldS& field, const std::u16string& number) {
+    ValueFormat format = FormatOf(field);
+    format.is_quiet = true;
+    WorkText db(field.db_size), shown(field.value_size);
+    if (ScreenToDb(format, SourceSlot(number.c_str()), db.AsSlot()) != kSuccess ||
+        DbToScreen(format, db.AsSlot(), shown.AsSlot()) != kSuccess ||
+        !AreEqualNumbers(field, number, shown.Text()))
+      return number;
+    return std::u16string(shown.Text());
   }
 
   // A text that is too long for the field is not cut: it would find a line that only begins like it.
