@@ -81,8 +81,10 @@ uint32_t Written(const TextSink& sink) { return static_cast<uint32_t>(sink.lengt
 
 // ---- XML
 
-// Put before the local part of a name that is no tag name without it. In what follows "." stands for "$".
+// Put before the local part of a name that is no tag name without it. In what follows "." stands for "$", and
+// "_x0020_" for the character with that code.
 constexpr std::u16string_view kEncodedMark = u"_.1";
+constexpr size_t kCodeLength = 7;
 
 bool IsXmlNameCharacter(char16_t character) {
   if (character >= 0xC0) return character <= 0xFF && character != 0xD7 && character != 0xF7;
@@ -93,15 +95,53 @@ bool IsXmlNameCharacter(char16_t character) {
 
 size_t PrefixLength(std::u16string_view name) { return name.find(u':') + 1; }
 
+// No tag may hold it, not even behind its first character.
+bool IsForeignToTags(char16_t c) {
+  if (c < 0x80) return !IsXmlNameCharacter(c) && c != u'-' && c != u'.' && c != u'$';
+  constexpr char16_t kRanges[][2] = {{0x80, 0xB6},     {0xB8, 0xBF},     {0xD7, 0xD7},     {0xF7, 0xF7},
+                                     {0x37E, 0x37E},   {0x2000, 0x200B}, {0x200E, 0x203E}, {0x2041, 0x206F},
+                                     {0x2190, 0x2BFF}, {0x2FF0, 0x3000}, {0xD800, 0xF8FF}, {0xFDD0, 0xFDEF},
+                                     {0xFFFE, 0xFFFF}};
+  return std::ranges::any_of(kRanges, [c](auto& range) { return c >= range[0] && c <= range[1]; });
+}
+
 bool NeedsMark(std::u16string_view name) {
   size_t prefix = PrefixLength(name);
   bool starts_with_digit = !name.empty() && platform::iswdigit(name[0]);
-  return name.find(u'$', prefix) != name.npos || (prefix == 0 && starts_with_digit);
+  return (prefix == 0 && starts_with_digit) ||
+         std::ranges::any_of(name.substr(prefix), [](char16_t c) { return c == u'$' || IsForeignToTags(c); });
 }
 
-// False as soon as a character does not fit.
-bool WriteReplacing(TextSink& sink, std::u16string_view text, char16_t from, char16_t to) {
-  return std::all_of(text.begin(), text.end(), [&](char16_t c) { return sink.Write(c == from ? to : c); });
+// Behind the mark. False as soon as a character does not fit.
+bool WriteEncoded(TextSink& sink, std::u16string_view text) {
+  return std::ranges::all_of(text, [&](char16_t c) {
+    if (c != u'.' && !IsForeignToTags(c)) return sink.Write(c == u'$' ? u'.' : c);
+    char16_t code[kCodeLength + 1];
+    platform::FormatText(code, std::size(code), u"_x%04X_", uint32_t{c});
+    return sink.Write(std::u16string_view(code, kCodeLength));
+  });
+}
+
+// What "_x0020_..." begins with, or 0.
+char16_t CharacterOfTagCode(std::u16string_view text) {
+  if (text.size() < kCodeLength || !text.starts_with(u"_x") || text[kCodeLength - 1] != u'_') return 0;
+  uint32_t code = 0;
+  for (char16_t c : text.substr(2, 4)) {
+    const size_t digit = std::u16string_view(u"0123456789ABCDEF").find(c);
+    if (digit == std::u16string_view::npos) return 0;
+    code = 16 * code + static_cast<uint32_t>(digit);
+  }
+  const auto character = static_cast<char16_t>(code);
+  return character == u'.' || IsForeignToTags(character) ? character : 0;
+}
+
+bool WriteDecoded(TextSink& sink, std::u16string_view text) {
+  while (!text.empty()) {
+    const char16_t coded = CharacterOfTagCode(text);
+    if (!sink.Write(coded ? coded : text[0] == u'.' ? u'$' : text[0])) return false;
+    text.remove_prefix(coded ? kCodeLength : 1);
+  }
+  return true;
 }
 
 }  // namespace
@@ -167,13 +207,22 @@ char16_t* StrEncodeXmlTagPsz(const char16_t* name, char16_t* output, uint32_t si
   size_t prefix = PrefixLength(text);
   TextSink sink(output, size - 1);
   sink.Write(text.substr(0, prefix));
-  if (!NeedsMark(text) || sink.Write(kEncodedMark)) WriteReplacing(sink, text.substr(prefix), u'$', u'.');
+  const std::u16string_view local = text.substr(prefix);
+  if (!NeedsMark(text)) {
+    sink.Write(local.substr(0, size - 1 - sink.length()));
+  } else if (sink.Write(kEncodedMark)) {
+    WriteEncoded(sink, local);
+  }
   sink.Terminate();
   return output;
 }
 
 uint32_t StrGetXmlTagEncodingSizeU(const char16_t* name) {
-  return NeedsMark(TextOrEmpty(name)) ? static_cast<uint32_t>(kEncodedMark.size()) : 0;
+  const std::u16string_view text = TextOrEmpty(name);
+  if (!NeedsMark(text)) return 0;
+  TextSink counter;
+  WriteEncoded(counter, text.substr(PrefixLength(text)));
+  return static_cast<uint32_t>(kEncodedMark.size() + PrefixLength(text) + counter.length() - text.size());
 }
 
 ResultCode StrDecodeXmlTagF(const char16_t* tag, char16_t* output, uint32_t size) {
@@ -185,7 +234,12 @@ ResultCode StrDecodeXmlTagF(const char16_t* tag, char16_t* output, uint32_t size
   if (is_encoded) local.remove_prefix(kEncodedMark.size());
 
   TextSink sink(output, size - 1);
-  bool fits = sink.Write(prefix) && WriteReplacing(sink, local, is_encoded ? u'.' : u'$', u'$');
+  bool fits = sink.Write(prefix);
+  if (fits && is_encoded) {
+    fits = WriteDecoded(sink, local);
+  } else if (fits) {
+    fits = sink.Write(local.substr(0, size - 1 - sink.length())) && sink.length() == text.size();
+  }
   sink.Terminate();
   return fits ? kSuccess : kDestinationFull;
 }

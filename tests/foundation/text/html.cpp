@@ -81,6 +81,9 @@ TEST(XmlTag, GoesBothWays) {
                         {u"ns:a$b", u"ns:_.1a.b"},
                         {u"ns:1abc", u"ns:1abc"},
                         {u"a.b", u"a.b"},
+                        {u"a.b$c", u"_.1a_x002E_b.c"},
+                        {u"A B&C#", u"_.1A_x0020_B_x0026_C_x0023_"},
+                        {u"a_x0020_b", u"a_x0020_b"},
                         {u"a$:b", u"a$:b"},
                         {u"", u""}}) {
     auto size = static_cast<uint32_t>(c.tag.size() + 1);

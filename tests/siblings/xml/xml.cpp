@@ -284,8 +284,9 @@ TEST_F(XmlTest, RefusesWhatWouldSpoilTheDocumentAndGoesOn) {
 
 TEST_F(XmlTest, SpecialEncodingCarriesNamesWithDollars) {
   auto writer = Writing();
-  EXPECT_TRUE(writer->SetSpecialEncodingB(true));
   EXPECT_FALSE(writer->StartElemB(nullptr, u"a b", nullptr));
+  writer = Writing();
+  EXPECT_TRUE(writer->SetSpecialEncodingB(true));
   EXPECT_TRUE(writer->StartElemB(nullptr, u"F_$A$B", nullptr));
   auto reader = Reading(Document(*writer));
   EXPECT_EQ(Name(*reader), u"_.1F_.A.B");
