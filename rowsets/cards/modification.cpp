@@ -15,7 +15,7 @@ using rowsets::StateOfLine;
 
 namespace {
 
-constexpr uint32_t kRowNotRead = Place(Module::GINST, 600), kLinesLeftModified = Place(Module::GINST, 601);
+constexpr uint32_t kRowNotRead = Place(Module::GINST, 600);
 
 // Whether it still lives.
 bool Track(_GrpInstS& instance) {
@@ -103,27 +103,34 @@ ResultCode ResetLine(_GrpInstS& list, uint32_t line, TemporarySelection& selecti
   return result ? result : GinstExSetLineStateF(&list, kLineUnchanged, false, false);
 }
 
+// What handlers edit meanwhile stays modified, since nobody has written it.
+std::vector<uint64_t> LinesToReset(_GrpInstS& list, bool spares_current) {
+  std::vector<uint64_t> bookmarks;
+  const uint32_t modified = list.changed_lines + list.inserted_lines - spares_current;
+  for (uint32_t line = 1; bookmarks.size() < modified && line <= list.line_count; ++line) {
+    const uint32_t state = StateOfLine(list, line);
+    if ((state == kLineChanged || state == kLineInserted) && !(spares_current && line == list.current_line))
+      bookmarks.push_back(VinstGetLineBookmarkU(*list.rowset, line));
+  }
+  return bookmarks;
+}
+
 ResultCode ResetList(_GrpInstS& list, TemporarySelection& selection) {
   const InstanceRef living(list);
-  const uint32_t current = list.current_line;
-  const uint32_t kept = IsOnEmptyNewLine(list) ? 1 : 0;
-  ResultCode result = living.Check();
-  for (uint32_t line = 1;
-       result == kSuccess && line <= list.line_count && list.changed_lines + list.inserted_lines > kept;
-       ++line) {
-    const uint32_t state = StateOfLine(list, line);
-    if (state == kLineUnchanged || state == kLineDeleted || (kept && line == current)) continue;
-    result = ResetLine(list, line, selection);
-    if (!living) return kBadHandle;
+  const bool spares_current = IsOnEmptyNewLine(list);
+  if (!living) return kBadHandle;
+  const HeldLine current(list);
+  ResultCode result = kSuccess;
+  for (uint64_t bookmark : LinesToReset(list, spares_current)) {
+    if (const uint32_t line = GinstGetLineIndexFromBookmarkU(&list, bookmark))
+      result = ResetLine(list, line, selection);
+    if (result != kSuccess || !living) break;
   }
-  if (living && list.HasLine(current) && current != list.current_line) {
-    const ResultCode of_coming_back = GinstExSelLineF(&list, current, 0, 0);
+  if (const uint32_t line = current.Number(); line && line != list.current_line) {
+    const ResultCode of_coming_back = GinstExSelLineF(&list, line, 0, 0);
     if (result == kSuccess) result = of_coming_back;
   }
-  if (result == kSuccess) result = GinstEmptyDelLineListF(living.Get());
-  if (result == kSuccess && living && list.ModifiedLines() != kept)
-    ReportAndBreak(kBadRecord, kLinesLeftModified);
-  return result;
+  return result == kSuccess ? GinstEmptyDelLineListF(living.Get()) : result;
 }
 
 ResultCode ResetOwnLines(_GrpInstS& instance) {
