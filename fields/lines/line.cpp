@@ -127,13 +127,21 @@ ResultCode FldGrpExCopyPrimKeyValToBufF(const char16_t* group, void* key, bool c
   });
 }
 
-ResultCode FldGrpSetPrimKeyValFromBufF(const char16_t* group, const void* key, bool unchanged) {
-  return WalkKey(KXGrp::FindGrpPo(group), BytesAt(key), [&](_FldS& field, std::span<const uint8_t> slot) {
+ResultCode FldGrpSetPrimKeyValFromBufF(const char16_t* group_name, const void* key, bool unchanged) {
+  KXGrp* group = KXGrp::FindGrpPo(group_name);
+  const ResultCode result = WalkKey(group, BytesAt(key), [&](_FldS& field, std::span<const uint8_t> slot) {
     const FieldRef living(&field);
     memmove(field.db_value, slot.data(), slot.size());
     field.state |= kValDbValid;
-    Expect(FldCnvDbValToValF(&field, unchanged), kKeyNotShown);
+    Expect(FldExCnvDbValToValF(&field, unchanged, 0), kKeyNotShown);
     if (!unchanged && living) Apply(field, kEntered);
+    return kSuccess;
+  });
+  if (result || !KXGrp::IsGrpValidB(group)) return result;
+  return WalkFields(*group, kOnlyKeys, [](_FldS& field) {  // the whole key stands before the first event
+    const FieldRef living(&field);
+    RaiseFieldEvent(kEventFldDbToValue, field);
+    if (living) RaiseAnswerChanged(field, kReasonFromDb);
     return kSuccess;
   });
 }

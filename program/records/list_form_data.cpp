@@ -302,7 +302,6 @@ class ListWriter : public List {
 
     const HeldLine current(lines());
     {
-      const SuspendedTracking untracked(lines());
       const SuppressedLineEvents no_line_changes(lines());
       for (uint32_t i = 1; !result && i <= FormGetDelLineCountU(form_); ++i) result = DeleteLine(remove, i);
     }

@@ -21,10 +21,6 @@ constexpr uint32_t kInstanceNotPutBack = Place(Module::cardinst, 20),
                    kLineNotPutBack = Place(Module::cardinst, 21),
                    kChildNotSelected = Place(Module::cardinst, 22);
 
-uint64_t CurrentBookmark(_GrpInstS& instance) {
-  return instance.current_line ? GinstGetLineBookmarkP(&instance, instance.current_line) : 0;
-}
-
 ResultCode SelectLine(_GrpInstS* list, uint32_t line, uint32_t options = 0) {
   if (!list) return kBadHandle;
   return line == list->current_line ? kSuccess : GinstExSelLineF(list, line, kSelectQuietly | options, 0);
@@ -68,7 +64,6 @@ class OldKeyShown {
     }
     PutWholesOfKey(*list.group, key.wholes);
     const SuppressedLineEvents suppressed(list);
-    const SuspendedTracking suspended(list);
     for (const TypedValue& typed : typed_) FldExCnvDbValToValF(typed.field.Get(), true, kRaiseFldDbToValue);
   }
   ~OldKeyShown() {

@@ -181,21 +181,17 @@ class BinaryReader {
   ResultCode ReadLineDocument(_GrpInstS& instance) {
     const InstanceRef living(instance);
     GinstDelCurLineChildrenV(instance, false);
-    ResultCode result = Reselect(living);
-    if (!result) result = GinstSaveActiveLineF(&instance);
+    ResultCode result = living ? GinstSaveGrpActiveLineF(&instance) : kBadHandle;
     if (!result) result = Reselect(living);
     if (result) return result;
 
     uint32_t state;
-    if ((result = ReadValues(instance, state))) {
-      if (!Reselect(living)) LoadCurrentLine(instance);  // half a line would count as an edit
-      return result;
+    result = ReplaceValues(instance, state);
+    if (!result && instance.IsHorizontal()) {
+      result = GinstExSetLineStateF(&instance, state, ScriptsWantKeyEvents(), false);
+      if (living) GinstRaiseLineEventV(instance, kEventLineChanged);
     }
-    if (instance.IsHorizontal()) {
-      RememberKey(instance);
-      if ((result = GinstSetLineStateF(&instance, state)) || !living) return living ? result : kBadHandle;
-      GinstRaiseLineEventV(instance, kEventLineChanged);
-    }
+    if (result || !living) return living ? result : kBadHandle;
     return FinishLine(instance, true);
   }
 
@@ -245,9 +241,9 @@ class BinaryReader {
     return kSuccess;
   }
 
-  // Into the fields.
+  // Into the fields, which are those of a record or of line 0.
   ResultCode ReadValues(_GrpInstS& instance, uint32_t& state) {
-    const InstanceRef living(instance);
+    const HeldLine held(instance);
     const Forms forms(instance, settings_);
     uint8_t marker;
     if (ResultCode result = Get(marker)) return result;
@@ -257,9 +253,17 @@ class BinaryReader {
       if (state > (instance.Has(kGinstKeepsDeletedLines) ? kLineDeleted : kLineInserted))
         return Damaged(state);
     }
-    const ResultCode result =
-        instance.group->ReadFromStreamF(&stream_, forms.screen, forms.db, nullptr, nullptr, events_);
-    return result ? result : Reselect(living);
+    ResultCode result =
+        instance.group->ReadFromStreamF(&stream_, forms.screen, forms.db, nullptr, nullptr, false);
+    if (!result) result = held.Resume();
+    if (result || !events_) return result;
+    AnnounceLoadedFields(*instance.group);
+    return held.Resume();
+  }
+
+  ResultCode ReplaceValues(_GrpInstS& instance, uint32_t& state) {
+    const ReplacedLine line(instance);
+    return line.Conclude(ReadValues(instance, state));
   }
 
   ResultCode ReadChildren(_GrpInstS& instance) {
@@ -282,9 +286,8 @@ class BinaryReader {
   // What follows the values of the current line. The line is saved also when that fails.
   ResultCode FinishLine(_GrpInstS& instance, bool with_children) {
     const InstanceRef living(instance);
-    if (instance.IsVertical()) RememberKey(instance);
     bool has_children;
-    ResultCode result = living ? GetFlag(has_children) : kBadHandle;
+    ResultCode result = GetFlag(has_children);
     if (!result && has_children && with_children) result = living ? ReadChildren(instance) : kBadHandle;
     ResultCode saved = Reselect(living);
     if (!saved && instance.IsHorizontal()) saved = StoreLoadedLine(instance, !Forms(instance, settings_).db);
@@ -350,7 +353,7 @@ class BinaryReader {
     if (!result) result = GetHeader(instance, header);
     if (!result && instance.IsHorizontal()) {
       result = ReadLines(instance, header, with_children);
-    } else if (uint32_t no_state; !result && !(result = ReadValues(instance, no_state))) {
+    } else if (uint32_t no_state; !result && !(result = ReplaceValues(instance, no_state))) {
       result = FinishLine(instance, with_children);
     }
     if (!result) result = selected.Resume();

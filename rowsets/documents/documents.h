@@ -68,6 +68,20 @@ ResultCode EmptyForReading(_GrpInstS& instance);
 // That of the current line of an active instance, made if need be. Null after a failure.
 _GrpInstS* ChildToRead(_GrpInstS& instance, uint32_t slot);
 
+// The current line of an active instance, which has been saved, while a reader fills the fields. A list is on
+// line 0 for that long, so that no handler meets half a line.
+class ReplacedLine {
+ public:
+  explicit ReplacedLine(_GrpInstS& instance);
+  // Hands a failure back; the line is as it was then.
+  ResultCode Conclude(ResultCode result) const;
+
+ private:
+  _GrpInstS& instance_;
+  const InstanceRef living_;
+  const HeldLine line_;
+};
+
 // ---- The two forms. Readers are called with the line events frozen; that of a line with the instance active
 // and on a line.
 

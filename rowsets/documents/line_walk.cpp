@@ -102,7 +102,6 @@ ResultCode Writer::WriteList(_GrpInstS& list, InstanceHeader header, bool with_c
     header.deleted_lines = list.deleted_lines;
   }
 
-  const SuspendedTracking untracked(list);  // the lines that pass are not saved, so no state may change
   ResultCode result = BeginInstance(list, header);
   for (size_t i = 0; !result && i < lines.size(); ++i) {
     result = ReturnToLine(list, lines[i]);
@@ -155,6 +154,25 @@ ResultCode EmptyForReading(_GrpInstS& instance) {
   const InstanceRef living(instance);
   instance.positions.clear();
   return GinstEmptyGInstF(&instance, true, true) ? kBadHandle : living.Check();
+}
+
+ReplacedLine::ReplacedLine(_GrpInstS& instance) : instance_(instance), living_(instance), line_(instance) {
+  if (instance.IsHorizontal()) LeaveLine(instance);
+}
+
+ResultCode ReplacedLine::Conclude(ResultCode result) const {
+  if (ResultCode gone = Reselect(living_)) return gone;
+  if (instance_.IsHorizontal()) {
+    if (!result) return TakeFieldsAsLine(instance_, line_.Number());
+    ReturnToLine(instance_, line_.Number());
+    return result;
+  }
+  if (result) {
+    LoadCurrentLine(instance_);  // half a record would count as an edit
+    return result;
+  }
+  RememberKey(instance_);
+  return Reselect(living_);
 }
 
 _GrpInstS* ChildToRead(_GrpInstS& instance, uint32_t slot) {

@@ -164,8 +164,7 @@ class XmlReader {
     if (!Enter(names_.Of(instance).sequence)) return kBadParameter;
     const InstanceRef living(instance);
     GinstDelCurLineChildrenV(instance, false);
-    ResultCode result = Reselect(living);
-    if (!result) result = GinstSaveActiveLineF(&instance);
+    ResultCode result = living ? GinstSaveGrpActiveLineF(&instance) : kBadHandle;
     if (!result) result = Reselect(living);
     return result ? result : ReadLine(instance);
   }
@@ -243,10 +242,12 @@ class XmlReader {
       return kBadParameter;
     }
     const bool goes_to_list = state == kLineDeleted && !instance.Has(kGinstKeepsDeletedLines);
-    ResultCode result =
-        instance.group->ReadFromXMLF(settings_.Has(kDocClassNames), &xml_, &settings_.prefixes);
+    const ReplacedLine line(instance);
+    ResultCode result = line.Conclude(ReadValues(instance));
+    if (!result && is_list)
+      result = GinstExSetLineStateF(&instance, goes_to_list ? kLineUnchanged : state, ScriptsWantKeyEvents(),
+                                    false);
     if (!result) result = Reselect(living);
-    if (!result) result = CompleteLine(instance, goes_to_list ? kLineUnchanged : state);
     if (!result) result = Expected(xml_.LeaveElemB());
     if (!result && settings_.Has(kDocValidate)) result = Validate(instance);
     if (!result) result = Reselect(living);
@@ -254,14 +255,14 @@ class XmlReader {
     return !result && goes_to_list ? GinstDelLineF(&instance) : result;
   }
 
-  // What the document does not hold: the db forms and the key.
-  static ResultCode CompleteLine(_GrpInstS& instance, uint32_t state) {
-    const InstanceRef living(instance);
-    FldGrpCnvAllValToDbValF(instance.GroupName());
-    if (ResultCode result = Reselect(living)) return result;
-    RememberKey(instance);
-    const ResultCode result = instance.IsHorizontal() ? GinstSetLineStateF(&instance, state) : kSuccess;
-    return result ? result : Reselect(living);
+  ResultCode ReadValues(_GrpInstS& instance) {
+    const HeldLine held(instance);
+    ResultCode result =
+        instance.group->ReadFromXMLF(settings_.Has(kDocClassNames), &xml_, &settings_.prefixes);
+    if (!result) result = held.Resume();
+    if (result) return result;
+    FldGrpCnvAllValToDbValF(instance.GroupName());  // the document does not hold the db forms
+    return held.Resume();
   }
 
   static ResultCode Validate(_GrpInstS& instance) {

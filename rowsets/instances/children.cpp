@@ -1,9 +1,7 @@
 // Trees of instances: child slots, making and deleting children, ghosts, and the check of the counters.
-#include <list>
-
 #include "foundation/errors/messages.h"
 #include "rowsets/cards/card.h"
-#include "rowsets/instances/instance.h"
+#include "rowsets/lines/visiting.h"
 
 using namespace siblings;
 
@@ -223,11 +221,8 @@ ResultCode GinstSetChildUnreadStateF(_GrpInstS* instance, uint32_t slot, uint32_
   _GrpInstS* child = GinstGetChildSlotH(*instance, line, slot);
   if (child) return unread ? GinstDelGInstF(child, true) : kSuccess;
   if (unread) return kSuccess;
-  std::list<KeptSelection> kept;
-  if (line != instance->current_line) {
-    for (const _CardGrpS& below : cards::TreeOf(card_group))
-      kept.emplace_back(KXGrp::IsGrpValidB(below.group) ? below.group : nullptr);
-  }
+  std::optional<rowsets::KeptTreeSelection> kept;
+  if (line != instance->current_line) kept.emplace(card_group);
   return GinstCreateChildGInstH(instance, instance->card_instance, card_group, line) ? kSuccess
                                                                                      : kOutOfMemory;
 }
@@ -314,6 +309,6 @@ ResultCode GinstLinkGhostF(_GrpInstS* instance, _GrpInstS* ghost, bool with_chil
 
 void GinstCheckConsistencyV(_GrpInstS* instance, CheckSource source, bool trace) {
   if (TraceIsEnabled(ChannelOf(InstanceChannel::kConsistency)) && IsInstance(instance) &&
-      !instance->tracking_suspended)
+      !instance->untracked_line)
     CountAndCheck(*instance, source, 0, trace);
 }

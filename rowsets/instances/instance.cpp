@@ -201,7 +201,6 @@ bool TakeOverFields(_GrpInstS& instance, bool keep_values) {
   TraceSelection(instance, false, kSuccess);
   if (!keep_values) {
     const SuppressedLineEvents suppressed(instance);
-    const SuspendedTracking suspended(instance);
     BlankFields(instance.GroupName());
   } else if (instance.IsVertical()) {
     StoreCurrentLine(instance);  // after a failure the next save brings them there

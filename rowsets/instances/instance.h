@@ -5,18 +5,24 @@
 //   the line is                               its values                  its state, slots, ghost bookmark
 //   the current one of the active instance    fields (stored copy is old) record
 //   any other line of a list                  rowset                      line header in the rowset
-//   none (an empty list)                      fields, or element 0        none
+//   none: line 0                              fields, or element 0        none
 //   a record (vertical)                       fields, or its shared row   as above; slots always in the
 //   record
 //
 // State and slots of the current line are written through to its header, so a line can be left without a
 // save.
 //
+// An empty list is on line 0. One with lines is there while its fields hold something else than one of them:
+// a row that is being fetched, a line from a document, a deleted one. Nobody takes that for the current line,
+// and whoever needs the fields meanwhile finds and leaves line 0 as he does any other line.
+//
 // Sinks, events, conversions and messages may do anything: delete the instance, select another one, change
 // its lines. Whoever goes on after one holds an InstanceRef or a TemporarySelection and asks it, and keeps
 // lines as bookmarks. Functions that take a reference want a living instance, and answer kBadHandle when it
 // has gone.
 #pragma once
+
+#include <optional>
 
 #include "fields/definitions/group.h"
 #include "foundation/errors/internal_error.h"
@@ -45,6 +51,7 @@ struct ViewSink {
 struct _GrpInstS {
   static constexpr uint16_t kTag = 297;
   static constexpr size_t kMostSavedPositions = 32;
+  static constexpr uint64_t kPositionOfLineZero = UINT64_MAX;  // of a list that has lines
 
   uint16_t tag = kTag;
   _GrpInstS *next = nullptr, *previous = nullptr;  // of its group
@@ -68,7 +75,7 @@ struct _GrpInstS {
   uint32_t deleted_lines = 0;         // in kLineDeleted, or on the list of deleted lines
   uint32_t modified_descendants = 0;  // the three counters of all instances below
   bool changed_since_reset = false;
-  bool tracking_suspended = false;
+  std::optional<uint64_t> untracked_line;  // its bookmark, while SuspendedTracking lives
   bool being_released = false;
 
   // They follow the group's fields: reach them through DeletedLinesOf, OldKeyOf and WholeLineOf.
@@ -124,6 +131,10 @@ struct _GrpInstS {
   _GrpInsVS& Storage() const { return IsVertical() ? *group->GetVInstH() : *rowset; }
   uint32_t StoredLine() const { return IsVertical() ? vertical_row : current_line; }
 };
+
+inline uint64_t CurrentBookmark(const _GrpInstS& instance) {  // 0 for line 0 and for a record
+  return instance.rowset ? VinstGetLineBookmarkU(*instance.rowset, instance.current_line) : 0;
+}
 
 inline bool IsInstance(const void* handle) { return HasTag(handle, &_GrpInstS::tag, _GrpInstS::kTag); }
 
@@ -220,12 +231,13 @@ class KeptSelection {
   InstanceRef former_;
 };
 
-// Keeps the current line of an active instance (or the lack of one) across anything that calls out.
+// Keeps the current line of an active instance, which may be line 0, across anything that calls out.
 class HeldLine {
  public:
   explicit HeldLine(_GrpInstS& instance);
   uint32_t Number() const;  // 0 when it is gone
-  // Makes the instance active and the line current once more. kBadHandle or kNotFound when they are gone.
+  // Makes the instance active and the line current once more, with what the fields held when it was left.
+  // kBadHandle or kNotFound when they are gone.
   ResultCode Resume() const;
   uint64_t bookmark() const { return bookmark_; }
 
@@ -233,6 +245,9 @@ class HeldLine {
   InstanceRef instance_;
   uint64_t bookmark_;
 };
+
+// From another line of an active list, which is saved.
+ResultCode SelectLineZero(_GrpInstS& list);
 
 // After anything that calls out: kBadHandle when the instance is gone, else it is made active once more.
 ResultCode Reselect(const InstanceRef& instance);
@@ -246,8 +261,9 @@ ResultCode GinstDeactivateCardGrpTreeF(_CardGrpS* card_group);
 void GinstRedrawValV(_GrpInstS& instance);
 void RefreshForm(const InstanceRef& list);  // all rows of the form that shows it, if there is one
 void GinstRefreshDispV(_GrpInstS& instance, bool whole_card_group);
-void BlankFields(
-    const std::u16string& group);  // and unchanged. The name is a copy: handlers may delete the group
+// And unchanged. All of them are so before the first event. The name is a copy: handlers may delete the
+// group.
+void BlankFields(const std::u16string& group, bool with_events = true);
 void GinstClearGrpValV(_GrpInstS& instance, bool redraw);  // blank and unchanged, with its line events frozen
 
 // ---- States, loading and storing (lines/states.cpp, lines/current_line.cpp)
@@ -258,21 +274,22 @@ void CountLines(_GrpInstS& instance, uint32_t state, int32_t lines);
 void SetLineCounters(_GrpInstS& instance, uint32_t changed, uint32_t inserted, uint32_t deleted);
 // Of the current line of an active instance or of a record, with the counters. Nothing else happens.
 void ChangeLineState(_GrpInstS& instance, uint32_t state);
+ResultCode StoreAsDeleted(_GrpInstS& list);  // the current line, which stays in its place
 void GinstAddChildModifiedV(_GrpInstS& instance, int32_t lines);  // to its ancestors
 
-// Keeps the fields from being tracked while they hold a line that is not complete.
+// Keeps the current line from being tracked while its key is neither the old nor the new one. Handlers may
+// look at other lines meanwhile, and change them.
 class SuspendedTracking {
  public:
-  explicit SuspendedTracking(_GrpInstS& instance)
-      : instance_(instance), before_(std::exchange(instance.tracking_suspended, true)) {}
+  explicit SuspendedTracking(_GrpInstS& instance);
   ~SuspendedTracking() {
-    if (_GrpInstS* instance = instance_.Get()) instance->tracking_suspended = before_;
+    if (_GrpInstS* instance = instance_.Get()) instance->untracked_line = before_;
   }
   SuspendedTracking(const SuspendedTracking&) = delete;
 
  private:
   InstanceRef instance_;
-  bool before_;
+  std::optional<uint64_t> before_;
 };
 
 // GinstTrackActiveLineF with an answer. After a failure the line is a changed one and still has its new key;
@@ -289,11 +306,15 @@ ResultCode LoadCurrentLine(_GrpInstS& instance);  // with the events that script
 ResultCode LoadLine(_GrpInstS& instance, uint32_t line, bool field_events);  // it becomes current
 // The other way, without tracking or converting.
 ResultCode StoreCurrentLine(_GrpInstS& instance);
+// Before the fields of an active list are needed for another line: nothing else stores line 0.
+ResultCode StoreLineZero(_GrpInstS& list);
+// The db forms of the key fields as they are, into a key of the size of the old one.
+void CopyKeyInFields(_GrpInstS& instance, LineKey& key);
 // The key in the fields, converted, becomes the old key. Nothing where there is none.
 void RememberKey(_GrpInstS& instance, bool key_events = false);
 void PutKeyIntoFields(_GrpInstS& instance, LineKey key, bool unchanged);  // without line events
 // Of an active instance: whether the fields, converted, hold another key than that one.
-bool HoldsOtherKey(_GrpInstS& instance, const LineKey& key, bool key_events);
+bool HoldsOtherKey(_GrpInstS& instance, const LineKey& key, bool key_events = false);
 
 // The bits of fldcnv.h and these, for the events that scripts handle.
 enum : uint32_t {

@@ -52,6 +52,7 @@ struct LineKey {
 
   std::vector<uint8_t> db_values;  // one behind the other
   std::vector<Whole> wholes;       // where they are only a part (zqkrnl/fldcut.h): hardly ever
+  bool operator==(const LineKey&) const = default;
 };
 std::vector<LineKey::Whole> WholesOfKey(const KXGrp& group);
 // Behind the db forms, of all key fields.

@@ -203,9 +203,9 @@ ResultCode VinstReadLineF(_GrpInsVS& rowset, uint32_t line, LineHeader& header) 
   return VinstExReadLineF(rowset, line, header, SptIsEventEnabledB(kEventFldAnswerChanged));
 }
 
-void AnnounceLoadedFields(KXGrp& group) {
-  WalkFields(group, 0, [](_FldS& field) {
-    RaiseAnswerChanged(field, kReasonFromBuffer);
+void AnnounceFields(KXGrp& group, uint32_t reason, uint32_t walk_flags) {
+  WalkFields(group, walk_flags, [&](_FldS& field) {
+    RaiseAnswerChanged(field, reason);
     return kSuccess;
   });
 }

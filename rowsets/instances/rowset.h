@@ -65,7 +65,9 @@ ResultCode VinstInsGrpValF(_GrpInsVS& rowset, uint32_t before, const LineHeader&
 ResultCode VinstExReadLineF(_GrpInsVS& rowset, uint32_t line, LineHeader& header, bool field_events);
 ResultCode VinstReadLineF(_GrpInsVS& rowset, uint32_t line,
                           LineHeader& header);  // events if scripts want them
-void AnnounceLoadedFields(KXGrp& group);        // those events: kEventFldAnswerChanged for each
+// Those events: kEventFldAnswerChanged for each field.
+void AnnounceFields(KXGrp& group, uint32_t reason, uint32_t walk_flags = 0);
+inline void AnnounceLoadedFields(KXGrp& group) { AnnounceFields(group, kReasonFromBuffer); }
 // Screen forms and states of these fields (none: of all) into the arrays, which may be null. The fields
 // themselves stay as they are.
 ResultCode VinstLoadFldValF(_GrpInsVS& rowset, uint32_t line, std::span<_FldS* const> fields,

@@ -90,10 +90,13 @@ void GinstSelChildrenV(_GrpInstS& instance) {
 
 ResultCode GinstDeactivateCardGrpTreeF(_CardGrpS* card_group) {
   if (!LiveOrNull<_CardGrpS>(card_group)) return kBadHandle;
-  if (KXGrp* group = card_group->group; KXGrp::IsGrpValidB(group) && group->GetActiveGInstH()) {
+  KXGrp* group = card_group->group;
+  // A handler of the first pass may ask about an instance, which is active then.
+  for (const bool with_events : {true, false}) {
+    if (!KXGrp::IsGrpValidB(group) || !group->GetActiveGInstH()) break;
     if (ResultCode result = SaveFieldsOfGroup(*group)) return result;
     group->SetActiveGInstV(nullptr);
-    BlankFields(group->GetNamePsz());
+    BlankFields(group->GetNamePsz(), with_events);
   }
   for (uint32_t id = 0; LiveOrNull<_CardGrpS>(card_group) && id < card_group->children.count; ++id)
     Reported(GinstDeactivateCardGrpTreeF(CardGrpFindChildByIdH(card_group, id)), kNotDeactivated);
@@ -124,9 +127,7 @@ void TemporarySelection::End() { SelectFormer(std::exchange(former_, {}), with_c
 
 KeptSelection::~KeptSelection() { SelectFormer(former_, false); }
 
-HeldLine::HeldLine(_GrpInstS& instance)
-    : instance_(instance),
-      bookmark_(instance.rowset ? VinstGetLineBookmarkU(*instance.rowset, instance.current_line) : 0) {}
+HeldLine::HeldLine(_GrpInstS& instance) : instance_(instance), bookmark_(CurrentBookmark(instance)) {}
 
 uint32_t HeldLine::Number() const {
   _GrpInstS* instance = instance_.Get();
@@ -137,14 +138,16 @@ uint32_t HeldLine::Number() const {
 }
 
 ResultCode HeldLine::Resume() const {
-  if (ResultCode result = Reselect(instance_); result || !bookmark_) return result;
+  if (ResultCode result = Reselect(instance_)) return result;
   _GrpInstS* instance = instance_.Get();
   const uint32_t line = Number();
-  if (line == 0) return kNotFound;
+  if (line == 0 && bookmark_) return kNotFound;
   if (line == instance->current_line) return kSuccess;
   const SuppressedLineEvents suppressed(
       *instance);  // or the handler that has left the line would do so again
-  if (ResultCode result = GinstExSelLineF(instance, line, kSelectQuietly, 0)) return result;
+  if (ResultCode result =
+          line ? GinstExSelLineF(instance, line, kSelectQuietly, 0) : SelectLineZero(*instance))
+    return result;
   return instance->IsActive() && Number() == instance->current_line ? kSuccess : kInUse;
 }
 
@@ -164,16 +167,17 @@ void GinstRefreshDispV(_GrpInstS& instance, bool whole_card_group) {
   Expect(CardGrpRefreshFldF(instance.card_group, true), kNotRedrawn);
 }
 
-void BlankFields(const std::u16string& group) {
-  FldGrpClearAllValF(group.c_str());
-  FldGrpSetAllValChgStateF(group.c_str(), false);
+void BlankFields(const std::u16string& name, bool with_events) {
+  FldGrpExClearAllValF(name.c_str(), false, false);
+  FldGrpSetAllValChgStateF(name.c_str(), false);
+  if (KXGrp* group = with_events ? KXGrp::FindGrpPo(name.c_str()) : nullptr)
+    AnnounceFields(*group, kReasonCleared, kSkipOutOfLine);
 }
 
 void GinstClearGrpValV(_GrpInstS& instance, bool redraw) {
   TemporarySelection selection(instance);
   if (selection.failure()) return;
   const FrozenLineEvents frozen(&instance);
-  const SuspendedTracking suspended(instance);
   BlankFields(instance.GroupName());
   if (redraw && selection.Resume() == kSuccess) GinstRedrawValV(instance);
 }

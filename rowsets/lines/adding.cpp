@@ -4,7 +4,7 @@
 // is whole. It is stored with its final state when its values stand; when that fails it is taken back.
 #include <optional>
 
-#include "rowsets/instances/instance.h"
+#include "rowsets/lines/visiting.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/flddefault.h"
 #include "zqkrnl/fldval.h"
@@ -52,7 +52,8 @@ ResultCode CompleteLine(_GrpInstS& instance, const HeldLine& added, uint32_t sta
   RememberKey(instance);
   if (ResultCode result = added.Resume()) return result;
   if (instance.IsDbBound()) ChangeLineState(instance, state);
-  if (ResultCode result = store ? StoreCurrentLine(instance) : kSuccess) return result;
+  if (ResultCode result = store || state == kLineDeleted ? StoreCurrentLine(instance) : kSuccess)
+    return result;
   instance.changed_since_reset = true;
   return kSuccess;
 }
@@ -81,7 +82,7 @@ ResultCode AskForLine(_GrpInstS& instance, bool validate, uint32_t notice, int64
 
 ResultCode SaveLineToLeave(_GrpInstS& instance, bool key_events, bool validate) {
   const InstanceRef alive(instance);
-  if (instance.current_line == 0) return kSuccess;
+  if (instance.current_line == 0) return StoreLineZero(instance);
   if (ResultCode result = GinstExSaveLineF(&instance, instance.current_line, key_events, validate, true))
     return result;
   return Reselect(alive);
@@ -197,7 +198,6 @@ void MarkCopiedFields(KXGrp& group, uint32_t options, const std::vector<uint32_t
 ResultCode CopyIntoCurrentLine(_GrpInstS& source, _GrpInstS& destination, uint32_t options,
                                bool same_card_group, bool redraw_children) {
   const HeldLine held(destination);
-  const SuspendedTracking suspended(destination);
   std::vector<uint32_t> former_states;
   for (const _FldS& field : FieldsOf(destination.group)) former_states.push_back(field.state);
   std::vector<_GrpInstS*> children(source.children, source.children + source.child_count);
@@ -205,7 +205,12 @@ ResultCode CopyIntoCurrentLine(_GrpInstS& source, _GrpInstS& destination, uint32
   const bool has_wrappers = source.rowset && destination.rowset &&
                             VinstGetLineWrappersF(*source.rowset, source.current_line, wrappers) == kSuccess;
   LineHeader header = {.children = source.IsVertical() ? nullptr : children.data()};
-  if (ResultCode result = VinstReadLineF(source.Storage(), source.StoredLine(), header)) return result;
+  if (ResultCode result = VinstExReadLineF(source.Storage(), source.StoredLine(), header, false))
+    return result;
+  RememberKey(destination);
+  MarkCopiedFields(*destination.group, options, former_states);
+  if (destination.IsHorizontal() && destination.IsDbBound()) ChangeLineState(destination, kLineInserted);
+  if (ScriptEventMask(kRaiseFldAnswerChanged)) AnnounceLoadedFields(*destination.group);
   if (ResultCode result = held.Resume()) return result;
   if (destination.child_count > 0) {
     const FrozenLineEvents frozen(&destination, kFreezeBoth);
@@ -215,11 +220,7 @@ ResultCode CopyIntoCurrentLine(_GrpInstS& source, _GrpInstS& destination, uint32
       return result;
   }
   if (ResultCode result = held.Resume()) return result;
-  RememberKey(destination);
-  if (ResultCode result = held.Resume()) return result;
-  MarkCopiedFields(*destination.group, options, former_states);
   if (ResultCode result = StoreCurrentLine(destination)) return result;
-  if (destination.IsHorizontal() && destination.IsDbBound()) ChangeLineState(destination, kLineInserted);
   return has_wrappers ? VinstSetLineWrappersF(*destination.rowset, destination.current_line, wrappers)
                       : kSuccess;
 }

@@ -1,6 +1,6 @@
 // Many lines from arrays and to arrays.
 #include "rowsets/cards/card.h"
-#include "rowsets/instances/instance.h"
+#include "rowsets/lines/visiting.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldval.h"
 #include "zqkrnl/mem.h"
@@ -14,8 +14,9 @@ struct _GinstBulkLoadS {
   InstanceRef instance;
   _CardDefS* card;  // whose count of bulk loads it has raised
   uint32_t events;
-  uint32_t lines_at_start, line_at_start;
-  bool has_unsaved_line;
+  uint32_t lines_at_start;
+  HeldLine line_at_start;
+  uint64_t loaded_line;  // the bookmark of the last one, until it is saved; or 0
   uint32_t field_count;  // their widths follow the record
 
   uint32_t* Widths() { return reinterpret_cast<uint32_t*>(this + 1); }
@@ -55,20 +56,18 @@ bool IsOwnRecord(Record* record) {
 
 // ---- Loading
 
-ResultCode SaveLoadedLine(_GinstBulkLoadS& load, _GrpInstS& instance) {
-  if (!load.has_unsaved_line || instance.current_line == 0) return kSuccess;
-  load.has_unsaved_line = false;
-  const ResultCode result =
-      GinstExSaveLineF(&instance, instance.current_line, load.events & kRaiseFldValueToDb, false, false);
-  if (result && IsOwnRecord(&load)) load.has_unsaved_line = true;
-  return result;
+// The line that was loaded last is what it was given as: its values are no edits, which would be tracked.
+ResultCode SaveCurrentLine(_GinstBulkLoadS& load, _GrpInstS& instance) {
+  const bool is_loaded = load.loaded_line && load.loaded_line == CurrentBookmark(instance);
+  load.loaded_line = 0;
+  if (!is_loaded) return GinstSaveActiveLineF(&instance);
+  return GinstExSaveLineF(&instance, instance.current_line, load.events & kRaiseFldValueToDb, false, false);
 }
 
 // Answers the first failure of a value.
 ResultCode FillFields(_GrpInstS& instance, bool raw, const char16_t* const* values, const uint32_t* states,
                       uint32_t events) {
-  const InstanceRef alive(instance);
-  const SuspendedTracking suspended(instance);
+  const HeldLine held(instance);
   const uint32_t count = instance.group->GetNbOfFldU();
   ResultCode failure = kSuccess;
   uint32_t index = 0;
@@ -78,11 +77,25 @@ ResultCode FillFields(_GrpInstS& instance, bool raw, const char16_t* const* valu
                                   ? FldChgValExF(nullptr, &field, values[index], true, kReasonCaller, raw)
                                   : kSuccess;
     if (!failure) failure = result;
+    if (ResultCode gone = held.Resume()) return gone;
     if (states && living) field.state = states[index];
     return ++index < count ? kSuccess : kEndOfFile;
   });
-  if (alive) FldGrpExCnvAllValToDbValF(instance.GroupName(), events, false);
+  if (held.Resume() == kSuccess) FldGrpExCnvAllValToDbValF(instance.GroupName(), events, false);
   return failure;
+}
+
+// The line that is given new values: the current one, or the one that was so at the start.
+uint32_t LineToSet(const _GinstBulkLoadS& load, const _GrpInstS& list) {
+  return list.current_line ? list.current_line : load.line_at_start.Number();
+}
+
+// `line` of a list, which is on line 0 and has the values in its fields, or a new one for 0.
+ResultCode StoreAs(_GrpInstS& instance, uint32_t line, uint32_t state) {
+  if (instance.IsHorizontal() && line == 0) return GinstExAppendLineF(&instance, state, kAppendWithChildren);
+  if (ResultCode result = instance.IsHorizontal() ? rowsets::TakeFieldsAsLine(instance, line) : kSuccess)
+    return result;
+  return GinstExSetLineStateF(&instance, state, false, false);
 }
 
 ResultCode LoadLineFromArrays(_GinstBulkLoadS* load, bool add, bool raw, const char16_t* const* values,
@@ -93,32 +106,39 @@ ResultCode LoadLineFromArrays(_GinstBulkLoadS* load, bool add, bool raw, const c
   _GrpInstS* instance = alive.Get();
   if (!instance) return kBadHandle;
   if (ResultCode result = CheckWidths(*instance->group, load->field_count, load->Widths())) return result;
-  const bool appends = add && instance->IsHorizontal();
-  if (state > (instance->IsVertical() ? kLineChanged : kLineDeleted)) return kBadParameter;
-  if (!appends && !instance->HasCurrentLine()) return kBadParameter;
+  const bool is_list = instance->IsHorizontal(), sets = is_list && !add;
+  if (state > (is_list ? kLineDeleted : kLineChanged)) return kBadParameter;
+  if (sets && LineToSet(*load, *instance) == 0) return kBadParameter;
   if (ResultCode result = Reselect(alive)) return result;
-  if (ResultCode result = SaveLoadedLine(*load, *instance)) return result;
+  if (ResultCode result = is_list && instance->current_line ? SaveCurrentLine(*load, *instance) : kSuccess)
+    return result;
   if (ResultCode result = Reselect(alive)) return result;
 
-  const ResultCode failure = FillFields(*instance, raw, values, value_states, events);
-  if (ResultCode result = Reselect(alive)) return result;
-  if (!appends) RememberKey(*instance);
-  if (ResultCode result = appends ? GinstExAppendLineF(alive.Get(), state, kAppendWithChildren)
-                                  : GinstExSetLineStateF(alive.Get(), state, false, false))
+  const uint32_t line = sets ? LineToSet(*load, *instance) : 0;
+  if (ResultCode result =
+          sets && line != instance->current_line ? rowsets::ReturnToLine(*instance, line) : kSuccess)
     return result;
-  if (LiveOrNull<_GinstBulkLoadS>(load)) load->has_unsaved_line = true;
+  const HeldLine target(*instance);
+  if (is_list) rowsets::LeaveLine(*instance);
+  const HeldLine loose(*instance);
+  const ResultCode failure = FillFields(*instance, raw, values, value_states, events);
+  if (ResultCode result = loose.Resume()) return result;
+  if (ResultCode result = StoreAs(*instance, sets ? target.Number() : 0, state)) return result;
+  if (alive && LiveOrNull<_GinstBulkLoadS>(load)) load->loaded_line = CurrentBookmark(*instance);
   return failure;
 }
 
 ResultCode ReturnToFirstLine(_GinstBulkLoadS load) {
   if (ResultCode result = Reselect(load.instance)) return result;
   _GrpInstS* instance = load.instance.Get();
-  if (instance->IsVertical()) return load.has_unsaved_line ? kSuccess : LoadCurrentLine(*instance, false);
-  const bool was_loading = load.has_unsaved_line;
-  if (ResultCode result = SaveLoadedLine(load, *instance)) return result;
-  const uint32_t line = std::max(load.line_at_start, 1u);
-  if (!load.instance || !instance->HasLine(line)) return load.instance.Check();
-  if (instance->line_count == load.lines_at_start || !was_loading)
+  if (instance->IsVertical() || instance->line_count == 0) return kSuccess;
+  if (instance->current_line != 0) {
+    if (ResultCode result = SaveCurrentLine(load, *instance)) return result;
+    if (ResultCode result = Reselect(load.instance)) return result;
+    rowsets::LeaveLine(*instance);
+  }
+  const uint32_t line = std::max(load.line_at_start.Number(), 1u);
+  if (instance->line_count == load.lines_at_start)
     return GinstExReadLineF(instance, line, load.events & kRaiseFldAnswerChanged, false);
   return GinstExSelLineF(instance, line, kSelectGivenEvents, load.events);
 }
@@ -195,21 +215,21 @@ ResultCode GinstBulkStartLoadingF(_GrpInstS* instance, _GinstBulkLoadS** load) {
                                                                     events & kRaiseFldValueToDb, false, true)
                                                  : GinstSaveActiveLineF(instance))
     return result;
+  if (ResultCode result = Reselect(alive)) return result;
 
   const uint32_t fields = instance->group->GetNbOfFldU();
   void* block = MemAllocP(sizeof(_GinstBulkLoadS) + fields * sizeof(uint32_t));
   if (!block) return kOutOfMemory;
   _CardDefS* card = instance->card_group ? instance->card_group->card : nullptr;
-  *load = new (block) _GinstBulkLoadS{_GinstBulkLoadS::kTag,  alive, card,  events, instance->line_count,
-                                      instance->current_line, false, fields};
+  *load = new (block) _GinstBulkLoadS{_GinstBulkLoadS::kTag, alive, card,  events, instance->line_count,
+                                      HeldLine(*instance),   0,     fields};
   NoteWidths(*instance->group, (*load)->Widths());
   if (card) CardDefBulkStartLoadingF(card);
 
-  const SuspendedTracking suspended(*instance);
+  if (instance->IsVertical()) return kSuccess;
+  rowsets::LeaveLine(*instance);
   FldGrpExClearAllValF(instance->GroupName(), events & kRaiseFldAnswerChanged, false);
   if (alive) FldGrpExCnvAllValToDbValF(instance->GroupName(), events, false);
-  if (alive && instance->IsHorizontal())
-    RememberKey(*instance);  // the blank fields are no change of the current line's key
   return kSuccess;
 }
 

@@ -1,32 +1,14 @@
 // The traffic between the fields and the lines: loading, saving, selecting and moving.
-#include "rowsets/instances/instance.h"
+#include "rowsets/lines/visiting.h"
 #include "zqkrnl/fldcnv.h"
 
+using namespace rowsets;
 using namespace siblings;
 
 namespace {
 
 constexpr uint32_t kLineNotLoaded = Place(Module::GINST, 50);
 constexpr uint32_t kConversionEvents = kRaiseGrpBeforeValueToDb | kRaiseGrpAfterValueToDb;
-
-// A line that is named before a save, which may insert another one. The current line stands for whichever is
-// current afterwards.
-class NamedLine {
- public:
-  NamedLine(_GrpInstS& instance, uint32_t line, bool follows_current)
-      : line_(line),
-        changes_(instance.rowset->changes),
-        bookmark_(follows_current ? 0 : VinstGetLineBookmarkU(*instance.rowset, line)) {}
-  uint32_t In(_GrpInstS& instance) const {  // 0 when it is gone
-    if (!bookmark_) return instance.current_line;
-    return instance.rowset->changes == changes_ ? line_
-                                                : GinstGetLineIndexFromBookmarkU(&instance, bookmark_);
-  }
-
- private:
-  uint32_t line_;
-  uint64_t changes_, bookmark_;
-};
 
 ResultCode CheckLine(const _GrpInstS* instance, uint32_t line) {
   if (!IsInstance(instance)) return kBadHandle;
@@ -78,6 +60,7 @@ ResultCode LeaveCurrentLine(_GrpInstS& instance, uint32_t next, uint32_t options
   }
   FldGrpExCnvAllValToDbValF(instance.GroupName(), events & kConversionEvents, options & kSelectQuietly);
   if (ResultCode result = Reselect(alive); result || instance.current_line == 0) return result;
+  if (instance.state == kLineDeleted && !validate) return kSuccess;  // it is stored, and takes no edits
   if (ResultCode result =
           SaveLine(instance, instance.current_line, {false, ScriptsWantKeyEvents(), validate, true}))
     return result;
@@ -91,9 +74,9 @@ ResultCode LeaveCurrentLine(_GrpInstS& instance, uint32_t next, uint32_t options
 ResultCode ChangeCurrentLine(_GrpInstS& instance, uint32_t line, uint32_t options, uint32_t events) {
   const InstanceRef alive(instance);
   const NamedLine target(instance, line, line == instance.current_line);
-  if (instance.current_line != 0) {
-    if (ResultCode result = LeaveCurrentLine(instance, line, options, events)) return result;
-  }
+  if (ResultCode result =
+          instance.current_line ? LeaveCurrentLine(instance, line, options, events) : StoreLineZero(instance))
+    return result;
   line = target.In(instance);
   if (line == 0) return kNotFound;
   if (ResultCode result = LoadLine(instance, line, events & kRaiseFldAnswerChanged)) return result;
@@ -156,16 +139,7 @@ ResultCode LoadLine(_GrpInstS& instance, uint32_t line, bool field_events) {
   instance.state = instance.HasCurrentLine() ? header.state : kLineUnchanged;
   instance.ghost_bookmark = header.ghost_bookmark;
   if (!instance.HasCurrentLine()) std::fill_n(instance.children, instance.child_count, nullptr);
-  if (instance.IsHorizontal() && instance.KeepsOldKey()) {
-    LineKey& key = OldKeyOf(instance);
-    uint8_t* to = key.db_values.data();
-    bool is_cut = false;
-    for (const _FldS& field : FieldsOf(instance.group, kOnlyKeys)) {
-      to = std::ranges::copy(field.DbValue().Bytes(), to).out;
-      is_cut |= field.whole != nullptr;
-    }
-    key.wholes = is_cut ? WholesOfKey(*instance.group) : std::vector<LineKey::Whole>();
-  }
+  if (instance.IsHorizontal() && instance.KeepsOldKey()) CopyKeyInFields(instance, OldKeyOf(instance));
   if (!field_events) return kSuccess;
   const InstanceRef alive(instance);
   AnnounceLoadedFields(*instance.group);
@@ -185,9 +159,24 @@ ResultCode StoreCurrentLine(_GrpInstS& instance) {
                           {instance.state, instance.ghost_bookmark, instance.children});
 }
 
+ResultCode StoreLineZero(_GrpInstS& list) { return list.current_line ? kSuccess : StoreCurrentLine(list); }
+
+ResultCode SelectLineZero(_GrpInstS& list) {
+  if (!list.IsActive()) {
+    list.current_line = 0;
+    list.state = kLineUnchanged;
+    return kSuccess;
+  }
+  const InstanceRef alive(list);
+  if (ResultCode result = GinstSaveActiveLineF(&list)) return result;
+  if (ResultCode result = Reselect(alive)) return result;
+  return LoadLine(list, 0, false);
+}
+
 ResultCode GinstExReadLineF(_GrpInstS* instance, uint32_t line, bool field_events, bool notify) {
   if (ResultCode result = CheckLine(instance, line)) return result;
   if (ResultCode result = Reselect(InstanceRef(instance))) return result;
+  if (ResultCode result = StoreLineZero(*instance)) return result;
   if (ResultCode result = LoadLine(*instance, line, field_events)) return result;
   return notify ? NotifySinks(*instance, kViewLineRead) : kSuccess;
 }
@@ -245,7 +234,10 @@ ResultCode GinstSaveLinePosF(_GrpInstS* instance) {
     if (ResultCode result = TrackLine(*instance, ScriptsWantKeyEvents())) return result;
   }
   if (instance->positions.size() >= _GrpInstS::kMostSavedPositions) return kOverflow;
-  instance->positions.push_back(VinstGetLineBookmarkU(*instance->rowset, instance->current_line));
+  const bool is_on_line_zero = instance->current_line == 0 && instance->line_count > 0;
+  instance->positions.push_back(is_on_line_zero
+                                    ? _GrpInstS::kPositionOfLineZero
+                                    : VinstGetLineBookmarkU(*instance->rowset, instance->current_line));
   return kSuccess;
 }
 
@@ -255,7 +247,8 @@ ResultCode GinstRestoreLinePosF(_GrpInstS* instance, bool with_children) {
   if (instance->positions.empty()) return kOverflow;
   const uint64_t bookmark = instance->positions.back();
   instance->positions.pop_back();
-  if (bookmark == 0) return kSuccess;
+  if (bookmark == 0) return kSuccess;  // the list was empty
+  if (bookmark == _GrpInstS::kPositionOfLineZero) return SelectLineZero(*instance);
   const uint32_t line = GinstGetLineIndexFromBookmarkU(instance, bookmark);
   return line ? GinstExSelLineF(instance, line, with_children ? kSelectChildren : 0u, 0) : kNotFound;
 }

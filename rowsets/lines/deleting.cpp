@@ -2,7 +2,7 @@
 // line on the list of deleted lines, or in its place as kLineDeleted. One that it does not know leaves no
 // trace.
 #include "rowsets/cards/card.h"
-#include "rowsets/instances/instance.h"
+#include "rowsets/lines/visiting.h"
 #include "siblings/scripts.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldline.h"
@@ -35,9 +35,8 @@ ResultCode RemoveLineAndChildren(_GrpInstS& instance, bool delete_lines) {
 ResultCode MarkCurrentLineDeleted(_GrpInstS& instance) {
   const HeldLine held(instance);
   PutKeyIntoFields(instance, OldKeyOf(instance), true);
-  if (ResultCode result = held.Resume()) return result;
-  ChangeLineState(instance, kLineDeleted);
-  return kSuccess;
+  const ResultCode result = held.Resume();
+  return result ? result : StoreAsDeleted(instance);
 }
 
 ResultCode SelectToDelete(_GrpInstS& instance, uint32_t line, uint32_t options = 0) {
@@ -47,7 +46,7 @@ ResultCode SelectToDelete(_GrpInstS& instance, uint32_t line, uint32_t options =
   return Reselect(alive);
 }
 
-// ---- All lines. The instance is active, its events are frozen and its tracking is suspended.
+// ---- All lines. The instance is active, and its events are frozen.
 
 bool ScriptsHandle(const _GrpInstS& instance, uint32_t event) {
   return SptFindNextSptH(nullptr) ? SptIsSptAttachToGrpEventB(instance.GroupName(), event)
@@ -114,7 +113,6 @@ ResultCode DropAllLines(_GrpInstS& instance, bool delete_lines, bool redraw) {
 }
 
 ResultCode DeleteAllLines(_GrpInstS& instance, uint32_t mode, bool redraw) {
-  const SuspendedTracking suspended(instance);
   const bool for_db = mode >= kDeleteLinesForDb && instance.IsDbBound();
   if (for_db && !instance.HasDeletedList()) return MarkAllLinesDeleted(instance);
   if (mode != kDropLinesSilently) {
@@ -129,10 +127,14 @@ ResultCode DeleteAllLines(_GrpInstS& instance, uint32_t mode, bool redraw) {
 ResultCode RemoveDeletedLines(_GrpInstS& instance) {
   TemporarySelection selection(instance);
   if (selection.failure()) return selection.failure();
+  // A key that has just been edited leaves a deleted line, too, and the database still has its row.
+  const HeldLine edited(instance);
+  const uint32_t deleted_before = instance.deleted_lines;
   if (ResultCode result = SettleLines(instance)) return result;
+  const uint32_t kept = instance.deleted_lines - deleted_before;
   uint32_t current = instance.current_line;
-  for (uint32_t line = 1; line <= instance.line_count && instance.deleted_lines > 0;) {
-    if (VinstGetStateU(*instance.rowset, line) != kLineDeleted) {
+  for (uint32_t line = 1; line <= instance.line_count && instance.deleted_lines > kept;) {
+    if (VinstGetStateU(*instance.rowset, line) != kLineDeleted || (kept && line == edited.Number())) {
       ++line;
       continue;
     }
@@ -226,8 +228,13 @@ ResultCode GinstRetrieveDelLineF(_GrpInstS* instance, uint32_t index, void* line
 
 ResultCode GinstReadDelLineF(_GrpInstS* instance, uint32_t index, void* line) {
   if (!IsInstance(instance)) return kBadHandle;
+  void* const given = line;
   if (!line && instance->HasDeletedList()) line = WholeLineOf(*instance);
   if (ResultCode result = GinstRetrieveDelLineF(instance, index, line)) return result;
+  if (!instance->IsActive() || instance->current_line != 0) {
+    const ResultCode result = rowsets::SaveAndLeaveLine(*instance);
+    return result ? result : GinstReadDelLineF(instance, index, given);
+  }
   const auto* at = static_cast<const uint8_t*>(line);
   for (_FldS& field : FieldsOf(instance->group)) {
     const size_t size = field.DbValue().ByteSize();
@@ -235,10 +242,9 @@ ResultCode GinstReadDelLineF(_GrpInstS* instance, uint32_t index, void* line) {
     FldSetDbValFetchedV(&field);
   }
   PutWholesOfKey(*instance->group, WholesOfDeletedKey(*instance, index));
-  const InstanceRef alive(instance);
-  const SuspendedTracking suspended(*instance);
+  const HeldLine held(*instance);
   FldGrpCnvAllDbValToValF(instance->GroupName());
-  return alive.Check();
+  return held.Resume();
 }
 
 ResultCode GinstEmptyDelLineListF(_GrpInstS* instance) {
@@ -286,11 +292,10 @@ ResultCode GinstDelCurLineV(_GrpInstS& instance, bool remove) {
       return result;
   }
   instance.changed_since_reset = true;
+  // One that goes counts as new, so that no handler lists it again.
+  if (!stays && instance.IsDbBound()) ChangeLineState(instance, kLineInserted);
   if (!stays && (remove || instance.Has(kGinstKeepsDeletedLines))) {
-    if (instance.IsDbBound()) ChangeLineState(instance, kLineInserted);  // so that no handler lists it again
     if (ResultCode result = RemoveLineAndChildren(instance, false)) return result;
-  } else if (!stays) {
-    ChangeLineState(instance, kLineUnchanged);
   }
   GinstRaiseLineDeletedV(instance, line, held.bookmark(), !stays);
   if (alive) RaiseLineEditEvent(instance, kEventAfterDeleteLine, line);
@@ -305,6 +310,10 @@ ResultCode GinstExDelLineF(_GrpInstS* instance, int64_t for_sinks, uint32_t anno
   const InstanceRef alive(instance);
   TemporarySelection selection(*instance);
   if (selection.failure()) return selection.failure();
+  // A handler's question would split a line whose key was edited, and leave its new half.
+  if (ResultCode result = SettleLines(*instance)) return result;
+  if (ResultCode result = selection.Resume()) return result;
+  if (instance->current_line == 0) return kNotFound;
   if (instance->state == kLineDeleted) return kBadParameter;
 
   if (announced == 0) announced = std::min(instance->current_line, instance->line_count - 1);

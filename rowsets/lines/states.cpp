@@ -5,8 +5,13 @@
 //   lines
 //     ... where lines stay   unchanged or changed > deleted, and an inserted copy with the new key stands
 //     before it
+//
+// A deleted line takes no edits, since its row will be deleted by the key that was read: what is typed into
+// it gives way to what was stored with it.
+#include "fields/values/value.h"
 #include "rowsets/instances/instance.h"
 #include "siblings/scripts.h"
+#include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldline.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldval.h"
@@ -30,10 +35,17 @@ bool MayChangeKey(const _GrpInstS& instance) {
 }
 
 bool KeyHasChanged(_GrpInstS& instance, bool key_events) {
-  if (!key_events) return HoldsOtherKey(instance, OldKeyOf(instance), false);
-  const LineKey copy = OldKeyOf(instance);  // handlers may delete the instance
+  if (!key_events) return HoldsOtherKey(instance, OldKeyOf(instance));
+  const LineKey old_key = OldKeyOf(instance);
+  const HeldLine held(instance);
   const SuspendedTracking suspended(instance);
-  return HoldsOtherKey(instance, copy, true);
+  HoldsOtherKey(instance, old_key, true);
+  if (held.Resume() != kSuccess) return false;
+  // A handler that has been elsewhere came back to the line with its new key, which passes for the old one.
+  OldKeyOf(instance) = old_key;
+  LineKey key = old_key;
+  CopyKeyInFields(instance, key);
+  return key != old_key;
 }
 
 ResultCode ListOldKey(_GrpInstS& instance, const HeldLine& held, const LineKey& new_key) {
@@ -48,7 +60,7 @@ ResultCode ListOldKey(_GrpInstS& instance, const HeldLine& held, const LineKey& 
 }
 
 ResultCode DuplicateUnderNewKey(_GrpInstS& instance, const HeldLine& held, const LineKey& new_key) {
-  ChangeLineState(instance, kLineDeleted);
+  if (ResultCode result = StoreAsDeleted(instance)) return result;
   GinstRaiseLineDeletedV(instance, kCurrentLine, held.bookmark(), false);
   if (ResultCode result = held.Resume()) return result;
   return GinstDupCurLineF(instance, &new_key, false);
@@ -124,6 +136,14 @@ void ChangeLineState(_GrpInstS& instance, uint32_t state) {
   Expect(VinstSetStateF(instance.Storage(), instance.StoredLine(), state), kStateNotWritten);
 }
 
+ResultCode StoreAsDeleted(_GrpInstS& list) {
+  const HeldLine held(list);
+  FldGrpExCnvAllValToDbValF(list.GroupName(), 0, true);
+  if (ResultCode result = held.Resume()) return result;
+  ChangeLineState(list, kLineDeleted);
+  return StoreCurrentLine(list);
+}
+
 // ---- Keys and tracking
 
 uint32_t ScriptEventMask(uint32_t wanted) {
@@ -138,23 +158,36 @@ uint32_t ScriptEventMask(uint32_t wanted) {
   return mask;
 }
 
+SuspendedTracking::SuspendedTracking(_GrpInstS& instance)
+    : instance_(instance), before_(std::exchange(instance.untracked_line, CurrentBookmark(instance))) {}
+
+void CopyKeyInFields(_GrpInstS& instance, LineKey& key) {
+  uint8_t* to = key.db_values.data();
+  bool is_cut = false;
+  for (const _FldS& field : FieldsOf(instance.group, kOnlyKeys)) {
+    to = std::ranges::copy(field.DbValue().Bytes(), to).out;
+    is_cut |= field.whole != nullptr;
+  }
+  key.wholes = is_cut ? WholesOfKey(*instance.group) : std::vector<LineKey::Whole>();
+}
+
 void RememberKey(_GrpInstS& instance, bool key_events) {
   if (!instance.KeepsOldKey() || instance.group->GetNbOfPrimKeyFldU() == 0) return;
-  const InstanceRef alive(instance);
+  const HeldLine held(instance);
   const SuspendedTracking suspended(instance);
   std::vector<uint8_t> key(OldKeyOf(instance).db_values.size());  // handlers may delete the instance
   FldGrpExCopyPrimKeyValToBufF(instance.GroupName(), key.data(), true, key_events);
-  if (alive && OldKeyOf(instance).db_values.size() == key.size())
-    instance.old_key = {std::move(key), WholesOfKey(*instance.group)};
+  if (held.Resume() == kSuccess && OldKeyOf(instance).db_values.size() == key.size())
+    CopyKeyInFields(instance, instance.old_key);
 }
 
 void PutKeyIntoFields(_GrpInstS& instance, LineKey key, bool unchanged) {
   key.db_values.resize(OldKeyOf(instance).db_values.size());
-  const InstanceRef alive(instance);
+  const HeldLine held(instance);
   const SuppressedLineEvents suppressed(instance);
   const SuspendedTracking suspended(instance);
   FldGrpSetPrimKeyValFromBufF(instance.GroupName(), key.db_values.data(), unchanged);
-  if (alive) PutWholesOfKey(*instance.group, key.wholes);
+  if (held.Resume() == kSuccess) PutWholesOfKey(*instance.group, key.wholes);
 }
 
 bool HoldsOtherKey(_GrpInstS& instance, const LineKey& key, bool key_events) {
@@ -164,12 +197,12 @@ bool HoldsOtherKey(_GrpInstS& instance, const LineKey& key, bool key_events) {
 }
 
 ResultCode TrackLine(_GrpInstS& instance, bool key_events) {
-  if (!instance.IsActive() || instance.tracking_suspended || !instance.HasCurrentLine() ||
-      !instance.IsDbBound())
-    return kSuccess;
+  if (!instance.IsActive() || !instance.HasCurrentLine() || !instance.IsDbBound()) return kSuccess;
+  if (instance.untracked_line && instance.untracked_line == CurrentBookmark(instance)) return kSuccess;
   const InstanceRef alive(instance);
   const uint32_t state_before = instance.state;
   ResultCode result = kSuccess;
+  if (instance.IsHorizontal() && instance.state == kLineDeleted) return LoadCurrentLine(instance, false);
   if (MayChangeKey(instance)) {
     if (KeyHasChanged(instance, key_events) && alive && instance.IsActive() && MayChangeKey(instance))
       result = SplitLine(instance);
@@ -212,6 +245,9 @@ ResultCode GinstExSetLineStateF(_GrpInstS* instance, uint32_t state, bool key_ev
   if (!instance->HasCurrentLine()) return kBadParameter;
 
   const InstanceRef alive(instance);
+  if (state == kLineDeleted) {
+    if (ResultCode result = StoreAsDeleted(*instance)) return result;
+  }
   ChangeLineState(*instance, state);
   if (state == kLineUnchanged) FldGrpSetAllStateToOldStateV(instance->GroupName());
   if (state <= (instance->IsVertical() ? kLineUnchanged : kLineChanged)) RememberKey(*instance, key_events);

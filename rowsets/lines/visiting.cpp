@@ -15,6 +15,27 @@ void LeaveLine(_GrpInstS& list) {
   std::fill_n(list.children, list.child_count, nullptr);
 }
 
+ResultCode SaveAndLeaveLine(_GrpInstS& list) {
+  const InstanceRef living(list);
+  ResultCode result = Reselect(living);
+  if (!result) result = GinstSaveActiveLineF(&list);
+  if (!result) result = Reselect(living);
+  if (!result) LeaveLine(list);
+  return result;
+}
+
+ResultCode TakeFieldsAsLine(_GrpInstS& list, uint32_t line) {
+  if (!list.HasLine(line)) return kNotFound;
+  LineHeader header = {.children = list.children};
+  if (ResultCode result = VinstReadHeaderF(*list.rowset, line, header)) return result;
+  list.current_line = line;
+  list.state = header.state;
+  list.ghost_bookmark = header.ghost_bookmark;
+  const HeldLine taken(list);
+  RememberKey(list);
+  return taken.Resume();
+}
+
 ResultCode ReturnToLine(_GrpInstS& list, uint32_t line) {
   const InstanceRef living(list);
   LeaveLine(list);

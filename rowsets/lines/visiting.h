@@ -10,9 +10,33 @@ inline uint32_t StateOfLine(_GrpInstS& list, uint32_t line) {
   return line == list.current_line && list.IsActive() ? list.state : VinstGetStateU(*list.rowset, line);
 }
 
-// An active list lets go of its current line, which must have been saved. The fields are then free for values
-// that belong to no line: whoever tracks or saves them meanwhile reaches element 0 only.
+// A line that is named before a save, which may insert another one. The current line stands for whichever is
+// current afterwards.
+class NamedLine {
+ public:
+  NamedLine(_GrpInstS& instance, uint32_t line, bool follows_current)
+      : line_(line),
+        changes_(instance.rowset->changes),
+        bookmark_(follows_current ? 0 : VinstGetLineBookmarkU(*instance.rowset, line)) {}
+  uint32_t In(_GrpInstS& instance) const {  // 0 when it is gone
+    if (!bookmark_) return instance.current_line;
+    return instance.rowset->changes == changes_ ? line_
+                                                : GinstGetLineIndexFromBookmarkU(&instance, bookmark_);
+  }
+
+ private:
+  uint32_t line_;
+  uint64_t changes_, bookmark_;
+};
+
+// An active list goes to line 0 without loading it. Its current line must have been saved. The fields are
+// then free for values that belong to no line, until they become one: a new one by GinstExAppendLineF, or an
+// old one.
 void LeaveLine(_GrpInstS& list);
+ResultCode SaveAndLeaveLine(_GrpInstS& list);  // which is active then
+// The fields of an active list on line 0 become that line, in place of its values. It keeps its details, and
+// has yet to be stored.
+ResultCode TakeFieldsAsLine(_GrpInstS& list, uint32_t line);
 // Loads that line into an active list, without saving what the fields hold. Line 0 blanks them.
 ResultCode ReturnToLine(_GrpInstS& list, uint32_t line);
 

@@ -1,6 +1,6 @@
 // Reading lines from the database. Each row of a list goes through these steps:
 //
-//   no line is current > fetch into the fields > kEventBeforeAddFetchedLine > append > joins > details
+//   line 0 > fetch into the fields > kEventBeforeAddFetchedLine > append > joins > details
 //     > kEventAfterAddFetchedLine > unchanged > save
 #include "rowsets/sql/sql.h"
 #include "rowsets/sql/statements.h"
@@ -121,19 +121,25 @@ class ListFetch {
 
   const void* EventObject() { return form_ ? static_cast<void*>(form_) : &list_; }
 
-  ResultCode FetchIntoFields() {
-    LeaveLine(list_);
+  // `row` is line 0.
+  ResultCode FetchIntoFields(const HeldLine& row) {
     SuppressedLineEvents no_line_changes(list_);
     if (must_clear_) {
       FldGrpExClearAllValF(list_.GroupName(), events_ & kRaiseFldAnswerChanged, false);
       if (living_) FldGrpExCnvAllValToDbValF(list_.GroupName(), events_, false);
-      if (ResultCode result = Reselect(living_)) return result;
+      if (ResultCode result = row.Resume()) return result;
     }
-    return DbFetchGrpF(cursor_, events_);
+    if (ResultCode result = DbFetchGrpF(cursor_, events_)) return result;
+    if (!living_ || (list_.IsActive() && list_.current_line == 0)) return living_.Check();
+    // A handler has gone to another line and stayed there, so not all values have their screen form yet.
+    const ResultCode result = row.Resume();
+    return result ? result : FldGrpExCnvAllDbValToValF(list_.GroupName(), 0);
   }
 
   ResultCode TakeRow() {
-    const ResultCode fetched = FetchIntoFields();
+    LeaveLine(list_);
+    const HeldLine row(list_);
+    const ResultCode fetched = FetchIntoFields(row);
     if (!living_) return kBadHandle;
     if (fetched && fetched != kNotFound) return ReportFetch(&list_, cursor_, fetched, show_);
     // At the limit, this one more fetch tells whether rows are left.
@@ -146,7 +152,7 @@ class ListFetch {
     if (events_ & kRaiseBeforeAddFetchedLine)
       answer = RaiseEvent(kEventBeforeAddFetchedLine, EventObject(), AsArgument(list_.line_count + 1));
     has_ended_ = answer == kStopFetching;
-    if (ResultCode result = Reselect(living_)) return result;
+    if (ResultCode result = row.Resume()) return result;
     return answer ? kSuccess : AddLine();
   }
 

@@ -45,7 +45,7 @@ class InstanceTrees : public WithLines {
                                                instance.deleted_lines));
     EXPECT_EQ(instance.modified_descendants, below);
     EXPECT_TRUE(instance.IsVertical() || instance.line_count == instance.rowset->count);
-    EXPECT_FALSE(instance.tracking_suspended || instance.suppressions || instance.own_freezes);
+    EXPECT_FALSE(instance.untracked_line || instance.suppressions || instance.own_freezes);
     return below + instance.ModifiedLines();
   }
 

@@ -1,0 +1,118 @@
+// Handlers that only ask. Whatever they look at in the middle of an operation, its outcome is the same.
+#include <random>
+
+#include "siblings/scripts.h"
+#include "tests/rowsets/with_lines.h"
+#include "zqkrnl/ginstfile.h"
+#include "zqkrnl/ginstfind.h"
+#include "zqkrnl/ginstmod.h"
+#include "zqkrnl/mem.h"
+
+namespace {
+
+class AskingHandlers : public WithLines, public testing::WithParamInterface<uint32_t> {
+ protected:
+  // Looks at another list of the group, and at another line of this one.
+  void Ask() {
+    if (std::exchange(is_asking_, true)) return;
+    GinstGetLineStateU(other_);
+    GinstGetGInstStateU(list_);
+    if (const uint32_t lines = GinstGetNbOfLineU(list_); lines > 0 && GinstIsCurrentB(list_)) {
+      EXPECT_EQ(GinstSaveLinePosF(list_), kSuccess);
+      EXPECT_EQ(GinstExSelLineF(list_, 1 + ++asked_ % lines, 0, 0), kSuccess);
+      EXPECT_EQ(GinstRestoreLinePosF(list_, false), kSuccess);
+    }
+    is_asking_ = false;
+  }
+
+  void ReadAgain(bool xml) {
+    void* block = nullptr;
+    uint32_t size = 0;
+    const uint32_t options = kDocInstanceState | kDocLineStates | kDocValueStates;
+    EXPECT_EQ(GinstSaveGInstToBufF(list_, &block, false, false, false, false, xml, nullptr, options, nullptr,
+                                   nullptr, &size),
+              kSuccess);
+    EXPECT_EQ(
+        GinstReadGInstFromBufF(list_, block, size, false, false, xml, options, nullptr, nullptr, nullptr),
+        kSuccess);
+    MemFreeF(block);
+  }
+
+  void Edit(std::mt19937& random) {
+    const uint32_t lines = GinstGetNbOfLineU(list_), line = 1 + random() % std::max(lines, 1u);
+    const std::u16string number = platform::Utf16(std::to_string(random() % 100));
+    const uint32_t ascending = 0;
+    GinstSelGInstF(list_);
+    switch (random() % 14) {
+      case 0:
+      case 1:
+        return void(lines && FldChgValF(nullptr, no_, number.c_str(), true));
+      case 2:
+        return void(lines && FldChgValF(nullptr, name_, number.c_str(), true));
+      case 3:
+      case 4:
+        return void(GinstExSelLineF(list_, line, random() % 2 ? kSelectReloading : 0, 0));
+      case 5:
+        return void(GinstInsEmptyLineF(list_, kLineInserted));
+      case 6:
+        return void(GinstAppendEmptyLineF(list_, kLineInserted));
+      case 7:
+        return void(GinstDuplicateLineF(list_, false));
+      case 8:
+        return void(GinstDelLineF(list_));
+      case 9:
+        return void(GinstSortGinstF(list_, 1, &name_, &ascending, 1, kToLastLine));
+      case 10:
+        return void(GinstCopyLineF(other_, list_, kCopyAsValid, false, false));
+      case 11:
+        return void(random() % 4 || GinstResetStateOfAllLineF(list_));
+      default:
+        return ReadAgain(random() % 2);
+    }
+  }
+
+  std::vector<std::string> Walk(uint32_t seed, bool asks) {
+    other_ = NewList({u"Xen", u"Yan"}, GetParam());
+    list_ = NewList({u"Ann", u"Bob", u"Cy", u"Di"}, GetParam());
+    on_event_ = [&](uint32_t event, void*, void*) {
+      if (asks && event >= kEventFldValueToDb) Ask();
+      return 0;
+    };
+    std::mt19937 random(seed);
+    std::vector<std::string> outcomes;
+    for (int step = 0; step < 40; ++step) {
+      Edit(random);
+      std::string outcome = Lines(list_) + " at " + std::to_string(GinstGetCurLineU(list_));
+      if (!(GetParam() & kGinstKeepsDeletedLines)) outcome += " without " + DeletedKeys(list_);
+      outcomes.push_back(outcome + "; " + Lines(other_));
+    }
+    on_event_ = nullptr;
+    for (_GrpInstS* list : {other_, list_}) EXPECT_EQ(GinstDelGInstF(list, false), kSuccess);
+    trace_.clear();
+    return outcomes;
+  }
+
+  _GrpInstS *list_ = nullptr, *other_ = nullptr;
+  bool is_asking_ = false;
+  uint32_t asked_ = 0;
+};
+
+TEST_P(AskingHandlers, ChangeNothing) {
+  for (uint32_t event = kEventFldDefaultAnswer; event <= kEventLinesReset; ++event)
+    siblings::SptEnableEventV(event);
+  for (uint32_t seed = 1; seed <= 40 && !HasFailure(); ++seed) {
+    const std::vector<std::string> expected = Walk(seed, false), outcomes = Walk(seed, true);
+    const auto [is, should] = std::ranges::mismatch(outcomes, expected);
+    if (is == outcomes.end()) continue;
+    ADD_FAILURE() << "seed " << seed << ", step " << is - outcomes.begin() << "\n"
+                  << (is == outcomes.begin() ? "" : *(is - 1)) << "\n"
+                  << *is << "\n"
+                  << *should;
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Lists, AskingHandlers,
+                         testing::Values(kGinstDbBound | kGinstKeepsDbValues | kGinstLineEditEvents,
+                                         kGinstDbBound | kGinstKeepsDeletedLines | kGinstLineEditEvents));
+
+}  // namespace
