@@ -144,6 +144,17 @@ TEST_F(Documents, XmlReadsWellAndMayBeWrittenByHand) {
   EXPECT_EQ(Describe(LinesOf(order)), "+a (?) (+b)");
 }
 
+TEST_F(Documents, XmlHoldsFieldsOfAnyName) {
+  for (const char16_t* name : {u"A B", u"A&B", u"A#", u"A.B$"}) AddField({.group = u"LINE", .name = name});
+  _GrpInstS* list = NewList({u"pen"});
+  FldChgValF(nullptr, Field(u"LINE", u"A&B"), u"x", true);
+  FldChgValF(nullptr, Field(u"LINE", u"A.B$"), u"y", true);
+  const std::string saved = Save(list, kXml);
+  EXPECT_EQ(Read(list, saved, kXml), kSuccess);
+  EXPECT_EQ(Save(list, kXml), saved);
+  EXPECT_THAT(saved, testing::AllOf(HasSubstr(">x</"), HasSubstr(">y</")));
+}
+
 TEST_F(Documents, ALineTakesThePlaceOfTheCurrentOneWithItsDetails) {
   _GrpInstS *from = LinesOf(ReadOrder(u"1")), *empty = NewList({});
   Edit(from, 2, u"oil");

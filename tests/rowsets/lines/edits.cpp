@@ -88,6 +88,33 @@ TEST_F(LineEdits, WhereDeletedLinesStayAChangedKeyAddsALine) {
   EXPECT_EQ(GinstGetCurLineU(list), 3u);
 }
 
+TEST_F(LineEdits, ADeletedLineKeepsItsKeyAndTakesNoEdits) {
+  _GrpInstS* list = NewList({u"Ann", u"Bob", u"Cy"}, kKeeping);
+  Set(no_, u"7");
+  EXPECT_EQ(GinstDelLineF(list), kSuccess);
+  EXPECT_EQ(Lines(list), "1 Ann-, 2 Bob, 3 Cy");
+  Set(no_, u"3");
+  Set(name_, u"Di");
+  EXPECT_EQ(Lines(list), "1 Ann-, 2 Bob, 3 Cy");
+
+  // The old key of a line that was just edited is not forgotten with those that were deleted before.
+  GinstSelLineF(list, 3);
+  Set(no_, u"9");
+  EXPECT_EQ(GinstEmptyDelLineListF(list), kSuccess);
+  EXPECT_EQ(Lines(list), "2 Bob, 9 Cy+, 3 Cy-");
+}
+
+TEST_F(LineEdits, ADeletedLineCanBeLookedAt) {
+  _GrpInstS* list = NewList();
+  EXPECT_EQ(GinstDelLineF(list), kSuccess);
+  Set(name_, u"Bo");
+  EXPECT_EQ(GinstReadDelLineF(list, 1, nullptr), kSuccess);
+  EXPECT_EQ(Trimmed(name_->Value().Text()), "Ann");
+  EXPECT_EQ(GinstSelLineF(list, 2), kSuccess);
+  EXPECT_EQ(Lines(list), "2 Bo*, 3 Cy");
+  EXPECT_EQ(DeletedKeys(list), "1");
+}
+
 TEST_F(LineEdits, BothPartsOfAKeyKeepTheirEdits) {
   SetAttributes(*name_, kAttrKey);
   _GrpInstS* list = NewList();
@@ -220,6 +247,13 @@ TEST_F(LineEdits, ArraysGoInAndOut) {
   EXPECT_EQ(GinstBulkEndLoadingF(load), kBadHandle);
   EXPECT_EQ(Lines(list), "1 Ann, 2 Bob, 3 Bob-");
   EXPECT_EQ(GinstGetCurLineU(list), 1u);
+
+  const char16_t* bobby[] = {nullptr, u"Bobby", nullptr};
+  ASSERT_EQ(GinstBulkStartLoadingF(list, &load), kSuccess);
+  EXPECT_EQ(GinstSelLineF(list, 2), kSuccess);
+  EXPECT_EQ(GinstBulkSetLineF(load, false, bobby, states, kLineChanged), kSuccess);
+  EXPECT_EQ(GinstBulkEndLoadingF(load), kSuccess);
+  EXPECT_EQ(Lines(list), "1 Ann, 2 Bobby*, 3 Bob-");
 
   _GinstBulkCopyS* copy;
   ASSERT_EQ(GinstBulkStartCopyLinesToArrayF(list, &copy), kSuccess);

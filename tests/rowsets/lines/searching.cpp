@@ -70,10 +70,9 @@ TEST_F(FindingLines, NumbersKeepSignAndPointUnderALanguage) {
     const char16_t* value;
     bool screen_form;
     uint32_t line;
-  } cases[] = {{plain, u"-15", false, 2},
-               {plain, u"1.5", false, 3},
-               {masked, u"-15", false, 2},
-               {masked, u"1.50", true, 3}};  // blanks before it do not count
+  } cases[] = {{plain, u"-15", false, 2},   {plain, u"1.5", false, 3},
+               {plain, u"+15.0", false, 1}, {plain, u"1.504", false, 0},
+               {masked, u"-15", false, 2},  {masked, u"1.50", true, 3}};  // blanks before it do not count
   for (const auto& c : cases) {
     const uint32_t method = kCompareByLanguage;
     uint32_t line = 0;
