@@ -133,6 +133,10 @@ void LeaveFather(_GrpInstS& instance) {
   }
 }
 
+void DisownChildren(const std::vector<InstanceRef>& children) {
+  for (const InstanceRef& child : children) LeaveFather(*child.Get());
+}
+
 bool GinstIsChildCurrentB(_GrpInstS* instance) {
   return IsInstance(instance) &&
          std::ranges::all_of(ChildrenOfLine(*instance, 0), [](const InstanceRef& child) {

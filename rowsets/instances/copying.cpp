@@ -89,8 +89,9 @@ ResultCode CopyRecord(_GrpInstS& source, _GrpInstS& target, CopyOptions options)
   return from ? GiveChildren(source, target, 0, options) : kBadHandle;
 }
 
-// Into an empty list.
+// Into an empty list, or what handlers have put there since it was emptied.
 ResultCode CopyLines(_GrpInstS& source, _GrpInstS& target) {
+  DisownChildren(ChildrenOfAllLines(target));
   if (ResultCode result = VinstCopyF(*source.rowset, *target.rowset)) return result;
   for (uint32_t line = 1; target.child_count > 0 && line <= source.line_count; ++line)
     VinstSetExtraF(*target.rowset, line, nullptr);

@@ -361,6 +361,9 @@ std::vector<InstanceRef> ChildrenOfAllLines(_GrpInstS& instance);
 
 // It has no father then: the slot that names it is cleared, and its ancestors no longer count its lines.
 void LeaveFather(_GrpInstS& instance);
+// Those that handlers have made while the others were deleted, before their lines go. They go with their
+// groups.
+void DisownChildren(const std::vector<InstanceRef>& children);
 
 InstanceSettings SettingsOfCardGroup(_GrpInstS* father, _CardInstS* card_instance, _CardGrpS* card_group);
 // Into the slot of that line of the father, who may be null. It is the active instance of its group then, and

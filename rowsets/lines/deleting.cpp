@@ -16,11 +16,6 @@ constexpr uint32_t At(uint16_t number) { return Place(Module::GINST, number); }
 constexpr uint32_t kNotListed = At(90), kCountDiffers = At(91), kNotRetrieved = At(92), kWrongState = At(93),
                    kNotReset = At(94);
 
-// Those that handlers have made while the others were deleted. They go with their groups.
-void DisownChildren(const std::vector<InstanceRef>& children) {
-  for (const InstanceRef& child : children) LeaveFather(*child.Get());
-}
-
 // With its children; the line after it becomes current.
 ResultCode RemoveLineAndChildren(_GrpInstS& instance, bool delete_lines) {
   const InstanceRef alive(instance);

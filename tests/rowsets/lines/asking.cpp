@@ -51,7 +51,7 @@ class AskingHandlers : public WithLines, public testing::WithParamInterface<uint
         return void(lines && FldChgValF(nullptr, name_, number.c_str(), true));
       case 3:
       case 4:
-        return void(GinstExSelLineF(list_, line, random() % 2 ? kSelectReloading : 0, 0));
+        return void(GinstExSelLineF(list_, line, random() % 2 * kSelectReloading, 0));
       case 5:
         return void(GinstInsEmptyLineF(list_, kLineInserted));
       case 6:
