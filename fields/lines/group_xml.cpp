@@ -159,7 +159,8 @@ class LineReader {
     }
     const FieldRef living(&field);
     const ResultCode result = FldSptSetPrgValueF(nullptr, &field, 0, text, true, kReasonCaller, false);
-    if (!Check(result, u"set the value") || !living || !(is_moment || IsMovedText(field))) return;
+    if (!Check(result, u"set the value") && living) FldClearValF(&field);  // a part of a key is another key
+    if (result || !living || !(is_moment || IsMovedText(field))) return;
 
     // The screen form may lack the seconds, the century or the blanks in front.
     DropWhole(field);
