@@ -273,6 +273,7 @@ ResultCode RemoveCurrentLine(_GrpInstS& instance, uint32_t next) {
 }
 
 ResultCode GinstDelCurLineV(_GrpInstS& instance, bool remove) {
+  if (instance.current_line == 0) return kNotFound;  // a handler has deleted it
   if (!Expect(instance.state == kLineDeleted ? kBadParameter : kSuccess, kWrongState)) return kBadParameter;
   const InstanceRef alive(instance);
   const HeldLine held(instance);
@@ -342,6 +343,7 @@ ResultCode GinstDelAllLineCoreF(_GrpInstS& instance, uint32_t mode, bool redraw)
     const uint32_t lines_before = instance.line_count;
     instance.changed_since_reset = true;
     result = DeleteAllLines(instance, mode, redraw);
+    if (alive && instance.line_count == 0 && result == kNotFound) result = kSuccess;  // handlers were faster
     if (alive && instance.line_count < lines_before) GinstRaiseLineEventV(instance, kEventLinesReset);
   }
   GinstCheckConsistencyV(alive.Get(), CheckSource::kDeleteAll);

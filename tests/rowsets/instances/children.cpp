@@ -5,6 +5,7 @@
 #include "siblings/scripts.h"
 #include "tests/rowsets/with_lines.h"
 #include "zqkrnl/cardinst.h"
+#include "zqkrnl/ginstfind.h"
 
 namespace {
 
@@ -17,11 +18,12 @@ class InstanceTrees : public WithLines {
     for (const char16_t* name : {u"CUST", u"ORD", u"HEAD", u"ITEM"}) {
       const size_t level = keys_.size();
       keys_.push_back(level ? AddField({.group = name, .name = u"ID", .attributes = kAttrKey}) : no_);
-      EXPECT_EQ(CardGrpCreateCardGrpF(definition_, father, keys_.back()->group,
-                                      level == 2 ? kVerticalInstance : kHorizontalInstance,
-                                      kListOptions | (level == 1 ? kGinstKeepsDeletedLines : 0u), 0, 0, 0, 0,
-                                      0, nullptr, 0, &father),
-                kSuccess);
+      EXPECT_EQ(
+          CardGrpCreateCardGrpF(
+              definition_, father, keys_.back()->group, level == 2 ? kVerticalInstance : kHorizontalInstance,
+              kListOptions | kGinstMayHaveGhost | (level == 1 ? kGinstKeepsDeletedLines : 0u), 0, 0, 0, 0, 0,
+              nullptr, 0, &father),
+          kSuccess);
     }
   }
   _GrpInstS* NewTree() { return CardInstGetRootGInstH(CardInstCreateH(definition_)); }
@@ -45,6 +47,7 @@ class InstanceTrees : public WithLines {
                                                instance.deleted_lines));
     EXPECT_EQ(instance.modified_descendants, below);
     EXPECT_TRUE(instance.IsVertical() || instance.line_count == instance.rowset->count);
+    EXPECT_EQ(instance.current_line == 0, instance.line_count == 0);
     EXPECT_FALSE(instance.untracked_line || instance.suppressions || instance.own_freezes);
     return below + instance.ModifiedLines();
   }
@@ -56,9 +59,10 @@ class InstanceTrees : public WithLines {
   }
   void EditAtRandom(_GrpInstS* instance) {
     if (!instance) return;
-    const uint32_t line = random_() % (instance->line_count + 1) + 1;
+    const uint32_t line = random_() % (instance->line_count + 1) + 1, ascending = 0;
     _FldS* key = instance->group->GetFirstFldH();
-    switch (random_() % 16) {
+    _GrpInstS* other = instance->next ? instance->next : instance->group->GetFirstGInstH();
+    switch (random_() % 20) {
       case 0:
         GinstExSelGInstF(instance, true, false);
         break;
@@ -97,6 +101,18 @@ class InstanceTrees : public WithLines {
         break;
       case 12:
         GinstAppendEmptyLineF(instance, kLineInserted);
+        break;
+      case 13:
+        GinstTakeSnapShotF(instance, random_() % 2);
+        break;
+      case 14:
+        GinstRevertF(instance, random_() % 2);
+        break;
+      case 15:
+        GinstMergeGinstExF(instance, other, 1, &key, &ascending, random_() % 3, random_() % 2);
+        break;
+      case 16:
+        GinstExCopyGInstToGInstF(other, instance, random_() % 2, false);
         break;
       default:
         FldChgValF(nullptr, key, platform::Utf16(std::to_string(random_() % 100)).c_str(), true);
@@ -158,12 +174,12 @@ TEST_F(InstanceTrees, HandlersMayDoAnything) {
   for (uint32_t event : {kEventFldAnswerChanged, kEventFldValueToDb, kEventGrpBeforeValueToDb})
     siblings::SptEnableEventV(event);
   _GrpInstS* root = NewTree();
-  bool is_inside = false;
+  int depth = 0;
   on_event_ = [&](uint32_t event, void* object, void*) {
-    if (is_inside || event == kEventMessageText || event == kEventGlobalText || random_() % 12) return 0;
-    is_inside = true;
+    if (depth == 2 || event == kEventMessageText || event == kEventGlobalText || random_() % 12) return 0;
+    ++depth;
     EditAtRandom(IsInstance(object) ? static_cast<_GrpInstS*>(object) : AnyInstance());
-    is_inside = false;
+    --depth;
     return 0;
   };
   for (int step = 0; step < 4000 && !HasFailure(); ++step) {
