@@ -7,6 +7,7 @@
 #include <limits>
 #include <thread>
 
+#include "platform/desktop/graphics.h"
 #include "platform/host_library.h"
 #include "tests/support/window.h"
 
@@ -102,7 +103,7 @@ void KeyToPicture(benchmark::State& state) {
   const Handle window = CreateTestWindow({.place = {0, 0, 1024, 768}}, ColourWindow);
   SetFocus(window);
   double least = std::numeric_limits<double>::max();
-  std::thread user([&] {
+  std::thread person([&] {
     const User user;
     for (int key = 0; key < 60; ++key) {
       std::this_thread::sleep_for(30ms);
@@ -116,7 +117,7 @@ void KeyToPicture(benchmark::State& state) {
       DispatchMessageW(message);
     }
   }
-  user.join();
+  person.join();
   state.counters["milliseconds"] = least;
   DestroyWindow(window);
 }
