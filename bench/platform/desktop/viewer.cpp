@@ -29,7 +29,7 @@ void StartDisplay() {
   }
   close(ends[1]);
   if (std::fscanf(fdopen(ends[0], "r"), "%d", &number) != 1) std::abort();
-  setenv("DISPLAY", (":" + std::to_string(number)).c_str(), 1);
+  setenv("DISPLAY", std::to_string(number).insert(0, 1, ':').c_str(), 1);
   setenv("SDL_VIDEODRIVER", "x11", 1);
   setenv("ZQ_VIEWER", "1", 1);
 }

@@ -187,7 +187,12 @@ TEST_F(PrintPages, APreviewShowsEachPageUntilTheUserCancels) {
     EXPECT_THAT(texts, Contains(HasSubstr("-----")));
     EXPECT_THAT(texts, Contains(testing::StartsWith("seen ")));
   };
-  QueueSteps({look, step::Press(IDOK), step::Press(IDCANCEL)});
+  const Step cancel_beside_it = [&](const ModalInfo& preview) {
+    SendMessageW(Find({.text = u"Cancel printing"}), WM_COMMAND, IDCANCEL, 0);
+    EXPECT_TRUE(IsWindow(preview.window));
+    EXPECT_FALSE(IsWindowEnabled(window_));
+  };
+  QueueSteps({look, cancel_beside_it, step::Press(IDOK), step::Press(IDCANCEL)});
   for (int page = 0; page < 4; ++page) {
     PrtPrintStrV(u"seen");
     PrtSkipPageV();

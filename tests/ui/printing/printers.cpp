@@ -69,6 +69,13 @@ TEST_F(PrinterChoice, ThePrintDialogProposesTheLargestSizeThatFitsAndRefusesALar
   PrtGetPageSizeV(&columns, nullptr);
   EXPECT_GE(columns, 132u);
   PrtCloseVPPF(kPrtFinish);
+
+  const Step of_a_narrow_report = [](const ModalInfo& dialog) {
+    const Handle sizes = GetDlgItem(dialog.window, kPrintSizes);
+    EXPECT_EQ(Rows(sizes).at(SelectedRows(sizes).at(0)), u"12");
+  };
+  QueueSteps({of_a_narrow_report, step::Press(IDCANCEL)});
+  EXPECT_EQ(PrtOpenVPPViaUsrF(u"Test", 20, 6, &copies), kUserRefused);
 }
 
 TEST_F(PrinterChoice, ThePrintDialogPrintsOnThePrinterChosenInItOrNotAtAll) {

@@ -44,6 +44,16 @@ TEST_F(ReportRows, ValuesStandUnderTheirTitlesAndLoseNoDigit) {
                             "|Wolfes   42        Rome|Wolfes  12345      Rome||||#");
 }
 
+TEST_F(ReportRows, ANumberInTheLastColumnIsNeverSplit) {
+  for (_FldS* field : {secret_, city_}) FldDelFldF(field);
+  FldChgValF(nullptr, count_, u"123456", false);
+  OpenRaw(static_cast<uint32_t>(PrtSetGrpColPosI(u"G")), 5);
+  PrtPrintRowV(u"G", kPrtColumnLayout);
+  FldChgValF(nullptr, name_, u"Ann", false);
+  PrtPrintRowV(u"G", kPrtColumnLayout);
+  EXPECT_EQ(CloseRaw(), "Wolfes|123456|Ann   123456|||#");
+}
+
 TEST_F(ReportRows, TitlesStandRightOverWhatStandsRight) {
   FldDelFldF(secret_);
   _FldS* price = AddField(
