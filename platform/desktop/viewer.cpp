@@ -1,5 +1,6 @@
 // The viewer runs on a thread of its own until the process ends. It only posts: it calls no window procedure
-// and waits for no other thread, so that the picture stays alive while the program is busy.
+// and waits for no other thread, so that the picture stays alive while the program is busy. A picture is
+// shown as soon as the thread that paints sleeps again, and no more often than once a frame.
 #include "platform/desktop/viewer.h"
 
 #include <atomic>
@@ -34,7 +35,9 @@
 namespace platform {
 namespace {
 
-std::atomic<bool> is_open{false}, is_woken{false};
+enum class News { kNone, kUnfinished, kWhole };  // that the viewer has not shown
+std::atomic<News> news{News::kNone};
+std::atomic<bool> is_open{false};
 
 bool IsSet(const char* variable) {
   const char* value = std::getenv(variable);
@@ -75,6 +78,11 @@ struct Sdl : HostLibrary {
 const Sdl& TheSdl() {
   static const Sdl& sdl = *new Sdl;
   return sdl;
+}
+
+void PushEmptyEvent() {
+  SDL_Event event{.type = SDL_USEREVENT};
+  TheSdl().SDL_PushEvent(&event);
 }
 
 // ---- Keys
@@ -239,25 +247,28 @@ class Viewer {
     return window_ && sdl_.SDL_GetWindowSurface(window_) ? "" : sdl_.SDL_GetError();
   }
 
-  // Sleeps until something happens, gathers what else comes within a frame, and shows it.
-  [[noreturn]] void Run() {
-    for (Clock::time_point next_blink;;) {
-      is_woken = false;
+  void Run() {
+    for (Clock::time_point next_blink; !is_over_;) {
+      news = News::kNone;
       FollowMainWindow();
       GiveClipboard();
       ShowCursor();
       ShowChanges();
       const bool blinks = HasBlinkingCaret();
-      SDL_Event event;
-      if (sdl_.SDL_WaitEventTimeout(&event, blinks ? MillisecondsUntil(next_blink) : -1)) Take(event);
-      is_woken = true;
+      TakeEvent(blinks ? MillisecondsUntil(next_blink) : -1);
       const Clock::time_point frame_end = Clock::now() + kFrame;
-      while (const int left = MillisecondsUntil(frame_end))
-        if (sdl_.SDL_WaitEventTimeout(&event, left)) Take(event);
+      while (const int left = MillisecondsUntil(news == News::kWhole ? shown_ + kFrame : frame_end))
+        TakeEvent(left);
       if (Clock::now() < next_blink) continue;
       if (blinks) BlinkCarets();
       next_blink = Clock::now() + kBlink;
     }
+  }
+
+  // From another thread.
+  void End() {
+    is_over_ = true;
+    PushEmptyEvent();
   }
 
  private:
@@ -306,6 +317,11 @@ class Viewer {
     Point size;
     sdl_.SDL_GetWindowSize(window_, &size.x, &size.y);
     ResizeScreen(size);
+  }
+
+  void TakeEvent(int limit) {
+    SDL_Event event;
+    if (sdl_.SDL_WaitEventTimeout(&event, limit)) Take(event);
   }
 
   void Take(const SDL_Event& event) {
@@ -395,9 +411,12 @@ class Viewer {
                              4 * picture_.width, surface->format->format, target, surface->pitch);
     }
     sdl_.SDL_UpdateWindowSurfaceRects(window_, parts.data(), static_cast<int>(parts.size()));
+    shown_ = Clock::now();
   }
 
   const Sdl& sdl_ = TheSdl();
+  std::atomic<bool> is_over_{false};
+  Clock::time_point shown_;
   RealWindowWish followed_;
   SDL_Window* window_ = nullptr;
   Picture picture_;
@@ -406,25 +425,40 @@ class Viewer {
   size_t shape_ = 0;
 };
 
-std::string StartViewer(bool is_for_host) {
-  std::promise<std::string> opened;
-  std::future<std::string> failure = opened.get_future();
-  std::thread([opened = std::move(opened), is_for_host]() mutable {
-    Viewer viewer;
-    const std::string reason = viewer.Open(is_for_host);
-    is_open = reason.empty();
-    opened.set_value(reason);
-    if (!reason.empty()) return;
-    sem_init(&session_ends, 0, 0);
-    std::thread(ServeSessionEnds).detach();
-    viewer.Run();
-  }).detach();
-  return failure.get();
-}
+// Ends before the process takes the host's libraries down, which it would else talk to meanwhile.
+class ViewerThread {
+ public:
+  explicit ViewerThread(bool is_for_host) {
+    std::promise<std::string> opened;
+    std::future<std::string> failure = opened.get_future();
+    thread_ = std::thread([this, opened = std::move(opened), is_for_host]() mutable {
+      const std::string reason = viewer_.Open(is_for_host);
+      opened.set_value(reason);
+      if (reason.empty()) viewer_.Run();
+    });
+    failure_ = failure.get();
+    is_open = failure_.empty();
+  }
+  ViewerThread(const ViewerThread&) = delete;
+  ~ViewerThread() {
+    if (is_open.exchange(false)) viewer_.End();
+    // The host's libraries end the process on this thread when they lose the display.
+    thread_.get_id() == std::this_thread::get_id() ? thread_.detach() : thread_.join();
+  }
+  const std::string& failure() const { return failure_; }
 
-void PushEmptyEvent() {
-  SDL_Event event{.type = SDL_USEREVENT};
-  TheSdl().SDL_PushEvent(&event);
+ private:
+  Viewer viewer_;
+  std::string failure_;
+  std::thread thread_;
+};
+
+std::string StartViewer(bool is_for_host) {
+  static const ViewerThread viewer(is_for_host);
+  if (!is_open) return viewer.failure();
+  sem_init(&session_ends, 0, 0);
+  std::thread(ServeSessionEnds).detach();
+  return {};
 }
 
 #else
@@ -466,7 +500,12 @@ bool OpenViewerForHost() {
 bool IsViewerOpen() { return is_open; }
 
 void WakeViewer() {
-  if (is_open && !is_woken.exchange(true)) PushEmptyEvent();
+  if (is_open && news.exchange(News::kUnfinished) == News::kNone) PushEmptyEvent();
+}
+
+void FinishPicture() {
+  News unfinished = News::kUnfinished;
+  if (is_open && news.compare_exchange_strong(unfinished, News::kWhole)) PushEmptyEvent();
 }
 
 }  // namespace platform

@@ -17,6 +17,8 @@ bool IsViewerOpen();
 // It sleeps until it is told that there is something new to show or to hand on. From any thread, under any
 // lock.
 void WakeViewer();
+// By a thread that is about to sleep: what it has changed is shown at once.
+void FinishPicture();
 
 #pragma GCC visibility pop
 

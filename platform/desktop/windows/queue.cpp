@@ -358,6 +358,7 @@ void WaitForWork(ThreadState& thread, uint32_t heard, const Wanted& wanted, uint
   }
   const bool is_stopped = IsClockStopped();
   if (is_stopped && until_timer != Doorbell::kNoLimit) return MoveClock(until_timer);
+  FinishPicture();
   Waiting waiting(thread, heard);
   if (is_stopped && limit == Doorbell::kNoLimit) return WaitForOthers(thread, heard);
   thread.doorbell.Wait(heard, std::min(limit, until_timer));
