@@ -236,7 +236,7 @@ void MarkFault(const ErrorWindow& record, int64_t number, const EdwLine& line) {
 
 // Tab leads from pane to pane, so that a long text can be read and copied without a mouse.
 void PressKey(Handle window, const ErrorWindow& record, uint32_t key) {
-  if (key == kKeyEscape) SendMessageW(window, WM_CLOSE, 0, 0);
+  if (key == kKeyEscape || key == kKeyEnter) SendMessageW(window, WM_CLOSE, 0, 0);
   if (key != kKeyTab && key != (kKeyTab | kWithShift)) return;
   const uint32_t count = record.pane_count;
   uint32_t index = 0;
