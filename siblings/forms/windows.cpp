@@ -2,7 +2,9 @@
 #include <optional>
 
 #include "platform/desktop/controls/control.h"
+#include "platform/desktop/drawing/drawing.h"
 #include "platform/desktop/windows/scroll_bar.h"
+#include "platform/desktop/windows/window.h"
 #include "siblings/forms/form.h"
 #include "siblings/tasks.h"
 #include "zqkrnl/ctlinst.h"
@@ -199,15 +201,17 @@ void DragSplit(FormRecord& form, Point pressed) {
   MapWindowPoints(nullptr, form.parent, place);
   ClientToScreen(form.frame, pressed);
   const int32_t lowest = std::max(ClientArea(form.parent).bottom - kSplitHeight, 0);
-  const Handle bar =
-      CreateWindowExW(0, u"STATIC", u"", kChildStyle | WS_VISIBLE | SS_GRAYRECT, place.left, place.top,
-                      place.Width(), kSplitHeight, form.parent, 0, nullptr, nullptr);
+  const auto picture = std::make_shared<Surface>(place.Width(), kSplitHeight);
+  const Brush brush{.kind = Brush::kSolid, .color = GetSysColor(COLOR_HIGHLIGHT)};
+  picture->Fill({picture->Bounds()}, nullptr, brush, Region(picture->Bounds()));
+  Overlay bar(form.frame);
   int32_t top = place.top;
   const bool is_done = TrackMouse(form.frame, [&](Point mouse) {
     top = std::clamp(place.top + mouse.y - pressed.y, 0, lowest);
-    SetWindowPos(bar, nullptr, place.left, top, 0, 0, SWP_NOSIZE | SWP_NOACTIVATE);
+    Rect shown = picture->Bounds().MovedBy(place.left, top);
+    MapWindowPoints(form.parent, nullptr, shown);
+    bar.Show(picture, shown);
   });
-  DestroyWindow(bar);
   if (is_done && form.handle && top != place.top) PrgComputeStdFormSizeV(top - place.top);
 }
 
@@ -242,13 +246,22 @@ Answer OnFrameMessage(FormRecord& form, uint32_t message, uint64_t wparam, int64
     case WM_MOVE:
       if (form.IsFreeGrid()) KeepInsideParent(form);
       return 0;
+    case WM_SYSCOMMAND: {  // what is docked stays where it is
+      const uint64_t command = wparam & ~uint64_t{15};
+      return form.host && (command == SC_MOVE || command == SC_SIZE) ? Answer(0) : Answer();
+    }
     case WM_GETMINMAXINFO:
       if (form.IsFreeGrid()) reinterpret_cast<MinMaxInfo*>(lparam)->least_size = kLeastGridSize;
       return 0;
-    case WM_MOUSEWHEEL:
-      ScrollTo(form, form.origin.x,
-               int64_t{form.origin.y} - SignedHighWord(wparam) * kLinesOfANotch / kNotch);
+    case WM_MOUSEWHEEL: {
+      const int64_t lines = SignedHighWord(wparam) * kLinesOfANotch / kNotch;
+      if (wparam & MK_SHIFT) {
+        ScrollTo(form, form.origin.x - lines * kColumnsOfAStep, form.origin.y);
+      } else {
+        ScrollTo(form, form.origin.x, form.origin.y - lines);
+      }
       return 0;
+    }
     case WM_SETCURSOR:
       if (!form.HasSplit() || AsHandle(wparam) != form.frame) return {};
       SetCursor(LoadCursorW(nullptr, IDC_SIZENS));
