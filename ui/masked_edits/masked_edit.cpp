@@ -3,6 +3,7 @@
 
 #include "environment/windows/dialog_base.h"
 #include "foundation/text/fixed_text.h"
+#include "platform/desktop/controls/edit_menu.h"
 #include "platform/desktop/windows/clipboard.h"
 #include "resources/edit_menu.h"
 #include "zqkrnl/ctlfmt.h"
@@ -64,33 +65,10 @@ void Paste(Edit& edit, Call&) {
 }
 
 void ShowContextMenu(Edit& edit, Call& call) {
-  const Handle menu = CtlGetPopupContextMenuH();
-  const Handle commands = GetSubMenu(menu, 0);
-  const bool can_change = !edit.HasStyle(ES_READONLY);
-  const bool can_copy = edit.HasSelection() && !edit.HasStyle(ES_PASSWORD);
-  const auto offer = [&](uint32_t command, bool is_possible) {
-    EnableMenuItem(commands, command, is_possible ? MF_ENABLED : MF_GRAYED);
-  };
-  offer(WM_CUT, can_copy && can_change);
-  offer(WM_COPY, can_copy);
-  offer(WM_PASTE, can_change && IsClipboardFormatAvailable(CF_UNICODETEXT));
-  offer(WM_CLEAR, can_change && edit.HasSelection());
-
-  Point place = PointOf(call.lparam);
-  if (const bool by_keyboard = place == Point{-1, -1}; by_keyboard) {
-    Rect client;
-    GetClientRect(edit.window, client);
-    place = {client.right / 2, client.bottom / 2};
-    ClientToScreen(edit.window, place);
-  }
-  TrackPopupMenu(commands, TPM_RIGHTBUTTON, place.x, place.y, 0, edit.window, nullptr);
-  DestroyMenu(menu);
-}
-
-void ObeyMenu(Edit& edit, Call& call) {
-  const uint32_t command = LowWord(call.wparam);
-  if (command == EM_SETSEL) SendMessageW(edit.window, EM_SETSEL, 0, -1);
-  if (command >= WM_CUT && command <= WM_CLEAR) Send(edit, command);
+  OpenEditMenu(edit.window, PointOf(call.lparam),
+               {.can_change = !edit.HasStyle(ES_READONLY),
+                .can_copy = edit.HasSelection() && !edit.HasStyle(ES_PASSWORD),
+                .has_selection = edit.HasSelection()});
 }
 
 // ---- Keys and mouse
@@ -222,7 +200,7 @@ constexpr struct Handler {
     {WM_LBUTTONUP, [](Edit& edit, Call& call) { edit.Release(call.X()); }},
     {WM_TIMER, Tick},
     {WM_CONTEXTMENU, ShowContextMenu},
-    {WM_COMMAND, ObeyMenu},
+    {WM_COMMAND, [](Edit& edit, Call& call) { ObeyEditMenu(edit.window, call.wparam); }},
     {WM_COPY, Copy},
     {WM_CUT, Cut, kChanges},
     {WM_PASTE, Paste},
@@ -302,3 +280,5 @@ void CtlRegisterFmtCtlClassV(ModuleHandle module) {
 }
 
 void* CtlGetPopupContextMenuH() { return LoadMenuW(nullptr, DialogNumber(kEditContextMenu)); }
+
+[[maybe_unused]] static const bool plain_edits_open_it = (SetEditMenu(CtlGetPopupContextMenuH), true);

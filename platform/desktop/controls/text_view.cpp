@@ -1,7 +1,8 @@
 #include "platform/desktop/controls/text_view.h"
 
+#include "platform/clock.h"
+#include "platform/desktop/controls/edit_menu.h"
 #include "platform/desktop/controls/look.h"
-#include "platform/desktop/windows/clipboard.h"
 #include "platform/desktop/windows/scroll_bar.h"
 #include "platform/desktop/windows/window.h"
 #include "platform/text.h"
@@ -191,6 +192,7 @@ void TextView::DrawRow(Handle context, size_t row, Point origin, const std::vect
 void TextView::MoveCaret(size_t offset, bool extends, bool ends_row) {
   if (extends || text_.HasSelection()) Repaint();
   text_.Select(extends ? text_.Anchor() : offset, offset, ends_row);
+  if (text_.HasSelection() && !HidesText()) PutSelectedText(text_.SelectedText());
   wanted_place_ = -1;
   ScrollToCaret();
 }
@@ -223,10 +225,15 @@ void TextView::MoveCaretTo(Point point, bool extends) {
 
 // ---- The mouse
 
+// The next press after a double click takes the whole line.
 void TextView::PressButton(Point point, bool extends, bool selects_word) {
   SetFocus(window_);
   if (GetFocus() != window_) return;  // refused, or the window is gone
   MoveCaretTo(point, extends);
+  const uint32_t now = GetTickCount();
+  const auto doubled_at = std::exchange(doubled_at_, selects_word ? std::optional(now) : std::nullopt);
+  if (!selects_word && doubled_at && now - *doubled_at <= kDoubleClickTime)
+    return Select(text_.LineAt(text_.Caret()));
   if (selects_word) {
     // The word under the pointer, also where the nearest place for a caret lies behind it.
     const size_t row = text_.CaretRow(), caret = text_.Caret();
@@ -237,6 +244,14 @@ void TextView::PressButton(Point point, bool extends, bool selects_word) {
   is_dragging_ = true;
   pointer_ = point;
   SetCapture(window_);
+}
+
+void TextView::PasteSelection(Point point) {
+  SetFocus(window_);
+  if (GetFocus() != window_ || IsReadOnly()) return;
+  const std::u16string text = SelectedText();
+  MoveCaretTo(point, false);
+  InsertForeign(text);
 }
 
 // Outside the window the text goes on scrolling while the mouse stands still.
@@ -400,8 +415,7 @@ bool TextView::Copy() {
   return PutClipboardText(window_, text);
 }
 
-void TextView::Paste() {
-  const std::optional<std::u16string> pasted = IsReadOnly() ? std::nullopt : GetClipboardText(window_);
+void TextView::InsertForeign(const std::optional<std::u16string>& pasted) {
   if (!pasted) return;
   std::u16string text;
   for (size_t i = 0; i < pasted->size(); ++i) {
@@ -496,6 +510,20 @@ int64_t TextView::Answer(uint32_t message, uint64_t wparam, int64_t lparam) {
     case WM_LBUTTONDBLCLK:
       PressButton(PointOf(lparam), wparam & MK_SHIFT, message == WM_LBUTTONDBLCLK);
       return 0;
+    case WM_MBUTTONDOWN:
+      PasteSelection(PointOf(lparam));
+      return 0;
+    case WM_RBUTTONDOWN:
+      SetFocus(window_);
+      return 0;
+    case WM_CONTEXTMENU: {
+      const bool has_selection = text_.HasSelection();
+      OpenEditMenu(window_, PointOf(lparam), {!IsReadOnly(), has_selection && !HidesText(), has_selection});
+      return 0;
+    }
+    case WM_COMMAND:
+      ObeyEditMenu(window_, wparam);
+      return 0;
     case WM_MOUSEMOVE:
       Drag(PointOf(lparam));
       return 0;
@@ -506,7 +534,7 @@ int64_t TextView::Answer(uint32_t message, uint64_t wparam, int64_t lparam) {
       EndDrag();
       return 0;
     case WM_MOUSEWHEEL:
-      if (text_.Rows().size() <= RowsPerPage()) break;
+      if (wparam & MK_SHIFT || text_.Rows().size() <= RowsPerPage()) break;
       ScrollToRow(static_cast<int64_t>(top_row_) - SignedHighWord(wparam) * kRowsPerNotch / kNotch);
       return 0;
     case WM_HSCROLL:

@@ -7,6 +7,7 @@
 
 #include "platform/desktop/controls/control.h"
 #include "platform/desktop/controls/edit_text.h"
+#include "platform/desktop/windows/clipboard.h"
 
 namespace platform {
 
@@ -81,11 +82,13 @@ class TextView : public Control {
   void Type(char16_t character);
   void MoveCaretTo(Point point, bool extends);
   void PressButton(Point point, bool extends, bool selects_word);
+  void PasteSelection(Point point);
   void Drag(Point point);
   void EndDrag();
 
   bool Copy();
-  void Paste();
+  void Paste() { InsertForeign(IsReadOnly() ? std::nullopt : GetClipboardText(window_)); }
+  void InsertForeign(const std::optional<std::u16string>& text);  // with the line ends of this one
   int64_t AnswerAboutLines(uint32_t message, uint64_t wparam, int64_t lparam);
 
   std::shared_ptr<const SizedFont> sized_font_;
@@ -95,9 +98,10 @@ class TextView : public Control {
   int32_t scrolled_x_ = 0;
   size_t limit_ = 0;  // 0: none
   bool is_modified_ = false, has_focus_ = false, is_dragging_ = false;
-  int32_t wanted_place_ = -1;  // that the caret keeps while it moves up and down
-  char16_t first_half_ = 0;    // of a pair that is being typed
-  Point pointer_;              // while dragging
+  int32_t wanted_place_ = -1;           // that the caret keeps while it moves up and down
+  char16_t first_half_ = 0;             // of a pair that is being typed
+  Point pointer_;                       // while dragging
+  std::optional<uint32_t> doubled_at_;  // the time of the last double click
 };
 
 #pragma GCC visibility pop

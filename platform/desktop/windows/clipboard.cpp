@@ -38,6 +38,9 @@ struct Clipboard {
   bool has_news_for_host = false;
   std::string last_exchanged;
   bool host_text_waits = false;  // for the clipboard to be closed
+
+  std::u16string selected_text;
+  bool has_selection_for_host = false;
 };
 
 Clipboard& TheClipboard() {
@@ -157,14 +160,26 @@ bool IsHeldByCaller() {
   return holder && holder->thread == GetCurrentThreadId();
 }
 
-void TakeWaitingHostText() {
-  Clipboard& clipboard = TheClipboard();
-  if (IsHeld() || !std::exchange(clipboard.host_text_waits, false)) return;
+std::u16string FromHost(std::string_view given) {
   std::u16string text;
-  for (char16_t c : Utf16(clipboard.last_exchanged)) {
+  for (char16_t c : Utf16(given)) {
     if (c == u'\n' && !text.ends_with(u'\r')) text += u'\r';
     text += c;
   }
+  return text;
+}
+
+std::string ForHost(std::u16string_view text) {
+  std::u16string lines;
+  for (size_t i = 0; i < text.size(); ++i)
+    if (text.substr(i, 2) != u"\r\n") lines += text[i] == u'\r' ? u'\n' : text[i];
+  return Utf8(lines);
+}
+
+void TakeWaitingHostText() {
+  Clipboard& clipboard = TheClipboard();
+  if (IsHeld() || !std::exchange(clipboard.host_text_waits, false)) return;
+  const std::u16string text = FromHost(clipboard.last_exchanged);
   Empty();
   clipboard.has_news_for_host = false;
   if (const Handle block = MakeTextBlock(CF_UNICODETEXT, text)) Keep({CF_UNICODETEXT, block, Item::kGiven});
@@ -258,10 +273,30 @@ std::optional<std::string> TakeTextForHost() {
   const Item* source = FindSource(CF_UNICODETEXT);
   const auto text = source ? ReadText(*source) : std::nullopt;
   if (!text) return std::nullopt;
-  std::u16string lines;
-  for (size_t i = 0; i < text->size(); ++i)
-    if (text->compare(i, 2, u"\r\n") != 0) lines += (*text)[i] == u'\r' ? u'\n' : (*text)[i];
-  return clipboard.last_exchanged = Utf8(lines);
+  return clipboard.last_exchanged = ForHost(*text);
+}
+
+void PutSelectedText(std::u16string text) {
+  std::lock_guard lock(TheClipboard().mutex);
+  TheClipboard().selected_text = std::move(text);
+  TheClipboard().has_selection_for_host = true;
+  WakeViewer();
+}
+
+std::u16string SelectedText() {
+  std::lock_guard lock(TheClipboard().mutex);
+  return TheClipboard().selected_text;
+}
+
+void OfferHostSelection(std::string_view text) {
+  std::lock_guard lock(TheClipboard().mutex);
+  TheClipboard().selected_text = FromHost(text);
+}
+
+std::optional<std::string> TakeSelectionForHost() {
+  std::lock_guard lock(TheClipboard().mutex);
+  if (!std::exchange(TheClipboard().has_selection_for_host, false)) return std::nullopt;
+  return ForHost(TheClipboard().selected_text);
 }
 
 void ResetClipboard() {
@@ -270,7 +305,8 @@ void ResetClipboard() {
   Empty();
   clipboard.holder.reset();
   clipboard.last_exchanged.clear();
-  clipboard.has_news_for_host = clipboard.host_text_waits = false;
+  clipboard.has_news_for_host = clipboard.host_text_waits = clipboard.has_selection_for_host = false;
+  clipboard.selected_text.clear();
 }
 
 // ---- For tests

@@ -14,6 +14,10 @@ namespace platform {
 bool PutClipboardText(Handle window, std::u16string_view text);  // in the place of all that is there
 std::optional<std::u16string> GetClipboardText(Handle window);
 
+// The text that was last selected by mouse or keys, here or in another program: the middle button pastes it.
+void PutSelectedText(std::u16string text);
+std::u16string SelectedText();
+
 // ---- For the viewer, on any thread, outside the DesktopLock. Texts are UTF-8, and their lines end with LF.
 
 // What the real clipboard holds. It replaces the content as soon as nobody holds the clipboard open. The text
@@ -21,6 +25,9 @@ std::optional<std::u16string> GetClipboardText(Handle window);
 void OfferHostText(std::string_view text);
 // The text that a program has put there since the last call, if any. Cheap enough for every frame.
 std::optional<std::string> TakeTextForHost();
+
+void OfferHostSelection(std::string_view text);
+std::optional<std::string> TakeSelectionForHost();
 
 void ResetClipboard();
 
