@@ -42,6 +42,12 @@ constexpr struct {
     {u"Fixedsys", "monospace"}, {u"Helvetica", "sans-serif"},  {u"MS Sans Serif", "sans-serif"},
     {u"Tahoma", "sans-serif"},  {u"Times New Roman", "serif"},
 };
+// Of a fixed pitch. What takes two units of a text takes as many cells, so that the rest of it stays in
+// place.
+int32_t CellsOf(char32_t character) { return character > 0xFFFF ? 2 : 1; }
+
+bool IsHalfPair(char32_t character) { return character >= 0xD800 && character < 0xE000; }
+
 constexpr uint8_t kFamilyMask = 0x70, kRoman = 0x10, kSwiss = 0x20, kModern = 0x30;
 
 // The kind of face to take where the one asked for is not installed. "System" has both pitches.
@@ -102,7 +108,7 @@ class CellFont : public SizedFont {
 
  private:
   int32_t FindAdvance(char32_t character) const override {
-    return character >= 0xDC00 && character < 0xE000 ? 0 : metrics_.average_width;
+    return CellsOf(character) * metrics_.average_width;
   }
 
   // The bits of the code as four rows of four blocks above the base line.
@@ -265,22 +271,20 @@ OutlineFont::OutlineFont(const LogFont& description, const Scale& scale)
 OutlineFont::Glyph OutlineFont::FindGlyph(char32_t character) const {
   if (character < u' ' || (character >= 0x7F && character < 0xA0)) character = u' ';
   if (uint32_t glyph = platform::FindGlyph(*font_.file, character)) return {font_.file, glyph, em_width_};
-  const bool is_half_pair = character >= 0xD800 && character < 0xE000;
-  const FontFile* other = is_half_pair ? nullptr : FindFontWithCharacter(character);
+  const FontFile* other = IsHalfPair(character) ? nullptr : FindFontWithCharacter(character);
   return other ? GlyphOf(*other, character) : Glyph{font_.file, 0, em_width_};
 }
 
 OutlineFont::Glyph OutlineFont::GlyphOf(const FontFile& other, char32_t character) const {
   const uint32_t number = platform::FindGlyph(other, character);
   const double width = font_.file->is_fixed ? GlyphAdvance(other, number) * em_width_ : 0;
-  const bool is_too_wide = width > metrics_.average_width;
-  return {&other, number, is_too_wide ? em_width_ * metrics_.average_width / width : em_width_};
+  const int32_t room = CellsOf(character) * metrics_.average_width;
+  return {&other, number, width > room ? em_width_ * room / width : em_width_};
 }
 
 int32_t OutlineFont::FindAdvance(char32_t character) const {
-  const bool is_half_pair = character >= 0xD800 && character < 0xE000;
-  if (is_half_pair && (!font_.file->is_fixed || character >= 0xDC00)) return 0;
-  if (font_.file->is_fixed) return metrics_.average_width;
+  if (font_.file->is_fixed) return CellsOf(character) * metrics_.average_width;
+  if (IsHalfPair(character)) return 0;
   const Glyph glyph = FindGlyph(character);
   return std::clamp(Round(GlyphAdvance(*glyph.file, glyph.number) * em_width_), 0, 0xFFFF);
 }
@@ -367,6 +371,11 @@ bool GetTextMetricsW(Handle context, TextMetrics& metrics) {
   if (!dc) return false;
   const Mapping& mapping = dc->state.mapping;
   metrics = dc->Font().Metrics();
+  // Tables on a screen are read line by line, and hardly any font of a fixed pitch leaves room between them.
+  constexpr int32_t kLeastAir = 2;
+  const bool is_installed = metrics.pitch_and_family & TMPF_TRUETYPE;
+  if (is_installed && !(metrics.pitch_and_family & TMPF_FIXED_PITCH) && !dc->printer)
+    metrics.external_leading = std::max(metrics.external_leading, kLeastAir);
   if (!mapping.IsScaled()) return true;
   for (int32_t* height :
        {&metrics.height, &metrics.ascent, &metrics.internal_leading, &metrics.external_leading})

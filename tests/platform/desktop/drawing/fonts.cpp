@@ -99,6 +99,18 @@ TEST_P(DesktopFonts, BoldAndItalicCanBeTold) {
   EXPECT_NE(draw(FW_BOLD, false), draw(FW_BOLD, true));
 }
 
+// Lists and reports count the units of a text to find its columns.
+TEST_P(DesktopFonts, AFixedPitchGivesEachUnitOfATextACell) {
+  const LogFont fixed{.height = 17, .pitch_and_family = FIXED_PITCH, .face = u"Courier New"};
+  const int32_t cell = Measure(fixed).average_width;
+  for (const std::u16string_view text :
+       {u"plain", u"\u4E2D\u6587", u"\U0001F600 \U00020BB7", u"\xD83D", u"\xDE00"}) {
+    int32_t width = 0;
+    Measure(fixed, text, &width);
+    EXPECT_EQ(width, cell * std::ssize(text)) << Utf8(text);
+  }
+}
+
 TEST_P(DesktopFonts, APrefixIsNeverWiderThanTheWhole) {
   const std::u16string text = u"Wi\u0301th\ttabs, \u4E2D \U0001F600 and \xD83D half a pair";
   for (const char16_t* face : {u"Arial", u"Courier New"}) {
