@@ -183,7 +183,7 @@ void PaintRows(FormRecord& form, const PaintRecord& paint) {
   const uint32_t ground = PrgGetMainBGndRGBColorT(kListColour);
   FillRect(paint.context, paint.area, PrgGetBGndBrushH(kListBrush));
   if (form.caret.y) {
-    const uint32_t tint = look::Mix(ground, GetSysColor(COLOR_HIGHLIGHT), form.has_focus ? 26 : 11);
+    const uint32_t tint = look::Mix(ground, GetSysColor(COLOR_HIGHLIGHT), form.has_focus ? 36 : 20);
     look::Fill(paint.context, BandOf(form, form.caret.y), tint);
   }
   PaintColumnLines(form, paint.context, 0, BandOf(form, Bounded(form.rows.size())).bottom,

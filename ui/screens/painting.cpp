@@ -48,6 +48,7 @@ std::u16string RunAt(std::span<const _VsCellS> cells, int32_t column, int32_t en
   return run;
 }
 
+// What has no colours of its own stands on the window's ground, in the colour of its texts.
 void DrawCells(const _VsScrnS& screen, Handle context, const Rect& area, int32_t y_offset, bool is_opaque) {
   for (int32_t line = area.top; line < area.bottom; ++line) {
     const auto cells = screen.Line(line + 1);
@@ -57,9 +58,11 @@ void DrawCells(const _VsScrnS& screen, Handle context, const Rect& area, int32_t
       const Rect place = PixelsOf(screen, {column, line, column, line});
       const uint8_t attribute = cells[column].attribute;
       const std::u16string run = RunAt(cells, column, area.right);
-      SetTextColor(context, kPalette[attribute >> 4]);
+      const bool has_ground = is_opaque || (attribute & 0xF) != kVsWhite;
+      const bool is_plain = !has_ground && attribute >> 4 == kVsBlack;
+      SetTextColor(context, is_plain ? GetSysColor(COLOR_WINDOWTEXT) : kPalette[attribute >> 4]);
       SetBkColor(context, kPalette[attribute & 0xF]);
-      SetBkMode(context, is_opaque || (attribute & 0xF) != kVsWhite ? OPAQUE : TRANSPARENT);
+      SetBkMode(context, has_ground ? OPAQUE : TRANSPARENT);
       TextOutW(context, place.left, place.top + y_offset, run.data(), static_cast<int32_t>(run.size()));
       column += static_cast<int32_t>(run.size());
     }

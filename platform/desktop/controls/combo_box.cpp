@@ -235,7 +235,7 @@ void ComboBox::Paint(Handle context) {
     look::ButtonFace(context, button.Shrunk(-1, -1), {.is_enabled = is_enabled, .is_pressed = is_dropped_});
     look::Arrow(context, button, look::Direction::kDown, look::Ink(is_enabled));
   }
-  look::Frame(context, face, look::Outline());
+  look::Frame(context, face, has_focus_ ? GetSysColor(COLOR_HIGHLIGHT) : look::Outline());
   if (const ComboList* list = List(); list && !edit_) {
     if (has_focus_ && !is_dropped_) {
       FillRect(context, text, GetSysColorBrush(COLOR_HIGHLIGHT));

@@ -1,5 +1,7 @@
 #include "platform/desktop/controls/look.h"
 
+#include "platform/desktop/drawing/drawing.h"
+
 namespace platform::look {
 
 uint32_t Mix(uint32_t color, uint32_t other, int32_t percent_of_other) {
@@ -29,12 +31,11 @@ void Fill(Handle context, const Rect& area, uint32_t color) {
   SetBkColor(context, former);
 }
 
-void Frame(Handle context, const Rect& area, uint32_t color) {
-  if (area.IsEmpty()) return;
-  Fill(context, {area.left, area.top, area.right, area.top + 1}, color);
-  Fill(context, {area.left, area.bottom - 1, area.right, area.bottom}, color);
-  Fill(context, {area.left, area.top, area.left + 1, area.bottom}, color);
-  Fill(context, {area.right - 1, area.top, area.right, area.bottom}, color);
+void Frame(Handle context, const Rect& area, uint32_t color, int32_t thickness) {
+  const DeviceContext* dc = FindDeviceContext(context);
+  if (!dc || area.IsEmpty()) return;
+  const Shape outside{dc->ToCanvas(area)}, inside = outside.Shrunk(thickness, thickness);
+  dc->Fill(outside, &inside, {.kind = Brush::kSolid, .color = color});
 }
 
 void ButtonFace(Handle context, const Rect& area, State state) {
@@ -45,8 +46,7 @@ void ButtonFace(Handle context, const Rect& area, State state) {
     return;
   }
   Fill(context, area, state.is_pressed ? Mix(LightFace(), accent, 20) : LightFace());
-  Frame(context, area, state.is_default || state.is_pressed ? accent : Outline());
-  if (state.is_default) Frame(context, area.Shrunk(1, 1), accent);
+  Frame(context, area, state.is_default || state.is_pressed ? accent : Outline(), state.is_default ? 2 : 1);
 }
 
 void Text(Handle context, std::u16string_view text, Rect area, uint32_t flags, bool is_enabled) {
@@ -58,17 +58,20 @@ void Text(Handle context, std::u16string_view text, Rect area, uint32_t flags, b
 }
 
 void Arrow(Handle context, const Rect& area, Direction direction, uint32_t color) {
-  constexpr int32_t kHeight = 4;
+  constexpr int32_t kHeight = 4, kWidth = 2 * kHeight - 1;
   const bool is_vertical = direction == Direction::kUp || direction == Direction::kDown;
   const bool to_end = direction == Direction::kDown || direction == Direction::kRight;
-  const int32_t x = area.left + area.Width() / 2, y = area.top + area.Height() / 2;
-  for (int32_t row = 0; row < kHeight; ++row) {
-    const int32_t along = (to_end ? kHeight - 1 - row : row) - kHeight / 2;
-    Fill(context,
-         is_vertical ? Rect{x - row, y + along, x + row + 1, y + along + 1}
-                     : Rect{x + along, y - row, x + along + 1, y + row + 1},
-         color);
-  }
+  const Point size = is_vertical ? Point{kWidth, kHeight} : Point{kHeight, kWidth};
+  Picture picture{size.x, size.y, std::vector<uint32_t>(kWidth * kHeight)};
+  for (int32_t y = 0; y < size.y; ++y)
+    for (int32_t x = 0; x < size.x; ++x) {
+      const int32_t along = is_vertical ? y : x, across = (is_vertical ? x : y) - kWidth / 2;
+      if (std::abs(across) <= (to_end ? kHeight - 1 - along : along))
+        picture.pixels[y * size.x + x] = ToPixel(color);
+    }
+  BlendPicture(context,
+               {area.left + area.Width() / 2 - size.x / 2, area.top + area.Height() / 2 - size.y / 2},
+               picture);
 }
 
 void CheckMark(Handle context, const Rect& area, uint32_t color) {
@@ -80,9 +83,11 @@ void CheckMark(Handle context, const Rect& area, uint32_t color) {
 void Sign(Handle context, const Rect& area, std::span<const uint16_t> rows, uint32_t color) {
   const auto size = static_cast<int32_t>(rows.size());
   const int32_t left = area.left + (area.Width() - size) / 2, top = area.top + (area.Height() - size) / 2;
+  Picture picture{size, size, std::vector<uint32_t>(rows.size() * rows.size())};
   for (int32_t y = 0; y < size; ++y)
     for (int32_t x = 0; x < size; ++x)
-      if (rows[y] >> (size - 1 - x) & 1) Fill(context, {left + x, top + y, left + x + 1, top + y + 1}, color);
+      if (rows[y] >> (size - 1 - x) & 1) picture.pixels[y * size + x] = ToPixel(color);
+  BlendPicture(context, {left, top}, picture);
 }
 
 }  // namespace platform::look

@@ -30,7 +30,7 @@ Handle AskBackground(Handle control, Handle context, uint32_t message);
 // ---- Areas
 
 void Fill(Handle context, const Rect& area, uint32_t color);
-void Frame(Handle context, const Rect& area, uint32_t color);  // one pixel, inside the area
+void Frame(Handle context, const Rect& area, uint32_t color, int32_t thickness = 1);  // inside the area
 
 struct State {
   bool is_enabled = true, is_pressed = false;

@@ -14,7 +14,6 @@ constexpr const char16_t* kStyles = u"uxtheme.dll";
 constexpr const char16_t* kControls = u"comctl32.dll";
 constexpr int32_t kDone = 0, kFailed = -1;
 
-constexpr uint32_t kBorder = RGB(122, 138, 153);
 constexpr int32_t kBorderSize = 1;
 
 struct Theme {};
@@ -49,9 +48,8 @@ int32_t DrawBackground(Handle theme, Handle context, int32_t part, int32_t state
   if (!IsEditText(theme, part, state) || !area || !SaveDC(context)) return kFailed;
   if (clip) IntersectClipRect(context, clip->left, clip->top, clip->right, clip->bottom);
   FillRect(context, *area, GetSysColorBrush(COLOR_WINDOW));
-  const Handle border = CreateSolidBrush(kBorder);
-  FrameRect(context, *area, border);
-  DeleteObject(border);
+  const bool has_focus = GetFocus() && FindDeviceContext(context)->window == GetFocus();
+  FrameRect(context, *area, GetSysColorBrush(has_focus ? COLOR_HIGHLIGHT : COLOR_BTNSHADOW));
   RestoreDC(context, -1);
   return kDone;
 }

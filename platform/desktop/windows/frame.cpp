@@ -38,6 +38,14 @@ Frame FrameOf(const Window& window) {
   return frame;
 }
 
+Handle IconOf(const Window& window) {
+  DesktopLock lock;
+  const WindowClass& data = window.window_class->data;
+  for (Handle icon : {window.icons[ICON_SMALL], window.icons[ICON_BIG], data.small_icon, data.icon})
+    if (icon) return icon;
+  return nullptr;
+}
+
 namespace {
 
 // Colours and pens of one drawing call.
@@ -64,20 +72,12 @@ constexpr uint16_t kTwoBoxes[] = {0b001111111, 0b001111111, 0b001000001, 0b11111
                                   0b100000111, 0b100000100, 0b100000100, 0b111111100};
 constexpr uint16_t kLine[] = {0, 0, 0, 0, 0, 0, 0, 0b111111110, 0b111111110};
 
-Handle CaptionIcon(const Window& window) {
-  DesktopLock lock;
-  const WindowClass& data = window.window_class->data;
-  for (Handle icon : {window.icons[ICON_SMALL], window.icons[ICON_BIG], data.small_icon, data.icon})
-    if (icon) return icon;
-  return nullptr;
-}
-
 void DrawCaption(Handle context, const Window& window, const Frame& frame, bool is_active) {
   const Painter painter(context);
   const int32_t text_color = is_active ? COLOR_CAPTIONTEXT : COLOR_INACTIVECAPTIONTEXT;
   painter.Fill(frame.caption, is_active ? COLOR_ACTIVECAPTION : COLOR_INACTIVECAPTION);
   Rect room = frame.caption.Shrunk(6, 0);
-  if (const Handle icon = CaptionIcon(window); icon && !frame.icon.IsEmpty()) {
+  if (const Handle icon = IconOf(window); icon && !frame.icon.IsEmpty()) {
     DrawSmallIcon(context, {frame.icon.left + 2, frame.icon.top + (frame.icon.Height() - kSmallIcon) / 2},
                   icon);
     room.left = frame.icon.right + 2;
@@ -96,7 +96,10 @@ void DrawCaption(Handle context, const Window& window, const Frame& frame, bool 
   }
 }
 
+// What has the focus shows it by the colour of its border.
 void DrawBorder(Handle context, const Window& window, const Frame& frame) {
+  const bool has_focus = window.style & WS_CHILD && window.thread->focus == window.handle;
+  const uint32_t color = GetSysColor(has_focus ? COLOR_HIGHLIGHT : COLOR_BTNSHADOW);
   const Painter painter(context);
   Rect ring = frame.whole;
   if (FrameStyle(window) & WS_THICKFRAME) {
@@ -104,12 +107,14 @@ void DrawBorder(Handle context, const Window& window, const Frame& frame) {
     painter.Outline(ring, COLOR_BTNSHADOW);
     ring = ring.Shrunk(kSizingBorder, kSizingBorder);
   } else if (FrameStyle(window) & WS_CAPTION) {
-    painter.Outline(ring, COLOR_WINDOWFRAME);
+    painter.Fill(ring, COLOR_BTNFACE);
+    look::Frame(context, ring, color);
     ring = ring.Shrunk(1, 1);
   }
   if (window.extended_style & (WS_EX_CLIENTEDGE | WS_EX_STATICEDGE)) {
-    painter.Outline(ring, COLOR_BTNSHADOW);
-    if (window.extended_style & WS_EX_CLIENTEDGE) painter.Outline(ring.Shrunk(1, 1), COLOR_WINDOW);
+    painter.Fill(ring, COLOR_WINDOW);
+    const bool is_thick = has_focus && window.extended_style & WS_EX_CLIENTEDGE;
+    look::Frame(context, ring, color, is_thick ? 2 : 1);
   }
 }
 

@@ -14,6 +14,8 @@ struct Frame {
 };
 Frame FrameOf(const Window& window);  // under the lock
 
+Handle IconOf(const Window& window);  // null: it has none
+
 // The default answer to WM_NCPAINT. `limit`: a region in screen coordinates, or 1 for all.
 void DrawFrame(Handle window, Handle limit);
 
