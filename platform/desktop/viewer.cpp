@@ -20,12 +20,15 @@
 #endif
 
 #include <cerrno>
+#include <cmath>
 #include <csignal>
 #include <future>
 #include <optional>
+#include <sstream>
 #include <thread>
 
 #include "platform/code_page.h"
+#include "platform/desktop/drawing/drawing.h"
 #include "platform/desktop/driver.h"
 #include "platform/desktop/windows/clipboard.h"
 #include "platform/desktop/windows/real_window.h"
@@ -57,22 +60,47 @@ struct Sdl : HostLibrary {
   ZQ_HOST_FUNCTION(SDL_ShowWindow);
   ZQ_HOST_FUNCTION(SDL_MaximizeWindow);
   ZQ_HOST_FUNCTION(SDL_SetWindowTitle);
+  ZQ_HOST_FUNCTION(SDL_SetWindowIcon);
+  ZQ_HOST_FUNCTION(SDL_CreateRGBSurfaceWithFormatFrom);
+  ZQ_HOST_FUNCTION(SDL_FreeSurface);
   ZQ_HOST_FUNCTION(SDL_SetWindowResizable);
   ZQ_HOST_FUNCTION(SDL_SetWindowPosition);
   ZQ_HOST_FUNCTION(SDL_SetWindowSize);
   ZQ_HOST_FUNCTION(SDL_SetWindowMinimumSize);
   ZQ_HOST_FUNCTION(SDL_GetWindowSize);
+  ZQ_HOST_FUNCTION(SDL_GetWindowPosition);
+  ZQ_HOST_FUNCTION(SDL_GetWindowFlags);
   ZQ_HOST_FUNCTION(SDL_PushEvent);
   ZQ_HOST_FUNCTION(SDL_GetWindowSurface);
   ZQ_HOST_FUNCTION(SDL_UpdateWindowSurfaceRects);
   ZQ_HOST_FUNCTION(SDL_ConvertPixels);
+  ZQ_HOST_FUNCTION(SDL_CreateRenderer);
+  ZQ_HOST_FUNCTION(SDL_GetRendererOutputSize);
+  ZQ_HOST_FUNCTION(SDL_CreateTexture);
+  ZQ_HOST_FUNCTION(SDL_DestroyTexture);
+  ZQ_HOST_FUNCTION(SDL_UpdateTexture);
+  ZQ_HOST_FUNCTION(SDL_RenderCopy);
+  ZQ_HOST_FUNCTION(SDL_RenderPresent);
   ZQ_HOST_FUNCTION(SDL_WaitEventTimeout);
   ZQ_HOST_FUNCTION(SDL_GetKeyboardFocus);
+  ZQ_HOST_FUNCTION(SDL_StartTextInput);
+  ZQ_HOST_FUNCTION(SDL_SetTextInputRect);
   ZQ_HOST_FUNCTION(SDL_CreateSystemCursor);
   ZQ_HOST_FUNCTION(SDL_SetCursor);
   ZQ_HOST_FUNCTION(SDL_GetClipboardText);
   ZQ_HOST_FUNCTION(SDL_SetClipboardText);
   ZQ_HOST_FUNCTION(SDL_free);
+  // Null before version 2.26.
+  char* (*const GetSelection)() = FindNew<char* (*)()>("SDL_GetPrimarySelectionText");
+  int (*const SetSelection)(const char*) = FindNew<int (*)(const char*)>("SDL_SetPrimarySelectionText");
+
+ private:
+  template <class Function>
+  Function FindNew(const char* name) const {
+    Dl_info library;
+    if (!*this || !dladdr(reinterpret_cast<void*>(SDL_free), &library)) return nullptr;
+    return reinterpret_cast<Function>(dlsym(dlopen(library.dli_fname, RTLD_NOW), name));
+  }
 };
 
 const Sdl& TheSdl() {
@@ -83,6 +111,29 @@ const Sdl& TheSdl() {
 void PushEmptyEvent() {
   SDL_Event event{.type = SDL_USEREVENT};
   TheSdl().SDL_PushEvent(&event);
+}
+
+// ---- How large a desktop shows its letters
+
+constexpr int32_t kLeastZoom = 100, kMostZoom = 400;
+
+struct X11 : HostLibrary {
+  X11() : HostLibrary("libX11.so.6") {}
+  void* (*const XOpenDisplay)(const char*) = Find<void* (*)(const char*)>("XOpenDisplay");
+  char* (*const XGetDefault)(void*, const char*,
+                             const char*) = Find<char* (*)(void*, const char*, const char*)>("XGetDefault");
+  int (*const XCloseDisplay)(void*) = Find<int (*)(void*)>("XCloseDisplay");
+};
+
+// Under X the desktop says it to all programs in this way.
+int32_t PercentOfX11() {
+  const X11 x11;
+  void* display = x11 ? x11.XOpenDisplay(nullptr) : nullptr;
+  if (!display) return 100;
+  const char* dots_per_inch = x11.XGetDefault(display, "Xft", "dpi");
+  const double percent = dots_per_inch ? std::atof(dots_per_inch) / 0.96 : 100;
+  x11.XCloseDisplay(display);
+  return static_cast<int32_t>(std::lround(std::clamp<double>(percent, kLeastZoom, kMostZoom)));
 }
 
 // ---- Keys
@@ -219,7 +270,8 @@ void WatchSessionEnd() {
 }
 
 // ---- The window
-
+//
+// It counts in points. Under X they are the pixels of the screen; elsewhere a point may have several.
 class Viewer {
  public:
   // Answers why it cannot be opened, or nothing.
@@ -228,7 +280,6 @@ class Viewer {
     // Else a display that fails makes SDL try Wayland, whose library complains on stderr.
     if (IsSet("DISPLAY") && !IsSet("WAYLAND_DISPLAY")) sdl_.SDL_SetHint("SDL_VIDEODRIVER", "x11");
     sdl_.SDL_SetHint("SDL_NO_SIGNAL_HANDLERS", "1");
-    sdl_.SDL_SetHint("SDL_FRAMEBUFFER_ACCELERATION", "0");
     sdl_.SDL_SetHint("SDL_VIDEO_ALLOW_SCREENSAVER", "1");
     sdl_.SDL_SetHint("SDL_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR", "0");
     sdl_.SDL_SetHint("SDL_MOUSE_FOCUS_CLICKTHROUGH", "1");
@@ -239,12 +290,22 @@ class Viewer {
     if (sdl_.SDL_VideoInit(nullptr) != 0) return sdl_.SDL_GetError();
     const std::string_view kind = sdl_.SDL_GetCurrentVideoDriver();
     if (kind != "x11" && kind != "wayland") return "there is no display";
+    const bool is_x11 = kind == "x11";
+    if (is_x11) {
+      sdl_.SDL_SetHint("SDL_FRAMEBUFFER_ACCELERATION", "0");
+      points_.percent = PercentOfX11();
+    }
+    points_.percent = DesktopNumber(u"Screen", u"Scale", kLeastZoom, kMostZoom, points_.percent);
     FitIntoDisplay();
-    const Rect screen = ScreenBounds();
-    window_ =
-        sdl_.SDL_CreateWindow(program_invocation_short_name, SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED,
-                              screen.Width(), screen.Height(), is_for_host ? SDL_WINDOW_HIDDEN : 0);
-    return window_ && sdl_.SDL_GetWindowSurface(window_) ? "" : sdl_.SDL_GetError();
+    const Point size = points_.Pixels(ScreenSize());
+    window_ = sdl_.SDL_CreateWindow(program_invocation_short_name, SDL_WINDOWPOS_CENTERED,
+                                    SDL_WINDOWPOS_CENTERED, size.x, size.y,
+                                    SDL_WINDOW_ALLOW_HIGHDPI | (is_for_host ? SDL_WINDOW_HIDDEN : 0));
+    if (window_ && !is_x11) renderer_ = sdl_.SDL_CreateRenderer(window_, -1, 0);
+    sdl_.SDL_StartTextInput();  // it begins by itself only where the host knows no keyboard on the screen
+    if (window_ && FollowZoom()) return {};
+    const std::string_view reason = sdl_.SDL_GetError();
+    return std::string(reason.empty() ? "the display gives no picture" : reason);
   }
 
   void Run() {
@@ -254,6 +315,7 @@ class Viewer {
       GiveClipboard();
       ShowCursor();
       ShowChanges();
+      PlaceInputMethod();
       const bool blinks = HasBlinkingCaret();
       TakeEvent(blinks ? MillisecondsUntil(next_blink) : -1);
       const Clock::time_point frame_end = Clock::now() + kFrame;
@@ -263,6 +325,7 @@ class Viewer {
       if (blinks) BlinkCarets();
       next_blink = Clock::now() + kBlink;
     }
+    KeepPlace();
   }
 
   // From another thread.
@@ -280,11 +343,12 @@ class Viewer {
         std::max<int64_t>(0, ceil<std::chrono::milliseconds>(time - Clock::now()).count()));
   }
 
-  Point LimitedToDisplay(Point size) const {
+  Point LimitedToDisplay(Point size) const {  // in units
     constexpr int32_t kRoomForTitle = 40;
     SDL_Rect display;
     if (sdl_.SDL_GetDisplayUsableBounds(0, &display) != 0 || display.h <= kRoomForTitle) return size;
-    return {std::min(size.x, display.w), std::min(size.y, display.h - kRoomForTitle)};
+    return {std::min(size.x, points_.Unit(display.w)),
+            std::min(size.y, points_.Unit(display.h - kRoomForTitle))};
   }
 
   static Point ScreenSize() {
@@ -297,26 +361,84 @@ class Viewer {
     if (MonitorsFromSettings().empty()) ResizeScreen(LimitedToDisplay(ScreenSize()));
   }
 
+  Point Size() const {  // in units
+    Point size;
+    sdl_.SDL_GetWindowSize(window_, &size.x, &size.y);
+    return {points_.Unit(size.x - 1) + 1, points_.Unit(size.y - 1) + 1};
+  }
+
+  void Resize(Point size) const {
+    sdl_.SDL_SetWindowSize(window_, points_.Pixels(size.x), points_.Pixels(size.y));
+  }
+
   void FollowMainWindow() {
     RealWindowWish wish = TakeRealWindowWish();
     if (!wish.has_main_window) return;
     if (wish.title != followed_.title) sdl_.SDL_SetWindowTitle(window_, Utf8(wish.title).c_str());
-    if (!followed_.has_main_window) {
-      const Point size = LimitedToDisplay(ScreenSize());
-      sdl_.SDL_SetWindowResizable(window_, SDL_TRUE);
-      sdl_.SDL_SetWindowSize(window_, size.x, size.y);
-      sdl_.SDL_SetWindowPosition(window_, SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED);
-      sdl_.SDL_ShowWindow(window_);
-    }
+    if (!followed_.has_main_window) Appear();
     if (wish.maximizes) sdl_.SDL_MaximizeWindow(window_);
-    if (wish.least_size != followed_.least_size) {
-      const Point least = LimitedToDisplay(wish.least_size);
-      sdl_.SDL_SetWindowMinimumSize(window_, least.x, least.y);  // grows it, too
-    }
+    if (wish.least_size != followed_.least_size) KeepRoomFor(wish.least_size);
+    if (!followed_.has_main_window || wish.icon != followed_.icon) ShowIcon(FindIcon(wish.icon));
     followed_ = std::move(wish);
-    Point size;
-    sdl_.SDL_GetWindowSize(window_, &size.x, &size.y);
-    ResizeScreen(size);
+    ResizeScreen(Size());
+  }
+
+  // With the size and place that the user gave it the last time, else as large as the host wants it.
+  void Appear() {
+    sdl_.SDL_SetWindowResizable(window_, SDL_TRUE);
+    kept_place_ = DesktopNumbers(u"Windows", Utf16(program_invocation_short_name));
+    if (kept_place_.size() != 5 || kept_place_[2] <= 0 || kept_place_[3] <= 0) kept_place_.clear();
+    const bool is_known = !kept_place_.empty();
+    Resize(LimitedToDisplay(is_known ? Point{kept_place_[2], kept_place_[3]} : ScreenSize()));
+    const bool is_in_view = is_known && IsOnDisplay({kept_place_[0], kept_place_[1]});
+    sdl_.SDL_SetWindowPosition(window_, is_in_view ? kept_place_[0] : SDL_WINDOWPOS_CENTERED,
+                               is_in_view ? kept_place_[1] : SDL_WINDOWPOS_CENTERED);
+    sdl_.SDL_ShowWindow(window_);
+    if (is_known && kept_place_[4]) sdl_.SDL_MaximizeWindow(window_);
+  }
+
+  bool IsOnDisplay(Point point) const {
+    SDL_Rect display;
+    for (int i = 0; sdl_.SDL_GetDisplayUsableBounds(i, &display) == 0; ++i)
+      if (AreaAt(display.x, display.y, display.w, display.h).Contains(point)) return true;
+    return false;
+  }
+
+  void KeepPlace() {
+    if (!followed_.has_main_window) return;
+    const int32_t is_maximized = (sdl_.SDL_GetWindowFlags(window_) & SDL_WINDOW_MAXIMIZED) != 0;
+    std::vector<int> place = kept_place_;  // also while it is maximised
+    if (!is_maximized || place.empty()) {
+      const Point size = former_size_.value_or(Size());
+      place = {0, 0, size.x, size.y, 0};
+      sdl_.SDL_GetWindowPosition(window_, &place[0], &place[1]);
+    }
+    place[4] = is_maximized;
+    if (std::exchange(kept_place_, place) == place) return;
+    std::ostringstream text;
+    for (int number : place) text << number << ' ';
+    ChangeDesktopSetting(u"Windows", Utf16(program_invocation_short_name).c_str(), text.str());
+  }
+
+  // Grows for a large dialog, and is as large as before when that has gone.
+  void KeepRoomFor(Point least) {
+    const Point now = Size(), room = LimitedToDisplay(least), grown = Larger(now, room);
+    if (former_size_ && now != grown_size_) former_size_.reset();  // the user has chosen another
+    sdl_.SDL_SetWindowMinimumSize(window_, points_.Pixels(room.x), points_.Pixels(room.y));  // grows it, too
+    if (grown != now) {
+      if (!former_size_) former_size_ = now;
+      grown_size_ = grown;
+    } else if (former_size_ && Larger(*former_size_, room) == *former_size_) {
+      Resize(*std::exchange(former_size_, std::nullopt));
+    }
+  }
+
+  void ShowIcon(const Picture* icon) const {
+    Picture copy = icon ? *icon : DrawProgramIcon();
+    SDL_Surface* surface = sdl_.SDL_CreateRGBSurfaceWithFormatFrom(
+        copy.pixels.data(), copy.width, copy.height, 32, 4 * copy.width, SDL_PIXELFORMAT_ARGB8888);
+    if (surface) sdl_.SDL_SetWindowIcon(window_, surface);
+    sdl_.SDL_FreeSurface(surface);
   }
 
   void TakeEvent(int limit) {
@@ -338,12 +460,16 @@ class Viewer {
       case SDL_TEXTINPUT:
         return keyboard_.Type(Utf16(event.text.text));
       case SDL_MOUSEMOTION:
-        return MoveMouse(event.motion.x, event.motion.y);
+        return MoveMouse({event.motion.x, event.motion.y});
       case SDL_MOUSEBUTTONDOWN:
       case SDL_MOUSEBUTTONUP:
         return TakeButton(event.button);
       case SDL_MOUSEWHEEL:
         if (event.wheel.y) driver::TurnWheel(std::clamp(event.wheel.y, -100, 100));
+        if (event.wheel.x)  // as with Shift
+          PostInput({.kind = InputEvent::kWheel,
+                     .key = VK_SHIFT,
+                     .turn = -120 * std::clamp(event.wheel.x, -100, 100)});
         return;
       case SDL_CLIPBOARDUPDATE:
         return TakeClipboard();
@@ -352,16 +478,18 @@ class Viewer {
     }
   }
 
-  static void MoveMouse(int32_t x, int32_t y) {
+  void MoveMouse(Point point) const {
     const Rect screen = ScreenBounds();
-    driver::MoveMouse(nullptr, {screen.left + x, screen.top + y});
+    const Point place = points_.Unit(point);
+    driver::MoveMouse(nullptr, {screen.left + place.x, screen.top + place.y});
   }
 
   void TakeButton(const SDL_MouseButtonEvent& event) {
     constexpr uint32_t kButtons[] = {VK_LBUTTON, VK_MBUTTON, VK_RBUTTON};
     if (event.button < SDL_BUTTON_LEFT || event.button > SDL_BUTTON_RIGHT) return;
     const uint32_t button = kButtons[event.button - SDL_BUTTON_LEFT];
-    MoveMouse(event.x, event.y);
+    MoveMouse({event.x, event.y});
+    if (button == VK_MBUTTON && event.state == SDL_PRESSED) TakeSelection();
     event.state == SDL_PRESSED ? driver::HoldButton(button) : driver::ReleaseButton(button);
   }
 
@@ -371,12 +499,21 @@ class Viewer {
       ScreenChanged(ScreenBounds());
     if (what != SDL_WINDOWEVENT_FOCUS_GAINED && what != SDL_WINDOWEVENT_FOCUS_LOST) return;
     const bool is_active = what == SDL_WINDOWEVENT_FOCUS_GAINED;
-    if (is_active) TakeClipboard();
+    is_active ? TakeClipboard() : KeepPlace();
     for (Handle window : TopLevelWindows()) PostMessageW(window, WM_ACTIVATEAPP, is_active, 0);
   }
 
   void GiveClipboard() const {
     if (const std::optional<std::string> text = TakeTextForHost()) sdl_.SDL_SetClipboardText(text->c_str());
+    if (const std::optional<std::string> text = TakeSelectionForHost(); text && sdl_.SetSelection)
+      sdl_.SetSelection(text->c_str());
+  }
+
+  void TakeSelection() const {
+    GiveClipboard();
+    char* text = sdl_.GetSelection ? sdl_.GetSelection() : nullptr;
+    if (text) OfferHostSelection(text);
+    sdl_.SDL_free(text);
   }
 
   // Not every host tells of a change, so it is also asked when the user comes back or pastes by key.
@@ -396,29 +533,90 @@ class Viewer {
     sdl_.SDL_SetCursor(cursors_[shape]);
   }
 
+  // Its window of candidates opens below what is being typed.
+  void PlaceInputMethod() {
+    const Rect screen = ScreenBounds();
+    const Rect caret = points_.Pixels(ShownCaret().MovedBy(-screen.left, -screen.top));
+    if (caret.IsEmpty() || std::exchange(caret_, caret) == caret) return;
+    const SDL_Rect place{caret.left, caret.top, caret.Width(), caret.Height()};
+    sdl_.SDL_SetTextInputRect(&place);
+  }
+
+  Point PixelSize() const {
+    Point size;
+    if (renderer_) {
+      sdl_.SDL_GetRendererOutputSize(renderer_, &size.x, &size.y);
+    } else if (const SDL_Surface* surface = sdl_.SDL_GetWindowSurface(window_)) {
+      size = {surface->w, surface->h};
+    }
+    return size;
+  }
+
+  // The window may have come to another screen. False when it has no pixels.
+  bool FollowZoom() const {
+    Point points;
+    sdl_.SDL_GetWindowSize(window_, &points.x, &points.y);
+    const Point pixels = PixelSize();
+    if (points.x <= 0 || pixels.x <= 0) return false;
+    SetScreenZoom({points_.percent * pixels.x / points.x});
+    return true;
+  }
+
   void ShowChanges() {
+    if (!FollowZoom()) return;
+    const Point pixels = PixelSize();
     Region changes = RefreshDesktop(picture_);
-    const SDL_Surface* surface = changes.IsEmpty() ? nullptr : sdl_.SDL_GetWindowSurface(window_);
-    if (!surface) return;
-    changes.Limit(Rect{0, 0, std::min(surface->w, picture_.width), std::min(surface->h, picture_.height)});
+    changes.Limit(Rect{0, 0, std::min(pixels.x, picture_.width), std::min(pixels.y, picture_.height)});
+    if (changes.IsEmpty()) return;
     std::vector<SDL_Rect> parts;
-    for (const Rect& part : changes.Parts()) {
+    for (const Rect& part : changes.Parts())
       parts.push_back({part.left, part.top, part.Width(), part.Height()});
-      uint8_t* target = static_cast<uint8_t*>(surface->pixels) + ptrdiff_t{part.top} * surface->pitch +
-                        part.left * surface->format->BytesPerPixel;
-      sdl_.SDL_ConvertPixels(part.Width(), part.Height(), SDL_PIXELFORMAT_RGB888,
-                             &picture_.pixels[size_t(part.top) * picture_.width + part.left],
-                             4 * picture_.width, surface->format->format, target, surface->pitch);
+    renderer_ ? Render(parts) : Copy(parts);
+    shown_ = Clock::now();
+  }
+
+  const uint32_t* PixelsOf(const SDL_Rect& part) const {
+    return &picture_.pixels[size_t(part.y) * picture_.width + part.x];
+  }
+
+  void Copy(const std::vector<SDL_Rect>& parts) const {
+    const SDL_Surface* surface = sdl_.SDL_GetWindowSurface(window_);
+    for (const SDL_Rect& part : parts) {
+      uint8_t* target = static_cast<uint8_t*>(surface->pixels) + ptrdiff_t{part.y} * surface->pitch +
+                        part.x * surface->format->BytesPerPixel;
+      sdl_.SDL_ConvertPixels(part.w, part.h, SDL_PIXELFORMAT_RGB888, PixelsOf(part), 4 * picture_.width,
+                             surface->format->format, target, surface->pitch);
     }
     sdl_.SDL_UpdateWindowSurfaceRects(window_, parts.data(), static_cast<int>(parts.size()));
-    shown_ = Clock::now();
+  }
+
+  void Render(const std::vector<SDL_Rect>& parts) {
+    const Point size{picture_.width, picture_.height};
+    if (std::exchange(texture_size_, size) != size) {
+      if (texture_) sdl_.SDL_DestroyTexture(texture_);
+      texture_ = sdl_.SDL_CreateTexture(renderer_, SDL_PIXELFORMAT_RGB888, SDL_TEXTUREACCESS_STREAMING,
+                                        size.x, size.y);
+    }
+    for (const SDL_Rect& part : parts)
+      sdl_.SDL_UpdateTexture(texture_, &part, PixelsOf(part), 4 * picture_.width);
+    const SDL_Rect place{0, 0, size.x, size.y};
+    sdl_.SDL_RenderCopy(renderer_, texture_, nullptr, &place);
+    sdl_.SDL_RenderPresent(renderer_);
   }
 
   const Sdl& sdl_ = TheSdl();
   std::atomic<bool> is_over_{false};
   Clock::time_point shown_;
+  Zoom points_;                       // for each unit
+  std::vector<int> kept_place_;       // x, y, width, height, maximised; or nothing
+  std::optional<Point> former_size_;  // before it grew for a dialog
+  Point grown_size_;
+  Rect caret_;
   RealWindowWish followed_;
   SDL_Window* window_ = nullptr;
+  SDL_Renderer* renderer_ = nullptr;  // null where the window has a surface of its pixels
+  SDL_Texture* texture_ = nullptr;
+  Point texture_size_;
   Picture picture_;
   Keyboard keyboard_;
   SDL_Cursor* cursors_[std::size(kCursorShapes)] = {};

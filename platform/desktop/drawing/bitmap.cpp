@@ -28,7 +28,7 @@ Handle CreateBitmapFromPicture(const Picture& picture) {
 
 bool GetObjectW(Handle bitmap, BitmapInfo& info) {
   const auto surface = FindSurface(bitmap);
-  if (surface) info = {surface->Width(), surface->Height(), 32};
+  if (surface) info = {surface->Bounds().right, surface->Bounds().bottom, 32};
   return surface != nullptr;
 }
 
@@ -55,6 +55,7 @@ bool StretchBlt(Handle context, int32_t x, int32_t y, int32_t width, int32_t hei
   if (!IsPictureSize(area.Width(), area.Height())) return false;
   auto target = dynamic_cast<Surface*>(dc->canvas.get());
   const bool is_plain = code == SRCCOPY && target && target != surface.get() &&
+                        target->PixelsPerUnit() == surface->PixelsPerUnit() &&
                         place.Width() == area.Width() && place.Height() == area.Height() &&
                         Intersection(area, surface->Bounds()) == area;
   if (is_plain)

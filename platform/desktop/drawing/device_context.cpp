@@ -79,12 +79,12 @@ std::optional<Brush> FindBrush(Handle brush) {
 
 // ---- Colours of the system
 
-constexpr uint32_t kFace = RGB(246, 247, 249), kGround = RGB(222, 226, 232), kSlate = RGB(45, 55, 72),
-                   kTrack = RGB(233, 236, 241), kPale = RGB(160, 168, 180), kOutline = RGB(150, 156, 166),
-                   kBlue = RGB(37, 99, 235), kShadow = RGB(186, 192, 202), kGray = RGB(128, 134, 144);
+constexpr uint32_t kFace = RGB(239, 241, 245), kGround = RGB(222, 226, 232), kSlate = RGB(45, 55, 72),
+                   kTrack = RGB(233, 236, 241), kPale = RGB(160, 168, 180), kOutline = RGB(130, 136, 148),
+                   kBlue = RGB(37, 99, 235), kGray = RGB(128, 134, 144);
 constexpr std::array<uint32_t, kSystemColors> kDefaultColors = {
     kTrack, kGround, kSlate,  kPale, kFace,  kWhite, kOutline, kBlack, kBlack, kWhite,  // 0 to 9
-    kFace,  kFace,   kGround, kBlue, kWhite, kFace,  kShadow,  kGray,  kBlack, kSlate,  // 10 to 19
+    kFace,  kFace,   kGround, kBlue, kWhite, kFace,  kOutline, kGray,  kBlack, kSlate,  // 10 to 19
     kWhite, kFace,   kFace,   kFace, kFace,  kFace,  kFace,    kFace,  kFace,  kFace,  kFace};
 
 std::array<std::atomic<uint32_t>, kSystemColors>& Colors() {
@@ -132,6 +132,7 @@ constexpr Rect kEverywhere{-kFarthest, -kFarthest, kFarthest, kFarthest};
 void SelectBitmap(DeviceContext& dc, Handle handle, std::shared_ptr<Surface> surface) {
   dc.visible = Region(surface->Bounds());
   dc.canvas = surface;
+  dc.ForgetFonts();
   dc.state.bitmap = {handle, std::move(surface)};
 }
 
@@ -234,7 +235,7 @@ Handle SelectObject(Handle context, Handle handle) {
   if (auto brush = std::get_if<Brush>(&*object)) return Replace(dc->state.brush, handle, *brush);
   if (auto pen = std::get_if<Pen>(&*object)) return Replace(dc->state.pen, handle, *pen);
   if (auto font = std::get_if<LogFont>(&*object)) {
-    dc->state.sized_font = nullptr;
+    dc->ForgetFonts();
     return Replace(dc->state.font, handle, *font);
   }
   auto surface = std::get_if<std::shared_ptr<Surface>>(&*object);
@@ -329,6 +330,14 @@ bool RestoreDC(Handle context, int32_t level) {
 const SizedFont& DeviceContext::Font() {
   if (!state.sized_font) state.sized_font = FindSizedFont(state.font.object, state.mapping.PixelsPerUnit());
   return *state.sized_font;
+}
+
+const SizedFont& DeviceContext::Letters() {
+  if (state.letters) return *state.letters;
+  const double pixels = canvas->PixelsPerUnit().percent / 100.0;
+  const Scale scale = state.mapping.PixelsPerUnit();
+  state.letters = FindSizedFont(state.font.object, {scale.x * pixels, scale.y * pixels});
+  return *state.letters;
 }
 
 Region DeviceContext::Drawable() const {
@@ -460,7 +469,7 @@ int32_t Mapping::HeightToLogical(int32_t height) const {
 int32_t SetMapMode(Handle context, int32_t mode) {
   DeviceContext* dc = FindDeviceContext(context);
   if (!dc || (mode != MM_TEXT && mode != MM_ANISOTROPIC)) return 0;
-  dc->state.sized_font = nullptr;
+  dc->ForgetFonts();
   return std::exchange(dc->state.mapping.mode, mode);
 }
 
@@ -470,7 +479,7 @@ static bool ChangeMapping(Handle context, Point Mapping::*member, Point value, P
   if (!dc || (is_extent && (value.x == 0 || value.y == 0))) return false;
   if (former) *former = dc->state.mapping.*member;
   dc->state.mapping.*member = value;
-  dc->state.sized_font = nullptr;
+  dc->ForgetFonts();
   return true;
 }
 

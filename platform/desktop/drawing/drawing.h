@@ -14,6 +14,7 @@
 #include "platform/desktop/drawing/fonts.h"
 #include "platform/desktop/graphics.h"
 #include "platform/desktop/handle_table.h"
+#include "platform/desktop/zoom.h"
 
 namespace platform {
 
@@ -49,7 +50,8 @@ struct Shape {
 enum class PictureMode { kCopy, kAnd, kBlend };
 
 struct TextRun {
-  const SizedFont& font;
+  const SizedFont& font;     // says how wide the characters are
+  const SizedFont& letters;  // the same in the pixels of the canvas
   std::u16string_view text;
   Point place;  // top left of the first cell
   uint32_t color;
@@ -58,6 +60,8 @@ struct TextRun {
 class Canvas {
  public:
   virtual ~Canvas() = default;
+  // Of its pixels. All calls count in units.
+  virtual Zoom PixelsPerUnit() const { return {}; }
   // `hole` may be null: what it covers is left out.
   virtual void Fill(const Shape& shape, const Shape* hole, const Brush& brush, const Region& clip) = 0;
   // Without the last point. `pen`: its width and height.
@@ -75,21 +79,29 @@ inline bool IsPictureSize(int64_t width, int64_t height) {
   return width > 0 && height > 0 && width <= (1 << 26) / height;
 }
 
+Zoom ScreenZoom();
+void SetScreenZoom(Zoom zoom);  // everything is painted again
+
 // Pixels in memory. Several threads may use them: the owner draws while the desktop composes its picture.
 class Surface : public Canvas {
  public:
+  // With the pixels of the screen.
   Surface(int32_t width, int32_t height);
-  explicit Surface(Picture picture) : picture_(std::move(picture)) {}
+  explicit Surface(Picture picture)
+      : zoom_{}, bounds_{0, 0, picture.width, picture.height}, picture_(std::move(picture)) {}
 
-  int32_t Width() const { return picture_.width; }
-  int32_t Height() const { return picture_.height; }
-  Rect Bounds() const { return {0, 0, Width(), Height()}; }
+  Zoom PixelsPerUnit() const override { return zoom_; }
+  const Rect& Bounds() const { return bounds_; }
   Picture Read(const Rect& area) const;  // white where the area passes the bounds
-  // The part of `area` that lies inside both, with its top left corner at `place`.
+  // The part of `area` that lies inside both, with its top left corner at `place`. Both count in pixels.
   void CopyTo(Picture& target, const Rect& area, Point place) const;
 
   // Pixels as they stand, from the point on; nothing where the other surface ends. Not from itself.
   void CopyFrom(const Surface& other, Point from, const Rect& place, const Region& clip);
+  // Whether what is drawn there would look the same.
+  bool MovesInWholePixels(Point by) const {
+    return by.x * zoom_.percent % 100 == 0 && by.y * zoom_.percent % 100 == 0;
+  }
 
   void Fill(const Shape& shape, const Shape* hole, const Brush& brush, const Region& clip) override;
   void DrawLine(Point from, Point to, Point pen, uint32_t color, const Region& clip) override;
@@ -103,7 +115,12 @@ class Surface : public Canvas {
   void ChangeSpans(const Shape& shape, const Shape* hole, const Region& clip, Change change);
   template <class Change>
   void ChangePixels(const Shape& shape, const Shape* hole, const Region& clip, Change change);
+  std::vector<Rect> InPixels(const Region& clip) const;
+  Shape InPixels(const Shape& shape) const;
+  Rect PixelBounds() const { return {0, 0, picture_.width, picture_.height}; }
 
+  const Zoom zoom_;
+  const Rect bounds_;
   mutable std::mutex mutex_;
   Picture picture_;
 };
@@ -153,7 +170,8 @@ struct DrawingState {
   Selected<Pen> pen;
   Selected<LogFont> font;
   Selected<std::shared_ptr<Surface>> bitmap;
-  std::shared_ptr<const SizedFont> sized_font;  // made of font and mapping when it is needed
+  // Made of font, mapping and canvas when they are needed.
+  std::shared_ptr<const SizedFont> sized_font, letters;
   uint32_t text_color = RGB(0, 0, 0), background_color = RGB(255, 255, 255);
   int32_t background_mode = OPAQUE;
   Point position;
@@ -176,6 +194,8 @@ struct DeviceContext {
   std::vector<DrawingState> saved;
 
   const SizedFont& Font();
+  const SizedFont& Letters();  // in the pixels of the canvas
+  void ForgetFonts() { state.sized_font = state.letters = nullptr; }
   Point ToCanvas(Point logical) const {
     const Point point = state.mapping.ToDevice(logical);
     return {point.x + origin.x, point.y + origin.y};
@@ -201,6 +221,9 @@ bool IsRecordingDrawing();
 
 // Those of message boxes, by their IDI_ number; null for any other. They belong to the system.
 Handle LoadSystemIcon(uint32_t number);
+// Of a program whose windows have none: a form with some fields.
+Picture DrawProgramIcon();
+const Picture* FindIcon(Handle icon);  // lives as long as the process
 // Draws as an icon is drawn: alpha decides what shows.
 bool BlendPicture(Handle context, Point at, const Picture& picture);
 inline constexpr int32_t kSmallIcon = 16;

@@ -92,6 +92,22 @@ Picture DrawSystemIcon(const SystemIcon& icon) {
 
 }  // namespace
 
+Picture DrawProgramIcon() {
+  constexpr int32_t kSize = 64;
+  const Region all(Rect{0, 0, kSize, kSize});
+  Surface icon(Picture{kSize, kSize, std::vector<uint32_t>(kSize * kSize)});
+  const auto fill = [&](const Rect& area, uint32_t color, int32_t corner = 0) {
+    icon.Fill({area, corner, corner}, nullptr, {.kind = Brush::kSolid, .color = color}, all);
+  };
+  fill({4, 6, 60, 58}, RGB(45, 55, 72), 14);
+  fill({7, 19, 57, 55}, RGB(255, 255, 255), 8);
+  for (int32_t top : {25, 35, 45}) {
+    fill({12, top, 24, top + 5}, RGB(150, 156, 166));
+    fill({28, top, 52, top + 5}, top == 25 ? RGB(37, 99, 235) : RGB(210, 216, 226));
+  }
+  return icon.Read(icon.Bounds());
+}
+
 Handle CreateIconFromPicture(Picture picture) {
   if (picture.pixels.empty()) return nullptr;
   auto icon = std::make_unique<Picture>(std::move(picture));
@@ -121,7 +137,7 @@ bool BlendPicture(Handle context, Point at, const Picture& picture) {
   return true;
 }
 
-static const Picture* FindIcon(Handle icon) {
+const Picture* FindIcon(Handle icon) {
   DesktopLock lock;
   return icons.Find(icon);
 }

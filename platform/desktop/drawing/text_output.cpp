@@ -25,7 +25,7 @@ void DrawRun(DeviceContext& dc, Point place, std::u16string_view text, const Reg
   };
   const bool is_opaque = dc.state.background_mode == OPAQUE;
   if (is_opaque) fill(cells, dc.state.background_color);
-  dc.canvas->DrawText({font, text, place, dc.state.text_color}, clip);
+  dc.canvas->DrawText({font, dc.Letters(), text, place, dc.state.text_color}, clip);
   if (metrics.underlined) draw_line(metrics.ascent + LineThickness(font));
   if (metrics.struck_out) draw_line(metrics.ascent * 2 / 3);
   dc.Note(DrawingCall::kText, cells, dc.state.text_color, is_opaque ? dc.state.background_color : kNoColor,

@@ -1,7 +1,7 @@
 // What the screen shows: the pictures of all top-level windows in their order, the caret, open menus.
 //
 // Whoever changes something that can be seen tells where. A picture that is kept is brought up to date by
-// composing only those parts again.
+// composing only those parts again. Places count in units; what is composed counts in the screen's pixels.
 #include <algorithm>
 
 #include "platform/desktop/drawing/drawing.h"
@@ -18,6 +18,8 @@ constinit Blink blink = Blink::kOn;  // under the lock
 // After some seconds in one place it rests, so that a program that waits takes no processor time.
 constexpr uint32_t kMostBlinks = 20;
 constinit uint32_t blinks = 0;
+
+std::atomic<int32_t> zoom_percent{100};
 
 Region& Changes() {
   static auto& changes = *new Region;
@@ -43,17 +45,26 @@ Rect CaretOnScreen(const Caret& caret) {
   return Intersection(caret.place, holder->client.AtOrigin()).MovedBy(origin.x, origin.y);
 }
 
+// Of a picture, which has the same size wherever it lies.
+Rect InPixels(const Rect& place) {
+  const Zoom zoom = ScreenZoom();
+  return zoom.Pixels(place.AtOrigin()).MovedBy(zoom.Pixels(place.left), zoom.Pixels(place.top));
+}
+
 void ShowCaret(const Window& top_level, const Region& shown, const Rect& screen, Picture& composed) {
   const Caret& caret = top_level.thread->caret;
   if (caret.hides > 0 || blink == Blink::kOff || TopLevelOf(FindWindow(caret.window)) != &top_level) return;
+  const Rect window = InPixels(top_level.place);
   Region area = VisibleRegion(*FindWindow(caret.window), false);
-  area.Move(top_level.place.left, top_level.place.top);
-  area.Limit(CaretOnScreen(caret));
-  area.Limit(shown);
-  for (const Rect& part : area.Parts())
-    for (int32_t y = part.top - screen.top; y < part.bottom - screen.top; ++y)
-      for (int32_t x = part.left - screen.left; x < part.right - screen.left; ++x)
-        composed.pixels[size_t(y) * composed.width + x] ^= 0xFFFFFF;
+  area.Limit(CaretOnScreen(caret).MovedBy(-top_level.place.left, -top_level.place.top));
+  for (const Rect& piece : ScreenZoom().Pixels(area)) {
+    Region seen = shown;
+    seen.Limit(piece.MovedBy(window.left, window.top));
+    for (const Rect& part : seen.Parts())
+      for (int32_t y = part.top - screen.top; y < part.bottom - screen.top; ++y)
+        for (int32_t x = part.left - screen.left; x < part.right - screen.left; ++x)
+          composed.pixels[size_t(y) * composed.width + x] ^= 0xFFFFFF;
+  }
 }
 
 Picture MakePicture(const Rect& screen) {
@@ -73,12 +84,12 @@ Region CopyShown(const Surface& picture, const Rect& place, Region part, const R
 // From the top down, so that every pixel is written once.
 void Compose(Region part, const Rect& screen, Picture& composed) {
   for (const ShownOverlay& overlay : Overlays())
-    part.Remove(CopyShown(*overlay.picture, overlay.place, part, screen, composed));
+    part.Remove(CopyShown(*overlay.picture, InPixels(overlay.place), part, screen, composed));
   for (Window* window = DesktopWindow().first_child; window && !part.IsEmpty(); window = window->next) {
     if (!(window->style & WS_VISIBLE)) continue;
     const std::shared_ptr<Surface> picture = PictureOf(*window);
     if (!picture) continue;
-    const Region shown = CopyShown(*picture, window->place, part, screen, composed);
+    const Region shown = CopyShown(*picture, InPixels(window->place), part, screen, composed);
     ShowCaret(*window, shown, screen, composed);
     part.Remove(shown);
   }
@@ -114,6 +125,15 @@ constexpr CursorPicture kCursors[] = {
 
 }  // namespace
 
+Zoom ScreenZoom() { return {zoom_percent}; }
+
+void SetScreenZoom(Zoom zoom) {
+  DesktopLock lock;
+  if (zoom_percent.exchange(zoom.percent) == zoom.percent) return;
+  for (Window* window = DesktopWindow().first_child; window; window = window->next)
+    InvalidateWithChildren(*window);
+}
+
 void ScreenChanged(const Rect& area) {
   DesktopLock lock;
   const Rect shown = Intersection(area, ScreenBounds());
@@ -133,12 +153,18 @@ void CaretChanged(const Caret& caret) {
   if (caret.window) ScreenChanged(CaretOnScreen(caret));
 }
 
+Rect ShownCaret() {
+  DesktopLock lock;
+  for (const Window* window = DesktopWindow().first_child; window; window = window->next)
+    if (const Rect caret = CaretOnScreen(window->thread->caret);
+        window->thread->caret.hides == 0 && !caret.IsEmpty())
+      return caret;
+  return {};
+}
+
 bool HasBlinkingCaret() {
   DesktopLock lock;
-  if (blinks >= kMostBlinks && blink == Blink::kOn) return false;
-  for (const Window* window = DesktopWindow().first_child; window; window = window->next)
-    if (window->thread->caret.hides == 0 && !CaretOnScreen(window->thread->caret).IsEmpty()) return true;
-  return false;
+  return (blinks < kMostBlinks || blink != Blink::kOn) && !ShownCaret().IsEmpty();
 }
 
 Point OverlayExtent() {
@@ -181,8 +207,12 @@ void HideOverlays(Handle holder) {
 
 Region RefreshDesktop(Picture& composed) {
   DesktopLock lock;
-  const Rect screen = ScreenBounds();
+  const Rect screen = ScreenZoom().Pixels(ScreenBounds());
   Region changes = std::exchange(Changes(), {});
+  if (!ScreenZoom().IsNone()) {
+    const std::vector<Rect> parts = ScreenZoom().Pixels(std::exchange(changes, {}));
+    for (const Rect& part : parts) changes.Add(part.Shrunk(-1, -1));  // places of pictures are rounded
+  }
   if (composed.width != screen.Width() || composed.height != screen.Height()) {
     composed = MakePicture(screen);
     changes = Region(screen);
@@ -195,7 +225,7 @@ Region RefreshDesktop(Picture& composed) {
 
 Picture ComposeDesktop() {
   DesktopLock lock;
-  const Rect screen = ScreenBounds();
+  const Rect screen = ScreenZoom().Pixels(ScreenBounds());
   Picture composed = MakePicture(screen);
   Compose(Region(screen), screen, composed);
   return composed;
@@ -207,8 +237,9 @@ void AddCursor(Picture& composed) {
   if (shape == 0) return;
   const CursorPicture& cursor = kCursors[CursorIndex(shape)];
   const Rect screen = ScreenBounds(), all{0, 0, composed.width, composed.height};
-  const int32_t left = Bounded(PointerPlace().x) - cursor.tip.x - screen.left;
-  Point at{left, Bounded(PointerPlace().y) - cursor.tip.y - screen.top};
+  const Point tip = ScreenZoom().Pixels(Point{PointerPlace().x - screen.left, PointerPlace().y - screen.top});
+  const int32_t left = tip.x - cursor.tip.x;
+  Point at{left, tip.y - cursor.tip.y};
   for (std::string_view row : cursor.rows) {
     for (char dot : row) {
       if (dot != ' ' && all.Contains(at))

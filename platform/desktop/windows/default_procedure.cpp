@@ -185,13 +185,17 @@ bool ChooseCursor(const Window& window, uint64_t pointed_at, int64_t lparam) {
 }
 
 // A window that has a scroll bar and no use for the wheel itself moves as if the bar's arrows were pressed.
-bool ScrollByWheel(Handle handle, uint32_t style, int32_t turn) {
+// With Shift it moves sideways.
+bool ScrollByWheel(Handle handle, uint32_t style, uint64_t wparam) {
   constexpr int32_t kNotch = 120, kLinesPerNotch = 3;
+  const int32_t turn = SignedHighWord(wparam);
+  const bool is_sideways = wparam & MK_SHIFT;
   ScrollInfo info;
-  if (!(style & WS_VSCROLL) || !GetScrollInfo(handle, SB_VERT, info) || info.highest <= info.lowest)
+  if (!(style & (is_sideways ? WS_HSCROLL : WS_VSCROLL)) ||
+      !GetScrollInfo(handle, is_sideways ? SB_HORZ : SB_VERT, info) || info.highest <= info.lowest)
     return false;
   for (int32_t lines = std::abs(turn) * kLinesPerNotch / kNotch; lines > 0; --lines)
-    SendMessageW(handle, WM_VSCROLL, turn > 0 ? SB_LINEUP : SB_LINEDOWN, 0);
+    SendMessageW(handle, is_sideways ? WM_HSCROLL : WM_VSCROLL, turn > 0 ? SB_LINEUP : SB_LINEDOWN, 0);
   return true;
 }
 
@@ -252,6 +256,7 @@ int64_t DefWindowProcW(Handle handle, uint32_t message, uint64_t wparam, int64_t
     case WM_GETICON:
       return AsNumber(window->icons[wparam & 1]);
     case WM_SETICON: {
+      DesktopLock lock;
       const Handle former = std::exchange(window->icons[wparam & 1], AsHandle(lparam));
       InvalidateFrame(*window);
       return AsNumber(former);
@@ -321,7 +326,7 @@ int64_t DefWindowProcW(Handle handle, uint32_t message, uint64_t wparam, int64_t
       return 0;
     }
     case WM_MOUSEWHEEL:
-      if (ScrollByWheel(handle, window->style, SignedHighWord(wparam))) return 0;
+      if (ScrollByWheel(handle, window->style, wparam)) return 0;
       [[fallthrough]];
     case WM_CONTEXTMENU:
       return SendToParent(*window, message, wparam, lparam);

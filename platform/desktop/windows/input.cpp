@@ -13,7 +13,6 @@ namespace platform {
 namespace {
 
 constexpr uint8_t kDown = 0x80, kToggled = 1;
-constexpr uint32_t kDoubleClickTime = 500;
 constexpr int32_t kDoubleClickDistance = 4;
 
 // What belongs to the one keyboard, mouse and screen. Under the lock.
@@ -70,6 +69,8 @@ void MoveFocus(ThreadState& thread, Handle target) {
       top_level->last_focus = target;
       if (target != top_level->handle) top_level->last_inner_focus = target;
     }
+    for (Handle handle : {former, target})
+      if (Window* window = FindWindow(handle)) InvalidateFrame(*window);
   }
   if (former) SendMessageW(former, WM_KILLFOCUS, AsNumber(target), 0);
   if (target && thread.focus_changes == change) SendMessageW(target, WM_SETFOCUS, AsNumber(former), 0);
@@ -505,6 +506,7 @@ Message MakeMouseMessage(const ThreadState& thread, const InputEvent& event, con
   Message message{hit.window, WM_MOUSEMOVE, PressedKeys(thread, event), 0, event.time, event.place};
   if (event.kind == InputEvent::kWheel) {
     message.message = WM_MOUSEWHEEL;
+    if (event.key == VK_SHIFT) message.wparam |= MK_SHIFT;
     message.wparam = MakeLong(static_cast<int64_t>(message.wparam), event.turn);
     message.lparam = MakeLong(event.place.x, event.place.y);
     return message;

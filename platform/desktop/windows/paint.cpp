@@ -194,7 +194,7 @@ std::shared_ptr<Surface> PictureOf(Window& top_level) {
   const int32_t width = top_level.place.Width(), height = top_level.place.Height();
   std::shared_ptr<Surface>& picture = top_level.picture;
   if (!IsPictureSize(width, height)) return picture = nullptr;
-  if (!picture || picture->Width() != width || picture->Height() != height)
+  if (!picture || picture->Bounds() != top_level.place.AtOrigin() || picture->PixelsPerUnit() != ScreenZoom())
     picture = std::make_shared<Surface>(width, height);
   return picture;
 }
@@ -287,7 +287,7 @@ namespace {
 // Answers the pixels that now show something true.
 Region MovePixels(Window& window, const Rect& area, const Rect& limit, Point by) {
   const std::shared_ptr<Surface> picture = PictureOf(*TopLevelOf(&window));
-  if (!picture) return {};
+  if (!picture || !picture->MovesInWholePixels(by)) return {};
   const Point place = PlaceInTopLevel(window);
   const Point client{place.x + window.client.left, place.y + window.client.top};
   Region visible = VisibleRegion(window, false);

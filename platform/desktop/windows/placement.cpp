@@ -4,6 +4,7 @@
 // order, and focus and capture are at hand.
 #include <map>
 
+#include "platform/desktop/drawing/drawing.h"
 #include "platform/desktop/driver.h"
 #include "platform/desktop/settings.h"
 #include "platform/desktop/windows/real_window.h"
@@ -80,6 +81,7 @@ void ResetMetrics() {
   Settings usual;
   std::swap(usual.monitors, TheSettings().monitors);
   TheSettings() = std::move(usual);
+  SetScreenZoom({});
   driver::SetMonitors(kUsualMonitors);
 }
 

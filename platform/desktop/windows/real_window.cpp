@@ -3,6 +3,7 @@
 
 #include "platform/desktop/driver.h"
 #include "platform/desktop/viewer.h"
+#include "platform/desktop/windows/frame.h"
 
 namespace platform {
 namespace {
@@ -19,8 +20,6 @@ const Window* FindFillingWindow() {
   while (window && !(window->fills_screen && window->style & WS_VISIBLE)) window = window->next;
   return window;
 }
-
-Point Larger(Point a, Point b) { return {std::max(a.x, b.x), std::max(a.y, b.y)}; }
 
 void Move(Handle window, const Rect& place) {
   MoveWindow(window, place.left, place.top, place.Width(), place.Height(), true);
@@ -81,7 +80,10 @@ void FollowScreen(ThreadState& thread) {
 RealWindowWish TakeRealWindowWish() {
   DesktopLock lock;
   RealWindowWish& wish = TheWish();
-  if (const Window* main_window = FindFillingWindow()) wish.title = main_window->title;
+  if (const Window* main_window = FindFillingWindow()) {
+    wish.title = main_window->title;
+    wish.icon = IconOf(*main_window);
+  }
   wish.least_size = Larger(kLeastSize, OverlayExtent());
   for (const Window* window = DesktopWindow().first_child; window; window = window->next)
     if ((window->style & (WS_VISIBLE | WS_MAXIMIZE)) == WS_VISIBLE && !window->fills_screen)

@@ -22,9 +22,12 @@ Rect AllowedPlace(const Window& top_level, const Rect& wanted);
 
 // ---- For the viewer
 
+inline Point Larger(Point a, Point b) { return {std::max(a.x, b.x), std::max(a.y, b.y)}; }
+
 struct RealWindowWish {
   bool has_main_window = false;  // or has had one
   std::u16string title;          // of the latest
+  Handle icon = nullptr;
   Point least_size;
   bool maximizes = false;  // asked for since the last call
 };

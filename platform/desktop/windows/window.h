@@ -196,6 +196,7 @@ std::shared_ptr<Surface> PictureOf(Window& top_level);
 void ScreenChanged(const Rect& area);      // told by whoever changes what can be seen
 void ScreenChanged(const Window& window);  // where the window stands now
 void CaretChanged(const Caret& caret);     // before and after
+Rect ShownCaret();                         // empty when there is none
 bool HasBlinkingCaret();
 Point OverlayExtent();  // how far right and down they reach
 void BlinkCarets();     // at a steady pace, by the viewer
@@ -334,6 +335,7 @@ bool TakeInput(ThreadState& thread, const Wanted& wanted, Message& message, bool
 
 // ---- Input
 
+inline constexpr uint32_t kDoubleClickTime = 500;  // milliseconds
 void PostInput(InputEvent event);
 // As TrackMouse, up to the next release of the left button, which need not be down yet.
 bool FollowMouse(Handle window, const std::function<void(Point)>& moved,

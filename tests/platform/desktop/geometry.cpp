@@ -1,4 +1,4 @@
-#include "platform/desktop/geometry.h"
+#include "platform/desktop/zoom.h"
 
 #include <gtest/gtest.h>
 
@@ -88,6 +88,16 @@ TEST(DesktopRegion, AddsRemovesAndLimitsRectanglesOfAnySize) {
   EXPECT_TRUE(region.IsEmpty());
   region.Add(Rect{INT32_MIN, INT32_MIN, INT32_MAX, INT32_MAX});
   EXPECT_TRUE(region.Contains({100000, -100000}));
+}
+
+TEST(DesktopZoom, APixelBelongsToTheUnitThatCoversIt) {
+  for (int32_t percent = 100; percent <= 400; percent += 7) {
+    const Zoom zoom{percent};
+    for (int32_t pixel = -500; pixel < 500; ++pixel) {
+      const int32_t unit = zoom.Unit(pixel);
+      EXPECT_TRUE(zoom.Pixels(unit) <= pixel && pixel < zoom.Pixels(unit + 1)) << percent << ' ' << pixel;
+    }
+  }
 }
 
 }  // namespace

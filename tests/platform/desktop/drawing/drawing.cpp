@@ -4,7 +4,7 @@
 #include <thread>
 
 #include "platform/code_page.h"
-#include "platform/desktop/graphics.h"
+#include "platform/desktop/drawing/drawing.h"
 #include "platform/failure_plan.h"
 #include "platform/test_hooks.h"
 
@@ -316,6 +316,45 @@ TEST_F(DesktopDrawing, PicturesAreCopiedStretchedAndCombined) {
   EXPECT_EQ(canvas.Show(), "\n####..\n####..\n......\n......");
   EXPECT_FALSE(BitBlt(canvas.context, 0, 0, 1, 1, source.context, 0, 0, 0x12345678));
   EXPECT_FALSE(BitBlt(canvas.context, 0, 0, 1, 1, source.bitmap, 0, 0, SRCCOPY));
+}
+
+TEST_F(DesktopDrawing, ALargerScreenShowsTheSameWithoutGaps) {
+  const int32_t text_width = [] {
+    const Canvas canvas(1, 1);
+    Point size;
+    GetTextExtentPoint32W(canvas.context, u"Orders", 6, size);
+    return size.x;
+  }();
+  for (const int32_t percent : {125, 150, 175, 200, 383}) {
+    SetScreenZoom({percent});
+    const Canvas canvas(61, 43);
+    BitmapInfo info{};
+    EXPECT_TRUE(GetObjectW(canvas.bitmap, info) && info.width == 61 && info.height == 43);
+    Point size;
+    GetTextExtentPoint32W(canvas.context, u"Orders", 6, size);
+    EXPECT_EQ(size.x, text_width);
+
+    for (int32_t y = 0; y < 43; y += 3)
+      for (int32_t x = 0; x < 61; x += 2)
+        FillRect(canvas.context, {x, y, x + 2, y + 3}, GetStockObject(BLACK_BRUSH));
+    Picture picture = GetBitmapPicture(canvas.bitmap);
+    EXPECT_NEAR(picture.width, 61 * percent / 100, 1);
+    EXPECT_EQ(std::ranges::count(picture.pixels, 0xFF000000), std::ssize(picture.pixels)) << percent;
+
+    // A frame is as thick on each side.
+    FrameRect(canvas.context, {0, 0, 61, 43}, GetStockObject(WHITE_BRUSH));
+    picture = GetBitmapPicture(canvas.bitmap);
+    const auto thickness = [&](int32_t x, int32_t y, int32_t dx, int32_t dy) {
+      int32_t pixels = 0;
+      while (picture.pixels[(y + pixels * dy) * picture.width + x + pixels * dx] == 0xFFFFFFFF) ++pixels;
+      return pixels;
+    };
+    const int32_t right = picture.width - 1, bottom = picture.height - 1, top_line = thickness(20, 0, 0, 1);
+    EXPECT_EQ(top_line, percent / 100);
+    EXPECT_EQ(thickness(20, bottom, 0, -1), top_line) << percent;
+    EXPECT_EQ(thickness(0, 20, 1, 0), top_line) << percent;
+    EXPECT_EQ(thickness(right, 20, -1, 0), top_line) << percent;
+  }
 }
 
 TEST_F(DesktopDrawing, WildCoordinatesAreClipped) {
