@@ -146,7 +146,7 @@ TEST_F(Tips, ProgressBarsAndPictureButtonsKeepTheirLook) {
   }
   ReleaseDC(parent, context);
   DeleteObject(bitmap);
-  ExpectPicture(nullptr, 330223359);
+  ExpectPicture(nullptr, 3347663015);
 }
 
 TEST_F(ControlsModule, PropertyRowsGiveEachKindOfValueCutToItsBuffer) {

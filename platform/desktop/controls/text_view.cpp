@@ -231,10 +231,13 @@ void TextView::PressButton(Point point, bool extends, bool selects_word) {
   if (GetFocus() != window_) return;  // refused, or the window is gone
   MoveCaretTo(point, extends);
   const uint32_t now = GetTickCount();
-  const auto doubled_at = std::exchange(doubled_at_, selects_word ? std::optional(now) : std::nullopt);
-  if (!selects_word && doubled_at && now - *doubled_at <= kDoubleClickTime)
+  const auto [time, place] = double_click_;
+  if (!selects_word && time && now - time <= kDoubleClickTime && IsSameSpot(place, point)) {
+    double_click_ = {};
     return Select(text_.LineAt(text_.Caret()));
+  }
   if (selects_word) {
+    double_click_ = {now, point};
     // The word under the pointer, also where the nearest place for a caret lies behind it.
     const size_t row = text_.CaretRow(), caret = text_.Caret();
     const bool is_behind =

@@ -98,10 +98,13 @@ class TextView : public Control {
   int32_t scrolled_x_ = 0;
   size_t limit_ = 0;  // 0: none
   bool is_modified_ = false, has_focus_ = false, is_dragging_ = false;
-  int32_t wanted_place_ = -1;           // that the caret keeps while it moves up and down
-  char16_t first_half_ = 0;             // of a pair that is being typed
-  Point pointer_;                       // while dragging
-  std::optional<uint32_t> doubled_at_;  // the time of the last double click
+  int32_t wanted_place_ = -1;  // that the caret keeps while it moves up and down
+  char16_t first_half_ = 0;    // of a pair that is being typed
+  Point pointer_;              // while dragging
+  struct {
+    uint32_t time;
+    Point place;
+  } double_click_ = {};  // the last one
 };
 
 #pragma GCC visibility pop

@@ -13,7 +13,6 @@ namespace platform {
 namespace {
 
 constexpr uint8_t kDown = 0x80, kToggled = 1;
-constexpr int32_t kDoubleClickDistance = 4;
 
 // What belongs to the one keyboard, mouse and screen. Under the lock.
 struct Devices {
@@ -490,9 +489,7 @@ bool AsksForDoubleClicks(Handle handle) {
 bool IsSecondPress(const ThreadState& thread, const Message& press, bool in_client) {
   const Message& first = thread.last_press;
   return first.window == press.window && first.message == press.message &&
-         press.time - first.time <= kDoubleClickTime &&
-         std::abs(press.position.x - first.position.x) <= kDoubleClickDistance &&
-         std::abs(press.position.y - first.position.y) <= kDoubleClickDistance &&
+         press.time - first.time <= kDoubleClickTime && IsSameSpot(press.position, first.position) &&
          (!in_client || AsksForDoubleClicks(press.window));
 }
 

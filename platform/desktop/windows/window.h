@@ -336,6 +336,9 @@ bool TakeInput(ThreadState& thread, const Wanted& wanted, Message& message, bool
 // ---- Input
 
 inline constexpr uint32_t kDoubleClickTime = 500;  // milliseconds
+inline bool IsSameSpot(Point one, Point other) {   // for presses that follow each other
+  return std::abs(one.x - other.x) <= 4 && std::abs(one.y - other.y) <= 4;
+}
 void PostInput(InputEvent event);
 // As TrackMouse, up to the next release of the left button, which need not be down yet.
 bool FollowMouse(Handle window, const std::function<void(Point)>& moved,

@@ -5,6 +5,7 @@
 #include <sys/resource.h>
 
 #include <csignal>
+#include <filesystem>
 #include <thread>
 
 #include "platform/desktop/dialogs/dialog.h"
@@ -43,6 +44,8 @@ class Viewer : public testing::Test {
  protected:
   void SetUp() override {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
+    setenv("ZQ_TEST_CONFIG", (testing::TempDir() + "zq-viewer-" + std::to_string(getpid())).c_str(), 0);
+    setenv("XDG_CONFIG_HOME", getenv("ZQ_TEST_CONFIG"), 1);  // sessions inherit it
 #if !__has_include(<SDL2/SDL.h>) || defined(ZQ_THREAD_SANITIZER)
     GTEST_SKIP() << "needs SDL2, which the thread sanitizer cannot follow";
 #endif
@@ -284,6 +287,34 @@ TEST_F(Viewer, AHostsMainWindowIsTheRealWindow) {
     for (Message message; GetMessageW(message, nullptr, 0, 0);) DispatchMessageW(message);
   };
   EXPECT_EXIT(session(), testing::ExitedWithCode(0), "");
+}
+
+TEST_F(Viewer, AMainWindowOpensInTheSizeInWhichItWasClosed) {
+  const auto session = [](const char* expected, const char* wanted) {
+    StartDisplay();
+    unsetenv("ZQ_VIEWER");
+    const _WindowClassS host_class{.procedure = ChainingHost::Receive, .name = u"HOST"};
+    ::RegisterClassExW(&host_class);
+    ChainingHost::Show(u"Orders");
+    std::thread([=] {
+      const std::string window = Shell("xdotool search --sync --onlyvisible --name Orders | tr -d '\\n'");
+      const auto has_size = [&](const char* size) {
+        return Shell("xdotool getwindowgeometry " + window).find(size) != std::string::npos;
+      };
+      Await(expected, [&] { return has_size(expected); });
+      std::string size = wanted;
+      size[size.find('x')] = ' ';
+      Shell("xdotool windowsize --sync " + window + " " + size);
+      Await(wanted, [&] { return ChainingHost::size == MakeLong(std::atoi(wanted), 420); });
+      PostMessageW(ChainingHost::main, WM_NULL, 0, 0);
+    }).detach();
+    for (Message message; GetMessageW(message, nullptr, 0, 0) && message.message != WM_NULL;)
+      DispatchMessageW(message);
+    std::exit(0);
+  };
+  EXPECT_EXIT(session("500x300", "640x420"), testing::ExitedWithCode(0), "");
+  EXPECT_EXIT(session("640x420", "620x420"), testing::ExitedWithCode(0), "");
+  std::filesystem::remove_all(getenv("ZQ_TEST_CONFIG"));
 }
 
 TEST(ViewerWithoutDisplay, TheProgramRunsUnattended) {

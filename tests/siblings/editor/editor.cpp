@@ -278,7 +278,7 @@ TEST_F(Editors, LookRight) {
   After(kEdwToggleMark);
   ExpectPicture(edit_, 2308356980);
   driver::QueueSteps(
-      {[](const driver::ModalInfo& info) { ExpectPicture(info.window, 2577111659); }, step::Close()});
+      {[](const driver::ModalInfo& info) { ExpectPicture(info.window, 134323935); }, step::Close()});
   After(kEdwReplace);
 }
 

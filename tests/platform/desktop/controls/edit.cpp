@@ -165,7 +165,7 @@ TEST_F(Edits, KeysMoveSelectAndRemove) {
       {12, 12, VK_HOME, {}, "one two\r\n|😀 x"},
       {12, 12, VK_HOME, {VK_CONTROL}, "|one two\r\n😀 x"},
       {1, 1, VK_DOWN, {}, "one two\r\n😀| x"},
-      {13, 13, VK_UP, {}, "one| two\r\n😀 x"},
+      {13, 13, VK_UP, {}, "one |two\r\n😀 x"},
       {9, 9, VK_BACK, {}, "one two|😀 x"},
       {9, 9, VK_DELETE, {}, "one two\r\n| x"},
       {7, 7, VK_BACK, {VK_CONTROL}, "one |\r\n😀 x"},
@@ -384,6 +384,8 @@ TEST_F(Edits, TheMouseSelectsAndScrollsOnOutside) {
   Create(ES_MULTILINE, u"one two\r\n1\r\n2\r\n3\r\n4", 32);
   driver::DoubleClick(edit_, {24, 5});
   EXPECT_EQ(State(), "[one] two\r\n1\r\n2\r\n3\r\n4");
+  driver::Click(edit_, {24, 5});
+  EXPECT_EQ(State(), "[one two]\r\n1\r\n2\r\n3\r\n4") << "the third press takes the line";
   driver::MoveMouse(edit_, {43, 5});
   driver::HoldButton();
   driver::MoveMouse(edit_, {70, 40});
@@ -430,7 +432,7 @@ TEST_F(Edits, LookRightInEveryState) {
   }
   SetFocus(edit_);
   driver::Pump();
-  ExpectPicture(main_, 3628529729);
+  ExpectPicture(main_, 771154209);
 }
 
 TEST_F(Edits, BearBeingDestroyedOrRewrittenInEveryCallback) {

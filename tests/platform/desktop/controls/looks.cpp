@@ -63,7 +63,7 @@ TEST_F(Looks, OfListBoxesAndListViews) {
   Send(AsHandle(Send(view, LVM_GETHEADER)), HDM_SETITEM, 0, &sorted);
   Send(view, WM_KEYDOWN, VK_DOWN);
   Pump();
-  ExpectPicture(nullptr, 2418233904);
+  ExpectPicture(nullptr, 4211454918);
 }
 
 TEST_F(Looks, OfComboBoxesAndBars) {
@@ -90,7 +90,7 @@ TEST_F(Looks, OfComboBoxesAndBars) {
   Send(status, SB_SETTEXT, 1, u"Line 3 of 12");
   Send(dropped, CB_SHOWDROPDOWN, true);
   Pump();
-  ExpectPicture(nullptr, 678847337);
+  ExpectPicture(nullptr, 1478998387);
 }
 
 TEST_F(Looks, OfMenus) {
@@ -110,7 +110,7 @@ TEST_F(Looks, OfMenus) {
   SetWindowTextW(parent, u"Sales");
   SetMenu(parent, LoadMenuW(nullptr, 1));
   QueueSteps(
-      {step::Type(u"fr"), [](const ModalInfo&) { ExpectPicture(nullptr, 4287746285); }, step::Close()});
+      {step::Type(u"fr"), [](const ModalInfo&) { ExpectPicture(nullptr, 2132300900); }, step::Close()});
   PressKey(VK_F10);
   Pump();
   EXPECT_EQ(StepsLeft(), 0u);

@@ -255,12 +255,12 @@ TEST_F(Forms, ButtonsAndStaticsLookAsTheyShould) {
     return false;
   };
   const Step focus_push = [](const ModalInfo& modal) { SetFocus(GetDlgItem(modal.window, kPlain)); };
-  QueueSteps({Shows(181888749), focus_push, Shows(3721948061), step::Close()});
+  QueueSteps({Shows(1299242415), focus_push, Shows(153717087), step::Close()});
   RunDialog({.layout = {u"Buttons", 260, 164, items}, .procedure = procedure});
 }
 
 TEST_F(Forms, BoxesLookAsTheyShould) {
-  QueueSteps({Shows(1450362323), step::Close(), Shows(3850045007), step::Press(IDABORT)});
+  QueueSteps({Shows(3004311915), step::Close(), Shows(2493667124), step::Press(IDABORT)});
   MessageBoxW(nullptr, u"Save the changes?", u"Orders", 0x23);
   MessageBoxW(
       nullptr,

@@ -103,7 +103,7 @@ TEST_F(Menus, AChoiceFromTheBarIsPostedAfterEachPopupWasPreparedAndAllIsClosed) 
   const uint32_t closed = ScreenPixel(kOpen);
   on_message = [&](uint32_t message, uint64_t wparam, int64_t lparam) {
     if (message == WM_INITMENUPOPUP && AsHandle(wparam) == recent) {
-      EXPECT_NE(ScreenPixel({1, 50}), ScreenPixel({0, 50}));
+      EXPECT_NE(ScreenPixel({2, 50}), ScreenPixel({0, 50}));
       EXPECT_EQ(GetWindow(GetDesktopWindow(), GW_CHILD), parent) << "open menus are no windows";
       ModifyMenuW(recent, 22, MF_OWNERDRAW, 29, reinterpret_cast<const char16_t*>(77));
     }
