@@ -231,13 +231,11 @@ void TextView::PressButton(Point point, bool extends, bool selects_word) {
   if (GetFocus() != window_) return;  // refused, or the window is gone
   MoveCaretTo(point, extends);
   const uint32_t now = GetTickCount();
-  const auto [time, place] = double_click_;
-  if (!selects_word && time && now - time <= kDoubleClickTime && IsSameSpot(place, point)) {
-    double_click_ = {};
+  const auto former =
+      std::exchange(double_click_, selects_word ? std::optional(Press{now, point}) : std::nullopt);
+  if (!selects_word && former && now - former->time <= kDoubleClickTime && IsSameSpot(former->place, point))
     return Select(text_.LineAt(text_.Caret()));
-  }
   if (selects_word) {
-    double_click_ = {now, point};
     // The word under the pointer, also where the nearest place for a caret lies behind it.
     const size_t row = text_.CaretRow(), caret = text_.Caret();
     const bool is_behind =

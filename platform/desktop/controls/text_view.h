@@ -101,10 +101,11 @@ class TextView : public Control {
   int32_t wanted_place_ = -1;  // that the caret keeps while it moves up and down
   char16_t first_half_ = 0;    // of a pair that is being typed
   Point pointer_;              // while dragging
-  struct {
+  struct Press {
     uint32_t time;
     Point place;
-  } double_click_ = {};  // the last one
+  };
+  std::optional<Press> double_click_;  // unless another press has followed
 };
 
 #pragma GCC visibility pop
