@@ -142,7 +142,7 @@ TEST_F(ErrorWindows, MarkThePartOfAScriptAndScrollToIt) {
 
 TEST_F(ErrorWindows, OpenWhereTheUserLeftThem) {
   driver::QueueSteps({[](const driver::ModalInfo& info) { MoveWindow(info.window, 70, 80, 300, 200, true); },
-                      step::Post(WM_SYSCOMMAND, SC_MAXIMIZE), step::Key(VK_ESCAPE),
+                      step::Post(WM_SYSCOMMAND, SC_MAXIMIZE), step::Key(VK_RETURN),
                       [](const driver::ModalInfo& info) {
                         WindowPlacement placement;
                         GetWindowPlacement(info.window, placement);
