@@ -75,7 +75,7 @@ INSERT INTO KIND VALUES
   ('heading',1,'STATIC',0x10000000,0,0,NULL,NULL),
   ('button',3,'BUTTON',0x10000000,0,0,NULL,NULL),
   ('logo',11,'BLOBCTL',0x10000000,0,0,NULL,NULL),
-  ('title',1,'STATIC',0x10000000,18,700<<16|8,0x6B3F1F,NULL),
+  ('title',1,'STATIC',0x10000000,18,700<<16|8,0xC8783E,NULL),
   ('sign',1,'STATIC',0x10000002,11,400<<16|9,0x807060,NULL);
 
 -- Every form begins with the logo, its title and the same buttons. A text ":X" is the prompt of a field, "@X" a
