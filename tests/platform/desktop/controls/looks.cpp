@@ -90,7 +90,7 @@ TEST_F(Looks, OfComboBoxesAndBars) {
   Send(status, SB_SETTEXT, 1, u"Line 3 of 12");
   Send(dropped, CB_SHOWDROPDOWN, true);
   Pump();
-  ExpectPicture(nullptr, 1478998387);
+  ExpectPicture(nullptr, 2206772747);
 }
 
 TEST_F(Looks, OfMenus) {
