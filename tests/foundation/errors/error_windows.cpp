@@ -75,7 +75,7 @@ TEST_F(ErrorWindows, OpenWhenNobodyElseTakesTheErrorAndEscapeClosesThem) {
               "Error Code: 1\rno such column\rat all\" 50000800 10,10 472x70\n"
               "  EDCTLCLASS 2 \"SELECT NAMES FROM CUST\" 50000800 10,85 472x109\n"
               "  EDCTLCLASS 3 \"SELECT NAMES FROM CUST\" 50000800 10,199 472x109\n");
-    ExpectPicture(info.window, 2233609964);
+    ExpectPicture(info.window, 1247135368);
     EXPECT_EQ(GetParent(info.window), main);
     EXPECT_FALSE(IsWindowEnabled(main));
   };
