@@ -1,4 +1,4 @@
-// The About dialog, and the messages of the actions.
+// The About dialog, and the message of the record actions.
 #include "resources/actions.h"
 
 #include "resources/strings.h"
@@ -44,11 +44,8 @@ constexpr DialogItem kItems[] = {
 constexpr DialogTemplate kAbout{{u"À propos", u"About"}, 260, 210, kItems};
 const InFiveLanguages about_dialog(kAboutDialog, &kAbout);
 
-constexpr auto kTexts = InFiveSlots({
-    {kNothingToUndoMessage, u"PAucune transaction à annuler.", u"PNo transaction to cancel."},
-    {kNoRightToActMessage, u"PVous n'avez pas le droit d'exécuter cette action.",
-     u"PYou don't have the right to do this."},
-});
+constexpr auto kTexts =
+    InFiveSlots({{kNothingToUndoMessage, u"PAucune transaction à annuler.", u"PNo transaction to cancel."}});
 const KernelStrings registered(kTexts);
 
 }  // namespace

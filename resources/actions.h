@@ -4,7 +4,7 @@
 #include <cstdint>
 
 inline constexpr uint32_t kAboutDialog = 256;
-inline constexpr uint32_t kNothingToUndoMessage = 164, kNoRightToActMessage = 173;
+inline constexpr uint32_t kNothingToUndoMessage = 164;
 
 enum AboutControl : int32_t {
   kAboutProduct = 101,

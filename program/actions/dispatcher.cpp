@@ -5,12 +5,12 @@
 #include "program/actions/handlers.h"
 #include "program/runtime/chaining.h"
 #include "program/runtime/transactions.h"
-#include "resources/actions.h"
 #include "siblings/forms.h"
 #include "zqkrnl/act.h"
 #include "zqkrnl/fldmemo.h"
 #include "zqkrnl/hlp.h"
 #include "zqkrnl/macro.h"
+#include "zqkrnl/mbox.h"
 #include "zqkrnl/menu.h"
 #include "zqkrnl/prgstart.h"
 #include "zqkrnl/sbox.h"
@@ -189,8 +189,14 @@ uint64_t RaiseForAction(uint32_t event, uint32_t id) {
 bool IsRefused(uint32_t id) {
   const bool knows_rights = Program().options & kPrgLoadSecurity;
   if (!knows_rights || !ActIsDeniedBySystemRightsB(id)) return false;
-  ShowMessage(kNoRightToActMessage, {});
+  TellThatRightIsMissing();
   return true;
+}
+
+void TellThatRightIsMissing() {
+  constexpr TwoLanguages kText = {u"Vous n'avez pas le droit de faire ceci.",
+                                  u"You don't have the right to do this."};
+  MboxDispMBoxU(PrgGetFullNamePsz(), kText.Now(), kIconExclamation);
 }
 
 void RemoveMacros(uint32_t menu_kind) {

@@ -18,6 +18,7 @@ void RemoveMacros(uint32_t menu_kind);  // those that the user picks
 // Whether the user lacks the right to an action, which he is told then. Every way to run one leads through
 // this: a key, a menu, a host's tool bar, a question that saves.
 bool IsRefused(uint32_t id);
+void TellThatRightIsMissing();
 
 inline void ShowFailure(const char16_t* atom) { ShowAtomMessage(atom, {}, kIconExclamation); }
 

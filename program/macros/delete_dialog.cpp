@@ -4,7 +4,6 @@
 #include "foundation/text/format.h"
 #include "program/actions/handlers.h"
 #include "program/macros/macro.h"
-#include "resources/actions.h"
 #include "resources/macros.h"
 #include "zqkrnl/db.h"
 #include "zqkrnl/mbox.h"
@@ -34,7 +33,7 @@ bool MayErase(const _MacroS& macro) {
   const bool is_simple = macro.type == kMacroSimpleSelection;
   if (actions::IsRefused(is_simple ? kActCreateSimpleSearch : kActCreateComplexSearch)) return false;
   if (macro.scope > macros::HighestLevel()) {
-    ShowMessage(kNoRightToActMessage, {});
+    actions::TellThatRightIsMissing();
     return false;
   }
   char16_t question[kMostQuestion];
