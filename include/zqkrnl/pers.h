@@ -94,7 +94,8 @@ ZQ_API ResultCode PersGetUserDataF(_PersItemS* item, void* buffer, uint32_t* siz
 // and kPersUser write their own, and any other level all the rest. kDestinationFull when a write fails.
 ZQ_API ResultCode PersWriteItemsF(_BufFileS* file, uint32_t category, const void* user_data,
                                   uint32_t user_data_size, uint32_t level);
-// Adds to the items in memory. A known key ends it with kAlreadyExists, a damaged record with kAlreadyShown.
+// Adds to the items in memory, in the places of those that have their keys. A damaged record ends it with
+// kAlreadyShown.
 ZQ_API ResultCode PersReadItemsF(_BufFileS* file);
 // For kPersToolFormats these first write, or read, the local settings files of the running program.
 ZQ_API ResultCode PersSaveCatToUVltF(_BufFileS* file, uint32_t category, const void* user_data,
@@ -123,8 +124,8 @@ ZQ_API bool PersLocalUsrCfgFileExistsB(const char16_t* system, const char16_t* p
 
 // ---- Tool formats. kPersWorkstation and kPersUser stand for their whole local file.
 
-// Takes kPersAllCategories, and kPersAllLevels without a name. A row without data ends it with 0, as does a
-// repository without these tables; a known key with kAlreadyExists.
+// Takes kPersAllCategories, and kPersAllLevels without a name. What is read takes the places of the items
+// that have its keys. A row without data ends it with 0, as does a repository without these tables.
 ZQ_API ResultCode PersLoadToolFormatFromVltF(const char16_t* system, const char16_t* program,
                                              uint32_t language, uint32_t category, uint32_t level,
                                              const char16_t* related_name);

@@ -38,7 +38,7 @@ ZQ_API ResultCode PrgCfgLoadScrFormatFromUVltF(_BufFileS* file);
 ZQ_API ResultCode PrgCfgLoadValDefFromUVltF(_BufFileS* file);
 ZQ_API ResultCode PrgCfgLoadPrtDefFromUVltV(_BufFileS* file);
 
-// Apply all records of the best level and name. A field that is gone is reported and passed over.
+// Apply all records of the best level and name. A field that is gone is passed over.
 ZQ_API ResultCode PrgCfgApplyValDefF();
 ZQ_API ResultCode PrgCfgApplyPrtDefF();
 ZQ_API void PrgCfgKeepBestScrFormatV();
