@@ -15,6 +15,7 @@
 #include "zqkrnl/bcd.h"
 #include "zqkrnl/db.h"
 #include "zqkrnl/err.h"
+#include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldsql.h"
 #include "zqkrnl/masknum.h"
 #include "zqkrnl/maskstr.h"
@@ -205,6 +206,7 @@ ResultCode Make(FieldDefinition definition, _FldS** made) {
   field->maximum = definition.maximum;
   field->default_answer = &kBlankDefault;
   AttrInitListV(&field->attribute_list);
+  FldSetValDispSizeF(field, field->display_size);  // or as wide as its mask
   CompileInputMask(*field);
   NoteChoiceList(*field);
   InsertInOrder(task->fields, &_FldS::in_instance, *field, nullptr);

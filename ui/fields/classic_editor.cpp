@@ -122,8 +122,8 @@ class Editor {
   }
   // A character of two units is one step.
   bool IsInside(uint32_t position) const {
-    return position > 0 && position < field_.value_size && screens::IsFirstHalf(field_.value[position - 1]) &&
-           screens::IsSecondHalf(field_.value[position]);
+    return HoldsText() && position > 0 && position < field_.value_size &&
+           screens::IsFirstHalf(field_.value[position - 1]) && screens::IsSecondHalf(field_.value[position]);
   }
   // The first position from this one on that holds no literal.
   uint32_t Forwards(uint32_t position) const {

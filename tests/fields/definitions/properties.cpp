@@ -231,7 +231,7 @@ TEST_F(Inspector, ShowsAllRows) {
                                                "Field type=Currency",
                                                "Minimum size=3",
                                                "Maximum size=7",
-                                               "Display size=6",
+                                               "Display size=7",
                                                "Nbr of decimal=2",
                                                "Input mask=^.",
                                                "Output mask=###.##",

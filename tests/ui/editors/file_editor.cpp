@@ -97,6 +97,16 @@ TEST_F(FileEditor, KeepsTheFileWhenItCannotBeSavedInFull) {
   }
 }
 
+TEST_F(FileEditor, LeavesAFileThatAnotherProgramHasRewrittenMeanwhile) {
+  Open(Joined(NumberedLines(3000)));
+  const std::string others = "rewritten\r\n";
+  std::ofstream(folder_ / "data.txt", std::ios::binary) << others;
+  TypeText(u"y");
+  Close();
+  EXPECT_EQ(Read(), others);
+  EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(HasSubstr("changed by another program")));
+}
+
 TEST_F(FileEditor, KeepsUtf8WithoutAMarkAndTakesItWhereAnsiWillNotDo) {
   const std::string numbers = Joined(NumberedLines(100));
   for (const auto& [content, typed, saved] :

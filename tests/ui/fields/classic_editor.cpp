@@ -31,6 +31,7 @@ class ClassicEditor : public WithForms {
                                                 {u'~', kKeyDelete},
                                                 {u'|', kKeyInsert},
                                                 {u']', kWithShift | kKeyRight},
+                                                {u'\1', kWithControl | 1},
                                                 {u'\5', kWithControl | 5}};
     for (const char16_t key : keys) FldProcessCFldChrV(form_, named.contains(key) ? named.at(key) : key);
   }
@@ -71,6 +72,14 @@ TEST_F(ClassicEditor, KeysChangeValueAndCellsInStep) {
       {to_the_right, u"  12-", u"^>>>\b3", "13-"},
       {{.size = 3, .attributes = kAttrEchoOff}, u"", u"abc^x", "abc", ""},
       {{.type = kFldMemo, .size = 20}, u"memo", u"x~\b", "memo"},
+      {text, u"ab", u"$😀\b", "ab"},
+      {text, u"a😀b", u"^>~", "ab"},
+      {text, u"a😀b", u"$<<c", "ac😀b"},
+      {text, u"abcd", u"$x😀", "abcdx"},
+      {text, u"35",
+       u"<\1"
+       u"5",
+       "5"},
   };
   for (const auto& test : cases) {
     SCOPED_TRACE(Utf8(test.keys));
@@ -93,6 +102,17 @@ TEST_F(ClassicEditor, AMaskedNumberGrowsAtItsEnd) {
     Keys(u"$78");
     EXPECT_EQ(Value(field_), "12.5078");
   }
+}
+
+TEST_F(ClassicEditor, AMaskedNumberIsWideEnoughForItsSign) {
+  UseNumberLocale(u"$", u'.', u',');
+  Edit({.type = kFldDecimal, .size = 6, .decimals = 2, .display_size = 6, .display_mask = u"###.##"},
+       u"-12.34");
+  FldValidValF(nullptr, nullptr, field_);
+  EXPECT_THAT(Utf8(Utf16(Shown(form_, 1))), testing::HasSubstr("-12.34"));
+  Keys(u"$ \b");
+  FldCnvValToDbValF(field_);
+  EXPECT_EQ(Utf8(field_->DbValue().Text()), "-12.34");
 }
 
 TEST_F(ClassicEditor, AKeyThatFindsNothingToTakeAwayLeavesWhatTheMaskHides) {
