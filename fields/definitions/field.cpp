@@ -15,7 +15,6 @@
 #include "zqkrnl/bcd.h"
 #include "zqkrnl/db.h"
 #include "zqkrnl/err.h"
-#include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldsql.h"
 #include "zqkrnl/masknum.h"
 #include "zqkrnl/maskstr.h"
@@ -162,7 +161,10 @@ void CompleteHead(_FldS& field, uint64_t working_size) {
   Normalize(field.name), Normalize(field.table), Normalize(field.column);
   Normalize(field.join_atom), Normalize(field.property_name), Normalize(field.choice_atom);
   field.unused_1 = 0, field.unused_2 = field.unused_3 = 0, field.unused_4 = 0;
-  const uint64_t display_size = field.display_size ? field.display_size : working_size;
+  // A part of a masked number would be another number.
+  const bool is_shown_whole = field.Type().Is(kKindMasked) && !field.Text(kDisplayMaskText).empty();
+  const uint64_t least = field.display_size && !is_shown_whole ? 0 : working_size;
+  const uint64_t display_size = std::max<uint64_t>(field.display_size, least);
   field.display_size = display_size <= kMostDisplaySize ? static_cast<uint32_t>(display_size) : 1;
   if (field.least_size == 0 && field.Has(kAttrRequired)) field.least_size = 1;
   if (!field.column[0]) field.attributes |= kAttrNotInMainTable;
@@ -206,7 +208,6 @@ ResultCode Make(FieldDefinition definition, _FldS** made) {
   field->maximum = definition.maximum;
   field->default_answer = &kBlankDefault;
   AttrInitListV(&field->attribute_list);
-  FldSetValDispSizeF(field, field->display_size);  // or as wide as its mask
   CompileInputMask(*field);
   NoteChoiceList(*field);
   InsertInOrder(task->fields, &_FldS::in_instance, *field, nullptr);

@@ -140,11 +140,6 @@ void ShowUnderMask(_FldS& field) {
   SealDbValue(field);
 }
 
-// A part of a masked number would be another number.
-uint32_t LeastDisplaySize(const _FldS& field) {
-  return field.Type().Is(kKindMasked) ? MaskComputeNumMaxSizeU(field.texts[kDisplayMaskText]) : 0;
-}
-
 }  // namespace
 
 // ---- Names
@@ -205,9 +200,7 @@ Bcd* FldGetMinValH(_FldS* field) { return Member(field, &_FldS::minimum); }
 Bcd* FldGetMaxValH(_FldS* field) { return Member(field, &_FldS::maximum); }
 
 ResultCode FldSetValDispSizeF(_FldS* field, uint32_t size) {
-  if (!IsField(field)) return kBadHandle;
-  return Set(field, &_FldS::display_size,
-             std::max(size ? size : field->value_size, LeastDisplaySize(*field)));
+  return Set(field, &_FldS::display_size, size ? size : FldGetMaxValSizeU(field));
 }
 ResultCode FldSetValMaxNbOfDecF(_FldS* field, uint32_t decimals) {
   return Set(field, &_FldS::decimals, decimals);
@@ -364,7 +357,7 @@ ResultCode FldChgNumMaskF(_FldS* field, const char16_t* mask, bool resize) {
   const bool shrinks = resize && needed < field->value_size &&
                        ReadShownNumber(field->value, field->texts[kDisplayMaskText], number) == kSuccess;
   AdoptText(*field, kDisplayMaskText, copy);
-  field->display_size = std::max(field->display_size, LeastDisplaySize(*field));
+  if (grows) field->display_size = std::max(field->display_size, needed);
   if (shrinks) ShrinkValue(*field, needed, number);
   if (resize && field->group) GroupInside::NoteLayoutChange(*field->group);
   FldTriggerPropChgV(field, kPropertyDisplayMask);

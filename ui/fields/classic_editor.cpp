@@ -230,6 +230,8 @@ class Editor {
     FldDispValExF(FormScreenH(form_), &field_, 0);
     MoveTo(caret);
     if (living_) AnnounceNewValue(field_, kReasonTyped);
+    // A handler that has given the field another value lets the user type on.
+    if (living_ && FormCurFldH(form_) == &field_ && FormGetSelFldH(form_) == &field_) MoveTo(caret);
     return true;
   }
 

@@ -5,6 +5,7 @@
 #include "ui/screens/screen.h"
 #include "zqkrnl/choice.h"
 #include "zqkrnl/ctlinst.h"
+#include "zqkrnl/fldclassic.h"
 #include "zqkrnl/flddisp.h"
 #include "zqkrnl/fldprop.h"
 
@@ -70,12 +71,32 @@ void DrawValue(_VsScrnS& screen, const _FldS& field) {
   WriteInLine(screen, text.substr(value.size() + 1));
 }
 
+std::u16string TextOnScreen(const _VsScrnS& screen, const _FldS& field) {
+  const auto cells = screen.Line(field.value_y).subspan(field.value_x - 1);
+  std::u16string text;
+  for (const _VsCellS& cell : cells.first(std::min<size_t>(cells.size(), field.display_size)))
+    text += cell.character;
+  return text;
+}
+
+// Whoever stands in the field of a record form goes on in the new value as if he had just come.
+void SelectInForm(const _VsScrnS& screen, const _FldS& field) {
+  siblings::Form* form = siblings::FormOfGInstH(field.ActiveInstance());
+  if (form && !siblings::FormIsListB(form) && siblings::FormCurFldH(form) == &field &&
+      siblings::FormScreenH(form) == &screen)
+    FldSetSelRegionV(form);
+}
+
 ResultCode DrawClassicValue(_VsScrnS& screen, _FldS& field) {
   if (field.control_bound || !field.value_x || !field.value_y || !FldIsVisibleB(&field)) return kSuccess;
   if (!screen.Contains({field.value_x, field.value_y})) return kBadPosition;
-  const PenKeeper keeper(screen);
-  screen.cursor = {field.value_x, field.value_y};
-  DrawValue(screen, field);
+  const std::u16string former = TextOnScreen(screen, field);
+  {
+    const PenKeeper keeper(screen);
+    screen.cursor = {field.value_x, field.value_y};
+    DrawValue(screen, field);
+  }
+  if (TextOnScreen(screen, field) != former) SelectInForm(screen, field);
   return kSuccess;
 }
 

@@ -104,6 +104,21 @@ TEST_F(ClassicEditor, AMaskedNumberGrowsAtItsEnd) {
   }
 }
 
+TEST_F(ClassicEditor, ANewValueIsTypedOverUnlessItAnswersAKey) {
+  Edit({}, u"");
+  FldChgRawValF(FormScreenH(form_), field_, u"1030", false, kReasonCaller);
+  Keys(u"10");
+  EXPECT_EQ(Value(field_), "10");
+  handler_ = [&](uint32_t event, void*, void*) {
+    if (event == kEventFldAnswerChanged && Value(field_) == "10a")
+      FldChgRawValF(FormScreenH(form_), field_, u"10A", false, kReasonCaller);
+    return 0;
+  };
+  Keys(u"ab");
+  handler_ = nullptr;
+  EXPECT_EQ(Value(field_), "10Ab");
+}
+
 TEST_F(ClassicEditor, AMaskedNumberIsWideEnoughForItsSign) {
   UseNumberLocale(u"$", u'.', u',');
   Edit({.type = kFldDecimal, .size = 6, .decimals = 2, .display_size = 6, .display_mask = u"###.##"},
