@@ -3,12 +3,15 @@
 //   the rows fill the selection buffer > its first line is selected > kEventRowChanged > the record is read
 #include "environment/settings.h"
 #include "environment/windows/wait_cursor.h"
+#include "platform/desktop/desktop.h"
 #include "program/records/standard_groups.h"
 #include "program/runtime/focus_cycle.h"
 #include "siblings/forms.h"
 #include "zqkrnl/act.h"
 #include "zqkrnl/cardinst.h"
+#include "zqkrnl/ctlinst.h"
 #include "zqkrnl/err.h"
+#include "zqkrnl/fldclassic.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/flddisp.h"
 #include "zqkrnl/fldprop.h"
@@ -69,6 +72,17 @@ ResultCode ShowFetchedRow() {
   return result;
 }
 
+// The next key begins a new answer in the field with the focus, also where both records have the same one.
+void SelectForUser() {
+  Form* form = FormWithFocusH();
+  if (!form || FormIsListB(form) || FormOfWndH(platform::GetFocus()) != form) return;
+  if (_CtlInstS* control = FormGetCurCtlInstH(form)) {
+    CtlSetFocusToCtlF(control, true, 0);
+  } else {
+    FldSetSelRegionV(form);
+  }
+}
+
 void TellThatItIsGone() {
   const char16_t* text = nullptr;
   if (ErrGetTxtF(u"$RNF", &text) == kSuccess) SbarDispErrV(text);
@@ -110,6 +124,7 @@ ResultCode CardReadOnRecChgF() {
   SboxRefreshWndV();
   PrgUpdateSBoxTitleV();
   if (result == kNotFound) TellThatItIsGone();
+  if (result == kSuccess) SelectForUser();
   return result;
 }
 
