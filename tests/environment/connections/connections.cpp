@@ -334,7 +334,7 @@ TEST_F(AskingForAConnection, LooksAsItDid) {
   Create(u"Société", nullptr, kDataConnection, false, 18);
   const struct {
     uint32_t language, list, password;
-  } kPictures[] = {{1, 1569273315, 2232087077}, {2, 1819239407, 3885985429}};
+  } kPictures[] = {{1, 1453072203, 1980671299}, {2, 1931688969, 1150414475}};
   for (const auto& row : kPictures) {
     UseLanguage(row.language);
     QueueSteps({[&](const ModalInfo& info) { ExpectPicture(info.window, row.list); }, step::Press(IDOK),
