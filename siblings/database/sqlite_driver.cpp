@@ -7,10 +7,10 @@
 // A file keeps references between tables, and stays the only one of its connection: ATTACH would go round the
 // translation of paths, so it is refused.
 #include <sqlite3.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 #include <chrono>
-#include <filesystem>
 #include <new>
 #include <vector>
 
@@ -292,10 +292,10 @@ int SqliteDriver::Wait(void* driver, int tries) {
   constexpr int kMostTries = 2000, kPause = 25;  // milliseconds
   auto& self = *static_cast<SqliteDriver*>(driver);
   int64_t commit = 0;
-  for (const char* file : {"", "-wal"}) {
-    std::error_code missing;
-    const auto time = std::filesystem::last_write_time(self.path_ + file, missing);
-    if (!missing) commit += time.time_since_epoch().count();
+  const char* file = sqlite3_db_filename(self.database_.get(), "main");
+  for (const char* changed : {file, sqlite3_filename_wal(file)}) {
+    if (struct stat status; stat(changed, &status) == 0)
+      commit += status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec;
   }
   const auto now = std::chrono::steady_clock::now();
   if (tries == 0 || commit != self.last_commit_) self.wait_end_ = now + self.most_wait_;
@@ -323,7 +323,7 @@ ResultCode SqliteDriver::Begin() {
     sqlite3_busy_handler(database_.get(), nullptr, nullptr);
     const int result = sqlite3_exec(database_.get(), new_journal_, nullptr, nullptr, nullptr);
     sqlite3_busy_handler(database_.get(), Wait, this);
-    if (result != SQLITE_BUSY) new_journal_ = nullptr;
+    if ((result & 0xFF) != SQLITE_BUSY) new_journal_ = nullptr;
     if (ResultCode refused = SecureCommits()) return refused;
   }
   return Run("BEGIN IMMEDIATE");
