@@ -39,6 +39,8 @@ u16string_view InDecimal(uint32_t number, PartBuffer& buffer) {
 
 // A database may keep the 32 bits signed. Nothing for a number that has more.
 std::optional<uint32_t> BitsOf(const char16_t* number) {
+  const auto is_digit = [](char16_t c) { return platform::iswdigit(c) || c == u'-'; };
+  if (!std::ranges::all_of(TrimLeft(TrimRight(TextOrEmpty(number))), is_digit)) return {};
   int64_t value = number ? platform::_wtoi64(number) : 0;
   if (value < INT32_MIN || value > UINT32_MAX) return {};
   return static_cast<uint32_t>(value);
@@ -108,6 +110,14 @@ bool FindValue(ChoiceReader& reader, uint32_t type, u16string_view value,
                   [&] { return ValueOf(reader, type, reader->code, buffer); });
 }
 
+// Of two values that differ in their case only, each has its own entry.
+bool FindOwnValue(ChoiceReader& reader, uint32_t type, u16string_view value) {
+  PartBuffer buffer;
+  if (reader.Find([&] { return ValueOf(reader, type, reader->code, buffer) == value; })) return true;
+  reader.Restart();
+  return FindValue(reader, type, value);
+}
+
 // To a language "A-" is "A+": an entry that is equal wins over an earlier one that is only equivalent.
 template <class Search>
 uint32_t FindEqualFirst(_CmpMethodWithDefE method, Search search) {
@@ -170,14 +180,14 @@ bool ValuesToCodes(const char16_t* list, uint32_t type, const char16_t* db_value
   ChoiceRules rules = ChoiceRules::Current();
   if (IsSingleChoice(type)) {
     ChoiceReader reader(list, rules);
-    if (!FindValue(reader, type, Searched(db_value))) return false;
+    if (!FindOwnValue(reader, type, Searched(db_value))) return false;
     HandChoicePart(reader->code, output, length);
     return true;
   }
   JoinedItems codes(output, length);
   auto add_code_of = [&](u16string_view value) {
     ChoiceReader reader(list, rules);
-    if (!FindValue(reader, type, value)) return false;
+    if (!FindOwnValue(reader, type, value)) return false;
     codes.Add(reader->code);
     return true;
   };
