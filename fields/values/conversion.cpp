@@ -71,6 +71,7 @@ ResultCode NumberToDb(Text text, const char16_t* mask, const Slot& db) {
   WorkText number(text.size());
   if (ReadShownNumber(text.data(), mask, number) != kSuccess) return kInvalidValue;
   const Text digits = TrimRight({number.data(), number.length()});
+  if (digits.empty()) return kInvalidValue;
   if (digits.size() <= db.width) {
     db.Put(digits);
     return kSuccess;

@@ -58,12 +58,21 @@ bool IsToldByScreenForm(_FldS& field) {
   return is_plain || (may_differ && !value.IsBlank()) || !DependsOnSeal(field);
 }
 
+// Blanks at the end, or a day without a time, are no loss. Documents hold numbers as their fields do.
+bool IsCut(const _FldS& field) {
+  const WholeDbValue* whole = WholeOf(field);
+  if (!whole || field.Type().Is(kKindMasked)) return false;
+  if (whole->size == 0 || field.type == kFldRaw) return true;
+  const std::string_view packed(reinterpret_cast<const char*>(whole->data()), whole->size);
+  const std::string_view text = packed.substr(1, packed.find_last_not_of(' '));  // behind its kind
+  return siblings::PackDbForm(field.type, field.db_value, field.db_size).find(text) == std::string::npos;
+}
+
 }  // namespace
 
 uint32_t StateToStore(_FldS& field, bool with_states, bool with_db_form) {
   const uint32_t state = field.state;
-  // Documents hold numbers as their fields do.
-  const bool is_cut = WholeOf(field) && !field.Type().Is(kKindMasked);
+  const bool is_cut = IsCut(field);
   if (is_cut || !(with_db_form || IsToldByScreenForm(field))) return state | kRestIsElsewhere;
   return with_states ? state : kNoState;
 }

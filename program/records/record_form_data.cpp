@@ -186,6 +186,12 @@ void PutValueOfRecord(const _FldS& selected, const Slot& part) {
   }
 }
 
+// What no conversion could read would be stored as NULL. The user has been told.
+bool HasInvalidValue(const FieldList& fields) {
+  return !fields.Where([](_FldS& field) { return FldExCnvValToDbValF(&field, false, false) != kSuccess; })
+              .empty();
+}
+
 }  // namespace
 
 ResultCode CardVInitTaskF(uint32_t instance) {
@@ -253,6 +259,7 @@ ResultCode CardVInsertRowInDbF() {
   WritingStatement insert(kWriteNotClosed);
   if (ResultCode result = insert.Open(Sql().insert)) return result;
   FldGrpCnvAllValToDbValF(PrgGetStdVGrpNamePsz());
+  if (HasInvalidValue(InsertedOf(Table().columns))) return kAlreadyShown;
   if (ResultCode result = Checked(BindValues(insert, InsertedOf(Table().columns)), kInsertNotBound))
     return result;
   if (ResultCode result = insert.Write()) return result;
@@ -271,6 +278,7 @@ ResultCode CardVUpdateRowInDbF() {
   const FieldList changed = Table().columns.Where([](_FldS& field) {
     return FldIsValUpdatableInDbB(&field) && FldIsValChgB(&field) && !field.Has(kAttrKey);
   });
+  if (HasInvalidValue(changed)) return kAlreadyShown;
 
   WritingStatement update(kWriteNotClosed);
   if (!changed.empty()) {

@@ -150,7 +150,7 @@ DbFailurePointer MakeFailure(const _DbConnectS& connection, const PreparedSql* p
 }
 
 void ShowFailure(const DbFailure& failure, int32_t report) {
-  if (report == kReportNever) return;
+  if (report == kReportNever || failure.error.result == kAlreadyShown) return;
   std::u16string message = failure.error.text;
   if (message.empty()) {
     char16_t text[kErrorTextSize] = u"";  // not every code has one

@@ -28,7 +28,7 @@ using Rows = _FVSqlS::Rows;
 
 namespace {
 
-constexpr uint32_t kNullIndicator = 2;
+constexpr uint32_t kNullIndicator = 2, kTextClass = 3;
 constexpr size_t kMostJoinBytes = 1 << 20;  // some thousand rows
 
 _FVSqlS* LiveOrNull(const DbInstance* instance, _FVSqlS* cursor) {
@@ -117,6 +117,7 @@ ResultCode BindInput(_FVSqlS* cursor, const char16_t* name, uint32_t type, const
   bound.is_exact = is_exact;
   bound.field = nullptr;
   bound.value_of = nullptr;
+  bound.is_invalid = false;
   bound.whole.reset();
   return kSuccess;
 }
@@ -150,6 +151,8 @@ ResultCode ReadInputs(_FVSqlS& cursor) {
     _FVSqlS::Input& input = cursor.inputs[i];
     const std::u16string& name = cursor.prepared->text.Inputs()[i];
     if (!input.buffer) return Refuse(cursor, {kSqlBindError, 0, u"Nothing is bound to :" + name});
+    if (input.is_invalid && statement.Writes())
+      return Refuse(cursor, {kAlreadyShown, 0, u"The field of :" + name + u" holds no valid value"});
     DbValue value;
     const std::optional<std::string_view> whole = WholeOf(input);
     if (whole) {
@@ -165,6 +168,9 @@ ResultCode ReadInputs(_FVSqlS& cursor) {
     } else if (ResultCode result = ReadInput(input.type, input.buffer, input.length, input.storage, value)) {
       return Refuse(cursor, {result, 0, u"Invalid value of :" + name});
     }
+    input.is_blank_text =
+        value.kind == DbValue::Kind::kNull && input.type != kFldRaw && DbTypeClassU(input.type) == kTextClass;
+    if (input.is_blank_text && input.takes_no_null) value = DbValue::Text("");
     // A SELECT still reads its inputs when the caller's buffer has other contents.
     if (value.kind == DbValue::Kind::kBytes && !statement.Writes() && !whole) {
       input.storage = value.bytes;
@@ -186,6 +192,28 @@ bool BufferRow(_FVSqlS& cursor) {
   return !cursor.end_failure;
 }
 
+// Behind a refusal: tries "" for one blank text after the other, as long as the engine then complains about
+// something else. What has helped is remembered.
+ResultCode StepWithEmptyTexts(_FVSqlS& cursor) {
+  DriverStatement& statement = *cursor.prepared->statement;
+  const Driver& driver = *cursor.connection->driver;
+  std::u16string complaint = driver.error().text;
+  for (uint32_t i = 0; i < cursor.inputs.size(); ++i) {
+    _FVSqlS::Input& input = cursor.inputs[i];
+    if (!input.is_blank_text || input.takes_no_null) continue;
+    statement.Reset();
+    if (statement.Bind(i + 1, DbValue::Text(""))) return kInvalidValue;
+    const ResultCode result = statement.Step();
+    input.takes_no_null = result != kInvalidValue || driver.error().text != complaint;
+    if (result != kInvalidValue) return result;
+    complaint = driver.error().text;
+    if (input.takes_no_null) continue;
+    statement.Reset();
+    if (statement.Bind(i + 1, DbValue::Null())) return kInvalidValue;
+  }
+  return kInvalidValue;
+}
+
 ResultCode RunWriting(DbInstance& instance, _FVSqlS& cursor) {
   _DbConnectS& connection = *cursor.connection;
   DriverStatement& statement = *cursor.prepared->statement;
@@ -193,6 +221,7 @@ ResultCode RunWriting(DbInstance& instance, _FVSqlS& cursor) {
   if (auto refused = BeginWrite(instance, connection, began)) return Refuse(cursor, *refused);
   uint64_t changes_before = connection.driver->TotalChanges();
   ResultCode result = statement.Step();
+  if (result == kInvalidValue) result = StepWithEmptyTexts(cursor);
   for (; result == kSuccess; result = statement.Step()) BufferRow(cursor);
   bool done = result == kNotFound;
   if (!done) {
@@ -349,7 +378,6 @@ std::u16string_view ExpressionOf(const _FVSqlS& cursor, size_t column) {
   return from_end < plain_ones(list.rbegin(), list.rend()) ? list.rbegin()[from_end].expression : u"";
 }
 
-// It is rounded to its field, as any number that a user enters.
 bool IsComputedNumber(const _FVSqlS& cursor, size_t column) {
   const _FVSqlS::Output& output = cursor.outputs[column];
   if (output.type > kFldCurrency) return false;
@@ -380,8 +408,10 @@ ResultCode HandOut(_FVSqlS& cursor) {
                             ? WriteExactOutput(value, output.type, output.buffer, output.width, length)
                             : WriteOutput(value, output.type, output.buffer, output.width, length,
                                           output.field || !cursor.cuts_codes);
-    const bool is_cut = IsCut(value, output.type, output.width) && !IsComputedNumber(cursor, column);
-    output.whole = is_cut ? PackValue(value) : std::string();
+    const bool comes_back =
+        ComesBack(value, output.type, output.buffer, output.width) || IsComputedNumber(cursor, column);
+    output.whole = comes_back ? std::string() : PackValue(value);
+    if (output.field && cursor.keeps_wholes && !output.whole.empty()) result = kSuccess;
     if (output.length) *output.length = length;
     if (output.indicator) *output.indicator = value.kind == DbValue::Kind::kNull ? kNullIndicator : 0;
     if (result) {
@@ -425,6 +455,7 @@ ResultCode Operate(_FVSqlS* cursor, DbOperation operation, ResultCode (*run)(DbI
   if (!live) return kBadHandle;
   const bool executes = operation == DbOperation::kExecute || live->rows == Rows::kNotRun;
   if (executes && !ConvertInputFields(*live)) return kBadHandle;
+  if (delivery) live->keeps_wholes = delivery->unchanged;
   ResultCode result = run(*instance, *live);
   Log(operation, *live, result);
   if (delivery && result == kSuccess && live->fills_fields) ConvertOutputFields(*live, *delivery);

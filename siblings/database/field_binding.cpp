@@ -181,7 +181,13 @@ bool ConvertInputFields(_FVSqlS& cursor) {
     if (!input.buffer && !cursor.is_of_group)
       Bind(input, VarFindFldH(cursor.prepared->text.Inputs()[i].c_str()));
     if (!input.field) continue;
-    FldCnvValToDbValF(input.field);
+    _FldS* field = input.field;
+    const bool with_event = SptIsEventEnabledB(kEventFldValueToDb);
+    const bool is_invalid = FldExCnvValToDbValF(field, with_event, false) != kSuccess;
+    if (!open) return false;
+    if (i >= cursor.inputs.size() || cursor.inputs[i].field != field) continue;
+    cursor.inputs[i].is_invalid = is_invalid;
+    if (is_invalid) FldExCnvValToDbValF(field, false, true);  // tells the user
     if (!open) return false;
   }
   return true;

@@ -93,6 +93,9 @@ struct _FVSqlS {
     const _FldS* value_of = nullptr;  // whose db form the buffer is: what the fetch has cut is written whole
     std::optional<std::string> whole = {};  // the same, without a field
     std::string storage;                    // the value while the statement runs
+    bool is_blank_text = false;             // and so NULL
+    bool takes_no_null = false;             // its column: a blank text is "" there
+    bool is_invalid = false;                // the field's value has no db form, which the user was told
   };
   // Who has chosen an output: the caller, or the text with a destination or a column's name.
   enum class Tie : uint8_t { kByCaller, kByInto, kByName };
@@ -126,6 +129,7 @@ struct _FVSqlS {
   bool is_of_group = false;                  // opened by DbOpenGrpF, with a group or without
   bool fills_fields = false;                 // an output is a field, or was one
   std::optional<std::string> join_key = {};  // of a join that JoinMemory may answer: on what its row depends
+  bool keeps_wholes = true;                  // its fields keep what does not fit them
   std::array<char16_t, 31> group_name = {};
 
   Rows rows = Rows::kNotRun;

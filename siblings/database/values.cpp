@@ -201,13 +201,6 @@ bool RoundToFit(std::string& text, size_t width) {
   return text.size() <= width;
 }
 
-// Most amounts: at most two decimals, and room to spare. Saves the writing of a text to measure it.
-bool IsShortAmount(double value, uint32_t width) {
-  constexpr uint32_t kSignPointAndDecimals = 4;
-  return width > kSignPointAndDecimals && std::nearbyint(value * 100) / 100 == value &&
-         std::fabs(value) < kPowersOfTen[std::min(width - kSignPointAndDecimals, 12u)];
-}
-
 // ---- Texts
 
 // Copies up to the first character that isn't ASCII.
@@ -526,34 +519,25 @@ ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32
   return kSuccess;
 }
 
-bool IsCut(const DbValue& value, uint32_t type, uint32_t width) {
-  if (type == kFldRaw) return value.kind != Kind::kBytes || value.bytes.size() != width;
-  const TypeClass type_class = ClassOf(type);
-  const bool is_real = value.kind == Kind::kReal, is_text = value.kind == Kind::kText;
-  if (is_real && IsShortAmount(value.real, width)) return false;
-  if (type_class == TypeClass::kNumber && (is_real || is_text)) {
-    const std::string number = NumberText(value);
-    // In a column of texts the zeros in front count.
-    const bool has_zeros = number.size() > 1 && number[0] == '0' && number[1] != '.';
-    if (!number.empty()) return has_zeros || number.size() > width;
-  }
-  if (!is_text) return false;
-  const std::string_view text = value.bytes;
-  if (type_class != TypeClass::kDate)
-    return text.size() > width && platform::TrimRight(platform::Utf16(text)).size() > width;
+bool ComesBack(const DbValue& value, uint32_t type, const void* buffer, uint32_t width) {
+  if (value.kind == Kind::kNull) return type != kFldRaw;  // where it would be zeros
+  const std::string_view bytes = value.bytes;
+  const bool goes_into_text = ClassOf(type) == TypeClass::kText && type != kFldRaw;
+  const bool is_text = value.kind == Kind::kText && goes_into_text;
+  if (is_text && !bytes.empty() && bytes.size() <= width && bytes.back() != ' ') return true;  // most texts
 
-  _DatePacketS packet;
-  if (ReadStoredDate(text, packet)) {
-    if (!IsDay(packet) || !IsTime(packet)) return true;
-    return type == kFldDate ? !text.ends_with("00:00:00")
-                            : type == kFldTime && !text.starts_with("1980-01-01");
-  }
-  // What only names the day, or the time, means the same in the stored form.
-  const std::string_view form = type == kFldTime ? "00:00:00" : "0000-00-00";
-  const auto matches = [](char c, char expected) { return expected == '0' ? IsDigit(c) : c == expected; };
-  if (!std::ranges::equal(text, form, matches)) return !text.empty();
-  WriteDate(value, type, &packet);
-  return StoredDate(packet, type).empty();
+  std::string storage;
+  DbValue written;
+  // A column of numbers makes a number of a text.
+  const bool is_number = value.kind == Kind::kInteger || value.kind == Kind::kReal;
+  if (is_number && goes_into_text) type = kFldDecimal;
+  if (ReadInput(type, buffer, width, storage, written) != kSuccess) return false;
+  if (written.kind != Kind::kInteger && written.kind != Kind::kReal)
+    return written.kind == value.kind && written.bytes == bytes;
+  if (value.kind == Kind::kText) return NumberText(written) == bytes;
+  if (value.kind == Kind::kInteger) return written.kind == Kind::kInteger && written.integer == value.integer;
+  const double real = written.kind == Kind::kReal ? written.real : static_cast<double>(written.integer);
+  return value.kind == Kind::kReal && real == value.real;
 }
 
 std::string PackValue(const DbValue& value) {

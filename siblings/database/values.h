@@ -30,9 +30,8 @@ DbValue ReadExactText(std::u16string_view text, std::string& storage);
 // up to three units such a number is cut instead, unless it is to stay whole.
 ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32_t width, uint32_t& length,
                        bool stays_whole = false);
-// Whether ReadInput would make another value of that output: the end of a text, a date's time, a time's day
-// or parts of a second are lost, a number is rounded, data is shorter than the output, or a date is none.
-bool IsCut(const DbValue& value, uint32_t type, uint32_t width);
+// Whether ReadInput makes the same value of what WriteOutput has written.
+bool ComesBack(const DbValue& value, uint32_t type, const void* buffer, uint32_t width);
 // A value as a run of bytes, for who keeps it.
 std::string PackValue(const DbValue& value);
 DbValue UnpackValue(std::string_view packed);  // its bytes lie in there

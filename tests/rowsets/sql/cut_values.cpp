@@ -288,4 +288,73 @@ TEST_F(CutValues, WhatAFieldDoesNotShowStaysInItsRowBehindADocument) {
   boxes_.Take();  // about the unknown choice
 }
 
+TEST_F(CutValues, AreAlsoThoseThatTheirFieldsWouldWriteInAnotherWay) {
+  ASSERT_EQ(Run(u"CREATE TABLE ODD(NO INTEGER PRIMARY KEY, NAME VARCHAR(9), EMPTY VARCHAR(9) NOT NULL, CODE "
+                u"VARCHAR(9), DAY DATE, RATE DOUBLE PRECISION, PRICE VARCHAR(9), COUNTED INTEGER)"),
+            kSuccess);
+  ASSERT_EQ(Run(u"INSERT INTO ODD VALUES(1,'a','','two  ','2019-02-03',0.30000000000000004,'1.50',123456)"),
+            kSuccess);
+  const auto add = [](const char16_t* name, uint32_t type, uint32_t size, uint32_t attributes = 0) {
+    AddField({.group = u"ODD",
+              .name = name,
+              .type = type,
+              .size = size,
+              .attributes = attributes,
+              .table = u"ODD"});
+  };
+  add(u"NO", kFldNumber, 5, kAttrKey);
+  add(u"NAME", kFldAlphanumeric, 9);
+  add(u"EMPTY", kFldAlphanumeric, 9);
+  add(u"CODE", kFldAlphanumeric, 9);
+  add(u"DAY", kFldDate, 10);
+  add(u"RATE", kFldDecimal, 9);
+  add(u"PRICE", kFldDecimal, 9);
+  add(u"COUNTED", kFldNumber, 4);
+  for (uint32_t options : {kBound, 0u}) {  // without db forms, too
+    _GrpInstS* list = GinstExCreateGInstH(u"ODD", kHorizontalInstance, options, false, 0, 0, 0);
+    ASSERT_EQ(GinstExReadLinesUsingSqlCmdF(nullptr, list, nullptr, u"SELECT * FROM ODD WHERE NO=1", 0, 0,
+                                           false, false, true),
+              kSuccess);
+    Select(list, 1);
+    Type(u"ODD", u"NO", options ? u"2" : u"3");
+    ASSERT_EQ(GinstInsertLinesUsingSqlCmdF(nullptr, list,
+                                           u"INSERT INTO ODD VALUES(:ODD.NO,:ODD.NAME,:ODD.EMPTY,:ODD.CODE,"
+                                           u":ODD.DAY,:ODD.RATE,:ODD.PRICE,:ODD.COUNTED)",
+                                           0, 0, false),
+              kSuccess);
+  }
+  EXPECT_THAT(
+      Rows("SELECT COUNT(*) FROM ODD WHERE NAME='a' AND EMPTY='' AND CODE='two  ' AND DAY='2019-02-03' AND "
+           "RATE=0.30000000000000004 AND PRICE='1.50' AND COUNTED=123456"),
+      ElementsAre("3"));
+}
+
+TEST_ON_BOTH(CutValues, BecomeNoNullWhereTheUserHasTypedNonsense) {
+  _CardInstS* order = ReadOrder(u"1");
+  ASSERT_EQ(GinstSelGInstF(CardInstGetRootGInstH(order)), kSuccess);
+  _FldS* day = Field(u"ORD", u"DAY");
+  ASSERT_EQ(FldChgRawValF(nullptr, day, u"2020/02/31", true, kReasonTyped), kSuccess);
+  EXPECT_NE(CardInstUpdateCardToDbF(order, false), kSuccess);
+  EXPECT_THAT(boxes_.TakeTexts(), testing::Not(testing::IsEmpty()));
+  EXPECT_THAT(WordsOf("ORDERS WHERE ORDNO=1"), ElementsAre(kWhole));
+  ASSERT_EQ(FldChgRawValF(nullptr, day, u"2020/02/28", true, kReasonTyped), kSuccess);
+  EXPECT_EQ(CardInstUpdateCardToDbF(order, false), kSuccess);
+}
+
+TEST_ON_BOTH(CutValues, AreEmptyTextsWhereAColumnTakesNoNull) {
+  ASSERT_EQ(Run(u"CREATE TABLE STRICT(NO INTEGER PRIMARY KEY, A VARCHAR(9), B VARCHAR(9) NOT NULL)"),
+            kSuccess);
+  AddField({.group = u"STRICT", .name = u"NO", .type = kFldNumber, .size = 5, .table = u"STRICT"});
+  AddField({.group = u"STRICT", .name = u"A", .table = u"STRICT"});
+  AddField({.group = u"STRICT", .name = u"B", .table = u"STRICT"});
+  Type(u"STRICT", u"NO", u"1");
+  siblings::DbCursor insert;
+  ASSERT_EQ(insert.OpenOnGroup(nullptr, u"INSERT INTO STRICT VALUES(:NO,:A,:B)", KXGrp::FindGrpPo(u"STRICT")),
+            kSuccess);
+  EXPECT_EQ(DbExecF(insert), kSuccess);
+  Type(u"STRICT", u"NO", u"2");
+  EXPECT_EQ(DbExecF(insert), kSuccess);
+  EXPECT_THAT(Rows("SELECT COUNT(*) FROM STRICT WHERE A IS NULL AND B=''"), ElementsAre("2"));
+}
+
 }  // namespace

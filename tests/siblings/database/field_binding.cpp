@@ -206,8 +206,8 @@ TEST_F(GroupStatements, ChildrenAreWrittenWithTheNumberThatTheirMasterGot) {
   EXPECT_EQ(next(u""), "3") << "100 does not fit";
   Run(u"INSERT INTO ORDERS(NO) VALUES(100)");
   DbConnAutoIncV(connection_, number, false, u"");
-  EXPECT_EQ(Value(number), "3");
-  EXPECT_THAT(TakeDbErrors(), ElementsAre(kSqlFetchError, kSqlFetchError));
+  EXPECT_EQ(Value(number), "") << "it is kept, but cannot be shown";
+  EXPECT_THAT(TakeDbErrors(), ElementsAre(kSqlFetchError));
 }
 
 TEST_ON_BOTH(GroupStatements, APlainCursorKnowsQualifiedNames) {
