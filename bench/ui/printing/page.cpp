@@ -1,6 +1,7 @@
-// Printing to a PDF file: pages beside drawing the same lines with TextOutW, and the records found beside the
-// same text.
+// Printing to a PDF file: pages beside drawing the same lines with TextOutW, and the records found beside
+// doing it by hand.
 #include <benchmark/benchmark.h>
+#include <sqlite3.h>
 
 #include "bench/scratch_drive.h"
 #include "platform/desktop/driver.h"
@@ -123,17 +124,28 @@ void PrintRecordsFound(benchmark::State& state) {
 }
 BENCHMARK(PrintRecordsFound)->Unit(benchmark::kMillisecond);
 
-void PrintRecordsFound_Yardstick_Text(benchmark::State& state) {
-  const Office office;
+// The same by hand: each row is read by its key and written as a text.
+void PrintRecordsFound_Yardstick_Sqlite(benchmark::State& state) {
+  const FoundOrders orders;
+  sqlite3* database;
+  sqlite3_stmt* row;
+  sqlite3_open((orders.drive / "orders.db").c_str(), &database);
+  sqlite3_prepare_v2(database, "SELECT SHOP||'  '||NO||'  '||NAME FROM ORDERS WHERE SHOP='A' AND NO=?", -1,
+                     &row, nullptr);
   for (auto _ : state) {
     if (PrtDirectOpenF(u"Text", kFace, 10) != kSuccess) return state.SkipWithError("no printer");
-    for (int record = 0; record < kRecords; ++record) {
-      PrtPrintStrV(u"A      1234  Order 1234");
+    for (int record = 1; record <= kRecords; ++record) {
+      sqlite3_bind_int(row, 1, record);
+      if (sqlite3_step(row) != SQLITE_ROW) state.SkipWithError("not read");
+      PrtPrintStrV(static_cast<const char16_t*>(sqlite3_column_text16(row, 0)));
       PrtSkipLineV();
+      sqlite3_reset(row);
     }
     PrtCloseVPPF(kPrtFinish);
   }
+  sqlite3_finalize(row);
+  sqlite3_close(database);
 }
-BENCHMARK(PrintRecordsFound_Yardstick_Text)->Unit(benchmark::kMillisecond);
+BENCHMARK(PrintRecordsFound_Yardstick_Sqlite)->Unit(benchmark::kMillisecond);
 
 }  // namespace
