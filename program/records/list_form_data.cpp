@@ -153,8 +153,6 @@ class ListReader : public List {
   }
 
   ResultCode FetchIntoFields(_FVSqlS* cursor) {
-    if (ResultCode result = Activate()) return result;
-    rowsets::LeaveLine(lines());
     const SuppressedLineEvents no_line_changes(lines());
     FldGrpClearAllValF(group_);  // or fields without a column would keep the line before
     FldGrpCnvAllValToDbValF(group_);
@@ -166,15 +164,22 @@ class ListReader : public List {
     return kSuccess;
   }
 
+  ResultCode FetchRow(_FVSqlS* cursor, ResultCode& answer) {
+    if (ResultCode result = Activate()) return result;
+    rowsets::LeaveLine(lines());
+    const FieldsInUse row(lines());
+    if (ResultCode result = FetchIntoFields(cursor)) return result;
+    answer = Raise(kEventBeforeAddFetchedLine, EventNumber(count_ + 1));
+    return row.Resume();
+  }
+
   // kNotFound behind the last.
   ResultCode TakeRow(_FVSqlS* cursor) {
-    if (ResultCode result = FetchIntoFields(cursor)) return result;
-    const ResultCode answer = Raise(kEventBeforeAddFetchedLine, EventNumber(count_ + 1));
+    ResultCode answer = kSuccess;
+    if (ResultCode result = FetchRow(cursor, answer)) return result;
     if (answer) return answer == kStopFetching ? kNotFound : kSuccess;
 
-    ResultCode result = Activate();
-    if (!result)
-      result = GinstExAppendLineF(&lines(), kLineInserted, kAppendWithChildren | kAppendAsUnchanged);
+    ResultCode result = GinstExAppendLineF(&lines(), kLineInserted, kAppendWithChildren | kAppendAsUnchanged);
     if (result) return result;
     ++count_;
     result = CompleteLine(HeldLine(lines()));

@@ -3,6 +3,7 @@
 //   trace > dispatch handler: standard answer > the registered handler > standard behaviour
 #include "foundation/errors/internal_error.h"
 #include "program/runtime/instance.h"
+#include "rowsets/instances/instance.h"
 #include "siblings/forms.h"
 #include "siblings/scripts.h"
 #include "zqkrnl/cardstd.h"
@@ -98,8 +99,10 @@ uint64_t PrgTriggerEventUl(uint32_t event, const void* object, const void* argum
   if (traced) siblings::TraceEventEntryV(channel, nesting, event, object, argument);
 
   const NestedEvent nested(*program);
+  FieldsInUse* const lent = FieldsInUse::Lend();
   const uint64_t answer =
       (with_interface ? program->dispatch_handler : PrgDefEventHandlerUl)(event, object, argument);
+  FieldsInUse::TakeBack(lent);
   if (traced) siblings::TraceEventExitV(channel, nesting, event, answer);
   return answer;
 }

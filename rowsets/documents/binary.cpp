@@ -243,7 +243,7 @@ class BinaryReader {
 
   // Into the fields, which are those of a record or of line 0.
   ResultCode ReadValues(_GrpInstS& instance, uint32_t& state) {
-    const HeldLine held(instance);
+    const FieldsInUse held(instance);
     const Forms forms(instance, settings_);
     uint8_t marker;
     if (ResultCode result = Get(marker)) return result;

@@ -256,7 +256,7 @@ class XmlReader {
   }
 
   ResultCode ReadValues(_GrpInstS& instance) {
-    const HeldLine held(instance);
+    const FieldsInUse held(instance);
     ResultCode result =
         instance.group->ReadFromXMLF(settings_.Has(kDocClassNames), &xml_, &settings_.prefixes);
     if (!result) result = held.Resume();

@@ -37,6 +37,7 @@ constexpr struct {
 struct InstanceTask {
   uint32_t cache_pages = kDefaultCacheSize;  // until the first instance is made
   TraceChannel* channels[std::size(kChannels)] = {};
+  FieldsInUse* in_use = nullptr;  // the innermost
   bool has_ended = false;
 };
 InstanceTable<InstanceTask> tasks;
@@ -230,6 +231,26 @@ void GinstCleanUpTaskV(uint32_t flag) {
 TraceChannel* ChannelOf(InstanceChannel channel) {
   const InstanceTask* task = tasks.Current();
   return task ? task->channels[static_cast<size_t>(channel)] : nullptr;
+}
+
+FieldsInUse::FieldsInUse(_GrpInstS& instance) : line_(instance) {
+  if (InstanceTask* task = tasks.Current()) outer_ = std::exchange(task->in_use, this);
+}
+
+FieldsInUse::~FieldsInUse() {
+  if (InstanceTask* task = tasks.Current(); task && task->in_use == this) task->in_use = outer_;
+}
+
+FieldsInUse* FieldsInUse::Lend() {
+  InstanceTask* task = tasks.Current();
+  return task && task->in_use && !std::exchange(task->in_use->is_lent_, true) ? task->in_use : nullptr;
+}
+
+void FieldsInUse::TakeBack(FieldsInUse* lent) {
+  InstanceTask* task = lent ? tasks.Current() : nullptr;
+  if (!task || task->in_use != lent) return;
+  lent->Resume();
+  lent->is_lent_ = false;
 }
 
 void GinstInitGrpInstListV(_ListHeaderS* list) {

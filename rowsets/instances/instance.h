@@ -249,6 +249,25 @@ class HeldLine {
 // From another line of an active list, which is saved.
 ResultCode SelectLineZero(_GrpInstS& list);
 
+// For an operation that changes the fields of an active instance one by one, and raises events in between.
+// They are lent to each handler: when it returns, they hold the same line once more, wherever it has been.
+class FieldsInUse {
+ public:
+  explicit FieldsInUse(_GrpInstS& instance);
+  ~FieldsInUse();
+  FieldsInUse(const FieldsInUse&) = delete;
+  ResultCode Resume() const { return line_.Resume(); }
+
+  // Around the handlers of an event. Null when nothing is in use, or it was lent to an outer handler.
+  static FieldsInUse* Lend();
+  static void TakeBack(FieldsInUse* lent_or_null);
+
+ private:
+  const HeldLine line_;
+  FieldsInUse* outer_ = nullptr;
+  bool is_lent_ = false;
+};
+
 // After anything that calls out: kBadHandle when the instance is gone, else it is made active once more.
 ResultCode Reselect(const InstanceRef& instance);
 

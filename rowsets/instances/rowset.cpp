@@ -5,6 +5,7 @@
 #include "foundation/errors/messages.h"
 #include "siblings/scripts.h"
 #include "zqkrnl/err.h"
+#include "zqkrnl/fldcnv.h"
 #include "zqkrnl/tasks.h"
 
 using namespace siblings;
@@ -40,6 +41,8 @@ ResultCode MakeRoomForFields(_GrpInsVS& rowset) {
 ResultCode PackFields(_GrpInsVS& rowset, uint32_t& size) {
   if (!rowset.keeps_db_values) {
     WalkFields(*rowset.group, 0, [](_FldS& field) -> ResultCode {
+      // A handler looks elsewhere in the middle of a fetch, which goes on with the db forms afterwards.
+      if (field.db_seal == _FldS::kJustFetched) FldExCnvDbValToValF(&field, true, 0);
       KeepHiddenDbForm(field);
       return kSuccess;
     });

@@ -104,6 +104,7 @@ ResultCode AnnounceInsertion(_GrpInstS& instance) {
 
 ResultCode ApplyDefaults(_GrpInstS& instance, const HeldLine& added) {
   if (ResultCode result = added.Resume()) return result;
+  const FieldsInUse in_use(instance);
   const SuppressedLineEvents suppressed(instance);
   // A value that its mask could not show looks like the blanks of this line, and would be written into it.
   for (_FldS& field : FieldsOf(instance.group)) field.db_seal = 0;

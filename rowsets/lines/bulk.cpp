@@ -67,7 +67,7 @@ ResultCode SaveCurrentLine(_GinstBulkLoadS& load, _GrpInstS& instance) {
 // Answers the first failure of a value.
 ResultCode FillFields(_GrpInstS& instance, bool raw, const char16_t* const* values, const uint32_t* states,
                       uint32_t events) {
-  const HeldLine held(instance);
+  const FieldsInUse held(instance);
   const uint32_t count = instance.group->GetNbOfFldU();
   ResultCode failure = kSuccess;
   uint32_t index = 0;
@@ -77,7 +77,6 @@ ResultCode FillFields(_GrpInstS& instance, bool raw, const char16_t* const* valu
                                   ? FldChgValExF(nullptr, &field, values[index], true, kReasonCaller, raw)
                                   : kSuccess;
     if (!failure) failure = result;
-    if (ResultCode gone = held.Resume()) return gone;
     if (states && living) field.state = states[index];
     return ++index < count ? kSuccess : kEndOfFile;
   });

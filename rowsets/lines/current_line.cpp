@@ -139,6 +139,8 @@ ResultCode LoadLine(_GrpInstS& instance, uint32_t line, bool field_events) {
   instance.state = instance.HasCurrentLine() ? header.state : kLineUnchanged;
   instance.ghost_bookmark = header.ghost_bookmark;
   if (!instance.HasCurrentLine()) std::fill_n(instance.children, instance.child_count, nullptr);
+  if (line == 0 && instance.IsHorizontal() && !instance.rowset->keeps_db_values)
+    FldGrpExCnvAllValToDbValF(instance.GroupName(), 0, true);
   if (instance.IsHorizontal() && instance.KeepsOldKey()) CopyKeyInFields(instance, OldKeyOf(instance));
   if (!field_events) return kSuccess;
   const InstanceRef alive(instance);

@@ -237,7 +237,7 @@ ResultCode GinstReadDelLineF(_GrpInstS* instance, uint32_t index, void* line) {
     FldSetDbValFetchedV(&field);
   }
   PutWholesOfKey(*instance->group, WholesOfDeletedKey(*instance, index));
-  const HeldLine held(*instance);
+  const FieldsInUse held(*instance);
   FldGrpCnvAllDbValToValF(instance->GroupName());
   return held.Resume();
 }

@@ -121,25 +121,26 @@ class ListFetch {
 
   const void* EventObject() { return form_ ? static_cast<void*>(form_) : &list_; }
 
-  // `row` is line 0.
-  ResultCode FetchIntoFields(const HeldLine& row) {
+  ResultCode FetchIntoFields() {
     SuppressedLineEvents no_line_changes(list_);
     if (must_clear_) {
       FldGrpExClearAllValF(list_.GroupName(), events_ & kRaiseFldAnswerChanged, false);
       if (living_) FldGrpExCnvAllValToDbValF(list_.GroupName(), events_, false);
-      if (ResultCode result = row.Resume()) return result;
+      if (!living_) return kBadHandle;
     }
-    if (ResultCode result = DbFetchGrpF(cursor_, events_)) return result;
-    if (!living_ || (list_.IsActive() && list_.current_line == 0)) return living_.Check();
-    // A handler has gone to another line and stayed there, so not all values have their screen form yet.
-    const ResultCode result = row.Resume();
-    return result ? result : FldGrpExCnvAllDbValToValF(list_.GroupName(), 0);
+    return DbFetchGrpF(cursor_, events_);
   }
 
   ResultCode TakeRow() {
+    bool is_wanted = false;
+    const ResultCode result = FetchRow(is_wanted);
+    return is_wanted && !result ? AddLine() : result;
+  }
+
+  ResultCode FetchRow(bool& is_wanted) {
     LeaveLine(list_);
-    const HeldLine row(list_);
-    const ResultCode fetched = FetchIntoFields(row);
+    const FieldsInUse row(list_);
+    const ResultCode fetched = FetchIntoFields();
     if (!living_) return kBadHandle;
     if (fetched && fetched != kNotFound) return ReportFetch(&list_, cursor_, fetched, show_);
     // At the limit, this one more fetch tells whether rows are left.
@@ -152,8 +153,8 @@ class ListFetch {
     if (events_ & kRaiseBeforeAddFetchedLine)
       answer = RaiseEvent(kEventBeforeAddFetchedLine, EventObject(), AsArgument(list_.line_count + 1));
     has_ended_ = answer == kStopFetching;
-    if (ResultCode result = row.Resume()) return result;
-    return answer ? kSuccess : AddLine();
+    is_wanted = !answer;
+    return row.Resume();
   }
 
   ResultCode AddLine() {

@@ -1,5 +1,6 @@
 #include "siblings/scripts.h"
 #include "tests/rowsets/with_trees.h"
+#include "zqkrnl/fldspt.h"
 #include "zqkrnl/kxerror.h"
 #include "zqkrnl/spt.h"
 
@@ -111,6 +112,36 @@ TEST_F(ReadingLines, ScriptsDropRowsStopTheFetchAndChangeValues) {
     return event == kEventAfterAddFetchedLine ? GinstDelGInstF(list, 0) : 0;
   };
   EXPECT_EQ(Read(list), kBadHandle);
+}
+
+TEST_F(ReadingLines, RowsComeWholeWhereverHandlersGoMeanwhile) {
+  const uint32_t events[] = {kEventGrpBeforeDbToValue, kEventFldDbToValue, kEventFldAnswerChanged,
+                             kEventGrpAfterDbToValue, kEventBeforeAddFetchedLine};
+  for (uint32_t event : events) siblings::SptEnableEventV(event);
+  for (uint32_t options : {kBound, 0u}) {
+    _GrpInstS *other = NewList({u"other"}, options), *list = NewList({}, options);
+    for (uint32_t event : events) {
+      for (const bool comes_back : {true, false}) {
+        SCOPED_TRACE(std::to_string(options) + "/" + std::to_string(event) + "/" +
+                     std::to_string(comes_back));
+        bool is_away = false;
+        on_event_ = [&](uint32_t raised, void*, void*) -> uint64_t {
+          if (raised != event || GinstGetNbOfLineU(list) == 0 || std::exchange(is_away, true)) return 0;
+          GinstIsLineEmptyB(other);
+          comes_back
+              ? FldSptSetPrgValueF(list, Field(u"LINE", u"ITEM"), 1, u"new", true, kReasonCaller, false)
+              : GinstSelLineF(list, 1);
+          is_away = false;
+          return 0;
+        };
+        EXPECT_EQ(Read(list), kSuccess);
+        on_event_ = nullptr;
+        const std::vector<std::string> items = Texts(list);
+        EXPECT_THAT(items, testing::ElementsAre(comes_back ? "new" : "pen", "ink", "cup"));
+        EXPECT_EQ(Texts(other), std::vector<std::string>{"other"});
+      }
+    }
+  }
 }
 
 TEST_F(ReadingLines, FailuresAreAnsweredAndLeaveWhatIsThere) {
