@@ -313,6 +313,6 @@ ResultCode GinstLinkGhostF(_GrpInstS* instance, _GrpInstS* ghost, bool with_chil
 
 void GinstCheckConsistencyV(_GrpInstS* instance, CheckSource source, bool trace) {
   if (TraceIsEnabled(ChannelOf(InstanceChannel::kConsistency)) && IsInstance(instance) &&
-      !instance->untracked_line)
+      !FieldsInUse::Hold(*instance))
     CountAndCheck(*instance, source, 0, trace);
 }

@@ -241,6 +241,13 @@ FieldsInUse::~FieldsInUse() {
   if (InstanceTask* task = tasks.Current(); task && task->in_use == this) task->in_use = outer_;
 }
 
+bool FieldsInUse::Hold(const _GrpInstS& instance) {
+  const InstanceTask* task = tasks.Current();
+  const FieldsInUse* use = task ? task->in_use : nullptr;
+  while (use && !use->line_.IsCurrentIn(instance)) use = use->outer_;
+  return use;
+}
+
 FieldsInUse* FieldsInUse::Lend() {
   InstanceTask* task = tasks.Current();
   return task && task->in_use && !std::exchange(task->in_use->is_lent_, true) ? task->in_use : nullptr;

@@ -22,8 +22,6 @@
 // has gone.
 #pragma once
 
-#include <optional>
-
 #include "fields/definitions/group.h"
 #include "foundation/errors/internal_error.h"
 #include "rowsets/instances/rowset.h"
@@ -75,7 +73,6 @@ struct _GrpInstS {
   uint32_t deleted_lines = 0;         // in kLineDeleted, or on the list of deleted lines
   uint32_t modified_descendants = 0;  // the three counters of all instances below
   bool changed_since_reset = false;
-  std::optional<uint64_t> untracked_line;  // its bookmark, while SuspendedTracking lives
   bool being_released = false;
 
   // They follow the group's fields: reach them through DeletedLinesOf, OldKeyOf and WholeLineOf.
@@ -239,6 +236,9 @@ class HeldLine {
   // Makes the instance active and the line current once more, with what the fields held when it was left.
   // kBadHandle or kNotFound when they are gone.
   ResultCode Resume() const;
+  bool IsCurrentIn(const _GrpInstS& instance) const {
+    return instance_.Get() == &instance && bookmark_ == CurrentBookmark(instance);
+  }
   uint64_t bookmark() const { return bookmark_; }
 
  private:
@@ -251,6 +251,7 @@ ResultCode SelectLineZero(_GrpInstS& list);
 
 // For an operation that changes the fields of an active instance one by one, and raises events in between.
 // They are lent to each handler: when it returns, they hold the same line once more, wherever it has been.
+// That line is not tracked meanwhile, since its key may be neither the old nor the new one.
 class FieldsInUse {
  public:
   explicit FieldsInUse(_GrpInstS& instance);
@@ -258,6 +259,7 @@ class FieldsInUse {
   FieldsInUse(const FieldsInUse&) = delete;
   ResultCode Resume() const { return line_.Resume(); }
 
+  static bool Hold(const _GrpInstS& instance);  // its current line
   // Around the handlers of an event. Null when nothing is in use, or it was lent to an outer handler.
   static FieldsInUse* Lend();
   static void TakeBack(FieldsInUse* lent_or_null);
@@ -295,21 +297,6 @@ void SetLineCounters(_GrpInstS& instance, uint32_t changed, uint32_t inserted, u
 void ChangeLineState(_GrpInstS& instance, uint32_t state);
 ResultCode StoreAsDeleted(_GrpInstS& list);  // the current line, which stays in its place
 void GinstAddChildModifiedV(_GrpInstS& instance, int32_t lines);  // to its ancestors
-
-// Keeps the current line from being tracked while its key is neither the old nor the new one. Handlers may
-// look at other lines meanwhile, and change them.
-class SuspendedTracking {
- public:
-  explicit SuspendedTracking(_GrpInstS& instance);
-  ~SuspendedTracking() {
-    if (_GrpInstS* instance = instance_.Get()) instance->untracked_line = before_;
-  }
-  SuspendedTracking(const SuspendedTracking&) = delete;
-
- private:
-  InstanceRef instance_;
-  std::optional<uint64_t> before_;
-};
 
 // GinstTrackActiveLineF with an answer. After a failure the line is a changed one and still has its new key;
 // it must not be left, since its old key would be forgotten.

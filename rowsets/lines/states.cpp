@@ -37,8 +37,7 @@ bool MayChangeKey(const _GrpInstS& instance) {
 bool KeyHasChanged(_GrpInstS& instance, bool key_events) {
   if (!key_events) return HoldsOtherKey(instance, OldKeyOf(instance));
   const LineKey old_key = OldKeyOf(instance);
-  const HeldLine held(instance);
-  const SuspendedTracking suspended(instance);
+  const FieldsInUse held(instance);
   HoldsOtherKey(instance, old_key, true);
   if (held.Resume() != kSuccess) return false;
   // A handler that has been elsewhere came back to the line with its new key, which passes for the old one.
@@ -88,7 +87,7 @@ ResultCode SplitLine(_GrpInstS& instance) {
   ChangeLineState(instance, kLineChanged);
   PutKeyIntoFields(instance, new_key, false);
   if (was_announced && held.Number()) {
-    const SuspendedTracking suspended(instance);  // a handler's question would only fail again
+    const FieldsInUse untracked(instance);  // a handler's question would only fail again
     GinstRaiseLineEventV(instance, kEventLinesReset);
   }
   return result;
@@ -158,9 +157,6 @@ uint32_t ScriptEventMask(uint32_t wanted) {
   return mask;
 }
 
-SuspendedTracking::SuspendedTracking(_GrpInstS& instance)
-    : instance_(instance), before_(std::exchange(instance.untracked_line, CurrentBookmark(instance))) {}
-
 void CopyKeyInFields(_GrpInstS& instance, LineKey& key) {
   uint8_t* to = key.db_values.data();
   bool is_cut = false;
@@ -173,8 +169,7 @@ void CopyKeyInFields(_GrpInstS& instance, LineKey& key) {
 
 void RememberKey(_GrpInstS& instance, bool key_events) {
   if (!instance.KeepsOldKey() || instance.group->GetNbOfPrimKeyFldU() == 0) return;
-  const HeldLine held(instance);
-  const SuspendedTracking suspended(instance);
+  const FieldsInUse held(instance);
   std::vector<uint8_t> key(OldKeyOf(instance).db_values.size());  // handlers may delete the instance
   FldGrpExCopyPrimKeyValToBufF(instance.GroupName(), key.data(), true, key_events);
   if (held.Resume() == kSuccess && OldKeyOf(instance).db_values.size() == key.size())
@@ -183,9 +178,8 @@ void RememberKey(_GrpInstS& instance, bool key_events) {
 
 void PutKeyIntoFields(_GrpInstS& instance, LineKey key, bool unchanged) {
   key.db_values.resize(OldKeyOf(instance).db_values.size());
-  const HeldLine held(instance);
+  const FieldsInUse held(instance);
   const SuppressedLineEvents suppressed(instance);
-  const SuspendedTracking suspended(instance);
   FldGrpSetPrimKeyValFromBufF(instance.GroupName(), key.db_values.data(), unchanged);
   if (held.Resume() == kSuccess) PutWholesOfKey(*instance.group, key.wholes);
 }
@@ -198,7 +192,7 @@ bool HoldsOtherKey(_GrpInstS& instance, const LineKey& key, bool key_events) {
 
 ResultCode TrackLine(_GrpInstS& instance, bool key_events) {
   if (!instance.IsActive() || !instance.HasCurrentLine() || !instance.IsDbBound()) return kSuccess;
-  if (instance.untracked_line && instance.untracked_line == CurrentBookmark(instance)) return kSuccess;
+  if (FieldsInUse::Hold(instance)) return kSuccess;
   const InstanceRef alive(instance);
   const uint32_t state_before = instance.state;
   ResultCode result = kSuccess;

@@ -48,7 +48,7 @@ class InstanceTrees : public WithLines {
     EXPECT_EQ(instance.modified_descendants, below);
     EXPECT_TRUE(instance.IsVertical() || instance.line_count == instance.rowset->count);
     EXPECT_EQ(instance.current_line == 0, instance.line_count == 0);
-    EXPECT_FALSE(instance.untracked_line || instance.suppressions || instance.own_freezes);
+    EXPECT_FALSE(FieldsInUse::Hold(instance) || instance.suppressions || instance.own_freezes);
     return below + instance.ModifiedLines();
   }
 
