@@ -65,16 +65,20 @@ void BuildStatements(ListStatements& sql) {
   GroupTable& table = Table();
   sql.inserted =
       InsertedOf(table.columns).Where([&](_FldS& field) { return !Master().keys.HasColumnOf(field); });
-  FieldList all_inserted = Master().keys;  // the database numbers the record, never its lines' references
-  sql.inserted.Each([&](_FldS& field) { all_inserted.Add(field); });
-
-  const Text of_record = u" WHERE " + KeyConditions(Master().keys);
+  const auto condition = [](_FldS& key) {
+    return KeyCondition(key, PhysicalMasterColumn(key), InputOf(key));
+  };
+  const Text of_record = u" WHERE " + Listed(Master().keys, u" AND ", condition);
   const Text of_line = of_record + u" AND " + KeyConditions(table.keys);
-  const auto assignment = [](_FldS& field) { return ColumnOf(field) + u"=" + InputOf(field); };
   const Text select = u"SELECT " + ColumnList(table.columns) + u" FROM " + table.name + of_record +
                       u" ORDER BY " + ColumnList(table.keys);
-  const Text insert = InsertText(table.name, all_inserted);
-  const Text update = u"UPDATE " + table.name + u" SET " + Listed(table.columns, u",", assignment) + of_line;
+  // The database numbers the record, never its lines' references.
+  const Text comma = sql.inserted.empty() ? u"" : u",";
+  const Text insert = u"INSERT INTO " + table.name + u" (" +
+                      Listed(Master().keys, u",", PhysicalMasterColumn) + comma + ColumnList(sql.inserted) +
+                      u") VALUES (" + Listed(Master().keys, u",", InputOf) + comma +
+                      Listed(sql.inserted, u",", InputOf) + u")";
+  const Text update = u"UPDATE " + table.name + u" SET " + Assignments(table.columns, u"=") + of_line;
   const Text remove_all = u"DELETE FROM " + table.name + of_record;
   const Text remove_line = u"DELETE FROM " + table.name + of_line;
 

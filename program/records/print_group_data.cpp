@@ -53,7 +53,12 @@ void CardPBuildSqlV() {
     ShowMessage(message, {});
     return SafeEmergencyExitV(0);
   }
-  sql.select = u"SELECT " + ColumnList(table.columns) + u" FROM " + table.name + u" WHERE " +
+  // Each is known to the group's fields by the other name.
+  const auto column = [](_FldS& field) {
+    const Text physical = PhysicalColumnOf(field), name = ColumnOf(field);
+    return platform::EqualNoCase(physical, name) ? name : physical + u" AS " + name;
+  };
+  sql.select = u"SELECT " + Listed(table.columns, u",", column) + u" FROM " + table.name + u" WHERE " +
                (CardIsRowIdModeB() ? u" ROWID = :RID" : KeyConditions(table.keys));
 }
 

@@ -50,8 +50,7 @@ Text TakeText(char16_t* block) {
 Text WhereKey() { return u" WHERE " + KeyConditions(Table().keys); }
 
 Text UpdateText(const FieldList& fields) {
-  const auto assignment = [](_FldS& field) { return ColumnOf(field) + u" = " + InputOf(field); };
-  return u"UPDATE " + Table().name + u" SET " + Listed(fields, u",", assignment) + WhereKey();
+  return u"UPDATE " + Table().name + u" SET " + Assignments(fields, u" = ") + WhereKey();
 }
 
 // Its columns are qualified, since searches add the table of the lines.
@@ -214,7 +213,9 @@ void CardVBuildSqlV() {
     select_row = u"SELECT " + ColumnList(table.columns) + u" FROM " + table.name +
                  (CardIsRowIdModeB() ? u" WHERE ROWID = :RID" : WhereKey());
     update = UpdateText(table.columns.Where([](_FldS& field) { return FldIsValUpdatableInDbB(&field); }));
-    insert = InsertText(table.name, InsertedOf(table.columns));
+    const FieldList inserted = InsertedOf(table.columns);
+    insert = u"INSERT INTO " + table.name + u" (" + ColumnList(inserted) + u") VALUES (" +
+             Listed(inserted, u",", InputOf) + u")";
     remove = u"DELETE FROM " + table.name + WhereKey();
   }
 

@@ -90,8 +90,8 @@ ResultCode CopySelectedKey(const FieldList& keys, const char16_t* group);  // as
 
 // ---- The words of statements
 
-Text ColumnOf(const _FldS& field);
-Text PhysicalColumnOf(_FldS& field);
+Text ColumnOf(const _FldS& field);    // which also names its input
+Text PhysicalColumnOf(_FldS& field);  // as the database calls it
 Text InputOf(const _FldS& field);
 Text KeyCondition(_FldS& field, const Text& column, const Text& input);
 Text KeyConditionOf(_FldS& field);
@@ -100,14 +100,17 @@ Text KeyConditionOf(_FldS& field);
 template <class Word>
 Text Listed(const FieldList& fields, const char16_t* separator, Word word) {
   Text text;
-  fields.Each([&](_FldS& field) { text += (text.empty() ? u"" : separator) + word(field); });
+  fields.Each([&](_FldS& field) {
+    if (!text.empty()) text += separator;
+    text += word(field);
+  });
   return text;
 }
-inline Text ColumnList(const FieldList& fields) { return Listed(fields, u",", ColumnOf); }
+inline Text ColumnList(const FieldList& fields) { return Listed(fields, u",", PhysicalColumnOf); }
 inline Text KeyConditions(const FieldList& keys) { return Listed(keys, u" AND ", KeyConditionOf); }
 
-FieldList InsertedOf(const FieldList& fields);  // without those that the database fills
-Text InsertText(const Text& table, const FieldList& fields);
+FieldList InsertedOf(const FieldList& fields);                  // without those that the database fills
+Text Assignments(const FieldList& fields, const Text& equals);  // of an UPDATE
 // Where that word stands outside quotes and parentheses, between blanks; else Text::npos.
 size_t FindKeyword(const Text& text, const char16_t* keyword);
 // Raises kEventStandardSql and then `own_event` with the texts of a group.

@@ -70,16 +70,16 @@ Text KeyCondition(_FldS& field, const Text& column, const Text& input) {
   return u"(" + column + u"=" + input + u" OR (:$" + input.substr(1) + u"=0 AND " + column + u" IS NULL))";
 }
 
-Text KeyConditionOf(_FldS& field) { return KeyCondition(field, ColumnOf(field), InputOf(field)); }
+Text KeyConditionOf(_FldS& field) { return KeyCondition(field, PhysicalColumnOf(field), InputOf(field)); }
 
 FieldList InsertedOf(const FieldList& fields) {
   const bool database_counts = CardIsDbmsAutoIncB();
   return fields.Where([&](_FldS& field) { return !database_counts || !field.Has(kAttrAutoIncrement); });
 }
 
-Text InsertText(const Text& table, const FieldList& fields) {
-  return u"INSERT INTO " + table + u" (" + ColumnList(fields) + u") VALUES (" +
-         Listed(fields, u",", InputOf) + u")";
+Text Assignments(const FieldList& fields, const Text& equals) {
+  return Listed(fields, u",",
+                [&](_FldS& field) { return PhysicalColumnOf(field) + equals + InputOf(field); });
 }
 
 size_t FindKeyword(const Text& text, const char16_t* keyword) {
