@@ -105,15 +105,27 @@ ResultCode PutKey(const InstanceRef& root, const std::vector<_FldS*>& fields,
   return root.Check();
 }
 
+// Where the application's own condition replaces the generated one, the key is asked for all the same.
+std::u16string WithOwnCondition(const _CardGrpSqlSpicingS& spicing, std::u16string key_clause) {
+  constexpr std::u16string_view kWhere = u"WHERE ";
+  std::u16string_view own = TrimLeft(spicing.texts[kSpicingWhere]);
+  if (platform::EqualNoCase(own.substr(0, kWhere.size()), kWhere)) own.remove_prefix(kWhere.size());
+  if (TrimRight(own).empty()) return key_clause;
+  return key_clause.append(u" AND (").append(own).append(u")");
+}
+
 ResultCode ReadByKeyInFields(const InstanceRef& root, bool show_errors) {
   _CardGrpS& card_group = *root.Get()->card_group;
   if (!card_group.statements[kSpicingSelect]) return kSqlCommandNotFound;
+  const _CardGrpSqlSpicingS* spicing = card_group.spicing;
+  const bool is_replaced = spicing && spicing->replaces_where && spicing->texts[kSpicingWhere];
   char16_t* built;
   const ResultCode result =
-      CardBuildWhereClauseF(&card_group, root.Get()->GroupName(), u"", true, true, true, &built);
+      CardBuildWhereClauseF(&card_group, root.Get()->GroupName(), u"", true, true, !is_replaced, &built);
   if (result != kSuccess) return result;
-  const OwnedBlock<char16_t> clause(built);
-  const TemporaryWhere where(card_group, clause.get());
+  const OwnedBlock<char16_t> block(built);
+  const std::u16string clause = is_replaced ? WithOwnCondition(*spicing, built) : built;
+  const TemporaryWhere where(card_group, clause.c_str());
   return where.is_in_force() ? ReadTree(root, false, show_errors) : kOutOfMemory;
 }
 
