@@ -242,7 +242,9 @@ ResultCode cards::ReadDelayedParts(_CardInstS& card, _GrpInstS& instance, _CardG
   if (instance.card_instance != &card) return kBadParameter;
   const InstanceRef living(instance);
   const _DelayReadInfoS info = {&instance, only, first_level};
+  const uint64_t line = CurrentBookmark(instance);
   if (PrgTriggerEventUl(kEventBeforeDelayedRead, &info, nullptr) != 0) return kSuccess;
+  PutLineBack(living.Get(), line);
   if (!living || !instance.HasCurrentLine()) return living.Check();
 
   const FrozenLineEvents frozen(&instance, kFreezeBoth);

@@ -72,6 +72,21 @@ TEST_F(CardOrders, AReadByKeyLeavesTheStatementAndOtherCardsAlone) {
   EXPECT_EQ(CardInstReadCardFromDbUsingPKF(order_, nullptr, 2, true, false), kBadParameter);
 }
 
+TEST_F(CardOrders, AConditionThatReplacesTheGeneratedOneLeavesTheKeyInForce) {
+  CardInstDelCardInstF(order_);
+  for (const auto& [condition, result] : {std::pair{u"WHERE NAME='Ada' OR NAME='Tom'", kSuccess},
+                                          {u"WHERE NAME='Ada'", kNotFound},
+                                          {u"", kSuccess}}) {
+    const std::u16string spicing = std::u16string(u"<x><Where Replace='True'>") + condition + u"</Where></x>";
+    ASSERT_EQ(CardGrpParseSqlSpicingXmlF(ord_, spicing.c_str()), kSuccess);
+    ASSERT_EQ(CardDefBuildSqlCmdF(card_, false), kSuccess);
+    _CardInstS* order = CardInstCreateH(card_);
+    EXPECT_EQ(ReadByKey(order, u"2"), result);
+    EXPECT_EQ(Value(u"ORD", u"NAME"), result ? "" : "Tom");
+    CardInstDelCardInstF(order);
+  }
+}
+
 TEST_F(CardOrders, AListIsReadByKeyOrAsAWhole) {
   _CardDefS* definition = AddCard(u"Orders");
   _CardGrpS* orders = AddCardGroup(definition, nullptr, {u"ORD"});
@@ -202,6 +217,13 @@ TEST_F(CardOrders, ADelayedDetailOfAnInactiveCardIsItsOwn) {
   EXPECT_THAT(Texts(OpenNotes(1)), ElementsAre("blue"));
   EXPECT_EQ(Value(u"ORD", u"NAME") + Value(u"LINE", u"ITEM"), "Tomcup");
   EXPECT_TRUE(GinstIsCurrentB(CardInstGetRootGInstH(other)));
+}
+
+TEST_F(CardOrders, ADelayedDetailIsThatOfTheLineThatWasAskedForWhereverAHandlerGoes) {
+  on_event_ = [&](uint32_t event, void*, void*) {
+    return event == kEventBeforeDelayedRead ? GinstExSelLineF(lines_, 2, 0, 0) : 0;
+  };
+  EXPECT_THAT(Texts(OpenNotes(1)), ElementsAre("blue"));
 }
 
 TEST_F(CardOrders, ARefusedOrFailedDelayedReadLeavesTheDetailUnread) {
