@@ -35,8 +35,7 @@ constexpr uint32_t kNoCurrentLine = Place(Module::CARDMAIN, 30), kNotDrawn = Pla
 
 ResultCode ReadMainCard(_CardInstS* card) {
   if (ResultCode result = CardInstReadCardFromDbF(card, false, true)) {
-    if (_PrgInstS* program = CurrentProgram()) program->record_is_missing = true;
-    if (result == kNotFound) ShowNoRecord();
+    ShowNoRecord();
     return result;
   }
   CardVSaveKeyV();

@@ -2,6 +2,7 @@
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/prgaction.h"
 #include "zqkrnl/prgforms.h"
+#include "zqkrnl/prgtables.h"
 
 namespace {
 
@@ -165,6 +166,41 @@ INSERT INTO ORDERS VALUES(1,'A','Ada',1.5),(2,'A','Tom',2.25),(3,'A','Nil',0.5))
   ASSERT_EQ(CardHInsertAllLineInDbF(), kSuccess);
   EXPECT_THAT(Rows("SELECT NO,POS,ITEM FROM LINES WHERE NO>1 ORDER BY NO,POS"),
               ElementsAre("2|1|cup", "2|7|mug", "4|1|cup", "4|7|mug"));
+}
+
+TEST_P(RecordRow, ColumnsAreReadAndWrittenUnderTheNamesThatTheDatabaseHas) {
+  ASSERT_EQ(
+      DbRunScript(kPath, "ALTER TABLE ORDERS RENAME NAME TO CLIENT; ALTER TABLE LINES RENAME ITEM TO WARE"),
+      u"");
+  _TblInfoS *orders = PrgAddTblInfoP(u"SHOP", u"ORDERS"), *lines = PrgAddTblInfoP(u"SHOP", u"LINES");
+  for (const char16_t* column : {u"SHOP", u"NO", u"PRICE", u"POS"}) {
+    PrgTblInfoAddColF(orders, column, column);
+    PrgTblInfoAddColF(lines, column, column);
+  }
+  PrgTblInfoAddColF(orders, u"NAME", u"CLIENT");
+  PrgTblInfoAddColF(lines, u"ITEM", u"WARE");
+  for (auto [group, table] : {std::pair{u"V", u"ORDERS"}, {u"H", u"LINES"}, {u"LST", u"ORDERS"}}) {
+    KXGrp::DelGrpF(KXGrp::FindGrpPo(group));
+    KXGrp::AddGrpPo(ModuleNamed(), group, table, false);
+  }
+  AddOrderGroups();
+  StartAndFind();
+  EXPECT_EQ(Value(u"V", u"NAME"), "Ada");
+  EXPECT_THAT(Items(), ElementsAre("pen", "ink", ""));
+  Type(u"V", u"NAME", u"Eve");
+  Type(u"H", u"ITEM", u"quill");
+  EXPECT_EQ(CardVUpdateRowInDbF() | CardHUpdateAllLineInDbF(), kSuccess);
+  EXPECT_THAT(Rows("SELECT CLIENT,WARE FROM ORDERS O JOIN LINES L ON O.NO=L.NO WHERE O.NO=1 AND POS=1"),
+              ElementsAre("Eve|quill"));
+}
+
+TEST_P(RecordRow, ARecordThatCannotBeFetchedIsToldAndNotReplacedByTheFormerOne) {
+  AddOrderCard();
+  StartAndFind();
+  DbTest().failures = {{DbOperation::kFetch, 0, {kSqlFetchError, 1, u"disk I/O error"}}};
+  SboxSelLineF(3);
+  EXPECT_EQ(Value(u"V", u"NAME"), "");
+  EXPECT_EQ(TakeDbErrors(), 1u);
 }
 
 TEST_P(RecordRow, AMainCardReadsTheSelectedRecordAndItsCopy) {
