@@ -205,10 +205,10 @@ void NoteSaved() {
   Expect(FormLinesSavedF(ListForm()), At(56));
 }
 
-// A card finds its row by the key in the form, never by an empty one, and does not look whether it has.
+// A card would give the record the key that was typed. It does not look at a row of which nothing has
+// changed.
 ResultCode CheckCardKey(ResultCode when_gone) {
   if (CardVChkKeyChgF() != kSuccess) return kPrimaryKeyChanged;
-  if (_FldS* empty = EmptyKeyPart()) return FldIsValChgB(empty) ? kPrimaryKeyChanged : when_gone;
   return IsRecordGone() ? when_gone : kSuccess;
 }
 

@@ -57,7 +57,8 @@ struct _CardGrpS {
   uint32_t id;            // its position among its siblings, and so its slot in the father's lines
   KXGrp* group;           // null while it is unbound
   _DbConnectS* connection;
-  char16_t* statements[4];  // kernel blocks or null, by kSpicingSelect to kSpicingDelete
+  char16_t* statements[4];    // kernel blocks or null, by kSpicingSelect to kSpicingDelete
+  uint32_t given_statements;  // kSqlCmdSelect ...: from the host or the repository. They run as they are
   _CardGrpSqlSpicingS* spicing;
   uint8_t restriction;
   uint32_t repository_id;  // of its row, by which the rows of its children find it

@@ -136,8 +136,9 @@ ResultCode ResetList(_GrpInstS& list, TemporarySelection& selection) {
 ResultCode ResetOwnLines(_GrpInstS& instance) {
   TemporarySelection selection(instance);
   if (selection.failure()) return selection.failure();
-  return instance.IsVertical() ? GinstExSetLineStateF(&instance, kLineUnchanged, false, false)
-                               : ResetList(instance, selection);
+  if (instance.IsHorizontal()) return ResetList(instance, selection);
+  instance.lacks_row = false;
+  return GinstExSetLineStateF(&instance, kLineUnchanged, false, false);
 }
 
 // What lies below deleted lines goes with them.
@@ -156,15 +157,43 @@ ResultCode ResetTree(_GrpInstS& instance) {
   return kSuccess;
 }
 
+// Of a deleted line. A new one is the only kind that leaves no trace.
+ResultCode DropCurrentLine(_GrpInstS& instance, bool key_events) {
+  const InstanceRef living(instance);
+  if (ResultCode result = GinstExSetLineStateF(&instance, kLineInserted, key_events, true)) return result;
+  return GinstExDelLineF(living.Get(), 0, 0);
+}
+
+// Rows that were moved for a single line have the keys of their lines now: its own, and others that made
+// room.
+ResultCode ResetMovedRows(_GrpInstS& list) {
+  const auto is_moved = [](const _GrpInstS::MovedRow& row) { return row.is_moved; };
+  if (std::ranges::none_of(list.moved_rows, is_moved)) return kSuccess;
+  const std::vector<_GrpInstS::MovedRow> rows = list.moved_rows;
+  std::erase_if(list.moved_rows, is_moved);
+  const InstanceRef living(list);
+  const HeldLine current(list);
+  for (const _GrpInstS::MovedRow& row : rows) {
+    if (!row.is_moved) continue;
+    const auto select = [&](uint64_t bookmark) {
+      const uint32_t line = living ? GinstGetLineIndexFromBookmarkU(&list, bookmark) : 0;
+      return line != 0 && GinstExSelLineF(&list, line, 0, 0) == kSuccess && living;
+    };
+    if (select(row.line)) GinstExSetLineStateF(&list, kLineChanged, false, false);
+    if (select(row.deleted_half) && list.state == kLineDeleted) DropCurrentLine(list, false);
+  }
+  const ResultCode result = current.Resume();
+  const uint32_t line = result ? 0 : current.Number();
+  return line && line != list.current_line ? GinstExSelLineF(&list, line, 0, 0) : result;
+}
+
 ResultCode ResetCurrentLine(_GrpInstS& instance, bool with_children) {
   const InstanceRef living(instance);
   const bool is_list = instance.IsHorizontal();
   const bool key_events = is_list && ScriptsWantKeyEvents();
-  if (is_list && StateOfLine(instance, instance.current_line) == kLineDeleted) {
-    // A new line is the only kind that leaves no trace.
-    if (ResultCode result = GinstExSetLineStateF(&instance, kLineInserted, key_events, true)) return result;
-    return GinstExDelLineF(living.Get(), 0, 0);
-  }
+  if (is_list && StateOfLine(instance, instance.current_line) == kLineDeleted)
+    return DropCurrentLine(instance, key_events);
+  if (ResultCode result = is_list ? ResetMovedRows(instance) : kSuccess) return result;
   if (ResultCode result = GinstExSetLineStateF(&instance, kLineUnchanged, key_events, is_list)) return result;
   if (!with_children || !living) return living.Check();
   for (const InstanceRef& child : ChildrenOfLine(instance, 0)) {

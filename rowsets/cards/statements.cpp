@@ -87,6 +87,12 @@ ResultCode cards::BuildStatements(_CardGrpS& card_group, bool qualify) {
       CardBuildSqlCmdOfGrpF(&card_group, GroupNameOf(card_group), AncestorList(card_group).c_str(), qualify,
                             false, false, &select, &insert, &update, &remove);
   if (result != kSuccess) return result;
+  const _GrpSqlSpicingInfoS* of_group = card_group.group ? card_group.group->GetSqlSpicingInfoPt() : nullptr;
+  card_group.given_statements = 0;
+  for (uint32_t i = 0; i < std::size(card_group.statements); ++i) {
+    if ((card_group.spicing && card_group.spicing->texts[i]) || (of_group && of_group->texts[i]))
+      card_group.given_statements |= 1 << i;
+  }
   for (_CardGrpS& child : ChildrenOf(card_group)) {
     const ResultCode of_child = BuildStatements(child, qualify);
     if (result == kSuccess) result = of_child;
@@ -116,6 +122,7 @@ ResultCode CardGrpSetSqlCmdF(_CardGrpS* card_group, uint32_t mask, const char16_
     if (!(mask & 1 << i)) continue;
     char16_t* copy = texts[i] ? NewText(texts[i]) : nullptr;
     old_texts[i].reset(std::exchange(card_group->statements[i], copy));
+    card_group->given_statements |= 1 << i;
     if (texts[i] && !copy) return kOutOfMemory;
   }
   return kSuccess;

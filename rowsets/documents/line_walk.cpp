@@ -153,6 +153,7 @@ ResultCode Writer::WriteCurrentLine(_GrpInstS& instance) {
 ResultCode EmptyForReading(_GrpInstS& instance) {
   const InstanceRef living(instance);
   instance.positions.clear();
+  ForgetMovedRow(instance, 0);
   return GinstEmptyGInstF(&instance, true, true) ? kBadHandle : living.Check();
 }
 

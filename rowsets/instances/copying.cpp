@@ -35,17 +35,17 @@ std::vector<InstanceRef> SlotsOf(_GrpInstS& instance, uint32_t line) {
 }
 
 ResultCode CopyChildren(const std::vector<InstanceRef>& originals, _GrpInstS& target, uint32_t line,
-                        bool redraw) {
+                        CopyOptions options) {
   const InstanceRef living(target);
   for (uint32_t slot = 0; slot < originals.size(); ++slot) {
     _GrpInstS* child = GinstGetChildSlotH(target, line, slot);
     ResultCode result = kSuccess;
     if (!originals[slot]) {
-      if (child) result = GinstDeleteTreeF(*child, true, redraw);
+      if (child) result = GinstDeleteTreeF(*child, true, options.redraw);
     } else if (!child && !(child = NewChild(target, line, slot))) {
       result = kOutOfMemory;
     } else if (_GrpInstS* original = originals[slot].Get()) {
-      result = CopyInstance(*original, *child, {true, redraw});
+      result = CopyInstance(*original, *child, {true, options.redraw, options.same_rows});
     }
     if (result || !living) return living ? result : kBadHandle;
   }
@@ -63,12 +63,20 @@ ResultCode RenewChildren(_GrpInstS& target, uint32_t line, bool redraw) {
 }
 
 ResultCode GiveChildren(_GrpInstS& source, _GrpInstS& target, uint32_t line, CopyOptions options) {
-  return options.with_children ? CopyChildren(SlotsOf(source, line), target, line, options.redraw)
+  return options.with_children ? CopyChildren(SlotsOf(source, line), target, line, options)
                                : RenewChildren(target, line, options.redraw);
 }
 
-void ForgetChildren(_GrpInstS& instance) {
-  for (uint32_t slot = 0; slot < instance.child_count; ++slot) GinstSetChildSlotV(instance, 0, slot, nullptr);
+// The lines of the target are those of the source.
+void CopyMovedRows(_GrpInstS& source, _GrpInstS& target) {
+  const auto counterpart = [&](uint64_t bookmark) -> uint64_t {
+    const int32_t line = VinstFindBookmarkI(*source.rowset, bookmark);
+    return line > 0 ? VinstGetLineBookmarkU(*target.rowset, static_cast<uint32_t>(line)) : 0;
+  };
+  for (const _GrpInstS::MovedRow& row : source.moved_rows) {
+    if (const uint64_t line = counterpart(row.line))
+      target.moved_rows.push_back({line, counterpart(row.deleted_half), row.from});
+  }
 }
 
 // ---- Into a target that is active
@@ -84,13 +92,14 @@ ResultCode CopyRecord(_GrpInstS& source, _GrpInstS& target, CopyOptions options)
     return result;
   }
   if (target.KeepsOldKey() && source.KeepsOldKey()) OldKeyOf(target) = OldKeyOf(source);
+  target.lacks_row = options.same_rows && source.lacks_row;
   target.ghost_bookmark = header.ghost_bookmark;
   ChangeLineState(target, target.IsDbBound() ? header.state : kLineUnchanged);
   return from ? GiveChildren(source, target, 0, options) : kBadHandle;
 }
 
 // Into an empty list, or what handlers have put there since it was emptied.
-ResultCode CopyLines(_GrpInstS& source, _GrpInstS& target) {
+ResultCode CopyLines(_GrpInstS& source, _GrpInstS& target, bool same_rows) {
   DisownChildren(ChildrenOfAllLines(target));
   if (ResultCode result = VinstCopyF(*source.rowset, *target.rowset)) return result;
   for (uint32_t line = 1; target.child_count > 0 && line <= source.line_count; ++line)
@@ -102,6 +111,8 @@ ResultCode CopyLines(_GrpInstS& source, _GrpInstS& target) {
     if (ResultCode result = DsetCopyF(DeletedLinesOf(source), DeletedLinesOf(target))) return result;
     target.deleted_wholes = source.deleted_wholes;
   }
+  target.moved_rows.clear();
+  if (same_rows) CopyMovedRows(source, target);
   return ReturnToLine(target, source.current_line);
 }
 
@@ -109,7 +120,7 @@ ResultCode CopyList(_GrpInstS& source, _GrpInstS& target, CopyOptions options) {
   const InstanceRef from(source), to(target);
   GinstEmptyTreeV(target, true, options.redraw, true);
   if (ResultCode result = from ? Reselect(to) : kBadHandle) return result;
-  ResultCode result = CopyLines(source, target);
+  ResultCode result = CopyLines(source, target, options.same_rows);
   for (uint32_t line = 1; !result && target.child_count > 0 && line <= target.line_count; ++line)
     result = from ? GiveChildren(source, target, line, options) : kBadHandle;
   if (!to) return kBadHandle;
@@ -161,6 +172,7 @@ ResultCode rowsets::CopyInstance(_GrpInstS& source, _GrpInstS& target, CopyOptio
   const InstanceRef from(source), to(target);
   const auto check = [&](ResultCode result) { return from && to ? result : kBadHandle; };
   const FrozenLineEvents frozen(&target, kFreezeBoth);
+  if (!options.same_rows) ForgetMovedRow(target, 0);
   if (ResultCode result = check(GinstSaveGrpActiveLineF(&source))) return result;
   ResultCode result;
   {
@@ -206,17 +218,15 @@ _GrpInstS* rowsets::OwnGhostOf(_GrpInstS& instance) {
 
 // ---- For the edits of lines
 
-ResultCode GinstCopyLineChildrenF(_GrpInstS* const* source_children, _GrpInstS& target, bool reset,
+ResultCode GinstCopyLineChildrenF(_GrpInstS* const* source_children, _GrpInstS& target, bool same_rows,
                                   bool redraw) {
   const std::vector<InstanceRef> originals(source_children, source_children + target.child_count);
   const KeptTreeSelection kept(target);
-  if (reset) ForgetChildren(target);
-  return CopyChildren(originals, target, 0, redraw);
+  return CopyChildren(originals, target, 0, {true, redraw, same_rows});
 }
 
-ResultCode GinstRenewLineChildrenF(_GrpInstS& instance, bool reset, bool redraw) {
+ResultCode GinstRenewLineChildrenF(_GrpInstS& instance, bool redraw) {
   const KeptTreeSelection kept(instance);
-  if (reset) ForgetChildren(instance);
   return RenewChildren(instance, 0, redraw);
 }
 

@@ -7,6 +7,7 @@ namespace rowsets {
 
 struct CopyOptions {
   bool with_children, redraw;
+  bool same_rows = false;  // the copy stands for the rows of its source, and not for others that are alike
 };
 
 // Of two instances of one group and type; their snapshots are left alone. The target's line events are frozen

@@ -145,8 +145,8 @@ _GrpInstS* AllocateRecord(const InstanceSettings& settings) {
 // Before the record is listed. The row is blank.
 bool TakeRow(_GrpInstS& instance) {
   KXGrp& group = *instance.group;
-  // Delayed details below it belong to the record that was read. A root has the card's key copy for that.
-  if (instance.IsDbBound() && instance.child_count > 0 && instance.card_group && instance.card_group->father)
+  // Its row, and delayed details below it, are those of the key that was read.
+  if (instance.IsDbBound() && instance.card_group)
     instance.old_key.db_values.resize(std::max(instance.layout->key_bytes, 1u));
   if (!group.GetVInstH()) {
     group.SetVInstV(VinstCreateH(group, instance.cache_size, true, 0));

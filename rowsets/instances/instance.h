@@ -81,6 +81,14 @@ struct _GrpInstS {
   LineKey old_key;
   std::vector<uint8_t> whole_line;
   std::shared_ptr<const LineLayout> layout;  // of these two
+  // New lines that are rows under another key: each has a deleted half with the old one. A row is moved when
+  // its line is saved. Gone when the line is, and when it gets the content of another.
+  struct MovedRow {
+    uint64_t line, deleted_half;  // bookmarks; the second is 0 where deleted lines do not stay
+    LineKey from;
+    bool is_moved = false;  // by the saving of a single line
+  };
+  std::vector<MovedRow> moved_rows;
   // Of the entries on the list of deleted lines that have any, in their order.
   struct DeletedWholes {
     uint32_t entry;
@@ -95,6 +103,7 @@ struct _GrpInstS {
   uint32_t cache_size = 0, deleted_cache_size = 0;
   uint32_t max_lines_to_read = 0;
   bool all_lines_read = true;
+  bool lacks_row = false;           // of a record below another line: there was none when it was read
   uint8_t allowances = 0;           // _AllowanceE
   std::vector<uint64_t> positions;  // bookmarks, the last on top
   // The last answer about undeleted numbers, good while `changes` is that of the rowset.
@@ -189,8 +198,8 @@ ResultCode GinstDeleteTreeF(_GrpInstS& instance, bool delete_lines, bool clear);
 
 siblings::DsetHandle DeletedLinesOf(_GrpInstS& instance);    // of compact lines; null unless HasDeletedList
 ResultCode FollowLayoutOfDeletedLines(_GrpInstS& instance);  // the same, for who can answer a failure
-// The key that the current line has in the database: at least 1 byte in a db-bound list, and in a record that
-// was read below another one and has details; else empty.
+// The key that the current line has in the database: at least 1 byte in a db-bound list and in a db-bound
+// record of a card; else empty.
 LineKey& OldKeyOf(_GrpInstS& instance);
 uint8_t* WholeLineOf(_GrpInstS& instance);  // room for one whole line
 
@@ -318,6 +327,9 @@ ResultCode StoreLineZero(_GrpInstS& list);
 void CopyKeyInFields(_GrpInstS& instance, LineKey& key);
 // The key in the fields, converted, becomes the old key. Nothing where there is none.
 void RememberKey(_GrpInstS& instance, bool key_events = false);
+// The line gets the content of another, or its details do: its row, and those above, are not moved any more,
+// but deleted and inserted. Line 0 has no row.
+void ForgetMovedRow(_GrpInstS& instance, uint64_t bookmark);
 void PutKeyIntoFields(_GrpInstS& instance, LineKey key, bool unchanged);  // without line events
 // Of an active instance: whether the fields, converted, hold another key than that one.
 bool HoldsOtherKey(_GrpInstS& instance, const LineKey& key, bool key_events = false);
@@ -461,7 +473,7 @@ ResultCode GinstDupCurLineF(_GrpInstS& instance, const LineKey* new_key, bool va
 
 // ---- What the edits need of the copying of instances (documents/)
 
-// Into the current line of the target.
-ResultCode GinstCopyLineChildrenF(_GrpInstS* const* source_children, _GrpInstS& target, bool reset,
+// Into the current line of the target. `same_rows`: as for CopyOptions.
+ResultCode GinstCopyLineChildrenF(_GrpInstS* const* source_children, _GrpInstS& target, bool same_rows,
                                   bool redraw);
-ResultCode GinstRenewLineChildrenF(_GrpInstS& instance, bool reset, bool redraw);
+ResultCode GinstRenewLineChildrenF(_GrpInstS& instance, bool redraw);

@@ -166,6 +166,7 @@ void FitBuffers(_GrpInstS& instance) {
   KXGrp& group = *instance.group;
   if (instance.layout->IsThatOf(group)) return;
   if (instance.KeepsOldKey()) instance.old_key = RepackedKey(instance);
+  instance.moved_rows.clear();
   instance.whole_line.clear();
   instance.layout =
       group.GetFirstGInstH() == &instance ? std::make_shared<LineLayout>(group) : PresentLayoutOf(group);

@@ -12,7 +12,7 @@ constexpr uint32_t kLineNotSelected = Place(Module::GINST, 620);
 ResultCode CopyBack(_GrpInstS& instance, bool with_children) {
   const InstanceRef living(instance), ghost(instance.ghost);
   const KeptTreeSelection kept(instance);
-  if (ResultCode result = CopyInstance(*ghost.Get(), instance, {with_children, true})) return result;
+  if (ResultCode result = CopyInstance(*ghost.Get(), instance, {with_children, true, true})) return result;
   return GinstLinkGhostF(living.Get(), ghost.Get(), with_children);
 }
 
@@ -26,7 +26,7 @@ ResultCode GinstTakeSnapShotF(_GrpInstS* instance, bool with_children) {
   const KeptSelection kept(instance->group);
   const InstanceRef ghost(OwnGhostOf(*instance));
   if (!living || !ghost) return living ? kOutOfMemory : kBadHandle;
-  ResultCode result = CopyInstance(*instance, *ghost.Get(), {with_children, false});
+  ResultCode result = CopyInstance(*instance, *ghost.Get(), {with_children, false, true});
   if (!result) result = GinstLinkGhostF(living.Get(), ghost.Get(), with_children);
   if (result && ghost) GinstDeleteTreeF(*ghost.Get(), false, false);
   return result;

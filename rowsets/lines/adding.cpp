@@ -151,12 +151,12 @@ ResultCode AppendFields(_GrpInstS& instance, uint32_t state, uint32_t flags) {
 // ---- Duplicates
 
 // The current line has no children yet; the line after it keeps its own.
-ResultCode CopyChildrenOfNextLine(_GrpInstS& instance, const HeldLine& added) {
+ResultCode CopyChildrenOfNextLine(_GrpInstS& instance, const HeldLine& added, bool same_rows) {
   if (instance.child_count == 0) return kSuccess;
   std::vector<_GrpInstS*> originals(instance.child_count);
   if (ResultCode result = VinstGetExtraF(*instance.rowset, instance.current_line + 1, originals.data()))
     return result;
-  const ResultCode result = GinstCopyLineChildrenF(originals.data(), instance, false, true);
+  const ResultCode result = GinstCopyLineChildrenF(originals.data(), instance, same_rows, true);
   if (!added.Number()) return result ? result : kNotFound;
   Expect(result, kChildrenNotCopied);
   for (const InstanceRef& child : ChildrenOfLine(instance, 0)) {
@@ -167,15 +167,19 @@ ResultCode CopyChildrenOfNextLine(_GrpInstS& instance, const HeldLine& added) {
 
 ResultCode AddDuplicate(_GrpInstS& instance, const LineKey* new_key) {
   const HeldLine source(instance);
+  const LineKey old_key = new_key ? OldKeyOf(instance) : LineKey();
   void* wrappers[kDsetWrapperKinds] = {};
   VinstGetLineWrappersF(*instance.rowset, instance.current_line, wrappers);
   if (ResultCode result = MakePlace(instance, instance.current_line)) return result;
   VinstSetLineWrappersF(*instance.rowset, instance.current_line, wrappers);
 
   const HeldLine added(instance);
-  ResultCode result = CopyChildrenOfNextLine(instance, added);
+  ResultCode result = CopyChildrenOfNextLine(instance, added, new_key);
   if (!result) result = added.Resume();
-  if (!result && new_key) PutKeyIntoFields(instance, *new_key, false);
+  if (!result && new_key) {
+    instance.moved_rows.push_back({added.bookmark(), source.bookmark(), old_key});
+    PutKeyIntoFields(instance, *new_key, false);
+  }
   if (!result) result = CompleteLine(instance, added, kLineInserted, true);
   return result ? TakeBack(instance, added, source, result) : kSuccess;
 }
@@ -199,6 +203,7 @@ void MarkCopiedFields(KXGrp& group, uint32_t options, const std::vector<uint32_t
 ResultCode CopyIntoCurrentLine(_GrpInstS& source, _GrpInstS& destination, uint32_t options,
                                bool same_card_group, bool redraw_children) {
   const HeldLine held(destination);
+  ForgetMovedRow(destination, held.bookmark());
   std::vector<uint32_t> former_states;
   for (const _FldS& field : FieldsOf(destination.group)) former_states.push_back(field.state);
   std::vector<_GrpInstS*> children(source.children, source.children + source.child_count);
@@ -217,7 +222,7 @@ ResultCode CopyIntoCurrentLine(_GrpInstS& source, _GrpInstS& destination, uint32
     const FrozenLineEvents frozen(&destination, kFreezeBoth);
     if (ResultCode result = same_card_group
                                 ? GinstCopyLineChildrenF(children.data(), destination, false, redraw_children)
-                                : GinstRenewLineChildrenF(destination, false, redraw_children))
+                                : GinstRenewLineChildrenF(destination, redraw_children))
       return result;
   }
   if (ResultCode result = held.Resume()) return result;

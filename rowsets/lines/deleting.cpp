@@ -245,6 +245,7 @@ ResultCode GinstReadDelLineF(_GrpInstS* instance, uint32_t index, void* line) {
 ResultCode GinstEmptyDelLineListF(_GrpInstS* instance) {
   if (!IsInstance(instance)) return kBadHandle;
   if (instance->IsVertical()) return kBadParameter;
+  instance->moved_rows.clear();
   if (!instance->IsDbBound() || instance->deleted_lines == 0) return kSuccess;
   if (ResultCode result =
           instance->HasDeletedList() ? DsetDelAllF(instance->deleted_list) : RemoveDeletedLines(*instance))

@@ -50,6 +50,7 @@ bool KeyHasChanged(_GrpInstS& instance, bool key_events) {
 ResultCode ListOldKey(_GrpInstS& instance, const HeldLine& held, const LineKey& new_key) {
   const InstanceRef alive(instance);
   if (ResultCode result = ListCurrentLineAsDeleted(instance)) return result;
+  instance.moved_rows.push_back({held.bookmark(), 0, OldKeyOf(instance)});
   ChangeLineState(instance, kLineInserted);
   PutKeyIntoFields(instance, new_key, false);
   if (held.Resume() == kSuccess) RememberKey(instance);
@@ -174,6 +175,11 @@ void RememberKey(_GrpInstS& instance, bool key_events) {
   FldGrpExCopyPrimKeyValToBufF(instance.GroupName(), key.data(), true, key_events);
   if (held.Resume() == kSuccess && OldKeyOf(instance).db_values.size() == key.size())
     CopyKeyInFields(instance, instance.old_key);
+}
+
+void ForgetMovedRow(_GrpInstS& instance, uint64_t bookmark) {
+  for (_GrpInstS* list = &instance; list; bookmark = list->father_bookmark, list = list->father)
+    std::erase_if(list->moved_rows, [&](const _GrpInstS::MovedRow& row) { return row.line == bookmark; });
 }
 
 void PutKeyIntoFields(_GrpInstS& instance, LineKey key, bool unchanged) {

@@ -32,6 +32,7 @@ ResultCode TakeFieldsAsLine(_GrpInstS& list, uint32_t line) {
   list.state = header.state;
   list.ghost_bookmark = header.ghost_bookmark;
   const HeldLine taken(list);
+  ForgetMovedRow(list, taken.bookmark());
   RememberKey(list);
   return taken.Resume();
 }

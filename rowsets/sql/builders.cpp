@@ -3,6 +3,8 @@
 #include "fields/definitions/group.h"
 #include "foundation/errors/internal_error.h"
 #include "foundation/text/text_block.h"
+#include "platform/code_page.h"
+#include "rowsets/cards/card.h"
 #include "rowsets/sql/sql.h"
 #include "zqkrnl/card.h"
 #include "zqkrnl/cardsql.h"
@@ -12,6 +14,7 @@
 #include "zqkrnl/fldcut.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/kxerror.h"
+#include "zqkrnl/mem.h"
 #include "zqkrnl/mod.h"
 #include "zqkrnl/prgtables.h"
 #include "zqkrnl/stringbuilder.h"
@@ -205,6 +208,45 @@ class Builder {
     text_ += u"DELETE FROM ";
     Name(table_);
     return WholeKey(kNotFound);
+  }
+
+  // The key columns that `moved` adds to those of its masters hold :O0, :O1 ... and get :N0, :N1 ..., by its
+  // key fields. Empty when this table does not have them.
+  ResultCode UpdateKeyOf(const KXGrp& moved) {
+    const auto bind = [&](const char16_t* prefix, const _FldS& field) {
+      uint32_t number = 0;
+      for (const _FldS& key : FieldsOf(&moved, kOnlyKeys)) {
+        if (&key == &field) break;
+        ++number;
+      }
+      text_ += u"=";
+      text_ += prefix;
+      text_ += platform::Utf16(std::to_string(number)).c_str();
+    };
+    text_ += u"UPDATE ";
+    Name(table_);
+    Separator assign(text_, u" SET ", u",");
+    const ResultCode result = ForKeys(true, [&](_FldS& field) {
+      if (field.group != &moved) return;
+      assign();
+      Column(field, false);
+      bind(u":N", field);
+    });
+    if (result || !assign.IsUsed()) {
+      text_.Empty();
+      return result;
+    }
+    Separator separate(text_, u" WHERE ", u" AND ");
+    bool is_in_moved = false, is_below = false;
+    return ForKeys(true, [&](_FldS& field) {
+      is_below |= is_in_moved && field.group != &moved;
+      is_in_moved |= field.group == &moved;
+      if (is_below) return;
+      separate();
+      if (!is_in_moved) return Equation(field, false);
+      Column(field, false);
+      bind(u":O", field);
+    });
   }
 
  private:
@@ -456,6 +498,17 @@ ResultCode rowsets::BuildUpdateOfKnownValues(_CardGrpS* card_group, const char16
   if (ResultCode result = sql.Obstacle()) return result;
   const auto is_known = [](_FldS& field) { return !IsKnownInPart(field); };
   return sql.BuildStatement(kSpicingUpdate, update, [&] { return sql.Update(is_known); });
+}
+
+ResultCode rowsets::BuildKeyUpdate(_CardGrpS& card_group, const KXGrp& moved, std::u16string& text) {
+  const std::u16string masters = cards::AncestorList(card_group);
+  Builder sql(&card_group, card_group.group->GetNamePsz(), masters.c_str(), false);
+  if (ResultCode result = sql.Obstacle()) return result;
+  char16_t* built = nullptr;
+  const ResultCode result = sql.Build(&built, [&] { return sql.UpdateKeyOf(moved); });
+  text = TextOrEmpty(built);
+  if (built) MemFreeF(built);
+  return result;
 }
 
 ResultCode CardBuildWhereClauseF(_CardGrpS* card_group, const char16_t* group, const char16_t* ancestors,

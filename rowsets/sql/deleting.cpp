@@ -10,7 +10,7 @@
 // What is left of each text must name the deleted line and nothing below it. Where that is not so, as under a
 // broken key, the child goes line by line, and is read for that if need be.
 #include "rowsets/sql/conditions.h"
-#include "rowsets/sql/statements.h"
+#include "rowsets/sql/moving.h"
 #include "siblings/scripts.h"
 #include "zqkrnl/fldline.h"
 
@@ -97,7 +97,8 @@ bool PlanStatements(_CardGrpS& card_group, _CardGrpS& top, std::vector<Step>& st
 // Serves all lines of one pass.
 class Cascade {
  public:
-  explicit Cascade(Write& write) : write_(write) {
+  // `moved` may be null.
+  explicit Cascade(Write& write, MovedRows* moved = nullptr) : write_(write), moved_(moved) {
     if (write.instance.child_count == 0) return;
     const uint32_t optimization = CardDefGetDeleteOptimizationU(write.instance.card_group->card);
     for (_CardGrpS& card_group : cards::ChildrenOf(*write.instance.card_group)) {
@@ -108,6 +109,13 @@ class Cascade {
     }
   }
 
+  // The row of the line in the fields, after all below it. One that only goes on under another key stays.
+  bool DeleteRow(_FVSqlS* cursor) {
+    if (moved_ && !moved_->IsEmpty() && moved_->Holds(KeyInFields(write_.instance))) return true;
+    return Run() && write_.ExecuteDelete(cursor);
+  }
+
+ private:
   // A line of the deleted-line list is not current, and has no child instances any more.
   bool Run() {
     if (children_.empty()) return true;
@@ -119,7 +127,6 @@ class Cascade {
     });
   }
 
- private:
   struct Child {
     _CardGrpS* card_group;
     std::vector<Step> steps = {};
@@ -140,6 +147,8 @@ class Cascade {
   }
 
   bool DeleteUnread(const Child& child) {
+    const cards::PathShown path(write_.instance);  // a handler may have moved a master
+    if (!write_.Check(path.result())) return false;
     if (!child.has_statements) return write_.Take(ReadAndDelete(*child.card_group));
     return std::ranges::all_of(child.steps, [&](const Step& step) {
       return write_.Take(RunDelete(step.sql, step.group, write_.show));
@@ -164,13 +173,14 @@ class Cascade {
   }
 
   Write& write_;
+  MovedRows* moved_;
   std::vector<Child> children_;
 };
 
 // ---- Lines
 
 bool DeleteLine(Write& write, Cascade& cascade, _FVSqlS* cursor) {
-  return write.RaiseOnLine(kEventBeforeRowDelete, nullptr) && cascade.Run() && write.ExecuteOnLine(cursor) &&
+  return write.RaiseOnLine(kEventBeforeRowDelete, nullptr) && cascade.DeleteRow(cursor) &&
          write.Raise(kEventAfterRowDelete);
 }
 
@@ -190,7 +200,7 @@ bool DeleteListEntry(Write& write, Cascade& cascade, _FVSqlS* cursor, uint32_t e
   };
   if (!load() || !write.Raise(kEventBeforeRowDelete, values)) return false;
   if ((!list.IsActive() || list.current_line != 0) && !load()) return false;
-  return cascade.Run() && write.ExecuteOnLine(cursor) && write.Raise(kEventAfterRowDelete, values);
+  return cascade.DeleteRow(cursor) && write.Raise(kEventAfterRowDelete, values);
 }
 
 bool DeleteListEntries(Write& write, Cascade& cascade, _FVSqlS* cursor) {
@@ -217,11 +227,16 @@ Outcome DeleteAllRows(_GrpInstS& instance, bool show) {
   if (!write.Open(cursor, sql.remove)) return write.outcome;
   write.WhileActive([&] {
     Cascade cascade(write);
-    const auto delete_line = [&] { return DeleteLine(write, cascade, cursor); };
+    const auto delete_lines = [&](bool deleted) {
+      return write.ForLines(
+          [&](uint32_t line) { return (StateOfLine(instance, line) == kLineDeleted) == deleted; },
+          [&] { return DeleteLine(write, cascade, cursor); });
+    };
     if (instance.IsVertical()) {
-      delete_line();
+      if (ReturnToKeyOfRow(write)) DeleteLine(write, cascade, cursor);
     } else if (DeleteListEntries(write, cascade, cursor)) {
-      write.ForLines([](uint32_t) { return true; }, delete_line);
+      // A new line may have the key of a deleted one, whose details would be in the way.
+      if (delete_lines(true)) delete_lines(false);
     }
     write.EndSeries(cursor);
   });
@@ -237,7 +252,7 @@ Outcome DeleteCardGroup(_GrpInstS& instance, bool show) {
   if (!instance.HasCurrentLine() || !write.RequireKey(sql.remove) || !write.Open(cursor, sql.remove))
     return write.outcome;
   write.WhileActive([&] {
-    if (Cascade(write).Run()) write.ExecuteOnLine(cursor);
+    if (ReturnToKeyOfRow(write)) Cascade(write).DeleteRow(cursor);
     write.EndSeries(cursor);
   });
   return write.outcome;
@@ -245,13 +260,13 @@ Outcome DeleteCardGroup(_GrpInstS& instance, bool show) {
 
 }  // namespace
 
-bool rowsets::DeleteCurrentLine(Write& write, _FVSqlS* cursor) {
-  Cascade cascade(write);
+bool rowsets::DeleteCurrentLine(Write& write, _FVSqlS* cursor, MovedRows& moved) {
+  Cascade cascade(write, &moved);
   return DeleteLine(write, cascade, cursor);
 }
 
-bool rowsets::DeleteRemovedLines(Write& write, _FVSqlS* cursor) {
-  Cascade cascade(write);
+bool rowsets::DeleteRemovedLines(Write& write, _FVSqlS* cursor, MovedRows& moved) {
+  Cascade cascade(write, &moved);
   if (write.instance.HasDeletedList()) return DeleteListEntries(write, cascade, cursor);
   return write.ForLines([&](uint32_t line) { return StateOfLine(write.instance, line) == kLineDeleted; },
                         [&] { return DeleteLine(write, cascade, cursor); });

@@ -41,7 +41,8 @@ ResultCode ReadChildren(_GrpInstS& instance) {
 }
 
 ResultCode ReportFetch(_GrpInstS* instance, _FVSqlS* cursor, ResultCode code, bool show) {
-  if (PrgIsTavrixModeB()) ReportSqlError({DbStmtConnH(cursor), instance, nullptr, cursor}, code, show);
+  if (show || PrgIsTavrixModeB())
+    ReportSqlError({DbStmtConnH(cursor), instance, nullptr, cursor}, code, show);
   return code;
 }
 
@@ -52,8 +53,9 @@ ResultCode FetchRecord(_GrpInstS& record, _FVSqlS* cursor, Form* form, bool show
     if (living) ChangeLineState(record, kLineUnchanged);
     return living.Check();
   }
-  if (ResultCode result = DbFetchF(cursor))
-    return result == kNotFound ? result : ReportFetch(living.Get(), cursor, result, show);
+  const ResultCode fetched = DbFetchF(cursor);
+  if (living) record.lacks_row = fetched == kNotFound && record.father;
+  if (fetched) return fetched == kNotFound ? fetched : ReportFetch(living.Get(), cursor, fetched, show);
   if (living) FldGrpCnvAllValToDbValF(record.GroupName());
   if (living)
     FldGrpExExecAllJoinV(DbStmtConnH(cursor), record.GroupName(), FormScreenH(form), form != nullptr,

@@ -1,6 +1,8 @@
 // What the cards use of the SQL of group instances, beside zqkrnl/cardsql.h and zqkrnl/ginstdb.h.
 #pragma once
 
+#include <string>
+
 #include "zqkrnl/cardsql.h"
 #include "zqkrnl/ginstdb.h"
 
@@ -16,5 +18,10 @@ ResultCode ReadDelayedChild(_GrpInstS* child);
 bool IsKnownInPart(const _FldS& field);
 ResultCode BuildUpdateOfKnownValues(_CardGrpS* card_group, const char16_t* group, const char16_t* ancestors,
                                     char16_t** update);
+
+// The UPDATE that follows when a row of `moved` gets another key, in the table of that group or of one below
+// it: :O0, :O1 ... are the old values of its key fields, :N0, :N1 ... the new ones. Empty when the table does
+// not hold that key.
+ResultCode BuildKeyUpdate(_CardGrpS& card_group, const KXGrp& moved, std::u16string& text);
 
 }  // namespace rowsets

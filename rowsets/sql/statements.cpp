@@ -16,7 +16,9 @@ constexpr uint32_t kMessageNoKey = 5;
 }  // namespace
 
 Statements::Statements(const _CardGrpS& card_group, uint32_t mask)
-    : connection(card_group.connection ? card_group.connection : DbDataConnH()), are_of_card(true) {
+    : connection(card_group.connection ? card_group.connection : DbDataConnH()),
+      are_of_card(true),
+      given(card_group.given_statements) {
   option = DbCacheOptU(card_group.settings.sql_cache_option, &second_option);
   if (mask & kSqlCmdSelect) select = TextOrEmpty(card_group.statements[kSpicingSelect]);
   if (mask & kSqlCmdInsert) insert = TextOrEmpty(card_group.statements[kSpicingInsert]);
@@ -55,14 +57,31 @@ bool Write::Execute(_FVSqlS* cursor) {
   return Check(path.result()) && Report(cursor, DbExecF(cursor));
 }
 
-bool Write::ExecuteOnLine(_FVSqlS* cursor) {
+std::u16string FindRowOf(std::u16string_view update) {
+  constexpr std::u16string_view kVerb = u"UPDATE ";
+  const std::u16string_view table = update.substr(kVerb.size(), update.find(u" SET ") - kVerb.size());
+  const std::vector<Condition> conditions = ConditionsOf(update);
+  std::u16string text = u"SELECT 1 FROM ";
+  text += table;
+  if (!conditions.empty()) text += update.substr(conditions.front().start);
+  return text;
+}
+
+// Where a trigger writes instead, or skips the row, no row was changed that is there all the same.
+bool Write::ExecuteUpdate(_FVSqlS* cursor, const std::u16string& text) {
+  if (!Execute(cursor) || !cursor) return Check(kSuccess);
+  if (sql.given & kSqlCmdUpdate || DbRowsU(cursor) > 0) return true;
+  const cards::PathShown path(instance);
+  siblings::DbCursor row;
+  return Check(path.result()) && Open(row, FindRowOf(text)) && Check(DbFetchF(row) ? kBadRecord : kSuccess);
+}
+
+bool Write::ExecuteDelete(_FVSqlS* cursor) {
   bool has_empty_key = false;
-  if (cursor && sql.are_of_card && instance.IsHorizontal() && instance.state != kLineInserted) {
+  if (cursor && sql.are_of_card && instance.state != kLineInserted) {
     for (_FldS& key : FieldsOf(instance.group, kOnlyKeys)) has_empty_key |= FldIsValNullB(&key);
   }
-  if (!has_empty_key) return Execute(cursor);
-  return EndSeries(cursor) && Execute(cursor) && EndSeries(cursor) &&
-         Check(DbRowsU(cursor) > 0 ? kSuccess : kBadRecord);
+  return Execute(cursor) && Check(has_empty_key && DbRowsU(cursor) == 0 ? kBadRecord : kSuccess);
 }
 
 bool Write::EndSeries(_FVSqlS* cursor) {
@@ -100,6 +119,24 @@ bool Write::RequireKey(const std::u16string& text) {
   return Check(kMissingArgument);
 }
 
+namespace {
+
+// A record that was moved or inserted is back under its former key when the work is undone.
+class KeptKeyOfRow {
+ public:
+  explicit KeptKeyOfRow(Write& write) : write_(write), key_(OldKeyOf(write.instance)) {}
+  ~KeptKeyOfRow() {
+    if (write_.outcome.status && write_.living && write_.instance.IsVertical())
+      OldKeyOf(write_.instance) = key_;
+  }
+
+ private:
+  const Write& write_;
+  const LineKey key_;
+};
+
+}  // namespace
+
 ResultCode WriteCardInstance(_GrpInstS* instance, ResultCode* status, bool show, CardEvents events,
                              Outcome (*work)(_GrpInstS& instance, bool show)) {
   const auto run = [&] {
@@ -108,6 +145,7 @@ ResultCode WriteCardInstance(_GrpInstS* instance, ResultCode* status, bool show,
     const DatabaseCall call;
     const Statements none(*instance->card_group, 0);
     Write write(*instance, none, show);
+    const KeptKeyOfRow key(write);
     const cards::PathShown path(*instance);
     if (!write.Check(path.result()) || !write.Raise(events.before)) return write.outcome;
     const cards::PathShown path_again(*instance);  // the handler may have moved a master

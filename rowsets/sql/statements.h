@@ -25,6 +25,7 @@ struct Statements {
   _DbConnectS* connection;
   uint32_t option = 0, second_option = 0;
   bool are_of_card = false;  // they bind the keys of the instance's masters
+  uint32_t given = ~0u;  // kSqlCmdSelect ...: not made by the kernel. Nobody judges how many rows they reach
   std::u16string select, insert, update, remove;
 };
 
@@ -48,6 +49,9 @@ inline ResultCode RaiseEvent(uint32_t event, const void* object, const void* arg
 // With that SELECT, into the instance, which is active afterwards. kNotFound only for a record without a row.
 ResultCode ReadLines(const Statements& sql, _GrpInstS& instance, void* form, bool append, bool show);
 
+// A SELECT that finds the row of an UPDATE of the kernel, with the same inputs.
+std::u16string FindRowOf(std::u16string_view update);
+
 // The two answers of a write (ginstdb.h).
 struct Outcome {
   static Outcome Failure(ResultCode code) { return {code, code}; }
@@ -67,8 +71,10 @@ class Write {
 
   bool Open(siblings::DbCursor& cursor, const std::u16string& text);
   bool Execute(_FVSqlS* cursor_or_null);
-  // An UPDATE or DELETE of the line in the fields. "=" finds no row by an empty key part: kBadRecord then.
-  bool ExecuteOnLine(_FVSqlS* cursor_or_null);
+  // Of the line in the fields, with the text of the cursor. kBadRecord when the row is gone.
+  bool ExecuteUpdate(_FVSqlS* cursor_or_null, const std::u16string& text);
+  // One that is gone already is done. But "=" finds no row by an empty key part: kBadRecord then.
+  bool ExecuteDelete(_FVSqlS* cursor_or_null);
   bool EndSeries(_FVSqlS* cursor_or_null);  // also after a failure
 
   // A refusal is reported and becomes the status.
@@ -102,6 +108,8 @@ class Write {
     if (position.Number()) Expect(position.Resume(), Place(Module::ginstdb, 1));
   }
   bool SaveCurrentLine();
+  // Of an execution, which is told.
+  bool Report(_FVSqlS* cursor, ResultCode code);
 
   // False, with a message, when the text would reach other rows than that of one line of a list.
   bool RequireKey(const std::u16string& text);
@@ -111,14 +119,12 @@ class Write {
   const bool show;
   const InstanceRef living;
   Outcome outcome;
-
- private:
-  bool Report(_FVSqlS* cursor, ResultCode code);
 };
 
 // The DELETE pass of an active list, over its current line or over all its deleted ones.
-bool DeleteCurrentLine(Write& write, _FVSqlS* cursor);
-bool DeleteRemovedLines(Write& write, _FVSqlS* cursor);
+class MovedRows;
+bool DeleteCurrentLine(Write& write, _FVSqlS* cursor, MovedRows& moved);
+bool DeleteRemovedLines(Write& write, _FVSqlS* cursor, MovedRows& moved);
 
 // The frame of an exported write of a card's instance: its two events and the path of its masters around
 // `work`. Answers the result.

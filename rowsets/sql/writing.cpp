@@ -2,12 +2,13 @@
 //
 //   UPDATE   each changed line, then what has changed in its details
 //   DELETE   each deleted line, after all its details (deleting.cpp)
-//   INSERT   each new line, then all lines of its details
+//            new keys for the rows whose lines have them (moving.cpp)
+//   INSERT   each new line, then all lines of its details. One with a new key is updated instead
 //            what has changed in the details of the unchanged lines
 //
 // Statements bind fields, so each line is in the fields while its statement runs, and its masters in theirs.
+#include "rowsets/sql/moving.h"
 #include "rowsets/sql/sql.h"
-#include "rowsets/sql/statements.h"
 #include "siblings/forms.h"
 #include "siblings/scripts.h"
 #include "zqkrnl/cardsql.h"
@@ -81,7 +82,7 @@ bool UpdateColumns(Write& write, Columns columns) {
   std::u16string text;
   DbCursor cursor;
   return BuildUpdate(write, columns, text) && write.RequireKey(text) && write.Open(cursor, text) &&
-         write.ExecuteOnLine(cursor);
+         write.ExecuteUpdate(cursor, text);
 }
 
 bool IsKnown(_GrpInstS& instance) {
@@ -95,19 +96,42 @@ bool IsKnown(_GrpInstS& instance) {
 // that alone; a text of the host's own runs as it is, and is refused.
 bool UpdateRow(Write& write, _FVSqlS* cursor) {
   if (IsSelective(write)) return UpdateColumns(write, Columns::kChanged);
-  if (!cursor || !write.sql.are_of_card || IsKnown(write.instance)) return write.ExecuteOnLine(cursor);
+  if (!cursor || !write.sql.are_of_card || IsKnown(write.instance))
+    return write.ExecuteUpdate(cursor, write.sql.update);
   std::u16string usual;
   return BuildUpdate(write, Columns::kAll, usual) &&
-         (usual == write.sql.update ? UpdateColumns(write, Columns::kKnown) : write.ExecuteOnLine(cursor));
+         (usual == write.sql.update ? UpdateColumns(write, Columns::kKnown)
+                                    : write.ExecuteUpdate(cursor, write.sql.update));
+}
+
+// A handler may have given a line another key. It is a new one then, whose row moves.
+bool IsStillChanged(Write& write) {
+  _GrpInstS& instance = write.instance;
+  if (instance.IsVertical()) return true;
+  return write.Check(TrackLine(instance, ScriptsWantKeyEvents())) && write.Check(Reselect(write.living)) &&
+         instance.state == kLineChanged;
 }
 
 bool UpdateLine(Write& write, _FVSqlS* cursor) {
   _GrpInstS& instance = write.instance;
   FldGrpStampAllStampableFldF(instance.GroupName(), kStampForUpdate);
-  return write.Check(Reselect(write.living)) &&
-         write.RaiseOnLine(kEventBeforeRowUpdate, LineArgument(instance)) && UpdateRow(write, cursor) &&
-         WriteChildren(write, UpdateCardGroup) &&
+  if (!write.Check(Reselect(write.living)) ||
+      !write.RaiseOnLine(kEventBeforeRowUpdate, LineArgument(instance))) {
+    return false;
+  }
+  if (!IsStillChanged(write)) return write.Check(kSuccess);
+  return MoveRecord(write) && UpdateRow(write, cursor) && WriteChildren(write, UpdateCardGroup) &&
          write.RaiseOnLine(kEventAfterRowUpdate, LineArgument(instance));
+}
+
+// A new line that is a row with another key. That has been changed.
+bool UpdateMovedLine(Write& write, MovedRows& moved, uint64_t line, _FVSqlS* cursor) {
+  _GrpInstS& instance = write.instance;
+  FldGrpStampAllStampableFldF(instance.GroupName(), kStampForUpdate);
+  return write.Check(Reselect(write.living)) &&
+         write.RaiseOnLine(kEventBeforeRowInsert, LineArgument(instance)) && moved.Follow(line) &&
+         UpdateRow(write, cursor) && WriteChildren(write, UpdateCardGroup) &&
+         write.RaiseOnLine(kEventAfterRowInsert, LineArgument(instance));
 }
 
 // ---- INSERT
@@ -145,6 +169,10 @@ bool InsertLine(Write& write, _FVSqlS* cursor, bool read_delayed) {
   if (!write.Check(Reselect(write.living)) || (cursor && !NumberFields(write, true))) return false;
   if (!write.RaiseOnLine(kEventBeforeRowInsert, LineArgument(instance))) return false;
   if (cursor && !(write.Execute(cursor) && NumberFields(write, false))) return false;
+  if (instance.IsVertical()) {
+    RememberKey(instance);
+    if (!write.Check(Reselect(write.living))) return false;
+  }
   if (read_delayed && instance.child_count > 0 && instance.card_instance->definition->has_delayed_groups &&
       !write.Check(cards::ReadDelayedParts(*instance.card_instance, instance, nullptr, false))) {
     return false;
@@ -176,7 +204,11 @@ Outcome InsertAll(_GrpInstS& instance, const Statements& sql, bool show) {
       return StateOfLine(instance, line) != kLineDeleted && !empty.Is(line);
     };
     const auto insert = [&] { return InsertLine(write, cursor, false); };
-    instance.IsVertical() ? insert() : write.ForLines(is_wanted, insert);
+    if (instance.IsHorizontal()) {
+      write.ForLines(is_wanted, insert);
+    } else if (!instance.lacks_row || instance.modified_descendants > 0 || cards::IsRecordChanged(instance)) {
+      insert();
+    }
     write.EndSeries(cursor);
   });
   ShowWritten(write);
@@ -185,9 +217,27 @@ Outcome InsertAll(_GrpInstS& instance, const Statements& sql, bool show) {
 
 // ---- All that has changed
 
+// Opened for what is known to have changed, or later for what handlers change on the way.
 struct Cursors {
+  bool OpenForInsert(Write& write) { return insert || write.Open(insert, write.sql.insert); }
+  bool OpenForUpdate(Write& write) {
+    return update || IsSelective(write) ||
+           (write.RequireKey(write.sql.update) && write.Open(update, write.sql.update));
+  }
+  bool OpenForDelete(Write& write) {
+    return remove || (write.RequireKey(write.sql.remove) && write.Open(remove, write.sql.remove));
+  }
+
   DbCursor insert, update, remove;
 };
+
+bool InsertOrMoveLine(Write& write, MovedRows& moved, Cursors& cursors) {
+  const uint64_t line =
+      moved.IsEmpty() ? 0 : GinstGetLineBookmarkP(&write.instance, write.instance.current_line);
+  if (moved.Contains(line))
+    return cursors.OpenForUpdate(write) && UpdateMovedLine(write, moved, line, cursors.update);
+  return cursors.OpenForInsert(write) && InsertLine(write, cursors.insert, true);
+}
 
 bool HasModifiedChildren(_GrpInstS& list, uint32_t line) {
   for (uint32_t slot = 0; slot < list.child_count; ++slot) {
@@ -197,22 +247,26 @@ bool HasModifiedChildren(_GrpInstS& list, uint32_t line) {
   return false;
 }
 
-void WriteList(Write& write, const Cursors& cursors, uint32_t changes) {
+void WriteList(Write& write, Cursors& cursors) {
   _GrpInstS& list = write.instance;
   const EmptyLine empty(list);
   const auto is_in = [&](uint32_t state, uint32_t line) { return StateOfLine(list, line) == state; };
-  if (changes & kHasChangedLines) {
+  if (list.changed_lines > 0) {
     write.ForLines([&](uint32_t line) { return is_in(kLineChanged, line); },
-                   [&] { return UpdateLine(write, cursors.update); });
+                   [&] { return cursors.OpenForUpdate(write) && UpdateLine(write, cursors.update); });
     if (!write.EndSeries(cursors.update)) return;
   }
-  if (changes & kHasDeletedLines) {
-    DeleteRemovedLines(write, cursors.remove);
+  MovedRows moved(write);
+  if (!write.Check(kSuccess)) return;
+  if (list.deleted_lines > 0) {
+    if (!cursors.OpenForDelete(write)) return;
+    DeleteRemovedLines(write, cursors.remove, moved);
     if (!write.EndSeries(cursors.remove)) return;
   }
-  if (changes & kHasInsertedLines) {
+  if (!moved.IsEmpty() && !moved.MoveAll()) return;
+  if (list.inserted_lines > 0) {
     write.ForLines([&](uint32_t line) { return is_in(kLineInserted, line) && !empty.Is(line); },
-                   [&] { return InsertLine(write, cursors.insert, true); });
+                   [&] { return InsertOrMoveLine(write, moved, cursors); });
     if (!write.EndSeries(cursors.insert)) return;
   }
   if (list.modified_descendants == 0) return;
@@ -221,19 +275,29 @@ void WriteList(Write& write, const Cursors& cursors, uint32_t changes) {
       [&] { return WriteChildren(write, UpdateCardGroup); });
 }
 
-void WriteCurrentLine(Write& write, const Cursors& cursors) {
-  _GrpInstS& instance = write.instance;
-  if (instance.IsVertical() || instance.state == kLineChanged) {
+void WriteRecord(Write& write, Cursors& cursors) {
+  if (write.instance.lacks_row) {
+    if (cursors.OpenForInsert(write)) InsertLine(write, cursors.insert, true);
+  } else {
     UpdateLine(write, cursors.update);
-    write.EndSeries(cursors.update);
-  } else if (instance.state == kLineDeleted) {
-    DeleteCurrentLine(write, cursors.remove);
-    write.EndSeries(cursors.remove);
-  } else if (instance.state == kLineUnchanged) {
+  }
+}
+
+void WriteCurrentLine(Write& write, Cursors& cursors) {
+  _GrpInstS& list = write.instance;
+  if (list.state == kLineUnchanged) {
     WriteChildren(write, UpdateCardGroup);
-  } else if (!GinstIsLineEmptyB(&instance)) {
-    InsertLine(write, cursors.insert, true);
-    write.EndSeries(cursors.insert);
+    return;
+  }
+  if (list.state == kLineChanged && (!UpdateLine(write, cursors.update) || list.state == kLineChanged))
+    return;
+  MovedRows moved(write);
+  if (!write.Check(kSuccess)) return;
+  if (list.state == kLineDeleted) {
+    DeleteCurrentLine(write, cursors.remove, moved);
+  } else if (!GinstIsLineEmptyB(&list) && moved.MoveForCurrentLine()) {
+    InsertOrMoveLine(write, moved, cursors);
+    moved.NoteMoved();
   }
 }
 
@@ -246,12 +310,9 @@ uint32_t ChangesOf(_GrpInstS& instance, Extent extent) {
 }
 
 bool OpenCursors(Write& write, uint32_t changes, Cursors& cursors) {
-  const Statements& sql = write.sql;
-  const bool updates = changes & kHasChangedLines, deletes = changes & kHasDeletedLines;
-  if ((updates && !write.RequireKey(sql.update)) || (deletes && !write.RequireKey(sql.remove))) return false;
-  if (changes & kHasInsertedLines && !write.Open(cursors.insert, sql.insert)) return false;
-  if (updates && !IsSelective(write) && !write.Open(cursors.update, sql.update)) return false;
-  return !deletes || write.Open(cursors.remove, sql.remove);
+  return (!(changes & kHasInsertedLines) || cursors.OpenForInsert(write)) &&
+         (!(changes & kHasChangedLines) || cursors.OpenForUpdate(write)) &&
+         (!(changes & kHasDeletedLines) || cursors.OpenForDelete(write));
 }
 
 Outcome WriteChanges(_GrpInstS& instance, const Statements& sql, Extent extent, bool show) {
@@ -266,8 +327,13 @@ Outcome WriteChanges(_GrpInstS& instance, const Statements& sql, Extent extent, 
   if (!write.Check(kSuccess) || !(changes || has_changes_below) || !OpenCursors(write, changes, cursors))
     return write.outcome;
   write.WhileActive([&] {
-    if (instance.IsVertical() || extent == Extent::kCurrentLine) return WriteCurrentLine(write, cursors);
-    WriteList(write, cursors, changes);
+    if (instance.IsVertical()) {
+      WriteRecord(write, cursors);
+    } else {
+      extent == Extent::kCurrentLine ? WriteCurrentLine(write, cursors) : WriteList(write, cursors);
+    }
+    for (const DbCursor* cursor : {&cursors.insert, &cursors.update, &cursors.remove})
+      write.EndSeries(*cursor);
   });
   ShowWritten(write);
   return write.outcome;

@@ -111,6 +111,11 @@ class Driver {
   virtual ResultCode Commit() = 0;
   virtual ResultCode Rollback() = 0;
   virtual bool InTransaction() const = 0;
+  // Where statements can't be joined in one text, references may stay open between these two, inside a
+  // transaction. All that was written there is undone unless it is `done` and leaves none open.
+  virtual bool JoinsUpdates() const = 0;  // as WITH ... AS (UPDATE ...) UPDATE ...
+  virtual ResultCode BeginJointUpdate() { return kSuccess; }
+  virtual ResultCode EndJointUpdate(bool /*done*/) { return kSuccess; }
   // Grows with every changed row and never shrinks.
   virtual uint64_t TotalChanges() const = 0;
 

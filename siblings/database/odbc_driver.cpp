@@ -103,6 +103,7 @@ class OdbcDriver final : public Driver {
   void Adapt(SqlText& text, int32_t kind) const override;
   std::unique_ptr<DriverStatement> Prepare(const SqlText& text) override;
 
+  bool JoinsUpdates() const override { return true; }
   ResultCode Begin() override;
   ResultCode Commit() override { return End(SQL_COMMIT); }
   ResultCode Rollback() override;

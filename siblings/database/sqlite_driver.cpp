@@ -85,6 +85,9 @@ class SqliteDriver final : public Driver {
   ResultCode Commit() override { return Run("COMMIT"); }
   ResultCode Rollback() override { return Run("ROLLBACK"); }
   bool InTransaction() const override { return database_ && !sqlite3_get_autocommit(database_.get()); }
+  bool JoinsUpdates() const override { return false; }
+  ResultCode BeginJointUpdate() override;
+  ResultCode EndJointUpdate(bool done) override;
   uint64_t TotalChanges() const override {
     return static_cast<uint64_t>(sqlite3_total_changes64(database_.get()));
   }
@@ -121,6 +124,7 @@ class SqliteDriver final : public Driver {
   static int Authorize(void* driver, int action, const char*, const char*, const char*, const char*);
   static void RowChanged(void* driver, int operation, const char*, const char* table, sqlite3_int64 id);
 
+  bool HasOpenReferences() const;
   bool MakeRoomForLastRow(const char* table);
   ResultCode SetUp(const DriverParameters& parameters);
   ResultCode SecureCommits();
@@ -135,6 +139,7 @@ class SqliteDriver final : public Driver {
   int64_t last_commit_ = 0;            // as far as the waiting knows
   const char* new_journal_ = nullptr;  // the text that chooses it, until the first write
   bool has_plain_days_ = false;
+  bool had_open_references_ = false;  // before a joint update, of constraints that are deferred by themselves
   DbError error_;
   uint32_t capabilities_ = kCapabilities;
   int32_t kind_ = kKind;
@@ -212,6 +217,30 @@ ResultCode SqliteDriver::Fail(ResultCode result, std::u16string_view text) {
 
 ResultCode SqliteDriver::Run(const char* text) {
   return sqlite3_exec(database_.get(), text, nullptr, nullptr, nullptr) == SQLITE_OK ? kSuccess : Refuse();
+}
+
+// ---- Joint updates
+
+bool SqliteDriver::HasOpenReferences() const {
+  int open = 0, unused = 0;
+  sqlite3_db_status(database_.get(), SQLITE_DBSTATUS_DEFERRED_FKS, &open, &unused, 0);
+  return open != 0;
+}
+
+ResultCode SqliteDriver::BeginJointUpdate() {
+  had_open_references_ = HasOpenReferences();
+  return Run("SAVEPOINT JOINT_UPDATE; PRAGMA defer_foreign_keys=ON");
+}
+
+// Switching the deferral off forgets what is open. Where that was so before, it stays on, and the commit
+// judges all of it.
+ResultCode SqliteDriver::EndJointUpdate(bool done) {
+  if (done && had_open_references_) return Run("RELEASE JOINT_UPDATE");
+  const bool is_broken = done && HasOpenReferences();
+  if (done && !is_broken) return Run("PRAGMA defer_foreign_keys=OFF; RELEASE JOINT_UPDATE");
+  Run("ROLLBACK TO JOINT_UPDATE; RELEASE JOINT_UPDATE");
+  if (!had_open_references_) Run("PRAGMA defer_foreign_keys=OFF");
+  return is_broken ? Fail(kReferentialIntegrity, u"FOREIGN KEY constraint failed") : kSuccess;
 }
 
 // ---- Texts of other engines

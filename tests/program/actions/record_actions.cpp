@@ -89,8 +89,8 @@ TEST_P(RecordActions, ARecordWithAnEmptyKeyPartIsWrittenOrRefused) {
   Edit(kActUpdateRecord);
   if (HasCard()) {  // its statements cannot name the row
     EXPECT_EQ(Do(kActUpdateRecord), kBadRecord);
-    EXPECT_EQ(Do(kActDeleteRecord), kNotFound);
-    EXPECT_THAT(boxes_.TakeTexts(), ElementsAre("$RNM", "$RNF"));
+    EXPECT_EQ(Do(kActDeleteRecord), kBadRecord);
+    EXPECT_THAT(boxes_.TakeTexts(), ElementsAre("$RNM", "$RND"));
     return ExpectUntouched();
   }
   ASSERT_EQ(Do(kActUpdateRecord), kSuccess);
@@ -146,9 +146,8 @@ TEST_P(RecordActions, AnEditedKeyNeverHitsAnotherRecord) {
   ExpectUntouched();
 
   Type(u"V", u"NO", u"");
-  EXPECT_EQ(Do(kActUpdateRecord), HasCard() ? kPrimaryKeyChanged : kSuccess);
-  boxes_.Take();
-  EXPECT_THAT(Stored(), ElementsAre(kAtFirst[0], HasCard() ? kAtFirst[1] : "1|Eve|pen,ink,?", kAtFirst[2]));
+  EXPECT_EQ(Do(kActUpdateRecord), kSuccess);
+  EXPECT_THAT(Stored(), ElementsAre(kAtFirst[0], "1|Eve|pen,ink,?", kAtFirst[2]));
 }
 
 TEST_P(RecordActions, ARefusalBeforeOrAfterTheWritingLeavesNothingPending) {
@@ -241,7 +240,7 @@ TEST_P(RecordActions, ALineThatFailsTakesItsRecordBack) {
 
   Type(u"H", u"POS", u"8");
   EXPECT_EQ(Do(kActUpdateRecord), kSuccess);
-  EXPECT_THAT(Stored(), Contains("1|Eve|ink,?,new,pen"));
+  EXPECT_THAT(Stored(), Contains(HasCard() ? "1|Eve|pen,ink,?,new" : "1|Eve|ink,?,new,pen"));
 }
 
 TEST_P(RecordActions, SavingWhatAnotherProgramHasDeletedIsRefused) {

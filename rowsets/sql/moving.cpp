@@ -1,0 +1,277 @@
+// Rows that get another key. A line whose key was edited stands twice, as a new one and as a deleted one. Its
+// row is moved all the same: its key is updated, and so is that of all rows below it, whether the card knows
+// them or not. What else was edited follows as for any changed line.
+//
+// A row waits for the one that still has its key. In a circle, one waits under a key that is free.
+#include "rowsets/sql/moving.h"
+
+#include <algorithm>
+
+#include "platform/code_page.h"
+#include "rowsets/sql/sql.h"
+#include "zqkrnl/fldline.h"
+#include "zqkrnl/fldprop.h"
+
+namespace rowsets {
+
+namespace {
+
+constexpr uint32_t kMostFreeKeysTried = 1000;
+constexpr uint32_t kClassNumber = 1, kClassText = 3;  // of DbTypeClassU
+constexpr char16_t kFirstFreeLetter = u'~', kLastFreeLetter = u'!';
+
+std::u16string Numbered(char16_t letter, size_t number) {
+  std::u16string name(1, letter);
+  return name += platform::Utf16(std::to_string(number));
+}
+
+// With the INSERT and DELETE that the kernel has made, which a moved row does without.
+bool IsMovable(_CardGrpS& top) {
+  for (const _CardGrpS& card_group : cards::TreeOf(&top)) {
+    if (card_group.given_statements & (kSqlCmdInsert | kSqlCmdDelete) || !card_group.group ||
+        !card_group.statements[kSpicingInsert] || !card_group.statements[kSpicingDelete] ||
+        card_group.connection != top.connection) {
+      return false;
+    }
+  }
+  return true;
+}
+
+// Of a key that no row has, the n-th to try. False when there is none.
+bool PutFreeValue(const _FldS& field, uint32_t n, uint32_t lines, std::vector<uint8_t>& slot) {
+  const uint32_t value_class = DbTypeClassU(field.type);
+  std::u16string text;
+  if (value_class == kClassNumber) {
+    text = platform::Utf16(std::to_string(lines + 1 + n));
+  } else if (value_class == kClassText && n <= uint32_t{kFirstFreeLetter} - kLastFreeLetter) {
+    text = static_cast<char16_t>(kFirstFreeLetter - n);
+  }
+  if (text.empty() || text.size() * sizeof(char16_t) > slot.size()) return false;
+  text.resize(slot.size() / sizeof(char16_t), u' ');
+  memcpy(slot.data(), text.data(), slot.size());
+  return true;
+}
+
+}  // namespace
+
+// ---- One row
+
+bool RowMover::Open() {
+  if (is_open_) return true;
+  _CardGrpS& top = *write_.instance.card_group;
+  std::vector<std::u16string> texts;  // the deepest first
+  for (_CardGrpS& card_group : cards::TreeOf(&top)) {
+    std::u16string text;
+    if (!write_.Check(BuildKeyUpdate(card_group, *top.group, text))) return false;
+    // Two card groups may show one table.
+    if (!text.empty() && std::ranges::find(texts, text) == texts.end()) texts.insert(texts.begin(), text);
+  }
+  is_open_ = !texts.empty();
+  if (!is_open_) return true;
+  find_ = FindRowOf(texts.back());
+  return write_.Check(update_.Open(write_.sql.connection, texts, write_.instance.group,
+                                   write_.show ? kReportAlways : kReportNever));
+}
+
+RowMover::Values RowMover::ValuesOf(const LineKey& key) const {
+  Values values;
+  const uint8_t* at = key.db_values.data();
+  for (const _FldS& field : FieldsOf(write_.instance.group, kOnlyKeys)) {
+    const size_t size = field.DbValue().ByteSize();
+    Value& value = values.emplace_back(Value{field.type, field.DbValue().width, {at, at + size}});
+    at += size;
+    const auto whole = std::ranges::find(key.wholes, field.unique_id, &LineKey::Whole::unique_id);
+    if (whole != key.wholes.end()) value.whole = whole->bytes;
+  }
+  return values;
+}
+
+std::string RowMover::OwnPartOf(const LineKey& key) {
+  std::string part;
+  if (!Open()) return part;
+  size_t number = 0;
+  for (const Value& value : ValuesOf(key)) {
+    if (find_.find(Numbered(u'O', number++)) == find_.npos) continue;
+    const std::vector<uint8_t>& bytes = value.whole ? *value.whole : value.bytes;
+    part.insert(part.end(), bytes.begin(), bytes.end());
+  }
+  return part;
+}
+
+bool RowMover::Move(const LineKey& from, const LineKey& to) {
+  if (!Open() || !is_open_) return write_.Check(kSuccess);
+  const Values old_values = ValuesOf(from), new_values = ValuesOf(to);
+  for (const auto& [values, letter] : {std::pair{&old_values, u'O'}, {&new_values, u'N'}}) {
+    for (size_t i = 0; i < values->size(); ++i) {
+      const Value& value = (*values)[i];
+      update_.Bind(Numbered(letter, i).c_str(), value.type, value.bytes.data(), value.width,
+                   value.whole ? &*value.whole : nullptr);
+    }
+  }
+  const cards::PathShown path(write_.instance);  // a handler may have moved a master
+  if (!write_.Check(path.result()) || !write_.Report(update_.last(), update_.Execute())) return false;
+  bool is_there = DbRowsU(update_.last()) > 0;  // a trigger may have moved it instead
+  return (is_there || FindRow(new_values, is_there)) && write_.Check(is_there ? kSuccess : kBadRecord);
+}
+
+bool RowMover::FindRow(const Values& key, bool& is_there) {
+  const cards::PathShown path(write_.instance);
+  if (!write_.Check(path.result())) return false;
+  siblings::DbCursor row;
+  if (!write_.Check(
+          row.OpenOnGroup(write_.sql.connection, find_.c_str(), write_.instance.group, kReportNever))) {
+    return false;
+  }
+  for (size_t i = 0; i < key.size(); ++i)
+    DbBindF(row, Numbered(u'O', i).c_str(), key[i].type, key[i].bytes.data(), key[i].width);
+  if (!write_.Report(row, DbExecF(row))) return false;
+  is_there = DbFetchF(row) != kNotFound;
+  return true;
+}
+
+bool RowMover::FindFreeKey(const LineKey& taken, LineKey& free) {
+  if (!Open()) return false;
+  const _FldS* last = nullptr;
+  for (const _FldS& field : FieldsOf(write_.instance.group, kOnlyKeys)) last = &field;
+  Values values = ValuesOf(taken);
+  std::vector<uint8_t>& slot = values.back().bytes;
+  for (uint32_t n = 0; n < kMostFreeKeysTried && PutFreeValue(*last, n, write_.instance.line_count, slot);
+       ++n) {
+    bool is_taken = true;
+    if (!FindRow(values, is_taken)) return false;
+    if (is_taken) continue;
+    free = taken;
+    std::ranges::copy(slot, free.db_values.end() - static_cast<ptrdiff_t>(slot.size()));
+    std::erase_if(free.wholes,
+                  [&](const LineKey::Whole& whole) { return whole.unique_id == last->unique_id; });
+    return true;
+  }
+  return write_.Report(nullptr, kReferentialIntegrity);
+}
+
+// ---- Records
+
+namespace {
+
+// Its key stays blank until it is read.
+bool HasOtherKeyThanRow(_GrpInstS& record) {
+  if (!record.IsVertical() || !record.KeepsOldKey() || record.group->GetNbOfPrimKeyFldU() == 0) return false;
+  const LineKey key = OldKeyOf(record);  // handlers may delete the instance
+  const auto is_blank = [](uint8_t byte) { return byte == 0 || byte == kBlank; };
+  return !std::ranges::all_of(key.db_values, is_blank) && HoldsOtherKey(record, key, false);
+}
+
+}  // namespace
+
+bool ReturnToKeyOfRow(Write& write) {
+  if (HasOtherKeyThanRow(write.instance) && write.living)
+    PutKeyIntoFields(write.instance, OldKeyOf(write.instance), true);
+  return write.Check(Reselect(write.living));
+}
+
+bool MoveRecord(Write& write) {
+  _GrpInstS& record = write.instance;
+  if (!HasOtherKeyThanRow(record) || !write.living) return write.Check(write.living.Check());
+  for (_FldS& key : FieldsOf(record.group, kOnlyKeys)) {
+    if (FldIsValNullB(&key)) return ReturnToKeyOfRow(write);  // one that was emptied is no new key
+  }
+  if (!write.sql.are_of_card || !IsMovable(*record.card_group)) return write.Check(kPrimaryKeyChanged);
+  const LineKey from = OldKeyOf(record);
+  RememberKey(record);
+  if (!write.Check(Reselect(write.living))) return false;
+  return RowMover(write).Move(from, OldKeyOf(record));
+}
+
+LineKey KeyInFields(_GrpInstS& instance) {
+  LineKey key = {std::vector<uint8_t>(OldKeyOf(instance).db_values.size()), WholesOfKey(*instance.group)};
+  FldGrpCopyPrimKeyValToBufF(instance.GroupName(), key.db_values.data());
+  return key;
+}
+
+// ---- The moved rows of a list
+
+MovedRows::MovedRows(Write& write) : write_(write), mover_(write) {
+  _GrpInstS& list = write.instance;
+  if (list.moved_rows.empty() || !write.sql.are_of_card || !IsMovable(*list.card_group)) return;
+  OldKeyOf(list);  // which forgets them when their keys no longer fit the fields
+  for (const _GrpInstS::MovedRow& moved : list.moved_rows) {
+    const uint32_t line = GinstGetLineIndexFromBookmarkU(&list, moved.line);
+    if (line == 0 || moved.is_moved || StateOfLine(list, line) != kLineInserted) continue;
+    Row& row = rows_[moved.line] = {moved.from, moved.from};
+    holders_[mover_.OwnPartOf(moved.from)] = &row;
+  }
+}
+
+MovedRows::Row* MovedRows::HolderOf(const LineKey& key) {
+  if (rows_.empty()) return nullptr;
+  const auto found = holders_.find(mover_.OwnPartOf(key));
+  return found == holders_.end() ? nullptr : found->second;
+}
+
+bool MovedRows::Move(Row& row, const LineKey& to) {
+  if (mover_.OwnPartOf(row.now) != mover_.OwnPartOf(to) && !mover_.Move(row.now, to)) return false;
+  row.now = to;
+  return true;
+}
+
+bool MovedRows::ReadNewKeys() {
+  _GrpInstS& list = write_.instance;
+  for (auto& [bookmark, row] : rows_) {
+    // A handler has deleted the line, and the row that was to become it is still there.
+    const uint32_t line = GinstGetLineIndexFromBookmarkU(&list, bookmark);
+    if (!write_.Check(line ? GinstExSelLineF(&list, line, 0, 0) : kBadRecord)) return false;
+    RememberKey(list);
+    if (!write_.Check(Reselect(write_.living))) return false;
+    row.to = OldKeyOf(list);
+  }
+  return true;
+}
+
+bool MovedRows::MoveAll() {
+  return ReadNewKeys() &&
+         std::ranges::all_of(rows_, [&](auto& entry) { return MoveWithHolders(entry.second); });
+}
+
+bool MovedRows::MoveForCurrentLine() {
+  if (IsEmpty()) return true;
+  const HeldLine line(write_.instance);
+  if (!ReadNewKeys() || !write_.Check(line.Resume())) return false;
+  const auto found = rows_.find(line.bookmark());
+  return found == rows_.end() || MoveWithHolders(found->second);
+}
+
+void MovedRows::NoteMoved() {
+  if (write_.outcome.status) return;
+  for (_GrpInstS::MovedRow& moved : write_.instance.moved_rows) {
+    const auto found = rows_.find(moved.line);
+    moved.is_moved = found != rows_.end() && found->second.stage == Stage::kMoved;
+  }
+}
+
+bool MovedRows::MoveWithHolders(Row& first) {
+  std::vector<Row*> waiting;
+  Row* next = &first;
+  for (; next && next->stage == Stage::kNotBegun; next = HolderOf(next->to)) {
+    next->stage = Stage::kWaiting;
+    waiting.push_back(next);
+  }
+  if (next && next->stage == Stage::kWaiting && next != waiting.back()) {
+    LineKey free;
+    if (!mover_.FindFreeKey(next->now, free) || !Move(*next, free)) return false;
+  }
+  for (; !waiting.empty(); waiting.pop_back()) {
+    if (!Move(*waiting.back(), waiting.back()->to)) return false;
+    waiting.back()->stage = Stage::kMoved;
+  }
+  return true;
+}
+
+bool MovedRows::Follow(uint64_t bookmark) {
+  const auto found = rows_.find(bookmark);
+  if (found == rows_.end()) return true;
+  RememberKey(write_.instance);
+  if (!write_.Check(Reselect(write_.living))) return false;
+  return Move(found->second, OldKeyOf(write_.instance));
+}
+
+}  // namespace rowsets

@@ -1,0 +1,164 @@
+#include "tests/rowsets/with_trees.h"
+
+namespace {
+
+using testing::Each;
+using testing::ElementsAre;
+using testing::StartsWith;
+
+// Orders with what a card does not see: a column without a field, and references from elsewhere.
+class MovedRows : public WithTrees {
+ protected:
+  void SetUp() override {
+    StartOrders();
+    for (const char16_t* text :
+         {u"ALTER TABLE ORDERS ADD MADE_BY VARCHAR(5)", u"UPDATE ORDERS SET MADE_BY='joe'",
+          u"ALTER TABLE LINES ADD MADE_BY VARCHAR(5)", u"UPDATE LINES SET MADE_BY=ITEM"}) {
+      ASSERT_EQ(Run(text), kSuccess);
+    }
+    ASSERT_EQ(DbConnCommitF(connection_), kSuccess);
+    siblings::DbTest().logs_calls = true;
+  }
+  static ResultCode Save(_CardInstS* card) { return CardInstUpdateCardToDbF(card, false); }
+  static void Renumber(_GrpInstS* lines, const char* from, const char16_t* to) {
+    GinstGetGInstStateU(lines);
+    for (uint32_t line = 1; line <= GinstGetNbOfLineExU(lines); ++line) {
+      if (GinstGetThisLineStateU(lines, line) == kLineDeleted) continue;
+      Select(lines, line);
+      if (Value(u"LINE", u"POS") == from) return Type(u"LINE", u"POS", to);
+    }
+    FAIL() << from;
+  }
+  std::string Lines(const char* order = "1") {
+    std::string all;
+    const std::string where = " WHERE ORDNO=" + std::string(order);
+    for (const std::string& row : Rows(("SELECT POS,ITEM,MADE_BY,(SELECT COUNT(*) FROM SHIPMENTS S WHERE "
+                                        "S.ORDNO=L.ORDNO AND S.POS=L.POS) "
+                                        "FROM LINES L" +
+                                        where + " ORDER BY POS")
+                                           .c_str()))
+      all += (all.empty() ? "" : " ") + row;
+    return all;
+  }
+};
+
+TEST_ON_BOTH(MovedRows, KeepWhatTheCardDoesNotKnow) {
+  for (uint32_t optimization : {kDeleteByStatement, kDeleteLineByLine}) {
+    CardDefSetDeleteOptimizationF(card_, optimization);
+    _CardInstS* order = ReadOrder(u"1");
+    _GrpInstS* lines = LinesOf(order);
+    Renumber(lines, "2", u"7");
+    Type(u"LINE", u"ITEM", u"oil");
+    TakeWrites();
+    ASSERT_EQ(Save(order), kSuccess);
+    EXPECT_THAT(TakeWrites(), Each(testing::AnyOf(StartsWith("UPDATE"), StartsWith("WITH"))));
+    EXPECT_EQ(Lines(), "1|pen|pen|1 7|oil|ink|2");
+
+    // A chain, and then a circle.
+    Renumber(lines, "1", u"2"), Renumber(lines, "7", u"1");
+    ASSERT_EQ(Save(order), kSuccess);
+    Renumber(lines, "2", u"9"), Renumber(lines, "1", u"2"), Renumber(lines, "9", u"1");
+    ASSERT_EQ(Save(order), kSuccess);
+    EXPECT_EQ(Lines(), "1|pen|pen|1 2|oil|ink|2");
+    EXPECT_FALSE(CardInstIsModifiedB(order));
+    ASSERT_EQ(Run(u"UPDATE LINES SET ITEM='ink' WHERE ITEM='oil'"), kSuccess);
+    CardInstDelCardInstF(order);
+  }
+}
+
+TEST_ON_BOTH(MovedRows, ARecordTakesAllBelowItAlongAndNeverHitsAnother) {
+  _CardInstS* order = ReadOrder(u"1");
+  Edit(LinesOf(order), 2, u"oil");
+  ASSERT_EQ(GinstSelGInstF(CardInstGetRootGInstH(order)), kSuccess);
+  Type(u"ORD", u"NO", u"2");
+  EXPECT_EQ(Save(order), kAlreadyExists);
+  DbConnRollbackF(connection_);
+  EXPECT_THAT(Rows("SELECT NAME FROM ORDERS ORDER BY ORDNO"), ElementsAre("Ada", "Tom"));
+
+  Type(u"ORD", u"NO", u"9");
+  ASSERT_EQ(Save(order), kSuccess);
+  EXPECT_THAT(Rows("SELECT ORDNO,NAME,MADE_BY FROM ORDERS ORDER BY ORDNO"),
+              ElementsAre("2|Tom|joe", "9|Ada|joe"));
+  EXPECT_EQ(Lines("9"), "1|pen|pen|1 2|oil|ink|2");
+  EXPECT_THAT(Rows("SELECT ORDNO FROM NOTES ORDER BY 1"), ElementsAre("2", "9", "9", "9"));
+
+  // An emptied key is no new one, and a typed one does not say what is deleted.
+  Type(u"ORD", u"NO", u"");
+  Type(u"ORD", u"NAME", u"Eve");
+  ASSERT_EQ(Save(order), kSuccess);
+  EXPECT_EQ(Value(u"ORD", u"NO"), "9");
+  Type(u"ORD", u"NO", u"2");
+  uint32_t answer = 0;
+  ASSERT_EQ(CardInstDeleteCardFromDbF(order, &answer, false), kSuccess);
+  EXPECT_THAT(Rows("SELECT NAME FROM ORDERS"), ElementsAre("Tom"));
+}
+
+TEST_ON_BOTH(MovedRows, AReferenceFromElsewhereThatCannotFollowRefusesTheSave) {
+  ASSERT_EQ(Run(u"CREATE TABLE CLAIMS(ORDNO INTEGER, POS INTEGER, FOREIGN KEY(ORDNO,POS) REFERENCES LINES)") |
+                Run(u"INSERT INTO CLAIMS VALUES(1,2)") | DbConnCommitF(connection_),
+            kSuccess);
+  _CardInstS* order = ReadOrder(u"1");
+  Renumber(LinesOf(order), "2", u"7");
+  EXPECT_EQ(Save(order), kReferentialIntegrity);
+  DbConnRollbackF(connection_);
+  EXPECT_EQ(Lines(), "1|pen|pen|1 2|ink|ink|2");
+  Type(u"LINE", u"POS", u"2");
+  EXPECT_EQ(Save(order), kSuccess);
+}
+
+TEST_F(MovedRows, OneLineIsMovedAloneWithThoseThatMakeRoom) {
+  CardDefSetDeleteOptimizationF(card_, kDeleteLineByLine);
+  _GrpInstS* lines = LinesOf(ReadOrder(u"1"));
+  Renumber(lines, "2", u"7"), Renumber(lines, "1", u"2");
+  Type(u"LINE", u"ITEM", u"quill");
+  ResultCode status = 1;
+  ASSERT_EQ(GinstUpdateCardLineF(lines, &status, false), kSuccess);
+  ASSERT_EQ(status, kSuccess);
+  ASSERT_EQ(GinstResetStateOfALineF(lines, true), kSuccess);
+  EXPECT_EQ(Lines(), "2|quill|pen|1 7|ink|ink|2");
+  EXPECT_EQ(GinstGetNbOfDelLineU(lines), 0u);
+  EXPECT_EQ(GinstGetNbOfLineExU(lines), 2u);
+}
+
+TEST_ON_BOTH(MovedRows, ARowThatIsGoneIsToldUnlessItWasToBeDeleted) {
+  _CardInstS* order = ReadOrder(u"1");
+  Edit(LinesOf(order), 2, u"oil");
+  ASSERT_EQ(Run(u"DELETE FROM SHIPMENTS") | Run(u"DELETE FROM NOTES") | Run(u"DELETE FROM LINES") |
+                DbConnCommitF(connection_),
+            kSuccess);
+  EXPECT_EQ(Save(order), kBadRecord);
+  EXPECT_EQ(Value(u"LINE", u"ITEM"), "oil");
+  Type(u"LINE", u"POS", u"8");
+  EXPECT_EQ(Save(order), kBadRecord);
+  DbConnRollbackF(connection_);
+  Delete(LinesOf(order), 2);
+  EXPECT_EQ(Save(order), kSuccess);
+}
+
+TEST_F(MovedRows, ARowThatATriggerWritesIsThere) {
+  for (const char16_t* text :
+       {u"ALTER TABLE ORDERS RENAME TO ALL_ORDERS", u"CREATE VIEW ORDERS AS SELECT * FROM ALL_ORDERS",
+        u"CREATE TRIGGER T INSTEAD OF UPDATE ON ORDERS BEGIN UPDATE ALL_ORDERS SET "
+        u"ORDNO=NEW.ORDNO,NAME=NEW.NAME "
+        u"WHERE ORDNO=OLD.ORDNO; END"}) {
+    ASSERT_EQ(Run(text), kSuccess);
+  }
+  _CardInstS* order = ReadOrder(u"1");
+  Type(u"ORD", u"NAME", u"Eve");
+  ASSERT_EQ(Save(order), kSuccess);
+  EXPECT_THAT(Rows("SELECT NAME FROM ORDERS ORDER BY ORDNO"), ElementsAre("Eve", "Tom"));
+}
+
+TEST_ON_BOTH(MovedRows, ARecordBelowAMasterGetsTheRowThatItLacks) {
+  ASSERT_EQ(Run(u"DELETE FROM BILLS WHERE ORDNO=1") | DbConnCommitF(connection_), kSuccess);
+  _CardInstS* order = ReadOrder(u"1");
+  _GrpInstS* bill = Child(CardInstGetRootGInstH(order), bill_);
+  for (const char16_t* amount : {u"15", u"16"}) {
+    ASSERT_EQ(GinstSelGInstF(bill), kSuccess);
+    Type(u"BILL", u"AMOUNT", amount);
+    ASSERT_EQ(Save(order), kSuccess);
+  }
+  EXPECT_THAT(Rows("SELECT AMOUNT FROM BILLS ORDER BY ORDNO"), ElementsAre("16", "20"));
+}
+
+}  // namespace
