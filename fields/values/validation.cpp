@@ -480,6 +480,7 @@ ResultCode FldValidChrF(WindowHandle window, _FldS* field, char16_t* character, 
 }
 
 std::optional<std::u16string> AsTyped(WindowHandle window, _FldS& field, Text pasted) {
+  if (field.Type().Is(kKindDate | kKindTime)) pasted = TrimLeft(TrimRight(pasted));
   if (!field.Type().Is(kKindMasked)) return std::u16string(pasted);
   const NumberLocale locale = NumberLocale::Current();
   const std::u16string number = ReadNumberAsWritten(pasted, locale);

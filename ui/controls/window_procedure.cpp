@@ -155,7 +155,10 @@ bool TakePaste(_CtlInstS& instance, Handle edit) {
   if (!text) return true;
   const Handle form_window = instance.set->form_window;
   const FieldRef field(control.field);
-  if (!control.IsMultiLine()) text->erase(std::min(text->find_first_of(u"\r\n"), text->size()));
+  if (!control.IsMultiLine()) {
+    text->erase(std::min(text->find_first_of(u"\r\n"), text->size()));
+    std::ranges::replace(*text, u'\t', kBlank);
+  }
   text = AsTyped(form_window, *field.Get(), control.IsMultiLine() ? WithLineFeeds(*text) : *text);
   if (!text) return true;
   for (char16_t& character : *text) {

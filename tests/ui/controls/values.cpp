@@ -217,6 +217,12 @@ TEST_F(ControlValues, APasteIsTakenWholeOrNotAtAll) {
     Press('V', {VK_CONTROL});
     EXPECT_EQ(ValueOf(field), value);
   }
+  _FldS* day = AddField({.name = u"DAY", .type = kFldDate});
+  AddControl({.field = day, .y = 40});
+  Press(VK_TAB);
+  driver::SetClipboardText(u" 2024/12/31\t\r\n");
+  Press('V', {VK_CONTROL});
+  EXPECT_EQ(ValueOf(day), u"2024/12/31");
 }
 
 // Handlers show the record again, colour the control or make its window anew.
