@@ -70,7 +70,17 @@ ResultCode PutScreenValue(_FldS& field, const char16_t* text) {
   return fits ? kSuccess : kValueTruncated;
 }
 
+// A sign, digits and ".". With anything else in it, the text may mean another number than its digits.
+bool IsPlainNumber(Text text) {
+  text = TrimLeft(text);
+  if (text.starts_with(u'-') || text.starts_with(u'+')) text.remove_prefix(1);
+  const auto is_in_number = [](char16_t c) { return platform::iswdigit(c) || c == u'.'; };
+  return std::ranges::any_of(text, platform::iswdigit) && std::ranges::all_of(text, is_in_number) &&
+         std::ranges::count(text, u'.') <= 1;
+}
+
 ResultCode PutNumber(_FldS& field, Text text) {
+  if (!IsPlainNumber(text)) return kBadParameter;
   WorkText number(text.size());
   const ResultCode read = MaskCnvNumToIntF(text.data(), number.data(), number.length());
   const char16_t* mask = field.texts[kDisplayMaskText];

@@ -245,4 +245,14 @@ TEST_F(Values, OutliveHandlersThatDeleteEverything) {
   }
 }
 
+TEST_F(Values, TakesNoNumberThatMightMeanAnotherOne) {
+  _FldS* amount = AddField({.name = u"AMOUNT", .type = kFldDecimal, .decimals = 2});
+  ASSERT_EQ(FldChgValF(nullptr, amount, u"-12.5", true), kSuccess);
+  for (const char16_t* text :
+       {u"12,50", u"1e-05", u"7 apples, 3 pears", u"n/a", u"1x2", u"1.2.3", u"-", u"$5"}) {
+    EXPECT_EQ(FldChgValF(nullptr, amount, text, true), kBadParameter) << platform::Utf8(text);
+    EXPECT_EQ(FldCnvValToDoubleD(amount), -12.5) << "it stays";
+  }
+}
+
 }  // namespace
