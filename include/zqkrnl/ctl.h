@@ -212,7 +212,8 @@ ZQ_API ResultCode CtlRefreshFldCtlF(_CtlS* control);
 ZQ_API ResultCode CtlSetFldCtlSelStateF(_FldS* field, _CtlS* control, bool selectable);
 ZQ_API ResultCode CtlChgCtlMaskF(_CtlS* control, const char16_t* mask);         // of a masked or date edit
 ZQ_API ResultCode CtlResetDateFormatF(_CtlS* control, const char16_t* format);  // of a date edit
-// kBadParameter for a control that is neither list box nor combo box. `selected` may be null.
+// Of this one and those behind it in the chain, list boxes and combo boxes get the rows, radio buttons and
+// check boxes their labels. kBadParameter when there is none of these. `selected` may be null.
 ZQ_API ResultCode CtlSetCtlChoiceListF(_CtlS* control, bool fixed_font, const char16_t* list,
                                        const char16_t* selected);
 

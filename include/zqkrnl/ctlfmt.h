@@ -9,7 +9,8 @@
 //   WM_GETTEXT        the text with its literals, or "" while no editable position is filled
 //   WM_GETTEXTLENGTH  the number of positions, filled or not
 //   EM_LIMITTEXT      sets the number of positions; those behind the mask take any character
-//   EM_SETSEL         only with the focus; lparam is the last position selected, not the one behind it
+//   EM_SETSEL         only with the focus; lparam is the last position selected, not the one behind it. One
+//                     less than wparam only moves the caret
 //   EM_GETSEL         the anchor (-1: none) and the moving end, in whichever order they lie
 //   EN_CHANGE         also follows the messages that set text, value, mask or length
 //   EN_MAXTEXT        tells of every refused character
@@ -30,7 +31,7 @@ enum _FmtMessageE : uint32_t {
   kFmtGetValueLength = 2027,  // of the whole internal form
   kFmtGetCaret = 2028,
 
-  // The date edit only: brings the zone with the caret into its range, as when the focus goes.
+  // The date edit only: completes the text as when the focus goes.
   kFmtCompleteZone = 2033,
 
   // The date edit only. Setting makes a new mask.
@@ -44,17 +45,20 @@ enum _FmtMessageE : uint32_t {
 
 // ---- The date edit
 //
-// It makes its mask from its style. Its internal form, also on the clipboard, is YYYYMMDDhhmmss with hours
-// from 0 to 23: zeros for what it does not show, blanks for what is not filled in. A text of another length
-// is ignored. A zone (year, month ...) that the caret leaves is brought into its range and padded with zeros,
-// unless the setting DateAutoCorrection is other than 1.
+// It makes its mask from its style. Its internal form is YYYYMMDDhhmmss with hours from 0 to 23: zeros for
+// what it does not show, blanks for what is not filled in. A text of another length is ignored. A typed
+// separator leads to the next zone (year, month ...). One that the caret leaves is padded with zeros, and two
+// digits of a year are completed, unless the setting DateAutoCorrection is other than 1. Whether there is
+// such a day is not checked.
+//
+// It copies its text as it shows it, and pastes a moment as people write it, or its internal form.
 
 inline constexpr uint32_t kFmtDateLength = 14, kFmtMostTimeText = 8;
 inline constexpr uint32_t kFmtZoneCorrected = 0x1000;  // a notification; no EN_CHANGE comes with it
 
 // Bits of the window style, read at creation.
 enum _FmtDateStyleE : uint32_t {
-  kFmtShortYear = 0x8,  // reads as 19xx, unless its digits are still those of the value last set
+  kFmtShortYear = 0x8,  // stands for 1980 to 2079, unless its digits are still those of the value last set
   kFmtMonthFirst = 0x10,
   kFmtDayFirst = 0x40,     // goes before kFmtMonthFirst; with neither the year is first
   kFmtTwelveHours = 0x80,  // from the moment when both designators are set
