@@ -1,4 +1,5 @@
 // Sets an application up: makes its databases from SQL scripts, and names them in its connection catalog.
+#include <unistd.h>
 #include <zqkrnl/zqkrnl.h>
 
 #include <algorithm>
@@ -93,32 +94,52 @@ bool FoldLog(const char* database) {
   return !std::filesystem::exists(LogOf(database));
 }
 
-// Whole or not at all. A repository gets its tables first.
-bool MakeDatabase(const std::string& path, bool is_repository, int count, char** scripts) {
-  const std::string unfinished = path + ".new";
-  std::filesystem::remove(unfinished);
-  if (!DefineConnection(u"NEW", kDataConnection, unfinished, true)) return false;
+bool Refuse(const std::string& path, const char* reason) {
+  std::fprintf(stderr, "%s %s\n", path.c_str(), reason);
+  return false;
+}
+
+// A repository gets its tables first.
+bool FillDatabase(const std::string& path, bool is_repository, int count, char** scripts) {
+  if (!DefineConnection(u"NEW", kDataConnection, path, true)) return false;
   _DbConnectS* connection = OpenDatabase(u"NEW");
   if (!connection) return false;
   bool done = !is_repository || VltCreateTablesF(connection) == kSuccess;
   for (int i = 0; i < count; ++i) done = done && RunScript(connection, scripts[i]);
   done = done && DbConnCommitF(connection) == kSuccess;
   DbConnCloseF(connection);
-  if (!done) return false;
-  std::filesystem::remove(LogOf(path));  // it belonged to a database that is gone
-  std::filesystem::rename(unfinished, path);
-  return true;
+  if (done && std::filesystem::exists(LogOf(path))) return Refuse(path, "is not whole. Is the disk full?");
+  return done;
+}
+
+// Whole or not at all. It grows beside its place, under a name that no other run takes.
+bool MakeDatabase(const std::string& path, bool is_repository, bool may_replace, int count, char** scripts) {
+  if (std::filesystem::exists(path)) {
+    if (!may_replace) return Refuse(path, "exists. With --replace it is made anew.");
+    if (!FoldLog(path.c_str())) return Refuse(path, "is in use.");
+  }
+  const std::string unfinished = path + ".new" + std::to_string(getpid());
+  const bool done = FillDatabase(unfinished, is_repository, count, scripts);
+  if (done) {
+    std::filesystem::rename(unfinished, path);
+  } else {
+    for (const char* part : {"", "-wal", "-shm", "-journal"}) std::filesystem::remove(unfinished + part);
+  }
+  return done;
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
   const std::string job = argc > 2 ? argv[1] : "";
+  const bool may_replace = argc > 2 && argv[2] == std::string("--replace");
   bool done;
   PrgSetBatchModeV(kBatchNoInterface);
-  if (argc > 3 && (job == "make-repository" || job == "make-data")) {
+  if (argc > 3 + may_replace && (job == "make-repository" || job == "make-data")) {
     MisInitTaskH(nullptr, nullptr, nullptr);
-    done = MakeDatabase(argv[2], job == "make-repository", argc - 3, argv + 3);
+    char** const database = argv + 2 + may_replace;
+    done =
+        MakeDatabase(*database, job == "make-repository", may_replace, argc - 3 - may_replace, database + 1);
   } else if (argc == 3 && job == "fold-log") {
     MisInitTaskH(nullptr, nullptr, nullptr);
     done = FoldLog(argv[2]);
@@ -129,7 +150,7 @@ int main(int argc, char** argv) {
                    job == "name-data" ? kDataConnection : kRepositoryConnection, argv[4]);
   } else {
     std::fputs(
-        "usage: admin make-repository|make-data DATABASE SCRIPT...\n"
+        "usage: admin make-repository|make-data [--replace] DATABASE SCRIPT...\n"
         "       admin fold-log DATABASE\n"
         "       admin name-repository|name-data SETTINGS-FILE CONNECTION DATABASE\n",
         stderr);
