@@ -107,7 +107,8 @@ ZQ_API void PersToolFormatHookV();  // does nothing
 // folder, that of the user ("UsrCfg") in all.
 
 // "...\PROGRAM_USER.SFM", for kPersWorkstation "...\PROGRAM_USER_CONSOLE.SFM", into room for kPathSize
-// characters. Empty when there is no such folder or name.
+// characters. What the system's folder lacks of its name stands behind the program's, as in
+// "PROGRAM.X_USER.SFM". Empty when there is no such folder or name.
 ZQ_API void PersBuildLocalFileNameV(const char16_t* system, const char16_t* program, uint32_t folder,
                                     uint32_t level, bool name_only, char16_t* path);
 ZQ_API bool PersHasAccessLevelItemB(uint32_t level);

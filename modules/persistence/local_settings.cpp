@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "fields/definitions/field.h"
+#include "modules/loading/module.h"
 #include "modules/persistence/item.h"
 #include "platform/code_page.h"
 #include "platform/files.h"
@@ -42,12 +43,18 @@ std::u16string NamePiece(const char16_t* name) {
   return u'_' + piece;
 }
 
+// Earlier releases gave systems whose names differ only behind what their folder has of them one file.
+enum class Naming { kOwn, kShared };
+
 // Empty when there is none.
 std::u16string PathOf(const char16_t* system, const char16_t* program, uint32_t folder, uint32_t level,
-                      bool name_only = false) {
+                      bool name_only = false, Naming naming = Naming::kOwn) {
   if (NameOf(program).empty() || (!name_only && folder >= FileGetNbOfPathInMPathU(Folders()))) return {};
+  const std::u16string own(LocalFileName(system, program)), shared(NameOf(program));
+  if (naming == Naming::kShared && shared == own) return {};
+  const std::u16string& name = naming == Naming::kOwn ? own : shared;
   char16_t start[kPathSize];
-  FileBuildMicroVltFileNameV(system, program, 0, kMVltPersistence, folder, name_only, start);
+  FileBuildMicroVltFileNameV(system, name.c_str(), 0, kMVltPersistence, folder, name_only, start);
   if (!start[0]) return {};
   std::u16string path = start + NamePiece(EnvGetLoginUsrCodePsz());
   if (level == kPersWorkstation) path += NamePiece(EnvGetConsoleNamePsz());
@@ -69,19 +76,27 @@ OpenFile OpenToRead(const std::u16string& path) {
                                : FileOpenFileExH(path.c_str(), kFileRead | kFileCompressed, nullptr));
 }
 
+struct Copy {
+  Naming naming;
+  uint32_t folder;
+};
+
 // Of several with the latest date the first. One whose copying was interrupted is newer than the others, and
-// is none.
-std::optional<uint32_t> FolderOfNewestCopy(const char16_t* system, const char16_t* program, uint32_t level) {
-  std::optional<uint32_t> newest;
+// is none. A shared one counts only where the system has none of its own.
+std::optional<Copy> FindNewestCopy(const char16_t* system, const char16_t* program, uint32_t level) {
+  std::optional<Copy> newest;
   _DatePacketS latest = {};
-  for (uint32_t folder = 0; folder < FolderCount(level); ++folder) {
-    const OpenFile file = OpenToRead(PathOf(system, program, folder, level));
-    if (!file || FileCheckMVltFileF(file.get(), nullptr, kMVltPersistenceSignature) != kSuccess) continue;
-    _DatePacketS date;
-    if (FileGetFileDateF(file.get(), &date) != kSuccess) date = {};
-    if (newest && DatCmpDatePacketF(&date, &latest) <= 0) continue;
-    newest = folder;
-    latest = date;
+  for (Naming naming : {Naming::kOwn, Naming::kShared}) {
+    for (uint32_t folder = 0; folder < FolderCount(level); ++folder) {
+      const OpenFile file = OpenToRead(PathOf(system, program, folder, level, false, naming));
+      if (!file || FileCheckMVltFileF(file.get(), nullptr, kMVltPersistenceSignature) != kSuccess) continue;
+      _DatePacketS date;
+      if (FileGetFileDateF(file.get(), &date) != kSuccess) date = {};
+      if (newest && DatCmpDatePacketF(&date, &latest) <= 0) continue;
+      newest = {naming, folder};
+      latest = date;
+    }
+    if (newest) break;
   }
   return newest;
 }
@@ -138,24 +153,29 @@ ResultCode WriteLocalFiles(const char16_t* system, const char16_t* program, uint
   return first_failure;
 }
 
+// Also a shared file, which would come back otherwise.
 ResultCode DeleteLocalFiles(const char16_t* system, const char16_t* program, uint32_t level) {
   ResultCode result = kSuccess;
   for (uint32_t folder = 0; folder < FolderCount(level); ++folder) {
-    const std::u16string path = PathOf(system, program, folder, level);
-    if (path.empty() || platform::DeleteFileW(path.c_str())) continue;
-    const uint32_t error = platform::GetLastError();
-    if (error == platform::kErrorFileNotFound || error == platform::kErrorPathNotFound) continue;
-    result = kInputOutputError;
-    ReportAndBreak(result, kNotDeleted);
+    for (Naming naming : {Naming::kOwn, Naming::kShared}) {
+      const std::u16string path = PathOf(system, program, folder, level, false, naming);
+      if (path.empty() || platform::DeleteFileW(path.c_str())) continue;
+      const uint32_t error = platform::GetLastError();
+      if (error == platform::kErrorFileNotFound || error == platform::kErrorPathNotFound) continue;
+      result = kInputOutputError;
+      ReportAndBreak(result, kNotDeleted);
+    }
   }
   return result;
 }
 
 void ReadLocalFile(const char16_t* system, const char16_t* program, uint32_t level, Existing existing) {
-  const std::optional<uint32_t> folder = FolderOfNewestCopy(system, program, level);
-  if (folder && ReadFile(PathOf(system, program, *folder, level), existing) && *folder > 0)
-    FilePropagateMVltThroughMPathF(PathOf(system, program, *folder, level, true).c_str(), Folders(), *folder,
-                                   kPropagateDown);
+  const std::optional<Copy> copy = FindNewestCopy(system, program, level);
+  const auto path = [&](bool name_only) {
+    return PathOf(system, program, copy->folder, level, name_only, copy->naming);
+  };
+  if (copy && ReadFile(path(false), existing) && copy->folder > 0)
+    FilePropagateMVltThroughMPathF(path(true).c_str(), Folders(), copy->folder, kPropagateDown);
 }
 
 }  // namespace persistence
@@ -198,9 +218,9 @@ void PersDelLocalUsrCfgFilesV(const char16_t* system, const char16_t* program) {
 }
 
 bool PersLocalCfgFileExistsB(const char16_t* system, const char16_t* program) {
-  return FolderOfNewestCopy(system, program, kPersWorkstation).has_value();
+  return FindNewestCopy(system, program, kPersWorkstation).has_value();
 }
 
 bool PersLocalUsrCfgFileExistsB(const char16_t* system, const char16_t* program) {
-  return FolderOfNewestCopy(system, program, kPersUser).has_value();
+  return FindNewestCopy(system, program, kPersUser).has_value();
 }

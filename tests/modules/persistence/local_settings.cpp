@@ -99,6 +99,30 @@ TEST_F(LocalSettings, TheFirstOfTheNewestCopiesIsReadAndHandedDown) {
   EXPECT_EQ(Load(kPersUser), Texts{"middle"}) << "the copying of a newer one was interrupted";
 }
 
+TEST_F(LocalSettings, SystemsThatDifferInTheLastCharacterHaveTheirOwn) {
+  const char16_t *first = u"SIXTEEN_LETTERS1", *second = u"SIXTEEN_LETTERS2";
+  const auto save = [](const char16_t* system, std::string_view data) {
+    Forget();
+    PersAddToolFormatF(0, 7, "GRID", 4, kPersUser, u"ANN", nullptr, 0, data.data(), data.size());
+    EXPECT_EQ(PersSaveToolFormatToVltF(system, u"", u"TILL", 2, 0, kPersUser, nullptr), kSuccess);
+  };
+  const auto load = [](const char16_t* system) {
+    Forget();
+    PersReadLocalUsrCfgFileV(system, u"TILL");
+    return AllData();
+  };
+  save(u"SIXTEEN_LETTERS", "shared");  // where earlier releases saved those of both
+  EXPECT_EQ(load(first), Texts{"shared"});
+  save(first, "one");
+  EXPECT_EQ(load(second), Texts{"shared"});
+  save(second, "two");
+  EXPECT_EQ(load(first), Texts{"one"});
+  EXPECT_EQ(load(second), Texts{"two"});
+  PersDelLocalUsrCfgFilesV(first, u"TILL");
+  EXPECT_EQ(load(first), Texts());
+  EXPECT_EQ(load(second), Texts{"two"});
+}
+
 TEST_F(LocalSettings, NoUserCodeLeadsOutOfTheFolder) {
   platform::CopyCut(CurrentSettings().station, u"..");
   const std::pair<const char16_t*, std::string> cases[] = {{u"\\..\\..\\X", "_.._.._X"},
