@@ -238,13 +238,6 @@ void MomentToProgram(const _FldS& field, const char16_t* screen_value, char16_t*
   StrTrimStrRightU(buffer);
 }
 
-ResultCode ProgramToMoment(const _FldS& field, const char16_t* text, const Slot& screen) {
-  _DatePacketS packet;
-  const uint32_t wanted = PartsOfMoment(field.Type());
-  if (DatCnvDateStrToDatePacketU(text, kYearMonthDay, &packet) != wanted) return kInvalidValue;
-  return DbToScreen(FormatOf(field), SlotOf(packet), screen);
-}
-
 // Into a buffer of `size` bytes, whose last one is 0.
 void CopyRawData(const void* source, uint32_t source_size, void* buffer, uint64_t size) {
   const size_t copied = std::min<size_t>(source_size, size - 1);
@@ -432,6 +425,13 @@ ResultCode FldCnvValToDatePacketF(_FldS* field, _DatePacketS* packet) {
 }
 
 // ---- Between program form and screen form
+
+ResultCode ProgramToMoment(const _FldS& field, const char16_t* text, const Slot& screen) {
+  _DatePacketS packet;
+  const uint32_t wanted = PartsOfMoment(field.Type());
+  if (DatCnvDateStrToDatePacketU(text, kYearMonthDay, &packet) != wanted) return kInvalidValue;
+  return DbToScreen(FormatOf(field), SlotOf(packet), screen);
+}
 
 ResultCode FldCnvValFromProgToExtWithFldF(const char16_t* program_value, char16_t* buffer, uint32_t size,
                                           _FldS* field) {

@@ -160,6 +160,9 @@ ResultCode FromTextOrMethod(const _FldS& field, const Slot& text, char16_t separ
   if (field.type == kFldRaw) return kNotFound;
   const Text own = TrimRight(field.Text(kDefaultText));
   if (own.empty()) return FromMethod(field, text, separator);
+  // A date in program form is shown as this locale has it. Any other text is taken as it stands.
+  const bool is_moment = field.Type().db_content == Content::kPacket;
+  if (is_moment && ProgramToMoment(field, field.texts[kDefaultText], text) == kSuccess) return kSuccess;
   text.Put(own);
   if (field.Type().Is(kKindMasked)) LocalizePoint(text, separator);
   return kSuccess;

@@ -102,6 +102,9 @@ bool PutNumberOf(const _FldS& source, std::u16string_view shown, const _FldS& de
 inline uint32_t PartsOfMoment(const FieldType& type) {
   return (type.Is(kKindDate) ? kDateFound : 0u) | (type.Is(kKindTime) ? kTimeFound : 0u);
 }
+// The screen form of a date, a time or both in program form. kInvalidValue, with the screen as it was, for
+// what is none.
+ResultCode ProgramToMoment(const _FldS& field, const char16_t* text, const Slot& screen);
 // The present moment in the screen form of a date, a time or both, cut and padded.
 void PutPresentMoment(uint32_t type, const Slot& screen);
 

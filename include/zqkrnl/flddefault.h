@@ -44,8 +44,8 @@ ZQ_API ResultCode FldGetDefValMethodF(_FldS* field, uint32_t* method, const char
                                       uint32_t* step_unit, const char16_t** step_text,
                                       uint32_t* user_settings);
 
-// The field keeps a copy as its default text; null removes that. kOutOfMemory, after a message, without
-// memory.
+// The field keeps a copy as its default text; null removes that. Numbers, dates and times in program form are
+// shown as the locale has them. kOutOfMemory, after a message, without memory.
 ZQ_API ResultCode FldSetDefValF(_FldS* field, const char16_t* text);
 
 // ---- Into a buffer, padded with blanks. The field stays as it is.

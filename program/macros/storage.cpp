@@ -3,9 +3,9 @@
 #include <memory>
 
 #include "fields/loading/repository_query.h"
-#include "fields/masks/number_locale.h"
 #include "program/macros/macro.h"
 #include "program/runtime/transactions.h"
+#include "program/settings/saved_settings.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/err.h"
@@ -155,14 +155,15 @@ ResultCode InsertMacro(const Owner& owner, uint32_t menu_id, int32_t scope, cons
   return result ? result : query.Execute(Here(11));
 }
 
-// As a default text: a number has a point, whatever the locale of the workstation that will read it.
+// As a default text: numbers, dates and times in program form, whatever the locale of the workstation that
+// will read them.
 ResultCode DefaultAnswerOf(_FldS* field, std::u16string& answer) {
   if (!field) return kBadHandle;
-  const bool is_number = field->Type().Is(kKindMasked);
   answer.assign(field->value_size + 1, 0);
   if (ResultCode result = FldGetDefValF(nullptr, field, answer.data())) return result;
+  if (field->Type().Is(kKindMasked | kKindDate | kKindTime))
+    answer = saved::ToSavedConstant(field, answer.c_str());
   answer = NameOf(answer.c_str(), kMostPrompt);
-  if (is_number) std::ranges::replace(answer, DecimalSeparator(Here(9)), u'.');
   return kSuccess;
 }
 

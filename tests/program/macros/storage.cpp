@@ -88,6 +88,30 @@ TEST_F(MacroStorage, EachStartHasItsOwnFromTheRepositoryAndFromTheFile) {
   EXPECT_THAT(Questions(u"Option"), ElementsAre("TOWN|Where|Lyon|1", "LEAST|From|1.5|1"));
 }
 
+TEST_F(MacroStorage, DefaultAnswersMeanTheSameInEveryLocale) {
+  const auto use_comma_locale = [] {
+    UseDateLocale(2, u'.', u':');
+    UseNumberLocale(u"$", u',', u'.');
+  };
+  use_comma_locale();
+  const uint32_t id = Make(u"M");
+  MacroCreateMacroFldF(id, u"SINCE", 10, u" ", u"Since", u"03.04.2024", u"A", 0, true);
+  MacroCreateMacroFldF(id, u"PRICE", 20, u" ", u"From", u"1.234,5", u"B", 0, true);
+  ASSERT_EQ(MacroSaveAMacroInVltF(id, u"CUSTOMERS", kMacroScopeSystem, u""), kSuccess);
+  EXPECT_THAT(Stored("SELECT QUDEFANS FROM APPMACROQUEST"), UnorderedElementsAre("2024/04/03", "1234.5"));
+
+  ChangeRepository("UPDATE SYSTAPP SET APPMODIF='2025-01-01 00:00:00'");
+  BeginAgain();
+  UseDateLocale(3, u'/', u':');
+  EXPECT_THAT(Questions(u"M"), UnorderedElementsAre("A|Since|04/03/2024|0", "B|From|1234.5|0"));
+  ChangeRepository("DELETE FROM APPMACRO");  // the file has them, and is everybody's, too
+  BeginAgain();
+  use_comma_locale();
+  EXPECT_THAT(Questions(u"M"), UnorderedElementsAre("A|Since|03.04.2024|0", "B|From|1234,5|0"));
+  FldSetDefValF(MacroArgGetFldH(MacroArgFindByNameH(MacroFindMacroByNameU(u"M"), u"A")), u"05.06.2024");
+  EXPECT_THAT(Questions(u"M"), Contains("A|Since|05.06.2024|0")) << "as earlier releases saved it";
+}
+
 TEST_F(MacroStorage, AStartThatWritesNoFileKeepsNobodyElses) {
   Saved(u"Anna's", kMacroScopeUser, u"ANNA");
   NewInstance();
