@@ -107,10 +107,9 @@ void UnpackIntoFields(const char16_t* row, bool is_new_line) {
   for (_FldS& field : FieldsOf(Group())) {
     const char16_t* part = std::exchange(row, row + field.value_size);
     if (!FldIsPartOfMainTblB(&field)) continue;
-    const Slot value = field.Value();
+    const SlotView value = field.Value();
     if (!is_new_line && memcmp(value.data, part, value.ByteSize()) == 0) continue;
-    value.Put(part, value.width);
-    field.db_seal = 0;
+    field.NewValue().Put(part, value.width);
     Apply(field, kEntered);
     // The copy of a key is always required, although the record may leave that part empty.
     if (field.Has(kAttrKey) && IsBlankValue(field, value)) field.state |= kValValid;

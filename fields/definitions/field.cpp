@@ -147,7 +147,7 @@ _FldS* NewFieldBlock(const FieldDefinition& definition, uint64_t working_size) {
   field->value = platform::CloseBufferGap(trailer + db_room);
   field->value_is_inline = true;
   field->DbValue().Clear();
-  field->Value().Clear();
+  field->SameValue().Clear();
   return field;
 }
 
@@ -500,7 +500,7 @@ ResultCode FldDelFldF(_FldS* field) {
   field->tag = kDeadTag;
   ++field_departures;
   ForgetBindingsOf(*field);
-  for (const Slot& slot : {field->DbValue(), field->Value()})
+  for (const Slot& slot : {field->DbValue(), field->SameValue()})
     DbForgetBufV(slot.data, slot.ByteSize() + slot.UnitSize());
 
   DeleteDefaultAnswer(*field);

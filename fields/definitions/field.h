@@ -83,6 +83,14 @@ struct FieldLinks {
   _FldS *next, *previous;
 };
 
+// Whether the row of a line holds the value. Whoever writes another one ends the mark.
+enum class RowMark : uint8_t {
+  kNone,
+  kFetched,  // from some row
+  kSent,     // by a statement that may still be undone
+  kInRow,
+};
+
 struct _FldS : FieldHead {
   static constexpr uint16_t kTag = 266;
 
@@ -94,15 +102,13 @@ struct _FldS : FieldHead {
 
   uint32_t state;                // _FldValStateE
   uint32_t value_size, db_size;  // units of their slots
-  char16_t* value;  // both with one more unit behind them, which is 0; bytes where the type says so
+  const char16_t* value;  // both with one more unit behind them, which is 0; bytes where the type says so
   char16_t* db_value;
-  // Keeps the db form from being made anew from the screen form. It belongs to the line that the field holds,
-  // and is 0 once the field has been given another value (but see KeepFirstPlace). Else kJustFetched: the
-  // screen form is still the old one. Or a fingerprint of both forms, good while they match it: the screen
-  // form may show less than the db form holds, or nothing.
-  size_t db_seal;
-  static constexpr size_t kJustFetched = 2;  // fingerprints are odd
-  struct WholeDbValue* whole;                // belongs to the sealed db form, which is a part of it; or null
+  // The db form was loaded, and the value shows it. It is written back as it is, whatever the value leaves
+  // out, until somebody writes another value: NewValue ends it.
+  bool keeps_db_form;
+  RowMark row_mark;
+  struct WholeDbValue* whole;  // what the database holds where the kept db form is only a part of it; or null
 
   const char16_t* texts[kFieldTexts];  // null where there is none; changed through ReplaceText
   uint16_t inline_texts;               // bit n: text n lies in the field's block
@@ -122,7 +128,12 @@ struct _FldS : FieldHead {
 
   const FieldType& Type() const { return TypeOf(type); }
   bool Has(uint32_t any_of_attributes) const { return attributes & any_of_attributes; }
-  Slot Value() const { return {value, value_size, Type().ValueContent()}; }
+  SlotView Value() const { return {value, value_size, Type().ValueContent()}; }
+  // For who writes another value, which ends the loaded one. Read what is needed of that first.
+  Slot NewValue();
+  void ForgetLoaded();
+  // For who shows the same value in another way.
+  Slot SameValue() { return {const_cast<char16_t*>(value), value_size, Type().ValueContent()}; }
   Slot DbValue() const { return {db_value, db_size, Type().db_content}; }
   std::u16string_view Text(FieldText which) const { return TextOrEmpty(texts[which]); }
   const char16_t* PropertyName() const { return property_name[0] ? property_name : name; }
@@ -245,8 +256,7 @@ inline constexpr Transition kNoDefaultFound = {kValTypedOrLoaded, kValSet};
 
 inline void Apply(_FldS& field, Transition transition) {
   field.state = (field.state & ~transition.removed) | transition.added;
-  if ((transition.removed | transition.added) & kValSet && field.db_seal == _FldS::kJustFetched)
-    field.db_seal = 0;
+  if (transition.added & kValChanged) field.row_mark = RowMark::kNone;
 }
 
 // A state as streams and XML hold it. Where they hold none, the value counts as entered.
@@ -265,37 +275,39 @@ constexpr uint32_t BitOfUserFlag(uint32_t flag) { return flag >= 1 && flag <= 9 
 // null).
 bool IsBlankUnderMask(std::u16string_view text, const char16_t* mask);
 // Of a value of the field in screen form, its own or another line's.
-bool IsBlankValue(const _FldS& field, const Slot& value);
+bool IsBlankValue(const _FldS& field, const SlotView& value);
 
-// ---- The seal of a db form, when lines leave the fields and come back
+// ---- The db form that a field keeps
 
-// In the state of a packed line with both forms: the db form is sealed, and could not be made again.
-inline constexpr uint32_t kSealedInBuffer = 0x80000000;
-
-bool IsSealed(const _FldS& field);
-// For both forms as they are now.
-void SealDbValue(_FldS& field);
-// The next two convert, and so may show a message.
-// Whether the db form is sealed, and could not be made again from the screen form.
-bool DependsOnSeal(_FldS& field);
-// Seals the db form if the screen form is just what loading it gives.
-void SealIfAsLoaded(_FldS& field);
-
-// ---- What the database holds where a db form is only a part of it (zqkrnl/fldcut.h)
-
-// Empty: unknown.
+// The db form is that of the value from now on.
+inline void KeepDbForm(_FldS& field) { field.keeps_db_form = true; }
+// What the database holds where the kept db form is only a part of it (zqkrnl/fldcut.h). Empty: unknown.
 struct WholeDbValue {
   uint32_t size;
+  uint32_t db_form;  // which it belongs to: hosts fetch into its buffer without a word
   const uint8_t* data() const { return reinterpret_cast<const uint8_t*>(this + 1); }
 };
-// Null where the db form is all there is, or the field has got another value.
-inline const WholeDbValue* WholeOf(const _FldS& field) {
-  return field.whole && IsSealed(field) ? field.whole : nullptr;
-}
-void SetWhole(_FldS& field, std::span<const uint8_t> bytes);  // the db form is there already
+void KeepWhole(_FldS& field, std::span<const uint8_t> bytes);  // the db form is there already
+const WholeDbValue* WholeOf(const _FldS& field);               // or null
 void DropWhole(_FldS& field);
-// For lines of screen forms only: the field keeps a sealed db form that these could not give back as if it
-// had been cut. It converts, and so may show a message.
+
+inline void _FldS::ForgetLoaded() {
+  keeps_db_form = false;
+  row_mark = RowMark::kNone;
+  if (whole) DropWhole(*this);
+}
+inline Slot _FldS::NewValue() {
+  ForgetLoaded();
+  return SameValue();
+}
+
+// In the state of a packed line: the field keeps the db form that the line holds, or what follows the state.
+inline constexpr uint32_t kKeptInBuffer = 0x80000000;
+// Beside it: the field's RowMark.
+inline constexpr uint32_t kRowMarkInBuffer = 0x18000000;
+inline constexpr uint32_t kRowMarkShift = 27;
+// For lines of screen forms only: has the field keep a db form that these could not give back as if it had
+// been cut. It converts, and so may show a message.
 void KeepHiddenDbForm(_FldS& field);
 
 // ---- Events

@@ -445,11 +445,11 @@ ResultCode KXGrp::RestoreActiveGInstF(bool with_children) {
 namespace {
 
 // Bytes of a slot with the terminator of a text.
-uint64_t FullSize(const Slot& slot) {
+uint64_t FullSize(const SlotView& slot) {
   return slot.ByteSize() + (slot.content == Content::kText ? sizeof(char16_t) : 0);
 }
 
-uint32_t CappedSize(const Slot& slot) {
+uint32_t CappedSize(const SlotView& slot) {
   constexpr uint64_t kCap = 128;
   return static_cast<uint32_t>(slot.content == Content::kBytes ? FullSize(slot)
                                                                : std::min(FullSize(slot), kCap));

@@ -121,23 +121,20 @@ void ShrinkValue(_FldS& field, uint32_t size, WorkText& number) {
   WorkText shown(size);
   if (TrimRight(field.Text(kDisplayMaskText)).empty() && number.Text().size() > size) return;
   if (MaskCnvNumToExtF(number.data(), shown.data(), field.texts[kDisplayMaskText], size) != kSuccess) return;
-  const bool keeps_db_form = IsSealed(field);
   field.value_size = size;
-  field.Value().Put(shown.Text());
-  field.value[size] = 0;
-  if (keeps_db_form && field.db_seal != _FldS::kJustFetched) SealDbValue(field);
+  field.SameValue().Put(shown.Text());
+  field.SameValue().Characters()[size] = 0;
 }
 
-// Puts the sealed db form under the present input mask, where it has room with all its literals.
+// Puts the kept db form under the present input mask, where it has room with all its literals.
 void ShowUnderMask(_FldS& field) {
-  if (!IsSealed(field) || field.db_seal == _FldS::kJustFetched) return;
+  if (!field.keeps_db_form) return;
   const ValueFormat format = FormatOf(field);
   WorkText shown(field.value_size), made(field.db_size);
   if (DbToScreen(format, field.DbValue(), shown.AsSlot()) != kSuccess) return;
   if (ScreenToDb(format, shown.AsSlot(), made.AsSlot()) != kSuccess) return;
   if (made.Text() != field.DbValue().Text()) return;
-  field.Value().Put(shown.Text());
-  SealDbValue(field);
+  field.SameValue().Put(shown.Text());
 }
 
 }  // namespace
@@ -253,7 +250,7 @@ ResultCode FldSetValColorF(_FldS* field, uint32_t colour) { return Set(field, &_
 ResultCode FldGetDispFlagF(_FldS* field, uint32_t* flags) { return Get(field, flags, &_FldS::display_flags); }
 
 ResultCode FldSetDispFlagF(_FldS* field, uint32_t flags) {
-  if (!IsField(field) || !SealMeaning(*field)) return kBadHandle;
+  if (!IsField(field) || !KeepMeaning(*field)) return kBadHandle;
   field->display_flags = flags;
   Refresh(*field);
   return kSuccess;
@@ -326,7 +323,7 @@ ResultCode FldChgStrMaskF(_FldS* field, const char16_t* mask) {
   if (!mask) return kBadParameter;
   if (field->type == kFldFormattedString) {
     if (MaskValidFmtMaskF(mask, nullptr) != kSuccess) mask = u"";
-    if (!SealMeaning(*field)) return kBadHandle;
+    if (!KeepMeaning(*field)) return kBadHandle;
   }
   if (ResultCode result = ReplaceText(*field, kInputMaskText, TrimRight(mask))) return result;
   CompileInputMask(*field);
@@ -346,7 +343,7 @@ ResultCode FldChgNumMaskF(_FldS* field, const char16_t* mask, bool resize) {
   }
   const bool grows = needed > field->value_size;
   if (grows && !resize) return kBadParameter;
-  if (!SealMeaning(*field)) return kBadHandle;
+  if (!KeepMeaning(*field)) return kBadHandle;
   char16_t* copy = NewText(mask);  // whole: its last blank may be a literal
   if (!copy) return kOutOfMemory;
   if (grows && GrowValue(*field, needed) != kSuccess) {
@@ -470,7 +467,7 @@ bool IsBlankUnderMask(std::u16string_view text, const char16_t* mask) {
                             [](char16_t c, char16_t literal) { return c == kBlank || c == literal; });
 }
 
-bool IsBlankValue(const _FldS& field, const Slot& value) {
+bool IsBlankValue(const _FldS& field, const SlotView& value) {
   return field.type == kFldFormattedString ? IsBlankUnderMask(value.Text(), field.texts[kInputMaskText])
                                            : value.IsBlank();
 }
@@ -481,8 +478,8 @@ bool FldIsDbValNullB(_FldS* field) { return IsField(field) && field->DbValue().I
 bool FldIsFmtValNullB(_FldS* field, const char16_t* screen_value) {
   if (!IsField(field)) return false;
   if (!screen_value) return true;
-  Slot value = field->Value();
-  value.data = const_cast<char16_t*>(screen_value);
+  SlotView value = field->Value();
+  value.data = screen_value;
   if (value.content == Content::kText) value.width = static_cast<uint32_t>(platform::wcslen(screen_value));
   return IsBlankValue(*field, value);
 }

@@ -5,20 +5,28 @@
 #include <cstring>
 #include <span>
 #include <string_view>
+#include <type_traits>
 
 #include "fields/definitions/field_types.h"
 #include "foundation/text/fixed_text.h"
 
 // Borrows its memory, and touches nothing beyond its width: a terminator is the owner's business.
-struct Slot {
-  void* data;
+template <class Memory>
+struct BasicSlot {
+  static constexpr bool kIsWritable = !std::is_const_v<Memory>;
+  using Character = std::conditional_t<kIsWritable, char16_t, const char16_t>;
+  using Byte = std::conditional_t<kIsWritable, uint8_t, const uint8_t>;
+
+  Memory* data;
   uint32_t width;  // units
   Content content;
 
+  operator BasicSlot<const void>() const { return {data, width, content}; }
+
   uint32_t UnitSize() const { return content == Content::kText ? sizeof(char16_t) : 1; }
   size_t ByteSize() const { return size_t{width} * UnitSize(); }
-  char16_t* Characters() const { return static_cast<char16_t*>(data); }
-  std::span<uint8_t> Bytes() const { return {static_cast<uint8_t*>(data), ByteSize()}; }
+  Character* Characters() const { return static_cast<Character*>(data); }
+  std::span<Byte> Bytes() const { return {static_cast<Byte*>(data), ByteSize()}; }
 
   // Of a text: up to a terminator inside the width, without trailing blanks.
   std::u16string_view Text() const {
@@ -26,7 +34,7 @@ struct Slot {
   }
 
   // Blanks, the blank packet, or zeros.
-  void Clear(uint32_t from = 0) const {
+  void Clear(uint32_t from = 0) const requires kIsWritable {
     if (from >= width) return;
     if (content == Content::kText) return FillWithBlanks(Characters() + from, Characters() + width);
     memset(Bytes().data() + from, content == Content::kPacket ? ' ' : 0, width - from);
@@ -40,14 +48,16 @@ struct Slot {
 
   // Copies `count` units, which may lie in the slot or be unaligned, and clears the rest. False when they
   // were cut.
-  bool Put(const void* units, size_t count) const {
+  bool Put(const void* units, size_t count) const requires kIsWritable {
     const auto kept = static_cast<uint32_t>(std::min<size_t>(count, width));
     if (kept > 0) memmove(data, units, size_t{kept} * UnitSize());
     Clear(kept);
     return kept == count;
   }
   // A slot of bytes gets the bytes of the text.
-  bool Put(std::u16string_view text) const {
+  bool Put(std::u16string_view text) const requires kIsWritable {
     return Put(text.data(), text.size() * sizeof(char16_t) / UnitSize());
   }
 };
+using Slot = BasicSlot<void>;
+using SlotView = BasicSlot<const void>;

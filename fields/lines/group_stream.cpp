@@ -7,9 +7,8 @@
 // the slot: a text stands without its trailing blanks, packets and raw data stand whole. Nothing is aligned,
 // and nothing names a field.
 //
-// The seal of a db form (field.h) belongs to its line, so reading a value ends the one that the field had. A
-// buffer with both forms takes it along, as kSealedInBuffer in the state, where the db form would be lost
-// without it. Streams become files and hold no such bit: there an unchanged value is sealed by what it shows.
+// A buffer with both forms tells in the state whether the field keeps the db form. Streams become files and
+// hold no such bit: there an unchanged value keeps the db form that it shows.
 #include <bit>
 
 #include "fields/definitions/group.h"
@@ -25,7 +24,6 @@ namespace {
 constexpr uint32_t kNotWritten = Place(Module::KXGrp, 40), kValueTooLong = Place(Module::KXGrp, 41);
 
 constexpr uint32_t kWholeFollows = kRestIsElsewhere;
-static_assert(sizeof(WholeDbValue) == sizeof(uint32_t));
 
 // A buffer with the operations of a stream. Without memory it only counts.
 struct BufferWriter {
@@ -76,29 +74,18 @@ ResultCode CallOut(_FldS& field, Call call) {
 // ---- Writing
 
 template <class Writer>
-ResultCode WriteSlot(Writer& writer, const Slot& slot) {
+ResultCode WriteSlot(Writer& writer, const SlotView& slot) {
   const auto length = static_cast<uint32_t>(slot.content == Content::kText ? slot.Text().size() : slot.width);
   if (ResultCode result = writer.WriteF(&length, sizeof length)) return result;
   return length > 0 ? writer.WriteF(slot.data, length * slot.UnitSize()) : kSuccess;
 }
 
-// The reader of a stream seals the db form of such a value, if the screen form is what it loads as.
+// The reader of a stream keeps the db form of such a value, if the screen form is what it loads as.
 bool IsUnchanged(uint32_t state) { return (state & (kValDbValid | kValChanged)) == kValDbValid; }
 
-// The list or the mask of such a value may be another one when its line is saved. So a buffer with both forms
-// holds the db form that goes with the text, and reading it seals that.
-bool MayLoseItsMeaning(const _FldS& field, uint32_t state) {
-  return field.type == kFldFormattedString || (field.Type().Is(kKindChoice) && IsUnchanged(state));
-}
-
-// The db form that a save would make now. `is_whole` tells whether the value could be converted.
-template <class Writer>
-ResultCode WriteFreshDbValue(Writer& writer, const _FldS& field, bool* is_whole = nullptr) {
-  WorkText room(field.db_size);
-  const Slot db = {room.data(), field.db_size, field.Type().db_content};
-  const ResultCode converted = ScreenToDb(FormatOf(field), field.Value(), db);
-  if (is_whole) *is_whole = converted == kSuccess;
-  return WriteSlot(writer, db);
+// The list or the mask of such a value may be another one when its line is saved.
+bool MayLoseItsMeaning(const _FldS& field) {
+  return field.type == kFldFormattedString || (field.Type().Is(kKindChoice) && IsUnchanged(field.state));
 }
 
 // In the state of a stream with both forms: the db form says all that the screen form says. Numbers and
@@ -106,11 +93,18 @@ ResultCode WriteFreshDbValue(Writer& writer, const _FldS& field, bool* is_whole 
 constexpr uint32_t kDbFormSaysAll = 0x20000000;
 
 ResultCode WriteBesideScreenForm(KXStream& stream, const _FldS& field, bool& says_all) {
-  const bool is_local = field.Type().Is(kKindMasked | kKindDate | kKindTime) && !field.Value().IsBlank();
-  if (is_local && !IsSealed(field)) return WriteFreshDbValue(stream, field, &says_all);
-  says_all = is_local;
-  const bool is_stale = IsUnchanged(field.state) && HasLostItsSeal(field);
-  return is_stale ? WriteFreshDbValue(stream, field) : WriteSlot(stream, field.DbValue());
+  says_all = field.Type().Is(kKindMasked | kKindDate | kKindTime) && !field.Value().IsBlank();
+  const bool is_stale = !field.keeps_db_form && (says_all || IsUnchanged(field.state));
+  if (!is_stale || field.type == kFldRaw) return WriteSlot(stream, field.DbValue());
+  WorkText room(field.db_size);
+  const Slot db = {room.data(), field.db_size, field.Type().db_content};
+  says_all &= ScreenToDb(FormatOf(field), field.Value(), db) == kSuccess;
+  return WriteSlot(stream, db);
+}
+
+ResultCode WriteWhole(BufferWriter& writer, const WholeDbValue& whole) {
+  writer.WriteF(&whole.size, sizeof whole.size);
+  return writer.WriteF(whole.data(), whole.size);
 }
 
 template <class Writer>
@@ -118,35 +112,33 @@ ResultCode WriteLine(const KXGrp& group, Writer& writer, bool values, bool db_va
   constexpr bool kInMemory = std::is_same_v<Writer, BufferWriter>;
   for (_FldS& field : FieldsOf(&group)) {
     ResultCode result = kSuccess;
-    if (values) {
-      result = WriteSlot(writer, field.Value());
-    } else if (db_values) {
-      result = CallOut(field, [&] { FldCnvValToDbValF(&field); });
-    }
+    if (!values && db_values) result = CallOut(field, [&] { FldCnvValToDbValF(&field); });
+    if (kInMemory && values && db_values && MayLoseItsMeaning(field))
+      result = CallOut(field, [&] { KeepMeaning(field); });
+    if (!result && values) result = WriteSlot(writer, field.Value());
     bool db_form_says_all = false;
-    if (!result && db_values) {
-      if constexpr (kInMemory) {
-        const bool is_stale = values && MayLoseItsMeaning(field, field.state) && !IsSealed(field);
-        result = is_stale ? WriteFreshDbValue(writer, field) : WriteSlot(writer, field.DbValue());
-      } else {
-        result = values && states ? WriteBesideScreenForm(writer, field, db_form_says_all)
-                                  : WriteSlot(writer, field.DbValue());
-      }
+    if constexpr (!kInMemory) {
+      if (!result && values && db_values && states)
+        result = WriteBesideScreenForm(writer, field, db_form_says_all);
     }
+    if (!result && db_values && (kInMemory || !values || !states))
+      result = WriteSlot(writer, field.DbValue());
     if (result) return result;
 
-    uint32_t state = kInMemory && WholeOf(field) ? field.state | kWholeFollows : field.state;
-    if (!kInMemory) result = CallOut(field, [&] { state = StateToStore(field, states, db_values); });
-    if (db_form_says_all) state |= kDbFormSaysAll;
-    if (kInMemory && values && db_values) {
-      state &= ~kSealedInBuffer;
-      const bool needs_no_mark = MayLoseItsMeaning(field, state) && !field.Value().IsBlank();
-      if (field.db_seal && !needs_no_mark)
-        result = CallOut(field, [&] { state |= DependsOnSeal(field) ? kSealedInBuffer : 0; });
+    uint32_t state = field.state;
+    const WholeDbValue* whole = kInMemory ? WholeOf(field) : nullptr;
+    if constexpr (kInMemory) {
+      if (whole || (db_values && field.keeps_db_form)) state |= kKeptInBuffer;
+      if (whole) state |= kWholeFollows;
+      state |= static_cast<uint32_t>(field.row_mark) << kRowMarkShift;
+    } else {
+      result = CallOut(field, [&] { state = StateToStore(field, states, db_values); });
+      if (db_form_says_all) state |= kDbFormSaysAll;
     }
     if (!result) result = writer.WriteF(&state, sizeof state);
-    if (!result && kInMemory && state & kWholeFollows)
-      result = writer.WriteF(field.whole, sizeof(WholeDbValue) + field.whole->size);
+    if constexpr (kInMemory) {
+      if (!result && whole) result = WriteWhole(writer, *whole);
+    }
     if (result) return result;
   }
   return kSuccess;
@@ -183,8 +175,7 @@ ResultCode ReadSlot(Reader& reader, const Slot& slot, Ending ending) {
 
 // Before the field gets a value of another line.
 void LeaveLine(_FldS& field) {
-  field.db_seal = 0;
-  DropWhole(field);
+  field.ForgetLoaded();
   if (field.type == kFldRaw)
     field.DbValue().Clear(field.value_size);  // no conversion would replace this part
 }
@@ -226,9 +217,9 @@ uint32_t KXGrp::ReadFromBufU(const void* buffer, bool values, bool db_values, ui
     ++index;
     const bool taken = !fields || FindFldb(count, fields, &field, &index);
     const bool into_field = taken && !value_buffers;
-    char16_t* value = into_field ? field.value : taken ? value_buffers[index] : nullptr;
+    char16_t* value = into_field ? field.SameValue().Characters() : taken ? value_buffers[index] : nullptr;
     if (into_field && (values || db_values)) LeaveLine(field);
-    if (values && ReadSlot(reader, At(value, field.Value()), ending)) return 0;
+    if (values && ReadSlot(reader, At(value, field.SameValue()), ending)) return 0;
     if (db_values && ReadSlot(reader, At(into_field ? field.db_value : nullptr, field.DbValue()), ending))
       return 0;
     if (db_values && !values && into_field && DeriveValue(field)) return 0;
@@ -236,16 +227,14 @@ uint32_t KXGrp::ReadFromBufU(const void* buffer, bool values, bool db_values, ui
     uint32_t state;
     if (reader.ReadF(&state, sizeof state)) return 0;
     std::span<const uint8_t> whole;
-    const bool has_both = values && db_values, is_cut = state & kWholeFollows;
-    const bool is_sealed = is_cut || (has_both && state & kSealedInBuffer);
+    const bool is_kept = state & kKeptInBuffer || (db_values && !values), is_cut = state & kWholeFollows;
     if (is_cut && reader.ReadCounted(whole)) return 0;
-    state &= ~(kWholeFollows | (has_both ? kSealedInBuffer : 0));
-    if (into_field && is_cut) {
-      if (!db_values) ScreenToDb(FormatOf(field), field.Value(), field.DbValue());
-      SetWhole(field, whole);
-    }
-    const bool is_kept = has_both && MayLoseItsMeaning(field, state) && !field.DbValue().IsBlank();
-    if (into_field && (is_sealed || is_kept)) SealDbValue(field);
+    if (into_field && (values || db_values))
+      field.row_mark = static_cast<RowMark>((state & kRowMarkInBuffer) >> kRowMarkShift);
+    state &= ~(kWholeFollows | kKeptInBuffer | kRowMarkInBuffer);
+    if (into_field && is_cut && !db_values) ScreenToDb(FormatOf(field), field.Value(), field.DbValue());
+    if (into_field && is_kept) KeepDbForm(field);
+    if (into_field && is_cut) KeepWhole(field, whole);
     if (into_field) field.state = state;
     if (taken && states) states[index] = state;
     if (taken && with_events && AnnounceRead(field)) return 0;
@@ -277,7 +266,7 @@ ResultCode KXGrp::ReadFromStreamF(KXStream* stream, bool values, bool db_values,
                       Ending::kPadded);
     };
     uint32_t state;
-    Slot value = field.Value();
+    Slot value = field.SameValue();
     if (!taken) value.width = INT32_MAX;  // passed over, however long
     ResultCode result = values ? read(value) : kSuccess;
     if (!result && db_values) result = read(field.DbValue());
@@ -289,7 +278,8 @@ ResultCode KXGrp::ReadFromStreamF(KXStream* stream, bool values, bool db_values,
     }
     if (!result && !into_field && state != kNoState) state &= ~kRestIsElsewhere;
     if (!result && taken) TakeStoredState(field, state);
-    if (!result && into_field && values && db_values && IsUnchanged(state)) SealIfAsLoaded(field);
+    if (!result && into_field && values && db_values && IsUnchanged(state) && ShowsDbForm(field))
+      KeepDbForm(field);
     if (!result && taken && with_events) result = AnnounceRead(field);
     if (result) return result;
   }

@@ -40,7 +40,7 @@ bool WriteContent(XmlInterface& writer, _FldS& field) {
   }
   char16_t buffer[256];
   if (_DatePacketS packet; field.Type().db_content == Content::kPacket) {
-    if (IsSealed(field)) {  // the screen form may lack the seconds, or the century
+    if (field.keeps_db_form) {  // the screen form may lack the seconds, or the century
       memcpy(&packet, field.db_value, sizeof packet);
     } else if (FldCnvValToDatePacketF(&field, &packet) != kSuccess) {
       return true;
@@ -48,7 +48,7 @@ bool WriteContent(XmlInterface& writer, _FldS& field) {
     DatCnvDatePacketToXmlDateV(&packet, field.type, buffer, std::size(buffer));
     return writer.WriteTextB(TextOrEmpty(buffer));
   }
-  if (IsMovedText(field) && IsSealed(field)) return writer.WriteTextB(field.DbValue().Text());
+  if (IsMovedText(field) && field.keeps_db_form) return writer.WriteTextB(field.DbValue().Text());
   char16_t* text;
   bool must_free;
   if (FldCnvTxtToPrgValF(&field, field.value, buffer, std::size(buffer), &text, &must_free) != kSuccess)
@@ -144,14 +144,12 @@ class LineReader {
     if (field.type == kFldRaw) {
       const auto bytes =
           static_cast<uint32_t>(std::min<size_t>(platform::wcslen(text) / 2, field.value_size));
-      field.Value().Clear();
-      Check(StrCnvXmlHexToBinF(text, 2 * bytes, field.Value().Bytes().data()), u"set the raw value");
+      field.NewValue().Clear();
+      Check(StrCnvXmlHexToBinF(text, 2 * bytes, field.NewValue().Bytes().data()), u"set the raw value");
       return;
     }
     if (field.type == kFldFormattedString && *text) return TakeFormattedString(field);
-    _DatePacketS packet;
-    const bool is_moment = field.Type().db_content == Content::kPacket;
-    if (is_moment) {
+    if (_DatePacketS packet; field.Type().db_content == Content::kPacket) {
       if (!Check(DatCnvXmlDateToDatePacketF(text, field.type, &packet), u"convert date/time value")) return;
       DatCnvDatePacketToDateStrExV(&packet, kYearMonthDay, field.type, u"/", text_.get(), 21);
     } else if (field.type == kFldLogical) {
@@ -160,16 +158,10 @@ class LineReader {
     const FieldRef living(&field);
     const ResultCode result = FldSptSetPrgValueF(nullptr, &field, 0, text, true, kReasonCaller, false);
     if (!Check(result, u"set the value") && living) FldClearValF(&field);  // a part of a key is another key
-    if (result || !living || !(is_moment || IsMovedText(field))) return;
-
-    // The screen form may lack the seconds, the century or the blanks in front.
-    DropWhole(field);
-    if (is_moment) {
-      memcpy(field.db_value, &packet, sizeof packet);
-    } else {
-      field.DbValue().Put(Text(text));
-    }
-    SealIfAsLoaded(field);
+    if (result || !living || !IsMovedText(field)) return;
+    field.ForgetLoaded();  // which lacks the blanks in front
+    field.DbValue().Put(Text(text));
+    if (ShowsDbForm(field)) KeepDbForm(field);
   }
 
   XmlInterface& reader_;

@@ -69,11 +69,11 @@ ResultCode ReadLine(_GrpInstS* instance, _FldS* field, uint32_t line, char16_t* 
                     char16_t*& text, bool& allocated) {
   if (ResultCode result = FindLine(field, instance, line)) return result;
   if (line == 0 || IsInFields(instance, line)) {
-    text = field->value;
+    text = field->SameValue().Characters();
     return kSuccess;
   }
 
-  Slot value = field->Value();
+  Slot value = field->SameValue();
   const bool fits = buffer && size > value.width;
   text = fits ? buffer : NewText(uint64_t{value.width});
   if (!text) {

@@ -43,12 +43,12 @@ ResultCode LoadControls(const _FldS& field, const char16_t* selected) {
 
 // Another list, or none. A code that it lacks goes on standing for its value in the old one.
 void AdoptList(_FldS& field, char16_t* list) {
-  const bool is_entered = field.Type().Is(kKindChoice) && !IsSealed(field);
-  if (is_entered) SealMeaning(field);
+  const bool is_entered = field.Type().Is(kKindChoice) && !field.keeps_db_form;
+  if (is_entered) KeepMeaning(field);
   AdoptText(field, kChoicesText, list);
   if (!is_entered) return;
   WorkText value(field.db_size);
-  if (ScreenToDb(FormatOf(field), field.Value(), value.AsSlot()) == kSuccess) field.db_seal = 0;
+  if (ScreenToDb(FormatOf(field), field.Value(), value.AsSlot()) == kSuccess) field.ForgetLoaded();
 }
 
 void TellHandlers(const FieldRef& field) {

@@ -182,7 +182,7 @@ void PutMoment(const FieldType& type, const _DatePacketS& packet, const Slot& sc
   screen.Put(Text(text, end));
 }
 
-ResultCode MomentToScreen(const FieldType& type, const Slot& db, const Slot& screen) {
+ResultCode MomentToScreen(const FieldType& type, const SlotView& db, const Slot& screen) {
   if (db.IsBlank()) return kSuccess;
   _DatePacketS packet;
   memcpy(&packet, db.data, kPacketSize);
@@ -211,7 +211,7 @@ ResultCode NumberToScreen(const ValueFormat& format, const char16_t* number, con
   return kAlreadyShown;
 }
 
-ResultCode TextToScreen(const ValueFormat& format, const Slot& db, const Slot& screen) {
+ResultCode TextToScreen(const ValueFormat& format, const SlotView& db, const Slot& screen) {
   const FieldType& type = TypeOf(format.type);
   if (format.type == kFldFormattedString && MaskValidFmtMaskF(format.input_mask, nullptr) == kSuccess) {
     Expect(MaskCnvFmtStrToExtF(db.Characters(), screen.Characters(), format.input_mask, screen.width, false),
@@ -233,7 +233,11 @@ ResultCode TextToScreen(const ValueFormat& format, const Slot& db, const Slot& s
 void MomentToProgram(const _FldS& field, const char16_t* screen_value, char16_t* buffer, uint32_t size) {
   _DatePacketS packet;
   buffer[0] = 0;
-  if (ScreenToDb(FormatOf(field), SourceSlot(screen_value), SlotOf(packet)) != kSuccess) return;
+  if (screen_value == field.value && field.keeps_db_form) {  // which may say more
+    memcpy(&packet, field.db_value, sizeof packet);
+  } else if (ScreenToDb(FormatOf(field), SourceSlot(screen_value), SlotOf(packet)) != kSuccess) {
+    return;
+  }
   DatCnvDatePacketToDateStrExV(&packet, kYearMonthDay, field.type, u"/", buffer, size);
   StrTrimStrRightU(buffer);
 }
@@ -248,8 +252,7 @@ void CopyRawData(const void* source, uint32_t source_size, void* buffer, uint64_
 // Whether the db form tells more of the value than the text, whose list or mask may have changed since.
 bool HasKeptDbForm(const _FldS& field) {
   const bool is_coded = field.type == kFldFormattedString || field.Type().Is(kKindChoice);
-  return is_coded && field.db_seal != _FldS::kJustFetched && IsSealed(field) &&
-         !IsBlankValue(field, field.Value());
+  return is_coded && field.keeps_db_form && !IsBlankValue(field, field.Value());
 }
 
 // `work` is empty, and stays so for a text that is no value of the field.
@@ -337,7 +340,7 @@ bool PutNumberOf(const _FldS& source, Text shown, const _FldS& destination, cons
   return true;
 }
 
-ResultCode ScreenToDb(const ValueFormat& format, const Slot& screen, const Slot& db) {
+ResultCode ScreenToDb(const ValueFormat& format, const SlotView& screen, const Slot& db) {
   if (format.type == kFldRaw) {
     db.Put(screen.data, screen.width);
     return kSuccess;
@@ -354,7 +357,7 @@ ResultCode ScreenToDb(const ValueFormat& format, const Slot& screen, const Slot&
   return result;
 }
 
-ResultCode DbToScreen(const ValueFormat& format, const Slot& db, const Slot& screen) {
+ResultCode DbToScreen(const ValueFormat& format, const SlotView& db, const Slot& screen) {
   if (format.type == kFldRaw) {
     screen.Put(db.data, db.width);
     return kSuccess;

@@ -203,10 +203,10 @@ void AddLiterals(const _FldS& field, const Slot& text) {
 
 void OfferToHandler(_FldS& field) {
   const FieldRef living(&field);
-  _FldDefAnsInfoS info = {_FldDefAnsInfoS::kTag, field.value, field.value_size};
+  _FldDefAnsInfoS info = {_FldDefAnsInfoS::kTag, field.SameValue().Characters(), field.value_size};
   RaiseFieldEvent(kEventFldDefaultAnswer, field, &info);
   static_cast<volatile uint32_t&>(info.tag) = kDeadTag;
-  if (living && field.type != kFldRaw) StrPadRightV(field.value, field.value_size);
+  if (living && field.type != kFldRaw) StrPadRightV(field.SameValue().Characters(), field.value_size);
 }
 
 // A caller's buffer for a text of `width` characters.
@@ -328,20 +328,23 @@ static ResultCode ApplyDefault(_VsScrnS* screen, _FldS* field, bool notice, Blan
     if (result == kNotFound) result = kSuccess;
   } else if (!field->Has(kAttrNoDefault)) {
     const std::u16string former(field->type == kFldRaw ? u"" : field->Value().Text());
-    is_applied = FromTextOrMethod(*field, field->Value(), separator) == kSuccess;
-    if (is_applied && blank == Blank::kIsNone && !former.empty() && field->Value().Text().empty()) {
-      field->Value().Put(former);
+    Rewrite(*field, [&](const Slot& value) {
+      is_applied = FromTextOrMethod(*field, value, separator) == kSuccess;
+      if (!is_applied || blank != Blank::kIsNone || former.empty() || !value.Text().empty()) return;
+      value.Put(former);
       is_applied = false;
-    }
+    });
   }
   if (result == kSuccess && living) {
-    if (field->type == kFldRaw) field->Value().Clear();
-    AddLiterals(*field, field->Value());
-    OfferToHandler(*field);
+    Rewrite(*field, [&](const Slot& value) {
+      if (field->type == kFldRaw) value.Clear();
+      AddLiterals(*field, value);
+      OfferToHandler(*field);
+    });
   }
   if (!living) return kBadHandle;
 
-  if (is_applied) field->db_seal = 0;
+  if (is_applied) field->ForgetLoaded();
   Apply(*field, is_applied ? kDefaultPutIn : kNoDefaultFound);
   if (is_applied) RaiseAnswerChanged(*field, kReasonDefault);
   if (living) Expect(FldDispValF(screen, field), kNotDrawn);

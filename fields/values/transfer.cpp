@@ -19,113 +19,27 @@ constexpr uint32_t kStampNotConverted = Place(Module::FLDSTATE, 20),
 constexpr uint32_t kMessageNotConverted = 2, kMessageNoChoice = 24, kMessageInvalidDate = 27,
                    kMessageNoDateToStamp = 68;
 
-// ---- What a screen form does not show: a number too wide for its mask, decimals behind the mask's, a choice
-// that the list lacks, an impossible date, the end of a very long text. Saving a record must not wipe it out.
-
-// From the left, where a number or a date soon shows that it is there.
-bool IsShownBlank(const _FldS& field) {
-  const char16_t* first = field.value;
-  while (*first == kBlank) ++first;
-  return *first == 0;
-}
-
-size_t CountDecimals(std::u16string_view number) {
-  const size_t point = number.find(u'.');
-  return point == number.npos ? 0 : number.find_last_not_of(u'0') - point;
-}
-
-// Whether the mask (or null) shows a number with all its decimals, and nothing that could be read as a part
-// of it.
-bool ShowsWhole(const char16_t* mask, const char16_t* number) {
-  const auto skip_digits = [&] {
-    const char16_t* first = number;
-    while (platform::iswdigit(*number)) ++number;
-    return number - first;
-  };
-  number += *number == u'-';
-  if (skip_digits() == 0) return false;
-  number += *number == u'.';
-  ptrdiff_t decimals = skip_digits();
-  while (*number == kBlank) ++number;
-  if (*number || !mask) return !*number;
-
-  while (*mask && *mask != u'.' && *mask != u'_') ++mask;
-  for (; *mask && *mask != u'_'; ++mask) decimals -= *mask == u'#';
-  return !*mask && decimals <= 0;
-}
-
-bool ShowsWholeMoment(const _FldS& field) {
-  constexpr uint32_t kMomentLength = 19;
-  _DatePacketS packet;
-  memcpy(&packet, field.db_value, sizeof packet);
-  return field.value_size >= kMomentLength && !IsShownBlank(field) && packet.hour < 24 &&
-         packet.minute < 60 && packet.second < 60 && EnvGetDefDateFormatU() != kDayNameYear;
-}
-
-bool MayHidePartOfConverted(const _FldS& field) {
-  const FieldType& type = field.Type();
-  if (field.type == kFldDateTime) return !ShowsWholeMoment(field);
-  // The packet of a date holds no time, nor that of a time a date.
-  constexpr uint32_t kTimeLength = 8;
-  if (field.type == kFldTime) return field.value_size < kTimeLength || IsShownBlank(field);
-  if (field.type == kFldDate) return IsShownBlank(field) || EnvGetDefDateFormatU() == kDayNameYear;
-  if (type.Is(kKindMasked))
-    return IsShownBlank(field) || !ShowsWhole(field.texts[kDisplayMaskText], field.db_value);
-  return true;
-}
-
-inline bool MayHidePartOfDbValue(const _FldS& field) {
-  if (field.Type().kinds) return MayHidePartOfConverted(field);
-  if (field.type == kFldFormattedString || field.type == kFldRaw) return field.type != kFldRaw;
-  // Justification takes the blanks in front.
-  return field.db_size > field.value_size ||
-         (field.display_flags & kDispJustification && field.db_value[0] == kBlank);
-}
-
-// Whether loading the db form seals it. Decimals beyond the field's are stored as the mask rounds them,
-// unless they come from a column (zqkrnl/fldcut.h).
-bool IsKeptAsLoaded(const _FldS& field) {
-  if (field.whole) return true;
-  if (!MayHidePartOfDbValue(field) || field.DbValue().IsBlank()) return false;
-  return !field.Type().Is(kKindMasked) || IsShownBlank(field) ||
-         CountDecimals(field.DbValue().Text()) <= field.decimals;
-}
-
 // The bytes that count: a text's without its trailing blanks.
-std::string_view ContentOf(const Slot& slot) {
+std::string_view ContentOf(const SlotView& slot) {
   return {static_cast<const char*>(slot.data),
           slot.content == Content::kText ? slot.Text().size() * sizeof(char16_t) : slot.width};
 }
 
-size_t Fingerprint(const _FldS& field) {
-  const std::hash<std::string_view> hash;
-  return (hash(ContentOf(field.Value())) * 31 + hash(ContentOf(field.DbValue()))) | 1;
-}
+// The db form that the field's value gives.
+struct MadeDbForm {
+  explicit MadeDbForm(const _FldS& field)
+      : room(std::max<size_t>(field.db_size, sizeof(_DatePacketS))),
+        slot{room.data(), field.db_size, field.Type().db_content} {
+    ValueFormat format = FormatOf(field);
+    format.is_quiet = true;
+    result = ScreenToDb(format, field.Value(), slot);
+  }
+  bool Is(const SlotView& db) const { return result == kSuccess && ContentOf(slot) == ContentOf(db); }
 
-// Whether the screen form is just what loading the db form gives, and may hide a part of it.
-bool LooksAsLoaded(const _FldS& field) {
-  if (!MayHidePartOfDbValue(field) || field.DbValue().IsBlank()) return false;
-  WorkText shown(field.value_size);
-  ValueFormat format = FormatOf(field);
-  format.is_quiet = true;
-  DbToScreen(format, field.DbValue(), shown.AsSlot());
-  if (shown.Text() == field.Value().Text()) return true;
-  if (field.Type().db_content != Content::kPacket || shown.Text().empty()) return false;
-
-  // Programs write a time with other separators.
-  const auto read = [&](const Slot& screen, _DatePacketS& packet) {
-    return ScreenToDb(format, screen, {&packet, sizeof packet, Content::kPacket}) == kSuccess;
-  };
-  _DatePacketS loaded, present;
-  return read(shown.AsSlot(), loaded) && read(field.Value(), present) &&
-         memcmp(&loaded, &present, sizeof loaded) == 0;
-}
-
-// `db` may be the field's own.
-void PutSealedDbValue(const _FldS& field, const Slot& db) {
-  db.Put(field.db_value, ContentOf(field.DbValue()).size() / db.UnitSize());
-  if (db.content == Content::kText) db.Characters()[db.width] = 0;
-}
+  WorkText room;
+  Slot slot;
+  ResultCode result;
+};
 
 // ---- Plain texts
 
@@ -137,7 +51,7 @@ bool HasOneForm(const _FldS& field) {
 }
 
 // With its padding, so that nobody has to look for where that begins.
-ResultCode CopyText(const Slot& from, const Slot& to) {
+ResultCode CopyText(const SlotView& from, const Slot& to) {
   to.Put(from.data, platform::wcsnlen(from.Characters(), from.width));
   to.Characters()[to.width] = 0;
   return kSuccess;
@@ -147,8 +61,10 @@ ResultCode CopyText(const Slot& from, const Slot& to) {
 
 ResultCode ConvertToDb(_FldS& field, Slot db, bool show_failure) {
   field.state |= kValDbValid;
-  if (IsSealed(field)) {
-    PutSealedDbValue(field, db);
+  if (field.keeps_db_form) {
+    if (db.data == field.db_value) return kSuccess;
+    db.Put(field.db_value, field.db_size);
+    if (db.content == Content::kText) db.Characters()[db.width] = 0;
     return kSuccess;
   }
   if (HasOneForm(field)) return CopyText(field.Value(), db);
@@ -165,7 +81,7 @@ ResultCode ConvertToDb(_FldS& field, Slot db, bool show_failure) {
 // ---- To screen form
 
 // A db value that could not be converted, for the message.
-std::u16string DescribeDbValue(const _FldS& field, const Slot& db) {
+std::u16string DescribeDbValue(const _FldS& field, const SlotView& db) {
   if (db.content != Content::kPacket) return Discreetly(field, db.Text());
   _DatePacketS packet;
   memcpy(&packet, db.data, sizeof packet);
@@ -176,11 +92,13 @@ std::u16string DescribeDbValue(const _FldS& field, const Slot& db) {
   return Discreetly(field, date);
 }
 
-ResultCode ConvertToScreen(_FldS& field, const Slot& db, Transition transition, bool with_event) {
+ResultCode ConvertToScreen(_FldS& field, const SlotView& db, Transition transition, bool with_event) {
   const FieldRef living(&field);
+  const bool is_own = db.data == field.db_value;
+  if (is_own) KeepDbForm(field);
+  const Slot screen = is_own ? field.SameValue() : field.NewValue();
   const ResultCode result =
-      HasOneForm(field) ? CopyText(db, field.Value()) : DbToScreen(FormatOf(field), db, field.Value());
-  if (living) field.db_seal = db.data == field.db_value && IsKeptAsLoaded(field) ? Fingerprint(field) : 0;
+      HasOneForm(field) ? CopyText(db, screen) : DbToScreen(FormatOf(field), db, screen);
   const auto conclude = [&] {
     if (with_event && living) RaiseFieldEvent(kEventFldDbToValue, field);
     if (living) Apply(field, transition);
@@ -203,12 +121,11 @@ ResultCode ConvertToScreen(_FldS& field, const Slot& db, Transition transition, 
 ResultCode LoadValue(_FldS& field, Transition transition, uint32_t events) {
   const FieldRef living(&field);
   ResultCode result = kSuccess;
-  if (!WholeOf(field)) DropWhole(field);
-  field.db_seal = 0;
   if (field.state & kValDbValid) {
+    if (!WholeOf(field)) DropWhole(field);
     result = ConvertToScreen(field, field.DbValue(), transition, events & kRaiseFldDbToValue);
   } else {
-    field.Value().Clear();
+    field.NewValue().Clear();
   }
   if (events & kRaiseFldAnswerChanged && living) RaiseAnswerChanged(field, kReasonFromDb);
   return result;
@@ -243,7 +160,7 @@ class NamedGroup {
 
 // ---- Formatted strings
 
-std::u16string PutUnderMask(const _FldS& field, const Slot& db) {
+std::u16string PutUnderMask(const _FldS& field, const SlotView& db) {
   ValueFormat format = FormatOf(field);
   format.display_flags = 0;
   WorkText text(field.value_size);
@@ -253,7 +170,7 @@ std::u16string PutUnderMask(const _FldS& field, const Slot& db) {
 
 // ---- Copying
 
-void CopyFormattedString(_VsScrnS* screen, const _FldS& source, const Slot& value, _FldS& destination) {
+void CopyFormattedString(_VsScrnS* screen, const _FldS& source, const SlotView& value, _FldS& destination) {
   const FieldRef living(&destination);
   WorkText internal(value.width);
   if (!IsBlankValue(source, value)) {
@@ -265,7 +182,7 @@ void CopyFormattedString(_VsScrnS* screen, const _FldS& source, const Slot& valu
   }
   if (!living) return;
   if (destination.type == kFldRaw) {
-    destination.Value().Put(internal.Text());
+    destination.NewValue().Put(internal.Text());
   } else {
     Expect(FldChgValByTypeF(screen, &destination, internal.data(), false, kReasonCaller), kCopyNotStored);
     if (living && FormatOf(destination).MovesPlaces())
@@ -273,16 +190,16 @@ void CopyFormattedString(_VsScrnS* screen, const _FldS& source, const Slot& valu
   }
 }
 
-void CopyValue(_VsScrnS* screen, const _FldS& source, const Slot& value, _FldS& destination) {
+void CopyValue(_VsScrnS* screen, const _FldS& source, const SlotView& value, _FldS& destination) {
   if (source.type == kFldFormattedString) return CopyFormattedString(screen, source, value, destination);
+  const Slot copy = value.data == destination.value ? destination.SameValue() : destination.NewValue();
   if (source.type != kFldRaw) {
-    destination.Value().Put(TextForOthers(source, value.Text()));
-    if (destination.type != kFldRaw)
-      Justify(destination.Type(), destination.display_flags, destination.Value());
+    copy.Put(TextForOthers(source, value.Text()));
+    if (destination.type != kFldRaw) Justify(destination.Type(), destination.display_flags, copy);
   } else if (destination.type == kFldRaw) {
-    destination.Value().Put(value.data, value.width);
+    copy.Put(value.data, value.width);
   } else {
-    destination.Value().Put(Slot{value.data, value.width / 2, Content::kText}.Text());
+    copy.Put(SlotView{value.data, value.width / 2, Content::kText}.Text());
   }
 }
 
@@ -310,8 +227,7 @@ void Stamp(_FldS& field) {
   const FieldRef living(&field);
   const bool is_moment = field.Type().Is(kKindDate | kKindTime);
   if (is_moment) {
-    PutPresentMoment(field.type, field.Value());
-    field.db_seal = 0;
+    PutPresentMoment(field.type, field.NewValue());
   } else {
     ErrDispVAErrWithResV(kMessageNoDateToStamp, field.name, field.GroupName());
   }
@@ -323,72 +239,57 @@ void Stamp(_FldS& field) {
 
 }  // namespace
 
-// ---- Seals
+// ---- The db form that a field keeps
 
-bool IsSealed(const _FldS& field) {
-  return field.db_seal && (field.db_seal == _FldS::kJustFetched || field.db_seal == Fingerprint(field));
+bool SaysAll(const _FldS& field) {
+  if (field.whole) return false;
+  return (HasOneForm(field) && field.db_size <= field.value_size) || MadeDbForm(field).Is(field.DbValue());
 }
 
-void SealDbValue(_FldS& field) { field.db_seal = Fingerprint(field); }
-
-bool SealMeaning(_FldS& field) {
-  if (IsSealed(field) || field.type == kFldRaw || HasOneForm(field)) return true;
+bool KeepMeaning(_FldS& field) {
+  if (field.keeps_db_form || field.type == kFldRaw || HasOneForm(field)) return true;
   if (field.type == kFldFormattedString && !field.texts[kInputMaskText]) return true;
-  WorkText room(field.db_size);
-  const Slot made = {room.data(), field.db_size, field.Type().db_content};
   const FieldRef living(&field);
-  const ResultCode result = ScreenToDb(FormatOf(field), field.Value(), made);
+  const MadeDbForm made(field);
   if (!living) return false;
-  if (result != kSuccess || made.IsBlank()) return true;
-  DropWhole(field);
-  field.DbValue().Put(made.data, made.width);
-  SealDbValue(field);
+  if (made.result != kSuccess || made.slot.IsBlank()) return true;
+  field.DbValue().Put(made.slot.data, made.slot.width);
+  KeepDbForm(field);
   return true;
 }
 
-bool DependsOnSeal(_FldS& field) {
-  if (!IsSealed(field)) return false;
-  if (field.db_seal == _FldS::kJustFetched || field.type == kFldRaw || field.whole) return true;
-  WorkText room(field.db_size);
-  const Slot made = {room.data(), field.db_size, field.Type().db_content};
-  const FieldRef living(&field);
-  const ResultCode result = ScreenToDb(FormatOf(field), field.Value(), made);
-  return living && (result != kSuccess || ContentOf(made) != ContentOf(field.DbValue()));
-}
-
-void SealIfAsLoaded(_FldS& field) {
-  if (LooksAsLoaded(field)) SealDbValue(field);
+bool ShowsDbForm(const _FldS& field) {
+  WorkText shown(field.value_size);
+  ValueFormat format = FormatOf(field);
+  format.is_quiet = true;
+  DbToScreen(format, field.DbValue(), shown.AsSlot());
+  if (shown.Text() == field.Value().Text()) return true;
+  // Programs write a time with other separators.
+  return field.Type().db_content == Content::kPacket && MadeDbForm(field).Is(field.DbValue());
 }
 
 void ShowAsUnderThisLocale(_FldS& field) {
+  KeepDbForm(field);
+  if (MadeDbForm(field).Is(field.DbValue())) return;
   ValueFormat format = FormatOf(field);
   format.is_quiet = true;
-  WorkText room(std::max<size_t>(field.db_size, sizeof(_DatePacketS)));
-  const Slot made = {room.data(), field.db_size, field.Type().db_content};
-  const ResultCode result = ScreenToDb(format, field.Value(), made);
-  if (result != kSuccess || ContentOf(made) != ContentOf(field.DbValue()))
-    DbToScreen(format, field.DbValue(), field.Value());
+  DbToScreen(format, field.DbValue(), field.SameValue());
 }
-
-bool HasLostItsSeal(const _FldS& field) { return !IsSealed(field) && LooksAsLoaded(field); }
 
 std::u16string TextUnderMask(const _FldS& field) {
   const ValueFormat format = FormatOf(field);
-  if (!format.MovesPlaces() || field.db_seal == _FldS::kJustFetched || !IsSealed(field))
-    return TextUnderMask(format, field.Value().Text());
+  if (!format.MovesPlaces() || !field.keeps_db_form) return TextUnderMask(format, field.Value().Text());
   return PutUnderMask(field, field.DbValue());
 }
 
 void KeepFirstPlace(_FldS& field, size_t place) {
-  field.db_seal = 0;
   ValueFormat format = FormatOf(field);
   const std::u16string_view shown = field.Value().Text();
   if (IsBlankValue(field, field.Value()) || FirstPlace(TextUnderMask(format, shown)) == place) return;
-  DropWhole(field);
   format.display_flags = 0;
   const std::u16string text = std::u16string(place, kBlank).append(TrimLeft(shown));
   ScreenToDb(format, SourceSlot(text.c_str()), field.DbValue());
-  SealDbValue(field);
+  KeepDbForm(field);
 }
 
 EditInPlace::EditInPlace(const _FldS& field, bool is_masked_edit) {
@@ -398,7 +299,6 @@ EditInPlace::EditInPlace(const _FldS& field, bool is_masked_edit) {
 }
 
 void EditInPlace::Finish(_FldS& field) const {
-  field.db_seal = 0;
   const size_t place = shift_ ? FirstPlace(field.Value().Text()) + *shift_ : 0;
   if (shift_ && place < field.value_size) KeepFirstPlace(field, place);
 }
@@ -407,10 +307,13 @@ void EditInPlace::Finish(_FldS& field) const {
 
 ResultCode FldExCnvValToDbValF(_FldS* field, bool with_event, bool show_failure) {
   if (!IsField(field)) return kBadHandle;
-  if (field->db_seal == _FldS::kJustFetched) return kSuccess;
   const FieldRef living(field);
   const ResultCode result = ConvertToDb(*field, field->DbValue(), show_failure);
-  if (with_event && living) RaiseFieldEvent(kEventFldValueToDb, *field);
+  if (!with_event || !living) return result;
+  const std::string kept(field->keeps_db_form ? ContentOf(field->DbValue()) : "");
+  RaiseFieldEvent(kEventFldValueToDb, *field);
+  // What a handler has put there is for this time: the next one starts from the value again.
+  if (living && field->keeps_db_form && ContentOf(field->DbValue()) != kept) field->ForgetLoaded();
   return result;
 }
 
@@ -429,8 +332,9 @@ ResultCode FldCnvValToDbDestF(_FldS* field, void* db_value) {
 void FldSetDbValFetchedV(_FldS* field) {
   if (!IsField(field)) return;
   field->state |= kValDbValid;
-  field->db_seal = _FldS::kJustFetched;
   DropWhole(*field);
+  KeepDbForm(*field);
+  field->row_mark = RowMark::kFetched;
 }
 
 ResultCode FldExCnvDbValToValF(_FldS* field, bool unchanged, uint32_t events) {
@@ -495,13 +399,15 @@ std::u16string_view TextForOthers(const _FldS& field, std::u16string_view shown)
   return is_justified || field.Type().Is(kKindMasked) ? TrimLeft(shown) : shown;
 }
 
-ResultCode CopyToField(_VsScrnS* screen, const _FldS& source, const Slot& value, uint32_t state,
+ResultCode CopyToField(_VsScrnS* screen, const _FldS& source, const SlotView& value, uint32_t state,
                        _FldS& destination, uint32_t options) {
   const FieldRef living(&destination);
   const bool is_number = AreBothNumbers(source, destination);
-  if (is_number && !PutNumberOf(source, value.Text(), destination, destination.Value()))
-    return kValueTruncated;
-  if (value.data != destination.value) destination.db_seal = 0;
+  if (is_number && value.data != destination.value) {
+    WorkText number(destination.value_size);
+    if (!PutNumberOf(source, value.Text(), destination, number.AsSlot())) return kValueTruncated;
+    destination.NewValue().Put(number.Text());
+  }
   if (!is_number) CopyValue(screen, source, value, destination);
   if (options & kCopyToDbForm && living) {
     if (ResultCode result = FldCnvValToDbValF(&destination)) return result;

@@ -305,7 +305,7 @@ class ValueCheck {
   bool TakeCodeOfChoice(const char16_t* choices) {
     ChoiceReader entry(choices, ChoiceRules::Current());
     if (!FindTypedCode(entry, Working())) return false;
-    const Slot typed = SourceSlot(working_);
+    const Slot typed = {working_, static_cast<uint32_t>(platform::wcslen(working_)), Content::kText};
     if (entry->code.size() <= typed.width) typed.Put(entry->code);
     return true;
   }
@@ -373,14 +373,15 @@ class ValueCheck {
   bool is_reformatted_ = false, is_choice_ = false;
 };
 
+// Null: the field's own value.
 ResultCode Check(_VsScrnS* screen, WindowHandle window, _FldS& field, char16_t* text, uint32_t options) {
   if (field.type == kFldRaw) return kSuccess;
   const FieldRef living(&field);
-  const bool is_own = text == field.value;
-  const Slot given = {text, field.value_size, Content::kText};
+  const bool is_own = !text || text == field.value;
+  const Slot given = is_own ? field.SameValue() : Slot{text, field.value_size, Content::kText};
   const ValueFormat format = FormatOf(field);
-  const std::u16string sealed_text =
-      is_own && format.MovesPlaces() && IsSealed(field) ? TextUnderMask(field) : u"";
+  const std::u16string kept_text =
+      is_own && format.MovesPlaces() && field.keeps_db_form ? TextUnderMask(field) : u"";
   WorkText copy(given.width);
   copy.AsSlot().Put(format.MovesPlaces() ? TextUnderMask(format, given.Text()) : given.Text());
 
@@ -389,8 +390,8 @@ ResultCode Check(_VsScrnS* screen, WindowHandle window, _FldS& field, char16_t* 
   if (!living) return kBadHandle;
   if (check.is_written()) {
     if (is_own) {
-      field.Value().Put(copy.Text());
-      if (!sealed_text.empty() && !IsSealed(field)) KeepFirstPlace(field, FirstPlace(sealed_text));
+      Rewrite(field, [&](const Slot& value) { value.Put(copy.Text()); });
+      if (!kept_text.empty() && !field.keeps_db_form) KeepFirstPlace(field, FirstPlace(kept_text));
     } else {
       given.Put(copy.data(), copy.length());
       text[given.width] = 0;
@@ -416,7 +417,7 @@ ResultCode Validate(_VsScrnS* screen, WindowHandle window, _FldS& field, uint32_
   }
   if (field.state & kValValid) return kSuccess;
   if (ResultCode answer = Ask(kEventFldBeforeValid, field, window)) return answer;
-  if (ResultCode result = Check(screen, window, field, field.value, options)) return result;
+  if (ResultCode result = Check(screen, window, field, nullptr, options)) return result;
 
   field.state |= kValSet | kValValid;
   ResultCode result = Ask(kEventFldValid, field, window);
@@ -500,7 +501,7 @@ ResultCode FldCheckValF(_VsScrnS* screen, WindowHandle window, _FldS* field, cha
 }
 
 ResultCode FldCheckCurValF(_VsScrnS* screen, WindowHandle window, _FldS* field) {
-  return IsField(field) ? Check(screen, window, *field, field->value, 0) : kBadHandle;
+  return IsField(field) ? Check(screen, window, *field, nullptr, 0) : kBadHandle;
 }
 
 ResultCode FldIsThisValValidF(_VsScrnS*, WindowHandle window, _FldS* field, uint32_t mode,
@@ -535,7 +536,7 @@ ResultCode FldValidAndFormatValF(_VsScrnS* screen, WindowHandle window, _FldS* f
   if (wants_text) error_text[0] = 0;
   if (!IsField(field)) return kBadHandle;
   if (options & kFormatOnly)
-    return field->state & kValValid ? kSuccess : Check(screen, window, *field, field->value, options);
+    return field->state & kValValid ? kSuccess : Check(screen, window, *field, nullptr, options);
 
   const FieldRef living(field);
   const ResultCode result = Validate(screen, window, *field, options);

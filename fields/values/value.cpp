@@ -64,7 +64,7 @@ Number ReadChoiceValue(_FldS* field, Number (*read)(const char16_t*)) {
 // ---- From program form
 
 ResultCode PutScreenValue(_FldS& field, const char16_t* text) {
-  const Slot value = field.Value();
+  const Slot value = field.NewValue();
   const bool fits =
       field.type == kFldRaw ? value.Put(text, value.width) : value.Put(TrimRight(TextOrEmpty(text)));
   return fits ? kSuccess : kValueTruncated;
@@ -85,7 +85,7 @@ ResultCode PutNumber(_FldS& field, Text text) {
   const ResultCode read = MaskCnvNumToIntF(text.data(), number.data(), number.length());
   const char16_t* mask = field.texts[kDisplayMaskText];
   ResultCode result = kSuccess;
-  if (MaskCnvNumToExtF(number.data(), field.value, mask, field.value_size) != kSuccess) {
+  if (MaskCnvNumToExtF(number.data(), field.NewValue().Characters(), mask, field.value_size) != kSuccess) {
     result = kBadParameter;
   } else if (text.size() > field.value_size && number.Text().size() > field.value_size &&
              TrimRight(TextOrEmpty(mask)).empty()) {
@@ -102,7 +102,11 @@ ResultCode PutProgramMoment(_FldS& field, Text text) {
     return kBadParameter;
   char16_t shown[20];
   DatCnvDatePacketToDateStrV(&packet, EnvGetDefDateFormatU(), field.type, shown, std::size(shown));
-  field.Value().Put(TextOrEmpty(shown));
+  field.NewValue().Put(TextOrEmpty(shown));
+  if (!field.Type().Is(kKindTime)) packet.hour = packet.minute = packet.second = 0;
+  if (!field.Type().Is(kKindDate)) packet.year = 1980, packet.month = packet.day = 1;
+  memcpy(field.db_value, &packet, sizeof packet);  // the field may show no seconds
+  KeepDbForm(field);
   return kSuccess;
 }
 
@@ -113,12 +117,12 @@ WorkText RoomForCodes(const _FldS& field) { return WorkText(field.value_size + k
 ResultCode PutCodes(_FldS& field, WorkText& codes) {
   const Text text = codes.Text();
   if (text.size() <= field.value_size || !field.Type().Is(kKindMultiple))
-    return field.Value().Put(text) ? kSuccess : kValueTruncated;
+    return field.NewValue().Put(text) ? kSuccess : kValueTruncated;
   WorkText fitting(field.value_size);
   TextSink sink(fitting.data(), fitting.length());
   for (ChoiceReader items(codes.data(), ChoiceRules::Current(), ChoiceReader::kItems); items.Next();)
     WriteChoiceItem(sink, items->code, sink.length() == 0);
-  field.Value().Put({fitting.data(), sink.length()});
+  field.NewValue().Put({fitting.data(), sink.length()});
   return kValueTruncated;
 }
 
@@ -135,7 +139,7 @@ ResultCode PutChoice(_FldS& field, Text text) {
 // The text comes with all its literals, with the stored ones, or with none. It may end before the mask does.
 void PutFormattedString(_FldS& field, Text text) {
   const char16_t* mask = field.texts[kInputMaskText];
-  if (IsBlankUnderMask(text, mask)) return PutClearedValue(field, field.Value());
+  if (IsBlankUnderMask(text, mask)) return PutClearedValue(field, field.NewValue());
   WorkText given(text), shown(std::max<size_t>(text.size(), field.value_size));
   const auto fits = [&] {
     StrTrimStrRightU(shown.data());
@@ -147,20 +151,21 @@ void PutFormattedString(_FldS& field, Text text) {
     MaskCnvFmtStrToExtF(given.data(), shown.data(), mask, shown.length(), both_literals);
     if (both_literals) fits();  // for the case of its letters
   }
-  field.Value().Put(shown.Text());
+  field.NewValue().Put(shown.Text());
 }
 
 // ---- Changing
 
 void AfterChange(_VsScrnS* screen, _FldS& field, bool changed, uint32_t reason) {
   const FieldRef living(&field);
-  if (changed) {
-    Apply(field, kEntered);
-    field.db_seal = 0;
+  if (changed) Apply(field, kEntered);
+  if (field.Type().kinds) {
+    ApplyDisplayFlags(field, field.SameValue());
+  } else if (field.display_flags) {
+    Rewrite(field, [&](const Slot& value) { ApplyDisplayFlags(field, value); });
   }
-  if (field.display_flags) ApplyDisplayFlags(field, field.Value());
   // A masked number ends early when its sign takes no room. Whoever edits it needs blanks up to the end.
-  if (field.Type().Is(kKindMasked)) field.Value().Put(field.Value().Text());
+  if (field.Type().Is(kKindMasked)) field.SameValue().Put(field.Value().Text());
   if (changed) RaiseAnswerChanged(field, reason);
   if (living) Expect(FldDispValExF(screen, &field, kDrawWithNotice), kChangeNotDrawn);
 }
@@ -170,7 +175,6 @@ ResultCode Change(_VsScrnS* screen, _FldS* field, const char16_t* text, bool cha
   if (!IsField(field)) return kBadHandle;
   if (!text) return kBadParameter;
   const FieldRef living(field);
-  field->db_seal = 0;
   const ResultCode result = put(*field, text);
   if (reason != kReasonNone && living) AfterChange(screen, *field, changed, reason);
   if (living) GinstTriggerLineChangedV(nullptr, field);
@@ -178,9 +182,8 @@ ResultCode Change(_VsScrnS* screen, _FldS* field, const char16_t* text, bool cha
 }
 
 void Clear(_FldS& field, bool with_event) {
-  PutClearedValue(field, field.Value());
+  PutClearedValue(field, field.NewValue());
   if (field.type == kFldRaw) field.DbValue().Clear(field.value_size);  // what no value holds
-  field.db_seal = 0;
   Apply(field, kCleared);
   if (with_event) return AnnounceNewValue(field, kReasonCleared);
   GinstTriggerLineChangedV(nullptr, &field);
@@ -243,7 +246,7 @@ ResultCode ApplyToGroup(const char16_t* name, Transition transition) {
 ResultCode FldGetValF(_FldS* field, char16_t** value) {
   if (!IsField(field)) return kBadHandle;
   if (!value) return kBadParameter;
-  *value = field->value;
+  *value = const_cast<char16_t*>(field->value);
   return kSuccess;
 }
 
@@ -287,13 +290,13 @@ ResultCode PutProgramValue(_FldS& field, const char16_t* text) {
     return kSuccess;
   }
   if (trimmed.empty()) {
-    field.Value().Clear();
+    field.NewValue().Clear();
     return kSuccess;
   }
   if (type.Is(kKindMasked)) return PutNumber(field, trimmed);
   if (type.Is(kKindDate | kKindTime)) return PutProgramMoment(field, trimmed);
   if (type.Is(kKindChoice)) return PutChoice(field, trimmed);
-  return field.Value().Put(trimmed) ? kSuccess : kValueTruncated;
+  return field.NewValue().Put(trimmed) ? kSuccess : kValueTruncated;
 }
 
 void ApplyDisplayFlags(const _FldS& field, const Slot& screen) {
@@ -330,6 +333,7 @@ ResultCode FldChgValExF(_VsScrnS* screen, _FldS* field, const char16_t* text, bo
 
 void FldAfterValChgV(_VsScrnS* screen, _FldS* field, bool changed, uint32_t reason) {
   if (!IsField(field)) return ReportAndBreak(kBadHandle, kNoFieldToChange);
+  if (changed) field->ForgetLoaded();  // the caller has written into its buffer
   AfterChange(screen, *field, changed, reason);
 }
 
@@ -338,6 +342,9 @@ ResultCode FldChgDbValF(_FldS* field, const void* db_value) {
   if (!db_value) return kBadParameter;
   const Slot db = field->DbValue();
   ResultCode result = kSuccess;
+  const bool is_just_fetched = field->row_mark == RowMark::kFetched;
+  field->ForgetLoaded();
+  field->keeps_db_form = is_just_fetched;  // the value is still the former one
   if (db.content == Content::kText) {
     const Text text = TextOrEmpty(static_cast<const char16_t*>(db_value));
     if (CopyCut(field->db_value, size_t{db.width} + 1, text) < text.size()) result = kValueTruncated;
@@ -391,7 +398,6 @@ ResultCode FldOpenChoiceListDlgWithTitleF(WindowHandle parent, _VsScrnS* screen,
   if (living) Expect(FldDispValF(screen, field), kChoiceNotDrawn);
   if (!chosen || !living) return kSuccess;
 
-  field->db_seal = 0;
   Apply(*field, kEntered);
   AnnounceNewValue(*field, kReasonChosen);
   if (has_list() && screen && form_window && FldIsClassicFldB(field)) {
@@ -437,7 +443,13 @@ ResultCode FldSetDbValValidStateF(_FldS* field) { return ApplyToField(field, Swi
 ResultCode FldGrpSetAllDbValValidStateF(const char16_t* group, bool valid) {
   return ApplyToGroup(group, Switched(kValDbValid, valid));
 }
-void FldGrpSetAllStateToOldStateV(const char16_t* group) { ApplyToGroup(group, kAsJustRead); }
+void FldGrpSetAllStateToOldStateV(const char16_t* group_name) {
+  const KXGrp* group = KXGrp::FindGrpPo(group_name);
+  ApplyToGroup(group_name, kAsJustRead);
+  for (_FldS& field : FieldsOf(group)) {
+    if (field.row_mark == RowMark::kSent) field.row_mark = RowMark::kInRow;
+  }
+}
 
 // ---- User flags
 

@@ -60,15 +60,15 @@ inline ValueFormat FormatOf(const _FldS& field) {
 }
 
 // A caller's value, to be read only: a terminated text, or `bytes` of a packet or of raw data.
-inline Slot SourceSlot(const void* value, Content content = Content::kText, uint32_t bytes = 0) {
+inline SlotView SourceSlot(const void* value, Content content = Content::kText, uint32_t bytes = 0) {
   const size_t width =
       content == Content::kText ? platform::wcslen(static_cast<const char16_t*>(value)) : bytes;
-  return {const_cast<void*>(value), static_cast<uint32_t>(width), content};
+  return {value, static_cast<uint32_t>(width), content};
 }
 
 // As FldCnvExtToDbF and FldCnvDbToExtF.
-ResultCode ScreenToDb(const ValueFormat& format, const Slot& screen, const Slot& db);
-ResultCode DbToScreen(const ValueFormat& format, const Slot& db, const Slot& screen);
+ResultCode ScreenToDb(const ValueFormat& format, const SlotView& screen, const Slot& db);
+ResultCode DbToScreen(const ValueFormat& format, const SlotView& db, const Slot& screen);
 // As the display flags want it. A number that its mask has put to the right stays there: the last place is
 // blank when no sign needs one in front, and lists are measured without it.
 void Justify(const FieldType& type, uint32_t display_flags, const Slot& screen);
@@ -116,8 +116,17 @@ ResultCode PutProgramValue(_FldS& field, const char16_t* text);
 void PutClearedValue(const _FldS& field, const Slot& screen);
 // Name case and justification, for such a value that is not blank.
 void ApplyDisplayFlags(const _FldS& field, const Slot& screen);
+// Runs what may give the field another text, and may delete it. The same text is the same value.
+template <class Write>
+void Rewrite(_FldS& field, Write write) {
+  const FieldRef living(&field);
+  const auto bytes = field.Value().Bytes();
+  const std::u16string former(field.value, (bytes.size() + 1) / sizeof(char16_t));
+  write(field.SameValue());
+  if (living && memcmp(former.data(), field.value, field.Value().ByteSize()) != 0) field.ForgetLoaded();
+}
 // FldCopyFldToFldF, with its states and events, for a value of the source: its own or another line's.
-ResultCode CopyToField(_VsScrnS* screen, const _FldS& source, const Slot& value, uint32_t state,
+ResultCode CopyToField(_VsScrnS* screen, const _FldS& source, const SlotView& value, uint32_t state,
                        _FldS& destination, uint32_t options);
 // What a value of the field shows, for another one: without the blanks that a display mask or a justification
 // has put in front.
@@ -125,18 +134,18 @@ std::u16string_view TextForOthers(const _FldS& field, std::u16string_view shown)
 // Raises kEventFldAnswerChanged and tells the group's active instance that its line has changed.
 void AnnounceNewValue(_FldS& field, uint32_t reason);
 
-// Of its screen form. The sealed db form tells the empty places.
+// Of its screen form. A kept db form tells the empty places.
 std::u16string TextUnderMask(const _FldS& field);
 // The screen form as an edit under the mask can take it: moved back only where it must be.
 std::u16string EditableText(const _FldS& field);
 // Of a text under its mask: how many blanks stand in front.
 inline size_t FirstPlace(std::u16string_view text) { return text.size() - TrimLeft(text).size(); }
-// For a shown formatted string that begins in that place of its mask. Where the screen form does not tell
-// this, its db form is made and sealed; elsewhere there is no seal afterwards.
+// For a new formatted string that begins in that place of its mask. Where the screen form does not tell this,
+// the field keeps a db form that does.
 void KeepFirstPlace(_FldS& field, size_t place);
 
-// Stands around a change that the user makes in the value, which a masked edit shows as its EditableText. The
-// seal ends, but empty places in front of a formatted string stay where only the seal tells them.
+// Stands around a change that the user makes in the value, which a masked edit shows as its EditableText.
+// Empty places in front of a formatted string stay where only the db form tells them.
 class EditInPlace {
  public:
   EditInPlace(const _FldS& field, bool is_masked_edit);
@@ -146,14 +155,18 @@ class EditInPlace {
   std::optional<size_t> shift_;  // from a character's position to its place, modulo 2^64
 };
 
+// ---- The db form that a field keeps (field.h)
+
 // Before a mask, the list or the flags of the field change: its text may then mean something else, or
-// nothing. Seals the db form of what it means now. False when the field is gone.
-bool SealMeaning(_FldS& field);
+// nothing. The field keeps the db form of what it means now. False when the field is gone.
+bool KeepMeaning(_FldS& field);
+// Whether the screen form alone would give the db form that the field keeps.
+bool SaysAll(const _FldS& field);
+// Whether the value is just what loading the db form gives.
+bool ShowsDbForm(const _FldS& field);
 // For a screen form that may come from another locale, beside its db form: makes it anew where it means
 // something else here.
 void ShowAsUnderThisLocale(_FldS& field);
-// Whether SealIfAsLoaded would keep a db form that the field has given up.
-bool HasLostItsSeal(const _FldS& field);
 
 // A password is copied only to where it stays unseen.
 inline bool MayBeDefaultOf(const _FldS& source, const _FldS& field) {

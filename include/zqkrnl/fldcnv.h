@@ -29,9 +29,8 @@ ZQ_API ResultCode FldCnvDbToExtF(const void* db_value, char16_t* screen_value, u
 
 // ---- From a field's screen form to its db form, which counts as valid afterwards, even after a failure
 //
-// A loaded value that nobody has changed, cleared or set again keeps its db form, also where the screen form
-// shows only a part of it or nothing. But a date, a time and a number with more decimals than its field
-// become what is shown, unless that is nothing.
+// A value keeps the db form that was loaded, whatever its screen form rounds or leaves out, until it is
+// changed, cleared or set again.
 
 // With `show_failure` message 2 takes the place of a failure's code, and the answer is 0.
 ZQ_API ResultCode FldExCnvValToDbValF(_FldS* field, bool with_event, bool show_failure);

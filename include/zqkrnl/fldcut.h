@@ -1,8 +1,9 @@
-// Values that a fetch could not hand to their field as a whole: texts and decimals beyond its size, the time
-// in a date's column, the day in a time's, an impossible date. The field keeps what was fetched beside its db
-// form, and lines take it along. A statement that binds the field writes that back, until the field gets
-// another value. Documents note that there is more, and no statement binds it then; it rounds numbers. Lists
-// that keep screen forms only hold what these do not show in the same way.
+// Values that their field could not give back as they were fetched: texts and decimals beyond its size, the
+// time in a date's column, the day in a time's, an impossible date, blanks at the end, an empty text. The
+// field keeps what was fetched beside its db form, and lines take it along. A statement that binds the field
+// writes that back, until the field gets another value. Documents note that there is more, and no statement
+// binds it then; it rounds numbers. Lists that keep screen forms only hold what these do not show in the same
+// way.
 #pragma once
 
 #include "zqkrnl/fldtypes.h"

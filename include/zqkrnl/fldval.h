@@ -7,7 +7,9 @@
 
 #include "zqkrnl/fldtypes.h"
 
-// ---- Reading. The buffers are the field's own; texts are padded with blanks and terminated.
+// ---- Reading. The buffers are the field's own, and not to be written: who gives a value by FldChgRawValF
+// ends the one that was loaded, and a text written there would never be stored. Texts are padded with blanks
+// and terminated.
 
 ZQ_API ResultCode FldGetValF(_FldS* field, char16_t** value);
 ZQ_API ResultCode FldGetDbValF(_FldS* field, char16_t** db_value);

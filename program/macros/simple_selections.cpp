@@ -308,7 +308,7 @@ ResultCode MacroReadSMacroAnswerF(WindowHandle dialog, uint32_t edit) {
   std::u16string typed(field->value_size + 1, 0);
   typed.resize(
       GetDlgItemTextW(dialog, static_cast<int32_t>(edit), typed.data(), static_cast<int32_t>(typed.size())));
-  field->Value().Put(typed);
+  field->NewValue().Put(typed);
   Apply(*field, kEntered);
   if (ResultCode result = FldValidValF(nullptr, MainWindow(), field)) return result;
   return FldCnvValToDbValF(question.Get());

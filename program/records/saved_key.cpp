@@ -106,7 +106,7 @@ void RestoreBlankedKey() {
     if (saved.IsBlank() || !field.DbValue().IsBlank()) return kSuccess;
     field.DbValue().Put(saved.data, saved.width);
     FldSetDbValFetchedV(&field);
-    if (const SavedColumn* cut = FindCutColumn(field)) SetWhole(field, cut->whole);
+    if (const SavedColumn* cut = FindCutColumn(field)) KeepWhole(field, cut->whole);
     FldExCnvDbValToValF(&field, true, 0);
     siblings::FormDispFldF(Program().record_form, &field);
     return kSuccess;
@@ -119,7 +119,7 @@ void RestoreStoredDbForm(_FldS& field) {
   if (!column || column->db_form.size() != field.DbValue().ByteSize()) return;
   std::ranges::copy(column->db_form, static_cast<uint8_t*>(field.DbValue().data));
   FldSetDbValFetchedV(&field);
-  if (column->is_cut) SetWhole(field, column->whole);
+  if (column->is_cut) KeepWhole(field, column->whole);
 }
 
 }  // namespace records

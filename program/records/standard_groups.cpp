@@ -119,19 +119,15 @@ ResultCode CopySelectedKey(const FieldList& keys, const char16_t* group) {
       result = kAlreadyShown;
       return;
     }
-    key.Value().Put(source->value, source->Value().ByteSize() / key.Value().UnitSize());
-    key.db_seal = 0;
+    key.NewValue().Put(source->value, source->Value().ByteSize() / key.Value().UnitSize());
     Expect(FldCnvValToDbValF(&key), kKeyNotConverted);
     // A list may show less than its column holds: no decimals behind a mask's, no blanks before a justified
     // code.
-    if (IsSealed(*source) && source->type == key.type && source->db_size == key.db_size) {
+    if (source->keeps_db_form && source->type == key.type && source->db_size == key.db_size) {
       key.DbValue().Put(source->db_value, source->db_size);
-      SealDbValue(key);
+      KeepDbForm(key);
     }
-    if (const WholeDbValue* whole = WholeOf(*source)) {
-      SetWhole(key, {whole->data(), whole->size});
-      SealDbValue(key);
-    }
+    if (const WholeDbValue* whole = WholeOf(*source)) KeepWhole(key, {whole->data(), whole->size});
   });
   return result;
 }

@@ -79,30 +79,30 @@ class OldKeyShown {
           value(Copy(from.Value())),
           db_value(Copy(from.DbValue())),
           state(from.state),
-          seal(from.db_seal),
+          keeps_db_form(from.keeps_db_form),
           is_cut(from.whole != nullptr) {
       if (is_cut) whole.assign(from.whole->data(), from.whole->data() + from.whole->size);
     }
-    static std::vector<uint8_t> Copy(const Slot& slot) { return {slot.Bytes().begin(), slot.Bytes().end()}; }
+    static std::vector<uint8_t> Copy(const SlotView& slot) {
+      return {slot.Bytes().begin(), slot.Bytes().end()};
+    }
     static void Put(const std::vector<uint8_t>& bytes, const Slot& slot) {
       slot.Put(bytes.data(), bytes.size() / slot.UnitSize());
     }
     void PutBack() const {
       _FldS* to = field.Get();
       if (!to) return;
-      Put(value, to->Value());
+      Put(value, to->NewValue());
       Put(db_value, to->DbValue());
       to->state = state;
-      to->db_seal = seal;
-      DropWhole(*to);
-      if (is_cut) SetWhole(*to, whole);
+      to->keeps_db_form = keeps_db_form;
+      if (is_cut) KeepWhole(*to, whole);
     }
 
     FieldRef field;
     std::vector<uint8_t> value, db_value;
     uint32_t state;
-    size_t seal;
-    bool is_cut;
+    bool keeps_db_form, is_cut;
     std::vector<uint8_t> whole;  // of a cut one (zqkrnl/fldcut.h)
   };
 

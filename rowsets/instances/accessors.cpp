@@ -209,7 +209,7 @@ ResultCode GinstExLoadFldValF(_GrpInstS* instance, uint32_t line, uint32_t count
   if (!instance->IsActive() || (instance->IsHorizontal() && line != instance->current_line))
     return LoadStoredValues(*instance, line, {fields, count}, values, states);
   for (uint32_t i = 0; i < count; ++i) {
-    const Slot value = fields[i]->Value();
+    const SlotView value = fields[i]->Value();
     if (values && values[i]) memcpy(values[i], value.data, value.ByteSize() + value.UnitSize());
     if (states) states[i] = fields[i]->state;
   }

@@ -173,6 +173,7 @@ ResultCode rowsets::CopyInstance(_GrpInstS& source, _GrpInstS& target, CopyOptio
   const auto check = [&](ResultCode result) { return from && to ? result : kBadHandle; };
   const FrozenLineEvents frozen(&target, kFreezeBoth);
   if (!options.same_rows) ForgetMovedRow(target, 0);
+  target.distrusts_row_marks = true;
   if (ResultCode result = check(GinstSaveGrpActiveLineF(&source))) return result;
   ResultCode result;
   {

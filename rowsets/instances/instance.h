@@ -74,6 +74,8 @@ struct _GrpInstS {
   uint32_t modified_descendants = 0;  // the three counters of all instances below
   bool changed_since_reset = false;
   bool being_released = false;
+  bool distrusts_row_marks = false;  // its lines may stand for other rows than their fields say (RowMark)
+  uint64_t unsettled_save = 0;       // CountLostWorks and 1 since lines were reset that may still be undone
 
   // They follow the group's fields: reach them through DeletedLinesOf, OldKeyOf and WholeLineOf.
   siblings::DsetHandle deleted_list = nullptr;
@@ -330,6 +332,9 @@ void RememberKey(_GrpInstS& instance, bool key_events = false);
 // The line gets the content of another, or its details do: its row, and those above, are not moved any more,
 // but deleted and inserted. Line 0 has no row.
 void ForgetMovedRow(_GrpInstS& instance, uint64_t bookmark);
+// The fields stand for another row than the one that their line was read from, but for what was fetched just
+// now.
+void ForgetRow(KXGrp& group);
 void PutKeyIntoFields(_GrpInstS& instance, LineKey key, bool unchanged);  // without line events
 // Of an active instance: whether the fields, converted, hold another key than that one.
 bool HoldsOtherKey(_GrpInstS& instance, const LineKey& key, bool key_events = false);

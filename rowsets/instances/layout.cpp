@@ -57,8 +57,7 @@ std::u16string TextIn(Bytes bytes) {
 }
 
 // A number whose field has less room now, in both forms. Its db form is made again from what was shown, since
-// that of an edited value may be older; only a sealed one says more. Where the new mask cannot show all of
-// it, it is sealed, as after loading it.
+// that of an edited value may be older; only a kept one says more.
 class NarrowedNumber {
  public:
   NarrowedNumber(const PackedField& part, const _FldS& field, uint32_t width)
@@ -66,15 +65,13 @@ class NarrowedNumber {
     ValueFormat format = FormatOf(field);
     format.is_quiet = true;
     const Slot db = db_value_.AsSlot();
-    if (part.state & (kSealedInBuffer | kRestIsElsewhere) && !part.db_value.empty()) {
+    if (part.state & (kKeptInBuffer | kRestIsElsewhere) && !part.db_value.empty()) {
       db.Put(TextIn(part.db_value));
     } else if (ScreenToDb(format, SourceSlot(shown_.c_str()), db) != kSuccess) {
       return;
     }
     is_number_ = true;
     DbToScreen(format, db, value_.AsSlot());
-    WorkText made(db_value_.length());
-    is_whole_ = ScreenToDb(format, value_.AsSlot(), made.AsSlot()) == kSuccess && made.Text() == db.Text();
   }
 
   // The part borrows from here then.
@@ -82,7 +79,7 @@ class NarrowedNumber {
     part.value = BytesOf(is_number_ ? value_.Text() : shown_);
     if (!is_number_ || form != LineForm::kBoth) return;
     part.db_value = BytesOf(db_value_.Text());
-    part.state = is_whole_ ? part.state & ~kSealedInBuffer : part.state | kSealedInBuffer;
+    part.state |= kKeptInBuffer;
   }
 
  private:
@@ -92,7 +89,7 @@ class NarrowedNumber {
 
   const std::u16string shown_;
   WorkText db_value_, value_;
-  bool is_number_ = false, is_whole_ = false;
+  bool is_number_ = false;
 };
 
 void PutField(std::vector<uint8_t>& line, PackedField part, const LineLayout::Field& field, LineForm form,
@@ -190,14 +187,13 @@ void PutWholesOfKey(const KXGrp& group, std::span<const LineKey::Whole> wholes) 
       DropWhole(field);
       continue;
     }
-    SetWhole(field, whole->bytes);
-    if (!IsSealed(field)) SealDbValue(field);
+    KeepWhole(field, whole->bytes);
   }
 }
 
 LineLayout::LineLayout(const KXGrp& group) : version(GroupInside::LayoutVersion(group)) {
   for (const _FldS& field : FieldsOf(&group)) {
-    const Slot value = field.Value(), db_value = field.DbValue();
+    const SlotView value = field.Value(), db_value = field.DbValue();
     const Field& added = fields.emplace_back(
         Field{field.unique_id, value.width * value.UnitSize(), db_value.width * db_value.UnitSize(),
               static_cast<uint8_t>(value.UnitSize()), static_cast<uint8_t>(db_value.UnitSize()),

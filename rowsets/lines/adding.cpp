@@ -107,7 +107,7 @@ ResultCode ApplyDefaults(_GrpInstS& instance, const HeldLine& added) {
   const FieldsInUse in_use(instance);
   const SuppressedLineEvents suppressed(instance);
   // A value that its mask could not show looks like the blanks of this line, and would be written into it.
-  for (_FldS& field : FieldsOf(instance.group)) field.db_seal = 0;
+  for (_FldS& field : FieldsOf(instance.group)) field.ForgetLoaded();
   FldGrpApplyAllDefValF(instance.GroupName(), nullptr, false);
   if (ResultCode result = added.Resume()) return result;
   FldGrpSetAllDbValValidStateF(instance.GroupName(), false);
@@ -135,6 +135,7 @@ ResultCode AppendFields(_GrpInstS& instance, uint32_t state, uint32_t flags) {
     return result;
   }
   const HeldLine added(instance);
+  ForgetRow(*instance.group);
   RaiseLineEditEvent(instance, kEventBeforeAddLine, instance.current_line);
   ResultCode result = added.Resume();
   if (!result && flags & kAppendAsUnchanged) {
@@ -213,6 +214,7 @@ ResultCode CopyIntoCurrentLine(_GrpInstS& source, _GrpInstS& destination, uint32
   LineHeader header = {.children = source.IsVertical() ? nullptr : children.data()};
   if (ResultCode result = VinstExReadLineF(source.Storage(), source.StoredLine(), header, false))
     return result;
+  ForgetRow(*destination.group);
   RememberKey(destination);
   MarkCopiedFields(*destination.group, options, former_states);
   if (destination.IsHorizontal() && destination.IsDbBound()) ChangeLineState(destination, kLineInserted);

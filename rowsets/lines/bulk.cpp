@@ -69,6 +69,7 @@ ResultCode FillFields(_GrpInstS& instance, bool raw, const char16_t* const* valu
                       uint32_t events) {
   const FieldsInUse held(instance);
   const uint32_t count = instance.group->GetNbOfFldU();
+  ForgetRow(*instance.group);
   ResultCode failure = kSuccess;
   uint32_t index = 0;
   WalkFields(*instance.group, 0, [&](_FldS& field) -> ResultCode {
@@ -172,7 +173,7 @@ ResultCode GinstReadLineToArrayF(_GrpInstS& instance, uint32_t line, _GinstBulkC
   const bool is_in_fields = instance.IsActive() && (instance.IsVertical() || line == instance.current_line);
   uint32_t index = 0;
   for (const _FldS& field : FieldsOf(instance.group)) {
-    const Slot value = field.Value();
+    const SlotView value = field.Value();
     char16_t* text = copy.values[index];
     if (value.content == Content::kBytes) {
       std::fill_n(text, copy.widths[index] + 1, 0);

@@ -182,6 +182,12 @@ void ForgetMovedRow(_GrpInstS& instance, uint64_t bookmark) {
     std::erase_if(list->moved_rows, [&](const _GrpInstS::MovedRow& row) { return row.line == bookmark; });
 }
 
+void ForgetRow(KXGrp& group) {
+  for (_FldS& field : FieldsOf(&group)) {
+    if (field.row_mark != RowMark::kFetched) field.row_mark = RowMark::kNone;
+  }
+}
+
 void PutKeyIntoFields(_GrpInstS& instance, LineKey key, bool unchanged) {
   key.db_values.resize(OldKeyOf(instance).db_values.size());
   const FieldsInUse held(instance);

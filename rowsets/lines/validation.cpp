@@ -34,7 +34,7 @@ ResultCode ValidateLine(_GrpInstS& instance, bool stop_at_first, bool events, _F
   return events && alive ? AnswerTo(kEventAfterValidLine, instance) : kSuccess;
 }
 
-bool AreEqual(const Slot& a, const Slot& b) {
+bool AreEqual(const SlotView& a, const SlotView& b) {
   return a.content == Content::kText ? a.Text() == b.Text() : std::ranges::equal(a.Bytes(), b.Bytes());
 }
 

@@ -44,8 +44,9 @@ _DbConnectS* LoggedOnOrNull(_DbConnectS* connection) {
   return open && open->logged_on ? open : nullptr;
 }
 
-void EndWork(DbInstance& instance, _DbConnectS& connection) {
+void EndWork(DbInstance& instance, _DbConnectS& connection, bool is_committed = false) {
   connection.lost_work |= connection.has_work && connection.driver->IsLost();
+  if (connection.has_work && !is_committed) ++connection.lost_works;
   if (connection.has_work && &connection == instance.data) instance.work_ended = true;
   connection.has_work = false;
 }
@@ -236,7 +237,8 @@ static ResultCode EndTransaction(_DbConnectS* connection, DbOperation operation)
                       : operation == DbOperation::kCommit ? open->driver->Commit()
                                                           : open->driver->Rollback();
   if (result) open->failure = MakeFailure(*open, nullptr, planned ? planned->error : open->driver->error());
-  if (!open->driver->InTransaction()) EndWork(*instance, *open);
+  if (!open->driver->InTransaction())
+    EndWork(*instance, *open, operation == DbOperation::kCommit && result == kSuccess);
   open->lost_work = false;
   if (ActiveDbTest()) LogCall({operation, open, {}, {}, result, 0});
   return result;
@@ -251,6 +253,11 @@ DriverParameters _DbConnectS::Parameters() const {
     char16_t value[512];
     return std::u16string(DbParGetF(&entry, name, value, 511) == kSuccess ? value : u"");
   };
+}
+
+uint64_t siblings::CountLostWorks(_DbConnectS* connection) {
+  const _DbConnectS* open = OpenOrNull(connection);
+  return open ? open->lost_works : 0;
 }
 
 // ---- Idle statements

@@ -389,12 +389,6 @@ bool IsComputedNumber(const _FVSqlS& cursor, size_t column) {
   return *output.is_computed_number;
 }
 
-size_t CountDecimals(const _FVSqlS::Output& output) {
-  const std::u16string_view number(static_cast<const char16_t*>(output.buffer), output.width);
-  const size_t point = number.find(u'.');
-  return point == number.npos ? 0 : std::min(number.find(u' ', point), number.size()) - point - 1;
-}
-
 // Writes the row into the outputs. All are filled, also when a value doesn't fit.
 ResultCode HandOut(_FVSqlS& cursor) {
   ResultCode worst = kSuccess;
@@ -597,16 +591,16 @@ std::string PackDbForm(uint32_t type, const void* db_value, uint32_t width) {
 }
 
 void KeepCutColumn(const _FVSqlS& cursor, size_t column, _FldS* field) {
+  const std::string& whole = cursor.outputs[column].whole;
+  if (!whole.empty()) FldKeepWholeDbValV(field, whole.data(), static_cast<uint32_t>(whole.size()));
+}
+
+void RoundComputedNumber(const _FVSqlS& cursor, size_t column, _FldS* field) {
   const _FVSqlS::Output& output = cursor.outputs[column];
-  const auto keep = [&](const std::string& whole) {
-    FldKeepWholeDbValV(field, whole.data(), static_cast<uint32_t>(whole.size()));
-  };
-  if (!output.whole.empty()) return keep(output.whole);
-  // The db form has room for decimals that the field doesn't show.
-  if (output.type > kFldCurrency || CountDecimals(output) <= FldGetValMaxNbOfDecU(field)) return;
-  if (IsComputedNumber(cursor, column)) return;
-  if (const std::string whole = PackDbForm(output.type, output.buffer, output.width); !whole.empty())
-    keep(whole);
+  if (output.type > kFldCurrency || !HasMoreDecimals(output.buffer, output.width, 0)) return;
+  const uint32_t decimals = FldGetValMaxNbOfDecU(field);
+  if (HasMoreDecimals(output.buffer, output.width, decimals) && IsComputedNumber(cursor, column))
+    RoundDecimals(output.buffer, output.width, decimals);
 }
 
 void BindWholeValue(_FVSqlS* cursor, const char16_t* name, const _FldS* field) {

@@ -215,6 +215,7 @@ void ConvertOutputFields(_FVSqlS& cursor, const RowDelivery& delivery) {
     FldSetDbValFetchedV(output.field);
     // A value that is taken over as a new one is as long as its field.
     if (delivery.unchanged) KeepCutColumn(cursor, column, output.field);
+    RoundComputedNumber(cursor, column, output.field);
     *end++ = {output.field, output.field_id};
   }
 

@@ -71,8 +71,9 @@ struct _DbConnectS {
   std::u16string password;
   std::shared_ptr<siblings::Driver> driver;
   bool logged_on = false;
-  bool has_work = false;   // uncommitted changes
-  bool lost_work = false;  // the server has gone with them, and their unit has not been ended yet
+  bool has_work = false;    // uncommitted changes
+  bool lost_work = false;   // the server has gone with them, and their unit has not been ended yet
+  uint64_t lost_works = 0;  // units that ended without a known commit
   std::vector<std::unique_ptr<siblings::PreparedSql>> idle;  // used last stands behind
   siblings::DbFailurePointer failure;
 
@@ -221,6 +222,8 @@ void TieNamesToFields(_FVSqlS& cursor, const KXGrp* group);
 bool ConvertInputFields(_FVSqlS& cursor);
 // As KeepCutValue, for a column counted from 0.
 void KeepCutColumn(const _FVSqlS& cursor, size_t column, _FldS* field);
+// What no column holds is rounded to its field, as any number that a user enters.
+void RoundComputedNumber(const _FVSqlS& cursor, size_t column, _FldS* field);
 // Behind a fetch. The cursor may be closed afterwards.
 void ConvertOutputFields(_FVSqlS& cursor, const RowDelivery& delivery);
 

@@ -540,6 +540,19 @@ bool ComesBack(const DbValue& value, uint32_t type, const void* buffer, uint32_t
   return value.kind == Kind::kReal && real == value.real;
 }
 
+bool HasMoreDecimals(const void* buffer, uint32_t width, uint32_t decimals) {
+  const std::u16string_view text(static_cast<const char16_t*>(buffer), width);
+  const size_t point = text.find(u'.');
+  return point != text.npos && std::min(text.find(u' ', point), width + size_t{0}) > point + 1 + decimals;
+}
+
+void RoundDecimals(void* buffer, uint32_t width, uint32_t decimals) {
+  auto characters = static_cast<char16_t*>(buffer);
+  std::string text = platform::Utf8(platform::TrimRight({characters, width}));
+  RoundToFit(text, text.find('.') + (decimals ? 1 + decimals : 0));
+  WriteText(text, characters, width);
+}
+
 std::string PackValue(const DbValue& value) {
   std::string packed(1, static_cast<char>(value.kind));
   const bool is_number = value.kind == Kind::kInteger || value.kind == Kind::kReal;

@@ -32,6 +32,9 @@ ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32
                        bool stays_whole = false);
 // Whether ReadInput makes the same value of what WriteOutput has written.
 bool ComesBack(const DbValue& value, uint32_t type, const void* buffer, uint32_t width);
+// Of a number in such an output. The second rounds half away from zero.
+bool HasMoreDecimals(const void* buffer, uint32_t width, uint32_t decimals);
+void RoundDecimals(void* buffer, uint32_t width, uint32_t decimals);
 // A value as a run of bytes, for who keeps it.
 std::string PackValue(const DbValue& value);
 DbValue UnpackValue(std::string_view packed);  // its bytes lie in there

@@ -38,7 +38,7 @@ class WithFields : public virtual WithInstance {
   static std::string Stored(const _FldS* field) { return platform::Utf8(field->DbValue().Text()); }
   // As if the user had typed it.
   static void Type(_FldS* field, std::u16string_view text) {
-    field->Value().Put(text);
+    field->NewValue().Put(text);
     Apply(*field, kEntered);
   }
 

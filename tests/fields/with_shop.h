@@ -43,7 +43,7 @@ INSERT INTO COLOURS VALUES(1,'R','Red'),(2,'WW','White, warm'),(3,'I',NULL);
     EXPECT_THAT(boxes_.TakeTexts(), testing::ElementsAreArray(texts));
   }
   static std::string Value(const _FldS* field) { return platform::Utf8(TrimLeft(field->Value().Text())); }
-  static std::string BytesOf(const Slot& slot) { return {slot.Bytes().begin(), slot.Bytes().end()}; }
+  static std::string BytesOf(const SlotView& slot) { return {slot.Bytes().begin(), slot.Bytes().end()}; }
 
   _FldS *id_, *name_, *city_, *since_, *logo_;
   KXGrp* customers_;

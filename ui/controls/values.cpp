@@ -215,8 +215,7 @@ bool ShowsActiveRecord(const _GCtlInstS& set) {
 bool Put(const FieldRef& living, std::u16string_view text) {
   _FldS* field = living.Get();
   if (!field || field->Value().content != Content::kText) return false;
-  field->Value().Put(text);
-  field->db_seal = 0;
+  field->NewValue().Put(text);
   return true;
 }
 

@@ -347,8 +347,8 @@ void FldTerminateEditv(_VsEdtS* editor) {
   VsDelScrnF(editing.screen);
   _FldS* field = editing.field.Get();
   if (!stores || !field) return;
-  field->Value().Put(WithFormerLineEnds(text, field->Value().Text()));
-  field->db_seal = 0;
+  const auto with_line_ends = WithFormerLineEnds(text, field->Value().Text());
+  field->NewValue().Put(with_line_ends);
   Apply(*field, kEntered);
   RaiseAnswerChanged(*field, kReasonMemoEdited);
   if (editing.field) FldDispValF(editing.form_screen, field);

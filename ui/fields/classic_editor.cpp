@@ -197,16 +197,18 @@ class Editor {
     return false;
   }
 
+  char16_t* NewText() { return field_.NewValue().Characters(); }
+
   // In a formatted string nothing moves.
   void Remove(uint32_t from, uint32_t to) {
     for (uint32_t position = from; position < to; ++position) {
-      if (!IsFormatted()) StrPadRemoveOneChrV(field_.value, Width(), from);
-      if (IsFormatted() && !IsLiteral(position)) field_.value[position] = u' ';
+      if (!IsFormatted()) StrPadRemoveOneChrV(NewText(), Width(), from);
+      if (IsFormatted() && !IsLiteral(position)) NewText()[position] = u' ';
     }
   }
 
   void RemoveUnshown() {
-    if (HasAllSelected()) StrPadBlankToEolV(field_.value, field_.value_size, SelectionEnd());
+    if (HasAllSelected()) StrPadBlankToEolV(NewText(), field_.value_size, SelectionEnd());
   }
 
   // Where a cell's character goes when a justified formatted string moves back under its mask.
@@ -218,7 +220,10 @@ class Editor {
   }
   void MoveUnderMask() {
     const uint32_t anchor = PlaceOf(anchor_), end = PlaceOf(end_);
-    if (IsFormatted()) field_.Value().Put(EditableText(field_));
+    if (IsFormatted()) {
+      const std::u16string text = EditableText(field_);
+      field_.NewValue().Put(text);
+    }
     anchor_ = anchor;
     end_ = end;
   }
@@ -259,14 +264,14 @@ class Editor {
     MoveUnderMask();
     const uint32_t behind = Behind(*position);
     if (Inserts()) Remove(*position, behind);
-    if (!Inserts()) std::fill(field_.value + *position, field_.value + behind, u' ');
+    if (!Inserts()) std::fill(NewText() + *position, NewText() + behind, u' ');
     return Changed(*position);
   }
 
   bool ClearToEnd() {
     if (IsFormatted() || !MayChange()) return false;
     if (IsBehindText(caret_)) return true;
-    StrPadBlankToEolV(field_.value, field_.value_size, caret_);
+    StrPadBlankToEolV(NewText(), field_.value_size, caret_);
     return Changed(caret_);
   }
 
@@ -323,8 +328,8 @@ class Editor {
     MoveUnderMask();
     RemoveUnshown();
     if (!inserts && IsInside(position + 1)) Remove(position + 1, position + 2);
-    if (inserts) StrPadInsOneChrV(field_.value, Width(), position, character);
-    field_.value[position] = character;
+    if (inserts) StrPadInsOneChrV(NewText(), Width(), position, character);
+    NewText()[position] = character;
     if (HasSelection()) Remove(position + 1, std::min(SelectionEnd(), Width()));
     return Changed(Forwards(position + 1));
   }

@@ -148,7 +148,7 @@ TEST_F(ChoiceDialog, ColoursFromTheDatabasePopUpInEachForm) {
 TEST_F(ChoiceDialog, OfAFieldEntersWhatWasChosen) {
   WatchLines();
   _FldS* colour = AddField({.choices = u"R,G,B"});
-  colour->Value().Put(u"G");
+  colour->NewValue().Put(u"G");
   const auto open = [&](std::vector<Step> steps) {
     QueueSteps(std::move(steps));
     EXPECT_EQ(FldOpenChoiceListDlgF(main_window_, nullptr, nullptr, colour), kSuccess);

@@ -77,7 +77,7 @@ TEST_F(Properties, TellABlankValue) {
     EXPECT_EQ(FldIsFmtValNullB(code, text), blank);
   }
   _FldS* raw = AddField({.name = u"RAW", .type = kFldRaw, .size = 5});
-  raw->Value().Bytes()[4] = 1;
+  raw->NewValue().Bytes()[4] = 1;
   EXPECT_FALSE(FldIsValNullB(raw));
 }
 

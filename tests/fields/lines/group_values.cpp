@@ -75,7 +75,7 @@ class GroupValues : public WithShop {
   }
   void FillCustomer() {
     Type(id_, u"7"), Type(name_, u"Élodie"), Type(city_, u""), Type(since_, u"2019/03/14");
-    logo_->Value().Put("\0\0\xAB\0", 4);
+    logo_->NewValue().Put("\0\0\xAB\0", 4);
     for (uint32_t state = 0x43; _FldS & field : FieldsOf(customers_)) field.state = state, state += 0x1000;
   }
   // The whole screen form and the state of each field.
@@ -87,7 +87,7 @@ class GroupValues : public WithShop {
   }
   void Spoil(KXGrp* group) {
     for (_FldS& field : FieldsOf(group)) {
-      for (const Slot& slot : {field.Value(), field.DbValue()}) std::ranges::fill(slot.Bytes(), 'x');
+      for (const Slot& slot : {field.NewValue(), field.DbValue()}) std::ranges::fill(slot.Bytes(), 'x');
       field.state = 0;
     }
     TakeEvents();
@@ -99,7 +99,7 @@ class GroupValues : public WithShop {
 TEST_F(GroupValues, BuffersAndStreamsHaveOneForm) {
   _FldS *text = AddField({.name = u"TEXT"}), *raw = AddField({.name = u"RAW", .type = kFldRaw, .size = 3}),
         *day = AddField({.name = u"DAY", .type = kFldDate, .attributes = kAttrOutOfLine});
-  Type(text, u"AB"), raw->Value().Put("\1\0\0", 3);
+  Type(text, u"AB"), raw->NewValue().Put("\1\0\0", 3);
   text->DbValue().Put(u"C");
   text->state = 0x43, raw->state = 1, day->state = 2;
   const string ab = Number(2) + "A\0B\0"s, bytes = Number(3) + "\1\0\0"s, none = Number(0),
@@ -294,22 +294,21 @@ TEST_F(LineToLine, OneFormAloneEndsTheSealOfTheLineBefore) {
   }
 }
 
-TEST_F(LineToLine, OnlyABufferTellsOfASealAndOnlyOfOneThatIsNeeded) {
+TEST_F(LineToLine, OnlyABufferTellsWhatTheFieldKeeps) {
   Load(u"1");
-  const string plain = Number(1) + "O\0"s + Number(1) + "1\0"s + Number(0x47);
-  EXPECT_EQ(Leave(false), plain);
-  EXPECT_EQ(Leave(true), plain);
+  const string plain = Number(1) + "O\0"s + Number(1) + "1\0"s;
+  EXPECT_EQ(Leave(false), plain + Number(0x88000047));
+  EXPECT_EQ(Leave(true), plain + Number(0x47));
 
   Load(u"9");
-  const string forms = Number(0) + Number(1) + "9\0"s, sealed = forms + Number(0x80000047);
-  EXPECT_EQ(Leave(false), sealed);
+  const string forms = Number(0) + Number(1) + "9\0"s;
+  EXPECT_EQ(Leave(false), forms + Number(0x88000047));
   EXPECT_EQ(Leave(true), forms + Number(0x47));
-  EXPECT_EQ(Buffer(group_, true, false), Number(0) + Number(0x47));
 
   // A look at another line leaves the one in the fields alone.
   char16_t value[3], *const buffers[] = {value};
   uint32_t state;
-  for (const string& other : {plain, sealed}) {
+  for (const string& other : {plain + Number(0x88000047), forms + Number(0x88000047)}) {
     group_->ReadFromBufU(other.data(), true, true, 1, &stage_, buffers, &state, false, true);
     EXPECT_EQ(state, 0x47u);
     EXPECT_EQ(Saved(), "9");
@@ -423,8 +422,8 @@ TEST_F(GroupValues, WhatFitsNoFieldIsTracedAndPassedOver) {
 TEST_F(GroupValues, TheLargestValuesComeBackFromXml) {
   _FldS *raw = AddField({.name = u"RAW", .type = kFldRaw, .size = kMostValueSize}),
         *memo = AddField({.name = u"MEMO", .type = kFldMemo, .size = kMostValueSize});
-  std::iota(raw->Value().Bytes().begin(), raw->Value().Bytes().end(), 0);
-  std::iota(memo->value, memo->value + kMostValueSize, 1);
+  std::iota(raw->NewValue().Bytes().begin(), raw->NewValue().Bytes().end(), 0);
+  std::iota(memo->NewValue().Characters(), memo->NewValue().Characters() + kMostValueSize, 1);
   const Texts line = Line(raw->group);
   const string document = Xml(raw->group);
   Spoil(raw->group);
@@ -468,7 +467,7 @@ TEST_F(GroupValues, TypedValuesComeBackUnchangedUnderAnotherLocale) {
   use_comma();
   for (const auto& c : kCases) Type(AddField(c.field), c.typed);
   _FldS* raw = AddField({.name = u"RAW", .type = kFldRaw, .size = 5});
-  raw->Value().Put("\0\0 \xFF ", 5);
+  raw->NewValue().Put("\0\0 \xFF ", 5);
   Apply(*raw, kEntered);
   KXGrp* group = raw->group;
   const auto expect_values = [&](const char* way) {

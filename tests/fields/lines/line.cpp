@@ -13,7 +13,7 @@ class Lines : public WithFields {
  protected:
   Lines() {
     UseDateLocale(1, u'/', u':');
-    raw_->Value().Put("\0\1 ", 3);
+    raw_->NewValue().Put("\0\1 ", 3);
     Type(code_, u" A");
     Type(date_, u"2019/12/25");
     for (_FldS* field : {raw_, code_, note_, date_}) FldCnvValToDbValF(field);

@@ -113,7 +113,7 @@ TEST_F(SqlBinding, ADefaultAnswerIsTheFirstValueOrBlank) {
   const auto read = [&](_FldS* field, const char16_t* sql) {
     return FldSqlGetDefValF(nullptr, sql, nullptr, field);
   };
-  logo_->Value().Put("\0\0\1\2", 4);
+  logo_->NewValue().Put("\0\0\1\2", 4);
   EXPECT_EQ(read(since_, u"SELECT SINCE FROM CUSTOMERS WHERE LOGO=:LOGO"), kSuccess);
   EXPECT_EQ(Shown(since_), "2019/03/14");
   EXPECT_TRUE(FldIsValChgB(since_));

@@ -195,7 +195,7 @@ TEST_F(Conversions, KeepRawDataThatNoValueHolds) {
   bytes[0] = bytes[1] = 0;
   Fetch(raw, bytes.data());
   EXPECT_EQ(FldCnvDbValToValF(raw, true), kSuccess);
-  raw->Value().Bytes().back() = bytes[kMostValueSize - 1] = 9;
+  raw->NewValue().Bytes().back() = bytes[kMostValueSize - 1] = 9;
   EXPECT_EQ(FldCnvValToDbDestF(raw, copy.data()), kSuccess);
   EXPECT_TRUE(copy == bytes);
   EXPECT_EQ(FldCnvValToDbValF(raw), kSuccess);

@@ -64,6 +64,25 @@ class RoundTrips : public WithFields {
   }
 };
 
+// A check that leaves the text alone leaves the loaded value alone, with what it does not show.
+TEST_F(RoundTrips, OfALoadedValueEndWhereACheckMakesAnotherTextOfIt) {
+  const struct {
+    NewField definition;
+    const char16_t *loaded, *shown, *stored;
+  } cases[] = {
+      {{.display_flags = kDispNameCase}, u"smith", u"Smith", u"Smith"},
+      {{.type = kFldDecimal, .decimals = 2, .display_mask = u"####.##"}, u"12.345", u"12.35", u"12.345"}};
+  for (const auto& c : cases) {
+    _FldS* field = AddField(c.definition);
+    Load(field, c.loaded);
+    FldSetValidFlagF(field, false);
+    EXPECT_EQ(FldValidValF(nullptr, nullptr, field), kSuccess);
+    EXPECT_EQ(TrimLeft(field->Value().Text()), c.shown);
+    EXPECT_EQ(Saved(field), c.stored);
+    FldDelFldF(field);
+  }
+}
+
 TEST_F(RoundTrips, KeepNumbersUnderEveryMask) {
   const u16string digits = u"###############.######";
   const u16string masks[] = {u"",
@@ -180,15 +199,6 @@ TEST_F(RoundTrips, SavingKeepsWhatTheScreenFormDoesNotShow) {
   }
 }
 
-TEST_F(RoundTrips, SavingDropsWhatIsNoPartOfTheField) {
-  _FldS* price = AddField({.type = kFldCurrency, .decimals = 2, .display_mask = u"#.##"});
-  Load(price, u"1.23789");
-  EXPECT_EQ(Saved(price), u"1.24");
-  _FldS* day = AddField({.name = u"DAY", .type = kFldDate});
-  Load(day, u16string{2019, 2, 3, 4, 5, 6}.c_str());
-  EXPECT_EQ(Saved(day), (u16string{2019, 2, 3, 0, 0, 0}));
-}
-
 TEST_F(RoundTrips, ANumberThatIsNotShownCanStillBeReplaced) {
   _FldS *field = AddField({.type = kFldNumber, .display_mask = u"###"}),
         *blank = AddField({.name = u"BLANK"});
@@ -199,7 +209,7 @@ TEST_F(RoundTrips, ANumberThatIsNotShownCanStillBeReplaced) {
                                sizeof blank_line);
   };
   const std::pair<std::function<void()>, const char16_t*> cases[] = {
-      {[&] { field->Value().Put(u"7"); }, u"7"},
+      {[&] { field->NewValue().Put(u"7"); }, u"7"},
       {[&] { FldClearValF(field); }, u""},
       {[&] { FldChgValF(nullptr, field, u"", false); }, u""},
       {[&] { FldAfterValChgV(nullptr, field, true, kReasonTyped); }, u""},

@@ -68,7 +68,7 @@ TEST_F(Values, TakeTheProgramForm) {
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
     _FldS* field = AddField(c.field);
-    field->Value().Put(u"old");
+    field->NewValue().Put(u"old");
     EXPECT_EQ(FldChgValF(nullptr, field, c.text, true), c.result);
     EXPECT_EQ(Shown(field), c.shown);
     EXPECT_EQ(field->state, 0x249u);

@@ -101,7 +101,7 @@ TEST_ON_BOTH(GroupStatements, SqlOfAHandlerGetsWhatHandlersHavePutInThePlaceOfAF
       {kEventGrpBeforeDbToValue, nullptr, [&] { FldChgDbValF(city_, u"Nice"); }, "Nice"},
       {kEventFldAnswerChanged, name_, [&] { FldChgValF(nullptr, city_, u"Nice", false); }, "Nice"},
       {kEventFldAnswerChanged, name_, [&] { FldClearValF(city_); }, ""},
-      {kEventFldDbToValue, city_, [&] { city_->Value().Put(u"Nice"); }, "Nice"},
+      {kEventFldDbToValue, city_, [&] { city_->NewValue().Put(u"Nice"); }, "Nice"},
   };
   _FldS* copy = AddField({.group = u"OTHER"});
   for (const auto& c : kCases) {
@@ -214,7 +214,7 @@ TEST_ON_BOTH(GroupStatements, APlainCursorKnowsQualifiedNames) {
   DbCursor remove, search;
   ASSERT_EQ(remove.Open(connection_, u"DELETE FROM CUSTOMERS WHERE LOGO=:CUST.LOGO AND SINCE=:CUST.SINCE"),
             0u);
-  logo_->Value().Put("\0\0\1\2", 4);
+  logo_->NewValue().Put("\0\0\1\2", 4);
   Type(since_, u"2019/03/14");
   EXPECT_EQ(DbExecF(remove), kSuccess);
   EXPECT_EQ(DbRowsU(remove), 1u);

@@ -30,7 +30,7 @@ TEST_F(MemoEditor, TakesAsMuchTextAsTheFieldHolds) {
 
 TEST_F(MemoEditor, AsksOnceBeforeItThrowsTextAway) {
   for (const Step& close : {step::Close(), step::Key(VK_F4, {VK_CONTROL})}) {
-    field_->Value().Clear();
+    field_->NewValue().Clear();
     boxes_.Answer({IDNO, IDYES});
     EXPECT_EQ(Edit({close}), "");
     EXPECT_EQ(Edit({step::Type(u"a"), close}), "");
@@ -42,7 +42,7 @@ TEST_F(MemoEditor, AsksOnceBeforeItThrowsTextAway) {
 TEST_F(MemoEditor, TakesANumberAsTheUserWritesIt) {
   UseNumberLocale(u"€", u',', u' ');
   field_ = AddField({.name = u"PRICE", .type = kFldCurrency, .size = 12, .display_mask = u"########,.##"});
-  field_->Value().Put(u"3,52");
+  field_->NewValue().Put(u"3,52");
   EXPECT_EQ(Edit({step::Key(VK_END, {VK_CONTROL}), step::Key(VK_BACK), step::Type(u"5"), save_}), "3,55");
 }
 
@@ -75,7 +75,7 @@ TEST_F(MemoEditor, PassesOnTheEndOfTheProgram) {
 }
 
 TEST_F(MemoEditor, InAnEditorWindowTheUnreadRestIsKept) {
-  field_->Value().Put(u"12345\r\rc\rd\re");
+  field_->NewValue().Put(u"12345\r\rc\rd\re");
   _VsEdtS* editor = nullptr;
   ASSERT_EQ(FldOpenMemoInVsF(window_, nullptr, field_, 5, 3, &editor), kSuccess);
   PressKey(VK_DELETE);
@@ -89,7 +89,7 @@ TEST_F(MemoEditor, InAnEditorWindowTheUnreadRestIsKept) {
 
 TEST_F(MemoEditor, AnEditorWindowNeitherShowsNorKeepsAPassword) {
   _FldS* secret = AddField({.name = u"PIN", .type = kFldMemo, .size = 40, .attributes = kAttrEchoOff});
-  secret->Value().Put(u"old");
+  secret->NewValue().Put(u"old");
   _VsEdtS* editor = nullptr;
   ASSERT_EQ(FldOpenMemoInVsF(window_, nullptr, secret, 10, 3, &editor), kSuccess);
   EXPECT_EQ(TextOf(VswGetVsEdtVsH(editor)), "");
