@@ -78,16 +78,6 @@ bool IsCut(const _FldS& field) {
   return siblings::PackDbForm(field.type, field.db_value, field.db_size).find(text) == std::string::npos;
 }
 
-// Blanks at the end, or a day without a time, are no loss. Documents hold numbers as their fields do.
-bool IsCut(const _FldS& field) {
-  const WholeDbValue* whole = WholeOf(field);
-  if (!whole || field.Type().Is(kKindMasked)) return false;
-  if (whole->size == 0 || field.type == kFldRaw) return true;
-  const std::string_view packed(reinterpret_cast<const char*>(whole->data()), whole->size);
-  const std::string_view text = packed.substr(1, packed.find_last_not_of(' '));  // behind its kind
-  return siblings::PackDbForm(field.type, field.db_value, field.db_size).find(text) == std::string::npos;
-}
-
 }  // namespace
 
 uint32_t StateToStore(_FldS& field, bool with_states, bool with_db_form) {

@@ -4,6 +4,7 @@
 // tell a walk where to look and when to stop.
 #include "rowsets/cards/registry.h"
 #include "rowsets/lines/visiting.h"
+#include "rowsets/sql/sql.h"
 #include "siblings/trace.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldprop.h"
@@ -134,6 +135,7 @@ ResultCode ResetList(_GrpInstS& list, TemporarySelection& selection) {
 }
 
 ResultCode ResetOwnLines(_GrpInstS& instance) {
+  rowsets::NoteUnsettledSave(instance);
   TemporarySelection selection(instance);
   if (selection.failure()) return selection.failure();
   if (instance.IsHorizontal()) return ResetList(instance, selection);
@@ -188,6 +190,7 @@ ResultCode ResetMovedRows(_GrpInstS& list) {
 }
 
 ResultCode ResetCurrentLine(_GrpInstS& instance, bool with_children) {
+  rowsets::NoteUnsettledSave(instance);
   const InstanceRef living(instance);
   const bool is_list = instance.IsHorizontal();
   const bool key_events = is_list && ScriptsWantKeyEvents();

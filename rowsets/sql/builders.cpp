@@ -11,7 +11,6 @@
 #include "zqkrnl/db.h"
 #include "zqkrnl/dynarray.h"
 #include "zqkrnl/err.h"
-#include "zqkrnl/fldcut.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/kxerror.h"
 #include "zqkrnl/mem.h"
@@ -487,17 +486,12 @@ ResultCode CardBuildSqlCmdOfGrpF(_CardGrpS* card_group, const char16_t* group, c
   return result;
 }
 
-bool rowsets::IsKnownInPart(const _FldS& field) {
-  uint32_t size = 0;
-  return FldGetWholeDbValP(&field, &size) && size == 0;
-}
-
-ResultCode rowsets::BuildUpdateOfKnownValues(_CardGrpS* card_group, const char16_t* group,
-                                             const char16_t* ancestors, char16_t** update) {
-  Builder sql(card_group, group, ancestors, true);
+ResultCode rowsets::BuildUpdate(_CardGrpS* card_group, const char16_t* group, const char16_t* ancestors,
+                                const FieldSet& fields, char16_t** update) {
+  Builder sql(card_group, group, ancestors, false);
   if (ResultCode result = sql.Obstacle()) return result;
-  const auto is_known = [](_FldS& field) { return !IsKnownInPart(field); };
-  return sql.BuildStatement(kSpicingUpdate, update, [&] { return sql.Update(is_known); });
+  const auto is_set = [&](const _FldS& field) { return std::ranges::find(fields, &field) != fields.end(); };
+  return sql.Build(update, [&] { return sql.Update(is_set); });
 }
 
 ResultCode rowsets::BuildKeyUpdate(_CardGrpS& card_group, const KXGrp& moved, std::u16string& text) {

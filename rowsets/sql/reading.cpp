@@ -24,6 +24,17 @@ constexpr uint32_t kFetchedLineNotSaved = Place(Module::ginstdb, 10),
                    kNotSelected = Place(Module::ginstdb, 11);
 constexpr uint32_t kMessageNoFields = 1;
 
+// Around the fetch of a row, which marks what it fetches. Columns that the SELECT leaves out stay as they
+// are, too.
+void ExpectRow(KXGrp& group) {
+  for (_FldS& field : FieldsOf(&group)) field.row_mark = RowMark::kFetched;
+}
+void TakeFetchedRow(KXGrp& group) {
+  for (_FldS& field : FieldsOf(&group)) {
+    if (field.row_mark == RowMark::kFetched) field.row_mark = RowMark::kInRow;
+  }
+}
+
 // The details of the current line of an active instance.
 ResultCode ReadChildren(_GrpInstS& instance) {
   const InstanceRef living(instance);
@@ -53,9 +64,12 @@ ResultCode FetchRecord(_GrpInstS& record, _FVSqlS* cursor, Form* form, bool show
     if (living) ChangeLineState(record, kLineUnchanged);
     return living.Check();
   }
+  record.distrusts_row_marks = false;
+  ExpectRow(*record.group);
   const ResultCode fetched = DbFetchF(cursor);
   if (living) record.lacks_row = fetched == kNotFound && record.father;
   if (fetched) return fetched == kNotFound ? fetched : ReportFetch(living.Get(), cursor, fetched, show);
+  if (living) TakeFetchedRow(*record.group);
   if (living) FldGrpCnvAllValToDbValF(record.GroupName());
   if (living)
     FldGrpExExecAllJoinV(DbStmtConnH(cursor), record.GroupName(), FormScreenH(form), form != nullptr,
@@ -105,6 +119,7 @@ class ListFetch {
   }
 
   ResultCode DropLines() {
+    list_.distrusts_row_marks = false;
     ResultCode result = form_ ? FormDelAllLinesF(form_, kDropLines) : GinstDelAllLineF(&list_, kDropLines);
     if (!result) result = Reselect(living_);
     if (!result && list_.deleted_lines > 0) result = GinstEmptyDelLineListF(&list_);
@@ -130,6 +145,7 @@ class ListFetch {
       if (living_) FldGrpExCnvAllValToDbValF(list_.GroupName(), events_, false);
       if (!living_) return kBadHandle;
     }
+    ExpectRow(*list_.group);
     return DbFetchGrpF(cursor_, events_);
   }
 
@@ -164,6 +180,7 @@ class ListFetch {
             GinstExAppendLineF(&list_, kLineUnchanged, kAppendWithChildren | kAppendAsUnchanged))
       return result;
     if (!living_) return kBadHandle;
+    TakeFetchedRow(*list_.group);
     has_added_ = true;
     const HeldLine line(list_);
     const ResultCode completed = CompleteLine();

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "zqkrnl/cardsql.h"
 #include "zqkrnl/ginstdb.h"
@@ -13,11 +14,13 @@ namespace rowsets {
 // from the fields as they are.
 ResultCode ReadDelayedChild(_GrpInstS* child);
 
-// The UPDATE of CardBuildSqlCmdOfGrpF, but for the fields whose value is known in part only
-// (zqkrnl/fldcut.h).
-bool IsKnownInPart(const _FldS& field);
-ResultCode BuildUpdateOfKnownValues(_CardGrpS* card_group, const char16_t* group, const char16_t* ancestors,
-                                    char16_t** update);
+// The kernel's own UPDATE, for some fields only. Empty when it never sets any of them.
+using FieldSet = std::vector<const _FldS*>;
+ResultCode BuildUpdate(_CardGrpS* card_group, const char16_t* group, const char16_t* ancestors,
+                       const FieldSet& fields, char16_t** update);
+
+// Behind a save whose lines now count as unchanged, although a rollback may still undo it.
+void NoteUnsettledSave(_GrpInstS& instance);
 
 // The UPDATE that follows when a row of `moved` gets another key, in the table of that group or of one below
 // it: :O0, :O1 ... are the old values of its key fields, :N0, :N1 ... the new ones. Empty when the table does

@@ -7,6 +7,9 @@
 //            what has changed in the details of the unchanged lines
 //
 // Statements bind fields, so each line is in the fields while its statement runs, and its masters in theirs.
+#include <map>
+
+#include "fields/values/value.h"
 #include "rowsets/sql/moving.h"
 #include "rowsets/sql/sql.h"
 #include "siblings/forms.h"
@@ -55,53 +58,93 @@ void ShowWritten(const Write& write) {
   if (write.living) GinstRedrawValV(write.instance);
 }
 
-// ---- UPDATE
+// Whether nobody has given an UPDATE.
+bool BuildsUpdate(const Write& write) { return !(write.sql.given & kSqlCmdUpdate); }
 
-bool IsSelective(const Write& write) {
-  return !write.sql.update.empty() && write.instance.Has(kGinstSelectiveUpdate);
-}
-
-enum class Columns { kAll, kChanged, kKnown };
-
-bool BuildUpdate(Write& write, Columns columns, std::u16string& text) {
-  _CardGrpS* card_group = write.instance.card_group;
-  const char16_t* group = write.instance.GroupName();
-  const std::u16string masters = card_group ? cards::AncestorList(*card_group) : u"";
-  char16_t* built = nullptr;
-  const ResultCode result =
-      columns == Columns::kKnown
-          ? BuildUpdateOfKnownValues(card_group, group, masters.c_str(), &built)
-          : CardBuildSqlCmdOfGrpF(card_group, group, masters.c_str(), true, true,
-                                  columns == Columns::kChanged, nullptr, nullptr, &built, nullptr);
-  text = TextOrEmpty(built);
-  if (built) MemFreeF(built);
-  return write.Check(result);
-}
-
-bool UpdateColumns(Write& write, Columns columns) {
+struct OwnUpdate {
   std::u16string text;
   DbCursor cursor;
-  return BuildUpdate(write, columns, text) && write.RequireKey(text) && write.Open(cursor, text) &&
-         write.ExecuteUpdate(cursor, text);
-}
+};
 
-bool IsKnown(_GrpInstS& instance) {
-  for (const _FldS& field : FieldsOf(instance.group)) {
-    if (IsKnownInPart(field)) return false;
+// Opened for what is known to have changed, or later for what handlers change on the way.
+struct Cursors {
+  bool OpenForInsert(Write& write) { return insert || write.Open(insert, write.sql.insert); }
+  bool OpenForUpdate(Write& write) {
+    return update || BuildsUpdate(write) ||
+           (write.RequireKey(write.sql.update) && write.Open(update, write.sql.update));
   }
-  return true;
+  bool OpenForDelete(Write& write) {
+    return remove || (write.RequireKey(write.sql.remove) && write.Open(remove, write.sql.remove));
+  }
+
+  DbCursor insert, update, remove;
+  std::map<FieldSet, OwnUpdate> own_updates;  // by what they set
+};
+
+// Whatever a field holds then is what the statement has written.
+void NoteSentValues(KXGrp& group) {
+  for (_FldS& field : FieldsOf(&group)) {
+    if (field.row_mark != RowMark::kInRow) field.row_mark = RowMark::kSent;
+  }
 }
 
-// A line that came with a document may know only the beginning of a value. The kernel's own UPDATE leaves
-// that alone; a text of the host's own runs as it is, and is refused.
-bool UpdateRow(Write& write, _FVSqlS* cursor) {
-  if (IsSelective(write)) return UpdateColumns(write, Columns::kChanged);
-  if (!cursor || !write.sql.are_of_card || IsKnown(write.instance))
-    return write.ExecuteUpdate(cursor, write.sql.update);
-  std::u16string usual;
-  return BuildUpdate(write, Columns::kAll, usual) &&
-         (usual == write.sql.update ? UpdateColumns(write, Columns::kKnown)
-                                    : write.ExecuteUpdate(cursor, write.sql.update));
+// ---- UPDATE. One that was given runs as it is. The kernel's own sets the columns whose value may differ
+// from what the row holds, whoever has changed it.
+
+bool IsKnownInPart(const _FldS& field) {
+  const WholeDbValue* whole = WholeOf(field);
+  return whole && whole->size == 0;
+}
+
+FieldSet ValuesToSend(const _GrpInstS& instance) {
+  FieldSet fields;
+  for (const _FldS& field : FieldsOf(instance.group)) {
+    const bool is_in_row = field.row_mark == RowMark::kInRow && !instance.distrusts_row_marks;
+    // A line that came with a document may know only the beginning of a value.
+    if (!is_in_row && !IsKnownInPart(field)) fields.push_back(&field);
+  }
+  return fields;
+}
+
+bool OpenUpdate(Write& write, const FieldSet& fields, OwnUpdate& own) {
+  _CardGrpS* card_group = write.instance.card_group;
+  char16_t* built = nullptr;
+  const ResultCode result = BuildUpdate(card_group, write.instance.GroupName(),
+                                        cards::AncestorList(*card_group).c_str(), fields, &built);
+  own.text = TextOrEmpty(built);
+  if (built) MemFreeF(built);
+  return write.Check(result) && write.RequireKey(own.text) && write.Open(own.cursor, own.text);
+}
+
+bool SetColumns(Write& write, Cursors& cursors, const FieldSet& fields) {
+  const auto [own, is_new] = cursors.own_updates.try_emplace(fields);
+  OwnUpdate& update = own->second;
+  return (!is_new || OpenUpdate(write, fields, update)) && write.ExecuteUpdate(update.cursor, update.text);
+}
+
+bool UpdateRow(Write& write, Cursors& cursors) {
+  if (!BuildsUpdate(write)) return write.ExecuteUpdate(cursors.update, write.sql.update);
+  if (siblings::SptIsEventEnabledB(kEventFldValueToDb)) {  // its handlers may write into other fields
+    WalkFields(*write.instance.group, 0, [](_FldS& field) -> ResultCode {
+      FldExCnvValToDbValF(&field, true, false);
+      return kSuccess;
+    });
+    if (!write.Check(Reselect(write.living))) return false;
+  }
+  return SetColumns(write, cursors, ValuesToSend(write.instance));
+}
+
+// Behind a line's last event: a total that its handler, or one of its details, has put in since the line was
+// sent.
+bool SendLaterValues(Write& write, Cursors& cursors) {
+  FieldSet fields;
+  for (const _FldS& field : FieldsOf(write.instance.group)) {
+    if (field.row_mark == RowMark::kNone) fields.push_back(&field);
+  }
+  if (fields.empty() || !BuildsUpdate(write)) return true;
+  if (!SetColumns(write, cursors, fields)) return false;
+  NoteSentValues(*write.instance.group);
+  return true;
 }
 
 // A handler may have given a line another key. It is a new one then, whose row moves.
@@ -112,7 +155,7 @@ bool IsStillChanged(Write& write) {
          instance.state == kLineChanged;
 }
 
-bool UpdateLine(Write& write, _FVSqlS* cursor) {
+bool UpdateLine(Write& write, Cursors& cursors) {
   _GrpInstS& instance = write.instance;
   FldGrpStampAllStampableFldF(instance.GroupName(), kStampForUpdate);
   if (!write.Check(Reselect(write.living)) ||
@@ -120,18 +163,23 @@ bool UpdateLine(Write& write, _FVSqlS* cursor) {
     return false;
   }
   if (!IsStillChanged(write)) return write.Check(kSuccess);
-  return MoveRecord(write) && UpdateRow(write, cursor) && WriteChildren(write, UpdateCardGroup) &&
-         write.RaiseOnLine(kEventAfterRowUpdate, LineArgument(instance));
+  if (!MoveRecord(write) || !UpdateRow(write, cursors)) return false;
+  NoteSentValues(*instance.group);
+  return WriteChildren(write, UpdateCardGroup) &&
+         write.RaiseOnLine(kEventAfterRowUpdate, LineArgument(instance)) && SendLaterValues(write, cursors);
 }
 
 // A new line that is a row with another key. That has been changed.
-bool UpdateMovedLine(Write& write, MovedRows& moved, uint64_t line, _FVSqlS* cursor) {
+bool UpdateMovedLine(Write& write, MovedRows& moved, uint64_t line, Cursors& cursors) {
   _GrpInstS& instance = write.instance;
   FldGrpStampAllStampableFldF(instance.GroupName(), kStampForUpdate);
-  return write.Check(Reselect(write.living)) &&
-         write.RaiseOnLine(kEventBeforeRowInsert, LineArgument(instance)) && moved.Follow(line) &&
-         UpdateRow(write, cursor) && WriteChildren(write, UpdateCardGroup) &&
-         write.RaiseOnLine(kEventAfterRowInsert, LineArgument(instance));
+  if (!write.Check(Reselect(write.living)) ||
+      !write.RaiseOnLine(kEventBeforeRowInsert, LineArgument(instance)) || !moved.Follow(line) ||
+      !UpdateRow(write, cursors))
+    return false;
+  NoteSentValues(*instance.group);
+  return WriteChildren(write, UpdateCardGroup) &&
+         write.RaiseOnLine(kEventAfterRowInsert, LineArgument(instance)) && SendLaterValues(write, cursors);
 }
 
 // ---- INSERT
@@ -163,12 +211,14 @@ bool NumberFields(Write& write, bool before_insert) {
   }));
 }
 
-bool InsertLine(Write& write, _FVSqlS* cursor, bool read_delayed) {
+bool InsertLine(Write& write, Cursors& cursors, bool read_delayed) {
+  _FVSqlS* cursor = cursors.insert;
   _GrpInstS& instance = write.instance;
   FldGrpStampAllStampableFldF(instance.GroupName(), kStampForInsert);
   if (!write.Check(Reselect(write.living)) || (cursor && !NumberFields(write, true))) return false;
   if (!write.RaiseOnLine(kEventBeforeRowInsert, LineArgument(instance))) return false;
   if (cursor && !(write.Execute(cursor) && NumberFields(write, false))) return false;
+  NoteSentValues(*instance.group);
   if (instance.IsVertical()) {
     RememberKey(instance);
     if (!write.Check(Reselect(write.living))) return false;
@@ -178,7 +228,7 @@ bool InsertLine(Write& write, _FVSqlS* cursor, bool read_delayed) {
     return false;
   }
   return WriteChildren(write, InsertCardGroup) &&
-         write.RaiseOnLine(kEventAfterRowInsert, LineArgument(instance));
+         write.RaiseOnLine(kEventAfterRowInsert, LineArgument(instance)) && SendLaterValues(write, cursors);
 }
 
 // The line that only waits for the user to type is never inserted.
@@ -196,20 +246,20 @@ class EmptyLine {
 Outcome InsertAll(_GrpInstS& instance, const Statements& sql, bool show) {
   if (!DbConnIsValidB(sql.connection)) return Outcome::Failure(kBadHandle);
   Write write(instance, sql, show);
-  DbCursor cursor;
-  if (!write.Open(cursor, sql.insert)) return write.outcome;
+  Cursors cursors;
+  if (!write.Open(cursors.insert, sql.insert)) return write.outcome;
   write.WhileActive([&] {
     const EmptyLine empty(instance);
     const auto is_wanted = [&](uint32_t line) {
       return StateOfLine(instance, line) != kLineDeleted && !empty.Is(line);
     };
-    const auto insert = [&] { return InsertLine(write, cursor, false); };
+    const auto insert = [&] { return InsertLine(write, cursors, false); };
     if (instance.IsHorizontal()) {
       write.ForLines(is_wanted, insert);
     } else if (!instance.lacks_row || instance.modified_descendants > 0 || cards::IsRecordChanged(instance)) {
       insert();
     }
-    write.EndSeries(cursor);
+    write.EndSeries(cursors.insert);
   });
   ShowWritten(write);
   return write.outcome;
@@ -217,26 +267,12 @@ Outcome InsertAll(_GrpInstS& instance, const Statements& sql, bool show) {
 
 // ---- All that has changed
 
-// Opened for what is known to have changed, or later for what handlers change on the way.
-struct Cursors {
-  bool OpenForInsert(Write& write) { return insert || write.Open(insert, write.sql.insert); }
-  bool OpenForUpdate(Write& write) {
-    return update || IsSelective(write) ||
-           (write.RequireKey(write.sql.update) && write.Open(update, write.sql.update));
-  }
-  bool OpenForDelete(Write& write) {
-    return remove || (write.RequireKey(write.sql.remove) && write.Open(remove, write.sql.remove));
-  }
-
-  DbCursor insert, update, remove;
-};
-
 bool InsertOrMoveLine(Write& write, MovedRows& moved, Cursors& cursors) {
   const uint64_t line =
       moved.IsEmpty() ? 0 : GinstGetLineBookmarkP(&write.instance, write.instance.current_line);
   if (moved.Contains(line))
-    return cursors.OpenForUpdate(write) && UpdateMovedLine(write, moved, line, cursors.update);
-  return cursors.OpenForInsert(write) && InsertLine(write, cursors.insert, true);
+    return cursors.OpenForUpdate(write) && UpdateMovedLine(write, moved, line, cursors);
+  return cursors.OpenForInsert(write) && InsertLine(write, cursors, true);
 }
 
 bool HasModifiedChildren(_GrpInstS& list, uint32_t line) {
@@ -253,7 +289,7 @@ void WriteList(Write& write, Cursors& cursors) {
   const auto is_in = [&](uint32_t state, uint32_t line) { return StateOfLine(list, line) == state; };
   if (list.changed_lines > 0) {
     write.ForLines([&](uint32_t line) { return is_in(kLineChanged, line); },
-                   [&] { return cursors.OpenForUpdate(write) && UpdateLine(write, cursors.update); });
+                   [&] { return cursors.OpenForUpdate(write) && UpdateLine(write, cursors); });
     if (!write.EndSeries(cursors.update)) return;
   }
   MovedRows moved(write);
@@ -277,9 +313,9 @@ void WriteList(Write& write, Cursors& cursors) {
 
 void WriteRecord(Write& write, Cursors& cursors) {
   if (write.instance.lacks_row) {
-    if (cursors.OpenForInsert(write)) InsertLine(write, cursors.insert, true);
+    if (cursors.OpenForInsert(write)) InsertLine(write, cursors, true);
   } else {
-    UpdateLine(write, cursors.update);
+    UpdateLine(write, cursors);
   }
 }
 
@@ -289,8 +325,7 @@ void WriteCurrentLine(Write& write, Cursors& cursors) {
     WriteChildren(write, UpdateCardGroup);
     return;
   }
-  if (list.state == kLineChanged && (!UpdateLine(write, cursors.update) || list.state == kLineChanged))
-    return;
+  if (list.state == kLineChanged && (!UpdateLine(write, cursors) || list.state == kLineChanged)) return;
   MovedRows moved(write);
   if (!write.Check(kSuccess)) return;
   if (list.state == kLineDeleted) {
@@ -315,8 +350,17 @@ bool OpenCursors(Write& write, uint32_t changes, Cursors& cursors) {
          (!(changes & kHasDeletedLines) || cursors.OpenForDelete(write));
 }
 
+// What a rollback has taken back since the lines were reset must be sent again.
+void SettleFormerSave(_GrpInstS& instance, _DbConnectS* connection) {
+  const bool is_lost =
+      instance.unsettled_save && instance.unsettled_save != siblings::CountLostWorks(connection) + 1;
+  instance.distrusts_row_marks |= is_lost;
+  if (is_lost || !DbConnIsWorkB(connection)) instance.unsettled_save = 0;
+}
+
 Outcome WriteChanges(_GrpInstS& instance, const Statements& sql, Extent extent, bool show) {
   if (!DbConnIsValidB(sql.connection)) return Outcome::Failure(kBadHandle);
+  SettleFormerSave(instance, sql.connection);
   if (extent == Extent::kCurrentLine &&
       (!instance.Has(kGinstKeepsDeletedLines) || instance.current_line == 0))
     return Outcome::Failure(kBadParameter);
@@ -363,6 +407,13 @@ ResultCode ForScripts(const Outcome& outcome) {
 }
 
 }  // namespace
+
+void rowsets::NoteUnsettledSave(_GrpInstS& instance) {
+  _DbConnectS* connection = instance.card_group ? instance.card_group->connection : nullptr;
+  if (!connection) connection = DbDataConnH();
+  if (!instance.unsettled_save && DbConnIsWorkB(connection))
+    instance.unsettled_save = siblings::CountLostWorks(connection) + 1;
+}
 
 ResultCode GinstInsertCardF(_GrpInstS* instance, ResultCode* status, bool show_errors) {
   return WriteCardInstance(instance, status, show_errors, {kEventBeforeCardInsert, kEventAfterCardInsert},

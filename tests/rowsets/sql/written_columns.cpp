@@ -1,0 +1,101 @@
+#include "tests/rowsets/with_trees.h"
+#include "zqkrnl/cardsql.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+// Orders and lines with a phone and a total, read by one user while another one works on the same rows.
+class WrittenColumns : public WithTrees {
+ protected:
+  void SetUp() override {
+    StartOrders();
+    for (const auto& [group, table] : {std::pair{u"ORD", u"ORDERS"}, {u"LINE", u"LINES"}}) {
+      const std::u16string name = table;
+      ASSERT_EQ(Run((u"ALTER TABLE " + name + u" ADD PHONE VARCHAR(10)").c_str()), kSuccess);
+      ASSERT_EQ(Run((u"ALTER TABLE " + name + u" ADD TOTAL INTEGER").c_str()), kSuccess);
+      AddField({.group = group, .name = u"PHONE", .position = 11, .table = table});
+      AddField({.group = group, .name = u"TOTAL", .type = kFldNumber, .position = 12, .table = table});
+    }
+    ASSERT_EQ(CardDefBuildSqlCmdF(card_, false), kSuccess);
+    ASSERT_EQ(DbConnCommitF(connection_), kSuccess);
+    order_ = ReadOrder(u"1");
+  }
+  void OtherUserSets(const char16_t* assignment) {
+    for (const char16_t* table : {u"ORDERS", u"LINES"}) {
+      const std::u16string text =
+          std::u16string(u"UPDATE ") + table + u" SET " + assignment + u" WHERE ORDNO=1";
+      ASSERT_EQ(Run(text.c_str()), kSuccess);
+    }
+    ASSERT_EQ(DbConnCommitF(connection_), kSuccess);
+  }
+  void SelectRecord() { ASSERT_EQ(GinstSelGInstF(CardInstGetRootGInstH(order_)), kSuccess); }
+  std::vector<std::string> Order() { return Rows("SELECT NAME,PHONE,TOTAL FROM ORDERS WHERE ORDNO=1"); }
+  std::vector<std::string> OrderLines() {
+    return Rows("SELECT ITEM,PHONE,TOTAL FROM LINES WHERE ORDNO=1 ORDER BY POS");
+  }
+
+  _CardInstS* order_ = nullptr;
+};
+
+TEST_ON_BOTH(WrittenColumns, AreThoseWhoseValueMayDifferFromTheRow) {
+  OtherUserSets(u"PHONE='555',TOTAL=7");
+  Edit(LinesOf(order_), 1, u"quill");
+  Select(LinesOf(order_), 2);
+  ASSERT_EQ(FldChgValF(nullptr, Field(u"LINE", u"TOTAL"), u"9", false), kSuccess);  // by a script, unmarked
+  Type(u"LINE", u"ITEM", u"nib");
+  SelectRecord();
+  Type(u"ORD", u"NAME", u"Eve");
+  ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
+  EXPECT_THAT(Order(), ElementsAre("Eve|555|7"));
+  EXPECT_THAT(OrderLines(), ElementsAre("quill|555|7", "nib|555|9"));
+
+  // What was saved is in the row now, and what the other user makes of it stays.
+  OtherUserSets(u"PHONE='777',TOTAL=8");
+  SelectRecord();
+  Type(u"ORD", u"PHONE", u"666");
+  Edit(LinesOf(order_), 2, u"ink");
+  ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
+  EXPECT_THAT(Order(), ElementsAre("Eve|666|8"));
+  EXPECT_THAT(OrderLines(), ElementsAre("quill|777|8", "ink|777|8"));
+}
+
+TEST_ON_BOTH(WrittenColumns, AreSentAgainWhenARollbackHasTakenThemBack) {
+  Edit(LinesOf(order_), 1, u"quill");
+  SelectRecord();
+  Type(u"ORD", u"NAME", u"Eve");
+  ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
+  ASSERT_EQ(DbConnRollbackF(connection_), kSuccess);
+  SelectRecord();
+  Type(u"ORD", u"PHONE", u"555");
+  Select(LinesOf(order_), 1);
+  Type(u"LINE", u"PHONE", u"666");
+  ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
+  EXPECT_THAT(Order(), ElementsAre("Eve|555|"));
+  EXPECT_THAT(OrderLines(), ElementsAre("quill|666|", "ink||"));
+}
+
+TEST_F(WrittenColumns, AreAllOfALineWhoseValuesCameFromAnotherRow) {
+  _CardInstS* copy = ReadOrder(u"2");
+  ASSERT_EQ(
+      GinstExCopyGInstToGInstF(CardInstGetRootGInstH(order_), CardInstGetRootGInstH(copy), false, false),
+      kSuccess);
+  ASSERT_EQ(GinstSelGInstF(CardInstGetRootGInstH(copy)), kSuccess);
+  ASSERT_EQ(FldChgValF(nullptr, Field(u"ORD", u"NO"), u"2", false), kSuccess);
+  Type(u"ORD", u"PHONE", u"555");
+  ASSERT_EQ(CardInstUpdateCardToDbF(copy, false), kSuccess);
+  EXPECT_THAT(Rows("SELECT NAME,PHONE FROM ORDERS"), ElementsAre("Ada|", "Ada|555"));
+}
+
+TEST_F(WrittenColumns, OfAGivenStatementAreItsOwn) {
+  ASSERT_EQ(CardGrpSetSqlCmdF(ord_, kSqlCmdUpdate, nullptr, nullptr,
+                              u"UPDATE ORDERS SET NAME=:ORD.NAME,TOTAL=5 WHERE ORDNO=:ORD.NO", nullptr),
+            kSuccess);
+  OtherUserSets(u"PHONE='555'");
+  SelectRecord();
+  Type(u"ORD", u"PHONE", u"666");
+  ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
+  EXPECT_THAT(Order(), ElementsAre("Ada|555|5"));
+}
+
+}  // namespace
