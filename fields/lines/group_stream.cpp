@@ -128,7 +128,7 @@ ResultCode WriteLine(const KXGrp& group, Writer& writer, bool values, bool db_va
     uint32_t state = field.state;
     const WholeDbValue* whole = kInMemory ? WholeOf(field) : nullptr;
     if constexpr (kInMemory) {
-      if (whole || (db_values && field.keeps_db_form)) state |= kKeptInBuffer;
+      if (whole || (values && db_values && field.keeps_db_form)) state |= kKeptInBuffer;
       if (whole) state |= kWholeFollows;
       state |= static_cast<uint32_t>(field.row_mark) << kRowMarkShift;
     } else {

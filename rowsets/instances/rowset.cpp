@@ -1,6 +1,7 @@
 // The lines of a rowset in their data set.
 #include "rowsets/instances/rowset.h"
 
+#include "fields/values/value.h"
 #include "foundation/errors/internal_error.h"
 #include "foundation/errors/messages.h"
 #include "siblings/scripts.h"
@@ -42,7 +43,8 @@ ResultCode PackFields(_GrpInsVS& rowset, uint32_t& size) {
   if (!rowset.keeps_db_values) {
     WalkFields(*rowset.group, 0, [](_FldS& field) -> ResultCode {
       // A handler looks elsewhere in the middle of a fetch, which goes on with the db forms afterwards.
-      if (field.db_seal == _FldS::kJustFetched) FldExCnvDbValToValF(&field, true, 0);
+      const bool is_fetched = field.row_mark == RowMark::kFetched && field.keeps_db_form;
+      if (is_fetched && !ShowsDbForm(field)) FldExCnvDbValToValF(&field, true, 0);
       KeepHiddenDbForm(field);
       return kSuccess;
     });

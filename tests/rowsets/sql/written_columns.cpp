@@ -75,16 +75,16 @@ TEST_ON_BOTH(WrittenColumns, AreSentAgainWhenARollbackHasTakenThemBack) {
   EXPECT_THAT(OrderLines(), ElementsAre("quill|666|", "ink||"));
 }
 
-TEST_F(WrittenColumns, AreAllOfALineWhoseValuesCameFromAnotherRow) {
+TEST_F(WrittenColumns, AreAllOfARecordWhoseValuesCameFromAnotherInstance) {
   _CardInstS* copy = ReadOrder(u"2");
   ASSERT_EQ(
       GinstExCopyGInstToGInstF(CardInstGetRootGInstH(order_), CardInstGetRootGInstH(copy), false, false),
       kSuccess);
+  OtherUserSets(u"TOTAL=7");
   ASSERT_EQ(GinstSelGInstF(CardInstGetRootGInstH(copy)), kSuccess);
-  ASSERT_EQ(FldChgValF(nullptr, Field(u"ORD", u"NO"), u"2", false), kSuccess);
   Type(u"ORD", u"PHONE", u"555");
   ASSERT_EQ(CardInstUpdateCardToDbF(copy, false), kSuccess);
-  EXPECT_THAT(Rows("SELECT NAME,PHONE FROM ORDERS"), ElementsAre("Ada|", "Ada|555"));
+  EXPECT_THAT(Rows("SELECT NAME,PHONE,TOTAL FROM ORDERS ORDER BY ORDNO"), ElementsAre("Ada|555|", "Tom||"));
 }
 
 TEST_F(WrittenColumns, OfAGivenStatementAreItsOwn) {

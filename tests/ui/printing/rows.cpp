@@ -18,8 +18,9 @@ class ReportRows : public WithPrinters {
     CopyCut(CurrentProgram()->base.print_group, u"G");
     CurrentProgram()->has_print_group = true;
     FldChgValF(nullptr, name_, u"Wolfeschlegel", false);
-    std::ranges::fill_n(count_->value, count_->value_size, u' ');
-    std::ranges::copy(std::u16string_view(u"42"), count_->value + count_->value_size - 2);
+    char16_t* value = count_->NewValue().Characters();
+    std::ranges::fill_n(value, count_->value_size, u' ');
+    std::ranges::copy(std::u16string_view(u"42"), value + count_->value_size - 2);
     FldChgValF(nullptr, secret_, u"hush", false);
     FldChgValF(nullptr, city_, u"Rome", false);
     for (_FldS* field : {name_, count_, secret_, city_}) FldChgReportColTitle1F(field, field->name);
