@@ -1,4 +1,7 @@
 // The print page and its jobs, on all three destinations.
+#include <chrono>
+#include <thread>
+
 #include "platform/failure_plan.h"
 #include "tests/ui/printing/with_printers.h"
 
@@ -116,7 +119,10 @@ TEST_F(PrintPages, AStoppedJobLeavesNoFileAndTheNextOnePrints) {
   for (const auto& stop : ways) {
     OpenPrinter();
     for (int page = 1; page <= 5; ++page) {
-      if (page == 3) stop();
+      if (page == 3) {
+        stop();
+        std::this_thread::sleep_for(std::chrono::milliseconds(60));  // messages are looked for every 50
+      }
       PrtPrintStrV(u"text");
       PrtSkipPageV();
     }
