@@ -698,6 +698,13 @@ void SqlText::MeetPlainDays(bool are_plain) {
       replace(i - 2, u" NOT IN(" + day + u"," + plain + u")");
     } else if (is_equal && !Is(i - 2, u"<")) {
       replace(i - 1, u" IN(" + day + u"," + plain + u")");
+    } else if ((Is(end, u"<") && Is(end + 1, u"=")) || (Is(end, u">") && !Is(end + 1, u"="))) {
+      replace(i, plain);  // in front of the comparison
+    } else if (Is(end, u"=") || ((Is(end, u"!") || Is(end, u"<")) && IsAnyOf(end + 1, {u"=", u">"}))) {
+      const size_t other = Is(end, u"=") ? end + 1 : end + 2, behind = SkipOperand(other);
+      if (behind == other) continue;
+      const std::u16string compared = SentPart(tokens_[other].start, tokens_[behind - 1].end);
+      replace(i, u"IIF(" + compared + u" LIKE '____-__-__'," + plain + u"," + day + u")");
     }
     i = end - 1;
   }

@@ -52,13 +52,18 @@ TEST_F(SqliteEngine, FindsAndReplacesPlainDays) {
     result |= cursor.Define(1, found) | DbFetchF(cursor);
     return result ? "result " + std::to_string(result) : platform::Utf8(found.Trimmed());
   };
-#define FOUND u"SELECT IFNULL(GROUP_CONCAT(ROWID),'-') FROM D WHERE DAY "
+#define FOUND_WHERE u"SELECT IFNULL(GROUP_CONCAT(ROWID),'-') FROM D WHERE "
+#define FOUND FOUND_WHERE u"DAY "
   EXPECT_EQ(run(FOUND u"= :1", {&day}), "1,2");
   EXPECT_EQ(run(FOUND u"= TO_DATE('2024/05/07','YYYY/MM/DD')", {}), "1,2");
   EXPECT_EQ(run(FOUND u"< :1 AND DAY>'1'", {&next}), "1,2,4");
   EXPECT_EQ(run(FOUND u">= :1", {&next}), "3");
   EXPECT_EQ(run(FOUND u"BETWEEN :1 AND :2", {&day, &next}), "1,2,3,4");
   EXPECT_EQ(run(FOUND u"<> :1 AND DAY>'1'", {&day}), "3,4");
+  EXPECT_EQ(run(FOUND_WHERE u":1=DAY", {&day}), "1,2");
+  EXPECT_EQ(run(FOUND_WHERE u":1<=DAY", {&next}), "3");
+  EXPECT_EQ(run(FOUND_WHERE u":1>DAY AND DAY>'1'", {&next}), "1,2,4");
+  EXPECT_EQ(run(FOUND_WHERE u":1<>DAY AND DAY>'1'", {&day}), "3,4");
   EXPECT_EQ(run(u"UPDATE D SET DAY=:1 WHERE DAY=:2", {&last, &day}), "0/2");
   EXPECT_EQ(run(u"INSERT INTO D VALUES(:1)", {&last}), "0/1");
   EXPECT_EQ(Value("(SELECT GROUP_CONCAT(DAY) FROM (SELECT DAY FROM D WHERE ROWID IN(1,2,6) ORDER BY ROWID))"),
