@@ -414,10 +414,16 @@ void KXDecimal::DivV(const KXDecimal& other) {
 }
 
 void KXDecimal::ModV(const KXDecimal& other) {
-  KXDecimal rest = *this / other;
-  rest.FracV();
-  rest.MulV(other);
-  *this = rest;
+  if (other.IsZeroB()) Fail(kDivisionByZero);
+  Number rest(*this), divisor(other), used_rest(*this), used_divisor(other), times, taken;
+  rest.AdjustDecPosv(divisor);
+  used_rest.AdjustDecPosv(used_divisor);
+  times.Divv(used_rest, used_divisor);
+  taken.Mulv(times, divisor);
+  taken.scale = rest.scale;
+  taken.negative = !rest.negative;
+  rest.Add(taken);
+  Normalizev(rest);
 }
 
 void KXDecimal::NegateV() {

@@ -52,7 +52,6 @@ class ZQ_CLASS KXDecimal {
   void SubV(const KXDecimal& other);
   void MulV(const KXDecimal& other);
   void DivV(const KXDecimal& other);
-  // The fraction of the *rounded* quotient times the divisor: at two decimals 10 modulo 3 is 0.99.
   void ModV(const KXDecimal& other);
   void NegateV();
   void FracV();  // keeps the fraction, with its sign

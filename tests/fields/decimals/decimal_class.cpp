@@ -117,13 +117,16 @@ TEST(DecimalClass, ResultsTakeTheLeftPrecision) {
   EXPECT_EQ(OUTCOME(Decimal(std::string(64, '9'), 128, 64) + Decimal("1")), "error 79");
 }
 
-TEST(DecimalClass, ModuloWorksOnTheRoundedQuotient) {
-  for (auto [a, b, outcome] : {std::tuple{"10", "3", "0.99"},
+TEST(DecimalClass, ModuloIsWhatWholeTimesLeave) {
+  for (auto [a, b, outcome] : {std::tuple{"10", "3", "1"},
+                               {"5.5", "2", "1.5"},
+                               {"2.99", "3", "2.99"},
+                               {"123456789012345678901", "10000000019", "7777780238"},
                                {"-7", "2", "-1"},
                                {"7", "-2", "1"},
                                {"-6", "3", "0"},
                                {"1", "0", "error 75"}})
-    EXPECT_EQ(Outcome([a = a, b = b] { return Decimal(a) % Decimal(b); }), outcome) << a;
+    EXPECT_EQ(Outcome([a = a, b = b] { return Decimal(a, 40) % Decimal(b, 40); }), outcome) << a;
 }
 
 TEST(DecimalClass, PartsAndSigns) {
