@@ -69,7 +69,12 @@ std::optional<size_t> FindPlace(Text characters, const char16_t* mask) {
 // Decimals may be cut. A number that lost other digits would be another number.
 ResultCode NumberToDb(Text text, const char16_t* mask, const Slot& db) {
   WorkText number(text.size());
-  if (ReadShownNumber(text.data(), mask, number) != kSuccess) return kInvalidValue;
+  // Nobody may have checked yet what was typed: 12x is not 12.
+  const bool may_be_none = std::ranges::any_of(text, platform::iswalpha) &&
+                           text.find(NumberLocale::Current().currency) == Text::npos;
+  if (may_be_none && ReadTypedNumber(text.data(), mask, number.data(), number.length()) != kSuccess)
+    return kInvalidValue;
+  if (!may_be_none && ReadShownNumber(text.data(), mask, number) != kSuccess) return kInvalidValue;
   const Text digits = TrimRight({number.data(), number.length()});
   if (digits.empty()) return kInvalidValue;
   if (digits.size() <= db.width) {

@@ -79,16 +79,35 @@ bool IsPlainNumber(Text text) {
          std::ranges::count(text, u'.') <= 1;
 }
 
+// Without the zeros that end its decimals.
+size_t SizeOfNumber(Text number) {
+  number = TrimRight(number);
+  if (number.find(u'.') == Text::npos) return number.size();
+  const size_t size = number.find_last_not_of(u'0') + 1;
+  return number[size - 1] == u'.' ? size - 1 : size;
+}
+
+// Whether the db form has room for what the field's mask shows of a number.
+bool FitsAsShown(const _FldS& field, WorkText& number) {
+  if (SizeOfNumber(number.Text()) <= field.db_size) return true;
+  const char16_t* mask = field.texts[kDisplayMaskText];
+  WorkText shown(field.value_size), stored(field.value_size);
+  return MaskCnvNumToExtF(number.data(), shown.data(), mask, shown.length()) != kSuccess ||
+         ReadShownNumber(shown.data(), mask, stored) != kSuccess ||
+         SizeOfNumber(stored.Text()) <= field.db_size;
+}
+
 ResultCode PutNumber(_FldS& field, Text text) {
   if (!IsPlainNumber(text)) return kBadParameter;
   WorkText number(text.size());
   const ResultCode read = MaskCnvNumToIntF(text.data(), number.data(), number.length());
   const char16_t* mask = field.texts[kDisplayMaskText];
+  const bool is_masked = !TrimRight(TextOrEmpty(mask)).empty();
+  if (is_masked && !FitsAsShown(field, number)) return kValueTruncated;
   ResultCode result = kSuccess;
   if (MaskCnvNumToExtF(number.data(), field.NewValue().Characters(), mask, field.value_size) != kSuccess) {
     result = kBadParameter;
-  } else if (text.size() > field.value_size && number.Text().size() > field.value_size &&
-             TrimRight(TextOrEmpty(mask)).empty()) {
+  } else if (text.size() > field.value_size && number.Text().size() > field.value_size && !is_masked) {
     result = kValueTruncated;
   }
   Expect(read, kNumberNotRead);

@@ -34,6 +34,9 @@ TEST_F(Values, TakeTheProgramForm) {
   } cases[] = {
       {kAmount, u"-1234.5", "-1 234,50$"},
       {kAmount, u"12345", "", kBadParameter},
+      // Stored without its last decimal it would be another number.
+      {{.type = kFldDecimal, .size = 8, .display_mask = u"###,###.##"}, u"-39379.66", "old", kValueTruncated},
+      {{.type = kFldDecimal, .size = 8, .display_mask = u"###,###.##"}, u"39379.6649", " 39 379,66"},
       {kAmount, u" ", ""},
       {{.type = kFldDecimal}, u"2.50", "2,5"},
       {{.type = kFldNumber, .size = 3}, u"1234", "123", kValueTruncated},
