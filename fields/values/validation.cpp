@@ -233,7 +233,10 @@ class ValueCheck {
     if (result != kSuccess) return result;
     // The check of its characters refuses the decimals of a whole number.
     const bool is_refused = field_.Type().typing == Typing::kInteger && Working().find(u'.') != Text::npos;
-    if (!is_refused) Round(number_, field_.decimals);
+    if (is_refused) return kSuccess;
+    const size_t point = Working().find(u'.');
+    is_rounded_ = point != Text::npos && Working().size() - point > field_.decimals + size_t{1};
+    Round(number_, field_.decimals);
     return kSuccess;
   }
 
@@ -330,7 +333,10 @@ class ValueCheck {
     if (TrimRight(field_.Text(kDisplayMaskText)).empty()) {
       const NumberLocale locale = NumberLocale::Current();
       const Text typed = TrimLeft(text_.Text());
-      if (std::ranges::any_of(typed, [&](char16_t c) { return IsThousandsSign(c, locale); })) {
+      if (is_rounded_) {
+        text_.Put(Localized(std::u16string(Working()), locale));
+        is_reformatted_ = true;
+      } else if (std::ranges::any_of(typed, [&](char16_t c) { return IsThousandsSign(c, locale); })) {
         text_.Put(Localized(ReadNumberAsWritten(typed, locale), locale));
         is_reformatted_ = true;
       }
@@ -370,7 +376,7 @@ class ValueCheck {
   const uint32_t options_;
   char16_t* working_ = nullptr;  // inside the text; of a number its internal form
   NumberText number_;
-  bool is_reformatted_ = false, is_choice_ = false;
+  bool is_rounded_ = false, is_reformatted_ = false, is_choice_ = false;
 };
 
 // Null: the field's own value.

@@ -143,6 +143,7 @@ TEST_F(Validation, NumbersAreRoundedBoundedAndFormatted) {
       {huge, u"-9999999999999999.995", 0, " -10000000000000000.00"},
       {huge, u"1.0050000000000000000", 0, "                 1.00"},
       {{.type = kFldDecimal, .size = 5, .decimals = 2}, u"1000", kInvalidRange},
+      {{.type = kFldCurrency, .size = 8, .decimals = 2}, u"12.346", 0, "12.35"},
       {{.type = kFldDecimal, .size = 4, .decimals = 4}, u"0.25", 0},
       {{.type = kFldDecimal, .size = 4, .decimals = 4}, u"1.25", kInvalidRange},
       {{.type = kFldNumber, .size = 200}, u"12", 0},
