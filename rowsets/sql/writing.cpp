@@ -88,6 +88,13 @@ void NoteSentValues(KXGrp& group) {
   }
 }
 
+bool HasUnsentValue(const KXGrp& group) {
+  for (const _FldS& field : FieldsOf(&group)) {
+    if (field.row_mark == RowMark::kNone) return true;
+  }
+  return false;
+}
+
 // ---- UPDATE. One that was given runs as it is. The kernel's own sets the columns whose value may differ
 // from what the row holds, whoever has changed it.
 
@@ -287,9 +294,18 @@ void WriteList(Write& write, Cursors& cursors) {
   _GrpInstS& list = write.instance;
   const EmptyLine empty(list);
   const auto is_in = [&](uint32_t state, uint32_t line) { return StateOfLine(list, line) == state; };
+  const auto is_changed = [&](uint32_t line) { return is_in(kLineChanged, line); };
+  const auto update = [&] { return cursors.OpenForUpdate(write) && UpdateLine(write, cursors); };
   if (list.changed_lines > 0) {
-    write.ForLines([&](uint32_t line) { return is_in(kLineChanged, line); },
-                   [&] { return cursors.OpenForUpdate(write) && UpdateLine(write, cursors); });
+    uint32_t updated = 0;
+    const auto count_and_update = [&] {
+      ++updated;
+      return update();
+    };
+    if (!write.ForLines(is_changed, count_and_update)) return;
+    // Handlers may have changed lines that the walk had passed.
+    if (list.changed_lines > updated)
+      write.ForLines(is_changed, [&] { return !HasUnsentValue(*list.group) || update(); });
     if (!write.EndSeries(cursors.update)) return;
   }
   MovedRows moved(write);

@@ -1,3 +1,5 @@
+#include <utility>
+
 #include "tests/rowsets/with_trees.h"
 #include "zqkrnl/cardsql.h"
 
@@ -85,6 +87,19 @@ TEST_F(WrittenColumns, AreAllOfARecordWhoseValuesCameFromAnotherInstance) {
   Type(u"ORD", u"PHONE", u"555");
   ASSERT_EQ(CardInstUpdateCardToDbF(copy, false), kSuccess);
   EXPECT_THAT(Rows("SELECT NAME,PHONE,TOTAL FROM ORDERS ORDER BY ORDNO"), ElementsAre("Ada|555|", "Tom||"));
+}
+
+TEST_F(WrittenColumns, IncludeWhatHandlersChangeInOtherLines) {
+  bool is_done = false;
+  on_event_ = [&](uint32_t event, void* object, void*) -> uint64_t {
+    if (event != kEventBeforeRowUpdate || object != LinesOf(order_) || std::exchange(is_done, true)) return 0;
+    Edit(LinesOf(order_), 1, u"quill");
+    return 0;
+  };
+  Edit(LinesOf(order_), 2, u"nib");
+  SelectRecord();
+  ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
+  EXPECT_THAT(OrderLines(), ElementsAre("quill||", "nib||"));
 }
 
 TEST_F(WrittenColumns, OfAGivenStatementAreItsOwn) {
