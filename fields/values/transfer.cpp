@@ -259,6 +259,8 @@ bool KeepMeaning(_FldS& field) {
 }
 
 bool ShowsDbForm(const _FldS& field) {
+  if (field.type == kFldRaw)
+    return std::ranges::equal(field.Value().Bytes(), field.DbValue().Bytes().first(field.value_size));
   WorkText shown(field.value_size);
   ValueFormat format = FormatOf(field);
   format.is_quiet = true;
