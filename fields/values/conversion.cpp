@@ -72,9 +72,9 @@ ResultCode NumberToDb(Text text, const char16_t* mask, const Slot& db) {
   // Nobody may have checked yet what was typed: 12x is not 12.
   const bool may_be_none = std::ranges::any_of(text, platform::iswalpha) &&
                            text.find(NumberLocale::Current().currency) == Text::npos;
-  if (may_be_none && ReadTypedNumber(text.data(), mask, number.data(), number.length()) != kSuccess)
-    return kInvalidValue;
-  if (!may_be_none && ReadShownNumber(text.data(), mask, number) != kSuccess) return kInvalidValue;
+  const ResultCode read = may_be_none ? ReadTypedNumber(text.data(), mask, number.data(), number.length())
+                                      : ReadShownNumber(text.data(), mask, number);
+  if (read != kSuccess) return kInvalidValue;
   const Text digits = TrimRight({number.data(), number.length()});
   if (digits.empty()) return kInvalidValue;
   if (digits.size() <= db.width) {
@@ -303,6 +303,12 @@ ResultCode ReadShownNumber(const char16_t* shown, const char16_t* mask, WorkText
   const std::u16string written = ReadWrittenNumber(TextOrEmpty(shown), mask);
   return written.empty() ? MaskCnvNumToIntExF(shown, number.data(), number.length(), false)
                          : MaskCnvNumToIntF(written.c_str(), number.data(), number.length());
+}
+
+bool HasRoomForShownNumber(const _FldS& field, const char16_t* shown) {
+  WorkText stored(platform::wcslen(shown));
+  ReadShownNumber(shown, field.texts[kDisplayMaskText], stored);
+  return stored.Text().size() <= field.db_size;
 }
 
 ResultCode ReadTypedNumber(const char16_t* typed, const char16_t* mask, char16_t* number, uint32_t length) {

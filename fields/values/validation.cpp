@@ -321,14 +321,6 @@ class ValueCheck {
     return internal.Text().size() < field_.least_size;
   }
 
-  // A mask may have room for more than the db form, where sign and point count too.
-  bool FitsDbForm(const char16_t* shown) const {
-    if (Working().size() <= field_.db_size) return true;
-    WorkText stored(text_.width);
-    ReadShownNumber(shown, field_.texts[kDisplayMaskText], stored);
-    return stored.Text().size() <= field_.db_size;
-  }
-
   ResultCode FormatNumber() {
     if (TrimRight(field_.Text(kDisplayMaskText)).empty()) {
       const NumberLocale locale = NumberLocale::Current();
@@ -351,7 +343,8 @@ class ValueCheck {
       return living_ ? kSuccess : kBadHandle;
     }
     if (result != kSuccess) return result;
-    if (!FitsDbForm(shown.data())) return kInvalidRange;
+    if (Working().size() > field_.db_size && !HasRoomForShownNumber(field_, shown.data()))
+      return kInvalidRange;
     is_reformatted_ |= shown.Text() != text_.Text();
     text_.Put(shown.data(), shown.length());
     return kSuccess;

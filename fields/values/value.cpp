@@ -79,22 +79,13 @@ bool IsPlainNumber(Text text) {
          std::ranges::count(text, u'.') <= 1;
 }
 
-// Without the zeros that end its decimals.
-size_t SizeOfNumber(Text number) {
-  number = TrimRight(number);
-  if (number.find(u'.') == Text::npos) return number.size();
-  const size_t size = number.find_last_not_of(u'0') + 1;
-  return number[size - 1] == u'.' ? size - 1 : size;
-}
-
 // Whether the db form has room for what the field's mask shows of a number.
 bool FitsAsShown(const _FldS& field, WorkText& number) {
-  if (SizeOfNumber(number.Text()) <= field.db_size) return true;
-  const char16_t* mask = field.texts[kDisplayMaskText];
-  WorkText shown(field.value_size), stored(field.value_size);
-  return MaskCnvNumToExtF(number.data(), shown.data(), mask, shown.length()) != kSuccess ||
-         ReadShownNumber(shown.data(), mask, stored) != kSuccess ||
-         SizeOfNumber(stored.Text()) <= field.db_size;
+  if (number.Text().size() <= field.db_size) return true;
+  WorkText shown(field.value_size);
+  return MaskCnvNumToExtF(number.data(), shown.data(), field.texts[kDisplayMaskText], shown.length()) !=
+             kSuccess ||
+         HasRoomForShownNumber(field, shown.data());
 }
 
 ResultCode PutNumber(_FldS& field, Text text) {
@@ -123,7 +114,10 @@ ResultCode PutProgramMoment(_FldS& field, Text text) {
   DatCnvDatePacketToDateStrV(&packet, EnvGetDefDateFormatU(), field.type, shown, std::size(shown));
   field.NewValue().Put(TextOrEmpty(shown));
   if (!field.Type().Is(kKindTime)) packet.hour = packet.minute = packet.second = 0;
-  if (!field.Type().Is(kKindDate)) packet.year = 1980, packet.month = packet.day = 1;
+  if (!field.Type().Is(kKindDate)) {
+    packet.year = 1980;
+    packet.month = packet.day = 1;
+  }
   memcpy(field.db_value, &packet, sizeof packet);  // the field may show no seconds
   KeepDbForm(field);
   return kSuccess;

@@ -81,6 +81,9 @@ ResultCode ReadShownNumber(const char16_t* shown, const char16_t* mask, WorkText
 // The same for what the user may have typed: else as ReadNumberAsWritten reads it. kInvalidCharacter for what
 // is no number.
 ResultCode ReadTypedNumber(const char16_t* typed, const char16_t* mask, char16_t* number, uint32_t length);
+// Whether the db form has room for the number that a screen form shows: its mask may have more, where sign
+// and point count too.
+bool HasRoomForShownNumber(const _FldS& field, const char16_t* shown);
 // A character that a number refuses stands in the text all the same, where the user sees it: what is left
 // without it might be another number. The validation then refuses the whole.
 inline bool KeepsRefusedCharacter(const _FldS& field, ResultCode refusal) {

@@ -28,7 +28,7 @@ enum _GrpInstOptionE : uint32_t {
   kGinstLineEditEvents = 4,     // raises the four _LineEditEventE
   kGinstKeepsDeletedLines = 8,  // in their places, not on a list of their own; brings kGinstDbBound along
   kGinstMayHaveGhost = 16,      // a twin that holds its snapshot
-  kGinstSelectiveUpdate = 32,   // only changed columns are written
+  kGinstSelectiveUpdate = 32,   // changes nothing any more: every UPDATE of the kernel is selective
 };
 
 enum _LineStateE : uint32_t { kLineUnchanged = 0, kLineChanged = 1, kLineInserted = 2, kLineDeleted = 3 };

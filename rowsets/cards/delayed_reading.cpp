@@ -80,6 +80,7 @@ class OldKeyShown {
           db_value(Copy(from.DbValue())),
           state(from.state),
           keeps_db_form(from.keeps_db_form),
+          row_mark(from.row_mark),
           is_cut(from.whole != nullptr) {
       if (is_cut) whole.assign(from.whole->data(), from.whole->data() + from.whole->size);
     }
@@ -96,13 +97,16 @@ class OldKeyShown {
       Put(db_value, to->DbValue());
       to->state = state;
       to->keeps_db_form = keeps_db_form;
+      to->row_mark = row_mark;
       if (is_cut) KeepWhole(*to, whole);
     }
 
     FieldRef field;
     std::vector<uint8_t> value, db_value;
     uint32_t state;
-    bool keeps_db_form, is_cut;
+    bool keeps_db_form;
+    RowMark row_mark;
+    bool is_cut;
     std::vector<uint8_t> whole;  // of a cut one (zqkrnl/fldcut.h)
   };
 

@@ -88,11 +88,13 @@ void NoteSentValues(KXGrp& group) {
   }
 }
 
-bool HasUnsentValue(const KXGrp& group) {
+// What somebody has written since then.
+FieldSet UnsentValues(const KXGrp& group) {
+  FieldSet fields;
   for (const _FldS& field : FieldsOf(&group)) {
-    if (field.row_mark == RowMark::kNone) return true;
+    if (field.row_mark == RowMark::kNone) fields.push_back(&field);
   }
-  return false;
+  return fields;
 }
 
 // ---- UPDATE. One that was given runs as it is. The kernel's own sets the columns whose value may differ
@@ -144,10 +146,7 @@ bool UpdateRow(Write& write, Cursors& cursors) {
 // Behind a line's last event: a total that its handler, or one of its details, has put in since the line was
 // sent.
 bool SendLaterValues(Write& write, Cursors& cursors) {
-  FieldSet fields;
-  for (const _FldS& field : FieldsOf(write.instance.group)) {
-    if (field.row_mark == RowMark::kNone) fields.push_back(&field);
-  }
+  const FieldSet fields = UnsentValues(*write.instance.group);
   if (fields.empty() || !BuildsUpdate(write)) return true;
   if (!SetColumns(write, cursors, fields)) return false;
   NoteSentValues(*write.instance.group);
@@ -305,7 +304,7 @@ void WriteList(Write& write, Cursors& cursors) {
     if (!write.ForLines(is_changed, count_and_update)) return;
     // Handlers may have changed lines that the walk had passed.
     if (list.changed_lines > updated)
-      write.ForLines(is_changed, [&] { return !HasUnsentValue(*list.group) || update(); });
+      write.ForLines(is_changed, [&] { return UnsentValues(*list.group).empty() || update(); });
     if (!write.EndSeries(cursors.update)) return;
   }
   MovedRows moved(write);

@@ -36,6 +36,7 @@ TEST_F(Values, TakeTheProgramForm) {
       {kAmount, u"12345", "", kBadParameter},
       // Stored without its last decimal it would be another number.
       {{.type = kFldDecimal, .size = 8, .display_mask = u"###,###.##"}, u"-39379.66", "old", kValueTruncated},
+      {{.type = kFldDecimal, .size = 8, .display_mask = u"###,###.##"}, u"-39379.60", " -39 379,60"},
       {{.type = kFldDecimal, .size = 8, .display_mask = u"###,###.##"}, u"39379.6649", " 39 379,66"},
       {kAmount, u" ", ""},
       {{.type = kFldDecimal}, u"2.50", "2,5"},
