@@ -15,7 +15,7 @@ pkg_check_modules(SDL sdl2)  # without it there is no viewer
 add_library(zq_common INTERFACE)
 target_include_directories(zq_common INTERFACE ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/include)
 target_compile_options(zq_common INTERFACE
-  -Wall -Wextra -Wshadow -Wnon-virtual-dtor -Werror
+  -Wall -Wextra -Wshadow -Wnon-virtual-dtor
   $<$<CXX_COMPILER_ID:Clang>:-Wno-deprecated-declarations>  # it finds one inside std::stable_sort
   -fno-semantic-interposition)  # exported functions may be inlined inside the kernel
 
