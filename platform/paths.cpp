@@ -60,8 +60,7 @@ std::optional<std::string> NameToHost(std::u16string_view name) {
       bytes += static_cast<char>(unit);
       continue;
     }
-    const bool is_pair =
-        (unit & 0xFC00) == 0xD800 && at + 1 < name.size() && (name[at + 1] & 0xFC00) == 0xDC00;
+    const bool is_pair = IsPairAt(name, at);
     if ((unit & 0xF800) == 0xD800 && !is_pair) {
       if (unit < 0xDC80 || unit > 0xDCFF) return std::nullopt;
       bytes += static_cast<char>(unit - 0xDC00);

@@ -14,6 +14,7 @@
 #include "platform/files.h"
 #include "platform/paths.h"
 #include "platform/sharing.h"
+#include "platform/text.h"
 
 namespace platform {
 namespace {
@@ -36,10 +37,11 @@ constexpr TextEncoding kMarkedEncodings[] = {TextEncoding::kUtf8, TextEncoding::
 
 bool HasSurrogateAlone(std::u16string_view text) {
   for (size_t i = 0; i < text.size(); ++i) {
-    if ((text[i] & 0xF800) != 0xD800) continue;
-    const bool is_pair = text[i] < 0xDC00 && i + 1 < text.size() && (text[i + 1] & 0xFC00) == 0xDC00;
-    if (!is_pair) return true;
-    ++i;
+    if (IsPairAt(text, i)) {
+      ++i;
+    } else if (IsFirstHalf(text[i]) || IsSecondHalf(text[i])) {
+      return true;
+    }
   }
   return false;
 }

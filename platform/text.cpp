@@ -116,6 +116,8 @@ const char16_t* wcsstr(const char16_t* text, const char16_t* part) {
   return at == all.npos ? nullptr : text + at;
 }
 
+bool SplitsCharacterAt(std::u16string_view text, size_t at) { return at > 0 && IsPairAt(text, at - 1); }
+
 uint32_t CopyWhole(char16_t* buffer, size_t size, std::u16string_view text) {
   if (text.size() >= size) return Fail(kErrorInsufficientBuffer);
   *std::ranges::copy(text, buffer).out = 0;

@@ -65,11 +65,23 @@ const char16_t* wcsstr(const char16_t* text, const char16_t* part);
 // was: 0 and error 122.
 uint32_t CopyWhole(char16_t* buffer, size_t size, std::u16string_view text);
 
-// Copies at most size - 1 characters and terminates; answers the length written. Nothing is written for size
-// 0. Both texts may overlap.
+// A character beyond U+FFFF takes two places.
+constexpr bool IsFirstHalf(char16_t c) { return (c & 0xFC00) == 0xD800; }
+constexpr bool IsSecondHalf(char16_t c) { return (c & 0xFC00) == 0xDC00; }
+constexpr bool IsPairAt(std::u16string_view text, size_t at) {
+  return at + 1 < text.size() && IsFirstHalf(text[at]) && IsSecondHalf(text[at + 1]);
+}
+// How much of a text stays when it is cut at `most` places: never half a character.
+bool SplitsCharacterAt(std::u16string_view text, size_t at);
+inline size_t CutLength(std::u16string_view text, size_t most) {
+  return text.size() <= most ? text.size() : most - SplitsCharacterAt(text, most);
+}
+
+// Copies at most size - 1 places and terminates; answers the length written. Nothing is written for size 0.
+// Both texts may overlap.
 inline uint32_t CopyCut(char16_t* target, size_t size, std::u16string_view source) {
   if (size == 0) return 0;
-  size_t length = source.size() < size ? source.size() : size - 1;
+  const size_t length = CutLength(source, size - 1);
   std::char_traits<char16_t>::move(target, source.data(), length);
   target[length] = 0;
   return static_cast<uint32_t>(length);

@@ -54,9 +54,10 @@ struct BasicSlot {
     Clear(kept);
     return kept == count;
   }
-  // A slot of bytes gets the bytes of the text.
+  // A slot of bytes gets the bytes of the text. One of characters gets no half of one.
   bool Put(std::u16string_view text) const requires kIsWritable {
-    return Put(text.data(), text.size() * sizeof(char16_t) / UnitSize());
+    if (content != Content::kText) return Put(text.data(), text.size() * sizeof(char16_t));
+    return Put(text.data(), platform::CutLength(text, width)) && text.size() <= width;
   }
 };
 using Slot = BasicSlot<void>;

@@ -52,7 +52,7 @@ bool HasOneForm(const _FldS& field) {
 
 // With its padding, so that nobody has to look for where that begins.
 ResultCode CopyText(const SlotView& from, const Slot& to) {
-  to.Put(from.data, platform::wcsnlen(from.Characters(), from.width));
+  to.Put({from.Characters(), platform::wcsnlen(from.Characters(), from.width)});
   to.Characters()[to.width] = 0;
   return kSuccess;
 }

@@ -244,9 +244,7 @@ uint32_t WriteText(std::string_view utf8, char16_t* buffer, uint32_t width) {
   if (done < width && done < utf8.size()) [[unlikely]] {
     constexpr size_t kMostBytes = 3;  // for one unit
     std::u16string rest = platform::Utf16(utf8.substr(done, (width - done + 1) * kMostBytes));
-    size_t length = std::min<size_t>(rest.size(), width - done);
-    bool splits_pair = length < rest.size() && (rest[length] & 0xFC00) == 0xDC00;
-    done += rest.copy(buffer + done, length - (splits_pair ? 1 : 0));
+    done += rest.copy(buffer + done, platform::CutLength(rest, width - done));
   }
   platform::PutBlanks(buffer + done, width - done);
   return static_cast<uint32_t>(done);

@@ -21,9 +21,6 @@ using Text = std::u16string_view;
 constexpr size_t kBlockLength = 32 * 1024;
 constexpr Text kDeclarationName = u"xmlns";
 
-bool IsHighSurrogate(char16_t c) { return c >= 0xD800 && c < 0xDC00; }
-bool IsLowSurrogate(char16_t c) { return c >= 0xDC00 && c < 0xE000; }
-
 bool CanStartName(char16_t c) {
   if (c < 0x80) return ((c | 0x20) >= u'a' && (c | 0x20) <= u'z') || c == u'_';
   constexpr char16_t kRanges[][2] = {{0xC0, 0xD6},     {0xD8, 0xF6},     {0xF8, 0x2FF},    {0x370, 0x37D},
@@ -307,7 +304,7 @@ class Writer : public XmlInterface {
       text_ += text.substr(0, plain);
       text.remove_prefix(plain);
       if (text.empty()) return;
-      bool is_pair = text.size() > 1 && IsHighSurrogate(text[0]) && IsLowSurrogate(text[1]);
+      const bool is_pair = platform::IsPairAt(text, 0);
       if (is_pair) {
         text_ += text.substr(0, 2);
       } else if (const char16_t* reference = ReferenceFor(text[0], in_attribute)) {

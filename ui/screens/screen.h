@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "platform/desktop/desktop.h"
+#include "platform/text.h"
 #include "ui/screens/overflow_file.h"
 #include "zqkrnl/vs.h"
 
@@ -138,8 +139,7 @@ class PenKeeper {
 };
 
 // A character of two units takes two cells.
-inline bool IsFirstHalf(char16_t unit) { return (unit & 0xFC00) == 0xD800; }
-inline bool IsSecondHalf(char16_t unit) { return (unit & 0xFC00) == 0xDC00; }
+using platform::IsFirstHalf, platform::IsSecondHalf;
 
 // ---- Cells and pixels, from 0 at the viewport's origin
 

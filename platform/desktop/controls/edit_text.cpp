@@ -147,8 +147,7 @@ size_t EditText::OffsetAt(size_t row, int32_t place) const {
 size_t EditText::Next(size_t offset) const {
   if (offset >= text_.size()) return text_.size();
   if (EndsLineAt(offset)) return offset + format_.line_end.size();
-  const bool is_pair = (text_[offset] & 0xFC00) == 0xD800 && (text_[offset + 1] & 0xFC00) == 0xDC00;
-  return offset + (is_pair ? 2 : 1);
+  return offset + (IsPairAt(text_, offset) ? 2 : 1);
 }
 
 size_t EditText::Snapped(size_t offset) const {

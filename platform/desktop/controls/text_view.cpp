@@ -338,13 +338,13 @@ void TextView::Type(char16_t character) {
   if (character == VK_BACK) return Remove({text_.Previous(caret), caret});
   if (character == 127) return Remove({text_.PreviousWord(caret), caret});  // with Ctrl
 
-  const char16_t first_half = std::exchange(first_half_, (character & 0xFC00) == 0xD800 ? character : u'\0');
+  const char16_t first_half = std::exchange(first_half_, IsFirstHalf(character) ? character : u'\0');
   if (IsReadOnly() || first_half_) return;
   const bool has_lines = !options_.line_end.empty();
   if (has_lines && (character == u'\r' || character == u'\n')) return Insert(options_.line_end);
   if (character < u' ' && !(has_lines && character == u'\t')) return;
   std::u16string typed{character};
-  if ((character & 0xFC00) == 0xDC00) {
+  if (IsSecondHalf(character)) {
     if (!first_half) return;
     typed.insert(0, 1, first_half);
   }
@@ -377,7 +377,7 @@ void TextView::Insert(std::u16string_view wanted, bool is_typed) {
   const bool is_cut = text.size() > room;
   if (is_cut) {
     const bool would_split =
-        room > 0 && ((text[room] & 0xFC00) == 0xDC00 || text.compare(room - 1, 2, u"\r\n") == 0);
+        room > 0 && (IsSecondHalf(text[room]) || text.compare(room - 1, 2, u"\r\n") == 0);
     text.resize(room - would_split);
   }
   if (!text.empty() || (removed > 0 && !is_cut)) {

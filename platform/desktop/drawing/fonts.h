@@ -14,6 +14,7 @@
 
 #include "platform/desktop/drawing/font_files.h"
 #include "platform/desktop/graphics.h"
+#include "platform/text.h"
 
 namespace platform {
 
@@ -38,8 +39,7 @@ class SizedFont {
   void ForEachCharacter(std::u16string_view text, Visitor visit) const {
     for (size_t i = 0; i < text.size(); ++i) {
       char32_t character = text[i];
-      if ((character & 0xFC00) == 0xD800 && i + 1 < text.size() && (text[i + 1] & 0xFC00) == 0xDC00)
-        character = 0x10000 + ((character & 0x3FF) << 10 | (text[++i] & 0x3FF));
+      if (IsPairAt(text, i)) character = 0x10000 + ((character & 0x3FF) << 10 | (text[++i] & 0x3FF));
       visit(character, Advance(character));
     }
   }

@@ -175,7 +175,7 @@ std::string FileNameOf(std::u16string_view document) {
     if (!is_control && kForbidden.find(c) == kForbidden.npos && !would_hide_it && !is_leading_blank)
       name += c;
   }
-  auto ends_badly = [&] { return name.back() == u' ' || (name.back() & 0xFC00) == 0xD800; };
+  auto ends_badly = [&] { return name.back() == u' ' || IsFirstHalf(name.back()); };
   name.resize(std::min(name.size(), kMostUnits));
   while (!name.empty() && (ends_badly() || Utf8(name).size() > kMostBytes)) name.pop_back();
   return name.empty() ? "document" : Utf8(name);

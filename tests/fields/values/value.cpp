@@ -67,6 +67,7 @@ TEST_F(Values, TakeTheProgramForm) {
       {kPhone, u"(  ) -", "(  ) -"},
       {{.size = 4}, u"été   ", "été"},
       {{.size = 4}, u"hiver", "hive", kValueTruncated},
+      {{.size = 4}, u"thé\U0001F600", "thé", kValueTruncated},
       {{.display_flags = kDispNameCase | 2}, u"jean-PAUL", " Jean-Paul"},
   };
   for (const auto& c : cases) {

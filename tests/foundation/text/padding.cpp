@@ -79,7 +79,7 @@ TEST(PaddedText, CopiesAreCutAtTheSize) {
   };
   for (const Case& c : {Case{u"abcdé", 4, u"abc", u"ABC", -1}, Case{u"abcdé", 5, u"abcd", u"ABCD", -1},
                         Case{u"abcdé", 6, u"abcdé", u"ABCDÉ", 0}, Case{u"abcdé", 1, u"", u"", -1},
-                        Case{u"", 1, u"", u"", 0}}) {
+                        Case{u"", 1, u"", u"", 0}, Case{u"ab\U0001F600", 4, u"ab", u"AB", -1}}) {
     Buffer copy(c.size), upper(c.size), upper_too(c.size);
     EXPECT_EQ(StrNCopyF(c.source.c_str(), copy, c.size), c.answer);
     EXPECT_EQ(copy.text(), c.copy);
