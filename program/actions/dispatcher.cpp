@@ -55,11 +55,7 @@ void RunSelectionAction(uint32_t id, int64_t argument) {
   if (id == kActFirstRow && count > 0) SelectRow(1);
   if (id == kActLastRow && count > 0) SelectRow(count);
   if (id == kActPreviousRow && current > 1) SelectRow(current - 1);
-  if (id == kActNextRow && current > 0 && Program().row_awaits_reading) {
-    SelectRow(current);
-  } else if (id == kActNextRow && current < count) {
-    SelectRow(current + 1);
-  }
+  if (id == kActNextRow && current < count) SelectRow(current + 1);
   if (id == kActSelectRow) SelectRow(static_cast<uint16_t>(argument >> 16));
 }
 

@@ -9,6 +9,7 @@
 #include "platform/desktop/desktop.h"
 #include "program/actions/handlers.h"
 #include "program/actions/record_checks.h"
+#include "program/records/standard_groups.h"
 #include "program/runtime/transactions.h"
 #include "resources/actions.h"
 #include "siblings/forms.h"
@@ -50,7 +51,7 @@ ResultCode Raise(uint32_t event) {
 
 ResultCode NotFoundIsFine(ResultCode result) { return result == kNotFound ? kSuccess : result; }
 
-// Keeps the commit timer away, and shows the hourglass.
+// Until its end nothing else commits, and nobody is asked about the record that is left. Shows the hourglass.
 class RecordWrite {
  public:
   RecordWrite() {
@@ -147,9 +148,19 @@ void NoteRowsRemoved() {
   PrgUpdateSBoxTitleV();
 }
 
+// Or the last one.
+void ShowRecordAt(uint32_t position) {
+  position = std::min(position, SboxGetNbOfCardIdUl());
+  if (position == 0) records::ShowNoRecord();
+  if (position > 0) ReadAgain(position);
+  if (position > 0 && !SboxGetMainSBoxFormHndH()) CardReadOnRecChgF();  // only a grid reads by itself
+  NoteRowsRemoved();
+}
+
 // ---- Undoing and ending
 
 ResultCode Undo(RecordChange change) {
+  const RecordWrite write;
   if (ResultCode result = RollBack()) return result;
   const bool is_there = change.position >= 1 && change.position <= SboxGetNbOfCardIdUl();
   if (change.operation == kInsert && is_there) SboxDelLineF(change.position);
@@ -158,20 +169,14 @@ ResultCode Undo(RecordChange change) {
     MoveQuietlyTo(change.position);
     SboxChgCurLineF(Whole(change.former_row));
   }
-  SbarCancelErrV();                             // it still tells of the success
-  const CurrentAction current(kActUndoRecord);  // nobody may keep what the form shows
-  if (change.position >= 1 && change.position <= SboxGetNbOfCardIdUl()) {
-    ReadAgain(change.position);
-  } else {
-    NoteRowsRemoved();
-  }
+  SbarCancelErrV();  // it still tells of the success
+  ShowRecordAt(change.position);
   return kSuccess;
 }
 
 bool IsChangePending() { return IsDataWorkPending() && Program().pending_change.operation != kNone; }
 
 ResultCode UndoPendingChange() {
-  const WaitCursor wait;
   if (IsChangePending() && PrgChkIfAnyChgF(nullptr, 0)) {
     // What has been typed since goes with it, or is saved instead.
     if (ResultCode result = PrgChkBeforeCardChgF(nullptr)) return result;
@@ -279,11 +284,6 @@ ResultCode UpdateRecord() {
 
 // ---- Deleting
 
-void ForgetChanges() {
-  FldGrpSetAllValChgStateF(PrgGetStdVGrpNamePsz(), false);
-  if (ListForm()) FldGrpSetAllValChgStateF(PrgGetStdHGrpNamePsz(), false);
-}
-
 ResultCode DeleteCard() {
   if (ResultCode result = CheckCardKey(kNotFound)) return RollBackAndTell(kDelete, result);
   ResultCode refusal = kSuccess;
@@ -293,12 +293,7 @@ ResultCode DeleteCard() {
 
   // The card has emptied itself all the same.
   RollBack();
-  const CurrentAction current(kActDeleteRecord);  // nobody is asked to save the empty form
-  if (SboxGetMainSBoxFormHndH()) {
-    ReadAgain(SboxGetCurPosUl());
-  } else {
-    CardReadOnRecChgF();
-  }
+  ShowRecordAt(SboxGetCurPosUl());
   return Tell(kDelete, refusal);
 }
 
@@ -312,19 +307,9 @@ ResultCode DeleteLinesAndRow() {
 
 ResultCode RemoveRow(const RecordChange& change, bool ask) {
   if (ResultCode result = SboxDelLineF(change.position)) return result;
-  ForgetChanges();
-  if (_PrgInstS* program = CurrentProgram()) program->record_is_missing = true;
   const ResultCode result = Complete(change, u"$RDE", ask);
-  NoteRowsRemoved();
   if (result) return result == kUndone ? kSuccess : result;
-  if (SboxGetCurPosUl() == 0) return kSuccess;
-  // Reading commits, after which a deletion that still waits for its commit could not be undone.
-  if (IsDataWorkPending()) {
-    if (_PrgInstS* program = CurrentProgram()) program->row_awaits_reading = true;
-    return kSuccess;
-  }
-  const CurrentAction current(kActDeleteRecord);  // nothing is left to ask about
-  ReadAgain(SboxGetCurPosUl());
+  ShowRecordAt(SboxGetCurPosUl());
   return kSuccess;
 }
 

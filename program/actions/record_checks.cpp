@@ -91,7 +91,7 @@ Leaving AskUser(Leaving saving) {
 
 bool Save(Leaving saving) {
   if (saving == kUpdate) return PrgExecRecordActionL(kActUpdateRecord) == kSuccess;
-  const CurrentAction current(kActInsertRecord);  // it moves to the new record without asking again
+  const CurrentAction current(kActInsertRecord);
   return PrgExecRecordActionL(kActInsertRecord) == kSuccess;
 }
 

@@ -108,10 +108,10 @@ void records::ShowNoRecord() {
 
 ResultCode CardReadOnRecChgF() {
   if (SboxGetCurPosUl() == 0) ReportAndBreak(kBadPosition, kNoCurrentLine);
-  if (_PrgInstS* program = CurrentProgram()) program->row_awaits_reading = false;
   ActivateSelectionBuffer();
   if (FldGrpHasOnlyDefValB(PrgGetStdLstGrpNamePsz())) return kSuccess;
-  PrgStartDataTransactionV();
+  // What a record action has just written can still be undone while its record is shown.
+  if (Program().record_writes == 0) PrgStartDataTransactionV();
   RaiseFocusCycle();
   const ResultCode result = Program().main_card ? ReadMainCard(Program().main_card) : ReadRowAndLines();
   Groups().last_reading = result;

@@ -54,10 +54,9 @@ bool IsSelectionGrid(const void* form) {
          siblings::kFormReadOnlyGrid;
 }
 
-// These have dealt with the user's changes before they move to another record.
+// Record actions and searches have dealt with the user's changes before they move to another record.
 bool MovesByItself(uint32_t action) {
-  return action == kActInsertRecord || action == kActDeleteRecord || action == kActUndoRecord ||
-         action == kActDirectSearch || action >= kActFirstMacro;
+  return Program().record_writes > 0 || action == kActDirectSearch || action >= kActFirstMacro;
 }
 
 uint64_t AnswerBeforeRecordIsLeft(uint64_t answer) {

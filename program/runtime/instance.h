@@ -101,10 +101,9 @@ struct _PrgInstS {
   bool chain_menu_loaded = false;
   uint32_t toolbar_ids[2] = {};
   PrgBarToggleFunc toggle_bar = nullptr;
-  uint32_t record_writes = 0;       // under way, questions included: the commit timer waits for them
-  bool record_is_missing = false;   // deleted, cleared or not read: the form does not show the current row
-  bool row_awaits_reading = false;  // it became current by a deletion that can still be undone
-  RecordChange pending_change;      // until it is committed or rolled back
+  uint32_t record_writes = 0;      // under way, questions included (actions/record_actions.cpp)
+  bool record_is_missing = false;  // deleted, cleared or not read: the form does not show the current row
+  RecordChange pending_change;     // until it is committed or rolled back
 };
 
 extern InstanceTable<_PrgInstS> programs;

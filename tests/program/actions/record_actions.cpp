@@ -265,20 +265,25 @@ TEST_P(RecordActions, ADeletionShowsTheNextRecord) {
   EXPECT_THAT(Found(), ElementsAre("Nil"));
 }
 
-// Reading the next record would commit the deletion.
-TEST_P(RecordActions, TheRecordBehindADeletedOneIsSafeWhileThatCanBeUndone) {
+TEST_P(RecordActions, TheRecordShownAfterInsertingOrDeletingEndsNoTimeForUndoing) {
   CurrentProgram()->commit_delay = -1;
+  for (auto [id, shown] : {std::pair{kActInsertRecord, "Eve"}, {kActDeleteRecord, "Tom"}}) {
+    SCOPED_TRACE(id);
+    Edit(id);
+    Type(u"H", u"ITEM", u"mug");
+    ASSERT_EQ(Do(id), kSuccess);
+    EXPECT_EQ(Value(u"V", u"NAME"), shown);
+    EXPECT_EQ(PrgChkIfAnyChgF(nullptr, 0), 0u);
+    Do(kActUndoRecord);
+    ExpectUntouched();
+    EXPECT_EQ(Value(u"V", u"NAME"), "Ada");
+  }
   ASSERT_EQ(Do(kActDeleteRecord), kSuccess);
-  Do(kActDeleteRecordInTransaction);
-  Type(u"V", u"NAME", u"Eve");
-  EXPECT_NE(Do(kActUpdateRecord), kSuccess);
-  boxes_.Take();
-  EXPECT_EQ(Stored(), kAtFirst);
-  PrgOnTimerV(nullptr, 1);
+  Type(u"V", u"NAME", u"Zoe");
+  ASSERT_EQ(Do(kActUpdateRecord), kSuccess);
+  Do(kActUndoRecord);
+  EXPECT_EQ(Value(u"V", u"NAME"), "Tom");
   EXPECT_THAT(Stored(), ElementsAre(kAtFirst[0], kAtFirst[2]));
-  EXPECT_THAT(Found(), ElementsAre("Nil", "Tom"));
-  Do(kActNextRow);
-  EXPECT_EQ(Value(u"V", u"NAME"), "Tom") << "he came next, and nobody has seen him yet";
 }
 
 TEST_P(RecordActions, ARowWhoseRecordIsGoneShowsNoOther) {
