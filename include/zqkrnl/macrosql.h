@@ -53,7 +53,7 @@ ZQ_API ResultCode MacroExecSqlMacroF(uint32_t menu_id, uint32_t type);
 // dashes. Columns have at most 80 characters; line ends and tabs in a value become blanks.
 
 // Asks where the rows shall go: a window, the clipboard, a file (UTF-16 without a mark, CR LF) or the
-// printer. The cursor is open and bound, and is closed here or with the window. Cancelling is no failure.
+// printer. The cursor is open and bound, and is closed here. Cancelling is no failure.
 ZQ_API ResultCode MacroOpenInterrogWndF(_FVSqlS* cursor, const char16_t* statement, const char16_t* title);
 ZQ_API int64_t MacroProcessIntDlgBoxMsgB(WindowHandle dialog, uint32_t message, uint64_t wparam,
                                          int64_t lparam);

@@ -1,14 +1,17 @@
-// The rows of a query as lines of text. One producer makes the lines; a window pulls them as they come into
-// view, the other destinations take them all at once.
+// The rows of a query as lines of text. One producer makes the lines, and every destination takes them all at
+// once: a cursor that stays open would have its connection, which the forms use, too, go on reading the
+// state of now. A window keeps them until they come into view.
 //
 //   NAME       BORN
 //   -------------------------------
 //   Smith      1990/02/03 00:00:00
 #include <cstring>
+#include <deque>
 #include <list>
 #include <vector>
 
 #include "environment/windows/dialog_base.h"
+#include "environment/windows/wait_cursor.h"
 #include "foundation/errors/internal_error.h"
 #include "foundation/errors/messages.h"
 #include "foundation/text/digits.h"
@@ -24,6 +27,7 @@
 #include "zqkrnl/mbox.h"
 #include "zqkrnl/prt.h"
 #include "zqkrnl/prtdialog.h"
+#include "zqkrnl/sbar.h"
 #include "zqkrnl/tasks.h"
 #include "zqkrnl/vsw.h"
 #include "zqkrnl/wutwindow.h"
@@ -44,6 +48,7 @@ struct _MacroIntS {
   uint32_t line_width = 0;           // with a blank behind each column
   _VsScrnS* screen = nullptr;
   _VsEdtS* window = nullptr;
+  std::deque<std::u16string> waiting;  // lines of the window
   uint32_t headings_given = 0;
   ResultCode end = kSuccess;  // what has ended the rows
   std::u16string line;
@@ -55,7 +60,7 @@ constexpr uint32_t Here(uint16_t number) { return Place(Module::MACINT, number);
 constexpr int32_t ShownAt(uint16_t number) { return static_cast<int32_t>(Here(number)); }
 
 constexpr uint32_t kMostColumnName = 128, kMostColumnWidth = 80, kMomentWidth = 19, kDateWidth = 10;
-constexpr uint32_t kMostWindowLine = 999, kWindowLines = 27, kMostWindowTitle = 32;
+constexpr uint32_t kMostWindowLine = 999, kWindowLines = 27, kMostWindowTitle = 32, kMostWaiting = 100'000;
 constexpr uint32_t kMostFileName = 128, kMostFileMessage = 256, kFileBufferLength = 32768;
 constexpr uint32_t kMessageLineTooLong = 69, kNullIndicator = 2, kTimeSeparatorInfo = 1, kPrintPoints = 10;
 constexpr ResultCode kNoMoreLines = 0xFFFFFFFF;
@@ -236,11 +241,30 @@ ResultCode Print(_MacroIntS& query, const char16_t* title) {
   return result;
 }
 
+ResultCode ReadForWindow(_MacroIntS& query) {
+  constexpr TwoLanguages kNotAll = {
+      u"La fenêtre ne montre pas toutes les lignes. Un fichier les reçoit toutes.",
+      u"The window does not show all rows. A file takes them all."};
+  const WaitCursor hourglass;
+  const ResultCode result = ForEachLine(query, u"", [&](const std::u16string& line) {
+    query.waiting.emplace_back(TrimRight(line));
+    return query.waiting.size() <= kMostWaiting;
+  });
+  if (query.waiting.size() > kMostWaiting) {
+    query.waiting.back() = u"...";
+    SbarDispErrV(kNotAll.Now());
+  }
+  query.end = kNotFound;
+  DbCloseF(std::exchange(query.cursor, nullptr));
+  return result;
+}
+
 ResultCode ShowInWindow(_MacroIntS& query, const char16_t* title) {
   if (query.line_width > kMostWindowLine) {
     ShowMessage(kMessageLineTooLong, {query.line_width, kMostWindowLine});
     return kSuccess;
   }
+  if (ResultCode result = ReadForWindow(query)) return result;
   query.screen = VsCreateScrnH(query.line_width + 1, kWindowLines, kVsOverflows);
   if (!query.screen) return kOutOfMemory;
   const std::u16string caption(TrimRight(TextOrEmpty(title).substr(0, kMostWindowTitle)));
@@ -342,9 +366,12 @@ ResultCode MacroDescribeColumnsF(const char16_t* statement, _MacroIntS* handle) 
 
 uint32_t MacroGetNextLineU(_VsEdtS* window) {
   const Query query = QueryOfWindow(window);
-  const ResultCode result = query ? MakeLine(*query) : kNoMoreLines;
-  if (result == kSuccess && query->screen) Expect(VsPrintStrF(query->screen, query->line.c_str()), Here(11));
-  return result;
+  if (!query) return kNoMoreLines;
+  if (query->waiting.empty()) return MakeLine(*query);
+  query->line = std::move(query->waiting.front());
+  query->waiting.pop_front();
+  if (query->screen) Expect(VsPrintStrF(query->screen, query->line.c_str()), Here(11));
+  return kSuccess;
 }
 
 void MacroCloseInterrogV(_VsEdtS* window) {

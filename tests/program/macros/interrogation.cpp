@@ -97,11 +97,12 @@ TEST_F(Interrogation, BlanksAndDashesDoNotWrapOnPaper) {
   EXPECT_EQ(rows[2] - rows[1], rows[1] - rows[0]);
 }
 
-TEST_F(Interrogation, AWindowFetchesOnlyWhatItShowsAndRefusesLongLines) {
+TEST_F(Interrogation, AWindowHoldsNoCursorOpenAndRefusesLongLines) {
   EXPECT_EQ(SendTo(kToWindowButton,
                    u" * FROM (WITH RECURSIVE N(I) AS (SELECT 1 UNION ALL SELECT I+1 FROM N) "
                    u"SELECT I FROM N)"),
             kSuccess);
+  EXPECT_EQ(siblings::DbCountLive().cursors, cursors_);
   EXPECT_EQ(VswDelVsEdtF(VswFindVsEdtH(Find({.text = u"Rows"}))), kSuccess);
   const char16_t* wide = u" NOTE,NOTE,NOTE,NOTE,NOTE,NOTE,NOTE,NOTE,NOTE,NOTE,NOTE,NOTE,NOTE FROM CUSTOMERS";
   SendTo(kToWindowButton, wide);
