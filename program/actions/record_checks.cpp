@@ -67,10 +67,26 @@ bool HaveLinesChanged() {
   return Program().list_form && GinstGetGInstStateU(FormGetGInstH(Program().list_form)) != 0;
 }
 
+// As a field of the form, of its list, or of another group of the card.
+bool BelongsToRecord(_FldS* field) {
+  const KXGrp* group = FldGetGrpH(field);
+  _GrpInstS* instance = group ? group->GetActiveGInstH() : nullptr;
+  while (instance && GinstGetFatherGInstH(instance)) instance = GinstGetFatherGInstH(instance);
+  return instance &&
+         (instance == FormGetGInstH(Program().record_form) || instance == FormGetGInstH(Program().list_form));
+}
+
 bool MaySave(Leaving saving) {
   if (!(PrgGetActionGrpL() & (saving == kInsert ? kPrgMayInsert : kPrgMayUpdate))) return false;
   return ProtIsAssignValTrueB(PrgGetProfileHndH(), u"$SYSTEM",
                               saving == kInsert ? u"$INS_CARD" : u"$UPD_CARD");
+}
+
+// A record that waits for its number from the database is a new one, too.
+Leaving WayToSave() {
+  const bool is_new = Program().record_is_missing || CardVChkKeyChgF() == kPrimaryKeyChanged ||
+                      (EmptyKeyPart() && FldIsAutoIncrementB(EmptyKeyPart()));
+  return is_new ? kInsert : kUpdate;
 }
 
 Leaving AskUser(Leaving saving) {
@@ -163,6 +179,22 @@ bool IsRecordGone() {
   return DbFetchF(row) == kNotFound;
 }
 
+void NoteTyping(_FldS* field) {
+  _PrgInstS* program = CurrentProgram();
+  const bool is_for_saving = PrgGetActionGrpL() & (kPrgMayInsert | kPrgMayUpdate);
+  if (!program || program->missing_right_is_told || !is_for_saving || !BelongsToRecord(field)) return;
+  if (MaySave(kInsert) && MaySave(kUpdate)) return;
+  const Leaving saving = WayToSave();
+  if (MaySave(saving)) return;
+  // One field may be all that he fills, to search by it.
+  if (saving == kInsert && PrgChkIfAnyChgF(field, 0) == 0) return;
+  constexpr TwoLanguages kText = {
+      u"Vous n'avez pas le droit d'enregistrer ceci. Ce que vous tapez ne sert qu'à chercher.",
+      u"You don't have the right to save this. What you type serves only to search."};
+  SbarDispErrV(kText.Now());
+  program->missing_right_is_told = true;
+}
+
 }  // namespace actions
 
 uint32_t PrgChkIfAnyChgF(_FldS* except, uint64_t argument) {
@@ -178,10 +210,7 @@ ResultCode PrgChkBeforeCardChgF(_FldS* except) {
   using namespace actions;
   if (!(PrgGetBatchModeF() & kBatchKeepStatusErrors)) SbarCancelErrV();
   if (PrgChkIfAnyChgF(except, 0) == 0) return kSuccess;
-  // A record that waits for its number from the database is a new one, too.
-  const bool is_new = Program().record_is_missing || CardVChkKeyChgF() == kPrimaryKeyChanged ||
-                      (EmptyKeyPart() && FldIsAutoIncrementB(EmptyKeyPart()));
-  const Leaving saving = is_new ? kInsert : kUpdate;
+  const Leaving saving = WayToSave();
   if (!MaySave(saving)) return kSuccess;
 
   auto leaving = Leaving{PrgTriggerEventUl(kEventLeaveChangedRecord, nullptr, EventNumber(saving))};

@@ -12,6 +12,10 @@ ResultCode ValidateRecordFields(uint32_t field_class);
 // These, then its lines. Those of the list form fail with kAlreadyShown.
 ResultCode ValidateRecord(uint32_t field_class);
 
+// The user has typed into a field. Who may not save the record hears it once, before he has done more in
+// vain.
+void NoteTyping(_FldS* field);
+
 // The first part of its key that has no value, or null. CardVChkKeyChgF does not count that as a change.
 _FldS* EmptyKeyPart();
 // Whether the table says that it has no row with the key that the form holds, if that is whole.

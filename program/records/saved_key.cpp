@@ -127,7 +127,10 @@ void RestoreStoredDbForm(_FldS& field) {
 using namespace records;
 
 void CardVSaveKeyV() {
-  if (_PrgInstS* program = CurrentProgram()) program->record_is_missing = false;
+  if (_PrgInstS* program = CurrentProgram()) {
+    program->record_is_missing = false;
+    program->missing_right_is_told = false;
+  }
   SaveColumns();
   WalkKey([](_FldS& field, const Slot& saved) {
     saved.Put(field.db_value, field.db_size);

@@ -90,7 +90,10 @@ void TellThatItIsGone() {
 }  // namespace
 
 void records::ShowNoRecord() {
-  if (_PrgInstS* program = CurrentProgram()) program->record_is_missing = true;
+  if (_PrgInstS* program = CurrentProgram()) {
+    program->record_is_missing = true;
+    program->missing_right_is_told = false;
+  }
   if (Program().main_card) {
     Expect(CardInstEmptyCardF(Program().main_card, true), kNotEmptied);
     return;

@@ -2,6 +2,7 @@
 //
 //   trace > dispatch handler: standard answer > the registered handler > standard behaviour
 #include "foundation/errors/internal_error.h"
+#include "program/actions/record_checks.h"
 #include "program/runtime/instance.h"
 #include "rowsets/instances/instance.h"
 #include "siblings/forms.h"
@@ -54,6 +55,11 @@ bool IsSelectionGrid(const void* form) {
          siblings::kFormReadOnlyGrid;
 }
 
+bool IsOfUser(const void* reason) {
+  const auto number = reinterpret_cast<uint64_t>(reason);
+  return number == kReasonTyped || number == kReasonChosen || number == kReasonMemoEdited;
+}
+
 // Record actions and searches have dealt with the user's changes before they move to another record.
 bool MovesByItself(uint32_t action) {
   return Program().record_writes > 0 || action == kActDirectSearch || action >= kActFirstMacro;
@@ -80,6 +86,8 @@ uint64_t PrgDefEventHandlerUl(uint32_t event, const void* object, const void* ar
   if (PrgEventHandler handler = Program().event_handler)
     handler(event, const_cast<void*>(object), const_cast<void*>(argument), &answer);
 
+  if (event == kEventFldAnswerChanged && IsOfUser(argument))
+    actions::NoteTyping(static_cast<const _FldEventInfoS*>(object)->field);
   if (event == kEventBeforeRowChange && IsSelectionGrid(object)) return AnswerBeforeRecordIsLeft(answer);
   if (event == kEventRowChanged && answer == 0 && IsSelectionGrid(object))
     ReadRecordOfRow(reinterpret_cast<uint64_t>(argument));

@@ -66,6 +66,26 @@ TEST_F(Dispatcher, ARightHoldsHoweverItsActionIsReached) {
   EXPECT_EQ(Find(u"CUSTOMER_NAME", u"%"), found);
 }
 
+TEST_F(Dispatcher, WhoMayNotSaveHearsItWhenHeBeginsAndCanSearch) {
+  ASSERT_EQ(siblings::DbRunScript(kRepository, "DELETE FROM PROTROLEFUNC WHERE ROLEID='CLERK'"), u"");
+  Open(u"CUSTOMERS", "ANNA");
+  static uint32_t told;
+  told = 0;
+  CurrentProgram()->redirection.display_text = [](void*, const char16_t* text) {
+    told += platform::TextOrEmpty(text).starts_with(u"You don't have the right to save this.");
+  };
+  ASSERT_GT(Find(u"CUSTOMER_NAME", u"%"), 1u);
+  EXPECT_EQ(told, 0u);
+  Type(Field(u"CUSTOMER_NAME"), u"Zed");
+  Type(Field(u"CITY"), u"Rome");
+  EXPECT_EQ(told, 1u);
+  Do(kActNewRecord);
+  Type(Field(u"CUSTOMER_NAME"), u"Zed");
+  EXPECT_EQ(told, 1u);
+  Type(Field(u"CITY"), u"Rome");
+  EXPECT_EQ(told, 2u);
+}
+
 TEST_F(Dispatcher, MovesThroughTheRecordsFound) {
   OpenCustomers();
   static std::u16string title;
