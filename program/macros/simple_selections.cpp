@@ -185,7 +185,16 @@ class Search {
   std::u16string base_, column_, order_;
 };
 
-void OnRunCommand(Handle dialog, int32_t id, uint32_t menu_id) {
+// Whoever types a value means its comparison.
+void ChooseComparisonOf(Handle dialog, int32_t edit) {
+  for (const Comparison& comparison : kComparisons) {
+    if (edit == comparison.edit || (edit == kEndOfBetween.edit && comparison.button == kEndOfBetween.button))
+      CheckRadioButton(dialog, kCompareAtLeast, kCompareLike, comparison.button);
+  }
+}
+
+void OnRunCommand(Handle dialog, int32_t id, uint32_t notification, uint32_t menu_id) {
+  if (notification == EN_CHANGE) return ChooseComparisonOf(dialog, id);
   if (id >= kCompareAtLeast && id <= kCompareLike)
     CheckRadioButton(dialog, kCompareAtLeast, kCompareLike, id);
   if (id == kSourceSelectionBox || id == kSourceDatabase)
@@ -288,7 +297,8 @@ int64_t MacroProcessSMacroExecDlgB(WindowHandle dialog, uint32_t message, uint64
     CheckRadioButton(dialog, kCompareAtLeast, kCompareLike, kCompareAtLeast);
     CheckRadioButton(dialog, kSourceSelectionBox, kSourceDatabase, kSourceDatabase);
   }
-  if (message == WM_COMMAND) OnRunCommand(dialog, static_cast<int32_t>(LowWord(wparam)), task->running);
+  if (message == WM_COMMAND)
+    OnRunCommand(dialog, static_cast<int32_t>(LowWord(wparam)), HighWord(wparam), task->running);
   return message == WM_INITDIALOG || message == WM_COMMAND;
 }
 

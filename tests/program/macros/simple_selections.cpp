@@ -31,7 +31,7 @@ class SimpleSelections : public WithMacros {
                             int32_t source = kSourceDatabase) {
     statement_.clear();
     int32_t edit = comparison == kCompareLike ? kValueLike : comparison - kCompareAtLeast + kValueAtLeast;
-    std::vector<Step> steps = {step::Press(comparison), step::Press(source)};
+    std::vector<Step> steps = {step::Press(source)};  // a typed value chooses its comparison
     for (const std::u16string& value : values) steps.push_back(step::SetText(edit++, value));
     steps.push_back(step::Press(platform::IDOK));
     steps.push_back([](const ModalInfo& modal) {
