@@ -30,6 +30,21 @@ struct Choosing {
 
 int64_t AsParameter(const void* address) { return reinterpret_cast<int64_t>(address); }
 
+// That of the value; else the first whose code or description begins like it, or the first of all. Enter
+// takes what is selected.
+uint32_t RowFor(const Choosing& choosing, ChoiceRules rules) {
+  if (ChoiceReader entry(choosing.list.c_str(), rules); FindTypedCode(entry, choosing.value))
+    return entry.index();
+  const std::u16string_view typed = TrimLeft(TrimRight(choosing.value));
+  const auto begins_like_it = [&](std::u16string_view text) {
+    return EqualNoCase(text.substr(0, typed.size()), typed);
+  };
+  ChoiceReader entry(choosing.list.c_str(), rules);
+  return entry.Find([&] { return begins_like_it(entry->code) || begins_like_it(entry->description); })
+             ? entry.index()
+             : 0;
+}
+
 // Answers the width of the widest row.
 int32_t FillRows(Handle dialog, const Choosing& choosing) {
   const Handle rows = GetDlgItem(dialog, kChoiceRows);
@@ -48,9 +63,7 @@ int32_t FillRows(Handle dialog, const Choosing& choosing) {
                                                kFldMultipleChoice))
       SendMessageW(rows, LB_SETSEL, true, entry.index());
   }
-  if (ChoiceReader chosen(choosing.list.c_str(), rules);
-      !takes_several && FindTypedCode(chosen, choosing.value))
-    SendMessageW(rows, LB_SETCURSEL, chosen.index(), 0);
+  if (!takes_several) SendMessageW(rows, LB_SETCURSEL, RowFor(choosing, rules), 0);
   const int32_t tab = widest_code + 4 * measure.Width(u" ");
   const int32_t tab_in_dialog_units = tab * 4 / static_cast<int32_t>(GetDialogBaseUnits() & 0xFFFF);
   SendMessageW(rows, LB_SETTABSTOPS, 1, AsParameter(&tab_in_dialog_units));

@@ -400,8 +400,8 @@ ResultCode FldGrpClearAllValF(const char16_t* group) { return FldGrpExClearAllVa
 
 // ---- Choosing
 
-ResultCode FldOpenChoiceListDlgWithTitleF(WindowHandle parent, _VsScrnS* screen, WindowHandle form_window,
-                                          _FldS* field, const char16_t* title) {
+ResultCode FldOpenChoiceListDlgWithTitleF(WindowHandle parent, _VsScrnS* screen, WindowHandle, _FldS* field,
+                                          const char16_t* title) {
   if (!IsField(field)) return kBadHandle;
   const FieldRef living(field);
   const auto has_list = [&] { return living && field->texts[kChoicesText]; };
@@ -413,9 +413,6 @@ ResultCode FldOpenChoiceListDlgWithTitleF(WindowHandle parent, _VsScrnS* screen,
 
   Apply(*field, kEntered);
   AnnounceNewValue(*field, kReasonChosen);
-  if (has_list() && screen && form_window && FldIsClassicFldB(field)) {
-    if (Form* form = FormOfWndH(form_window)) FldProcessCFldChrV(form, kKeyEnter);
-  }
   return kSuccess;
 }
 

@@ -56,9 +56,10 @@ TEST_F(ChoiceDialog, OneEntryIsChosen) {
   EXPECT_EQ(
       Choose(list, kType, u"a:b", {Selected({2}), step::SelectRow(kChoiceRows, 0), step::Press(IDCANCEL)}),
       Outcome(-1, u"a:b"));
-  EXPECT_EQ(Choose(list, kFldAlphanumeric, u"?  ",
-                   {Selected({}), step::Press(IDOK), step::DoubleClickRow(kChoiceRows, 2)}),
+  EXPECT_EQ(Choose(list, kFldAlphanumeric, u"   ", {Selected({0}), step::DoubleClickRow(kChoiceRows, 2)}),
             Outcome(0, u"a:b"));
+  for (auto [typed, row] : {std::pair(u"?  ", 0), {u"A  ", 2}, {u" fr", 1}})
+    Choose(u"US:United States,CH:France,A1:", kType, typed, {Selected({row}), step::Press(IDCANCEL)});
   EXPECT_EQ(Choose(list, kType, u"B", {step::Key(VK_UP), step::Key(VK_RETURN)}), Outcome(0, u"Z"));
   EXPECT_EQ(Choose(nullptr, kType, u"B", {step::Press(IDOK), step::Close()}), Outcome(-1, u"B"));
   EXPECT_EQ(Choose(u"\"1:10\",1", kType, u"1:10", {Selected({0}), step::Press(IDOK)}), Outcome(0, u"1:10"));
