@@ -77,11 +77,39 @@ void ShowSelectedField(WindowHandle dialog) {
   Show(dialog, chosen.Get());
 }
 
-void Accept(WindowHandle dialog) {
-  ApplyShownValues(dialog);
+void Close(WindowHandle dialog, int32_t answer) {
+  if (answer == IDOK) ApplyShownValues(dialog);
   *edited_fields.Current() = {};  // the list still tells that it loses the focus
-  EndDialog(dialog, IDOK);
+  EndDialog(dialog, answer);
 }
+
+// As the dialog has found it, since it changes each field as soon as the user goes on to another.
+class FormerFormat {
+ public:
+  FormerFormat() {
+    for (_FldS* field = FldGrpFindNFldH(PrgGetStdPGrpNamePsz(), 1); field; field = field->NextInGroup())
+      columns_.push_back({FieldRef(field), FldGetValDispSizeU(field), FldIsVisibleB(field)});
+  }
+  void Restore() const {
+    uint32_t position = FldGrpGetNbOfFldU(PrgGetStdPGrpNamePsz()) * kPositionStep;
+    for (const Column& column : columns_) {
+      if (!column.field) continue;
+      Expect(FldSetValDispSizeF(column.field.Get(), column.length), kNotSized);
+      Expect(FldChgUserVisibleFlagF(column.field.Get(), column.is_included), kNotHidden);
+      Expect(FldChgFldLogPosF(column.field.Get(), position += kPositionStep),
+             kNotMoved);  // behind all others
+    }
+    Expect(FldGrpRenumAllFldLogPosF(PrgGetStdPGrpNamePsz()), kNotRenumbered);
+  }
+
+ private:
+  struct Column {
+    FieldRef field;
+    uint32_t length;
+    bool is_included;
+  };
+  std::vector<Column> columns_;
+};
 
 }  // namespace
 
@@ -96,7 +124,7 @@ int64_t PrtProcessSelectColDlgMsgB(WindowHandle dialog, uint32_t message, uint64
   }
   if (message != WM_COMMAND) return false;
   const auto id = static_cast<int32_t>(LowWord(wparam));
-  if (id == IDOK) Accept(dialog);
+  if (id == IDOK || id == IDCANCEL) Close(dialog, id);
   if (id == kReportIncluded) ToggleCheckBox(dialog, id);
   if (id == kReportFields && *edited_fields.Current()) ShowSelectedField(dialog);
   return true;
@@ -104,5 +132,7 @@ int64_t PrtProcessSelectColDlgMsgB(WindowHandle dialog, uint32_t message, uint64
 
 void PrtOpenCustomStdReportDlgV() {
   if (!FldGrpFindNFldH(PrgGetStdPGrpNamePsz(), 1)) return ReportAndBreak(kNotFound, kNoFields);
-  ShowDialog(kReportFormatDialog, ProgramMainWindow(), PrtProcessSelectColDlgMsgB);
+  const FormerFormat former;
+  if (ShowDialog(kReportFormatDialog, ProgramMainWindow(), PrtProcessSelectColDlgMsgB) != IDOK)
+    former.Restore();
 }

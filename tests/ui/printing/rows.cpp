@@ -104,10 +104,15 @@ TEST_F(ReportRows, TheFormatDialogMovesSizesAndHidesFields) {
                 testing::ElementsAre(u"Name", u"City", u"N", u"Pin"));
     EXPECT_TRUE(Find({.text = u"24", .id = kReportLineLength}));
   };
-  QueueSteps({step::SelectRow(kReportFields, 3), step::SetText(kReportPosition, u"2"),
-              step::SelectRow(kReportFields, 3), step::Key(VK_ESCAPE), look, step::Press(kReportIncluded),
-              step::SelectRow(kReportFields, 0), step::SetText(kReportLength, u"0"), step::Press(IDOK)});
-  PrtOpenCustomStdReportDlgV();
+  const std::vector<Step> changes = {step::SelectRow(kReportFields, 3), step::SetText(kReportPosition, u"2"),
+                                     step::SelectRow(kReportFields, 3), look,
+                                     step::Press(kReportIncluded),      step::SelectRow(kReportFields, 0),
+                                     step::SetText(kReportLength, u"0")};
+  for (const Step& end : {step::Key(VK_ESCAPE), step::Close(), step::Press(IDOK)}) {
+    QueueSteps(changes);
+    QueueSteps({end});
+    PrtOpenCustomStdReportDlgV();
+  }
   EXPECT_EQ(StepsLeft(), 0u);
   EXPECT_FALSE(FldIsVisibleB(secret_));
   OpenRaw(40, 3);
