@@ -10,12 +10,12 @@
 #include "platform/modules.h"
 #include "platform/paths.h"
 #include "platform/process.h"
+#include "resources/messages.h"
 
 using Text = std::u16string_view;
 
 namespace {
 
-constexpr uint32_t kMessageNoHomeFolder = 23;
 constexpr uint32_t kWhite = 0xFFFFFF;
 
 // How many characters of a value count.

@@ -4,16 +4,17 @@
 //   for each atom:   u32 0xFFFFFFFF | u32 type | u32 language | name | name as written | text
 //   then             u32 0
 #include "environment/files/checked_reader.h"
+#include "foundation/errors/messages.h"
 #include "foundation/instances/instance_table.h"
 #include "modules/atoms.h"
 #include "platform/code_page.h"
+#include "resources/messages.h"
 #include "zqkrnl/err.h"
 
 namespace {
 
 using siblings::DbText;
 
-constexpr uint32_t kMessageDefinedTwice = 165, kMessageBadLogCode = 190, kMessageLogDoesNotFit = 194;
 constexpr uint32_t kNotBound = AtomPlace(20), kNotDefined = AtomPlace(21), kNotExecuted = AtomPlace(22),
                    kNotFetched = AtomPlace(23), kNotClosed = AtomPlace(24), kNotRead = AtomPlace(25),
                    kNotCreated = AtomPlace(26), kOddLanguage = AtomPlace(27), kNotWritten = AtomPlace(28),
@@ -69,7 +70,7 @@ ResultCode ReadRows(const char16_t* text, std::initializer_list<RepositoryQuery:
 ResultCode ApplyLogRow(_ModuleS* module, const AtomRow& row, const NewAtom& logged, bool& fits) {
   const uint32_t code = row.log_code.Value();
   if (code < kAtomChanged || code > kAtomAdded) {
-    ErrDispVAErrWithResV(kMessageBadLogCode, row.name.text);
+    ShowMessage(kMessageBadLogCode, {row.name.text});
     return kSuccess;
   }
   _AtomS* atom = nullptr;
@@ -149,7 +150,7 @@ ResultCode AtomModLoadAllAtomFromVltF(_ModuleS* module, const char16_t* system, 
     const ResultCode result =
         CreateAtom(module, row.Take(cursor, kAtomTextColumn, bank), AtomSource::kRepository);
     if (result != kAlreadyExists) return result;
-    ErrDispVAErrWithResV(kMessageDefinedTwice, row.name.text, module->name);
+    ShowMessage(kMessageAtomDefinedTwice, {row.name.text, module->name});
     return kSuccess;
   };
   return ReadRows(query ? query : kAtomQuery,
@@ -173,7 +174,7 @@ ResultCode AtomModApplyTransLogF(_ModuleS* module, const char16_t* system, const
                 {u":COMPNAME", key.name.text},
                 {u":LANGUE", language_text.text, kFldNumber}},
                apply, row.name, row.name_as_written, row.type, row.language, row.log_code);
-  if (!fits) ErrDispVAErrWithResV(kMessageLogDoesNotFit, module->name);
+  if (!fits) ShowMessage(kMessageLogDoesNotFit, {module->name});
   return result;
 }
 

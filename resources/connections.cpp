@@ -1,5 +1,6 @@
 #include "resources/connections.h"
 
+#include "resources/messages.h"
 #include "resources/strings.h"
 #include "resources/templates.h"
 

@@ -1,15 +1,7 @@
-// Numbers of the messages, dialogs and controls with which a user gets to a connection.
+// Numbers of the dialogs and controls with which a user gets to a connection.
 #pragma once
 
 #include <cstdint>
-
-enum : uint32_t {
-  kMessageNoCatalog = 132,
-  kMessageNoConnection = 133,
-  kMessageNoRepositoryConnection = 180,
-  kMessageUnknownConnection = 197,
-  kMessageNoSettingsFile = 217,
-};
 
 inline constexpr uint32_t kConnectionsDialog = 291;
 enum : int32_t { kConnectionsList = 91 };

@@ -1,19 +1,21 @@
 // Messages and texts about the controls of forms.
+#include "resources/messages.h"
 #include "resources/strings.h"
 
 namespace {
 
 constexpr auto kTexts = InFiveSlots({
-    {64,
+    {kMessageNoSuchChoice,
      u"PLe nombre de choix du champ '%S' (!group! '%S') ne correspond pas\nau nombre de contrôles définis "
      u"pour ce champ.",
      u"PThe number of choices for the field '%S' (!group! '%S') doesn't match\nthe number of controls "
      u"defined for this field."},
-    {149, u"PAucun champ sélectionnable dans le !group! courant. Le focus est forcé sur le champ courant.",
+    {kMessageNothingSelectable,
+     u"PAucun champ sélectionnable dans le !group! courant. Le focus est forcé sur le champ courant.",
      u"PNo fields selectable in the current !group!. The focus is forced to the current field."},
-    {191, u"DIncapable de créer le contrôle ActiveX de classe '%s' dans le !group! '%s'.",
+    {kMessageNotCreated, u"DIncapable de créer le contrôle ActiveX de classe '%s' dans le !group! '%s'.",
      u"DUnable to create the ActiveX with the class '%s' in the !group! '%s'."},
-    {193,
+    {kMessageComponentNotListed,
      u"DIncapable de créer le composant ActiveX '%s'. Causes possibles de cette erreur :\n\n- L'utilisation "
      u"de ce composant dans le !group! '%s' n'a pas été définie pour ce module.\nUtilisez la boîte de "
      u"dialogue Composants pour l'ajouter dès que possible.\n\n- Le composant ActiveX n'a pas été installé "

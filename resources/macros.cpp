@@ -1,5 +1,6 @@
 #include "resources/macros.h"
 
+#include "resources/messages.h"
 #include "resources/strings.h"
 #include "resources/templates.h"
 
@@ -9,7 +10,8 @@ using namespace platform;
 using namespace platform::rows;
 
 constexpr auto kTexts = InFiveSlots({
-    {130, u"DLa macro-commande de sélection simple '%S' ne se réfère à aucun champ. Vous devez la recréer.",
+    {kMessageNoQuestion,
+     u"DLa macro-commande de sélection simple '%S' ne se réfère à aucun champ. Vous devez la recréer.",
      u"DThe simple selection macro-command '%S' does not refer to any field. You must re-create the macro."},
 });
 const KernelStrings texts(kTexts);

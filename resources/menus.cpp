@@ -2,6 +2,7 @@
 #include "resources/menus.h"
 
 #include "platform/desktop/graphics.h"
+#include "resources/messages.h"
 #include "resources/strings.h"
 #include "resources/templates.h"
 
@@ -10,17 +11,17 @@ namespace {
 using namespace platform;
 
 constexpr auto kTexts = InFiveSlots({
-    {42, u"SIncapable d'insérer le menu %S (identifiant du menu=%d).",
+    {kMessageMenuNotInserted, u"SIncapable d'insérer le menu %S (identifiant du menu=%d).",
      u"SUnable to insert the menu %S (menu id=%d)."},
-    {129, u"DLe menu relié à la macro-commande '%S' n'est pas défini.",
+    {kMessageNoMenu, u"DLe menu relié à la macro-commande '%S' n'est pas défini.",
      u"DThe menu related to the macro-command '%S' is not defined."},
-    {166, u"DL'élément de menu '%S' est relié à une action non définie ('%S').",
+    {kMessageNoAction, u"DL'élément de menu '%S' est relié à une action non définie ('%S').",
      u"DThe menu item '%S' is attached to an undefined action ('%S')."},
-    {167, u"DLe père '%S' de l'élément de menu '%S' n'est pas défini.",
+    {kMessageNoFather, u"DLe père '%S' de l'élément de menu '%S' n'est pas défini.",
      u"DThe father '%S' of the menu item '%S' is not defined."},
-    {168, u"DLes actions '%S' et '%S' pointent sur le même identifiant d'action %d.",
+    {kMessageSameId, u"DLes actions '%S' et '%S' pointent sur le même identifiant d'action %d.",
      u"DThe actions '%S' and '%S' point to the same action id %d."},
-    {169, u"DL'action '%S' pointe sur les identifiants d'action %d et %d.",
+    {kMessageTwoIds, u"DL'action '%S' pointe sur les identifiants d'action %d et %d.",
      u"DThe action '%S' points to action id %d and %d."},
 
     // Properties of an action

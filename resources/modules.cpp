@@ -1,15 +1,18 @@
 // Messages about modules and atoms, and the captions of the steps in which modules are loaded.
+#include "resources/messages.h"
 #include "resources/strings.h"
 
 namespace {
 
 constexpr auto kTexts = InFiveSlots({
-    {131, u"DIncapable d'accéder aux tables du référentiel.", u"DUnable to access the repository tables."},
-    {165, u"DL'atome '%S' est défini plusieurs fois (plusieurs langues) dans le module '%S'.",
+    {kMessageNoRepository, u"DIncapable d'accéder aux tables du référentiel.",
+     u"DUnable to access the repository tables."},
+    {kMessageAtomDefinedTwice,
+     u"DL'atome '%S' est défini plusieurs fois (plusieurs langues) dans le module '%S'.",
      u"DThe atom '%S' is defined more than once (in many languages) in the module '%S'."},
-    {190, u"DL'atome '%S' a un code de modification erroné dans le journal de transactions.",
+    {kMessageBadLogCode, u"DL'atome '%S' a un code de modification erroné dans le journal de transactions.",
      u"DThe atom '%S' has a bad modification code in the transaction log."},
-    {194,
+    {kMessageLogDoesNotFit,
      u"DUne ou plusieurs erreurs d'intégrité entre le journal de transactions et le référentiel sont "
      u"survenues "
      u"au chargement du module %s.",

@@ -1,6 +1,7 @@
 // Messages and dialogs of a program's start.
 #include "resources/program.h"
 
+#include "resources/messages.h"
 #include "resources/strings.h"
 #include "resources/templates.h"
 
@@ -10,31 +11,33 @@ using namespace platform;
 using namespace platform::rows;
 
 constexpr auto kTexts = InFiveSlots({
-    {0, u"DLe programme %S du système %S n'est pas défini dans le dictionnaire.",
+    {kMessageNoProgram, u"DLe programme %S du système %S n'est pas défini dans le dictionnaire.",
      u"DThe program %S from the system %S is not defined in the dictionary."},
-    {140, u"SVous n'avez pas le droit d'ouvrir une session dans le contexte courant.",
+    {kMessageNoLoginRight, u"SVous n'avez pas le droit d'ouvrir une session dans le contexte courant.",
      u"SYou don't have the rights to log in the current context."},
-    {143, u"SVous n'avez pas le droit d'exécuter le programme dans le contexte courant.",
+    {kMessageNoRunRight, u"SVous n'avez pas le droit d'exécuter le programme dans le contexte courant.",
      u"SYou don't have the rights to execute the program in the current context."},
-    {201, u"DLe programme %S en %S du système %S n'est pas défini dans le dictionnaire.",
+    {kMessageNotInLanguage, u"DLe programme %S en %S du système %S n'est pas défini dans le dictionnaire.",
      u"DThe program %S in %S from the system %S is not defined in the dictionary."},
-    {202, u"DLe !cardgroup! racine !ofthecard! %S doit être vertical.",
+    {kMessageRootNotVertical, u"DLe !cardgroup! racine !ofthecard! %S doit être vertical.",
      u"DThe type of the root !cardgroup! of the !card! %S must be vertical."},
-    {203, u"DLe !cardgroup! %S.%S doit gérer les valeurs de la base de données et les états des lignes.",
+    {kMessageNoLineStates,
+     u"DLe !cardgroup! %S.%S doit gérer les valeurs de la base de données et les états des lignes.",
      u"DThe !cardgroup! %S.%S must support database field values and line states."},
-    {204, u"DLe !group! %S, indiqué comme !group! horizontal principal, n'est pas défini.",
+    {kMessageNoListGroup, u"DLe !group! %S, indiqué comme !group! horizontal principal, n'est pas défini.",
      u"DThe !group! %S specified as the main horizontal !group! is not defined."},
-    {205,
+    {kMessageListIsNoChild,
      u"DLe !group! %S, indiqué comme !group! horizontal principal, n'est pas l'enfant direct du !cardgroup! "
      u"%S.%S.",
      u"DThe !group! %S specified as the main horizontal !group! is not the immediate child of the "
      u"!cardgroup! %S.%S."},
-    {206, u"DLe !cardgroup! %S.%S doit être horizontal.", u"DThe !cardgroup! %S.%S must be horizontal."},
-    {207, u"DIncapable de créer une instance !ofthecard! principal!e! %S.",
+    {kMessageListNotHorizontal, u"DLe !cardgroup! %S.%S doit être horizontal.",
+     u"DThe !cardgroup! %S.%S must be horizontal."},
+    {kMessageCardNotCreated, u"DIncapable de créer une instance !ofthecard! principal!e! %S.",
      u"DUnable to create an instance of the main !card! %S."},
-    {208, u"D!Thecard! principal!e! %S n'a pas de !cardgroup! racine.",
+    {kMessageNoRoot, u"D!Thecard! principal!e! %S n'a pas de !cardgroup! racine.",
      u"DThe !card! %S defined as the main !card! has no root !cardgroup! defined."},
-    {209, u"DLe !cardgroup! %S.%S ne doit pas montrer les lignes détruites.",
+    {kMessageShowsDeletedLines, u"DLe !cardgroup! %S.%S ne doit pas montrer les lignes détruites.",
      u"DThe !cardgroup! %S.%S must not show the deleted lines."},
     {2010, u"Compilation du métalangage des scripts", u"Compiling script meta-language"},
     {2011, u"Compilation des scripts", u"Compiling script routines"},

@@ -1,4 +1,5 @@
 // Messages of the security module.
+#include "resources/messages.h"
 #include "resources/strings.h"
 
 namespace {

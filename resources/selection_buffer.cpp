@@ -1,6 +1,7 @@
 // The dialog and the message of the selection buffer.
 #include "resources/selection_buffer.h"
 
+#include "resources/messages.h"
 #include "resources/strings.h"
 #include "resources/templates.h"
 
@@ -20,7 +21,7 @@ constexpr DialogTemplate kGoTo{{u"Aller à la fiche", u"Go to Card"}, 188, 49, k
 const InFiveLanguages go_to_dialog(kGoToLineDialog, &kGoTo);
 
 constexpr auto kTexts = InFiveSlots({
-    {211,
+    {kMessageInvalidLine,
      u"DLe tampon de sélection contient une valeur invalide. Un code de validation du programmeur pourrait "
      u"être en erreur.",
      u"DThe selection buffer contains an invalid value. A programmer's validation code could be in error."},

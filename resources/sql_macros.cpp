@@ -1,5 +1,6 @@
 #include "resources/sql_macros.h"
 
+#include "resources/messages.h"
 #include "resources/strings.h"
 #include "resources/templates.h"
 
@@ -9,7 +10,8 @@ using namespace platform;
 using namespace platform::rows;
 
 constexpr auto kMessages = InFiveSlots({
-    {69, u"DLa macro-commande utilise %d caractères par ligne. Le maximum est de %d caractères par ligne.",
+    {kMessageLineTooLong,
+     u"DLa macro-commande utilise %d caractères par ligne. Le maximum est de %d caractères par ligne.",
      u"DThe macro-command used %d characters/line. The maximum value is %d characters/line."},
 });
 const KernelStrings messages(kMessages);

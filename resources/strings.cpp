@@ -1,34 +1,38 @@
 #include "resources/strings.h"
+#include "resources/messages.h"
 
 namespace {
 
 // The first letter is the message's class: D definition of the application, P coding, S environment, B
 // database, A data, T text only.
 constexpr auto kMessages = InFiveSlots({
-    {2, u"DErreur de conversion écran->base de données. !Group! = %S, Champ = %S\nValeur=%s.",
+    {kMessageNotConverted,
+     u"DErreur de conversion écran->base de données. !Group! = %S, Champ = %S\nValeur=%s.",
      u"DConversion screen->database error. !Group! = %S, Field = %S\nValue=%s."},
-    {14, u"DLe message d'erreur %s n'est pas défini dans le dictionnaire.",
+    {kMessageNoAtom, u"DLe message d'erreur %s n'est pas défini dans le dictionnaire.",
      u"DThe error message %S is not defined in the dictionary."},
-    {23, u"SLa variable 'DIR' n'est pas définie dans le fichier d'initialisation (QRVL.INI).",
+    {kMessageNoHomeFolder,
+     u"SLa variable 'DIR' n'est pas définie dans le fichier d'initialisation (QRVL.INI).",
      u"SThe variable 'DIR' is not defined in the initialization file (QRVL.INI)."},
     {46, u"TUn bloc de %u octets est alloué. Appelant = %X (Module=%m). Adresse du bloc = %X.\n",
      u"TA block of %u bytes is allocated. Caller = %X (Module=%m). Block address = %X.\n"},
     {47, u"TUn bloc de %u octets est libéré. Appelant = %X (Module=%m). Adresse du bloc = %X.\n",
      u"TA block of %u bytes is freed. Caller = %X (Module=%m). Block address = %X.\n"},
-    {62, u"PUn bloc de mémoire de taille %d contient une chaîne de longueur %d.\nChaîne = '%s'",
+    {kMessageBlockTooSmall,
+     u"PUn bloc de mémoire de taille %d contient une chaîne de longueur %d.\nChaîne = '%s'",
      u"PA memory block of size %d contains a string of length %d.\nString = '%s'"},
-    {63,
+    {kMessageBlockDamaged,
      u"PUn bloc de mémoire est corrompu.\nAdresse du bloc = %X\nPosition de l'erreur = %X\n"
      u"Taille du bloc = %d octets.\nAppelant = %X (Module=%m)\nContenu = \"%s\"",
      u"PA memory block is corrupted.\nBlock address = %X\nError position = %X\n"
      u"Block size = %d bytes.\nCaller = %X (Module=%m)\nContent = \"%s\""},
-    {66, u"PNombre d'arguments incorrect pour la fonction GenVPrintIntF. Message = %s",
+    {kMessageNoArgument, u"PNombre d'arguments incorrect pour la fonction GenVPrintIntF. Message = %s",
      u"PInvalid number of arguments for the function GenVPrintIntF. Message = %s"},
     {141,
      u"TNouveau bloc. Adresse du bloc = %X Taille du bloc = %d octets. Appelant = %X (Module=%m) "
      u"Contenu = \"%s\"\n",
      u"TNew block. Block address = %X Block size = %d bytes. Caller = %X (Module=%m) Content = \"%s\"\n"},
-    {216,
+    {kMessageNoSecret,
      u"SLe paramètre '%s' n'est défini ni dans la section SECRETS de %s ni comme variable "
      u"d'environnement %s.",
      u"SThe setting '%s' is defined neither in the section SECRETS of %s nor as the environment variable "

@@ -2,6 +2,7 @@
 // form edits the lines, without it the group instance; both end in the same state.
 #include "ui/selection_buffer.h"
 
+#include "resources/messages.h"
 #include "resources/selection_buffer.h"
 
 #include "environment/windows/dialog_base.h"
@@ -31,7 +32,6 @@ constexpr uint32_t At(uint16_t number) { return Place(Module::SBOXMAIN, number);
 constexpr uint32_t kNotActive = At(1), kNotAppended = At(2), kWrongCount = At(3), kNotSelected = At(4),
                    kNotEmptied = At(5), kNotDeleted = At(6), kNotInserted = At(7), kNotSaved = At(8),
                    kNoWindow = At(9), kNotReloaded = At(10);
-constexpr uint32_t kMessageInvalidLine = 211;
 constexpr int32_t kGridLeft = 266, kGridTop = 270, kGridWidth = 280, kGridHeight = 75;  // dialog units
 
 struct SelectionBuffer {

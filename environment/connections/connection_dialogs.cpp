@@ -15,6 +15,7 @@
 #include "platform/desktop/measure.h"
 #include "platform/files.h"
 #include "resources/connections.h"
+#include "resources/messages.h"
 #include "zqkrnl/mis.h"
 #include "zqkrnl/wutwindow.h"
 

@@ -16,6 +16,7 @@
 #include "platform/process.h"
 #include "platform/runtime_files.h"
 #include "platform/sharing.h"
+#include "resources/messages.h"
 #include "siblings/trace.h"
 #include "zqkrnl/dat.h"
 #include "zqkrnl/env.h"
@@ -352,7 +353,7 @@ ResultCode FileTraceMVltErrorF(uint32_t system_error, const char16_t* path) {
 int32_t FileTracePropagationErrorV(int32_t copy_result, const char16_t* source, const char16_t* destination) {
   const char16_t* text = TextOf(kCopyErrors, copy_result);
   if (!text) return copy_result;
-  ShowMessage(26, {destination});
+  ShowMessage(kMessageFileNotWritten, {destination});
   TraceError(u"Micro-repository propagation error. Source = '%s'. Destination = '%s'. Error code = %d - %s",
              {source, destination, copy_result, text});
   return kAlreadyShown;

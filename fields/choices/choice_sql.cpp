@@ -7,7 +7,9 @@
 #include "fields/choices/choice_task.h"
 #include "fields/choices/choice_text.h"
 #include "foundation/errors/internal_error.h"
+#include "foundation/errors/messages.h"
 #include "foundation/text/text_block.h"
+#include "resources/messages.h"
 #include "siblings/database.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/err.h"
@@ -16,8 +18,6 @@ namespace {
 
 constexpr int32_t kNotExecuted = Place(Module::CHOICE, 10), kNotFetched = Place(Module::CHOICE, 11);
 constexpr uint32_t kNotClosed = Place(Module::CHOICE, 12), kNotFreed = Place(Module::CHOICE, 13);
-constexpr uint32_t kMessageLimit = 71, kMessageDestinationTwice = 184, kMessageBadDestination = 185,
-                   kMessageNoCode = 186;
 
 enum Part { kValue, kCode, kDescription, kState, kParts };
 constexpr std::u16string_view kDestinations[kParts] = {u"$VAL", u"$CODE", u"$DESC", u"$STATE"};
@@ -39,14 +39,14 @@ std::optional<Columns> ColumnsOf(_FVSqlS* statement) {
     });
     const auto part = known - kDestinations;
     if (part == kParts || columns[part]) {
-      ErrDispVAErrWithResV(part == kParts ? kMessageBadDestination : kMessageDestinationTwice, name.data(),
-                           DbTextPsz(statement));
+      ShowMessage(part == kParts ? kMessageBadDestination : kMessageDestinationTwice,
+                  {name.data(), DbTextPsz(statement)});
       return std::nullopt;
     }
     columns[part] = i + 1;
   }
   if (columns[kCode]) return columns;
-  ErrDispVAErrWithResV(kMessageNoCode, DbTextPsz(statement));
+  ShowMessage(kMessageNoCode, {DbTextPsz(statement)});
   return std::nullopt;
 }
 
@@ -161,7 +161,7 @@ ResultCode ChoiceBuildChoiceListWithSqlCmdF(_FVSqlS* statement, char16_t** list)
 
   *list = text.Whole();
   if (!*list) return kOutOfMemory;
-  if (text.entries() == most) ErrDispVAErrWithResV(kMessageLimit, most);
+  if (text.entries() == most) ShowMessage(kMessageTooManyChoices, {most});
   return kSuccess;
 }
 

@@ -7,9 +7,11 @@
 #include "fields/definitions/group.h"
 #include "fields/sql/sql_binding.h"
 #include "foundation/errors/internal_error.h"
+#include "foundation/errors/messages.h"
 #include "foundation/instances/instance_table.h"
 #include "foundation/text/text_block.h"
 #include "platform/sanitizers.h"
+#include "resources/messages.h"
 #include "siblings/scripts.h"
 #include "zqkrnl/attr.h"
 #include "zqkrnl/bcd.h"
@@ -33,7 +35,6 @@ constexpr uint32_t kUnknownType = Place(Module::FLDDB, 0), kNoModuleList = Place
                    kNotUnlinked = Place(Module::FLDDB, 2), kNotFreed = Place(Module::FLDDB, 3),
                    kControlsNotDeleted = Place(Module::FLDDB, 4),
                    kAttributesNotCopied = Place(Module::FLDDB, 5), kNoChannel = Place(Module::FLDDEF, 7);
-constexpr uint32_t kMessageRecursion = 189;
 constexpr uint32_t kMostAnswerChangedDepth = 17, kMostDisplaySize = 255;
 
 struct Task : _FldTaskS {
@@ -568,7 +569,7 @@ uint64_t RaiseFieldEvent(uint32_t event, _FldS& field, const void* argument) {
 void RaiseAnswerChanged(_FldS& field, uint32_t reason) {
   _FldTaskS* task = reason == kReasonCaller ? tasks.Current() : nullptr;
   if (task && task->answer_changed_depth >= kMostAnswerChangedDepth) {
-    ErrDispVAErrWithResV(kMessageRecursion, field.GroupName(), field.name);
+    ShowMessage(kMessageRecursion, {field.GroupName(), field.name});
     return;
   }
   struct Deeper {

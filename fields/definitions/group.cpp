@@ -9,7 +9,9 @@
 #include <vector>
 
 #include "foundation/errors/internal_error.h"
+#include "foundation/errors/messages.h"
 #include "foundation/instances/instance_table.h"
+#include "resources/messages.h"
 #include "zqkrnl/attr.h"
 #include "zqkrnl/card.h"
 #include "zqkrnl/ctlinst.h"
@@ -28,7 +30,6 @@ namespace {
 
 constexpr uint32_t kMagic = 0x178456E;
 constexpr size_t kShortNameLength = 16;
-constexpr uint32_t kMessageNameTooLong = 212;
 constexpr uint32_t kNotUnlinked = Place(Module::KXGrp, 0), kLayoutNotFreed = Place(Module::KXGrp, 1),
                    kNoChannel = Place(Module::KXGrp, 2);
 
@@ -146,7 +147,7 @@ KXGrp* KXGrp::AddGrpPo(_ModuleS* module, const char16_t* name, const char16_t* p
   _GrpTaskS* task = tasks.Current();
   if (!task || FindGrpPo(name)) return nullptr;
   if (task->short_names && NameOf(name).size() > kShortNameLength) {
-    ErrDispVAErrWithResV(kMessageNameTooLong, name, ModGetSysNamePsz(module), ModGetNamePsz(module));
+    ShowMessage(kMessageNameTooLong, {name, ModGetSysNamePsz(module), ModGetNamePsz(module)});
     if (FindGrpPo(name)) return nullptr;  // made while the message stood
   }
   std::unique_ptr<KXGrp> group;

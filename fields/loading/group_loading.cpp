@@ -6,6 +6,8 @@
 #include "environment/files/checked_reader.h"
 #include "fields/definitions/group.h"
 #include "fields/loading/repository_query.h"
+#include "foundation/errors/messages.h"
+#include "resources/messages.h"
 #include "zqkrnl/attr.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/mod.h"
@@ -14,7 +16,7 @@ namespace {
 
 using siblings::DbText;
 
-constexpr uint32_t kMessageDefinedTwice = 210, kMostStoredClassName = 1024;
+constexpr uint32_t kMostStoredClassName = 1024;
 constexpr uint32_t kNotBound = Place(Module::KXGrp, 60), kNotDefined = Place(Module::KXGrp, 61),
                    kNotExecuted = Place(Module::KXGrp, 62), kNotFetched = Place(Module::KXGrp, 63),
                    kNotClosed = Place(Module::KXGrp, 64), kBadAttributes = Place(Module::KXGrp, 65),
@@ -41,8 +43,9 @@ ResultCode AddGroup(_ModuleS* module, const char16_t* name, const char16_t* tabl
   if (group) return kSuccess;
   const KXGrp* other = KXGrp::FindGrpPo(name);
   if (!other) return kOutOfMemory;
-  ErrDispVAErrWithResV(kMessageDefinedTwice, name, ModGetSysNamePsz(other->GetModH()),
-                       ModGetNamePsz(other->GetModH()), ModGetSysNamePsz(module), ModGetNamePsz(module));
+  ShowMessage(kMessageGroupDefinedTwice,
+              {name, ModGetSysNamePsz(other->GetModH()), ModGetNamePsz(other->GetModH()),
+               ModGetSysNamePsz(module), ModGetNamePsz(module)});
   return kAlreadyShown;
 }
 

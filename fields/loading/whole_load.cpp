@@ -1,12 +1,12 @@
 #include "fields/loading/whole_load.h"
 
 #include "foundation/errors/messages.h"
+#include "resources/messages.h"
 #include "zqkrnl/dat.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/filevlt.h"
 
 void WholeLoad::TellNotWritten(const char16_t* path) {
-  constexpr uint32_t kMessageFileNotWritten = 26;
   Fail();
   ShowMessage(kMessageFileNotWritten, {path});
 }

@@ -4,8 +4,10 @@
 #include "fields/definitions/group.h"
 #include "fields/values/value.h"
 #include "foundation/errors/internal_error.h"
+#include "foundation/errors/messages.h"
 #include "foundation/text/text_block.h"
 #include "platform/desktop/desktop.h"
+#include "resources/messages.h"
 #include "siblings/database.h"
 #include "siblings/forms.h"
 #include "zqkrnl/atom.h"
@@ -23,7 +25,6 @@ namespace {
 constexpr int32_t kNotPrepared = Place(Module::FLDDB, 141);
 constexpr uint32_t kNotRefreshed = Place(Module::FLDDB, 142), kNotRead = Place(Module::FLDDB, 143),
                    kNotReplaced = Place(Module::FLDDB, 144);
-constexpr uint32_t kMessageNoCommand = 3, kMessageSourceDropped = 35, kMessageCodeTooLong = 76;
 constexpr uint32_t kReadBySql = kAttrChoicesOnce | kAttrChoicesEachTime;
 
 // Goes on behind a field that is deleted meanwhile.
@@ -101,7 +102,7 @@ ResultCode FldReadChoiceListF(_FldS* field) {
   _DbConnectS* connection = FldGetGrpConnectionH(living.Get());
   const char16_t* sql = FldGetChoiceListSqlCmdExPsz(living.Get(), &connection);
   if (!living) return kBadHandle;
-  if (!sql) ErrDispVAErrWithResV(kMessageNoCommand, field->choice_atom, field->name, field->GroupName());
+  if (!sql) ShowMessage(kMessageNoCommand, {field->choice_atom, field->name, field->GroupName()});
   const ResultCode result = sql ? ReadRows(living, connection, sql) : kSuccess;
   TellHandlers(living);
   return result;
@@ -131,7 +132,7 @@ ResultCode FldBuildInitialChoiceListF(_FldS* field, bool silent) {
   const auto drop = [&](uint32_t attribute, const char16_t* option) {
     if (!living || !field->Has(attribute)) return;
     SetAttributes(*field, field->attributes & ~attribute);
-    if (!silent) ErrDispVAErrWithResV(kMessageSourceDropped, field->name, field->GroupName(), option);
+    if (!silent) ShowMessage(kMessageSourceDropped, {field->name, field->GroupName(), option});
   };
   const uint32_t control = field->first_control ? CtlGetCtlTypeE(field->first_control) : 0;
   const bool is_choice = IsChoiceType(field->type);
@@ -198,7 +199,7 @@ ResultCode FldCheckChoiceSizeF(_FldS* field) {
   if (longest <= field->value_size) return kSuccess;
   char16_t name[2 * (kMostFieldName + 1)];
   FldBuildVarNameF(field, name);
-  ErrDispVAErrWithResV(kMessageCodeTooLong, name, static_cast<uint32_t>(longest), field->value_size);
+  ShowMessage(kMessageCodeTooLong, {name, static_cast<uint32_t>(longest), field->value_size});
   return kSuccess;
 }
 

@@ -5,6 +5,8 @@
 #include "environment/windows/wait_cursor.h"
 #include "fields/definitions/group.h"
 #include "foundation/errors/internal_error.h"
+#include "foundation/errors/messages.h"
+#include "resources/messages.h"
 #include "siblings/database.h"
 #include "siblings/database/joins.h"
 #include "zqkrnl/atom.h"
@@ -19,7 +21,6 @@ namespace {
 
 constexpr int32_t kJoinFailed = Place(Module::FLDDB, 115);
 constexpr uint32_t kNoCardGroup = Place(Module::FLDDB, 123);
-constexpr uint32_t kMessageNoCommand = 3, kMessageUnknownConnection = 177, kMessageJoinFailed = 199;
 constexpr uint32_t kOptionWithSerial = 3, kOptionWithoutSerial = 5;
 
 // ---- Texts
@@ -138,7 +139,7 @@ ResultCode FldGetAtomSqlCmdF(const char16_t* atom, const char16_t** sql, _DbConn
     const std::u16string name(suffix.substr(kConnect.size()));
     _DbConnectS* named = FindConnection(name);
     if (!named) {
-      ErrDispVAErrWithResV(kMessageUnknownConnection, name.c_str());
+      ShowMessage(kMessageUndefinedConnection, {name.c_str()});
       return kAlreadyShown;
     }
     if (connection) *connection = named;
@@ -234,7 +235,7 @@ ResultCode FldExExecJoinF(_DbConnectS* connection, _VsScrnS* screen, _FldS* fiel
   const char16_t* sql = FldGetJoinSqlCmdExPsz(living.Get(), &connection);
   if (!living) return kBadHandle;
   if (!sql) {
-    ErrDispVAErrWithResV(kMessageNoCommand, field->join_atom, field->name, field->GroupName());
+    ShowMessage(kMessageNoCommand, {field->join_atom, field->name, field->GroupName()});
     return kSuccess;
   }
   ResultCode result =
@@ -242,8 +243,7 @@ ResultCode FldExExecJoinF(_DbConnectS* connection, _VsScrnS* screen, _FldS* fiel
   if (!living) return kBadHandle;
   result = static_cast<ResultCode>(RaiseFieldEvent(kEventFldAfterJoin, *field, AsArgument(result)));
   if (result != kSuccess && result != kNotFound && result != kProgrammerRefused) {
-    if (living)
-      ErrDispVAErrWithResV(kMessageJoinFailed, result, field->join_atom, field->GroupName(), field->name);
+    if (living) ShowMessage(kMessageJoinFailed, {result, field->join_atom, field->GroupName(), field->name});
     result = kNotFound;
   }
   if (redraw && screen) VsCommitChgF(screen);

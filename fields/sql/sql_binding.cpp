@@ -10,8 +10,10 @@
 
 #include "environment/windows/wait_cursor.h"
 #include "foundation/errors/internal_error.h"
+#include "foundation/errors/messages.h"
 #include "foundation/instances/instance_table.h"
 #include "foundation/text/text_block.h"
+#include "resources/messages.h"
 #include "siblings/database.h"
 #include "siblings/database/sql_text.h"
 #include "siblings/scripts.h"
@@ -30,7 +32,6 @@ constexpr uint32_t kNotExecuted = Place(Module::FLDDB, 114), kNotBound = Place(M
                    kNotDefined = Place(Module::FLDDB, 117), kNotFetched = Place(Module::FLDDB, 118),
                    kUnknownMode = Place(Module::FLDDB, 119), kTooLong = Place(Module::FLDDB, 120),
                    kNoDefaultCursor = Place(Module::FLDDB, 121), kNotClosed = Place(Module::FLDDB, 122);
-constexpr uint32_t kMessageUnknownInput = 15, kMessageUnknownColumn = 16;
 constexpr uint32_t kMostGroupList = 255, kMostInputName = 87, kMostShortName = 16, kSearchModeBits = 0x7F;
 
 // ---- Bindings
@@ -133,7 +134,7 @@ class Search {
 
 // The message's handlers may close the statement that owns both texts.
 void TellUnknown(uint32_t message, std::u16string name, std::u16string sql) {
-  ErrDispVAErrWithResV(message, name.c_str(), sql.c_str());
+  ShowMessage(message, {name.c_str(), sql.c_str()});
 }
 
 // Hands each argument of the text to `bind`, with its field in db form. Answers the number of failures.

@@ -7,6 +7,8 @@
 #include "fields/sql/sql_binding.h"
 #include "fields/values/value.h"
 #include "foundation/errors/internal_error.h"
+#include "foundation/errors/messages.h"
+#include "resources/messages.h"
 #include "zqkrnl/bcd.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/flddefault.h"
@@ -26,7 +28,6 @@ using Text = std::u16string_view;
 constexpr uint32_t kControlsNotRefreshed = Place(Module::FLDDEFLT, 0), kNoMethod = Place(Module::FLDDEFLT, 7),
                    kStepFailed = Place(Module::FLDDEFLT, 8), kNoSeparator = Place(Module::FLDDEFLT, 9),
                    kNotDrawn = Place(Module::FLDSTATE, 4), kNotPainted = Place(Module::FLDSTATE, 5);
-constexpr uint32_t kMessageNoCommand = 3;
 constexpr uint32_t kLongestDefault = 80;
 
 // ---- The method
@@ -179,7 +180,7 @@ Command CommandOf(_FldS& field) {
   WorkText atom(TextOrEmpty(field.join_atom));
   const ResultCode result = FldGetAtomSqlCmdF(atom.data(), &command.sql, &command.connection);
   if (result != kSuccess && result != kAlreadyShown && living)
-    ErrDispVAErrWithResV(kMessageNoCommand, atom.data(), field.name, field.GroupName());
+    ShowMessage(kMessageNoCommand, {atom.data(), field.name, field.GroupName()});
   if (result != kSuccess || !living) command.sql = nullptr;
   return command;
 }

@@ -3,6 +3,8 @@
 #include "fields/definitions/group.h"
 #include "fields/values/value.h"
 #include "foundation/errors/internal_error.h"
+#include "foundation/errors/messages.h"
+#include "resources/messages.h"
 #include "siblings/scripts.h"
 #include "zqkrnl/dat.h"
 #include "zqkrnl/env.h"
@@ -16,8 +18,6 @@ namespace {
 
 constexpr uint32_t kStampNotConverted = Place(Module::FLDSTATE, 20),
                    kSourceNotRead = Place(Module::FLDSTATE, 30), kCopyNotStored = Place(Module::FLDSTATE, 31);
-constexpr uint32_t kMessageNotConverted = 2, kMessageNoChoice = 24, kMessageInvalidDate = 27,
-                   kMessageNoDateToStamp = 68;
 
 // The bytes that count: a text's without its trailing blanks.
 std::string_view ContentOf(const SlotView& slot) {
@@ -73,8 +73,8 @@ ResultCode ConvertToDb(_FldS& field, Slot db, bool show_failure) {
   if (db.content == Content::kBytes) db.width = std::min(db.width, field.value_size);
   const ResultCode result = ScreenToDb(FormatOf(field), field.Value(), db);
   if (result == kSuccess || !show_failure) return result;
-  ErrDispVAErrWithResV(kMessageNotConverted, field.GroupName(), field.name,
-                       Discreetly(field, field.Value().Text()).c_str());
+  ShowMessage(kMessageNotConverted,
+              {field.GroupName(), field.name, Discreetly(field, field.Value().Text()).c_str()});
   return kSuccess;
 }
 
@@ -111,9 +111,9 @@ ResultCode ConvertToScreen(_FldS& field, const SlotView& db, Transition transiti
   conclude();
   if (!living) return result;
   if (result == kInvalidFieldDate) {
-    ErrDispVAErrWithResV(kMessageInvalidDate, refused.c_str(), field.name, field.GroupName());
+    ShowMessage(kMessageInvalidDate, {refused.c_str(), field.name, field.GroupName()});
   } else {
-    ErrDispVAErrWithResV(kMessageNoChoice, refused.c_str());
+    ShowMessage(kMessageNoChoice, {refused.c_str()});
   }
   return result;
 }
@@ -229,7 +229,7 @@ void Stamp(_FldS& field) {
   if (is_moment) {
     PutPresentMoment(field.type, field.NewValue());
   } else {
-    ErrDispVAErrWithResV(kMessageNoDateToStamp, field.name, field.GroupName());
+    ShowMessage(kMessageNoDateToStamp, {field.name, field.GroupName()});
   }
   if (living) Expect(FldCnvValToDbValF(&field), kStampNotConverted);
   if (!is_moment || !living) return;

@@ -10,9 +10,11 @@
 #include "fields/masks/typed_number.h"
 #include "fields/values/value.h"
 #include "foundation/errors/internal_error.h"
+#include "foundation/errors/messages.h"
 #include "foundation/text/digits.h"
 #include "foundation/text/text_block.h"
 #include "foundation/written_moments.h"
+#include "resources/messages.h"
 #include "siblings/forms.h"
 #include "zqkrnl/cdn.h"
 #include "zqkrnl/env.h"
@@ -36,7 +38,6 @@ using Text = std::u16string_view;
 
 constexpr uint32_t kNoSeparator = Place(Module::FLDCFLD, 0), kNotDrawn = Place(Module::FLDCFLD, 3),
                    kNotShown = Place(Module::FLDCFLD, 97), kNoDefaultAnswer = Place(Module::FLDCFLD, 4);
-constexpr uint32_t kMessageUnreachable = 25, kMessageTooSmall = 75;
 
 ResultCode Ask(uint32_t event, _FldS& field, const void* argument) {
   const FieldRef living(&field);
@@ -339,7 +340,7 @@ class ValueCheck {
     const ResultCode result =
         MaskCnvNumToExtF(number_, shown.data(), field_.texts[kDisplayMaskText], shown.length());
     if (result == kValueTooShort) {
-      ErrDispVAErrWithResV(kMessageTooSmall, field_.name, field_.GroupName());
+      ShowMessage(kMessageFieldTooSmall, {field_.name, field_.GroupName()});
       return living_ ? kSuccess : kBadHandle;
     }
     if (result != kSuccess) return result;
@@ -445,7 +446,7 @@ void Reveal(_FldS& field) {
   FldTriggerPropChgV(living.Get(), kPropertyAttributes);
   if (!living) return;
   const std::u16string value = field.type == kFldRaw ? u"" : Discreetly(field, field.Value().Text());
-  ErrDispVAErrWithResV(kMessageUnreachable, field.name, field.GroupName(), value.c_str());
+  ShowMessage(kMessageUnreachable, {field.name, field.GroupName(), value.c_str()});
   if (!living) return;
   FldSetPromptPosInVsF(&field, 1, 1);
   FldSetValPosInVsF(&field, 1, 2);

@@ -11,6 +11,8 @@
 #include "fields/choices/choice_text.h"
 #include "fields/definitions/group.h"
 #include "foundation/errors/internal_error.h"
+#include "foundation/errors/messages.h"
+#include "resources/messages.h"
 #include "siblings/forms.h"
 #include "zqkrnl/dat.h"
 #include "zqkrnl/db.h"
@@ -34,7 +36,6 @@ constexpr uint32_t At(uint16_t number) { return Place(Module::FLDSTATE, number);
 constexpr uint32_t kNumberNotRead = At(8), kNoFieldToChange = At(9), kChangeNotDrawn = At(11),
                    kChoicesNotBuilt = At(18), kChoiceNotDrawn = At(19), kNoCommand = At(21),
                    kCommandFailed = At(22), kNotMadeCurrent = At(33);
-constexpr uint32_t kMessageNoKey = 5, kMessageFieldTooSmall = 75;
 
 // ---- Reading
 
@@ -217,7 +218,7 @@ bool AskForChoice(WindowHandle parent, _FldS& field, const char16_t* title) {
   const bool chosen = ChoiceOpenChoiceListDlgWithTitleF(parent, choices.data(), ChoiceTypeOf(field),
                                                         value.data(), value.length(), title) == 0;
   if (chosen && living && PutCodes(field, value) != kSuccess)
-    ErrDispVAErrWithResV(kMessageFieldTooSmall, field.name, field.GroupName());
+    ShowMessage(kMessageFieldTooSmall, {field.name, field.GroupName()});
   return chosen;
 }
 
@@ -483,6 +484,6 @@ ResultCode FldGrpSetFlagOfAllPrimTableFldF(const char16_t* group_name, uint32_t 
   const _FldS* key = group ? group->GetFirstPrimKeyFldH() : nullptr;
   for (_FldS& field : FieldsOf(group))
     Apply(field, Switched(bit, key && platform::EqualNoCase(field.table, key->table)));
-  if (!key) ErrDispVAErrWithResV(kMessageNoKey, group_name ? group_name : u"");
+  if (!key) ShowMessage(kMessageNoKey, {group_name ? group_name : u""});
   return kSuccess;
 }

@@ -8,6 +8,7 @@
 #include "foundation/instances/instance_table.h"
 #include "platform/process.h"
 #include "platform/text.h"
+#include "resources/messages.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/strcode.h"
 
@@ -101,7 +102,7 @@ void ShowMissingSecret(Secret secret) {
   const Source& source = SourceOf(secret);
   char16_t settings_file[kPathSize];
   EnvGetQrvlIniFullPathNameF(settings_file);
-  ShowMessage(216, {source.setting, settings_file, source.variable});
+  ShowMessage(kMessageNoSecret, {source.setting, settings_file, source.variable});
 }
 
 bool ReadSecretOrTell(Secret secret, uint8_t* value) {

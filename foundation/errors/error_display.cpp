@@ -1,4 +1,5 @@
 // Messages to the user: finding, formatting and showing their texts (zqkrnl/err.h).
+#include "resources/messages.h"
 #include "zqkrnl/err.h"
 
 #include "foundation/errors/messages.h"
@@ -89,7 +90,7 @@ char16_t* ErrReplaceTagsPsz(const char16_t* text) {
 
 int32_t ErrFormatOrReportF(const char16_t* format, char16_t* output, uint32_t size, va_list list) {
   if (StrPSPrintF(format, output, size + 1, list) == kSuccess) return 0;
-  return ShowMessage(66, {format});
+  return ShowMessage(kMessageNoArgument, {format});
 }
 
 // ---- Free texts

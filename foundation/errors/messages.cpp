@@ -10,6 +10,7 @@
 #include "foundation/text/fixed_text.h"
 #include "foundation/text/format.h"
 #include "platform/modules.h"
+#include "resources/messages.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/mbox.h"
@@ -89,7 +90,7 @@ const char16_t* FindAtomMessage(const char16_t* atom) {
   if (PrgTriggerEventUl(kEventErrorMessage, atom, nullptr) == kProgrammerRefused) return nullptr;
   const char16_t* text = nullptr;
   if (ErrGetTxtF(atom, &text) == kSuccess && text) return text;
-  ShowMessage(14, {atom});
+  ShowMessage(kMessageNoAtom, {atom});
   return nullptr;
 }
 

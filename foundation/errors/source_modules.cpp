@@ -3,6 +3,7 @@
 // Source modules have numbers and names. Those of the kernel are fixed (0 to 118). Libraries that use the
 // kernel register theirs and get the next numbers from 120 on; they are forgotten when the last data instance
 // ends.
+#include "resources/messages.h"
 #include "zqkrnl/safe.h"
 
 #include <mutex>
@@ -104,7 +105,7 @@ int32_t SafeAssertStrSizeV(const char16_t* text, uint32_t most, uint32_t place) 
   size_t length = text ? platform::wcslen(text) : 0;
   if (length <= most) return 0;
   bool wants_break = ReportInternalError(place, u"%d > %d", {length, most});
-  ShowMessage(62, {most, length, text});
+  ShowMessage(kMessageBlockTooSmall, {most, length, text});
   return wants_break;
 }
 

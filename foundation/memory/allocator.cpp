@@ -23,6 +23,7 @@
 #include "platform/clock.h"
 #include "platform/heap.h"
 #include "platform/memory.h"
+#include "resources/messages.h"
 #include "siblings/trace.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/mem.h"
@@ -161,7 +162,7 @@ void ShowDamage(Heap& heap, const void* data, const void* position, size_t size,
   Reporting reporting(heap);
   if (!reporting) return;
   BlockText content(data, size);
-  ShowMessage(63, {data, position, size, caller, caller, content.text()});
+  ShowMessage(kMessageBlockDamaged, {data, position, size, caller, caller, content.text()});
 }
 
 void TraceBlock(Heap& heap, siblings::TraceChannel* channel, uint32_t message, const Entry& entry) {

@@ -6,6 +6,7 @@
 #include "foundation/text/fixed_text.h"
 #include "platform/code_page.h"
 #include "platform/memory.h"
+#include "resources/messages.h"
 #include "siblings/scripts.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/err.h"
@@ -116,7 +117,7 @@ void AddNamedText(Output& output, std::u16string_view name) {
   CopyCut(copy, name);
   const char16_t* text = nullptr;
   if (ErrGetTxtF(copy, &text) != kSuccess && AtomGetGTxtF(copy, &text) != kSuccess) {
-    ShowMessage(14, {copy});
+    ShowMessage(kMessageNoAtom, {copy});
     return;
   }
   if (text) output.AddWhole(text);

@@ -2,11 +2,13 @@
 //
 // An action stands in three places: in its module's list, in its bank's index by name (or behind the
 // effective action of that name), and in its bank's index by id.
+#include "foundation/errors/messages.h"
 #include "foundation/instances/instance_table.h"
 #include "foundation/memory/live_records.h"
 #include "foundation/text/fixed_text.h"
 #include "foundation/text/text_block.h"
 #include "modules/actions/action.h"
+#include "resources/messages.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/tasks.h"
 
@@ -14,7 +16,6 @@ using namespace actions;
 
 namespace {
 
-constexpr uint32_t kMessageSameId = 168, kMessageTwoIds = 169;
 constexpr uint32_t kNotFreed = ActionPlace(0), kNotInIndex = ActionPlace(1), kNotInModule = ActionPlace(2);
 
 InstanceTable<Registry> registries;
@@ -55,8 +56,8 @@ bool CheckId(uint32_t bank, const char16_t* name, uint32_t id, const _ActionS* o
   const _ActionS* holder = ActFindActionByIdH(bank, id);
   if (holder == of_that_name) return true;
   const uint32_t known_id = of_that_name ? of_that_name->id : 0;
-  if (holder) ErrDispVAErrWithResV(kMessageSameId, name, holder->name, id);
-  if (of_that_name) ErrDispVAErrWithResV(kMessageTwoIds, name, id, known_id);
+  if (holder) ShowMessage(kMessageSameId, {name, holder->name, id});
+  if (of_that_name) ShowMessage(kMessageTwoIds, {name, id, known_id});
   return false;
 }
 

@@ -1,8 +1,10 @@
 // The modules of a data instance: their records, their order, and the reading of a program's list from the
 // repository.
+#include "foundation/errors/messages.h"
 #include "foundation/instances/instance_table.h"
 #include "foundation/memory/live_records.h"
 #include "modules/loading/module.h"
+#include "resources/messages.h"
 #include "siblings/ole.h"
 #include "siblings/scripts.h"
 #include "zqkrnl/act.h"
@@ -20,7 +22,6 @@ namespace {
 
 using siblings::DbText;
 
-constexpr uint32_t kMessageNoRepository = 131;
 constexpr uint32_t kBadListKind = ModulePlace(0), kBadType = ModulePlace(1), kBadAttributes = ModulePlace(2),
                    kNotDefined = ModulePlace(3), kNotBound = ModulePlace(4), kNotExecuted = ModulePlace(5),
                    kNotClosed = ModulePlace(6);
@@ -146,7 +147,7 @@ ResultCode AddModules(const char16_t* text, const LoadingProgram& program, bool 
   ModuleRow row;
   RepositoryQuery query(kNotClosed);
   if (query.Open(text) != kSuccess) {
-    ErrDispVAErrWithResV(kMessageNoRepository);
+    ShowMessage(kMessageNoRepository, {});
     SafeEmergencyExitV(0);
     return kSqlParseError;
   }

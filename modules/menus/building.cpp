@@ -2,8 +2,10 @@
 #include <string>
 
 #include "environment/windows/window_state.h"
+#include "foundation/errors/messages.h"
 #include "modules/menus/menu_item.h"
 #include "platform/desktop/desktop.h"
+#include "resources/messages.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/prgaction.h"
 
@@ -12,7 +14,6 @@ using namespace platform;
 
 namespace {
 
-constexpr uint32_t kMessageNotInserted = 42;
 constexpr uint32_t kNotBroughtBack = MenuPlace(10);
 
 bool IsShown(const _MenuItemS& item) { return item.alive && !item.withdrawn && ActIsAliveB(item.action); }
@@ -69,7 +70,7 @@ bool InsertInto(MenuHandle menu, uint32_t place, const _MenuItemS& item, MenuHan
   const char16_t* text = item.kind == kMenuOwnerDrawn ? item.data : label.c_str();
   if (InsertMenuW(menu, place, FlagsOf(item, popup), command, text)) return true;
   if (popup) DestroyMenu(popup);
-  ErrDispVAErrWithResV(kMessageNotInserted, label.c_str(), static_cast<uint32_t>(command));
+  ShowMessage(kMessageMenuNotInserted, {label.c_str(), static_cast<uint32_t>(command)});
   return false;
 }
 

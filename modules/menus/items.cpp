@@ -4,11 +4,13 @@
 #include <vector>
 
 #include "environment/windows/window_state.h"
+#include "foundation/errors/messages.h"
 #include "foundation/instances/instance_table.h"
 #include "foundation/memory/live_records.h"
 #include "foundation/text/fixed_text.h"
 #include "modules/menus/menu_item.h"
 #include "platform/desktop/desktop.h"
+#include "resources/messages.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/mem.h"
@@ -19,7 +21,6 @@ using namespace menus;
 
 namespace {
 
-constexpr uint32_t kMessageNoAction = 166, kMessageNoFather = 167;
 constexpr uint32_t kUnknownItem = MenuPlace(0), kNotFreed = MenuPlace(1), kNotAttached = MenuPlace(2),
                    kNotUnattached = MenuPlace(3), kUnknownEvent = MenuPlace(4);
 
@@ -285,7 +286,7 @@ ResultCode MenuRealizeF() {
     if (!Hang(*item)) complaints.push_back({kMessageNoFather, item->father_name, item->name});
   }
   for (const auto& [message, first, second] : complaints)
-    ErrDispVAErrWithResV(message, first.c_str(), second.c_str());
+    ShowMessage(message, {first.c_str(), second.c_str()});
   return kSuccess;
 }
 

@@ -1,5 +1,7 @@
 // The menu entries of macro-commands.
+#include "foundation/errors/messages.h"
 #include "modules/menus/generated.h"
+#include "resources/messages.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/prgaction.h"
 
@@ -7,7 +9,6 @@ using namespace menus;
 
 namespace {
 
-constexpr uint32_t kMessageNoMenu = 129;
 constexpr uint32_t kUnknownType = GeneratedPlace(0), kNoAction = GeneratedPlace(1),
                    kNoItem = GeneratedPlace(2);
 
@@ -47,7 +48,7 @@ ResultCode MenuAddMacroItemF(const char16_t* label, uint32_t macro_type, bool se
   const MacroMenu& menu = kMenuOfType[macro_type - 1];
   const std::u16string father = NameOfItemOf(ActFindActionByIdH(0, menu.parent));
   if (father.empty()) {
-    ErrDispVAErrWithResV(kMessageNoMenu, label);
+    ShowMessage(kMessageNoMenu, {label});
     return kAlreadyShown;
   }
   AddSeparatorOnce(father, menu.separator);

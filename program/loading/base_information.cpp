@@ -3,14 +3,13 @@
 #include "foundation/errors/messages.h"
 #include "foundation/text/format.h"
 #include "program/runtime/instance.h"
+#include "resources/messages.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/prgload.h"
 
 namespace {
 
 constexpr uint32_t Here(uint16_t number) { return Place(Module::PRGINFO, number); }
-
-constexpr uint32_t kMessageNoProgram = 0, kMessageNoRepository = 131, kMessageNotInLanguage = 201;
 
 struct ProgramKey {
   ProgramKey(const char16_t* system_name, const char16_t* program_name) {

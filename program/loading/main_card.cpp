@@ -1,6 +1,7 @@
 // The main card: the card that has the name of the program's record group (zqkrnl/prgload.h).
 #include "foundation/errors/messages.h"
 #include "program/runtime/instance.h"
+#include "resources/messages.h"
 #include "zqkrnl/card.h"
 #include "zqkrnl/cardinst.h"
 #include "zqkrnl/ginst.h"
@@ -8,17 +9,6 @@
 #include "zqkrnl/prgload.h"
 
 namespace {
-
-enum : uint32_t {
-  kRootNotVertical = 202,
-  kNotBoundToDatabase = 203,
-  kListUndefined = 204,
-  kListNoChild = 205,
-  kListNotHorizontal = 206,
-  kNoInstanceMade = 207,
-  kNoRoot = 208,
-  kListKeepsDeletedLines = 209,
-};
 
 ResultCode Refuse(uint32_t message, FormatArguments arguments) {
   ShowMessage(message, arguments);
@@ -36,13 +26,14 @@ struct Traits {
 ResultCode CheckList(const char16_t* card, _CardGrpS* root, const char16_t* list) {
   KXGrp* group = KXGrp::FindGrpPo(list);
   if (!group)
-    return !*list || std::u16string_view(list) == u"$QH1" ? kSuccess : Refuse(kListUndefined, {list});
+    return !*list || std::u16string_view(list) == u"$QH1" ? kSuccess : Refuse(kMessageNoListGroup, {list});
   _CardGrpS* child = CardGrpFindChildH(root, group);
-  if (!child) return Refuse(kListNoChild, {list, card, PrgGetStdVGrpNamePsz()});
+  if (!child) return Refuse(kMessageListIsNoChild, {list, card, PrgGetStdVGrpNamePsz()});
   const Traits traits(child);
-  if (traits.type != kHorizontalInstance) return Refuse(kListNotHorizontal, {card, list});
-  if (!traits.FollowsDatabase()) return Refuse(kNotBoundToDatabase, {card, list});
-  return traits.options & kGinstKeepsDeletedLines ? Refuse(kListKeepsDeletedLines, {card, list}) : kSuccess;
+  if (traits.type != kHorizontalInstance) return Refuse(kMessageListNotHorizontal, {card, list});
+  if (!traits.FollowsDatabase()) return Refuse(kMessageNoLineStates, {card, list});
+  return traits.options & kGinstKeepsDeletedLines ? Refuse(kMessageShowsDeletedLines, {card, list})
+                                                  : kSuccess;
 }
 
 }  // namespace
@@ -54,15 +45,15 @@ ResultCode PrgCreateMainCardF(const _PrgBaseInfoS* base) {
   _CardDefS* card = CardDefFindCardH(name);
   if (!card) return kSuccess;
   _CardGrpS* root = CardDefGetRootCardGrpH(card);
-  if (!root || !CardGrpGetGrpH(root)) return Refuse(kNoRoot, {name});
+  if (!root || !CardGrpGetGrpH(root)) return Refuse(kMessageNoRoot, {name});
 
   program->root_group = CardGrpGetGrpH(root)->GetNamePsz();
   const Traits traits(root);
-  if (traits.type != kVerticalInstance) return Refuse(kRootNotVertical, {name});
-  if (!traits.FollowsDatabase()) return Refuse(kNotBoundToDatabase, {name, PrgGetStdVGrpNamePsz()});
+  if (traits.type != kVerticalInstance) return Refuse(kMessageRootNotVertical, {name});
+  if (!traits.FollowsDatabase()) return Refuse(kMessageNoLineStates, {name, PrgGetStdVGrpNamePsz()});
   if (ResultCode result = CheckList(name, root, base->list_group)) return result;
   program->main_card = CardInstCreateH(card);
-  return program->main_card ? kSuccess : Refuse(kNoInstanceMade, {name});
+  return program->main_card ? kSuccess : Refuse(kMessageCardNotCreated, {name});
 }
 
 _CardInstS* PrgGetMainCardInstH() { return Program().main_card; }

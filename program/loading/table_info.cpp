@@ -3,10 +3,10 @@
 #include "fields/loading/repository_query.h"
 #include "foundation/errors/messages.h"
 #include "program/runtime/instance.h"
+#include "resources/messages.h"
 
 namespace {
 
-constexpr uint32_t kMessageNoRepository = 131;
 constexpr uint32_t Here(uint16_t number) { return Place(Module::PRGINFO, number); }
 
 InstanceTable<std::deque<_TblInfoS>> known_tables;

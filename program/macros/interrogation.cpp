@@ -18,6 +18,7 @@
 #include "foundation/text/fixed_text.h"
 #include "platform/runtime_files.h"
 #include "program/runtime/instance.h"
+#include "resources/messages.h"
 #include "resources/sql_macros.h"
 #include "siblings/database.h"
 #include "zqkrnl/atom.h"
@@ -62,7 +63,7 @@ constexpr int32_t ShownAt(uint16_t number) { return static_cast<int32_t>(Here(nu
 constexpr uint32_t kMostColumnName = 128, kMostColumnWidth = 80, kMomentWidth = 19, kDateWidth = 10;
 constexpr uint32_t kMostWindowLine = 999, kWindowLines = 27, kMostWindowTitle = 32, kMostWaiting = 100'000;
 constexpr uint32_t kMostFileName = 128, kMostFileMessage = 256, kFileBufferLength = 32768;
-constexpr uint32_t kMessageLineTooLong = 69, kNullIndicator = 2, kTimeSeparatorInfo = 1, kPrintPoints = 10;
+constexpr uint32_t kNullIndicator = 2, kTimeSeparatorInfo = 1, kPrintPoints = 10;
 constexpr ResultCode kNoMoreLines = 0xFFFFFFFF;
 
 enum Destination : int64_t { kToWindow = 1, kToClipboard, kToFile, kToPrinter };

@@ -9,6 +9,7 @@
 #include "foundation/instances/instance_table.h"
 #include "program/macros/macro.h"
 #include "program/macros/search.h"
+#include "resources/messages.h"
 #include "zqkrnl/act.h"
 #include "zqkrnl/card.h"
 #include "zqkrnl/env.h"
@@ -22,7 +23,6 @@ using namespace macros;
 namespace {
 
 constexpr uint32_t kActionNotDeleted = Place(Module::MACDEF, 0), kUnknownScope = Place(Module::MACDEF, 1);
-constexpr uint32_t kMessageNoKey = 4;
 
 _WrpClassS wrapper_class;
 
@@ -140,7 +140,7 @@ std::u16string macros::RecordTable(uint32_t place) {
   const std::u16string table = search::KeyTableOf(PrgGetStdVGrpNamePsz());
   if (table.empty()) {
     ReportAndBreak(place, u"No key, Group=%s", {PrgGetStdVGrpNamePsz()});
-    ShowMessage(kMessageNoKey, {});
+    ShowMessage(kMessageNoRecordKey, {});
   }
   return table;
 }

@@ -14,6 +14,7 @@
 #include "program/macros/macro.h"
 #include "program/macros/search.h"
 #include "resources/macros.h"
+#include "resources/messages.h"
 #include "zqkrnl/cardstd.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/fldcnv.h"
@@ -31,7 +32,6 @@ using namespace platform;
 namespace {
 
 constexpr uint32_t kNoKey = Place(Module::MACSIMPL, 0), kFieldInNoForm = Place(Module::MACSIMPL, 1);
-constexpr uint32_t kMessageNoQuestion = 130;
 constexpr uint32_t kPositionOfQuestion = 10;
 constexpr size_t kEstimateTooLong = 510, kMostConditions = 511;
 constexpr ResultCode kNoSelectionText = 0xFFFFFFFF;

@@ -1,6 +1,7 @@
 // The row that a report prints for a line of the selection buffer.
 #include "foundation/errors/messages.h"
 #include "program/records/standard_groups.h"
+#include "resources/messages.h"
 #include "zqkrnl/fldsql.h"
 #include "zqkrnl/fldval.h"
 #include "zqkrnl/safe.h"
@@ -12,7 +13,6 @@ using namespace records;
 namespace {
 
 constexpr uint32_t kNotBound = Place(Module::CARDP, 1), kNotClosed = Place(Module::CARDP, 2);
-constexpr uint32_t kMessageNoKey = 6, kMessageNoColumn = 9, kMessageNoSize = 12;
 
 struct PrintStatement {
   GroupTable table;
@@ -48,8 +48,8 @@ void CardPBuildSqlV() {
   sql.cursor.Close();
   sql.table = GroupTable(PrgGetStdPGrpNamePsz());
   const GroupTable& table = sql.table;
-  if (uint32_t message =
-          table.keys.empty() ? kMessageNoKey : table.Defect(kMessageNoColumn, kMessageNoSize)) {
+  if (uint32_t message = table.keys.empty() ? kMessageNoPrintKey
+                                            : table.Defect(kMessageNoPrintColumn, kMessageNoPrintSize)) {
     ShowMessage(message, {});
     return SafeEmergencyExitV(0);
   }

@@ -2,6 +2,7 @@
 #include "program/records/standard_groups.h"
 
 #include "foundation/errors/messages.h"
+#include "resources/messages.h"
 #include "siblings/database.h"
 #include "zqkrnl/cardinst.h"
 #include "zqkrnl/fldcnv.h"
@@ -19,9 +20,6 @@ constexpr uint32_t At(uint16_t number) { return Place(Module::CARDMAIN, number);
 constexpr uint32_t kKeysNotCopied = At(10), kNoModule = At(11), kAttributesNotSet = At(12),
                    kFieldNotCopied = At(13), kPositionNotSet = At(14), kRowIdNotAdded = At(15),
                    kNoSelectionBuffer = At(16), kBufferNotActive = At(17), kKeyNotConverted = At(18);
-constexpr uint32_t kMessageNoRecordKey = 4, kMessageNoRecordColumn = 7, kMessageNoListColumn = 8,
-                   kMessageNoRecordSize = 10, kMessageNoListSize = 11, kMessageKeyMissing = 77,
-                   kMessageKeySize = 78;
 
 constexpr uint32_t kUnseen = kAttrHidden | kAttrNotSelectable;
 constexpr uint32_t kUnseenKey = kUnseen | kAttrKey | kAttrRequired;

@@ -7,6 +7,7 @@
 #include "platform/desktop/desktop.h"
 #include "platform/process.h"
 #include "program/runtime/instance.h"
+#include "resources/messages.h"
 #include "siblings/forms.h"
 #include "zqkrnl/card.h"
 #include "zqkrnl/cardinst.h"
@@ -24,7 +25,6 @@ using namespace siblings;
 
 namespace {
 
-constexpr uint32_t kMessageNoKeys = 5;
 constexpr uint32_t kCacheOfSettings = 0xFFFFFFFF;
 
 struct Share {
@@ -103,7 +103,7 @@ ResultCode CreateListForm(int32_t share, WindowHandle docking_parent) {
   KXGrp* group = KXGrp::FindGrpPo(name);
   if (!group) return kOutOfMemory;
   if (FldComputeAllGrpFldValSizeU(name) == 0) {
-    ShowMessage(kMessageNoKeys, {name});
+    ShowMessage(kMessageNoKey, {name});
     SafeEmergencyExitV(0);
   }
   _GrpInstS* instance =

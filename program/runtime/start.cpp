@@ -15,6 +15,7 @@
 #include "program/runtime/standard_forms.h"
 #include "program/runtime/start_trace.h"
 #include "program/security/security_block.h"
+#include "resources/messages.h"
 #include "siblings/controls.h"
 #include "siblings/forms.h"
 #include "siblings/ole.h"
@@ -40,8 +41,6 @@
 namespace {
 
 constexpr uint32_t Here(uint16_t number) { return Place(Module::PRGINIT, number); }
-
-constexpr uint32_t kMessageNoLoginRight = 140, kMessageNoRunRight = 143;
 
 uint32_t Setting(_EnvEntryE entry) {
   uint32_t value = 0;

@@ -1,7 +1,9 @@
 // Card definitions: those of a data instance, and what holds for a whole card.
 #include <cstddef>
 
+#include "foundation/errors/messages.h"
 #include "foundation/instances/instance_table.h"
+#include "resources/messages.h"
 #include "rowsets/cards/registry.h"
 #include "zqkrnl/attr.h"
 #include "zqkrnl/err.h"
@@ -11,7 +13,6 @@ using namespace cards;
 
 namespace {
 
-constexpr uint32_t kMessageGroupMissing = 198;
 constexpr uint32_t kAttributesNotCopied = Place(Module::carddef, 1), kNotFreed = Place(Module::carddef, 2);
 
 InstanceTable<Registry> registries;
@@ -155,7 +156,7 @@ ResultCode CardDefDelUnresolvedCardF() {
   for (_CardDefS *card = FirstDefinition(), *next; CardDefIsHndValidB(card); card = next) {
     next = card->next;
     if (const _CardGrpS* unbound = BindGroups(*card)) {
-      ErrDispVAErrWithResV(kMessageGroupMissing, unbound->settings.group_name, card->name);
+      ShowMessage(kMessageGroupMissing, {unbound->settings.group_name, card->name});
       CardDefDelCardF(card);
       result = kNotFound;
     }

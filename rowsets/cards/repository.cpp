@@ -1,5 +1,7 @@
 // The cards of a module from the repository: the rows of MODCARD, then those of MODCARDGRP.
 #include "fields/loading/repository_query.h"
+#include "foundation/errors/messages.h"
+#include "resources/messages.h"
 #include "rowsets/cards/registry.h"
 #include "zqkrnl/attr.h"
 #include "zqkrnl/err.h"
@@ -12,7 +14,6 @@ namespace {
 using siblings::DbText;
 using Number = DbNumber<12>;
 
-constexpr uint32_t kMessageDefinedTwice = 200;
 constexpr uint32_t kCardNotMade = Place(Module::carddef, 10), kBadCardAttributes = Place(Module::carddef, 11);
 constexpr uint32_t kNoFather = Place(Module::cardgrp, 10), kCardGroupNotMade = Place(Module::cardgrp, 11),
                    kBadCardGroupAttributes = Place(Module::cardgrp, 12),
@@ -131,8 +132,8 @@ ResultCode AddCardGroup(_ModuleS* module, CardGroupRow& row) {
 
 void cards::ShowDefinedTwice(_ModuleS* module, const char16_t* name) {
   _ModuleS* first = CardDefGetModuleH(CardDefFindCardH(name));
-  ErrDispVAErrWithResV(kMessageDefinedTwice, name, ModGetSysNamePsz(module), ModGetNamePsz(module),
-                       ModGetSysNamePsz(first), ModGetNamePsz(first));
+  ShowMessage(kMessageCardDefinedTwice, {name, ModGetSysNamePsz(module), ModGetNamePsz(module),
+                                         ModGetSysNamePsz(first), ModGetNamePsz(first)});
 }
 
 ResultCode CardDefReadFromVltF(_ModuleS* module, const char16_t* system, const char16_t* module_name,

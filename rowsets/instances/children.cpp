@@ -1,5 +1,6 @@
 // Trees of instances: child slots, making and deleting children, ghosts, and the check of the counters.
 #include "foundation/errors/messages.h"
+#include "resources/messages.h"
 #include "rowsets/cards/card.h"
 #include "rowsets/lines/visiting.h"
 
@@ -11,7 +12,6 @@ constexpr uint32_t At(uint16_t number) { return Place(Module::GINST, number); }
 constexpr uint32_t kNoSuchSlot = At(30), kSlotsNotRead = At(31), kSlotsNotWritten = At(32),
                    kSlotTaken = At(33), kChildNotDeleted = At(34), kGhostNotDeleted = At(35),
                    kGhostDiffers = At(36), kCountersDiffer = At(37);
-constexpr uint32_t kMessageNoInstance = 196;
 
 using Slots = std::vector<_GrpInstS*>;
 

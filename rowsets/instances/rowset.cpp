@@ -4,6 +4,7 @@
 #include "fields/values/value.h"
 #include "foundation/errors/internal_error.h"
 #include "foundation/errors/messages.h"
+#include "resources/messages.h"
 #include "siblings/scripts.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/fldcnv.h"
@@ -16,7 +17,6 @@ namespace {
 constexpr uint32_t At(uint16_t number) { return Place(Module::VINST, number); }
 constexpr uint32_t kSaveOutOfRange = At(1), kInsertOutOfRange = At(2), kLoadOutOfRange = At(3),
                    kNotAdded = At(4), kNotDeleted = At(5), kNotEmptied = At(6), kNotFreed = At(7);
-constexpr uint32_t kMessageDiskFull = 73, kMessageNoRoomForLine = 182;
 
 bool HasLine(const _GrpInsVS& rowset, uint32_t line) { return line >= 1 && line <= rowset.count; }
 

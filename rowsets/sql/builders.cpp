@@ -4,6 +4,7 @@
 #include "foundation/errors/internal_error.h"
 #include "foundation/text/text_block.h"
 #include "platform/code_page.h"
+#include "resources/messages.h"
 #include "rowsets/cards/card.h"
 #include "rowsets/sql/sql.h"
 #include "zqkrnl/card.h"
@@ -28,7 +29,6 @@ using Text = std::u16string_view;
 using platform::EqualNoCase;
 
 constexpr uint32_t kUnknownJoinType = Place(Module::CARDMAIN, 1);
-constexpr uint32_t kMessageNoField = 213, kMessageNoColumn = 214, kMessageNoTable = 215;
 constexpr uint32_t kUsualStatementLength = 2048;
 
 constexpr const char16_t* kJoinWords[] = {u" INNER JOIN ", u" LEFT OUTER JOIN ", u" RIGHT OUTER JOIN ",

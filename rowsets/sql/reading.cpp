@@ -2,6 +2,7 @@
 //
 //   line 0 > fetch into the fields > kEventBeforeAddFetchedLine > append > joins > details
 //     > kEventAfterAddFetchedLine > unchanged > save
+#include "resources/messages.h"
 #include "rowsets/sql/sql.h"
 #include "rowsets/sql/statements.h"
 #include "siblings/database/joins.h"
@@ -22,7 +23,6 @@ namespace {
 
 constexpr uint32_t kFetchedLineNotSaved = Place(Module::ginstdb, 10),
                    kNotSelected = Place(Module::ginstdb, 11);
-constexpr uint32_t kMessageNoFields = 1;
 
 // Around the fetch of a row, which marks what it fetches. Columns that the SELECT leaves out stay as they
 // are, too.

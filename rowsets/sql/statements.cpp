@@ -1,6 +1,8 @@
 // The steps that all writes are made of.
 #include "rowsets/sql/statements.h"
 
+#include "foundation/errors/messages.h"
+#include "resources/messages.h"
 #include "rowsets/sql/conditions.h"
 #include "siblings/scripts.h"
 #include "zqkrnl/err.h"
@@ -11,7 +13,6 @@ namespace rowsets {
 namespace {
 
 constexpr uint32_t kLineNotSaved = Place(Module::ginstdb, 2);
-constexpr uint32_t kMessageNoKey = 5;
 
 }  // namespace
 
@@ -112,7 +113,7 @@ bool Write::RequireKey(const std::u16string& text) {
   if (instance.IsVertical() || text.empty() || instance.group->GetNbOfPrimKeyFldU() > 0) return true;
   if (WhereNamesFieldOf(text, *instance.group)) return true;
   if (show) {
-    ErrDispVAErrWithResV(kMessageNoKey, instance.GroupName());
+    ShowMessage(kMessageNoKey, {instance.GroupName()});
   } else {
     AddDbError({.instance = &instance}, kMissingArgument, u"Missing primary key");
   }

@@ -4,8 +4,10 @@
 #include <atomic>
 
 #include "fields/choices/choice_text.h"
+#include "foundation/errors/messages.h"
 #include "foundation/instances/instance_table.h"
 #include "foundation/text/text_block.h"
+#include "resources/messages.h"
 #include "siblings/blobs.h"
 #include "siblings/controls.h"
 #include "siblings/ole.h"
@@ -30,7 +32,7 @@ constexpr uint32_t kNoModuleList = Place(Module::CTLDEF, 0), kNotUnlinked = Plac
                    kTriggerNotDetached = Place(Module::CTLDEF, 3),
                    kPictureNotLoaded = Place(Module::CTLDEF, 4), kTabIndexNotMoved = Place(Module::CTLDEF, 5),
                    kUnknownEvent = Place(Module::CTLVAL, 0);
-constexpr uint32_t kMessageNoSuchChoice = 64, kMessageComponentNotListed = 193, kTextNoDateField = 2156;
+constexpr uint32_t kTextNoDateField = 2156;
 
 InstanceTable<Task> tasks;
 _WrpClassS wrapper_class;
@@ -381,9 +383,9 @@ ResultCode controls::MakeDefinition(const Draft& draft, _CtlS** made) {
   FollowAction(*control);
   if (living) CompletePicture(*control);
   if (living && LabelOf(*control) == kNoSuchChoice)
-    ErrDispVAErrWithResV(kMessageNoSuchChoice, control->field->name, control->field->GroupName());
+    ShowMessage(kMessageNoSuchChoice, {control->field->name, control->field->GroupName()});
   if (living && control->type == kCtlHosted && !IsListedComponent(*control))
-    ErrDispVAErrWithResV(kMessageComponentNotListed, control->name, control->group->GetNamePsz());
+    ShowMessage(kMessageComponentNotListed, {control->name, control->group->GetNamePsz()});
   if (living) TellOfWrongFieldType(*control);
   *made = living.Get();
   return *made ? kSuccess : kBadHandle;

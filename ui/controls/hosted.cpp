@@ -2,8 +2,10 @@
 // made, and the requests of a host that go through to them.
 #include <mutex>
 
+#include "foundation/errors/messages.h"
 #include "platform/modules.h"
 #include "platform/test_hooks.h"
+#include "resources/messages.h"
 #include "siblings/ole.h"
 #include "ui/controls/control.h"
 #include "zqkrnl/env.h"
@@ -20,7 +22,7 @@ namespace {
 
 constexpr uint32_t kStateNotRead = Place(Module::CTLGRP, 30), kStateNotSaved = Place(Module::CTLGRP, 31),
                    kStateNotDeleted = Place(Module::CTLGRP, 32), kStateNotStored = Place(Module::CTLGRP, 33);
-constexpr uint32_t kMessageNotCreated = 191, kTextNotCreated = 2169;
+constexpr uint32_t kTextNotCreated = 2169;
 constexpr uint32_t kStateType = 0, kStateCategory = 1;  // of the stored item
 constexpr uint32_t kOwnStyleBit = 1;
 
@@ -114,7 +116,7 @@ bool controls::MakeHostedControl(_CtlInstS& instance) {
     WriteNotice(notice, control.name);
     return static_cast<bool>(living);
   }
-  if (living) ErrDispVAErrWithResV(kMessageNotCreated, control.class_name, control.group->GetNamePsz());
+  if (living) ShowMessage(kMessageNotCreated, {control.class_name, control.group->GetNamePsz()});
   return false;
 }
 

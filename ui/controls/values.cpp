@@ -3,6 +3,8 @@
 // lines only.
 #include "fields/choices/choice_text.h"
 #include "fields/values/value.h"
+#include "foundation/errors/messages.h"
+#include "resources/messages.h"
 #include "siblings/forms.h"
 #include "ui/controls/lists.h"
 #include "ui/line_ends.h"
@@ -20,7 +22,6 @@ namespace {
 
 constexpr uint32_t kListCannotShow = Place(Module::CTLVAL, 1), kListCannotGive = Place(Module::CTLVAL, 2),
                    kUnknownNotification = Place(Module::CTLVAL, 3), kNotEntered = Place(Module::CTLVAL, 4);
-constexpr uint32_t kMessageFieldTooSmall = 75;
 constexpr uint32_t kReasonDateCorrected = 6;
 
 bool IsSet(const char16_t* setting) { return IniReadPrivateProfileIntU(nullptr, setting, 0) != 0; }
@@ -236,7 +237,7 @@ bool PutCodes(const Ref<_CtlInstS>& source, const std::vector<std::u16string>& c
   for (const std::u16string& code : codes) all_fit &= WriteChoiceItem(sink, code, sink.length() == 0);
   const bool is_taken = Put(living, value);
   if (!all_fit) ShowValue(*source.Get());
-  if (!all_fit && living) ErrDispVAErrWithResV(kMessageFieldTooSmall, field->name, field->GroupName());
+  if (!all_fit && living) ShowMessage(kMessageFieldTooSmall, {field->name, field->GroupName()});
   return is_taken;
 }
 

@@ -5,8 +5,10 @@
 //
 // Any step may end window and instance.
 #include "fields/values/value.h"
+#include "foundation/errors/messages.h"
 #include "platform/desktop/windows/clipboard.h"
 #include "platform/modules.h"
+#include "resources/messages.h"
 #include "siblings/controls.h"
 #include "siblings/forms.h"
 #include "ui/controls/control.h"
@@ -25,7 +27,6 @@ namespace {
 
 constexpr uint32_t kTooManyChildren = Place(Module::CTLCLASS, 0), kFocusNotNoted = Place(Module::CTLCLASS, 1),
                    kNotScrolledTo = Place(Module::CTLCLASS, 2), kNoSeparator = Place(Module::CTLCLASS, 3);
-constexpr uint32_t kMessageNothingSelectable = 149;
 
 // Keys that are kept for the program: they reach neither control nor field.
 constexpr uint32_t kControlD = kWithControl | 4, kControlP = kWithControl | 16;
@@ -213,7 +214,7 @@ void GiveFocusBack(Form* form) {
   if (IsWindowEnabled(current)) {
     SetFocus(current);
   } else if (FormRecoverFocusF(form) == kNotFound) {
-    ErrDispVAErrWithResV(kMessageNothingSelectable);
+    ShowMessage(kMessageNothingSelectable, {});
   }
 }
 

@@ -1,6 +1,7 @@
 // Sending a finished page to a printer, the raw device or the preview.
 #include <algorithm>
 
+#include "foundation/errors/messages.h"
 #include "platform/runtime_files.h"
 #include "resources/printing.h"
 #include "ui/printing/page.h"
@@ -133,7 +134,7 @@ namespace printing {
 void FailJob(Page& page) {
   page.has_failed = true;
   StopJob();
-  ErrDispVAErrWithResV(kPrinterFailedMessage);
+  ShowMessage(kPrinterFailedMessage, {});
 }
 
 bool StartSheet(Page& page) {

@@ -2,6 +2,7 @@
 #include "ui/printing/page.h"
 
 #include "fields/definitions/field.h"
+#include "foundation/errors/messages.h"
 #include "program/runtime/instance.h"
 #include "resources/printing.h"
 #include "ui/printing/control_messages.h"
@@ -214,7 +215,7 @@ void PrtSetCurPosV(uint32_t column, uint32_t line) {
   const Cursor wanted = {column ? column - 1 : page->cursor.column, line ? line - 1 : page->cursor.line};
   const bool is_inside = wanted.column < page->columns && wanted.line < page->UsableLines();
   page->cursor = is_inside ? wanted : Cursor();
-  if (!is_inside) ErrDispVAErrWithResV(kBadPrintCursorMessage, wanted.column, wanted.line);
+  if (!is_inside) ShowMessage(kBadPrintCursorMessage, {wanted.column, wanted.line});
 }
 
 void PrtGetPageSizeV(uint32_t* columns, uint32_t* lines) {

@@ -2,6 +2,7 @@
 #include <bitset>
 
 #include "environment/windows/dialog_base.h"
+#include "foundation/errors/messages.h"
 #include "program/runtime/instance.h"
 #include "resources/printing.h"
 #include "siblings/window_utilities.h"
@@ -162,9 +163,9 @@ class Dialog {
     const PageSize size =
         is_chosen ? PageSizeWith(choice_.context, choice_.face, choice_.points) : PageSize();
     if (!is_chosen || size.columns < choice_.least_columns) {
-      ErrDispVAErrWithResV(kTooFewColumnsMessage, choice_.least_columns);
+      ShowMessage(kTooFewColumnsMessage, {choice_.least_columns});
     } else if (size.lines < choice_.least_lines) {
-      ErrDispVAErrWithResV(kTooFewLinesMessage, choice_.least_lines);
+      ShowMessage(kTooFewLinesMessage, {choice_.least_lines});
     } else {
       choice_.draft = IsDlgButtonChecked(window_, kPrintDraft);
       choice_.preview = IsDlgButtonChecked(window_, kPrintToScreen);

@@ -2,6 +2,7 @@
 #include "resources/connections.h"
 #include "platform/clock.h"
 #include "platform/desktop/driver.h"
+#include "resources/messages.h"
 #include "siblings/database/test_hooks.h"
 #include "tests/environment/connections/catalog_fixture.h"
 #include "tests/support/picture.h"
