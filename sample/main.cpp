@@ -7,28 +7,26 @@
 
 #include "main_window.h"
 #include "scripts.h"
-#include "session.h"
 #include "tour.h"
 
 namespace {
 
 // Answers the program's exit code. With a folder for the tour, that takes the user's place.
-int32_t RunProgram(Session& session, const ProgramName& name, const std::filesystem::path& tour_folder) {
+int32_t RunProgram(ProgramSession& session, const std::filesystem::path& tour_folder) {
   int32_t exit_code = 1;
   MisInitTaskH(session.window(), nullptr, nullptr);
   PrgSetExitCodeVarV(&exit_code);
   RegisterScripts();
   {
     MainWindow window;
-    const ResultCode started =
-        PrgExStartPrgF(1, name.system.c_str(), name.program.c_str(), u"", u"REPOSITORY",
-                       kPrgStandardOptions & ~kPrgExitOnFailure, 0, true, 0, u"SHOP");
+    const ResultCode started = PrgExStartPrgF(1, session.system(), session.program(), u"", u"REPOSITORY",
+                                              kPrgStandardOptions & ~kPrgExitOnFailure, 0, true, 0, u"SHOP");
     if (started == kSuccess) {
       SetMenu(window.handle(), MenuGetBarMenuH());
       SboxShowWndF(true);
       PrgUpdateSBoxTitleV();
       if (tour_folder.empty()) {
-        window.Run();
+        PrgServeUserV();
       } else if (!TakeTour(window.handle(), tour_folder)) {
         exit_code = 1;
       }
@@ -54,10 +52,9 @@ int main(int argc, char** argv) {
   const std::filesystem::path tour_folder = is_tour ? settings.parent_path() / "tour" : "";
   if (is_tour) PrepareTour(tour_folder);
 
-  Session session(settings.u16string(), {u"SHOP", first_program.u16string()});
+  ProgramSession session(settings.u16string(), u"SHOP", first_program.u16string());
   PrgSetStdWindowUseDockingV(true);
   int32_t exit_code = 0;
-  while (const std::optional<ProgramName> next = session.TakeNextProgram())
-    exit_code = RunProgram(session, *next, tour_folder);
+  while (session.TakeNext()) exit_code = RunProgram(session, tour_folder);
   return exit_code;
 }

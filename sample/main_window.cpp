@@ -36,12 +36,6 @@ MainWindow::~MainWindow() {
   PrgSetGlobWndV(nullptr);
 }
 
-// Not up to a WM_QUIT: the kernel's loop would never forget that, and another program may follow.
-void MainWindow::Run() {
-  while (!is_closed_ && PrgMsgLoopB(true, true)) {
-  }
-}
-
 void MainWindow::LayOut() {
   _RectS area;
   GetClientRect(window_, &area);
@@ -54,46 +48,6 @@ void MainWindow::LayOut() {
 
 int64_t MainWindow::Procedure(WindowHandle window, uint32_t message, uint64_t wparam, int64_t lparam) {
   if (!current_) return WutDefWindowProcL(window, message, wparam, lparam);
-  const auto low_word = static_cast<uint16_t>(wparam);
-  switch (message) {
-    case WM_COMMAND:
-      return PrgProcessActionL(low_word, lparam);
-    case WM_SYSCOMMAND:
-      if (wparam == kAboutCommand) return PrgProcessActionL(low_word, lparam);
-      break;
-    case WM_INITMENUPOPUP:
-      PrgOnInitMenuPopupV(window, reinterpret_cast<void*>(wparam));
-      return 0;
-    case WM_MENUCHAR:
-      return PrgOnMenuCharL(window, low_word, reinterpret_cast<void*>(lparam));
-    case WM_MEASUREITEM:
-      if (auto* item = reinterpret_cast<_MeasureItemS*>(lparam); item->type == ODT_MENU)
-        MenuMeasureChainMenuItemV(window, item);
-      return true;
-    case WM_DRAWITEM:
-      if (auto* item = reinterpret_cast<_DrawItemS*>(lparam); item->type == ODT_MENU)
-        MenuDrawChainMenuItemV(window, item);
-      return true;
-    case WM_TIMER:
-      return PrgOnTimerV(window, wparam);
-    case WM_ACTIVATEAPP:
-      return PrgOnActivateAppV(window, wparam != 0, static_cast<uint32_t>(lparam));
-    case WM_SYSCOLORCHANGE:
-      PrgOnSysColorChangeV();
-      return 0;
-    case WM_SIZE:
-      current_->LayOut();
-      return 0;
-    case PRGM_INFOCHANGED:
-      return PrgOnInfoChgMsgL();
-    case DBM_COMMITSTATE:
-      return PrgOnCommitStateChangeMsgL(window);
-    case kCommMessage:
-      return PrgOnLocalCommMsgL(window, wparam, lparam);
-    case WM_CLOSE:
-      if (!current_->is_closed_) current_->is_closed_ = PrgCloseB(window, 0);
-      PostMessageW(window, 0, 0, 0);  // wakes the loop
-      return 0;
-  }
-  return WutDefWindowProcL(window, message, wparam, lparam);
+  if (message == WM_SIZE) current_->LayOut();
+  return PrgMainWindowProcL(window, message, wparam, lparam);
 }

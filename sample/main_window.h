@@ -1,5 +1,4 @@
-// The host's main window: a client window for the program's forms above a status bar. It passes on to the
-// kernel what the program needs to hear.
+// The host's main window: a client window for the program's forms above a status bar.
 #pragma once
 
 #include <zqkrnl/zqkrnl.h>
@@ -12,8 +11,6 @@ class MainWindow {
   MainWindow(const MainWindow&) = delete;
 
   WindowHandle handle() const { return window_; }
-  // Serves the user until the program has agreed to close.
-  void Run();
 
  private:
   static int64_t Procedure(WindowHandle window, uint32_t message, uint64_t wparam, int64_t lparam);
@@ -21,5 +18,4 @@ class MainWindow {
 
   static inline MainWindow* current_ = nullptr;
   WindowHandle window_ = nullptr, client_ = nullptr, status_bar_ = nullptr;
-  bool is_closed_ = false;
 };

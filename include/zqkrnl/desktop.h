@@ -18,13 +18,13 @@
 //   WM_INITMENUPOPUP, WM_MENUCHAR, WM_TIMER, WM_ACTIVATEAPP, WM_SYSCOLORCHANGE
 //                                   the PrgOn... function of that name; its answer
 //   WM_MEASUREITEM, WM_DRAWITEM     for ODT_MENU: MenuMeasureChainMenuItemV, MenuDrawChainMenuItemV
-//   WM_SIZE                         lays out its children, then PrgResizeAllFormsV (-1)
 //   PRGM_INFOCHANGED                PrgOnInfoChgMsgL
 //   DBM_COMMITSTATE                 PrgOnCommitStateChangeMsgL, without which the commit timer never stops
 //   kCommMessage                    PrgOnLocalCommMsgL
 //   PRGM_STARTREFUSED, FLDM_VISIBILITYCHANGED, FRMM_BUTTONHELD
 //                                   what the host likes
-//   WM_CLOSE                        PrgCloseB; if true DestroyWindow, PrgCleanUpTaskV, MisCleanUpTaskV
+//   WM_CLOSE                        PrgCloseB; if true PrgServeUserV ends, and the host calls DestroyWindow,
+//                                   PrgCleanUpTaskV, MisCleanUpTaskV
 #pragma once
 
 #include "zqkrnl/base.h"

@@ -155,7 +155,15 @@ ZQ_API void PrgRemoveCardFromSelBufV(bool ask);
 // "Record 3 of 10" by the atom "$NLL", in the status bar and as the title of the selection buffer.
 ZQ_API void PrgUpdateSBoxTitleV();
 
-// ---- Messages of the main window (desktop.h). The host answers what these answer.
+// ---- The main window
+
+// Its procedure, for all that the host doesn't handle itself: passes on what the program needs to hear, each
+// message to its function below, and the rest to WutDefWindowProcL. WM_CLOSE asks PrgCloseB.
+ZQ_API int64_t PrgMainWindowProcL(WindowHandle window, uint32_t message, uint64_t wparam, int64_t lparam);
+// The loop of a main window with that procedure: it ends when the program has agreed to close.
+ZQ_API void PrgServeUserV();
+
+// The functions for single messages. The host answers what these answer.
 
 // Enables what can be done now; loads the chain menu when it first opens.
 ZQ_API void PrgOnInitMenuPopupV(WindowHandle window, void* menu);

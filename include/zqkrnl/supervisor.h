@@ -9,6 +9,7 @@
 #pragma once
 
 #include <span>
+#include <string>
 #include <vector>
 
 #include "zqkrnl/base.h"
@@ -35,6 +36,31 @@ class ZQ_CLASS Supervisor {
 
  private:
   const WindowHandle window_;
+};
+
+// One user's way from program to program. It hands out the settings, remembers who has logged in, so that
+// nobody is asked twice, and hears where the menu of programs leads. A host that runs one program at a time
+// needs no other supervisor.
+class ZQ_CLASS ProgramSession final : public Supervisor {
+ public:
+  // The settings file and the first program.
+  ProgramSession(std::u16string settings, std::u16string system, std::u16string program);
+
+  // Whether a program is to be started: the first, and then the one to which the former has led.
+  bool TakeNext();
+  const char16_t* system() const { return system_.c_str(); }
+  const char16_t* program() const { return program_.c_str(); }
+
+  uint64_t OnMessage(uint32_t code, uint64_t argument) override;
+  uint64_t OnPacket(uint32_t code, std::span<const uint8_t> data) override;
+
+ private:
+  uint64_t SettingsPacket() const;
+
+  const std::u16string settings_;
+  std::u16string system_, program_, next_;  // next_ is "SYSTEM,PROGRAM" or empty
+  uint32_t programs_started_ = 0, language_ = 0;
+  std::u16string user_, company_code_, company_name_;
 };
 
 // A packet that can be read once by its handle; 0 when it is too long.

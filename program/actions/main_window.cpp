@@ -11,8 +11,12 @@
 #include "zqkrnl/act.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/ctl.h"
+#include "zqkrnl/desktop.h"
 #include "zqkrnl/fldprop.h"
+#include "zqkrnl/fldsql.h"
 #include "zqkrnl/menu.h"
+#include "zqkrnl/prgloop.h"
+#include "zqkrnl/prgstart.h"
 #include "zqkrnl/sbar.h"
 #include "zqkrnl/sbox.h"
 #include "zqkrnl/wutwindow.h"
@@ -62,6 +66,56 @@ void LoadChainMenuOnce() {
 }
 
 }  // namespace
+
+int64_t PrgMainWindowProcL(WindowHandle window, uint32_t message, uint64_t wparam, int64_t lparam) {
+  _PrgInstS* program = CurrentProgram();
+  if (!program) return WutDefWindowProcL(window, message, wparam, lparam);
+  const auto low_word = static_cast<uint16_t>(wparam);
+  switch (message) {
+    case platform::WM_COMMAND:
+      return PrgProcessActionL(low_word, lparam);
+    case platform::WM_SYSCOMMAND:
+      if (wparam == kAboutCommand) return PrgProcessActionL(low_word, lparam);
+      break;
+    case platform::WM_INITMENUPOPUP:
+      PrgOnInitMenuPopupV(window, reinterpret_cast<void*>(wparam));
+      return 0;
+    case platform::WM_MENUCHAR:
+      return PrgOnMenuCharL(window, low_word, reinterpret_cast<void*>(lparam));
+    case platform::WM_MEASUREITEM:
+      if (auto* item = reinterpret_cast<_MeasureItemS*>(lparam); item->type == ODT_MENU)
+        MenuMeasureChainMenuItemV(window, item);
+      return true;
+    case platform::WM_DRAWITEM:
+      if (auto* item = reinterpret_cast<_DrawItemS*>(lparam); item->type == ODT_MENU)
+        MenuDrawChainMenuItemV(window, item);
+      return true;
+    case platform::WM_TIMER:
+      return PrgOnTimerV(window, wparam);
+    case platform::WM_ACTIVATEAPP:
+      return PrgOnActivateAppV(window, wparam != 0, static_cast<uint32_t>(lparam));
+    case platform::WM_SYSCOLORCHANGE:
+      PrgOnSysColorChangeV();
+      return 0;
+    case PRGM_INFOCHANGED:
+      return PrgOnInfoChgMsgL();
+    case DBM_COMMITSTATE:
+      return PrgOnCommitStateChangeMsgL(window);
+    case kCommMessage:
+      return PrgOnLocalCommMsgL(window, wparam, lparam);
+    case platform::WM_CLOSE:
+      if (!program->is_closed) program->is_closed = PrgCloseB(window, 0);
+      platform::PostMessageW(window, 0, 0, 0);  // wakes the loop
+      return 0;
+  }
+  return WutDefWindowProcL(window, message, wparam, lparam);
+}
+
+// Not up to a WM_QUIT: the kernel's loop would never forget that, and another program may follow.
+void PrgServeUserV() {
+  while (CurrentProgram() && !CurrentProgram()->is_closed && PrgMsgLoopB(true, true)) {
+  }
+}
 
 void PrgOnInitMenuPopupV(WindowHandle window, void* menu) {
   const _ActionS* action = MenuFindActionByMenuHndH(menu);

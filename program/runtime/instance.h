@@ -65,6 +65,7 @@ struct _PrgInstS {
   uint32_t access_category = 0;
   _DatePacketS date_at_start = {};  // zeros when it was not read
   bool started = false;
+  bool is_closed = false;  // the user has left it through the main window
 
   // ---- Loaded
   _PrgBaseInfoS base = {};

@@ -1,18 +1,29 @@
-#include "session.h"
-
-#include <zqkrnl/envblock.h>
-
+// A user's way from program to program (zqkrnl/supervisor.h).
 #include <cstring>
 #include <utility>
 
-std::optional<ProgramName> Session::TakeNextProgram() {
+#include "zqkrnl/env.h"
+#include "zqkrnl/envblock.h"
+#include "zqkrnl/supervisor.h"
+#include "zqkrnl/wutsupervisor.h"
+
+ProgramSession::ProgramSession(std::u16string settings, std::u16string system, std::u16string program)
+    : settings_(std::move(settings)), next_(std::move(system) + u"," + program) {}
+
+bool ProgramSession::TakeNext() {
+  // A blank comes when the user has stayed after all.
+  const std::u16string next = std::exchange(next_, {});
+  const size_t comma = next.find(u',');
+  if (comma == next.npos) return false;
+  system_ = next.substr(0, comma);
+  program_ = next.substr(comma + 1);
   ++programs_started_;
-  return std::exchange(next_, std::nullopt);
+  return true;
 }
 
-uint64_t Session::SettingsPacket() const {
+uint64_t ProgramSession::SettingsPacket() const {
   _EnvBlockS block = {};
-  if (EnvRetrieveEnvInfoF(0, &block, settings_path_.c_str()) != kSuccess) return 0;
+  if (EnvRetrieveEnvInfoF(0, &block, settings_.c_str()) != kSuccess) return 0;
   if (!user_.empty()) {
     EnvSetEntryValF(&block, kEnvLoginUser, user_.c_str());
     EnvSetEntryValF(&block, kEnvLoginCompanyCode, company_code_.c_str());
@@ -22,7 +33,7 @@ uint64_t Session::SettingsPacket() const {
   return CommPreparePacket({reinterpret_cast<const uint8_t*>(&block), sizeof block});
 }
 
-uint64_t Session::OnMessage(uint32_t code, uint64_t argument) {
+uint64_t ProgramSession::OnMessage(uint32_t code, uint64_t argument) {
   constexpr uint64_t kAskForLogin = 1, kLoggedIn = 2;
   switch (code) {
     case kRequestEnvironment:
@@ -32,25 +43,20 @@ uint64_t Session::OnMessage(uint32_t code, uint64_t argument) {
     case kRequestLanguage:
       language_ = static_cast<uint32_t>(argument);
       break;
-    case kRequestChainFrom:  // a second program beside the first: this host runs one at a time
-      next_.reset();
+    case kRequestChainFrom:  // a second program beside the first
+      next_.clear();
       break;
   }
   return 0;
 }
 
-uint64_t Session::OnPacket(uint32_t code, std::span<const uint8_t> data) {
+uint64_t ProgramSession::OnPacket(uint32_t code, std::span<const uint8_t> data) {
   std::u16string text(data.size() / sizeof(char16_t), 0);
   std::memcpy(text.data(), data.data(), text.size() * sizeof(char16_t));
   text = text.c_str();
   if (code == kRequestLoginUser) user_ = text;
   if (code == kRequestLoginCompanyCode) company_code_ = text;
   if (code == kRequestLoginCompanyName) company_name_ = text;
-  if (code == kRequestChainText1) {
-    // "SYSTEM,PROGRAM"; a blank when the user has stayed after all.
-    const size_t comma = text.find(u',');
-    next_.reset();
-    if (comma != text.npos) next_ = {text.substr(0, comma), text.substr(comma + 1)};
-  }
+  if (code == kRequestChainText1) next_ = text;
   return 0;
 }
