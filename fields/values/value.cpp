@@ -170,7 +170,30 @@ void PutFormattedString(_FldS& field, Text text) {
 
 // ---- Changing
 
-void AfterChange(_VsScrnS* screen, _FldS& field, bool changed, uint32_t reason) {
+// A value that a save has sent. Who writes the same one again, as handlers do, leaves nothing to send.
+class SentValue {
+ public:
+  SentValue() = default;
+  explicit SentValue(const _FldS& field) {
+    if (field.row_mark == RowMark::kSent && !field.whole) forms_ = FormsOf(field);
+  }
+  void Compare(_FldS& field) const {
+    if (forms_ && *forms_ == FormsOf(field)) field.row_mark = RowMark::kSent;
+  }
+
+ private:
+  using Bytes = std::vector<uint8_t>;
+  static std::pair<Bytes, Bytes> FormsOf(const _FldS& field) {
+    const auto value = field.Value().Bytes();
+    const auto db_value = field.DbValue().Bytes();
+    return {{value.begin(), value.end()},
+            field.keeps_db_form ? Bytes(db_value.begin(), db_value.end()) : Bytes()};
+  }
+
+  std::optional<std::pair<Bytes, Bytes>> forms_;
+};
+
+void AfterChange(_VsScrnS* screen, _FldS& field, bool changed, uint32_t reason, const SentValue& former) {
   const FieldRef living(&field);
   if (changed) Apply(field, kEntered);
   if (field.Type().kinds) {
@@ -180,6 +203,7 @@ void AfterChange(_VsScrnS* screen, _FldS& field, bool changed, uint32_t reason) 
   }
   // A masked number ends early when its sign takes no room. Whoever edits it needs blanks up to the end.
   if (field.Type().Is(kKindMasked)) field.SameValue().Put(field.Value().Text());
+  former.Compare(field);
   if (changed) RaiseAnswerChanged(field, reason);
   if (living) Expect(FldDispValExF(screen, &field, kDrawWithNotice), kChangeNotDrawn);
 }
@@ -189,8 +213,9 @@ ResultCode Change(_VsScrnS* screen, _FldS* field, const char16_t* text, bool cha
   if (!IsField(field)) return kBadHandle;
   if (!text) return kBadParameter;
   const FieldRef living(field);
+  const SentValue former(*field);
   const ResultCode result = put(*field, text);
-  if (reason != kReasonNone && living) AfterChange(screen, *field, changed, reason);
+  if (reason != kReasonNone && living) AfterChange(screen, *field, changed, reason, former);
   if (living) GinstTriggerLineChangedV(nullptr, field);
   return result;
 }
@@ -348,7 +373,7 @@ ResultCode FldChgValExF(_VsScrnS* screen, _FldS* field, const char16_t* text, bo
 void FldAfterValChgV(_VsScrnS* screen, _FldS* field, bool changed, uint32_t reason) {
   if (!IsField(field)) return ReportAndBreak(kBadHandle, kNoFieldToChange);
   if (changed) field->ForgetLoaded();  // the caller has written into its buffer
-  AfterChange(screen, *field, changed, reason);
+  AfterChange(screen, *field, changed, reason, {});
 }
 
 ResultCode FldChgDbValF(_FldS* field, const void* db_value) {

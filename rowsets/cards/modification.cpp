@@ -95,13 +95,34 @@ void ConvertChangedValues(_GrpInstS& list) {
   if (living) PrgTriggerEventUl(kEventGrpAfterValueToDb, list.GroupName(), nullptr);
 }
 
+// Of the line in the fields. After a save, what handlers have changed or added behind it is still to be
+// saved.
+uint32_t StateAfterReset(const _GrpInstS& instance) {
+  if (!instance.awaits_reset) return kLineUnchanged;
+  if (instance.state == kLineInserted && !HasNewRow(instance)) return kLineInserted;
+  return rowsets::HoldsUnsentValues(instance) ? kLineChanged : kLineUnchanged;
+}
+
+ResultCode ResetLineInFields(_GrpInstS& instance, uint32_t new_state, bool key_events, bool track) {
+  if (new_state == kLineInserted) return kSuccess;
+  const InstanceRef living(instance);
+  const ResultCode result = GinstExSetLineStateF(&instance, kLineUnchanged, key_events, track);
+  if (result || new_state == kLineUnchanged || !living || !instance.HasCurrentLine()) return result;
+  for (_FldS& field : FieldsOf(instance.group)) {
+    if (field.row_mark == RowMark::kNone) Apply(field, kEntered);
+  }
+  ChangeLineState(instance, new_state);
+  return kSuccess;
+}
+
 ResultCode ResetLine(_GrpInstS& list, uint32_t line, TemporarySelection& selection) {
   ResultCode result = GinstExSelLineF(&list, line, 0, 0);
   if (result == kSuccess) result = selection.Resume();
   if (result != kSuccess) return result;
+  const uint32_t new_state = StateAfterReset(list);
   ConvertChangedValues(list);
   result = selection.Resume();
-  return result ? result : GinstExSetLineStateF(&list, kLineUnchanged, false, false);
+  return result ? result : ResetLineInFields(list, new_state, false, false);
 }
 
 // What handlers edit meanwhile stays modified, since nobody has written it.
@@ -138,9 +159,13 @@ ResultCode ResetOwnLines(_GrpInstS& instance) {
   rowsets::NoteUnsettledSave(instance);
   TemporarySelection selection(instance);
   if (selection.failure()) return selection.failure();
-  if (instance.IsHorizontal()) return ResetList(instance, selection);
   instance.lacks_row = false;
-  return GinstExSetLineStateF(&instance, kLineUnchanged, false, false);
+  const InstanceRef living(instance);
+  const ResultCode result = instance.IsHorizontal()
+                                ? ResetList(instance, selection)
+                                : ResetLineInFields(instance, StateAfterReset(instance), false, false);
+  if (living) instance.awaits_reset = false;
+  return result;
 }
 
 // What lies below deleted lines goes with them.
@@ -197,7 +222,9 @@ ResultCode ResetCurrentLine(_GrpInstS& instance, bool with_children) {
   if (is_list && StateOfLine(instance, instance.current_line) == kLineDeleted)
     return DropCurrentLine(instance, key_events);
   if (ResultCode result = is_list ? ResetMovedRows(instance) : kSuccess) return result;
-  if (ResultCode result = GinstExSetLineStateF(&instance, kLineUnchanged, key_events, is_list)) return result;
+  const uint32_t new_state = instance.IsActive() ? StateAfterReset(instance) : kLineUnchanged;
+  instance.awaits_reset = false;
+  if (ResultCode result = ResetLineInFields(instance, new_state, key_events, is_list)) return result;
   if (!with_children || !living) return living.Check();
   for (const InstanceRef& child : ChildrenOfLine(instance, 0)) {
     if (ResultCode result = GinstResetStateOfAllLineF(child.Get())) return result;

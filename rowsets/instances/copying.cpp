@@ -174,6 +174,7 @@ ResultCode rowsets::CopyInstance(_GrpInstS& source, _GrpInstS& target, CopyOptio
   const FrozenLineEvents frozen(&target, kFreezeBoth);
   if (!options.same_rows) ForgetMovedRow(target, 0);
   target.distrusts_row_marks = true;
+  target.awaits_reset = false;
   if (ResultCode result = check(GinstSaveGrpActiveLineF(&source))) return result;
   ResultCode result;
   {

@@ -75,7 +75,10 @@ struct _GrpInstS {
   bool changed_since_reset = false;
   bool being_released = false;
   bool distrusts_row_marks = false;  // its lines may stand for other rows than their fields say (RowMark)
-  uint64_t unsettled_save = 0;       // CountLostWorks and 1 since lines were reset that may still be undone
+  // Saved, and all that is not marked as sent came later. Of the list of deleted lines so many entries are.
+  bool awaits_reset = false;
+  uint32_t sent_deletions = 0;
+  uint64_t unsettled_save = 0;  // CountLostWorks and 1 since lines were reset that may still be undone
 
   // They follow the group's fields: reach them through DeletedLinesOf, OldKeyOf and WholeLineOf.
   siblings::DsetHandle deleted_list = nullptr;
@@ -299,6 +302,9 @@ void BlankFields(const std::u16string& group, bool with_events = true);
 void GinstClearGrpValV(_GrpInstS& instance, bool redraw);  // blank and unchanged, with its line events frozen
 
 // ---- States, loading and storing (lines/states.cpp, lines/current_line.cpp)
+
+// Of a new line in the fields: whether a save that awaits its reset has inserted its row.
+bool HasNewRow(const _GrpInstS& instance);
 
 // The one place that changes counters: `lines` more (or fewer) are in that state, and all ancestors learn it.
 void CountLines(_GrpInstS& instance, uint32_t state, int32_t lines);

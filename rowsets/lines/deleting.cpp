@@ -119,6 +119,13 @@ ResultCode DeleteAllLines(_GrpInstS& instance, uint32_t mode, bool redraw) {
 
 // ---- Forgetting
 
+bool IsMarkedAsSent(const KXGrp& group) {
+  for (const _FldS& field : FieldsOf(&group)) {
+    if (field.row_mark != RowMark::kSent) return false;
+  }
+  return true;
+}
+
 ResultCode RemoveDeletedLines(_GrpInstS& instance) {
   TemporarySelection selection(instance);
   if (selection.failure()) return selection.failure();
@@ -126,7 +133,7 @@ ResultCode RemoveDeletedLines(_GrpInstS& instance) {
   const HeldLine edited(instance);
   const uint32_t deleted_before = instance.deleted_lines;
   if (ResultCode result = SettleLines(instance)) return result;
-  const uint32_t kept = instance.deleted_lines - deleted_before;
+  uint32_t kept = instance.deleted_lines - deleted_before;
   uint32_t current = instance.current_line;
   for (uint32_t line = 1; line <= instance.line_count && instance.deleted_lines > kept;) {
     if (VinstGetStateU(*instance.rowset, line) != kLineDeleted || (kept && line == edited.Number())) {
@@ -138,6 +145,11 @@ ResultCode RemoveDeletedLines(_GrpInstS& instance) {
       const SuppressedLineEvents suppressed(instance);  // a handler must not move on before the line is gone
       if (ResultCode result = SelectToDelete(instance, line)) return result;
     }
+    if (instance.awaits_reset && !IsMarkedAsSent(*instance.group)) {
+      ++kept;
+      ++line;
+      continue;
+    }
     if (ResultCode result = RemoveLineAndChildren(instance, true)) return result;
     instance.changed_since_reset = true;
   }
@@ -146,7 +158,25 @@ ResultCode RemoveDeletedLines(_GrpInstS& instance) {
   return selection.Resume();
 }
 
+// The first entries.
+ResultCode ShortenDeletedList(_GrpInstS& instance, uint32_t count) {
+  if (count == instance.deleted_lines) {
+    if (ResultCode result = DsetDelAllF(instance.deleted_list)) return result;
+    instance.deleted_packing.repacked = 0;
+  } else {
+    if (ResultCode result = FollowLayoutOfDeletedLines(instance)) return result;
+    for (uint32_t entry = 1; entry <= count; ++entry) {
+      if (ResultCode result = DsetDelElemF(instance.deleted_list, 0)) return result;
+    }
+  }
+  std::erase_if(instance.deleted_wholes, [&](const auto& wholes) { return wholes.entry <= count; });
+  for (_GrpInstS::DeletedWholes& wholes : instance.deleted_wholes) wholes.entry -= count;
+  CountLines(instance, kLineDeleted, -static_cast<int32_t>(count));
+  return kSuccess;
+}
+
 void ResetList(_GrpInstS& instance, bool redraw, bool quiet) {
+  instance.awaits_reset = false;
   if (instance.line_count == 0 && instance.deleted_lines == 0) return;
   const InstanceRef alive(instance);
   const ResultCode result = GinstDelAllLineCoreF(instance, quiet ? kDropLinesSilently : kDropLines, redraw);
@@ -245,17 +275,17 @@ ResultCode GinstReadDelLineF(_GrpInstS* instance, uint32_t index, void* line) {
 ResultCode GinstEmptyDelLineListF(_GrpInstS* instance) {
   if (!IsInstance(instance)) return kBadHandle;
   if (instance->IsVertical()) return kBadParameter;
-  instance->moved_rows.clear();
+  std::erase_if(instance->moved_rows, [&](const _GrpInstS::MovedRow& row) {
+    const uint32_t line = GinstGetLineIndexFromBookmarkU(instance, row.line);
+    return !instance->awaits_reset || line == 0 || rowsets::StateOfLine(*instance, line) != kLineInserted;
+  });
   if (!instance->IsDbBound() || instance->deleted_lines == 0) return kSuccess;
+  const uint32_t listed = instance->awaits_reset ? std::min(instance->sent_deletions, instance->deleted_lines)
+                                                 : instance->deleted_lines;
   if (ResultCode result =
-          instance->HasDeletedList() ? DsetDelAllF(instance->deleted_list) : RemoveDeletedLines(*instance))
+          instance->HasDeletedList() ? ShortenDeletedList(*instance, listed) : RemoveDeletedLines(*instance))
     return result;
   if (!IsInstance(instance)) return kBadHandle;
-  if (instance->HasDeletedList()) {
-    instance->deleted_packing.repacked = 0;
-    instance->deleted_wholes.clear();
-    CountLines(*instance, kLineDeleted, -static_cast<int32_t>(instance->deleted_lines));
-  }
   GinstCheckConsistencyV(instance, CheckSource::kForgetDeleted);
   return kSuccess;
 }
@@ -282,7 +312,7 @@ ResultCode GinstDelCurLineV(_GrpInstS& instance, bool remove) {
   if (ResultCode result = held.Resume()) return result;
 
   const uint32_t line = instance.current_line;
-  const bool is_in_db = instance.IsDbBound() && instance.state != kLineInserted;
+  const bool is_in_db = instance.IsDbBound() && (instance.state != kLineInserted || HasNewRow(instance));
   const bool stays = is_in_db && instance.Has(kGinstKeepsDeletedLines);
   if (is_in_db) {
     if (ResultCode result = stays ? MarkCurrentLineDeleted(instance) : ListCurrentLineAsDeleted(instance))

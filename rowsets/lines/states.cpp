@@ -106,6 +106,14 @@ bool CurrentLineIsNew(const _GrpInstS& instance) {
 
 }  // namespace
 
+bool HasNewRow(const _GrpInstS& instance) {
+  if (!instance.awaits_reset) return false;
+  for (const _FldS& key : FieldsOf(instance.group, kOnlyKeys)) {
+    if (key.row_mark == RowMark::kNone) return false;
+  }
+  return true;
+}
+
 // ---- Counters
 
 void GinstAddChildModifiedV(_GrpInstS& instance, int32_t lines) {

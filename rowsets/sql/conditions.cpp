@@ -1,6 +1,7 @@
 // Reading the WHERE clause of a statement as far as deleting needs it.
 #include "rowsets/sql/conditions.h"
 
+#include "fields/definitions/field.h"
 #include "foundation/text/fixed_text.h"
 #include "siblings/database/sql_text.h"
 #include "zqkrnl/kxgrp.h"
@@ -56,6 +57,18 @@ std::vector<Condition> ConditionsOf(Text text) {
                                conditions[1].binds.end());
   }
   return conditions;
+}
+
+bool Binds(Text text, const _FldS& field) {
+  const std::u16string all_of_it = std::u16string(u"WHERE ").append(text);
+  for (const Condition& part : ConditionsOf(all_of_it)) {
+    for (const BindName& bind : part.binds) {
+      const bool is_of_group = bind.group.empty() || EqualNoCase(bind.group, field.GroupName());
+      const bool is_column = bind.group.empty() && EqualNoCase(bind.field, NameOf(field.column));
+      if (is_of_group && (is_column || EqualNoCase(bind.field, NameOf(field.name)))) return true;
+    }
+  }
+  return false;
 }
 
 bool WhereNamesFieldOf(Text text, const KXGrp& group) {

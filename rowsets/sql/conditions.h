@@ -7,6 +7,7 @@
 #include <vector>
 
 class KXGrp;
+struct _FldS;
 
 namespace rowsets {
 
@@ -25,6 +26,8 @@ struct Condition {
 // there, leaving a part out would change the meaning of the rest: it is all one condition then.
 std::vector<Condition> ConditionsOf(std::u16string_view text);
 
+// Whether the field is an input of the text, anywhere.
+bool Binds(std::u16string_view text, const _FldS& field);
 bool WhereNamesFieldOf(std::u16string_view text, const KXGrp& group);
 
 // Without the conditions of the last `levels` groups; the first condition stays.

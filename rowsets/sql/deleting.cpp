@@ -179,9 +179,17 @@ class Cascade {
 
 // ---- Lines
 
+// A deleted line that stays in its place until the reset knows then that its row is gone.
+bool NoteDeletion(Write& write) {
+  _GrpInstS& instance = write.instance;
+  if (instance.state != kLineDeleted) return true;
+  for (_FldS& field : FieldsOf(instance.group)) field.row_mark = RowMark::kSent;
+  return write.Check(StoreCurrentLine(instance));
+}
+
 bool DeleteLine(Write& write, Cascade& cascade, _FVSqlS* cursor) {
   return write.RaiseOnLine(kEventBeforeRowDelete, nullptr) && cascade.DeleteRow(cursor) &&
-         write.Raise(kEventAfterRowDelete);
+         NoteDeletion(write) && write.Raise(kEventAfterRowDelete);
 }
 
 // After a handler the list is active again, and without a current line.
@@ -200,7 +208,9 @@ bool DeleteListEntry(Write& write, Cascade& cascade, _FVSqlS* cursor, uint32_t e
   };
   if (!load() || !write.Raise(kEventBeforeRowDelete, values)) return false;
   if ((!list.IsActive() || list.current_line != 0) && !load()) return false;
-  return cascade.DeleteRow(cursor) && write.Raise(kEventAfterRowDelete, values);
+  if (!cascade.DeleteRow(cursor)) return false;
+  list.sent_deletions = entry;
+  return write.Raise(kEventAfterRowDelete, values);
 }
 
 bool DeleteListEntries(Write& write, Cascade& cascade, _FVSqlS* cursor) {

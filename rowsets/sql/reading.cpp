@@ -64,7 +64,7 @@ ResultCode FetchRecord(_GrpInstS& record, _FVSqlS* cursor, Form* form, bool show
     if (living) ChangeLineState(record, kLineUnchanged);
     return living.Check();
   }
-  record.distrusts_row_marks = false;
+  record.distrusts_row_marks = record.awaits_reset = false;
   ExpectRow(*record.group);
   const ResultCode fetched = DbFetchF(cursor);
   if (living) record.lacks_row = fetched == kNotFound && record.father;
@@ -119,7 +119,7 @@ class ListFetch {
   }
 
   ResultCode DropLines() {
-    list_.distrusts_row_marks = false;
+    list_.distrusts_row_marks = list_.awaits_reset = false;
     ResultCode result = form_ ? FormDelAllLinesF(form_, kDropLines) : GinstDelAllLineF(&list_, kDropLines);
     if (!result) result = Reselect(living_);
     if (!result && list_.deleted_lines > 0) result = GinstEmptyDelLineListF(&list_);

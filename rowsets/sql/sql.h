@@ -19,6 +19,9 @@ using FieldSet = std::vector<const _FldS*>;
 ResultCode BuildUpdate(_CardGrpS* card_group, const char16_t* group, const char16_t* ancestors,
                        const FieldSet& fields, char16_t** update);
 
+// Whether the kernel's UPDATE, or the given one, would write a value that has not been sent.
+bool HoldsUnsentValues(const _GrpInstS& instance);
+
 // Behind a save whose lines now count as unchanged, although a rollback may still undo it.
 void NoteUnsettledSave(_GrpInstS& instance);
 

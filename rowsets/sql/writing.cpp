@@ -10,6 +10,7 @@
 #include <map>
 
 #include "fields/values/value.h"
+#include "rowsets/sql/conditions.h"
 #include "rowsets/sql/moving.h"
 #include "rowsets/sql/sql.h"
 #include "siblings/forms.h"
@@ -115,14 +116,19 @@ FieldSet ValuesToSend(const _GrpInstS& instance) {
   return fields;
 }
 
-bool OpenUpdate(Write& write, const FieldSet& fields, OwnUpdate& own) {
-  _CardGrpS* card_group = write.instance.card_group;
+ResultCode BuildOwnUpdate(const _GrpInstS& instance, const FieldSet& fields, std::u16string& text) {
+  _CardGrpS* card_group = instance.card_group;
   char16_t* built = nullptr;
-  const ResultCode result = BuildUpdate(card_group, write.instance.GroupName(),
-                                        cards::AncestorList(*card_group).c_str(), fields, &built);
-  own.text = TextOrEmpty(built);
+  const ResultCode result =
+      BuildUpdate(card_group, instance.GroupName(), cards::AncestorList(*card_group).c_str(), fields, &built);
+  text = TextOrEmpty(built);
   if (built) MemFreeF(built);
-  return write.Check(result) && write.RequireKey(own.text) && write.Open(own.cursor, own.text);
+  return result;
+}
+
+bool OpenUpdate(Write& write, const FieldSet& fields, OwnUpdate& own) {
+  return write.Check(BuildOwnUpdate(write.instance, fields, own.text)) && write.RequireKey(own.text) &&
+         write.Open(own.cursor, own.text);
 }
 
 bool SetColumns(Write& write, Cursors& cursors, const FieldSet& fields) {
@@ -144,7 +150,7 @@ bool UpdateRow(Write& write, Cursors& cursors) {
 }
 
 // Behind a line's last event: a total that its handler, or one of its details, has put in since the line was
-// sent.
+// sent. A given statement runs once, since it may count: the line stays changed then.
 bool SendLaterValues(Write& write, Cursors& cursors) {
   const FieldSet fields = UnsentValues(*write.instance.group);
   if (fields.empty() || !BuildsUpdate(write)) return true;
@@ -267,6 +273,7 @@ Outcome InsertAll(_GrpInstS& instance, const Statements& sql, bool show) {
     }
     write.EndSeries(cursors.insert);
   });
+  if (!write.outcome.status) instance.awaits_reset = sql.are_of_card;
   ShowWritten(write);
   return write.outcome;
 }
@@ -394,6 +401,7 @@ Outcome WriteChanges(_GrpInstS& instance, const Statements& sql, Extent extent, 
     for (const DbCursor* cursor : {&cursors.insert, &cursors.update, &cursors.remove})
       write.EndSeries(*cursor);
   });
+  if (!write.outcome.status && changes) instance.awaits_reset = sql.are_of_card;
   ShowWritten(write);
   return write.outcome;
 }
@@ -422,6 +430,17 @@ ResultCode ForScripts(const Outcome& outcome) {
 }
 
 }  // namespace
+
+bool rowsets::HoldsUnsentValues(const _GrpInstS& instance) {
+  const FieldSet fields = UnsentValues(*instance.group);
+  if (fields.empty() || !instance.card_group) return false;
+  if (instance.card_group->given_statements & kSqlCmdUpdate) {
+    const std::u16string_view text = TextOrEmpty(instance.card_group->statements[kSpicingUpdate]);
+    return std::ranges::any_of(fields, [&](const _FldS* field) { return Binds(text, *field); });
+  }
+  std::u16string text;
+  return BuildOwnUpdate(instance, fields, text) != kSuccess || !text.empty();
+}
 
 void rowsets::NoteUnsettledSave(_GrpInstS& instance) {
   _DbConnectS* connection = instance.card_group ? instance.card_group->connection : nullptr;

@@ -102,6 +102,44 @@ TEST_F(WrittenColumns, IncludeWhatHandlersChangeInOtherLines) {
   EXPECT_THAT(OrderLines(), ElementsAre("quill||", "nib||"));
 }
 
+// The lines have been sent then, and are not reset yet.
+TEST_ON_BOTH(WrittenColumns, IncludeWithTheNextSaveWhatAHandlerDoesBehindThisOne) {
+  for (uint32_t optimization : {kDeleteLineByLine, kDeleteByStatement}) {
+    SCOPED_TRACE(optimization);
+    CardDefSetDeleteOptimizationF(card_, optimization);
+    order_ = ReadOrder(u"1");
+    _GrpInstS* lines = LinesOf(order_);
+    on_event_ = [&](uint32_t event, void* object, void*) -> uint64_t {
+      if (event != kEventAfterCardUpdate || object != CardInstGetRootGInstH(order_)) return 0;
+      on_event_ = nullptr;
+      SelectRecord();
+      Type(u"ORD", u"PHONE", u"666");
+      Edit(lines, 1, u"quill");
+      for (uint32_t line = GinstGetNbOfLineU(lines); line > 1; --line) {
+        Select(lines, line);
+        if (Value(u"LINE", u"ITEM") == "nib") GinstDelLineF(lines);
+      }
+      Append(lines, u"4", u"cap");
+      return 0;
+    };
+    SelectRecord();
+    Type(u"ORD", u"NAME", u"Eve");
+    Edit(lines, 1, u"rubber");
+    Delete(lines, 2);
+    Append(lines, u"3", u"nib");
+    ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
+    EXPECT_THAT(OrderLines(), ElementsAre("rubber||", "nib||"));
+    EXPECT_TRUE(CardInstIsModifiedB(order_));
+
+    ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
+    EXPECT_THAT(Order(), ElementsAre("Eve|666|"));
+    EXPECT_THAT(OrderLines(), ElementsAre("quill||", "cap||"));
+    EXPECT_FALSE(CardInstIsModifiedB(order_));
+    ASSERT_EQ(Run(u"DELETE FROM LINES WHERE POS=4"), kSuccess);
+    ASSERT_EQ(Run(u"INSERT INTO LINES(ORDNO,POS,ITEM) VALUES(1,2,'ink')"), kSuccess);
+  }
+}
+
 TEST_F(WrittenColumns, OfAGivenStatementAreItsOwn) {
   ASSERT_EQ(CardGrpSetSqlCmdF(ord_, kSqlCmdUpdate, nullptr, nullptr,
                               u"UPDATE ORDERS SET NAME=:ORD.NAME,TOTAL=5 WHERE ORDNO=:ORD.NO", nullptr),
@@ -111,6 +149,20 @@ TEST_F(WrittenColumns, OfAGivenStatementAreItsOwn) {
   Type(u"ORD", u"PHONE", u"666");
   ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
   EXPECT_THAT(Order(), ElementsAre("Ada|555|5"));
+
+  // It may count something, and runs once for each save. What comes too late waits for the next one.
+  on_event_ = [&](uint32_t event, void* object, void*) -> uint64_t {
+    if (event == kEventAfterRowUpdate && object == CardInstGetRootGInstH(order_))
+      Type(u"ORD", u"NAME", u"Ida");
+    return 0;
+  };
+  for (const bool is_late : {true, false}) {
+    SelectRecord();
+    Type(u"ORD", u"PHONE", u"777");
+    ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
+    EXPECT_THAT(Order(), ElementsAre(is_late ? "Ada|555|5" : "Ida|555|5"));
+    EXPECT_EQ(CardInstIsModifiedB(order_), is_late);
+  }
 }
 
 }  // namespace
