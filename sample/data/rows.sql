@@ -21,7 +21,7 @@ INSERT INTO CONTACTS VALUES
   (5,'Ève Gagnon','+1 514 555 0142','eve@northerndesk.example'),
   (6,'Pieter Claes',NULL,'pieter@vandamme.example');
 
-INSERT INTO PRODUCTS(PRODUCT_ID,NAME,CATEGORY,SUPPLIER_ID,PRICE,STOCK,NOTE)
+INSERT INTO PRODUCTS(PRODUCT_ID,NAME,CATEGORY,SUPPLIER_ID,PRICE,STOCK,NOTE,UNIT,TAX)
 WITH ARTICLE(A,NAME,CATEGORY,SUPPLIER,PRICE,NOTE) AS (VALUES
   (0,'Notebook A5, ruled','N',1,6.5,'96 pages of ivory paper, 90 g.'), (1,'Notebook A4, squared','N',1,9.8,NULL),
   (2,'Sketchbook A4','N',6,14.9,'Sewn; lies flat when open.'), (3,'Pocket diary','N',6,12.4,NULL),
@@ -34,9 +34,16 @@ WITH ARTICLE(A,NAME,CATEGORY,SUPPLIER,PRICE,NOTE) AS (VALUES
   (16,'Desk blotter','D',5,27.5,NULL), (17,'Ring binder','D',5,5.4,NULL), (18,'Pencil case','D',5,16.8,NULL),
   (19,'Sealing wax','D',3,6.2,NULL)),
 COLOUR(C,NAME) AS (VALUES (0,'black'), (1,'night blue'), (2,'burgundy'), (3,'forest green'), (4,'ochre'), (5,'grey'))
-SELECT 101+6*A+C,ARTICLE.NAME||', '||COLOUR.NAME,CATEGORY,SUPPLIER,PRICE,(A*53+C*31+40)%180,NOTE FROM ARTICLE,COLOUR;
+SELECT 101+6*A+C,ARTICLE.NAME||', '||COLOUR.NAME,CATEGORY,SUPPLIER,PRICE,(A*53+C*31+40)%180,NOTE,
+  CASE WHEN ARTICLE.NAME LIKE '%box%' THEN 'BX' WHEN ARTICLE.NAME LIKE '%pack%' THEN 'PK'
+    WHEN ARTICLE.NAME LIKE '%roll%' THEN 'RL' WHEN ARTICLE.NAME LIKE '%ml' THEN 'BT' ELSE 'PC' END,
+  IIF(CATEGORY='N',5.5,20)
+FROM ARTICLE,COLOUR;
+-- A number of the shop's own: 20, the product's, and a check digit, which counts every second digit three times.
+UPDATE PRODUCTS SET BARCODE='200000000'||PRODUCT_ID||
+  ((8+7*(PRODUCT_ID/100)+9*(PRODUCT_ID/10%10)+7*(PRODUCT_ID%10))%10);
 
-INSERT INTO CUSTOMERS(CUSTOMER_ID,NAME,STREET,POSTCODE,CITY,COUNTRY,PHONE,EMAIL,SINCE)
+INSERT INTO CUSTOMERS(CUSTOMER_ID,NAME,STREET,POSTCODE,CITY,COUNTRY,PHONE,EMAIL,SINCE,LANGUAGE,NEWSLETTER)
 WITH FIRST(F,NAME) AS (VALUES
   (0,'Élodie'), (1,'Thomas'), (2,'Marie'), (3,'Oliver'), (4,'Chloé'), (5,'Hugo'), (6,'Grace'), (7,'François'),
   (8,'Sofia'), (9,'Daniel'), (10,'Inès'), (11,'Samuel'), (12,'Alice'), (13,'Noé'), (14,'Hannah'), (15,'Karim'),
@@ -55,15 +62,17 @@ PLACE(P,STREET,POSTCODE,CITY,COUNTRY,PHONE) AS (VALUES
   (9,'cours Victor-Hugo','33000','Bordeaux','FR','+33 5 36 49 5'),
   (10,'rue Mercière','69002','Lyon','FR','+33 4 65 71 6'))
 SELECT 1001+N,FIRST.NAME||' '||LAST.NAME,(N*7%58+12)||' '||STREET,POSTCODE,CITY,COUNTRY,PHONE||(100+N*37%100),
-  LOWER(LAST.NAME)||(N%90+10)||'@mail.example',DATETIME('2019-03-14','+'||(N*7)||' days')
+  LOWER(LAST.NAME)||(N%90+10)||'@mail.example',DATETIME('2019-03-14','+'||(N*7)||' days'),
+  IIF(COUNTRY='GB','E','F'),N%3=0
 FROM COUNTER JOIN FIRST ON F=N%17 JOIN LAST ON L=N%19 JOIN PLACE ON P=N%11 WHERE N<240;
 
 -- Every third order comes from one of twenty regulars.
-INSERT INTO ORDERS(ORDER_ID,CUSTOMER_ID,ORDERED,STATUS,SHIPPING,NOTE)
+INSERT INTO ORDERS(ORDER_ID,CUSTOMER_ID,ORDERED,STATUS,SHIPPING,NOTE,DELIVERY)
 SELECT 5001+N,1001+IIF(N%3=0,N/3%20,N*101%240),DATETIME('2024-01-08','+'||(N*7/6)||' days'),
   CASE WHEN N>=585 THEN 'N' WHEN N>=570 THEN 'P' ELSE 'S' END,SUBSTR('PPEPCPC',N%7+1,1),
   CASE N%13 WHEN 1 THEN 'A present: please wrap it, and leave the invoice out.'
-    WHEN 5 THEN 'Livrer après 17 h, s''il vous plaît.' WHEN 9 THEN 'Ring twice.' END
+    WHEN 5 THEN 'Livrer après 17 h, s''il vous plaît.' WHEN 9 THEN 'Ring twice.' END,
+  IIF(N%7 IN (0,1,2,4),DATETIME('2024-01-08','+'||(N*7/6+3)||' days'),NULL)
 FROM COUNTER;
 
 INSERT INTO ORDER_LINES(ORDER_ID,LINE_NO,PRODUCT_ID,QUANTITY,PRICE)

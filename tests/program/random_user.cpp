@@ -44,6 +44,7 @@ const ShopProgram kOrders = {u"ORDERS",
                               {{u"ORDER_ID", "ORDER_ID", kNumber},
                                {u"CUSTOMER_ID", "CUSTOMER_ID", kNumber},
                                {u"ORDERED", "ORDERED", kDate},
+                               {u"DELIVERY", "DELIVERY", kDate},
                                {u"STATUS", "STATUS"},
                                {u"NOTE", "NOTE"},
                                {u"TOTAL", "TOTAL", kNumber}}},
@@ -68,6 +69,9 @@ const ShopProgram kProducts = {u"PRODUCTS",
                                  {u"PRODUCT_NAME", "NAME"},
                                  {u"SUPPLIER_ID", "SUPPLIER_ID", kNumber},
                                  {u"PRICE", "PRICE", kNumber},
+                                 {u"BARCODE", "BARCODE"},
+                                 {u"TAX", "TAX", kNumber},
+                                 {u"UNIT", "UNIT"},
                                  {u"NOTE", "NOTE"}}}};
 
 // The same text for a value in program form and as the database gives it.
