@@ -93,6 +93,17 @@ ResultCode AppendRows(_FVSqlS* cursor, uint32_t most_rows, uint32_t& count) {
   }
 }
 
+ResultCode ReadLineAgain(_FVSqlS* cursor, uint32_t line, const std::vector<FieldRef>& joined) {
+  ResultCode result = GinstReadLineF(Lines(), line);
+  if (!result) result = DbExecF(cursor);
+  for (const FieldRef& field : joined) FldClearValF(field.Get());
+  if (!result) result = DbFetchF(cursor);
+  if (result == kNotFound) return GinstDelLineF(Lines());
+  if (result) return result;
+  FldGrpExecAllJoinV(GroupName(), nullptr, false);
+  return GinstSaveLineF(Lines(), line);
+}
+
 // The fields hold a row that is no line, and the next selection would store it.
 void DropFetchedRow() {
   if (!Activate()) return;
@@ -228,6 +239,25 @@ ResultCode SboxFillFromCursorF(_FVSqlS* cursor, uint32_t most_rows, uint32_t* co
   if (is_at_limit) ShowAtomMessage(u"$SBO", {}, kIconInformation);
   if (count) *count = loaded;
   return kSuccess;
+}
+
+ResultCode SboxReadAgainF(_FVSqlS* cursor) {
+  if (DbStateU(cursor) == kBadHandle || !Activate()) return kBadHandle;
+  const uint32_t current = SboxGetCurPosUl();
+  const uint64_t bookmark = current ? GinstGetLineBookmarkP(Lines(), current) : 0;
+  ResultCode result = TieOutputs(cursor);
+  const std::vector<FieldRef> joined = JoinedFields(cursor);
+  const RememberedJoins remembered;
+  // Those that go leave the others their numbers.
+  for (uint32_t line = SboxGetNbOfCardIdUl(); !result && line > 0; --line)
+    result = ReadLineAgain(cursor, line, joined);
+  if (result) DbReportV(cursor, result, kReportAlways);
+
+  const uint32_t moved = bookmark ? GinstGetLineIndexFromBookmarkU(Lines(), bookmark) : 0;
+  const uint32_t next = moved ? moved : std::min(current, SboxGetNbOfCardIdUl());
+  if (next) SelectLineQuietly(next);
+  FormRefreshLinesF(Grid());
+  return result;
 }
 
 ResultCode SboxSelLineF(uint32_t line) {

@@ -76,6 +76,7 @@ void RunChainEntry(uint32_t id) {
 // Left pending, it would lock others out until the next record is read, and go with a killed program.
 void EndMacrosChange() {
   if (IsDataWorkPending() && EndDataTransaction() != kSuccess) DbConnRollbackF(DbDataConnH());
+  ShowPresentState();
 }
 
 void RunMacro(uint32_t id) {

@@ -14,6 +14,8 @@ void ShowAboutDialog();
 void RunFieldAction(uint32_t id);
 void RunSettingsAction(uint32_t id);
 void RemoveMacros(uint32_t menu_kind);  // those that the user picks
+// Reads the records found and the one shown again, behind a change of many.
+void ShowPresentState();
 
 // Whether the user lacks the right to an action, which he is told then. Every way to run one leads through
 // this: a key, a menu, a host's tool bar, a question that saves.

@@ -183,7 +183,11 @@ ResultCode UndoPendingChange() {
     if (PrgChkIfAnyChgF(nullptr, 0) == 0) return kSuccess;
   }
   if (IsChangePending()) return Undo(Program().pending_change);
-  if (IsDataWorkPending()) return RollBack();  // of a macro-command
+  if (IsDataWorkPending()) {  // of a macro-command
+    const ResultCode result = RollBack();
+    ShowPresentState();
+    return result;
+  }
   ShowMessage(kNothingToUndoMessage, {});
   return kSuccess;
 }
@@ -380,6 +384,15 @@ ResultCode RunRecordAction(uint32_t id) {
 }
 
 }  // namespace
+
+void ShowPresentState() {
+  // What the user has typed stays: saving it writes only that.
+  if (!(PrgGetActionGrpL() & kPrgManagesRecords) || PrgChkIfAnyChgF(nullptr, 0)) return;
+  const RecordWrite write;  // it can still be undone
+  records::RefreshSelection();
+  if (!Program().record_is_missing) ShowRecordAt(SboxGetCurPosUl());
+}
+
 }  // namespace actions
 
 int64_t PrgExecRecordActionL(uint32_t id) { return static_cast<int32_t>(actions::RunRecordAction(id)); }

@@ -4,8 +4,10 @@
 #include "environment/settings.h"
 #include "environment/windows/wait_cursor.h"
 #include "platform/desktop/desktop.h"
+#include "program/macros/search.h"
 #include "program/records/standard_groups.h"
 #include "program/runtime/focus_cycle.h"
+#include "siblings/database.h"
 #include "siblings/forms.h"
 #include "zqkrnl/act.h"
 #include "zqkrnl/cardinst.h"
@@ -82,6 +84,23 @@ void SelectForUser() {
   }
 }
 
+// The selection's SELECT for the row of its group's fields.
+Text SelectedRowText() {
+  const Text group(NameOf(PrgGetStdLstGrpNamePsz()));
+  const GroupTable& table = Groups().record;
+  if (CardIsRowIdModeB())
+    return search::WithCondition(CardVGetSelectInSBufPsz(),
+                                 table.name + u".ROWID=:" + group + u"." + kRowIdField);
+  const auto condition = [&](_FldS& key) {
+    const _FldS* selected = FindNamesake(group.c_str(), key);
+    const Text column = table.name + u"." + PhysicalColumnOf(key);
+    const Text input = u":" + group + u"." + Text(NameOf(selected ? selected->name : key.name));
+    // The second side finds a key part that is null. In PostgreSQL a bare input IS NULL has no type.
+    return u"(" + column + u"=" + input + u" OR COALESCE(" + input + u"," + column + u") IS NULL)";
+  };
+  return search::WithCondition(CardVGetSelectInSBufPsz(), Listed(table.keys, u" AND ", condition));
+}
+
 void TellThatItIsGone() {
   const char16_t* text = nullptr;
   if (ErrGetTxtF(u"$RNF", &text) == kSuccess) SbarDispErrV(text);
@@ -107,6 +126,13 @@ void records::ShowNoRecord() {
   if (_VsScrnS* screen = FormScreenH(Program().record_form))
     Expect(FldGrpDispAllValF(group, screen), kNotDrawn);
   FldGrpSetAllValChgStateF(group, false);
+}
+
+void records::RefreshSelection() {
+  if (SboxGetNbOfCardIdUl() == 0) return;
+  const WaitCursor hourglass;
+  DbCursor cursor;
+  if (cursor.Open(DbDataConnH(), SelectedRowText().c_str()) == kSuccess) SboxReadAgainF(cursor);
 }
 
 ResultCode CardReadOnRecChgF() {

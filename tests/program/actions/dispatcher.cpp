@@ -5,6 +5,7 @@
 #include "zqkrnl/atom.h"
 #include "zqkrnl/cardstd.h"
 #include "zqkrnl/fldspt.h"
+#include "zqkrnl/macro.h"
 #include "zqkrnl/mod.h"
 #include "zqkrnl/vs.h"
 #include "zqkrnl/vsw.h"
@@ -170,6 +171,31 @@ TEST_F(Dispatcher, UndoingAsksFirstAboutWhatWasTypedSince) {
     Do(kActFirstRow);
     Boxes();
   }
+}
+
+TEST_ON_BOTH(Dispatcher, AChangeOfManyRecordsIsSeenAtOnceAndSoIsItsUndoing) {
+  Open(u"CUSTOMERS");
+  const auto run = [&](uint32_t type, const char16_t* text) {
+    uint32_t id = 0;
+    MacroCreateMacroF(text, text, type, kMacroUnsaved, u"", text, u"", 0, u"", kMacroNew, &id);
+    boxes_->Answer({kAnswerYes});
+    Do(id);
+    EXPECT_THAT(Boxes(), ElementsAre("Run this macro-command?"));
+  };
+  run(kMacroInsert, u"(CUSTOMER_ID,NAME,CITY) VALUES(99,'Zed','Oslo')");
+  ASSERT_EQ(Find(u"CUSTOMER_NAME", u"%"), 5u);
+  CurrentProgram()->commit_delay = -1;
+  Do(kActSelectRow, 2 << 16);
+  const std::string city = Value(u"CITY");
+  run(kMacroUpdate, u" CITY='Rome'");
+  EXPECT_EQ(Value(u"CITY"), "Rome");
+  Do(kActUndoRecord);
+  EXPECT_EQ(Value(u"CITY"), city);
+
+  run(kMacroDelete, u" CUSTOMER_ID=99");
+  EXPECT_EQ(SboxGetNbOfCardIdUl(), 4u);
+  EXPECT_EQ(SboxGetCurPosUl(), 1u);
+  EXPECT_EQ(Value(u"CITY"), city);
 }
 
 TEST_F(Dispatcher, TheListOfTheRecordsFoundCannotBeEdited) {

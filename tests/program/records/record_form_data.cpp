@@ -1,3 +1,4 @@
+#include "program/records/standard_groups.h"
 #include "tests/program/records/with_records.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/prgaction.h"
@@ -36,6 +37,24 @@ TEST_P(RecordRow, EachSelectedLineShowsItsRecordWithItsLines) {
     EXPECT_EQ(Items(), items);
     EXPECT_FALSE(FldGrpIsAnyValChgB(u"V"));
     EXPECT_EQ(CardVChkKeyChgF(), kSuccess);
+  }
+}
+
+TEST_P(RecordRow, TheRowsFoundAreReadAgainAndThoseThatAreGoneGo) {
+  StartAndFind();
+  AddJoin(u"LST", u"NAME");
+  Run(u"INSERT INTO ITEMS VALUES('Eve','Mrs')");
+  Run(u"UPDATE ORDERS SET NAME='Eve' WHERE NO=2 OR NO IS NULL");
+  records::RefreshSelection();
+  EXPECT_THAT(Found(), ElementsAre("Eve", "Ada", "Eve"));
+  EXPECT_THAT(Found(u"LABEL"), ElementsAre("Mrs", "Miss", "Mrs"));
+  EXPECT_EQ(SboxGetCurPosUl(), 2u);
+  for (auto [gone, left, current] :
+       {std::tuple{u"NO IS NULL", 2u, 1u}, {u"NO=1", 1u, 1u}, {u"NO=2", 0u, 0u}}) {
+    Run((std::u16string(u"DELETE FROM ORDERS WHERE ") + gone).c_str());
+    records::RefreshSelection();
+    EXPECT_EQ(SboxGetNbOfCardIdUl(), left);
+    EXPECT_EQ(SboxGetCurPosUl(), current);
   }
 }
 
