@@ -90,6 +90,7 @@ const char16_t* MessageOf(RecordOperation operation, ResultCode result) {
   if (result == kAlreadyExists && operation != kDelete) return card_has_told ? nullptr : u"$RAD";
   if (operation == kInsert) return u"$RNI";
   if (result == kPrimaryKeyChanged) return u"$PKC";
+  if (operation == kUpdate && result == kBadRecord && IsRecordGone()) return u"$RNF";
   if (operation == kUpdate) return result == kNotFound ? u"$NTM" : u"$RNM";
   return result == kNotFound ? u"$RNF" : u"$RND";
 }
@@ -240,7 +241,21 @@ ResultCode WriteNewRecord(std::u16string& row) {
   return Raise(kEventAfterCardInsert);
 }
 
+// Who has changed a record may have meant to save it.
+bool IsCopyAgreed() {
+  constexpr TwoLanguages kQuestion = {
+      u"Ceci ajoute une copie avec vos modifications. La fiche elle-même reste comme avant.\rAjouter la "
+      u"copie ?",
+      u"This adds a copy with your changes. The record itself stays as it was.\rAdd the copy?"};
+  return PrgChkIfAnyChgF(nullptr, 0) == 0 ||
+         MboxDispMBoxU(PrgGetFullNamePsz(), kQuestion.Now(), kButtonsYesNo | kIconQuestion) == kAnswerYes;
+}
+
 ResultCode InsertRecord() {
+  constexpr TwoLanguages kCopied = {u"Une copie de la fiche est ajoutée.",
+                                    u"A copy of the record has been added."};
+  const bool is_copy = WouldCopyRecord();
+  if (is_copy && !IsCopyAgreed()) return kProgrammerRefused;
   if (ResultCode result = StartDataTransaction()) return Tell(kInsert, result);
   std::u16string row;
   if (ResultCode result = WriteNewRecord(row)) return RollBackAndTell(kInsert, result);
@@ -248,6 +263,7 @@ ResultCode InsertRecord() {
   NoteSaved();
   const ResultCode result = Complete({kInsert, SboxGetCurPosUl(), {}}, u"$RIN", AsksForConfirmation());
   if (result == kSuccess && SboxGetNbOfCardIdUl() > 0) ReadAgain(SboxGetCurPosUl());
+  if (result == kSuccess && is_copy) SbarDispTxtV(kCopied.Now());
   return result;
 }
 
@@ -330,6 +346,7 @@ ResultCode DeleteRecord(bool own_transaction) {
 // ---- The actions
 
 ResultCode WriteRecord(uint32_t id) {
+  if (!(PrgGetBatchModeF() & kBatchKeepStatusErrors)) SbarCancelErrV();  // it may tell of an earlier success
   if (id != kActDeleteRecordInTransaction) {
     if (ResultCode result = ValidateRecord(id == kActInsertRecord ? kClassEntered : kClassAll)) return result;
   }

@@ -21,6 +21,7 @@
 #include "zqkrnl/mbox.h"
 #include "zqkrnl/prot.h"
 #include "zqkrnl/sbar.h"
+#include "zqkrnl/sbox.h"
 
 namespace actions {
 namespace {
@@ -160,6 +161,13 @@ _FldS* EmptyKeyPart() {
   _FldS* key = FirstKeyField();
   while (key && !FldIsValNullB(key)) key = FldGrpGetNextPrimKeyFldH(key);
   return key;
+}
+
+bool WouldCopyRecord() {
+  if (Program().record_is_missing || SboxGetCurPosUl() == 0 || !CardIsDbmsAutoIncB()) return false;
+  _FldS* key = FirstKeyField();
+  while (key && !FldIsAutoIncrementB(key)) key = FldGrpGetNextPrimKeyFldH(key);
+  return key && CardVChkKeyChgF() == kSuccess;
 }
 
 bool IsRecordGone() {

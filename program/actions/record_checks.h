@@ -18,6 +18,8 @@ void NoteTyping(_FldS* field);
 
 // The first part of its key that has no value, or null. CardVChkKeyChgF does not count that as a change.
 _FldS* EmptyKeyPart();
+// Whether inserting would copy the record shown, to which the database gives another number.
+bool WouldCopyRecord();
 // Whether the table says that it has no row with the key that the form holds, if that is whole.
 bool IsRecordGone();
 

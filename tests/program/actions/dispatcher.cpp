@@ -265,6 +265,10 @@ TEST_ON_BOTH(Dispatcher, OrdersAreChangedCopiedAndDeletedWithTheirTrees) {
   const char* totals =
       "SELECT ORDER_ID,SUM(QUANTITY) FROM ORDER_LINES JOIN INVOICES USING(ORDER_ID) GROUP BY 1";
   EXPECT_THAT(Rows(totals), ElementsAre("5001|62", "5004|62"));
+  Type(Field(u"QUANTITY", u"ORDERLINE"), u"7");
+  boxes_->Answer({kAnswerNo});
+  EXPECT_EQ(Do(kActInsertRecord), kProgrammerRefused);
+  EXPECT_THAT(Boxes(), ElementsAre(HasSubstr("adds a copy")));
 
   boxes_->Answer({kAnswerNo, kAnswerYes});
   EXPECT_EQ(Do(kActDeleteRecord), kProgrammerRefused);

@@ -248,7 +248,7 @@ TEST_P(RecordActions, SavingWhatAnotherProgramHasDeletedIsRefused) {
   for (auto [group, name] : {std::pair{u"H", u"POS"}, {u"V", u"NAME"}}) {
     Type(group, name, u"9");
     EXPECT_EQ(Do(kActUpdateRecord), kBadRecord);
-    EXPECT_THAT(boxes_.TakeTexts(), ElementsAre("$RNM"));
+    EXPECT_THAT(boxes_.TakeTexts(), ElementsAre("$RNF"));
     EXPECT_THAT(Lines(), ElementsAre("-|1|void", "2|1|cup"));
   }
 }
