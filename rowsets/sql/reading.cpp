@@ -35,6 +35,13 @@ void TakeFetchedRow(KXGrp& group) {
   }
 }
 
+// New rows come. They may hold pending work that a rollback takes back.
+void ForgetFormerRows(_GrpInstS& instance) {
+  instance.distrusts_row_marks = instance.awaits_reset = false;
+  instance.unsettled_save = 0;
+  rowsets::NoteUnsettledSave(instance);
+}
+
 // The details of the current line of an active instance.
 ResultCode ReadChildren(_GrpInstS& instance) {
   const InstanceRef living(instance);
@@ -64,7 +71,7 @@ ResultCode FetchRecord(_GrpInstS& record, _FVSqlS* cursor, Form* form, bool show
     if (living) ChangeLineState(record, kLineUnchanged);
     return living.Check();
   }
-  record.distrusts_row_marks = record.awaits_reset = false;
+  ForgetFormerRows(record);
   ExpectRow(*record.group);
   const ResultCode fetched = DbFetchF(cursor);
   if (living) record.lacks_row = fetched == kNotFound && record.father;
@@ -119,7 +126,7 @@ class ListFetch {
   }
 
   ResultCode DropLines() {
-    list_.distrusts_row_marks = list_.awaits_reset = false;
+    ForgetFormerRows(list_);
     ResultCode result = form_ ? FormDelAllLinesF(form_, kDropLines) : GinstDelAllLineF(&list_, kDropLines);
     if (!result) result = Reselect(living_);
     if (!result && list_.deleted_lines > 0) result = GinstEmptyDelLineListF(&list_);
