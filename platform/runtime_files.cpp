@@ -219,6 +219,20 @@ void TextStream::Fill() {
   size_t moved;
   has_failed_ |= Answer(ReadDescriptor(descriptor_, &input_[kept], kBlockSize, moved)) != 0;
   input_.resize(kept + moved);
+  bytes_read_ += moved;
+}
+
+// By what most bytes beyond ASCII are: one stray byte makes no other encoding.
+static bool LooksLikeUtf8(std::string_view bytes) {
+  constexpr size_t kLongestCharacter = 4;
+  size_t in_characters = 0, alone = 0;
+  while (!bytes.empty() && (bytes.size() >= kLongestCharacter || in_characters + alone == 0)) {
+    const size_t size = bytes[0] & 0x80 ? Utf8CharacterSize(bytes) : 0;
+    in_characters += size > 1;
+    alone += bytes[0] & 0x80 && size <= 1;
+    bytes.remove_prefix(std::max<size_t>(size, 1));
+  }
+  return in_characters >= alone;
 }
 
 // The next UTF-16 unit, or -1 at the end.
@@ -228,7 +242,7 @@ int TextStream::NextUnit() {
   const std::string_view rest = std::string_view(input_).substr(at_);
   if (is_ascii_ && rest[0] & 0x80) {
     is_ascii_ = false;
-    if (Utf8CharacterSize(rest) > 1) encoding_ = TextEncoding::kPlainUtf8;
+    if (LooksLikeUtf8(rest)) encoding_ = TextEncoding::kPlainUtf8;
   }
   const DecodedCharacter next = DecodeCharacter(rest, encoding_);
   at_ += next.size;

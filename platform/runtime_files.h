@@ -68,6 +68,7 @@ class TextStream {
   // written.
   bool Write(std::u16string_view text);
   bool Flush();
+  uint64_t position() const { return bytes_read_ - (input_.size() - at_); }  // of a stream that is only read
   bool CutHere();  // cuts the file at the current position, unless the stream has failed
   bool Close();    // false when the stream has failed, now or earlier
   // True once bytes could not be read or written: what was read may not be the whole file.
@@ -88,6 +89,7 @@ class TextStream {
   bool has_failed_ = false, is_ascii_ = false;
   std::string input_;  // bytes read from the file, handed out up to `at_`
   size_t at_ = 0;
+  uint64_t bytes_read_ = 0;
   char16_t second_half_ = 0;  // still to come of a character that takes two units
   std::string output_;        // bytes that wait to be written
 };

@@ -11,13 +11,25 @@ constexpr auto kTexts = InFiveSlots({
     {178, u"SLa variable 'DefaultQhFontName' n'est pas une police à espacement fixe (QRVL.INI).",
      u"SThe variable 'DefaultQhFontName' is not a fixed pitch font (QRVL.INI)."},
     {740,
-     u"ALe fichier '%s' contient des lignes que cette fenêtre ne montre pas en entier. Il n'a pas été "
-     u"modifié.",
-     u"AThe file '%s' contains lines that this window doesn't show in full. It has not been changed."},
-    {741, u"SIncapable de sauvegarder le fichier '%s'. La version précédente a été conservée.",
-     u"SUnable to save the file '%s'. The previous version has been kept."},
-    {742, u"ALe fichier '%s' a été modifié par un autre programme entre-temps. Il a été laissé tel quel.",
-     u"AThe file '%s' has been changed by another program meanwhile. It has been left as it is."},
+     u"ALe fichier '%s' contient des lignes que cette fenêtre ne montre pas en entier. Modifiez-y seulement "
+     u"les "
+     u"autres.",
+     u"AThe file '%s' contains lines that this window doesn't show in full. Change only the others here."},
+    {741,
+     u"SIncapable de sauvegarder le fichier '%s'. Il est resté comme avant, et votre texte se trouve dans "
+     u"'%s'.",
+     u"SUnable to save the file '%s'. It has stayed as it was, and your text is in '%s'."},
+    {742,
+     u"ALe fichier '%s' a été modifié par un autre programme entre-temps. Il a été laissé tel quel, et votre "
+     u"texte se trouve dans '%s'.",
+     u"AThe file '%s' has been changed by another program meanwhile. It has been left as it is, and your "
+     u"text "
+     u"is in '%s'."},
+    {743,
+     u"ALe fichier '%s' a été modifié par un autre programme entre-temps. Le remplacer par votre texte ?",
+     u"AThe file '%s' has been changed by another program meanwhile. Replace it by your text?"},
+    {744, u"SPlus de place pour votre texte du fichier '%s'. Libérez-en, puis réessayez.",
+     u"SThere is no room for your text of the file '%s'. Make some, then try again."},
 });
 const KernelStrings registered(kTexts);
 

@@ -1,8 +1,9 @@
 // Text files in editor windows. A file is read line by line as it comes into view, and saved as a whole:
 //
 //   all lines to a new file beside it > the old file copied to the backup > the new file put in its place
+//
+// When that fails, or another program has written the file meanwhile, the text goes into a file of its own.
 #include <array>
-#include <cerrno>
 #include <list>
 
 #include "environment/files/paths.h"
@@ -14,7 +15,9 @@
 #include "platform/paths.h"
 #include "platform/runtime_files.h"
 #include "ui/editors/editor.h"
+#include "ui/editors/file_lines.h"
 #include "zqkrnl/atom.h"
+#include "zqkrnl/env.h"
 #include "zqkrnl/prg.h"
 #include "zqkrnl/tasks.h"
 
@@ -24,8 +27,8 @@ using namespace screens;
 
 namespace {
 
-constexpr size_t kMostPiece = 255;  // a longer line comes as several
-constexpr uint32_t kFileIsNotWhole = 740, kFileNotSaved = 741, kFileIsAnother = 742;
+constexpr uint32_t kLinesAreHidden = 740, kFileNotSaved = 741, kFileIsAnother = 742, kMayReplaceOther = 743,
+                   kNoRoomForText = 744;
 
 // Which writing of a file it is.
 using Stamp = std::array<uint32_t, 4>;
@@ -36,13 +39,12 @@ Stamp StampOf(const std::u16string& path) {
 }
 
 struct OpenFile {
-  std::unique_ptr<TextStream> stream;
+  std::unique_ptr<LineReader> lines;  // null once it is to be written
   std::u16string path;
   VswDestroyFunc after_close = nullptr;
   Stamp stamp = StampOf(path);
   _VsEdtS* editor = nullptr;
-  bool is_inside_line = false;  // the last piece had no line end
-  bool is_whole = true;         // the screen has got all that was read, line for line
+  bool hides_text = false;  // some lines don't show in full
 };
 InstanceTable<std::list<OpenFile>> open_files;
 
@@ -58,28 +60,6 @@ void Forget(const OpenFile* file) {
     open_files.Current()->remove_if([&](const OpenFile& one) { return &one == file; });
 }
 
-// ---- Reading
-
-// Without line end and trailing blanks. False at the end of the file.
-bool ReadPiece(OpenFile& file, std::u16string& piece) {
-  piece.assign(kMostPiece + 1, u' ');
-  if (!file.stream || !file.stream->ReadLine(piece.data(), piece.size())) return false;
-  piece.resize(piece.rfind(u'\0'));  // the file may hold such characters, too
-  file.is_inside_line = !piece.ends_with(u'\n');
-  while (!piece.empty() && IsWhiteSpace(piece.back())) piece.pop_back();
-  return true;
-}
-
-bool ReadNextLine(OpenFile& file, std::u16string& line) {
-  bool continues;
-  do {
-    continues = file.is_inside_line;
-    if (!ReadPiece(file, line)) return false;
-  } while (continues && line.empty());
-  if (std::erase(line, u'\r') > 0 || continues) file.is_whole = false;
-  return true;
-}
-
 // ---- Saving
 
 bool UserWantsToSave() {
@@ -91,37 +71,37 @@ bool UserWantsToSave() {
                           TwoLanguages{u"Sauvegarde", u"Save"}.Now()) == kAnswerOk;
 }
 
-// An empty file that is nobody else's; an empty path when there is none to be had.
-std::u16string CreateFileBeside(std::u16string_view path) {
-  for (char16_t letter = u'A'; letter <= u'Z'; ++letter) {
-    const std::u16string name = std::u16string(FolderOf(path)) + u"~VS" + letter + u".TMP";
+// False when not all of the window's lines could be read, or have a form in the encoding.
+bool Compose(_VsScrnS& screen, TextEncoding encoding, FileLines& lines) {
+  lines.Begin(encoding);
+  std::u16string line;
+  for (uint32_t number = 1; number <= CountLines(screen); ++number) {
+    if (ReadLine(screen, number, line) != kSuccess || !lines.Append(line)) return false;
+  }
+  return true;
+}
+
+bool Write(const std::u16string& path, const std::string& content) {
+  const auto size = static_cast<uint32_t>(content.size());
+  const int file = path.empty() ? -1 : _wsopen(path.c_str(), _O_WRONLY | _O_CREAT | _O_TRUNC, _SH_DENYNO);
+  if (file < 0) return false;
+  const bool is_written = _write(file, content.data(), size) == static_cast<int>(size);
+  if (_close(file) == 0 && is_written) return true;
+  DeleteFileW(path.c_str());
+  return false;
+}
+
+// The first name of the file's folder that nobody has: "data (1).txt".
+std::u16string FreeNameBeside(const std::u16string& path) {
+  const std::u16string extension(ExtensionOf(path)), stem = path.substr(0, path.size() - extension.size());
+  for (char16_t digit = u'1'; digit <= u'9'; ++digit) {
+    const std::u16string name = stem + u" (" + digit + u")" + extension;
     const Handle file = CreateFileW(name.c_str(), GENERIC_WRITE, 0, CREATE_NEW);
     if (file == kInvalidHandle) continue;
     CloseHandle(file);
     return name;
   }
   return {};
-}
-
-enum class Written { kAll, kNotAll, kNoFormForCharacter };
-
-// Empty lines at the end are left out.
-Written WriteLines(_VsScrnS& screen, const std::u16string& path, TextEncoding encoding) {
-  const auto output = path.empty() ? nullptr : TextStream::Open(path.c_str(), "w", encoding);
-  if (!output) return Written::kNotAll;
-  std::u16string line;
-  size_t empty_lines = 0;
-  for (uint32_t number = 1; number <= CountLines(screen) || screen.source.fetch; ++number) {
-    if (ReadLine(screen, number, line) != kSuccess) return Written::kNotAll;
-    if (line.empty()) {
-      ++empty_lines;
-      continue;
-    }
-    line.insert(0, std::exchange(empty_lines, 0), u'\n');
-    line += u'\n';
-    if (!output->Write(line)) return errno == EILSEQ ? Written::kNoFormForCharacter : Written::kNotAll;
-  }
-  return output->Close() ? Written::kAll : Written::kNotAll;
 }
 
 bool KeepBackup(const std::u16string& path) {
@@ -132,28 +112,48 @@ bool KeepBackup(const std::u16string& path) {
   return CopyFileW(path.c_str(), backup.c_str(), false);
 }
 
+bool Replace(const std::u16string& path, const std::string& content) {
+  const std::u16string fresh = FreeNameBeside(path);
+  if (Write(fresh, content) && KeepBackup(path) && ReplaceFileW(path.c_str(), fresh.c_str())) return true;
+  if (!fresh.empty()) DeleteFileW(fresh.c_str());
+  return false;
+}
+
+// What the window holds goes into a file of its own, since nothing else has it.
+void KeepText(const OpenFile& file, _VsScrnS& screen, TextEncoding encoding, uint32_t message) {
+  FileLines text({}, 0);
+  if (!Compose(screen, encoding, text)) Compose(screen, TextEncoding::kUtf8, text);
+  do {
+    char16_t temporary[kPathSize] = {};
+    EnvBuildTmpFileNameV(u"VST", temporary, kPathSize);
+    for (const std::u16string& place : {FreeNameBeside(file.path), std::u16string(temporary)}) {
+      if (Write(place, text.content())) return (void)ShowMessage(message, {file.path.c_str(), place.c_str()});
+    }
+  } while (ShowMessage(kNoRoomForText, {file.path.c_str()}, kButtonsRetryCancel | kIconExclamation) ==
+           kAnswerRetry);
+}
+
 void Save(OpenFile& file, _VsScrnS& screen) {
-  // What has not been read yet is no part of this text any more. A text that has been read keeps the other
-  // one in the backup.
-  if (screen.source.fetch && StampOf(file.path) != file.stamp) {
-    ShowMessage(kFileIsAnother, {file.path.c_str()});
-    return;
+  const bool is_another = StampOf(file.path) != file.stamp;
+  // What has not been read yet is no part of this text any more.
+  const bool is_whole = !screen.source.fetch && !file.hides_text;
+  while (!is_another && screen.source.fetch && StepForward(screen) == kSuccess) {
   }
-  // The rest of the file may be what tells its encoding.
-  while (screen.source.fetch && StepForward(screen) == kSuccess) {
-  }
-  const std::u16string temporary = CreateFileBeside(file.path);
-  Written written = WriteLines(screen, temporary, file.stream->encoding());
+  const TextStream& stream = file.lines->stream();  // its rest may have told the encoding
+  const bool is_ascii = stream.is_ascii(), has_failed = stream.has_failed();
+  const TextEncoding encoding = stream.encoding();
+  file.lines.reset();
+
+  if (is_another &&
+      (!is_whole || ShowMessage(kMayReplaceOther, {file.path.c_str()},
+                                kButtonsYesNo | kSecondButtonDefault | kIconQuestion) != kAnswerYes))
+    return KeepText(file, screen, encoding, kFileIsAnother);
+  FileLines lines(is_another ? u"" : file.path, screen.columns);
   // What holds nothing but ASCII is as good UTF-8 as ANSI.
-  if (written == Written::kNoFormForCharacter && file.stream->is_ascii())
-    written = WriteLines(screen, temporary, TextEncoding::kPlainUtf8);
-  const bool is_whole = file.is_whole && !file.stream->has_failed();
-  file.stream.reset();
-  if (written == Written::kAll && is_whole && KeepBackup(file.path) &&
-      ReplaceFileW(file.path.c_str(), temporary.c_str()))
-    return;
-  if (!temporary.empty()) DeleteFileW(temporary.c_str());
-  ShowMessage(is_whole ? kFileNotSaved : kFileIsNotWhole, {file.path.c_str()});
+  const bool is_composed =
+      Compose(screen, encoding, lines) || (is_ascii && Compose(screen, TextEncoding::kPlainUtf8, lines));
+  if (!is_composed || !lines.End() || has_failed || !Replace(file.path, lines.content()))
+    KeepText(file, screen, encoding, kFileNotSaved);
 }
 
 ResultCode OpenInNewScreen(const char16_t* path, WindowHandle parent, const char16_t* title, bool editable,
@@ -191,8 +191,14 @@ ResultCode VswCreateVsBaseFileEdtF(const char16_t* path, WindowHandle parent, _V
   // The current folder may be another one by the time it is saved.
   char16_t full[kPathSize] = {};
   const uint32_t length = GetFullPathNameW(path, kPathSize, full);
-  OpenFile& file = open_files.Current()->emplace_back(
-      std::move(stream), length > 0 && length < kPathSize ? full : path, after_close);
+  OpenFile& file =
+      open_files.Current()->emplace_back(std::make_unique<LineReader>(std::move(stream)),
+                                         length > 0 && length < kPathSize ? full : path, after_close);
+  // Before anybody types in vain.
+  uint32_t columns = 0;
+  if (editable && VsGetVsSizeF(screen, &columns, nullptr) == kSuccess)
+    file.hides_text = FileLines(file.path, columns).hide_text();
+  if (file.hides_text) ShowMessage(kLinesAreHidden, {file.path.c_str()});
   const ResultCode result = VswCreateVsEdtF(parent, screen, title, editable, width, height, WinFetchFileLinef,
                                             nullptr, WinCloseFilev, &file.editor);
   if (result == kSuccess) Tell(editor, file.editor);
@@ -203,9 +209,8 @@ ResultCode VswCreateVsBaseFileEdtF(const char16_t* path, WindowHandle parent, _V
 uint32_t WinFetchFileLinef(_VsEdtS* editor) {
   OpenFile* file = FileOf(editor);
   std::u16string line;
-  if (!file || !ReadNextLine(*file, line)) return kNotFound;
-  line = ExpandTabs(line);
-  if (WriteInLine(*editor->screen, line) < line.size()) file->is_whole = false;
+  if (!file || !file->lines || !file->lines->Read(line)) return kNotFound;
+  WriteInLine(*editor->screen, line);
   return kSuccess;
 }
 
@@ -222,7 +227,7 @@ void WinSaveFilev(_VsEdtS* handle) {
   const HeldEditor editor = HoldEditor(handle);
   if (editor && FileOf(handle) && UserWantsToSave()) {
     OpenFile* file = FileOf(handle);
-    if (file && file->stream) Save(*file, *editor->screen);
+    if (file && file->lines) Save(*file, *editor->screen);
   }
   WinDestroyVsv(handle);
 }

@@ -159,6 +159,7 @@ ResultCode NewLine(_VsScrnS& screen);
 // As many units as the line has room for, whatever they mean, but no half of a character. The cursor stays.
 // Answers their number.
 size_t WriteInLine(_VsScrnS& screen, std::u16string_view text);
+std::u16string_view PartThatFits(std::u16string_view text, uint32_t columns);
 // With the blanks that printing it from column 1 gives for its tabs.
 std::u16string ExpandTabs(std::u16string_view line);
 

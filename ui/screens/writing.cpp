@@ -101,13 +101,18 @@ ResultCode screens::NewLine(_VsScrnS& screen) {
   return result;
 }
 
+std::u16string_view screens::PartThatFits(std::u16string_view text, uint32_t columns) {
+  const std::u16string_view part = text.substr(0, columns);
+  const bool ends_inside = part.size() < text.size() && !part.empty() && IsFirstHalf(part.back());
+  return part.substr(0, part.size() - ends_inside);
+}
+
 size_t screens::WriteInLine(_VsScrnS& screen, std::u16string_view text) {
-  size_t count = std::min<size_t>(text.size(), screen.columns + 1 - screen.cursor.column);
-  if (count < text.size() && IsFirstHalf(text[count - 1])) --count;
-  const auto cells = screen.Change(screen.cursor, static_cast<uint32_t>(count));
-  for (size_t i = 0; i < count; ++i) cells[i] = {text[i], screen.attribute, cells[i].spare};
+  text = PartThatFits(text, screen.columns + 1 - screen.cursor.column);
+  const auto cells = screen.Change(screen.cursor, static_cast<uint32_t>(text.size()));
+  for (size_t i = 0; i < text.size(); ++i) cells[i] = {text[i], screen.attribute, cells[i].spare};
   *screen.has_wrapped = false;
-  return count;
+  return text.size();
 }
 
 std::u16string screens::ExpandTabs(std::u16string_view line) {

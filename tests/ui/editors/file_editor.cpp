@@ -74,37 +74,77 @@ TEST_F(FileEditor, SavesWhatWasTypedInAnyScriptAndKeepsABackup) {
   EXPECT_EQ(Read("data.BAK"), old_text);
 }
 
-TEST_F(FileEditor, KeepsTheFileWhenItCannotBeSavedInFull) {
+TEST_F(FileEditor, SavesALineThatNobodyHasChangedByteForByte) {
+  const std::string numbers = Joined(NumberedLines(40)), long_line(600, 'x');
+  const std::pair<std::string, std::string> cases[] = {
+      {"a\tb \t\r\n\r\n", ""},
+      {"a\nb\r\nc\nno end", ""},
+      {"caf\xC3\xA9 \xE9\r\n\xE9 na\xC3\xAF\r\n", ""},
+      {"\xE9\r\n" + numbers + "caf\xC3\xA9 na\xC3\xAF\r\n", ""},
+      {numbers + "\t\t\tx\r\n\r\n", "doesn't show in full"},
+      {numbers + long_line + "\r\n" + long_line + "\r\nb\r\n", "doesn't show in full"}};
+  for (const auto& [content, warning] : cases) {
+    SCOPED_TRACE(content.substr(0, 20));
+    Open("first\n" + content);
+    EXPECT_EQ(boxes_.TakeTexts().size(), size_t{!warning.empty()}) << "before anybody types";
+    Key(kKeyEnd);
+    TypeText(u"é");
+    Pump();
+    Key(kKeyEnter);
+    TypeText(u"new");
+    Close();
+    const bool is_utf8 = content.find("\xC3") != content.npos;
+    EXPECT_EQ(Read(), std::string("first") + (is_utf8 ? "é" : "\xE9") + "\nnew\n" + content);
+  }
+}
+
+// Each is kept beside the old file, or where there is room.
+TEST_F(FileEditor, LosesNoTextThatCannotBeSaved) {
+  const std::string long_line(21, 'x');
   const struct {
     std::string content;
     const char16_t* typed;
     bool is_disk_full;
-    const char* message;
-  } cases[] = {
-      {std::string(21, 'x') + "\r\n", u"", false, "doesn't show in full"},
-      {Joined(NumberedLines(40)) + "\t\t\tx\r\n", u"y", false, "doesn't show in full"},
-      {"\xE9\r\n", u"Б", false, "Unable to save"},
-      {"a\r\n", u"y", true, "Unable to save"},
-  };
+    std::string kept;
+  } cases[] = {{long_line + "\r\n", u"\by", false, "y" + long_line.substr(2) + "\r\n"},
+               {"\xE9\r\n", u"Б", false, "\xEF\xBB\xBFБé\r\n"},
+               {"a\r\n", u"y", true, "ya\r\n"}};
   for (const auto& one : cases) {
     Open(one.content);
-    TypeText(one.typed);
-    if (one.is_disk_full) PlanFailure({.operation = Operation::kWrite, .name_part = u".TMP"});
+    boxes_.Take();
+    if (one.typed[0] == u'\b') PressKey(VK_DELETE);
+    TypeText(one.typed + (one.typed[0] == u'\b'));
+    if (one.is_disk_full) PlanFailure({.operation = Operation::kFolder, .name_part = u"D:"});
     Close();
+    ClearFailurePlan();
     EXPECT_EQ(Read(), one.content);
-    EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(HasSubstr(one.message)));
-    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder_), {}), 1);
+    const std::vector<std::string> told = boxes_.TakeTexts();
+    ASSERT_THAT(told, ElementsAre(HasSubstr("Unable to save")));
+    const size_t name = told[0].rfind(" '") + 2;
+    const std::u16string path = Utf16(told[0].substr(name, told[0].rfind("'") - name));
+    EXPECT_EQ(path.starts_with(u"D:"), !one.is_disk_full);
+    std::ifstream kept(ToHostPath(path, PathUse::kAsWritten).path, std::ios::binary);
+    EXPECT_EQ(std::string(std::istreambuf_iterator<char>(kept), {}), one.kept);
+    std::filesystem::remove(ToHostPath(path, PathUse::kAsWritten).path);
   }
 }
 
-TEST_F(FileEditor, LeavesAFileThatAnotherProgramHasRewrittenMeanwhile) {
-  Open(Joined(NumberedLines(3000)));
+TEST_F(FileEditor, AsksAboutAFileThatAnotherProgramHasRewrittenMeanwhile) {
   const std::string others = "rewritten\r\n";
-  std::ofstream(folder_ / "data.txt", std::ios::binary) << others;
-  TypeText(u"y");
-  Close();
-  EXPECT_EQ(Read(), others);
-  EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(HasSubstr("changed by another program")));
+  for (auto [lines, answer] : {std::pair{3000, 0}, {3, kAnswerNo}, {3, kAnswerYes}}) {
+    SCOPED_TRACE(answer);
+    const std::string content = Joined(NumberedLines(lines));
+    Open(content);
+    std::ofstream(folder_ / "data.txt", std::ios::binary) << others;
+    TypeText(u"y");
+    boxes_.Answer({answer});
+    Close();
+    EXPECT_EQ(Read(), answer == kAnswerYes ? "y" + content : others);
+    EXPECT_EQ(Read("data.BAK"), answer == kAnswerYes ? others : "");
+    EXPECT_EQ(Read("data (1).txt").substr(0, 2), answer == kAnswerYes ? "" : "y1");
+    EXPECT_EQ(boxes_.TakeTexts().size(), answer == kAnswerNo ? 2u : 1u);
+    std::filesystem::remove(folder_ / "data (1).txt");
+  }
 }
 
 TEST_F(FileEditor, KeepsUtf8WithoutAMarkAndTakesItWhereAnsiWillNotDo) {
