@@ -37,6 +37,14 @@ void KeepOrderTotal(uint32_t, void*, void*, uint64_t&) {
   SetCents(kOrder, u"TOTAL", total);
 }
 
+// When an order and its lines are written. Others may have changed lines of it, too, since it was read.
+void SumStoredLines(uint32_t, void*, void*, uint64_t&) {
+  FldSqlGetDefValF(nullptr,
+                   u"SELECT COALESCE(ROUND(SUM(QUANTITY*PRICE),2),0) FROM ORDER_LINES"
+                   u" WHERE ORDER_ID=:ORDER.ORDER_ID",
+                   nullptr, FldGrpFindFldH(kOrder, u"TOTAL"));
+}
+
 void NumberLine(uint32_t, void*, void*, uint64_t&) {
   if (Number(kLine, u"LINE_NO") > 0) return;
   double highest = 0;
@@ -86,6 +94,7 @@ void AfterAction(uint32_t event, void* action, void* argument, uint64_t& answer)
 void RegisterScripts() {
   SptSetNativeEngineF();
   SptRegisterNativeF(u"ORDER_TOTAL", KeepOrderTotal);
+  SptRegisterNativeF(u"STORED_TOTAL", SumStoredLines);
   SptRegisterNativeF(u"LINE_NUMBER", NumberLine);
   SptRegisterNativeF(u"START_PROGRAM", StartProgram);
   SptRegisterNativeF(u"BEFORE_ACTION", BeforeAction);

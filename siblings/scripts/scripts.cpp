@@ -43,6 +43,7 @@ constexpr KnownEvent kKnownEvents[] = {
     {1150, u"GRPBEFOREVALTODB", Subject::kGroupName},
     {1151, u"FLDANSCHG", Subject::kFieldPair},
     {1152, u"PROGINIT"},
+    {1161, u"EVENT1161", Subject::kInstance},  // a row is updated
     {1170, u"EVENT1170", Subject::kInstance},
     {1171, u"EVENT1171", Subject::kInstance},
     {1172, u"EVENT1172", Subject::kInstance},

@@ -93,7 +93,9 @@ INSERT INTO ATOM(PROGRAM,NAME,TYPE,TEXT) VALUES
   ('ORDERS','$FLDVALID.ORDERLINE.PRICE',4,'native ORDER_TOTAL'),
   ('ORDERS','$LINEDELETED.ORDERLINE',4,'native ORDER_TOTAL'),
   ('ORDERS','$EVENT1135',4,'native ORDER_TOTAL'),
-  ('ORDERS','$EVENT1137',4,'native ORDER_TOTAL');
+  ('ORDERS','$EVENT1137',4,'native ORDER_TOTAL'),
+  -- When the order's row is updated (1161), so are its lines.
+  ('ORDERS','$EVENT1161.ORDER',4,'native STORED_TOTAL');
 
 INSERT INTO MACRO VALUES
   ('ORDERS','OPEN_ORDERS',1,0x0500,'Commandes en &attente\aF5','O&pen Orders\aF5',
