@@ -81,8 +81,6 @@ enum Message : uint32_t {
   kMessageInvalidLine = 211,
   kMessageNameTooLong = 212,
   kMessageNoField = 213,
-  kMessageNoColumn = 214,
-  kMessageNoTable = 215,
   kMessageNoSecret = 216,
   kMessageNoSettingsFile = 217,
 };

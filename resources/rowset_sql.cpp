@@ -12,16 +12,6 @@ constexpr auto kTexts = InFiveSlots({
      u"!group! '%s'.",
      u"DUnable to find the field '%s' defined in the customized portion of the SQL command of the !group! "
      u"'%s'."},
-    {kMessageNoColumn,
-     u"DImpossible de trouver la colonne '%s' définie dans la partie personnalisée de la commande SQL du "
-     u"!group! '%s'.",
-     u"DUnable to find the column '%s' defined in the customized portion of the SQL command of the !group! "
-     u"'%s'."},
-    {kMessageNoTable,
-     u"DImpossible de trouver la table '%s' définie dans la partie personnalisée de la commande SQL du "
-     u"!group! '%s'.",
-     u"DUnable to find the table '%s' defined in the customized portion of the SQL command of the !group! "
-     u"'%s'."},
 });
 const KernelStrings registered(kTexts);
 

@@ -118,7 +118,7 @@ class Builder {
     if (ResultCode result = SpicedDestinations(destinations)) return result;
     text_ += u" FROM ";
     Name(table_);
-    if (ResultCode result = Joins()) return result;
+    Joins();
     if (ResultCode result = Where(qualify, own_key)) return result;
     if (group_spicing_ && group_spicing_->texts[kSpicingGroupBy]) {
       text_ += u" ";
@@ -349,8 +349,8 @@ class Builder {
 
   // ---- Joins and computed fields
 
-  ResultCode Missing(uint32_t message, const char16_t* name) {
-    ErrAddPrgErrToErrorListV(nullptr, message, true, kNameNotFound, kLevelError, u"BuildSqlCommand",
+  ResultCode MissingField(const char16_t* name) {
+    ErrAddPrgErrToErrorListV(nullptr, kMessageNoField, true, kNameNotFound, kLevelError, u"BuildSqlCommand",
                              kObjectGroup, group_, name, group_->GetNamePsz());
     return kNameNotFound;
   }
@@ -365,7 +365,7 @@ class Builder {
         if (!destination.name[0]) continue;
         const _FldS* field = group_->FindFldH(destination.name);
         if (!field) {
-          result = Missing(kMessageNoField, destination.name);
+          result = MissingField(destination.name);
           continue;
         }
         separate();
@@ -407,7 +407,7 @@ class Builder {
     if (!group_spicing_) return kSuccess;
     ResultCode result = kSuccess;
     const auto write = [&](const char16_t* name) {
-      if (!group_->FindFldH(name)) result = Missing(kMessageNoField, name);
+      if (!group_->FindFldH(name)) result = MissingField(name);
       separate();
       Bind(group_->GetNamePsz(), name);
     };
@@ -421,19 +421,14 @@ class Builder {
     return result;
   }
 
-  // False when the program does not know it.
-  bool JoinColumn(const char16_t* qualifier, const char16_t* table, const char16_t* column) {
-    _TblInfoS* columns = PrgFindTblInfoP(ModGetSysNamePsz(group_->GetModH()), table);
-    const bool is_known = columns && PrgTblInfoHasColB(columns, column);
-    if (!is_known) columns ? Missing(kMessageNoColumn, column) : Missing(kMessageNoTable, table);
+  // One that the repository does not list has this name in the database, too.
+  void JoinColumn(const char16_t* qualifier, const char16_t* table, const char16_t* column) {
     Qualifier(qualifier);
-    Name(is_known ? PrgTblInfoColToPhysNamePsz(columns, column) : column);
-    return is_known;
+    Name(PrgCnvColToPhysNamePsz(ModGetSysNamePsz(group_->GetModH()), table, column));
   }
 
-  ResultCode Joins() {
-    if (!group_spicing_) return kSuccess;
-    bool all_known = true;
+  void Joins() {
+    if (!group_spicing_) return;
     for (const _JoinDefS& join : ItemsOf<_JoinDefS>(group_spicing_->joins)) {
       if (Expect(join.type < std::size(kJoinWords) ? kSuccess : kBadParameter, kUnknownJoinType))
         text_ += kJoinWords[join.type];
@@ -448,12 +443,11 @@ class Builder {
       Separator separate(text_, u"", u" AND ");
       for (const _JoinColS& pair : ItemsOf<_JoinColS>(join.columns)) {
         separate();
-        all_known &= JoinColumn(join.source_table, aliased ? aliased : join.source_table, pair.source_column);
+        JoinColumn(join.source_table, aliased ? aliased : join.source_table, pair.source_column);
         text_ += u"=";
-        all_known &= JoinColumn(AliasOf(join), join.join_table, pair.join_column);
+        JoinColumn(AliasOf(join), join.join_table, pair.join_column);
       }
     }
-    return all_known ? kSuccess : kNameNotFound;
   }
 
   _CardGrpS* card_group_;

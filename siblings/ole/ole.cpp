@@ -332,7 +332,7 @@ ResultCode OleRegisterTestClassF(const char16_t* class_id, TestControl model) {
   Classes& classes = TheClasses();
   std::lock_guard guard(classes.lock);
   Classes::Entry* entry = classes.Find(class_id);
-  (entry ? *entry : classes.entries.emplace_back()) = {id, std::move(model)};
+  (entry ? *entry : classes.entries.emplace_back()) = Classes::Entry(id, std::move(model));
   return kSuccess;
 }
 

@@ -124,45 +124,21 @@ TEST_F(SqlBuilders, ComputedFieldsGetNamesOfTheirOwnAndNamesAreSpelledAsTheDatab
             "[ORDNO]");
 }
 
-TEST_F(SqlBuilders, JoinsUseThePhysicalNamesAndTellWhatTheProgramLacks) {
+TEST_F(SqlBuilders, JoinsUseThePhysicalNamesOfTheColumnsThatTheRepositoryLists) {
   AddField({.group = u"ORD", .name = u"CITY", .attributes = kAttrNotInMainTable, .table = u"TOWNS"});
-  _TblInfoS *orders = PrgAddTblInfoP(u"SHOP", u"ORDERS"), *towns = PrgAddTblInfoP(u"SHOP", u"TOWNS");
+  _TblInfoS* towns = PrgAddTblInfoP(u"SHOP", u"TOWNS");
   Spice(u"ORD",
         u"<S><Join SourceTableName='ORDERS' JoinTableName='TOWNS' JoinTableAlias='T' Type='Left Outer' "
-        u"DestField='CITY'><JoinCol SourceTableCol='NAME' JoinTableCol='MAYOR'/></Join></S>");
-  PrgClearErrorListV();
-  EXPECT_EQ(Build(u"ORD", nullptr)[0], "null");
-  EXPECT_EQ(result_, kNameNotFound);
-  ASSERT_EQ(PrgGetErrorListH()->CountU(), 2u);
-  EXPECT_THAT(platform::Utf8(PrgGetErrorListH()->GetErrorH(0)->GetMsgStr()),
-              testing::StartsWith("Unable to find the column 'NAME' defined"));
-  UseLanguage(1);
-  PrgClearErrorListV();
-  Build(u"ORD", nullptr);
-  ASSERT_EQ(PrgGetErrorListH()->CountU(), 2u);
-  EXPECT_THAT(platform::Utf8(PrgGetErrorListH()->GetErrorH(1)->GetMsgStr()),
-              testing::StartsWith("Impossible de trouver la colonne 'MAYOR' d"));
+        u"DestField='CITY'><JoinCol SourceTableCol='NAME' JoinTableCol='Mayor'/></Join></S>");
+  EXPECT_EQ(Build(u"ORD", nullptr)[0],
+            "SELECT ORDERS.ORDNO,ORDERS.NAME,T.CITY INTO :ORD.NO,:ORD.NAME,:ORD.CITY FROM ORDERS "
+            "LEFT OUTER JOIN TOWNS T ON ORDERS.NAME=T.Mayor ORDER BY ORDERS.ORDNO");
 
-  PrgTblInfoAddColF(orders, u"NAME", u"NAME");
   PrgTblInfoAddColF(towns, u"MAYOR", u"T_MAYOR");
   PrgTblInfoAddColF(towns, u"CITY", u"T_CITY");
   EXPECT_EQ(Build(u"ORD", nullptr)[0],
             "SELECT ORDERS.ORDNO,ORDERS.NAME,T.T_CITY INTO :ORD.NO,:ORD.NAME,:ORD.CITY FROM ORDERS "
             "LEFT OUTER JOIN TOWNS T ON ORDERS.NAME=T.T_MAYOR ORDER BY ORDERS.ORDNO");
-}
-
-TEST_F(SqlBuilders, AJoinFromATableThatTheProgramDoesNotKnowIsTold) {
-  AddField({.group = u"ORD", .name = u"CITY", .attributes = kAttrNotInMainTable, .table = u"TOWNS"});
-  PrgTblInfoAddColF(PrgAddTblInfoP(u"SHOP", u"TOWNS"), u"MAYOR", u"MAYOR");
-  Spice(u"ORD",
-        u"<S><Join SourceTableName='NOWHERE' JoinTableName='TOWNS' Type='Inner' DestField='CITY'>"
-        u"<JoinCol SourceTableCol='NAME' JoinTableCol='MAYOR'/></Join></S>");
-  PrgClearErrorListV();
-  EXPECT_EQ(Build(u"ORD", nullptr)[0], "null");
-  EXPECT_EQ(result_, kNameNotFound);
-  ASSERT_EQ(PrgGetErrorListH()->CountU(), 1u);
-  EXPECT_THAT(platform::Utf8(PrgGetErrorListH()->GetErrorH(0)->GetMsgStr()),
-              testing::StartsWith("Unable to find the table 'NOWHERE' defined"));
 }
 
 TEST_F(SqlBuilders, ASelectiveUpdateSetsWhatIsChangedNow) {
