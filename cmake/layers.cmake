@@ -69,8 +69,11 @@ function(zq_kernel_library)
 
   install(TARGETS zqkrnl EXPORT zqkrnl LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
   install(DIRECTORY ${PROJECT_SOURCE_DIR}/include/ DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
-  install(EXPORT zqkrnl NAMESPACE zqkrnl:: FILE zqkrnl-config.cmake
-    DESTINATION ${CMAKE_INSTALL_LIBDIR}/cmake/zqkrnl)
+  set(package ${CMAKE_INSTALL_LIBDIR}/cmake/zqkrnl)
+  install(EXPORT zqkrnl NAMESPACE zqkrnl:: FILE zqkrnl-config.cmake DESTINATION ${package})
+  include(CMakePackageConfigHelpers)
+  write_basic_package_version_file(${PROJECT_BINARY_DIR}/zqkrnl-config-version.cmake COMPATIBILITY SameMajorVersion)
+  install(FILES ${PROJECT_BINARY_DIR}/zqkrnl-config-version.cmake DESTINATION ${package})
   # The prefix may be given as late as the installation: the file finds it from its own place.
   file(RELATIVE_PATH prefix_from_pkgconfig ${CMAKE_INSTALL_FULL_LIBDIR}/pkgconfig ${CMAKE_INSTALL_PREFIX})
   string(REGEX REPLACE "/$" "" prefix_from_pkgconfig ${prefix_from_pkgconfig})

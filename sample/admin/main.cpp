@@ -1,17 +1,59 @@
-// Sets an application up: makes its databases from SQL scripts, and names them in its connection catalog.
+// Sets an application up: makes its databases from SQL scripts, names them in its connection catalog, and
+// sets its users' passwords.
+//
+// A database is a SQLite file or, where the text names a driver or a data source, a database on a server.
+// Scripts for a repository are SQLite's in both cases: they fill a file, whose rows then go to the server.
+#include <termios.h>
 #include <unistd.h>
 #include <zqkrnl/zqkrnl.h>
 
 #include <algorithm>
 #include <cstdio>
+#include <cstdlib>
+#include <ctime>
 #include <filesystem>
 #include <fstream>
+#include <iostream>
 #include <string>
 #include <utility>
 
 namespace {
 
 std::string Utf8(std::u16string_view text) { return std::filesystem::path(text).string(); }
+std::u16string Utf16(const std::string& text) { return std::filesystem::path(text).u16string(); }
+
+// A line of the standard input, which nobody sees while it is typed.
+std::u16string AskForSecret(const std::string& what) {
+  termios shown;
+  const bool is_typed = tcgetattr(STDIN_FILENO, &shown) == 0;
+  if (is_typed) {
+    std::fprintf(stderr, "%s: ", what.c_str());
+    termios hidden = shown;
+    hidden.c_lflag &= ~static_cast<tcflag_t>(ECHO);
+    tcsetattr(STDIN_FILENO, TCSAFLUSH, &hidden);
+  }
+  std::string line;
+  std::getline(std::cin, line);
+  if (is_typed) {
+    tcsetattr(STDIN_FILENO, TCSAFLUSH, &shown);
+    std::fputs("\n", stderr);
+  }
+  return Utf16(line);
+}
+
+bool IsOnServer(const std::string& database) {
+  const std::string items = ";" + database;
+  return items.find(";DRIVER=") != items.npos || items.find(";DSN=") != items.npos;
+}
+
+// Asked for once.
+const std::u16string& ServerPassword() {
+  static const std::u16string password = [] {
+    const char* given = std::getenv("ZQ_DATABASE_PASSWORD");
+    return given ? Utf16(given) : AskForSecret("Password of the database's user");
+  }();
+  return password;
+}
 
 // Runs a text that needs no inputs; tells what is wrong with it, and in which line of its script.
 bool RunStatement(_DbConnectS* connection, const std::u16string& text, const char* script, long first_line) {
@@ -52,17 +94,27 @@ bool RunScript(_DbConnectS* connection, const char* path) {
   return false;
 }
 
-// In the catalog; or in memory, for a database that is about to be made.
-bool DefineConnection(const char16_t* name, uint32_t type, const std::filesystem::path& database,
-                      bool in_memory) {
+ResultCode CreateConnection(const char16_t* name, uint32_t type, const std::string& database,
+                            bool in_memory) {
+  if (IsOnServer(database)) {
+    return EnvCreateConnectionUsingParamStrF(nullptr, in_memory, name, kDbmsOdbc, kDatabasePassword,
+                                             ServerPassword().c_str(), u"", u"", 0, u"", type,
+                                             Utf16(database).c_str(), nullptr);
+  }
   const std::u16string path = std::filesystem::absolute(database).u16string();
   const char16_t* const names[] = {u"DATABASE", u"CREATE"};
   const char16_t* const values[] = {path.c_str(), in_memory ? u"1" : u""};
-  ResultCode result = EnvCreateConnectionF(nullptr, in_memory, name, kDbmsSqlite, kNoPassword, u"", u"", u"",
-                                           0, u"", type, names, values, 2, nullptr);
-  // The folder may have moved since.
-  if (result == kAlreadyExists)
-    result = EnvUpdateConnectionF(nullptr, in_memory, name, nullptr, names, values, 1, nullptr);
+  return EnvCreateConnectionF(nullptr, in_memory, name, kDbmsSqlite, kNoPassword, u"", u"", u"", 0, u"", type,
+                              names, values, 2, nullptr);
+}
+
+// In the catalog; or in memory, for a database that is about to be made.
+bool DefineConnection(const char16_t* name, uint32_t type, const std::string& database, bool in_memory) {
+  ResultCode result = CreateConnection(name, type, database, in_memory);
+  if (result == kAlreadyExists) {  // it may have been another database
+    result = EnvDeleteCatEntryF(nullptr, name);
+    if (result == kSuccess) result = CreateConnection(name, type, database, in_memory);
+  }
   if (result != kSuccess)
     std::fprintf(stderr, "The connection %s cannot be defined (%u).\n", Utf8(name).c_str(), result);
   return result == kSuccess;
@@ -76,8 +128,8 @@ _DbConnectS* OpenDatabase(const char16_t* name) {
 }
 
 // The catalog lies beside the settings file, which is made to name it.
-bool Connect(const std::filesystem::path& settings, const std::u16string& name, uint32_t type,
-             const char* database) {
+bool NameDatabase(const std::filesystem::path& settings, const std::u16string& name, uint32_t type,
+                  const char* database) {
   const std::u16string catalog = (settings.parent_path() / "QRVLREG.DAU").u16string();
   return IniWritePrivateProfileStrI(nullptr, u"QRVLREG", catalog.c_str()) == 0 &&
          EnvSetEntryValF(nullptr, kEnvCatalogPath, catalog.c_str()) == kSuccess &&
@@ -99,6 +151,23 @@ bool Refuse(const std::string& path, const char* reason) {
   return false;
 }
 
+// So that no workstation goes on with its copy of former definitions.
+bool DateAll(_DbConnectS* repository) {
+  const std::time_t now = std::time(nullptr);
+  const std::tm time = *std::localtime(&now);
+  const auto part = [](int number) { return static_cast<uint16_t>(number); };
+  const _DatePacketS date = {part(time.tm_year + 1900), part(time.tm_mon + 1), part(time.tm_mday),
+                             part(time.tm_hour),        part(time.tm_min),     part(time.tm_sec)};
+  char text[20];
+  std::strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S", &time);
+  for (const char* column :
+       {"SYSTSYST SET SYSTMODIF", "SYSTAPP SET APPMODIF", "SYSTMODULE SET LASTMODIFDATE"}) {
+    const std::string update = std::string("UPDATE ") + column + "='" + text + "'";
+    if (!RunStatement(repository, Utf16(update), "dates", 1)) return false;
+  }
+  return ProtChgLastModifDateF(repository, &date) == kSuccess;
+}
+
 // A repository gets its tables first.
 bool FillDatabase(const std::string& path, bool is_repository, int count, char** scripts) {
   if (!DefineConnection(u"NEW", kDataConnection, path, true)) return false;
@@ -106,9 +175,10 @@ bool FillDatabase(const std::string& path, bool is_repository, int count, char**
   if (!connection) return false;
   bool done = !is_repository || VltCreateTablesF(connection) == kSuccess;
   for (int i = 0; i < count; ++i) done = done && RunScript(connection, scripts[i]);
-  done = done && DbConnCommitF(connection) == kSuccess;
+  done = done && (!is_repository || DateAll(connection)) && DbConnCommitF(connection) == kSuccess;
   DbConnCloseF(connection);
-  if (done && std::filesystem::exists(LogOf(path))) return Refuse(path, "is not whole. Is the disk full?");
+  if (done && !IsOnServer(path) && std::filesystem::exists(LogOf(path)))
+    return Refuse(path, "is not whole. Is the disk full?");
   return done;
 }
 
@@ -128,31 +198,135 @@ bool MakeDatabase(const std::string& path, bool is_repository, bool may_replace,
   return done;
 }
 
+// ---- On a server
+
+// Calls it with the first column of each row.
+template <class Function>
+bool ForEachRow(_DbConnectS* connection, const std::string& query, Function function) {
+  _FVSqlS* cursor = nullptr;
+  if (DbOpenF(connection, Utf16(query).c_str(), 0, 0, kReportAlways, &cursor) != kSuccess) return false;
+  ResultCode result = DbExecF(cursor);
+  while (result == kSuccess && (result = DbFetchF(cursor)) == kSuccess) {
+    uint32_t size = 0;
+    const void* text = DbColBytesP(cursor, 1, &size);
+    if (!function(std::string(static_cast<const char*>(text), size))) result = kAlreadyShown;
+  }
+  DbCloseF(cursor);
+  return result == kNotFound;
+}
+
+// The rows take the place of those that the server's table has.
+bool CopyTable(_DbConnectS* file, _DbConnectS* server, const std::string& table) {
+  std::string names, values;
+  const auto add_column = [&](const std::string& name) {
+    const char* const separator = names.empty() ? "" : ",";
+    names += separator + name;
+    if (*separator) values += "||','||";
+    values += "IIF(typeof(" + name + ")='blob','''\\x'||hex(" + name + ")||'''',quote(" + name + "))";
+    return true;
+  };
+  const auto insert = [&](const std::string& row) {
+    const std::string text = "INSERT INTO " + table + "(" + names + ") VALUES(" + row + ")";
+    return RunStatement(server, Utf16(text), table.c_str(), 1);
+  };
+  return ForEachRow(file, "SELECT name FROM pragma_table_info('" + table + "')", add_column) &&
+         RunStatement(server, Utf16("DELETE FROM " + table), table.c_str(), 1) &&
+         ForEachRow(file, "SELECT " + values + " FROM " + table, insert);
+}
+
+bool CopyAll(_DbConnectS* file, _DbConnectS* server) {
+  return ForEachRow(file, "SELECT name FROM sqlite_schema WHERE type='table'",
+                    [&](const std::string& table) { return CopyTable(file, server, table); });
+}
+
+bool HasSystems(_DbConnectS* repository) {
+  bool has_row = false;
+  ForEachRow(repository, "SELECT APPSYSTNAME FROM SYSTSYST",
+             [&](const std::string&) { return has_row = true; });
+  return has_row;
+}
+
+// In one transaction: whoever works with it has the former definitions, or the new ones.
+bool SendRepository(const std::string& path, const std::string& database, bool may_replace) {
+  if (!DefineConnection(u"FILE", kDataConnection, path, true) ||
+      !DefineConnection(u"SERVER", kDataConnection, database, true))
+    return false;
+  _DbConnectS *file = OpenDatabase(u"FILE"), *server = OpenDatabase(u"SERVER");
+  bool done = false;
+  if (!file || !server) {
+    // Told already.
+  } else if (!VltIsRepositoryB(server) && VltCreateTablesF(server) != kSuccess) {
+    Refuse("The database", "takes no tables, or has some of a repository's.");
+  } else if (!may_replace && HasSystems(server)) {
+    Refuse("The database", "has a repository. With --replace it is made anew.");
+  } else {
+    done = CopyAll(file, server) && DbConnCommitF(server) == kSuccess;
+  }
+  for (_DbConnectS* connection : {file, server}) {
+    if (connection) DbConnCloseF(connection);
+  }
+  return done;
+}
+
+bool MakeOnServer(const std::string& database, bool is_repository, bool may_replace, int count,
+                  char** scripts) {
+  if (!is_repository) {
+    return may_replace ? Refuse("--replace", "is not for data on a server.")
+                       : FillDatabase(database, false, count, scripts);
+  }
+  std::string folder = std::filesystem::temp_directory_path() / "zqkrnl-admin-XXXXXX";
+  if (!mkdtemp(folder.data())) return Refuse(folder, "cannot be made.");
+  const std::string path = folder + "/repository.db";
+  const bool done = FillDatabase(path, true, count, scripts) && SendRepository(path, database, may_replace);
+  std::filesystem::remove_all(folder);
+  return done;
+}
+
+// ---- Users
+
+bool SetPassword(const std::u16string& repository_name, const std::string& user) {
+  _DbConnectS* repository = OpenDatabase(repository_name.c_str());
+  if (!repository) return false;
+  DbSetVltConnV(repository);
+  ResultCode result = ProtUpdPwdInVltF(Utf16(user).c_str(), AskForSecret("Password of " + user).c_str());
+  if (result == kSuccess) result = DbConnCommitF(repository);
+  DbSetVltConnV(nullptr);
+  DbConnCloseF(repository);
+  if (result == kNotFound) return Refuse(user, "is no user.");
+  return result == kSuccess || Refuse(user, "keeps the former password.");
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
   const std::string job = argc > 2 ? argv[1] : "";
   const bool may_replace = argc > 2 && argv[2] == std::string("--replace");
+  const bool makes_repository = job == "make-repository";
+  const bool takes_settings = job == "name-repository" || job == "name-data" || job == "set-password";
   bool done;
   PrgSetBatchModeV(kBatchNoInterface);
-  if (argc > 3 + may_replace && (job == "make-repository" || job == "make-data")) {
+  if (argc > 3 + may_replace && (makes_repository || job == "make-data")) {
     MisInitTaskH(nullptr, nullptr, nullptr);
-    char** const database = argv + 2 + may_replace;
-    done =
-        MakeDatabase(*database, job == "make-repository", may_replace, argc - 3 - may_replace, database + 1);
+    const std::string database = argv[2 + may_replace];
+    const auto make = IsOnServer(database) ? MakeOnServer : MakeDatabase;
+    done = make(database, makes_repository, may_replace, argc - 3 - may_replace, argv + 3 + may_replace);
   } else if (argc == 3 && job == "fold-log") {
     MisInitTaskH(nullptr, nullptr, nullptr);
     done = FoldLog(argv[2]);
-  } else if (argc == 5 && (job == "name-repository" || job == "name-data")) {
+  } else if (argc == 5 && takes_settings) {
     const std::filesystem::path settings = std::filesystem::absolute(argv[2]);
+    const std::u16string connection = Utf16(argv[3]);
     MisInitTaskH(nullptr, settings.u16string().c_str(), nullptr);
-    done = Connect(settings, std::filesystem::path(argv[3]).u16string(),
-                   job == "name-data" ? kDataConnection : kRepositoryConnection, argv[4]);
+    const uint32_t type = job == "name-data" ? kDataConnection : kRepositoryConnection;
+    done = job == "set-password" ? SetPassword(connection, argv[4])
+                                 : NameDatabase(settings, connection, type, argv[4]);
   } else {
     std::fputs(
-        "usage: admin make-repository|make-data [--replace] DATABASE SCRIPT...\n"
-        "       admin fold-log DATABASE\n"
-        "       admin name-repository|name-data SETTINGS-FILE CONNECTION DATABASE\n",
+        "usage: zqkrnl-admin make-repository|make-data [--replace] DATABASE SCRIPT...\n"
+        "       zqkrnl-admin name-repository|name-data SETTINGS-FILE CONNECTION DATABASE\n"
+        "       zqkrnl-admin set-password SETTINGS-FILE REPOSITORY-CONNECTION USER\n"
+        "       zqkrnl-admin fold-log FILE\n"
+        "A database is a SQLite file, or \"DRIVER=...;SERVER=...;DATABASE=...;UID=...\" on a server.\n",
         stderr);
     return 2;
   }
