@@ -29,6 +29,7 @@
 
 #include "platform/code_page.h"
 #include "platform/desktop/drawing/drawing.h"
+#include "platform/desktop/drawing/font_files.h"
 #include "platform/desktop/driver.h"
 #include "platform/desktop/windows/clipboard.h"
 #include "platform/desktop/windows/real_window.h"
@@ -374,6 +375,8 @@ class Viewer {
   void FollowMainWindow() {
     RealWindowWish wish = TakeRealWindowWish();
     if (!wish.has_main_window) return;
+    // The desktop has fonts of its own for titles, as a rule.
+    if (!HasInstalledFonts()) wish.title = u"No font is installed: apt-get install fonts-dejavu-core";
     if (wish.title != followed_.title) sdl_.SDL_SetWindowTitle(window_, Utf8(wish.title).c_str());
     if (!followed_.has_main_window) Appear();
     if (wish.maximizes) sdl_.SDL_MaximizeWindow(window_);
