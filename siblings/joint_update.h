@@ -18,6 +18,7 @@ class JointUpdate {
   // After a failure none of them has done anything.
   ResultCode Execute();
 
+  const std::vector<DbCursor>& cursors() const { return cursors_; }
   _FVSqlS* last() const { return cursors_.empty() ? nullptr : static_cast<_FVSqlS*>(cursors_.back()); }
 
  private:

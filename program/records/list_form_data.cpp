@@ -1,14 +1,17 @@
-// The lines of the list form: their statements, reading them, and writing them back one by one.
+// The lines of the list form: their statements, and reading them. They are written as those of a card are.
 //
 // A field of the list may stand on a column of the record's key. The record's value counts then, so that is
 // always bound last: a new line leaves the field blank.
+#include "platform/code_page.h"
 #include "program/records/standard_groups.h"
 #include "rowsets/instances/instance.h"
 #include "rowsets/lines/visiting.h"
+#include "rowsets/sql/statements.h"
 #include "siblings/database/joins.h"
 #include "siblings/forms.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldline.h"
+#include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldsql.h"
 #include "zqkrnl/fldval.h"
 #include "zqkrnl/ginstdb.h"
@@ -29,7 +32,7 @@ constexpr uint32_t kReadNotBound = At(1), kReadNotDefined = At(2), kLinesNotRead
 struct ListStatements {
   bool is_built = false;
   Text select, insert, update, remove_line, remove_all, join;
-  FieldList inserted;  // the fields that the INSERT names beside the record's key
+  uint32_t given = 0;  // kSqlCmdInsert ...: changed by a handler, and run as they are
   KeptCursor cursor{kReadNotClosed};
 };
 InstanceTable<ListStatements> states;
@@ -61,23 +64,27 @@ Text JoinText(const Text& selection) {
   return text;
 }
 
-void BuildStatements(ListStatements& sql) {
-  GroupTable& table = Table();
-  sql.inserted =
-      InsertedOf(table.columns).Where([&](_FldS& field) { return !Master().keys.HasColumnOf(field); });
+Text ConditionOfRecord() {
   const auto condition = [](_FldS& key) {
     return KeyCondition(key, PhysicalMasterColumn(key), InputOf(key));
   };
-  const Text of_record = u" WHERE " + Listed(Master().keys, u" AND ", condition);
-  const Text of_line = of_record + u" AND " + KeyConditions(table.keys);
+  return u" WHERE " + Listed(Master().keys, u" AND ", condition);
+}
+Text ConditionOfLine() { return ConditionOfRecord() + u" AND " + KeyConditions(Table().keys); }
+
+void BuildStatements(ListStatements& sql) {
+  GroupTable& table = Table();
+  const FieldList inserted =
+      InsertedOf(table.columns).Where([&](_FldS& field) { return !Master().keys.HasColumnOf(field); });
+  const Text of_record = ConditionOfRecord(), of_line = ConditionOfLine();
   const Text select = u"SELECT " + ColumnList(table.columns) + u" FROM " + table.name + of_record +
                       u" ORDER BY " + ColumnList(table.keys);
   // The database numbers the record, never its lines' references.
-  const Text comma = sql.inserted.empty() ? u"" : u",";
+  const Text comma = inserted.empty() ? u"" : u",";
   const Text insert = u"INSERT INTO " + table.name + u" (" +
-                      Listed(Master().keys, u",", PhysicalMasterColumn) + comma + ColumnList(sql.inserted) +
+                      Listed(Master().keys, u",", PhysicalMasterColumn) + comma + ColumnList(inserted) +
                       u") VALUES (" + Listed(Master().keys, u",", InputOf) + comma +
-                      Listed(sql.inserted, u",", InputOf) + u")";
+                      Listed(inserted, u",", InputOf) + u")";
   const Text update = u"UPDATE " + table.name + u" SET " + Assignments(table.columns, u"=") + of_line;
   const Text remove_all = u"DELETE FROM " + table.name + of_record;
   const Text remove_line = u"DELETE FROM " + table.name + of_line;
@@ -97,6 +104,8 @@ void BuildStatements(ListStatements& sql) {
   sql.remove_all = TextOrEmpty(texts.remove_all);
   sql.remove_line = TextOrEmpty(texts.remove_line);
   sql.update = TextOrEmpty(texts.update);
+  sql.given = (sql.insert == insert ? 0u : kSqlCmdInsert) | (sql.update == update ? 0u : kSqlCmdUpdate) |
+              (sql.remove_line == remove_line ? 0u : kSqlCmdDelete);
 }
 
 void ConvertMasterKey() {
@@ -134,6 +143,7 @@ class ListReader : public List {
     KeptCursor& cursor = Sql().cursor;
     const RememberedJoins joins;
     const ResultCode opened = Execute(cursor);
+    if (Activate() == kSuccess) rowsets::ForgetFormerRows(lines());
     ResultCode result = FormDelAllLinesF(form_, kDropLines);
     if (!result) result = FormBeginFillF(form_);
     while (!result && !opened) result = TakeRow(cursor);
@@ -161,6 +171,7 @@ class ListReader : public List {
     FldGrpClearAllValF(group_);  // or fields without a column would keep the line before
     FldGrpCnvAllValToDbValF(group_);
     if (ResultCode result = Activate()) return result;
+    rowsets::ExpectRow(*lines().group);
     if (ResultCode result = DbFetchF(cursor)) return result;
     FldGrpSetAllDbValValidStateF(group_, true);
     MarkAsFetched(cursor, Table().columns);
@@ -185,6 +196,7 @@ class ListReader : public List {
 
     ResultCode result = GinstExAppendLineF(&lines(), kLineInserted, kAppendWithChildren | kAppendAsUnchanged);
     if (result) return result;
+    rowsets::TakeFetchedRow(*lines().group);
     ++count_;
     result = CompleteLine(HeldLine(lines()));
     return result == kNotFound ? kSuccess : result;  // a handler has deleted it
@@ -211,126 +223,64 @@ class ListReader : public List {
   uint32_t count_ = 0;
 };
 
-class ListWriter : public List {
+// ---- Writing
+
+// What the kernel builds itself for the lines that it writes.
+class LinesTable : public rowsets::LineTable {
  public:
-  ResultCode InsertAll() {
-    return Write([&] { return Insert(true); });
+  explicit LinesTable(bool record_is_new) : record_is_new_(record_is_new) {
+    if (record_is_new) ConvertMasterKey();
   }
-  // Deletions come before insertions, so that a key can be used again.
-  ResultCode WriteChanges() {
-    return Write([&] {
-      ResultCode result = Update();
-      if (!result) result = DeleteDeleted();
-      return result ? result : Insert(false);
+
+  Text UpdateOf(const rowsets::FieldSet& fields) const override {
+    const FieldList set = Table().columns.Where([&](_FldS& field) {
+      return !field.Has(kAttrKey) && !Master().keys.HasColumnOf(field) &&
+             std::ranges::find(fields, &field) != fields.end();
     });
+    const auto assignment = [](_FldS& field) {
+      return PhysicalColumnOf(field) + u"=:" + field.GroupName() + u"." + field.name;
+    };
+    if (set.empty()) return {};
+    return u"UPDATE " + Table().name + u" SET " + Listed(set, u",", assignment) + ConditionOfLine();
+  }
+
+  // None where "=" could miss a row.
+  Text KeyUpdate() const override {
+    const FieldList& keys = Table().keys;
+    if (!keys.Where([](_FldS& key) { return !FldIsValRequiredB(&key); }).empty()) return {};
+    const auto equations = [&](const char16_t* separator, const char16_t* prefix) {
+      size_t number = 0;
+      return Listed(keys, separator, [&](_FldS& key) {
+        return PhysicalColumnOf(key) + u"=" + prefix + platform::Utf16(std::to_string(number++));
+      });
+    };
+    return u"UPDATE " + Table().name + u" SET " + equations(u",", u":N") + ConditionOfRecord() + u" AND " +
+           equations(u" AND ", u":O");
+  }
+
+  ResultCode Bind(_FVSqlS* cursor) const override {
+    Table().keys.Each([&](_FldS& key) { BindIndicator(cursor, key); });
+    return Checked(record_is_new_ ? BindKey(cursor, Master().keys) : BindSavedKey(cursor), kWriteNotBound);
   }
 
  private:
-  template <class Work>
-  ResultCode Write(Work work) {
-    if (ResultCode result = Activate()) return result;
-    const HeldLine current(lines());
-    if (FormGetListStateU(form_) & kFormLinePending) {
-      pending_ = current.bookmark();
-    } else if (current.Number()) {
-      if (ResultCode result = GinstSaveLineF(&lines(), current.Number())) return result;
-    }
-    const ResultCode result = work();
-    if (current.Number()) Expect(FormSelLineF(form_, current.Number(), kFormWithoutEvents), kLineNotSelected);
-    return result;
-  }
-
-  // Calls `write` with each line that is wanted, which is then the current one.
-  template <class IsWanted, class WriteLine>
-  ResultCode WalkLines(IsWanted is_wanted, WriteLine write) {
-    for (uint32_t line = 1; line <= Count(); ++line) {
-      if (!is_wanted(FormGetLineStateU(form_, line))) continue;
-      if (pending_ && GinstGetLineBookmarkP(lines_.Get(), line) == pending_) continue;
-      ResultCode result = Checked(FormSelLineF(form_, line, kFormWithoutEvents), kLineNotSelected);
-      if (!result) result = Activate();
-      if (!result) result = write(HeldLine(lines()));
-      if (result) return result;
-    }
-    return kSuccess;
-  }
-
-  // The event before the write, then the db forms of that very line.
-  ResultCode Announce(uint32_t event, const HeldLine& line) {
-    if (ResultCode refusal = Raise(event, EventNumber(line.Number()))) return refusal;
-    if (line.Resume()) return kProgrammerRefused;  // a handler has taken it away
-    FldGrpCnvAllValToDbValF(group_);
-    return line.Resume() ? kProgrammerRefused : kSuccess;
-  }
-
-  ResultCode Insert(bool for_new_record) {
-    WritingStatement insert(kWriteNotClosed);
-    const auto is_wanted = [&](uint32_t state) {
-      return for_new_record ? state != kLineDeleted : state == kLineInserted;
-    };
-    return WalkLines(is_wanted, [&](const HeldLine& line) -> ResultCode {
-      FldGrpStampAllStampableFldF(group_, kStampForInsert);
-      ResultCode result = insert.Open(Sql().insert);
-      if (!result) result = Announce(kEventBeforeRowInsert, line);
-      if (!result) result = Checked(BindInserted(insert, for_new_record), kWriteNotBound);
-      if (!result) result = insert.Write();
-      if (result) return result;
-      return Raise(kEventAfterRowInsert, EventNumber(line.Number())) ? kProgrammerRefused : kSuccess;
-    });
-  }
-
-  static ResultCode BindInserted(_FVSqlS* insert, bool for_new_record) {
-    if (for_new_record) ConvertMasterKey();
-    return BindValues(insert, Sql().inserted) |
-           (for_new_record ? BindValues(insert, Master().keys) : BindSavedKey(insert));
-  }
-
-  ResultCode Update() {
-    WritingStatement update(kWriteNotClosed);
-    const auto is_wanted = [](uint32_t state) { return state == kLineChanged; };
-    return WalkLines(is_wanted, [&](const HeldLine& line) -> ResultCode {
-      FldGrpStampAllStampableFldF(group_, kStampForUpdate);
-      ResultCode result = update.Open(Sql().update);
-      if (!result) result = Announce(kEventBeforeRowUpdate, line);
-      // A stamp or a handler may have given it another key: it is deleted and inserted then.
-      if (result || GinstGetLineStateU(lines_.Get()) != kLineChanged) return result;
-      result = BindKey(update, Table().columns);
-      result = Checked(result | BindSavedKey(update), kWriteNotBound);
-      if (!result) result = update.Write();
-      return result ? result : Raise(kEventAfterRowUpdate, EventNumber(line.Number()));
-    });
-  }
-
-  ResultCode DeleteDeleted() {
-    ResultCode result = Activate();
-    if (!result && lines().current_line) result = GinstSaveActiveLineF(&lines());
-    if (result || FormGetDelLineCountU(form_) == 0) return result;
-    WritingStatement remove(kWriteNotClosed);
-    result = remove.Open(Sql().remove_line);
-    if (!result) result = Activate();
-    if (result) return result;
-
-    const HeldLine current(lines());
-    {
-      const SuppressedLineEvents no_line_changes(lines());
-      for (uint32_t i = 1; !result && i <= FormGetDelLineCountU(form_); ++i) result = DeleteLine(remove, i);
-    }
-    DropFields(current.Number());
-    return result;
-  }
-
-  ResultCode DeleteLine(WritingStatement& remove, uint32_t index) {
-    if (ResultCode result = Activate()) return result;
-    std::vector<char16_t> data(FldComputeAllGrpFldValSizeU(group_) / sizeof(char16_t) + 1);
-    if (!Expect(GinstReadDelLineF(&lines(), index, data.data()), kDeletedLineLost)) return kAlreadyShown;
-    ResultCode result = BindKey(remove, Table().keys);
-    result = Checked(result | BindSavedKey(remove), kWriteNotBound);
-    if (!result) result = Raise(kEventBeforeRowDelete, data.data());
-    if (!result) result = remove.Delete();
-    return result ? result : Raise(kEventAfterRowDelete, data.data());
-  }
-
-  uint64_t pending_ = 0;  // bookmark of the current line while that is new and empty
+  const bool record_is_new_;
 };
+
+ResultCode WriteLines(bool record_is_new) {
+  const InstanceRef lines(FormGetGInstH(Program().list_form));
+  if (!Sql().is_built || !lines) return kSuccess;
+  const rowsets::DatabaseCall call;
+  const LinesTable table(record_is_new);
+  rowsets::Statements sql(DbDataConnH(), 0, 0);
+  sql.bind_masters = true;
+  sql.table = &table;
+  sql.given = Sql().given;
+  sql.insert = Sql().insert;
+  sql.update = Sql().update;
+  sql.remove = Sql().remove_line;
+  return (record_is_new ? rowsets::InsertAll : rowsets::WriteChanges)(*lines.Get(), sql, true).status;
+}
 
 }  // namespace
 
@@ -353,15 +303,8 @@ uint32_t CardHReadAllLineFromDbF() {
   return list ? list.Read() : 0;
 }
 
-ResultCode CardHInsertAllLineInDbF() {
-  ListWriter list;
-  return list ? list.InsertAll() : kSuccess;
-}
-
-ResultCode CardHUpdateAllLineInDbF() {
-  ListWriter list;
-  return list ? list.WriteChanges() : kSuccess;
-}
+ResultCode CardHInsertAllLineInDbF() { return WriteLines(true); }
+ResultCode CardHUpdateAllLineInDbF() { return WriteLines(false); }
 
 ResultCode CardHDelAllLineInDbF() {
   if (!Sql().is_built) return kSuccess;

@@ -129,6 +129,8 @@ bool DataConnectionHas(uint32_t any_of_capabilities);
 ResultCode BindValues(_FVSqlS* cursor, const FieldList& fields);  // their db forms
 // One field's column, with its indicator where the text has one.
 ResultCode BindKeyPart(_FVSqlS* cursor, const _FldS& field, const Slot& db_form);
+// For an execution: whether the field is empty. Nothing where the text does not ask.
+void BindIndicator(_FVSqlS* cursor, const _FldS& field);
 ResultCode BindKey(_FVSqlS* cursor, const FieldList& fields);
 ResultCode BindSelectedRowId(_FVSqlS* cursor);  // as :RID
 ResultCode DefineOutputs(_FVSqlS* cursor, const FieldList& fields);

@@ -109,6 +109,10 @@ ResultCode BindKeyPart(_FVSqlS* cursor, const _FldS& field, const Slot& db_form)
   return indicated == kBadParameter ? result : result | indicated;
 }
 
+void BindIndicator(_FVSqlS* cursor, const _FldS& field) {
+  BindIndicator(cursor, field, IndicatorOf(field.DbValue()));
+}
+
 ResultCode BindKey(_FVSqlS* cursor, const FieldList& fields) {
   ResultCode result = kSuccess;
   fields.Each([&](_FldS& field) { result |= BindKeyPart(cursor, field, field.DbValue()); });

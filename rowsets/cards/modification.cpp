@@ -219,11 +219,11 @@ ResultCode ResetCurrentLine(_GrpInstS& instance, bool with_children) {
   const InstanceRef living(instance);
   const bool is_list = instance.IsHorizontal();
   const bool key_events = is_list && ScriptsWantKeyEvents();
+  const uint32_t new_state = instance.IsActive() ? StateAfterReset(instance) : kLineUnchanged;
+  instance.awaits_reset = false;
   if (is_list && StateOfLine(instance, instance.current_line) == kLineDeleted)
     return DropCurrentLine(instance, key_events);
   if (ResultCode result = is_list ? ResetMovedRows(instance) : kSuccess) return result;
-  const uint32_t new_state = instance.IsActive() ? StateAfterReset(instance) : kLineUnchanged;
-  instance.awaits_reset = false;
   if (ResultCode result = ResetLineInFields(instance, new_state, key_events, is_list)) return result;
   if (!with_children || !living) return living.Check();
   for (const InstanceRef& child : ChildrenOfLine(instance, 0)) {

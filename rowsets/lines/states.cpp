@@ -148,6 +148,9 @@ ResultCode StoreAsDeleted(_GrpInstS& list) {
   const HeldLine held(list);
   FldGrpExCnvAllValToDbValF(list.GroupName(), 0, true);
   if (ResultCode result = held.Resume()) return result;
+  for (_FldS& field : FieldsOf(list.group)) {  // or its row would pass for deleted
+    if (field.row_mark == RowMark::kSent) field.row_mark = RowMark::kNone;
+  }
   ChangeLineState(list, kLineDeleted);
   return StoreCurrentLine(list);
 }

@@ -275,6 +275,14 @@ bool rowsets::DeleteCurrentLine(Write& write, _FVSqlS* cursor, MovedRows& moved)
   return DeleteLine(write, cascade, cursor);
 }
 
+bool rowsets::PassOverDeletedLines(Write& write) {
+  _GrpInstS& list = write.instance;
+  list.sent_deletions = list.deleted_lines;
+  return list.deleted_lines == 0 || list.HasDeletedList() ||
+         write.ForLines([&](uint32_t line) { return StateOfLine(list, line) == kLineDeleted; },
+                        [&] { return NoteDeletion(write); });
+}
+
 bool rowsets::DeleteRemovedLines(Write& write, _FVSqlS* cursor, MovedRows& moved) {
   Cascade cascade(write, &moved);
   if (write.instance.HasDeletedList()) return DeleteListEntries(write, cascade, cursor);

@@ -59,6 +59,8 @@ void ShowEntryOfHandler(const ErrorSource& source) {
 
 }  // namespace
 
+bool IsWorded(ResultCode code) { return AtomOf(code) && code != kOutOfMemory; }
+
 void AddDbError(const ErrorSource& source, ResultCode code, const char16_t* message) {
   _CardDefS* card = CardOf(source);
   PrgAddErrorH(true, static_cast<int32_t>(code), kLevelError, message, u"",
@@ -75,7 +77,7 @@ ResultCode AddConnectionError(const ErrorSource& source, ResultCode code) {
 
 ResultCode ReportSqlError(const ErrorSource& source, ResultCode code, bool show) {
   const char16_t* atom = AtomOf(code);
-  const bool is_worded = code == kProgrammerRefused || (atom && code != kOutOfMemory);
+  const bool is_worded = code == kProgrammerRefused || IsWorded(code);
   if (atom) {
     AddAtomError(source, code, atom);
   } else if (code != kProgrammerRefused && source.connection) {

@@ -20,5 +20,7 @@ void AddDbError(const ErrorSource& source, ResultCode code, const char16_t* mess
 ResultCode AddConnectionError(const ErrorSource& source, ResultCode code);
 // Answers 0 for the codes that the application words itself, else the code.
 ResultCode ReportSqlError(const ErrorSource& source, ResultCode code, bool show);
+// Whether the application has a message of its own for the code, as for a duplicate key.
+bool IsWorded(ResultCode code);
 
 }  // namespace rowsets

@@ -26,7 +26,11 @@ std::u16string Numbered(char16_t letter, size_t number) {
 }
 
 // With the INSERT and DELETE that the kernel has made, which a moved row does without.
-bool IsMovable(_CardGrpS& top) {
+bool IsMovable(const Write& write) {
+  const Statements& sql = write.sql;
+  if (sql.table) return !(sql.given & (kSqlCmdInsert | kSqlCmdDelete)) && !sql.table->KeyUpdate().empty();
+  if (!sql.bind_masters) return false;
+  _CardGrpS& top = *write.instance.card_group;
   for (const _CardGrpS& card_group : cards::TreeOf(&top)) {
     if (card_group.given_statements & (kSqlCmdInsert | kSqlCmdDelete) || !card_group.group ||
         !card_group.statements[kSpicingInsert] || !card_group.statements[kSpicingDelete] ||
@@ -58,11 +62,12 @@ bool PutFreeValue(const _FldS& field, uint32_t n, uint32_t lines, std::vector<ui
 
 bool RowMover::Open() {
   if (is_open_) return true;
-  _CardGrpS& top = *write_.instance.card_group;
+  _CardGrpS* const top = write_.instance.card_group;
   std::vector<std::u16string> texts;  // the deepest first
-  for (_CardGrpS& card_group : cards::TreeOf(&top)) {
+  if (write_.sql.table) texts.push_back(write_.sql.table->KeyUpdate());
+  for (_CardGrpS& card_group : cards::TreeOf(top)) {
     std::u16string text;
-    if (!write_.Check(BuildKeyUpdate(card_group, *top.group, text))) return false;
+    if (!write_.Check(BuildKeyUpdate(card_group, *top->group, text))) return false;
     // Two card groups may show one table.
     if (!text.empty() && std::ranges::find(texts, text) == texts.end()) texts.insert(texts.begin(), text);
   }
@@ -109,24 +114,20 @@ bool RowMover::Move(const LineKey& from, const LineKey& to) {
     }
   }
   const cards::PathShown path(write_.instance);  // a handler may have moved a master
+  for (const siblings::DbCursor& cursor : update_.cursors()) {
+    if (write_.sql.table && !write_.Check(write_.sql.table->Bind(cursor))) return false;
+  }
   if (!write_.Check(path.result()) || !write_.Report(update_.last(), update_.Execute())) return false;
   bool is_there = DbRowsU(update_.last()) > 0;  // a trigger may have moved it instead
   return (is_there || FindRow(new_values, is_there)) && write_.Check(is_there ? kSuccess : kBadRecord);
 }
 
 bool RowMover::FindRow(const Values& key, bool& is_there) {
-  const cards::PathShown path(write_.instance);
-  if (!write_.Check(path.result())) return false;
-  siblings::DbCursor row;
-  if (!write_.Check(
-          row.OpenOnGroup(write_.sql.connection, find_.c_str(), write_.instance.group, kReportNever))) {
-    return false;
-  }
-  for (size_t i = 0; i < key.size(); ++i)
-    DbBindF(row, Numbered(u'O', i).c_str(), key[i].type, key[i].bytes.data(), key[i].width);
-  if (!write_.Report(row, DbExecF(row))) return false;
-  is_there = DbFetchF(row) != kNotFound;
-  return true;
+  const auto bind = [&](_FVSqlS* row) {
+    for (size_t i = 0; i < key.size(); ++i)
+      DbBindF(row, Numbered(u'O', i).c_str(), key[i].type, key[i].bytes.data(), key[i].width);
+  };
+  return write_.FindRow(find_, bind, is_there);
 }
 
 bool RowMover::FindFreeKey(const LineKey& taken, LineKey& free) {
@@ -175,7 +176,7 @@ bool MoveRecord(Write& write) {
   for (_FldS& key : FieldsOf(record.group, kOnlyKeys)) {
     if (FldIsValNullB(&key)) return ReturnToKeyOfRow(write);  // one that was emptied is no new key
   }
-  if (!write.sql.are_of_card || !IsMovable(*record.card_group)) return write.Check(kPrimaryKeyChanged);
+  if (!IsMovable(write)) return write.Check(kPrimaryKeyChanged);
   const LineKey from = OldKeyOf(record);
   RememberKey(record);
   if (!write.Check(Reselect(write.living))) return false;
@@ -192,7 +193,7 @@ LineKey KeyInFields(_GrpInstS& instance) {
 
 MovedRows::MovedRows(Write& write) : write_(write), mover_(write) {
   _GrpInstS& list = write.instance;
-  if (list.moved_rows.empty() || !write.sql.are_of_card || !IsMovable(*list.card_group)) return;
+  if (list.moved_rows.empty() || !IsMovable(write)) return;
   OldKeyOf(list);  // which forgets them when their keys no longer fit the fields
   for (const _GrpInstS::MovedRow& moved : list.moved_rows) {
     const uint32_t line = GinstGetLineIndexFromBookmarkU(&list, moved.line);

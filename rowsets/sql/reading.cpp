@@ -24,24 +24,6 @@ namespace {
 constexpr uint32_t kFetchedLineNotSaved = Place(Module::ginstdb, 10),
                    kNotSelected = Place(Module::ginstdb, 11);
 
-// Around the fetch of a row, which marks what it fetches. Columns that the SELECT leaves out stay as they
-// are, too.
-void ExpectRow(KXGrp& group) {
-  for (_FldS& field : FieldsOf(&group)) field.row_mark = RowMark::kFetched;
-}
-void TakeFetchedRow(KXGrp& group) {
-  for (_FldS& field : FieldsOf(&group)) {
-    if (field.row_mark == RowMark::kFetched) field.row_mark = RowMark::kInRow;
-  }
-}
-
-// New rows come. They may hold pending work that a rollback takes back.
-void ForgetFormerRows(_GrpInstS& instance) {
-  instance.distrusts_row_marks = instance.awaits_reset = false;
-  instance.unsettled_save = 0;
-  rowsets::NoteUnsettledSave(instance);
-}
-
 // The details of the current line of an active instance.
 ResultCode ReadChildren(_GrpInstS& instance) {
   const InstanceRef living(instance);
@@ -276,6 +258,12 @@ ResultCode ReadWithCardEvents(_GrpInstS& instance, bool append, bool show) {
 }
 
 }  // namespace
+
+void ForgetFormerRows(_GrpInstS& instance) {
+  instance.distrusts_row_marks = instance.awaits_reset = false;
+  instance.unsettled_save = 0;
+  NoteUnsettledSave(instance);
+}
 
 ResultCode ReadLines(const Statements& sql, _GrpInstS& instance, void* given_form, bool append, bool show) {
   VarSetErrCodeV(kSuccess);

@@ -18,7 +18,7 @@ constexpr uint32_t kLineNotSaved = Place(Module::ginstdb, 2);
 
 Statements::Statements(const _CardGrpS& card_group, uint32_t mask)
     : connection(card_group.connection ? card_group.connection : DbDataConnH()),
-      are_of_card(true),
+      bind_masters(true),
       given(card_group.given_statements) {
   option = DbCacheOptU(card_group.settings.sql_cache_option, &second_option);
   if (mask & kSqlCmdSelect) select = TextOrEmpty(card_group.statements[kSpicingSelect]);
@@ -44,7 +44,8 @@ bool Write::Take(const Outcome& other) {
 
 bool Write::Report(_FVSqlS* cursor, ResultCode code) {
   if (!code) return Check(kSuccess);
-  return Take({code, ReportSqlError({sql.connection, living.Get(), nullptr, cursor}, code, show)});
+  const bool is_shown = show && !(sql.table && IsWorded(code));
+  return Take({code, ReportSqlError({sql.connection, living.Get(), nullptr, cursor}, code, is_shown)});
 }
 
 bool Write::Open(siblings::DbCursor& cursor, const std::u16string& text) {
@@ -53,7 +54,8 @@ bool Write::Open(siblings::DbCursor& cursor, const std::u16string& text) {
 
 bool Write::Execute(_FVSqlS* cursor) {
   if (!cursor) return true;
-  if (!sql.are_of_card || !instance.father) return Report(cursor, DbExecF(cursor));
+  if (sql.table && !Check(sql.table->Bind(cursor))) return false;
+  if (!sql.bind_masters || !instance.father) return Report(cursor, DbExecF(cursor));
   const cards::PathShown path(instance);  // a handler may have moved a master
   return Check(path.result()) && Report(cursor, DbExecF(cursor));
 }
@@ -72,14 +74,15 @@ std::u16string FindRowOf(std::u16string_view update) {
 bool Write::ExecuteUpdate(_FVSqlS* cursor, const std::u16string& text) {
   if (!Execute(cursor) || !cursor) return Check(kSuccess);
   if (sql.given & kSqlCmdUpdate || DbRowsU(cursor) > 0) return true;
-  const cards::PathShown path(instance);
-  siblings::DbCursor row;
-  return Check(path.result()) && Open(row, FindRowOf(text)) && Check(DbFetchF(row) ? kBadRecord : kSuccess);
+  bool is_there = false;
+  return FindRow(
+             FindRowOf(text), [](_FVSqlS*) {}, is_there) &&
+         Check(is_there ? kSuccess : kBadRecord);
 }
 
 bool Write::ExecuteDelete(_FVSqlS* cursor) {
   bool has_empty_key = false;
-  if (cursor && sql.are_of_card && instance.state != kLineInserted) {
+  if (cursor && sql.bind_masters && instance.state != kLineInserted) {
     for (_FldS& key : FieldsOf(instance.group, kOnlyKeys)) has_empty_key |= FldIsValNullB(&key);
   }
   return Execute(cursor) && Check(has_empty_key && DbRowsU(cursor) == 0 ? kBadRecord : kSuccess);

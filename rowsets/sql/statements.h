@@ -7,11 +7,23 @@
 #include "rowsets/cards/card.h"
 #include "rowsets/lines/visiting.h"
 #include "rowsets/sql/errors.h"
+#include "rowsets/sql/sql.h"
 #include "siblings/database.h"
 #include "zqkrnl/ginstdb.h"
 #include "zqkrnl/prg.h"
 
 namespace rowsets {
+
+// The table of lines that belong to no card group, for the statements that the kernel builds on the way.
+class LineTable {
+ public:
+  virtual ~LineTable() = default;
+  // As BuildUpdate and BuildKeyUpdate.
+  virtual std::u16string UpdateOf(const FieldSet& fields) const = 0;
+  virtual std::u16string KeyUpdate() const = 0;
+  // What is no field of the line. Before each execution; inputs that the text does not have are no failure.
+  virtual ResultCode Bind(_FVSqlS* cursor) const = 0;
+};
 
 // An empty text runs nothing. They are copies, since handlers may give a card group others.
 struct Statements {
@@ -24,7 +36,8 @@ struct Statements {
 
   _DbConnectS* connection;
   uint32_t option = 0, second_option = 0;
-  bool are_of_card = false;  // they bind the keys of the instance's masters
+  bool bind_masters = false;         // their keys, and so reach no other rows than those of the instance
+  const LineTable* table = nullptr;  // of lines without a card group. Their caller words the usual failures
   uint32_t given = ~0u;  // kSqlCmdSelect ...: not made by the kernel. Nobody judges how many rows they reach
   std::u16string select, insert, update, remove;
 };
@@ -49,6 +62,19 @@ inline ResultCode RaiseEvent(uint32_t event, const void* object, const void* arg
 // With that SELECT, into the instance, which is active afterwards. kNotFound only for a record without a row.
 ResultCode ReadLines(const Statements& sql, _GrpInstS& instance, void* form, bool append, bool show);
 
+// Before new rows come. They may hold pending work that a rollback takes back.
+void ForgetFormerRows(_GrpInstS& instance);
+// Around the fetch of a row, which marks what it fetches. Columns that the SELECT leaves out stay as they
+// are, too.
+inline void ExpectRow(KXGrp& group) {
+  for (_FldS& field : FieldsOf(&group)) field.row_mark = RowMark::kFetched;
+}
+inline void TakeFetchedRow(KXGrp& group) {
+  for (_FldS& field : FieldsOf(&group)) {
+    if (field.row_mark == RowMark::kFetched) field.row_mark = RowMark::kInRow;
+  }
+}
+
 // A SELECT that finds the row of an UPDATE of the kernel, with the same inputs.
 std::u16string FindRowOf(std::u16string_view update);
 
@@ -71,6 +97,16 @@ class Write {
 
   bool Open(siblings::DbCursor& cursor, const std::u16string& text);
   bool Execute(_FVSqlS* cursor_or_null);
+  // Of a SELECT of that row, whose other inputs `bind` binds.
+  template <class Bind>
+  bool FindRow(const std::u16string& text, Bind bind, bool& is_there) {
+    siblings::DbCursor row;
+    if (!Check(row.OpenOnGroup(sql.connection, text.c_str(), instance.group, kReportNever))) return false;
+    bind(row);
+    if (!Execute(row)) return false;
+    is_there = DbFetchF(row) != kNotFound;
+    return true;
+  }
   // Of the line in the fields, with the text of the cursor. kBadRecord when the row is gone.
   bool ExecuteUpdate(_FVSqlS* cursor_or_null, const std::u16string& text);
   // One that is gone already is done. But "=" finds no row by an empty key part: kBadRecord then.
@@ -121,10 +157,16 @@ class Write {
   Outcome outcome;
 };
 
+// Writes what has changed in an instance, or inserts all of its lines.
+Outcome WriteChanges(_GrpInstS& instance, const Statements& sql, bool show);
+Outcome InsertAll(_GrpInstS& instance, const Statements& sql, bool show);
+
 // The DELETE pass of an active list, over its current line or over all its deleted ones.
 class MovedRows;
 bool DeleteCurrentLine(Write& write, _FVSqlS* cursor, MovedRows& moved);
 bool DeleteRemovedLines(Write& write, _FVSqlS* cursor, MovedRows& moved);
+// Of a list below a new line, which has no rows yet: its deleted lines need no DELETE.
+bool PassOverDeletedLines(Write& write);
 
 // The frame of an exported write of a card's instance: its two events and the path of its masters around
 // `work`. Answers the result.

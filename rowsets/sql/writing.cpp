@@ -31,7 +31,6 @@ constexpr uint32_t kAllWrites = kSqlCmdInsert | kSqlCmdUpdate | kSqlCmdDelete;
 enum class Extent { kAllLines, kCurrentLine };
 
 Outcome WriteChanges(_GrpInstS& instance, const Statements& sql, Extent extent, bool show);
-Outcome InsertAll(_GrpInstS& instance, const Statements& sql, bool show);
 
 Outcome UpdateCardGroup(_GrpInstS& instance, bool show) {
   return WriteChanges(instance, Statements(*instance.card_group, kAllWrites), Extent::kAllLines, show);
@@ -116,7 +115,12 @@ FieldSet ValuesToSend(const _GrpInstS& instance) {
   return fields;
 }
 
-ResultCode BuildOwnUpdate(const _GrpInstS& instance, const FieldSet& fields, std::u16string& text) {
+ResultCode BuildOwnUpdate(const _GrpInstS& instance, const LineTable* table, const FieldSet& fields,
+                          std::u16string& text) {
+  if (table) {
+    text = table->UpdateOf(fields);
+    return kSuccess;
+  }
   _CardGrpS* card_group = instance.card_group;
   char16_t* built = nullptr;
   const ResultCode result =
@@ -127,8 +131,8 @@ ResultCode BuildOwnUpdate(const _GrpInstS& instance, const FieldSet& fields, std
 }
 
 bool OpenUpdate(Write& write, const FieldSet& fields, OwnUpdate& own) {
-  return write.Check(BuildOwnUpdate(write.instance, fields, own.text)) && write.RequireKey(own.text) &&
-         write.Open(own.cursor, own.text);
+  return write.Check(BuildOwnUpdate(write.instance, write.sql.table, fields, own.text)) &&
+         write.RequireKey(own.text) && write.Open(own.cursor, own.text);
 }
 
 bool SetColumns(Write& write, Cursors& cursors, const FieldSet& fields) {
@@ -181,6 +185,14 @@ bool UpdateLine(Write& write, Cursors& cursors) {
          write.RaiseOnLine(kEventAfterRowUpdate, LineArgument(instance)) && SendLaterValues(write, cursors);
 }
 
+// The caller of lines without a card group does not get the handler's own answer.
+bool EndInsertion(Write& write, Cursors& cursors) {
+  if (write.RaiseOnLine(kEventAfterRowInsert, LineArgument(write.instance)))
+    return SendLaterValues(write, cursors);
+  if (write.sql.table) write.outcome.status = kProgrammerRefused;
+  return false;
+}
+
 // A new line that is a row with another key. That has been changed.
 bool UpdateMovedLine(Write& write, MovedRows& moved, uint64_t line, Cursors& cursors) {
   _GrpInstS& instance = write.instance;
@@ -190,8 +202,7 @@ bool UpdateMovedLine(Write& write, MovedRows& moved, uint64_t line, Cursors& cur
       !UpdateRow(write, cursors))
     return false;
   NoteSentValues(*instance.group);
-  return WriteChildren(write, UpdateCardGroup) &&
-         write.RaiseOnLine(kEventAfterRowInsert, LineArgument(instance)) && SendLaterValues(write, cursors);
+  return WriteChildren(write, UpdateCardGroup) && EndInsertion(write, cursors);
 }
 
 // ---- INSERT
@@ -239,8 +250,7 @@ bool InsertLine(Write& write, Cursors& cursors, bool read_delayed) {
       !write.Check(cards::ReadDelayedParts(*instance.card_instance, instance, nullptr, false))) {
     return false;
   }
-  return WriteChildren(write, InsertCardGroup) &&
-         write.RaiseOnLine(kEventAfterRowInsert, LineArgument(instance)) && SendLaterValues(write, cursors);
+  return WriteChildren(write, InsertCardGroup) && EndInsertion(write, cursors);
 }
 
 // The line that only waits for the user to type is never inserted.
@@ -254,29 +264,6 @@ class EmptyLine {
   HeldLine position_;
   bool exists_;
 };
-
-Outcome InsertAll(_GrpInstS& instance, const Statements& sql, bool show) {
-  if (!DbConnIsValidB(sql.connection)) return Outcome::Failure(kBadHandle);
-  Write write(instance, sql, show);
-  Cursors cursors;
-  if (!write.Open(cursors.insert, sql.insert)) return write.outcome;
-  write.WhileActive([&] {
-    const EmptyLine empty(instance);
-    const auto is_wanted = [&](uint32_t line) {
-      return StateOfLine(instance, line) != kLineDeleted && !empty.Is(line);
-    };
-    const auto insert = [&] { return InsertLine(write, cursors, false); };
-    if (instance.IsHorizontal()) {
-      write.ForLines(is_wanted, insert);
-    } else if (!instance.lacks_row || instance.modified_descendants > 0 || cards::IsRecordChanged(instance)) {
-      insert();
-    }
-    write.EndSeries(cursors.insert);
-  });
-  if (!write.outcome.status) instance.awaits_reset = sql.are_of_card;
-  ShowWritten(write);
-  return write.outcome;
-}
 
 // ---- All that has changed
 
@@ -401,7 +388,7 @@ Outcome WriteChanges(_GrpInstS& instance, const Statements& sql, Extent extent, 
     for (const DbCursor* cursor : {&cursors.insert, &cursors.update, &cursors.remove})
       write.EndSeries(*cursor);
   });
-  if (!write.outcome.status && changes) instance.awaits_reset = sql.are_of_card;
+  if (!write.outcome.status && changes) instance.awaits_reset = sql.bind_masters;
   ShowWritten(write);
   return write.outcome;
 }
@@ -431,15 +418,47 @@ ResultCode ForScripts(const Outcome& outcome) {
 
 }  // namespace
 
+Outcome rowsets::InsertAll(_GrpInstS& instance, const Statements& sql, bool show) {
+  if (!DbConnIsValidB(sql.connection)) return Outcome::Failure(kBadHandle);
+  Write write(instance, sql, show);
+  Cursors cursors;
+  if (!write.Open(cursors.insert, sql.insert)) return write.outcome;
+  write.WhileActive([&] {
+    const EmptyLine empty(instance);
+    const auto is_wanted = [&](uint32_t line) {
+      return StateOfLine(instance, line) != kLineDeleted && !empty.Is(line);
+    };
+    const auto insert = [&] { return InsertLine(write, cursors, false); };
+    if (instance.IsHorizontal()) {
+      if (PassOverDeletedLines(write)) write.ForLines(is_wanted, insert);
+    } else if (!instance.lacks_row || instance.modified_descendants > 0 || cards::IsRecordChanged(instance)) {
+      insert();
+    }
+    write.EndSeries(cursors.insert);
+  });
+  if (!write.outcome.status) instance.awaits_reset = sql.bind_masters;
+  ShowWritten(write);
+  return write.outcome;
+}
+
+Outcome rowsets::WriteChanges(_GrpInstS& instance, const Statements& sql, bool show) {
+  return ::WriteChanges(instance, sql, Extent::kAllLines, show);
+}
+
 bool rowsets::HoldsUnsentValues(const _GrpInstS& instance) {
   const FieldSet fields = UnsentValues(*instance.group);
-  if (fields.empty() || !instance.card_group) return false;
+  if (fields.empty()) return false;
+  if (!instance.card_group) {
+    return std::ranges::any_of(fields, [](const _FldS* field) {
+      return !field->Has(kAttrKey | kAttrNotInMainTable) && !NameOf(field->column).empty();
+    });
+  }
   if (instance.card_group->given_statements & kSqlCmdUpdate) {
     const std::u16string_view text = TextOrEmpty(instance.card_group->statements[kSpicingUpdate]);
     return std::ranges::any_of(fields, [&](const _FldS* field) { return Binds(text, *field); });
   }
   std::u16string text;
-  return BuildOwnUpdate(instance, fields, text) != kSuccess || !text.empty();
+  return BuildOwnUpdate(instance, nullptr, fields, text) != kSuccess || !text.empty();
 }
 
 void rowsets::NoteUnsettledSave(_GrpInstS& instance) {

@@ -240,7 +240,7 @@ TEST_P(RecordActions, ALineThatFailsTakesItsRecordBack) {
 
   Type(u"H", u"POS", u"8");
   EXPECT_EQ(Do(kActUpdateRecord), kSuccess);
-  EXPECT_THAT(Stored(), Contains(HasCard() ? "1|Eve|pen,ink,?,new" : "1|Eve|ink,?,new,pen"));
+  EXPECT_THAT(Stored(), Contains("1|Eve|pen,ink,?,new"));
 }
 
 TEST_P(RecordActions, SavingWhatAnotherProgramHasDeletedIsRefused) {

@@ -82,6 +82,37 @@ TEST_F(ListLines, ALineWithAnotherKeyOverwritesNoOther) {
   EXPECT_THAT(Lines(), ElementsAre("-|1|void", "1|2|ink", "1|3|-", "1|9|pen", "2|1|cup"));
 }
 
+TEST_F(ListLines, WhatNobodyHasEditedStaysAsOthersHaveLeftIt) {
+  Run(u"ALTER TABLE LINES ADD NOTE VARCHAR(10)");
+  Run(u"ALTER TABLE LINES ADD QTY INTEGER");
+  AddField({.group = u"H", .name = u"QTY", .type = kFldNumber, .size = 6, .table = u"LINES"});
+  StartAndFind();
+  ASSERT_EQ(DbRunScript(kPath, "UPDATE LINES SET NOTE='own',ITEM='new' WHERE NO=1"), u"");
+  Type(u"H", u"QTY", u"7");
+  FormSelLineF(List(), 2, kFormWithoutEvents);
+  Type(u"H", u"POS", u"9");
+  Type(u"H", u"QTY", u"8");
+  EXPECT_EQ(CardHUpdateAllLineInDbF(), kSuccess);
+  EXPECT_THAT(Rows("SELECT POS,ITEM,QTY,NOTE FROM LINES WHERE NO=1 AND POS<>3 ORDER BY POS"),
+              ElementsAre("1|new|7|own", "9|new|8|own"));
+
+  FormLinesSavedF(List());
+  ASSERT_EQ(DbRunScript(kPath, "DELETE FROM LINES WHERE POS=9"), u"");
+  FormSelLineF(List(), 2, kFormWithoutEvents);
+  Type(u"H", u"QTY", u"6");
+  EXPECT_EQ(CardHUpdateAllLineInDbF(), kBadRecord);
+}
+
+TEST_F(ListLines, ATextThatIsNoNumberIsRefused) {
+  Run(u"ALTER TABLE LINES ADD QTY INTEGER");
+  Run(u"UPDATE LINES SET QTY=5");
+  AddField({.group = u"H", .name = u"QTY", .type = kFldNumber, .size = 6, .table = u"LINES"});
+  StartAndFind();
+  ASSERT_EQ(FldChgRawValF(nullptr, Field(u"H", u"QTY"), u"12x", true, kReasonTyped), kSuccess);
+  EXPECT_EQ(CardHUpdateAllLineInDbF(), kAlreadyShown);
+  EXPECT_EQ(boxes_.Take().size(), 1u);
+}
+
 TEST_F(ListLines, DeletingTheLastLineLeavesNothingInTheFields) {
   StartAndFind();
   SboxSelLineF(1);

@@ -124,7 +124,8 @@ TEST_F(WrittenColumns, IncludeWhatHandlersChangeInOtherLines) {
 TEST_ON_BOTH(WrittenColumns, IncludeWithTheNextSaveWhatAHandlerDoesBehindThisOne) {
   for (uint32_t optimization : {kDeleteLineByLine, kDeleteByStatement}) {
     SCOPED_TRACE(optimization);
-    CardDefSetDeleteOptimizationF(card_, optimization);
+    CardInstDelCardInstF(order_);
+    ASSERT_EQ(CardDefSetDeleteOptimizationF(card_, optimization), kSuccess);
     order_ = ReadOrder(u"1");
     _GrpInstS* lines = LinesOf(order_);
     on_event_ = [&](uint32_t event, void* object, void*) -> uint64_t {
@@ -155,6 +156,28 @@ TEST_ON_BOTH(WrittenColumns, IncludeWithTheNextSaveWhatAHandlerDoesBehindThisOne
     EXPECT_FALSE(CardInstIsModifiedB(order_));
     ASSERT_EQ(Run(u"DELETE FROM LINES WHERE POS=4"), kSuccess);
     ASSERT_EQ(Run(u"INSERT INTO LINES(ORDNO,POS,ITEM) VALUES(1,2,'ink')"), kSuccess);
+  }
+}
+
+TEST_F(WrittenColumns, LeaveNothingToSaveOfLinesWithoutARow) {
+  for (uint32_t optimization : {kDeleteLineByLine, kDeleteByStatement}) {
+    CardInstDelCardInstF(order_);
+    ASSERT_EQ(CardDefSetDeleteOptimizationF(card_, optimization), kSuccess);
+    order_ = ReadOrder(u"2");
+    _GrpInstS* lines = LinesOf(order_);
+    Select(lines, 1);
+    ASSERT_EQ(GinstDuplicateLineF(lines, false), kSuccess);
+    Type(u"LINE", u"POS", Number(5 + optimization).c_str());
+    Delete(Child(lines, ship_), 1);  // of the copy, which is not stored yet
+    ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
+    EXPECT_FALSE(CardInstIsModifiedB(order_)) << Describe(order_);
+
+    Delete(lines, GinstGetCurLineU(lines));
+    ResultCode status = 1;
+    if (optimization != kDeleteLineByLine) continue;
+    ASSERT_EQ(GinstUpdateCardLineF(lines, &status, false), kSuccess);
+    ASSERT_EQ(GinstResetStateOfALineF(lines, true), kSuccess);
+    EXPECT_FALSE(CardInstIsModifiedB(order_)) << Describe(order_);
   }
 }
 
