@@ -2,7 +2,8 @@
 //
 //   check the field that is left > kEventFldLeft > the new one is current > focus, caret > kEventFldEntered
 //
-// Between two forms nothing is checked, and the field that is left is that of the other form.
+// Between two forms the field that is left is that of the other one. Whoever leads the user there has it checked
+// (FormMayBeEnteredB).
 #include "siblings/forms/form.h"
 #include "zqkrnl/ctl.h"
 #include "zqkrnl/ctlinst.h"
@@ -52,15 +53,6 @@ void AnnounceEntering(FormRecord& form) {
   const _MasterS* master = MisFindCurMasterP();
   if (master && !(PrgGetBatchModeF() & kBatchNoInterface))
     SendMessageW(master->main_window, kFormFieldEnteredMessage, 0, 0);
-}
-
-// Extensions come and go in between, without the user's leaving his field.
-HeldForm FormOfUser() {
-  const std::vector<Form*>& focused = CurrentForms()->focused;
-  for (auto handle = focused.rbegin(); handle != focused.rend(); ++handle) {
-    if (HeldForm form = Hold(*handle); !form->IsExtension()) return form;
-  }
-  return nullptr;
 }
 
 // Whether the user has come from another form.
@@ -214,6 +206,15 @@ void forms::PlaceCaret(FormRecord& form, uint32_t position, uint32_t caret) {
   form.selected = caret == kFormSelectAll && length > 0 ? field : nullptr;
   form.wants_caret = true;
   ScrollToCurrent(form);
+}
+
+// Extensions come and go in between, without the user's leaving his field.
+HeldForm forms::FormOfUser() {
+  const std::vector<Form*>& focused = CurrentForms()->focused;
+  for (auto handle = focused.rbegin(); handle != focused.rend(); ++handle) {
+    if (HeldForm form = Hold(*handle); !form->IsExtension()) return form;
+  }
+  return nullptr;
 }
 
 void forms::NoteFocus(FormRecord& form) {

@@ -178,6 +178,7 @@ uint32_t OwnMoveFlags(const FormRecord& form);  // a move that the user has not 
 ResultCode CheckCurrentField(FormRecord& form, uint32_t flags = 0);
 ResultCode MakeCurrent(FormRecord& form, _FldS* field, uint32_t position, uint32_t caret, uint32_t flags);
 void PlaceCaret(FormRecord& form, uint32_t position, uint32_t caret);
+HeldForm FormOfUser();  // or null
 void NoteFocus(FormRecord& form);
 void TakeFocus(FormRecord& form);  // one of its windows has got it
 void EndDrag(FormRecord& form);

@@ -129,9 +129,13 @@ std::vector<HeldForm> StandardForms() {
   return forms;
 }
 
+ResultCode CheckBeforeLeavingForm(FormRecord& form) {
+  return form.IsList() ? FormBeforeRowChgF(form.handle, 0) : CheckCurrentField(form);
+}
+
 ResultCode MoveToForm(FormRecord& form, const HeldForm& next) {
   return Then(
-      form, [&] { return form.IsList() ? FormBeforeRowChgF(form.handle, 0) : CheckCurrentField(form); },
+      form, [&] { return CheckBeforeLeavingForm(form); },
       [&] {
         const ResultCode result = FormSetFocusF(next->handle);
         if (result == kSuccess && next->kind == kStandardListForm) FormRowStartF(next->handle);
@@ -184,6 +188,13 @@ bool forms::MoveToNeighbouringForm(FormRecord& form, int32_t direction) {
   if (own == forms.end() || forms.size() < 2) return false;
   MoveToForm(form, forms[(own - forms.begin() + std::ssize(forms) + direction) % std::ssize(forms)]);
   return true;
+}
+
+bool FormMayBeEnteredB(Form* handle) {
+  const HeldForm left = FormOfUser();
+  const bool is_standard = left && (left->kind == kStandardRecordForm || left->kind == kStandardListForm);
+  if (!is_standard || left->handle == handle) return true;
+  return CheckBeforeLeavingForm(*left) == kSuccess && Hold(handle);
 }
 
 void forms::MoveByPage(FormRecord& form, int32_t direction) {

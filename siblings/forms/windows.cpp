@@ -112,6 +112,7 @@ Answer OnMouse(FormRecord& form, uint32_t message, uint64_t wparam, int64_t lpar
     if (is_press) OnGridClick(form, PointOf(lparam));
     return 0;
   }
+  if (is_press && !FormMayBeEnteredB(form.handle)) return 0;
   if (is_press) Activate(form);
   return PassToEditor(form, message, wparam, lparam);
 }

@@ -186,8 +186,9 @@ bool TakeInput(_CtlInstS& instance, Handle window, uint32_t message, uint64_t& w
   if (message == WM_PASTE) return TakePaste(instance, window);
   if (message != WM_SETCURSOR && !IsMouseMessage(message)) return false;
   if (!FormAcceptsMouseB(set.form)) return true;
-  if (instance.control->Is(kList) && (message == WM_LBUTTONDOWN || message == WM_LBUTTONDBLCLK))
-    return TakeRefusedPress(instance, window);
+  const bool is_press = message == WM_LBUTTONDOWN || message == WM_LBUTTONDBLCLK;
+  if (is_press && instance.control->field && !FormMayBeEnteredB(set.form)) return true;
+  if (is_press && instance.control->Is(kList)) return TakeRefusedPress(instance, window);
   if (instance.control->type == kCtlButton) NoteMouseOnButton(*instance.control, window, message, lparam);
   return false;
 }

@@ -197,6 +197,20 @@ TEST_F(RecordForms, TabLeadsIntoTheListAndF6RoundTheFormsButNotOutOfAnInvalidFie
   EXPECT_EQ(FormWithFocusH(), list);
 }
 
+TEST_F(RecordForms, AClickLeadsFromOneFormToTheOtherAsTheKeysDo) {
+  _FldS* only = Dress(AddField({.group = u"V", .attributes = kAttrRequired}));
+  Form* list = Focused({.y = 200, .kind = kStandardListForm, .instance = NewList()});
+  Form* record = RecordForm(u"V");
+  Type(u"7\b");
+  Click(list, no_, 0, 1);
+  EXPECT_EQ(FormWithFocusH(), record);
+  EXPECT_EQ(FormCurFldH(record), only);
+  Type(u"7");
+  Click(list, name_, 0, 1);
+  EXPECT_EQ(FormWithFocusH(), list);
+  EXPECT_TRUE(FldIsValValidB(only));
+}
+
 TEST_F(RecordForms, ASelectionIsTintedInRecordAndInputForms) {
   using namespace driver;
   const auto ground = [this] {
