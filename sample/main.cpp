@@ -25,6 +25,7 @@ int32_t RunProgram(ProgramSession& session, const std::filesystem::path& tour_fo
       SetMenu(window.handle(), MenuGetBarMenuH());
       SboxShowWndF(true);
       PrgUpdateSBoxTitleV();
+      PrgProcessActionL(MacroFindMacroByNameU(u"OPENING"), 0);
       if (tour_folder.empty()) {
         PrgServeUserV();
       } else if (!TakeTour(window.handle(), tour_folder)) {

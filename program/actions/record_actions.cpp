@@ -378,7 +378,14 @@ void PrintReport() {
   PrtStartStdReportWithQvV(PrgGetFullNamePsz());
 }
 
+// On a form that shows no record, unless the one that was to be shown is gone.
+bool IsNewRecord() { return Program().record_is_missing && records::Groups().last_reading == kSuccess; }
+
 ResultCode RunRecordAction(uint32_t id) {
+  if (id == kActUpdateRecord && IsNewRecord()) {  // saving it adds it
+    const CurrentAction current(kActInsertRecord);
+    return RunRecordAction(kActInsertRecord);
+  }
   const bool writes =
       (id >= kActInsertRecord && id <= kActDeleteRecord) || id == kActDeleteRecordInTransaction;
   if ((writes || id == kActNewSearch) && !(PrgGetActionGrpL() & kPrgManagesRecords)) return 1;

@@ -103,7 +103,7 @@ struct _PrgInstS {
   uint32_t toolbar_ids[2] = {};
   PrgBarToggleFunc toggle_bar = nullptr;
   uint32_t record_writes = 0;          // under way, questions included (actions/record_actions.cpp)
-  bool record_is_missing = false;      // deleted, cleared or not read: the form does not show the current row
+  bool record_is_missing = true;       // deleted, cleared or not read: the form does not show the current row
   bool missing_right_is_told = false;  // to save the record shown
   RecordChange pending_change;         // until it is committed or rolled back
 };

@@ -22,7 +22,8 @@ CREATE TEMP TABLE ATOM(PROGRAM,NAME,TYPE,TEXT,FRENCH);
 -- RECORD_ names the group of the record form and the main card, LIST the group of the list below it.
 CREATE TEMP TABLE PROGRAM(NAME,PLACE,RECORD_,LIST,FRENCH,ENGLISH,FRENCH_HELP,ENGLISH_HELP);
 
--- Saved searches (type 1), which go on from the SELECT of the records found, and reports (type 4).
+-- Saved searches (type 1), which go on from the SELECT of the records found, and reports (type 4). A program begins with
+-- the search OPENING.
 CREATE TEMP TABLE MACRO(PROGRAM,NAME,TYPE,KEY,FRENCH,ENGLISH,SQL,FRENCH_SQL);
 
 INSERT INTO SYSTSYST(APPSYSTNAME,SYSTMODIF) VALUES('SHOP','2024-01-01 00:00:00');
@@ -46,6 +47,9 @@ INSERT INTO ATOM(PROGRAM,NAME,TYPE,TEXT,FRENCH) VALUES
   ('COMMON','LIST_CUSTOMERS',1,'SELECT CUSTOMER_ID,NAME INTO $CODE,$DESC FROM CUSTOMERS ORDER BY NAME',NULL),
   ('COMMON','LIST_PRODUCTS',1,'SELECT PRODUCT_ID,NAME INTO $CODE,$DESC FROM PRODUCTS ORDER BY NAME',NULL),
   ('COMMON','LIST_SUPPLIERS',1,'SELECT SUPPLIER_ID,NAME INTO $CODE,$DESC FROM SUPPLIERS ORDER BY NAME',NULL);
+
+-- Save also adds a new record, so it needs none that was found.
+UPDATE APPACTION SET ACTCAT=0 WHERE ACTNAME='$REC_UPDATE';
 
 -- ---- The columns of the data. Types: 1 text, 3 decimal number, 6 whole number, 9 date.
 

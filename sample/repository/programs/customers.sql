@@ -50,7 +50,7 @@ INSERT INTO CONTROL VALUES
   ('CUSTOMERS','NOTE','memo',44,290,94,200,25);
 
 INSERT INTO MACRO VALUES
-  ('CUSTOMERS','ALL_CUSTOMERS',1,0x0500,'&Tous les clients\aF5','&All Customers\aF5',' ORDER BY NAME',NULL),
+  ('CUSTOMERS','OPENING',1,0x0500,'&Tous les clients\aF5','&All Customers\aF5',' ORDER BY NAME',NULL),
   ('CUSTOMERS','BY_CITY',4,0,'Clients par ville','Customers by City',
    'CITY AS City,COUNT(*) AS Customers FROM CUSTOMERS GROUP BY CITY ORDER BY 2 DESC,1',
    'CITY AS Ville,COUNT(*) AS Clients FROM CUSTOMERS GROUP BY CITY ORDER BY 2 DESC,1');

@@ -98,6 +98,7 @@ INSERT INTO ATOM(PROGRAM,NAME,TYPE,TEXT) VALUES
   ('ORDERS','$EVENT1161.ORDER',4,'native STORED_TOTAL');
 
 INSERT INTO MACRO VALUES
+  ('ORDERS','OPENING',1,0,'&Dernières commandes','&Latest Orders',' ORDER BY ORDER_ID DESC LIMIT 100',NULL),
   ('ORDERS','OPEN_ORDERS',1,0x0500,'Commandes en &attente\aF5','O&pen Orders\aF5',
    ' WHERE STATUS<>''S'' ORDER BY ORDER_ID DESC',NULL),
   ('ORDERS','ALL_ORDERS',1,0,'&Toutes les commandes','&All Orders',' ORDER BY ORDER_ID DESC',NULL),

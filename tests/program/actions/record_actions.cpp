@@ -114,14 +114,15 @@ TEST_P(RecordActions, ALineWithAnEmptyKeyPartIsWrittenOrRefused) {
   EXPECT_EQ(boxes_.TakeTexts(), Texts(HasCard() ? 2 : 0, "$RNM"));
 }
 
-TEST_P(RecordActions, ANewRecordIsNeverSavedOverTheFormerOne) {
+TEST_P(RecordActions, SavingANewRecordAddsItAndLeavesTheFormerOneAlone) {
   Do(kActNewRecord);
   Type(u"V", u"SHOP", u"A");
+  Type(u"V", u"NO", u"7");
   Type(u"V", u"NAME", u"Eve");
-  EXPECT_EQ(Do(kActUpdateRecord), kPrimaryKeyChanged);
   EXPECT_EQ(Do(kActDeleteRecord), kNotFound);
-  EXPECT_THAT(boxes_.TakeTexts(), ElementsAre("$PKC", "$RNF"));
-  ExpectUntouched();
+  EXPECT_THAT(boxes_.TakeTexts(), ElementsAre("$RNF"));
+  ASSERT_EQ(Do(kActUpdateRecord), kSuccess);
+  EXPECT_THAT(Stored(), ElementsAre(kAtFirst[0], kAtFirst[1], kAtFirst[2], "7|Eve|"));
 }
 
 TEST_P(RecordActions, RestoringGivesTheStoredValueAlsoAfterAFailedSave) {
