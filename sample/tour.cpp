@@ -43,6 +43,15 @@ bool Tell(bool is_done, const std::string& step) {
   return is_done;
 }
 
+// As the form shows it.
+std::string Shown(const char16_t* group, const char16_t* field) {
+  char16_t* value = nullptr;
+  if (FldGetValF(FldGrpFindFldH(group, field), &value) != kSuccess) return {};
+  const std::u16string text = value;
+  const size_t first = text.find_first_not_of(u' '), last = text.find_last_not_of(u' ');
+  return first == text.npos ? "" : fs::path(text.substr(first, last + 1 - first)).string();
+}
+
 bool Type(const char16_t* group, const char16_t* field, const std::string& value) {
   uint32_t refusal = 0;
   return FldSptSelFldF(FldGrpFindFldH(group, field), 0, 0, &refusal) == kSuccess && !refusal &&
@@ -68,8 +77,8 @@ bool FindOrders() {
 bool OpenNextOrder() {
   PrgProcessActionL(kActNextRow, 0);
   return Tell(SboxGetCurPosUl() == 2 && CountLines(kLine) > 0,
-              Format("He opens order {}: {} lines, total {}.", GetValue(kOrder, u"ORDER_ID"),
-                     CountLines(kLine), GetValue(kOrder, u"TOTAL")));
+              Format("He opens order {}: {} lines, total {}.", Shown(kOrder, u"ORDER_ID"), CountLines(kLine),
+                     Shown(kOrder, u"TOTAL")));
 }
 
 bool TypeWrongQuantity() {
@@ -84,21 +93,23 @@ bool AddLine() {
   PrgProcessActionL(kActInsertLine, 0);
   const bool is_typed = Type(kLine, u"PRODUCT_ID", "162") && Check(kLine, u"PRODUCT_ID").empty() &&
                         Type(kLine, u"QUANTITY", "2") && Check(kLine, u"QUANTITY").empty();
-  return Tell(
-      is_typed && CountLines(kLine) == before + 1,
-      Format("He adds line {}: {} x {} at {}.", GetValue(kLine, u"LINE_NO"), GetValue(kLine, u"QUANTITY"),
-             GetValue(kLine, u"PRODUCT_NAME"), GetValue(kLine, u"PRICE")));
+  return Tell(is_typed && CountLines(kLine) == before + 1,
+              Format("He adds line {}: {} x {} at {}.", Shown(kLine, u"LINE_NO"), Shown(kLine, u"QUANTITY"),
+                     Shown(kLine, u"PRODUCT_NAME"), Shown(kLine, u"PRICE")));
 }
 
-// Going to another order and back commits, and shows what the database holds.
 bool Save() {
-  const uint32_t lines = CountLines(kLine);
   const bool is_saved = PrgProcessActionL(kActUpdateRecord, 0) == kSuccess;
-  PrgProcessActionL(kActPreviousRow, 0);
-  PrgProcessActionL(kActNextRow, 0);
-  return Tell(is_saved && CountLines(kLine) == lines,
-              Format("He saves, and reads order {} again: {} lines, total {}.", GetValue(kOrder, u"ORDER_ID"),
-                     CountLines(kLine), GetValue(kOrder, u"TOTAL")));
+  return Tell(is_saved, Format("He saves order {}: {} lines, total {}.", Shown(kOrder, u"ORDER_ID"),
+                               CountLines(kLine), Shown(kOrder, u"TOTAL")));
+}
+
+// So the data stay as they are, and the order is read again.
+bool Undo() {
+  const uint32_t lines = CountLines(kLine);
+  PrgProcessActionL(kActUndoRecord, 0);
+  return Tell(CountLines(kLine) == lines - 1,
+              Format("He takes that back: {} lines, total {}.", CountLines(kLine), Shown(kOrder, u"TOTAL")));
 }
 
 // The page is opened here, since the report's own dialog would find nobody to answer it.
@@ -132,7 +143,7 @@ bool TakeTour(WindowHandle window, const fs::path& folder) {
   MboxAddCallBackV(kBoxListener, AnswerBox);
   const bool is_done = FindOrders() && OpenNextOrder() && TypeWrongQuantity() && AddLine() && Save() &&
                        Tell(SaveWindowPicture(window, picture.c_str()), "His window: " + picture.string()) &&
-                       Print(folder);
+                       Undo() && Print(folder);
   MboxRemoveCallBackF(kBoxListener);
   return is_done;
 }

@@ -95,8 +95,8 @@ bool FormIsShownB(Form* form);
 // Shows it, makes its instance and controls the active ones. kNotFound when nothing in it takes the focus.
 ResultCode FormSetFocusF(Form* form);
 bool FormCanTakeFocusB(Form* form);
-// Before the mouse leads the user here from another form: checks what he leaves, as the keys do. False when he has to
-// stay there.
+// Before the mouse leads the user here from another form: checks what he leaves, as the keys do. False when
+// he has to stay there.
 bool FormMayBeEnteredB(Form* form);
 void FormAppActivateV(Form* form, bool active);  // the program has come to the front, or left it
 

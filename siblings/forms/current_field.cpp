@@ -2,8 +2,8 @@
 //
 //   check the field that is left > kEventFldLeft > the new one is current > focus, caret > kEventFldEntered
 //
-// Between two forms the field that is left is that of the other one. Whoever leads the user there has it checked
-// (FormMayBeEnteredB).
+// Between two forms the field that is left is that of the other one. Whoever leads the user there has it
+// checked (FormMayBeEnteredB).
 #include "siblings/forms/form.h"
 #include "zqkrnl/ctl.h"
 #include "zqkrnl/ctlinst.h"
