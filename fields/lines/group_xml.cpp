@@ -23,9 +23,9 @@ constexpr uint32_t kTextNotFreed = Place(Module::KXGrp, 42);
 constexpr const char16_t *kStateAttribute = u"FieldState", *kNilAttribute = u"nil";
 constexpr uint32_t kTextSize = kMostValueSize + 1, kLongestElementName = 110;
 
-// Whose screen form may lack the blanks in front.
-bool IsMovedText(const _FldS& field) {
-  return field.display_flags & kDispJustification && !field.Type().kinds &&
+// Whose screen form may lack the blanks in front or the case of its letters.
+bool IsRestyledText(const _FldS& field) {
+  return field.display_flags & (kDispJustification | kDispNameCase) && !field.Type().kinds &&
          field.type != kFldFormattedString && field.db_size <= field.value_size;
 }
 
@@ -48,7 +48,7 @@ bool WriteContent(XmlInterface& writer, _FldS& field) {
     DatCnvDatePacketToXmlDateV(&packet, field.type, buffer, std::size(buffer));
     return writer.WriteTextB(TextOrEmpty(buffer));
   }
-  if (IsMovedText(field) && field.keeps_db_form) return writer.WriteTextB(field.DbValue().Text());
+  if (IsRestyledText(field) && field.keeps_db_form) return writer.WriteTextB(field.DbValue().Text());
   char16_t* text;
   bool must_free;
   if (FldCnvTxtToPrgValF(&field, field.value, buffer, std::size(buffer), &text, &must_free) != kSuccess)
@@ -158,10 +158,12 @@ class LineReader {
     const FieldRef living(&field);
     const ResultCode result = FldSptSetPrgValueF(nullptr, &field, 0, text, true, kReasonCaller, false);
     if (!Check(result, u"set the value") && living) FldClearValF(&field);  // a part of a key is another key
-    if (result || !living || !IsMovedText(field)) return;
-    field.ForgetLoaded();  // which lacks the blanks in front
+    if (result || !living || !IsRestyledText(field)) return;
+    if (!platform::EqualNoCase(TrimLeft(field.Value().Text()), TrimLeft(TrimRight(Text(text))))) return;
+    field.ForgetLoaded();  // no handler has changed it
     field.DbValue().Put(Text(text));
-    if (ShowsDbForm(field)) KeepDbForm(field);
+    DbToScreen(FormatOf(field), field.DbValue(), field.SameValue());
+    KeepDbForm(field);
   }
 
   XmlInterface& reader_;

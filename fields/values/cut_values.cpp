@@ -78,19 +78,31 @@ bool IsCut(const _FldS& field) {
   return siblings::PackDbForm(field.type, field.db_value, field.db_size).find(text) == std::string::npos;
 }
 
+// An unchanged number that the document rounds. An UPDATE leaves its column alone, an INSERT takes it as it
+// is.
+bool IsRounded(const _FldS& field, bool with_db_form) {
+  if (!field.Type().Is(kKindMasked) || field.Value().IsBlank() || field.state & kValChanged) return false;
+  return WholeOf(field) || (!with_db_form && field.keeps_db_form && !SaysAll(field));
+}
+
 }  // namespace
 
 uint32_t StateToStore(_FldS& field, bool with_states, bool with_db_form) {
   const uint32_t state = field.state;
   const bool is_cut = IsCut(field);
   if (is_cut || !(with_db_form || IsToldByScreenForm(field))) return state | kRestIsElsewhere;
-  return with_states ? state : kNoState;
+  if (!with_states) return kNoState;
+  return IsRounded(field, with_db_form) ? state | kRestIsElsewhere : state;
 }
 
 void TakeStoredState(_FldS& field, uint32_t state) {
   if (state == kNoState) return Apply(field, kEntered);
   Apply(field, {~0u, state & ~(kRestIsElsewhere | kKeptInBuffer | kRowMarkInBuffer)});
   if (!(state & kRestIsElsewhere)) return;
+  if (field.Type().Is(kKindMasked) && !field.Value().IsBlank()) {
+    field.row_mark = RowMark::kFetched;
+    return;
+  }
   if (!field.keeps_db_form) ScreenToDb(FormatOf(field), field.Value(), field.DbValue());
   KeepWhole(field, {});
 }

@@ -13,6 +13,7 @@
 //   line                marker byte, [of a list: state], values (KXGrp::SaveToStreamF),
 //                       flag [for each slot: flag [body with children]]
 #include "rowsets/documents/documents.h"
+#include "rowsets/sql/statements.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldline.h"
 #include "zqkrnl/kxstream.h"
@@ -285,6 +286,7 @@ class BinaryReader {
 
   // What follows the values of the current line. The line is saved also when that fails.
   ResultCode FinishLine(_GrpInstS& instance, bool with_children) {
+    rowsets::TakeFetchedRow(*instance.group);
     const InstanceRef living(instance);
     bool has_children;
     ResultCode result = GetFlag(has_children);

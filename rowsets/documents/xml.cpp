@@ -17,6 +17,7 @@
 #include <unordered_map>
 
 #include "rowsets/documents/documents.h"
+#include "rowsets/sql/statements.h"
 #include "siblings/forms.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldvalid.h"
@@ -262,7 +263,9 @@ class XmlReader {
     if (!result) result = held.Resume();
     if (result) return result;
     FldGrpCnvAllValToDbValF(instance.GroupName());  // the document does not hold the db forms
-    return held.Resume();
+    result = held.Resume();
+    if (!result) rowsets::TakeFetchedRow(*instance.group);
+    return result;
   }
 
   static ResultCode Validate(_GrpInstS& instance) {
