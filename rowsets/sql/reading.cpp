@@ -262,7 +262,6 @@ ResultCode ReadWithCardEvents(_GrpInstS& instance, bool append, bool show) {
 void ForgetFormerRows(_GrpInstS& instance) {
   instance.distrusts_row_marks = instance.awaits_reset = false;
   instance.unsettled_save = 0;
-  NoteUnsettledSave(instance);
 }
 
 ResultCode ReadLines(const Statements& sql, _GrpInstS& instance, void* given_form, bool append, bool show) {

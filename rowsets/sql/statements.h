@@ -62,7 +62,7 @@ inline ResultCode RaiseEvent(uint32_t event, const void* object, const void* arg
 // With that SELECT, into the instance, which is active afterwards. kNotFound only for a record without a row.
 ResultCode ReadLines(const Statements& sql, _GrpInstS& instance, void* form, bool append, bool show);
 
-// Before new rows come. They may hold pending work that a rollback takes back.
+// Before new rows come. Also of pending work that is taken back later, nobody has typed anything since.
 void ForgetFormerRows(_GrpInstS& instance);
 // Around the fetch of a row, which marks what it fetches. Columns that the SELECT leaves out stay as they
 // are, too.

@@ -77,22 +77,27 @@ TEST_ON_BOTH(WrittenColumns, AreSentAgainWhenARollbackHasTakenThemBack) {
   EXPECT_THAT(OrderLines(), ElementsAre("quill|666|", "ink||"));
 }
 
-TEST_ON_BOTH(WrittenColumns, AreThoseChangedSinceTheRowWasReadAgainBehindARollback) {
-  _GrpInstS* root = CardInstGetRootGInstH(order_);
-  Edit(LinesOf(order_), 1, u"quill");
-  SelectRecord();
-  Type(u"ORD", u"NAME", u"Eve");
-  ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
-  ASSERT_EQ(DbConnRollbackF(connection_), kSuccess);
-  ASSERT_EQ(GinstSelGInstF(root), kSuccess);
-  ASSERT_EQ(CardInstReadCardFromDbF(order_, false, false), kSuccess);
-  OtherUserSets(u"PHONE='777',TOTAL=8");
-  Edit(LinesOf(order_), 2, u"nib");
-  SelectRecord();
-  Type(u"ORD", u"NAME", u"Tom");
-  ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
-  EXPECT_THAT(Order(), ElementsAre("Tom|777|8"));
-  EXPECT_THAT(OrderLines(), ElementsAre("pen|777|8", "nib|777|8"));
+TEST_ON_BOTH(WrittenColumns, AreThoseChangedSinceTheRowWasReadAgainWhateverARollbackTakesBack) {
+  for (bool is_read_before : {false, true}) {
+    SCOPED_TRACE(is_read_before);
+    Edit(LinesOf(order_), 1, u"quill");
+    SelectRecord();
+    Type(u"ORD", u"NAME", u"Eve");
+    ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
+    if (!is_read_before) DbConnRollbackF(connection_);
+    ASSERT_EQ(CardInstReadCardFromDbF(order_, false, false), kSuccess);
+    if (is_read_before) DbConnRollbackF(connection_);
+    OtherUserSets(u"PHONE='777',TOTAL=8");
+    Edit(LinesOf(order_), 2, u"nib");
+    SelectRecord();
+    Type(u"ORD", u"NAME", u"Tom");
+    ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
+    EXPECT_THAT(Order(), ElementsAre("Tom|777|8"));
+    EXPECT_THAT(OrderLines(), ElementsAre("pen|777|8", "nib|777|8"));
+    ASSERT_EQ(DbConnRollbackF(connection_), kSuccess);
+    OtherUserSets(u"PHONE=NULL,TOTAL=NULL");
+    order_ = ReadOrder(u"1");
+  }
 }
 
 TEST_F(WrittenColumns, AreAllOfARecordWhoseValuesCameFromAnotherInstance) {
