@@ -51,18 +51,11 @@ std::u16string CaptionOf(const _CtlS& control) {
 
 // ---- The window
 
-// An edit aligns its text only when it has lines.
-bool IsMultiLineForAlignment(const _CtlS& control) {
-  return control.HasClass(u"EDIT") && !(control.style & ES_MULTILINE) &&
-         control.style & (ES_CENTER | ES_RIGHT);
-}
-
 uint32_t CreationStyle(const _CtlS& control) {
   // The text of a date field has the order of the locale and four digits for the year, whatever the stored
   // style says: the bits of a date edit have another meaning in other edits.
   constexpr uint32_t kDateBits = kFmtShortYear | kFmtMonthFirst | kFmtDayFirst;
   uint32_t style = control.style | WS_CHILD | WS_CLIPSIBLINGS;
-  if (IsMultiLineForAlignment(control)) style |= ES_MULTILINE;
   if (control.type == kCtlDateEdit && control.field)
     style = (style & ~kDateBits) | (StyleOfField(control) & kDateBits);
   return control.HasClass(kCtlrComboClass) ? style & ~WS_VISIBLE : style;
@@ -77,20 +70,6 @@ uint32_t ExtendedStyle(const _CtlS& control) {
   return control.style & WS_DLGFRAME ? WS_EX_CLIENTEDGE : 0;
 }
 
-// Such an edit shows nothing while it has no room for one whole line.
-void MakeRoomForOneLine(Handle edit, const _CtlPlaceS& place) {
-  constexpr int32_t kStep = 5, kMostGrowth = 100;
-  int32_t growth = 0;
-  for (Rect lines; growth < kMostGrowth;) {
-    SendMessageW(edit, EM_GETRECT, 0, AsParameter(&lines));
-    if (!lines.IsEmpty()) break;
-    growth += kStep;
-    SetWindowPos(edit, nullptr, 0, 0, place.width, place.height + growth,
-                 SWP_NOMOVE | SWP_NOZORDER | SWP_NOREDRAW);
-  }
-  if (growth > 0) SetWindowPos(edit, nullptr, 0, 0, place.width, place.height + 1, SWP_NOMOVE | SWP_NOZORDER);
-}
-
 // False when there is no window, or no instance any more.
 bool MakeWindow(_CtlInstS& instance, const char16_t* text) {
   const Ref living(&instance);
@@ -101,7 +80,6 @@ bool MakeWindow(_CtlInstS& instance, const char16_t* text) {
       CreateWindowExW(ExtendedStyle(control), control.class_name, text, CreationStyle(control), place.x,
                       place.y, place.width, place.height, place.form_window, control.id, KernelModule(),
                       control.type == kCtlComboBox ? control.font_handle : nullptr);
-  if (IsMultiLineForAlignment(control)) MakeRoomForOneLine(window, place);
   if (control.HasClass(u"RICHEDIT")) SendMessageW(window, EM_SETEVENTMASK, 0, 0xFFFFFFFF);
   if (control.type < kCtlLabel || control.type > kCtlHosted)
     ReportAndBreak(kUnknownType, u"%d", {control.type});

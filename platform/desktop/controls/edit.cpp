@@ -32,7 +32,6 @@ class Edit : public TextView {
   bool Refuses(char16_t character) const;
 
   std::atomic<int32_t> password_character_ = -1;  // -1: as the style has it
-  bool has_held_line_ = false;
 };
 
 class RichEdit : public Edit {
@@ -74,14 +73,11 @@ Handle Edit::PrepareColors(Handle context) {
   return brush;
 }
 
-// It begins where the first line does. With many lines it is cut to whole ones. Once it has held a line it
-// keeps one: fields that are multi-line only for their alignment are grown until it does, and then given
-// their height back.
+// It begins where the first line does. With many lines it is cut to whole ones.
 Rect Edit::FormattingRectangle() const {
   Rect area = TextArea();
   const int32_t top = std::max(FirstRowTop(), 0);
-  if (HasStyle(ES_MULTILINE))
-    area.bottom = top + std::max(area.bottom / RowHeight(), has_held_line_ ? 1 : 0) * RowHeight();
+  if (HasStyle(ES_MULTILINE)) area.bottom = top + area.bottom / RowHeight() * RowHeight();
   area.top = top;
   return area;
 }
@@ -92,15 +88,6 @@ bool Edit::Refuses(char16_t character) const {
 
 int64_t Edit::Answer(uint32_t message, uint64_t wparam, int64_t lparam) {
   switch (message) {
-    case WM_SETFONT: {  // a line of another height has not been held yet
-      const int32_t former_height = RowHeight();
-      TextView::Answer(message, wparam, lparam);
-      if (RowHeight() != former_height) has_held_line_ = TextArea().Height() >= RowHeight();
-      return 0;
-    }
-    case WM_SIZE:
-      has_held_line_ |= TextArea().Height() >= RowHeight();
-      break;
     case WM_SETFOCUS:
     case WM_KILLFOCUS:
       TextView::Answer(message, wparam, lparam);
@@ -114,12 +101,9 @@ int64_t Edit::Answer(uint32_t message, uint64_t wparam, int64_t lparam) {
       const bool wants_key = wparam == VK_RETURN && HasStyle(ES_MULTILINE | ES_WANTRETURN) && !IsReadOnly();
       return DLGC_WANTCHARS | DLGC_WANTARROWS | DLGC_HASSETSEL | (wants_key ? DLGC_WANTALLKEYS : 0);
     }
-    case EM_GETRECT: {
-      const Rect area = FormattingRectangle();
-      has_held_line_ |= area.Height() >= RowHeight();
-      if (lparam) *reinterpret_cast<Rect*>(lparam) = area;
+    case EM_GETRECT:
+      if (lparam) *reinterpret_cast<Rect*>(lparam) = FormattingRectangle();
       return 0;
-    }
     case EM_GETMARGINS:
       return MakeLong(left_margin_, right_margin_);
     case EM_SETMARGINS:

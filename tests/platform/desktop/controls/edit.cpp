@@ -333,25 +333,15 @@ TEST_F(Edits, LinesBreakAtCrLfAndWrapAtTheWidth) {
   EXPECT_EQ(AllLines(), Lines{"one two three"});
 }
 
-TEST_F(Edits, TheFormattingRectangleKeepsALineThatItOnceHeld) {
+TEST_F(Edits, TheFormattingRectangleHoldsWholeLinesBetweenTheMargins) {
   Create(0, u"", 13);
   Send(EM_SETMARGINS, EC_RIGHTMARGIN, MakeLong(9, 5));
   EXPECT_EQ(Send(EM_GETMARGINS), MakeLong(2, 5));
   EXPECT_EQ(FormattingRectangle(), (Rect{2, 0, 79, 13}));
-  Create(ES_MULTILINE | ES_RIGHT, u"12", 13);
+  Create(ES_MULTILINE, u"12", 13);
   EXPECT_TRUE(FormattingRectangle().IsEmpty());
   MoveWindow(edit_, 0, 0, 84, 38, true);
   EXPECT_EQ(FormattingRectangle(), (Rect{2, 2, 82, 34}));
-  MoveWindow(edit_, 0, 0, 84, 14, true);
-  EXPECT_EQ(FormattingRectangle(), (Rect{2, 0, 82, 16}));
-  EXPECT_EQ(Drawn(), Lines{"66,-1 12"});
-
-  // The line that it held was one of the font that it is made with.
-  Create(ES_MULTILINE | ES_RIGHT, u"12", 18);
-  const Handle large = CreateFontIndirectW({.height = 24});
-  Send(WM_SETFONT, static_cast<int64_t>(AsNumber(large)));
-  EXPECT_TRUE(FormattingRectangle().IsEmpty());
-  DeleteObject(large);
 }
 
 TEST_F(Edits, ScrollToTheCaretAndByABarGivenLater) {
