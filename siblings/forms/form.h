@@ -169,6 +169,8 @@ void InvalidateRows(FormRecord& form);
 void InvalidateRow(FormRecord& form, uint32_t line);
 void ShowMarks(FormRecord& form);  // caret, selection and the frame around the current value
 void Paint(FormRecord& form, WindowHandle window);
+// In the frame around the current value, when there is a list of choices for its field; else empty.
+Rect ChoiceMarkOf(const FormRecord& form);
 
 // ---- The current field (current_field.cpp)
 

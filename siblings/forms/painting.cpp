@@ -143,6 +143,8 @@ void PaintFocusFrame(const FormRecord& form, Handle context) {
   const Rect box = BoxOf(form, form.framed);
   look::Fill(context, box, GetSysColor(COLOR_WINDOW));
   look::Frame(context, box, GetSysColor(COLOR_HIGHLIGHT));
+  const Rect mark = ChoiceMarkOf(form);
+  if (!mark.IsEmpty()) look::Arrow(context, mark, look::Direction::kDown, look::Ink(true));
 }
 
 void PaintColumnLines(const FormRecord& form, Handle context, int32_t top, int32_t bottom, uint32_t colour) {
@@ -268,6 +270,16 @@ uint32_t FormValueEdgeU(_FldS* field) {
   std::u16string number(width + 1, 0);
   if (MaskCnvNumToExtF(u"0", number.data(), mask, width) != kSuccess) return 0;
   return std::min(static_cast<uint32_t>(TrimRight(number.c_str()).size()), shown_width);
+}
+
+Rect forms::ChoiceMarkOf(const FormRecord& form) {
+  constexpr int32_t kWidth = 15;
+  _FldS* field = form.current.Get();
+  if (form.framed.line == 0 || !FldIsChoiceAvailableB(field)) return {};
+  const Rect box = BoxOf(form, form.framed);
+  if (box.Width() < 2 * kWidth) return {};
+  const int32_t left = FormValueEdgeU(field) ? box.left : box.right - kWidth;  // where its text does not end
+  return {left, box.top, left + kWidth, box.bottom};
 }
 
 void forms::DrawFields(FormRecord& form) {

@@ -13,6 +13,7 @@
 #include "zqkrnl/ginst.h"
 #include "zqkrnl/kxgrp.h"
 #include "zqkrnl/menu.h"
+#include "zqkrnl/prgaction.h"
 #include "zqkrnl/prgforms.h"
 #include "zqkrnl/vs.h"
 #include "zqkrnl/wutwindow.h"
@@ -114,6 +115,10 @@ Answer OnMouse(FormRecord& form, uint32_t message, uint64_t wparam, int64_t lpar
   }
   if (is_press && !FormMayBeEnteredB(form.handle)) return 0;
   if (is_press) Activate(form);
+  if (message == WM_LBUTTONDOWN && ChoiceMarkOf(form).Contains(PointOf(lparam))) {
+    PostMessageW(MisFindCurMasterP()->main_window, WM_COMMAND, kActOpenChoices, 0);
+    return 0;
+  }
   return PassToEditor(form, message, wparam, lparam);
 }
 

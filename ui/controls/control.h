@@ -336,6 +336,10 @@ void Subclass(_CtlInstS& instance);
 platform::Handle DisownWindows(_CtlInstS& instance);
 
 void RefreshState(_CtlInstS& instance);  // shown, enabled, read-only, marked
+
+// Of the mark that an edit has at its right edge when there is a list of choices for its field; else empty.
+platform::Rect ChoiceMarkOf(const _CtlInstS& instance);
+void PaintChoiceMark(const _CtlInstS& instance);
 // As when the user comes: the next key replaces the text. Of several lines it must not, so there the caret
 // stands at the end.
 void SelectForUser(const _CtlInstS& instance);

@@ -165,6 +165,13 @@ void ApplyFont(const _CtlInstS& instance) {
   if (is_fixed) SendMessageW(window, WM_SETFONT, AsNumber(GetStockObject(SYSTEM_FIXED_FONT)), false);
 }
 
+// The text leaves the mark of its choices alone.
+void MakeRoomForChoiceMark(const _CtlInstS& instance) {
+  const Rect mark = ChoiceMarkOf(instance);
+  if (!mark.IsEmpty())
+    SendMessageW(instance.window, EM_SETMARGINS, EC_RIGHTMARGIN, MakeLong(0, mark.Width()));
+}
+
 // ---- Following the definition
 
 bool NeedsNewWindow(const _CtlS& control, uint32_t mask) {
@@ -285,6 +292,7 @@ ResultCode CtlInitCtlContentF(_CtlInstS* instance, const char16_t* text, bool bu
   if (living && control.Is(kList) && control.field) FillList(*instance, build_choices);
   if (living && control.type == kCtlPicture) ShowPicture(*instance, text ? text : u"");
   if (living) ApplyFont(*instance);
+  if (living) MakeRoomForChoiceMark(*instance);
   if (living) ShowValueIfActive(*instance);
   return kSuccess;
 }

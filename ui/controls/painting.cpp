@@ -1,7 +1,9 @@
 // What controls ask of their form when they paint: their colours, and the pictures of owner-drawn buttons.
 #include "platform/desktop/controls.h"
+#include "platform/desktop/controls/look.h"
 #include "siblings/controls.h"
 #include "ui/controls/control.h"
+#include "zqkrnl/fldprop.h"
 #include "zqkrnl/prg.h"
 
 using namespace controls;
@@ -47,6 +49,24 @@ bool StandsOnFormGround(Handle window, uint32_t message) {
 }
 
 }  // namespace
+
+Rect controls::ChoiceMarkOf(const _CtlInstS& instance) {
+  constexpr int32_t kWidth = 15, kMostHeight = 20;
+  const _CtlS& control = *instance.control;
+  const bool is_marked = control.Is(kEdit) && !control.IsMasked() && FldIsChoiceAvailableB(control.field) &&
+                         !(WindowStyle(instance.window) & ES_READONLY);
+  Rect area;
+  if (!is_marked || !GetClientRect(instance.window, area)) return {};
+  return {area.right - kWidth, area.top, area.right, std::min(area.bottom, area.top + kMostHeight)};
+}
+
+void controls::PaintChoiceMark(const _CtlInstS& instance) {
+  const Rect mark = ChoiceMarkOf(instance);
+  if (mark.IsEmpty()) return;
+  const Handle context = GetDC(instance.window);
+  look::Arrow(context, mark, look::Direction::kDown, look::Ink(true));
+  ReleaseDC(instance.window, context);
+}
 
 ResultCode CtlPaintOwnerDrawButtonF(const void* draw_item) {
   const auto* item = static_cast<const DrawItem*>(draw_item);

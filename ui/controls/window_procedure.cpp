@@ -18,6 +18,7 @@
 #include "zqkrnl/err.h"
 #include "zqkrnl/fldvalid.h"
 #include "zqkrnl/menu.h"
+#include "zqkrnl/prgaction.h"
 
 using namespace controls;
 using namespace platform;
@@ -177,6 +178,14 @@ bool TakeRefusedPress(_CtlInstS& instance, Handle window) {
   return !CtlFindCtlH(window) || CtlFindCtlH(GetFocus()) != &instance;
 }
 
+// The list opens after the press, which a dialog would not see end.
+bool TakePressOnChoiceMark(const _CtlInstS& instance, int64_t lparam) {
+  if (!ChoiceMarkOf(instance).Contains(PointOf(lparam))) return false;
+  SetFocus(instance.window);
+  if (CtlFindCtlH(GetFocus()) == &instance) PostMessageW(MainWindow(), WM_COMMAND, kActOpenChoices, 0);
+  return true;
+}
+
 bool TakeInput(_CtlInstS& instance, Handle window, uint32_t message, uint64_t& wparam, int64_t lparam) {
   const _GCtlInstS& set = *instance.set;
   if (set.mode == kCtlModeDesign) return TakeInDesign(set.form_window, window, message, wparam, lparam);
@@ -189,6 +198,7 @@ bool TakeInput(_CtlInstS& instance, Handle window, uint32_t message, uint64_t& w
   const bool is_press = message == WM_LBUTTONDOWN || message == WM_LBUTTONDBLCLK;
   if (is_press && instance.control->field && !FormMayBeEnteredB(set.form)) return true;
   if (is_press && instance.control->Is(kList)) return TakeRefusedPress(instance, window);
+  if (is_press && TakePressOnChoiceMark(instance, lparam)) return true;
   if (instance.control->type == kCtlButton) NoteMouseOnButton(*instance.control, window, message, lparam);
   return false;
 }
@@ -256,8 +266,9 @@ void FollowFocus(_CtlInstS& instance) {
 void FollowUp(_CtlInstS& instance, Handle window, uint32_t message) {
   const uint32_t mode = instance.set->mode;
   if (message == WM_SETFOCUS && mode == kCtlModeRun) return FollowFocus(instance);
-  if (message == WM_PAINT && mode == kCtlModeDesign && !(instance.control->style & WS_VISIBLE))
-    LayHatchOver(window);
+  if (message != WM_PAINT) return;
+  if (mode == kCtlModeDesign && !(instance.control->style & WS_VISIBLE)) LayHatchOver(window);
+  if (mode == kCtlModeRun) PaintChoiceMark(instance);
 }
 
 }  // namespace
