@@ -21,11 +21,14 @@ namespace {
 
 constexpr uint32_t kDateClass = 2;  // of DbTypeClassU
 
-// A wrong date, time or choice has no db form.
+// A wrong date, time or choice has no db form, nor has a text in the field of a number. Numbers out of a new
+// value's range may be sought.
 ResultCode MakeDbForm(const FieldRef& field) {
   if (!field) return kBadHandle;
-  if (FldIsChoiceTypeB(field.Get()) || DbTypeClassU(FldGetTypeU(field.Get())) == kDateClass) {
-    if (const ResultCode result = FldCheckCurValF(nullptr, nullptr, field.Get())) {
+  const bool is_number = FldIsNumTypeB(field.Get());
+  if (is_number || FldIsChoiceTypeB(field.Get()) || DbTypeClassU(FldGetTypeU(field.Get())) == kDateClass) {
+    const ResultCode result = FldCheckCurValF(nullptr, nullptr, field.Get());
+    if (result == kInvalidCharacter || (result != kSuccess && !is_number)) {
       if (field) SbarDispFldErrByNoF(result, field.Get());
       if (field) FldTriggerErrV(field.Get(), result);
       return kAlreadyShown;

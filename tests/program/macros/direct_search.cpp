@@ -56,7 +56,8 @@ TEST_F(DirectSearch, RefusesWhatCannotBeSearched) {
     MacroExecDirectSearchV(Field(name));
     EXPECT_THAT(Boxes(), ElementsAre("The search can't be made."));
   }
-  EXPECT_EQ(Find(u"SINCE", u"2023/02/29"), 2u);  // the status bar tells
+  for (auto [field, text] : {std::pair{u"SINCE", u"2023/02/29"}, {u"CUSTOMER_ID", u"Ada%"}})
+    EXPECT_EQ(Find(field, text), 2u) << "the status bar tells";
 }
 
 TEST(SearchCondition, JoinsTheSelectionWithoutChangingItsMeaning) {
