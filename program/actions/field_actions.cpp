@@ -118,7 +118,11 @@ void RunFieldAction(uint32_t id) {
     FldOpenChoiceListDlgF(ProgramMainWindow(), target.screen, target.window, target.field);
   if (id == kActOpenMemo && target.field) FldOpenMemoEdtF(target.window, target.screen, target.field);
   if (id == kActDeleteLine && FormIsListB(target.form)) FormDelCurLineF(target.form);
-  if (id == kActInsertLine && FormIsListB(target.form) && FormInsLineF(target.form) != kSuccess) WutBeepV();
+  const bool has_empty_line =
+      FormGetListStateU(target.form) & kFormLinePending;  // which waits to be filled in
+  if (id == kActInsertLine && FormIsListB(target.form) && !has_empty_line &&
+      FormInsLineF(target.form) != kSuccess)
+    WutBeepV();
 }
 
 }  // namespace actions

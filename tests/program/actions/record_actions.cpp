@@ -326,6 +326,8 @@ TEST_P(RecordActions, ANewRecordTakesNoLinesOfTheFormerOne) {
   Type(u"V", u"NAME", u"Eve");
   FormSetFocusF(List());
   Do(kActInsertLine);
+  Do(kActInsertLine);  // the first one still waits to be filled in
+  EXPECT_EQ(FormGetLineCountU(List()), 1u);
   Type(u"H", u"POS", u"1");
   Type(u"H", u"ITEM", u"mug");
   ASSERT_EQ(Do(kActInsertRecord), kSuccess);
