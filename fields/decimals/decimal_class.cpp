@@ -125,7 +125,7 @@ struct KXDecimal::Number {
     scale = new_scale;
     if (added == 0 || size == 0) return;
     if (added > 0) {
-      std::copy_backward(limbs, limbs + size, limbs + size + added);
+      for (int i = size; i-- > 0;) limbs[i + added] = limbs[i];
       std::fill_n(limbs, added, 0);
     } else if (size + added > 0) {
       std::copy(limbs - added, limbs + size, limbs);
