@@ -115,6 +115,7 @@ class DocumentBuilder {
  private:
   struct OpenElement {
     uint32_t index = 0;
+    int namespaces = 0;  // in scope
     std::u16string text;
   };
 
@@ -145,12 +146,10 @@ class DocumentBuilder {
     return handler;
   }
 
-  // The parser compares all attributes of a tag with each other before it tells of the tag, and goes on after
-  // an error. So the limits are also watched here, where it asks for the next few thousand bytes.
+  // The parser goes on after an error, and older ones compare all attributes of a tag with each other before
+  // they tell of the tag. So the limits are also watched here, where it asks for the next few thousand bytes.
   int Read(char* buffer, int size) {
-    constexpr int kAttributeRoom = 5 * 4 * XmlInterface::kMostAttributes;  // five slots each, grown in steps
-    bool is_hostile = context_ && (!context_->wellFormed || context_->maxatts > kAttributeRoom ||
-                                   HasTooManyNamespaces() || HasTooManyNames());
+    bool is_hostile = context_ && (!context_->wellFormed || IsTagTooLong() || HasTooManyNames());
     if (result_ == kSuccess && (is_hostile || bytes_ > kMostBytes)) result_ = kBadParameter;
     if (result_ != kSuccess) return 0;
     int count = source_(buffer, size);
@@ -158,18 +157,27 @@ class DocumentBuilder {
     bytes_ += std::max(count, 0);
     return std::max(count, 0);
   }
-  bool HasTooManyNamespaces() const { return context_->nsNr / 2 > int{XmlInterface::kMostNamespaces}; }
+  bool IsTagTooLong() const {
+#if LIBXML_VERSION < 21400
+    constexpr int kAttributeRoom = 5 * 4 * XmlInterface::kMostAttributes;  // five slots each, grown in steps
+    return context_->maxatts > kAttributeRoom || context_->nsNr / 2 > int{XmlInterface::kMostNamespaces};
+#else
+    return false;  // it finds them by their hashes
+#endif
+  }
   bool HasTooManyNames() const { return TheParser().xmlDictSize(context_->dict) > kMostNames; }
 
   ResultCode OnDocumentType(const xmlChar*, const xmlChar*, const xmlChar*) { return kBadParameter; }
 
   // An attribute is five pointers: local name, prefix, namespace, start and end of the value.
-  ResultCode OnStart(const xmlChar* name, const xmlChar*, const xmlChar*, int, const xmlChar**, int count,
-                     int, const xmlChar** attributes) {
+  ResultCode OnStart(const xmlChar* name, const xmlChar*, const xmlChar*, int namespaces, const xmlChar**,
+                     int count, int, const xmlChar** attributes) {
+    namespaces += open_[level_].namespaces;
     if (level_ == XmlInterface::kMostLevels || count > int{XmlInterface::kMostAttributes} ||
-        HasTooManyNamespaces())
+        namespaces > int{XmlInterface::kMostNamespaces})
       return kBadParameter;
-    open_[++level_].index = static_cast<uint32_t>(document_.elements.size());
+    open_[++level_].namespaces = namespaces;
+    open_[level_].index = static_cast<uint32_t>(document_.elements.size());
     document_.elements.push_back(
         {NumberOf(name), static_cast<uint32_t>(document_.attributes.size()), static_cast<uint32_t>(count)});
     for (; count > 0; --count, attributes += 5) {
