@@ -241,7 +241,7 @@ ResultCode SboxFillFromCursorF(_FVSqlS* cursor, uint32_t most_rows, uint32_t* co
   return kSuccess;
 }
 
-ResultCode SboxReadAgainF(_FVSqlS* cursor) {
+ResultCode SboxReadAgainF(_FVSqlS* cursor, uint32_t only_line) {
   if (DbStateU(cursor) == kBadHandle || !Activate()) return kBadHandle;
   const uint32_t current = SboxGetCurPosUl();
   const uint64_t bookmark = current ? GinstGetLineBookmarkP(Lines(), current) : 0;
@@ -249,13 +249,14 @@ ResultCode SboxReadAgainF(_FVSqlS* cursor) {
   const std::vector<FieldRef> joined = JoinedFields(cursor);
   const RememberedJoins remembered;
   // Those that go leave the others their numbers.
-  for (uint32_t line = SboxGetNbOfCardIdUl(); !result && line > 0; --line)
+  const uint32_t last = only_line ? only_line : SboxGetNbOfCardIdUl();
+  for (uint32_t line = last; !result && line > 0 && (!only_line || line == only_line); --line)
     result = ReadLineAgain(cursor, line, joined);
   if (result) DbReportV(cursor, result, kReportAlways);
 
   const uint32_t moved = bookmark ? GinstGetLineIndexFromBookmarkU(Lines(), bookmark) : 0;
   const uint32_t next = moved ? moved : std::min(current, SboxGetNbOfCardIdUl());
-  if (next) SelectLineQuietly(next);
+  if (next && next != SboxGetCurPosUl()) SelectLineQuietly(next);
   FormRefreshLinesF(Grid());
   return result;
 }

@@ -101,6 +101,20 @@ Text SelectedRowText() {
   return search::WithCondition(CardVGetSelectInSBufPsz(), Listed(table.keys, u" AND ", condition));
 }
 
+// Others may have changed the record since it was found.
+bool IsListedAsRead() {
+  const auto bare = [](std::u16string_view text) { return TrimLeft(TrimRight(text)); };
+  ActivateSelectionBuffer();
+  for (_FldS& listed : FieldsOf(KXGrp::FindGrpPo(PrgGetStdLstGrpNamePsz()))) {
+    const _FldS* read = FldIsPartOfMainTblB(&listed) ? FindNamesake(PrgGetStdVGrpNamePsz(), listed) : nullptr;
+    if (!read || read->Value().content != Content::kText || listed.Value().content != Content::kText)
+      continue;
+    const std::u16string_view text = bare(read->Value().Text());
+    if (bare(text.substr(0, listed.value_size)) != bare(listed.Value().Text())) return false;
+  }
+  return true;
+}
+
 void TellThatItIsGone() {
   const char16_t* text = nullptr;
   if (ErrGetTxtF(u"$RNF", &text) == kSuccess) SbarDispErrV(text);
@@ -128,11 +142,11 @@ void records::ShowNoRecord() {
   FldGrpSetAllValChgStateF(group, false);
 }
 
-void records::RefreshSelection() {
+void records::RefreshSelection(uint32_t line) {
   if (SboxGetNbOfCardIdUl() == 0) return;
   const WaitCursor hourglass;
   DbCursor cursor;
-  if (cursor.Open(DbDataConnH(), SelectedRowText().c_str()) == kSuccess) SboxReadAgainF(cursor);
+  if (cursor.Open(DbDataConnH(), SelectedRowText().c_str()) == kSuccess) SboxReadAgainF(cursor, line);
 }
 
 ResultCode CardReadOnRecChgF() {
@@ -149,6 +163,7 @@ ResultCode CardReadOnRecChgF() {
   } else {
     ActCatDisableAllActionV(kActCategoryCardInDb);
   }
+  if (result == kSuccess && !IsListedAsRead()) RefreshSelection(SboxGetCurPosUl());
   SboxRefreshWndV();
   PrgUpdateSBoxTitleV();
   if (result == kNotFound) TellThatItIsGone();

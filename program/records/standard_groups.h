@@ -192,7 +192,8 @@ void RestoreStoredDbForm(_FldS& field);
 // Empties it. Saving and deleting are refused until a record is read or inserted: a blank key counts as
 // unchanged, and would hit the record that was shown before.
 void ShowNoRecord();
-// Reads the rows found again, for what others or a macro-command have changed. Those that are gone go.
-void RefreshSelection();
+// Reads one of the rows found, or with 0 all, again, for what others or a macro-command have changed. Those
+// that are gone go.
+void RefreshSelection(uint32_t line = 0);
 
 }  // namespace records

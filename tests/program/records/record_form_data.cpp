@@ -58,6 +58,15 @@ TEST_P(RecordRow, TheRowsFoundAreReadAgainAndThoseThatAreGoneGo) {
   }
 }
 
+TEST_P(RecordRow, TheRowOfARecordThatOthersHaveChangedFollowsWhatIsRead) {
+  StartAndFind();
+  Run(u"UPDATE ORDERS SET NAME='Eve' WHERE NO=2");
+  ASSERT_EQ(SboxSelLineF(3), kSuccess);
+  EXPECT_EQ(Value(u"V", u"NAME"), "Eve");
+  EXPECT_THAT(Found(), ElementsAre("Nil", "Ada", "Eve"));
+  EXPECT_EQ(SboxGetCurPosUl(), 3u);
+}
+
 TEST_P(RecordRow, AnUpdateWritesOnlyWhatWasChangedAlsoUnderACommaLocale) {
   UseNumberLocale(u"$", u',', u' ');
   StartAndFind();
