@@ -32,9 +32,6 @@ enum Step : uint16_t {
   kOpenRestore = 22,
   kOpenSave = 23,
   kEndArrayAfterFailure = 24,
-  kEndLastArray = 25,
-  kArrayRowAtInterval = 27,
-  kEndArrayAtInterval = 28,
   kCommit = 29,
 };
 constexpr uint32_t PlaceOf(Step step) { return Place(Module::FILEZIP, step); }
@@ -279,12 +276,9 @@ class RowRestorer {
       if (!result) result = CommitWhenDue();
       if (!result) marked = medium_.bytes.ReadValue(mark);
     }
-    if (result) {
-      EndArray(kEndArrayAfterFailure);
-      return result;
-    }
-    result = SettleArray(kInsert, kEndLastArray);
-    return result ? result : marked;
+    if (!result) return marked;
+    if (IsArray()) Expect(DbEndArrayF(cursor_), PlaceOf(kEndArrayAfterFailure));
+    return result;
   }
 
  private:
@@ -337,27 +331,9 @@ class RowRestorer {
   ResultCode CommitWhenDue() {
     const uint32_t interval = options_.commit_interval;
     if (!options_.sql || interval == 0 || caller_.rows % interval != 0) return kSuccess;
-    if (ResultCode result = SettleArray(kArrayRowAtInterval, kEndArrayAtInterval)) return result;
     const ResultCode result = DbConnCommitF(connection_);
     const bool can_go_on = options_.goes_on && DbConnIsWorkB(connection_);  // else the rows are lost
     return Expect(result, PlaceOf(kCommit)) || can_go_on ? kSuccess : kAlreadyShown;
-  }
-
-  // Goes through the errors that an array has kept back, up to the first that stays.
-  ResultCode SettleArray(Step showing, Step ending) {
-    if (!IsArray()) return kSuccess;
-    while (const ResultCode error = DbNextArrayErrF(cursor_)) {
-      ResultCode result = Refused(error, nullptr, showing);
-      if (!result && DbStateU(cursor_) != kSuccess) result = error;  // a dead cursor answers so for ever
-      if (!result) continue;
-      EndArray(ending);
-      return result;
-    }
-    return kSuccess;
-  }
-
-  void EndArray(Step step) {
-    if (IsArray()) Expect(DbEndArrayF(cursor_), PlaceOf(step));
   }
 
   ValueMedium medium_;

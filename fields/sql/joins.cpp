@@ -204,7 +204,7 @@ ResultCode FldFVSqlExExecJoinF(_DbConnectS* connection, _FldS* field, const char
   if (ResultCode result = Reported(statement, siblings::ExecuteJoin(statement))) return result;
 
   const uint32_t state = DbStateU(statement);
-  if (state == kDbStateNoRow) return DbConnIsNoRowOkB(DbDataConnH()) ? kSuccess : kNotFound;
+  if (state == kDbStateNoRow) return kNotFound;
   if (state != kDbStateUsable) return kSuccess;
   const ResultCode result = Reported(statement, DbFetchFldF(statement, source && !FldIsValChgB(field)));
   if (result == kSuccess && redraw == 1) DrawOutputs(statement, screen);

@@ -151,7 +151,7 @@ uint32_t BindArguments(const siblings::SqlText& text, const char16_t* groups, ui
     if (const FieldRef field(search.Input(name.c_str())); field) {
       FldCnvValToDbValF(field.Get());
       failures += !field || !bind(name.c_str(), *field.Get());
-    } else if (!DbIsOwnNameB(name.c_str())) {
+    } else {
       ++failures;
       if (mode_word & kSearchWithMessages) TellUnknown(kMessageUnknownInput, name, text.Given());
     }

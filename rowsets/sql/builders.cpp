@@ -258,15 +258,7 @@ class Builder {
 
   void Append(Text text) { text_.Append(text.data(), static_cast<uint32_t>(text.size())); }
 
-  // As the database spells it.
-  void Name(const char16_t* name) {
-    const Text plain = TrimRight(TextOrEmpty(name));
-    if (!DbConnIsNameCnvB(connection_, name)) return Append(plain);
-    std::u16string spelled(TextOrEmpty(name).size() + 1 + DbConnCnvExtraU(connection_), 0);
-    DbConnCnvNameF(connection_, std::u16string(plain).c_str(), spelled.data(),
-                   static_cast<uint32_t>(spelled.size()));
-    text_ += spelled.c_str();
-  }
+  void Name(const char16_t* name) { Append(TrimRight(TextOrEmpty(name))); }
 
   // In this group's table, also for a master's field.
   const char16_t* ColumnOf(_FldS& field) const {

@@ -12,8 +12,8 @@
 #include "platform/text.h"
 #include "siblings/database.h"
 #include "siblings/database/records.h"
-#include "siblings/database/test_hooks.h"
 #include "siblings/database/values.h"
+#include "siblings/database/witness.h"
 #include "siblings/tasks.h"
 #include "zqkrnl/connection.h"
 #include "zqkrnl/env.h"
@@ -158,9 +158,9 @@ void ShowFailure(const DbFailure& failure, int32_t report) {
     ErrGetErrTextFromErrCodeF(failure.error.result, text, kErrorTextSize - 1);
     message = text;
   }
-  if (DbTestHooks* test = ActiveDbTest()) {
-    test->shown.push_back({report, failure.error.result, failure.error.code, failure.given_position, message,
-                           failure.given, failure.sent});
+  if (db_witness) {
+    db_witness->SeeError({report, failure.error.result, failure.error.code, failure.given_position, message,
+                          failure.given, failure.sent});
   }
   ErrOpenDbErrDlgV(report, failure.error.code, failure.given_position, message.data(), failure.given.c_str(),
                    failure.sent.c_str(), failure.engine.c_str());
@@ -231,7 +231,7 @@ static ResultCode EndTransaction(_DbConnectS* connection, DbOperation operation)
     if (operation == DbOperation::kCommit) return open->failure->error.result;
     if (!open->driver->InTransaction()) return kSuccess;
   }
-  auto planned = ActiveDbTest() ? TakePlannedFailure(operation) : std::nullopt;
+  auto planned = db_witness ? db_witness->TakePlannedFailure(operation) : std::nullopt;
   if (planned && planned->loses_transaction) open->driver->Rollback();
   ResultCode result = planned                             ? planned->error.result
                       : operation == DbOperation::kCommit ? open->driver->Commit()
@@ -240,13 +240,15 @@ static ResultCode EndTransaction(_DbConnectS* connection, DbOperation operation)
   if (!open->driver->InTransaction())
     EndWork(*instance, *open, operation == DbOperation::kCommit && result == kSuccess);
   open->lost_work = false;
-  if (ActiveDbTest()) LogCall({operation, open, {}, {}, result, 0});
+  if (db_witness) db_witness->SeeCall({operation, open, {}, {}, result, 0});
   return result;
 }
 
 }  // namespace siblings
 
 using namespace siblings;
+
+constinit DbWitness* siblings::db_witness = nullptr;
 
 DriverParameters _DbConnectS::Parameters() const {
   return [this](const char16_t* name) {
@@ -398,12 +400,16 @@ const char16_t* DbConnVersionPsz(_DbConnectS* connection) {
 
 uint32_t DbConnCapsU(_DbConnectS* connection) {
   _DbConnectS* open = OpenOrNull(connection);
-  return open ? TestAnswersOf(open).capabilities.value_or(open->driver->Capabilities()) : 0;
+  if (!open) return 0;
+  const auto planned = db_witness ? db_witness->AnswersOf(open).capabilities : std::nullopt;
+  return planned ? *planned : open->driver->Capabilities();
 }
 
 int32_t DbConnKindI(_DbConnectS* connection) {
   _DbConnectS* open = OpenOrNull(connection);
-  return open ? TestAnswersOf(open).kind.value_or(open->driver->Kind()) : -1;
+  if (!open) return -1;
+  const auto planned = db_witness ? db_witness->AnswersOf(open).kind : std::nullopt;
+  return planned ? *planned : open->driver->Kind();
 }
 
 uint32_t DbConnRowIdSizeU(_DbConnectS* connection) { return OpenOrNull(connection) ? kRowIdSize : 0; }
@@ -412,7 +418,7 @@ uint32_t DbConnLastRowIdU(_DbConnectS* connection, const char16_t* table, char16
   if (!buffer) return 0;
   std::fill_n(buffer, size, u' ');
   _DbConnectS* open = LoggedOnOrNull(connection);
-  if (!open || TestAnswersOf(open).hides_row_ids) return 0;
+  if (!open || (db_witness && db_witness->AnswersOf(open).hides_row_ids)) return 0;
   int64_t id = open->driver->LastRowId(table);
   char16_t text[24];
   auto length = static_cast<uint32_t>(platform::FormatText(text, 24, u"%I64d", id));
@@ -421,27 +427,18 @@ uint32_t DbConnLastRowIdU(_DbConnectS* connection, const char16_t* table, char16
   return length;
 }
 
-bool DbConnIsNameCnvB(_DbConnectS* connection, const char16_t* name) {
-  const auto& convert = TestAnswersOf(OpenOrNull(connection)).convert_name;
-  return name && convert && convert(name) != name;
+// The engines take every name as it is.
+bool DbConnIsNameCnvB(_DbConnectS*, const char16_t*) { return false; }
+
+void DbConnCnvNameF(_DbConnectS*, const char16_t* name, char16_t* buffer, uint32_t size) {
+  if (buffer && size > 0) platform::CopyCut(buffer, size, platform::TextOrEmpty(name));
 }
 
-void DbConnCnvNameF(_DbConnectS* connection, const char16_t* name, char16_t* buffer, uint32_t size) {
-  if (!buffer || size == 0) return;
-  const auto& convert = TestAnswersOf(OpenOrNull(connection)).convert_name;
-  std::u16string spelled = name ? name : u"";
-  platform::CopyCut(buffer, size, convert ? convert(spelled) : spelled);
-}
-
-uint32_t DbConnCnvExtraU(_DbConnectS* connection) {
-  return TestAnswersOf(OpenOrNull(connection)).extra_characters;
-}
+uint32_t DbConnCnvExtraU(_DbConnectS*) { return 0; }
 
 void DbConnBeforeErrV(_DbConnectS*) {}
 
-bool DbConnIsNoRowOkB(_DbConnectS* connection) {
-  return TestAnswersOf(OpenOrNull(connection)).no_row_is_done;
-}
+bool DbConnIsNoRowOkB(_DbConnectS*) { return false; }
 
 // ---- Transactions
 

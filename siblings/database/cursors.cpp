@@ -16,8 +16,8 @@
 #include "siblings/database.h"
 #include "siblings/database/joins.h"
 #include "siblings/database/records.h"
-#include "siblings/database/test_hooks.h"
 #include "siblings/database/values.h"
+#include "siblings/database/witness.h"
 #include "zqkrnl/fldcut.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/kxgrp.h"
@@ -61,13 +61,13 @@ ResultCode RefuseWithoutMemory(_FVSqlS& cursor, ResultCode (*step)(_FVSqlS&)) {
 }
 
 std::optional<DbPlannedFailure> Planned(DbOperation operation) {
-  return ActiveDbTest() ? TakePlannedFailure(operation) : std::nullopt;
+  return db_witness ? db_witness->TakePlannedFailure(operation) : std::nullopt;
 }
 
 void Log(DbOperation operation, const _FVSqlS& cursor, ResultCode result) {
-  if (!ActiveDbTest()) return;
-  LogCall({operation, cursor.connection, cursor.prepared->text.Given(), cursor.prepared->sent, result,
-           cursor.row_count});
+  if (!db_witness) return;
+  db_witness->SeeCall({operation, cursor.connection, cursor.prepared->text.Given(), cursor.prepared->sent,
+                       result, cursor.row_count});
 }
 
 // ---- Opening
@@ -91,8 +91,9 @@ std::unique_ptr<PreparedSql> Prepare(DbInstance& instance, _DbConnectS& connecti
     const DbError& error = planned ? planned->error : connection.driver->error();
     connection.failure = MakeFailure(connection, prepared.get(), error);
     EndWrite(instance, connection, false, false);  // the connection may be lost
-    if (ActiveDbTest()) {
-      LogCall({DbOperation::kOpen, &connection, prepared->text.Given(), prepared->sent, error.result, 0});
+    if (db_witness) {
+      db_witness->SeeCall(
+          {DbOperation::kOpen, &connection, prepared->text.Given(), prepared->sent, error.result, 0});
     }
     return nullptr;
   }
@@ -348,14 +349,6 @@ ResultCode Execute(DbInstance& instance, _FVSqlS& cursor) {
   if (result && !had_work && ComeBack(*cursor.connection)) result = Run(instance, cursor);
   if (result) cursor.end_failure = cursor.failure;  // a fetch must not take this for the end of the rows
   return result;
-}
-
-// An array of rows goes on behind one that failed.
-ResultCode ExecuteRow(DbInstance& instance, _FVSqlS& cursor) {
-  ResultCode result = Execute(instance, cursor);
-  if (!result || !cursor.keeps_failures) return result;
-  cursor.kept_failures.push_back(cursor.failure);
-  return kSuccess;
 }
 
 // ---- Fetching
@@ -687,15 +680,14 @@ void Abandon(DbInstance& instance, _FVSqlS& cursor) {
 
 // ---- Cursors
 
-ResultCode DbOpenF(_DbConnectS* connection, const char16_t* text, int32_t option, int32_t count,
-                   int32_t report, _FVSqlS** cursor) {
+ResultCode DbOpenF(_DbConnectS* connection, const char16_t* text, int32_t option, int32_t, int32_t report,
+                   _FVSqlS** cursor) {
   if (!cursor) return kBadParameter;
   if (!connection) connection = DbVltConnH();
   if (!connection) connection = DbDataConnH();
   if (ResultCode result = OpenCursor(connection, text, report, *cursor)) return result;
   _FVSqlS& open = **cursor;
   open.only_describes = option >= 0 && option <= 255 && (option & kDbDescribeOnly);
-  open.keeps_failures = count == -1 && ActiveDbTest() && ActiveDbTest()->keeps_array_failures;
   TieNamesToFields(open, nullptr);
   return kSuccess;
 }
@@ -719,7 +711,7 @@ ResultCode DbDefineF(_FVSqlS* cursor, uint32_t column, void* buffer, uint32_t wi
   return kSuccess;
 }
 
-ResultCode DbExecF(_FVSqlS* cursor) { return Operate(cursor, DbOperation::kExecute, ExecuteRow); }
+ResultCode DbExecF(_FVSqlS* cursor) { return Operate(cursor, DbOperation::kExecute, Execute); }
 ResultCode DbFetchF(_FVSqlS* cursor) { return FetchRow(cursor, {}); }
 
 uint32_t DbRowsU(_FVSqlS* cursor) {
@@ -760,21 +752,8 @@ ResultCode DbCloseF(_FVSqlS* cursor) {
 ResultCode DbEndSeriesF(_FVSqlS* cursor) { return LiveCursor(cursor) ? kSuccess : kBadHandle; }
 void DbDropSeriesV(_FVSqlS*) {}
 
-ResultCode DbNextArrayErrF(_FVSqlS* cursor) {
-  _FVSqlS* live = LiveCursor(cursor);
-  if (!live) return kBadHandle;
-  if (live->kept_failures.empty()) return kSuccess;
-  live->failure = live->kept_failures.front();
-  live->kept_failures.erase(live->kept_failures.begin());
-  return live->failure->error.result;
-}
-
-ResultCode DbEndArrayF(_FVSqlS* cursor) {
-  _FVSqlS* live = LiveCursor(cursor);
-  if (!live) return kBadHandle;
-  live->kept_failures.clear();
-  return kSuccess;
-}
+ResultCode DbNextArrayErrF(_FVSqlS* cursor) { return LiveCursor(cursor) ? kSuccess : kBadHandle; }
+ResultCode DbEndArrayF(_FVSqlS* cursor) { return LiveCursor(cursor) ? kSuccess : kBadHandle; }
 
 uint32_t DbCacheOptU(uint32_t cache_option, uint32_t* second_option) {
   if (second_option) *second_option = 0;

@@ -141,8 +141,6 @@ struct _FVSqlS {
   uint32_t row_count = 0;
   siblings::DbFailurePointer failure;
 
-  bool keeps_failures = false;  // of an array of rows, for the caller to collect
-  std::vector<siblings::DbFailurePointer> kept_failures;
   ResultCode query_code = kSuccess;  // of a query of one row
 };
 

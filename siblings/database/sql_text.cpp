@@ -9,7 +9,6 @@
 #include "platform/code_page.h"
 #include "platform/text.h"
 #include "siblings/database.h"
-#include "siblings/database/test_hooks.h"
 #include "siblings/database/values.h"
 
 namespace siblings {
@@ -776,7 +775,4 @@ void DbSelNameF(const char16_t* text, uint32_t column, char16_t* buffer, uint32_
   platform::CopyCut(buffer, size_t{width} + 1, columns[column - 1].Name());
 }
 
-bool DbIsOwnNameB(const char16_t* name) {
-  const siblings::DbTestHooks* test = siblings::ActiveDbTest();
-  return test && name && std::count(test->own_names.begin(), test->own_names.end(), name) > 0;
-}
+bool DbIsOwnNameB(const char16_t*) { return false; }

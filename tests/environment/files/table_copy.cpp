@@ -321,7 +321,6 @@ TEST_F(TableCopy, FailuresOfTheDatabaseAreShownOnceWithTheirPlace) {
 
 TEST_F(TableCopy, ARefusedRowStopsUnlessTheCallerGoesOn) {
   ASSERT_EQ(Save(u"SELECT 1, 'a' UNION ALL SELECT 1, 'b' UNION ALL SELECT 2, 'c'"), kSuccess);
-  siblings::DbTest().keeps_array_failures = true;
   const struct {
     Options options;
     ResultCode callback, result;
@@ -332,10 +331,9 @@ TEST_F(TableCopy, ARefusedRowStopsUnlessTheCallerGoesOn) {
       {{.go_on = true}, 0, kSuccess, 3, {17}},
       {{.error = Watcher::Error}, 0, kSuccess, 3, {}},
       {{.go_on = true, .error = Watcher::Error}, 56, 56, 1, {}},
-      {{.as_array = true}, 0, kAlreadyShown, 3, {17}},
-      {{.as_array = true, .interval = 2}, 0, kAlreadyShown, 2, {27}},
+      {{.as_array = true}, 0, kAlreadyShown, 1, {17}},
       {{.go_on = true, .as_array = true}, 0, kSuccess, 3, {17}},
-      {{.as_array = true, .error = Watcher::Error, .interval = 2}, 56, 56, 2, {}},
+      {{.as_array = true, .error = Watcher::Error, .interval = 2}, 56, 56, 1, {}},
   };
   for (const auto& given : cases) {
     SCOPED_TRACE(&given - cases);

@@ -39,8 +39,6 @@ TEST_F(Joins, ANumberFillsNameAndTown) {
 
   PrgRegisterEventHandlerP(nullptr);
   EXPECT_EQ(Join(u"9"), kNotFound);
-  siblings::DbTest().connections[connection_].no_row_is_done = true;
-  EXPECT_EQ(Join(u"9"), kSuccess);
 }
 
 TEST_F(Joins, WhoFillsAListAsksOnceForEachValue) {

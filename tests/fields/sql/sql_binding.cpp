@@ -45,10 +45,9 @@ TEST_F(SqlBinding, InputsAreFoundInTheOrderOfTheGroups) {
 }
 
 TEST_F(SqlBinding, NamesWithoutAFieldAreCountedAndTold) {
-  siblings::DbTest().own_names = {u"OWN"};
   _DbArgS* list;
-  EXPECT_EQ(
-      FldCreateSqlBindListU(u"SELECT :Z=1,:OWN,:NO,:CUST.NO,:NAME", u"CUST", kSearchWithMessages, &list), 2u);
+  EXPECT_EQ(FldCreateSqlBindListU(u"SELECT :Z=1,:NO,:CUST.NO,:NAME", u"CUST", kSearchWithMessages, &list),
+            2u);
   ExpectBoxes({"variable 'NO'", "variable 'CUST.NO'"});
   FldDelFldF(name_);
   ResultCode code;

@@ -110,18 +110,14 @@ TEST_F(SqlBuilders, TheCardGroupsSpicingGoesBeforeTheGroups) {
   EXPECT_EQ(Take(order), " ORDER BY ORDNO,POS");
 }
 
-TEST_F(SqlBuilders, ComputedFieldsGetNamesOfTheirOwnAndNamesAreSpelledAsTheDatabaseWants) {
+TEST_F(SqlBuilders, ComputedFieldsGetNamesOfTheirOwn) {
   for (const char16_t* name : {u"A", u"B"})
     AddField({.group = u"ORD", .name = name, .table = u"", .column = u""});
   Spice(u"ORD",
         u"<S><ComputedField DestField='A' ExprAlias='b'>1</ComputedField>"
         u"<ComputedField DestField='B'>2</ComputedField></S>");
-  auto& answers = siblings::DbTest().connections[connection_];
-  answers.convert_name = [](const std::u16string& name) { return u"[" + name + u"]"; };
-  answers.extra_characters = 2;
   EXPECT_EQ(Build(u"ORD", nullptr)[0],
-            "SELECT [ORDNO],[NAME],1 AS b,2 B_1 INTO :ORD.NO,:ORD.NAME,:ORD.A,:ORD.B FROM [ORDERS] ORDER BY "
-            "[ORDNO]");
+            "SELECT ORDNO,NAME,1 AS b,2 B_1 INTO :ORD.NO,:ORD.NAME,:ORD.A,:ORD.B FROM ORDERS ORDER BY ORDNO");
 }
 
 TEST_F(SqlBuilders, JoinsUseThePhysicalNamesOfTheColumnsThatTheRepositoryLists) {

@@ -86,22 +86,6 @@ TEST_F(CallSequences, ACopiedTableIsEqualToItsOriginal) {
   EXPECT_EQ(DbLookFromOutside(kPath, "SELECT COUNT(*) FROM TWIN"), std::vector<std::string>{"3"});
 }
 
-TEST_F(CallSequences, AnArrayOfRowsTellsItsFailuresAfterwards) {
-  DbTest().keeps_array_failures = true;
-  _FVSqlS* insert;
-  char16_t id[] = u"1";
-  ASSERT_EQ(DbOpenF(nullptr, u"INSERT INTO T(ID) VALUES(:1)", 0, -1, kReportAlways, &insert), 0u);
-  ASSERT_EQ(DbBindF(insert, u":1", kFldNumber, id, 0), 0u);
-  for (char16_t key : {u'1', u'7', u'3'}) {
-    id[0] = key;
-    EXPECT_EQ(DbExecF(insert), 0u);
-  }
-  EXPECT_EQ(DbNextArrayErrF(insert), 31u);
-  EXPECT_EQ(DbNextArrayErrF(insert), 31u);
-  EXPECT_EQ(DbNextArrayErrF(insert), 0u);
-  EXPECT_EQ(DbCloseF(insert), 0u);
-}
-
 // Blobs: the writer binds the chunk and its number once and runs per chunk; the reader gets a cursor with
 // bound inputs and joins the chunks, by a buffer or without one.
 TEST_F(CallSequences, ABlobComesBackFromItsChunks) {

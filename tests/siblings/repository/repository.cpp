@@ -159,10 +159,6 @@ TEST_F(Sample, AnswersQuestionsAboutSelectLists) {
     EXPECT_EQ(platform::Utf8(name), platform::Utf8(test.name));
     EXPECT_EQ(name[12], 0);
   }
-
-  EXPECT_FALSE(DbIsOwnNameB(u"TODAY"));
-  DbTest().own_names = {u"TODAY"};
-  EXPECT_TRUE(DbIsOwnNameB(u"TODAY"));
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-#include "siblings/database/test_hooks.h"
+#include "siblings/database/witness.h"
 
 #include <sqlite3.h>
 
@@ -12,9 +12,29 @@
 
 namespace siblings {
 
-std::unique_ptr<DbTestHooks> db_test_hooks;
-
 namespace {
+
+class Hooks final : public DbWitness, public DbTestHooks {
+ public:
+  std::optional<DbPlannedFailure> TakePlannedFailure(DbOperation operation) override {
+    for (auto planned = failures.begin(); planned != failures.end(); ++planned) {
+      if (planned->operation != operation || planned->pass-- > 0) continue;
+      DbPlannedFailure failure = *planned;
+      failures.erase(planned);
+      return failure;
+    }
+    return std::nullopt;
+  }
+  void SeeCall(DbLoggedCall call) override {
+    if (logs_calls) calls.push_back(std::move(call));
+  }
+  void SeeError(DbShownError error) override { shown.push_back(std::move(error)); }
+  DbConnectionAnswers AnswersOf(const _DbConnectS* connection) override {
+    const auto found = connections.find(connection);
+    return found == connections.end() ? DbConnectionAnswers() : found->second;
+  }
+};
+std::optional<Hooks> hooks;
 
 struct DatabaseEnd {
   void operator()(sqlite3* database) const { sqlite3_close(database); }
@@ -31,30 +51,13 @@ Database OpenFile(const char16_t* path) {
 }  // namespace
 
 DbTestHooks& DbTest() {
-  if (!db_test_hooks) db_test_hooks = std::make_unique<DbTestHooks>();
-  return *db_test_hooks;
-}
-void DbForgetTest() { db_test_hooks.reset(); }
-
-std::optional<DbPlannedFailure> TakePlannedFailure(DbOperation operation) {
-  for (auto planned = db_test_hooks->failures.begin(); planned != db_test_hooks->failures.end(); ++planned) {
-    if (planned->operation != operation || planned->pass-- > 0) continue;
-    DbPlannedFailure failure = *planned;
-    db_test_hooks->failures.erase(planned);
-    return failure;
-  }
-  return std::nullopt;
+  if (!hooks) db_witness = &hooks.emplace();
+  return *hooks;
 }
 
-void LogCall(DbLoggedCall call) {
-  if (db_test_hooks->logs_calls) db_test_hooks->calls.push_back(std::move(call));
-}
-
-const DbConnectionAnswers& TestAnswersOf(const _DbConnectS* connection) {
-  static const DbConnectionAnswers nothing;
-  if (!db_test_hooks) return nothing;
-  auto found = db_test_hooks->connections.find(connection);
-  return found == db_test_hooks->connections.end() ? nothing : found->second;
+void DbForgetTest() {
+  db_witness = nullptr;
+  hooks.reset();
 }
 
 DbLiveCounts DbCountLive() {
