@@ -6,7 +6,6 @@
 #include <link.h>
 #include <sys/auxv.h>
 
-#include <atomic>
 #include <cstring>
 #include <span>
 #include <string>
@@ -16,27 +15,9 @@
 #include "platform/desktop/desktop.h"
 #include "platform/modules.h"
 #include "platform/process.h"
-#include "platform/test_hooks.h"
 
 namespace siblings {
 namespace {
-
-using Describer = bool (*)(const void* address, CodePlace& place);
-
-bool FindPlace(const void* address, CodePlace& place);
-
-std::atomic<int32_t> themed = 0;
-std::atomic<bool> system_brushes = false;
-std::atomic<int32_t> thunks_made = 0, thunks_freed = 0;
-std::atomic<Describer> describer = FindPlace;
-
-const platform::ResetStep reset{[](std::vector<std::string>& left_open) {
-  for (int32_t live = WndUtilLiveThunks(); live > 0; --live) left_open.push_back("thunk");
-  thunks_made = thunks_freed = 0;
-  themed = 0;
-  system_brushes = false;
-  describer = FindPlace;
-}};
 
 void CopyFileName(const char* path, char16_t (&name)[64]) {
   if (const char* slash = strrchr(path, '/')) path = slash + 1;
@@ -57,8 +38,10 @@ std::span<const ElfW(Phdr)> ProgramHeaders(const dl_find_object& object) {
           header->e_phnum};
 }
 
+}  // namespace
+
 // The host knows which object holds an address without a lock or a search through them all.
-bool FindPlace(const void* address, CodePlace& place) {
+bool WndUtilDescribeAddress(const void* address, CodePlace& place) {
   dl_find_object object;
   if (_dl_find_object(const_cast<void*>(address), &object) != 0) return false;
   uintptr_t position = reinterpret_cast<uintptr_t>(address) - object.dlfo_link_map->l_addr;
@@ -74,17 +57,6 @@ bool FindPlace(const void* address, CodePlace& place) {
     return true;
   }
   return false;
-}
-
-}  // namespace
-
-int32_t WndUtilIsThemed() { return themed; }
-bool WndUtilUseSystemBrushes() { return system_brushes; }
-void WndUtilCountThunkMade() { ++thunks_made; }
-void WndUtilCountThunkFreed() { ++thunks_freed; }
-
-bool WndUtilDescribeAddress(const void* address, CodePlace& place) {
-  return describer.load()(address, place);
 }
 
 void WndUtilGetProductVersion(char16_t* buffer, uint32_t size) {
@@ -115,13 +87,5 @@ WindowHandle WndUtilAttachUpDown(WindowHandle edit, uint32_t id, int32_t lowest,
   SendMessageW(control, UDM_SETRANGE32, static_cast<uint64_t>(lowest), highest);
   return control;
 }
-
-void WndUtilSetLook(int32_t is_themed, bool uses_system_brushes) {
-  themed = is_themed;
-  system_brushes = uses_system_brushes;
-}
-void WndUtilSetDescriber(Describer replacement) { describer = replacement ? replacement : FindPlace; }
-int32_t WndUtilThunksMade() { return thunks_made; }
-int32_t WndUtilLiveThunks() { return thunks_made - thunks_freed; }
 
 }  // namespace siblings

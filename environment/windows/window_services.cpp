@@ -16,7 +16,6 @@
 #include "platform/modules.h"
 #include "platform/process.h"
 #include "platform/runtime_files.h"
-#include "platform/test_hooks.h"
 #include "siblings/local_communication.h"
 #include "siblings/window_utilities.h"
 #include "zqkrnl/env.h"
@@ -38,7 +37,6 @@ constexpr Point kDesignScreens[] = {{640, 480}, {800, 600}, {1024, 768}, {1280, 
 
 enum class Interactive { kNotKnown, kYes, kNo };
 std::atomic<Interactive> interactive{Interactive::kNotKnown};
-const ResetStep reset{[](std::vector<std::string>&) { interactive = Interactive::kNotKnown; }};
 
 WindowServiceState* State() { return window_service_states.Current(); }
 
@@ -313,7 +311,7 @@ void* WutGetSysColorBrushH(uint32_t index) {
     return nullptr;
   }
   WindowServiceState* state = State();
-  if (!state || siblings::WndUtilUseSystemBrushes()) return GetSysColorBrush(static_cast<int32_t>(index));
+  if (!state) return GetSysColorBrush(static_cast<int32_t>(index));
   Handle& kept = state->brushes[index];
   if (!kept) kept = CreateSolidBrush(GetSysColor(static_cast<int32_t>(index)));
   if (kept) return kept;
@@ -323,7 +321,7 @@ void* WutGetSysColorBrushH(uint32_t index) {
 
 void WutSysColorChangeV() {
   WindowServiceState* state = State();
-  if (state && !siblings::WndUtilUseSystemBrushes()) DeleteBrushes(*state);
+  if (state) DeleteBrushes(*state);
 }
 
 uint32_t WutCnvPixToPtU(void* context, int32_t pixels) {

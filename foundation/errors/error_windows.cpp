@@ -189,10 +189,9 @@ bool CreatePanes(Handle window) {
   for (uint32_t index = 0; RecordOf(window) && index < RecordOf(window)->pane_count; ++index) {
     const Pane pane = RecordOf(window)->panes[index];
     const Rect place = PlaceOfPane(window, index, RecordOf(window)->pane_count);
-    const Handle child =
-        CreateWindowExW(WndUtilIsThemed() > 0 ? WS_EX_CLIENTEDGE : 0, kEdwPaneClass, nullptr,
-                        WS_CHILD | WS_VISIBLE | (pane.is_message ? 0 : WS_HSCROLL | WS_VSCROLL), place.left,
-                        place.top, place.Width(), place.Height(), window, index + 1, KernelModule(), nullptr);
+    const Handle child = CreateWindowExW(
+        0, kEdwPaneClass, nullptr, WS_CHILD | WS_VISIBLE | (pane.is_message ? 0 : WS_HSCROLL | WS_VSCROLL),
+        place.left, place.top, place.Width(), place.Height(), window, index + 1, KernelModule(), nullptr);
     if (!child) return false;
     RecordOf(window)->panes[index].window = child;
     SendMessageW(child, WM_SETFONT, AsNumber(font), false);

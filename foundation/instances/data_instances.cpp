@@ -13,7 +13,6 @@
 #include "foundation/errors/internal_error.h"
 #include "foundation/errors/messages.h"
 #include "foundation/instances/instance_table.h"
-#include "foundation/instances/process.h"
 #include "foundation/memory/lack_of_memory.h"
 #include "platform/clock.h"
 #include "platform/com.h"
@@ -49,7 +48,6 @@ _MasterS masters[kMostInstances];
 _DataInstS* newest = nullptr;
 std::atomic<bool> multi_thread{false};
 std::atomic<uint32_t> optional_libraries{kNotProbed};
-bool themed_look = false;
 
 // The current instance of every thread, or kAskTheThread in multi-thread mode.
 std::atomic<uint32_t> current_of_all{kNoInstance};
@@ -626,17 +624,11 @@ void MisInitAutoV() {
 
 // ---- Load and unload of the library
 
-bool ThemedLookIsThere() { return themed_look; }
-
 void MisInitLocksV() {}
 
 bool DllMain(ModuleHandle, uint32_t reason, void*) {
   if (reason != 1) return true;
   siblings::TraceSetFormatters(FormatTraceText, FormatMessage);
-  if (platform::Handle library = platform::LoadLibraryW(u"uxtheme.dll")) {
-    themed_look = true;
-    platform::FreeLibrary(library);
-  }
   return true;
 }
 

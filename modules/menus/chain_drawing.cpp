@@ -4,7 +4,6 @@
 #include "modules/menus/menu_item.h"
 #include "platform/desktop/graphics.h"
 #include "resources/menus.h"
-#include "siblings/window_utilities.h"
 #include "zqkrnl/desktop.h"
 
 using namespace menus;
@@ -14,14 +13,6 @@ namespace {
 
 constexpr int32_t kGap = 4, kSpareCharacters = 3;
 constexpr uint32_t kTabStop = 3, kTextFormat = DT_EXPANDTABS | DT_TABSTOP | kTabStop << 8;
-
-Handle NewMenuFont() {
-  NonClientMetrics metrics = {.size = sizeof metrics};
-  if (siblings::WndUtilIsThemed() > 0 &&
-      SystemParametersInfoW(SPI_GETNONCLIENTMETRICS, sizeof metrics, &metrics, 0))
-    return CreateFontIndirectW(metrics.menu_font);
-  return GetStockObject(SYSTEM_FONT);
-}
 
 ChainLook NewLook() {
   ChainLook look = {};
@@ -33,7 +24,7 @@ ChainLook NewLook() {
     look.picture_width = std::max(look.picture_width, info.width);
     look.picture_height = std::max(look.picture_height, info.height);
   }
-  look.font = NewMenuFont();
+  look.font = GetStockObject(SYSTEM_FONT);
   const Handle context = GetDC(nullptr);
   const Handle former_font = SelectObject(context, look.font);
   TextMetrics metrics = {};

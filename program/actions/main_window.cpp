@@ -194,10 +194,7 @@ int64_t PrgOnInfoChgMsgL() {
   return 0;
 }
 
-void PrgOnSysColorChangeV() {
-  WndUtilRebuildSystemBrushes();
-  WutSysColorChangeV();
-}
+void PrgOnSysColorChangeV() { WutSysColorChangeV(); }
 
 void PrgUpdateSBoxTitleV() {
   constexpr size_t kMostLength = 127;

@@ -20,10 +20,9 @@ void AddBar(WindowHandle dialog) {
   GetWindowRect(GetDlgItem(dialog, kProgressFrame), place);
   MapWindowPoints(nullptr, dialog, place);
   ShowWindow(GetDlgItem(dialog, kProgressFrame), SW_HIDE);
-  const Handle bar =
-      CreateWindowExW(siblings::WndUtilIsThemed() ? WS_EX_STATICEDGE : 0, siblings::kCtlrProgressClass, u"",
-                      WS_CHILD | WS_VISIBLE | WS_BORDER, place.left, place.top, place.right - place.left,
-                      place.bottom - place.top, dialog, kProgressBar, nullptr, nullptr);
+  const Handle bar = CreateWindowExW(0, siblings::kCtlrProgressClass, u"", WS_CHILD | WS_VISIBLE | WS_BORDER,
+                                     place.left, place.top, place.right - place.left,
+                                     place.bottom - place.top, dialog, kProgressBar, nullptr, nullptr);
   SendMessageW(bar, WM_SETFONT, SendDlgItemMessageW(dialog, kProgressText, WM_GETFONT, 0, 0), 0);
 }
 

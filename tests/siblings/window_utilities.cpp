@@ -18,7 +18,7 @@ int global_value = 1;
 
 TEST(WindowUtilities, ACodeAddressIsPlacedInASegmentOfItsModule) {
   CodePlace code, data, library;
-  ASSERT_TRUE(WndUtilDescribeAddress(reinterpret_cast<void*>(&WndUtilIsThemed), code));
+  ASSERT_TRUE(WndUtilDescribeAddress(reinterpret_cast<void*>(&WndUtilDescribeAddress), code));
   EXPECT_EQ(code.module, std::u16string(u"test_siblings"));
   ASSERT_TRUE(WndUtilDescribeAddress(&global_value, data));
   EXPECT_GT(code.section, 0u);
@@ -37,19 +37,6 @@ TEST(WindowUtilities, AnAddressOutsideAllModulesHasNoPlace) {
        {static_cast<const void*>(nullptr), static_cast<const void*>(&on_stack),
         static_cast<const void*>(on_heap.data()), reinterpret_cast<const void*>(~uintptr_t{0})})
     EXPECT_FALSE(WndUtilDescribeAddress(address, place));
-}
-
-TEST(WindowUtilities, AThunkCallsItsProcedureAndIsReportedWhenLeftOpen) {
-  auto twice = [](int value) { return 2 * value; };
-  int (*procedure)(int) = twice;
-  auto first = WndUtilMakeThunk(procedure, nullptr), second = WndUtilMakeThunk(procedure, nullptr);
-  EXPECT_EQ(first(4), 8);
-  EXPECT_EQ(WndUtilLiveThunks(), 2);
-  WndUtilFreeThunk(first);
-  EXPECT_EQ(WndUtilThunksMade(), 2);
-  EXPECT_EQ(platform::ResetAll(), std::vector<std::string>{"thunk"});
-  EXPECT_EQ(WndUtilLiveThunks(), 0);
-  (void)second;
 }
 
 TEST(WindowUtilities, AnUpDownControlStandsBesideItsEditAndKnowsItsRange) {

@@ -60,28 +60,27 @@ enum Kind : uint8_t {
   kAlwaysMultiLine = 0x10,
   kList = 0x20,
   kChoiceMember = 0x40,
-  kSunken = 0x80,  // in the themed look
 };
 inline constexpr uint8_t kKindsOfType[] = {
     0,
-    kStatic,                             // kCtlLabel
-    kStatic,                             // kCtlFrame
-    kTabObject,                          // kCtlButton
-    kStatic,                             // kCtlGroupBox
-    kStatic,                             // kCtlRectangle
-    kList | kGetsAutomaticId | kSunken,  // kCtlListBox
-    kList | kGetsAutomaticId,            // kCtlComboBox
-    kChoiceMember,                       // kCtlRadioButtons
-    kChoiceMember,                       // kCtlCheckBoxes
-    kEdit | kGetsAutomaticId | kSunken,  // kCtlEdit
-    kStatic | kTabObject,                // kCtlPicture
-    kGetsAutomaticId,                    // kCtlOther
-    kEdit | kAlwaysMultiLine | kSunken,  // kCtlMultiLineEdit
-    kEdit | kAlwaysMultiLine | kSunken,  // kCtlRichEdit
-    kEdit | kGetsAutomaticId | kSunken,  // kCtlFormattedEdit
-    kEdit | kGetsAutomaticId | kSunken,  // kCtlDateEdit
-    kStatic,                             // kCtlPositionMark
-    kTabObject,                          // kCtlHosted
+    kStatic,                   // kCtlLabel
+    kStatic,                   // kCtlFrame
+    kTabObject,                // kCtlButton
+    kStatic,                   // kCtlGroupBox
+    kStatic,                   // kCtlRectangle
+    kList | kGetsAutomaticId,  // kCtlListBox
+    kList | kGetsAutomaticId,  // kCtlComboBox
+    kChoiceMember,             // kCtlRadioButtons
+    kChoiceMember,             // kCtlCheckBoxes
+    kEdit | kGetsAutomaticId,  // kCtlEdit
+    kStatic | kTabObject,      // kCtlPicture
+    kGetsAutomaticId,          // kCtlOther
+    kEdit | kAlwaysMultiLine,  // kCtlMultiLineEdit
+    kEdit | kAlwaysMultiLine,  // kCtlRichEdit
+    kEdit | kGetsAutomaticId,  // kCtlFormattedEdit
+    kEdit | kGetsAutomaticId,  // kCtlDateEdit
+    kStatic,                   // kCtlPositionMark
+    kTabObject,                // kCtlHosted
 };
 static_assert(std::size(kKindsOfType) == kCtlHosted + 1);
 

@@ -4,7 +4,6 @@
 
 #include "foundation/errors/messages.h"
 #include "platform/modules.h"
-#include "platform/test_hooks.h"
 #include "resources/messages.h"
 #include "siblings/ole.h"
 #include "ui/controls/control.h"
@@ -38,11 +37,6 @@ struct Key {
 // Its class id, once a library has given one. For the whole process.
 std::mutex notice_lock;
 char16_t notice_class[kClassIdLength + 1];
-
-const ResetStep reset{[](std::vector<std::string>&) {
-  const std::lock_guard guard(notice_lock);
-  notice_class[0] = 0;
-}};
 
 void AskForNoticeClass() {
   char16_t path[kPathSize];

@@ -61,15 +61,6 @@ uint32_t CreationStyle(const _CtlS& control) {
   return control.HasClass(kCtlrComboClass) ? style & ~WS_VISIBLE : style;
 }
 
-uint32_t ExtendedStyle(const _CtlS& control) {
-  if (WndUtilIsThemed() <= 0) return 0;
-  if (control.Is(kSunken)) return WS_EX_CLIENTEDGE;
-  if (control.type == kCtlPositionMark) return WS_EX_STATICEDGE;
-  if (control.type != kCtlPicture) return 0;
-  if (control.style & WS_BORDER) return WS_EX_STATICEDGE;
-  return control.style & WS_DLGFRAME ? WS_EX_CLIENTEDGE : 0;
-}
-
 // False when there is no window, or no instance any more.
 bool MakeWindow(_CtlInstS& instance, const char16_t* text) {
   const Ref living(&instance);
@@ -77,8 +68,8 @@ bool MakeWindow(_CtlInstS& instance, const char16_t* text) {
   const _CtlPlaceS place = PlaceOf(instance);
   const GuardScope guard(instance);
   const Handle window =
-      CreateWindowExW(ExtendedStyle(control), control.class_name, text, CreationStyle(control), place.x,
-                      place.y, place.width, place.height, place.form_window, control.id, KernelModule(),
+      CreateWindowExW(0, control.class_name, text, CreationStyle(control), place.x, place.y, place.width,
+                      place.height, place.form_window, control.id, KernelModule(),
                       control.type == kCtlComboBox ? control.font_handle : nullptr);
   if (control.HasClass(u"RICHEDIT")) SendMessageW(window, EM_SETEVENTMASK, 0, 0xFFFFFFFF);
   if (control.type < kCtlLabel || control.type > kCtlHosted)

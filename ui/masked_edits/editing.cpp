@@ -23,7 +23,6 @@ _FmtCtlS::_FmtCtlS(Handle own_window, std::u16string_view first_text)
       content(first_text.empty() ? std::u16string(kLengthWithoutText, kBlank) : std::u16string(first_text)),
       always_shows_selection_(HasStyle(ES_NOHIDESEL)) {
   SetFont(nullptr);
-  theme.Open(window);
 }
 
 // ---- Caret and selection

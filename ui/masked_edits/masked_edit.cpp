@@ -175,11 +175,6 @@ void Paint(Edit& edit, Call&) {
   edit.Paint();
 }
 
-void ChangeTheme(Edit& edit, Call&) {
-  edit.theme.Open(edit.window);
-  edit.Redraw();
-}
-
 // ---- The table
 
 constexpr bool kChanges = true;  // the window is drawn anew and the parent gets EN_CHANGE
@@ -230,7 +225,6 @@ constexpr struct Handler {
     {WM_SETFONT, SetFont},
     {WM_GETFONT, [](Edit& edit, Call& call) { call.answer = static_cast<int64_t>(AsNumber(edit.font)); }},
     {WM_SIZE, [](Edit& edit, Call&) { edit.Redraw(); }},
-    {WM_THEMECHANGED, ChangeTheme},
     {WM_DESTROY, [](Edit& edit, Call&) { Edit::Detach(edit.window); }},
 };
 
@@ -238,12 +232,6 @@ void Create(Handle window, const CreateRecord* creation) {
   const auto edit = std::make_shared<Edit>(window, TextOrEmpty(creation ? creation->text : nullptr));
   Edit::Attach(window, edit);
   Changed(*edit);
-}
-
-void DrawThemedEdge(Handle window) {
-  const Edit::Share edit = Edit::Of(window);
-  if (edit && edit->theme && GetWindowLongW(window, GWL_EXSTYLE) & WS_EX_CLIENTEDGE)
-    edit->theme.DrawBorder(window);
 }
 
 }  // namespace
@@ -255,11 +243,7 @@ int64_t CtlFmtWndProcL(WindowHandle window, uint32_t message, uint64_t wparam, i
     return 0;
   }
   const Handler* handler = std::ranges::find(kHandlers, message, &Handler::message);
-  if (handler == std::end(kHandlers)) {
-    const int64_t answer = DefWindowProcW(window, message, wparam, lparam);
-    if (message == WM_NCPAINT) DrawThemedEdge(window);
-    return answer;
-  }
+  if (handler == std::end(kHandlers)) return DefWindowProcW(window, message, wparam, lparam);
   const Edit::Share edit = Edit::Of(window);
   if (!edit) return 0;
   Call call = {wparam, lparam};

@@ -11,7 +11,6 @@
 #include <memory>
 
 #include "platform/desktop/graphics.h"
-#include "ui/masked_edits/edit_theme.h"
 #include "ui/masked_edits/masked_text.h"
 
 // Hangs a shared record on one of a window's own values.
@@ -85,7 +84,6 @@ class _FmtCtlS : public WindowRecord<_FmtCtlS, 0> {
   int32_t anchor = kNoAnchor, end = 0;  // the selection lies between them, in either order
   uint32_t modified = 0;
   platform::Handle font = nullptr;  // borrowed; null: the system font
-  EditTheme theme;
 
  private:
   class Ruler;

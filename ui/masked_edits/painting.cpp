@@ -1,5 +1,6 @@
 // Measuring, scrolling and drawing a masked edit. Only WM_PAINT draws; all else marks what has changed.
-#include "siblings/window_utilities.h"
+#include <utility>
+
 #include "ui/masked_edits/masked_edit.h"
 #include "zqkrnl/ctlinst.h"
 #include "zqkrnl/wutwindow.h"
@@ -9,8 +10,6 @@ using namespace platform;
 namespace {
 
 constexpr int32_t kSideMargin = 3, kCaretWidth = 2;
-
-bool HasThemedLook() { return siblings::WndUtilIsThemed() != 0; }
 
 }  // namespace
 
@@ -69,7 +68,6 @@ void _FmtCtlS::SetFont(Handle new_font) {
 Rect _FmtCtlS::TextArea() const {
   Rect client;
   GetClientRect(window, client);
-  if (HasThemedLook()) return client.Shrunk(1, 1);
   return {kSideMargin, top_margin_, client.right - kSideMargin, client.bottom - bottom_margin_};
 }
 
@@ -130,8 +128,7 @@ void _FmtCtlS::ShowCaretPosition() {
   first_visible_ = std::min(first_visible_, caret);
   if (first_visible_ != former) InvalidateRect(window, nullptr, false);
   if (!has_caret_) return;
-  const int32_t x = ruler.Width(first_visible_, caret);
-  HasThemedLook() ? SetCaretPos(x, 1) : SetCaretPos(x + kSideMargin, top_margin_);
+  SetCaretPos(ruler.Width(first_visible_, caret) + kSideMargin, top_margin_);
 }
 
 void _FmtCtlS::MakeCaret() {
@@ -173,17 +170,14 @@ void _FmtCtlS::Draw(Handle context, const Rect& dirty) const {
   const Ruler ruler(*this);
   const int32_t behind = ruler.EndOfFit(first_visible_, UsableWidth());
   const std::u16string_view visible = ruler.Run(first_visible_, behind);
-  if (Rect area = TextArea(); theme) {
-    theme.DrawText(context, visible, kFlags, area);
-  } else {
-    DrawTextW(context, visible.data(), static_cast<int32_t>(visible.size()), area, kFlags);
-  }
+  Rect area = TextArea();
+  DrawTextW(context, visible.data(), static_cast<int32_t>(visible.size()), area, kFlags);
 
   if (!HasSelection() || !(HasFocus() || always_shows_selection_)) return;
   const int32_t start = std::max(SelectionStart(), first_visible_), stop = std::min(SelectionEnd(), behind);
   if (start >= stop) return;
   const std::u16string_view selected = ruler.Run(start, stop);
-  Rect area = AreaOf(start, stop, ruler);
+  area = AreaOf(start, stop, ruler);
   FillRect(context, area, GetSysColorBrush(COLOR_HIGHLIGHT));
   SetTextColor(context, GetSysColor(COLOR_HIGHLIGHTTEXT));
   DrawTextW(context, selected.data(), static_cast<int32_t>(selected.size()), area, kFlags);
@@ -196,5 +190,4 @@ void _FmtCtlS::Paint() {
   if (!context) return;
   Draw(context, paint.area);
   EndPaint(window, paint);
-  if (theme) theme.DrawBorder(window);
 }

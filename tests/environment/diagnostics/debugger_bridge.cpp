@@ -149,15 +149,12 @@ TEST_F(DebuggerBridge, ALockedProgramShowsTechnicalInformation) {
 }
 
 TEST_F(DebuggerBridge, DescribesCodeAddresses) {
-  siblings::WndUtilSetDescriber([](const void* address, siblings::CodePlace& place) {
-    place = {u"host", 10, 0xA3F0};
-    return address != nullptr;
-  });
+  const void* address = reinterpret_cast<const void*>(&IdsDescribeCodeAddrV);
   char16_t text[40];
-  IdsDescribeCodeAddrV(text, text, 40);
-  EXPECT_EQ(Text(text), u"host#0A Ofs:0000A3F0");
-  IdsDescribeCodeAddrV(text, text, 7);
-  EXPECT_EQ(Text(text), u"host#0");
+  IdsDescribeCodeAddrV(address, text, 40);
+  EXPECT_THAT(platform::Utf8(text), testing::MatchesRegex("test_environment#0. Ofs:[0-9A-F]{8}"));
+  IdsDescribeCodeAddrV(address, text, 7);
+  EXPECT_EQ(Text(text), u"test_e");
   IdsDescribeCodeAddrV(nullptr, text, 40);
   EXPECT_EQ(Text(text), u"???");
 }

@@ -256,8 +256,6 @@ TEST_F(WindowServices, BrushesAreKeptUntilTheColoursChangeOrTheInstanceEnds) {
   PlanFailure({.operation = Operation::kBrush, .fail = 1});
   EXPECT_EQ(WutGetSysColorBrushH(1), nullptr);
   ExpectInternalError();
-  siblings::WndUtilSetLook(0, true);
-  EXPECT_EQ(WutGetSysColorBrushH(20), GetSysColorBrush(20));
   instance_.reset();
   EXPECT_FALSE(DeleteObject(second));
 }

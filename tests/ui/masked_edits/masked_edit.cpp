@@ -1,7 +1,6 @@
 // The masked edit under keys, mouse and messages.
 #include <random>
 
-#include "platform/desktop/drawing/theme.h"
 #include "tests/ui/masked_edits/with_edit.h"
 
 namespace {
@@ -188,21 +187,6 @@ TEST_F(MaskedEdit, APasswordIsNeitherDrawnNorCopied) {
     Send(edit, WM_CUT);
     EXPECT_EQ(driver::ClipboardText(), u"");
   }
-}
-
-TEST_F(MaskedEdit, TheThemeDrawsTheEdge) {
-  edit = CreateWindowExW(WS_EX_CLIENTEDGE, kMaskedEditClass, u"a&b", WS_CHILD | WS_VISIBLE, 0, 0, 90, 24,
-                         parent, kId, nullptr, nullptr);
-  driver::Pump();
-  const Picture plain = driver::TakePicture(edit);
-  SwitchVisualStyles(true);
-  DllMain(nullptr, 1, nullptr);
-  Send(edit, WM_THEMECHANGED);
-  EXPECT_EQ(DrawnTexts(edit).at(0).first, u"a&b");
-  EXPECT_EQ(driver::TakePicture(edit).pixels[0], plain.pixels[0]) << "all borders look alike";
-  SwitchVisualStyles(false);
-  driver::Pump();
-  EXPECT_EQ(driver::TakePicture(edit).pixels, plain.pixels);
 }
 
 TEST_F(MaskedEdit, TheParentMayDestroyItAtAnyTime) {
