@@ -81,6 +81,10 @@ function(zq_kernel_library)
   install(FILES ${PROJECT_BINARY_DIR}/zqkrnl.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
 endfunction()
 
+# What tests, benchmarks and fuzzers see of the kernel from inside, and how they plan what happens to it.
+set(ZQ_WITNESSES database.cpp desktop_driver.cpp desktop_steps.cpp reset_all.cpp)
+list(TRANSFORM ZQ_WITNESSES PREPEND ${PROJECT_SOURCE_DIR}/tests/support/)
+
 # tests/support/*.cpp are part of every test program.
 function(zq_test_support)
   file(GLOB sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/support/*.cpp)
@@ -121,6 +125,6 @@ function(zq_layer_bench layer)
     return()
   endif()
   add_executable(bench_${layer} ${sources} ${PROJECT_SOURCE_DIR}/bench/touched_memory.cpp
-    ${PROJECT_SOURCE_DIR}/tests/support/desktop_steps.cpp)
+    ${ZQ_WITNESSES})
   target_link_libraries(bench_${layer} PRIVATE zq_objects benchmark::benchmark_main)
 endfunction()

@@ -8,8 +8,6 @@
 #include <optional>
 #include <thread>
 
-#include "platform/test_hooks.h"
-
 namespace platform {
 namespace {
 
@@ -69,12 +67,6 @@ bool StoreMoment(int64_t moment, FileTime& result) {
   result = FileTime::From(static_cast<uint64_t>(moment));
   return true;
 }
-
-const ResetStep reset{[](std::vector<std::string>&) {
-  RunClock();
-  SetTimeZone({});
-  slept_milliseconds = 0;
-}};
 
 }  // namespace
 

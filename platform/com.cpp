@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <mutex>
 
-#include "platform/test_hooks.h"
-
 namespace platform {
 namespace {
 
@@ -19,13 +17,6 @@ RunningObjectTable& Table() {
   static auto* table = new RunningObjectTable;
   return *table;
 }
-
-const ResetStep reset{[](std::vector<std::string>& left_open) {
-  std::lock_guard guard(Table().mutex);
-  if (initialize_count != 0) left_open.push_back("COM start");
-  initialize_count = 0;
-  Table().objects.clear();
-}};
 
 }  // namespace
 

@@ -19,7 +19,6 @@
 #include <atomic>
 #include <mutex>
 
-#include "platform/test_hooks.h"
 #include "platform/threads.h"
 
 namespace platform {
@@ -132,11 +131,6 @@ class FaultStack {
   stack_t former_{};
   void* memory_ = nullptr;
 };
-
-const ResetStep reset{[](std::vector<std::string>&) {
-  SetUnhandledExceptionFilter(nullptr);
-  time_limit = kTimeLimit;
-}};
 
 }  // namespace
 

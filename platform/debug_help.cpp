@@ -29,7 +29,6 @@
 #include "platform/files.h"
 #include "platform/memory.h"
 #include "platform/process.h"
-#include "platform/test_hooks.h"
 
 extern "C" void* __libc_stack_end;
 
@@ -39,12 +38,6 @@ namespace {
 std::atomic<uint32_t> dumps_written = 0;
 std::atomic<uint32_t> symbol_starts = 0;
 std::atomic<DebugHelp*> replaced_help = nullptr;
-
-const ResetStep reset{[](std::vector<std::string>&) {
-  dumps_written = 0;
-  symbol_starts = 0;
-  replaced_help = nullptr;
-}};
 
 // The calls of this thread, the newest first.
 struct Trace {

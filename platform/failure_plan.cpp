@@ -3,7 +3,6 @@
 #include <mutex>
 #include <vector>
 
-#include "platform/test_hooks.h"
 #include "platform/text.h"
 
 namespace platform {
@@ -44,8 +43,6 @@ bool Covers(const PlannedFailure& failure, Operation operation, std::u16string_v
   }
   return failure.operation == operation && FindNoCase(name, failure.name_part) != name.npos;
 }
-
-const ResetStep reset{[](std::vector<std::string>&) { ClearFailurePlan(); }};
 
 }  // namespace
 

@@ -27,7 +27,6 @@
 #include "platform/modules.h"
 #include "platform/paths.h"
 #include "platform/sharing.h"
-#include "platform/test_hooks.h"
 #include "platform/text.h"
 
 namespace platform {
@@ -208,15 +207,6 @@ struct Search : Object {
   std::vector<FolderEntry> entries;
   size_t next = 0;
 };
-
-const ResetStep reset([](std::vector<std::string>& left_open) {
-  pretend_simple_file_system = false;
-  for (const OpenFile& file : OpenFiles()) left_open.push_back("file " + Utf8(file.path));
-  std::vector<std::string> already_named;
-  CloseLeftOpen("file", already_named);
-  for (const OpenFile& file : OpenFiles()) CloseDescriptor(file.descriptor);
-  CloseLeftOpen("search", left_open);
-});
 
 // ---- Copying and replacing
 

@@ -24,7 +24,6 @@
 #include "platform/handles.h"
 #include "platform/host_library.h"
 #include "platform/process.h"
-#include "platform/test_hooks.h"
 #include "platform/text.h"
 
 namespace platform {
@@ -55,11 +54,6 @@ const Curl* TheCurl() {
   static const bool is_ready = curl && curl.curl_global_init(CURL_GLOBAL_DEFAULT) == CURLE_OK;
   return is_ready ? &curl : nullptr;
 }
-
-const ResetStep reset{[](std::vector<std::string>& left_open) {
-  for (auto kind : {"HTTP request", "HTTP connection", "HTTP session"}) CloseLeftOpen(kind, left_open);
-  HttpSettings() = {};
-}};
 
 // Writing to a connection that the server has closed would end the process by a signal.
 class WithoutPipeSignal {

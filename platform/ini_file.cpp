@@ -21,7 +21,6 @@
 #include "platform/paths.h"
 #include "platform/runtime_files.h"
 #include "platform/sharing.h"
-#include "platform/test_hooks.h"
 #include "platform/text.h"
 
 namespace platform {
@@ -180,11 +179,6 @@ KeptFiles& Kept() {
   static KeptFiles& kept = *new KeptFiles;
   return kept;
 }
-
-const ResetStep reset([](std::vector<std::string>&) {
-  std::lock_guard lock(Kept().mutex);
-  Kept().by_path.clear();
-});
 
 bool GetStamp(const std::string& host_path, Stamp& stamp) {
   struct stat status;

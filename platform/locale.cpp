@@ -11,7 +11,6 @@
 
 #include "platform/code_page.h"
 #include "platform/desktop/settings.h"
-#include "platform/test_hooks.h"
 
 namespace platform {
 namespace {
@@ -162,11 +161,6 @@ std::optional<std::u16string> FindItem(uint32_t identifier, LocaleItem item) {
   if (row == std::end(kLocales)) return std::nullopt;
   return std::u16string(row->items[item]);
 }
-
-const ResetStep reset{[](std::vector<std::string>&) {
-  thread_locale = 0;
-  for (auto& value : TheFreeLocale()) value.reset();
-}};
 
 }  // namespace
 

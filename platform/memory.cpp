@@ -11,7 +11,6 @@
 
 #include "platform/failure_plan.h"
 #include "platform/handles.h"
-#include "platform/test_hooks.h"
 
 namespace platform {
 
@@ -141,8 +140,6 @@ struct GlobalBlock final : Object {
   std::atomic<uint32_t> locks{0};
   std::atomic<bool> on_clipboard{false};
 };
-
-const ResetStep reset{[](std::vector<std::string>& left_open) { CloseLeftOpen("global memory", left_open); }};
 
 // An empty block has an address too.
 size_t RoomFor(size_t size) { return std::max<size_t>(size, 1); }

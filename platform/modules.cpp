@@ -21,12 +21,11 @@
 
 #include "platform/code_page.h"
 #include "platform/debug_help.h"
-#include "platform/desktop/drawing/theme.h"
 #include "platform/failure_plan.h"
 #include "platform/handles.h"
 #include "platform/paths.h"
 #include "platform/process.h"
-#include "platform/test_hooks.h"
+#include "platform/resets.h"
 #include "platform/text.h"
 
 namespace platform {
@@ -52,7 +51,6 @@ struct Registry {
   std::vector<std::shared_ptr<Module>> modules;
   std::vector<std::pair<std::u16string, VersionValues>> versions;  // by path
   std::optional<std::vector<Handle>> process_modules;
-  std::vector<std::u16string>* log = nullptr;
 };
 
 Module& AddModule(Registry& registry, RegisteredLibrary library, bool is_registered) {
@@ -68,42 +66,20 @@ void RemoveModule(Registry& registry, Handle handle) {
   std::erase_if(registry.modules, [&](const auto& module) { return module->handle == handle; });
 }
 
-// The debugging help, and what the environment declares present before any code of the process could register
-// it.
-void AddPresentLibraries(Registry& registry) {
+void AddDebugHelp(Registry& registry) {
   for (RegisteredLibrary& library : DebugHelpLibraries()) AddModule(registry, std::move(library), true);
-  std::u16string names;
-  if (!GetEnvironmentText(u"ZQ_PRESENT", names)) return;
-  for (size_t start = 0; start < names.size();) {
-    size_t end = std::min(names.find(u';', start), names.size());
-    if (end > start) AddModule(registry, MakePresentLibrary(names.substr(start, end - start)), true);
-    start = end + 1;
-  }
 }
 
 Registry& TheRegistry() {
   static Registry* registry = [] {
     auto* made = new Registry;
-    AddPresentLibraries(*made);
+    AddDebugHelp(*made);
     return made;
   }();
   return *registry;
 }
 
 // Leaves the kernel, what the host has loaded, and what is always there.
-const ResetStep reset{[](std::vector<std::string>&) {
-  Handle kernel = KernelModule();
-  Registry& registry = TheRegistry();
-  std::lock_guard guard(registry.lock);
-  std::erase_if(registry.modules, [&](const auto& module) {
-    return module->is_registered && module->handle != kernel && RemoveHandle(module->handle);
-  });
-  AddPresentLibraries(registry);
-  registry.versions.clear();
-  registry.process_modules.reset();
-  registry.log = nullptr;
-}};
-
 // ---- Finding a module
 
 bool HasFolder(std::u16string_view path) { return path.find_first_of(u"\\/:") != path.npos; }
@@ -195,13 +171,6 @@ std::shared_ptr<Module> ModuleOrKernel(Handle handle) {
   return FindObject<Module>(handle ? handle : KernelModule());
 }
 
-// The log has its test's lifetime: it is touched under the lock only.
-void Note(std::u16string_view what, std::u16string_view name) {
-  Registry& registry = TheRegistry();
-  std::lock_guard guard(registry.lock);
-  if (registry.log) registry.log->push_back(std::u16string(what) + u" " + std::u16string(name));
-}
-
 Function FoundOrFail(Function function) {
   if (!function) SetLastError(kErrorProcedureNotFound);
   return function;
@@ -272,6 +241,18 @@ std::u16string VersionBlock(const char16_t* path) {
 
 }  // namespace
 
+void ResetModules() {
+  Handle kernel = KernelModule();
+  Registry& registry = TheRegistry();
+  std::lock_guard guard(registry.lock);
+  std::erase_if(registry.modules, [&](const auto& module) {
+    return module->is_registered && module->handle != kernel && RemoveHandle(module->handle);
+  });
+  AddDebugHelp(registry);
+  registry.versions.clear();
+  registry.process_modules.reset();
+}
+
 Handle KernelModule() {
   static Handle kernel = [] {
     std::u16string path = KernelPath();
@@ -285,7 +266,6 @@ Handle KernelModule() {
 // ---- Loading
 
 Handle LoadLibraryW(const char16_t* path) {
-  Note(u"load", path);
   if (Planned(Operation::kLoadLibrary, path).fails) return nullptr;
   std::u16string name = Absolute(path);
   Registry& registry = TheRegistry();
@@ -314,7 +294,6 @@ Handle GetModuleHandleW(const char16_t* path) {
     std::vector<Handle> modules = ProcessModules();
     return modules.empty() ? nullptr : modules.front();
   }
-  Note(u"find", path);
   std::u16string name = Absolute(path);
   Registry& registry = TheRegistry();
   {
@@ -331,7 +310,6 @@ Handle GetModuleHandleW(const char16_t* path) {
 bool FreeLibrary(Handle handle) {
   auto module = FindObject<Module>(handle);
   if (!module) return false;
-  Note(u"free", module->library.path);
   void* library;
   {
     Registry& registry = TheRegistry();
@@ -350,7 +328,6 @@ bool FreeLibrary(Handle handle) {
 Function GetProcAddress(Handle handle, const char* name) {
   auto module = ModuleOrKernel(handle);
   if (!module) return nullptr;
-  Note(u"look up", Utf16(name));
   return FindEntry(*module, module->library.named, std::string(name), name);
 }
 
@@ -358,7 +335,6 @@ Function GetProcAddress(Handle handle, uint32_t number) {
   auto module = ModuleOrKernel(handle);
   if (!module) return nullptr;
   std::string symbol = "ord" + std::to_string(number);
-  Note(u"look up", Utf16(symbol));
   return FindEntry(*module, module->library.numbered, number, symbol);
 }
 
@@ -504,12 +480,6 @@ uint32_t GetModuleBaseNameW(char16_t* buffer, uint32_t size) {
 }
 
 // ---- For tests
-
-void LogModuleCalls(std::vector<std::u16string>* log) {
-  Registry& registry = TheRegistry();
-  std::lock_guard guard(registry.lock);
-  registry.log = log;
-}
 
 void SetProcessModules(std::optional<std::vector<Handle>> modules) {
   Registry& registry = TheRegistry();

@@ -22,7 +22,7 @@
 
 #include "platform/code_page.h"
 #include "platform/desktop/settings.h"
-#include "platform/test_hooks.h"
+#include "platform/resets.h"
 #include "platform/text.h"
 
 namespace platform {
@@ -168,11 +168,6 @@ void Places::SetDefaults() {
   current_root = holder->name;
 }
 
-const ResetStep reset([](std::vector<std::string>&) {
-  std::lock_guard lock(ThePlaces().mutex);
-  ThePlaces().SetDefaults();
-});
-
 // ---- From a text to a root and names
 
 struct ParsedPath {
@@ -313,6 +308,11 @@ bool CopyPiece(std::u16string_view text, char16_t (&room)[size]) {
 }
 
 }  // namespace
+
+void ResetPlaces() {
+  std::lock_guard lock(ThePlaces().mutex);
+  ThePlaces().SetDefaults();
+}
 
 HostPath ToHostPath(std::u16string_view path, PathUse use) {
   if (IsRawPrinter(path)) return {.error = kErrorFileNotFound};  // no file that could be deleted or moved

@@ -21,7 +21,7 @@
 #include "platform/desktop/viewer.h"
 #include "platform/modules.h"
 #include "platform/paths.h"
-#include "platform/test_hooks.h"
+#include "platform/resets.h"
 #include "platform/text.h"
 
 namespace platform {
@@ -44,19 +44,6 @@ std::atomic<const std::u16string*> replaced_command_line{nullptr};
 std::atomic<TerminateHook> terminate_hook{nullptr};
 std::atomic<uint32_t> debug_breaks{0};
 std::atomic<uint32_t> window_station_flags{0};
-
-const ResetStep reset{[](std::vector<std::string>&) {
-  {
-    std::lock_guard guard(TheReplaced().mutex);
-    TheReplaced().computer_name.clear();
-    TheReplaced().module_names.clear();
-    TheReplaced().version.reset();
-  }
-  replaced_command_line = nullptr;
-  terminate_hook = nullptr;
-  debug_breaks = 0;
-  window_station_flags = 0;
-}};
 
 // ---- The host's answers
 
@@ -159,6 +146,19 @@ std::optional<std::u16string_view> InsertText(const char16_t* insert,
 }
 
 }  // namespace
+
+void ResetReplacedAnswers() {
+  {
+    std::lock_guard guard(TheReplaced().mutex);
+    TheReplaced().computer_name.clear();
+    TheReplaced().module_names.clear();
+    TheReplaced().version.reset();
+  }
+  replaced_command_line = nullptr;
+  terminate_hook = nullptr;
+  debug_breaks = 0;
+  window_station_flags = 0;
+}
 
 // ---- Names
 

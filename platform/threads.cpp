@@ -9,7 +9,6 @@
 #include <utility>
 
 #include "platform/handles.h"
-#include "platform/test_hooks.h"
 
 namespace platform {
 
@@ -72,12 +71,6 @@ struct Event final : Object {
   uint32_t waiters = 0, released = 0;  // released: those of the waiters that have yet to wake
   bool is_set = false, is_closed = false;
 };
-
-const ResetStep reset{[](std::vector<std::string>& left_open) {
-  CloseLeftOpen("event", left_open);
-  wait_limit = 0;
-  given_up_waits = 0;
-}};
 
 }  // namespace
 

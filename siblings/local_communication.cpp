@@ -6,7 +6,6 @@
 
 #include "platform/desktop/windows/window.h"
 #include "platform/handles.h"
-#include "platform/test_hooks.h"
 #include "zqkrnl/wutsupervisor.h"
 
 namespace siblings {
@@ -26,11 +25,6 @@ struct Channel final : platform::Object {
   std::deque<Bytes> waiting;
   std::deque<CommAnswer> answers;
 };
-
-const platform::ResetStep reset{[](std::vector<std::string>& left_open) {
-  platform::CloseLeftOpen("channel", left_open);
-  platform::CloseLeftOpen("packet", left_open);
-}};
 
 class SupervisorWindow final : public platform::Control {
  public:

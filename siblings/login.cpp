@@ -8,7 +8,6 @@
 #include "platform/desktop/dialogs/modal.h"
 #include "platform/desktop/dialogs/unseen.h"
 #include "platform/process.h"
-#include "platform/test_hooks.h"
 #include "platform/text.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/prot.h"
@@ -41,8 +40,6 @@ constexpr Wording kRefusal{u"Utilisateur inconnu ou mot de passe incorrect.",
 
 constexpr Wording kNoUser{u"Personne ne voit le dialogue. Définissez ZQ_USER et ZQ_PASSWORD.",
                           u"Nobody can see the dialog. Set ZQ_USER and ZQ_PASSWORD."};
-
-const ResetStep reset{[](std::vector<std::string>&) { LoginAnswers() = {}; }};
 
 struct Entry {
   char16_t user[kLoginCodeSize], company[kLoginCodeSize];

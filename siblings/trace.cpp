@@ -117,16 +117,16 @@ void Put(const TraceChannel* channel, std::u16string_view text) {
   }
 }
 
-const platform::ResetStep reset{[](std::vector<std::string>&) {
+}  // namespace
+
+void ResetTrace() {
   Trace& trace = TheTrace();
   std::lock_guard guard(trace.lock);
   trace.collected = nullptr;
   trace.levels.clear();
   for (Channel& channel : trace.channels) channel.level = 0;
   trace.ReadLevels();
-}};
-
-}  // namespace
+}
 
 ResultCode TraceInitTaskF(uint32_t) { return kSuccess; }
 

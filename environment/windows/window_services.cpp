@@ -1,6 +1,5 @@
 // The Wut module's block, and the window services but for placement: cursor, messages, clipboard, texts,
 // brushes, fonts.
-#include <atomic>
 #include <bit>
 #include <cstdio>
 #include <cstring>
@@ -34,9 +33,6 @@ constexpr size_t kMostResourceTextLength = 1024;
 constexpr int32_t kPointsOfAnInch = 72;
 constexpr uint32_t kCursors[] = {IDC_ARROW, IDC_IBEAM, IDC_WAIT};                        // by kind
 constexpr Point kDesignScreens[] = {{640, 480}, {800, 600}, {1024, 768}, {1280, 1024}};  // from 1
-
-enum class Interactive { kNotKnown, kYes, kNo };
-std::atomic<Interactive> interactive{Interactive::kNotKnown};
 
 WindowServiceState* State() { return window_service_states.Current(); }
 
@@ -183,10 +179,8 @@ uint32_t WutIncFocusCountU() { return State() ? ++State()->focus_count : 0; }
 uint32_t WutDecFocusCountU() { return State() ? --State()->focus_count : 0; }
 
 bool WutIsProcessInteractiveB() {
-  if (interactive == Interactive::kNotKnown) {
-    interactive = GetWindowStationFlags() & WSF_VISIBLE ? Interactive::kYes : Interactive::kNo;
-  }
-  return interactive == Interactive::kYes;
+  static const bool is_interactive = GetWindowStationFlags() & WSF_VISIBLE;
+  return is_interactive;
 }
 
 void WutSetDefIconV(void* icon) {

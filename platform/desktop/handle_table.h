@@ -27,7 +27,6 @@ enum class HandleKind : uint8_t {
   kDeviceContext,
   kDrawingObject,
   kPrinter,
-  kTheme,
 };
 
 #pragma GCC visibility push(hidden)

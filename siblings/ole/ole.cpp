@@ -8,7 +8,6 @@
 #include "platform/com.h"
 #include "platform/desktop/graphics.h"
 #include "platform/modules.h"
-#include "platform/test_hooks.h"
 #include "siblings/tasks.h"
 #include "zqkrnl/mem.h"
 #include "zqkrnl/prg.h"
@@ -51,11 +50,6 @@ Classes& TheClasses() {
   static auto& classes = *new Classes;
   return classes;
 }
-
-const ResetStep reset{[](std::vector<std::string>&) {
-  std::lock_guard guard(TheClasses().lock);
-  TheClasses().entries.clear();
-}};
 
 Hosted* Find(OleControl control) {
   OleState* state = states.Current();

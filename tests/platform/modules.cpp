@@ -135,30 +135,6 @@ TEST_F(ModuleTest, ALoadedFileIsFoundThroughEveryDriveThatLeadsToIt) {
   FreeLibrary(sums);
 }
 
-TEST_F(ModuleTest, TheEnvironmentCanDeclareLibrariesPresent) {
-  EXPECT_EQ(LoadLibraryW(u"uxtheme.dll"), nullptr);
-  setenv("ZQ_PRESENT", ";other.dll;uxtheme.dll", 1);
-  ResetAll();
-  EXPECT_NE(LoadLibraryW(u"other.dll"), nullptr);
-  EXPECT_TRUE(FreeLibrary(LoadLibraryW(u"UXTHEME.DLL")));
-  unsetenv("ZQ_PRESENT");
-}
-
-TEST_F(ModuleTest, LoadsAndLookUpsAreNotedInOrder) {
-  std::vector<std::u16string> log;
-  LogModuleCalls(&log);
-  Handle library = RegisterLibrary({u"C:\\a.dll", {}, {}});
-  LoadLibraryW(u"C:\\a.dll");
-  GetProcAddress(library, "RunF");
-  GetProcAddress(library, 3);
-  FreeLibrary(library);
-  LoadLibraryW(u"uxtheme.dll");
-  LogModuleCalls(nullptr);
-  LoadLibraryW(u"late.dll");
-  EXPECT_EQ(log, (std::vector<std::u16string>{u"load C:\\a.dll", u"look up RunF", u"look up ord3",
-                                              u"free C:\\a.dll", u"load uxtheme.dll"}));
-}
-
 TEST_F(ModuleTest, EachModuleHasStringsOfItsOwnAndLaterTablesHold) {
   static constexpr StringResource kFirst[] = {{3, u"three"}, {900, u"nine hundred"}, {70000, u"much"}};
   static constexpr StringResource kLater[] = {{1, u"one"}, {900, u"other"}};

@@ -4,7 +4,12 @@
 #include "platform/desktop/windows/window.h"
 
 namespace platform::driver::step {
+
+void DoNext(std::vector<Step> steps);  // before those that are queued (desktop_driver.cpp)
+
 namespace {
+
+void Complain(const char* text) { witness->HearComplaint(text); }
 
 constexpr int32_t kComboList = 1000, kComboEdit = 1001;
 
@@ -98,6 +103,16 @@ Step ClickColumn(int32_t id, int32_t column) {
   });
 }
 
+static Step ChooseEntry(MenuChoice choice) {
+  return [choice = std::move(choice)](const ModalInfo&) {
+    if (Modal* menu = InnermostModal(); !menu || !menu->Choose(choice))
+      Complain("a step found no menu entry to choose");
+  };
+}
+
+Step Choose(uint32_t command) { return ChooseEntry({command, {}}); }
+Step ChoosePath(std::vector<std::u16string> path) { return ChooseEntry({0, std::move(path)}); }
+
 Step Key(uint32_t key, std::vector<uint32_t> with) {
   return [=](const ModalInfo&) {
     for (uint32_t held : with) HoldKey(held);
@@ -120,7 +135,7 @@ Step Wait(uint32_t milliseconds) {
 
 Step Close() {
   return [](const ModalInfo& modal) {
-    modal.kind == ModalKind::kMenu ? DismissInnermost()
+    modal.kind == ModalKind::kMenu ? InnermostModal()->Dismiss()
                                    : void(PostMessageW(modal.window, WM_SYSCOMMAND, SC_CLOSE, 0));
   };
 }

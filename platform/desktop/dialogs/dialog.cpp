@@ -216,7 +216,7 @@ int64_t DialogBoxParamW(Handle module, uint32_t number, Handle owner, DialogProc
   const int64_t value = layout ? RunDialog({*layout, language, owner, procedure, argument, module,
                                             driver::ModalKind::kDialog, number})
                                : kNoAnswer;
-  LogDialog({number, value});
+  if (witness) witness->SeeDialog({number, value});
   return value;
 }
 

@@ -2,6 +2,7 @@
 // answer needs no memory: the box may be the one that says that there is none left.
 #include "platform/desktop/dialogs/message_box.h"
 
+#include <array>
 #include <new>
 
 #include "platform/code_page.h"
@@ -59,35 +60,22 @@ constexpr ButtonName kButtonNames[] = {{u"OK", u"OK"},
                                        {u"Yes", {u"&Oui", u"&Yes"}},
                                        {u"No", {u"&Non", u"&No"}}};
 
-struct Boxes {
-  std::vector<LoggedBox> log;
-  std::vector<int32_t> next_answers;
-  std::u16string captions[std::size(kButtonNames)];
-};
+using Captions = std::array<std::u16string, std::size(kButtonNames)>;
 
-Boxes& TheBoxes() {  // under the lock
-  alignas(Boxes) static std::byte room[sizeof(Boxes)];
-  static Boxes& boxes = *new (room) Boxes;
-  return boxes;
+Captions& ChosenCaptions() {  // under the lock
+  alignas(Captions) static std::byte room[sizeof(Captions)];
+  static Captions& captions = *new (room) Captions;
+  return captions;
 }
 
 std::u16string CaptionIn(Language language, int32_t answer) {
   const ButtonName& name = kButtonNames[answer - IDOK];
   {
     DesktopLock lock;
-    if (const std::u16string& set = TheBoxes().captions[answer - IDOK]; !set.empty()) return set;
+    if (const std::u16string& set = ChosenCaptions()[answer - IDOK]; !set.empty()) return set;
   }
   const std::string setting = DesktopSetting(u"Buttons", name.key);
   return setting.empty() ? name.caption.In(language) : Utf16(setting);
-}
-
-int32_t TakeNextAnswer() {  // 0: there is none
-  DesktopLock lock;
-  std::vector<int32_t>& next = TheBoxes().next_answers;
-  if (next.empty()) return 0;
-  const int32_t answer = next.front();
-  next.erase(next.begin());
-  return answer;
 }
 
 // ---- The layout, in dialog units
@@ -203,7 +191,7 @@ class BoxLayout {
 int32_t ShowBox(Language language, Handle owner, const char16_t* text, const char16_t* title,
                 uint32_t style) {
   if (!CanBeAnswered()) {
-    LogUnanswered({driver::ModalKind::kMessageBox, nullptr, 0, title, text});
+    if (witness) witness->SeeUnanswered({driver::ModalKind::kMessageBox, nullptr, 0, title, text});
     return -1;
   }
   const BoxLayout box(language, text, title, style);
@@ -228,7 +216,7 @@ int32_t MessageBoxIn(Language language, Handle owner, const char16_t* text, cons
                      uint32_t style) {
   if (!text) text = u"";
   if (!title) title = u"";
-  int32_t answer = TakeNextAnswer();
+  int32_t answer = witness ? witness->AnswerBox() : 0;
   bool is_seen = true;
   try {
     if (!answer) {
@@ -240,11 +228,7 @@ int32_t MessageBoxIn(Language language, Handle owner, const char16_t* text, cons
   }
   if (answer <= 0) answer = MarkedButton(style, ButtonsOf(style).unmarked);
   if (!is_seen) TellUnseen(title, {text}, answer);
-  try {
-    DesktopLock lock;
-    AddToLog(TheBoxes().log, {owner, title, text, style, answer});
-  } catch (const std::bad_alloc&) {  // the answer matters more
-  }
+  if (witness) witness->SeeBox(owner, title, text, style, answer);
   return answer;
 }
 
@@ -256,19 +240,7 @@ std::u16string ButtonCaption(Language language, int32_t answer) { return Caption
 
 void SetButtonCaption(int32_t answer, std::u16string caption) {
   DesktopLock lock;
-  if (answer >= IDOK && answer <= IDNO) TheBoxes().captions[answer - IDOK] = std::move(caption);
-}
-
-std::vector<LoggedBox>& MessageBoxLog() { return TheBoxes().log; }
-
-void AnswerNextBoxes(std::vector<int32_t> answers) {
-  DesktopLock lock;
-  TheBoxes().next_answers = std::move(answers);
-}
-
-void ResetBoxes() {
-  DesktopLock lock;
-  TheBoxes() = {};
+  if (answer >= IDOK && answer <= IDNO) ChosenCaptions()[answer - IDOK] = std::move(caption);
 }
 
 }  // namespace platform

@@ -7,11 +7,10 @@
 //     bool Choose(const driver::MenuChoice& choice) override { ... }
 //   };
 //   menu.Run({.kind = driver::ModalKind::kMenu, .window = owner, .menu = handle}, is_over, take);
-//   LogMenu({shown, choice});
 #pragma once
 
 #include "platform/desktop/controls/control.h"
-#include "platform/desktop/driver.h"
+#include "platform/desktop/witness.h"
 
 namespace platform {
 
@@ -35,19 +34,8 @@ class Modal {
 // False when neither a person nor a test could even look at it.
 bool CanBeAnswered();
 
-template <class Entry>
-void AddToLog(std::vector<Entry>& log, Entry entry) {
-  if (log.size() >= kMostLogged) log.erase(log.begin(), log.end() - kMostLogged / 2);
-  log.push_back(std::move(entry));
-}
-void LogUnanswered(const driver::ModalInfo& info);
-void LogMenu(driver::LoggedMenu menu);
-void LogDialog(driver::LoggedDialog dialog);
-
-// ---- For steps
-
-void DoNext(std::vector<driver::Step> steps);  // before those that are queued
-void DismissInnermost();
+// The innermost one that is open on the calling thread, or null.
+Modal* InnermostModal();
 
 // ---- For the queue, when the thread would wait in a loop of the desktop or in one of the program. Both
 // answer whether they did something.

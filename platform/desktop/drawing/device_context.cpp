@@ -12,7 +12,7 @@
 #include "platform/desktop/windows/window.h"
 #include "platform/failure_plan.h"
 #include "platform/process.h"
-#include "platform/test_hooks.h"
+#include "platform/resets.h"
 
 namespace platform {
 namespace {
@@ -143,22 +143,6 @@ Handle Replace(Selected<T>& selected, Handle handle, T object) {
   return former;
 }
 
-const ResetStep reset{[](std::vector<std::string>& left_open) {
-  DestroyOwnWindows();  // they close what they hold
-  {
-    DesktopLock lock;
-    contexts.CloseLeftOpen("device context", left_open);
-    objects.CloseLeftOpen("drawing object", left_open,
-                          [](const ObjectEntry& entry) { return !entry.belongs_to_system; });
-  }
-  std::copy(kDefaultColors.begin(), kDefaultColors.end(), Colors().begin());
-  SetScreenTraits({});
-  std::lock_guard lock(TheScreen().lock);
-  TheScreen().nearest_colors.clear();
-  RecordDrawing(true);  // forgets the last record
-  RecordDrawing(false);
-}};
-
 // Outline with the pen, inside with the brush. Without a corner (in logical units) it is an ellipse.
 bool DrawShape(Handle context, const Rect& area, std::optional<Point> corner) {
   DeviceContext* dc = FindDeviceContext(context);
@@ -184,6 +168,22 @@ bool DrawShape(Handle context, const Rect& area, std::optional<Point> corner) {
 }
 
 }  // namespace
+
+void ResetDrawing(std::vector<std::string>& left_open) {
+  DestroyOwnWindows();  // they close what they hold
+  {
+    DesktopLock lock;
+    contexts.CloseLeftOpen("device context", left_open);
+    objects.CloseLeftOpen("drawing object", left_open,
+                          [](const ObjectEntry& entry) { return !entry.belongs_to_system; });
+  }
+  std::copy(kDefaultColors.begin(), kDefaultColors.end(), Colors().begin());
+  SetScreenTraits({});
+  std::lock_guard lock(TheScreen().lock);
+  TheScreen().nearest_colors.clear();
+  RecordDrawing(true);  // forgets the last record
+  RecordDrawing(false);
+}
 
 // ---- Objects
 

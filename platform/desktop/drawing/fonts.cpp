@@ -13,7 +13,7 @@
 #include "platform/code_page.h"
 #include "platform/desktop/drawing/drawing.h"
 #include "platform/failure_plan.h"
-#include "platform/test_hooks.h"
+#include "platform/resets.h"
 #include "platform/text.h"
 
 namespace platform {
@@ -205,15 +205,15 @@ bool UsesInstalledFonts() {
   return !Cache().fixed_metrics && HasInstalledFonts();
 }
 
-const ResetStep reset{[](std::vector<std::string>&) {
+}  // namespace
+
+void ResetFonts() {
   FontCache& cache = Cache();
   std::lock_guard lock(cache.lock);
   cache.fonts.clear();
   cache.fixed_metrics = false;
   cache.cells.clear();
-}};
-
-}  // namespace
+}
 
 // ---- Sized fonts
 

@@ -3,10 +3,10 @@
 #include "platform/desktop/menus/menu.h"
 
 #include "platform/code_page.h"
-#include "platform/desktop/driver.h"
 #include "platform/desktop/resource.h"
+#include "platform/desktop/witness.h"
 #include "platform/failure_plan.h"
-#include "platform/test_hooks.h"
+#include "platform/resets.h"
 #include "platform/text.h"
 
 namespace platform {
@@ -32,13 +32,6 @@ namespace {
 
 constinit HandleTable<Menu> menus{HandleKind::kMenu};
 constinit HandleTable<std::vector<Accelerator>> accelerator_tables{HandleKind::kAccelerators};
-uint32_t bar_draws = 0;
-
-const ResetStep reset{[](std::vector<std::string>& left_open) {
-  DestroyOwnWindows();  // theirs go with them
-  DesktopLock lock;
-  menus.CloseLeftOpen("menu", left_open);
-}};
 
 struct EntryPlace {
   Menu* menu = nullptr;
@@ -97,6 +90,12 @@ int32_t ChangeFlag(Handle menu, uint32_t item, uint32_t flags, uint32_t bit) {
 }
 
 }  // namespace
+
+void ResetMenus(std::vector<std::string>& left_open) {
+  DestroyOwnWindows();  // theirs go with them
+  DesktopLock lock;
+  menus.CloseLeftOpen("menu", left_open);
+}
 
 std::optional<Menu> CopyOfMenu(Handle handle) {
   DesktopLock lock;
@@ -255,7 +254,7 @@ Handle GetMenu(Handle handle) {
 
 bool DrawMenuBar(Handle handle) {
   DesktopLock lock;
-  ++bar_draws;
+  if (witness) witness->SeeMenuBarDrawn();
   Window* window = FindWindow(handle);
   if (!window || !window->thread) return false;
   InvalidateFrame(*window);
@@ -323,16 +322,6 @@ std::string driver::PrintMenu(Handle menu) {
   std::string text;
   PrintEntries(menus.Find(menu), 0, text);
   return text;
-}
-
-uint32_t driver::MenuBarDraws() {
-  DesktopLock lock;
-  return bar_draws;
-}
-
-void ResetMenuBarDraws() {
-  DesktopLock lock;
-  bar_draws = 0;
 }
 
 }  // namespace platform

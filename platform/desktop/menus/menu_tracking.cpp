@@ -342,7 +342,7 @@ bool OpenMenu::Track() {
   }
   levels_.clear();
   if (CurrentThread().capture == owner_) ReleaseCapture();
-  if (is_shown) LogMenu({std::move(shown_), choice_.value_or(0)});
+  if (is_shown && witness) witness->SeeMenu({std::move(shown_), choice_.value_or(0)});
   if (choice_)
     PostMessageW(owner_, is_system_ ? WM_SYSCOMMAND : WM_COMMAND, is_system_ ? *choice_ : LowWord(*choice_),
                  0);

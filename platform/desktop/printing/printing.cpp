@@ -24,7 +24,7 @@
 #include "platform/memory.h"
 #include "platform/paths.h"
 #include "platform/process.h"
-#include "platform/test_hooks.h"
+#include "platform/resets.h"
 #include "platform/text.h"
 
 namespace platform {
@@ -316,7 +316,9 @@ std::shared_ptr<PrinterDevice> FindDevice(Handle context) {
   return dc ? dc->printer : nullptr;
 }
 
-const ResetStep reset{[](std::vector<std::string>& left_open) {
+}  // namespace
+
+void ResetPrinting(std::vector<std::string>& left_open) {
   DestroyOwnWindows();  // they close what they hold
   {
     DesktopLock lock;
@@ -325,9 +327,7 @@ const ResetStep reset{[](std::vector<std::string>& left_open) {
   std::lock_guard lock(ThePrinting().lock);
   ThePrinting().printers.reset();
   ThePrinting().jobs.clear();
-}};
-
-}  // namespace
+}
 
 // ---- Printers
 

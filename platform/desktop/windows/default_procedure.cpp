@@ -3,6 +3,7 @@
 #include "platform/desktop/viewer.h"
 #include "platform/desktop/windows/frame.h"
 #include "platform/desktop/windows/window.h"
+#include "platform/desktop/witness.h"
 #include "platform/text.h"
 
 namespace platform {
@@ -46,7 +47,7 @@ void MoveByMouse(Handle handle, int32_t part, Point pressed) {
   if (IsZoomed(handle)) return;
   Rect start;
   {
-    const bool has_user = HasViewer() || HasIdleHook();
+    const bool has_user = HasViewer() || (witness && witness->ActsWhenIdle());
     DesktopLock lock;
     const Window& window = *FindWindow(handle);
     start = window.place;

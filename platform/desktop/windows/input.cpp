@@ -5,9 +5,9 @@
 #include <map>
 
 #include "platform/clock.h"
-#include "platform/desktop/driver.h"
 #include "platform/desktop/viewer.h"
 #include "platform/desktop/windows/window.h"
+#include "platform/desktop/witness.h"
 
 namespace platform {
 namespace {
@@ -22,8 +22,6 @@ struct Devices {
   uint32_t foreground = 0;        // thread that gets the keys
   uint32_t events = 0;
   Handle cursor = nullptr;
-  uint32_t cursor_changes = 0;
-  std::map<uint32_t, uint32_t> beeps;
 };
 
 Devices& TheDevices() {
@@ -666,7 +664,7 @@ Handle SetCursor(Handle cursor) {
   DesktopLock lock;
   Devices& devices = TheDevices();
   if (cursor == devices.cursor || (cursor && !cursors.Find(cursor))) return devices.cursor;
-  ++devices.cursor_changes;
+  if (witness) witness->SeeCursorChange();
   WakeViewer();
   return std::exchange(devices.cursor, cursor);
 }
@@ -677,20 +675,9 @@ uint32_t driver::CursorShape() {
   return number ? *number : 0;
 }
 
-uint32_t driver::CursorChanges() {
-  DesktopLock lock;
-  return TheDevices().cursor_changes;
-}
-
 bool MessageBeep(uint32_t type) {
-  DesktopLock lock;
-  ++TheDevices().beeps[type];
+  if (witness) witness->HearBeep(type);
   return true;
-}
-
-uint32_t driver::Beeps(uint32_t type) {
-  DesktopLock lock;
-  return TheDevices().beeps[type];
 }
 
 void ResetDevices() {

@@ -6,6 +6,7 @@
 #include "platform/clock.h"
 #include "platform/desktop/drawing/drawing.h"
 #include "platform/desktop/windows/window.h"
+#include "platform/desktop/witness.h"
 
 namespace platform {
 
@@ -276,7 +277,7 @@ void FinishPaint(Window& window, uint32_t begun_before) {
     window.invalid = {};
     window.erase = window.frame_invalid = false;
   }
-  Complain("a window did not begin to paint");
+  if (witness) witness->HearComplaint("a window did not begin to paint");
 }
 
 // ---- Scrolling

@@ -158,8 +158,8 @@ int64_t RunOnThreadOf(Handle handle, const std::function<int64_t()>& work) {
 static int64_t CallWindow(Window& window, const Message& message, bool is_posted) {
   assert(!DesktopLock::IsHeld());
   WindowPin pin(&window);
-  if (notes_messages.load(std::memory_order_relaxed)) [[unlikely]]
-    NoteMessage(window, message, is_posted);
+  if (witness) [[unlikely]]
+    witness->SeeMessage(window, message, is_posted);
   return window.procedure.load(std::memory_order_relaxed)(window.handle, message.message, message.wparam,
                                                           message.lparam);
 }
@@ -316,7 +316,7 @@ bool CanOthersPost() {
 }
 
 void EndStall(ThreadState& thread) {
-  Complain("a thread would have waited for ever");
+  if (witness) witness->HearComplaint("a thread would have waited for ever");
   DesktopLock lock;
   thread.Quit(-1);
 }
@@ -348,7 +348,7 @@ void WaitForWork(ThreadState& thread, uint32_t heard, const Wanted& wanted, uint
                  const std::function<bool()>& is_over = {}) {
   const bool in_modal_loop = is_over != nullptr;
   if (RunNextStep(in_modal_loop)) return;
-  RunIdleHook();
+  if (witness) witness->ActWhenIdle();
   if (thread.doorbell.Rings() != heard || (is_over && is_over()) || DismissUnanswered(in_modal_loop)) return;
   uint32_t until_timer = Doorbell::kNoLimit;
   {

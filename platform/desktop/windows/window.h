@@ -359,19 +359,10 @@ void LeaveInput(Window& window);
 void ReturnInput(Window& window);
 void ForgetInput(const Window& window);  // for ever, without a message
 
-// ---- For tests (driver.h)
+// ---- For tests
 
-extern std::atomic<bool> notes_messages;
-void NoteMessage(const Window& window, const Message& message, bool is_posted);
-void RunIdleHook();  // a thread is about to wait
-bool HasIdleHook();
-void Complain(const char* text);  // about what should not happen
-
-void ResetMenuBarDraws();
 void ResetMetrics();
 void ResetDevices();
-void ResetScript();
-void ResetBoxes();
 
 #pragma GCC visibility pop
 

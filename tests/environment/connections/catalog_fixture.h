@@ -3,7 +3,7 @@
 
 #include <openssl/evp.h>
 
-#include "platform/desktop/desktop.h"
+#include "platform/desktop/driver.h"
 #include "tests/environment/files/file_fixture.h"
 #include "zqkrnl/connection.h"
 #include "zqkrnl/db.h"

@@ -47,11 +47,9 @@ TEST_F(WindowServices, WaitsNest) {
 }
 
 TEST_F(WindowServices, InteractivityIsAskedOnce) {
-  EXPECT_FALSE(WutIsProcessInteractiveB());
   SetWindowStationFlags(WSF_VISIBLE);
-  EXPECT_FALSE(WutIsProcessInteractiveB());
-  EndWindowTest();
-  SetWindowStationFlags(WSF_VISIBLE);
+  EXPECT_TRUE(WutIsProcessInteractiveB());
+  SetWindowStationFlags(0);
   EXPECT_TRUE(WutIsProcessInteractiveB());
 }
 

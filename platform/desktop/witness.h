@@ -1,0 +1,45 @@
+// Who watches the desktop beside its user, and may act and answer in his place: the tests' driver
+// (tests/support/desktop_driver.cpp). Nobody else does, and the desktop itself keeps nothing of what it
+// shows.
+#pragma once
+
+#include "platform/desktop/driver.h"
+
+namespace platform {
+
+#pragma GCC visibility push(hidden)
+
+struct Window;
+
+class Witness {
+ public:
+  // ---- In the user's place
+
+  virtual bool ActsWhenIdle() = 0;  // once more, when a thread is about to wait
+  virtual void ActWhenIdle() = 0;
+  virtual bool CanAnswer() = 0;                         // a modal window
+  virtual bool TakeStep(const driver::ModalInfo&) = 0;  // false: there is none left
+  virtual int32_t AnswerBox() = 0;                      // before it is shown; 0: it shall be
+
+  // ---- Watching
+
+  virtual void SeeMessage(const Window&, const Message&, bool is_posted) = 0;
+  virtual void SeeOpened(const driver::ModalInfo&) = 0;
+  virtual void SeeUnanswered(const driver::ModalInfo&) = 0;
+  virtual void SeeBox(Handle owner, const char16_t* title, const char16_t* text, uint32_t style,
+                      int32_t answer) = 0;
+  virtual void SeeDialog(driver::LoggedDialog) = 0;
+  virtual void SeeMenu(driver::LoggedMenu) = 0;
+  virtual void SeeMenuBarDrawn() = 0;
+  virtual void SeeCursorChange() = 0;
+  virtual void HearBeep(uint32_t type) = 0;
+  virtual void HearComplaint(const char* text) = 0;  // about what should not happen
+
+ protected:
+  ~Witness() = default;
+};
+extern Witness* witness;  // null: nobody; set before there are windows
+
+#pragma GCC visibility pop
+
+}  // namespace platform
