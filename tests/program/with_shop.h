@@ -11,12 +11,17 @@ class WithShop : public WithProgram {
  protected:
   void SetUp() override {
     ASSERT_EQ(VltCreateTablesF(Connect(u"REPOSITORY", u"CREATE=1", kRepository)), kSuccess);
+    if (server::IsInUse()) MakeRepositoryFile();  // the scripts are written for files
     const std::string definitions = Scripts(
         {"standard/actions", "standard/rights", "standard/texts", "repository/shop", "repository/logo",
          "repository/rights", "repository/programs/customers", "repository/programs/orders",
          "repository/programs/products", "repository/programs/suppliers", "repository/finish"});
     ASSERT_EQ(siblings::DbRunScript(kRepository, definitions), u"");
     ASSERT_EQ(siblings::DbRunScript(kData, Scripts({"data/tables", "data/rows"})), u"");
+    if (server::IsInUse()) {
+      server::CopyFile(kRepository);
+      server::CopyFile(kData);
+    }
     std::filesystem::create_directory(folder_ / "cache");
     platform::SetWindowStationFlags(platform::WSF_VISIBLE);
     platform::SetPrinters({{.name = u"PDF", .folder = folder_.string(), .is_default = true}});

@@ -1,0 +1,767 @@
+// An office: users of the real shop, each a process of his own, work on one database. What each of them has
+// typed and saved, and nothing else, must be there at the end of the day.
+//
+// Beside the shop's tables stand plain ones (office_tables.h), in which each deed does what its user means by
+// it. The users take turns, deed by deed, so that a seed repeats the day; and as soon as nothing waits for
+// its commit, both must be the same.
+//
+// OFFICE_SEED takes other days, and OFFICE_DEEDS longer ones. With OFFICE_FREE=1 nobody waits for his turn,
+// and each leaves the others' records alone.
+#include <sys/prctl.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+
+#include <random>
+
+#include "resources/sql_macros.h"
+#include "sample/scripts.h"
+#include "sample/values.h"
+#include "siblings/forms.h"
+#include "tests/program/office_tables.h"
+#include "tests/program/with_shop.h"
+#include "zqkrnl/macro.h"
+
+namespace {
+
+namespace driver = platform::driver;
+using namespace office;
+
+uint32_t FromEnvironment(const char* name, uint32_t usual) {
+  return getenv(name) ? static_cast<uint32_t>(atoi(getenv(name))) : usual;
+}
+
+// ---- What a user has in mind
+
+// As it was read, and as he wants it. A new one was not read, one that he deletes is wanted no more.
+struct Row {
+  Texts read, now;
+  bool HasChanged() const { return read != now; }
+};
+struct Record {
+  Row head;
+  std::vector<Row> lines;
+  bool is_new = false;      // its `read` is what was proposed
+  bool is_touched = false;  // a line came and went: it may pass for changed
+  bool HasChanged() const { return head.HasChanged() || std::ranges::any_of(lines, &Row::HasChanged); }
+  bool IsShown() const { return !head.now.empty(); }
+};
+
+class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
+ protected:
+  // ---- The day
+
+  struct User {
+    pid_t process;
+    int line;  // gets "t" for a turn, "d" for a day of them, "e" for the end; answers "+", or "p" while work
+               // is pending
+  };
+
+  void SpendDay() {
+    WriteMeantTables();
+    std::vector<User> users;
+    for (uint32_t number = 0; number < kUsers; ++number) users.push_back(Hire(number));
+    if (is_free_) {
+      for (User& user : users) Tell(user, 'd');
+      for (User& user : users) Answer(user);
+    }
+    size_t at_work = 0;
+    char answer = '+';
+    for (uint32_t deed = 0; !is_free_ && deed < deeds_ && answer && !HasFailure(); ++deed) {
+      // Who has work pending goes on: the others would wait for him.
+      if (answer == '+') at_work = Below(users.size());
+      Tell(users[at_work], 't');
+      answer = Answer(users[at_work]);
+      // It takes a while on the server.
+      if (answer == '+' && (!server::IsInUse() || deed % 20 == 0)) Compare();
+    }
+    std::swap(users[0], users[at_work]);
+    for (User& user : users) {
+      Tell(user, 'e');
+      int status = 0;
+      waitpid(user.process, &status, 0);
+      EXPECT_EQ(status, 0) << "a user has not come to the end of his day";
+      close(user.line);
+    }
+    if (!HasFailure()) Compare();
+    if (HasFailure()) std::printf("The day of seed %u:\n%s", seed_, Diary().c_str());
+  }
+  static void Tell(const User& user, char what) { send(user.line, &what, 1, MSG_NOSIGNAL); }
+  static char Answer(const User& user) {  // 0: he is gone
+    char answer = 0;
+    return read(user.line, &answer, 1) == 1 ? answer : 0;
+  }
+
+  User Hire(uint32_t number) {
+    int ends[2];
+    EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+    const pid_t process = fork();
+    if (process == 0) {
+      prctl(PR_SET_PDEATHSIG, SIGKILL);
+      number_ = number;
+      random_.seed(seed_ * 10 + number + 1);
+      Work(ends[1]);
+      std::_Exit(0);
+    }
+    close(ends[1]);
+    return {process, ends[0]};
+  }
+
+  static Texts Stored(const Table& table, const string& condition = {}) {
+    return Rows((SelectionOf(table) + condition).c_str());
+  }
+  // For a user with his own work, which may still wait for its commit.
+  Texts Meant(const Table& table, const string& condition = {}) {
+    const string selection = "SELECT * FROM " + string(table.name) + condition;
+    const string query = pending_ ? "BEGIN;" + pending_() + selection + ";ROLLBACK" : selection;
+    Texts rows = siblings::DbLookFromOutside(kMeant, query.c_str());
+    return rows == Texts{"database is locked"} ? Meant(table, condition) : rows;  // by another user's deed
+  }
+
+  void WriteMeantTables() {
+    string script;
+    for (const Table* table : kTables) {
+      script += "CREATE TABLE " + string(table->name) + "(";
+      for (const Column& column : table->columns)
+        script += (&column == &table->columns[0] ? "" : ",") + string(column.name);
+      script += ");";
+      for (const string& row : Stored(*table)) script += Insertion(*table, Split(row));
+    }
+    ASSERT_EQ(siblings::DbRunScript(kMeant, script), u"");
+  }
+
+  void Compare() {
+    for (const Table* table : kTables) {
+      Texts stored = Stored(*table), meant = Meant(*table), wrong, missing;
+      std::ranges::sort(stored);
+      std::ranges::sort(meant);
+      std::ranges::set_difference(stored, meant, std::back_inserter(wrong));
+      std::ranges::set_difference(meant, stored, std::back_inserter(missing));
+      EXPECT_EQ(wrong, missing) << table->name << ": stored, and meant";
+    }
+    EXPECT_THAT(
+        Rows(
+            "SELECT ORDER_ID,TOTAL FROM ORDERS O WHERE ABS(COALESCE(TOTAL,0)-"
+            "(SELECT COALESCE(SUM(QUANTITY*PRICE),0) FROM ORDER_LINES L WHERE L.ORDER_ID=O.ORDER_ID))>0.006"),
+        testing::IsEmpty())
+        << "totals that are not those of the lines";
+  }
+
+  string Diary() const {
+    std::ifstream file(folder_ / "diary");
+    return {std::istreambuf_iterator<char>(file), {}};
+  }
+
+  // ---- A user at work
+
+  void Note(const string& deed) {
+    std::ofstream(folder_ / "diary", std::ios::app) << "  " << number_ << " " << deed << std::endl;
+  }
+  void Expect(bool is_so, const string& what) {
+    if (is_so) return;
+    Note("FAILS: " + what + "\n  boxes: " + testing::PrintToString(Boxes()) + "\n  shown: " + Print(Shown()) +
+         "\n  known: " + Print(record_));
+    std::_Exit(1);
+  }
+  static string Print(const Record& record) {
+    string text = testing::PrintToString(record.head.now);
+    for (const Row& line : record.lines) text += testing::PrintToString(line.now);
+    return text;
+  }
+
+  uint32_t Below(size_t limit) { return static_cast<uint32_t>(random_() % std::max<size_t>(limit, 1)); }
+  template <class T>
+  T OneOf(std::initializer_list<T> all) {
+    return all.begin()[Below(all.size())];
+  }
+
+  void Work(int line) {
+    Arrive();
+    for (char turn; read(line, &turn, 1) == 1;) {
+      if (turn == 'e') return GoHome();
+      for (uint32_t deeds = turn == 'd' ? deeds_ / kUsers : 1; deeds > 0; --deeds) {
+        Act();
+        Settle();
+        const Texts boxes = Boxes();
+        Expect(boxes.empty(), "He didn't expect this: " + testing::PrintToString(boxes));
+        Expect(!record_.IsShown() || IsSame(Shown(), record_), "The screen doesn't show what he has typed.");
+      }
+      const char answer = pending_ ? 'p' : '+';
+      if (write(line, &answer, 1) != 1) return;
+    }
+  }
+
+  void Arrive() {
+    program_ = kPrograms[Below(std::size(kPrograms))];
+    RegisterScripts();
+    Note((number_ ? "BEN starts " : "ANNA starts ") + platform::Utf8(program_->name));
+    Expect(LogIn(program_->name, number_ ? u"BEN" : u"ANNA") == kSuccess, "He cannot start.");
+    CurrentProgram()->commit_delay = is_free_ ? 0 : OneOf({0, 4});
+    PrgProcessActionL(MacroFindMacroByNameU(u"OPENING"), 0);
+    Look();
+  }
+  void GoHome() {
+    Note("goes home");
+    while (!Close()) continue;
+    EndProgram();
+    Settle();
+  }
+
+  void Act() {
+    uint32_t sum = 0;
+    for (const Deed& deed : kDeeds) sum += deed.weight;
+    for (;;) {
+      uint32_t dice = Below(sum);
+      for (const Deed& deed : kDeeds) {
+        if (dice < deed.weight) {
+          if ((this->*deed.act)()) return;
+          break;
+        }
+        dice -= deed.weight;
+      }
+    }
+  }
+
+  void Press(uint32_t key, std::initializer_list<uint32_t> with = {}) {
+    driver::PressKey(key, with);
+    PrgMsgLoopB(false, false);
+  }
+
+  // ---- What he sees
+
+  Texts ShownRow(const Table& table, const string& key, uint32_t line) {
+    Texts row;
+    for (const Column& column : table.columns)
+      row.push_back(column.field ? Plain(column, GetValue(table.group, column.field, line)) : key);
+    return row;
+  }
+  Record Shown() {
+    Record record;
+    record.head.now = ShownRow(program_->record, {}, 0);
+    for (uint32_t line = 1; program_->lines.group && line <= siblings::FormGetLineCountU(Program().list_form);
+         ++line)
+      record.lines.push_back({{}, ShownRow(program_->lines, record.head.now[0], line)});
+    // One may still wait for what he types.
+    std::erase_if(record.lines, [](const Row& line) { return line.now[1].empty() && line.now[2].empty(); });
+    record.head.read = record.head.now;
+    for (Row& row : record.lines) row.read = row.now;
+    return record;
+  }
+
+  // The same record on the screen, whatever the order of its lines.
+  static bool IsSame(const Record& one, const Record& other) {
+    const auto rows = [](const Record& record) {
+      std::vector<Texts> all;
+      for (const Row& line : record.lines) {
+        if (!line.now.empty()) all.push_back(line.now);
+      }
+      std::ranges::sort(all);
+      all.push_back(record.head.now);
+      return all;
+    };
+    return rows(one) == rows(other);
+  }
+
+  // Another record has come, as the tables hold it now; or an empty form.
+  void Look() {
+    Settle();
+    record_ = Shown();
+    const string key = record_.head.now[0];
+    if (key.empty()) {
+      record_ = {};
+      return;
+    }
+    Record stored;
+    for (const string& row : Meant(program_->record, KeyCondition(program_->record, {key})))
+      stored.head.now = Split(row);
+    for (const string& row :
+         HasLines() ? Meant(program_->lines, KeyCondition(program_->lines, {key})) : Texts())
+      stored.lines.push_back({{}, Split(row)});
+    Expect(!IsMine() || IsSame(record_, stored), "The record isn't shown as it is: " + Print(stored));
+  }
+  // Whether nobody else changes it meanwhile.
+  bool IsMine() const {
+    return !is_free_ || record_.is_new || std::stoul(record_.head.now[0]) % kUsers == number_;
+  }
+  bool HasLines() const { return program_->lines.group; }
+
+  // ---- What it means
+
+  // The statements that the plain tables get once the database has what he has saved.
+  string Changes(const Table& table, const Row& row) {
+    if (!row.HasChanged()) return {};
+    if (row.read.empty()) return Insertion(table, row.now);
+    const string condition = KeyCondition(table, {row.read.begin(), row.read.begin() + table.keys});
+    if (row.now.empty()) return "DELETE FROM " + string(table.name) + condition + ";";
+    string values;
+    for (size_t i = 0; i < row.now.size(); ++i) {
+      if (row.now[i] != row.read[i])
+        values += (values.empty() ? " SET " : ",") + string(table.columns[i].name) + "=" + Quoted(row.now[i]);
+    }
+    return "UPDATE " + string(table.name) + values + condition + ";";
+  }
+  bool IsPossible(const Table& table, const Row& row) {
+    if (row.read.empty() && row.now.empty()) return true;
+    const Texts& known = row.read.empty() ? row.now : row.read;
+    const bool is_there =
+        !Meant(table, KeyCondition(table, {known.begin(), known.begin() + table.keys})).empty();
+    return is_there != row.read.empty();
+  }
+
+  void Settle() {
+    if (!DbConnIsWorkB(DbDataConnH())) BookPendingWork();
+  }
+  void BookPendingWork() {
+    changes_many_ = false;
+    if (!pending_) return;
+    const std::function<string()> statements = std::exchange(pending_, {});
+    const string script = statements();
+    std::u16string refusal;
+    do refusal = siblings::DbRunScript(kMeant, script);
+    while (refusal == u"database is locked");
+    Expect(refusal.empty(), "The plain tables refuse it: " + platform::Utf8(refusal));
+  }
+
+  string Changes(const Record& record) {
+    string statements = Changes(program_->record, record.head);
+    for (const Row& row : record.lines) statements += Changes(program_->lines, row);
+    return statements;
+  }
+  // With the number that the database has given it.
+  static Record AsNew(Record record, const string& key) {
+    record.head.now[0] = key;
+    record.head.read.clear();
+    std::erase_if(record.lines, [](const Row& row) { return row.now.empty(); });
+    for (Row& row : record.lines) {
+      row.now[0] = key;
+      row.read.clear();
+    }
+    return record;
+  }
+  // A text that he has typed tells which one it is.
+  string KeyOf(const Record& record) {
+    for (size_t i = 0; i < record.head.now.size(); ++i) {
+      const Column& column = program_->record.columns[i];
+      if (column.kind != kText && column.kind != kMemo) continue;
+      const Texts found =
+          Stored(program_->record, " WHERE " + string(column.name) + "=" + Quoted(record.head.now[i]));
+      Expect(found.size() == 1, "What was reported as saved isn't there.");
+      return Split(found[0])[0];
+    }
+    return {};
+  }
+
+  // He is told that it is saved, or why it isn't.
+  bool TakeSaved(const Texts& boxes, const Record& record) {
+    if (!boxes.empty()) {
+      Note("is told " + testing::PrintToString(boxes));
+      bool is_possible = record.is_new || IsPossible(program_->record, record.head);
+      for (const Row& row : record.lines)
+        is_possible = is_possible && (!row.HasChanged() || IsPossible(program_->lines, row));
+      Expect(!is_possible || is_free_, "There is no reason to refuse it.");
+      return false;
+    }
+    BookPendingWork();  // the next save commits it
+    pending_ = [=, this] { return Changes(record.is_new ? AsNew(record, KeyOf(record)) : record); };
+    return true;
+  }
+
+  // Whatever leaves the record asks once about what he has changed, and about nothing else. Answers whether
+  // he has left.
+  bool Leave(const std::function<void()>& go) {
+    const int32_t answer = answer_ = OneOf<int32_t>({kAnswerYes, kAnswerYes, kAnswerNo, kAnswerCancel});
+    boxes_->Answer({answer});
+    go();
+    Texts boxes = Boxes();
+    const bool is_asked = !boxes.empty() && boxes[0].ends_with("Save the changes?");
+    if (is_asked)
+      Note(answer == kAnswerYes ? "saves the changes" : answer == kAnswerNo ? "drops the changes" : "stays");
+    Expect(is_asked == record_.HasChanged() || record_.is_touched,
+           is_asked ? "He is asked without having changed anything."
+                    : "He isn't asked to save. " + testing::PrintToString(boxes));
+    if (!is_asked) answer_ = kAnswerNo;
+    if (!is_asked) return true;
+    boxes.erase(boxes.begin());
+    return answer == kAnswerNo || (answer == kAnswerYes && TakeSaved(boxes, record_));
+  }
+
+  // ---- Deeds. Each answers whether there was something to do.
+
+  siblings::Form* FormOf(const Table& table) const {
+    return &table == &program_->lines ? Program().list_form : Program().record_form;
+  }
+  void GoTo(const Table& table, const Column& column) {
+    siblings::Form* form = FormOf(table);
+    siblings::FormSetFocusF(form);
+    siblings::FormMakeFldCurF(form, FldGrpFindFldH(table.group, column.field), 0, siblings::kFormSelectAll,
+                              siblings::kFormCheckLeftField);
+  }
+  void Type(const Table& table, const Column& column, const string& text) {
+    Note("types " + text + " into " + column.name);
+    platform::MoveClock(1000);
+    GoTo(table, column);
+    if (column.kind == kMemo) {  // it selects nothing by itself
+      Press(platform::VK_HOME, {platform::VK_CONTROL});
+      Press(platform::VK_END, {platform::VK_CONTROL, platform::VK_SHIFT});
+    }
+    driver::TypeText(platform::Utf16(text));
+    PrgMsgLoopB(false, false);
+  }
+
+  // Any other value for the column; `typed` as the user writes it.
+  string AnotherValue(const Column& column, const Row& row, size_t index, string& typed) {
+    for (;;) {
+      const uint32_t number = column.least + Below(column.limit - column.least);
+      string value = typed = std::to_string(number);
+      if (column.kind == kMoney)
+        typed = std::to_string(number / 100) + "." + std::to_string(100 + number % 100).substr(1);
+      if (column.kind == kDate) {
+        value = std::to_string(20250101 + Below(28));
+        typed = value.substr(0, 4) + "/" + value.substr(4, 2) + "/" + value.substr(6);
+      }
+      if (column.kind == kText || column.kind == kMemo)
+        typed = value = string(1, "ABC"[number_]) + std::to_string(++texts_);
+      if (column.kind == kChoice) typed = value = column.choices[Below(column.choices.size())];
+      if (value != row.now[index] && (row.read.empty() || value != row.read[index])) return value;
+    }
+  }
+  // Changes a value of the row, and leaves the field.
+  void Fill(const Table& table, Row& row, size_t index) {
+    string typed;
+    const string value = AnotherValue(table.columns[index], row, index, typed);
+    Type(table, table.columns[index], typed);
+    Press(platform::VK_TAB);
+    row.now[index] = value;
+  }
+
+  bool Search() {
+    const Table& table = program_->record;
+    const size_t index = Below(table.columns.size());
+    const Column& column = table.columns[index];
+    if (column.kind == kMemo || column.kind == kMoney || column.kind == kChoice || column.kind == kDate)
+      return false;
+    if (record_.IsShown() && record_.head.read[index] != record_.head.now[index]) return false;
+    string text = OneOf<const char*>({"%a%", "%e%", "Zz%"});
+    if (column.kind == kNumber) {
+      const Texts rows = Meant(table);
+      // All work on the oldest and the newest records, so that they meet there.
+      const size_t place = Below(8);
+      text = Split(rows[place < 4 ? place : rows.size() - 8 + place])[index];
+    }
+    if (text.empty()) return false;
+    if (record_.HasChanged()) return false;
+    Type(table, column, text);
+    Note("searches");
+    if (!Leave([&] { Press(platform::VK_F1 + 2); })) {
+      PrgProcessActionL(kActRestoreField, 0);
+      return true;
+    }
+    if (SboxGetNbOfCardIdUl() > 0) {
+      Look();
+    } else {
+      record_ = {};
+    }
+    return true;
+  }
+
+  bool Browse() {
+    const uint32_t position = SboxGetCurPosUl(), count = SboxGetNbOfCardIdUl();
+    const bool forward = Below(3);
+    if (forward ? position >= count : position <= 1) return false;
+    const uint32_t row = forward ? position + 1 : position - 1;
+    const string next = GetValue(u"$LST", program_->record.columns[0].field, row);
+    Note((forward ? "goes on to " : "goes back to ") + next);
+    if (!Leave([&] { Press(forward ? platform::VK_NEXT : platform::VK_PRIOR, {platform::VK_CONTROL}); }))
+      return true;
+    Look();
+    const bool is_there = !Meant(program_->record, KeyCondition(program_->record, {next})).empty();
+    Expect(is_free_ || (is_there ? record_.IsShown() && record_.head.now[0] == next : !record_.IsShown()),
+           "Another record is shown.");
+    return true;
+  }
+
+  bool ChangeField() {
+    if (!record_.IsShown() || !IsMine()) return false;
+    const size_t index = 1 + Below(program_->record.columns.size() - 1);
+    Fill(program_->record, record_.head, index);
+    return true;
+  }
+
+  bool Save() {
+    if (!record_.IsShown() || !record_.HasChanged() || record_.is_new) return false;
+    Note("saves");
+    Press('S', {platform::VK_CONTROL});
+    if (TakeSaved(Boxes(), record_)) KeepAsRead();
+    return true;
+  }
+  void KeepAsRead() {
+    record_.head.read = record_.head.now;
+    record_.is_touched = false;
+    std::erase_if(record_.lines, [](const Row& row) { return row.now.empty(); });
+    for (Row& row : record_.lines) row.read = row.now;
+  }
+
+  // ---- Lines
+
+  uint32_t CountShownLines() const {
+    return HasLines() ? siblings::FormGetLineCountU(Program().list_form) : 0;
+  }
+  // Goes to any line, and answers what he knows of it.
+  Row* AnyLine(uint32_t& line) {
+    line = 1 + Below(CountShownLines());
+    if (!record_.IsShown() || !IsMine() || CountShownLines() == 0 ||
+        ShownRow(program_->lines, {}, line)[2].empty())
+      return nullptr;
+    siblings::FormSetFocusF(Program().list_form);
+    if (line != siblings::FormGetCurLineU(Program().list_form)) {
+      siblings::FormBeforeRowChgF(Program().list_form, line);
+      siblings::FormMakeRowCurF(Program().list_form, line);
+      siblings::FormAfterClickV(Program().list_form);
+    }
+    const Texts shown = ShownRow(program_->lines, record_.head.now[0], line);
+    const auto known = std::ranges::find(record_.lines, shown, &Row::now);
+    Expect(known != record_.lines.end(), "He does not know this line: " + testing::PrintToString(shown));
+    return &*known;
+  }
+  void FillLine(Row& row, size_t index) {
+    Fill(program_->lines, row, index);
+    // A product proposes its price.
+    if (program_->lines.columns[index].name == string("PRODUCT_ID"))
+      row.now[4] =
+          is_free_ ? Plain(program_->lines.columns[4], GetValue(program_->lines.group, u"PRICE"))
+                   : Split(Meant(kProducts.record, KeyCondition(kProducts.record, {row.now[index]}))[0])[4];
+  }
+
+  bool ChangeLine() {
+    uint32_t line = 0;
+    Row* row = AnyLine(line);
+    if (!row) return false;
+    Note("goes to line " + row->now[1]);
+    FillLine(*row, 2 + Below(3));
+    return true;
+  }
+  bool DeleteLine() {
+    uint32_t line = 0;
+    Row* row = AnyLine(line);
+    if (!row) return false;
+    Note("deletes line " + row->now[1]);
+    Press(platform::VK_F1 + 7);
+    row->now.clear();
+    record_.is_touched = true;
+    return true;
+  }
+  bool AddLine() {
+    if (!record_.IsShown() || !IsMine() || !HasLines()) return false;
+    Note("inserts a line");
+    siblings::FormSetFocusF(Program().list_form);
+    if (ShownRow(program_->lines, {}, 0)[2] != "" || CountShownLines() == 0) Press(platform::VK_F1 + 6);
+    Row row = {{}, Texts(program_->lines.columns.size())};
+    row.now[0] = record_.head.now[0];
+    for (size_t index : {2, 3}) FillLine(row, index);
+    row.now[1] =
+        Plain(program_->lines.columns[1], GetValue(program_->lines.group, program_->lines.columns[1].field));
+    record_.lines.push_back(row);
+    return true;
+  }
+
+  // ---- Records
+
+  bool Begin() {
+    Note("begins a new record");
+    if (!Leave([&] { Press('N', {platform::VK_CONTROL}); })) return true;
+    Settle();
+    record_ = Shown();
+    record_.is_new = true;
+    for (size_t i = 0; i < program_->record.columns.size(); ++i) {
+      const Kind kind = program_->record.columns[i].kind;
+      Expect(kind == kDate || kind == kChoice || record_.head.now[i].empty(), "The form isn't empty.");
+      if (i > 0) Fill(program_->record, record_.head, i);
+    }
+    for (uint32_t lines = Below(3); lines > 0 && HasLines(); --lines) AddLine();
+    return true;
+  }
+  bool Insert() {
+    if (!record_.IsShown()) return false;
+    // A copy of a changed record gets the changes. Many only mean to save them, so he is asked.
+    const bool is_asked = !record_.is_new && record_.HasChanged(), agrees = Below(2);
+    Note(record_.is_new ? "adds it" : !is_asked || agrees ? "copies it" : "copies nothing");
+    boxes_->Answer({static_cast<int32_t>(agrees ? kAnswerYes : kAnswerNo)});
+    Press(platform::VK_F1 + 8);
+    Texts boxes = Boxes();
+    if (is_asked || (record_.is_touched && !boxes.empty())) {
+      Expect(!boxes.empty() && boxes[0].ends_with("Add the copy?"),
+             "He isn't asked. " + testing::PrintToString(boxes));
+      boxes.erase(boxes.begin());
+      if (!agrees) return true;
+    }
+    const string key = Shown().head.now[0];
+    if (is_free_ && !boxes.empty()) return true;
+    Expect(boxes.empty() && !key.empty() && key != record_.head.now[0],
+           "It is not inserted: " + testing::PrintToString(boxes));
+    record_ = AsNew(record_, key);
+    record_.is_new = false;
+    BookPendingWork();
+    pending_ = [this, record = record_] { return Changes(record); };
+    KeepAsRead();
+    return true;
+  }
+  bool Delete() {
+    if (!record_.IsShown() || !IsMine() || record_.is_new || number_ == 0) return false;
+    if (record_.HasChanged()) return false;
+    const string key = record_.head.now[0];
+    Note("deletes " + key);
+    boxes_->Answer({kAnswerYes});
+    Press('D', {platform::VK_CONTROL});
+    Texts boxes = Boxes();
+    Expect(!boxes.empty() && boxes[0] == "Delete this record?",
+           "He isn't asked. " + testing::PrintToString(boxes));
+    if (boxes.size() > 1) {
+      Note("is told " + boxes[1]);
+      const bool is_there = !Meant(program_->record, KeyCondition(program_->record, {key})).empty();
+      const bool is_needed =
+          program_ == &kCustomers
+              ? !Meant(kOrders.record, " WHERE CUSTOMER_ID=" + Quoted(key)).empty()
+              : program_ == &kProducts && !Meant(kOrders.lines, " WHERE PRODUCT_ID=" + Quoted(key)).empty();
+      Expect(!is_there || is_needed || is_free_, "There is no reason to refuse it.");
+      if (!record_.HasChanged()) Look();
+      return true;
+    }
+    BookPendingWork();
+    pending_ = [=, this] {
+      string statements =
+          "DELETE FROM " + string(program_->record.name) + KeyCondition(program_->record, {key}) + ";";
+      if (HasLines())
+        statements +=
+            "DELETE FROM " + string(program_->lines.name) + KeyCondition(program_->lines, {key}) + ";";
+      return statements;
+    };
+    Look();
+    return true;
+  }
+  // Takes back what isn't committed yet.
+  bool Undo() {
+    if (!pending_) return false;
+    Note("undoes the last change");
+    if (changes_many_) {  // which has nothing to do with the record shown
+      Press('U', {platform::VK_CONTROL});
+      pending_ = {};
+      if (record_.IsShown() && !record_.HasChanged() && !record_.is_touched) Look();
+      return true;
+    }
+    if (!Leave([&] { Press('U', {platform::VK_CONTROL}); })) return true;
+    if (answer_ == kAnswerYes) return KeepAsRead(), true;
+    pending_ = {};
+    Look();
+    return true;
+  }
+
+  // ---- Many records at once
+
+  // Makes a macro-command, runs it, and takes it out of the menu again.
+  bool RunMacro(uint32_t type, const string& sql) {
+    uint32_t id = 0;
+    MacroCreateMacroF(u"OFFICE", u"OFFICE", type, kMacroUnsaved, u"", platform::Utf16(sql).c_str(), u"", 0,
+                      u"", kMacroNew, &id);
+    boxes_->Answer({kAnswerYes});
+    PrgProcessActionL(id, 0);
+    const Texts boxes = Boxes();
+    Expect(is_free_ || boxes == Texts{"Run this macro-command?"},
+           "He is told something else: " + testing::PrintToString(boxes));
+    MacroDelMacroF(id);
+    return boxes.size() == 1;
+  }
+  bool ChangeMany() {
+    if (number_ == 0 || is_free_ || record_.is_touched) return false;
+    const Column& column = *std::ranges::find_if(
+        program_->record.columns, [](const Column& one) { return one.kind == kText || one.kind == kChoice; });
+    const string value = column.kind == kText ? "B" + std::to_string(++texts_)
+                                              : string(1, column.choices[Below(column.choices.size())]);
+    const string change = string(column.name) + "=" + Quoted(value) + " WHERE " +
+                          program_->record.columns[0].name + "%5=" + std::to_string(Below(5));
+    Note("changes many: " + change);
+    if (!RunMacro(kMacroUpdate, " " + change)) return true;
+    BookPendingWork();
+    changes_many_ = true;
+    pending_ = [=, this] { return "UPDATE " + string(program_->record.name) + " SET " + change + ";"; };
+    if (record_.IsShown() && !record_.HasChanged()) Look();
+    return true;
+  }
+  // Its window stays open.
+  bool Report() {
+    Note("leaves a report open");
+    driver::QueueSteps({driver::step::Press(kToWindowButton), driver::step::Press(platform::IDOK)});
+    RunMacro(kMacroQuery, " * FROM " + string(program_->record.name));
+    return true;
+  }
+
+  // Answers whether the program is at its end.
+  bool Close() {
+    const uint32_t closed = closes_;
+    const bool has_left = Leave([&] {
+      ::PostMessageW(main_window_, WM_CLOSE, 0, 0);
+      PrgMsgLoopB(false, false);
+    });
+    Expect(has_left == (closes_ != closed), "Closing does not do what he has answered.");
+    return has_left;
+  }
+  bool Restart() {
+    Note("closes");
+    if (!Close()) return true;
+    NewInstance();
+    Settle();
+    Arrive();
+    return true;
+  }
+
+  bool Wait() {
+    if (!pending_) return false;
+    Note("waits");
+    driver::AdvanceClock(5000);
+    Expect(!DbConnIsWorkB(DbDataConnH()), "It isn't committed.");
+    return true;
+  }
+
+  struct Deed {
+    uint32_t weight;
+    bool (Office::*act)();
+  };
+  static const std::vector<Deed> kDeeds;
+
+  static constexpr uint32_t kUsers = 2;
+  static constexpr const char16_t* kMeant = u"D:\\meant.db";
+  const uint32_t seed_ = FromEnvironment("OFFICE_SEED", 0) + GetParam(),
+                 deeds_ = FromEnvironment("OFFICE_DEEDS", server::IsInUse() ? 50 : 120);
+  const bool is_free_ = FromEnvironment("OFFICE_FREE", 0);
+  std::mt19937 random_{seed_};
+  uint32_t number_ = 0, texts_ = 0;
+  int32_t answer_ = 0;
+  const ShopProgram* program_ = nullptr;
+  Record record_;
+  std::function<string()> pending_;
+  bool changes_many_ = false;  // what is pending
+};
+
+const std::vector<Office::Deed> Office::kDeeds = {
+    {10, &Office::Search},       // leaves the record; what is typed to search is no data
+    {15, &Office::Browse},       // leaves it for the one before or behind it
+    {20, &Office::ChangeField},  // one column of the record
+    {10, &Office::ChangeLine},   // one of a line
+    {5, &Office::AddLine},      {5, &Office::DeleteLine},
+    {10, &Office::Save},       // puts all that into the tables, and nothing else
+    {5, &Office::Begin},       // leaves the record, and fills an empty form
+    {8, &Office::Insert},      // a new record; or a second one like that on the screen
+    {5, &Office::Delete},      // the record with its lines
+    {8, &Office::Undo},        // the latest of these is as if it had not been
+    {5, &Office::Wait},        // until it is committed
+    {3, &Office::ChangeMany},  // one column of a fifth of all records
+    {2, &Office::Report},      // nothing
+    {3, &Office::Restart},     // leaves the record
+};
+
+TEST_P(Office, LosesNothing) { SpendDay(); }
+INSTANTIATE_TEST_SUITE_P(Days, Office, testing::Range(0u, 4u));
+
+class OfficeOnServer : public Office {};
+TEST_P(OfficeOnServer, LosesNothing) { SpendDay(); }
+INSTANTIATE_TEST_SUITE_P(Days, OfficeOnServer, testing::Range(0u, 1u));
+
+}  // namespace

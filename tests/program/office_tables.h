@@ -1,0 +1,128 @@
+// The shop's tables as the office's users know them (office.cpp), with their values in plain form: a whole
+// number, cents, YYYYMMDD, a text.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace office {
+
+using std::string;
+using Texts = std::vector<string>;
+
+enum Kind { kText, kMemo, kNumber, kMoney, kDate, kChoice };
+struct Column {
+  const char16_t* field;  // null for the record's key in its lines
+  const char* name;
+  Kind kind = kText;
+  uint32_t least = 0, limit = 0;  // of the numbers that are typed
+  std::string_view choices = {};
+};
+struct Table {
+  const char16_t* group;
+  const char* name;
+  size_t keys;  // columns, in front
+  std::vector<Column> columns;
+};
+struct ShopProgram {
+  const char16_t* name;
+  Table record, lines;
+};
+
+inline const ShopProgram kOrders = {u"ORDERS",
+                                    {u"ORDER",
+                                     "ORDERS",
+                                     1,
+                                     {{u"ORDER_ID", "ORDER_ID", kNumber},
+                                      {u"CUSTOMER_ID", "CUSTOMER_ID", kNumber, 1001, 1240},
+                                      {u"ORDERED", "ORDERED", kDate},
+                                      {u"STATUS", "STATUS", kChoice, 0, 0, "NPS"},
+                                      {u"SHIPPING", "SHIPPING", kChoice, 0, 0, "PEC"},
+                                      {u"NOTE", "NOTE", kMemo}}},
+                                    {u"ORDERLINE",
+                                     "ORDER_LINES",
+                                     2,
+                                     {{nullptr, "ORDER_ID", kNumber},
+                                      {u"LINE_NO", "LINE_NO", kNumber},
+                                      {u"PRODUCT_ID", "PRODUCT_ID", kNumber, 101, 220},
+                                      {u"QUANTITY", "QUANTITY", kNumber, 1, 100},
+                                      {u"PRICE", "PRICE", kMoney, 1, 10000}}}};
+inline const ShopProgram kCustomers = {u"CUSTOMERS",
+                                       {u"CUSTOMER",
+                                        "CUSTOMERS",
+                                        1,
+                                        {{u"CUSTOMER_ID", "CUSTOMER_ID", kNumber},
+                                         {u"CUSTOMER_NAME", "NAME"},
+                                         {u"STREET", "STREET"},
+                                         {u"POSTCODE", "POSTCODE"},
+                                         {u"CITY", "CITY"},
+                                         {u"PHONE", "PHONE"},
+                                         {u"EMAIL", "EMAIL"},
+                                         {u"SINCE", "SINCE", kDate},
+                                         {u"NOTE", "NOTE", kMemo}}},
+                                       {}};
+inline const ShopProgram kProducts = {u"PRODUCTS",
+                                      {u"PRODUCT",
+                                       "PRODUCTS",
+                                       1,
+                                       {{u"PRODUCT_ID", "PRODUCT_ID", kNumber},
+                                        {u"PRODUCT_NAME", "NAME"},
+                                        {u"CATEGORY", "CATEGORY", kChoice, 0, 0, "NWIPD"},
+                                        {u"SUPPLIER_ID", "SUPPLIER_ID", kNumber, 1, 7},
+                                        {u"PRICE", "PRICE", kMoney, 1, 10000},
+                                        {u"STOCK", "STOCK", kNumber, 0, 200},
+                                        {u"NOTE", "NOTE", kMemo}}},
+                                      {}};
+inline const ShopProgram* const kPrograms[] = {&kOrders, &kOrders, &kCustomers, &kProducts};
+inline const Table* const kTables[] = {&kOrders.record, &kOrders.lines, &kCustomers.record,
+                                       &kProducts.record};
+
+// The same for a value that a form shows (in program form) and, as an expression, for a column.
+inline string Plain(const Column& column, string value) {
+  if (column.kind == kNumber && !value.empty()) return std::to_string(std::llround(std::stod(value)));
+  if (column.kind == kMoney && !value.empty()) return std::to_string(std::llround(100 * std::stod(value)));
+  if (column.kind == kDate) std::erase_if(value, [](char c) { return !isdigit(c); });
+  return column.kind == kDate ? value.substr(0, 8) : value;
+}
+inline string PlainExpression(const Column& column) {
+  const string name = column.name;
+  if (column.kind == kDate)
+    return "COALESCE(REPLACE(SUBSTR(CAST(" + name + " AS VARCHAR(30)),1,10),'-',''),'')";
+  if (column.kind == kMoney)
+    return "COALESCE(CAST(CAST(ROUND(100*" + name + ") AS BIGINT) AS VARCHAR(20)),'')";
+  return "COALESCE(CAST(" + name + " AS VARCHAR(2000)),'')";
+}
+inline string SelectionOf(const Table& table) {
+  string columns;
+  for (const Column& column : table.columns)
+    columns += (columns.empty() ? "SELECT " : ",") + PlainExpression(column);
+  return columns + " FROM " + table.name;
+}
+
+inline string Quoted(const string& value) {
+  string quoted = "'";
+  for (char c : value) quoted.append(c == '\'' ? 2 : 1, c);
+  return quoted + "'";
+}
+inline string KeyCondition(const Table& table, const Texts& key) {
+  string condition;
+  for (size_t i = 0; i < key.size(); ++i)
+    condition += (i ? " AND " : " WHERE ") + string(table.columns[i].name) + "=" + Quoted(key[i]);
+  return condition;
+}
+
+inline string Insertion(const Table& table, const Texts& row) {
+  string values;
+  for (const string& value : row) values += (values.empty() ? "" : ",") + Quoted(value);
+  return "INSERT INTO " + string(table.name) + " VALUES(" + values + ");";
+}
+inline Texts Split(const string& row) {
+  Texts values = {""};
+  for (char c : row) c == '|' ? values.emplace_back() : values.back() += c;
+  return values;
+}
+
+}  // namespace office
