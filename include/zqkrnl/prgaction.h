@@ -146,11 +146,10 @@ ZQ_API int64_t PrgExecRecordActionL(uint32_t id);
 // not count, and is marked as changed afterwards.
 ZQ_API uint32_t PrgChkIfAnyChgF(_FldS* except, uint64_t argument);
 // Before a changed record is left: asks what to do, and saves it if so. 0 go on, kAlreadyShown stay. A user
-// who may not save it is not asked.
+// who may not save it is not asked: he has read in the status bar that he types in vain.
 ZQ_API ResultCode PrgChkBeforeCardChgF(_FldS* except);
 // After the current record was deleted: takes it out of the selection buffer and ends the data transaction.
-// With `ask` the user may undo both. The next record is shown, unless the deletion still waits for its
-// commit.
+// With `ask` the user may undo both. The next record is shown.
 ZQ_API void PrgRemoveCardFromSelBufV(bool ask);
 // "Record 3 of 10" by the atom "$NLL", in the status bar and as the title of the selection buffer.
 ZQ_API void PrgUpdateSBoxTitleV();
