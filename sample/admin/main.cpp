@@ -108,13 +108,23 @@ ResultCode CreateConnection(const char16_t* name, uint32_t type, const std::stri
                               names, values, 2, nullptr);
 }
 
+// A file may have moved with its folder; what else has been set for it stays.
+ResultCode RedefineConnection(const char16_t* name, uint32_t type, const std::string& database) {
+  char16_t driver[16] = u"";
+  EnvGetConnectionInfoF(nullptr, false, name, nullptr, u"$DrvId", driver, std::size(driver));
+  if (!IsOnServer(database) && std::u16string_view(driver) == kDbmsKinds[kDbmsSqlite].driver_id) {
+    const std::u16string path = std::filesystem::absolute(database).u16string();
+    const char16_t *const member = u"DATABASE", *const value = path.c_str();
+    return EnvUpdateConnectionF(nullptr, false, name, nullptr, &member, &value, 1, nullptr);
+  }
+  const ResultCode result = EnvDeleteCatEntryF(nullptr, name);
+  return result == kSuccess ? CreateConnection(name, type, database, false) : result;
+}
+
 // In the catalog; or in memory, for a database that is about to be made.
 bool DefineConnection(const char16_t* name, uint32_t type, const std::string& database, bool in_memory) {
   ResultCode result = CreateConnection(name, type, database, in_memory);
-  if (result == kAlreadyExists) {  // it may have been another database
-    result = EnvDeleteCatEntryF(nullptr, name);
-    if (result == kSuccess) result = CreateConnection(name, type, database, in_memory);
-  }
+  if (result == kAlreadyExists && !in_memory) result = RedefineConnection(name, type, database);
   if (result != kSuccess)
     std::fprintf(stderr, "The connection %s cannot be defined (%u).\n", Utf8(name).c_str(), result);
   return result == kSuccess;
