@@ -81,8 +81,12 @@ class DbCursor {
 
 // Whether the rows of this table have identifiers (kDbRowIds).
 bool HasRowIds(_DbConnectS* connection, const char16_t* table);
-// How often uncommitted changes of the connection were taken back, or may have been.
-uint64_t CountLostWorks(_DbConnectS* connection);
+// How often uncommitted changes of the connection have come to an end, and how often that took them back, or
+// may have.
+struct WorkCounts {
+  uint64_t ended = 0, lost = 0;
+};
+WorkCounts CountWorks(_DbConnectS* connection);
 
 // For copies of rows: from now on the cursor's fetches round and cut nothing unseen (WriteExactOutput).
 void FetchExactly(_FVSqlS* cursor);

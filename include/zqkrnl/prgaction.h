@@ -145,8 +145,9 @@ ZQ_API int64_t PrgExecRecordActionL(uint32_t id);
 // How many of record and lines hold changes, as kEventChangeCheck answers it. `except` may be null; it does
 // not count, and is marked as changed afterwards.
 ZQ_API uint32_t PrgChkIfAnyChgF(_FldS* except, uint64_t argument);
-// Before a changed record is left: asks what to do, and saves it if so. 0 go on, kAlreadyShown stay. A user
-// who may not save it is not asked: he has read in the status bar that he types in vain.
+// Before a record is left: asks what to do with its changes, saves them if so, and commits what is pending. 0
+// go on, kAlreadyShown stay. A user who may not save it is not asked: he has read in the status bar that he
+// types in vain.
 ZQ_API ResultCode PrgChkBeforeCardChgF(_FldS* except);
 // After the current record was deleted: takes it out of the selection buffer and ends the data transaction.
 // With `ask` the user may undo both. The next record is shown.

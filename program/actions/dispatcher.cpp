@@ -30,7 +30,6 @@ void SearchByCurrentField() {
   const FieldRef field(siblings::FormCurFldH(siblings::FormWithFocusH()));
   if (!field) return ShowFailure(u"$SNE");
   if (PrgChkBeforeCardChgF(field.Get()) != kSuccess) return;
-  StartDataTransaction();
   MacroExecDirectSearchV(field.Get());
 }
 
@@ -75,7 +74,7 @@ void RunChainEntry(uint32_t id) {
 
 // Left pending, it would lock others out until the next record is read, and go with a killed program.
 void EndMacrosChange() {
-  if (IsDataWorkPending() && EndDataTransaction() != kSuccess) DbConnRollbackF(DbDataConnH());
+  if (IsDataWorkPending()) EndDataTransaction();
   ShowPresentState();
 }
 

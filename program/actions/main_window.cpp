@@ -144,13 +144,13 @@ int64_t PrgOnTimerV(WindowHandle, uint64_t id) {
     return static_cast<int64_t>(PrgTriggerEventUl(kEventTimer, EventNumber(id), nullptr));
   // Timers get through message boxes: the work may be half done, or about to be cancelled.
   if (Program().record_writes > 0) return 0;
-  if (IsDataWorkPending()) CommitOrReport(DbDataConnH());
+  if (IsDataWorkPending() || IsPendingChangeLost()) CommitOrReport(DbDataConnH());
   return 0;
 }
 
 int64_t PrgOnCommitStateChangeMsgL(WindowHandle window) {
   _PrgInstS* program = CurrentProgram();
-  if (!program) return 0;
+  if (!program || IsPendingChangeLost()) return 0;  // the timer goes on, and tells it
   program->pending_change = {};
   ActCatDisableAllActionV(kActCategoryCommit);
   if (Program().commit_delay > 0) platform::KillTimer(window, kCommitTimer);

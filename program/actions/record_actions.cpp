@@ -3,15 +3,19 @@
 //   validate > begin the transaction > write > change the selection buffer > confirm > end the transaction
 //
 // A main card writes its whole tree and raises the events itself; without one, the record and its lines are
-// written from here. A failure of the writing rolls back and leaves what the user has typed. Behind it, a
-// cancelled confirmation or a failed commit undoes everything and shows what the database holds.
+// written from here. Whatever fails, the commit included, is rolled back and leaves what the user has typed.
+// A cancelled confirmation undoes everything and shows what the database holds.
 #include "environment/windows/wait_cursor.h"
 #include "platform/desktop/desktop.h"
 #include "program/actions/handlers.h"
 #include "program/actions/record_checks.h"
+#include "program/actions/unsaved.h"
 #include "program/records/standard_groups.h"
 #include "program/runtime/transactions.h"
 #include "resources/actions.h"
+#include "rowsets/instances/instance.h"
+#include "rowsets/sql/sql.h"
+#include "siblings/database.h"
 #include "siblings/forms.h"
 #include "zqkrnl/act.h"
 #include "zqkrnl/cardinst.h"
@@ -109,8 +113,17 @@ ResultCode RollBackAndTell(RecordOperation operation, ResultCode result) {
 
 std::u16string BlankRow() { return std::u16string(SboxGetLineSizeU() + 1, u' '); }
 
-RecordChange ChangeOfCurrentRow(RecordOperation operation) {
-  RecordChange change = {operation, SboxGetCurPosUl(), BlankRow()};
+// Before the first statement.
+RecordChange BeginChange(RecordOperation operation) {
+  return {.operation = operation,
+          .lost_works = siblings::CountWorks(DbDataConnH()).lost,
+          .former_record = records::CopySavedRecord()};
+}
+
+RecordChange BeginChangeOfRow(RecordOperation operation) {
+  RecordChange change = BeginChange(operation);
+  change.position = SboxGetCurPosUl();
+  change.former_row = BlankRow();
   Expect(SboxGetCurLineF(change.former_row.data()), At(51));
   return change;
 }
@@ -160,9 +173,7 @@ void ShowRecordAt(uint32_t position) {
 
 // ---- Undoing and ending
 
-ResultCode Undo(RecordChange change) {
-  const RecordWrite write;
-  if (ResultCode result = RollBack()) return result;
+void ReturnRow(RecordChange& change) {
   const bool is_there = change.position >= 1 && change.position <= SboxGetNbOfCardIdUl();
   if (change.operation == kInsert && is_there) SboxDelLineF(change.position);
   if (change.operation == kDelete) InsertRowAt(change.position, Whole(change.former_row));
@@ -170,6 +181,12 @@ ResultCode Undo(RecordChange change) {
     MoveQuietlyTo(change.position);
     SboxChgCurLineF(Whole(change.former_row));
   }
+}
+
+ResultCode Undo(RecordChange change) {
+  const RecordWrite write;
+  if (ResultCode result = RollBack()) return result;
+  ReturnRow(change);
   SbarCancelErrV();  // it still tells of the success
   ShowRecordAt(change.position);
   return kSuccess;
@@ -180,7 +197,7 @@ bool IsChangePending() { return IsDataWorkPending() && Program().pending_change.
 ResultCode UndoPendingChange() {
   if (IsChangePending() && PrgChkIfAnyChgF(nullptr, 0)) {
     // What has been typed since goes with it, or is saved instead.
-    if (ResultCode result = PrgChkBeforeCardChgF(nullptr)) return result;
+    if (ResultCode result = SettleChanges(nullptr)) return result;
     if (PrgChkIfAnyChgF(nullptr, 0) == 0) return kSuccess;
   }
   if (IsChangePending()) return Undo(Program().pending_change);
@@ -193,19 +210,16 @@ ResultCode UndoPendingChange() {
   return kSuccess;
 }
 
-// The change is written and stands in the selection buffer.
+// The change is written and stands in the selection buffer. A failure has been told.
 ResultCode Complete(const RecordChange& change, const char16_t* done, bool ask) {
   SetPendingChange(change);
-  SbarDispMsgWithAtomV(done);
   if (ask && MboxAskWithAtomU(done) != 0) {
     RaiseFocusCycle();
     const ResultCode result = Undo(change);
     return result ? result : kUndone;
   }
   const ResultCode result = EndDataTransaction();
-  if (result == kSuccess) return result;
-  Undo(change);
-  ShowFailure(MessageOf(change.operation, kUnknownError));
+  if (result == kSuccess) SbarDispMsgWithAtomV(done);
   return result;
 }
 
@@ -213,6 +227,30 @@ void NoteSaved() {
   if (MainCard()) return CardVSaveKeyV();
   PrgResetStdVStateV();
   Expect(FormLinesSavedF(ListForm()), At(56));
+}
+
+// ---- What did not last
+
+_GrpInstS* RootOfLines() {
+  return MainCard() ? CardInstGetRootGInstH(MainCard()) : ListForm() ? FormGetGInstH(ListForm()) : nullptr;
+}
+
+// The next Add inserts it whole, whatever state its lines have.
+void CountAsNew() {
+  if (_PrgInstS* program = CurrentProgram()) program->record_is_missing = true;
+  records::Groups().record.columns.Each([](_FldS& field) {
+    if (field.Has(kAttrAutoIncrement)) {
+      FldClearValF(&field);
+      FormDispFldF(Program().record_form, &field);
+    } else if (!FldIsValNullB(&field)) {
+      FldSetValChgStateF(&field, true);
+    }
+  });
+}
+
+void CountAsChanged(const RecordChange& change) {
+  if (change.former_record) records::ReturnToSavedRecord(*change.former_record);
+  if (_GrpInstS* root = RootOfLines()) rowsets::ReturnToUnsaved(*root);
 }
 
 // A card would give the record the key that was typed. It does not look at a row of which nothing has
@@ -251,17 +289,50 @@ bool IsCopyAgreed() {
          MboxDispMBoxU(PrgGetFullNamePsz(), kQuestion.Now(), kButtonsYesNo | kIconQuestion) == kAnswerYes;
 }
 
+// Those that the database gives. No record has them when the insertion fails.
+class NumbersOfRecord {
+ public:
+  NumbersOfRecord() {
+    records::Groups().record.columns.Each([this](_FldS& field) {
+      if (field.Has(kAttrAutoIncrement))
+        numbers_.push_back({FieldRef(&field), std::u16string(field.Value().Text()), field.state});
+    });
+  }
+  void Return() const {
+    for (const auto& [field, text, state] : numbers_) {
+      if (!field || field.Get()->Value().Text() == text) continue;
+      field.Get()->NewValue().Put(text);
+      field.Get()->state = state;
+      FormDispFldF(Program().record_form, field.Get());
+    }
+  }
+
+ private:
+  struct Number {
+    FieldRef field;
+    std::u16string text;
+    uint32_t state;
+  };
+  std::vector<Number> numbers_;
+};
+
 ResultCode InsertRecord() {
   constexpr TwoLanguages kCopied = {u"Une copie de la fiche est ajoutée.",
                                     u"A copy of the record has been added."};
   const bool is_copy = WouldCopyRecord();
   if (is_copy && !IsCopyAgreed()) return kProgrammerRefused;
-  if (ResultCode result = StartDataTransaction()) return Tell(kInsert, result);
+  if (StartDataTransaction()) return kAlreadyShown;
+  RecordChange change = BeginChange(kInsert);
+  const NumbersOfRecord numbers;
   std::u16string row;
-  if (ResultCode result = WriteNewRecord(row)) return RollBackAndTell(kInsert, result);
+  if (ResultCode result = WriteNewRecord(row)) {
+    numbers.Return();
+    return RollBackAndTell(kInsert, result);
+  }
   Expect(SboxInsLineF(Whole(row)), At(57));
+  change.position = SboxGetCurPosUl();
   NoteSaved();
-  const ResultCode result = Complete({kInsert, SboxGetCurPosUl(), {}}, u"$RIN", AsksForConfirmation());
+  const ResultCode result = Complete(change, u"$RIN", AsksForConfirmation());
   if (result == kSuccess && SboxGetNbOfCardIdUl() > 0) ReadAgain(SboxGetCurPosUl());
   if (result == kSuccess && is_copy) SbarDispTxtV(kCopied.Now());
   return result;
@@ -289,8 +360,8 @@ ResultCode WriteChanges(std::u16string& row) {
 
 ResultCode UpdateRecord() {
   if (PrgChkIfAnyChgF(nullptr, 1) == 0) return Tell(kUpdate, kNotFound);
-  if (ResultCode result = StartDataTransaction()) return Tell(kUpdate, result);
-  const RecordChange change = ChangeOfCurrentRow(kUpdate);
+  if (StartDataTransaction()) return kAlreadyShown;
+  const RecordChange change = BeginChangeOfRow(kUpdate);
   std::u16string row;
   if (ResultCode result = WriteChanges(row)) return RollBackAndTell(kUpdate, result);
   Expect(SboxChgCurLineF(Whole(row)), At(58));
@@ -328,17 +399,17 @@ ResultCode DeleteLinesAndRow() {
 ResultCode RemoveRow(const RecordChange& change, bool ask) {
   if (ResultCode result = SboxDelLineF(change.position)) return result;
   const ResultCode result = Complete(change, u"$RDE", ask);
-  if (result) return result == kUndone ? kSuccess : result;
-  ShowRecordAt(SboxGetCurPosUl());
-  return kSuccess;
+  if (result == kUndone) return kSuccess;
+  ShowRecordAt(result ? change.position : SboxGetCurPosUl());
+  return result;
 }
 
 ResultCode DeleteRecord(bool own_transaction) {
   const bool is_agreed = PrgTriggerEventUl(kEventGlobalText, u"$COD", nullptr) == kProgrammerRefused ||
                          MboxAskYNWithAtomU(u"$COD", true) == 0;
   if (!is_agreed) return kProgrammerRefused;
-  if (ResultCode result = own_transaction ? StartDataTransaction() : kSuccess) return Tell(kDelete, result);
-  const RecordChange change = ChangeOfCurrentRow(kDelete);
+  if (own_transaction && StartDataTransaction()) return kAlreadyShown;
+  const RecordChange change = BeginChangeOfRow(kDelete);
   if (ResultCode result = MainCard() ? DeleteCard() : DeleteLinesAndRow()) return result;
   return RemoveRow(change, own_transaction && AsksForConfirmation());
 }
@@ -417,6 +488,18 @@ void ShowPresentState() {
   if (!Program().record_is_missing) ShowRecordAt(SboxGetCurPosUl());
 }
 
+void ReturnToUnsaved(RecordChange change) {
+  if (change.operation == kNone) return;
+  const RecordWrite write;
+  SbarCancelErrV();  // it still tells of the success
+  const uint32_t shown = SboxGetCurPosUl();
+  ReturnRow(change);
+  if (change.operation == kInsert) CountAsNew();
+  if (change.operation == kUpdate) CountAsChanged(change);
+  if (change.operation == kDelete) MoveQuietlyTo(shown + (shown >= change.position));
+  NoteRowsRemoved();
+}
+
 }  // namespace actions
 
 int64_t PrgExecRecordActionL(uint32_t id) { return static_cast<int32_t>(actions::RunRecordAction(id)); }
@@ -424,5 +507,5 @@ int64_t PrgExecRecordActionL(uint32_t id) { return static_cast<int32_t>(actions:
 void PrgRemoveCardFromSelBufV(bool ask) {
   if (SboxGetCurPosUl() == 0) return;
   const actions::RecordWrite write;
-  actions::RemoveRow(actions::ChangeOfCurrentRow(RecordOperation::kDelete), ask);
+  actions::RemoveRow(actions::BeginChangeOfRow(RecordOperation::kDelete), ask);
 }

@@ -4,6 +4,7 @@
 #include "fields/definitions/field.h"
 #include "platform/desktop/desktop.h"
 #include "program/actions/handlers.h"
+#include "program/runtime/transactions.h"
 #include "siblings/database.h"
 #include "siblings/forms.h"
 #include "zqkrnl/atom.h"
@@ -214,8 +215,7 @@ uint32_t PrgChkIfAnyChgF(_FldS* except, uint64_t argument) {
       PrgTriggerEventUl(kEventChangeCheck, EventNumber(count), EventNumber(argument)));
 }
 
-ResultCode PrgChkBeforeCardChgF(_FldS* except) {
-  using namespace actions;
+ResultCode actions::SettleChanges(_FldS* except) {
   if (!(PrgGetBatchModeF() & kBatchKeepStatusErrors)) SbarCancelErrV();
   if (PrgChkIfAnyChgF(except, 0) == 0) return kSuccess;
   const Leaving saving = WayToSave();
@@ -228,4 +228,11 @@ ResultCode PrgChkBeforeCardChgF(_FldS* except) {
   if (leaving == kStay) return kAlreadyShown;
   if (leaving != kDiscard) ReportAndBreak(At(41), u"Op=%u", {static_cast<uint32_t>(leaving)});
   return kSuccess;
+}
+
+ResultCode PrgChkBeforeCardChgF(_FldS* except) {
+  if (ResultCode result = actions::SettleChanges(except)) return result;
+  // Only its form can bring back a record whose commit fails.
+  const bool is_within_action = Program().record_writes > 0;
+  return is_within_action || StartDataTransaction() == kSuccess ? kSuccess : kAlreadyShown;
 }

@@ -16,6 +16,9 @@ ResultCode ValidateRecord(uint32_t field_class);
 // vain.
 void NoteTyping(_FldS* field);
 
+// As PrgChkBeforeCardChgF, but what was saved before may still be undone.
+ResultCode SettleChanges(_FldS* except);
+
 // The first part of its key that has no value, or null. CardVChkKeyChgF does not count that as a change.
 _FldS* EmptyKeyPart();
 // Whether inserting would copy the record shown, to which the database gives another number.

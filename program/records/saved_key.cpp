@@ -10,8 +10,6 @@
 
 namespace records {
 
-namespace {
-
 // The db form of each key field, terminated.
 using SavedKey = std::vector<Text>;
 struct SavedColumn {
@@ -23,6 +21,9 @@ struct SavedRecord {
   SavedKey key;
   std::vector<SavedColumn> columns;
 };
+
+namespace {
+
 InstanceTable<SavedRecord> saved_records;
 
 // Blank until a key is saved.
@@ -120,6 +121,19 @@ void RestoreStoredDbForm(_FldS& field) {
   std::ranges::copy(column->db_form, static_cast<uint8_t*>(field.DbValue().data));
   FldSetDbValFetchedV(&field);
   if (column->is_cut) KeepWhole(field, column->whole);
+}
+
+std::shared_ptr<const SavedRecord> CopySavedRecord() {
+  return std::make_shared<SavedRecord>(CurrentOrUnbuilt(saved_records));
+}
+
+void ReturnToSavedRecord(const SavedRecord& record) {
+  CurrentOrUnbuilt(saved_records) = record;
+  Groups().record.columns.Each([](_FldS& field) {
+    const SavedColumn* column = FindColumn(field);
+    if (column && !std::ranges::equal(column->db_form, field.DbValue().Bytes()))
+      FldSetValChgStateF(&field, true);
+  });
 }
 
 }  // namespace records

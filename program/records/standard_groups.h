@@ -186,6 +186,9 @@ void RestoreBlankedKey();
 // A join or a failed save leaves what was typed in a field's db form. This puts back what was last read or
 // written, if the field is a column of the record shown.
 void RestoreStoredDbForm(_FldS& field);
+std::shared_ptr<const SavedRecord> CopySavedRecord();
+// What was written since that copy was taken back: fields that hold anything else have changed.
+void ReturnToSavedRecord(const SavedRecord& record);
 
 // ---- The form (showing.cpp)
 

@@ -11,6 +11,9 @@
 #include "zqkrnl/prg.h"
 #include "zqkrnl/prgaction.h"
 
+namespace records {
+struct SavedRecord;
+}
 struct _CardInstS;
 struct _DbConnectS;
 struct _FldS;
@@ -39,11 +42,13 @@ static_assert(offsetof(_PrgBaseInfoS, chain_menu) == 82 && offsetof(_PrgBaseInfo
 
 enum class RecordOperation : uint32_t { kNone, kInsert, kUpdate, kDelete };
 
-// What a record action has done to the selection buffer, for its undoing.
+// What a record action has done, for its undoing.
 struct RecordChange {
   RecordOperation operation = RecordOperation::kNone;
-  uint32_t position = 0;
-  std::u16string former_row;  // packed; none for an insert
+  uint64_t lost_works = 0;  // siblings::CountWorks when it began: more mean that it was taken back
+  std::shared_ptr<const records::SavedRecord> former_record = {};
+  uint32_t position = 0;           // in the selection buffer
+  std::u16string former_row = {};  // packed; none for an insert
 };
 
 struct _PrgInstS {

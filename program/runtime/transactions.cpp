@@ -1,17 +1,48 @@
 #include "program/runtime/transactions.h"
 
-#include "foundation/errors/internal_error.h"
+#include "foundation/errors/messages.h"
 #include "platform/desktop/desktop.h"
+#include "program/actions/unsaved.h"
 #include "program/runtime/instance.h"
+#include "siblings/database.h"
 #include "zqkrnl/act.h"
 #include "zqkrnl/env.h"
 
 namespace {
 
+bool IsLost(const RecordChange& change) {
+  return change.operation != RecordOperation::kNone &&
+         siblings::CountWorks(DbDataConnH()).lost != change.lost_works;
+}
+
+// Hands over what is pending: with a failure, too, it is pending no more.
+RecordChange TakePendingChange() {
+  _PrgInstS* program = CurrentProgram();
+  return program ? std::exchange(program->pending_change, {}) : RecordChange{};
+}
+
+void TellFailure(RecordOperation operation, const char16_t* reason) {
+  constexpr TwoLanguages kOfRecord = {
+      u"La fiche n'est pas enregistrée. Ce que vous avez tapé est toujours là : enregistrez-la de "
+      u"nouveau.\n\n%s",
+      u"The record is not saved. What you have typed is still there: save it again.\n\n%s"};
+  constexpr TwoLanguages kOfDeletion = {u"La fiche n'est pas supprimée.\n\n%s",
+                                        u"The record is not deleted.\n\n%s"};
+  constexpr TwoLanguages kOfOthers = {u"Les modifications ne sont pas enregistrées.\n\n%s",
+                                      u"The changes are not saved.\n\n%s"};
+  const bool is_record = operation == RecordOperation::kInsert || operation == RecordOperation::kUpdate;
+  const TwoLanguages& text = is_record                               ? kOfRecord
+                             : operation == RecordOperation::kDelete ? kOfDeletion
+                                                                     : kOfOthers;
+  ShowText(text.Now(), nullptr, kIconExclamation, {reason});
+}
+
 ResultCode CommitPendingWork(_DbConnectS* connection) {
   uint32_t always = 0;
   EnvGetEntryValF(nullptr, kEnvSafeCommit, &always);
-  return connection && (always || DbConnIsWorkB(connection)) ? CommitOrReport(connection) : kSuccess;
+  const bool has_ended = connection && connection == DbDataConnH() && IsPendingChangeLost();
+  return connection && (always || has_ended || DbConnIsWorkB(connection)) ? CommitOrReport(connection)
+                                                                          : kSuccess;
 }
 
 _DbConnectS* SeparateDataConnection() { return DbDataConnH() == DbVltConnH() ? nullptr : DbDataConnH(); }
@@ -19,17 +50,21 @@ _DbConnectS* SeparateDataConnection() { return DbDataConnH() == DbVltConnH() ? n
 }  // namespace
 
 ResultCode CommitOrReport(_DbConnectS* connection) {
-  const ResultCode result = connection ? DbConnCommitF(connection) : kSuccess;
-  _PrgInstS* program = CurrentProgram();
-  if (program && !IsDataWorkPending()) program->pending_change = {};
-  if (result == kSuccess) return result;
+  if (!connection) return kSuccess;
+  const RecordChange change = connection == DbDataConnH() ? TakePendingChange() : RecordChange{};
+  ResultCode result = DbConnCommitF(connection);
+  if (!result && IsLost(change)) result = kSqlExecuteError;
+  if (!result) return kSuccess;
   char16_t reason[256] = {};
   DbConnErrTxtV(connection, reason);
-  ReportAndBreak(Place(Module::PRGMAIN, 20), u"Commit: %d. %s", {result, reason});
+  DbConnRollbackF(connection);
+  actions::ReturnToUnsaved(change);
+  TellFailure(change.operation, reason);
   return result;
 }
 
 bool IsDataWorkPending() { return DbDataConnH() && DbConnIsWorkB(DbDataConnH()); }
+bool IsPendingChangeLost() { return IsLost(Program().pending_change); }
 
 ResultCode StartDataTransaction() { return CommitPendingWork(DbDataConnH()); }
 
@@ -38,7 +73,8 @@ ResultCode EndDataTransaction() {
   DbConnEndWorkV(DbDataConnH());
   const int32_t delay = Program().commit_delay;
   // Without a window there is no timer: nobody would commit before the program ends, and others wait.
-  if (delay == 0 || (delay > 0 && !ProgramMainWindow())) return CommitOrReport(DbDataConnH());
+  if (delay == 0 || (delay > 0 && !ProgramMainWindow()) || IsPendingChangeLost())
+    return CommitOrReport(DbDataConnH());
 
   ActCatEnableAllActionV(kActCategoryCommit);
   constexpr int32_t kLongestDelay = INT32_MAX / 1000;

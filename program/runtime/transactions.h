@@ -6,9 +6,12 @@
 
 inline constexpr uint64_t kCommitTimer = 1;  // on the main window
 
-// A failure is reported and answered. It may have taken the work back: DbConnIsWorkB tells.
+// What fails is taken back, told and answered. A record that was saved counts as changed again
+// (actions/unsaved.h).
 ResultCode CommitOrReport(_DbConnectS* connection);
 bool IsDataWorkPending();  // false without a data connection, for which DbConnIsWorkB takes the repository's
+// The database has taken the last record action back, and nobody has been told yet.
+bool IsPendingChangeLost();
 
 // The four exported brackets, with the result of their commits.
 ResultCode StartDataTransaction();

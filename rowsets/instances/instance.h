@@ -78,7 +78,7 @@ struct _GrpInstS {
   // Saved, and all that is not marked as sent came later. Of the list of deleted lines so many entries are.
   bool awaits_reset = false;
   uint32_t sent_deletions = 0;
-  uint64_t unsettled_save = 0;  // CountLostWorks and 1 since lines were reset that may still be undone
+  std::shared_ptr<struct UnsettledSave> unsettled_save;  // sql/unsettled_saves.cpp
 
   // They follow the group's fields: reach them through DeletedLinesOf, OldKeyOf and WholeLineOf.
   siblings::DsetHandle deleted_list = nullptr;

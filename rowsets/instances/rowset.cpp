@@ -292,6 +292,24 @@ ResultCode VinstSetLineWrappersF(_GrpInsVS& rowset, uint32_t line, void* const* 
 
 // ---- Whole lines
 
+ResultCode VinstCopyPackedF(_GrpInsVS& rowset, uint32_t line, std::vector<uint8_t>& data) {
+  void* packed;
+  uint32_t size;
+  if (ResultCode result = LoadElement(rowset, line, packed, size)) return result;
+  const auto* bytes = static_cast<const uint8_t*>(packed);
+  data.assign(bytes, bytes + size);
+  return kSuccess;
+}
+
+ResultCode VinstAppendPackedF(_GrpInsVS& rowset, const std::vector<uint8_t>& data, const LineHeader& header) {
+  if (ResultCode result = PrepareElements(rowset)) return result;
+  void* work = DsetGetWorkBufP(rowset.set);
+  if (!work) return kOutOfMemory;
+  std::ranges::copy(data, static_cast<uint8_t*>(work));
+  return Changed(rowset, DsetSaveElemF(rowset.set, rowset.count + 1, static_cast<uint32_t>(data.size()), 0,
+                                       PackedHeader(rowset, header)));
+}
+
 ResultCode VinstDelLineF(_GrpInsVS& rowset, uint32_t line) {
   if (!HasLine(rowset, line)) return kBadParameter;
   if (ResultCode result = rowset.FollowLayout()) return result;

@@ -95,6 +95,10 @@ ResultCode VinstSetLineWrappersF(_GrpInsVS& rowset, uint32_t line, void* const* 
 
 // ---- Whole lines
 
+// As they are packed: good until the group gets other fields (`packing.layout`).
+ResultCode VinstCopyPackedF(_GrpInsVS& rowset, uint32_t line, std::vector<uint8_t>& data);
+ResultCode VinstAppendPackedF(_GrpInsVS& rowset, const std::vector<uint8_t>& data, const LineHeader& header);
+
 ResultCode VinstDelLineF(_GrpInsVS& rowset, uint32_t line);
 ResultCode VinstDelAllGrpValF(_GrpInsVS& rowset);  // element 0 gets the fields; the lines go in any case
 ResultCode VinstSwapLineF(_GrpInsVS& rowset, uint32_t a, uint32_t b);

@@ -261,7 +261,7 @@ ResultCode ReadWithCardEvents(_GrpInstS& instance, bool append, bool show) {
 
 void ForgetFormerRows(_GrpInstS& instance) {
   instance.distrusts_row_marks = instance.awaits_reset = false;
-  instance.unsettled_save = 0;
+  instance.unsettled_save.reset();
 }
 
 ResultCode ReadLines(const Statements& sql, _GrpInstS& instance, void* given_form, bool append, bool show) {

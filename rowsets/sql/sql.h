@@ -22,8 +22,15 @@ ResultCode BuildUpdate(_CardGrpS* card_group, const char16_t* group, const char1
 // Whether the kernel's UPDATE, or the given one, would write a value that has not been sent.
 bool HoldsUnsentValues(const _GrpInstS& instance);
 
-// Behind a save whose lines now count as unchanged, although a rollback may still undo it.
+// ---- Saves that can still be undone (unsettled_saves.cpp)
+
+// Behind a save, before the instance's lines count as unchanged.
 void NoteUnsettledSave(_GrpInstS& instance);
+// Before the next one: what was taken back since then must be sent again.
+void SettleFormerSave(_GrpInstS& instance, _DbConnectS* connection);
+// The last save of the tree was taken back. What it had written counts as modified again, with what the lines
+// hold by now.
+void ReturnToUnsaved(_GrpInstS& top);
 
 // The UPDATE that follows when a row of `moved` gets another key, in the table of that group or of one below
 // it: :O0, :O1 ... are the old values of its key fields, :N0, :N1 ... the new ones. Empty when the table does

@@ -359,14 +359,6 @@ bool OpenCursors(Write& write, uint32_t changes, Cursors& cursors) {
          (!(changes & kHasDeletedLines) || cursors.OpenForDelete(write));
 }
 
-// What a rollback has taken back since the lines were reset must be sent again.
-void SettleFormerSave(_GrpInstS& instance, _DbConnectS* connection) {
-  const bool is_lost =
-      instance.unsettled_save && instance.unsettled_save != siblings::CountLostWorks(connection) + 1;
-  instance.distrusts_row_marks |= is_lost;
-  if (is_lost || !DbConnIsWorkB(connection)) instance.unsettled_save = 0;
-}
-
 Outcome WriteChanges(_GrpInstS& instance, const Statements& sql, Extent extent, bool show) {
   if (!DbConnIsValidB(sql.connection)) return Outcome::Failure(kBadHandle);
   SettleFormerSave(instance, sql.connection);
@@ -459,13 +451,6 @@ bool rowsets::HoldsUnsentValues(const _GrpInstS& instance) {
   }
   std::u16string text;
   return BuildOwnUpdate(instance, nullptr, fields, text) != kSuccess || !text.empty();
-}
-
-void rowsets::NoteUnsettledSave(_GrpInstS& instance) {
-  _DbConnectS* connection = instance.card_group ? instance.card_group->connection : nullptr;
-  if (!connection) connection = DbDataConnH();
-  if (!instance.unsettled_save && DbConnIsWorkB(connection))
-    instance.unsettled_save = siblings::CountLostWorks(connection) + 1;
 }
 
 ResultCode GinstInsertCardF(_GrpInstS* instance, ResultCode* status, bool show_errors) {

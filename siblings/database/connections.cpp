@@ -46,7 +46,8 @@ _DbConnectS* LoggedOnOrNull(_DbConnectS* connection) {
 
 void EndWork(DbInstance& instance, _DbConnectS& connection, bool is_committed = false) {
   connection.lost_work |= connection.has_work && connection.driver->IsLost();
-  if (connection.has_work && !is_committed) ++connection.lost_works;
+  connection.ended_works += connection.has_work;
+  connection.lost_works += connection.has_work && !is_committed;
   if (connection.has_work && &connection == instance.data) instance.work_ended = true;
   connection.has_work = false;
 }
@@ -257,9 +258,9 @@ DriverParameters _DbConnectS::Parameters() const {
   };
 }
 
-uint64_t siblings::CountLostWorks(_DbConnectS* connection) {
+WorkCounts siblings::CountWorks(_DbConnectS* connection) {
   const _DbConnectS* open = OpenOrNull(connection);
-  return open ? open->lost_works : 0;
+  return open ? WorkCounts{open->ended_works, open->lost_works} : WorkCounts{};
 }
 
 // ---- Idle statements

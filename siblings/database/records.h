@@ -71,9 +71,9 @@ struct _DbConnectS {
   std::u16string password;
   std::shared_ptr<siblings::Driver> driver;
   bool logged_on = false;
-  bool has_work = false;    // uncommitted changes
-  bool lost_work = false;   // the server has gone with them, and their unit has not been ended yet
-  uint64_t lost_works = 0;  // units that ended without a known commit
+  bool has_work = false;   // uncommitted changes
+  bool lost_work = false;  // the server has gone with them, and their unit has not been ended yet
+  uint64_t ended_works = 0, lost_works = 0;                  // the second: without a known commit
   std::vector<std::unique_ptr<siblings::PreparedSql>> idle;  // used last stands behind
   siblings::DbFailurePointer failure;
 

@@ -1,4 +1,5 @@
 // Writing records, with and without a main card and row identifiers, as a second connection sees it.
+#include "program/runtime/transactions.h"
 #include "tests/program/records/with_records.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/fldcnv.h"
@@ -213,19 +214,60 @@ TEST_P(RecordActions, UndoWorksOnceAndOnlyBeforeTheCommit) {
   EXPECT_THAT(Found(), ElementsAre("Nil", "Eve", "Tom"));
 }
 
-TEST_P(RecordActions, AFailedCommitIsNoSuccess) {
-  for (bool loses : {false, true}) {
-    for (auto [id, atom] :
-         {std::pair{kActInsertRecord, "$RNI"}, {kActUpdateRecord, "$RNM"}, {kActDeleteRecord, "$RND"}}) {
-      SCOPED_TRACE(id);
-      Edit(id);
-      DbTest().failures.push_back({.operation = DbOperation::kCommit,
-                                   .error = {kFlushError, 13, u"disk full"},
-                                   .loses_transaction = loses});
-      EXPECT_NE(Do(id), kSuccess);
-      EXPECT_THAT(boxes_.TakeTexts(), Contains(atom));
-      ExpectUntouched();
-      EXPECT_EQ(Value(u"V", u"NAME"), "Ada");
+// At once, or later by the timer, while the user types on.
+TEST_P(RecordActions, ASaveWhoseCommitFailsIsOwedWithAllThatTheFormHolds) {
+  for (int32_t delay : {0, -1}) {
+    for (bool loses : {false, true}) {
+      SCOPED_TRACE(testing::Message() << "delay " << delay << ", loses the transaction: " << loses);
+      CurrentProgram()->commit_delay = delay;
+      const auto do_in_vain = [&](uint32_t id, const char* message) {
+        const Texts found = Found(), stored = Stored();
+        DbTest().failures = {{DbOperation::kCommit, 0, {kFlushError, 13, u"disk full"}, loses}};
+        EXPECT_EQ(Do(id) == kSuccess, delay != 0);
+        if (delay && id == kActUpdateRecord) Type(u"V", u"PRICE", u"7");
+        PrgOnTimerV(nullptr, kCommitTimer);
+        EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(testing::StartsWith(message)));
+        EXPECT_FALSE(DbConnIsWorkB(connection_));
+        EXPECT_EQ(Found(), found);
+        EXPECT_EQ(Stored(), stored);
+      };
+      const auto do_again = [&](uint32_t id) {
+        EXPECT_EQ(Do(id), kSuccess);
+        PrgOnTimerV(nullptr, kCommitTimer);
+      };
+
+      Type(u"V", u"NAME", u"Eve");
+      FormSetFocusF(List());
+      FormSelLineF(List(), 2, kFormWithEvents);
+      Do(kActDeleteLine);
+      FormSelLineF(List(), 1, kFormWithEvents);
+      Type(u"H", u"ITEM", u"mug");
+      ASSERT_EQ(FormAppendLineF(List()), kSuccess);
+      Type(u"H", u"POS", u"9");
+      Type(u"H", u"ITEM", u"new");
+      do_in_vain(kActUpdateRecord, "The record is not saved.");
+      do_again(kActUpdateRecord);
+      EXPECT_EQ(Stored()[1], "1|Eve|mug,?,new");
+      EXPECT_THAT(Orders(), Contains(delay ? "1|Eve|7" : "1|Eve|1.5"));
+
+      Type(u"V", u"NO", u"7");
+      do_in_vain(kActInsertRecord, "The record is not saved.");
+      do_again(kActInsertRecord);
+      EXPECT_EQ(Stored().back(), "7|Eve|mug,?,new");
+
+      const uint32_t row = SboxGetCurPosUl();
+      do_in_vain(kActDeleteRecord, "The record is not deleted.");
+      SboxSelLineF(row);  // the next one was shown already
+      do_again(kActDeleteRecord);
+
+      ASSERT_EQ(DbRunScript(kPath,
+                            "DELETE FROM LINES WHERE POS=9;"
+                            "UPDATE ORDERS SET NAME='Ada',PRICE=1.5 WHERE NO=1;"
+                            "UPDATE LINES SET ITEM='pen' WHERE NO=1 AND POS=1;"
+                            "INSERT INTO LINES VALUES('A',1,2,'ink')"),
+                u"");
+      FindAllOrders();
+      SboxSelLineF(2);
     }
   }
 }
