@@ -1,12 +1,14 @@
 // The line that the fields of a group hold, as XML: one element for each field.
 //
 //   <F_PRICE FieldState="67">1234.5</F_PRICE>      in program form, so the same under every locale
+//   <F_RATE FieldNumber="0.125">0.13</F_RATE>      unchanged, and rounded by its field
 //   <F_SENT>2019-12-25T08:30:00</F_SENT>           dates and times as XML writes them
 //   <F_LOGO>00FF10</F_LOGO>                        raw data, whole
 //   <F_NOTE xsi:nil="1"/>
 #include "fields/definitions/group.h"
 #include "fields/values/value.h"
 #include "foundation/errors/internal_error.h"
+#include "siblings/database.h"
 #include "siblings/xml.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldspt.h"
@@ -20,13 +22,28 @@ namespace {
 using Text = std::u16string_view;
 
 constexpr uint32_t kTextNotFreed = Place(Module::KXGrp, 42);
-constexpr const char16_t *kStateAttribute = u"FieldState", *kNilAttribute = u"nil";
+constexpr const char16_t *kStateAttribute = u"FieldState", *kNilAttribute = u"nil",
+                         *kNumberAttribute = u"FieldNumber";
+constexpr uint32_t kMostExactNumber = 40;
 constexpr uint32_t kTextSize = kMostValueSize + 1, kLongestElementName = 110;
 
 // Whose screen form may lack the blanks in front or the case of its letters.
 bool IsRestyledText(const _FldS& field) {
   return field.display_flags & (kDispJustification | kDispNameCase) && !field.Type().kinds &&
          field.type != kFldFormattedString && field.db_size <= field.value_size;
+}
+
+std::string_view BytesOf(const WholeDbValue& whole) {
+  return {reinterpret_cast<const char*>(whole.data()), whole.size};
+}
+
+// Empty unless the screen form has rounded it.
+std::u16string ExactNumber(const _FldS& field) {
+  if (!field.Type().Is(kKindMasked) || !field.keeps_db_form || field.Value().IsBlank() || SaysAll(field))
+    return {};
+  const WholeDbValue* whole = WholeOf(field);
+  return whole ? siblings::NumberOfWhole(BytesOf(*whole), kMostExactNumber)
+               : std::u16string(TrimLeft(field.DbValue().Text()));
 }
 
 // ---- Writing
@@ -64,6 +81,10 @@ bool WriteElement(XmlInterface& writer, _FldS& field, const char16_t* name, bool
   if (!living) return true;
   if (!writer.StartElemB(nullptr, name, nullptr)) return false;
   if (state != kNoState && !writer.WriteAttrB(kStateAttribute, state)) return false;
+  if (const std::u16string number = ExactNumber(field);
+      !number.empty() && !writer.WriteAttrB(kNumberAttribute, number.c_str())) {
+    return false;
+  }
   const bool written =
       IsBlankValue(field, field.Value())
           ? writer.WriteAttrB(u"xsi", kNilAttribute, XmlInterface::kSchemaInstanceNamespace, u"1")
@@ -139,6 +160,20 @@ class LineReader {
       KeepFirstPlace(field, FirstPlace(shown.Text()));
   }
 
+  void KeepExactNumber(_FldS& field) {
+    char16_t number[kMostExactNumber + 1];
+    if (!field.Type().Is(kKindMasked) || !reader_.ReadAttrB(kNumberAttribute, number, std::size(number)))
+      return;
+    const auto length = static_cast<uint32_t>(platform::wcslen(number));
+    const std::string whole = siblings::PackDbForm(field.type, number, length);
+    field.ForgetLoaded();
+    field.DbValue().Put(siblings::NumberOfWhole(whole, field.db_size));
+    if (!ShowsDbForm(field)) return;  // a handler has changed it
+    KeepDbForm(field);
+    if (length > field.db_size)
+      KeepWhole(field, {reinterpret_cast<const uint8_t*>(whole.data()), whole.size()});
+  }
+
   void TakeText(_FldS& field) {
     const char16_t* text = text_.get();
     if (field.type == kFldRaw) {
@@ -158,7 +193,9 @@ class LineReader {
     const FieldRef living(&field);
     const ResultCode result = FldSptSetPrgValueF(nullptr, &field, 0, text, true, kReasonCaller, false);
     if (!Check(result, u"set the value") && living) FldClearValF(&field);  // a part of a key is another key
-    if (result || !living || !IsRestyledText(field)) return;
+    if (result || !living) return;
+    KeepExactNumber(field);
+    if (!IsRestyledText(field)) return;
     if (!platform::EqualNoCase(TrimLeft(field.Value().Text()), TrimLeft(TrimRight(Text(text))))) return;
     field.ForgetLoaded();  // no handler has changed it
     field.DbValue().Put(Text(text));

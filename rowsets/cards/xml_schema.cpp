@@ -174,11 +174,17 @@ class SchemaWriter {
     Open(u"simpleType");
     RestrictToValuesOf(field);
     Close(2);
+    OptionalAttribute(u"FieldState", u"xs:int");
+    if (field.Type().Is(kKindMasked)) OptionalAttribute(u"FieldNumber", u"xs:decimal");
+    Close(4);
+  }
+
+  void OptionalAttribute(const char16_t* name, const char16_t* type) {
     Open(u"attribute");
-    Attribute(u"name", u"FieldState");
+    Attribute(u"name", name);
     Attribute(u"use", u"optional");
-    Attribute(u"type", u"xs:int");
-    Close(5);
+    Attribute(u"type", type);
+    Close(1);
   }
 
   // Like the functions below, it leaves the restriction open.

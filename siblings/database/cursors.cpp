@@ -583,6 +583,14 @@ std::string PackDbForm(uint32_t type, const void* db_value, uint32_t width) {
   return result == kSuccess && value.kind != DbValue::Kind::kNull ? PackValue(value) : std::string();
 }
 
+std::u16string NumberOfWhole(std::string_view whole, uint32_t width) {
+  std::u16string text(width + 1, u' ');
+  uint32_t length = 0;
+  const ResultCode result = WriteOutput(UnpackValue(whole), kFldDecimal, text.data(), width, length);
+  text.resize(result == kSuccess ? std::min(length, width) : 0);
+  return text;
+}
+
 void KeepCutColumn(const _FVSqlS& cursor, size_t column, _FldS* field) {
   const std::string& whole = cursor.outputs[column].whole;
   if (!whole.empty()) FldKeepWholeDbValV(field, whole.data(), static_cast<uint32_t>(whole.size()));

@@ -288,6 +288,27 @@ TEST_F(CutValues, WhatAFieldDoesNotShowStaysInItsRowBehindADocument) {
   boxes_.Take();  // about the unknown choice
 }
 
+// The document of a record holds no states: all columns are written.
+TEST_F(CutValues, OfNumbersGoThroughTheDocumentOfARecord) {
+  ASSERT_EQ(Run(u"ALTER TABLE ORDERS ADD RATE NUMERIC") | Run(u"UPDATE ORDERS SET RATE=-123.45678901"),
+            kSuccess);
+  AddField({.group = u"ORD",
+            .name = u"RATE",
+            .type = kFldDecimal,
+            .size = 7,
+            .decimals = 2,
+            .position = 14,
+            .table = u"ORDERS",
+            .display_mask = u"####.#"});
+  ASSERT_EQ(CardDefBuildSqlCmdF(card_, false), kSuccess);
+  _CardInstS* copy = ThroughADocument(ReadOrder(u"1"), true);
+  ASSERT_EQ(GinstSelGInstF(CardInstGetRootGInstH(copy)), kSuccess);
+  EXPECT_EQ(Value(u"ORD", u"RATE"), "-123.5");
+  Type(u"ORD", u"NAME", u"Eve");
+  ASSERT_EQ(CardInstUpdateCardToDbF(copy, false), kSuccess);
+  EXPECT_THAT(Rows("SELECT NAME,RATE FROM ORDERS WHERE ORDNO=1"), ElementsAre("Eve|-123.45678901"));
+}
+
 TEST_F(CutValues, AreAlsoThoseThatTheirFieldsWouldWriteInAnotherWay) {
   ASSERT_EQ(Run(u"CREATE TABLE ODD(NO INTEGER PRIMARY KEY, NAME VARCHAR(9), EMPTY VARCHAR(9) NOT NULL, CODE "
                 u"VARCHAR(9), DAY DATE, RATE DOUBLE PRECISION, PRICE VARCHAR(9), COUNTED INTEGER)"),
