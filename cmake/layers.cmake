@@ -17,7 +17,8 @@ target_include_directories(zq_common INTERFACE ${PROJECT_SOURCE_DIR} ${PROJECT_S
 target_compile_options(zq_common INTERFACE
   -Wall -Wextra -Wshadow -Wnon-virtual-dtor
   $<$<CXX_COMPILER_ID:Clang>:-Wno-deprecated-declarations>  # it finds one inside std::stable_sort
-  -fno-semantic-interposition)  # exported functions may be inlined inside the kernel
+  -fno-semantic-interposition  # exported functions may be inlined inside the kernel
+  $<$<BOOL:${ZQ_FUZZ}>:-fsanitize-coverage=trace-pc,trace-cmp>)  # fuzz/main.cpp
 
 # What the layers call. libcurl, libxml2, Tcl, unixODBC and the drawing libraries are loaded on first use: only their
 # headers are needed here.
@@ -127,4 +128,24 @@ function(zq_layer_bench layer)
   add_executable(bench_${layer} ${sources} ${PROJECT_SOURCE_DIR}/bench/touched_memory.cpp
     ${ZQ_WITNESSES})
   target_link_libraries(bench_${layer} PRIVATE zq_objects benchmark::benchmark_main)
+endfunction()
+
+# Each source in fuzz/ becomes a fuzzer; main.cpp is part of them all. libFuzzer comes with clang, and works with what
+# any compiler has built.
+function(zq_fuzzers)
+  find_program(CLANG clang REQUIRED)
+  execute_process(COMMAND ${CLANG} -print-resource-dir
+    OUTPUT_VARIABLE resources OUTPUT_STRIP_TRAILING_WHITESPACE COMMAND_ERROR_IS_FATAL ANY)
+  set(fuzzer ${resources}/lib/linux/libclang_rt.fuzzer-${CMAKE_SYSTEM_PROCESSOR}.a)
+  file(GLOB sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/fuzz/*.cpp)
+  set(main ${PROJECT_SOURCE_DIR}/fuzz/main.cpp)
+  list(REMOVE_ITEM sources ${main})
+  add_library(zq_fuzz_support OBJECT ${main} ${ZQ_WITNESSES} ${PROJECT_SOURCE_DIR}/tests/support/server.cpp)
+  target_link_libraries(zq_fuzz_support PRIVATE zq_common zq_dependencies GTest::gmock)
+  foreach(source IN LISTS sources)
+    cmake_path(GET source STEM name)
+    add_executable(fuzz_${name} ${source} $<TARGET_OBJECTS:zq_fuzz_support>)
+    target_link_libraries(fuzz_${name} PRIVATE zq_objects GTest::gmock ${fuzzer})
+    target_link_options(fuzz_${name} PRIVATE -Wl,--wrap=__sanitizer_cov_trace_pc)
+  endforeach()
 endfunction()
