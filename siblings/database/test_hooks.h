@@ -1,5 +1,4 @@
-// What tests see of the database interface, and what they change in it. While no test uses this, it costs one
-// comparison.
+// What tests see of the database interface, and what they change in it, as its witness (witness.h).
 #pragma once
 
 #include <functional>
@@ -45,9 +44,6 @@ struct DbConnectionAnswers {
   std::optional<uint32_t> capabilities;
   std::optional<int32_t> kind;
   bool hides_row_ids = false;
-  bool no_row_is_done = false;
-  std::function<std::u16string(const std::u16string& name)> convert_name;
-  uint32_t extra_characters = 0;  // that a conversion may add
 };
 
 struct DbTestHooks {
@@ -56,21 +52,9 @@ struct DbTestHooks {
   std::vector<DbShownError> shown;
   std::vector<DbPlannedFailure> failures;
   std::map<const _DbConnectS*, DbConnectionAnswers> connections;
-  std::vector<std::u16string> own_names;  // for DbIsOwnNameB
-  // Failures of executions on cursors opened with count -1 come out of DbNextArrayErrF.
-  bool keeps_array_failures = false;
 };
 DbTestHooks& DbTest();  // switches the hooks on
 void DbForgetTest();    // off, with all that was set
-
-// Null while they are off.
-extern std::unique_ptr<DbTestHooks> db_test_hooks;
-inline DbTestHooks* ActiveDbTest() { return db_test_hooks.get(); }
-
-// For the interface itself, while the hooks are on.
-std::optional<DbPlannedFailure> TakePlannedFailure(DbOperation operation);
-void LogCall(DbLoggedCall call);
-const DbConnectionAnswers& TestAnswersOf(const _DbConnectS* connection);
 
 // Cursors and connections that the current data instance has not closed.
 struct DbLiveCounts {
