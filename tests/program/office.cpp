@@ -184,6 +184,9 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
         const Texts boxes = Boxes();
         Expect(boxes.empty(), "He didn't expect this: " + testing::PrintToString(boxes));
         Expect(!record_.IsShown() || IsSame(Shown(), record_), "The screen doesn't show what he has typed.");
+        Expect(!record_.IsShown() || record_.HasChanged() || record_.is_touched ||
+                   PrgChkIfAnyChgF(nullptr, 0) == 0,
+               "He would be asked to save, and has changed nothing.");
       }
       const char answer = pending_ ? 'p' : '+';
       if (write(line, &answer, 1) != 1) return;
@@ -191,7 +194,7 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
   }
 
   void Arrive() {
-    program_ = kPrograms[Below(std::size(kPrograms))];
+    program_ = kPrograms[Below(std::size(kPrograms) - (number_ == 0))];  // Anna only looks at suppliers
     RegisterScripts();
     Note((number_ ? "BEN starts " : "ANNA starts ") + platform::Utf8(program_->name));
     Expect(LogIn(program_->name, number_ ? u"BEN" : u"ANNA") == kSuccess, "He cannot start.");
@@ -234,6 +237,7 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
       row.push_back(column.field ? Plain(column, GetValue(table.group, column.field, line)) : key);
     return row;
   }
+  static bool IsBlank(const Texts& line) { return line[1].empty() && line[2].empty(); }
   Record Shown() {
     Record record;
     record.head.now = ShownRow(program_->record, {}, 0);
@@ -241,7 +245,7 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
          ++line)
       record.lines.push_back({{}, ShownRow(program_->lines, record.head.now[0], line)});
     // One may still wait for what he types.
-    std::erase_if(record.lines, [](const Row& line) { return line.now[1].empty() && line.now[2].empty(); });
+    std::erase_if(record.lines, [](const Row& line) { return IsBlank(line.now); });
     record.head.read = record.head.now;
     for (Row& row : record.lines) row.read = row.now;
     return record;
@@ -509,7 +513,7 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
   Row* AnyLine(uint32_t& line) {
     line = 1 + Below(CountShownLines());
     if (!record_.IsShown() || !IsMine() || CountShownLines() == 0 ||
-        ShownRow(program_->lines, {}, line)[2].empty())
+        IsBlank(ShownRow(program_->lines, {}, line)))
       return nullptr;
     siblings::FormSetFocusF(Program().list_form);
     if (line != siblings::FormGetCurLineU(Program().list_form)) {
@@ -536,7 +540,7 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
     Row* row = AnyLine(line);
     if (!row) return false;
     Note("goes to line " + row->now[1]);
-    FillLine(*row, 2 + Below(3));
+    FillLine(*row, 2 + Below(program_->lines.columns.size() - 2));
     return true;
   }
   bool DeleteLine() {
@@ -553,12 +557,15 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
     if (!record_.IsShown() || !IsMine() || !HasLines()) return false;
     Note("inserts a line");
     siblings::FormSetFocusF(Program().list_form);
-    if (ShownRow(program_->lines, {}, 0)[2] != "" || CountShownLines() == 0) Press(platform::VK_F1 + 6);
-    Row row = {{}, Texts(program_->lines.columns.size())};
+    if (CountShownLines() == 0 || !IsBlank(ShownRow(program_->lines, {}, 0))) Press(platform::VK_F1 + 6);
+    const std::vector<Column>& columns = program_->lines.columns;
+    Row row = {{}, Texts(columns.size())};
+    for (size_t i = 1; i < columns.size(); ++i) {
+      if (columns[i].IsTyped() && columns[i].kind != kMoney) FillLine(row, i);
+    }
     row.now[0] = record_.head.now[0];
-    for (size_t index : {2, 3}) FillLine(row, index);
-    row.now[1] =
-        Plain(program_->lines.columns[1], GetValue(program_->lines.group, program_->lines.columns[1].field));
+    if (!columns[1].IsTyped())
+      row.now[1] = Plain(columns[1], GetValue(program_->lines.group, columns[1].field));
     record_.lines.push_back(row);
     return true;
   }
@@ -573,14 +580,15 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
     record_.is_new = true;
     for (size_t i = 0; i < program_->record.columns.size(); ++i) {
       const Kind kind = program_->record.columns[i].kind;
-      Expect(kind == kDate || kind == kChoice || record_.head.now[i].empty(), "The form isn't empty.");
+      Expect(i == 0 || kind == kDate || kind == kChoice || record_.head.now[i].empty(),
+             "The form isn't empty.");
       if (i > 0) Fill(program_->record, record_.head, i);
     }
     for (uint32_t lines = Below(3); lines > 0 && HasLines(); --lines) AddLine();
     return true;
   }
   bool Insert() {
-    if (!record_.IsShown()) return false;
+    if (!record_.IsShown() || (!record_.is_new && program_ == &kSuppliers)) return false;
     // A copy of a changed record gets the changes. Many only mean to save them, so he is asked.
     const bool is_asked = !record_.is_new && record_.HasChanged(), agrees = Below(2);
     Note(record_.is_new ? "adds it" : !is_asked || agrees ? "copies it" : "copies nothing");
@@ -595,7 +603,7 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
     }
     const string key = Shown().head.now[0];
     if (is_free_ && !boxes.empty()) return true;
-    Expect(boxes.empty() && !key.empty() && key != record_.head.now[0],
+    Expect(boxes.empty() && !key.empty() && (record_.is_new || key != record_.head.now[0]),
            "It is not inserted: " + testing::PrintToString(boxes));
     record_ = AsNew(record_, key);
     record_.is_new = false;
@@ -617,10 +625,12 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
     if (boxes.size() > 1) {
       Note("is told " + boxes[1]);
       const bool is_there = !Meant(program_->record, KeyCondition(program_->record, {key})).empty();
-      const bool is_needed =
-          program_ == &kCustomers
-              ? !Meant(kOrders.record, " WHERE CUSTOMER_ID=" + Quoted(key)).empty()
-              : program_ == &kProducts && !Meant(kOrders.lines, " WHERE PRODUCT_ID=" + Quoted(key)).empty();
+      const Table* const user = program_ == &kCustomers   ? &kOrders.record
+                                : program_ == &kProducts  ? &kOrders.lines
+                                : program_ == &kSuppliers ? &kProducts.record
+                                                          : nullptr;
+      const string is_used = string(" WHERE ") + program_->record.columns[0].name + "=" + Quoted(key);
+      const bool is_needed = user && !Meant(*user, is_used).empty();
       Expect(!is_there || is_needed || is_free_, "There is no reason to refuse it.");
       if (!record_.HasChanged()) Look();
       return true;

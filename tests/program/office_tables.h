@@ -20,6 +20,9 @@ struct Column {
   Kind kind = kText;
   uint32_t least = 0, limit = 0;  // of the numbers that are typed
   std::string_view choices = {};
+
+  // Others are numbered by the program or the database.
+  bool IsTyped() const { return field && (limit > 0 || (kind != kNumber && kind != kMoney)); }
 };
 struct Table {
   const char16_t* group;
@@ -76,9 +79,25 @@ inline const ShopProgram kProducts = {u"PRODUCTS",
                                         {u"STOCK", "STOCK", kNumber, 0, 200},
                                         {u"NOTE", "NOTE", kMemo}}},
                                       {}};
-inline const ShopProgram* const kPrograms[] = {&kOrders, &kOrders, &kCustomers, &kProducts};
-inline const Table* const kTables[] = {&kOrders.record, &kOrders.lines, &kCustomers.record,
-                                       &kProducts.record};
+inline const ShopProgram kSuppliers = {u"SUPPLIERS",
+                                       {u"SUPPLIER",
+                                        "SUPPLIERS",
+                                        1,
+                                        {{u"SUPPLIER_ID", "SUPPLIER_ID", kNumber},
+                                         {u"SUPPLIER_NAME", "NAME"},
+                                         {u"STREET", "STREET"},
+                                         {u"POSTCODE", "POSTCODE"},
+                                         {u"CITY", "CITY"}}},
+                                       {u"CONTACT",
+                                        "CONTACTS",
+                                        2,
+                                        {{nullptr, "SUPPLIER_ID", kNumber},
+                                         {u"CONTACT_NAME", "NAME"},
+                                         {u"PHONE", "PHONE"},
+                                         {u"EMAIL", "EMAIL"}}}};
+inline const ShopProgram* const kPrograms[] = {&kOrders, &kOrders, &kCustomers, &kProducts, &kSuppliers};
+inline const Table* const kTables[] = {&kOrders.record,   &kOrders.lines,     &kCustomers.record,
+                                       &kProducts.record, &kSuppliers.record, &kSuppliers.lines};
 
 // The same for a value that a form shows (in program form) and, as an expression, for a column.
 inline string Plain(const Column& column, string value) {
