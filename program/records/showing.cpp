@@ -95,8 +95,10 @@ Text SelectedRowText() {
     const _FldS* selected = FindNamesake(group.c_str(), key);
     const Text column = table.name + u"." + PhysicalColumnOf(key);
     const Text input = u":" + group + u"." + Text(NameOf(selected ? selected->name : key.name));
-    // The second side finds a key part that is null. In PostgreSQL a bare input IS NULL has no type.
-    return u"(" + column + u"=" + input + u" OR COALESCE(" + input + u"," + column + u") IS NULL)";
+    const Text equal = column + u"=" + input;
+    if (!CanBeNull(key)) return equal;
+    // In PostgreSQL a bare input IS NULL has no type.
+    return u"(" + equal + u" OR COALESCE(" + input + u"," + column + u") IS NULL)";
   };
   return search::WithCondition(CardVGetSelectInSBufPsz(), Listed(table.keys, u" AND ", condition));
 }

@@ -93,6 +93,7 @@ ResultCode CopySelectedKey(const FieldList& keys, const char16_t* group);  // as
 Text ColumnOf(const _FldS& field);    // which also names its input
 Text PhysicalColumnOf(_FldS& field);  // as the database calls it
 Text InputOf(const _FldS& field);
+bool CanBeNull(_FldS& key);
 Text KeyCondition(_FldS& field, const Text& column, const Text& input);
 Text KeyConditionOf(_FldS& field);
 

@@ -20,7 +20,7 @@ constexpr uint32_t kNumberClass = 1, kDateClass = 2;
 enum class Comparison { kPlain, kSubstitute, kIndicator };
 
 Comparison ComparisonOf(_FldS& field) {
-  if (FldIsValRequiredB(&field) || field.Has(kAttrAutoIncrement)) return Comparison::kPlain;
+  if (!CanBeNull(field)) return Comparison::kPlain;
   if (DataConnectionHas(kDbNvlKeys)) return Comparison::kSubstitute;
   return DataConnectionHas(kDbIndicatorKeys) ? Comparison::kIndicator : Comparison::kPlain;
 }
@@ -61,6 +61,8 @@ Text PhysicalColumnOf(_FldS& field) {
   FldGetAttachedColPhysNameF(&field, &column);
   return Text(TrimRight(TextOrEmpty(column)));
 }
+
+bool CanBeNull(_FldS& key) { return !FldIsValRequiredB(&key) && !key.Has(kAttrAutoIncrement); }
 
 Text KeyCondition(_FldS& field, const Text& column, const Text& input) {
   const Comparison comparison = ComparisonOf(field);
