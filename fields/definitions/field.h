@@ -244,6 +244,9 @@ struct Transition {
   uint32_t removed, added;
 };
 inline constexpr uint32_t kBothChanged = kValChanged | kValChangedToo;
+// Beside kValChanged: a default answer or a join has put the value in. It is saved with the others, but nobody
+// would miss it. Streams and files do not hold it.
+inline constexpr uint32_t kValProposed = 0x2000;
 inline constexpr Transition kEntered = {kValValid, kValSet | kBothChanged | kValTypedOrLoaded};
 inline constexpr Transition kMarkedUnchanged = {kBothChanged, 0};
 inline constexpr Transition kLoaded = {kBothChanged, kValSet | kValValid | kValTypedOrLoaded};
@@ -255,8 +258,17 @@ inline constexpr Transition kDefaultPutIn = {kValValid | kValTypedOrLoaded, kVal
 inline constexpr Transition kNoDefaultFound = {kValTypedOrLoaded, kValSet};
 
 inline void Apply(_FldS& field, Transition transition) {
+  if ((transition.removed | transition.added) & kValChanged) transition.removed |= kValProposed;
   field.state = (field.state & ~transition.removed) | transition.added;
   if (transition.added & kValChanged) field.row_mark = RowMark::kNone;
+}
+
+inline bool IsChangedByUser(const _FldS& field) {
+  return (field.state & (kValChanged | kValProposed)) == kValChanged;
+}
+// After a change that nobody has typed.
+inline void MarkProposed(_FldS& field) {
+  if (field.state & kValChanged) field.state |= kValProposed;
 }
 
 // A state as streams and XML hold it. Where they hold none, the value counts as entered.

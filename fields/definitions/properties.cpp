@@ -449,7 +449,7 @@ bool FldIsSearchableB(_FldS* field) {
 
 // ---- The state of the value
 
-uint32_t FldGetValStateU(_FldS* field) { return Member(field, &_FldS::state); }
+uint32_t FldGetValStateU(_FldS* field) { return Member(field, &_FldS::state) & ~kValProposed; }
 ResultCode FldSetValStateF(_FldS* field, uint32_t state) { return Set(field, &_FldS::state, state); }
 bool FldIsValSetB(_FldS* field) { return FldGetValStateU(field) & kValSet; }
 bool FldIsValValidB(_FldS* field) { return FldGetValStateU(field) & kValValid; }

@@ -111,11 +111,21 @@ std::u16string BuildJoinText(const _FldS& field) {
 
 // ---- Running
 
-void DrawOutputs(_FVSqlS* statement, _VsScrnS* screen) {
+std::vector<FieldRef> OutputsOf(_FVSqlS* statement) {
+  std::vector<FieldRef> fields;
   _FldS* field;
-  for (uint32_t output = 0; DbOutNameF(statement, output, nullptr, nullptr, &field) == kSuccess; ++output) {
-    if (field) FldDispValF(screen, field);
-  }
+  for (uint32_t output = 0; DbOutNameF(statement, output, nullptr, nullptr, &field) == kSuccess; ++output)
+    if (field) fields.emplace_back(field);
+  return fields;
+}
+
+ResultCode FetchAsProposal(_FVSqlS* statement, bool unchanged) {
+  std::vector<FieldRef> proposed = OutputsOf(statement);
+  std::erase_if(proposed, [](const FieldRef& field) { return IsChangedByUser(*field.Get()); });
+  const ResultCode result = DbFetchFldF(statement, unchanged);
+  for (const FieldRef& field : proposed)
+    if (field) MarkProposed(*field.Get());
+  return result;
 }
 
 ResultCode Reported(_FVSqlS* statement, ResultCode result) {
@@ -206,8 +216,10 @@ ResultCode FldFVSqlExExecJoinF(_DbConnectS* connection, _FldS* field, const char
   const uint32_t state = DbStateU(statement);
   if (state == kDbStateNoRow) return kNotFound;
   if (state != kDbStateUsable) return kSuccess;
-  const ResultCode result = Reported(statement, DbFetchFldF(statement, source && !FldIsValChgB(field)));
-  if (result == kSuccess && redraw == 1) DrawOutputs(statement, screen);
+  const ResultCode result = Reported(statement, FetchAsProposal(statement, source && !FldIsValChgB(field)));
+  if (result == kSuccess && redraw == 1) {
+    for (const FieldRef& output : OutputsOf(statement)) FldDispValF(screen, output.Get());
+  }
   return result;
 }
 

@@ -88,7 +88,7 @@ bool IsRounded(const _FldS& field, bool with_db_form) {
 }  // namespace
 
 uint32_t StateToStore(_FldS& field, bool with_states, bool with_db_form) {
-  const uint32_t state = field.state;
+  const uint32_t state = field.state & ~kValProposed;
   const bool is_cut = IsCut(field);
   if (is_cut || !(with_db_form || IsToldByScreenForm(field))) return state | kRestIsElsewhere;
   if (!with_states) return kNoState;

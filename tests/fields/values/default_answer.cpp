@@ -163,7 +163,8 @@ TEST_F(DefaultAnswers, OnlyADefaultThatChangesTheValueIsAnnounced) {
   FldChgDefValMethodF(name_, kDefaultConstant, u"Ada", nullptr, 0, 0, nullptr, 0);
   name_->state = kValValid | kValTypedOrLoaded;
   EXPECT_EQ(FldChgValToDefValF(nullptr, name_), kSuccess);
-  EXPECT_EQ(name_->state, kValSet | kBothChanged);
+  EXPECT_EQ(FldGetValStateU(name_), kValSet | kBothChanged);
+  EXPECT_FALSE(IsChangedByUser(*name_));
   EXPECT_THAT(TakeEvents(), ElementsAre("1125 NAME", "1151 NAME 2"));
 
   name_->state = kValValid | kValTypedOrLoaded;
