@@ -23,6 +23,7 @@
 //   kCommMessage                    PrgOnLocalCommMsgL
 //   PRGM_STARTREFUSED, FLDM_VISIBILITYCHANGED, FRMM_BUTTONHELD
 //                                   what the host likes
+//   WM_QUERYENDSESSION              PrgCloseB; its answer
 //   WM_CLOSE                        PrgCloseB; if true PrgServeUserV ends, and the host calls DestroyWindow,
 //                                   PrgCleanUpTaskV, MisCleanUpTaskV
 #pragma once
@@ -34,6 +35,9 @@
 #include "zqkrnl/fldsql.h"
 #include "zqkrnl/supervisor.h"
 #include "zqkrnl/wutwindow.h"
+
+// The session ends, or the process gets SIGTERM. 0: the user stays. Else the process may end at once.
+inline constexpr uint32_t WM_QUERYENDSESSION = 17;
 
 struct _DrawItemS {
   uint32_t type, control_id, item, action, state;

@@ -34,7 +34,8 @@ ZQ_API ResultCode PrgSendProgInitEventF();
 // 0 for a version of the host's interface that this kernel serves, else -1.
 ZQ_API int32_t PrgChkVersionF(const char16_t* version);
 
-// Asks about unsaved work, the program and the debugger. False: the program goes on.
+// Asks about unsaved work, the program and the debugger. False: the program goes on. True: all that was saved
+// is committed, and the process may end.
 ZQ_API bool PrgCloseB(WindowHandle window, uint64_t argument);
 // Commits what is pending and closes the connections.
 ZQ_API void PrgCleanUpTaskV();

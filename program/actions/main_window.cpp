@@ -103,6 +103,8 @@ int64_t PrgMainWindowProcL(WindowHandle window, uint32_t message, uint64_t wpara
       return PrgOnCommitStateChangeMsgL(window);
     case kCommMessage:
       return PrgOnLocalCommMsgL(window, wparam, lparam);
+    case platform::WM_QUERYENDSESSION:
+      return PrgCloseB(window, 0);
     case platform::WM_CLOSE:
       if (!program->is_closed) program->is_closed = PrgCloseB(window, 0);
       platform::PostMessageW(window, 0, 0, 0);  // wakes the loop

@@ -45,6 +45,11 @@ bool MacrosAreSettled() {
   return true;
 }
 
+void CommitWhatIsPending() {
+  for (_DbConnectS* connection : {DbDataConnH(), DbVltConnH()})
+    if (connection && DbConnIsWorkB(connection)) CommitOrReport(connection);
+}
+
 }  // namespace
 
 bool PrgCloseB(WindowHandle, uint64_t argument) {
@@ -53,6 +58,7 @@ bool PrgCloseB(WindowHandle, uint64_t argument) {
                            IdsSaveChangeF() == kSuccess;
   if (is_accepted) {
     PrgTriggerEventUl(kEventProgramEnd, nullptr, nullptr);
+    CommitWhatIsPending();  // at the end of a session nobody calls PrgCleanUpTaskV any more
   } else {
     // No program follows.
     SendTextToSupervisor(kRequestChainText1, u" ");
@@ -67,9 +73,7 @@ void PrgCleanUpTaskV() {
   WutSelWaitCursV();
   siblings::OleRemoveFromROTV();
   CardCloseStdCursorsV();
-  for (_DbConnectS* connection : {DbDataConnH(), DbVltConnH()}) {
-    if (connection && DbConnIsWorkB(connection)) CommitOrReport(connection);
-  }
+  CommitWhatIsPending();
   CloseCurrentConnections();
   program->record_form = program->list_form = nullptr;
 }

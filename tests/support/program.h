@@ -80,6 +80,8 @@ class WithProgram : public WithSample {
         return true;
       case WM_ACTIVATEAPP:
         return PrgOnActivateAppV(window, wparam != 0, static_cast<uint32_t>(lparam));
+      case WM_QUERYENDSESSION:
+        return PrgCloseB(window, 0);
       case WM_CLOSE:
         closes_ += PrgCloseB(window, 0);
         return 0;

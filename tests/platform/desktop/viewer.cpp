@@ -177,7 +177,7 @@ TEST_F(Viewer, TheSessionEndsOnlyWhenNoWindowRefuses) {
     OpenDisplay();
     static std::atomic<int> questions = 0;
     CreateTestWindow({}, [](Handle window, uint32_t message, uint64_t wparam, int64_t lparam) -> int64_t {
-      if (message != WM_QUERYENDSESSION) return DefWindowProcW(window, message, wparam, lparam);
+      if (message != platform::WM_QUERYENDSESSION) return DefWindowProcW(window, message, wparam, lparam);
       std::fprintf(stderr, "question %d\n", ++questions);
       return questions == 2;
     });
