@@ -7,6 +7,7 @@
 
 #include "environment/windows/dialog_base.h"
 #include "foundation/errors/messages.h"
+#include "program/records/standard_groups.h"
 #include "program/runtime/instance.h"
 #include "rowsets/instances/instance.h"
 #include "siblings/database/joins.h"
@@ -78,7 +79,8 @@ ResultCode AppendRows(_FVSqlS* cursor, uint32_t most_rows, uint32_t& count) {
   const InstanceRef lines(Lines());
   const std::vector<FieldRef> joined = JoinedFields(cursor);
   const RememberedJoins remembered;
-  for (;; ++count) {
+  records::FoundRecords found;
+  for (;;) {
     for (const FieldRef& field : joined) FldClearValF(field.Get());
     const ResultCode fetched = DbFetchF(cursor);
     if (most_rows && count == most_rows) return kDestinationFull;
@@ -87,9 +89,11 @@ ResultCode AppendRows(_FVSqlS* cursor, uint32_t most_rows, uint32_t& count) {
       DbReportV(cursor, fetched, kReportAlways);
       return fetched;
     }
+    if (!found.Take()) continue;
     FldGrpExecAllJoinV(GroupName(), nullptr, false);
     const ResultCode result = GinstAppendLineF(lines.Get(), kLineUnchanged);
     if (!Expect(result, kNotAppended)) return result;
+    ++count;
   }
 }
 
@@ -356,10 +360,7 @@ Form* SboxGetMainSBoxFormHndH() { return buffers.Current() ? buffers.Current()->
 
 ResultCode SboxShowWndF(bool show) {
   if (!Grid()) return kNotFound;
-  if (show && SboxGetCurPosUl() != 0) {
-    const ResultCode result = FormSelLineF(Grid(), SboxGetCurPosUl(), kFormWithEvents);
-    if (result != kProgrammerRefused) Expect(result, kNotSelected);  // the user may keep a changed record
-  }
+  if (show && SboxGetCurPosUl() != 0) SelectLineQuietly(SboxGetCurPosUl());  // nobody leaves the record
   CheckToggleAction(show);
   FormShowF(Grid(), show);
   return kSuccess;

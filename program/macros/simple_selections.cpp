@@ -1,7 +1,8 @@
 // Simple selections: the dialog that makes one on a field, and the dialog that runs it.
 //
-// The conditions of the runs are kept, so that the next one can narrow them. Once one of them is on a field
-// of the list form, the statement is the join with that form's table.
+// The conditions of the runs are kept, so that the next one can narrow them unless another search has come in
+// between. Once one of them is on a field of the list form, the statement is the join with that form's table.
+#include <optional>
 #include <utility>
 
 #include "environment/windows/dialog_base.h"
@@ -13,6 +14,7 @@
 #include "program/macros/literals.h"
 #include "program/macros/macro.h"
 #include "program/macros/search.h"
+#include "program/records/standard_groups.h"
 #include "resources/macros.h"
 #include "resources/messages.h"
 #include "zqkrnl/cardstd.h"
@@ -42,6 +44,7 @@ enum : int64_t { kNoFieldToOffer = 0, kAnswered = 1 };  // how the dialogs end
 struct Conditions {
   std::u16string text;
   bool joins_list = false;
+  uint32_t search = 0;  // that had them
 };
 
 struct _SimpleMacroTaskS {
@@ -94,11 +97,14 @@ _FldS* QuestionOf(uint32_t menu_id) { return MacroArgGetFldH(MacroArgGetNArgH(me
 // One press of OK. It works on a copy of the conditions, which is kept only when the statement runs.
 class Search {
  public:
-  Search(_SimpleMacroTaskS& task, Handle dialog) : task_(task), menu_id_(task.running), dialog_(dialog) {
-    if (IsDlgButtonChecked(dialog, kSourceSelectionBox)) {
-      conditions_ = task.kept;
-      estimate_ = conditions_.text.size() + kAnd.size();
-    }
+  Search(_SimpleMacroTaskS& task, Handle dialog)
+      : task_(task),
+        menu_id_(task.running),
+        dialog_(dialog),
+        narrows_(IsDlgButtonChecked(dialog, kSourceSelectionBox)) {
+    if (!narrows_) return;
+    if (task.kept.search == records::Groups().searches) conditions_ = task.kept;
+    estimate_ = conditions_.text.size() + kAnd.size();
   }
 
   ResultCode Run() {
@@ -115,8 +121,14 @@ class Search {
         (conditions_.joins_list ? base_ + conditions_.text : search::WithCondition(base_, conditions_.text)) +
         order_;
     if (Raise(kEventBeforeMacro)) return kSuccess;
+    {
+      // Other searches may have found what is listed, and the user may have added to it.
+      std::optional<records::SearchWithinList> list;
+      if (narrows_) list.emplace();
+      CardVFillSBufWithSqlCmdL(statement.c_str());
+    }
+    conditions_.search = records::Groups().searches;
     task_.kept = conditions_;
-    CardVFillSBufWithSqlCmdL(statement.c_str());
     Raise(kEventAfterMacro);
     return kSuccess;
   }
@@ -129,6 +141,11 @@ class Search {
     _FldS* field = FldGrpFindFldH(PrgGetStdVGrpNamePsz(), question->name);
     if (!field) {
       field = FldGrpFindFldH(PrgGetStdHGrpNamePsz(), question->name);
+      // Two conditions would have to hold for one line, and the records listed may have a line for each.
+      if (conditions_.joins_list) {
+        conditions_.text.clear();
+        estimate_ = 0;
+      }
       conditions_.joins_list = true;
     }
     if (!field) {
@@ -180,6 +197,7 @@ class Search {
   _SimpleMacroTaskS& task_;
   const uint32_t menu_id_;
   const Handle dialog_;
+  const bool narrows_;
   Conditions conditions_;
   size_t estimate_ = 0;  // of their length, from the size of the field
   std::u16string base_, column_, order_;

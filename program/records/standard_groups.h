@@ -3,6 +3,7 @@
 #pragma once
 
 #include <string>
+#include <unordered_set>
 #include <vector>
 
 #include "fields/definitions/group.h"
@@ -69,6 +70,8 @@ struct StandardGroups {
   ResultCode last_reading = kSuccess;  // of a record into its form
   bool uses_row_ids = false;
   bool has_made_selection_group = false;
+  uint32_t searches = 0;
+  const std::unordered_set<std::string>* search_within = nullptr;  // the identities of these records; or null
 };
 ResultCode MakeStandardGroups(uint32_t instance);
 
@@ -190,6 +193,33 @@ void RestoreStoredDbForm(_FldS& field);
 std::shared_ptr<const SavedRecord> CopySavedRecord();
 // What was written since that copy was taken back: fields that hold anything else have changed.
 void ReturnToSavedRecord(const SavedRecord& record);
+// The field shows what the record has there, or nothing in an empty form. No event is raised.
+void RestoreStoredValue(_FldS& field);
+
+// ---- Searches (found_records.cpp)
+
+// A record is found once, also by a search that joins its lines.
+class FoundRecords {
+ public:
+  FoundRecords();
+  // Whether the row that has been fetched into the selection group is to be listed.
+  bool Take();
+
+ private:
+  const FieldList fields_;
+  std::unordered_set<std::string> taken_;
+};
+
+// Searches in its scope find only what the selection buffer lists now.
+class SearchWithinList {
+ public:
+  SearchWithinList();
+  ~SearchWithinList();
+  SearchWithinList(const SearchWithinList&) = delete;
+
+ private:
+  const std::unordered_set<std::string> listed_;
+};
 
 // ---- The form (showing.cpp)
 
@@ -199,5 +229,7 @@ void ShowNoRecord();
 // Reads one of the rows found, or with 0 all, again, for what others or a macro-command have changed. Those
 // that are gone go.
 void RefreshSelection(uint32_t line = 0);
+// What the table holds of the record shown, in the place of what has been typed.
+void ShowStoredRecord();
 
 }  // namespace records
