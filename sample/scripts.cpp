@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
-#include <utility>
 
 #include "values.h"
 
@@ -56,10 +55,9 @@ void NumberLine(uint32_t, void*, void*, uint64_t&) {
   SetValue(kLine, u"LINE_NO", std::to_string(std::llround(highest) + 1));
 }
 
-// An empty form gets its default answers. They are no change that anybody would want to be asked about.
+// An empty form gets its default answers.
 void ProposeDefaults(uint32_t, void*, void*, uint64_t&) {
   FldSptGrpResetAnsF(FldGrpFindGrpH(PrgGetStdVGrpNamePsz()));
-  FldGrpSetAllValChgStateF(PrgGetStdVGrpNamePsz(), false);
 }
 
 // Lines can be inserted and deleted only in the list below a record.
@@ -71,25 +69,10 @@ void StartProgram(uint32_t event, void* argument, void* other, uint64_t& answer)
   ProposeDefaults(event, argument, other, answer);
 }
 
-bool has_searched = false;  // in the action that is running
-
-void NoteSearch(uint32_t, void*, void*, uint64_t&) { has_searched = true; }
-
-// What was sought stays in its field to be corrected, but is nothing to save.
-void TellNothingFound() {
-  const char16_t* text = nullptr;
-  if (AtomGetGTxtF(u"NOTHING_FOUND", &text) == kSuccess) SbarDispErrV(text);
-  FldGrpSetAllValChgStateF(PrgGetStdVGrpNamePsz(), false);
-}
-
-// The kernel empties the form without asking. 0 cancels.
-void BeforeAction(uint32_t, void* action, void*, uint64_t& answer) {
-  if (action == EventNumber(kActNewRecord) && PrgChkBeforeCardChgF(nullptr) != kSuccess) answer = 0;
-}
-
+// The user may have stayed with a changed record.
 void AfterAction(uint32_t event, void* action, void* argument, uint64_t& answer) {
-  if (std::exchange(has_searched, false) && SboxGetNbOfCardIdUl() == 0) TellNothingFound();
-  if (action == EventNumber(kActNewRecord)) ProposeDefaults(event, action, argument, answer);
+  if (action == EventNumber(kActNewRecord) && PrgChkIfAnyChgF(nullptr, 0) == 0)
+    ProposeDefaults(event, action, argument, answer);
 }
 
 }  // namespace
@@ -100,7 +83,5 @@ void RegisterScripts() {
   SptRegisterNativeF(u"STORED_TOTAL", SumStoredLines);
   SptRegisterNativeF(u"LINE_NUMBER", NumberLine);
   SptRegisterNativeF(u"START_PROGRAM", StartProgram);
-  SptRegisterNativeF(u"BEFORE_ACTION", BeforeAction);
-  SptRegisterNativeF(u"NOTE_SEARCH", NoteSearch);
   SptRegisterNativeF(u"AFTER_ACTION", AfterAction);
 }

@@ -244,8 +244,8 @@ struct Transition {
   uint32_t removed, added;
 };
 inline constexpr uint32_t kBothChanged = kValChanged | kValChangedToo;
-// Beside kValChanged: a default answer or a join has put the value in. It is saved with the others, but nobody
-// would miss it. Streams and files do not hold it.
+// Beside kValChanged: a default answer or a join has put the value in. It is saved with the others, but
+// nobody would miss it. Streams and files do not hold it.
 inline constexpr uint32_t kValProposed = 0x2000;
 inline constexpr Transition kEntered = {kValValid, kValSet | kBothChanged | kValTypedOrLoaded};
 inline constexpr Transition kMarkedUnchanged = {kBothChanged, 0};

@@ -3,11 +3,14 @@
 #include "fields/definitions/field.h"
 #include "platform/desktop/desktop.h"
 #include "program/actions/handlers.h"
+#include "program/actions/record_checks.h"
 #include "program/runtime/chaining.h"
 #include "program/runtime/transactions.h"
 #include "siblings/forms.h"
 #include "zqkrnl/act.h"
 #include "zqkrnl/fldmemo.h"
+#include "zqkrnl/fldprop.h"
+#include "zqkrnl/fldval.h"
 #include "zqkrnl/hlp.h"
 #include "zqkrnl/macro.h"
 #include "zqkrnl/mbox.h"
@@ -26,11 +29,23 @@ void RunHelpAction(uint32_t id) {
   if (id == kActProcedureHelp) HlpOpenProcDlgV();
 }
 
+// What was sought is no change of the record, whatever came of it. In an empty form it stays to be corrected.
+void SettleSoughtText(_FldS& field, const std::u16string& sought) {
+  const FieldRef living(&field);
+  siblings::Form* form = FormOf(field);
+  if (FldIsValChgB(&field)) TakeOutOfRecord(field);  // it could not be searched by
+  if (Program().record_is_missing && form == Program().record_form)
+    FldChgRawValF(nullptr, &field, sought.c_str(), false, kReasonNone);
+  if (living) siblings::FormDispFldF(form, &field);
+}
+
 void SearchByCurrentField() {
   const FieldRef field(siblings::FormCurFldH(siblings::FormWithFocusH()));
   if (!field) return ShowFailure(u"$SNE");
-  if (PrgChkBeforeCardChgF(field.Get()) != kSuccess) return;
+  if (PrgChkBeforeCardChgF(field.Get()) != kSuccess || !field) return;
+  const std::u16string sought(field.Get()->type == kFldRaw ? u"" : field.Get()->Value().Text());
   MacroExecDirectSearchV(field.Get());
+  if (field) SettleSoughtText(*field.Get(), sought);
 }
 
 void RunSearchAction(uint32_t id) {

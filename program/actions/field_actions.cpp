@@ -94,6 +94,7 @@ void ChangeForm(uint32_t id, const Target& target) {
 }
 
 void BeginNewRecord() {
+  if (PrgChkBeforeCardChgF(nullptr) != kSuccess) return;
   FormResetEditF(Program().record_form);
   if (FormIsListB(FormWithFocusH())) FormRecoverFocusF(Program().record_form);  // typing begins at the top
   records::ShowNoRecord();

@@ -195,12 +195,13 @@ ResultCode Undo(RecordChange change) {
 bool IsChangePending() { return IsDataWorkPending() && Program().pending_change.operation != kNone; }
 
 ResultCode UndoPendingChange() {
-  if (IsChangePending() && PrgChkIfAnyChgF(nullptr, 0)) {
+  if (IsChangePending()) {
     // What has been typed since goes with it, or is saved instead.
-    if (ResultCode result = SettleChanges(nullptr)) return result;
-    if (PrgChkIfAnyChgF(nullptr, 0) == 0) return kSuccess;
+    const Outcome outcome = SettleChanges();
+    if (outcome == Outcome::kStays) return kAlreadyShown;
+    if (outcome == Outcome::kSaved) return kSuccess;
+    return Undo(Program().pending_change);
   }
-  if (IsChangePending()) return Undo(Program().pending_change);
   if (IsDataWorkPending()) {  // of a macro-command
     const ResultCode result = RollBack();
     ShowPresentState();

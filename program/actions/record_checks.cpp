@@ -4,7 +4,9 @@
 #include "fields/definitions/field.h"
 #include "platform/desktop/desktop.h"
 #include "program/actions/handlers.h"
+#include "program/records/standard_groups.h"
 #include "program/runtime/transactions.h"
+#include "rowsets/instances/instance.h"
 #include "siblings/database.h"
 #include "siblings/forms.h"
 #include "zqkrnl/atom.h"
@@ -69,6 +71,15 @@ bool HaveLinesChanged() {
   return Program().list_form && GinstGetGInstStateU(FormGetGInstH(Program().list_form)) != 0;
 }
 
+// Saving writes default answers and the results of joins, too, but nobody has to be asked about them.
+bool HasRecordChanged(bool is_to_be_saved) {
+  const char16_t* group = PrgGetStdVGrpNamePsz();
+  if (is_to_be_saved) return FldGrpIsAnyValChgB(group);
+  for (const _FldS& field : FieldsOf(KXGrp::FindGrpPo(group), kSkipOutOfLine))
+    if (IsChangedByUser(field)) return true;
+  return false;
+}
+
 // As a field of the form, of its list, or of another group of the card.
 bool BelongsToRecord(_FldS* field) {
   const KXGrp* group = FldGetGrpH(field);
@@ -107,27 +118,46 @@ Leaving AskUser(Leaving saving) {
   return kStay;
 }
 
+// A session that ends asks while the question is open: its answer decides.
+Leaving Decide(Leaving saving) {
+  _PrgInstS* program = CurrentProgram();
+  if (!program || program->asks_about_changes) return kStay;
+  program->asks_about_changes = true;
+  auto leaving = Leaving{PrgTriggerEventUl(kEventLeaveChangedRecord, nullptr, EventNumber(saving))};
+  if (leaving == kAsk) leaving = AskUser(saving);
+  if (leaving > kStay) ReportAndBreak(At(41), u"Op=%u", {static_cast<uint32_t>(leaving)});
+  if ((program = CurrentProgram())) program->asks_about_changes = false;
+  return leaving;
+}
+
 bool Save(Leaving saving) {
   if (saving == kUpdate) return PrgExecRecordActionL(kActUpdateRecord) == kSuccess;
   const CurrentAction current(kActInsertRecord);
   return PrgExecRecordActionL(kActInsertRecord) == kSuccess;
 }
 
-// Hides a field's change until the end of the scope.
-class CountedAsUnchanged {
+// A text that has been typed to search by it is no part of the record: until the end of the scope its field
+// holds what the record has there.
+class SoughtText {
  public:
-  explicit CountedAsUnchanged(_FldS* field) : field_(FldValidHndH(field)) {
+  explicit SoughtText(_FldS* field) : field_(FldValidHndH(field)) {
     if (!field_) return;
-    FldSetValChgStateF(field, false);
-    field->state &= ~kValTypedOrLoaded;  // a new line with nothing else in it is still empty
+    state_ = field->state;
+    value_.assign(field->Value().Bytes().begin(), field->Value().Bytes().end());
+    TakeOutOfRecord(*field);
   }
-  ~CountedAsUnchanged() {
-    if (field_) FldSetValChgStateF(field_.Get(), true);
+  ~SoughtText() {
+    _FldS* field = field_.Get();
+    if (!field || field->Value().Bytes().size() != value_.size()) return;
+    std::ranges::copy(value_, static_cast<uint8_t*>(field->NewValue().data));
+    field->state = state_;
   }
-  CountedAsUnchanged(const CountedAsUnchanged&) = delete;
+  SoughtText(const SoughtText&) = delete;
 
  private:
   const FieldRef field_;
+  uint32_t state_ = 0;
+  std::vector<uint8_t> value_;
 };
 
 _FldS* FirstKeyField() { return FldGrpGetNPrimKeyFldH(PrgGetStdVGrpNamePsz(), 1); }
@@ -188,6 +218,27 @@ bool IsRecordGone() {
   return DbFetchF(row) == kNotFound;
 }
 
+Form* FormOf(const _FldS& field) {
+  Form* list = Program().list_form;
+  return list && field.ActiveInstance() == FormGetGInstH(list) ? list : Program().record_form;
+}
+
+void TakeOutOfRecord(_FldS& field) {
+  if (FormOf(field) == Program().record_form) return records::RestoreStoredValue(field);
+  if (_GrpInstS* lines = field.ActiveInstance()) RestoreField(*lines, field);
+}
+
+Outcome SettleChanges() {
+  if (!(PrgGetBatchModeF() & kBatchKeepStatusErrors)) SbarCancelErrV();
+  if (PrgChkIfAnyChgF(nullptr, 0) == 0) return Outcome::kNothingChanged;
+  const Leaving saving = WayToSave();
+  if (!MaySave(saving)) return Outcome::kNothingChanged;  // he has been told
+  const Leaving leaving = Decide(saving);
+  if (leaving == kInsert || leaving == kUpdate)
+    return Save(leaving) && PrgChkIfAnyChgF(nullptr, 0) == 0 ? Outcome::kSaved : Outcome::kStays;
+  return leaving == kStay ? Outcome::kStays : Outcome::kDropped;
+}
+
 void NoteTyping(_FldS* field) {
   _PrgInstS* program = CurrentProgram();
   const bool is_for_saving = PrgGetActionGrpL() & (kPrgMayInsert | kPrgMayUpdate);
@@ -208,31 +259,25 @@ void NoteTyping(_FldS* field) {
 
 uint32_t PrgChkIfAnyChgF(_FldS* except, uint64_t argument) {
   if (!(PrgGetActionGrpL() & (kPrgMayInsert | kPrgMayUpdate | kPrgMayDelete))) return 0;
-  const actions::CountedAsUnchanged hidden(except);
-  uint32_t count = actions::HaveLinesChanged();
-  count += FldGrpIsAnyValChgB(PrgGetStdVGrpNamePsz());
+  const actions::SoughtText sought(except);
+  const uint32_t count = actions::HaveLinesChanged() + actions::HasRecordChanged(argument);
   return static_cast<uint32_t>(
       PrgTriggerEventUl(kEventChangeCheck, EventNumber(count), EventNumber(argument)));
 }
 
-ResultCode actions::SettleChanges(_FldS* except) {
-  if (!(PrgGetBatchModeF() & kBatchKeepStatusErrors)) SbarCancelErrV();
-  if (PrgChkIfAnyChgF(except, 0) == 0) return kSuccess;
-  const Leaving saving = WayToSave();
-  if (!MaySave(saving)) return kSuccess;
-
-  auto leaving = Leaving{PrgTriggerEventUl(kEventLeaveChangedRecord, nullptr, EventNumber(saving))};
-  if (leaving == kAsk) leaving = AskUser(saving);
-  if (leaving == kInsert || leaving == kUpdate)
-    return Save(leaving) && PrgChkIfAnyChgF(nullptr, 0) == 0 ? kSuccess : kAlreadyShown;
-  if (leaving == kStay) return kAlreadyShown;
-  if (leaving != kDiscard) ReportAndBreak(At(41), u"Op=%u", {static_cast<uint32_t>(leaving)});
-  return kSuccess;
-}
-
 ResultCode PrgChkBeforeCardChgF(_FldS* except) {
-  if (ResultCode result = actions::SettleChanges(except)) return result;
-  // Only its form can bring back a record whose commit fails.
-  const bool is_within_action = Program().record_writes > 0;
-  return is_within_action || StartDataTransaction() == kSuccess ? kSuccess : kAlreadyShown;
+  using namespace actions;
+  const FieldRef field(FldValidHndH(except));
+  auto outcome = Outcome::kNothingChanged;
+  {
+    const SoughtText sought(except);
+    outcome = SettleChanges();
+    // Only its form can bring back a record whose commit fails.
+    const bool is_within_action = Program().record_writes > 0;
+    if (outcome != Outcome::kStays && !is_within_action && StartDataTransaction() != kSuccess)
+      outcome = Outcome::kStays;
+    if (outcome == Outcome::kDropped) records::ShowStoredRecord();
+  }
+  if (field && outcome != Outcome::kNothingChanged) FormDispFldF(FormOf(*field.Get()), field.Get());
+  return outcome == Outcome::kStays ? kAlreadyShown : kSuccess;
 }

@@ -4,6 +4,9 @@
 #include "zqkrnl/base.h"
 
 struct _FldS;
+namespace siblings {
+struct Form;
+}
 
 namespace actions {
 
@@ -12,12 +15,17 @@ ResultCode ValidateRecordFields(uint32_t field_class);
 // These, then its lines. Those of the list form fail with kAlreadyShown.
 ResultCode ValidateRecord(uint32_t field_class);
 
+// Every way out of a record leads through this: the user is asked once about what he has changed.
+enum class Outcome { kNothingChanged, kSaved, kDropped, kStays };
+// What is dropped still stands in the form, and what was saved before may still be undone.
+Outcome SettleChanges();
+siblings::Form* FormOf(const _FldS& field);  // the list form, or else the record form
+// A text that was typed to search by it gives way to what the record has in that field. Quietly.
+void TakeOutOfRecord(_FldS& field);
+
 // The user has typed into a field. Who may not save the record hears it once, before he has done more in
 // vain.
 void NoteTyping(_FldS* field);
-
-// As PrgChkBeforeCardChgF, but what was saved before may still be undone.
-ResultCode SettleChanges(_FldS* except);
 
 // The first part of its key that has no value, or null. CardVChkKeyChgF does not count that as a change.
 _FldS* EmptyKeyPart();

@@ -121,6 +121,20 @@ void RestoreStoredDbForm(_FldS& field) {
   std::ranges::copy(column->db_form, static_cast<uint8_t*>(field.DbValue().data));
   FldSetDbValFetchedV(&field);
   if (column->is_cut) KeepWhole(field, column->whole);
+  field.row_mark = RowMark::kInRow;
+}
+
+void RestoreStoredValue(_FldS& field) {
+  if (Program().record_is_missing || !FindColumn(field)) {
+    PutClearedValue(field, field.NewValue());
+    Apply(field, kCleared);
+  } else {
+    RestoreStoredDbForm(field);
+    ValueFormat format = FormatOf(field);
+    format.is_quiet = true;
+    DbToScreen(format, field.DbValue(), field.SameValue());
+  }
+  Apply(field, kMarkedUnchanged);
 }
 
 std::shared_ptr<const SavedRecord> CopySavedRecord() {

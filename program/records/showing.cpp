@@ -3,6 +3,7 @@
 //   the rows fill the selection buffer > its first line is selected > kEventRowChanged > the record is read
 #include "environment/settings.h"
 #include "environment/windows/wait_cursor.h"
+#include "foundation/errors/messages.h"
 #include "platform/desktop/desktop.h"
 #include "program/macros/search.h"
 #include "program/records/standard_groups.h"
@@ -117,6 +118,21 @@ bool IsListedAsRead() {
   return true;
 }
 
+ResultCode Fill(_FVSqlS* cursor, uint32_t& count) {
+  if (!CardVGetSelectInSBufPsz()) return kBadHandle;
+  ++Groups().searches;
+  SboxEmptyV();
+  const ResultCode result = SboxFillFromCursorF(cursor, CurrentSettings().most_rows, &count);
+  // After a failure nobody selects a line, and the current one would not be the record shown.
+  if (result) SboxEmptyV();
+  return result;
+}
+
+void TellThatNothingIsFound() {
+  constexpr TwoLanguages kText = {u"Aucune fiche n'a été trouvée.", u"No record has been found."};
+  SbarDispErrV(kText.Now());
+}
+
 void TellThatItIsGone() {
   const char16_t* text = nullptr;
   if (ErrGetTxtF(u"$RNF", &text) == kSuccess) SbarDispErrV(text);
@@ -151,6 +167,11 @@ void records::RefreshSelection(uint32_t line) {
   if (cursor.Open(DbDataConnH(), SelectedRowText().c_str()) == kSuccess) SboxReadAgainF(cursor, line);
 }
 
+void records::ShowStoredRecord() {
+  if (Program().record_is_missing || SboxGetCurPosUl() == 0) return ShowNoRecord();
+  CardReadOnRecChgF();
+}
+
 ResultCode CardReadOnRecChgF() {
   if (SboxGetCurPosUl() == 0) ReportAndBreak(kBadPosition, kNoCurrentLine);
   ActivateSelectionBuffer();
@@ -183,19 +204,19 @@ ResultCode CardVDispRowF() {
 }
 
 uint32_t CardVFillSBufF(_FVSqlS* cursor) {
-  if (!CardVGetSelectInSBufPsz()) return 0;
-  SboxEmptyV();
   uint32_t count = 0;
-  // After a failure nobody selects a line, and the current one would not be the record shown.
-  if (SboxFillFromCursorF(cursor, CurrentSettings().most_rows, &count)) SboxEmptyV();
+  Fill(cursor, count);
   return count;
 }
 
 int32_t CardVFillSBufWithSqlHndL(_FVSqlS* cursor) {
-  const uint32_t count = CardVFillSBufF(cursor);
+  uint32_t count = 0;
+  const ResultCode filled = Fill(cursor, count);
   if (count > 0) return Checked(SboxSelLineF(1), kFirstLineNotSelected) ? 0 : static_cast<int32_t>(count);
+  ShowNoRecord();
   ActCatDisableAllActionV(kActCategoryCardInDb);
   PrgUpdateSBoxTitleV();
+  if (filled == kSuccess) TellThatNothingIsFound();
   if (IniReadPrivateProfileIntU(nullptr, u"TriggerDbAfterReadCardAlways", 0))
     PrgTriggerEventUl(kEventAfterCardRead, Program().record_form, nullptr);
   return 0;

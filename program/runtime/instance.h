@@ -109,6 +109,7 @@ struct _PrgInstS {
   PrgBarToggleFunc toggle_bar = nullptr;
   uint32_t record_writes = 0;          // under way, questions included (actions/record_actions.cpp)
   bool record_is_missing = true;       // deleted, cleared or not read: the form does not show the current row
+  bool asks_about_changes = false;     // the question is open
   bool missing_right_is_told = false;  // to save the record shown
   RecordChange pending_change;         // until it is committed or rolled back
 };

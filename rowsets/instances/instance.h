@@ -329,6 +329,8 @@ ResultCode LoadCurrentLine(_GrpInstS& instance);  // with the events that script
 ResultCode LoadLine(_GrpInstS& instance, uint32_t line, bool field_events);  // it becomes current
 // The other way, without tracking or converting.
 ResultCode StoreCurrentLine(_GrpInstS& instance);
+// Puts back what a field of the current line held when the line was entered. Quietly: nobody is told.
+ResultCode RestoreField(_GrpInstS& list, _FldS& field);
 // Before the fields of an active list are needed for another line: nothing else stores line 0.
 ResultCode StoreLineZero(_GrpInstS& list);
 // The db forms of the key fields as they are, into a key of the size of the old one.

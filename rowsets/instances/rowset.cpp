@@ -208,6 +208,16 @@ ResultCode VinstReadLineF(_GrpInsVS& rowset, uint32_t line, LineHeader& header) 
   return VinstExReadLineF(rowset, line, header, SptIsEventEnabledB(kEventFldAnswerChanged));
 }
 
+ResultCode VinstReadFieldF(_GrpInsVS& rowset, uint32_t line, _FldS& field) {
+  void* data;
+  uint32_t size;
+  if (ResultCode result = LoadElement(rowset, line, data, size)) return result;
+  _FldS* const fields[] = {&field};
+  rowset.group->ReadFromBufU(data, true, rowset.keeps_db_values, 1, fields, nullptr, nullptr, false, true,
+                             size);
+  return kSuccess;
+}
+
 void AnnounceFields(KXGrp& group, uint32_t reason, uint32_t walk_flags) {
   WalkFields(group, walk_flags, [&](_FldS& field) {
     RaiseAnswerChanged(field, reason);

@@ -68,6 +68,7 @@ ResultCode VinstReadLineF(_GrpInsVS& rowset, uint32_t line,
 // Those events: kEventFldAnswerChanged for each field.
 void AnnounceFields(KXGrp& group, uint32_t reason, uint32_t walk_flags = 0);
 inline void AnnounceLoadedFields(KXGrp& group) { AnnounceFields(group, kReasonFromBuffer); }
+ResultCode VinstReadFieldF(_GrpInsVS& rowset, uint32_t line, _FldS& field);  // into that field alone
 // Screen forms and states of these fields (none: of all) into the arrays, which may be null. The fields
 // themselves stay as they are.
 ResultCode VinstLoadFldValF(_GrpInsVS& rowset, uint32_t line, std::span<_FldS* const> fields,

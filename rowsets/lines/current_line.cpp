@@ -1,6 +1,7 @@
 // The traffic between the fields and the lines: loading, saving, selecting and moving.
 #include "rowsets/lines/visiting.h"
 #include "zqkrnl/fldcnv.h"
+#include "zqkrnl/fldprop.h"
 
 using namespace rowsets;
 using namespace siblings;
@@ -159,6 +160,14 @@ ResultCode LoadCurrentLine(_GrpInstS& instance) {
 ResultCode StoreCurrentLine(_GrpInstS& instance) {
   return VinstSaveGrpValF(instance.Storage(), instance.StoredLine(),
                           {instance.state, instance.ghost_bookmark, instance.children});
+}
+
+ResultCode RestoreField(_GrpInstS& list, _FldS& field) {
+  if (!list.IsActive() || list.current_line == 0) return kInstanceNotSelected;
+  if (ResultCode result = VinstReadFieldF(list.Storage(), list.StoredLine(), field)) return result;
+  if (list.state == kLineChanged && !FldGrpIsAnyValChgB(list.GroupName()))
+    ChangeLineState(list, kLineUnchanged);
+  return kSuccess;
 }
 
 ResultCode StoreLineZero(_GrpInstS& list) { return list.current_line ? kSuccess : StoreCurrentLine(list); }

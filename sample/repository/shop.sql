@@ -36,11 +36,8 @@ INSERT INTO ATOM(PROGRAM,NAME,TYPE,TEXT,FRENCH) VALUES
   ('COMMON','SHOP_NAME',3,'Quill && Quire, stationers','Papeterie Quill && Quire'),
   ('COMMON','ADDRESS',3,'Address','Adresse'),
   ('COMMON','NOTES',3,'Notes','Remarques'),
-  ('COMMON','NOTHING_FOUND',3,'No record has been found.','Aucune fiche n''a été trouvée.'),
-  -- At the start, before an action (1138), before a search (1206) and after an action (1127).
+  -- At the start, and after an action (1127).
   ('COMMON','$PROGSTARTING',4,'native START_PROGRAM',NULL),
-  ('COMMON','$EVENT1138',4,'native BEFORE_ACTION',NULL),
-  ('COMMON','$EVENT1206',4,'native NOTE_SEARCH',NULL),
   ('COMMON','$EVENT1127',4,'native AFTER_ACTION',NULL),
   -- Joined, since a server would read a plain 'now' only once, when it prepares the text.
   ('COMMON','TODAY',1,'SELECT DATE(''now''||'''')',NULL),

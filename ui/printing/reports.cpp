@@ -2,6 +2,7 @@
 // holds them.
 #include "foundation/errors/internal_error.h"
 #include "program/actions/handlers.h"
+#include "program/actions/record_checks.h"
 #include "program/records/standard_groups.h"
 #include "program/runtime/instance.h"
 #include "siblings/database/joins.h"
@@ -126,8 +127,9 @@ class ReportJob {
 };
 
 // The user decides about the record's changes before there is a document, and once: the action that is
-// current then keeps the next records from asking again.
-bool MayPrint() { return SboxGetNbOfCardIdUl() == 0 || PrgChkBeforeCardChgF(nullptr) == kSuccess; }
+// current then keeps the next records from asking again. After No the table is printed, and who does not
+// leave the record keeps what he has typed.
+bool MayPrint() { return SboxGetNbOfCardIdUl() == 0 || actions::SettleChanges() != actions::Outcome::kStays; }
 uint32_t PrintingAction() {
   return PrgGetCurActionIdU() == kActPrintCustomReport ? kActPrintCustomReport : kActPrintReport;
 }

@@ -108,6 +108,7 @@ TEST_F(Dispatcher, MovesThroughTheRecordsFound) {
 
 TEST_ON_BOTH(Dispatcher, AChangedRecordIsLeftAsTheUserSays) {
   OpenCustomers();
+  int32_t dropping = kAnswerCancel;
   const auto leave = [&](int32_t answer) {
     Do(kActFirstRow);
     Type(Field(u"CITY"), u"Paris");
@@ -115,13 +116,16 @@ TEST_ON_BOTH(Dispatcher, AChangedRecordIsLeftAsTheUserSays) {
     Do(kActLastRow);
     EXPECT_EQ(Boxes().size(), 1u);
     const std::string shown = Value(u"CITY");
+    boxes_->Answer({dropping});
     Do(kActNewRecord);
+    Boxes();
     return shown;
   };
   AtomDelAtomF(u"$FCH2", 0, kAtomGlobalText);
   EXPECT_EQ(leave(kAnswerOk), "Paris");
   EXPECT_EQ(leave(kAnswerCancel), "Montréal");
   AtomAddAtomF(ModFindPrivateModuleH(), u"$FCH2", 0, u"Save?", kAtomGlobalText, 2);
+  dropping = kAnswerNo;
   EXPECT_EQ(leave(kAnswerCancel), "Paris");
   EXPECT_EQ(leave(kAnswerNo), "Montréal");
   EXPECT_THAT(Cities(), ElementsAre("Lyon"));
@@ -138,9 +142,9 @@ TEST_ON_BOTH(Dispatcher, AChangedRecordIsLeftAsTheUserSays) {
   EXPECT_THAT(Cities(), ElementsAre("Paris", "Paris"));
 }
 
-TEST_F(Dispatcher, ARecordThatTheLastSearchHasNotFoundIsNotSavedAndTheUserHearsIt) {
+TEST_F(Dispatcher, ARecordThatIsNoLongerListedIsNotSavedAndTheUserHearsIt) {
   OpenCustomers();
-  ASSERT_EQ(CardVFillSBufWithSqlCmdL((CardVGetSelectInSBufPsz() + std::u16string(u" WHERE 1=0")).c_str()), 0);
+  Do(kActNewSearch);
   Type(Field(u"CITY"), u"Paris");
   boxes_->Answer({kAnswerYes});
   EXPECT_EQ(PrgChkBeforeCardChgF(nullptr), kAlreadyShown);

@@ -1,0 +1,117 @@
+// Every way out of a changed record, and what counts as a change.
+#include "tests/program/actions/with_actions.h"
+#include "zqkrnl/flddefault.h"
+
+namespace {
+
+using namespace platform::driver;
+using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty;
+
+class Leaving : public WithActions {
+ protected:
+  void TypeIntoLine(const char16_t* name, const char16_t* text) { Type(Field(name, u"ORDERLINE"), text); }
+  static Texts Customer() { return Rows("SELECT CUSTOMER_ID,NAME,CITY FROM CUSTOMERS WHERE CITY='Rome'"); }
+};
+
+TEST_ON_BOTH(Leaving, WhatIsTypedToSearchIsNeverSaved) {
+  Open(u"CUSTOMERS");
+  for (auto [field, sought] : {std::pair(u"CUSTOMER_NAME", u"Marie%"), {u"CUSTOMER_ID", u"103"}}) {
+    ASSERT_EQ(Find(u"CUSTOMER_ID", u"101"), 1u);
+    Type(Field(u"CITY"), u"Rome");
+    Type(Field(field), sought);
+    boxes_->Answer({kAnswerYes});
+    Do(kActDirectSearch);
+    EXPECT_THAT(Boxes(), ElementsAre(HasSubstr("Save")));
+    EXPECT_THAT(Customer(), ElementsAre("101|Thomas Whitfield|Rome"));
+    EXPECT_EQ(Value(u"CUSTOMER_ID"), "103");
+
+    // The text alone is nothing to ask about, and a search that cannot be made leaves the record as it is.
+    Type(Field(u"SINCE"), u"2023/02/29");
+    Do(kActDirectSearch);
+    EXPECT_EQ(Value(u"SINCE"), "2024/02/29");
+  }
+}
+
+TEST_ON_BOTH(Leaving, WhatIsTypedToSearchByALineIsNeverSaved) {
+  Open(u"ORDERS");
+  for (auto [field, sought] : {std::pair(u"QUANTITY", u"60"), {u"LINE_NO", u"3"}}) {
+    SCOPED_TRACE(platform::Utf8(field));
+    for (const char16_t* day : {u"", u"2024/03/01"}) {
+      ASSERT_EQ(Find(u"ORDER_ID", u"5002"), 1u);
+      if (*day) Type(Field(u"ORDERED"), day);
+      TypeIntoLine(field, sought);
+      boxes_->Answer({kAnswerYes});
+      Do(kActDirectSearch);
+      EXPECT_EQ(Boxes().size(), *day ? 1u : 0u);
+      EXPECT_EQ(Value(u"ORDER_ID"), "5003");
+    }
+    EXPECT_THAT(Rows("SELECT LINE_NO,QUANTITY FROM ORDER_LINES WHERE ORDER_ID=5002"), ElementsAre("1|1"));
+    EXPECT_THAT(Rows("SELECT COUNT(*) FROM ORDERS WHERE ORDERED='2024-03-01 00:00:00'"), ElementsAre("1"));
+  }
+}
+
+TEST_F(Leaving, ASearchThatFindsNothingLeavesAnEmptyFormAndNoChange) {
+  Open(u"CUSTOMERS");
+  ASSERT_EQ(Find(u"CUSTOMER_ID", u"101"), 1u);
+  Type(Field(u"CUSTOMER_NAME"), u"Zz%");
+  Do(kActDirectSearch);
+  EXPECT_EQ(SboxGetNbOfCardIdUl(), 0u);
+  EXPECT_EQ(Value(u"CUSTOMER_NAME"), "Zz%") << "to be corrected";
+  EXPECT_EQ(Value(u"CUSTOMER_ID"), "");
+  Type(Field(u"CITY"), u"Lyon");
+  Do(kActDirectSearch);
+  EXPECT_EQ(Value(u"CUSTOMER_ID"), "100");
+}
+
+TEST_F(Leaving, DefaultAnswersAreNoChanges) {
+  Open(u"CUSTOMERS");
+  FldSetDefValF(Field(u"CITY"), u"Lyon");
+  for (const char16_t* way : {u"", u"Leeds"}) {
+    Do(kActNewRecord);
+    Enter(Field(u"CITY"));
+    PressKey(platform::VK_TAB);
+    Pump();
+    EXPECT_EQ(Value(u"CITY"), "Lyon");
+    if (*way) Type(Field(u"CITY"), way);
+    boxes_->Answer({kAnswerNo});
+    Do(kActNewRecord);
+    EXPECT_EQ(Boxes().size(), *way ? 1u : 0u);
+  }
+}
+
+TEST_F(Leaving, EachWayOutAsksOnceAndShowsTheStoredRecordAfterNo) {
+  Open(u"CUSTOMERS");
+  const std::pair<const char*, std::function<void()>> ways[] = {
+      {"another record", [&] { Do(kActNextRow); }},
+      {"a search", [&] { Type(Field(u"CUSTOMER_ID"), u"102"), Do(kActDirectSearch); }},
+      {"a new record", [&] { Do(kActNewRecord); }},
+      {"a new search", [&] { Do(kActNewSearch); }},
+      {"closing the window", [&] { ::SendMessageW(main_window_, WM_CLOSE, 0, 0); }},
+      {"the end of the session", [&] { LogOff(); }}};
+  for (const auto& [name, leave] : ways) {
+    SCOPED_TRACE(name);
+    for (int32_t answer : {kAnswerCancel, kAnswerNo}) {
+      ASSERT_EQ(Find(u"CUSTOMER_NAME", u"%"), 4u);
+      Type(Field(u"CITY"), u"Rome");
+      boxes_->Answer({answer});
+      leave();
+      EXPECT_THAT(Boxes(), ElementsAre(HasSubstr("Save")));
+      EXPECT_EQ(Value(u"CITY") == "Rome", answer == kAnswerCancel);
+      boxes_->Answer({kAnswerNo});
+      Do(kActNewRecord);
+      Boxes();
+    }
+  }
+  EXPECT_THAT(Customer(), IsEmpty());
+
+  ASSERT_EQ(Find(u"CUSTOMER_NAME", u"%"), 4u);
+  Type(Field(u"CITY"), u"Rome");
+  Do(kActToggleSelectionBuffer);
+  Do(kActToggleSelectionBuffer);
+  EXPECT_EQ(Value(u"CITY"), "Rome") << "nobody leaves it";
+  boxes_->Answer({kAnswerNo});
+  Do(kActNewRecord);
+  Boxes();
+}
+
+}  // namespace
