@@ -2,6 +2,7 @@
 // reads.
 #include <algorithm>
 
+#include "foundation/errors/held_messages.h"
 #include "foundation/errors/internal_error.h"
 #include "foundation/errors/messages.h"
 #include "foundation/text/format.h"
@@ -86,6 +87,15 @@ std::u16string DatabaseErrorHead(int32_t place, int32_t engine_code, const char1
 void ErrOpenDbErrDlgV(int32_t place, int32_t engine_code, uint32_t position, char16_t* message,
                       const char16_t* statement, const char16_t* sent_statement, const char16_t* engine) {
   if (message) LoneLineFeedsToReturns(message);
+  const auto make_message = [&]() -> std::function<void()> {
+    return
+        [=, message = std::u16string(OrEmpty(message)), statement = std::u16string(OrEmpty(statement)),
+         sent = std::u16string(OrEmpty(sent_statement)), engine = std::u16string(OrEmpty(engine))]() mutable {
+          ErrOpenDbErrDlgV(place, engine_code, position, message.data(), statement.c_str(), sent.c_str(),
+                           engine.c_str());
+        };
+  };
+  if (HeldMessages::Hold(make_message)) return;
   std::u16string text = message ? std::u16string(message) + u"\r\n" + OrEmpty(statement) : OrEmpty(statement);
   if (SomebodyTakesIt(kDatabaseTitle, text.c_str())) return;
 

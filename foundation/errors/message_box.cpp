@@ -7,6 +7,7 @@
 
 #include <iterator>
 
+#include "foundation/errors/held_messages.h"
 #include "foundation/errors/internal_error.h"
 #include "foundation/errors/messages.h"
 #include "foundation/memory/lack_of_memory.h"
@@ -15,6 +16,7 @@
 #include "platform/desktop/dialogs/message_box.h"
 #include "platform/desktop/dialogs/unseen.h"
 #include "platform/memory.h"
+#include "platform/text.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/mem.h"
@@ -123,6 +125,16 @@ const char16_t* GlobalText(const char16_t* atom, ResultCode& result) {
 }  // namespace
 
 uint32_t MboxDispMBoxU(const char16_t* title, const char16_t* text, uint32_t style) {
+  constexpr uint32_t kButtons = 7;
+  if ((style & kButtons) != kButtonsOk) {
+    HeldMessages::ShowAllBefore();
+  } else if (HeldMessages::Hold([&]() -> std::function<void()> {
+               return [title = std::u16string(platform::TextOrEmpty(title)),
+                       text = std::u16string(platform::TextOrEmpty(text)),
+                       style] { MboxDispMBoxU(title.c_str(), text.c_str(), style); };
+             })) {
+    return kAnswerOk;
+  }
   uint32_t answer;
   if (AskCallbacks(title, text, style, answer)) {
     char16_t shown[kMostMessageLength + 1] = u"";

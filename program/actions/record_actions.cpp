@@ -6,6 +6,7 @@
 // written from here. Whatever fails, the commit included, is rolled back and leaves what the user has typed.
 // A cancelled confirmation undoes everything and shows what the database holds.
 #include "environment/windows/wait_cursor.h"
+#include "foundation/errors/held_messages.h"
 #include "platform/desktop/desktop.h"
 #include "program/actions/handlers.h"
 #include "program/actions/record_checks.h"
@@ -417,11 +418,7 @@ ResultCode DeleteRecord(bool own_transaction) {
 
 // ---- The actions
 
-ResultCode WriteRecord(uint32_t id) {
-  if (!(PrgGetBatchModeF() & kBatchKeepStatusErrors)) SbarCancelErrV();  // it may tell of an earlier success
-  if (id != kActDeleteRecordInTransaction) {
-    if (ResultCode result = ValidateRecord(id == kActInsertRecord ? kClassEntered : kClassAll)) return result;
-  }
+ResultCode WriteValidRecord(uint32_t id) {
   const RecordWrite write;
   if (id == kActInsertRecord) return InsertRecord();
   if (SboxGetNbOfCardIdUl() == 0) {  // the last search has found none, and may have left the former record
@@ -433,6 +430,17 @@ ResultCode WriteRecord(uint32_t id) {
   if (Program().record_is_missing)
     return id == kActUpdateRecord ? Tell(kUpdate, kBadRecord) : Tell(kDelete, kNotFound);
   return id == kActUpdateRecord ? UpdateRecord() : DeleteRecord(id == kActDeleteRecord);
+}
+
+ResultCode WriteRecord(uint32_t id) {
+  if (!(PrgGetBatchModeF() & kBatchKeepStatusErrors)) SbarCancelErrV();  // it may tell of an earlier success
+  if (id != kActDeleteRecordInTransaction) {
+    if (ResultCode result = ValidateRecord(id == kActInsertRecord ? kClassEntered : kClassAll)) return result;
+  }
+  HeldMessages messages;
+  const ResultCode result = WriteValidRecord(id);
+  messages.Show();
+  return result;
 }
 
 ResultCode BeginNewSearch() {

@@ -286,6 +286,28 @@ TEST_P(RecordActions, ALineThatFailsTakesItsRecordBack) {
   EXPECT_THAT(Stored(), Contains("1|Eve|pen,ink,?,new"));
 }
 
+// Whoever reads why a line was refused may take his time.
+TEST_P(RecordActions, NobodyIsLockedOutWhileAFailureIsRead) {
+  static uint32_t messages, refused_writes;
+  messages = refused_writes = 0;
+  ASSERT_EQ(
+      DbRunScript(kPath,
+                  "CREATE TRIGGER REFUSE BEFORE UPDATE ON LINES BEGIN SELECT RAISE(ABORT,'not now'); END"),
+      u"");
+  MboxAddCallBackV(1, [](uint32_t, const char16_t*, const char16_t*, uint32_t, uint32_t*) {
+    ++messages;
+    refused_writes += !DbRunScript(kPath, "UPDATE ORDERS SET PRICE=3 WHERE NO=2").empty();
+    return 1;
+  });
+  Edit(kActUpdateRecord);
+  EXPECT_NE(Do(kActUpdateRecord), kSuccess);
+  MboxRemoveCallBackF(1);
+  EXPECT_GT(messages, 0u);
+  EXPECT_EQ(refused_writes, 0u);
+  boxes_.TakeTexts();
+  TakeDbErrors();
+}
+
 TEST_P(RecordActions, SavingWhatAnotherProgramHasDeletedIsRefused) {
   ASSERT_EQ(DbRunScript(kPath, "DELETE FROM LINES WHERE NO=1; DELETE FROM ORDERS WHERE NO=1"), u"");
   for (auto [group, name] : {std::pair{u"H", u"POS"}, {u"V", u"NAME"}}) {

@@ -1,0 +1,27 @@
+// Messages that wait. Whoever has a transaction open would lock others out of the database while a user
+// reads.
+#pragma once
+
+#include <functional>
+#include <utility>
+#include <vector>
+
+// Until Show, boxes with an OK button alone and database errors of this thread only gather. A question shows
+// what came before it.
+class HeldMessages {
+ public:
+  HeldMessages() : outer_(std::exchange(current_, this)) {}
+  ~HeldMessages() { current_ = outer_; }
+  HeldMessages(const HeldMessages&) = delete;
+
+  void Show();
+
+  // For who shows messages: false when nobody holds them, and when there is no memory for that.
+  static bool Hold(const std::function<std::function<void()>()>& make_message);
+  static void ShowAllBefore();
+
+ private:
+  static thread_local HeldMessages* current_;
+  HeldMessages* const outer_;
+  std::vector<std::function<void()>> waiting_;
+};
