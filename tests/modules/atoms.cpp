@@ -3,8 +3,8 @@
 
 #include "siblings/scripts.h"
 #include "tests/support/modules.h"
-#include "tests/support/sample.h"
 #include "tests/support/shown_boxes.h"
+#include "tests/support/small_shop.h"
 #include "zqkrnl/mem.h"
 
 namespace {
@@ -14,7 +14,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
-class Atoms : public WithSample {
+class Atoms : public WithSmallShop {
  protected:
   static _AtomS* Add(_ModuleS* module, const char16_t* name, const char16_t* text,
                      uint32_t type = kAtomText) {

@@ -2,7 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "tests/support/modules.h"
-#include "tests/support/sample.h"
+#include "tests/support/small_shop.h"
 #include "zqkrnl/attr.h"
 #include "zqkrnl/file.h"
 #include "zqkrnl/htmlfile.h"
@@ -11,7 +11,7 @@ namespace {
 
 using platform::Utf8;
 
-using HtmlFiles = WithSample;
+using HtmlFiles = WithSmallShop;
 
 std::string Describe(_ModHTMLFileS* container) {
   uint32_t options[kHtmlOptionCount];

@@ -5,8 +5,8 @@
 #include <gmock/gmock.h>
 
 #include "platform/desktop/desktop.h"
-#include "tests/support/sample.h"
 #include "tests/support/shown_boxes.h"
+#include "tests/support/small_shop.h"
 #include "zqkrnl/desktop.h"
 #include "zqkrnl/menu.h"
 #include "zqkrnl/prgaction.h"
@@ -15,12 +15,12 @@
 #include "zqkrnl/sbar.h"
 #include "zqkrnl/spt.h"
 
-class WithProgram : public WithSample {
+class WithProgram : public WithSmallShop {
  protected:
   static constexpr uint32_t kOptions = kPrgStandardOptions & ~kPrgExitOnFailure;
 
   void SetUp() override {
-    WithSample::SetUp();
+    WithSmallShop::SetUp();
     std::filesystem::create_directory(folder_ / "cache");
     PrepareInstance();
   }

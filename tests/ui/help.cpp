@@ -5,8 +5,8 @@
 
 #include "platform/desktop/driver.h"
 #include "tests/support/new_field.h"
-#include "tests/support/sample.h"
 #include "tests/support/shown_boxes.h"
+#include "tests/support/small_shop.h"
 #include "tests/support/window.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/hlp.h"
@@ -16,10 +16,10 @@ namespace {
 
 using namespace platform;
 
-class Help : public WithSample {
+class Help : public WithSmallShop {
  protected:
   void SetUp() override {
-    WithSample::SetUp();
+    WithSmallShop::SetUp();
     UseLanguage(2);
     MisFindCurMasterP()->main_window = CreateTestWindow();
     const std::u16string select = u"SELECT HELPTXT FROM APPHELP WHERE APPSYSTNAME=:1 AND LANGUE=:3 AND ";

@@ -2,7 +2,7 @@
 
 #include "platform/desktop/driver.h"
 #include "platform/desktop/measure.h"
-#include "tests/fields/with_shop.h"
+#include "tests/fields/with_tables.h"
 #include "tests/support/window.h"
 
 namespace {
@@ -12,7 +12,7 @@ using namespace platform::driver;
 using std::u16string;
 using testing::ElementsAre;
 
-class ChoiceDialog : public WithShop {
+class ChoiceDialog : public WithTables {
  protected:
   ChoiceDialog() {
     MisFindCurMasterP()->main_window = main_window_ = CreateTestWindow({.place = {100, 100, 500, 400}});

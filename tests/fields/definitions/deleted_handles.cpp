@@ -1,9 +1,9 @@
 // Every exported function that takes a field or a group refuses one that has been deleted.
-#include "tests/fields/with_shop.h"
+#include "tests/fields/with_tables.h"
 
 namespace {
 
-class DeletedHandles : public WithShop {
+class DeletedHandles : public WithTables {
  protected:
   DeletedHandles() : field_(AddField({})), group_(field_->group) {
     FldDelFldF(field_);

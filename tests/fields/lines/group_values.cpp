@@ -4,7 +4,7 @@
 
 #include "fields/definitions/group.h"
 #include "siblings/xml.h"
-#include "tests/fields/with_shop.h"
+#include "tests/fields/with_tables.h"
 
 namespace {
 
@@ -67,7 +67,7 @@ ResultCode ReadXml(KXGrp* group, const string& document, bool by_property = fals
 
 string Number(uint32_t number) { return {reinterpret_cast<char*>(&number), sizeof number}; }
 
-class GroupValues : public WithShop {
+class GroupValues : public WithTables {
  protected:
   GroupValues() {
     UseDateLocale(kYearMonthDay, u'/', u':');

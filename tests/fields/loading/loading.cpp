@@ -9,8 +9,8 @@
 #include "platform/sanitizers.h"
 #include "tests/fields/dump.h"
 #include "tests/support/new_field.h"
-#include "tests/support/sample.h"
 #include "tests/support/shown_boxes.h"
+#include "tests/support/small_shop.h"
 #include "zqkrnl/file.h"
 #include "zqkrnl/fldload.h"
 #include "zqkrnl/mem.h"
@@ -48,7 +48,7 @@ struct Bytes : std::string {
   }
 };
 
-class Loading : public WithSample {
+class Loading : public WithSmallShop {
  protected:
   Loading() { UseLanguage(kEnglish); }
   ~Loading() override { EXPECT_THAT(boxes_.TakeTexts(), IsEmpty()) << "nobody expected these boxes"; }

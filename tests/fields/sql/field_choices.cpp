@@ -2,7 +2,7 @@
 #include "foundation/text/text_block.h"
 #include "platform/failure_plan.h"
 #include "siblings/scripts.h"
-#include "tests/fields/with_shop.h"
+#include "tests/fields/with_tables.h"
 #include "tests/support/modules.h"
 #include "tests/support/new_control.h"
 #include "tests/support/window.h"
@@ -15,7 +15,7 @@ using std::u16string;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-class FieldChoices : public WithShop {
+class FieldChoices : public WithTables {
  protected:
   FieldChoices() {
     SetAtom(u"C", u"SELECT CODE,NAME FROM COLOURS WHERE ID>=:CUST.NUMBER");

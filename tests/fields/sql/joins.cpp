@@ -1,5 +1,5 @@
 #include "siblings/database/joins.h"
-#include "tests/fields/with_shop.h"
+#include "tests/fields/with_tables.h"
 #include "tests/support/modules.h"
 
 namespace {
@@ -8,7 +8,7 @@ using std::u16string;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-class Joins : public WithShop {
+class Joins : public WithTables {
  protected:
   Joins() {
     SetAtom(u"J", u"SELECT NAME,CITY FROM CUSTOMERS WHERE ID=:NUMBER");

@@ -1,9 +1,9 @@
 #include "tests/fields/dump.h"
-#include "tests/fields/with_shop.h"
+#include "tests/fields/with_tables.h"
 
 namespace {
 
-class Spicing : public WithShop {
+class Spicing : public WithTables {
  protected:
   ResultCode Parse(const std::string& xml) {
     return group_->ParseSQLSpicingXmlF(u"SHOP", platform::Utf16(xml).c_str(), false, false);

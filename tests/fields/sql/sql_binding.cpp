@@ -1,5 +1,5 @@
 #include "siblings/scripts.h"
-#include "tests/fields/with_shop.h"
+#include "tests/fields/with_tables.h"
 
 namespace {
 
@@ -7,7 +7,7 @@ using siblings::DbCursor;
 using std::string;
 using std::u16string;
 using testing::ElementsAre;
-using SqlBinding = WithShop;
+using SqlBinding = WithTables;
 
 TEST_F(SqlBinding, InputsAreFoundInTheOrderOfTheGroups) {
   Type(AddField({.group = u"A", .name = u"X", .column = u"OTHER"}), u"A by name");

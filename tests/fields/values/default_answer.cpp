@@ -1,6 +1,6 @@
 #include "platform/desktop/driver.h"
 #include "resources/default_dialogs.h"
-#include "tests/fields/with_shop.h"
+#include "tests/fields/with_tables.h"
 #include "tests/support/modules.h"
 #include "tests/support/window.h"
 
@@ -12,7 +12,7 @@ using std::string, std::u16string;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-class DefaultAnswers : public WithShop {
+class DefaultAnswers : public WithTables {
  protected:
   DefaultAnswers() { UseNumberLocale(u"$", u'.', u','); }
 

@@ -1,6 +1,6 @@
 #include "platform/clock.h"
 #include "platform/desktop/driver.h"
-#include "tests/fields/with_shop.h"
+#include "tests/fields/with_tables.h"
 #include "tests/support/modules.h"
 #include "tests/support/window.h"
 #include "zqkrnl/prg.h"
@@ -11,7 +11,7 @@ using std::string, std::u16string;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-class Validation : public WithShop {
+class Validation : public WithTables {
  protected:
   Validation() {
     UseNumberLocale(u"$", u'.', u',');

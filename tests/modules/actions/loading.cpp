@@ -1,5 +1,5 @@
 #include "tests/support/rights.h"
-#include "tests/support/sample_menus.h"
+#include "tests/support/small_shop_menus.h"
 #include "zqkrnl/file.h"
 
 namespace {

@@ -1,14 +1,14 @@
 // Passing a module's change on to what depends on it.
 #include <gmock/gmock.h>
 
-#include "tests/support/sample.h"
 #include "tests/support/shown_boxes.h"
+#include "tests/support/small_shop.h"
 #include "zqkrnl/mod.h"
 #include "zqkrnl/prgload.h"
 
 namespace {
 
-using ModuleDates = WithSample;
+using ModuleDates = WithSmallShop;
 
 TEST_F(ModuleDates, ReachWhatLoadsTheModule) {
   const struct {

@@ -5,8 +5,8 @@
 
 #include "platform/clock.h"
 #include "siblings/database/test_hooks.h"
-#include "tests/support/sample.h"
 #include "tests/support/shown_boxes.h"
+#include "tests/support/small_shop.h"
 #include "zqkrnl/act.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/card.h"
@@ -25,10 +25,10 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
-class ModuleLoading : public WithSample {
+class ModuleLoading : public WithSmallShop {
  protected:
   void SetUp() override {
-    WithSample::SetUp();
+    WithSmallShop::SetUp();
     Restart();
   }
   // As the next start of a program.

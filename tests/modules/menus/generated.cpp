@@ -1,6 +1,6 @@
 #include "platform/desktop/driver.h"
 #include "platform/desktop/graphics.h"
-#include "tests/support/sample_menus.h"
+#include "tests/support/small_shop_menus.h"
 #include "tests/support/window.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #include "modules/menus/menu_item.h"
 #include "platform/desktop/driver.h"
 #include "tests/support/rights.h"
-#include "tests/support/sample_menus.h"
+#include "tests/support/small_shop_menus.h"
 #include "zqkrnl/file.h"
 
 namespace {

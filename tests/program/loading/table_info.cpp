@@ -1,9 +1,9 @@
-#include "tests/support/sample.h"
+#include "tests/support/small_shop.h"
 #include "zqkrnl/prgtables.h"
 
 namespace {
 
-using TableInformation = WithSample;
+using TableInformation = WithSmallShop;
 
 TEST_F(TableInformation, ConvertsTheNamesThatTheRepositoryHolds) {
   ASSERT_EQ(Run(u"INSERT INTO SYSTTABLECOL(APPSYSTNAME,TABLENAME,COLNAME,COLPHYSNAME,COLPOS) VALUES"

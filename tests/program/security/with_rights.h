@@ -3,14 +3,14 @@
 
 #include <gmock/gmock.h>
 
-#include "tests/support/sample.h"
 #include "tests/support/shown_boxes.h"
+#include "tests/support/small_shop.h"
 #include "zqkrnl/prot.h"
 
-class WithRights : public WithSample {
+class WithRights : public WithSmallShop {
  protected:
   void SetUp() override {
-    WithSample::SetUp();
+    WithSmallShop::SetUp();
     std::filesystem::create_directory(folder_ / "first");
     platform::CopyCut(CurrentSettings().micro_repository_paths, u"D:\\first");
   }

@@ -6,9 +6,9 @@
 #include "platform/failure_plan.h"
 #include "rowsets/cards/card.h"
 #include "tests/support/new_field.h"
-#include "tests/support/sample.h"
 #include "tests/support/settings.h"
 #include "tests/support/shown_boxes.h"
+#include "tests/support/small_shop.h"
 #include "zqkrnl/attr.h"
 #include "zqkrnl/file.h"
 
@@ -19,7 +19,7 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::SizeIs;
 
-class CardStorage : public WithSample {
+class CardStorage : public WithSmallShop {
  protected:
   static constexpr const char16_t* kCopy = u"D:\\copy";
 

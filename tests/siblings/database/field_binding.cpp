@@ -1,6 +1,6 @@
 // Statements against field groups, in the sequences in which the kernel's layers use them.
 #include "siblings/scripts.h"
-#include "tests/fields/with_shop.h"
+#include "tests/fields/with_tables.h"
 
 namespace siblings {
 namespace {
@@ -10,7 +10,7 @@ using std::u16string;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-class GroupStatements : public WithShop {
+class GroupStatements : public WithTables {
  protected:
   DbCursor Open(const char16_t* text, KXGrp* group) {
     DbCursor statement;

@@ -1,7 +1,7 @@
 // Repositories: their tables, and the sample application's.
 #include "platform/code_page.h"
 #include "tests/siblings/repository/repository_statements.h"
-#include "tests/support/sample.h"
+#include "tests/support/small_shop.h"
 
 namespace siblings {
 namespace {
@@ -48,7 +48,7 @@ TEST_ON_BOTH(Repository, TakesEveryStatementOfTheKernel) {
 
 // ---- The sample application
 
-class Sample : public WithSample {
+class Sample : public WithSmallShop {
  protected:
   // Every row of a query of up to two texts, "a|b".
   static std::vector<std::string> All(_DbConnectS* connection, const char16_t* text) {

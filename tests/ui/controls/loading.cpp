@@ -5,8 +5,8 @@
 
 #include "platform/desktop/driver.h"
 #include "siblings/ole.h"
-#include "tests/support/sample.h"
 #include "tests/support/shown_boxes.h"
+#include "tests/support/small_shop.h"
 #include "tests/support/window.h"
 #include "ui/controls/control.h"
 #include "zqkrnl/act.h"
@@ -23,7 +23,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
-class ControlLoading : public WithSample {
+class ControlLoading : public WithSmallShop {
  protected:
   static constexpr const char16_t* kGroup = u"STANDINGORDER";
   static constexpr uint32_t kControls = 31;

@@ -6,9 +6,9 @@
 #include "tests/support/database.h"
 #include "zqkrnl/zqkrnl.h"
 
-class WithShop : public WithFields, public WithDatabase {
+class WithTables : public WithFields, public WithDatabase {
  protected:
-  WithShop() {
+  WithTables() {
     UseLanguage(2);
     CurrentProgram()->redirection.database_error = [](void*, int32_t, int32_t, uint32_t, const char16_t*,
                                                       const char16_t*, const char16_t*, const char16_t*) {};
@@ -29,7 +29,9 @@ INSERT INTO COLOURS VALUES(1,'R','Red'),(2,'WW','White, warm'),(3,'I',NULL);
     logo_ = AddField({.group = u"CUST", .name = u"LOGO", .type = kFldRaw, .size = 4});
     customers_ = name_->group;
   }
-  ~WithShop() override { EXPECT_THAT(TakeDbErrors(), testing::IsEmpty()) << "nobody expected these errors"; }
+  ~WithTables() override {
+    EXPECT_THAT(TakeDbErrors(), testing::IsEmpty()) << "nobody expected these errors";
+  }
 
   static std::vector<ResultCode> TakeDbErrors() {
     std::vector<ResultCode> codes;

@@ -2,15 +2,15 @@
 #pragma once
 
 #include "tests/support/new_action.h"
-#include "tests/support/sample.h"
 #include "tests/support/shown_boxes.h"
+#include "tests/support/small_shop.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/menu.h"
 
-class WithSampleMenus : public WithSample {
+class WithSampleMenus : public WithSmallShop {
  protected:
   void SetUp() override {
-    WithSample::SetUp();
+    WithSmallShop::SetUp();
     UseLanguage(2);
     common_ = NewModule(kKernelModuleName, kModuleCommon, kKernelSystemName);
     own_ = NewModule(u"Orders", kModulePrivate);

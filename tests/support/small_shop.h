@@ -8,7 +8,7 @@
 #include "tests/support/database.h"
 #include "zqkrnl/vlt.h"
 
-class WithSample : public WithDatabase {
+class WithSmallShop : public WithDatabase {
  protected:
   static constexpr const char16_t *kRepository = u"D:\\repository.db", *kData = u"D:\\shop.db";
 
