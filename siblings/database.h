@@ -10,6 +10,7 @@
 //   while (!code && !(code = DbFetchF(users))) Use(name.Trimmed());
 #pragma once
 
+#include <memory>
 #include <span>
 #include <string>
 #include <string_view>
@@ -81,12 +82,12 @@ class DbCursor {
 
 // Whether the rows of this table have identifiers (kDbRowIds).
 bool HasRowIds(_DbConnectS* connection, const char16_t* table);
-// How often uncommitted changes of the connection have come to an end, and how often that took them back, or
-// may have.
-struct WorkCounts {
-  uint64_t ended = 0, lost = 0;
+// Uncommitted changes of a connection, up to the end that they come to.
+struct Work {
+  bool is_lost = false;  // taken back, or perhaps
 };
-WorkCounts CountWorks(_DbConnectS* connection);
+std::shared_ptr<const Work> PresentWork(_DbConnectS* connection);  // null when nothing is uncommitted
+uint64_t CountLostWorks(_DbConnectS* connection);
 
 // For copies of rows: from now on the cursor's fetches round and cut nothing unseen (WriteExactOutput).
 void FetchExactly(_FVSqlS* cursor);

@@ -117,7 +117,7 @@ std::u16string BlankRow() { return std::u16string(SboxGetLineSizeU() + 1, u' ');
 // Before the first statement.
 RecordChange BeginChange(RecordOperation operation) {
   return {.operation = operation,
-          .lost_works = siblings::CountWorks(DbDataConnH()).lost,
+          .lost_works = siblings::CountLostWorks(DbDataConnH()),
           .former_record = records::CopySavedRecord()};
 }
 

@@ -45,7 +45,7 @@ enum class RecordOperation : uint32_t { kNone, kInsert, kUpdate, kDelete };
 // What a record action has done, for its undoing.
 struct RecordChange {
   RecordOperation operation = RecordOperation::kNone;
-  uint64_t lost_works = 0;  // siblings::CountWorks when it began: more mean that it was taken back
+  uint64_t lost_works = 0;  // siblings::CountLostWorks when it began: more mean that it was taken back
   std::shared_ptr<const records::SavedRecord> former_record = {};
   uint32_t position = 0;           // in the selection buffer
   std::u16string former_row = {};  // packed; none for an insert

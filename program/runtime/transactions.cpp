@@ -12,7 +12,7 @@ namespace {
 
 bool IsLost(const RecordChange& change) {
   return change.operation != RecordOperation::kNone &&
-         siblings::CountWorks(DbDataConnH()).lost != change.lost_works;
+         siblings::CountLostWorks(DbDataConnH()) != change.lost_works;
 }
 
 // Hands over what is pending: with a failure, too, it is pending no more.

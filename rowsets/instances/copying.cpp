@@ -175,6 +175,7 @@ ResultCode rowsets::CopyInstance(_GrpInstS& source, _GrpInstS& target, CopyOptio
   if (!options.same_rows) ForgetMovedRow(target, 0);
   target.distrusts_row_marks = true;
   target.awaits_reset = false;
+  target.unsettled_save.reset();
   if (ResultCode result = check(GinstSaveGrpActiveLineF(&source))) return result;
   ResultCode result;
   {

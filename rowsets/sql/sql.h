@@ -7,6 +7,8 @@
 #include "zqkrnl/cardsql.h"
 #include "zqkrnl/ginstdb.h"
 
+struct LineKey;
+
 namespace rowsets {
 
 // Reads a new child for the delayed read: as GinstReadCardF with errors shown, but without the events of a
@@ -26,10 +28,10 @@ bool HoldsUnsentValues(const _GrpInstS& instance);
 
 // Behind a save, before the instance's lines count as unchanged.
 void NoteUnsettledSave(_GrpInstS& instance);
-// Before the next one: what was taken back since then must be sent again.
-void SettleFormerSave(_GrpInstS& instance, _DbConnectS* connection);
-// The last save of the tree was taken back. What it had written counts as modified again, with what the lines
-// hold by now.
+// The key that the record's row had before a save.
+void NoteFormerKey(_GrpInstS& record, const LineKey& from);
+// What saves of the tree had written, and a rollback has taken back, counts as modified again, with what the
+// lines hold by now.
 void ReturnToUnsaved(_GrpInstS& top);
 
 // The UPDATE that follows when a row of `moved` gets another key, in the table of that group or of one below

@@ -4,6 +4,7 @@
 #include "foundation/errors/messages.h"
 #include "resources/messages.h"
 #include "rowsets/sql/conditions.h"
+#include "rowsets/sql/sql.h"
 #include "siblings/scripts.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/fldprop.h"
@@ -130,8 +131,12 @@ class KeptKeyOfRow {
  public:
   explicit KeptKeyOfRow(Write& write) : write_(write), key_(OldKeyOf(write.instance)) {}
   ~KeptKeyOfRow() {
-    if (write_.outcome.status && write_.living && write_.instance.IsVertical())
+    if (!write_.living || !write_.instance.IsVertical()) return;
+    if (write_.outcome.status) {
       OldKeyOf(write_.instance) = key_;
+    } else {
+      NoteFormerKey(write_.instance, key_);
+    }
   }
 
  private:
@@ -147,6 +152,9 @@ ResultCode WriteCardInstance(_GrpInstS* instance, ResultCode* status, bool show,
     if (!IsInstance(instance)) return Outcome::Failure(kBadHandle);
     if (!instance->card_group) return Outcome::Failure(kBadParameter);
     const DatabaseCall call;
+    const InstanceRef living(instance);
+    ReturnToUnsaved(*instance);
+    if (!living) return Outcome::Failure(kBadHandle);
     const Statements none(*instance->card_group, 0);
     Write write(*instance, none, show);
     const KeptKeyOfRow key(write);

@@ -1,6 +1,8 @@
-// Saves that can still be undone. Their lines count as unchanged already. When the database takes the work
-// back, by a commit that fails or by itself, the lines must become again what they were: the user still sees
-// what he has saved, and saves it once more.
+// Saves that can still be undone. Their lines count as unchanged already. When the work is taken back, by a
+// commit that fails, by the host or by the database itself, the lines must become again what they were: the
+// user still sees what he has saved, and saves it once more.
+#include <optional>
+
 #include "rowsets/cards/card.h"
 #include "rowsets/lines/visiting.h"
 #include "rowsets/sql/sql.h"
@@ -9,7 +11,9 @@
 #include "zqkrnl/fldval.h"
 
 struct UnsettledSave {
-  siblings::WorkCounts works;  // before it came to its end
+  std::shared_ptr<const siblings::Work> work;
+  bool marks_are_lost = false;               // all columns must be sent again
+  std::shared_ptr<const LineLayout> layout;  // of the keys and of the lines' data
   // Of a list.
   struct Line {
     uint64_t bookmark;
@@ -22,10 +26,10 @@ struct UnsettledSave {
     std::vector<LineKey::Whole> wholes = {};
   };
   std::vector<DeletedLine> deleted;
-  std::shared_ptr<const LineLayout> layout;  // of their data
   std::vector<_GrpInstS::MovedRow> moved_rows;
   // Of a record.
   std::vector<FieldRef> sent_fields;
+  std::optional<LineKey> former_key;
   bool lacks_row = false;
 };
 
@@ -42,6 +46,15 @@ _DbConnectS* ConnectionOf(const _GrpInstS& instance) {
 }
 
 // ---- Noting
+
+// The one that belongs to the present work, made when there is none yet. Null without such work.
+UnsettledSave* SaveInPresentWork(_GrpInstS& instance) {
+  const std::shared_ptr<const siblings::Work> work = siblings::PresentWork(ConnectionOf(instance));
+  std::shared_ptr<UnsettledSave>& save = instance.unsettled_save;
+  if (save && save->work != work) save.reset();
+  if (!save && work) (save = std::make_shared<UnsettledSave>())->work = work;
+  return save.get();
+}
 
 void NoteLine(_GrpInstS& list, uint32_t line, UnsettledSave& save) {
   const uint32_t state = StateOfLine(list, line);
@@ -69,6 +82,7 @@ void NoteList(_GrpInstS& list, UnsettledSave& save) {
   if (list.ModifiedLines() == 0) return;
   for (uint32_t line = 1; line <= list.line_count; ++line) NoteLine(list, line, save);
   if (list.HasDeletedList()) NoteDeletedList(list, save);
+  save.marks_are_lost = true;
   save.layout = PresentLayoutOf(*list.group);
   for (const _GrpInstS::MovedRow& row : list.moved_rows) {
     if (std::ranges::find(save.moved_rows, row.line, &_GrpInstS::MovedRow::line) == save.moved_rows.end())
@@ -83,6 +97,7 @@ void NoteRecord(_GrpInstS& record, UnsettledSave& save) {
   for (_FldS& field : FieldsOf(record.group)) {
     if (field.row_mark == RowMark::kSent) save.sent_fields.emplace_back(&field);
   }
+  save.marks_are_lost |= save.sent_fields.empty();
 }
 
 // ---- Returning
@@ -101,6 +116,7 @@ void ReturnDeletedLine(_GrpInstS& list, UnsettledSave& save, UnsettledSave::Dele
     if (!deleted.wholes.empty()) list.deleted_wholes.push_back({list.deleted_lines, deleted.wholes});
     return;
   }
+  if (GinstGetLineIndexFromBookmarkU(&list, deleted.bookmark)) return;  // another line was saved alone
   // Its details were dropped with it. They are read again when it is deleted.
   if (!Expect(VinstAppendPackedF(*list.rowset, deleted.data, {.state = kLineDeleted}), kLineNotBack)) return;
   ++list.line_count;
@@ -120,11 +136,15 @@ void ReturnList(_GrpInstS& list, UnsettledSave& save) {
   }
   if (!save.layout || !save.layout->IsThatOf(*list.group)) return;  // the keys don't fit the fields any more
   for (UnsettledSave::DeletedLine& deleted : save.deleted) ReturnDeletedLine(list, save, deleted);
-  list.moved_rows.insert(list.moved_rows.end(), save.moved_rows.begin(), save.moved_rows.end());
+  for (_GrpInstS::MovedRow& row : save.moved_rows) {
+    row.is_moved = false;
+    list.moved_rows.push_back(row);
+  }
 }
 
 void ReturnRecord(_GrpInstS& record, const UnsettledSave& save) {
   record.lacks_row |= save.lacks_row;
+  if (save.former_key && save.layout->IsThatOf(*record.group)) record.old_key = *save.former_key;
   const TemporarySelection selection(record);
   if (selection.failure()) return;
   for (const FieldRef& field : save.sent_fields) {
@@ -136,28 +156,25 @@ void ReturnRecord(_GrpInstS& record, const UnsettledSave& save) {
 }  // namespace
 
 void NoteUnsettledSave(_GrpInstS& instance) {
-  _DbConnectS* connection = ConnectionOf(instance);
-  SettleFormerSave(instance, connection);
-  if (!DbConnIsWorkB(connection)) return;
-  if (!instance.unsettled_save)
-    (instance.unsettled_save = std::make_shared<UnsettledSave>())->works = siblings::CountWorks(connection);
+  if (!SaveInPresentWork(instance)) return;
   const std::shared_ptr<UnsettledSave> save = instance.unsettled_save;
   instance.IsVertical() ? NoteRecord(instance, *save) : NoteList(instance, *save);
 }
 
-void SettleFormerSave(_GrpInstS& instance, _DbConnectS* connection) {
-  if (!instance.unsettled_save) return;
-  const siblings::WorkCounts now = siblings::CountWorks(connection), then = instance.unsettled_save->works;
-  if (now.ended == then.ended) return;
-  instance.distrusts_row_marks |= now.lost != then.lost;
-  instance.unsettled_save.reset();
+void NoteFormerKey(_GrpInstS& record, const LineKey& from) {
+  UnsettledSave* save = SaveInPresentWork(record);
+  if (!save || save->former_key) return;
+  save->former_key = from;
+  save->layout = PresentLayoutOf(*record.group);
 }
 
 void ReturnToUnsaved(_GrpInstS& top) {
+  if (siblings::CountLostWorks(ConnectionOf(top)) == 0) return;
   const InstanceRef living(top);
-  if (const std::shared_ptr<UnsettledSave> save = std::exchange(top.unsettled_save, nullptr)) {
+  if (top.unsettled_save && top.unsettled_save->work->is_lost) {
+    const std::shared_ptr<UnsettledSave> save = std::exchange(top.unsettled_save, nullptr);
     const FrozenLineEvents frozen(&top, kFreezeBoth);
-    top.distrusts_row_marks |= save->sent_fields.empty();
+    top.distrusts_row_marks |= save->marks_are_lost;
     top.IsVertical() ? ReturnRecord(top, *save) : ReturnList(top, *save);
   }
   if (!living) return;

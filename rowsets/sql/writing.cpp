@@ -361,7 +361,6 @@ bool OpenCursors(Write& write, uint32_t changes, Cursors& cursors) {
 
 Outcome WriteChanges(_GrpInstS& instance, const Statements& sql, Extent extent, bool show) {
   if (!DbConnIsValidB(sql.connection)) return Outcome::Failure(kBadHandle);
-  SettleFormerSave(instance, sql.connection);
   if (extent == Extent::kCurrentLine &&
       (!instance.Has(kGinstKeepsDeletedLines) || instance.current_line == 0))
     return Outcome::Failure(kBadParameter);
@@ -390,6 +389,8 @@ Outcome UpdateCardLine(_GrpInstS* instance, bool show) {
   if (!instance->card_group) return Outcome::Failure(kBadParameter);
   const DatabaseCall call;
   const InstanceRef living(instance);
+  ReturnToUnsaved(*instance);
+  if (!living) return Outcome::Failure(kBadHandle);
   const cards::PathShown path(*instance);
   if (path.result() || !living) return Outcome::Failure(living ? path.result() : kBadHandle);
   const auto raise = [&](uint32_t event) {
@@ -434,6 +435,7 @@ Outcome rowsets::InsertAll(_GrpInstS& instance, const Statements& sql, bool show
 }
 
 Outcome rowsets::WriteChanges(_GrpInstS& instance, const Statements& sql, bool show) {
+  ReturnToUnsaved(instance);
   return ::WriteChanges(instance, sql, Extent::kAllLines, show);
 }
 
@@ -478,7 +480,7 @@ ResultCode GinstUpdateLinesUsingSqlCmdF(_DbConnectS* connection, _GrpInstS* inst
   sql.insert = TextOrEmpty(insert);
   sql.update = TextOrEmpty(update);
   sql.remove = TextOrEmpty(remove);
-  return ForScripts(WriteChanges(*instance, sql, Extent::kAllLines, show_errors));
+  return ForScripts(WriteChanges(*instance, sql, show_errors));
 }
 
 ResultCode GinstInsertLinesUsingSqlCmdF(_DbConnectS* connection, _GrpInstS* instance, const char16_t* insert,

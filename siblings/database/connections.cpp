@@ -46,8 +46,9 @@ _DbConnectS* LoggedOnOrNull(_DbConnectS* connection) {
 
 void EndWork(DbInstance& instance, _DbConnectS& connection, bool is_committed = false) {
   connection.lost_work |= connection.has_work && connection.driver->IsLost();
-  connection.ended_works += connection.has_work;
   connection.lost_works += connection.has_work && !is_committed;
+  if (const std::shared_ptr<Work> work = std::exchange(connection.work, nullptr))
+    work->is_lost = !is_committed;
   if (connection.has_work && &connection == instance.data) instance.work_ended = true;
   connection.has_work = false;
 }
@@ -258,9 +259,16 @@ DriverParameters _DbConnectS::Parameters() const {
   };
 }
 
-WorkCounts siblings::CountWorks(_DbConnectS* connection) {
+std::shared_ptr<const Work> siblings::PresentWork(_DbConnectS* connection) {
+  _DbConnectS* open = OpenOrNull(connection);
+  if (!open || !open->has_work) return nullptr;
+  if (!open->work) open->work = std::make_shared<Work>();
+  return open->work;
+}
+
+uint64_t siblings::CountLostWorks(_DbConnectS* connection) {
   const _DbConnectS* open = OpenOrNull(connection);
-  return open ? WorkCounts{open->ended_works, open->lost_works} : WorkCounts{};
+  return open ? open->lost_works : 0;
 }
 
 // ---- Idle statements

@@ -23,6 +23,8 @@
 
 namespace siblings {
 
+struct Work;
+
 // What went wrong, as the user reads it and as the getters of a connection answer it.
 struct DbFailure {
   DbError error;  // its position counts in `sent`
@@ -73,7 +75,8 @@ struct _DbConnectS {
   bool logged_on = false;
   bool has_work = false;   // uncommitted changes
   bool lost_work = false;  // the server has gone with them, and their unit has not been ended yet
-  uint64_t ended_works = 0, lost_works = 0;                  // the second: without a known commit
+  std::shared_ptr<siblings::Work> work;                      // made for those who ask for it
+  uint64_t lost_works = 0;                                   // units that ended without a known commit
   std::vector<std::unique_ptr<siblings::PreparedSql>> idle;  // used last stands behind
   siblings::DbFailurePointer failure;
 

@@ -93,6 +93,46 @@ TEST_ON_BOTH(MovedRows, ARecordTakesAllBelowItAlongAndNeverHitsAnother) {
   EXPECT_THAT(Rows("SELECT NAME FROM ORDERS"), ElementsAre("Tom"));
 }
 
+// The host's own one, which tells the card nothing.
+TEST_ON_BOTH(MovedRows, ASaveThatARollbackHasTakenBackIsMadeAgainByTheNext) {
+  for (uint32_t optimization : {kDeleteByStatement, kDeleteLineByLine}) {
+    SCOPED_TRACE(optimization);
+    CardDefSetDeleteOptimizationF(card_, optimization);
+    _CardInstS* order = ReadOrder(u"1");
+    _GrpInstS* lines = LinesOf(order);
+    Append(lines, u"3", u"nib");
+    Append(Child(lines, ship_), u"1", u"9");
+    Renumber(lines, "2", u"7");
+    Edit(Child(lines, ship_), 1, u"66");
+    Delete(lines, 1);
+    ASSERT_EQ(GinstSelGInstF(CardInstGetRootGInstH(order)), kSuccess);
+    Type(u"ORD", u"NO", u"9");
+    for (int i = 0; i < 2; ++i) {
+      ASSERT_EQ(Save(order), kSuccess);
+      ASSERT_EQ(DbConnRollbackF(connection_), kSuccess);
+    }
+    ASSERT_EQ(Save(order), kSuccess);
+    EXPECT_EQ(Lines("9"), "3|nib||1 7|ink|ink|2");
+    EXPECT_THAT(Rows("SELECT QTY FROM SHIPMENTS WHERE ORDNO=9 ORDER BY POS,SEQ"),
+                ElementsAre("9", "66", "7"));
+
+    // What was committed is not sent again because of a later rollback.
+    ASSERT_EQ(Run(u"UPDATE ORDERS SET NAME='Eve'") | DbConnRollbackF(connection_), kSuccess);
+    siblings::DbTest().calls.clear();
+    ASSERT_EQ(Save(order), kSuccess);
+    EXPECT_THAT(TakeWrites(), testing::IsEmpty());
+
+    ASSERT_EQ(Run(u"DELETE FROM SHIPMENTS WHERE ORDNO=9") | Run(u"DELETE FROM NOTES WHERE ORDNO=9") |
+                  Run(u"DELETE FROM LINES WHERE ORDNO=9") | Run(u"DELETE FROM BILLS WHERE ORDNO=9") |
+                  Run(u"DELETE FROM ORDERS WHERE ORDNO=9") |
+                  Run(u"INSERT INTO ORDERS VALUES(1,'Ada','joe')") |
+                  Run(u"INSERT INTO LINES VALUES(1,1,'pen','pen'),(1,2,'ink','ink')") |
+                  Run(u"INSERT INTO SHIPMENTS VALUES(1,2,1,'6'),(1,2,2,'7')") | DbConnCommitF(connection_),
+              kSuccess);
+    CardInstDelCardInstF(order);
+  }
+}
+
 TEST_ON_BOTH(MovedRows, AReferenceFromElsewhereThatCannotFollowRefusesTheSave) {
   ASSERT_EQ(Run(u"CREATE TABLE CLAIMS(ORDNO INTEGER, POS INTEGER, FOREIGN KEY(ORDNO,POS) REFERENCES LINES)") |
                 Run(u"INSERT INTO CLAIMS VALUES(1,2)") | DbConnCommitF(connection_),
