@@ -237,8 +237,12 @@ bool MovedRows::MoveForCurrentLine() {
   if (IsEmpty()) return true;
   const HeldLine line(write_.instance);
   if (!ReadNewKeys() || !write_.Check(line.Resume())) return false;
-  const auto found = rows_.find(line.bookmark());
-  return found == rows_.end() || MoveWithHolders(found->second);
+  if (const auto found = rows_.find(line.bookmark()); found != rows_.end())
+    return MoveWithHolders(found->second);
+  RememberKey(write_.instance);
+  if (!write_.Check(line.Resume())) return false;
+  Row* holder = HolderOf(OldKeyOf(write_.instance));
+  return !holder || MoveWithHolders(*holder);
 }
 
 void MovedRows::NoteMoved() {

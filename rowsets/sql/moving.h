@@ -56,7 +56,8 @@ class MovedRows {
   // Whether it is the row of a deleted line that only goes on under another key.
   bool Holds(const LineKey& key) { return HolderOf(key); }
   bool MoveAll();
-  // If the current line has one: alone, but for those that have to make room. NoteMoved tells the list which.
+  // That of the current line alone, if it has one, and those that have to make room for the line. NoteMoved
+  // tells the list which.
   bool MoveForCurrentLine();
   void NoteMoved();
   // Behind a handler, who may have given the current line yet another key.

@@ -158,6 +158,14 @@ TEST_F(MovedRows, OneLineIsMovedAloneWithThoseThatMakeRoom) {
   EXPECT_EQ(Lines(), "2|quill|pen|1 7|ink|ink|2");
   EXPECT_EQ(GinstGetNbOfDelLineU(lines), 0u);
   EXPECT_EQ(GinstGetNbOfLineExU(lines), 2u);
+
+  // A new line that takes the former key of another.
+  Renumber(lines, "7", u"5");
+  Append(lines, u"7", u"nib");
+  ASSERT_EQ(GinstUpdateCardLineF(lines, &status, false), kSuccess);
+  ASSERT_EQ(status, kSuccess);
+  ASSERT_EQ(GinstResetStateOfALineF(lines, true), kSuccess);
+  EXPECT_EQ(Lines(), "2|quill|pen|1 5|ink|ink|2 7|nib||0");
 }
 
 TEST_ON_BOTH(MovedRows, ARowThatIsGoneIsToldUnlessItWasToBeDeleted) {
