@@ -9,6 +9,7 @@
 
 #include "platform/code_page.h"
 #include "rowsets/sql/sql.h"
+#include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldline.h"
 #include "zqkrnl/fldprop.h"
 
@@ -162,6 +163,48 @@ bool HasOtherKeyThanRow(_GrpInstS& record) {
   return !std::ranges::all_of(key.db_values, is_blank) && HoldsOtherKey(record, key, false);
 }
 
+// Details may show the columns of their master's key in fields of their own. Their rows have the new key
+// already.
+void ShowKeyBelow(const KXGrp& master, _GrpInstS& details) {
+  std::vector<std::pair<const _FldS*, _FldS*>> shown;
+  for (const _FldS& key : FieldsOf(&master, kOnlyKeys)) {
+    for (_FldS& field : FieldsOf(details.group)) {
+      if (!field.Has(kAttrNotInMainTable) && field.type == key.type && !key.whole &&
+          platform::EqualNoCase(NameOf(field.column), NameOf(key.column)))
+        shown.emplace_back(&key, &field);
+    }
+  }
+  const TemporarySelection selection(details);
+  if (shown.empty() || selection.failure() || GinstSaveActiveLineF(&details) || !details.IsActive()) return;
+  const uint32_t current = details.current_line;
+  for (uint32_t line = details.IsVertical() ? 0 : 1; line <= details.line_count; ++line) {
+    if (LoadLine(details, line, false)) break;
+    if (details.state == kLineDeleted) continue;
+    for (const auto& [key, field] : shown) {
+      if (FldIsValNullB(field)) continue;  // of a new line
+      const Slot value = key->DbValue();
+      field->DbValue().Put(value.data, value.width);
+      FldSetDbValFetchedV(field);
+      FldExCnvDbValToValF(field, true, 0);
+      field->row_mark = RowMark::kInRow;
+    }
+    if (details.IsVertical() && details.KeepsOldKey()) CopyKeyInFields(details, OldKeyOf(details));
+    StoreCurrentLine(details);
+  }
+  if (details.IsHorizontal()) LoadLine(details, current, false);
+}
+
+// Of the line in the fields.
+void ShowNewKeyBelow(_GrpInstS& moved) {
+  std::vector<InstanceRef> below = ChildrenOfLine(moved, 0);
+  for (size_t i = 0; i < below.size(); ++i) {
+    if (below[i]) ShowKeyBelow(*moved.group, *below[i].Get());
+    if (!below[i]) continue;
+    const std::vector<InstanceRef> next = ChildrenOfAllLines(*below[i].Get());
+    below.insert(below.end(), next.begin(), next.end());
+  }
+}
+
 }  // namespace
 
 bool ReturnToKeyOfRow(Write& write) {
@@ -180,7 +223,9 @@ bool MoveRecord(Write& write) {
   const LineKey from = OldKeyOf(record);
   RememberKey(record);
   if (!write.Check(Reselect(write.living))) return false;
-  return RowMover(write).Move(from, OldKeyOf(record));
+  if (!RowMover(write).Move(from, OldKeyOf(record))) return false;
+  ShowNewKeyBelow(record);
+  return write.Check(Reselect(write.living));
 }
 
 LineKey KeyInFields(_GrpInstS& instance) {
@@ -275,8 +320,9 @@ bool MovedRows::Follow(uint64_t bookmark) {
   const auto found = rows_.find(bookmark);
   if (found == rows_.end()) return true;
   RememberKey(write_.instance);
-  if (!write_.Check(Reselect(write_.living))) return false;
-  return Move(found->second, OldKeyOf(write_.instance));
+  if (!write_.Check(Reselect(write_.living)) || !Move(found->second, OldKeyOf(write_.instance))) return false;
+  ShowNewKeyBelow(write_.instance);
+  return write_.Check(Reselect(write_.living));
 }
 
 }  // namespace rowsets

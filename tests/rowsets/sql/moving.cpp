@@ -133,6 +133,37 @@ TEST_ON_BOTH(MovedRows, ASaveThatARollbackHasTakenBackIsMadeAgainByTheNext) {
   }
 }
 
+TEST_F(MovedRows, DetailsShowTheirMastersNewKeyInFieldsOfTheirOwn) {
+  AddField({.group = u"LINE",
+            .name = u"OF",
+            .type = kFldNumber,
+            .size = 5,
+            .position = 11,
+            .table = u"LINES",
+            .column = u"ORDNO"});
+  AddField({.group = u"SHIP",
+            .name = u"OF",
+            .type = kFldNumber,
+            .size = 5,
+            .position = 11,
+            .table = u"SHIPMENTS",
+            .column = u"POS"});
+  ASSERT_EQ(CardDefBuildSqlCmdF(card_, false), kSuccess);
+  _CardInstS* order = ReadOrder(u"1");
+  _GrpInstS* lines = LinesOf(order);
+  Renumber(lines, "2", u"7");
+  ASSERT_EQ(GinstSelGInstF(CardInstGetRootGInstH(order)), kSuccess);
+  Type(u"ORD", u"NO", u"9");
+  ASSERT_EQ(Save(order), kSuccess);
+  for (uint32_t line : {1, 2}) {
+    Select(lines, line);
+    EXPECT_EQ(Value(u"LINE", u"OF"), "9");
+    EXPECT_EQ(Value(u"SHIP", u"OF"), Value(u"LINE", u"POS"));
+  }
+  EXPECT_FALSE(CardInstIsModifiedB(order));
+  EXPECT_EQ(Lines("9"), "1|pen|pen|1 7|ink|ink|2");
+}
+
 TEST_ON_BOTH(MovedRows, AReferenceFromElsewhereThatCannotFollowRefusesTheSave) {
   ASSERT_EQ(Run(u"CREATE TABLE CLAIMS(ORDNO INTEGER, POS INTEGER, FOREIGN KEY(ORDNO,POS) REFERENCES LINES)") |
                 Run(u"INSERT INTO CLAIMS VALUES(1,2)") | DbConnCommitF(connection_),
