@@ -21,6 +21,7 @@ using namespace siblings;
 namespace {
 
 constexpr uint32_t kCounterBelowZero = Place(Module::GINST, 40), kStateNotWritten = Place(Module::GINST, 41);
+constexpr uint32_t kKeyNotConverted = Place(Module::GINST, 42);
 constexpr uint32_t kUserFlagTyped = 3, kUserFlagChanged = 6;
 static_assert(BitOfUserFlag(kUserFlagTyped) == kValTypedOrLoaded &&
               BitOfUserFlag(kUserFlagChanged) == kValChangedToo);
@@ -182,10 +183,11 @@ void CopyKeyInFields(_GrpInstS& instance, LineKey& key) {
 void RememberKey(_GrpInstS& instance, bool key_events) {
   if (!instance.KeepsOldKey() || instance.group->GetNbOfPrimKeyFldU() == 0) return;
   const FieldsInUse held(instance);
-  std::vector<uint8_t> key(OldKeyOf(instance).db_values.size());  // handlers may delete the instance
-  FldGrpExCopyPrimKeyValToBufF(instance.GroupName(), key.data(), true, key_events);
-  if (held.Resume() == kSuccess && OldKeyOf(instance).db_values.size() == key.size())
-    CopyKeyInFields(instance, instance.old_key);
+  WalkFields(*instance.group, kOnlyKeys, [&](_FldS& field) {
+    Expect(FldExCnvValToDbValF(&field, key_events, true), kKeyNotConverted);
+    return kSuccess;
+  });
+  if (held.Resume() == kSuccess) CopyKeyInFields(instance, OldKeyOf(instance));
 }
 
 void ForgetMovedRow(_GrpInstS& instance, uint64_t bookmark) {
