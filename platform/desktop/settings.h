@@ -6,6 +6,7 @@
 //   Monitors=0,0,1600,900; 1600,0,1280,1024    x, y, width, height; the primary one first
 //   BaseUnits=8,16
 //   Scale=150                                  percent; else as the desktop shows its letters
+//   Dark=1                                     0: light; else as the desktop is
 //   [Windows]                                  written when a program's main window closes
 //   sample=100 60 1024 768 0                   x, y, width, height, 1 when it is maximised
 //   [Colors]

@@ -137,6 +137,42 @@ int32_t PercentOfX11() {
   return static_cast<int32_t>(std::lround(std::clamp<double>(percent, kLeastZoom, kMostZoom)));
 }
 
+// ---- Whether a desktop is dark
+
+struct Systemd : HostLibrary {
+  Systemd() : HostLibrary("libsystemd.so.0") {}
+  int (*const sd_bus_open_user)(void**) = Find<int (*)(void**)>("sd_bus_open_user");
+  int (*const sd_bus_set_method_call_timeout)(void*, uint64_t) =
+      Find<int (*)(void*, uint64_t)>("sd_bus_set_method_call_timeout");
+  int (*const sd_bus_call_method)(void*, const char*, const char*, const char*, const char*, void*, void**,
+                                  const char*, ...) =
+      Find<int (*)(void*, const char*, const char*, const char*, const char*, void*, void**, const char*,
+                   ...)>("sd_bus_call_method");
+  int (*const sd_bus_message_read)(void*, const char*,
+                                   ...) = Find<int (*)(void*, const char*, ...)>("sd_bus_message_read");
+  void* (*const sd_bus_message_unref)(void*) = Find<void* (*)(void*)>("sd_bus_message_unref");
+  void* (*const sd_bus_flush_close_unref)(void*) = Find<void* (*)(void*)>("sd_bus_flush_close_unref");
+};
+
+// All desktops say it in this place.
+bool PrefersDark() {
+  constexpr uint64_t kMicroseconds = 500'000;  // the user waits
+  constexpr uint32_t kDark = 1;
+  const Systemd systemd;
+  void *bus = nullptr, *reply = nullptr;
+  uint32_t scheme = 0;
+  if (!systemd || systemd.sd_bus_open_user(&bus) < 0) return false;
+  systemd.sd_bus_set_method_call_timeout(bus, kMicroseconds);
+  if (systemd.sd_bus_call_method(bus, "org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop",
+                                 "org.freedesktop.portal.Settings", "Read", nullptr, &reply, "ss",
+                                 "org.freedesktop.appearance", "color-scheme") >= 0) {
+    systemd.sd_bus_message_read(reply, "v", "v", "u", &scheme);
+    systemd.sd_bus_message_unref(reply);
+  }
+  systemd.sd_bus_flush_close_unref(bus);
+  return scheme == kDark;
+}
+
 // ---- Keys
 
 // The right Alt key is missing: on most keyboards it chooses characters.
@@ -666,6 +702,7 @@ std::string StartViewer(bool is_for_host) {
 
 std::string StartViewer(bool) { return "the library was built without SDL2"; }
 void PushEmptyEvent() {}
+bool PrefersDark() { return false; }
 
 #endif
 
@@ -675,6 +712,8 @@ Wish UsersWish() {
   if (IsSet("ZQ_VIEWER")) return std::string_view(std::getenv("ZQ_VIEWER")) == "1" ? Wish::kYes : Wish::kNo;
   return static_cast<Wish>(DesktopNumber(u"Screen", u"Viewer", 0, 1, static_cast<int>(Wish::kNone)));
 }
+
+bool MayOpenForHost() { return (IsSet("DISPLAY") || IsSet("WAYLAND_DISPLAY")) && UsersWish() != Wish::kNo; }
 
 void TryOnce(bool is_for_host) {
   static std::once_flag once;
@@ -693,9 +732,13 @@ bool HasViewer() {
 }
 
 bool OpenViewerForHost() {
-  if (!HasViewer() && (IsSet("DISPLAY") || IsSet("WAYLAND_DISPLAY")) && UsersWish() != Wish::kNo)
-    TryOnce(true);
+  if (!HasViewer() && MayOpenForHost()) TryOnce(true);
   return is_open;
+}
+
+bool IsDesktopDark() {
+  const int chosen = DesktopNumber(u"Screen", u"Dark", 0, 1, -1);
+  return chosen < 0 ? MayOpenForHost() && PrefersDark() : chosen == 1;
 }
 
 bool IsViewerOpen() { return is_open; }

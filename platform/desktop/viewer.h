@@ -13,6 +13,8 @@ namespace platform {
 bool HasViewer();  // opens one that is asked for
 bool OpenViewerForHost();
 
+// By the user's settings, else as the desktop says; one without a display is not.
+bool IsDesktopDark();
 bool IsViewerOpen();
 // It sleeps until it is told that there is something new to show or to hand on. From any thread, under any
 // lock.

@@ -9,6 +9,7 @@
 #include "platform/code_page.h"
 #include "platform/desktop/drawing/drawing.h"
 #include "platform/desktop/settings.h"
+#include "platform/desktop/viewer.h"
 #include "platform/desktop/windows/window.h"
 #include "platform/failure_plan.h"
 #include "platform/process.h"
@@ -87,10 +88,18 @@ constexpr std::array<uint32_t, kSystemColors> kDefaultColors = {
     kFace,  kFace,   kGround, kBlue, kWhite, kFace,  kOutline, kGray,  kBlack, kSlate,  // 10 to 19
     kWhite, kFace,   kFace,   kFace, kFace,  kFace,  kFace,    kFace,  kFace,  kFace,  kFace};
 
+constexpr uint32_t kNight = RGB(24, 27, 33), kCoal = RGB(28, 31, 37), kDusk = RGB(38, 42, 50),
+                   kDuskTrack = RGB(46, 51, 61), kDuskEdge = RGB(62, 68, 80), kDuskSlate = RGB(55, 65, 85),
+                   kDuskPale = RGB(70, 76, 88), kLightGray = RGB(140, 146, 158), kMoon = RGB(230, 233, 238);
+constexpr std::array<uint32_t, kSystemColors> kDarkColors = {
+    kDuskTrack, kNight, kDuskSlate, kDuskPale, kDusk,  kCoal, kOutline, kMoon,      kMoon, kWhite,  // 0 to 9
+    kDusk,      kDusk,  kNight,     kBlue,     kWhite, kDusk, kOutline, kLightGray, kMoon, kMoon,  // 10 to 19
+    kDuskEdge,  kDusk,  kDusk,      kDusk,     kDusk,  kDusk, kDusk,    kDusk,      kDusk, kDusk,  kDusk};
+
 std::array<std::atomic<uint32_t>, kSystemColors>& Colors() {
   static auto& colors = []() -> auto& {
     auto& made = *new std::array<std::atomic<uint32_t>, kSystemColors>;
-    std::copy(kDefaultColors.begin(), kDefaultColors.end(), made.begin());
+    std::ranges::copy(IsDesktopDark() ? kDarkColors : kDefaultColors, made.begin());
     for (int32_t i = 0; i < kSystemColors; ++i)
       if (const std::vector<int> parts = DesktopNumbers(u"Colors", Utf16(std::to_string(i)));
           parts.size() == 3)

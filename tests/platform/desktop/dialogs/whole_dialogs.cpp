@@ -154,13 +154,13 @@ TEST_F(Forms, ABoxThatNobodySeesNeedsNoMemory) {
 
 TEST_F(Forms, TheUsersSettingsShapeTheDesktop) {
   std::ofstream(folder_ / "zqkrnl/desktop.ini")
-      << "[Screen]\nMonitors=0,0,800,600; -640,0,640,480\nBaseUnits=6,13\n"
+      << "[Screen]\nMonitors=0,0,800,600; -640,0,640,480\nBaseUnits=6,13\nDark=1\n"
          "[Colors]\n15=1,2,3\n5=1,2,x\n[Buttons]\nYes=&Oui\n";
   EXPECT_EQ(GetSystemMetrics(SM_CXSCREEN), 800);
   EXPECT_EQ(TakePicture().width, 1440);
   EXPECT_EQ(GetDialogBaseUnits(), MakeLong(6, 13));
   EXPECT_EQ(GetSysColor(COLOR_BTNFACE), RGB(1, 2, 3));
-  EXPECT_EQ(GetSysColor(COLOR_WINDOW), RGB(255, 255, 255));
+  EXPECT_EQ(GetSysColor(COLOR_WINDOW), RGB(28, 31, 37));
   QueueSteps({step::Type(u"o")});
   EXPECT_EQ(MessageBoxW(nullptr, u"?", u"", 0x104), IDYES);
 }
