@@ -103,7 +103,7 @@ TEST_F(Dispatcher, MovesThroughTheRecordsFound) {
   EXPECT_THAT(Boxes(), ElementsAre(HasSubstr("doesn't exist")));
   Do(kActNewSearch);
   EXPECT_EQ(title, u"Record 0 of 0");
-  EXPECT_FALSE(IsEnabled(kActUpdateRecord));
+  EXPECT_FALSE(IsEnabled(kActDeleteRecord));
 }
 
 TEST_ON_BOTH(Dispatcher, AChangedRecordIsLeftAsTheUserSays) {
