@@ -1,4 +1,5 @@
 // The actions of the edit menu, on the form that has the focus and on its current field.
+#include "fields/values/value.h"
 #include "platform/desktop/desktop.h"
 #include "program/actions/handlers.h"
 #include "program/records/standard_groups.h"
@@ -30,15 +31,22 @@ struct Target {
   std::u16string group{platform::TrimRight(platform::TextOrEmpty(FormGetGrpNamePsz(form)))};
 };
 
+bool IsDbFormShowable(const _FldS& field) {
+  if (field.type == kFldRaw || field.DbValue().IsBlank()) return true;
+  ValueFormat format = FormatOf(field);
+  format.is_quiet = true;
+  WorkText shown(field.value_size);
+  DbToScreen(format, field.DbValue(), shown.AsSlot());
+  return !shown.Text().empty();
+}
+
 void Restore(_FldS& field, const Target& target) {
   records::RestoreStoredDbForm(field);
-  // What a line had in the table is not kept. Its db form may be what was typed, which must still be saved.
-  const bool may_be_typed = target.form == Program().list_form && FldIsValChgB(&field);
-  const std::u16string typed(may_be_typed && field.type != kFldRaw ? field.Value().Text() : u"");
-  FldCnvDbValToValF(&field, !may_be_typed);
-  // What no mask can show would be saved behind a blank.
-  if (!typed.empty() && field.Value().IsBlank() && !field.DbValue().IsBlank())
-    FldChgRawValF(nullptr, &field, typed.c_str(), true, kReasonTyped);
+  // What a line had in the table is not kept, and a new record has nothing there. Their db form may be what
+  // was typed, which must still be saved; and what no mask can show of it would be saved behind a blank.
+  const bool is_stored = target.form != Program().list_form && !Program().record_is_missing;
+  const bool may_be_typed = !is_stored && FldIsValChgB(&field);
+  if (!may_be_typed || IsDbFormShowable(field)) FldCnvDbValToValF(&field, !may_be_typed);
 }
 
 void RestoreAll(const Target& target) {

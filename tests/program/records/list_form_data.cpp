@@ -201,9 +201,9 @@ TEST_F(ListLines, ANewLineTakesNoValueOfTheLineBeforeThatItsMaskCannotShow) {
   FldCnvValToDbValF(Field(u"H", u"QTY"));
   FormSetFocusF(List());
   FormMakeFldCurF(List(), Field(u"H", u"QTY"), 0, 0, 0);
+  boxes_.Take();  // the mask has complained of the stored one
   PrgProcessActionL(kActRestoreField, 0);
   EXPECT_EQ(Value(u"H", u"QTY"), "77777");
-  boxes_.Take();  // the mask has complained of both
 }
 
 }  // namespace
