@@ -319,8 +319,10 @@ static ResultCode ApplyDefault(_VsScrnS* screen, _FldS* field, bool notice, Blan
   const char16_t separator = DecimalSeparator(kNoSeparator);
   if (!IsField(field)) return kBadHandle;
   const FieldRef living(field);
-  // In the place of another value it is what the user has asked for.
+  // In the place of another value it is what the user has asked for, and a new line with nothing else is not
+  // empty.
   const bool is_proposal = !(field->state & kValSet) && !IsChangedByUser(*field);
+  const bool is_wanted = field->state & kValSet && field->state & kValTypedOrLoaded;
   field->state &= ~kValTypedOrLoaded;
   bool is_applied = false;
   ResultCode result = kSuccess;
@@ -350,6 +352,7 @@ static ResultCode ApplyDefault(_VsScrnS* screen, _FldS* field, bool notice, Blan
   if (is_applied) field->ForgetLoaded();
   Apply(*field, is_applied ? kDefaultPutIn : kNoDefaultFound);
   if (is_proposal) MarkProposed(*field);
+  if (is_wanted) field->state |= kValTypedOrLoaded;
   if (is_applied) RaiseAnswerChanged(*field, kReasonDefault);
   if (living) Expect(FldDispValF(screen, field), kNotDrawn);
   if (screen) Expect(VsCommitChgF(screen), kNotPainted);

@@ -1,5 +1,6 @@
 #include "tests/program/records/with_records.h"
 #include "zqkrnl/fldcnv.h"
+#include "zqkrnl/flddefault.h"
 #include "zqkrnl/ginstdb.h"
 #include "zqkrnl/ginstmod.h"
 #include "zqkrnl/ginstview.h"
@@ -204,6 +205,21 @@ TEST_F(ListLines, ANewLineTakesNoValueOfTheLineBeforeThatItsMaskCannotShow) {
   boxes_.Take();  // the mask has complained of the stored one
   PrgProcessActionL(kActRestoreField, 0);
   EXPECT_EQ(Value(u"H", u"QTY"), "77777");
+}
+
+TEST_F(ListLines, ALineIsNotEmptyWhenADefaultAnswerIsAskedForOverItsOnlyValue) {
+  StartAndFind();
+  FormSetFocusF(List());
+  _FldS* position = Field(u"H", u"POS");
+  for (const char16_t* answer : {u"", u"9"}) {
+    ASSERT_EQ(FormAppendLineF(List()), kSuccess);
+    FldSetDefValF(position, answer);
+    Type(u"H", u"POS", u"7");
+    FormMakeFldCurF(List(), position, 0, 0, 0);
+    PrgProcessActionL(kActDefaultField, 0);
+  }
+  ASSERT_EQ(CardHUpdateAllLineInDbF(), kSuccess);
+  EXPECT_THAT(Rows("SELECT POS FROM LINES WHERE NO=1 AND POS>6 ORDER BY 1"), ElementsAre("7", "9"));
 }
 
 }  // namespace
