@@ -212,6 +212,20 @@ TEST_F(ListForms, AGridChangesTheRecordWithEventsAndSavesNothing) {
   EXPECT_EQ(FormClipboardF(grid, kFormPaste), kNotFound);
 }
 
+// The record that is left may be a new one, which gets its row then.
+TEST_F(ListForms, AGridGoesToTheRowThatWasPickedAlsoWhenAHandlerAddsOneBefore) {
+  _GrpInstS* list = NewList();
+  Form* grid = Grid(list);
+  handler_ = [&](uint32_t event, void*, void*) {
+    if (event != kEventBeforeRowChange) return event == kEventRowChanged ? 1u : 0u;
+    EXPECT_EQ(GinstExSelLineF(list, 1, 0, 0), kSuccess);
+    EXPECT_EQ(GinstInsEmptyLineF(list, kLineUnchanged), kSuccess);
+    return 0u;
+  };
+  EXPECT_EQ(FormSelLineF(grid, 2, kFormWithEvents), kSuccess);
+  EXPECT_EQ(TakeMoves(), "?2 =3");
+}
+
 TEST_F(ListForms, TheThumbReachesRowsBeyondSixteenBits) {
   Form* grid = Grid(LongList(70000, 0));
   Rect client;
