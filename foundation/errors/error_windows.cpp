@@ -87,7 +87,7 @@ std::u16string DatabaseErrorHead(int32_t place, int32_t engine_code, const char1
 void ErrOpenDbErrDlgV(int32_t place, int32_t engine_code, uint32_t position, char16_t* message,
                       const char16_t* statement, const char16_t* sent_statement, const char16_t* engine) {
   if (message) LoneLineFeedsToReturns(message);
-  const auto make_message = [&]() -> std::function<void()> {
+  const auto make_message = [&] {
     return
         [=, message = std::u16string(OrEmpty(message)), statement = std::u16string(OrEmpty(statement)),
          sent = std::u16string(OrEmpty(sent_statement)), engine = std::u16string(OrEmpty(engine))]() mutable {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <new>
 #include <utility>
 #include <vector>
 
@@ -16,8 +17,18 @@ class HeldMessages {
 
   void Show();
 
-  // For who shows messages: false when nobody holds them, and when there is no memory for that.
-  static bool Hold(const std::function<std::function<void()>()>& make_message);
+  // For who shows messages: false when nobody holds them, and when there is no memory for that. What is made
+  // shows the message.
+  template <class Make>
+  static bool Hold(const Make& make) {
+    if (!current_) return false;
+    try {
+      current_->waiting_.emplace_back(make());
+      return true;
+    } catch (const std::bad_alloc&) {
+      return false;
+    }
+  }
   static void ShowAllBefore();
 
  private:

@@ -128,7 +128,7 @@ uint32_t MboxDispMBoxU(const char16_t* title, const char16_t* text, uint32_t sty
   constexpr uint32_t kButtons = 7;
   if ((style & kButtons) != kButtonsOk) {
     HeldMessages::ShowAllBefore();
-  } else if (HeldMessages::Hold([&]() -> std::function<void()> {
+  } else if (HeldMessages::Hold([&] {
                return [title = std::u16string(platform::TextOrEmpty(title)),
                        text = std::u16string(platform::TextOrEmpty(text)),
                        style] { MboxDispMBoxU(title.c_str(), text.c_str(), style); };
