@@ -401,7 +401,7 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
   }
   void Type(const Table& table, const Column& column, const string& text) {
     Note("types " + text + " into " + column.name);
-    platform::MoveClock(1000);
+    platform::MoveClock(1100);  // else a letter in a choice would go on from his last one
     GoTo(table, column);
     if (column.kind == kMemo) {  // it selects nothing by itself
       Press(platform::VK_HOME, {platform::VK_CONTROL});
