@@ -452,7 +452,6 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
       text = Split(rows[place < 4 ? place : rows.size() - 8 + place])[index];
     }
     if (text.empty()) return false;
-    if (record_.HasChanged()) return false;
     Type(table, column, text);
     Note("searches");
     if (!Leave([&] { Press(platform::VK_F1 + 2); })) {
