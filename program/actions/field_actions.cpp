@@ -40,17 +40,31 @@ bool IsDbFormShowable(const _FldS& field) {
   return !shown.Text().empty();
 }
 
+// It has nothing in the table, and its db forms may be those of the record shown before.
+bool IsNewRecord(const Target& target) {
+  return target.form == Program().record_form && Program().record_is_missing;
+}
+
 void Restore(_FldS& field, const Target& target) {
+  if (IsNewRecord(target)) {
+    FldClearValF(&field);
+    FldChgValToDefValF(target.screen, &field);
+    return;
+  }
   records::RestoreStoredDbForm(field);
-  // What a line had in the table is not kept, and a new record has nothing there. Their db form may be what
-  // was typed, which must still be saved; and what no mask can show of it would be saved behind a blank.
-  const bool is_stored = target.form != Program().list_form && !Program().record_is_missing;
-  const bool may_be_typed = !is_stored && FldIsValChgB(&field);
+  // What a line had in the table is not kept. Its db form may be what was typed, which must still be saved;
+  // and what no mask can show of it would be saved behind a blank.
+  const bool may_be_typed = target.form == Program().list_form && FldIsValChgB(&field);
   if (!may_be_typed || IsDbFormShowable(field)) FldCnvDbValToValF(&field, !may_be_typed);
 }
 
 void RestoreAll(const Target& target) {
   const char16_t* group = target.group.c_str();
+  if (IsNewRecord(target)) {
+    FldGrpClearAllValF(group);
+    FldGrpChgAllValToDefValF(group, target.screen);
+    return;
+  }
   const bool may_be_typed = target.form == Program().list_form && FldGrpIsAnyValChgB(group);
   if (target.form == Program().record_form)
     records::Groups().record.columns.Each(records::RestoreStoredDbForm);
