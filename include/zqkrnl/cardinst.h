@@ -79,7 +79,7 @@ ZQ_API ResultCode CardInstInsertCardToDbF(_CardInstS* card, bool show_errors);
 ZQ_API ResultCode CardInstUpdateCardToDbF(_CardInstS* card, bool show_errors);
 ZQ_API ResultCode CardInstUpdateCardLineToDbF(_CardInstS* card, bool show_errors);  // the root's current line
 // kBadParameter when the root is a list. A refusal, by an event or by a foreign key, comes in `answer` (or
-// null) only: the card is emptied all the same, and the caller rolls back.
+// null) only: the card stays as it is, and the caller rolls back.
 ZQ_API ResultCode CardInstDeleteCardFromDbF(_CardInstS* card, uint32_t* answer, bool show_errors);
 
 // ---- Finding. Delayed children are read on the way.

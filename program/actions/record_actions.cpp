@@ -382,12 +382,7 @@ ResultCode DeleteCard() {
   ResultCode refusal = kSuccess;
   if (ResultCode result = CardInstDeleteCardFromDbF(MainCard(), &refusal, true))
     return RollBackAndTell(kDelete, result);
-  if (refusal == kSuccess) return kSuccess;
-
-  // The card has emptied itself all the same.
-  RollBack();
-  ShowRecordAt(SboxGetCurPosUl());
-  return Tell(kDelete, refusal);
+  return refusal ? RollBackAndTell(kDelete, refusal) : kSuccess;
 }
 
 ResultCode DeleteLinesAndRow() {

@@ -208,9 +208,12 @@ ResultCode CardInstUpdateCardLineToDbF(_CardInstS* card, bool show_errors) {
 }
 
 ResultCode CardInstDeleteCardFromDbF(_CardInstS* card, uint32_t* answer, bool show_errors) {
-  if (answer) *answer = 0;
+  uint32_t refusal = 0;
+  if (!answer) answer = &refusal;
+  *answer = 0;
   if (ResultCode result = CheckReady(card, Root::kRecord)) return result;
   const InstanceRef root(card->root);
   if (ResultCode result = GinstDeleteCardF(card->root, answer, show_errors)) return result;
-  return root && card->resets_itself ? CardInstEmptyCardF(card, true) : kSuccess;
+  // What is not deleted stays, with all that was typed.
+  return root && card->resets_itself && *answer == 0 ? CardInstEmptyCardF(card, true) : kSuccess;
 }

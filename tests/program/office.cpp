@@ -613,7 +613,6 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
   }
   bool Delete() {
     if (!record_.IsShown() || !IsMine() || record_.is_new || number_ == 0) return false;
-    if (record_.HasChanged()) return false;
     const string key = record_.head.now[0];
     Note("deletes " + key);
     boxes_->Answer({kAnswerYes});

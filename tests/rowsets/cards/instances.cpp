@@ -280,18 +280,19 @@ TEST_F(CardOrders, OnlyASaveThatSucceedsResetsTheStates) {
   EXPECT_TRUE(CardInstIsModifiedB(order_));
 }
 
-TEST_F(CardOrders, ADeletionEmptiesTheCardEvenWhenItIsRefused) {
+TEST_F(CardOrders, ADeletionEmptiesTheCardUnlessItIsRefused) {
   uint32_t answer;
+  const std::vector<std::string> texts = Texts(lines_);
   on_event_ = [](uint32_t event, void*, void*) -> uint64_t {
     return event == kEventBeforeCardDelete ? kUserRefused : kSuccess;
   };
   EXPECT_EQ(CardInstDeleteCardFromDbF(order_, &answer, false), kSuccess);
   EXPECT_EQ(answer, kUserRefused);
-  EXPECT_THAT(Texts(lines_), IsEmpty());
+  EXPECT_EQ(Texts(lines_), texts);
   on_event_ = nullptr;
-  ASSERT_EQ(ReadByKey(order_, u"1"), kSuccess);
   EXPECT_EQ(CardInstDeleteCardFromDbF(order_, &answer, false), kSuccess);
   EXPECT_EQ(answer, 0u);
+  EXPECT_THAT(Texts(lines_), IsEmpty());
   EXPECT_THAT(Rows("SELECT NAME FROM ORDERS UNION ALL SELECT TEXT FROM NOTES"),
               ElementsAre("Tom", "fragile"));
 }
