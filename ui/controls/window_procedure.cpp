@@ -225,7 +225,7 @@ void GiveFocusBack(Form* form) {
   if (IsWindowEnabled(current)) {
     SetFocus(current);
   } else if (FormRecoverFocusF(form) == kNotFound) {
-    ShowMessage(kMessageNothingSelectable, {});
+    SetFocus(FormWindowH(form));  // which is for looking only
   }
 }
 
