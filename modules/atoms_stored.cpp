@@ -209,7 +209,7 @@ ResultCode AtomModLoadFromUVltF(_ModuleS* module, _BufFileS* file, char16_t* buf
     stored.text = reader.WholeText({buffer, kLongTextSize});
     if (!reader) break;
     if (ResultCode result = CreateAtom(module, stored, AtomSource::kFile)) {
-      ReportAndBreak(kNotCreated, u"Code=%i, Name=%s", {result, name});
+      ReportAndBreak(result, kNotCreated, u"Code=%i, Name=%s", {result, name});
       return result;
     }
   }

@@ -34,7 +34,7 @@ constexpr char16_t kDictionaryQuery[] =
     u"X.APPSYSTNAME = :1 AND X.QUNAME = :2 AND LANGUE = :3";
 
 ResultCode Reported(ResultCode result, uint32_t place, const char16_t* format) {
-  if (result != kSuccess) ReportAndBreak(place, format, {result});
+  if (result != kSuccess) ReportAndBreak(result, place, format);
   return result;
 }
 

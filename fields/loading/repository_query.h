@@ -90,7 +90,7 @@ class RepositoryQuery : public siblings::DbCursor {
   ResultCode Check(ResultCode result, OnFailure how, uint32_t place) {
     if (Noted(result) == kSuccess) return result;
     if (how == OnFailure::kShow) DbReportV(*this, result, static_cast<int32_t>(place));
-    if (how == OnFailure::kInternalError) ReportAndBreak(place, u"Code=%i", {result});
+    if (how == OnFailure::kInternalError) ReportAndBreak(result, place, u"Code=%i");
     return result;
   }
   // Fetches to the end, or until `take_row` answers a code. `how` is for the failures of fetching only.

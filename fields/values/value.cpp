@@ -255,11 +255,11 @@ void RunJoinAtom(_FldS& field) {
   _DbConnectS* connection = FldGetGrpConnectionH(&field);
   const char16_t* sql = nullptr;
   if (ResultCode result = FldGetAtomSqlCmdF(atom.data(), &sql, &connection))
-    return ReportAndBreak(kNoCommand, u"Code=%i   Name='%s'", {result, atom.data()});
+    return ReportAndBreak(result, kNoCommand, u"Code=%i   Name='%s'", {result, atom.data()});
   if (!living) return;
   const ResultCode result = FldSqlExecJoinF(connection, &field, sql, false, group.data(), nullptr, false);
   if (result != kSuccess && result != kNotFound)
-    ReportAndBreak(kCommandFailed, u"Code=%i   DbError=%i", {result, DbConnErrCodeI(DbDataConnH())});
+    ReportAndBreak(result, kCommandFailed, u"Code=%i   DbError=%i", {result, DbConnErrCodeI(DbDataConnH())});
 }
 
 // ---- The state

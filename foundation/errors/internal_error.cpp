@@ -10,6 +10,7 @@
 
 #include <atomic>
 
+#include "foundation/errors/messages.h"
 #include "foundation/memory/lack_of_memory.h"
 #include "foundation/text/fixed_text.h"
 #include "foundation/text/format.h"
@@ -97,7 +98,21 @@ void ReportAndBreak(uint32_t place, const char16_t* format, FormatArguments argu
   if (ReportInternalError(place, format, arguments)) platform::DebugBreak();
 }
 
-void ReportAndBreak(ResultCode result, uint32_t place) { ReportAndBreak(place, u"%d", {result}); }
+void ReportAndBreak(ResultCode result, uint32_t place, const char16_t* format, FormatArguments arguments) {
+  // A full disk, a lock or a lost server is no error of the program.
+  if (result == kSqlExecuteError || result == kSqlFetchError) return TellThatDatabaseFailed();
+  ReportAndBreak(place, format, arguments);
+}
+
+void TellThatDatabaseFailed() {
+  constexpr TwoLanguages kText = {
+      u"La base de données n'a pas pu répondre, et ce que vous avez demandé n'est pas fait en entier. "
+      u"Réessayez "
+      u"dans un instant.",
+      u"The database could not answer, and what you asked for is not done, or only in part. Try again in a "
+      u"moment."};
+  ShowText(kText.Now(), nullptr, kIconExclamation, {});
+}
 
 void EndProcess() {
   int32_t exit_code = PrgGetExitCodeI();

@@ -5,8 +5,13 @@
 #include "zqkrnl/argument.h"
 #include "zqkrnl/base.h"
 
-// Reports a sub-call's unexpected result and breaks into the debugger when the user asks for it.
-void ReportAndBreak(ResultCode result, uint32_t place);
+// Reports a sub-call's unexpected result and breaks into the debugger when the user asks for it. A database
+// that fails is no error of the program: that is told in the user's words.
+void ReportAndBreak(ResultCode result, uint32_t place, const char16_t* format, FormatArguments arguments);
+inline void ReportAndBreak(ResultCode result, uint32_t place, const char16_t* format = u"%d") {
+  ReportAndBreak(result, place, format, {result});
+}
+void TellThatDatabaseFailed();
 // The same with a detail of its own. The format is the kernel's text, never data.
 void ReportAndBreak(uint32_t place, const char16_t* format, FormatArguments arguments);
 // A caller left out an argument.

@@ -44,7 +44,7 @@ ResultCode Announce(LoadingStep step, const _ModuleS* module = nullptr) {
 void ReportSection(const ModuleSection& section, ResultCode result, uint32_t first_place) {
   if (result == kAlreadyShown && section.shows_its_failures) return;
   const auto number = static_cast<uint32_t>(&section - ModuleSections().data());
-  ReportAndBreak(first_place + number, u"Code=%i", {result});
+  ReportAndBreak(result, first_place + number, u"Code=%i");
 }
 
 // ---- Files and folders

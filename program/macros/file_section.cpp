@@ -89,7 +89,7 @@ class SectionReader {
     while (reader_.Marker<uint32_t>() && reader_.Block(&image, sizeof image)) {
       if (ResultCode result =
               ReadQuestion(menu_id, Terminated(image.name), Terminated(image.argument_name))) {
-        ReportAndBreak(kQuestionNotMade, u"Code=%i, Field=%s", {result, image.name});
+        ReportAndBreak(result, kQuestionNotMade, u"Code=%i, Field=%s", {result, image.name});
         return result;
       }
     }
@@ -115,7 +115,7 @@ class SectionReader {
                           Terminated(image.card_name), kMacroStored, &menu_id);
     const bool lacks_only_menu = result == kAlreadyShown;
     if (result == kSuccess || lacks_only_menu) return ReadQuestions(menu_id);
-    ReportAndBreak(kMacroNotMade, u"Code=%i, Menu=%u", {result, menu_id});
+    ReportAndBreak(result, kMacroNotMade, u"Code=%i, Menu=%u", {result, menu_id});
     return result;
   }
 

@@ -308,7 +308,7 @@ ResultCode AddColumn(_MacroIntS& query, const char16_t* name, uint32_t type, uin
   const auto number = static_cast<uint32_t>(query.columns.size());
   const ResultCode result = DbDefineF(query.cursor, number, column.value.data(), column.width, &column.length,
                                       type == kFldRaw ? kFldAlphanumeric : type, &column.indicator);
-  if (result) ReportAndBreak(Here(8), u"Code=%i, Index=%i", {result, number});
+  if (result) ReportAndBreak(result, Here(8), u"Code=%i, Index=%i", {result, number});
   return result;
 }
 

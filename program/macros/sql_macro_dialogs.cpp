@@ -250,7 +250,7 @@ void CreateQuestion(_MacComplTaskS& task, Handle dialog) {
   } else if (result == kNotFound || result == kAlreadyExists) {
     ShowAtomMessage(result == kNotFound ? u"$QNF" : u"$QAD", {}, kIconExclamation);
   } else {
-    ReportAndBreak(Here(35), u"Code=%i", {result});
+    ReportAndBreak(result, Here(35), u"Code=%i");
     ShowAtomMessage(u"$ENF", {}, kIconExclamation);
   }
 }

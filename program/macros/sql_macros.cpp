@@ -104,7 +104,7 @@ ResultCode BindAnswer(_FVSqlS* cursor, const Question& question) {
     const _FldS& field = *question.field.Get();
     result = DbBindF(cursor, question.input.c_str(), field.type, field.db_value, field.db_size);
   }
-  if (result) ReportAndBreak(Here(9), u"Code=%i, SqlArg=%s", {result, question.input.c_str()});
+  if (result) ReportAndBreak(result, Here(9), u"Code=%i, SqlArg=%s", {result, question.input.c_str()});
   return result;
 }
 

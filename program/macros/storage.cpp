@@ -53,7 +53,7 @@ struct ScopeText {
 
 ResultCode FindAtom(const char16_t* atom, const char16_t** sql) {
   const ResultCode result = AtomGetSqlCmdF(atom, sql);
-  if (result) ReportAndBreak(Here(0), u"Code=%i, Sql name=%s", {result, atom});
+  if (result) ReportAndBreak(result, Here(0), u"Code=%i, Sql name=%s", {result, atom});
   return result;
 }
 
@@ -118,10 +118,11 @@ struct MacroRow {
         MacroCreateMacroF(unique_name.Cut(), name.Cut(), type.Value(), its_scope, its_scope_id, AsStored(sql),
                           AsStored(description), accelerator.Value(), card.Cut(), kMacroStored, &menu_id);
     lacks_menu = result == kAlreadyShown;
-    if (result && !lacks_menu) ReportAndBreak(Here(7), u"Code=%i, Macro=%s", {result, unique_name.text});
+    if (result && !lacks_menu)
+      ReportAndBreak(result, Here(7), u"Code=%i, Macro=%s", {result, unique_name.text});
     if (result) return result;
     result = ReadQuestions(owner, menu_id);
-    if (result) ReportAndBreak(Here(8), u"Code=%i, Menu=%u", {result, menu_id});
+    if (result) ReportAndBreak(result, Here(8), u"Code=%i, Menu=%u", {result, menu_id});
     return result;
   }
   bool lacks_menu = false;
@@ -173,7 +174,7 @@ ResultCode InsertQuestion(const Owner& owner, _MacroQuestS& question) {
   _FldS* field = MacroArgGetFldH(&question);
   std::u16string default_answer;
   if (ResultCode result = DefaultAnswerOf(field, default_answer)) {
-    ReportAndBreak(Here(12), u"Code=%i", {result});
+    ReportAndBreak(result, Here(12), u"Code=%i");
     return result;
   }
   const std::u16string prompt(field->Text(kPromptText).substr(0, kMostPrompt));

@@ -139,7 +139,7 @@ class List {
 
 class ListReader : public List {
  public:
-  uint32_t Read() {
+  ResultCode Read() {
     KeptCursor& cursor = Sql().cursor;
     const RememberedJoins joins;
     const ResultCode opened = Execute(cursor);
@@ -151,8 +151,9 @@ class ListReader : public List {
     ShowLines();
     Checked(result, kLinesNotRead);
     cursor.EndUse(opened | result);
-    return result ? 0 : count_;
+    return opened ? opened : result;
   }
+  uint32_t count() const { return count_; }
 
  private:
   static ResultCode Execute(KeptCursor& cursor) {
@@ -298,9 +299,14 @@ void CardHInitSqlV() {
 
 const char16_t* CardHGetJoinSqlPsz() { return Sql().is_built ? Sql().join.c_str() : nullptr; }
 
+ResultCode records::ReadLines() {
+  ListReader list;
+  return list ? list.Read() : kSuccess;
+}
+
 uint32_t CardHReadAllLineFromDbF() {
   ListReader list;
-  return list ? list.Read() : 0;
+  return list && list.Read() == kSuccess ? list.count() : 0;
 }
 
 ResultCode CardHInsertAllLineInDbF() { return WriteLines(true); }

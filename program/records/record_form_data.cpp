@@ -127,7 +127,7 @@ ResultCode BindSelectedRecord(_FVSqlS* cursor) {
 void ReportFetch(ResultCode result) {
   const _FldS* row_id = CardIsRowIdModeB() ? FldGrpFindFldH(PrgGetStdLstGrpNamePsz(), kRowIdField) : nullptr;
   const Text row(row_id ? row_id->DbValue().Text() : u"");
-  ReportAndBreak(kRowNotFetched, u"Code=%i, Row=%s", {result, row.c_str()});
+  ReportAndBreak(result, kRowNotFetched, u"Code=%i, Row=%s", {result, row.c_str()});
 }
 
 ResultCode FetchRow(RecordStatements& sql) {

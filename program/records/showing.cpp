@@ -58,7 +58,10 @@ ResultCode ReadRowAndLines() {
     return result;
   }
   PrgEndDataTransactionV(false);
-  if (ResultCode result = CardVDispRowF()) return result;
+  if (ResultCode result = CardVDispRowF()) {
+    ShowNoRecord();  // not a part of it
+    return result;
+  }
   PrgTriggerEventUl(kEventAfterCardRead, Program().record_form, nullptr);
   return kSuccess;
 }
@@ -70,8 +73,7 @@ ResultCode ShowFetchedRow() {
   FldGrpSetAllStateToOldStateV(group);
   if (_VsScrnS* screen = FormScreenH(Program().record_form))
     Expect(FldGrpDispAllValF(group, screen), kNotDrawn);
-  if (!result) CardHReadAllLineFromDbF();
-  return result;
+  return result ? result : ReadLines();
 }
 
 // The next key begins a new answer in the field with the focus, also where both records have the same one.

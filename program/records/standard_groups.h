@@ -223,6 +223,7 @@ class SearchWithinList {
 
 // ---- The form (showing.cpp)
 
+ResultCode ReadLines();  // of the record shown, into the list form; a failure has been shown
 // Empties it. Saving and deleting are refused until a record is read or inserted: a blank key counts as
 // unchanged, and would hit the record that was shown before.
 void ShowNoRecord();

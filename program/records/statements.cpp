@@ -150,7 +150,7 @@ void MarkAsFetched(_FVSqlS* cursor, const FieldList& outputs) {
 }
 
 ResultCode Checked(ResultCode result, uint32_t place) {
-  if (result) ReportAndBreak(place, u"Code=%i", {result});
+  if (result) ReportAndBreak(result, place, u"Code=%i");
   return result;
 }
 

@@ -205,7 +205,7 @@ const char16_t* ValueOrTell(_ProfileS* profile, const char16_t* system, const ch
   if (result == kNotFound) {
     ShowMessage(kMessageUndefinedEntry, {entry});
   } else {
-    ReportAndBreak(Place(Module::PROTMAIN, 20), u"Code=%i", {result});
+    ReportAndBreak(result, Place(Module::PROTMAIN, 20), u"Code=%i");
   }
   return u"";
 }

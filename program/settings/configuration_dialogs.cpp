@@ -215,7 +215,7 @@ int64_t PrgCfgFullDlgBoxProcB(WindowHandle dialog, uint32_t message, uint64_t wp
 uint32_t PrgCfgFillNameListU(WindowHandle dialog, const char16_t* names_atom) {
   const char16_t* text;
   if (ResultCode result = AtomGetSqlCmdF(names_atom, &text)) {
-    ReportAndBreak(Here(34), u"Code=%i, Sql cmd=%s", {result, names_atom});
+    ReportAndBreak(result, Here(34), u"Code=%i, Sql cmd=%s", {result, names_atom});
     return 0;
   }
   SendDlgItemMessageW(dialog, kCfgNameBox, CB_RESETCONTENT, 0, 0);

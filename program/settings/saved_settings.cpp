@@ -37,7 +37,7 @@ std::u16string Converted(_FldS* field, const char16_t* text,
 }
 
 ResultCode Reported(ResultCode result, uint32_t place) {
-  if (result != kSuccess) ReportAndBreak(place, u"Code=%i", {result});
+  if (result != kSuccess) ReportAndBreak(result, place, u"Code=%i");
   return result;
 }
 

@@ -71,7 +71,7 @@ class Statement : public RepositoryQuery {
     const char16_t* text;
     const ResultCode result = AtomGetSqlCmdF(atom, &text);
     if (result == kSuccess) return OpenText(text, inputs);
-    ReportAndBreak(Here(11), u"Code=%i, Sql cmd=%s", {result, atom});
+    ReportAndBreak(result, Here(11), u"Code=%i, Sql cmd=%s", {result, atom});
     return kSqlCommandNotFound;
   }
   ResultCode BindFrom(size_t number, const Inputs& inputs) {
@@ -295,7 +295,7 @@ ResultCode Save(const char16_t* program, int32_t level, const char16_t* level_na
     if (!result) result = Insert<Kind>(key, fields);
   }
   if (!result) return RenewProgramDate(program, level);
-  ReportAndBreak(Here(20), u"Code=%i, LastErrCode=%i", {result, DbConnErrCodeI(DbVltConnH())});
+  ReportAndBreak(result, Here(20), u"Code=%i, LastErrCode=%i", {result, DbConnErrCodeI(DbVltConnH())});
   return result;
 }
 

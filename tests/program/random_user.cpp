@@ -1,7 +1,8 @@
 // Somebody who presses keys, clicks and chooses commands at random in the sample's programs. He must meet no
 // internal error, and the tables must hold what his forms show as saved.
 //
-// For longer runs set RANDOM_USER_STEPS and RANDOM_USER_SEED.
+// For longer runs set RANDOM_USER_STEPS and RANDOM_USER_SEED. With RANDOM_USER_FAILURES=12 the database fails
+// in one deed of twelve.
 #include <random>
 #include <set>
 #include <sstream>
@@ -276,12 +277,24 @@ class RandomUser : public WithShop, public testing::WithParamInterface<uint32_t>
     ::PostMessageW(main_window_, WM_COMMAND, id, 0);
   }
 
+  // The next call of one kind, or one soon after it.
+  void PlanFailure() {
+    using siblings::DbOperation;
+    const auto operation =
+        OneOf<DbOperation>({DbOperation::kExecute, DbOperation::kFetch, DbOperation::kCommit});
+    const bool loses = operation != DbOperation::kFetch && Below(2);
+    Note("the database fails: " + std::to_string(static_cast<int>(operation)) +
+         (loses ? ", losing all" : ""));
+    siblings::DbTest().failures = {{operation, Below(4), {kSqlExecuteError, 13, u"disk full"}, loses}};
+  }
+
   // Called whenever the program would wait, also in dialogs, menus and memos.
   void Act() {
     if (++steps_ == last_step_ + 2000) {
       Fail("no way out of\n" + driver::PrintTree());
       platform::PostQuitMessage(1);
     }
+    if (failures_ && Below(failures_) == 0) PlanFailure();
     const Handle active = driver::ActiveWindow();
     if (!platform::IsWindowEnabled(active)) Fail("no window takes the keys");
     const bool is_free = platform::IsWindowEnabled(main_window_);
@@ -308,6 +321,7 @@ class RandomUser : public WithShop, public testing::WithParamInterface<uint32_t>
   const ShopProgram& program_ = *std::array{&kOrders, &kOrders, &kSuppliers, &kProducts}[seed_ / 2 % 4];
   std::mt19937 random_{seed_};
   uint32_t steps_ = 0, last_step_ = FromEnvironment("RANDOM_USER_STEPS", 400);
+  const uint32_t failures_ = FromEnvironment("RANDOM_USER_FAILURES", 0);
   std::string diary_;
   Texts checked_;
 };

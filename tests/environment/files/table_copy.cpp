@@ -354,7 +354,7 @@ TEST_F(TableCopy, CommitsFallOnTheIntervalAndAFailedOneStops) {
   Plan(DbOperation::kCommit);
   EXPECT_EQ(Restore({.go_on = true, .interval = 2}), kSuccess);
   EXPECT_EQ(TakeRestored(), "123");
-  EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(HasSubstr("29"), HasSubstr("29")));
+  EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(HasSubstr("could not answer"), HasSubstr("could not answer")));
 
   EXPECT_EQ(Restore({.interval = 2}), kSuccess);
   EXPECT_THAT(siblings::DbLookFromOutside(kPath, "SELECT ID FROM U"), ElementsAre("1", "2"));
