@@ -43,8 +43,8 @@ start_display() {
   export DISPLAY SDL_VIDEODRIVER=x11 LC_ALL=C.UTF-8 XDG_CONFIG_HOME=$work/config XDG_DATA_HOME=$work/data
   unset WAYLAND_DISPLAY XMODIFIERS ZQ_VIEWER ZQ_TRACE
   setxkbmap fr
-  # What the system's libraries keep to the end is no leak of ours.
-  printf 'leak:%s\n' libdbus-1.so libfontconfig.so >"$work/foreign_leaks"
+  # What the system's libraries and drivers keep to the end is no leak of ours.
+  printf 'leak:%s\n' libdbus-1.so libfontconfig.so psqlodbcw.so >"$work/foreign_leaks"
   export LSAN_OPTIONS=suppressions=$work/foreign_leaks:print_suppressions=0
 }
 
