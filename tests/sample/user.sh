@@ -46,6 +46,9 @@ start_display() {
   # What the system's libraries and drivers keep to the end is no leak of ours.
   printf 'leak:%s\n' libdbus-1.so libfontconfig.so psqlodbcw.so >"$work/foreign_leaks"
   export LSAN_OPTIONS=suppressions=$work/foreign_leaks:print_suppressions=0
+  # Without an input method, SDL 2.26 reads a key's text up to a terminator that it has not written.
+  echo interceptor_via_lib:libSDL2 >"$work/foreign_faults"
+  export ASAN_OPTIONS=suppressions=$work/foreign_faults
 }
 
 end_display() {
