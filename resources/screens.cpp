@@ -12,8 +12,7 @@ constexpr auto kTexts = InFiveSlots({
      u"SThe variable 'DefaultQhFontName' is not a fixed pitch font (QRVL.INI)."},
     {740,
      u"ALe fichier '%s' contient des lignes que cette fenêtre ne montre pas en entier. Modifiez-y seulement "
-     u"les "
-     u"autres.",
+     u"les autres.",
      u"AThe file '%s' contains lines that this window doesn't show in full. Change only the others here."},
     {741,
      u"SIncapable de sauvegarder le fichier '%s'. Il est resté comme avant, et votre texte se trouve dans "
@@ -23,8 +22,7 @@ constexpr auto kTexts = InFiveSlots({
      u"ALe fichier '%s' a été modifié par un autre programme entre-temps. Il a été laissé tel quel, et votre "
      u"texte se trouve dans '%s'.",
      u"AThe file '%s' has been changed by another program meanwhile. It has been left as it is, and your "
-     u"text "
-     u"is in '%s'."},
+     u"text is in '%s'."},
     {743,
      u"ALe fichier '%s' a été modifié par un autre programme entre-temps. Le remplacer par votre texte ?",
      u"AThe file '%s' has been changed by another program meanwhile. Replace it by your text?"},

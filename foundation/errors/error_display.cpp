@@ -1,10 +1,10 @@
 // Messages to the user: finding, formatting and showing their texts (zqkrnl/err.h).
-#include "resources/messages.h"
 #include "zqkrnl/err.h"
 
 #include "foundation/errors/messages.h"
 #include "foundation/text/format.h"
 #include "platform/modules.h"
+#include "resources/messages.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/mbox.h"

@@ -107,10 +107,9 @@ void ReportAndBreak(ResultCode result, uint32_t place, const char16_t* format, F
 void TellThatDatabaseFailed() {
   constexpr TwoLanguages kText = {
       u"La base de données n'a pas pu répondre, et ce que vous avez demandé n'est pas fait en entier. "
-      u"Réessayez "
-      u"dans un instant.",
-      u"The database could not answer, and what you asked for is not done, or only in part. Try again in a "
-      u"moment."};
+      u"Réessayez dans un instant.",
+      u"The database could not answer, and what you asked for is not done, or only in part. "
+      u"Try again in a moment."};
   ShowText(kText.Now(), nullptr, kIconExclamation, {});
 }
 

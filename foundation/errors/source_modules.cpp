@@ -3,7 +3,6 @@
 // Source modules have numbers and names. Those of the kernel are fixed (0 to 118). Libraries that use the
 // kernel register theirs and get the next numbers from 120 on; they are forgotten when the last data instance
 // ends.
-#include "resources/messages.h"
 #include "zqkrnl/safe.h"
 
 #include <mutex>
@@ -16,6 +15,7 @@
 #include "foundation/text/text_block.h"
 #include "platform/memory.h"
 #include "platform/process.h"
+#include "resources/messages.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/prg.h"
 #include "zqkrnl/tasks.h"
