@@ -1,7 +1,7 @@
 // Whole cards from and to the database. A card lives as long as its root does, so that after anything that
 // raises events a reference to the root tells of both.
 #include "rowsets/cards/registry.h"
-#include "rowsets/instances/instance.h"
+#include "rowsets/lines/visiting.h"
 #include "zqkrnl/cardsql.h"
 #include "zqkrnl/db.h"
 #include "zqkrnl/fldspt.h"
@@ -140,7 +140,7 @@ ResultCode WriteAndReset(const InstanceRef& root, Write write, Reset reset, bool
   if (status != kSuccess) return status;
   if (!root || !root.Get()->card_instance->resets_itself) return kSuccess;
   if (ResultCode result = reset(root.Get())) return result;
-  const KeptSelection selection(GinstGetGrpH(root.Get()));
+  const rowsets::KeptSelection selection(GinstGetGrpH(root.Get()));
   RefreshKeyCopy(root);
   return kSuccess;
 }

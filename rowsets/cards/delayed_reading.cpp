@@ -7,7 +7,7 @@
 #include <ranges>
 
 #include "rowsets/cards/registry.h"
-#include "rowsets/instances/instance.h"
+#include "rowsets/lines/visiting.h"
 #include "rowsets/sql/sql.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldline.h"
@@ -260,8 +260,8 @@ ResultCode cards::ReadDelayedParts(_CardInstS& card, _GrpInstS& instance, _CardG
     old_keys.emplace_back(*master);
     if (!living) return kBadHandle;  // else all its masters live, too
   }
-  const KeptSelection of_root(GinstGetGrpH(card.key_copy));
-  const KeptSelection of_instance(instance.group);
+  const rowsets::KeptSelection of_root(GinstGetGrpH(card.key_copy));
+  const rowsets::KeptSelection of_instance(instance.group);
   const ResultCode result = ReadBelowCurrentLine(instance, only);
   // What the user types next must never go into the key copy.
   if (living && GinstIsCurrentB(card.key_copy) && card.root)

@@ -225,7 +225,7 @@ ResultCode GinstSetChildUnreadStateF(_GrpInstS* instance, uint32_t slot, uint32_
   _GrpInstS* child = GinstGetChildSlotH(*instance, line, slot);
   if (child) return unread ? GinstDelGInstF(child, true) : kSuccess;
   if (unread) return kSuccess;
-  std::optional<rowsets::KeptTreeSelection> kept;
+  std::optional<rowsets::KeptSelection> kept;
   if (line != instance->current_line) kept.emplace(card_group);
   return GinstCreateChildGInstH(instance, instance->card_instance, card_group, line) ? kSuccess
                                                                                      : kOutOfMemory;

@@ -224,12 +224,12 @@ _GrpInstS* rowsets::OwnGhostOf(_GrpInstS& instance) {
 ResultCode GinstCopyLineChildrenF(_GrpInstS* const* source_children, _GrpInstS& target, bool same_rows,
                                   bool redraw) {
   const std::vector<InstanceRef> originals(source_children, source_children + target.child_count);
-  const KeptTreeSelection kept(target);
+  const KeptSelection kept(target);
   return CopyChildren(originals, target, 0, {true, redraw, same_rows});
 }
 
 ResultCode GinstRenewLineChildrenF(_GrpInstS& instance, bool redraw) {
-  const KeptTreeSelection kept(instance);
+  const KeptSelection kept(instance);
   return RenewChildren(instance, 0, redraw);
 }
 
@@ -239,7 +239,7 @@ ResultCode GinstExCopyGInstToGInstF(_GrpInstS* source, _GrpInstS* target, bool w
   if (!IsInstance(source) || !IsInstance(target)) return kBadHandle;
   if (!AreAlike(*source, *target) || (with_children && source->card_group != target->card_group))
     return kBadParameter;
-  const KeptTreeSelection kept(*target);
+  const KeptSelection kept(*target);
   return CopyWithGhost(*source, *target, {with_children, redraw});
 }
 

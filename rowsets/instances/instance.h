@@ -230,18 +230,6 @@ class TemporarySelection {
   ResultCode failure_;
 };
 
-// Selects the active instance of the group (or of none) again at the end of the scope: for who makes
-// instances.
-class KeptSelection {
- public:
-  explicit KeptSelection(const KXGrp* group) : former_(group ? group->GetActiveGInstH() : nullptr) {}
-  ~KeptSelection();
-  KeptSelection(const KeptSelection&) = delete;
-
- private:
-  InstanceRef former_;
-};
-
 // Keeps the current line of an active instance, which may be line 0, across anything that calls out.
 class HeldLine {
  public:

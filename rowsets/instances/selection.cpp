@@ -32,12 +32,6 @@ ResultCode Activate(_GrpInstS& instance) {
   return alive.Check();
 }
 
-void SelectFormer(const InstanceRef& former, bool with_children) {
-  _GrpInstS* instance = former.Get();
-  if (instance && !instance->IsActive())
-    Reported(GinstExSelGInstF(instance, with_children, false), kFormerNotSelected);
-}
-
 }  // namespace
 
 ResultCode SaveFieldsOfGroup(KXGrp& group) {
@@ -123,9 +117,11 @@ TemporarySelection::TemporarySelection(_GrpInstS& instance, bool with_children)
 
 ResultCode TemporarySelection::Resume() { return Reselect(instance_); }
 
-void TemporarySelection::End() { SelectFormer(std::exchange(former_, {}), with_children_); }
-
-KeptSelection::~KeptSelection() { SelectFormer(former_, false); }
+void TemporarySelection::End() {
+  _GrpInstS* former = std::exchange(former_, {}).Get();
+  if (former && !former->IsActive())
+    Reported(GinstExSelGInstF(former, with_children_, false), kFormerNotSelected);
+}
 
 HeldLine::HeldLine(_GrpInstS& instance) : instance_(instance), bookmark_(CurrentBookmark(instance)) {}
 

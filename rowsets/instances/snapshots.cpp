@@ -11,7 +11,7 @@ constexpr uint32_t kLineNotSelected = Place(Module::GINST, 620);
 
 ResultCode CopyBack(_GrpInstS& instance, bool with_children) {
   const InstanceRef living(instance), ghost(instance.ghost);
-  const KeptTreeSelection kept(instance);
+  const KeptSelection kept(instance);
   if (ResultCode result = CopyInstance(*ghost.Get(), instance, {with_children, true, true})) return result;
   return GinstLinkGhostF(living.Get(), ghost.Get(), with_children);
 }
@@ -22,7 +22,7 @@ ResultCode GinstTakeSnapShotF(_GrpInstS* instance, bool with_children) {
   if (!IsInstance(instance)) return kBadHandle;
   if (!instance->Has(kGinstMayHaveGhost)) return kBadParameter;
   const InstanceRef living(instance);
-  const KeptTreeSelection kept_details(*instance);
+  const KeptSelection kept_details(*instance);
   const KeptSelection kept(instance->group);
   const InstanceRef ghost(OwnGhostOf(*instance));
   if (!living || !ghost) return living ? kOutOfMemory : kBadHandle;

@@ -274,7 +274,8 @@ ResultCode GinstAppendEmptyLineF(_GrpInstS* instance, uint32_t state) {
 ResultCode GinstExAppendLineF(_GrpInstS* instance, uint32_t state, uint32_t flags) {
   if (ResultCode result = CheckNewLine(instance, state, true)) return result;
   const InstanceRef alive(instance);
-  std::optional<KeptSelection> former(std::in_place, instance->IsActive() ? nullptr : instance->group);
+  std::optional<rowsets::KeptSelection> former(std::in_place,
+                                               instance->IsActive() ? nullptr : instance->group);
   instance->group->SetActiveGInstV(instance);  // no swap: the fields hold the new line
   if (ResultCode result = AppendFields(*instance, state, flags)) return result;
 

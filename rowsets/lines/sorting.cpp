@@ -145,7 +145,7 @@ ResultCode GinstMergeGinstExF(_GrpInstS* target, _GrpInstS* source, uint32_t cou
   ResultCode result;
   {
     const FrozenLineEvents frozen(target);
-    const KeptTreeSelection kept(*target);
+    const KeptSelection kept(*target);
     result = Merge(*target, *source).Run({count, fields, orders}, mode, with_children);
     RefreshForm(to);
   }

@@ -61,24 +61,25 @@ ResultCode StoreLoadedLine(_GrpInstS& list, bool edited) {
   return result ? result : StoreCurrentLine(list);
 }
 
-KeptTreeSelection::KeptTreeSelection(_CardGrpS* top) { Remember(top); }
+KeptSelection::KeptSelection(const KXGrp* group) { Remember(group); }
+KeptSelection::KeptSelection(_CardGrpS* top) { Remember(top); }
 
-KeptTreeSelection::KeptTreeSelection(_GrpInstS& master) {
+KeptSelection::KeptSelection(_GrpInstS& master) {
   if (master.child_count == 0) return;
   master_ = InstanceRef(master);
   for (_CardGrpS& child : cards::ChildrenOf(*master.card_group)) Remember(&child);
 }
 
-void KeptTreeSelection::Remember(_CardGrpS* top) {
-  for (const _CardGrpS& card_group : cards::TreeOf(top)) {
-    if (card_group.group) former_.emplace_back(card_group.group->GetActiveGInstH());
-  }
+void KeptSelection::Remember(const KXGrp* group) {
+  if (_GrpInstS* active = group ? group->GetActiveGInstH() : nullptr) former_.emplace_back(active);
 }
 
-KeptTreeSelection::~KeptTreeSelection() {
-  for (const InstanceRef& former : former_) {
-    Reselect(former);
-  }
+void KeptSelection::Remember(_CardGrpS* top) {
+  for (const _CardGrpS& card_group : cards::TreeOf(top)) Remember(card_group.group);
+}
+
+KeptSelection::~KeptSelection() {
+  for (const InstanceRef& former : former_) Reselect(former);
   if (_GrpInstS* master = master_.Get(); master && master->IsActive()) GinstSelChildrenV(*master);
 }
 

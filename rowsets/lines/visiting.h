@@ -44,17 +44,19 @@ ResultCode ReturnToLine(_GrpInstS& list, uint32_t line);
 // Unless it is `edited`, or a handler of the conversion's events edits it, nothing is converted once more.
 ResultCode StoreLoadedLine(_GrpInstS& list, bool edited);
 
-// For who makes details, each of which becomes the active instance of its group. At the end of the scope the
-// groups of a tree of card groups (or of none) have their former instances again, where these still live.
-class KeptTreeSelection {
+// For who makes instances, each of which becomes the active one of its group. At the end of the scope these
+// groups have their former instances again, where these still live.
+class KeptSelection {
  public:
-  explicit KeptTreeSelection(_CardGrpS* top);
+  explicit KeptSelection(const KXGrp* group_or_null);
+  explicit KeptSelection(_CardGrpS* top);  // the groups of its tree
   // Those below the instance; and if it is active then, they show the details of its current line.
-  explicit KeptTreeSelection(_GrpInstS& master);
-  ~KeptTreeSelection();
-  KeptTreeSelection(const KeptTreeSelection&) = delete;
+  explicit KeptSelection(_GrpInstS& master);
+  ~KeptSelection();
+  KeptSelection(const KeptSelection&) = delete;
 
  private:
+  void Remember(const KXGrp* group);
   void Remember(_CardGrpS* top);
 
   InstanceRef master_;

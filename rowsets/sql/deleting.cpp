@@ -158,7 +158,7 @@ class Cascade {
   // Through an instance that belongs to no line.
   Outcome ReadAndDelete(_CardGrpS& card_group) {
     _CardInstS& card = *write_.instance.card_instance;
-    const KeptTreeSelection kept(&card_group);
+    const KeptSelection kept(&card_group);
     const cards::DelayScope read_all(card, false);
     const InstanceRef copy(GinstCreateChildGInstH(nullptr, &card, &card_group));
     if (!copy) return Outcome::Failure(kOutOfMemory);
