@@ -1,16 +1,13 @@
 // The selection buffer: its lines, its grid window and the dialog that goes to a line. With the window its
 // form edits the lines, without it the group instance; both end in the same state.
-#include "ui/selection_buffer.h"
-
-#include "resources/messages.h"
 #include "resources/selection_buffer.h"
+#include "resources/messages.h"
 
 #include "environment/windows/dialog_base.h"
 #include "foundation/errors/messages.h"
-#include "program/records/standard_groups.h"
+#include "program/records/found_records.h"
 #include "program/runtime/instance.h"
-#include "rowsets/instances/instance.h"
-#include "siblings/database/joins.h"
+#include "rowsets/lines/visiting.h"
 #include "siblings/forms.h"
 #include "siblings/window_utilities.h"
 #include "zqkrnl/act.h"
@@ -26,13 +23,14 @@
 
 using namespace platform;
 using namespace siblings;
+using records::SelectLineQuietly;
 
 namespace {
 
 constexpr uint32_t At(uint16_t number) { return Place(Module::SBOXMAIN, number); }
-constexpr uint32_t kNotActive = At(1), kNotAppended = At(2), kWrongCount = At(3), kNotSelected = At(4),
-                   kNotEmptied = At(5), kNotDeleted = At(6), kNotInserted = At(7), kNotSaved = At(8),
-                   kNoWindow = At(9), kNotReloaded = At(10);
+constexpr uint32_t kNotActive = At(1), kNotAppended = At(2), kWrongCount = At(3), kNotEmptied = At(5),
+                   kNotDeleted = At(6), kNotInserted = At(7), kNotSaved = At(8), kNoWindow = At(9),
+                   kNotReloaded = At(10);
 constexpr int32_t kGridLeft = 266, kGridTop = 270, kGridWidth = 280, kGridHeight = 75;  // dialog units
 
 struct SelectionBuffer {
@@ -52,67 +50,29 @@ bool Activate() { return Lines() && Expect(Reselect(InstanceRef(Lines())), kNotA
 
 // ---- Filling
 
-ResultCode TieOutputs(_FVSqlS* cursor) {
-  if (DbIntoCountI(cursor) > 0 || DbOutAllBoundB(cursor)) return kSuccess;
-  uint32_t column = 0;
-  for (_FldS& field : FieldsOf(Group())) {
-    if (++column > DbOutCountU(cursor)) break;
-    if (ResultCode result = DbOutFldF(cursor, column, &field)) return result;
-  }
-  return kSuccess;
-}
-
-// What joins fill: when one finds nothing, its fields must not show the line before.
-std::vector<FieldRef> JoinedFields(_FVSqlS* cursor) {
-  std::vector<_FldS*> fetched(DbOutCountU(cursor));
-  for (uint32_t i = 0; i < fetched.size(); ++i) DbOutNameF(cursor, i, nullptr, nullptr, &fetched[i]);
-  std::vector<FieldRef> joined;
-  for (_FldS& field : FieldsOf(Group(), kSkipOutOfLine)) {
-    if (!FldIsPartOfMainTblB(&field) && std::ranges::find(fetched, &field) == fetched.end())
-      joined.emplace_back(&field);
-  }
-  return joined;
-}
-
 // kDestinationFull at the limit.
 ResultCode AppendRows(_FVSqlS* cursor, uint32_t most_rows, uint32_t& count) {
   const InstanceRef lines(Lines());
-  const std::vector<FieldRef> joined = JoinedFields(cursor);
-  const RememberedJoins remembered;
+  records::FoundRows rows(cursor);
   records::FoundRecords found;
-  for (;;) {
-    for (const FieldRef& field : joined) FldClearValF(field.Get());
-    const ResultCode fetched = DbFetchF(cursor);
+  ResultCode result = rows.Execute();
+  while (!result) {
+    result = rows.Fetch();
     if (most_rows && count == most_rows) return kDestinationFull;
-    if (fetched == kNotFound) return kSuccess;
-    if (fetched) {
-      DbReportV(cursor, fetched, kReportAlways);
-      return fetched;
-    }
+    if (result == kNotFound) return kSuccess;
+    if (result) break;
     if (!found.Take()) continue;
-    FldGrpExecAllJoinV(GroupName(), nullptr, false);
-    const ResultCode result = GinstAppendLineF(lines.Get(), kLineUnchanged);
-    if (!Expect(result, kNotAppended)) return result;
+    if ((result = rows.RunJoins())) return result;
+    if (!Expect(result = GinstAppendLineF(lines.Get(), kLineUnchanged), kNotAppended)) return result;
     ++count;
   }
+  DbReportV(cursor, result, kReportAlways);
+  return result;
 }
 
-ResultCode ReadLineAgain(_FVSqlS* cursor, uint32_t line, const std::vector<FieldRef>& joined) {
-  ResultCode result = GinstReadLineF(Lines(), line);
-  if (!result) result = DbExecF(cursor);
-  for (const FieldRef& field : joined) FldClearValF(field.Get());
-  if (!result) result = DbFetchF(cursor);
-  if (result == kNotFound) return GinstDelLineF(Lines());
-  if (result) return result;
-  FldGrpExecAllJoinV(GroupName(), nullptr, false);
-  return GinstSaveLineF(Lines(), line);
-}
-
-// The fields hold a row that is no line, and the next selection would store it.
+// The fields hold a row that is no line.
 void DropFetchedRow() {
-  if (!Activate()) return;
-  if (SboxGetCurPosUl() == 0) return GinstClearGrpValV(*Lines(), false);
-  Expect(GinstReadLineF(Lines(), SboxGetCurPosUl()), kNotReloaded);
+  if (Activate()) Expect(rowsets::ReturnToLine(*Lines(), SboxGetNbOfCardIdUl()), kNotReloaded);
 }
 
 // ---- Packed rows
@@ -198,11 +158,6 @@ void RunDialogCommand(WindowHandle dialog, int32_t command) {
 
 }  // namespace
 
-void SelectLineQuietly(uint32_t line) {
-  Expect(Grid() ? FormSelLineF(Grid(), line, kFormWithoutEvents) : GinstSelLineF(Lines(), line),
-         kNotSelected);
-}
-
 ResultCode SboxInitTaskF(uint32_t instance) { return buffers.Make(instance); }
 void SboxCleanUpTaskV(uint32_t) {}
 
@@ -225,16 +180,12 @@ uint32_t SboxGetCurPosUl() { return GinstGetCurLineU(Lines()); }
 ResultCode SboxFillFromCursorF(_FVSqlS* cursor, uint32_t most_rows, uint32_t* count) {
   if (count) *count = 0;
   if (DbStateU(cursor) == kBadHandle || !Activate()) return kBadHandle;
-  ResultCode result = TieOutputs(cursor);
   if (_FldS* row_id = FldGrpFindFldH(GroupName(), u"$ROWID")) {
     FldChgValToDefValF(nullptr, row_id);
     FldSetValidFlagF(row_id, true);
   }
-  if (!result) result = DbExecF(cursor);
-  if (result) DbReportV(cursor, result, kReportAlways);
-
   uint32_t loaded = 0;
-  if (!result) result = AppendRows(cursor, most_rows, loaded);
+  const ResultCode result = AppendRows(cursor, most_rows, loaded);
   DropFetchedRow();
   FormLinesLoadedV(Grid());
   const bool is_at_limit = result == kDestinationFull && most_rows && loaded == most_rows;
@@ -243,26 +194,6 @@ ResultCode SboxFillFromCursorF(_FVSqlS* cursor, uint32_t most_rows, uint32_t* co
   if (is_at_limit) ShowAtomMessage(u"$SBO", {}, kIconInformation);
   if (count) *count = loaded;
   return kSuccess;
-}
-
-ResultCode SboxReadAgainF(_FVSqlS* cursor, uint32_t only_line) {
-  if (DbStateU(cursor) == kBadHandle || !Activate()) return kBadHandle;
-  const uint32_t current = SboxGetCurPosUl();
-  const uint64_t bookmark = current ? GinstGetLineBookmarkP(Lines(), current) : 0;
-  ResultCode result = TieOutputs(cursor);
-  const std::vector<FieldRef> joined = JoinedFields(cursor);
-  const RememberedJoins remembered;
-  // Those that go leave the others their numbers.
-  const uint32_t last = only_line ? only_line : SboxGetNbOfCardIdUl();
-  for (uint32_t line = last; !result && line > 0 && (!only_line || line == only_line); --line)
-    result = ReadLineAgain(cursor, line, joined);
-  if (result) DbReportV(cursor, result, kReportAlways);
-
-  const uint32_t moved = bookmark ? GinstGetLineIndexFromBookmarkU(Lines(), bookmark) : 0;
-  const uint32_t next = moved ? moved : std::min(current, SboxGetNbOfCardIdUl());
-  if (next && next != SboxGetCurPosUl()) SelectLineQuietly(next);
-  FormRefreshLinesF(Grid());
-  return result;
 }
 
 ResultCode SboxSelLineF(uint32_t line) {

@@ -27,9 +27,6 @@ ZQ_API uint32_t SboxGetCurPosUl();  // 0 for none
 // order. Reaching `most_rows` (0: no limit) is told by the message "$SBO". kBadHandle for a dead cursor; a
 // failure of the database has been shown. `count` is 0 after a failure.
 ZQ_API ResultCode SboxFillFromCursorF(_FVSqlS* cursor, uint32_t most_rows, uint32_t* count);
-// Reads a line, or with 0 each of them, again with the cursor, whose inputs name the group's fields. A line
-// without a row goes.
-ZQ_API ResultCode SboxReadAgainF(_FVSqlS* cursor, uint32_t line);
 ZQ_API ResultCode SboxSelLineF(uint32_t line);  // kNotFound, kProgrammerRefused
 ZQ_API void SboxEmptyV();
 // kNotFound. When it is not the current line, the current line keeps its number.

@@ -11,7 +11,7 @@
 #include "program/actions/handlers.h"
 #include "program/actions/record_checks.h"
 #include "program/actions/unsaved.h"
-#include "program/records/standard_groups.h"
+#include "program/records/found_records.h"
 #include "program/runtime/transactions.h"
 #include "resources/actions.h"
 #include "rowsets/instances/instance.h"
@@ -136,9 +136,7 @@ const char16_t* Whole(std::u16string& row) {
 }
 
 void MoveQuietlyTo(uint32_t position) {
-  if (position == SboxGetCurPosUl()) return;
-  Form* grid = SboxGetMainSBoxFormHndH();
-  Expect(grid ? FormSelLineF(grid, position, kFormWithoutEvents) : SboxSelLineF(position), At(52));
+  if (position != SboxGetCurPosUl()) records::SelectLineQuietly(position);
 }
 
 void InsertRowAt(uint32_t position, const char16_t* row) {

@@ -14,7 +14,7 @@
 #include "program/macros/literals.h"
 #include "program/macros/macro.h"
 #include "program/macros/search.h"
-#include "program/records/standard_groups.h"
+#include "program/records/found_records.h"
 #include "resources/macros.h"
 #include "resources/messages.h"
 #include "zqkrnl/cardstd.h"

@@ -1,13 +1,52 @@
-// Which of the rows that a search fetches become lines of the selection buffer.
-#include "program/records/standard_groups.h"
+// Which of the rows that a search fetches become lines of the selection buffer, and how these are read again:
+// many with one SELECT, by the keys that they hold.
+#include "program/records/found_records.h"
+
+#include <span>
+
+#include "environment/windows/wait_cursor.h"
+#include "platform/code_page.h"
+#include "program/macros/search.h"
+#include "rowsets/lines/visiting.h"
+#include "siblings/database.h"
+#include "siblings/forms.h"
 #include "zqkrnl/fldcnv.h"
-#include "zqkrnl/ginst.h"
+#include "zqkrnl/fldprop.h"
+#include "zqkrnl/fldsql.h"
+#include "zqkrnl/fldval.h"
 #include "zqkrnl/ginstline.h"
-#include "zqkrnl/sbox.h"
+
+using namespace siblings;
 
 namespace records {
 
 namespace {
+
+constexpr uint32_t kNotSelected = Place(Module::CARDMAIN, 40);
+constexpr size_t kLinesPerRequest = 100;
+
+std::vector<FieldRef> JoinedFields(_FVSqlS* cursor) {
+  std::vector<_FldS*> fetched(DbOutCountU(cursor));
+  for (uint32_t i = 0; i < fetched.size(); ++i) DbOutNameF(cursor, i, nullptr, nullptr, &fetched[i]);
+  std::vector<FieldRef> joined;
+  for (_FldS& field : FieldsOf(KXGrp::FindGrpPo(PrgGetStdLstGrpNamePsz()), kSkipOutOfLine)) {
+    if (!FldIsPartOfMainTblB(&field) && std::ranges::find(fetched, &field) == fetched.end())
+      joined.emplace_back(&field);
+  }
+  return joined;
+}
+
+ResultCode TieOutputs(_FVSqlS* cursor) {
+  if (DbIntoCountI(cursor) > 0 || DbOutAllBoundB(cursor)) return kSuccess;
+  uint32_t column = 0;
+  for (_FldS& field : FieldsOf(KXGrp::FindGrpPo(PrgGetStdLstGrpNamePsz()))) {
+    if (++column > DbOutCountU(cursor)) break;
+    if (ResultCode result = DbOutFldF(cursor, column, &field)) return result;
+  }
+  return kSuccess;
+}
+
+// ---- Which record it is
 
 FieldList IdentifyingFields() {
   const char16_t* group = PrgGetStdLstGrpNamePsz();
@@ -20,7 +59,8 @@ FieldList IdentifyingFields() {
   return fields;
 }
 
-// Of the record whose row or line the fields hold. What they show may be less than what the database has.
+// Of the record whose row or line the fields hold: what a line keeps of its key, which may be more than it
+// shows.
 std::string IdentityIn(const FieldList& fields) {
   std::string identity;
   const auto add = [&](const void* data, size_t size) {
@@ -28,11 +68,12 @@ std::string IdentityIn(const FieldList& fields) {
     identity.append(static_cast<const char*>(data), size);
   };
   fields.Each([&](_FldS& field) {
+    KeepHiddenDbForm(field);
+    if (const WholeDbValue* whole = WholeOf(field)) return add(whole->data(), whole->size);
+    field.ForgetLoaded();
     FldExCnvValToDbValF(&field, false, false);
     const Slot db = field.DbValue();
-    const size_t size = db.content == Content::kText ? db.Text().size() * sizeof(char16_t) : db.ByteSize();
-    add(db.data, size);
-    if (const WholeDbValue* whole = WholeOf(field)) add(whole->data(), whole->size);
+    add(db.data, db.content == Content::kText ? db.Text().size() * sizeof(char16_t) : db.ByteSize());
   });
   return identity;
 }
@@ -50,7 +91,170 @@ std::unordered_set<std::string> ListedRecords() {
   return listed;
 }
 
+// ---- Reading lines again
+
+struct KeyColumn {
+  Text name;
+  FieldRef listed;  // its field in the selection group
+  bool can_be_null;
+};
+
+std::vector<KeyColumn> KeyColumns() {
+  const char16_t* listed = PrgGetStdLstGrpNamePsz();
+  const GroupTable& table = Groups().record;
+  if (CardIsRowIdModeB())
+    return {{table.name + u".ROWID", FieldRef(FldGrpFindFldH(listed, kRowIdField)), false}};
+  std::vector<KeyColumn> columns;
+  table.keys.Each([&](_FldS& key) {
+    columns.push_back(
+        {table.name + u"." + PhysicalColumnOf(key), FieldRef(FindNamesake(listed, key)), CanBeNull(key)});
+  });
+  return columns;
+}
+
+// One SELECT for some lines of the selection buffer, which is active.
+class LinesAgain {
+ public:
+  explicit LinesAgain(_GrpInstS& list) : list_(list) {}
+
+  // Those without a row go.
+  ResultCode Read(std::span<const uint64_t> bookmarks) {
+    for (uint64_t bookmark : bookmarks) {
+      if (ResultCode result = AddLine(bookmark)) return result;
+    }
+    DbCursor cursor;
+    if (ResultCode result = Open(cursor)) return result;
+    ResultCode result = TakeRows(cursor);
+    if (result != kNotFound) {
+      DbReportV(cursor, result, kReportAlways);
+      return result;
+    }
+    result = kSuccess;
+    for (size_t i = 0; !result && i < missing_.size(); ++i)
+      result = has_strange_rows_ ? LinesAgain(list_).Read({&missing_[i].bookmark, 1}) : Remove(missing_[i]);
+    return result;
+  }
+
+ private:
+  struct Line {
+    uint64_t bookmark;
+    std::string identity;
+  };
+  struct Input {
+    Text name;
+    uint32_t type, width;
+    std::vector<uint8_t> db_form, whole = {};
+  };
+
+  ResultCode AddLine(uint64_t bookmark) {
+    const uint32_t line = GinstGetLineIndexFromBookmarkU(&list_, bookmark);
+    if (line == 0) return kSuccess;
+    if (ResultCode result = GinstReadLineF(&list_, line)) return result;
+    missing_.push_back({bookmark, IdentityIn(identifying_)});
+    condition_ += condition_.empty() ? u"(" : u" OR (";
+    for (const KeyColumn& column : key_) {
+      if (&column != &key_[0]) condition_ += u" AND ";
+      if (_FldS* field = column.listed.Get()) AddComparison(column, *field);
+    }
+    condition_ += u")";
+    return kSuccess;
+  }
+
+  void AddComparison(const KeyColumn& column, _FldS& field) {
+    FldExCnvValToDbValF(&field, false, false);
+    const Slot value = field.DbValue();
+    const WholeDbValue* whole = WholeOf(field);
+    Input& input = inputs_.emplace_back(Input{u":K" + platform::Utf16(std::to_string(inputs_.size())),
+                                              field.type,
+                                              value.width,
+                                              {value.Bytes().begin(), value.Bytes().end()}});
+    if (whole) input.whole.assign(whole->data(), whole->data() + whole->size);
+    const Text equal = column.name + u"=" + input.name;
+    condition_ +=
+        column.can_be_null && value.IsBlank() ? u"(" + equal + u" OR " + column.name + u" IS NULL)" : equal;
+  }
+
+  ResultCode Open(DbCursor& cursor) const {
+    const Text select = search::WithCondition(CardVGetSelectInSBufPsz(), condition_);
+    if (ResultCode result = cursor.Open(DbDataConnH(), select.c_str())) return result;
+    for (const Input& input : inputs_) {
+      if (ResultCode result =
+              DbBindF(cursor, input.name.c_str(), input.type, input.db_form.data(), input.width))
+        return result;
+      if (!input.whole.empty()) BindWholeValue(cursor, input.name.c_str(), input.whole);
+    }
+    return kSuccess;
+  }
+
+  // kNotFound behind the last.
+  ResultCode TakeRows(_FVSqlS* cursor) {
+    FoundRows rows(cursor);
+    const bool is_alone = missing_.size() == 1;
+    ResultCode result = rows.Execute();
+    while (!result && !(result = rows.Fetch())) {
+      const std::string identity = IdentityIn(identifying_);
+      const auto is_of_row = [&](const Line& line) { return is_alone || line.identity == identity; };
+      const auto found = std::ranges::partition(missing_, std::not_fn(is_of_row));
+      // A key may be spelled differently in a line that was typed.
+      has_strange_rows_ |= found.empty();
+      if (!found.empty()) result = rows.RunJoins();
+      for (const Line& line : found) {
+        if (!result) result = Store(line);
+      }
+      missing_.erase(found.begin(), found.end());
+    }
+    return result;
+  }
+
+  ResultCode Store(const Line& line) {
+    const uint32_t number = GinstGetLineIndexFromBookmarkU(&list_, line.bookmark);
+    const ResultCode result = number ? rowsets::TakeFieldsAsLine(list_, number) : kSuccess;
+    return result || !number ? result : StoreCurrentLine(list_);
+  }
+
+  ResultCode Remove(const Line& line) {
+    const uint32_t number = GinstGetLineIndexFromBookmarkU(&list_, line.bookmark);
+    const ResultCode result = number ? GinstReadLineF(&list_, number) : kSuccess;
+    return result || !number ? result : GinstDelLineF(&list_);
+  }
+
+  _GrpInstS& list_;
+  const FieldList identifying_ = IdentifyingFields();
+  const std::vector<KeyColumn> key_ = KeyColumns();
+  std::vector<Line> missing_;
+  std::vector<Input> inputs_;
+  Text condition_;
+  bool has_strange_rows_ = false;
+};
+
 }  // namespace
+
+// ---- The rows of a cursor
+
+ResultCode FoundRows::Execute() {
+  if (ResultCode result = lines_ ? rowsets::SaveAndLeaveLine(*lines_.Get()) : kBadHandle) return result;
+  if (ResultCode result = TieOutputs(cursor_)) return result;
+  joined_ = JoinedFields(cursor_);
+  return DbExecF(cursor_);
+}
+
+ResultCode FoundRows::Fetch() {
+  if (ResultCode result = Reselect(lines_)) return result;
+  rowsets::LeaveLine(*lines_.Get());
+  const FieldsInUse row(*lines_.Get());
+  // When a join finds nothing, its fields must not show the line before.
+  for (const FieldRef& field : joined_) FldClearValF(field.Get());
+  const ResultCode result = DbFetchF(cursor_);
+  return result ? result : row.Resume();
+}
+
+ResultCode FoundRows::RunJoins() {
+  const FieldsInUse row(*lines_.Get());
+  FldGrpExecAllJoinV(PrgGetStdLstGrpNamePsz(), nullptr, false);
+  return row.Resume();
+}
+
+// ---- The records that are listed
 
 FoundRecords::FoundRecords() : fields_(IdentifyingFields()) {}
 
@@ -63,5 +267,32 @@ bool FoundRecords::Take() {
 
 SearchWithinList::SearchWithinList() : listed_(ListedRecords()) { Groups().search_within = &listed_; }
 SearchWithinList::~SearchWithinList() { Groups().search_within = nullptr; }
+
+void RefreshSelection(uint32_t line) {
+  ActivateSelectionBuffer();
+  const InstanceRef list(SboxGetMainSBoxGinstHndH());
+  const uint32_t count = SboxGetNbOfCardIdUl(), current = SboxGetCurPosUl();
+  if (count == 0 || !CardVGetSelectInSBufPsz()) return;
+  const WaitCursor hourglass;
+  const HeldLine shown(*list.Get());
+  std::vector<uint64_t> bookmarks;
+  for (uint32_t number = line ? line : 1; number <= (line ? line : count); ++number)
+    bookmarks.push_back(GinstGetLineBookmarkP(list.Get(), number));
+  for (std::span<const uint64_t> left(bookmarks); !left.empty();) {
+    const auto next = left.first(std::min(left.size(), kLinesPerRequest));
+    left = left.subspan(next.size());
+    if (Reselect(list) || LinesAgain(*list.Get()).Read(next)) break;
+  }
+  const uint32_t left = shown.Number() ? shown.Number() : std::min(current, SboxGetNbOfCardIdUl());
+  if (left) SelectLineQuietly(left);
+  FormRefreshLinesF(SboxGetMainSBoxFormHndH());
+}
+
+void SelectLineQuietly(uint32_t line) {
+  Form* grid = SboxGetMainSBoxFormHndH();
+  Expect(
+      grid ? FormSelLineF(grid, line, kFormWithoutEvents) : GinstSelLineF(SboxGetMainSBoxGinstHndH(), line),
+      kNotSelected);
+}
 
 }  // namespace records

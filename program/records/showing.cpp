@@ -5,8 +5,7 @@
 #include "environment/windows/wait_cursor.h"
 #include "foundation/errors/messages.h"
 #include "platform/desktop/desktop.h"
-#include "program/macros/search.h"
-#include "program/records/standard_groups.h"
+#include "program/records/found_records.h"
 #include "program/runtime/focus_cycle.h"
 #include "siblings/database.h"
 #include "siblings/forms.h"
@@ -87,25 +86,6 @@ void SelectForUser() {
   }
 }
 
-// The selection's SELECT for the row of its group's fields.
-Text SelectedRowText() {
-  const Text group(NameOf(PrgGetStdLstGrpNamePsz()));
-  const GroupTable& table = Groups().record;
-  if (CardIsRowIdModeB())
-    return search::WithCondition(CardVGetSelectInSBufPsz(),
-                                 table.name + u".ROWID=:" + group + u"." + kRowIdField);
-  const auto condition = [&](_FldS& key) {
-    const _FldS* selected = FindNamesake(group.c_str(), key);
-    const Text column = table.name + u"." + PhysicalColumnOf(key);
-    const Text input = u":" + group + u"." + Text(NameOf(selected ? selected->name : key.name));
-    const Text equal = column + u"=" + input;
-    if (!CanBeNull(key)) return equal;
-    // In PostgreSQL a bare input IS NULL has no type.
-    return u"(" + equal + u" OR COALESCE(" + input + u"," + column + u") IS NULL)";
-  };
-  return search::WithCondition(CardVGetSelectInSBufPsz(), Listed(table.keys, u" AND ", condition));
-}
-
 // Others may have changed the record since it was found.
 bool IsListedAsRead() {
   const auto bare = [](std::u16string_view text) { return TrimLeft(TrimRight(text)); };
@@ -160,13 +140,6 @@ void records::ShowNoRecord() {
   if (_VsScrnS* screen = FormScreenH(Program().record_form))
     Expect(FldGrpDispAllValF(group, screen), kNotDrawn);
   FldGrpSetAllValChgStateF(group, false);
-}
-
-void records::RefreshSelection(uint32_t line) {
-  if (SboxGetNbOfCardIdUl() == 0) return;
-  const WaitCursor hourglass;
-  DbCursor cursor;
-  if (cursor.Open(DbDataConnH(), SelectedRowText().c_str()) == kSuccess) SboxReadAgainF(cursor, line);
 }
 
 void records::ShowStoredRecord() {

@@ -196,40 +196,12 @@ void ReturnToSavedRecord(const SavedRecord& record);
 // The field shows what the record has there, or nothing in an empty form. No event is raised.
 void RestoreStoredValue(_FldS& field);
 
-// ---- Searches (found_records.cpp)
-
-// A record is found once, also by a search that joins its lines.
-class FoundRecords {
- public:
-  FoundRecords();
-  // Whether the row that has been fetched into the selection group is to be listed.
-  bool Take();
-
- private:
-  const FieldList fields_;
-  std::unordered_set<std::string> taken_;
-};
-
-// Searches in its scope find only what the selection buffer lists now.
-class SearchWithinList {
- public:
-  SearchWithinList();
-  ~SearchWithinList();
-  SearchWithinList(const SearchWithinList&) = delete;
-
- private:
-  const std::unordered_set<std::string> listed_;
-};
-
 // ---- The form (showing.cpp)
 
 ResultCode ReadLines();  // of the record shown, into the list form; a failure has been shown
 // Empties it. Saving and deleting are refused until a record is read or inserted: a blank key counts as
 // unchanged, and would hit the record that was shown before.
 void ShowNoRecord();
-// Reads one of the rows found, or with 0 all, again, for what others or a macro-command have changed. Those
-// that are gone go.
-void RefreshSelection(uint32_t line = 0);
 // What the table holds of the record shown, in the place of what has been typed.
 void ShowStoredRecord();
 

@@ -3,7 +3,7 @@
 #include "foundation/errors/internal_error.h"
 #include "program/actions/handlers.h"
 #include "program/actions/record_checks.h"
-#include "program/records/standard_groups.h"
+#include "program/records/found_records.h"
 #include "program/runtime/instance.h"
 #include "siblings/database/joins.h"
 #include "siblings/database/sql_text.h"
@@ -11,7 +11,6 @@
 #include "ui/printing/page.h"
 #include "ui/printing/printers.h"
 #include "ui/printing/rows.h"
-#include "ui/selection_buffer.h"
 #include "zqkrnl/cardstd.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/fldsql.h"
@@ -141,7 +140,7 @@ bool PrintAllRows(bool leaves_record_alone) {
   const siblings::RememberedJoins joins;
   for (uint32_t line = 1; line <= SboxGetNbOfCardIdUl(); ++line) {
     if (!GoesOn()) return false;
-    if (leaves_record_alone) SelectLineQuietly(line);
+    if (leaves_record_alone) records::SelectLineQuietly(line);
     const ResultCode result = CardPReadRowFromDbF(line);
     if (result == kNotFound) continue;  // deleted since the search
     if (!Succeeds(result, kRowNotRead)) return false;
@@ -269,7 +268,7 @@ bool PrintAllRecords(Page& page, const char16_t* group) {
 void ShowAgain(uint32_t line, bool record_is_shown = false) {
   if (line == 0 || line > SboxGetNbOfCardIdUl() || SboxGetCurPosUl() == line) return;
   if (record_is_shown) {
-    SelectLineQuietly(line);
+    records::SelectLineQuietly(line);
   } else if (const ResultCode result = ShowRecord(line); result != kNotFound) {
     Succeeds(result, kLineNotRestored);
   }

@@ -1,4 +1,4 @@
-#include "program/records/standard_groups.h"
+#include "program/records/found_records.h"
 #include "tests/program/records/with_records.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/prgaction.h"
@@ -56,6 +56,41 @@ TEST_P(RecordRow, TheRowsFoundAreReadAgainAndThoseThatAreGoneGo) {
     EXPECT_EQ(SboxGetNbOfCardIdUl(), left);
     EXPECT_EQ(SboxGetCurPosUl(), current);
   }
+}
+
+TEST_P(RecordRow, ALongListIsReadAgainWithFewRequests) {
+  Run(u"WITH RECURSIVE N(I) AS (SELECT 3 UNION ALL SELECT I+1 FROM N WHERE I<400) "
+      u"INSERT INTO ORDERS SELECT 'A',I,'N',1 FROM N");
+  window_ = StartStandardForms();
+  ASSERT_EQ(FindAllOrders(), 401);
+  const auto count_requests = [] {
+    siblings::DbTest().calls.clear();
+    siblings::DbTest().logs_calls = true;
+    records::RefreshSelection();
+    siblings::DbTest().logs_calls = false;
+    return std::ranges::count(siblings::DbTest().calls, DbOperation::kExecute, &DbLoggedCall::operation);
+  };
+  Run(u"UPDATE ORDERS SET NAME='M'||NO WHERE NO>2");
+  EXPECT_LE(count_requests(), 10);
+  Texts expected = {"Nil", "Ada", "Tom"};
+  for (int number = 3; number <= 400; ++number) expected.push_back("M" + std::to_string(number));
+  EXPECT_EQ(Found(), expected);
+  Run(u"DELETE FROM ORDERS WHERE NO>2");
+  EXPECT_LE(count_requests(), 10);
+  EXPECT_THAT(Found(), ElementsAre("Nil", "Ada", "Tom"));
+}
+
+// The table has 2, the list shows 2.00.
+TEST_P(RecordRow, ARecordIsFoundAgainHoweverItsKeyIsSpelled) {
+  FldSetPrimKeyAttrF(Field(u"V", u"PRICE"));
+  Run(u"ALTER TABLE LINES ADD PRICE DECIMAL(8,2)");
+  Run(u"UPDATE ORDERS SET PRICE=2 WHERE NO=2");
+  StartAndFind();
+  Run(u"UPDATE ORDERS SET NAME='Eve' WHERE NO=2");
+  records::RefreshSelection();
+  EXPECT_THAT(Found(), ElementsAre("Nil", "Ada", "Eve"));
+  const records::SearchWithinList within;
+  EXPECT_EQ(FindAllOrders(), 3);
 }
 
 TEST_P(RecordRow, TheRowOfARecordThatOthersHaveChangedFollowsWhatIsRead) {

@@ -1,0 +1,60 @@
+// The records that searches find, as lines of the selection buffer.
+#pragma once
+
+#include <string>
+#include <unordered_set>
+
+#include "program/records/standard_groups.h"
+#include "rowsets/instances/instance.h"
+#include "siblings/database/joins.h"
+#include "zqkrnl/sbox.h"
+
+namespace records {
+
+// The rows of a cursor, one by one in the fields of the selection group. The selection buffer is on line 0
+// for that long, so that no handler takes a row for one of its lines.
+class FoundRows {
+ public:
+  explicit FoundRows(_FVSqlS* cursor) : cursor_(cursor), lines_(SboxGetMainSBoxGinstHndH()) {}
+
+  ResultCode Execute();  // unless the cursor has outputs, its columns go to the fields in their order
+  ResultCode Fetch();    // kNotFound behind the last
+  ResultCode RunJoins();
+
+ private:
+  _FVSqlS* cursor_;
+  const InstanceRef lines_;
+  std::vector<FieldRef> joined_;
+  const siblings::RememberedJoins remembered_;
+};
+
+// A record is found once, also by a search that joins its lines.
+class FoundRecords {
+ public:
+  FoundRecords();
+  // Whether the row that has been fetched into the selection group is to be listed.
+  bool Take();
+
+ private:
+  const FieldList fields_;
+  std::unordered_set<std::string> taken_;
+};
+
+// Searches in its scope find only what the selection buffer lists now.
+class SearchWithinList {
+ public:
+  SearchWithinList();
+  ~SearchWithinList();
+  SearchWithinList(const SearchWithinList&) = delete;
+
+ private:
+  const std::unordered_set<std::string> listed_;
+};
+
+// Reads one of the lines, or with 0 all, again, for what others or a macro-command have changed. Those whose
+// records are gone go.
+void RefreshSelection(uint32_t line = 0);
+// Makes a line current while the record form keeps showing what it shows. Nobody is asked or told.
+void SelectLineQuietly(uint32_t line);
+
+}  // namespace records
