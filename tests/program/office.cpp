@@ -5,8 +5,8 @@
 // it. The users take turns, deed by deed, so that a seed repeats the day; and as soon as nothing waits for
 // its commit, both must be the same.
 //
-// OFFICE_SEED takes other days, and OFFICE_DEEDS longer ones. With OFFICE_FREE=1 nobody waits for his turn,
-// and each leaves the others' records alone.
+// OFFICE_SEED takes other days, and OFFICE_DEEDS longer ones. With OFFICE_FREE=1 nobody waits for his turn:
+// each has records of his own, and columns and lines of his own in those that they share.
 #include <sys/prctl.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
@@ -46,37 +46,49 @@ struct Record {
   bool IsShown() const { return !head.now.empty(); }
 };
 
+struct Person {
+  const char* name;  // whose first letter begins all that he types
+  const char16_t* login;
+  bool is_manager;
+};
+constexpr Person kStaff[] = {{"Anna", u"ANNA", false}, {"Ben", u"BEN", true}, {"Cleo", u"BEN", true}};
+constexpr uint32_t kUsers = std::size(kStaff);
+
 class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
  protected:
   // ---- The day
 
   struct User {
     pid_t process;
-    int line;  // gets "t" for a turn, "d" for a day of them, "e" for the end; answers "+", or "p" while work
-               // is pending
+    int line;  // gets "t" for each turn and "e" for the end; answers "+", or "p" while work is pending
   };
 
   void SpendDay() {
     WriteMeantTables();
     std::vector<User> users;
-    for (uint32_t number = 0; number < kUsers; ++number) users.push_back(Hire(number));
+    for (uint32_t number = 0; number < kUsers; ++number) {
+      users.push_back(Hire(number));
+      Answer(users.back());  // he is there
+    }
     if (is_free_) {
-      for (User& user : users) Tell(user, 'd');
-      for (User& user : users) Answer(user);
+      const uint32_t turns = deeds_ / kUsers;
+      for (User& user : users) Tell(user, string(turns, 't'));
+      for (uint32_t turn = 0; turn < turns; ++turn)
+        for (User& user : users) Answer(user);
     }
     size_t at_work = 0;
     char answer = '+';
     for (uint32_t deed = 0; !is_free_ && deed < deeds_ && answer && !HasFailure(); ++deed) {
       // Who has work pending goes on: the others would wait for him.
       if (answer == '+') at_work = Below(users.size());
-      Tell(users[at_work], 't');
+      Tell(users[at_work], "t");
       answer = Answer(users[at_work]);
       // It takes a while on the server.
       if (answer == '+' && (!server::IsInUse() || deed % 20 == 0)) Compare();
     }
     std::swap(users[0], users[at_work]);
     for (User& user : users) {
-      Tell(user, 'e');
+      Tell(user, "e");
       int status = 0;
       waitpid(user.process, &status, 0);
       EXPECT_EQ(status, 0) << "a user has not come to the end of his day";
@@ -85,7 +97,9 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
     if (!HasFailure()) Compare();
     if (HasFailure()) std::printf("The day of seed %u:\n%s", seed_, Diary().c_str());
   }
-  static void Tell(const User& user, char what) { send(user.line, &what, 1, MSG_NOSIGNAL); }
+  static void Tell(const User& user, const string& what) {
+    send(user.line, what.data(), what.size(), MSG_NOSIGNAL);
+  }
   static char Answer(const User& user) {  // 0: he is gone
     char answer = 0;
     return read(user.line, &answer, 1) == 1 ? answer : 0;
@@ -94,16 +108,38 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
   User Hire(uint32_t number) {
     int ends[2];
     EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
-    const pid_t process = fork();
+    const pid_t process = Fork();
     if (process == 0) {
-      prctl(PR_SET_PDEATHSIG, SIGKILL);
       number_ = number;
-      random_.seed(seed_ * 10 + number + 1);
-      Work(ends[1]);
-      std::_Exit(0);
+      SpendSessions(ends[1]);
     }
     close(ends[1]);
     return {process, ends[0]};
+  }
+  static pid_t Fork() {
+    const pid_t process = fork();
+    if (process == 0) prctl(PR_SET_PDEATHSIG, SIGKILL);
+    return process;
+  }
+  // A process for each. The end of a session comes with SIGTERM, in the middle of the day.
+  [[noreturn]] void SpendSessions(int line) {
+    for (uint32_t session = 0;; ++session) {
+      const pid_t process = Fork();
+      if (process == 0) {
+        random_.seed((seed_ * 10 + number_ + 1) * 1000 + session);
+        texts_ = 1000 * session;
+        Arrive();
+        Answer(line, '+');  // ends the turn in which the last session has ended
+        Work(line);
+        std::_Exit(0);
+      }
+      int status = 0;
+      waitpid(process, &status, 0);
+      if (!WIFSIGNALED(status) || WTERMSIG(status) != SIGTERM) std::_Exit(status != 0);
+    }
+  }
+  static void Answer(int line, char answer) {
+    if (write(line, &answer, 1) != 1) std::_Exit(1);
   }
 
   static Texts Stored(const Table& table, const string& condition = {}) {
@@ -154,7 +190,7 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
   // ---- A user at work
 
   void Note(const string& deed) {
-    std::ofstream(folder_ / "diary", std::ios::app) << "  " << number_ << " " << deed << std::endl;
+    std::ofstream(folder_ / "diary", std::ios::app) << "  " << Me().name << " " << deed << std::endl;
   }
   void Expect(bool is_so, const string& what) {
     if (is_so) return;
@@ -168,6 +204,7 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
     return text;
   }
 
+  const Person& Me() const { return kStaff[number_]; }
   uint32_t Below(size_t limit) { return static_cast<uint32_t>(random_() % std::max<size_t>(limit, 1)); }
   template <class T>
   T OneOf(std::initializer_list<T> all) {
@@ -175,29 +212,25 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
   }
 
   void Work(int line) {
-    Arrive();
     for (char turn; read(line, &turn, 1) == 1;) {
       if (turn == 'e') return GoHome();
-      for (uint32_t deeds = turn == 'd' ? deeds_ / kUsers : 1; deeds > 0; --deeds) {
-        Act();
-        Settle();
-        const Texts boxes = Boxes();
-        Expect(boxes.empty(), "He didn't expect this: " + testing::PrintToString(boxes));
-        Expect(!record_.IsShown() || IsSame(Shown(), record_), "The screen doesn't show what he has typed.");
-        Expect(!record_.IsShown() || record_.HasChanged() || record_.is_touched ||
-                   PrgChkIfAnyChgF(nullptr, 0) == 0,
-               "He would be asked to save, and has changed nothing.");
-      }
-      const char answer = pending_ ? 'p' : '+';
-      if (write(line, &answer, 1) != 1) return;
+      Act();
+      Settle();
+      const Texts boxes = Boxes();
+      Expect(boxes.empty(), "He didn't expect this: " + testing::PrintToString(boxes));
+      Expect(!record_.IsShown() || IsSame(Shown(), record_), "The screen doesn't show what he has typed.");
+      Expect(!record_.IsShown() || record_.HasChanged() || record_.is_touched ||
+                 PrgChkIfAnyChgF(nullptr, 0) == 0,
+             "He would be asked to save, and has changed nothing.");
+      Answer(line, pending_ ? 'p' : '+');
     }
   }
 
   void Arrive() {
-    program_ = kPrograms[Below(std::size(kPrograms) - (number_ == 0))];  // Anna only looks at suppliers
+    program_ = kPrograms[Below(std::size(kPrograms) - !Me().is_manager)];  // only these change suppliers
     RegisterScripts();
-    Note((number_ ? "BEN starts " : "ANNA starts ") + platform::Utf8(program_->name));
-    Expect(LogIn(program_->name, number_ ? u"BEN" : u"ANNA") == kSuccess, "He cannot start.");
+    Note("starts " + platform::Utf8(program_->name));
+    Expect(LogIn(program_->name, Me().login) == kSuccess, "He cannot start.");
     CurrentProgram()->commit_delay = is_free_ ? 0 : OneOf({0, 4});
     PrgProcessActionL(MacroFindMacroByNameU(u"OPENING"), 0);
     Look();
@@ -274,18 +307,30 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
       record_ = {};
       return;
     }
-    Record stored;
+    Record meant = MeantRecord(key);
+    // Who has just added it writes it down a moment later.
+    for (int wait = 0; is_free_ && IsMine() && !IsSame(record_, meant) && wait < 100; ++wait) {
+      usleep(20'000);
+      meant = MeantRecord(key);
+    }
+    Expect(!IsMine() || IsSame(record_, meant), "The record isn't shown as it is: " + Print(meant));
+  }
+  Record MeantRecord(const string& key) {
+    Record meant;
     for (const string& row : Meant(program_->record, KeyCondition(program_->record, {key})))
-      stored.head.now = Split(row);
-    for (const string& row :
-         HasLines() ? Meant(program_->lines, KeyCondition(program_->lines, {key})) : Texts())
-      stored.lines.push_back({{}, Split(row)});
-    Expect(!IsMine() || IsSame(record_, stored), "The record isn't shown as it is: " + Print(stored));
+      meant.head.now = Split(row);
+    if (!HasLines()) return meant;
+    for (const string& row : Meant(program_->lines, KeyCondition(program_->lines, {key})))
+      meant.lines.push_back({{}, Split(row)});
+    return meant;
   }
   // Whether nobody else changes it meanwhile.
-  bool IsMine() const {
-    return !is_free_ || record_.is_new || std::stoul(record_.head.now[0]) % kUsers == number_;
-  }
+  bool IsMine() const { return !is_free_ || record_.is_new || Owner() == number_; }
+  // Its column, or the line that has this key.
+  bool IsMine(size_t column) const { return IsMine() || (Owner() == kUsers && column % kUsers == number_); }
+  bool IsMine(const string& line) const { return IsMine(static_cast<size_t>(line.back())); }
+  // Or kUsers, for one that they share.
+  size_t Owner() const { return std::stoul(record_.head.now[0]) % (kUsers + 1); }
   bool HasLines() const { return program_->lines.group; }
 
   // ---- What it means
@@ -309,6 +354,21 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
     const bool is_there =
         !Meant(table, KeyCondition(table, {known.begin(), known.begin() + table.keys})).empty();
     return is_there != row.read.empty();
+  }
+
+  // Whether somebody has deleted a customer, product or supplier that it names.
+  bool NamesMissingOne(const Record& record) {
+    const auto does = [&](const Table& table, const Row& row) {
+      for (size_t i = 0; i < row.now.size(); ++i) {
+        const Column& column = table.columns[i];
+        if (column.kind != kReference || row.now[i].empty()) continue;
+        const Table& others = ReferredTable(column);
+        if (Meant(others, KeyCondition(others, {row.now[i]})).empty()) return true;
+      }
+      return false;
+    };
+    return does(program_->record, record.head) ||
+           std::ranges::any_of(record.lines, [&](const Row& row) { return does(program_->lines, row); });
   }
 
   void Settle() {
@@ -361,7 +421,7 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
       bool is_possible = record.is_new || IsPossible(program_->record, record.head);
       for (const Row& row : record.lines)
         is_possible = is_possible && (!row.HasChanged() || IsPossible(program_->lines, row));
-      Expect(!is_possible || is_free_, "There is no reason to refuse it.");
+      Expect(!is_possible || NamesMissingOne(record) || is_free_, "There is no reason to refuse it.");
       return false;
     }
     BookPendingWork();  // the next save commits it
@@ -414,8 +474,12 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
   // Any other value for the column; `typed` as the user writes it.
   string AnotherValue(const Column& column, const Row& row, size_t index, string& typed) {
     for (;;) {
-      const uint32_t number = column.least + Below(column.limit - column.least);
+      const uint32_t number = 1 + Below(column.limit);
       string value = typed = std::to_string(number);
+      if (column.kind == kReference) {
+        const Texts rows = Meant(ReferredTable(column));
+        value = typed = Split(rows[Below(rows.size())])[0];
+      }
       if (column.kind == kMoney)
         typed = std::to_string(number / 100) + "." + std::to_string(100 + number % 100).substr(1);
       if (column.kind == kDate) {
@@ -423,7 +487,7 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
         typed = value.substr(0, 4) + "/" + value.substr(4, 2) + "/" + value.substr(6);
       }
       if (column.kind == kText || column.kind == kMemo)
-        typed = value = string(1, "ABC"[number_]) + std::to_string(++texts_);
+        typed = value = Me().name[0] + std::to_string(++texts_);
       if (column.kind == kChoice) typed = value = column.choices[Below(column.choices.size())];
       if (value != row.now[index] && (row.read.empty() || value != row.read[index])) return value;
     }
@@ -445,7 +509,7 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
       return false;
     if (record_.IsShown() && record_.head.read[index] != record_.head.now[index]) return false;
     string text = OneOf<const char*>({"%a%", "%e%", "Zz%"});
-    if (column.kind == kNumber) {
+    if (column.IsNumber()) {
       const Texts rows = Meant(table);
       // All work on the oldest and the newest records, so that they meet there.
       const size_t place = Below(8);
@@ -458,12 +522,12 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
       PrgProcessActionL(kActRestoreField, 0);
       return true;
     }
-    if (SboxGetNbOfCardIdUl() > 0) {
-      Look();
-    } else {
-      record_ = {};
-    }
+    LookAtFound();
     return true;
+  }
+  void LookAtFound() {
+    record_ = {};
+    if (SboxGetNbOfCardIdUl() > 0) Look();
   }
 
   bool Browse() {
@@ -483,8 +547,9 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
   }
 
   bool ChangeField() {
-    if (!record_.IsShown() || !IsMine()) return false;
+    if (!record_.IsShown()) return false;
     const size_t index = 1 + Below(program_->record.columns.size() - 1);
+    if (!IsMine(index)) return false;
     Fill(program_->record, record_.head, index);
     return true;
   }
@@ -494,6 +559,17 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
     Note("saves");
     Press('S', {platform::VK_CONTROL});
     if (TakeSaved(Boxes(), record_)) KeepAsRead();
+    return true;
+  }
+  // What he has just added is on his screen, with its number.
+  void KeepAsAdded() {
+    record_ = AsNew(record_, Shown().head.now[0]);
+    record_.is_new = false;
+    pending_ = [this, record = record_] { return Changes(record); };
+    KeepAsRead();
+  }
+  bool StayWithSaved() {
+    record_.is_new ? KeepAsAdded() : KeepAsRead();
     return true;
   }
   void KeepAsRead() {
@@ -511,9 +587,9 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
   // Goes to any line, and answers what he knows of it.
   Row* AnyLine(uint32_t& line) {
     line = 1 + Below(CountShownLines());
-    if (!record_.IsShown() || !IsMine() || CountShownLines() == 0 ||
-        IsBlank(ShownRow(program_->lines, {}, line)))
-      return nullptr;
+    if (!record_.IsShown() || CountShownLines() == 0) return nullptr;
+    const Texts row = ShownRow(program_->lines, {}, line);
+    if (IsBlank(row) || !IsMine(row[1])) return nullptr;
     siblings::FormSetFocusF(Program().list_form);
     if (line != siblings::FormGetCurLineU(Program().list_form)) {
       siblings::FormBeforeRowChgF(Program().list_form, line);
@@ -553,7 +629,7 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
     return true;
   }
   bool AddLine() {
-    if (!record_.IsShown() || !IsMine() || !HasLines()) return false;
+    if (!record_.IsShown() || !HasLines() || (!IsMine() && Owner() != kUsers)) return false;
     Note("inserts a line");
     siblings::FormSetFocusF(Program().list_form);
     if (CountShownLines() == 0 || !IsBlank(ShownRow(program_->lines, {}, 0))) Press(platform::VK_F1 + 6);
@@ -587,7 +663,7 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
     return true;
   }
   bool Insert() {
-    if (!record_.IsShown() || (!record_.is_new && program_ == &kSuppliers)) return false;
+    if (!record_.IsShown()) return false;
     // A copy of a changed record gets the changes. Many only mean to save them, so he is asked.
     const bool is_asked = !record_.is_new && record_.HasChanged(), agrees = Below(2);
     Note(record_.is_new ? "adds it" : !is_asked || agrees ? "copies it" : "copies nothing");
@@ -601,18 +677,25 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
       if (!agrees) return true;
     }
     const string key = Shown().head.now[0];
-    if (is_free_ && !boxes.empty()) return true;
+    if (!boxes.empty() && (is_free_ || NamesMissingOne(record_))) {
+      Note("is told " + testing::PrintToString(boxes));
+      return true;
+    }
     Expect(boxes.empty() && !key.empty() && (record_.is_new || key != record_.head.now[0]),
            "It is not inserted: " + testing::PrintToString(boxes));
-    record_ = AsNew(record_, key);
-    record_.is_new = false;
     BookPendingWork();
-    pending_ = [this, record = record_] { return Changes(record); };
-    KeepAsRead();
+    KeepAsAdded();
     return true;
   }
+  // The table whose rows name records of this program.
+  const Table* Users() const {
+    return program_ == &kCustomers   ? &kOrders.record
+           : program_ == &kProducts  ? &kOrders.lines
+           : program_ == &kSuppliers ? &kProducts.record
+                                     : nullptr;
+  }
   bool Delete() {
-    if (!record_.IsShown() || !IsMine() || record_.is_new || number_ == 0) return false;
+    if (!record_.IsShown() || !IsMine() || record_.is_new || !Me().is_manager) return false;
     const string key = record_.head.now[0];
     Note("deletes " + key);
     boxes_->Answer({kAnswerYes});
@@ -623,14 +706,9 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
     if (boxes.size() > 1) {
       Note("is told " + boxes[1]);
       const bool is_there = !Meant(program_->record, KeyCondition(program_->record, {key})).empty();
-      const Table* const user = program_ == &kCustomers   ? &kOrders.record
-                                : program_ == &kProducts  ? &kOrders.lines
-                                : program_ == &kSuppliers ? &kProducts.record
-                                                          : nullptr;
       const string is_used = string(" WHERE ") + program_->record.columns[0].name + "=" + Quoted(key);
-      const bool is_needed = user && !Meant(*user, is_used).empty();
+      const bool is_needed = Users() && !Meant(*Users(), is_used).empty();
       Expect(!is_there || is_needed || is_free_, "There is no reason to refuse it.");
-      if (!record_.HasChanged()) Look();
       return true;
     }
     BookPendingWork();
@@ -656,7 +734,7 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
       return true;
     }
     if (!Leave([&] { Press('U', {platform::VK_CONTROL}); })) return true;
-    if (answer_ == kAnswerYes) return KeepAsRead(), true;
+    if (answer_ == kAnswerYes) return StayWithSaved();
     pending_ = {};
     Look();
     return true;
@@ -665,31 +743,63 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
   // ---- Many records at once
 
   // Makes a macro-command, runs it, and takes it out of the menu again.
-  bool RunMacro(uint32_t type, const string& sql) {
+  void WithMacro(uint32_t type, const string& sql, const std::function<void(uint32_t id)>& run) {
     uint32_t id = 0;
     MacroCreateMacroF(u"OFFICE", u"OFFICE", type, kMacroUnsaved, u"", platform::Utf16(sql).c_str(), u"", 0,
                       u"", kMacroNew, &id);
-    boxes_->Answer({kAnswerYes});
-    PrgProcessActionL(id, 0);
-    const Texts boxes = Boxes();
+    run(id);
+    MacroDelMacroF(id);
+  }
+  bool RunMacro(uint32_t type, const string& sql) {
+    Texts boxes;
+    WithMacro(type, sql, [&](uint32_t id) {
+      boxes_->Answer({kAnswerYes});
+      PrgProcessActionL(id, 0);
+      boxes = Boxes();
+    });
     Expect(is_free_ || boxes == Texts{"Run this macro-command?"},
            "He is told something else: " + testing::PrintToString(boxes));
-    MacroDelMacroF(id);
     return boxes.size() == 1;
   }
+  bool Select() {
+    const string condition =
+        string(" WHERE ") + program_->record.columns[0].name + "%9=" + std::to_string(Below(10));
+    Note("selects" + condition);
+    bool has_left = false;
+    WithMacro(kMacroSelection, condition,
+              [&](uint32_t id) { has_left = Leave([&] { PrgProcessActionL(id, 0); }); });
+    if (has_left) LookAtFound();
+    return true;
+  }
+  // Of one sort, and unused.
+  bool DeleteMany() {
+    if (!Me().is_manager || is_free_ || record_.is_touched) return false;
+    const string key = program_->record.columns[0].name, table = program_->record.name;
+    string condition = key + "%5=" + std::to_string(Below(5));
+    for (const Table* other : {Users(), HasLines() ? &program_->lines : nullptr})
+      if (other)
+        condition += string(" AND NOT EXISTS(SELECT 1 FROM ") + other->name + " U WHERE U." + key + "=" +
+                     table + "." + key + ")";
+    Note("deletes many: " + condition);
+    return ChangeTable(kMacroDelete, " " + condition, "DELETE FROM " + table + " WHERE " + condition);
+  }
   bool ChangeMany() {
-    if (number_ == 0 || is_free_ || record_.is_touched) return false;
+    if (!Me().is_manager || is_free_ || record_.is_touched) return false;
     const Column& column = *std::ranges::find_if(
         program_->record.columns, [](const Column& one) { return one.kind == kText || one.kind == kChoice; });
-    const string value = column.kind == kText ? "B" + std::to_string(++texts_)
+    const string value = column.kind == kText ? Me().name[0] + std::to_string(++texts_)
                                               : string(1, column.choices[Below(column.choices.size())]);
     const string change = string(column.name) + "=" + Quoted(value) + " WHERE " +
                           program_->record.columns[0].name + "%5=" + std::to_string(Below(5));
     Note("changes many: " + change);
-    if (!RunMacro(kMacroUpdate, " " + change)) return true;
+    return ChangeTable(kMacroUpdate, " " + change,
+                       "UPDATE " + string(program_->record.name) + " SET " + change);
+  }
+  bool ChangeTable(uint32_t type, const string& sql, const string& statement) {
+    if (!RunMacro(type, sql)) return true;
     BookPendingWork();
     changes_many_ = true;
-    pending_ = [=, this] { return "UPDATE " + string(program_->record.name) + " SET " + change + ";"; };
+    pending_ = [=] { return statement + ";"; };
     if (record_.IsShown() && !record_.HasChanged()) Look();
     return true;
   }
@@ -698,6 +808,19 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
     Note("leaves a report open");
     driver::QueueSteps({driver::step::Press(kToWindowButton), driver::step::Press(platform::IDOK)});
     RunMacro(kMacroQuery, " * FROM " + string(program_->record.name));
+    return true;
+  }
+
+  // What he does not save is not printed, but he stays with the record: unless a script follows those that
+  // are printed, his text is still there.
+  bool Print() {
+    if (!record_.IsShown() || SboxGetNbOfCardIdUl() == 0) return false;
+    Note("prints");
+    driver::SetModalHook([](auto&) { driver::QueueSteps({driver::step::Press(platform::IDOK)}); });
+    const bool goes_on = Leave([&] { Press('P', {platform::VK_CONTROL}); });
+    driver::SetModalHook({});
+    if (goes_on && answer_ == kAnswerYes) return StayWithSaved();
+    if (goes_on && !IsSame(Shown(), record_)) Look();
     return true;
   }
 
@@ -719,6 +842,24 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
     Arrive();
     return true;
   }
+  // The desktop's session ends. Nobody cleans up then.
+  bool LogOff() {
+    Note("logs off");
+    bool has_agreed = false;
+    const bool has_left = Leave([&] { has_agreed = driver::LogOff(); });
+    Expect(has_left == has_agreed, "Logging off does not do what he has answered.");
+    if (!has_left) return true;
+    Settle();
+    Expect(!pending_, "What was reported as saved isn't committed.");
+    raise(SIGTERM);
+    return true;
+  }
+  // What isn't committed yet has never been.
+  bool LosePower() {
+    Note("loses power");
+    raise(SIGTERM);
+    return true;
+  }
 
   bool Wait() {
     if (!pending_) return false;
@@ -734,7 +875,6 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
   };
   static const std::vector<Deed> kDeeds;
 
-  static constexpr uint32_t kUsers = 2;
   static constexpr const char16_t* kMeant = u"D:\\meant.db";
   const uint32_t seed_ = FromEnvironment("OFFICE_SEED", 0) + GetParam(),
                  deeds_ = FromEnvironment("OFFICE_DEEDS", server::IsInUse() ? 50 : 120);
@@ -750,6 +890,7 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
 
 const std::vector<Office::Deed> Office::kDeeds = {
     {10, &Office::Search},       // leaves the record; what is typed to search is no data
+    {2, &Office::Select},        // leaves it, too
     {15, &Office::Browse},       // leaves it for the one before or behind it
     {20, &Office::ChangeField},  // one column of the record
     {10, &Office::ChangeLine},   // one of a line
@@ -761,8 +902,12 @@ const std::vector<Office::Deed> Office::kDeeds = {
     {8, &Office::Undo},        // the latest of these is as if it had not been
     {5, &Office::Wait},        // until it is committed
     {3, &Office::ChangeMany},  // one column of a fifth of all records
+    {1, &Office::DeleteMany},  // some of another fifth
+    {1, &Office::Print},       // may leave the record
     {2, &Office::Report},      // nothing
     {3, &Office::Restart},     // leaves the record
+    {2, &Office::LogOff},      // leaves it, too
+    {1, &Office::LosePower},   // undoes the latest change
 };
 
 TEST_P(Office, LosesNothing) { SpendDay(); }

@@ -13,14 +13,15 @@ namespace office {
 using std::string;
 using Texts = std::vector<string>;
 
-enum Kind { kText, kMemo, kNumber, kMoney, kDate, kChoice };
+enum Kind { kText, kMemo, kNumber, kMoney, kDate, kChoice, kReference };  // to a record of another table
 struct Column {
   const char16_t* field;  // null for the record's key in its lines
   const char* name;
   Kind kind = kText;
-  uint32_t least = 0, limit = 0;  // of the numbers that are typed
+  uint32_t limit = 0;  // of the numbers that are typed
   std::string_view choices = {};
 
+  bool IsNumber() const { return kind == kNumber || kind == kReference; }
   // Others are numbered by the program or the database.
   bool IsTyped() const { return field && (limit > 0 || (kind != kNumber && kind != kMoney)); }
 };
@@ -40,19 +41,19 @@ inline const ShopProgram kOrders = {u"ORDERS",
                                      "ORDERS",
                                      1,
                                      {{u"ORDER_ID", "ORDER_ID", kNumber},
-                                      {u"CUSTOMER_ID", "CUSTOMER_ID", kNumber, 1001, 1240},
+                                      {u"CUSTOMER_ID", "CUSTOMER_ID", kReference},
                                       {u"ORDERED", "ORDERED", kDate},
-                                      {u"STATUS", "STATUS", kChoice, 0, 0, "NPS"},
-                                      {u"SHIPPING", "SHIPPING", kChoice, 0, 0, "PEC"},
+                                      {u"STATUS", "STATUS", kChoice, 0, "NPS"},
+                                      {u"SHIPPING", "SHIPPING", kChoice, 0, "PEC"},
                                       {u"NOTE", "NOTE", kMemo}}},
                                     {u"ORDERLINE",
                                      "ORDER_LINES",
                                      2,
                                      {{nullptr, "ORDER_ID", kNumber},
                                       {u"LINE_NO", "LINE_NO", kNumber},
-                                      {u"PRODUCT_ID", "PRODUCT_ID", kNumber, 101, 220},
-                                      {u"QUANTITY", "QUANTITY", kNumber, 1, 100},
-                                      {u"PRICE", "PRICE", kMoney, 1, 10000}}}};
+                                      {u"PRODUCT_ID", "PRODUCT_ID", kReference},
+                                      {u"QUANTITY", "QUANTITY", kNumber, 100},
+                                      {u"PRICE", "PRICE", kMoney, 10000}}}};
 inline const ShopProgram kCustomers = {u"CUSTOMERS",
                                        {u"CUSTOMER",
                                         "CUSTOMERS",
@@ -73,10 +74,10 @@ inline const ShopProgram kProducts = {u"PRODUCTS",
                                        1,
                                        {{u"PRODUCT_ID", "PRODUCT_ID", kNumber},
                                         {u"PRODUCT_NAME", "NAME"},
-                                        {u"CATEGORY", "CATEGORY", kChoice, 0, 0, "NWIPD"},
-                                        {u"SUPPLIER_ID", "SUPPLIER_ID", kNumber, 1, 7},
-                                        {u"PRICE", "PRICE", kMoney, 1, 10000},
-                                        {u"STOCK", "STOCK", kNumber, 0, 200},
+                                        {u"CATEGORY", "CATEGORY", kChoice, 0, "NWIPD"},
+                                        {u"SUPPLIER_ID", "SUPPLIER_ID", kReference},
+                                        {u"PRICE", "PRICE", kMoney, 10000},
+                                        {u"STOCK", "STOCK", kNumber, 200},
                                         {u"NOTE", "NOTE", kMemo}}},
                                       {}};
 inline const ShopProgram kSuppliers = {u"SUPPLIERS",
@@ -99,9 +100,17 @@ inline const ShopProgram* const kPrograms[] = {&kOrders, &kOrders, &kCustomers, 
 inline const Table* const kTables[] = {&kOrders.record,   &kOrders.lines,     &kCustomers.record,
                                        &kProducts.record, &kSuppliers.record, &kSuppliers.lines};
 
+// The table of the records that a column names.
+inline const Table& ReferredTable(const Column& column) {
+  const auto is_key = [&](const ShopProgram* program) {
+    return program->record.columns[0].name == std::string_view(column.name);
+  };
+  return (*std::ranges::find_if(kPrograms, is_key))->record;
+}
+
 // The same for a value that a form shows (in program form) and, as an expression, for a column.
 inline string Plain(const Column& column, string value) {
-  if (column.kind == kNumber && !value.empty()) return std::to_string(std::llround(std::stod(value)));
+  if (column.IsNumber() && !value.empty()) return std::to_string(std::llround(std::stod(value)));
   if (column.kind == kMoney && !value.empty()) return std::to_string(std::llround(100 * std::stod(value)));
   if (column.kind == kDate) std::erase_if(value, [](char c) { return !isdigit(c); });
   return column.kind == kDate ? value.substr(0, 8) : value;
