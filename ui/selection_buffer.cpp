@@ -54,7 +54,7 @@ bool Activate() { return Lines() && Expect(Reselect(InstanceRef(Lines())), kNotA
 ResultCode AppendRows(_FVSqlS* cursor, uint32_t most_rows, uint32_t& count) {
   const InstanceRef lines(Lines());
   records::FoundRows rows(cursor);
-  records::FoundRecords found;
+  records::FoundRecords found(cursor);
   ResultCode result = rows.Execute();
   while (!result) {
     result = rows.Fetch();

@@ -9,6 +9,7 @@
 #include "program/macros/search.h"
 #include "rowsets/lines/visiting.h"
 #include "siblings/database.h"
+#include "siblings/database/sql_text.h"
 #include "siblings/forms.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldprop.h"
@@ -256,7 +257,10 @@ ResultCode FoundRows::RunJoins() {
 
 // ---- The records that are listed
 
-FoundRecords::FoundRecords() : fields_(IdentifyingFields()) {}
+FoundRecords::FoundRecords(_FVSqlS* cursor)
+    : fields_(Groups().search_within || !SqlText(TextOrEmpty(DbTextPsz(cursor))).ReadsOneTable()
+                  ? IdentifyingFields()
+                  : FieldList()) {}
 
 bool FoundRecords::Take() {
   if (fields_.empty()) return true;

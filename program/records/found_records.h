@@ -31,12 +31,12 @@ class FoundRows {
 // A record is found once, also by a search that joins its lines.
 class FoundRecords {
  public:
-  FoundRecords();
+  explicit FoundRecords(_FVSqlS* cursor);
   // Whether the row that has been fetched into the selection group is to be listed.
   bool Take();
 
  private:
-  const FieldList fields_;
+  const FieldList fields_;  // none when all rows are
   std::unordered_set<std::string> taken_;
 };
 

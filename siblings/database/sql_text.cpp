@@ -324,6 +324,15 @@ bool SqlText::HasSecondStatement() const {
   return false;
 }
 
+bool SqlText::ReadsOneTable() const {
+  const size_t from = FindEndOfList(FindSelect() + 1), end = FindEndOfList(from + 1);
+  if (!Is(from, u"FROM") || FindOuterWord(u"UNION") != given_.npos) return false;
+  for (size_t i = from + 1; i < end; ++i) {
+    if (tokens_[i].depth > 0 || IsAnyOf(i, {u",", u"JOIN", u"("})) return false;
+  }
+  return true;
+}
+
 bool SqlText::MayAnswerAnew() const {
   for (size_t i = 0; i < tokens_.size(); ++i) {
     if (IsAnyOf(i, {u"CURRENT_DATE", u"CURRENT_TIME", u"CURRENT_TIMESTAMP", u"LOCALTIME", u"LOCALTIMESTAMP",

@@ -62,6 +62,7 @@ class SqlText {
   // which a table is made are none of it.
   bool IsSchema() const;
   bool HasSecondStatement() const;
+  bool ReadsOneTable() const;  // a SELECT that gives each row of a table once at most
   // Whether a SELECT on the same rows can give another answer: it asks for the time or a next number, or it
   // calls a function that isn't known to depend on its arguments alone.
   bool MayAnswerAnew() const;

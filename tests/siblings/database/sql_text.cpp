@@ -193,8 +193,6 @@ TEST(SqlText, NamesTheColumnsOfItsSelectList) {
   }
 }
 
-// Pieces that mean something to the splitter, in any order. Whatever comes out, the sent text must read back
-// as the given one with its edits undone nowhere, and no place may lie outside.
 TEST(SqlText, KnowsWhichAnswersDependOnTheRowsAlone) {
   for (const char16_t* text :
        {u"SELECT NAME,PRICE INTO :L.NAME,:L.PRICE FROM ITEMS WHERE (ID=:L.ID OR CODE IN (:L.CODE)) AND A",
@@ -206,6 +204,18 @@ TEST(SqlText, KnowsWhichAnswersDependOnTheRowsAlone) {
     EXPECT_TRUE(SqlText(text).MayAnswerAnew()) << Narrow(text);
 }
 
+TEST(SqlText, KnowsWhetherARowOfATableComesOnce) {
+  for (const char16_t* text :
+       {u"SELECT A,B FROM T", u"SELECT T.A FROM \"T\" X WHERE A IN (SELECT A FROM U,V) ORDER BY A,B"})
+    EXPECT_TRUE(SqlText(text).ReadsOneTable()) << Narrow(text);
+  for (const char16_t* text :
+       {u"SELECT T.A FROM T,U WHERE T.A=U.A", u"SELECT A FROM T LEFT JOIN U ON T.A=U.A", u"SELECT 1",
+        u"SELECT A FROM T UNION ALL SELECT A FROM T", u"SELECT A FROM (SELECT A FROM T,U)", u""})
+    EXPECT_FALSE(SqlText(text).ReadsOneTable()) << Narrow(text);
+}
+
+// Pieces that mean something to the splitter, in any order. Whatever comes out, the sent text must read back
+// as the given one with its edits undone nowhere, and no place may lie outside.
 TEST(SqlText, BearsAnyText) {
   constexpr std::u16string_view kPieces[] = {
       u"SELECT ",
