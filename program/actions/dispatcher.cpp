@@ -11,6 +11,7 @@
 #include "zqkrnl/fldmemo.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldval.h"
+#include "zqkrnl/ginstline.h"
 #include "zqkrnl/hlp.h"
 #include "zqkrnl/macro.h"
 #include "zqkrnl/mbox.h"
@@ -34,8 +35,13 @@ void SettleSoughtText(_FldS& field, const std::u16string& sought) {
   const FieldRef living(&field);
   siblings::Form* form = FormOf(field);
   if (FldIsValChgB(&field)) TakeOutOfRecord(field);  // it could not be searched by
-  if (Program().record_is_missing && form == Program().record_form)
-    FldChgRawValF(nullptr, &field, sought.c_str(), false, kReasonNone);
+  if (Program().record_is_missing) {
+    _GrpInstS* lines = form == Program().record_form ? nullptr : siblings::FormGetGInstH(form);
+    if (lines && siblings::FormAppendLineF(form) != kSuccess) return;
+    if (living) FldChgRawValF(nullptr, &field, sought.c_str(), false, kReasonNone);
+    if (lines) GinstSetLineEmptyF(lines, true);  // it is no new line of a record
+    if (living) siblings::FormMakeFldCurF(form, &field, 0, siblings::kFormSelectAll, 0);
+  }
   if (living) siblings::FormDispFldF(form, &field);
 }
 

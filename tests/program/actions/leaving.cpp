@@ -1,6 +1,7 @@
 // Every way out of a changed record, and what counts as a change.
 #include "tests/program/actions/with_actions.h"
 #include "zqkrnl/flddefault.h"
+#include "zqkrnl/prgaction.h"
 
 namespace {
 
@@ -61,6 +62,24 @@ TEST_F(Leaving, ASearchThatFindsNothingLeavesAnEmptyFormAndNoChange) {
   Type(Field(u"CITY"), u"Lyon");
   Do(kActDirectSearch);
   EXPECT_EQ(Value(u"CUSTOMER_ID"), "100");
+}
+
+TEST_F(Leaving, ATextThatNoLineHoldsStaysInTheListToBeCorrected) {
+  Open(u"ORDERS");
+  for (const char16_t* order : {u"", u"5002"}) {
+    if (*order) Find(u"ORDER_ID", order);
+    ASSERT_EQ(siblings::FormAppendLineF(Program().list_form), kSuccess);
+    TypeIntoLine(u"QUANTITY", u"999");
+    Do(kActDirectSearch);
+    EXPECT_EQ(SboxGetNbOfCardIdUl(), 0u);
+    EXPECT_EQ(platform::Utf8(Field(u"QUANTITY", u"ORDERLINE")->Value().Text()), "999");
+    EXPECT_EQ(PrgChkIfAnyChgF(nullptr, 0), 0u);
+    PressKey(platform::VK_BACK);
+    TypeText(u"60");
+    Pump();
+    Do(kActDirectSearch);
+    EXPECT_EQ(Value(u"ORDER_ID"), "5003");
+  }
 }
 
 TEST_F(Leaving, DefaultAnswersAreNoChanges) {
