@@ -119,6 +119,17 @@ std::vector<FieldRef> OutputsOf(_FVSqlS* statement) {
   return fields;
 }
 
+bool IsOfRow(const _FldS& field) {
+  return field.row_mark == RowMark::kInRow || field.row_mark == RowMark::kSent;
+}
+
+// A row that was read is completed, not changed: a price that it has kept is no longer the product's.
+void LeaveRowAsItIs(_FVSqlS* statement) {
+  _FldS* field;
+  for (uint32_t output = 0; DbOutNameF(statement, output, nullptr, nullptr, &field) == kSuccess; ++output)
+    if (field && FldIsPartOfMainTblB(field) && IsOfRow(*field)) siblings::IgnoreOutput(statement, output);
+}
+
 ResultCode FetchAsProposal(_FVSqlS* statement, bool unchanged) {
   std::vector<FieldRef> proposed = OutputsOf(statement);
   std::erase_if(proposed, [](const FieldRef& field) { return IsChangedByUser(*field.Get()); });
@@ -216,6 +227,7 @@ ResultCode FldFVSqlExExecJoinF(_DbConnectS* connection, _FldS* field, const char
   const uint32_t state = DbStateU(statement);
   if (state == kDbStateNoRow) return kNotFound;
   if (state != kDbStateUsable) return kSuccess;
+  if (source && IsOfRow(*field)) LeaveRowAsItIs(statement);
   const ResultCode result = Reported(statement, FetchAsProposal(statement, source && !FldIsValChgB(field)));
   if (result == kSuccess && redraw == 1) {
     for (const FieldRef& output : OutputsOf(statement)) FldDispValF(screen, output.Get());

@@ -8,6 +8,7 @@
 #include "platform/code_page.h"
 #include "program/macros/search.h"
 #include "rowsets/lines/visiting.h"
+#include "rowsets/sql/statements.h"
 #include "siblings/database.h"
 #include "siblings/database/sql_text.h"
 #include "siblings/forms.h"
@@ -251,6 +252,7 @@ ResultCode FoundRows::Fetch() {
 
 ResultCode FoundRows::RunJoins() {
   const FieldsInUse row(*lines_.Get());
+  rowsets::TakeFetchedRow(*lines_.Get()->group);
   FldGrpExecAllJoinV(PrgGetStdLstGrpNamePsz(), nullptr, false);
   return row.Resume();
 }

@@ -2,6 +2,7 @@
 #include "foundation/errors/messages.h"
 #include "program/records/standard_groups.h"
 #include "resources/messages.h"
+#include "rowsets/sql/statements.h"
 #include "zqkrnl/fldsql.h"
 #include "zqkrnl/fldval.h"
 #include "zqkrnl/safe.h"
@@ -68,9 +69,11 @@ ResultCode CardPReadRowFromDbF(uint32_t line) {
   }
   PrintStatement& sql = Sql();
   if (sql.select.empty()) CardPBuildSqlV();
+  if (KXGrp* group = KXGrp::FindGrpPo(PrgGetStdPGrpNamePsz())) rowsets::ExpectRow(*group);
   const ResultCode result = FetchRow(sql);
   sql.cursor.EndUse(result);
   if (result) return result;
+  if (KXGrp* group = KXGrp::FindGrpPo(PrgGetStdPGrpNamePsz())) rowsets::TakeFetchedRow(*group);
   // Only valid fields run their joins.
   sql.table.columns.Each([](_FldS& field) { FldSetValidFlagF(&field, true); });
   FldGrpExecAllJoinV(PrgGetStdPGrpNamePsz(), nullptr, false);

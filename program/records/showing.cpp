@@ -7,6 +7,7 @@
 #include "platform/desktop/desktop.h"
 #include "program/records/found_records.h"
 #include "program/runtime/focus_cycle.h"
+#include "rowsets/sql/statements.h"
 #include "siblings/database.h"
 #include "siblings/forms.h"
 #include "zqkrnl/act.h"
@@ -67,7 +68,9 @@ ResultCode ReadRowAndLines() {
 
 ResultCode ShowFetchedRow() {
   const char16_t* group = PrgGetStdVGrpNamePsz();
+  if (KXGrp* fields = KXGrp::FindGrpPo(group)) rowsets::ExpectRow(*fields);
   const ResultCode result = FldGrpCnvAllDbValToValF(group);
+  if (KXGrp* fields = KXGrp::FindGrpPo(group)) rowsets::TakeFetchedRow(*fields);
   FldGrpExecAllJoinV(group, FormScreenH(Program().record_form), false);
   FldGrpSetAllStateToOldStateV(group);
   if (_VsScrnS* screen = FormScreenH(Program().record_form))

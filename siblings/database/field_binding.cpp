@@ -174,6 +174,11 @@ void TieNamesToFields(_FVSqlS& cursor, const KXGrp* group) {
   }
 }
 
+void IgnoreOutput(_FVSqlS* statement, uint32_t output) {
+  _FVSqlS* live = LiveCursor(statement);
+  if (live && output < live->outputs.size()) live->outputs[output] = {};
+}
+
 bool ConvertInputFields(_FVSqlS& cursor) {
   const CursorRef open(cursor);
   for (size_t i = 0; i < cursor.inputs.size(); ++i) {

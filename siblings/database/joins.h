@@ -23,4 +23,7 @@ class RememberedJoins {
 // Runs a join, of which only the first row is fetched.
 ResultCode ExecuteJoin(_FVSqlS* statement);
 
+// Its column, which counts from 0, fills nothing any more.
+void IgnoreOutput(_FVSqlS* statement, uint32_t output);
+
 }  // namespace siblings
