@@ -152,23 +152,35 @@ ResultCode ValidateFields(FormRecord& form, _FldS** failed) {
   return FldGrpValidAllValF(group.c_str(), true, true, form.screen, form.inner, failed, nullptr);
 }
 
+// Goes to the field that is wrong.
+ResultCode ValidateCurrentLine(FormRecord& form) {
+  _FldS* failed = nullptr;
+  const ResultCode result = ValidateFields(form, &failed);
+  if (result) {
+    EndFill(form);
+    MakeCurrent(form, failed, 0, kFormSelectAll, OwnMoveFlags(form));
+    ShowCurrentLine(form);
+  }
+  return result;
+}
+
 ResultCode ValidateLines(FormRecord& form) {
+  // The current one first, and where it stands: what is wrong there cannot be stored.
+  if (const ResultCode result = Activate(form)) return result;
+  const bool is_edited = CurrentLine(form) && !IsPending(form) && FldGrpIsAnyValChgB(form.group_name.c_str());
+  if (const ResultCode result = is_edited ? ValidateCurrentLine(form) : kSuccess) return result;
+
   GinstTrackActiveLineF(form.instance, false);
   const KeptLine former(form, CurrentLine(form)), pending(form, IsPending(form) ? CurrentLine(form) : 0);
-  bool has_selected = false;
+  bool has_selected = is_edited;
   for (uint32_t line = 1; line <= Count(form); ++line) {
     const uint32_t state = GinstGetThisLineStateU(form.instance, line);
     if ((state != kLineChanged && state != kLineInserted) || line == pending.Number()) continue;
+    if (is_edited && line == former.Number()) continue;
     has_selected = true;
     if (const ResultCode result = Activate(form)) return result;
     if (const ResultCode result = GinstExSelLineF(form.instance, line, kSavingSelection, 0)) return result;
-    _FldS* failed = nullptr;
-    if (const ResultCode result = ValidateFields(form, &failed)) {
-      EndFill(form);
-      MakeCurrent(form, failed, 0, kFormSelectAll, OwnMoveFlags(form));
-      ShowCurrentLine(form);
-      return result;
-    }
+    if (const ResultCode result = ValidateCurrentLine(form)) return result;
   }
   if (!form.instance) return kBadHandle;
   const uint32_t line = former.Number() ? former.Number() : CurrentLine(form);

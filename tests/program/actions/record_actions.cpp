@@ -4,6 +4,7 @@
 #include "zqkrnl/atom.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldprop.h"
+#include "zqkrnl/fldsql.h"
 #include "zqkrnl/ginstdb.h"
 #include "zqkrnl/prgaction.h"
 
@@ -124,6 +125,33 @@ TEST_P(RecordActions, SavingANewRecordAddsItAndLeavesTheFormerOneAlone) {
   EXPECT_THAT(boxes_.TakeTexts(), ElementsAre("$RNF"));
   ASSERT_EQ(Do(kActUpdateRecord), kSuccess);
   EXPECT_THAT(Stored(), ElementsAre(kAtFirst[0], kAtFirst[1], kAtFirst[2], "7|Eve|"));
+}
+
+TEST_P(RecordActions, AJoinReplacesWhatTheRowHoldsOnlyWhenItsFieldIsChanged) {
+  FldSetFldAttrF(Field(u"V", u"NAME"), kAttrJoin);
+  FldSetJoinSqlCmdF(Field(u"V", u"NAME"), u"SELECT 9 INTO :V.PRICE FROM ITEMS WHERE ITEM=:V.NAME");
+  FldSetFldAttrF(Field(u"H", u"POS"), kAttrJoin);
+  FldSetJoinSqlCmdF(Field(u"H", u"POS"), u"SELECT 'mug' INTO :H.ITEM");
+  Do(kActNextRow);
+  Do(kActPreviousRow);
+  EXPECT_EQ(Value(u"V", u"NAME") + Value(u"V", u"PRICE"), "Ada1.50");
+  EXPECT_THAT(Items(), ElementsAre("pen", "ink", ""));
+
+  Type(u"V", u"NAME", u"pen");
+  ASSERT_EQ(FldExecJoinF(nullptr, Field(u"V", u"NAME"), false), kSuccess);
+  Type(u"H", u"POS", u"8");
+  ASSERT_EQ(FldExecJoinF(nullptr, Field(u"H", u"POS"), false), kSuccess);
+  EXPECT_EQ(Value(u"V", u"PRICE") + Value(u"H", u"ITEM"), "9.00mug");
+}
+
+TEST_P(RecordActions, AWrongValueInALineIsNoFaultOfTheApplication) {
+  Type(u"H", u"ITEM", u"mug");
+  FormSelLineF(List(), 2, kFormWithEvents);
+  Type(u"H", u"POS", u"two");
+  EXPECT_EQ(Do(kActUpdateRecord), kAlreadyShown);
+  EXPECT_EQ(FormGetCurLineU(List()), 2u);
+  EXPECT_EQ(Value(u"H", u"POS"), "two");
+  ExpectUntouched();
 }
 
 TEST_P(RecordActions, RestoringGivesTheStoredValueAlsoAfterAFailedSave) {
