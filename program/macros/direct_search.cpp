@@ -8,6 +8,7 @@
 #include "program/macros/search.h"
 #include "siblings/database.h"
 #include "zqkrnl/cardstd.h"
+#include "zqkrnl/dat.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldprop.h"
@@ -38,7 +39,10 @@ ResultCode MakeDbForm(const FieldRef& field) {
   return field ? result : kBadHandle;
 }
 
+// Where nothing was typed, all records are meant. A day is sought with all its hours, of which a date's field
+// shows none.
 std::u16string ConditionOn(_FldS* field) {
+  if (FldIsValNullB(field)) return u"1=1";
   const char16_t* column = nullptr;
   char16_t* value = nullptr;
   FldGetAttachedColPhysNameF(field, &column);
@@ -47,9 +51,17 @@ std::u16string ConditionOn(_FldS* field) {
   const bool is_text = DbTypeClassU(type) != kDateClass && type != kFldRaw;
   const bool is_pattern =
       is_text && platform::TextOrEmpty(value).find_first_of(u"%_") != std::u16string::npos;
-  return (search::TableOf(field) + u".")
-      .append(platform::TrimRight(platform::TextOrEmpty(column)))
-      .append(is_pattern ? u" LIKE :1" : u" = :1");
+  const std::u16string place =
+      (search::TableOf(field) + u".").append(platform::TrimRight(platform::TextOrEmpty(column)));
+  if (type == kFldDate) return u"(" + place + u" = :1 OR " + place + u" > :1 AND " + place + u" < :2)";
+  return place + (is_pattern ? u" LIKE :1" : u" = :1");
+}
+
+_DatePacketS DayAfter(const _DatePacketS& date) {
+  uint32_t year, month, day;
+  DatCnvDaysToYMDV(DatCnvYMDToDaysL(date.year, date.month, date.day) + 1, &year, &month, &day);
+  const auto part = [](uint32_t number) { return static_cast<uint16_t>(number); };
+  return {part(year), part(month), part(day), 0, 0, 0};
 }
 
 // Empty for a group of neither standard form.
@@ -70,11 +82,18 @@ ResultCode Run(const std::u16string& statement, const FieldRef& field) {
   if (!field || FldGetDbValF(field.Get(), &value) != kSuccess) return kBadHandle;
   const uint32_t type = FldGetTypeU(field.Get());
   const uint32_t length = type == kFldRaw ? FldGetDbValSizeU(field.Get()) : 0;
+  const bool has_value = !FldIsValNullB(field.Get());
 
   siblings::DbCursor cursor;
   ResultCode result =
       cursor.Open(DbDataConnH(), statement.c_str(), static_cast<int32_t>(Place(Module::MACSIMPL, 50)), 5, 2);
-  if (!result) result = DbBindF(cursor, u":1", type, value, length);
+  if (!result && has_value) result = DbBindF(cursor, u":1", type, value, length);
+  _DatePacketS end;
+  if (!result && has_value && type == kFldDate) {
+    memcpy(&end, value, sizeof end);
+    end = DayAfter(end);
+    result = DbBindF(cursor, u":2", type, &end, 0);
+  }
   if (!result) CardVFillSBufWithSqlHndL(cursor);  // it tells its own outcome
   Expect(cursor.Close(), Place(Module::MACSIMPL, 51));
   return result;

@@ -9,6 +9,9 @@ using testing::ElementsAre, testing::HasSubstr;
 using DirectSearch = WithActions;
 
 TEST_F(DirectSearch, FindsWhatAQueryByHandFinds) {
+  ASSERT_EQ(
+      siblings::DbRunScript(kData, "UPDATE CUSTOMERS SET SINCE='2024-02-29 13:30:00' WHERE CUSTOMER_ID=103"),
+      u"");
   Open(u"CUSTOMERS");
   const struct {
     const char16_t *field, *typed;
@@ -18,6 +21,7 @@ TEST_F(DirectSearch, FindsWhatAQueryByHandFinds) {
       {u"CITY", u"L%", "CITY IN ('Lyon','Leeds')"},
       {u"CITY", u"L_on", "CITY='Lyon'"},
       {u"CITY", u"Montréal", "CITY='Montréal'"},
+      {u"CITY", u"", "1"},
       {u"CITY", u"x' OR 'a'='a", "0"},
       {u"SINCE", u"2024/02/29", "CUSTOMER_ID=103"},
       {u"DISCOUNT", u"12.5", "DISCOUNT=12.5"},
