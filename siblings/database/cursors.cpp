@@ -171,7 +171,7 @@ ResultCode ReadInputs(_FVSqlS& cursor) {
     }
     input.is_blank_text =
         value.kind == DbValue::Kind::kNull && input.type != kFldRaw && DbTypeClassU(input.type) == kTextClass;
-    if (input.is_blank_text && input.takes_no_null) value = DbValue::Text("");
+    if (input.is_blank_text && cursor.prepared->inputs_without_null.contains(i)) value = DbValue::Text("");
     // A SELECT still reads its inputs when the caller's buffer has other contents.
     if (value.kind == DbValue::Kind::kBytes && !statement.Writes() && !whole) {
       input.storage = value.bytes;
@@ -194,21 +194,23 @@ bool BufferRow(_FVSqlS& cursor) {
 }
 
 // Behind a refusal: tries "" for one blank text after the other, as long as the engine then complains about
-// something else. What has helped is remembered.
+// something else. What has helped is remembered with the text: on a server each try takes a number of the
+// key.
 ResultCode StepWithEmptyTexts(_FVSqlS& cursor) {
   DriverStatement& statement = *cursor.prepared->statement;
   const Driver& driver = *cursor.connection->driver;
+  std::set<uint32_t>& without_null = cursor.prepared->inputs_without_null;
   std::u16string complaint = driver.error().text;
   for (uint32_t i = 0; i < cursor.inputs.size(); ++i) {
-    _FVSqlS::Input& input = cursor.inputs[i];
-    if (!input.is_blank_text || input.takes_no_null) continue;
+    if (!cursor.inputs[i].is_blank_text || without_null.contains(i)) continue;
     statement.Reset();
     if (statement.Bind(i + 1, DbValue::Text(""))) return kInvalidValue;
     const ResultCode result = statement.Step();
-    input.takes_no_null = result != kInvalidValue || driver.error().text != complaint;
+    const bool has_helped = result != kInvalidValue || driver.error().text != complaint;
+    if (has_helped) without_null.insert(i);
     if (result != kInvalidValue) return result;
     complaint = driver.error().text;
-    if (input.takes_no_null) continue;
+    if (has_helped) continue;
     statement.Reset();
     if (statement.Bind(i + 1, DbValue::Null())) return kInvalidValue;
   }

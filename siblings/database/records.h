@@ -11,6 +11,7 @@
 #include <atomic>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -44,6 +45,7 @@ struct PreparedSql {
   bool lists_all_columns = false;                 // "*": as many as the table had when the text was prepared
   std::optional<bool> may_answer_anew = {};       // found out when it matters
   std::vector<std::u16string> column_names = {};  // from their first use on
+  std::set<uint32_t> inputs_without_null = {};    // whose columns take "" for a blank text
 };
 
 // Rows that were read ahead, one value behind the other: its kind, then a number, or a length and bytes.
@@ -98,7 +100,6 @@ struct _FVSqlS {
     std::optional<std::string> whole = {};  // the same, without a field
     std::string storage;                    // the value while the statement runs
     bool is_blank_text = false;             // and so NULL
-    bool takes_no_null = false;             // its column: a blank text is "" there
     bool is_invalid = false;                // the field's value has no db form, which the user was told
   };
   // Who has chosen an output: the caller, or the text with a destination or a column's name.

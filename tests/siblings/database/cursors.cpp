@@ -15,6 +15,7 @@ CREATE TABLE CUSTOMERS(ID INTEGER PRIMARY KEY, NAME VARCHAR(30) NOT NULL, CITY V
 CREATE UNIQUE INDEX CUSTOMERS1 ON CUSTOMERS(NAME);
 CREATE TABLE ORDERS(ID INTEGER PRIMARY KEY, CUSTOMER INTEGER NOT NULL REFERENCES CUSTOMERS(ID) ON DELETE RESTRICT,
                     AMOUNT NUMERIC(10,2));
+CREATE TABLE NOTES(ID INTEGER PRIMARY KEY, TITLE VARCHAR(9), NOTE VARCHAR(9) NOT NULL, PLACE VARCHAR(9) NOT NULL);
 INSERT INTO CUSTOMERS(ID,NAME,CITY,LIMITS,SINCE) VALUES
   (1,'Anna','Paris',100.5,'2020-01-31 00:00:00'),(2,'Bert',NULL,0,NULL),(3,'Carl','Lyon',7,NULL);
 INSERT INTO ORDERS VALUES(10,1,5),(11,1,6),(12,3,7);
@@ -94,6 +95,20 @@ TEST_ON_BOTH(Cursors, RefuseToRunWithAnInputThatNobodyBound) {
   EXPECT_EQ(DbFetchF(cursor), 25u);
   ASSERT_EQ(cursor.Bind(u"2", u"1"), 0u);
   EXPECT_EQ(DbExecF(cursor), 0u);
+}
+
+// On a server each refused row has taken a number.
+TEST_ON_BOTH(Cursors, RememberWhichBlankTextsMayNotBeNull) {
+  for (int row = 0; row < 3; ++row) {
+    DbCursor insert = Open(u"INSERT INTO NOTES(TITLE,NOTE,PLACE) VALUES(:1,:2,:3)");
+    for (const char16_t* name : {u":1", u":2", u":3"}) ASSERT_EQ(insert.Bind(name, u""), 0u);
+    ASSERT_EQ(DbExecF(insert), 0u);
+  }
+  DbText<5> span;
+  DbCursor rows =
+      Open(u"SELECT MAX(ID)-MIN(ID) FROM NOTES WHERE TITLE IS NULL AND NOTE='' AND PLACE=''", span);
+  ASSERT_EQ(DbFetchF(rows), 0u);
+  EXPECT_EQ(span.Trimmed(), u"2");
 }
 
 // A reader of a repository: a cursor per row of another one, all at once.
