@@ -16,6 +16,7 @@
 #include <iostream>
 #include <string>
 #include <utility>
+#include <vector>
 
 namespace {
 
@@ -178,6 +179,40 @@ bool DateAll(_DbConnectS* repository) {
   return ProtChgLastModifDateF(repository, &date) == kSuccess;
 }
 
+// Calls it with the first column of each row.
+template <class Function>
+bool ForEachRow(_DbConnectS* connection, const std::string& query, Function function) {
+  _FVSqlS* cursor = nullptr;
+  if (DbOpenF(connection, Utf16(query).c_str(), 0, 0, kReportAlways, &cursor) != kSuccess) return false;
+  ResultCode result = DbExecF(cursor);
+  while (result == kSuccess && (result = DbFetchF(cursor)) == kSuccess) {
+    uint32_t size = 0;
+    const void* text = DbColBytesP(cursor, 1, &size);
+    if (!function(std::string(static_cast<const char*>(text), size))) result = kAlreadyShown;
+  }
+  DbCloseF(cursor);
+  return result == kNotFound;
+}
+
+// Rows that came with their numbers have not moved a server's counters on: the next one would be refused.
+bool CountOn(_DbConnectS* server) {
+  constexpr char kCounters[] =
+      "SELECT 'SELECT setval('||quote_literal(COUNTER)||',MAX('||COL||')) FROM '||TAB||"
+      "' HAVING MAX('||COL||')>=(SELECT last_value FROM '||COUNTER||')' FROM "
+      "(SELECT quote_ident(table_name) AS TAB,quote_ident(column_name) AS COL,"
+      "pg_get_serial_sequence(quote_ident(table_name),column_name) AS COUNTER "
+      "FROM information_schema.columns WHERE table_schema=current_schema()) AS NUMBERED "
+      "WHERE COUNTER IS NOT NULL";
+  std::vector<std::string> statements;
+  const auto add = [&](const std::string& text) {
+    statements.push_back(text);
+    return true;
+  };
+  return ForEachRow(server, kCounters, add) && std::ranges::all_of(statements, [&](const std::string& text) {
+           return RunStatement(server, Utf16(text), "counters", 1);
+         });
+}
+
 // A repository gets its tables first.
 bool FillDatabase(const std::string& path, bool is_repository, int count, char** scripts) {
   if (!DefineConnection(u"NEW", kDataConnection, path, true)) return false;
@@ -185,7 +220,12 @@ bool FillDatabase(const std::string& path, bool is_repository, int count, char**
   if (!connection) return false;
   bool done = !is_repository || VltCreateTablesF(connection) == kSuccess;
   for (int i = 0; i < count; ++i) done = done && RunScript(connection, scripts[i]);
-  done = done && (!is_repository || DateAll(connection)) && DbConnCommitF(connection) == kSuccess;
+  if (is_repository) {
+    done = done && DateAll(connection);
+  } else if (IsOnServer(path)) {
+    done = done && CountOn(connection);
+  }
+  done = done && DbConnCommitF(connection) == kSuccess;
   DbConnCloseF(connection);
   if (done && !IsOnServer(path) && std::filesystem::exists(LogOf(path)))
     return Refuse(path, "is not whole. Is the disk full?");
@@ -209,21 +249,6 @@ bool MakeDatabase(const std::string& path, bool is_repository, bool may_replace,
 }
 
 // ---- On a server
-
-// Calls it with the first column of each row.
-template <class Function>
-bool ForEachRow(_DbConnectS* connection, const std::string& query, Function function) {
-  _FVSqlS* cursor = nullptr;
-  if (DbOpenF(connection, Utf16(query).c_str(), 0, 0, kReportAlways, &cursor) != kSuccess) return false;
-  ResultCode result = DbExecF(cursor);
-  while (result == kSuccess && (result = DbFetchF(cursor)) == kSuccess) {
-    uint32_t size = 0;
-    const void* text = DbColBytesP(cursor, 1, &size);
-    if (!function(std::string(static_cast<const char*>(text), size))) result = kAlreadyShown;
-  }
-  DbCloseF(cursor);
-  return result == kNotFound;
-}
 
 // The rows take the place of those that the server's table has.
 bool CopyTable(_DbConnectS* file, _DbConnectS* server, const std::string& table) {
