@@ -554,6 +554,18 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
     return true;
   }
 
+  bool Restore() {
+    for (size_t i = 0; i < record_.head.read.size() && !record_.is_new; ++i) {
+      if (record_.head.now[i] == record_.head.read[i]) continue;
+      Note(string("restores ") + program_->record.columns[i].name);
+      GoTo(program_->record, program_->record.columns[i]);
+      PrgProcessActionL(kActRestoreField, 0);
+      record_.head.now[i] = record_.head.read[i];
+      return true;
+    }
+    return false;
+  }
+
   bool Save() {
     if (!record_.IsShown() || !record_.HasChanged() || record_.is_new) return false;
     Note("saves");
@@ -803,6 +815,11 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
     if (record_.IsShown() && !record_.HasChanged()) Look();
     return true;
   }
+  bool ToggleList() {
+    Note("shows or hides the list of records");
+    PrgProcessActionL(kActToggleSelectionBuffer, 0);
+    return true;
+  }
   // Its window stays open.
   bool Report() {
     Note("leaves a report open");
@@ -893,6 +910,7 @@ const std::vector<Office::Deed> Office::kDeeds = {
     {2, &Office::Select},        // leaves it, too
     {15, &Office::Browse},       // leaves it for the one before or behind it
     {20, &Office::ChangeField},  // one column of the record
+    {3, &Office::Restore},       // it is as it was
     {10, &Office::ChangeLine},   // one of a line
     {5, &Office::AddLine},      {5, &Office::DeleteLine},
     {10, &Office::Save},       // puts all that into the tables, and nothing else
@@ -905,6 +923,7 @@ const std::vector<Office::Deed> Office::kDeeds = {
     {1, &Office::DeleteMany},  // some of another fifth
     {1, &Office::Print},       // may leave the record
     {2, &Office::Report},      // nothing
+    {2, &Office::ToggleList},  // nothing either
     {3, &Office::Restart},     // leaves the record
     {2, &Office::LogOff},      // leaves it, too
     {1, &Office::LosePower},   // undoes the latest change
