@@ -247,7 +247,6 @@ uint32_t MacroFillSMacroCandListU(WindowHandle dialog) {
   task->candidates.clear();
   OfferFieldsOf(PrgGetStdVGrpNamePsz(), dialog, task->candidates);
   OfferFieldsOf(PrgGetStdHGrpNamePsz(), dialog, task->candidates);
-  SendDlgItemMessageW(dialog, kMacroDialogList, LB_SETCURSEL, 0, 0);  // Enter takes it
   return static_cast<uint32_t>(task->candidates.size());
 }
 
