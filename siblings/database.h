@@ -102,8 +102,10 @@ void FetchWholeNumbers(_FVSqlS* cursor);
 void KeepCutValue(_FVSqlS* cursor, uint32_t position, _FldS* field);
 // What FldKeepWholeDbValV takes, of a value that is whole in its db form; empty when that holds none.
 std::string PackDbForm(uint32_t type, const void* db_value, uint32_t width);
-// The number in it, as a fetch into a db form of that width would write it.
-std::u16string NumberOfWhole(std::string_view whole, uint32_t width);
+// Whether bytes from outside are such a value.
+bool IsPackedDbValue(std::string_view packed);
+// Fills a db form of that width as a fetch of the value would.
+void UnpackDbForm(std::string_view packed, uint32_t type, void* db_value, uint32_t width);
 // Behind the binding: the buffer is the field's db form, and what that is only a part of is written whole.
 void BindWholeValue(_FVSqlS* cursor, const char16_t* name, const _FldS* field);
 // The same for a copy of a db form, with a copy of what the field kept beside it.

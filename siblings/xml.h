@@ -6,6 +6,7 @@
 #pragma once
 
 #include <memory>
+#include <string>
 #include <string_view>
 
 #include "zqkrnl/base.h"
@@ -67,6 +68,7 @@ class XmlInterface {
   virtual bool ReadAttrB(const char16_t* /*name*/, char16_t* buffer, uint32_t size) {
     return Nothing(buffer, size);
   }
+  virtual bool ReadAttrB(const char16_t* /*name*/, std::u16string* /*value*/) { return false; }
   // Decimal, "-1" is 0xFFFFFFFF. The value stays when the attribute is absent or no such number.
   virtual bool ReadAttrB(const char16_t* /*name*/, uint32_t* /*value*/) { return false; }
   // All character data directly inside the element, exactly as written. False when there is none.

@@ -271,15 +271,6 @@ inline void MarkProposed(_FldS& field) {
   if (field.state & kValChanged) field.state |= kValProposed;
 }
 
-// A state as streams and XML hold it. Where they hold none, the value counts as entered.
-inline constexpr uint32_t kNoState = 0xFFFFFFFF;
-// Stands in it when the stored forms are only a part of what the database holds: the rest stays behind.
-inline constexpr uint32_t kRestIsElsewhere = 0x40000000;
-void TakeStoredState(_FldS& field, uint32_t state);
-// For streams and XML. A value of which only a part goes along brings its state even where the others go
-// without. It converts, and so may show a message.
-uint32_t StateToStore(_FldS& field, bool with_states, bool with_db_form);
-
 // 0 for a number that is no user flag.
 constexpr uint32_t BitOfUserFlag(uint32_t flag) { return flag >= 1 && flag <= 9 ? 0x10u << (flag - 1) : 0; }
 
@@ -300,7 +291,9 @@ struct WholeDbValue {
   const uint8_t* data() const { return reinterpret_cast<const uint8_t*>(this + 1); }
 };
 void KeepWhole(_FldS& field, std::span<const uint8_t> bytes);  // the db form is there already
-const WholeDbValue* WholeOf(const _FldS& field);               // or null
+// The same with its db form, for bytes from a document. False when they are no such value.
+bool LoadWhole(_FldS& field, std::span<const uint8_t> bytes);
+const WholeDbValue* WholeOf(const _FldS& field);  // or null
 void DropWhole(_FldS& field);
 
 inline void _FldS::ForgetLoaded() {
@@ -318,6 +311,17 @@ inline constexpr uint32_t kKeptInBuffer = 0x80000000;
 // Beside it: the field's RowMark.
 inline constexpr uint32_t kRowMarkInBuffer = 0x18000000;
 inline constexpr uint32_t kRowMarkShift = 27;
+// In that of a packed line or a stream: what the database holds follows it, of which the forms are only a
+// part.
+inline constexpr uint32_t kWholeFollows = 0x40000000;
+
+// A state as streams and XML hold it. Where they hold none, the value counts as entered.
+inline constexpr uint32_t kNoState = 0xFFFFFFFF;
+inline void TakeStoredState(_FldS& field, uint32_t state) {
+  constexpr uint32_t kNoneOfIt = kKeptInBuffer | kRowMarkInBuffer | kWholeFollows;
+  Apply(field, state == kNoState ? kEntered : Transition{~0u, state & ~kNoneOfIt});
+}
+
 // For lines of screen forms only: has the field keep a db form that these could not give back as if it had
 // been cut. It converts, and so may show a message.
 void KeepHiddenDbForm(_FldS& field);

@@ -2,15 +2,16 @@
 //
 //   u32 length, value | u32 length, db value | u32 state | u32 length, whole value
 //
-// The first two are there when they are asked for, the last one in buffers, behind a state with
-// kWholeFollows: what the database holds where the db form is only a part of it. Lengths count the units of
-// the slot: a text stands without its trailing blanks, packets and raw data stand whole. Nothing is aligned,
-// and nothing names a field.
+// The first two are there when they are asked for, the last one behind a state with kWholeFollows: what the
+// database holds where the forms before it are only a part of that. Lengths count the units of the slot: a
+// text stands without its trailing blanks, packets and raw data stand whole. Nothing is aligned, and nothing
+// names a field.
 //
 // A buffer with both forms tells in the state whether the field keeps the db form. Streams become files and
 // hold no such bit: there an unchanged value keeps the db form that it shows.
 #include <bit>
 
+#include "environment/streams/counted_bytes.h"
 #include "fields/definitions/group.h"
 #include "fields/values/value.h"
 #include "foundation/errors/internal_error.h"
@@ -22,8 +23,6 @@ static_assert(std::endian::native == std::endian::little, "numbers and texts are
 namespace {
 
 constexpr uint32_t kNotWritten = Place(Module::KXGrp, 40), kValueTooLong = Place(Module::KXGrp, 41);
-
-constexpr uint32_t kWholeFollows = kRestIsElsewhere;
 
 // A buffer with the operations of a stream. Without memory it only counts.
 struct BufferWriter {
@@ -102,9 +101,16 @@ ResultCode WriteBesideScreenForm(KXStream& stream, const _FldS& field, bool& say
   return WriteSlot(stream, db);
 }
 
-ResultCode WriteWhole(BufferWriter& writer, const WholeDbValue& whole) {
-  writer.WriteF(&whole.size, sizeof whole.size);
-  return writer.WriteF(whole.data(), whole.size);
+template <class Writer>
+ResultCode WriteWhole(Writer& writer, const WholeDbValue& whole) {
+  const ResultCode result = writer.WriteF(&whole.size, sizeof whole.size);
+  return result ? result : writer.WriteF(whole.data(), whole.size);
+}
+
+// Where states are not asked for, a value with such a rest counts as entered all the same.
+uint32_t StateInStream(const _FldS& field, bool states, bool has_rest) {
+  if (states) return field.state & ~kValProposed;
+  return has_rest ? (field.state & ~kEntered.removed) | kEntered.added : kNoState;
 }
 
 template <class Writer>
@@ -115,6 +121,7 @@ ResultCode WriteLine(const KXGrp& group, Writer& writer, bool values, bool db_va
     if (!values && db_values) result = CallOut(field, [&] { FldCnvValToDbValF(&field); });
     if (kInMemory && values && db_values && MayLoseItsMeaning(field))
       result = CallOut(field, [&] { KeepMeaning(field); });
+    if (!kInMemory && !db_values) result = CallOut(field, [&] { KeepHiddenDbForm(field); });
     if (!result && values) result = WriteSlot(writer, field.Value());
     bool db_form_says_all = false;
     if constexpr (!kInMemory) {
@@ -126,19 +133,18 @@ ResultCode WriteLine(const KXGrp& group, Writer& writer, bool values, bool db_va
     if (result) return result;
 
     uint32_t state = field.state;
-    const WholeDbValue* whole = kInMemory ? WholeOf(field) : nullptr;
+    const WholeDbValue* whole = WholeOf(field);
     if constexpr (kInMemory) {
       if (whole || (values && db_values && field.keeps_db_form)) state |= kKeptInBuffer;
-      if (whole) state |= kWholeFollows;
       state |= static_cast<uint32_t>(field.row_mark) << kRowMarkShift;
     } else {
-      result = CallOut(field, [&] { state = StateToStore(field, states, db_values); });
+      if (whole && whole->size == 0) return kOutOfMemory;  // it was lost for want of memory
+      state = StateInStream(field, states, whole);
       if (db_form_says_all) state |= kDbFormSaysAll;
     }
-    if (!result) result = writer.WriteF(&state, sizeof state);
-    if constexpr (kInMemory) {
-      if (!result && whole) result = WriteWhole(writer, *whole);
-    }
+    if (whole) state |= kWholeFollows;
+    result = writer.WriteF(&state, sizeof state);
+    if (!result && whole) result = WriteWhole(writer, *whole);
     if (result) return result;
   }
   return kSuccess;
@@ -232,9 +238,8 @@ uint32_t KXGrp::ReadFromBufU(const void* buffer, bool values, bool db_values, ui
     if (into_field && (values || db_values))
       field.row_mark = static_cast<RowMark>((state & kRowMarkInBuffer) >> kRowMarkShift);
     state &= ~(kWholeFollows | kKeptInBuffer | kRowMarkInBuffer);
-    if (into_field && is_cut && !db_values) ScreenToDb(FormatOf(field), field.Value(), field.DbValue());
     if (into_field && is_kept) KeepDbForm(field);
-    if (into_field && is_cut) KeepWhole(field, whole);
+    if (into_field && is_cut && (db_values || !LoadWhole(field, whole))) KeepWhole(field, whole);
     if (into_field) field.state = state;
     if (taken && states) states[index] = state;
     if (taken && with_events && AnnounceRead(field)) return 0;
@@ -266,20 +271,25 @@ ResultCode KXGrp::ReadFromStreamF(KXStream* stream, bool values, bool db_values,
                       Ending::kPadded);
     };
     uint32_t state;
+    std::vector<uint8_t> whole;
     Slot value = field.SameValue();
     if (!taken) value.width = INT32_MAX;  // passed over, however long
     ResultCode result = values ? read(value) : kSuccess;
     if (!result && db_values) result = read(field.DbValue());
     if (!result && db_values && !values && into_field) result = DeriveValue(field);
     if (!result) result = stream->ReadF(&state, sizeof state);
+    const bool is_cut = !result && state != kNoState && state & kWholeFollows;
+    if (is_cut) result = ReadCountedBytes(*stream, whole);
     if (!result && state != kNoState && state & kDbFormSaysAll) {
       state &= ~kDbFormSaysAll;
       if (into_field && values && db_values) ShowAsUnderThisLocale(field);
     }
-    if (!result && !into_field && state != kNoState) state &= ~kRestIsElsewhere;
     if (!result && taken) TakeStoredState(field, state);
-    if (!result && into_field && values && db_values && IsUnchanged(state) && ShowsDbForm(field))
+    if (!result && into_field && is_cut) {
+      result = LoadWhole(field, whole) ? kSuccess : kBadParameter;
+    } else if (!result && into_field && values && db_values && IsUnchanged(state) && ShowsDbForm(field)) {
       KeepDbForm(field);
+    }
     if (!result && taken && with_events) result = AnnounceRead(field);
     if (result) return result;
   }

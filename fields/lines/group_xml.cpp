@@ -1,7 +1,7 @@
 // The line that the fields of a group hold, as XML: one element for each field.
 //
 //   <F_PRICE FieldState="67">1234.5</F_PRICE>      in program form, so the same under every locale
-//   <F_RATE FieldNumber="0.125">0.13</F_RATE>      unchanged, and rounded by its field
+//   <F_RATE FieldStored="...">0.13</F_RATE>        with the packed value of its row, which says more
 //   <F_SENT>2019-12-25T08:30:00</F_SENT>           dates and times as XML writes them
 //   <F_LOGO>00FF10</F_LOGO>                        raw data, whole
 //   <F_NOTE xsi:nil="1"/>
@@ -10,6 +10,7 @@
 #include "foundation/errors/internal_error.h"
 #include "siblings/database.h"
 #include "siblings/xml.h"
+#include "zqkrnl/flddisp.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldspt.h"
 #include "zqkrnl/maskstr.h"
@@ -23,72 +24,66 @@ using Text = std::u16string_view;
 
 constexpr uint32_t kTextNotFreed = Place(Module::KXGrp, 42);
 constexpr const char16_t *kStateAttribute = u"FieldState", *kNilAttribute = u"nil",
-                         *kNumberAttribute = u"FieldNumber";
-constexpr uint32_t kMostExactNumber = 40;
+                         *kStoredAttribute = u"FieldStored";
 constexpr uint32_t kTextSize = kMostValueSize + 1, kLongestElementName = 110;
 
-// Whose screen form may lack the blanks in front or the case of its letters.
-bool IsRestyledText(const _FldS& field) {
-  return field.display_flags & (kDispJustification | kDispNameCase) && !field.Type().kinds &&
-         field.type != kFldFormattedString && field.db_size <= field.value_size;
+// The value that the row holds, packed, where the element's text alone would give another one; else empty.
+// Whoever sets a text gives it the case of a name, which a loaded one need not have.
+std::string StoredValueOf(const _FldS& field) {
+  if (const WholeDbValue* whole = WholeOf(field))
+    return {reinterpret_cast<const char*>(whole->data()), whole->size};
+  const bool is_told = !field.keeps_db_form || (!(field.display_flags & kDispNameCase) && SaysAll(field));
+  return is_told ? std::string() : siblings::PackDbForm(field.type, field.db_value, field.db_size);
 }
 
-std::string_view BytesOf(const WholeDbValue& whole) {
-  return {reinterpret_cast<const char*>(whole.data()), whole.size};
-}
-
-// Empty unless the screen form has rounded it.
-std::u16string ExactNumber(const _FldS& field) {
-  if (!field.Type().Is(kKindMasked) || !field.keeps_db_form || field.Value().IsBlank() || SaysAll(field))
-    return {};
-  const WholeDbValue* whole = WholeOf(field);
-  return whole ? siblings::NumberOfWhole(BytesOf(*whole), kMostExactNumber)
-               : std::u16string(TrimLeft(field.DbValue().Text()));
-}
-
-// ---- Writing
-
-// A screen form that is no value of its field leaves the element empty.
-bool WriteContent(XmlInterface& writer, _FldS& field) {
+// The element's text: empty for a screen form that is no value of its field. None without memory.
+std::optional<std::u16string> ContentOf(_FldS& field) {
+  if (IsBlankValue(field, field.Value())) return u"";
   if (field.type == kFldRaw) {
-    WorkText digits(2 * field.value_size);
+    std::u16string digits(2 * field.value_size, 0);
     StrCnvBinToXmlHexV(field.Value().Bytes().data(), field.value_size, digits.data());
-    return writer.WriteTextB({digits.data(), digits.length()});
+    return digits;
   }
   char16_t buffer[256];
   if (_DatePacketS packet; field.Type().db_content == Content::kPacket) {
     if (field.keeps_db_form) {  // the screen form may lack the seconds, or the century
       memcpy(&packet, field.db_value, sizeof packet);
     } else if (FldCnvValToDatePacketF(&field, &packet) != kSuccess) {
-      return true;
+      return u"";
     }
     DatCnvDatePacketToXmlDateV(&packet, field.type, buffer, std::size(buffer));
-    return writer.WriteTextB(TextOrEmpty(buffer));
+    return std::u16string(buffer);
   }
-  if (IsRestyledText(field) && field.keeps_db_form) return writer.WriteTextB(field.DbValue().Text());
   char16_t* text;
   bool must_free;
   if (FldCnvTxtToPrgValF(&field, field.value, buffer, std::size(buffer), &text, &must_free) != kSuccess)
-    return false;
-  const bool written = writer.WriteTextB(TextOrEmpty(text));
+    return {};
+  std::u16string content(TextOrEmpty(text));
   if (must_free) Expect(MemFreeF(text), kTextNotFreed);
-  return written;
+  return content;
 }
+
+// ---- Writing
 
 bool WriteElement(XmlInterface& writer, _FldS& field, const char16_t* name, bool with_state) {
   const FieldRef living(&field);
-  const uint32_t state = StateToStore(field, with_state, false);
+  if (const WholeDbValue* whole = WholeOf(field); whole && whole->size == 0)
+    return false;  // it was lost for want of memory
+  const std::string stored = StoredValueOf(field);
+  const std::optional<std::u16string> content = living ? ContentOf(field) : u"";
   if (!living) return true;
-  if (!writer.StartElemB(nullptr, name, nullptr)) return false;
-  if (state != kNoState && !writer.WriteAttrB(kStateAttribute, state)) return false;
-  if (const std::u16string number = ExactNumber(field);
-      !number.empty() && !writer.WriteAttrB(kNumberAttribute, number.c_str())) {
-    return false;
+  if (!content || !writer.StartElemB(nullptr, name, nullptr)) return false;
+  if (with_state && !writer.WriteAttrB(kStateAttribute, field.state & ~kValProposed)) return false;
+  if (!stored.empty()) {
+    WorkText digits(2 * stored.size());
+    StrCnvBinToXmlHexV(reinterpret_cast<const uint8_t*>(stored.data()), static_cast<uint32_t>(stored.size()),
+                       digits.data());
+    if (!writer.WriteAttrB(kStoredAttribute, Text(digits.data(), digits.length()))) return false;
   }
   const bool written =
       IsBlankValue(field, field.Value())
           ? writer.WriteAttrB(u"xsi", kNilAttribute, XmlInterface::kSchemaInstanceNamespace, u"1")
-          : WriteContent(writer, field);
+          : writer.WriteTextB(*content);
   return written && writer.EndElemB();
 }
 
@@ -122,8 +117,9 @@ class LineReader {
   void ReadInto(_FldS& field) {
     const FieldRef living(&field);
     if (field.Has(kAttrOutOfLine)) FldClearValF(&field);  // the clearing of the group has passed it over
-    if (living && !IsNil() && reader_.ReadTextB(text_.get(), field.type == kFldRaw ? size_ : kTextSize))
-      TakeText(field);
+    const bool has_text =
+        !IsNil() && reader_.ReadTextB(text_.get(), field.type == kFldRaw ? size_ : kTextSize);
+    if (living && !TakeStoredValue(field, has_text ? text_.get() : u"") && has_text) TakeText(field);
     uint32_t state = kNoState;
     reader_.ReadAttrB(kStateAttribute, &state);
     if (living) TakeStoredState(field, state);
@@ -146,6 +142,29 @@ class LineReader {
            (Text(nil) == u"1" || platform::EqualNoCase(nil, u"true"));
   }
 
+  // False when there is none, or somebody has given the element another text since.
+  bool TakeStoredValue(_FldS& field, Text content) {
+    std::u16string digits;
+    if (!reader_.ReadAttrB(kStoredAttribute, &digits)) return false;
+    std::vector<uint8_t> bytes(digits.size() / 2);
+    const auto length = static_cast<uint32_t>(digits.size());
+    if (StrCnvXmlHexToBinF(digits.c_str(), length, bytes.data()) != kSuccess || !LoadWhole(field, bytes))
+      return false;
+    const FieldRef living(&field);
+    ValueFormat format = FormatOf(field);
+    format.is_quiet = true;
+    DbToScreen(format, field.DbValue(), field.SameValue());
+    const bool is_meant = ContentOf(field) == content;
+    if (!living) return true;
+    if (!is_meant) {
+      PutClearedValue(field, field.NewValue());
+      return false;
+    }
+    FldDispValF(nullptr, &field);
+    if (living) AnnounceNewValue(field, kReasonCaller);
+    return true;
+  }
+
   // The element holds the db form, even where it looks like a screen form.
   void TakeFormattedString(_FldS& field) {
     const char16_t* mask = field.texts[kInputMaskText];
@@ -153,25 +172,7 @@ class LineReader {
     MaskCnvFmtStrToExtF(text_.get(), shown.data(), mask, shown.length(), false);
     StrTrimStrRightU(shown.data());
     MaskValidFmtStrF(mask, shown.data(), nullptr);  // for the case of its letters
-    const FieldRef living(&field);
     Check(FldSptSetPrgValueF(nullptr, &field, 0, shown.data(), true, kReasonCaller, true), u"set the value");
-    if (living && FormatOf(field).MovesPlaces() &&
-        TrimLeft(field.Value().Text()) == TrimLeft(shown.Text()))  // no handler has changed it
-      KeepFirstPlace(field, FirstPlace(shown.Text()));
-  }
-
-  void KeepExactNumber(_FldS& field) {
-    char16_t number[kMostExactNumber + 1];
-    if (!field.Type().Is(kKindMasked) || !reader_.ReadAttrB(kNumberAttribute, number, std::size(number)))
-      return;
-    const auto length = static_cast<uint32_t>(platform::wcslen(number));
-    const std::string whole = siblings::PackDbForm(field.type, number, length);
-    field.ForgetLoaded();
-    field.DbValue().Put(siblings::NumberOfWhole(whole, field.db_size));
-    if (!ShowsDbForm(field)) return;  // a handler has changed it
-    KeepDbForm(field);
-    if (length > field.db_size)
-      KeepWhole(field, {reinterpret_cast<const uint8_t*>(whole.data()), whole.size()});
   }
 
   void TakeText(_FldS& field) {
@@ -193,14 +194,6 @@ class LineReader {
     const FieldRef living(&field);
     const ResultCode result = FldSptSetPrgValueF(nullptr, &field, 0, text, true, kReasonCaller, false);
     if (!Check(result, u"set the value") && living) FldClearValF(&field);  // a part of a key is another key
-    if (result || !living) return;
-    KeepExactNumber(field);
-    if (!IsRestyledText(field)) return;
-    if (!platform::EqualNoCase(TrimLeft(field.Value().Text()), TrimLeft(TrimRight(Text(text))))) return;
-    field.ForgetLoaded();  // no handler has changed it
-    field.DbValue().Put(Text(text));
-    DbToScreen(FormatOf(field), field.DbValue(), field.SameValue());
-    KeepDbForm(field);
   }
 
   XmlInterface& reader_;

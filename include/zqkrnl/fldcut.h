@@ -1,9 +1,9 @@
 // Values that their field could not give back as they were fetched: texts and decimals beyond its size, the
 // time in a date's column, the day in a time's, an impossible date, blanks at the end, an empty text. The
 // field keeps what was fetched beside its db form, and lines take it along. A statement that binds the field
-// writes that back, until the field gets another value. Documents note that there is more, and no statement
-// binds it then. They may round an unchanged number: an INSERT takes it so, and an UPDATE leaves its column
-// alone. Lists that keep screen forms only hold what these do not show in the same way.
+// writes that back, until the field gets another value. Documents take it along, too.
+//
+// Lists and documents that keep screen forms only hold what these do not show in the same way.
 #pragma once
 
 #include "zqkrnl/fldtypes.h"

@@ -175,7 +175,7 @@ class SchemaWriter {
     RestrictToValuesOf(field);
     Close(2);
     OptionalAttribute(u"FieldState", u"xs:int");
-    if (field.Type().Is(kKindMasked)) OptionalAttribute(u"FieldNumber", u"xs:decimal");
+    OptionalAttribute(u"FieldStored", u"xs:hexBinary");
     Close(4);
   }
 

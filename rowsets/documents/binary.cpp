@@ -8,12 +8,14 @@
 //
 //   body of a record    changed since reset, state word, line
 //   body of a list      lines, current line, deleted lines, changed since reset, state word, each line,
-//                       each entry of the deleted-line list: its size and its compact line (fldline.h),
-//                       [the positions of the key fields that hold only a part of the value]
+//                       each entry of the deleted-line list: its size, its compact line (fldline.h),
+//                       [for each key field that holds only a part of its value: position, size, the whole]
 //   line                marker byte, [of a list: state], values (KXGrp::SaveToStreamF),
 //                       flag [for each slot: flag [body with children]]
+#include "environment/streams/counted_bytes.h"
 #include "rowsets/documents/documents.h"
 #include "rowsets/sql/statements.h"
+#include "siblings/database.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldline.h"
 #include "zqkrnl/kxstream.h"
@@ -114,25 +116,30 @@ class BinaryWriter : public Writer {
       void* entry;
       if (ResultCode result = siblings::DsetFindElemF(entries, index, 0, &entry, nullptr)) return result;
       const uint32_t size = siblings::DsetGetElemSizeU(entries, index);
-      const std::vector<uint32_t> cut_keys = CutKeysOf(list, index + 1);
-      Put(size + static_cast<uint32_t>(cut_keys.size() * sizeof(uint32_t)));
+      const std::span<const LineKey::Whole> wholes = WholesOfDeletedKey(list, index + 1);
+      uint32_t whole_size = 0;
+      for (const LineKey::Whole& whole : wholes) {
+        if (whole.bytes.empty()) return kOutOfMemory;  // it was lost for want of memory
+        whole_size += static_cast<uint32_t>(2 * sizeof(uint32_t) + whole.bytes.size());
+      }
+      Put(size + whole_size);
       PutBytes(entry, size);
-      for (uint32_t position : cut_keys) Put(position);
+      for (const LineKey::Whole& whole : wholes) {
+        Put(PositionOf(*list.group, whole.unique_id));
+        Put(static_cast<uint32_t>(whole.bytes.size()));
+        PutBytes(whole.bytes.data(), static_cast<uint32_t>(whole.bytes.size()));
+      }
     }
     return failure_;
   }
 
-  static std::vector<uint32_t> CutKeysOf(const _GrpInstS& list, uint32_t entry) {
-    const std::span<const LineKey::Whole> wholes = WholesOfDeletedKey(list, entry);
-    std::vector<uint32_t> positions;
-    if (wholes.empty()) return positions;
+  static uint32_t PositionOf(const KXGrp& group, uint32_t unique_id) {
     uint32_t position = 0;
-    for (const _FldS& field : FieldsOf(list.group)) {
-      if (std::ranges::count(wholes, field.unique_id, &LineKey::Whole::unique_id))
-        positions.push_back(position);
+    for (const _FldS& field : FieldsOf(&group)) {
+      if (field.unique_id == unique_id) break;
       ++position;
     }
-    return positions;
+    return position;
   }
 
   ResultCode EndInstance() override { return failure_; }
@@ -150,10 +157,8 @@ ResultCode Damaged(uint32_t number) {
 
 ResultCode EarlyEndAsDamage(ResultCode result) { return result == kNotFound ? kBadParameter : result; }
 
-// Whether it holds a count and a value for each field, then positions of key fields, and nothing else. What
-// these stand for is unknown here.
-bool IsDeletedLine(const KXGrp& group, std::span<const uint8_t> entry,
-                   std::vector<LineKey::Whole>& cut_keys) {
+// Whether it holds a count and a value for each field, then whole values of key fields, and nothing else.
+bool IsDeletedLine(const KXGrp& group, std::span<const uint8_t> entry, std::vector<LineKey::Whole>& wholes) {
   std::vector<const _FldS*> fields;
   for (const _FldS& field : FieldsOf(&group)) {
     fields.push_back(&field);
@@ -166,10 +171,15 @@ bool IsDeletedLine(const KXGrp& group, std::span<const uint8_t> entry,
     if (entry.size() < size) return false;
     entry = entry.subspan(size);
   }
-  for (uint32_t position; entry.size() >= sizeof position; entry = entry.subspan(sizeof position)) {
-    memcpy(&position, entry.data(), sizeof position);
-    if (position >= fields.size() || !fields[position]->Has(kAttrKey)) return false;
-    cut_keys.push_back({fields[position]->unique_id, {}});
+  for (uint32_t header[2]; entry.size() >= sizeof header;) {
+    memcpy(header, entry.data(), sizeof header);
+    const auto [position, size] = header;
+    entry = entry.subspan(sizeof header);
+    if (position >= fields.size() || !fields[position]->Has(kAttrKey) || size > entry.size()) return false;
+    const std::span<const uint8_t> whole = entry.first(size);
+    if (!siblings::IsPackedDbValue({reinterpret_cast<const char*>(whole.data()), size})) return false;
+    wholes.push_back({fields[position]->unique_id, {whole.begin(), whole.end()}});
+    entry = entry.subspan(size);
   }
   return entry.empty();
 }
@@ -286,7 +296,6 @@ class BinaryReader {
 
   // What follows the values of the current line. The line is saved also when that fails.
   ResultCode FinishLine(_GrpInstS& instance, bool with_children) {
-    rowsets::TakeFetchedRow(*instance.group);
     const InstanceRef living(instance);
     bool has_children;
     ResultCode result = GetFlag(has_children);
@@ -311,18 +320,13 @@ class BinaryReader {
 
   ResultCode ReadDeletedLines(_GrpInstS& list, uint32_t count) {
     std::vector<uint8_t> entry, line(FldComputeAllGrpFldValSizeU(list.GroupName()) + 1);
-    const size_t most = line.size() - 1 + 2 * sizeof(uint32_t) * list.group->GetNbOfFldU();
     for (; count > 0; --count) {
-      uint32_t size;
-      if (ResultCode result = Get(size)) return result;
-      if (size > most) return Damaged(size);
-      entry.resize(size);
-      if (ResultCode result = size ? stream_.ReadF(entry.data(), size) : kSuccess) return result;
-      std::vector<LineKey::Whole> cut_keys;
-      if (!IsDeletedLine(*list.group, entry, cut_keys)) return Damaged(size);
+      if (ResultCode result = ReadCountedBytes(stream_, entry)) return result;
+      std::vector<LineKey::Whole> wholes;
+      if (!IsDeletedLine(*list.group, entry, wholes)) return Damaged(static_cast<uint32_t>(entry.size()));
       FldGrpUnpackLineBufV(list.GroupName(), entry.data(), line.data());
       if (ResultCode result = GinstAddDelLineToListF(&list, line.data())) return result;
-      if (!cut_keys.empty()) list.deleted_wholes.push_back({list.deleted_lines, cut_keys});
+      if (!wholes.empty()) list.deleted_wholes.push_back({list.deleted_lines, wholes});
     }
     return kSuccess;
   }

@@ -263,9 +263,7 @@ class XmlReader {
     if (!result) result = held.Resume();
     if (result) return result;
     FldGrpCnvAllValToDbValF(instance.GroupName());  // the document does not hold the db forms
-    result = held.Resume();
-    if (!result) rowsets::TakeFetchedRow(*instance.group);
-    return result;
+    return held.Resume();
   }
 
   static ResultCode Validate(_GrpInstS& instance) {

@@ -65,7 +65,7 @@ class NarrowedNumber {
     ValueFormat format = FormatOf(field);
     format.is_quiet = true;
     const Slot db = db_value_.AsSlot();
-    if (part.state & (kKeptInBuffer | kRestIsElsewhere) && !part.db_value.empty()) {
+    if (part.state & (kKeptInBuffer | kWholeFollows) && !part.db_value.empty()) {
       db.Put(TextIn(part.db_value));
     } else if (ScreenToDb(format, SourceSlot(shown_.c_str()), db) != kSuccess) {
       return;
@@ -109,8 +109,7 @@ void PutField(std::vector<uint8_t>& line, PackedField part, const LineLayout::Fi
   if (form != LineForm::kCompact) PutCounted(line, part.value, field.value_bytes, field.value_unit);
   if (form != LineForm::kScreen) PutCounted(line, part.db_value, field.db_bytes, field.db_unit);
   if (form != LineForm::kCompact) PutNumber(line, part.state);
-  if (form != LineForm::kCompact && part.state & kRestIsElsewhere)
-    PutCounted(line, part.whole, UINT32_MAX, 1);
+  if (form != LineForm::kCompact && part.state & kWholeFollows) PutCounted(line, part.whole, UINT32_MAX, 1);
 }
 
 ResultCode RepackRemainingLines(DsetHandle set, Packing& packing, const KXGrp& group) {
@@ -218,7 +217,7 @@ void LineLayout::Split(const void* line, LineForm form, std::span<PackedField> p
     if (form != LineForm::kScreen) parts[i].db_value = TakeCounted(at, fields[i].db_unit);
     if (form == LineForm::kCompact) continue;
     parts[i].state = TakeNumber(at);
-    parts[i].whole = parts[i].state & kRestIsElsewhere ? TakeCounted(at, 1) : Bytes();
+    parts[i].whole = parts[i].state & kWholeFollows ? TakeCounted(at, 1) : Bytes();
   }
 }
 

@@ -109,7 +109,7 @@ FieldSet ValuesToSend(const _GrpInstS& instance) {
   FieldSet fields;
   for (const _FldS& field : FieldsOf(instance.group)) {
     const bool is_in_row = field.row_mark == RowMark::kInRow && !instance.distrusts_row_marks;
-    // A line that came with a document may know only the beginning of a value.
+    // For want of memory only the beginning of a value may be known.
     if (!is_in_row && !IsKnownInPart(field)) fields.push_back(&field);
   }
   return fields;

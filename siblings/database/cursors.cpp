@@ -585,12 +585,18 @@ std::string PackDbForm(uint32_t type, const void* db_value, uint32_t width) {
   return result == kSuccess && value.kind != DbValue::Kind::kNull ? PackValue(value) : std::string();
 }
 
-std::u16string NumberOfWhole(std::string_view whole, uint32_t width) {
-  std::u16string text(width + 1, u' ');
-  uint32_t length = 0;
-  const ResultCode result = WriteOutput(UnpackValue(whole), kFldDecimal, text.data(), width, length);
-  text.resize(result == kSuccess ? std::min(length, width) : 0);
-  return text;
+bool IsPackedDbValue(std::string_view packed) {
+  using Kind = DbValue::Kind;
+  if (packed.empty()) return false;
+  const auto kind = static_cast<Kind>(packed[0]);
+  if (kind == Kind::kNull) return packed.size() == 1;
+  if (kind == Kind::kInteger || kind == Kind::kReal) return packed.size() == 1 + sizeof(int64_t);
+  return kind == Kind::kText || kind == Kind::kBytes;
+}
+
+void UnpackDbForm(std::string_view packed, uint32_t type, void* db_value, uint32_t width) {
+  uint32_t length;
+  WriteOutput(UnpackValue(packed), type, db_value, width, length, true);
 }
 
 void KeepCutColumn(const _FVSqlS& cursor, size_t column, _FldS* field) {

@@ -308,6 +308,11 @@ class Reader final : public XmlInterface {
     const Document::Attribute* attribute = FindAttribute(TextOf(name));
     return attribute ? HandOut(document_.View(attribute->value), buffer, size) : Nothing(buffer, size);
   }
+  bool ReadAttrB(const char16_t* name, std::u16string* value) override {
+    const Document::Attribute* attribute = FindAttribute(TextOf(name));
+    if (attribute) *value = document_.View(attribute->value);
+    return attribute;
+  }
   bool ReadAttrB(const char16_t* name, uint32_t* value) override {
     const Document::Attribute* attribute = FindAttribute(TextOf(name));
     if (!attribute || !value) return false;

@@ -40,15 +40,15 @@ class CutValues : public WithTrees {
   std::vector<std::string> WordsOf(const std::string& table) {
     return Rows(("SELECT WORDS,DAY,SINCE FROM " + table).c_str());
   }
-  static _CardInstS* ThroughADocument(_CardInstS* order, bool with_states) {
+  static _CardInstS* ThroughADocument(_CardInstS* order, bool with_states, bool xml = true) {
     const uint32_t options = with_states ? kDocInstanceState | kDocLineStates | kDocValueStates : 0u;
     void* block;
     uint32_t size;
-    EXPECT_EQ(CardInstSaveToBufF(order, &block, false, false, true, true, nullptr, options, nullptr, nullptr,
+    EXPECT_EQ(CardInstSaveToBufF(order, &block, false, false, true, xml, nullptr, options, nullptr, nullptr,
                                  nullptr, &size),
               0u);
     _CardInstS* copy = CardInstCreateH(CardInstGetCardDefH(order));
-    EXPECT_EQ(CardInstReadFromBufF(copy, block, size, false, true, true, options, nullptr, nullptr, nullptr),
+    EXPECT_EQ(CardInstReadFromBufF(copy, block, size, false, true, xml, options, nullptr, nullptr, nullptr),
               0u);
     MemFreeF(block);
     return copy;
@@ -191,7 +191,7 @@ TEST_P(CutKeys, AreReplacedByTheVisiblePartWhenThatIsTyped) {
   EXPECT_THAT(Codes(), ElementsAre("short|1|b", "short or not|1|c"));
 }
 
-TEST_P(CutKeys, OfDeletedLinesAreRefusedBehindADocument) {
+TEST_P(CutKeys, OfDeletedLinesComeWholeThroughADocument) {
   _GrpInstS* list = ReadCodes();
   Delete(list, 3);
   const uint32_t options = kDocInstanceState | kDocLineStates | kDocValueStates;
@@ -205,28 +205,27 @@ TEST_P(CutKeys, OfDeletedLinesAreRefusedBehindADocument) {
     EXPECT_EQ(GinstReadGInstFromBufF(copy, block, size, false, true, xml, options, nullptr, nullptr, nullptr),
               kSuccess);
     MemFreeF(block);
-    EXPECT_EQ(Save(copy), kValueTruncated);
-    EXPECT_THAT(Codes(), ElementsAre("short|1|a", "short and long|1|b", "short or not|1|c"));
+    EXPECT_EQ(Save(copy), kSuccess);
+    EXPECT_THAT(Codes(), ElementsAre("short|1|a", "short and long|1|b"));
+    ASSERT_EQ(Run(u"INSERT INTO CODES VALUES('short or not',1,'c')"), kSuccess);
   }
 }
 
-// There only their beginning is known.
-TEST_ON_BOTH(CutValues, AreLeftAloneOrRefusedBehindADocument) {
-  for (bool with_states : {true, false}) {
-    _CardInstS* copy = ThroughADocument(ReadOrder(u"1"), with_states);
-    if (with_states) {
-      Edit(LinesOf(copy), 1, u"quill");
-      ASSERT_EQ(CardInstUpdateCardToDbF(copy, false), kSuccess);
-      EXPECT_THAT(Rows("SELECT ITEM,WORDS FROM LINES WHERE ORDNO=1 ORDER BY POS"),
-                  ElementsAre("quill|a pen, blue", "ink|a pen, red"));
+TEST_ON_BOTH(CutValues, GoWholeThroughDocuments) {
+  uint32_t number = 10;
+  for (bool xml : {true, false}) {
+    for (bool with_states : {true, false}) {
+      SCOPED_TRACE(xml * 2 + with_states);
+      _CardInstS* copy = ThroughADocument(ReadOrder(u"1"), with_states, xml);
+      ASSERT_EQ(GinstSelGInstF(CardInstGetRootGInstH(copy)), kSuccess);
+      const std::string key = std::to_string(++number);
+      Type(u"ORD", u"NO", platform::Utf16(key).c_str());
+      ASSERT_EQ(CardInstInsertCardToDbF(copy, true), kSuccess);
+      EXPECT_THAT(WordsOf("ORDERS WHERE ORDNO=" + key), ElementsAre(kWhole));
+      EXPECT_THAT(WordsOf("NOTES WHERE ORDNO=" + key), Each(kWhole));
+      EXPECT_THAT(Rows(("SELECT WORDS FROM LINES WHERE ORDNO=" + key + " ORDER BY POS").c_str()),
+                  ElementsAre("a pen, blue", "a pen, red"));
     }
-    const std::vector<std::string> before = Rows("SELECT * FROM ORDERS");
-    ASSERT_EQ(GinstSelGInstF(CardInstGetRootGInstH(copy)), kSuccess);
-    Type(u"ORD", u"NO", u"9");
-    EXPECT_EQ(CardInstInsertCardToDbF(copy, true), kValueTruncated);
-    ASSERT_FALSE(siblings::DbTest().shown.empty());
-    EXPECT_THAT(platform::Utf8(siblings::DbTest().shown.back().text), HasSubstr("WORDS is known"));
-    EXPECT_EQ(Rows("SELECT * FROM ORDERS"), before);
   }
 }
 
@@ -289,9 +288,12 @@ TEST_F(CutValues, WhatAFieldDoesNotShowStaysInItsRowBehindADocument) {
 }
 
 // The document of a record holds no states: all columns are written.
-TEST_F(CutValues, OfNumbersGoThroughTheDocumentOfARecord) {
-  ASSERT_EQ(Run(u"ALTER TABLE ORDERS ADD RATE NUMERIC") | Run(u"UPDATE ORDERS SET RATE=-123.45678901"),
-            kSuccess);
+TEST_F(CutValues, AreThoseThatFieldsShowInAnotherWayBehindADocument) {
+  ASSERT_EQ(siblings::DbRunScript(kPath,
+                                  "ALTER TABLE ORDERS ADD RATE NUMERIC; ALTER TABLE ORDERS ADD CODE "
+                                  "VARCHAR(9); ALTER TABLE ORDERS ADD PART VARCHAR(9); UPDATE ORDERS "
+                                  "SET RATE=-123.45678901,CODE='007',PART='RED'"),
+            u"");
   AddField({.group = u"ORD",
             .name = u"RATE",
             .type = kFldDecimal,
@@ -300,13 +302,26 @@ TEST_F(CutValues, OfNumbersGoThroughTheDocumentOfARecord) {
             .position = 14,
             .table = u"ORDERS",
             .display_mask = u"####.#"});
+  AddField(
+      {.group = u"ORD", .name = u"CODE", .type = kFldDecimal, .size = 9, .position = 15, .table = u"ORDERS"});
+  AddField({.group = u"ORD",
+            .name = u"PART",
+            .type = kFldFormattedString,
+            .size = 9,
+            .position = 16,
+            .table = u"ORDERS",
+            .display_flags = kDispNameCase,
+            .input_mask = u"???_-###"});
   ASSERT_EQ(CardDefBuildSqlCmdF(card_, false), kSuccess);
-  _CardInstS* copy = ThroughADocument(ReadOrder(u"1"), true);
-  ASSERT_EQ(GinstSelGInstF(CardInstGetRootGInstH(copy)), kSuccess);
-  EXPECT_EQ(Value(u"ORD", u"RATE"), "-123.5");
-  Type(u"ORD", u"NAME", u"Eve");
-  ASSERT_EQ(CardInstUpdateCardToDbF(copy, false), kSuccess);
-  EXPECT_THAT(Rows("SELECT NAME,RATE FROM ORDERS WHERE ORDNO=1"), ElementsAre("Eve|-123.45678901"));
+  for (bool xml : {true, false}) {
+    _CardInstS* copy = ThroughADocument(ReadOrder(u"1"), true, xml);
+    ASSERT_EQ(GinstSelGInstF(CardInstGetRootGInstH(copy)), kSuccess);
+    EXPECT_EQ(Value(u"ORD", u"RATE"), "-123.5");
+    Type(u"ORD", u"NAME", xml ? u"Eve" : u"Ada");
+    ASSERT_EQ(CardInstUpdateCardToDbF(copy, false), kSuccess);
+    EXPECT_THAT(Rows("SELECT NAME,RATE,CODE,PART FROM ORDERS WHERE ORDNO=1"),
+                ElementsAre(std::string(xml ? "Eve" : "Ada") + "|-123.45678901|007|RED"));
+  }
 }
 
 TEST_F(CutValues, AreAlsoThoseThatTheirFieldsWouldWriteInAnotherWay) {
