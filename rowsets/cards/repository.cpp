@@ -108,7 +108,7 @@ _CardGrpS* FindFather(const _CardDefS& card, uint32_t id) {
   for (_CardGrpS& card_group : TreeOf(card.root)) {
     if (card_group.repository_id == id) return &card_group;
   }
-  ReportAndBreak(kNotFound, kNoFather);
+  ReportAndBreak(kNotFound, kNoFather, u"Card=%s FATHERCARDGRPID=%u", {card.name, id});
   return nullptr;
 }
 
