@@ -142,15 +142,21 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
     if (write(line, &answer, 1) != 1) std::_Exit(1);
   }
 
+  // Another user's deed may lock the file.
+  static Texts Patiently(const std::function<Texts()>& look) {
+    Texts rows;
+    do rows = look();
+    while (rows == Texts{"database is locked"});
+    return rows;
+  }
   static Texts Stored(const Table& table, const string& condition = {}) {
-    return Rows((SelectionOf(table) + condition).c_str());
+    return Patiently([&] { return Rows((SelectionOf(table) + condition).c_str()); });
   }
   // For a user with his own work, which may still wait for its commit.
   Texts Meant(const Table& table, const string& condition = {}) {
     const string selection = "SELECT * FROM " + string(table.name) + condition;
     const string query = pending_ ? "BEGIN;" + pending_() + selection + ";ROLLBACK" : selection;
-    Texts rows = siblings::DbLookFromOutside(kMeant, query.c_str());
-    return rows == Texts{"database is locked"} ? Meant(table, condition) : rows;  // by another user's deed
+    return Patiently([&] { return siblings::DbLookFromOutside(kMeant, query.c_str()); });
   }
 
   void WriteMeantTables() {
@@ -215,6 +221,7 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
     for (char turn; read(line, &turn, 1) == 1;) {
       if (turn == 'e') return GoHome();
       Act();
+      if (is_free_ && pending_) driver::AdvanceClock(1000);  // others wait for it
       Settle();
       const Texts boxes = Boxes();
       Expect(boxes.empty(), "He didn't expect this: " + testing::PrintToString(boxes));
@@ -231,7 +238,7 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
     RegisterScripts();
     Note("starts " + platform::Utf8(program_->name));
     Expect(LogIn(program_->name, Me().login) == kSuccess, "He cannot start.");
-    CurrentProgram()->commit_delay = is_free_ ? 0 : OneOf({0, 4});
+    CurrentProgram()->commit_delay = OneOf({0, 4});
     PrgProcessActionL(MacroFindMacroByNameU(u"OPENING"), 0);
     Look();
   }
@@ -401,14 +408,15 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
     }
     return record;
   }
-  // A text that he has typed tells which one it is.
+  // A text that he has typed tells which one it is: somebody else may have copied it since.
   string KeyOf(const Record& record) {
     for (size_t i = 0; i < record.head.now.size(); ++i) {
       const Column& column = program_->record.columns[i];
       if (column.kind != kText && column.kind != kMemo) continue;
       const Texts found =
-          Stored(program_->record, " WHERE " + string(column.name) + "=" + Quoted(record.head.now[i]));
-      Expect(found.size() == 1, "What was reported as saved isn't there.");
+          Stored(program_->record, " WHERE " + string(column.name) + "=" + Quoted(record.head.now[i]) +
+                                       " ORDER BY " + program_->record.columns[0].name);
+      Expect(found.size() == 1 || (is_free_ && !found.empty()), "What was reported as saved isn't there.");
       return Split(found[0])[0];
     }
     return {};
@@ -460,13 +468,14 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
                               siblings::kFormCheckLeftField);
   }
   void Type(const Table& table, const Column& column, const string& text) {
-    Note("types " + text + " into " + column.name);
+    Note(text.empty() ? string("empties ") + column.name : "types " + text + " into " + column.name);
     platform::MoveClock(1100);  // else a letter in a choice would go on from his last one
     GoTo(table, column);
     if (column.kind == kMemo) {  // it selects nothing by itself
       Press(platform::VK_HOME, {platform::VK_CONTROL});
       Press(platform::VK_END, {platform::VK_CONTROL, platform::VK_SHIFT});
     }
+    if (text.empty()) driver::PressKey(platform::VK_DELETE);
     driver::TypeText(platform::Utf16(text));
     PrgMsgLoopB(false, false);
   }
@@ -487,7 +496,9 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
         typed = value.substr(0, 4) + "/" + value.substr(4, 2) + "/" + value.substr(6);
       }
       if (column.kind == kText || column.kind == kMemo)
-        typed = value = Me().name[0] + std::to_string(++texts_);
+        typed = value = column.IsOptional() && !record_.is_new && Below(8) == 0
+                            ? ""
+                            : Me().name[0] + std::to_string(++texts_);
       if (column.kind == kChoice) typed = value = column.choices[Below(column.choices.size())];
       if (value != row.now[index] && (row.read.empty() || value != row.read[index])) return value;
     }
@@ -532,12 +543,15 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
 
   bool Browse() {
     const uint32_t position = SboxGetCurPosUl(), count = SboxGetNbOfCardIdUl();
-    const bool forward = Below(3);
-    if (forward ? position >= count : position <= 1) return false;
-    const uint32_t row = forward ? position + 1 : position - 1;
+    const uint32_t row = OneOf({position + 1, position + 1, position - 1, 1 + Below(count)});
+    if (row == position || row < 1 || row > count) return false;
     const string next = GetValue(u"$LST", program_->record.columns[0].field, row);
-    Note((forward ? "goes on to " : "goes back to ") + next);
-    if (!Leave([&] { Press(forward ? platform::VK_NEXT : platform::VK_PRIOR, {platform::VK_CONTROL}); }))
+    Note("goes to " + next);
+    if (!Leave([&] {
+          if (row == position + 1) return Press(platform::VK_NEXT, {platform::VK_CONTROL});
+          if (row == position - 1) return Press(platform::VK_PRIOR, {platform::VK_CONTROL});
+          PrgProcessActionL(kActSelectRow, int64_t{row} << 16);
+        }))
       return true;
     Look();
     const bool is_there = !Meant(program_->record, KeyCondition(program_->record, {next})).empty();
@@ -564,6 +578,20 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
       return true;
     }
     return false;
+  }
+
+  // The second column of each table is required.
+  bool ForgetRequired() {
+    const Row& row = record_.head;
+    if (!record_.IsShown() || record_.is_new || !IsMine(1) || row.now[1] != row.read[1]) return false;
+    const Column& column = program_->record.columns[1];
+    Type(program_->record, column, "");
+    Press('S', {platform::VK_CONTROL});
+    Boxes();  // or the status bar tells him
+    Expect(PrgChkIfAnyChgF(nullptr, 0) != 0, "It was saved.");
+    GoTo(program_->record, column);
+    PrgProcessActionL(kActRestoreField, 0);
+    return true;
   }
 
   bool Save() {
@@ -627,7 +655,9 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
     Row* row = AnyLine(line);
     if (!row) return false;
     Note("goes to line " + row->now[1]);
-    FillLine(*row, 2 + Below(program_->lines.columns.size() - 2));
+    // The name of a contact is its key.
+    const size_t first = program_->lines.columns[1].IsTyped() && !is_free_ ? 1 : 2;
+    FillLine(*row, first + Below(program_->lines.columns.size() - first));
     return true;
   }
   bool DeleteLine() {
@@ -836,7 +866,7 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
     driver::SetModalHook([](auto&) { driver::QueueSteps({driver::step::Press(platform::IDOK)}); });
     const bool goes_on = Leave([&] { Press('P', {platform::VK_CONTROL}); });
     driver::SetModalHook({});
-    if (goes_on && answer_ == kAnswerYes) return StayWithSaved();
+    if (goes_on && answer_ == kAnswerYes) StayWithSaved();
     if (goes_on && !IsSame(Shown(), record_)) Look();
     return true;
   }
@@ -906,27 +936,29 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
 };
 
 const std::vector<Office::Deed> Office::kDeeds = {
-    {10, &Office::Search},       // leaves the record; what is typed to search is no data
-    {2, &Office::Select},        // leaves it, too
-    {15, &Office::Browse},       // leaves it for the one before or behind it
-    {20, &Office::ChangeField},  // one column of the record
-    {3, &Office::Restore},       // it is as it was
-    {10, &Office::ChangeLine},   // one of a line
-    {5, &Office::AddLine},      {5, &Office::DeleteLine},
-    {10, &Office::Save},       // puts all that into the tables, and nothing else
-    {5, &Office::Begin},       // leaves the record, and fills an empty form
-    {8, &Office::Insert},      // a new record; or a second one like that on the screen
-    {5, &Office::Delete},      // the record with its lines
-    {8, &Office::Undo},        // the latest of these is as if it had not been
-    {5, &Office::Wait},        // until it is committed
-    {3, &Office::ChangeMany},  // one column of a fifth of all records
-    {1, &Office::DeleteMany},  // some of another fifth
-    {1, &Office::Print},       // may leave the record
-    {2, &Office::Report},      // nothing
-    {2, &Office::ToggleList},  // nothing either
-    {3, &Office::Restart},     // leaves the record
-    {2, &Office::LogOff},      // leaves it, too
-    {1, &Office::LosePower},   // undoes the latest change
+    {10, &Office::Search},         // leaves the record; what is typed to search is no data
+    {2, &Office::Select},          // leaves it, too
+    {15, &Office::Browse},         // leaves it for another of those found
+    {20, &Office::ChangeField},    // one column of the record
+    {3, &Office::Restore},         // which is as it was
+    {1, &Office::ForgetRequired},  // nothing: it cannot be saved
+    {10, &Office::ChangeLine},     // one column of a line
+    {5, &Office::AddLine},         // one line
+    {5, &Office::DeleteLine},      // and one less
+    {10, &Office::Save},           // puts all that into the tables, and nothing else
+    {5, &Office::Begin},           // leaves the record, and fills an empty form
+    {8, &Office::Insert},          // a new record; or a second one like that on the screen
+    {5, &Office::Delete},          // the record with its lines
+    {8, &Office::Undo},            // the latest of these is as if it had not been
+    {5, &Office::Wait},            // until it is committed
+    {3, &Office::ChangeMany},      // one column of a fifth of all records
+    {1, &Office::DeleteMany},      // some of another fifth
+    {1, &Office::Print},           // may leave the record
+    {2, &Office::Report},          // nothing
+    {2, &Office::ToggleList},      // nothing either
+    {3, &Office::Restart},         // leaves the record
+    {2, &Office::LogOff},          // leaves it, too
+    {1, &Office::LosePower},       // undoes what isn't committed
 };
 
 TEST_P(Office, LosesNothing) { SpendDay(); }

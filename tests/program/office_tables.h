@@ -21,6 +21,7 @@ struct Column {
   uint32_t limit = 0;  // of the numbers that are typed
   std::string_view choices = {};
 
+  bool IsOptional() const { return (kind == kText && string("NAME") != name) || kind == kMemo; }
   bool IsNumber() const { return kind == kNumber || kind == kReference; }
   // Others are numbered by the program or the database.
   bool IsTyped() const { return field && (limit > 0 || (kind != kNumber && kind != kMoney)); }
