@@ -257,9 +257,7 @@ void LetGoOfOutsiders(_FldS& field) {
 
 std::atomic<uint64_t> field_departures{0};
 
-_FldS* FieldRef::LookUp() const {
-  return IsField(field_) && field_->unique_id == unique_id_ ? field_ : nullptr;
-}
+_FldS* FieldRef::LookUp() const { return field_.Get(); }
 
 _FldTaskS* FieldTask() { return tasks.Current(); }
 

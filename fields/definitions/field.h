@@ -147,23 +147,21 @@ inline bool IsField(const void* handle) { return HasTag<_FldS, uint16_t>(handle,
 // Moves whenever fields go, in any data instance. While it stands, a field that was alive still is.
 extern __attribute__((visibility("hidden"))) std::atomic<uint64_t> field_departures;
 
-// A pointer that is kept: it knows when its field is gone, also when another one has taken the address.
+// A Ref that is quick: as long as no field has gone, it answers without a look at its own.
 class FieldRef {
  public:
   FieldRef() = default;
-  explicit FieldRef(_FldS* living_or_null)
-      : field_(living_or_null), unique_id_(living_or_null ? living_or_null->unique_id : 0) {}
+  explicit FieldRef(_FldS* living_or_null) : field_(living_or_null) {}
   _FldS* Get() const {
-    return departures_ == field_departures.load(std::memory_order_relaxed) ? field_ : LookUp();
+    return departures_ == field_departures.load(std::memory_order_relaxed) ? field_.Unchecked() : LookUp();
   }
   explicit operator bool() const { return Get(); }
-  bool Is(const _FldS& living) const { return field_ == &living && unique_id_ == living.unique_id; }
+  bool Is(const _FldS& living) const { return field_.Is(living); }
 
  private:
   _FldS* LookUp() const;
 
-  _FldS* field_ = nullptr;
-  uint32_t unique_id_ = 0;
+  Ref<_FldS> field_;
   uint64_t departures_ = field_departures.load(std::memory_order_relaxed);
 };
 

@@ -27,8 +27,32 @@ __attribute__((no_sanitize("address", "thread", "vptr"))) bool HasTag(const void
 // and a constant `kTag`.
 template <class Record>
 Record* LiveOrNull(void* handle) {
-  return HasTag<Record>(handle, &Record::tag, Record::kTag) ? static_cast<Record*>(handle) : nullptr;
+  using Tag = std::remove_const_t<decltype(Record::kTag)>;
+  return HasTag<Record, Tag>(handle, &Record::tag, Record::kTag) ? static_cast<Record*>(handle) : nullptr;
 }
+
+// A pointer that is kept: it knows when its record is gone, also when another one has taken the address. A
+// `Record` then also has a `unique_id`.
+template <class Record>
+class Ref {
+ public:
+  Ref() = default;
+  explicit Ref(Record* living_or_null)
+      : record_(living_or_null), unique_id_(living_or_null ? living_or_null->unique_id : 0) {}
+  explicit Ref(Record& living) : Ref(&living) {}
+  Record* Get() const {
+    Record* record = record_ ? LiveOrNull<Record>(record_) : nullptr;
+    return record && record->unique_id == unique_id_ ? record : nullptr;
+  }
+  Record* Unchecked() const { return record_; }  // it may be gone
+  explicit operator bool() const { return Get(); }
+  ResultCode Check() const { return Get() ? kSuccess : kBadHandle; }
+  bool Is(const Record& living) const { return record_ == &living && unique_id_ == living.unique_id; }
+
+ private:
+  Record* record_ = nullptr;
+  uint64_t unique_id_ = 0;
+};
 
 // Memory for the objects of the exported classes, on a heap that knows which ones are alive. Any thread may
 // make and delete them.

@@ -149,23 +149,7 @@ inline uint64_t CurrentBookmark(const _GrpInstS& instance) {  // 0 for line 0 an
 
 inline bool IsInstance(const void* handle) { return HasTag(handle, &_GrpInstS::tag, _GrpInstS::kTag); }
 
-// A pointer that is kept: it knows when its instance is gone, also when another one has taken the address.
-class InstanceRef {
- public:
-  InstanceRef() = default;
-  explicit InstanceRef(_GrpInstS* living_or_null)
-      : instance_(living_or_null), unique_id_(living_or_null ? living_or_null->unique_id : 0) {}
-  explicit InstanceRef(_GrpInstS& living) : InstanceRef(&living) {}
-  _GrpInstS* Get() const {
-    return instance_ && IsInstance(instance_) && instance_->unique_id == unique_id_ ? instance_ : nullptr;
-  }
-  explicit operator bool() const { return Get(); }
-  ResultCode Check() const { return Get() ? kSuccess : kBadHandle; }
-
- private:
-  _GrpInstS* instance_ = nullptr;
-  uint64_t unique_id_ = 0;
-};
+using InstanceRef = Ref<_GrpInstS>;
 
 // ---- The instances of a data instance
 

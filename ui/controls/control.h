@@ -96,7 +96,7 @@ struct Links {
 struct _CtlS : controls::Head {
   static constexpr uint16_t kTag = 261;
 
-  uint64_t serial;
+  uint64_t unique_id;
   uint64_t arrival;  // in the order of definitions: decides between equal ones
   controls::Links<_CtlS> in_module;
   _CtlS* next_of_field;
@@ -135,7 +135,7 @@ struct _GCtlInstS {
 
   uint16_t tag;
   uint32_t mode;
-  uint64_t serial;
+  uint64_t unique_id;
   siblings::Form* form;
   platform::Handle form_window;
   _VsScrnS* screen;  // or null
@@ -155,7 +155,7 @@ struct _CtlInstS {
   bool is_hosted;  // it has no window then, and stands in no field's chain
   bool is_checked;
   bool is_giving;  // what the user does in it is on its way to the field
-  uint64_t serial;
+  uint64_t unique_id;
   _CtlS* control;
   _GCtlInstS* set;
   controls::Links<_CtlInstS> in_set;
@@ -209,7 +209,7 @@ Record* NewRecord() {
   if (!memory) return nullptr;
   auto* record = new (memory) Record();
   record->tag = Record::kTag;
-  record->serial = NewSerial();
+  record->unique_id = NewSerial();
   return record;
 }
 template <class Record>
@@ -217,25 +217,6 @@ void FreeRecord(Record& record) {
   record.tag = kDeadTag;
   MemFreeF(&record);
 }
-
-// A pointer that knows when its record is gone, also when another one has taken the address.
-template <class Record>
-class Ref {
- public:
-  explicit Ref(Record* living_or_null)
-      : record_(living_or_null), serial_(living_or_null ? living_or_null->serial : 0) {}
-  Record* Get() const {
-    return record_ && HasTag<Record, uint16_t>(record_, &Record::tag, Record::kTag) &&
-                   record_->serial == serial_
-               ? record_
-               : nullptr;
-  }
-  explicit operator bool() const { return Get(); }
-
- private:
-  Record* record_;
-  uint64_t serial_;
-};
 
 // Visits those that still live when their turn comes. A visit that answers a code other than 0 ends the walk.
 template <class Record, class Visit>

@@ -374,7 +374,7 @@ ResultCode controls::MakeDefinition(const Draft& draft, _CtlS** made) {
 
   Complete(*control, &draft.font, &draft.colors);
   if (control->id == kCtlHiddenId && control->field) control->stored_style &= ~WS_VISIBLE;
-  control->arrival = control->serial;
+  control->arrival = control->unique_id;
   task->definitions.insert(control);
   ListAppendItemV(module_controls, control);
   EnterChain(*control);

@@ -141,9 +141,7 @@ ResultCode CtlValidCtlNameF(KXGrp* group, const char16_t* text) {
 
 // ---- Reading
 
-_CtlS* CtlValidHndH(void* control) {
-  return HasTag<_CtlS, uint16_t>(control, &_CtlS::tag, _CtlS::kTag) ? static_cast<_CtlS*>(control) : nullptr;
-}
+_CtlS* CtlValidHndH(void* control) { return LiveOrNull<_CtlS>(control); }
 
 uint32_t CtlGetCtlTypeE(_CtlS* control) { return MemberOf(control, &_CtlS::type); }
 KXGrp* CtlGetGrpH(_CtlS* control) { return MemberOf(control, &_CtlS::group); }
