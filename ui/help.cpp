@@ -140,7 +140,7 @@ std::u16string BoundText(const char16_t* label, const Bcd* bound) {
 
 void AddDefinition(HelpPage& page, _FldS& field) {
   std::u16string type = TypeName(field.type);
-  if (field.type >= kFldNumber && field.type <= kFldCurrency)
+  if (field.Type().Is(kKindMasked))
     type += BoundText(u" Min: ", field.minimum) + BoundText(u" Max: ", field.maximum);
   page.definition = {
       {kHelpName, Trimmed(field.GroupName()) + u'.' + Trimmed(field.name)},

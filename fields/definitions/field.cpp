@@ -178,7 +178,7 @@ ResultCode Make(FieldDefinition definition, _FldS** made) {
   if (made) *made = nullptr;
   _FldTaskS* task = tasks.Current();
   _ListHeaderS* module_fields = ModGetListHeaderPt(definition.module, kModuleFields);
-  if (definition.type < kFldNumber || definition.type > kFldDateTime) {
+  if (!IsFieldType(definition.type)) {
     Normalize(definition.name);
     ReportAndBreak(kUnknownType, u"Type=%u   Field='%s'", {definition.type, +definition.name});
   }

@@ -3,8 +3,8 @@
 
 #include <array>
 
+#include "siblings/value_class.h"
 #include "zqkrnl/ctl.h"
-#include "zqkrnl/fldtypes.h"
 
 // What a buffer holds. Texts count 16-bit units, the other two bytes.
 enum class Content : uint8_t { kText, kPacket, kBytes };
@@ -28,11 +28,12 @@ enum class Stepping : uint8_t { kNone, kDecimal, kCounter };
 enum TypeKind : uint8_t {
   kKindMasked = 1,    // a number shown through the display mask
   kKindNumber = 2,    // in program form
-  kKindDbNumber = 4,  // in db form
+  kKindDbNumber = 4,  // in db form: siblings::ClassOf
   kKindChoice = 8,
   kKindMultiple = 16,
   kKindDate = 32,
   kKindTime = 64,
+  kKindUnnamed = 128,  // no script makes it, and nothing sorts or shows it
 };
 
 struct FieldType {
@@ -51,11 +52,10 @@ struct FieldType {
 
 inline constexpr auto kFieldTypes = [] {
   using enum Content;
-  constexpr uint8_t kAmount = kKindMasked | kKindNumber | kKindDbNumber,
-                    kSeveral = kKindChoice | kKindMultiple;
+  constexpr uint8_t kAmount = kKindMasked | kKindNumber, kSeveral = kKindChoice | kKindMultiple;
   constexpr uint32_t kCalendar = 1 << kCtlDateEdit, kRadios = 1 << kCtlRadioButtons,
                      kChecks = 1 << kCtlCheckBoxes, kTicks = kChecks | 1 << kCtlMultipleChoice;
-  std::array<FieldType, kFldDateTime + 1> row;
+  std::array<FieldType, siblings::kLastFieldType + 1> row;
   row.fill({kText, 0, Typing::kAny, Stepping::kCounter});
   row[kFldNumber] = row[kFldPercentage] = {kText, kAmount, Typing::kInteger, Stepping::kDecimal};
   row[kFldDecimal] = row[kFldDecimalPercentage] =
@@ -63,19 +63,23 @@ inline constexpr auto kFieldTypes = [] {
   row[kFldDate] = {kPacket, kKindDate, Typing::kDate, Stepping::kNone, 10, kCalendar};
   row[kFldTime] = {kPacket, kKindTime, Typing::kTime, Stepping::kNone, 2, kCalendar};
   row[kFldDateTime] = {kPacket, kKindDate | kKindTime, Typing::kDateTime, Stepping::kNone, 13, kCalendar};
-  row[kFldNumericChoice] = {kText, kKindChoice | kKindDbNumber, Typing::kAny, Stepping::kNone, 0, kRadios};
+  row[kFldNumericChoice] = {kText, kKindChoice, Typing::kAny, Stepping::kNone, 0, kRadios};
   row[kFldAlphanumericChoice] = {kText, kKindChoice, Typing::kAny, Stepping::kCounter, 0, kRadios};
-  row[kFldLogical] = {
-      kText, kKindChoice | kKindDbNumber, Typing::kAny, Stepping::kNone, 0, kRadios | kChecks};
+  row[kFldLogical] = {kText, kKindChoice, Typing::kAny, Stepping::kNone, 0, kRadios | kChecks};
   row[kFldMultipleChoice] = {kText, kSeveral, Typing::kAny, Stepping::kCounter, 0, kTicks};
-  row[kFldNumericMultipleChoice] = {
-      kText, kSeveral | kKindNumber | kKindDbNumber, Typing::kAny, Stepping::kCounter, 0, kTicks};
+  row[kFldNumericMultipleChoice] = {kText, kSeveral | kKindNumber, Typing::kAny, Stepping::kCounter, 0,
+                                    kTicks};
   row[kFldUpperAlphanumeric] = {kText, 0, Typing::kUpperCase, Stepping::kCounter};
   row[kFldFormattedString] = {kText, 0, Typing::kByMask, Stepping::kCounter, 0, 1 << kCtlFormattedEdit};
   row[kFldHexadecimal] = {kText, 0, Typing::kHexadecimal, Stepping::kNone};
   row[kFldRaw] = {kBytes, 0, Typing::kAny, Stepping::kNone};
+  row[kFldText12].kinds = row[kFldText15].kinds = kKindUnnamed;
+  for (uint32_t type = 0; type < row.size(); ++type)
+    if (siblings::ClassOf(type) == siblings::ValueClass::kNumber) row[type].kinds |= kKindDbNumber;
   return row;
 }();
+
+constexpr bool IsFieldType(uint32_t type) { return type >= kFldNumber && type < kFieldTypes.size(); }
 
 // A number that is no type counts as plain text.
 constexpr const FieldType& TypeOf(uint32_t type) { return kFieldTypes[type < kFieldTypes.size() ? type : 0]; }

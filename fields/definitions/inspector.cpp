@@ -24,9 +24,7 @@ std::u16string InterfaceText(uint32_t number) {
 
 std::u16string TrueOrFalse(bool answer) { return InterfaceText(answer ? kTextTrue : kTextFalse); }
 
-bool CanBeShown(const _FldS& field) {
-  return field.type != kFldText12 && field.type != kFldText15 && field.type != kFldRaw;
-}
+bool CanBeShown(const _FldS& field) { return !field.Type().Is(kKindUnnamed) && field.type != kFldRaw; }
 
 // Of a text: what the screen form would be stored as.
 std::u16string DbValueText(const _FldS& field) {
@@ -49,9 +47,7 @@ std::u16string Describe(uint32_t property, _FldS& field) {
     case kFldPropFullName:
       return std::u16string(field.GroupName()) + u'.' + field.name;
     case kFldPropTypeName:
-      return field.type >= kFldNumber && field.type <= kFldDateTime
-                 ? InterfaceText(kTextBeforeTypeNames + field.type)
-                 : kUnknown;
+      return IsFieldType(field.type) ? InterfaceText(kTextBeforeTypeNames + field.type) : kUnknown;
     case kFldPropValue:
       return CanBeShown(field) ? Discreetly(field, field.Value().Text()) : kRawData;
     case kFldPropDbValue:

@@ -119,7 +119,7 @@ void TellOfInvalidField(_GrpInstS* instance, const FieldRef& field, uint32_t mad
 }
 
 bool MayScriptMake(uint32_t type, uint32_t attributes) {
-  if (type < kFldNumber || type > kFldDateTime || type == kFldText12 || type == kFldText15) return false;
+  if (!IsFieldType(type) || TypeOf(type).Is(kKindUnnamed)) return false;
   if (attributes & kAttrChoicesOnce && attributes & kAttrChoicesEachTime) return false;
   return !(attributes & kAttrKey && attributes & (kAttrNotInMainTable | kAttrOutOfLine));
 }

@@ -58,7 +58,7 @@ EditorKind KindOf(const _FldS& field) {
   if (type.Is(kKindDate)) return {kDefaultDateDialog, type.Is(kKindTime) ? 0 : kFirstDateUnit};
   if (type.Is(kKindTime)) return {kDefaultTimeDialog, kFirstTimeUnit};
   if (type.Is(kKindDbNumber) || field.type == kFldHexadecimal) return {kDefaultNumberDialog, 0};
-  const bool is_free_text = field.type == kFldText12 || field.type == kFldText15 || field.type == kFldMemo;
+  const bool is_free_text = type.Is(kKindUnnamed) || field.type == kFldMemo;
   return {kDefaultTextDialog, is_free_text ? 0 : kFirstTextUnit};
 }
 

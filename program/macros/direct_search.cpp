@@ -20,14 +20,12 @@
 
 namespace {
 
-constexpr uint32_t kDateClass = 2;  // of DbTypeClassU
-
 // A wrong date, time or choice has no db form, nor has a text in the field of a number. Numbers out of a new
 // value's range may be sought.
 ResultCode MakeDbForm(const FieldRef& field) {
   if (!field) return kBadHandle;
   const bool is_number = FldIsNumTypeB(field.Get());
-  if (is_number || FldIsChoiceTypeB(field.Get()) || DbTypeClassU(FldGetTypeU(field.Get())) == kDateClass) {
+  if (is_number || FldIsChoiceTypeB(field.Get()) || field.Get()->Type().Is(kKindDate | kKindTime)) {
     const ResultCode result = FldCheckCurValF(nullptr, nullptr, field.Get());
     if (result == kInvalidCharacter || (result != kSuccess && !is_number)) {
       if (field) SbarDispFldErrByNoF(result, field.Get());
@@ -47,13 +45,12 @@ std::u16string ConditionOn(_FldS* field) {
   char16_t* value = nullptr;
   FldGetAttachedColPhysNameF(field, &column);
   FldGetDbValF(field, &value);
-  const uint32_t type = FldGetTypeU(field);
-  const bool is_text = DbTypeClassU(type) != kDateClass && type != kFldRaw;
+  const bool is_text = field->Type().db_content == Content::kText;
   const bool is_pattern =
       is_text && platform::TextOrEmpty(value).find_first_of(u"%_") != std::u16string::npos;
   const std::u16string place =
       (search::TableOf(field) + u".").append(platform::TrimRight(platform::TextOrEmpty(column)));
-  if (type == kFldDate) return u"(" + place + u" = :1 OR " + place + u" > :1 AND " + place + u" < :2)";
+  if (field->type == kFldDate) return u"(" + place + u" = :1 OR " + place + u" > :1 AND " + place + u" < :2)";
   return place + (is_pattern ? u" LIKE :1" : u" = :1");
 }
 

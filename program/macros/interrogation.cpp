@@ -21,6 +21,7 @@
 #include "resources/messages.h"
 #include "resources/sql_macros.h"
 #include "siblings/database.h"
+#include "siblings/value_class.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/dat.h"
 #include "zqkrnl/err.h"
@@ -299,7 +300,7 @@ ResultCode Deliver(_MacroIntS& query, const char16_t* statement, const char16_t*
 
 ResultCode AddColumn(_MacroIntS& query, const char16_t* name, uint32_t type, uint32_t size) {
   _MacroIntColS& column = query.columns.emplace_back(_MacroIntColS{.name = name});
-  column.is_moment = type == kFldDate || type == kFldTime || type == kFldDateTime;
+  column.is_moment = siblings::ClassOf(type) == siblings::ValueClass::kMoment;
   column.width = column.is_moment   ? kMomentWidth
                  : type == kFldMemo ? kMostColumnWidth
                                     : std::min(size, kMostColumnWidth);

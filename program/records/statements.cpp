@@ -14,7 +14,6 @@ namespace records {
 namespace {
 
 constexpr uint32_t kRowIdNotConverted = Place(Module::CARDMAIN, 20);
-constexpr uint32_t kNumberClass = 1, kDateClass = 2;
 
 // How a key is compared, so that an empty value finds NULL.
 enum class Comparison { kPlain, kSubstitute, kIndicator };
@@ -26,9 +25,8 @@ Comparison ComparisonOf(_FldS& field) {
 }
 
 const char16_t* SubstituteOf(const _FldS& field) {
-  const uint32_t value_class = DbTypeClassU(field.type);
-  if (value_class == kNumberClass) return u",0)";
-  return value_class == kDateClass ? u",'01-JAN-80')" : u",' ')";
+  if (field.Type().Is(kKindDbNumber)) return u",0)";
+  return field.Type().db_content == Content::kPacket ? u",'01-JAN-80')" : u",' ')";
 }
 
 ResultCode BindValue(_FVSqlS* cursor, const _FldS& field, const Slot& db_form) {

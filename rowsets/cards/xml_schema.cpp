@@ -189,41 +189,29 @@ class SchemaWriter {
 
   // Like the functions below, it leaves the restriction open.
   void RestrictToValuesOf(_FldS& field) {
+    const FieldType& type = field.Type();
     const uint32_t size = FldGetMaxValSizeU(&field);
-    switch (field.type) {
-      case kFldNumber:
-      case kFldPercentage:
-        return size <= kMostDigitsOfInt ? OpenRestriction(u"xs:int") : RestrictToDecimals(size, 0);
-      case kFldDecimal:
-      case kFldDecimalPercentage:
-      case kFldCurrency:
-        return RestrictToDecimals(size, FldGetValMaxNbOfDecU(&field));
-      case kFldDate:
-        return RestrictToDates(u"xs:date", u"");
-      case kFldDateTime:
-        return RestrictToDates(u"xs:dateTime", u"T00:00:00");
-      case kFldTime:
-        return OpenRestriction(u"xs:time");
-      case kFldNumericChoice:
-      case kFldAlphanumericChoice:
-        return RestrictToChoices(field);
-      case kFldLogical:
-        return OpenRestriction(std::ranges::all_of(ChoiceValuesOf(field), IsBoolean) ? u"xs:boolean"
-                                                                                     : u"xs:int");
-      case kFldNumericMultipleChoice:
-        return OpenRestriction(u"xs:unsignedInt");
-      case kFldMultipleChoice:
-        OpenRestriction(u"xs:string");
-        return Facet(u"maxLength", std::max(size, FldGetDbValSizeU(&field)));
-      case kFldAlphanumeric:
-      case kFldUpperAlphanumeric:
-      case kFldFormattedString:
-      case kFldHexadecimal:
-      case kFldMemo:
-        return RestrictToLengths(u"xs:string", field);
-      case kFldRaw:
-        return RestrictToLengths(u"xs:hexBinary", field);
+    if (type.Is(kKindMasked)) {
+      if (type.typing == Typing::kDecimal) return RestrictToDecimals(size, FldGetValMaxNbOfDecU(&field));
+      return size <= kMostDigitsOfInt ? OpenRestriction(u"xs:int") : RestrictToDecimals(size, 0);
     }
+    if (type.Is(kKindDate)) {
+      return type.Is(kKindTime) ? RestrictToDates(u"xs:dateTime", u"T00:00:00")
+                                : RestrictToDates(u"xs:date", u"");
+    }
+    if (type.Is(kKindTime)) return OpenRestriction(u"xs:time");
+    if (field.type == kFldLogical) {
+      const bool is_boolean = std::ranges::all_of(ChoiceValuesOf(field), IsBoolean);
+      return OpenRestriction(is_boolean ? u"xs:boolean" : u"xs:int");
+    }
+    if (type.Is(kKindMultiple)) {
+      if (type.Is(kKindDbNumber)) return OpenRestriction(u"xs:unsignedInt");
+      OpenRestriction(u"xs:string");
+      return Facet(u"maxLength", std::max(size, FldGetDbValSizeU(&field)));
+    }
+    if (type.Is(kKindChoice)) return RestrictToChoices(field);
+    if (!type.Is(kKindUnnamed))
+      return RestrictToLengths(type.db_content == Content::kBytes ? u"xs:hexBinary" : u"xs:string", field);
     has_unknown_type_ = true;
     OpenRestriction(u"xs:string");
   }

@@ -22,7 +22,7 @@ KeyKind KindOf(const _FldS& field) {
   if (field.Type().Is(kKindMasked) || field.type == kFldLogical) return KeyKind::kNumber;
   if (field.Type().Is(kKindDate | kKindTime)) return KeyKind::kMoment;
   if (field.type == kFldRaw) return KeyKind::kNone;
-  if (field.type != kFldText12 && field.type != kFldText15) return KeyKind::kText;
+  if (!field.Type().Is(kKindUnnamed)) return KeyKind::kText;
   ReportAndBreak(kTypeWithoutOrder, u"%d", {field.type});
   return KeyKind::kNone;
 }

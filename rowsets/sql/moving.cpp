@@ -18,7 +18,6 @@ namespace rowsets {
 namespace {
 
 constexpr uint32_t kMostFreeKeysTried = 1000;
-constexpr uint32_t kClassNumber = 1, kClassText = 3;  // of DbTypeClassU
 constexpr char16_t kFirstFreeLetter = u'~', kLastFreeLetter = u'!';
 
 std::u16string Numbered(char16_t letter, size_t number) {
@@ -44,11 +43,11 @@ bool IsMovable(const Write& write) {
 
 // Of a key that no row has, the n-th to try. False when there is none.
 bool PutFreeValue(const _FldS& field, uint32_t n, uint32_t lines, std::vector<uint8_t>& slot) {
-  const uint32_t value_class = DbTypeClassU(field.type);
   std::u16string text;
-  if (value_class == kClassNumber) {
+  if (field.Type().Is(kKindDbNumber)) {
     text = platform::Utf16(std::to_string(lines + 1 + n));
-  } else if (value_class == kClassText && n <= uint32_t{kFirstFreeLetter} - kLastFreeLetter) {
+  } else if (field.Type().db_content != Content::kPacket &&
+             n <= uint32_t{kFirstFreeLetter} - kLastFreeLetter) {
     text = static_cast<char16_t>(kFirstFreeLetter - n);
   }
   if (text.empty() || text.size() * sizeof(char16_t) > slot.size()) return false;

@@ -10,6 +10,7 @@
 #include "platform/code_page.h"
 #include "platform/text.h"
 #include "siblings/database/sql_text.h"
+#include "siblings/value_class.h"
 #include "zqkrnl/db.h"
 #include "zqkrnl/fld.h"
 #include "zqkrnl/strpad.h"
@@ -45,30 +46,6 @@ bool CopyEightAscii(const char16_t* from, char* to) {
   auto bytes = __builtin_convertvector(units, Bytes);
   std::memcpy(to, &bytes, sizeof bytes);
   return true;
-}
-
-// ---- Field types
-
-enum class TypeClass : uint8_t { kNumber = 1, kDate = 2, kText = 3 };
-
-TypeClass ClassOf(uint32_t type) {
-  switch (type) {
-    case kFldNumber:
-    case kFldDecimal:
-    case kFldPercentage:
-    case kFldDecimalPercentage:
-    case kFldCurrency:
-    case kFldNumericChoice:
-    case kFldLogical:
-    case kFldNumericMultipleChoice:
-      return TypeClass::kNumber;
-    case kFldDate:
-    case kFldTime:
-    case kFldDateTime:
-      return TypeClass::kDate;
-    default:
-      return TypeClass::kText;
-  }
 }
 
 // ---- Numbers
@@ -458,7 +435,7 @@ ResultCode ReadInput(uint32_t type, const void* buffer, uint32_t length, std::st
     if (length > 0) value = DbValue::Bytes({static_cast<const char*>(buffer), length});
     return kSuccess;
   }
-  if (ClassOf(type) == TypeClass::kDate) {
+  if (ClassOf(type) == ValueClass::kMoment) {
     _DatePacketS packet;
     std::memcpy(&packet, buffer, sizeof packet);
     if (IsBlankPacket(packet)) return kSuccess;
@@ -471,7 +448,7 @@ ResultCode ReadInput(uint32_t type, const void* buffer, uint32_t length, std::st
   size_t size = length == 0 ? platform::wcslen(characters) : platform::wcsnlen(characters, length);
   std::u16string_view text(characters, StrPadFastGetSizeU(characters, static_cast<uint32_t>(size)));
   if (text.empty()) return kSuccess;
-  bool is_number = ClassOf(type) == TypeClass::kNumber;
+  bool is_number = ClassOf(type) == ValueClass::kNumber;
   if (is_number && ReadShortNumber(text, value)) return kSuccess;
   PutUtf8(text, storage);
   if (!is_number) {
@@ -494,8 +471,8 @@ DbValue ReadExactText(std::u16string_view text, std::string& storage) {
 
 ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32_t width, uint32_t& length,
                        bool stays_whole) {
-  const TypeClass type_class = ClassOf(type);
-  if (type_class == TypeClass::kDate) {
+  const ValueClass type_class = ClassOf(type);
+  if (type_class == ValueClass::kMoment) {
     length = WriteDate(value, type, buffer);
     return kSuccess;
   }
@@ -509,7 +486,7 @@ ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32
   }
   auto text = static_cast<char16_t*>(buffer);
   if (is_number) return WriteNumber(NumberText(value), text, width, length, stays_whole);
-  if (type_class == TypeClass::kNumber && !value.bytes.empty()) {
+  if (type_class == ValueClass::kNumber && !value.bytes.empty()) {
     std::string number = NumberText(value);
     if (!number.empty()) return WriteNumber(number, text, width, length, stays_whole);
   }
@@ -520,7 +497,7 @@ ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32
 bool ComesBack(const DbValue& value, uint32_t type, const void* buffer, uint32_t width) {
   if (value.kind == Kind::kNull) return type != kFldRaw;  // where it would be zeros
   const std::string_view bytes = value.bytes;
-  const bool goes_into_text = ClassOf(type) == TypeClass::kText && type != kFldRaw;
+  const bool goes_into_text = ClassOf(type) == ValueClass::kText && type != kFldRaw;
   const bool is_text = value.kind == Kind::kText && goes_into_text;
   if (is_text && !bytes.empty() && bytes.size() <= width && bytes.back() != ' ') return true;  // most texts
 
@@ -575,7 +552,7 @@ DbValue UnpackValue(std::string_view packed) {
 ResultCode WriteExactOutput(const DbValue& value, uint32_t type, void* buffer, uint32_t width,
                             uint32_t& length) {
   const bool is_number = value.kind == Kind::kInteger || value.kind == Kind::kReal;
-  if (ClassOf(type) == TypeClass::kDate) {
+  if (ClassOf(type) == ValueClass::kMoment) {
     length = WriteDate(value, type, buffer);
     _DatePacketS packet;
     std::memcpy(&packet, buffer, sizeof packet);
@@ -583,7 +560,7 @@ ResultCode WriteExactOutput(const DbValue& value, uint32_t type, void* buffer, u
       length = width + 1;
     return kSuccess;
   }
-  const bool wants_number = ClassOf(type) == TypeClass::kNumber;
+  const bool wants_number = ClassOf(type) == ValueClass::kNumber;
   std::string number =
       is_number || (wants_number && !value.bytes.empty()) ? NumberText(value) : std::string();
   if (number.size() > width || (is_number && number.empty())) return kSqlFetchError;
@@ -672,8 +649,8 @@ ColumnShape ShapeOfColumn(std::string_view declared_type, std::u16string_view ex
 }  // namespace siblings
 
 uint32_t DbTypeStoreU(uint32_t type) {
-  if (type < kFldNumber || type > kFldDateTime) return 0;
-  return siblings::ClassOf(type) == siblings::TypeClass::kDate ? 2 : 1;
+  if (type < kFldNumber || type > siblings::kLastFieldType) return 0;
+  return siblings::ClassOf(type) == siblings::ValueClass::kMoment ? 2 : 1;
 }
 
 uint32_t DbTypeClassU(uint32_t type) { return static_cast<uint32_t>(siblings::ClassOf(type)); }

@@ -61,9 +61,8 @@ void TakeNumbers(Head& control, const _CtlInfoS& info) {
 }
 
 uint32_t DateStyleOf(const _FldS& field) {
-  if (field.type == kFldDate) return kFmtWithDate;
-  if (field.type == kFldTime) return kFmtWithTime;
-  return field.type == kFldDateTime ? kFmtWithDate | kFmtWithTime : 0;
+  const uint32_t date = field.Type().Is(kKindDate) ? uint32_t{kFmtWithDate} : 0;
+  return field.Type().Is(kKindTime) ? date | kFmtWithTime : date;
 }
 
 uint32_t DateOrderStyle() {

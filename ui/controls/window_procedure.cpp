@@ -120,10 +120,6 @@ bool TakeMove(const _CtlInstS& instance, uint32_t code) {
   return true;
 }
 
-bool HasDecimals(const _FldS& field) {
-  return field.type == kFldDecimal || field.type == kFldDecimalPercentage || field.type == kFldCurrency;
-}
-
 // A character that goes on may be another one than was typed.
 bool TakeCharacter(_CtlInstS& instance, uint64_t& wparam) {
   constexpr char16_t kDelete = 127;
@@ -137,7 +133,7 @@ bool TakeCharacter(_CtlInstS& instance, uint64_t& wparam) {
   const _CtlS& control = *instance.control;
   if (!control.field || control.type == kCtlListBox || control.Is(kChoiceMember)) return false;
   if (character < kBlank || character == kDelete) return false;
-  if (character == u'.' && GetKeyState(VK_DECIMAL) < 0 && HasDecimals(*control.field) &&
+  if (character == u'.' && GetKeyState(VK_DECIMAL) < 0 && control.field->Type().typing == Typing::kDecimal &&
       !Expect(EnvGetEntryValF(nullptr, kEnvDecimalSeparator, &character), kNoSeparator))
     return true;
   const Ref living(&instance);

@@ -286,8 +286,7 @@ class Editor {
   }
 
   char16_t WithLocalPoint(char16_t character) const {
-    const bool has_decimals =
-        field_.type == kFldDecimal || field_.type == kFldDecimalPercentage || field_.type == kFldCurrency;
+    const bool has_decimals = field_.Type().typing == Typing::kDecimal;
     if (character != u'.' || !has_decimals || GetKeyState(VK_DECIMAL) >= 0) return character;
     return CurrentSettings().decimal_separator;
   }
