@@ -38,7 +38,6 @@ enum class Operation {
   kStartPage,
   kEndPage,
   kEndDocument,
-  kThemeBorderSize,
   kSpooler,       // writing the document; "disk full" is told apart
   kCreateWindow,  // by class
   kCreateDialog,  // by caption

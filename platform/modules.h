@@ -73,10 +73,8 @@ void UnregisterLibrary(const char16_t* path);
 bool IsLibraryRegistered(std::u16string_view path);
 void RegisterVersion(const char16_t* path, std::vector<std::pair<std::u16string, std::u16string>> values);
 
-// For tests.
-// Loads, look-ups and frees are noted in order, such as "load uxtheme.dll", until null is given.
-void LogModuleCalls(std::vector<std::u16string>* log);
-// What EnumProcessModules answers; an empty list makes it fail, none brings the host's modules back.
+// For tests: what EnumProcessModules answers; an empty list makes it fail, none brings the host's modules
+// back.
 void SetProcessModules(std::optional<std::vector<Handle>> modules);
 
 }  // namespace platform

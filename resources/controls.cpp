@@ -10,9 +10,6 @@ constexpr auto kTexts = InFiveSlots({
      u"pour ce champ.",
      u"PThe number of choices for the field '%S' (!group! '%S') doesn't match\nthe number of controls "
      u"defined for this field."},
-    {kMessageNothingSelectable,
-     u"PAucun champ sélectionnable dans le !group! courant. Le focus est forcé sur le champ courant.",
-     u"PNo fields selectable in the current !group!. The focus is forced to the current field."},
     {kMessageNotCreated, u"DIncapable de créer le contrôle ActiveX de classe '%s' dans le !group! '%s'.",
      u"DUnable to create the ActiveX with the class '%s' in the !group! '%s'."},
     {kMessageComponentNotListed,

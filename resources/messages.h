@@ -46,7 +46,6 @@ enum Message : uint32_t {
   kMessageNoConnection = 133,
   kMessageNoLoginRight = 140,
   kMessageNoRunRight = 143,
-  kMessageNothingSelectable = 149,
   kMessageAtomDefinedTwice = 165,
   kMessageNoAction = 166,
   kMessageNoFather = 167,

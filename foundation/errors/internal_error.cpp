@@ -98,19 +98,19 @@ void ReportAndBreak(uint32_t place, const char16_t* format, FormatArguments argu
   if (ReportInternalError(place, format, arguments)) platform::DebugBreak();
 }
 
-void ReportAndBreak(ResultCode result, uint32_t place, const char16_t* format, FormatArguments arguments) {
-  // A full disk, a lock or a lost server is no error of the program.
-  if (result == kSqlExecuteError || result == kSqlFetchError) return TellThatDatabaseFailed();
-  ReportAndBreak(place, format, arguments);
-}
-
-void TellThatDatabaseFailed() {
+static void TellThatDatabaseFailed() {
   constexpr TwoLanguages kText = {
       u"La base de données n'a pas pu répondre, et ce que vous avez demandé n'est pas fait en entier. "
       u"Réessayez dans un instant.",
       u"The database could not answer, and what you asked for is not done, or only in part. "
       u"Try again in a moment."};
   ShowText(kText.Now(), nullptr, kIconExclamation, {});
+}
+
+void ReportAndBreak(ResultCode result, uint32_t place, const char16_t* format, FormatArguments arguments) {
+  // A full disk, a lock or a lost server is no error of the program.
+  if (result == kSqlExecuteError || result == kSqlFetchError) return TellThatDatabaseFailed();
+  ReportAndBreak(place, format, arguments);
 }
 
 void EndProcess() {

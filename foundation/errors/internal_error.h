@@ -11,7 +11,6 @@ void ReportAndBreak(ResultCode result, uint32_t place, const char16_t* format, F
 inline void ReportAndBreak(ResultCode result, uint32_t place, const char16_t* format = u"%d") {
   ReportAndBreak(result, place, format, {result});
 }
-void TellThatDatabaseFailed();
 // The same with a detail of its own. The format is the kernel's text, never data.
 void ReportAndBreak(uint32_t place, const char16_t* format, FormatArguments arguments);
 // A caller left out an argument.

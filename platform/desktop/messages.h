@@ -44,7 +44,7 @@ inline constexpr uint32_t WM_MOUSEFIRST = 512, WM_MOUSEMOVE = 512, WM_LBUTTONDOW
                           WM_MBUTTONDBLCLK = 521, WM_MOUSEWHEEL = 522, WM_MOUSELAST = 522;
 
 inline constexpr uint32_t WM_CUT = 768, WM_COPY = 769, WM_PASTE = 770, WM_CLEAR = 771, WM_UNDO = 772,
-                          WM_THEMECHANGED = 794, WM_USER = 1024;
+                          WM_USER = 1024;
 
 inline constexpr uint64_t WA_INACTIVE = 0, WA_ACTIVE = 1, WA_CLICKACTIVE = 2;  // of WM_ACTIVATE
 inline constexpr uint64_t ICON_SMALL = 0, ICON_BIG = 1;                        // of WM_GETICON, WM_SETICON
