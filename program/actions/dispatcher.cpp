@@ -1,83 +1,18 @@
-// From an action's id to its handler, and the handlers that only pass it on.
-#include "environment/windows/wait_cursor.h"
-#include "fields/definitions/field.h"
+// From an action's id to its handler; chained programs and macro-commands, which have none of their own.
 #include "platform/desktop/desktop.h"
 #include "program/actions/handlers.h"
-#include "program/actions/record_checks.h"
+#include "program/actions/standard_actions.h"
 #include "program/runtime/chaining.h"
 #include "program/runtime/transactions.h"
-#include "siblings/forms.h"
 #include "zqkrnl/act.h"
 #include "zqkrnl/fldmemo.h"
-#include "zqkrnl/fldprop.h"
-#include "zqkrnl/fldval.h"
-#include "zqkrnl/ginstline.h"
-#include "zqkrnl/hlp.h"
 #include "zqkrnl/macro.h"
 #include "zqkrnl/mbox.h"
 #include "zqkrnl/menu.h"
 #include "zqkrnl/prgstart.h"
-#include "zqkrnl/sbox.h"
 
 namespace actions {
 namespace {
-
-void RunHelpAction(uint32_t id) {
-  StartRepositoryTransaction();
-  if (id == kActSystemHelp) HlpOpenSysDlgV();
-  if (id == kActProgramHelp) HlpDispPrgHlpF(nullptr, nullptr);
-  if (id == kActFieldHelp) HlpOpenFldDlgV();
-  if (id == kActProcedureHelp) HlpOpenProcDlgV();
-}
-
-// What was sought is no change of the record, whatever came of it. In an empty form it stays to be corrected.
-void SettleSoughtText(_FldS& field, const std::u16string& sought) {
-  const FieldRef living(&field);
-  siblings::Form* form = FormOf(field);
-  if (FldIsValChgB(&field)) TakeOutOfRecord(field);  // it could not be searched by
-  if (Program().record_is_missing) {
-    _GrpInstS* lines = form == Program().record_form ? nullptr : siblings::FormGetGInstH(form);
-    if (lines && siblings::FormAppendLineF(form) != kSuccess) return;
-    if (living) FldChgRawValF(nullptr, &field, sought.c_str(), false, kReasonNone);
-    if (lines) GinstSetLineEmptyF(lines, true);  // it is no new line of a record
-    if (living) siblings::FormMakeFldCurF(form, &field, 0, siblings::kFormSelectAll, 0);
-  }
-  if (living) siblings::FormDispFldF(form, &field);
-}
-
-void SearchByCurrentField() {
-  const FieldRef field(siblings::FormCurFldH(siblings::FormWithFocusH()));
-  if (!field) return ShowFailure(u"$SNE");
-  if (PrgChkBeforeCardChgF(field.Get()) != kSuccess || !field) return;
-  const std::u16string sought(field.Get()->type == kFldRaw ? u"" : field.Get()->Value().Text());
-  MacroExecDirectSearchV(field.Get());
-  if (field) SettleSoughtText(*field.Get(), sought);
-}
-
-void RunSearchAction(uint32_t id) {
-  if (id == kActCreateSimpleSearch) MacroOpenSMacroCreationDlgV(kMacroSimpleSelection);
-  if (id == kActCreateComplexSearch) MacroOpenCMacroCreationDlgV(kMacroSelection);
-  if (id == kActDirectSearch) SearchByCurrentField();
-  if (id == kActRemoveSearchMacro) RemoveMacros(kMacroMenuOfSelections);
-}
-
-void SelectRow(uint32_t row) {
-  const WaitCursor wait;
-  const ResultCode result = SboxSelLineF(row);
-  if (result == kSuccess || result == kProgrammerRefused || result == ~ResultCode{0}) return;
-  ShowFailure(result == kNotFound ? u"$RNF" : u"$ENF");
-}
-
-void RunSelectionAction(uint32_t id, int64_t argument) {
-  const uint32_t count = SboxGetNbOfCardIdUl();
-  const uint32_t current = SboxGetCurPosUl();
-  if (id == kActGoToRow) SboxGoToLineDlgV();
-  if (id == kActFirstRow && count > 0) SelectRow(1);
-  if (id == kActLastRow && count > 0) SelectRow(count);
-  if (id == kActPreviousRow && current > 1) SelectRow(current - 1);
-  if (id == kActNextRow && current < count) SelectRow(current + 1);
-  if (id == kActSelectRow) SelectRow(static_cast<uint16_t>(argument >> 16));
-}
 
 void RunChainEntry(uint32_t id) {
   const _ActionS* action = ActFindActionByIdH(0, id);
@@ -121,78 +56,18 @@ void RunMacro(uint32_t id) {
   }
 }
 
-enum class Handler {
-  kNone,
-  kAbout,
-  kHelp,
-  kRecord,
-  kField,
-  kSearch,
-  kSelection,
-  kQuery,
-  kSettings,
-  kChain,
-  kMacro
-};
-
-Handler HandlerOf(uint32_t id) {
-  using enum Handler;
-  static constexpr struct {
-    uint32_t first, last;
-    Handler handler;
-  } kRoutes[] = {
-      {kActAbout, kActAbout, kAbout},
-      {kActSystemHelp, kActProcedureHelp, kHelp},
-      {kActInsertRecord, kActUndoRecord, kRecord},
-      {kActCreateUpdateMacro, kActCreateInsertMacro, kRecord},
-      {kActRemoveRecordMacro, kActRemoveRecordMacro, kRecord},
-      {kActQuit, kActQuit, kRecord},
-      {kActClearField, kActOpenMemo, kField},
-      {kActCopy, kActPaste, kField},
-      {kActClearForm, kActDefaultForm, kField},
-      {kActDeleteLine, kActInsertLine, kField},
-      {kActNewRecord, kActNewRecord, kField},
-      {kActCreateSimpleSearch, kActDirectSearch, kSearch},
-      {kActRemoveSearchMacro, kActRemoveSearchMacro, kSearch},
-      {kActFirstRow, kActGoToRow, kSelection},
-      {kActPreviousRow, kActNextRow, kSelection},
-      {kActSelectRow, kActSelectRow, kSelection},
-      {kActCreateQuery, kActCreateQuery, kQuery},
-      {kActRemoveQuery, kActRemoveQuery, kQuery},
-      {kActIgnored, kActIgnored, kNone},
-      {kActDefaultAnswers, kActToggleSelectionBuffer, kSettings},
-      {kActLoadMacros, kActSaveMacros, kSettings},
-      {kActLoadDefaultAnswers, kActDeleteDefaultAnswers, kSettings},
-      {kActLoadToolFormats, kActDeleteToolFormats, kSettings},
-      {kActLoadPrintSettings, kActDeletePrintSettings, kSettings},
-      {kActFirstChained, kActFirstMacro - 1, kChain},
-  };
-  for (const auto& route : kRoutes) {
-    if (id >= route.first && id <= route.last) return route.handler;
-  }
-  return kMacro;
-}
-
 int64_t Dispatch(uint32_t id, int64_t argument) {
-  using enum Handler;
-  const Handler handler = HandlerOf(id);
-  // What the memo editor holds belongs to the record, which these save or leave.
-  const bool needs_memo = handler == kRecord || handler == kSearch || handler == kSelection ||
-                          handler == kChain || handler == kMacro;
-  if (needs_memo && FldCloseMemoF() != kSuccess) return 1;
-
-  if (handler == kRecord) return PrgExecRecordActionL(id);
+  const StandardAction* action = FindStandardAction(id);
+  const bool is_standard = action && action->run;
+  if ((!is_standard || action->Is(kClosesMemo)) && FldCloseMemoF() != kSuccess) return 1;
+  if (is_standard && action->Is(kAnswers)) return PrgExecRecordActionL(id);
   if (IsRefused(id)) return 1;
-  if (handler == kAbout) ShowAboutDialog();
-  if (handler == kHelp) RunHelpAction(id);
-  if (handler == kField) RunFieldAction(id);
-  if (handler == kSearch) RunSearchAction(id);
-  if (handler == kSelection) RunSelectionAction(id, argument);
-  if (handler == kQuery && id == kActCreateQuery) MacroOpenCMacroCreationDlgV(kMacroQuery);
-  if (handler == kQuery && id == kActRemoveQuery) RemoveMacros(kMacroMenuOfQueries);
-  if (handler == kSettings) RunSettingsAction(id);
-  if (handler == kChain) RunChainEntry(id);
-  if (handler == kMacro) RunMacro(id);
+  if (!is_standard) {
+    id >= kActFirstChained&& id < kActFirstMacro ? RunChainEntry(id) : RunMacro(id);
+  } else {
+    if (action->Is(kReadsRepository)) StartRepositoryTransaction();
+    action->run(argument);
+  }
   return 1;
 }
 

@@ -45,7 +45,8 @@ bool IsNewRecord(const Target& target) {
   return target.form == Program().record_form && Program().record_is_missing;
 }
 
-void Restore(_FldS& field, const Target& target) {
+void Restore(const Target& target) {
+  _FldS& field = *target.field;
   if (IsNewRecord(target)) {
     FldClearValF(&field);
     FldChgValToDefValF(target.screen, &field);
@@ -72,17 +73,62 @@ void RestoreAll(const Target& target) {
   if (may_be_typed) FldGrpSetAllValChgStateF(group, true);
 }
 
-void ChangeField(uint32_t id, const Target& target) {
+void ChangeField(void (*change)(const Target&)) {
+  const Target target;
   if (target.is_picture) platform::SendMessageW(target.window, kBlobControlSet, 0, 0);
   if (!target.field || (FormGetStyleU(target.form) & kFormReadOnlyGrid)) return;
   if (!FormCanChangeRowB(target.form)) return WutBeepV();
-  if (id == kActClearField) Expect(FldClearValF(target.field), At(10));
-  if (id == kActRestoreField) Restore(*target.field, target);
-  if (id == kActDefaultField) FldChgValToDefValF(target.screen, target.field);
+  change(target);
   if (FormCurFldH(target.form) == target.field) Expect(FormDispFldF(target.form, target.field), At(11));
 }
 
-void UseClipboard(uint32_t id, const Target& target) {
+// The rows found belong to their records.
+bool TakesChanges(const Target& target) {
+  if (!target.form) return false;
+  const bool shows_rows_found = FormGetStyleU(target.form) & kFormReadOnlyGrid;
+  if (shows_rows_found) WutBeepV();
+  return !shows_rows_found;
+}
+
+void ChangeForm(void (*change)(const Target&)) {
+  const Target target;
+  if (!TakesChanges(target) || target.group.empty()) return;
+  change(target);
+  Expect(FldGrpDispAllValF(target.group.c_str(), target.screen), At(13));
+}
+
+void MoveCaretHome(Form* form) {
+  _FldS* field = FormCurFldH(form);
+  if (field && FldIsClassicFldB(field)) FldProcessCFldChrV(form, kKeyHome);
+}
+
+}  // namespace
+
+// ---- Its current field
+
+void ClearField() {
+  ChangeField([](const Target& target) { Expect(FldClearValF(target.field), At(10)); });
+}
+
+void RestoreField() { ChangeField(Restore); }
+
+void PutDefaultAnswer() {
+  ChangeField([](const Target& target) { FldChgValToDefValF(target.screen, target.field); });
+}
+
+void OpenChoices() {
+  const Target target;
+  if (target.field) FldOpenChoiceListDlgF(ProgramMainWindow(), target.screen, target.window, target.field);
+}
+
+void OpenMemo() {
+  const Target target;
+  if (target.field) FldOpenMemoEdtF(target.window, target.screen, target.field);
+}
+
+void UseClipboard(uint32_t id) {
+  const Target target;
+  if (!target.form) return;
   if (FormIsListB(target.form)) {
     FormClipboardF(target.form, id);
   } else if (target.field || target.is_picture || FormKindU(target.form) == kFormExtension) {
@@ -93,26 +139,39 @@ void UseClipboard(uint32_t id, const Target& target) {
   }
 }
 
-void MoveCaretHome(Form* form) {
-  _FldS* field = FormCurFldH(form);
-  if (field && FldIsClassicFldB(field)) FldProcessCFldChrV(form, kKeyHome);
-}
+// ---- All of it
 
-void ChangeForm(uint32_t id, const Target& target) {
-  if (target.group.empty()) return;
-  const char16_t* group = target.group.c_str();
-  if (id != kActClearForm) {
-    if (id == kActRestoreForm) RestoreAll(target);
-    if (id == kActDefaultForm) FldGrpChgAllValToDefValF(group, target.screen);
-    Expect(FldGrpDispAllValF(group, target.screen), At(13));
-  } else if (FormIsListB(target.form)) {
+void ClearForm() {
+  const Target target;
+  if (!TakesChanges(target) || target.group.empty()) return;
+  if (FormIsListB(target.form)) {
     FormDelAllLinesF(target.form, kDeleteLinesForDb);
   } else if ((FormKindU(target.form) & kFormKindBits) == kRecordForm) {
+    const char16_t* group = target.group.c_str();
     FldGrpClearAllValF(group);
     Expect(FldGrpDispAllValF(group, target.screen), At(12));
     FldGrpSetAllValChgStateF(group, true);
     MoveCaretHome(target.form);
   }
+}
+
+void RestoreForm() { ChangeForm(RestoreAll); }
+
+void PutDefaultAnswers() {
+  ChangeForm([](const Target& target) { FldGrpChgAllValToDefValF(target.group.c_str(), target.screen); });
+}
+
+void DeleteLine() {
+  const Target target;
+  if (TakesChanges(target) && FormIsListB(target.form)) FormDelCurLineF(target.form);
+}
+
+void InsertLine() {
+  const Target target;
+  if (!TakesChanges(target) || !FormIsListB(target.form)) return;
+  const bool has_empty_line =
+      FormGetListStateU(target.form) & kFormLinePending;  // which waits to be filled in
+  if (!has_empty_line && FormInsLineF(target.form) != kSuccess) WutBeepV();
 }
 
 void BeginNewRecord() {
@@ -121,31 +180,6 @@ void BeginNewRecord() {
   if (FormIsListB(FormWithFocusH())) FormRecoverFocusF(Program().record_form);  // typing begins at the top
   records::ShowNoRecord();
   MoveCaretHome(Program().record_form);
-}
-
-}  // namespace
-
-void RunFieldAction(uint32_t id) {
-  if (id == kActNewRecord) return BeginNewRecord();
-  const Target target;
-  if (!target.form) return;
-  if (id <= kActDefaultField) return ChangeField(id, target);
-  if (id >= kActCopy && id <= kActPaste) return UseClipboard(id, target);
-  const bool changes_form = id >= kActClearForm && id <= kActDefaultForm;
-  const bool changes_lines = id == kActDeleteLine || id == kActInsertLine;
-  // The rows found belong to their records.
-  if ((changes_form || changes_lines) && (FormGetStyleU(target.form) & kFormReadOnlyGrid)) return WutBeepV();
-  if (changes_form) return ChangeForm(id, target);
-
-  if (id == kActOpenChoices && target.field)
-    FldOpenChoiceListDlgF(ProgramMainWindow(), target.screen, target.window, target.field);
-  if (id == kActOpenMemo && target.field) FldOpenMemoEdtF(target.window, target.screen, target.field);
-  if (id == kActDeleteLine && FormIsListB(target.form)) FormDelCurLineF(target.form);
-  const bool has_empty_line =
-      FormGetListStateU(target.form) & kFormLinePending;  // which waits to be filled in
-  if (id == kActInsertLine && FormIsListB(target.form) && !has_empty_line &&
-      FormInsLineF(target.form) != kSuccess)
-    WutBeepV();
 }
 
 }  // namespace actions

@@ -1,4 +1,4 @@
-// The handlers to which the dispatcher routes, and what they share.
+// The handlers of actions, and what they share.
 #pragma once
 
 #include "foundation/errors/internal_error.h"
@@ -10,10 +10,49 @@ namespace actions {
 
 constexpr uint32_t At(uint32_t number) { return Place(Module::PRGACT, number); }
 
+// ---- Handlers of the standard actions (standard_actions.cpp)
+
 void ShowAboutDialog();
-void RunFieldAction(uint32_t id);
-void RunSettingsAction(uint32_t id);
+
+// Of the record shown
+ResultCode WriteRecord(uint32_t id);  // inserting, updating and deleting
+ResultCode BeginNewSearch();
+ResultCode UndoPendingChange();
+void PrintReport();
+void PrintCustomReport();
+void CloseMainWindow();
+
+// Of the form that has the focus
+void ClearField();
+void RestoreField();
+void PutDefaultAnswer();
+void OpenChoices();
+void OpenMemo();
+void UseClipboard(uint32_t id);
+void ClearForm();
+void RestoreForm();
+void PutDefaultAnswers();
+void DeleteLine();
+void InsertLine();
+void BeginNewRecord();
+
+// Of the records found
+void SearchByCurrentField();
+void SelectFirstRow();
+void SelectLastRow();
+void SelectPreviousRow();
+void SelectNextRow();
+ResultCode SelectRowOfArgument(int64_t argument);  // in its high word
+
+void EditDefaultAnswers();
+void ToggleBar(uint32_t id);
+void ToggleSelectionBuffer();
+void SaveMacros();
+void UseSettings(uint32_t id);          // loads, saves or deletes them
 void RemoveMacros(uint32_t menu_kind);  // those that the user picks
+
+// ---- What they share
+
 // Reads the records found and the one shown again, behind a change of many.
 void ShowPresentState();
 

@@ -10,6 +10,7 @@
 #include "platform/desktop/desktop.h"
 #include "program/actions/handlers.h"
 #include "program/actions/record_checks.h"
+#include "program/actions/standard_actions.h"
 #include "program/actions/unsaved.h"
 #include "program/records/found_records.h"
 #include "program/runtime/transactions.h"
@@ -192,23 +193,6 @@ ResultCode Undo(RecordChange change) {
 }
 
 bool IsChangePending() { return IsDataWorkPending() && Program().pending_change.operation != kNone; }
-
-ResultCode UndoPendingChange() {
-  if (IsChangePending()) {
-    // What has been typed since goes with it, or is saved instead.
-    const Outcome outcome = SettleChanges();
-    if (outcome == Outcome::kStays) return kAlreadyShown;
-    if (outcome == Outcome::kSaved) return kSuccess;
-    return Undo(Program().pending_change);
-  }
-  if (IsDataWorkPending()) {  // of a macro-command
-    const ResultCode result = RollBack();
-    ShowPresentState();
-    return result;
-  }
-  ShowMessage(kNothingToUndoMessage, {});
-  return kSuccess;
-}
 
 // The change is written and stands in the selection buffer. A failure has been told.
 ResultCode Complete(const RecordChange& change, const char16_t* done, bool ask) {
@@ -409,8 +393,6 @@ ResultCode DeleteRecord(bool own_transaction) {
   return RemoveRow(change, own_transaction && AsksForConfirmation());
 }
 
-// ---- The actions
-
 ResultCode WriteValidRecord(uint32_t id) {
   const RecordWrite write;
   if (id == kActInsertRecord) return InsertRecord();
@@ -425,6 +407,13 @@ ResultCode WriteValidRecord(uint32_t id) {
   return id == kActUpdateRecord ? UpdateRecord() : DeleteRecord(id == kActDeleteRecord);
 }
 
+// On a form that shows no record, unless the one that was to be shown is gone.
+bool IsNewRecord() { return Program().record_is_missing && records::Groups().last_reading == kSuccess; }
+
+}  // namespace
+
+// ---- The actions
+
 ResultCode WriteRecord(uint32_t id) {
   if (!(PrgGetBatchModeF() & kBatchKeepStatusErrors)) SbarCancelErrV();  // it may tell of an earlier success
   if (id != kActDeleteRecordInTransaction) {
@@ -434,6 +423,23 @@ ResultCode WriteRecord(uint32_t id) {
   const ResultCode result = WriteValidRecord(id);
   messages.Show();
   return result;
+}
+
+ResultCode UndoPendingChange() {
+  if (IsChangePending()) {
+    // What has been typed since goes with it, or is saved instead.
+    const Outcome outcome = SettleChanges();
+    if (outcome == Outcome::kStays) return kAlreadyShown;
+    if (outcome == Outcome::kSaved) return kSuccess;
+    return Undo(Program().pending_change);
+  }
+  if (IsDataWorkPending()) {  // of a macro-command
+    const ResultCode result = RollBack();
+    ShowPresentState();
+    return result;
+  }
+  ShowMessage(kNothingToUndoMessage, {});
+  return kSuccess;
 }
 
 ResultCode BeginNewSearch() {
@@ -451,36 +457,14 @@ void PrintReport() {
   PrtStartStdReportWithQvV(PrgGetFullNamePsz());
 }
 
-// On a form that shows no record, unless the one that was to be shown is gone.
-bool IsNewRecord() { return Program().record_is_missing && records::Groups().last_reading == kSuccess; }
-
-ResultCode RunRecordAction(uint32_t id) {
-  if (id == kActUpdateRecord && IsNewRecord()) {  // saving it adds it
-    const CurrentAction current(kActInsertRecord);
-    return RunRecordAction(kActInsertRecord);
-  }
-  const bool writes =
-      (id >= kActInsertRecord && id <= kActDeleteRecord) || id == kActDeleteRecordInTransaction;
-  if ((writes || id == kActNewSearch) && !(PrgGetActionGrpL() & kPrgManagesRecords)) return 1;
-  if (IsRefused(id == kActDeleteRecordInTransaction ? kActDeleteRecord : id)) return kProtectionViolation;
-  RaiseFocusCycle();
-  if (writes) return WriteRecord(id);
-  if (id == kActNewSearch) return BeginNewSearch();
-  if (id == kActUndoRecord) return UndoPendingChange();
-
-  if (id == kActPrintReport) PrintReport();
-  if (id == kActPrintCustomReport && Program().has_print_group) PrtOpenCustomStdReportDlgV();
-  if (id == kActPrinterSetup) PrtOpenSetupDlgV();
-  if (id == kActCreateUpdateMacro) MacroOpenCMacroCreationDlgV(kMacroUpdate);
-  if (id == kActCreateDeleteMacro) MacroOpenCMacroCreationDlgV(kMacroDelete);
-  if (id == kActCreateInsertMacro) MacroOpenCMacroCreationDlgV(kMacroInsert);
-  if (id == kActRemoveRecordMacro) RemoveMacros(kMacroMenuOfChanges);
-  if (id == kActQuit && HasUserInterface() && ProgramMainWindow())
-    platform::PostMessageW(ProgramMainWindow(), platform::WM_CLOSE, 0, 0);
-  return kSuccess;
+void PrintCustomReport() {
+  if (Program().has_print_group) PrtOpenCustomStdReportDlgV();
 }
 
-}  // namespace
+void CloseMainWindow() {
+  if (HasUserInterface() && ProgramMainWindow())
+    platform::PostMessageW(ProgramMainWindow(), platform::WM_CLOSE, 0, 0);
+}
 
 void ShowPresentState() {
   // What the user has typed stays: saving it writes only that.
@@ -504,7 +488,19 @@ void ReturnToUnsaved(RecordChange change) {
 
 }  // namespace actions
 
-int64_t PrgExecRecordActionL(uint32_t id) { return static_cast<int32_t>(actions::RunRecordAction(id)); }
+int64_t PrgExecRecordActionL(uint32_t id) {
+  using namespace actions;
+  if (id == kActUpdateRecord && IsNewRecord()) {  // saving it adds it
+    const CurrentAction current(kActInsertRecord);
+    return PrgExecRecordActionL(kActInsertRecord);
+  }
+  const StandardAction* action = FindStandardAction(id);
+  if (!action || !action->Is(kAnswers)) return kSuccess;
+  if (action->Is(kManagesRecords) && !(PrgGetActionGrpL() & kPrgManagesRecords)) return 1;
+  if (IsRefused(id)) return kProtectionViolation;
+  RaiseFocusCycle();
+  return static_cast<int32_t>(action->run(0));
+}
 
 void PrgRemoveCardFromSelBufV(bool ask) {
   if (SboxGetCurPosUl() == 0) return;

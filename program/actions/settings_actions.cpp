@@ -1,5 +1,7 @@
 // The actions of the options menu: bars and windows that are switched, and settings that are loaded, saved or
 // deleted at a level that the user chooses.
+#include <algorithm>
+
 #include "environment/levels.h"
 #include "modules/persistence/item.h"
 #include "program/actions/handlers.h"
@@ -157,6 +159,10 @@ void RunSetting(const Setting& setting) {
   MboxDispTxtWithAtomV(setting.success);
 }
 
+}  // namespace
+
+void UseSettings(uint32_t id) { RunSetting(*std::ranges::find(kSettings, id, &Setting::id)); }
+
 // ---- Switches
 
 void ToggleBar(uint32_t id) {
@@ -179,16 +185,10 @@ void EditDefaultAnswers() {
   FldOpenDefValFldListDlgV(group.c_str(), siblings::FormWindowH(form));
 }
 
-}  // namespace
+void ToggleSelectionBuffer() { SboxShowWndF(!SboxIsWndVisibleB()); }
 
-void RunSettingsAction(uint32_t id) {
-  if (id == kActDefaultAnswers) EditDefaultAnswers();
-  if (id >= kActToggleFirstToolbar && id <= kActToggleStatusBar) ToggleBar(id);
-  if (id == kActToggleSelectionBuffer) SboxShowWndF(!SboxIsWndVisibleB());
-  if (id == kActSaveMacros && StartRepositoryTransaction() == kSuccess) PrgCfgSaveMacroDlgV(PrgGetNamePsz());
-  for (const Setting& setting : kSettings) {
-    if (setting.id == id) RunSetting(setting);
-  }
+void SaveMacros() {
+  if (StartRepositoryTransaction() == kSuccess) PrgCfgSaveMacroDlgV(PrgGetNamePsz());
 }
 
 }  // namespace actions
