@@ -43,11 +43,17 @@ bool IsMovable(const Write& write) {
 
 // Of a key that no row has, the n-th to try. False when there is none.
 bool PutFreeValue(const _FldS& field, uint32_t n, uint32_t lines, std::vector<uint8_t>& slot) {
+  if (field.Type().db_content == Content::kPacket) {
+    const auto count_down = [](uint32_t from, uint32_t by) { return static_cast<uint16_t>(from - by); };
+    const _DatePacketS moment = {count_down(9999, n),   12, 31, 23, count_down(59, n / 60),
+                                 count_down(59, n % 60)};
+    memcpy(slot.data(), &moment, sizeof moment);
+    return true;
+  }
   std::u16string text;
   if (field.Type().Is(kKindDbNumber)) {
     text = platform::Utf16(std::to_string(lines + 1 + n));
-  } else if (field.Type().db_content != Content::kPacket &&
-             n <= uint32_t{kFirstFreeLetter} - kLastFreeLetter) {
+  } else if (n <= uint32_t{kFirstFreeLetter} - kLastFreeLetter) {
     text = static_cast<char16_t>(kFirstFreeLetter - n);
   }
   if (text.empty() || text.size() * sizeof(char16_t) > slot.size()) return false;

@@ -66,6 +66,44 @@ TEST_ON_BOTH(MovedRows, KeepWhatTheCardDoesNotKnow) {
   }
 }
 
+TEST_ON_BOTH(MovedRows, TwoRowsChangePlacesWhateverTheTypeOfTheirKey) {
+  UseDateLocale(1, u'/', u':');
+  constexpr struct {
+    uint32_t type;
+    const char16_t *first, *second;
+  } kCases[] = {{kFldAlphanumeric, u"A", u"B"},
+                {kFldDate, u"2020/02/01", u"2020/02/02"},
+                {kFldTime, u"10:00:00", u"11:30:00"},
+                {kFldDateTime, u"2020/02/01 10:00:00", u"2020/02/01 11:30:00"}};
+  for (const auto& [type, first, second] : kCases) {
+    const std::u16string name = u"T" + Number(type);
+    const bool is_text = type == kFldAlphanumeric;
+    ASSERT_EQ(Run((u"CREATE TABLE " + name + (is_text ? u"(K VARCHAR(5)" : u"(K TIMESTAMP") +
+                   u" PRIMARY KEY,A VARCHAR(9))")
+                      .c_str()),
+              kSuccess);
+    AddField(
+        {.group = name.c_str(), .name = u"K", .type = type, .attributes = kAttrKey, .table = name.c_str()});
+    AddField({.group = name.c_str(), .name = u"A", .table = name.c_str()});
+    _CardDefS* card = AddCard(name.c_str());
+    AddCardGroup(card, nullptr, {name.c_str()});
+    ASSERT_EQ(CardDefBuildSqlCmdF(card, false), kSuccess);
+    _CardInstS* rows = CardInstCreateH(card);
+    _GrpInstS* list = CardInstGetRootGInstH(rows);
+    Append(list, first, u"one");
+    Append(list, second, u"two");
+    ASSERT_EQ(Save(rows), kSuccess);
+    for (uint32_t line : {1u, 2u}) {
+      Select(list, line);
+      Type(name.c_str(), u"K", line == 1 ? second : first);
+    }
+    EXPECT_EQ(Save(rows), kSuccess);
+    EXPECT_THAT(Rows(("SELECT A FROM " + platform::Utf8(name) + " ORDER BY K").c_str()),
+                ElementsAre("two", "one"));
+    CardInstDelCardInstF(rows);
+  }
+}
+
 TEST_ON_BOTH(MovedRows, ARecordTakesAllBelowItAlongAndNeverHitsAnother) {
   _CardInstS* order = ReadOrder(u"1");
   Edit(LinesOf(order), 2, u"oil");
