@@ -74,8 +74,12 @@ uint32_t SignatureOf(const _CardGrpS& card_group) {
 
 ResultCode Writer::WriteLine(_GrpInstS& instance, bool with_children, bool only_modified) {
   const InstanceRef living(instance);
-  ResultCode result = WriteValues(instance, instance.state, with_children);
-  if (!result) result = Reselect(living);
+  ResultCode result;
+  {
+    const FieldsInUse written(instance);
+    result = WriteValues(instance, instance.state, with_children);
+    if (!result) result = written.Resume();
+  }
   for (uint32_t slot = 0; !result && with_children && slot < instance.child_count; ++slot) {
     const InstanceRef child(GinstGetChildSlotH(instance, 0, slot));
     const bool is_wanted = !only_modified || GinstIsGInstOrChildModifiedB(child.Get());

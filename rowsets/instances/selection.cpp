@@ -21,14 +21,14 @@ ResultCode Reported(ResultCode result, uint32_t place) {
   return result;
 }
 
-ResultCode Activate(_GrpInstS& instance) {
+ResultCode Activate(_GrpInstS& instance, bool field_events) {
   const InstanceRef alive(instance);
   const ResultCode saved = SaveFieldsOfGroup(*instance.group);
   if (!alive) return kBadHandle;
   if (saved || instance.IsActive()) return saved;
   if (ResultCode result = LoadCurrentLine(instance, false)) return result;
   instance.group->SetActiveGInstV(&instance);
-  if (ScriptEventMask(kRaiseFldAnswerChanged)) AnnounceLoadedFields(*instance.group);
+  if (field_events) AnnounceLoadedFields(*instance.group);
   return alive.Check();
 }
 
@@ -58,7 +58,7 @@ ResultCode GinstExSelGInstF(_GrpInstS* instance, bool with_children, bool redraw
   if (!IsInstance(instance)) return kBadParameter;
   const InstanceRef alive(instance);
   if (!instance->IsActive()) {
-    const ResultCode result = Activate(*instance);
+    const ResultCode result = Activate(*instance, ScriptEventMask(kRaiseFldAnswerChanged));
     if (alive) TraceSelection(*instance, with_children, result);
     if (result) return result;
   }
@@ -103,8 +103,10 @@ ResultCode Reselect(const InstanceRef& held) {
   _GrpInstS* instance = held.Get();
   if (!instance) return kBadHandle;
   if (instance->IsActive()) return kSuccess;
-  if (ResultCode result = Reported(GinstSelGInstF(instance), kNotSelected)) return result;
-  return instance->IsActive() ? kSuccess : kInstanceNotSelected;
+  // Without events, or the handler that has left it would do so again.
+  const ResultCode result = Reported(Activate(*instance, false), kNotSelected);
+  if (held) TraceSelection(*instance, false, result);
+  return result;
 }
 
 TemporarySelection::TemporarySelection(_GrpInstS& instance, bool with_children)
@@ -139,10 +141,11 @@ ResultCode HeldLine::Resume() const {
   const uint32_t line = Number();
   if (line == 0 && bookmark_) return kNotFound;
   if (line == instance->current_line) return kSuccess;
-  const SuppressedLineEvents suppressed(
-      *instance);  // or the handler that has left the line would do so again
-  if (ResultCode result =
-          line ? GinstExSelLineF(instance, line, kSelectQuietly, 0) : SelectLineZero(*instance))
+  // Or the handler that has left the line would do so again.
+  const SuppressedLineEvents suppressed(*instance);
+  const uint32_t events = ScriptEventMask(kRaiseGrpBeforeValueToDb | kRaiseGrpAfterValueToDb);
+  if (ResultCode result = line ? GinstExSelLineF(instance, line, kSelectQuietly | kSelectGivenEvents, events)
+                               : SelectLineZero(*instance))
     return result;
   return instance->IsActive() && Number() == instance->current_line ? kSuccess : kInUse;
 }

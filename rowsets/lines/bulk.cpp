@@ -228,8 +228,9 @@ ResultCode GinstBulkStartLoadingF(_GrpInstS* instance, _GinstBulkLoadS** load) {
 
   if (instance->IsVertical()) return kSuccess;
   rowsets::LeaveLine(*instance);
+  const FieldsInUse blanked(*instance);
   FldGrpExClearAllValF(instance->GroupName(), events & kRaiseFldAnswerChanged, false);
-  if (alive) FldGrpExCnvAllValToDbValF(instance->GroupName(), events, false);
+  if (blanked.Resume() == kSuccess) FldGrpExCnvAllValToDbValF(instance->GroupName(), events, false);
   return kSuccess;
 }
 

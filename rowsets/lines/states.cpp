@@ -217,11 +217,11 @@ bool HoldsOtherKey(_GrpInstS& instance, const LineKey& key, bool key_events) {
 
 ResultCode TrackLine(_GrpInstS& instance, bool key_events) {
   if (!instance.IsActive() || !instance.HasCurrentLine() || !instance.IsDbBound()) return kSuccess;
+  if (instance.IsHorizontal() && instance.state == kLineDeleted) return LoadCurrentLine(instance, false);
   if (FieldsInUse::Hold(instance)) return kSuccess;
   const InstanceRef alive(instance);
   const uint32_t state_before = instance.state;
   ResultCode result = kSuccess;
-  if (instance.IsHorizontal() && instance.state == kLineDeleted) return LoadCurrentLine(instance, false);
   if (MayChangeKey(instance)) {
     if (KeyHasChanged(instance, key_events) && alive && instance.IsActive() && MayChangeKey(instance))
       result = SplitLine(instance);

@@ -46,8 +46,11 @@ ResultCode ReturnToLine(_GrpInstS& list, uint32_t line) {
     return living.Check();
   }
 
-  const ResultCode result = LoadLine(list, line, ScriptEventMask(kRaiseFldAnswerChanged));
-  return living ? result : kBadHandle;
+  if (ResultCode result = LoadLine(list, line, false)) return result;
+  if (!ScriptEventMask(kRaiseFldAnswerChanged)) return kSuccess;
+  const FieldsInUse loaded(list);
+  AnnounceLoadedFields(*list.group);
+  return loaded.Resume();
 }
 
 ResultCode StoreLoadedLine(_GrpInstS& list, bool edited) {

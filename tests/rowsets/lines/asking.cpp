@@ -1,4 +1,5 @@
-// Handlers that only ask. Whatever they look at in the middle of an operation, its outcome is the same.
+// Handlers that ask, and such as work on another list and leave that selected. Whatever they do in the middle
+// of an operation, its outcome is the same.
 #include <random>
 
 #include "siblings/scripts.h"
@@ -12,6 +13,8 @@ namespace {
 
 class AskingHandlers : public WithLines, public testing::WithParamInterface<uint32_t> {
  protected:
+  enum class Handlers { kNone, kAsk, kWorkElsewhere };
+
   // Looks at another list of the group, and at another line of this one.
   void Ask() {
     if (std::exchange(is_asking_, true)) return;
@@ -21,6 +24,19 @@ class AskingHandlers : public WithLines, public testing::WithParamInterface<uint
       EXPECT_EQ(GinstSaveLinePosF(list_), kSuccess);
       EXPECT_EQ(GinstExSelLineF(list_, 1 + ++asked_ % lines, 0, 0), kSuccess);
       EXPECT_EQ(GinstRestoreLinePosF(list_, false), kSuccess);
+    }
+    is_asking_ = false;
+  }
+
+  // Names the last line of a list that nobody else uses, and now and then adds one.
+  void WorkElsewhere() {
+    if (std::exchange(is_asking_, true)) return;
+    if (++asked_ % 3 == 0) {
+      if (GinstGetNbOfLineU(third_) < 5) GinstAppendEmptyLineF(third_, kLineInserted);
+      EXPECT_EQ(GinstSelGInstF(third_), kSuccess);
+      EXPECT_EQ(GinstExSelLineF(third_, GinstGetNbOfLineU(third_), 0, 0), kSuccess);
+      named_ = platform::Utf16("n" + std::to_string(asked_));
+      FldChgValF(nullptr, name_, named_.c_str(), true);
     }
     is_asking_ = false;
   }
@@ -42,7 +58,9 @@ class AskingHandlers : public WithLines, public testing::WithParamInterface<uint
     const uint32_t lines = GinstGetNbOfLineU(list_), line = 1 + random() % std::max(lines, 1u);
     const std::u16string number = platform::Utf16(std::to_string(random() % 100));
     const uint32_t ascending = 0;
+    is_asking_ = true;  // or the handlers of this selection would leave the list again
     GinstSelGInstF(list_);
+    is_asking_ = false;
     switch (random() % 14) {
       case 0:
       case 1:
@@ -71,11 +89,14 @@ class AskingHandlers : public WithLines, public testing::WithParamInterface<uint
     }
   }
 
-  std::vector<std::string> Walk(uint32_t seed, bool asks) {
+  std::vector<std::string> Walk(uint32_t seed, Handlers handlers) {
     other_ = NewList({u"Xen", u"Yan"}, GetParam());
+    third_ = NewList({u"Zoe"}, GetParam());
     list_ = NewList({u"Ann", u"Bob", u"Cy", u"Di"}, GetParam());
     on_event_ = [&](uint32_t event, void*, void*) {
-      if (asks && event >= kEventFldValueToDb) Ask();
+      if (event < kEventFldValueToDb) return 0;
+      if (handlers == Handlers::kAsk) Ask();
+      if (handlers == Handlers::kWorkElsewhere) WorkElsewhere();
       return 0;
     };
     std::mt19937 random(seed);
@@ -87,12 +108,15 @@ class AskingHandlers : public WithLines, public testing::WithParamInterface<uint
       outcomes.push_back(outcome + "; " + Lines(other_));
     }
     on_event_ = nullptr;
-    for (_GrpInstS* list : {other_, list_}) EXPECT_EQ(GinstDelGInstF(list, false), kSuccess);
+    EXPECT_THAT(Lines(third_), testing::HasSubstr(platform::Utf8(named_)));
+    named_.clear();
+    for (_GrpInstS* list : {other_, third_, list_}) EXPECT_EQ(GinstDelGInstF(list, false), kSuccess);
     trace_.clear();
     return outcomes;
   }
 
-  _GrpInstS *list_ = nullptr, *other_ = nullptr;
+  _GrpInstS *list_ = nullptr, *other_ = nullptr, *third_ = nullptr;
+  std::u16string named_;
   bool is_asking_ = false;
   uint32_t asked_ = 0;
 };
@@ -101,13 +125,16 @@ TEST_P(AskingHandlers, ChangeNothing) {
   for (uint32_t event = kEventFldDefaultAnswer; event <= kEventLinesReset; ++event)
     siblings::SptEnableEventV(event);
   for (uint32_t seed = 1; seed <= 40 && !HasFailure(); ++seed) {
-    const std::vector<std::string> expected = Walk(seed, false), outcomes = Walk(seed, true);
-    const auto [is, should] = std::ranges::mismatch(outcomes, expected);
-    if (is == outcomes.end()) continue;
-    ADD_FAILURE() << "seed " << seed << ", step " << is - outcomes.begin() << "\n"
-                  << (is == outcomes.begin() ? "" : *(is - 1)) << "\n"
-                  << *is << "\n"
-                  << *should;
+    const std::vector<std::string> expected = Walk(seed, Handlers::kNone);
+    for (Handlers handlers : {Handlers::kAsk, Handlers::kWorkElsewhere}) {
+      const std::vector<std::string> outcomes = Walk(seed, handlers);
+      const auto [is, should] = std::ranges::mismatch(outcomes, expected);
+      if (is == outcomes.end()) continue;
+      ADD_FAILURE() << "seed " << seed << ", step " << is - outcomes.begin() << "\n"
+                    << (is == outcomes.begin() ? "" : *(is - 1)) << "\n"
+                    << *is << "\n"
+                    << *should;
+    }
   }
 }
 
