@@ -68,13 +68,13 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
     std::vector<User> users;
     for (uint32_t number = 0; number < kUsers; ++number) {
       users.push_back(Hire(number));
-      Answer(users.back());  // he is there
+      Hear(users.back());  // he is there
     }
     if (is_free_) {
       const uint32_t turns = deeds_ / kUsers;
       for (User& user : users) Tell(user, string(turns, 't'));
       for (uint32_t turn = 0; turn < turns; ++turn)
-        for (User& user : users) Answer(user);
+        for (User& user : users) Hear(user);
     }
     size_t at_work = 0;
     char answer = '+';
@@ -82,7 +82,7 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
       // Who has work pending goes on: the others would wait for him.
       if (answer == '+') at_work = Below(users.size());
       Tell(users[at_work], "t");
-      answer = Answer(users[at_work]);
+      answer = Hear(users[at_work]);
       // It takes a while on the server.
       if (answer == '+' && (!server::IsInUse() || deed % 20 == 0)) Compare();
     }
@@ -100,7 +100,7 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
   static void Tell(const User& user, const string& what) {
     send(user.line, what.data(), what.size(), MSG_NOSIGNAL);
   }
-  static char Answer(const User& user) {  // 0: he is gone
+  static char Hear(const User& user) {  // 0: he is gone
     char answer = 0;
     return read(user.line, &answer, 1) == 1 ? answer : 0;
   }
@@ -712,9 +712,11 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
     boxes_->Answer({static_cast<int32_t>(agrees ? kAnswerYes : kAnswerNo)});
     Press(platform::VK_F1 + 8);
     Texts boxes = Boxes();
-    if (is_asked || (record_.is_touched && !boxes.empty())) {
-      Expect(!boxes.empty() && boxes[0].ends_with("Add the copy?"),
-             "He isn't asked. " + testing::PrintToString(boxes));
+    const bool was_asked = !boxes.empty() && boxes[0].ends_with("Add the copy?");
+    Expect(was_asked == is_asked || record_.is_touched,
+           was_asked ? "He is asked without having changed anything."
+                     : "He isn't asked. " + testing::PrintToString(boxes));
+    if (was_asked) {
       boxes.erase(boxes.begin());
       if (!agrees) return true;
     }
