@@ -162,6 +162,16 @@ class SoughtText {
 
 _FldS* FirstKeyField() { return FldGrpGetNPrimKeyFldH(PrgGetStdVGrpNamePsz(), 1); }
 
+// A record keeps the number that the database has given it: another one has been typed to search by it.
+void TakeOutSoughtNumber() {
+  if (Program().record_is_missing || !CardIsDbmsAutoIncB()) return;
+  for (_FldS* key = FirstKeyField(); key; key = FldGrpGetNextPrimKeyFldH(key)) {
+    if (!FldIsAutoIncrementB(key) || !IsChangedByUser(*key) || FldIsValNullB(key)) continue;
+    TakeOutOfRecord(*key);
+    FormDispFldF(Program().record_form, key);
+  }
+}
+
 std::u16string TextOf(ResultCode (*get)(_FldS*, const char16_t**), _FldS* field) {
   const char16_t* text = nullptr;
   get(field, &text);
@@ -230,6 +240,7 @@ void TakeOutOfRecord(_FldS& field) {
 
 Outcome SettleChanges() {
   if (!(PrgGetBatchModeF() & kBatchKeepStatusErrors)) SbarCancelErrV();
+  TakeOutSoughtNumber();
   if (PrgChkIfAnyChgF(nullptr, 0) == 0) return Outcome::kNothingChanged;
   const Leaving saving = WayToSave();
   if (!MaySave(saving)) return Outcome::kNothingChanged;  // he has been told

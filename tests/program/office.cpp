@@ -546,6 +546,9 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
     const uint32_t row = OneOf({position + 1, position + 1, position - 1, 1 + Below(count)});
     if (row == position || row < 1 || row > count) return false;
     const string next = GetValue(u"$LST", program_->record.columns[0].field, row);
+    // He was going to search by it.
+    if (record_.IsShown() && !record_.is_new && Below(8) == 0)
+      Type(program_->record, program_->record.columns[0], next);
     Note("goes to " + next);
     if (!Leave([&] {
           if (row == position + 1) return Press(platform::VK_NEXT, {platform::VK_CONTROL});

@@ -131,15 +131,19 @@ TEST_ON_BOTH(Dispatcher, AChangedRecordIsLeftAsTheUserSays) {
   EXPECT_THAT(Cities(), ElementsAre("Lyon"));
   EXPECT_EQ(leave(kAnswerYes), "Montréal");
   EXPECT_THAT(Cities(), ElementsAre("Paris"));
+}
 
-  // With another key it is saved as a copy; the host answers.
-  Do(kActFirstRow);
-  Type(Field(u"CUSTOMER_ID"), u"200");
+// The host answers. A number that the database gives is another matter (leaving.cpp).
+TEST_ON_BOTH(Dispatcher, ARecordThatHasBeenGivenAnotherKeyIsSavedAsACopy) {
+  Open(u"PRODUCTS");
+  ASSERT_EQ(Find(u"PRODUCT_ID", u"IN3001"), 1u);
+  Type(Field(u"PRODUCT_ID"), u"IN3002");
   on_event_ = [](uint32_t event, void*, void* saving, uint64_t& answer) {
     if (event == kEventLeaveChangedRecord) answer = reinterpret_cast<uint64_t>(saving);
   };
   EXPECT_EQ(PrgChkBeforeCardChgF(nullptr), kSuccess);
-  EXPECT_THAT(Cities(), ElementsAre("Paris", "Paris"));
+  EXPECT_THAT(Rows("SELECT PRODUCT_ID FROM PRODUCTS WHERE NAME LIKE 'Ink%' ORDER BY 1"),
+              ElementsAre("IN3001", "IN3002"));
 }
 
 TEST_F(Dispatcher, ARecordThatIsNoLongerListedIsNotSavedAndTheUserHearsIt) {

@@ -51,6 +51,23 @@ TEST_ON_BOTH(Leaving, WhatIsTypedToSearchByALineIsNeverSaved) {
   }
 }
 
+// Who then goes elsewhere has changed nothing by it, and gets no copy of the record.
+TEST_F(Leaving, ANumberThatTheDatabaseGivesIsTypedOnlyToSearch) {
+  Open(u"CUSTOMERS");
+  ASSERT_EQ(Find(u"CUSTOMER_NAME", u"%"), 4u);
+  for (const char16_t* city : {u"", u"Rome"}) {
+    const std::string shown = Value(u"CUSTOMER_ID");
+    if (*city) Type(Field(u"CITY"), city);
+    Type(Field(u"CUSTOMER_ID"), u"999");
+    boxes_->Answer({kAnswerYes});
+    Do(kActNextRow);
+    EXPECT_EQ(Boxes().size(), *city ? 1u : 0u);
+    EXPECT_THAT(Rows("SELECT COUNT(*) FROM CUSTOMERS"), ElementsAre("4"));
+    EXPECT_THAT(Rows(("SELECT CITY='Rome' FROM CUSTOMERS WHERE CUSTOMER_ID=" + shown).c_str()),
+                ElementsAre(*city ? "1" : "0"));
+  }
+}
+
 TEST_F(Leaving, ASearchThatFindsNothingLeavesAnEmptyFormAndNoChange) {
   Open(u"CUSTOMERS");
   ASSERT_EQ(Find(u"CUSTOMER_ID", u"101"), 1u);
