@@ -341,14 +341,16 @@ ResultCode QueryDefault(_DbConnectS* connection, const char16_t* sql, _FldS* fie
   return result;
 }
 
+void PutDefault(const Slot* answer, _VsScrnS* screen, _FldS* field) {
+  const FieldRef living(field);
+  if (answer) FldCnvDbSourceToValF(answer->data, field);
+  if (answer && living) FldDispValF(screen, field);
+  FldSetValChgStateF(living.Get(), true);
+  if (living) GinstTriggerLineChangedV(nullptr, field);
+}
+
 ResultCode FldSqlGetDefValF(_DbConnectS* connection, const char16_t* sql, _VsScrnS* screen, _FldS* field) {
   if (!IsField(field)) return kBadHandle;
   if (!sql) return kBadParameter;
-  const FieldRef living(field);
-  return QueryDefault(connection, sql, field, [&](const Slot* answer) {
-    if (answer) FldCnvDbSourceToValF(answer->data, field);
-    if (answer && living) FldDispValF(screen, field);
-    FldSetValChgStateF(living.Get(), true);
-    if (living) GinstTriggerLineChangedV(nullptr, field);
-  });
+  return QueryDefault(connection, sql, field, [&](const Slot* answer) { PutDefault(answer, screen, field); });
 }

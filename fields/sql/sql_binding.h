@@ -13,3 +13,4 @@ void ForgetBindingsOf(const _FldS& field);
 // row, null after a failure.
 using TakeDefault = std::function<void(const Slot* answer)>;
 ResultCode QueryDefault(_DbConnectS* connection, const char16_t* sql, _FldS* field, const TakeDefault& take);
+void PutDefault(const Slot* answer, _VsScrnS* screen, _FldS* field);  // what FldSqlGetDefValF does with it

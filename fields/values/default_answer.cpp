@@ -13,6 +13,7 @@
 #include "zqkrnl/err.h"
 #include "zqkrnl/flddefault.h"
 #include "zqkrnl/flddisp.h"
+#include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldsql.h"
 #include "zqkrnl/masknum.h"
 #include "zqkrnl/maskstr.h"
@@ -326,16 +327,24 @@ static ResultCode ApplyDefault(_VsScrnS* screen, _FldS* field, bool notice, Blan
   field->state &= ~kValTypedOrLoaded;
   bool is_applied = false;
   ResultCode result = kSuccess;
+  const bool keeps_value = blank == Blank::kIsNone && !FldIsValNullB(field);
   if (field->Has(kAttrDefaultBySql)) {
     const Command command = CommandOf(*field);
     is_applied = command.sql;
-    if (is_applied) result = FldSqlGetDefValF(command.connection, command.sql, screen, field);
+    const auto put = [&](const Slot* answer) {
+      if (keeps_value && answer && answer->IsBlank()) {
+        is_applied = false;
+      } else {
+        PutDefault(answer, screen, field);
+      }
+    };
+    if (is_applied) result = QueryDefault(command.connection, command.sql, field, put);
     if (result == kNotFound) result = kSuccess;
   } else if (!field->Has(kAttrNoDefault)) {
     const std::u16string former(field->type == kFldRaw ? u"" : field->Value().Text());
     Rewrite(*field, [&](const Slot& value) {
       is_applied = FromTextOrMethod(*field, value, separator) == kSuccess;
-      if (!is_applied || blank != Blank::kIsNone || former.empty() || !value.Text().empty()) return;
+      if (!is_applied || !keeps_value || !value.Text().empty()) return;
       value.Put(former);
       is_applied = false;
     });
@@ -368,13 +377,16 @@ ResultCode FldChgValToDefValF(_VsScrnS* screen, _FldS* field) {
   return ApplyDefault(screen, field, true, Blank::kIsNone);
 }
 
-ResultCode FldGrpApplyAllDefValF(const char16_t* group_name, _VsScrnS* screen, bool notice) {
+template <class Answer>
+static ResultCode ApplyToAll(const char16_t* group_name, Answer answer) {
   KXGrp* group = KXGrp::FindGrpPo(group_name);
-  if (!group) return kNotFound;
-  return WalkFields(*group, kSkipOutOfLine | kFreezeLineEvents,
-                    [&](_FldS& field) { return FldApplyDefValF(screen, &field, notice); });
+  return group ? WalkFields(*group, kSkipOutOfLine | kFreezeLineEvents, answer) : kNotFound;
+}
+
+ResultCode FldGrpApplyAllDefValF(const char16_t* group, _VsScrnS* screen, bool notice) {
+  return ApplyToAll(group, [&](_FldS& field) { return FldApplyDefValF(screen, &field, notice); });
 }
 
 ResultCode FldGrpChgAllValToDefValF(const char16_t* group, _VsScrnS* screen) {
-  return FldGrpApplyAllDefValF(group, screen, true);
+  return ApplyToAll(group, [&](_FldS& field) { return FldChgValToDefValF(screen, &field); });
 }

@@ -193,6 +193,18 @@ TEST_F(DefaultAnswers, AValueWithoutADefaultStaysWhole) {
   EXPECT_EQ(Shown(memo) + Shown(code), string(150, 'x') + "12-34");
 }
 
+TEST_F(DefaultAnswers, ABlankOneReplacesNoValueButInANewLine) {
+  SetAtom(u"NONE", u"SELECT SINCE FROM CUSTOMERS WHERE ID=0");
+  FldChgJoinAtomNameF(city_, u"NONE");
+  FldSetFldAttrF(city_, kAttrDefaultBySql);
+  Type(name_, u"Ada");
+  Type(city_, u"Rome");
+  EXPECT_EQ(FldGrpChgAllValToDefValF(u"CUST", nullptr), kSuccess);
+  EXPECT_EQ(Shown(name_) + " " + Shown(city_), "Ada Rome");
+  EXPECT_EQ(FldGrpApplyAllDefValF(u"CUST", nullptr, false), kSuccess);
+  EXPECT_EQ(Shown(name_) + Shown(city_), "");
+}
+
 TEST_F(DefaultAnswers, AGroupTakesThemFromSqlAndFromHandlers) {
   SetAtom(u"NEXT", u"SELECT MAX(ID)+1 FROM CUSTOMERS");
   SetAtom(u"NONE", u"SELECT SINCE FROM CUSTOMERS WHERE ID=0");
