@@ -234,6 +234,56 @@ std::u16string_view UnreadText(const MemoEditing& editing) {
   return text.substr(std::min<size_t>(editing.fetched, text.size()));
 }
 
+// What one line of the screen shows of the value, and all that it stands for: the end of the line, too,
+// unless the screen had no room for the rest.
+struct Part {
+  std::u16string_view text, whole;
+  std::u16string Shown() const { return std::u16string(TrimRight(ExpandTabs(text))); }
+  std::u16string_view End() const { return whole.substr(text.size()); }
+};
+
+Part FirstPart(std::u16string_view value, uint32_t columns) {
+  const size_t room = std::min<size_t>(columns, kMostFetched);
+  std::u16string_view line = value.substr(0, std::min(value.find_first_of(u"\r\n"), room));
+  while (line.size() > 1 && (ExpandTabs(line).size() > columns || IsFirstHalf(line.back())))
+    line.remove_suffix(1);
+  const std::u16string_view rest = value.substr(line.size());
+  const size_t line_end = rest.starts_with(u"\r\n") ? 2 : rest.starts_with(u'\r') || rest.starts_with(u'\n');
+  return {line, value.substr(0, line.size() + line_end)};
+}
+
+// The lines of the screen as parts of the value. Those before and behind the change are what they were.
+std::u16string Compose(std::u16string_view screen_text, std::u16string_view former, uint32_t columns,
+                       bool is_whole) {
+  std::vector<Part> parts;
+  for (; !former.empty(); former.remove_prefix(parts.back().whole.size()))
+    parts.push_back(FirstPart(former, columns));
+  std::vector<std::u16string> lines;
+  for (size_t end; (end = screen_text.find(u'\r')) != screen_text.npos; screen_text.remove_prefix(end + 1))
+    lines.emplace_back(screen_text.substr(0, end));
+  // Empty lines at the end are no part of the screen's text.
+  for (auto part = parts.rbegin(); is_whole && part != parts.rend() && part->Shown().empty(); ++part)
+    lines.emplace_back();
+
+  const auto [line, part] = std::ranges::mismatch(lines, parts, {}, {}, &Part::Shown);
+  const auto [line_behind, part_behind] =
+      std::mismatch(lines.rbegin(), std::reverse_iterator(line), parts.rbegin(), std::reverse_iterator(part),
+                    [](const std::u16string& one, const Part& other) { return one == other.Shown(); });
+  std::u16string text;
+  for (auto same = parts.begin(); same != part; ++same) text += same->whole;
+  const bool is_in_place = line_behind.base() - line == part_behind.base() - part;
+  for (auto changed = line; changed != line_behind.base(); ++changed) {
+    const Part* own = is_in_place ? &part[changed - line] : nullptr;
+    if (own && own->Shown() == *changed) {
+      text += own->whole;
+    } else {
+      (text += *changed) += own ? own->End() : u"\r";
+    }
+  }
+  for (auto same = part_behind.base(); same != parts.end(); ++same) text += same->whole;
+  return text;
+}
+
 // What the value would become; false when that is too long. The screen stays where it is.
 bool GetEditedText(const MemoEditing& editing, std::u16string& text) {
   const HeldScreen screen = Hold(editing.screen);
@@ -241,8 +291,14 @@ bool GetEditedText(const MemoEditing& editing, std::u16string& text) {
   const uint32_t position = screen->LinesAbove();
   const bool is_read = Expect(ReadText(*screen, text), kTextNotRead);
   GoToPosition(*screen, position);
-  text += UnreadText(editing);
-  return is_read && editing.field && text.size() < MostLength(*editing.field.Get());
+  const _FldS* field = editing.field.Get();
+  if (!is_read || !field) return false;
+  const std::u16string_view unread = UnreadText(editing);
+  std::u16string_view fetched = field->Value().Text();
+  fetched.remove_suffix(unread.size());
+  if (!field->Has(kAttrEchoOff)) text = Compose(text, fetched, screen->columns, unread.empty());
+  text += unread;
+  return text.size() < MostLength(*field);
 }
 
 }  // namespace
@@ -319,14 +375,9 @@ uint32_t FldFetchLinef(_VsEdtS*) {
   const std::u16string_view unread = UnreadText(*editing);
   if (unread.empty()) return kNoMore;
 
-  const size_t room = std::min<size_t>(screen->columns, kMostFetched);
-  std::u16string_view line = unread.substr(0, std::min(unread.find_first_of(u"\r\n"), room));
-  while (line.size() > 1 && (ExpandTabs(line).size() > screen->columns || IsFirstHalf(line.back())))
-    line.remove_suffix(1);
-  WriteInLine(*screen, ExpandTabs(line));
-  const std::u16string_view rest = unread.substr(line.size());
-  const size_t line_end = rest.starts_with(u"\r\n") ? 2 : rest.starts_with(u'\r') || rest.starts_with(u'\n');
-  editing->fetched += static_cast<uint32_t>(line.size() + line_end);
+  const Part part = FirstPart(unread, screen->columns);
+  WriteInLine(*screen, ExpandTabs(part.text));
+  editing->fetched += static_cast<uint32_t>(part.whole.size());
   return 0;
 }
 

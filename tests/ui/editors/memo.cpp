@@ -87,6 +87,16 @@ TEST_F(MemoEditor, InAnEditorWindowTheUnreadRestIsKept) {
   EXPECT_EQ(VsValidVsHndH(screen), nullptr);
 }
 
+TEST_F(MemoEditor, AnEditorWindowKeepsWhatNobodyHasTouched) {
+  field_->NewValue().Put(u"a\tb\nlong words here\r\n\tend  \n\n");
+  ASSERT_EQ(FldOpenMemoInVsF(window_, nullptr, field_, 12, 9, nullptr), kSuccess);
+  for (const uint32_t key : {VK_DOWN, VK_DOWN}) PressKey(key);  // to what the first line had no room for
+  TypeText(u"im, th");
+  Pump();
+  EXPECT_EQ(FldCloseMemoF(), kSuccess);
+  EXPECT_EQ(Utf8(field_->Value().Text()), "a\tb\nlong words him, there\r\n\tend  \n\n");
+}
+
 TEST_F(MemoEditor, AnEditorWindowNeitherShowsNorKeepsAPassword) {
   _FldS* secret = AddField({.name = u"PIN", .type = kFldMemo, .size = 40, .attributes = kAttrEchoOff});
   secret->NewValue().Put(u"old");
