@@ -320,6 +320,7 @@ class Viewer {
     sdl_.SDL_SetHint("SDL_VIDEO_ALLOW_SCREENSAVER", "1");
     sdl_.SDL_SetHint("SDL_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR", "0");
     sdl_.SDL_SetHint("SDL_MOUSE_FOCUS_CLICKTHROUGH", "1");
+    sdl_.SDL_SetHint("SDL_IME_INTERNAL_EDITING", "1");  // the input method shows what it has not finished
 #ifdef ZQ_ADDRESS_SANITIZER
     const __lsan::ScopedDisabler
         unwatched;  // SDL tries libraries that lose memory when it unloads them again
@@ -539,6 +540,7 @@ class Viewer {
     if (what != SDL_WINDOWEVENT_FOCUS_GAINED && what != SDL_WINDOWEVENT_FOCUS_LOST) return;
     const bool is_active = what == SDL_WINDOWEVENT_FOCUS_GAINED;
     is_active ? TakeClipboard() : KeepPlace();
+    if (is_active) FollowDesktopColors();
     for (Handle window : TopLevelWindows()) PostMessageW(window, WM_ACTIVATEAPP, is_active, 0);
   }
 

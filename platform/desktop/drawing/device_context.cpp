@@ -96,18 +96,30 @@ constexpr std::array<uint32_t, kSystemColors> kDarkColors = {
     kDusk,      kDusk,  kNight,     kBlue,     kWhite, kDusk, kOutline, kLightGray, kMoon, kMoon,  // 10 to 19
     kDuskEdge,  kDusk,  kDusk,      kDusk,     kDusk,  kDusk, kDusk,    kDusk,      kDusk, kDusk,  kDusk};
 
-std::array<std::atomic<uint32_t>, kSystemColors>& Colors() {
-  static auto& colors = []() -> auto& {
-    auto& made = *new std::array<std::atomic<uint32_t>, kSystemColors>;
-    std::ranges::copy(IsDesktopDark() ? kDarkColors : kDefaultColors, made.begin());
+struct ColorTable {
+  ColorTable() { Choose(IsDesktopDark()); }
+  void Choose(bool dark) {
+    is_dark = dark;
+    std::ranges::copy(dark ? kDarkColors : kDefaultColors, colors.begin());
     for (int32_t i = 0; i < kSystemColors; ++i)
       if (const std::vector<int> parts = DesktopNumbers(u"Colors", Utf16(std::to_string(i)));
           parts.size() == 3)
-        made[i] = RGB(parts[0] & 255, parts[1] & 255, parts[2] & 255);
-    return made;
+        colors[i] = RGB(parts[0] & 255, parts[1] & 255, parts[2] & 255);
   }
-  ();
-  return colors;
+
+  std::atomic<bool> is_dark;
+  std::array<std::atomic<uint32_t>, kSystemColors> colors;
+};
+ColorTable& Colors() {
+  static ColorTable& table = *new ColorTable;
+  return table;
+}
+
+void DrawAllAgain() {
+  ScreenChanged(ScreenBounds());
+  DesktopLock lock;
+  for (Window* window = DesktopWindow().first_child; window; window = window->next)
+    InvalidateWithChildren(*window);
 }
 
 // ---- What tests say about the screen, and the record of drawing calls
@@ -186,7 +198,7 @@ void ResetDrawing(std::vector<std::string>& left_open) {
     objects.CloseLeftOpen("drawing object", left_open,
                           [](const ObjectEntry& entry) { return !entry.belongs_to_system; });
   }
-  std::copy(kDefaultColors.begin(), kDefaultColors.end(), Colors().begin());
+  std::ranges::copy(kDefaultColors, Colors().colors.begin());
   SetScreenTraits({});
   std::lock_guard lock(TheScreen().lock);
   TheScreen().nearest_colors.clear();
@@ -257,18 +269,20 @@ Handle SelectObject(Handle context, Handle handle) {
 // ---- Colours of the system
 
 uint32_t GetSysColor(int32_t index) {
-  return index >= 0 && index < kSystemColors ? Colors()[index].load() : 0;
+  return index >= 0 && index < kSystemColors ? Colors().colors[index].load() : 0;
 }
 void SetSysColor(int32_t index, uint32_t color) {
   if (index < 0 || index >= kSystemColors) return;
-  Colors()[index] = color;
-  ScreenChanged(ScreenBounds());
-  {
-    DesktopLock lock;
-    for (Window* window = DesktopWindow().first_child; window; window = window->next)
-      InvalidateWithChildren(*window);
-  }
+  Colors().colors[index] = color;
+  DrawAllAgain();
   TellTopLevelWindows(WM_SYSCOLORCHANGE, 0);
+}
+void FollowDesktopColors() {
+  const bool dark = IsDesktopDark();
+  if (dark == Colors().is_dark) return;
+  Colors().Choose(dark);
+  DrawAllAgain();
+  for (Handle window : TopLevelWindows()) PostMessageW(window, WM_SYSCOLORCHANGE, 0, 0);
 }
 Handle GetSysColorBrush(int32_t index) {
   return index >= 0 && index < kSystemColors ? System().color_brushes[index] : nullptr;

@@ -26,6 +26,9 @@ inline uint32_t ToPixel(uint32_t color) {
   return 0xFF000000 | (color & 0xFF) << 16 | (color & 0xFF00) | (color >> 16 & 0xFF);
 }
 
+// The desktop may have become light or dark. Sends nothing, and waits for no other thread.
+void FollowDesktopColors();
+
 // How an area is filled.
 struct Brush {
   enum Kind { kNone, kSolid, kHatch } kind = kNone;
