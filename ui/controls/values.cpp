@@ -13,6 +13,7 @@
 #include "zqkrnl/err.h"
 #include "zqkrnl/fldval.h"
 #include "zqkrnl/maskstr.h"
+#include "zqkrnl/sbar.h"
 #include "zqkrnl/strpad.h"
 
 using namespace controls;
@@ -383,6 +384,8 @@ void CtlDispatchCmdV(uint64_t wparam, WindowHandle window) {
     SendMessageW(MainWindow(), WM_COMMAND, control.id, 0);
   } else if (TellsOfChange(control, HighWord(wparam))) {
     CtlProcessCtlNotifF(instance, HighWord(wparam));
+  } else if (control.IsMasked() && HighWord(wparam) == EN_MAXTEXT) {
+    SbarDispFldErrByNoF(kInvalidCharacter, control.field);
   }
 }
 
