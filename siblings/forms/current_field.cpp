@@ -4,7 +4,9 @@
 //
 // Between two forms the field that is left is that of the other one. Whoever leads the user there has it
 // checked (FormMayBeEnteredB).
+#include "platform/text.h"
 #include "siblings/forms/form.h"
+#include "siblings/forms/typing.h"
 #include "zqkrnl/ctl.h"
 #include "zqkrnl/ctlinst.h"
 #include "zqkrnl/fldclassic.h"
@@ -17,6 +19,7 @@
 #include "zqkrnl/ginst.h"
 #include "zqkrnl/kxgrp.h"
 #include "zqkrnl/prg.h"
+#include "zqkrnl/prgaction.h"
 #include "zqkrnl/sbar.h"
 #include "zqkrnl/strpad.h"
 #include "zqkrnl/vs.h"
@@ -84,6 +87,18 @@ void EnterCurrentField(FormRecord& form, uint32_t position, uint32_t caret, uint
   caret = CaretForUser(form.current.Get(), caret);
   if (moves_focus)
     CtlSetFocusToCtlF(control, caret == kFormSelectAll, caret == kFormCaretAtEnd ? kControlCaretAtEnd : 0);
+}
+
+std::u16string_view TextOf(_FldS* field) {
+  char16_t* value = nullptr;
+  FldGetValF(field, &value);
+  return TextOrEmpty(value);
+}
+
+// Since it was last checked.
+bool IsBeingTyped(_FldS* field) {
+  return (FldGetValStateU(field) & (kValValid | kValTypedOrLoaded | kValChanged)) ==
+         (kValTypedOrLoaded | kValChanged);
 }
 
 void PassOnFromUnselectable(FormRecord& form) {
@@ -281,6 +296,31 @@ ResultCode FormSelFldInListF(Form* form, _FldS* field) {
 }
 
 void FormNoteInvalidFldV(Form* form, _FldS* field) { FormMakeFldCurF(form, field, 0, kFormSelectAll, 0); }
+
+void FormNoteTypingV(Form* handle) {
+  const HeldForm form = Hold(handle);
+  _FldS* field = form ? form->current.Get() : nullptr;
+  if (!field || IsBeingTyped(field) || FldGetTypeU(field) == kFldRaw) return;
+  form->former_value = {field, std::u16string(TextOf(field)), FldIsValChgB(field), FldIsValValidB(field)};
+}
+
+bool FormTakeBackTypingB(Form* handle) {
+  const HeldForm form = Hold(handle);
+  const KeptField field = form ? form->current : nullptr;
+  if (!field.Get() || !IsBeingTyped(field.Get()) || FldGetTypeU(field.Get()) == kFldMemo) return false;
+  const auto former = form->former_value;
+  SbarCancelFldErrV();
+  PrgProcessActionL(kActRestoreField, 0);
+  // The stored value may be older than the one that he began with. That one has been checked: a second check
+  // would give its line the price of the product again.
+  if (field.Get() && former.field.Get() == field.Get()) {
+    if (former.text != TextOf(field.Get()))
+      FldChgRawValF(form->screen, field.Get(), former.text.c_str(), former.is_changed, kReasonCaller);
+    FldSetValidFlagF(field.Get(), former.is_valid);
+  }
+  if (field.Get() && form->current.Get() == field.Get()) EnterCurrentField(*form, 0, kFormSelectAll, 0);
+  return true;
+}
 
 ResultCode FormResetEditF(Form* handle) {
   return WithForm(handle, [](FormRecord& form) {

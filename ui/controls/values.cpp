@@ -6,6 +6,7 @@
 #include "foundation/errors/messages.h"
 #include "resources/messages.h"
 #include "siblings/forms.h"
+#include "siblings/forms/typing.h"
 #include "ui/controls/lists.h"
 #include "ui/line_ends.h"
 #include "zqkrnl/ctlfmt.h"
@@ -395,6 +396,7 @@ ResultCode CtlProcessCtlNotifF(_CtlInstS* instance, uint32_t notification) {
   if (!field || instance->guard) return kSuccess;
   const Ref living(instance);
   const FieldRef living_field(field);
+  siblings::FormNoteTypingV(instance->set->form);
   const bool was_giving = std::exchange(instance->is_giving, true);
   const bool is_taken = TakeValue(*instance, *field, notification);
   if (is_taken && living) ShowInOthersOfField(*instance);

@@ -11,6 +11,7 @@
 #include "resources/messages.h"
 #include "siblings/controls.h"
 #include "siblings/forms.h"
+#include "siblings/forms/typing.h"
 #include "ui/controls/control.h"
 #include "ui/line_ends.h"
 #include "zqkrnl/ctlfmt.h"
@@ -88,6 +89,7 @@ void CompleteInput(const _CtlInstS& instance) {
 
 // The program gets the command of an accelerator later.
 bool TakeForProgram(const _CtlInstS& instance, uint32_t code) {
+  if (code == kKeyEscape && FormTakeBackTypingB(instance.set->form)) return true;
   const uint32_t short_key = FormShortKeyU(code);
   if (!short_key || MenuProcessAccKeyF(short_key, false) != kSuccess)
     return code == kControlD || code == kControlP;

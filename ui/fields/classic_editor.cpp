@@ -7,6 +7,7 @@
 #include "foundation/errors/internal_error.h"
 #include "platform/desktop/windows/clipboard.h"
 #include "siblings/forms.h"
+#include "siblings/forms/typing.h"
 #include "ui/screens/screen.h"
 #include "zqkrnl/ctlinst.h"
 #include "zqkrnl/fldclassic.h"
@@ -191,6 +192,7 @@ class Editor {
 
   bool MayChange() {
     if (!FormCanChangeRowB(form_)) return Refuse();
+    FormNoteTypingV(form_);
     if (field_.type != kFldMemo && HoldsText()) return true;
     SbarDispFldErrByNoF(kNotDirectlyEditable, &field_);
     if (living_) FldTriggerErrV(&field_, kNotDirectlyEditable);
@@ -354,7 +356,7 @@ bool ProcessKey(Form* form, uint32_t code) {
 // ---- Messages
 
 void OnKey(Form* form, WindowHandle window, uint32_t code) {
-  if (code == 0) return;
+  if (code == 0 || (code == kKeyEscape && FormTakeBackTypingB(form))) return;
   if (code == kKeyPageUp || code == kKeyPageDown) {
     SendMessageW(window, kFormPageMessage, code == kKeyPageUp ? kFormPageUp : kFormPageDown, 0);
     return;

@@ -1,0 +1,14 @@
+// The way out of a value that is refused: Esc gives the current field of a form the value back that it had
+// before the user typed into it.
+#pragma once
+
+#include "siblings/forms.h"
+
+namespace siblings {
+
+// Called before the user changes the field.
+void FormNoteTypingV(Form* form);
+// False when he has not, since it was last checked, and for a memo, where one key would take too much.
+bool FormTakeBackTypingB(Form* form);
+
+}  // namespace siblings

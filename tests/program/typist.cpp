@@ -1,0 +1,477 @@
+// A hurried, clumsy clerk: wrong keys, half dates, corrections in the middle, pasted texts with line ends and
+// blanks. Whatever his form shows at the moment of saving must be what the table holds then, by the reading
+// of somebody who only sees the window; else nothing may be saved.
+//
+// For longer runs set TYPIST_STEPS and TYPIST_SEED.
+#include <map>
+#include <random>
+
+#include "fields/definitions/field.h"
+#include "sample/scripts.h"
+#include "siblings/forms.h"
+#include "tests/program/with_shop.h"
+#include "zqkrnl/ctl.h"
+#include "zqkrnl/ctlinst.h"
+#include "zqkrnl/dat.h"
+#include "zqkrnl/fldprop.h"
+#include "zqkrnl/macro.h"
+#include "zqkrnl/sbox.h"
+
+namespace {
+
+namespace driver = platform::driver;
+using namespace platform;
+using std::string, std::u16string;
+using namespace std::literals;
+
+uint32_t FromEnvironment(const char* name, uint32_t usual) {
+  return getenv(name) ? static_cast<uint32_t>(atoi(getenv(name))) : usual;
+}
+
+enum Kind { kText, kCode, kNumber, kDate, kChoice, kRadio, kTick };
+struct Column {
+  const char16_t* field;
+  const char* name;
+  Kind kind = kText;
+};
+struct Form {
+  const char16_t *program, *group;
+  const char* table;
+  std::vector<Column> columns;  // the key first
+};
+const Form kForms[] = {{u"PRODUCTS",
+                        u"PRODUCT",
+                        "PRODUCTS",
+                        {{u"PRODUCT_ID", "PRODUCT_ID", kNumber},
+                         {u"BARCODE", "BARCODE", kCode},
+                         {u"PRODUCT_NAME", "NAME"},
+                         {u"CATEGORY", "CATEGORY", kChoice},
+                         {u"SUPPLIER_ID", "SUPPLIER_ID", kNumber},
+                         {u"PRICE", "PRICE", kNumber},
+                         {u"TAX", "TAX", kNumber},
+                         {u"STOCK", "STOCK", kNumber},
+                         {u"UNIT", "UNIT"},
+                         {u"NOTE", "NOTE"}}},
+                       {u"CUSTOMERS",
+                        u"CUSTOMER",
+                        "CUSTOMERS",
+                        {{u"CUSTOMER_ID", "CUSTOMER_ID", kNumber},
+                         {u"CUSTOMER_NAME", "NAME"},
+                         {u"STREET", "STREET"},
+                         {u"POSTCODE", "POSTCODE"},
+                         {u"CITY", "CITY"},
+                         {u"COUNTRY", "COUNTRY", kChoice},
+                         {u"LANGUAGE", "LANGUAGE", kRadio},
+                         {u"PHONE", "PHONE"},
+                         {u"EMAIL", "EMAIL"},
+                         {u"SINCE", "SINCE", kDate},
+                         {u"NEWSLETTER", "NEWSLETTER", kTick},
+                         {u"NOTE", "NOTE"}}},
+                       {u"ORDERS",
+                        u"ORDER",
+                        "ORDERS",
+                        {{u"ORDER_ID", "ORDER_ID", kNumber},
+                         {u"CUSTOMER_ID", "CUSTOMER_ID", kNumber},
+                         {u"ORDERED", "ORDERED", kDate},
+                         {u"DELIVERY", "DELIVERY", kDate},
+                         {u"STATUS", "STATUS", kChoice},
+                         {u"SHIPPING", "SHIPPING", kChoice},
+                         {u"NOTE", "NOTE"}}}};
+const Form kLines = {u"ORDERS",
+                     u"ORDERLINE",
+                     "ORDER_LINES",
+                     {{u"LINE_NO", "LINE_NO", kNumber},
+                      {u"PRODUCT_ID", "PRODUCT_ID", kNumber},
+                      {u"QUANTITY", "QUANTITY", kNumber},
+                      {u"PRICE", "PRICE", kNumber}}};
+
+class Typist : public WithShop, public testing::WithParamInterface<uint32_t> {
+ protected:
+  void Start() {
+    UseLanguage(is_french_ ? 1 : 2);
+    UseDateLocale(is_french_ ? kDayMonthYear : kMonthDayYear, u'/', u':');
+    if (is_french_) UseNumberLocale(u"€", u',', u' ');
+    RegisterScripts();
+    ASSERT_EQ(LogIn(form_.program, u"BEN"), kSuccess);
+    CurrentProgram()->commit_delay = 0;
+    PrgProcessActionL(MacroFindMacroByNameU(u"OPENING"), 0);
+    SboxShowWndF(false);
+    PrgMsgLoopB(false, false);
+    Boxes();
+  }
+
+  void Work() {
+    Remember();
+    for (uint32_t step = 0; step < last_step_ && !HasFailure(); ++step) {
+      const uint32_t dice = Below(100);
+      if (dice < 12) {
+        Leave();
+      } else if (dice < 16) {
+        Save();
+      } else if (dice == 16) {
+        Press(OneOf({VK_NEXT, VK_PRIOR}), {VK_CONTROL});
+        Boxes();
+        Remember();
+      } else {
+        Type();
+      }
+    }
+  }
+
+ private:
+  uint32_t Below(size_t limit) { return static_cast<uint32_t>(random_() % limit); }
+  template <class T>
+  T OneOf(std::initializer_list<T> all) {
+    return all.begin()[Below(all.size())];
+  }
+
+  // ---- His hands
+
+  void Press(uint32_t key, std::initializer_list<uint32_t> with = {}) {
+    diary_ += " " + std::to_string(key) + (with.size() ? "+" + std::to_string(*with.begin()) : "");
+    driver::PressKey(key, with);
+    PrgMsgLoopB(false, false);
+  }
+  void Write(const u16string& text) {
+    diary_ += " \"" + Utf8(text) + "\"";
+    driver::TypeText(text);
+    PrgMsgLoopB(false, false);
+  }
+  void Paste() {
+    const u16string text = OneOf<u16string>({u"12.50",
+                                             u"12,50",
+                                             u" 12.5 ",
+                                             u"1,234.50",
+                                             u"1 234,50",
+                                             u"1\u202F234,50 €",
+                                             u"$12.50",
+                                             u"-3",
+                                             u"7 pieces",
+                                             u"Zoe",
+                                             u"  Zoe Müller \r\n",
+                                             u"a\tb",
+                                             u"one\r\ntwo\r\n",
+                                             u"one\ntwo",
+                                             u"(555) 123-4567",
+                                             u"31/12/2024",
+                                             u"12/31/2024",
+                                             u"2024-12-31",
+                                             u"31.12.24\r\n",
+                                             u"5/6/24",
+                                             u"4006381333931",
+                                             u"4 006381 333931\n",
+                                             u"😀",
+                                             u"naïve 😀 façade",
+                                             u"R&D",
+                                             u"50%",
+                                             u"5,5 %",
+                                             u"0",
+                                             u"",
+                                             u"00012",
+                                             u"1e3",
+                                             u"0x10",
+                                             u"½"});
+    driver::SetClipboardText(text);
+    diary_ += " paste \"" + Utf8(text) + "\"";
+    Press('V', {VK_CONTROL});
+  }
+  void Type() {
+    const uint32_t dice = Below(20);
+    if (dice < 6) return Write(u16string(1, u"0123456789"[Below(10)]));
+    if (dice < 8) return Write(u16string(1, u"/.,-: "[Below(6)]));
+    if (dice < 10)
+      return Write(OneOf<u16string>(
+          {u"a", u"É", u"ß", u"&", u"%", u"😀", u"€", u"Zoe", u"x;\"", u"12.5", u"3/4/25", u"1,5", u"'"}));
+    if (dice < 12) return Paste();
+    if (dice < 15) return Press(OneOf({VK_BACK, VK_BACK, VK_DELETE}));
+    if (dice < 17) return Press(OneOf({VK_LEFT, VK_LEFT, VK_RIGHT, VK_HOME, VK_END}));
+    if (dice == 17) return Press(OneOf({VK_LEFT, VK_HOME, VK_END, VK_DELETE, VK_INSERT}), {VK_SHIFT});
+    if (dice == 18) return Press(OneOf<uint32_t>({'A', 'A', 'Z', 'X', 'C', VK_LEFT, VK_RIGHT}), {VK_CONTROL});
+    Press(OneOf({VK_ESCAPE, VK_DOWN, VK_UP, VK_INSERT, VK_SPACE}));
+  }
+  // He sees when he is refused, and then takes it back or goes on typing.
+  void Leave() {
+    const _FldS* field = siblings::FormCurFldH(Program().record_form);
+    Move();
+    if (field && field == siblings::FormCurFldH(Program().record_form) &&
+        !FldIsValValidB(const_cast<_FldS*>(field)) && Below(3))
+      Press(VK_ESCAPE);
+  }
+  void Move() {
+    const uint32_t dice = Below(10);
+    if (dice < 4) return Press(VK_TAB);
+    if (dice == 4) return Press(VK_TAB, {VK_SHIFT});
+    if (dice == 5 && &form_ == &kForms[2]) return Press(VK_F1 + 5);
+    const Column& column = form_.columns[1 + Below(form_.columns.size() - 1)];
+    const Handle window = WindowsOf(column)[0];
+    Rect area;
+    GetClientRect(window, area);
+    diary_ += "\n  click " + string(column.name);
+    driver::Click(window, {static_cast<int32_t>(Below(area.right)), std::min(area.bottom / 2, 8)});
+    PrgMsgLoopB(false, false);
+  }
+
+  // ---- His eyes
+
+  std::vector<Handle> WindowsOf(const Column& column) {
+    std::vector<Handle> windows;
+    _FldS* field = FldGrpFindFldH(form_.group, column.field);
+    for (uint32_t n = 1; _CtlS* control = CtlGetFldCtlByPosH(field, n); ++n) {
+      _CtlInstS* instance = CtlGetCtlInstH(siblings::FormGetCtlSetH(Program().record_form), control);
+      if (CtlGetCtlTypeInternalE(instance) != kCtlLabel) windows.push_back(CtlGetCtlWndH(instance, 0));
+    }
+    return windows;
+  }
+  static string TextOf(Handle window) {
+    u16string text(GetWindowTextLengthW(window) + 1, u'\0');
+    text.resize(GetWindowTextW(window, text.data(), static_cast<int32_t>(text.size())));
+    return Utf8(text);
+  }
+  static bool IsChecked(Handle button) { return SendMessageW(button, BM_GETCHECK, 0, 0) != 0; }
+
+  string ShownIn(const Column& column) {
+    const std::vector<Handle> windows = WindowsOf(column);
+    if (column.kind == kTick) return IsChecked(windows[0]) ? "1" : "";
+    if (column.kind == kRadio) return IsChecked(windows[0]) ? "F" : IsChecked(windows[1]) ? "E" : "";
+    return TextOf(windows[0]);
+  }
+
+  // What the text means to somebody who reads it: a whole number of hundredths, YYYYMMDD, a code, or the text
+  // itself. "?" for what is neither number nor date.
+  string Meaning(Kind kind, string text) const {
+    if (kind == kRadio || kind == kTick) return text;
+    text.erase(text.find_last_not_of(" \r\n") + 1);
+    if (kind == kNumber) return Number(text);
+    if (kind == kDate) return Date(text);
+    if (kind == kChoice) return CodeOf(text);
+    if (kind == kCode) std::erase(text, ' ');
+    for (size_t end; (end = text.find("\r\n")) != text.npos;) text.erase(end, 1);
+    std::ranges::replace(text, '\r', '\n');
+    return text;
+  }
+  string Number(const string& text) const {
+    string digits, decimals;
+    bool is_negative = false, has_point = false;
+    int since_group = -1;
+    for (size_t i = 0; i < text.size(); ++i) {
+      const char c = text[i];
+      const bool has_digits = !digits.empty();
+      if (isdigit(static_cast<unsigned char>(c))) {
+        (has_point ? decimals : digits) += c;
+        since_group += since_group >= 0 && !has_point;
+      } else if (c == '-' && !has_digits) {
+        is_negative = true;
+      } else if (!has_point && (c == (is_french_ ? ',' : '.') || (is_french_ && c == '.'))) {
+        if (since_group >= 0 && since_group != 3) return "?";
+        has_point = true;
+      } else if (has_digits && !has_point && c == (is_french_ ? ' ' : ',')) {
+        if (since_group >= 0 && since_group != 3) return "?";
+        since_group = 0;
+      } else if (c != ' ' && c != '%' && c != '$' && static_cast<unsigned char>(c) < 0x80) {
+        return "?";
+      }
+    }
+    if (digits.empty() && decimals.empty()) return "";
+    if (!has_point && since_group >= 0 && since_group != 3) return "?";
+    const double number = atof(("0" + digits + "." + decimals).c_str());
+    return std::to_string(std::llround(100 * (is_negative ? -number : number)));
+  }
+  string Date(const string& text) const {
+    std::vector<string> parts = {""};
+    for (char c : text) {
+      if (isdigit(static_cast<unsigned char>(c))) {
+        parts.back() += c;
+      } else if (c == '/') {
+        parts.emplace_back();
+      } else if (c != ' ') {
+        return "?";
+      }
+    }
+    if (text.find_first_not_of(" /") == text.npos) return "";
+    if (parts.size() != 3) return "?";
+    if (!is_french_) std::swap(parts[0], parts[1]);
+    if (parts[2].size() == 2) parts[2].insert(0, "20");
+    for (const string& part : parts)
+      if (part.empty()) return "?";
+    char date[40];
+    snprintf(date, sizeof date, "%04d%02d%02d", atoi(parts[2].c_str()), atoi(parts[1].c_str()),
+             atoi(parts[0].c_str()));
+    return date;
+  }
+  static string CodeOf(const string& text) {
+    static const std::map<string, string> kCountries = {
+        {"BELGIUM", "BE"},     {"CANADA", "CA"},         {"FRANCE", "FR"},   {"ITALY", "IT"},
+        {"SWITZERLAND", "CH"}, {"UNITED KINGDOM", "GB"}, {"BELGIQUE", "BE"}, {"ITALIE", "IT"},
+        {"SUISSE", "CH"},      {"ROYAUME-UNI", "GB"}};
+    static const std::map<string, string> kFrench = {{"NOUVELLE", "N"}, {"EN COURS", "P"}, {"EXPÉDIÉE", "S"},
+                                                     {"POSTE", "P"},    {"EXPRESS", "E"},  {"RETRAIT", "C"},
+                                                     {"CARNETS", "N"},  {"ÉCRITURE", "W"}, {"ENCRES", "I"},
+                                                     {"PAPIER", "P"},   {"BUREAU", "D"}};
+    for (const auto* codes : {&kCountries, &kFrench})
+      if (const auto found = codes->find(text); found != codes->end()) return found->second;
+    return text.substr(0, 1);
+  }
+
+  // ---- The table
+
+  string Stored(const Column& column, const string& table, const string& condition) {
+    const string name = column.name, query = "SELECT IFNULL(" + name + ",'') FROM " + table + condition;
+    const std::vector<string> rows = Rows(query.c_str());
+    if (rows.size() != 1) return "(" + std::to_string(rows.size()) + " rows)";
+    string value = rows[0];
+    if (column.kind == kNumber && !value.empty())
+      return std::to_string(std::llround(100 * atof(value.c_str())));
+    if (column.kind == kDate)
+      std::erase_if(value, [](char c) { return !isdigit(static_cast<unsigned char>(c)); });
+    if (column.kind == kDate) return value.substr(0, 8);
+    if (column.kind == kTick) return value == "0" ? "" : value;
+    return column.kind == kText ? Meaning(kText, value) : value;
+  }
+  string Condition() const { return " WHERE " + string(form_.columns[0].name) + "=" + key_; }
+
+  using Record = std::map<string, string>;
+  Record StoredRecord() {
+    Record record;
+    for (const Column& column : form_.columns) record[column.name] = Stored(column, form_.table, Condition());
+    return record;
+  }
+  static string Trimmed(string text) {
+    text.erase(text.find_last_not_of(' ') + 1);
+    return text.erase(0, text.find_first_not_of(' '));
+  }
+  void Remember() {
+    if (PrgChkIfAnyChgF(nullptr, 0)) return;  // he is still where he was
+    key_ = Trimmed(ShownIn(form_.columns[0]));
+    if (key_.empty()) key_ = "0";
+    diary_ = diary_.substr(diary_.size() - std::min<size_t>(diary_.size(), 600)) + "\nrecord " + key_ + ":";
+    known_ = StoredRecord();
+  }
+
+  // A number is rounded to the places that its field has, and shown so.
+  static bool IsSame(const Column& column, const string& stored, const string& meant) {
+    return stored == meant || (column.kind == kNumber && stored != "" && meant != "?" &&
+                               std::abs(atoll(stored.c_str()) - atoll(meant.c_str())) <= 5);
+  }
+
+  string LineCondition() {
+    return Condition() + " AND LINE_NO=" + Utf8(FldGrpFindFldH(kLines.group, u"LINE_NO")->value);
+  }
+
+  void Save() {
+    for (const Column& column : form_.columns) {  // what the keys have reached in an open list counts
+      if (column.kind == kChoice) SendMessageW(WindowsOf(column)[0], CB_SHOWDROPDOWN, false, 0);
+    }
+    Record shown, line;
+    for (const Column& column : form_.columns) shown[column.name] = ShownIn(column);
+    const bool has_line = &form_ == &kForms[2] && siblings::FormWithFocusH() == Program().list_form &&
+                          !FldIsValNullB(FldGrpFindFldH(kLines.group, u"LINE_NO"));
+    const string condition = has_line ? LineCondition() : "";
+    if (has_line) {
+      for (const Column& column : kLines.columns)
+        line[column.name] = Utf8(FldGrpFindFldH(kLines.group, column.field)->value);
+    }
+    const string product = has_line ? Stored(kLines.columns[1], kLines.table, condition) : "";
+    Press('S', {VK_CONTROL});
+    const std::vector<string> boxes = Boxes();
+    const bool is_saved = boxes.empty() && PrgChkIfAnyChgF(nullptr, 0) == 0;
+    if (!is_saved) {
+      EXPECT_EQ(StoredRecord(), known_)
+          << "refused, and yet saved: " << testing::PrintToString(boxes) << diary_;
+      ++refused_;
+      ++reasons_[boxes.empty() ? Utf8(driver::StatusText(driver::Find({.window_class = kStatusBarClass}), 0))
+                               : boxes[0]];
+      Press(VK_ESCAPE);
+      if (Below(3) == 0) {
+        boxes_->Answer({kAnswerNo});
+        Press(VK_NEXT, {VK_CONTROL});
+        Boxes();
+        Remember();
+      }
+      return;
+    }
+    ++saved_;
+    key_ = Trimmed(ShownIn(form_.columns[0]));  // it may be another one, or the first
+    for (const Column& column : form_.columns) {
+      if (column.field == form_.columns[0].field) continue;
+      EXPECT_PRED3(IsSame, column, Stored(column, form_.table, Condition()),
+                   Meaning(column.kind, shown[column.name]))
+          << column.name << " showed \"" << shown[column.name] << "\", now \"" << ShownIn(column) << "\" "
+          << diary_;
+    }
+    for (const Column& column : has_line ? kLines.columns : std::vector<Column>()) {
+      // Another product has proposed its price meanwhile.
+      if (column.field == u"PRICE"sv && Meaning(kNumber, line["PRODUCT_ID"]) != product) continue;
+      EXPECT_PRED3(IsSame, column, Stored(column, kLines.table, condition),
+                   Meaning(column.kind, line[column.name]))
+          << column.name << " showed \"" << line[column.name] << "\" " << diary_;
+    }
+    known_ = StoredRecord();
+    diary_ = diary_.substr(diary_.size() - std::min<size_t>(diary_.size(), 600)) + "\nrecord " + key_ + ":";
+  }
+
+  const uint32_t seed_ = FromEnvironment("TYPIST_SEED", 0) + GetParam();
+  const bool is_french_ = seed_ % 2;
+  const Form& form_ = kForms[seed_ / 2 % 3];
+  std::mt19937 random_{seed_};
+  const uint32_t last_step_ = FromEnvironment("TYPIST_STEPS", 1000);
+  string key_, diary_;
+  Record known_;
+
+ protected:
+  uint32_t saved_ = 0, refused_ = 0;
+  std::map<string, int> reasons_;
+};
+
+TEST_P(Typist, StoresWhatHeSees) {
+  ASSERT_NO_FATAL_FAILURE(Start());
+  Work();
+  if (getenv("TYPIST_STEPS"))
+    std::printf("%u saved, %u refused %s\n", saved_, refused_, testing::PrintToString(reasons_).c_str());
+}
+
+using WayOut = WithShop;
+
+TEST_F(WayOut, EscapeTakesBackWhatIsRefused) {
+  RegisterScripts();
+  ASSERT_EQ(LogIn(u"ORDERS", u"BEN"), kSuccess);
+  PrgProcessActionL(MacroFindMacroByNameU(u"OPENING"), 0);
+  _FldS* price = FldGrpFindFldH(u"ORDERLINE", u"PRICE");
+  siblings::FormSetFocusF(Program().list_form);
+  siblings::FormMakeFldCurF(Program().list_form, price, 0, siblings::kFormSelectAll, 0);
+  driver::TypeText(u"1.23");
+  driver::PressKey('S', {VK_CONTROL});
+  PrgMsgLoopB(false, false);
+  const struct {
+    const char16_t *group, *field, *typed;
+  } kCases[] = {{u"ORDER", u"CUSTOMER_ID", u"Zoe"},
+                {u"ORDER", u"DELIVERY", u"13/13/2024"},
+                {u"ORDERLINE", u"PRODUCT_ID", u"9x1"},
+                {u"ORDERLINE", u"QUANTITY", u"1000000"}};
+  for (const auto& c : kCases) {
+    _FldS* field = FldGrpFindFldH(c.group, c.field);
+    siblings::Form* form = c.group == u"ORDER"sv ? Program().record_form : Program().list_form;
+    const u16string former = field->value;
+    for (const uint32_t key : {uint32_t{VK_TAB}, uint32_t{'S'}}) {  // both refuse it
+      siblings::FormSetFocusF(form);
+      siblings::FormMakeFldCurF(form, field, 0, siblings::kFormSelectAll, 0);
+      driver::TypeText(c.typed);
+      key == VK_TAB ? driver::PressKey(key) : driver::PressKey(key, {VK_CONTROL});
+      PrgMsgLoopB(false, false);
+      EXPECT_EQ(siblings::FormCurFldH(form), field) << Utf8(c.field);
+      EXPECT_NE(field->value, former);
+      driver::PressKey(VK_ESCAPE);
+      PrgMsgLoopB(false, false);
+      EXPECT_EQ(field->value, former) << Utf8(c.field);
+      driver::PressKey(VK_TAB);
+      PrgMsgLoopB(false, false);
+      EXPECT_NE(siblings::FormCurFldH(form), field);
+      EXPECT_THAT(Boxes(), testing::IsEmpty());
+    }
+    EXPECT_TRUE(form != Program().record_form || PrgChkIfAnyChgF(nullptr, 0) == 0);
+  }
+  EXPECT_EQ(Utf8(TrimLeft(TrimRight(price->value))), "1.23") << "not that of the product";
+}
+
+INSTANTIATE_TEST_SUITE_P(Seeds, Typist, testing::Range(0u, 6u));
+
+}  // namespace
