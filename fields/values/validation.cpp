@@ -326,10 +326,15 @@ class ValueCheck {
     if (TrimRight(field_.Text(kDisplayMaskText)).empty()) {
       const NumberLocale locale = NumberLocale::Current();
       const Text typed = TrimLeft(text_.Text());
+      // Where a comma stands before the decimals, 1,000 is one: a whole number is shown as it was understood.
+      const bool is_whole = field_.Type().typing == Typing::kInteger;
+      const auto may_mislead = [&](char16_t c) {
+        return IsThousandsSign(c, locale) || (is_whole && (c == u'.' || c == locale.decimal_separator));
+      };
       if (is_rounded_) {
         text_.Put(Localized(std::u16string(Working()), locale));
         is_reformatted_ = true;
-      } else if (std::ranges::any_of(typed, [&](char16_t c) { return IsThousandsSign(c, locale); })) {
+      } else if (std::ranges::any_of(typed, may_mislead)) {
         text_.Put(Localized(ReadNumberAsWritten(typed, locale), locale));
         is_reformatted_ = true;
       }

@@ -168,6 +168,14 @@ TEST_F(Validation, APastedPointStaysThePointUnderACommaLocale) {
   EXPECT_EQ(std::ranges::count(TakeEvents(), "1151 F 9"), 1);
 }
 
+TEST_F(Validation, AWholeNumberIsShownAsItIsUnderstood) {
+  ExpectCases({{{.type = kFldNumber}, u"1,000", kSuccess, "1000"},
+               {{.type = kFldNumber}, u"1.5", kInvalidCharacter}});
+  UseNumberLocale(u"€", u',', u' ');
+  ExpectCases(
+      {{{.type = kFldNumber}, u"1,000", kSuccess, "1"}, {{.type = kFldNumber}, u"1 000", kSuccess, "1000"}});
+}
+
 TEST_F(Validation, ANumberThatOutgrowsItsFieldPassesWithAMessage) {
   _FldS* field = AddField({.type = kFldCurrency, .display_mask = u"###$"});
   UseNumberLocale(u"CHF", u'.', u',');
