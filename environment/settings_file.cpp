@@ -1,4 +1,5 @@
 // The settings file: where it is, how it fills an environment block, and its other keys by name.
+#include "environment/colours.h"
 #include "environment/files/paths.h"
 #include "environment/settings.h"
 #include "foundation/errors/messages.h"
@@ -188,10 +189,15 @@ ResultCode ReadSettingsFile(_EnvBlockS& block, const char16_t* path) {
   }
   ReadFolders(keys, home, block);
   ReadTexts(keys, block);
-  for (const auto& row : kColourKeys) block.*row.member = keys.ColourOf(row.key, row.system_colour);
+  ReadColours(block);
   ReadLocalePart(block);
   std::ranges::fill(block.host_values, UINT32_MAX);
   return kSuccess;
+}
+
+void ReadColours(_EnvBlockS& block) {
+  const GeneralKeys keys(block.settings_path);
+  for (const auto& row : kColourKeys) block.*row.member = keys.ColourOf(row.key, row.system_colour);
 }
 
 void ReadLocalePart(_EnvBlockS& block) {

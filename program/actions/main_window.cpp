@@ -1,7 +1,10 @@
 // The messages that the host's main window passes on.
+#include "environment/colours.h"
+#include "environment/settings.h"
 #include "environment/windows/window_state.h"
 #include "fields/definitions/field.h"
 #include "platform/desktop/desktop.h"
+#include "platform/desktop/graphics.h"
 #include "program/actions/handlers.h"
 #include "program/runtime/transactions.h"
 #include "siblings/forms.h"
@@ -196,7 +199,15 @@ int64_t PrgOnInfoChgMsgL() {
   return 0;
 }
 
-void PrgOnSysColorChangeV() { WutSysColorChangeV(); }
+void PrgOnSysColorChangeV() {
+  WutSysColorChangeV();
+  _PrgInstS* program = CurrentProgram();
+  if (!program) return;
+  ReadColours(CurrentSettings());
+  for (void** brush : {&program->list_brush, &program->record_brush}) {
+    if (*brush) platform::DeleteObject(std::exchange(*brush, nullptr));
+  }
+}
 
 void PrgUpdateSBoxTitleV() {
   constexpr size_t kMostLength = 127;
