@@ -61,8 +61,8 @@ SELECT APPSYSTNAME,MODNAME,GRPNAME,QUNAME,LANGUE FROM APPQUEST,LANGUAGE;
 -- ---- Controls
 
 -- Styles: 0x10000000 visible, 0x10000 a stop of the Tab key, 0x200000 with a scroll bar, 0x800000 a border; the low
--- bits are those of the window class. Colours are written 0xBBGGRR. A font's weight stands in the high word of its
--- style.
+-- bits are those of the window class, such as 0x1000, by which Enter begins a new line in a memo. Colours are written
+-- 0xBBGGRR. A font's weight stands in the high word of its style.
 CREATE TEMP TABLE KIND(KIND,TYPE,CLASS,STYLE,POINTS,FONT,COLOUR,GROUND);
 INSERT INTO KIND VALUES
   ('edit',10,'EDIT',0x810080,0,0,NULL,NULL),
@@ -74,7 +74,7 @@ INSERT INTO KIND VALUES
   ('combo',7,'COMBOBOX',0x210002,0,0,NULL,NULL),
   ('radio',8,'BUTTON',0x10009,0,0,NULL,NULL),
   ('tick',9,'BUTTON',0x10003,0,0,NULL,NULL),
-  ('memo',13,'EDIT',0xA10044,0,0,NULL,NULL),
+  ('memo',13,'EDIT',0xA11044,0,0,NULL,NULL),
   ('label',1,'STATIC',0x10000000,0,0,NULL,NULL),
   ('heading',1,'STATIC',0x10000000,0,0,NULL,NULL),
   ('button',3,'BUTTON',0x10000000,0,0,NULL,NULL),

@@ -429,9 +429,9 @@ TEST_P(Typist, StoresWhatHeSees) {
     std::printf("%u saved, %u refused %s\n", saved_, refused_, testing::PrintToString(reasons_).c_str());
 }
 
-using WayOut = WithShop;
+using ShopKeys = WithShop;
 
-TEST_F(WayOut, EscapeTakesBackWhatIsRefused) {
+TEST_F(ShopKeys, EscapeTakesBackWhatIsRefused) {
   RegisterScripts();
   ASSERT_EQ(LogIn(u"ORDERS", u"BEN"), kSuccess);
   PrgProcessActionL(MacroFindMacroByNameU(u"OPENING"), 0);
@@ -470,6 +470,18 @@ TEST_F(WayOut, EscapeTakesBackWhatIsRefused) {
     EXPECT_TRUE(form != Program().record_form || PrgChkIfAnyChgF(nullptr, 0) == 0);
   }
   EXPECT_EQ(Utf8(TrimLeft(TrimRight(price->value))), "1.23") << "not that of the product";
+}
+
+TEST_F(ShopKeys, EnterBeginsALineInAMemo) {
+  ASSERT_EQ(LogIn(u"CUSTOMERS", u"BEN"), kSuccess);
+  _FldS* note = FldGrpFindFldH(u"CUSTOMER", u"NOTE");
+  siblings::FormMakeFldCurF(Program().record_form, note, 0, siblings::kFormSelectAll, 0);
+  driver::TypeText(u"one");
+  driver::PressKey(VK_RETURN);
+  driver::TypeText(u"two");
+  PrgMsgLoopB(false, false);
+  EXPECT_EQ(siblings::FormCurFldH(Program().record_form), note);
+  EXPECT_EQ(Utf8(TrimRight(note->value)), "one\rtwo");
 }
 
 INSTANTIATE_TEST_SUITE_P(Seeds, Typist, testing::Range(0u, 6u));

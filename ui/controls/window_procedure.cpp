@@ -116,6 +116,9 @@ bool TakeKey(_CtlInstS& instance, uint64_t wparam, int64_t lparam) {
 bool TakeMove(const _CtlInstS& instance, uint32_t code) {
   const bool backwards = code == (kWithShift | kKeyTab);
   if (!backwards && code != kKeyTab && code != kKeyEnter) return false;
+  const _CtlS& control = *instance.control;
+  const bool begins_line = code == kKeyEnter && control.IsMultiLine() && control.style & ES_WANTRETURN;
+  if (begins_line && !(WindowStyle(instance.window) & ES_READONLY)) return false;
   Form* form = instance.set->form;
   CompleteInput(instance);
   (backwards ? FormPrevFldF : FormNextFldF)(form, code == kKeyEnter ? kFormStepByEnter : kFormStepByTab);
