@@ -7,15 +7,19 @@
 #include <utility>
 #include <vector>
 
-// Until Show, boxes with an OK button alone and database errors of this thread only gather. A question shows
-// what came before it.
+// Until the end of the outermost one, however that comes, boxes with an OK button alone and database errors
+// of this thread only gather. A question shows what came before it.
 class HeldMessages {
  public:
-  HeldMessages() : outer_(std::exchange(current_, this)) {}
-  ~HeldMessages() { current_ = outer_; }
+  HeldMessages() {
+    if (!current_) current_ = this;
+  }
+  ~HeldMessages() {
+    if (current_ != this) return;
+    Show();
+    current_ = nullptr;
+  }
   HeldMessages(const HeldMessages&) = delete;
-
-  void Show();
 
   // For who shows messages: false when nobody holds them, and when there is no memory for that. What is made
   // shows the message.
@@ -29,10 +33,13 @@ class HeldMessages {
       return false;
     }
   }
-  static void ShowAllBefore();
+  static void ShowAllBefore() {
+    if (current_) current_->Show();
+  }
 
  private:
+  void Show();
+
   static thread_local HeldMessages* current_;
-  HeldMessages* const outer_;
   std::vector<std::function<void()>> waiting_;
 };

@@ -34,9 +34,17 @@ class OtherThreadLock {
   OtherThreadLock(const OtherThreadLock&) = delete;
 };
 
-// The registered callbacks, in order. A callback may remove any registration, its own included, and boxes
-// that callbacks show start walks of their own: while a walk is on, removed nodes stay linked without a
-// function.
+// A callback may ask a user: meanwhile others go on.
+class OtherThreadsGoOn {
+ public:
+  OtherThreadsGoOn() { MisUnlockOtherThreadV(); }
+  ~OtherThreadsGoOn() { MisLockOtherThreadV(); }
+  OtherThreadsGoOn(const OtherThreadsGoOn&) = delete;
+};
+
+// The registered callbacks, in order. They may be removed while they run, also by themselves and by other
+// threads, and boxes that they show start walks of their own: while a walk is on, removed nodes stay linked
+// without a function.
 _MboxCallBackS* first_callback = nullptr;
 uint32_t walks = 0;
 
@@ -71,7 +79,10 @@ bool AskCallbacks(const char16_t* title, const char16_t* text, uint32_t style, u
 
   bool show = true;
   for (_MboxCallBackS* node = first_callback; node; node = node == last ? nullptr : node->next) {
-    if (node->function && !node->function(node->id, title, text, style, &answer)) show = false;
+    const MboxCallBack function = node->function;
+    if (!function) continue;
+    const OtherThreadsGoOn thinking;
+    if (!function(node->id, title, text, style, &answer)) show = false;
   }
   return show;
 }

@@ -32,8 +32,8 @@ ZQ_API uint32_t MboxAskYNWithAtomU(const char16_t* atom, uint32_t default_no);
 ZQ_API int32_t MboxDispVATxtWithInstResF(ModuleHandle module, uint32_t number, ...);
 ZQ_API int32_t MboxDispVATraceTxtF();  // does nothing
 
-// Callbacks belong to the process, are called in the order of their registration under the other-thread lock,
-// and stay until they are removed, which they may do themselves. An id that is there gets the new function.
+// Callbacks belong to the process and are called in their order, for several users at once. They stay until
+// they are removed, which they may do themselves. An id that is there gets the new function.
 ZQ_API void MboxAddCallBackV(uint32_t id, MboxCallBack function);
 ZQ_API ResultCode MboxRemoveCallBackF(uint32_t id);
 ZQ_API MboxCallBack MboxFindCallBackPt(uint32_t id);

@@ -419,10 +419,8 @@ ResultCode WriteRecord(uint32_t id) {
   if (id != kActDeleteRecordInTransaction) {
     if (ResultCode result = ValidateRecord(id == kActInsertRecord ? kClassEntered : kClassAll)) return result;
   }
-  HeldMessages messages;
-  const ResultCode result = WriteValidRecord(id);
-  messages.Show();
-  return result;
+  const HeldMessages until_others_may_save;
+  return WriteValidRecord(id);
 }
 
 ResultCode UndoPendingChange() {

@@ -1,12 +1,15 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cstdarg>
 #include <functional>
 #include <random>
+#include <thread>
 
 #include "foundation/errors/messages.h"
 #include "foundation/text/format.h"
+#include "platform/clock.h"
 #include "platform/desktop/driver.h"
 #include "platform/failure_plan.h"
 #include "platform/modules.h"
@@ -341,6 +344,24 @@ TEST_F(MessageBoxes, LetCallbacksRemoveThemselvesAndOthers) {
   EXPECT_THAT(calls, ElementsAre("1  outer 0 1", "2  outer 0 1", "4  inner 0 1", "2  inner 0 1",
                                  "4  outer 0 1", "4  after 0 1", "2  after 0 1"));
   EXPECT_THAT(boxes_.TakeTexts(), ElementsAre("inner", "outer", "after"));
+}
+
+// Each thread is another user's.
+TEST_F(MessageBoxes, OfOthersAreAnsweredWhileOneUserThinks) {
+  static std::atomic<int> thinking;
+  thinking = 0;
+  MboxAddCallBackV(1, [](uint32_t, const char16_t*, const char16_t*, uint32_t, uint32_t*) {
+    ++thinking;
+    for (int wait = 0; wait < 1000 && thinking < 2; ++wait) platform::Sleep(10);
+    return thinking < 2 ? 1 : 0;
+  });
+  uint32_t answer;
+  std::thread other([] {
+    uint32_t answer_of_other;
+    EXPECT_FALSE(MboxCallRedirectFuncB(u"", u"other", kButtonsOk, &answer_of_other));
+  });
+  EXPECT_FALSE(MboxCallRedirectFuncB(u"", u"one", kButtonsOk, &answer));
+  other.join();
 }
 
 TEST_F(MessageBoxes, AskNobodyWithoutAMainWindow) {
