@@ -40,11 +40,12 @@ void KeepOrderTotal(uint32_t event, void*, void*, uint64_t&) {
 }
 
 // When an order and its lines are written. Others may have changed lines of it, too, since it was read.
-void SumStoredLines(uint32_t, void*, void*, uint64_t&) {
-  FldSqlGetDefValF(nullptr,
-                   u"SELECT COALESCE(ROUND(SUM(QUANTITY*PRICE),2),0) FROM ORDER_LINES"
-                   u" WHERE ORDER_ID=:ORDER.ORDER_ID",
-                   nullptr, FldGrpFindFldH(kOrder, u"TOTAL"));
+// Without the sum the order is not saved.
+void SumStoredLines(uint32_t, void*, void*, uint64_t& answer) {
+  answer = FldSqlGetDefValF(nullptr,
+                            u"SELECT COALESCE(ROUND(SUM(QUANTITY*PRICE),2),0) FROM ORDER_LINES"
+                            u" WHERE ORDER_ID=:ORDER.ORDER_ID",
+                            nullptr, FldGrpFindFldH(kOrder, u"TOTAL"));
 }
 
 void NumberLine(uint32_t, void*, void*, uint64_t&) {
