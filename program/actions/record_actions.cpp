@@ -480,7 +480,10 @@ void ReturnToUnsaved(RecordChange change) {
   ReturnRow(change);
   if (change.operation == kInsert) CountAsNew();
   if (change.operation == kUpdate) CountAsChanged(change);
-  if (change.operation == kDelete) MoveQuietlyTo(shown + (shown >= change.position));
+  if (change.operation == kDelete && shown > 0) MoveQuietlyTo(shown + (shown >= change.position));
+  // It was the only one, and nothing has been typed into the empty form since.
+  if (change.operation == kDelete && shown == 0 && !PrgChkIfAnyChgF(nullptr, 0))
+    ShowRecordAt(change.position);
   NoteRowsRemoved();
 }
 
