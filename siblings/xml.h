@@ -73,6 +73,7 @@ class XmlInterface {
   virtual bool ReadAttrB(const char16_t* /*name*/, uint32_t* /*value*/) { return false; }
   // All character data directly inside the element, exactly as written. False when there is none.
   virtual bool ReadTextB(char16_t* buffer, uint32_t size) { return Nothing(buffer, size); }
+  virtual bool ReadTextB(std::u16string* /*text*/) { return false; }
 
   // ---- Writer. What would spoil the document (a bad name, an attribute twice or after content, a second
   // document element) is refused and leaves no trace. After a lack of memory or a failed write all is false.

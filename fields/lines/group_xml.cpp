@@ -25,15 +25,16 @@ using Text = std::u16string_view;
 constexpr uint32_t kTextNotFreed = Place(Module::KXGrp, 42);
 constexpr const char16_t *kStateAttribute = u"FieldState", *kNilAttribute = u"nil",
                          *kStoredAttribute = u"FieldStored";
-constexpr uint32_t kTextSize = kMostValueSize + 1, kLongestElementName = 110;
+constexpr uint32_t kLongestElementName = 110;
 
-// The value that the row holds, packed, where the element's text alone would give another one; else empty.
-// Whoever sets a text gives it the case of a name, which a loaded one need not have.
-std::string StoredValueOf(const _FldS& field) {
+// The value that the row holds, packed, where the element's text alone would give another one. Empty: nobody
+// knows it. Whoever sets a text gives it the case of a name, which a loaded one need not have.
+std::optional<std::string> StoredValueOf(const _FldS& field) {
   if (const WholeDbValue* whole = WholeOf(field))
-    return {reinterpret_cast<const char*>(whole->data()), whole->size};
-  const bool is_told = !field.keeps_db_form || (!(field.display_flags & kDispNameCase) && SaysAll(field));
-  return is_told ? std::string() : siblings::PackDbForm(field.type, field.db_value, field.db_size);
+    return std::string(reinterpret_cast<const char*>(whole->data()), whole->size);
+  if (!field.keeps_db_form || (!(field.display_flags & kDispNameCase) && SaysAll(field))) return {};
+  std::string packed = siblings::PackDbForm(field.type, field.db_value, field.db_size);
+  return packed.empty() ? std::nullopt : std::optional(std::move(packed));
 }
 
 // The element's text: empty for a screen form that is no value of its field. None without memory.
@@ -67,17 +68,15 @@ std::optional<std::u16string> ContentOf(_FldS& field) {
 
 bool WriteElement(XmlInterface& writer, _FldS& field, const char16_t* name, bool with_state) {
   const FieldRef living(&field);
-  if (const WholeDbValue* whole = WholeOf(field); whole && whole->size == 0)
-    return false;  // it was lost for want of memory
-  const std::string stored = StoredValueOf(field);
+  const std::optional<std::string> stored = StoredValueOf(field);
   const std::optional<std::u16string> content = living ? ContentOf(field) : u"";
   if (!living) return true;
   if (!content || !writer.StartElemB(nullptr, name, nullptr)) return false;
   if (with_state && !writer.WriteAttrB(kStateAttribute, field.state & ~kValProposed)) return false;
-  if (!stored.empty()) {
-    WorkText digits(2 * stored.size());
-    StrCnvBinToXmlHexV(reinterpret_cast<const uint8_t*>(stored.data()), static_cast<uint32_t>(stored.size()),
-                       digits.data());
+  if (stored) {
+    const auto size = static_cast<uint32_t>(stored->size());
+    WorkText digits(2 * size);
+    StrCnvBinToXmlHexV(reinterpret_cast<const uint8_t*>(stored->data()), size, digits.data());
     if (!writer.WriteAttrB(kStoredAttribute, Text(digits.data(), digits.length()))) return false;
   }
   const bool written =
@@ -89,17 +88,13 @@ bool WriteElement(XmlInterface& writer, _FldS& field, const char16_t* name, bool
 
 // ---- Reading
 
-// Reads the elements of one line. What can't be taken is traced, and never with its text.
+// Reads the elements of one line. What can't be taken is traced, and never with its text. Its field stays
+// empty, and counts as unknown: no statement may write NULL there.
 class LineReader {
  public:
   LineReader(const KXGrp& group, XmlInterface& reader) : reader_(reader) {
     CopyCut(group_name_, group.GetNamePsz());
-    for (const _FldS& field : FieldsOf(&group)) {
-      if (field.type == kFldRaw) size_ = std::max(size_, 2 * field.value_size + 1);
-    }
-    text_.reset(new (std::nothrow) char16_t[size_]);
   }
-  bool HasMemory() const { return text_ != nullptr; }
 
   // The field that the current element names, or null.
   _FldS* FindField(const KXGrp& group, const char16_t* prefix, bool by_property) {
@@ -117,9 +112,13 @@ class LineReader {
   void ReadInto(_FldS& field) {
     const FieldRef living(&field);
     if (field.Has(kAttrOutOfLine)) FldClearValF(&field);  // the clearing of the group has passed it over
-    const bool has_text =
-        !IsNil() && reader_.ReadTextB(text_.get(), field.type == kFldRaw ? size_ : kTextSize);
-    if (living && !TakeStoredValue(field, has_text ? text_.get() : u"") && has_text) TakeText(field);
+    if (IsNil() || !reader_.ReadTextB(&text_)) text_.clear();
+    std::u16string stored;
+    const bool has_stored = reader_.ReadAttrB(kStoredAttribute, &stored);
+    if (living && (stored.empty() || !TakeStoredValue(field, stored))) {
+      const bool is_known = (text_.empty() || TakeText(field)) && !(has_stored && stored.empty());
+      if (living && !is_known) LoadWhole(field, {});
+    }
     uint32_t state = kNoState;
     reader_.ReadAttrB(kStateAttribute, &state);
     if (living) TakeStoredState(field, state);
@@ -142,10 +141,8 @@ class LineReader {
            (Text(nil) == u"1" || platform::EqualNoCase(nil, u"true"));
   }
 
-  // False when there is none, or somebody has given the element another text since.
-  bool TakeStoredValue(_FldS& field, Text content) {
-    std::u16string digits;
-    if (!reader_.ReadAttrB(kStoredAttribute, &digits)) return false;
+  // False when somebody has given the element another text since.
+  bool TakeStoredValue(_FldS& field, const std::u16string& digits) {
     std::vector<uint8_t> bytes(digits.size() / 2);
     const auto length = static_cast<uint32_t>(digits.size());
     if (StrCnvXmlHexToBinF(digits.c_str(), length, bytes.data()) != kSuccess || !LoadWhole(field, bytes))
@@ -154,7 +151,7 @@ class LineReader {
     ValueFormat format = FormatOf(field);
     format.is_quiet = true;
     DbToScreen(format, field.DbValue(), field.SameValue());
-    const bool is_meant = ContentOf(field) == content;
+    const bool is_meant = ContentOf(field) == text_;
     if (!living) return true;
     if (!is_meant) {
       PutClearedValue(field, field.NewValue());
@@ -166,39 +163,45 @@ class LineReader {
   }
 
   // The element holds the db form, even where it looks like a screen form.
-  void TakeFormattedString(_FldS& field) {
+  bool TakeFormattedString(_FldS& field) {
     const char16_t* mask = field.texts[kInputMaskText];
-    WorkText shown(field.value_size);
-    MaskCnvFmtStrToExtF(text_.get(), shown.data(), mask, shown.length(), false);
+    WorkText shown(std::max<size_t>(text_.size(), field.value_size));
+    MaskCnvFmtStrToExtF(text_.c_str(), shown.data(), mask, shown.length(), false);
     StrTrimStrRightU(shown.data());
     MaskValidFmtStrF(mask, shown.data(), nullptr);  // for the case of its letters
-    Check(FldSptSetPrgValueF(nullptr, &field, 0, shown.data(), true, kReasonCaller, true), u"set the value");
+    return Check(FldSptSetPrgValueF(nullptr, &field, 0, shown.data(), true, kReasonCaller, true),
+                 u"set the value");
   }
 
-  void TakeText(_FldS& field) {
-    const char16_t* text = text_.get();
+  // False when the field can't hold all of it.
+  bool TakeText(_FldS& field) {
+    const char16_t* text = text_.c_str();
     if (field.type == kFldRaw) {
-      const auto bytes =
-          static_cast<uint32_t>(std::min<size_t>(platform::wcslen(text) / 2, field.value_size));
+      const auto bytes = static_cast<uint32_t>(std::min<size_t>(text_.size() / 2, field.value_size));
       field.NewValue().Clear();
-      Check(StrCnvXmlHexToBinF(text, 2 * bytes, field.NewValue().Bytes().data()), u"set the raw value");
-      return;
+      return Check(StrCnvXmlHexToBinF(text, 2 * bytes, field.NewValue().Bytes().data()),
+                   u"set the raw value") &&
+             text_.size() / 2 == bytes;
     }
-    if (field.type == kFldFormattedString && *text) return TakeFormattedString(field);
+    if (text_.size() > kMostValueSize) return false;
+    if (field.type == kFldFormattedString) return TakeFormattedString(field);
+    char16_t moment[21];
     if (_DatePacketS packet; field.Type().db_content == Content::kPacket) {
-      if (!Check(DatCnvXmlDateToDatePacketF(text, field.type, &packet), u"convert date/time value")) return;
-      DatCnvDatePacketToDateStrExV(&packet, kYearMonthDay, field.type, u"/", text_.get(), 21);
+      if (!Check(DatCnvXmlDateToDatePacketF(text, field.type, &packet), u"convert date/time value"))
+        return false;
+      DatCnvDatePacketToDateStrExV(&packet, kYearMonthDay, field.type, u"/", moment, std::size(moment));
+      text = moment;
     } else if (field.type == kFldLogical) {
       text = Text(text) == u"true" ? u"1" : Text(text) == u"false" ? u"0" : text;
     }
     const FieldRef living(&field);
     const ResultCode result = FldSptSetPrgValueF(nullptr, &field, 0, text, true, kReasonCaller, false);
     if (!Check(result, u"set the value") && living) FldClearValF(&field);  // a part of a key is another key
+    return result == kSuccess;
   }
 
   XmlInterface& reader_;
-  uint32_t size_ = kTextSize;
-  std::unique_ptr<char16_t[]> text_;
+  std::u16string text_;  // of the current element
   char16_t group_name_[kMostFieldName + 1], name_[kLongestElementName + 1];
 };
 
@@ -220,7 +223,6 @@ ResultCode KXGrp::SaveToXMLF(bool only_changed, bool states, bool by_property, X
 ResultCode KXGrp::ReadFromXMLF(bool by_property, XmlInterface* reader, const _XMLPrefixS* prefixes) {
   if (!reader) return kBadParameter;
   LineReader line(*this, *reader);
-  if (!line.HasMemory()) return kOutOfMemory;
   FldGrpClearAllValF(name_);
   while (IsGrpValidB(this)) {
     if (!reader->SelectElemB()) return kSuccess;

@@ -57,6 +57,17 @@ bool IsThousandsSign(char16_t c, const NumberLocale& locale) {
   return IsSpace(c) || (c != 0 && c == locale.thousands_separator);
 }
 
+bool IsPlainNumber(Text text, char16_t decimal_sign) {
+  text = TrimLeft(text);
+  if (text.starts_with(u'-') || text.starts_with(u'+')) text.remove_prefix(1);
+  size_t digits = 0, signs = 0;
+  for (char16_t c : text) {
+    digits += platform::iswdigit(c) ? 1 : 0;
+    signs += c == decimal_sign;
+  }
+  return digits > 0 && signs <= 1 && digits + signs == text.size();
+}
+
 std::u16string ReadNumberAsWritten(Text text, const NumberLocale& locale) {
   const bool is_negative = TakeMarks(text, locale);
   const size_t point =

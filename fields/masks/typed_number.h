@@ -9,6 +9,9 @@ bool IsDecimalSign(char16_t c, const NumberLocale& locale);
 // Between thousands: the locale's, and blanks.
 bool IsThousandsSign(char16_t c, const NumberLocale& locale);
 
+// A sign in front, digits, and at most one decimal sign: what no reader can take for another number.
+bool IsPlainNumber(std::u16string_view text, char16_t decimal_sign);
+
 // In program form, without the zeros that end its decimals; "12." keeps its point. Empty for any other text.
 //
 // In front and behind may stand a sign, the currency or "%", and blanks; or parentheses for a negative

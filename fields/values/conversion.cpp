@@ -7,7 +7,7 @@
 
 #include "fields/masks/typed_number.h"
 #include "fields/masks/written_number.h"
-#include "fields/values/value.h"
+#include "fields/values/formatted_strings.h"
 #include "foundation/errors/internal_error.h"
 #include "foundation/text/digits.h"
 #include "foundation/text/text_block.h"
@@ -39,50 +39,19 @@ bool IsPlainText(uint32_t type) {
          type != kFldFormattedString;
 }
 
-// Whether the mask takes the characters from that place on. Any place but a literal's may be empty.
-bool FitsUnderMask(Text characters, const char16_t* mask, size_t place) {
-  return std::ranges::all_of(characters, [&](char16_t c) {
-    const auto position = static_cast<uint32_t>(place++);
-    const bool is_empty = c == kBlank && MaskIsLiteralF(mask, position) != 0;
-    return is_empty || MaskValidFmtChrF(mask, position, &c) == 0;
-  });
-}
-
-// The first place from which the mask takes the characters. No literal stands in front of them, and they
-// reach to the last one, unless that is impossible: then the user has left literals out.
-std::optional<size_t> FindPlace(Text characters, const char16_t* mask) {
-  const uint32_t places = MaskComputeMaskSizeU(mask);
-  WorkText room(places);
-  MaskExtractLiteralFromMaskF(mask, room.data(), places + 1, kBlank);
-  const Text literals = room.Text();
-  const size_t last = literals.empty() ? places : literals.size() - TrimLeft(literals).size();
-  for (size_t first : {literals.size() - std::min(literals.size(), characters.size()), size_t{0}}) {
-    for (size_t place = first; place <= last && place + characters.size() <= places; ++place) {
-      if (FitsUnderMask(characters, mask, place)) return place;
-    }
-  }
-  return {};
-}
-
 // ---- Screen form to db form. The text is not blank, and blanks and a terminator follow it; `db` is blank.
 
-// Decimals may be cut. A number that lost other digits would be another number.
 ResultCode NumberToDb(Text text, const char16_t* mask, const Slot& db) {
   WorkText number(text.size());
-  // Nobody may have checked yet what was typed: 12x is not 12.
-  const bool may_be_none = std::ranges::any_of(text, platform::iswalpha) &&
-                           text.find(NumberLocale::Current().currency) == Text::npos;
-  const ResultCode read = may_be_none ? ReadTypedNumber(text.data(), mask, number.data(), number.length())
-                                      : ReadShownNumber(text.data(), mask, number);
+  // Nobody may have checked yet what was typed: neither 12x nor 1-2 is 12.
+  const ResultCode read = IsPlainNumber(text, NumberLocale::Current().decimal_separator)
+                              ? ReadShownNumber(text.data(), mask, number)
+                              : ReadTypedNumber(text.data(), mask, number.data(), number.length());
   if (read != kSuccess) return kInvalidValue;
-  const Text digits = TrimRight({number.data(), number.length()});
-  if (digits.empty()) return kInvalidValue;
-  if (digits.size() <= db.width) {
-    db.Put(digits);
-    return kSuccess;
-  }
-  if (std::min(digits.find(u'.'), digits.size()) > db.width) return kInvalidValue;
-  return MaskCnvNumToIntF(number.data(), db.Characters(), db.width);
+  const Text digits = number.Text();
+  if (digits.empty() || digits.size() > db.width) return kInvalidValue;
+  db.Put(digits);
+  return kSuccess;
 }
 
 // Each part has its position, and counts only when the text reaches its end.
@@ -254,10 +223,13 @@ void CopyRawData(const void* source, uint32_t source_size, void* buffer, uint64_
   memset(static_cast<uint8_t*>(buffer) + copied, 0, size - copied);
 }
 
-// Whether the db form tells more of the value than the text, whose list or mask may have changed since.
+// Whether the db form tells more of the value than the text, whose list or mask may have changed since. A
+// number that its mask cannot show is blank there.
 bool HasKeptDbForm(const _FldS& field) {
-  const bool is_coded = field.type == kFldFormattedString || field.Type().Is(kKindChoice);
-  return is_coded && field.keeps_db_form && !IsBlankValue(field, field.Value());
+  if (!field.keeps_db_form) return false;
+  const bool is_blank = IsBlankValue(field, field.Value());
+  if (field.Type().Is(kKindMasked)) return is_blank;
+  return !is_blank && (field.type == kFldFormattedString || field.Type().Is(kKindChoice));
 }
 
 // `work` is empty, and stays so for a text that is no value of the field.
@@ -280,24 +252,6 @@ ResultCode ToScriptValue(const _FldS& field, const char16_t* screen_value, WorkT
 }  // namespace
 
 // ---- Between screen form and db form
-
-std::u16string TextUnderMask(const ValueFormat& format, Text shown) {
-  const char16_t* mask = format.input_mask;
-  // Literals alone are never moved. What begins with a blank has not been moved to the left yet.
-  if (!format.MovesPlaces() || IsBlankUnderMask(shown, mask) ||
-      ((format.display_flags & kDispJustification) == kJustifyLeft && shown[0] == kBlank))
-    return std::u16string(shown);
-  const Text characters = TrimLeft(shown);
-  return std::u16string(FindPlace(characters, mask).value_or(0), kBlank).append(characters);
-}
-
-std::u16string EditableText(const _FldS& field) {
-  std::u16string shown(field.Value().Text());
-  if (!FormatOf(field).MovesPlaces()) return shown;
-  const char16_t* mask = field.texts[kInputMaskText];
-  std::u16string unmoved = TextUnderMask(field);
-  return !FitsUnderMask(shown, mask, 0) && FitsUnderMask(unmoved, mask, 0) ? unmoved : shown;
-}
 
 ResultCode ReadShownNumber(const char16_t* shown, const char16_t* mask, WorkText& number) {
   const std::u16string written = ReadWrittenNumber(TextOrEmpty(shown), mask);

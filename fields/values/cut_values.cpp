@@ -35,8 +35,13 @@ void KeepWhole(_FldS& field, std::span<const uint8_t> bytes) {
 
 bool LoadWhole(_FldS& field, std::span<const uint8_t> bytes) {
   const std::string_view packed(reinterpret_cast<const char*>(bytes.data()), bytes.size());
-  if (!siblings::IsPackedDbValue(packed)) return false;
-  siblings::UnpackDbForm(packed, field.type, field.db_value, field.db_size);
+  if (packed.empty()) {
+    ScreenToDb(FormatOf(field), field.Value(), field.DbValue());
+  } else if (siblings::IsPackedDbValue(packed)) {
+    siblings::UnpackDbForm(packed, field.type, field.db_value, field.db_size);
+  } else {
+    return false;
+  }
   KeepWhole(field, bytes);
   return true;
 }

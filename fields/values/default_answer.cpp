@@ -5,7 +5,7 @@
 #include "fields/definitions/group.h"
 #include "fields/masks/number_locale.h"
 #include "fields/sql/sql_binding.h"
-#include "fields/values/value.h"
+#include "fields/values/formatted_strings.h"
 #include "foundation/errors/internal_error.h"
 #include "foundation/errors/messages.h"
 #include "resources/messages.h"

@@ -1,7 +1,7 @@
 // Values on the move: between the two forms of a field or of a whole group, from field to field, and from the
 // clock. Here conversions get their states, events and messages.
 #include "fields/definitions/group.h"
-#include "fields/values/value.h"
+#include "fields/values/formatted_strings.h"
 #include "foundation/errors/internal_error.h"
 #include "foundation/errors/messages.h"
 #include "resources/messages.h"
@@ -158,16 +158,6 @@ class NamedGroup {
   char16_t name_[kMostFieldName + 1] = {};
 };
 
-// ---- Formatted strings
-
-std::u16string PutUnderMask(const _FldS& field, const SlotView& db) {
-  ValueFormat format = FormatOf(field);
-  format.display_flags = 0;
-  WorkText text(field.value_size);
-  DbToScreen(format, db, text.AsSlot());
-  return std::u16string(text.Text());
-}
-
 // ---- Copying
 
 void CopyFormattedString(_VsScrnS* screen, const _FldS& source, const SlotView& value, _FldS& destination) {
@@ -186,7 +176,7 @@ void CopyFormattedString(_VsScrnS* screen, const _FldS& source, const SlotView& 
   } else {
     Expect(FldChgValByTypeF(screen, &destination, internal.data(), false, kReasonCaller), kCopyNotStored);
     if (living && FormatOf(destination).MovesPlaces())
-      KeepFirstPlace(destination, FirstPlace(PutUnderMask(destination, internal.AsSlot())));
+      KeepFirstPlace(destination, FirstPlace(UnmovedText(destination, internal.AsSlot())));
   }
 }
 
@@ -276,33 +266,6 @@ void ShowAsUnderThisLocale(_FldS& field) {
   ValueFormat format = FormatOf(field);
   format.is_quiet = true;
   DbToScreen(format, field.DbValue(), field.SameValue());
-}
-
-std::u16string TextUnderMask(const _FldS& field) {
-  const ValueFormat format = FormatOf(field);
-  if (!format.MovesPlaces() || !field.keeps_db_form) return TextUnderMask(format, field.Value().Text());
-  return PutUnderMask(field, field.DbValue());
-}
-
-void KeepFirstPlace(_FldS& field, size_t place) {
-  ValueFormat format = FormatOf(field);
-  const std::u16string_view shown = field.Value().Text();
-  if (IsBlankValue(field, field.Value()) || FirstPlace(TextUnderMask(format, shown)) == place) return;
-  format.display_flags = 0;
-  const std::u16string text = std::u16string(place, kBlank).append(TrimLeft(shown));
-  ScreenToDb(format, SourceSlot(text.c_str()), field.DbValue());
-  KeepDbForm(field);
-}
-
-EditInPlace::EditInPlace(const _FldS& field, bool is_masked_edit) {
-  if (!FormatOf(field).MovesPlaces() || IsBlankValue(field, field.Value())) return;
-  shift_ = FirstPlace(TextUnderMask(field)) -
-           FirstPlace(is_masked_edit ? EditableText(field) : field.Value().Text());
-}
-
-void EditInPlace::Finish(_FldS& field) const {
-  const size_t place = shift_ ? FirstPlace(field.Value().Text()) + *shift_ : 0;
-  if (shift_ && place < field.value_size) KeepFirstPlace(field, place);
 }
 
 // ---- One field

@@ -8,7 +8,7 @@
 #include "fields/decimals/packed_digits.h"
 #include "fields/definitions/group.h"
 #include "fields/masks/typed_number.h"
-#include "fields/values/value.h"
+#include "fields/values/formatted_strings.h"
 #include "foundation/errors/internal_error.h"
 #include "foundation/errors/messages.h"
 #include "foundation/text/digits.h"

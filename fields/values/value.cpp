@@ -10,6 +10,7 @@
 
 #include "fields/choices/choice_text.h"
 #include "fields/definitions/group.h"
+#include "fields/masks/typed_number.h"
 #include "foundation/errors/internal_error.h"
 #include "foundation/errors/messages.h"
 #include "resources/messages.h"
@@ -71,15 +72,6 @@ ResultCode PutScreenValue(_FldS& field, const char16_t* text) {
   return fits ? kSuccess : kValueTruncated;
 }
 
-// A sign, digits and ".". With anything else in it, the text may mean another number than its digits.
-bool IsPlainNumber(Text text) {
-  text = TrimLeft(text);
-  if (text.starts_with(u'-') || text.starts_with(u'+')) text.remove_prefix(1);
-  const auto is_in_number = [](char16_t c) { return platform::iswdigit(c) || c == u'.'; };
-  return std::ranges::any_of(text, platform::iswdigit) && std::ranges::all_of(text, is_in_number) &&
-         std::ranges::count(text, u'.') <= 1;
-}
-
 // Whether the db form has room for what the field's mask shows of a number.
 bool FitsAsShown(const _FldS& field, WorkText& number) {
   if (number.Text().size() <= field.db_size) return true;
@@ -90,7 +82,7 @@ bool FitsAsShown(const _FldS& field, WorkText& number) {
 }
 
 ResultCode PutNumber(_FldS& field, Text text) {
-  if (!IsPlainNumber(text)) return kBadParameter;
+  if (!IsPlainNumber(text, u'.')) return kBadParameter;
   WorkText number(text.size());
   const ResultCode read = MaskCnvNumToIntF(text.data(), number.data(), number.length());
   const char16_t* mask = field.texts[kDisplayMaskText];
@@ -151,9 +143,12 @@ ResultCode PutChoice(_FldS& field, Text text) {
 }
 
 // The text comes with all its literals, with the stored ones, or with none. It may end before the mask does.
-void PutFormattedString(_FldS& field, Text text) {
+ResultCode PutFormattedString(_FldS& field, Text text) {
   const char16_t* mask = field.texts[kInputMaskText];
-  if (IsBlankUnderMask(text, mask)) return PutClearedValue(field, field.NewValue());
+  if (IsBlankUnderMask(text, mask)) {
+    PutClearedValue(field, field.NewValue());
+    return kSuccess;
+  }
   WorkText given(text), shown(std::max<size_t>(text.size(), field.value_size));
   const auto fits = [&] {
     StrTrimStrRightU(shown.data());
@@ -165,7 +160,22 @@ void PutFormattedString(_FldS& field, Text text) {
     MaskCnvFmtStrToExtF(given.data(), shown.data(), mask, shown.length(), both_literals);
     if (both_literals) fits();  // for the case of its letters
   }
-  field.NewValue().Put(shown.Text());
+  return field.NewValue().Put(shown.Text()) ? kSuccess : kValueTruncated;
+}
+
+ResultCode PutProgramValue(_FldS& field, const char16_t* text) {
+  const FieldType& type = field.Type();
+  if (field.type == kFldRaw) return PutScreenValue(field, text);
+  const Text trimmed = TrimRight(TextOrEmpty(text));
+  if (field.type == kFldFormattedString && *text) return PutFormattedString(field, trimmed);
+  if (trimmed.empty()) {
+    field.NewValue().Clear();
+    return kSuccess;
+  }
+  if (type.Is(kKindMasked)) return PutNumber(field, trimmed);
+  if (type.Is(kKindDate | kKindTime)) return PutProgramMoment(field, trimmed);
+  if (type.Is(kKindChoice)) return PutChoice(field, trimmed);
+  return field.NewValue().Put(trimmed) ? kSuccess : kValueTruncated;
 }
 
 // ---- Changing
@@ -319,24 +329,6 @@ uint32_t FldCnvValToChoiceValU(_FldS* field) {
 int32_t FldCnvValToChoiceValL(_FldS* field) { return ReadChoiceValue(field, platform::_wtoi); }
 
 // ---- Changing
-
-ResultCode PutProgramValue(_FldS& field, const char16_t* text) {
-  const FieldType& type = field.Type();
-  if (field.type == kFldRaw) return PutScreenValue(field, text);
-  const Text trimmed = TrimRight(TextOrEmpty(text));
-  if (field.type == kFldFormattedString && *text) {
-    PutFormattedString(field, trimmed);
-    return kSuccess;
-  }
-  if (trimmed.empty()) {
-    field.NewValue().Clear();
-    return kSuccess;
-  }
-  if (type.Is(kKindMasked)) return PutNumber(field, trimmed);
-  if (type.Is(kKindDate | kKindTime)) return PutProgramMoment(field, trimmed);
-  if (type.Is(kKindChoice)) return PutChoice(field, trimmed);
-  return field.NewValue().Put(trimmed) ? kSuccess : kValueTruncated;
-}
 
 void ApplyDisplayFlags(const _FldS& field, const Slot& screen) {
   if (!(field.display_flags & (kDispNameCase | kDispJustification)) || field.type == kFldRaw) return;

@@ -72,9 +72,9 @@ ResultCode DbToScreen(const ValueFormat& format, const SlotView& db, const Slot&
 // As the display flags want it. A number that its mask has put to the right stays there: the last place is
 // blank when no sign needs one in front, and lists are measured without it.
 void Justify(const FieldType& type, uint32_t display_flags, const Slot& screen);
-// What is shown, moved back to the first places of its mask that take all characters. Empty places in front
-// may be lost.
-std::u16string TextUnderMask(const ValueFormat& format, std::u16string_view shown);
+
+// ---- Numbers
+
 // The number that a terminated screen form shows: without the literals of its display mask (or null), as in
 // 555-1234, where the mask has written it; else as MaskCnvNumToIntExF reads it.
 ResultCode ReadShownNumber(const char16_t* shown, const char16_t* mask, WorkText& number);
@@ -101,6 +101,8 @@ inline bool AreBothNumbers(const _FldS& a, const _FldS& b) {
 bool PutNumberOf(const _FldS& source, std::u16string_view shown, const _FldS& destination,
                  const Slot& screen);
 
+// ---- Dates and times
+
 // What DatCnvDateStrToDatePacketU finds in a text of the type.
 inline uint32_t PartsOfMoment(const FieldType& type) {
   return (type.Is(kKindDate) ? kDateFound : 0u) | (type.Is(kKindTime) ? kTimeFound : 0u);
@@ -113,8 +115,6 @@ void PutPresentMoment(uint32_t type, const Slot& screen);
 
 // ---- The value of a field
 
-// The conversion of FldChgValByTypeF alone. The text may be the field's own.
-ResultCode PutProgramValue(_FldS& field, const char16_t* text);
 // Blanks and the literals of a format mask, or zeros, in a value of the field: its own or another line's.
 void PutClearedValue(const _FldS& field, const Slot& screen);
 // Name case and justification, for such a value that is not blank.
@@ -136,27 +136,6 @@ ResultCode CopyToField(_VsScrnS* screen, const _FldS& source, const SlotView& va
 std::u16string_view TextForOthers(const _FldS& field, std::u16string_view shown);
 // Raises kEventFldAnswerChanged and tells the group's active instance that its line has changed.
 void AnnounceNewValue(_FldS& field, uint32_t reason);
-
-// Of its screen form. A kept db form tells the empty places.
-std::u16string TextUnderMask(const _FldS& field);
-// The screen form as an edit under the mask can take it: moved back only where it must be.
-std::u16string EditableText(const _FldS& field);
-// Of a text under its mask: how many blanks stand in front.
-inline size_t FirstPlace(std::u16string_view text) { return text.size() - TrimLeft(text).size(); }
-// For a new formatted string that begins in that place of its mask. Where the screen form does not tell this,
-// the field keeps a db form that does.
-void KeepFirstPlace(_FldS& field, size_t place);
-
-// Stands around a change that the user makes in the value, which a masked edit shows as its EditableText.
-// Empty places in front of a formatted string stay where only the db form tells them.
-class EditInPlace {
- public:
-  EditInPlace(const _FldS& field, bool is_masked_edit);
-  void Finish(_FldS& field) const;
-
- private:
-  std::optional<size_t> shift_;  // from a character's position to its place, modulo 2^64
-};
 
 // ---- The db form that a field keeps (field.h)
 

@@ -118,10 +118,8 @@ class BinaryWriter : public Writer {
       const uint32_t size = siblings::DsetGetElemSizeU(entries, index);
       const std::span<const LineKey::Whole> wholes = WholesOfDeletedKey(list, index + 1);
       uint32_t whole_size = 0;
-      for (const LineKey::Whole& whole : wholes) {
-        if (whole.bytes.empty()) return kOutOfMemory;  // it was lost for want of memory
+      for (const LineKey::Whole& whole : wholes)
         whole_size += static_cast<uint32_t>(2 * sizeof(uint32_t) + whole.bytes.size());
-      }
       Put(size + whole_size);
       PutBytes(entry, size);
       for (const LineKey::Whole& whole : wholes) {
@@ -177,7 +175,8 @@ bool IsDeletedLine(const KXGrp& group, std::span<const uint8_t> entry, std::vect
     entry = entry.subspan(sizeof header);
     if (position >= fields.size() || !fields[position]->Has(kAttrKey) || size > entry.size()) return false;
     const std::span<const uint8_t> whole = entry.first(size);
-    if (!siblings::IsPackedDbValue({reinterpret_cast<const char*>(whole.data()), size})) return false;
+    if (size > 0 && !siblings::IsPackedDbValue({reinterpret_cast<const char*>(whole.data()), size}))
+      return false;
     wholes.push_back({fields[position]->unique_id, {whole.begin(), whole.end()}});
     entry = entry.subspan(size);
   }

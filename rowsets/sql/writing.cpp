@@ -100,17 +100,10 @@ FieldSet UnsentValues(const KXGrp& group) {
 // ---- UPDATE. One that was given runs as it is. The kernel's own sets the columns whose value may differ
 // from what the row holds, whoever has changed it.
 
-bool IsKnownInPart(const _FldS& field) {
-  const WholeDbValue* whole = WholeOf(field);
-  return whole && whole->size == 0;
-}
-
 FieldSet ValuesToSend(const _GrpInstS& instance) {
   FieldSet fields;
   for (const _FldS& field : FieldsOf(instance.group)) {
-    const bool is_in_row = field.row_mark == RowMark::kInRow && !instance.distrusts_row_marks;
-    // For want of memory only the beginning of a value may be known.
-    if (!is_in_row && !IsKnownInPart(field)) fields.push_back(&field);
+    if (field.row_mark != RowMark::kInRow || instance.distrusts_row_marks) fields.push_back(&field);
   }
   return fields;
 }

@@ -158,9 +158,9 @@ ResultCode ReadInputs(_FVSqlS& cursor) {
     const std::optional<std::string_view> whole = WholeOf(input);
     if (whole) {
       if (whole->empty()) {
-        return Refuse(cursor, {kValueTruncated, 0,
-                               u"Only a part of the stored value of :" + name +
-                                   u" is known here. Enter it, or read it again."});
+        return Refuse(cursor,
+                      {kValueTruncated, 0,
+                       u"Not all of the value of :" + name + u" is known here. Enter it, or read it again."});
       }
       input.storage = *whole;
       value = UnpackValue(input.storage);

@@ -334,6 +334,10 @@ class Reader final : public XmlInterface {
     std::u16string_view text = document_.View(Current().text);
     return level_ > 0 && !text.empty() ? HandOut(text, buffer, size) : Nothing(buffer, size);
   }
+  bool ReadTextB(std::u16string* text) override {
+    *text = level_ > 0 ? document_.View(Current().text) : std::u16string_view();
+    return !text->empty();
+  }
 
  private:
   const Document::Element& Current() const { return document_.elements[path_[level_]]; }

@@ -2,7 +2,7 @@
 // screen form, of a choice its code: what stands in an edit differs from the value by padding and the ends of
 // lines only.
 #include "fields/choices/choice_text.h"
-#include "fields/values/value.h"
+#include "fields/values/formatted_strings.h"
 #include "foundation/errors/messages.h"
 #include "resources/messages.h"
 #include "siblings/forms.h"

@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "fields/masks/number_locale.h"
-#include "fields/values/value.h"
+#include "fields/values/formatted_strings.h"
 #include "foundation/errors/internal_error.h"
 #include "platform/desktop/windows/clipboard.h"
 #include "siblings/forms.h"

@@ -114,7 +114,9 @@ TEST_F(Conversions, ReadWhatWasTyped) {
     ResultCode result = kSuccess;
   } cases[] = {
       {kAmount, u"1,2,3", "", kInvalidValue},
-      {{.type = kFldDecimal, .size = 4, .display_mask = u"#####.##"}, u"12,05", "12"},
+      {kAmount, u"1-2", "", kInvalidValue},
+      {kAmount, u"--5", "", kInvalidValue},
+      {{.type = kFldDecimal, .size = 4, .display_mask = u"#####.##"}, u"12,05", "", kInvalidValue},
       {{.type = kFldDecimal, .size = 4, .display_mask = u"#####.##"}, u"-1234", "", kInvalidValue},
       {kDate, u"30.02.2019", "", kInvalidValue},
       {kTime, u"08:30", "1980 1 1 8 30 0"},

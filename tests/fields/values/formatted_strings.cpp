@@ -1,6 +1,6 @@
 // Justified formatted strings. On the screen they stand beside the places of their mask, and the blanks in
 // front look like its empty places.
-#include "fields/values/value.h"
+#include "fields/values/formatted_strings.h"
 #include "tests/fields/with_fields.h"
 #include "zqkrnl/fldvalid.h"
 

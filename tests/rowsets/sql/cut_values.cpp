@@ -1,3 +1,5 @@
+#include <regex>
+
 #include "tests/rowsets/with_trees.h"
 #include "zqkrnl/ginstfile.h"
 #include "zqkrnl/mem.h"
@@ -227,6 +229,32 @@ TEST_ON_BOTH(CutValues, GoWholeThroughDocuments) {
                   ElementsAre("a pen, blue", "a pen, red"));
     }
   }
+}
+
+TEST_ON_BOTH(CutValues, GiveWayToTheTextOfAnEditedDocumentButNotToNonsense) {
+  const uint32_t options = kDocInstanceState | kDocLineStates;
+  void* block;
+  uint32_t size;
+  ASSERT_EQ(CardInstSaveToBufF(ReadOrder(u"1"), &block, false, false, true, true, nullptr, options, nullptr,
+                               nullptr, nullptr, &size),
+            kSuccess);
+  std::string document(static_cast<char*>(block), size);
+  MemFreeF(block);
+  using std::regex_constants::format_first_only;
+  document = std::regex_replace(document, std::regex(">a pen<"), ">b pen<", format_first_only);
+  document =
+      std::regex_replace(document, std::regex("<DAY[^>]*>[^<]*</DAY>"), "<DAY>soon</DAY>", format_first_only);
+  _CardInstS* order = CardInstCreateH(card_);
+  ASSERT_EQ(CardInstReadFromBufF(order, document.data(), static_cast<uint32_t>(document.size()), false, true,
+                                 true, options, nullptr, nullptr, nullptr),
+            kSuccess);
+  EXPECT_EQ(CardInstUpdateCardToDbF(order, false), kValueTruncated);
+  EXPECT_THAT(WordsOf("ORDERS WHERE ORDNO=1"), ElementsAre(kWhole));
+  ASSERT_EQ(GinstSelGInstF(CardInstGetRootGInstH(order)), kSuccess);
+  Type(u"ORD", u"DAY", u"2025/03/04");
+  ASSERT_EQ(CardInstUpdateCardToDbF(order, false), kSuccess);
+  EXPECT_THAT(WordsOf("ORDERS WHERE ORDNO=1"),
+              ElementsAre("b pen|2025-03-04 00:00:00|1999-12-31 23:59:59.25"));
 }
 
 // An unknown choice, a number that is too wide for its mask, and what lies behind the longest value.
