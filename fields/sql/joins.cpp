@@ -267,7 +267,10 @@ ResultCode FldExExecJoinF(_DbConnectS* connection, _VsScrnS* screen, _FldS* fiel
   if (!living) return kBadHandle;
   result = static_cast<ResultCode>(RaiseFieldEvent(kEventFldAfterJoin, *field, AsArgument(result)));
   if (result != kSuccess && result != kNotFound && result != kProgrammerRefused) {
-    if (living) ShowMessage(kMessageJoinFailed, {result, field->join_atom, field->GroupName(), field->name});
+    // A database that fails has been told, and is no error of the application.
+    const bool is_told = result == kSqlExecuteError || result == kSqlFetchError;
+    if (living && !is_told)
+      ShowMessage(kMessageJoinFailed, {result, field->join_atom, field->GroupName(), field->name});
     result = kNotFound;
   }
   if (redraw && screen) VsCommitChgF(screen);

@@ -18,7 +18,9 @@
 #include "zqkrnl/connection.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/err.h"
+#include "zqkrnl/mbox.h"
 #include "zqkrnl/mis.h"
+#include "zqkrnl/prg.h"
 
 namespace siblings {
 namespace {
@@ -141,6 +143,7 @@ DbFailurePointer MakeFailure(const _DbConnectS& connection, const PreparedSql* p
   } else if (connection.has_work && !connection.driver->InTransaction()) {
     failure->error.text.insert(0, u"All uncommitted changes were taken back.\n");
   }
+  if (connection.driver->IsLost()) failure->error.trouble = DbTrouble::kUnreachable;
   failure->engine = EngineOf(connection);
   if (prepared) {
     failure->given = prepared->text.Given();
@@ -150,6 +153,35 @@ DbFailurePointer MakeFailure(const _DbConnectS& connection, const PreparedSql* p
     }
   }
   return failure;
+}
+
+// False when the statement and the engine's words are to be shown, as a host with an own function for that
+// wants them in any case.
+static bool TellTrouble(DbTrouble trouble) {
+  struct Text {
+    const char16_t *french, *other;
+  };
+  static constexpr Text kTexts[] = {
+      {},
+      {u"Quelqu'un d'autre est en train de modifier les mêmes données. Réessayez dans un instant.",
+       u"Somebody else is changing the same data. Try again in a moment."},
+      {u"Le disque de la base de données est plein : rien ne peut être enregistré. Faites de la place, ou "
+       u"demandez à la personne qui s'occupe de l'ordinateur, puis réessayez.",
+       u"The disk of the database is full: nothing can be saved. Make room there, or ask whoever looks after "
+       u"the "
+       u"computer, and then try again."},
+      {u"La base de données n'est pas accessible. Réessayez dans un instant. Si cela dure, demandez à la "
+       u"personne "
+       u"qui s'en occupe.",
+       u"The database can't be reached. Try again in a moment. If that goes on, ask whoever looks after it."},
+  };
+  PrgDbErrorFunc host_function = nullptr;
+  void* context = nullptr;
+  PrgGetRedirectFuncV(nullptr, nullptr, nullptr, &host_function, nullptr, &context);
+  if (trouble == DbTrouble::kNone || host_function) return false;
+  const Text& text = kTexts[static_cast<size_t>(trouble)];
+  MboxDispMBoxU(PrgGetFullNamePsz(), EnvGetCurLangU() == 1 ? text.french : text.other, kIconExclamation);
+  return true;
 }
 
 void ShowFailure(const DbFailure& failure, int32_t report) {
@@ -164,6 +196,7 @@ void ShowFailure(const DbFailure& failure, int32_t report) {
     db_witness->SeeError({report, failure.error.result, failure.error.code, failure.given_position, message,
                           failure.given, failure.sent});
   }
+  if (TellTrouble(failure.error.trouble)) return;
   ErrOpenDbErrDlgV(report, failure.error.code, failure.given_position, message.data(), failure.given.c_str(),
                    failure.sent.c_str(), failure.engine.c_str());
 }

@@ -54,12 +54,16 @@ struct DbValue {
   }
 };
 
+// What no statement is to blame for: the user is told in his words, without the statement.
+enum class DbTrouble : uint8_t { kNone, kLocked, kDiskFull, kUnreachable };
+
 struct DbError {
   ResultCode result = kSuccess;  // what callers of the layer see
   int32_t code = 0;              // the engine's own number, 0 when the error isn't the engine's
   std::u16string text;
   uint32_t position = 0;            // in the text that was sent, counted from 1; 0: none
   bool is_outcome_unknown = false;  // of a commit that was cut off
+  DbTrouble trouble = DbTrouble::kNone;
 };
 
 // Where a refused call answers only a result code, the driver's `error` tells more.

@@ -65,11 +65,20 @@ Handle<type> NewHandle(void* parent) {
 struct KnownState {
   std::u16string_view state;
   ResultCode result;
+  DbTrouble trouble = DbTrouble::kNone;
 };
 constexpr std::u16string_view kBadData = u"22";
 constexpr KnownState kKnownStates[] = {
-    {u"23505", kAlreadyExists}, {u"23503", kReferentialIntegrity}, {u"23502", kInvalidValue},
-    {u"23514", kInvalidValue},  {kBadData, kInvalidValue},
+    {u"23505", kAlreadyExists},
+    {u"23503", kReferentialIntegrity},
+    {u"23502", kInvalidValue},
+    {u"23514", kInvalidValue},
+    {kBadData, kInvalidValue},
+    {u"55P03", kSqlExecuteError, DbTrouble::kLocked},
+    {u"40", kSqlExecuteError, DbTrouble::kLocked},  // given up for another transaction
+    {u"53100", kSqlExecuteError, DbTrouble::kDiskFull},
+    {u"08", kSqlExecuteError, DbTrouble::kUnreachable},
+    {u"57P", kSqlExecuteError, DbTrouble::kUnreachable},  // it is being stopped or started
 };
 
 // The server quotes values behind the first line of its texts, and in all that it says about bad data.
@@ -87,7 +96,9 @@ DbError LastError(SQLSMALLINT type, void* handle) {
 
   DbError error{kSqlExecuteError, 0, std::u16string(line) + u" (state " + state_room + u")"};
   for (const KnownState& known : kKnownStates) {
-    if (state.starts_with(known.state)) error.result = known.result;
+    if (!state.starts_with(known.state)) continue;
+    error.result = known.result;
+    error.trouble = known.trouble;
   }
   return error;
 }

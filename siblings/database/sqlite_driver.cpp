@@ -200,6 +200,21 @@ class SqliteStatement final : public DriverStatement {
 
 // ---- Errors
 
+static DbTrouble TroubleOf(int32_t extended_code) {
+  switch (extended_code & 0xFF) {
+    case SQLITE_BUSY:
+    case SQLITE_LOCKED:
+      return DbTrouble::kLocked;
+    case SQLITE_FULL:
+      return DbTrouble::kDiskFull;
+    case SQLITE_IOERR:
+    case SQLITE_CANTOPEN:
+      return DbTrouble::kUnreachable;
+    default:
+      return DbTrouble::kNone;
+  }
+}
+
 ResultCode SqliteDriver::Refuse(ResultCode otherwise) {
   sqlite3* database = database_.get();
   const char* message = sqlite3_errmsg(database);
@@ -207,6 +222,7 @@ ResultCode SqliteDriver::Refuse(ResultCode otherwise) {
   error_.result = ResultOf(error_.code, message, otherwise);
   error_.text = platform::Utf16(message);
   error_.position = 0;
+  error_.trouble = TroubleOf(error_.code);
   return error_.result;
 }
 
