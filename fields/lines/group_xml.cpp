@@ -148,9 +148,7 @@ class LineReader {
     if (StrCnvXmlHexToBinF(digits.c_str(), length, bytes.data()) != kSuccess || !LoadWhole(field, bytes))
       return false;
     const FieldRef living(&field);
-    ValueFormat format = FormatOf(field);
-    format.is_quiet = true;
-    DbToScreen(format, field.DbValue(), field.SameValue());
+    DbToScreen(FormatOf(field), field.DbValue(), field.SameValue());
     const bool is_meant = ContentOf(field) == text_;
     if (!living) return true;
     if (!is_meant) {

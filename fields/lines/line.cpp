@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr uint32_t kKeyNotConverted = Place(Module::FLDATTR, 2), kKeyNotShown = Place(Module::FLDATTR, 3);
+constexpr uint32_t kKeyNotConverted = Place(Module::FLDATTR, 2);
 constexpr char16_t kBlanks[8] = {kBlank, kBlank, kBlank, kBlank, kBlank, kBlank, kBlank, kBlank};
 
 const uint8_t* BytesAt(const void* buffer) { return static_cast<const uint8_t*>(buffer); }
@@ -133,7 +133,7 @@ ResultCode FldGrpSetPrimKeyValFromBufF(const char16_t* group_name, const void* k
     const FieldRef living(&field);
     memmove(field.db_value, slot.data(), slot.size());
     field.state |= kValDbValid;
-    Expect(FldExCnvDbValToValF(&field, unchanged, 0), kKeyNotShown);
+    FldExCnvDbValToValF(&field, unchanged, 0);
     if (!unchanged && living) Apply(field, kEntered);
     return kSuccess;
   });

@@ -26,7 +26,7 @@ using Text = std::u16string_view;
 
 constexpr uint32_t kLiteralsNotDropped = Place(Module::FLDSTATE, 14),
                    kLiteralsNotAdded = Place(Module::FLDSTATE, 16),
-                   kNumberNotShown = Place(Module::FLDSTATE, 17), kNoSeparator = Place(Module::FLDSTATE, 30);
+                   kNoSeparator = Place(Module::FLDSTATE, 30);
 constexpr uint32_t kPacketSize = sizeof(_DatePacketS), kMomentLength = 19, kHandleLength = 21;
 constexpr uint32_t kTimeSeparatorIndex = 1;
 
@@ -176,13 +176,12 @@ ResultCode ChoiceToScreen(const ValueFormat& format, const char16_t* value, cons
 ResultCode NumberToScreen(const ValueFormat& format, const char16_t* number, const Slot& screen) {
   while (*number == kBlank) ++number;
   if (!*number) return kSuccess;
-  const ResultCode result = MaskCnvNumToExtF(number, screen.Characters(), format.display_mask, screen.width);
-  if (result == kSuccess) {
-    screen.Put(screen.Text());  // it may have ended early, for want of a sign
-    return kSuccess;
+  if (MaskCnvNumToExtF(number, screen.Characters(), format.display_mask, screen.width) != kSuccess) {
+    screen.Clear();
+    return kInvalidValue;
   }
-  if (!format.is_quiet) Expect(result, kNumberNotShown);  // and the field may be gone
-  return kAlreadyShown;
+  screen.Put(screen.Text());  // it may have ended early, for want of a sign
+  return kSuccess;
 }
 
 ResultCode TextToScreen(const ValueFormat& format, const SlotView& db, const Slot& screen) {
@@ -332,7 +331,7 @@ ResultCode DbToScreen(const ValueFormat& format, const SlotView& db, const Slot&
 
   const ResultCode result = db.content == Content::kPacket ? MomentToScreen(TypeOf(format.type), db, screen)
                                                            : TextToScreen(format, db, screen);
-  if (result != kSuccess) return result == kAlreadyShown ? kSuccess : result;
+  if (result != kSuccess) return result;
   if (!IsBlankUnderMask(screen.Text(), format.type == kFldFormattedString ? format.input_mask : nullptr))
     Justify(TypeOf(format.type), format.display_flags, screen);
   return kSuccess;

@@ -2,8 +2,10 @@
 // clock. Here conversions get their states, events and messages.
 #include "fields/definitions/group.h"
 #include "fields/values/formatted_strings.h"
+#include "fields/values/unshown_values.h"
 #include "foundation/errors/internal_error.h"
 #include "foundation/errors/messages.h"
+#include "foundation/text/format.h"
 #include "resources/messages.h"
 #include "siblings/scripts.h"
 #include "zqkrnl/dat.h"
@@ -30,8 +32,7 @@ struct MadeDbForm {
   explicit MadeDbForm(const _FldS& field)
       : room(std::max<size_t>(field.db_size, sizeof(_DatePacketS))),
         slot{room.data(), field.db_size, field.Type().db_content} {
-    ValueFormat format = FormatOf(field);
-    format.is_quiet = true;
+    const ValueFormat format = FormatOf(field);
     result = ScreenToDb(format, field.Value(), slot);
   }
   bool Is(const SlotView& db) const { return result == kSuccess && ContentOf(slot) == ContentOf(db); }
@@ -92,6 +93,24 @@ std::u16string DescribeDbValue(const _FldS& field, const SlotView& db) {
   return Discreetly(field, date);
 }
 
+std::u16string DescribeUnshownValue(const _FldS& field, const SlotView& db, ResultCode result) {
+  constexpr TwoLanguages kNoNumber = {
+      u"La valeur '%s' de la base de données ne peut pas être affichée comme nombre dans le champ %s. Elle y "
+      u"reste tant que vous n'en tapez pas une autre.",
+      u"The value '%s' of the database can't be shown as a number in the field %s. It stays there until you "
+      u"type another one."};
+  const std::u16string value = DescribeDbValue(field, db);
+  char16_t text[kMostMessageLength + 1];
+  if (field.Type().Is(kKindMasked)) {
+    FormatInto(text, kNoNumber.Now(), {value.c_str(), field.name});
+  } else if (result == kInvalidFieldDate) {
+    FormatMessage(kMessageInvalidDate, text, std::size(text), {value.c_str(), field.name, field.GroupName()});
+  } else {
+    FormatMessage(kMessageNoChoice, text, std::size(text), {value.c_str()});
+  }
+  return text;
+}
+
 ResultCode ConvertToScreen(_FldS& field, const SlotView& db, Transition transition, bool with_event) {
   const FieldRef living(&field);
   const bool is_own = db.data == field.db_value;
@@ -107,14 +126,9 @@ ResultCode ConvertToScreen(_FldS& field, const SlotView& db, Transition transiti
     conclude();
     return kSuccess;
   }
-  const std::u16string refused = DescribeDbValue(field, db);
+  std::u16string message = DescribeUnshownValue(field, db, result);
   conclude();
-  if (!living) return result;
-  if (result == kInvalidFieldDate) {
-    ShowMessage(kMessageInvalidDate, {refused.c_str(), field.name, field.GroupName()});
-  } else {
-    ShowMessage(kMessageNoChoice, {refused.c_str()});
-  }
+  UnshownValues::Tell(std::move(message));
   return result;
 }
 
@@ -252,8 +266,7 @@ bool ShowsDbForm(const _FldS& field) {
   if (field.type == kFldRaw)
     return std::ranges::equal(field.Value().Bytes(), field.DbValue().Bytes().first(field.value_size));
   WorkText shown(field.value_size);
-  ValueFormat format = FormatOf(field);
-  format.is_quiet = true;
+  const ValueFormat format = FormatOf(field);
   DbToScreen(format, field.DbValue(), shown.AsSlot());
   if (shown.Text() == field.Value().Text()) return true;
   // Programs write a time with other separators.
@@ -263,8 +276,7 @@ bool ShowsDbForm(const _FldS& field) {
 void ShowAsUnderThisLocale(_FldS& field) {
   KeepDbForm(field);
   if (MadeDbForm(field).Is(field.DbValue())) return;
-  ValueFormat format = FormatOf(field);
-  format.is_quiet = true;
+  const ValueFormat format = FormatOf(field);
   DbToScreen(format, field.DbValue(), field.SameValue());
 }
 

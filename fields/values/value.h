@@ -47,7 +47,6 @@ struct ValueFormat {
   const char16_t *choices, *input_mask, *display_mask;
   uint32_t display_flags;
   bool required;
-  bool is_quiet = false;  // a number that its mask can't show is not reported
 };
 
 inline ValueFormat FormatOf(const _FldS& field) {

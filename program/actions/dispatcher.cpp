@@ -1,4 +1,5 @@
 // From an action's id to its handler; chained programs and macro-commands, which have none of their own.
+#include "fields/values/unshown_values.h"
 #include "platform/desktop/desktop.h"
 #include "program/actions/handlers.h"
 #include "program/actions/standard_actions.h"
@@ -102,6 +103,7 @@ void RemoveMacros(uint32_t menu_kind) {
 int64_t PrgProcessActionL(uint32_t id, int64_t argument) {
   if (!CurrentProgram()) return 0;
   const actions::CurrentAction current(id);
+  const UnshownValues of_all_records;
   const auto chosen = static_cast<uint16_t>(actions::RaiseForAction(kEventBeforeAction, id));
   if (chosen == 0) return 0;
   PrgSetCurActionIdV(chosen);

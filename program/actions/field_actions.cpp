@@ -33,8 +33,7 @@ struct Target {
 
 bool IsDbFormShowable(const _FldS& field) {
   if (field.type == kFldRaw || field.DbValue().IsBlank()) return true;
-  ValueFormat format = FormatOf(field);
-  format.is_quiet = true;
+  const ValueFormat format = FormatOf(field);
   WorkText shown(field.value_size);
   DbToScreen(format, field.DbValue(), shown.AsSlot());
   return !shown.Text().empty();

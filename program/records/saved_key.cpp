@@ -54,8 +54,7 @@ bool Holds(const _FldS& field, const Slot& saved) {
   if (saved.content != Content::kText && std::ranges::equal(db_form.Bytes(), saved.Bytes())) return true;
   if (saved.content == Content::kText && db_form.Text() == saved.Text()) return true;
   if (field.type == kFldRaw) return false;
-  ValueFormat format = FormatOf(field);
-  format.is_quiet = true;
+  const ValueFormat format = FormatOf(field);
   WorkText shown(field.value_size);
   return DbToScreen(format, saved, shown.AsSlot()) == kSuccess && shown.Text() == field.Value().Text();
 }
@@ -130,8 +129,7 @@ void RestoreStoredValue(_FldS& field) {
     Apply(field, kCleared);
   } else {
     RestoreStoredDbForm(field);
-    ValueFormat format = FormatOf(field);
-    format.is_quiet = true;
+    const ValueFormat format = FormatOf(field);
     DbToScreen(format, field.DbValue(), field.SameValue());
   }
   Apply(field, kMarkedUnchanged);

@@ -62,8 +62,7 @@ class NarrowedNumber {
  public:
   NarrowedNumber(const PackedField& part, const _FldS& field, uint32_t width)
       : shown_(TrimLeft(TextIn(part.value))), db_value_(field.db_size), value_(width) {
-    ValueFormat format = FormatOf(field);
-    format.is_quiet = true;
+    const ValueFormat format = FormatOf(field);
     const Slot db = db_value_.AsSlot();
     if (part.state & (kKeptInBuffer | kWholeFollows) && !part.db_value.empty()) {
       db.Put(TextIn(part.db_value));

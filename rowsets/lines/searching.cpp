@@ -85,8 +85,7 @@ class Matcher {
 
   // Lines show their numbers in one way, however the one that is looked for is written.
   static std::u16string AsLinesShowIt(const _FldS& field, const std::u16string& number) {
-    ValueFormat format = FormatOf(field);
-    format.is_quiet = true;
+    const ValueFormat format = FormatOf(field);
     WorkText db(field.db_size), shown(field.value_size);
     if (ScreenToDb(format, SourceSlot(number.c_str()), db.AsSlot()) != kSuccess ||
         DbToScreen(format, db.AsSlot(), shown.AsSlot()) != kSuccess ||

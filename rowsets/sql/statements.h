@@ -4,6 +4,7 @@
 #include <string>
 
 #include "environment/windows/wait_cursor.h"
+#include "fields/values/unshown_values.h"
 #include "rowsets/cards/card.h"
 #include "rowsets/lines/visiting.h"
 #include "rowsets/sql/errors.h"
@@ -49,6 +50,7 @@ class DatabaseCall {
 
  private:
   WaitCursor hourglass_;
+  UnshownValues unshown_values_;  // of all rows
 };
 
 // Leaves the cursor closed for an empty text. A failure is in the error list then. A SELECT runs at once.

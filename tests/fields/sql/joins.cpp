@@ -120,20 +120,21 @@ TEST_F(Joins, FailuresAreShown) {
   const struct {
     const char16_t* sql;
     ResultCode result;
-    const char* box;
+    std::vector<std::string> boxes;
     std::vector<ResultCode> errors;
   } kCases[] = {
-      {u"SELECT NAME FROM NOWHERE", kNotFound, "code 23", {kSqlParseError}},
-      {u"SELECT :NOBODY", kNotFound, "variable 'NOBODY'", {}},
-      {u"INSERT INTO CUSTOMERS(ID) VALUES(:ID)", kNotFound, "code 31", {kAlreadyExists}},
-      {u"SELECT 1234567 AS ID", kNotFound, "code 27", {kSqlFetchError}},
-      {nullptr, kSuccess, "SQL command J attached to the field NUMBER", {}},
+      {u"SELECT NAME FROM NOWHERE", kNotFound, {"code 23"}, {kSqlParseError}},
+      {u"SELECT :NOBODY", kNotFound, {"variable 'NOBODY'"}, {}},
+      {u"INSERT INTO CUSTOMERS(ID) VALUES(:ID)", kNotFound, {"code 31"}, {kAlreadyExists}},
+      {u"SELECT 1234567 AS ID", kNotFound, {}, {kSqlFetchError}},  // which says all
+      {nullptr, kSuccess, {"SQL command J attached to the field NUMBER"}, {}},
   };
   AtomCleanUpV(0);
   for (const auto& c : kCases) {
+    SCOPED_TRACE(platform::Utf8(TextOrEmpty(c.sql)));
     FldSetJoinSqlCmdF(id_, c.sql);
-    EXPECT_EQ(Join(u"1"), c.result) << c.box;
-    ExpectBoxes({c.box});
+    EXPECT_EQ(Join(u"1"), c.result);
+    ExpectBoxes(c.boxes);
     EXPECT_EQ(TakeDbErrors(), c.errors);
   }
   EXPECT_FALSE(WutIsWaitCursorOnB());

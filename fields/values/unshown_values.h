@@ -1,0 +1,23 @@
+// Values of the database that their fields can't show: a text in a column of numbers, a choice that is on no
+// list, a date that is none. They stay in the table until somebody types others.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+// Who reads several rows tells of them once, at the end of the outermost of these.
+class UnshownValues {
+ public:
+  UnshownValues() {
+    if (!current_) current_ = this;
+  }
+  ~UnshownValues();
+  UnshownValues(const UnshownValues&) = delete;
+
+  static void Tell(std::u16string message);
+
+ private:
+  static thread_local UnshownValues* current_;
+  std::u16string first_;
+  uint32_t count_ = 0;
+};
