@@ -209,7 +209,9 @@ ResultCode Complete(const RecordChange& change, const char16_t* done, bool ask) 
 
 void NoteSaved() {
   if (MainCard()) return CardVSaveKeyV();
+  const records::FieldList unsent = records::UnsentFields();
   PrgResetStdVStateV();
+  unsent.Each([](_FldS& field) { FldSetValChgStateF(&field, true); });
   Expect(FormLinesSavedF(ListForm()), At(56));
 }
 

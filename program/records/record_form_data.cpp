@@ -185,6 +185,18 @@ void PutValueOfRecord(const _FldS& selected, const Slot& part) {
   }
 }
 
+// Of the fields that an UPDATE sets. Whoever writes another value ends the mark: the user, a script, a join.
+template <class... Marks>
+FieldList UpdatableWith(Marks... marks) {
+  return Table().columns.Where([&](_FldS& field) {
+    return ((field.row_mark == marks) || ...) && FldIsValUpdatableInDbB(&field) && !field.Has(kAttrKey);
+  });
+}
+
+void MarkAsSent(const FieldList& fields) {
+  fields.Each([](_FldS& field) { field.row_mark = RowMark::kSent; });
+}
+
 // What no conversion could read would be stored as NULL. The user has been told.
 bool HasInvalidValue(const FieldList& fields) {
   return !fields.Where([](_FldS& field) { return FldExCnvValToDbValF(&field, false, false) != kSuccess; })
@@ -264,6 +276,7 @@ ResultCode CardVInsertRowInDbF() {
   if (ResultCode result = Checked(BindValues(insert, InsertedOf(Table().columns)), kInsertNotBound))
     return result;
   if (ResultCode result = insert.Write()) return result;
+  MarkAsSent(Table().columns);
   if (!CardIsDbmsAutoIncB()) return kSuccess;
   // Its lines refer to it by its number, and without row identifiers only that finds it again.
   Table().keys.Each([](_FldS& key) {
@@ -276,9 +289,7 @@ ResultCode CardVUpdateRowInDbF() {
   FldGrpStampAllStampableFldF(PrgGetStdVGrpNamePsz(), kStampForUpdate);
   if (!Sql().is_built || SboxGetCurPosUl() == 0) return kNotFound;
   FldGrpCnvAllValToDbValF(PrgGetStdVGrpNamePsz());
-  const FieldList changed = Table().columns.Where([](_FldS& field) {
-    return FldIsValUpdatableInDbB(&field) && FldIsValChgB(&field) && !field.Has(kAttrKey);
-  });
+  const FieldList changed = UpdatableWith(RowMark::kNone, RowMark::kSent);
   if (HasInvalidValue(changed)) return kAlreadyShown;
 
   WritingStatement update(kWriteNotClosed);
@@ -294,8 +305,11 @@ ResultCode CardVUpdateRowInDbF() {
   if (changed.empty()) return kNotFound;
   if (ResultCode result = Checked(BindSavedKey(update), kKeyNotBound)) return result;
   if (ResultCode result = update.Write()) return result;
+  MarkAsSent(changed);
   return DbRowsU(update) > 0 ? kSuccess : kBadRecord;
 }
+
+FieldList records::UnsentFields() { return UpdatableWith(RowMark::kNone); }
 
 ResultCode CardVDelRowInDbF() {
   if (!Sql().is_built || SboxGetCurPosUl() == 0) return kNotFound;

@@ -180,6 +180,9 @@ class KeptCursor {
   uint32_t place_;
 };
 
+// Behind a save of the record: what handlers have written since its row was.
+FieldList UnsentFields();
+
 // ---- The key of the record shown (saved_key.cpp)
 
 ResultCode MakeSavedKey(uint32_t instance);

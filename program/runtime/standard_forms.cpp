@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "fields/definitions/group.h"
 #include "foundation/errors/internal_error.h"
 #include "foundation/errors/messages.h"
 #include "platform/desktop/desktop.h"
@@ -153,4 +154,6 @@ void PrgResetStdVStateV() {
   CardVSaveKeyV();
   Expect(FldGrpSetAllValChgStateF(PrgGetStdVGrpNamePsz(), false), Place(Module::PRGVFRM, 2));
   Expect(FldGrpSetAllValidFlagF(PrgGetStdVGrpNamePsz(), true), Place(Module::PRGVFRM, 3));
+  const KXGrp* group = KXGrp::FindGrpPo(PrgGetStdVGrpNamePsz());
+  for (_FldS& field : FieldsOf(group)) field.row_mark = RowMark::kInRow;
 }

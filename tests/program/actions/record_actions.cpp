@@ -197,6 +197,28 @@ TEST_P(RecordActions, ARefusalBeforeOrAfterTheWritingLeavesNothingPending) {
   }
 }
 
+// A total, say, that nobody has typed: before the record is written, and behind it.
+TEST_P(RecordActions, WhatHandlersOfASaveChangeIsWrittenOrStaysChanged) {
+  for (uint32_t event : {kEventBeforeCardUpdate, kEventAfterCardUpdate}) {
+    SCOPED_TRACE(event);
+    on_event_ = [&](uint32_t raised, void*, uint64_t&) {
+      if (raised == event) FldChgValF(nullptr, Field(u"V", u"PRICE"), u"9", false);
+    };
+    SboxSelLineF(2);
+    Type(u"V", u"NAME", event == kEventBeforeCardUpdate ? u"Eve" : u"Ida");
+    ASSERT_EQ(Do(kActUpdateRecord), kSuccess);
+    on_event_ = nullptr;
+    if (event == kEventAfterCardUpdate) {
+      EXPECT_THAT(Orders(), Contains("1|Ida|1"));
+      EXPECT_EQ(Do(kActUpdateRecord), kSuccess);
+    }
+    EXPECT_THAT(Orders(), Contains(event == kEventBeforeCardUpdate ? "1|Eve|9" : "1|Ida|9"));
+    EXPECT_EQ(PrgChkIfAnyChgF(nullptr, 0), kSuccess);
+    ASSERT_EQ(Run(u"UPDATE ORDERS SET PRICE=1 WHERE NO=1"), kSuccess);
+    ASSERT_EQ(DbConnCommitF(connection_), kSuccess);
+  }
+}
+
 TEST_P(RecordActions, CancellingTheConfirmationUndoesAllAlthoughTheTimerFires) {
   CurrentProgram()->confirm_level = 1;
   MboxAddCallBackV(1, [](uint32_t, const char16_t*, const char16_t*, uint32_t, uint32_t*) {
