@@ -82,12 +82,15 @@ class DbCursor {
 
 // Whether the rows of this table have identifiers (kDbRowIds).
 bool HasRowIds(_DbConnectS* connection, const char16_t* table);
-// Uncommitted changes of a connection, up to the end that they come to.
+// Uncommitted changes of a connection, up to the end that they come to. A savepoint begins others.
 struct Work {
+  bool is_committed = false;
   bool is_lost = false;  // taken back, or perhaps
 };
 std::shared_ptr<const Work> PresentWork(_DbConnectS* connection);  // null when nothing is uncommitted
+// Transactions that ended without a known commit; and the same with what ROLLBACK TO has taken back.
 uint64_t CountLostWorks(_DbConnectS* connection);
+uint64_t CountSetbacks(_DbConnectS* connection);
 
 // For copies of rows: from now on the cursor's fetches round and cut nothing unseen (WriteExactOutput).
 void FetchExactly(_FVSqlS* cursor);

@@ -26,6 +26,14 @@ bool Track(_GrpInstS& instance) {
   return bool(living);
 }
 
+// For questions: what a rollback has taken back counts as modified again.
+bool KnowsSetbacks(_GrpInstS* instance) {
+  if (!IsInstance(instance)) return false;
+  const InstanceRef living(instance);
+  rowsets::ReturnToUnsaved(*instance);
+  return bool(living);
+}
+
 uint32_t ModifiedInTree(const _GrpInstS& instance) {
   return instance.ModifiedLines() + instance.modified_descendants;
 }
@@ -98,13 +106,14 @@ void ConvertChangedValues(_GrpInstS& list) {
 // Of the line in the fields. After a save, what handlers have changed or added behind it is still to be
 // saved.
 uint32_t StateAfterReset(const _GrpInstS& instance) {
-  if (!instance.awaits_reset) return kLineUnchanged;
+  if (!instance.AwaitsReset()) return kLineUnchanged;
   if (instance.state == kLineInserted && !HasNewRow(instance)) return kLineInserted;
   return rowsets::HoldsUnsentValues(instance) ? kLineChanged : kLineUnchanged;
 }
 
 ResultCode ResetLineInFields(_GrpInstS& instance, uint32_t new_state, bool key_events, bool track) {
   if (new_state == kLineInserted) return kSuccess;
+  rowsets::NoteSentLine(instance);
   const InstanceRef living(instance);
   const ResultCode result = GinstExSetLineStateF(&instance, kLineUnchanged, key_events, track);
   if (result || new_state == kLineUnchanged || !living || !instance.HasCurrentLine()) return result;
@@ -164,7 +173,7 @@ ResultCode ResetOwnLines(_GrpInstS& instance) {
   const ResultCode result = instance.IsHorizontal()
                                 ? ResetList(instance, selection)
                                 : ResetLineInFields(instance, StateAfterReset(instance), false, false);
-  if (living) instance.awaits_reset = false;
+  if (living) instance.sent_deletions.reset();
   return result;
 }
 
@@ -206,7 +215,10 @@ ResultCode ResetMovedRows(_GrpInstS& list) {
       const uint32_t line = living ? GinstGetLineIndexFromBookmarkU(&list, bookmark) : 0;
       return line != 0 && GinstExSelLineF(&list, line, 0, 0) == kSuccess && living;
     };
-    if (select(row.line)) GinstExSetLineStateF(&list, kLineChanged, false, false);
+    if (select(row.line)) {
+      rowsets::NoteSentLine(list);
+      GinstExSetLineStateF(&list, kLineChanged, false, false);
+    }
     if (select(row.deleted_half) && list.state == kLineDeleted) DropCurrentLine(list, false);
   }
   const ResultCode result = current.Resume();
@@ -220,7 +232,7 @@ ResultCode ResetCurrentLine(_GrpInstS& instance, bool with_children) {
   const bool is_list = instance.IsHorizontal();
   const bool key_events = is_list && ScriptsWantKeyEvents();
   const uint32_t new_state = instance.IsActive() ? StateAfterReset(instance) : kLineUnchanged;
-  instance.awaits_reset = false;
+  instance.sent_deletions.reset();
   if (is_list && StateOfLine(instance, instance.current_line) == kLineDeleted)
     return DropCurrentLine(instance, key_events);
   if (ResultCode result = is_list ? ResetMovedRows(instance) : kSuccess) return result;
@@ -261,7 +273,7 @@ ResultCode cards::TrackDescendants(_GrpInstS& instance) {
 // ---- Questions
 
 uint32_t GinstGetGInstStateU(_GrpInstS* instance) {
-  if (!IsInstance(instance) || !instance->IsDbBound() || !Track(*instance)) return 0;
+  if (!KnowsSetbacks(instance) || !instance->IsDbBound() || !Track(*instance)) return 0;
   const InstanceRef living(instance);
   const bool has_lone_empty_line = instance->inserted_lines == 1 && IsOnEmptyNewLine(*instance);
   if (!living) return 0;
@@ -274,7 +286,7 @@ uint32_t GinstGetGInstStateU(_GrpInstS* instance) {
 }
 
 bool GinstIsChildModifiedB(_GrpInstS* instance, bool without_empty_lines) {
-  if (!IsInstance(instance) || TrackDescendants(*instance) != kSuccess) return false;
+  if (!KnowsSetbacks(instance) || TrackDescendants(*instance) != kSuccess) return false;
   const InstanceRef living(instance);
   const siblings::TraceChannel* channel = ChannelOf(InstanceChannel::kDirty);
   const uint32_t empty_lines =
@@ -288,7 +300,7 @@ bool GinstIsChildModifiedB(_GrpInstS* instance, bool without_empty_lines) {
 }
 
 bool GinstIsLineChildModifiedB(_GrpInstS* instance, uint32_t line) {
-  if (!IsInstance(instance) || TrackDescendants(*instance) != kSuccess) return false;
+  if (!KnowsSetbacks(instance) || TrackDescendants(*instance) != kSuccess) return false;
   if (instance->IsVertical()) line = 0;
   if (instance->modified_descendants == 0 || !instance->HasCurrentLine() || line > instance->line_count)
     return false;
@@ -300,7 +312,7 @@ bool GinstIsLineChildModifiedB(_GrpInstS* instance, uint32_t line) {
 }
 
 bool GinstIsLineOrChildModifiedB(_GrpInstS* instance, uint32_t line) {
-  if (!IsInstance(instance)) return false;
+  if (!KnowsSetbacks(instance)) return false;
   if (instance->IsVertical()) return IsRecordChanged(*instance) || GinstIsLineChildModifiedB(instance, 0);
   const bool is_current = line == 0 || line == instance->current_line;
   if (is_current && !Track(*instance)) return false;
@@ -312,7 +324,7 @@ bool GinstIsLineOrChildModifiedB(_GrpInstS* instance, uint32_t line) {
 bool GinstIsModifiedB(_GrpInstS* instance) { return GinstIsLineOrChildModifiedB(instance, 0); }
 
 bool GinstIsGInstOrChildModifiedB(_GrpInstS* instance) {
-  if (!IsInstance(instance)) return false;
+  if (!KnowsSetbacks(instance)) return false;
   const bool has_own =
       instance->IsVertical() ? IsRecordChanged(*instance) : GinstGetGInstStateU(instance) != 0;
   return has_own || GinstIsChildModifiedB(instance, false);

@@ -4,6 +4,7 @@
 
 #include "rowsets/cards/card.h"
 #include "rowsets/lines/visiting.h"
+#include "rowsets/sql/sql.h"
 #include "siblings/forms.h"
 #include "zqkrnl/ginstfind.h"
 
@@ -45,7 +46,7 @@ ResultCode CopyChildren(const std::vector<InstanceRef>& originals, _GrpInstS& ta
     } else if (!child && !(child = NewChild(target, line, slot))) {
       result = kOutOfMemory;
     } else if (_GrpInstS* original = originals[slot].Get()) {
-      result = CopyInstance(*original, *child, {true, options.redraw, options.same_rows});
+      result = CopyInstance(*original, *child, options);
     }
     if (result || !living) return living ? result : kBadHandle;
   }
@@ -68,7 +69,7 @@ ResultCode GiveChildren(_GrpInstS& source, _GrpInstS& target, uint32_t line, Cop
 }
 
 // The lines of the target are those of the source.
-void CopyMovedRows(_GrpInstS& source, _GrpInstS& target) {
+void CopyWhatIsOwed(_GrpInstS& source, _GrpInstS& target) {
   const auto counterpart = [&](uint64_t bookmark) -> uint64_t {
     const int32_t line = VinstFindBookmarkI(*source.rowset, bookmark);
     return line > 0 ? VinstGetLineBookmarkU(*target.rowset, static_cast<uint32_t>(line)) : 0;
@@ -77,6 +78,7 @@ void CopyMovedRows(_GrpInstS& source, _GrpInstS& target) {
     if (const uint64_t line = counterpart(row.line))
       target.moved_rows.push_back({line, counterpart(row.deleted_half), row.from});
   }
+  CopyUnsettledSave(source, target, counterpart);
 }
 
 // ---- Into a target that is active
@@ -93,6 +95,7 @@ ResultCode CopyRecord(_GrpInstS& source, _GrpInstS& target, CopyOptions options)
   }
   if (target.KeepsOldKey() && source.KeepsOldKey()) OldKeyOf(target) = OldKeyOf(source);
   target.lacks_row = options.same_rows && source.lacks_row;
+  if (options.same_rows) CopyUnsettledSave(source, target, {});
   target.ghost_bookmark = header.ghost_bookmark;
   ChangeLineState(target, target.IsDbBound() ? header.state : kLineUnchanged);
   return from ? GiveChildren(source, target, 0, options) : kBadHandle;
@@ -112,7 +115,7 @@ ResultCode CopyLines(_GrpInstS& source, _GrpInstS& target, bool same_rows) {
     target.deleted_wholes = source.deleted_wholes;
   }
   target.moved_rows.clear();
-  if (same_rows) CopyMovedRows(source, target);
+  if (same_rows) CopyWhatIsOwed(source, target);
   return ReturnToLine(target, source.current_line);
 }
 
@@ -173,8 +176,9 @@ ResultCode rowsets::CopyInstance(_GrpInstS& source, _GrpInstS& target, CopyOptio
   const auto check = [&](ResultCode result) { return from && to ? result : kBadHandle; };
   const FrozenLineEvents frozen(&target, kFreezeBoth);
   if (!options.same_rows) ForgetMovedRow(target, 0);
-  target.distrusts_row_marks = true;
-  target.awaits_reset = false;
+  options.distrusts_row_marks |= !options.same_rows || source.distrusts_row_marks;
+  target.distrusts_row_marks = options.distrusts_row_marks;
+  target.sent_deletions.reset();
   target.unsettled_save.reset();
   if (ResultCode result = check(GinstSaveGrpActiveLineF(&source))) return result;
   ResultCode result;

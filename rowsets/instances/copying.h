@@ -8,6 +8,7 @@ namespace rowsets {
 struct CopyOptions {
   bool with_children, redraw;
   bool same_rows = false;  // the copy stands for the rows of its source, and not for others that are alike
+  bool distrusts_row_marks = false;  // of a copy with the same rows: these may have changed since
 };
 
 // Of two instances of one group and type; their snapshots are left alone. The target's line events are frozen

@@ -22,6 +22,8 @@
 // has gone.
 #pragma once
 
+#include <optional>
+
 #include "fields/definitions/group.h"
 #include "foundation/errors/internal_error.h"
 #include "rowsets/instances/rowset.h"
@@ -75,10 +77,13 @@ struct _GrpInstS {
   bool changed_since_reset = false;
   bool being_released = false;
   bool distrusts_row_marks = false;  // its lines may stand for other rows than their fields say (RowMark)
-  // Saved, and all that is not marked as sent came later. Of the list of deleted lines so many entries are.
-  bool awaits_reset = false;
-  uint32_t sent_deletions = 0;
-  std::shared_ptr<struct UnsettledSave> unsettled_save;  // sql/unsettled_saves.cpp
+  // From a save to its reset. All that is not marked as sent came later, and so did what stands behind so
+  // many entries on the list of deleted lines.
+  std::optional<uint32_t> sent_deletions;
+  // Of the connection, that the lines know of (sql/unsettled_saves.cpp).
+  uint64_t known_setbacks = 0;
+  std::shared_ptr<struct UnsettledSave> unsettled_save;
+  bool AwaitsReset() const { return sent_deletions.has_value(); }
 
   // They follow the group's fields: reach them through DeletedLinesOf, OldKeyOf and WholeLineOf.
   siblings::DsetHandle deleted_list = nullptr;

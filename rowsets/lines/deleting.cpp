@@ -145,7 +145,7 @@ ResultCode RemoveDeletedLines(_GrpInstS& instance) {
       const SuppressedLineEvents suppressed(instance);  // a handler must not move on before the line is gone
       if (ResultCode result = SelectToDelete(instance, line)) return result;
     }
-    if (instance.awaits_reset && !IsMarkedAsSent(*instance.group)) {
+    if (instance.AwaitsReset() && !IsMarkedAsSent(*instance.group)) {
       ++kept;
       ++line;
       continue;
@@ -176,7 +176,7 @@ ResultCode ShortenDeletedList(_GrpInstS& instance, uint32_t count) {
 }
 
 void ResetList(_GrpInstS& instance, bool redraw, bool quiet) {
-  instance.awaits_reset = false;
+  instance.sent_deletions.reset();
   if (instance.line_count == 0 && instance.deleted_lines == 0) return;
   const InstanceRef alive(instance);
   const ResultCode result = GinstDelAllLineCoreF(instance, quiet ? kDropLinesSilently : kDropLines, redraw);
@@ -277,11 +277,10 @@ ResultCode GinstEmptyDelLineListF(_GrpInstS* instance) {
   if (instance->IsVertical()) return kBadParameter;
   std::erase_if(instance->moved_rows, [&](const _GrpInstS::MovedRow& row) {
     const uint32_t line = GinstGetLineIndexFromBookmarkU(instance, row.line);
-    return !instance->awaits_reset || line == 0 || rowsets::StateOfLine(*instance, line) != kLineInserted;
+    return !instance->AwaitsReset() || line == 0 || rowsets::StateOfLine(*instance, line) != kLineInserted;
   });
   if (!instance->IsDbBound() || instance->deleted_lines == 0) return kSuccess;
-  const uint32_t listed = instance->awaits_reset ? std::min(instance->sent_deletions, instance->deleted_lines)
-                                                 : instance->deleted_lines;
+  const uint32_t listed = std::min(instance->sent_deletions.value_or(UINT32_MAX), instance->deleted_lines);
   if (ResultCode result =
           instance->HasDeletedList() ? ShortenDeletedList(*instance, listed) : RemoveDeletedLines(*instance))
     return result;

@@ -108,7 +108,7 @@ bool CurrentLineIsNew(const _GrpInstS& instance) {
 }  // namespace
 
 bool HasNewRow(const _GrpInstS& instance) {
-  if (!instance.awaits_reset) return false;
+  if (!instance.AwaitsReset()) return false;
   for (const _FldS& key : FieldsOf(instance.group, kOnlyKeys)) {
     if (key.row_mark == RowMark::kNone) return false;
   }

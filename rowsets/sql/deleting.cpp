@@ -209,7 +209,7 @@ bool DeleteListEntry(Write& write, Cascade& cascade, _FVSqlS* cursor, uint32_t e
   if (!load() || !write.Raise(kEventBeforeRowDelete, values)) return false;
   if ((!list.IsActive() || list.current_line != 0) && !load()) return false;
   if (!cascade.DeleteRow(cursor)) return false;
-  list.sent_deletions = entry;
+  write.sent_deletions = entry;
   return write.Raise(kEventAfterRowDelete, values);
 }
 
@@ -277,7 +277,7 @@ bool rowsets::DeleteCurrentLine(Write& write, _FVSqlS* cursor, MovedRows& moved)
 
 bool rowsets::PassOverDeletedLines(Write& write) {
   _GrpInstS& list = write.instance;
-  list.sent_deletions = list.deleted_lines;
+  write.sent_deletions = list.deleted_lines;
   return list.deleted_lines == 0 || list.HasDeletedList() ||
          write.ForLines([&](uint32_t line) { return StateOfLine(list, line) == kLineDeleted; },
                         [&] { return NoteDeletion(write); });

@@ -119,19 +119,25 @@ bool RowMover::Move(const LineKey& from, const LineKey& to) {
                    value.whole ? &*value.whole : nullptr);
     }
   }
+  // Asked first: who finds a row under the new key later could not tell whose it is.
+  bool is_there = false;
+  if (!FindRow(old_values, is_there) || !write_.Check(is_there ? kSuccess : kBadRecord)) return false;
   const cards::PathShown path(write_.instance);  // a handler may have moved a master
   for (const siblings::DbCursor& cursor : update_.cursors()) {
     if (write_.sql.table && !write_.Check(write_.sql.table->Bind(cursor))) return false;
   }
   if (!write_.Check(path.result()) || !write_.Report(update_.last(), update_.Execute())) return false;
-  bool is_there = DbRowsU(update_.last()) > 0;  // a trigger may have moved it instead
+  is_there = DbRowsU(update_.last()) > 0;  // a trigger may have moved it instead
   return (is_there || FindRow(new_values, is_there)) && write_.Check(is_there ? kSuccess : kBadRecord);
 }
 
 bool RowMover::FindRow(const Values& key, bool& is_there) {
   const auto bind = [&](_FVSqlS* row) {
-    for (size_t i = 0; i < key.size(); ++i)
-      DbBindF(row, Numbered(u'O', i).c_str(), key[i].type, key[i].bytes.data(), key[i].width);
+    for (size_t i = 0; i < key.size(); ++i) {
+      const std::u16string name = Numbered(u'O', i);
+      DbBindF(row, name.c_str(), key[i].type, key[i].bytes.data(), key[i].width);
+      if (key[i].whole) siblings::BindWholeValue(row, name.c_str(), *key[i].whole);
+    }
   };
   return write_.FindRow(find_, bind, is_there);
 }

@@ -260,7 +260,8 @@ ResultCode ReadWithCardEvents(_GrpInstS& instance, bool append, bool show) {
 }  // namespace
 
 void ForgetFormerRows(_GrpInstS& instance) {
-  instance.distrusts_row_marks = instance.awaits_reset = false;
+  instance.distrusts_row_marks = false;
+  instance.sent_deletions.reset();
   instance.unsettled_save.reset();
 }
 

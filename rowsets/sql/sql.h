@@ -1,6 +1,7 @@
 // What the cards use of the SQL of group instances, beside zqkrnl/cardsql.h and zqkrnl/ginstdb.h.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -26,10 +27,14 @@ bool HoldsUnsentValues(const _GrpInstS& instance);
 
 // ---- Saves that can still be undone (unsettled_saves.cpp)
 
-// Behind a save, before the instance's lines count as unchanged.
+// Behind a save, before the instance's lines count as unchanged; and then for each line that will.
 void NoteUnsettledSave(_GrpInstS& instance);
+void NoteSentLine(_GrpInstS& instance);  // the current one
 // The key that the record's row had before a save.
 void NoteFormerKey(_GrpInstS& record, const LineKey& from);
+// Into a copy that stands for the same rows. `counterpart`: of a line of the source, or 0.
+void CopyUnsettledSave(const _GrpInstS& source, _GrpInstS& target,
+                       const std::function<uint64_t(uint64_t bookmark)>& counterpart);
 // What saves of the tree had written, and a rollback has taken back, counts as modified again, with what the
 // lines hold by now.
 void ReturnToUnsaved(_GrpInstS& top);

@@ -157,6 +157,12 @@ class Write {
   const bool show;
   const InstanceRef living;
   Outcome outcome;
+  uint32_t sent_deletions = 0;  // from the top of the list of deleted lines
+
+  // Behind a write that went through.
+  void AwaitReset() {
+    sql.bind_masters ? void(instance.sent_deletions = sent_deletions) : instance.sent_deletions.reset();
+  }
 };
 
 // Writes what has changed in an instance, or inserts all of its lines.

@@ -1,25 +1,34 @@
 // Saves that can still be undone. Their lines count as unchanged already. When the work is taken back, by a
 // commit that fails, by the host or by the database itself, the lines must become again what they were: the
 // user still sees what he has saved, and saves it once more.
+#include <functional>
+#include <map>
 #include <optional>
+#include <set>
 
 #include "rowsets/cards/card.h"
 #include "rowsets/lines/visiting.h"
+#include "rowsets/sql/moving.h"
 #include "rowsets/sql/sql.h"
 #include "siblings/database.h"
 #include "zqkrnl/fldline.h"
 #include "zqkrnl/fldval.h"
 
+// The later one of two parts of a transaction, with a savepoint between them, knows the earlier one.
 struct UnsettledSave {
   std::shared_ptr<const siblings::Work> work;
-  bool marks_are_lost = false;               // all columns must be sent again
+  std::shared_ptr<UnsettledSave> earlier = nullptr;
+  using Fields = std::vector<uint32_t>;  // their unique ids
+  struct Line {
+    uint32_t state = kLineUnchanged;
+    const Fields* sent = nullptr;
+    LineKey key = {};  // of a new one
+  };
+  std::map<uint64_t, Line> lines = {};  // by bookmark; a record has 0
+  // Those of many lines are alike. Copies of the save share them, too.
+  std::shared_ptr<std::set<Fields>> field_sets = std::make_shared<std::set<Fields>>();
   std::shared_ptr<const LineLayout> layout;  // of the keys and of the lines' data
   // Of a list.
-  struct Line {
-    uint64_t bookmark;
-    uint32_t state;
-  };
-  std::vector<Line> lines;
   struct DeletedLine {
     uint64_t bookmark = 0;  // 0 for an entry on the list of deleted lines
     std::vector<uint8_t> data = {};
@@ -28,7 +37,6 @@ struct UnsettledSave {
   std::vector<DeletedLine> deleted;
   std::vector<_GrpInstS::MovedRow> moved_rows;
   // Of a record.
-  std::vector<FieldRef> sent_fields;
   std::optional<LineKey> former_key;
   bool lacks_row = false;
 };
@@ -40,6 +48,8 @@ namespace {
 constexpr uint32_t At(uint16_t number) { return Place(Module::ginstdb, number); }
 constexpr uint32_t kLineNotNoted = At(30), kLineNotBack = At(31);
 
+using SavePointer = std::shared_ptr<UnsettledSave>;
+
 _DbConnectS* ConnectionOf(const _GrpInstS& instance) {
   _DbConnectS* own = instance.card_group ? instance.card_group->connection : nullptr;
   return own ? own : DbDataConnH();
@@ -48,29 +58,32 @@ _DbConnectS* ConnectionOf(const _GrpInstS& instance) {
 // ---- Noting
 
 // The one that belongs to the present work, made when there is none yet. Null without such work.
-UnsettledSave* SaveInPresentWork(_GrpInstS& instance) {
+SavePointer SaveInPresentWork(_GrpInstS& instance) {
+  SavePointer& save = instance.unsettled_save;
+  if (save && save->work->is_committed) save.reset();
   const std::shared_ptr<const siblings::Work> work = siblings::PresentWork(ConnectionOf(instance));
-  std::shared_ptr<UnsettledSave>& save = instance.unsettled_save;
-  if (save && save->work != work) save.reset();
-  if (!save && work) (save = std::make_shared<UnsettledSave>())->work = work;
-  return save.get();
+  if (work && (!save || save->work != work)) {
+    const auto next = std::make_shared<UnsettledSave>();
+    next->work = work;
+    next->earlier = std::exchange(save, next);
+  }
+  return work ? save : nullptr;
 }
 
-void NoteLine(_GrpInstS& list, uint32_t line, UnsettledSave& save) {
-  const uint32_t state = StateOfLine(list, line);
-  const uint64_t bookmark = VinstGetLineBookmarkU(*list.rowset, line);
-  if (state == kLineDeleted) {
+void NoteDeletedLines(_GrpInstS& list, UnsettledSave& save) {
+  for (uint32_t line = 1; line <= list.line_count; ++line) {
+    if (StateOfLine(list, line) != kLineDeleted) continue;
+    const uint64_t bookmark = VinstGetLineBookmarkU(*list.rowset, line);
+    const auto known = save.lines.find(bookmark);
+    if (known != save.lines.end() && known->second.state == kLineInserted) continue;  // it never had a row
     UnsettledSave::DeletedLine& deleted = save.deleted.emplace_back(UnsettledSave::DeletedLine{bookmark});
     Expect(VinstCopyPackedF(*list.rowset, line, deleted.data), kLineNotNoted);
-  } else if (state != kLineUnchanged) {
-    // A line that was new at the first of two saves still is.
-    const auto former = std::ranges::find(save.lines, bookmark, &UnsettledSave::Line::bookmark);
-    if (former == save.lines.end()) save.lines.push_back({bookmark, state});
   }
 }
 
 void NoteDeletedList(_GrpInstS& list, UnsettledSave& save) {
-  for (uint32_t entry = 1; entry <= list.deleted_lines; ++entry) {
+  const uint32_t sent = std::min(list.sent_deletions.value_or(UINT32_MAX), list.deleted_lines);
+  for (uint32_t entry = 1; entry <= sent; ++entry) {
     const uint8_t* line = WholeLineOf(list);
     if (GinstRetrieveDelLineF(&list, entry, WholeLineOf(list))) return;
     const std::span<const LineKey::Whole> wholes = WholesOfDeletedKey(list, entry);
@@ -78,36 +91,97 @@ void NoteDeletedList(_GrpInstS& list, UnsettledSave& save) {
   }
 }
 
-void NoteList(_GrpInstS& list, UnsettledSave& save) {
-  if (list.ModifiedLines() == 0) return;
-  for (uint32_t line = 1; line <= list.line_count; ++line) NoteLine(list, line, save);
-  if (list.HasDeletedList()) NoteDeletedList(list, save);
-  save.marks_are_lost = true;
-  save.layout = PresentLayoutOf(*list.group);
-  for (const _GrpInstS::MovedRow& row : list.moved_rows) {
-    if (std::ranges::find(save.moved_rows, row.line, &_GrpInstS::MovedRow::line) == save.moved_rows.end())
-      save.moved_rows.push_back(row);
+// A row that was made or moved in the same work before: what was noted of its line goes on with the new one.
+void NoteMovedRow(const _GrpInstS::MovedRow& row, UnsettledSave& save) {
+  const uint64_t former = row.deleted_half ? row.deleted_half : row.line;
+  const auto known = save.lines.find(former);
+  const bool had_row = known == save.lines.end() || known->second.state != kLineInserted;
+  if (known != save.lines.end()) save.lines.try_emplace(row.line, known->second);
+  const auto noted = std::ranges::find(save.moved_rows, former, &_GrpInstS::MovedRow::line);
+  if (noted != save.moved_rows.end()) {
+    noted->line = row.line;
+  } else if (had_row) {
+    save.moved_rows.push_back(row);
   }
-}
-
-void NoteRecord(_GrpInstS& record, UnsettledSave& save) {
-  save.lacks_row |= record.lacks_row;
-  const TemporarySelection selection(record);
-  if (selection.failure()) return;
-  for (_FldS& field : FieldsOf(record.group)) {
-    if (field.row_mark == RowMark::kSent) save.sent_fields.emplace_back(&field);
-  }
-  save.marks_are_lost |= save.sent_fields.empty();
 }
 
 // ---- Returning
 
-void SetState(_GrpInstS& list, uint32_t line, uint32_t state) {
-  if (line == list.current_line) return ChangeLineState(list, state);
-  const uint32_t former = VinstGetStateU(*list.rowset, line);
-  if (!Expect(VinstSetStateF(*list.rowset, line, state), kLineNotBack)) return;
-  CountLines(list, former, -1);
-  CountLines(list, state, +1);
+void SendAgain(const KXGrp& group, const UnsettledSave::Fields& sent) {
+  for (_FldS& field : FieldsOf(&group)) {
+    if (std::ranges::find(sent, field.unique_id) != sent.end()) Apply(field, kEntered);
+  }
+}
+
+void ReturnRecord(_GrpInstS& record, const UnsettledSave& save) {
+  record.lacks_row |= save.lacks_row;
+  if (save.former_key && save.layout->IsThatOf(*record.group)) record.old_key = *save.former_key;
+  const TemporarySelection selection(record);
+  if (selection.failure()) return;
+  for (const auto& [bookmark, line] : save.lines) SendAgain(*record.group, *line.sent);
+  TrackLine(record, false);
+}
+
+// Its key may have been edited since: then another line goes on with its row.
+uint64_t PresentLineOf(const _GrpInstS& list, uint64_t bookmark) {
+  const auto row = std::ranges::find(list.moved_rows, bookmark, &_GrpInstS::MovedRow::deleted_half);
+  return row == list.moved_rows.end() ? bookmark : row->line;
+}
+
+// A new line that was deleted since, or has got another key, has no row. By now somebody else may have made
+// one with its key, which must not go.
+void ForgetDeletion(_GrpInstS& list, const LineKey& key) {
+  for (uint32_t entry = 1; entry <= list.deleted_lines; ++entry) {
+    uint8_t* line = WholeLineOf(list);
+    if (GinstRetrieveDelLineF(&list, entry, line)) return;
+    const std::vector<uint8_t> found(line, line + list.whole_line.size());
+    FldGrpCopyPrimKeyBufToLineBufF(list.GroupName(), key.db_values.data(), line);
+    if (!std::equal(found.begin(), found.end(), line) ||
+        !std::ranges::equal(WholesOfDeletedKey(list, entry), key.wholes))
+      continue;
+    if (!Expect(DsetDelElemF(list.deleted_list, entry - 1), kLineNotBack)) return;
+    std::erase_if(list.deleted_wholes, [&](const auto& wholes) { return wholes.entry == entry; });
+    for (_GrpInstS::DeletedWholes& wholes : list.deleted_wholes) wholes.entry -= wholes.entry > entry;
+    return CountLines(list, kLineDeleted, -1);
+  }
+}
+
+void ReturnLines(_GrpInstS& list, UnsettledSave& save) {
+  const TemporarySelection selection(list);
+  if (selection.failure() || GinstSaveActiveLineF(&list)) return;
+  const HeldLine current(list);
+  const bool has_same_keys = save.layout && save.layout->IsThatOf(*list.group);
+  for (_GrpInstS::MovedRow& row : save.moved_rows) row.line = PresentLineOf(list, row.line);
+  for (const auto& [bookmark, noted] : save.lines) {
+    const uint64_t present = PresentLineOf(list, bookmark);
+    // Whatever key it has got since then, there is no row under the one before.
+    if (noted.state == kLineInserted) {
+      std::erase_if(list.moved_rows, [&](const auto& row) { return row.line == present; });
+      if (list.HasDeletedList() && has_same_keys) ForgetDeletion(list, noted.key);
+      const uint32_t former = list.HasDeletedList() ? 0 : GinstGetLineIndexFromBookmarkU(&list, bookmark);
+      if (former && StateOfLine(list, former) == kLineDeleted && !LoadLine(list, former, false))
+        RemoveCurrentLine(list, former);
+    }
+    const uint32_t line = GinstGetLineIndexFromBookmarkU(&list, present);
+    if (line == 0 || !Expect(LoadLine(list, line, false), kLineNotBack)) continue;
+    SendAgain(*list.group, *noted.sent);
+    if (list.state < noted.state) ChangeLineState(list, noted.state);
+    Expect(StoreCurrentLine(list), kLineNotBack);
+  }
+  const uint32_t line = current.Number();
+  line || current.bookmark() == 0 ? LoadLine(list, line, false)
+                                  : ReturnToLine(list, std::min(1u, list.line_count));
+}
+
+void Rename(uint64_t former, uint64_t bookmark, UnsettledSave& save) {
+  for (_GrpInstS::MovedRow& row : save.moved_rows) {
+    if (row.line == former) row.line = bookmark;
+    if (row.deleted_half == former) row.deleted_half = bookmark;
+  }
+  auto line = save.lines.extract(former);
+  if (!line) return;
+  line.key() = bookmark;
+  save.lines.insert(std::move(line));
 }
 
 void ReturnDeletedLine(_GrpInstS& list, UnsettledSave& save, UnsettledSave::DeletedLine& deleted) {
@@ -122,59 +196,92 @@ void ReturnDeletedLine(_GrpInstS& list, UnsettledSave& save, UnsettledSave::Dele
   ++list.line_count;
   CountLines(list, kLineDeleted, +1);
   const uint64_t bookmark = VinstGetLineBookmarkU(*list.rowset, list.line_count);
-  for (_GrpInstS::MovedRow& row : save.moved_rows) {
-    if (row.deleted_half == deleted.bookmark) row.deleted_half = bookmark;
-  }
+  for (UnsettledSave* each = &save; each; each = each->earlier.get())
+    Rename(deleted.bookmark, bookmark, *each);
 }
 
 void ReturnList(_GrpInstS& list, UnsettledSave& save) {
-  for (const UnsettledSave::Line& noted : save.lines) {
-    const uint32_t line = GinstGetLineIndexFromBookmarkU(&list, noted.bookmark);
-    if (line && StateOfLine(list, line) < noted.state) SetState(list, line, noted.state);
-    // Whatever key it has got since then, there is no row under the one before.
-    std::erase_if(list.moved_rows, [&](const auto& row) { return row.line == noted.bookmark; });
-  }
-  if (!save.layout || !save.layout->IsThatOf(*list.group)) return;  // the keys don't fit the fields any more
+  const InstanceRef living(list);
+  ReturnLines(list, save);
+  if (!living || !save.layout || !save.layout->IsThatOf(*list.group)) return;  // the keys don't fit any more
   for (UnsettledSave::DeletedLine& deleted : save.deleted) ReturnDeletedLine(list, save, deleted);
   for (_GrpInstS::MovedRow& row : save.moved_rows) {
     row.is_moved = false;
+    std::erase_if(list.moved_rows, [&](const auto& present) { return present.line == row.line; });
     list.moved_rows.push_back(row);
   }
-}
-
-void ReturnRecord(_GrpInstS& record, const UnsettledSave& save) {
-  record.lacks_row |= save.lacks_row;
-  if (save.former_key && save.layout->IsThatOf(*record.group)) record.old_key = *save.former_key;
-  const TemporarySelection selection(record);
-  if (selection.failure()) return;
-  for (const FieldRef& field : save.sent_fields) {
-    if (field) FldSetValChgStateF(field.Get(), true);
-  }
-  TrackLine(record, false);
 }
 
 }  // namespace
 
 void NoteUnsettledSave(_GrpInstS& instance) {
-  if (!SaveInPresentWork(instance)) return;
-  const std::shared_ptr<UnsettledSave> save = instance.unsettled_save;
-  instance.IsVertical() ? NoteRecord(instance, *save) : NoteList(instance, *save);
+  for (_GrpInstS* top = &instance; top; top = top->father) {
+    if (top->ghost) top->ghost->distrusts_row_marks = true;  // it shows the rows as they were before
+  }
+  const SavePointer save = SaveInPresentWork(instance);
+  if (!save) return;
+  save->lacks_row |= instance.lacks_row;
+  if (instance.IsVertical()) return;
+  save->layout = PresentLayoutOf(*instance.group);
+  for (const _GrpInstS::MovedRow& row : instance.moved_rows) NoteMovedRow(row, *save);
+  if (instance.deleted_lines == 0) return;
+  instance.HasDeletedList() ? NoteDeletedList(instance, *save) : NoteDeletedLines(instance, *save);
+}
+
+void NoteSentLine(_GrpInstS& instance) {
+  const SavePointer save = SaveInPresentWork(instance);
+  if (!save) return;
+  const TemporarySelection selection(instance);
+  if (selection.failure()) return;
+  UnsettledSave::Line& line = save->lines[CurrentBookmark(instance)];
+  line.state = std::max(line.state, instance.state);
+  if (line.state == kLineInserted) line.key = KeyInFields(instance);
+  UnsettledSave::Fields sent = line.sent ? *line.sent : UnsettledSave::Fields();
+  for (const _FldS& field : FieldsOf(instance.group)) {
+    if (field.row_mark == RowMark::kSent && std::ranges::find(sent, field.unique_id) == sent.end())
+      sent.push_back(field.unique_id);
+  }
+  line.sent = &*save->field_sets->insert(std::move(sent)).first;
+}
+
+void CopyUnsettledSave(const _GrpInstS& source, _GrpInstS& target,
+                       const std::function<uint64_t(uint64_t bookmark)>& counterpart) {
+  constexpr uint64_t kGone = uint64_t{1} << 63;  // no line of the target has such a bookmark
+  const auto renamed = [&](uint64_t bookmark) {
+    const uint64_t copy = bookmark ? counterpart(bookmark) : 0;
+    return copy || !bookmark ? copy : bookmark | kGone;
+  };
+  target.known_setbacks = source.known_setbacks;
+  SavePointer* to = &target.unsettled_save;
+  for (const UnsettledSave* from = source.unsettled_save.get(); from; from = from->earlier.get()) {
+    *to = std::make_shared<UnsettledSave>(*from);
+    UnsettledSave& save = **to;
+    save.lines.clear();
+    for (const auto& [bookmark, line] : from->lines) save.lines[renamed(bookmark)] = line;
+    for (UnsettledSave::DeletedLine& deleted : save.deleted) deleted.bookmark = renamed(deleted.bookmark);
+    for (_GrpInstS::MovedRow& row : save.moved_rows) {
+      row.line = renamed(row.line);
+      row.deleted_half = renamed(row.deleted_half);
+    }
+    to = &save.earlier;
+  }
 }
 
 void NoteFormerKey(_GrpInstS& record, const LineKey& from) {
-  UnsettledSave* save = SaveInPresentWork(record);
+  const SavePointer save = SaveInPresentWork(record);
   if (!save || save->former_key) return;
   save->former_key = from;
   save->layout = PresentLayoutOf(*record.group);
 }
 
 void ReturnToUnsaved(_GrpInstS& top) {
-  if (siblings::CountLostWorks(ConnectionOf(top)) == 0) return;
+  const uint64_t setbacks = siblings::CountSetbacks(ConnectionOf(top));
+  if (std::exchange(top.known_setbacks, setbacks) == setbacks) return;
   const InstanceRef living(top);
-  if (top.unsettled_save && top.unsettled_save->work->is_lost) {
-    const std::shared_ptr<UnsettledSave> save = std::exchange(top.unsettled_save, nullptr);
+  while (living && top.unsettled_save && top.unsettled_save->work->is_lost) {
+    const SavePointer save = top.unsettled_save;
+    top.unsettled_save = save->earlier;
     const FrozenLineEvents frozen(&top, kFreezeBoth);
-    top.distrusts_row_marks |= save->marks_are_lost;
     top.IsVertical() ? ReturnRecord(top, *save) : ReturnList(top, *save);
   }
   if (!living) return;

@@ -372,7 +372,7 @@ Outcome WriteChanges(_GrpInstS& instance, const Statements& sql, Extent extent, 
     for (const DbCursor* cursor : {&cursors.insert, &cursors.update, &cursors.remove})
       write.EndSeries(*cursor);
   });
-  if (!write.outcome.status && changes) instance.awaits_reset = sql.bind_masters;
+  if (!write.outcome.status && changes) write.AwaitReset();
   ShowWritten(write);
   return write.outcome;
 }
@@ -422,7 +422,7 @@ Outcome rowsets::InsertAll(_GrpInstS& instance, const Statements& sql, bool show
     }
     write.EndSeries(cursors.insert);
   });
-  if (!write.outcome.status) instance.awaits_reset = sql.bind_masters;
+  if (!write.outcome.status) write.AwaitReset();
   ShowWritten(write);
   return write.outcome;
 }

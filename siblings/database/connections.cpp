@@ -46,11 +46,21 @@ _DbConnectS* LoggedOnOrNull(_DbConnectS* connection) {
   return open && open->logged_on ? open : nullptr;
 }
 
+// From that one on.
+void EndParts(_DbConnectS& connection, size_t first, bool is_committed) {
+  for (size_t i = first; i < connection.work_parts.size(); ++i) {
+    Work* work = connection.work_parts[i].work.get();
+    if (work) (is_committed ? work->is_committed : work->is_lost) = true;
+  }
+  connection.work_parts.resize(std::min(first, connection.work_parts.size()));
+}
+
 void EndWork(DbInstance& instance, _DbConnectS& connection, bool is_committed = false) {
   connection.lost_work |= connection.has_work && connection.driver->IsLost();
-  connection.lost_works += connection.has_work && !is_committed;
-  if (const std::shared_ptr<Work> work = std::exchange(connection.work, nullptr))
-    work->is_lost = !is_committed;
+  const bool is_lost = connection.has_work && !is_committed;
+  connection.lost_works += is_lost;
+  connection.setbacks += is_lost;
+  EndParts(connection, 0, is_committed);
   if (connection.has_work && &connection == instance.data) instance.work_ended = true;
   connection.has_work = false;
 }
@@ -241,13 +251,31 @@ bool ComeBack(_DbConnectS& connection) {
   return true;
 }
 
-void EndWrite(DbInstance& instance, _DbConnectS& connection, bool began, bool changed) {
+void EndWrite(DbInstance& instance, _DbConnectS& connection, bool began, bool changed, bool is_committed) {
   if (!connection.driver->InTransaction()) {
-    EndWork(instance, connection);  // the engine gave it up, or the text ended it
+    EndWork(instance, connection, is_committed);  // the engine gave it up, or the text ended it
   } else if (changed) {
     connection.has_work = true;
   } else if (began) {
     connection.driver->Rollback();
+  }
+}
+
+void FollowSavepoint(_DbConnectS& connection, const SqlText& text) {
+  const SqlText::Purpose purpose = text.FindPurpose();
+  if (purpose < SqlText::Purpose::kSavepoint || purpose > SqlText::Purpose::kRelease) return;
+  const std::u16string name = text.Savepoint();
+  std::vector<_DbConnectS::WorkPart>& parts = connection.work_parts;
+  if (purpose == SqlText::Purpose::kSavepoint) return void(parts.push_back({name, nullptr}));
+  size_t first = parts.size();
+  while (first > 0 && !platform::EqualNoCase(parts[first - 1].savepoint, name)) --first;
+  if (first == 0) return;
+  if (purpose == SqlText::Purpose::kRelease) {
+    for (size_t i = first - 1; i < parts.size(); ++i) parts[i].savepoint.clear();
+  } else {
+    ++connection.setbacks;
+    EndParts(connection, first - 1, false);
+    parts.push_back({name, nullptr});  // the savepoint stays
   }
 }
 
@@ -295,13 +323,20 @@ DriverParameters _DbConnectS::Parameters() const {
 std::shared_ptr<const Work> siblings::PresentWork(_DbConnectS* connection) {
   _DbConnectS* open = OpenOrNull(connection);
   if (!open || !open->has_work) return nullptr;
-  if (!open->work) open->work = std::make_shared<Work>();
-  return open->work;
+  if (open->work_parts.empty()) open->work_parts.emplace_back();
+  std::shared_ptr<Work>& work = open->work_parts.back().work;
+  if (!work) work = std::make_shared<Work>();
+  return work;
 }
 
 uint64_t siblings::CountLostWorks(_DbConnectS* connection) {
   const _DbConnectS* open = OpenOrNull(connection);
   return open ? open->lost_works : 0;
+}
+
+uint64_t siblings::CountSetbacks(_DbConnectS* connection) {
+  const _DbConnectS* open = OpenOrNull(connection);
+  return open ? open->setbacks : 0;
 }
 
 // ---- Idle statements

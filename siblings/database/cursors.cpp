@@ -257,7 +257,8 @@ ResultCode Advance(DbInstance& instance, _FVSqlS& cursor) {
   Release(instance, cursor);
   cursor.rows = Rows::kNone;
   // COMMIT and ROLLBACK end the transaction, and so do some failures.
-  EndWrite(instance, connection, false, false);
+  const bool is_committed = result == kNotFound && cursor.outputs.empty() && cursor.prepared->text.IsCommit();
+  EndWrite(instance, connection, false, false, is_committed);
   return result;
 }
 
@@ -341,7 +342,11 @@ ResultCode Run(DbInstance& instance, _FVSqlS& cursor) {
   }
   const std::shared_ptr<JoinMemory> joins = instance.joins.lock();
   if (joins && cursor.join_key) return RunRemembered(instance, cursor, *joins);
-  return cursor.prepared->statement->Writes() ? RunWriting(instance, cursor) : RunReading(instance, cursor);
+  const DriverStatement& statement = *cursor.prepared->statement;
+  const ResultCode result = statement.Writes() ? RunWriting(instance, cursor) : RunReading(instance, cursor);
+  if (!result && cursor.outputs.empty() && !statement.ChangesRows())
+    FollowSavepoint(*cursor.connection, cursor.prepared->text);
+  return result;
 }
 
 ResultCode Execute(DbInstance& instance, _FVSqlS& cursor) {

@@ -176,7 +176,7 @@ class OdbcStatement final : public DriverStatement {
   OdbcStatement(OdbcDriver& driver, Handle<SQL_HANDLE_STMT> handle, const SqlText& text);
   ResultCode Prepare(const std::u16string& text);
 
-  bool Writes() const override { return ChangesRows() || purpose_ == Purpose::kOther; }
+  bool Writes() const override { return ChangesRows() || purpose_ >= Purpose::kSavepoint; }
   bool ChangesRows() const override { return purpose_ == Purpose::kChangeRows; }
   uint32_t ColumnCount() const override { return static_cast<uint32_t>(columns_.size()); }
   std::string_view ColumnName(uint32_t column) const override { return columns_[column].name; }

@@ -77,8 +77,13 @@ struct _DbConnectS {
   bool logged_on = false;
   bool has_work = false;   // uncommitted changes
   bool lost_work = false;  // the server has gone with them, and their unit has not been ended yet
-  std::shared_ptr<siblings::Work> work;                      // made for those who ask for it
+  struct WorkPart {
+    std::u16string savepoint;              // which it begins with; empty for the first, and once released
+    std::shared_ptr<siblings::Work> work;  // made for those who ask for it
+  };
+  std::vector<WorkPart> work_parts;
   uint64_t lost_works = 0;                                   // units that ended without a known commit
+  uint64_t setbacks = 0;                                     // these, and each ROLLBACK TO
   std::vector<std::unique_ptr<siblings::PreparedSql>> idle;  // used last stands behind
   siblings::DbFailurePointer failure;
 
@@ -235,7 +240,11 @@ void ConvertOutputFields(_FVSqlS& cursor, const RowDelivery& delivery);
 // sure that there is a transaction. Answers why that failed.
 std::optional<DbError> BeginWrite(DbInstance& instance, _DbConnectS& connection, bool& began);
 // Behind it. A transaction that holds no change ends at once.
-void EndWrite(DbInstance& instance, _DbConnectS& connection, bool began, bool changed);
+void EndWrite(DbInstance& instance, _DbConnectS& connection, bool began, bool changed,
+              bool is_committed = false);
+
+// Behind a statement that has run and is none about rows.
+void FollowSavepoint(_DbConnectS& connection, const SqlText& text);
 
 // Connects anew when the server has gone while no change was pending. False when that was not the case, or in
 // vain.

@@ -302,13 +302,22 @@ SqlText::Purpose SqlText::FindPurpose() const {
   if (changes_rows(0)) return Purpose::kChangeRows;
   if (IsAnyOf(0, {u"BEGIN", u"START"})) return Purpose::kBegin;
   if (IsAnyOf(0, {u"COMMIT", u"END"})) return Purpose::kCommit;
-  if (IsAnyOf(0, {u"ROLLBACK", u"ABORT"}) && !Is(1, u"TO") && !Is(2, u"TO")) return Purpose::kRollback;
+  if (IsAnyOf(0, {u"ROLLBACK", u"ABORT"}))
+    return Is(1, u"TO") || Is(2, u"TO") ? Purpose::kRollbackTo : Purpose::kRollback;
+  if (Is(0, u"SAVEPOINT")) return Purpose::kSavepoint;
+  if (Is(0, u"RELEASE")) return Purpose::kRelease;
   if (!IsAnyOf(0, {u"SELECT", u"WITH", u"VALUES", u"TABLE", u"SHOW", u"("})) return Purpose::kOther;
   // Inside or behind a WITH clause.
   for (size_t i = 1; i < tokens_.size(); ++i) {
     if (changes_rows(i) && IsAnyOf(i - 1, {u"(", u")"})) return Purpose::kChangeRows;
   }
   return Purpose::kRead;
+}
+
+std::u16string SqlText::Savepoint() const {
+  const size_t last = tokens_.size() - (Is(tokens_.size() - 1, u";") ? 2 : 1);
+  const std::u16string_view name = View(last);
+  return tokens_[last].kind == Kind::kQuotedName ? WithoutQuotes(name) : std::u16string(name);
 }
 
 bool SqlText::IsSchema() const {

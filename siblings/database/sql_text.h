@@ -56,8 +56,21 @@ class SqlText {
   std::vector<Column> Columns() const;
 
   // For drivers whose engine doesn't tell.
-  enum class Purpose : uint8_t { kRead, kChangeRows, kBegin, kCommit, kRollback, kOther };
+  enum class Purpose : uint8_t {
+    kRead,
+    kChangeRows,
+    kBegin,
+    kCommit,
+    kRollback,
+    kSavepoint,
+    kRollbackTo,
+    kRelease,
+    kOther
+  };
   Purpose FindPurpose() const;
+  // Whether the end of a transaction by this text keeps the changes.
+  bool IsCommit() const { return FindPurpose() == Purpose::kCommit || FindPurpose() == Purpose::kRelease; }
+  std::u16string Savepoint() const;  // of a text about one
   // What the database keeps as it is written, for everybody: tables, indexes, views, triggers. The rows with
   // which a table is made are none of it.
   bool IsSchema() const;

@@ -62,19 +62,87 @@ TEST_ON_BOTH(WrittenColumns, AreThoseWhoseValueMayDifferFromTheRow) {
   EXPECT_THAT(OrderLines(), ElementsAre("quill|777|8", "ink|777|8"));
 }
 
+// With what was edited since, and nothing else.
 TEST_ON_BOTH(WrittenColumns, AreSentAgainWhenARollbackHasTakenThemBack) {
-  Edit(LinesOf(order_), 1, u"quill");
+  for (uint32_t optimization : {kDeleteLineByLine, kDeleteByStatement}) {
+    SCOPED_TRACE(optimization);
+    CardInstDelCardInstF(order_);
+    ASSERT_EQ(CardDefSetDeleteOptimizationF(card_, optimization), kSuccess);
+    order_ = ReadOrder(u"1");
+    Edit(LinesOf(order_), 1, u"quill");
+    SelectRecord();
+    Type(u"ORD", u"NAME", u"Eve");
+    ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
+    EXPECT_FALSE(CardInstIsModifiedB(order_));
+    ASSERT_EQ(DbConnRollbackF(connection_), kSuccess);
+    EXPECT_TRUE(CardInstIsModifiedB(order_));
+    OtherUserSets(u"TOTAL=7,PHONE='1'");
+    SelectRecord();
+    Type(u"ORD", u"PHONE", u"555");
+    Select(LinesOf(order_), 1);
+    Type(u"LINE", u"POS", u"5");
+    ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
+    EXPECT_THAT(Order(), ElementsAre("Eve|555|7"));
+    EXPECT_THAT(OrderLines(), ElementsAre("ink|1|7", "quill|1|7"));
+    EXPECT_FALSE(CardInstIsModifiedB(order_));
+    Select(LinesOf(order_), 1);
+    Type(u"LINE", u"POS", u"1");
+    Type(u"LINE", u"ITEM", u"pen");
+    ASSERT_EQ(CardInstUpdateCardToDbF(order_, false) | DbConnCommitF(connection_), kSuccess);
+  }
+}
+
+TEST_F(WrittenColumns, AreSentAgainAsFarAsARollbackToASavepointGoes) {
+  const auto save = [&](const char16_t* name, const char16_t* item) {
+    SelectRecord();
+    Type(u"ORD", u"NAME", name);
+    Append(LinesOf(order_), item, item);
+    return CardInstUpdateCardToDbF(order_, false);
+  };
+  ASSERT_EQ(save(u"Eve", u"5") | Run(u"SAVEPOINT FIRST"), kSuccess);
   SelectRecord();
-  Type(u"ORD", u"NAME", u"Eve");
+  Type(u"ORD", u"TOTAL", u"9");
+  ASSERT_EQ(CardInstUpdateCardToDbF(order_, false) | Run(u"SAVEPOINT second") | save(u"Ida", u"6"), kSuccess);
+  ASSERT_EQ(Run(u"RELEASE SAVEPOINT SECOND"), kSuccess);
+  EXPECT_FALSE(CardInstIsModifiedB(order_));
+  ASSERT_EQ(Run(u"ROLLBACK TO SAVEPOINT first"), kSuccess);
+  EXPECT_TRUE(CardInstIsModifiedB(order_));
   ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
-  ASSERT_EQ(DbConnRollbackF(connection_), kSuccess);
-  SelectRecord();
-  Type(u"ORD", u"PHONE", u"555");
-  Select(LinesOf(order_), 1);
+  EXPECT_THAT(Order(), ElementsAre("Ida||9"));
+  EXPECT_THAT(OrderLines(), ElementsAre("pen||", "ink||", "5||", "6||"));
+
+  // The whole transaction takes back all of it.
+  ASSERT_EQ(save(u"Eve", u"7") | Run(u"SAVEPOINT A") | save(u"Zoe", u"8") | DbConnRollbackF(connection_),
+            kSuccess);
+  ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
+  EXPECT_THAT(Order(), ElementsAre("Zoe||9"));
+  EXPECT_THAT(OrderLines(), ElementsAre("pen||", "ink||", "5||", "6||", "7||", "8||"));
+}
+
+TEST_ON_BOTH(WrittenColumns, AreSavedWhenAHostHasCommittedThemWithATextOfItsOwn) {
+  Append(LinesOf(order_), u"5", u"nib");
+  ASSERT_EQ(CardInstUpdateCardToDbF(order_, false) | Run(u"COMMIT"), kSuccess);
+  EXPECT_FALSE(CardInstIsModifiedB(order_));
+  EXPECT_THAT(OrderLines(), ElementsAre("pen||", "ink||", "nib||"));
+}
+
+TEST_F(WrittenColumns, AfterTheReturnToASnapshotAreThoseThatDifferFromTheRow) {
+  _GrpInstS* lines = LinesOf(order_);
+  lines->options |= kGinstMayHaveGhost;
+  ASSERT_EQ(GinstTakeSnapShotF(lines, false), kSuccess);
+  Edit(lines, 1, u"quill");
+  ASSERT_EQ(GinstRevertF(lines, false), kSuccess);
+  OtherUserSets(u"PHONE='555',TOTAL=7");
+  Edit(lines, 1, u"nib");
+  ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
+  EXPECT_THAT(OrderLines(), ElementsAre("nib|555|7", "ink|555|7"));
+
+  // Lines that were saved since then: their rows hold something else.
+  ASSERT_EQ(GinstRevertF(lines, false), kSuccess);
+  Select(lines, 1);
   Type(u"LINE", u"PHONE", u"666");
   ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
-  EXPECT_THAT(Order(), ElementsAre("Eve|555|"));
-  EXPECT_THAT(OrderLines(), ElementsAre("quill|666|", "ink||"));
+  EXPECT_THAT(OrderLines(), ElementsAre("pen|666|", "ink|555|7"));
 }
 
 TEST_ON_BOTH(WrittenColumns, AreThoseChangedSinceTheRowWasReadAgainWhateverARollbackTakesBack) {
