@@ -160,10 +160,14 @@ ResultCode WriteCardInstance(_GrpInstS* instance, ResultCode* status, bool show,
     const KeptKeyOfRow key(write);
     const cards::PathShown path(*instance);
     if (!write.Check(path.result()) || !write.Raise(events.before)) return write.outcome;
+    const uint64_t lost_works = siblings::CountLostWorks(none.connection);
     const cards::PathShown path_again(*instance);  // the handler may have moved a master
     if (write.Check(path_again.result())) write.Take(work(*instance, show));
     siblings::VarSetErrCodeV(write.outcome.status);
     if (!write.outcome.status) write.Raise(events.after);
+    // A handler has taken back what was written before.
+    if (!write.outcome.status && siblings::CountLostWorks(none.connection) != lost_works)
+      write.Report(nullptr, kSqlExecuteError);
     return write.outcome;
   };
   const Outcome outcome = run();

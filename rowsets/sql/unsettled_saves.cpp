@@ -76,6 +76,9 @@ void NoteDeletedLines(_GrpInstS& list, UnsettledSave& save) {
     const uint64_t bookmark = VinstGetLineBookmarkU(*list.rowset, line);
     const auto known = save.lines.find(bookmark);
     if (known != save.lines.end() && known->second.state == kLineInserted) continue;  // it never had a row
+    if (std::ranges::find(save.deleted, bookmark, &UnsettledSave::DeletedLine::bookmark) !=
+        save.deleted.end())
+      continue;
     UnsettledSave::DeletedLine& deleted = save.deleted.emplace_back(UnsettledSave::DeletedLine{bookmark});
     Expect(VinstCopyPackedF(*list.rowset, line, deleted.data), kLineNotNoted);
   }
@@ -253,7 +256,8 @@ void CopyUnsettledSave(const _GrpInstS& source, _GrpInstS& target,
   };
   target.known_setbacks = source.known_setbacks;
   SavePointer* to = &target.unsettled_save;
-  for (const UnsettledSave* from = source.unsettled_save.get(); from; from = from->earlier.get()) {
+  for (const UnsettledSave* from = source.unsettled_save.get(); from && !from->work->is_committed;
+       from = from->earlier.get()) {
     *to = std::make_shared<UnsettledSave>(*from);
     UnsettledSave& save = **to;
     save.lines.clear();

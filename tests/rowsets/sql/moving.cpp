@@ -252,18 +252,40 @@ TEST_ON_BOTH(MovedRows, ARowThatIsGoneIsToldUnlessItWasToBeDeleted) {
   EXPECT_EQ(Save(order), kSuccess);
 }
 
-TEST_F(MovedRows, ARowThatATriggerWritesIsThere) {
-  for (const char16_t* text :
-       {u"ALTER TABLE ORDERS RENAME TO ALL_ORDERS", u"CREATE VIEW ORDERS AS SELECT * FROM ALL_ORDERS",
-        u"CREATE TRIGGER T INSTEAD OF UPDATE ON ORDERS BEGIN UPDATE ALL_ORDERS SET "
-        u"ORDNO=NEW.ORDNO,NAME=NEW.NAME "
-        u"WHERE ORDNO=OLD.ORDNO; END"}) {
-    ASSERT_EQ(Run(text), kSuccess);
+// The statements of the card count no rows then.
+TEST_ON_BOTH(MovedRows, AViewIsSavedThroughItsTriggers) {
+  const std::u16string change =
+                           u"UPDATE ALL_LINES SET POS=NEW.POS,ITEM=NEW.ITEM WHERE "
+                           u"ORDNO=OLD.ORDNO AND POS=OLD.POS;",
+                       insertion = u"INSERT INTO ALL_LINES VALUES(NEW.ORDNO,NEW.POS,NEW.ITEM,NEW.MADE_BY);",
+                       deletion = u"DELETE FROM ALL_LINES WHERE ORDNO=OLD.ORDNO AND POS=OLD.POS;";
+  std::vector<std::u16string> texts = {u"ALTER TABLE LINES RENAME TO ALL_LINES",
+                                       u"CREATE VIEW LINES AS SELECT * FROM ALL_LINES"};
+  for (const auto& [event, text] :
+       {std::pair(u"UPDATE", change), {u"INSERT", insertion}, {u"DELETE", deletion}}) {
+    const std::u16string name = std::u16string(u"WRITE_") + event;
+    const std::u16string trigger =
+        u"CREATE TRIGGER " + name + u" INSTEAD OF " + event + u" ON LINES FOR EACH ROW ";
+    if (!server::IsInUse()) {
+      texts.push_back(trigger + u"BEGIN " + text + u" END");
+      continue;
+    }
+    texts.push_back(u"CREATE FUNCTION " + name + u"() RETURNS TRIGGER LANGUAGE plpgsql AS 'BEGIN " + text +
+                    u" RETURN NULL; END'");
+    texts.push_back(trigger + u"EXECUTE FUNCTION " + name + u"()");
   }
+  for (const std::u16string& text : texts) ASSERT_EQ(Run(text.c_str()), kSuccess);
   _CardInstS* order = ReadOrder(u"1");
-  Type(u"ORD", u"NAME", u"Eve");
+  _GrpInstS* lines = LinesOf(order);
+  Edit(lines, 1, u"quill");
+  Append(lines, u"3", u"nib");
   ASSERT_EQ(Save(order), kSuccess);
-  EXPECT_THAT(Rows("SELECT NAME FROM ORDERS ORDER BY ORDNO"), ElementsAre("Eve", "Tom"));
+  EXPECT_EQ(Lines(), "1|quill|pen|1 2|ink|ink|2 3|nib||0");
+  if (server::IsInUse()) return;  // it checks references before all triggers have written
+  Delete(lines, 1);
+  Renumber(lines, "3", u"7");
+  ASSERT_EQ(Save(order), kSuccess);
+  EXPECT_EQ(Lines(), "2|ink|ink|2 7|nib||0");
 }
 
 TEST_ON_BOTH(MovedRows, ARecordBelowAMasterGetsTheRowThatItLacks) {

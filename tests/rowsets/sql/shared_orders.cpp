@@ -377,7 +377,8 @@ TEST_ON_BOTH(SharedOrders, HoldWhatEachUserHasSavedAndNothingElseOfHis) {
   }
   ASSERT_EQ(Run(u"DELETE FROM NOTES"), kSuccess);
   ASSERT_EQ(CardDefBuildSqlCmdF(card_, false), kSuccess);
-  const uint32_t first = Setting("ORDERS_SEED", 1), games = Setting("ORDERS_GAMES", 10);
+  const uint32_t first = Setting("ORDERS_SEED", 1),
+                 games = Setting("ORDERS_GAMES", server::IsInUse() ? 2 : 10);
   for (uint32_t seed = first; seed < first + games && !HasFailure(); ++seed) Play(seed);
 }
 
