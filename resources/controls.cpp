@@ -10,8 +10,6 @@ constexpr auto kTexts = InFiveSlots({
      u"pour ce champ.",
      u"PThe number of choices for the field '%S' (!group! '%S') doesn't match\nthe number of controls "
      u"defined for this field."},
-    {kMessageNotCreated, u"DIncapable de créer le contrôle ActiveX de classe '%s' dans le !group! '%s'.",
-     u"DUnable to create the ActiveX with the class '%s' in the !group! '%s'."},
     {kMessageComponentNotListed,
      u"DIncapable de créer le composant ActiveX '%s'. Causes possibles de cette erreur :\n\n- L'utilisation "
      u"de ce composant dans le !group! '%s' n'a pas été définie pour ce module.\nUtilisez la boîte de "

@@ -59,7 +59,6 @@ enum Message : uint32_t {
   kMessageNoCode = 186,
   kMessageRecursion = 189,
   kMessageBadLogCode = 190,
-  kMessageNotCreated = 191,
   kMessageComponentNotListed = 193,
   kMessageLogDoesNotFit = 194,
   kMessageNoInstance = 196,

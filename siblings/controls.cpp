@@ -4,6 +4,7 @@
 
 #include "platform/desktop/controls/control.h"
 #include "platform/desktop/controls/look.h"
+#include "platform/desktop/dialogs/dialog.h"
 #include "platform/desktop/measure.h"
 #include "platform/text.h"
 #include "siblings/common/module.h"
@@ -43,8 +44,8 @@ class ProgressBar : public Control {
   using Control::Control;
 
   int64_t Receive(uint32_t message, uint64_t wparam, int64_t lparam) override {
-    if (message == kCtlrSetSteps) return Show(lparam, progress.position);
-    if (message == kCtlrSetPosition) return Show(progress.steps, static_cast<int32_t>(wparam));
+    if (message == kCtlrSetSteps) return Show(lparam, position_);
+    if (message == kCtlrSetPosition) return Show(steps_, static_cast<int32_t>(wparam));
     return ReceiveUsual(message, wparam, lparam);
   }
 
@@ -52,21 +53,20 @@ class ProgressBar : public Control {
     const Rect client = Client();
     look::Fill(context, client, GetSysColor(COLOR_WINDOW));
     Rect bar = client.Shrunk(1, 1);
-    bar.right = bar.left +
-                static_cast<int32_t>(int64_t{bar.Width()} * progress.position / std::max(progress.steps, 1u));
+    bar.right = bar.left + static_cast<int32_t>(int64_t{bar.Width()} * position_ / std::max(steps_, 1u));
     look::Fill(context, bar, GetSysColor(COLOR_HIGHLIGHT));
   }
-
-  CtlrProgress progress;
 
  private:
   // At once: the work that it tells of may take no messages.
   int64_t Show(int64_t steps, int64_t position) {
-    progress.steps = static_cast<uint32_t>(std::clamp<int64_t>(steps, 0, INT32_MAX));
-    progress.position = static_cast<uint32_t>(std::clamp<int64_t>(position, 0, progress.steps));
+    steps_ = static_cast<uint32_t>(std::clamp<int64_t>(steps, 0, INT32_MAX));
+    position_ = static_cast<uint32_t>(std::clamp<int64_t>(position, 0, steps_));
     RedrawWindow(window_, nullptr, nullptr, RDW_INVALIDATE | RDW_UPDATENOW);
     return 0;
   }
+
+  uint32_t steps_ = 0, position_ = 0;
 };
 
 // ---- Tips
@@ -92,12 +92,11 @@ class Tip : public Control {
     look::Fill(context, client, GetSysColor(COLOR_WINDOW));
     look::Frame(context, client, look::Outline());
     SetTextColor(context, GetSysColor(COLOR_WINDOWTEXT));
-    look::Text(context, text, client, DT_SINGLELINE | DT_CENTER | DT_VCENTER | DT_NOPREFIX);
+    look::Text(context, WindowText(window_), client, DT_SINGLELINE | DT_CENTER | DT_VCENTER | DT_NOPREFIX);
   }
 
   Handle button = nullptr;
   uint32_t id = 0;
-  std::u16string text;  // once it is shown
 
  private:
   void Watch() {
@@ -107,8 +106,8 @@ class Tip : public Control {
         GetKeyState(VK_LBUTTON) < 0 || GetKeyState(VK_RBUTTON) < 0 || GetKeyState(VK_MBUTTON) < 0;
     const bool stays =
         IsWindowVisible(button) && GetWindowRect(button, place) && place.Contains(pointer) && !is_pressed;
-    if (stays && text.empty()) Appear(pointer.x, place);
-    if (!stays || text.empty()) DestroyWindow(window_);
+    if (stays && !IsWindowVisible(window_)) Appear(pointer.x, place);
+    if (!stays || !IsWindowVisible(window_)) DestroyWindow(window_);
   }
 
   // Below the button, or above it where the monitor ends.
@@ -116,9 +115,9 @@ class Tip : public Control {
     const _ActionS* action = ActFindActionByIdH(0, id);
     const char16_t* tooltip = action ? ActGetToolTipTextPsz(action) : nullptr;
     if (!tooltip || !*tooltip) return;
-    text = tooltip;
+    SetWindowTextW(window_, tooltip);
     const TextMeasure measure(nullptr);
-    const int32_t width = measure.Width(text) + 3 * kTipMargin,
+    const int32_t width = measure.Width(tooltip) + 3 * kTipMargin,
                   height = measure.Metrics().height + kTipMargin + 2;
     int32_t y = beside.bottom + kTipMargin;
     if (MonitorInfo monitor; GetMonitorInfoW(MonitorFromRect(beside, MONITOR_DEFAULTTONEAREST), monitor)) {
@@ -306,17 +305,6 @@ ResultCode CtlrGetPropInfoF(uint32_t, void* object, const CtlrPropertyRow& row, 
     WriteValue(object, row, value, value_size);
   }
   return kSuccess;
-}
-
-std::optional<CtlrProgress> CtlrInspectProgress(WindowHandle window) {
-  const ProgressBar* bar = FindControl<ProgressBar>(window);
-  return bar ? std::optional(bar->progress) : std::nullopt;
-}
-
-std::u16string CtlrShownTip() {
-  const Block* block = blocks.Current();
-  const Tip* tip = block ? FindControl<Tip>(block->tip) : nullptr;
-  return tip ? tip->text : u"";
 }
 
 }  // namespace siblings

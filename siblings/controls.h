@@ -2,9 +2,6 @@
 // Its start, end and CtlrRegisterClassesV: tasks.h.
 #pragma once
 
-#include <optional>
-#include <string>
-
 #include "platform/desktop/geometry.h"
 #include "siblings/tasks.h"
 
@@ -53,14 +50,5 @@ struct CtlrPropertyRow {
 // The label in the current language, and the value. Sizes count the terminator; what does not fit is cut. 0.
 ResultCode CtlrGetPropInfoF(uint32_t, void* object, const CtlrPropertyRow& row, char16_t* name,
                             uint32_t name_size, char16_t* value, uint32_t value_size);
-
-// ---- For tests
-
-struct CtlrProgress {
-  uint32_t steps = 0, position = 0;
-  bool operator==(const CtlrProgress&) const = default;
-};
-std::optional<CtlrProgress> CtlrInspectProgress(WindowHandle window);
-std::u16string CtlrShownTip();  // empty: none
 
 }  // namespace siblings

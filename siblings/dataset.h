@@ -95,14 +95,4 @@ ResultCode DsetMergeF(DsetHandle target, DsetHandle source, uint32_t, uint32_t k
                       DsetCompareFunc compare, uint32_t* current, uint32_t* count, void* context,
                       uint32_t mode, DsetLineFunc on_line);
 
-// ---- For tests
-
-struct DsetLiveCounts {
-  size_t sets = 0, elements = 0;
-  size_t bytes = 0;  // with the work buffers that were asked for
-  bool operator==(const DsetLiveCounts&) const = default;
-};
-DsetLiveCounts DsetCountLive();
-void DsetPlanFailureV(ResultCode code);  // the answer of the next save or add
-
 }  // namespace siblings

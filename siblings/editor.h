@@ -82,13 +82,4 @@ inline constexpr uint32_t kEdwFindDialog = 1000, kEdwReplaceDialog = 1001, kEdwF
 inline constexpr int32_t kEdwSoughtId = 10, kEdwReplacementId = 11, kEdwMatchCaseId = 12, kEdwFacesId = 13,
                          kEdwPointsId = 14;
 
-// ---- For tests. Colours are in the desktop's record of drawing calls.
-
-struct EdwState {
-  std::u16string text;
-  bool is_read_only, wraps;
-  std::vector<std::vector<uint8_t>> attributes;  // of a pane: of the lines that it drew in its last paint
-};
-std::optional<EdwState> EdwInspect(WindowHandle window);
-
 }  // namespace siblings

@@ -148,10 +148,8 @@ void FindCompanyName(const char16_t* code, char16_t (&name)[kLoginNameSize]) {
 
 ResultCode LoginDialog(WindowHandle owner, char16_t (&user)[kLoginCodeSize],
                        char16_t (&company)[kLoginCodeSize], char16_t (&company_name)[kLoginNameSize],
-                       uint32_t& language, uint64_t login_parameter, uint32_t flags) {
+                       uint32_t& language) {
   const bool is_seen = GetWindowStationFlags() & WSF_VISIBLE || CanBeAnswered();
-  if (auto& calls = LoginAnswers().calls; calls && is_seen) calls->push_back({login_parameter, flags});
-
   Entry entry{{}, {}, language};
   CopyCut(entry.user, {user, wcsnlen(user, kLoginCodeSize)});
   CopyCut(entry.company, {company, wcsnlen(company, kLoginCodeSize)});
@@ -163,25 +161,6 @@ ResultCode LoginDialog(WindowHandle owner, char16_t (&user)[kLoginCodeSize],
   FindCompanyName(company, company_name);
   language = entry.language;
   return kSuccess;
-}
-
-ResultCode LoginGetIdentity(char16_t (&identity)[kLoginIdentitySize],
-                            char16_t (&second)[kLoginIdentitySize]) {
-  identity[0] = second[0] = 0;
-  return LoginAnswers().client_number ? kSuccess : kNotFound;
-}
-
-ResultCode LoginGetClientNumber(const char16_t*, int16_t& number, uint32_t& second, uint32_t& third,
-                                uint32_t& fourth) {
-  if (!LoginAnswers().client_number) return kNotFound;
-  number = *LoginAnswers().client_number;
-  second = third = fourth = 0;
-  return kSuccess;
-}
-
-LoginTestAnswers& LoginAnswers() {
-  static auto* answers = new LoginTestAnswers;
-  return *answers;
 }
 
 }  // namespace siblings

@@ -125,15 +125,4 @@ ResultCode VarCnvStrToGuidF(const char16_t* text, ClassId* id);
 // kDestinationFull and an empty text when that is too little.
 ResultCode VarCnvGuidToStrBufF(const ClassId* id, char16_t* buffer, uint32_t length, uint32_t form);
 
-// The type of the hosted controls of a class; null for an unknown one.
-const void* VarUDTFindTypeUsingClassIdH(const char16_t* class_id);
-
-// ---- For tests
-
-void SptPlanLoadFailureV(ResultCode code);             // the answer for the next compiled section
-void SptEnableEventV(uint32_t event, bool on = true);  // without a script
-void SptPlanCompileErrorsV(uint32_t count);            // the next compilation counts so many more
-// What SptDelSptF and SptDelMetaSptF were given since the last call. The first call starts the list.
-std::vector<std::u16string> SptTakeDeletedNames();
-
 }  // namespace siblings

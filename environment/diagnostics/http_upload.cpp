@@ -15,7 +15,6 @@
 #include "platform/http.h"
 #include "platform/modules.h"
 #include "platform/process.h"
-#include "siblings/login.h"
 #include "zqkrnl/dat.h"
 #include "zqkrnl/strcrypt.h"
 #include "zqkrnl/wut.h"
@@ -132,16 +131,6 @@ ResultCode Post(Handle request, const Form& form, Handle file) {
 
 // ---- The fields of a crash report
 
-int32_t ClientNumber() {
-  char16_t identity[siblings::kLoginIdentitySize], second[siblings::kLoginIdentitySize];
-  int16_t number = 0;
-  uint32_t unused[3];
-  const bool is_known =
-      siblings::LoginGetIdentity(identity, second) == kSuccess &&
-      siblings::LoginGetClientNumber(identity, number, unused[0], unused[1], unused[2]) == kSuccess;
-  return is_known ? number : -1;
-}
-
 std::u16string TimeOfDump(std::u16string_view path, std::u16string_view process) {
   const std::u16string_view name = FileNameOf(path);
   const size_t start = process.size() + 1;
@@ -205,13 +194,11 @@ ResultCode WutUploadMiniDumpF(const char16_t* path, const char16_t* process_name
   const std::u16string time = TimeOfDump(TextOrEmpty(path), TextOrEmpty(process_name));
   const std::u16string sent_key = TextOrEmpty(key).empty() ? KeyOf(time) : key;
   if (sent_key.empty()) return kBadParameter;
-  char16_t client[8];
-  FormatText(client, std::size(client), u"%d", ClientNumber());
   const std::u16string kernel = KernelVersionText(), system = SystemVersionText();
 
   static constexpr const char16_t* kNames[] = {u"ClientId", u"ProcessName", u"TickCount", u"VltVersion",
                                                u"Platform", u"OSVersion",   u"Key"};
-  const char16_t* const values[std::size(kNames)] = {client, process_name,   time.c_str(),    kernel.c_str(),
+  const char16_t* const values[std::size(kNames)] = {u"-1",  process_name,   time.c_str(),    kernel.c_str(),
                                                      u"x64", system.c_str(), sent_key.c_str()};
   return HTTPUploadFileF(path, u"TavrixMiniDump", host, page, port, over_tls, kNames, values,
                          std::size(kNames));

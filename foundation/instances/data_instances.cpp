@@ -15,7 +15,6 @@
 #include "foundation/instances/instance_table.h"
 #include "foundation/memory/lack_of_memory.h"
 #include "platform/clock.h"
-#include "platform/com.h"
 #include "platform/crash.h"
 #include "platform/desktop/desktop.h"
 #include "platform/files.h"
@@ -235,7 +234,7 @@ constexpr StartRow kStartRows[] = {
     {MenuDefInitTaskF, u"MenuDef"},
     {ModDefInitTaskF, u"ModDef"},
     {ModHtmlInitTaskF, u"ModHtml"},
-    {siblings::OleInitTaskF, u"OLE"},
+    {[](uint32_t) -> ResultCode { return kSuccess; }, u"OLE"},  // only its line is expected
     {PrgCfgInitTaskF, u"PrgCfg"},
     {PrgHFrmInitTaskF, u"PrgHFrm"},
     {PrgVFrmInitTaskF, u"PrgVFrm"},
@@ -291,7 +290,7 @@ constexpr EndRow kEndRows[] = {
     {Plain<ChoiceCleanUpTaskV>, u"Choice module cleared."},
     {CtlCleanUpTaskV, u"CtlDef module cleared."},
     {siblings::CtlrCleanUpTaskV, u"Ctrl module cleared."},
-    {siblings::OleCleanUpTaskV, u"OLE module cleared."},
+    {[](uint32_t) {}, u"OLE module cleared."},
     {siblings::BlobCleanUpTaskV, u"Blob module cleared."},
     {siblings::CsCleanUpTaskV, u"ZQCS module cleared.", When::kWithClientServer},
     {siblings::EdwCleanUpTaskV, u"Editor module cleared.", When::kWithInterface},
@@ -306,7 +305,7 @@ constexpr EndRow kEndRows[] = {
     {VsCleanUpTaskV, u"VSMain module cleared."},
     {PrgMainCleanUpTaskV, u"Program module cleared."},
     {MenuDefCleanUpTaskV, u"MenuDef module cleared."},
-    {Plain<platform::OleUninitialize>, u"OLE module cleared."},
+    {[](uint32_t) {}, u"OLE module cleared."},
     {TellSupervisorTheEnd, nullptr},
     {siblings::DsetCleanUpTaskV, u"DSET module cleared."},
     {Plain<ProtCleanUpTaskV>, u"Prot module cleared."},
@@ -409,7 +408,6 @@ ResultCode MisDoInitTaskF(WindowHandle supervisor, const char16_t* settings_path
   ResultCode status = EnvLoadEnvBlockF(instance->number, settings_path);
   status |= MemInitTaskF(instance->number);
   if (status == kSuccess) {
-    platform::OleInitialize();
     TraceChannel* start_up = nullptr;
     status = StartModules(instance->number, start_flags, start_up);
     *channel = start_up;

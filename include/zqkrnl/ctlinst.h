@@ -1,10 +1,10 @@
 // Controls on forms. A form has one *set* (_GCtlInstS) with an *instance* (_CtlInstS) of each definition of
-// its group (ctl.h): a child window, or a hosted control. Of a group's sets one is *active*: the fields point
+// its group (ctl.h): a child window; of a hosted control a notice. Of its sets one is *active*: fields point
 // to its instances. What the user types or picks stands in the field's value at once.
 //
 // Sets belong to their forms, instances to their sets. Whatever sends a message or raises an event may end
-// either. A bad handle answers kBadHandle, null, 0 or false. Arguments without a name go to the hosted
-// control as they are.
+// either. A bad handle answers kBadHandle, null, 0 or false. Arguments without a name are for hosted
+// controls, and mean nothing to a notice.
 #pragma once
 
 #include "zqkrnl/ctl.h"
@@ -31,7 +31,7 @@ ZQ_API ResultCode CtlDrawGrpCtlF(_GCtlInstS* set, void* context, int32_t x_offse
 
 // ---- Instances
 
-// Null when the window or hosted control cannot be made. Without `stack` the window lies below all others.
+// Null when the window cannot be made. Without `stack` the window lies below all others.
 ZQ_API _CtlInstS* CtlCreateCtlInstH(_GCtlInstS* set, _CtlS* control, bool stack);
 // Gives a new window its procedure, limits, state, choices or picture, font and value.
 ZQ_API ResultCode CtlInitCtlContentF(_CtlInstS* instance, const char16_t* text, bool build_choices,
@@ -74,7 +74,7 @@ ZQ_API _CtlInstS* CtlGetLastSelectableCtlH(void* form);
 ZQ_API _CtlInstS* CtlGetNextSelectableCtlH(_CtlInstS* instance);
 ZQ_API _CtlInstS* CtlGetPrevSelectableCtlH(_CtlInstS* instance);
 
-// As the desktop's calls of these names, but for hosted controls, too.
+// As the desktop's calls of these names.
 ZQ_API bool CtlIsVisibleB(_CtlInstS* instance);
 ZQ_API bool CtlInvalidateRectB(_CtlInstS* instance, const _RectS* area, bool erase);
 ZQ_API bool CtlUpdateWindowB(_CtlInstS* instance);
@@ -166,14 +166,14 @@ ZQ_API void CtlInstRegisterWrapperV(uint32_t kind, WrapperCreateFunc create, Wra
 ZQ_API void* CtlGrpGetWrapperObjP(_GCtlInstS* set, uint32_t kind);
 ZQ_API void* CtlInstGetWrapperObjP(_CtlInstS* instance, uint32_t kind);
 
-// ---- Hosted controls. One that cannot be made shows as a notice in its place. The requests answer what the
-// control does, and kBadParameter for a control of another type.
+// ---- Hosted controls. A notice shows in the place of each: the first three requests answer kNotFound, and
+// null. For a control of another type the answer is kBadParameter.
 
 ZQ_API ResultCode CtlShowPropertyPagesF(WindowHandle parent, _CtlInstS* instance, uint64_t, uint64_t,
                                         uint64_t);
 ZQ_API ResultCode CtlGetVerbsF(_CtlInstS* instance, uint64_t, uint64_t, uint64_t);
 ZQ_API ResultCode CtlDoVerbF(_CtlInstS* instance, uint64_t, uint64_t, uint64_t);
-// Offers a size in pixels. The one that the control answers becomes the definition's.
+// In pixels. It becomes the definition's.
 ZQ_API ResultCode CtlValidateSizeF(_CtlInstS* instance, uint64_t, int32_t* width, int32_t* height);
 ZQ_API void* CtlGetAutoObjPo(_CtlInstS* instance, uint64_t, uint64_t, uint64_t);
 
@@ -182,10 +182,9 @@ struct _CtlPointS {
 };
 ZQ_API _CtlInstS* CtlFindOCXCtlInstFromPointH(void* form, _CtlPointS point);
 
-// Its stored state, from which it is made.
+// Its stored state, which is kept as it is.
 ZQ_API _PersItemS* CtlGetPersistenceH(_CtlS* control);
 ZQ_API bool CtlIsPersistenceDirtyB(_CtlInstS* instance, uint64_t, uint64_t, uint64_t);
-// Stores its state anew. No item comes back for an empty state, which deletes the stored one, after a failed
-// save, which keeps it, and for a control of another type.
+// Hands back the same item; none for a control of another type.
 ZQ_API ResultCode CtlRegeneratePersistenceF(_CtlInstS* instance, _PersItemS** item, uint64_t reserved,
                                             uint32_t option);

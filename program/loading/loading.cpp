@@ -15,7 +15,6 @@
 #include "program/runtime/instance.h"
 #include "program/runtime/start_trace.h"
 #include "program/runtime/transactions.h"
-#include "siblings/ole.h"
 #include "siblings/scripts.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/cardstd.h"
@@ -234,10 +233,7 @@ ResultCode PrgLoadProgramF(const char16_t* system, const char16_t* program, uint
                            const _DatePacketS* date, uint32_t options) {
   const WholeLoad whole_load;
   const Load load = {system, program, sections, options};
-  if (load.Has(kPrgLoadScripts) && load.Has(kPrgLoadOnly)) {
-    SptIgnoreExternDllErrorV();
-    OleIgnoreTypeLibErrorV();
-  }
+  if (load.Has(kPrgLoadScripts) && load.Has(kPrgLoadOnly)) SptIgnoreExternDllErrorV();
   const LoadingDisplay display(load);
   uint32_t folder = 0;
   ResultCode result = PrgLoadFromMicroVltF(system, program, sections, date, &folder, options);

@@ -4,7 +4,6 @@
 #include "program/runtime/connections.h"
 #include "program/runtime/instance.h"
 #include "program/runtime/transactions.h"
-#include "siblings/ole.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/ids.h"
 #include "zqkrnl/macro.h"
@@ -71,7 +70,6 @@ void PrgCleanUpTaskV() {
   _PrgInstS* program = CurrentProgram();
   if (!program) return;
   WutSelWaitCursV();
-  siblings::OleRemoveFromROTV();
   CardCloseStdCursorsV();
   CommitWhatIsPending();
   CloseCurrentConnections();

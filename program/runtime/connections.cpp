@@ -34,24 +34,18 @@ void CloseBoth(_DbConnectS* repository, _DbConnectS* data) {
     program->repository = nullptr;  // the next start asks for a login again
 }
 
-uint32_t LoginFlags(uint32_t options) {
-  return PrgGetLoginOptionU() + (options & kPrgLoginFlag16 ? 16 : 0) +
-         (options & kPrgNoConnections ? 32 : 0) + (options & kPrgQuietDateCheck ? 64 : 0);
-}
-
 void Announce(_GodRequestE request, _EnvEntryE entry, char16_t* text) {
   text[TrimRight(text).size()] = 0;
   SendTextToSupervisor(request, text);
   Expect(EnvSetEntryValF(nullptr, entry, text), Place(Module::PRGINIT, 10));
 }
 
-ResultCode LogIn(uint32_t options, uint64_t parameter, uint32_t& language) {
+ResultCode LogIn(uint32_t& language) {
   char16_t user[siblings::kLoginCodeSize], company[siblings::kLoginCodeSize];
   char16_t company_name[siblings::kLoginNameSize] = {};
   CopyCut(user, EnvGetLoginUsrCodePsz());
   CopyCut(company, EnvGetLoginCompanyCodePsz());
-  const ResultCode answer = siblings::LoginDialog(MisGetFatherWndH(), user, company, company_name, language,
-                                                  parameter, LoginFlags(options));
+  const ResultCode answer = siblings::LoginDialog(MisGetFatherWndH(), user, company, company_name, language);
   ResultCode status = kAlreadyShown;
   if (answer == kSuccess || answer == kLoginError) status = answer;
   if (answer == kOperationCanceled) status = kUserCanceled;
@@ -81,11 +75,11 @@ ResultCode ProgramConnections::Open(const char16_t* repository_name, const char1
 }
 
 ResultCode ProgramConnections::OpenAndLogIn(const char16_t* repository_name, const char16_t* data_name,
-                                            uint32_t options, uint64_t login_parameter, uint32_t language) {
+                                            uint32_t options, uint32_t language) {
   ResultCode status = options & kPrgNoConnections ? kSuccess : Open(repository_name, data_name);
   if (status != kSuccess || options & kPrgLoadOnly || AskSupervisorAboutLogin() > 1) return status;
   if (language == 0) language = EnvGetCurLangU();
-  status = LogIn(options, login_parameter, language);
+  status = LogIn(language);
   EnvSetCurLangV(language);
   return status;
 }
@@ -107,10 +101,10 @@ void SendTextToSupervisor(uint32_t request, const char16_t* text) {
                        static_cast<uint32_t>((platform::wcslen(text) + 1) * sizeof(char16_t)));
 }
 
-ResultCode PrgConnectToDbF(const char16_t* repository_name, uint64_t login_parameter, uint32_t language) {
+ResultCode PrgConnectToDbF(const char16_t* repository_name, uint64_t, uint32_t language) {
   if (!CurrentProgram()) return kBadHandle;
   ProgramConnections connections;
-  const ResultCode status = connections.OpenAndLogIn(repository_name, nullptr, 0, login_parameter, language);
+  const ResultCode status = connections.OpenAndLogIn(repository_name, nullptr, 0, language);
   if (status == kSuccess) connections.Keep();
   return status;
 }

@@ -11,7 +11,7 @@ class ProgramConnections {
   ProgramConnections(const ProgramConnections&) = delete;
 
   ResultCode OpenAndLogIn(const char16_t* repository_name, const char16_t* data_name, uint32_t options,
-                          uint64_t login_parameter, uint32_t language);
+                          uint32_t language);
   void Keep() { is_used_ = false; }
   void Close();
 

@@ -1,7 +1,7 @@
 // The message loop (zqkrnl/prgloop.h). Who may take a message, in this order:
 //
-//   hosted controls (in design mode: the forms) > hooks and accelerators of the registered windows, from the
-//   message's window upwards > a registered dialog among these > the window's own procedure
+//   in design mode the forms > hooks and accelerators of the registered windows, from the message's window
+//   upwards > a registered dialog among these > the window's own procedure
 #include <algorithm>
 #include <atomic>
 #include <bit>
@@ -12,7 +12,6 @@
 #include "platform/threads.h"
 #include "program/runtime/instance.h"
 #include "siblings/forms.h"
-#include "siblings/ole.h"
 #include "siblings/scripts.h"
 #include "zqkrnl/ctlinst.h"
 #include "zqkrnl/ids.h"
@@ -166,11 +165,8 @@ bool PrgMsgLoopB(uint32_t wait, uint32_t once) {
 
 bool PrgMsgPreTranslateMsgB(_MessageS* message) {
   if (!CurrentProgram() || !message) return ReportMissing(Place(Module::PRGMAIN, 10), false);
-  const auto desktop_message = std::bit_cast<Message>(*message);
-  const bool taken_first = PrgIsInDesignModeB()
-                               ? FormInDesignTakes(desktop_message)
-                               : IsKey(message->message) && siblings::OleTranslateAccB(desktop_message);
-  const bool taken = taken_first || RegisteredWindowTakes(*message);
+  const bool taken = (PrgIsInDesignModeB() && FormInDesignTakes(std::bit_cast<Message>(*message))) ||
+                     RegisteredWindowTakes(*message);
   siblings::SptResetBreakPointV();
   return taken;
 }

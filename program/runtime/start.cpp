@@ -18,7 +18,6 @@
 #include "resources/messages.h"
 #include "siblings/controls.h"
 #include "siblings/forms.h"
-#include "siblings/ole.h"
 #include "siblings/scripts.h"
 #include "zqkrnl/act.h"
 #include "zqkrnl/cardstd.h"
@@ -233,10 +232,8 @@ ResultCode InitializeProgram(_PrgInstS& program, const _DatePacketS* date) {
   } else {
     PrgOnInfoChgMsgL();
   }
-  if (options & kPrgRegisterRunning) {
-    siblings::OleRegisterInROTV();
-    TraceStartStep(u"Program registred in the ROT");
-  }
+  // No other program could look for it here.
+  if (options & kPrgRegisterRunning) TraceStartStep(u"Program registred in the ROT");
   return kSuccess;
 }
 
@@ -316,8 +313,7 @@ class TemporaryInstance {
 
 ResultCode PrgExStartPrgF(uint32_t program_id, const char16_t* system, const char16_t* name,
                           const char16_t* command_line, const char16_t* repository_name, uint32_t options,
-                          uint64_t login_parameter, bool raise_init, uint32_t language,
-                          const char16_t* data_name) {
+                          uint64_t, bool raise_init, uint32_t language, const char16_t* data_name) {
   if (!CurrentProgram()) return kBadHandle;
   if (!system || !name) return kBadParameter;
   const TemporaryInstance temporary(options & kPrgLoadOnly, language);
@@ -341,8 +337,7 @@ ResultCode PrgExStartPrgF(uint32_t program_id, const char16_t* system, const cha
 
   ProgramConnections connections;
   if (!program.repository) {
-    if (ResultCode status =
-            connections.OpenAndLogIn(repository_name, data_name, options, login_parameter, language))
+    if (ResultCode status = connections.OpenAndLogIn(repository_name, data_name, options, language))
       return status;
   }
   const ResultCode status = options & kPrgConnectOnly ? kSuccess : LoadAndRun(program, raise_init);

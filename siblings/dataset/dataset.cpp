@@ -17,13 +17,10 @@ namespace {
 
 constexpr uint32_t kMostElements = INT32_MAX;
 
-struct DataSets {
-  LiveObjects<DataSet, DsetHandle> sets;
-  ResultCode planned_failure = kSuccess;
-};
-InstanceBlocks<DataSets> blocks;
-
-ResultCode TakePlannedFailure() { return std::exchange(blocks.Current()->planned_failure, kSuccess); }
+// For an element that is written.
+void AskForElement() {
+  if (platform::Planned(platform::Operation::kMalloc, u"data set").fails) throw std::bad_alloc();
+}
 
 Element* FindElement(DsetHandle handle, uint32_t index) {
   DataSet* set = FindDataSet(handle);
@@ -75,6 +72,8 @@ Element::Wrappers WrappersOf(const Element& element) {
 
 }  // namespace
 
+InstanceBlocks<DataSets> data_sets;
+
 RawBytes NewRawBytes(size_t size) {
   RawBytes bytes(static_cast<std::byte*>(platform::PlainMalloc(std::max<size_t>(size, 1))));
   if (!bytes) throw std::bad_alloc();
@@ -96,26 +95,26 @@ std::byte* DataSet::WorkBuffer() {
 }
 
 DataSet* FindDataSet(DsetHandle handle) {
-  DataSets* block = blocks.Current();
-  return block ? block->sets.Find(handle) : nullptr;
+  DataSets* block = data_sets.Current();
+  return block ? block->Find(handle) : nullptr;
 }
 
 // ---- Life
 
-ResultCode DsetInitTaskF(uint32_t instance) { return blocks.Make(instance); }
+ResultCode DsetInitTaskF(uint32_t instance) { return data_sets.Make(instance); }
 
 void DsetCleanUpTaskV(uint32_t flag) {
-  std::unique_ptr<DataSets> block = blocks.Take();
+  std::unique_ptr<DataSets> block = data_sets.Take();
   if (block && flag != 0) Abandon(std::move(block));
 }
 
 DsetHandle DsetCreateH(uint32_t record_size, uint32_t, uint32_t, uint32_t, const char16_t*,
                        uint32_t header_size) {
   DsetHandle handle = nullptr;
-  if (DataSets* block = blocks.Current()) {
+  if (DataSets* block = data_sets.Current()) {
     Attempt([&] {
       AskForMemory();
-      handle = block->sets.Add(std::make_unique<DataSet>(record_size, header_size, record_size));
+      handle = block->Add(std::make_unique<DataSet>(record_size, header_size, record_size));
       return kSuccess;
     });
   }
@@ -123,8 +122,8 @@ DsetHandle DsetCreateH(uint32_t record_size, uint32_t, uint32_t, uint32_t, const
 }
 
 void DsetFreeV(DsetHandle set, uint32_t place) {
-  DataSets* block = blocks.Current();
-  if (block && set && !block->sets.Remove(set) && SafeDispIntErrV(kBadHandle, place)) platform::DebugBreak();
+  DataSets* block = data_sets.Current();
+  if (block && set && !block->Remove(set) && SafeDispIntErrV(kBadHandle, place)) platform::DebugBreak();
 }
 
 void* DsetGetWorkBufP(DsetHandle handle) {
@@ -161,7 +160,7 @@ uint32_t DsetGetNbOfElemUl(DsetHandle handle) {
 
 ResultCode DsetSaveElemF(DsetHandle handle, uint32_t index, uint32_t size, uint32_t, const void* header) {
   return Operate(FindDataSet(handle), handle, [&](DataSet& set) {
-    if (ResultCode planned = TakePlannedFailure()) return planned;
+    AskForElement();
     return index < set.order.count() ? Rewrite(set, set.order[index], size, header)
                                      : Add(set, index, size, header);
   });
@@ -169,7 +168,7 @@ ResultCode DsetSaveElemF(DsetHandle handle, uint32_t index, uint32_t size, uint3
 
 ResultCode DsetAddElemF(DsetHandle handle, uint32_t size, uint32_t index, uint32_t, const void* header) {
   return Operate(FindDataSet(handle), handle, [&](DataSet& set) {
-    if (ResultCode planned = TakePlannedFailure()) return planned;
+    AskForElement();
     return Add(set, index == kDsetEnd ? set.order.count() : index, size, header);
   });
 }
@@ -323,31 +322,6 @@ ResultCode DsetSetWrappersF(DsetHandle handle, uint32_t index, void* const* wrap
     SetWrappers(set.order[index], {wrappers[0], wrappers[1], wrappers[2]});
     return kSuccess;
   });
-}
-
-// ---- For tests
-
-DsetLiveCounts DsetCountLive() {
-  DsetLiveCounts counts;
-  DataSets* block = blocks.Current();
-  if (!block) return counts;
-  for (DsetHandle handle : block->sets.Handles()) {
-    const DataSet& set = *block->sets.Find(handle);
-    counts.sets += 1;
-    counts.elements += set.elements.size();
-    counts.bytes += sizeof(set) + (set.buffer ? set.buffer_size : 0) + set.order.BytesInUse() +
-                    set.elements.bucket_count() * sizeof(void*);
-    for (const auto& entry : set.elements) {
-      const Element& element = *entry.second;
-      counts.bytes += sizeof(void*) + sizeof(entry) + sizeof(element) + set.header_size + element.room +
-                      (element.wrappers ? sizeof(*element.wrappers) : 0);
-    }
-  }
-  return counts;
-}
-
-void DsetPlanFailureV(ResultCode code) {
-  if (DataSets* block = blocks.Current()) block->planned_failure = code;
 }
 
 }  // namespace siblings

@@ -162,12 +162,6 @@ std::vector<Element*> Sequence::Range(uint32_t first, uint32_t end) const {
   return elements;
 }
 
-size_t Sequence::BytesInUse() const {
-  size_t bytes = 0;
-  Walk(root_, [&](Node* node) { bytes += node->is_leaf ? sizeof(Leaf) : sizeof(Branch); });
-  return bytes;
-}
-
 // One step towards room at an index: splits the highest of the full nodes right above it.
 void Sequence::Split(uint32_t index) {
   bool is_at_end = index == count_;

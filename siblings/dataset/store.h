@@ -43,7 +43,6 @@ class Sequence {
   Element& operator[](uint32_t index) const;
   uint32_t IndexOf(const Element& element) const;
   std::vector<Element*> Range(uint32_t first, uint32_t end) const;
-  size_t BytesInUse() const;
 
   void Insert(uint32_t index, Element& element);
   void Remove(uint32_t index) noexcept;
@@ -79,6 +78,8 @@ struct DataSet {
   uint64_t changes = 0;  // counts what adds, removes or moves elements
 };
 
+using DataSets = LiveObjects<DataSet, DsetHandle>;
+extern InstanceBlocks<DataSets> data_sets;
 DataSet* FindDataSet(DsetHandle handle);
 
 }  // namespace siblings

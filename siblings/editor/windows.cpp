@@ -30,7 +30,6 @@ class Editor : public TextView {
     left_margin_ = right_margin_ = kMargin;
     SetFont(GetStockObject(SYSTEM_FIXED_FONT));
   }
-  virtual EdwState State() const { return {text_.Text(), IsReadOnly(), wraps_, {}}; }
 
  protected:
   int64_t Answer(uint32_t message, uint64_t wparam, int64_t lparam) override;
@@ -88,14 +87,12 @@ int64_t Editor::Answer(uint32_t message, uint64_t wparam, int64_t lparam) {
 class Pane : public Editor {
  public:
   using Editor::Editor;
-  EdwState State() const override { return {text_.Text(), IsReadOnly(), wraps_, drawn_}; }
 
  private:
   int64_t Answer(uint32_t message, uint64_t wparam, int64_t lparam) override;
   std::vector<Colors> ColorsOfRow(size_t row, Colors plain) override;
 
   std::map<uint8_t, uint32_t> text_colors_, back_colors_;  // by attribute
-  std::vector<std::vector<uint8_t>> drawn_;
 };
 
 std::vector<Pane::Colors> Pane::ColorsOfRow(size_t row, Colors plain) {
@@ -107,7 +104,6 @@ std::vector<Pane::Colors> Pane::ColorsOfRow(size_t row, Colors plain) {
     if (text_colors_.contains(attributes[i])) colors[i].text = text_colors_[attributes[i]];
     if (back_colors_.contains(attributes[i])) colors[i].background = back_colors_[attributes[i]];
   }
-  drawn_.push_back(std::move(attributes));
   return colors;
 }
 
@@ -125,9 +121,6 @@ int64_t Pane::Answer(uint32_t message, uint64_t wparam, int64_t lparam) {
       const size_t offset = std::min<size_t>(wparam, text_.Text().size()), row = text_.RowOf(offset);
       return static_cast<int64_t>(row << 16 | std::min<size_t>(offset - text_.Rows()[row].start, 0xFFFF));
     }
-    case WM_PAINT:
-      drawn_.clear();
-      break;
     default:
       break;
   }
@@ -422,10 +415,5 @@ void EdwRegisterClassesV(ModuleHandle module) {
 }
 
 void EdwInitV(ModuleHandle module) { EdwRegisterClassesV(module); }
-
-std::optional<EdwState> EdwInspect(WindowHandle window) {
-  const Editor* found = FindControl<Editor>(window);
-  return found ? std::optional(found->State()) : std::nullopt;
-}
 
 }  // namespace siblings

@@ -1,6 +1,8 @@
 // The class ids that a module lists as its components. In a file: a u32 count, then each as a text.
 #include "siblings/common/file_section.h"
+#include "siblings/common/module.h"
 #include "siblings/ole.h"
+#include "zqkrnl/ctl.h"
 #include "zqkrnl/mem.h"
 
 namespace siblings {

@@ -84,11 +84,8 @@ ResultCode SptSaveCompiledObjF(_BufFileS* file) {
 
 ResultCode SptLoadCompiledObjF(_BufFileS* file) {
   ScriptState* state = CurrentScriptState();
-  return Attempt([&]() -> ResultCode {
-    if (!state) return kBadHandle;
-    if (ResultCode planned = std::exchange(state->planned_load_failure, kSuccess)) return planned;
-    return Load(file, state->engine, state->sources);
-  });
+  return Attempt(
+      [&]() -> ResultCode { return state ? Load(file, state->engine, state->sources) : kBadHandle; });
 }
 
 }  // namespace siblings

@@ -144,7 +144,6 @@ void HandleEvent(uint32_t event, void* subject, void* argument, uint64_t* answer
 void EnableEvents(ScriptState& state) {
   state.enabled.reset();
   if (state.are_events_disabled) return;
-  state.enabled = state.enabled_by_tests;
   for (const auto& [event, handlers] : state.handlers) state.enabled.set(event - kFirstScriptEvent);
 }
 
@@ -197,7 +196,7 @@ ResultCode CompileAll(ScriptKind kind, uint32_t* error_count) {
   if (!state) return kSuccess;
   return Attempt([&] {
     AskForMemory();
-    uint32_t errors = std::exchange(state->planned_errors, 0);
+    uint32_t errors = 0;
     std::shared_ptr<ScriptEngine> engine = state->engine;
     Scripts scripts;
     std::vector<UncompiledScript> uncompiled;
@@ -226,7 +225,6 @@ ResultCode Delete(ScriptKind kind, const char16_t* name) {
   ScriptState* state = states.Current();
   if (!state || !name) return kSuccess;
   return Attempt([&] {
-    if (state->deleted_names) state->deleted_names->push_back(name);
     auto found = state->scripts.find({kind, UpperCase(name)});
     if (found != state->scripts.end()) Forget(*state, found);
     return kSuccess;
@@ -403,9 +401,7 @@ bool SptAreOnlyListenersB(PrgEventHandler handler) {
 
 bool SptIsSptAttachToGrpEventB(const char16_t* group, uint32_t event) {
   if (!SptIsEventEnabledB(event)) return false;
-  const ScriptState& state = *states.Current();
-  if (state.enabled_by_tests[event - kFirstScriptEvent]) return true;
-  const ScriptState::Handlers& handlers = state.handlers.at(event);
+  const ScriptState::Handlers& handlers = states.Current()->handlers.at(event);
   std::u16string place = PlaceName(group);
   if (handlers.contains(Text()) || handlers.contains(place)) return true;
   auto field = handlers.lower_bound(place += u'.');
@@ -434,30 +430,6 @@ ScriptHandle SptFindNextSptH(ScriptHandle script) {
     if (next != end) ++next;
   }
   return next == end ? nullptr : HandleOf(*next->second);
-}
-
-// ---- For tests
-
-void SptEnableEventV(uint32_t event, bool on) {
-  ScriptState* state = states.Current();
-  if (!state || !IsEvent(event)) return;
-  state->enabled_by_tests[event - kFirstScriptEvent] = on;
-  EnableEvents(*state);
-}
-
-void SptPlanCompileErrorsV(uint32_t count) {
-  if (ScriptState* state = states.Current()) state->planned_errors = count;
-}
-
-void SptPlanLoadFailureV(ResultCode code) {
-  if (ScriptState* state = states.Current()) state->planned_load_failure = code;
-}
-
-std::vector<std::u16string> SptTakeDeletedNames() {
-  ScriptState* state = states.Current();
-  if (!state) return {};
-  return std::exchange(state->deleted_names, std::vector<std::u16string>())
-      .value_or(std::vector<std::u16string>());
 }
 
 }  // namespace siblings

@@ -38,7 +38,7 @@ struct ScriptState : InstalledScripting {
   Scripts scripts;
 
   std::map<uint32_t, Handlers> handlers;
-  std::bitset<kEvents> enabled, enabled_by_tests;
+  std::bitset<kEvents> enabled;
   bool are_events_disabled = false;
   std::optional<PrgEventHandler> former_handler;  // set while the module's own is registered
   std::vector<TraceChannel*> event_channels;      // opened on first use
@@ -46,9 +46,6 @@ struct ScriptState : InstalledScripting {
   bool ignores_library_errors = false, is_break_point_set = false;
 
   std::vector<UncompiledScript> uncompiled;
-  uint32_t planned_errors = 0;
-  ResultCode planned_load_failure = kSuccess;
-  std::optional<std::vector<std::u16string>> deleted_names;
 };
 
 // Null without a data instance. To be asked anew after every call of an engine.

@@ -5,7 +5,6 @@
 
 #include "platform/text.h"
 #include "siblings/common/module.h"
-#include "siblings/ole.h"
 #include "siblings/scripts.h"
 #include "siblings/tasks.h"
 #include "zqkrnl/fld.h"
@@ -148,8 +147,6 @@ ResultCode VarCnvGuidToStrBufF(const ClassId* id, char16_t* buffer, uint32_t len
                        rest[6], rest[7]);
   return kSuccess;
 }
-
-const void* VarUDTFindTypeUsingClassIdH(const char16_t* class_id) { return OleFindTestClassH(class_id); }
 
 }  // namespace siblings
 

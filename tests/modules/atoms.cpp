@@ -88,14 +88,22 @@ TEST_F(Atoms, TheSecondBankTakesCopiesThatReplaceEachOther) {
 }
 
 TEST_F(Atoms, ACompiledScriptIsForgottenWhenAnotherComesIntoForce) {
-  siblings::SptTakeDeletedNames();
+  SptSetNativeEngineF();
+  SptRegisterNativeF(u"F", [](uint32_t, void*, void*, uint64_t&) {});
+  const auto compile = [] {
+    siblings::SptSetSourceF(siblings::ScriptKind::kScript, u"S", u"native F", false);
+    siblings::SptCompileAllSptF(0, 0, 0);
+  };
+  const auto is_compiled = [] { return siblings::SptFindNextSptH(nullptr) != nullptr; };
   Add(second_, u"S", u"", kAtomScript);
-  _AtomS* shadowed = Add(first_, u"S", u"", kAtomScript);
-  AtomHndDelAtomF(shadowed, 0, kAtomScript);
-  EXPECT_THAT(siblings::SptTakeDeletedNames(), IsEmpty());
+  compile();
+  AtomHndDelAtomF(Add(first_, u"S", u"", kAtomScript), 0, kAtomScript);
+  EXPECT_TRUE(is_compiled());
   Add(last_, u"S", u"", kAtomScript);
+  EXPECT_FALSE(is_compiled());
+  compile();
   AtomDelAtomF(u"s", 0, kAtomScript);
-  EXPECT_THAT(siblings::SptTakeDeletedNames(), ElementsAre(u"S", u"S"));
+  EXPECT_FALSE(is_compiled());
 }
 
 TEST_F(Atoms, ComeFromTheRepositoryAndItsLog) {

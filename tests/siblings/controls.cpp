@@ -1,5 +1,6 @@
 #include "siblings/controls.h"
 
+#include "platform/desktop/dialogs/dialog.h"
 #include "platform/modules.h"
 #include "platform/text.h"
 #include "tests/support/control_parent.h"
@@ -45,15 +46,15 @@ TEST_F(ControlsModule, ItsComboBoxTakesAFontAndATabStop) {
 TEST_F(ControlsModule, AProgressBarShowsItsShareAtOnce) {
   const Handle bar = Add(u"ZQPROGRESS", 0, {0, 0, 102, 12});
   Send(bar, 2025, 5);
-  EXPECT_EQ(CtlrInspectProgress(bar), (CtlrProgress{0, 0}));
+  EXPECT_EQ(PixelOf(bar, {1, 5}), GetSysColor(COLOR_WINDOW));
   Send(bar, 2024, 0, 16);
   Send(bar, 2025, 4);
   EXPECT_EQ(PixelOf(bar, {25, 5}), GetSysColor(COLOR_HIGHLIGHT));
   EXPECT_EQ(PixelOf(bar, {26, 5}), GetSysColor(COLOR_WINDOW));
   Send(bar, 2025, 17);
-  EXPECT_EQ(CtlrInspectProgress(bar), (CtlrProgress{16, 16}));
+  EXPECT_EQ(PixelOf(bar, {100, 5}), GetSysColor(COLOR_HIGHLIGHT));
   Send(bar, 2025, -1);
-  EXPECT_EQ(CtlrInspectProgress(bar), (CtlrProgress{16, 0}));
+  EXPECT_EQ(PixelOf(bar, {1, 5}), GetSysColor(COLOR_WINDOW));
 }
 
 class Tips : public ControlsModule {
@@ -72,7 +73,8 @@ class Tips : public ControlsModule {
   static std::u16string TipAfter(Handle button, uint32_t milliseconds = 500) {
     PointAt(button);
     AdvanceClock(milliseconds);
-    return CtlrShownTip();
+    const Handle tip = Find({.window_class = u"ZQTIP"});
+    return IsWindowVisible(tip) ? WindowText(tip) : u"";
   }
   const Handle save = Add(u"BUTTON", 0, {0, 0, 30, 30}, 1), print = Add(u"BUTTON", 0, {30, 0, 60, 30}, 2),
                mute = Add(u"BUTTON", 0, {60, 0, 90, 30}, 3), unknown = Add(u"BUTTON", 0, {90, 0, 120, 30}, 1);

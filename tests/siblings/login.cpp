@@ -59,7 +59,7 @@ class Login : public WithDatabase {
       PressKey('U', {VK_MENU});
       TypeText(next.user + u"\t" + next.password + u"\tACME\tf\r");
     });
-    return LoginDialog(nullptr, user_, company_, company_name_, language_, 7, 15 + 32);
+    return LoginDialog(nullptr, user_, company_, company_name_, language_);
   }
 
   char16_t user_[17] = u"BEN", company_[17] = u"OLD", company_name_[41] = u"";
@@ -84,7 +84,7 @@ TEST_F(Login, UnattendedItChecksTheUserOfTheEnvironmentOnce) {
     row.user ? setenv("ZQ_USER", row.user, 1) : unsetenv("ZQ_USER");
     row.password ? setenv("ZQ_PASSWORD", row.password, 1) : unsetenv("ZQ_PASSWORD");
     testing::internal::CaptureStderr();
-    EXPECT_EQ(LoginDialog(nullptr, user_, company_, company_name_, language_, 0, 0), row.result);
+    EXPECT_EQ(LoginDialog(nullptr, user_, company_, company_name_, language_), row.result);
     const std::string told = testing::internal::GetCapturedStderr();
     EXPECT_NE(told.find(row.told), told.npos) << told;
     EXPECT_EQ(told.find("secret"), told.npos);
@@ -97,13 +97,11 @@ TEST_F(Login, UnattendedItChecksTheUserOfTheEnvironmentOnce) {
 
 TEST_F(Login, TheRightPasswordFillsWhatTheProgramStores) {
   IniWritePrivateProfileStrI(u"COMPANY", u"ACME", u"Acme & Sons");
-  LoginAnswers().calls.emplace();
   EXPECT_EQ(LogInWith({{u"ANNA", u"key"}}), kSuccess);
   EXPECT_EQ(user_, std::u16string(u"ANNA"));
   EXPECT_EQ(company_, std::u16string(u"ACME"));
   EXPECT_EQ(company_name_, std::u16string(u"Acme & Sons"));
   EXPECT_EQ(language_, 1u);
-  EXPECT_EQ(LoginAnswers().calls, (std::vector<LoginCall>{{7, 47}}));
 }
 
 TEST_F(Login, ACodeMayBeTypedInLowerCase) {
@@ -155,7 +153,7 @@ TEST_F(Login, ItSpeaksTheLanguageOfItsCallerAndShowsThePasswordNowhere) {
     QueueSteps({step::Type(u"key"), look, step::Press(platform::IDOK)});
     Fill(user_, u"ANNA");
     language_ = language;
-    EXPECT_EQ(LoginDialog(nullptr, user_, company_, company_name_, language_, 0, 15), kSuccess);
+    EXPECT_EQ(LoginDialog(nullptr, user_, company_, company_name_, language_), kSuccess);
     EXPECT_EQ(language_, language);
     EXPECT_NE(seen.find(title), seen.npos);
     EXPECT_EQ(seen.find("key"), seen.npos);
@@ -168,20 +166,7 @@ TEST_F(Login, WithoutARepositoryNobodyGetsIn) {
 }
 
 TEST_F(Login, WithoutAnybodyToAskTheLoginIsCancelled) {
-  EXPECT_EQ(LoginDialog(nullptr, user_, company_, company_name_, language_, 0, 15), kLoginError);
-}
-
-TEST_F(Login, TheClientIsUnknownUnlessATestNamesIt) {
-  char16_t identity[21], second[21];
-  int16_t number = 5;
-  uint32_t rest[3];
-  EXPECT_NE(LoginGetIdentity(identity, second), kSuccess);
-  EXPECT_NE(LoginGetClientNumber(identity, number, rest[0], rest[1], rest[2]), kSuccess);
-  EXPECT_EQ(number, 5);
-  LoginAnswers().client_number = -3;
-  EXPECT_EQ(LoginGetIdentity(identity, second), kSuccess);
-  EXPECT_EQ(LoginGetClientNumber(identity, number, rest[0], rest[1], rest[2]), kSuccess);
-  EXPECT_EQ(number, -3);
+  EXPECT_EQ(LoginDialog(nullptr, user_, company_, company_name_, language_), kLoginError);
 }
 
 }  // namespace

@@ -1,6 +1,5 @@
 #include "platform/clock.h"
 #include "platform/code_page.h"
-#include "platform/com.h"
 #include "platform/crash.h"
 #include "platform/debug_help.h"
 #include "platform/desktop/driver.h"
@@ -12,7 +11,6 @@
 #include "platform/sharing.h"
 #include "platform/test_hooks.h"
 #include "platform/threads.h"
-#include "siblings/login.h"
 #include "siblings/trace.h"
 
 namespace siblings {
@@ -27,12 +25,6 @@ void CloseFiles(std::vector<std::string>& left_open) {
   std::vector<std::string> already_named;
   CloseLeftOpen("file", already_named);
   for (const OpenFile& file : OpenFiles()) CloseDescriptor(file.descriptor);
-}
-
-void EndCom(std::vector<std::string>& left_open) {
-  if (OleInitializeCount() > 0) left_open.push_back("COM start");
-  while (OleInitializeCount() > 0) OleUninitialize();
-  for (const RunningObject& object : RunningObjects()) RemoveRunningObject(object.instance);
 }
 
 }  // namespace
@@ -51,7 +43,6 @@ std::vector<std::string> ResetAll() {
   for (const char* kind : {"search", "event", "global memory", "HTTP request", "HTTP connection",
                            "HTTP session", "channel", "packet"})
     CloseLeftOpen(kind, left_open);
-  EndCom(left_open);
 
   RunClock();
   SetTimeZone({});
@@ -62,7 +53,6 @@ std::vector<std::string> ResetAll() {
   SetUnhandledExceptionFilter(nullptr);
   SetDebugHelp(nullptr);
   HttpSettings() = {};
-  siblings::LoginAnswers() = {};
   siblings::ResetTrace();
   ResetModules();
   ResetPlaces();

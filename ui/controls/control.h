@@ -25,8 +25,7 @@
 
 namespace siblings {
 struct Form;
-struct OleControlTag;
-}  // namespace siblings
+}
 
 namespace controls {
 
@@ -116,7 +115,6 @@ struct _CtlS : controls::Head {
   bool bitmaps_are_from_blob;
   bool is_hidden;                       // by CtlShowCtlF, whatever its field does
   platform::Handle font_handle, brush;  // the font is the cache's
-  const void* script_type;
   void* wrappers[kWrapperKinds];
 
   bool Is(uint8_t any_of_kinds) const {
@@ -127,6 +125,7 @@ struct _CtlS : controls::Head {
   bool IsMultiLine() const {
     return Is(controls::kAlwaysMultiLine) || (type == kCtlEdit && style & platform::ES_MULTILINE);
   }
+  bool IsHosted() const { return type == kCtlHosted; }  // no field's chain on a form has it
   bool IsDropDownList() const { return (style & platform::CBS_DROPDOWNLIST) == platform::CBS_DROPDOWNLIST; }
 };
 
@@ -152,7 +151,6 @@ struct _CtlInstS {
   static constexpr uint16_t kTag = 262;
 
   uint16_t tag;
-  bool is_hosted;  // it has no window then, and stands in no field's chain
   bool is_checked;
   bool is_giving;  // what the user does in it is on its way to the field
   uint64_t unique_id;
@@ -162,7 +160,6 @@ struct _CtlInstS {
   _CtlInstS* next_of_control;
 
   platform::Handle window, children[controls::kMostChildren];
-  siblings::OleControlTag* hosted;
   uint32_t order_key;  // the definition's area when it took its place in the set
   uint32_t look;       // _CtlButtonLookE
   uint32_t guard;      // not 0 while the kernel sets its text or makes its window again
@@ -302,9 +299,11 @@ void PointFieldAt(const _GCtlInstS& set, _FldS* field);
 bool ShowsControls(const _GCtlInstS& set);  // its form is a record form
 
 void DestroyInstance(_CtlInstS& instance);
-bool MakeHostedControl(_CtlInstS& instance);  // false when not even the notice could be made
 
-platform::Handle WindowOf(const _CtlInstS& instance);  // a hosted control's, too
+// What stands on a form in the place of a hosted control: a label.
+inline constexpr char16_t kNoticeClass[] = u"STATIC";
+std::u16string NoticeFor(const _CtlS& hosted);
+
 platform::Handle EditOf(
     const _CtlInstS& instance);               // itself, or that in a combo box; null where no text stands
 void Stack(const _CtlInstS& instance);        // behind its predecessor in the set

@@ -146,7 +146,7 @@ _CtlS* CtlValidHndH(void* control) { return LiveOrNull<_CtlS>(control); }
 uint32_t CtlGetCtlTypeE(_CtlS* control) { return MemberOf(control, &_CtlS::type); }
 KXGrp* CtlGetGrpH(_CtlS* control) { return MemberOf(control, &_CtlS::group); }
 _FldS* CtlGetFldH(_CtlS* control) { return MemberOf(control, &_CtlS::field); }
-const void* CtlGetUserDefTypeH(_CtlS* control) { return MemberOf(control, &_CtlS::script_type); }
+const void* CtlGetUserDefTypeH(_CtlS*) { return nullptr; }
 const char16_t* CtlGetNamePsz(_CtlS* control) { return CtlValidHndH(control) ? control->name : nullptr; }
 
 ResultCode CtlGetNameF(_CtlS* control, const char16_t** name) {
@@ -179,14 +179,7 @@ ResultCode CtlGetOcxPropInfoF(_CtlS* control, uint32_t row, char16_t* name, uint
   return siblings::CtlrGetPropInfoF(0, control, kRows[row - 1], name, name_size, value, value_size);
 }
 
-void CtlAttachAllCtlToUDTV() {
-  const Task* task = CurrentTask();
-  if (!task) return;
-  for (_CtlS* control : task->definitions) {
-    if (control->type == kCtlHosted && !control->script_type)
-      control->script_type = siblings::VarUDTFindTypeUsingClassIdH(control->class_name);
-  }
-}
+void CtlAttachAllCtlToUDTV() {}
 
 void CtlSetActiveBankV(uint32_t bank) {
   if (Task* task = CurrentTask()) task->bank = bank & 1;

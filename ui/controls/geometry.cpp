@@ -1,7 +1,6 @@
 // Where controls stand: dialog units become pixels, grow by the resize ratios, and scroll with the form's
 // screen. Forms were designed with each of the ways to round that stand here, so they are not to be merged.
 #include "platform/desktop/measure.h"
-#include "siblings/ole.h"
 #include "ui/controls/control.h"
 #include "zqkrnl/vs.h"
 #include "zqkrnl/wutwindow.h"
@@ -11,7 +10,7 @@ using namespace platform;
 
 namespace {
 
-constexpr uint32_t kNoOrigin = Place(Module::CTLGRP, 10), kHostedNotMoved = Place(Module::CTLGRP, 11);
+constexpr uint32_t kNoOrigin = Place(Module::CTLGRP, 10);
 
 int32_t Truncated(double pixels) {
   return static_cast<int32_t>(std::clamp<double>(pixels, -kFarthest, kFarthest));
@@ -85,10 +84,6 @@ _CtlPlaceS controls::PlaceOf(const _CtlInstS& instance) {
 }
 
 void controls::MoveToPlace(const _CtlInstS& instance) {
-  if (instance.is_hosted) {
-    Expect(siblings::OleResetControlPosF(instance.hosted), kHostedNotMoved);
-    return;
-  }
   const _CtlS& control = *instance.control;
   const Axes axes(*instance.set);
   SetWindowPos(instance.window, nullptr, axes.x.AfterChange(control.x), axes.y.AfterChange(control.y),
@@ -98,7 +93,7 @@ void controls::MoveToPlace(const _CtlInstS& instance) {
 
 void controls::Stack(const _CtlInstS& instance) {
   const _CtlInstS* above = instance.in_set.previous;
-  SetWindowPos(WindowOf(instance), above ? WindowOf(*above) : nullptr, 0, 0, 0, 0,
+  SetWindowPos(instance.window, above ? above->window : nullptr, 0, 0, 0, 0,
                SWP_NOSIZE | SWP_NOMOVE | SWP_NOACTIVATE);
 }
 
@@ -113,14 +108,10 @@ ResultCode CtlResetGrpCtlPosF(_GCtlInstS* set) {
   if (!CtlValidGrpHndH(set)) return kBadHandle;
   const Axes axes(*set);
   const Instances instances = InstancesOf(*set);
-  const bool have_moved = MoveTogether(*set, axes);
+  if (MoveTogether(*set, axes)) return kSuccess;
   return ForEach(instances, [&](const _CtlInstS& instance) {
-    if (instance.is_hosted) {
-      MoveToPlace(instance);
-    } else if (!have_moved) {
-      SetWindowPos(instance.window, nullptr, axes.x.MovedAlone(instance.control->x),
-                   axes.y.MovedAlone(instance.control->y), 0, 0, kOnlyMove);
-    }
+    SetWindowPos(instance.window, nullptr, axes.x.MovedAlone(instance.control->x),
+                 axes.y.MovedAlone(instance.control->y), 0, 0, kOnlyMove);
   });
 }
 
@@ -136,7 +127,6 @@ ResultCode CtlGetScrollingPosF(_GCtlInstS* set, int32_t* x, int32_t* y) {
 
 ResultCode CtlGetRealPixPosF(_CtlInstS* instance, int32_t* x, int32_t* y, int32_t* width, int32_t* height) {
   if (!CtlValidInstHndH(instance)) return kBadHandle;
-  if (instance->is_hosted) return siblings::OleGetRealPixPosF(instance->hosted, x, y, width, height);
   Rect place;
   if (!GetWindowRect(instance->window, place)) return kBadHandle;
   MapWindowPoints(nullptr, GetParent(instance->window), place);

@@ -5,7 +5,6 @@
 #include "platform/modules.h"
 #include "siblings/blobs.h"
 #include "siblings/controls.h"
-#include "siblings/ole.h"
 #include "siblings/window_utilities.h"
 #include "ui/controls/lists.h"
 #include "zqkrnl/act.h"
@@ -21,8 +20,8 @@ using namespace siblings;
 
 namespace {
 
-constexpr uint32_t kUnknownType = Place(Module::CTLGRP, 1), kHostedNotDeleted = Place(Module::CTLGRP, 2),
-                   kNoSeparator = Place(Module::CTLGRP, 3), kChoicesNotBuilt = Place(Module::CTLGRP, 4);
+constexpr uint32_t kUnknownType = Place(Module::CTLGRP, 1), kNoSeparator = Place(Module::CTLGRP, 3),
+                   kChoicesNotBuilt = Place(Module::CTLGRP, 4);
 
 _WrpClassS wrapper_class;
 
@@ -35,6 +34,7 @@ std::u16string Verbatim(std::u16string_view text) {
 
 // A reference that leads nowhere is shown as it stands.
 std::u16string CaptionOf(const _CtlS& control) {
+  if (control.IsHosted()) return Verbatim(NoticeFor(control));
   if (const auto label = LabelOf(control)) return Verbatim(*label);
   const char16_t *name = control.text + 1, *text = nullptr;
   if (control.text[0] == u':') {
@@ -55,6 +55,7 @@ uint32_t CreationStyle(const _CtlS& control) {
   // The text of a date field has the order of the locale and four digits for the year, whatever the stored
   // style says: the bits of a date edit have another meaning in other edits.
   constexpr uint32_t kDateBits = kFmtShortYear | kFmtMonthFirst | kFmtDayFirst;
+  if (control.IsHosted()) return (control.style & WS_VISIBLE) | WS_CHILD | WS_CLIPSIBLINGS | WS_BORDER;
   uint32_t style = control.style | WS_CHILD | WS_CLIPSIBLINGS;
   if (control.type == kCtlDateEdit && control.field)
     style = (style & ~kDateBits) | (StyleOfField(control) & kDateBits);
@@ -68,9 +69,9 @@ bool MakeWindow(_CtlInstS& instance, const char16_t* text) {
   const _CtlPlaceS place = PlaceOf(instance);
   const GuardScope guard(instance);
   const Handle window =
-      CreateWindowExW(0, control.class_name, text, CreationStyle(control), place.x, place.y, place.width,
-                      place.height, place.form_window, control.id, KernelModule(),
-                      control.type == kCtlComboBox ? control.font_handle : nullptr);
+      CreateWindowExW(0, control.IsHosted() ? kNoticeClass : control.class_name, text, CreationStyle(control),
+                      place.x, place.y, place.width, place.height, place.form_window, control.id,
+                      KernelModule(), control.type == kCtlComboBox ? control.font_handle : nullptr);
   if (control.HasClass(u"RICHEDIT")) SendMessageW(window, EM_SETEVENTMASK, 0, 0xFFFFFFFF);
   if (control.type < kCtlLabel || control.type > kCtlHosted)
     ReportAndBreak(kUnknownType, u"%d", {control.type});
@@ -212,10 +213,6 @@ void SetCaption(_CtlInstS& instance, const char16_t* text) {
 
 }  // namespace
 
-Handle controls::WindowOf(const _CtlInstS& instance) {
-  return instance.is_hosted ? OleGetOCXWndH(instance.hosted) : instance.window;
-}
-
 Handle controls::EditOf(const _CtlInstS& instance) {
   constexpr int32_t kEditOfComboBox = 1001;
   if (instance.control->type == kCtlComboBox) return GetDlgItem(instance.window, kEditOfComboBox);
@@ -232,7 +229,6 @@ void controls::DestroyInstance(_CtlInstS& instance) {
   WrpDetachFromWrapperV(&wrapper_class, instance.wrappers);
   if (!living) return;
   const Handle window = DisownWindows(instance);
-  const OleControl hosted = instance.hosted;
   ListRemoveItemV(&instance.set->instances, &instance);
   _CtlInstS** link = &instance.control->first_instance;
   while (*link != &instance) link = &(*link)->next_of_control;
@@ -241,7 +237,6 @@ void controls::DestroyInstance(_CtlInstS& instance) {
   FreeRecord(instance);
 
   DestroyWindow(window);
-  Expect(OleDeleteControlF(hosted), kHostedNotDeleted);
 }
 
 _CtlInstS* CtlCreateCtlInstH(_GCtlInstS* set, _CtlS* control, bool stack) {
@@ -251,7 +246,6 @@ _CtlInstS* CtlCreateCtlInstH(_GCtlInstS* set, _CtlS* control, bool stack) {
   if (!instance) return nullptr;
   instance->control = control;
   instance->set = set;
-  instance->is_hosted = control->type == kCtlHosted;
   instance->order_key = control->area;
   instance->next_of_control = std::exchange(control->first_instance, instance);
   ListInsItemV(&set->instances, instance);
@@ -259,21 +253,16 @@ _CtlInstS* CtlCreateCtlInstH(_GCtlInstS* set, _CtlS* control, bool stack) {
 
   const Ref living(instance);
   const std::u16string text = CaptionOf(*control);
-  if (!(instance->is_hosted ? MakeHostedControl(*instance) : MakeWindow(*instance, text.c_str()))) {
+  if (!MakeWindow(*instance, text.c_str())) {
     if (living) DestroyInstance(*instance);
     return nullptr;
   }
-  if (instance->is_hosted) {
-    Stack(*instance);
-  } else {
-    CtlInitCtlContentF(instance, text.c_str(), true, stack);
-  }
+  CtlInitCtlContentF(instance, text.c_str(), true, stack);
   return living.Get();
 }
 
 ResultCode CtlInitCtlContentF(_CtlInstS* instance, const char16_t* text, bool build_choices, bool stack) {
   if (!CtlValidInstHndH(instance)) return kBadHandle;
-  if (instance->is_hosted) return kBadParameter;
   const Ref living(instance);
   const _CtlS& control = *instance->control;
   Subclass(*instance);
@@ -298,13 +287,13 @@ ResultCode CtlUpdateCtlInstF(_CtlInstS* instance, uint32_t mask) {
     ListInsItemV(&instance->set->instances, instance);
   }
   const std::u16string text = CaptionOf(control);
-  if (!instance->is_hosted && NeedsNewWindow(control, mask)) return MakeWindowAgain(*instance, text.c_str());
+  if (NeedsNewWindow(control, mask)) return MakeWindowAgain(*instance, text.c_str());
 
   if (mask & (kCtlChangePlace | kCtlChangeSize)) {
     Stack(*instance);
     if (living) MoveToPlace(*instance);
   }
-  if (!living || instance->is_hosted) return kSuccess;
+  if (!living) return kSuccess;
   SetCaption(*instance, text.c_str());
   if (living && mask & kCtlChangeText && control.type == kCtlPicture) ShowPicture(*instance, text.c_str());
   if (living) RefreshState(*instance);

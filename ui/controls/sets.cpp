@@ -1,6 +1,5 @@
 // The set of controls on a form, and finding sets and instances.
 #include "siblings/forms.h"
-#include "siblings/ole.h"
 #include "ui/controls/control.h"
 #include "zqkrnl/mbox.h"
 #include "zqkrnl/prtdraw.h"
@@ -42,7 +41,7 @@ bool MakeInstances(_GCtlInstS& set) {
   ForEach(definitions, [&](_CtlS& control) {
     const Ref living_control(&control);
     if (!living || CtlCreateCtlInstH(&set, living_control.Get(), false)) return;
-    if (!living || !living_control || control.type == kCtlHosted) return;  // which has told it
+    if (!living || !living_control) return;
     MboxDispVATxtWithInstResF(nullptr, kTextNotCreated, control.name[0] ? control.name : control.class_name);
   });
   return static_cast<bool>(living);
@@ -51,7 +50,7 @@ bool MakeInstances(_GCtlInstS& set) {
 _CtlInstS* FirstFrom(const _GCtlInstS& set, const _CtlS* control) {
   for (; control; control = control->next_of_field) {
     _CtlInstS* instance = InstanceIn(set, *control);
-    if (instance && !instance->is_hosted) return instance;
+    if (instance && !control->IsHosted()) return instance;
   }
   return nullptr;
 }
@@ -100,7 +99,8 @@ _CtlInstS* controls::NextOfField(const _CtlInstS& instance) {
 }
 
 Instances controls::ChainOf(_CtlInstS& instance) {
-  _CtlInstS* first = instance.is_hosted ? nullptr : FirstOfField(*instance.set, instance.control->field);
+  _CtlInstS* first =
+      instance.control->IsHosted() ? nullptr : FirstOfField(*instance.set, instance.control->field);
   if (!first) return {Ref(&instance)};
   Instances chain;
   for (_CtlInstS* member = first; member; member = NextOfField(*member)) chain.emplace_back(member);
@@ -171,7 +171,7 @@ ResultCode CtlDrawGrpCtlF(_GCtlInstS* set, void* context, int32_t x_offset, int3
   Instances from_bottom = InstancesOf(*set);
   std::ranges::reverse(from_bottom);
   return ForEach(from_bottom, [&](_CtlInstS& instance) {
-    PrtDrawAllGrpCtlV(set->form_window, instance.control, WindowOf(instance), context, x_offset, y_offset,
+    PrtDrawAllGrpCtlV(set->form_window, instance.control, instance.window, context, x_offset, y_offset,
                       false);
   });
 }
@@ -271,7 +271,9 @@ WindowHandle CtlGetPictCtlWndH(void* form, uint32_t id) {
 
 _CtlInstS* CtlFindOCXCtlInstFromPointH(void* form, _CtlPointS point) {
   return FindOnForm(form, [&](const _CtlInstS& instance) {
-    return instance.is_hosted && OleQueryHitPointU(instance.hosted, point.x, point.y, 0);
+    Rect place;
+    return instance.control->IsHosted() && GetWindowRect(instance.window, place) &&
+           MapWindowPoints(nullptr, GetParent(instance.window), place) && place.Contains({point.x, point.y});
   });
 }
 
@@ -279,8 +281,8 @@ _CtlInstS* CtlFindOCXCtlInstFromPointH(void* form, _CtlPointS point) {
 
 WindowHandle CtlGetCtlWndH(_CtlInstS* handle, uint32_t n) {
   const _CtlInstS* instance = CtlValidInstHndH(handle);
-  for (; instance && n > 1; --n) instance = instance->is_hosted ? nullptr : NextOfField(*instance);
-  return instance ? WindowOf(*instance) : nullptr;
+  for (; instance && n > 1; --n) instance = instance->control->IsHosted() ? nullptr : NextOfField(*instance);
+  return instance ? instance->window : nullptr;
 }
 
 _CtlS* CtlGetCtlDefH(_CtlInstS* instance) { return CtlValidInstHndH(instance) ? instance->control : nullptr; }

@@ -1,6 +1,5 @@
 // Whether controls are shown, enabled and read-only, and which of them takes the focus.
 #include "siblings/forms.h"
-#include "siblings/ole.h"
 #include "ui/controls/control.h"
 #include "zqkrnl/act.h"
 #include "zqkrnl/fldprop.h"
@@ -12,13 +11,11 @@ using namespace siblings;
 
 namespace {
 
-constexpr uint32_t kNoButton = Place(Module::CTLGRP, 20), kHostedNotTold = Place(Module::CTLGRP, 21);
+constexpr uint32_t kNoButton = Place(Module::CTLGRP, 20);
 
-ResultCode Show(const _CtlInstS& instance, bool show) {
-  if (instance.is_hosted) return OleSetVisibleStateF(instance.hosted, show);
+void Show(const _CtlInstS& instance, bool show) {
   if (((WindowStyle(instance.window) & WS_VISIBLE) != 0) != show)
     ShowWindow(instance.window, show ? SW_SHOWNA : SW_HIDE);
-  return kSuccess;
 }
 
 // True when the style has changed.
@@ -106,7 +103,6 @@ void controls::SelectForUser(const _CtlInstS& instance) {
 // ---- Shown and enabled
 
 void controls::RefreshState(_CtlInstS& instance) {
-  if (instance.is_hosted) return;
   const Ref living(&instance);
   const _CtlS& control = *instance.control;
   const bool is_wanted = control.style & WS_VISIBLE && (!control.action || ActIsVisibleB(control.action));
@@ -141,7 +137,7 @@ ResultCode CtlShowCtlF(_CtlS* control, bool show) {
   control->is_hidden = !show;
   control->stored_style = Switched(control->stored_style, WS_VISIBLE, show);
   control->style = Switched(control->style, WS_VISIBLE, show);
-  return ForEach(InstancesOf(*control), [&](const _CtlInstS& instance) { return Show(instance, show); });
+  return ForEach(InstancesOf(*control), [&](const _CtlInstS& instance) { Show(instance, show); });
 }
 
 ResultCode CtlSetGrpCtlInstModeF(_GCtlInstS* set, uint32_t mode) {
@@ -149,11 +145,8 @@ ResultCode CtlSetGrpCtlInstModeF(_GCtlInstS* set, uint32_t mode) {
   set->mode = mode;
   return ForEach(InstancesOf(*set), [&](const _CtlInstS& instance) {
     const _CtlS& control = *instance.control;
-    const OleControl hosted = instance.hosted;
     Show(instance, mode != kCtlModeRun ||
                        (control.style & WS_VISIBLE && (!control.action || ActIsVisibleB(control.action))));
-    for (int32_t property : {kAmbientUserMode, kAmbientUiDead, kAmbientShowGrabHandles})
-      Expect(OleNotifyAmbPropertyChangedF(hosted, property), kHostedNotTold);
   });
 }
 
@@ -170,22 +163,17 @@ ResultCode CtlEnableButtonF(void* form, uint32_t action_id, bool enable) {
 }
 
 bool CtlIsVisibleB(_CtlInstS* instance) {
-  if (!CtlValidInstHndH(instance)) return false;
-  return instance->is_hosted ? OleIsVisibleB(instance->hosted) : IsWindowVisible(instance->window);
+  return CtlValidInstHndH(instance) && IsWindowVisible(instance->window);
 }
 
 bool CtlInvalidateRectB(_CtlInstS* instance, const _RectS* area, bool erase) {
   if (!CtlValidInstHndH(instance)) return false;
   const Rect given = area ? Rect{area->left, area->top, area->right, area->bottom} : Rect();
-  const Rect* part = area ? &given : nullptr;
-  return instance->is_hosted ? OleInvalidateRectF(instance->hosted, part, erase) == kSuccess
-                             : InvalidateRect(instance->window, part, erase);
+  return InvalidateRect(instance->window, area ? &given : nullptr, erase);
 }
 
 bool CtlUpdateWindowB(_CtlInstS* instance) {
-  if (!CtlValidInstHndH(instance)) return false;
-  return instance->is_hosted ? OleUpdateWindowF(instance->hosted) == kSuccess
-                             : UpdateWindow(instance->window);
+  return CtlValidInstHndH(instance) && UpdateWindow(instance->window);
 }
 
 // ---- Focus
@@ -201,7 +189,6 @@ _CtlInstS& controls::UsableNeighbour(_CtlInstS& instance, int direction) {
 
 ResultCode CtlSetFocusToCtlF(_CtlInstS* instance, bool select_all, uint32_t caret) {
   if (!CtlValidInstHndH(instance)) return kBadHandle;
-  if (instance->is_hosted) return OleSetFocusToControlF(instance->hosted, select_all, caret != 0);
   const Ref living(instance);
   if (const Handle target = GetFocus() == instance->window ? nullptr : FocusTarget(*instance))
     SetFocus(target);
@@ -211,14 +198,12 @@ ResultCode CtlSetFocusToCtlF(_CtlInstS* instance, bool select_all, uint32_t care
   return kSuccess;
 }
 
-ResultCode CtlKillFocusFromCtlF(_CtlInstS* instance, uint64_t first, uint64_t second, uint64_t third) {
-  if (!CtlValidInstHndH(instance)) return kBadHandle;
-  return instance->is_hosted ? OleKillFocusFromControlF(instance->hosted, first, second, third) : kSuccess;
+ResultCode CtlKillFocusFromCtlF(_CtlInstS* instance, uint64_t, uint64_t, uint64_t) {
+  return CtlValidInstHndH(instance) ? kSuccess : kBadHandle;
 }
 
 bool CtlIsSelectableB(_CtlInstS* instance, uint64_t, uint64_t, uint64_t) {
-  if (!CtlValidInstHndH(instance)) return false;
-  if (instance->is_hosted) return OleIsSelectableB(instance->hosted);
+  if (!CtlValidInstHndH(instance) || instance->control->IsHosted()) return false;
   return (instance->control->replaces_field || IsButtonOrPicture(*instance->control)) &&
          IsWindowEnabled(instance->window);
 }

@@ -6,7 +6,6 @@
 #include "platform/http.h"
 #include "platform/process.h"
 #include "platform/sanitizers.h"
-#include "siblings/login.h"
 #include "tests/environment/files/file_fixture.h"
 #include "tests/support/web_server.h"
 #include "zqkrnl/prg.h"
@@ -99,7 +98,6 @@ TEST_F(CrashDumps, ACrashLeavesAPrivateDumpThatTheNextStartSends) {
   UseLanguage(2);
   const platform::SystemVersion system{6, 1, 7601, 1, 0};
   platform::SetSystemVersion(&system);
-  siblings::LoginAnswers().client_number = 42;
   PrgSetPrgNameV(u"Shop");
   Boxes().Answer({kAnswerYes});
   EnvProcessMiniDumpFilesV();
@@ -113,7 +111,7 @@ TEST_F(CrashDumps, ACrashLeavesAPrivateDumpThatTheNextStartSends) {
   EXPECT_THAT(body, AllOf(HasSubstr("filename=\"" + dumps[0] + '"'), HasSubstr(dump)));
   EXPECT_THAT(body.substr(body.find(dump) + dump.size()),
               ContainsRegex("ClientId.*ProcessName.*TickCount.*VltVersion.*Platform.*OSVersion.*Key"));
-  EXPECT_EQ(FieldOf(body, "ClientId"), "42");
+  EXPECT_EQ(FieldOf(body, "ClientId"), "-1");
   EXPECT_EQ(FieldOf(body, "ProcessName"), "app");
   EXPECT_EQ(FieldOf(body, "TickCount"), time);
   EXPECT_THAT(FieldOf(body, "VltVersion"), StartsWith("8."));

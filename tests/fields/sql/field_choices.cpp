@@ -5,6 +5,7 @@
 #include "tests/fields/with_tables.h"
 #include "tests/support/modules.h"
 #include "tests/support/new_control.h"
+#include "tests/support/script_events.h"
 #include "tests/support/window.h"
 #include "zqkrnl/prg.h"
 
@@ -121,7 +122,7 @@ TEST_F(FieldChoices, AFailureLeavesNoChoicesAndStopsTheGroup) {
 }
 
 TEST_F(FieldChoices, HandlersMayDeleteTheFieldAtAnyStep) {
-  siblings::SptEnableEventV(kEventFldValueToDb);
+  EnableScriptEvent(kEventFldValueToDb);
   for (uint32_t fatal :
        {kEventFldBeforeChoice, kEventFldValueToDb, kEventFldAfterChoice, kEventFldDisplayChanged}) {
     _FldS* colour = AddColour();

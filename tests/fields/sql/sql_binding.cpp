@@ -1,5 +1,6 @@
 #include "siblings/scripts.h"
 #include "tests/fields/with_tables.h"
+#include "tests/support/script_events.h"
 
 namespace {
 
@@ -130,7 +131,7 @@ TEST_F(SqlBinding, ADefaultAnswerIsTheFirstValueOrBlank) {
     EXPECT_TRUE(field->Value().IsBlank());
   }
 
-  siblings::SptEnableEventV(kEventFldValueToDb);
+  EnableScriptEvent(kEventFldValueToDb);
   on_event_ = [&](uint32_t, _FldS*, void*) { return FldDelFldF(name_), 0; };
   EXPECT_EQ(read(name_, u"SELECT :TOWN"), kBadHandle);
   EXPECT_FALSE(WutIsWaitCursorOnB());

@@ -1,5 +1,6 @@
 #include "siblings/scripts.h"
 #include "tests/fields/with_fields.h"
+#include "tests/support/script_events.h"
 #include "zqkrnl/choice.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldline.h"
@@ -210,7 +211,7 @@ TEST_F(Values, AreFlaggedByTheTableOfTheKey) {
 
 // Each path is taken once for every event on it; that event deletes the fields and their group.
 TEST_F(Values, OutliveHandlersThatDeleteEverything) {
-  siblings::SptEnableEventV(kEventFldValueToDb);
+  EnableScriptEvent(kEventFldValueToDb);
   static constexpr _DatePacketS kBlankKey[] = {kBlankDatePacket, kBlankDatePacket};
   ResultCode (*const ways[])(_FldS*) = {
       [](_FldS* f) { return FldChgValF(nullptr, f, u"2019/12/25", true); },

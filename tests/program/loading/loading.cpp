@@ -141,7 +141,7 @@ TEST_F(ProgramLoading, WorksAgainAfterAFileThatNoLongerReads) {
 }
 
 TEST_F(ProgramLoading, WritesNoFileForScriptsThatDoNotCompile) {
-  siblings::SptPlanCompileErrorsV(1);
+  siblings::SptSetSourceF(siblings::ScriptKind::kMetaScript, u"Broken", u"", false);
   EXPECT_EQ(StartProgram(u"ORDERS"), kSuccess);
   EXPECT_FALSE(fs::exists(File()));
 }
@@ -149,7 +149,7 @@ TEST_F(ProgramLoading, WritesNoFileForScriptsThatDoNotCompile) {
 TEST_F(ProgramLoading, CompilesScriptsThatTheFileCannotGiveAndCommitsTheNewDate) {
   TablesRead();
   NewInstance();
-  siblings::SptPlanLoadFailureV(kBadVersion);
+  SptSetEngineF(nullptr);  // the file is of another
   EXPECT_EQ(StartProgram(u"ORDERS"), kSuccess);
   EXPECT_FALSE(PrgIsInstanceSyncB());
   EXPECT_FALSE(DbConnIsWorkB(DbVltConnH()));

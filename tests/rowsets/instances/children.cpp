@@ -4,6 +4,7 @@
 #include "rowsets/instances/instance.h"
 #include "siblings/scripts.h"
 #include "tests/rowsets/with_lines.h"
+#include "tests/support/script_events.h"
 #include "zqkrnl/cardinst.h"
 #include "zqkrnl/ginstfind.h"
 
@@ -172,7 +173,7 @@ TEST_F(InstanceTrees, RandomEditsKeepTheTreeSound) {
 
 TEST_F(InstanceTrees, HandlersMayDoAnything) {
   for (uint32_t event : {kEventFldAnswerChanged, kEventFldValueToDb, kEventGrpBeforeValueToDb})
-    siblings::SptEnableEventV(event);
+    EnableScriptEvent(event);
   _GrpInstS* root = NewTree();
   int depth = 0;
   on_event_ = [&](uint32_t event, void* object, void*) {

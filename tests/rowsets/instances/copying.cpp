@@ -1,6 +1,7 @@
 #include "platform/failure_plan.h"
 #include "siblings/dataset.h"
 #include "tests/rowsets/with_trees.h"
+#include "tests/support/live_data_sets.h"
 
 namespace {
 
@@ -165,7 +166,7 @@ TEST_F(Copies, WithoutMemoryANewLineHasAllItsDetailsOrIsTakenBack) {
 
 TEST_F(Copies, AFailedSnapshotIsToldAndIsNone) {
   _GrpInstS* list = NewList({u"a"}, kWithGhost);
-  siblings::DsetPlanFailureV(kOutOfMemory);
+  FailNextElement();
   EXPECT_EQ(GinstTakeSnapShotF(list, false), kOutOfMemory);
   boxes_.Take();
   EXPECT_EQ(GinstRevertF(list, false), kBadParameter);

@@ -1,6 +1,7 @@
 // Making, selecting and deleting instances, and changes of the group under them.
 #include "siblings/dataset.h"
 #include "tests/rowsets/with_lines.h"
+#include "tests/support/live_data_sets.h"
 #include "zqkrnl/fldinst.h"
 #include "zqkrnl/fldspt.h"
 #include "zqkrnl/mem.h"
@@ -80,10 +81,10 @@ TEST_F(Instances, SettingsAndNeutralAnswers) {
 }
 
 TEST_F(Instances, GoWithTheirGroupAndLeaveNothing) {
-  const siblings::DsetLiveCounts before = siblings::DsetCountLive();
+  const LiveDataSets before = CountDataSets();
   _GrpInstS *list = NewList(), *record = NewRecord();
   KXGrp::DelGrpF(no_->group);
-  EXPECT_EQ(siblings::DsetCountLive(), before);
+  EXPECT_EQ(CountDataSets(), before);
   EXPECT_FALSE(GinstValidHndH(list) || GinstValidHndH(record) || GinstGetGrpH(list));
   EXPECT_EQ(GinstSelGInstF(list), kBadParameter);
   _GinstBulkLoadS* load;

@@ -4,6 +4,7 @@
 
 #include "siblings/scripts.h"
 #include "tests/rowsets/with_lines.h"
+#include "tests/support/script_events.h"
 #include "zqkrnl/ginstfile.h"
 #include "zqkrnl/ginstfind.h"
 #include "zqkrnl/ginstmod.h"
@@ -122,8 +123,7 @@ class AskingHandlers : public WithLines, public testing::WithParamInterface<uint
 };
 
 TEST_P(AskingHandlers, ChangeNothing) {
-  for (uint32_t event = kEventFldDefaultAnswer; event <= kEventLinesReset; ++event)
-    siblings::SptEnableEventV(event);
+  for (uint32_t event = kEventFldDefaultAnswer; event <= kEventLinesReset; ++event) EnableScriptEvent(event);
   for (uint32_t seed = 1; seed <= 40 && !HasFailure(); ++seed) {
     const std::vector<std::string> expected = Walk(seed, Handlers::kNone);
     for (Handlers handlers : {Handlers::kAsk, Handlers::kWorkElsewhere}) {

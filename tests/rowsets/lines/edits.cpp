@@ -2,6 +2,7 @@
 #include "platform/failure_plan.h"
 #include "siblings/dataset.h"
 #include "tests/rowsets/with_lines.h"
+#include "tests/support/live_data_sets.h"
 
 namespace {
 
@@ -137,7 +138,7 @@ TEST_F(LineEdits, AFailedWriteIsToldAndLosesNothing) {
       _GrpInstS* list = NewList();
       Set(no_, key);
       Set(name_, u"Al");
-      siblings::DsetPlanFailureV(kOutOfMemory);
+      FailNextElement();
       EXPECT_EQ(edit(list), kOutOfMemory);
       EXPECT_FALSE(boxes_.Take().empty());
       EXPECT_EQ(Lines(list), *key == u'1' ? "1 Al*, 2 Bob, 3 Cy" : "9 Al+, 2 Bob, 3 Cy");
@@ -150,7 +151,7 @@ TEST_F(LineEdits, WhereDeletedLinesStayAFailedKeyChangeIsMadeUpLater) {
   _GrpInstS* list = NewList({u"Ann", u"Bob"}, kListOptions | kGinstKeepsDeletedLines);
   Set(no_, u"9");
   Set(name_, u"Al");
-  siblings::DsetPlanFailureV(kOutOfMemory);
+  FailNextElement();
   EXPECT_EQ(GinstSelLineF(list, 2), kOutOfMemory);
   EXPECT_FALSE(boxes_.Take().empty());
   EXPECT_EQ(GinstGetCurLineU(list), 1u);
@@ -182,7 +183,7 @@ TEST_F(LineEdits, WhicheverAllocationFailsAChangedKeyIsNotForgotten) {
 TEST_F(LineEdits, ALineThatCannotBeWrittenIsTakenBack) {
   _GrpInstS *list = NewList(), *active = NewList({u"Xi"});
   on_event_ = [](uint32_t event, void*, void*) {
-    if (event == kEventBeforeAddLine) siblings::DsetPlanFailureV(kOutOfMemory);
+    if (event == kEventBeforeAddLine) FailNextElement();
     return 0;
   };
   Set(name_, u"New");

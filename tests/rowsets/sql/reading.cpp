@@ -1,5 +1,6 @@
 #include "siblings/scripts.h"
 #include "tests/rowsets/with_trees.h"
+#include "tests/support/script_events.h"
 #include "zqkrnl/fldspt.h"
 #include "zqkrnl/kxerror.h"
 #include "zqkrnl/spt.h"
@@ -83,8 +84,8 @@ TEST_F(ReadingLines, AHostFetchesRowByRow) {
 }
 
 TEST_F(ReadingLines, ScriptsDropRowsStopTheFetchAndChangeValues) {
-  siblings::SptEnableEventV(kEventBeforeAddFetchedLine);
-  siblings::SptEnableEventV(kEventAfterAddFetchedLine);
+  EnableScriptEvent(kEventBeforeAddFetchedLine);
+  EnableScriptEvent(kEventAfterAddFetchedLine);
   const struct {
     uint32_t event;
     std::string item;  // empty: each
@@ -117,7 +118,7 @@ TEST_F(ReadingLines, ScriptsDropRowsStopTheFetchAndChangeValues) {
 TEST_F(ReadingLines, RowsComeWholeWhereverHandlersGoMeanwhile) {
   const uint32_t events[] = {kEventGrpBeforeDbToValue, kEventFldDbToValue, kEventFldAnswerChanged,
                              kEventGrpAfterDbToValue, kEventBeforeAddFetchedLine};
-  for (uint32_t event : events) siblings::SptEnableEventV(event);
+  for (uint32_t event : events) EnableScriptEvent(event);
   for (uint32_t options : {kBound, 0u}) {
     _GrpInstS *other = NewList({u"other"}, options), *list = NewList({}, options);
     for (uint32_t event : events) {

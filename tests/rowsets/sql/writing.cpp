@@ -1,6 +1,7 @@
 #include <set>
 
 #include "tests/rowsets/with_trees.h"
+#include "tests/support/live_data_sets.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/fldsql.h"
 #include "zqkrnl/ginstfile.h"
@@ -249,7 +250,7 @@ TEST_F(WritingLines, ReadingAndSavingAgainAndAgainKeepsNoMemory) {
       EXPECT_EQ(Save(order), kSuccess);
       DbConnRollbackF(connection_);
     }
-    return std::pair(MemGetHeapInfoP()->blocks, siblings::DsetCountLive().elements);
+    return std::pair(MemGetHeapInfoP()->blocks, CountDataSets().elements);
   };
   const auto at_first = used_after(10);
   EXPECT_EQ(used_after(300), at_first);

@@ -1,6 +1,7 @@
 // Statements against field groups, in the sequences in which the kernel's layers use them.
 #include "siblings/scripts.h"
 #include "tests/fields/with_tables.h"
+#include "tests/support/script_events.h"
 
 namespace siblings {
 namespace {
@@ -240,7 +241,7 @@ TEST_ON_BOTH(GroupStatements, AHostFetchesOverCommitsWithTheEventsThatScriptsHan
   EXPECT_THAT(TakeEvents(), IsEmpty());
   Run(u"DELETE FROM CUSTOMERS");
   DbConnCommitF(connection_);
-  SptEnableEventV(kEventFldAnswerChanged), SptEnableEventV(kEventGrpBeforeDbToValue);
+  EnableScriptEvent(kEventFldAnswerChanged), EnableScriptEvent(kEventGrpBeforeDbToValue);
   EXPECT_EQ(DbFetchFldF(held, false), kSuccess);
   EXPECT_THAT(TakeEvents(), ElementsAre("1149 CUST 0", "1151 NAME 0"));
   EXPECT_TRUE(FldIsValChgB(name_));
@@ -258,7 +259,7 @@ TEST_ON_BOTH(GroupStatements, HandlersMayDeleteFieldsAndCloseTheStatement) {
   EXPECT_EQ(DbFetchGrpF(statement, kRaiseFldDbToValue), kSuccess);
   EXPECT_THAT(TakeEvents(), ElementsAre("1146 NAME 0", "1146 SINCE 0"));
 
-  SptEnableEventV(kEventFldValueToDb);
+  EnableScriptEvent(kEventFldValueToDb);
   statement = Open(text, customers_);
   EXPECT_EQ(DbExecF(statement), kBadHandle);
 

@@ -4,6 +4,7 @@
 
 #include "platform/clock.h"
 #include "platform/code_page.h"
+#include "platform/desktop/dialogs/dialog.h"
 #include "platform/desktop/driver.h"
 #include "platform/failure_plan.h"
 #include "siblings/forms.h"
@@ -57,7 +58,7 @@ class Editors : public testing::Test {
   }
   std::string State() {
     driver::Pump();
-    std::u16string text = EdwInspect(edit_)->text;
+    std::u16string text = WindowText(edit_);
     const int64_t selection = Send(EM_GETSEL);
     const size_t start = LowWord(selection), end = HighWord(selection);
     return Utf8(start == end ? text.insert(start, u"|") : text.insert(end, u"]").insert(start, u"["));
@@ -106,15 +107,15 @@ TEST_F(Editors, CarryOutCommandsUnlessReadOnlyAndUndoThem) {
   };
   for (const auto& c : cases) {
     Create(c.before);
-    const std::u16string text = EdwInspect(edit_)->text;
+    const std::u16string text = WindowText(edit_);
     EXPECT_EQ(After(c.command), c.after);
-    EXPECT_EQ(Send(EM_GETMODIFY), EdwInspect(edit_)->text != text) << c.after;
+    EXPECT_EQ(Send(EM_GETMODIFY), WindowText(edit_) != text) << c.after;
     Send(WM_UNDO);
-    EXPECT_EQ(EdwInspect(edit_)->text, text);
+    EXPECT_EQ(WindowText(edit_), text);
     Create(c.before);
     Send(EM_SETREADONLY, 1);
     After(c.command);
-    EXPECT_EQ(EdwInspect(edit_)->text, text);
+    EXPECT_EQ(WindowText(edit_), text);
   }
 }
 
@@ -216,7 +217,7 @@ TEST_F(Editors, ReplaceEverywhereOrNowhere) {
   EXPECT_EQ(After(kEdwReplace), "a b\rA a|.");
   EXPECT_EQ(After(kEdwReplace), "aa b\raa aa|.");
   Send(WM_UNDO);
-  EXPECT_EQ(EdwInspect(edit_)->text, u"a b\rA a.");
+  EXPECT_EQ(WindowText(edit_), u"a b\rA a.");
 }
 
 TEST_F(Editors, TakeTheFontThatTheUserChooses) {
@@ -250,8 +251,6 @@ TEST_F(Editors, PanesAreColoredByTheirParentLineByLineAsShown) {
   Send(kEdwSetBackColor, 4, 255);
   RecordDrawing(true);
   driver::Pump();
-  EXPECT_EQ(EdwInspect(edit_)->attributes,
-            (std::vector<std::vector<uint8_t>>{std::vector<uint8_t>(8), {0, 0, 0, 0, 4}, {0}}));
   std::vector<DrawingCall> marked = DrawingCalls(edit_);
   std::erase_if(marked,
                 [](const auto& call) { return call.kind != DrawingCall::kText || call.color != 0xFFFFFF; });

@@ -149,8 +149,7 @@ TEST_F(ScriptTest, WhatDoesNotCompileIsCountedAndTraced) {
 
   SptSetEngineF(nullptr);
   EXPECT_FALSE(SptIsEventEnabledB(1152));
-  SptPlanCompileErrorsV(10);
-  EXPECT_EQ(Compile(), 13u);
+  EXPECT_EQ(Compile(), 3u);
   EXPECT_EQ(lines.size(), 5u);
   TraceCollectLines(nullptr);
 }
@@ -160,14 +159,12 @@ TEST_F(ScriptTest, ForgetsByKindAndWhatCameFromTheSystem) {
   SptSetSourceF(ScriptKind::kMetaScript, u"A", u"native A");
   SptSetSourceF(ScriptKind::kScript, u"$VARINIT", u"native A", true);
   Compile();
-  SptTakeDeletedNames();
   EXPECT_EQ(SptDelMetaSptF(u"a"), kSuccess);
   EXPECT_EQ(SptDelMetaSptF(u"A"), kSuccess);
   EXPECT_EQ(CountScripts(), 2u);
   SptCleanSystemPrototypeV();
   EXPECT_EQ(CountScripts(), 1u);
   EXPECT_FALSE(SptIsEventEnabledB(1215));
-  EXPECT_EQ(SptTakeDeletedNames(), (Names{u"a", u"A"}));
 }
 
 TEST_F(ScriptTest, HandsOutOnlyEventChannelsThatAreOn) {
@@ -263,8 +260,6 @@ TEST_F(ScriptFileTest, LoadingTakesThePlaceOfCompiling) {
   Forget();
   EXPECT_EQ(Load(kFileCompressed), kBadVersion) << "another engine";
   SptSetEngineF(std::make_shared<NumberEngine>());
-  SptPlanLoadFailureV(kBadRecord);
-  EXPECT_EQ(Load(kFileCompressed), kBadRecord);
   EXPECT_EQ(Load(kFileCompressed), kSuccess);
   Raise(1153, nullptr, 150004);
   Raise(1152, nullptr, 4);

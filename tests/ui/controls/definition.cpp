@@ -1,10 +1,7 @@
 // Definitions of controls, and how their windows follow them on open forms.
-#include "platform/modules.h"
 #include "siblings/blobs.h"
-#include "siblings/ole.h"
 #include "tests/support/new_action.h"
 #include "tests/ui/controls/with_controls.h"
-#include "zqkrnl/env.h"
 #include "zqkrnl/pers.h"
 #include "zqkrnl/vltblob.h"
 
@@ -169,53 +166,37 @@ TEST_F(ControlDefinitions, InDesignHiddenControlsShowAndTakeNoInput) {
   EXPECT_FALSE(IsWindowVisible(WindowOf(edit)));
 }
 
-constexpr const char16_t* kClass = u"{0000000A-0000-0000-0000-000000000000}";
-
-TEST_F(ControlDefinitions, AHostedControlThatCannotBeMadeLeavesANoticeOrIsLeftOut) {
-  _CtlS* hosted = AddControl({.type = kCtlHosted, .name = u"Chart", .window_class = kClass});
-  _CtlS* edit = AddControl({.field = field_, .y = 40});
+TEST_F(ControlDefinitions, ANoticeStandsForAHostedControlAndKeepsWhatThatHasStored) {
+  _CtlS* hosted = AddControl({.type = kCtlHosted,
+                              .field = field_,
+                              .name = u"Chart",
+                              .window_class = u"{0000000A-0000-0000-0000-000000000000}"});
   EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(HasSubstr("component 'Chart'")));
-  char16_t path[kPathSize];
-  EnvBuildDllFullPathNameV(kErrorIndicatorLibrary, path);
-  UnregisterLibrary(path);
-  EXPECT_EQ(CtlGetCtlInstCountU(FormGetCtlSetH(Open())), 1u);
-  EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(HasSubstr("ActiveX with the class '{0000000A")));
-
-  OleRegisterErrorIndicatorV();
+  _CtlS* edit = AddControl({.field = field_, .y = 40});
+  char key[kCtlPersistenceKeySize];
+  CtlBuildPersistenceKeyV(u"G", u"Chart", key);
+  PersAddFormPersistenceH(u"M", 1, 0, key, sizeof key, key, sizeof key, "state", 5);
   Open();
   EXPECT_EQ(TextOf(hosted), u"Unable to create the control 'Chart'. Try to correct the problem!");
   Type(u"works");
   EXPECT_EQ(ValueOf(field_), u"works");
-  EXPECT_EQ(CtlDoVerbF(CtlFindActiveCtlInstH(edit), 0, 0, 0), kBadParameter);
-}
+  EXPECT_EQ(TextOf(hosted), u"Unable to create the control 'Chart'. Try to correct the problem!");
 
-TEST_F(ControlDefinitions, AHostedControlComesBackWithItsStoredState) {
-  constexpr ClassId kId = {10, 0, 0, {}};
-  OleModAddTypeInfoNameF(ModuleNamed(), &kId);
-  OleRegisterTestClassF(kClass, {.size = Point{60, 32}});
-  _CtlS* hosted = AddControl({.type = kCtlHosted, .name = u"Chart", .window_class = kClass});
-  Open();
-  _CtlInstS* first = CtlFindActiveCtlInstH(hosted);
-  int32_t width = 1, height = 1;
-  EXPECT_EQ(CtlValidateSizeF(first, 0, &width, &height), kSuccess);
+  _CtlInstS *notice = CtlFindActiveCtlInstH(hosted), *other = CtlFindActiveCtlInstH(edit);
+  EXPECT_EQ(CtlGetCtlWndH(notice, 2), nullptr);
+  EXPECT_FALSE(CtlIsSelectableB(notice));
+  EXPECT_EQ(CtlDoVerbF(notice, 0, 0, 0), kNotFound);
+  EXPECT_EQ(CtlDoVerbF(other, 0, 0, 0), kBadParameter);
+  int32_t width = 60, height = 32;
+  EXPECT_EQ(CtlValidateSizeF(notice, 0, &width, &height), kSuccess);
   EXPECT_EQ(std::pair(InfoOf(hosted).width, InfoOf(hosted).height), std::pair(30, 16));
-  OleTestControlP(first->hosted)->state = {1, 2};
-  _PersItemS* item = nullptr;
-  CtlRegeneratePersistenceF(first, &item, 0, 0);
-  ASSERT_NE(item, nullptr);
 
-  Open();
-  _CtlInstS* second = CtlFindActiveCtlInstH(hosted);
-  EXPECT_THAT(OleTestControlP(second->hosted)->state, ElementsAre(1, 2));
-  const OleControl broken = second->hosted;
-  OleDeleteControlF(broken);
-  EXPECT_EQ(CtlRegeneratePersistenceF(second, &item, 0, 0), kSuccess);
-  EXPECT_EQ(boxes_.Take().size(), 1u);
-  EXPECT_TRUE(!item && CtlGetPersistenceH(hosted)) << "a failed save keeps the state";
-  second->hosted = nullptr;
-  OleTestControlP(first->hosted)->state.clear();
-  CtlRegeneratePersistenceF(first, &item, 0, 0);
-  EXPECT_EQ(CtlGetPersistenceH(hosted), nullptr);
+  _PersItemS* item = nullptr;
+  EXPECT_EQ(CtlRegeneratePersistenceF(notice, &item, 0, 0), kSuccess);
+  const void* state = nullptr;
+  uint32_t size = 0;
+  ASSERT_EQ(PersGetPersistenceF(item, &state, &size), kSuccess);
+  EXPECT_EQ(std::string(static_cast<const char*>(state), size), "state");
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "platform/desktop/driver.h"
+#include "siblings/forms.h"
 #include "siblings/ole.h"
 #include "tests/support/shown_boxes.h"
 #include "tests/support/small_shop.h"

@@ -4,6 +4,7 @@
 #include "resources/printing.h"
 #include "siblings/scripts.h"
 #include "tests/support/program.h"
+#include "tests/support/script_events.h"
 #include "tests/ui/printing/with_printers.h"
 #include "zqkrnl/cardstd.h"
 #include "zqkrnl/fldval.h"
@@ -118,7 +119,7 @@ TEST_F(StandardReports, ALongMemoIsPrintedInFullAndKeepsItsLines) {
 TEST_F(StandardReports, TheFormKeepsWhatWasTypedUnlessAScriptFollowsTheRecords) {
   _FldS* name = FldGrpFindFldH(u"CUSTOMER", u"CUSTOMER_NAME");
   for (const bool a_script_follows : {false, true}) {
-    siblings::SptEnableEventV(kEventAfterCardRead, a_script_follows);
+    if (a_script_follows) EnableScriptEvent(kEventAfterCardRead);
     FldGrpSetAllValChgStateF(u"CUSTOMER", false);
     for (const uint32_t line : {3, 2}) ASSERT_EQ(SboxSelLineF(line), kSuccess);
     FldChgRawValF(nullptr, name, u"Typed", true, kReasonTyped);
