@@ -28,11 +28,12 @@ constexpr const char16_t *kStateAttribute = u"FieldState", *kNilAttribute = u"ni
 constexpr uint32_t kLongestElementName = 110;
 
 // The value that the row holds, packed, where the element's text alone would give another one. Empty: nobody
-// knows it. Whoever sets a text gives it the case of a name, which a loaded one need not have.
+// knows it. Whoever sets a text gives it the case of a name or of a mask, which a loaded one need not have.
 std::optional<std::string> StoredValueOf(const _FldS& field) {
   if (const WholeDbValue* whole = WholeOf(field))
     return std::string(reinterpret_cast<const char*>(whole->data()), whole->size);
-  if (!field.keeps_db_form || (!(field.display_flags & kDispNameCase) && SaysAll(field))) return {};
+  const bool may_change_case = field.display_flags & kDispNameCase || field.type == kFldFormattedString;
+  if (!field.keeps_db_form || (!may_change_case && SaysAll(field))) return {};
   std::string packed = siblings::PackDbForm(field.type, field.db_value, field.db_size);
   return packed.empty() ? std::nullopt : std::optional(std::move(packed));
 }

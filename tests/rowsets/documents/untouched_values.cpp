@@ -64,7 +64,7 @@ const std::vector<Column> kColumns = {
      {"1", "6", "0", "NULL", "9"}},
     {{.name = u"ZIP", .type = kFldFormattedString, .size = 6, .input_mask = u">L#>L_ #>L#"},
      "VARCHAR(9)",
-     {"'H2X1Y4'", "'H2'", "'H2X 1Y'", "NULL"}},
+     {"'H2X1Y4'", "'H2'", "'H2X 1Y'", "'h2x1y4'", "NULL"}},
 };
 
 class UntouchedValues : public WithTrees {
