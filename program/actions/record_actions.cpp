@@ -319,7 +319,9 @@ ResultCode InsertRecord() {
   change.position = SboxGetCurPosUl();
   NoteSaved();
   const ResultCode result = Complete(change, u"$RIN", AsksForConfirmation());
-  if (result == kSuccess && SboxGetNbOfCardIdUl() > 0) ReadAgain(SboxGetCurPosUl());
+  // With what the database has put in; but for what handlers have changed since, which is yet to be saved.
+  if (result == kSuccess && SboxGetNbOfCardIdUl() > 0 && PrgChkIfAnyChgF(nullptr, 0) == 0)
+    ReadAgain(SboxGetCurPosUl());
   if (result == kSuccess && is_copy) SbarDispTxtV(kCopied.Now());
   return result;
 }

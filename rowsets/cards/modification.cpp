@@ -177,17 +177,20 @@ ResultCode ResetOwnLines(_GrpInstS& instance) {
   return result;
 }
 
-// What lies below deleted lines goes with them.
-ResultCode ResetTree(_GrpInstS& instance) {
+// What lies below deleted lines goes with them. Behind a save, an instance that awaits no reset had nothing
+// to save: what handlers have done in it since waits for the next one.
+ResultCode ResetTree(_GrpInstS& instance, bool is_saved) {
   if (!instance.IsDbBound()) return kSuccess;
   const InstanceRef living(instance);
   for (const InstanceRef& child : ModifiedChildren(instance, kLineInserted)) {
-    if (ResultCode result = child ? ResetTree(*child.Get()) : kSuccess) return result;
+    if (ResultCode result = child ? ResetTree(*child.Get(), is_saved) : kSuccess) return result;
   }
+  if (living && is_saved && !instance.AwaitsReset()) return kSuccess;
   if (GinstGetGInstStateU(living.Get()) != 0) {
     if (ResultCode result = ResetOwnLines(instance)) return result;
   }
   if (!living) return kBadHandle;
+  instance.sent_deletions.reset();
   instance.changed_since_reset = false;
   GinstCheckConsistencyV(&instance, CheckSource::kResetAllStates);
   return kSuccess;
@@ -226,12 +229,25 @@ ResultCode ResetMovedRows(_GrpInstS& list) {
   return line && line != list.current_line ? GinstExSelLineF(&list, line, 0, 0) : result;
 }
 
+ResultCode ResetAll(_GrpInstS* instance, bool is_saved) {
+  if (!IsInstance(instance)) return kBadHandle;
+  ResultCode result = kBadHandle;
+  {
+    const FrozenLineEvents frozen(instance, kFreezeBoth);
+    // Its own line first: a change of key copies the details.
+    if (Track(*instance) && TrackDescendants(*instance) == kSuccess) result = ResetTree(*instance, is_saved);
+  }
+  GinstCheckConsistencyV(instance, CheckSource::kResetLineState);
+  return result;
+}
+
 ResultCode ResetCurrentLine(_GrpInstS& instance, bool with_children) {
   rowsets::NoteUnsettledSave(instance);
   const InstanceRef living(instance);
   const bool is_list = instance.IsHorizontal();
   const bool key_events = is_list && ScriptsWantKeyEvents();
   const uint32_t new_state = instance.IsActive() ? StateAfterReset(instance) : kLineUnchanged;
+  const bool is_saved = instance.AwaitsReset();
   instance.sent_deletions.reset();
   if (is_list && StateOfLine(instance, instance.current_line) == kLineDeleted)
     return DropCurrentLine(instance, key_events);
@@ -239,7 +255,7 @@ ResultCode ResetCurrentLine(_GrpInstS& instance, bool with_children) {
   if (ResultCode result = ResetLineInFields(instance, new_state, key_events, is_list)) return result;
   if (!with_children || !living) return living.Check();
   for (const InstanceRef& child : ChildrenOfLine(instance, 0)) {
-    if (ResultCode result = GinstResetStateOfAllLineF(child.Get())) return result;
+    if (ResultCode result = ResetAll(child.Get(), is_saved)) return result;
   }
   return kSuccess;
 }
@@ -343,15 +359,7 @@ ResultCode GinstCheckRestrictionF(_GrpInstS* instance) {
 // ---- Resets
 
 ResultCode GinstResetStateOfAllLineF(_GrpInstS* instance) {
-  if (!IsInstance(instance)) return kBadHandle;
-  ResultCode result = kBadHandle;
-  {
-    const FrozenLineEvents frozen(instance, kFreezeBoth);
-    // Its own line first: a change of key copies the details.
-    if (Track(*instance) && TrackDescendants(*instance) == kSuccess) result = ResetTree(*instance);
-  }
-  GinstCheckConsistencyV(instance, CheckSource::kResetLineState);
-  return result;
+  return ResetAll(instance, IsInstance(instance) && instance->AwaitsReset());
 }
 
 ResultCode GinstResetStateOfALineF(_GrpInstS* instance, bool with_children) {

@@ -311,7 +311,12 @@ ResultCode GinstDelCurLineV(_GrpInstS& instance, bool remove) {
   if (ResultCode result = held.Resume()) return result;
 
   const uint32_t line = instance.current_line;
-  const bool is_in_db = instance.IsDbBound() && (instance.state != kLineInserted || HasNewRow(instance));
+  const bool has_new_row = instance.state == kLineInserted && HasNewRow(instance);
+  if (has_new_row) {
+    RememberKey(instance);  // it was written since the line was selected
+    if (ResultCode result = held.Resume()) return result;
+  }
+  const bool is_in_db = instance.IsDbBound() && (instance.state != kLineInserted || has_new_row);
   const bool stays = is_in_db && instance.Has(kGinstKeepsDeletedLines);
   if (is_in_db) {
     if (ResultCode result = stays ? MarkCurrentLineDeleted(instance) : ListCurrentLineAsDeleted(instance))

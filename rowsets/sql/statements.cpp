@@ -162,7 +162,9 @@ ResultCode WriteCardInstance(_GrpInstS* instance, ResultCode* status, bool show,
     if (!write.Check(path.result()) || !write.Raise(events.before)) return write.outcome;
     const uint64_t lost_works = siblings::CountLostWorks(none.connection);
     const cards::PathShown path_again(*instance);  // the handler may have moved a master
-    if (write.Check(path_again.result())) write.Take(work(*instance, show));
+    const bool is_whole = write.Check(path_again.result()) && write.Take(work(*instance, show));
+    // Also when only its details had changed, or nothing.
+    if (is_whole && events.before != kEventBeforeCardDelete && !instance->AwaitsReset()) write.AwaitReset();
     siblings::VarSetErrCodeV(write.outcome.status);
     if (!write.outcome.status) write.Raise(events.after);
     // A handler has taken back what was written before.

@@ -40,6 +40,22 @@ Outcome InsertCardGroup(_GrpInstS& instance, bool show) {
   return InsertAll(instance, Statements(*instance.card_group, kSqlCmdInsert), show);
 }
 
+// Handlers may delete lines that have got their rows on the way. Those of a write that fails are taken back.
+class BegunWrite {
+ public:
+  explicit BegunWrite(Write& write) : write_(write), former_(write.instance.sent_deletions) {
+    write.AwaitReset();
+  }
+  ~BegunWrite() {
+    if (!write_.living) return;
+    write_.outcome.status ? void(write_.instance.sent_deletions = former_) : write_.AwaitReset();
+  }
+
+ private:
+  Write& write_;
+  const std::optional<uint32_t> former_;
+};
+
 const void* LineArgument(_GrpInstS& instance) { return AsArgument(GinstGetCurLineU(&instance)); }
 
 // Of the current line; those that were not read have nothing to write.
@@ -363,6 +379,7 @@ Outcome WriteChanges(_GrpInstS& instance, const Statements& sql, Extent extent, 
   Cursors cursors;
   if (!write.Check(kSuccess) || !(changes || has_changes_below) || !OpenCursors(write, changes, cursors))
     return write.outcome;
+  const BegunWrite begun(write);
   write.WhileActive([&] {
     if (instance.IsVertical()) {
       WriteRecord(write, cursors);
@@ -372,7 +389,6 @@ Outcome WriteChanges(_GrpInstS& instance, const Statements& sql, Extent extent, 
     for (const DbCursor* cursor : {&cursors.insert, &cursors.update, &cursors.remove})
       write.EndSeries(*cursor);
   });
-  if (!write.outcome.status && changes) write.AwaitReset();
   ShowWritten(write);
   return write.outcome;
 }
@@ -394,7 +410,9 @@ Outcome UpdateCardLine(_GrpInstS* instance, bool show) {
   const Outcome outcome =
       WriteChanges(*instance, Statements(*instance->card_group, kAllWrites), Extent::kCurrentLine, show);
   siblings::VarSetErrCodeV(outcome.status);
-  return outcome.status || !living ? outcome : raise(kEventAfterCardUpdate);
+  if (outcome.status || !living) return outcome;
+  if (!instance->AwaitsReset()) instance->sent_deletions = 0;
+  return raise(kEventAfterCardUpdate);
 }
 
 ResultCode ForScripts(const Outcome& outcome) {
@@ -409,6 +427,7 @@ Outcome rowsets::InsertAll(_GrpInstS& instance, const Statements& sql, bool show
   Write write(instance, sql, show);
   Cursors cursors;
   if (!write.Open(cursors.insert, sql.insert)) return write.outcome;
+  const BegunWrite begun(write);
   write.WhileActive([&] {
     const EmptyLine empty(instance);
     const auto is_wanted = [&](uint32_t line) {
@@ -422,7 +441,6 @@ Outcome rowsets::InsertAll(_GrpInstS& instance, const Statements& sql, bool show
     }
     write.EndSeries(cursors.insert);
   });
-  if (!write.outcome.status) write.AwaitReset();
   ShowWritten(write);
   return write.outcome;
 }

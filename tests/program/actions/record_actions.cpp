@@ -217,6 +217,14 @@ TEST_P(RecordActions, WhatHandlersOfASaveChangeIsWrittenOrStaysChanged) {
     ASSERT_EQ(Run(u"UPDATE ORDERS SET PRICE=1 WHERE NO=1"), kSuccess);
     ASSERT_EQ(DbConnCommitF(connection_), kSuccess);
   }
+  on_event_ = [&](uint32_t raised, void*, uint64_t&) {
+    if (raised == kEventAfterCardInsert) FldChgValF(nullptr, Field(u"V", u"PRICE"), u"8", true);
+  };
+  SboxSelLineF(2);
+  Type(u"V", u"NO", u"7");
+  ASSERT_EQ(Do(kActInsertRecord), kSuccess);
+  EXPECT_EQ(Do(kActUpdateRecord), kSuccess);
+  EXPECT_THAT(Orders(), Contains("7|Ida|8"));
 }
 
 TEST_P(RecordActions, CancellingTheConfirmationUndoesAllAlthoughTheTimerFires) {

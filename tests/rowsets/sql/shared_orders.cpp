@@ -116,7 +116,9 @@ class SharedOrders : public WithTrees {
 
   _GrpInstS* List(size_t user, const Line* master) {
     _GrpInstS* lines = LinesOf(cards_[user]);
-    return master ? Child(lines, ship_, LineOf(lines, 0, master->key)) : lines;
+    if (!master) return lines;
+    Select(lines, LineOf(lines, 0, master->key));  // while a deletion is told, no line is current
+    return Child(lines, ship_);
   }
   static std::string Shown(_GrpInstS* list, uint32_t line, size_t level, size_t field) {
     _FldS* shown = Field(kGroups[level], kFields[level][field]);
@@ -181,7 +183,8 @@ class SharedOrders : public WithTrees {
     ASSERT_TRUE(list);
     const std::string name =
         std::string(1, static_cast<char>('A' + user)) + (master ? std::to_string(master->key) + "." : "");
-    const uint32_t action = Below(8);
+    uint32_t action = Below(8);
+    if (is_saving_ && action == 2) action = 3;  // the row of another key is written under that one
     if (own.empty() || action == 0) {
       const Line added = {++last_id_, FreeKey(view, rows), 0, {NewText(), NewText()}};
       Note(name + "+" + std::to_string(added.key));
@@ -277,6 +280,42 @@ class SharedOrders : public WithTrees {
     Now().rows = *rows;
     CountAsSaved(Now().views[user]);
   }
+  // Handlers of the save go on working. What they do is written, too, or waits for the next one.
+  void SaveUnderWork(size_t user) {
+    const auto is_asked = [](uint32_t event) {
+      return event == kEventBeforeCardUpdate || event == kEventAfterCardUpdate ||
+             event == kEventBeforeRowUpdate || event == kEventAfterRowUpdate ||
+             event == kEventBeforeRowInsert || event == kEventAfterRowInsert ||
+             event == kEventBeforeRowDelete || event == kEventAfterRowDelete;
+    };
+    bool is_working = false;
+    is_saving_ = true;
+    on_event_ = [&](uint32_t event, void*, void*) -> uint64_t {
+      if (is_working || !is_asked(event) || !Chance(6) || HasFailure()) return 0;
+      is_working = true;
+      Note("[" + std::to_string(event));
+      Work(user);
+      Note("]");
+      is_working = false;
+      return 0;
+    };
+    const ResultCode result = CardInstUpdateCardToDbF(cards_[user], false);
+    on_event_ = nullptr;
+    is_saving_ = false;
+    Note("saves:" + std::to_string(result));
+    if (result != kSuccess) {  // the line that was being written is gone, say
+      ASSERT_EQ(DbConnRollbackF(connection_), kSuccess);
+      TakeBack();
+    } else if (!CardInstIsModifiedB(cards_[user])) {
+      Note("whole");
+      if (states_.size() == 1) states_.push_back(Now());
+      const std::optional<Table> rows = Saved(Now().rows, Now().views[user], true);
+      ASSERT_TRUE(rows);
+      Now().rows = *rows;
+      return CountAsSaved(Now().views[user]);
+    }
+    Save(user);
+  }
   void EndTransaction() {
     const uint32_t way = Below(5);
     if (way == 0) {
@@ -317,7 +356,7 @@ class SharedOrders : public WithTrees {
     }
   }
 
-  void Play(uint32_t seed) {
+  void Play(uint32_t seed, size_t users) {
     random_.seed(seed);
     log_.clear();
     optimization_ = Below(3);
@@ -338,10 +377,10 @@ class SharedOrders : public WithTrees {
       ReadAgain(user);
     }
     for (int step = 0; step < 80 && !HasFailure(); ++step) {
-      const size_t user = Below(2);
+      const size_t user = Below(users);
       const uint32_t action = Below(12);
       if (action < 8) Work(user);
-      if (action == 8 || action == 9) Save(user);
+      if (action == 8 || action == 9) users == 1 ? SaveUnderWork(user) : Save(user);
       if (action == 10) EndTransaction();
       if (action == 11) UseSavepoint();
       if (!HasFailure()) CompareList(LinesOf(cards_[user]), 0, Now().views[user]);
@@ -354,6 +393,20 @@ class SharedOrders : public WithTrees {
     for (_CardInstS* card : cards_) CardInstDelCardInstF(card);
   }
 
+  void PlayAll(size_t users) {
+    StartOrders();
+    for (size_t level = 0; level < 2; ++level) {
+      const std::u16string table = level ? u"SHIPMENTS" : u"LINES";
+      ASSERT_EQ(Run((u"ALTER TABLE " + table + u" ADD EXTRA VARCHAR(10)").c_str()), kSuccess);
+      AddField({.group = kGroups[level], .name = u"EXTRA", .position = 11, .table = table.c_str()});
+    }
+    ASSERT_EQ(Run(u"DELETE FROM NOTES"), kSuccess);
+    ASSERT_EQ(CardDefBuildSqlCmdF(card_, false), kSuccess);
+    const uint32_t first = Setting("ORDERS_SEED", 1),
+                   games = Setting("ORDERS_GAMES", server::IsInUse() ? 2 : 10);
+    for (uint32_t seed = first; seed < first + games && !HasFailure(); ++seed) Play(seed, users);
+  }
+
   static uint32_t Setting(const char* name, uint32_t otherwise) {
     const char* text = getenv(name);
     return text ? static_cast<uint32_t>(atoi(text)) : otherwise;
@@ -361,6 +414,7 @@ class SharedOrders : public WithTrees {
 
   std::mt19937 random_;
   std::string log_;
+  bool is_saving_ = false;
   uint32_t optimization_ = 0;
   bool may_fail_ = false;  // a detail that the user has not seen is in the way of a deletion, or is not
   int last_id_ = 0;
@@ -368,18 +422,8 @@ class SharedOrders : public WithTrees {
   std::array<_CardInstS*, 2> cards_ = {};
 };
 
-TEST_ON_BOTH(SharedOrders, HoldWhatEachUserHasSavedAndNothingElseOfHis) {
-  StartOrders();
-  for (size_t level = 0; level < 2; ++level) {
-    const std::u16string table = level ? u"SHIPMENTS" : u"LINES";
-    ASSERT_EQ(Run((u"ALTER TABLE " + table + u" ADD EXTRA VARCHAR(10)").c_str()), kSuccess);
-    AddField({.group = kGroups[level], .name = u"EXTRA", .position = 11, .table = table.c_str()});
-  }
-  ASSERT_EQ(Run(u"DELETE FROM NOTES"), kSuccess);
-  ASSERT_EQ(CardDefBuildSqlCmdF(card_, false), kSuccess);
-  const uint32_t first = Setting("ORDERS_SEED", 1),
-                 games = Setting("ORDERS_GAMES", server::IsInUse() ? 2 : 10);
-  for (uint32_t seed = first; seed < first + games && !HasFailure(); ++seed) Play(seed);
-}
+TEST_ON_BOTH(SharedOrders, HoldWhatEachUserHasSavedAndNothingElseOfHis) { PlayAll(2); }
+
+TEST_ON_BOTH(SharedOrders, HoldWhatHandlersOfTheSaveHaveChanged) { PlayAll(1); }
 
 }  // namespace
