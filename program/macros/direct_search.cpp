@@ -37,8 +37,7 @@ ResultCode MakeDbForm(const FieldRef& field) {
   return field ? result : kBadHandle;
 }
 
-// Where nothing was typed, all records are meant. A day is sought with all its hours, of which a date's field
-// shows none.
+// Where nothing was typed, all records are meant.
 std::u16string ConditionOn(_FldS* field) {
   if (FldIsValNullB(field)) return u"1=1";
   const char16_t* column = nullptr;
@@ -50,13 +49,13 @@ std::u16string ConditionOn(_FldS* field) {
       is_text && platform::TextOrEmpty(value).find_first_of(u"%_") != std::u16string::npos;
   const std::u16string place =
       (search::TableOf(field) + u".").append(platform::TrimRight(platform::TextOrEmpty(column)));
-  if (field->type == kFldDate) return u"(" + place + u" = :1 OR " + place + u" > :1 AND " + place + u" < :2)";
+  if (field->type == kFldDate) return search::ConditionOnDay(place, u"=", u":1", u":2");
   return place + (is_pattern ? u" LIKE :1" : u" = :1");
 }
 
 _DatePacketS DayAfter(const _DatePacketS& date) {
   uint32_t year, month, day;
-  DatCnvDaysToYMDV(DatCnvYMDToDaysL(date.year, date.month, date.day) + 1, &year, &month, &day);
+  DatCnvDaysToYMDV(search::DayAfter(DatCnvYMDToDaysL(date.year, date.month, date.day)), &year, &month, &day);
   const auto part = [](uint32_t number) { return static_cast<uint16_t>(number); };
   return {part(year), part(month), part(day), 0, 0, 0};
 }

@@ -5,6 +5,7 @@
 #include "environment/settings.h"
 #include "fields/definitions/field.h"
 #include "foundation/errors/internal_error.h"
+#include "program/macros/search.h"
 #include "zqkrnl/dat.h"
 #include "zqkrnl/db.h"
 #include "zqkrnl/env.h"
@@ -41,23 +42,25 @@ void PutSeparator(std::u16string& text, char16_t separator, std::initializer_lis
   }
 }
 
-Literal YearFirst(Text screen_date, Dialect dialect) {
+Literal YearFirst(Text screen_date, Dialect dialect, bool wants_next_day = false) {
   const std::u16string given(screen_date);
   if (DatValidDateStrF(given.c_str(), EnvGetDefDateFormatU())) return {};
+  const int32_t day = DatCnvDateStrToDaysL(given.c_str(), EnvGetDefDateFormatU());
   char16_t buffer[kDateLength + 1];
-  DatCnvDaysToDateStrV(DatCnvDateStrToDaysL(given.c_str(), EnvGetDefDateFormatU()), kYearMonthDay, buffer,
-                       kDateLength + 1);
+  DatCnvDaysToDateStrV(wants_next_day ? search::DayAfter(day) : day, kYearMonthDay, buffer, kDateLength + 1);
   std::u16string date = buffer;
   if (dialect == Dialect::kFunctions) PutSeparator(date, u'-', {4, 7});
   return date;
 }
 
-Literal DateLiteral(const _FldS& field) {
+Literal DayLiteral(const _FldS& field, bool wants_next_day) {
   const Dialect dialect = DialectOfData();
-  const Literal date = YearFirst(field.Value().Text(), dialect);
+  const Literal date = YearFirst(field.Value().Text(), dialect, wants_next_day);
   if (!date) return {};
   return InDialect(dialect, u"DATE", *date, u"YYYY/MM/DD");
 }
+
+Literal DateLiteral(const _FldS& field) { return DayLiteral(field, false); }
 
 Literal TimeLiteral(const _FldS& field) {
   const Dialect dialect = DialectOfData();
@@ -130,6 +133,8 @@ Literal macros::LiteralOf(const _FldS& field) {
   if (!field.Type().Is(kKindDbNumber)) return Quoted(value);
   return IsNumber(TrimLeft(value)) ? Literal(value) : std::nullopt;
 }
+
+Literal macros::LiteralOfNextDay(const _FldS& date) { return DayLiteral(date, true); }
 
 void MacroBuildDateLitV(_FldS* field, char16_t* literal, uint32_t size) {
   Write(DateLiteral, field, literal, size);

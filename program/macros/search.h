@@ -23,6 +23,12 @@ std::u16string KeyTableOf(const char16_t* group);  // that of its first key fiel
 // holds an OR gets parentheses.
 std::u16string WithCondition(std::u16string_view selection, std::u16string_view condition);
 
+// A day is sought with all its hours, of which a date's field shows none. Both days are literals or inputs.
+// Any sign but >= <= <> asks for the day itself.
+std::u16string ConditionOnDay(const std::u16string& column, std::u16string_view sign,
+                              const std::u16string& day, const std::u16string& next_day);
+int32_t DayAfter(int32_t day);  // the last one that a database knows stays itself
+
 // The order of a search by that field: the record form's, or what kEventDirectSearch answers. The handler may
 // delete the field.
 std::u16string AskForOrder(_FldS* field);

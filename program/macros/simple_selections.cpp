@@ -80,10 +80,10 @@ struct Comparison {
   std::u16string_view sign;
 };
 constexpr Comparison kComparisons[] = {
-    {kCompareAtLeast, kValueAtLeast, u" >= "}, {kCompareAtMost, kValueAtMost, u" <= "},
-    {kCompareEqual, kValueEqual, u" = "},      {kCompareDifferent, kValueDifferent, u" <> "},
-    {kCompareBetween, kValueFrom, u" >= "},    {kCompareLike, kValueLike, u" LIKE "}};
-constexpr Comparison kEndOfBetween = {kCompareBetween, kValueTo, u" <= "};
+    {kCompareAtLeast, kValueAtLeast, u">="}, {kCompareAtMost, kValueAtMost, u"<="},
+    {kCompareEqual, kValueEqual, u"="},      {kCompareDifferent, kValueDifferent, u"<>"},
+    {kCompareBetween, kValueFrom, u">="},    {kCompareLike, kValueLike, u"LIKE"}};
+constexpr Comparison kEndOfBetween = {kCompareBetween, kValueTo, u"<="};
 
 const Comparison& ChosenComparison(Handle dialog) {
   for (const Comparison& comparison : kComparisons) {
@@ -178,7 +178,12 @@ class Search {
       return kInvalidCharacter;
     }
     if (!conditions_.text.empty()) conditions_.text += kAnd;
-    conditions_.text.append(column_).append(comparison.sign).append(*literal);
+    if (question.Get()->type == kFldDate) {
+      const std::u16string next_day = LiteralOfNextDay(*question.Get()).value_or(*literal);
+      conditions_.text += search::ConditionOnDay(column_, comparison.sign, *literal, next_day);
+    } else {
+      conditions_.text.append(column_).append(u" ").append(comparison.sign).append(u" ").append(*literal);
+    }
     return kSuccess;
   }
 

@@ -122,7 +122,7 @@ TEST_ON_BOTH(SimpleSelections, EveryComparisonAndKindOfValueFindsItsRows) {
        u"ORDERED",
        kCompareAtMost,
        {u"31.01.2024"},
-       "ORDERED <= TO_DATE('2024.01.31','YYYY/MM/DD')",
+       "(ORDERED < TO_DATE('2024.02.01','YYYY/MM/DD') OR ORDERED = TO_DATE('2024.01.31','YYYY/MM/DD'))",
        1},
       {u"ORDER",
        u"CALL_AT",
@@ -139,6 +139,27 @@ TEST_ON_BOTH(SimpleSelections, EveryComparisonAndKindOfValueFindsItsRows) {
     EXPECT_THAT(Search(id, one.comparison, one.values), testing::EndsWith(one.condition));
     EXPECT_EQ(SboxGetNbOfCardIdUl(), one.found) << one.condition;
     EXPECT_EQ(MacroGetLastExecMacroU(), id);
+  }
+  EXPECT_EQ(Boxes(), Texts());
+}
+
+TEST_ON_BOTH(SimpleSelections, ADayIsSoughtWithAllItsHours) {
+  ASSERT_EQ(Run(u"UPDATE ORDERS SET ORDERED='2024-01-31 13:30:00' WHERE ORDER_ID=5001", DbDataConnH()),
+            kSuccess);
+  ASSERT_EQ(DbConnCommitF(DbDataConnH()), kSuccess);
+  const uint32_t ordered = On(u"ORDERED");
+  const struct {
+    int32_t comparison;
+    std::vector<std::u16string> values;
+    uint32_t found;
+  } cases[] = {{kCompareEqual, {u"2024/01/31"}, 1},     {kCompareEqual, {u"2024/02/05"}, 1},
+               {kCompareEqual, {u"2024/01/30"}, 0},     {kCompareLike, {u"2024/01/31"}, 1},
+               {kCompareDifferent, {u"2024/01/31"}, 2}, {kCompareAtMost, {u"2024/01/31"}, 1},
+               {kCompareAtMost, {u"2024/02/04"}, 1},    {kCompareAtMost, {u"2499/12/31"}, 3},
+               {kCompareAtLeast, {u"2024/02/01"}, 2},   {kCompareBetween, {u"2024/01/30", u"2024/01/31"}, 1}};
+  for (const auto& one : cases) {
+    const std::string condition = Search(ordered, one.comparison, one.values);
+    EXPECT_EQ(SboxGetNbOfCardIdUl(), one.found) << condition;
   }
   EXPECT_EQ(Boxes(), Texts());
 }
