@@ -72,6 +72,12 @@ void RestoreAll(const Target& target) {
   if (may_be_typed) FldGrpSetAllValChgStateF(group, true);
 }
 
+// The next key begins a new answer, as in a field that was reached with Tab.
+void SelectNewValue(const Target& target) {
+  if (FormWithFocusH() == target.form && FormCurFldH(target.form) == target.field)
+    FormMakeFldCurF(target.form, target.field, 0, kFormSelectAll, 0);
+}
+
 void ChangeField(void (*change)(const Target&)) {
   const Target target;
   if (target.is_picture) platform::SendMessageW(target.window, kBlobControlSet, 0, 0);
@@ -79,6 +85,7 @@ void ChangeField(void (*change)(const Target&)) {
   if (!FormCanChangeRowB(target.form)) return WutBeepV();
   change(target);
   if (FormCurFldH(target.form) == target.field) Expect(FormDispFldF(target.form, target.field), At(11));
+  SelectNewValue(target);
 }
 
 // The rows found belong to their records.
@@ -117,7 +124,9 @@ void PutDefaultAnswer() {
 
 void OpenChoices() {
   const Target target;
-  if (target.field) FldOpenChoiceListDlgF(ProgramMainWindow(), target.screen, target.window, target.field);
+  if (!target.field) return;
+  FldOpenChoiceListDlgF(ProgramMainWindow(), target.screen, target.window, target.field);
+  SelectNewValue(target);
 }
 
 void OpenMemo() {

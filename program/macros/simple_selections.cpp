@@ -39,7 +39,7 @@ constexpr size_t kEstimateTooLong = 510, kMostConditions = 511;
 constexpr ResultCode kNoSelectionText = 0xFFFFFFFF;
 constexpr std::u16string_view kAnd = u" AND ", kWhere = u" WHERE ";
 
-enum : int64_t { kNoFieldToOffer = 0, kAnswered = 1 };  // how the dialogs end
+enum : int64_t { kNoFieldToOffer = 0, kAnswered = 1, kHasSearched = 2 };  // how the dialogs end
 
 struct Conditions {
   std::u16string text;
@@ -227,7 +227,7 @@ void OnRunCommand(Handle dialog, int32_t id, uint32_t notification, uint32_t men
   const WaitCursor waiting;
   if (MacroExecSMacroSearchF(dialog)) return;
   MacroSetLastExecMacroV(menu_id);
-  EndDialog(dialog, kAnswered);
+  EndDialog(dialog, kHasSearched);
 }
 
 }  // namespace
@@ -308,8 +308,9 @@ void MacroExecSMacroV(uint32_t menu_id) {
   }
   // A handler may run another one while the dialog is open.
   const uint32_t outer = std::exchange(task->running, menu_id);
-  ShowDialog(kRunSelectionDialog, MainWindow(), MacroProcessSMacroExecDlgB);
+  const int64_t end = ShowDialog(kRunSelectionDialog, MainWindow(), MacroProcessSMacroExecDlgB);
   task->running = outer;
+  if (end == kHasSearched) records::SelectForUser();  // the dialog had the focus when the record came
 }
 
 int64_t MacroProcessSMacroExecDlgB(WindowHandle dialog, uint32_t message, uint64_t wparam, int64_t) {

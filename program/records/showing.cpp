@@ -78,17 +78,6 @@ ResultCode ShowFetchedRow() {
   return result ? result : ReadLines();
 }
 
-// The next key begins a new answer in the field with the focus, also where both records have the same one.
-void SelectForUser() {
-  Form* form = FormWithFocusH();
-  if (!form || FormIsListB(form) || FormOfWndH(platform::GetFocus()) != form) return;
-  if (_CtlInstS* control = FormGetCurCtlInstH(form)) {
-    CtlSetFocusToCtlF(control, true, 0);
-  } else {
-    FldSetSelRegionV(form);
-  }
-}
-
 // Others may have changed the record since it was found.
 bool IsListedAsRead() {
   const auto bare = [](std::u16string_view text) { return TrimLeft(TrimRight(text)); };
@@ -124,6 +113,16 @@ void TellThatItIsGone() {
 }
 
 }  // namespace
+
+void records::SelectForUser() {
+  Form* form = FormWithFocusH();
+  if (!form || FormIsListB(form) || FormOfWndH(platform::GetFocus()) != form) return;
+  if (_CtlInstS* control = FormGetCurCtlInstH(form)) {
+    CtlSetFocusToCtlF(control, true, 0);
+  } else {
+    FldSetSelRegionV(form);
+  }
+}
 
 void records::ShowNoRecord() {
   if (_PrgInstS* program = CurrentProgram()) {

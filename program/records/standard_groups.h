@@ -207,5 +207,7 @@ ResultCode ReadLines();  // of the record shown, into the list form; a failure h
 void ShowNoRecord();
 // What the table holds of the record shown, in the place of what has been typed.
 void ShowStoredRecord();
+// The next key begins a new answer in the field with the focus, also where both records have the same one.
+void SelectForUser();
 
 }  // namespace records

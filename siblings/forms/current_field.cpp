@@ -17,6 +17,7 @@
 #include "zqkrnl/fldval.h"
 #include "zqkrnl/fldvalid.h"
 #include "zqkrnl/ginst.h"
+#include "zqkrnl/ginstline.h"
 #include "zqkrnl/kxgrp.h"
 #include "zqkrnl/prg.h"
 #include "zqkrnl/prgaction.h"
@@ -316,7 +317,12 @@ bool FormTakeBackTypingB(Form* handle) {
   if (field.Get() && former.field.Get() == field.Get()) {
     if (former.text != TextOf(field.Get()))
       FldChgRawValF(form->screen, field.Get(), former.text.c_str(), former.is_changed, kReasonCaller);
+    if (!former.is_changed) FldSetValChgStateF(field.Get(), false);
     FldSetValidFlagF(field.Get(), former.is_valid);
+    const bool is_changed_line =
+        form->IsList() && GinstExGetLineStateU(form->instance, false) == kLineChanged;
+    if (is_changed_line && !FldGrpIsAnyValChgB(form->group_name.c_str()))
+      GinstExSetLineStateF(form->instance, kLineUnchanged, false, false);
   }
   if (field.Get() && form->current.Get() == field.Get()) EnterCurrentField(*form, 0, kFormSelectAll, 0);
   return true;

@@ -7,6 +7,8 @@
 #include <random>
 
 #include "fields/definitions/field.h"
+#include "resources/choice_dialog.h"
+#include "resources/macros.h"
 #include "sample/scripts.h"
 #include "siblings/forms.h"
 #include "tests/program/with_shop.h"
@@ -451,6 +453,14 @@ TEST_F(ShopKeys, EscapeTakesBackWhatIsRefused) {
     _FldS* field = FldGrpFindFldH(c.group, c.field);
     siblings::Form* form = c.group == u"ORDER"sv ? Program().record_form : Program().list_form;
     const u16string former = field->value;
+    siblings::FormSetFocusF(form);
+    siblings::FormMakeFldCurF(form, field, 0, siblings::kFormSelectAll, 0);
+    driver::TypeText(u"5");
+    PrgMsgLoopB(false, false);
+    EXPECT_NE(PrgChkIfAnyChgF(nullptr, 0), 0u) << Utf8(c.field);
+    driver::PressKey(VK_ESCAPE);
+    PrgMsgLoopB(false, false);
+    EXPECT_EQ(PrgChkIfAnyChgF(nullptr, 0), 0u) << Utf8(c.field);
     for (const uint32_t key : {uint32_t{VK_TAB}, uint32_t{'S'}}) {  // both refuse it
       siblings::FormSetFocusF(form);
       siblings::FormMakeFldCurF(form, field, 0, siblings::kFormSelectAll, 0);
@@ -467,9 +477,54 @@ TEST_F(ShopKeys, EscapeTakesBackWhatIsRefused) {
       EXPECT_NE(siblings::FormCurFldH(form), field);
       EXPECT_THAT(Boxes(), testing::IsEmpty());
     }
-    EXPECT_TRUE(form != Program().record_form || PrgChkIfAnyChgF(nullptr, 0) == 0);
+    // For a refused quantity the shop's script has put sums into the order.
+    EXPECT_TRUE(c.field == u"QUANTITY"sv || PrgChkIfAnyChgF(nullptr, 0) == 0) << Utf8(c.field);
   }
   EXPECT_EQ(Utf8(TrimLeft(TrimRight(price->value))), "1.23") << "not that of the product";
+}
+
+// Where somebody types after an action, he begins a new answer, in the column where he stands.
+TEST_F(ShopKeys, AnActionLeavesTheFieldReadyForANewAnswer) {
+  RegisterScripts();
+  ASSERT_EQ(LogIn(u"ORDERS", u"BEN"), kSuccess);
+  PrgProcessActionL(MacroFindMacroByNameU(u"OPENING"), 0);
+  _FldS* quantity = FldGrpFindFldH(u"ORDERLINE", u"QUANTITY");
+  const auto type = [&](std::u16string_view text) {
+    driver::TypeText(text);
+    PrgMsgLoopB(false, false);
+    return Utf8(TrimLeft(TrimRight(quantity->value)));
+  };
+  const auto enter_list = [&] {
+    siblings::FormSetFocusF(Program().list_form);
+    siblings::FormMakeFldCurF(Program().list_form, quantity, 0, siblings::kFormSelectAll, 0);
+  };
+  enter_list();
+  FldChgChoiceListF(quantity, u"21,22");
+  driver::QueueSteps({driver::step::SelectRow(kChoiceRows, 1), driver::step::Press(IDOK)});
+  PrgProcessActionL(kActOpenChoices, 0);
+  EXPECT_EQ(Utf8(TrimLeft(TrimRight(quantity->value))), "22");
+  EXPECT_EQ(type(u"3"), "3");
+  FldChgChoiceListF(quantity, u"");
+  driver::PressKey('S', {VK_CONTROL});
+  PrgMsgLoopB(false, false);
+
+  PrgProcessActionL(kActNewRecord, 0);
+  enter_list();
+  ASSERT_EQ(siblings::FormGetLineCountU(Program().list_form), 0u);
+  EXPECT_EQ(type(u"45"), "45");
+
+  boxes_->Answer({kAnswerNo});
+  PrgProcessActionL(kActNewRecord, 0);
+  Boxes();
+  _FldS* customer = FldGrpFindFldH(u"ORDER", u"CUSTOMER_ID");
+  ASSERT_EQ(MacroCreateSMacroFromFldF(customer), kSuccess);
+  siblings::FormMakeFldCurF(Program().record_form, customer, 0, siblings::kFormSelectAll, 0);
+  driver::QueueSteps({driver::step::SetText(kValueAtLeast, u"1"), driver::step::Press(IDOK)});
+  PrgProcessActionL(MacroFindNextMacroU(0), 0);
+  ASSERT_GT(SboxGetNbOfCardIdUl(), 0u);
+  EXPECT_FALSE(FldIsValNullB(customer));
+  type(u"7");
+  EXPECT_EQ(Utf8(TrimLeft(TrimRight(customer->value))), "7");
 }
 
 TEST_F(ShopKeys, EnterBeginsALineInAMemo) {

@@ -342,10 +342,18 @@ class Editor {
   uint32_t caret_, anchor_, end_;
 };
 
+// A list without a current row gets one, and the user stays in his column.
+ResultCode BeginRow(Form* form) {
+  const FieldRef field(FormCurFldH(form));
+  const ResultCode result = FormRowStartF(form);
+  if (result || !FldIsSelectableB(field.Get()) || FormCurFldH(form) == field.Get()) return result;
+  return FormMakeFldCurF(form, field.Get(), 0, kFormSelectAll, 0);
+}
+
 bool ProcessKey(Form* form, uint32_t code) {
   FormKeyStartV(form);
   if (FormIsListB(form) && FormGetCurLineU(form) == 0) {
-    if (FormRowStartF(form) != kSuccess) return false;
+    if (BeginRow(form) != kSuccess) return false;
     if (code == kKeyDown) code = kKeyHome;
   }
   _FldS* field = ClassicFieldOf(form);
@@ -471,7 +479,7 @@ ResultCode FldPasteToCFldF(void* handle) {
   CloseClipboard();
   std::optional<std::u16string> text = GetClipboardText(window);
   if (!text) return kNotFound;
-  if (FormIsListB(form) && FormRowStartF(form) != kSuccess) return kValueTruncated;
+  if (FormIsListB(form) && FormGetCurLineU(form) == 0 && BeginRow(form) != kSuccess) return kValueTruncated;
   const FieldRef field(FormCurFldH(form));
   const uint32_t line = FormGetCurLineU(form);
   text->erase(std::ranges::find_if(*text, IsControlCharacter), text->end());
