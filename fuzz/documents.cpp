@@ -14,6 +14,7 @@ class Documents : public ReaderOn<WithTrees> {
     StartOrders();
     order_ = ReadOrder(u"1");
     EditEverywhere(order_);
+    siblings::TraceCollectLines(&checks_);
   }
 
  private:
@@ -31,6 +32,7 @@ class Documents : public ReaderOn<WithTrees> {
   }
 
   void Read(const std::string& bytes) override {
+    checks_.clear();
     if (bytes.empty()) return;
     GinstReadGInstFromBufF(CardInstGetRootGInstH(order_), bytes.data() + 1,
                            static_cast<uint32_t>(bytes.size() - 1), bytes[0] == 1, false, bytes[0] == 2,
@@ -39,6 +41,7 @@ class Documents : public ReaderOn<WithTrees> {
   }
 
   _CardInstS* order_ = nullptr;
+  std::vector<siblings::TraceLine> checks_;  // of one document: those of all would fill the memory
 };
 
 }  // namespace

@@ -21,6 +21,10 @@ extern "C" [[gnu::no_sanitize_coverage]] void __wrap___sanitizer_cov_trace_pc() 
   ++counters[(here - reinterpret_cast<uintptr_t>(&LLVMFuzzerTestOneInput)) % sizeof counters];
 }
 
+// The compiler also reports comparisons of these types, for which libFuzzer has no use.
+extern "C" void __sanitizer_cov_trace_cmpf(float, float) {}
+extern "C" void __sanitizer_cov_trace_cmpd(double, double) {}
+
 extern "C" int LLVMFuzzerInitialize(int* count, char*** arguments) {
   setenv("ZQ_VIEWER", "0", 1);
   reader = MakeReader().release();
