@@ -150,7 +150,7 @@ ResultCode VltBlobModCloneAllVltBlobF(_ModuleS* source, uint32_t source_bank, _M
                                       uint32_t target_bank) {
   if (!ModGetVltBlobListPt(target, target_bank)) return kSuccess;
   for (_VltBlobS* blob = VltBlobModFindFirstH(source, source_bank); blob; blob = blob->next_in_module) {
-    BlobRetainV(blob->data);
+    BlobRetainH(blob->data);
     if (ResultCode result = VltBlobModAddBlobF(target, target_bank, blob->name, blob->description,
                                                blob->language, blob->data, nullptr))
       return result;

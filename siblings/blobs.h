@@ -43,7 +43,8 @@ ResultCode BlobToCursorF(BlobHandle blob, _FVSqlS* cursor, uint32_t, uint32_t, c
                          const char16_t* chunk_name, uint32_t chunk_size);
 ResultCode BlobToFileF(BlobHandle blob, _BufFileS* file);
 
-void BlobRetainV(BlobHandle blob);
+// One owner more. Answers the blob, or null for one that is gone.
+BlobHandle BlobRetainH(BlobHandle blob);
 // One owner less; the last one destroys it. The module's clean-up destroys all: a free after it answers 0.
 ResultCode BlobFreeF(BlobHandle blob);
 
@@ -91,10 +92,5 @@ enum : uint32_t {
 
 // The decoded picture, which stays the blob's until BlobReleaseV; null when there is none to show.
 platform::Handle BlobGetBitmapH(BlobHandle blob);
-
-// ---- For tests
-
-uint32_t BlobCountOwners(BlobHandle blob);
-uint32_t BlobCountLive();
 
 }  // namespace siblings

@@ -252,8 +252,11 @@ ResultCode BlobToFileF(BlobHandle handle, _BufFileS* file) {
 
 // ---- Owners and contents
 
-void BlobRetainV(BlobHandle handle) {
-  if (Blob* blob = Find(handle)) blob->owners += 1;
+BlobHandle BlobRetainH(BlobHandle handle) {
+  Blob* blob = Find(handle);
+  if (!blob) return nullptr;
+  blob->owners += 1;
+  return handle;
 }
 
 ResultCode BlobFreeF(BlobHandle handle) {
@@ -321,18 +324,6 @@ ResultCode BlobDrawF(Handle context, const Rect& area, BlobHandle handle, uint32
     if (area.IsEmpty() || !platform::GetObjectW(blob.bitmap, info)) return kSuccess;
     return Stretch(context, Fitted(info.width, info.height, area), blob.bitmap);
   });
-}
-
-// ---- For tests
-
-uint32_t BlobCountOwners(BlobHandle handle) {
-  Blob* blob = Find(handle);
-  return blob ? blob->owners : 0;
-}
-
-uint32_t BlobCountLive() {
-  Blobs* blobs = blocks.Current();
-  return blobs ? blobs->count() : 0;
 }
 
 }  // namespace siblings

@@ -98,9 +98,9 @@ class PictureControl : public Control {
   }
 
   void Show(BlobHandle blob) {
-    BlobRetainV(blob);
+    const BlobHandle next = BlobRetainH(blob);  // first, since it may be the one that is shown
     LetGo();
-    blob_ = BlobCountOwners(blob) > 0 ? blob : nullptr;
+    blob_ = next;
     scrolled_ = {};
     Arrange();
   }

@@ -52,7 +52,7 @@ TEST_F(RepositoryBlobs, TheLaterModuleWinsWhateverTheOrderOfAdding) {
 TEST_F(RepositoryBlobs, ACopyOutlivesItsOriginal) {
   _VltBlobS* original = Add(first_, u"LOGO", "bytes");
   const BlobHandle data = VltBlobGetBlobH(original);
-  BlobRetainV(data);  // as a picture control does
+  BlobRetainH(data);  // as a picture control does
   ASSERT_EQ(VltBlobModCloneAllVltBlobF(first_, 0, second_, 1), kSuccess);
   ASSERT_EQ(VltBlobModCloneAllVltBlobF(first_, 0, second_, 2), kSuccess);
   VltBlobDelBlobF(original);
@@ -60,8 +60,8 @@ TEST_F(RepositoryBlobs, ACopyOutlivesItsOriginal) {
   EXPECT_EQ(BlobGetFlagsU(data), kBlobOwnedByRecord);
   VltBlobDelAllV(1);
   EXPECT_EQ(BlobGetFlagsU(data), 0u);
-  EXPECT_EQ(BlobCountOwners(data), 1u);
-  BlobFreeF(data);
+  EXPECT_EQ(BlobFreeF(data), kSuccess);
+  EXPECT_EQ(BlobFreeF(data), kBadHandle);
 }
 
 TEST_F(RepositoryBlobs, TheWantedLanguageStaysElseTheHighestWithData) {

@@ -3,8 +3,10 @@
 
 #include "platform/clock.h"
 #include "platform/code_page.h"
+#include "platform/desktop/controls/list_box.h"
 #include "platform/desktop/dialogs/dialog.h"
 #include "platform/desktop/dialogs/modal.h"
+#include "platform/desktop/menus/menu.h"
 #include "platform/desktop/windows/clipboard.h"
 #include "platform/desktop/windows/window.h"
 #include "platform/text.h"
@@ -250,6 +252,26 @@ void PrintWindow(Handle window, int depth, std::string& tree) {
     PrintWindow(child, depth + 1, tree);
 }
 
+void PrintEntries(Handle handle, size_t depth, std::string& text) {
+  const std::optional<Menu> menu = CopyOfMenu(handle);
+  if (!menu) return;
+  for (const MenuEntry& entry : menu->entries) {
+    text.append(2 * depth, ' ');
+    text += entry.IsSeparator() ? "-" : entry.flags & MF_OWNERDRAW ? "(drawn)" : Utf8(entry.text);
+    if (!entry.popup && !entry.IsSeparator()) text.append(" ").append(std::to_string(entry.command));
+    if (entry.flags & MF_CHECKED) text += " checked";
+    if (entry.flags & MF_GRAYED) text += " grey";
+    if (entry.flags & MF_MENUBARBREAK) text += " break";
+    text += "\n";
+    PrintEntries(entry.popup, depth + 1, text);
+  }
+}
+
+const RowControl* FindRows(Handle control) {
+  const Handle list = ListOfComboBox(control);
+  return FindControl<RowControl>(list ? list : control);
+}
+
 }  // namespace
 
 Handle Find(const WindowTraits& traits) {
@@ -264,6 +286,29 @@ std::string PrintTree(Handle window) {
     for (Handle top_level : TopLevelWindows()) PrintWindow(top_level, 0, tree);
   }
   return tree;
+}
+
+std::string PrintMenu(Handle menu) {
+  std::string text;
+  PrintEntries(menu, 0, text);
+  return text;
+}
+
+std::vector<std::u16string> Rows(Handle control) {
+  const RowControl* list = FindRows(control);
+  std::vector<std::u16string> texts(list ? list->Count() : 0);
+  for (int32_t row = 0; list && row < list->Count(); ++row)
+    for (int32_t column = 0; column < list->Columns(); ++column)
+      texts[row].append(column ? u"\t" : u"").append(list->CellText(row, column));
+  return texts;
+}
+
+std::vector<int32_t> SelectedRows(Handle control) {
+  const RowControl* list = FindRows(control);
+  std::vector<int32_t> selected;
+  for (int32_t row = 0; list && row < list->Count(); ++row)
+    if (list->IsSelected(row)) selected.push_back(row);
+  return selected;
 }
 
 Handle ActiveWindow() {

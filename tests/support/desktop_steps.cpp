@@ -1,6 +1,7 @@
 // The steps of a script. Each puts a user's input into the queue; where he would look at the result before he
 // goes on, the rest is a step of its own, which runs next.
 #include "platform/desktop/dialogs/modal.h"
+#include "platform/desktop/menus/menu.h"
 #include "platform/desktop/windows/window.h"
 
 namespace platform::driver::step {
@@ -103,10 +104,33 @@ Step ClickColumn(int32_t id, int32_t column) {
   });
 }
 
+static bool LeadsTo(const MenuEntry& entry, uint32_t command) {
+  if (!entry.popup) return entry.command == command;
+  const std::optional<Menu> menu = CopyOfMenu(entry.popup);
+  return menu &&
+         std::ranges::any_of(menu->entries, [=](const MenuEntry& inner) { return LeadsTo(inner, command); });
+}
+
+// With the keys, from the innermost menu that is open. What follows in a popup is a step of its own.
 static Step ChooseEntry(MenuChoice choice) {
-  return [choice = std::move(choice)](const ModalInfo&) {
-    if (Modal* menu = InnermostModal(); !menu || !menu->Choose(choice))
-      Complain("a step found no menu entry to choose");
+  return [choice = std::move(choice)](const ModalInfo& modal) {
+    const Modal* open = InnermostModal();
+    const Handle handle = open ? open->InnermostMenu() : nullptr;
+    const Menu menu = CopyOfMenu(handle).value_or(Menu());
+    const auto entry = std::ranges::find_if(menu.entries, [&](const MenuEntry& candidate) {
+      return candidate.IsEnabled() && (choice.path.empty() ? LeadsTo(candidate, choice.command)
+                                                           : candidate.PlainLabel() == choice.path.front());
+    });
+    if (entry == menu.entries.end()) return Complain("a step found no menu entry to choose");
+    PressKey(VK_HOME);
+    for (auto before = menu.entries.begin(); before != entry; ++before)
+      if (!before->IsSeparator()) PressKey(handle == GetMenu(modal.window) ? VK_RIGHT : VK_DOWN);
+    PressKey(VK_RETURN);
+    if (choice.path.size() > 1) {
+      DoNext({ChooseEntry({0, {choice.path.begin() + 1, choice.path.end()}})});
+    } else if (choice.path.empty() && entry->popup) {
+      DoNext({ChooseEntry(choice)});
+    }
   };
 }
 

@@ -4,6 +4,7 @@
 
 #include <fstream>
 
+#include "platform/handles.h"
 #include "siblings/blobs.h"
 #include "tests/support/database.h"
 #include "tests/support/shown_boxes.h"
@@ -27,7 +28,7 @@ class WithStoredItems : public WithDatabase {
   }
   void TearDown() override {
     Forget();
-    EXPECT_EQ(siblings::BlobCountLive(), 0u);
+    EXPECT_EQ(platform::CountHandles("global memory"), 0u);
     EXPECT_EQ(boxes_.TakeTexts(), Texts());
   }
 

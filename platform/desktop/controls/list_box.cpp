@@ -1,7 +1,7 @@
 // "LISTBOX": texts in rows. Scrolling and selecting: rows.h.
 #include "platform/desktop/controls/list_box.h"
 
-#include "platform/desktop/driver.h"
+#include "platform/desktop/graphics.h"
 #include "platform/failure_plan.h"
 #include "platform/text.h"
 
@@ -156,30 +156,6 @@ int64_t ListBox::Receive(uint32_t message, uint64_t wparam, int64_t lparam) {
     default:
       return RowControl::Receive(message, wparam, lparam);
   }
-}
-
-// ---- For tests
-
-static const RowControl* FindRows(Handle control) {
-  const Handle list = ListOfComboBox(control);
-  return FindControl<RowControl>(list ? list : control);
-}
-
-std::vector<std::u16string> driver::Rows(Handle control) {
-  const RowControl* list = FindRows(control);
-  std::vector<std::u16string> texts(list ? list->Count() : 0);
-  for (int32_t row = 0; list && row < list->Count(); ++row)
-    for (int32_t column = 0; column < list->Columns(); ++column)
-      texts[row].append(column ? u"\t" : u"").append(list->CellText(row, column));
-  return texts;
-}
-
-std::vector<int32_t> driver::SelectedRows(Handle control) {
-  const RowControl* list = FindRows(control);
-  std::vector<int32_t> selected;
-  for (int32_t row = 0; list && row < list->Count(); ++row)
-    if (list->IsSelected(row)) selected.push_back(row);
-  return selected;
 }
 
 }  // namespace platform

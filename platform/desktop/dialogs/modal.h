@@ -4,7 +4,6 @@
 //
 //   class OpenMenu : public Modal {
 //     void Dismiss() override { is_over_ = true; }
-//     bool Choose(const driver::MenuChoice& choice) override { ... }
 //   };
 //   menu.Run({.kind = driver::ModalKind::kMenu, .window = owner, .menu = handle}, is_over, take);
 #pragma once
@@ -24,8 +23,7 @@ class Modal {
 
   // Nobody answers. Called each time the loop would wait, until it is over.
   virtual void Dismiss() = 0;
-  // Of a menu: does what a user does to choose the entry. False when there is none that he could choose.
-  virtual bool Choose(const driver::MenuChoice&) { return false; }
+  virtual Handle InnermostMenu() const { return nullptr; }  // where the keys go; null: it is no menu
 
  protected:
   ~Modal() = default;

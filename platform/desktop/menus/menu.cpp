@@ -2,7 +2,6 @@
 // itself, so that walks through sub-menus end.
 #include "platform/desktop/menus/menu.h"
 
-#include "platform/code_page.h"
 #include "platform/desktop/resource.h"
 #include "platform/desktop/witness.h"
 #include "platform/failure_plan.h"
@@ -107,11 +106,6 @@ uint32_t MenuVersion(Handle handle) {
   DesktopLock lock;
   const Menu* menu = menus.Find(handle);
   return menu ? menu->version : 0;
-}
-
-bool HasCommand(Handle menu, uint32_t command) {
-  DesktopLock lock;
-  return static_cast<bool>(FindEntry(menu, command, MF_BYCOMMAND));
 }
 
 Handle CreateMenu() {
@@ -299,29 +293,6 @@ bool TranslateAcceleratorW(Handle window, Handle accelerators, const Message& me
   }
   SendMessageW(window, WM_COMMAND, MakeLong(command, 1), 0);
   return true;
-}
-
-// ---- For tests
-
-static void PrintEntries(const Menu* menu, size_t depth, std::string& text) {
-  if (!menu) return;
-  for (const MenuEntry& entry : menu->entries) {
-    text.append(2 * depth, ' ');
-    text += entry.IsSeparator() ? "-" : entry.flags & MF_OWNERDRAW ? "(drawn)" : Utf8(entry.text);
-    if (!entry.popup && !entry.IsSeparator()) text.append(" ").append(std::to_string(entry.command));
-    if (entry.flags & MF_CHECKED) text += " checked";
-    if (entry.flags & MF_GRAYED) text += " grey";
-    if (entry.flags & MF_MENUBARBREAK) text += " break";
-    text += "\n";
-    PrintEntries(menus.Find(entry.popup), depth + 1, text);
-  }
-}
-
-std::string driver::PrintMenu(Handle menu) {
-  DesktopLock lock;
-  std::string text;
-  PrintEntries(menus.Find(menu), 0, text);
-  return text;
 }
 
 }  // namespace platform

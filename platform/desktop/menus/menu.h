@@ -33,7 +33,6 @@ struct Menu {
 
 std::optional<Menu> CopyOfMenu(Handle menu);
 uint32_t MenuVersion(Handle menu);  // 0 for a dead one
-bool HasCommand(Handle menu, uint32_t command);
 
 // A copy of a menu with the places of its entries. The owner is asked about owner-drawn entries, and may do
 // anything then: it hears no more of them once the menu has changed.

@@ -83,7 +83,9 @@ class OpenMenu final : public Modal {
   bool Track();
 
   void Dismiss() override { is_closed_ = true; }
-  bool Choose(const driver::MenuChoice& choice) override;
+  Handle InnermostMenu() const override {
+    return levels_.empty() ? nullptr : levels_.back().view.MenuHandle();
+  }
 
  private:
   struct Spot {
@@ -107,8 +109,6 @@ class OpenMenu final : public Modal {
   void TakeMouse(const Message& message);
   void TakeKey(const Message& message);
   bool Take(const Message& message);
-  bool ChooseCommand(size_t depth, uint32_t command);
-  bool ChoosePath(size_t depth, std::span<const std::u16string> path);
 
   const Handle owner_, menu_;
   const bool is_system_, takes_right_button_;
@@ -347,36 +347,6 @@ bool OpenMenu::Track() {
     PostMessageW(owner_, is_system_ ? WM_SYSCOMMAND : WM_COMMAND, is_system_ ? *choice_ : LowWord(*choice_),
                  0);
   return is_shown;
-}
-
-// ---- A script chooses
-
-// Popups that have the command are opened first; the others may get it when they open.
-bool OpenMenu::ChooseCommand(size_t depth, uint32_t command) {
-  const Level& level = levels_[depth];
-  for (const bool is_known : {true, false}) {
-    for (int32_t position = 0; position < level.Count() && !IsOver(); ++position) {
-      const MenuEntry& entry = level.Entry(position);
-      const bool has_it = entry.popup ? HasCommand(entry.popup, command) : entry.command == command;
-      if (!entry.IsEnabled() || has_it != is_known || (!entry.popup && !has_it)) continue;
-      Fire(depth, position);
-      if (choice_ || (depth < Innermost() && ChooseCommand(depth + 1, command))) return true;
-    }
-  }
-  return false;
-}
-
-bool OpenMenu::ChoosePath(size_t depth, std::span<const std::u16string> path) {
-  const std::vector<MenuEntry>& entries = levels_[depth].view.Entries();
-  const auto entry = std::ranges::find(entries, path.front(), &MenuEntry::PlainLabel);
-  if (entry == entries.end() || !entry->IsEnabled() || (path.size() > 1 && !entry->popup)) return false;
-  Fire(depth, static_cast<int32_t>(entry - entries.begin()));
-  return path.size() == 1 || (depth < Innermost() && ChoosePath(depth + 1, path.subspan(1)));
-}
-
-bool OpenMenu::Choose(const driver::MenuChoice& choice) {
-  FollowChanges();
-  return choice.path.empty() ? ChooseCommand(0, choice.command) : ChoosePath(0, choice.path);
 }
 
 // ---- The menus of a frame

@@ -7,6 +7,7 @@
 
 #include "platform/desktop/driver.h"
 #include "platform/failure_plan.h"
+#include "platform/handles.h"
 #include "platform/memory.h"
 #include "siblings/tasks.h"
 #include "tests/support/database.h"
@@ -32,6 +33,10 @@ std::string BytesOf(BlobHandle blob) {
   return {bytes, size};
 }
 
+bool EndsWithItsLastOwner(BlobHandle blob) {
+  return BlobFreeF(blob) == kSuccess && BlobFreeF(blob) == kBadHandle;
+}
+
 std::string Pattern(size_t size) {
   std::string bytes(size, 0);
   for (size_t i = 0; i < size; ++i) bytes[i] = static_cast<char>(i % 251);
@@ -45,7 +50,7 @@ TEST(Blobs, LiveUntilTheirLastOwnerAlsoWithoutTheInitialiser) {
   EXPECT_EQ(status, kSuccess);
   EXPECT_EQ(BytesOf(left), "");
   BlobSetFlagsV(blob, kBlobOwnedByRecord);
-  BlobRetainV(blob);
+  BlobRetainH(blob);
   EXPECT_EQ(BlobFreeF(blob), kSuccess);
   EXPECT_EQ(BytesOf(blob), "abc");
   EXPECT_EQ(BlobGetFlagsU(blob), kBlobOwnedByRecord);
@@ -55,7 +60,7 @@ TEST(Blobs, LiveUntilTheirLastOwnerAlsoWithoutTheInitialiser) {
   PlanFailure({Operation::kGlobalMemory});
   EXPECT_EQ(BlobFromMemH("abc", 3, kBlobData, &status), nullptr);
   EXPECT_EQ(status, kOutOfMemory);
-  EXPECT_EQ(BlobCountLive(), 1u);
+  EXPECT_EQ(CountHandles("global memory"), 1u);
   BlobCleanUpTaskV(0);
   EXPECT_EQ(BlobFreeF(left), kSuccess) << "modules end later and free theirs";
   MisCleanUpTaskV(0);
@@ -195,7 +200,7 @@ TEST_F(PictureBlobs, GiveBitmapsByTheirKind) {
   EXPECT_EQ(BlobLoadF(blob), kSuccess);
   Handle bitmap = BlobMakeBitmapH(blob);
   BlobReleaseV(blob);
-  EXPECT_EQ(BlobCountOwners(blob), 1u);
+  EXPECT_TRUE(EndsWithItsLastOwner(blob));
   EXPECT_EQ(GetBitmapPicture(bitmap).pixels, (std::vector<uint32_t>{0xFF102030, 0xFFFFFFFF}));
   for (auto [kind, result] :
        {std::pair{kBlobJpeg, kSuccess}, {kBlobBitmap, kInvalidDataFormat}, {kBlobData, kBadFileType}}) {
@@ -223,14 +228,13 @@ TEST_F(PictureBlobs, TheControlOwnsWhatItShows) {
   Show(first);
   EXPECT_EQ(Shown(), first);
   Send(kBlobControlGetDone);
-  EXPECT_EQ(BlobCountOwners(first), 1u);
+  EXPECT_EQ(Shown(), first);
   Show(second);
-  EXPECT_EQ(BlobCountLive(), 1u);
   Show(first);
   EXPECT_EQ(Shown(), nullptr);
   Show(second);
   DestroyWindow(control_);
-  EXPECT_EQ(BlobCountOwners(second), 1u);
+  EXPECT_TRUE(EndsWithItsLastOwner(second));
 }
 
 TEST_F(PictureBlobs, TheControlPlacesAndScrollsItsPicture) {
@@ -273,11 +277,13 @@ TEST_F(PictureBlobs, TheControlCutsAndPastesThroughTheClipboard) {
   EXPECT_EQ(ColouredPart(driver::TakePicture(control_)), (Rect{0, 0, 20, 10}));
   EXPECT_EQ(driver::PixelOf(control_, {10, 5}), kBlue);
   EXPECT_EQ(BlobGetKindU(Shown()), kBlobBitmap);
-  EXPECT_EQ(BlobCountOwners(Shown()), 1u);
 
   driver::SetClipboardText(u"no picture");
   Send(WM_PASTE);
-  EXPECT_NE(Shown(), nullptr);
+  const BlobHandle pasted = Shown();
+  EXPECT_NE(pasted, nullptr);
+  DestroyWindow(control_);
+  EXPECT_EQ(BlobFreeF(pasted), kBadHandle);
 }
 
 }  // namespace

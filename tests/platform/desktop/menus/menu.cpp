@@ -193,7 +193,7 @@ TEST_F(Menus, AScriptChoosesByCommandOrPathAlsoWhatComesWhenAPopupOpens) {
     if (message == WM_INITMENUPOPUP && AsHandle(wparam) == recent) AppendMenuW(recent, 0, 50, u"Late");
     return 0;
   };
-  const std::pair<Step, int32_t> cases[] = {{step::Choose(50), 50},
+  const std::pair<Step, int32_t> cases[] = {{step::ChoosePath({u"File", u"Recent", u"Late"}), 50},
                                             {step::Choose(32), 32},
                                             {step::ChoosePath({u"File", u"Recent", u"Two"}), 22},
                                             {step::ChoosePath({u"View", u"Wide & high"}), 32}};
