@@ -499,6 +499,7 @@ TEST_F(ShopKeys, AnActionLeavesTheFieldReadyForANewAnswer) {
     siblings::FormMakeFldCurF(Program().list_form, quantity, 0, siblings::kFormSelectAll, 0);
   };
   enter_list();
+  type(u"1");
   FldChgChoiceListF(quantity, u"21,22");
   driver::QueueSteps({driver::step::SelectRow(kChoiceRows, 1), driver::step::Press(IDOK)});
   PrgProcessActionL(kActOpenChoices, 0);
