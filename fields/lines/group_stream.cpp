@@ -279,14 +279,14 @@ ResultCode KXGrp::ReadFromStreamF(KXStream* stream, bool values, bool db_values,
     if (!result) result = stream->ReadF(&state, sizeof state);
     const bool is_cut = !result && state != kNoState && state & kWholeFollows;
     if (is_cut) result = ReadCountedBytes(*stream, whole);
-    if (!result && state != kNoState && state & kDbFormSaysAll) {
-      state &= ~kDbFormSaysAll;
-      if (into_field && values && db_values) ShowAsUnderThisLocale(field);
-    }
+    const bool db_form_says_all = !result && state != kNoState && state & kDbFormSaysAll;
+    if (db_form_says_all) state &= ~kDbFormSaysAll;
     if (!result && taken) TakeStoredState(field, state);
-    if (!result && into_field && is_cut) {
-      result = LoadWhole(field, whole) ? kSuccess : kBadParameter;
-    } else if (!result && into_field && values && db_values && IsUnchanged(state) && ShowsDbForm(field)) {
+    if (!result && into_field && is_cut) result = LoadWhole(field, whole) ? kSuccess : kBadParameter;
+    if (!result && into_field && values && db_values && db_form_says_all) {
+      ShowAsUnderThisLocale(field);
+    } else if (!result && into_field && !is_cut && values && db_values && IsUnchanged(state) &&
+               ShowsDbForm(field)) {
       KeepDbForm(field);
     }
     if (!result && taken && with_events) result = AnnounceRead(field);

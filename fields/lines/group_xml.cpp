@@ -149,7 +149,7 @@ class LineReader {
     if (StrCnvXmlHexToBinF(digits.c_str(), length, bytes.data()) != kSuccess || !LoadWhole(field, bytes))
       return false;
     const FieldRef living(&field);
-    DbToScreen(FormatOf(field), field.DbValue(), field.SameValue());
+    ShowDbForm(field, field.SameValue());
     const bool is_meant = ContentOf(field) == text_;
     if (!living) return true;
     if (!is_meant) {

@@ -1,10 +1,15 @@
 // Values that a fetch had to cut (zqkrnl/fldcut.h).
+#include <cmath>
+
 #include "fields/values/value.h"
 #include "siblings/database.h"
 #include "zqkrnl/fldcut.h"
 #include "zqkrnl/mem.h"
+#include "zqkrnl/strnum.h"
 
 namespace {
+
+constexpr uint32_t kLongestNumber = 400;  // of a double, with all its zeros
 
 WholeDbValue no_memory = {0, 0};  // unknown: nothing is cut unseen
 
@@ -59,6 +64,32 @@ const void* FldGetWholeDbValP(const _FldS* field, uint32_t* size) {
   const WholeDbValue* whole = IsField(field) ? WholeOf(*field) : nullptr;
   if (whole && size) *size = whole->size;
   return whole ? whole->data() : nullptr;
+}
+
+std::u16string NumberOfRow(const _FldS& field) {
+  const WholeDbValue* whole = WholeOf(field);
+  if (!whole || whole->size == 0) return std::u16string(field.DbValue().Text());
+  WorkText number(std::max(whole->size, kLongestNumber));
+  const std::string_view packed(reinterpret_cast<const char*>(whole->data()), whole->size);
+  siblings::UnpackDbForm(packed, field.type, number.data(), number.length());
+  return std::u16string(number.Text());
+}
+
+ResultCode ShowDbForm(const _FldS& field, const Slot& screen) {
+  const ValueFormat format = FormatOf(field);
+  if (!field.Type().Is(kKindMasked) || !WholeOf(field)) return DbToScreen(format, field.DbValue(), screen);
+  const std::u16string number = NumberOfRow(field);
+  const bool is_masked = !TrimRight(field.Text(kDisplayMaskText)).empty();
+  if (is_masked || number.size() <= screen.width)
+    return DbToScreen(format, SourceSlot(number.c_str()), screen);
+
+  // Decimals beyond those of the field may go.
+  const std::u16string rounded(field.DbValue().Text());
+  const double lost = StrCnvAsciiToDblD(number.c_str()) - StrCnvAsciiToDblD(rounded.c_str());
+  if (!rounded.empty() && std::abs(lost) * std::pow(10, field.decimals) < 0.501)
+    return DbToScreen(format, field.DbValue(), screen);
+  screen.Clear();
+  return kInvalidValue;
 }
 
 void KeepHiddenDbForm(_FldS& field) {

@@ -99,7 +99,9 @@ std::u16string DescribeUnshownValue(const _FldS& field, const SlotView& db, Resu
       u"reste tant que vous n'en tapez pas une autre.",
       u"The value '%s' of the database can't be shown as a number in the field %s. It stays there until you "
       u"type another one."};
-  const std::u16string value = DescribeDbValue(field, db);
+  const bool is_number_of_row = field.Type().Is(kKindMasked) && db.data == field.db_value;
+  const std::u16string value =
+      is_number_of_row ? Discreetly(field, NumberOfRow(field)) : DescribeDbValue(field, db);
   char16_t text[kMostMessageLength + 1];
   if (field.Type().Is(kKindMasked)) {
     FormatInto(text, kNoNumber.Now(), {value.c_str(), field.name});
@@ -116,8 +118,9 @@ ResultCode ConvertToScreen(_FldS& field, const SlotView& db, Transition transiti
   const bool is_own = db.data == field.db_value;
   if (is_own) KeepDbForm(field);
   const Slot screen = is_own ? field.SameValue() : field.NewValue();
-  const ResultCode result =
-      HasOneForm(field) ? CopyText(db, screen) : DbToScreen(FormatOf(field), db, screen);
+  const ResultCode result = HasOneForm(field) ? CopyText(db, screen)
+                            : is_own          ? ShowDbForm(field, screen)
+                                              : DbToScreen(FormatOf(field), db, screen);
   const auto conclude = [&] {
     if (with_event && living) RaiseFieldEvent(kEventFldDbToValue, field);
     if (living) Apply(field, transition);
@@ -266,8 +269,7 @@ bool ShowsDbForm(const _FldS& field) {
   if (field.type == kFldRaw)
     return std::ranges::equal(field.Value().Bytes(), field.DbValue().Bytes().first(field.value_size));
   WorkText shown(field.value_size);
-  const ValueFormat format = FormatOf(field);
-  DbToScreen(format, field.DbValue(), shown.AsSlot());
+  ShowDbForm(field, shown.AsSlot());
   if (shown.Text() == field.Value().Text()) return true;
   // Programs write a time with other separators.
   return field.Type().db_content == Content::kPacket && MadeDbForm(field).Is(field.DbValue());
@@ -276,8 +278,7 @@ bool ShowsDbForm(const _FldS& field) {
 void ShowAsUnderThisLocale(_FldS& field) {
   KeepDbForm(field);
   if (MadeDbForm(field).Is(field.DbValue())) return;
-  const ValueFormat format = FormatOf(field);
-  DbToScreen(format, field.DbValue(), field.SameValue());
+  ShowDbForm(field, field.SameValue());
 }
 
 // ---- One field

@@ -349,7 +349,8 @@ class ValueCheck {
       return living_ ? kSuccess : kBadHandle;
     }
     if (result != kSuccess) return result;
-    if (Working().size() > field_.db_size && !HasRoomForShownNumber(field_, shown.data()))
+    const bool is_of_row = WholeOf(field_) && shown.Text() == field_.Value().Text();
+    if (!is_of_row && Working().size() > field_.db_size && !HasRoomForShownNumber(field_, shown.data()))
       return kInvalidRange;
     is_reformatted_ |= shown.Text() != text_.Text();
     text_.Put(shown.data(), shown.length());

@@ -141,6 +141,11 @@ void AnnounceNewValue(_FldS& field, uint32_t reason);
 // Before a mask, the list or the flags of the field change: its text may then mean something else, or
 // nothing. The field keeps the db form of what it means now. False when the field is gone.
 bool KeepMeaning(_FldS& field);
+// As DbToScreen for the field's db form. A number is shown as the row holds it, also where the db form has
+// less room than the display mask; kInvalidValue where only another number could be shown.
+ResultCode ShowDbForm(const _FldS& field, const Slot& screen);
+// The number that the row holds: the db form, or what a fetch has rounded or left out there.
+std::u16string NumberOfRow(const _FldS& field);
 // Whether the screen form alone would give the db form that the field keeps.
 bool SaysAll(const _FldS& field);
 // Whether the value is just what loading the db form gives.

@@ -1,6 +1,7 @@
 // What a line's other columns hold when one of them is edited: directly and behind each kind of document.
 #include "tests/rowsets/with_trees.h"
 #include "zqkrnl/dat.h"
+#include "zqkrnl/fldvalid.h"
 #include "zqkrnl/ginstfile.h"
 #include "zqkrnl/mem.h"
 #include "zqkrnl/strpad.h"
@@ -41,6 +42,12 @@ const std::vector<Column> kColumns = {
     {{.name = u"AMOUNT", .type = kFldCurrency, .size = 9, .decimals = 2, .display_mask = u"$#,###.##"},
      "NUMERIC",
      kAmounts},
+    {{.name = u"TIGHT", .type = kFldDecimal, .size = 4, .decimals = 2, .display_mask = u"###.##"},
+     "NUMERIC",
+     {"28.81", "-28.81", "12345", "0.30000000000000004", "28.8"}},
+    {{.name = u"BARE", .type = kFldDecimal, .size = 4, .decimals = 2},
+     "NUMERIC",
+     {"28.81", "28.8", "12345", "0.30000000000000004", "-28.81"}},
     {{.name = u"SHARE", .type = kFldDecimalPercentage, .size = 6, .decimals = 2, .display_mask = u"##.##%"},
      "NUMERIC",
      {"1.25", "99.5", "12"}},
@@ -133,6 +140,44 @@ TEST_F(UntouchedValues, StayAsTheyAreStoredUnderEveryLocale) {
     }
   }
   boxes_.Take();  // about choices that their lists lack
+}
+
+TEST_F(UntouchedValues, AreNeverShownAsOtherNumbers) {
+  const struct {
+    const char16_t* name;
+    const char* stored;
+    const char16_t* shown;
+  } cases[] = {{u"TIGHT", "28.81", u"28.81"},
+               {u"TIGHT", "-28.81", u"-28.81"},
+               {u"TIGHT", "12345", u""},
+               {u"BARE", "28.8", u"28.8"},
+               {u"BARE", "28.81", u""},
+               {u"BARE", "12345", u""},
+               {u"BARE", "0.30000000000000004", u"0.3"}};
+  for (const auto& c : cases) {
+    for (const char* way : {"directly", "binary", "XML"}) {
+      SCOPED_TRACE(platform::Utf8(c.name) + " " + c.stored + " " + way);
+      UseNumberLocale(u"$", u'.', u',');
+      const std::string update =
+          "UPDATE LINES SET TIGHT=NULL,BARE=NULL;UPDATE LINES SET " + platform::Utf8(c.name) + "=" + c.stored;
+      ASSERT_EQ(siblings::DbRunScript(kPath, update.c_str()), u"");
+      _CardInstS *order = ReadOrder(u"1"), *copy = order;
+      EXPECT_EQ(boxes_.Take().empty(), *c.shown != 0);
+      if (way[0] != 'd') copy = ThroughADocument(order, way[0] == 'X');
+      Select(LinesOf(copy), 1);
+      _FldS* field = FldGrpFindFldH(u"LINE", c.name);
+      std::u16string shown(TrimLeft(field->Value().Text()));
+      std::ranges::replace(shown, u',', u'.');
+      EXPECT_EQ(shown, c.shown);
+      if (*c.shown) {
+        FldSetValidFlagF(field, false);
+        EXPECT_EQ(FldValidValF(nullptr, nullptr, field), kSuccess);
+      }
+      boxes_.Take();
+      CardInstDelCardInstF(order);
+      if (copy != order) CardInstDelCardInstF(copy);
+    }
+  }
 }
 
 }  // namespace

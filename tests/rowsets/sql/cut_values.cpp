@@ -391,6 +391,7 @@ TEST_F(CutValues, AreAlsoThoseThatTheirFieldsWouldWriteInAnotherWay) {
       Rows("SELECT COUNT(*) FROM ODD WHERE NAME='a' AND EMPTY='' AND CODE='two  ' AND DAY='2019-02-03' AND "
            "RATE=0.30000000000000004 AND PRICE='1.50' AND COUNTED=123456"),
       ElementsAre("3"));
+  EXPECT_THAT(boxes_.TakeTexts(), testing::Each(testing::HasSubstr("'123456'")));  // no room to show it
 }
 
 TEST_ON_BOTH(CutValues, BecomeNoNullWhereTheUserHasTypedNonsense) {
