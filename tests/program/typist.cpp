@@ -253,7 +253,7 @@ class Typist : public WithShop, public testing::WithParamInterface<uint32_t> {
   }
   string Number(const string& text) const {
     string digits, decimals;
-    bool is_negative = false, has_point = false;
+    bool is_negative = false, has_point = false, is_misgrouped = false;
     int since_group = -1;
     for (size_t i = 0; i < text.size(); ++i) {
       const char c = text[i];
@@ -264,17 +264,18 @@ class Typist : public WithShop, public testing::WithParamInterface<uint32_t> {
       } else if (c == '-' && !has_digits) {
         is_negative = true;
       } else if (!has_point && (c == (is_french_ ? ',' : '.') || (is_french_ && c == '.'))) {
-        if (since_group >= 0 && since_group != 3) return "?";
+        is_misgrouped |= since_group >= 0 && since_group != 3;
         has_point = true;
       } else if (has_digits && !has_point && c == (is_french_ ? ' ' : ',')) {
-        if (since_group >= 0 && since_group != 3) return "?";
+        is_misgrouped |= since_group >= 0 && since_group != 3;
         since_group = 0;
       } else if (c != ' ' && c != '%' && c != '$' && static_cast<unsigned char>(c) < 0x80) {
         return "?";
       }
     }
     if (digits.empty() && decimals.empty()) return "";
-    if (!has_point && since_group >= 0 && since_group != 3) return "?";
+    is_misgrouped |= !has_point && since_group >= 0 && since_group != 3;
+    if (is_misgrouped && decimals.empty()) return "?";  // decimals tell that it is no decimal sign
     const double number = atof(("0" + digits + "." + decimals).c_str());
     return std::to_string(std::llround(100 * (is_negative ? -number : number)));
   }
