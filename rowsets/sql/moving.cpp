@@ -284,9 +284,22 @@ bool MovedRows::ReadNewKeys() {
   return true;
 }
 
+// From now on, who deletes such a line deletes the row under its new key.
+bool MovedRows::NoteNewKeys() {
+  _GrpInstS& list = write_.instance;
+  for (const auto& [bookmark, row] : rows_) {
+    const uint32_t line = GinstGetLineIndexFromBookmarkU(&list, bookmark);
+    if (!write_.Check(line ? GinstExSelLineF(&list, line, 0, 0) : kBadRecord)) return false;
+    for (_FldS& key : FieldsOf(list.group, kOnlyKeys)) key.row_mark = RowMark::kSent;
+    if (!write_.Check(StoreCurrentLine(list))) return false;
+  }
+  return true;
+}
+
 bool MovedRows::MoveAll() {
   return ReadNewKeys() &&
-         std::ranges::all_of(rows_, [&](auto& entry) { return MoveWithHolders(entry.second); });
+         std::ranges::all_of(rows_, [&](auto& entry) { return MoveWithHolders(entry.second); }) &&
+         NoteNewKeys();
 }
 
 bool MovedRows::MoveForCurrentLine() {

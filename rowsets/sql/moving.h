@@ -71,6 +71,7 @@ class MovedRows {
   };
 
   bool ReadNewKeys();
+  bool NoteNewKeys();
   Row* HolderOf(const LineKey& key);
   bool Move(Row& row, const LineKey& to);
   bool MoveWithHolders(Row& first);
