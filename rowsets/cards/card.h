@@ -133,9 +133,6 @@ inline const char16_t* ClassNameOf(const _CardGrpS& card_group) {
 // ancestor with a broken key, or from the root, down to its father.
 std::u16string AncestorList(const _CardGrpS& card_group);
 
-// The module loader calls it before it turns from a damaged file to the repository.
-void DeleteCardsOfModule(_ModuleS* module);
-
 // ---- Restriction bytes, of cards, card groups and group instances
 
 // Each is the bit that allows; the next higher one refuses.

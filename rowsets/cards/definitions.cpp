@@ -144,13 +144,6 @@ ResultCode CardDefDelCardF(_CardDefS* card) {
   return kSuccess;
 }
 
-void cards::DeleteCardsOfModule(_ModuleS* module) {
-  for (_CardDefS *card = CardDefModGetFirstH(module), *next; card; card = next) {
-    next = CardDefModGetNextH(card);
-    CardDefDelCardF(card);
-  }
-}
-
 ResultCode CardDefDelUnresolvedCardF() {
   ResultCode result = kSuccess;
   for (_CardDefS *card = FirstDefinition(), *next; CardDefIsHndValidB(card); card = next) {

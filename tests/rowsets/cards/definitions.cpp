@@ -57,7 +57,7 @@ TEST_F(CardDefinitions, NamesAreUniqueOverAllModulesOnThirtyCharacters) {
   EXPECT_EQ(CardDefFindCardGrpH(nullptr, u"order.note"), note_);
   EXPECT_EQ(CardDefFindCardGrpH(nullptr, u"note"), nullptr);
 
-  cards::DeleteCardsOfModule(ModuleNamed());
+  for (_CardDefS* card : {card_, last}) EXPECT_EQ(CardDefDelCardF(card), kSuccess);
   EXPECT_EQ(CardDefGetCountU(), 1u);
   EXPECT_EQ(CardDefGetNextH(nullptr), made);
   EXPECT_EQ(CardGrpFindByGrpH(KXGrp::FindGrpPo(u"NOTE")), nullptr);

@@ -45,9 +45,13 @@ class CardStorage : public WithSmallShop {
     std::ifstream stream(folder_ / "copy", std::ios::binary);
     return {std::istreambuf_iterator<char>(stream), {}};
   }
+  static void DeleteCards(_ModuleS* module = ModuleNamed()) {
+    for (_CardDefS* card = CardDefModGetFirstH(module); card;)
+      CardDefDelCardF(std::exchange(card, CardDefModGetNextH(card)));
+  }
   // In the place of the module's cards.
   ResultCode Load(const std::string& bytes, _ModuleS* module = ModuleNamed()) {
-    cards::DeleteCardsOfModule(module);
+    DeleteCards(module);
     std::ofstream(folder_ / "copy", std::ios::binary) << bytes;
     _BufFileS* file = FileOpenFileExH(kCopy, 0, nullptr);
     const ResultCode result = CardDefLoadFromUVltF(module, file);
@@ -144,7 +148,7 @@ TEST_F(CardStorage, TheDeleteOptimisationIsTakenModuloFourAndThreeIsRefused) {
     ASSERT_EQ(FromRepository(), kSuccess);
     EXPECT_EQ(Load(Saved()), kSuccess);
     EXPECT_EQ(CardDefGetDeleteOptimizationU(CardDefFindCardH(u"Order")), expected) << column;
-    cards::DeleteCardsOfModule(ModuleNamed());
+    DeleteCards();
   }
 }
 
@@ -182,7 +186,7 @@ TEST_F(CardStorage, BadRowsAreReported) {
     Change((std::string("UPDATE MODCARDGRP SET ") + change + " WHERE CARDGRPID=2").c_str());
     EXPECT_EQ(FromRepository(), result) << change;
     EXPECT_THAT(boxes_.TakeTexts(), SizeIs(reports)) << change;
-    cards::DeleteCardsOfModule(ModuleNamed());
+    DeleteCards();
   }
 }
 
@@ -214,7 +218,7 @@ TEST_F(CardStorage, TreesDeeperThan256LevelsAreRefused) {
       CardGrpExCreateCardGrpF(card, last, nullptr, u"G", nullptr, 2, 3, 0, 0, 0, 0, 0, nullptr, 0, 0, u"", 0,
                               &last);
     EXPECT_EQ(Load(Saved()), result);
-    cards::DeleteCardsOfModule(ModuleNamed());
+    DeleteCards();
   }
   EXPECT_THAT(boxes_.TakeTexts(), SizeIs(1));
 }
