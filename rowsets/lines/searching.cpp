@@ -94,10 +94,13 @@ class Matcher {
     return std::u16string(shown.Text());
   }
 
-  // A text that is too long for the field is not cut: it would find a line that only begins like it.
+  // What is too long for the field is not cut: it would find a line that only begins like it.
   static std::u16string ScreenFormOf(_FldS& field, const char16_t* value) {
     const bool is_formatted = field.Type().kinds != 0 || field.type == kFldFormattedString;
-    WorkText shown(is_formatted ? field.value_size : TextOrEmpty(value).size());
+    const size_t length = TextOrEmpty(value).size();
+    WorkText shown(field.Type().Is(kKindMasked) ? std::max<size_t>(field.value_size, length)
+                   : is_formatted               ? field.value_size
+                                                : length);
     FldCnvValFromProgToExtWithFldF(value, shown.data(), shown.length() + 1, &field);
     return std::u16string(shown.Text());
   }

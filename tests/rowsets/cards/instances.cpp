@@ -1,6 +1,7 @@
 // Card instances: their life, reading by key, delayed details, saving and finding.
 #include "tests/rowsets/with_cards.h"
 #include "zqkrnl/ginstdb.h"
+#include "zqkrnl/ginstfind.h"
 #include "zqkrnl/ginstview.h"
 
 namespace {
@@ -324,6 +325,59 @@ TEST_F(CardOrders, ALineIsFoundByTheKeysOfItsPath) {
   const char16_t* key[] = {u"1", u"2", u"1"};
   EXPECT_EQ(CardInstFindItemUsingPKF(order_, ship_, 3, key, false, false, true, nullptr, nullptr), kSuccess);
   EXPECT_EQ(Value(u"LINE", u"ITEM") + Value(u"SHIP", u"QTY"), "ink6");
+}
+
+// However a key is written, it opens the record that is meant, or none.
+TEST_F(CardOrders, AKeyInAnotherFormOpensNoOtherRecord) {
+  ASSERT_EQ(siblings::DbRunScript(kPath, R"(DELETE FROM LINES WHERE ORDNO=1;
+    WITH K(NO) AS (VALUES(-12),(-7),(0),(1),(7),(10),(12),(15),(70),(100),(120),(123),(1234),(12345))
+      INSERT INTO LINES SELECT 1,NO,NO FROM K;
+    INSERT OR REPLACE INTO ORDERS SELECT POS,ITEM FROM LINES WHERE ORDNO=1 AND POS<>1;)"),
+            u"");
+  const struct {
+    const char16_t* text;
+    const char* meant;
+    bool is_plain = false;  // which must be found
+  } cases[] = {{u"12", "12", true},  {u"007", "7"},
+               {u" 12", "12", true}, {u"12  ", "12", true},
+               {u"-7", "-7", true},  {u"1e1", "10"},
+               {u"12,0", "12"},      {u"12.0", "12"},
+               {u"+12", "12"},       {u"000000012", "12"},
+               {u"1 2", ""},         {u"12x", ""},
+               {u"x12", ""},         {u"0x7", "7"},
+               {u"1-2", ""},         {u"7-", "-7"},
+               {u"(7)", "-7"},       {u"1.5", ""},
+               {u"12.4", ""},        {u"0,7", ""},
+               {u"123456", ""},      {u"1,234", "1234"},
+               {u"1.234", "1234"},   {u"1e-05", ""},
+               {u"$12", "12"},       {u"", ""},
+               {u"abc", ""},         {u"-", ""}};
+  for (const char16_t point : {u'.', u','}) {
+    UseNumberLocale(u"$", point, point == u'.' ? u',' : u'.');
+    for (const auto& c : cases) {
+      for (const bool raw : {false, true}) {
+        SCOPED_TRACE(platform::Utf8(c.text) + (raw ? " as shown" : " in program form") +
+                     (point == u'.' ? "" : ", with a comma"));
+        _CardInstS* order = CardInstCreateH(card_);
+        const ResultCode read = CardInstReadCardFromDbUsingPKF(order, &c.text, 1, raw, false);
+        if (c.is_plain || read == kSuccess) {
+          EXPECT_EQ(Value(u"ORD", u"NO"), c.meant);
+        }
+        CardInstDelCardInstF(order);
+
+        order = CardInstCreateH(card_);
+        ASSERT_EQ(ReadByKey(order, u"1"), kSuccess);
+        _GrpInstS* lines = Child(CardInstGetRootGInstH(order), line_);
+        uint32_t line = 0;
+        GinstFindItemUsingPKF(lines, 0, &c.text, raw, false, false, &line);
+        if (c.is_plain || line) {
+          EXPECT_EQ(line ? Texts(lines).at(line - 1) : "none", c.meant);
+        }
+        CardInstDelCardInstF(order);
+      }
+    }
+  }
+  boxes_.Take();
 }
 
 }  // namespace
