@@ -55,7 +55,7 @@ std::u16string ConditionOn(_FldS* field) {
 
 _DatePacketS DayAfter(const _DatePacketS& date) {
   uint32_t year, month, day;
-  DatCnvDaysToYMDV(search::DayAfter(DatCnvYMDToDaysL(date.year, date.month, date.day)), &year, &month, &day);
+  DatCnvDaysToYMDV(DatCnvYMDToDaysL(date.year, date.month, date.day) + 1, &year, &month, &day);
   const auto part = [](uint32_t number) { return static_cast<uint16_t>(number); };
   return {part(year), part(month), part(day), 0, 0, 0};
 }

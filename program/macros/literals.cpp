@@ -5,7 +5,6 @@
 #include "environment/settings.h"
 #include "fields/definitions/field.h"
 #include "foundation/errors/internal_error.h"
-#include "program/macros/search.h"
 #include "zqkrnl/dat.h"
 #include "zqkrnl/db.h"
 #include "zqkrnl/env.h"
@@ -47,7 +46,7 @@ Literal YearFirst(Text screen_date, Dialect dialect, bool wants_next_day = false
   if (DatValidDateStrF(given.c_str(), EnvGetDefDateFormatU())) return {};
   const int32_t day = DatCnvDateStrToDaysL(given.c_str(), EnvGetDefDateFormatU());
   char16_t buffer[kDateLength + 1];
-  DatCnvDaysToDateStrV(wants_next_day ? search::DayAfter(day) : day, kYearMonthDay, buffer, kDateLength + 1);
+  DatCnvDaysToDateStrV(day + wants_next_day, kYearMonthDay, buffer, kDateLength + 1);
   std::u16string date = buffer;
   if (dialect == Dialect::kFunctions) PutSeparator(date, u'-', {4, 7});
   return date;

@@ -6,7 +6,6 @@
 #include "platform/text.h"
 #include "siblings/database/sql_text.h"
 #include "zqkrnl/cardstd.h"
-#include "zqkrnl/dat.h"
 #include "zqkrnl/fld.h"
 #include "zqkrnl/fldinst.h"
 #include "zqkrnl/fldprop.h"
@@ -58,13 +57,11 @@ std::u16string WithCondition(std::u16string_view selection, std::u16string_view 
 std::u16string ConditionOnDay(const std::u16string& column, std::u16string_view sign,
                               const std::u16string& day, const std::u16string& next_day) {
   const std::u16string from = column + u" >= " + day;
-  const std::u16string until = u"(" + column + u" < " + next_day + u" OR " + column + u" = " + day + u")";
+  const std::u16string until = column + u" < " + next_day;
   if (sign == u">=") return from;
   if (sign == u"<=") return until;
   return (sign == u"<>" ? u"NOT (" : u"(") + from + u" AND " + until + u")";
 }
-
-int32_t DayAfter(int32_t day) { return std::min(day + 1, DatCnvYMDToDaysL(9999, 12, 31)); }
 
 std::u16string AskForOrder(_FldS* field) {
   _FldEventInfoS pair;

@@ -27,7 +27,6 @@ std::u16string WithCondition(std::u16string_view selection, std::u16string_view 
 // Any sign but >= <= <> asks for the day itself.
 std::u16string ConditionOnDay(const std::u16string& column, std::u16string_view sign,
                               const std::u16string& day, const std::u16string& next_day);
-int32_t DayAfter(int32_t day);  // the last one that a database knows stays itself
 
 // The order of a search by that field: the record form's, or what kEventDirectSearch answers. The handler may
 // delete the field.

@@ -122,7 +122,7 @@ TEST_ON_BOTH(SimpleSelections, EveryComparisonAndKindOfValueFindsItsRows) {
        u"ORDERED",
        kCompareAtMost,
        {u"31.01.2024"},
-       "(ORDERED < TO_DATE('2024.02.01','YYYY/MM/DD') OR ORDERED = TO_DATE('2024.01.31','YYYY/MM/DD'))",
+       "ORDERED < TO_DATE('2024.02.01','YYYY/MM/DD')",
        1},
       {u"ORDER",
        u"CALL_AT",
