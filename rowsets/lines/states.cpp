@@ -101,8 +101,13 @@ bool CanTake(const _GrpInstS& instance, uint32_t state) {
          state <= (instance.Has(kGinstKeepsDeletedLines) ? kLineDeleted : kLineInserted);
 }
 
+// A row that gets another key is none, whatever is left of its values.
 bool CurrentLineIsNew(const _GrpInstS& instance) {
-  return !instance.IsDbBound() || instance.state == kLineInserted;
+  if (!instance.IsDbBound()) return true;
+  const uint64_t bookmark = CurrentBookmark(instance);
+  return instance.state == kLineInserted &&
+         std::ranges::find(instance.moved_rows, bookmark, &_GrpInstS::MovedRow::line) ==
+             instance.moved_rows.end();
 }
 
 }  // namespace

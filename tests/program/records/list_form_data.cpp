@@ -144,6 +144,14 @@ TEST_F(ListLines, ARefusalEndsTheWorkAndLeavesTheLinesForAnotherTry) {
   EXPECT_THAT(Lines(), ElementsAre("-|1|void", "1|1|quill", "1|2|sand", "1|3|-", "2|1|cup"));
 }
 
+TEST_F(ListLines, ALineThatHasBeenEmptiedIsNotSavedWithoutItsKey) {
+  StartAndFind();
+  Type(u"H", u"ITEM", u"");
+  Type(u"H", u"POS", u"");
+  EXPECT_TRUE(GinstGetGInstStateU(FormGetGInstH(List())) & kHasInsertedLines);
+  EXPECT_NE(FormValidLinesF(List()), kSuccess);
+}
+
 TEST_F(ListLines, AFieldOnAColumnOfTheRecordsKeyCannotTakeALineAway) {
   AddField({.group = u"H", .name = u"NO", .type = kFldNumber, .size = 6, .table = u"LINES"});
   StartAndFind();
