@@ -107,6 +107,9 @@ void ConvertChangedValues(_GrpInstS& list) {
 // saved.
 uint32_t StateAfterReset(const _GrpInstS& instance) {
   if (!instance.AwaitsReset()) return kLineUnchanged;
+  const bool is_untouched = instance.IsHorizontal() && instance.state == kLineUnchanged &&
+                            !FldGrpIsAnyValChgB(instance.GroupName());
+  if (is_untouched) return kLineUnchanged;  // it was not sent, since it had nothing to save
   if (instance.state == kLineInserted && !HasNewRow(instance)) return kLineInserted;
   return rowsets::HoldsUnsentValues(instance) ? kLineChanged : kLineUnchanged;
 }
