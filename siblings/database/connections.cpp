@@ -178,11 +178,9 @@ static bool TellTrouble(DbTrouble trouble) {
       {u"Le disque de la base de données est plein : rien ne peut être enregistré. Faites de la place, ou "
        u"demandez à la personne qui s'occupe de l'ordinateur, puis réessayez.",
        u"The disk of the database is full: nothing can be saved. Make room there, or ask whoever looks after "
-       u"the "
-       u"computer, and then try again."},
+       u"the computer, and then try again."},
       {u"La base de données n'est pas accessible. Réessayez dans un instant. Si cela dure, demandez à la "
-       u"personne "
-       u"qui s'en occupe.",
+       u"personne qui s'en occupe.",
        u"The database can't be reached. Try again in a moment. If that goes on, ask whoever looks after it."},
   };
   PrgDbErrorFunc host_function = nullptr;
