@@ -159,7 +159,7 @@ TEST_ON_BOTH(SqlBinding, ValuesThatNobodyEditsStayAsTheyAreStored) {
     Text selected = u"V";
   } kCases[] = {
       {u"NUMERIC(20,6)", u"12.345678", amount},
-      {u"NUMERIC(20,6)", u"1234.567891", {.type = kFldDecimal, .size = 6, .decimals = 2}},
+      {u"NUMERIC(20,6)", u"1234.567891", {.type = kFldDecimal, .size = 7, .decimals = 2}},
       {u"DOUBLE PRECISION", u"0.0000125", amount},
       {u"DOUBLE PRECISION", u"1.5", {.type = kFldNumber, .display_mask = u"###"}},
       {u"NUMERIC(20,6)", u"12.345678", amount, u"24.69", u"V*2 AS V"},  // computed, and rounded as if typed

@@ -208,6 +208,7 @@ TEST_F(GroupStatements, ChildrenAreWrittenWithTheNumberThatTheirMasterGot) {
   Run(u"INSERT INTO ORDERS(NO) VALUES(100)");
   DbConnAutoIncV(connection_, number, false, u"");
   EXPECT_EQ(Value(number), "") << "it is kept, but cannot be shown";
+  ExpectBoxes({"The value '100' of the database"});
   EXPECT_THAT(TakeDbErrors(), ElementsAre(kSqlFetchError));
 }
 
