@@ -1,12 +1,12 @@
 // The selection buffer: its lines, its grid window and the dialog that goes to a line. With the window its
 // form edits the lines, without it the group instance; both end in the same state.
 #include "resources/selection_buffer.h"
-#include "resources/messages.h"
 
 #include "environment/windows/dialog_base.h"
 #include "foundation/errors/messages.h"
 #include "program/records/found_records.h"
 #include "program/runtime/instance.h"
+#include "resources/messages.h"
 #include "rowsets/lines/visiting.h"
 #include "siblings/forms.h"
 #include "siblings/window_utilities.h"

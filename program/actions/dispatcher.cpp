@@ -63,8 +63,11 @@ int64_t Dispatch(uint32_t id, int64_t argument) {
   if ((!is_standard || action->Is(kClosesMemo)) && FldCloseMemoF() != kSuccess) return 1;
   if (is_standard && action->Is(kAnswers)) return PrgExecRecordActionL(id);
   if (IsRefused(id)) return 1;
-  if (!is_standard) {
-    id >= kActFirstChained&& id < kActFirstMacro ? RunChainEntry(id) : RunMacro(id);
+  const bool is_chain_entry = !is_standard && id >= kActFirstChained && id < kActFirstMacro;
+  if (is_chain_entry) {
+    RunChainEntry(id);
+  } else if (!is_standard) {
+    RunMacro(id);
   } else {
     if (action->Is(kReadsRepository)) StartRepositoryTransaction();
     action->run(argument);

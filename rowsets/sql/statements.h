@@ -161,7 +161,8 @@ class Write {
 
   // Behind a write that went through.
   void AwaitReset() {
-    sql.bind_masters ? void(instance.sent_deletions = sent_deletions) : instance.sent_deletions.reset();
+    instance.sent_deletions.reset();
+    if (sql.bind_masters) instance.sent_deletions = sent_deletions;
   }
 };
 
