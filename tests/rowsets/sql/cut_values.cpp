@@ -1,5 +1,3 @@
-#include <regex>
-
 #include "tests/rowsets/with_trees.h"
 #include "zqkrnl/ginstfile.h"
 #include "zqkrnl/mem.h"
@@ -240,10 +238,13 @@ TEST_ON_BOTH(CutValues, GiveWayToTheTextOfAnEditedDocumentButNotToNonsense) {
             kSuccess);
   std::string document(static_cast<char*>(block), size);
   MemFreeF(block);
-  using std::regex_constants::format_first_only;
-  document = std::regex_replace(document, std::regex(">a pen<"), ">b pen<", format_first_only);
-  document =
-      std::regex_replace(document, std::regex("<DAY[^>]*>[^<]*</DAY>"), "<DAY>soon</DAY>", format_first_only);
+  const auto replace = [&](std::string_view begin, std::string_view end, std::string_view text) {
+    const size_t at = document.find(begin);
+    ASSERT_NE(at, document.npos);
+    document.replace(at, document.find(end, at) + end.size() - at, text);
+  };
+  replace(">a pen<", "pen<", ">b pen<");
+  replace("<DAY", "</DAY>", "<DAY>soon</DAY>");
   _CardInstS* order = CardInstCreateH(card_);
   ASSERT_EQ(CardInstReadFromBufF(order, document.data(), static_cast<uint32_t>(document.size()), false, true,
                                  true, options, nullptr, nullptr, nullptr),
