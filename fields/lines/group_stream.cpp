@@ -238,7 +238,7 @@ uint32_t KXGrp::ReadFromBufU(const void* buffer, bool values, bool db_values, ui
       field.row_mark = static_cast<RowMark>((state & kRowMarkInBuffer) >> kRowMarkShift);
     state &= ~(kWholeFollows | kKeptInBuffer | kRowMarkInBuffer);
     if (into_field && is_kept) KeepDbForm(field);
-    if (into_field && is_cut) db_values ? KeepWhole(field, whole) : void(LoadWhole(field, whole));
+    if (into_field && is_cut && (db_values || !LoadWhole(field, whole))) KeepWhole(field, whole);
     if (into_field) field.state = state;
     if (taken && states) states[index] = state;
     if (taken && with_events && AnnounceRead(field)) return 0;

@@ -161,6 +161,7 @@ void RunSetting(const Setting& setting) {
 
 }  // namespace
 
+// Each action with this handler has its row.
 void UseSettings(uint32_t id) { RunSetting(*std::ranges::find(kSettings, id, &Setting::id)); }
 
 // ---- Switches

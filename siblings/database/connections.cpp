@@ -50,7 +50,9 @@ _DbConnectS* LoggedOnOrNull(_DbConnectS* connection) {
 void EndParts(_DbConnectS& connection, size_t first, bool is_committed) {
   for (size_t i = first; i < connection.work_parts.size(); ++i) {
     Work* work = connection.work_parts[i].work.get();
-    if (work) (is_committed ? work->is_committed : work->is_lost) = true;
+    if (!work) continue;
+    work->is_committed = is_committed;
+    work->is_lost = !is_committed;
   }
   connection.work_parts.resize(std::min(first, connection.work_parts.size()));
 }
@@ -168,6 +170,7 @@ DbFailurePointer MakeFailure(const _DbConnectS& connection, const PreparedSql* p
 // False when the statement and the engine's words are to be shown, as a host with an own function for that
 // wants them in any case.
 static bool TellTrouble(DbTrouble trouble) {
+  if (trouble == DbTrouble::kNone) return false;
   struct Text {
     const char16_t *french, *other;
   };
@@ -186,7 +189,7 @@ static bool TellTrouble(DbTrouble trouble) {
   PrgDbErrorFunc host_function = nullptr;
   void* context = nullptr;
   PrgGetRedirectFuncV(nullptr, nullptr, nullptr, &host_function, nullptr, &context);
-  if (trouble == DbTrouble::kNone || host_function) return false;
+  if (host_function) return false;
   const Text& text = kTexts[static_cast<size_t>(trouble)];
   MboxDispMBoxU(PrgGetFullNamePsz(), EnvGetCurLangU() == 1 ? text.french : text.other, kIconExclamation);
   return true;
@@ -264,7 +267,10 @@ void FollowSavepoint(_DbConnectS& connection, const SqlText& text) {
   if (purpose < SqlText::Purpose::kSavepoint || purpose > SqlText::Purpose::kRelease) return;
   const std::u16string name = text.Savepoint();
   std::vector<_DbConnectS::WorkPart>& parts = connection.work_parts;
-  if (purpose == SqlText::Purpose::kSavepoint) return void(parts.push_back({name, nullptr}));
+  if (purpose == SqlText::Purpose::kSavepoint) {
+    parts.push_back({name, nullptr});
+    return;
+  }
   size_t first = parts.size();
   while (first > 0 && !platform::EqualNoCase(parts[first - 1].savepoint, name)) --first;
   if (first == 0) return;
