@@ -105,8 +105,14 @@ rest() { await "the program's rest" is_at_rest; }
 
 # ---- Hands. With xdotool's pause between keys: without it SDL takes a key that comes again as repeating.
 
+# Function keys by their codes: newer keyboards have each of them with Alt, too, which xdotool would hold.
 press() {
-  xdotool key "$@"
+  local key keys=()
+  for key; do
+    [[ $key =~ ^(.*\+)?F([1-9])$ ]] && key=${BASH_REMATCH[1]}$((66 + BASH_REMATCH[2]))
+    keys+=("$key")
+  done
+  xdotool key "${keys[@]}"
   rest
 }
 

@@ -1,38 +1,52 @@
 // The names of XML elements, and the schema as libxml2's validator takes it.
-#include <dlfcn.h>
+#include <libxml/parser.h>
 #include <libxml/xmlschemas.h>
 
 #include <fstream>
 
 #include "platform/failure_plan.h"
+#include "platform/host_library.h"
 #include "tests/rowsets/with_cards.h"
 #include "zqkrnl/ginstfile.h"
 #include "zqkrnl/mem.h"
 
 namespace {
 
-// The kernel loads that library when it needs it, and so do the tests.
-#define LIBXML(function) \
-  reinterpret_cast<decltype(&function)>(dlsym(dlopen("libxml2.so.2", RTLD_NOW), #function))
+struct Schemas : platform::HostLibrary {
+  Schemas() : HostLibrary("xml2") {}
+  ZQ_HOST_FUNCTION(xmlReadMemory);
+  ZQ_HOST_FUNCTION(xmlFreeDoc);
+  ZQ_HOST_FUNCTION(xmlSchemaNewMemParserCtxt);
+  ZQ_HOST_FUNCTION(xmlSchemaSetParserStructuredErrors);
+  ZQ_HOST_FUNCTION(xmlSchemaParse);
+  ZQ_HOST_FUNCTION(xmlSchemaFreeParserCtxt);
+  ZQ_HOST_FUNCTION(xmlSchemaFree);
+  ZQ_HOST_FUNCTION(xmlSchemaNewValidCtxt);
+  ZQ_HOST_FUNCTION(xmlSchemaSetValidStructuredErrors);
+  ZQ_HOST_FUNCTION(xmlSchemaValidateDoc);
+  ZQ_HOST_FUNCTION(xmlSchemaFreeValidCtxt);
+};
 
 // Empty when the schema loads and accepts the document.
 std::string Complaints(const std::string& schema_text, const std::string& document_text) {
+  static const Schemas& xml = *new Schemas;
+  if (!xml) return "No library has schemas.";
   std::string complaints;
   const auto note = [](void* all, auto* error) { *static_cast<std::string*>(all) += error->message; };
-  auto* parser = LIBXML(xmlSchemaNewMemParserCtxt)(schema_text.data(), static_cast<int>(schema_text.size()));
-  LIBXML(xmlSchemaSetParserStructuredErrors)(parser, note, &complaints);
-  xmlSchema* schema = LIBXML(xmlSchemaParse)(parser);
-  LIBXML(xmlSchemaFreeParserCtxt)(parser);
+  auto* parser = xml.xmlSchemaNewMemParserCtxt(schema_text.data(), static_cast<int>(schema_text.size()));
+  xml.xmlSchemaSetParserStructuredErrors(parser, note, &complaints);
+  xmlSchema* schema = xml.xmlSchemaParse(parser);
+  xml.xmlSchemaFreeParserCtxt(parser);
   if (!schema) return "The schema does not load: " + complaints;
 
   xmlDoc* document =
-      LIBXML(xmlReadMemory)(document_text.data(), static_cast<int>(document_text.size()), "", nullptr, 0);
-  auto* validator = LIBXML(xmlSchemaNewValidCtxt)(schema);
-  LIBXML(xmlSchemaSetValidStructuredErrors)(validator, note, &complaints);
-  if (LIBXML(xmlSchemaValidateDoc)(validator, document) != 0) complaints += "in " + document_text;
-  LIBXML(xmlSchemaFreeValidCtxt)(validator);
-  LIBXML(xmlFreeDoc)(document);
-  LIBXML(xmlSchemaFree)(schema);
+      xml.xmlReadMemory(document_text.data(), static_cast<int>(document_text.size()), "", nullptr, 0);
+  auto* validator = xml.xmlSchemaNewValidCtxt(schema);
+  xml.xmlSchemaSetValidStructuredErrors(validator, note, &complaints);
+  if (xml.xmlSchemaValidateDoc(validator, document) != 0) complaints += "in " + document_text;
+  xml.xmlSchemaFreeValidCtxt(validator);
+  xml.xmlFreeDoc(document);
+  xml.xmlSchemaFree(schema);
   return complaints;
 }
 
