@@ -277,7 +277,7 @@ class BinaryReader {
   }
 
   ResultCode ReadChildren(_GrpInstS& instance) {
-    const InstanceRef living(instance);
+    const HeldLine line(instance);
     for (uint32_t slot = 0; slot < instance.child_count; ++slot) {
       bool is_present;
       ResultCode result = GetFlag(is_present);
@@ -288,20 +288,19 @@ class BinaryReader {
         _GrpInstS* child = ChildToRead(instance, slot);
         result = child ? ReadBody(*child, true) : kOutOfMemory;
       }
-      if (result || (result = Reselect(living))) return result;
+      if (result || (result = line.Resume())) return result;
     }
     return kSuccess;
   }
 
   // What follows the values of the current line. The line is saved also when that fails.
   ResultCode FinishLine(_GrpInstS& instance, bool with_children) {
-    const InstanceRef living(instance);
+    const HeldLine line(instance);
     bool has_children;
     ResultCode result = GetFlag(has_children);
-    if (!result && has_children && with_children) result = living ? ReadChildren(instance) : kBadHandle;
-    ResultCode saved = Reselect(living);
+    if (!result && has_children && with_children) result = ReadChildren(instance);
+    ResultCode saved = line.Resume();
     if (!saved && instance.IsHorizontal()) saved = StoreLoadedLine(instance, !Forms(instance, settings_).db);
-    if (!saved) saved = Reselect(living);
     return result ? result : saved;
   }
 
@@ -311,7 +310,8 @@ class BinaryReader {
     uint32_t state;
     ResultCode result = ReadValues(list, state);
     if (!result) result = GinstExAppendLineF(&list, state, 0);
-    if (!result && living) return FinishLine(list, with_children);
+    if (!result) result = living ? HeldLine(list, list.added_line).Resume() : kBadHandle;
+    if (!result) return FinishLine(list, with_children);
     if (Reselect(living)) return kBadHandle;
     ReturnToLine(list, list.line_count);
     return result;

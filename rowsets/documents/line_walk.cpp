@@ -73,7 +73,7 @@ uint32_t SignatureOf(const _CardGrpS& card_group) {
 // ---- Writing
 
 ResultCode Writer::WriteLine(_GrpInstS& instance, bool with_children, bool only_modified) {
-  const InstanceRef living(instance);
+  const HeldLine line(instance);
   ResultCode result;
   {
     const FieldsInUse written(instance);
@@ -85,30 +85,32 @@ ResultCode Writer::WriteLine(_GrpInstS& instance, bool with_children, bool only_
     const bool is_wanted = !only_modified || GinstIsGInstOrChildModifiedB(child.Get());
     result = BeginChild(is_wanted && child);
     if (!result && is_wanted && child) result = WriteInstance(*child.Get(), true, only_modified);
-    if (!result) result = Reselect(living);
+    if (!result) result = line.Resume();
   }
   return result;
 }
 
 ResultCode Writer::WriteList(_GrpInstS& list, InstanceHeader header, bool with_children, bool only_modified) {
   const InstanceRef living(list);
-  const uint32_t current = list.current_line;
-  std::vector<uint32_t> lines;
+  const HeldLine current(list);
+  uint32_t up_to_current = 0;
+  std::vector<uint64_t> lines;  // bookmarks
   for (uint32_t line = 1; living && line <= list.line_count; ++line) {
-    if (!only_modified || GinstIsLineOrChildModifiedB(&list, line)) lines.push_back(line);
+    if (only_modified && !GinstIsLineOrChildModifiedB(&list, line)) continue;
+    lines.push_back(GinstGetLineBookmarkP(&list, line));
+    if (line <= current.Number()) ++up_to_current;
   }
   if (ResultCode result = Reselect(living)) return result;
   header.line_count = static_cast<uint32_t>(lines.size());
   if (settings_.Has(kDocInstanceState)) {
-    const auto up_to_current =
-        static_cast<uint32_t>(std::ranges::upper_bound(lines, current) - lines.begin());
     header.current_line = only_modified && !lines.empty() ? std::max(up_to_current, 1u) : up_to_current;
     header.deleted_lines = list.deleted_lines;
   }
 
   ResultCode result = BeginInstance(list, header);
   for (size_t i = 0; !result && i < lines.size(); ++i) {
-    result = ReturnToLine(list, lines[i]);
+    const uint32_t line = GinstGetLineIndexFromBookmarkU(&list, lines[i]);
+    result = line ? ReturnToLine(list, line) : kNotFound;
     if (!result) result = WriteLine(list, with_children, only_modified);
   }
   if (!result && list.HasDeletedList() && list.deleted_lines > 0) {
@@ -117,8 +119,9 @@ ResultCode Writer::WriteList(_GrpInstS& list, InstanceHeader header, bool with_c
   }
   if (Reselect(living)) return kBadHandle;
   // An empty list gets back what was typed into it.
-  list.current_line = std::min(current, list.line_count);
-  Expect(LoadCurrentLine(list), kLineNotRestored);
+  const uint32_t line = current.Number();
+  list.current_line = line || !current.bookmark() ? line : std::min(1u, list.line_count);
+  ExpectUnlessGone(LoadCurrentLine(list), kLineNotRestored);
   return result;
 }
 
@@ -168,9 +171,10 @@ ReplacedLine::ReplacedLine(_GrpInstS& instance) : instance_(instance), living_(i
 ResultCode ReplacedLine::Conclude(ResultCode result) const {
   if (ResultCode gone = Reselect(living_)) return gone;
   if (instance_.IsHorizontal()) {
-    if (!result) return TakeFieldsAsLine(instance_, line_.Number());
-    ReturnToLine(instance_, line_.Number());
-    return result;
+    const uint32_t line = line_.Number();
+    if (!result && line) return TakeFieldsAsLine(instance_, line);
+    ReturnToLine(instance_, line);
+    return result ? result : kNotFound;
   }
   if (result) {
     LoadCurrentLine(instance_);  // half a record would count as an edit

@@ -223,7 +223,7 @@ class XmlReader {
     while (xml_.PeekElemB()) {
       if (!xml_.IsThisNameB(nullptr, names_.Of(list).line.c_str())) return kBadParameter;
       ResultCode result = GinstExAppendEmptyLineF(&list, kLineUnchanged, false, false, 0, false);
-      if (!result) result = Reselect(living);
+      if (!result) result = living ? HeldLine(list, list.added_line).Resume() : kBadHandle;
       if (!result) result = ReadLine(list);
       if (!result) result = Reselect(living);
       if (result) return result;
@@ -235,7 +235,7 @@ class XmlReader {
   // Into the current line of an active instance, with its details.
   ResultCode ReadLine(_GrpInstS& instance) {
     if (!Enter(names_.Of(instance).line)) return kBadParameter;
-    const InstanceRef living(instance);
+    const HeldLine held(instance);
     const bool is_list = instance.IsHorizontal();
     const uint32_t state = is_list ? Attribute(kLineStateAttribute, kLineInserted) : kLineUnchanged;
     if (state > kLineDeleted) {
@@ -248,10 +248,10 @@ class XmlReader {
     if (!result && is_list)
       result = GinstExSetLineStateF(&instance, goes_to_list ? kLineUnchanged : state, ScriptsWantKeyEvents(),
                                     false);
-    if (!result) result = Reselect(living);
+    if (!result) result = held.Resume();
     if (!result) result = Expected(xml_.LeaveElemB());
     if (!result && settings_.Has(kDocValidate)) result = Validate(instance);
-    if (!result) result = Reselect(living);
+    if (!result) result = held.Resume();
     if (!result) result = ReadChildren(instance);
     return !result && goes_to_list ? GinstDelLineF(&instance) : result;
   }
@@ -287,11 +287,11 @@ class XmlReader {
   }
 
   ResultCode ReadChildren(_GrpInstS& instance) {
-    const InstanceRef living(instance);
+    const HeldLine line(instance);
     for (const _CardGrpS* next = NextChild(instance, 0); next; next = NextChild(instance, next->id + 1)) {
       _GrpInstS* child = ChildToRead(instance, next->id);
       ResultCode result = child ? ReadSequence(*child, false) : kOutOfMemory;
-      if (result || (result = Reselect(living))) return result;
+      if (result || (result = line.Resume())) return result;
     }
     return kSuccess;
   }

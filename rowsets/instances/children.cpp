@@ -41,13 +41,12 @@ void AddChildrenOfLine(_GrpInstS& instance, uint32_t line, std::vector<InstanceR
 }
 
 ResultCode LinkGhostsOfLine(_GrpInstS& instance, uint32_t line, _GrpInstS& ghost, uint32_t ghost_line,
-                            _GrpInstS* model, _GrpInstS* model_ghost) {
-  const Slots none(instance.child_count), children = SlotsOf(instance, line),
-                                          ghosts = SlotsOf(ghost, ghost_line);
-  const Slots models = model ? SlotsOf(*model, line) : none;
-  const Slots model_ghosts = model ? SlotsOf(*model_ghost, ghost_line) : none;
+                            _GrpInstS& model, _GrpInstS& model_ghost) {
+  const Slots children = SlotsOf(instance, line), ghosts = SlotsOf(ghost, ghost_line);
+  const Slots models = SlotsOf(model, line), model_ghosts = SlotsOf(model_ghost, ghost_line);
   for (size_t slot = 0; slot < children.size(); ++slot) {
-    if (!children[slot] || !ghosts[slot]) continue;  // not read yet
+    if (!children[slot] || !ghosts[slot]) continue;                            // not read yet
+    if (!models[slot] || models[slot]->ghost != model_ghosts[slot]) continue;  // no snapshot of its own
     if (ResultCode result =
             GinstLinkGhostF(children[slot], ghosts[slot], true, models[slot], model_ghosts[slot]))
       return result;
@@ -196,12 +195,13 @@ ResultCode GinstCreateLineChildrenF(_GrpInstS& instance) {
     if (instance.IsHorizontal() && line == 0) return kNotFound;
     if (instance.card_instance->is_delaying && card_group.settings.delayed) continue;
     if (GinstGetChildSlotH(instance, line, card_group.id)) continue;
-    if (!GinstCreateChildGInstH(&instance, instance.card_instance, &card_group, line) && alive) {
-      const bool is_bound = KXGrp::IsGrpValidB(card_group.group);
-      ShowMessage(kMessageNoInstance, {is_bound ? card_group.group->GetNamePsz() : u""});
-      if (is_bound && alive && held.Number()) result = kOutOfMemory;
-    }
+    const bool is_made = GinstCreateChildGInstH(&instance, instance.card_instance, &card_group, line);
     if (!alive) return kBadHandle;
+    if (is_made || (instance.IsHorizontal() && held.Number() == 0)) continue;
+    const bool is_bound = KXGrp::IsGrpValidB(card_group.group);
+    ShowMessage(kMessageNoInstance, {is_bound ? card_group.group->GetNamePsz() : u""});
+    if (!alive) return kBadHandle;
+    if (is_bound && held.Number()) result = kOutOfMemory;
   }
   return result;
 }
@@ -241,7 +241,9 @@ ResultCode ReadDelayedDetails(_GrpInstS& instance) {
 
 void DeleteInstances(const std::vector<InstanceRef>& children, bool delete_lines, bool clear) {
   for (const InstanceRef& child : children) {
-    if (!child || Expect(GinstDeleteTreeF(*child.Get(), delete_lines, clear), kChildNotDeleted)) continue;
+    if (!child) continue;
+    const ResultCode result = GinstDeleteTreeF(*child.Get(), delete_lines, clear);
+    if (!ExpectUnlessGone(result, kChildNotDeleted)) continue;
     if (child) GinstDeleteTreeF(*child.Get(), false, clear);
   }
 }
@@ -280,29 +282,25 @@ void SetGhost(_GrpInstS& instance, _GrpInstS* ghost) {
 
 ResultCode GinstLinkGhostF(_GrpInstS* instance, _GrpInstS* ghost, bool with_children, _GrpInstS* model,
                            _GrpInstS* model_ghost) {
-  if (!model || !model_ghost) model = model_ghost = nullptr;
   const auto all_live = [&] {
-    return IsInstance(instance) && IsInstance(ghost) &&
-           (!model || (IsInstance(model) && IsInstance(model_ghost)));
+    return IsInstance(instance) && IsInstance(ghost) && IsInstance(model) && IsInstance(model_ghost);
   };
   if (all_live()) SetGhost(*instance, ghost);
   if (!all_live()) return kBadHandle;
   if (instance->IsVertical()) return kSuccess;
-  if (!ghost->rowset || (model && (!model->rowset || !model_ghost->rowset))) return kBadParameter;
+  if (!ghost->rowset || !model->rowset || !model_ghost->rowset) return kBadParameter;
 
-  if (ResultCode result = VinstLinkGhostF(*instance->rowset, *ghost->rowset, model ? model->rowset : nullptr,
-                                          model ? model_ghost->rowset : nullptr))
+  if (ResultCode result =
+          VinstLinkGhostF(*instance->rowset, *ghost->rowset, model->rowset, model_ghost->rowset))
     return result;
   instance->ghost_bookmark = VinstGetGhostBookmarkU(*instance->rowset, instance->current_line);
   if (!with_children || instance->child_count == 0) return kSuccess;
-  if (!(model ? HaveOneShape(*instance, *model) && HaveOneShape(*ghost, *model_ghost)
-              : HaveOneShape(*instance, *ghost)))
-    return kSuccess;
+  if (!HaveOneShape(*instance, *model) || !HaveOneShape(*ghost, *model_ghost)) return kSuccess;
   for (uint32_t line = 1; line <= instance->line_count; ++line) {
     const uint32_t ghost_line =
         GinstGetLineIndexFromBookmarkU(ghost, VinstGetGhostBookmarkU(*instance->rowset, line));
     if (ghost_line == 0) continue;
-    if (ResultCode result = LinkGhostsOfLine(*instance, line, *ghost, ghost_line, model, model_ghost))
+    if (ResultCode result = LinkGhostsOfLine(*instance, line, *ghost, ghost_line, *model, *model_ghost))
       return result;
     if (!all_live()) return kBadHandle;
   }

@@ -26,7 +26,8 @@ _GrpInstS* NewChild(_GrpInstS& father, uint32_t line, uint32_t slot) {
                                 line);
 }
 
-// ---- The children of one line of the target
+// ---- The children of one line of the target, by its bookmark: handlers may move or delete it. 0 is a
+// record.
 
 std::vector<InstanceRef> SlotsOf(_GrpInstS& instance, uint32_t line) {
   std::vector<InstanceRef> slots;
@@ -35,10 +36,12 @@ std::vector<InstanceRef> SlotsOf(_GrpInstS& instance, uint32_t line) {
   return slots;
 }
 
-ResultCode CopyChildren(const std::vector<InstanceRef>& originals, _GrpInstS& target, uint32_t line,
+ResultCode CopyChildren(const std::vector<InstanceRef>& originals, _GrpInstS& target, uint64_t bookmark,
                         CopyOptions options) {
   const InstanceRef living(target);
   for (uint32_t slot = 0; slot < originals.size(); ++slot) {
+    const uint32_t line = GinstGetLineIndexFromBookmarkU(&target, bookmark);
+    if (line == 0) return kSuccess;
     _GrpInstS* child = GinstGetChildSlotH(target, line, slot);
     ResultCode result = kSuccess;
     if (!originals[slot]) {
@@ -54,18 +57,21 @@ ResultCode CopyChildren(const std::vector<InstanceRef>& originals, _GrpInstS& ta
 }
 
 // Those that exist are emptied under a record, and stay as they are under a line.
-ResultCode RenewChildren(_GrpInstS& target, uint32_t line, bool redraw) {
+ResultCode RenewChildren(_GrpInstS& target, uint64_t bookmark, bool redraw) {
   const InstanceRef living(target);
   if (target.IsVertical() && target.child_count > 0) GinstEmptyTreeV(target, false, redraw, false);
   for (uint32_t slot = 0; living && slot < target.child_count; ++slot) {
+    const uint32_t line = GinstGetLineIndexFromBookmarkU(&target, bookmark);
+    if (line == 0) return kSuccess;
     if (!GinstGetChildSlotH(target, line, slot) && !NewChild(target, line, slot)) return kOutOfMemory;
   }
   return living.Check();
 }
 
-ResultCode GiveChildren(_GrpInstS& source, _GrpInstS& target, uint32_t line, CopyOptions options) {
-  return options.with_children ? CopyChildren(SlotsOf(source, line), target, line, options)
-                               : RenewChildren(target, line, options.redraw);
+ResultCode GiveChildren(const std::vector<InstanceRef>& originals, _GrpInstS& target, uint64_t bookmark,
+                        CopyOptions options) {
+  return options.with_children ? CopyChildren(originals, target, bookmark, options)
+                               : RenewChildren(target, bookmark, options.redraw);
 }
 
 // The lines of the target are those of the source.
@@ -98,11 +104,18 @@ ResultCode CopyRecord(_GrpInstS& source, _GrpInstS& target, CopyOptions options)
   if (options.same_rows) CopyUnsettledSave(source, target, {});
   target.ghost_bookmark = header.ghost_bookmark;
   ChangeLineState(target, target.IsDbBound() ? header.state : kLineUnchanged);
-  return from ? GiveChildren(source, target, 0, options) : kBadHandle;
+  options.ghost = Twin::kNone;  // its details are no snapshots of their own
+  return from ? GiveChildren(SlotsOf(source, 0), target, 0, options) : kBadHandle;
 }
 
-// Into an empty list, or what handlers have put there since it was emptied.
-ResultCode CopyLines(_GrpInstS& source, _GrpInstS& target, bool same_rows) {
+ResultCode PairLines(_GrpInstS& list, _GrpInstS& ghost) {
+  const ResultCode result = VinstLinkGhostF(*list.rowset, *ghost.rowset, nullptr, nullptr);
+  list.ghost_bookmark = VinstGetGhostBookmarkU(*list.rowset, list.current_line);
+  return result;
+}
+
+// Into an empty list, or what handlers have put there since it was emptied. Nobody is told yet.
+ResultCode CopyLines(_GrpInstS& source, _GrpInstS& target, CopyOptions options) {
   DisownChildren(ChildrenOfAllLines(target));
   if (ResultCode result = VinstCopyF(*source.rowset, *target.rowset)) return result;
   for (uint32_t line = 1; target.child_count > 0 && line <= source.line_count; ++line)
@@ -115,17 +128,27 @@ ResultCode CopyLines(_GrpInstS& source, _GrpInstS& target, bool same_rows) {
     target.deleted_wholes = source.deleted_wholes;
   }
   target.moved_rows.clear();
-  if (same_rows) CopyWhatIsOwed(source, target);
-  return ReturnToLine(target, source.current_line);
+  if (options.same_rows) CopyWhatIsOwed(source, target);
+  if (options.ghost != Twin::kNone) {
+    const bool is_snapshot = options.ghost == Twin::kTarget;
+    return PairLines(is_snapshot ? source : target, is_snapshot ? target : source);
+  }
+  return kSuccess;
 }
 
 ResultCode CopyList(_GrpInstS& source, _GrpInstS& target, CopyOptions options) {
   const InstanceRef from(source), to(target);
   GinstEmptyTreeV(target, true, options.redraw, true);
   if (ResultCode result = from ? Reselect(to) : kBadHandle) return result;
-  ResultCode result = CopyLines(source, target, options.same_rows);
+  ResultCode result = CopyLines(source, target, options);
+  std::vector<std::pair<std::vector<InstanceRef>, uint64_t>> details;
   for (uint32_t line = 1; !result && target.child_count > 0 && line <= target.line_count; ++line)
-    result = from ? GiveChildren(source, target, line, options) : kBadHandle;
+    details.emplace_back(SlotsOf(source, line), VinstGetLineBookmarkU(*target.rowset, line));
+  if (!result) result = ReturnToLine(target, source.current_line);
+  for (const auto& [originals, bookmark] : details) {
+    if (result || !to) break;
+    result = from ? GiveChildren(originals, target, bookmark, options) : kBadHandle;
+  }
   if (!to) return kBadHandle;
   if (result) {
     GinstEmptyTreeV(target, true, options.redraw, true);
@@ -189,6 +212,9 @@ ResultCode rowsets::CopyInstance(_GrpInstS& source, _GrpInstS& target, CopyOptio
     if (!result) result = check(Reselect(to));
     if (!result) result = (target.IsVertical() ? CopyRecord : CopyList)(source, target, options);
   }
+  if (!result && from && to && options.ghost != Twin::kNone)
+    SetGhost(*(options.ghost == Twin::kTarget ? from : to).Get(),
+             (options.ghost == Twin::kTarget ? to : from).Get());
   if (options.redraw && to) GinstRedrawValV(target);
   GinstCheckConsistencyV(from.Get(), CheckSource::kCopySource);
   GinstCheckConsistencyV(to.Get(), CheckSource::kCopyTarget);
@@ -229,12 +255,12 @@ ResultCode GinstCopyLineChildrenF(_GrpInstS* const* source_children, _GrpInstS& 
                                   bool redraw) {
   const std::vector<InstanceRef> originals(source_children, source_children + target.child_count);
   const KeptSelection kept(target);
-  return CopyChildren(originals, target, 0, {true, redraw, same_rows});
+  return CopyChildren(originals, target, CurrentBookmark(target), {true, redraw, same_rows});
 }
 
 ResultCode GinstRenewLineChildrenF(_GrpInstS& instance, bool redraw) {
   const KeptSelection kept(instance);
-  return RenewChildren(instance, 0, redraw);
+  return RenewChildren(instance, CurrentBookmark(instance), redraw);
 }
 
 // ---- Exported

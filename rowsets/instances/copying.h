@@ -5,9 +5,12 @@
 
 namespace rowsets {
 
+enum class Twin { kNone, kSource, kTarget };
+
 struct CopyOptions {
   bool with_children, redraw;
-  bool same_rows = false;  // the copy stands for the rows of its source, and not for others that are alike
+  bool same_rows = false;    // the copy stands for the rows of its source, and not for others that are alike
+  Twin ghost = Twin::kNone;  // which of the two holds the snapshot of the other, on every level
   bool distrusts_row_marks = false;  // of a copy with the same rows: these may have changed since
 };
 

@@ -274,7 +274,7 @@ _GrpInstS* GinstCreateCoreH(const InstanceSettings& given) {
 
   const InstanceRef father(settings.father);
   if (ResultCode result = SaveFieldsOfGroup(*settings.group)) {
-    if (result != kBadHandle) Expect(result, kActiveLineNotSaved);
+    ExpectUnlessGone(result, kActiveLineNotSaved);
     return nullptr;
   }
   _GrpInstS* instance = GinstAllocGInstH(settings);

@@ -64,6 +64,7 @@ struct _GrpInstS {
   _GrpInsVS* rowset = nullptr;                // of a list
   uint32_t vertical_row = 0;                  // of a record, in the group's shared rowset
   uint32_t line_count = 0, current_line = 0;  // both stay 0 in a record
+  uint64_t added_line = 0;                    // its bookmark, just after the operation that has added it
   // Of the current line.
   uint32_t state = kLineUnchanged;
   uint64_t ghost_bookmark = 0;
@@ -199,6 +200,9 @@ uint8_t* WholeLineOf(_GrpInstS& instance);  // room for one whole line
 
 // ---- Selection (selection.cpp)
 
+// Hands the result back. That a handler has deleted the instance or its line is no internal error.
+ResultCode ExpectUnlessGone(ResultCode result, uint32_t place);
+
 // Makes the instance active, and at the end of the scope the one that was so before, if any.
 class TemporarySelection {
  public:
@@ -222,7 +226,8 @@ class TemporarySelection {
 // Keeps the current line of an active instance, which may be line 0, across anything that calls out.
 class HeldLine {
  public:
-  explicit HeldLine(_GrpInstS& instance);
+  explicit HeldLine(_GrpInstS& instance) : HeldLine(instance, CurrentBookmark(instance)) {}
+  HeldLine(_GrpInstS& instance, uint64_t bookmark) : instance_(instance), bookmark_(bookmark) {}
   uint32_t Number() const;  // 0 when it is gone
   // Makes the instance active and the line current once more, with what the fields held when it was left.
   // kBadHandle or kNotFound when they are gone.
@@ -395,10 +400,10 @@ void GinstDelAllLineChildrenV(_GrpInstS& instance, bool delete_lines, bool clear
 
 // Links both ways; the ghost (or null) loses kGinstMayHaveGhost. A former ghost without father is deleted.
 void SetGhost(_GrpInstS& instance, _GrpInstS* ghost);
-// SetGhost and the ghost bookmarks: line by line, or paired as in the model and its ghost. `with_children`
-// goes on with the details, which must have been copied, too.
-ResultCode GinstLinkGhostF(_GrpInstS* instance, _GrpInstS* ghost, bool with_children,
-                           _GrpInstS* model = nullptr, _GrpInstS* model_ghost = nullptr);
+// SetGhost and the ghost bookmarks, for copies of a model and of its ghost. `with_children` goes on with the
+// details, which must have been copied, too.
+ResultCode GinstLinkGhostF(_GrpInstS* instance, _GrpInstS* ghost, bool with_children, _GrpInstS* model,
+                           _GrpInstS* model_ghost);
 
 // As GinstValidActiveLineF, but the error list and a failure that is there already stay.
 ResultCode GinstExValidActiveLineF(_GrpInstS& instance, bool with_children, bool stop_at_first, bool events,

@@ -15,12 +15,6 @@ constexpr uint32_t At(uint16_t number) { return Place(Module::GINST, number); }
 constexpr uint32_t kNotSelected = At(20), kFormerNotSelected = At(21), kChildNotSelected = At(22),
                    kNotDeactivated = At(23), kNotRedrawn = At(24);
 
-// An instance that a handler has deleted is no internal error.
-ResultCode Reported(ResultCode result, uint32_t place) {
-  if (result != kBadHandle) Expect(result, place);
-  return result;
-}
-
 ResultCode Activate(_GrpInstS& instance, bool field_events) {
   const InstanceRef alive(instance);
   const ResultCode saved = SaveFieldsOfGroup(*instance.group);
@@ -33,6 +27,11 @@ ResultCode Activate(_GrpInstS& instance, bool field_events) {
 }
 
 }  // namespace
+
+ResultCode ExpectUnlessGone(ResultCode result, uint32_t place) {
+  if (result != kBadHandle && result != kNotFound) Expect(result, place);
+  return result;
+}
 
 ResultCode SaveFieldsOfGroup(KXGrp& group) {
   // A handler may select another instance during the save, and edit that. One that does so for ever is
@@ -74,10 +73,10 @@ void GinstSelChildrenV(_GrpInstS& instance) {
   const InstanceRef alive(instance);
   for (uint32_t slot = 0; alive && slot < instance.child_count; ++slot) {
     if (_GrpInstS* child = instance.HasCurrentLine() ? GinstGetChildSlotH(instance, 0, slot) : nullptr) {
-      Reported(GinstExSelGInstF(child, true, false), kChildNotSelected);
+      ExpectUnlessGone(GinstExSelGInstF(child, true, false), kChildNotSelected);
     } else {
-      Reported(GinstDeactivateCardGrpTreeF(CardGrpFindChildByIdH(instance.card_group, slot)),
-               kNotDeactivated);
+      ExpectUnlessGone(GinstDeactivateCardGrpTreeF(CardGrpFindChildByIdH(instance.card_group, slot)),
+                       kNotDeactivated);
     }
   }
 }
@@ -93,7 +92,7 @@ ResultCode GinstDeactivateCardGrpTreeF(_CardGrpS* card_group) {
     BlankFields(group->GetNamePsz(), with_events);
   }
   for (uint32_t id = 0; LiveOrNull<_CardGrpS>(card_group) && id < card_group->children.count; ++id)
-    Reported(GinstDeactivateCardGrpTreeF(CardGrpFindChildByIdH(card_group, id)), kNotDeactivated);
+    ExpectUnlessGone(GinstDeactivateCardGrpTreeF(CardGrpFindChildByIdH(card_group, id)), kNotDeactivated);
   return kSuccess;
 }
 
@@ -104,7 +103,7 @@ ResultCode Reselect(const InstanceRef& held) {
   if (!instance) return kBadHandle;
   if (instance->IsActive()) return kSuccess;
   // Without events, or the handler that has left it would do so again.
-  const ResultCode result = Reported(Activate(*instance, false), kNotSelected);
+  const ResultCode result = ExpectUnlessGone(Activate(*instance, false), kNotSelected);
   if (held) TraceSelection(*instance, false, result);
   return result;
 }
@@ -113,7 +112,7 @@ TemporarySelection::TemporarySelection(_GrpInstS& instance, bool with_children)
     : instance_(instance), with_children_(with_children), failure_(kSuccess) {
   if (instance.IsActive()) return;
   former_ = InstanceRef(instance.group->GetActiveGInstH());
-  failure_ = Reported(GinstExSelGInstF(&instance, with_children, false), kNotSelected);
+  failure_ = ExpectUnlessGone(GinstExSelGInstF(&instance, with_children, false), kNotSelected);
   if (!failure_) failure_ = Resume();
 }
 
@@ -122,10 +121,8 @@ ResultCode TemporarySelection::Resume() { return Reselect(instance_); }
 void TemporarySelection::End() {
   _GrpInstS* former = std::exchange(former_, {}).Get();
   if (former && !former->IsActive())
-    Reported(GinstExSelGInstF(former, with_children_, false), kFormerNotSelected);
+    ExpectUnlessGone(GinstExSelGInstF(former, with_children_, false), kFormerNotSelected);
 }
-
-HeldLine::HeldLine(_GrpInstS& instance) : instance_(instance), bookmark_(CurrentBookmark(instance)) {}
 
 uint32_t HeldLine::Number() const {
   _GrpInstS* instance = instance_.Get();

@@ -10,10 +10,8 @@ namespace {
 constexpr uint32_t kLineNotSelected = Place(Module::GINST, 620);
 
 ResultCode CopyBack(_GrpInstS& instance, bool with_children) {
-  const InstanceRef living(instance), ghost(instance.ghost);
   const KeptSelection kept(instance);
-  if (ResultCode result = CopyInstance(*ghost.Get(), instance, {with_children, true, true})) return result;
-  return GinstLinkGhostF(living.Get(), ghost.Get(), with_children);
+  return CopyInstance(*instance.ghost, instance, {with_children, true, true, Twin::kSource});
 }
 
 }  // namespace
@@ -26,8 +24,8 @@ ResultCode GinstTakeSnapShotF(_GrpInstS* instance, bool with_children) {
   const KeptSelection kept(instance->group);
   const InstanceRef ghost(OwnGhostOf(*instance));
   if (!living || !ghost) return living ? kOutOfMemory : kBadHandle;
-  ResultCode result = CopyInstance(*instance, *ghost.Get(), {with_children, false, true});
-  if (!result) result = GinstLinkGhostF(living.Get(), ghost.Get(), with_children);
+  const ResultCode result =
+      CopyInstance(*instance, *ghost.Get(), {with_children, false, true, Twin::kTarget});
   if (result && ghost) GinstDeleteTreeF(*ghost.Get(), false, false);
   return result;
 }
@@ -43,6 +41,6 @@ ResultCode GinstRevertF(_GrpInstS* instance, bool with_children) {
     result = CopyBack(*instance, with_children);
   }
   if (Reselect(active) == kSuccess && active.Get()->HasLine(line))
-    Expect(GinstExSelLineF(active.Get(), line, kSelectChildren, 0), kLineNotSelected);
+    ExpectUnlessGone(GinstExSelLineF(active.Get(), line, kSelectChildren, 0), kLineNotSelected);
   return result;
 }

@@ -67,6 +67,7 @@ ResultCode AnnounceLine(_GrpInstS& instance, const HeldLine& added, uint32_t not
   if (redraw && alive) GinstRedrawValV(instance);
   if (const uint32_t line = added.Number()) GinstRaiseLineEventV(instance, kEventLineInserted, line);
   GinstCheckConsistencyV(alive.Get(), source);
+  if (alive) instance.added_line = added.bookmark();
   return alive.Check();
 }
 
@@ -90,13 +91,12 @@ ResultCode SaveLineToLeave(_GrpInstS& instance, bool key_events, bool validate) 
 
 // Before the current line, which has been saved. What the handlers edit is saved, too.
 ResultCode AnnounceInsertion(_GrpInstS& instance) {
-  const InstanceRef alive(instance);
+  const HeldLine next(instance);
   RaiseLineEditEvent(instance, kEventBeforeAddLine, instance.current_line);
-  if (ResultCode result = Reselect(alive)) return result;
-  if (instance.Has(kGinstLineEditEvents) || !instance.sinks.empty()) {
-    if (ResultCode result = GinstSaveActiveLineF(&instance)) return result;
-    if (ResultCode result = Reselect(alive)) return result;
-  }
+  if (ResultCode result = next.Resume()) return result;
+  if (!instance.Has(kGinstLineEditEvents) && instance.sinks.empty()) return kSuccess;
+  if (ResultCode result = GinstSaveActiveLineF(&instance)) return result;
+  if (ResultCode result = Reselect(InstanceRef(instance))) return result;
   return instance.current_line ? kSuccess : kNotFound;
 }
 
@@ -159,7 +159,7 @@ ResultCode CopyChildrenOfNextLine(_GrpInstS& instance, const HeldLine& added, bo
     return result;
   const ResultCode result = GinstCopyLineChildrenF(originals.data(), instance, same_rows, true);
   if (!added.Number()) return result ? result : kNotFound;
-  Expect(result, kChildrenNotCopied);
+  ExpectUnlessGone(result, kChildrenNotCopied);
   for (const InstanceRef& child : ChildrenOfLine(instance, 0)) {
     if (child && !result) GinstExSelGInstF(child.Get(), true, false);
   }
@@ -285,6 +285,7 @@ ResultCode GinstExAppendLineF(_GrpInstS* instance, uint32_t state, uint32_t flag
   if (flags & kAppendAndRedraw && alive) GinstRedrawValV(*instance);
   if (const uint32_t line = added.Number()) GinstRaiseLineEventV(*instance, kEventLineInserted, line);
   GinstCheckConsistencyV(alive.Get(), CheckSource::kAppend);
+  if (alive) instance->added_line = added.bookmark();
   return alive.Check();
 }
 

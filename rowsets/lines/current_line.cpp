@@ -38,8 +38,12 @@ ResultCode SaveLine(_GrpInstS& instance, uint32_t line, SaveSteps steps) {
   const bool is_active = instance.IsActive() || steps.validate;
   const NamedLine target(instance, line, line == instance.current_line);
   if (ResultCode result = steps.validate ? GinstValidCurLineF(&instance) : kSuccess) return result;
-  if (steps.convert && alive) FldGrpCnvAllValToDbValF(instance.GroupName());
   if (ResultCode result = is_active ? Reselect(alive) : alive.Check()) return result;
+  if (steps.convert) {
+    const HeldLine converted(instance);
+    FldGrpCnvAllValToDbValF(instance.GroupName());
+    if (ResultCode result = is_active ? converted.Resume() : alive.Check()) return result;
+  }
   if (ResultCode result = steps.track ? TrackLine(instance, steps.key_events) : kSuccess) return result;
   if (ResultCode result = is_active ? Reselect(alive) : alive.Check()) return result;
 

@@ -35,10 +35,10 @@ ResultCode MarkCurrentLineDeleted(_GrpInstS& instance) {
 }
 
 ResultCode SelectToDelete(_GrpInstS& instance, uint32_t line, uint32_t options = 0) {
-  const InstanceRef alive(instance);
-  if (ResultCode result = Reselect(alive)) return result;
-  if (ResultCode result = GinstExSelLineF(&instance, line, options, 0)) return result;
-  return Reselect(alive);
+  const HeldLine wanted(instance, GinstGetLineBookmarkP(&instance, line));
+  if (ResultCode result = Reselect(InstanceRef(instance))) return result;
+  if (ResultCode result = GinstExSelLineF(&instance, wanted.Number(), options, 0)) return result;
+  return wanted.Resume();
 }
 
 // ---- All lines. The instance is active, and its events are frozen.
@@ -54,7 +54,9 @@ ResultCode AnnounceDroppedLines(_GrpInstS& instance) {
     return kSuccess;
   const InstanceRef alive(instance);
   for (uint32_t line = 1; alive && line <= instance.line_count; ++line) {
-    if (ResultCode result = SelectToDelete(instance, line, kSelectReloading)) return result;
+    const ResultCode selected = SelectToDelete(instance, line, kSelectReloading);
+    if (selected == kNotFound) continue;  // a handler was faster
+    if (selected) return selected;
     if (instance.state == kLineDeleted) continue;
     RaiseLineEditEvent(instance, kEventBeforeDeleteLine, line);
     if (alive) RaiseLineEditEvent(instance, kEventAfterDeleteLine, line);
@@ -180,7 +182,7 @@ void ResetList(_GrpInstS& instance, bool redraw, bool quiet) {
   if (instance.line_count == 0 && instance.deleted_lines == 0) return;
   const InstanceRef alive(instance);
   const ResultCode result = GinstDelAllLineCoreF(instance, quiet ? kDropLinesSilently : kDropLines, redraw);
-  if (alive) Expect(result, kNotReset);
+  if (alive) ExpectUnlessGone(result, kNotReset);
   if (alive) GinstEmptyDelLineListF(&instance);
   if (alive && instance.line_count == 0) GinstClearGrpValV(instance, redraw);
 }

@@ -47,20 +47,22 @@ class Merge {
   ResultCode Run(const SortKeys& keys, uint32_t mode, bool with_children) {
     const ResultCode merged = MergeLines(keys, mode);
     for (const InstanceRef& orphan : orphans_) {
-      if (orphan) Expect(GinstDeleteTreeF(*orphan.Get(), false, true), kChildNotDeleted);
+      if (orphan) ExpectUnlessGone(GinstDeleteTreeF(*orphan.Get(), false, true), kChildNotDeleted);
     }
     if (merged) return merged;
     for (const Borrowed& child : borrowed_) {
-      if (!living_) break;
+      const uint32_t line = living_ ? GinstGetLineIndexFromBookmarkU(&target_, child.line) : 0;
+      if (line == 0) continue;  // a handler has deleted it
       _GrpInstS* original = with_children ? child.original.Get() : nullptr;
-      if (ResultCode result = MakeChild(target_, child.line, child.slot, original)) return result;
+      if (ResultCode result = MakeChild(target_, line, child.slot, original)) return result;
     }
     return living_.Check();
   }
 
  private:
   struct Borrowed {
-    uint32_t line, slot;
+    uint64_t line;  // its bookmark
+    uint32_t slot;
     InstanceRef original;
   };
 
@@ -73,6 +75,7 @@ class Merge {
     if (!living_) return kBadHandle;
     target_.line_count = target_.rowset->count;
     GiveBackChildren();
+    DisownChildren(orphans_);
     current = std::min(std::max(current, 1u), target_.line_count);
     if (!is_active) target_.current_line = current;
     const ResultCode loaded = is_active && current ? ReturnToLine(target_, current) : kSuccess;
@@ -98,7 +101,7 @@ class Merge {
       const size_t before = borrowed_.size();
       for (uint32_t slot = 0; slot < slots.size(); ++slot) {
         if (slots[slot] && slots[slot]->father != &target_)
-          borrowed_.push_back({line, slot, InstanceRef(slots[slot])});
+          borrowed_.push_back({VinstGetLineBookmarkU(*target_.rowset, line), slot, InstanceRef(slots[slot])});
       }
       if (borrowed_.size() > before) VinstSetExtraF(*target_.rowset, line, nullptr);
     }

@@ -40,6 +40,7 @@ ResultCode TakeFieldsAsLine(_GrpInstS& list, uint32_t line) {
 ResultCode ReturnToLine(_GrpInstS& list, uint32_t line) {
   const InstanceRef living(list);
   LeaveLine(list);
+  line = std::min(std::max(line, 1u), list.line_count);
   if (line == 0) {
     SuppressedLineEvents quiet(list);
     GinstClearGrpValV(list, false);

@@ -37,7 +37,8 @@ ResultCode SaveAndLeaveLine(_GrpInstS& list);  // which is active then
 // The fields of an active list on line 0 become that line, in place of its values. It keeps its details, and
 // has yet to be stored.
 ResultCode TakeFieldsAsLine(_GrpInstS& list, uint32_t line);
-// Loads that line into an active list, without saving what the fields hold. Line 0 blanks them.
+// Loads that line into an active list, without saving what the fields hold; the first one when it is gone.
+// The fields of an empty list are blanked.
 ResultCode ReturnToLine(_GrpInstS& list, uint32_t line);
 
 // Saves the current line of an active list, whose fields were just loaded in both forms, without tracking.

@@ -169,9 +169,10 @@ class ListFetch {
             GinstExAppendLineF(&list_, kLineUnchanged, kAppendWithChildren | kAppendAsUnchanged))
       return result;
     if (!living_) return kBadHandle;
-    TakeFetchedRow(*list_.group);
     has_added_ = true;
-    const HeldLine line(list_);
+    const HeldLine line(list_, list_.added_line);
+    if (ResultCode result = line.Resume()) return result == kNotFound ? SaveCurrentLine() : result;
+    TakeFetchedRow(*list_.group);
     const ResultCode completed = CompleteLine();
     const ResultCode saved = SaveAsUnchanged(line);
     if (saved != kBadHandle) Expect(saved, kFetchedLineNotSaved);
