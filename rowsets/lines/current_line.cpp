@@ -36,7 +36,7 @@ struct SaveSteps {
 ResultCode SaveLine(_GrpInstS& instance, uint32_t line, SaveSteps steps) {
   const InstanceRef alive(instance);
   const bool is_active = instance.IsActive() || steps.validate;
-  const NamedLine target(instance, line, line == instance.current_line);
+  const NamedLine target(instance, line);
   if (ResultCode result = steps.validate ? GinstValidCurLineF(&instance) : kSuccess) return result;
   if (ResultCode result = is_active ? Reselect(alive) : alive.Check()) return result;
   if (steps.convert) {
@@ -78,7 +78,7 @@ ResultCode LeaveCurrentLine(_GrpInstS& instance, uint32_t next, uint32_t options
 
 ResultCode ChangeCurrentLine(_GrpInstS& instance, uint32_t line, uint32_t options, uint32_t events) {
   const InstanceRef alive(instance);
-  const NamedLine target(instance, line, line == instance.current_line);
+  const NamedLine target(instance, line);
   if (ResultCode result =
           instance.current_line ? LeaveCurrentLine(instance, line, options, events) : StoreLineZero(instance))
     return result;

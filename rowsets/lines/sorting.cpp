@@ -27,10 +27,11 @@ ResultCode SaveCurrentLine(_GrpInstS& list) {
 
 ResultCode Sort(_GrpInstS& list, const SortKeys& keys, uint32_t first, uint32_t last, bool to_the_end) {
   const TemporarySelection selected(list);
-  const NamedLine from(list, first, first == list.current_line), to(list, last, false);
+  const NamedLine from(list, first);
+  const HeldLine to(list, VinstGetLineBookmarkU(*list.rowset, last));
   if (ResultCode result = selected.failure() ? selected.failure() : SaveCurrentLine(list)) return result;
   first = from.In(list);
-  last = to_the_end ? list.line_count : to.In(list);
+  last = to_the_end ? list.line_count : to.Number();
   if (first == 0 || last == 0) return kNotFound;  // a handler has deleted them
   const bool ends_with_empty_line = last == list.line_count && last == list.current_line &&
                                     !FieldsOf(list.group, kSkipOutOfLine).empty() && GinstIsLineEmptyB(&list);

@@ -14,19 +14,14 @@ inline uint32_t StateOfLine(_GrpInstS& list, uint32_t line) {
 // current afterwards.
 class NamedLine {
  public:
-  NamedLine(_GrpInstS& instance, uint32_t line, bool follows_current)
-      : line_(line),
-        changes_(instance.rowset->changes),
-        bookmark_(follows_current ? 0 : VinstGetLineBookmarkU(*instance.rowset, line)) {}
-  uint32_t In(_GrpInstS& instance) const {  // 0 when it is gone
-    if (!bookmark_) return instance.current_line;
-    return instance.rowset->changes == changes_ ? line_
-                                                : GinstGetLineIndexFromBookmarkU(&instance, bookmark_);
+  NamedLine(_GrpInstS& list, uint32_t line)
+      : bookmark_(line == list.current_line ? 0 : VinstGetLineBookmarkU(*list.rowset, line)) {}
+  uint32_t In(_GrpInstS& list) const {  // 0 when it is gone
+    return bookmark_ ? GinstGetLineIndexFromBookmarkU(&list, bookmark_) : list.current_line;
   }
 
  private:
-  uint32_t line_;
-  uint64_t changes_, bookmark_;
+  uint64_t bookmark_;
 };
 
 // An active list goes to line 0 without loading it. Its current line must have been saved. The fields are
