@@ -212,11 +212,14 @@ struct PathShown::Moved {
 
 PathShown::PathShown(_GrpInstS& instance) {
   const InstanceRef living(instance);
+  const bool was_active = instance.IsActive();
   for (_GrpInstS* detail = &instance; detail->father; detail = detail->father) {
     result_ = Show(*detail->father, *detail);
     if (result_ == kSuccess) result_ = living.Check();  // then all its masters live, too
     if (result_ != kSuccess) return;
   }
+  // A master's line that is left with another key gets copies of its details, which take the fields.
+  if (was_active) result_ = Reselect(living);
 }
 
 ResultCode PathShown::Show(_GrpInstS& master, _GrpInstS& detail) {

@@ -105,26 +105,47 @@ void ConvertChangedValues(_GrpInstS& list) {
 
 // Of the line in the fields. After a save, what handlers have changed or added behind it is still to be
 // saved.
-uint32_t StateAfterReset(const _GrpInstS& instance) {
+uint32_t StateAfterReset(_GrpInstS& instance) {
   if (!instance.AwaitsReset()) return kLineUnchanged;
   const bool is_untouched = instance.IsHorizontal() && instance.state == kLineUnchanged &&
                             !FldGrpIsAnyValChgB(instance.GroupName());
   if (is_untouched) return kLineUnchanged;  // it was not sent, since it had nothing to save
-  if (instance.state == kLineInserted && !HasNewRow(instance)) return kLineInserted;
+  if (instance.state == kLineInserted && !KeyOfNewRow(instance)) return kLineInserted;
   return rowsets::HoldsUnsentValues(instance) ? kLineChanged : kLineUnchanged;
+}
+
+// The key that a handler has given the line since its row was written. The fields get that of the row.
+std::optional<LineKey> TakeLaterKey(_GrpInstS& instance) {
+  if (!instance.AwaitsReset() || !HasLaterKey(instance)) return std::nullopt;
+  const LineKey later = rowsets::KeyInFields(instance);
+  PutKeyIntoFields(instance, *KeyOfRow(instance), true);
+  return later;
+}
+
+// It is an edit of the saved line, whose row moves with the next save.
+ResultCode EditKey(_GrpInstS& instance, const LineKey& key) {
+  const uint64_t line = CurrentBookmark(instance);
+  std::erase_if(instance.moved_rows, [&](const _GrpInstS::MovedRow& row) { return row.line == line; });
+  if (instance.sent) instance.sent->new_rows.erase(line);
+  PutKeyIntoFields(instance, key, false);
+  return TrackLine(instance, false);
 }
 
 ResultCode ResetLineInFields(_GrpInstS& instance, uint32_t new_state, bool key_events, bool track) {
   if (new_state == kLineInserted) return kSuccess;
-  rowsets::NoteSentLine(instance);
   const InstanceRef living(instance);
+  const std::optional<LineKey> later_key = TakeLaterKey(instance);
+  if (!living) return kBadHandle;
+  rowsets::NoteSentLine(instance);
   const ResultCode result = GinstExSetLineStateF(&instance, kLineUnchanged, key_events, track);
-  if (result || new_state == kLineUnchanged || !living || !instance.HasCurrentLine()) return result;
-  for (_FldS& field : FieldsOf(instance.group)) {
-    if (field.row_mark == RowMark::kNone) Apply(field, kEntered);
+  if (result || !living || !instance.HasCurrentLine()) return result;
+  if (new_state != kLineUnchanged) {
+    for (_FldS& field : FieldsOf(instance.group)) {
+      if (field.row_mark == RowMark::kNone) Apply(field, kEntered);
+    }
+    ChangeLineState(instance, new_state);
   }
-  ChangeLineState(instance, new_state);
-  return kSuccess;
+  return later_key ? EditKey(instance, *later_key) : kSuccess;
 }
 
 ResultCode ResetLine(_GrpInstS& list, uint32_t line, TemporarySelection& selection) {
@@ -176,7 +197,7 @@ ResultCode ResetOwnLines(_GrpInstS& instance) {
   const ResultCode result = instance.IsHorizontal()
                                 ? ResetList(instance, selection)
                                 : ResetLineInFields(instance, StateAfterReset(instance), false, false);
-  if (living) instance.sent_deletions.reset();
+  if (living) instance.sent.reset();
   return result;
 }
 
@@ -193,7 +214,7 @@ ResultCode ResetTree(_GrpInstS& instance, bool is_saved) {
     if (ResultCode result = ResetOwnLines(instance)) return result;
   }
   if (!living) return kBadHandle;
-  instance.sent_deletions.reset();
+  instance.sent.reset();
   instance.changed_since_reset = false;
   GinstCheckConsistencyV(&instance, CheckSource::kResetAllStates);
   return kSuccess;
@@ -202,6 +223,7 @@ ResultCode ResetTree(_GrpInstS& instance, bool is_saved) {
 // Of a deleted line. A new one is the only kind that leaves no trace.
 ResultCode DropCurrentLine(_GrpInstS& instance, bool key_events) {
   const InstanceRef living(instance);
+  if (instance.sent) instance.sent->new_rows.erase(CurrentBookmark(instance));
   if (ResultCode result = GinstExSetLineStateF(&instance, kLineInserted, key_events, true)) return result;
   return GinstExDelLineF(living.Get(), 0, 0);
 }
@@ -251,14 +273,19 @@ ResultCode ResetCurrentLine(_GrpInstS& instance, bool with_children) {
   const bool key_events = is_list && ScriptsWantKeyEvents();
   const uint32_t new_state = instance.IsActive() ? StateAfterReset(instance) : kLineUnchanged;
   const bool is_saved = instance.AwaitsReset();
-  instance.sent_deletions.reset();
-  if (is_list && StateOfLine(instance, instance.current_line) == kLineDeleted)
-    return DropCurrentLine(instance, key_events);
-  if (ResultCode result = is_list ? ResetMovedRows(instance) : kSuccess) return result;
-  if (ResultCode result = ResetLineInFields(instance, new_state, key_events, is_list)) return result;
-  if (!with_children || !living) return living.Check();
+  ResultCode result = kSuccess;
+  if (is_list && StateOfLine(instance, instance.current_line) == kLineDeleted) {
+    result = DropCurrentLine(instance, key_events);
+    with_children = false;
+  } else {
+    if (is_list) result = ResetMovedRows(instance);
+    if (!result) result = ResetLineInFields(instance, new_state, key_events, is_list);
+  }
+  if (living) instance.sent.reset();
+  if (result || !with_children || !living) return result ? result : living.Check();
   for (const InstanceRef& child : ChildrenOfLine(instance, 0)) {
-    if (ResultCode result = ResetAll(child.Get(), is_saved)) return result;
+    result = ResetAll(child.Get(), is_saved);
+    if (result) return result;
   }
   return kSuccess;
 }

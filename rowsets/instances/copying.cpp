@@ -82,7 +82,12 @@ void CopyWhatIsOwed(_GrpInstS& source, _GrpInstS& target) {
   };
   for (const _GrpInstS::MovedRow& row : source.moved_rows) {
     if (const uint64_t line = counterpart(row.line))
-      target.moved_rows.push_back({line, counterpart(row.deleted_half), row.from});
+      target.moved_rows.push_back({line, counterpart(row.deleted_half), row.from, row.was_passed});
+  }
+  if (source.sent) {
+    target.sent.emplace().deletions = source.sent->deletions;
+    for (uint64_t line : source.sent->deleted_lines) target.sent->deleted_lines.insert(counterpart(line));
+    for (const auto& [line, key] : source.sent->new_rows) target.sent->new_rows[counterpart(line)] = key;
   }
   CopyUnsettledSave(source, target, counterpart);
 }
@@ -201,7 +206,7 @@ ResultCode rowsets::CopyInstance(_GrpInstS& source, _GrpInstS& target, CopyOptio
   if (!options.same_rows) ForgetMovedRow(target, 0);
   options.distrusts_row_marks |= !options.same_rows || source.distrusts_row_marks;
   target.distrusts_row_marks = options.distrusts_row_marks;
-  target.sent_deletions.reset();
+  target.sent.reset();
   target.unsettled_save.reset();
   if (ResultCode result = check(GinstSaveGrpActiveLineF(&source))) return result;
   ResultCode result;

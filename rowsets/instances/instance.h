@@ -23,6 +23,8 @@
 #pragma once
 
 #include <optional>
+#include <unordered_map>
+#include <unordered_set>
 
 #include "fields/definitions/group.h"
 #include "foundation/errors/internal_error.h"
@@ -78,13 +80,19 @@ struct _GrpInstS {
   bool changed_since_reset = false;
   bool being_released = false;
   bool distrusts_row_marks = false;  // its lines may stand for other rows than their fields say (RowMark)
-  // From a save to its reset. All that is not marked as sent came later, and so did what stands behind so
-  // many entries on the list of deleted lines.
-  std::optional<uint32_t> sent_deletions;
+  // From a save to its reset. All that is not marked as sent came later.
+  struct Sent {
+    uint32_t deletions = 0;                      // from the top of the list of deleted lines
+    std::unordered_set<uint64_t> deleted_lines;  // by bookmark, where they stay in their places
+    std::unordered_map<uint64_t, LineKey>
+        new_rows;        // of new lines, by bookmark: the keys they were written with
+    LineKey former_key;  // of a record
+  };
+  std::optional<Sent> sent;
   // Of the connection, that the lines know of (sql/unsettled_saves.cpp).
   uint64_t known_setbacks = 0;
   std::shared_ptr<struct UnsettledSave> unsettled_save;
-  bool AwaitsReset() const { return sent_deletions.has_value(); }
+  bool AwaitsReset() const { return sent.has_value(); }
 
   // They follow the group's fields: reach them through DeletedLinesOf, OldKeyOf and WholeLineOf.
   siblings::DsetHandle deleted_list = nullptr;
@@ -97,7 +105,8 @@ struct _GrpInstS {
   struct MovedRow {
     uint64_t line, deleted_half;  // bookmarks; the second is 0 where deleted lines do not stay
     LineKey from;
-    bool is_moved = false;  // by the saving of a single line
+    bool was_passed = false;  // by the deletion of its other half, and may move from then on
+    bool is_moved = false;    // by the saving of a single line
   };
   std::vector<MovedRow> moved_rows;
   // Of the entries on the list of deleted lines that have any, in their order.
@@ -285,8 +294,14 @@ void GinstClearGrpValV(_GrpInstS& instance, bool redraw);  // blank and unchange
 
 // ---- States, loading and storing (lines/states.cpp, lines/current_line.cpp)
 
-// Of a new line in the fields: whether a save that awaits its reset has inserted its row.
-bool HasNewRow(const _GrpInstS& instance);
+// Of the current line, when it is a new one: the key of the row that a save has written for it, which awaits
+// its reset. Null when there is none.
+const LineKey* KeyOfNewRow(const _GrpInstS& instance);
+// The key that the row of the current line or of the record has. Nothing when there is none.
+std::optional<LineKey> KeyOfRow(_GrpInstS& instance);
+// Whether the fields hold another one. False for a line without a row.
+bool HasOtherKeyThanRow(_GrpInstS& instance);
+bool HasLaterKey(_GrpInstS& instance);  // the same, of one that was sent
 
 // The one place that changes counters: `lines` more (or fewer) are in that state, and all ancestors learn it.
 void CountLines(_GrpInstS& instance, uint32_t state, int32_t lines);

@@ -121,13 +121,6 @@ ResultCode DeleteAllLines(_GrpInstS& instance, uint32_t mode, bool redraw) {
 
 // ---- Forgetting
 
-bool IsMarkedAsSent(const KXGrp& group) {
-  for (const _FldS& field : FieldsOf(&group)) {
-    if (field.row_mark != RowMark::kSent) return false;
-  }
-  return true;
-}
-
 ResultCode RemoveDeletedLines(_GrpInstS& instance) {
   TemporarySelection selection(instance);
   if (selection.failure()) return selection.failure();
@@ -147,7 +140,7 @@ ResultCode RemoveDeletedLines(_GrpInstS& instance) {
       const SuppressedLineEvents suppressed(instance);  // a handler must not move on before the line is gone
       if (ResultCode result = SelectToDelete(instance, line)) return result;
     }
-    if (instance.AwaitsReset() && !IsMarkedAsSent(*instance.group)) {
+    if (instance.sent && !instance.sent->deleted_lines.contains(CurrentBookmark(instance))) {
       ++kept;
       ++line;
       continue;
@@ -178,7 +171,7 @@ ResultCode ShortenDeletedList(_GrpInstS& instance, uint32_t count) {
 }
 
 void ResetList(_GrpInstS& instance, bool redraw, bool quiet) {
-  instance.sent_deletions.reset();
+  instance.sent.reset();
   if (instance.line_count == 0 && instance.deleted_lines == 0) return;
   const InstanceRef alive(instance);
   const ResultCode result = GinstDelAllLineCoreF(instance, quiet ? kDropLinesSilently : kDropLines, redraw);
@@ -282,7 +275,8 @@ ResultCode GinstEmptyDelLineListF(_GrpInstS* instance) {
     return !instance->AwaitsReset() || line == 0 || rowsets::StateOfLine(*instance, line) != kLineInserted;
   });
   if (!instance->IsDbBound() || instance->deleted_lines == 0) return kSuccess;
-  const uint32_t listed = std::min(instance->sent_deletions.value_or(UINT32_MAX), instance->deleted_lines);
+  const uint32_t listed =
+      instance->sent ? std::min(instance->sent->deletions, instance->deleted_lines) : instance->deleted_lines;
   if (ResultCode result =
           instance->HasDeletedList() ? ShortenDeletedList(*instance, listed) : RemoveDeletedLines(*instance))
     return result;
@@ -313,12 +307,9 @@ ResultCode GinstDelCurLineV(_GrpInstS& instance, bool remove) {
   if (ResultCode result = held.Resume()) return result;
 
   const uint32_t line = instance.current_line;
-  const bool has_new_row = instance.state == kLineInserted && HasNewRow(instance);
-  if (has_new_row) {
-    RememberKey(instance);  // it was written since the line was selected
-    if (ResultCode result = held.Resume()) return result;
-  }
-  const bool is_in_db = instance.IsDbBound() && (instance.state != kLineInserted || has_new_row);
+  const LineKey* const new_row = KeyOfNewRow(instance);
+  if (new_row) OldKeyOf(instance) = *new_row;
+  const bool is_in_db = instance.IsDbBound() && (instance.state != kLineInserted || new_row);
   const bool stays = is_in_db && instance.Has(kGinstKeepsDeletedLines);
   if (is_in_db) {
     if (ResultCode result = stays ? MarkCurrentLineDeleted(instance) : ListCurrentLineAsDeleted(instance))

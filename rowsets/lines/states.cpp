@@ -112,12 +112,37 @@ bool CurrentLineIsNew(const _GrpInstS& instance) {
 
 }  // namespace
 
-bool HasNewRow(const _GrpInstS& instance) {
-  if (!instance.AwaitsReset()) return false;
-  for (const _FldS& key : FieldsOf(instance.group, kOnlyKeys)) {
-    if (key.row_mark == RowMark::kNone) return false;
+const LineKey* KeyOfNewRow(const _GrpInstS& instance) {
+  if (!instance.AwaitsReset() || instance.state != kLineInserted) return nullptr;
+  const auto found = instance.sent->new_rows.find(CurrentBookmark(instance));
+  return found == instance.sent->new_rows.end() ? nullptr : &found->second;
+}
+
+// That of a record stays blank until it is read.
+std::optional<LineKey> KeyOfRow(_GrpInstS& instance) {
+  if (!instance.KeepsOldKey() || instance.group->GetNbOfPrimKeyFldU() == 0) return std::nullopt;
+  if (instance.IsHorizontal() && instance.state == kLineInserted) {
+    const LineKey* key = KeyOfNewRow(instance);
+    return key ? std::optional(*key) : std::nullopt;
   }
-  return true;
+  const LineKey& key = OldKeyOf(instance);
+  const auto is_blank = [](uint8_t byte) { return byte == 0 || byte == kBlank; };
+  const bool is_read = instance.IsHorizontal() || !std::ranges::all_of(key.db_values, is_blank);
+  return is_read ? std::optional(key) : std::nullopt;
+}
+
+bool HasLaterKey(_GrpInstS& instance) {
+  for (const _FldS& key : FieldsOf(instance.group, kOnlyKeys)) {
+    if (key.row_mark == RowMark::kNone) return HasOtherKeyThanRow(instance);
+  }
+  return false;
+}
+
+bool HasOtherKeyThanRow(_GrpInstS& instance) {
+  bool may_differ = instance.distrusts_row_marks;
+  for (const _FldS& key : FieldsOf(instance.group, kOnlyKeys)) may_differ |= key.row_mark != RowMark::kInRow;
+  const std::optional<LineKey> key = may_differ ? KeyOfRow(instance) : std::nullopt;
+  return key && HoldsOtherKey(instance, *key);
 }
 
 // ---- Counters
@@ -154,9 +179,6 @@ ResultCode StoreAsDeleted(_GrpInstS& list) {
   const HeldLine held(list);
   FldGrpExCnvAllValToDbValF(list.GroupName(), 0, true);
   if (ResultCode result = held.Resume()) return result;
-  for (_FldS& field : FieldsOf(list.group)) {  // or its row would pass for deleted
-    if (field.row_mark == RowMark::kSent) field.row_mark = RowMark::kNone;
-  }
   ChangeLineState(list, kLineDeleted);
   return StoreCurrentLine(list);
 }

@@ -111,8 +111,7 @@ class Cascade {
 
   // The row of the line in the fields, after all below it. One that only goes on under another key stays.
   bool DeleteRow(_FVSqlS* cursor) {
-    if (moved_ && !moved_->IsEmpty() && moved_->Holds(KeyInFields(write_.instance))) return true;
-    return Run() && write_.ExecuteDelete(cursor);
+    return (moved_ && moved_->KeepRow()) || (Run() && write_.ExecuteDelete(cursor));
   }
 
  private:
@@ -136,14 +135,19 @@ class Cascade {
   bool DeleteInstance(const Child& child) {
     _GrpInstS& master = write_.instance;
     const uint32_t slot = child.card_group->id;
-    if (!GinstGetChildSlotH(master, 0, slot) &&
+    const bool is_read = GinstGetChildSlotH(master, 0, slot);
+    if (!is_read &&
         !write_.Check(cards::ReadDelayedParts(*master.card_instance, master, child.card_group, true))) {
       return false;
     }
     // A handler may have refused the reading, and a limit may have cut it short.
     _GrpInstS* instance = GinstGetChildSlotH(master, 0, slot);
     if (!instance || !instance->all_lines_read) return DeleteUnread(child);
-    return write_.Take(DeleteAllRows(*instance, write_.show));
+    const HeldLine line(master);
+    const bool is_deleted = write_.Take(DeleteAllRows(*instance, write_.show));
+    // Were the save undone, they would hide the rows that are there then.
+    if (!is_read && line.Resume() == kSuccess) GinstDelChildSlotV(master, 0, slot, false);
+    return is_deleted;
   }
 
   bool DeleteUnread(const Child& child) {
@@ -179,17 +183,16 @@ class Cascade {
 
 // ---- Lines
 
-// A deleted line that stays in its place until the reset knows then that its row is gone.
-bool NoteDeletion(Write& write) {
-  _GrpInstS& instance = write.instance;
-  if (instance.state != kLineDeleted) return true;
-  for (_FldS& field : FieldsOf(instance.group)) field.row_mark = RowMark::kSent;
-  return write.Check(StoreCurrentLine(instance));
+void NoteDeletion(_GrpInstS& instance) {
+  if (instance.sent) instance.sent->deleted_lines.insert(CurrentBookmark(instance));
 }
 
 bool DeleteLine(Write& write, Cascade& cascade, _FVSqlS* cursor) {
-  return write.RaiseOnLine(kEventBeforeRowDelete, nullptr) && cascade.DeleteRow(cursor) &&
-         NoteDeletion(write) && write.Raise(kEventAfterRowDelete);
+  if (!write.RaiseOnLine(kEventBeforeRowDelete, nullptr) || !ReturnToKeyOfRow(write) ||
+      !cascade.DeleteRow(cursor))
+    return false;
+  NoteDeletion(write.instance);
+  return write.Raise(kEventAfterRowDelete);
 }
 
 // After a handler the list is active again, and without a current line.
@@ -209,7 +212,7 @@ bool DeleteListEntry(Write& write, Cascade& cascade, _FVSqlS* cursor, uint32_t e
   if (!load() || !write.Raise(kEventBeforeRowDelete, values)) return false;
   if ((!list.IsActive() || list.current_line != 0) && !load()) return false;
   if (!cascade.DeleteRow(cursor)) return false;
-  write.sent_deletions = entry;
+  if (list.sent) list.sent->deletions = entry;
   return write.Raise(kEventAfterRowDelete, values);
 }
 
@@ -232,7 +235,7 @@ bool DeleteListEntries(Write& write, Cascade& cascade, _FVSqlS* cursor) {
 // The record, or all lines and deleted lines.
 Outcome DeleteAllRows(_GrpInstS& instance, bool show) {
   const Statements sql(*instance.card_group, kSqlCmdDelete);
-  Write write(instance, sql, show);
+  Write write(instance, sql, show, true);
   DbCursor cursor;
   if (!write.Open(cursor, sql.remove)) return write.outcome;
   write.WhileActive([&] {
@@ -243,7 +246,7 @@ Outcome DeleteAllRows(_GrpInstS& instance, bool show) {
           [&] { return DeleteLine(write, cascade, cursor); });
     };
     if (instance.IsVertical()) {
-      if (ReturnToKeyOfRow(write)) DeleteLine(write, cascade, cursor);
+      DeleteLine(write, cascade, cursor);
     } else if (DeleteListEntries(write, cascade, cursor)) {
       // A new line may have the key of a deleted one, whose details would be in the way.
       if (delete_lines(true)) delete_lines(false);
@@ -257,7 +260,7 @@ Outcome DeleteCardGroup(_GrpInstS& instance, bool show) {
   if (CardDefGetDeleteOptimizationU(instance.card_group->card) != kDeleteByStatement)
     return DeleteAllRows(instance, show);
   const Statements sql(*instance.card_group, kSqlCmdDelete);
-  Write write(instance, sql, show);
+  Write write(instance, sql, show, true);
   DbCursor cursor;
   if (!instance.HasCurrentLine() || !write.RequireKey(sql.remove) || !write.Open(cursor, sql.remove))
     return write.outcome;
@@ -277,10 +280,13 @@ bool rowsets::DeleteCurrentLine(Write& write, _FVSqlS* cursor, MovedRows& moved)
 
 bool rowsets::PassOverDeletedLines(Write& write) {
   _GrpInstS& list = write.instance;
-  write.sent_deletions = list.deleted_lines;
+  if (list.sent) list.sent->deletions = list.deleted_lines;
   return list.deleted_lines == 0 || list.HasDeletedList() ||
          write.ForLines([&](uint32_t line) { return StateOfLine(list, line) == kLineDeleted; },
-                        [&] { return NoteDeletion(write); });
+                        [&] {
+                          NoteDeletion(list);
+                          return true;
+                        });
 }
 
 bool rowsets::DeleteRemovedLines(Write& write, _FVSqlS* cursor, MovedRows& moved) {

@@ -166,14 +166,6 @@ bool RowMover::FindFreeKey(const LineKey& taken, LineKey& free) {
 
 namespace {
 
-// Its key stays blank until it is read.
-bool HasOtherKeyThanRow(_GrpInstS& record) {
-  if (!record.IsVertical() || !record.KeepsOldKey() || record.group->GetNbOfPrimKeyFldU() == 0) return false;
-  const LineKey key = OldKeyOf(record);  // handlers may delete the instance
-  const auto is_blank = [](uint8_t byte) { return byte == 0 || byte == kBlank; };
-  return !std::ranges::all_of(key.db_values, is_blank) && HoldsOtherKey(record, key, false);
-}
-
 // Details may show the columns of their master's key in fields of their own. Their rows have the new key
 // already.
 void ShowKeyBelow(const KXGrp& master, _GrpInstS& details) {
@@ -205,7 +197,8 @@ void ShowKeyBelow(const KXGrp& master, _GrpInstS& details) {
   if (details.IsHorizontal()) LoadLine(details, current, false);
 }
 
-// Of the line in the fields.
+}  // namespace
+
 void ShowNewKeyBelow(_GrpInstS& moved) {
   std::vector<InstanceRef> below = ChildrenOfLine(moved, 0);
   for (size_t i = 0; i < below.size(); ++i) {
@@ -216,27 +209,30 @@ void ShowNewKeyBelow(_GrpInstS& moved) {
   }
 }
 
-}  // namespace
-
 bool ReturnToKeyOfRow(Write& write) {
   if (HasOtherKeyThanRow(write.instance) && write.living)
-    PutKeyIntoFields(write.instance, OldKeyOf(write.instance), true);
+    PutKeyIntoFields(write.instance, *KeyOfRow(write.instance), true);
   return write.Check(Reselect(write.living));
 }
 
-bool MoveRecord(Write& write) {
-  _GrpInstS& record = write.instance;
-  if (!HasOtherKeyThanRow(record) || !write.living) return write.Check(write.living.Check());
-  for (_FldS& key : FieldsOf(record.group, kOnlyKeys)) {
+bool FollowKey(Write& write) {
+  _GrpInstS& instance = write.instance;
+  if (!HasOtherKeyThanRow(instance) || !write.living) return write.Check(write.living.Check());
+  for (_FldS& key : FieldsOf(instance.group, kOnlyKeys)) {
     if (FldIsValNullB(&key)) return ReturnToKeyOfRow(write);  // one that was emptied is no new key
   }
   if (!IsMovable(write)) return write.Check(kPrimaryKeyChanged);
-  const LineKey from = OldKeyOf(record);
-  RememberKey(record);
-  if (!write.Check(Reselect(write.living))) return false;
-  if (!RowMover(write).Move(from, OldKeyOf(record))) return false;
-  ShowNewKeyBelow(record);
+  const LineKey from = *KeyOfRow(instance);
+  RememberKey(instance);
+  if (!write.Check(Reselect(write.living)) || !RowMover(write).Move(from, OldKeyOf(instance))) return false;
+  NoteNewRow(instance);
+  ShowNewKeyBelow(instance);
   return write.Check(Reselect(write.living));
+}
+
+void NoteNewRow(_GrpInstS& instance) {
+  if (instance.sent && instance.IsHorizontal())
+    instance.sent->new_rows[CurrentBookmark(instance)] = OldKeyOf(instance);
 }
 
 LineKey KeyInFields(_GrpInstS& instance) {
@@ -247,15 +243,21 @@ LineKey KeyInFields(_GrpInstS& instance) {
 
 // ---- The moved rows of a list
 
-MovedRows::MovedRows(Write& write) : write_(write), mover_(write) {
-  _GrpInstS& list = write.instance;
-  if (list.moved_rows.empty() || !IsMovable(write)) return;
+MovedRows::MovedRows(Write& write) : write_(write), mover_(write), is_movable_(IsMovable(write)) {
+  FollowList();
+}
+
+// Handlers may renumber lines while others are deleted.
+void MovedRows::FollowList() {
+  _GrpInstS& list = write_.instance;
+  if (!is_movable_ || list.moved_rows.empty() || changes_ == list.rowset->changes) return;
+  changes_ = list.rowset->changes;
   OldKeyOf(list);  // which forgets them when their keys no longer fit the fields
   for (const _GrpInstS::MovedRow& moved : list.moved_rows) {
     const uint32_t line = GinstGetLineIndexFromBookmarkU(&list, moved.line);
     if (line == 0 || moved.is_moved || StateOfLine(list, line) != kLineInserted) continue;
-    Row& row = rows_[moved.line] = {moved.from, moved.from};
-    holders_[mover_.OwnPartOf(moved.from)] = &row;
+    const auto [row, is_new] = rows_.try_emplace(moved.line, Row{moved.line, moved.from, moved.from});
+    if (is_new) holders_[mover_.OwnPartOf(moved.from)] = &row->second;
   }
 }
 
@@ -265,9 +267,25 @@ MovedRows::Row* MovedRows::HolderOf(const LineKey& key) {
   return found == holders_.end() ? nullptr : found->second;
 }
 
+bool MovedRows::KeepRow() {
+  FollowList();
+  Row* const holder = rows_.empty() ? nullptr : HolderOf(KeyInFields(write_.instance));
+  if (!holder) return false;
+  for (_GrpInstS::MovedRow& moved : write_.instance.moved_rows)
+    moved.was_passed |= moved.line == holder->line;
+  return true;
+}
+
+bool MovedRows::MustWait(uint64_t line) const {
+  return is_movable_ && !rows_.contains(line) &&
+         std::ranges::find(write_.instance.moved_rows, line, &_GrpInstS::MovedRow::line) !=
+             write_.instance.moved_rows.end();
+}
+
 bool MovedRows::Move(Row& row, const LineKey& to) {
   if (mover_.OwnPartOf(row.now) != mover_.OwnPartOf(to) && !mover_.Move(row.now, to)) return false;
   row.now = to;
+  if (write_.instance.sent) write_.instance.sent->new_rows[row.line] = to;
   return true;
 }
 
@@ -284,22 +302,14 @@ bool MovedRows::ReadNewKeys() {
   return true;
 }
 
-// From now on, who deletes such a line deletes the row under its new key.
-bool MovedRows::NoteNewKeys() {
-  _GrpInstS& list = write_.instance;
-  for (const auto& [bookmark, row] : rows_) {
-    const uint32_t line = GinstGetLineIndexFromBookmarkU(&list, bookmark);
-    if (!write_.Check(line ? GinstExSelLineF(&list, line, 0, 0) : kBadRecord)) return false;
-    for (_FldS& key : FieldsOf(list.group, kOnlyKeys)) key.row_mark = RowMark::kSent;
-    if (!write_.Check(StoreCurrentLine(list))) return false;
-  }
-  return true;
-}
-
 bool MovedRows::MoveAll() {
+  for (const _GrpInstS::MovedRow& moved : write_.instance.moved_rows) {
+    if (moved.was_passed || !rows_.contains(moved.line)) continue;
+    holders_.erase(mover_.OwnPartOf(moved.from));
+    rows_.erase(moved.line);
+  }
   return ReadNewKeys() &&
-         std::ranges::all_of(rows_, [&](auto& entry) { return MoveWithHolders(entry.second); }) &&
-         NoteNewKeys();
+         std::ranges::all_of(rows_, [&](auto& entry) { return MoveWithHolders(entry.second); });
 }
 
 bool MovedRows::MoveForCurrentLine() {
@@ -338,15 +348,6 @@ bool MovedRows::MoveWithHolders(Row& first) {
     waiting.back()->stage = Stage::kMoved;
   }
   return true;
-}
-
-bool MovedRows::Follow(uint64_t bookmark) {
-  const auto found = rows_.find(bookmark);
-  if (found == rows_.end()) return true;
-  RememberKey(write_.instance);
-  if (!write_.Check(Reselect(write_.living)) || !Move(found->second, OldKeyOf(write_.instance))) return false;
-  ShowNewKeyBelow(write_.instance);
-  return write_.Check(Reselect(write_.living));
 }
 
 }  // namespace rowsets

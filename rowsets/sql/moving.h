@@ -39,12 +39,14 @@ class RowMover {
   bool is_open_ = false;
 };
 
-// The row of a record, before it is written: to the key that was typed. Afterwards that is its old key.
-bool MoveRecord(Write& write);
-// Before it is deleted: the user may have typed another key.
+// The row of a record or of a new line that was written already: to the key that somebody has given it since.
+bool FollowKey(Write& write);
+// The details of the line in the fields may show its key in fields of their own.
+void ShowNewKeyBelow(_GrpInstS& moved);
+// Before it is deleted.
 bool ReturnToKeyOfRow(Write& write);
 
-LineKey KeyInFields(_GrpInstS& instance);  // the db forms as they are
+void NoteNewRow(_GrpInstS& instance);  // of the current line, under its old key
 
 // Of a list that is being written.
 class MovedRows {
@@ -52,34 +54,36 @@ class MovedRows {
   explicit MovedRows(Write& write);
 
   bool IsEmpty() const { return rows_.empty(); }
-  bool Contains(uint64_t line) const { return rows_.contains(line); }  // by its bookmark
-  // Whether it is the row of a deleted line that only goes on under another key.
-  bool Holds(const LineKey& key) { return HolderOf(key); }
+  // Whether the row of the deleted line in the fields only goes on under another key.
+  bool KeepRow();
   bool MoveAll();
   // That of the current line alone, if it has one, and those that have to make room for the line. NoteMoved
   // tells the list which.
   bool MoveForCurrentLine();
   void NoteMoved();
-  // Behind a handler, who may have given the current line yet another key.
-  bool Follow(uint64_t line);
+  // The row of a line that got another key too late for this save waits for the next one.
+  bool MustWait(uint64_t line) const;
 
  private:
   enum class Stage { kNotBegun, kWaiting, kMoved };
   struct Row {
+    uint64_t line;  // its bookmark
     LineKey now, to;
     Stage stage = Stage::kNotBegun;
   };
 
+  void FollowList();
   bool ReadNewKeys();
-  bool NoteNewKeys();
   Row* HolderOf(const LineKey& key);
   bool Move(Row& row, const LineKey& to);
   bool MoveWithHolders(Row& first);
 
   Write& write_;
   RowMover mover_;
-  std::map<uint64_t, Row> rows_;         // by the bookmarks of their lines
-  std::map<std::string, Row*> holders_;  // by the keys that they have at first
+  const bool is_movable_;
+  std::optional<uint64_t> changes_ = {};  // of the list, that are known here
+  std::map<uint64_t, Row> rows_;          // by the bookmarks of their lines
+  std::map<std::string, Row*> holders_;   // by the keys that they have at first
 };
 
 }  // namespace rowsets

@@ -262,7 +262,7 @@ ResultCode ReadWithCardEvents(_GrpInstS& instance, bool append, bool show) {
 
 void ForgetFormerRows(_GrpInstS& instance) {
   instance.distrusts_row_marks = false;
-  instance.sent_deletions.reset();
+  instance.sent.reset();
   instance.unsettled_save.reset();
 }
 

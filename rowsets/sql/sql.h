@@ -25,13 +25,13 @@ ResultCode BuildUpdate(_CardGrpS* card_group, const char16_t* group, const char1
 // Whether the kernel's UPDATE, or the given one, would write a value that has not been sent.
 bool HoldsUnsentValues(const _GrpInstS& instance);
 
+LineKey KeyInFields(_GrpInstS& instance);  // the db forms as they are
+
 // ---- Saves that can still be undone (unsettled_saves.cpp)
 
 // Behind a save, before the instance's lines count as unchanged; and then for each line that will.
 void NoteUnsettledSave(_GrpInstS& instance);
 void NoteSentLine(_GrpInstS& instance);  // the current one
-// The key that the record's row had before a save.
-void NoteFormerKey(_GrpInstS& record, const LineKey& from);
 // Into a copy that stands for the same rows. `counterpart`: of a line of the source, or 0.
 void CopyUnsettledSave(const _GrpInstS& source, _GrpInstS& target,
                        const std::function<uint64_t(uint64_t bookmark)>& counterpart);

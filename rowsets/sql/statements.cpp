@@ -15,6 +15,14 @@ namespace {
 
 constexpr uint32_t kLineNotSaved = Place(Module::ginstdb, 2);
 
+// Of an instance whose masters are in their fields.
+bool HasMovedMaster(const _GrpInstS& instance) {
+  for (_GrpInstS* master = instance.father; master; master = master->father) {
+    if (master->state == kLineDeleted || HasLaterKey(*master)) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 Statements::Statements(const _CardGrpS& card_group, uint32_t mask)
@@ -58,7 +66,8 @@ bool Write::Execute(_FVSqlS* cursor) {
   if (sql.table && !Check(sql.table->Bind(cursor))) return false;
   if (!sql.bind_masters || !instance.father) return Report(cursor, DbExecF(cursor));
   const cards::PathShown path(instance);  // a handler may have moved a master
-  return Check(path.result()) && Report(cursor, DbExecF(cursor));
+  return Check(path.result()) && (deletes_all || !HasMovedMaster(instance)) &&
+         Report(cursor, DbExecF(cursor));
 }
 
 std::u16string FindRowOf(std::u16string_view update) {
@@ -73,7 +82,8 @@ std::u16string FindRowOf(std::u16string_view update) {
 
 // Where a trigger writes instead, or skips the row, no row was changed that is there all the same.
 bool Write::ExecuteUpdate(_FVSqlS* cursor, const std::u16string& text) {
-  if (!Execute(cursor) || !cursor) return Check(kSuccess);
+  if (!cursor) return Check(kSuccess);
+  if (!Execute(cursor)) return false;
   if (sql.given & kSqlCmdUpdate || DbRowsU(cursor) > 0) return true;
   bool is_there = false;
   return FindRow(
@@ -124,28 +134,6 @@ bool Write::RequireKey(const std::u16string& text) {
   return Check(kMissingArgument);
 }
 
-namespace {
-
-// A record that was moved or inserted is back under its former key when the work is undone.
-class KeptKeyOfRow {
- public:
-  explicit KeptKeyOfRow(Write& write) : write_(write), key_(OldKeyOf(write.instance)) {}
-  ~KeptKeyOfRow() {
-    if (!write_.living || !write_.instance.IsVertical()) return;
-    if (write_.outcome.status) {
-      OldKeyOf(write_.instance) = key_;
-    } else {
-      NoteFormerKey(write_.instance, key_);
-    }
-  }
-
- private:
-  const Write& write_;
-  const LineKey key_;
-};
-
-}  // namespace
-
 ResultCode WriteCardInstance(_GrpInstS* instance, ResultCode* status, bool show, CardEvents events,
                              Outcome (*work)(_GrpInstS& instance, bool show)) {
   const auto run = [&] {
@@ -157,14 +145,15 @@ ResultCode WriteCardInstance(_GrpInstS* instance, ResultCode* status, bool show,
     if (!living) return Outcome::Failure(kBadHandle);
     const Statements none(*instance->card_group, 0);
     Write write(*instance, none, show);
-    const KeptKeyOfRow key(write);
     const cards::PathShown path(*instance);
     if (!write.Check(path.result()) || !write.Raise(events.before)) return write.outcome;
     const uint64_t lost_works = siblings::CountLostWorks(none.connection);
     const cards::PathShown path_again(*instance);  // the handler may have moved a master
     const bool is_whole = write.Check(path_again.result()) && write.Take(work(*instance, show));
+    if (!is_whole && write.living) ForgetSentTree(*instance);
     // Also when only its details had changed, or nothing.
-    if (is_whole && events.before != kEventBeforeCardDelete && !instance->AwaitsReset()) write.AwaitReset();
+    if (is_whole && events.before != kEventBeforeCardDelete && !instance->AwaitsReset())
+      AwaitReset(*instance);
     siblings::VarSetErrCodeV(write.outcome.status);
     if (!write.outcome.status) write.Raise(events.after);
     // A handler has taken back what was written before.

@@ -91,13 +91,14 @@ struct Outcome {
 // step that succeeds leaves the instance alive.
 class Write {
  public:
-  Write(_GrpInstS& written, const Statements& statements, bool show_errors)
-      : instance(written), sql(statements), show(show_errors), living(written) {}
+  Write(_GrpInstS& written, const Statements& statements, bool show_errors, bool deletes_tree = false)
+      : instance(written), sql(statements), show(show_errors), living(written), deletes_all(deletes_tree) {}
 
   bool Check(ResultCode code) { return Take(Outcome::Failure(code)); }
   bool Take(const Outcome& other);  // as of a detail
 
   bool Open(siblings::DbCursor& cursor, const std::u16string& text);
+  // Also false, without a failure, when a handler has given a master another key. What is left waits then.
   bool Execute(_FVSqlS* cursor_or_null);
   // Of a SELECT of that row, whose other inputs `bind` binds.
   template <class Bind>
@@ -156,15 +157,14 @@ class Write {
   const Statements& sql;
   const bool show;
   const InstanceRef living;
+  const bool deletes_all;  // with the master, as it was
   Outcome outcome;
-  uint32_t sent_deletions = 0;  // from the top of the list of deleted lines
-
-  // Behind a write that went through.
-  void AwaitReset() {
-    instance.sent_deletions.reset();
-    if (sql.bind_masters) instance.sent_deletions = sent_deletions;
-  }
 };
+
+// From here on the instance notes what is sent, until its reset.
+void AwaitReset(_GrpInstS& instance);
+// Of a write that has failed: all in the tree is sent once more.
+void ForgetSentTree(_GrpInstS& top);
 
 // Writes what has changed in an instance, or inserts all of its lines.
 Outcome WriteChanges(_GrpInstS& instance, const Statements& sql, bool show);

@@ -85,7 +85,7 @@ void NoteDeletedLines(_GrpInstS& list, UnsettledSave& save) {
 }
 
 void NoteDeletedList(_GrpInstS& list, UnsettledSave& save) {
-  const uint32_t sent = std::min(list.sent_deletions.value_or(UINT32_MAX), list.deleted_lines);
+  const uint32_t sent = list.sent ? std::min(list.sent->deletions, list.deleted_lines) : list.deleted_lines;
   for (uint32_t entry = 1; entry <= sent; ++entry) {
     const uint8_t* line = WholeLineOf(list);
     if (GinstRetrieveDelLineF(&list, entry, WholeLineOf(list))) return;
@@ -224,8 +224,11 @@ void NoteUnsettledSave(_GrpInstS& instance) {
   const SavePointer save = SaveInPresentWork(instance);
   if (!save) return;
   save->lacks_row |= instance.lacks_row;
-  if (instance.IsVertical()) return;
   save->layout = PresentLayoutOf(*instance.group);
+  if (instance.IsVertical()) {
+    if (instance.sent && !save->former_key) save->former_key = instance.sent->former_key;
+    return;
+  }
   for (const _GrpInstS::MovedRow& row : instance.moved_rows) NoteMovedRow(row, *save);
   if (instance.deleted_lines == 0) return;
   instance.HasDeletedList() ? NoteDeletedList(instance, *save) : NoteDeletedLines(instance, *save);
@@ -271,16 +274,26 @@ void CopyUnsettledSave(const _GrpInstS& source, _GrpInstS& target,
   }
 }
 
-void NoteFormerKey(_GrpInstS& record, const LineKey& from) {
-  const SavePointer save = SaveInPresentWork(record);
-  if (!save || save->former_key) return;
-  save->former_key = from;
-  save->layout = PresentLayoutOf(*record.group);
+void AwaitReset(_GrpInstS& instance) {
+  instance.sent.emplace();
+  if (instance.IsVertical()) instance.sent->former_key = OldKeyOf(instance);
+  instance.known_setbacks = siblings::CountSetbacks(ConnectionOf(instance));
+}
+
+void ForgetSent(_GrpInstS& instance) {
+  if (instance.sent && instance.IsVertical()) OldKeyOf(instance) = instance.sent->former_key;
+  instance.sent.reset();
+}
+
+void ForgetSentTree(_GrpInstS& top) {
+  ForgetSent(top);
+  for (const InstanceRef& child : ChildrenOfAllLines(top)) ForgetSentTree(*child.Get());
 }
 
 void ReturnToUnsaved(_GrpInstS& top) {
   const uint64_t setbacks = siblings::CountSetbacks(ConnectionOf(top));
   if (std::exchange(top.known_setbacks, setbacks) == setbacks) return;
+  ForgetSent(top);
   const InstanceRef living(top);
   while (living && top.unsettled_save && top.unsettled_save->work->is_lost) {
     const SavePointer save = top.unsettled_save;

@@ -40,21 +40,11 @@ Outcome InsertCardGroup(_GrpInstS& instance, bool show) {
   return InsertAll(instance, Statements(*instance.card_group, kSqlCmdInsert), show);
 }
 
-// Handlers may delete lines that have got their rows on the way. Those of a write that fails are taken back.
-class BegunWrite {
- public:
-  explicit BegunWrite(Write& write) : write_(write), former_(write.instance.sent_deletions) {
-    write.AwaitReset();
-  }
-  ~BegunWrite() {
-    if (!write_.living) return;
-    write_.outcome.status ? void(write_.instance.sent_deletions = former_) : write_.AwaitReset();
-  }
-
- private:
-  Write& write_;
-  const std::optional<uint32_t> former_;
-};
+// Lines that were written already, and await their reset, are not inserted once more.
+void BeginWrite(Write& write) {
+  if (!write.sql.bind_masters && !write.sql.table) return write.instance.sent.reset();
+  if (!write.instance.AwaitsReset()) AwaitReset(write.instance);
+}
 
 const void* LineArgument(_GrpInstS& instance) { return AsArgument(GinstGetCurLineU(&instance)); }
 
@@ -162,22 +152,23 @@ bool UpdateRow(Write& write, Cursors& cursors) {
   return SetColumns(write, cursors, ValuesToSend(write.instance));
 }
 
-// Behind a line's last event: a total that its handler, or one of its details, has put in since the line was
-// sent. A given statement runs once, since it may count: the line stays changed then.
-bool SendLaterValues(Write& write, Cursors& cursors) {
-  const FieldSet fields = UnsentValues(*write.instance.group);
-  if (fields.empty() || !BuildsUpdate(write)) return true;
-  if (!SetColumns(write, cursors, fields)) return false;
-  NoteSentValues(*write.instance.group);
-  return true;
-}
-
-// A handler may have given a line another key. It is a new one then, whose row moves.
+// A handler may have given a line another key. It is a new one then, whose row moves later.
 bool IsStillChanged(Write& write) {
   _GrpInstS& instance = write.instance;
   if (instance.IsVertical()) return true;
   return write.Check(TrackLine(instance, ScriptsWantKeyEvents())) && write.Check(Reselect(write.living)) &&
          instance.state == kLineChanged;
+}
+
+// Behind a line's last event: a total or key that its handler, or one of its details, has put in since the
+// line was sent. A given statement runs once, since it may count: the line stays changed then.
+bool SendLaterValues(Write& write, Cursors& cursors) {
+  _GrpInstS& instance = write.instance;
+  if (UnsentValues(*instance.group).empty() || !BuildsUpdate(write)) return true;
+  if (instance.state == kLineChanged && !IsStillChanged(write)) return write.Check(kSuccess);
+  if (!FollowKey(write) || !SetColumns(write, cursors, UnsentValues(*instance.group))) return false;
+  NoteSentValues(*instance.group);
+  return true;
 }
 
 bool UpdateLine(Write& write, Cursors& cursors) {
@@ -188,7 +179,7 @@ bool UpdateLine(Write& write, Cursors& cursors) {
     return false;
   }
   if (!IsStillChanged(write)) return write.Check(kSuccess);
-  if (!MoveRecord(write) || !UpdateRow(write, cursors)) return false;
+  if (!FollowKey(write) || !UpdateRow(write, cursors)) return false;
   NoteSentValues(*instance.group);
   return WriteChildren(write, UpdateCardGroup) &&
          write.RaiseOnLine(kEventAfterRowUpdate, LineArgument(instance)) && SendLaterValues(write, cursors);
@@ -202,14 +193,15 @@ bool EndInsertion(Write& write, Cursors& cursors) {
   return false;
 }
 
-// A new line that is a row with another key. That has been changed.
-bool UpdateMovedLine(Write& write, MovedRows& moved, uint64_t line, Cursors& cursors) {
+// A new line that has a row already, since that has got its key.
+bool UpdateMovedLine(Write& write, Cursors& cursors) {
   _GrpInstS& instance = write.instance;
   FldGrpStampAllStampableFldF(instance.GroupName(), kStampForUpdate);
   if (!write.Check(Reselect(write.living)) ||
-      !write.RaiseOnLine(kEventBeforeRowInsert, LineArgument(instance)) || !moved.Follow(line) ||
-      !UpdateRow(write, cursors))
+      !write.RaiseOnLine(kEventBeforeRowInsert, LineArgument(instance)) || !FollowKey(write))
     return false;
+  ShowNewKeyBelow(instance);
+  if (!write.Check(Reselect(write.living)) || !UpdateRow(write, cursors)) return false;
   NoteSentValues(*instance.group);
   return WriteChildren(write, UpdateCardGroup) && EndInsertion(write, cursors);
 }
@@ -251,10 +243,9 @@ bool InsertLine(Write& write, Cursors& cursors, bool read_delayed) {
   if (!write.RaiseOnLine(kEventBeforeRowInsert, LineArgument(instance))) return false;
   if (cursor && !(write.Execute(cursor) && NumberFields(write, false))) return false;
   NoteSentValues(*instance.group);
-  if (instance.IsVertical()) {
-    RememberKey(instance);
-    if (!write.Check(Reselect(write.living))) return false;
-  }
+  RememberKey(instance);
+  if (!write.Check(Reselect(write.living))) return false;
+  NoteNewRow(instance);
   if (read_delayed && instance.child_count > 0 && instance.card_instance->definition->has_delayed_groups &&
       !write.Check(cards::ReadDelayedParts(*instance.card_instance, instance, nullptr, false))) {
     return false;
@@ -277,11 +268,9 @@ class EmptyLine {
 // ---- All that has changed
 
 bool InsertOrMoveLine(Write& write, MovedRows& moved, Cursors& cursors) {
-  const uint64_t line =
-      moved.IsEmpty() ? 0 : GinstGetLineBookmarkP(&write.instance, write.instance.current_line);
-  if (moved.Contains(line))
-    return cursors.OpenForUpdate(write) && UpdateMovedLine(write, moved, line, cursors);
-  return cursors.OpenForInsert(write) && InsertLine(write, cursors, true);
+  if (KeyOfNewRow(write.instance)) return cursors.OpenForUpdate(write) && UpdateMovedLine(write, cursors);
+  return moved.MustWait(CurrentBookmark(write.instance)) ||
+         (cursors.OpenForInsert(write) && InsertLine(write, cursors, true));
 }
 
 bool HasModifiedChildren(_GrpInstS& list, uint32_t line) {
@@ -379,7 +368,7 @@ Outcome WriteChanges(_GrpInstS& instance, const Statements& sql, Extent extent, 
   Cursors cursors;
   if (!write.Check(kSuccess) || !(changes || has_changes_below) || !OpenCursors(write, changes, cursors))
     return write.outcome;
-  const BegunWrite begun(write);
+  BeginWrite(write);
   write.WhileActive([&] {
     if (instance.IsVertical()) {
       WriteRecord(write, cursors);
@@ -410,8 +399,9 @@ Outcome UpdateCardLine(_GrpInstS* instance, bool show) {
   const Outcome outcome =
       WriteChanges(*instance, Statements(*instance->card_group, kAllWrites), Extent::kCurrentLine, show);
   siblings::VarSetErrCodeV(outcome.status);
+  if (outcome.status && living) ForgetSentTree(*instance);
   if (outcome.status || !living) return outcome;
-  if (!instance->AwaitsReset()) instance->sent_deletions = 0;
+  if (!instance->AwaitsReset()) AwaitReset(*instance);
   return raise(kEventAfterCardUpdate);
 }
 
@@ -427,7 +417,7 @@ Outcome rowsets::InsertAll(_GrpInstS& instance, const Statements& sql, bool show
   Write write(instance, sql, show);
   Cursors cursors;
   if (!write.Open(cursors.insert, sql.insert)) return write.outcome;
-  const BegunWrite begun(write);
+  BeginWrite(write);
   write.WhileActive([&] {
     const EmptyLine empty(instance);
     const auto is_wanted = [&](uint32_t line) {

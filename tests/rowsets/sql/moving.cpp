@@ -131,6 +131,57 @@ TEST_ON_BOTH(MovedRows, ARecordTakesAllBelowItAlongAndNeverHitsAnother) {
   EXPECT_THAT(Rows("SELECT NAME FROM ORDERS"), ElementsAre("Tom"));
 }
 
+TEST_ON_BOTH(MovedRows, FollowTheKeyThatAHandlerGivesTheRecordWhileItIsSaved) {
+  int key = 1;
+  for (uint32_t event :
+       {kEventBeforeRowUpdate, kEventAfterRowUpdate, kEventBeforeRowInsert, kEventAfterRowInsert,
+        kEventBeforeRowDelete, kEventAfterRowDelete, kEventAfterCardUpdate}) {
+    SCOPED_TRACE(event);
+    _CardInstS* order = ReadOrder(Number(key).c_str());
+    _GrpInstS* lines = LinesOf(order);
+    key += 10;
+    Edit(lines, 1, u"quill");
+    Append(lines, Number(key).c_str(), u"nib");
+    Delete(lines, 2);
+    bool is_renumbered = false;
+    on_event_ = [&](uint32_t raised, void*, void*) -> uint64_t {
+      if (raised != event || std::exchange(is_renumbered, true)) return 0;
+      EXPECT_EQ(GinstSelGInstF(CardInstGetRootGInstH(order)), kSuccess);
+      Type(u"ORD", u"NO", Number(key).c_str());
+      return 0;
+    };
+    for (int saves = 0; saves < 2 && (saves == 0 || CardInstIsModifiedB(order)); ++saves)
+      ASSERT_EQ(Save(order), kSuccess);
+    on_event_ = nullptr;
+    EXPECT_TRUE(is_renumbered);
+    EXPECT_FALSE(CardInstIsModifiedB(order)) << Describe(order);
+    EXPECT_THAT(Rows("SELECT ORDNO,MADE_BY FROM ORDERS ORDER BY ORDNO DESC"),
+                ElementsAre(std::to_string(key) + "|joe", "2|joe"));
+    EXPECT_EQ(Lines(std::to_string(key).c_str()), "1|quill|pen|1 " + std::to_string(key) + "|nib||0");
+    CardInstDelCardInstF(order);
+  }
+}
+
+TEST_ON_BOTH(MovedRows, ARecordBelowAMasterHasItsFormerKeyBehindASaveThatFails) {
+  ASSERT_EQ(Run(u"ALTER TABLE BILLS ADD BILLNO INTEGER") | Run(u"UPDATE BILLS SET BILLNO=5"), kSuccess);
+  AddField({.group = u"BILL",
+            .name = u"NO",
+            .type = kFldNumber,
+            .size = 5,
+            .attributes = kAttrKey,
+            .table = u"BILLS",
+            .column = u"BILLNO"});
+  ASSERT_EQ(CardDefBuildSqlCmdF(card_, false) | DbConnCommitF(connection_), kSuccess);
+  _CardInstS* order = ReadOrder(u"1");
+  Type(u"BILL", u"NO", u"7");
+  Append(LinesOf(order), u"2", u"twice");
+  EXPECT_EQ(Save(order), kAlreadyExists);
+  DbConnRollbackF(connection_);
+  Delete(LinesOf(order), 3);
+  EXPECT_EQ(Save(order), kSuccess);
+  EXPECT_THAT(Rows("SELECT ORDNO,BILLNO FROM BILLS ORDER BY ORDNO"), ElementsAre("1|7", "2|5"));
+}
+
 // The host's own one, which tells the card nothing.
 TEST_ON_BOTH(MovedRows, ASaveThatARollbackHasTakenBackIsMadeAgainByTheNext) {
   for (uint32_t optimization : {kDeleteByStatement, kDeleteLineByLine}) {

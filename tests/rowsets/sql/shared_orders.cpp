@@ -184,7 +184,6 @@ class SharedOrders : public WithTrees {
     const std::string name =
         std::string(1, static_cast<char>('A' + user)) + (master ? std::to_string(master->key) + "." : "");
     uint32_t action = Below(8);
-    if (is_saving_ && action == 2) action = 3;  // the row of another key is written under that one
     if (own.empty() || action == 0) {
       const Line added = {++last_id_, FreeKey(view, rows), 0, {NewText(), NewText()}};
       Note(name + "+" + std::to_string(added.key));
@@ -275,7 +274,7 @@ class SharedOrders : public WithTrees {
       TakeBack();
       return ReadAgain(user);
     }
-    ASSERT_FALSE(CardInstIsModifiedB(cards_[user]));
+    ASSERT_FALSE(CardInstIsModifiedB(cards_[user])) << Describe(cards_[user]);
     if (states_.size() == 1) states_.push_back(Now());
     Now().rows = *rows;
     CountAsSaved(Now().views[user]);
