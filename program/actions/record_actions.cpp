@@ -503,6 +503,7 @@ int64_t PrgExecRecordActionL(uint32_t id) {
   if (!action || !action->Is(kAnswers)) return kSuccess;
   if (action->Is(kManagesRecords) && !(PrgGetActionGrpL() & kPrgManagesRecords)) return 1;
   if (IsRefused(id)) return kProtectionViolation;
+  if (TellLostChange()) return kAlreadyShown;
   RaiseFocusCycle();
   return static_cast<int32_t>(action->run(0));
 }

@@ -240,6 +240,7 @@ void TakeOutOfRecord(_FldS& field) {
 
 Outcome SettleChanges() {
   if (!(PrgGetBatchModeF() & kBatchKeepStatusErrors)) SbarCancelErrV();
+  if (TellLostChange()) return Outcome::kStays;
   TakeOutSoughtNumber();
   if (PrgChkIfAnyChgF(nullptr, 0) == 0) return Outcome::kNothingChanged;
   const Leaving saving = WayToSave();
@@ -271,7 +272,8 @@ void NoteTyping(_FldS* field) {
 uint32_t PrgChkIfAnyChgF(_FldS* except, uint64_t argument) {
   if (!(PrgGetActionGrpL() & (kPrgMayInsert | kPrgMayUpdate | kPrgMayDelete))) return 0;
   const actions::SoughtText sought(except);
-  const uint32_t count = actions::HaveLinesChanged() + actions::HasRecordChanged(argument);
+  const uint32_t count =
+      actions::HaveLinesChanged() + (actions::HasRecordChanged(argument) || IsPendingChangeLost());
   return static_cast<uint32_t>(
       PrgTriggerEventUl(kEventChangeCheck, EventNumber(count), EventNumber(argument)));
 }

@@ -65,6 +65,7 @@ ResultCode CommitOrReport(_DbConnectS* connection) {
 
 bool IsDataWorkPending() { return DbDataConnH() && DbConnIsWorkB(DbDataConnH()); }
 bool IsPendingChangeLost() { return IsLost(Program().pending_change); }
+ResultCode TellLostChange() { return IsPendingChangeLost() ? CommitOrReport(DbDataConnH()) : kSuccess; }
 
 ResultCode StartDataTransaction() { return CommitPendingWork(DbDataConnH()); }
 

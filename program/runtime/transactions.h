@@ -12,6 +12,7 @@ ResultCode CommitOrReport(_DbConnectS* connection);
 bool IsDataWorkPending();  // false without a data connection, for which DbConnIsWorkB takes the repository's
 // The database has taken the last record action back, and nobody has been told yet.
 bool IsPendingChangeLost();
+ResultCode TellLostChange();  // kSuccess when there is none
 
 // The four exported brackets, with the result of their commits.
 ResultCode StartDataTransaction();

@@ -330,6 +330,31 @@ TEST_P(RecordActions, ASaveWhoseCommitFailsIsOwedWithAllThatTheFormHolds) {
   }
 }
 
+// Something else has failed before the timer fires, and the database has ended the transaction.
+TEST_P(RecordActions, ASaveThatIsLostBeforeItsCommitCountsAsAChangeAndIsToldFirst) {
+  CurrentProgram()->commit_delay = -1;
+  for (uint32_t next : {kActUpdateRecord, kActInsertRecord, kActUndoRecord, kActLastRow}) {
+    for (uint32_t id : {kActUpdateRecord, kActInsertRecord}) {
+      SCOPED_TRACE(testing::Message() << id << ", then " << next);
+      Edit(id);
+      ASSERT_EQ(Do(id), kSuccess);
+      DbTest().failures = {{DbOperation::kExecute, 0, {kSqlExecuteError, 13, u"disk full"}, true}};
+      DbCursor other;
+      EXPECT_NE(other.Open(connection_, u"SELECT 1 FROM ORDERS", kReportNever) || DbExecF(other), kSuccess);
+      EXPECT_NE(PrgChkIfAnyChgF(nullptr, 0), 0u);
+      Do(next);
+      EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(testing::StartsWith("The record is not saved.")));
+      ExpectUntouched();
+      EXPECT_EQ(Value(u"V", u"NAME"), "Eve");
+
+      ASSERT_EQ(Do(id), kSuccess);
+      EXPECT_TRUE(DbConnIsWorkB(connection_));
+      Do(kActUndoRecord);
+      ExpectUntouched();
+    }
+  }
+}
+
 TEST_P(RecordActions, ALineThatFailsTakesItsRecordBack) {
   ASSERT_EQ(DbRunScript(kPath, "INSERT INTO LINES VALUES('A',1,9,'new')"), u"");
   Type(u"V", u"NAME", u"Eve");
