@@ -5,6 +5,7 @@
 #include "program/records/standard_groups.h"
 #include "siblings/blobs.h"
 #include "siblings/forms.h"
+#include "siblings/forms/typing.h"
 #include "zqkrnl/ctl.h"
 #include "zqkrnl/fldclassic.h"
 #include "zqkrnl/fldcnv.h"
@@ -83,6 +84,7 @@ void ChangeField(void (*change)(const Target&)) {
   if (target.is_picture) platform::SendMessageW(target.window, kBlobControlSet, 0, 0);
   if (!target.field || (FormGetStyleU(target.form) & kFormReadOnlyGrid)) return;
   if (!FormCanChangeRowB(target.form)) return WutBeepV();
+  FormNoteTypingV(target.form);
   change(target);
   if (FormCurFldH(target.form) == target.field) Expect(FormDispFldF(target.form, target.field), At(11));
   SelectNewValue(target);
@@ -125,6 +127,7 @@ void PutDefaultAnswer() {
 void OpenChoices() {
   const Target target;
   if (!target.field) return;
+  FormNoteTypingV(target.form);
   FldOpenChoiceListDlgF(ProgramMainWindow(), target.screen, target.window, target.field);
   SelectNewValue(target);
 }

@@ -484,6 +484,28 @@ TEST_F(ShopKeys, EscapeTakesBackWhatIsRefused) {
   EXPECT_EQ(Utf8(TrimLeft(TrimRight(price->value))), "1.23") << "not that of the product";
 }
 
+TEST_F(ShopKeys, EscapeAfterAChoiceGivesNothingOfTheRecordBefore) {
+  RegisterScripts();
+  ASSERT_EQ(LogIn(u"ORDERS", u"BEN"), kSuccess);
+  PrgProcessActionL(MacroFindMacroByNameU(u"OPENING"), 0);
+  _FldS* customer = FldGrpFindFldH(u"ORDER", u"CUSTOMER_ID");
+  siblings::FormMakeFldCurF(Program().record_form, customer, 0, siblings::kFormSelectAll, 0);
+  const auto press_escape = [] {
+    driver::PressKey(VK_ESCAPE);
+    PrgMsgLoopB(false, false);
+  };
+  driver::TypeText(u"5");
+  press_escape();
+  PrgProcessActionL(kActNextRow, 0);
+  const u16string former = customer->value;
+  driver::QueueSteps({driver::step::Key(VK_DOWN), driver::step::Key(VK_RETURN)});
+  PrgProcessActionL(kActOpenChoices, 0);
+  EXPECT_NE(customer->value, former);
+  press_escape();
+  EXPECT_EQ(customer->value, former);
+  EXPECT_EQ(PrgChkIfAnyChgF(nullptr, 0), 0u);
+}
+
 // Where somebody types after an action, he begins a new answer, in the column where he stands.
 TEST_F(ShopKeys, AnActionLeavesTheFieldReadyForANewAnswer) {
   RegisterScripts();
