@@ -145,10 +145,12 @@ class SoughtText {
     state_ = field->state;
     value_.assign(field->Value().Bytes().begin(), field->Value().Bytes().end());
     TakeOutOfRecord(*field);
+    is_owed_ = FldIsValChgB(field);
   }
   ~SoughtText() {
     _FldS* field = field_.Get();
     if (!field || field->Value().Bytes().size() != value_.size()) return;
+    if (FldIsValChgB(field) && !is_owed_) return;  // the record's value was lost in the database
     std::ranges::copy(value_, static_cast<uint8_t*>(field->NewValue().data));
     field->state = state_;
   }
@@ -158,6 +160,7 @@ class SoughtText {
   const FieldRef field_;
   uint32_t state_ = 0;
   std::vector<uint8_t> value_;
+  bool is_owed_ = false;  // what the record has there is yet to be saved
 };
 
 _FldS* FirstKeyField() { return FldGrpGetNPrimKeyFldH(PrgGetStdVGrpNamePsz(), 1); }

@@ -333,7 +333,11 @@ TEST_P(RecordActions, ASaveWhoseCommitFailsIsOwedWithAllThatTheFormHolds) {
 // Something else has failed before the timer fires, and the database has ended the transaction.
 TEST_P(RecordActions, ASaveThatIsLostBeforeItsCommitCountsAsAChangeAndIsToldFirst) {
   CurrentProgram()->commit_delay = -1;
-  for (uint32_t next : {kActUpdateRecord, kActInsertRecord, kActUndoRecord, kActLastRow}) {
+  _FldS* name = FldGrpFindFldH(u"V", u"NAME");
+  FormSetFocusF(Program().record_form);
+  FormMakeFldCurF(Program().record_form, name, 0, kFormSelectAll, 0);
+  for (uint32_t next :
+       {kActUpdateRecord, kActInsertRecord, kActUndoRecord, kActLastRow, kActDirectSearch}) {
     for (uint32_t id : {kActUpdateRecord, kActInsertRecord}) {
       SCOPED_TRACE(testing::Message() << id << ", then " << next);
       Edit(id);
@@ -346,6 +350,7 @@ TEST_P(RecordActions, ASaveThatIsLostBeforeItsCommitCountsAsAChangeAndIsToldFirs
       EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(testing::StartsWith("The record is not saved.")));
       ExpectUntouched();
       EXPECT_EQ(Value(u"V", u"NAME"), "Eve");
+      EXPECT_TRUE(FldIsValChgB(name));
 
       ASSERT_EQ(Do(id), kSuccess);
       EXPECT_TRUE(DbConnIsWorkB(connection_));
