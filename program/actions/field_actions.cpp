@@ -52,11 +52,14 @@ void Restore(const Target& target) {
     FldChgValToDefValF(target.screen, &field);
     return;
   }
-  records::RestoreStoredDbForm(field);
-  // What a line had in the table is not kept. Its db form may be what was typed, which must still be saved;
-  // and what no mask can show of it would be saved behind a blank.
-  const bool may_be_typed = target.form == Program().list_form && FldIsValChgB(&field);
-  if (!may_be_typed || IsDbFormShowable(field)) FldCnvDbValToValF(&field, !may_be_typed);
+  if (target.form != Program().list_form) {
+    records::RestoreStoredDbForm(field);
+    FldCnvDbValToValF(&field, true);
+  } else if (FldIsValChgB(&field) && IsDbFormShowable(field)) {
+    // What a line had in the table is not kept, but an unchanged field shows it. The db form may be what was
+    // typed, which must still be saved; and what no mask can show of it would be saved behind a blank.
+    FldCnvDbValToValF(&field, false);
+  }
 }
 
 void RestoreAll(const Target& target) {

@@ -151,8 +151,10 @@ class SoughtText {
     _FldS* field = field_.Get();
     if (!field || field->Value().Bytes().size() != value_.size()) return;
     if (FldIsValChgB(field) && !is_owed_) return;  // the record's value was lost in the database
+    const bool is_of_record = std::ranges::equal(value_, field->Value().Bytes());
     std::ranges::copy(value_, static_cast<uint8_t*>(field->NewValue().data));
     field->state = state_;
+    if (!is_of_record && !Program().record_is_missing) FldSetValChgStateF(field, true);
   }
   SoughtText(const SoughtText&) = delete;
 

@@ -449,6 +449,7 @@ TEST_F(ShopKeys, EscapeTakesBackWhatIsRefused) {
   } kCases[] = {{u"ORDER", u"CUSTOMER_ID", u"Zoe"},
                 {u"ORDER", u"DELIVERY", u"13/13/2024"},
                 {u"ORDERLINE", u"PRODUCT_ID", u"9x1"},
+                {u"ORDERLINE", u"PRODUCT_ID", u"5"},
                 {u"ORDERLINE", u"QUANTITY", u"1000000"}};
   for (const auto& c : kCases) {
     _FldS* field = FldGrpFindFldH(c.group, c.field);
@@ -472,6 +473,8 @@ TEST_F(ShopKeys, EscapeTakesBackWhatIsRefused) {
       EXPECT_NE(field->value, former);
       driver::PressKey(VK_ESCAPE);
       PrgMsgLoopB(false, false);
+      EXPECT_EQ(field->value, former) << Utf8(c.field);
+      PrgProcessActionL(kActRestoreField, 0);
       EXPECT_EQ(field->value, former) << Utf8(c.field);
       driver::PressKey(VK_TAB);
       PrgMsgLoopB(false, false);
@@ -503,6 +506,29 @@ TEST_F(ShopKeys, EscapeAfterAChoiceGivesNothingOfTheRecordBefore) {
   EXPECT_NE(customer->value, former);
   press_escape();
   EXPECT_EQ(customer->value, former);
+  EXPECT_EQ(PrgChkIfAnyChgF(nullptr, 0), 0u);
+}
+
+// Today's date is put into the order when it is saved.
+TEST_F(ShopKeys, ASearchByAnEmptyFieldDoesNotHideWhatTheSaveHasPutThere) {
+  RegisterScripts();
+  ASSERT_EQ(LogIn(u"ORDERS", u"BEN"), kSuccess);
+  const auto enter = [](const char16_t* name) {
+    siblings::FormMakeFldCurF(Program().record_form, FldGrpFindFldH(u"ORDER", name), 0,
+                              siblings::kFormSelectAll, 0);
+  };
+  enter(u"ORDER_ID");
+  driver::TypeText(u"9");
+  driver::PressKey(VK_F1 + 2);
+  PrgMsgLoopB(false, false);
+  enter(u"CUSTOMER_ID");
+  driver::TypeText(u"1020");
+  PrgMsgLoopB(false, false);
+  enter(u"ORDERED");
+  boxes_->Answer({kAnswerYes});
+  PrgProcessActionL(kActDirectSearch, 0);
+  EXPECT_EQ(Boxes().size(), 1u);
+  EXPECT_NE(Utf8(TrimLeft(TrimRight(FldGrpFindFldH(u"ORDER", u"ORDERED")->value))), "");
   EXPECT_EQ(PrgChkIfAnyChgF(nullptr, 0), 0u);
 }
 
