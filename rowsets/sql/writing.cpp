@@ -414,6 +414,7 @@ ResultCode ForScripts(const Outcome& outcome) {
 
 Outcome rowsets::InsertAll(_GrpInstS& instance, const Statements& sql, bool show) {
   if (!DbConnIsValidB(sql.connection)) return Outcome::Failure(kBadHandle);
+  ReturnToUnsaved(instance);
   Write write(instance, sql, show);
   Cursors cursors;
   if (!write.Open(cursors.insert, sql.insert)) return write.outcome;

@@ -330,14 +330,31 @@ TEST_P(RecordActions, ASaveWhoseCommitFailsIsOwedWithAllThatTheFormHolds) {
   }
 }
 
+TEST_P(RecordActions, ALineThatIsSavedAtTheSecondAttemptIsNoNewOne) {
+  Do(kActNewRecord);
+  Type(u"V", u"SHOP", u"A");
+  Type(u"V", u"NO", u"7");
+  FormSetFocusF(List());
+  Do(kActInsertLine);
+  Type(u"H", u"POS", u"1");
+  Type(u"H", u"ITEM", u"mug");
+  DbTest().failures = {{DbOperation::kCommit, 0, {kFlushError, 13, u"disk full"}, true}};
+  EXPECT_NE(Do(kActInsertRecord), kSuccess);
+  EXPECT_EQ(boxes_.TakeTexts().size(), 1u);
+  EXPECT_EQ(Do(kActInsertRecord), kSuccess);
+  EXPECT_EQ(PrgChkIfAnyChgF(nullptr, 0), 0u);
+  Type(u"H", u"POS", u"2");
+  EXPECT_EQ(Do(kActUpdateRecord), kSuccess);
+  EXPECT_THAT(Stored(), Contains("7||mug"));
+}
+
 // Something else has failed before the timer fires, and the database has ended the transaction.
 TEST_P(RecordActions, ASaveThatIsLostBeforeItsCommitCountsAsAChangeAndIsToldFirst) {
   CurrentProgram()->commit_delay = -1;
   _FldS* name = FldGrpFindFldH(u"V", u"NAME");
   FormSetFocusF(Program().record_form);
   FormMakeFldCurF(Program().record_form, name, 0, kFormSelectAll, 0);
-  for (uint32_t next :
-       {kActUpdateRecord, kActInsertRecord, kActUndoRecord, kActLastRow, kActDirectSearch}) {
+  for (uint32_t next : {kActUpdateRecord, kActInsertRecord, kActUndoRecord, kActLastRow, kActDirectSearch}) {
     for (uint32_t id : {kActUpdateRecord, kActInsertRecord}) {
       SCOPED_TRACE(testing::Message() << id << ", then " << next);
       Edit(id);
