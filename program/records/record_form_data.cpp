@@ -31,6 +31,7 @@ struct RecordStatements {
   bool is_built = false;
   Text selection, order_by, select_row, insert, remove;
   KeptCursor row_cursor{kReadNotClosed}, row_id_cursor{kRowIdNotClosed};
+  std::string row;  // that was read
   siblings::DbText<kMostRowIdLength> row_id;
 };
 InstanceTable<RecordStatements> states;
@@ -139,6 +140,7 @@ ResultCode FetchRow(RecordStatements& sql) {
   if (!result && is_new) result = Checked(DefineOutputs(sql.row_cursor, Table().columns), kReadNotDefined);
   if (!result) result = sql.row_cursor.Execute();
   if (result) return result;
+  sql.row = siblings::RowToFetch(sql.row_cursor);
   result = DbFetchF(sql.row_cursor);
   if (!result) MarkAsFetched(sql.row_cursor, Table().columns);
   if (result && result != kNotFound) ReportFetch(result);
@@ -265,6 +267,8 @@ ResultCode CardVReadRowFromDbF() {
   sql.row_cursor.EndUse(result);
   return result;
 }
+
+bool records::IsRowAsRead() { return siblings::FindsSameRow(Sql().row_cursor, Sql().row); }
 
 ResultCode CardVInsertRowInDbF() {
   if (Sql().insert.empty()) return kNotFound;

@@ -53,12 +53,13 @@ ResultCode ReadRowAndLines() {
     CardVSaveKeyV();
     return kSuccess;
   }
-  if (ResultCode result = CardVReadRowFromDbF()) {
-    ShowNoRecord();
-    return result;
-  }
-  PrgEndDataTransactionV(false);
-  if (ResultCode result = CardVDispRowF()) {
+  ResultCode result = kSuccess;
+  int readings = 0;
+  do {
+    result = CardVReadRowFromDbF();
+    if (!result) result = CardVDispRowF();
+  } while (!result && ++readings < siblings::kMostReadings && !IsRowAsRead());
+  if (result) {
     ShowNoRecord();  // not a part of it
     return result;
   }

@@ -180,6 +180,8 @@ class KeptCursor {
   uint32_t place_;
 };
 
+bool IsRowAsRead();  // that of the record form; others may have changed or deleted it
+
 // Behind a save of the record: what handlers have written since its row was.
 FieldList UnsentFields();
 

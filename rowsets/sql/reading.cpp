@@ -72,6 +72,19 @@ ResultCode FetchRecord(_GrpInstS& record, _FVSqlS* cursor, Form* form, bool show
   return living ? ReadChildren(record) : kBadHandle;
 }
 
+// With details that belong to it (FindsSameRow).
+ResultCode ReadRecord(_GrpInstS& record, _FVSqlS* cursor, Form* form, bool show) {
+  if (record.child_count == 0) return FetchRecord(record, cursor, form, show);
+  const InstanceRef living(record);
+  std::string row = RowToFetch(cursor);
+  ResultCode result;
+  int readings = 0;
+  do {
+    result = FetchRecord(record, cursor, form, show);
+  } while (!result && living && ++readings < kMostReadings && !FindsSameRow(cursor, row));
+  return result;
+}
+
 // The rows of one cursor, into an active list.
 class ListFetch {
  public:
@@ -287,7 +300,7 @@ ResultCode ReadLines(const Statements& sql, _GrpInstS& instance, void* given_for
 
   Form* form = given_form ? static_cast<Form*>(given_form) : FormOfGInstH(&instance);
   const bool is_record = instance.IsVertical();
-  const ResultCode result = is_record ? FetchRecord(instance, cursor, form, show)
+  const ResultCode result = is_record ? ReadRecord(instance, cursor, form, show)
                                       : ListFetch(instance, cursor, form, show).Run(append, true);
   // Details have left their own codes.
   VarSetErrCodeV(result == kNotFound && (is_record || append) ? kNotFound : kSuccess);

@@ -566,6 +566,28 @@ ResultCode ExecuteJoin(_FVSqlS* statement) {
   return DbExecF(statement);
 }
 
+std::string RowToFetch(_FVSqlS* cursor) {
+  _FVSqlS* live = LiveCursor(cursor);
+  if (!live || live->rows != Rows::kEngine) return {};
+  RowBuffer row;
+  live->prepared->statement->ReadRow(live->row.data());
+  row.Add(live->row);
+  return row.Bytes();
+}
+
+bool FindsSameRow(_FVSqlS* cursor, std::string& row) {
+  DbInstance* instance = CurrentDbInstance();
+  const WorkEndNotice notice(instance);
+  _FVSqlS* live = LiveOrNull(instance, cursor);
+  if (!live || !live->connection->IsCurrent(*live->prepared)) return true;
+  StopReading(*instance, *live);
+  const bool has_failed = RunReading(*instance, *live) != kSuccess;
+  const std::string former = std::exchange(row, RowToFetch(live));
+  if (!has_failed && row != former) return false;
+  StopReading(*instance, *live);
+  return true;
+}
+
 std::atomic<uint64_t> withdrawals{0};
 
 _FVSqlS* LiveCursor(_FVSqlS* cursor) { return LiveOrNull(CurrentDbInstance(), cursor); }

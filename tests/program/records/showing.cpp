@@ -1,5 +1,6 @@
 // The sample's programs, from their start to the record shown.
 #include "fields/definitions/field.h"
+#include "sample/values.h"
 #include "siblings/forms.h"
 #include "tests/support/program.h"
 #include "zqkrnl/cardsql.h"
@@ -42,6 +43,35 @@ TEST_ON_BOTH(SampleRecords, EachProgramShowsAllItsRecordsUnchanged) {
     EXPECT_EQ(shown, Rows(query));
     EXPECT_THAT(Boxes(), IsEmpty());
   }
+}
+
+// Somebody changes or deletes an order and its lines between the statements that read them.
+TEST_ON_BOTH(SampleRecords, AnOrderIsShownAsItWasAtOneTime) {
+  static const char* meanwhile;
+  const auto meddle = [](uint32_t event, void*, void*, uint64_t*) {
+    if (event == kEventFldBeforeJoin && meanwhile) Rows(std::exchange(meanwhile, nullptr));
+  };
+  ASSERT_EQ(StartProgram(u"ORDERS"), kSuccess);
+  ASSERT_GT(FindAll(), 2);
+  PrgRegisterEventHandlerP(meddle);
+  const std::string order =
+      Rows("SELECT MIN(ORDER_ID) FROM ORDERS WHERE ORDER_ID>(SELECT MIN(ORDER_ID) FROM ORDERS)")[0];
+  const std::string change = "UPDATE ORDERS SET NOTE='new' WHERE ORDER_ID=" + order +
+                             ";UPDATE ORDER_LINES SET QUANTITY=77 WHERE ORDER_ID=" + order;
+  meanwhile = change.c_str();
+  ASSERT_EQ(SboxSelLineF(2), kSuccess);
+  EXPECT_EQ(Value(u"NOTE"), "new");
+  EXPECT_EQ(GetValue(u"ORDERLINE", u"QUANTITY", 1), "77");
+
+  std::string deletion;
+  for (const char* table : {"DELIVERIES", "REMARKS", "INVOICES", "ORDER_LINES", "ORDERS"})
+    deletion += std::string("DELETE FROM ") + table + " WHERE ORDER_ID=" + order + ";";
+  ASSERT_EQ(SboxSelLineF(1), kSuccess);
+  meanwhile = deletion.c_str();
+  SboxSelLineF(2);
+  EXPECT_EQ(meanwhile, nullptr);
+  EXPECT_TRUE(Program().record_is_missing);
+  EXPECT_EQ(Value(u"ORDER_ID"), "");
 }
 
 TEST_F(SampleRecords, AJoinNamesTheColumnsAsTheDatabaseHasThem) {
