@@ -10,6 +10,7 @@
 #include "foundation/errors/messages.h"
 #include "foundation/instances/instance_table.h"
 #include "foundation/text/fixed_text.h"
+#include "platform/code_page.h"
 #include "platform/files.h"
 #include "platform/handles.h"
 #include "platform/paths.h"
@@ -119,18 +120,28 @@ bool Replace(const std::u16string& path, const std::string& content) {
   return false;
 }
 
-// What the window holds goes into a file of its own, since nothing else has it.
-void KeepText(const OpenFile& file, _VsScrnS& screen, TextEncoding encoding, uint32_t message) {
-  FileLines text({}, 0);
-  if (!Compose(screen, encoding, text)) Compose(screen, TextEncoding::kUtf8, text);
+// As the user finds it.
+std::u16string HostName(const std::u16string& path) {
+  const HostPath host = ToHostPath(path, PathUse::kNew);
+  return host ? Utf16(host.path) : path;
+}
+
+// The text goes into a file of its own, since nothing else has it.
+void KeepText(const OpenFile& file, const std::string& content, uint32_t message) {
+  const std::u16string name = HostName(file.path);
   do {
     char16_t temporary[kPathSize] = {};
     EnvBuildTmpFileNameV(u"VST", temporary, kPathSize);
     for (const std::u16string& place : {FreeNameBeside(file.path), std::u16string(temporary)}) {
-      if (Write(place, text.content())) return (void)ShowMessage(message, {file.path.c_str(), place.c_str()});
+      if (Write(place, content)) return (void)ShowMessage(message, {name.c_str(), HostName(place).c_str()});
     }
-  } while (ShowMessage(kNoRoomForText, {file.path.c_str()}, kButtonsRetryCancel | kIconExclamation) ==
+  } while (ShowMessage(kNoRoomForText, {name.c_str()}, kButtonsRetryCancel | kIconExclamation) ==
            kAnswerRetry);
+}
+
+bool MayReplaceOther(const OpenFile& file) {
+  return ShowMessage(kMayReplaceOther, {HostName(file.path).c_str()},
+                     kButtonsYesNo | kSecondButtonDefault | kIconQuestion) == kAnswerYes;
 }
 
 void Save(OpenFile& file, _VsScrnS& screen) {
@@ -144,16 +155,19 @@ void Save(OpenFile& file, _VsScrnS& screen) {
   const TextEncoding encoding = stream.encoding();
   file.lines.reset();
 
-  if (is_another &&
-      (!is_whole || ShowMessage(kMayReplaceOther, {file.path.c_str()},
-                                kButtonsYesNo | kSecondButtonDefault | kIconQuestion) != kAnswerYes))
-    return KeepText(file, screen, encoding, kFileIsAnother);
-  FileLines lines(is_another ? u"" : file.path, screen.columns);
+  FileLines lines(file.path, screen.columns);
+  if (is_another) lines.Forget();
   // What holds nothing but ASCII is as good UTF-8 as ANSI.
   const bool is_composed =
       Compose(screen, encoding, lines) || (is_ascii && Compose(screen, TextEncoding::kPlainUtf8, lines));
-  if (!is_composed || !lines.End() || has_failed || !Replace(file.path, lines.content()))
-    KeepText(file, screen, encoding, kFileNotSaved);
+  if (!is_composed) {
+    lines.Forget();
+    Compose(screen, TextEncoding::kUtf8, lines);
+  }
+  const bool can_replace = lines.End() && is_composed && !has_failed;
+  if (is_another && (!is_whole || !MayReplaceOther(file)))
+    return KeepText(file, lines.content(), kFileIsAnother);
+  if (!can_replace || !Replace(file.path, lines.content())) KeepText(file, lines.content(), kFileNotSaved);
 }
 
 ResultCode OpenInNewScreen(const char16_t* path, WindowHandle parent, const char16_t* title, bool editable,
@@ -198,7 +212,7 @@ ResultCode VswCreateVsBaseFileEdtF(const char16_t* path, WindowHandle parent, _V
   uint32_t columns = 0;
   if (editable && VsGetVsSizeF(screen, &columns, nullptr) == kSuccess)
     file.hides_text = FileLines(file.path, columns).hide_text();
-  if (file.hides_text) ShowMessage(kLinesAreHidden, {file.path.c_str()});
+  if (file.hides_text) ShowMessage(kLinesAreHidden, {HostName(file.path).c_str()});
   const ResultCode result = VswCreateVsEdtF(parent, screen, title, editable, width, height, WinFetchFileLinef,
                                             nullptr, WinCloseFilev, &file.editor);
   if (result == kSuccess) Tell(editor, file.editor);

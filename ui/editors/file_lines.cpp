@@ -72,6 +72,14 @@ FileLines::FileLines(const std::u16string& path, uint32_t columns) : bytes_(Byte
                       is_rest || shown.size() < text.size(), reader.goes_on()});
   }
   hidden_ = std::ranges::count_if(lines_, &Line::hides_text);
+  if (!lines_.empty() && !lines_[0].goes_on) first_line_ = bytes_.substr(0, lines_[0].end);
+}
+
+void FileLines::Forget() {
+  lines_.clear();
+  by_text_.clear();
+  last_text_ = kNone;
+  hidden_ = 0;
 }
 
 size_t FileLines::TakeLineWith(std::u16string_view text) {
@@ -94,9 +102,7 @@ void FileLines::Begin(TextEncoding encoding) {
   EncodeText(u"\n", encoding, line_feed);
   line_end_.clear();
   EncodeText(u"\r\n", encoding, line_end_);
-  if (lines_.empty() || lines_[0].goes_on) return;
-  const std::string_view first = std::string_view(bytes_).substr(0, lines_[0].end);
-  if (first.ends_with(line_feed) && !first.ends_with(line_end_)) line_end_ = line_feed;
+  if (first_line_.ends_with(line_feed) && !first_line_.ends_with(line_end_)) line_end_ = line_feed;
 }
 
 bool FileLines::Append(const std::u16string& text) {

@@ -33,6 +33,7 @@ class FileLines {
   // Of the file as it is now, in a window of so many columns.
   FileLines(const std::u16string& path, uint32_t columns);
   bool hide_text() const { return hidden_ > 0; }
+  void Forget();  // all but how they end
 
   // These make the file's new content from the texts of its lines.
   void Begin(platform::TextEncoding encoding);
@@ -53,7 +54,7 @@ class FileLines {
   static constexpr size_t kNone = ~size_t{0};
   size_t TakeLineWith(std::u16string_view text);  // the next that showed it
 
-  std::string bytes_;
+  std::string bytes_, first_line_;
   std::vector<Line> lines_;
   std::unordered_map<size_t, Alike> by_text_;  // by its hash
   size_t last_text_ = kNone;                   // only empty lines follow
