@@ -95,25 +95,6 @@ std::unordered_set<std::string> ListedRecords() {
 
 // ---- Reading lines again
 
-struct KeyColumn {
-  Text name;
-  FieldRef listed;  // its field in the selection group
-  bool can_be_null;
-};
-
-std::vector<KeyColumn> KeyColumns() {
-  const char16_t* listed = PrgGetStdLstGrpNamePsz();
-  const GroupTable& table = Groups().record;
-  if (CardIsRowIdModeB())
-    return {{table.name + u".ROWID", FieldRef(FldGrpFindFldH(listed, kRowIdField)), false}};
-  std::vector<KeyColumn> columns;
-  table.keys.Each([&](_FldS& key) {
-    columns.push_back(
-        {table.name + u"." + PhysicalColumnOf(key), FieldRef(FindNamesake(listed, key)), CanBeNull(key)});
-  });
-  return columns;
-}
-
 // One SELECT for some lines of the selection buffer, which is active.
 class LinesAgain {
  public:
@@ -154,16 +135,13 @@ class LinesAgain {
     if (ResultCode result = GinstReadLineF(&list_, line)) return result;
     missing_.push_back({bookmark, IdentityIn(identifying_)});
     condition_ += condition_.empty() ? u"(" : u" OR (";
-    for (const KeyColumn& column : key_) {
-      if (&column != &key_[0]) condition_ += u" AND ";
-      if (_FldS* field = column.listed.Get()) AddComparison(column, *field);
-    }
+    condition_ += Listed(identifying_, u" AND ", [this](_FldS& field) { return ComparisonWith(field); });
     condition_ += u")";
     return kSuccess;
   }
 
-  void AddComparison(const KeyColumn& column, _FldS& field) {
-    FldExCnvValToDbValF(&field, false, false);
+  // IdentityIn has made the db form.
+  Text ComparisonWith(_FldS& field) {
     const Slot value = field.DbValue();
     const WholeDbValue* whole = WholeOf(field);
     Input& input = inputs_.emplace_back(Input{u":K" + platform::Utf16(std::to_string(inputs_.size())),
@@ -171,9 +149,9 @@ class LinesAgain {
                                               value.width,
                                               {value.Bytes().begin(), value.Bytes().end()}});
     if (whole) input.whole.assign(whole->data(), whole->data() + whole->size);
-    const Text equal = column.name + u"=" + input.name;
-    condition_ +=
-        column.can_be_null && value.IsBlank() ? u"(" + equal + u" OR " + column.name + u" IS NULL)" : equal;
+    const Text column = Groups().record.name + u"." + PhysicalColumnOf(field);
+    const Text equal = column + u"=" + input.name;
+    return value.IsBlank() ? u"(" + equal + u" OR " + column + u" IS NULL)" : equal;
   }
 
   ResultCode Open(DbCursor& cursor) const {
@@ -222,7 +200,6 @@ class LinesAgain {
 
   _GrpInstS& list_;
   const FieldList identifying_ = IdentifyingFields();
-  const std::vector<KeyColumn> key_ = KeyColumns();
   std::vector<Line> missing_;
   std::vector<Input> inputs_;
   Text condition_;
