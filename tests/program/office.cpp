@@ -26,10 +26,6 @@ namespace {
 namespace driver = platform::driver;
 using namespace office;
 
-uint32_t FromEnvironment(const char* name, uint32_t usual) {
-  return getenv(name) ? static_cast<uint32_t>(atoi(getenv(name))) : usual;
-}
-
 // ---- What a user has in mind
 
 // As it was read, and as he wants it. A new one was not read, one that he deletes is wanted no more.
@@ -60,7 +56,8 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
 
   struct User {
     pid_t process;
-    int line;  // gets "t" for each turn and "e" for the end; answers "+", or "p" while work is pending
+    int line;  // gets "t" for each turn, "w" to wait and "e" for the end; answers to the turns with "+", or
+               // with "p" while work is pending
   };
 
   void SpendDay() {
@@ -72,7 +69,7 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
     }
     if (is_free_) {
       const uint32_t turns = deeds_ / kUsers;
-      for (User& user : users) Tell(user, string(turns, 't'));
+      for (User& user : users) Tell(user, string(turns, 't') + "w");
       for (uint32_t turn = 0; turn < turns; ++turn)
         for (User& user : users) Hear(user);
     }
@@ -220,6 +217,11 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
   void Work(int line) {
     for (char turn; read(line, &turn, 1) == 1;) {
       if (turn == 'e') return GoHome();
+      if (turn == 'w') {
+        driver::AdvanceClock(5000);  // or the others would wait for his commit
+        Settle();
+        continue;
+      }
       Act();
       if (is_free_ && pending_) driver::AdvanceClock(1000);  // others wait for it
       Settle();

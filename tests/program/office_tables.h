@@ -1,5 +1,5 @@
-// The shop's tables as the office's users know them (office.cpp), with their values in plain form: a whole
-// number, cents, YYYYMMDD, a text.
+// The shop's tables as its users in these tests know them. For the office (office.cpp) their values stand in
+// plain form: a whole number, cents, YYYYMMDD, a text.
 #pragma once
 
 #include <algorithm>
@@ -13,7 +13,19 @@ namespace office {
 using std::string;
 using Texts = std::vector<string>;
 
-enum Kind { kText, kMemo, kNumber, kMoney, kDate, kChoice, kReference };  // to a record of another table
+enum Kind {
+  kText,
+  kMemo,
+  kNumber,
+  kMoney,
+  kDate,
+  kChoice,
+  kReference,  // to a record of another table
+  kCode,
+  kRadio,
+  kTick,
+  kSum,  // which nobody types
+};
 struct Column {
   const char16_t* field;  // null for the record's key in its lines
   const char* name;
@@ -29,8 +41,15 @@ struct Column {
 struct Table {
   const char16_t* group;
   const char* name;
-  size_t keys;  // columns, in front
-  std::vector<Column> columns;
+  size_t keys;                               // columns, in front
+  std::vector<Column> columns, others = {};  // which the office leaves alone
+
+  std::vector<Column> ColumnsOnScreen() const {
+    std::vector<Column> all = columns;
+    all.insert(all.end(), others.begin(), others.end());
+    std::erase_if(all, [](const Column& column) { return !column.field; });
+    return all;
+  }
 };
 struct ShopProgram {
   const char16_t* name;
@@ -46,7 +65,8 @@ inline const ShopProgram kOrders = {u"ORDERS",
                                       {u"ORDERED", "ORDERED", kDate},
                                       {u"STATUS", "STATUS", kChoice, 0, "NPS"},
                                       {u"SHIPPING", "SHIPPING", kChoice, 0, "PEC"},
-                                      {u"NOTE", "NOTE", kMemo}}},
+                                      {u"NOTE", "NOTE", kMemo}},
+                                     {{u"DELIVERY", "DELIVERY", kDate}, {u"TOTAL", "TOTAL", kSum}}},
                                     {u"ORDERLINE",
                                      "ORDER_LINES",
                                      2,
@@ -67,20 +87,25 @@ inline const ShopProgram kCustomers = {u"CUSTOMERS",
                                          {u"PHONE", "PHONE"},
                                          {u"EMAIL", "EMAIL"},
                                          {u"SINCE", "SINCE", kDate},
-                                         {u"NOTE", "NOTE", kMemo}}},
+                                         {u"NOTE", "NOTE", kMemo}},
+                                        {{u"COUNTRY", "COUNTRY", kChoice},
+                                         {u"LANGUAGE", "LANGUAGE", kRadio},
+                                         {u"NEWSLETTER", "NEWSLETTER", kTick}}},
                                        {}};
-inline const ShopProgram kProducts = {u"PRODUCTS",
-                                      {u"PRODUCT",
-                                       "PRODUCTS",
-                                       1,
-                                       {{u"PRODUCT_ID", "PRODUCT_ID", kNumber},
-                                        {u"PRODUCT_NAME", "NAME"},
-                                        {u"CATEGORY", "CATEGORY", kChoice, 0, "NWIPD"},
-                                        {u"SUPPLIER_ID", "SUPPLIER_ID", kReference},
-                                        {u"PRICE", "PRICE", kMoney, 10000},
-                                        {u"STOCK", "STOCK", kNumber, 200},
-                                        {u"NOTE", "NOTE", kMemo}}},
-                                      {}};
+inline const ShopProgram kProducts = {
+    u"PRODUCTS",
+    {u"PRODUCT",
+     "PRODUCTS",
+     1,
+     {{u"PRODUCT_ID", "PRODUCT_ID", kNumber},
+      {u"PRODUCT_NAME", "NAME"},
+      {u"CATEGORY", "CATEGORY", kChoice, 0, "NWIPD"},
+      {u"SUPPLIER_ID", "SUPPLIER_ID", kReference},
+      {u"PRICE", "PRICE", kMoney, 10000},
+      {u"STOCK", "STOCK", kNumber, 200},
+      {u"NOTE", "NOTE", kMemo}},
+     {{u"BARCODE", "BARCODE", kCode}, {u"TAX", "TAX", kNumber}, {u"UNIT", "UNIT"}}},
+    {}};
 inline const ShopProgram kSuppliers = {u"SUPPLIERS",
                                        {u"SUPPLIER",
                                         "SUPPLIERS",
@@ -89,7 +114,8 @@ inline const ShopProgram kSuppliers = {u"SUPPLIERS",
                                          {u"SUPPLIER_NAME", "NAME"},
                                          {u"STREET", "STREET"},
                                          {u"POSTCODE", "POSTCODE"},
-                                         {u"CITY", "CITY"}}},
+                                         {u"CITY", "CITY"}},
+                                        {{u"COUNTRY", "COUNTRY", kChoice}}},
                                        {u"CONTACT",
                                         "CONTACTS",
                                         2,

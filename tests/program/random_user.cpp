@@ -9,85 +9,31 @@
 
 #include "sample/scripts.cpp"
 #include "siblings/forms.h"
+#include "tests/program/office_tables.h"
 #include "tests/program/with_shop.h"
 
 namespace {
 
 namespace driver = platform::driver;
 using platform::Handle, platform::Utf8;
-using Texts = std::vector<std::string>;
-
-uint32_t FromEnvironment(const char* name, uint32_t usual) {
-  return getenv(name) ? static_cast<uint32_t>(atoi(getenv(name))) : usual;
-}
+using namespace office;
 
 // ---- What is shown, and what is stored
 
-enum Kind { kText, kNumber, kDate };
-struct Column {
-  const char16_t* field;
-  const char* name;
-  Kind kind = kText;
-};
-struct Table {
-  const char16_t* group;
-  const char* name;
-  std::vector<Column> columns;  // of a record: its key first
-};
-struct ShopProgram {
-  const char16_t* name;
-  Table record, lines = {};
-};
-
-const ShopProgram kOrders = {u"ORDERS",
-                             {u"ORDER",
-                              "ORDERS",
-                              {{u"ORDER_ID", "ORDER_ID", kNumber},
-                               {u"CUSTOMER_ID", "CUSTOMER_ID", kNumber},
-                               {u"ORDERED", "ORDERED", kDate},
-                               {u"DELIVERY", "DELIVERY", kDate},
-                               {u"STATUS", "STATUS"},
-                               {u"NOTE", "NOTE"},
-                               {u"TOTAL", "TOTAL", kNumber}}},
-                             {u"ORDERLINE",
-                              "ORDER_LINES",
-                              {{u"LINE_NO", "LINE_NO", kNumber},
-                               {u"PRODUCT_ID", "PRODUCT_ID", kNumber},
-                               {u"QUANTITY", "QUANTITY", kNumber},
-                               {u"PRICE", "PRICE", kNumber}}}};
-const ShopProgram kSuppliers = {u"SUPPLIERS",
-                                {u"SUPPLIER",
-                                 "SUPPLIERS",
-                                 {{u"SUPPLIER_ID", "SUPPLIER_ID", kNumber},
-                                  {u"SUPPLIER_NAME", "NAME"},
-                                  {u"CITY", "CITY"},
-                                  {u"COUNTRY", "COUNTRY"}}},
-                                {u"CONTACT", "CONTACTS", {{u"CONTACT_NAME", "NAME"}, {u"PHONE", "PHONE"}}}};
-const ShopProgram kProducts = {u"PRODUCTS",
-                               {u"PRODUCT",
-                                "PRODUCTS",
-                                {{u"PRODUCT_ID", "PRODUCT_ID", kNumber},
-                                 {u"PRODUCT_NAME", "NAME"},
-                                 {u"SUPPLIER_ID", "SUPPLIER_ID", kNumber},
-                                 {u"PRICE", "PRICE", kNumber},
-                                 {u"BARCODE", "BARCODE"},
-                                 {u"TAX", "TAX", kNumber},
-                                 {u"UNIT", "UNIT"},
-                                 {u"NOTE", "NOTE"}}}};
-
 // The same text for a value in program form and as the database gives it.
-std::string Plain(const Column& column, std::string value) {
+std::string Comparable(const Column& column, std::string value) {
   value.erase(value.find_last_not_of(" \t\r\n") + 1);
-  if (value.empty() || column.kind == kText) return value;
-  if (column.kind == kNumber) return std::to_string(std::llround(100 * std::stod(value)));
+  if (!value.empty() && (column.IsNumber() || column.kind == kMoney || column.kind == kSum))
+    return std::to_string(std::llround(100 * std::stod(value)));
+  if (column.kind != kDate) return value;
   std::erase_if(value, [](char c) { return !isdigit(c); });
   return value.substr(0, 8);
 }
 
 std::string ShownRow(const Table& table, uint32_t line) {
   std::string row;
-  for (const Column& column : table.columns)
-    row += Plain(column, GetValue(table.group, column.field, line)) + "|";
+  for (const Column& column : table.ColumnsOnScreen())
+    row += Comparable(column, GetValue(table.group, column.field, line)) + "|";
   return row;
 }
 
@@ -175,12 +121,12 @@ class RandomUser : public WithShop, public testing::WithParamInterface<uint32_t>
 
   Texts StoredRows(const Table& table, const std::string& key) {
     Texts rows;
-    for (const Column& column : table.columns) {
+    for (const Column& column : table.ColumnsOnScreen()) {
       const std::string query = std::string("SELECT IFNULL(") + column.name + ",'') FROM " + table.name +
                                 " WHERE " + program_.record.columns[0].name + "='" + key + "' ORDER BY ROWID";
       const Texts values = Rows(query.c_str());
       rows.resize(values.size());
-      for (size_t i = 0; i < values.size(); ++i) rows[i] += Plain(column, values[i]) + "|";
+      for (size_t i = 0; i < values.size(); ++i) rows[i] += Comparable(column, values[i]) + "|";
     }
     std::ranges::sort(rows);
     return rows;

@@ -11,6 +11,7 @@
 #include "resources/macros.h"
 #include "sample/scripts.h"
 #include "siblings/forms.h"
+#include "tests/program/office_tables.h"
 #include "tests/program/with_shop.h"
 #include "zqkrnl/ctl.h"
 #include "zqkrnl/ctlinst.h"
@@ -26,66 +27,25 @@ using namespace platform;
 using std::string, std::u16string;
 using namespace std::literals;
 
-uint32_t FromEnvironment(const char* name, uint32_t usual) {
-  return getenv(name) ? static_cast<uint32_t>(atoi(getenv(name))) : usual;
-}
+using namespace office;
 
-enum Kind { kText, kCode, kNumber, kDate, kChoice, kRadio, kTick };
-struct Column {
-  const char16_t* field;
-  const char* name;
-  Kind kind = kText;
-};
 struct Form {
   const char16_t *program, *group;
   const char* table;
   std::vector<Column> columns;  // the key first
 };
-const Form kForms[] = {{u"PRODUCTS",
-                        u"PRODUCT",
-                        "PRODUCTS",
-                        {{u"PRODUCT_ID", "PRODUCT_ID", kNumber},
-                         {u"BARCODE", "BARCODE", kCode},
-                         {u"PRODUCT_NAME", "NAME"},
-                         {u"CATEGORY", "CATEGORY", kChoice},
-                         {u"SUPPLIER_ID", "SUPPLIER_ID", kNumber},
-                         {u"PRICE", "PRICE", kNumber},
-                         {u"TAX", "TAX", kNumber},
-                         {u"STOCK", "STOCK", kNumber},
-                         {u"UNIT", "UNIT"},
-                         {u"NOTE", "NOTE"}}},
-                       {u"CUSTOMERS",
-                        u"CUSTOMER",
-                        "CUSTOMERS",
-                        {{u"CUSTOMER_ID", "CUSTOMER_ID", kNumber},
-                         {u"CUSTOMER_NAME", "NAME"},
-                         {u"STREET", "STREET"},
-                         {u"POSTCODE", "POSTCODE"},
-                         {u"CITY", "CITY"},
-                         {u"COUNTRY", "COUNTRY", kChoice},
-                         {u"LANGUAGE", "LANGUAGE", kRadio},
-                         {u"PHONE", "PHONE"},
-                         {u"EMAIL", "EMAIL"},
-                         {u"SINCE", "SINCE", kDate},
-                         {u"NEWSLETTER", "NEWSLETTER", kTick},
-                         {u"NOTE", "NOTE"}}},
-                       {u"ORDERS",
-                        u"ORDER",
-                        "ORDERS",
-                        {{u"ORDER_ID", "ORDER_ID", kNumber},
-                         {u"CUSTOMER_ID", "CUSTOMER_ID", kNumber},
-                         {u"ORDERED", "ORDERED", kDate},
-                         {u"DELIVERY", "DELIVERY", kDate},
-                         {u"STATUS", "STATUS", kChoice},
-                         {u"SHIPPING", "SHIPPING", kChoice},
-                         {u"NOTE", "NOTE"}}}};
-const Form kLines = {u"ORDERS",
-                     u"ORDERLINE",
-                     "ORDER_LINES",
-                     {{u"LINE_NO", "LINE_NO", kNumber},
-                      {u"PRODUCT_ID", "PRODUCT_ID", kNumber},
-                      {u"QUANTITY", "QUANTITY", kNumber},
-                      {u"PRICE", "PRICE", kNumber}}};
+Form FormOf(const ShopProgram& program, const Table& table) {
+  Form form = {program.name, table.group, table.name, table.ColumnsOnScreen()};
+  std::erase_if(form.columns, [](const Column& column) { return column.kind == kSum; });
+  for (Column& column : form.columns) {
+    if (column.IsNumber() || column.kind == kMoney) column.kind = kNumber;
+    if (column.kind == kMemo) column.kind = kText;
+  }
+  return form;
+}
+const Form kForms[] = {FormOf(kProducts, kProducts.record), FormOf(kCustomers, kCustomers.record),
+                       FormOf(kOrders, kOrders.record)};
+const Form kLines = FormOf(kOrders, kOrders.lines);
 
 class Typist : public WithShop, public testing::WithParamInterface<uint32_t> {
  protected:

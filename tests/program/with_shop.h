@@ -29,6 +29,10 @@ class WithShop : public WithProgram {
     NewInstance();
   }
 
+  static uint32_t FromEnvironment(const char* name, uint32_t usual) {
+    return getenv(name) ? static_cast<uint32_t>(atoi(getenv(name))) : usual;
+  }
+
   ResultCode LogIn(const char16_t* program, const char16_t* user) {
     using namespace platform::driver;
     QueueSteps({step::Type(user), step::Key(platform::VK_RETURN)});
