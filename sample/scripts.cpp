@@ -25,10 +25,14 @@ void SetCents(const char16_t* group, const char16_t* field, int64_t cents, uint3
            line);
 }
 
-void KeepOrderTotal(uint32_t event, void*, void*, uint64_t&) {
-  // A line that is only left changes nothing. The total may count some that others have added
-  // (SumStoredLines).
-  if (event == kEventFldLeft && GinstGetGInstStateU(FldGrpFindGrpH(kLine)->GetActiveGInstH()) == 0) return;
+void KeepOrderTotal(uint32_t event, void* subject, void*, uint64_t&) {
+  if (event == kEventFldLeft) {
+    // A line that is only left changes nothing. The total may count some that others have added
+    // (SumStoredLines).
+    if (GinstGetGInstStateU(FldGrpFindGrpH(kLine)->GetActiveGInstH()) == 0) return;
+    // Saving leaves the field before it checks the value, which may be refused.
+    if (!FldIsValValidB(static_cast<_FldEventInfoS*>(subject)->field)) return;
+  }
   int64_t total = 0;
   for (uint32_t line = 1; line <= CountLines(kLine); ++line) {
     const double amount = Number(kLine, u"QUANTITY", line) * Number(kLine, u"PRICE", line);

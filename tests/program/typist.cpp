@@ -441,8 +441,7 @@ TEST_F(ShopKeys, EscapeTakesBackWhatIsRefused) {
       EXPECT_NE(siblings::FormCurFldH(form), field);
       EXPECT_THAT(Boxes(), testing::IsEmpty());
     }
-    // For a refused quantity the shop's script has put sums into the order.
-    EXPECT_TRUE(c.field == u"QUANTITY"sv || PrgChkIfAnyChgF(nullptr, 0) == 0) << Utf8(c.field);
+    EXPECT_EQ(PrgChkIfAnyChgF(nullptr, 0), 0u) << Utf8(c.field);
   }
   EXPECT_EQ(Utf8(TrimLeft(TrimRight(price->value))), "1.23") << "not that of the product";
 }
