@@ -151,8 +151,9 @@ class SoughtText {
     _FldS* field = field_.Get();
     if (!field || field->Value().Bytes().size() != value_.size()) return;
     if (FldIsValChgB(field) && !is_owed_) return;  // the record's value was lost in the database
+    // What the record has there, too, is sought as its row holds it.
     const bool is_of_record = std::ranges::equal(value_, field->Value().Bytes());
-    std::ranges::copy(value_, static_cast<uint8_t*>(field->NewValue().data));
+    if (!is_of_record) std::ranges::copy(value_, static_cast<uint8_t*>(field->NewValue().data));
     field->state = state_;
     if (!is_of_record && !Program().record_is_missing) FldSetValChgStateF(field, true);
   }
@@ -294,7 +295,10 @@ ResultCode PrgChkBeforeCardChgF(_FldS* except) {
     const bool is_within_action = Program().record_writes > 0;
     if (outcome != Outcome::kStays && !is_within_action && StartDataTransaction() != kSuccess)
       outcome = Outcome::kStays;
-    if (outcome == Outcome::kDropped) records::ShowStoredRecord();
+    if (outcome == Outcome::kDropped) {
+      records::ShowStoredRecord();
+      SbarCancelErrV();  // whoever leaves a record need not know that it is gone
+    }
   }
   if (field && outcome != Outcome::kNothingChanged) FormDispFldF(FormOf(*field.Get()), field.Get());
   return outcome == Outcome::kStays ? kAlreadyShown : kSuccess;

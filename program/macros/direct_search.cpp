@@ -21,11 +21,13 @@
 namespace {
 
 // A wrong date, time or choice has no db form, nor has a text in the field of a number. Numbers out of a new
-// value's range may be sought.
+// value's range may be sought, and whatever a row holds.
 ResultCode MakeDbForm(const FieldRef& field) {
   if (!field) return kBadHandle;
   const bool is_number = FldIsNumTypeB(field.Get());
-  if (is_number || FldIsChoiceTypeB(field.Get()) || field.Get()->Type().Is(kKindDate | kKindTime)) {
+  const bool has_form =
+      is_number || FldIsChoiceTypeB(field.Get()) || field.Get()->Type().Is(kKindDate | kKindTime);
+  if (has_form && !field.Get()->keeps_db_form) {
     const ResultCode result = FldCheckCurValF(nullptr, nullptr, field.Get());
     if (result == kInvalidCharacter || (result != kSuccess && !is_number)) {
       if (field) SbarDispFldErrByNoF(result, field.Get());
@@ -36,6 +38,15 @@ ResultCode MakeDbForm(const FieldRef& field) {
   const ResultCode result = FldCnvValToDbValF(field.Get());
   return field ? result : kBadHandle;
 }
+
+_DatePacketS DayIn(const void* db_value) {
+  _DatePacketS date;
+  memcpy(&date, db_value, sizeof date);
+  return {date.year, date.month, date.day, 0, 0, 0};
+}
+
+// Behind which no database has another one.
+bool IsLastDay(const _DatePacketS& day) { return day.year == 9999 && day.month == 12 && day.day == 31; }
 
 // Where nothing was typed, all records are meant.
 std::u16string ConditionOn(_FldS* field) {
@@ -49,7 +60,8 @@ std::u16string ConditionOn(_FldS* field) {
       is_text && platform::TextOrEmpty(value).find_first_of(u"%_") != std::u16string::npos;
   const std::u16string place =
       (search::TableOf(field) + u".").append(platform::TrimRight(platform::TextOrEmpty(column)));
-  if (field->type == kFldDate) return search::ConditionOnDay(place, u"=", u":1", u":2");
+  if (field->type == kFldDate)
+    return search::ConditionOnDay(place, IsLastDay(DayIn(value)) ? u">=" : u"=", u":1", u":2");
   return place + (is_pattern ? u" LIKE :1" : u" = :1");
 }
 
@@ -78,18 +90,16 @@ ResultCode Run(const std::u16string& statement, const FieldRef& field) {
   if (!field || FldGetDbValF(field.Get(), &value) != kSuccess) return kBadHandle;
   const uint32_t type = FldGetTypeU(field.Get());
   const uint32_t length = type == kFldRaw ? FldGetDbValSizeU(field.Get()) : 0;
-  const bool has_value = !FldIsValNullB(field.Get());
+  const bool has_value = !FldIsValNullB(field.Get()), is_day = has_value && type == kFldDate;
+  const _DatePacketS day = is_day ? DayIn(value) : _DatePacketS{}, end = is_day ? DayAfter(day) : day;
 
   siblings::DbCursor cursor;
   ResultCode result =
       cursor.Open(DbDataConnH(), statement.c_str(), static_cast<int32_t>(Place(Module::MACSIMPL, 50)), 5, 2);
-  if (!result && has_value) result = DbBindF(cursor, u":1", type, value, length);
-  _DatePacketS end;
-  if (!result && has_value && type == kFldDate) {
-    memcpy(&end, value, sizeof end);
-    end = DayAfter(end);
-    result = DbBindF(cursor, u":2", type, &end, 0);
-  }
+  if (!result && has_value)
+    result = DbBindF(cursor, u":1", type, is_day ? static_cast<const void*>(&day) : value, length);
+  if (!result && has_value && !is_day) siblings::BindWholeValue(cursor, u":1", field.Get());
+  if (!result && is_day && !IsLastDay(day)) result = DbBindF(cursor, u":2", type, &end, 0);
   if (!result) CardVFillSBufWithSqlHndL(cursor);  // it tells its own outcome
   Expect(cursor.Close(), Place(Module::MACSIMPL, 51));
   return result;

@@ -38,6 +38,20 @@ TEST_F(DirectSearch, FindsWhatAQueryByHandFinds) {
   }
 }
 
+TEST_F(DirectSearch, FindsByWhatARowHoldsThoughNobodyCouldTypeIt) {
+  ASSERT_EQ(siblings::DbRunScript(kData,
+                                  "UPDATE CUSTOMERS SET SINCE='9999-12-31 08:00:00',DISCOUNT=12.3456 "
+                                  "WHERE CUSTOMER_ID IN (102,103)"),
+            u"");
+  Open(u"CUSTOMERS");
+  for (const char16_t* name : {u"SINCE", u"DISCOUNT"}) {
+    ASSERT_EQ(Find(u"CUSTOMER_ID", u"103"), 1u);
+    Enter(Field(name));
+    Do(kActDirectSearch);
+    EXPECT_EQ(SboxGetNbOfCardIdUl(), 2u) << platform::Utf8(name);
+  }
+}
+
 TEST_F(DirectSearch, FindsRecordsByTheirLinesInTheOrderOfTheHandler) {
   Open(u"ORDERS");
   std::u16string statement;
