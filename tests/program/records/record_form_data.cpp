@@ -195,6 +195,25 @@ TEST_P(RecordRow, ARecordThatSomebodyElseDeletedIsReportedAsMissing) {
   EXPECT_EQ(Value(u"V", u"NAME"), "Tom");
 }
 
+TEST_P(RecordRow, ARecordIsShownWithTheLinesOfTheSameMoment) {
+  StartAndFind();
+  AddJoin(u"V", u"NAME");
+  const char* meanwhile = nullptr;
+  on_event_ = [&](uint32_t event, void*, uint64_t&) {
+    if (event == kEventFldBeforeJoin && meanwhile) DbRunScript(kPath, std::exchange(meanwhile, nullptr));
+  };
+  ASSERT_EQ(SboxSelLineF(3), kSuccess);
+  meanwhile = "UPDATE ORDERS SET PRICE=9 WHERE NO=1; UPDATE LINES SET ITEM='new' WHERE NO=1";
+  ASSERT_EQ(SboxSelLineF(2), kSuccess);
+  EXPECT_EQ(Value(u"V", u"PRICE"), "9.00");
+  EXPECT_THAT(Items(), ElementsAre("new", "new", "new"));
+  ASSERT_EQ(SboxSelLineF(3), kSuccess);
+  meanwhile = "DELETE FROM LINES WHERE NO=1; DELETE FROM ORDERS WHERE NO=1";
+  SboxSelLineF(2);
+  EXPECT_EQ(Value(u"V", u"NAME"), "");
+  EXPECT_TRUE(Program().record_is_missing);
+}
+
 TEST_P(RecordRow, ACopyIsFoundAgainWhateverTheDatabaseTellsOfItsRow) {
   StartAndFind();
   EXPECT_EQ(CardVInsertRowInDbF(), kAlreadyExists);
