@@ -15,8 +15,8 @@
 #include <unordered_map>
 
 #include "bench/scratch_drive.h"
-#include "siblings/database/test_hooks.h"
 #include "tests/support/data_instance.h"
+#include "tests/support/database_witness.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/vlt.h"
 

@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "platform/paths.h"
+#include "platform/test_hooks.h"
 
 class ScratchDrive {
  public:

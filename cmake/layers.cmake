@@ -83,7 +83,7 @@ function(zq_kernel_library)
 endfunction()
 
 # What tests, benchmarks and fuzzers see of the kernel from inside, and how they plan what happens to it.
-set(ZQ_WITNESSES database.cpp desktop_driver.cpp desktop_steps.cpp reset_all.cpp)
+set(ZQ_WITNESSES database_witness.cpp desktop_driver.cpp desktop_steps.cpp reset_all.cpp)
 list(TRANSFORM ZQ_WITNESSES PREPEND ${PROJECT_SOURCE_DIR}/tests/support/)
 
 # tests/support/*.cpp are part of every test program.

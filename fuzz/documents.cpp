@@ -1,5 +1,6 @@
 // Documents of records, in all three forms. The first byte says which.
 #include "fuzz/fixture.h"
+#include "siblings/test_hooks.h"
 #include "tests/rowsets/with_trees.h"
 #include "zqkrnl/ginstfile.h"
 #include "zqkrnl/mem.h"

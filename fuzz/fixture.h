@@ -7,6 +7,7 @@
 
 #include "fuzz/reader.h"
 #include "platform/paths.h"
+#include "platform/test_hooks.h"
 #include "zqkrnl/file.h"
 #include "zqkrnl/filevlt.h"
 

@@ -169,7 +169,8 @@ _ListHeaderS* ModuleAtoms::InOrder() {
   return &list;
 }
 
-bool IsAtomType(uint32_t type) {
+// Else an internal error.
+static bool IsAtomType(uint32_t type) {
   if (type >= kAtomTypeCount) ReportAndBreak(kBadType, u"String type=%u", {type});
   return type < kAtomTypeCount;
 }

@@ -31,8 +31,5 @@ struct NewAtom {
 // Answers like AtomAddAtomF.
 ResultCode CreateAtom(_ModuleS* module, const NewAtom& wanted, AtomSource source, _AtomS** made = nullptr);
 
-// Else an internal error.
-bool IsAtomType(uint32_t type);
-
 // Internal errors: 0 to 19 of atoms in memory, from 20 of their storage.
 constexpr uint32_t AtomPlace(uint16_t number) { return Place(Module::ATOMLST, number); }

@@ -1,5 +1,6 @@
 // Moments are counted in 100-nanosecond steps since 1601-01-01, as in a FileTime.
 #include "platform/clock.h"
+#include "platform/test_hooks.h"
 
 #include <atomic>
 #include <chrono>

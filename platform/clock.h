@@ -1,5 +1,4 @@
-// One clock with two readings, the time (UTC) and the tick count. Normally the host's. A test sets it; it
-// then stands still until the test moves it, and Sleep moves it instead of waiting.
+// One clock with two readings, the time (UTC) and the tick count: the host's, unless a test has stopped it.
 #pragma once
 
 #include "platform/base.h"
@@ -51,16 +50,5 @@ class Countdown {
   uint32_t start_ = 0, length_ = 0;  // ticks
   int64_t quiet_second_ = 0;         // the span can't end within this one
 };
-
-// For tests: `SetClock` stops the clock at a moment, `MoveClock` moves a stopped one, `RunClock` gives the
-// host's back.
-void SetClock(FileTime utc, uint32_t tick);
-void MoveClock(uint32_t milliseconds);
-void RunClock();
-bool IsClockStopped();
-uint64_t SleptMilliseconds();  // asked of Sleep since the last reset
-// "+02:00", or what the host takes in TZ: "CET-1CEST,M3.5.0,M10.5.0/3" needs no zone files, "Europe/Paris"
-// does. Empty: the host's zone.
-void SetTimeZone(std::string_view zone);
 
 }  // namespace platform

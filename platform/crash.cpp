@@ -19,6 +19,7 @@
 #include <atomic>
 #include <mutex>
 
+#include "platform/test_hooks.h"
 #include "platform/threads.h"
 
 namespace platform {

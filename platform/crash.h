@@ -29,8 +29,4 @@ void PrepareFaultStack();
 // Calls the function with exception information as of an access fault here and now, and goes on.
 void WithFaultInformation(const std::function<void(const ExceptionInformation&)>& function);
 
-// For tests.
-ExceptionFilter InstalledExceptionFilter();
-void SetFilterTimeLimit(uint32_t milliseconds);
-
 }  // namespace platform

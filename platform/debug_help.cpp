@@ -29,6 +29,7 @@
 #include "platform/files.h"
 #include "platform/memory.h"
 #include "platform/process.h"
+#include "platform/test_hooks.h"
 
 extern "C" void* __libc_stack_end;
 

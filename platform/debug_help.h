@@ -70,9 +70,4 @@ DebugHelp& TheDebugHelp();
 // "dbghelp.dll" and "KERNEL32", which callers look for by name.
 std::vector<RegisteredLibrary> DebugHelpLibraries();
 
-// For tests.
-void SetDebugHelp(DebugHelp* help);  // null: the host's
-uint32_t DumpsWritten();
-uint32_t SymbolStarts();  // calls of SymInitialize
-
 }  // namespace platform

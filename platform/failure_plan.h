@@ -29,7 +29,6 @@ enum class Operation {
   kBrush,
   kFont,
   kBitmap,
-  kSystemParameters,
   kEnumPrinters,
   kDefaultPrinter,
   kOpenPrinter,

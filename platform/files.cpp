@@ -27,6 +27,7 @@
 #include "platform/modules.h"
 #include "platform/paths.h"
 #include "platform/sharing.h"
+#include "platform/test_hooks.h"
 #include "platform/text.h"
 
 namespace platform {

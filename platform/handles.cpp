@@ -5,6 +5,7 @@
 // The leading bits make it an address that no process can have, so a handle taken for a pointer faults at
 // once and a pointer taken for a handle is refused. A slot's generation grows each time it is given back.
 #include "platform/handles.h"
+#include "platform/test_hooks.h"
 
 #include <cerrno>
 #include <cstring>

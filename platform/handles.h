@@ -4,7 +4,6 @@
 
 #include <memory>
 #include <string>
-#include <vector>
 
 #include "platform/base.h"
 
@@ -38,11 +37,5 @@ std::shared_ptr<Object> RemoveHandle(Handle handle);
 
 // For files, events and searches. A second close is refused.
 bool CloseHandle(Handle handle);
-
-// Live handles of one kind (of every kind for null).
-size_t CountHandles(const char* kind);
-
-// For reset steps (test_hooks.h): closes the handles of a kind that are still live and names each one.
-void CloseLeftOpen(const char* kind, std::vector<std::string>& left_open);
 
 }  // namespace platform

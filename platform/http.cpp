@@ -24,6 +24,7 @@
 #include "platform/handles.h"
 #include "platform/host_library.h"
 #include "platform/process.h"
+#include "platform/test_hooks.h"
 #include "platform/text.h"
 
 namespace platform {

@@ -2,8 +2,6 @@
 // often as needed, receive, read the status. Nothing is kept between requests.
 #pragma once
 
-#include <optional>
-
 #include "platform/base.h"
 
 namespace platform {
@@ -50,15 +48,5 @@ bool HttpWrite(Handle request, const void* data, uint32_t size, uint32_t* writte
 bool HttpReceive(Handle request);
 bool HttpQueryStatus(Handle request, uint32_t& status);
 bool HttpClose(Handle handle);
-
-// What tests put in the place of the user's surroundings.
-struct HttpTestSettings {
-  std::optional<HttpProxyConfig> config;
-  bool config_fails = false;
-  std::optional<HttpProxy> proxy_for_url;
-  std::string certificate_authority;  // a host's file; empty: those of the system
-  uint32_t time_limit = 30;           // seconds for connecting, and without progress
-};
-HttpTestSettings& HttpSettings();
 
 }  // namespace platform

@@ -11,6 +11,7 @@
 
 #include "platform/code_page.h"
 #include "platform/desktop/settings.h"
+#include "platform/test_hooks.h"
 
 namespace platform {
 namespace {

@@ -12,9 +12,8 @@ extern constinit thread_local uint32_t thread_locale
 uint32_t AskHostLocale();
 #pragma GCC visibility pop
 
-// Taken from the desktop's settings, or from LC_ALL, LC_MONETARY or LANG, until a thread sets another one.
+// Taken from the desktop's settings, or from LC_ALL, LC_MONETARY or LANG.
 inline uint32_t GetThreadLocale() { return thread_locale ? thread_locale : AskHostLocale(); }
-void SetThreadLocale(uint32_t identifier);
 
 enum LocaleItem : uint32_t {
   LOCALE_SCURRENCY,
@@ -29,9 +28,5 @@ enum LocaleItem : uint32_t {
 // Characters written with the terminator. 0 for an unknown locale, an item that it lacks and a value longer
 // than the buffer, which then stays as it was.
 int GetLocaleInfoW(uint32_t identifier, LocaleItem item, char16_t* buffer, int size);
-
-// For tests: a locale whose items all fail until they are filled; null takes an item away again.
-inline constexpr uint32_t kFreeLocale = 0x0C00;
-void SetFreeLocaleItem(LocaleItem item, const char16_t* value);
 
 }  // namespace platform

@@ -25,7 +25,7 @@
 #include "platform/handles.h"
 #include "platform/paths.h"
 #include "platform/process.h"
-#include "platform/resets.h"
+#include "platform/test_hooks.h"
 #include "platform/text.h"
 
 namespace platform {

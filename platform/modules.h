@@ -2,7 +2,6 @@
 // constructor on.
 #pragma once
 
-#include <optional>
 #include <span>
 #include <utility>
 #include <vector>
@@ -60,21 +59,12 @@ bool EnumProcessModules(std::vector<Handle>& modules);
 uint32_t GetModuleFileNameExW(Handle module, char16_t* buffer, uint32_t size);
 uint32_t GetModuleBaseNameW(char16_t* buffer, uint32_t size);
 
-// For tests and for neighbours that live in this library: the path then also exists as a file.
+// A library that lives in this process: its path then also exists as a file.
 struct RegisteredLibrary {
   std::u16string path;
   std::vector<std::pair<std::string, Function>> named;
   std::vector<std::pair<uint32_t, Function>> numbered;
 };
-// Its handle lives until the library is unregistered, whoever loads and frees it meanwhile. A library of the
-// same path is replaced.
-Handle RegisterLibrary(RegisteredLibrary library);
-void UnregisterLibrary(const char16_t* path);
 bool IsLibraryRegistered(std::u16string_view path);
-void RegisterVersion(const char16_t* path, std::vector<std::pair<std::u16string, std::u16string>> values);
-
-// For tests: what EnumProcessModules answers; an empty list makes it fail, none brings the host's modules
-// back.
-void SetProcessModules(std::optional<std::vector<Handle>> modules);
 
 }  // namespace platform

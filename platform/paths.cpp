@@ -22,7 +22,7 @@
 
 #include "platform/code_page.h"
 #include "platform/desktop/settings.h"
-#include "platform/resets.h"
+#include "platform/test_hooks.h"
 #include "platform/text.h"
 
 namespace platform {
@@ -354,13 +354,6 @@ std::u16string FullPath(std::u16string_view path) {
 
 uint32_t GetFullPathNameW(const char16_t* path, uint32_t size, char16_t* buffer) {
   return CopyPath(FullPath(path), size, buffer);
-}
-
-char16_t* _wfullpath(char16_t* buffer, const char16_t* path, size_t size) {
-  if (GetFullPathNameW(path, static_cast<uint32_t>(std::min<size_t>(size, UINT32_MAX)), buffer))
-    return buffer;
-  errno = ErrnoFromError(GetLastError());
-  return nullptr;
 }
 
 bool _wsplitpath(const char16_t* path, PathPieces& pieces) {

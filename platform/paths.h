@@ -2,6 +2,9 @@
 //
 // Both "\" and "/" separate on the way in, every answer is written with "\". Names are found without regard
 // to case: first the exact name, then the folder's first entry that fits.
+//
+// The environment variable ZQ_DRIVES ("C=folder;D=folder") sets drives at start; without it C: is the host's
+// root folder.
 #pragma once
 
 #include <vector>
@@ -31,7 +34,6 @@ std::u16string ToDrivePath(std::string_view host_path);
 std::u16string FullPath(std::u16string_view path);
 // The length written, or 0: a longer result is a failure with nothing written.
 uint32_t GetFullPathNameW(const char16_t* path, uint32_t size, char16_t* buffer);
-char16_t* _wfullpath(char16_t* buffer, const char16_t* path, size_t size);
 
 struct PathPieces {
   char16_t drive[3], folder[256], name[256], extension[256];
@@ -54,11 +56,10 @@ std::u16string TmpFolder();
 // A name that does not exist yet, in TmpFolder or else in `folder`. Empty when there is none.
 std::u16string _wtempnam(const char16_t* folder, const char16_t* prefix);
 
-// The name "PRN" alone is the raw printer: opening it appends bytes to the host file that was set here
-// or in the settings of the desktop. Empty: none, and the open fails.
+// The name "PRN" alone is the raw printer: opening it appends bytes to the host file that the settings of the
+// desktop name. Empty: none, and the open fails.
 bool IsRawPrinter(std::u16string_view path);
 std::string RawPrinterDevice();
-void SetRawPrinterDevice(std::string host_path);
 
 // ---- For the file services of the layer
 
@@ -80,12 +81,5 @@ std::string FollowLinks(const std::string& host_path);
 std::string HostFolderOf(const std::string& host_path);
 // Behind a file's path it names a new file, hard to guess, that takes the file's place when it is finished.
 std::string NewFileSuffix();
-
-// ---- For tests and set-up. The environment variable ZQ_DRIVES ("C=folder;D=folder") sets drives at start;
-// without it C: is the host's root folder.
-
-void SetDrive(char16_t letter, std::string_view host_folder);            // empty: removes the drive
-void SetShare(std::u16string_view share, std::string_view host_folder);  // "\\server\share"
-void SetTemporaryFolder(std::string_view host_folder);                   // empty: the default
 
 }  // namespace platform

@@ -21,7 +21,7 @@
 #include "platform/desktop/viewer.h"
 #include "platform/modules.h"
 #include "platform/paths.h"
-#include "platform/resets.h"
+#include "platform/test_hooks.h"
 #include "platform/text.h"
 
 namespace platform {
@@ -134,17 +134,6 @@ constexpr SystemMessage kSystemMessages[] = {
 // COM results of this form carry a system error number in their lower half.
 constexpr uint32_t kSystemErrorResult = 0x80070000;
 
-// What stands for an insert, read from behind its "%".
-std::optional<std::u16string_view> InsertText(const char16_t* insert,
-                                              std::initializer_list<const char16_t*> arguments) {
-  if (*insert == u'%') return u"%";
-  size_t argument = static_cast<size_t>(*insert) - u'1';
-  if (argument >= arguments.size()) return std::nullopt;
-  bool is_longer = iswdigit(insert[1]) || insert[1] == u'!';  // "%10", "%1!s!"
-  if (is_longer) return std::nullopt;
-  return arguments.begin()[argument];
-}
-
 }  // namespace
 
 void ResetReplacedAnswers() {
@@ -245,26 +234,6 @@ uint32_t FormatMessageW(uint32_t code, char16_t* buffer, uint32_t size) {
   auto message = std::ranges::find(kSystemMessages, code, &SystemMessage::code);
   if (message == std::end(kSystemMessages)) return Fail(kErrorFileNotFound);
   return CopyWhole(buffer, size, message->text);
-}
-
-uint32_t FormatMessageW(const char16_t* format, std::initializer_list<const char16_t*> arguments,
-                        char16_t* buffer, uint32_t size) {
-  if (size == 0) return Fail(kErrorInsufficientBuffer);
-  uint32_t length = 0;
-  auto refuse = [&](Error error) {
-    std::fill_n(buffer, length, u'\0');
-    return Fail(error);
-  };
-  for (; *format != 0; ++format) {
-    std::optional<std::u16string_view> piece = std::u16string_view(format, 1);
-    if (*format == u'%') piece = InsertText(++format, arguments);
-    if (!piece) return refuse(kErrorInvalidParameter);
-    if (length + piece->size() >= size) return refuse(kErrorInsufficientBuffer);
-    std::ranges::copy(*piece, buffer + length);
-    length += static_cast<uint32_t>(piece->size());
-  }
-  buffer[length] = 0;
-  return length;
 }
 
 // ---- For tests

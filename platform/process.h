@@ -1,8 +1,6 @@
 // Names, process and system.
 #pragma once
 
-#include <initializer_list>
-
 #include "platform/base.h"
 
 namespace platform {
@@ -25,7 +23,6 @@ bool GetEnvironmentText(const char16_t* name, std::u16string& value);
 // Whether message boxes can be seen (bit WSF_VISIBLE of the window station). So it is with a viewer.
 enum : uint32_t { WSF_VISIBLE = 1 };
 uint32_t GetWindowStationFlags();
-void SetWindowStationFlags(uint32_t flags);
 
 // Ends the process at once: no exit handlers, no destructors. The host shows the low 8 bits of the code.
 [[noreturn]] void TerminateProcess(int32_t exit_code);
@@ -38,20 +35,5 @@ int32_t MulDiv(int32_t a, int32_t b, int32_t c);
 
 // Text of a system error code, without line end; 0 for an unknown code.
 uint32_t FormatMessageW(uint32_t code, char16_t* buffer, uint32_t size);
-// "%1" is the first argument, "%%" a percent sign; anything else fails (87), a text too long fails (122). A
-// failure leaves nothing of the text in the buffer: it may hold a password.
-uint32_t FormatMessageW(const char16_t* format, std::initializer_list<const char16_t*> arguments,
-                        char16_t* buffer, uint32_t size);
-
-// ---- For tests
-
-using TerminateHook = void (*)(int32_t exit_code);  // leaves its caller by an exception or a jump
-void SetTerminateHook(TerminateHook hook);
-uint32_t DebugBreakCount();
-// An empty text gives the host's own answer back.
-void SetComputerName(std::u16string name);
-void SetModuleFileName(Handle module, std::u16string path);
-void SetCommandLine(std::u16string line);
-void SetSystemVersion(const SystemVersion* version);  // null: GetVersionExW fails
 
 }  // namespace platform

@@ -21,6 +21,7 @@
 #include <utility>
 
 #include "platform/paths.h"
+#include "platform/test_hooks.h"
 
 namespace platform {
 namespace {

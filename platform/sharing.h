@@ -5,10 +5,8 @@
 // process or in another one. Handles (files.h) and run-time descriptors (runtime_files.h) both start here.
 #pragma once
 
-#include <atomic>
 #include <chrono>
 #include <utility>
-#include <vector>
 
 #include "platform/base.h"
 #include "platform/failure_plan.h"
@@ -81,18 +79,5 @@ class FileClaim {
   Descriptor descriptor_;
   uint32_t error_ = 0;
 };
-
-// What this process has open.
-struct OpenFile {
-  int descriptor;
-  std::u16string path;
-  uint32_t access, lets_others;
-  uint64_t device, inode;
-};
-std::vector<OpenFile> OpenFiles();
-
-// For tests: true as on a simple file system. It has no byte-range locks, so sharing holds within this
-// process only, and no extended attributes (files.cpp).
-inline std::atomic<bool> pretend_simple_file_system{false};
 
 }  // namespace platform

@@ -102,14 +102,6 @@ const char16_t* wcschr(const char16_t* text, char16_t c) {
   }
 }
 
-const char16_t* wcsrchr(const char16_t* text, char16_t c) {
-  const char16_t* found = nullptr;
-  for (;; ++text) {
-    if (*text == c) found = text;
-    if (*text == 0) return found;
-  }
-}
-
 const char16_t* wcsstr(const char16_t* text, const char16_t* part) {
   std::u16string_view all(text);
   size_t at = all.find(part);

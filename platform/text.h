@@ -58,7 +58,6 @@ size_t wcsnlen(const char16_t* text, size_t most);
 int wcscmp(const char16_t* a, const char16_t* b);
 int wcsncmp(const char16_t* a, const char16_t* b, size_t n);
 const char16_t* wcschr(const char16_t* text, char16_t c);
-const char16_t* wcsrchr(const char16_t* text, char16_t c);
 const char16_t* wcsstr(const char16_t* text, const char16_t* part);
 
 // Copies a text with its terminator; answers its length. A text that does not fit leaves the buffer as it

@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "platform/handles.h"
+#include "platform/test_hooks.h"
 
 namespace platform {
 

@@ -38,9 +38,4 @@ bool ResetEvent(Handle event);
 // Waits without limit. False when the event is closed, also while it is waited for.
 bool WaitForSingleObject(Handle event);
 
-// For tests: after that time a wait answers false and is counted, so that the test fails instead of hanging.
-// 0: no limit.
-void SetWaitLimit(uint32_t milliseconds);
-uint32_t GivenUpWaits();
-
 }  // namespace platform

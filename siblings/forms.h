@@ -221,7 +221,6 @@ void FormSetDragV(Form* form, uint32_t state);
 
 uint32_t FormGetLineCountU(Form* form);
 uint32_t FormGetCurLineU(Form* form);  // 0: none
-uint32_t FormGetLineStateU(Form* form, uint32_t line);
 enum : uint32_t {
   kFormLinePending = 1,  // the current line is new and still empty
   kFormListReadOnly = 2,
@@ -245,9 +244,6 @@ ResultCode FormStoreLineF(Form* form);  // validates the fields and saves them i
 // Of the changed and new lines. The first that fails stays current, and its code has been shown.
 ResultCode FormValidLinesF(Form* form);
 ResultCode FormLinesSavedF(Form* form);  // all are unchanged from now on, the deleted ones forgotten
-uint32_t FormGetDelLineCountU(Form* form);
-// A line, or one of the deleted ones, as a whole. `size` is in characters. False: none, or it does not fit.
-bool FormCopyLineB(Form* form, uint32_t line, bool deleted, char16_t* buffer, uint32_t size);
 
 // Nothing is drawn in between. The beginning forgets the deleted lines.
 ResultCode FormBeginFillF(Form* form);
@@ -258,7 +254,6 @@ void FormListEmptyV(Form* form);
 
 // The line that is shown on a line of the screen; count + 1 right below the last, else 0.
 uint32_t FormRowAtLineU(Form* form, uint32_t screen_line);
-bool FormIsLastRowB(Form* form, uint32_t row);
 // The steps of a click on another row: check the current field, move (count + 1: to a new row), focus.
 ResultCode FormBeforeRowChgF(Form* form, uint32_t row);
 ResultCode FormMakeRowCurF(Form* form, uint32_t row);

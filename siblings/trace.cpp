@@ -12,8 +12,8 @@
 #include "platform/failure_plan.h"
 #include "platform/paths.h"
 #include "platform/process.h"
-#include "platform/test_hooks.h"
 #include "platform/text.h"
+#include "siblings/test_hooks.h"
 
 namespace siblings {
 

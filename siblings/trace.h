@@ -60,13 +60,4 @@ using TraceMessageFormatter = uint32_t (*)(uint32_t message, char16_t* output, u
                                            FormatArguments arguments);
 void TraceSetFormatters(TraceFormatter formatter, TraceMessageFormatter message_formatter);
 
-// Before the channel exists, or at run time.
-void TraceSetLevel(std::u16string_view name, uint16_t level);
-
-// For tests: lines go into the list instead of the output until null is given.
-struct TraceLine {
-  std::u16string channel, text;
-};
-void TraceCollectLines(std::vector<TraceLine>* lines);
-
 }  // namespace siblings

@@ -8,8 +8,8 @@
 
 #include "bench/scratch_drive.h"
 #include "platform/code_page.h"
-#include "siblings/database/test_hooks.h"
 #include "tests/support/data_instance.h"
+#include "tests/support/database_witness.h"
 #include "tests/support/new_field.h"
 #include "zqkrnl/cardinst.h"
 #include "zqkrnl/fldval.h"

@@ -43,7 +43,7 @@ using _WindowProcedure = int64_t (*)(void* window, uint32_t message, uint64_t wp
 struct _WindowClassS {
   uint32_t style = 0;
   _WindowProcedure procedure = nullptr;
-  int32_t class_extra = 0, window_extra = 0;  // bytes
+  int32_t window_extra = 0;  // bytes
   void *instance = nullptr, *icon = nullptr, *cursor = nullptr;
   void* background = nullptr;  // a brush; null in a host's class: the colour of the desktop
   const char16_t* menu_name = nullptr;

@@ -5,13 +5,9 @@
 // stale and foreign ones and answers its failure value. A window procedure may destroy anything, its own
 // window included.
 //
-// Numbers: messages.h. Records of controls: controls.h. Drawing: graphics.h. For tests: driver.h. Who writes
-// a control or something modal begins at control.h.
+// Numbers: messages.h. Records of controls: controls.h. Drawing: graphics.h. Who writes a control or
+// something modal begins at control.h.
 #pragma once
-
-#include <functional>
-#include <string>
-#include <vector>
 
 #include "platform/base.h"
 #include "platform/desktop/geometry.h"
@@ -45,9 +41,7 @@ using WindowClass = _WindowClassS;
 // Names are compared without case. False for a name that exists; its first registration stays.
 bool RegisterClassExW(const WindowClass& window_class);
 bool GetClassInfoExW(Handle instance, const char16_t* name, WindowClass& window_class);
-// Offsets: GCLP_ numbers, or bytes of the class's own 64-bit values.
-int64_t GetClassLongPtrW(Handle window, int32_t offset);
-int64_t SetClassLongPtrW(Handle window, int32_t offset, int64_t value);  // answers the former value
+int64_t GetClassLongPtrW(Handle window, int32_t number);  // GCLP_
 int32_t GetClassNameW(Handle window, char16_t* buffer, int32_t size);
 
 // ---- Creating and destroying
@@ -197,7 +191,6 @@ bool CreateCaret(Handle window, std::nullptr_t, int32_t width, int32_t height);
 bool DestroyCaret();
 bool SetCaretPos(int32_t x, int32_t y);
 bool ShowCaret(Handle window);
-bool HideCaret(Handle window);
 
 // ---- Painting
 
@@ -222,7 +215,6 @@ struct ScrollInfo {
 };
 bool SetScrollRange(Handle window, int32_t bar, int32_t lowest, int32_t highest, bool redraw);
 int32_t SetScrollPos(Handle window, int32_t bar, int32_t position, bool redraw);  // answers the former one
-int32_t GetScrollPos(Handle window, int32_t bar);
 bool GetScrollInfo(Handle window, int32_t bar, ScrollInfo& info);
 bool ShowScrollBar(Handle window, int32_t bar, bool show);
 
@@ -272,22 +264,8 @@ bool CheckRadioButton(Handle dialog, int32_t first, int32_t last, int32_t id);
 int64_t SendDlgItemMessageW(Handle dialog, int32_t id, uint32_t message, uint64_t wparam, int64_t lparam);
 
 // Style: the buttons in its low three bits, + 16 x the icon, + 256 x the position of the default button.
-// Every box is logged. Where nobody answers it, the answer is the marked default button, else the harmless
-// one.
+// Where nobody answers it, the answer is the marked default button, else the harmless one.
 int32_t MessageBoxW(Handle owner, const char16_t* text, const char16_t* title, uint32_t style);
-// For the button with that answer. Empty: as in the settings, else English.
-void SetButtonCaption(int32_t answer, std::u16string caption);
-
-struct LoggedBox {
-  Handle owner;
-  std::u16string title, text;
-  uint32_t style;
-  int32_t answer;
-};
-inline constexpr size_t kMostLogged = 256;  // a full log forgets its older half
-std::vector<LoggedBox>& MessageBoxLog();
-void AnswerNextBoxes(std::vector<int32_t> answers);  // in order, and without showing them
-
 // ---- Clipboard
 
 bool OpenClipboard(Handle window);  // false while another window holds it

@@ -1,4 +1,3 @@
-// What the viewer needs of the driver, too: a user's input, and pictures. The rest: tests/support/.
 #include "platform/desktop/driver.h"
 
 #include <fstream>
@@ -19,21 +18,6 @@ void PressKey(uint32_t key, std::initializer_list<uint32_t> with) {
   for (uint32_t held : with) ReleaseKey(held);
 }
 
-void TypeText(std::u16string_view text) {
-  for (char16_t character : text) {
-    uint32_t key;
-    bool shift;
-    if (!FindKey(character, key, shift)) {
-      PostInput({.kind = InputEvent::kKey, .down = true, .key = VK_PACKET, .character = character});
-      ReleaseKey(VK_PACKET);
-    } else if (shift) {
-      PressKey(key, {VK_SHIFT});
-    } else {
-      PressKey(key);
-    }
-  }
-}
-
 void PressDeadKey(char16_t accent) {
   PostInput({.kind = InputEvent::kKey, .down = true, .key = VK_PACKET, .character = accent, .is_dead = true});
   ReleaseKey(VK_PACKET);
@@ -47,21 +31,7 @@ void MoveMouse(Handle window, Point place) {
 void HoldButton(uint32_t button) { PostInput({.kind = InputEvent::kButton, .down = true, .key = button}); }
 void ReleaseButton(uint32_t button) { PostInput({.kind = InputEvent::kButton, .key = button}); }
 
-void Click(Handle window, Point place, uint32_t button) {
-  MoveMouse(window, place);
-  HoldButton(button);
-  ReleaseButton(button);
-}
-
-void DoubleClick(Handle window, Point place) {
-  Click(window, place);
-  HoldButton();
-  ReleaseButton();
-}
-
 void TurnWheel(int32_t notches) { PostInput({.kind = InputEvent::kWheel, .turn = 120 * notches}); }
-
-void ActivateProcess(bool active) { TellTopLevelWindows(WM_ACTIVATEAPP, active); }
 
 bool LogOff() {
   for (Handle window : TopLevelWindows())

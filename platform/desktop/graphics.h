@@ -141,16 +141,6 @@ inline constexpr uint32_t RASTER_FONTTYPE = 1, DEVICE_FONTTYPE = 2, TRUETYPE_FON
 int32_t EnumFontFamiliesExW(Handle context, const LogFont& description, FontCallback callback, int64_t value,
                             uint32_t flags);
 
-inline constexpr uint32_t SPI_GETNONCLIENTMETRICS = 0x29;
-struct NonClientMetrics {
-  uint32_t size = 0;  // set by the caller
-  uint32_t not_used[55] = {};
-  LogFont menu_font = {};
-  uint32_t not_used_either[46] = {};
-};
-static_assert(sizeof(NonClientMetrics) == 500 && offsetof(NonClientMetrics, menu_font) == 224);
-bool SystemParametersInfoW(uint32_t action, uint32_t size, void* record, uint32_t flags);
-
 // ---- Text
 
 uint32_t SetTextColor(Handle context, uint32_t color);  // these three answer the former value
@@ -158,6 +148,7 @@ uint32_t SetBkColor(Handle context, uint32_t color);
 inline constexpr int32_t TRANSPARENT = 1, OPAQUE = 2;
 int32_t SetBkMode(Handle context, int32_t mode);
 uint32_t GetBkColor(Handle context);
+inline constexpr uint32_t kNoColor = ~0u;
 uint32_t GetNearestColor(Handle context, uint32_t color);
 
 bool GetTextExtentPoint32W(Handle context, const char16_t* text, int32_t length, Point& size);
@@ -197,42 +188,5 @@ std::vector<uint8_t> WriteDib(const Picture& picture);  // without file header
 Handle CreateBitmapFromPicture(const Picture& picture);  // null for an empty one
 Picture GetBitmapPicture(Handle bitmap);
 Handle CreateIconFromPicture(Picture picture);  // alpha decides what shows; lives as long as the process
-
-// ---- For tests, until ResetAll (test_hooks.h)
-
-// Text is measured by cells instead of fonts, and drawn as patterns made of the characters' codes. Every
-// picture is then the same on every machine.
-void UseFixedMetrics(bool use);
-struct FontCell {
-  int32_t width, height, ascent;
-  int32_t internal_leading = 0, external_leading = 0;
-};
-// For a face (empty: every face) and a height as asked for in its description (0: every height).
-void SetFontCell(std::u16string_view face, int32_t height, const FontCell& cell);
-
-// What GetDeviceCaps and EnumFontFamiliesExW answer instead of what the device has.
-struct DeviceTraits {
-  std::map<int32_t, int32_t> caps = {};
-  struct Font {
-    LogFont description;
-    uint32_t type = TRUETYPE_FONTTYPE;
-  };
-  std::vector<Font> fonts = {};
-};
-void SetScreenTraits(DeviceTraits traits);
-void SetNearestColor(uint32_t color, uint32_t available);  // the screen has another instead
-void SetSysColor(int32_t index, uint32_t color);
-
-struct DrawingCall {
-  enum Kind { kText, kFill, kFrame, kLine, kCopy, kInvert } kind;
-  Handle target;               // window, bitmap, or device context of a page
-  Rect place;                  // in pixels of the target; of a text its cells
-  uint32_t color, background;  // kNoColor for none
-  std::u16string text;
-  LogFont font;
-};
-inline constexpr uint32_t kNoColor = ~0u;
-void RecordDrawing(bool record);                       // on: forgets what was recorded
-std::vector<DrawingCall> DrawingCalls(Handle target);  // null: all
 
 }  // namespace platform

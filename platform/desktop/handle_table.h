@@ -104,7 +104,7 @@ class HandleTable : HandleSlots {
     return std::unique_ptr<T>(static_cast<T*>(RemoveObject(handle)));
   }
 
-  // For reset steps (platform/test_hooks.h): removes what is still there and names each object.
+  // For ResetAll (test_hooks.h): removes what is still there and names each object.
   void CloseLeftOpen(
       const char* kind, std::vector<std::string>& left_open,
       bool (*is_left)(const T&) = [](const T&) { return true; }) {

@@ -42,7 +42,6 @@ bool EnumPrintersW(uint32_t flags, std::nullptr_t, uint32_t level, void* buffer,
 
 bool OpenPrinterW(const char16_t* name, Handle& printer, std::nullptr_t);  // the name without regard to case
 bool ClosePrinter(Handle printer);
-bool GetPrinterW(Handle printer, uint32_t level, void* buffer, uint32_t size, uint32_t& needed);
 
 // Mode 0 answers the size of a device mode, DM_OUT_BUFFER fills one with the printer's settings, all three
 // together show its properties and write the user's choice back. Answers IDOK or IDCANCEL, below 0 a failure.
@@ -85,29 +84,5 @@ int32_t AbortDoc(Handle context);                 // leaves no file, as does Del
 inline constexpr int32_t SP_ERROR = -1, SP_OUTOFDISK = -4;
 using AbortProcedure = bool (*)(Handle context, int32_t code);
 int32_t SetAbortProc(Handle context, AbortProcedure procedure);
-
-// ---- For tests, until ResetAll (test_hooks.h)
-
-struct Printer {
-  std::u16string name;
-  std::string folder = {};  // on the host
-  std::u16string port = u"PDF", driver = u"PDF", comment = {};
-  int32_t dots_per_inch = 300;
-  int16_t paper_size = DMPAPER_A4;
-  int32_t margin = 50;  // tenths of a millimetre
-  bool is_default = false, is_ready = true;
-  DeviceTraits traits = {};
-};
-void SetPrinters(std::vector<Printer> printers);
-
-struct PrintJob {
-  enum State { kOpen, kFinished, kAborted };
-  std::u16string name, printer;
-  DeviceMode mode;
-  std::vector<std::vector<DrawingCall>> pages;
-  State state;
-  std::string file;  // on the host
-};
-std::vector<PrintJob> PrintJobs();  // begun since RecordDrawing(true)
 
 }  // namespace platform

@@ -1,11 +1,42 @@
 // Who watches the desktop beside its user, and may act and answer in his place: the tests' driver
-// (tests/support/desktop_driver.cpp). Nobody else does, and the desktop itself keeps nothing of what it
-// shows.
+// (tests/support/desktop_driver.h). Nobody else does, and the desktop itself keeps nothing of what it shows.
 #pragma once
 
-#include "platform/desktop/driver.h"
+#include <string>
+#include <vector>
+
+#include "platform/desktop/desktop.h"
 
 namespace platform {
+
+namespace driver {
+
+enum class ModalKind {
+  kDialog,
+  kMessageBox,
+  kMenu,
+  kPrinterProperties,
+  kPopup,  // the program waits in a loop of its own while its active window is a pop-up with a caption
+};
+struct ModalInfo {
+  ModalKind kind;
+  Handle window;        // of a menu: its owner
+  uint32_t number = 0;  // of a dialog's template
+  std::u16string title = {}, text = {};
+  Handle menu = nullptr;
+};
+
+struct LoggedDialog {
+  uint32_t number;
+  int64_t value;
+  bool operator==(const LoggedDialog&) const = default;
+};
+struct LoggedMenu {
+  std::vector<std::u16string> entries;  // all that were shown
+  uint32_t choice;                      // 0: dismissed
+};
+
+}  // namespace driver
 
 #pragma GCC visibility push(hidden)
 

@@ -128,8 +128,6 @@ void OfferTexts(const char16_t* group, uint32_t own_event, Texts& texts) {
 
 // ---- Cursors. Binding goes on behind a failure, and answers the bits of all.
 
-bool DataConnectionHas(uint32_t any_of_capabilities);
-
 ResultCode BindValues(_FVSqlS* cursor, const FieldList& fields);  // their db forms
 // One field's column, with its indicator where the text has one.
 ResultCode BindKeyPart(_FVSqlS* cursor, const _FldS& field, const Slot& db_form);

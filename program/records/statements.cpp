@@ -15,6 +15,10 @@ namespace {
 
 constexpr uint32_t kRowIdNotConverted = Place(Module::CARDMAIN, 20);
 
+bool DataConnectionHas(uint32_t any_of_capabilities) {
+  return DbConnCapsU(DbDataConnH()) & any_of_capabilities;
+}
+
 // How a key is compared, so that an empty value finds NULL.
 enum class Comparison { kPlain, kSubstitute, kIndicator };
 
@@ -90,10 +94,6 @@ size_t FindKeyword(const Text& text, const char16_t* keyword) {
 }
 
 // ---- Inputs and outputs
-
-bool DataConnectionHas(uint32_t any_of_capabilities) {
-  return DbConnCapsU(DbDataConnH()) & any_of_capabilities;
-}
 
 ResultCode BindValues(_FVSqlS* cursor, const FieldList& fields) {
   ResultCode result = kSuccess;

@@ -190,15 +190,6 @@ ResultCode ValidateLines(FormRecord& form) {
   return result;
 }
 
-ResultCode CopyLine(FormRecord& form, uint32_t line, void* buffer) {
-  const KeptLine former(form, CurrentLine(form));
-  if (const ResultCode result = GinstSelLineF(form.instance, line)) return result;
-  const ResultCode result = FldCopyAllGrpFldToBufF(form.group_name.c_str(), buffer);
-  const uint32_t back = former.Number();
-  if (const ResultCode failure = back ? GinstExSelLineF(form.instance, back, 0, 0) : kSuccess) return failure;
-  return result;
-}
-
 // Its columns with tabs between them.
 std::u16string TextOfCurrentRow(const FormRecord& form) {
   std::u16string row;
@@ -247,12 +238,6 @@ void forms::EndFill(FormRecord& form) {
 
 uint32_t FormGetLineCountU(Form* form) { return GinstGetNbOfLineU(FormGetGInstH(form)); }
 uint32_t FormGetCurLineU(Form* form) { return GinstGetCurLineU(FormGetGInstH(form)); }
-uint32_t FormGetDelLineCountU(Form* form) { return GinstGetNbOfDelLineU(FormGetGInstH(form)); }
-
-uint32_t FormGetLineStateU(Form* form, uint32_t line) {
-  _GrpInstS* instance = FormGetGInstH(form);
-  return instance ? GinstGetThisLineStateU(instance, line) : 0;
-}
 
 uint32_t FormGetListStateU(Form* handle) {
   return Ask(handle, [](const FormRecord& form) -> uint32_t {
@@ -279,11 +264,6 @@ uint32_t FormRowAtLineU(Form* handle, uint32_t screen_line) {
     if (screen_line <= form.rows.size()) return form.rows[screen_line - 1];
     return form.rows.empty() || !LineFrom(form, form.rows.back(), 1) ? Count(form) + 1 : 0;
   });
-}
-
-bool FormIsLastRowB(Form* handle, uint32_t row) {
-  return Ask(handle,
-             [&](const FormRecord& form) { return row && row == LineFrom(form, Count(form) + 1, -1); });
 }
 
 // ---- Selecting
@@ -333,7 +313,7 @@ ResultCode FormNewRowF(Form* handle) {
   return EditLines(handle, [&](FormRecord& form) -> ResultCode {
     const bool is_pending = IsPending(form);
     if (form.IsReadOnlyGrid() || !GinstAllowInsertLineB(form.instance) ||
-        (is_pending && FormIsLastRowB(handle, CurrentLine(form)))) {
+        (is_pending && CurrentLine(form) == LineFrom(form, Count(form) + 1, -1))) {
       WutBeepV();
       return kProgrammerRefused;
     }
@@ -378,18 +358,6 @@ ResultCode FormValidLinesF(Form* form) { return EditLines(form, ValidateLines); 
 
 ResultCode FormLinesSavedF(Form* handle) {
   return EditLines(handle, [](FormRecord& form) { return GinstResetStateOfAllLineF(form.instance); });
-}
-
-bool FormCopyLineB(Form* handle, uint32_t line, bool deleted, char16_t* buffer, uint32_t size) {
-  if (!handle || !buffer || line == 0) return false;
-  return kSuccess == WithForm(handle, [&](FormRecord& form) -> ResultCode {
-           if (FldComputeAllGrpFldValSizeU(form.group_name.c_str()) > size * sizeof(char16_t))
-             return kBufferTooShort;
-           if (line > (deleted ? GinstGetNbOfDelLineU(form.instance) : Count(form))) return kNotFound;
-           if (deleted) return GinstRetrieveDelLineF(form.instance, line, buffer);
-           const ResultCode result = Activate(form);
-           return result ? result : CopyLine(form, line, buffer);
-         });
 }
 
 // ---- Refilling

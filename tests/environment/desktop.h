@@ -5,8 +5,9 @@
 #include <gtest/gtest.h>
 
 #include "platform/clock.h"
-#include "platform/desktop/driver.h"
+#include "platform/test_hooks.h"
 #include "tests/support/data_instance.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/shown_boxes.h"
 #include "tests/support/window.h"
 #include "zqkrnl/zqkrnl.h"

@@ -9,8 +9,10 @@
 #include "platform/locale.h"
 #include "platform/modules.h"
 #include "platform/process.h"
+#include "platform/test_hooks.h"
 #include "tests/platform/drive.h"
 #include "tests/support/database.h"
+#include "tests/support/database_witness.h"
 #include "tests/support/shown_boxes.h"
 #include "zqkrnl/zqkrnl.h"
 

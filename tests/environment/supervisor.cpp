@@ -3,10 +3,11 @@
 
 #include <cstring>
 
-#include "platform/desktop/driver.h"
 #include "platform/process.h"
+#include "platform/test_hooks.h"
 #include "siblings/local_communication.h"
 #include "tests/support/data_instance.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/shown_boxes.h"
 #include "tests/support/window.h"
 #include "zqkrnl/zqkrnl.h"

@@ -4,6 +4,7 @@
 #include "program/runtime/instance.h"
 #include "tests/fields/with_fields.h"
 #include "tests/support/database.h"
+#include "tests/support/database_witness.h"
 #include "zqkrnl/zqkrnl.h"
 
 class WithTables : public WithFields, public WithDatabase {

@@ -9,6 +9,7 @@
 #include <string>
 
 #include "platform/clock.h"
+#include "platform/test_hooks.h"
 #include "tests/support/settings.h"
 
 namespace {

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "siblings/scripts.h"
+#include "tests/support/database_witness.h"
 #include "tests/support/modules.h"
 #include "tests/support/shown_boxes.h"
 #include "tests/support/small_shop.h"

@@ -1,6 +1,7 @@
 // The HTML files of a module.
 #include <gmock/gmock.h>
 
+#include "tests/support/database_witness.h"
 #include "tests/support/modules.h"
 #include "tests/support/small_shop.h"
 #include "zqkrnl/attr.h"

@@ -6,6 +6,7 @@
 #include <ctime>
 
 #include "platform/test_hooks.h"
+#include "tests/support/reset_all.h"
 
 namespace platform {
 

@@ -14,6 +14,7 @@
 #include "platform/sanitizers.h"
 #include "platform/test_hooks.h"
 #include "tests/support/data_instance.h"
+#include "tests/support/reset_all.h"
 #include "zqkrnl/wutcrash.h"
 
 namespace platform {

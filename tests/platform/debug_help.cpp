@@ -15,6 +15,7 @@
 #include "platform/paths.h"
 #include "platform/process.h"
 #include "platform/test_hooks.h"
+#include "tests/support/reset_all.h"
 
 namespace platform {
 namespace {

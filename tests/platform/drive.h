@@ -9,6 +9,7 @@
 
 #include "platform/paths.h"
 #include "platform/test_hooks.h"
+#include "tests/support/reset_all.h"
 
 namespace platform {
 

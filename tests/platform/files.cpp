@@ -16,6 +16,7 @@
 #include "platform/handles.h"
 #include "platform/modules.h"
 #include "platform/sharing.h"
+#include "platform/test_hooks.h"
 #include "tests/platform/drive.h"
 
 namespace platform {

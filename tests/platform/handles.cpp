@@ -6,6 +6,7 @@
 
 #include "platform/memory.h"
 #include "platform/modules.h"
+#include "platform/test_hooks.h"
 
 namespace platform {
 namespace {

@@ -11,6 +11,7 @@
 #include "platform/code_page.h"
 #include "platform/failure_plan.h"
 #include "platform/test_hooks.h"
+#include "tests/support/reset_all.h"
 #include "tests/support/web_server.h"
 
 namespace platform {

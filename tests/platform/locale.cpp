@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "platform/test_hooks.h"
+#include "tests/support/reset_all.h"
 
 namespace platform {
 namespace {

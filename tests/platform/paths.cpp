@@ -6,7 +6,9 @@
 #include <cstdlib>
 
 #include "platform/code_page.h"
+#include "platform/test_hooks.h"
 #include "tests/platform/drive.h"
+#include "tests/support/reset_all.h"
 
 namespace platform {
 namespace {
@@ -54,7 +56,6 @@ TEST_F(Paths, AResultLongerThanItsRoomWritesNothing) {
   char16_t buffer[8] = u"before";
   EXPECT_EQ(GetFullPathNameW(u"D:\\12345", 8, buffer), 0u);
   EXPECT_EQ(GetLastError(), kErrorInsufficientBuffer);
-  EXPECT_EQ(_wfullpath(buffer, u"D:\\12345", 8), nullptr);
   EXPECT_EQ(std::u16string(buffer), u"before");
   EXPECT_EQ(GetFullPathNameW(u"D:\\1234", 8, buffer), 7u);
   EXPECT_EQ(std::u16string(buffer), u"D:\\1234");

@@ -10,6 +10,7 @@
 #include "platform/paths.h"
 #include "platform/test_hooks.h"
 #include "platform/text.h"
+#include "tests/support/reset_all.h"
 
 namespace platform {
 namespace {
@@ -140,34 +141,6 @@ TEST(SystemMessages, AreKnownForErrorsAndComResults) {
   }
   EXPECT_EQ(FormatMessageW(0x12345678, text, 100), 0u);
   EXPECT_EQ(FormatMessageW(5, text, length), 0u);
-}
-
-TEST(FormattedMessages, TakeOnlyTheirOwnArguments) {
-  struct {
-    const char16_t* format;
-    const char16_t* text;
-    uint32_t error;
-  } cases[] = {
-      {u"user:%1:100%%", u"user:secret:100%", 0},
-      {u"%1%1", u"secretsecret", 0},
-      {u"", u"", 0},
-      {u"no insert", u"no insert", 0},
-      {u"%1 %2", u"", kErrorInvalidParameter},
-      {u"%0", u"", kErrorInvalidParameter},
-      {u"%10", u"", kErrorInvalidParameter},
-      {u"%1!s!", u"", kErrorInvalidParameter},
-      {u"%s", u"", kErrorInvalidParameter},
-      {u"%1%", u"", kErrorInvalidParameter},
-      {u"%1 is longer than it", u"", kErrorInsufficientBuffer},
-  };
-  for (const auto& row : cases) {
-    char16_t text[20] = {};
-    SetLastError(0);
-    uint32_t length = FormatMessageW(row.format, {u"secret"}, text, std::size(text));
-    EXPECT_EQ(length, wcslen(row.text));
-    EXPECT_EQ(std::u16string(text, 20), std::u16string(row.text).append(20 - length, 0));
-    EXPECT_EQ(GetLastError(), row.error);
-  }
 }
 
 }  // namespace

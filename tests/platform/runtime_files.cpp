@@ -8,6 +8,7 @@
 #include "platform/code_page.h"
 #include "platform/failure_plan.h"
 #include "platform/files.h"
+#include "platform/test_hooks.h"
 #include "tests/platform/drive.h"
 
 namespace platform {

@@ -1,4 +1,3 @@
-#include "platform/test_hooks.h"
 
 #include <gmock/gmock.h>
 
@@ -6,6 +5,7 @@
 #include "platform/memory.h"
 #include "platform/threads.h"
 #include "tests/platform/drive.h"
+#include "tests/support/reset_all.h"
 
 namespace platform {
 namespace {

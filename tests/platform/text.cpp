@@ -60,7 +60,6 @@ TEST(Texts, CompareWithoutCaseByLowerCaseCodes) {
 TEST(Texts, AreSearchedAndUpperCasedInPlace) {
   const char16_t* path = u"C:\\BIN\\ZQWIN64";
   EXPECT_EQ(wcschr(path, u'\\'), path + 2);
-  EXPECT_EQ(wcsrchr(path, u'\\'), path + 6);
   EXPECT_EQ(wcschr(path, 0), path + 14);
   EXPECT_EQ(wcschr(path, u'?'), nullptr);
   EXPECT_EQ(wcsstr(path, u"BIN"), path + 3);

@@ -10,6 +10,7 @@
 
 #include "platform/handles.h"
 #include "platform/test_hooks.h"
+#include "tests/support/reset_all.h"
 
 namespace platform {
 namespace {

@@ -13,12 +13,14 @@
 
 #include <random>
 
+#include "platform/test_hooks.h"
 #include "resources/sql_macros.h"
 #include "sample/scripts.h"
 #include "sample/values.h"
 #include "siblings/forms.h"
 #include "tests/program/office_tables.h"
 #include "tests/program/with_shop.h"
+#include "tests/support/database_witness.h"
 #include "zqkrnl/macro.h"
 
 namespace {

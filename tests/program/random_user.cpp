@@ -7,10 +7,12 @@
 #include <set>
 #include <sstream>
 
+#include "platform/test_hooks.h"
 #include "sample/scripts.cpp"
 #include "siblings/forms.h"
 #include "tests/program/office_tables.h"
 #include "tests/program/with_shop.h"
+#include "tests/support/database_witness.h"
 
 namespace {
 

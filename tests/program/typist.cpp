@@ -7,6 +7,7 @@
 #include <random>
 
 #include "fields/definitions/field.h"
+#include "platform/desktop/test_hooks.h"
 #include "resources/choice_dialog.h"
 #include "resources/macros.h"
 #include "sample/scripts.h"

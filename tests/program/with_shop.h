@@ -2,9 +2,11 @@
 #pragma once
 
 #include "platform/clock.h"
-#include "platform/desktop/driver.h"
 #include "platform/desktop/printing.h"
 #include "platform/process.h"
+#include "platform/test_hooks.h"
+#include "tests/support/database_witness.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/program.h"
 
 class WithShop : public WithProgram {

@@ -13,6 +13,7 @@
 
 #include "fields/definitions/field.h"
 #include "tests/support/database.h"
+#include "tests/support/database_witness.h"
 #include "tests/support/new_field.h"
 #include "tests/support/settings.h"
 #include "tests/support/shown_boxes.h"

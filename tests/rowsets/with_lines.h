@@ -7,6 +7,7 @@
 #include <functional>
 
 #include "fields/definitions/group.h"
+#include "siblings/test_hooks.h"
 #include "siblings/trace.h"
 #include "tests/support/instance.h"
 #include "tests/support/new_field.h"

@@ -2,7 +2,9 @@
 #pragma once
 
 #include "rowsets/instances/instance.h"
+#include "siblings/test_hooks.h"
 #include "tests/rowsets/with_cards.h"
+#include "tests/support/database_witness.h"
 #include "zqkrnl/fldline.h"
 #include "zqkrnl/ginstdb.h"
 #include "zqkrnl/ginstfind.h"

@@ -5,9 +5,9 @@
 #include <string>
 #include <thread>
 
-#include "platform/test_hooks.h"
 #include "platform/threads.h"
 #include "tests/siblings/scripted_supervisor.h"
+#include "tests/support/reset_all.h"
 #include "tests/support/window.h"
 #include "zqkrnl/wutsupervisor.h"
 

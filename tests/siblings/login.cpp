@@ -7,8 +7,9 @@
 
 #include "platform/code_page.h"
 #include "platform/desktop/dialogs/dialog.h"
-#include "platform/test_hooks.h"
 #include "tests/support/database.h"
+#include "tests/support/database_witness.h"
+#include "tests/support/desktop_driver.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/prg.h"
 #include "zqkrnl/prot.h"

@@ -6,6 +6,7 @@
 
 #include "platform/modules.h"
 #include "platform/test_hooks.h"
+#include "tests/support/reset_all.h"
 #include "zqkrnl/env.h"
 
 namespace siblings {

@@ -11,7 +11,8 @@
 #include "foundation/errors/messages.h"
 #include "platform/code_page.h"
 #include "platform/failure_plan.h"
-#include "platform/test_hooks.h"
+#include "siblings/test_hooks.h"
+#include "tests/support/reset_all.h"
 
 namespace {
 

@@ -7,8 +7,7 @@
 #include <tuple>
 #include <vector>
 
-#include "platform/desktop/driver.h"
-#include "platform/test_hooks.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/window.h"
 
 namespace siblings {

@@ -4,7 +4,8 @@
 #include <gtest/gtest.h>
 
 #include "platform/clock.h"
-#include "platform/desktop/driver.h"
+#include "platform/test_hooks.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/window.h"
 
 class ControlParent : public testing::Test {

@@ -10,8 +10,9 @@
 #include "platform/paths.h"
 #include "platform/test_hooks.h"
 #include "siblings/database.h"
-#include "siblings/database/test_hooks.h"
+#include "tests/support/database_witness.h"
 #include "tests/support/instance.h"
+#include "tests/support/reset_all.h"
 #include "tests/support/server.h"
 #include "zqkrnl/connection.h"
 

@@ -1,4 +1,5 @@
-// The witness of the tests: what driver.h offers beside a user's input.
+#include "tests/support/desktop_driver.h"
+
 #include <map>
 
 #include "platform/clock.h"
@@ -9,6 +10,7 @@
 #include "platform/desktop/menus/menu.h"
 #include "platform/desktop/windows/clipboard.h"
 #include "platform/desktop/windows/window.h"
+#include "platform/test_hooks.h"
 #include "platform/text.h"
 
 namespace platform {
@@ -136,6 +138,37 @@ void AnswerNextBoxes(std::vector<int32_t> answers) {
 }
 
 namespace driver {
+
+// ---- A user
+
+void TypeText(std::u16string_view text) {
+  for (char16_t character : text) {
+    uint32_t key;
+    bool shift;
+    if (!FindKey(character, key, shift)) {
+      PostInput({.kind = InputEvent::kKey, .down = true, .key = VK_PACKET, .character = character});
+      ReleaseKey(VK_PACKET);
+    } else if (shift) {
+      PressKey(key, {VK_SHIFT});
+    } else {
+      PressKey(key);
+    }
+  }
+}
+
+void Click(Handle window, Point place, uint32_t button) {
+  MoveMouse(window, place);
+  HoldButton(button);
+  ReleaseButton(button);
+}
+
+void DoubleClick(Handle window, Point place) {
+  Click(window, place);
+  HoldButton();
+  ReleaseButton();
+}
+
+void ActivateProcess(bool active) { TellTopLevelWindows(WM_ACTIVATEAPP, active); }
 
 // ---- Loops and time
 
@@ -324,7 +357,12 @@ Handle CaptureWindow() {
 CaretInfo Caret() {
   const ThreadState* thread = CurrentThreadOrNull();
   if (!thread) return {};
-  return {thread->caret.window, thread->caret.place, thread->caret.window && thread->caret.hides == 0};
+  return {thread->caret.window, thread->caret.place, thread->caret.is_shown};
+}
+
+int32_t ScrollPosition(Handle window, int32_t bar) {
+  ScrollInfo info;
+  return GetScrollInfo(window, bar, info) ? info.position : 0;
 }
 
 uint32_t PixelOf(Handle handle, Point place) {
@@ -411,7 +449,6 @@ void StartOver() {
   ResetClipboard();
   ResetDevices();
   ResetMetrics();
-  for (int32_t answer = IDOK; answer <= IDNO; ++answer) SetButtonCaption(answer, {});
   DesktopLock lock;
   notes = {};
 }

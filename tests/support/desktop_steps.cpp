@@ -3,6 +3,7 @@
 #include "platform/desktop/dialogs/modal.h"
 #include "platform/desktop/menus/menu.h"
 #include "platform/desktop/windows/window.h"
+#include "tests/support/desktop_driver.h"
 
 namespace platform::driver::step {
 

@@ -1,21 +1,12 @@
-#include "platform/clock.h"
+#include "tests/support/reset_all.h"
+
 #include "platform/code_page.h"
-#include "platform/crash.h"
-#include "platform/debug_help.h"
-#include "platform/desktop/driver.h"
 #include "platform/failure_plan.h"
 #include "platform/handles.h"
-#include "platform/http.h"
-#include "platform/locale.h"
-#include "platform/resets.h"
 #include "platform/sharing.h"
 #include "platform/test_hooks.h"
-#include "platform/threads.h"
-#include "siblings/trace.h"
-
-namespace siblings {
-void ResetTrace();
-}
+#include "siblings/test_hooks.h"
+#include "tests/support/desktop_driver.h"
 
 namespace platform {
 namespace {

@@ -7,8 +7,8 @@
 #include <optional>
 #include <set>
 
-#include "siblings/database/test_hooks.h"
 #include "tests/support/cluster.h"
+#include "tests/support/database_witness.h"
 
 // The ODBC driver loses a block when it cannot prepare a text, and with a connection that is cut.
 extern "C" const char* __lsan_default_suppressions() { return "leak:psqlodbcw.so"; }

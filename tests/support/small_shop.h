@@ -6,6 +6,7 @@
 #include <iterator>
 
 #include "tests/support/database.h"
+#include "tests/support/database_witness.h"
 #include "zqkrnl/vlt.h"
 
 class WithSmallShop : public WithDatabase {

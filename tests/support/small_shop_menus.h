@@ -1,6 +1,7 @@
 // The sample's standard actions and menu items, from its repository.
 #pragma once
 
+#include "tests/support/database_witness.h"
 #include "tests/support/new_action.h"
 #include "tests/support/shown_boxes.h"
 #include "tests/support/small_shop.h"

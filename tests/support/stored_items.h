@@ -5,8 +5,10 @@
 #include <fstream>
 
 #include "platform/handles.h"
+#include "platform/test_hooks.h"
 #include "siblings/blobs.h"
 #include "tests/support/database.h"
+#include "tests/support/database_witness.h"
 #include "tests/support/shown_boxes.h"
 #include "zqkrnl/file.h"
 #include "zqkrnl/pers.h"

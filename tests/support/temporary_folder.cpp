@@ -8,6 +8,7 @@
 #include <filesystem>
 
 #include "platform/paths.h"
+#include "platform/test_hooks.h"
 
 namespace {
 

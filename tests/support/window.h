@@ -7,7 +7,7 @@
 #include <mutex>
 
 #include "platform/desktop/desktop.h"
-#include "platform/test_hooks.h"
+#include "tests/support/reset_all.h"
 
 // Answers a message, most of them with DefWindowProcW.
 using Receiver =
@@ -46,6 +46,8 @@ struct TestWindowTraits {
   uint64_t id = 0;
   const char16_t* text = u"";
   uint32_t extended_style = 0;
+  const char16_t* window_class = u"TESTWINDOW";  // registered once for the process, with these two
+  platform::Handle background = nullptr, icon = nullptr;
 };
 
 inline platform::Handle CreateTestWindow(const TestWindowTraits& traits = {},
@@ -54,9 +56,11 @@ inline platform::Handle CreateTestWindow(const TestWindowTraits& traits = {},
   data.style = platform::CS_DBLCLKS;
   data.procedure = window_support::Receive;
   data.window_extra = 16;
-  data.name = u"TESTWINDOW";
+  data.name = traits.window_class;
+  data.background = traits.background;
+  data.icon = traits.icon;
   data.cursor = platform::LoadCursorW(nullptr, platform::IDC_ARROW);
-  platform::RegisterClassExW(data);  // once for the process
+  platform::RegisterClassExW(data);
   auto kept = std::make_shared<Receiver>(std::move(receiver));
   return platform::CreateWindowExW(traits.extended_style, data.name, traits.text, traits.style,
                                    traits.place.left, traits.place.top, traits.place.Width(),

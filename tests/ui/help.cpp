@@ -3,7 +3,8 @@
 
 #include <map>
 
-#include "platform/desktop/driver.h"
+#include "tests/support/database_witness.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/new_field.h"
 #include "tests/support/shown_boxes.h"
 #include "tests/support/small_shop.h"

@@ -1,8 +1,9 @@
 #include "resources/selection_buffer.h"
 
 #include "environment/settings.h"
-#include "platform/desktop/driver.h"
 #include "tests/program/records/with_records.h"
+#include "tests/support/database_witness.h"
+#include "tests/support/desktop_driver.h"
 #include "zqkrnl/atom.h"
 
 namespace {

@@ -1,8 +1,8 @@
 // The status bar with a real window.
 #include <gtest/gtest.h>
 
-#include "platform/desktop/driver.h"
 #include "tests/support/data_instance.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/new_field.h"
 #include "tests/support/shown_boxes.h"
 #include "tests/support/window.h"

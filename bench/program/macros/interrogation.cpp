@@ -8,10 +8,10 @@
 #include <cstdio>
 
 #include "bench/scratch_drive.h"
-#include "platform/desktop/driver.h"
 #include "resources/sql_macros.h"
-#include "siblings/database/test_hooks.h"
 #include "tests/support/data_instance.h"
+#include "tests/support/database_witness.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/window.h"
 #include "zqkrnl/macrosql.h"
 #include "zqkrnl/prg.h"

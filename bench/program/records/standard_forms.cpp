@@ -9,8 +9,8 @@
 #include "environment/settings.h"
 #include "platform/code_page.h"
 #include "siblings/database.h"
-#include "siblings/database/test_hooks.h"
 #include "tests/support/data_instance.h"
+#include "tests/support/database_witness.h"
 #include "zqkrnl/macro.h"
 
 using namespace siblings;

@@ -4,9 +4,9 @@
 #include <benchmark/benchmark.h>
 
 #include "platform/code_page.h"
-#include "platform/desktop/driver.h"
 #include "platform/desktop/windows/scroll_bar.h"
 #include "tests/support/data_instance.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/new_field.h"
 #include "tests/support/window.h"
 #include "zqkrnl/fldval.h"
@@ -85,7 +85,7 @@ void GridPageDown(benchmark::State& state) {
   Stage stage(10);
   stage.Show(kListGrid, 10000);
   for (auto _ : state)
-    Stage::Key(FormIsLastRowB(stage.form, FormGetCurLineU(stage.form)) ? kKeyHome : kKeyPageDown);
+    Stage::Key(FormGetCurLineU(stage.form) == FormGetLineCountU(stage.form) ? kKeyHome : kKeyPageDown);
 }
 BENCHMARK(GridPageDown);
 

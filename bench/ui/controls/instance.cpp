@@ -2,9 +2,9 @@
 #include <benchmark/benchmark.h>
 
 #include "platform/code_page.h"
-#include "platform/desktop/driver.h"
 #include "siblings/forms.h"
 #include "tests/support/data_instance.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/new_control.h"
 #include "tests/support/window.h"
 #include "zqkrnl/fldval.h"

@@ -5,9 +5,9 @@
 #include <fstream>
 
 #include "bench/scratch_drive.h"
-#include "platform/desktop/driver.h"
 #include "siblings/forms.h"
 #include "tests/support/data_instance.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/window.h"
 #include "zqkrnl/vsw.h"
 

@@ -4,11 +4,11 @@
 #include <sqlite3.h>
 
 #include "bench/scratch_drive.h"
-#include "platform/desktop/driver.h"
 #include "platform/desktop/printing.h"
-#include "siblings/database/test_hooks.h"
 #include "tests/program/records/standard_forms.h"
 #include "tests/support/data_instance.h"
+#include "tests/support/database_witness.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/new_field.h"
 #include "tests/support/window.h"
 #include "zqkrnl/fldval.h"

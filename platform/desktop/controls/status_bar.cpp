@@ -2,7 +2,7 @@
 // SB_SETPARTS has given it a place.
 #include "platform/desktop/controls/control.h"
 #include "platform/desktop/controls/look.h"
-#include "platform/desktop/driver.h"
+#include "platform/desktop/test_hooks.h"
 #include "platform/text.h"
 
 namespace platform {

@@ -1,8 +1,11 @@
 // Dialogs for those who bring their own template: message boxes, printer properties, the login.
 #pragma once
 
-#include "platform/desktop/driver.h"
+#include <functional>
+
+#include "platform/desktop/graphics.h"
 #include "platform/desktop/resource.h"
+#include "platform/desktop/witness.h"
 
 namespace platform {
 

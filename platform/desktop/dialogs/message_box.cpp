@@ -2,7 +2,6 @@
 // answer needs no memory: the box may be the one that says that there is none left.
 #include "platform/desktop/dialogs/message_box.h"
 
-#include <array>
 #include <new>
 
 #include "platform/code_page.h"
@@ -46,7 +45,7 @@ const char16_t* IconOf(uint32_t style) {  // its name as a resource, or null
   return kIcons[style >> 4 & 7];
 }
 
-// ---- What the process remembers
+// ---- The buttons' captions
 
 struct ButtonName {
   const char16_t* key;  // in the settings
@@ -60,20 +59,8 @@ constexpr ButtonName kButtonNames[] = {{u"OK", u"OK"},
                                        {u"Yes", {u"&Oui", u"&Yes"}},
                                        {u"No", {u"&Non", u"&No"}}};
 
-using Captions = std::array<std::u16string, std::size(kButtonNames)>;
-
-Captions& ChosenCaptions() {  // under the lock
-  alignas(Captions) static std::byte room[sizeof(Captions)];
-  static Captions& captions = *new (room) Captions;
-  return captions;
-}
-
 std::u16string CaptionIn(Language language, int32_t answer) {
   const ButtonName& name = kButtonNames[answer - IDOK];
-  {
-    DesktopLock lock;
-    if (const std::u16string& set = ChosenCaptions()[answer - IDOK]; !set.empty()) return set;
-  }
   const std::string setting = DesktopSetting(u"Buttons", name.key);
   return setting.empty() ? name.caption.In(language) : Utf16(setting);
 }
@@ -237,10 +224,5 @@ int32_t MessageBoxW(Handle owner, const char16_t* text, const char16_t* title, u
 }
 
 std::u16string ButtonCaption(Language language, int32_t answer) { return CaptionIn(language, answer); }
-
-void SetButtonCaption(int32_t answer, std::u16string caption) {
-  DesktopLock lock;
-  if (answer >= IDOK && answer <= IDNO) ChosenCaptions()[answer - IDOK] = std::move(caption);
-}
 
 }  // namespace platform

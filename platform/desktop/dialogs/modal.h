@@ -1,5 +1,5 @@
 // What dialogs, message boxes and open menus have in common: somebody must answer them. That is the person at
-// the viewer, or a test's script (driver.h); where there is neither, they are dismissed, so that nothing
+// the viewer, or a test's script (witness.h); where there is neither, they are dismissed, so that nothing
 // hangs.
 //
 //   class OpenMenu : public Modal {
@@ -7,6 +7,8 @@
 //   };
 //   menu.Run({.kind = driver::ModalKind::kMenu, .window = owner, .menu = handle}, is_over, take);
 #pragma once
+
+#include <functional>
 
 #include "platform/desktop/controls/control.h"
 #include "platform/desktop/witness.h"

@@ -9,11 +9,11 @@
 #include "platform/code_page.h"
 #include "platform/desktop/drawing/drawing.h"
 #include "platform/desktop/settings.h"
+#include "platform/desktop/test_hooks.h"
 #include "platform/desktop/viewer.h"
 #include "platform/desktop/windows/window.h"
 #include "platform/failure_plan.h"
 #include "platform/process.h"
-#include "platform/resets.h"
 
 namespace platform {
 namespace {

@@ -14,6 +14,7 @@
 #include "platform/desktop/drawing/fonts.h"
 #include "platform/desktop/graphics.h"
 #include "platform/desktop/handle_table.h"
+#include "platform/desktop/test_hooks.h"
 #include "platform/desktop/zoom.h"
 
 namespace platform {

@@ -12,8 +12,8 @@
 
 #include "platform/code_page.h"
 #include "platform/desktop/drawing/drawing.h"
+#include "platform/desktop/test_hooks.h"
 #include "platform/failure_plan.h"
-#include "platform/resets.h"
 #include "platform/text.h"
 
 namespace platform {
@@ -356,14 +356,6 @@ Handle CreateFontW(int32_t height, int32_t width, int32_t escapement, int32_t or
                       static_cast<uint8_t>(pitch_and_family)};
   if (face) std::copy_n(face, wcsnlen(face, std::size(description.face) - 1), description.face);
   return CreateFontIndirectW(description);
-}
-
-bool SystemParametersInfoW(uint32_t action, uint32_t size, void* record, uint32_t) {
-  auto metrics = static_cast<NonClientMetrics*>(record);
-  if (action != SPI_GETNONCLIENTMETRICS || size != sizeof *metrics || !metrics || metrics->size != size ||
-      Planned(Operation::kSystemParameters).fails)
-    return false;
-  return GetObjectW(GetStockObject(SYSTEM_FONT), metrics->menu_font);
 }
 
 bool GetTextMetricsW(Handle context, TextMetrics& metrics) {

@@ -3,9 +3,9 @@
 #include "platform/desktop/menus/menu.h"
 
 #include "platform/desktop/resource.h"
+#include "platform/desktop/test_hooks.h"
 #include "platform/desktop/witness.h"
 #include "platform/failure_plan.h"
-#include "platform/resets.h"
 #include "platform/text.h"
 
 namespace platform {

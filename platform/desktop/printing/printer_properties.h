@@ -1,7 +1,9 @@
 // The properties dialog of a printer, and the papers that it offers.
 #pragma once
 
-#include "platform/desktop/printing.h"
+#include <functional>
+
+#include "platform/desktop/test_hooks.h"
 
 namespace platform {
 

@@ -19,12 +19,12 @@
 #include "platform/desktop/printing/pdf.h"
 #include "platform/desktop/printing/printer_properties.h"
 #include "platform/desktop/settings.h"
+#include "platform/desktop/test_hooks.h"
 #include "platform/desktop/windows/window.h"
 #include "platform/failure_plan.h"
 #include "platform/memory.h"
 #include "platform/paths.h"
 #include "platform/process.h"
-#include "platform/resets.h"
 #include "platform/text.h"
 
 namespace platform {
@@ -353,12 +353,6 @@ bool OpenPrinterW(const char16_t* name, Handle& printer, std::nullptr_t) {
 bool ClosePrinter(Handle printer) {
   DesktopLock lock;
   return open_printers.Remove(printer) != nullptr;
-}
-
-bool GetPrinterW(Handle handle, uint32_t level, void* buffer, uint32_t size, uint32_t& needed) {
-  needed = 0;
-  const auto printer = FindPrinter(handle);
-  return printer && level == 2 && WriteRecords({*printer}, buffer, size, needed);
 }
 
 int32_t DocumentPropertiesW(Handle owner, Handle handle, const char16_t*, DeviceMode* out,

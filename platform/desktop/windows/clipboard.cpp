@@ -8,7 +8,7 @@
 #include <utility>
 
 #include "platform/code_page.h"
-#include "platform/desktop/driver.h"
+#include "platform/desktop/test_hooks.h"
 #include "platform/desktop/viewer.h"
 #include "platform/failure_plan.h"
 #include "platform/memory.h"

@@ -29,8 +29,6 @@ std::optional<std::string> TakeTextForHost();
 void OfferHostSelection(std::string_view text);
 std::optional<std::string> TakeSelectionForHost();
 
-void ResetClipboard();
-
 #pragma GCC visibility pop
 
 }  // namespace platform

@@ -53,7 +53,7 @@ Rect InPixels(const Rect& place) {
 
 void ShowCaret(const Window& top_level, const Region& shown, const Rect& screen, Picture& composed) {
   const Caret& caret = top_level.thread->caret;
-  if (caret.hides > 0 || blink == Blink::kOff || TopLevelOf(FindWindow(caret.window)) != &top_level) return;
+  if (!caret.is_shown || blink == Blink::kOff || TopLevelOf(FindWindow(caret.window)) != &top_level) return;
   const Rect window = InPixels(top_level.place);
   Region area = VisibleRegion(*FindWindow(caret.window), false);
   area.Limit(CaretOnScreen(caret).MovedBy(-top_level.place.left, -top_level.place.top));
@@ -157,7 +157,7 @@ Rect ShownCaret() {
   DesktopLock lock;
   for (const Window* window = DesktopWindow().first_child; window; window = window->next)
     if (const Rect caret = CaretOnScreen(window->thread->caret);
-        window->thread->caret.hides == 0 && !caret.IsEmpty())
+        window->thread->caret.is_shown && !caret.IsEmpty())
       return caret;
   return {};
 }
@@ -180,7 +180,7 @@ void BlinkCarets() {
   ++blinks;
   blink = blink == Blink::kOn ? Blink::kOff : Blink::kOn;
   for (const Window* window = DesktopWindow().first_child; window; window = window->next)
-    if (window->thread->caret.hides == 0) ScreenChanged(CaretOnScreen(window->thread->caret));
+    if (window->thread->caret.is_shown) ScreenChanged(CaretOnScreen(window->thread->caret));
 }
 
 void Overlay::Show(std::shared_ptr<Surface> picture, const Rect& place) {

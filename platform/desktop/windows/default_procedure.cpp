@@ -389,11 +389,6 @@ void NoteTrackPosition(Handle handle, int32_t bar, uint32_t code, int32_t positi
     window->scroll[bar].track_position = position;
 }
 
-int32_t GetScrollPos(Handle window, int32_t bar) {
-  ScrollInfo info;
-  return GetScrollInfo(window, bar, info) ? info.position : 0;
-}
-
 bool GetScrollInfo(Handle handle, int32_t bar, ScrollInfo& info) {
   DesktopLock lock;
   const Window* window = FindWithBar(handle, bar);

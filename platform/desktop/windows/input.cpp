@@ -5,6 +5,8 @@
 #include <map>
 
 #include "platform/clock.h"
+#include "platform/desktop/driver.h"
+#include "platform/desktop/test_hooks.h"
 #include "platform/desktop/viewer.h"
 #include "platform/desktop/windows/window.h"
 #include "platform/desktop/witness.h"
@@ -691,7 +693,7 @@ void ResetDevices() {
 
 bool CreateCaret(Handle window, std::nullptr_t, int32_t width, int32_t height) {
   if (!FindOwnWindow(window)) return false;
-  ChangeCaret(CurrentThread(), {window, {0, 0, std::clamp(width, 1, 1000), std::clamp(height, 1, 1000)}, 1});
+  ChangeCaret(CurrentThread(), {window, {0, 0, std::clamp(width, 1, 1000), std::clamp(height, 1, 1000)}});
   return true;
 }
 
@@ -710,19 +712,15 @@ bool SetCaretPos(int32_t x, int32_t y) {
   ThreadState* thread = ThreadWithCaret(nullptr);
   if (!thread) return false;
   const Caret& now = thread->caret;
-  ChangeCaret(*thread, {now.window, BoundedPlace(x, y, now.place.Width(), now.place.Height()), now.hides});
+  ChangeCaret(*thread, {now.window, BoundedPlace(x, y, now.place.Width(), now.place.Height()), now.is_shown});
   return true;
 }
 
-static bool HideCaretBy(Handle window, int32_t change) {
+bool ShowCaret(Handle window) {
   ThreadState* thread = ThreadWithCaret(window);
   if (!thread) return false;
-  const Caret& now = thread->caret;
-  ChangeCaret(*thread, {now.window, now.place, std::max(0, now.hides + change)});
+  ChangeCaret(*thread, {thread->caret.window, thread->caret.place, true});
   return true;
 }
-
-bool ShowCaret(Handle window) { return HideCaretBy(window, -1); }
-bool HideCaret(Handle window) { return HideCaretBy(window, 1); }
 
 }  // namespace platform

@@ -7,6 +7,7 @@
 #include "platform/desktop/drawing/drawing.h"
 #include "platform/desktop/driver.h"
 #include "platform/desktop/settings.h"
+#include "platform/desktop/test_hooks.h"
 #include "platform/desktop/windows/real_window.h"
 #include "platform/desktop/windows/window.h"
 #include "platform/failure_plan.h"

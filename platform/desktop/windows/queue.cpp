@@ -12,6 +12,7 @@
 #include "platform/desktop/windows/window.h"
 #include "platform/desktop/working.h"
 #include "platform/sanitizers.h"
+#include "platform/test_hooks.h"
 
 namespace platform {
 

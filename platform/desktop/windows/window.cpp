@@ -35,7 +35,6 @@ ClassRecord& AddClass(const WindowClass& data) {
     record->menu_name = data.menu_name;
     record->data.menu_name = record->menu_name.c_str();
   }
-  record->extra.resize(static_cast<size_t>(std::max(data.class_extra, 0)));
   return *Classes().emplace_back(std::move(record));
 }
 
@@ -240,27 +239,21 @@ bool GetClassInfoExW(Handle, const char16_t* name, WindowClass& window_class) {
   return found;
 }
 
-static int64_t ExchangeClassLong(Handle handle, int32_t offset, const int64_t* value) {
+int64_t GetClassLongPtrW(Handle handle, int32_t number) {
   DesktopLock lock;
-  Window* window = FindWindow(handle);
+  const Window* window = FindWindow(handle);
   if (!window) return 0;
-  ClassRecord& record = *window->window_class;
-  if (offset >= 0) {
-    return value ? ExchangeExtra(record.extra, offset, *value) : ReadExtra<int64_t>(record.extra, offset);
+  const WindowClass& data = window->window_class->data;
+  switch (number) {
+    case GCLP_HBRBACKGROUND:
+      return AsNumber(data.background);
+    case GCLP_HICON:
+      return AsNumber(data.icon);
+    case GCLP_HICONSM:
+      return AsNumber(data.small_icon);
+    default:
+      return 0;
   }
-  Handle* place = offset == GCLP_HBRBACKGROUND ? &record.data.background
-                  : offset == GCLP_HICON       ? &record.data.icon
-                  : offset == GCLP_HICONSM     ? &record.data.small_icon
-                                               : nullptr;
-  if (!place) return 0;
-  const Handle former = *place;
-  if (value) *place = AsHandle(*value);
-  return AsNumber(former);
-}
-
-int64_t GetClassLongPtrW(Handle window, int32_t offset) { return ExchangeClassLong(window, offset, nullptr); }
-int64_t SetClassLongPtrW(Handle window, int32_t offset, int64_t value) {
-  return ExchangeClassLong(window, offset, &value);
 }
 
 int32_t GetClassNameW(Handle handle, char16_t* buffer, int32_t size) {

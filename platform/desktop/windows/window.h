@@ -52,7 +52,6 @@ struct Picture;
 struct ClassRecord {  // lives as long as the process
   WindowClass data;   // its texts point to the members below
   std::u16string name, menu_name;
-  std::vector<uint8_t> extra;
   bool is_of_host = false;
 };
 bool RegisterHostClass(WindowClass window_class);
@@ -257,7 +256,7 @@ struct Timer {
 struct Caret {
   Handle window = nullptr;
   Rect place;  // client coordinates
-  int32_t hides = 0;
+  bool is_shown = false;
 };
 
 struct InputEvent {
@@ -358,11 +357,6 @@ void PassFocusInwards(Window& main_window);  // to the child that had it last
 void LeaveInput(Window& window);
 void ReturnInput(Window& window);
 void ForgetInput(const Window& window);  // for ever, without a message
-
-// ---- For tests
-
-void ResetMetrics();
-void ResetDevices();
 
 #pragma GCC visibility pop
 

@@ -3,6 +3,7 @@
 
 #include "platform/runtime_files.h"
 #include "tests/environment/connections/catalog_fixture.h"
+#include "tests/support/desktop_driver.h"
 
 namespace {
 

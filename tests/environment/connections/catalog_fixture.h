@@ -3,8 +3,8 @@
 
 #include <openssl/evp.h>
 
-#include "platform/desktop/driver.h"
 #include "tests/environment/files/file_fixture.h"
+#include "tests/support/desktop_driver.h"
 #include "zqkrnl/connection.h"
 #include "zqkrnl/db.h"
 

@@ -1,10 +1,11 @@
 // Connections by name, and the dialogs in which the user picks one.
 #include "resources/connections.h"
 #include "platform/clock.h"
-#include "platform/desktop/driver.h"
+#include "platform/test_hooks.h"
 #include "resources/messages.h"
-#include "siblings/database/test_hooks.h"
 #include "tests/environment/connections/catalog_fixture.h"
+#include "tests/support/database_witness.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/picture.h"
 #include "tests/support/settings.h"
 #include "zqkrnl/wutwindow.h"

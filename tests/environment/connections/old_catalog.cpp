@@ -3,8 +3,8 @@
 #include <sys/ptrace.h>
 #include <sys/wait.h>
 
-#include "platform/desktop/driver.h"
 #include "tests/environment/connections/catalog_fixture.h"
+#include "tests/support/desktop_driver.h"
 
 namespace {
 

@@ -6,6 +6,7 @@
 #include "platform/http.h"
 #include "platform/process.h"
 #include "platform/sanitizers.h"
+#include "platform/test_hooks.h"
 #include "tests/environment/files/file_fixture.h"
 #include "tests/support/web_server.h"
 #include "zqkrnl/prg.h"

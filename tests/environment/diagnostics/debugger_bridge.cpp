@@ -2,12 +2,13 @@
 #include <thread>
 
 #include "platform/modules.h"
+#include "platform/test_hooks.h"
 #include "platform/threads.h"
 #include "program/runtime/instance.h"
 #include "siblings/database.h"
-#include "siblings/database/test_hooks.h"
 #include "siblings/window_utilities.h"
 #include "tests/environment/desktop.h"
+#include "tests/support/database_witness.h"
 
 namespace {
 

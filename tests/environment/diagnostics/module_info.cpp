@@ -2,8 +2,10 @@
 #include <fstream>
 
 #include "platform/desktop/controls.h"
+#include "platform/desktop/test_hooks.h"
 #include "platform/failure_plan.h"
 #include "platform/modules.h"
+#include "platform/test_hooks.h"
 #include "tests/environment/desktop.h"
 
 namespace {

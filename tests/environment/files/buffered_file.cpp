@@ -1,6 +1,7 @@
 #include "environment/files/buffered_file.h"
 
 #include "platform/clock.h"
+#include "platform/test_hooks.h"
 #include "tests/environment/files/file_fixture.h"
 #include "zqkrnl/zip.h"
 

@@ -3,6 +3,7 @@
 #include "platform/code_page.h"
 #include "platform/failure_plan.h"
 #include "platform/runtime_files.h"
+#include "platform/test_hooks.h"
 #include "tests/platform/drive.h"
 #include "tests/support/data_instance.h"
 #include "zqkrnl/filemgr.h"

@@ -3,7 +3,9 @@
 #include <unistd.h>
 
 #include "platform/clock.h"
+#include "platform/test_hooks.h"
 #include "platform/text.h"
+#include "siblings/test_hooks.h"
 #include "siblings/trace.h"
 #include "tests/environment/files/file_fixture.h"
 #include "tests/support/settings.h"

@@ -5,6 +5,7 @@
 
 #include "platform/code_page.h"
 #include "platform/failure_plan.h"
+#include "platform/test_hooks.h"
 #include "tests/platform/drive.h"
 #include "zqkrnl/wutpath.h"
 

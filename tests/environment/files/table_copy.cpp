@@ -5,6 +5,7 @@
 #include "tests/environment/files/file_fixture.h"
 #include "tests/environment/files/memory_file.h"
 #include "tests/support/database.h"
+#include "tests/support/database_witness.h"
 #include "zqkrnl/filedata.h"
 #include "zqkrnl/filepart.h"
 

@@ -2,12 +2,15 @@
 #include <cstdio>
 #include <cstring>
 
+#include "platform/desktop/test_hooks.h"
 #include "platform/failure_plan.h"
 #include "platform/memory.h"
 #include "platform/modules.h"
 #include "platform/process.h"
+#include "platform/test_hooks.h"
 #include "siblings/window_utilities.h"
 #include "tests/environment/desktop.h"
+#include "tests/support/reset_all.h"
 #include "tests/support/rights.h"
 
 namespace {
@@ -113,10 +116,11 @@ TEST_F(WindowServices, TheTreeIsSearchedUpAndDown) {
   EXPECT_EQ(WutGetDescendantWndH(main_window_, 2), leaf);
   EXPECT_EQ(WutGetDescendantWndH(main_window_, 3), nullptr);
 
-  Handle popup = CreateTestWindow({.parent = main_window_});
-  int64_t of_class = AsNumber(LoadIconW(nullptr, IDI_HAND)), own = AsNumber(LoadIconW(nullptr, IDI_QUESTION));
-  SetClassLongPtrW(main_window_, GCLP_HICON, of_class);
-  SendMessageW(main_window_, WM_SETICON, ICON_SMALL, own);
+  const Handle hand = LoadIconW(nullptr, IDI_HAND);
+  const int64_t of_class = AsNumber(hand), own = AsNumber(LoadIconW(nullptr, IDI_QUESTION));
+  const Handle top = CreateTestWindow({.window_class = u"WITHICON", .icon = hand});
+  const Handle popup = CreateTestWindow({.parent = top});
+  SendMessageW(top, WM_SETICON, ICON_SMALL, own);
   WutSetWndIconToTopLevelOneV(popup);
   EXPECT_EQ(SendMessageW(popup, WM_GETICON, ICON_BIG, 0), of_class);
   EXPECT_EQ(SendMessageW(popup, WM_GETICON, ICON_SMALL, 0), own);

@@ -1,8 +1,8 @@
 #include "resources/choice_dialog.h"
 
-#include "platform/desktop/driver.h"
 #include "platform/desktop/measure.h"
 #include "tests/fields/with_tables.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/window.h"
 
 namespace {

@@ -3,6 +3,7 @@
 #include <random>
 
 #include "fields/definitions/group.h"
+#include "siblings/test_hooks.h"
 #include "siblings/xml.h"
 #include "tests/fields/with_tables.h"
 

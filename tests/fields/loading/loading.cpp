@@ -8,6 +8,7 @@
 #include "platform/failure_plan.h"
 #include "platform/sanitizers.h"
 #include "tests/fields/dump.h"
+#include "tests/support/database_witness.h"
 #include "tests/support/new_field.h"
 #include "tests/support/shown_boxes.h"
 #include "tests/support/small_shop.h"

@@ -1,5 +1,6 @@
 #include "siblings/database/joins.h"
 #include "tests/fields/with_tables.h"
+#include "tests/support/database_witness.h"
 #include "tests/support/modules.h"
 
 namespace {

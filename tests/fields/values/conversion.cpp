@@ -1,4 +1,5 @@
 #include "platform/clock.h"
+#include "platform/test_hooks.h"
 #include "siblings/scripts.h"
 #include "tests/fields/with_fields.h"
 #include "zqkrnl/fldcnv.h"

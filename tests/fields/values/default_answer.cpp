@@ -1,6 +1,6 @@
-#include "platform/desktop/driver.h"
 #include "resources/default_dialogs.h"
 #include "tests/fields/with_tables.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/modules.h"
 #include "tests/support/window.h"
 

@@ -1,6 +1,7 @@
 #include "platform/clock.h"
-#include "platform/desktop/driver.h"
+#include "platform/test_hooks.h"
 #include "tests/fields/with_tables.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/modules.h"
 #include "tests/support/window.h"
 #include "zqkrnl/prg.h"

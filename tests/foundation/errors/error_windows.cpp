@@ -2,10 +2,10 @@
 #include <gtest/gtest.h>
 
 #include "platform/code_page.h"
-#include "platform/desktop/driver.h"
 #include "platform/failure_plan.h"
 #include "program/runtime/instance.h"
 #include "tests/support/database.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/picture.h"
 #include "tests/support/settings.h"
 #include "tests/support/shown_boxes.h"

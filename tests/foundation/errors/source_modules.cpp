@@ -7,6 +7,7 @@
 #include "foundation/errors/internal_error.h"
 #include "platform/failure_plan.h"
 #include "platform/process.h"
+#include "platform/test_hooks.h"
 #include "tests/support/data_instance.h"
 #include "tests/support/settings.h"
 #include "tests/support/shown_boxes.h"

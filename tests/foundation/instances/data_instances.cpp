@@ -13,6 +13,8 @@
 #include "platform/paths.h"
 #include "platform/process.h"
 #include "platform/sanitizers.h"
+#include "platform/test_hooks.h"
+#include "siblings/test_hooks.h"
 #include "siblings/trace.h"
 #include "zqkrnl/prg.h"
 #include "zqkrnl/zqkrnl.h"

@@ -10,6 +10,8 @@
 #include "foundation/memory/live_records.h"
 #include "platform/clock.h"
 #include "platform/failure_plan.h"
+#include "platform/test_hooks.h"
+#include "siblings/test_hooks.h"
 #include "siblings/trace.h"
 #include "tests/support/instance.h"
 #include "tests/support/shown_boxes.h"

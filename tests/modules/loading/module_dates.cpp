@@ -1,6 +1,7 @@
 // Passing a module's change on to what depends on it.
 #include <gmock/gmock.h>
 
+#include "tests/support/database_witness.h"
 #include "tests/support/shown_boxes.h"
 #include "tests/support/small_shop.h"
 #include "zqkrnl/mod.h"

@@ -4,7 +4,8 @@
 #include <optional>
 
 #include "platform/clock.h"
-#include "siblings/database/test_hooks.h"
+#include "platform/test_hooks.h"
+#include "tests/support/database_witness.h"
 #include "tests/support/shown_boxes.h"
 #include "tests/support/small_shop.h"
 #include "zqkrnl/act.h"

@@ -1,5 +1,5 @@
-#include "platform/desktop/driver.h"
 #include "platform/desktop/graphics.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/small_shop_menus.h"
 #include "tests/support/window.h"
 

@@ -3,7 +3,7 @@
 #include <random>
 
 #include "modules/menus/menu_item.h"
-#include "platform/desktop/driver.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/instance.h"
 #include "tests/support/new_action.h"
 #include "tests/support/shown_boxes.h"

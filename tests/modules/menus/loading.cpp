@@ -1,5 +1,5 @@
 #include "modules/menus/menu_item.h"
-#include "platform/desktop/driver.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/rights.h"
 #include "tests/support/small_shop_menus.h"
 #include "zqkrnl/file.h"

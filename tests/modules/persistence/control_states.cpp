@@ -1,4 +1,4 @@
-#include "siblings/database/test_hooks.h"
+#include "tests/support/database_witness.h"
 #include "tests/support/modules.h"
 #include "tests/support/stored_items.h"
 #include "zqkrnl/ctl.h"

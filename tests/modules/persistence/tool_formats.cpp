@@ -1,3 +1,4 @@
+#include "tests/support/database_witness.h"
 #include "tests/support/stored_items.h"
 
 namespace {

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "platform/desktop/handle_table.h"
+#include "platform/test_hooks.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/desktop/desktop.h"
-#include "platform/test_hooks.h"
+#include "tests/support/reset_all.h"
 #include "zqkrnl/desktop.h"
 
 namespace {

@@ -12,6 +12,7 @@
 #include "platform/desktop/windows/real_window.h"
 #include "platform/process.h"
 #include "platform/sanitizers.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/window.h"
 #include "zqkrnl/desktop.h"
 

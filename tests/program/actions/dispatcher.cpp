@@ -1,6 +1,7 @@
 #include "environment/windows/window_state.h"
 #include "siblings/local_communication.h"
 #include "tests/program/actions/with_actions.h"
+#include "tests/support/database_witness.h"
 #include "zqkrnl/act.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/cardstd.h"

@@ -1,6 +1,7 @@
 // Writing records, with and without a main card and row identifiers, as a second connection sees it.
 #include "program/runtime/transactions.h"
 #include "tests/program/records/with_records.h"
+#include "tests/support/database_witness.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldprop.h"

@@ -1,4 +1,5 @@
 #include "tests/program/actions/with_actions.h"
+#include "tests/support/database_witness.h"
 #include "zqkrnl/mem.h"
 #include "zqkrnl/pers.h"
 

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "fields/definitions/field.h"
-#include "platform/desktop/driver.h"
 #include "siblings/forms.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/program.h"
 #include "zqkrnl/fldval.h"
 #include "zqkrnl/sbox.h"

@@ -2,6 +2,7 @@
 
 #include "resources/program.h"
 #include "siblings/scripts.h"
+#include "tests/support/database_witness.h"
 #include "tests/support/program.h"
 #include "zqkrnl/prgload.h"
 

@@ -1,5 +1,6 @@
 #include "program/macros/search.h"
 #include "tests/program/actions/with_actions.h"
+#include "tests/support/database_witness.h"
 #include "zqkrnl/macro.h"
 
 namespace {

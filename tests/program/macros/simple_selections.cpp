@@ -1,5 +1,6 @@
 #include "resources/macros.h"
 #include "tests/program/macros/with_macros.h"
+#include "tests/support/database_witness.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldsql.h"
 #include "zqkrnl/fldval.h"

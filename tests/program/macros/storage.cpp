@@ -1,4 +1,5 @@
 #include "tests/program/macros/with_macros.h"
+#include "tests/support/database_witness.h"
 #include "zqkrnl/file.h"
 #include "zqkrnl/flddefault.h"
 #include "zqkrnl/fldprop.h"

@@ -1,7 +1,8 @@
 // A program of the sample in English, and macro-commands to fill it with.
 #pragma once
 
-#include "platform/desktop/driver.h"
+#include "tests/support/database_witness.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/program.h"
 #include "zqkrnl/act.h"
 #include "zqkrnl/macro.h"

@@ -4,6 +4,7 @@
 #include "sample/scripts.h"
 #include "sample/values.h"
 #include "tests/program/with_shop.h"
+#include "tests/support/database_witness.h"
 
 namespace {
 

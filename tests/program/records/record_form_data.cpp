@@ -1,5 +1,6 @@
 #include "program/records/found_records.h"
 #include "tests/program/records/with_records.h"
+#include "tests/support/database_witness.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/prgaction.h"
 #include "zqkrnl/prgforms.h"

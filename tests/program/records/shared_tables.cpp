@@ -1,5 +1,6 @@
 // Tables that another program has made and goes on using, with what the engine's schemas can say.
 #include "tests/program/records/with_records.h"
+#include "tests/support/database_witness.h"
 
 namespace {
 

@@ -1,4 +1,5 @@
 #include "tests/program/records/with_records.h"
+#include "tests/support/database_witness.h"
 #include "zqkrnl/prgtables.h"
 #include "zqkrnl/stringbuilder.h"
 

@@ -6,6 +6,7 @@
 #include "fields/definitions/field.h"
 #include "tests/program/records/standard_forms.h"
 #include "tests/support/database.h"
+#include "tests/support/database_witness.h"
 #include "tests/support/settings.h"
 #include "tests/support/shown_boxes.h"
 

@@ -1,5 +1,6 @@
 #include "siblings/forms.h"
 #include "tests/siblings/scripted_supervisor.h"
+#include "tests/support/database_witness.h"
 #include "tests/support/program.h"
 #include "zqkrnl/act.h"
 #include "zqkrnl/atom.h"

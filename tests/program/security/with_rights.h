@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 
+#include "tests/support/database_witness.h"
 #include "tests/support/shown_boxes.h"
 #include "tests/support/small_shop.h"
 #include "zqkrnl/prot.h"

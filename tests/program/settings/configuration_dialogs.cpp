@@ -1,4 +1,5 @@
 #include "platform/process.h"
+#include "platform/test_hooks.h"
 #include "tests/program/settings/with_settings.h"
 
 namespace {

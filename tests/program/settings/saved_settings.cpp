@@ -1,6 +1,8 @@
 #include "program/settings/saved_settings.h"
 
+#include "platform/desktop/test_hooks.h"
 #include "tests/program/settings/with_settings.h"
+#include "tests/support/database_witness.h"
 #include "zqkrnl/file.h"
 #include "zqkrnl/fldprop.h"
 

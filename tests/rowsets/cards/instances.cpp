@@ -1,5 +1,6 @@
 // Card instances: their life, reading by key, delayed details, saving and finding.
 #include "tests/rowsets/with_cards.h"
+#include "tests/support/database_witness.h"
 #include "zqkrnl/ginstdb.h"
 #include "zqkrnl/ginstfind.h"
 #include "zqkrnl/ginstview.h"

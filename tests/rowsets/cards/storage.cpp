@@ -5,6 +5,7 @@
 
 #include "platform/failure_plan.h"
 #include "rowsets/cards/card.h"
+#include "tests/support/database_witness.h"
 #include "tests/support/new_field.h"
 #include "tests/support/settings.h"
 #include "tests/support/shown_boxes.h"

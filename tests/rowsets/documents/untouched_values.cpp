@@ -1,5 +1,6 @@
 // What a line's other columns hold when one of them is edited: directly and behind each kind of document.
 #include "tests/rowsets/with_trees.h"
+#include "tests/support/database_witness.h"
 #include "zqkrnl/dat.h"
 #include "zqkrnl/fldvalid.h"
 #include "zqkrnl/ginstfile.h"

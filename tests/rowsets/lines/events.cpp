@@ -1,5 +1,6 @@
 // Line events and view sinks.
 #include "siblings/scripts.h"
+#include "siblings/test_hooks.h"
 #include "tests/rowsets/with_lines.h"
 #include "zqkrnl/fldspt.h"
 #include "zqkrnl/spt.h"

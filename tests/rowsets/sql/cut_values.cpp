@@ -1,4 +1,5 @@
 #include "tests/rowsets/with_trees.h"
+#include "tests/support/database_witness.h"
 #include "zqkrnl/ginstfile.h"
 #include "zqkrnl/mem.h"
 #include "zqkrnl/spt.h"

@@ -2,6 +2,7 @@
 
 #include "rowsets/sql/conditions.h"
 #include "tests/rowsets/with_trees.h"
+#include "tests/support/database_witness.h"
 
 namespace {
 

@@ -1,5 +1,6 @@
 #include "siblings/scripts.h"
 #include "tests/rowsets/with_trees.h"
+#include "tests/support/database_witness.h"
 #include "tests/support/script_events.h"
 #include "zqkrnl/fldspt.h"
 #include "zqkrnl/kxerror.h"

@@ -9,6 +9,7 @@
 #include <random>
 
 #include "tests/rowsets/with_trees.h"
+#include "tests/support/database_witness.h"
 #include "zqkrnl/cardsql.h"
 
 namespace {

@@ -1,6 +1,7 @@
 #include <set>
 
 #include "tests/rowsets/with_trees.h"
+#include "tests/support/database_witness.h"
 #include "tests/support/live_data_sets.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/fldsql.h"

@@ -5,12 +5,14 @@
 #include <cstring>
 #include <fstream>
 
-#include "platform/desktop/driver.h"
 #include "platform/failure_plan.h"
 #include "platform/handles.h"
 #include "platform/memory.h"
+#include "platform/test_hooks.h"
 #include "siblings/tasks.h"
 #include "tests/support/database.h"
+#include "tests/support/desktop_driver.h"
+#include "tests/support/reset_all.h"
 #include "tests/support/window.h"
 #include "zqkrnl/file.h"
 
@@ -255,7 +257,7 @@ TEST_F(PictureBlobs, TheControlPlacesAndScrollsItsPicture) {
   EXPECT_EQ(driver::PixelOf(control_, {19, 5}), kRed);
   EXPECT_EQ(driver::PixelOf(control_, {20, 5}), kBlue);
   Send(WM_HSCROLL, 0, SB_PAGEDOWN);
-  EXPECT_EQ(GetScrollPos(control_, SB_HORZ), 120);
+  EXPECT_EQ(driver::ScrollPosition(control_, SB_HORZ), 120);
 
   driver::Click(control_, {5, 5});
   driver::Pump();

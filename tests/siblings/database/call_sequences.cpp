@@ -3,6 +3,7 @@
 
 #include "platform/code_page.h"
 #include "tests/support/database.h"
+#include "tests/support/database_witness.h"
 #include "zqkrnl/fld.h"
 
 namespace siblings {

@@ -11,6 +11,7 @@
 #include "platform/desktop/desktop.h"
 #include "siblings/tasks.h"
 #include "tests/support/database.h"
+#include "tests/support/database_witness.h"
 #include "tests/support/window.h"
 #include "zqkrnl/catalog.h"
 

@@ -14,6 +14,7 @@
 
 #include "tests/support/cluster.h"
 #include "tests/support/database.h"
+#include "tests/support/database_witness.h"
 
 namespace siblings {
 namespace {

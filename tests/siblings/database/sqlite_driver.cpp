@@ -1,6 +1,7 @@
 // What SQL texts find in the SQLite engine beyond its own language.
 #include "platform/clock.h"
 #include "platform/code_page.h"
+#include "platform/test_hooks.h"
 #include "siblings/database/driver.h"
 #include "tests/support/database.h"
 

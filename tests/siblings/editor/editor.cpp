@@ -5,9 +5,10 @@
 #include "platform/clock.h"
 #include "platform/code_page.h"
 #include "platform/desktop/dialogs/dialog.h"
-#include "platform/desktop/driver.h"
 #include "platform/failure_plan.h"
+#include "platform/test_hooks.h"
 #include "siblings/forms.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/picture.h"
 #include "tests/support/window.h"
 

@@ -1,5 +1,6 @@
 // Record forms with controls beside classic fields.
 #include "tests/siblings/forms/with_forms.h"
+#include "tests/support/desktop_driver.h"
 #include "zqkrnl/ctl.h"
 #include "zqkrnl/ctlinst.h"
 
@@ -43,12 +44,12 @@ TEST_F(FormsWithControls, TabLeadsThroughFieldsAndButtonsAndScrollsToThem) {
   Press(VK_TAB);
   EXPECT_EQ(FormGetCurCtlKindU(form), kCtlButton);
   EXPECT_EQ(FormCurFldH(form), due_);
-  EXPECT_GT(GetScrollPos(SurfaceOf(form), SB_VERT), 0);
+  EXPECT_GT(driver::ScrollPosition(SurfaceOf(form), SB_VERT), 0);
   ExpectNoStalePixels(form);
   Press(VK_TAB);
   EXPECT_EQ(TakeMoves(), "-NO +NAME -NAME +DUE -DUE +NO");
   EXPECT_EQ(GetFocus(), SurfaceOf(form));
-  EXPECT_EQ(GetScrollPos(SurfaceOf(form), SB_VERT), 0);
+  EXPECT_EQ(driver::ScrollPosition(SurfaceOf(form), SB_VERT), 0);
   EXPECT_TRUE(driver::Caret().is_shown);
   ExpectNoStalePixels(form);
 }

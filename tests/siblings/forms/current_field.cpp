@@ -2,6 +2,7 @@
 #include "platform/desktop/controls/look.h"
 #include "resources/default_dialogs.h"
 #include "tests/siblings/forms/with_forms.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/new_control.h"
 #include "zqkrnl/flddefault.h"
 #include "zqkrnl/fldvalid.h"
@@ -125,7 +126,7 @@ TEST_F(RecordForms, ScrollToTheCurrentFieldButNotAwayFromIt) {
   for (char16_t letter = u'A'; letter <= u'Z'; ++letter)
     Dress(AddField({.group = u"CUST", .name = std::u16string(1, letter).c_str()}));
   Form* form = RecordForm();
-  const auto top = [&] { return GetScrollPos(SurfaceOf(form), SB_VERT); };
+  const auto top = [&] { return driver::ScrollPosition(SurfaceOf(form), SB_VERT); };
   driver::MoveMouse(SurfaceOf(form), {20, 20});
   driver::TurnWheel(-1);
   ExpectNoStalePixels(form);

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "platform/desktop/driver.h"
 #include "siblings/forms.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/window.h"
 
 namespace {

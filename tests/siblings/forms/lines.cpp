@@ -1,6 +1,7 @@
 // Lists and grids: rows by keys and mouse, what reaches the instance, and the events of a change of record.
 #include <random>
 
+#include "platform/desktop/test_hooks.h"
 #include "tests/siblings/forms/with_forms.h"
 #include "zqkrnl/fldspt.h"
 #include "zqkrnl/ginstfind.h"
@@ -47,13 +48,6 @@ TEST_F(ListForms, ChangedNewAndDeletedRowsReachTheInstance) {
   EXPECT_EQ(Lines(list), "1 Aida*, 3 Cy, 9 Di+");
   EXPECT_EQ(DeletedKeys(list), "2");
   EXPECT_EQ(Shown(form, 1) + "," + Shown(form, 3) + "," + Shown(form, 4), "1 Aida,9 Di,");
-  std::u16string line(100, 0);
-  EXPECT_TRUE(FormCopyLineB(form, 1, false, line.data(), 100));
-  EXPECT_NE(line.find(u"Aida"), line.npos) << "the db form is that of what was typed";
-  EXPECT_TRUE(FormCopyLineB(form, 1, true, line.data(), 100));
-  EXPECT_NE(line.find(u"Bob"), line.npos);
-  EXPECT_FALSE(FormCopyLineB(form, 2, true, line.data(), 100));
-  EXPECT_FALSE(FormCopyLineB(form, 1, false, line.data(), 5));
   ExpectNoStalePixels(form);
 }
 
@@ -127,7 +121,7 @@ TEST_F(ListForms, ARefillForgetsDeletedLinesAndAReloadDropsTheFields) {
   Append(list, 7, u"Gus");
   Append(list, 8, u"Hal");
   FormEndFillF(form);
-  EXPECT_EQ(FormGetDelLineCountU(form), 0u);
+  EXPECT_EQ(GinstGetNbOfDelLineU(list), 0u);
   Set(name_, u"Foreign");
   FormReloadLineF(form, 1);
   EXPECT_EQ(Lines(list), "7 Gus, 8 Hal");

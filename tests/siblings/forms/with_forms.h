@@ -1,9 +1,9 @@
 // A main window with forms on the group "CUST" of WithLines, and a user who works in them.
 #pragma once
 
-#include "platform/desktop/driver.h"
 #include "siblings/forms.h"
 #include "tests/rowsets/with_lines.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/window.h"
 #include "zqkrnl/mis.h"
 #include "zqkrnl/vs.h"

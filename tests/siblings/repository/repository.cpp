@@ -1,6 +1,7 @@
 // Repositories: their tables, and the sample application's.
 #include "platform/code_page.h"
 #include "tests/siblings/repository/repository_statements.h"
+#include "tests/support/database_witness.h"
 #include "tests/support/small_shop.h"
 
 namespace siblings {

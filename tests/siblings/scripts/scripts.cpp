@@ -7,9 +7,10 @@
 
 #include "platform/code_page.h"
 #include "platform/files.h"
-#include "platform/paths.h"
+#include "platform/test_hooks.h"
 #include "siblings/common/module.h"
 #include "siblings/tasks.h"
+#include "siblings/test_hooks.h"
 #include "tests/support/instance.h"
 #include "tests/support/new_field.h"
 #include "zqkrnl/file.h"

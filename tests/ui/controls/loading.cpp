@@ -3,9 +3,10 @@
 
 #include <fstream>
 
-#include "platform/desktop/driver.h"
 #include "siblings/forms.h"
 #include "siblings/ole.h"
+#include "tests/support/database_witness.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/shown_boxes.h"
 #include "tests/support/small_shop.h"
 #include "tests/support/window.h"

@@ -1,6 +1,7 @@
 // What the user types and picks in controls, and what they show of their fields.
 #include <random>
 
+#include "platform/desktop/test_hooks.h"
 #include "tests/ui/controls/with_controls.h"
 #include "zqkrnl/choice.h"
 #include "zqkrnl/ctlfmt.h"

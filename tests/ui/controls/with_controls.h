@@ -3,8 +3,8 @@
 
 #include <gmock/gmock.h>
 
-#include "platform/desktop/driver.h"
 #include "siblings/forms.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/instance.h"
 #include "tests/support/new_control.h"
 #include "tests/support/shown_boxes.h"

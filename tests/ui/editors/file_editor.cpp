@@ -3,8 +3,10 @@
 #include <fstream>
 #include <random>
 
+#include "platform/desktop/test_hooks.h"
 #include "platform/failure_plan.h"
 #include "platform/paths.h"
+#include "platform/test_hooks.h"
 #include "siblings/forms.h"
 #include "tests/ui/screens/with_screens.h"
 #include "zqkrnl/vsw.h"

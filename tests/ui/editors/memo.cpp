@@ -1,5 +1,6 @@
 // Editing memos, in their own window and in an editor window.
 #include "fields/definitions/field.h"
+#include "platform/desktop/test_hooks.h"
 #include "tests/support/new_field.h"
 #include "tests/ui/screens/with_screens.h"
 #include "zqkrnl/fldmemo.h"

@@ -1,4 +1,5 @@
 // Modal forms with a message.
+#include "tests/support/desktop_driver.h"
 #include "tests/ui/screens/with_screens.h"
 #include "zqkrnl/vsw.h"
 
@@ -55,12 +56,12 @@ TEST_F(MessageForms, ALargeTextScrollsInAFormThatFitsTheDesktop) {
     const Handle area = Find({.window_class = u"$QRVLDSPMSG2"});
     SendMessageW(area, WM_VSCROLL, SB_PAGEDOWN, 0);
     SendMessageW(area, WM_HSCROLL, SB_PAGEDOWN, 0);
-    EXPECT_EQ(GetScrollPos(area, SB_VERT), 11);
-    EXPECT_EQ(GetScrollPos(area, SB_HORZ), 41);
+    EXPECT_EQ(driver::ScrollPosition(area, SB_VERT), 11);
+    EXPECT_EQ(driver::ScrollPosition(area, SB_HORZ), 41);
     MoveMouse(area, {50, 50});
     TurnWheel(-1);
     Pump();
-    EXPECT_EQ(GetScrollPos(area, SB_VERT), 14);
+    EXPECT_EQ(driver::ScrollPosition(area, SB_VERT), 14);
     ExpectNoStalePixels(area);
   };
   EXPECT_EQ(Ask({look, step::Press(IDOK)}, kVswOk, text), kAnswerOk);

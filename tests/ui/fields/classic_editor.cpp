@@ -1,4 +1,5 @@
 // Typing into classic fields, and the clipboard.
+#include "platform/desktop/test_hooks.h"
 #include "tests/siblings/forms/with_forms.h"
 #include "zqkrnl/fldclassic.h"
 #include "zqkrnl/fldvalid.h"

@@ -1,4 +1,5 @@
 // The date edit: its layouts, its clocks and its corrections.
+#include "platform/desktop/test_hooks.h"
 #include "tests/ui/masked_edits/with_edit.h"
 
 namespace {

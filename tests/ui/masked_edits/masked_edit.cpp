@@ -1,6 +1,7 @@
 // The masked edit under keys, mouse and messages.
 #include <random>
 
+#include "platform/desktop/test_hooks.h"
 #include "tests/ui/masked_edits/with_edit.h"
 
 namespace {

@@ -1,4 +1,5 @@
 // Pictures of controls on a device.
+#include "platform/desktop/test_hooks.h"
 #include "siblings/controls.h"
 #include "tests/support/new_field.h"
 #include "tests/ui/printing/with_printers.h"

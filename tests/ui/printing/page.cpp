@@ -2,6 +2,7 @@
 #include <chrono>
 #include <thread>
 
+#include "platform/desktop/test_hooks.h"
 #include "platform/failure_plan.h"
 #include "tests/ui/printing/with_printers.h"
 

@@ -1,4 +1,5 @@
 // Choosing printer, settings and font, by calls and in the dialogs.
+#include "platform/desktop/test_hooks.h"
 #include "resources/printing.h"
 #include "tests/ui/printing/with_printers.h"
 

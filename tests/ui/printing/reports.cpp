@@ -1,8 +1,11 @@
 // The standard reports of the sample's programs.
 #include "fields/definitions/field.h"
 #include "platform/clock.h"
+#include "platform/desktop/test_hooks.h"
+#include "platform/test_hooks.h"
 #include "resources/printing.h"
 #include "siblings/scripts.h"
+#include "tests/support/database_witness.h"
 #include "tests/support/program.h"
 #include "tests/support/script_events.h"
 #include "tests/ui/printing/with_printers.h"

@@ -7,9 +7,10 @@
 #include <fstream>
 
 #include "platform/code_page.h"
-#include "platform/desktop/driver.h"
 #include "platform/desktop/printing.h"
 #include "platform/paths.h"
+#include "platform/test_hooks.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/instance.h"
 #include "tests/support/shown_boxes.h"
 #include "tests/support/window.h"

@@ -1,5 +1,6 @@
 // Writing, lines, the overflow file and the clipboard of virtual screens.
 #include "platform/failure_plan.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/ui/screens/with_screens.h"
 
 namespace {

@@ -3,7 +3,7 @@
 
 #include <gmock/gmock.h>
 
-#include "platform/desktop/driver.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/instance.h"
 #include "tests/support/shown_boxes.h"
 #include "tests/support/window.h"

@@ -1,5 +1,6 @@
 // Scroll bar controls, up-down controls and status bars.
 #include "tests/support/control_parent.h"
+#include "tests/support/desktop_driver.h"
 
 namespace {
 
@@ -37,7 +38,7 @@ TEST_F(ScrollControls, TellTheParentWhoSetsThePosition) {
     EXPECT_EQ(codes, (std::vector<uint64_t>{SB_LINEDOWN, SB_ENDSCROLL, SB_PAGEDOWN, SB_ENDSCROLL,
                                             MakeLong(SB_THUMBTRACK, 50), MakeLong(SB_THUMBPOSITION, 50),
                                             SB_ENDSCROLL, SB_TOP, SB_ENDSCROLL}));
-    EXPECT_EQ(GetScrollPos(bar, SB_CTL), 10);
+    EXPECT_EQ(driver::ScrollPosition(bar, SB_CTL), 10);
     on_message = nullptr;
     DestroyWindow(bar);
   }

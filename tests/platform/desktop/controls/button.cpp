@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/desktop/controls.h"
-#include "platform/desktop/driver.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/window.h"
 
 namespace {

@@ -4,8 +4,9 @@
 #include <gtest/gtest.h>
 
 #include "platform/clock.h"
-#include "platform/desktop/driver.h"
 #include "platform/desktop/graphics.h"
+#include "platform/test_hooks.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/window.h"
 
 namespace {

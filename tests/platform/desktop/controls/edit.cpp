@@ -6,7 +6,8 @@
 #include "platform/clock.h"
 #include "platform/code_page.h"
 #include "platform/desktop/controls/edit_text.h"
-#include "platform/desktop/driver.h"
+#include "platform/test_hooks.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/picture.h"
 #include "tests/support/window.h"
 
@@ -361,7 +362,7 @@ TEST_F(Edits, ScrollToTheCaretAndByABarGivenLater) {
   driver::Pump();
   EXPECT_EQ(Send(EM_GETFIRSTVISIBLELINE), 4);
   Send(WM_VSCROLL, SB_BOTTOM);
-  EXPECT_EQ(GetScrollPos(edit_, SB_VERT), 7);
+  EXPECT_EQ(driver::ScrollPosition(edit_, SB_VERT), 7);
   Send(EM_SCROLLCARET);
   driver::PressKey(VK_NEXT);
   driver::Pump();

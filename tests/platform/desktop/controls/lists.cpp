@@ -2,6 +2,7 @@
 #include "platform/desktop/controls.h"
 #include "platform/failure_plan.h"
 #include "tests/support/control_parent.h"
+#include "tests/support/desktop_driver.h"
 
 namespace {
 
@@ -158,7 +159,7 @@ TEST_F(ListBoxes, ScrollByWheelAndBarAlsoBeyondSixteenBits) {
   ReleaseButton();
   Pump();
   EXPECT_EQ(Send(list, LB_GETTOPINDEX), 69'995);
-  EXPECT_EQ(GetScrollPos(list, SB_VERT), 69'995);
+  EXPECT_EQ(driver::ScrollPosition(list, SB_VERT), 69'995);
 }
 
 TEST_F(ListBoxes, ShowTheirScrollBarOnlyWhileThereIsSomethingToScroll) {

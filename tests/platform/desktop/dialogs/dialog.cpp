@@ -5,7 +5,9 @@
 #include "platform/clock.h"
 #include "platform/desktop/dialogs/dialog.h"
 #include "platform/failure_plan.h"
+#include "platform/test_hooks.h"
 #include "resources/templates.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/window.h"
 
 namespace {
@@ -381,9 +383,8 @@ TEST_F(Dialogs, ABoxIsAnsweredByKeys) {
       {2, {escape, enter}, IDABORT},
       {0x203, {enter}, IDCANCEL},
       {0x102, {step::Key(VK_RIGHT), enter}, IDIGNORE},
-      {5, {step::Key('W', {VK_MENU})}, IDRETRY},
+      {5, {step::Key('R', {VK_MENU})}, IDRETRY},
   };
-  SetButtonCaption(IDRETRY, u"&Wiederholen");
   for (const auto& row : cases) {
     QueueSteps(row.steps);
     EXPECT_EQ(MessageBoxW(field_, u"This &no mnemonic", u"Title", row.style), row.answer) << &row - cases;

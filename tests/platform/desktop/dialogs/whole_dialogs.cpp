@@ -11,6 +11,7 @@
 #include "platform/desktop/dialogs/dialog.h"
 #include "platform/desktop/printing.h"
 #include "platform/sanitizers.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/picture.h"
 #include "tests/support/window.h"
 

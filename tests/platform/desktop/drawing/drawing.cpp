@@ -5,8 +5,9 @@
 
 #include "platform/code_page.h"
 #include "platform/desktop/drawing/drawing.h"
+#include "platform/desktop/test_hooks.h"
 #include "platform/failure_plan.h"
-#include "platform/test_hooks.h"
+#include "tests/support/reset_all.h"
 
 namespace platform {
 namespace {

@@ -4,7 +4,8 @@
 
 #include "platform/code_page.h"
 #include "platform/desktop/graphics.h"
-#include "platform/test_hooks.h"
+#include "platform/desktop/test_hooks.h"
+#include "tests/support/reset_all.h"
 
 namespace platform {
 namespace {
@@ -271,11 +272,6 @@ TEST(DesktopFontCells, TestsLayDownCellsByFaceAndHeight) {
     SelectObject(screen, former);
     DeleteObject(font);
   }
-  NonClientMetrics record{.size = sizeof record};
-  EXPECT_TRUE(SystemParametersInfoW(SPI_GETNONCLIENTMETRICS, sizeof record, &record, 0));
-  EXPECT_EQ(record.menu_font.height, 16);
-  record.size = 0;
-  EXPECT_FALSE(SystemParametersInfoW(SPI_GETNONCLIENTMETRICS, sizeof record, &record, 0));
   ReleaseDC(nullptr, screen);
   EXPECT_TRUE(ResetAll().empty());
 }

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/desktop/graphics.h"
-#include "platform/test_hooks.h"
+#include "tests/support/reset_all.h"
 
 namespace platform {
 namespace {

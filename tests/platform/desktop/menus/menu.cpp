@@ -1,7 +1,9 @@
 #include "platform/desktop/controls.h"
 #include "platform/desktop/resource.h"
 #include "platform/failure_plan.h"
+#include "platform/test_hooks.h"
 #include "tests/support/control_parent.h"
+#include "tests/support/reset_all.h"
 
 namespace {
 

@@ -4,11 +4,14 @@
 
 #include "platform/clock.h"
 #include "platform/code_page.h"
+#include "platform/desktop/test_hooks.h"
 #include "platform/failure_plan.h"
 #include "platform/files.h"
 #include "platform/handles.h"
 #include "platform/memory.h"
+#include "platform/test_hooks.h"
 #include "tests/platform/drive.h"
+#include "tests/support/reset_all.h"
 
 namespace platform {
 namespace {
@@ -310,9 +313,6 @@ TEST_F(DesktopPrinting, PrintersAreListedOpenedAndDescribed) {
   EXPECT_FALSE(OpenPrinterW(u"Offic", printer, nullptr));
   EXPECT_EQ(printer, nullptr);
   ASSERT_TRUE(OpenPrinterW(u"OFFICE", printer, nullptr));
-  EXPECT_FALSE(GetPrinterW(printer, 2, nullptr, 0, needed));
-  ASSERT_TRUE(GetPrinterW(printer, 2, buffer.data(), needed, needed));
-  EXPECT_EQ(std::u16string(records[0].name), u"Office");
 
   DeviceMode mode;
   EXPECT_EQ(DocumentPropertiesW(nullptr, printer, u"Office", nullptr, nullptr, 0), 220);

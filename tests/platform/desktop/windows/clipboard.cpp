@@ -5,9 +5,10 @@
 #include <cstring>
 #include <thread>
 
-#include "platform/desktop/driver.h"
 #include "platform/failure_plan.h"
 #include "platform/memory.h"
+#include "tests/support/desktop_driver.h"
+#include "tests/support/reset_all.h"
 #include "tests/support/window.h"
 
 namespace {

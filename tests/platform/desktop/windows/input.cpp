@@ -2,7 +2,8 @@
 #include <gtest/gtest.h>
 
 #include "platform/clock.h"
-#include "platform/desktop/driver.h"
+#include "platform/test_hooks.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/window.h"
 
 namespace {
@@ -330,13 +331,10 @@ TEST_F(Input, CursorsFollowTheWindowUnderThePointer) {
   EXPECT_EQ(driver::CursorShape(), 0u);
 }
 
-TEST_F(Input, HidingAndShowingTheCaretNests) {
+TEST_F(Input, ANewCaretIsHiddenUntilItIsShown) {
   const Handle window = CreateTestWindow();
   EXPECT_FALSE(ShowCaret(window));
   EXPECT_TRUE(CreateCaret(window, nullptr, 2, 16));
-  EXPECT_FALSE(driver::Caret().is_shown);
-  HideCaret(window);
-  ShowCaret(window);
   EXPECT_FALSE(driver::Caret().is_shown);
   ShowCaret(nullptr);
   SetCaretPos(7, 8);

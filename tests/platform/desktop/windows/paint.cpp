@@ -3,9 +3,9 @@
 
 #include <random>
 
-#include "platform/desktop/driver.h"
 #include "platform/desktop/graphics.h"
 #include "platform/desktop/windows/window.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/window.h"
 
 namespace {
@@ -111,8 +111,8 @@ TEST_F(Painting, HappensAtOnceWhenAsked) {
 
 TEST_F(Painting, AsksForFrameAndBackgroundFirst) {
   Handle brush = CreateSolidBrush(RGB(1, 2, 3));
-  const Handle window = CreateTestWindow({.style = WS_POPUP | WS_VISIBLE | WS_BORDER});
-  const int64_t former = SetClassLongPtrW(window, GCLP_HBRBACKGROUND, static_cast<int64_t>(AsNumber(brush)));
+  const Handle window = CreateTestWindow(
+      {.style = WS_POPUP | WS_VISIBLE | WS_BORDER, .window_class = u"COLOURED", .background = brush});
   driver::NoteMessages(true);
   UpdateWindow(window);
   std::string order;
@@ -121,8 +121,6 @@ TEST_F(Painting, AsksForFrameAndBackgroundFirst) {
   const Handle context = GetDC(window);
   EXPECT_EQ(driver::PixelOf(window, {50, 50}), RGB(1, 2, 3));
   ReleaseDC(window, context);
-  SetClassLongPtrW(window, GCLP_HBRBACKGROUND, former);
-  DeleteObject(brush);
 }
 
 TEST_F(Painting, NeverTouchesChildrenNorBrothersAbove) {
@@ -280,7 +278,7 @@ TEST_P(Refreshing, BringsAKeptPictureUpToDate) {
         SetCaretPos(number(60), number(60));
         break;
       case 7:
-        number(2) ? ShowCaret(nullptr) : HideCaret(nullptr);
+        number(2) ? ShowCaret(nullptr) : DestroyCaret();
         break;
       case 8:
         ScrollWindow(window, number(9) - 4, number(9) - 4, number(2) ? &area : nullptr, nullptr);

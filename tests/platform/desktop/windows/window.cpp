@@ -5,9 +5,9 @@
 #include <thread>
 
 #include "platform/desktop/controls/control.h"
-#include "platform/desktop/driver.h"
 #include "platform/failure_plan.h"
 #include "platform/threads.h"
+#include "tests/support/desktop_driver.h"
 #include "tests/support/window.h"
 
 namespace {
@@ -157,19 +157,19 @@ TEST_F(Windows, KeepOwnAndSharedValues) {
     EXPECT_EQ(SetWindowLongPtrW(first, outside, -1), 0);
     EXPECT_EQ(GetWindowLongPtrW(first, outside), 0);
   }
+  const Handle shared = LoadIconW(nullptr, IDI_HAND);
   WindowClass derived;
   ASSERT_TRUE(GetClassInfoExW(nullptr, u"testwindow", derived));
   derived.name = u"Derived";
-  derived.class_extra = 8;
+  derived.icon = shared;
   ASSERT_TRUE(RegisterClassExW(derived));
   EXPECT_FALSE(RegisterClassExW(derived));
   const auto create = [&] {
     auto kept = std::make_shared<Receiver>(DefWindowProcW);
     return CreateWindowExW(0, u"DERIVED", u"", WS_POPUP, 0, 0, 1, 1, nullptr, 0, nullptr, &kept);
   };
-  const Handle third = create(), fourth = create();
-  EXPECT_EQ(SetClassLongPtrW(third, 0, 77), 0);
-  EXPECT_EQ(GetClassLongPtrW(fourth, 0), 77);
+  const Handle third = create();
+  EXPECT_EQ(AsHandle(GetClassLongPtrW(third, GCLP_HICON)), shared);
   char16_t name[5];
   EXPECT_EQ(GetClassNameW(third, name, 5), 4);
   EXPECT_STREQ(reinterpret_cast<const char*>(name), reinterpret_cast<const char*>(u"Deri"));

@@ -1,50 +1,16 @@
-// What tests see of the database interface, and what they change in it, as its witness (witness.h).
+// What tests see of the database interface, and how they plan what happens to it; and databases for them.
 #pragma once
 
-#include <functional>
 #include <map>
-#include <memory>
-#include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
-#include "siblings/database/driver.h"
+#include "siblings/database/witness.h"
 #include "zqkrnl/catalog.h"
 #include "zqkrnl/db.h"
 
 namespace siblings {
-
-enum class DbOperation : uint8_t { kOpen, kBind, kExecute, kFetch, kCommit, kRollback, kClose };
-
-// Every operation but the bindings, in order and without values.
-struct DbLoggedCall {
-  DbOperation operation;
-  const _DbConnectS* connection;
-  std::u16string given, sent;
-  ResultCode result;
-  uint32_t rows;
-};
-
-struct DbShownError {
-  int32_t report;
-  ResultCode result;
-  int32_t engine_code;
-  uint32_t position;  // in the given text
-  std::u16string text, given, sent;
-};
-
-struct DbPlannedFailure {
-  DbOperation operation;
-  uint32_t pass = 0;  // calls to let pass first; then one fails
-  DbError error;
-  bool loses_transaction = false;  // of an execution or a commit: all that isn't committed is gone
-};
-
-struct DbConnectionAnswers {
-  std::optional<uint32_t> capabilities;
-  std::optional<int32_t> kind;
-  bool hides_row_ids = false;
-};
 
 struct DbTestHooks {
   bool logs_calls = false;
@@ -62,8 +28,6 @@ struct DbLiveCounts {
   bool operator==(const DbLiveCounts&) const = default;
 };
 DbLiveCounts DbCountLive();
-
-// ---- Databases for tests and for setting up a program
 
 // Runs a script of any number of statements on the file, as a whole or not at all. A missing file is made.
 // Answers the engine's complaint, empty when all went well.

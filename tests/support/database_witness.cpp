@@ -1,4 +1,4 @@
-#include "siblings/database/witness.h"
+#include "tests/support/database_witness.h"
 
 #include <sqlite3.h>
 
