@@ -1,5 +1,5 @@
-// The ActiveX components of a module: a list of class ids, whose items are blocks of the kernel. No such
-// control can be made here; a notice stands in its place on the form (ui/controls/hosted.cpp).
+// The ActiveX components that a module lists. No repository holds any: such a control cannot be made here,
+// and a notice stands in its place on the form (ui/controls/hosted.cpp).
 #pragma once
 
 #include "siblings/scripts.h"
@@ -8,15 +8,11 @@
 namespace siblings {
 
 void OleModInitTypeInfoNameListV(_ListHeaderS* list);
-ResultCode OleModLoadTypeInfoNameFromVltF(_ModuleS* module);  // 0: the repository holds none
-// At the file's position, through its buffer. What is read is added to the list; after damage (kBadVersion)
-// nothing is.
+ResultCode OleModLoadTypeInfoNameFromVltF(_ModuleS* module);
+// At the file's position, through its buffer. kBadVersion for a section that isn't empty.
 ResultCode OleModSaveTypeInfoNameFromMVltF(_ModuleS* module, _BufFileS* file);
 ResultCode OleModLoadTypeInfoNameFromMVltF(_ModuleS* module, _BufFileS* file);
 
 bool OleModIsTypeInfoNameExistB(_ModuleS* module, const ClassId* id);
-ResultCode OleModAddTypeInfoNameF(_ModuleS* module, const ClassId* id);  // kAlreadyExists when it is listed
-// kNotFound when it is not listed, kInUse when controls of the module still use it.
-ResultCode OleModDelTypeInfoNameF(_ModuleS* module, const ClassId* id);
 
 }  // namespace siblings

@@ -4,7 +4,7 @@
 #include <fstream>
 
 #include "siblings/forms.h"
-#include "siblings/ole.h"
+#include "siblings/scripts.h"
 #include "tests/support/database_witness.h"
 #include "tests/support/desktop_driver.h"
 #include "tests/support/shown_boxes.h"
@@ -16,6 +16,7 @@
 #include "zqkrnl/file.h"
 #include "zqkrnl/fldval.h"
 #include "zqkrnl/ginst.h"
+#include "zqkrnl/mod.h"
 
 namespace {
 
@@ -125,17 +126,17 @@ TEST_F(ControlLoading, ASectionThatIsCutFailsAndADamagedOneDoesNoHarm) {
 }
 
 TEST_F(ControlLoading, AModuleKeepsAComponentThatItsControlsUse) {
-  constexpr ClassId kUsed{10, 0, 0, {}}, kUnused{11, 0, 0, {}};
+  constexpr siblings::ClassId kUsed{10, 0, 0, {}}, kUnused{11, 0, 0, {}};
   Load();
-  EXPECT_EQ(OleModAddTypeInfoNameF(Customers(), &kUsed), kSuccess);
-  EXPECT_EQ(OleModAddTypeInfoNameF(Customers(), &kUsed), kAlreadyExists);
-  EXPECT_EQ(OleModDelTypeInfoNameF(Customers(), &kUnused), kNotFound);
+  const auto may_go = [](const siblings::ClassId& id) {
+    return CtlModOnInsertComponentB(0, &id, 1, Customers(), nullptr, nullptr, nullptr);
+  };
   Sql("UPDATE APPCTL SET CTLCLASSNAME='{0000000A-0000-0000-0000-000000000000}' WHERE CTLTYPE=17");
-  EXPECT_EQ(OleModDelTypeInfoNameF(Customers(), &kUsed), kInUse);
+  EXPECT_TRUE(may_go(kUnused));
+  EXPECT_FALSE(may_go(kUsed));
   EXPECT_THAT(boxes_->TakeTexts(), ElementsAre(HasSubstr("cannot be removed")));
   Sql("DELETE FROM APPCTL WHERE CTLTYPE=17");
-  EXPECT_EQ(OleModDelTypeInfoNameF(Customers(), &kUsed), kSuccess);
-  EXPECT_FALSE(OleModIsTypeInfoNameExistB(Customers(), &kUsed));
+  EXPECT_TRUE(may_go(kUsed));
 }
 
 }  // namespace
