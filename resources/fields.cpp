@@ -67,6 +67,11 @@ constexpr auto kTexts = InFiveSlots({
     {kMessageNameTooLong,
      u"DLe nom de !group! %S (système %s, module %s) est trop long pour le mode de compatibilité spécifié.",
      u"DThe !group! name %S (system %s, module %s) is too long for the compatibility mode specified."},
+    {kMessageNoDestination,
+     u"DLa commande SQL %S (jointure) attachée au champ %S du !group! %S remplit le champ %S, qui n'existe "
+     u"pas.",
+     u"DThe SQL command %S (joint) attached to the field %S in the !group! %S fills the field %S, which does "
+     u"not exist."},
     {2100, u"Nom du champ", u"Field name"},
     {2101, u"Position du champ", u"Field position"},
     {2102, u"Nom de la table", u"Table name"},

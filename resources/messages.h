@@ -81,4 +81,5 @@ enum Message : uint32_t {
   kMessageNoField = 213,
   kMessageNoSecret = 216,
   kMessageNoSettingsFile = 217,
+  kMessageNoDestination = 218,
 };

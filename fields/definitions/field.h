@@ -114,6 +114,7 @@ struct _FldS : FieldHead {
   uint16_t inline_texts;               // bit n: text n lies in the field's block
   bool value_is_inline;
   bool join_sql_is_built;             // from the group's spicing, and stale when that changes
+  bool join_is_checked;               // whether it names fields that there are
   uint32_t user_settings;             // _FldUserSettingE
   const _FldDefValS* default_answer;  // or null
 

@@ -9,6 +9,7 @@
 #include "resources/messages.h"
 #include "siblings/database.h"
 #include "siblings/database/joins.h"
+#include "siblings/database/sql_text.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/card.h"
 #include "zqkrnl/err.h"
@@ -139,6 +140,21 @@ ResultCode FetchAsProposal(_FVSqlS* statement, bool unchanged) {
   return result;
 }
 
+// The first name behind INTO that its group lacks, else empty. Modules are shared, so a join may also fill a
+// group that only other programs have.
+std::u16string UnknownDestination(const _FldS& field, const char16_t* sql) {
+  const siblings::SqlText text(sql);
+  if (!text.Into()) return {};
+  for (const std::u16string& name : *text.Into()) {
+    const size_t point = name.find(u'.');
+    const bool is_qualified = point != name.npos;
+    if (!is_qualified && name.starts_with(u'$')) continue;
+    const KXGrp* group = is_qualified ? KXGrp::FindGrpPo(name.substr(0, point).c_str()) : field.group;
+    if (group && !group->FindFldH(name.c_str() + (is_qualified ? point + 1 : 0))) return name;
+  }
+  return {};
+}
+
 ResultCode Reported(_FVSqlS* statement, ResultCode result) {
   if (result != kSuccess && result != kNotFound) DbReportV(statement, result, kJoinFailed);
   return result;
@@ -205,7 +221,7 @@ ResultCode FldSetChoiceListSqlCmdF(_FldS* field, const char16_t* sql) {
 
 ResultCode FldSetJoinSqlCmdF(_FldS* field, const char16_t* sql) {
   const ResultCode result = SetSql(field, kJoinSqlText, sql);
-  if (result == kSuccess) field->join_sql_is_built = false;
+  if (result == kSuccess) field->join_sql_is_built = field->join_is_checked = false;
   return result;
 }
 
@@ -262,6 +278,8 @@ ResultCode FldExExecJoinF(_DbConnectS* connection, _VsScrnS* screen, _FldS* fiel
     ShowMessage(kMessageNoCommand, {field->join_atom, field->name, field->GroupName()});
     return kSuccess;
   }
+  const bool is_known = std::exchange(field->join_is_checked, true);
+  const std::u16string unknown = is_known ? u"" : UnknownDestination(*field, sql);
   ResultCode result =
       FldSqlExecJoinF(connection, field, sql, field->unique_id, field->GroupName(), screen, redraw != 0);
   if (!living) return kBadHandle;
@@ -273,6 +291,8 @@ ResultCode FldExExecJoinF(_DbConnectS* connection, _VsScrnS* screen, _FldS* fiel
       ShowMessage(kMessageJoinFailed, {result, field->join_atom, field->GroupName(), field->name});
     result = kNotFound;
   }
+  if (living && !unknown.empty())
+    ShowMessage(kMessageNoDestination, {field->join_atom, field->name, field->GroupName(), unknown.c_str()});
   if (redraw && screen) VsCommitChgF(screen);
   return result;
 }

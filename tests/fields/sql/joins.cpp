@@ -141,6 +141,18 @@ TEST_F(Joins, FailuresAreShown) {
   EXPECT_FALSE(WutIsWaitCursorOnB());
 }
 
+TEST_F(Joins, AMisspeltDestinationIsToldOnce) {
+  FldSetJoinSqlCmdF(id_,
+                    u"SELECT NAME,CITY,ID INTO :CUST.NAME,:CUST.CTIY,:ELSEWHERE.NUMBER FROM CUSTOMERS "
+                    u"WHERE ID=:CUST.NUMBER");
+  EXPECT_EQ(Join(u"1"), kSuccess);
+  EXPECT_EQ(Shown(name_), "Élodie");
+  ExpectBoxes(
+      {"SQL command J (joint) attached to the field NUMBER in the group CUST fills the field CUST.CTIY"});
+  EXPECT_EQ(Join(u"2"), kSuccess);
+  ExpectBoxes({});
+}
+
 TEST_F(Joins, AnAtomMayNameItsConnection) {
   ASSERT_EQ(siblings::DbRunScript(u"D:\\far.db", "CREATE TABLE FAR(NAME); INSERT INTO FAR VALUES('far')"),
             u"");
