@@ -72,6 +72,10 @@ constexpr auto kTexts = InFiveSlots({
      u"pas.",
      u"DThe SQL command %S (joint) attached to the field %S in the !group! %S fills the field %S, which does "
      u"not exist."},
+    {kMessageNoLibrary,
+     u"SLa bibliothèque %S ne peut pas être chargée. Sans elle, les définitions du programme sont "
+     u"illisibles.",
+     u"SThe library %S cannot be loaded. Without it the program's definitions cannot be read."},
     {2100, u"Nom du champ", u"Field name"},
     {2101, u"Position du champ", u"Field position"},
     {2102, u"Nom de la table", u"Table name"},

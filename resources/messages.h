@@ -82,4 +82,5 @@ enum Message : uint32_t {
   kMessageNoSecret = 216,
   kMessageNoSettingsFile = 217,
   kMessageNoDestination = 218,
+  kMessageNoLibrary = 219,
 };

@@ -7,6 +7,8 @@
 #include "fields/definitions/group.h"
 #include "fields/loading/repository_query.h"
 #include "foundation/errors/messages.h"
+#include "platform/code_page.h"
+#include "platform/host_library.h"
 #include "resources/messages.h"
 #include "zqkrnl/attr.h"
 #include "zqkrnl/err.h"
@@ -55,10 +57,14 @@ ResultCode AddGroup(_ModuleS* module, GroupRow& row) {
   if (ResultCode result = AddGroup(module, name, row.table.Cut(), true, group)) return result;
   group->SetClassNameV(row.class_name.Cut());
   Expect(AttrParseListF(group->GetAttrListP(), row.attributes.Cut()), kBadAttributes);
-  if (KXGrp::IsGrpValidB(group) &&
-      !Expect(group->ParseSQLSpicingXmlF(ModGetSysNamePsz(module), row.spicing.Cut(), false, false),
-              kBadSpicing))
-    WholeLoad::Fail();
+  if (!KXGrp::IsGrpValidB(group)) return kSuccess;
+  const ResultCode result =
+      group->ParseSQLSpicingXmlF(ModGetSysNamePsz(module), row.spicing.Cut(), false, false);
+  if (result == kNotSupported) {  // without its joins the program would show, and save, half of its records
+    ShowMessage(kMessageNoLibrary, {platform::Utf16(platform::HostLibrary::FileOf("xml2")).c_str()});
+    return kAlreadyShown;
+  }
+  if (!Expect(result, kBadSpicing)) WholeLoad::Fail();
   return kSuccess;
 }
 
