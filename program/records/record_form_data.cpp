@@ -309,6 +309,7 @@ ResultCode CardVUpdateRowInDbF() {
   if (changed.empty()) return kNotFound;
   if (ResultCode result = Checked(BindSavedKey(update), kKeyNotBound)) return result;
   if (ResultCode result = update.Write()) return result;
+  if (DbRowsU(update) > 1) return kAlreadyExists;  // the table has no such key
   MarkAsSent(changed);
   return DbRowsU(update) > 0 ? kSuccess : kBadRecord;
 }
@@ -323,6 +324,7 @@ ResultCode CardVDelRowInDbF() {
   if (ResultCode result = Checked(remove.Open(Sql().remove), kDeleteNotOpened)) return result;
   if (ResultCode result = Checked(BindSavedKey(remove), kKeyNotBound)) return result;
   if (ResultCode result = remove.Delete()) return result;
+  if (DbRowsU(remove) > 1) return kAlreadyExists;
   return DbRowsU(remove) > 0 ? kSuccess : kNotFound;
 }
 

@@ -80,11 +80,17 @@ std::u16string FindRowOf(std::u16string_view update) {
   return text;
 }
 
+// Where the table has no such key, other rows would be changed, or go, together with this one.
+bool Write::ReachesNoOtherRow(_FVSqlS* cursor) {
+  return Report(cursor, DbRowsU(cursor) > 1 ? kAlreadyExists : kSuccess);
+}
+
 // Where a trigger writes instead, or skips the row, no row was changed that is there all the same.
 bool Write::ExecuteUpdate(_FVSqlS* cursor, const std::u16string& text) {
   if (!cursor) return Check(kSuccess);
   if (!Execute(cursor)) return false;
-  if (sql.given & kSqlCmdUpdate || DbRowsU(cursor) > 0) return true;
+  if (sql.given & kSqlCmdUpdate) return true;
+  if (DbRowsU(cursor) > 0) return ReachesNoOtherRow(cursor);
   bool is_there = false;
   return FindRow(
              FindRowOf(text), [](_FVSqlS*) {}, is_there) &&
@@ -96,7 +102,9 @@ bool Write::ExecuteDelete(_FVSqlS* cursor) {
   if (cursor && sql.bind_masters && instance.state != kLineInserted) {
     for (_FldS& key : FieldsOf(instance.group, kOnlyKeys)) has_empty_key |= FldIsValNullB(&key);
   }
-  return Execute(cursor) && Check(has_empty_key && DbRowsU(cursor) == 0 ? kBadRecord : kSuccess);
+  if (!Execute(cursor)) return false;
+  if (cursor && !(sql.given & kSqlCmdDelete) && !ReachesNoOtherRow(cursor)) return false;
+  return Check(has_empty_key && DbRowsU(cursor) == 0 ? kBadRecord : kSuccess);
 }
 
 bool Write::EndSeries(_FVSqlS* cursor) {

@@ -110,10 +110,12 @@ class Write {
     is_there = DbFetchF(row) != kNotFound;
     return true;
   }
-  // Of the line in the fields, with the text of the cursor. kBadRecord when the row is gone.
+  // Of the line in the fields, with the text of the cursor. kBadRecord when the row is gone; here and for a
+  // DELETE kAlreadyExists when there are several with its key.
   bool ExecuteUpdate(_FVSqlS* cursor_or_null, const std::u16string& text);
   // One that is gone already is done. But "=" finds no row by an empty key part: kBadRecord then.
   bool ExecuteDelete(_FVSqlS* cursor_or_null);
+  bool ReachesNoOtherRow(_FVSqlS* cursor);
   bool EndSeries(_FVSqlS* cursor_or_null);  // also after a failure
 
   // A refusal is reported and becomes the status.

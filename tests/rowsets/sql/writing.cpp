@@ -229,6 +229,27 @@ TEST_F(WritingLines, AListWithoutAKeyIsWrittenOnlyByTextsThatTellItsLinesApart) 
   EXPECT_EQ(Value(u"BILL", u"AMOUNT"), "20");
 }
 
+TEST_F(WritingLines, WhereATableHasNoSuchKeyNoOtherRowIsWrittenAlong) {
+  ASSERT_EQ(siblings::DbRunScript(kPath, R"(
+DROP TABLE NOTES; DROP TABLE SHIPMENTS; DROP TABLE LINES;
+CREATE TABLE LINES(ORDNO INTEGER, POS INTEGER, ITEM VARCHAR(10));
+CREATE TABLE SHIPMENTS(ORDNO INTEGER, POS INTEGER, SEQ INTEGER, QTY VARCHAR(10));
+CREATE TABLE NOTES(ORDNO INTEGER, POS INTEGER, SEQ INTEGER, TEXT VARCHAR(10));
+INSERT INTO LINES VALUES(1,1,'pen'),(1,1,'ink'),(1,2,'cup');)"),
+            u"");
+  const auto save = [&](auto change) {
+    _CardInstS* order = ReadOrder(u"1");
+    change(LinesOf(order));
+    const ResultCode result = Save(order);
+    if (result) DbConnRollbackF(connection_);
+    return result;
+  };
+  EXPECT_EQ(save([](_GrpInstS* lines) { Edit(lines, 1, u"quill"); }), kAlreadyExists);
+  EXPECT_EQ(save([](_GrpInstS* lines) { Delete(lines, 2); }), kAlreadyExists);
+  EXPECT_EQ(save([](_GrpInstS* lines) { Edit(lines, 3, u"jug"); }), kSuccess);
+  EXPECT_THAT(Rows("SELECT ITEM FROM LINES"), ElementsAre("pen", "ink", "jug"));
+}
+
 TEST_F(WritingLines, AHostsOwnTextsLeaveTheStatusForScripts) {
   _GrpInstS* list = NewList({u"a", u"b"});
   const char16_t* insert = u"INSERT INTO LINES VALUES(2,:POS,:ITEM)";
