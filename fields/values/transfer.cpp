@@ -129,7 +129,7 @@ ResultCode ConvertToScreen(_FldS& field, const SlotView& db, Transition transiti
     conclude();
     return kSuccess;
   }
-  std::u16string message = DescribeUnshownValue(field, db, result);
+  std::u16string message = UnshownValues::IsNextTold() ? DescribeUnshownValue(field, db, result) : u"";
   conclude();
   UnshownValues::Tell(std::move(message));
   return result;

@@ -14,6 +14,8 @@ class UnshownValues {
   ~UnshownValues();
   UnshownValues(const UnshownValues&) = delete;
 
+  // Of the others only the number is told.
+  static bool IsNextTold() { return !current_ || current_->count_ == 0; }
   static void Tell(std::u16string message);
 
  private:

@@ -80,13 +80,12 @@ struct _GrpInstS {
   bool changed_since_reset = false;
   bool being_released = false;
   bool distrusts_row_marks = false;  // its lines may stand for other rows than their fields say (RowMark)
-  // From a save to its reset. All that is not marked as sent came later.
+  // From a save to its reset: what it has done. The rest, and all that is not marked as sent, came later.
   struct Sent {
-    uint32_t deletions = 0;                      // from the top of the list of deleted lines
-    std::unordered_set<uint64_t> deleted_lines;  // by bookmark, where they stay in their places
-    std::unordered_map<uint64_t, LineKey>
-        new_rows;        // of new lines, by bookmark: the keys they were written with
-    LineKey former_key;  // of a record
+    uint32_t deletions = 0;                          // from the top of the list of deleted lines
+    std::unordered_set<uint64_t> deleted_lines;      // those that stay in their places, by bookmark
+    std::unordered_map<uint64_t, LineKey> new_rows;  // of new lines: the keys that their rows have by now
+    LineKey former_key;                              // of a record, before the save
   };
   std::optional<Sent> sent;
   // Of the connection, that the lines know of (sql/unsettled_saves.cpp).

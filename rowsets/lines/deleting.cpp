@@ -27,6 +27,16 @@ ResultCode RemoveLineAndChildren(_GrpInstS& instance, bool delete_lines) {
   return alive.Check();
 }
 
+// Of a new line: that of its row, unless the other half of the line still stands for that.
+const LineKey* KeyOfOwnRow(const _GrpInstS& instance) {
+  if (const LineKey* key = KeyOfNewRow(instance)) return key;
+  const uint64_t line = CurrentBookmark(instance);
+  const auto row = std::ranges::find_if(instance.moved_rows, [&](const _GrpInstS::MovedRow& moved) {
+    return moved.line == line && moved.was_passed;
+  });
+  return instance.state == kLineInserted && row != instance.moved_rows.end() ? &row->from : nullptr;
+}
+
 ResultCode MarkCurrentLineDeleted(_GrpInstS& instance) {
   const HeldLine held(instance);
   PutKeyIntoFields(instance, OldKeyOf(instance), true);
@@ -307,7 +317,7 @@ ResultCode GinstDelCurLineV(_GrpInstS& instance, bool remove) {
   if (ResultCode result = held.Resume()) return result;
 
   const uint32_t line = instance.current_line;
-  const LineKey* const new_row = KeyOfNewRow(instance);
+  const LineKey* const new_row = KeyOfOwnRow(instance);
   if (new_row) OldKeyOf(instance) = *new_row;
   const bool is_in_db = instance.IsDbBound() && (instance.state != kLineInserted || new_row);
   const bool stays = is_in_db && instance.Has(kGinstKeepsDeletedLines);

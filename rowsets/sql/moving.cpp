@@ -3,6 +3,10 @@
 // them or not. What else was edited follows as for any changed line.
 //
 // A row waits for the one that still has its key. In a circle, one waits under a key that is free.
+//
+// Handlers of the save may go on renumbering. What they change before the rows move is moved with them; the
+// record or line that is being written follows them at once; all else waits for the next save, and so do the
+// details of a master that has just got another key.
 #include "rowsets/sql/moving.h"
 
 #include <algorithm>
@@ -247,17 +251,19 @@ MovedRows::MovedRows(Write& write) : write_(write), mover_(write), is_movable_(I
   FollowList();
 }
 
-// Handlers may renumber lines while others are deleted.
+// Handlers may renumber lines while others are deleted, and delete them.
 void MovedRows::FollowList() {
   _GrpInstS& list = write_.instance;
   if (!is_movable_ || list.moved_rows.empty() || changes_ == list.rowset->changes) return;
   changes_ = list.rowset->changes;
+  rows_.clear();
+  holders_.clear();
   OldKeyOf(list);  // which forgets them when their keys no longer fit the fields
   for (const _GrpInstS::MovedRow& moved : list.moved_rows) {
     const uint32_t line = GinstGetLineIndexFromBookmarkU(&list, moved.line);
     if (line == 0 || moved.is_moved || StateOfLine(list, line) != kLineInserted) continue;
-    const auto [row, is_new] = rows_.try_emplace(moved.line, Row{moved.line, moved.from, moved.from});
-    if (is_new) holders_[mover_.OwnPartOf(moved.from)] = &row->second;
+    Row& row = rows_[moved.line] = {moved.line, moved.from, moved.from};
+    holders_[mover_.OwnPartOf(moved.from)] = &row;
   }
 }
 

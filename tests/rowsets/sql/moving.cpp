@@ -333,11 +333,16 @@ TEST_ON_BOTH(MovedRows, AViewIsSavedThroughItsTriggers) {
   Append(lines, u"3", u"nib");
   ASSERT_EQ(Save(order), kSuccess);
   EXPECT_EQ(Lines(), "1|quill|pen|1 2|ink|ink|2 3|nib||0");
-  if (server::IsInUse()) return;  // it checks references before all triggers have written
   Delete(lines, 1);
   Renumber(lines, "3", u"7");
   ASSERT_EQ(Save(order), kSuccess);
   EXPECT_EQ(Lines(), "2|ink|ink|2 7|nib||0");
+
+  // The server checks references before all triggers have written.
+  Renumber(lines, "2", u"8");
+  ASSERT_EQ(Save(order), server::IsInUse() ? kReferentialIntegrity : kSuccess);
+  if (server::IsInUse()) DbConnRollbackF(connection_);
+  EXPECT_EQ(Lines(), server::IsInUse() ? "2|ink|ink|2 7|nib||0" : "7|nib||0 8|ink|ink|2");
 }
 
 TEST_ON_BOTH(MovedRows, ARecordBelowAMasterGetsTheRowThatItLacks) {
