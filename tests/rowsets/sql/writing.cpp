@@ -246,6 +246,11 @@ INSERT INTO LINES VALUES(1,1,'pen'),(1,1,'ink'),(1,2,'cup');)"),
   };
   EXPECT_EQ(save([](_GrpInstS* lines) { Edit(lines, 1, u"quill"); }), kAlreadyExists);
   EXPECT_EQ(save([](_GrpInstS* lines) { Delete(lines, 2); }), kAlreadyExists);
+  EXPECT_EQ(save([](_GrpInstS* lines) {
+              Select(lines, 1);
+              Type(u"LINE", u"POS", u"7");
+            }),
+            kAlreadyExists);
   EXPECT_EQ(save([](_GrpInstS* lines) { Edit(lines, 3, u"jug"); }), kSuccess);
   EXPECT_THAT(Rows("SELECT ITEM FROM LINES"), ElementsAre("pen", "ink", "jug"));
 }
