@@ -283,13 +283,19 @@ void FollowSavepoint(_DbConnectS& connection, const SqlText& text) {
   }
 }
 
+// What could not be taken back must not be committed later.
+static bool IsHeldByDriver(const _DbConnectS& connection) {
+  return connection.driver->InTransaction() && !connection.driver->IsLost();
+}
+
 // Commit or rollback.
 static ResultCode EndTransaction(_DbConnectS* connection, DbOperation operation) {
   DbInstance* instance = CurrentDbInstance();
   WorkEndNotice notice(instance);
   _DbConnectS* open = OpenOrRepository(instance, connection);
   if (!open) return kBadHandle;
-  if (std::exchange(open->lost_work, false) && operation == DbOperation::kCommit) {
+  if (open->lost_work && operation == DbOperation::kCommit) {
+    open->lost_work = IsHeldByDriver(*open);
     open->failure = MakeFailure(*open, nullptr, kLostWork);
     return kSqlExecuteError;
   }
@@ -306,7 +312,7 @@ static ResultCode EndTransaction(_DbConnectS* connection, DbOperation operation)
   if (result) open->failure = MakeFailure(*open, nullptr, planned ? planned->error : open->driver->error());
   if (!open->driver->InTransaction())
     EndWork(*instance, *open, operation == DbOperation::kCommit && result == kSuccess);
-  open->lost_work = false;
+  open->lost_work = operation == DbOperation::kRollback && IsHeldByDriver(*open);
   if (db_witness) db_witness->SeeCall({operation, open, {}, {}, result, 0});
   return result;
 }

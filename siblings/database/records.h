@@ -76,7 +76,7 @@ struct _DbConnectS {
   std::shared_ptr<siblings::Driver> driver;
   bool logged_on = false;
   bool has_work = false;   // uncommitted changes
-  bool lost_work = false;  // the server has gone with them, and their unit has not been ended yet
+  bool lost_work = false;  // their unit has failed, and has not been ended yet
   struct WorkPart {
     std::u16string savepoint;              // which it begins with; empty for the first, and once released
     std::shared_ptr<siblings::Work> work;  // made for those who ask for it

@@ -187,6 +187,18 @@ TEST_ON_BOTH(Connections, LoseTheirWorkInAPlannedCommitOnlyWhenTold) {
   EXPECT_EQ(Committed(), Ids{"1"});
 }
 
+TEST_ON_BOTH(Connections, NeverCommitWhatTheyCouldNotTakeBack) {
+  ASSERT_EQ(Run(u"INSERT INTO T VALUES(2,'two')"), 0u);
+  DbTest().failures = {{DbOperation::kRollback, 0, {kOutOfMemory, 7, u"out of memory"}, false}};
+  EXPECT_EQ(DbConnRollbackF(nullptr), kOutOfMemory);
+  EXPECT_NE(Run(u"INSERT INTO T VALUES(3,'three')"), 0u);
+  for (int time = 0; time < 2; ++time) EXPECT_NE(DbConnCommitF(nullptr), 0u);
+  EXPECT_EQ(DbConnRollbackF(nullptr), 0u);
+  ASSERT_EQ(Run(u"INSERT INTO T VALUES(4,'four')"), 0u);
+  EXPECT_EQ(DbConnCommitF(nullptr), 0u);
+  EXPECT_EQ(Committed(), (Ids{"1", "4"}));
+}
+
 TEST_F(Connections, TellTheHostWhenTheirWorkIsOver) {
   std::vector<bool> told;
   WindowHandle window =
