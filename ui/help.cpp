@@ -203,6 +203,16 @@ void HelpOnField(WindowHandle parent, _FldS& field) {
   Show(std::move(page), parent);
 }
 
+// A handler may have ended the data instance, and may throw.
+class FieldHelpTime {
+ public:
+  explicit FieldHelpTime(HelpState& state) { state.is_field_help_open = true; }
+  ~FieldHelpTime() {
+    if (HelpState* still_there = help_states.Current()) still_there->is_field_help_open = false;
+  }
+  FieldHelpTime(const FieldHelpTime&) = delete;
+};
+
 }  // namespace
 
 ResultCode HlpInitTaskF(uint32_t instance) { return help_states.Make(instance); }
@@ -221,10 +231,8 @@ ResultCode HlpDispFldHlpF(WindowHandle parent, _FldS* field, const char16_t*, co
   HelpState* state = help_states.Current();
   if (!state || !IsField(field)) return kBadHandle;
   if (state->is_field_help_open) return kUnknownError;
-  state->is_field_help_open = true;
+  const FieldHelpTime open(*state);
   HelpOnField(parent, *field);
-  // A handler may have ended the data instance.
-  if (HelpState* still_there = help_states.Current()) still_there->is_field_help_open = false;
   return kSuccess;
 }
 

@@ -12,6 +12,7 @@
 #include "siblings/window_utilities.h"
 #include "zqkrnl/act.h"
 #include "zqkrnl/db.h"
+#include "zqkrnl/err.h"
 #include "zqkrnl/flddefault.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldsql.h"
@@ -203,7 +204,11 @@ ResultCode SboxSelLineF(uint32_t line) {
     return kSuccess;
   }
   const ResultCode result = FormSelLineF(Grid(), line, kFormWithEvents);
-  if (result && result != kProgrammerRefused) ShowMessage(kMessageInvalidLine, {});
+  if (result == kOutOfMemory) {
+    ErrDispOOMV();
+  } else if (result && result != kProgrammerRefused) {
+    ShowMessage(kMessageInvalidLine, {});
+  }
   return result ? kProgrammerRefused : kSuccess;
 }
 

@@ -19,6 +19,7 @@
 #include "platform/desktop/desktop.h"
 #include "platform/files.h"
 #include "platform/modules.h"
+#include "platform/reserve.h"
 #include "platform/threads.h"
 #include "siblings/optional.h"
 #include "siblings/tasks.h"
@@ -399,6 +400,7 @@ ResultCode MisDoInitTaskF(WindowHandle supervisor, const char16_t* settings_path
                           uint32_t start_flags, void** channel) {
   *channel = nullptr;
   platform::PrepareFaultStack();
+  platform::KeepMemoryReserve();
   _DataInstS* instance = nullptr;
   if (ResultCode result = ClaimSlot(instance)) return result;
   WutSetMiniDumpModeV(0);  // until the settings are read

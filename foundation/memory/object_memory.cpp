@@ -3,6 +3,7 @@
 #include <new>
 
 #include "foundation/errors/internal_error.h"
+#include "platform/reserve.h"
 #include "zqkrnl/mem.h"
 
 namespace {
@@ -10,7 +11,7 @@ namespace {
 std::atomic<uint32_t> new_handler_mode{kNewHandlerCall};
 
 void CallNewHandler() {
-  if (std::new_handler handler = std::get_new_handler()) handler();
+  if (std::new_handler handler = platform::NewHandlerOfHost()) handler();
 }
 
 }  // namespace

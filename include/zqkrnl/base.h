@@ -2,9 +2,9 @@
 //
 // Texts are UTF-16. A *size* counts 16-bit units with the terminator, a *length* without it.
 //
-// Memory that grows with the data (rows, lines, texts, files) answers kOutOfMemory when it cannot be had. A
-// small allocation on a used-up host heap may still throw std::bad_alloc, but never out of a destructor or
-// out of a callback of a C library.
+// Memory that grows with the data (rows, lines, texts, files) answers kOutOfMemory when it cannot be had.
+// Small allocations then have a reserve. When that is gone, too, std::bad_alloc may leave a function, but no
+// callback of a C library, and neither PrgProcessActionL nor PrgMsgLoopB.
 #pragma once
 
 #include <cstddef>

@@ -1,5 +1,6 @@
 // From an action's id to its handler; chained programs and macro-commands, which have none of their own.
 #include "fields/values/unshown_values.h"
+#include "foundation/memory/lack_of_memory.h"
 #include "platform/desktop/desktop.h"
 #include "program/actions/handlers.h"
 #include "program/actions/standard_actions.h"
@@ -80,6 +81,17 @@ uint64_t RaiseForAction(uint32_t event, uint32_t id) {
   return PrgTriggerEventUl(event, EventNumber(id), ActFindActionByIdH(0, id));
 }
 
+int64_t Process(uint32_t id, int64_t argument) {
+  const CurrentAction current(id);
+  const UnshownValues of_all_records;
+  const auto chosen = static_cast<uint16_t>(RaiseForAction(kEventBeforeAction, id));
+  if (chosen == 0) return 0;
+  PrgSetCurActionIdV(chosen);
+  const int64_t result = Dispatch(chosen, argument);
+  if (CurrentProgram()) RaiseForAction(kEventAfterAction, chosen);
+  return result;
+}
+
 }  // namespace
 
 bool IsRefused(uint32_t id) {
@@ -105,13 +117,8 @@ void RemoveMacros(uint32_t menu_kind) {
 
 int64_t PrgProcessActionL(uint32_t id, int64_t argument) {
   if (!CurrentProgram()) return 0;
-  const actions::CurrentAction current(id);
-  const UnshownValues of_all_records;
-  const auto chosen = static_cast<uint16_t>(actions::RaiseForAction(kEventBeforeAction, id));
-  if (chosen == 0) return 0;
-  PrgSetCurActionIdV(chosen);
-  const int64_t result = actions::Dispatch(chosen, argument);
-  if (CurrentProgram()) actions::RaiseForAction(kEventAfterAction, chosen);
+  int64_t result = kOutOfMemory;
+  OrTellLackOfMemory([&] { result = actions::Process(id, argument); });
   return result;
 }
 

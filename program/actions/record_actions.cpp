@@ -5,6 +5,8 @@
 // A main card writes its whole tree and raises the events itself; without one, the record and its lines are
 // written from here. Whatever fails, the commit included, is rolled back and leaves what the user has typed.
 // A cancelled confirmation undoes everything and shows what the database holds.
+#include <new>
+
 #include "environment/windows/wait_cursor.h"
 #include "foundation/errors/held_messages.h"
 #include "platform/desktop/desktop.h"
@@ -196,7 +198,6 @@ bool IsChangePending() { return IsDataWorkPending() && Program().pending_change.
 
 // The change is written and stands in the selection buffer. A failure has been told.
 ResultCode Complete(const RecordChange& change, const char16_t* done, bool ask) {
-  SetPendingChange(change);
   if (ask && MboxAskWithAtomU(done) != 0) {
     RaiseFocusCycle();
     const ResultCode result = Undo(change);
@@ -317,6 +318,7 @@ ResultCode InsertRecord() {
   }
   Expect(SboxInsLineF(Whole(row)), At(57));
   change.position = SboxGetCurPosUl();
+  SetPendingChange(change);
   NoteSaved();
   const ResultCode result = Complete(change, u"$RIN", AsksForConfirmation());
   // With what the database has put in; but for what handlers have changed since, which is yet to be saved.
@@ -352,6 +354,7 @@ ResultCode UpdateRecord() {
   const RecordChange change = BeginChangeOfRow(kUpdate);
   std::u16string row;
   if (ResultCode result = WriteChanges(row)) return RollBackAndTell(kUpdate, result);
+  SetPendingChange(change);
   Expect(SboxChgCurLineF(Whole(row)), At(58));
   NoteSaved();
   if (!MainCard()) {
@@ -381,6 +384,7 @@ ResultCode DeleteLinesAndRow() {
 
 ResultCode RemoveRow(const RecordChange& change, bool ask) {
   if (ResultCode result = SboxDelLineF(change.position)) return result;
+  SetPendingChange(change);
   const ResultCode result = Complete(change, u"$RDE", ask);
   if (result == kUndone) return kSuccess;
   ShowRecordAt(result ? change.position : SboxGetCurPosUl());
@@ -424,7 +428,13 @@ ResultCode WriteRecord(uint32_t id) {
     if (ResultCode result = ValidateRecord(id == kActInsertRecord ? kClassEntered : kClassAll)) return result;
   }
   const HeldMessages until_others_may_save;
-  return WriteValidRecord(id);
+  try {
+    return WriteValidRecord(id);
+  } catch (const std::bad_alloc&) {
+    if (!IsDataWorkPending()) throw;  // nothing is written, or all is committed
+    TakeBackDataWork(kOutOfMemory);
+    return kOutOfMemory;
+  }
 }
 
 ResultCode UndoPendingChange() {

@@ -118,15 +118,24 @@ Leaving AskUser(Leaving saving) {
   return kStay;
 }
 
+// A handler may throw, and may end the data instance.
+class OpenQuestion {
+ public:
+  explicit OpenQuestion(_PrgInstS& program) { program.asks_about_changes = true; }
+  ~OpenQuestion() {
+    if (_PrgInstS* program = CurrentProgram()) program->asks_about_changes = false;
+  }
+  OpenQuestion(const OpenQuestion&) = delete;
+};
+
 // A session that ends asks while the question is open: its answer decides.
 Leaving Decide(Leaving saving) {
   _PrgInstS* program = CurrentProgram();
   if (!program || program->asks_about_changes) return kStay;
-  program->asks_about_changes = true;
+  const OpenQuestion question(*program);
   auto leaving = Leaving{PrgTriggerEventUl(kEventLeaveChangedRecord, nullptr, EventNumber(saving))};
   if (leaving == kAsk) leaving = AskUser(saving);
   if (leaving > kStay) ReportAndBreak(At(41), u"Op=%u", {static_cast<uint32_t>(leaving)});
-  if ((program = CurrentProgram())) program->asks_about_changes = false;
   return leaving;
 }
 

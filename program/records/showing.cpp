@@ -79,6 +79,15 @@ ResultCode ShowFetchedRow() {
   return result ? result : ReadLines();
 }
 
+ResultCode ReadRecord() {
+  try {
+    return Program().main_card ? ReadMainCard(Program().main_card) : ReadRowAndLines();
+  } catch (...) {  // a lack of memory, or a handler
+    ShowNoRecord();
+    throw;
+  }
+}
+
 // Others may have changed the record since it was found.
 bool IsListedAsRead() {
   const auto bare = [](std::u16string_view text) { return TrimLeft(TrimRight(text)); };
@@ -157,7 +166,7 @@ ResultCode CardReadOnRecChgF() {
   // What a record action has just written can still be undone while its record is shown.
   if (Program().record_writes == 0) PrgStartDataTransactionV();
   RaiseFocusCycle();
-  const ResultCode result = Program().main_card ? ReadMainCard(Program().main_card) : ReadRowAndLines();
+  const ResultCode result = ReadRecord();
   Groups().last_reading = result;
   if (SboxGetNbOfCardIdUl() > 0) {
     ActCatEnableAllActionV(kActCategoryCardInDb);

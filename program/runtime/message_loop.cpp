@@ -8,7 +8,10 @@
 #include <optional>
 
 #include "foundation/errors/internal_error.h"
+#include "foundation/errors/messages.h"
+#include "foundation/memory/lack_of_memory.h"
 #include "platform/desktop/desktop.h"
+#include "platform/reserve.h"
 #include "platform/threads.h"
 #include "program/runtime/instance.h"
 #include "siblings/forms.h"
@@ -98,7 +101,20 @@ bool DialogTakes(Message& message) {
   return false;
 }
 
+// Once for each time. What has been typed can still be saved.
+void TellWhenMemoryIsShort() {
+  static bool is_told = false;  // only the loop's thread comes here
+  const bool is_short = !KeepMemoryReserve();
+  if (std::exchange(is_told, is_short) || !is_short) return;
+  constexpr TwoLanguages kText = {
+      u"La mémoire de l'ordinateur est presque épuisée. Enregistrez votre travail, puis fermez d'autres "
+      u"programmes.",
+      u"The computer's memory is nearly used up. Save your work, and then end other programs."};
+  ShowText(kText.Now(), nullptr, kIconExclamation, {});
+}
+
 void HandleMessage(Message message) {
+  TellWhenMemoryIsShort();
   if (message.message == kMessageOpenDebugger) IdsOpenInfoDlgV();
   if (message.message == kMessageLoadDebugger) IdsInitializeV();
   if (message.window && CurrentProgram()) {
@@ -155,10 +171,10 @@ bool PrgMsgLoopB(uint32_t wait, uint32_t once) {
   if (!owner_thread.compare_exchange_strong(owner, GetCurrentThreadId()) && owner != GetCurrentThreadId())
     return !has_quit;
   // A pass in the middle of some work may have taken WM_QUIT: no second one will come.
-  if (wait && !has_quit) {
-    WaitAndHandleMessages(once);
-  } else {
-    HandleWaitingMessages(once);
+  const auto handle_messages = [=] {
+    wait && !has_quit ? WaitAndHandleMessages(once) : HandleWaitingMessages(once);
+  };
+  while (!OrTellLackOfMemory(handle_messages) && !once) {  // the next message
   }
   return !has_quit;
 }

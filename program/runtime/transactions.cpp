@@ -7,6 +7,7 @@
 #include "siblings/database.h"
 #include "zqkrnl/act.h"
 #include "zqkrnl/env.h"
+#include "zqkrnl/err.h"
 
 namespace {
 
@@ -37,6 +38,12 @@ void TellFailure(RecordOperation operation, const char16_t* reason) {
   ShowText(text.Now(), nullptr, kIconExclamation, {reason});
 }
 
+void TakeBack(_DbConnectS* connection, const RecordChange& change, const char16_t* reason) {
+  DbConnRollbackF(connection);
+  actions::ReturnToUnsaved(change);
+  TellFailure(change.operation, reason);
+}
+
 ResultCode CommitPendingWork(_DbConnectS* connection) {
   uint32_t always = 0;
   EnvGetEntryValF(nullptr, kEnvSafeCommit, &always);
@@ -57,10 +64,14 @@ ResultCode CommitOrReport(_DbConnectS* connection) {
   if (!result) return kSuccess;
   char16_t reason[256] = {};
   DbConnErrTxtV(connection, reason);
-  DbConnRollbackF(connection);
-  actions::ReturnToUnsaved(change);
-  TellFailure(change.operation, reason);
+  TakeBack(connection, change, reason);
   return result;
+}
+
+void TakeBackDataWork(ResultCode failure) {
+  char16_t reason[256] = {};
+  ErrGetErrTextFromErrCodeF(failure, reason, std::size(reason) - 1);
+  TakeBack(DbDataConnH(), TakePendingChange(), reason);
 }
 
 bool IsDataWorkPending() { return DbDataConnH() && DbConnIsWorkB(DbDataConnH()); }

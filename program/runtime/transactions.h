@@ -9,6 +9,7 @@ inline constexpr uint64_t kCommitTimer = 1;  // on the main window
 // What fails is taken back, told and answered. A record that was saved counts as changed again
 // (actions/unsaved.h).
 ResultCode CommitOrReport(_DbConnectS* connection);
+void TakeBackDataWork(ResultCode failure);
 bool IsDataWorkPending();  // false without a data connection, for which DbConnIsWorkB takes the repository's
 // The database has taken the last record action back, and nobody has been told yet.
 bool IsPendingChangeLost();

@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "platform/code_page.h"
+#include "platform/reserve.h"
 #include "platform/text.h"
 #include "siblings/database.h"
 #include "siblings/database/joins.h"
@@ -76,6 +77,7 @@ void Log(DbOperation operation, const _FVSqlS& cursor, ResultCode result) {
 std::unique_ptr<PreparedSql> Prepare(DbInstance& instance, _DbConnectS& connection, std::u16string_view text,
                                      std::vector<uint32_t> days = {}) {
   auto planned = Planned(DbOperation::kOpen);
+  platform::ExpectMemory(64 * 1024);  // for the engine, which takes nothing of the reserve by itself
   ComeBack(connection);
   if (!planned && days.empty() && !connection.driver->IsLost()) {
     if (auto idle = connection.TakeStatement(text)) return idle;

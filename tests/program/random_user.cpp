@@ -2,7 +2,8 @@
 // internal error, and the tables must hold what his forms show as saved.
 //
 // For longer runs set RANDOM_USER_STEPS and RANDOM_USER_SEED. With RANDOM_USER_FAILURES=12 the database fails
-// in one deed of twelve.
+// in one deed of twelve, and with RANDOM_USER_SHORTAGES=12 there is no more memory for one.
+#include <optional>
 #include <random>
 #include <set>
 #include <sstream>
@@ -13,6 +14,7 @@
 #include "tests/program/office_tables.h"
 #include "tests/program/with_shop.h"
 #include "tests/support/database_witness.h"
+#include "tests/support/used_up_heap.h"
 
 namespace {
 
@@ -91,15 +93,26 @@ class RandomUser : public WithShop, public testing::WithParamInterface<uint32_t>
 
   void Work() {
     driver::SetModalHook([&](const driver::ModalInfo& modal) {
+      no_memory_.reset();
       Note("opens " + Utf8(modal.title) + ": " + Utf8(modal.text));
       if (modal.text.find(u"\nModule = ") != modal.text.npos) Fail("an internal error");
     });
-    driver::SetIdleHook([&] { Act(); });
+    driver::SetIdleHook([&] {
+      const bool was_short = no_memory_.has_value();  // the program must get its reserve back
+      no_memory_.reset();
+      Act();
+      if (!shortages_ || was_short || Below(shortages_)) return;
+      Note("memory is used up");
+      no_memory_.emplace();
+    });
     driver::PressKey(platform::VK_F1 + 4);  // every program's first search
     while (steps_ < last_step_ && PrgMsgLoopB(true, true)) {
       platform::Message waiting;
-      if (!platform::PeekMessageW(waiting, nullptr, 0, 0, platform::PM_NOREMOVE)) CheckRecord();
+      if (platform::PeekMessageW(waiting, nullptr, 0, 0, platform::PM_NOREMOVE)) continue;
+      no_memory_.reset();
+      CheckRecord();
     }
+    no_memory_.reset();
     driver::SetIdleHook({});
     driver::SetModalHook({});
   }
@@ -269,7 +282,9 @@ class RandomUser : public WithShop, public testing::WithParamInterface<uint32_t>
   const ShopProgram& program_ = *std::array{&kOrders, &kOrders, &kSuppliers, &kProducts}[seed_ / 2 % 4];
   std::mt19937 random_{seed_};
   uint32_t steps_ = 0, last_step_ = FromEnvironment("RANDOM_USER_STEPS", 400);
-  const uint32_t failures_ = FromEnvironment("RANDOM_USER_FAILURES", 0);
+  const uint32_t failures_ = FromEnvironment("RANDOM_USER_FAILURES", 0),
+                 shortages_ = FromEnvironment("RANDOM_USER_SHORTAGES", 0);
+  std::optional<UsedUpHeap> no_memory_;  // until the next deed
   std::string diary_;
   Texts checked_;
 };

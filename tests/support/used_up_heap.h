@@ -1,10 +1,16 @@
-// The host's heap, really used up. For the statement of an EXPECT_EXIT, which has a process of its own.
+// The host's heap, really used up. The functions are for the statement of an EXPECT_EXIT, which has a process
+// of its own.
 #pragma once
 
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
+#include <algorithm>
 #include <cstdlib>
+#include <fstream>
+#include <new>
+#include <string>
+#include <utility>
 
 #include "platform/sanitizers.h"
 
@@ -25,3 +31,36 @@ inline void UseUpHeap() {
   for (size_t size = 1024; size > 0; size -= 8)
     while (void* volatile block = malloc(size)) (void)block;
 }
+
+// Until the end of the scope only what the program itself gives back can be had again.
+class UsedUpHeap {
+ public:
+  UsedUpHeap() {
+    std::ifstream status("/proc/self/status");
+    std::string word;
+    while (status >> word && word != "VmData:") {
+    }
+    rlim_t kilobytes = 0;
+    status >> kilobytes;
+    SetLimit(kilobytes << 10);
+    for (size_t size = 1 << 20; size >= sizeof(Block); size /= 2)
+      while (void* memory = malloc(size)) all_ = new (memory) Block{all_};
+  }
+  ~UsedUpHeap() {
+    SetLimit(RLIM_INFINITY);
+    while (all_) free(std::exchange(all_, all_->next));
+  }
+  UsedUpHeap(const UsedUpHeap&) = delete;
+
+ private:
+  struct Block {
+    Block* next;
+  };
+  static void SetLimit(rlim_t limit) {
+    rlimit both{};
+    getrlimit(RLIMIT_DATA, &both);
+    both.rlim_cur = std::min(limit, both.rlim_max);
+    setrlimit(RLIMIT_DATA, &both);
+  }
+  Block* all_ = nullptr;
+};

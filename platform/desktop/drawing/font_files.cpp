@@ -15,6 +15,7 @@
 #include <mutex>
 
 #include "platform/host_library.h"
+#include "platform/reserve.h"
 #include "platform/sanitizers.h"
 
 #ifdef ZQ_ADDRESS_SANITIZER
@@ -100,6 +101,7 @@ Fonts& TheFonts() {
 const FcChar8* Text(const char* text) { return reinterpret_cast<const FcChar8*>(text); }
 
 FoundFont Fonts::Find(const FontWish& wish, char32_t character) {
+  ExpectMemory(256 * 1024);
   std::unique_ptr<FcPattern, decltype(config.FcPatternDestroy)> pattern(config.FcPatternCreate(),
                                                                         config.FcPatternDestroy);
   if (!wish.face.empty()) config.FcPatternAddString(pattern.get(), FC_FAMILY, Text(wish.face.c_str()));

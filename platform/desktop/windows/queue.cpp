@@ -11,6 +11,7 @@
 #include "platform/desktop/windows/real_window.h"
 #include "platform/desktop/windows/window.h"
 #include "platform/desktop/working.h"
+#include "platform/reserve.h"
 #include "platform/sanitizers.h"
 #include "platform/test_hooks.h"
 
@@ -418,6 +419,7 @@ bool GetMessageW(Message& message, Handle window, uint32_t first, uint32_t last)
 }
 
 int64_t DispatchMessageW(const Message& message) {
+  KeepMemoryReserve();
   WindowPin window(message.window);
   if (!window) return 0;
   const uint32_t begun = window->paints_begun;

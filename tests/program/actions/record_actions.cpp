@@ -378,6 +378,38 @@ TEST_P(RecordActions, ASaveThatIsLostBeforeItsCommitCountsAsAChangeAndIsToldFirs
   }
 }
 
+// Here a handler finds none.
+TEST_P(RecordActions, ALackOfMemoryTakesTheSaveBackAndShowsNoPartOfARecord) {
+  CurrentProgram()->commit_delay = -1;
+  const auto lack_memory_at = [&](uint32_t moment) {
+    on_event_ = [=](uint32_t event, void*, uint64_t& answer) {
+      if (event == kEventGlobalText) answer = kProgrammerRefused;
+      if (event == moment) throw std::bad_alloc();
+    };
+  };
+  for (auto [id, moment] : {std::pair{kActInsertRecord, kEventAfterCardInsert},
+                            {kActUpdateRecord, kEventAfterCardUpdate},
+                            {kActDeleteRecord, kEventAfterCardDelete}}) {
+    SCOPED_TRACE(id);
+    Edit(id);
+    lack_memory_at(moment);
+    EXPECT_EQ(Do(id), kOutOfMemory);
+    EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(testing::StartsWith("The changes are not saved.")));
+    ExpectUntouched();
+    EXPECT_EQ(PrgChkIfAnyChgF(nullptr, 0) != 0, id != kActDeleteRecord);
+    Refuse(0);
+    EXPECT_EQ(Do(id), kSuccess);
+    Do(kActUndoRecord);
+    ExpectUntouched();
+  }
+
+  lack_memory_at(kEventAfterCardRead);
+  Do(kActLastRow);
+  EXPECT_THAT(boxes_.TakeTexts(), ElementsAre("Out of memory"));
+  EXPECT_EQ(Value(u"V", u"NAME"), "");
+  EXPECT_THAT(Items(), IsEmpty());
+}
+
 TEST_P(RecordActions, ALineThatFailsTakesItsRecordBack) {
   ASSERT_EQ(DbRunScript(kPath, "INSERT INTO LINES VALUES('A',1,9,'new')"), u"");
   Type(u"V", u"NAME", u"Eve");

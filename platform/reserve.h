@@ -1,0 +1,19 @@
+// Memory for small allocations when the host's heap is used up: what a user has begun, a save above all, can
+// still be ended.
+#pragma once
+
+#include <cstddef>
+#include <new>
+
+namespace platform {
+
+// Fills the reserve, unless it is full, and answers whether it is. The first call makes it.
+bool KeepMemoryReserve();
+
+// The new handler that the host has set, or null.
+std::new_handler NewHandlerOfHost();
+
+// Before a call of a library that would not survive a lack of memory: std::bad_alloc is thrown instead.
+inline void ExpectMemory(size_t size) { ::operator delete(::operator new(size)); }
+
+}  // namespace platform
