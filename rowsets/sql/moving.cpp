@@ -260,10 +260,11 @@ void MovedRows::FollowList() {
   rows_.clear();
   holders_.clear();
   OldKeyOf(list);  // which forgets them when their keys no longer fit the fields
-  for (const _GrpInstS::MovedRow& moved : list.moved_rows) {
+  for (size_t place = 0; place < list.moved_rows.size(); ++place) {
+    const _GrpInstS::MovedRow& moved = list.moved_rows[place];
     const uint32_t line = GinstGetLineIndexFromBookmarkU(&list, moved.line);
     if (line == 0 || moved.is_moved || StateOfLine(list, line) != kLineInserted) continue;
-    Row& row = rows_[moved.line] = {moved.line, moved.from, moved.from};
+    Row& row = rows_[moved.line] = {moved.line, place, moved.from, moved.from};
     holders_[mover_.OwnPartOf(moved.from)] = &row;
   }
 }
@@ -278,15 +279,18 @@ bool MovedRows::KeepRow() {
   FollowList();
   Row* const holder = rows_.empty() ? nullptr : HolderOf(KeyInFields(write_.instance));
   if (!holder) return false;
-  for (_GrpInstS::MovedRow& moved : write_.instance.moved_rows)
-    moved.was_passed |= moved.line == holder->line;
+  std::vector<_GrpInstS::MovedRow>& all = write_.instance.moved_rows;
+  const bool is_in_place = holder->place < all.size() && all[holder->place].line == holder->line;
+  const auto moved = is_in_place ? all.begin() + static_cast<ptrdiff_t>(holder->place)
+                                 : std::ranges::find(all, holder->line, &_GrpInstS::MovedRow::line);
+  if (moved != all.end()) moved->was_passed = true;
   return true;
 }
 
 bool MovedRows::MustWait(uint64_t line) const {
-  return is_movable_ && !rows_.contains(line) &&
-         std::ranges::find(write_.instance.moved_rows, line, &_GrpInstS::MovedRow::line) !=
-             write_.instance.moved_rows.end();
+  const std::vector<_GrpInstS::MovedRow>& all = write_.instance.moved_rows;
+  return is_movable_ && all.size() > rows_.size() && !rows_.contains(line) &&
+         std::ranges::find(all, line, &_GrpInstS::MovedRow::line) != all.end();
 }
 
 bool MovedRows::Move(Row& row, const LineKey& to) {

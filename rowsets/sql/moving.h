@@ -68,6 +68,7 @@ class MovedRows {
   enum class Stage { kNotBegun, kWaiting, kMoved };
   struct Row {
     uint64_t line;  // its bookmark
+    size_t place;   // among those that the list has noted
     LineKey now, to;
     Stage stage = Stage::kNotBegun;
   };
