@@ -15,13 +15,17 @@ inline uint32_t StateOfLine(_GrpInstS& list, uint32_t line) {
 class NamedLine {
  public:
   NamedLine(_GrpInstS& list, uint32_t line)
-      : bookmark_(line == list.current_line ? 0 : VinstGetLineBookmarkU(*list.rowset, line)) {}
+      : line_(line),
+        changes_(list.rowset->changes),
+        bookmark_(line == list.current_line ? 0 : VinstGetLineBookmarkU(*list.rowset, line)) {}
   uint32_t In(_GrpInstS& list) const {  // 0 when it is gone
-    return bookmark_ ? GinstGetLineIndexFromBookmarkU(&list, bookmark_) : list.current_line;
+    if (!bookmark_) return list.current_line;
+    return list.rowset->changes == changes_ ? line_ : GinstGetLineIndexFromBookmarkU(&list, bookmark_);
   }
 
  private:
-  uint64_t bookmark_;
+  uint32_t line_;
+  uint64_t changes_, bookmark_;
 };
 
 // An active list goes to line 0 without loading it. Its current line must have been saved. The fields are
