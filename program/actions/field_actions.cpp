@@ -2,6 +2,7 @@
 #include "fields/values/value.h"
 #include "platform/desktop/desktop.h"
 #include "program/actions/handlers.h"
+#include "program/actions/record_checks.h"
 #include "program/records/standard_groups.h"
 #include "siblings/blobs.h"
 #include "siblings/forms.h"
@@ -32,14 +33,6 @@ struct Target {
   std::u16string group{platform::TrimRight(platform::TextOrEmpty(FormGetGrpNamePsz(form)))};
 };
 
-bool IsDbFormShowable(const _FldS& field) {
-  if (field.type == kFldRaw || field.DbValue().IsBlank()) return true;
-  const ValueFormat format = FormatOf(field);
-  WorkText shown(field.value_size);
-  DbToScreen(format, field.DbValue(), shown.AsSlot());
-  return !shown.Text().empty();
-}
-
 // It has nothing in the table, and its db forms may be those of the record shown before.
 bool IsNewRecord(const Target& target) {
   return target.form == Program().record_form && Program().record_is_missing;
@@ -52,14 +45,9 @@ void Restore(const Target& target) {
     FldChgValToDefValF(target.screen, &field);
     return;
   }
-  if (target.form != Program().list_form) {
-    records::RestoreStoredDbForm(field);
-    FldCnvDbValToValF(&field, true);
-  } else if (FldIsValChgB(&field) && IsDbFormShowable(field)) {
-    // What a line had in the table is not kept, but an unchanged field shows it. The db form may be what was
-    // typed, which must still be saved; and what no mask can show of it would be saved behind a blank.
-    FldCnvDbValToValF(&field, false);
-  }
+  if (target.form == Program().list_form) return TakeOutOfRecord(field);
+  records::RestoreStoredDbForm(field);
+  FldCnvDbValToValF(&field, true);
 }
 
 void RestoreAll(const Target& target) {
@@ -137,6 +125,7 @@ void OpenChoices() {
 
 void OpenMemo() {
   const Target target;
+  FormNoteTypingV(target.form);
   if (target.field) FldOpenMemoEdtF(target.window, target.screen, target.field);
 }
 

@@ -315,8 +315,8 @@ bool FormTakeBackTypingB(Form* handle) {
   // The stored value may be older than the one that he began with. That one has been checked: a second check
   // would give its line the price of the product again.
   if (field.Get() && former.field.Get() == field.Get()) {
-    if (former.text != TextOf(field.Get()))
-      FldChgRawValF(form->screen, field.Get(), former.text.c_str(), former.is_changed, kReasonCaller);
+    if (former.is_changed && former.text != TextOf(field.Get()))
+      FldChgRawValF(form->screen, field.Get(), former.text.c_str(), true, kReasonCaller);
     if (!former.is_changed) FldSetValChgStateF(field.Get(), false);
     FldSetValidFlagF(field.Get(), former.is_valid);
     const bool is_changed_line =

@@ -18,6 +18,7 @@
 #include "zqkrnl/ctlinst.h"
 #include "zqkrnl/dat.h"
 #include "zqkrnl/fldprop.h"
+#include "zqkrnl/fldval.h"
 #include "zqkrnl/macro.h"
 #include "zqkrnl/sbox.h"
 
@@ -447,7 +448,7 @@ TEST_F(ShopKeys, EscapeTakesBackWhatIsRefused) {
   EXPECT_EQ(Utf8(TrimLeft(TrimRight(price->value))), "1.23") << "not that of the product";
 }
 
-TEST_F(ShopKeys, EscapeAfterAChoiceGivesNothingOfTheRecordBefore) {
+TEST_F(ShopKeys, EscapeAfterAChoiceOrAScriptsValueGivesNothingOfTheRecordBefore) {
   RegisterScripts();
   ASSERT_EQ(LogIn(u"ORDERS", u"BEN"), kSuccess);
   PrgProcessActionL(MacroFindMacroByNameU(u"OPENING"), 0);
@@ -467,6 +468,14 @@ TEST_F(ShopKeys, EscapeAfterAChoiceGivesNothingOfTheRecordBefore) {
   press_escape();
   EXPECT_EQ(customer->value, former);
   EXPECT_EQ(PrgChkIfAnyChgF(nullptr, 0), 0u);
+
+  PrgProcessActionL(kActNextRow, 0);
+  const u16string next = customer->value;
+  ASSERT_NE(next, former);
+  FldChgRawValF(nullptr, customer, u"1020", true, kReasonCaller);
+  driver::TypeText(u"7");
+  press_escape();
+  EXPECT_EQ(customer->value, next);
 }
 
 // Today's date is put into the order when it is saved.

@@ -206,14 +206,23 @@ TEST_F(ListLines, ANewLineTakesNoValueOfTheLineBeforeThatItsMaskCannotShow) {
   EXPECT_THAT(Rows("SELECT POS,IFNULL(QTY,'-') FROM LINES WHERE NO=1 AND POS IN(1,7) ORDER BY 1"),
               ElementsAre("1|99999", "7|-"));
 
-  // Nor does restoring leave a blank before a number that a save has refused.
-  Type(u"H", u"QTY", u"77777");
-  FldCnvValToDbValF(Field(u"H", u"QTY"));
+  // Nor does restoring leave a number behind the blank, in a stored line or in a new one.
   FormSetFocusF(List());
-  FormMakeFldCurF(List(), Field(u"H", u"QTY"), 0, 0, 0);
-  boxes_.Take();  // the mask has complained of the stored one
-  PrgProcessActionL(kActRestoreField, 0);
-  EXPECT_EQ(Value(u"H", u"QTY"), "77777");
+  for (bool is_new : {false, true}) {
+    if (is_new) {
+      ASSERT_EQ(FormInsLineF(List()), kSuccess);
+    }
+    Type(u"H", u"POS", is_new ? u"8" : u"7");
+    Type(u"H", u"QTY", u"77777");
+    FldCnvValToDbValF(Field(u"H", u"QTY"));
+    FormMakeFldCurF(List(), Field(u"H", u"QTY"), 0, 0, 0);
+    boxes_.Take();  // the mask has complained of the stored one
+    PrgProcessActionL(kActRestoreField, 0);
+    EXPECT_EQ(Value(u"H", u"QTY"), "");
+    CardHUpdateAllLineInDbF();
+  }
+  EXPECT_THAT(Rows("SELECT POS,IFNULL(QTY,'-') FROM LINES WHERE NO=1 AND POS>6 ORDER BY 1"),
+              ElementsAre("7|-", "8|-"));
 }
 
 TEST_F(ListLines, ALineIsNotEmptyWhenADefaultAnswerIsAskedForOverItsOnlyValue) {
