@@ -283,10 +283,13 @@ ResultCode CardVInsertRowInDbF() {
   MarkAsSent(Table().columns);
   if (!CardIsDbmsAutoIncB()) return kSuccess;
   // Its lines refer to it by its number, and without row identifiers only that finds it again.
-  Table().keys.Each([](_FldS& key) {
-    if (key.Has(kAttrAutoIncrement)) DbConnAutoIncV(DbDataConnH(), &key, false, nullptr);
+  ResultCode result = kSuccess;
+  Table().keys.Each([&](_FldS& key) {
+    if (!key.Has(kAttrAutoIncrement)) return;
+    DbConnAutoIncV(DbDataConnH(), &key, false, nullptr);
+    if (FldIsValNullB(&key)) result = kBadRecord;
   });
-  return kSuccess;
+  return result;
 }
 
 ResultCode CardVUpdateRowInDbF() {

@@ -118,14 +118,16 @@ uint32_t EventsThatScriptsHandle() {
 void ReadInsertedValue(_DbConnectS& connection, const char16_t* sequence, const char16_t* table,
                        const char16_t* column, _FldS* field) {
   const DriverQuery query = connection.driver->InsertedValueQuery(table, column, sequence);
+  if (query.text.empty()) return;
   DbCursor cursor;
-  if (query.text.empty() || cursor.Open(&connection, query.text.c_str())) return;
-  ResultCode result = kSuccess;
+  ResultCode result = cursor.Open(&connection, query.text.c_str(), kReportNever);
   for (size_t i = 0; !result && i < query.inputs.size(); ++i)
     result = cursor.Bind(platform::Utf16(std::to_string(i + 1)).c_str(), query.inputs[i].c_str());
   if (!result) result = DbOutFldF(cursor, 1, field);
   if (!result) result = DbFetchGrpF(cursor, kRaiseFldDbToValue | kRaiseFldAnswerChanged);
-  if (result && result != kNotFound) DbReportV(cursor, result, kReportAlways);
+  if (!result || result == kNotFound) return;
+  DbReportV(cursor, result, kReportAlways);
+  FldClearValF(field);  // of a copied record it still holds the original's number, which must get no details
 }
 
 void DrawNextValue(DbInstance& instance, _DbConnectS& connection, const char16_t* sequence,
