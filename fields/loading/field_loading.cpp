@@ -208,7 +208,7 @@ ResultCode AddField(_ModuleS* module, ModuleRow& row, Dictionary& dictionary) {
   Complete(definition, row);
   const ResultCode result = dictionary.AddField(row.name.Cut(), definition, row.attribute_list.Cut());
   if (result == kSuccess || result == kNotFound) return kSuccess;
-  ReportAndBreak(kRowNotLoaded, u"Val=%i   Field='%s'", {result, +row.name.text});
+  ReportAndBreak(result, kRowNotLoaded, u"Val=%i   Field='%s'", {result, +row.name.text});
   return result;
 }
 

@@ -18,7 +18,6 @@
 #include "zqkrnl/mem.h"
 #include "zqkrnl/mis.h"
 #include "zqkrnl/prg.h"
-#include "zqkrnl/safe.h"
 
 namespace {
 
@@ -142,7 +141,7 @@ ResultCode FldBuildInitialChoiceListF(_FldS* field, bool silent) {
   if (!living) return kSuccess;
   if (field->Has(kAttrChoicesEachTime) || (field->Has(kAttrChoicesOnce) && !field->texts[kChoicesText])) {
     const ResultCode result = FldReadChoiceListF(field);
-    if (living) SafeAssertNotExitV(result, kNotRead);
+    if (living) Expect(result, kNotRead);
   }
   return kSuccess;
 }

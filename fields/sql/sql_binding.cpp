@@ -330,7 +330,7 @@ ResultCode QueryDefault(_DbConnectS* connection, const char16_t* sql, _FldS* fie
   _FVSqlS* cursor = DbQueryRowH(connection ? connection : DbDataConnH(), text.c_str(), answer.data,
                                 answer.width, field->type, nullptr, list);
   if (!cursor) {
-    ReportAndBreak(kNoDefaultCursor, u"Sql cmd=%s", {text.c_str()});
+    ReportAndBreak(kSqlParseError, kNoDefaultCursor, u"Sql cmd=%s", {text.c_str()});
     return kSqlParseError;
   }
   const ResultCode result = DbQueryCodeF(cursor);

@@ -15,6 +15,7 @@
 #include "foundation/text/fixed_text.h"
 #include "foundation/text/format.h"
 #include "platform/process.h"
+#include "siblings/database/last_failure.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/mbox.h"
 #include "zqkrnl/mis.h"
@@ -108,8 +109,13 @@ static void TellThatDatabaseFailed() {
 }
 
 void ReportAndBreak(ResultCode result, uint32_t place, const char16_t* format, FormatArguments arguments) {
-  // A full disk, a lock or a lost server is no error of the program.
-  if (result == kSqlExecuteError || result == kSqlFetchError) return TellThatDatabaseFailed();
+  if (result == kAlreadyShown) return;
+  // A full disk, a lock or a lost server is no error of the program. Where it has kept a statement from being
+  // opened, callers only know that there is none.
+  const siblings::LastFailure failure = siblings::LastDatabaseFailure();
+  if (result == kSqlExecuteError || result == kSqlFetchError ||
+      (result == kSqlParseError && failure.is_outside))
+    return failure.is_told ? void() : TellThatDatabaseFailed();
   ReportAndBreak(place, format, arguments);
 }
 

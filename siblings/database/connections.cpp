@@ -156,6 +156,11 @@ DbFailurePointer MakeFailure(const _DbConnectS& connection, const PreparedSql* p
     failure->error.text.insert(0, u"All uncommitted changes were taken back.\n");
   }
   if (connection.driver->IsLost()) failure->error.trouble = DbTrouble::kUnreachable;
+  if (DbInstance* instance = CurrentDbInstance()) {
+    const bool is_outside = failure->error.trouble != DbTrouble::kNone || error.result == kSqlExecuteError ||
+                            error.result == kSqlFetchError;
+    instance->last_failure = {.is_outside = is_outside};
+  }
   failure->engine = EngineOf(connection);
   if (prepared) {
     failure->given = prepared->text.Given();
@@ -197,6 +202,7 @@ static bool TellTrouble(DbTrouble trouble) {
 
 void ShowFailure(const DbFailure& failure, int32_t report) {
   if (report == kReportNever || failure.error.result == kAlreadyShown) return;
+  if (DbInstance* instance = CurrentDbInstance()) instance->last_failure.is_told = true;
   std::u16string message = failure.error.text;
   if (message.empty()) {
     char16_t text[kErrorTextSize] = u"";  // not every code has one
@@ -210,6 +216,11 @@ void ShowFailure(const DbFailure& failure, int32_t report) {
   if (TellTrouble(failure.error.trouble)) return;
   ErrOpenDbErrDlgV(report, failure.error.code, failure.given_position, message.data(), failure.given.c_str(),
                    failure.sent.c_str(), failure.engine.c_str());
+}
+
+LastFailure LastDatabaseFailure() {
+  const DbInstance* instance = CurrentDbInstance();
+  return instance ? instance->last_failure : LastFailure();
 }
 
 bool HasRowIds(_DbConnectS* connection, const char16_t* table) {

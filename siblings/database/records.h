@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "siblings/database/driver.h"
+#include "siblings/database/last_failure.h"
 #include "siblings/database/sql_text.h"
 #include "zqkrnl/catalog.h"
 #include "zqkrnl/db.h"
@@ -176,7 +177,8 @@ struct DbInstance {
   std::vector<_FVSqlS*> reading;     // cursors whose next row is the engine's
   std::weak_ptr<JoinMemory> joins;   // of those who are filling lists
   DbFailurePointer refused_opening;  // the last one
-  bool work_ended = false;           // the host has to be told
+  LastFailure last_failure;
+  bool work_ended = false;  // the host has to be told
 
   bool IsOpen(const _DbConnectS* connection) const;  // safe for any address
 };

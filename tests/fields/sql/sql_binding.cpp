@@ -123,6 +123,10 @@ TEST_F(SqlBinding, ADefaultAnswerIsTheFirstValueOrBlank) {
   EXPECT_EQ(read(since_, u"SELECT FROM"), kSqlParseError);
   ExpectBoxes({"variable 'NOBODY'", "Sql cmd=SELECT FROM"});
   EXPECT_THAT(TakeDbErrors(), ElementsAre(kSqlParseError));
+  siblings::DbTest().failures = {{siblings::DbOperation::kOpen, 0, {kSqlExecuteError, 7, u"server gone"}}};
+  EXPECT_EQ(read(since_, u"SELECT SINCE FROM CUSTOMERS"), kSqlParseError);
+  ExpectBoxes({});
+  EXPECT_THAT(TakeDbErrors(), ElementsAre(kSqlExecuteError));
   EXPECT_EQ(Shown(since_), "2019/03/14");
 
   Type(name_, u"old");

@@ -1,0 +1,13 @@
+// What the last failure of a database in this data instance was, for those who only know that something is
+// missing.
+#pragma once
+
+namespace siblings {
+
+struct LastFailure {
+  bool is_outside = false;  // of the program, such as a lost server, and not a text that the database refuses
+  bool is_told = false;     // to the user
+};
+LastFailure LastDatabaseFailure();
+
+}  // namespace siblings
