@@ -154,7 +154,7 @@ std::optional<uint32_t> ReadBlock(_BufFileS& file, uint32_t limit) {
   uint8_t* data = stored ? file.buffer() : WorkArea();
   if (!data || length > limit - file.position || !ReadRaw(file, data, length)) return std::nullopt;
   const auto size = UnpackBlock(stored, {data, length}, {file.buffer(), kZipBlockSize});
-  if (!size) ReportAndBreak(kAlreadyShown, kCannotExpand);
+  if (!size) ReportAndBreak(kCannotExpand, u"%d", {kAlreadyShown});
   return size;
 }
 

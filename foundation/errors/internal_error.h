@@ -6,7 +6,7 @@
 #include "zqkrnl/base.h"
 
 // Reports a sub-call's unexpected result and breaks into the debugger when the user asks for it. A database
-// that fails is no error of the program: that is told in the user's words.
+// that fails is no error of the program: that is told in the user's words. kAlreadyShown is not told again.
 void ReportAndBreak(ResultCode result, uint32_t place, const char16_t* format, FormatArguments arguments);
 inline void ReportAndBreak(ResultCode result, uint32_t place, const char16_t* format = u"%d") {
   ReportAndBreak(result, place, format, {result});
