@@ -65,6 +65,7 @@ class Dialog {
     SelectPrinterOfContext();
     EnableWindow(GetDlgItem(window_, kPrinterNames), choice_.may_change_printer);
     SetDlgItemTextW(window_, kPrintCopies, u"1");
+    SendDlgItemMessageW(window_, kPrintCopies, EM_LIMITTEXT, 2, 0);  // who types more has slipped
     siblings::WndUtilAttachUpDown(GetDlgItem(window_, kPrintCopies), kPrintCopiesArrows, 0, kMostCopies);
     FillFaces();
   }

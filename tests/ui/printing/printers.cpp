@@ -62,11 +62,16 @@ TEST_F(PrinterChoice, ThePrintDialogProposesTheLargestSizeThatFitsAndRefusesALar
     step::SelectRow(kPrintSizes, proposed + 1)(dialog);
   };
   const Step back = [&](const ModalInfo& dialog) { step::SelectRow(kPrintSizes, proposed)(dialog); };
-  QueueSteps({larger, step::Press(IDOK), back, step::SetText(kPrintCopies, u"3"), step::Press(IDOK)});
+  const Step three_hundred = [](const ModalInfo& dialog) {
+    SetFocus(GetDlgItem(dialog.window, kPrintCopies));
+    step::SetText(kPrintCopies, u"")(dialog);
+    step::Type(u"300")(dialog);
+  };
+  QueueSteps({larger, step::Press(IDOK), back, three_hundred, step::Press(IDOK)});
   uint32_t copies = 0, columns = 0;
   ASSERT_EQ(PrtOpenVPPViaUsrF(u"Test", 132, 20, &copies), kSuccess);
   EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(HasSubstr("132 characters")));
-  EXPECT_EQ(copies, 3u);
+  EXPECT_EQ(copies, 30u);
   PrtGetPageSizeV(&columns, nullptr);
   EXPECT_GE(columns, 132u);
   PrtCloseVPPF(kPrtFinish);
