@@ -74,7 +74,7 @@ ZQ_API ResultCode CardInstReadDelayCardForAllLinesF(_CardInstS* card);
 // ---- Writing. The first three answer a failure, or the answer of an event that refused; either leaves the
 // line states as they are.
 
-// As new rows, with the delayed parts, which it reads first. kBadParameter when the root is a list.
+// As new rows, with the delayed parts, or kNotFound when their masters are gone. kBadParameter for a list.
 ZQ_API ResultCode CardInstInsertCardToDbF(_CardInstS* card, bool show_errors);
 ZQ_API ResultCode CardInstUpdateCardToDbF(_CardInstS* card, bool show_errors);
 ZQ_API ResultCode CardInstUpdateCardLineToDbF(_CardInstS* card, bool show_errors);  // the root's current line

@@ -96,7 +96,7 @@ const char16_t* MessageOf(RecordOperation operation, ResultCode result) {
   if (result == kInvalidValue) return card_has_told && operation != kDelete ? nullptr : u"$IAN";
   if (result == kReferentialIntegrity) return card_has_told ? nullptr : u"$REF";
   if (result == kAlreadyExists && operation != kDelete) return card_has_told ? nullptr : u"$RAD";
-  if (operation == kInsert) return u"$RNI";
+  if (operation == kInsert) return card_has_told && result == kNotFound ? u"$RNF" : u"$RNI";
   if (result == kPrimaryKeyChanged) return u"$PKC";
   if (operation == kUpdate && result == kBadRecord && IsRecordGone()) return u"$RNF";
   if (operation == kUpdate) return result == kNotFound ? u"$NTM" : u"$RNM";

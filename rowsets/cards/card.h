@@ -187,8 +187,10 @@ class DelayScope {
   bool before_;
 };
 
-// CardInstReadDelayCardF for use inside other operations: the error list stays as it is.
-ResultCode ReadDelayedParts(_CardInstS& card, _GrpInstS& instance, _CardGrpS* only, bool first_level);
+// CardInstReadDelayCardF for use inside other operations: the error list stays as it is. Parts of
+// a row that is gone stay unread, which is a failure only `for_copy`: kNotFound.
+ResultCode ReadDelayedParts(_CardInstS& card, _GrpInstS& instance, _CardGrpS* only, bool first_level,
+                            bool for_copy = false);
 
 // For a scope, the fields of all masters of an instance hold the lines that lead to it, so that statements
 // bind the right keys. No script notices. Costs next to nothing when they hold them already.

@@ -192,7 +192,7 @@ ResultCode CardInstInsertCardToDbF(_CardInstS* card, bool show_errors) {
   const InstanceRef root(card->root);
   PrgClearErrorListV();
   // A record that is copied would lose the details that nobody has looked at.
-  if (ResultCode result = ReadDelayedParts(*card, *card->root, nullptr, false)) return result;
+  if (ResultCode result = ReadDelayedParts(*card, *card->root, nullptr, false, true)) return result;
   return WriteAndReset(root, GinstInsertCardF, GinstResetStateOfAllLineF, show_errors);
 }
 

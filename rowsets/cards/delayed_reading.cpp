@@ -9,8 +9,11 @@
 #include "rowsets/cards/registry.h"
 #include "rowsets/lines/visiting.h"
 #include "rowsets/sql/sql.h"
+#include "rowsets/sql/statements.h"
+#include "zqkrnl/db.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldline.h"
+#include "zqkrnl/fldprop.h"
 #include "zqkrnl/prg.h"
 
 using namespace cards;
@@ -156,18 +159,45 @@ ResultCode ForLinesThatLack(_GrpInstS& instance, Read read) {
 
 // ---- Reading it
 
+bool HasWholeKey(const _GrpInstS& line) {
+  for (const _GrpInstS* master = &line; master; master = master->father) {
+    for (_FldS& key : FieldsOf(master->group, kOnlyKeys)) {
+      if (FldIsValNullB(&key)) return false;
+    }
+  }
+  return true;
+}
+
+// kNotFound when the row of the line in the fields is gone. A new line has none yet, and "=" finds none by an
+// empty key part.
+ResultCode CheckRowIsThere(const InstanceRef& master) {
+  if (!master) return kBadHandle;
+  _GrpInstS& line = *master.Get();
+  const rowsets::Statements sql(*line.card_group, kSqlCmdDelete);
+  if (sql.remove.empty() || sql.given & (kSqlCmdSelect | kSqlCmdDelete)) return kSuccess;
+  if (!line.IsDbBound() || line.state == kLineInserted || !HasWholeKey(line)) return kSuccess;
+  constexpr std::u16string_view kVerb = u"DELETE";
+  siblings::DbCursor row;
+  const ResultCode result =
+      rowsets::OpenStatement(row, sql, u"SELECT 1" + sql.remove.substr(kVerb.size()), line, true);
+  return result ? result : DbFetchF(row);
+}
+
+// Nobody can tell which details a row had that is gone: they stay unread, with kNotFound.
 ResultCode ReadNewChild(_GrpInstS& father, _CardGrpS& card_group) {
+  const InstanceRef master(father);
   const InstanceRef child(GinstCreateCardRootH(father.card_instance, &father, &card_group));
   if (!child) return kOutOfMemory;
   _GrpInstS* key_copy = child.Get()->card_instance->key_copy;
   ResultCode result = key_copy ? GinstSelGInstF(key_copy) : kSuccess;
   if (result == kSuccess) result = child ? rowsets::ReadDelayedChild(child.Get()) : kBadHandle;
+  if (result == kSuccess) result = CheckRowIsThere(master);
   if (result != kSuccess && child) GinstDeleteTreeF(*child.Get(), false, true);  // so that it is read anew
   return result;
 }
 
 // The masters of the instance are in their fields already.
-ResultCode ReadBelowCurrentLine(_GrpInstS& instance, const _CardGrpS* only) {
+ResultCode ReadBelowCurrentLine(_GrpInstS& instance, const _CardGrpS* only, bool for_copy) {
   const InstanceRef living(instance);
   for (_CardGrpS& card_group : ChildrenOf(*instance.card_group)) {
     if (only && only != &card_group) continue;
@@ -177,9 +207,10 @@ ResultCode ReadBelowCurrentLine(_GrpInstS& instance, const _CardGrpS* only) {
     const bool is_replaced = !instance.father && instance.card_instance->key_copy;
     if (ResultCode result = is_replaced ? kSuccess : GinstSelGInstF(&instance)) return result;
     if (!living || (child && !IsInstance(child))) return kBadHandle;
-    const ResultCode result =
-        child ? ForLinesThatLack(*child, [&] { return ReadBelowCurrentLine(*child, nullptr); })
+    ResultCode result =
+        child ? ForLinesThatLack(*child, [&] { return ReadBelowCurrentLine(*child, nullptr, for_copy); })
               : ReadNewChild(instance, card_group);
+    if (!child && result == kNotFound && !for_copy) result = kSuccess;
     if (result != kSuccess || !living) return result ? result : kBadHandle;
   }
   return kSuccess;
@@ -244,7 +275,8 @@ PathShown::~PathShown() {
 
 // ---- The operations
 
-ResultCode cards::ReadDelayedParts(_CardInstS& card, _GrpInstS& instance, _CardGrpS* only, bool first_level) {
+ResultCode cards::ReadDelayedParts(_CardInstS& card, _GrpInstS& instance, _CardGrpS* only, bool first_level,
+                                   bool for_copy) {
   if (!instance.HasCurrentLine() || !LineLacks(instance, 0, only, first_level)) return kSuccess;
   if (instance.card_instance != &card) return kBadParameter;
   const InstanceRef living(instance);
@@ -265,7 +297,7 @@ ResultCode cards::ReadDelayedParts(_CardInstS& card, _GrpInstS& instance, _CardG
   }
   const rowsets::KeptSelection of_root(GinstGetGrpH(card.key_copy));
   const rowsets::KeptSelection of_instance(instance.group);
-  const ResultCode result = ReadBelowCurrentLine(instance, only);
+  const ResultCode result = ReadBelowCurrentLine(instance, only, for_copy);
   // What the user types next must never go into the key copy.
   if (living && GinstIsCurrentB(card.key_copy) && card.root)
     Expect(GinstSelGInstF(card.root), kInstanceNotPutBack);

@@ -4,6 +4,7 @@
 #include "tests/support/database_witness.h"
 #include "zqkrnl/act.h"
 #include "zqkrnl/atom.h"
+#include "zqkrnl/cardinst.h"
 #include "zqkrnl/cardstd.h"
 #include "zqkrnl/fldspt.h"
 #include "zqkrnl/macro.h"
@@ -285,6 +286,30 @@ TEST_ON_BOTH(Dispatcher, OrdersAreChangedCopiedAndDeletedWithTheirTrees) {
   EXPECT_THAT(Boxes(), ElementsAre("Delete this record?", "Delete this record?"));
   EXPECT_THAT(Rows(totals), ElementsAre("5001|62"));
   EXPECT_THAT(Rows("SELECT ORDER_ID,COUNT(*) FROM DELIVERIES GROUP BY 1"), ElementsAre("5001|3"));
+}
+
+// Remarks are read when somebody looks at their line.
+TEST_ON_BOTH(Dispatcher, AnOrderThatSomebodyHasDeletedIsCopiedWholeOrNotAtAll) {
+  const char* remarks = "SELECT LINE_NO,REMARK FROM REMARKS";
+  const auto delete_order = [] {
+    Rows(
+        "DELETE FROM REMARKS;DELETE FROM ORDER_LINES WHERE ORDER_ID>5002;"
+        "DELETE FROM ORDERS WHERE ORDER_ID>5002");
+  };
+  Open(u"ORDERS");
+  ASSERT_EQ(Find(u"ORDER_ID", u"5003"), 1u);
+  ASSERT_EQ(CardInstReadDelayCardF(Program().main_card, nullptr, nullptr, false), kSuccess);
+  delete_order();
+  ASSERT_EQ(Do(kActInsertRecord), kSuccess);
+  EXPECT_THAT(Rows(remarks), ElementsAre("2|Couvertures rouges si possible."));
+
+  delete_order();
+  for (int attempt = 0; attempt < 2; ++attempt) {
+    EXPECT_EQ(Do(kActInsertRecord), kNotFound);
+    EXPECT_THAT(Boxes(), ElementsAre("The record doesn't exist any more."));
+    EXPECT_EQ(CardInstReadDelayCardF(Program().main_card, nullptr, nullptr, false), kSuccess);
+  }
+  EXPECT_THAT(Rows("SELECT ORDER_ID FROM ORDERS"), ElementsAre("5001", "5002"));
 }
 
 TEST_ON_BOTH(Dispatcher, ARecordThatOthersDependOnStays) {
