@@ -92,9 +92,9 @@ std::shared_ptr<const Work> PresentWork(_DbConnectS* connection);  // null when 
 uint64_t CountLostWorks(_DbConnectS* connection);
 uint64_t CountSetbacks(_DbConnectS* connection);
 
-// A record's details are read by further statements, while others may change or delete it all. So its SELECT
-// is run again afterwards, with the inputs that it had. When it finds another row, or none, the next fetch
-// gets that, and all is read again: nobody sees, prints or copies a record that has never been.
+// A record's details are read by further statements, while others may change or delete it all. Unless the
+// engine knows of no change, its SELECT is run again afterwards. When that finds another row, or none, the
+// next fetch gets it, and all is read again: nobody sees, prints or copies a record that has never been.
 std::string RowToFetch(_FVSqlS* cursor);               // packed
 bool FindsSameRow(_FVSqlS* cursor, std::string& row);  // or `row` becomes the other one
 inline constexpr int kMostReadings = 5;  // some SELECTs never find the same, such as one of the time

@@ -278,6 +278,7 @@ ResultCode RunReading(DbInstance& instance, _FVSqlS& cursor) {
   if (cursor.outputs.empty()) ReadAhead(instance, *cursor.connection);
   cursor.rows = Rows::kEngine;
   instance.reading.push_back(&cursor);
+  if (std::exchange(instance.reader, cursor.connection) != cursor.connection) ++instance.reader_changes;
   ResultCode result = Advance(instance, cursor);
   if (!cursor.end_failure) return kSuccess;
   cursor.failure = cursor.connection->failure = cursor.end_failure;
@@ -568,9 +569,18 @@ ResultCode ExecuteJoin(_FVSqlS* statement) {
   return DbExecF(statement);
 }
 
+// As the last SELECT found it. Empty when that was one of another connection.
+static std::optional<DbState> StateOf(const DbInstance& instance, const _DbConnectS& connection) {
+  const std::optional<uint32_t> version = connection.driver->Version();
+  if (!version || instance.reader != &connection) return std::nullopt;
+  return DbState{*version, connection.driver->TotalChanges(), connection.setbacks, instance.reader_changes};
+}
+
 std::string RowToFetch(_FVSqlS* cursor) {
   _FVSqlS* live = LiveCursor(cursor);
+  if (live) live->state_of_row.reset();
   if (!live || live->rows != Rows::kEngine) return {};
+  live->state_of_row = StateOf(*CurrentDbInstance(), *live->connection);
   RowBuffer row;
   live->prepared->statement->ReadRow(live->row.data());
   row.Add(live->row);
@@ -583,6 +593,7 @@ bool FindsSameRow(_FVSqlS* cursor, std::string& row) {
   _FVSqlS* live = LiveOrNull(instance, cursor);
   if (!live || !live->connection->IsCurrent(*live->prepared)) return true;
   StopReading(*instance, *live);
+  if (live->state_of_row && live->state_of_row == StateOf(*instance, *live->connection)) return true;
   const bool has_failed = RunReading(*instance, *live) != kSuccess;
   const std::string former = std::exchange(row, RowToFetch(live));
   if (!has_failed && row != former) return false;

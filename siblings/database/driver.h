@@ -7,6 +7,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -122,6 +123,9 @@ class Driver {
   virtual ResultCode EndJointUpdate(bool /*done*/) { return kSuccess; }
   // Grows with every changed row and never shrinks.
   virtual uint64_t TotalChanges() const = 0;
+  // Of the database as the last statement found it: another one after each commit, of whomever. Empty where
+  // the engine does not tell.
+  virtual std::optional<uint32_t> Version() const { return std::nullopt; }
 
   virtual bool HasRowIds(const char16_t* table) const = 0;
   // The row identifier of the last INSERT into a table, or of the last one at all; 0: unknown.

@@ -49,6 +49,13 @@ struct PreparedSql {
   std::set<uint32_t> inputs_without_null = {};    // whose columns take "" for a blank text
 };
 
+// While it stays the same, all SELECTs were those of one connection, and found the same rows.
+struct DbState {
+  uint32_t version;
+  uint64_t own_changes, setbacks, reader_changes;
+  bool operator==(const DbState&) const = default;
+};
+
 // Rows that were read ahead, one value behind the other: its kind, then a number, or a length and bytes.
 class RowBuffer {
  public:
@@ -145,9 +152,10 @@ struct _FVSqlS {
 
   Rows rows = Rows::kNotRun;
   siblings::RowBuffer buffer;
-  std::vector<siblings::DbValue> row;      // that is being handed out or read ahead
-  std::vector<std::string> column_bytes;   // of the row fetched last
-  siblings::DbFailurePointer end_failure;  // comes out behind the last row
+  std::optional<siblings::DbState> state_of_row;  // that RowToFetch has answered, where the engine tells it
+  std::vector<siblings::DbValue> row;             // that is being handed out or read ahead
+  std::vector<std::string> column_bytes;          // of the row fetched last
+  siblings::DbFailurePointer end_failure;         // comes out behind the last row
   uint32_t row_count = 0;
   siblings::DbFailurePointer failure;
 
@@ -174,7 +182,9 @@ struct DbInstance {
   _DbConnectS* repository = nullptr;
   std::unordered_map<const _FVSqlS*, std::unique_ptr<_FVSqlS>> cursors;
   uint64_t last_serial = 0;
-  std::vector<_FVSqlS*> reading;     // cursors whose next row is the engine's
+  std::vector<_FVSqlS*> reading;        // cursors whose next row is the engine's
+  const _DbConnectS* reader = nullptr;  // of the last SELECT
+  uint64_t reader_changes = 0;
   std::weak_ptr<JoinMemory> joins;   // of those who are filling lists
   DbFailurePointer refused_opening;  // the last one
   LastFailure last_failure;

@@ -91,6 +91,11 @@ class SqliteDriver final : public Driver {
   uint64_t TotalChanges() const override {
     return static_cast<uint64_t>(sqlite3_total_changes64(database_.get()));
   }
+  std::optional<uint32_t> Version() const override {
+    uint32_t version = 0;
+    const int result = sqlite3_file_control(database_.get(), "main", SQLITE_FCNTL_DATA_VERSION, &version);
+    return result == SQLITE_OK ? std::optional(version) : std::nullopt;
+  }
 
   bool HasRowIds(const char16_t* table) const override;
   int64_t LastRowId(const char16_t* table) const override;

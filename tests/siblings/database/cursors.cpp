@@ -1,4 +1,5 @@
 // Cursors as the kernel's layers and host programs use them.
+#include <functional>
 #include <random>
 
 #include "platform/code_page.h"
@@ -71,6 +72,51 @@ TEST_ON_BOTH(Cursors, ReadsRowsIntoBuffersUntilTheEnd) {
   EXPECT_EQ(DbFetchF(cursor), 30u);
   EXPECT_EQ(DbRowsU(cursor), 3u);
   EXPECT_EQ(DbStateU(cursor), 0u);
+}
+
+TEST_ON_BOTH(Cursors, TellWhetherTheirRowWasAnotherOneBeforeTheLastReading) {
+  _DbConnectS* elsewhere = Connect(u"ELSEWHERE");
+  const auto run = [](_DbConnectS* connection, const char16_t* text) {
+    DbCursor cursor;
+    EXPECT_EQ(cursor.Open(connection, text) | DbExecF(cursor), 0u);
+  };
+  constexpr const char16_t *kChange = u"UPDATE CUSTOMERS SET CITY='Nice' WHERE ID=3",
+                           *kRead = u"SELECT COUNT(*) FROM ORDERS";
+  const auto read = [&] { run(connection_, kRead); };
+  const auto change = [&] { run(connection_, kChange); };
+  const auto change_elsewhere = [&](const char16_t* text) {
+    run(elsewhere, text);
+    EXPECT_EQ(DbConnCommitF(elsewhere), 0u);
+    run(elsewhere, kRead);
+  };
+  const struct {
+    std::function<void()> before, meanwhile;
+    bool is_same;
+  } cases[] = {
+      {read, read, true},
+      {change, read, true},
+      {read, change, false},
+      {change, [&] { DbConnRollbackF(connection_); }, false},
+      {read, [&] { change_elsewhere(u"DELETE FROM ORDERS WHERE ID=10"); }, true},
+      {read, [&] { change_elsewhere(kChange); }, false},
+      {read, [&] { change_elsewhere(u"UPDATE CUSTOMERS SET CITY='Metz'"), read(); }, false},
+      // Which does not look at the file.
+      {read, [&] { change_elsewhere(u"UPDATE CUSTOMERS SET CITY='Pau'"), run(connection_, u"SELECT 1"); },
+       false},
+  };
+  int number = 0;
+  for (const auto& [before, meanwhile, is_same] : cases) {
+    ++number;
+    before();
+    DbCursor record = Open(u"SELECT CITY FROM CUSTOMERS WHERE ID=3");
+    ASSERT_EQ(DbExecF(record), 0u);
+    std::string row = RowToFetch(record);
+    ASSERT_EQ(DbFetchF(record), 0u);
+    meanwhile();
+    EXPECT_EQ(FindsSameRow(record, row), is_same) << "case " << number;
+    record.Close();
+    DbConnRollbackF(connection_);
+  }
 }
 
 TEST_ON_BOTH(Cursors, ReadTheirInputsWhenTheyRun) {
