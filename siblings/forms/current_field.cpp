@@ -307,7 +307,7 @@ void FormNoteTypingV(Form* handle) {
 
 bool FormTakeBackTypingB(Form* handle) {
   const HeldForm form = Hold(handle);
-  const KeptField field = form ? form->current : nullptr;
+  const KeptField field = form && !form->IsOutsideFields() ? form->current : nullptr;
   if (!field.Get() || !IsBeingTyped(field.Get()) || FldGetTypeU(field.Get()) == kFldMemo) return false;
   const auto former = form->former_value;
   SbarCancelFldErrV();

@@ -99,8 +99,9 @@ struct FormRecord {
   bool IsReadOnlyGrid() const { return IsList() && style & kFormReadOnlyGrid; }
   bool IsFreeGrid() const { return kind == kListGrid && !host; }
   bool HasSplit() const { return kind == kStandardListForm && !host; }
-  KXGrp* Group() const;        // null when it has been deleted
-  _CtlInstS* Control() const;  // likewise
+  KXGrp* Group() const;          // null when it has been deleted
+  _CtlInstS* Control() const;    // likewise
+  bool IsOutsideFields() const;  // the user is on a button or a picture that belongs to none
 };
 using HeldForm = std::shared_ptr<FormRecord>;
 

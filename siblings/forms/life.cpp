@@ -97,6 +97,7 @@ bool Build(FormRecord& form, const FormCreation& creation) {
 
 KXGrp* FormRecord::Group() const { return KXGrp::IsGrpValidB(group) ? group : nullptr; }
 _CtlInstS* FormRecord::Control() const { return control && CtlValidInstHndH(control) ? control : nullptr; }
+bool FormRecord::IsOutsideFields() const { return Control() && !CtlGetCtlFieldH(control); }
 
 Forms* forms::CurrentForms() { return blocks.Current(); }
 

@@ -45,8 +45,7 @@ _FldS* FieldAfter(const FormRecord& form, _FldS* field, int32_t direction) {
 
 const KXGrpObj* MemberWithFocus(const FormRecord& form) {
   if (!form.Group()) return nullptr;
-  if (form.Control() && !CtlGetCtlFieldH(form.control))
-    return form.group->FindObjH(CtlGetCtlDefH(form.control));
+  if (form.IsOutsideFields()) return form.group->FindObjH(CtlGetCtlDefH(form.control));
   return form.current.Get() ? form.group->FindObjH(form.current.Get()) : nullptr;
 }
 
@@ -74,8 +73,7 @@ ResultCode MoveToField(FormRecord& form, _FldS* field, uint32_t position = 0,
 
 ResultCode MoveToControl(FormRecord& form, _CtlInstS* control) {
   return Then(
-      form,
-      [&] { return form.Control() && !CtlGetCtlFieldH(form.control) ? kSuccess : CheckCurrentField(form); },
+      form, [&] { return form.IsOutsideFields() ? kSuccess : CheckCurrentField(form); },
       [&] { return CtlSetFocusToCtlF(control, true, 0); });
 }
 

@@ -8,7 +8,8 @@ namespace siblings {
 
 // Called before the user changes the field.
 void FormNoteTypingV(Form* form);
-// False when he has not, since it was last checked, and for a memo, where one key would take too much.
+// False when he has not, since it was last checked, when he is on a button or a picture now, and for a memo,
+// where one key would take too much.
 bool FormTakeBackTypingB(Form* form);
 
 }  // namespace siblings

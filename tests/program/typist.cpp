@@ -478,6 +478,19 @@ TEST_F(ShopKeys, EscapeAfterAChoiceOrAScriptsValueGivesNothingOfTheRecordBefore)
   EXPECT_EQ(customer->value, next);
 }
 
+TEST_F(ShopKeys, EscapeOnAPictureLeavesTheFieldThatWasTypedInAsItIs) {
+  ASSERT_EQ(LogIn(u"PRODUCTS", u"BEN"), kSuccess);
+  PrgProcessActionL(MacroFindMacroByNameU(u"OPENING"), 0);
+  _FldS* price = FldGrpFindFldH(u"PRODUCT", u"PRICE");
+  siblings::FormMakeFldCurF(Program().record_form, price, 0, siblings::kFormSelectAll, 0);
+  driver::TypeText(u"9");
+  driver::Click(driver::Find({.window_class = u"BLOBCTL"}), {5, 5});
+  driver::PressKey(VK_ESCAPE);
+  PrgMsgLoopB(false, false);
+  EXPECT_EQ(Utf8(TrimLeft(TrimRight(price->value))), "9");
+  EXPECT_NE(PrgChkIfAnyChgF(nullptr, 0), 0u);
+}
+
 // Today's date is put into the order when it is saved.
 TEST_F(ShopKeys, ASearchByAnEmptyFieldDoesNotHideWhatTheSaveHasPutThere) {
   RegisterScripts();
