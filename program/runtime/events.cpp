@@ -6,6 +6,7 @@
 #include "program/runtime/instance.h"
 #include "rowsets/instances/instance.h"
 #include "siblings/forms.h"
+#include "siblings/forms/typing.h"
 #include "siblings/scripts.h"
 #include "zqkrnl/cardstd.h"
 #include "zqkrnl/fldtypes.h"
@@ -55,10 +56,8 @@ bool IsSelectionGrid(const void* form) {
          siblings::kFormReadOnlyGrid;
 }
 
-bool IsOfUser(const void* reason) {
-  const auto number = reinterpret_cast<uint64_t>(reason);
-  return number == kReasonTyped || number == kReasonChosen || number == kReasonMemoEdited;
-}
+// The reasons of the program come first.
+bool IsOfUser(const void* reason) { return reinterpret_cast<uint64_t>(reason) > kReasonFromBuffer; }
 
 // Record actions and searches have dealt with the user's changes before they move to another record.
 bool MovesByItself(uint32_t action) {
@@ -86,8 +85,11 @@ uint64_t PrgDefEventHandlerUl(uint32_t event, const void* object, const void* ar
   if (PrgEventHandler handler = Program().event_handler)
     handler(event, const_cast<void*>(object), const_cast<void*>(argument), &answer);
 
-  if (event == kEventFldAnswerChanged && IsOfUser(argument))
-    actions::NoteTyping(static_cast<const _FldEventInfoS*>(object)->field);
+  if (event == kEventFldAnswerChanged) {
+    _FldS* field = static_cast<const _FldEventInfoS*>(object)->field;
+    siblings::FormNoteNewValueV(field, IsOfUser(argument));
+    if (IsOfUser(argument)) actions::NoteTyping(field);
+  }
   if (event == kEventBeforeRowChange && IsSelectionGrid(object)) return AnswerBeforeRecordIsLeft(answer);
   if (event == kEventRowChanged && answer == 0 && IsSelectionGrid(object))
     ReadRecordOfRow(reinterpret_cast<uint64_t>(argument));

@@ -98,8 +98,10 @@ std::u16string_view TextOf(_FldS* field) {
 
 // Since it was last checked.
 bool IsBeingTyped(_FldS* field) {
-  return (FldGetValStateU(field) & (kValValid | kValTypedOrLoaded | kValChanged)) ==
-         (kValTypedOrLoaded | kValChanged);
+  const auto& former = CurrentForms()->former_value;
+  return former.is_typed_over && former.field.Get() == field &&
+         (FldGetValStateU(field) & (kValValid | kValTypedOrLoaded | kValChanged)) ==
+             (kValTypedOrLoaded | kValChanged);
 }
 
 void PassOnFromUnselectable(FormRecord& form) {
@@ -302,22 +304,30 @@ void FormNoteTypingV(Form* handle) {
   const HeldForm form = Hold(handle);
   _FldS* field = form ? form->current.Get() : nullptr;
   if (!field || IsBeingTyped(field) || FldGetTypeU(field) == kFldRaw) return;
-  form->former_value = {field, std::u16string(TextOf(field)), FldIsValChgB(field), FldIsValValidB(field)};
+  CurrentForms()->former_value = {field, std::u16string(TextOf(field)), FldIsValChgB(field),
+                                  FldIsValValidB(field), false};
+}
+
+void FormNoteNewValueV(_FldS* field, bool is_of_user) {
+  Forms* forms = CurrentForms();
+  if (forms && field && forms->former_value.field.Get() == field)
+    forms->former_value.is_typed_over = is_of_user;
 }
 
 bool FormTakeBackTypingB(Form* handle) {
   const HeldForm form = Hold(handle);
   const KeptField field = form && !form->IsOutsideFields() ? form->current : nullptr;
   if (!field.Get() || !IsBeingTyped(field.Get()) || FldGetTypeU(field.Get()) == kFldMemo) return false;
-  const auto former = form->former_value;
+  const auto former = CurrentForms()->former_value;
   SbarCancelFldErrV();
   PrgProcessActionL(kActRestoreField, 0);
   // The stored value may be older than the one that he began with. That one has been checked: a second check
   // would give its line the price of the product again.
-  if (field.Get() && former.field.Get() == field.Get()) {
-    if (former.is_changed && former.text != TextOf(field.Get()))
+  if (field.Get()) {
+    const bool is_back = former.text == TextOf(field.Get());
+    if (former.is_changed && !is_back)
       FldChgRawValF(form->screen, field.Get(), former.text.c_str(), true, kReasonCaller);
-    if (!former.is_changed) FldSetValChgStateF(field.Get(), false);
+    if (!former.is_changed && is_back) FldSetValChgStateF(field.Get(), false);
     FldSetValidFlagF(field.Get(), former.is_valid);
     const bool is_changed_line =
         form->IsList() && GinstExGetLineStateU(form->instance, false) == kLineChanged;

@@ -78,11 +78,6 @@ struct FormRecord {
 
   // ---- The user's place
   KeptField current;
-  struct {  // the value of a field before the user has typed into it, until it is checked
-    KeptField field;
-    std::u16string text;
-    bool is_changed, is_valid;
-  } former_value = {};
   _CtlInstS* control = nullptr;  // that has the focus, or gets it back
   uint32_t moves = 0;            // tells whether a handler has moved on
   bool is_checking = false;
@@ -114,6 +109,12 @@ struct Forms {
   std::vector<Form*> focused;  // the latest last
   Form* under_mouse = nullptr;
   bool inserts = true;
+  struct {  // the value of a field before the user has typed into it, until it is checked
+    KeptField field;
+    std::u16string text;
+    bool is_changed, is_valid;
+    bool is_typed_over;  // and nobody else has given the field another value since
+  } former_value = {};
 };
 Forms* CurrentForms();
 

@@ -8,6 +8,8 @@ namespace siblings {
 
 // Called before the user changes the field.
 void FormNoteTypingV(Form* form);
+// Called after the user or somebody else has changed the field.
+void FormNoteNewValueV(_FldS* field, bool is_of_user);
 // False when he has not, since it was last checked, when he is on a button or a picture now, and for a memo,
 // where one key would take too much.
 bool FormTakeBackTypingB(Form* form);

@@ -473,9 +473,10 @@ TEST_F(ShopKeys, EscapeAfterAChoiceOrAScriptsValueGivesNothingOfTheRecordBefore)
   const u16string next = customer->value;
   ASSERT_NE(next, former);
   FldChgRawValF(nullptr, customer, u"1020", true, kReasonCaller);
+  const u16string of_script = customer->value;
   driver::TypeText(u"7");
   press_escape();
-  EXPECT_EQ(customer->value, next);
+  EXPECT_EQ(customer->value, of_script);
 }
 
 TEST_F(ShopKeys, EscapeOnAPictureLeavesTheFieldThatWasTypedInAsItIs) {
@@ -489,6 +490,32 @@ TEST_F(ShopKeys, EscapeOnAPictureLeavesTheFieldThatWasTypedInAsItIs) {
   PrgMsgLoopB(false, false);
   EXPECT_EQ(Utf8(TrimLeft(TrimRight(price->value))), "9");
   EXPECT_NE(PrgChkIfAnyChgF(nullptr, 0), 0u);
+}
+
+// Which had the line before, or another line with a price of its own.
+TEST_F(ShopKeys, EscapeGivesALineThePriceBackThatItsProductHasProposed) {
+  RegisterScripts();
+  ASSERT_EQ(LogIn(u"ORDERS", u"BEN"), kSuccess);
+  PrgProcessActionL(MacroFindMacroByNameU(u"OPENING"), 0);
+  siblings::Form* list = Program().list_form;
+  _FldS* price = FldGrpFindFldH(u"ORDERLINE", u"PRICE");
+  const auto type = [&](const char16_t* name, const char16_t* text, uint32_t key) {
+    siblings::FormMakeFldCurF(list, FldGrpFindFldH(u"ORDERLINE", name), 0, siblings::kFormSelectAll, 0);
+    driver::TypeText(text);
+    driver::PressKey(key);
+    PrgMsgLoopB(false, false);
+  };
+  siblings::FormSetFocusF(list);
+  for (uint32_t line : {1, 2}) {
+    const u16string former = price->value;
+    type(u"PRODUCT_ID", line == 1 ? u"124" : u"125", VK_TAB);
+    const u16string proposed = price->value;
+    ASSERT_NE(proposed, former);
+    type(u"PRICE", u"5", VK_ESCAPE);
+    EXPECT_EQ(Utf8(price->value), Utf8(proposed));
+    type(u"PRICE", u"1.23", VK_TAB);  // on to the next line
+    ASSERT_EQ(siblings::FormGetCurLineU(list), line + 1);
+  }
 }
 
 // Today's date is put into the order when it is saved.
