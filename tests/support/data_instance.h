@@ -1,4 +1,4 @@
-// A data instance for a scope: functions that allocate need one.
+// A data instance for a scope: functions that allocate need one. With all that tests see and change.
 #pragma once
 
 #include <unistd.h>
@@ -8,6 +8,10 @@
 
 #include "platform/code_page.h"
 #include "platform/paths.h"
+#include "platform/test_hooks.h"
+#include "siblings/test_hooks.h"
+#include "tests/support/desktop_driver.h"
+#include "tests/support/script_events.h"
 #include "tests/support/settings.h"
 #include "zqkrnl/mis.h"
 

@@ -6,7 +6,9 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/test_hooks.h"
 #include "siblings/database/witness.h"
+#include "tests/support/desktop_driver.h"
 #include "zqkrnl/catalog.h"
 #include "zqkrnl/db.h"
 

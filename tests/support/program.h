@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 
 #include "platform/desktop/desktop.h"
+#include "tests/support/data_instance.h"
 #include "tests/support/shown_boxes.h"
 #include "tests/support/small_shop.h"
 #include "zqkrnl/desktop.h"

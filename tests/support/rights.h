@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "program/security/security_block.h"
+#include "tests/support/data_instance.h"
 #include "zqkrnl/prg.h"
 
 // Gives the program a profile in which these entries of "$SYSTEM", and no others, have these values.

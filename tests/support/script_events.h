@@ -3,8 +3,13 @@
 
 #include "siblings/scripts/state.h"
 
-inline void EnableScriptEvent(uint32_t event) {
-  siblings::ScriptState& state = *siblings::CurrentScriptState();
-  state.handlers[event].emplace(u"", std::weak_ptr<siblings::Script>());
-  state.enabled.set(event - siblings::kFirstScriptEvent);
+namespace siblings {
+
+inline void SptEnableEventV(uint32_t event, bool is_handled) {
+  ScriptState& state = *CurrentScriptState();
+  state.handlers.erase(event);
+  if (is_handled) state.handlers[event].emplace(u"", std::weak_ptr<Script>());
+  state.enabled.set(event - kFirstScriptEvent, is_handled);
 }
+
+}  // namespace siblings

@@ -122,7 +122,7 @@ TEST_F(FieldChoices, AFailureLeavesNoChoicesAndStopsTheGroup) {
 }
 
 TEST_F(FieldChoices, HandlersMayDeleteTheFieldAtAnyStep) {
-  EnableScriptEvent(kEventFldValueToDb);
+  siblings::SptEnableEventV(kEventFldValueToDb, true);
   for (uint32_t fatal :
        {kEventFldBeforeChoice, kEventFldValueToDb, kEventFldAfterChoice, kEventFldDisplayChanged}) {
     _FldS* colour = AddColour();

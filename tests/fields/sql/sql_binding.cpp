@@ -135,7 +135,7 @@ TEST_F(SqlBinding, ADefaultAnswerIsTheFirstValueOrBlank) {
     EXPECT_TRUE(field->Value().IsBlank());
   }
 
-  EnableScriptEvent(kEventFldValueToDb);
+  siblings::SptEnableEventV(kEventFldValueToDb, true);
   on_event_ = [&](uint32_t, _FldS*, void*) { return FldDelFldF(name_), 0; };
   EXPECT_EQ(read(name_, u"SELECT :TOWN"), kBadHandle);
   EXPECT_FALSE(WutIsWaitCursorOnB());

@@ -211,7 +211,7 @@ TEST_F(Values, AreFlaggedByTheTableOfTheKey) {
 
 // Each path is taken once for every event on it; that event deletes the fields and their group.
 TEST_F(Values, OutliveHandlersThatDeleteEverything) {
-  EnableScriptEvent(kEventFldValueToDb);
+  siblings::SptEnableEventV(kEventFldValueToDb, true);
   static constexpr _DatePacketS kBlankKey[] = {kBlankDatePacket, kBlankDatePacket};
   ResultCode (*const ways[])(_FldS*) = {
       [](_FldS* f) { return FldChgValF(nullptr, f, u"2019/12/25", true); },

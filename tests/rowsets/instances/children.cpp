@@ -173,7 +173,7 @@ TEST_F(InstanceTrees, RandomEditsKeepTheTreeSound) {
 
 TEST_F(InstanceTrees, HandlersMayDoAnything) {
   for (uint32_t event : {kEventFldAnswerChanged, kEventFldValueToDb, kEventGrpBeforeValueToDb})
-    EnableScriptEvent(event);
+    siblings::SptEnableEventV(event, true);
   _GrpInstS* root = NewTree();
   int depth = 0;
   on_event_ = [&](uint32_t event, void* object, void*) {

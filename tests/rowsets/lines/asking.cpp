@@ -123,7 +123,8 @@ class AskingHandlers : public WithLines, public testing::WithParamInterface<uint
 };
 
 TEST_P(AskingHandlers, ChangeNothing) {
-  for (uint32_t event = kEventFldDefaultAnswer; event <= kEventLinesReset; ++event) EnableScriptEvent(event);
+  for (uint32_t event = kEventFldDefaultAnswer; event <= kEventLinesReset; ++event)
+    siblings::SptEnableEventV(event, true);
   for (uint32_t seed = 1; seed <= 40 && !HasFailure(); ++seed) {
     const std::vector<std::string> expected = Walk(seed, Handlers::kNone);
     for (Handlers handlers : {Handlers::kAsk, Handlers::kWorkElsewhere}) {

@@ -22,7 +22,7 @@ class EditedTrees : public WithTrees, public testing::WithParamInterface<uint32_
     line_ = AddCardGroup(card_, ord_, {.group = u"LINE", .options = kOptions});
     ship_ = AddCardGroup(card_, line_, {.group = u"SHIP", .options = kOptions});
     for (uint32_t event = kEventFldDefaultAnswer; event <= kEventLinesReset; ++event)
-      EnableScriptEvent(event);
+      siblings::SptEnableEventV(event, true);
     on_event_ = [this](uint32_t event, void*, void*) {
       if (event >= kEventFldValueToDb) Handle();
       return 0;

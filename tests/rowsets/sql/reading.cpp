@@ -85,8 +85,8 @@ TEST_F(ReadingLines, AHostFetchesRowByRow) {
 }
 
 TEST_F(ReadingLines, ScriptsDropRowsStopTheFetchAndChangeValues) {
-  EnableScriptEvent(kEventBeforeAddFetchedLine);
-  EnableScriptEvent(kEventAfterAddFetchedLine);
+  siblings::SptEnableEventV(kEventBeforeAddFetchedLine, true);
+  siblings::SptEnableEventV(kEventAfterAddFetchedLine, true);
   const struct {
     uint32_t event;
     std::string item;  // empty: each
@@ -119,7 +119,7 @@ TEST_F(ReadingLines, ScriptsDropRowsStopTheFetchAndChangeValues) {
 TEST_F(ReadingLines, RowsComeWholeWhereverHandlersGoMeanwhile) {
   const uint32_t events[] = {kEventGrpBeforeDbToValue, kEventFldDbToValue, kEventFldAnswerChanged,
                              kEventGrpAfterDbToValue, kEventBeforeAddFetchedLine};
-  for (uint32_t event : events) EnableScriptEvent(event);
+  for (uint32_t event : events) siblings::SptEnableEventV(event, true);
   for (uint32_t options : {kBound, 0u}) {
     _GrpInstS *other = NewList({u"other"}, options), *list = NewList({}, options);
     for (uint32_t event : events) {

@@ -242,7 +242,8 @@ TEST_ON_BOTH(GroupStatements, AHostFetchesOverCommitsWithTheEventsThatScriptsHan
   EXPECT_THAT(TakeEvents(), IsEmpty());
   Run(u"DELETE FROM CUSTOMERS");
   DbConnCommitF(connection_);
-  EnableScriptEvent(kEventFldAnswerChanged), EnableScriptEvent(kEventGrpBeforeDbToValue);
+  siblings::SptEnableEventV(kEventFldAnswerChanged, true),
+      siblings::SptEnableEventV(kEventGrpBeforeDbToValue, true);
   EXPECT_EQ(DbFetchFldF(held, false), kSuccess);
   EXPECT_THAT(TakeEvents(), ElementsAre("1149 CUST 0", "1151 NAME 0"));
   EXPECT_TRUE(FldIsValChgB(name_));
@@ -260,7 +261,7 @@ TEST_ON_BOTH(GroupStatements, HandlersMayDeleteFieldsAndCloseTheStatement) {
   EXPECT_EQ(DbFetchGrpF(statement, kRaiseFldDbToValue), kSuccess);
   EXPECT_THAT(TakeEvents(), ElementsAre("1146 NAME 0", "1146 SINCE 0"));
 
-  EnableScriptEvent(kEventFldValueToDb);
+  siblings::SptEnableEventV(kEventFldValueToDb, true);
   statement = Open(text, customers_);
   EXPECT_EQ(DbExecF(statement), kBadHandle);
 

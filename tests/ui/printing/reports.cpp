@@ -122,7 +122,7 @@ TEST_F(StandardReports, ALongMemoIsPrintedInFullAndKeepsItsLines) {
 TEST_F(StandardReports, TheFormKeepsWhatWasTypedUnlessAScriptFollowsTheRecords) {
   _FldS* name = FldGrpFindFldH(u"CUSTOMER", u"CUSTOMER_NAME");
   for (const bool a_script_follows : {false, true}) {
-    if (a_script_follows) EnableScriptEvent(kEventAfterCardRead);
+    if (a_script_follows) siblings::SptEnableEventV(kEventAfterCardRead, true);
     FldGrpSetAllValChgStateF(u"CUSTOMER", false);
     for (const uint32_t line : {3, 2}) ASSERT_EQ(SboxSelLineF(line), kSuccess);
     FldChgRawValF(nullptr, name, u"Typed", true, kReasonTyped);
