@@ -86,8 +86,12 @@ void CopyWhatIsOwed(_GrpInstS& source, _GrpInstS& target) {
   }
   if (source.sent) {
     target.sent.emplace().deletions = source.sent->deletions;
-    for (uint64_t line : source.sent->deleted_lines) target.sent->deleted_lines.insert(counterpart(line));
-    for (const auto& [line, key] : source.sent->new_rows) target.sent->new_rows[counterpart(line)] = key;
+    for (uint64_t line : source.sent->deleted_lines) {
+      if (const uint64_t copy = counterpart(line)) target.sent->deleted_lines.insert(copy);
+    }
+    for (const auto& [line, key] : source.sent->new_rows) {
+      if (const uint64_t copy = counterpart(line)) target.sent->new_rows[copy] = key;
+    }
   }
   CopyUnsettledSave(source, target, counterpart);
 }

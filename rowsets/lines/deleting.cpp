@@ -318,7 +318,7 @@ ResultCode GinstDelCurLineV(_GrpInstS& instance, bool remove) {
 
   const uint32_t line = instance.current_line;
   const LineKey* const new_row = KeyOfOwnRow(instance);
-  if (new_row) OldKeyOf(instance) = *new_row;
+  if (new_row) OldKeyOf(instance) = LineKey(*new_row);  // a copy: OldKeyOf may forget the moved rows
   const bool is_in_db = instance.IsDbBound() && (instance.state != kLineInserted || new_row);
   const bool stays = is_in_db && instance.Has(kGinstKeepsDeletedLines);
   if (is_in_db) {
