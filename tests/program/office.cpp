@@ -19,7 +19,7 @@
 #include "sample/values.h"
 #include "siblings/forms.h"
 #include "tests/program/office_tables.h"
-#include "tests/program/with_shop.h"
+#include "tests/program/worker.h"
 #include "tests/support/database_witness.h"
 #include "zqkrnl/macro.h"
 
@@ -27,22 +27,6 @@ namespace {
 
 namespace driver = platform::driver;
 using namespace office;
-
-// ---- What a user has in mind
-
-// As it was read, and as he wants it. A new one was not read, one that he deletes is wanted no more.
-struct Row {
-  Texts read, now;
-  bool HasChanged() const { return read != now; }
-};
-struct Record {
-  Row head;
-  std::vector<Row> lines;
-  bool is_new = false;      // its `read` is what was proposed
-  bool is_touched = false;  // a line came and went: it may pass for changed
-  bool HasChanged() const { return head.HasChanged() || std::ranges::any_of(lines, &Row::HasChanged); }
-  bool IsShown() const { return !head.now.empty(); }
-};
 
 struct Person {
   const char* name;  // whose first letter begins all that he types
@@ -52,7 +36,7 @@ struct Person {
 constexpr Person kStaff[] = {{"Anna", u"ANNA", false}, {"Ben", u"BEN", true}, {"Cleo", u"BEN", true}};
 constexpr uint32_t kUsers = std::size(kStaff);
 
-class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
+class Office : public Worker, public testing::WithParamInterface<uint32_t> {
  protected:
   // ---- The day
 
@@ -63,6 +47,7 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
   };
 
   void SpendDay() {
+    random_.seed(seed_);
     WriteMeantTables();
     std::vector<User> users;
     for (uint32_t number = 0; number < kUsers; ++number) {
@@ -194,10 +179,10 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
 
   // ---- A user at work
 
-  void Note(const string& deed) {
+  void Note(const string& deed) override {
     std::ofstream(folder_ / "diary", std::ios::app) << "  " << Me().name << " " << deed << std::endl;
   }
-  void Expect(bool is_so, const string& what) {
+  void Expect(bool is_so, const string& what) override {
     if (is_so) return;
     Note("FAILS: " + what + "\n  boxes: " + testing::PrintToString(Boxes()) + "\n  shown: " + Print(Shown()) +
          "\n  known: " + Print(record_));
@@ -210,11 +195,6 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
   }
 
   const Person& Me() const { return kStaff[number_]; }
-  uint32_t Below(size_t limit) { return static_cast<uint32_t>(random_() % std::max<size_t>(limit, 1)); }
-  template <class T>
-  T OneOf(std::initializer_list<T> all) {
-    return all.begin()[Below(all.size())];
-  }
 
   void Work(int line) {
     for (char turn; read(line, &turn, 1) == 1;) {
@@ -224,7 +204,7 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
         Settle();
         continue;
       }
-      Act();
+      Act(*this, kDeeds);
       if (is_free_ && pending_) driver::AdvanceClock(1000);  // others wait for it
       Settle();
       const Texts boxes = Boxes();
@@ -251,26 +231,6 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
     while (!Close()) continue;
     EndProgram();
     Settle();
-  }
-
-  void Act() {
-    uint32_t sum = 0;
-    for (const Deed& deed : kDeeds) sum += deed.weight;
-    for (;;) {
-      uint32_t dice = Below(sum);
-      for (const Deed& deed : kDeeds) {
-        if (dice < deed.weight) {
-          if ((this->*deed.act)()) return;
-          break;
-        }
-        dice -= deed.weight;
-      }
-    }
-  }
-
-  void Press(uint32_t key, std::initializer_list<uint32_t> with = {}) {
-    driver::PressKey(key, with);
-    PrgMsgLoopB(false, false);
   }
 
   // ---- What he sees
@@ -427,7 +387,7 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
   }
 
   // He is told that it is saved, or why it isn't.
-  bool TakeSaved(const Texts& boxes, const Record& record) {
+  bool TakeSaved(const Texts& boxes, const Record& record) override {
     if (!boxes.empty()) {
       Note("is told " + testing::PrintToString(boxes));
       bool is_possible = record.is_new || IsPossible(program_->record, record.head);
@@ -441,47 +401,17 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
     return true;
   }
 
-  // Whatever leaves the record asks once about what he has changed, and about nothing else. Answers whether
-  // he has left.
-  bool Leave(const std::function<void()>& go) {
-    const int32_t answer = answer_ = OneOf<int32_t>({kAnswerYes, kAnswerYes, kAnswerNo, kAnswerCancel});
-    boxes_->Answer({answer});
-    go();
-    Texts boxes = Boxes();
-    const bool is_asked = !boxes.empty() && boxes[0].ends_with("Save the changes?");
-    if (is_asked)
-      Note(answer == kAnswerYes ? "saves the changes" : answer == kAnswerNo ? "drops the changes" : "stays");
-    Expect(is_asked == record_.HasChanged() || record_.is_touched,
-           is_asked ? "He is asked without having changed anything."
-                    : "He isn't asked to save. " + testing::PrintToString(boxes));
-    if (!is_asked) answer_ = kAnswerNo;
-    if (!is_asked) return true;
-    boxes.erase(boxes.begin());
-    return answer == kAnswerNo || (answer == kAnswerYes && TakeSaved(boxes, record_));
-  }
-
   // ---- Deeds. Each answers whether there was something to do.
 
   siblings::Form* FormOf(const Table& table) const {
     return &table == &program_->lines ? Program().list_form : Program().record_form;
   }
-  void GoTo(const Table& table, const Column& column) {
-    siblings::Form* form = FormOf(table);
-    siblings::FormSetFocusF(form);
-    siblings::FormMakeFldCurF(form, FldGrpFindFldH(table.group, column.field), 0, siblings::kFormSelectAll,
-                              siblings::kFormCheckLeftField);
+  static _FldS* FieldOf(const Table& table, const Column& column) {
+    return FldGrpFindFldH(table.group, column.field);
   }
   void Type(const Table& table, const Column& column, const string& text) {
     Note(text.empty() ? string("empties ") + column.name : "types " + text + " into " + column.name);
-    platform::MoveClock(1100);  // else a letter in a choice would go on from his last one
-    GoTo(table, column);
-    if (column.kind == kMemo) {  // it selects nothing by itself
-      Press(platform::VK_HOME, {platform::VK_CONTROL});
-      Press(platform::VK_END, {platform::VK_CONTROL, platform::VK_SHIFT});
-    }
-    if (text.empty()) driver::PressKey(platform::VK_DELETE);
-    driver::TypeText(platform::Utf16(text));
-    PrgMsgLoopB(false, false);
+    TypeInto(FormOf(table), FieldOf(table, column), text);
   }
 
   // Any other value for the column; `typed` as the user writes it.
@@ -579,7 +509,7 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
     for (size_t i = 0; i < record_.head.read.size() && !record_.is_new; ++i) {
       if (record_.head.now[i] == record_.head.read[i]) continue;
       Note(string("restores ") + program_->record.columns[i].name);
-      GoTo(program_->record, program_->record.columns[i]);
+      GoTo(Program().record_form, FieldOf(program_->record, program_->record.columns[i]));
       PrgProcessActionL(kActRestoreField, 0);
       record_.head.now[i] = record_.head.read[i];
       return true;
@@ -596,7 +526,7 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
     Press('S', {platform::VK_CONTROL});
     Boxes();  // or the status bar tells him
     Expect(PrgChkIfAnyChgF(nullptr, 0) != 0, "It was saved.");
-    GoTo(program_->record, column);
+    GoTo(FormOf(program_->record), FieldOf(program_->record, column));
     PrgProcessActionL(kActRestoreField, 0);
     return true;
   }
@@ -619,12 +549,6 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
     record_.is_new ? KeepAsAdded() : KeepAsRead();
     return true;
   }
-  void KeepAsRead() {
-    record_.head.read = record_.head.now;
-    record_.is_touched = false;
-    std::erase_if(record_.lines, [](const Row& row) { return row.now.empty(); });
-    for (Row& row : record_.lines) row.read = row.now;
-  }
 
   // ---- Lines
 
@@ -637,12 +561,7 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
     if (!record_.IsShown() || CountShownLines() == 0) return nullptr;
     const Texts row = ShownRow(program_->lines, {}, line);
     if (IsBlank(row) || !IsMine(row[1])) return nullptr;
-    siblings::FormSetFocusF(Program().list_form);
-    if (line != siblings::FormGetCurLineU(Program().list_form)) {
-      siblings::FormBeforeRowChgF(Program().list_form, line);
-      siblings::FormMakeRowCurF(Program().list_form, line);
-      siblings::FormAfterClickV(Program().list_form);
-    }
+    GoToLine(line);
     const Texts shown = ShownRow(program_->lines, record_.head.now[0], line);
     const auto known = std::ranges::find(record_.lines, shown, &Row::now);
     Expect(known != record_.lines.end(), "He does not know this line: " + testing::PrintToString(shown));
@@ -793,21 +712,8 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
 
   // ---- Many records at once
 
-  // Makes a macro-command, runs it, and takes it out of the menu again.
-  void WithMacro(uint32_t type, const string& sql, const std::function<void(uint32_t id)>& run) {
-    uint32_t id = 0;
-    MacroCreateMacroF(u"OFFICE", u"OFFICE", type, kMacroUnsaved, u"", platform::Utf16(sql).c_str(), u"", 0,
-                      u"", kMacroNew, &id);
-    run(id);
-    MacroDelMacroF(id);
-  }
-  bool RunMacro(uint32_t type, const string& sql) {
-    Texts boxes;
-    WithMacro(type, sql, [&](uint32_t id) {
-      boxes_->Answer({kAnswerYes});
-      PrgProcessActionL(id, 0);
-      boxes = Boxes();
-    });
+  bool ChangeOrReport(uint32_t type, const string& sql) {
+    const Texts boxes = RunMacro(type, sql);
     Expect(is_free_ || boxes == Texts{"Run this macro-command?"},
            "He is told something else: " + testing::PrintToString(boxes));
     return boxes.size() == 1;
@@ -847,7 +753,7 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
                        "UPDATE " + string(program_->record.name) + " SET " + change);
   }
   bool ChangeTable(uint32_t type, const string& sql, const string& statement) {
-    if (!RunMacro(type, sql)) return true;
+    if (!ChangeOrReport(type, sql)) return true;
     BookPendingWork();
     changes_many_ = true;
     pending_ = [=] { return statement + ";"; };
@@ -863,7 +769,7 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
   bool Report() {
     Note("leaves a report open");
     driver::QueueSteps({driver::step::Press(kToWindowButton), driver::step::Press(platform::IDOK)});
-    RunMacro(kMacroQuery, " * FROM " + string(program_->record.name));
+    ChangeOrReport(kMacroQuery, " * FROM " + string(program_->record.name));
     return true;
   }
 
@@ -880,16 +786,6 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
     return true;
   }
 
-  // Answers whether the program is at its end.
-  bool Close() {
-    const uint32_t closed = closes_;
-    const bool has_left = Leave([&] {
-      ::PostMessageW(main_window_, WM_CLOSE, 0, 0);
-      PrgMsgLoopB(false, false);
-    });
-    Expect(has_left == (closes_ != closed), "Closing does not do what he has answered.");
-    return has_left;
-  }
   bool Restart() {
     Note("closes");
     if (!Close()) return true;
@@ -925,26 +821,19 @@ class Office : public WithShop, public testing::WithParamInterface<uint32_t> {
     return true;
   }
 
-  struct Deed {
-    uint32_t weight;
-    bool (Office::*act)();
-  };
-  static const std::vector<Deed> kDeeds;
+  static const std::vector<Deed<Office>> kDeeds;
 
   static constexpr const char16_t* kMeant = u"D:\\meant.db";
   const uint32_t seed_ = FromEnvironment("OFFICE_SEED", 0) + GetParam(),
                  deeds_ = FromEnvironment("OFFICE_DEEDS", server::IsInUse() ? 50 : 120);
   const bool is_free_ = FromEnvironment("OFFICE_FREE", 0);
-  std::mt19937 random_{seed_};
   uint32_t number_ = 0, texts_ = 0;
-  int32_t answer_ = 0;
   const ShopProgram* program_ = nullptr;
-  Record record_;
   std::function<string()> pending_;
   bool changes_many_ = false;  // what is pending
 };
 
-const std::vector<Office::Deed> Office::kDeeds = {
+const std::vector<Office::Deed<Office>> Office::kDeeds = {
     {10, &Office::Search},         // leaves the record; what is typed to search is no data
     {2, &Office::Select},          // leaves it, too
     {15, &Office::Browse},         // leaves it for another of those found

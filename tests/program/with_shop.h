@@ -12,14 +12,18 @@
 class WithShop : public WithProgram {
  protected:
   void SetUp() override {
+    Make(Scripts({"repository/shop", "repository/logo", "repository/rights", "repository/programs/customers",
+                  "repository/programs/orders", "repository/programs/products",
+                  "repository/programs/suppliers", "repository/finish"}),
+         Scripts({"data/tables", "data/rows"}));
+  }
+  // The application that these scripts describe.
+  void Make(const std::string& definitions, const std::string& data) {
     ASSERT_EQ(VltCreateTablesF(Connect(u"REPOSITORY", u"CREATE=1", kRepository)), kSuccess);
     if (server::IsInUse()) MakeRepositoryFile();  // the scripts are written for files
-    const std::string definitions = Scripts(
-        {"standard/actions", "standard/rights", "standard/texts", "repository/shop", "repository/logo",
-         "repository/rights", "repository/programs/customers", "repository/programs/orders",
-         "repository/programs/products", "repository/programs/suppliers", "repository/finish"});
-    ASSERT_EQ(siblings::DbRunScript(kRepository, definitions), u"");
-    ASSERT_EQ(siblings::DbRunScript(kData, Scripts({"data/tables", "data/rows"})), u"");
+    const std::string standard = Scripts({"standard/actions", "standard/rights", "standard/texts"});
+    ASSERT_EQ(siblings::DbRunScript(kRepository, standard + definitions), u"");
+    ASSERT_EQ(siblings::DbRunScript(kData, data), u"");
     if (server::IsInUse()) {
       server::CopyFile(kRepository);
       server::CopyFile(kData);

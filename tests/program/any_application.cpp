@@ -1,0 +1,785 @@
+// Newcomers: each has made an application of his own (application.h), and works in it. Beside its tables
+// stand plain ones, in which each deed does what he means by it. Nothing may change that was not typed,
+// proposed or joined, nothing may appear that nobody has entered, and the forms show what the tables hold.
+//
+// APPLICATION_SEED and APPLICATION_COUNT take other applications, and APPLICATION_DEEDS longer days. What
+// fails is cut down to the fewest deeds and features, and told with the settings that repeat just that:
+// APPLICATION_DAY has the numbers of its deeds, APPLICATION_WITHOUT the features that it can do without. With
+// APPLICATION_CUT=0 nothing is cut.
+#include <sys/wait.h>
+
+#include <iostream>
+#include <map>
+#include <sstream>
+
+#include "fields/definitions/field.h"
+#include "platform/test_hooks.h"
+#include "sample/values.h"
+#include "tests/program/application.h"
+#include "tests/program/worker.h"
+#include "zqkrnl/flddefault.h"
+#include "zqkrnl/fldval.h"
+#include "zqkrnl/sbox.h"
+
+namespace {
+
+namespace driver = platform::driver;
+using namespace made_up;
+using platform::Utf16, platform::Utf8;
+
+// Features that wait for a mend, unless APPLICATION_WITHOUT says otherwise.
+constexpr const char* kNotYet =
+    "comma R.behind L.behind R.optional L.optional L.default L.default_by_sql L.stepped L.shared";
+
+struct Day {
+  uint32_t seed = 0;
+  std::vector<uint32_t> deeds = {};  // each begins with dice of its own
+  std::set<string> without = {};
+};
+
+class Newcomer : public Worker {
+ public:
+  explicit Newcomer(const Day& day) : day_(day), app_(day.seed, day.without) {
+    std::cerr << folder_.string() << std::endl;
+  }
+  void Work() {
+    Make(app_.Definitions(), app_.Data());
+    Arrive();
+    for (const Group* group : app_.Groups())
+      if (group->IsThere()) meant_[group->name] = Stored(*group, View::kOthers);
+    for (uint32_t deed : day_.deeds) {
+      random_.seed(deed);
+      number_ = deed;
+      Act(*this, kDeeds);
+      const Texts boxes = Boxes();
+      if (!boxes.empty())
+        Fail("He didn't expect this: " + boxes[0].substr(0, 80), testing::PrintToString(boxes));
+      Check();
+    }
+    TearDown();
+  }
+
+ private:
+  void TestBody() override {}
+
+  void Note(const string& deed) override { std::cerr << "  " << number_ << " " << deed << std::endl; }
+  void Expect(bool is_so, const string& what) override {
+    if (!is_so) Fail(what);
+  }
+  [[noreturn]] void Fail(const string& what, const string& detail = {}) {
+    std::cerr << "FAILS: " << what << "\n"
+              << detail << "\n  status: " << Status() << ", boxes: " << testing::PrintToString(Boxes())
+              << "\n";
+    for (uint32_t line = 0; line <= CountLines() && record_.IsShown(); ++line)
+      std::cerr << (line ? "  line   " : "  record ")
+                << testing::PrintToString(ShownRow(line ? app_.lines : app_.record, line)) << "\n";
+    server::DropDatabases();
+    std::_Exit(1);
+  }
+  static string Status() {
+    return Utf8(driver::StatusText(driver::Find({.window_class = kStatusBarClass}), 0));
+  }
+
+  void Arrive() {
+    UseLanguage(2);
+    if (app_.has_comma) UseNumberLocale(u"€", u',', u'.');
+    UseDateLocale(app_.has_comma ? kDayMonthYear : kMonthDayYear, u'/', u':');
+    const ResultCode result = LogIn(u"WORK", u"ANNA");
+    const Texts boxes = Boxes();
+    if (result != kSuccess || !boxes.empty()) Fail("It doesn't start.", testing::PrintToString(boxes));
+    CurrentProgram()->commit_delay = app_.has_undo ? 4 : 0;
+    for (const Group* group : {&app_.record, &app_.lines}) {
+      for (const Column& column : group->columns) {
+        const auto source = std::ranges::find_if(group->columns, [&](const Column& one) {
+          return one.type == column.type && one.size <= column.size && one.name != column.name;
+        });
+        if (column.is_stepped && source != group->columns.end())
+          FldChgDefValMethodF(FieldOf(*group, column), kDefaultFromField, u"", Utf16(source->name).c_str(),
+                              kStepAdd, kUnitDigits, u"1", 0);
+      }
+    }
+  }
+
+  // ---- The tables
+
+  using Tables = std::map<string, std::vector<Texts>>;
+
+  // As somebody else sees them, or as he does, with what still waits for its commit.
+  enum class View { kOthers, kHis };
+  static Texts Look(View view, const string& query) {
+    if (view == View::kOthers) return Rows(query.c_str());
+    Texts rows;
+    siblings::DbCursor cursor;
+    siblings::DbText<2000> row;
+    cursor.Open(DbDataConnH(), Utf16(query).c_str());
+    cursor.Define(1, row);
+    while (DbFetchF(cursor) == kSuccess) rows.push_back(Utf8(row.Trimmed()));
+    return rows;
+  }
+  static std::vector<Texts> Stored(const Group& group, View view) {
+    string row;
+    for (const Column& column : group.columns)
+      row += (row.empty() ? "" : "||'|'||") +
+             (column.IsStored() ? "COALESCE(CAST(" + column.name + " AS VARCHAR(2000)),'')" : string("''"));
+    std::vector<Texts> rows;
+    for (const string& one : Look(view, "SELECT " + row + " FROM " + group.name)) {
+      rows.push_back(office::Split(one));
+      for (size_t i = 0; i < group.columns.size(); ++i)
+        rows.back()[i] = group.columns[i].Plain(rows.back()[i]);
+    }
+    return rows;
+  }
+
+  void CompareTables() {
+    if (!DbConnIsWorkB(DbDataConnH())) before_.reset();
+    if (before_) CompareTables(View::kHis, meant_);
+    CompareTables(View::kOthers, before_ ? *before_ : meant_);
+  }
+  void CompareTables(View view, const Tables& tables) {
+    for (const Group* group : app_.Groups()) {
+      if (!group->IsThere()) continue;
+      const auto [wrong, missing] = Differences(Stored(*group, view), tables.at(group->name));
+      if (wrong.empty() && missing.empty()) continue;
+      Fail((wrong.size() > missing.size()   ? "There is a row too many in "
+            : wrong.size() < missing.size() ? "A row is missing in "
+                                            : "There are wrong values in ") +
+               group->name + ".",
+           "  stored: " + testing::PrintToString(wrong) + "\n  meant:  " + testing::PrintToString(missing));
+    }
+  }
+  static std::pair<std::vector<Texts>, std::vector<Texts>> Differences(std::vector<Texts> ones,
+                                                                       std::vector<Texts> others) {
+    std::ranges::sort(ones);
+    std::ranges::sort(others);
+    std::pair<std::vector<Texts>, std::vector<Texts>> both;
+    std::ranges::set_difference(ones, others, std::back_inserter(both.first));
+    std::ranges::set_difference(others, ones, std::back_inserter(both.second));
+    return both;
+  }
+
+  // ---- What he sees
+
+  static siblings::Form* FormOf(const Group& group) {
+    return group.master_keys ? Program().list_form : Program().record_form;
+  }
+  static _FldS* FieldOf(const Group& group, const Column& column) {
+    return FldGrpFindFldH(Utf16(group.name).c_str(), Utf16(column.name).c_str());
+  }
+  static string ShownValue(const Group& group, const Column& column, uint32_t line) {
+    return column.Plain(GetValue(Utf16(group.name).c_str(), Utf16(column.name).c_str(), line));
+  }
+  static Texts ShownRow(const Group& group, uint32_t line) {
+    Texts row;
+    for (const Column& column : group.columns)
+      row.push_back(column.IsStored() ? ShownValue(group, column, line) : "");
+    return row;
+  }
+  uint32_t CountLines() const {
+    return app_.lines.IsThere() ? siblings::FormGetLineCountU(Program().list_form) : 0;
+  }
+  // It stays in the list, marked, where the card's option says so.
+  static bool IsDeleted(uint32_t line) {
+    return GinstGetThisLineStateU(siblings::FormGetGInstH(Program().list_form), line) == kLineDeleted;
+  }
+  // Without the master's key, which a new line may lack yet.
+  Texts OfLine(const Texts& row) const { return {row.begin() + app_.lines.master_keys, row.end()}; }
+
+  // What the joins of its numbers give a column.
+  static string Joined(const Group& group, const Texts& row, size_t index) {
+    const size_t source = group.columns[index].joined_by;
+    const bool is_joined = !group.columns[source].IsStored();
+    const string number = is_joined ? Joined(group, row, source) : row[source];
+    return number.empty() ? ""
+                          : group.columns[index].Plain(
+                                Application::Joined(group.columns[index].joined_column, std::stoi(number)));
+  }
+  static bool IsProposed(const Group& group, const Texts& row, size_t index) {
+    const Column& column = group.columns[index];
+    return row[index].empty() || column.is_stepped || row[index] == column.default_value ||
+           (column.joined_by >= 0 && row[index] == Joined(group, row, index));
+  }
+  // Nobody has entered anything.
+  static bool IsProposal(const Group& group, const Texts& row) {
+    for (size_t i = group.master_keys; i < row.size(); ++i)
+      if (!IsProposed(group, row, i)) return false;
+    return true;
+  }
+
+  void Check() {
+    CompareTables();
+    if (!record_.IsShown()) return;
+    TakeProposals();
+    const Texts head = ShownRow(app_.record, 0);
+    if (head != record_.head.now)
+      Fail("The record form shows something else" + Differing(app_.record, head, record_.head.now),
+           "  meant:  " + testing::PrintToString(record_.head.now));
+    std::vector<Texts> shown, meant;
+    for (uint32_t line = 1; line <= CountLines(); ++line)
+      if (!IsDeleted(line)) shown.push_back(OfLine(ShownRow(app_.lines, line)));
+    for (const Row& line : record_.lines)
+      if (!line.now.empty()) meant.push_back(OfLine(line.now));
+    auto [more, missing] = Differences(shown, meant);
+    std::erase_if(more, [&](Texts line) {
+      line.insert(line.begin(), app_.lines.master_keys, "");
+      return IsProposal(app_.lines, line);
+    });
+    if (!more.empty() || !missing.empty())
+      Fail("The list shows other lines.",
+           "  shown: " + testing::PrintToString(more) + "\n  meant: " + testing::PrintToString(missing));
+    CheckNames(app_.record, 0);
+    for (uint32_t line = 1; line <= CountLines(); ++line)
+      if (!IsDeleted(line) && !IsProposal(app_.lines, ShownRow(app_.lines, line)))
+        CheckNames(app_.lines, line);
+    const bool is_changed = PrgChkIfAnyChgF(nullptr, 0) != 0;
+    if (is_changed && !record_.HasChanged() && !record_.is_touched && !record_.is_new)
+      Fail("It counts as changed, and nobody has changed it.");
+    if (!is_changed && record_.HasChanged() && !record_.is_new) Fail("A change does not count.");
+  }
+  static string Differing(const Group& group, const Texts& one, const Texts& other) {
+    string types = ", types";
+    for (size_t i = 0; i < one.size(); ++i)
+      if (one[i] != other[i]) types += " " + std::to_string(group.columns[i].type);
+    return types;
+  }
+  // Those beside numbers belong to them.
+  void CheckNames(const Group& group, uint32_t line) {
+    for (const Column& column : group.columns) {
+      if (column.IsStored() || column.joined_by < 0) continue;
+      const Column& source = group.columns[column.joined_by];
+      const string number = ShownValue(group, source, line), shown = ShownValue(group, column, line);
+      const string joined =
+          number.empty() ? "" : column.Plain(Application::Joined(column.joined_column, std::stoi(number)));
+      if (!source.Is(kAttrJoinAfterValidation) && shown != joined)
+        Fail(shown.empty() ? "A joined value is missing." : "A joined value is wrong.",
+             "  " + column.name + " shows " + shown + " beside " + number);
+    }
+  }
+
+  // Another record has come, as the tables hold it now; or an empty form.
+  void LookAtRecord() {
+    record_ = {};
+    const Texts head = ShownRow(app_.record, 0);
+    const auto is_its = [&](const Texts& row) {
+      return std::equal(row.begin(), row.begin() + app_.record.keys, head.begin());
+    };
+    if (head[0].empty()) return;
+    for (const Texts& row : meant_["REC"])
+      if (is_its(row)) record_.head = {row, row};
+    if (!record_.IsShown()) Fail("A record is shown that is not there.", testing::PrintToString(head));
+    for (const Texts& row : meant_["LIN"])
+      if (is_its(row)) record_.lines.push_back({row, row});
+  }
+
+  // ---- What comes without his typing it
+
+  // A number brings what its join has, at the latest when its row is checked. Of what he has typed himself it
+  // replaces only what stands behind the number that he has typed last.
+  void TakeProposals(const Group& group, Row& row, const Texts& shown, int typed = -1) const {
+    const bool is_new = row.read.empty() || (&group == &app_.record && record_.is_new);
+    for (size_t i = 0; i < shown.size(); ++i) {
+      if (shown[i] == row.now[i]) continue;
+      const Column& column = group.columns[i];
+      const bool is_his = row.now[i] != (row.read.empty() ? "" : row.read[i]);
+      bool has_new_source = false, is_behind = false;
+      for (int source = column.joined_by; source >= 0; source = group.columns[source].joined_by) {
+        has_new_source |= is_new || row.now[source] != row.read[source];
+        is_behind |= source == typed;
+      }
+      const bool is_joined = column.joined_by >= 0 && shown[i] == Joined(group, row.now, i) &&
+                             (is_behind || (has_new_source && !is_his));
+      // What he has left blank gets its default answer.
+      if (is_joined || (is_new && row.now[i].empty() && IsProposed(group, shown, i))) row.now[i] = shown[i];
+    }
+  }
+  void TakeProposals() {
+    TakeProposals(app_.record, record_.head, ShownRow(app_.record, 0));
+    for (Row& row : record_.lines) {
+      for (uint32_t line = 1; line <= CountLines() && row.HasChanged() && !row.now.empty(); ++line) {
+        const Texts shown = ShownRow(app_.lines, line);
+        Row other = row;
+        TakeProposals(app_.lines, other, shown);
+        if (OfLine(other.now) == OfLine(shown)) row = other;
+      }
+    }
+  }
+
+  // ---- His hands
+
+  void Type(const Group& group, const Column& column, const string& plain) {
+    const string text = column.Typed(plain, app_.has_comma);
+    Note(text.empty() ? "empties " + column.name : "types " + text + " into " + column.name);
+    TypeInto(FormOf(group), FieldOf(group, column), text);
+    if (siblings::FormCurFldH(siblings::FormWithFocusH()) != FieldOf(group, column))
+      Fail("He can't get to another field.");
+  }
+  // Another one for the column. Blank when there is none.
+  string NewValue(const Group& group, const Row& row, size_t index) {
+    const Column& column = group.columns[index];
+    for (int i = 0; i < 100; ++i) {
+      string value = column.AnyValue([&](uint32_t limit) { return Below(limit); });
+      if (column.Joins())
+        value = std::to_string(1 + Below(column.joined_by < 0 ? Application::kThings : Application::kSorts));
+      const auto has_it = [&](const Texts& one) { return !one.empty() && one[index] == value; };
+      if (column.Is(kAttrKey) &&
+          (std::ranges::any_of(meant_[group.name], has_it) ||
+           (&group == &app_.lines && std::ranges::any_of(record_.lines, has_it, &Row::now))))
+        continue;
+      if (value != row.now[index] && (row.read.empty() || value != row.read[index])) return value;
+    }
+    return {};
+  }
+  // Types a value and leaves the field.
+  bool Fill(const Group& group, Row& row, size_t index, const string& value) {
+    Type(group, group.columns[index], value);
+    const uint32_t line = &group == &app_.lines ? siblings::FormGetCurLineU(Program().list_form) : 0;
+    Press(platform::VK_TAB);
+    row.now[index] = value;
+    TakeProposals(group, row, ShownRow(group, line), static_cast<int>(index));
+    return true;
+  }
+  bool FillAnew(const Group& group, Row& row, size_t index) {
+    const string value = NewValue(group, row, index);
+    return !value.empty() && Fill(group, row, index, value);
+  }
+  // That he can type into.
+  std::optional<size_t> AnyColumn(const Group& group, size_t first) {
+    std::vector<size_t> all;
+    for (size_t i = first; i < group.columns.size(); ++i)
+      if (group.columns[i].IsTyped()) all.push_back(i);
+    if (all.empty()) return {};
+    return all[Below(all.size())];
+  }
+
+  // ---- What he has saved
+
+  // By now the form may show another record.
+  bool TakeSaved(const Texts& boxes, const Record&) override {
+    if (!boxes.empty()) Fail("Refused: " + boxes[0].substr(0, 80), testing::PrintToString(boxes));
+    if (PrgChkIfAnyChgF(nullptr, 0)) Fail("Refused without a word.");
+    before_ = meant_;  // what was saved earlier can no longer be undone
+    Settle(app_.record, record_.head);
+    if (record_.is_new) record_.head.read.clear();
+    Apply(app_.record, record_.head);
+    for (Row& line : record_.lines) {
+      if (!line.HasChanged()) continue;
+      if (!line.now.empty()) {
+        std::copy_n(record_.head.now.begin(), app_.lines.master_keys, line.now.begin());
+        Settle(app_.lines, line);
+      }
+      ApplyToDetails(line);
+      Apply(app_.lines, line);
+    }
+    for (Texts detail : copied_details_) {
+      detail[0] = record_.head.now[0];
+      meant_["SUB"].push_back(detail);
+    }
+    copied_details_.clear();
+    CompareTables();
+    return true;
+  }
+  // Numbers that the database has given it, and proposals that have come with the save.
+  void Settle(const Group& group, Row& row) {
+    const std::vector<Texts>& known = meant_[group.name];
+    for (const Texts& stored : Stored(group, View::kHis)) {
+      Row other = row;
+      for (size_t i = 0; i < group.keys; ++i)
+        if (other.now[i].empty() && std::ranges::find(known, stored) == known.end()) other.now[i] = stored[i];
+      TakeProposals(group, other, stored);
+      if (other.now != stored) continue;
+      row = other;
+      return;
+    }
+  }
+  void Apply(const Group& group, const Row& row) {
+    std::vector<Texts>& rows = meant_[group.name];
+    if (!row.HasChanged()) return;
+    if (row.read.empty()) return rows.push_back(row.now);
+    const auto stored =
+        std::ranges::find_if(rows, [&](const Texts& one) { return HasKey(one, row.read, group.keys); });
+    if (row.now.empty()) {
+      rows.erase(stored);
+      return;
+    }
+    for (size_t i = 0; i < row.now.size(); ++i)
+      if (row.now[i] != row.read[i]) (*stored)[i] = row.now[i];
+  }
+  void ApplyToDetails(const Row& line) {
+    if (line.read.empty()) return;
+    std::vector<Texts>& details = meant_["SUB"];
+    const size_t keys = app_.lines.keys;
+    if (line.now.empty())
+      std::erase_if(details, [&](const Texts& detail) { return HasKey(detail, line.read, keys); });
+    for (Texts& detail : details)
+      if (HasKey(detail, line.read, keys)) std::copy_n(line.now.begin(), keys, detail.begin());
+  }
+  static bool HasKey(const Texts& row, const Texts& key, size_t keys) {
+    return std::equal(key.begin(), key.begin() + keys, row.begin());
+  }
+
+  // ---- Deeds
+
+  // By what he types into an empty form; nothing finds all.
+  bool Search() {
+    const std::vector<Texts>& rows = meant_["REC"];
+    const size_t index = Below(app_.record.columns.size());
+    const Column& column = app_.record.columns[index];
+    string value;
+    if (Below(2)) {
+      if (rows.empty() || !column.IsStored() || column.Is(kAttrHidden | kAttrNotSelectable) ||
+          column.type == kFldMemo)
+        return false;
+      value = rows[Below(rows.size())][index];
+    }
+    Note(value.empty() ? "goes to find all" : "goes to find " + column.name + " " + value);
+    if (!Leave([] { Press('N', {platform::VK_CONTROL}); })) return true;
+    record_ = {};
+    if (value.empty())
+      GoTo(Program().record_form, FieldOf(app_.record, app_.record.columns[0]));
+    else
+      Type(app_.record, column, value);
+    Press(platform::VK_F1 + 2);
+    Boxes();
+    ExpectFound([&](const Texts& row) { return value.empty() || row[index] == value; }, column);
+    return true;
+  }
+  void ExpectFound(const std::function<bool(const Texts& row)>& is_wanted, const Column& column) {
+    const size_t found = SboxGetNbOfCardIdUl(), wanted = std::ranges::count_if(meant_["REC"], is_wanted);
+    if (found != wanted)
+      Fail("A search finds others, type " + std::to_string(column.type),
+           "  " + std::to_string(found) + " instead of " + std::to_string(wanted));
+    if (found) LookAtRecord();
+  }
+
+  bool Browse() {
+    const uint32_t position = SboxGetCurPosUl(), count = SboxGetNbOfCardIdUl();
+    const bool is_next = Below(2);
+    if (!record_.IsShown() || record_.is_new || (is_next ? position >= count : position <= 1)) return false;
+    Note(is_next ? "goes to the next" : "goes to the one before");
+    if (!Leave([&] { Press(is_next ? platform::VK_NEXT : platform::VK_PRIOR, {platform::VK_CONTROL}); }))
+      return true;
+    LookAtRecord();
+    return true;
+  }
+
+  bool ChangeField() {
+    const auto index = AnyColumn(app_.record, app_.record.keys);
+    return record_.IsShown() && index && FillAnew(app_.record, record_.head, *index);
+  }
+  bool EmptyField() {
+    const auto index = AnyColumn(app_.record, app_.record.keys);
+    if (!record_.IsShown() || !index || app_.record.columns[*index].Is(kAttrRequired) ||
+        record_.head.now[*index].empty())
+      return false;
+    record_.is_touched = true;
+    return Fill(app_.record, record_.head, *index, "");
+  }
+  bool Restore() {
+    for (size_t i = 0; i < record_.head.read.size(); ++i) {
+      if (record_.head.now[i] == record_.head.read[i] || app_.record.columns[i].Joins()) continue;
+      Note("restores " + app_.record.columns[i].name);
+      GoTo(Program().record_form, FieldOf(app_.record, app_.record.columns[i]));
+      PrgProcessActionL(kActRestoreField, 0);
+      record_.head.now[i] = record_.head.read[i];
+      return true;
+    }
+    return false;
+  }
+  // Looks at everything and types nothing.
+  bool TabAround() {
+    if (!record_.IsShown()) return false;
+    Note("tabs around");
+    siblings::FormSetFocusF(Program().record_form);
+    for (uint32_t i = 5 + Below(25); i > 0; --i) Press(Below(8) ? platform::VK_TAB : platform::VK_DOWN);
+    GoTo(Program().record_form, FieldOf(app_.record, app_.record.columns[0]));
+    return true;
+  }
+  // It is refused, and he takes it back.
+  bool TypeWrong() {
+    const auto index = AnyColumn(app_.record, app_.record.keys);
+    if (!record_.IsShown() || !index || record_.head.now[*index] != record_.head.read[*index]) return false;
+    const Column& column = app_.record.columns[*index];
+    const char* text = column.Joins() ? nullptr
+                       : column.type == kFldNumber || column.type == kFldPercentage
+                           ? app_.has_comma ? "2,5" : "2.5"
+                       : column.IsNumber()       ? "1x5"
+                       : column.type == kFldDate ? "31/31/2024"
+                       : column.type == kFldTime ? "25:61:00"
+                       : column.choices.empty()  ? nullptr
+                                                 : "XY";
+    if (!text) return false;
+    Note("types " + string(text) + " into " + column.name);
+    _FldS* field = FieldOf(app_.record, column);
+    TypeInto(Program().record_form, field, text);
+    Press(platform::VK_TAB);
+    if (FldIsValValidB(field) && ShownValue(app_.record, column, 0) != record_.head.now[*index])
+      Fail("A wrong value is taken, type " + std::to_string(column.type), ShownValue(app_.record, column, 0));
+    GoTo(Program().record_form, field);
+    PrgProcessActionL(kActRestoreField, 0);
+    Boxes();
+    return true;
+  }
+  bool Save() {
+    if (!record_.IsShown() || !record_.HasChanged()) return false;
+    Note("saves");
+    Press('S', {platform::VK_CONTROL});
+    TakeSaved(Boxes(), record_);
+    KeepAsRead();
+    return true;
+  }
+
+  // Goes to any line, and answers what he knows of it.
+  Row* AnyLine() {
+    if (!record_.IsShown() || !AnyColumn(app_.lines, app_.lines.master_keys)) return nullptr;
+    const uint32_t line = 1 + Below(CountLines());
+    if (CountLines() == 0 || IsDeleted(line)) return nullptr;
+    const Texts shown = OfLine(ShownRow(app_.lines, line));
+    const auto known = std::ranges::find_if(
+        record_.lines, [&](const Row& row) { return !row.now.empty() && OfLine(row.now) == shown; });
+    if (known == record_.lines.end()) return nullptr;
+    Note("goes to line " + std::to_string(line));
+    GoToLine(line);
+    return &*known;
+  }
+  bool ChangeLine() {
+    Row* line = AnyLine();
+    return line && FillAnew(app_.lines, *line, *AnyColumn(app_.lines, app_.lines.master_keys));
+  }
+  bool DeleteLine() {
+    Row* line = AnyLine();
+    if (!line) return false;
+    Note("deletes it");
+    Press(platform::VK_F1 + 7);
+    line->now.clear();
+    std::erase_if(record_.lines, [](const Row& row) { return row.read.empty() && row.now.empty(); });
+    record_.is_touched = true;
+    return true;
+  }
+  bool AddLine() {
+    siblings::Form* list = Program().list_form;
+    if (!record_.IsShown() || !AnyColumn(app_.lines, app_.lines.master_keys)) return false;
+    if (CountLines() && IsDeleted(siblings::FormGetCurLineU(list))) return false;
+    Note("adds a line");
+    siblings::FormSetFocusF(list);
+    const Texts shown = CountLines() ? ShownRow(app_.lines, siblings::FormGetCurLineU(list)) : Texts();
+    const auto is_shown = [&](const Row& row) {
+      return !row.now.empty() && OfLine(row.now) == OfLine(shown);
+    };
+    if (shown.empty() || !IsProposal(app_.lines, shown) || std::ranges::any_of(record_.lines, is_shown))
+      Press(platform::VK_F1 + 6);
+    const uint32_t line = siblings::FormGetCurLineU(list);
+    Row row = {{}, ShownRow(app_.lines, line)};
+    if (!IsProposal(app_.lines, row.now)) Fail("A new line is not empty.", testing::PrintToString(row.now));
+    std::copy_n(record_.head.now.begin(), app_.lines.master_keys, row.now.begin());
+    record_.is_touched = true;
+
+    // He may stand in a field that must be filled before he can leave it: then he begins there.
+    std::vector<size_t> order;
+    for (size_t i = app_.lines.master_keys; i < app_.lines.columns.size(); ++i)
+      if (app_.lines.columns[i].IsTyped()) order.push_back(i);
+    const _FldS* current = siblings::FormCurFldH(list);
+    const auto first = std::ranges::find_if(
+        order, [&](size_t i) { return FieldOf(app_.lines, app_.lines.columns[i]) == current; });
+    const bool is_held = first != order.end() && app_.lines.columns[*first].Is(kAttrRequired);
+    if (is_held) std::rotate(order.begin(), first, order.end());
+    bool has_typed = false;
+    for (size_t i : order) {
+      if (!app_.lines.columns[i].Is(kAttrRequired) && has_typed && Below(3) == 0) continue;
+      GoToLine(line);  // the last Tab may have led to another one
+      has_typed |= FillAnew(app_.lines, row, i);
+      if (is_held) Boxes();  // the line isn't complete yet
+    }
+    if (has_typed) record_.lines.push_back(row);
+    return true;
+  }
+
+  bool Begin() {
+    if (!AnyColumn(app_.record, 0)) return false;
+    Note("begins a new record");
+    if (!Leave([] { Press('N', {platform::VK_CONTROL}); })) return true;
+    const Texts shown = ShownRow(app_.record, 0);
+    record_ = {.head = {shown, shown}, .is_new = true};
+    if (!IsProposal(app_.record, shown)) Fail("A new record is not empty.", testing::PrintToString(shown));
+    bool has_typed = false;
+    for (size_t i = 0; i < app_.record.columns.size(); ++i) {
+      const Column& column = app_.record.columns[i];
+      if (column.IsTyped() && (column.Is(kAttrRequired) || !has_typed || Below(3)))
+        has_typed |= FillAnew(app_.record, record_.head, i);
+    }
+    for (uint32_t lines = Below(3); lines > 0; --lines) AddLine();
+    Note("adds it");
+    Below(2) ? Press(platform::VK_F1 + 8) : Press('S', {platform::VK_CONTROL});
+    TakeSaved(Boxes(), record_);
+    KeepAsRead();
+    return true;
+  }
+  // Where the database numbers the records, and nothing stands below numbers that he doesn't know yet.
+  bool Copy() {
+    const auto is_numbered = [](const Column& column) { return column.Is(kAttrAutoIncrement); };
+    if (!record_.IsShown() || record_.HasChanged() || record_.is_touched ||
+        !is_numbered(app_.record.columns[0]))
+      return false;
+    if (std::ranges::any_of(app_.lines.columns, is_numbered) ||
+        std::ranges::any_of(app_.details.columns, is_numbered))
+      return false;
+    Note("copies it");
+    Press(platform::VK_F1 + 8);
+    std::ranges::copy_if(meant_["SUB"], std::back_inserter(copied_details_),
+                         [&](const Texts& detail) { return detail[0] == record_.head.now[0]; });
+    record_.is_new = true;
+    record_.head.now[0].clear();
+    for (Row& line : record_.lines) line.read.clear();
+    TakeSaved(Boxes(), record_);
+    KeepAsRead();
+    return true;
+  }
+  bool Delete() {
+    if (!record_.IsShown()) return false;
+    Note("deletes the record");
+    boxes_->Answer({kAnswerYes});
+    Press('D', {platform::VK_CONTROL});
+    const Texts boxes = Boxes();
+    if (boxes != Texts{"Delete this record?"}) Fail("A deletion is refused.", testing::PrintToString(boxes));
+    before_ = meant_;
+    for (auto& [table, rows] : meant_)
+      std::erase_if(rows, [&](const Texts& row) { return HasKey(row, record_.head.read, app_.record.keys); });
+    CompareTables();
+    record_ = {};
+    if (SboxGetNbOfCardIdUl()) LookAtRecord();
+    return true;
+  }
+  // What is not committed yet.
+  bool Undo() {
+    if (!before_ || !DbConnIsWorkB(DbDataConnH())) return false;
+    Note("undoes the last change");
+    if (!Leave([] { Press('U', {platform::VK_CONTROL}); })) return true;
+    if (answer_ == kAnswerYes) {  // he has changed more, and saved that: he stays with it
+      KeepAsRead();
+      return true;
+    }
+    meant_ = *std::exchange(before_, {});
+    LookAtRecord();
+    return true;
+  }
+  bool Restart() {
+    Note("closes");
+    if (!Close()) return true;
+    NewInstance();
+    Arrive();
+    record_ = {};
+    return true;
+  }
+
+  const Day day_;
+  const Application app_;
+  uint32_t number_ = 0;
+  Tables meant_;
+  std::optional<Tables> before_;  // the work that can be undone
+  std::vector<Texts> copied_details_;
+  static const std::vector<Deed<Newcomer>> kDeeds;
+};
+
+const std::vector<Newcomer::Deed<Newcomer>> Newcomer::kDeeds = {
+    {20, &Newcomer::Search},    {15, &Newcomer::Browse}, {20, &Newcomer::ChangeField},
+    {4, &Newcomer::EmptyField}, {4, &Newcomer::Restore}, {5, &Newcomer::TabAround},
+    {6, &Newcomer::TypeWrong},  {15, &Newcomer::Save},   {10, &Newcomer::ChangeLine},
+    {5, &Newcomer::DeleteLine}, {8, &Newcomer::AddLine}, {8, &Newcomer::Begin},
+    {4, &Newcomer::Copy},       {4, &Newcomer::Delete},  {6, &Newcomer::Undo},
+    {2, &Newcomer::Restart}};
+
+// ---- The days, each in a process of its own
+
+struct Report {
+  string fault, diary;
+};
+Report Spend(const Day& day) {
+  std::FILE* file = std::tmpfile();
+  const pid_t process = fork();
+  if (process == 0) {
+    dup2(fileno(file), STDOUT_FILENO);
+    dup2(fileno(file), STDERR_FILENO);
+    std::setbuf(stdout, nullptr);
+    alarm(100);  // when it hangs
+    Newcomer(day).Work();
+    std::_Exit(testing::Test::HasFailure());
+  }
+  int status = 0;
+  waitpid(process, &status, 0);
+  Report report;
+  std::rewind(file);
+  for (char part[4096]; const size_t length = std::fread(part, 1, sizeof part, file);)
+    report.diary.append(part, length);
+  std::fclose(file);
+  const size_t end = report.diary.find('\n');
+  std::filesystem::remove_all(report.diary.substr(0, end));  // what a crash has left
+  report.diary.erase(0, end + 1);
+  if (status == 0) return report;
+  const size_t fault = report.diary.find("FAILS: ");
+  report.fault = WIFSIGNALED(status) ? "It ends with signal " + std::to_string(WTERMSIG(status))
+                                     : "The kernel's own checks complain.";
+  if (fault != string::npos)
+    report.fault = report.diary.substr(fault + 7, report.diary.find('\n', fault) - fault - 7);
+  return report;
+}
+
+// Leaves out what the fault does not need.
+Day CutDown(Day day, const string& fault) {
+  for (size_t size = (day.deeds.size() + 1) / 2; size; size /= 2) {
+    for (size_t i = 0; i < day.deeds.size();) {
+      Day less = day;
+      less.deeds.erase(less.deeds.begin() + i, less.deeds.begin() + std::min(i + size, less.deeds.size()));
+      if (Spend(less).fault == fault)
+        day = less;
+      else
+        i += size;
+    }
+  }
+  for (const string& feature : Application(day.seed, day.without).features) {
+    Day less = day;
+    less.without.insert(feature);
+    if (Spend(less).fault == fault) day = less;
+  }
+  return day;
+}
+
+string Setting(const char* name, const string& usual) { return getenv(name) ? getenv(name) : usual; }
+template <class T>
+string Listed(const T& all) {
+  std::ostringstream text;
+  for (const auto& one : all) text << (&one == &*all.begin() ? "" : " ") << one;
+  return text.str();
+}
+
+class AnyApplication : public testing::Test {};
+
+TEST_ON_BOTH(AnyApplication, HoldsWhatItsUserMeans) {
+  if (server::IsInUse()) server::TheCluster();  // one for all
+  const uint32_t first = std::stoul(Setting("APPLICATION_SEED", "1")),
+                 count = std::stoul(Setting("APPLICATION_COUNT", server::IsInUse() ? "3" : "12"));
+  std::map<string, uint32_t> faults;
+  for (uint32_t seed = first; seed < first + count; ++seed) {
+    Day day = {.seed = seed};
+    std::istringstream deeds(Setting("APPLICATION_DAY", "")),
+        without(Setting("APPLICATION_WITHOUT", kNotYet));
+    for (uint32_t deed; deeds >> deed;) day.deeds.push_back(deed);
+    for (string feature; without >> feature;) day.without.insert(feature);
+    for (uint32_t i = 0; !getenv("APPLICATION_DAY") && i < std::stoul(Setting("APPLICATION_DEEDS", "40"));
+         ++i)
+      day.deeds.push_back(seed * 1000 + i);
+
+    Report report = Spend(day);
+    if (report.fault.empty()) continue;
+    std::cout << "seed " << seed << ": " << report.fault << std::endl;
+    const bool is_new = ++faults[report.fault] == 1;
+    if (is_new && !getenv("APPLICATION_DAY") && Setting("APPLICATION_CUT", "1") != "0") {
+      day = CutDown(day, report.fault);
+      report = Spend(day);
+    }
+    if (is_new)
+      std::cout << report.diary << "APPLICATION_SEED=" << seed << " APPLICATION_COUNT=1 APPLICATION_DAY=\""
+                << Listed(day.deeds) << "\" APPLICATION_WITHOUT=\"" << Listed(day.without)
+                << "\"\nIt has: " << Listed(Application(day.seed, day.without).features) << std::endl;
+  }
+  for (const auto& [fault, times] : faults) ADD_FAILURE() << times << " x " << fault;
+}
+
+}  // namespace

@@ -1,0 +1,598 @@
+#include "tests/program/application.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace made_up {
+namespace {
+
+using office::Quoted;
+using std::to_string;
+
+string OrNull(const string& text) { return text.empty() ? "NULL" : Quoted(text); }
+
+// The digits of a moment in another order: "D/M/Y h:m:s". A time alone has no day.
+string Arranged(string digits, std::string_view form) {
+  if (digits.size() == 6) digits.insert(0, "19800101");
+  digits.resize(14, '0');
+  constexpr std::string_view kParts = "YMDhms";
+  constexpr size_t kPlaces[] = {0, 4, 6, 8, 10, 12};
+  string text;
+  for (char c : form) {
+    const size_t part = kParts.find(c);
+    text += part == kParts.npos ? string(1, c) : digits.substr(kPlaces[part], part ? 2 : 4);
+  }
+  return text;
+}
+
+string SqlType(const Column& column) {
+  switch (column.type) {
+    case kFldNumber:
+    case kFldPercentage:
+    case kFldNumericChoice:
+    case kFldLogical:
+      return "INTEGER";
+    case kFldDecimal:
+    case kFldCurrency:
+      return "DECIMAL(" + to_string(column.size) + "," + to_string(column.decimals) + ")";
+    case kFldDate:
+      return "DATE";
+    case kFldTime:
+    case kFldDateTime:
+      return "TIMESTAMP";
+    default:
+      return "VARCHAR(" + to_string(column.size) + ")";
+  }
+}
+
+struct NamedValue {
+  const char* column;
+  string literal;
+};
+string Insertion(const char* table, std::initializer_list<NamedValue> values) {
+  string columns, literals;
+  for (const NamedValue& value : values) {
+    columns += (columns.empty() ? "" : ",") + string(value.column);
+    literals += (literals.empty() ? "" : ",") + value.literal;
+  }
+  return "INSERT INTO " + string(table) + "(" + columns + ") VALUES(" + literals + ");\n";
+}
+
+}  // namespace
+
+// ---- Values
+
+std::vector<Column::Choice> Column::Choices() const {
+  std::vector<Choice> all;  // value=code:description,...
+  string rest = choices.empty() ? "" : choices + ",";
+  for (size_t end; (end = rest.find(',')) != rest.npos; rest.erase(0, end + 1)) {
+    const size_t sign = rest.find('=');
+    all.push_back({rest.substr(0, sign), rest.substr(sign + 1, std::min(rest.find(':'), end) - sign - 1)});
+  }
+  return all;
+}
+
+string Column::CodeOf(const string& plain) const {
+  for (const Choice& choice : Choices())
+    if (choice.value == plain) return choice.code;
+  return plain;
+}
+
+string Column::AnyValue(const Dice& dice) const {
+  const auto number = [&](uint32_t digits) {
+    if (!maximum.empty()) return dice(std::stoi(maximum));
+    return dice(static_cast<uint32_t>(std::pow(10, std::min(digits, 6u))));
+  };
+  const auto letter = [&](char first) { return static_cast<char>(first + dice(26)); };
+  switch (type) {
+    case kFldNumber:
+    case kFldPercentage: {
+      const string value = to_string(number(size - 1 - !output_mask.empty()));
+      const bool may_be_negative = minimum.empty() && size > 3 && !Is(kAttrKey) && value != "0";
+      return may_be_negative && dice(6) == 0 ? "-" + value : value;
+    }
+    case kFldDecimal:
+    case kFldCurrency: {
+      const string whole = to_string(number(size - decimals - 3)),
+                   unit = to_string(std::llround(std::pow(10, decimals)));
+      return whole + "." + to_string(std::stoi(unit) + dice(std::stoi(unit))).substr(1);
+    }
+    case kFldDate:
+    case kFldTime:
+    case kFldDateTime: {
+      const string day = to_string((1990 + dice(60)) * 10000 + (1 + dice(12)) * 100 + 1 + dice(28));
+      const string time = to_string(1000000 + dice(24) * 10000 + dice(60) * 100 + dice(60)).substr(1);
+      return type == kFldDate ? day : type == kFldTime ? time : day + time;
+    }
+    case kFldNumericChoice:
+    case kFldAlphanumericChoice:
+    case kFldLogical: {
+      const std::vector<Choice> all = Choices();
+      return all[dice(static_cast<uint32_t>(all.size()))].value;
+    }
+    case kFldFormattedString:
+      return {letter('A'), static_cast<char>('0' + dice(10)), letter('A')};
+    default: {
+      string text;
+      const uint32_t length = 1 + dice(std::min(size, 12u));
+      for (uint32_t i = 0; i < length; ++i) {
+        const bool is_blank = i > 0 && i + 1 < length && text.back() != ' ' && dice(6) == 0;
+        text += is_blank ? ' ' : letter(type == kFldUpperAlphanumeric ? 'A' : 'a');
+      }
+      return text;
+    }
+  }
+}
+
+string Column::Plain(string text) const {
+  text.erase(text.find_last_not_of(' ') + 1);
+  if (text.empty()) return text;
+  if (IsNumber()) {
+    const double value = std::stod(text), unit = std::pow(10, decimals);
+    // More digits than it has decimals are a fault, too.
+    const bool has_more = std::abs(value * unit - std::round(value * unit)) > 1e-6;
+    char number[80];
+    std::snprintf(number, sizeof number, "%.*f", decimals + 3 * has_more, value);
+    return string(number) == "-0" ? "0" : number;
+  }
+  if (type == kFldDate || type == kFldTime || type == kFldDateTime) {
+    std::erase_if(text, [](char c) { return c < '0' || c > '9'; });
+    if (type == kFldDate) return text.substr(0, 8);
+    return type == kFldTime && text.size() > 6 ? text.substr(text.size() - 6) : text;
+  }
+  if (type == kFldMemo) {
+    for (size_t end; (end = text.find("\r\n")) != text.npos;) text.erase(end, 1);
+    std::ranges::replace(text, '\r', '\n');
+  }
+  return text;
+}
+
+string Column::Typed(const string& plain, bool has_comma) const {
+  if (plain.empty()) return {};
+  const string day = has_comma ? "D/M/Y" : "M/D/Y";
+  string text = CodeOf(plain);
+  if (type == kFldDate) return Arranged(plain, day);
+  if (type == kFldTime) return Arranged(plain, "h:m:s");
+  if (type == kFldDateTime) return Arranged(plain, day + " h:m:s");
+  if (IsNumber() && has_comma) std::ranges::replace(text, '.', ',');
+  return text;
+}
+
+string Column::ProgramForm(const string& plain) const {
+  if (plain.empty()) return {};
+  if (type == kFldDate) return Arranged(plain, "Y/M/D");
+  if (type == kFldTime) return Arranged(plain, "h:m:s");
+  if (type == kFldDateTime) return Arranged(plain, "Y/M/D h:m:s");
+  return CodeOf(plain);
+}
+
+string Column::Literal(const string& plain) const {
+  if (plain.empty()) return "NULL";
+  if (type == kFldDate || type == kFldTime || type == kFldDateTime)
+    return Quoted(Arranged(plain, "Y-M-D h:m:s"));
+  return IsNumber() || type == kFldNumericChoice || type == kFldLogical ? plain : Quoted(plain);
+}
+
+// ---- Choices
+
+uint32_t Application::Pick(const string& label, uint32_t limit) const {
+  uint64_t hash = 1469598103934665603u + seed_ * 7919u;
+  for (char c : label) hash = (hash ^ static_cast<unsigned char>(c)) * 1099511628211u;
+  hash ^= hash >> 29;
+  hash *= 0xBF58476D1CE4E5B9u;
+  hash ^= hash >> 32;
+  return static_cast<uint32_t>(hash % limit);
+}
+
+bool Application::Has(const string& label, uint32_t percent) {
+  if (Pick(label, 100) >= percent) return false;
+  string kind = label;
+  std::erase_if(kind, [](char c) { return c >= '0' && c <= '9'; });
+  if (without_.contains(label) || without_.contains(kind)) return false;
+  features.push_back(label);
+  return true;
+}
+
+Dice Application::DiceOf(const string& label) const {
+  return
+      [this, label, throws = 0](uint32_t limit) mutable { return Pick(label + to_string(throws++), limit); };
+}
+
+Column Application::MakeColumn(const string& name) {
+  constexpr uint32_t kTypes[] = {kFldAlphanumeric,       kFldNumber,  kFldCurrency,        kFldDate,
+                                 kFldAlphanumericChoice, kFldDecimal, kFldPercentage,      kFldNumericChoice,
+                                 kFldUpperAlphanumeric,  kFldLogical, kFldFormattedString, kFldMemo,
+                                 kFldDateTime,           kFldTime};
+  Column column = {.name = name, .type = kTypes[Pick(name + ".type", std::size(kTypes))]};
+  const uint32_t size = Pick(name + ".size", 30);
+  switch (column.type) {
+    case kFldNumber:
+      column.size = 3 + size % 6;
+      if (Has(name + ".mask", 30)) column.output_mask = string(column.size - 1, '#');
+      break;
+    case kFldPercentage:
+      column.size = 4;
+      break;
+    case kFldCurrency:
+      column.size = 9 + size % 4;
+      column.decimals = 2;
+      if (Has(name + ".mask", 60)) column.output_mask = string(column.size - 3, '#') + ",.##";
+      break;
+    case kFldDecimal:
+      column.size = 8 + size % 5;
+      column.decimals = 1 + Pick(name + ".decimals", 3);
+      break;
+    case kFldTime:
+      column.size = 8;
+      break;
+    case kFldDateTime:
+      column.size = 19;
+      break;
+    case kFldNumericChoice:
+      column.size = 8;
+      column.choices = "1=SMALL:A small one,2=MEDIUM,5=LARGE:A large one";
+      break;
+    case kFldAlphanumericChoice:
+      column.size = 8;
+      column.choices = "N=NEW:Just come,P=PACKED,S=SENT:Gone";
+      break;
+    case kFldLogical:
+      column.size = 3;
+      column.choices = "1=YES,0=NO";
+      break;
+    case kFldFormattedString:
+      column.size = 3;
+      column.input_mask = ">L#>L";
+      break;
+    case kFldMemo:
+      column.size = 200;
+      break;
+    case kFldAlphanumeric:
+    case kFldUpperAlphanumeric:
+      column.size = 1 + size;
+  }
+  if ((column.type == kFldNumber || column.type == kFldCurrency) && Has(name + ".bounds", 20)) {
+    column.minimum = "0";
+    column.maximum = column.size > 4 ? "500" : "50";
+  }
+  const bool is_memo = column.type == kFldMemo;
+  if (!is_memo && Has(name + ".required", 20))
+    column.attributes |= kAttrRequired;
+  else if (Has(name + ".hidden", 8))
+    column.attributes |= kAttrHidden;
+  else if (Has(name + ".read_only", 8))
+    column.attributes |= kAttrNotSelectable;
+
+  const bool has_sql = !is_memo && Has(name + ".default_by_sql", 12);
+  if (has_sql || (!is_memo && Has(name + ".default", 30)))
+    column.default_value = column.AnyValue(DiceOf(name + ".default_value"));
+  else
+    column.is_stepped =
+        (column.type == kFldNumber || column.type == kFldAlphanumeric) && Has(name + ".stepped", 20);
+  if (has_sql) {
+    column.attributes |= kAttrDefaultBySql;
+    column.sql = "SELECT " + column.Literal(column.default_value);
+  }
+  return column;
+}
+
+// The number of a thing, the name that it shows, perhaps a price of its own, and perhaps a sort with a name
+// and a rate.
+void Application::AddReference(Group& group, const string& name) {
+  const string prefix = ":" + group.name + "." + name;
+  string columns = "NAME", targets = prefix + "N";
+  Column number = {.name = name, .type = kFldNumber, .size = 7};
+  number.attributes = Has(name + ".late", 40) ? kAttrJoinAfterValidation : kAttrJoin;
+  if (Has(name + ".must_be_found", 60)) number.attributes |= kAttrJoinRequired;
+  if (!Has(name + ".optional", 70)) number.attributes |= kAttrRequired;
+  if (Has(name + ".list", 40)) {
+    number.attributes |= kAttrChoicesEachTime;
+    number.list_sql = "SELECT THING_ID,NAME INTO $CODE,$DESC FROM THINGS ORDER BY NAME";
+  }
+  if (Has(name + ".default", 20))
+    number.default_value = to_string(1 + Pick(name + ".default_value", kThings));
+
+  const int source = static_cast<int>(group.columns.size());
+  std::vector<Column> joined = {{.name = name + "N",
+                                 .size = 20,
+                                 .attributes = kAttrNotInMainTable | kAttrNotSelectable,
+                                 .joined_by = source,
+                                 .joined_column = "NAME"}};
+  if (Has(name + ".price", 50)) {
+    columns += ",PRICE";
+    targets += "," + prefix + "P";
+    joined.push_back({.name = name + "P",
+                      .type = kFldCurrency,
+                      .decimals = 2,
+                      .joined_by = source,
+                      .joined_column = "PRICE"});
+  }
+  if (Has(name + ".behind", 40)) {
+    const int middle = source + 1 + static_cast<int>(joined.size());
+    columns += ",SORT_ID";
+    targets += "," + prefix + "G";
+    Column sort = {.name = name + "G",
+                   .type = kFldNumber,
+                   .size = 5,
+                   .attributes = kAttrJoin,
+                   .joined_by = source,
+                   .joined_column = "SORT_ID"};
+    if (!Has(name + ".behind_stored", 40)) sort.attributes |= kAttrNotInMainTable | kAttrNotSelectable;
+    const bool has_rate = Has(name + ".rate", 50);
+    sort.sql = "SELECT SORT" + string(has_rate ? ",RATE" : "") + " INTO " + prefix + "H" +
+               (has_rate ? "," + prefix + "R" : "") + " FROM SORTS WHERE SORT_ID=" + prefix + "G";
+    joined.push_back(sort);
+    joined.push_back({.name = name + "H",
+                      .size = 12,
+                      .attributes = kAttrNotInMainTable | kAttrNotSelectable,
+                      .joined_by = middle,
+                      .joined_column = "SORT"});
+    if (has_rate)
+      joined.push_back({.name = name + "R",
+                        .type = kFldDecimal,
+                        .size = 6,
+                        .decimals = 1,
+                        .joined_by = middle,
+                        .joined_column = "RATE"});
+  }
+  number.sql = "SELECT " + columns + " INTO " + targets + " FROM THINGS WHERE THING_ID=" + prefix;
+  group.columns.push_back(number);
+  group.columns.insert(group.columns.end(), joined.begin(), joined.end());
+}
+
+string Application::Joined(std::string_view column, uint32_t number) {
+  const string text = to_string(number);
+  return column == "NAME"      ? "thing " + text
+         : column == "PRICE"   ? text + "0.25"
+         : column == "SORT_ID" ? to_string(1 + number % kSorts)
+         : column == "SORT"    ? "sort " + text
+                               : text + ".5";
+}
+
+void Application::Fill(Group& group, const string& label, uint32_t count) {
+  for (uint32_t i = 0; i < count; ++i) {
+    const string name = label + to_string(i);
+    if (!Has(name, 90)) continue;
+    // One field of the dictionary may serve both tables.
+    const auto is_plain = [&](const Column& column) {
+      return !column.Is(kAttrKey | kAttrNotInMainTable) && column.sql.empty() && column.joined_by < 0 &&
+             std::ranges::find(group.columns, column.name, &Column::name) == group.columns.end();
+    };
+    const auto shared = std::ranges::find_if(record.columns, is_plain);
+    if (&group == &lines && shared != record.columns.end() && Has(name + ".shared", 15))
+      group.columns.push_back(*shared);
+    else if (Has(name + ".reference", 20))
+      AddReference(group, name);
+    else
+      group.columns.push_back(MakeColumn(name));
+  }
+}
+
+Application::Application(uint32_t seed, std::set<string> without)
+    : seed_(seed), without_(std::move(without)) {
+  has_card = Has("card", 85);
+  has_comma = Has("comma", 50);
+  has_undo = Has("undo", 50);
+
+  const Column number = {.type = kFldNumber, .size = 7}, text = {.size = 6}, day = {.type = kFldDate},
+               capitals = {.type = kFldUpperAlphanumeric, .size = 4};
+  const auto add_key = [](Group& group, Column column, const char* name, uint32_t attributes) {
+    column.name = name;
+    column.attributes = kAttrKey | attributes;
+    group.columns.push_back(column);
+    group.keys = group.columns.size();
+  };
+  const auto begin = [&](Group& group, const char* name, const Group* master) {
+    group.name = name;
+    for (size_t i = 0; master && i < master->keys; ++i)
+      add_key(group, master->columns[i], master->columns[i].name.c_str(), kAttrHidden);
+    group.master_keys = group.keys;
+  };
+
+  begin(record, "REC", nullptr);
+  switch (const uint32_t kind = Pick("record.key", 5)) {
+    case 0:
+    case 1:
+      add_key(record, number, "RK", kAttrAutoIncrement);
+      break;
+    default:
+      add_key(record, kind == 3 ? capitals : text, "RK", kAttrRequired);
+      if (kind > 2) add_key(record, kind == 3 ? number : day, "RK2", kAttrRequired);
+  }
+  Fill(record, "R", 2 + Pick("record.columns", 6));
+  if (!Has("lines", 75)) return;
+
+  begin(lines, "LIN", &record);
+  switch (const uint32_t kind = Pick("lines.key", 5)) {
+    case 0:
+    case 1:
+      add_key(lines, number, "LK", kind ? kAttrAutoIncrement : kAttrAutoIncrement | kAttrHidden);
+      break;
+    default:
+      add_key(lines, kind == 2 ? number : kind == 3 ? text : day, "LK", kAttrRequired);
+  }
+  Fill(lines, "L", 1 + Pick("lines.columns", 5));
+  if (!has_card || !Has("details", 40)) return;
+
+  begin(details, "SUB", &lines);
+  add_key(details, number, "SK", Has("details.numbered", 50) ? kAttrAutoIncrement : kAttrKey);
+  details.columns.push_back({.name = "SN"});
+}
+
+// ---- Scripts
+
+// The rows of a level below one master, each with those below it.
+string Application::Rows(size_t level, const string& label, const Texts& master,
+                         std::array<uint32_t, 3>& numbers) const {
+  const Group& group = *Groups()[level];
+  const uint32_t count = !group.IsThere() ? 0
+                         : level == 0     ? 6
+                                          : Pick(label + "count", 5 - static_cast<uint32_t>(level));
+  string script;
+  for (uint32_t row = 0; row < count; ++row) {
+    const string one = label + to_string(row) + ".";
+    const uint32_t number = ++numbers[level];
+    Texts key = master;
+    string literals;
+    for (size_t i = 0; i < group.columns.size(); ++i) {
+      const Column& column = group.columns[i];
+      if (!column.IsStored()) continue;
+      string value;
+      if (i < master.size())
+        value = master[i];
+      else if (column.Is(kAttrKey) && column.type == kFldDate)
+        value = to_string(20200100 + number);
+      else if (column.Is(kAttrKey))
+        value = (column.IsNumber() ? "" : "K") + to_string(number);
+      else if (!column.Is(kAttrRequired) && Pick(one + column.name + "?", 4) == 0)
+        value = "";
+      else if (column.Joins())
+        value = to_string(1 + Pick(one + column.name, column.joined_by < 0 ? kThings : kSorts));
+      else
+        value = column.AnyValue(DiceOf(one + column.name));
+      if (i >= master.size() && i < group.keys) key.push_back(value);
+      literals += (literals.empty() ? "" : ",") + column.Literal(value);
+    }
+    script += "INSERT INTO " + group.name + " VALUES(" + literals + ");\n";
+    if (level < 2) script += Rows(level + 1, one, key, numbers);
+  }
+  return script;
+}
+
+string Application::Data() const {
+  string script =
+      "CREATE TABLE THINGS(THING_ID INTEGER PRIMARY KEY,NAME VARCHAR(20),PRICE DECIMAL(8,2),SORT_ID "
+      "INTEGER);\n"
+      "CREATE TABLE SORTS(SORT_ID INTEGER PRIMARY KEY,SORT VARCHAR(12),RATE DECIMAL(4,1));\n";
+  for (uint32_t i = 1; i <= kThings; ++i)
+    script += "INSERT INTO THINGS VALUES(" + to_string(i) + "," + Quoted(Joined("NAME", i)) + "," +
+              Joined("PRICE", i) + "," + Joined("SORT_ID", i) + ");\n";
+  for (uint32_t i = 1; i <= kSorts; ++i)
+    script += "INSERT INTO SORTS VALUES(" + to_string(i) + "," + Quoted(Joined("SORT", i)) + "," +
+              Joined("RATE", i) + ");\n";
+
+  for (const Group* group : Groups()) {
+    string columns, key;
+    bool is_numbered = false;
+    for (const Column& column : group->columns) {
+      if (!column.IsStored()) continue;
+      columns += column.name + " " + SqlType(column);
+      // The master's number is no number here.
+      const bool counts = column.Is(kAttrAutoIncrement);
+      is_numbered |= counts;
+      columns += counts ? " PRIMARY KEY," : column.Is(kAttrRequired | kAttrKey) ? " NOT NULL," : ",";
+      if (column.Is(kAttrKey)) key += (key.empty() ? "" : ",") + column.name;
+    }
+    if (is_numbered)
+      columns.pop_back();
+    else
+      columns += "PRIMARY KEY(" + key + ")";
+    if (group->IsThere()) script += "CREATE TABLE " + group->name + "(" + columns + ");\n";
+  }
+  std::array<uint32_t, 3> numbers = {};
+  return script + Rows(0, "row", {}, numbers);
+}
+
+// `known` are the fields that the dictionary has.
+string Application::Fields(const Group& group, std::set<string>& known) const {
+  string script =
+      Insertion("MODGRP", {{"APPSYSTNAME", "'SHOP'"},
+                           {"MODNAME", "'WORK'"},
+                           {"GRPNAME", Quoted(group.name)},
+                           {"TABLENAME", Quoted(group.name == "FOUND" ? record.name : group.name)}});
+  const auto add_atom = [&](const string& name, const string& sql) {
+    if (sql.empty()) return string("NULL");
+    script += Insertion("APPSTR", {{"APPSYSTNAME", "'SHOP'"},
+                                   {"MODNAME", "'WORK'"},
+                                   {"LANGUE", "2"},
+                                   {"STRTYPE", "1"},
+                                   {"STRNAME", Quoted(name)},
+                                   {"STRDESC", Quoted(sql)}});
+    return Quoted(name);
+  };
+  for (size_t i = 0; i < group.columns.size(); ++i) {
+    const Column& column = group.columns[i];
+    const string name = Quoted(column.name), position = to_string(i + 1), line = to_string(2 * (i + 1));
+    if (known.insert(column.name).second) {
+      script += Insertion("SYSTQUEST", {{"APPSYSTNAME", "'SHOP'"},
+                                        {"QUNAME", name},
+                                        {"COLNAME", column.IsStored() ? name : Quoted(column.joined_column)},
+                                        {"QUTYPE", to_string(column.type)},
+                                        {"ANSMAXCHR", to_string(column.size)},
+                                        {"ANSNUMDEC", to_string(column.decimals)},
+                                        {"OUTMASK", OrNull(column.output_mask)},
+                                        {"INPMASK", OrNull(column.input_mask)},
+                                        {"ANSMINVALUE", OrNull(column.minimum)},
+                                        {"ANSMAXVALUE", OrNull(column.maximum)},
+                                        {"LISTSQLNAME", add_atom("LIST_" + column.name, column.list_sql)}});
+      script += Insertion("SYSTQUESTTXT", {{"APPSYSTNAME", "'SHOP'"},
+                                           {"LANGUE", "2"},
+                                           {"QUNAME", name},
+                                           {"QUDESC", name},
+                                           {"COLDESC1", name},
+                                           {"ANSCHOICE", OrNull(column.choices)}});
+    }
+    const bool is_on_form = &group == &record;
+    const size_t width = std::max<size_t>(std::min(column.size, 40u), column.output_mask.size() + 1);
+    script += Insertion("APPQUEST", {{"APPSYSTNAME", "'SHOP'"},
+                                     {"MODNAME", "'WORK'"},
+                                     {"GRPNAME", Quoted(group.name)},
+                                     {"TABLENAME", Quoted(group.name == "FOUND" ? record.name : group.name)},
+                                     {"QUNAME", name},
+                                     {"QUINDEX", position},
+                                     {"QUSTATE", to_string(column.attributes)},
+                                     {"ANSMAXDISPCHR", to_string(width)},
+                                     {"SQLNAME", add_atom("SQL_" + column.name, column.sql)},
+                                     {"ANSDEFAULT", column.Is(kAttrDefaultBySql)
+                                                        ? "NULL"
+                                                        : OrNull(column.ProgramForm(column.default_value))},
+                                     {"QUPOSX", is_on_form ? "3" : "NULL"},
+                                     {"QUPOSY", is_on_form ? line : "NULL"},
+                                     {"ANSPOSX", is_on_form ? "12" : "NULL"},
+                                     {"ANSPOSY", is_on_form ? line : "NULL"}});
+  }
+  return script;
+}
+
+string Application::Definitions() const {
+  string script = R"(
+INSERT INTO SYSTSYST(APPSYSTNAME) VALUES('SHOP');
+INSERT INTO SYSTAPP(APPSYSTNAME,APPNAME,SECTFULLPATH,APPSUBSYSTNAME,APPFUNCTION,APPDEFQV,APPDEFQH,APPDEFIMP,APPDEFLST)
+VALUES('SHOP','WORK','\','MENU',0xFFFDF,'REC',)" +
+                  string(lines.IsThere() ? "'LIN'" : "NULL") + R"(,NULL,'FOUND');
+INSERT INTO SYSTAPPTXT(APPSYSTNAME,APPNAME,LANGUE,APPFULLNAME) VALUES('SHOP','WORK',2,'Work');
+INSERT INTO SYSTMODULE(APPSYSTNAME,SECTFULLPATH,MODNAME,MODTYPE) VALUES('SHOP','\','WORK',3);
+INSERT INTO PROTUSR(USRID) VALUES('ANNA');
+INSERT INTO PROTASSIGN(ENTRYSYSTID,ENTRYID,ASSIGNVAL,ASSIGNENTRYTYPE,ASSIGNUSRTYPE,USRID,ASSIGNPRGTYPE,SYSTID,PRGID,
+  USERCONTEXT,COMPID,STATIONID,DATESTART,DATEEND,TIMESTART,TIMEEND,WEEKDAYSTART,WEEKDAYEND,LANGUAGE,DBENGINEID)
+SELECT '$SYSTEM',ENTRYID,'T',1,1,'ANNA',1,'SHOP','$ALL','$DEFAULT','$ALL','$ALL','1980-01-01 00:00:00',
+  '2499-12-31 00:00:00','1980-01-01 00:00:00','1980-01-01 23:59:59',-1,-1,-1,-1 FROM PROTENTRY WHERE DATATYPE=1;
+)";
+  Group found = {.name = "FOUND"};
+  found.columns.assign(record.columns.begin(), record.columns.begin() + record.keys);
+  for (Column& column : found.columns) column.attributes = kAttrKey;
+  std::set<string> known;
+  for (const Group* group : Groups())
+    if (group->IsThere()) script += Fields(*group, known);
+  script += Fields(found, known) +
+            "INSERT INTO APPQUESTTXT(APPSYSTNAME,MODNAME,GRPNAME,QUNAME,LANGUE) "
+            "SELECT APPSYSTNAME,MODNAME,GRPNAME,QUNAME,2 FROM APPQUEST WHERE APPSYSTNAME='SHOP';\n";
+  if (!has_card) return script;
+
+  script += Insertion("MODCARD", {{"APPSYSTNAME", "'SHOP'"},
+                                  {"MODNAME", "'WORK'"},
+                                  {"CARDNAME", "'REC'"},
+                                  {"CARDOPT", to_string(Pick("card_option", 3))}});
+  for (uint32_t level = 0; level < 3 && Groups()[level]->IsThere(); ++level)
+    script += Insertion("MODCARDGRP", {{"APPSYSTNAME", "'SHOP'"},
+                                       {"MODNAME", "'WORK'"},
+                                       {"CARDNAME", "'REC'"},
+                                       {"CARDGRPID", to_string(level + 1)},
+                                       {"FATHERCARDGRPID", to_string(level)},
+                                       {"GRPNAME", Quoted(Groups()[level]->name)},
+                                       {"GRPTYPE", level ? "2" : "1"},
+                                       {"GRPINSTOPT", "3"}});
+  return script;
+}
+
+}  // namespace made_up

@@ -1,0 +1,95 @@
+// An application made up from a seed, as somebody makes one who follows docs/application.md: tables with
+// rows, and the repository's rows that describe them. Each choice is drawn by a label of its own, so that one
+// can be left out without changing the others.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "tests/program/office_tables.h"
+#include "zqkrnl/fldtypes.h"
+
+namespace made_up {
+
+using office::Texts;
+using std::string;
+
+using Dice = std::function<uint32_t(uint32_t limit)>;  // a number below the limit
+
+// Values stand in plain form: 12.50, 20240507, 083000, 20240507083000, what the table has for a choice, a
+// text.
+struct Column {
+  string name = {};  // of the field and in the table
+  uint32_t type = kFldAlphanumeric, size = 10, decimals = 0, attributes = 0;
+  string choices = {}, output_mask = {}, input_mask = {}, minimum = {}, maximum = {}, default_value = {};
+  string sql = {}, list_sql = {};  // of its join or default; of its choices
+  int joined_by = -1;              // the field whose join fills it, from this column
+  string joined_column = {};
+  bool is_stepped = false;  // has a default answer of the user's own
+
+  bool Is(uint32_t bits) const { return attributes & bits; }
+  bool IsStored() const { return !Is(kAttrNotInMainTable); }
+  // A memo on a plain form takes text in its own window only.
+  bool IsTyped() const {
+    return IsStored() && !Is(kAttrHidden | kAttrNotSelectable | kAttrAutoIncrement) && type != kFldMemo;
+  }
+  bool IsNumber() const { return type <= kFldCurrency; }
+  bool Joins() const { return Is(kAttrJoin | kAttrJoinAfterValidation); }
+
+  struct Choice {
+    string value, code;
+  };
+  std::vector<Choice> Choices() const;
+  string CodeOf(const string& plain) const;  // the value itself where it is no choice
+
+  string AnyValue(const Dice& dice) const;
+  string Plain(string text) const;  // of what a form shows, in program form, or a table holds
+  string Typed(const string& plain, bool has_comma) const;
+  string ProgramForm(const string& plain) const;
+  string Literal(const string& plain) const;
+};
+
+struct Group {
+  string name;                       // of its table, too
+  std::vector<Column> columns = {};  // its keys first, and the master's before its own
+  size_t keys = 0, master_keys = 0;
+
+  bool IsThere() const { return !columns.empty(); }
+};
+
+class Application {
+ public:
+  // `without` names features, such as L2.default for one field and L.default for all.
+  Application(uint32_t seed, std::set<string> without);
+
+  string Data() const;
+  string Definitions() const;
+  std::array<const Group*, 3> Groups() const { return {&record, &lines, &details}; }
+
+  Texts features;  // that it has and could do without
+  Group record, lines, details;
+  bool has_card, has_comma, has_undo;
+  // Numbered rows of THINGS and SORTS, to which others refer, and what their columns hold.
+  static constexpr uint32_t kThings = 8, kSorts = 3;
+  static string Joined(std::string_view column, uint32_t number);
+
+ private:
+  uint32_t Pick(const string& label, uint32_t limit) const;
+  bool Has(const string& label, uint32_t percent);
+  Dice DiceOf(const string& label) const;
+
+  void Fill(Group& group, const string& label, uint32_t count);
+  void AddReference(Group& group, const string& name);
+  Column MakeColumn(const string& name);
+  string Rows(size_t level, const string& label, const Texts& master, std::array<uint32_t, 3>& numbers) const;
+  string Fields(const Group& group, std::set<string>& known) const;
+
+  const uint32_t seed_;
+  const std::set<string> without_;
+};
+
+}  // namespace made_up
