@@ -644,11 +644,12 @@ void KeepCutColumn(const _FVSqlS& cursor, size_t column, _FldS* field) {
   if (!whole.empty()) FldKeepWholeDbValV(field, whole.data(), static_cast<uint32_t>(whole.size()));
 }
 
-void RoundComputedNumber(const _FVSqlS& cursor, size_t column, _FldS* field) {
+void RoundToField(const _FVSqlS& cursor, size_t column, _FldS* field, bool is_new_value) {
   const _FVSqlS::Output& output = cursor.outputs[column];
   if (output.type > kFldCurrency || !HasMoreDecimals(output.buffer, output.width, 0)) return;
   const uint32_t decimals = FldGetValMaxNbOfDecU(field);
-  if (HasMoreDecimals(output.buffer, output.width, decimals) && IsComputedNumber(cursor, column))
+  if (HasMoreDecimals(output.buffer, output.width, decimals) &&
+      (is_new_value || IsComputedNumber(cursor, column)))
     RoundDecimals(output.buffer, output.width, decimals);
 }
 

@@ -220,9 +220,9 @@ void ConvertOutputFields(_FVSqlS& cursor, const RowDelivery& delivery) {
     const _FVSqlS::Output& output = cursor.outputs[column];
     if (!output.field) continue;
     FldSetDbValFetchedV(output.field);
-    // A value that is taken over as a new one is as long as its field.
+    // A value that is taken over as a new one is as long as its field, and has its decimals.
     if (delivery.unchanged) KeepCutColumn(cursor, column, output.field);
-    RoundComputedNumber(cursor, column, output.field);
+    RoundToField(cursor, column, output.field, !delivery.unchanged);
     *end++ = {output.field, output.field_id};
   }
 

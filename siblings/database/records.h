@@ -241,8 +241,8 @@ void TieNamesToFields(_FVSqlS& cursor, const KXGrp* group);
 bool ConvertInputFields(_FVSqlS& cursor);
 // As KeepCutValue, for a column counted from 0.
 void KeepCutColumn(const _FVSqlS& cursor, size_t column, _FldS* field);
-// What no column holds is rounded to its field, as any number that a user enters.
-void RoundComputedNumber(const _FVSqlS& cursor, size_t column, _FldS* field);
+// As any number that a user enters: a new value, and what no column holds.
+void RoundToField(const _FVSqlS& cursor, size_t column, _FldS* field, bool is_new_value);
 // Behind a fetch. The cursor may be closed afterwards.
 void ConvertOutputFields(_FVSqlS& cursor, const RowDelivery& delivery);
 

@@ -152,6 +152,19 @@ TEST_F(SqlBinding, NoNumberIsCutToFitAShortField) {
   EXPECT_THAT(TakeDbErrors(), ElementsAre(kSqlFetchError, kSqlFetchError));
 }
 
+// What is stored, summed and shown is one number.
+TEST_ON_BOTH(SqlBinding, ANumberThatIsTakenOverHasTheDecimalsOfItsField) {
+  Run(u"CREATE TABLE PRICES(PRICE DOUBLE PRECISION)");
+  Run(u"INSERT INTO PRICES VALUES(6.825)");
+  _FldS* price = AddField({.name = u"PRICE", .type = kFldCurrency, .decimals = 2});
+  for (const bool is_read_only : {true, false}) {
+    DbCursor cursor;
+    ASSERT_EQ(cursor.OpenOnGroup(nullptr, u"SELECT PRICE FROM PRICES", price->group), kSuccess);
+    EXPECT_EQ(DbFetchFldF(cursor, is_read_only), kSuccess);
+    EXPECT_EQ(Stored(price), is_read_only ? "6.825" : "6.83");
+  }
+}
+
 // Each value stands in a column of its own type, and is fetched, shown and written back.
 TEST_ON_BOTH(SqlBinding, ValuesThatNobodyEditsStayAsTheyAreStored) {
   using Text = const char16_t*;
