@@ -72,7 +72,10 @@ ResultCode ConvertToDb(_FldS& field, Slot db, bool show_failure) {
 
   // Raw data may be longer than a value can be. What the value does not hold stays.
   if (db.content == Content::kBytes) db.width = std::min(db.width, field.value_size);
-  const ResultCode result = ScreenToDb(FormatOf(field), field.Value(), db);
+  ResultCode result = ScreenToDb(FormatOf(field), field.Value(), db);
+  // Whoever saves without a validation stores no decimals in a whole number either.
+  if (!result && field.Type().typing == Typing::kInteger && db.Text().find(u'.') != std::u16string_view::npos)
+    result = kInvalidValue;
   if (result == kSuccess || !show_failure) return result;
   ShowMessage(kMessageNotConverted,
               {field.GroupName(), field.name, Discreetly(field, field.Value().Text()).c_str()});

@@ -232,10 +232,9 @@ class ValueCheck {
     working_ = number_;
     const ResultCode result = ReadTypedNumber(shown, field_.texts[kDisplayMaskText], number_, kLongestNumber);
     if (result != kSuccess) return result;
-    // The check of its characters refuses the decimals of a whole number.
-    const bool is_refused = field_.Type().typing == Typing::kInteger && Working().find(u'.') != Text::npos;
-    if (is_refused) return kSuccess;
     const size_t point = Working().find(u'.');
+    // Its point alone would pass for the separator of thousands where that is one.
+    if (point != Text::npos && field_.Type().typing == Typing::kInteger) return kInvalidCharacter;
     is_rounded_ = point != Text::npos && Working().size() - point > field_.decimals + size_t{1};
     Round(number_, field_.decimals);
     return kSuccess;

@@ -81,21 +81,20 @@ bool FitsAsShown(const _FldS& field, WorkText& number) {
          HasRoomForShownNumber(field, shown.data());
 }
 
+// Only decimals may be cut: a number without room leaves the value as it is.
 ResultCode PutNumber(_FldS& field, Text text) {
   if (!IsPlainNumber(text, u'.')) return kBadParameter;
-  WorkText number(text.size());
-  const ResultCode read = MaskCnvNumToIntF(text.data(), number.data(), number.length());
+  WorkText number(text.size()), shown(field.value_size);
+  Expect(MaskCnvNumToIntF(text.data(), number.data(), number.length()), kNumberNotRead);
+  const Text digits = number.Text();
   const char16_t* mask = field.texts[kDisplayMaskText];
   const bool is_masked = !TrimRight(TextOrEmpty(mask)).empty();
-  if (is_masked && !FitsAsShown(field, number)) return kValueTruncated;
-  ResultCode result = kSuccess;
-  if (MaskCnvNumToExtF(number.data(), field.NewValue().Characters(), mask, field.value_size) != kSuccess) {
-    result = kBadParameter;
-  } else if (text.size() > field.value_size && number.Text().size() > field.value_size && !is_masked) {
-    result = kValueTruncated;
-  }
-  Expect(read, kNumberNotRead);
-  return result;
+  if (is_masked ? !FitsAsShown(field, number) : std::min(digits.find(u'.'), digits.size()) > shown.length())
+    return kValueTruncated;
+  const ResultCode result = MaskCnvNumToExtF(number.data(), shown.data(), mask, shown.length());
+  if (result != kSuccess) return result == kValueTruncated ? result : kBadParameter;
+  field.NewValue().Put(shown.data(), shown.length());
+  return !is_masked && digits.size() > shown.length() ? kValueTruncated : kSuccess;
 }
 
 ResultCode PutProgramMoment(_FldS& field, Text text) {

@@ -136,7 +136,6 @@ TEST_F(Validation, NumbersAreRoundedBoundedAndFormatted) {
       {price, u"12x", kInvalidCharacter},
       {price, u"12,50", kInvalidCharacter},
       {price, u"1-2", kInvalidCharacter},
-      {{.type = kFldNumber}, u"1.5", kInvalidCharacter},
       {{.type = kFldNumber}, u"1,500", 0, "1500"},
       {price, u"", 0},
       {huge, u"99999999999999.99", 0, "    99999999999999.99"},
@@ -172,9 +171,13 @@ TEST_F(Validation, APastedPointStaysThePointUnderACommaLocale) {
 TEST_F(Validation, AWholeNumberIsShownAsItIsUnderstood) {
   ExpectCases({{{.type = kFldNumber}, u"1,000", kSuccess, "1000"},
                {{.type = kFldNumber}, u"1.5", kInvalidCharacter}});
-  UseNumberLocale(u"€", u',', u' ');
-  ExpectCases(
-      {{{.type = kFldNumber}, u"1,000", kSuccess, "1"}, {{.type = kFldNumber}, u"1 000", kSuccess, "1000"}});
+  for (const char16_t thousands : {u' ', u'.'}) {
+    UseNumberLocale(u"€", u',', thousands);
+    ExpectCases({{{.type = kFldNumber}, u"1,000", kSuccess, "1"},
+                 {{.type = kFldNumber}, u"1 000", kSuccess, "1000"},
+                 {{.type = kFldNumber}, u"2,5", kInvalidCharacter},
+                 {{.type = kFldNumber, .display_mask = u"#,###"}, u"2,5", kInvalidCharacter}});
+  }
 }
 
 TEST_F(Validation, ANumberThatOutgrowsItsFieldPassesWithAMessage) {

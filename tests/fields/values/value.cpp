@@ -34,14 +34,15 @@ TEST_F(Values, TakeTheProgramForm) {
     ResultCode result = kSuccess;
   } cases[] = {
       {kAmount, u"-1234.5", "-1 234,50$"},
-      {kAmount, u"12345", "", kBadParameter},
+      {kAmount, u"12345", "old", kValueTruncated},
       // Stored without its last decimal it would be another number.
       {{.type = kFldDecimal, .size = 8, .display_mask = u"###,###.##"}, u"-39379.66", "old", kValueTruncated},
       {{.type = kFldDecimal, .size = 8, .display_mask = u"###,###.##"}, u"-39379.60", " -39 379,60"},
       {{.type = kFldDecimal, .size = 8, .display_mask = u"###,###.##"}, u"39379.6649", " 39 379,66"},
       {kAmount, u" ", ""},
       {{.type = kFldDecimal}, u"2.50", "2,5"},
-      {{.type = kFldNumber, .size = 3}, u"1234", "123", kValueTruncated},
+      {{.type = kFldNumber, .size = 3}, u"1234", "old", kValueTruncated},
+      {{.type = kFldDecimal, .size = 3}, u"1.25", "1,2", kValueTruncated},
       {{.type = kFldDate}, u"2019/12/25 08:30:00", "25.12.2019"},
       {{.type = kFldDate}, u"2019/02/30", "old", kBadParameter},
       {{.type = kFldDate}, u"", ""},
@@ -259,6 +260,9 @@ TEST_F(Values, TakesNoNumberThatMightMeanAnotherOne) {
     EXPECT_EQ(FldChgValF(nullptr, amount, text, true), kBadParameter) << platform::Utf8(text);
     EXPECT_EQ(FldCnvValToDoubleD(amount), -12.5) << "it stays";
   }
+  _FldS* count = AddField({.name = u"COUNT", .type = kFldNumber});
+  Type(count, u"2,5");
+  EXPECT_EQ(FldExCnvValToDbValF(count, false, false), kInvalidValue);
 }
 
 }  // namespace
