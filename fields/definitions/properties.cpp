@@ -127,8 +127,8 @@ void ShrinkValue(_FldS& field, uint32_t size, WorkText& number) {
 }
 
 // Puts the kept db form under the present input mask, where it has room with all its literals.
-void ShowUnderMask(_FldS& field) {
-  if (!field.keeps_db_form) return;
+void ShowUnderMask(_FldS& field, bool is_blank) {
+  if (!field.keeps_db_form) return is_blank ? PutClearedValue(field, field.SameValue()) : void();
   const ValueFormat format = FormatOf(field);
   WorkText shown(field.value_size), made(field.db_size);
   if (DbToScreen(format, field.DbValue(), shown.AsSlot()) != kSuccess) return;
@@ -325,9 +325,10 @@ ResultCode FldChgStrMaskF(_FldS* field, const char16_t* mask) {
     if (MaskValidFmtMaskF(mask, nullptr) != kSuccess) mask = u"";
     if (!KeepMeaning(*field)) return kBadHandle;
   }
+  const bool is_blank = IsBlankValue(*field, field->Value());
   if (ResultCode result = ReplaceText(*field, kInputMaskText, TrimRight(mask))) return result;
   CompileInputMask(*field);
-  if (field->type == kFldFormattedString) ShowUnderMask(*field);
+  if (field->type == kFldFormattedString) ShowUnderMask(*field, is_blank);
   if (field->first_control)
     Expect(CtlChgCtlMaskF(field->first_control, field->texts[kInputMaskText]), kControlNotRefreshed);
   return kSuccess;

@@ -172,6 +172,9 @@ TEST_F(Properties, ShowAFormattedStringUnderItsNewMask) {
     FldCnvValToDbValF(code);
     EXPECT_EQ(Stored(code), "A1B2C3");
   }
+  FldClearValF(code);
+  EXPECT_EQ(FldChgStrMaskF(code, u"#_-#"), kSuccess);
+  EXPECT_TRUE(FldIsValNullB(code)) << Shown(code);
 }
 
 TEST_F(Properties, OfAGroupPassOverFieldsOutOfLine) {
