@@ -12,8 +12,10 @@ constexpr uint32_t kDateSeparator = 0, kTimeSeparator = 1;
 
 char16_t SeparatorOfLocale(uint32_t which) { return static_cast<char16_t>(EnvGetConfigInfoI(which)); }
 
-std::u16string TakeDigits(Text& text) {
-  const size_t count = std::min(text.find_first_not_of(u"0123456789"), text.size());
+size_t CountDigits(Text text) { return std::min(text.find_first_not_of(u"0123456789"), text.size()); }
+
+std::u16string TakeDigits(Text& text, size_t most = Text::npos) {
+  const size_t count = std::min(CountDigits(text), most);
   const std::u16string digits(text.substr(0, count));
   text.remove_prefix(count);
   return digits;
@@ -39,11 +41,13 @@ bool PadToTwo(std::u16string& digits) {
 
 bool TakeDate(Text& text, uint32_t order, WrittenMoment& moment) {
   if (order == kDayNameYear) return false;
-  if (std::min(text.find_first_not_of(u"0123456789"), text.size()) == 4) order = kYearMonthDay;
+  const size_t digits = CountDigits(text);
+  if (digits == 4) order = kYearMonthDay;
+  const bool has_no_separators = digits == 6 || digits == 8;
   for (const MomentPart part : PartsInOrder(order)) {
     const bool is_first = part == PartsInOrder(order).front();
-    if (!is_first && !TakeSeparator(text, u"/-.", kDateSeparator)) return false;
-    moment[part] = TakeDigits(text);
+    if (!is_first && !has_no_separators && !TakeSeparator(text, u"/-.", kDateSeparator)) return false;
+    moment[part] = TakeDigits(text, !has_no_separators ? text.size() : part == kYearPart ? digits - 4 : 2);
   }
   moment[kYearPart] = WholeYear(moment[kYearPart]);
   return moment[kYearPart].size() == 4 && PadToTwo(moment[kMonthPart]) && PadToTwo(moment[kDayPart]);
@@ -52,11 +56,11 @@ bool TakeDate(Text& text, uint32_t order, WrittenMoment& moment) {
 // A lone digit for the minute would be read as either of two.
 bool TakeTime(Text& text, WrittenMoment& moment) {
   moment[kHourPart] = TakeDigits(text);
-  if (!PadToTwo(moment[kHourPart]) || !TakeSeparator(text, u":", kTimeSeparator)) return false;
+  if (!PadToTwo(moment[kHourPart]) || !TakeSeparator(text, u":.", kTimeSeparator)) return false;
   moment[kMinutePart] = TakeDigits(text);
   if (moment[kMinutePart].size() != 2) return false;
   if (text.empty()) return true;
-  if (!TakeSeparator(text, u":", kTimeSeparator)) return false;
+  if (!TakeSeparator(text, u":.", kTimeSeparator)) return false;
   moment[kSecondPart] = TakeDigits(text);
   return moment[kSecondPart].size() == 2;
 }

@@ -61,7 +61,7 @@ bool IsDateSeparator(char16_t c) {
          platform::towupper(c) == platform::towupper(static_cast<char16_t>(EnvGetConfigInfoI(0)));
 }
 bool IsTimeSeparator(char16_t c) {
-  return c == u':' ||
+  return c == u':' || c == u'.' ||
          platform::towupper(c) == platform::towupper(static_cast<char16_t>(EnvGetConfigInfoI(1)));
 }
 
@@ -276,7 +276,8 @@ class ValueCheck {
     if (result == kSuccess) return kSuccess;
     const std::u16string whole =
         CompleteMoment(Working(), EnvGetDefDateFormatU(), type.Is(kKindDate), type.Is(kKindTime));
-    if (whole.empty() || VerifyMoment(type, whole.c_str()) != kSuccess) return result;
+    if (whole.empty()) return result;
+    if (ResultCode of_whole = VerifyMoment(type, whole.c_str())) return of_whole;
     text_.Put(whole);
     working_ = text_.Characters();
     is_reformatted_ = true;

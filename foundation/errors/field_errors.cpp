@@ -59,24 +59,35 @@ const char16_t* FindListedMessage(const void* object) {
   return nullptr;
 }
 
-// " (DD/MM/YYYY)": how the text that was refused is wanted. Empty for other errors.
-std::u16string WantedForm(ResultCode code) {
+// "DD/MM/YYYY". Empty where the month has a name.
+std::u16string FormOfDates() {
   constexpr TwoLanguages kYear = {u"AAAA", u"YYYY"}, kDay = {u"JJ", u"DD"};
-  const auto separator = [](uint32_t which) { return static_cast<char16_t>(EnvGetConfigInfoI(which)); };
-  if (code == kInvalidFieldTime)
-    return std::u16string(u" (HH") + separator(1) + u"MM" + separator(1) + u"SS)";
   const uint32_t order = EnvGetDefDateFormatU();
-  if (code != kInvalidFieldDate || order == kDayNameYear) return {};
+  if (order == kDayNameYear) return {};
   std::array<std::u16string_view, 3> parts = {u"MM", kDay.Now(), kYear.Now()};
   if (order == kDayMonthYear) parts = {kDay.Now(), u"MM", kYear.Now()};
   if (order == kYearMonthDay) parts = {kYear.Now(), u"MM", kDay.Now()};
-  std::u16string form(u" (");
+  std::u16string form;
   for (const std::u16string_view part : parts) {
+    if (!form.empty()) form += static_cast<char16_t>(EnvGetConfigInfoI(0));
     form += part;
-    form += separator(0);
   }
-  form.back() = u')';
   return form;
+}
+
+std::u16string FormOfTimes() {
+  const auto separator = static_cast<char16_t>(EnvGetConfigInfoI(1));
+  return std::u16string(u"HH") + separator + u"MM" + separator + u"SS";
+}
+
+// " (DD/MM/YYYY)": how the text that was refused is wanted. Empty for other errors.
+std::u16string WantedForm(ResultCode code, _FldS* field) {
+  if (code != kInvalidFieldDate && code != kInvalidFieldTime) return {};
+  const bool has_both = field && FldGetTypeU(field) == kFldDateTime;
+  std::u16string form = has_both || code == kInvalidFieldDate ? FormOfDates() : u"";
+  if (has_both && !form.empty()) form += kBlank;
+  if (has_both || code == kInvalidFieldTime) form += FormOfTimes();
+  return form.empty() ? form : u" (" + form + u")";
 }
 
 }  // namespace
@@ -117,7 +128,7 @@ void ErrBuildFldErrMsgV(ResultCode code, _FldS* field, char16_t* buffer, uint32_
   uint32_t length = CopyCut(buffer, size, kPrefix.Now());
   if (length + 1 >= size) return;
   // The last position before the terminator is kept for the full stop.
-  length += CopyCut(buffer + length, size - length - 1, text + WantedForm(code));
+  length += CopyCut(buffer + length, size - length - 1, text + WantedForm(code, field));
   CopyCut(buffer + length, 2, u".");
 }
 

@@ -27,7 +27,7 @@ ResultCode MakeDbForm(const FieldRef& field) {
   const bool is_number = FldIsNumTypeB(field.Get());
   const bool has_form =
       is_number || FldIsChoiceTypeB(field.Get()) || field.Get()->Type().Is(kKindDate | kKindTime);
-  if (has_form && !field.Get()->keeps_db_form) {
+  if (has_form && !field.Get()->keeps_db_form && !search::CompleteDay(*field.Get())) {
     const ResultCode result = FldCheckCurValF(nullptr, nullptr, field.Get());
     if (result == kInvalidCharacter || (result != kSuccess && !is_number)) {
       if (field) SbarDispFldErrByNoF(result, field.Get());
@@ -60,7 +60,7 @@ std::u16string ConditionOn(_FldS* field) {
       is_text && platform::TextOrEmpty(value).find_first_of(u"%_") != std::u16string::npos;
   const std::u16string place =
       (search::TableOf(field) + u".").append(platform::TrimRight(platform::TextOrEmpty(column)));
-  if (field->type == kFldDate)
+  if (search::IsDay(*field))
     return search::ConditionOnDay(place, IsLastDay(DayIn(value)) ? u">=" : u"=", u":1", u":2");
   return place + (is_pattern ? u" LIKE :1" : u" = :1");
 }
@@ -90,7 +90,7 @@ ResultCode Run(const std::u16string& statement, const FieldRef& field) {
   if (!field || FldGetDbValF(field.Get(), &value) != kSuccess) return kBadHandle;
   const uint32_t type = FldGetTypeU(field.Get());
   const uint32_t length = type == kFldRaw ? FldGetDbValSizeU(field.Get()) : 0;
-  const bool has_value = !FldIsValNullB(field.Get()), is_day = has_value && type == kFldDate;
+  const bool has_value = !FldIsValNullB(field.Get()), is_day = has_value && search::IsDay(*field.Get());
   const _DatePacketS day = is_day ? DayIn(value) : _DatePacketS{}, end = is_day ? DayAfter(day) : day;
 
   siblings::DbCursor cursor;

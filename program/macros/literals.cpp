@@ -5,6 +5,7 @@
 #include "environment/settings.h"
 #include "fields/definitions/field.h"
 #include "foundation/errors/internal_error.h"
+#include "program/macros/search.h"
 #include "zqkrnl/dat.h"
 #include "zqkrnl/db.h"
 #include "zqkrnl/env.h"
@@ -124,7 +125,7 @@ uint32_t macros::LiteralSize(const _FldS& field) {
 }
 
 Literal macros::LiteralOf(const _FldS& field) {
-  if (field.type == kFldDate) return DateLiteral(field);
+  if (search::IsDay(field)) return DateLiteral(field);
   if (field.type == kFldTime) return TimeLiteral(field);
   if (field.type == kFldDateTime) return TimestampLiteral(field);
   if (field.DbValue().content != Content::kText) return {};

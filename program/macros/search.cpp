@@ -2,10 +2,13 @@
 #include "program/macros/search.h"
 
 #include "fields/definitions/field.h"
+#include "foundation/written_moments.h"
 #include "platform/live_blocks.h"
 #include "platform/text.h"
 #include "siblings/database/sql_text.h"
 #include "zqkrnl/cardstd.h"
+#include "zqkrnl/dat.h"
+#include "zqkrnl/env.h"
 #include "zqkrnl/fld.h"
 #include "zqkrnl/fldinst.h"
 #include "zqkrnl/fldprop.h"
@@ -21,6 +24,16 @@ std::u16string AsOperandOfAnd(std::u16string_view condition) {
   const siblings::SqlText text(platform::TrimLeft(condition));
   const std::u16string bare = text.Given().substr(0, text.End());
   return text.FindOuterWord(u"OR") == bare.npos ? bare : u"(" + bare + u")";
+}
+
+// Of a moment whose time is empty, though its separators may stand there. Else empty.
+std::u16string DayWithoutTime(const _FldS& field) {
+  if (field.type != kFldDateTime) return {};
+  const std::u16string_view text = field.Value().Text(), date = text.substr(0, text.find(kBlank));
+  if (std::ranges::any_of(text.substr(date.size()), platform::iswdigit)) return {};
+  const uint32_t order = EnvGetDefDateFormatU();
+  const std::u16string day = CompleteMoment(date, order, true, false);
+  return DatValidDateStrF(day.c_str(), order) == kSuccess ? day : u"";
 }
 
 }  // namespace
@@ -52,6 +65,13 @@ std::u16string WithCondition(std::u16string_view selection, std::u16string_view 
   const size_t behind = where + kWhere.size();
   return text.Given().substr(0, behind) + u" " + AsOperandOfAnd(selection.substr(behind)) + u" AND " +
          AsOperandOfAnd(condition);
+}
+
+bool IsDay(const _FldS& field) { return field.type == kFldDate || !DayWithoutTime(field).empty(); }
+
+bool CompleteDay(_FldS& field) {
+  const std::u16string day = DayWithoutTime(field);
+  return !day.empty() && field.NewValue().Put(day);
 }
 
 std::u16string ConditionOnDay(const std::u16string& column, std::u16string_view sign,

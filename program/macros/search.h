@@ -23,7 +23,11 @@ std::u16string KeyTableOf(const char16_t* group);  // that of its first key fiel
 // holds an OR gets parentheses.
 std::u16string WithCondition(std::u16string_view selection, std::u16string_view condition);
 
-// A day is sought with all its hours, of which a date's field shows none. Both days are literals or inputs.
+// Whether the value is a day: in a date's field, and where the time was left out.
+bool IsDay(const _FldS& field);
+// Writes the latter as a date's field shows it. False for any other value, which its validation completes.
+bool CompleteDay(_FldS& field);
+// A day is sought with all its hours. Both days are literals or inputs.
 // Any sign but >= <= <> asks for the day itself.
 std::u16string ConditionOnDay(const std::u16string& column, std::u16string_view sign,
                               const std::u16string& day, const std::u16string& next_day);

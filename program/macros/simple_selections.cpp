@@ -178,7 +178,7 @@ class Search {
       return kInvalidCharacter;
     }
     if (!conditions_.text.empty()) conditions_.text += kAnd;
-    if (question.Get()->type == kFldDate) {
+    if (search::IsDay(*question.Get())) {
       const std::u16string next_day = LiteralOfNextDay(*question.Get()).value_or(*literal);
       conditions_.text += search::ConditionOnDay(column_, comparison.sign, *literal, next_day);
     } else {
@@ -344,6 +344,8 @@ ResultCode MacroReadSMacroAnswerF(WindowHandle dialog, uint32_t edit) {
       GetDlgItemTextW(dialog, static_cast<int32_t>(edit), typed.data(), static_cast<int32_t>(typed.size())));
   field->NewValue().Put(typed);
   Apply(*field, kEntered);
-  if (ResultCode result = FldValidValF(nullptr, MainWindow(), field)) return result;
+  if (!search::CompleteDay(*field)) {
+    if (ResultCode result = FldValidValF(nullptr, MainWindow(), field)) return result;
+  }
   return FldCnvValToDbValF(question.Get());
 }

@@ -26,11 +26,16 @@ TEST(WrittenMoments, AreCompletedOrNotUnderstood) {
       {u"35/13/2024", u"35/13/2024"},
       {u"5/12", u""},
       {u"5/12/202", u""},
-      {u"051224", u""},
+      {u"051224", u"05/12/2024"},
+      {u"05121999", u"05/12/1999"},
+      {u"19991205", u"1999/12/05", kYearMonthDay},
+      {u"0512241", u""},
       {u"5/12/24x", u""},
       {u"5/12/24 9:30", u"05/12/2024 09:30", kDayMonthYear, true, true},
       {u"5/12/24", u"05/12/2024", kDayMonthYear, true, true},
       {u"9:30:05", u"09:30:05", kDayMonthYear, false, true},
+      {u"9.05", u"09:05", kDayMonthYear, false, true},
+      {u"5.12.24 9.05", u"05/12/2024 09:05", kDayMonthYear, true, true},
       {u"12:5", u"", kDayMonthYear, false, true},
   };
   for (const auto& c : kCases)

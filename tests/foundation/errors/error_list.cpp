@@ -92,6 +92,8 @@ TEST_F(FieldErrors, TakeTheTextOfTheirCode) {
   EXPECT_EQ(Message(kInvalidFieldDate, nullptr), "Error - This is no date (YYYY/MM/DD).");
   UseLanguage(1);
   EXPECT_EQ(Message(kInvalidFieldDate, nullptr), "Erreur -  This is no date (AAAA/MM/JJ).");
+  _FldS* moment = AddField({.type = kFldDateTime});
+  EXPECT_EQ(Message(kInvalidFieldDate, moment), "Erreur -  This is no date (AAAA/MM/JJ HH:MM:SS).");
   EXPECT_EQ(Message(37, nullptr), "");
   EXPECT_EQ(Message(kInvalidFieldTime, nullptr), "") << "the application has no such text";
 }

@@ -148,7 +148,6 @@ TEST_ON_BOTH(SimpleSelections, ADayIsSoughtWithAllItsHours) {
   ASSERT_EQ(Run(u"UPDATE ORDERS SET ORDERED='2024-01-31 13:30:00' WHERE ORDER_ID=5001", DbDataConnH()),
             kSuccess);
   ASSERT_EQ(DbConnCommitF(DbDataConnH()), kSuccess);
-  const uint32_t ordered = On(u"ORDERED");
   const struct {
     int32_t comparison;
     std::vector<std::u16string> values;
@@ -158,11 +157,19 @@ TEST_ON_BOTH(SimpleSelections, ADayIsSoughtWithAllItsHours) {
                {kCompareDifferent, {u"2024/01/31"}, 2}, {kCompareAtMost, {u"2024/01/31"}, 1},
                {kCompareAtMost, {u"2024/02/04"}, 1},    {kCompareAtMost, {u"2499/12/31"}, 3},
                {kCompareAtLeast, {u"2024/02/01"}, 2},   {kCompareBetween, {u"2024/01/30", u"2024/01/31"}, 1}};
-  for (const auto& one : cases) {
-    const std::string condition = Search(ordered, one.comparison, one.values);
-    EXPECT_EQ(SboxGetNbOfCardIdUl(), one.found) << condition;
+  for (const bool has_time : {false, true}) {
+    if (has_time) {
+      ChangeRepository("UPDATE SYSTQUEST SET QUTYPE=21,ANSMAXCHR=19 WHERE QUNAME='ORDERED';");
+      BeginAgain(u"ORDERS");
+      PrgRegisterEventHandlerP(Listen);
+    }
+    const uint32_t ordered = On(u"ORDERED");
+    for (const auto& one : cases) {
+      const std::string condition = Search(ordered, one.comparison, one.values);
+      EXPECT_EQ(SboxGetNbOfCardIdUl(), one.found) << condition;
+    }
+    EXPECT_EQ(Boxes(), Texts());
   }
-  EXPECT_EQ(Boxes(), Texts());
 }
 
 TEST_F(SimpleSelections, OnlyConditionsThatRanAreNarrowedFurther) {
