@@ -13,6 +13,7 @@
 #include "zqkrnl/atom.h"
 #include "zqkrnl/card.h"
 #include "zqkrnl/err.h"
+#include "zqkrnl/fldcnv.h"
 #include "zqkrnl/flddisp.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldsql.h"
@@ -112,6 +113,18 @@ std::u16string BuildJoinText(const _FldS& field) {
 
 // ---- Running
 
+// Joins that run one after the other.
+struct JoinRun {
+  bool is_of_group = false;  // all joins of a group; else that of a field which somebody has filled just now
+  // Joining fields that a join may fill: they run (again) when they get another value.
+  std::vector<FieldRef> followers;
+  std::vector<uint32_t> running, filled;  // unique ids
+};
+
+bool Contains(const std::vector<uint32_t>& ids, const _FldS& field) {
+  return std::ranges::find(ids, field.unique_id) != ids.end();
+}
+
 std::vector<FieldRef> OutputsOf(_FVSqlS* statement) {
   std::vector<FieldRef> fields;
   _FldS* field;
@@ -120,24 +133,60 @@ std::vector<FieldRef> OutputsOf(_FVSqlS* statement) {
   return fields;
 }
 
+// Whoever has cleared a field has left it to the joins.
+bool IsTyped(const _FldS& field) { return IsChangedByUser(field) && field.state & kValTypedOrLoaded; }
+
 bool IsOfRow(const _FldS& field) {
   return field.row_mark == RowMark::kInRow || field.row_mark == RowMark::kSent;
 }
 
-// A row that was read is completed, not changed: a price that it has kept is no longer the product's.
-void LeaveRowAsItIs(_FVSqlS* statement) {
-  _FldS* field;
-  for (uint32_t output = 0; DbOutNameF(statement, output, nullptr, nullptr, &field) == kSuccess; ++output)
-    if (field && FldIsPartOfMainTblB(field) && IsOfRow(*field)) siblings::IgnoreOutput(statement, output);
+// What somebody has typed gives way only to a number that was typed after it.
+bool IsKeptFrom(const _FldS& source, const _FldS& output, const JoinRun& run) {
+  return IsTyped(output) && (run.is_of_group || !IsTyped(source));
 }
 
-ResultCode FetchAsProposal(_FVSqlS* statement, bool unchanged) {
-  std::vector<FieldRef> proposed = OutputsOf(statement);
-  std::erase_if(proposed, [](const FieldRef& field) { return IsChangedByUser(*field.Get()); });
-  const ResultCode result = DbFetchFldF(statement, unchanged);
-  for (const FieldRef& field : proposed)
+// A row that was read is completed, not changed: a price that it has kept is no longer the product's. Outside
+// the table stands what belongs to the number.
+bool MayFill(_FldS& source, _FldS& output, const JoinRun& run) {
+  if (!FldIsPartOfMainTblB(&output)) return true;
+  const bool is_new = FldIsValChgB(&source) && !IsOfRow(source);
+  return !IsKeptFrom(source, output, run) && (is_new || !IsOfRow(output));
+}
+
+void IgnoreOthers(_FVSqlS* statement, _FldS& source, const JoinRun& run) {
+  _FldS* field;
+  for (uint32_t output = 0; DbOutNameF(statement, output, nullptr, nullptr, &field) == kSuccess; ++output)
+    if (field && !MayFill(source, *field, run)) siblings::IgnoreOutput(statement, output);
+}
+
+// Runs what gives the fields other values, which nobody has typed.
+template <class Fill>
+ResultCode FillAsProposal(std::vector<FieldRef> fields, Fill fill) {
+  std::erase_if(fields, [](const FieldRef& field) { return IsChangedByUser(*field.Get()); });
+  const ResultCode result = fill();
+  for (const FieldRef& field : fields)
     if (field) MarkProposed(*field.Get());
   return result;
+}
+
+// Where a number is blank or unknown, no former name may stand beside it. The columns of the table stay.
+void BlankNames(_FVSqlS* statement, _FldS& source, const JoinRun& run) {
+  const bool unchanged = !FldIsValChgB(&source);
+  std::vector<FieldRef> names = OutputsOf(statement);
+  std::erase_if(names, [&](const FieldRef& name) {
+    _FldS& field = *name.Get();
+    return &field == &source || FldIsPartOfMainTblB(&field) || FldIsValNullB(&field) ||
+           IsKeptFrom(source, field, run) || Contains(run.filled, field);
+  });
+  FillAsProposal(names, [&] {
+    for (const FieldRef& name : names) {
+      if (!name) continue;
+      name.Get()->DbValue().Clear();
+      FldSetDbValFetchedV(name.Get());
+      FldExCnvDbValToValF(name.Get(), unchanged, kRaiseFldDbToValue | kRaiseFldAnswerChanged);
+    }
+    return kSuccess;
+  });
 }
 
 // The first name behind INTO that its group lacks, else empty. Modules are shared, so a join may also fill a
@@ -157,6 +206,115 @@ std::u16string UnknownDestination(const _FldS& field, const char16_t* sql) {
 
 ResultCode Reported(_FVSqlS* statement, ResultCode result) {
   if (result != kSuccess && result != kNotFound) DbReportV(statement, result, kJoinFailed);
+  return result;
+}
+
+// `source` may be null.
+ResultCode RunStatement(_DbConnectS* connection, _FldS* source, const char16_t* sql, uint32_t option,
+                        const char16_t* group, _VsScrnS* screen, uint32_t redraw, JoinRun& run) {
+  const FieldRef living(source);
+  const WaitCursor waiting;
+  siblings::DbCursor statement;
+  if (ResultCode result =
+          statement.OpenOnGroup(connection, sql, KXGrp::FindGrpPo(group), kReportAlways, option))
+    return result;
+  if (DbInIsOpenB(statement) && FldBindFVSqlVarOldWayU(statement, group, kSearchListedThenAll, true) > 0)
+    return kNotFound;
+  if (ResultCode result = Reported(statement, siblings::ExecuteJoin(statement))) return result;
+
+  const uint32_t state = DbStateU(statement);
+  if (state != kDbStateNoRow && state != kDbStateUsable) return kSuccess;
+  ResultCode result = kNotFound;
+  if (state == kDbStateUsable) {
+    if (living) IgnoreOthers(statement, *source, run);
+    const bool unchanged = living && !FldIsValChgB(source);
+    result = Reported(
+        statement, FillAsProposal(OutputsOf(statement), [&] { return DbFetchFldF(statement, unchanged); }));
+  } else if (living && !source->Has(kAttrJoinRequired)) {  // else the number is refused, and will be mended
+    BlankNames(statement, *source, run);
+  }
+  for (const FieldRef& output : OutputsOf(statement)) {
+    if (result == kSuccess && output) run.filled.push_back(output.Get()->unique_id);
+    if (redraw == 1) FldDispValF(screen, output.Get());
+  }
+  return result;
+}
+
+// Answers what FldExExecJoinF does.
+ResultCode RunJoin(_DbConnectS* connection, _VsScrnS* screen, _FldS& field, uint32_t redraw, JoinRun& run) {
+  const FieldRef living(&field);
+  const uint64_t objection = RaiseFieldEvent(kEventFldBeforeJoin, field);
+  if (objection == kProgrammerRefused) return kSuccess;
+  if (objection == kNotFound) return kNotFound;
+
+  const char16_t* sql = FldGetJoinSqlCmdExPsz(living.Get(), &connection);
+  if (!living) return kBadHandle;
+  if (!sql) {
+    ShowMessage(kMessageNoCommand, {field.join_atom, field.name, field.GroupName()});
+    return kSuccess;
+  }
+  const bool is_known = std::exchange(field.join_is_checked, true);
+  const std::u16string unknown = is_known ? u"" : UnknownDestination(field, sql);
+  const uint32_t option = field.unique_id ? kOptionWithSerial : kOptionWithoutSerial;
+  ResultCode result =
+      RunStatement(connection, &field, sql, option, field.GroupName(), screen, redraw != 0, run);
+  if (!living) return kBadHandle;
+  result = static_cast<ResultCode>(RaiseFieldEvent(kEventFldAfterJoin, field, AsArgument(result)));
+  if (result != kSuccess && result != kNotFound && result != kProgrammerRefused) {
+    // A database that fails has been told, and is no error of the application.
+    const bool is_told = result == kSqlExecuteError || result == kSqlFetchError;
+    if (living && !is_told)
+      ShowMessage(kMessageJoinFailed, {result, field.join_atom, field.GroupName(), field.name});
+    result = kNotFound;
+  }
+  if (living && !unknown.empty())
+    ShowMessage(kMessageNoDestination, {field.join_atom, field.name, field.GroupName(), unknown.c_str()});
+  if (redraw && screen) VsCommitChgF(screen);
+  return result;
+}
+
+// Of a blank number, which finds nothing.
+void BlankNamesBeside(_DbConnectS* connection, _VsScrnS* screen, _FldS& field, uint32_t redraw,
+                      JoinRun& run) {
+  bool shows_names = false;
+  for (const _FldS& name : FieldsOf(field.group))
+    shows_names |=
+        name.Has(kAttrNotInMainTable) && !IsBlankValue(name, name.Value()) && !Contains(run.filled, name);
+  if (!shows_names) return;
+  const FieldRef living(&field);
+  const char16_t* sql = FldGetJoinSqlCmdExPsz(&field, &connection);
+  siblings::DbCursor statement;
+  if (!sql || !living || statement.OpenOnGroup(connection, sql, field.group, kReportNever)) return;
+  BlankNames(statement, field, run);
+  if (!redraw) return;
+  for (const FieldRef& output : OutputsOf(statement)) FldDispValF(screen, output.Get());
+  if (screen) VsCommitChgF(screen);
+}
+
+// With the joins of the fields that it has filled.
+ResultCode RunJoins(_DbConnectS* connection, _VsScrnS* screen, _FldS& field, uint32_t redraw, JoinRun& run) {
+  const auto bytes_of = [](const _FldS& one) {
+    const auto bytes = one.Value().Bytes();
+    return std::vector<uint8_t>(bytes.begin(), bytes.end());
+  };
+  const std::vector<FieldRef> followers = run.followers;
+  std::vector<std::vector<uint8_t>> former;
+  for (const FieldRef& follower : followers)
+    former.push_back(follower ? bytes_of(*follower.Get()) : std::vector<uint8_t>());
+
+  run.running.push_back(field.unique_id);
+  ResultCode result = kSuccess;
+  if (IsBlankValue(field, field.Value())) {
+    BlankNamesBeside(connection, screen, field, redraw, run);
+  } else {
+    result = RunJoin(connection, screen, field, redraw, run);
+  }
+  for (size_t i = 0; i < followers.size(); ++i) {
+    _FldS* follower = followers[i].Get();
+    if (follower && !Contains(run.running, *follower) && bytes_of(*follower) != former[i])
+      RunJoins(connection, screen, *follower, redraw, run);
+  }
+  run.running.pop_back();
   return result;
 }
 
@@ -230,25 +388,8 @@ ResultCode FldSetJoinSqlCmdF(_FldS* field, const char16_t* sql) {
 ResultCode FldFVSqlExExecJoinF(_DbConnectS* connection, _FldS* field, const char16_t* sql, uint32_t option,
                                const char16_t* group, _VsScrnS* screen, uint32_t redraw) {
   if (field && !IsField(field)) return kBadHandle;
-  const FieldRef source(field);
-  const WaitCursor waiting;
-  siblings::DbCursor statement;
-  if (ResultCode result =
-          statement.OpenOnGroup(connection, sql, KXGrp::FindGrpPo(group), kReportAlways, option))
-    return result;
-  if (DbInIsOpenB(statement) && FldBindFVSqlVarOldWayU(statement, group, kSearchListedThenAll, true) > 0)
-    return kNotFound;
-  if (ResultCode result = Reported(statement, siblings::ExecuteJoin(statement))) return result;
-
-  const uint32_t state = DbStateU(statement);
-  if (state == kDbStateNoRow) return kNotFound;
-  if (state != kDbStateUsable) return kSuccess;
-  if (source && IsOfRow(*field)) LeaveRowAsItIs(statement);
-  const ResultCode result = Reported(statement, FetchAsProposal(statement, source && !FldIsValChgB(field)));
-  if (result == kSuccess && redraw == 1) {
-    for (const FieldRef& output : OutputsOf(statement)) FldDispValF(screen, output.Get());
-  }
-  return result;
+  JoinRun alone;
+  return RunStatement(connection, field, sql, option, group, screen, redraw, alone);
 }
 
 ResultCode FldFVSqlExecJoinF(_FldS* field, const char16_t* sql, uint32_t option, const char16_t* group,
@@ -266,35 +407,10 @@ ResultCode FldSqlExecJoinF(_DbConnectS* connection, _FldS* field, const char16_t
 
 ResultCode FldExExecJoinF(_DbConnectS* connection, _VsScrnS* screen, _FldS* field, uint32_t redraw) {
   if (!IsField(field)) return kBadHandle;
-  if (FldIsValNullB(field)) return kSuccess;
-  const FieldRef living(field);
-  const uint64_t objection = RaiseFieldEvent(kEventFldBeforeJoin, *field);
-  if (objection == kProgrammerRefused) return kSuccess;
-  if (objection == kNotFound) return kNotFound;
-
-  const char16_t* sql = FldGetJoinSqlCmdExPsz(living.Get(), &connection);
-  if (!living) return kBadHandle;
-  if (!sql) {
-    ShowMessage(kMessageNoCommand, {field->join_atom, field->name, field->GroupName()});
-    return kSuccess;
-  }
-  const bool is_known = std::exchange(field->join_is_checked, true);
-  const std::u16string unknown = is_known ? u"" : UnknownDestination(*field, sql);
-  ResultCode result =
-      FldSqlExecJoinF(connection, field, sql, field->unique_id, field->GroupName(), screen, redraw != 0);
-  if (!living) return kBadHandle;
-  result = static_cast<ResultCode>(RaiseFieldEvent(kEventFldAfterJoin, *field, AsArgument(result)));
-  if (result != kSuccess && result != kNotFound && result != kProgrammerRefused) {
-    // A database that fails has been told, and is no error of the application.
-    const bool is_told = result == kSqlExecuteError || result == kSqlFetchError;
-    if (living && !is_told)
-      ShowMessage(kMessageJoinFailed, {result, field->join_atom, field->GroupName(), field->name});
-    result = kNotFound;
-  }
-  if (living && !unknown.empty())
-    ShowMessage(kMessageNoDestination, {field->join_atom, field->name, field->GroupName(), unknown.c_str()});
-  if (redraw && screen) VsCommitChgF(screen);
-  return result;
+  JoinRun run;
+  for (_FldS& follower : FieldsOf(field->group))
+    if (follower.Has(kAttrJoin | kAttrJoinAfterValidation)) run.followers.emplace_back(&follower);
+  return RunJoins(connection, screen, *field, redraw, run);
 }
 
 ResultCode FldExecJoinF(_VsScrnS* screen, _FldS* field, uint32_t redraw) {
@@ -304,11 +420,15 @@ ResultCode FldExecJoinF(_VsScrnS* screen, _FldS* field, uint32_t redraw) {
 void FldGrpExExecAllJoinV(_DbConnectS* connection, const char16_t* group_name, _VsScrnS* screen,
                           uint32_t redraw, uint32_t* count) {
   uint32_t joins = 0;
+  JoinRun run;
+  run.is_of_group = true;
   if (KXGrp* group = KXGrp::FindGrpPo(group_name)) {
     WalkFields(*group, 0, [&](_FldS& field) -> ResultCode {
       if (!field.Has(kAttrJoin | kAttrJoinWithGroup)) return kSuccess;
       ++joins;
-      if (field.state & kValValid) FldExExecJoinF(connection, screen, &field, redraw);
+      const FieldRef living(&field);
+      if (field.state & kValValid) RunJoins(connection, screen, field, redraw, run);
+      if (living) run.followers.push_back(living);
       return kSuccess;
     });
   }

@@ -15,6 +15,7 @@ namespace {
 
 constexpr uint32_t At(uint16_t number) { return Place(Module::GINST, number); }
 constexpr uint32_t kBadState = At(80), kChildrenNotCopied = At(81);
+constexpr Transition kOfNewLine = {kValSet | kValValid | kBothChanged | kValTypedOrLoaded, 0};
 
 ResultCode CheckNewLine(const _GrpInstS* instance, uint32_t state, bool may_be_deleted) {
   if (!IsInstance(instance)) return kBadHandle;
@@ -106,8 +107,11 @@ ResultCode ApplyDefaults(_GrpInstS& instance, const HeldLine& added) {
   if (ResultCode result = added.Resume()) return result;
   const FieldsInUse in_use(instance);
   const SuppressedLineEvents suppressed(instance);
-  // A value that its mask could not show looks like the blanks of this line, and would be written into it.
-  for (_FldS& field : FieldsOf(instance.group)) field.ForgetLoaded();
+  // They still stand for the line before: for what its row holds, and for what somebody has entered there.
+  for (_FldS& field : FieldsOf(instance.group)) {
+    field.ForgetLoaded();
+    Apply(field, kOfNewLine);
+  }
   FldGrpApplyAllDefValF(instance.GroupName(), nullptr, false);
   if (ResultCode result = added.Resume()) return result;
   FldGrpSetAllDbValValidStateF(instance.GroupName(), false);
