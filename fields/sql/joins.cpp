@@ -9,6 +9,7 @@
 #include "resources/messages.h"
 #include "siblings/database.h"
 #include "siblings/database/joins.h"
+#include "siblings/database/names.h"
 #include "siblings/database/sql_text.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/card.h"
@@ -84,13 +85,13 @@ std::u16string SelectText(const _JoinDefS& join, const Links& wanted, const Link
                               auto write) {
     for (const Link& link : links) text += std::exchange(before, between), write(link);
   };
-  const auto column = [&](const Link& link) { text += link.column; };
+  const auto column = [&](const Link& link) { text += siblings::SqlName(link.column); };
   const auto variable = [&](const Link& link) {
     text.append(u":").append(link.field->GroupName()).append(u".").append(link.field->name);
   };
   write_list(u"SELECT ", wanted, u",", column);
   write_list(u" INTO ", wanted, u",", variable);
-  text.append(u" FROM ").append(join.join_table);
+  text.append(u" FROM ").append(siblings::SqlName(join.join_table));
   write_list(u" WHERE ", known, u" AND ",
              [&](const Link& link) { column(link), text += u'=', variable(link); });
   return text;

@@ -4,6 +4,7 @@
 #include "foundation/errors/messages.h"
 #include "program/runtime/instance.h"
 #include "resources/messages.h"
+#include "siblings/database/names.h"
 
 namespace {
 
@@ -14,22 +15,21 @@ InstanceTable<std::deque<_TblInfoS>> known_tables;
 template <uint32_t N>
 KeyText<N> Key(const char16_t* name) {
   KeyText<N> key;
-  key.Set(name);
+  key.Set(siblings::NameWithoutQuotes(platform::TextOrEmpty(name)).c_str());
   return key;
 }
 
-template <uint32_t N>
-_TblInfoColS* FindColumn(_TblInfoS* table, std::u16string _TblInfoColS::*member, const char16_t* name) {
+template <class Predicate>
+_TblInfoColS* FindColumn(_TblInfoS* table, Predicate is_wanted) {
   if (!table) return nullptr;
-  const KeyText<N> key = Key<N>(name);
-  const auto found = std::ranges::find(table->columns, std::u16string_view(key.text), member);
+  const auto found = std::ranges::find_if(table->columns, is_wanted);
   return found == table->columns.end() ? nullptr : &*found;
 }
 
 void ReadColumns(_TblInfoS& entry) {
   RepositoryQuery query(Here(10));
   if (query.Open(u"SELECT COLNAME,COLPHYSNAME FROM SYSTTABLECOL WHERE APPSYSTNAME=:APPSYSTNAME AND "
-                 u"TABLENAME=:TABLENAME ORDER BY COLPOS") != kSuccess) {
+                 u"UPPER(REPLACE(TABLENAME,'\"',''))=:TABLENAME ORDER BY COLPOS") != kSuccess) {
     ShowMessage(kMessageNoRepository, {});
     return;
   }
@@ -82,8 +82,8 @@ _TblInfoS* PrgReadTblInfoFromVltH(const char16_t* system, const char16_t* table,
 
 ResultCode PrgTblInfoAddColF(_TblInfoS* table, const char16_t* column, const char16_t* physical) {
   if (!table) return kBadHandle;
-  table->columns.push_back(
-      {Key<_TblInfoS::kMostName>(column).text, Key<_TblInfoS::kMostPhysicalName>(physical).text});
+  table->columns.push_back({Key<_TblInfoS::kMostName>(column).text,
+                            std::u16string(NameOf(physical, _TblInfoS::kMostPhysicalName))});
   return kSuccess;
 }
 
@@ -92,11 +92,15 @@ void PrgTblInfoEmptyV(_TblInfoS* table) {
 }
 
 _TblInfoColS* PrgTblInfoFindColP(_TblInfoS* table, const char16_t* column) {
-  return FindColumn<_TblInfoS::kMostName>(table, &_TblInfoColS::name, column);
+  const auto key = Key<_TblInfoS::kMostName>(column);
+  return FindColumn(table, [&](const _TblInfoColS& pair) { return pair.name == key.text; });
 }
 
 _TblInfoColS* PrgTblInfoFindPhysColP(_TblInfoS* table, const char16_t* physical) {
-  return FindColumn<_TblInfoS::kMostPhysicalName>(table, &_TblInfoColS::physical, physical);
+  const std::u16string wanted = siblings::NameWithoutQuotes(NameOf(physical));
+  return FindColumn(table, [&](const _TblInfoColS& pair) {
+    return platform::EqualNoCase(siblings::NameWithoutQuotes(pair.physical), wanted);
+  });
 }
 
 bool PrgTblInfoHasColB(_TblInfoS* table, const char16_t* column) { return PrgTblInfoFindColP(table, column); }

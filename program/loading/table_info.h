@@ -1,4 +1,5 @@
-// The records behind zqkrnl/prgtables.h. Names are trimmed and in upper case; nothing moves once it is made.
+// The records behind zqkrnl/prgtables.h. Case and quotes do not matter when one is sought by a name. Nothing
+// moves once it is made.
 #pragma once
 
 #include <deque>
@@ -7,7 +8,8 @@
 #include "zqkrnl/prgtables.h"
 
 struct _TblInfoColS {
-  std::u16string name, physical;
+  std::u16string name;      // in upper case, without quotes
+  std::u16string physical;  // as the database calls it
 };
 
 struct _TblInfoS {

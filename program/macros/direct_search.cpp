@@ -7,6 +7,7 @@
 #include "foundation/errors/messages.h"
 #include "program/macros/search.h"
 #include "siblings/database.h"
+#include "siblings/database/names.h"
 #include "zqkrnl/cardstd.h"
 #include "zqkrnl/dat.h"
 #include "zqkrnl/err.h"
@@ -59,7 +60,7 @@ std::u16string ConditionOn(_FldS* field) {
   const bool is_pattern =
       is_text && platform::TextOrEmpty(value).find_first_of(u"%_") != std::u16string::npos;
   const std::u16string place =
-      (search::TableOf(field) + u".").append(platform::TrimRight(platform::TextOrEmpty(column)));
+      search::TableOf(field) + u"." + siblings::SqlName(platform::TextOrEmpty(column));
   if (search::IsDay(*field))
     return search::ConditionOnDay(place, IsLastDay(DayIn(value)) ? u">=" : u"=", u":1", u":2");
   return place + (is_pattern ? u" LIKE :1" : u" = :1");

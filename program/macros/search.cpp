@@ -5,6 +5,7 @@
 #include "foundation/written_moments.h"
 #include "platform/live_blocks.h"
 #include "platform/text.h"
+#include "siblings/database/names.h"
 #include "siblings/database/sql_text.h"
 #include "zqkrnl/cardstd.h"
 #include "zqkrnl/dat.h"
@@ -52,7 +53,7 @@ bool IsOffered(_FldS* field) {
 std::u16string TableOf(_FldS* field) {
   const char16_t* table = nullptr;
   if (field) FldGetAttachedTblNameF(field, &table);
-  return std::u16string(platform::TrimRight(platform::TextOrEmpty(table)));
+  return siblings::SqlName(platform::TextOrEmpty(table));
 }
 
 std::u16string KeyTableOf(const char16_t* group) { return TableOf(FldGrpGetNPrimKeyFldH(group, 1)); }

@@ -15,7 +15,7 @@ bool IsSecret(const _FldS& field);
 // Whether users can search by the field: no secret, no memo, at most 240 characters, and of the main table.
 bool IsOffered(_FldS* field);
 
-// Without blanks behind them; empty when there is none.
+// As statements write it; empty when there is none.
 std::u16string TableOf(_FldS* field);
 std::u16string KeyTableOf(const char16_t* group);  // that of its first key field
 

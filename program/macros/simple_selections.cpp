@@ -64,7 +64,7 @@ std::u16string LabelOf(const _FldS& field) {
 void OfferFieldsOf(const char16_t* group, Handle dialog, std::vector<FieldRef>& candidates) {
   const std::u16string table = search::KeyTableOf(group);
   for (_FldS& field : FieldsOf(KXGrp::FindGrpPo(group))) {
-    if (NameOf(field.table) != table || !search::IsOffered(&field)) continue;
+    if (search::TableOf(&field) != table || !search::IsOffered(&field)) continue;
     const std::u16string label = LabelOf(field);
     if (MacroFindMacroByNameU((u"$" + label).c_str())) continue;
     const auto text = reinterpret_cast<int64_t>(label.c_str());

@@ -14,6 +14,7 @@
 #include "program/macros/sql_macros.h"
 #include "program/runtime/instance.h"
 #include "resources/sql_macros.h"
+#include "siblings/database/names.h"
 #include "siblings/database/sql_text.h"
 #include "siblings/scripts.h"
 #include "zqkrnl/atom.h"
@@ -294,7 +295,7 @@ void MacroFillTblListV(WindowHandle dialog) {
   SendDlgItemMessageW(dialog, kSqlMacroTables, CB_RESETCONTENT, 0, 0);
   ForEachName(u"$LSTTBL", nullptr, [&](const char16_t* table) {
     const int64_t row = SendText(dialog, kSqlMacroTables, CB_ADDSTRING, table);
-    if (table == record_table) its_row = row;
+    if (siblings::SqlName(table) == record_table) its_row = row;
   });
   if (its_row < 0) return;
   SendDlgItemMessageW(dialog, kSqlMacroTables, CB_SETCURSEL, its_row, 0);

@@ -8,6 +8,7 @@
 #include "rowsets/lines/visiting.h"
 #include "rowsets/sql/statements.h"
 #include "siblings/database/joins.h"
+#include "siblings/database/names.h"
 #include "siblings/forms.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldline.h"
@@ -47,7 +48,7 @@ GroupTable& Master() { return Groups().record; }
 Text PhysicalMasterColumn(_FldS& key) {
   const Text column = ColumnOf(key);
   _TblInfoS* table = PrgFindTblInfoP(ModGetSysNamePsz(key.module), Table().name.c_str());
-  return table ? PrgTblInfoColToPhysNamePsz(table, column.c_str()) : column;
+  return siblings::SqlName(PrgTblInfoColToPhysNamePsz(table, column.c_str()));
 }
 
 Text JoinText(const Text& selection) {

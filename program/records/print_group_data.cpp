@@ -3,6 +3,7 @@
 #include "program/records/standard_groups.h"
 #include "resources/messages.h"
 #include "rowsets/sql/statements.h"
+#include "siblings/database/names.h"
 #include "zqkrnl/fldsql.h"
 #include "zqkrnl/fldval.h"
 #include "zqkrnl/safe.h"
@@ -56,7 +57,7 @@ void CardPBuildSqlV() {
   }
   // Each is known to the group's fields by the other name.
   const auto column = [](_FldS& field) {
-    const Text physical = PhysicalColumnOf(field), name = ColumnOf(field);
+    const Text physical = PhysicalColumnOf(field), name = siblings::SqlName(field.column);
     return platform::EqualNoCase(physical, name) ? name : physical + u" AS " + name;
   };
   sql.select = u"SELECT " + Listed(table.columns, u",", column) + u" FROM " + table.name + u" WHERE " +

@@ -4,6 +4,7 @@
 #include "foundation/errors/messages.h"
 #include "resources/messages.h"
 #include "siblings/database.h"
+#include "siblings/database/names.h"
 #include "zqkrnl/cardinst.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldprop.h"
@@ -74,9 +75,10 @@ ListHnd* FieldList::Handles() {
 GroupTable::GroupTable(const char16_t* group_name) {
   const KXGrp* group = KXGrp::FindGrpPo(group_name);
   for (_FldS& field : FieldsOf(group, kOnlyKeys)) keys.Add(field);
-  if (!keys.empty()) name = NameOf(keys.At(0)->table);
+  if (!keys.empty()) name = siblings::SqlName(keys.At(0)->table);
   for (_FldS& field : FieldsOf(group)) {
-    if (FldIsPartOfMainTblB(&field) && platform::EqualNoCase(NameOf(field.table), name)) columns.Add(field);
+    if (FldIsPartOfMainTblB(&field) && platform::EqualNoCase(siblings::SqlName(field.table), name))
+      columns.Add(field);
   }
 }
 
@@ -158,7 +160,7 @@ ResultCode CardSetLstKeyFldF() {
   const char16_t* name = PrgGetStdLstGrpNamePsz();
   KXGrp* group = KXGrp::FindGrpPo(name);
   const bool is_new = !group;
-  if (is_new) group = KXGrp::AddGrpPo(ModFindPrivateModuleH(), name);
+  if (is_new) group = KXGrp::AddGrpPo(ModFindPrivateModuleH(), name, Groups().record.name.c_str(), false);
   if (!group) return kOutOfMemory;
   Groups().has_made_selection_group |= is_new;
   _ModuleS* module = group->GetModH();

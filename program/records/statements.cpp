@@ -3,6 +3,7 @@
 
 #include "program/records/standard_groups.h"
 #include "siblings/database.h"
+#include "siblings/database/names.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldsql.h"
@@ -61,7 +62,7 @@ Text InputOf(const _FldS& field) { return u':' + ColumnOf(field); }
 Text PhysicalColumnOf(_FldS& field) {
   const char16_t* column = field.column;
   FldGetAttachedColPhysNameF(&field, &column);
-  return Text(TrimRight(TextOrEmpty(column)));
+  return siblings::SqlName(TextOrEmpty(column));
 }
 
 bool CanBeNull(_FldS& key) { return !FldIsValRequiredB(&key) && !key.Has(kAttrAutoIncrement); }

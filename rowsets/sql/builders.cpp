@@ -7,6 +7,7 @@
 #include "resources/messages.h"
 #include "rowsets/cards/card.h"
 #include "rowsets/sql/sql.h"
+#include "siblings/database/names.h"
 #include "zqkrnl/card.h"
 #include "zqkrnl/cardsql.h"
 #include "zqkrnl/db.h"
@@ -258,7 +259,7 @@ class Builder {
 
   void Append(Text text) { text_.Append(text.data(), static_cast<uint32_t>(text.size())); }
 
-  void Name(const char16_t* name) { Append(TrimRight(TextOrEmpty(name))); }
+  void Name(const char16_t* name) { Append(siblings::SqlName(TextOrEmpty(name))); }
 
   // In this group's table, also for a master's field.
   const char16_t* ColumnOf(_FldS& field) const {
@@ -383,7 +384,7 @@ class Builder {
     text_ += computed.expression;
     if (*computed.alias || !IsAliasOfComputation(computed.destination)) {
       text_ += u" AS ";
-      text_ += *computed.alias ? computed.alias : computed.destination;
+      Name(*computed.alias ? computed.alias : computed.destination);
       return;
     }
     char16_t name[kMostFieldName + 12];

@@ -566,7 +566,8 @@ ResultCode ExecuteJoin(_FVSqlS* statement) {
                              (prepared.sent.size() + 1) * sizeof(char16_t));
     }
   }
-  return DbExecF(statement);
+  const ResultCode result = DbExecF(statement);
+  return result == kInvalidValue ? kNotFound : result;  // as on a file, where any value may be compared
 }
 
 // As the last SELECT found it. Empty when that was one of another connection.

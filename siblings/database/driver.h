@@ -151,11 +151,4 @@ std::unique_ptr<Driver> MakeDriver(std::u16string_view driver_id);
 std::unique_ptr<Driver> MakeSqliteDriver();
 std::unique_ptr<Driver> MakeOdbcDriver();
 
-// The name of a table or a column, whatever it holds, for a text that is made here.
-inline std::u16string QuotedName(std::u16string_view name) {
-  std::u16string text = u"\"";
-  for (char16_t c : name) text.append(c == u'"' ? 2 : 1, c);
-  return text + u'"';
-}
-
 }  // namespace siblings

@@ -17,6 +17,7 @@
 #include "platform/code_page.h"
 #include "platform/text.h"
 #include "siblings/database/driver.h"
+#include "siblings/database/names.h"
 #include "siblings/database/odbc.h"
 #include "siblings/database/sql_text.h"
 #include "siblings/database/values.h"
@@ -127,7 +128,11 @@ class OdbcDriver final : public Driver {
   DriverQuery InsertedValueQuery(const char16_t* table, const char16_t* column,
                                  const char16_t* sequence) const override {
     if (sequence && *sequence) return {u"SELECT currval(:1)", {sequence}};
-    return {u"SELECT currval(pg_get_serial_sequence(:1,lower(:2)))", {table, column}};
+    const std::u16string name = SqlName(column);
+    const bool is_exact = name.starts_with(u'"');
+    return {is_exact ? u"SELECT currval(pg_get_serial_sequence(:1,:2))"
+                     : u"SELECT currval(pg_get_serial_sequence(:1,lower(:2)))",
+            {SqlName(table), NameWithoutQuotes(name)}};
   }
   ResultCode NextSequenceValue(const char16_t*, const char16_t*, const char16_t*, int64_t&) override {
     return Fail(kNotSupported, u"The server numbers a row only when it is inserted");
@@ -203,7 +208,7 @@ class OdbcStatement final : public DriverStatement {
     const void* data = nullptr;
     SQLSMALLINT type = 0;
   };
-  enum class Form : uint8_t { kText, kNumber, kDate, kTime, kBytes };
+  enum class Form : uint8_t { kText, kUuid, kNumber, kDate, kTime, kBytes };
   struct Column {
     std::string name, declared_type;
     Form form = Form::kText;
@@ -501,6 +506,7 @@ void OdbcStatement::Column::Declare(SQLSMALLINT type, SQLULEN precision, SQLSMAL
       {SQL_TYPE_DATE, "DATE", Form::kDate},
       {SQL_TYPE_TIME, "TIME", Form::kTime},
       {SQL_TYPE_TIMESTAMP, "TIMESTAMP", Form::kText},
+      {SQL_GUID, "VARCHAR(36)", Form::kUuid},
       {SQL_BINARY, "BLOB", Form::kBytes},
       {SQL_VARBINARY, "BLOB", Form::kBytes},
       {SQL_LONGVARBINARY, "BLOB", Form::kBytes},
@@ -628,6 +634,8 @@ void OdbcStatement::Column::Take(const char16_t* data) {
     return;
   }
   ReadExactText({data, length}, storage);
+  // The ODBC driver writes them in capitals, the server doesn't: a text that refers to one would differ.
+  if (form == Form::kUuid) std::ranges::transform(storage, storage.begin(), [](char c) { return c | 0x20; });
   if (form == Form::kDate) storage += " 00:00:00";
   if (form == Form::kTime) storage.insert(0, "1980-01-01 ");
   value = DbValue::Text(storage);

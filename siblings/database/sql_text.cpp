@@ -9,6 +9,7 @@
 #include "platform/code_page.h"
 #include "platform/text.h"
 #include "siblings/database.h"
+#include "siblings/database/names.h"
 #include "siblings/database/values.h"
 
 namespace siblings {
@@ -55,16 +56,6 @@ size_t EndOfComment(std::u16string_view text, size_t start) {
   size_t end = opening == u"--" ? text.find(u'\n', start) : text.find(u"*/", start + 2);
   if (end == text.npos) return text.size();
   return end + (opening == u"--" ? 1 : 2);
-}
-
-std::u16string WithoutQuotes(std::u16string_view quoted) {
-  char16_t quote = quoted.front();
-  std::u16string text;
-  for (size_t i = 1; i < quoted.size(); ++i) {
-    if (quoted[i] == quote && ++i >= quoted.size()) break;
-    text += quoted[i];
-  }
-  return text;
 }
 
 // Whether a text is Y/M/D with or without H, H:M or H:M:S, with any separators.
@@ -317,7 +308,7 @@ SqlText::Purpose SqlText::FindPurpose() const {
 std::u16string SqlText::Savepoint() const {
   const size_t last = tokens_.size() - (Is(tokens_.size() - 1, u";") ? 2 : 1);
   const std::u16string_view name = View(last);
-  return tokens_[last].kind == Kind::kQuotedName ? WithoutQuotes(name) : std::u16string(name);
+  return tokens_[last].kind == Kind::kQuotedName ? NameWithoutQuotes(name) : std::u16string(name);
 }
 
 bool SqlText::IsSchema() const {
@@ -562,7 +553,7 @@ void SqlText::MarkNames() {
     const std::u16string_view quoted = View(i);
     if (tokens_[i].kind != Kind::kQuotedName || quoted.size() < 2 || quoted.back() != u'"') continue;
     std::u16string name = u"`";
-    for (char16_t c : WithoutQuotes(quoted)) name.append(c == u'`' ? 2 : 1, c);
+    for (char16_t c : NameWithoutQuotes(quoted)) name.append(c == u'`' ? 2 : 1, c);
     Replace(tokens_[i].start, tokens_[i].end, name + u'`');
   }
 }
@@ -642,7 +633,7 @@ SqlText::Column SqlText::ColumnOf(size_t first, size_t end) const {
         has_as || (EndsOperand(last - 1) && !IsAnyOf(last, {u"END", u"NULL", u"ISNULL", u"NOTNULL"}));
     if (is_alias) {
       column.alias =
-          tokens_[last].kind == Kind::kWord ? std::u16string(View(last)) : WithoutQuotes(View(last));
+          tokens_[last].kind == Kind::kWord ? std::u16string(View(last)) : NameWithoutQuotes(View(last));
       last -= has_as && last - 1 > first ? 2 : 1;
     }
   }
@@ -662,7 +653,7 @@ std::u16string SqlText::Column::Name() const {
   }
   if (tokens.size() % 2 == 0) return std::u16string(expression);
   std::u16string_view name = expression.substr(tokens.back().start);
-  return tokens.back().kind == Kind::kWord ? std::u16string(name) : WithoutQuotes(name);
+  return tokens.back().kind == Kind::kWord ? std::u16string(name) : NameWithoutQuotes(name);
 }
 
 bool SqlText::Column::IsNumber() const {

@@ -18,6 +18,7 @@
 #include "platform/paths.h"
 #include "platform/text.h"
 #include "siblings/database/driver.h"
+#include "siblings/database/names.h"
 #include "siblings/database/sql_text.h"
 #include "siblings/database/sqlite_functions.h"
 #include "siblings/database/values.h"
@@ -511,15 +512,17 @@ bool SqliteDriver::HasRowIds(const char16_t* table) const {
   // Only a statement that runs makes the engine notice a table that another program has changed.
   sqlite3_exec(database_.get(), "SELECT 1 FROM sqlite_schema LIMIT 1", nullptr, nullptr, nullptr);
   int is_key = 0;
-  const int result = sqlite3_table_column_metadata(database_.get(), nullptr, platform::Utf8(table).c_str(),
-                                                   "ROWID", nullptr, nullptr, nullptr, &is_key, nullptr);
+  const int result = sqlite3_table_column_metadata(database_.get(), nullptr,
+                                                   platform::Utf8(NameWithoutQuotes(table)).c_str(), "ROWID",
+                                                   nullptr, nullptr, nullptr, &is_key, nullptr);
   return result == SQLITE_OK && is_key;
 }
 
 int64_t SqliteDriver::LastRowId(const char16_t* table) const {
   if (!table) return sqlite3_last_insert_rowid(database_.get());
+  const std::u16string name = NameWithoutQuotes(table);
   for (const LastRow& row : last_rows_) {
-    if (platform::EqualNoCase(platform::Utf16(row.table), table)) return row.id;
+    if (platform::EqualNoCase(platform::Utf16(row.table), name)) return row.id;
   }
   return 0;
 }

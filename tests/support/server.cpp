@@ -7,6 +7,7 @@
 #include <optional>
 #include <set>
 
+#include "siblings/database/names.h"
 #include "tests/support/cluster.h"
 #include "tests/support/database_witness.h"
 
@@ -53,15 +54,20 @@ std::string InServersWords(std::string definition) {
 // The statements that insert the rows of a table of the file.
 std::string Inserts(const char16_t* path, const std::string& table) {
   std::string values;
-  for (const std::string& column :
+  const auto quoted = [](const std::string& text) {
+    return platform::Utf8(siblings::SqlName(platform::Utf16(text)));
+  };
+  const std::string name = quoted(table);
+  for (const std::string& bare :
        siblings::DbLookFromOutside(path, ("SELECT name FROM pragma_table_info('" + table + "')").c_str())) {
+    const std::string column = quoted(bare);
     values += values.empty() ? "" : "||','||";
     values += "IIF(typeof(" + column + ")='blob','''\\x'||hex(" + column + ")||'''',quote(" + column + "))";
   }
   std::string script;
   for (const std::string& row :
-       siblings::DbLookFromOutside(path, ("SELECT " + values + " FROM " + table).c_str()))
-    script += "INSERT INTO " + table + " VALUES(" + row + ");";
+       siblings::DbLookFromOutside(path, ("SELECT " + values + " FROM " + name).c_str()))
+    script += "INSERT INTO " + name + " VALUES(" + row + ");";
   return script;
 }
 

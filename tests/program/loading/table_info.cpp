@@ -13,7 +13,7 @@ TEST_F(TableInformation, ConvertsTheNamesThatTheRepositoryHolds) {
   EXPECT_EQ(PrgCnvColToPhysNamePsz(u"S", u"T", city), city) << "not read yet";
   _TblInfoS* table = PrgReadTblInfoFromVltH(u"s", u"t ", false, false);
   ASSERT_NE(table, nullptr);
-  EXPECT_EQ(std::u16string(PrgCnvColToPhysNamePsz(u"S ", u"t", city)), u"VILLE");
+  EXPECT_EQ(std::u16string(PrgCnvColToPhysNamePsz(u"S ", u"t", city)), u"ville");
   EXPECT_EQ(std::u16string(PrgTblInfoPhysToColNamePsz(table, u"Ville")), u"CITY");
   EXPECT_EQ(std::u16string(PrgTblInfoColToPhysNamePsz(table, u"zip")), u"zip");
   EXPECT_TRUE(PrgTblInfoHasColB(table, u"zip"));
