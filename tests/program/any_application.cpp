@@ -14,6 +14,7 @@
 
 #include "fields/definitions/field.h"
 #include "platform/test_hooks.h"
+#include "resources/macros.h"
 #include "sample/values.h"
 #include "tests/program/application.h"
 #include "tests/program/worker.h"
@@ -29,7 +30,8 @@ using platform::Utf16, platform::Utf8;
 
 // Features that wait for a mend, unless APPLICATION_WITHOUT says otherwise.
 constexpr const char* kNotYet =
-    "comma R.behind L.behind R.optional L.optional L.default L.default_by_sql L.stepped L.shared";
+    "comma R.behind L.behind R.optional L.optional L.default L.default_by_sql L.stepped L.shared "
+    "R.computed L.computed";
 
 struct Day {
   uint32_t seed = 0;
@@ -53,7 +55,8 @@ class Newcomer : public Worker {
       Act(*this, kDeeds);
       const Texts boxes = Boxes();
       if (!boxes.empty())
-        Fail("He didn't expect this: " + boxes[0].substr(0, 80), testing::PrintToString(boxes));
+        Fail("He didn't expect this: " + boxes[0].substr(0, boxes[0].find(" in ")),
+             testing::PrintToString(boxes));
       Check();
     }
     TearDown();
@@ -241,9 +244,15 @@ class Newcomer : public Worker {
       if (one[i] != other[i]) types += " " + std::to_string(group.columns[i].type);
     return types;
   }
-  // Those beside numbers belong to them.
+  // What stands beside a number belongs to it.
   void CheckNames(const Group& group, uint32_t line) {
     for (const Column& column : group.columns) {
+      if (column.computed_from >= 0 && !record_.HasChanged()) {
+        const string number = ShownValue(group, group.columns[column.computed_from], line);
+        const string shown = ShownValue(group, column, line);
+        if (shown != (number.empty() ? "" : std::to_string(2 * std::stoi(number))))
+          Fail("A computed value is wrong.", "  " + column.name + " shows " + shown + " beside " + number);
+      }
       if (column.IsStored() || column.joined_by < 0) continue;
       const Column& source = group.columns[column.joined_by];
       const string number = ShownValue(group, source, line), shown = ShownValue(group, column, line);
@@ -292,15 +301,33 @@ class Newcomer : public Worker {
     }
   }
   void TakeProposals() {
+    SeeNews(app_.record, record_.head, ShownRow(app_.record, 0));
     TakeProposals(app_.record, record_.head, ShownRow(app_.record, 0));
     for (Row& row : record_.lines) {
-      for (uint32_t line = 1; line <= CountLines() && row.HasChanged() && !row.now.empty(); ++line) {
+      for (uint32_t line = 1; line <= CountLines() && !row.now.empty(); ++line) {
         const Texts shown = ShownRow(app_.lines, line);
         Row other = row;
+        SeeNews(app_.lines, other, shown);
         TakeProposals(app_.lines, other, shown);
         if (OfLine(other.now) == OfLine(shown)) row = other;
       }
     }
+  }
+
+  // Where a colleague has changed another column, the form may show it from a save on.
+  void SeeNews(const Group& group, Row& row, const Texts& shown) const {
+    if (row.read.empty() || row.now.empty()) return;
+    const auto& rows = meant_.at(group.name);
+    const auto stored =
+        std::ranges::find_if(rows, [&](const Texts& one) { return HasKey(one, row.read, group.keys); });
+    for (size_t i = 0; i < shown.size() && stored != rows.end(); ++i)
+      if (row.now[i] == row.read[i] && shown[i] == (*stored)[i]) row.now[i] = row.read[i] = shown[i];
+  }
+  // He leaves alone what somebody else has just changed.
+  bool IsOvertaken(const Group& group, const Row& row, size_t index) const {
+    return !row.read.empty() && std::ranges::any_of(meant_.at(group.name), [&](const Texts& one) {
+      return HasKey(one, row.read, group.keys) && one[index] != row.read[index];
+    });
   }
 
   // ---- His hands
@@ -312,13 +339,16 @@ class Newcomer : public Worker {
     if (siblings::FormCurFldH(siblings::FormWithFocusH()) != FieldOf(group, column))
       Fail("He can't get to another field.");
   }
+  string AnyValue(const Column& column) {
+    if (column.Joins())
+      return std::to_string(1 + Below(column.joined_by < 0 ? Application::kThings : Application::kSorts));
+    return column.AnyValue([&](uint32_t limit) { return Below(limit); });
+  }
   // Another one for the column. Blank when there is none.
   string NewValue(const Group& group, const Row& row, size_t index) {
     const Column& column = group.columns[index];
     for (int i = 0; i < 100; ++i) {
-      string value = column.AnyValue([&](uint32_t limit) { return Below(limit); });
-      if (column.Joins())
-        value = std::to_string(1 + Below(column.joined_by < 0 ? Application::kThings : Application::kSorts));
+      const string value = AnyValue(column);
       const auto has_it = [&](const Texts& one) { return !one.empty() && one[index] == value; };
       if (column.Is(kAttrKey) &&
           (std::ranges::any_of(meant_[group.name], has_it) ||
@@ -338,7 +368,7 @@ class Newcomer : public Worker {
     return true;
   }
   bool FillAnew(const Group& group, Row& row, size_t index) {
-    const string value = NewValue(group, row, index);
+    const string value = IsOvertaken(group, row, index) ? "" : NewValue(group, row, index);
     return !value.empty() && Fill(group, row, index, value);
   }
   // That he can type into.
@@ -354,9 +384,10 @@ class Newcomer : public Worker {
 
   // By now the form may show another record.
   bool TakeSaved(const Texts& boxes, const Record&) override {
-    if (!boxes.empty()) Fail("Refused: " + boxes[0].substr(0, 80), testing::PrintToString(boxes));
+    if (!boxes.empty())
+      Fail("Refused: " + boxes[0].substr(0, boxes[0].find(" in ")), testing::PrintToString(boxes));
     if (PrgChkIfAnyChgF(nullptr, 0)) Fail("Refused without a word.");
-    before_ = meant_;  // what was saved earlier can no longer be undone
+    BeginWork();
     Settle(app_.record, record_.head);
     if (record_.is_new) record_.head.read.clear();
     Apply(app_.record, record_.head);
@@ -376,6 +407,11 @@ class Newcomer : public Worker {
     copied_details_.clear();
     CompareTables();
     return true;
+  }
+  // What was saved earlier can no longer be undone.
+  void BeginWork(bool changes_many = false) {
+    before_ = meant_;
+    changes_many_ = changes_many;
   }
   // Numbers that the database has given it, and proposals that have come with the save.
   void Settle(const Group& group, Row& row) {
@@ -468,7 +504,7 @@ class Newcomer : public Worker {
   bool EmptyField() {
     const auto index = AnyColumn(app_.record, app_.record.keys);
     if (!record_.IsShown() || !index || app_.record.columns[*index].Is(kAttrRequired) ||
-        record_.head.now[*index].empty())
+        record_.head.now[*index].empty() || IsOvertaken(app_.record, record_.head, *index))
       return false;
     record_.is_touched = true;
     return Fill(app_.record, record_.head, *index, "");
@@ -516,6 +552,28 @@ class Newcomer : public Worker {
     GoTo(Program().record_form, field);
     PrgProcessActionL(kActRestoreField, 0);
     Boxes();
+    return true;
+  }
+  // The database refuses what the form takes; then he takes it back.
+  bool TypeUnfit() {
+    const Group& group = Below(2) ? app_.record : app_.lines;
+    const auto column = std::ranges::find_if(
+        group.columns, [](const Column& one) { return one.db_limit > 0 && one.IsTyped(); });
+    if (!record_.IsShown() || column == group.columns.end()) return false;
+    Row* row = &group == &app_.record ? &record_.head : AnyLine();
+    if (!row) return false;
+    const size_t index = column - group.columns.begin();
+    const string former = row->now[index];
+    const uint32_t line = row == &record_.head ? 0 : siblings::FormGetCurLineU(Program().list_form);
+    Fill(group, *row, index, std::to_string(column->db_limit));
+    Note("saves");
+    Press('S', {platform::VK_CONTROL});
+    Boxes();
+    if (!PrgChkIfAnyChgF(nullptr, 0)) Fail("It is saved, and the database can't have taken it.");
+    CompareTables();
+    if (line) GoToLine(line);
+    Fill(group, *row, index, former);
+    record_.is_touched = true;
     return true;
   }
   bool Save() {
@@ -639,7 +697,7 @@ class Newcomer : public Worker {
     Press('D', {platform::VK_CONTROL});
     const Texts boxes = Boxes();
     if (boxes != Texts{"Delete this record?"}) Fail("A deletion is refused.", testing::PrintToString(boxes));
-    before_ = meant_;
+    BeginWork();
     for (auto& [table, rows] : meant_)
       std::erase_if(rows, [&](const Texts& row) { return HasKey(row, record_.head.read, app_.record.keys); });
     CompareTables();
@@ -647,10 +705,97 @@ class Newcomer : public Worker {
     if (SboxGetNbOfCardIdUl()) LookAtRecord();
     return true;
   }
+  // ---- Many records at once, and other people
+
+  // By a search that he makes for a field of the record or of its lines.
+  bool SearchSimply() {
+    const Group& group = app_.lines.IsThere() && Below(3) == 0 ? app_.lines : app_.record;
+    const std::vector<Texts>& rows = meant_[group.name];
+    const auto index = AnyColumn(group, group.master_keys);
+    if (!index || rows.empty() || record_.HasChanged() || record_.is_touched) return false;
+    const Column& column = group.columns[*index];
+    const string value = rows[Below(rows.size())][*index];
+    const bool is_least = column.IsNumber() && Below(2);
+    if (value.empty()) return false;
+    Note("makes a search for " + column.name + (is_least ? " from " : " ") + value);
+    if (MacroCreateSMacroFromFldF(FieldOf(group, column))) Fail("He can't make a simple search.");
+    driver::QueueSteps({driver::step::SetText(is_least ? kValueAtLeast : kValueEqual,
+                                              Utf16(column.Typed(value, app_.has_comma))),
+                        driver::step::Press(platform::IDOK)});
+    PrgProcessActionL(MacroFindNextMacroU(0), 0);
+    MacroDelMacroF(MacroFindNextMacroU(0));
+    const auto is_wanted = [&](const Texts& row) {
+      return !row[*index].empty() &&
+             (is_least ? std::stod(row[*index]) >= std::stod(value) : row[*index] == value);
+    };
+    ExpectFound(
+        [&](const Texts& record) {
+          return std::ranges::any_of(rows, [&](const Texts& row) {
+            return HasKey(row, record, app_.record.keys) && is_wanted(row);
+          });
+        },
+        column);
+    return true;
+  }
+
+  // A column of the records that have one value in another.
+  bool ChangeMany() {
+    const auto known = AnyColumn(app_.record, 0), changed = AnyColumn(app_.record, app_.record.keys);
+    std::vector<Texts>& rows = meant_["REC"];
+    if (!known || !changed || rows.empty() || record_.HasChanged() || record_.is_touched) return false;
+    const Column &where = app_.record.columns[*known], &column = app_.record.columns[*changed];
+    const string value = rows[Below(rows.size())][*known], now = AnyValue(column);
+    if (value.empty() || where.IsDay()) return false;
+    const string change =
+        column.name + "=" + column.Literal(now) + " WHERE " + where.name + "=" + where.Literal(value);
+    Note("changes many: " + change);
+    const Texts boxes = RunMacro(kMacroUpdate, " " + change);
+    if (boxes != Texts{"Run this macro-command?"})
+      Fail("A bulk change is refused.", testing::PrintToString(boxes));
+    BeginWork(true);
+    for (Texts& row : rows)
+      if (row[*known] == value) row[*changed] = now;
+    CompareTables();
+    if (record_.IsShown()) LookAtRecord();
+    return true;
+  }
+
+  // Somebody else changes a row with a program of his own.
+  bool MeetColleague() {
+    const Group& group = app_.lines.IsThere() && Below(2) ? app_.lines : app_.record;
+    const auto index = AnyColumn(group, group.keys);
+    std::vector<Texts>& rows = meant_[group.name];
+    if (!index || rows.empty() || DbConnIsWorkB(DbDataConnH()) || group.columns[*index].Joins() ||
+        group.columns[*index].joined_by >= 0)
+      return false;
+    Texts& row = rows[Below(rows.size())];
+    const Row* own = nullptr;  // that he is changing
+    if (record_.IsShown() && HasKey(row, record_.head.read, app_.record.keys)) {
+      if (&group == &app_.record) own = &record_.head;
+      for (const Row& line : record_.lines)
+        if (&group == &app_.lines && !line.read.empty() && HasKey(row, line.read, group.keys)) own = &line;
+    }
+    if (own && (own->now.empty() || own->now[*index] != own->read[*index])) return false;
+    const Column& column = group.columns[*index];
+    row[*index] = AnyValue(column);
+    string change = "UPDATE " + group.name + " SET " + column.name + "=" + column.Literal(row[*index]);
+    for (size_t i = 0; i < group.keys; ++i)
+      change += (i ? " AND " : " WHERE ") + group.columns[i].name + "=" + group.columns[i].Literal(row[i]);
+    Note("meets a colleague: " + change);
+    Look(View::kOthers, change);
+    return true;
+  }
+
   // What is not committed yet.
   bool Undo() {
     if (!before_ || !DbConnIsWorkB(DbDataConnH())) return false;
     Note("undoes the last change");
+    if (changes_many_) {  // which has nothing to do with the record shown
+      Press('U', {platform::VK_CONTROL});
+      meant_ = *std::exchange(before_, {});
+      if (record_.IsShown() && !record_.HasChanged() && !record_.is_touched) LookAtRecord();
+      return true;
+    }
     if (!Leave([] { Press('U', {platform::VK_CONTROL}); })) return true;
     if (answer_ == kAnswerYes) {  // he has changed more, and saved that: he stays with it
       KeepAsRead();
@@ -674,17 +819,19 @@ class Newcomer : public Worker {
   uint32_t number_ = 0;
   Tables meant_;
   std::optional<Tables> before_;  // the work that can be undone
+  bool changes_many_ = false;
   std::vector<Texts> copied_details_;
   static const std::vector<Deed<Newcomer>> kDeeds;
 };
 
 const std::vector<Newcomer::Deed<Newcomer>> Newcomer::kDeeds = {
-    {20, &Newcomer::Search},    {15, &Newcomer::Browse}, {20, &Newcomer::ChangeField},
-    {4, &Newcomer::EmptyField}, {4, &Newcomer::Restore}, {5, &Newcomer::TabAround},
-    {6, &Newcomer::TypeWrong},  {15, &Newcomer::Save},   {10, &Newcomer::ChangeLine},
-    {5, &Newcomer::DeleteLine}, {8, &Newcomer::AddLine}, {8, &Newcomer::Begin},
-    {4, &Newcomer::Copy},       {4, &Newcomer::Delete},  {6, &Newcomer::Undo},
-    {2, &Newcomer::Restart}};
+    {20, &Newcomer::Search},    {15, &Newcomer::Browse},       {20, &Newcomer::ChangeField},
+    {4, &Newcomer::EmptyField}, {4, &Newcomer::Restore},       {5, &Newcomer::TabAround},
+    {6, &Newcomer::TypeWrong},  {15, &Newcomer::Save},         {10, &Newcomer::ChangeLine},
+    {5, &Newcomer::DeleteLine}, {8, &Newcomer::AddLine},       {8, &Newcomer::Begin},
+    {4, &Newcomer::Copy},       {4, &Newcomer::Delete},        {6, &Newcomer::Undo},
+    {2, &Newcomer::Restart},    {4, &Newcomer::TypeUnfit},     {5, &Newcomer::SearchSimply},
+    {4, &Newcomer::ChangeMany}, {10, &Newcomer::MeetColleague}};
 
 // ---- The days, each in a process of its own
 

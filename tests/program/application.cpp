@@ -81,6 +81,7 @@ string Column::CodeOf(const string& plain) const {
 string Column::AnyValue(const Dice& dice) const {
   const auto number = [&](uint32_t digits) {
     if (!maximum.empty()) return dice(std::stoi(maximum));
+    if (db_limit) return dice(db_limit);
     return dice(static_cast<uint32_t>(std::pow(10, std::min(digits, 6u))));
   };
   const auto letter = [&](char first) { return static_cast<char>(first + dice(26)); };
@@ -135,7 +136,7 @@ string Column::Plain(string text) const {
     std::snprintf(number, sizeof number, "%.*f", decimals + 3 * has_more, value);
     return string(number) == "-0" ? "0" : number;
   }
-  if (type == kFldDate || type == kFldTime || type == kFldDateTime) {
+  if (IsDay()) {
     std::erase_if(text, [](char c) { return c < '0' || c > '9'; });
     if (type == kFldDate) return text.substr(0, 8);
     return type == kFldTime && text.size() > 6 ? text.substr(text.size() - 6) : text;
@@ -168,8 +169,7 @@ string Column::ProgramForm(const string& plain) const {
 
 string Column::Literal(const string& plain) const {
   if (plain.empty()) return "NULL";
-  if (type == kFldDate || type == kFldTime || type == kFldDateTime)
-    return Quoted(Arranged(plain, "Y-M-D h:m:s"));
+  if (IsDay()) return Quoted(Arranged(plain, "Y-M-D h:m:s"));
   return IsNumber() || type == kFldNumericChoice || type == kFldLogical ? plain : Quoted(plain);
 }
 
@@ -255,6 +255,7 @@ Column Application::MakeColumn(const string& name) {
     column.minimum = "0";
     column.maximum = column.size > 4 ? "500" : "50";
   }
+  if (column.type == kFldNumber && column.maximum.empty() && Has(name + ".check", 30)) column.db_limit = 50;
   const bool is_memo = column.type == kFldMemo;
   if (!is_memo && Has(name + ".required", 20))
     column.attributes |= kAttrRequired;
@@ -365,6 +366,13 @@ void Application::Fill(Group& group, const string& label, uint32_t count) {
       AddReference(group, name);
     else
       group.columns.push_back(MakeColumn(name));
+    if (group.columns.back().type == kFldNumber && !group.columns.back().Joins() &&
+        Has(name + ".computed", 40)) {
+      Column computed = {.name = name + "C", .type = kFldNumber, .size = 10};
+      computed.attributes = kAttrNotInMainTable | kAttrNotSelectable;
+      computed.computed_from = static_cast<int>(group.columns.size()) - 1;
+      group.columns.push_back(computed);
+    }
   }
 }
 
@@ -399,7 +407,8 @@ Application::Application(uint32_t seed, std::set<string> without)
       add_key(record, kind == 3 ? capitals : text, "RK", kAttrRequired);
       if (kind > 2) add_key(record, kind == 3 ? number : day, "RK2", kAttrRequired);
   }
-  Fill(record, "R", 2 + Pick("record.columns", 6));
+  record.columns.push_back({.name = "RN"});
+  Fill(record, "R", 1 + Pick("record.columns", 6));
   if (!Has("lines", 75)) return;
 
   begin(lines, "LIN", &record);
@@ -480,7 +489,9 @@ string Application::Data() const {
       // The master's number is no number here.
       const bool counts = column.Is(kAttrAutoIncrement);
       is_numbered |= counts;
-      columns += counts ? " PRIMARY KEY," : column.Is(kAttrRequired | kAttrKey) ? " NOT NULL," : ",";
+      columns += counts ? " PRIMARY KEY" : column.Is(kAttrRequired | kAttrKey) ? " NOT NULL" : "";
+      if (column.db_limit) columns += " CHECK(" + column.name + "<" + to_string(column.db_limit) + ")";
+      columns += ",";
       if (column.Is(kAttrKey)) key += (key.empty() ? "" : ",") + column.name;
     }
     if (is_numbered)
@@ -495,11 +506,19 @@ string Application::Data() const {
 
 // `known` are the fields that the dictionary has.
 string Application::Fields(const Group& group, std::set<string>& known) const {
+  const string table = group.name == "FOUND" ? record.name : group.name;
+  string computed;
+  for (const Column& column : group.columns) {
+    if (column.computed_from >= 0)
+      computed += "<ComputedField DestField=\"" + column.name + "\">2*" + table + "." +
+                  group.columns[column.computed_from].name + "</ComputedField>";
+  }
   string script =
       Insertion("MODGRP", {{"APPSYSTNAME", "'SHOP'"},
                            {"MODNAME", "'WORK'"},
                            {"GRPNAME", Quoted(group.name)},
-                           {"TABLENAME", Quoted(group.name == "FOUND" ? record.name : group.name)}});
+                           {"TABLENAME", Quoted(table)},
+                           {"DMLCMD", computed.empty() ? "NULL" : Quoted("<Sql>" + computed + "</Sql>")}});
   const auto add_atom = [&](const string& name, const string& sql) {
     if (sql.empty()) return string("NULL");
     script += Insertion("APPSTR", {{"APPSYSTNAME", "'SHOP'"},
@@ -516,7 +535,9 @@ string Application::Fields(const Group& group, std::set<string>& known) const {
     if (known.insert(column.name).second) {
       script += Insertion("SYSTQUEST", {{"APPSYSTNAME", "'SHOP'"},
                                         {"QUNAME", name},
-                                        {"COLNAME", column.IsStored() ? name : Quoted(column.joined_column)},
+                                        {"COLNAME", column.IsStored() || column.joined_column.empty()
+                                                        ? name
+                                                        : Quoted(column.joined_column)},
                                         {"QUTYPE", to_string(column.type)},
                                         {"ANSMAXCHR", to_string(column.size)},
                                         {"ANSNUMDEC", to_string(column.decimals)},
@@ -537,7 +558,7 @@ string Application::Fields(const Group& group, std::set<string>& known) const {
     script += Insertion("APPQUEST", {{"APPSYSTNAME", "'SHOP'"},
                                      {"MODNAME", "'WORK'"},
                                      {"GRPNAME", Quoted(group.name)},
-                                     {"TABLENAME", Quoted(group.name == "FOUND" ? record.name : group.name)},
+                                     {"TABLENAME", Quoted(table)},
                                      {"QUNAME", name},
                                      {"QUINDEX", position},
                                      {"QUSTATE", to_string(column.attributes)},

@@ -29,6 +29,8 @@ struct Column {
   string sql = {}, list_sql = {};  // of its join or default; of its choices
   int joined_by = -1;              // the field whose join fills it, from this column
   string joined_column = {};
+  int computed_from = -1;   // twice the number there
+  uint32_t db_limit = 0;    // which only the database knows
   bool is_stepped = false;  // has a default answer of the user's own
 
   bool Is(uint32_t bits) const { return attributes & bits; }
@@ -38,6 +40,7 @@ struct Column {
     return IsStored() && !Is(kAttrHidden | kAttrNotSelectable | kAttrAutoIncrement) && type != kFldMemo;
   }
   bool IsNumber() const { return type <= kFldCurrency; }
+  bool IsDay() const { return type == kFldDate || type == kFldTime || type == kFldDateTime; }
   bool Joins() const { return Is(kAttrJoin | kAttrJoinAfterValidation); }
 
   struct Choice {
