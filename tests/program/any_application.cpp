@@ -29,9 +29,7 @@ using namespace made_up;
 using platform::Utf16, platform::Utf8;
 
 // Features that wait for a mend, unless APPLICATION_WITHOUT says otherwise.
-constexpr const char* kNotYet =
-    "comma R.behind L.behind R.optional L.optional L.default L.default_by_sql L.stepped L.shared "
-    "R.computed L.computed";
+constexpr const char* kNotYet = "R.computed L.computed line_search";
 
 struct Day {
   uint32_t seed = 0;
@@ -709,7 +707,8 @@ class Newcomer : public Worker {
 
   // By a search that he makes for a field of the record or of its lines.
   bool SearchSimply() {
-    const Group& group = app_.lines.IsThere() && Below(3) == 0 ? app_.lines : app_.record;
+    const Group& group =
+        app_.has_line_search && app_.lines.IsThere() && Below(3) == 0 ? app_.lines : app_.record;
     const std::vector<Texts>& rows = meant_[group.name];
     const auto index = AnyColumn(group, group.master_keys);
     if (!index || rows.empty() || record_.HasChanged() || record_.is_touched) return false;

@@ -366,7 +366,7 @@ void Application::Fill(Group& group, const string& label, uint32_t count) {
       AddReference(group, name);
     else
       group.columns.push_back(MakeColumn(name));
-    if (group.columns.back().type == kFldNumber && !group.columns.back().Joins() &&
+    if (has_card && group.columns.back().type == kFldNumber && !group.columns.back().Joins() &&
         Has(name + ".computed", 40)) {
       Column computed = {.name = name + "C", .type = kFldNumber, .size = 10};
       computed.attributes = kAttrNotInMainTable | kAttrNotSelectable;
@@ -381,6 +381,7 @@ Application::Application(uint32_t seed, std::set<string> without)
   has_card = Has("card", 85);
   has_comma = Has("comma", 50);
   has_undo = Has("undo", 50);
+  has_line_search = Has("line_search", 70);
 
   const Column number = {.type = kFldNumber, .size = 7}, text = {.size = 6}, day = {.type = kFldDate},
                capitals = {.type = kFldUpperAlphanumeric, .size = 4};

@@ -75,7 +75,7 @@ class Application {
 
   Texts features;  // that it has and could do without
   Group record, lines, details;
-  bool has_card, has_comma, has_undo;
+  bool has_card, has_comma, has_undo, has_line_search;
   // Numbered rows of THINGS and SORTS, to which others refer, and what their columns hold.
   static constexpr uint32_t kThings = 8, kSorts = 3;
   static string Joined(std::string_view column, uint32_t number);
