@@ -55,8 +55,8 @@ class KeptLine {
 class OldKeyShown {
  public:
   explicit OldKeyShown(_GrpInstS& list) : list_(list), line_(list) {
-    if (!list.IsActive() || !list.HasCurrentLine() || list.state == kLineInserted) return;
-    const LineKey key = OldKeyOf(list);  // handlers may delete the instance
+    if (!list.IsActive() || !list.HasCurrentLine() || !HasRow(list)) return;
+    const LineKey key = KeyOfRow(list).value_or(OldKeyOf(list));  // blank before a record is read
     if (key.db_values.empty() || !HoldsOtherKey(list, key, false) || !list_) return;
 
     const uint8_t* part = key.db_values.data();
@@ -175,7 +175,7 @@ ResultCode CheckRowIsThere(const InstanceRef& master) {
   _GrpInstS& line = *master.Get();
   const rowsets::Statements sql(*line.card_group, kSqlCmdDelete);
   if (sql.remove.empty() || sql.given & (kSqlCmdSelect | kSqlCmdDelete)) return kSuccess;
-  if (!line.IsDbBound() || line.state == kLineInserted || !HasWholeKey(line)) return kSuccess;
+  if (!line.IsDbBound() || !HasRow(line) || !HasWholeKey(line)) return kSuccess;
   constexpr std::u16string_view kVerb = u"DELETE";
   siblings::DbCursor row;
   const ResultCode result =
@@ -241,15 +241,22 @@ struct PathShown::Moved {
   uint64_t former_line;  // its bookmark
 };
 
+// A path on which one field group stands twice never comes to rest.
+constexpr int kMostRounds = 8;
+
 PathShown::PathShown(_GrpInstS& instance) {
   const InstanceRef living(instance);
   const bool was_active = instance.IsActive();
-  for (_GrpInstS* detail = &instance; detail->father; detail = detail->father) {
-    result_ = Show(*detail->father, *detail);
-    if (result_ == kSuccess) result_ = living.Check();  // then all its masters live, too
-    if (result_ != kSuccess) return;
-  }
   // A master's line that is left with another key gets copies of its details, which take the fields.
+  size_t moved = SIZE_MAX;
+  for (int round = 0; moved != moved_.size() && round < kMostRounds; ++round) {
+    moved = moved_.size();
+    for (_GrpInstS* detail = &instance; detail->father; detail = detail->father) {
+      result_ = Show(*detail->father, *detail);
+      if (result_ == kSuccess) result_ = living.Check();  // then all its masters live, too
+      if (result_ != kSuccess) return;
+    }
+  }
   if (was_active) result_ = Reselect(living);
 }
 

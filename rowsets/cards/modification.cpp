@@ -110,7 +110,7 @@ uint32_t StateAfterReset(_GrpInstS& instance) {
   const bool is_untouched = instance.IsHorizontal() && instance.state == kLineUnchanged &&
                             !FldGrpIsAnyValChgB(instance.GroupName());
   if (is_untouched) return kLineUnchanged;  // it was not sent, since it had nothing to save
-  if (instance.state == kLineInserted && !KeyOfNewRow(instance)) return kLineInserted;
+  if (instance.state == kLineInserted && !HasRow(instance)) return kLineInserted;
   return rowsets::HoldsUnsentValues(instance) ? kLineChanged : kLineUnchanged;
 }
 
@@ -124,9 +124,6 @@ std::optional<LineKey> TakeLaterKey(_GrpInstS& instance) {
 
 // It is an edit of the saved line, whose row moves with the next save.
 ResultCode EditKey(_GrpInstS& instance, const LineKey& key) {
-  const uint64_t line = CurrentBookmark(instance);
-  std::erase_if(instance.moved_rows, [&](const _GrpInstS::MovedRow& row) { return row.line == line; });
-  if (instance.sent) instance.sent->new_rows.erase(line);
   PutKeyIntoFields(instance, key, false);
   return TrackLine(instance, false);
 }
@@ -192,7 +189,6 @@ ResultCode ResetOwnLines(_GrpInstS& instance) {
   rowsets::NoteUnsettledSave(instance);
   TemporarySelection selection(instance);
   if (selection.failure()) return selection.failure();
-  instance.lacks_row = false;
   const InstanceRef living(instance);
   const ResultCode result = instance.IsHorizontal()
                                 ? ResetList(instance, selection)
@@ -223,7 +219,6 @@ ResultCode ResetTree(_GrpInstS& instance, bool is_saved) {
 // Of a deleted line. A new one is the only kind that leaves no trace.
 ResultCode DropCurrentLine(_GrpInstS& instance, bool key_events) {
   const InstanceRef living(instance);
-  if (instance.sent) instance.sent->new_rows.erase(CurrentBookmark(instance));
   if (ResultCode result = GinstExSetLineStateF(&instance, kLineInserted, key_events, true)) return result;
   return GinstExDelLineF(living.Get(), 0, 0);
 }
@@ -231,19 +226,19 @@ ResultCode DropCurrentLine(_GrpInstS& instance, bool key_events) {
 // Rows that were moved for a single line have the keys of their lines now: its own, and others that made
 // room.
 ResultCode ResetMovedRows(_GrpInstS& list) {
-  const auto is_moved = [](const _GrpInstS::MovedRow& row) { return row.is_moved; };
-  if (std::ranges::none_of(list.moved_rows, is_moved)) return kSuccess;
-  const std::vector<_GrpInstS::MovedRow> rows = list.moved_rows;
-  std::erase_if(list.moved_rows, is_moved);
+  if (!list.sent) return kSuccess;
+  _GrpInstS::NewLines moved = list.new_lines;
+  std::erase_if(
+      moved, [&](const auto& line) { return !list.sent->deleted_lines.contains(line.second.deleted_half); });
+  if (moved.empty()) return kSuccess;
   const InstanceRef living(list);
   const HeldLine current(list);
-  for (const _GrpInstS::MovedRow& row : rows) {
-    if (!row.is_moved) continue;
+  for (const auto& [line, row] : moved) {
     const auto select = [&](uint64_t bookmark) {
       const uint32_t line = living ? GinstGetLineIndexFromBookmarkU(&list, bookmark) : 0;
       return line != 0 && GinstExSelLineF(&list, line, 0, 0) == kSuccess && living;
     };
-    if (select(row.line)) {
+    if (select(line)) {
       rowsets::NoteSentLine(list);
       GinstExSetLineStateF(&list, kLineChanged, false, false);
     }
@@ -293,6 +288,7 @@ ResultCode ResetCurrentLine(_GrpInstS& instance, bool with_children) {
 }  // namespace
 
 bool cards::IsRecordChanged(_GrpInstS& record) {
+  if (record.state == kLineInserted) return true;  // with its master
   if (record.IsActive()) return FldGrpIsAnyValChgB(record.GroupName());
   std::vector<_FldS*> fields;
   for (_FldS& field : FieldsOf(record.group, kSkipOutOfLine)) fields.push_back(&field);

@@ -112,7 +112,7 @@ class BinaryWriter : public Writer {
   ResultCode WriteDeletedLines(_GrpInstS& list) override {
     if (!settings_.Has(kDocInstanceState)) return kSuccess;
     const siblings::DsetHandle entries = DeletedLinesOf(list);
-    for (uint32_t index = 0; !failure_ && index < list.deleted_lines; ++index) {
+    for (uint32_t index = CountDeletedRows(list); !failure_ && index < list.deleted_lines; ++index) {
       void* entry;
       if (ResultCode result = siblings::DsetFindElemF(entries, index, 0, &entry, nullptr)) return result;
       const uint32_t size = siblings::DsetGetElemSizeU(entries, index);
@@ -365,6 +365,7 @@ class BinaryReader {
     if (result) return EarlyEndAsDamage(result);
     instance.changed_since_reset = header.changed_since_reset;
     if (settings_.Has(kDocAllowances)) TakeAllowances(instance, header.state_word);
+    if (instance.IsVertical()) TakeRecordState(instance, header.state_word);
     return kSuccess;
   }
 

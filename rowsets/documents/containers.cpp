@@ -2,6 +2,7 @@
 // with a signature for its subject, unless it is a compressed block.
 #include "platform/base.h"
 #include "rowsets/documents/documents.h"
+#include "rowsets/sql/sql.h"
 #include "siblings/xml.h"
 #include "zqkrnl/file.h"
 #include "zqkrnl/kxstream.h"
@@ -47,6 +48,14 @@ struct Request {
   }
 };
 
+// Who reads the document must find unsaved what a rollback has taken back.
+ResultCode LearnOfSetbacks(const Document& document) {
+  if (!document.instance) return kSuccess;
+  const InstanceRef living(document.instance);
+  ReturnToUnsaved(*document.instance);
+  return living.Check();
+}
+
 Document OfCard(_CardInstS* handle) {
   _CardInstS* card = LiveOrNull<_CardInstS>(handle);
   return {Subject::kCard, card ? card->root : nullptr, card};
@@ -73,6 +82,7 @@ ResultCode SaveToMemory(Request request, void** block, uint32_t* size) {
   const bool is_card = request.document.subject == Subject::kCard;
   if (!request.HasSubject()) return is_card ? kSuccess : kBadHandle;
   if (!block || (is_card && request.xml && request.compressed)) return kBadParameter;
+  if (ResultCode result = LearnOfSetbacks(request.document)) return result;
   uint32_t bytes = 0;
   if (request.xml) {
     XmlInterface::Owner writer;
@@ -95,6 +105,7 @@ ResultCode SaveToMemory(Request request, void** block, uint32_t* size) {
 ResultCode SaveToFile(Request request, const char16_t* path) {
   if (!request.HasSubject()) return kBadHandle;
   if (!path) return kBadParameter;
+  if (ResultCode result = LearnOfSetbacks(request.document)) return result;
   if (request.xml) {
     XmlInterface::Owner writer;
     if (ResultCode result = WriteAsXml(request, path, writer)) return result;

@@ -29,8 +29,10 @@ struct InstanceHeader {
   uint32_t changed_since_reset = 1;
   uint32_t state_word = 1;
 };
-inline constexpr uint32_t kAllLinesRead = 1;  // in the state word; its other bits are the allowances
+// In the state word, whose other bits are the allowances. The last two are those of a record.
+inline constexpr uint32_t kAllLinesRead = 1, kLacksRow = 0x80, kIsNewRecord = 0x100;
 void TakeAllowances(_GrpInstS& instance, uint32_t state_word);
+void TakeRecordState(_GrpInstS& record, uint32_t state_word);
 
 // Documents of another layout are refused by these. Stored files carry them.
 uint32_t SignatureOf(const _GrpInstS& instance);

@@ -25,6 +25,10 @@ uint32_t AllowanceBitsOf(const _GrpInstS& instance) {
   return bits;
 }
 
+uint32_t RecordBitsOf(const _GrpInstS& record) {
+  return (HasRow(record) ? 0 : kLacksRow) | (record.state == kLineInserted ? kIsNewRecord : 0);
+}
+
 uint32_t SumOfCharacters(std::u16string_view text) {
   uint32_t sum = 0;
   for (char16_t character : text) sum += character;
@@ -56,6 +60,11 @@ void TakeAllowances(_GrpInstS& instance, uint32_t state_word) {
   }
 }
 
+void TakeRecordState(_GrpInstS& record, uint32_t state_word) {
+  record.lacks_row = state_word & kLacksRow;
+  if (state_word & kIsNewRecord) ChangeLineState(record, kLineInserted);
+}
+
 uint32_t SignatureOf(const _GrpInstS& instance) {
   uint32_t key_size = 0;
   if (instance.IsHorizontal() && instance.IsDbBound()) {
@@ -74,15 +83,21 @@ uint32_t SignatureOf(const _CardGrpS& card_group) {
 
 ResultCode Writer::WriteLine(_GrpInstS& instance, bool with_children, bool only_modified) {
   const HeldLine line(instance);
+  // The reader would not know what lies below a line without a row, and all that lies below a deleted one
+  // goes.
+  const bool leaves_details_out = only_modified && instance.state == kLineDeleted;
+  only_modified &= HasRow(instance);
   ResultCode result;
   {
     const FieldsInUse written(instance);
-    result = WriteValues(instance, instance.state, with_children);
+    const bool was_inserted = instance.state == kLineInserted && HasRow(instance);
+    result = WriteValues(instance, was_inserted ? kLineChanged : instance.state, with_children);
     if (!result) result = written.Resume();
   }
   for (uint32_t slot = 0; !result && with_children && slot < instance.child_count; ++slot) {
     const InstanceRef child(GinstGetChildSlotH(instance, 0, slot));
-    const bool is_wanted = !only_modified || GinstIsGInstOrChildModifiedB(child.Get());
+    const bool is_wanted =
+        !leaves_details_out && (!only_modified || GinstIsGInstOrChildModifiedB(child.Get()));
     result = BeginChild(is_wanted && child);
     if (!result && is_wanted && child) result = WriteInstance(*child.Get(), true, only_modified);
     if (!result) result = line.Resume();
@@ -96,7 +111,7 @@ ResultCode Writer::WriteList(_GrpInstS& list, InstanceHeader header, bool with_c
   uint32_t up_to_current = 0;
   std::vector<uint64_t> lines;  // bookmarks
   for (uint32_t line = 1; living && line <= list.line_count; ++line) {
-    if (only_modified && !GinstIsLineOrChildModifiedB(&list, line)) continue;
+    if (IsRowDeleted(list, line) || (only_modified && !GinstIsLineOrChildModifiedB(&list, line))) continue;
     lines.push_back(GinstGetLineBookmarkP(&list, line));
     if (line <= current.Number()) ++up_to_current;
   }
@@ -104,7 +119,7 @@ ResultCode Writer::WriteList(_GrpInstS& list, InstanceHeader header, bool with_c
   header.line_count = static_cast<uint32_t>(lines.size());
   if (settings_.Has(kDocInstanceState)) {
     header.current_line = only_modified && !lines.empty() ? std::max(up_to_current, 1u) : up_to_current;
-    header.deleted_lines = list.deleted_lines;
+    header.deleted_lines = list.deleted_lines - CountDeletedRows(list);
   }
 
   ResultCode result = BeginInstance(list, header);
@@ -113,7 +128,7 @@ ResultCode Writer::WriteList(_GrpInstS& list, InstanceHeader header, bool with_c
     result = line ? ReturnToLine(list, line) : kNotFound;
     if (!result) result = WriteLine(list, with_children, only_modified);
   }
-  if (!result && list.HasDeletedList() && list.deleted_lines > 0) {
+  if (!result && list.HasDeletedList() && list.deleted_lines > CountDeletedRows(list)) {
     LeaveLine(list);
     result = WriteDeletedLines(list);
   }
@@ -136,7 +151,8 @@ ResultCode Writer::WriteInstance(_GrpInstS& instance, bool with_children, bool o
   if (settings_.Has(kDocInstanceState)) {
     header.changed_since_reset = instance.changed_since_reset;
     header.state_word = (instance.all_lines_read ? kAllLinesRead : 0) |
-                        (settings_.Has(kDocAllowances) ? AllowanceBitsOf(instance) : 0);
+                        (settings_.Has(kDocAllowances) ? AllowanceBitsOf(instance) : 0) |
+                        (instance.IsVertical() ? RecordBitsOf(instance) : 0);
   }
   if (instance.IsHorizontal()) {
     result = WriteList(instance, header, with_children, only_modified);

@@ -136,7 +136,7 @@ class XmlWriter : public Writer {
     const InstanceRef living(list);
     const SuppressedLineEvents no_line_changes(list);
     ResultCode result = kSuccess;
-    for (uint32_t entry = 1; !result && entry <= list.deleted_lines; ++entry) {
+    for (uint32_t entry = CountDeletedRows(list) + 1; !result && entry <= list.deleted_lines; ++entry) {
       result = GinstReadDelLineF(&list, entry, nullptr);
       if (!result) result = Reselect(living);
       if (!result) result = WriteValues(list, kLineDeleted, false);
@@ -201,9 +201,10 @@ class XmlReader {
     TemporarySelection selected(instance);
     if (selected.failure()) return selected.failure();
     if (!Enter(names_.Of(instance).sequence)) return kBadParameter;
-    if (uint32_t word; xml_.ReadAttrB(kStateAttribute, &word)) {
-      instance.all_lines_read = word & kAllLinesRead;
-      if (settings_.Has(kDocAllowances)) TakeAllowances(instance, word);
+    uint32_t state_word = kAllLinesRead;
+    if (xml_.ReadAttrB(kStateAttribute, &state_word)) {
+      instance.all_lines_read = state_word & kAllLinesRead;
+      if (settings_.Has(kDocAllowances)) TakeAllowances(instance, state_word);
     }
     if (uint32_t signature; checks_signature && xml_.ReadAttrB(kSignatureAttribute, &signature) &&
                             signature != SignatureOf(instance)) {
@@ -213,8 +214,10 @@ class XmlReader {
     ResultCode result = instance.IsVertical() ? ReadLine(instance) : ReadLines(instance);
     if (!result) result = selected.Resume();
     if (!result) result = Expected(xml_.LeaveElemB());
-    if (!result) instance.changed_since_reset = changed_since_reset;
-    return result;
+    if (result) return result;
+    instance.changed_since_reset = changed_since_reset;
+    if (instance.IsVertical()) TakeRecordState(instance, state_word);
+    return kSuccess;
   }
 
   ResultCode ReadLines(_GrpInstS& list) {

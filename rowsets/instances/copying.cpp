@@ -80,18 +80,24 @@ void CopyWhatIsOwed(_GrpInstS& source, _GrpInstS& target) {
     const int32_t line = VinstFindBookmarkI(*source.rowset, bookmark);
     return line > 0 ? VinstGetLineBookmarkU(*target.rowset, static_cast<uint32_t>(line)) : 0;
   };
-  for (const _GrpInstS::MovedRow& row : source.moved_rows) {
-    if (const uint64_t line = counterpart(row.line))
-      target.moved_rows.push_back({line, counterpart(row.deleted_half), row.from, row.was_passed});
-  }
+  const auto copy = [&](const auto& lines, auto& copies) {
+    for (const auto& [line, value] : lines) {
+      if (const uint64_t bookmark = counterpart(line)) copies[bookmark] = value;
+    }
+  };
+  const auto copy_rows = [&](const _GrpInstS::NewLines& lines, _GrpInstS::NewLines& copies) {
+    copy(lines, copies);
+    for (auto& [bookmark, line] : copies) line.deleted_half = counterpart(line.deleted_half);
+  };
+  copy_rows(source.new_lines, target.new_lines);
   if (source.sent) {
-    target.sent.emplace().deletions = source.sent->deletions;
+    _GrpInstS::Sent& sent = target.sent.emplace();
+    sent.deletions = source.sent->deletions;
     for (uint64_t line : source.sent->deleted_lines) {
-      if (const uint64_t copy = counterpart(line)) target.sent->deleted_lines.insert(copy);
+      if (const uint64_t bookmark = counterpart(line)) sent.deleted_lines.insert(bookmark);
     }
-    for (const auto& [line, key] : source.sent->new_rows) {
-      if (const uint64_t copy = counterpart(line)) target.sent->new_rows[copy] = key;
-    }
+    copy(source.sent->former_states, sent.former_states);
+    copy_rows(source.sent->former_rows, sent.former_rows);
   }
   CopyUnsettledSave(source, target, counterpart);
 }
@@ -136,7 +142,7 @@ ResultCode CopyLines(_GrpInstS& source, _GrpInstS& target, CopyOptions options) 
     if (ResultCode result = DsetCopyF(DeletedLinesOf(source), DeletedLinesOf(target))) return result;
     target.deleted_wholes = source.deleted_wholes;
   }
-  target.moved_rows.clear();
+  target.new_lines.clear();
   if (options.same_rows) CopyWhatIsOwed(source, target);
   if (options.ghost != Twin::kNone) {
     const bool is_snapshot = options.ghost == Twin::kTarget;

@@ -16,14 +16,28 @@
 // a row that is being fetched, a line from a document, a deleted one. Nobody takes that for the current line,
 // and whoever needs the fields meanwhile finds and leaves line 0 as he does any other line.
 //
+// Which row of the database a line is, HasRow and KeyOfRow tell (lines/rows.cpp). They and the saves go by
+// these marks:
+//
+//   mark                  set by                                   ended by
+//   state                 tracking, the edits of lines             the reset
+//   new_lines, an entry   a new key; the INSERT of a new line      the reset; whatever else ends the new line
+//     ... is_own          the DELETE pass, the INSERT, a move      a failed save, a rollback
+//   lacks_row             a reading that finds none; an INSERT     the INSERT
+//                         of the master
+//   sent                  the first write of a save                the reset, a failed save, a rollback
+//   unsettled_save        the reset                                the end of the transaction, a reading
+//   distrusts_row_marks   a copy; a snapshot whose source was      a reading
+//                         saved since
+//
 // Sinks, events, conversions and messages may do anything: delete the instance, select another one, change
 // its lines. Whoever goes on after one holds an InstanceRef or a TemporarySelection and asks it, and keeps
 // lines as bookmarks. Functions that take a reference want a living instance, and answer kBadHandle when it
 // has gone.
 #pragma once
 
+#include <map>
 #include <optional>
-#include <unordered_map>
 #include <unordered_set>
 
 #include "fields/definitions/group.h"
@@ -80,12 +94,25 @@ struct _GrpInstS {
   bool changed_since_reset = false;
   bool being_released = false;
   bool distrusts_row_marks = false;  // its lines may stand for other rows than their fields say (RowMark)
+  // The row of a new line. One without an entry has none.
+  struct NewLine {
+    LineKey read;  // of a line that got another key: the one that its row was read under; or blank
+    LineKey key;   // of the row by now
+    uint64_t deleted_half = 0;  // that has the key that was read. Also 0 where deleted lines do not stay
+    bool is_own = false;        // else the deleted half stands for the row
+    bool IsRenumbered() const { return !read.db_values.empty(); }
+  };
+  using NewLines = std::map<uint64_t, NewLine>;  // by bookmark
+  NewLines new_lines;
   // From a save to its reset: what it has done. The rest, and all that is not marked as sent, came later.
   struct Sent {
-    uint32_t deletions = 0;                          // from the top of the list of deleted lines
-    std::unordered_set<uint64_t> deleted_lines;      // those that stay in their places, by bookmark
-    std::unordered_map<uint64_t, LineKey> new_rows;  // of new lines: the keys that their rows have by now
-    LineKey former_key;                              // of a record, before the save
+    uint32_t deletions = 0;                      // from the top of the list of deleted lines
+    std::unordered_set<uint64_t> deleted_lines;  // those that stay in their places, by bookmark
+    LineKey former_key;                          // of a record, before the save
+    bool lacked_row = false;                     // the same
+    // Of lines that became new with their master.
+    std::map<uint64_t, uint32_t> former_states;
+    NewLines former_rows;
   };
   std::optional<Sent> sent;
   // Of the connection, that the lines know of (sql/unsettled_saves.cpp).
@@ -99,15 +126,6 @@ struct _GrpInstS {
   LineKey old_key;
   std::vector<uint8_t> whole_line;
   std::shared_ptr<const LineLayout> layout;  // of these two
-  // New lines that are rows under another key: each has a deleted half with the old one. A row is moved when
-  // its line is saved. Gone when the line is, and when it gets the content of another.
-  struct MovedRow {
-    uint64_t line, deleted_half;  // bookmarks; the second is 0 where deleted lines do not stay
-    LineKey from;
-    bool was_passed = false;  // by the deletion of its other half, and may move from then on
-    bool is_moved = false;    // by the saving of a single line
-  };
-  std::vector<MovedRow> moved_rows;
   // Of the entries on the list of deleted lines that have any, in their order.
   struct DeletedWholes {
     uint32_t entry;
@@ -122,7 +140,7 @@ struct _GrpInstS {
   uint32_t cache_size = 0, deleted_cache_size = 0;
   uint32_t max_lines_to_read = 0;
   bool all_lines_read = true;
-  bool lacks_row = false;           // of a record below another line: there was none when it was read
+  bool lacks_row = false;           // of a record below another line
   uint8_t allowances = 0;           // _AllowanceE
   std::vector<uint64_t> positions;  // bookmarks, the last on top
   // The last answer about undeleted numbers, good while `changes` is that of the rowset.
@@ -291,16 +309,30 @@ void GinstRefreshDispV(_GrpInstS& instance, bool whole_card_group);
 void BlankFields(const std::u16string& group, bool with_events = true);
 void GinstClearGrpValV(_GrpInstS& instance, bool redraw);  // blank and unchanged, with its line events frozen
 
-// ---- States, loading and storing (lines/states.cpp, lines/current_line.cpp)
+// ---- The rows of lines (lines/rows.cpp), but for those of their masters: below a line without a row no line
+// has one, whatever is said here.
 
-// Of the current line, when it is a new one: the key of the row that a save has written for it, which awaits
-// its reset. Null when there is none.
-const LineKey* KeyOfNewRow(const _GrpInstS& instance);
-// The key that the row of the current line or of the record has. Nothing when there is none.
+// Whether the current line, or the record, has a row in the table now.
+bool HasRow(const _GrpInstS& instance);
+// The key that this row has. Nothing where there is none, and while a record has not been read.
 std::optional<LineKey> KeyOfRow(_GrpInstS& instance);
 // Whether the fields hold another one. False for a line without a row.
 bool HasOtherKeyThanRow(_GrpInstS& instance);
 bool HasLaterKey(_GrpInstS& instance);  // the same, of one that was sent
+// What a save has deleted waits for its reset, but is not deleted again: its key may be that of another row
+// by now. Of the entries on the list of deleted lines, so many from the top; and of a line that stays in its
+// place.
+uint32_t CountDeletedRows(const _GrpInstS& list);
+bool IsRowDeleted(const _GrpInstS& list, uint32_t line);
+// The current line got another key than the row that was read for it.
+void NoteNewKey(_GrpInstS& list, uint64_t deleted_half, const LineKey& read);
+// The row was written, under the old key.
+void NoteRow(_GrpInstS& instance);
+// The line gets the content of another, or its details do: its row, and those above, are not moved any more,
+// but deleted and inserted. Line 0 has no row.
+void ForgetMovedRow(_GrpInstS& instance, uint64_t bookmark);
+
+// ---- States, loading and storing (lines/states.cpp, lines/current_line.cpp)
 
 // The one place that changes counters: `lines` more (or fewer) are in that state, and all ancestors learn it.
 void CountLines(_GrpInstS& instance, uint32_t state, int32_t lines);
@@ -308,6 +340,7 @@ void CountLines(_GrpInstS& instance, uint32_t state, int32_t lines);
 void SetLineCounters(_GrpInstS& instance, uint32_t changed, uint32_t inserted, uint32_t deleted);
 // Of the current line of an active instance or of a record, with the counters. Nothing else happens.
 void ChangeLineState(_GrpInstS& instance, uint32_t state);
+void ChangeStateOfLine(_GrpInstS& list, uint32_t line, uint32_t state);  // the same, of any line
 ResultCode StoreAsDeleted(_GrpInstS& list);  // the current line, which stays in its place
 void GinstAddChildModifiedV(_GrpInstS& instance, int32_t lines);  // to its ancestors
 
@@ -333,9 +366,6 @@ ResultCode StoreLineZero(_GrpInstS& list);
 void CopyKeyInFields(_GrpInstS& instance, LineKey& key);
 // The key in the fields, converted, becomes the old key. Nothing where there is none.
 void RememberKey(_GrpInstS& instance, bool key_events = false);
-// The line gets the content of another, or its details do: its row, and those above, are not moved any more,
-// but deleted and inserted. Line 0 has no row.
-void ForgetMovedRow(_GrpInstS& instance, uint64_t bookmark);
 // The fields stand for another row than the one that their line was read from, but for what was fetched just
 // now.
 void ForgetRow(KXGrp& group);

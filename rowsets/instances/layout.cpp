@@ -157,11 +157,18 @@ LineKey RepackedKey(const _GrpInstS& instance) {
   return key;
 }
 
+bool HasSameKey(const LineLayout& layout, const KXGrp& group) {
+  std::vector<LineLayout::Field> former = layout.fields, present = LineLayout(group).fields;
+  for (auto* fields : {&former, &present})
+    std::erase_if(*fields, [](const auto& field) { return !field.is_key; });
+  return former == present;
+}
+
 void FitBuffers(_GrpInstS& instance) {
   KXGrp& group = *instance.group;
   if (instance.layout->IsThatOf(group)) return;
   if (instance.KeepsOldKey()) instance.old_key = RepackedKey(instance);
-  instance.moved_rows.clear();
+  if (!HasSameKey(*instance.layout, group)) instance.new_lines.clear();
   instance.whole_line.clear();
   instance.layout =
       group.GetFirstGInstH() == &instance ? std::make_shared<LineLayout>(group) : PresentLayoutOf(group);

@@ -182,7 +182,7 @@ ResultCode AddDuplicate(_GrpInstS& instance, const LineKey* new_key) {
   ResultCode result = CopyChildrenOfNextLine(instance, added, new_key);
   if (!result) result = added.Resume();
   if (!result && new_key) {
-    instance.moved_rows.push_back({added.bookmark(), source.bookmark(), old_key});
+    NoteNewKey(instance, source.bookmark(), old_key);
     PutKeyIntoFields(instance, *new_key, false);
   }
   if (!result) result = CompleteLine(instance, added, kLineInserted, true);

@@ -27,16 +27,6 @@ ResultCode RemoveLineAndChildren(_GrpInstS& instance, bool delete_lines) {
   return alive.Check();
 }
 
-// Of a new line: that of its row, unless the other half of the line still stands for that.
-const LineKey* KeyOfOwnRow(const _GrpInstS& instance) {
-  if (const LineKey* key = KeyOfNewRow(instance)) return key;
-  const uint64_t line = CurrentBookmark(instance);
-  const auto row = std::ranges::find_if(instance.moved_rows, [&](const _GrpInstS::MovedRow& moved) {
-    return moved.line == line && moved.was_passed;
-  });
-  return instance.state == kLineInserted && row != instance.moved_rows.end() ? &row->from : nullptr;
-}
-
 ResultCode MarkCurrentLineDeleted(_GrpInstS& instance) {
   const HeldLine held(instance);
   PutKeyIntoFields(instance, OldKeyOf(instance), true);
@@ -112,6 +102,7 @@ ResultCode DropAllLines(_GrpInstS& instance, bool delete_lines, bool redraw) {
   if (ResultCode result = Reselect(alive)) return result;
   DisownChildren(ChildrenOfAllLines(instance));
   SetLineCounters(instance, 0, 0, instance.HasDeletedList() ? instance.deleted_lines : 0);
+  instance.new_lines.clear();
   instance.line_count = instance.current_line = 0;
   instance.state = kLineUnchanged;
   instance.ghost_bookmark = 0;
@@ -150,7 +141,7 @@ ResultCode RemoveDeletedLines(_GrpInstS& instance) {
       const SuppressedLineEvents suppressed(instance);  // a handler must not move on before the line is gone
       if (ResultCode result = SelectToDelete(instance, line)) return result;
     }
-    if (instance.sent && !instance.sent->deleted_lines.contains(CurrentBookmark(instance))) {
+    if (instance.sent && !IsRowDeleted(instance, instance.current_line)) {
       ++kept;
       ++line;
       continue;
@@ -280,13 +271,10 @@ ResultCode GinstReadDelLineF(_GrpInstS* instance, uint32_t index, void* line) {
 ResultCode GinstEmptyDelLineListF(_GrpInstS* instance) {
   if (!IsInstance(instance)) return kBadHandle;
   if (instance->IsVertical()) return kBadParameter;
-  std::erase_if(instance->moved_rows, [&](const _GrpInstS::MovedRow& row) {
-    const uint32_t line = GinstGetLineIndexFromBookmarkU(instance, row.line);
-    return !instance->AwaitsReset() || line == 0 || rowsets::StateOfLine(*instance, line) != kLineInserted;
-  });
+  if (!instance->AwaitsReset())
+    std::erase_if(instance->new_lines, [](const auto& line) { return !line.second.is_own; });
   if (!instance->IsDbBound() || instance->deleted_lines == 0) return kSuccess;
-  const uint32_t listed =
-      instance->sent ? std::min(instance->sent->deletions, instance->deleted_lines) : instance->deleted_lines;
+  const uint32_t listed = instance->sent ? CountDeletedRows(*instance) : instance->deleted_lines;
   if (ResultCode result =
           instance->HasDeletedList() ? ShortenDeletedList(*instance, listed) : RemoveDeletedLines(*instance))
     return result;
@@ -299,6 +287,7 @@ ResultCode GinstEmptyDelLineListF(_GrpInstS* instance) {
 
 ResultCode RemoveCurrentLine(_GrpInstS& instance, uint32_t next) {
   DisownChildren(ChildrenOfLine(instance, 0));
+  instance.new_lines.erase(CurrentBookmark(instance));
   if (ResultCode result = VinstDelLineF(*instance.rowset, instance.current_line)) return result;
   CountLines(instance, std::exchange(instance.state, kLineUnchanged), -1);
   --instance.line_count;
@@ -317,9 +306,9 @@ ResultCode GinstDelCurLineV(_GrpInstS& instance, bool remove) {
   if (ResultCode result = held.Resume()) return result;
 
   const uint32_t line = instance.current_line;
-  const LineKey* const new_row = KeyOfOwnRow(instance);
-  if (new_row) OldKeyOf(instance) = LineKey(*new_row);  // a copy: OldKeyOf may forget the moved rows
-  const bool is_in_db = instance.IsDbBound() && (instance.state != kLineInserted || new_row);
+  const bool is_in_db = instance.IsDbBound() && HasRow(instance);
+  if (const std::optional<LineKey> key = is_in_db ? KeyOfRow(instance) : std::nullopt)
+    OldKeyOf(instance) = *key;
   const bool stays = is_in_db && instance.Has(kGinstKeepsDeletedLines);
   if (is_in_db) {
     if (ResultCode result = stays ? MarkCurrentLineDeleted(instance) : ListCurrentLineAsDeleted(instance))
@@ -327,7 +316,10 @@ ResultCode GinstDelCurLineV(_GrpInstS& instance, bool remove) {
   }
   instance.changed_since_reset = true;
   // One that goes counts as new, so that no handler lists it again.
-  if (!stays && instance.IsDbBound()) ChangeLineState(instance, kLineInserted);
+  if (!stays && instance.IsDbBound()) {
+    ChangeLineState(instance, kLineInserted);
+    instance.new_lines.erase(held.bookmark());
+  }
   if (!stays && (remove || instance.Has(kGinstKeepsDeletedLines))) {
     if (ResultCode result = RemoveLineAndChildren(instance, false)) return result;
   }

@@ -51,8 +51,8 @@ bool KeyHasChanged(_GrpInstS& instance, bool key_events) {
 ResultCode ListOldKey(_GrpInstS& instance, const HeldLine& held, const LineKey& new_key) {
   const InstanceRef alive(instance);
   if (ResultCode result = ListCurrentLineAsDeleted(instance)) return result;
-  instance.moved_rows.push_back({held.bookmark(), 0, OldKeyOf(instance)});
   ChangeLineState(instance, kLineInserted);
+  NoteNewKey(instance, 0, OldKeyOf(instance));
   PutKeyIntoFields(instance, new_key, false);
   if (held.Resume() == kSuccess) RememberKey(instance);
   if (held.Number()) GinstRaiseLineDeletedV(instance, held.Number(), held.bookmark(), false);
@@ -101,49 +101,13 @@ bool CanTake(const _GrpInstS& instance, uint32_t state) {
          state <= (instance.Has(kGinstKeepsDeletedLines) ? kLineDeleted : kLineInserted);
 }
 
-// A row that gets another key is none, whatever is left of its values.
+// One that was read is none, whatever is left of its values.
 bool CurrentLineIsNew(const _GrpInstS& instance) {
-  if (!instance.IsDbBound()) return true;
-  const uint64_t bookmark = CurrentBookmark(instance);
-  return instance.state == kLineInserted &&
-         std::ranges::find(instance.moved_rows, bookmark, &_GrpInstS::MovedRow::line) ==
-             instance.moved_rows.end();
+  return !instance.IsDbBound() ||
+         (instance.state == kLineInserted && !instance.new_lines.contains(CurrentBookmark(instance)));
 }
 
 }  // namespace
-
-const LineKey* KeyOfNewRow(const _GrpInstS& instance) {
-  if (!instance.AwaitsReset() || instance.state != kLineInserted) return nullptr;
-  const auto found = instance.sent->new_rows.find(CurrentBookmark(instance));
-  return found == instance.sent->new_rows.end() ? nullptr : &found->second;
-}
-
-// That of a record stays blank until it is read.
-std::optional<LineKey> KeyOfRow(_GrpInstS& instance) {
-  if (!instance.KeepsOldKey() || instance.group->GetNbOfPrimKeyFldU() == 0) return std::nullopt;
-  if (instance.IsHorizontal() && instance.state == kLineInserted) {
-    const LineKey* key = KeyOfNewRow(instance);
-    return key ? std::optional(*key) : std::nullopt;
-  }
-  const LineKey& key = OldKeyOf(instance);
-  const auto is_blank = [](uint8_t byte) { return byte == 0 || byte == kBlank; };
-  const bool is_read = instance.IsHorizontal() || !std::ranges::all_of(key.db_values, is_blank);
-  return is_read ? std::optional(key) : std::nullopt;
-}
-
-bool HasLaterKey(_GrpInstS& instance) {
-  for (const _FldS& key : FieldsOf(instance.group, kOnlyKeys)) {
-    if (key.row_mark == RowMark::kNone) return HasOtherKeyThanRow(instance);
-  }
-  return false;
-}
-
-bool HasOtherKeyThanRow(_GrpInstS& instance) {
-  bool may_differ = instance.distrusts_row_marks;
-  for (const _FldS& key : FieldsOf(instance.group, kOnlyKeys)) may_differ |= key.row_mark != RowMark::kInRow;
-  const std::optional<LineKey> key = may_differ ? KeyOfRow(instance) : std::nullopt;
-  return key && HoldsOtherKey(instance, *key);
-}
 
 // ---- Counters
 
@@ -172,7 +136,15 @@ void ChangeLineState(_GrpInstS& instance, uint32_t state) {
   if (state == instance.state) return;
   CountLines(instance, std::exchange(instance.state, state), -1);
   CountLines(instance, state, +1);
+  if (state != kLineInserted && instance.IsHorizontal()) instance.new_lines.erase(CurrentBookmark(instance));
   Expect(VinstSetStateF(instance.Storage(), instance.StoredLine(), state), kStateNotWritten);
+}
+
+void ChangeStateOfLine(_GrpInstS& list, uint32_t line, uint32_t state) {
+  if (line == list.current_line) return ChangeLineState(list, state);
+  CountLines(list, VinstGetStateU(*list.rowset, line), -1);
+  CountLines(list, state, +1);
+  Expect(VinstSetStateF(*list.rowset, line, state), kStateNotWritten);
 }
 
 ResultCode StoreAsDeleted(_GrpInstS& list) {
@@ -215,11 +187,6 @@ void RememberKey(_GrpInstS& instance, bool key_events) {
     return kSuccess;
   });
   if (held.Resume() == kSuccess) CopyKeyInFields(instance, OldKeyOf(instance));
-}
-
-void ForgetMovedRow(_GrpInstS& instance, uint64_t bookmark) {
-  for (_GrpInstS* list = &instance; list; bookmark = list->father_bookmark, list = list->father)
-    std::erase_if(list->moved_rows, [&](const _GrpInstS::MovedRow& row) { return row.line == bookmark; });
 }
 
 void ForgetRow(KXGrp& group) {

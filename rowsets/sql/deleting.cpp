@@ -9,6 +9,9 @@
 //
 // What is left of each text must name the deleted line and nothing below it. Where that is not so, as under a
 // broken key, the child goes line by line, and is read for that if need be.
+//
+// Of a line without a row nothing is deleted, nor below it: by now its key may be that of somebody else's
+// row. The events come all the same.
 #include "rowsets/sql/conditions.h"
 #include "rowsets/sql/moving.h"
 #include "siblings/scripts.h"
@@ -21,7 +24,7 @@ namespace {
 
 constexpr uint32_t kCopyNotDeleted = Place(Module::ginstdb, 20);
 
-Outcome DeleteAllRows(_GrpInstS& instance, bool show);
+Outcome DeleteAllRows(_GrpInstS& instance, bool show, bool have_rows = true);
 
 // ---- By statement
 
@@ -97,8 +100,9 @@ bool PlanStatements(_CardGrpS& card_group, _CardGrpS& top, std::vector<Step>& st
 // Serves all lines of one pass.
 class Cascade {
  public:
-  // `moved` may be null.
-  explicit Cascade(Write& write, MovedRows* moved = nullptr) : write_(write), moved_(moved) {
+  // `moved` may be null. `have_rows`: the lines above.
+  explicit Cascade(Write& write, MovedRows* moved = nullptr, bool have_rows = true)
+      : write_(write), moved_(moved), have_rows_(have_rows) {
     if (write.instance.child_count == 0) return;
     const uint32_t optimization = CardDefGetDeleteOptimizationU(write.instance.card_group->card);
     for (_CardGrpS& card_group : cards::ChildrenOf(*write.instance.card_group)) {
@@ -111,18 +115,21 @@ class Cascade {
 
   // The row of the line in the fields, after all below it. One that only goes on under another key stays.
   bool DeleteRow(_FVSqlS* cursor) {
-    return (moved_ && moved_->KeepRow()) || (Run() && write_.ExecuteDelete(cursor));
+    if (moved_ && moved_->KeepRow()) return true;
+    const bool has_row = have_rows_ && HasRow(write_.instance);
+    return Run(has_row) && (!has_row || write_.ExecuteDelete(cursor));
   }
 
  private:
   // A line of the deleted-line list is not current, and has no child instances any more.
-  bool Run() {
+  bool Run(bool has_row) {
     if (children_.empty()) return true;
     const bool has_instances = write_.instance.HasCurrentLine();
     const HeldLine position(write_.instance);
     return std::ranges::all_of(children_, [&](const Child& child) {
       const bool by_instance = has_instances && !(child.prefers_statements && child.has_statements);
-      return (by_instance ? DeleteInstance(child) : DeleteUnread(child)) && write_.Check(position.Resume());
+      const bool is_deleted = by_instance ? DeleteInstance(child, has_row) : !has_row || DeleteUnread(child);
+      return is_deleted && write_.Check(position.Resume());
     });
   }
 
@@ -132,10 +139,12 @@ class Cascade {
     bool has_statements = false, prefers_statements = false;
   };
 
-  bool DeleteInstance(const Child& child) {
+  bool DeleteInstance(const Child& child, bool has_row) {
     _GrpInstS& master = write_.instance;
     const uint32_t slot = child.card_group->id;
     const bool is_read = GinstGetChildSlotH(master, 0, slot);
+    if (!has_row)
+      return !is_read || write_.Take(DeleteAllRows(*GinstGetChildSlotH(master, 0, slot), write_.show, false));
     if (!is_read &&
         !write_.Check(cards::ReadDelayedParts(*master.card_instance, master, child.card_group, true))) {
       return false;
@@ -178,10 +187,15 @@ class Cascade {
 
   Write& write_;
   MovedRows* moved_;
+  const bool have_rows_;
   std::vector<Child> children_;
 };
 
 // ---- Lines
+
+bool IsToDelete(_GrpInstS& list, uint32_t line) {
+  return StateOfLine(list, line) == kLineDeleted && !IsRowDeleted(list, line);
+}
 
 void NoteDeletion(_GrpInstS& instance) {
   if (instance.sent) instance.sent->deleted_lines.insert(CurrentBookmark(instance));
@@ -222,7 +236,7 @@ bool DeleteListEntries(Write& write, Cascade& cascade, _FVSqlS* cursor) {
   const HeldLine position(list);
   if (!LeaveLines(write)) return false;
   std::vector<uint8_t> values;
-  for (uint32_t entry = 1; entry <= list.deleted_lines; ++entry) {
+  for (uint32_t entry = CountDeletedRows(list) + 1; entry <= list.deleted_lines; ++entry) {
     values.resize(FldComputeAllGrpFldValSizeU(list.GroupName()) + 1);  // a handler may add fields
     if (!DeleteListEntry(write, cascade, cursor, entry, values.data())) break;
   }
@@ -233,16 +247,18 @@ bool DeleteListEntries(Write& write, Cascade& cascade, _FVSqlS* cursor) {
 }
 
 // The record, or all lines and deleted lines.
-Outcome DeleteAllRows(_GrpInstS& instance, bool show) {
+Outcome DeleteAllRows(_GrpInstS& instance, bool show, bool have_rows) {
   const Statements sql(*instance.card_group, kSqlCmdDelete);
   Write write(instance, sql, show, true);
   DbCursor cursor;
   if (!write.Open(cursor, sql.remove)) return write.outcome;
   write.WhileActive([&] {
-    Cascade cascade(write);
+    Cascade cascade(write, nullptr, have_rows);
     const auto delete_lines = [&](bool deleted) {
       return write.ForLines(
-          [&](uint32_t line) { return (StateOfLine(instance, line) == kLineDeleted) == deleted; },
+          [&](uint32_t line) {
+            return deleted ? IsToDelete(instance, line) : StateOfLine(instance, line) != kLineDeleted;
+          },
           [&] { return DeleteLine(write, cascade, cursor); });
     };
     if (instance.IsVertical()) {
@@ -275,24 +291,13 @@ Outcome DeleteCardGroup(_GrpInstS& instance, bool show) {
 
 bool rowsets::DeleteCurrentLine(Write& write, _FVSqlS* cursor, MovedRows& moved) {
   Cascade cascade(write, &moved);
-  return DeleteLine(write, cascade, cursor);
-}
-
-bool rowsets::PassOverDeletedLines(Write& write) {
-  _GrpInstS& list = write.instance;
-  if (list.sent) list.sent->deletions = list.deleted_lines;
-  return list.deleted_lines == 0 || list.HasDeletedList() ||
-         write.ForLines([&](uint32_t line) { return StateOfLine(list, line) == kLineDeleted; },
-                        [&] {
-                          NoteDeletion(list);
-                          return true;
-                        });
+  return !IsToDelete(write.instance, write.instance.current_line) || DeleteLine(write, cascade, cursor);
 }
 
 bool rowsets::DeleteRemovedLines(Write& write, _FVSqlS* cursor, MovedRows& moved) {
   Cascade cascade(write, &moved);
   if (write.instance.HasDeletedList()) return DeleteListEntries(write, cascade, cursor);
-  return write.ForLines([&](uint32_t line) { return StateOfLine(write.instance, line) == kLineDeleted; },
+  return write.ForLines([&](uint32_t line) { return IsToDelete(write.instance, line); },
                         [&] { return DeleteLine(write, cascade, cursor); });
 }
 

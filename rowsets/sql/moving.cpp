@@ -70,7 +70,7 @@ bool PutFreeValue(const _FldS& field, uint32_t n, uint32_t lines, std::vector<ui
 
 // ---- One row
 
-bool RowMover::Open() {
+bool RowMover::CanMove() {
   if (is_open_) return true;
   _CardGrpS* const top = write_.instance.card_group;
   std::vector<std::u16string> texts;  // the deepest first
@@ -82,8 +82,10 @@ bool RowMover::Open() {
     if (!text.empty() && std::ranges::find(texts, text) == texts.end()) texts.insert(texts.begin(), text);
   }
   is_open_ = !texts.empty();
-  if (!is_open_) return true;
+  if (!is_open_) return false;
   find_ = FindRowOf(texts.back());
+  for ([[maybe_unused]] const _FldS& key : FieldsOf(write_.instance.group, kOnlyKeys))
+    is_own_part_.push_back(find_.find(Numbered(u'O', is_own_part_.size())) != find_.npos);
   return write_.Check(update_.Open(write_.sql.connection, texts, write_.instance.group,
                                    write_.show ? kReportAlways : kReportNever));
 }
@@ -103,18 +105,20 @@ RowMover::Values RowMover::ValuesOf(const LineKey& key) const {
 
 std::string RowMover::OwnPartOf(const LineKey& key) {
   std::string part;
-  if (!Open()) return part;
+  const uint8_t* at = key.db_values.data();
   size_t number = 0;
-  for (const Value& value : ValuesOf(key)) {
-    if (find_.find(Numbered(u'O', number++)) == find_.npos) continue;
-    const std::vector<uint8_t>& bytes = value.whole ? *value.whole : value.bytes;
-    part.insert(part.end(), bytes.begin(), bytes.end());
+  for (const _FldS& field : FieldsOf(write_.instance.group, kOnlyKeys)) {
+    const uint8_t* const from = at;
+    at += field.DbValue().ByteSize();
+    if (!is_own_part_[number++]) continue;
+    const auto whole = std::ranges::find(key.wholes, field.unique_id, &LineKey::Whole::unique_id);
+    whole == key.wholes.end() ? part.append(from, at) : part.append(whole->bytes.begin(), whole->bytes.end());
   }
   return part;
 }
 
 bool RowMover::Move(const LineKey& from, const LineKey& to) {
-  if (!Open() || !is_open_) return write_.Check(kSuccess);
+  if (!CanMove()) return write_.Check(kSuccess);
   const Values old_values = ValuesOf(from), new_values = ValuesOf(to);
   for (const auto& [values, letter] : {std::pair{&old_values, u'O'}, {&new_values, u'N'}}) {
     for (size_t i = 0; i < values->size(); ++i) {
@@ -148,7 +152,6 @@ bool RowMover::FindRow(const Values& key, bool& is_there) {
 }
 
 bool RowMover::FindFreeKey(const LineKey& taken, LineKey& free) {
-  if (!Open()) return false;
   const _FldS* last = nullptr;
   for (const _FldS& field : FieldsOf(write_.instance.group, kOnlyKeys)) last = &field;
   Values values = ValuesOf(taken);
@@ -230,14 +233,9 @@ bool FollowKey(Write& write) {
   const LineKey from = *KeyOfRow(instance);
   RememberKey(instance);
   if (!write.Check(Reselect(write.living)) || !RowMover(write).Move(from, OldKeyOf(instance))) return false;
-  NoteNewRow(instance);
+  NoteRow(instance);
   ShowNewKeyBelow(instance);
   return write.Check(Reselect(write.living));
-}
-
-void NoteNewRow(_GrpInstS& instance) {
-  if (instance.sent && instance.IsHorizontal())
-    instance.sent->new_rows[CurrentBookmark(instance)] = OldKeyOf(instance);
 }
 
 LineKey KeyInFields(_GrpInstS& instance) {
@@ -248,24 +246,22 @@ LineKey KeyInFields(_GrpInstS& instance) {
 
 // ---- The moved rows of a list
 
-MovedRows::MovedRows(Write& write) : write_(write), mover_(write), is_movable_(IsMovable(write)) {
-  FollowList();
+bool MovedRows::AreMovable() {
+  if (!are_movable_) are_movable_ = IsMovable(write_) && mover_.CanMove();
+  return *are_movable_;
 }
 
 // Handlers may renumber lines while others are deleted, and delete them.
 void MovedRows::FollowList() {
   _GrpInstS& list = write_.instance;
-  if (!is_movable_ || list.moved_rows.empty() || changes_ == list.rowset->changes) return;
+  if (list.new_lines.empty() || !AreMovable() || changes_ == list.rowset->changes) return;
   changes_ = list.rowset->changes;
   rows_.clear();
   holders_.clear();
   OldKeyOf(list);  // which forgets them when their keys no longer fit the fields
-  for (size_t place = 0; place < list.moved_rows.size(); ++place) {
-    const _GrpInstS::MovedRow& moved = list.moved_rows[place];
-    const uint32_t line = GinstGetLineIndexFromBookmarkU(&list, moved.line);
-    if (line == 0 || moved.is_moved || StateOfLine(list, line) != kLineInserted) continue;
-    Row& row = rows_[moved.line] = {moved.line, place, moved.from, moved.from};
-    holders_[mover_.OwnPartOf(moved.from)] = &row;
+  for (const auto& [line, noted] : list.new_lines) {
+    if (GinstGetLineIndexFromBookmarkU(&list, line) == 0) continue;
+    holders_[mover_.OwnPartOf(noted.key)] = &rows_.emplace(line, Row{line, noted.key}).first->second;
   }
 }
 
@@ -277,26 +273,26 @@ MovedRows::Row* MovedRows::HolderOf(const LineKey& key) {
 
 bool MovedRows::KeepRow() {
   FollowList();
-  Row* const holder = rows_.empty() ? nullptr : HolderOf(KeyInFields(write_.instance));
+  const Row* holder = HolderOf(KeyInFields(write_.instance));
   if (!holder) return false;
-  std::vector<_GrpInstS::MovedRow>& all = write_.instance.moved_rows;
-  const bool is_in_place = holder->place < all.size() && all[holder->place].line == holder->line;
-  const auto moved = is_in_place ? all.begin() + static_cast<ptrdiff_t>(holder->place)
-                                 : std::ranges::find(all, holder->line, &_GrpInstS::MovedRow::line);
-  if (moved != all.end()) moved->was_passed = true;
+  write_.instance.new_lines.at(holder->line).is_own = true;
   return true;
 }
 
-bool MovedRows::MustWait(uint64_t line) const {
-  const std::vector<_GrpInstS::MovedRow>& all = write_.instance.moved_rows;
-  return is_movable_ && all.size() > rows_.size() && !rows_.contains(line) &&
-         std::ranges::find(all, line, &_GrpInstS::MovedRow::line) != all.end();
+bool MovedRows::MustWait(uint64_t line) {
+  const auto noted = write_.instance.new_lines.find(line);
+  return noted != write_.instance.new_lines.end() && !noted->second.is_own && AreMovable();
 }
 
 bool MovedRows::Move(Row& row, const LineKey& to) {
   if (mover_.OwnPartOf(row.now) != mover_.OwnPartOf(to) && !mover_.Move(row.now, to)) return false;
   row.now = to;
-  if (write_.instance.sent) write_.instance.sent->new_rows[row.line] = to;
+  _GrpInstS& list = write_.instance;
+  const auto noted = list.new_lines.find(row.line);
+  if (noted == list.new_lines.end()) return write_.Check(kBadRecord);
+  noted->second.key = to;
+  noted->second.is_own = true;
+  if (list.sent && noted->second.deleted_half) list.sent->deleted_lines.insert(noted->second.deleted_half);
   return true;
 }
 
@@ -314,17 +310,18 @@ bool MovedRows::ReadNewKeys() {
 }
 
 bool MovedRows::MoveAll() {
-  for (const _GrpInstS::MovedRow& moved : write_.instance.moved_rows) {
-    if (moved.was_passed || !rows_.contains(moved.line)) continue;
-    holders_.erase(mover_.OwnPartOf(moved.from));
-    rows_.erase(moved.line);
+  FollowList();
+  for (const auto& [line, noted] : write_.instance.new_lines) {
+    if (noted.is_own || rows_.erase(line) == 0) continue;
+    holders_.erase(mover_.OwnPartOf(noted.key));
   }
   return ReadNewKeys() &&
          std::ranges::all_of(rows_, [&](auto& entry) { return MoveWithHolders(entry.second); });
 }
 
 bool MovedRows::MoveForCurrentLine() {
-  if (IsEmpty()) return true;
+  FollowList();
+  if (rows_.empty()) return true;
   const HeldLine line(write_.instance);
   if (!ReadNewKeys() || !write_.Check(line.Resume())) return false;
   if (const auto found = rows_.find(line.bookmark()); found != rows_.end())
@@ -333,14 +330,6 @@ bool MovedRows::MoveForCurrentLine() {
   if (!write_.Check(line.Resume())) return false;
   Row* holder = HolderOf(OldKeyOf(write_.instance));
   return !holder || MoveWithHolders(*holder);
-}
-
-void MovedRows::NoteMoved() {
-  if (write_.outcome.status) return;
-  for (_GrpInstS::MovedRow& moved : write_.instance.moved_rows) {
-    const auto found = rows_.find(moved.line);
-    moved.is_moved = found != rows_.end() && found->second.stage == Stage::kMoved;
-  }
 }
 
 bool MovedRows::MoveWithHolders(Row& first) {

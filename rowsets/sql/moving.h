@@ -3,6 +3,7 @@
 
 #include <map>
 #include <optional>
+#include <unordered_map>
 
 #include "rowsets/sql/statements.h"
 #include "siblings/joint_update.h"
@@ -15,6 +16,8 @@ class RowMover {
  public:
   explicit RowMover(Write& write) : write_(write) {}
 
+  // False also after a failure; then, and before it was asked, the rest is not for use.
+  bool CanMove();
   bool Move(const LineKey& from, const LineKey& to);  // kBadRecord when there is no such row
   // One that no row has, to be used for a moment. kReferentialIntegrity when none is found.
   bool FindFreeKey(const LineKey& taken, LineKey& free);
@@ -29,50 +32,46 @@ class RowMover {
   };
   using Values = std::vector<Value>;  // of the key fields
 
-  bool Open();
   bool FindRow(const Values& key, bool& is_there);
   Values ValuesOf(const LineKey& key) const;
 
   Write& write_;
   siblings::JointUpdate update_;
-  std::u16string find_;  // a SELECT of the row that has the key :O0, :O1 ...
+  std::u16string find_;            // a SELECT of the row that has the key :O0, :O1 ...
+  std::vector<bool> is_own_part_;  // of the key fields: named there
   bool is_open_ = false;
 };
 
-// The row of a record or of a new line that was written already: to the key that somebody has given it since.
+// The row of the record, or of a line that was written already: to the key that somebody has given it since.
 bool FollowKey(Write& write);
 // The details of the line in the fields may show its key in fields of their own.
 void ShowNewKeyBelow(_GrpInstS& moved);
 // Before it is deleted.
 bool ReturnToKeyOfRow(Write& write);
 
-void NoteNewRow(_GrpInstS& instance);  // of the current line, under its old key
-
-// Of a list that is being written.
+// Of a list that is being written: those of new lines.
 class MovedRows {
  public:
-  explicit MovedRows(Write& write);
+  explicit MovedRows(Write& write) : write_(write), mover_(write) {}
 
-  bool IsEmpty() const { return rows_.empty(); }
-  // Whether the row of the deleted line in the fields only goes on under another key.
+  // Whether the row of the deleted line in the fields only goes on under another key. It is that of the new
+  // line from then on.
   bool KeepRow();
   bool MoveAll();
-  // That of the current line alone, if it has one, and those that have to make room for the line. NoteMoved
-  // tells the list which.
+  // That of the current line alone, if it has one, and those that have to make room for the line.
   bool MoveForCurrentLine();
-  void NoteMoved();
   // The row of a line that got another key too late for this save waits for the next one.
-  bool MustWait(uint64_t line) const;
+  bool MustWait(uint64_t line);
 
  private:
   enum class Stage { kNotBegun, kWaiting, kMoved };
   struct Row {
     uint64_t line;  // its bookmark
-    size_t place;   // among those that the list has noted
-    LineKey now, to;
+    LineKey now, to = {};
     Stage stage = Stage::kNotBegun;
   };
 
+  bool AreMovable();
   void FollowList();
   bool ReadNewKeys();
   Row* HolderOf(const LineKey& key);
@@ -81,10 +80,10 @@ class MovedRows {
 
   Write& write_;
   RowMover mover_;
-  const bool is_movable_;
-  std::optional<uint64_t> changes_ = {};  // of the list, that are known here
-  std::map<uint64_t, Row> rows_;          // by the bookmarks of their lines
-  std::map<std::string, Row*> holders_;   // by the keys that they have at first
+  std::optional<bool> are_movable_ = {};
+  std::optional<uint64_t> changes_ = {};           // of the list, that are known here
+  std::map<uint64_t, Row> rows_;                   // by the bookmarks of their lines
+  std::unordered_map<std::string, Row*> holders_;  // by the keys that they have at first
 };
 
 }  // namespace rowsets

@@ -99,7 +99,7 @@ bool Write::ExecuteUpdate(_FVSqlS* cursor, const std::u16string& text) {
 
 bool Write::ExecuteDelete(_FVSqlS* cursor) {
   bool has_empty_key = false;
-  if (cursor && sql.bind_masters && instance.state != kLineInserted) {
+  if (cursor && sql.bind_masters) {
     for (_FldS& key : FieldsOf(instance.group, kOnlyKeys)) has_empty_key |= FldIsValNullB(&key);
   }
   if (!Execute(cursor)) return false;

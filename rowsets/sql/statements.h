@@ -123,12 +123,13 @@ class Write {
   // The same; the instance is active and on its line again afterwards.
   bool RaiseOnLine(uint32_t event, const void* argument);
 
-  // Selects the lines of a list that `is_wanted`, in turn, and calls `visit` for each while it answers true.
-  // Handlers may add and delete lines.
+  // Selects the lines of a list that `is_wanted`, in turn, and calls `visit` once for each while it answers
+  // true. Handlers may add, delete and sort lines.
   template <class Filter, class Visit>
   bool ForLines(Filter is_wanted, Visit visit) {
+    std::unordered_set<uint64_t> visited;
     for (uint32_t line = 1; line <= instance.line_count; ++line) {
-      if (!is_wanted(line)) continue;
+      if (!is_wanted(line) || !visited.insert(VinstGetLineBookmarkU(*instance.rowset, line)).second) continue;
       if (!Check(GinstExSelLineF(&instance, line, 0, 0))) return false;
       const HeldLine position(instance);
       if (!visit() || !Check(Reselect(living))) return false;
@@ -165,7 +166,11 @@ class Write {
 
 // From here on the instance notes what is sent, until its reset.
 void AwaitReset(_GrpInstS& instance);
-// Of a write that has failed: all in the tree is sent once more.
+// Its master is a new row, which has no details yet: all lines are new, and none is left to delete. A handler
+// may keep some of them from being inserted now; the next save finds them.
+void CountAsNew(_GrpInstS& instance);
+// Of a write that has failed: all in the tree is as before, but for what was typed.
+void ForgetSent(_GrpInstS& instance);
 void ForgetSentTree(_GrpInstS& top);
 
 // Writes what has changed in an instance, or inserts all of its lines.
@@ -176,8 +181,6 @@ Outcome InsertAll(_GrpInstS& instance, const Statements& sql, bool show);
 class MovedRows;
 bool DeleteCurrentLine(Write& write, _FVSqlS* cursor, MovedRows& moved);
 bool DeleteRemovedLines(Write& write, _FVSqlS* cursor, MovedRows& moved);
-// Of a list below a new line, which has no rows yet: its deleted lines need no DELETE.
-bool PassOverDeletedLines(Write& write);
 
 // The frame of an exported write of a card's instance: its two events and the path of its masters around
 // `work`. Answers the result.

@@ -35,7 +35,7 @@ struct UnsettledSave {
     std::vector<LineKey::Whole> wholes = {};
   };
   std::vector<DeletedLine> deleted;
-  std::vector<_GrpInstS::MovedRow> moved_rows;
+  _GrpInstS::NewLines new_lines;  // those that are rows under the key that was read
   // Of a record.
   std::optional<LineKey> former_key;
   bool lacks_row = false;
@@ -85,7 +85,7 @@ void NoteDeletedLines(_GrpInstS& list, UnsettledSave& save) {
 }
 
 void NoteDeletedList(_GrpInstS& list, UnsettledSave& save) {
-  const uint32_t sent = list.sent ? std::min(list.sent->deletions, list.deleted_lines) : list.deleted_lines;
+  const uint32_t sent = list.sent ? CountDeletedRows(list) : list.deleted_lines;
   for (uint32_t entry = 1; entry <= sent; ++entry) {
     const uint8_t* line = WholeLineOf(list);
     if (GinstRetrieveDelLineF(&list, entry, WholeLineOf(list))) return;
@@ -95,16 +95,16 @@ void NoteDeletedList(_GrpInstS& list, UnsettledSave& save) {
 }
 
 // A row that was made or moved in the same work before: what was noted of its line goes on with the new one.
-void NoteMovedRow(const _GrpInstS::MovedRow& row, UnsettledSave& save) {
-  const uint64_t former = row.deleted_half ? row.deleted_half : row.line;
+void NoteRenumberedLine(uint64_t bookmark, const _GrpInstS::NewLine& line, UnsettledSave& save) {
+  const uint64_t former = line.deleted_half ? line.deleted_half : bookmark;
   const auto known = save.lines.find(former);
   const bool had_row = known == save.lines.end() || known->second.state != kLineInserted;
-  if (known != save.lines.end()) save.lines.try_emplace(row.line, known->second);
-  const auto noted = std::ranges::find(save.moved_rows, former, &_GrpInstS::MovedRow::line);
-  if (noted != save.moved_rows.end()) {
-    noted->line = row.line;
+  if (known != save.lines.end()) save.lines.try_emplace(bookmark, known->second);
+  if (auto noted = save.new_lines.extract(former)) {
+    noted.key() = bookmark;
+    save.new_lines.insert(std::move(noted));
   } else if (had_row) {
-    save.moved_rows.push_back(row);
+    save.new_lines[bookmark] = line;
   }
 }
 
@@ -121,15 +121,29 @@ void ReturnRecord(_GrpInstS& record, const UnsettledSave& save) {
   if (save.former_key && save.layout->IsThatOf(*record.group)) record.old_key = *save.former_key;
   const TemporarySelection selection(record);
   if (selection.failure()) return;
-  for (const auto& [bookmark, line] : save.lines) SendAgain(*record.group, *line.sent);
+  for (const auto& [bookmark, line] : save.lines) {
+    SendAgain(*record.group, *line.sent);
+    if (line.state == kLineInserted) ChangeLineState(record, kLineInserted);
+  }
   TrackLine(record, false);
 }
 
-// Its key may have been edited since: then another line goes on with its row.
-uint64_t PresentLineOf(const _GrpInstS& list, uint64_t bookmark) {
-  const auto row = std::ranges::find(list.moved_rows, bookmark, &_GrpInstS::MovedRow::deleted_half);
-  return row == list.moved_rows.end() ? bookmark : row->line;
-}
+// The key of a line may have been edited since: then another one goes on with its row.
+class PresentLines {
+ public:
+  explicit PresentLines(const _GrpInstS& list) {
+    for (const auto& [bookmark, line] : list.new_lines) {
+      if (line.deleted_half) by_half_[line.deleted_half] = bookmark;
+    }
+  }
+  uint64_t Of(uint64_t bookmark) const {
+    const auto found = by_half_.find(bookmark);
+    return found == by_half_.end() ? bookmark : found->second;
+  }
+
+ private:
+  std::map<uint64_t, uint64_t> by_half_;
+};
 
 // A new line that was deleted since, or has got another key, has no row. By now somebody else may have made
 // one with its key, which must not go.
@@ -154,12 +168,14 @@ void ReturnLines(_GrpInstS& list, UnsettledSave& save) {
   if (selection.failure() || GinstSaveActiveLineF(&list)) return;
   const HeldLine current(list);
   const bool has_same_keys = save.layout && save.layout->IsThatOf(*list.group);
-  for (_GrpInstS::MovedRow& row : save.moved_rows) row.line = PresentLineOf(list, row.line);
+  const PresentLines present_lines(list);
+  for (_GrpInstS::NewLines former = std::exchange(save.new_lines, {}); const auto& [bookmark, line] : former)
+    save.new_lines[present_lines.Of(bookmark)] = line;
   for (const auto& [bookmark, noted] : save.lines) {
-    const uint64_t present = PresentLineOf(list, bookmark);
+    const uint64_t present = present_lines.Of(bookmark);
     // Whatever key it has got since then, there is no row under the one before.
     if (noted.state == kLineInserted) {
-      std::erase_if(list.moved_rows, [&](const auto& row) { return row.line == present; });
+      list.new_lines.erase(present);
       if (list.HasDeletedList() && has_same_keys) ForgetDeletion(list, noted.key);
       const uint32_t former = list.HasDeletedList() ? 0 : GinstGetLineIndexFromBookmarkU(&list, bookmark);
       if (former && StateOfLine(list, former) == kLineDeleted && !LoadLine(list, former, false))
@@ -177,14 +193,17 @@ void ReturnLines(_GrpInstS& list, UnsettledSave& save) {
 }
 
 void Rename(uint64_t former, uint64_t bookmark, UnsettledSave& save) {
-  for (_GrpInstS::MovedRow& row : save.moved_rows) {
-    if (row.line == former) row.line = bookmark;
+  const auto rename = [&](auto& lines) {
+    auto line = lines.extract(former);
+    if (!line) return;
+    line.key() = bookmark;
+    lines.insert(std::move(line));
+  };
+  rename(save.lines);
+  rename(save.new_lines);
+  for (auto& [line, row] : save.new_lines) {
     if (row.deleted_half == former) row.deleted_half = bookmark;
   }
-  auto line = save.lines.extract(former);
-  if (!line) return;
-  line.key() = bookmark;
-  save.lines.insert(std::move(line));
 }
 
 void ReturnDeletedLine(_GrpInstS& list, UnsettledSave& save, UnsettledSave::DeletedLine& deleted) {
@@ -208,10 +227,10 @@ void ReturnList(_GrpInstS& list, UnsettledSave& save) {
   ReturnLines(list, save);
   if (!living || !save.layout || !save.layout->IsThatOf(*list.group)) return;  // the keys don't fit any more
   for (UnsettledSave::DeletedLine& deleted : save.deleted) ReturnDeletedLine(list, save, deleted);
-  for (_GrpInstS::MovedRow& row : save.moved_rows) {
-    row.is_moved = false;
-    std::erase_if(list.moved_rows, [&](const auto& present) { return present.line == row.line; });
-    list.moved_rows.push_back(row);
+  for (const auto& [bookmark, line] : save.new_lines) {
+    const uint32_t number = GinstGetLineIndexFromBookmarkU(&list, bookmark);
+    if (number && StateOfLine(list, number) == kLineInserted)  // else it was deleted since
+      list.new_lines[bookmark] = {line.read, line.read, line.deleted_half};
   }
 }
 
@@ -223,15 +242,28 @@ void NoteUnsettledSave(_GrpInstS& instance) {
   }
   const SavePointer save = SaveInPresentWork(instance);
   if (!save) return;
-  save->lacks_row |= instance.lacks_row;
+  save->lacks_row |= instance.sent ? instance.sent->lacked_row : instance.lacks_row;
   save->layout = PresentLayoutOf(*instance.group);
   if (instance.IsVertical()) {
     if (instance.sent && !save->former_key) save->former_key = instance.sent->former_key;
     return;
   }
-  for (const _GrpInstS::MovedRow& row : instance.moved_rows) NoteMovedRow(row, *save);
+  const auto note = [&](const _GrpInstS::NewLines& lines) {
+    for (const auto& [bookmark, line] : lines) {
+      if (line.IsRenumbered()) NoteRenumberedLine(bookmark, line, *save);
+    }
+  };
+  note(instance.new_lines);
+  if (instance.sent) note(instance.sent->former_rows);
   if (instance.deleted_lines == 0) return;
   instance.HasDeletedList() ? NoteDeletedList(instance, *save) : NoteDeletedLines(instance, *save);
+}
+
+// Of the current line.
+uint32_t StateBeforeSave(const _GrpInstS& instance) {
+  if (!instance.sent) return instance.state;
+  const auto former = instance.sent->former_states.find(CurrentBookmark(instance));
+  return former == instance.sent->former_states.end() ? instance.state : former->second;
 }
 
 void NoteSentLine(_GrpInstS& instance) {
@@ -240,7 +272,7 @@ void NoteSentLine(_GrpInstS& instance) {
   const TemporarySelection selection(instance);
   if (selection.failure()) return;
   UnsettledSave::Line& line = save->lines[CurrentBookmark(instance)];
-  line.state = std::max(line.state, instance.state);
+  line.state = std::max(line.state, StateBeforeSave(instance));
   if (line.state == kLineInserted) line.key = KeyInFields(instance);
   UnsettledSave::Fields sent = line.sent ? *line.sent : UnsettledSave::Fields();
   for (const _FldS& field : FieldsOf(instance.group)) {
@@ -266,9 +298,10 @@ void CopyUnsettledSave(const _GrpInstS& source, _GrpInstS& target,
     save.lines.clear();
     for (const auto& [bookmark, line] : from->lines) save.lines[renamed(bookmark)] = line;
     for (UnsettledSave::DeletedLine& deleted : save.deleted) deleted.bookmark = renamed(deleted.bookmark);
-    for (_GrpInstS::MovedRow& row : save.moved_rows) {
-      row.line = renamed(row.line);
-      row.deleted_half = renamed(row.deleted_half);
+    save.new_lines.clear();
+    for (auto [bookmark, line] : from->new_lines) {
+      line.deleted_half = renamed(line.deleted_half);
+      save.new_lines[renamed(bookmark)] = line;
     }
     to = &save.earlier;
   }
@@ -277,12 +310,64 @@ void CopyUnsettledSave(const _GrpInstS& source, _GrpInstS& target,
 void AwaitReset(_GrpInstS& instance) {
   instance.sent.emplace();
   if (instance.IsVertical()) instance.sent->former_key = OldKeyOf(instance);
+  instance.sent->lacked_row = instance.lacks_row;
   instance.known_setbacks = siblings::CountSetbacks(ConnectionOf(instance));
 }
 
+void CountAsNew(_GrpInstS& instance) {
+  if (!instance.IsDbBound()) return;
+  _GrpInstS::Sent& sent = *instance.sent;
+  if (instance.IsVertical()) {
+    sent.former_states.try_emplace(0, instance.state);
+    instance.lacks_row = true;
+    return ChangeLineState(instance, kLineInserted);
+  }
+  if (sent.former_states.empty()) sent.former_rows = std::move(instance.new_lines);
+  instance.new_lines.clear();
+  sent.deletions = instance.deleted_lines;
+  for (uint32_t line = 1; line <= instance.line_count; ++line) {
+    const uint32_t state = StateOfLine(instance, line);
+    if (state == kLineInserted) continue;
+    const uint64_t bookmark = VinstGetLineBookmarkU(*instance.rowset, line);
+    if (state == kLineDeleted) {
+      sent.deleted_lines.insert(bookmark);
+    } else {
+      sent.former_states.try_emplace(bookmark, state);
+      ChangeStateOfLine(instance, line, kLineInserted);
+    }
+  }
+}
+
+namespace {
+
+void ReturnToFormerStates(_GrpInstS& list) {
+  _GrpInstS::Sent& sent = *list.sent;
+  for (uint32_t line = 1; !sent.former_states.empty() && line <= list.line_count; ++line) {
+    const auto former = sent.former_states.find(VinstGetLineBookmarkU(*list.rowset, line));
+    if (former != sent.former_states.end() && StateOfLine(list, line) == kLineInserted)
+      ChangeStateOfLine(list, line, former->second);
+  }
+  if (!sent.former_rows.empty()) list.new_lines = std::move(sent.former_rows);
+}
+
+}  // namespace
+
 void ForgetSent(_GrpInstS& instance) {
-  if (instance.sent && instance.IsVertical()) OldKeyOf(instance) = instance.sent->former_key;
+  if (instance.sent && instance.IsVertical()) {
+    OldKeyOf(instance) = instance.sent->former_key;
+    instance.lacks_row = instance.sent->lacked_row;
+    if (!instance.sent->former_states.empty())
+      ChangeLineState(instance, instance.sent->former_states.begin()->second);
+  } else if (instance.sent) {
+    ReturnToFormerStates(instance);
+  }
   instance.sent.reset();
+  std::erase_if(instance.new_lines, [](const auto& line) { return !line.second.IsRenumbered(); });
+  for (auto& [bookmark, line] : instance.new_lines) {
+    line.key = line.read;
+    // One that was saved alone is gone.
+    line.is_own = line.deleted_half && !GinstGetLineIndexFromBookmarkU(&instance, line.deleted_half);
+  }
 }
 
 void ForgetSentTree(_GrpInstS& top) {

@@ -42,7 +42,7 @@ Outcome InsertCardGroup(_GrpInstS& instance, bool show) {
 
 // Lines that were written already, and await their reset, are not inserted once more.
 void BeginWrite(Write& write) {
-  if (!write.sql.bind_masters && !write.sql.table) return write.instance.sent.reset();
+  if (!write.sql.bind_masters && !write.sql.table) return ForgetSent(write.instance);
   if (!write.instance.AwaitsReset()) AwaitReset(write.instance);
 }
 
@@ -245,7 +245,7 @@ bool InsertLine(Write& write, Cursors& cursors, bool read_delayed) {
   NoteSentValues(*instance.group);
   RememberKey(instance);
   if (!write.Check(Reselect(write.living))) return false;
-  NoteNewRow(instance);
+  NoteRow(instance);
   if (read_delayed && instance.child_count > 0 && instance.card_instance->definition->has_delayed_groups &&
       !write.Check(cards::ReadDelayedParts(*instance.card_instance, instance, nullptr, false))) {
     return false;
@@ -268,7 +268,7 @@ class EmptyLine {
 // ---- All that has changed
 
 bool InsertOrMoveLine(Write& write, MovedRows& moved, Cursors& cursors) {
-  if (KeyOfNewRow(write.instance)) return cursors.OpenForUpdate(write) && UpdateMovedLine(write, cursors);
+  if (HasRow(write.instance)) return cursors.OpenForUpdate(write) && UpdateMovedLine(write, cursors);
   return moved.MustWait(CurrentBookmark(write.instance)) ||
          (cursors.OpenForInsert(write) && InsertLine(write, cursors, true));
 }
@@ -306,7 +306,7 @@ void WriteList(Write& write, Cursors& cursors) {
     DeleteRemovedLines(write, cursors.remove, moved);
     if (!write.EndSeries(cursors.remove)) return;
   }
-  if (!moved.IsEmpty() && !moved.MoveAll()) return;
+  if (!moved.MoveAll()) return;
   if (list.inserted_lines > 0) {
     write.ForLines([&](uint32_t line) { return is_in(kLineInserted, line) && !empty.Is(line); },
                    [&] { return InsertOrMoveLine(write, moved, cursors); });
@@ -319,10 +319,10 @@ void WriteList(Write& write, Cursors& cursors) {
 }
 
 void WriteRecord(Write& write, Cursors& cursors) {
-  if (write.instance.lacks_row) {
-    if (cursors.OpenForInsert(write)) InsertLine(write, cursors, true);
-  } else {
+  if (HasRow(write.instance)) {
     UpdateLine(write, cursors);
+  } else if (cursors.OpenForInsert(write)) {
+    InsertLine(write, cursors, true);
   }
 }
 
@@ -339,7 +339,6 @@ void WriteCurrentLine(Write& write, Cursors& cursors) {
     DeleteCurrentLine(write, cursors.remove, moved);
   } else if (!GinstIsLineEmptyB(&list) && moved.MoveForCurrentLine()) {
     InsertOrMoveLine(write, moved, cursors);
-    moved.NoteMoved();
   }
 }
 
@@ -425,9 +424,13 @@ Outcome rowsets::InsertAll(_GrpInstS& instance, const Statements& sql, bool show
       return StateOfLine(instance, line) != kLineDeleted && !empty.Is(line);
     };
     const auto insert = [&] { return InsertLine(write, cursors, false); };
+    const bool is_wanted_record =
+        HasRow(instance) || instance.modified_descendants > 0 || cards::IsRecordChanged(instance);
+    if (instance.AwaitsReset() && (instance.IsHorizontal() || (instance.father && is_wanted_record)))
+      CountAsNew(instance);
     if (instance.IsHorizontal()) {
-      if (PassOverDeletedLines(write)) write.ForLines(is_wanted, insert);
-    } else if (!instance.lacks_row || instance.modified_descendants > 0 || cards::IsRecordChanged(instance)) {
+      write.ForLines(is_wanted, insert);
+    } else if (is_wanted_record) {
       insert();
     }
     write.EndSeries(cursors.insert);

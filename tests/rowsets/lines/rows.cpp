@@ -1,0 +1,284 @@
+// Which row a line is, as far as users would lose one by a wrong answer.
+#include "siblings/test_hooks.h"
+#include "tests/rowsets/with_trees.h"
+#include "zqkrnl/ginstfile.h"
+#include "zqkrnl/mem.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+class RowsOfLines : public WithTrees {
+ protected:
+  static ResultCode Save(_CardInstS* card) { return CardInstUpdateCardToDbF(card, false); }
+  std::string Row(const char* query) {
+    std::string all;
+    for (const std::string& row : Rows(query)) all += (all.empty() ? "" : " ") + row;
+    return all;
+  }
+  // As a draft, or to be saved in another place.
+  static _CardInstS* SendAndRead(_CardInstS* card, bool only_modified, bool xml) {
+    void* block = nullptr;
+    uint32_t size = 0;
+    _CardDefS* definition = CardInstGetCardDefH(card);
+    EXPECT_EQ(CardInstSaveToBufF(card, &block, false, only_modified, false, xml, nullptr,
+                                 kDocInstanceState | kDocLineStates | kDocValueStates, nullptr, nullptr,
+                                 nullptr, &size),
+              kSuccess);
+    CardInstDelCardInstF(card);
+    _CardInstS* read = CardInstCreateH(definition);
+    EXPECT_EQ(
+        CardInstReadFromBufF(read, block, size, false, false, xml,
+                             kDocInstanceState | kDocLineStates | kDocValueStates, nullptr, nullptr, nullptr),
+        kSuccess);
+    MemFreeF(block);
+    return read;
+  }
+  static void Retype(_GrpInstS* lines, const std::string& from, const char16_t* to) {
+    GinstGetGInstStateU(lines);
+    for (uint32_t line = 1; line <= GinstGetNbOfLineExU(lines); ++line) {
+      Select(lines, line);
+      if (GinstGetThisLineStateU(lines, line) != kLineDeleted && Value(u"LINE", u"POS") == from)
+        return Type(u"LINE", u"POS", to);
+    }
+    FAIL() << from;
+  }
+};
+
+// ---- Rows that are known by a number of their own, which another row may get when an insertion fails
+
+class NumberedRows : public RowsOfLines {
+ protected:
+  void SetUp() override {
+    Start(R"(
+CREATE TABLE JOBS(JOB INTEGER PRIMARY KEY, NAME VARCHAR(10));
+CREATE TABLE STEPS(STEP INTEGER PRIMARY KEY, JOB INTEGER NOT NULL REFERENCES JOBS, NAME VARCHAR(10));
+CREATE TABLE TOOLS(TOOL INTEGER PRIMARY KEY, STEP INTEGER NOT NULL REFERENCES STEPS,
+  NAME VARCHAR(10) CHECK(NAME<>'bad'));
+INSERT INTO JOBS VALUES(1,'one'),(2,'two');
+INSERT INTO STEPS VALUES(1,1,'cut'),(2,2,'glue');
+INSERT INTO TOOLS VALUES(1,1,'saw'),(2,2,'brush');
+)");
+    _CardGrpS* master = nullptr;
+    jobs_ = AddCard(u"Jobs");
+    for (const auto& [group, table, key] :
+         {std::tuple(u"JOB", u"JOBS", u"JOB"), {u"STEP", u"STEPS", u"STEP"}, {u"TOOL", u"TOOLS", u"TOOL"}}) {
+      AddField({.group = group,
+                .name = u"ID",
+                .type = kFldNumber,
+                .size = 5,
+                .attributes = kAttrKey | kAttrAutoIncrement,
+                .table = table,
+                .column = key});
+      AddField({.group = group, .name = u"NAME", .table = table});
+      master = AddCardGroup(jobs_, master, {.group = group, .key_broken = group == std::u16string(u"STEP")});
+    }
+    ASSERT_EQ(CardDefBuildSqlCmdF(jobs_, false), kSuccess);
+  }
+  _CardInstS* ReadAll() {
+    _CardInstS* card = CardInstCreateH(jobs_);
+    EXPECT_EQ(CardInstReadCardFromDbF(card, false, false), kSuccess);
+    return card;
+  }
+  static _GrpInstS* Below(_GrpInstS* list) { return GinstGetChildGInstH(list, 0, 0, false, false); }
+  static void AddStep(_GrpInstS* jobs, const char16_t* step, const char16_t* tool) {
+    Append(Below(jobs), u"", step);
+    Append(Below(Below(jobs)), u"", tool);
+  }
+
+  _CardDefS* jobs_;
+};
+
+TEST_F(NumberedRows, OfAStepThatWasRefusedAreNotThoseOfTheNext) {
+  _CardInstS* card = ReadAll();
+  _GrpInstS* jobs = CardInstGetRootGInstH(card);
+  Select(jobs, 1);
+  AddStep(jobs, u"drill", u"bad");
+  ASSERT_NE(Save(card), kSuccess);
+  ASSERT_EQ(DbConnRollbackF(connection_), kSuccess);
+  Select(jobs, 2);
+  AddStep(jobs, u"paint", u"roller");  // gets the number that the refused one had
+  Delete(jobs, 1);
+  EXPECT_EQ(Save(card), kSuccess);
+  EXPECT_EQ(Row("SELECT NAME FROM TOOLS ORDER BY TOOL"), "brush roller");
+}
+
+TEST_F(NumberedRows, OfOthersOutliveTheDeletionOfAStepThatWasNeverSaved) {
+  for (uint32_t optimization : {kDeleteByStatement, kDeleteLineByLine}) {
+    CardDefSetDeleteOptimizationF(jobs_, optimization);
+    _CardInstS* card = ReadAll();
+    _GrpInstS* jobs = CardInstGetRootGInstH(card);
+    Select(jobs, 1);
+    Append(Below(jobs), u"2", u"typo");  // the number of a step of job 2
+    Append(Below(Below(jobs)), u"7", u"none");
+    uint32_t answer = 0;
+    EXPECT_EQ(GinstDeleteCardF(Below(jobs), &answer, false), kSuccess);
+    EXPECT_EQ(Row("SELECT NAME FROM TOOLS"), "brush");
+    EXPECT_EQ(Row("SELECT NAME FROM STEPS"), "glue");
+    CardInstDelCardInstF(card);
+  }
+}
+
+// ---- The card Order
+
+// The host resets nothing, and saves twice.
+TEST_F(RowsOfLines, AreNeitherInsertedNorDeletedAgainBeforeTheReset) {
+  constexpr struct {
+    const char* what;
+    void (*edit)(_GrpInstS* lines);
+    const char* rows;
+  } kCases[] = {
+      {"swapped numbers",
+       [](_GrpInstS* lines) { Retype(lines, "1", u"9"), Retype(lines, "2", u"1"), Retype(lines, "9", u"2"); },
+       "1|ink 2|pen"},
+      {"the number of a deleted line",
+       [](_GrpInstS* lines) { Delete(lines, 1), Append(lines, u"1", u"nib"); }, "1|nib 2|ink"},
+      {"a new line", [](_GrpInstS* lines) { Append(lines, u"3", u"nib"); }, "1|pen 2|ink 3|nib"},
+  };
+  StartOrders();
+  for (const auto& [what, edit, rows] : kCases) {
+    for (const char* way : {"as it is", "as a document"}) {
+      SCOPED_TRACE(std::string(what) + ", " + way);
+      _CardInstS* order = ReadOrder(u"1");
+      CardInstSetAutoResetF(order, false);
+      edit(LinesOf(order));
+      EXPECT_EQ(Save(order), kSuccess);
+      if (way == std::string("as a document")) order = SendAndRead(order, false, false);
+      EXPECT_EQ(Save(order), kSuccess);
+      EXPECT_EQ(Look(kPath, "SELECT 1 FROM ORDERS WHERE ORDNO=1").size(), 1u);
+      EXPECT_EQ(Row("SELECT POS,ITEM FROM LINES WHERE ORDNO=1 ORDER BY POS"), rows);
+      CardInstDelCardInstF(order);
+      for (const char16_t* text :
+           {u"DELETE FROM SHIPMENTS", u"DELETE FROM NOTES", u"DELETE FROM LINES WHERE ORDNO=1",
+            u"INSERT INTO LINES VALUES(1,1,'pen'),(1,2,'ink')"})
+        ASSERT_EQ(Run(text), kSuccess);
+    }
+  }
+}
+
+// A copied line is new, and so is all below it.
+TEST_F(RowsOfLines, BelowANewLineAreInsertedWhateverBecomesOfItMeanwhile) {
+  StartOrders();
+  for (const char* way :
+       {"a handler gives it another number", "its changes go elsewhere, as XML", "the same"}) {
+    SCOPED_TRACE(way);
+    _CardInstS* order = ReadOrder(u"1");
+    _GrpInstS* lines = LinesOf(order);
+    Select(lines, 2);
+    ASSERT_EQ(GinstDuplicateLineF(lines, false), kSuccess);
+    Type(u"LINE", u"POS", u"7");
+    if (*way == 'a') {
+      on_event_ = [&](uint32_t event, void* instance, void*) -> uint64_t {
+        if (event == kEventBeforeRowInsert && instance != lines) {
+          on_event_ = {};
+          Type(u"LINE", u"POS", u"8");
+        }
+        return 0;
+      };
+      ASSERT_EQ(Save(order), kSuccess);
+      EXPECT_TRUE(CardInstIsModifiedB(order));
+    } else {
+      order = SendAndRead(order, true, *way == 'i');
+    }
+    EXPECT_EQ(Save(order), kSuccess);
+    EXPECT_FALSE(CardInstIsModifiedB(order));
+    EXPECT_EQ(Row("SELECT QTY FROM SHIPMENTS WHERE POS>6 ORDER BY SEQ"), "6 7");
+    EXPECT_EQ(Row("SELECT TEXT FROM NOTES WHERE POS>6 ORDER BY SEQ"), "black urgent");
+    CardInstDelCardInstF(order);
+    for (const char16_t* table : {u"SHIPMENTS", u"NOTES", u"LINES"})
+      ASSERT_EQ(Run((std::u16string(u"DELETE FROM ") + table + u" WHERE POS>6").c_str()), kSuccess);
+  }
+}
+
+TEST_F(RowsOfLines, AreTheFormerOnesBehindACopyOfTheRecordThatWasRefused) {
+  StartOrders();
+  ASSERT_EQ(Run(u"CREATE UNIQUE INDEX ONCE ON LINES(ITEM)") | DbConnCommitF(connection_), kSuccess);
+  _CardInstS* order = ReadOrder(u"1");
+  Type(u"ORD", u"NO", u"7");
+  ASSERT_EQ(CardInstInsertCardToDbF(order, false), kAlreadyExists);
+  ASSERT_EQ(DbConnRollbackF(connection_), kSuccess);
+  ASSERT_EQ(GinstSelGInstF(CardInstGetRootGInstH(order)), kSuccess);
+  Type(u"ORD", u"NO", u"1");
+  EXPECT_EQ(Describe(LinesOf(order)), "pen (5) (blue) | ink (6 | 7) (black | urgent)");
+  Edit(LinesOf(order), 2, u"oil");
+  EXPECT_EQ(Save(order), kSuccess);
+  EXPECT_EQ(Row("SELECT ORDNO,POS,ITEM FROM LINES ORDER BY 1,2"), "1|1|pen 1|2|oil 2|1|cup");
+}
+
+// Duplicating a line of a renumbered one does not make the latter a new one.
+TEST_F(RowsOfLines, KeepWhatTheCardDoesNotKnowWhenTheirDetailsAreCopied) {
+  StartOrders();
+  ASSERT_EQ(Run(u"ALTER TABLE LINES ADD MADE_BY VARCHAR(5) DEFAULT 'new'") |
+                Run(u"UPDATE LINES SET MADE_BY='joe'") | DbConnCommitF(connection_),
+            kSuccess);
+  AddGroup(u"PART", u"PARTS", u"NO", u"NO", u"TEXT");
+  ASSERT_EQ(Run(u"CREATE TABLE PARTS(ORDNO INTEGER,POS INTEGER,SEQ INTEGER,NO INTEGER,TEXT VARCHAR(9))"),
+            kSuccess);
+  AddCardGroup(card_, ship_, {u"PART"});
+  ASSERT_EQ(CardDefBuildSqlCmdF(card_, false), kSuccess);
+  _CardInstS* order = ReadOrder(u"1");
+  _GrpInstS* lines = LinesOf(order);
+  Retype(lines, "2", u"7");
+  ASSERT_TRUE(CardInstIsModifiedB(order));
+  _GrpInstS* shipments = Child(lines, ship_);
+  Select(shipments, 1);
+  ASSERT_EQ(GinstDuplicateLineF(shipments, false), kSuccess);
+  Type(u"SHIP", u"SEQ", u"9");
+  EXPECT_EQ(Save(order), kSuccess);
+  EXPECT_EQ(Row("SELECT POS,MADE_BY FROM LINES WHERE ORDNO=1 ORDER BY POS"), "1|joe 7|joe");
+  EXPECT_EQ(Row("SELECT SEQ,QTY FROM SHIPMENTS WHERE POS=7 ORDER BY SEQ"), "1|6 2|7 9|6");
+}
+
+TEST_F(RowsOfLines, ThatADocumentSpeaksOfAreThoseThatThereAre) {
+  StartOrders();
+  ASSERT_EQ(Run(u"DELETE FROM BILLS WHERE ORDNO=1") | DbConnCommitF(connection_), kSuccess);
+  for (const bool xml : {false, true}) {
+    SCOPED_TRACE(xml);
+    const char16_t* const key = xml ? u"4" : u"3";
+    _CardInstS* order = ReadOrder(u"1");
+    Append(LinesOf(order), key, u"nib");
+    ASSERT_EQ(Save(order), kSuccess);
+    siblings::DbTest().failures = {
+        {siblings::DbOperation::kCommit, 0, {kFlushError, 13, u"disk full"}, true}};
+    ASSERT_NE(DbConnCommitF(connection_), kSuccess);
+    siblings::DbTest().failures.clear();
+    order = SendAndRead(order, false, xml);
+    EXPECT_TRUE(CardInstIsModifiedB(order)) << "the new line";
+    ASSERT_EQ(GinstSelGInstF(Child(CardInstGetRootGInstH(order), bill_)), kSuccess);
+    Type(u"BILL", u"AMOUNT", u"15");  // which has no row yet
+    EXPECT_EQ(Save(order), kSuccess);
+    EXPECT_EQ(Row("SELECT AMOUNT FROM BILLS WHERE ORDNO=1"), "15");
+    EXPECT_EQ(Look(kPath, "SELECT 1 FROM LINES WHERE ITEM='nib'").size(), xml ? 2u : 1u);
+    ASSERT_EQ(Run(u"DELETE FROM BILLS WHERE ORDNO=1") | DbConnCommitF(connection_), kSuccess);
+    CardInstDelCardInstF(order);
+  }
+}
+
+// Leaving a renumbered line gives it copies of its details, which take the fields.
+TEST_F(RowsOfLines, AreFoundWhileAHandlerRenumbersAnotherMaster) {
+  StartOrders();
+  CardDefSetDeleteOptimizationF(card_, kDeleteLineByLine);
+  AddGroup(u"PART", u"PARTS", u"NO", u"NO", u"TEXT");
+  ASSERT_EQ(Run(u"CREATE TABLE PARTS(ORDNO INTEGER,POS INTEGER,SEQ INTEGER,NO INTEGER,TEXT VARCHAR(9))") |
+                Run(u"INSERT INTO PARTS VALUES(1,1,1,1,'old'),(1,2,2,1,'old')") | DbConnCommitF(connection_),
+            kSuccess);
+  _CardGrpS* part = AddCardGroup(card_, ship_, {u"PART"});
+  ASSERT_EQ(CardDefBuildSqlCmdF(card_, false), kSuccess);
+  _CardInstS* order = ReadOrder(u"1");
+  _GrpInstS* lines = LinesOf(order);
+  Select(lines, 2);
+  Select(Child(lines, ship_), 2);
+  Edit(Child(Child(lines, ship_), part), 1, u"new");
+  on_event_ = [&](uint32_t event, void* instance, void*) -> uint64_t {
+    if (event != kEventBeforeRowUpdate || static_cast<_GrpInstS*>(instance)->card_group != part) return 0;
+    Select(lines, 1);
+    Type(u"LINE", u"POS", u"9");
+    return 0;
+  };
+  ASSERT_EQ(Save(order), kSuccess);
+  on_event_ = {};
+  EXPECT_EQ(Save(order), kSuccess);
+  EXPECT_EQ(Row("SELECT POS,TEXT FROM PARTS ORDER BY POS"), "2|new 9|old");
+}
+
+}  // namespace
