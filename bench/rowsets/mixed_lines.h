@@ -25,7 +25,7 @@ struct MixedLines {
         "DAY DATE,NOTE VARCHAR(40)";
     const std::string values =
         "'Customer '||(I*7919%100003),'City '||(I%97),'C'||I,I%1000,I%77,I%5000+0.25,I%90+0.5,"
-        "'2020-01-'||(10+I%18)||' 00:00:00','A note about line '||I";
+        "'2020-01-'||(10+I%18),'A note about line '||I";
     const auto numbers = [](int64_t count) {
       return "WITH RECURSIVE N(I) AS (SELECT 1 UNION ALL SELECT I+1 FROM N WHERE I<" + std::to_string(count) +
              ") ";

@@ -124,6 +124,18 @@ class StoredTexts {
   std::vector<std::u16string> texts_;
 };
 
+// A column of days or times is saved as one of both, lest it lose what it holds beside them. A row without
+// such has the column's own type again.
+uint32_t TypeToBind(const _FileColBufS& column) {
+  if (column.database_type != kFldDateTime) return column.database_type;
+  _DatePacketS packet;
+  std::memcpy(&packet, column.value, sizeof packet);
+  const bool is_day = packet.hour == 0 && packet.minute == 0 && packet.second == 0;
+  const bool is_time = packet.year == 1980 && packet.month == 1 && packet.day == 1;
+  if (column.object_type == kStoredDate && is_day) return kFldDate;
+  return column.object_type == kStoredTime && is_time ? kFldTime : kFldDateTime;
+}
+
 // The placeholder of each numbered value; empty where the text has no such input.
 class Placeholders {
  public:
@@ -136,8 +148,8 @@ class Placeholders {
     }
   }
 
-  // With `only_counted` the others stay bound as they are: only data and texts are bound with their lengths.
-  ResultCode Bind(_FVSqlS* cursor, const _ListHeaderS& values, bool only_counted,
+  // With `only_varying` the others stay bound as they are: data and texts have lengths, dates their types.
+  ResultCode Bind(_FVSqlS* cursor, const _ListHeaderS& values, bool only_varying,
                   const StoredTexts* stored) const {
     auto name = names_.begin();
     size_t index = 0;
@@ -147,10 +159,11 @@ class Placeholders {
       const std::u16string& placeholder = *name++;
       const bool is_data = column->object_type == kStoredData;
       const bool is_exact = stored && stored->IsAsStored(index, *column);
-      if (placeholder.empty() || (only_counted && !is_data && !is_exact)) continue;
+      const bool varies = is_data || is_exact || IsDateObject(column->object_type);
+      if (placeholder.empty() || (only_varying && !varies)) continue;
       const ResultCode result =
           is_exact ? siblings::BindExactly(cursor, placeholder.c_str(), column->value, column->length)
-                   : DbBindF(cursor, placeholder.c_str(), column->database_type, column->value,
+                   : DbBindF(cursor, placeholder.c_str(), TypeToBind(*column), column->value,
                              is_data ? column->length : 0);
       if (result) return Shown(cursor, result, kBind);
     }

@@ -105,8 +105,8 @@ ZQ_API void DbConnEndWorkV(_DbConnectS* connection);  // a unit of work is compl
 //   CREATE     1 makes a file that is missing
 //   JOURNAL    DELETE for the plain journal. Else the first write puts the file into WAL mode for good
 //   TIMEOUT    milliseconds to wait for the lock of another connection, and then of the next; else 5000
-//   DAYS       PLAIN stores dates as '1990-02-03'. Else they are stored and bound as 'YYYY-MM-DD HH:MM:SS', a
-//              date with 00:00:00, a time on 1980-01-01; a search finds both forms, and an UPDATE keeps them
+//   DAYS       LONG stores and binds a date as '1990-02-03 00:00:00', a time as '1980-01-01 08:00:00'.
+//              Else they are '1990-02-03' and '08:00:00'. Every form is read
 //   REFERENCES 0 keeps none between tables. Else the engine refuses to write a table whose reference lacks
 //              its parent table, or a unique key there
 //

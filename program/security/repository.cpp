@@ -183,10 +183,10 @@ bool ReadUsers(Reader& reader, Lists& lists) {
 
 ResultCode OpenOnStamp(RepositoryQuery& query, _DbConnectS* connection, const char16_t* text) {
   ResultCode result = query.DbCursor::Open(connection, text);
-  if (!result) result = DbBindF(query, u":START_DATE", kFldDate, &kFirstDay, sizeof kFirstDay);
-  if (!result) result = DbBindF(query, u":END_DATE", kFldDate, &kLastDay, sizeof kLastDay);
-  if (!result) result = DbBindF(query, u":START_TIME", kFldTime, &kFirstDay, sizeof kFirstDay);
-  if (!result) result = DbBindF(query, u":END_TIME", kFldTime, &kLastSecond, sizeof kLastSecond);
+  if (!result) result = DbBindF(query, u":START_DATE", kFldDateTime, &kFirstDay, sizeof kFirstDay);
+  if (!result) result = DbBindF(query, u":END_DATE", kFldDateTime, &kLastDay, sizeof kLastDay);
+  if (!result) result = DbBindF(query, u":START_TIME", kFldDateTime, &kFirstDay, sizeof kFirstDay);
+  if (!result) result = DbBindF(query, u":END_TIME", kFldDateTime, &kLastSecond, sizeof kLastSecond);
   return result;
 }
 

@@ -62,17 +62,17 @@ PLACE(P,STREET,POSTCODE,CITY,COUNTRY,PHONE) AS (VALUES
   (9,'cours Victor-Hugo','33000','Bordeaux','FR','+33 5 36 49 5'),
   (10,'rue Mercière','69002','Lyon','FR','+33 4 65 71 6'))
 SELECT 1001+N,FIRST.NAME||' '||LAST.NAME,(N*7%58+12)||' '||STREET,POSTCODE,CITY,COUNTRY,PHONE||(100+N*37%100),
-  LOWER(LAST.NAME)||(N%90+10)||'@mail.example',DATETIME('2019-03-14','+'||(N*7)||' days'),
+  LOWER(LAST.NAME)||(N%90+10)||'@mail.example',DATE('2019-03-14','+'||(N*7)||' days'),
   IIF(COUNTRY='GB','E','F'),N%3=0
 FROM COUNTER JOIN FIRST ON F=N%17 JOIN LAST ON L=N%19 JOIN PLACE ON P=N%11 WHERE N<240;
 
 -- Every third order comes from one of twenty regulars.
 INSERT INTO ORDERS(ORDER_ID,CUSTOMER_ID,ORDERED,STATUS,SHIPPING,NOTE,DELIVERY)
-SELECT 5001+N,1001+IIF(N%3=0,N/3%20,N*101%240),DATETIME('2024-01-08','+'||(N*7/6)||' days'),
+SELECT 5001+N,1001+IIF(N%3=0,N/3%20,N*101%240),DATE('2024-01-08','+'||(N*7/6)||' days'),
   CASE WHEN N>=585 THEN 'N' WHEN N>=570 THEN 'P' ELSE 'S' END,SUBSTR('PPEPCPC',N%7+1,1),
   CASE N%13 WHEN 1 THEN 'A present: please wrap it, and leave the invoice out.'
     WHEN 5 THEN 'Livrer après 17 h, s''il vous plaît.' WHEN 9 THEN 'Ring twice.' END,
-  IIF(N%7 IN (0,1,2,4),DATETIME('2024-01-08','+'||(N*7/6+3)||' days'),NULL)
+  IIF(N%7 IN (0,1,2,4),DATE('2024-01-08','+'||(N*7/6+3)||' days'),NULL)
 FROM COUNTER;
 
 INSERT INTO ORDER_LINES(ORDER_ID,LINE_NO,PRODUCT_ID,QUANTITY,PRICE)

@@ -74,15 +74,15 @@ void Log(DbOperation operation, const _FVSqlS& cursor, ResultCode result) {
 // ---- Opening
 
 // Null: refused, which is the connection's last failure.
-std::unique_ptr<PreparedSql> Prepare(DbInstance& instance, _DbConnectS& connection, std::u16string_view text,
-                                     std::vector<uint32_t> days = {}) {
+std::unique_ptr<PreparedSql> Prepare(DbInstance& instance, _DbConnectS& connection,
+                                     std::u16string_view text) {
   auto planned = Planned(DbOperation::kOpen);
   platform::ExpectMemory(64 * 1024);  // for the engine, which takes nothing of the reserve by itself
   ComeBack(connection);
-  if (!planned && days.empty() && !connection.driver->IsLost()) {
+  if (!planned && !connection.driver->IsLost()) {
     if (auto idle = connection.TakeStatement(text)) return idle;
   }
-  auto prepared = std::make_unique<PreparedSql>(PreparedSql{SqlText(text, std::move(days)), {}, {}, {}});
+  auto prepared = std::make_unique<PreparedSql>(PreparedSql{SqlText(text), {}, {}, {}});
   connection.driver->Adapt(prepared->text, DbConnKindI(&connection));
   prepared->sent = prepared->text.Sent();
   if (!planned) prepared->statement = connection.driver->Prepare(prepared->text);
@@ -168,7 +168,8 @@ ResultCode ReadInputs(_FVSqlS& cursor) {
       value = UnpackValue(input.storage);
     } else if (input.is_exact) {
       value = ReadExactText({static_cast<const char16_t*>(input.buffer), input.length}, input.storage);
-    } else if (ResultCode result = ReadInput(input.type, input.buffer, input.length, input.storage, value)) {
+    } else if (ResultCode result = ReadInput(input.type, input.buffer, input.length, input.storage, value,
+                                             cursor.connection->driver->BindsLong(input.type))) {
       return Refuse(cursor, {result, 0, u"Invalid value of :" + name});
     }
     input.is_blank_text =
@@ -302,23 +303,12 @@ ResultCode RunRemembered(DbInstance& instance, _FVSqlS& cursor, JoinMemory& memo
   return kSuccess;
 }
 
-// The inputs that hold a date without a time.
-std::vector<uint32_t> DaysOf(const _FVSqlS& cursor) {
-  std::vector<uint32_t> days;
-  if (!cursor.connection->driver->KeepsDaysAsTexts()) return days;
-  for (uint32_t i = 0; i < cursor.inputs.size(); ++i) {
-    if (cursor.inputs[i].type == kFldDate) days.push_back(i + 1);
-  }
-  return days;
-}
-
-// Prepares the text anew when its statement is out of date, or was made for inputs of other types.
+// Prepares the text anew when its statement is out of date.
 ResultCode Renew(DbInstance& instance, _FVSqlS& cursor) {
   ComeBack(*cursor.connection);
-  std::vector<uint32_t> days = DaysOf(cursor);
-  if (cursor.connection->IsCurrent(*cursor.prepared) && days == cursor.prepared->text.Days()) return kSuccess;
+  if (cursor.connection->IsCurrent(*cursor.prepared)) return kSuccess;
   std::unique_ptr<PreparedSql> prepared =
-      Prepare(instance, *cursor.connection, cursor.prepared->text.Given(), std::move(days));
+      Prepare(instance, *cursor.connection, cursor.prepared->text.Given());
   if (!prepared) {
     cursor.failure = cursor.connection->failure;
     return cursor.failure->error.result;

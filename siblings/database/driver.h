@@ -108,7 +108,8 @@ class Driver {
 
   // Turns a text that was written for a kind of DBMS into the engine's own words.
   virtual void Adapt(SqlText& text, int32_t kind) const = 0;
-  virtual bool KeepsDaysAsTexts() const { return false; }  // and wants to know which inputs are days
+  // Whether inputs of a field type get their long form: 2024-05-07 00:00:00, 1980-01-01 08:00:00.
+  virtual bool BindsLong(uint32_t type) const = 0;
   // Sends an adapted text. Null: refused.
   virtual std::unique_ptr<DriverStatement> Prepare(const SqlText& text) = 0;
 

@@ -113,6 +113,8 @@ class OdbcDriver final : public Driver {
   bool IsLost() const override { return is_lost_; }
 
   void Adapt(SqlText& text, int32_t kind) const override;
+  // A time field may stand for a column of moments, which takes no time alone.
+  bool BindsLong(uint32_t type) const override { return type == kFldTime; }
   std::unique_ptr<DriverStatement> Prepare(const SqlText& text) override;
 
   bool JoinsUpdates() const override { return true; }
@@ -208,7 +210,7 @@ class OdbcStatement final : public DriverStatement {
     const void* data = nullptr;
     SQLSMALLINT type = 0;
   };
-  enum class Form : uint8_t { kText, kUuid, kNumber, kDate, kTime, kBytes };
+  enum class Form : uint8_t { kText, kUuid, kNumber, kBytes };
   struct Column {
     std::string name, declared_type;
     Form form = Form::kText;
@@ -503,8 +505,8 @@ void OdbcStatement::Column::Declare(SQLSMALLINT type, SQLULEN precision, SQLSMAL
       {SQL_REAL, "REAL", Form::kNumber},
       {SQL_FLOAT, "REAL", Form::kNumber},
       {SQL_DOUBLE, "REAL", Form::kNumber},
-      {SQL_TYPE_DATE, "DATE", Form::kDate},
-      {SQL_TYPE_TIME, "TIME", Form::kTime},
+      {SQL_TYPE_DATE, "DATE", Form::kText},
+      {SQL_TYPE_TIME, "TIME", Form::kText},
       {SQL_TYPE_TIMESTAMP, "TIMESTAMP", Form::kText},
       {SQL_GUID, "VARCHAR(36)", Form::kUuid},
       {SQL_BINARY, "BLOB", Form::kBytes},
@@ -621,7 +623,7 @@ ResultCode OdbcStatement::FetchLongValue(Column& column) {
   return kSuccess;
 }
 
-// Numbers and dates get the forms that they have in a file.
+// Numbers get the form that they have in a file.
 void OdbcStatement::Column::Take(const char16_t* data) {
   const auto bytes = static_cast<size_t>(size);
   const auto length = static_cast<uint32_t>(bytes / sizeof(char16_t));
@@ -636,8 +638,6 @@ void OdbcStatement::Column::Take(const char16_t* data) {
   ReadExactText({data, length}, storage);
   // The ODBC driver writes them in capitals, the server doesn't: a text that refers to one would differ.
   if (form == Form::kUuid) std::ranges::transform(storage, storage.begin(), [](char c) { return c | 0x20; });
-  if (form == Form::kDate) storage += " 00:00:00";
-  if (form == Form::kTime) storage.insert(0, "1980-01-01 ");
   value = DbValue::Text(storage);
 }
 

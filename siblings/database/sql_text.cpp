@@ -58,34 +58,24 @@ size_t EndOfComment(std::u16string_view text, size_t start) {
   return end + (opening == u"--" ? 1 : 2);
 }
 
+constexpr size_t kDayLength = 10;
+
 // Whether a text is Y/M/D with or without H, H:M or H:M:S, with any separators.
 bool IsPlainDate(std::u16string_view text) {
   constexpr std::u16string_view kForm = u"0000/00/00 00/00/00";
-  bool complete = text.size() == 10 || text.size() == 13 || text.size() == 16 || text.size() == 19;
+  bool complete = text.size() == kDayLength || text.size() == 13 || text.size() == 16 || text.size() == 19;
   return complete && std::equal(text.begin(), text.end(), kForm.begin(), [](char16_t c, char16_t expected) {
            if (expected == u'0') return platform::iswdigit(c);
            return expected == u' ' ? c == u' ' : c != u' ' && !platform::iswalnum(c);
          });
 }
 
-// The stored form of the date that the numbers of a text make, in quotes; empty when they make none.
-std::u16string StoredFormOfNumbers(std::u16string_view text) {
+// The stored form, in quotes, of the date that the numbers of a text make; empty when they make none.
+std::u16string StoredFormOf(std::u16string_view text, bool has_time, bool is_long) {
   std::string numbers;
   for (char16_t c : text) numbers += platform::iswdigit(c) ? static_cast<char>(c) : ' ';
-  _DatePacketS packet{};
-  ReadDateNumbers(numbers, packet);
-  std::string stored = StoredDate(packet, kFldDateTime);
-  if (stored.empty()) return {};
-  std::u16string result(1, u'\'');
-  result.append(stored.begin(), stored.end()).append(1, u'\'');
-  return result;
-}
-
-// The same for a quoted text that is a plain date.
-std::u16string StoredFormOf(std::u16string_view quoted) {
-  if (quoted.size() < 2 || quoted.back() != u'\'') return {};
-  const std::u16string_view text = platform::TrimRight(quoted.substr(1, quoted.size() - 2));
-  return IsPlainDate(text) ? StoredFormOfNumbers(text) : u"";
+  const std::string stored = StoredDateOfNumbers(numbers, has_time, is_long);
+  return stored.empty() ? u"" : u"'" + std::u16string(stored.begin(), stored.end()) + u"'";
 }
 
 // Of a stretch that holds only blanks and comments.
@@ -103,8 +93,7 @@ bool HasUnclearComment(std::u16string_view gap) {
 
 }  // namespace
 
-SqlText::SqlText(std::u16string_view given, std::vector<uint32_t> days)
-    : given_(given), tokens_(Split(given_)), days_(std::move(days)) {
+SqlText::SqlText(std::u16string_view given) : given_(given), tokens_(Split(given_)) {
   CutInto();
   NumberInputs();
 }
@@ -374,18 +363,15 @@ void SqlText::Replace(size_t start, size_t end, std::u16string text) {
   edits_[start] = {end, std::move(text)};
 }
 
-std::u16string SqlText::Sent() const { return SentPart(0, given_.size()); }
-
-// Of a stretch that holds each of its edits whole.
-std::u16string SqlText::SentPart(size_t start, size_t end) const {
+std::u16string SqlText::Sent() const {
   std::u16string sent;
-  sent.reserve(end - start);
-  const size_t next = end == given_.size() ? end + 1 : end;
-  for (auto edit = edits_.lower_bound(start); edit != edits_.lower_bound(next); ++edit) {
-    sent.append(given_, start, edit->first - start).append(edit->second.text);
-    start = edit->second.end;
+  sent.reserve(given_.size());
+  size_t start = 0;
+  for (const auto& [place, edit] : edits_) {
+    sent.append(given_, start, place - start).append(edit.text);
+    start = edit.end;
   }
-  return sent.append(given_, start, end - std::min(start, end));
+  return sent.append(given_, start);
 }
 
 size_t SqlText::GivenPlace(size_t sent_place) const {
@@ -425,7 +411,6 @@ void SqlText::CompareKeysWithIs() {
   for (size_t i = 1; i < tokens_.size(); ++i) {
     if (!Is(i, u"(") || !IsAnyOf(i - 1, {u"WHERE", u"AND"}) || !Is(i + 4, u"OR")) continue;
     const std::u16string input(View(i + 3)), indicator = u":$" + input.substr(1);
-    if (SkipDay(i + 3) > i + 3) continue;  // which has two forms
     const std::u16string_view column = View(i + 1);
     const std::u16string_view words[] = {u"(", column, u"=",   input, u"OR",   u"(", indicator, u"=",
                                          u"0", u"AND", column, u"IS", u"NULL", u")", u")"};
@@ -439,10 +424,12 @@ void SqlText::CompareKeysWithIs() {
   }
 }
 
-void SqlText::StoreQuotedDates() {
+void SqlText::StoreQuotedDates(bool are_long) {
   for (size_t i = 0; i < tokens_.size(); ++i) {
-    if (tokens_[i].kind != Kind::kQuotedText) continue;
-    std::u16string stored = StoredFormOf(View(i));
+    const std::u16string_view quoted = View(i);
+    if (tokens_[i].kind != Kind::kQuotedText || quoted.size() < 2 || quoted.back() != u'\'') continue;
+    const std::u16string_view text = platform::TrimRight(quoted.substr(1, quoted.size() - 2));
+    std::u16string stored = IsPlainDate(text) ? StoredFormOf(text, text.size() > kDayLength, are_long) : u"";
     if (!stored.empty()) Replace(tokens_[i].start, tokens_[i].end, std::move(stored));
   }
 }
@@ -461,7 +448,7 @@ void SqlText::StoreToDateCalls() {
     const bool is_literal = closing == i + 5 && tokens_[i + 2].kind == Kind::kQuotedText;
     const bool has_time = format.starts_with(u"'YYYY/MM/DD HH24");
     if (!has_time && format != u"'YYYY/MM/DD'") continue;
-    std::u16string stored = is_literal ? StoredFormOfNumbers(View(i + 2)) : u"";
+    std::u16string stored = is_literal ? StoredFormOf(View(i + 2), has_time, has_time) : u"";
     if (!stored.empty()) {
       Replace(tokens_[i].start, tokens_[closing].end, std::move(stored));
     } else if (has_time) {
@@ -539,12 +526,19 @@ void SqlText::EscapeNothingInLike() {
 
 void SqlText::CallOwnFunctions() {
   for (size_t i = 0; i < tokens_.size(); ++i) {
-    if (!IsAnyOf(i, {u"UPPER", u"LOWER", u"DATE", u"TIME"}) || !Is(i + 1, u"(")) continue;
-    // A table may have such a name:  INSERT INTO DATE(A)   WITH DATE(A) AS (...)
+    if (!IsAnyOf(i, {u"UPPER", u"LOWER"}) || !Is(i + 1, u"(")) continue;
+    // A table may have such a name:  INSERT INTO LOWER(A)   WITH LOWER(A) AS (...)
     const bool names_table = (i > 0 && Is(i - 1, u"INTO")) ||
                              (Is(SkipBrackets(i + 1), u"AS") && Is(SkipBrackets(i + 1) + 1, u"("));
     if (!names_table && CountArguments(i + 1) == 1)
       Replace(tokens_[i].start, tokens_[i].end, u"ZQ_" + std::u16string(View(i)));
+  }
+}
+
+void SqlText::AskForLocalTime() {
+  for (size_t i = 0; i + 3 < tokens_.size(); ++i) {
+    const bool asks = IsAnyOf(i, {u"DATE", u"TIME"}) && platform::EqualNoCase(View(i + 2), u"'now'");
+    if (asks && CountArguments(i + 1) == 1) InsertBehind(SkipBrackets(i + 1) - 2, u",'localtime'");
   }
 }
 
@@ -666,56 +660,6 @@ bool SqlText::Column::IsNumber() const {
     calculates |= sql.IsAnyOf(i, {u"+", u"-", u"*", u"/", u"%"});
   }
   return calculates;
-}
-
-// Behind an input that holds a day, or a call that makes one; the same token when none begins there.
-size_t SqlText::SkipDay(size_t token) const {
-  if (token >= tokens_.size()) return token;
-  if (tokens_[token].kind == Kind::kInput)
-    return !days_.empty() && std::ranges::count(days_, FindInput(View(token))) ? token + 1 : token;
-  if (!IsAnyOf(token, {u"DATE", u"TO_DATE"}) || !Is(token + 1, u"(")) return token;
-  const size_t end = SkipBrackets(token + 1);
-  const bool makes_day =
-      Is(token, u"DATE") ? CountArguments(token + 1) == 1 : View(end - 2) == u"'YYYY/MM/DD'";
-  return makes_day ? end : token;
-}
-
-void SqlText::MeetPlainDays(bool are_plain) {
-  bool in_assignments = false, in_values = false;
-  for (size_t i = 1; i < tokens_.size(); ++i) {
-    if (tokens_[i].depth == 0 && tokens_[i].kind == Kind::kWord) {
-      in_values = Is(i, u"VALUES");
-      in_assignments = Is(i, u"SET") || (in_assignments && !IsAnyOf(i, {u"WHERE", u"FROM", u"RETURNING"}));
-    }
-    const size_t end = SkipDay(i);
-    if (end == i || SkipOperand(i) != end) continue;
-    const std::u16string day = SentPart(tokens_[i].start, tokens_[end - 1].end);
-    const std::u16string plain = u"replace(" + day + u",' 00:00:00','')";
-    const auto replace = [&](size_t first, std::u16string text) {
-      Replace(tokens_[first].start, tokens_[end - 1].end, std::move(text));
-    };
-    const bool is_equal = Is(i - 1, u"="), is_assigned = is_equal && in_assignments && tokens_[i].depth == 0;
-    if (is_assigned && !are_plain) {
-      const std::u16string column = SentPart(tokens_[i - 2].start, tokens_[i - 2].end);
-      replace(i, u"IIF(" + column + u" LIKE '____-__-__'," + plain + u"," + day + u")");
-    } else if (is_assigned || (are_plain && in_values && IsAnyOf(i - 1, {u"(", u","}))) {
-      replace(i, plain);
-    } else if (Is(i - 1, u"BETWEEN") || Is(i - 1, u"<") || (is_equal && Is(i - 2, u">"))) {
-      replace(i, plain);
-    } else if ((is_equal && Is(i - 2, u"!")) || (Is(i - 1, u">") && Is(i - 2, u"<"))) {
-      replace(i - 2, u" NOT IN(" + day + u"," + plain + u")");
-    } else if (is_equal && !Is(i - 2, u"<")) {
-      replace(i - 1, u" IN(" + day + u"," + plain + u")");
-    } else if ((Is(end, u"<") && Is(end + 1, u"=")) || (Is(end, u">") && !Is(end + 1, u"="))) {
-      replace(i, plain);  // in front of the comparison
-    } else if (Is(end, u"=") || ((Is(end, u"!") || Is(end, u"<")) && IsAnyOf(end + 1, {u"=", u">"}))) {
-      const size_t other = Is(end, u"=") ? end + 1 : end + 2, behind = SkipOperand(other);
-      if (behind == other) continue;
-      const std::u16string compared = SentPart(tokens_[other].start, tokens_[behind - 1].end);
-      replace(i, u"IIF(" + compared + u" LIKE '____-__-__'," + plain + u"," + day + u")");
-    }
-    i = end - 1;
-  }
 }
 
 std::string GlobOfLike(std::string_view pattern, std::string_view escape) {

@@ -19,8 +19,7 @@ namespace siblings {
 
 class SqlText {
  public:
-  // `days`: the numbers of the inputs that hold a date without a time, as far as they are known.
-  explicit SqlText(std::u16string_view given, std::vector<uint32_t> days = {});
+  explicit SqlText(std::u16string_view given);
 
   const std::u16string& Given() const { return given_; }
   bool IsEmpty() const { return tokens_.empty(); }  // but for blanks and comments
@@ -31,7 +30,6 @@ class SqlText {
   // Names of the inputs ?1, ?2 ... as first written, without ":". What has no such name, a "?", can't be
   // bound.
   const std::vector<std::u16string>& Inputs() const { return inputs_; }
-  const std::vector<uint32_t>& Days() const { return days_; }
   std::vector<size_t> PlacesOfNamedInputs() const;  // of each ":" in the given text that begins one
   // Number of an input from 1, by a name with or without ":"; 0 when the text has none of that name.
   uint32_t FindInput(std::u16string_view name) const;
@@ -84,9 +82,9 @@ class SqlText {
   bool HasUnknownQuoting() const;
 
   // What drivers change for engines that don't take it.
-  void DropForUpdate();     // FOR UPDATE at the end of a SELECT
-  void NullForDefault();    // DEFAULT in a list of values
-  void StoreQuotedDates();  // '2024/01/31 10:30' gets the form in which dates are stored
+  void DropForUpdate();                  // FOR UPDATE at the end of a SELECT
+  void NullForDefault();                 // DEFAULT in a list of values
+  void StoreQuotedDates(bool are_long);  // '2024/01/31 10:30' gets the form in which dates are stored
   // The condition of kDbIndicatorKeys, whose OR keeps an engine from using the key's index, becomes
   // (C IS :C AND (:$C=0 OR C IS NOT NULL)).
   void CompareKeysWithIs();
@@ -94,12 +92,10 @@ class SqlText {
   void StoreToDateCalls();     // TO_DATE('2024/01/31','YYYY/MM/DD') becomes a text in the stored form
   void ByteaForBlob();         // the type of a column, with its size
   void EscapeNothingInLike();  // ESCAPE '' where there is no ESCAPE
-  void CallOwnFunctions();     // UPPER, LOWER, DATE and TIME of one value become ZQ_UPPER ...
+  void CallOwnFunctions();     // UPPER and LOWER of one value become ZQ_UPPER and ZQ_LOWER
+  void AskForLocalTime();      // DATE('now') becomes DATE('now','localtime'): the engine tells UTC
   void MarkNames();            // "NAME" becomes `NAME`, which is never taken for a text
   void GlobForLike();          // A LIKE 'x%' becomes A GLOB 'x*', which tells upper from lower case
-  // For tables in which some days lack the time 00:00:00: a comparison with a day finds both forms, and a day
-  // that replaces a plain one is stored plainly. `are_plain`: so are all new ones.
-  void MeetPlainDays(bool are_plain);
   // The inputs that are nothing but patterns of LIKE: whoever binds them makes patterns of GLOB.
   const std::vector<uint32_t>& Patterns() const { return patterns_; }
 
@@ -123,8 +119,6 @@ class SqlText {
   size_t SkipOperand(size_t token) const;
   size_t CountArguments(size_t bracket) const;
   bool IsLike(size_t token) const;
-  size_t SkipDay(size_t token) const;
-  std::u16string SentPart(size_t start, size_t end) const;
   void InsertBehind(size_t token, std::u16string_view text);
   std::vector<std::pair<size_t, size_t>> SplitAtCommas(size_t first, size_t end) const;
   Column ColumnOf(size_t first, size_t end) const;
@@ -141,7 +135,7 @@ class SqlText {
   std::vector<Token> tokens_;
   std::map<size_t, Edit> edits_;  // by their start in the given text; they don't overlap
   std::vector<std::u16string> inputs_;
-  std::vector<uint32_t> days_, places_, patterns_;
+  std::vector<uint32_t> places_, patterns_;
   std::optional<std::vector<std::u16string>> into_;
 };
 

@@ -79,7 +79,7 @@ class SqliteDriver final : public Driver {
   const std::string& Database() const override { return path_; }
 
   void Adapt(SqlText& text, int32_t kind) const override;
-  bool KeepsDaysAsTexts() const override { return true; }
+  bool BindsLong(uint32_t) const override { return has_long_days_; }
   std::unique_ptr<DriverStatement> Prepare(const SqlText& text) override;
 
   ResultCode Begin() override;
@@ -144,7 +144,7 @@ class SqliteDriver final : public Driver {
   std::chrono::steady_clock::time_point wait_end_;
   int64_t last_commit_ = 0;            // as far as the waiting knows
   const char* new_journal_ = nullptr;  // the text that chooses it, until the first write
-  bool has_plain_days_ = false;
+  bool has_long_days_ = false;
   bool had_open_references_ = false;  // before a joint update, of constraints that are deferred by themselves
   DbError error_;
   uint32_t capabilities_ = kCapabilities;
@@ -275,11 +275,11 @@ void SqliteDriver::Adapt(SqlText& text, int32_t kind) const {
   text.DropForUpdate();
   text.NullForDefault();
   text.CompareKeysWithIs();
-  if (HasPlainDates(kind)) text.StoreQuotedDates();
+  if (HasPlainDates(kind)) text.StoreQuotedDates(has_long_days_);
   text.CallOwnFunctions();
+  text.AskForLocalTime();
   text.MarkNames();
   text.GlobForLike();
-  text.MeetPlainDays(has_plain_days_);
 }
 
 // ---- Opening
@@ -291,7 +291,7 @@ ResultCode SqliteDriver::Open(const DriverParameters& parameters, const char16_t
   };
   capabilities_ = static_cast<uint32_t>(number(u"CAPS", kCapabilities));
   kind_ = number(u"KIND", kKind);
-  has_plain_days_ = platform::EqualNoCase(parameters(u"DAYS"), u"PLAIN");
+  has_long_days_ = platform::EqualNoCase(parameters(u"DAYS"), u"LONG");
 
   bool create = number(u"CREATE", 0) == 1;
   std::u16string path = parameters(u"DATABASE");
@@ -322,7 +322,7 @@ ResultCode SqliteDriver::SetUp(const DriverParameters& parameters) {
   // No text brings code into the process, by a file or by an address.
   sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_LOAD_EXTENSION, 0, nullptr);
   sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_FTS3_TOKENIZER, 0, nullptr);
-  if (RegisterSqliteFunctions(database) != SQLITE_OK) return Refuse();
+  if (RegisterSqliteFunctions(database, has_long_days_) != SQLITE_OK) return Refuse();
 
   // Repositories and shops soon outgrow the 2 MB that the engine keeps by itself. The first page tells
   // whether this is a database that the user may read.

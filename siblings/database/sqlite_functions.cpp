@@ -2,9 +2,6 @@
 //
 // Those that the engine has under other meanings have names of their own: what a schema says must mean the
 // same to every program that opens the file.
-//
-// Dates have one stored form, "YYYY-MM-DD HH:MM:SS": a date has the time 0, a time the day 1980-01-01. The
-// date functions give that form, so that literals, stored values and bound values compare as texts.
 #include "siblings/database/sqlite_functions.h"
 
 #include <algorithm>
@@ -18,7 +15,6 @@
 #include "platform/text.h"
 #include "siblings/database/sql_text.h"
 #include "siblings/database/values.h"
-#include "zqkrnl/fld.h"
 
 namespace siblings {
 namespace {
@@ -69,9 +65,7 @@ void ConvertCase(sqlite3_context* context, int, sqlite3_value** values) {
 
 // ---- Dates
 
-// The stored form of a packet's date, time or both.
-void AnswerDate(sqlite3_context* context, const _DatePacketS& packet, uint32_t type) {
-  std::string stored = StoredDate(packet, type);
+void AnswerDate(sqlite3_context* context, const std::string& stored) {
   if (stored.empty()) return sqlite3_result_error(context, "not a date or time", -1);
   Answer(context, stored);
 }
@@ -81,30 +75,23 @@ void ToDate(sqlite3_context* context, int, sqlite3_value** values) {
   if (IsNull(values[0])) return;
   constexpr std::array<std::string_view, 4> kFormats{"YYYY/MM/DD", "YYYY/MM/DD HH24", "YYYY/MM/DD HH24:MI",
                                                      "YYYY/MM/DD HH24:MI:SS"};
-  if (std::ranges::find(kFormats, TextOf(values[1])) == kFormats.end()) {
-    return sqlite3_result_error(context, "TO_DATE: unknown format", -1);
-  }
-  _DatePacketS packet{};
-  if (ReadDateNumbers(TextOf(values[0]), packet) < 3) packet = {};
-  AnswerDate(context, packet, kFldDateTime);
+  const auto format = std::ranges::find(kFormats, TextOf(values[1]));
+  if (format == kFormats.end()) return sqlite3_result_error(context, "TO_DATE: unknown format", -1);
+  const bool is_long = sqlite3_user_data(context);
+  AnswerDate(context, StoredDateOfNumbers(TextOf(values[0]), format != kFormats.begin(), is_long));
 }
 
-// ZQ_DATE, ZQ_TIME and TIMESTAMP of one text: "Y-M-D", "H.M.S" or "Y-M-D-H.M.S", a stored date, or "now".
-template <uint32_t type>
-void DateFunction(sqlite3_context* context, int, sqlite3_value** values) {
+// TIMESTAMP("Y-M-D-H.M.S"), of a stored date, or of "now".
+void Timestamp(sqlite3_context* context, int, sqlite3_value** values) {
   if (IsNull(values[0])) return;
-  std::string_view text = TextOf(values[0]);
-  _DatePacketS packet{};
+  std::string text(TextOf(values[0]));
   if (text == "now") {
-    platform::SystemTime now = platform::GetLocalTime();
-    packet = {now.year, now.month, now.day, now.hour, now.minute, now.second};
-    return AnswerDate(context, packet, type);
+    const platform::SystemTime now = platform::GetLocalTime();
+    text.clear();
+    for (uint16_t part : {now.year, now.month, now.day, now.hour, now.minute, now.second})
+      text.append(std::to_string(part)).append(" ");
   }
-  uint32_t count = ReadDateNumbers(text, packet);
-  bool only_time = type == kFldTime && count > 0 && count <= 3;
-  if (only_time) packet = {1980, 1, 1, packet.year, packet.month, packet.day};
-  if (!only_time && count < 3) packet = {};
-  AnswerDate(context, packet, type);
+  AnswerDate(context, StoredDateOfNumbers(text, true, true));
 }
 
 // ---- Collation of decimal texts
@@ -157,9 +144,7 @@ constexpr NamedFunction kFunctions[] = {
     {"ZQ_LOCATE", 2, Guarded<Locate>},
     {"NVL", 2, Guarded<FirstNotNull>},
     {"TO_DATE", 2, Guarded<ToDate>},
-    {"ZQ_DATE", 1, Guarded<DateFunction<kFldDate>>},
-    {"ZQ_TIME", 1, Guarded<DateFunction<kFldTime>>},
-    {"TIMESTAMP", 1, Guarded<DateFunction<kFldDateTime>>},
+    {"TIMESTAMP", 1, Guarded<Timestamp>},
     {"ZQ_UPPER", 1, Guarded<ConvertCase<platform::towupper>>},
     {"ZQ_LOWER", 1, Guarded<ConvertCase<platform::towlower>>},
     {"ZQ_GLOB", 1, Guarded<Glob>},
@@ -168,12 +153,13 @@ constexpr NamedFunction kFunctions[] = {
 
 }  // namespace
 
-int RegisterSqliteFunctions(sqlite3* database) {
+int RegisterSqliteFunctions(sqlite3* database, bool has_long_days) {
   // "now" moves between two runs of a statement, not within one: calls with constants are computed once.
   constexpr int kFlags = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS;
   for (const NamedFunction& known : kFunctions) {
-    int result = sqlite3_create_function_v2(database, known.name, known.arguments, kFlags, nullptr,
-                                            known.function, nullptr, nullptr, nullptr);
+    int result = sqlite3_create_function_v2(database, known.name, known.arguments, kFlags,
+                                            has_long_days ? database : nullptr, known.function, nullptr,
+                                            nullptr, nullptr);
     if (result != SQLITE_OK) return result;
   }
   return sqlite3_create_collation_v2(database, "ZQDEC", SQLITE_UTF8, nullptr, CompareDecimals, nullptr);

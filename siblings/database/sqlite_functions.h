@@ -6,6 +6,7 @@
 namespace siblings {
 
 // Functions whose names the engine leaves free, and the collation ZQDEC. Answers SQLite's result.
-int RegisterSqliteFunctions(sqlite3* database);
+// `has_long_days`: TO_DATE gives the long form of days and times.
+int RegisterSqliteFunctions(sqlite3* database, bool has_long_days = false);
 
 }  // namespace siblings

@@ -270,14 +270,16 @@ _DatePacketS OnlyPartsOf(uint32_t type, _DatePacketS packet) {
   return packet;
 }
 
+constexpr std::string_view kLongForm = "1980-01-01 00:00:00";
+constexpr size_t kDaySize = 10, kTimePlace = kDaySize + 1;
+
 // Empties the text when the packet is no date or time.
-void PutStoredDate(const _DatePacketS& packet, uint32_t type, std::string& text) {
+void PutStoredDate(const _DatePacketS& packet, uint32_t type, bool is_long, std::string& text) {
   text.clear();
   _DatePacketS date = OnlyPartsOf(type, packet);
   if (!IsDay(date) || !IsTime(date)) return;
-  constexpr std::string_view kForm = "0000-00-00 00:00:00";
-  char stored[kForm.size()];
-  kForm.copy(stored, kForm.size());
+  char stored[kLongForm.size()];
+  kLongForm.copy(stored, kLongForm.size());
   auto put = [&](size_t place, uint32_t number) {
     stored[place] = static_cast<char>('0' + number / 10);
     stored[place + 1] = static_cast<char>('0' + number % 10);
@@ -289,18 +291,24 @@ void PutStoredDate(const _DatePacketS& packet, uint32_t type, std::string& text)
   put(11, date.hour);
   put(14, date.minute);
   put(17, date.second);
-  text.append(stored, kForm.size());
+  const size_t first = type == kFldTime && !is_long ? kTimePlace : 0;
+  const size_t end = type == kFldDate && !is_long ? kDaySize : kLongForm.size();
+  text.append(stored + first, end - first);
 }
 
-// False for a text that has not just the stored form.
+// False for a text that has none of the stored forms.
 bool ReadStoredDate(std::string_view text, _DatePacketS& packet) {
-  if (text.size() != 19 || text[4] != '-' || text[7] != '-' || text[10] != ' ' || text[13] != ':' ||
-      text[16] != ':')
+  const size_t first = text.size() == kLongForm.size() - kTimePlace ? kTimePlace : 0;
+  if (first == 0 && text.size() != kDaySize && text.size() != kLongForm.size()) return false;
+  char stored[kLongForm.size()];
+  kLongForm.copy(stored, kLongForm.size());
+  text.copy(stored + first, text.size());
+  if (stored[4] != '-' || stored[7] != '-' || stored[10] != ' ' || stored[13] != ':' || stored[16] != ':')
     return false;
   bool are_digits = true;
   const auto two_at = [&](size_t place) {
-    are_digits = are_digits && IsDigit(text[place]) && IsDigit(text[place + 1]);
-    return static_cast<uint16_t>((text[place] - '0') * 10 + (text[place + 1] - '0'));
+    are_digits = are_digits && IsDigit(stored[place]) && IsDigit(stored[place + 1]);
+    return static_cast<uint16_t>((stored[place] - '0') * 10 + (stored[place + 1] - '0'));
   };
   packet = {static_cast<uint16_t>(two_at(0) * 100 + two_at(2)),
             two_at(5),
@@ -420,16 +428,19 @@ uint32_t ReadDateNumbers(std::string_view text, _DatePacketS& packet) {
   return count;
 }
 
-std::string StoredDate(const _DatePacketS& packet, uint32_t type) {
-  std::string text;
-  PutStoredDate(packet, type, text);
-  return text;
+std::string StoredDateOfNumbers(std::string_view text, bool has_time, bool is_long) {
+  _DatePacketS packet{};
+  if (ReadDateNumbers(text, packet) < 3) return {};
+  const bool is_time = packet.year == 1980 && packet.month == 1 && packet.day == 1;
+  std::string stored;
+  PutStoredDate(packet, !has_time ? kFldDate : is_time ? kFldTime : kFldDateTime, is_long, stored);
+  return stored;
 }
 
 // ---- In and out
 
-ResultCode ReadInput(uint32_t type, const void* buffer, uint32_t length, std::string& storage,
-                     DbValue& value) {
+ResultCode ReadInput(uint32_t type, const void* buffer, uint32_t length, std::string& storage, DbValue& value,
+                     bool is_long) {
   value = DbValue::Null();
   if (type == kFldRaw) {
     if (length > 0) value = DbValue::Bytes({static_cast<const char*>(buffer), length});
@@ -439,7 +450,7 @@ ResultCode ReadInput(uint32_t type, const void* buffer, uint32_t length, std::st
     _DatePacketS packet;
     std::memcpy(&packet, buffer, sizeof packet);
     if (IsBlankPacket(packet)) return kSuccess;
-    PutStoredDate(packet, type, storage);
+    PutStoredDate(packet, type, is_long, storage);
     value = DbValue::Text(storage);
     return storage.empty() ? kInvalidValue : kSuccess;
   }

@@ -3,10 +3,10 @@
 //   field type            buffer                          in the database
 //   text                  UTF-16, blanks behind it        text without trailing blanks; all blank is NULL
 //   number                decimal text, "." as point      integer or real number
-//   date, time, both      packet of six u16               "YYYY-MM-DD HH:MM:SS"
+//   date, time, both      packet of six u16               "YYYY-MM-DD", "HH:MM:SS", "YYYY-MM-DD HH:MM:SS"
 //   raw data              bytes with a length             the same bytes; none is NULL
 //
-// The stored date has the time 0 and the stored time the day 1980-01-01, so that equality and order hold.
+// The long form of a date has the time 0, that of a time the day 1980-01-01. Every form is read.
 #pragma once
 
 #include <string>
@@ -18,8 +18,8 @@ namespace siblings {
 
 // Reads an input. Length 0: up to the terminator. `storage` holds the value's text, if it has one.
 // kInvalidValue for a packet that is no date or time.
-ResultCode ReadInput(uint32_t type, const void* buffer, uint32_t length, std::string& storage,
-                     DbValue& value);
+ResultCode ReadInput(uint32_t type, const void* buffer, uint32_t length, std::string& storage, DbValue& value,
+                     bool is_long = false);
 // In exact copies this stands for the empty text, since length 0 is null.
 inline constexpr std::u16string_view kEmptyText{u"\0", 1};
 // A text with all its characters. Without any it is null.
@@ -49,8 +49,9 @@ ResultCode WriteExactOutput(const DbValue& value, uint32_t type, void* buffer, u
 
 // ---- Dates
 
-// "YYYY-MM-DD HH:MM:SS" of a packet, by field type 6, 7 or 21. Empty when it is no date or time.
-std::string StoredDate(const _DatePacketS& packet, uint32_t type);
+// Of the numbers that a text has, the year first. A time on 1980-01-01 is one without a day: so do stored
+// searches write it. Empty when they make no date.
+std::string StoredDateOfNumbers(std::string_view text, bool has_time, bool is_long);
 // Up to six numbers of a text go into the packet in its order, whatever stands between them. Answers how
 // many.
 uint32_t ReadDateNumbers(std::string_view text, _DatePacketS& packet);

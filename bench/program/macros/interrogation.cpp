@@ -37,7 +37,7 @@ struct Table {
                 "DECIMAL(10,2),DAY DATE);"
                 "INSERT INTO T WITH RECURSIVE N(I) AS (SELECT 1 UNION ALL SELECT I+1 FROM N WHERE I<" +
                     std::to_string(rows) +
-                    ") SELECT I,'Customer '||I,'Lyon','69005',I/4.0,'2024-01-31 00:00:00' FROM N")
+                    ") SELECT I,'Customer '||I,'Lyon','69005',I/4.0,'2024-01-31' FROM N")
                 .empty());
     const _CatEntryS entry = siblings::DbMakeEntry(u"BENCH", u"Q:\\data.db");
     DbSetDataConnV(DbConnMakeH(&entry, nullptr));

@@ -32,7 +32,7 @@ constexpr struct {
                     {kFldNumber, u"900"},
                     {kFldDecimal, u"1234.25"},
                     {kFldDecimal, u"99.9"},
-                    {kFldDate, u"2024-01-31 00:00:00"}};
+                    {kFldDate, u"2024-01-31"}};
 
 // One database for all measurements, open in both ways.
 struct Connections {

@@ -64,10 +64,10 @@ class TableCopy : public WithDatabase {
                                  T TIME, S DATETIME, X BLOB(8), Y BLOB);
              CREATE TABLE TWIN AS SELECT * FROM EVERY;
              INSERT INTO EVERY VALUES
-               (-5, 9223372036854775807, -1234.5678, 0.1, 'é,𝄞''', printf('%.3000c', 'm'), '2024-02-29 00:00:00',
-                '1980-01-01 23:59:58', '1999-12-31 01:02:03', x'00FF20002041', x'20'),
+               (-5, 9223372036854775807, -1234.5678, 0.1, 'é,𝄞''', printf('%.3000c', 'm'), '2024-02-29',
+                '23:59:58', '1999-12-31 01:02:03', x'00FF20002041', x'20'),
                (NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL),
-               (0, 0, 0, 1e10, 'sixsix', ' m', '0001-01-01 00:00:00', '1980-01-01 00:00:00',
+               (0, 0, 0, 1e10, 'sixsix', ' m', '0001-01-01', '00:00:00',
                 '9999-12-31 23:59:59', x'0102030405060708', zeroblob(32767));)");
     blocks_at_start_ = MemGetHeapInfoP()->blocks;
   }
@@ -450,7 +450,8 @@ TEST_F(TableCopy, DamagedRowsEndWithAResultCode) {
 
 TEST_F(TableCopy, BlanksAtTheEndAndTheTimeOfADateComeBack) {
   ASSERT_EQ(Run(u"CREATE TABLE A (C VARCHAR(5) NOT NULL UNIQUE, D DATE)"), kSuccess);
-  ASSERT_EQ(Run(u"INSERT INTO A VALUES ('ab', '2024-02-29 13:45:31'), ('ab ', NULL), (' ', NULL)"), kSuccess);
+  ASSERT_EQ(Run(u"INSERT INTO A VALUES ('ab', '2024-02-29 13:45:31'), ('ab ', '2024-02-28'), (' ', NULL)"),
+            kSuccess);
   Columns columns(u"");
   ASSERT_EQ(FileBuildColListFromTableDescF(nullptr, u"SELECT * FROM A", &columns), kSuccess);
   ASSERT_EQ(FileSaveDataF(nullptr, MemoryFile::Write, &file_, u"SELECT * FROM A", &columns, nullptr, nullptr,
@@ -466,8 +467,9 @@ TEST_F(TableCopy, BlanksAtTheEndAndTheTimeOfADateComeBack) {
     EXPECT_EQ(FileRestoreDataF(nullptr, MemoryFile::Read, &file_, u"INSERT INTO A VALUES (:1, :2)", &columns,
                                false, false, nullptr, row, nullptr, nullptr, nullptr, nullptr, 0),
               kSuccess);
-    EXPECT_EQ(Ask(u"SELECT group_concat(C, '|') || '|' || MAX(D) FROM (SELECT * FROM A ORDER BY ROWID)"),
-              row ? u"ab|xb| |2024-02-29 13:45:31" : u"ab|ab | |2024-02-29 13:45:31");
+    EXPECT_EQ(Ask(u"SELECT group_concat(C, '|') || '|' || group_concat(D, '|') FROM (SELECT * FROM A ORDER "
+                  u"BY ROWID)"),
+              row ? u"ab|xb| |2024-02-29 13:45:31|2024-02-28" : u"ab|ab | |2024-02-29 13:45:31|2024-02-28");
   }
 }
 

@@ -47,7 +47,7 @@ TEST_ON_BOTH(Leaving, WhatIsTypedToSearchByALineIsNeverSaved) {
       EXPECT_EQ(Value(u"ORDER_ID"), "5003");
     }
     EXPECT_THAT(Rows("SELECT LINE_NO,QUANTITY FROM ORDER_LINES WHERE ORDER_ID=5002"), ElementsAre("1|1"));
-    EXPECT_THAT(Rows("SELECT COUNT(*) FROM ORDERS WHERE ORDERED='2024-03-01 00:00:00'"), ElementsAre("1"));
+    EXPECT_THAT(Rows("SELECT COUNT(*) FROM ORDERS WHERE ORDERED='2024-03-01'"), ElementsAre("1"));
   }
 }
 

@@ -41,6 +41,10 @@ class CutValues : public WithTrees {
   std::vector<std::string> WordsOf(const std::string& table) {
     return Rows(("SELECT WORDS,DAY,SINCE FROM " + table).c_str());
   }
+  // A date's field writes no time, which a server's column then has.
+  static testing::Matcher<std::string> WithNewDay(const std::string& words) {
+    return testing::MatchesRegex(words + ".2025-03-04( 00:00:00)?.1999-12-31 23:59:59.25");
+  }
   static _CardInstS* ThroughADocument(_CardInstS* order, bool with_states, bool xml = true) {
     const uint32_t options = with_states ? kDocInstanceState | kDocLineStates | kDocValueStates : 0u;
     void* block;
@@ -85,8 +89,7 @@ TEST_ON_BOTH(CutValues, AreReplacedByWhatTheUserEnters) {
   Type(u"LINE", u"DAY", u"2025/03/04");
   ASSERT_EQ(CardInstUpdateCardToDbF(order, false), kSuccess);
   EXPECT_THAT(WordsOf("LINES WHERE ORDNO=1 ORDER BY POS"),
-              ElementsAre("a pen|2024-02-29 13:45:31|1999-12-31 23:59:59.25",
-                          "a pen, red|2025-03-04 00:00:00|1999-12-31 23:59:59.25"));
+              ElementsAre("a pen|2024-02-29 13:45:31|1999-12-31 23:59:59.25", WithNewDay("a pen, red")));
 }
 
 TEST_ON_BOTH(CutValues, GoWithTheirLinesThroughCopiesSortsAndTheHostsOwnStatements) {
@@ -255,8 +258,7 @@ TEST_ON_BOTH(CutValues, GiveWayToTheTextOfAnEditedDocumentButNotToNonsense) {
   ASSERT_EQ(GinstSelGInstF(CardInstGetRootGInstH(order)), kSuccess);
   Type(u"ORD", u"DAY", u"2025/03/04");
   ASSERT_EQ(CardInstUpdateCardToDbF(order, false), kSuccess);
-  EXPECT_THAT(WordsOf("ORDERS WHERE ORDNO=1"),
-              ElementsAre("b pen|2025-03-04 00:00:00|1999-12-31 23:59:59.25"));
+  EXPECT_THAT(WordsOf("ORDERS WHERE ORDNO=1"), ElementsAre(WithNewDay("b pen")));
 }
 
 // An unknown choice, a number that is too wide for its mask, and what lies behind the longest value.

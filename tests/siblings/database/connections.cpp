@@ -89,7 +89,7 @@ TEST_F(Connections, AnswerForAnotherKindOfDatabaseWhenTold) {
   EXPECT_EQ(DbConnCapsU(connection), 5u);
   EXPECT_EQ(DbConnKindI(connection), 1007);
   EXPECT_EQ(DbConnCapsU(connection_), 0x1000Bu);
-  EXPECT_EQ(Ask(u"SELECT '2024/01/31'", connection), u"2024-01-31 00:00:00");
+  EXPECT_EQ(Ask(u"SELECT '2024/01/31'", connection), u"2024-01-31");
   EXPECT_EQ(Ask(u"SELECT '2024/01/31'"), u"2024/01/31");
 }
 

@@ -62,8 +62,11 @@ TEST(SqlText, IsPutIntoTheWordsOfAServer) {
 
 TEST(SqlText, MeansMoreThanTheEngineButNeverInItsSchema) {
   constexpr SentCase kCases[] = {
-      {u"UPPER(A),lower(A||B),DATE(A,'+1 day')", u"ZQ_UPPER(A),ZQ_lower(A||B),DATE(A,'+1 day')"},
-      {u"WITH DATE(A) AS (SELECT 1) INSERT INTO TIME(A)", u"WITH DATE(A) AS (SELECT 1) INSERT INTO TIME(A)"},
+      {u"UPPER(A),lower(A||B),UPPER(A,B)", u"ZQ_UPPER(A),ZQ_lower(A||B),UPPER(A,B)"},
+      {u"WITH LOWER(A) AS (SELECT 1) INSERT INTO UPPER(A)",
+       u"WITH LOWER(A) AS (SELECT 1) INSERT INTO UPPER(A)"},
+      {u"DATE('now'||'')>TIME( 'NOW' ) AND DATE(A)=DATE('now','+1 day')",
+       u"DATE('now'||'','localtime')>TIME( 'NOW','localtime' ) AND DATE(A)=DATE('now','+1 day')"},
       {u"SELECT \"A\",\"B`\"\"\" FROM \"T\"", u"SELECT `A`,`B``\"` FROM `T`"},
       {u"A LIKE 'x_%*' AND A NOT LIKE :A", u"A GLOB 'x?*[*]' AND A NOT GLOB ?1"},
       {u"A LIKE :A OR B=:A", u"A GLOB ZQ_GLOB( ?1) OR B=?1"},
@@ -127,8 +130,8 @@ TEST(SqlText, ChangesWhatAnEngineDoesNotTake) {
       {u"INSERT INTO T(A,B,C) VALUES(DEFAULT,:1, default)", u"INSERT INTO T(A,B,C) VALUES(NULL,?1, NULL)"},
       {u"INSERT INTO T DEFAULT VALUES", u"INSERT INTO T DEFAULT VALUES"},
       {u"INSERT INTO T VALUES(F(DEFAULT),'DEFAULT')", u"INSERT INTO T VALUES(F(DEFAULT),'DEFAULT')"},
-      {u"D='2024/01/31' OR D='2024.01.31 10:20  '", u"D='2024-01-31 00:00:00' OR D='2024-01-31 10:20:00'"},
-      {u"D='1980/01/01 10:20:30'", u"D='1980-01-01 10:20:30'"},
+      {u"D='2024/01/31' OR D='2024.01.31 10:20  '", u"D='2024-01-31' OR D='2024-01-31 10:20:00'"},
+      {u"D='1980/01/01 10:20:30'", u"D='10:20:30'"},
       {u"A='2024/02/30' B='24/01/31' C='2024/01/31x' D='2024A01A31' E='2024/01/3",
        u"A='2024/02/30' B='24/01/31' C='2024/01/31x' D='2024A01A31' E='2024/01/3"},
   };
@@ -136,7 +139,7 @@ TEST(SqlText, ChangesWhatAnEngineDoesNotTake) {
     SqlText text(test.given);
     text.DropForUpdate();
     text.NullForDefault();
-    text.StoreQuotedDates();
+    text.StoreQuotedDates(false);
     EXPECT_EQ(Narrow(text.Sent()), Narrow(test.sent));
   }
 }
@@ -264,7 +267,7 @@ TEST(SqlText, BearsAnyText) {
     SqlText text(given);
     text.DropForUpdate();
     text.NullForDefault();
-    text.StoreQuotedDates();
+    text.StoreQuotedDates(false);
     std::u16string sent = text.Sent();
     size_t last = 0;
     for (size_t place = 0; place <= sent.size(); ++place) {

@@ -1,4 +1,6 @@
 // What SQL texts find in the SQLite engine beyond its own language.
+#include <gmock/gmock.h>
+
 #include "platform/clock.h"
 #include "platform/code_page.h"
 #include "platform/test_hooks.h"
@@ -31,51 +33,36 @@ TEST_F(SqliteEngine, ChangesTheJournalWithTheFirstWriteAndWritesCommitsThroughWi
   EXPECT_EQ(journal(plain), "delete3");
 }
 
-// Other programs write a day without a time.
-TEST_F(SqliteEngine, FindsAndReplacesPlainDays) {
-  ASSERT_EQ(Run(u"CREATE TABLE D(DAY)") | Run(u"INSERT INTO D VALUES('2024-05-07'),('2024-05-07 00:00:00'),"
-                                              u"('2024-05-08'),('2024-05-07 10:00:00'),('07.05.2024')"),
-            kSuccess);
-  const _DatePacketS day{2024, 5, 7, 0, 0, 0}, next{2024, 5, 8, 0, 0, 0}, last{2024, 12, 31, 0, 0, 0};
-  const auto run = [](const char16_t* text, std::initializer_list<const _DatePacketS*> days) {
-    DbCursor cursor;
-    DbText<200> found;
-    ResultCode result = cursor.Open(nullptr, text);
-    uint32_t number = 0;
-    for (const _DatePacketS* packet : days) {
-      const char16_t name[] = {u':', static_cast<char16_t>(u'1' + number++), 0};
-      result |= DbBindF(cursor, name, kFldDate, packet, 0);
-    }
-    if (!DbCanFetchB(cursor)) {
-      result |= DbExecF(cursor);
-      return std::to_string(result) + "/" + std::to_string(DbRowsU(cursor));
-    }
-    result |= cursor.Define(1, found) | DbFetchF(cursor);
-    return result ? "result " + std::to_string(result) : platform::Utf8(found.Trimmed());
-  };
-#define FOUND_WHERE u"SELECT IFNULL(GROUP_CONCAT(ROWID),'-') FROM D WHERE "
-#define FOUND FOUND_WHERE u"DAY "
-  EXPECT_EQ(run(FOUND u"= :1", {&day}), "1,2");
-  EXPECT_EQ(run(FOUND u"= TO_DATE('2024/05/07','YYYY/MM/DD')", {}), "1,2");
-  EXPECT_EQ(run(FOUND u"< :1 AND DAY>'1'", {&next}), "1,2,4");
-  EXPECT_EQ(run(FOUND u">= :1", {&next}), "3");
-  EXPECT_EQ(run(FOUND u"BETWEEN :1 AND :2", {&day, &next}), "1,2,3,4");
-  EXPECT_EQ(run(FOUND u"<> :1 AND DAY>'1'", {&day}), "3,4");
-  EXPECT_EQ(run(FOUND_WHERE u":1=DAY", {&day}), "1,2");
-  EXPECT_EQ(run(FOUND_WHERE u":1<=DAY", {&next}), "3");
-  EXPECT_EQ(run(FOUND_WHERE u":1>DAY AND DAY>'1'", {&next}), "1,2,4");
-  EXPECT_EQ(run(FOUND_WHERE u":1<>DAY AND DAY>'1'", {&day}), "3,4");
-  EXPECT_EQ(run(u"UPDATE D SET DAY=:1 WHERE DAY=:2", {&last, &day}), "0/2");
-  EXPECT_EQ(run(u"INSERT INTO D VALUES(:1)", {&last}), "0/1");
-  EXPECT_EQ(Value("(SELECT GROUP_CONCAT(DAY) FROM (SELECT DAY FROM D WHERE ROWID IN(1,2,6) ORDER BY ROWID))"),
-            "2024-12-31,2024-12-31 00:00:00,2024-12-31 00:00:00");
-  DbConnCommitF(connection_);
-
-  DbSetVltConnV(Connect(u"PLAIN", u"DAYS=PLAIN"));
-  EXPECT_EQ(run(u"INSERT INTO D VALUES(:1)", {&last}), "0/1");
-  EXPECT_EQ(run(u"UPDATE D SET DAY=:1 WHERE DAY=:2", {&day, &next}), "0/1");
-  EXPECT_EQ(Value("(SELECT GROUP_CONCAT(DAY) FROM (SELECT DAY FROM D WHERE ROWID IN(3,7) ORDER BY ROWID))"),
-            "2024-05-07,2024-12-31");
+// What forms write and seek is what other programs and the engine's own functions write and seek.
+TEST_F(SqliteEngine, StoresDaysAndTimesInTheEnginesFormOrInTheLongOne) {
+  const std::pair<const char16_t*, const char*> forms[] = {
+      {u"", "2024-05-07|08:00:00|2024-05-07 08:00:00"},
+      {u"DAYS=LONG", "2024-05-07 00:00:00|1980-01-01 08:00:00|2024-05-07 08:00:00"}};
+  for (const auto& [parameters, stored] : forms) {
+    SCOPED_TRACE(stored);
+    _DbConnectS* connection = Connect(u"DAYS", parameters);
+    ASSERT_EQ(Run(u"CREATE TABLE D(DAY DATE,AT TIME,SEEN TIMESTAMP)", connection), kSuccess);
+    const _DatePacketS moment{2024, 5, 7, 8, 0, 0};
+    const auto run = [&](const char16_t* text) {
+      DbCursor cursor;
+      EXPECT_EQ(cursor.Open(connection, text), kSuccess);
+      for (const auto& [name, type] : {std::pair(u":1", kFldDate), {u":2", kFldTime}, {u":3", kFldDateTime}})
+        EXPECT_EQ(DbBindF(cursor, name, type, &moment, 0), kSuccess);
+      return DbCanFetchB(cursor) ? DbFetchF(cursor) : DbExecF(cursor);
+    };
+    EXPECT_EQ(run(u"INSERT INTO D VALUES(:1,:2,:3)"), kSuccess);
+    EXPECT_EQ(DbConnCommitF(connection), kSuccess);
+    EXPECT_THAT(Look(kPath, "SELECT * FROM D"), testing::ElementsAre(stored));
+    EXPECT_EQ(run(u"SELECT 1 FROM D WHERE DAY IN(:1) AND AT=:2 AND SEEN BETWEEN :1 AND :3"), kSuccess);
+    EXPECT_EQ(run(u"SELECT 1 FROM D WHERE :1=TO_DATE('2024/05/07','YYYY/MM/DD') AND :3=SEEN"
+                  u" AND :2=TO_DATE('1980/01/01 08:00:00','YYYY/MM/DD HH24:MI:SS')"),
+              kSuccess);
+    EXPECT_EQ(Ask(u"SELECT DATE(SEEN) BETWEEN '2024-05-07' AND DATE(DAY) AND TIME(SEEN)='08:00:00' FROM D",
+                  connection),
+              u"1");
+    EXPECT_EQ(Run(u"DROP TABLE D", connection) | DbConnCommitF(connection), kSuccess);
+    DbConnCloseF(connection);
+  }
 }
 
 TEST_F(SqliteEngine, ComputesWhatTextsExpect) {
@@ -90,20 +77,15 @@ TEST_F(SqliteEngine, ComputesWhatTextsExpect) {
       {"ZQ_LOCATE(NULL,'a')", "0"},
       {"NVL(NULL,5)+1", "6"},
       {"NVL('a','b')", "a"},
-      {"TO_DATE('2024/01/31','YYYY/MM/DD')", "2024-01-31 00:00:00"},
+      {"TO_DATE('2024/01/31','YYYY/MM/DD')", "2024-01-31"},
       {"TO_DATE('2024.1.31 10h','YYYY/MM/DD HH24')", "2024-01-31 10:00:00"},
-      {"TO_DATE('1980-01-01 10:20:30  ','YYYY/MM/DD HH24:MI:SS')", "1980-01-01 10:20:30"},
+      {"TO_DATE('1980-01-01 10:20:30  ','YYYY/MM/DD HH24:MI:SS')", "10:20:30"},
       {"TO_DATE('2024/01/31','DD/MM/YYYY')", "result 26"},
       {"TO_DATE('2024/02/30','YYYY/MM/DD')", "result 26"},
       {"TO_DATE('','YYYY/MM/DD')", "result 26"},
-      {"DATE('2024-01-31')", "2024-01-31 00:00:00"},
-      {"DATE('2024-01-31 10:20:30')", "2024-01-31 00:00:00"},
-      {"TIME('10.20.30')", "1980-01-01 10:20:30"},
-      {"TIME('2024-01-31 10:20:30')", "1980-01-01 10:20:30"},
       {"TIMESTAMP('2024-01-31-10.20.30')", "2024-01-31 10:20:30"},
       {"TIMESTAMP('now')", "2024-02-29 12:34:56"},
-      {"DATE(NULL) IS NULL", "1"},
-      {"date('2024-01-31','+1 day')", "2024-02-01"},
+      {"TIMESTAMP(NULL) IS NULL", "1"},
       {"UPPER('éa€ß')||LOWER('ÉA')", "ÉA€ßéa"},
       {"'abc' LIKE 'ABC'", "0"},
       {"'a\\%' LIKE 'a\\%'", "1"},

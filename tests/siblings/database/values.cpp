@@ -76,10 +76,10 @@ TEST(DbInput, TakesNumbersAsNumbersWhereNothingIsLost) {
   for (const Case& test : kCases) EXPECT_EQ(Read(kFldDecimal, test.text), test.value);
 }
 
-TEST(DbInput, StoresDatesInOneForm) {
+TEST(DbInput, StoresDaysAndTimesWithoutWhatTheyDoNotHave) {
   _DatePacketS moment{2024, 2, 29, 7, 8, 9};
-  EXPECT_EQ(Read(kFldDate, &moment), "text 2024-02-29 00:00:00");
-  EXPECT_EQ(Read(kFldTime, &moment), "text 1980-01-01 07:08:09");
+  EXPECT_EQ(Read(kFldDate, &moment), "text 2024-02-29");
+  EXPECT_EQ(Read(kFldTime, &moment), "text 07:08:09");
   EXPECT_EQ(Read(kFldDateTime, &moment), "text 2024-02-29 07:08:09");
 
   _DatePacketS blank{0x2020, 0x2020, 0x2020, 0x2020, 0x2020, 0x2020};
@@ -87,11 +87,11 @@ TEST(DbInput, StoresDatesInOneForm) {
   for (_DatePacketS wrong :
        {_DatePacketS{2023, 2, 29, 0, 0, 0}, {2024, 13, 1, 0, 0, 0}, {0, 0, 0, 0, 0, 0}}) {
     EXPECT_EQ(Read(kFldDate, &wrong), "code 14");
-    EXPECT_EQ(Read(kFldTime, &wrong), "text 1980-01-01 00:00:00") << "a time's day doesn't count";
+    EXPECT_EQ(Read(kFldTime, &wrong), "text 00:00:00") << "a time's day doesn't count";
   }
   _DatePacketS late{2024, 1, 1, 24, 0, 0};
   EXPECT_EQ(Read(kFldTime, &late), "code 14");
-  EXPECT_EQ(Read(kFldDate, &late), "text 2024-01-01 00:00:00");
+  EXPECT_EQ(Read(kFldDate, &late), "text 2024-01-01");
 }
 
 TEST(DbInput, TakesRawDataAsItIs) {
@@ -200,6 +200,7 @@ TEST(DbOutput, ReadsDatesOfSeveralForms) {
       {"2024/02/29T07:08", kFldDateTime, {2024, 2, 29, 7, 8, 0}},
       {"2024-02-29", kFldDate, {2024, 2, 29, 0, 0, 0}},
       {"07:08", kFldTime, {1980, 1, 1, 7, 8, 0}},
+      {"07:08:09", kFldDateTime, {1980, 1, 1, 7, 8, 9}},
       {"2023-02-29", kFldDate, {2023, 2, 29, 0, 0, 0}},
       {"soon", kFldDate, {0, 0, 0, 0, 0, 0}},
       {"soon", kFldTime, {0, 0, 0, 0, 0, 0}},

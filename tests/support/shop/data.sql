@@ -1,4 +1,4 @@
--- The shop's own tables and its first rows. Dates are stored as "YYYY-MM-DD HH:MM:SS", times on 1980-01-01.
+-- The shop's own tables and its first rows.
 
 CREATE TABLE COUNTRIES(CTRY_CD VARCHAR(2) PRIMARY KEY, CTRY_NM VARCHAR(30) NOT NULL);
 CREATE TABLE SUPPLIERS(SUPPLIER_ID INTEGER PRIMARY KEY, NAME VARCHAR(40) NOT NULL, CITY VARCHAR(30),
@@ -48,18 +48,18 @@ INSERT INTO PRODUCTS(PRODUCT_ID,NAME,SUPPLIER_ID,BARCODE,PRICE,STOCK,PICTURE,DES
 
 -- Languages 1 French, 2 English. Newsletters are a list of codes.
 INSERT INTO CUSTOMERS(CUSTOMER_ID,NAME,STREET,ZIP,CITY,COUNTRY,LANGUAGE,SINCE,DISCOUNT,NEWSLETTERS,NOTE) VALUES
-  (100,'Élodie Garnier','12 rue des Tanneurs','69005','Lyon','FR',1,'2019-03-14 00:00:00',5,'NEW,SALE',NULL),
-  (101,'Thomas Whitfield','3 Mill Lane','LS1 4AP','Leeds','GB',2,'2020-11-02 00:00:00',NULL,'SALE',
+  (100,'Élodie Garnier','12 rue des Tanneurs','69005','Lyon','FR',1,'2019-03-14',5,'NEW,SALE',NULL),
+  (101,'Thomas Whitfield','3 Mill Lane','LS1 4AP','Leeds','GB',2,'2020-11-02',NULL,'SALE',
    'Rings twice.'),
-  (102,'École des Lilas','8 place Carnot','1000','Bruxelles','BE',1,'2021-09-01 00:00:00',12.5,NULL,
+  (102,'École des Lilas','8 place Carnot','1000','Bruxelles','BE',1,'2021-09-01',12.5,NULL,
    'Commande groupée à la rentrée.'),
-  (103,'Marie Tremblay',NULL,'H2X 1Y4','Montréal','CA',1,'2024-02-29 00:00:00',NULL,NULL,NULL);
+  (103,'Marie Tremblay',NULL,'H2X 1Y4','Montréal','CA',1,'2024-02-29',NULL,NULL,NULL);
 
 -- Status 1 new, 2 being packed, 3 sent. Days are a sum: 1 Monday, 2 Tuesday, 4 Wednesday, 8 Thursday, 16 Friday.
 INSERT INTO ORDERS(ORDER_ID,CUSTOMER_ID,ORDERED,CALL_AT,STATUS,SHIPPING,IS_GIFT,DAYS,NOTE) VALUES
-  (5001,100,'2024-01-31 00:00:00',NULL,3,'P',0,NULL,NULL),
-  (5002,101,'2024-02-05 00:00:00','1980-01-01 17:30:00',2,'C',1,5,'Wrap it, please.'),
-  (5003,102,'2024-02-12 00:00:00','1980-01-01 09:00:00',1,'P',0,16,NULL);
+  (5001,100,'2024-01-31',NULL,3,'P',0,NULL,NULL),
+  (5002,101,'2024-02-05','17:30:00',2,'C',1,5,'Wrap it, please.'),
+  (5003,102,'2024-02-12','09:00:00',1,'P',0,16,NULL);
 
 INSERT INTO ORDER_LINES(ORDER_ID,LINE_NO,PRODUCT_ID,QUANTITY,PRICE) VALUES
   (5001,1,'CA1001',2,6.5), (5001,2,'IN3001',1,11.25),
@@ -74,8 +74,8 @@ INSERT INTO REMARKS(ORDER_ID,LINE_NO,WRITTEN,REMARK) VALUES
   (5003,2,'2024-02-12 14:02:00','Couvertures rouges si possible.');
 
 INSERT INTO INVOICES(ORDER_ID,ISSUED,TAX_RATE,AMOUNT,PAID) VALUES
-  (5001,'2024-02-03 00:00:00',20,24.25,'2024-02-10 00:00:00');
+  (5001,'2024-02-03',20,24.25,'2024-02-10');
 
 INSERT INTO STANDING_ORDERS(CUSTOMER_ID,PRODUCT_ID,SINCE,PRICE,LANGUAGE,SHIPPING,IS_GIFT,NEWSLETTERS,DAYS,PICTURE,
   NOTE) VALUES
-  (102,'IN3001','2023-09-04 00:00:00',9.9,1,'P',0,'NEW,SALE',9,x'89504E470D0A1A0A00','Pas pendant les vacances.');
+  (102,'IN3001','2023-09-04',9.9,1,'P',0,'NEW,SALE',9,x'89504E470D0A1A0A00','Pas pendant les vacances.');
