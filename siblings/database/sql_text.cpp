@@ -49,6 +49,15 @@ size_t EndOfQuotes(std::u16string_view text, size_t start) {
   return end;
 }
 
+// The end of the [NAME] that begins there, or `start`. Behind an operand, brackets tell a place in an array.
+size_t EndOfBrackets(std::u16string_view text, size_t start) {
+  const char16_t before = start > 0 ? text[start - 1] : u' ';
+  if (text[start] != u'[' || !(IsBlank(before) || std::u16string_view(u"(,.=<>").find(before) != text.npos))
+    return start;
+  const size_t end = EndOfRun(text, start + 1, [](char16_t c) { return IsWordCharacter(c) || IsBlank(c); });
+  return end < text.size() && text[end] == u']' ? end + 1 : start;
+}
+
 // The end of the comment that begins there, or `start`.
 size_t EndOfComment(std::u16string_view text, size_t start) {
   std::u16string_view opening = text.substr(start, 2);
@@ -114,8 +123,10 @@ std::vector<SqlText::Token> SqlText::Split(std::u16string_view text) {
       start = end;
     } else if (c == u'\'') {
       add(Kind::kQuotedText, EndOfQuotes(text, start));
-    } else if (c == u'"') {
+    } else if (c == u'"' || c == u'`') {
       add(Kind::kQuotedName, EndOfQuotes(text, start));
+    } else if (size_t end_of_brackets = EndOfBrackets(text, start); end_of_brackets != start) {
+      add(Kind::kQuotedName, end_of_brackets);
     } else if (size_t end_of_name = c == u':' ? EndOfName(text, start + 1) : 0; end_of_name > start + 1) {
       add(Kind::kInput, end_of_name);
     } else if (IsEnginesInput(text, start)) {

@@ -69,6 +69,7 @@ TEST(SqlText, MeansMoreThanTheEngineButNeverInItsSchema) {
        u"DATE('now'||'','localtime')>TIME( 'NOW','localtime' ) AND DATE(A)=DATE('now','+1 day')"},
       {u"SELECT \"A\",\"B`\"\"\" FROM \"T\"", u"SELECT `A`,`B``\"` FROM `T`"},
       {u"A LIKE 'x_%*' AND A NOT LIKE :A", u"A GLOB 'x?*[*]' AND A NOT GLOB ?1"},
+      {u"`Like` LIKE [Like] AND A.[lower](A)=B[:I]", u"`Like` GLOB ZQ_GLOB( [Like]) AND A.[lower](A)=B[?1]"},
       {u"A LIKE :A OR B=:A", u"A GLOB ZQ_GLOB( ?1) OR B=?1"},
       {u"A LIKE B||'\\%' ESCAPE '\\' AND LIKE('a',B)", u"A GLOB ZQ_GLOB( B||'\\%' , '\\') AND LIKE('a',B)"},
       {u"CREATE VIEW V AS SELECT \"A\",LOWER(A) FROM T WHERE A LIKE 'x%'",
@@ -179,6 +180,7 @@ TEST(SqlText, NamesTheColumnsOfItsSelectList) {
   };
   const Case kCases[] = {
       {u"SELECT A,T.B,\"C d\",T.\"E\"\"f\" FROM T", {u"A", u"B", u"C d", u"E\"f"}},
+      {u"SELECT [From],A `As`,T.[C d],B[1] FROM T", {u"From", u"As", u"C d", u"B[1]"}},
       {u"SELECT DISTINCT A AS X,B Y,C AS \"Z z\",D 'W' FROM T", {u"X", u"Y", u"Z z", u"W"}},
       {u"SELECT COUNT(*),F(A,B) N,A+B INTO X,Y,Z FROM T", {u"COUNT(*)", u"N", u"A+B"}},
       {u"SELECT CASE WHEN A THEN B ELSE C END,A IS NULL,NOT A,x'00' FROM T",
