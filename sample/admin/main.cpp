@@ -47,6 +47,24 @@ bool IsOnServer(const std::string& database) {
   return items.find(";DRIVER=") != items.npos || items.find(";DSN=") != items.npos;
 }
 
+size_t FindPath(const std::string& database) { return (";" + database).find(";DATABASE="); }
+
+// Of a file, as the catalog takes them: "club.db" or "DATABASE=club.db;DAYS=LONG" with an absolute path, in
+// which a semicolon is doubled.
+std::u16string FileParameters(const std::string& database) {
+  const std::string name = "DATABASE=";
+  std::string before, path = database, behind;
+  if (const size_t start = FindPath(database); start != database.npos) {
+    const size_t first = start + name.size(), end = std::min(database.find(';', first), database.size());
+    before = database.substr(0, start);
+    path = database.substr(first, end - first);
+    behind = database.substr(end);
+  }
+  path = std::filesystem::absolute(path);
+  for (size_t i = 0; (i = path.find(';', i)) != path.npos; i += 2) path.insert(i, 1, ';');
+  return Utf16(before + name + path + behind);
+}
+
 // Asked for once.
 const std::u16string& ServerPassword() {
   static const std::u16string password = [] {
@@ -102,11 +120,9 @@ ResultCode CreateConnection(const char16_t* name, uint32_t type, const std::stri
                                              ServerPassword().c_str(), u"", u"", 0, u"", type,
                                              Utf16(database).c_str(), nullptr);
   }
-  const std::u16string path = std::filesystem::absolute(database).u16string();
-  const char16_t* const names[] = {u"DATABASE", u"CREATE"};
-  const char16_t* const values[] = {path.c_str(), in_memory ? u"1" : u""};
-  return EnvCreateConnectionF(nullptr, in_memory, name, kDbmsSqlite, kNoPassword, u"", u"", u"", 0, u"", type,
-                              names, values, 2, nullptr);
+  const std::u16string parameters = FileParameters(database) + (in_memory ? u";CREATE=1" : u"");
+  return EnvCreateConnectionUsingParamStrF(nullptr, in_memory, name, kDbmsSqlite, kNoPassword, u"", u"", u"",
+                                           0, u"", type, parameters.c_str(), nullptr);
 }
 
 // A file may have moved with its folder; what else has been set for it stays.
@@ -114,9 +130,8 @@ ResultCode RedefineConnection(const char16_t* name, uint32_t type, const std::st
   char16_t driver[16] = u"";
   EnvGetConnectionInfoF(nullptr, false, name, nullptr, u"$DrvId", driver, std::size(driver));
   if (!IsOnServer(database) && std::u16string_view(driver) == kDbmsKinds[kDbmsSqlite].driver_id) {
-    const std::u16string path = std::filesystem::absolute(database).u16string();
-    const char16_t *const member = u"DATABASE", *const value = path.c_str();
-    return EnvUpdateConnectionF(nullptr, false, name, nullptr, &member, &value, 1, nullptr);
+    return EnvUpdateConnectionUsingParamStrF(nullptr, false, name, nullptr, FileParameters(database).c_str(),
+                                             nullptr);
   }
   const ResultCode result = EnvDeleteCatEntryF(nullptr, name);
   return result == kSuccess ? CreateConnection(name, type, database, false) : result;
@@ -234,6 +249,7 @@ bool FillDatabase(const std::string& path, bool is_repository, int count, char**
 
 // Whole or not at all. It grows beside its place, under a name that no other run takes.
 bool MakeDatabase(const std::string& path, bool is_repository, bool may_replace, int count, char** scripts) {
+  if (FindPath(path) != path.npos) return Refuse(path, "must be the path alone.");
   if (std::filesystem::exists(path)) {
     if (!may_replace) return Refuse(path, "exists. With --replace it is made anew.");
     if (!FoldLog(path.c_str())) return Refuse(path, "is in use.");
@@ -361,7 +377,8 @@ int main(int argc, char** argv) {
         "       zqkrnl-admin name-repository|name-data SETTINGS-FILE CONNECTION DATABASE\n"
         "       zqkrnl-admin set-password SETTINGS-FILE REPOSITORY-CONNECTION USER\n"
         "       zqkrnl-admin fold-log FILE\n"
-        "A database is a SQLite file, or \"DRIVER=...;SERVER=...;DATABASE=...;UID=...\" on a server.\n",
+        "A database is a SQLite file, or \"DRIVER=...;SERVER=...;DATABASE=...;UID=...\" on a server.\n"
+        "The name- jobs take a file with parameters, too: \"DATABASE=...;DAYS=LONG\".\n",
         stderr);
     return 2;
   }
