@@ -29,7 +29,7 @@ using namespace made_up;
 using platform::Utf16, platform::Utf8;
 
 // Features that wait for a mend, unless APPLICATION_WITHOUT says otherwise.
-constexpr const char* kNotYet = "R.computed L.computed line_search";
+constexpr const char* kNotYet = "R.computed L.computed line_search web_names scripts";
 
 struct Day {
   uint32_t seed = 0;
@@ -81,7 +81,16 @@ class Newcomer : public Worker {
     return Utf8(driver::StatusText(driver::Find({.window_class = kStatusBarClass}), 0));
   }
 
+  void RegisterScripts() {
+    SptRegisterNativeF(u"COUNT", [this](uint32_t, void*, void*, uint64_t&) { ++counted_; });
+    SptRegisterNativeF(
+        u"WRITE", [](uint32_t, void*, void*, uint64_t&) { SetValue(u"LIN", u"SW", Application::kWritten); });
+    SptRegisterNativeF(u"REFUSE", [this](uint32_t, void*, void*, uint64_t& answer) {
+      if (is_refused_) answer = kProgrammerRefused;
+    });
+  }
   void Arrive() {
+    RegisterScripts();
     UseLanguage(2);
     if (app_.has_comma) UseNumberLocale(u"€", u',', u'.');
     UseDateLocale(app_.has_comma ? kDayMonthYear : kMonthDayYear, u'/', u':');
@@ -120,10 +129,11 @@ class Newcomer : public Worker {
   static std::vector<Texts> Stored(const Group& group, View view) {
     string row;
     for (const Column& column : group.columns)
-      row += (row.empty() ? "" : "||'|'||") +
-             (column.IsStored() ? "COALESCE(CAST(" + column.name + " AS VARCHAR(2000)),'')" : string("''"));
+      row +=
+          (row.empty() ? "" : "||'|'||") +
+          (column.IsStored() ? "COALESCE(CAST(" + column.SqlName() + " AS VARCHAR(2000)),'')" : string("''"));
     std::vector<Texts> rows;
-    for (const string& one : Look(view, "SELECT " + row + " FROM " + group.name)) {
+    for (const string& one : Look(view, "SELECT " + row + " FROM " + group.SqlName())) {
       rows.push_back(office::Split(one));
       for (size_t i = 0; i < group.columns.size(); ++i)
         rows.back()[i] = group.columns[i].Plain(rows.back()[i]);
@@ -256,7 +266,10 @@ class Newcomer : public Worker {
       const string number = ShownValue(group, source, line), shown = ShownValue(group, column, line);
       const string joined =
           number.empty() ? "" : column.Plain(Application::Joined(column.joined_column, std::stoi(number)));
-      if (!source.Is(kAttrJoinAfterValidation) && shown != joined)
+      // Beside a proposed number it comes when its line is checked.
+      const bool may_come = shown.empty() && number == source.default_value &&
+                            line == siblings::FormGetCurLineU(Program().list_form);
+      if (!source.Is(kAttrJoinAfterValidation) && shown != joined && !may_come)
         Fail(shown.empty() ? "A joined value is missing." : "A joined value is wrong.",
              "  " + column.name + " shows " + shown + " beside " + number);
     }
@@ -389,8 +402,11 @@ class Newcomer : public Worker {
     Settle(app_.record, record_.head);
     if (record_.is_new) record_.head.read.clear();
     Apply(app_.record, record_.head);
+    uint32_t added = 0;
     for (Row& line : record_.lines) {
       if (!line.HasChanged()) continue;
+      if (line.read.empty() && app_.has_scripts) line.now.back() = Application::kWritten;
+      added += line.read.empty();
       if (!line.now.empty()) {
         std::copy_n(record_.head.now.begin(), app_.lines.master_keys, line.now.begin());
         Settle(app_.lines, line);
@@ -404,6 +420,8 @@ class Newcomer : public Worker {
     }
     copied_details_.clear();
     CompareTables();
+    if (app_.has_scripts && std::exchange(counted_, 0) != added)
+      Fail("A script has counted other lines than were added.");
     return true;
   }
   // What was saved earlier can no longer be undone.
@@ -501,6 +519,8 @@ class Newcomer : public Worker {
   }
   bool EmptyField() {
     const auto index = AnyColumn(app_.record, app_.record.keys);
+    if (index && app_.record.columns[*index].has_control && !app_.record.columns[*index].choices.empty())
+      return false;
     if (!record_.IsShown() || !index || app_.record.columns[*index].Is(kAttrRequired) ||
         record_.head.now[*index].empty() || IsOvertaken(app_.record, record_.head, *index))
       return false;
@@ -522,8 +542,11 @@ class Newcomer : public Worker {
   bool TabAround() {
     if (!record_.IsShown()) return false;
     Note("tabs around");
+    // Down would choose in a list of choices.
+    const bool may_go_down = std::ranges::none_of(app_.record.columns, &Column::has_control);
     siblings::FormSetFocusF(Program().record_form);
-    for (uint32_t i = 5 + Below(25); i > 0; --i) Press(Below(8) ? platform::VK_TAB : platform::VK_DOWN);
+    for (uint32_t i = 5 + Below(25); i > 0; --i)
+      Press(may_go_down && Below(8) == 0 ? platform::VK_DOWN : platform::VK_TAB);
     GoTo(Program().record_form, FieldOf(app_.record, app_.record.columns[0]));
     return true;
   }
@@ -539,7 +562,7 @@ class Newcomer : public Worker {
                        : column.type == kFldDate ? "31/31/2024"
                        : column.type == kFldTime ? "25:61:00"
                        : column.choices.empty()  ? nullptr
-                                                 : "XY";
+                                                 : "XQ";
     if (!text) return false;
     Note("types " + string(text) + " into " + column.name);
     _FldS* field = FieldOf(app_.record, column);
@@ -551,6 +574,14 @@ class Newcomer : public Worker {
     PrgProcessActionL(kActRestoreField, 0);
     Boxes();
     return true;
+  }
+  void SaveInVain() {
+    Note("saves");
+    Press('S', {platform::VK_CONTROL});
+    Boxes();
+    if (!PrgChkIfAnyChgF(nullptr, 0)) Fail("It is saved, and should have been refused.");
+    counted_ = 0;
+    CompareTables();
   }
   // The database refuses what the form takes; then he takes it back.
   bool TypeUnfit() {
@@ -564,14 +595,17 @@ class Newcomer : public Worker {
     const string former = row->now[index];
     const uint32_t line = row == &record_.head ? 0 : siblings::FormGetCurLineU(Program().list_form);
     Fill(group, *row, index, std::to_string(column->db_limit));
-    Note("saves");
-    Press('S', {platform::VK_CONTROL});
-    Boxes();
-    if (!PrgChkIfAnyChgF(nullptr, 0)) Fail("It is saved, and the database can't have taken it.");
-    CompareTables();
+    SaveInVain();
     if (line) GoToLine(line);
     Fill(group, *row, index, former);
     record_.is_touched = true;
+    return true;
+  }
+  bool MeetRefusal() {
+    if (!app_.has_scripts || !record_.IsShown() || !record_.HasChanged()) return false;
+    is_refused_ = true;
+    SaveInVain();
+    is_refused_ = false;
     return true;
   }
   bool Save() {
@@ -745,8 +779,8 @@ class Newcomer : public Worker {
     const Column &where = app_.record.columns[*known], &column = app_.record.columns[*changed];
     const string value = rows[Below(rows.size())][*known], now = AnyValue(column);
     if (value.empty() || where.IsDay()) return false;
-    const string change =
-        column.name + "=" + column.Literal(now) + " WHERE " + where.name + "=" + where.Literal(value);
+    const string change = column.SqlName() + "=" + column.Literal(now) + " WHERE " + where.SqlName() + "=" +
+                          where.Literal(value);
     Note("changes many: " + change);
     const Texts boxes = RunMacro(kMacroUpdate, " " + change);
     if (boxes != Texts{"Run this macro-command?"})
@@ -777,9 +811,11 @@ class Newcomer : public Worker {
     if (own && (own->now.empty() || own->now[*index] != own->read[*index])) return false;
     const Column& column = group.columns[*index];
     row[*index] = AnyValue(column);
-    string change = "UPDATE " + group.name + " SET " + column.name + "=" + column.Literal(row[*index]);
+    string change =
+        "UPDATE " + group.SqlName() + " SET " + column.SqlName() + "=" + column.Literal(row[*index]);
     for (size_t i = 0; i < group.keys; ++i)
-      change += (i ? " AND " : " WHERE ") + group.columns[i].name + "=" + group.columns[i].Literal(row[i]);
+      change +=
+          (i ? " AND " : " WHERE ") + group.columns[i].SqlName() + "=" + group.columns[i].Literal(row[i]);
     Note("meets a colleague: " + change);
     Look(View::kOthers, change);
     return true;
@@ -819,18 +855,20 @@ class Newcomer : public Worker {
   Tables meant_;
   std::optional<Tables> before_;  // the work that can be undone
   bool changes_many_ = false;
+  uint32_t counted_ = 0;  // by a script
+  bool is_refused_ = false;
   std::vector<Texts> copied_details_;
   static const std::vector<Deed<Newcomer>> kDeeds;
 };
 
 const std::vector<Newcomer::Deed<Newcomer>> Newcomer::kDeeds = {
-    {20, &Newcomer::Search},    {15, &Newcomer::Browse},       {20, &Newcomer::ChangeField},
-    {4, &Newcomer::EmptyField}, {4, &Newcomer::Restore},       {5, &Newcomer::TabAround},
-    {6, &Newcomer::TypeWrong},  {15, &Newcomer::Save},         {10, &Newcomer::ChangeLine},
-    {5, &Newcomer::DeleteLine}, {8, &Newcomer::AddLine},       {8, &Newcomer::Begin},
-    {4, &Newcomer::Copy},       {4, &Newcomer::Delete},        {6, &Newcomer::Undo},
-    {2, &Newcomer::Restart},    {4, &Newcomer::TypeUnfit},     {5, &Newcomer::SearchSimply},
-    {4, &Newcomer::ChangeMany}, {10, &Newcomer::MeetColleague}};
+    {20, &Newcomer::Search},      {15, &Newcomer::Browse},    {20, &Newcomer::ChangeField},
+    {4, &Newcomer::EmptyField},   {4, &Newcomer::Restore},    {5, &Newcomer::TabAround},
+    {6, &Newcomer::TypeWrong},    {15, &Newcomer::Save},      {10, &Newcomer::ChangeLine},
+    {5, &Newcomer::DeleteLine},   {8, &Newcomer::AddLine},    {8, &Newcomer::Begin},
+    {4, &Newcomer::Copy},         {4, &Newcomer::Delete},     {6, &Newcomer::Undo},
+    {2, &Newcomer::Restart},      {4, &Newcomer::TypeUnfit},  {4, &Newcomer::MeetRefusal},
+    {5, &Newcomer::SearchSimply}, {4, &Newcomer::ChangeMany}, {10, &Newcomer::MeetColleague}};
 
 // ---- The days, each in a process of its own
 

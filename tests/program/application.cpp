@@ -25,6 +25,9 @@ string Arranged(string digits, std::string_view form) {
   return text;
 }
 
+// Names in small letters are words of SQL, or the database's own.
+string InSql(const string& name) { return std::islower(name[0]) ? '"' + name + '"' : name; }
+
 string SqlType(const Column& column) {
   switch (column.type) {
     case kFldNumber:
@@ -59,6 +62,9 @@ string Insertion(const char* table, std::initializer_list<NamedValue> values) {
 }
 
 }  // namespace
+
+string Column::SqlName() const { return InSql(column.empty() ? name : column); }
+string Group::SqlName() const { return InSql(table); }
 
 // ---- Values
 
@@ -382,7 +388,33 @@ Application::Application(uint32_t seed, std::set<string> without)
   has_comma = Has("comma", 50);
   has_undo = Has("undo", 50);
   has_line_search = Has("line_search", 70);
+  MakeGroups();
+  has_scripts = has_card && lines.IsThere() && Has("scripts", 40);
+  if (has_scripts) lines.columns.push_back({.name = "SW", .size = 20, .attributes = kAttrHidden});
+  if (Has("controls", 40)) {
+    for (Column& column : record.columns) column.has_control = column.IsStored() && !column.Is(kAttrHidden);
+  }
+  if (Has("web_names", 30)) TakeNamesOfWeb();
+}
 
+// As many a framework has them: a key is "id", and in the tables below it has the name of its own, too.
+void Application::TakeNamesOfWeb() {
+  record.table = "order";
+  lines.table = "line";
+  details.table = "group";
+  Texts keys;
+  for (Group* group : {&record, &lines, &details}) {
+    for (size_t i = 0; i < keys.size() && group->IsThere(); ++i) group->columns[i].column = keys[i];
+    for (size_t i = keys.size(); i < group->keys; ++i) {
+      const bool is_last = i + 1 == group->keys;
+      if (is_last) group->columns[i].column = "id";
+      keys.push_back(group->table + (is_last ? "_id" : "_no"));
+    }
+  }
+  record.columns[record.keys].column = "user";
+}
+
+void Application::MakeGroups() {
   const Column number = {.type = kFldNumber, .size = 7}, text = {.size = 6}, day = {.type = kFldDate},
                capitals = {.type = kFldUpperAlphanumeric, .size = 4};
   const auto add_key = [](Group& group, Column column, const char* name, uint32_t attributes) {
@@ -392,7 +424,7 @@ Application::Application(uint32_t seed, std::set<string> without)
     group.keys = group.columns.size();
   };
   const auto begin = [&](Group& group, const char* name, const Group* master) {
-    group.name = name;
+    group.name = group.table = name;
     for (size_t i = 0; master && i < master->keys; ++i)
       add_key(group, master->columns[i], master->columns[i].name.c_str(), kAttrHidden);
     group.master_keys = group.keys;
@@ -463,7 +495,7 @@ string Application::Rows(size_t level, const string& label, const Texts& master,
       if (i >= master.size() && i < group.keys) key.push_back(value);
       literals += (literals.empty() ? "" : ",") + column.Literal(value);
     }
-    script += "INSERT INTO " + group.name + " VALUES(" + literals + ");\n";
+    script += "INSERT INTO " + group.SqlName() + " VALUES(" + literals + ");\n";
     if (level < 2) script += Rows(level + 1, one, key, numbers);
   }
   return script;
@@ -486,20 +518,20 @@ string Application::Data() const {
     bool is_numbered = false;
     for (const Column& column : group->columns) {
       if (!column.IsStored()) continue;
-      columns += column.name + " " + SqlType(column);
+      columns += column.SqlName() + " " + SqlType(column);
       // The master's number is no number here.
       const bool counts = column.Is(kAttrAutoIncrement);
       is_numbered |= counts;
       columns += counts ? " PRIMARY KEY" : column.Is(kAttrRequired | kAttrKey) ? " NOT NULL" : "";
-      if (column.db_limit) columns += " CHECK(" + column.name + "<" + to_string(column.db_limit) + ")";
+      if (column.db_limit) columns += " CHECK(" + column.SqlName() + "<" + to_string(column.db_limit) + ")";
       columns += ",";
-      if (column.Is(kAttrKey)) key += (key.empty() ? "" : ",") + column.name;
+      if (column.Is(kAttrKey)) key += (key.empty() ? "" : ",") + column.SqlName();
     }
     if (is_numbered)
       columns.pop_back();
     else
       columns += "PRIMARY KEY(" + key + ")";
-    if (group->IsThere()) script += "CREATE TABLE " + group->name + "(" + columns + ");\n";
+    if (group->IsThere()) script += "CREATE TABLE " + group->SqlName() + "(" + columns + ");\n";
   }
   std::array<uint32_t, 3> numbers = {};
   return script + Rows(0, "row", {}, numbers);
@@ -507,18 +539,17 @@ string Application::Data() const {
 
 // `known` are the fields that the dictionary has.
 string Application::Fields(const Group& group, std::set<string>& known) const {
-  const string table = group.name == "FOUND" ? record.name : group.name;
   string computed;
   for (const Column& column : group.columns) {
     if (column.computed_from >= 0)
-      computed += "<ComputedField DestField=\"" + column.name + "\">2*" + table + "." +
-                  group.columns[column.computed_from].name + "</ComputedField>";
+      computed += "<ComputedField DestField=\"" + column.name + "\">2*" + group.SqlName() + "." +
+                  group.columns[column.computed_from].SqlName() + "</ComputedField>";
   }
   string script =
       Insertion("MODGRP", {{"APPSYSTNAME", "'SHOP'"},
                            {"MODNAME", "'WORK'"},
                            {"GRPNAME", Quoted(group.name)},
-                           {"TABLENAME", Quoted(table)},
+                           {"TABLENAME", Quoted(group.table)},
                            {"DMLCMD", computed.empty() ? "NULL" : Quoted("<Sql>" + computed + "</Sql>")}});
   const auto add_atom = [&](const string& name, const string& sql) {
     if (sql.empty()) return string("NULL");
@@ -533,6 +564,12 @@ string Application::Fields(const Group& group, std::set<string>& known) const {
   for (size_t i = 0; i < group.columns.size(); ++i) {
     const Column& column = group.columns[i];
     const string name = Quoted(column.name), position = to_string(i + 1), line = to_string(2 * (i + 1));
+    if (!column.column.empty() && group.name != "FOUND")
+      script += Insertion("SYSTTABLECOL", {{"APPSYSTNAME", "'SHOP'"},
+                                           {"TABLENAME", Quoted(group.table)},
+                                           {"COLPOS", position},
+                                           {"COLNAME", name},
+                                           {"COLPHYSNAME", Quoted(column.column)}});
     if (known.insert(column.name).second) {
       script += Insertion("SYSTQUEST", {{"APPSYSTNAME", "'SHOP'"},
                                         {"QUNAME", name},
@@ -559,7 +596,7 @@ string Application::Fields(const Group& group, std::set<string>& known) const {
     script += Insertion("APPQUEST", {{"APPSYSTNAME", "'SHOP'"},
                                      {"MODNAME", "'WORK'"},
                                      {"GRPNAME", Quoted(group.name)},
-                                     {"TABLENAME", Quoted(table)},
+                                     {"TABLENAME", Quoted(group.table)},
                                      {"QUNAME", name},
                                      {"QUINDEX", position},
                                      {"QUSTATE", to_string(column.attributes)},
@@ -572,6 +609,43 @@ string Application::Fields(const Group& group, std::set<string>& known) const {
                                      {"QUPOSY", is_on_form ? line : "NULL"},
                                      {"ANSPOSX", is_on_form ? "12" : "NULL"},
                                      {"ANSPOSY", is_on_form ? line : "NULL"}});
+  }
+  return script;
+}
+
+string Application::Controls() const {
+  struct Kind {
+    uint32_t type;
+    const char* window_class;
+    uint32_t style;
+  };
+  const auto kind_of = [](const Column& column) -> Kind {
+    if (!column.choices.empty()) return {7, "COMBOBOX", 0x210003};
+    if (column.type == kFldDate) return {16, "FMTDATE", 0x810000};
+    if (column.type == kFldFormattedString) return {15, "FMTCTL", 0x810000};
+    if (column.type == kFldMemo) return {13, "EDIT", 0xA11044};
+    return {10, "EDIT", column.IsNumber() ? 0x810082u : 0x810080u};
+  };
+  string script;
+  for (size_t i = 0; i < record.columns.size(); ++i) {
+    const Column& column = record.columns[i];
+    if (!column.has_control) continue;
+    const auto [type, window_class, style] = kind_of(column);
+    script += Insertion("APPCTL", {{"APPSYSTNAME", "'SHOP'"},
+                                   {"MODNAME", "'WORK'"},
+                                   {"LANGUE", "2"},
+                                   {"GRPNAME", "'REC'"},
+                                   {"QUNAME", Quoted(column.name)},
+                                   {"CTLID", "10"},
+                                   {"CTLTYPE", to_string(type)},
+                                   {"CTLCLASS", to_string(style)},
+                                   {"CTLCLASSNAME", Quoted(window_class)},
+                                   {"CTLREPLACEFLD", "1"},
+                                   {"CTLPOSX", "60"},
+                                   {"CTLPOSY", to_string(14 * i)},
+                                   {"CTLEXTX", "160"},
+                                   {"CTLEXTY", column.choices.empty() ? "12" : "80"},
+                                   {"CTLUNIQUEID", to_string(i + 1)}});
   }
   return script;
 }
@@ -590,7 +664,7 @@ INSERT INTO PROTASSIGN(ENTRYSYSTID,ENTRYID,ASSIGNVAL,ASSIGNENTRYTYPE,ASSIGNUSRTY
 SELECT '$SYSTEM',ENTRYID,'T',1,1,'ANNA',1,'SHOP','$ALL','$DEFAULT','$ALL','$ALL','1980-01-01 00:00:00',
   '2499-12-31 00:00:00','1980-01-01 00:00:00','1980-01-01 23:59:59',-1,-1,-1,-1 FROM PROTENTRY WHERE DATATYPE=1;
 )";
-  Group found = {.name = "FOUND"};
+  Group found = {.name = "FOUND", .table = record.table};
   found.columns.assign(record.columns.begin(), record.columns.begin() + record.keys);
   for (Column& column : found.columns) column.attributes = kAttrKey;
   std::set<string> known;
@@ -599,6 +673,17 @@ SELECT '$SYSTEM',ENTRYID,'T',1,1,'ANNA',1,'SHOP','$ALL','$DEFAULT','$ALL','$ALL'
   script += Fields(found, known) +
             "INSERT INTO APPQUESTTXT(APPSYSTNAME,MODNAME,GRPNAME,QUNAME,LANGUE) "
             "SELECT APPSYSTNAME,MODNAME,GRPNAME,QUNAME,2 FROM APPQUEST WHERE APPSYSTNAME='SHOP';\n";
+  script += Controls();
+  if (has_scripts) {
+    for (const auto& [name, function] :
+         {std::pair("$EVENT1132.LIN", "COUNT"), {"$EVENT1136.LIN", "WRITE"}, {"$EVENT1137.REC", "REFUSE"}})
+      script += Insertion("APPSTR", {{"APPSYSTNAME", "'SHOP'"},
+                                     {"MODNAME", "'WORK'"},
+                                     {"LANGUE", "2"},
+                                     {"STRTYPE", "4"},
+                                     {"STRNAME", Quoted(name)},
+                                     {"STRDESC", Quoted(string("native ") + function)}});
+  }
   if (!has_card) return script;
 
   script += Insertion("MODCARD", {{"APPSYSTNAME", "'SHOP'"},

@@ -23,22 +23,26 @@ using Dice = std::function<uint32_t(uint32_t limit)>;  // a number below the lim
 // Values stand in plain form: 12.50, 20240507, 083000, 20240507083000, what the table has for a choice, a
 // text.
 struct Column {
-  string name = {};  // of the field and in the table
+  string name = {};    // of the field
+  string column = {};  // in the table, where that is another one
   uint32_t type = kFldAlphanumeric, size = 10, decimals = 0, attributes = 0;
   string choices = {}, output_mask = {}, input_mask = {}, minimum = {}, maximum = {}, default_value = {};
   string sql = {}, list_sql = {};  // of its join or default; of its choices
   int joined_by = -1;              // the field whose join fills it, from this column
   string joined_column = {};
-  int computed_from = -1;   // twice the number there
-  uint32_t db_limit = 0;    // which only the database knows
-  bool is_stepped = false;  // has a default answer of the user's own
+  int computed_from = -1;    // twice the number there
+  uint32_t db_limit = 0;     // which only the database knows
+  bool is_stepped = false;   // has a default answer of the user's own
+  bool has_control = false;  // else it is shown as plain text
 
   bool Is(uint32_t bits) const { return attributes & bits; }
   bool IsStored() const { return !Is(kAttrNotInMainTable); }
-  // A memo on a plain form takes text in its own window only.
+  // A memo without a control takes text in its own window only.
   bool IsTyped() const {
-    return IsStored() && !Is(kAttrHidden | kAttrNotSelectable | kAttrAutoIncrement) && type != kFldMemo;
+    return IsStored() && !Is(kAttrHidden | kAttrNotSelectable | kAttrAutoIncrement) &&
+           (type != kFldMemo || has_control);
   }
+  string SqlName() const;
   bool IsNumber() const { return type <= kFldCurrency; }
   bool IsDay() const { return type == kFldDate || type == kFldTime || type == kFldDateTime; }
   bool Joins() const { return Is(kAttrJoin | kAttrJoinAfterValidation); }
@@ -57,11 +61,12 @@ struct Column {
 };
 
 struct Group {
-  string name;                       // of its table, too
+  string name, table;
   std::vector<Column> columns = {};  // its keys first, and the master's before its own
   size_t keys = 0, master_keys = 0;
 
   bool IsThere() const { return !columns.empty(); }
+  string SqlName() const;
 };
 
 class Application {
@@ -75,8 +80,9 @@ class Application {
 
   Texts features;  // that it has and could do without
   Group record, lines, details;
-  bool has_card, has_comma, has_undo, has_line_search;
+  bool has_card, has_comma, has_undo, has_line_search, has_scripts;
   // Numbered rows of THINGS and SORTS, to which others refer, and what their columns hold.
+  static constexpr const char* kWritten = "by a script";  // into SW of each new line
   static constexpr uint32_t kThings = 8, kSorts = 3;
   static string Joined(std::string_view column, uint32_t number);
 
@@ -85,11 +91,14 @@ class Application {
   bool Has(const string& label, uint32_t percent);
   Dice DiceOf(const string& label) const;
 
+  void MakeGroups();
+  void TakeNamesOfWeb();
   void Fill(Group& group, const string& label, uint32_t count);
   void AddReference(Group& group, const string& name);
   Column MakeColumn(const string& name);
   string Rows(size_t level, const string& label, const Texts& master, std::array<uint32_t, 3>& numbers) const;
   string Fields(const Group& group, std::set<string>& known) const;
+  string Controls() const;
 
   const uint32_t seed_;
   const std::set<string> without_;
