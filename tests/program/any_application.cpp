@@ -778,7 +778,7 @@ class Newcomer : public Worker {
     if (!known || !changed || rows.empty() || record_.HasChanged() || record_.is_touched) return false;
     const Column &where = app_.record.columns[*known], &column = app_.record.columns[*changed];
     const string value = rows[Below(rows.size())][*known], now = AnyValue(column);
-    if (value.empty() || where.IsDay()) return false;
+    if (value.empty()) return false;
     const string change = column.SqlName() + "=" + column.Literal(now) + " WHERE " + where.SqlName() + "=" +
                           where.Literal(value);
     Note("changes many: " + change);

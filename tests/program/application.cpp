@@ -41,6 +41,7 @@ string SqlType(const Column& column) {
     case kFldDate:
       return "DATE";
     case kFldTime:
+      return "TIME";
     case kFldDateTime:
       return "TIMESTAMP";
     default:
@@ -175,7 +176,9 @@ string Column::ProgramForm(const string& plain) const {
 
 string Column::Literal(const string& plain) const {
   if (plain.empty()) return "NULL";
-  if (IsDay()) return Quoted(Arranged(plain, "Y-M-D h:m:s"));
+  if (type == kFldDate) return Quoted(Arranged(plain, "Y-M-D"));
+  if (type == kFldTime) return Quoted(Arranged(plain, "h:m:s"));
+  if (type == kFldDateTime) return Quoted(Arranged(plain, "Y-M-D h:m:s"));
   return IsNumber() || type == kFldNumericChoice || type == kFldLogical ? plain : Quoted(plain);
 }
 
