@@ -12,6 +12,7 @@
 #include "zqkrnl/dat.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/fldcnv.h"
+#include "zqkrnl/fldcut.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldval.h"
 #include "zqkrnl/fldvalid.h"
@@ -40,14 +41,27 @@ ResultCode MakeDbForm(const FieldRef& field) {
   return field ? result : kBadHandle;
 }
 
-_DatePacketS DayIn(const void* db_value) {
-  _DatePacketS date;
-  memcpy(&date, db_value, sizeof date);
-  return {date.year, date.month, date.day, 0, 0, 0};
+// A day stands for all its hours, and a moment for its whole second, unless its row has told all of it.
+bool IsSpan(const _FldS& field) {
+  return search::IsDay(field) || (field.type == kFldDateTime && !FldGetWholeDbValP(&field, nullptr));
 }
 
-// Behind which no database has another one.
-bool IsLastDay(const _DatePacketS& day) { return day.year == 9999 && day.month == 12 && day.day == 31; }
+constexpr uint16_t kLastYear = 9999;  // behind which no database has another moment
+
+// Where the next day begins, or the next second.
+_DatePacketS EndOf(const _FldS& field, const void* db_value) {
+  constexpr uint32_t kDay = 24 * 60 * 60;
+  _DatePacketS from;
+  memcpy(&from, db_value, sizeof from);
+  const uint32_t second =
+      search::IsDay(field) ? kDay : from.hour * 3600u + from.minute * 60u + from.second + 1;
+  const auto days = static_cast<int32_t>(second / kDay);
+  uint32_t year, month, day;
+  DatCnvDaysToYMDV(DatCnvYMDToDaysL(from.year, from.month, from.day) + days, &year, &month, &day);
+  const auto part = [](uint32_t number) { return static_cast<uint16_t>(number); };
+  return {part(year),       part(month), part(day), part(second / 3600 % 24), part(second / 60 % 60),
+          part(second % 60)};
+}
 
 // Where nothing was typed, all records are meant.
 std::u16string ConditionOn(_FldS* field) {
@@ -61,16 +75,9 @@ std::u16string ConditionOn(_FldS* field) {
       is_text && platform::TextOrEmpty(value).find_first_of(u"%_") != std::u16string::npos;
   const std::u16string place =
       search::TableOf(field) + u"." + siblings::SqlName(platform::TextOrEmpty(column));
-  if (search::IsDay(*field))
-    return search::ConditionOnDay(place, IsLastDay(DayIn(value)) ? u">=" : u"=", u":1", u":2");
+  if (IsSpan(*field))
+    return search::ConditionOnDay(place, EndOf(*field, value).year > kLastYear ? u">=" : u"=", u":1", u":2");
   return place + (is_pattern ? u" LIKE :1" : u" = :1");
-}
-
-_DatePacketS DayAfter(const _DatePacketS& date) {
-  uint32_t year, month, day;
-  DatCnvDaysToYMDV(DatCnvYMDToDaysL(date.year, date.month, date.day) + 1, &year, &month, &day);
-  const auto part = [](uint32_t number) { return static_cast<uint16_t>(number); };
-  return {part(year), part(month), part(day), 0, 0, 0};
 }
 
 // Empty for a group of neither standard form.
@@ -89,18 +96,17 @@ ResultCode Run(const std::u16string& statement, const FieldRef& field) {
   const WaitCursor wait;
   char16_t* value = nullptr;
   if (!field || FldGetDbValF(field.Get(), &value) != kSuccess) return kBadHandle;
-  const uint32_t type = FldGetTypeU(field.Get());
+  const bool has_value = !FldIsValNullB(field.Get()), is_span = has_value && IsSpan(*field.Get());
+  const uint32_t type = is_span && search::IsDay(*field.Get()) ? kFldDate : FldGetTypeU(field.Get());
   const uint32_t length = type == kFldRaw ? FldGetDbValSizeU(field.Get()) : 0;
-  const bool has_value = !FldIsValNullB(field.Get()), is_day = has_value && search::IsDay(*field.Get());
-  const _DatePacketS day = is_day ? DayIn(value) : _DatePacketS{}, end = is_day ? DayAfter(day) : day;
+  const _DatePacketS end = is_span ? EndOf(*field.Get(), value) : _DatePacketS{};
 
   siblings::DbCursor cursor;
   ResultCode result =
       cursor.Open(DbDataConnH(), statement.c_str(), static_cast<int32_t>(Place(Module::MACSIMPL, 50)), 5, 2);
-  if (!result && has_value)
-    result = DbBindF(cursor, u":1", type, is_day ? static_cast<const void*>(&day) : value, length);
-  if (!result && has_value && !is_day) siblings::BindWholeValue(cursor, u":1", field.Get());
-  if (!result && is_day && !IsLastDay(day)) result = DbBindF(cursor, u":2", type, &end, 0);
+  if (!result && has_value) result = DbBindF(cursor, u":1", type, value, length);
+  if (!result && has_value && !is_span) siblings::BindWholeValue(cursor, u":1", field.Get());
+  if (!result && is_span && end.year <= kLastYear) result = DbBindF(cursor, u":2", type, &end, 0);
   if (!result) CardVFillSBufWithSqlHndL(cursor);  // it tells its own outcome
   Expect(cursor.Close(), Place(Module::MACSIMPL, 51));
   return result;

@@ -39,16 +39,17 @@ TEST_F(DirectSearch, FindsWhatAQueryByHandFinds) {
   }
 }
 
-TEST_F(DirectSearch, ADayStandsForAllItsHoursWhereTheColumnHasThem) {
-  ASSERT_EQ(
-      siblings::DbRunScript(kData, "UPDATE CUSTOMERS SET SINCE='2024-02-29 13:30:00' WHERE CUSTOMER_ID=103"),
-      u"");
+TEST_F(DirectSearch, ADayStandsForAllItsHoursAndAMomentForItsWholeSecond) {
+  ASSERT_EQ(siblings::DbRunScript(
+                kData, "UPDATE CUSTOMERS SET SINCE='2024-02-29 13:30:00.25' WHERE CUSTOMER_ID=103"),
+            u"");
   ASSERT_EQ(siblings::DbRunScript(kRepository,
                                   "UPDATE SYSTQUEST SET QUTYPE=21,ANSMAXCHR=19 WHERE QUNAME='SINCE';"
                                   "UPDATE APPQUEST SET ANSMAXDISPCHR=19 WHERE QUNAME='SINCE'"),
             u"");
   Open(u"CUSTOMERS");
   EXPECT_EQ(Find(u"SINCE", u"2024/2/29"), 1u);
+  EXPECT_EQ(Find(u"SINCE", u"2021/9/1"), 1u);
   EXPECT_EQ(Find(u"SINCE", u"2024/02/29 13:30"), 1u);
   EXPECT_EQ(Find(u"SINCE", u"2024/02/29 13:31"), 0u);
 }
