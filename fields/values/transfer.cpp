@@ -27,13 +27,20 @@ std::string_view ContentOf(const SlotView& slot) {
           slot.content == Content::kText ? slot.Text().size() * sizeof(char16_t) : slot.width};
 }
 
+// Whoever saves without a validation stores no decimals in a whole number either.
+ResultCode ValueToDb(const _FldS& field, const Slot& db) {
+  const ResultCode result = ScreenToDb(FormatOf(field), field.Value(), db);
+  const bool has_decimals =
+      !result && field.Type().typing == Typing::kInteger && db.Text().find(u'.') != db.Text().npos;
+  return has_decimals ? kInvalidValue : result;
+}
+
 // The db form that the field's value gives.
 struct MadeDbForm {
   explicit MadeDbForm(const _FldS& field)
       : room(std::max<size_t>(field.db_size, sizeof(_DatePacketS))),
         slot{room.data(), field.db_size, field.Type().db_content} {
-    const ValueFormat format = FormatOf(field);
-    result = ScreenToDb(format, field.Value(), slot);
+    result = ValueToDb(field, slot);
   }
   bool Is(const SlotView& db) const { return result == kSuccess && ContentOf(slot) == ContentOf(db); }
 
@@ -72,10 +79,7 @@ ResultCode ConvertToDb(_FldS& field, Slot db, bool show_failure) {
 
   // Raw data may be longer than a value can be. What the value does not hold stays.
   if (db.content == Content::kBytes) db.width = std::min(db.width, field.value_size);
-  ResultCode result = ScreenToDb(FormatOf(field), field.Value(), db);
-  // Whoever saves without a validation stores no decimals in a whole number either.
-  if (!result && field.Type().typing == Typing::kInteger && db.Text().find(u'.') != std::u16string_view::npos)
-    result = kInvalidValue;
+  const ResultCode result = ValueToDb(field, db);
   if (result == kSuccess || !show_failure) return result;
   ShowMessage(kMessageNotConverted,
               {field.GroupName(), field.name, Discreetly(field, field.Value().Text()).c_str()});
