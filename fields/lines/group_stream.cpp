@@ -185,6 +185,15 @@ void LeaveLine(_FldS& field) {
     field.DbValue().Clear(field.value_size);  // no conversion would replace this part
 }
 
+// Whether the db form that was read with it goes on counting for an unchanged value. A code that the present
+// list lacks says nothing itself.
+bool StandsForDbForm(const _FldS& field) {
+  if (ShowsDbForm(field)) return true;
+  WorkText value(field.db_size);
+  return field.Type().Is(kKindChoice) &&
+         ScreenToDb(FormatOf(field), field.Value(), value.AsSlot()) != kSuccess;
+}
+
 ResultCode DeriveValue(_FldS& field) {
   field.state |= kValDbValid;
   return CallOut(field, [&] { FldCnvDbValToValF(&field, false); });
@@ -286,7 +295,7 @@ ResultCode KXGrp::ReadFromStreamF(KXStream* stream, bool values, bool db_values,
     if (!result && into_field && values && db_values && db_form_says_all) {
       ShowAsUnderThisLocale(field);
     } else if (!result && into_field && !is_cut && values && db_values && IsUnchanged(state) &&
-               ShowsDbForm(field)) {
+               StandsForDbForm(field)) {
       KeepDbForm(field);
     }
     if (!result && taken && with_events) result = AnnounceRead(field);

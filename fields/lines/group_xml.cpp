@@ -150,8 +150,10 @@ class LineReader {
       return false;
     const FieldRef living(&field);
     ShowDbForm(field, field.SameValue());
-    const bool is_meant = ContentOf(field) == text_;
+    const bool is_shown = ContentOf(field) == text_;
     if (!living) return true;
+    // A choice that the present list lacks can't be shown.
+    const bool is_meant = is_shown || (field.Type().Is(kKindChoice) && field.DbValue().Text() == text_);
     if (!is_meant) {
       PutClearedValue(field, field.NewValue());
       return false;

@@ -174,18 +174,20 @@ TEST_F(FieldChoices, TheMainWindowLearnsWhenChoicesComeOrGo) {
   EndWindowTest();
 }
 
-TEST_F(FieldChoices, ACodeThatTheNewListLacksKeepsItsOldValue) {
+TEST_F(FieldChoices, AValueKeepsItsCodeOrTakesThatOfTheNewList) {
   SetAtom(u"RENAMED", u"SELECT ID,NAME FROM COLOURS");
   _FldS* field = AddField({.type = kFldNumericChoice, .choices = u"1=R,2=WW", .choice_atom = u"RENAMED"});
-  const std::function<ResultCode()> changes[] = {[&] { return FldChgChoiceListF(field, u"1=Rouge"); },
-                                                 [&] { return FldChgChoiceListF(field, nullptr); },
-                                                 [&] { return FldReadChoiceListF(field); }};
-  for (const auto& change : changes) {
+  const std::pair<std::function<ResultCode()>, const char*> changes[] = {
+      {[&] { return FldChgChoiceListF(field, u"1=Rouge"); }, "WW"},
+      {[&] { return FldChgChoiceListF(field, nullptr); }, "WW"},
+      {[&] { return FldChgChoiceListF(field, u"1=Rouge,2=Blanc"); }, "Blanc"},
+      {[&] { return FldReadChoiceListF(field); }, "2"}};
+  for (const auto& [change, shown] : changes) {
     FldChgChoiceListF(field, u"1=R,2=WW");
     FldChgValF(nullptr, field, u"2", true);
     EXPECT_EQ(change(), kSuccess);
     EXPECT_EQ(FldCnvValToDbValF(field), kSuccess);
-    EXPECT_EQ(Shown(field) + Stored(field), "WW2");
+    EXPECT_EQ(Shown(field) + Stored(field), string(shown) + "2");
     char16_t buffer[9], *script_value;
     bool must_free;
     EXPECT_EQ(FldCnvTxtToPrgValF(field, field->value, buffer, 9, &script_value, &must_free), kSuccess);

@@ -2,6 +2,7 @@
 #include "tests/rowsets/with_trees.h"
 #include "tests/support/database_witness.h"
 #include "zqkrnl/dat.h"
+#include "zqkrnl/fldsql.h"
 #include "zqkrnl/fldvalid.h"
 #include "zqkrnl/ginstfile.h"
 #include "zqkrnl/mem.h"
@@ -141,6 +142,30 @@ TEST_F(UntouchedValues, StayAsTheyAreStoredUnderEveryLocale) {
     }
   }
   boxes_.Take();  // about choices that their lists lack
+}
+
+// A script puts another language into the list, which may lack the value.
+TEST_F(UntouchedValues, StayAsTheyAreStoredBehindAnotherChoiceList) {
+  for (const char16_t* list : {u"ap=X:Apfel,b=Y:Birne", u"b=Y:Birne"}) {
+    for (const std::string_view documents : {"", "b", "x", "bx", "xb"}) {
+      SCOPED_TRACE(platform::Utf8(list) + " " + std::string(documents));
+      _FldS* kind = FldGrpFindFldH(u"LINE", u"KIND");
+      Store(0);
+      const std::vector<std::string> stored = Rows(select_.c_str());
+      std::vector<_CardInstS*> orders = {ReadOrder(u"1")};
+      Select(LinesOf(orders[0]), 1);
+      ASSERT_EQ(FldChgChoiceListF(kind, list), kSuccess);
+      EXPECT_EQ(Value(u"LINE", u"KIND"), list[0] == u'a' ? "X" : "A");
+      for (char document : documents) orders.push_back(ThroughADocument(orders.back(), document == 'x'));
+      Select(LinesOf(orders.back()), 1);
+      Type(u"LINE", u"ITEM", u"new");
+      ASSERT_EQ(CardInstUpdateCardToDbF(orders.back(), false), kSuccess);
+      EXPECT_EQ(Rows(select_.c_str()), stored);
+      for (_CardInstS* order : orders) CardInstDelCardInstF(order);
+      ASSERT_EQ(FldChgChoiceListF(kind, u"ap=A:Apple,b=B:Bear"), kSuccess);
+    }
+  }
+  boxes_.Take();
 }
 
 TEST_F(UntouchedValues, AreNeverShownAsOtherNumbers) {
