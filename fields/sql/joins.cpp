@@ -171,9 +171,8 @@ ResultCode FillAsProposal(std::vector<FieldRef> fields, Fill fill) {
 }
 
 // Where a number is blank or unknown, no former name may stand beside it. The columns of the table stay.
-void BlankNames(_FVSqlS* statement, _FldS& source, const JoinRun& run) {
+void BlankNames(std::vector<FieldRef> names, _FldS& source, const JoinRun& run) {
   const bool unchanged = !FldIsValChgB(&source);
-  std::vector<FieldRef> names = OutputsOf(statement);
   std::erase_if(names, [&](const FieldRef& name) {
     _FldS& field = *name.Get();
     return &field == &source || FldIsPartOfMainTblB(&field) || FldIsValNullB(&field) ||
@@ -225,17 +224,19 @@ ResultCode RunStatement(_DbConnectS* connection, _FldS* source, const char16_t* 
 
   const uint32_t state = DbStateU(statement);
   if (state != kDbStateNoRow && state != kDbStateUsable) return kSuccess;
+  const bool has_found = state == kDbStateUsable;
+  if (living && has_found) IgnoreOthers(statement, *source, run);
+  const std::vector<FieldRef> outputs = OutputsOf(statement);
   ResultCode result = kNotFound;
-  if (state == kDbStateUsable) {
-    if (living) IgnoreOthers(statement, *source, run);
+  if (has_found) {
     const bool unchanged = living && !FldIsValChgB(source);
-    result = Reported(
-        statement, FillAsProposal(OutputsOf(statement), [&] { return DbFetchFldF(statement, unchanged); }));
+    result = Reported(statement, FillAsProposal(outputs, [&] { return DbFetchFldF(statement, unchanged); }));
   } else if (living && !source->Has(kAttrJoinRequired)) {  // else the number is refused, and will be mended
-    BlankNames(statement, *source, run);
+    BlankNames(outputs, *source, run);
   }
-  for (const FieldRef& output : OutputsOf(statement)) {
-    if (result == kSuccess && output) run.filled.push_back(output.Get()->unique_id);
+  for (const FieldRef& output : outputs) {
+    if (!output) continue;
+    if (result == kSuccess) run.filled.push_back(output.Get()->unique_id);
     if (redraw == 1) FldDispValF(screen, output.Get());
   }
   return result;
@@ -286,9 +287,10 @@ void BlankNamesBeside(_DbConnectS* connection, _VsScrnS* screen, _FldS& field, u
   const char16_t* sql = FldGetJoinSqlCmdExPsz(&field, &connection);
   siblings::DbCursor statement;
   if (!sql || !living || statement.OpenOnGroup(connection, sql, field.group, kReportNever)) return;
-  BlankNames(statement, field, run);
+  const std::vector<FieldRef> outputs = OutputsOf(statement);
+  BlankNames(outputs, field, run);
   if (!redraw) return;
-  for (const FieldRef& output : OutputsOf(statement)) FldDispValF(screen, output.Get());
+  for (const FieldRef& output : outputs) FldDispValF(screen, output.Get());
   if (screen) VsCommitChgF(screen);
 }
 

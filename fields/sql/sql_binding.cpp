@@ -292,8 +292,7 @@ ResultCode FldSqlFetchToFldF(_FVSqlS* cursor, _VsScrnS* screen, bool convert) {
       FldCnvDbValToValF(field.Get(), true);
       if (field) FldDispValF(screen, field.Get());
     }
-    FldSetValidFlagF(field.Get(), false);
-    FldSetValChgStateF(field.Get(), true);
+    if (field) Apply(*field.Get(), kEntered);
   }
   return result;
 }
