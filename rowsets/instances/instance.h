@@ -112,6 +112,7 @@ struct _GrpInstS {
     bool lacked_row = false;                     // the same
     // Of lines that became new with their master.
     std::map<uint64_t, uint32_t> former_states;
+    std::map<uint64_t, LineKey> former_keys;  // of those that the database has numbered anew
     NewLines former_rows;
   };
   std::optional<Sent> sent;
@@ -140,6 +141,7 @@ struct _GrpInstS {
   uint32_t cache_size = 0, deleted_cache_size = 0;
   uint32_t max_lines_to_read = 0;
   bool all_lines_read = true;
+  bool has_hidden_rows = false;     // a handler has left some out when they were read
   bool lacks_row = false;           // of a record below another line
   uint8_t allowances = 0;           // _AllowanceE
   std::vector<uint64_t> positions;  // bookmarks, the last on top

@@ -149,9 +149,9 @@ class Cascade {
         !write_.Check(cards::ReadDelayedParts(*master.card_instance, master, child.card_group, true))) {
       return false;
     }
-    // A handler may have refused the reading, and a limit may have cut it short.
+    // A handler may have refused the reading or hidden rows, and a limit may have cut it short.
     _GrpInstS* instance = GinstGetChildSlotH(master, 0, slot);
-    if (!instance || !instance->all_lines_read) return DeleteUnread(child);
+    if (!instance || !instance->all_lines_read || instance->has_hidden_rows) return DeleteUnread(child);
     const HeldLine line(master);
     const bool is_deleted = write_.Take(DeleteAllRows(*instance, write_.show));
     // Were the save undone, they would hide the rows that are there then.

@@ -122,6 +122,7 @@ class ListFetch {
 
   ResultCode DropLines() {
     ForgetFormerRows(list_);
+    list_.has_hidden_rows = false;
     ResultCode result = form_ ? FormDelAllLinesF(form_, kDropLines) : GinstDelAllLineF(&list_, kDropLines);
     if (!result) result = Reselect(living_);
     if (!result && list_.deleted_lines > 0) result = GinstEmptyDelLineListF(&list_);
@@ -137,6 +138,9 @@ class ListFetch {
     }
     return true;
   }
+
+  // Details that belong to no line. None may be left out.
+  bool IsReadToBeDeleted() const { return list_.card_group && list_.card_group->father && !list_.father; }
 
   const void* EventObject() { return form_ ? static_cast<void*>(form_) : &list_; }
 
@@ -170,10 +174,11 @@ class ListFetch {
       return kSuccess;
     }
     ResultCode answer = kSuccess;
-    if (events_ & kRaiseBeforeAddFetchedLine)
+    if (events_ & kRaiseBeforeAddFetchedLine && !IsReadToBeDeleted())
       answer = RaiseEvent(kEventBeforeAddFetchedLine, EventObject(), AsArgument(list_.line_count + 1));
     has_ended_ = answer == kStopFetching;
     is_wanted = !answer;
+    list_.has_hidden_rows |= answer != kSuccess;
     return row.Resume();
   }
 

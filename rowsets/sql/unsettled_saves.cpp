@@ -348,12 +348,27 @@ void ReturnToFormerStates(_GrpInstS& list) {
       ChangeStateOfLine(list, line, former->second);
   }
   if (!sent.former_rows.empty()) list.new_lines = std::move(sent.former_rows);
+  if (sent.former_keys.empty()) return;
+  const TemporarySelection selection(list);
+  if (selection.failure() || GinstSaveActiveLineF(&list)) return;
+  const HeldLine current(list);
+  for (const auto& [bookmark, key] : std::exchange(sent.former_keys, {})) {
+    const uint32_t line = GinstGetLineIndexFromBookmarkU(&list, bookmark);
+    if (line == 0 || !Expect(LoadLine(list, line, false), kLineNotBack)) continue;
+    PutKeyIntoFields(list, key, true);
+    Expect(StoreCurrentLine(list), kLineNotBack);
+  }
+  Expect(LoadLine(list, current.Number(), false), kLineNotBack);
 }
 
 }  // namespace
 
 void ForgetSent(_GrpInstS& instance) {
   if (instance.sent && instance.IsVertical()) {
+    if (!instance.sent->former_keys.empty()) {
+      const TemporarySelection selection(instance);
+      if (!selection.failure()) PutKeyIntoFields(instance, instance.sent->former_key, true);
+    }
     OldKeyOf(instance) = instance.sent->former_key;
     instance.lacks_row = instance.sent->lacked_row;
     if (!instance.sent->former_states.empty())

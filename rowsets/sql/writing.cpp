@@ -42,7 +42,10 @@ Outcome InsertCardGroup(_GrpInstS& instance, bool show) {
 
 // Lines that were written already, and await their reset, are not inserted once more.
 void BeginWrite(Write& write) {
-  if (!write.sql.bind_masters && !write.sql.table) return ForgetSent(write.instance);
+  if (!write.sql.bind_masters && !write.sql.table) {
+    write.instance.IsHorizontal() ? ForgetSent(write.instance) : write.instance.sent.reset();
+    return;
+  }
   if (!write.instance.AwaitsReset()) AwaitReset(write.instance);
 }
 
@@ -239,6 +242,10 @@ bool InsertLine(Write& write, Cursors& cursors, bool read_delayed) {
   _FVSqlS* cursor = cursors.insert;
   _GrpInstS& instance = write.instance;
   FldGrpStampAllStampableFldF(instance.GroupName(), kStampForInsert);
+  if (instance.sent && instance.group->GetAutoIncPKFldCountU() > 0 &&
+      instance.sent->former_states.contains(CurrentBookmark(instance))) {
+    instance.sent->former_keys.try_emplace(CurrentBookmark(instance), OldKeyOf(instance));
+  }
   if (!write.Check(Reselect(write.living)) || (cursor && !NumberFields(write, true))) return false;
   if (!write.RaiseOnLine(kEventBeforeRowInsert, LineArgument(instance))) return false;
   if (cursor && !(write.Execute(cursor) && NumberFields(write, false))) return false;

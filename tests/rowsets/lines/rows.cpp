@@ -119,6 +119,30 @@ TEST_F(NumberedRows, OfOthersOutliveTheDeletionOfAStepThatWasNeverSaved) {
   }
 }
 
+// A copy of a record gives its details other numbers, which they lose again when it is refused.
+TEST_F(NumberedRows, AreTheFormerOnesBehindACopyThatWasRefused) {
+  _CardDefS* one = AddCard(u"Job");
+  _CardGrpS* job = AddCardGroup(one, nullptr, {u"JOB", kVerticalInstance});
+  AddCardGroup(one, AddCardGroup(one, job, {.group = u"STEP", .key_broken = true}), {u"TOOL"});
+  ASSERT_EQ(CardDefBuildSqlCmdF(one, false), kSuccess);
+  _CardInstS* card = CardInstCreateH(one);
+  ASSERT_EQ(ReadByKey(card, u"1"), kSuccess);
+  _GrpInstS* steps = Below(CardInstGetRootGInstH(card));
+  Append(steps, u"", u"drill");
+  Append(Below(steps), u"", u"bad");
+  Select(steps, 1);
+  ASSERT_NE(CardInstInsertCardToDbF(card, false), kSuccess);
+  ASSERT_EQ(DbConnRollbackF(connection_), kSuccess);
+  Delete(steps, 2);
+  ASSERT_EQ(GinstSelGInstF(CardInstGetRootGInstH(card)), kSuccess);
+  Type(u"JOB", u"ID", u"1");
+  Edit(steps, 1, u"saw");
+  Edit(Below(steps), 1, u"blade");
+  EXPECT_EQ(Save(card), kSuccess);
+  EXPECT_EQ(Row("SELECT STEP,NAME FROM STEPS"), "1|saw 2|glue");
+  EXPECT_EQ(Row("SELECT TOOL,STEP,NAME FROM TOOLS"), "1|1|blade 2|2|brush");
+}
+
 // ---- The card Order
 
 // The host resets nothing, and saves twice.
@@ -279,6 +303,24 @@ TEST_F(RowsOfLines, AreFoundWhileAHandlerRenumbersAnotherMaster) {
   on_event_ = {};
   EXPECT_EQ(Save(order), kSuccess);
   EXPECT_EQ(Row("SELECT POS,TEXT FROM PARTS ORDER BY POS"), "2|new 9|old");
+}
+
+// What handlers hide from the user goes with its master all the same.
+TEST_F(RowsOfLines, ThatAHandlerHidesAreDeletedWithTheirMaster) {
+  StartOrders();
+  CardDefSetDeleteOptimizationF(card_, kDeleteLineByLine);
+  siblings::SptEnableEventV(kEventBeforeAddFetchedLine, true);
+  on_event_ = [&](uint32_t event, void*, void*) -> uint64_t {
+    return event == kEventBeforeAddFetchedLine && Value(u"SHIP", u"QTY") == "7" ? kUserRefused : kSuccess;
+  };
+  _CardInstS* order = ReadOrder(u"1");
+  EXPECT_EQ(Describe(Child(LinesOf(order), ship_, 2)), "6");
+  Delete(LinesOf(order), 2);
+  EXPECT_EQ(Save(order), kSuccess);
+  EXPECT_EQ(Row("SELECT QTY FROM SHIPMENTS WHERE ORDNO=1"), "5");
+  uint32_t answer = 0;
+  order = ReadOrder(u"2");
+  EXPECT_EQ(CardInstDeleteCardFromDbF(order, &answer, false), kSuccess);
 }
 
 }  // namespace
