@@ -33,8 +33,10 @@ string SqlType(const Column& column) {
     case kFldNumber:
     case kFldPercentage:
     case kFldNumericChoice:
-    case kFldLogical:
+    case kFldNumericMultipleChoice:
       return "INTEGER";
+    case kFldLogical:
+      return "BOOLEAN";
     case kFldDecimal:
     case kFldCurrency:
       return "DECIMAL(" + to_string(column.size) + "," + to_string(column.decimals) + ")";
@@ -80,9 +82,14 @@ std::vector<Column::Choice> Column::Choices() const {
 }
 
 string Column::CodeOf(const string& plain) const {
-  for (const Choice& choice : Choices())
-    if (choice.value == plain) return choice.code;
-  return plain;
+  string codes;
+  for (const Choice& choice : Choices()) {
+    const bool is_chosen = type == kFldMultipleChoice          ? plain.find(choice.value) != plain.npos
+                           : type == kFldNumericMultipleChoice ? std::stoi(plain) & std::stoi(choice.value)
+                                                               : plain == choice.value;
+    if (is_chosen) codes += (codes.empty() ? "" : ",") + choice.code;
+  }
+  return codes.empty() ? plain : codes;
 }
 
 string Column::AnyValue(const Dice& dice) const {
@@ -118,6 +125,15 @@ string Column::AnyValue(const Dice& dice) const {
       const std::vector<Choice> all = Choices();
       return all[dice(static_cast<uint32_t>(all.size()))].value;
     }
+    case kFldMultipleChoice:
+    case kFldNumericMultipleChoice: {
+      const uint32_t chosen = 1 + dice(7);  // of three
+      if (type == kFldNumericMultipleChoice) return to_string(chosen);
+      string values;
+      for (uint32_t i = 0; i < 3; ++i)
+        if (chosen >> i & 1) values += (values.empty() ? "" : ",") + Choices()[i].value;
+      return values;
+    }
     case kFldFormattedString:
       return {letter('A'), static_cast<char>('0' + dice(10)), letter('A')};
     default: {
@@ -148,6 +164,7 @@ string Column::Plain(string text) const {
     if (type == kFldDate) return text.substr(0, 8);
     return type == kFldTime && text.size() > 6 ? text.substr(text.size() - 6) : text;
   }
+  if (type == kFldLogical && (text == "true" || text == "false")) return text == "true" ? "1" : "0";
   if (type == kFldMemo) {
     for (size_t end; (end = text.find("\r\n")) != text.npos;) text.erase(end, 1);
     std::ranges::replace(text, '\r', '\n');
@@ -179,7 +196,7 @@ string Column::Literal(const string& plain) const {
   if (type == kFldDate) return Quoted(Arranged(plain, "Y-M-D"));
   if (type == kFldTime) return Quoted(Arranged(plain, "h:m:s"));
   if (type == kFldDateTime) return Quoted(Arranged(plain, "Y-M-D h:m:s"));
-  return IsNumber() || type == kFldNumericChoice || type == kFldLogical ? plain : Quoted(plain);
+  return IsNumber() || type == kFldNumericChoice || type == kFldNumericMultipleChoice ? plain : Quoted(plain);
 }
 
 // ---- Choices
@@ -208,10 +225,11 @@ Dice Application::DiceOf(const string& label) const {
 }
 
 Column Application::MakeColumn(const string& name) {
-  constexpr uint32_t kTypes[] = {kFldAlphanumeric,       kFldNumber,  kFldCurrency,        kFldDate,
-                                 kFldAlphanumericChoice, kFldDecimal, kFldPercentage,      kFldNumericChoice,
-                                 kFldUpperAlphanumeric,  kFldLogical, kFldFormattedString, kFldMemo,
-                                 kFldDateTime,           kFldTime};
+  constexpr uint32_t kTypes[] = {
+      kFldAlphanumeric,       kFldNumber,  kFldCurrency,        kFldDate,
+      kFldAlphanumericChoice, kFldDecimal, kFldPercentage,      kFldNumericChoice,
+      kFldUpperAlphanumeric,  kFldLogical, kFldFormattedString, kFldMemo,
+      kFldDateTime,           kFldTime,    kFldMultipleChoice,  kFldNumericMultipleChoice};
   Column column = {.name = name, .type = kTypes[Pick(name + ".type", std::size(kTypes))]};
   const uint32_t size = Pick(name + ".size", 30);
   switch (column.type) {
@@ -242,8 +260,13 @@ Column Application::MakeColumn(const string& name) {
       column.choices = "1=SMALL:A small one,2=MEDIUM,5=LARGE:A large one";
       break;
     case kFldAlphanumericChoice:
-      column.size = 8;
+    case kFldMultipleChoice:
+      column.size = column.TakesSeveral() ? 20 : 8;
       column.choices = "N=NEW:Just come,P=PACKED,S=SENT:Gone";
+      break;
+    case kFldNumericMultipleChoice:
+      column.size = 20;
+      column.choices = "1=RED,2=GREEN,4=BLUE";
       break;
     case kFldLogical:
       column.size = 3;
@@ -395,7 +418,8 @@ Application::Application(uint32_t seed, std::set<string> without)
   has_scripts = has_card && lines.IsThere() && Has("scripts", 40);
   if (has_scripts) lines.columns.push_back({.name = "SW", .size = 20, .attributes = kAttrHidden});
   if (Has("controls", 40)) {
-    for (Column& column : record.columns) column.has_control = column.IsStored() && !column.Is(kAttrHidden);
+    for (Column& column : record.columns)
+      column.has_control = column.IsStored() && !column.Is(kAttrHidden) && !column.TakesSeveral();
   }
   if (Has("web_names", 30)) TakeNamesOfWeb();
 }

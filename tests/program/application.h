@@ -51,6 +51,7 @@ struct Column {
     string value, code;
   };
   std::vector<Choice> Choices() const;
+  bool TakesSeveral() const { return type == kFldMultipleChoice || type == kFldNumericMultipleChoice; }
   string CodeOf(const string& plain) const;  // the value itself where it is no choice
 
   string AnyValue(const Dice& dice) const;

@@ -62,7 +62,8 @@ std::string Inserts(const char16_t* path, const std::string& table) {
        siblings::DbLookFromOutside(path, ("SELECT name FROM pragma_table_info('" + table + "')").c_str())) {
     const std::string column = quoted(bare);
     values += values.empty() ? "" : "||','||";
-    values += "IIF(typeof(" + column + ")='blob','''\\x'||hex(" + column + ")||'''',quote(" + column + "))";
+    values += "IIF(typeof(" + column + ")='blob','''\\x'||hex(" + column + ")||'''',quote(CAST(" + column +
+              " AS TEXT)))";
   }
   std::string script;
   for (const std::string& row :
