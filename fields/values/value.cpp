@@ -455,9 +455,6 @@ ResultCode FldTriggerSqlCmdOfAllFldF(uint32_t mode) {
 // ---- The state
 
 ResultCode FldSetValChgStateF(_FldS* field, bool changed) {
-  if (!IsField(field)) return kBadHandle;
-  // The caller may have written into the buffer of FldGetValF.
-  if (changed && field->keeps_db_form && !ShowsDbForm(*field)) field->ForgetLoaded();
   return ApplyToField(field, changed ? kEntered : kMarkedUnchanged);
 }
 ResultCode FldGrpSetAllValChgStateF(const char16_t* group, bool changed) {

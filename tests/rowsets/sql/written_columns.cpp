@@ -62,16 +62,6 @@ TEST_ON_BOTH(WrittenColumns, AreThoseWhoseValueMayDifferFromTheRow) {
   EXPECT_THAT(OrderLines(), ElementsAre("quill|777|8", "ink|777|8"));
 }
 
-TEST_F(WrittenColumns, AreThoseThatAHostHasWrittenIntoTheBufferOfTheirValue) {
-  SelectRecord();
-  char16_t* value = nullptr;
-  ASSERT_EQ(FldGetValF(Field(u"ORD", u"NAME"), &value), kSuccess);
-  std::u16string_view(u"Eve").copy(value, 3);
-  ASSERT_EQ(FldSetValChgStateF(Field(u"ORD", u"NAME"), true), kSuccess);
-  ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
-  EXPECT_THAT(Order(), ElementsAre("Eve||"));
-}
-
 // With what was edited since, and nothing else.
 TEST_ON_BOTH(WrittenColumns, AreSentAgainWhenARollbackHasTakenThemBack) {
   for (uint32_t optimization : {kDeleteLineByLine, kDeleteByStatement}) {
