@@ -299,7 +299,7 @@ bool OnButtonKey(MessageForm& form, uint32_t code) {
     StepFocus(form, is_backwards);
     return true;
   }
-  if (code == kKeyEnter) SendMessageW(form.window, WM_COMMAND, kAnswerOk, 0);
+  if (code == kKeyEnter) SendMessageW(form.window, WM_COMMAND, GetDlgCtrlID(form.focus), 0);
   if (code == kKeyEscape && form.buttons.size() > 1) SendMessageW(form.window, WM_COMMAND, kAnswerCancel, 0);
   return code == kKeyEnter || code == kKeyEscape || code == (kWithControl | 4) || code == (kWithControl | 16);
 }
@@ -338,7 +338,7 @@ void Paint(const MessageForm& form, WindowHandle window) {
   PaintRecord paint;
   if (!BeginPaint(window, paint)) return;
   if (window == form.area) {
-    FillRect(paint.context, paint.area, GetStockObject(WHITE_BRUSH));
+    FillRect(paint.context, paint.area, GetSysColorBrush(COLOR_WINDOW));
     FormExtPaintSelV(form.extension, paint.context);
     VsPaintWndF(form.screen.get(), &paint, 0, 0);
   }
@@ -356,7 +356,7 @@ void VswRegisterVsFormClassesV(ModuleHandle module) {
   WindowClass both = {.window_extra = 8,
                       .instance = module,
                       .cursor = LoadCursorW(nullptr, IDC_ARROW),
-                      .background = GetStockObject(WHITE_BRUSH)};
+                      .background = GetSysColorBrush(COLOR_WINDOW)};
   both.name = kFormClass;
   both.procedure = VswProcessVsFormMsgL;
   RegisterClassExW(both);

@@ -1,5 +1,5 @@
 // A screen in its window: the viewport, painting, and the selection, which is shown by inverting.
-#include "platform/desktop/graphics.h"
+#include "platform/desktop/controls/look.h"
 #include "ui/screens/screen.h"
 
 using namespace platform;
@@ -48,6 +48,15 @@ std::u16string RunAt(std::span<const _VsCellS> cells, int32_t column, int32_t en
   return run;
 }
 
+// The palette is made for white paper. Where a text has no ground of its own, and the window's is dark, its
+// colour moves towards that of the window's texts.
+uint32_t ColourOnWindow(uint8_t number) {
+  constexpr uint32_t kGreenOfGrey = 0x8000;
+  if (number == kVsBlack) return GetSysColor(COLOR_WINDOWTEXT);
+  const bool is_dark = (GetSysColor(COLOR_WINDOW) & 0xFF00) < kGreenOfGrey;
+  return look::Mix(kPalette[number], GetSysColor(COLOR_WINDOWTEXT), is_dark ? 50 : 0);
+}
+
 // What has no colours of its own stands on the window's ground, in the colour of its texts.
 void DrawCells(const _VsScrnS& screen, Handle context, const Rect& area, int32_t y_offset, bool is_opaque) {
   for (int32_t line = area.top; line < area.bottom; ++line) {
@@ -59,8 +68,7 @@ void DrawCells(const _VsScrnS& screen, Handle context, const Rect& area, int32_t
       const uint8_t attribute = cells[column].attribute;
       const std::u16string run = RunAt(cells, column, area.right);
       const bool has_ground = is_opaque || (attribute & 0xF) != kVsWhite;
-      const bool is_plain = !has_ground && attribute >> 4 == kVsBlack;
-      SetTextColor(context, is_plain ? GetSysColor(COLOR_WINDOWTEXT) : kPalette[attribute >> 4]);
+      SetTextColor(context, has_ground ? kPalette[attribute >> 4] : ColourOnWindow(attribute >> 4));
       SetBkColor(context, kPalette[attribute & 0xF]);
       SetBkMode(context, has_ground ? OPAQUE : TRANSPARENT);
       TextOutW(context, place.left, place.top + y_offset, run.data(), static_cast<int32_t>(run.size()));

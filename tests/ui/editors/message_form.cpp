@@ -25,12 +25,44 @@ TEST_F(MessageForms, AnswersByKeyButtonAndCloseBox) {
   const auto has_focus = [](int32_t id) {
     return [id](const ModalInfo&) { EXPECT_EQ(GetDlgCtrlID(GetFocus()), id); };
   };
-  EXPECT_EQ(Ask({has_focus(IDOK), step::Key(VK_TAB), has_focus(IDCANCEL), step::Key(VK_RETURN)}), kAnswerOk);
+  EXPECT_EQ(Ask({has_focus(IDOK), step::Key(VK_TAB), has_focus(IDCANCEL), step::Key(VK_RETURN)}),
+            kAnswerCancel);
+  EXPECT_EQ(Ask({step::Key(VK_RETURN)}), kAnswerOk);
   EXPECT_EQ(Ask({step::Key(VK_TAB), step::Key(VK_TAB), has_focus(IDOK), step::Key(VK_ESCAPE)}),
             kAnswerCancel);
   EXPECT_EQ(Ask({step::Key(VK_ESCAPE), step::Press(IDOK)}, kVswOk), kAnswerOk);
   EXPECT_EQ(Ask({step::Close()}, kVswOk), kAnswerCancel);
   EXPECT_EQ(Ask({}, kVswOk, u" \r\n"), kNotFound);
+}
+
+TEST_F(MessageForms, CanBeReadOnAnyDesktop) {
+  const auto brightness = [](uint32_t color) {
+    return (3 * (color & 0xFF) + 6 * (color >> 8 & 0xFF) + (color >> 16 & 0xFF)) / 10;
+  };
+  for (const bool is_dark : {false, true}) {
+    SetSysColor(COLOR_WINDOW, is_dark ? RGB(28, 31, 37) : RGB(255, 255, 255));
+    SetSysColor(COLOR_WINDOWTEXT, is_dark ? RGB(230, 232, 236) : RGB(20, 22, 26));
+    _VsScrnS* screen = VsCreateScrnH(20, 4, kVsWraps);
+    for (const uint32_t colour : {kVsBlack, kVsBlue, kVsRed}) {
+      VsSetFGndColorF(screen, colour);
+      VsPrintStrF(screen, u"text\r");
+    }
+    RecordDrawing(true);
+    QueueSteps({[&](const ModalInfo&) {
+                  const Handle area = Find({.window_class = u"$QRVLDSPMSG2"});
+                  const auto ground = static_cast<int32_t>(brightness(PixelOf(area, {1, 1})));
+                  size_t texts = 0;
+                  for (const DrawingCall& call : DrawingCalls(area)) {
+                    if (call.kind != DrawingCall::kText) continue;
+                    ++texts;
+                    EXPECT_GT(std::abs(static_cast<int32_t>(brightness(call.color)) - ground), 90) << texts;
+                  }
+                  EXPECT_GE(texts, 3u);
+                },
+                step::Press(IDOK)});
+    VswCreateVsFormF(window_, nullptr, kVswNoIcon, nullptr, kVswOk, screen, u"");
+    VsDelScrnF(screen);
+  }
 }
 
 TEST_F(MessageForms, NestsAndPassesOnTheEndOfTheProgram) {
