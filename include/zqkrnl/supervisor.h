@@ -40,7 +40,7 @@ class ZQ_CLASS Supervisor {
 
 // One user's way from program to program. It hands out the settings, remembers who has logged in, so that
 // nobody is asked twice, and hears where the menu of programs leads. A host that runs one program at a time
-// needs no other supervisor.
+// needs no other supervisor: whoever asks for a second one beside the first, with Ctrl, is told so.
 class ZQ_CLASS ProgramSession final : public Supervisor {
  public:
   // The settings file and the first program.

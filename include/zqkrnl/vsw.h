@@ -1,7 +1,7 @@
 // Windows over virtual screens: editors, viewers of files, and modal forms with a message or with questions.
 //
-// An editor lives as long as its window. For anything that is no editor, functions answer kBadHandle or null.
-// A null parent stands for the program's client window.
+// An editor lives as long as its window, and has the keys at once. For anything that is no editor, functions
+// answer kBadHandle or null. A null parent stands for the program's client window.
 #pragma once
 
 #include "zqkrnl/vs.h"

@@ -176,7 +176,7 @@ void OnMouse(_VsEdtS& editor, uint32_t message, uint64_t wparam, int64_t lparam)
   if (message == WM_LBUTTONDOWN) {
     editor.is_dragging = true;
     editor.selection_follows = false;
-    if (GetFocus() != editor.window) SetFocus(editor.window);  // for a viewer: what is selected can be copied
+    if (GetFocus() != editor.window) SetFocus(editor.window);
     SetCapture(editor.window);
   }
   if (!editor.is_dragging) return;
@@ -220,13 +220,29 @@ uint32_t ClipboardMessageOf(uint32_t code) {
   return code == kControl('V') || code == (kWithShift | kKeyInsert) ? WM_PASTE : 0;
 }
 
+// A window to read in has no cursor: the keys move the text.
+void ScrollByKey(_VsEdtS& editor, uint32_t code) {
+  constexpr struct {
+    uint32_t code;
+    int32_t bar;
+    uint64_t step;
+  } kSteps[] = {{kKeyUp, SB_VERT, SB_LINEUP},     {kKeyDown, SB_VERT, SB_LINEDOWN},
+                {kKeyPageUp, SB_VERT, SB_PAGEUP}, {kKeyPageDown, SB_VERT, SB_PAGEDOWN},
+                {kKeyLeft, SB_HORZ, SB_LINEUP},   {kKeyRight, SB_HORZ, SB_LINEDOWN}};
+  for (const auto& step : kSteps)
+    if (step.code == code) return OnScroll(editor, step.bar, step.step);
+  const uint32_t edge = code & ~kWithControl;
+  if (edge == kKeyHome || edge == kKeyEnd) ScrollToPosition(editor, edge == kKeyHome ? 0 : INT32_MAX);
+  if (code == kKeyClose) PostMessageW(editor.window, WM_SYSCOMMAND, SC_CLOSE, 0);
+}
+
 void OnKey(const HeldEditor& editor, uint32_t code) {
   if (code == 0) return;
   const uint16_t short_key = code == kKeyPageUp || code == kKeyPageDown ? 0 : FormShortKeyU(code);
   if (short_key && MenuProcessAccKeyF(short_key, true) == kSuccess) return;
   if (editor->is_closing) return;
   if (const uint32_t message = ClipboardMessageOf(code)) return OnClipboard(*editor, message);
-  if (editor->is_editable || code == kKeyClose) ProcessKey(*editor, code);
+  editor->is_editable ? ProcessKey(*editor, code) : ScrollByKey(*editor, code);
 }
 
 void ShowNewCaret(_VsEdtS& editor) {
@@ -253,6 +269,8 @@ void Release(const HeldEditor& editor) {
   if (screen.source.editor == editor.get()) screen.source = {};
   if (screen.window == editor->window) screen.window = nullptr;
   Unlist(editor);
+  // Its parent has got the focus, and no use for it.
+  if (GetFocus() == GetParent(editor->window)) FormRecoverFocusF(FormWithFocusH());
   TellMainWindowAboutFocus();
 }
 
@@ -349,8 +367,7 @@ void FillAndShow(_VsEdtS& editor, VswFetchFunc fetch) {
   UpdateWindow(editor.window);
   Expect(FormExtAttachF(editor.window, &screen, editor.is_editable, nullptr, &editor.extension),
          kNoExtension);
-  if (editor.is_editable) SetFocus(editor.window);
-  if (!editor.is_editable) TellMainWindowAboutFocus();
+  SetFocus(editor.window);  // the keys go to what the user sees
 }
 
 }  // namespace

@@ -214,6 +214,21 @@ TEST_F(FileEditor, AWindowToReadInShowsAsMuchAsItHasRoomFor) {
   EXPECT_EQ(VswDelVsEdtF(editor_), kSuccess);
 }
 
+TEST_F(FileEditor, AWindowToReadInHasTheKeysAtOnceAndScrollsByThem) {
+  std::ofstream(folder_ / "data.txt", std::ios::binary) << "1\n2\n3\n4\n5\n6\n7\n8";
+  ASSERT_EQ(VswCreateVsFileViewerF(u"D:\\data.txt", window_, u"Data", 10, 3, 20, &editor_), kSuccess);
+  const std::pair<uint32_t, uint32_t> kKeys[] = {
+      {VK_DOWN, 1}, {VK_NEXT, 4}, {VK_UP, 3}, {VK_DELETE, 3}, {VK_HOME, 0}};
+  for (const auto& [key, expected] : kKeys) {
+    PressKey(key);
+    Pump();
+    uint32_t above = 99;
+    VsGetOvlPosF(VswGetVsEdtVsH(editor_), &above);
+    EXPECT_EQ(above, expected) << key;
+  }
+  EXPECT_EQ(VswDelVsEdtF(editor_), kSuccess);
+}
+
 TEST_F(FileEditor, CancelDiscardsTheEdits) {
   Open("a\r\n");
   TypeText(u"b");
