@@ -104,7 +104,19 @@ const char16_t* MessageOf(RecordOperation operation, ResultCode result) {
 }
 
 ResultCode Tell(RecordOperation operation, ResultCode result) {
-  if (const char16_t* atom = MessageOf(operation, result)) ShowFailure(atom);
+  constexpr TwoLanguages kLineIsGone = {
+      u"Rien n'est enregistré : une des lignes est introuvable, quelqu'un l'a peut-être supprimée. Relisez "
+      u"la "
+      u"fiche, et refaites vos modifications.",
+      u"Nothing is saved: one of the lines is not found any more, somebody may have deleted it. Read the "
+      u"record "
+      u"again, and make your changes anew."};
+  const bool is_record_there = !Program().record_is_missing && !EmptyKeyPart() && !IsRecordGone();
+  if (operation == kUpdate && result == kBadRecord && is_record_there) {
+    ShowText(kLineIsGone.Now(), nullptr, kIconExclamation, {});
+  } else if (const char16_t* atom = MessageOf(operation, result)) {
+    ShowFailure(atom);
+  }
   return result;
 }
 
@@ -266,14 +278,28 @@ ResultCode WriteNewRecord(std::u16string& row) {
   return Raise(kEventAfterCardInsert);
 }
 
-// Who has changed a record may have meant to save it.
+// Empty until the database has numbered it.
+std::u16string NumberOfRecord() {
+  std::u16string number;
+  records::Groups().record.columns.Each([&](_FldS& field) {
+    if (field.Has(kAttrAutoIncrement)) number += field.Value().Text();
+  });
+  return number;
+}
+
+// Who has changed a record may have meant to save it, and who has just added it may have pressed twice.
 bool IsCopyAgreed() {
+  constexpr TwoLanguages kQuestionAfterAdding = {u"Cette fiche vient d'être ajoutée.\rEn ajouter une copie ?",
+                                                 u"This record has just been added.\rAdd a copy of it?"};
   constexpr TwoLanguages kQuestion = {
       u"Ceci ajoute une copie avec vos modifications. La fiche elle-même reste comme avant.\rAjouter la "
       u"copie ?",
       u"This adds a copy with your changes. The record itself stays as it was.\rAdd the copy?"};
-  return PrgChkIfAnyChgF(nullptr, 0) == 0 ||
-         MboxDispMBoxU(PrgGetFullNamePsz(), kQuestion.Now(), kButtonsYesNo | kIconQuestion) == kAnswerYes;
+  const bool has_changed = PrgChkIfAnyChgF(nullptr, 0);
+  if (!has_changed && NumberOfRecord() != records::Groups().number_added_last) return true;
+  const uint32_t style = kButtonsYesNo | kIconQuestion | (has_changed ? 0 : uint32_t{kSecondButtonDefault});
+  return MboxDispMBoxU(PrgGetFullNamePsz(), (has_changed ? kQuestion : kQuestionAfterAdding).Now(), style) ==
+         kAnswerYes;
 }
 
 // Those that the database gives. No record has them when the insertion fails.
@@ -321,6 +347,7 @@ ResultCode InsertRecord() {
   SetPendingChange(change);
   NoteSaved();
   const ResultCode result = Complete(change, u"$RIN", AsksForConfirmation());
+  if (!result) records::Groups().number_added_last = NumberOfRecord();
   // With what the database has put in; but for what handlers have changed since, which is yet to be saved.
   if (result == kSuccess && SboxGetNbOfCardIdUl() > 0 && PrgChkIfAnyChgF(nullptr, 0) == 0)
     ReadAgain(SboxGetCurPosUl());

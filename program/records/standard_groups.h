@@ -68,6 +68,7 @@ struct GroupTable {
 struct StandardGroups {
   GroupTable record, list;
   ResultCode last_reading = kSuccess;  // of a record into its form
+  std::u16string number_added_last;    // of the record that was added last
   bool uses_row_ids = false;
   bool has_made_selection_group = false;
   uint32_t searches = 0;

@@ -712,13 +712,17 @@ class Newcomer : public Worker {
         std::ranges::any_of(app_.details.columns, is_numbered))
       return false;
     Note("copies it");
+    boxes_->Answer({kAnswerYes});
     Press(platform::VK_F1 + 8);
+    Texts boxes = Boxes();
+    std::erase_if(boxes, [](const string& box) { return box.ends_with("Add a copy of it?"); });
+    boxes_->Answer({});
     std::ranges::copy_if(meant_["SUB"], std::back_inserter(copied_details_),
                          [&](const Texts& detail) { return detail[0] == record_.head.now[0]; });
     record_.is_new = true;
     record_.head.now[0].clear();
     for (Row& line : record_.lines) line.read.clear();
-    TakeSaved(Boxes(), record_);
+    TakeSaved(boxes, record_);
     KeepAsRead();
     return true;
   }

@@ -220,6 +220,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
   void Arrive() {
     program_ = kPrograms[Below(std::size(kPrograms) - !Me().is_manager)];  // only these change suppliers
     RegisterScripts();
+    added_last_.clear();
     Note("starts " + platform::Utf8(program_->name));
     Expect(LogIn(program_->name, Me().login) == kSuccess, "He cannot start.");
     CurrentProgram()->commit_delay = OneOf({0, 4});
@@ -542,6 +543,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
   void KeepAsAdded() {
     record_ = AsNew(record_, Shown().head.now[0]);
     record_.is_new = false;
+    added_last_ = record_.head.now[0];
     pending_ = [this, record = record_] { return Changes(record); };
     KeepAsRead();
   }
@@ -632,13 +634,16 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
   }
   bool Insert() {
     if (!record_.IsShown()) return false;
-    // A copy of a changed record gets the changes. Many only mean to save them, so he is asked.
-    const bool is_asked = !record_.is_new && record_.HasChanged(), agrees = Below(2);
+    // A copy of a changed record gets the changes. Many only mean to save them, so he is asked. So is who
+    // adds the record again that he has just added.
+    const bool is_asked = !record_.is_new && (record_.HasChanged() || record_.head.now[0] == added_last_);
+    const bool agrees = Below(2);
     Note(record_.is_new ? "adds it" : !is_asked || agrees ? "copies it" : "copies nothing");
     boxes_->Answer({static_cast<int32_t>(agrees ? kAnswerYes : kAnswerNo)});
     Press(platform::VK_F1 + 8);
     Texts boxes = Boxes();
-    const bool was_asked = !boxes.empty() && boxes[0].ends_with("Add the copy?");
+    const bool was_asked =
+        !boxes.empty() && (boxes[0].ends_with("Add the copy?") || boxes[0].ends_with("Add a copy of it?"));
     Expect(was_asked == is_asked || record_.is_touched,
            was_asked ? "He is asked without having changed anything."
                      : "He isn't asked. " + testing::PrintToString(boxes));
@@ -829,6 +834,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
   const bool is_free_ = FromEnvironment("OFFICE_FREE", 0);
   uint32_t number_ = 0, texts_ = 0;
   const ShopProgram* program_ = nullptr;
+  string added_last_;  // since he has started the program
   std::function<string()> pending_;
   bool changes_many_ = false;  // what is pending
 };

@@ -305,8 +305,9 @@ TEST_ON_BOTH(Dispatcher, AnOrderThatSomebodyHasDeletedIsCopiedWholeOrNotAtAll) {
 
   delete_order();
   for (int attempt = 0; attempt < 2; ++attempt) {
+    boxes_->Answer({kAnswerYes});
     EXPECT_EQ(Do(kActInsertRecord), kNotFound);
-    EXPECT_THAT(Boxes(), ElementsAre("The record doesn't exist any more."));
+    EXPECT_THAT(Boxes(), ElementsAre(HasSubstr("just been added"), "The record doesn't exist any more."));
     EXPECT_EQ(CardInstReadDelayCardF(Program().main_card, nullptr, nullptr, false), kSuccess);
   }
   EXPECT_THAT(Rows("SELECT ORDER_ID FROM ORDERS"), ElementsAre("5001", "5002"));

@@ -114,7 +114,9 @@ TEST_P(RecordActions, ALineWithAnEmptyKeyPartIsWrittenOrRefused) {
   FormDelCurLineF(List());
   EXPECT_EQ(Do(kActUpdateRecord), HasCard() ? kBadRecord : kSuccess);
   EXPECT_EQ(Stored().back(), HasCard() ? "2|Tom|cup" : "2|Tom|");
-  EXPECT_EQ(boxes_.TakeTexts(), Texts(HasCard() ? 2 : 0, "$RNM"));
+  EXPECT_THAT(boxes_.TakeTexts(),
+              testing::AllOf(testing::SizeIs(HasCard() ? 2 : 0),
+                             testing::Each(testing::HasSubstr("one of the lines is not found"))));
 }
 
 TEST_P(RecordActions, SavingANewRecordAddsItAndLeavesTheFormerOneAlone) {
