@@ -52,12 +52,22 @@ void SumStoredLines(uint32_t, void*, void*, uint64_t& answer) {
                             nullptr, FldGrpFindFldH(kOrder, u"TOTAL"));
 }
 
+// Without a product there is nothing to number yet.
 void NumberLine(uint32_t, void*, void*, uint64_t&) {
-  if (Number(kLine, u"LINE_NO") > 0) return;
+  if (Number(kLine, u"LINE_NO") > 0 || GetValue(kLine, u"PRODUCT_NAME").empty()) return;
   double highest = 0;
   for (uint32_t line = 1; line <= CountLines(kLine); ++line)
     highest = std::max(highest, Number(kLine, u"LINE_NO", line));
   SetValue(kLine, u"LINE_NO", std::to_string(std::llround(highest) + 1));
+}
+
+// When a new line is inserted: others may have added one with its number since the order was read.
+void TakeFreeNumber(uint32_t, void*, void*, uint64_t& answer) {
+  answer = FldSqlGetDefValF(nullptr,
+                            u"SELECT CASE WHEN COUNT(CASE WHEN LINE_NO=:ORDERLINE.LINE_NO THEN 1 END)=0"
+                            u" THEN :ORDERLINE.LINE_NO ELSE MAX(LINE_NO)+1 END"
+                            u" FROM ORDER_LINES WHERE ORDER_ID=:ORDER.ORDER_ID",
+                            nullptr, FldGrpFindFldH(kLine, u"LINE_NO"));
 }
 
 // An empty form gets its default answers.
@@ -87,6 +97,7 @@ void RegisterScripts() {
   SptRegisterNativeF(u"ORDER_TOTAL", KeepOrderTotal);
   SptRegisterNativeF(u"STORED_TOTAL", SumStoredLines);
   SptRegisterNativeF(u"LINE_NUMBER", NumberLine);
+  SptRegisterNativeF(u"FREE_NUMBER", TakeFreeNumber);
   SptRegisterNativeF(u"START_PROGRAM", StartProgram);
   SptRegisterNativeF(u"AFTER_ACTION", AfterAction);
 }

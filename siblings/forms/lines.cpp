@@ -152,13 +152,13 @@ ResultCode ValidateFields(FormRecord& form, _FldS** failed) {
   return FldGrpValidAllValF(group.c_str(), true, true, form.screen, form.inner, failed, nullptr);
 }
 
-// Goes to the field that is wrong.
+// Goes to the field that is wrong, wherever the user is.
 ResultCode ValidateCurrentLine(FormRecord& form) {
   _FldS* failed = nullptr;
   const ResultCode result = ValidateFields(form, &failed);
   if (result) {
     EndFill(form);
-    MakeCurrent(form, failed, 0, kFormSelectAll, OwnMoveFlags(form));
+    MakeCurrent(form, failed, 0, kFormSelectAll, 0);
     ShowCurrentLine(form);
   }
   return result;

@@ -32,6 +32,7 @@ struct KnownEvent {
 constexpr KnownEvent kKnownEvents[] = {
     {1125, u"FLDDEFANS", Subject::kFieldPair},
     {1128, u"FLDVALID", Subject::kFieldPair},
+    {1136, u"EVENT1136", Subject::kInstance},  // a row is inserted
     {1142, u"FLDCHRCHK", Subject::kFieldPair},
     {1143, u"FLDAFTERJOIN", Subject::kFieldPair},
     {1144, u"FLDBEFOREJOIN", Subject::kFieldPair},

@@ -10,6 +10,7 @@
 #include "platform/desktop/test_hooks.h"
 #include "resources/choice_dialog.h"
 #include "resources/macros.h"
+#include "resources/sql_macros.h"
 #include "sample/scripts.h"
 #include "siblings/forms.h"
 #include "tests/program/office_tables.h"
@@ -32,12 +33,12 @@ using namespace std::literals;
 using namespace office;
 
 struct Form {
-  const char16_t *program, *group;
+  const char16_t *program, *group, *report;
   const char* table;
   std::vector<Column> columns;  // the key first
 };
-Form FormOf(const ShopProgram& program, const Table& table) {
-  Form form = {program.name, table.group, table.name, table.ColumnsOnScreen()};
+Form FormOf(const ShopProgram& program, const Table& table, const char16_t* report = nullptr) {
+  Form form = {program.name, table.group, report, table.name, table.ColumnsOnScreen()};
   std::erase_if(form.columns, [](const Column& column) { return column.kind == kSum; });
   for (Column& column : form.columns) {
     if (column.IsNumber() || column.kind == kMoney) column.kind = kNumber;
@@ -45,8 +46,9 @@ Form FormOf(const ShopProgram& program, const Table& table) {
   }
   return form;
 }
-const Form kForms[] = {FormOf(kProducts, kProducts.record), FormOf(kCustomers, kCustomers.record),
-                       FormOf(kOrders, kOrders.record)};
+const Form kForms[] = {FormOf(kProducts, kProducts.record, u"BEST_SELLERS"),
+                       FormOf(kCustomers, kCustomers.record, u"BY_CITY"),
+                       FormOf(kOrders, kOrders.record, u"BEST_CUSTOMERS")};
 const Form kLines = FormOf(kOrders, kOrders.lines);
 
 class Typist : public WithShop, public testing::WithParamInterface<uint32_t> {
@@ -60,6 +62,11 @@ class Typist : public WithShop, public testing::WithParamInterface<uint32_t> {
     CurrentProgram()->commit_delay = 0;
     PrgProcessActionL(MacroFindMacroByNameU(u"OPENING"), 0);
     SboxShowWndF(false);
+    ASSERT_EQ(MacroCreateMacroF(u"ALL", u"All", kMacroUpdate, kMacroUnsaved, u"", u"NOTE=:TEXT", u"", 0, u"",
+                                kMacroNew, &change_of_all_),
+              kSuccess);
+    ASSERT_EQ(MacroCreateMacroFldF(change_of_all_, u"NOTE", 10, u" ", u"Note", u"", u"TEXT", 0, true),
+              kSuccess);
     PrgMsgLoopB(false, false);
     Boxes();
   }
@@ -76,6 +83,8 @@ class Typist : public WithShop, public testing::WithParamInterface<uint32_t> {
         Press(OneOf({VK_NEXT, VK_PRIOR}), {VK_CONTROL});
         Boxes();
         Remember();
+      } else if (dice == 17) {
+        (this->*OneOf({&Typist::ReadReport, &Typist::ThinkBetterOfIt, &Typist::AddByDoubleClick}))();
       } else {
         Type();
       }
@@ -83,6 +92,8 @@ class Typist : public WithShop, public testing::WithParamInterface<uint32_t> {
   }
 
  private:
+  using Record = std::map<string, string>;
+
   uint32_t Below(size_t limit) { return static_cast<uint32_t>(random_() % limit); }
   template <class T>
   T OneOf(std::initializer_list<T> all) {
@@ -152,6 +163,45 @@ class Typist : public WithShop, public testing::WithParamInterface<uint32_t> {
     if (dice == 17) return Press(OneOf({VK_LEFT, VK_HOME, VK_END, VK_DELETE, VK_INSERT}), {VK_SHIFT});
     if (dice == 18) return Press(OneOf<uint32_t>({'A', 'A', 'Z', 'X', 'C', VK_LEFT, VK_RIGHT}), {VK_CONTROL});
     Press(OneOf({VK_ESCAPE, VK_DOWN, VK_UP, VK_INSERT, VK_SPACE}));
+  }
+  // What he presses there is none of the record's business.
+  void ReadReport() {
+    const _FldS* left = siblings::FormCurFldH(siblings::FormWithFocusH());
+    Press(VK_TAB);
+    if (left == siblings::FormCurFldH(siblings::FormWithFocusH())) return;  // it is refused
+    const Record shown = ShownRecord();
+    diary_ += "\n  report";
+    const Handle focus = GetFocus();
+    boxes_->Answer({});
+    driver::QueueSteps({driver::step::Press(kToWindowButton), driver::step::Press(IDOK)});
+    PrgProcessActionL(MacroFindMacroByNameU(form_.report), 0);
+    if (Below(2)) driver::Click(driver::Find({.window_class = u"$QRVLDSPWND"}), {20, 20});
+    for (int presses = 0; presses < 5; ++presses)
+      Press(OneOf<uint32_t>({VK_DOWN, VK_UP, VK_NEXT, VK_END, VK_DELETE, VK_TAB, VK_ESCAPE, 'X', '1'}));
+    Press(VK_F1 + 3, {VK_CONTROL});
+    Boxes();
+    EXPECT_EQ(ShownRecord(), shown) << diary_;
+    EXPECT_EQ(GetFocus(), focus) << diary_;
+  }
+  // Before he changes all records at once.
+  void ThinkBetterOfIt() {
+    using namespace driver::step;
+    diary_ += "\n  cancels";
+    driver::QueueSteps({driver::step::Type(u"x"), Key(VK_TAB), Key(VK_TAB), Key(VK_RETURN)});
+    PrgProcessActionL(change_of_all_, 0);
+    EXPECT_EQ(StoredRecord(), known_) << diary_;
+  }
+  void AddByDoubleClick() {
+    if (PrgChkIfAnyChgF(nullptr, 0)) return;
+    diary_ += "\n  adds";
+    const string count = "SELECT COUNT(*) FROM "s + form_.table;
+    const int before = stoi(Rows(count.c_str())[0]);
+    boxes_->Answer({kAnswerNo});
+    driver::DoubleClick(driver::Find({.id = kActInsertRecord}), {5, 5});
+    PrgMsgLoopB(false, false);
+    Boxes();
+    EXPECT_LE(stoi(Rows(count.c_str())[0]), before + 1) << diary_;
+    Remember();
   }
   // He sees when he is refused, and then takes it back or goes on typing.
   void Leave() {
@@ -294,7 +344,11 @@ class Typist : public WithShop, public testing::WithParamInterface<uint32_t> {
   }
   string Condition() const { return " WHERE " + string(form_.columns[0].name) + "=" + key_; }
 
-  using Record = std::map<string, string>;
+  Record ShownRecord() {
+    Record record;
+    for (const Column& column : form_.columns) record[column.name] = ShownIn(column);
+    return record;
+  }
   Record StoredRecord() {
     Record record;
     for (const Column& column : form_.columns) record[column.name] = Stored(column, form_.table, Condition());
@@ -326,8 +380,7 @@ class Typist : public WithShop, public testing::WithParamInterface<uint32_t> {
     for (const Column& column : form_.columns) {  // what the keys have reached in an open list counts
       if (column.kind == kChoice) SendMessageW(WindowsOf(column)[0], CB_SHOWDROPDOWN, false, 0);
     }
-    Record shown, line;
-    for (const Column& column : form_.columns) shown[column.name] = ShownIn(column);
+    Record line, shown = ShownRecord();
     const bool has_line = &form_ == &kForms[2] && siblings::FormWithFocusH() == Program().list_form &&
                           !FldIsValNullB(FldGrpFindFldH(kLines.group, u"LINE_NO"));
     const string condition = has_line ? LineCondition() : "";
@@ -381,6 +434,7 @@ class Typist : public WithShop, public testing::WithParamInterface<uint32_t> {
   const uint32_t last_step_ = FromEnvironment("TYPIST_STEPS", 1000);
   string key_, diary_;
   Record known_;
+  uint32_t change_of_all_ = 0;
 
  protected:
   uint32_t saved_ = 0, refused_ = 0;
@@ -477,6 +531,82 @@ TEST_F(ShopKeys, EscapeAfterAChoiceOrAScriptsValueGivesNothingOfTheRecordBefore)
   driver::TypeText(u"7");
   press_escape();
   EXPECT_EQ(customer->value, of_script);
+}
+
+// Ben's order, in front of which others work on the same table.
+class ShopLines : public WithShop {
+ protected:
+  void Open() {
+    RegisterScripts();
+    ASSERT_EQ(LogIn(u"ORDERS", u"BEN"), kSuccess);
+    CurrentProgram()->commit_delay = 0;
+    PrgProcessActionL(MacroFindMacroByNameU(u"OPENING"), 0);
+    order_ = Utf8(TrimLeft(TrimRight(FldGrpFindFldH(u"ORDER", u"ORDER_ID")->value)));
+    list_ = Program().list_form;
+    siblings::FormSetFocusF(list_);
+    Boxes();
+  }
+  void Others(const string& statement) {
+    ASSERT_EQ(siblings::DbRunScript(kData, statement + " WHERE ORDER_ID=" + order_), u"");
+  }
+  void Press(uint32_t key, std::initializer_list<uint32_t> with = {}) {
+    driver::PressKey(key, with);
+    PrgMsgLoopB(false, false);
+  }
+  void Type(const char16_t* field, std::u16string_view text) {
+    siblings::FormMakeFldCurF(list_, FldGrpFindFldH(u"ORDERLINE", field), 0, siblings::kFormSelectAll, 0);
+    driver::TypeText(text);
+    PrgMsgLoopB(false, false);
+  }
+  std::vector<string> Save() {
+    Press('S', {VK_CONTROL});
+    return Boxes();
+  }
+  std::vector<string> Lines() {
+    return Rows(("SELECT LINE_NO,PRODUCT_ID FROM ORDER_LINES WHERE ORDER_ID=" + order_).c_str());
+  }
+
+  string order_;
+  siblings::Form* list_ = nullptr;
+};
+
+TEST_F(ShopLines, TwoPeopleAddOneEach) {
+  ASSERT_NO_FATAL_FAILURE(Open());
+  const size_t before = Lines().size();
+  PrgProcessActionL(kActInsertLine, 0);
+  Type(u"PRODUCT_ID", u"124");
+  Type(u"QUANTITY", u"2");
+  Others("INSERT INTO ORDER_LINES SELECT ORDER_ID,MAX(LINE_NO)+1,101,1,1 FROM ORDER_LINES");
+  EXPECT_THAT(Save(), testing::IsEmpty());
+  const std::vector<string> lines = Lines();
+  ASSERT_EQ(lines.size(), before + 2);
+  EXPECT_THAT(lines.end()[-2], testing::EndsWith("|101"));
+  EXPECT_THAT(lines.back(), testing::EndsWith("|124"));
+}
+
+TEST_F(ShopLines, OneThatSomebodyHasDeletedIsToldOf) {
+  ASSERT_NO_FATAL_FAILURE(Open());
+  Type(u"QUANTITY", u"77");
+  Others("DELETE FROM ORDER_LINES");
+  for (int attempt = 0; attempt < 2; ++attempt)
+    EXPECT_THAT(Save(), testing::ElementsAre(testing::HasSubstr("one of the lines is not found")));
+  EXPECT_NE(PrgChkIfAnyChgF(nullptr, 0), 0u);
+}
+
+TEST_F(ShopLines, AnUnfinishedOneHoldsNobodyUp) {
+  ASSERT_NO_FATAL_FAILURE(Open());
+  const uint32_t lines = siblings::FormGetLineCountU(list_);
+  siblings::FormAppendLineF(list_);
+  Type(u"PRODUCT_ID", u"999");
+  for (const uint32_t key : {VK_TAB, VK_ESCAPE, VK_UP}) Press(key);
+  EXPECT_EQ(siblings::FormGetCurLineU(list_), lines) << "it was empty again";
+
+  siblings::FormAppendLineF(list_);
+  Type(u"PRODUCT_ID", u"124");
+  siblings::FormSetFocusF(Program().record_form);
+  Save();
+  EXPECT_EQ(siblings::FormWithFocusH(), list_);
+  EXPECT_EQ(siblings::FormCurFldH(list_), FldGrpFindFldH(u"ORDERLINE", u"QUANTITY")) << "it is required";
 }
 
 TEST_F(ShopKeys, EscapeOnAPictureLeavesTheFieldThatWasTypedInAsItIs) {

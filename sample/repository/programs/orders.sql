@@ -85,9 +85,11 @@ INSERT INTO ATOM(PROGRAM,NAME,TYPE,TEXT) VALUES
   ('ORDERS','NAME_IN_PRINT',1,
    'SELECT NAME INTO :$IMP.CUSTOMER_NAME FROM CUSTOMERS WHERE CUSTOMER_ID=:$IMP.CUSTOMER_ID'),
 
-  -- A line gets its number with its product. The total follows when a field of a line is left (1211) or checked,
-  -- when a line is deleted, and before the order is inserted (1135) or updated (1137).
+  -- A line gets its number with its product, and another one if that is taken when it is inserted (1136). The total
+  -- follows when a field of a line is left (1211) or checked, when a line is deleted, and before the order is inserted
+  -- (1135) or updated (1137).
   ('ORDERS','$FLDAFTERJOIN.ORDERLINE.PRODUCT_ID',4,'native LINE_NUMBER'),
+  ('ORDERS','$EVENT1136.ORDERLINE',4,'native FREE_NUMBER'),
   ('ORDERS','$EVENT1211.ORDERLINE',4,'native ORDER_TOTAL'),
   ('ORDERS','$FLDVALID.ORDERLINE.QUANTITY',4,'native ORDER_TOTAL'),
   ('ORDERS','$FLDVALID.ORDERLINE.PRICE',4,'native ORDER_TOTAL'),
