@@ -15,6 +15,7 @@
 #include "fields/loading/repository_query.h"
 #include "foundation/text/format.h"
 #include "siblings/forms.h"
+#include "ui/line_ends.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/bcd.h"
 #include "zqkrnl/choice.h"
@@ -55,15 +56,6 @@ std::u16string Key(const char16_t* name) {
   KeyText<N> key;
   key.Set(name);
   return key.text;
-}
-
-std::u16string WithLineFeeds(std::u16string_view stored) {
-  std::u16string text;
-  for (size_t i = 0; i < stored.size(); ++i) {
-    text += stored[i];
-    if (stored[i] == u'\r' && !stored.substr(i + 1).starts_with(u'\n')) text += u'\n';
-  }
-  return text;
 }
 
 // The keys are bound to ":1", ":2" ... Empty when this query finds no text; nothing when the search is to

@@ -51,7 +51,7 @@ bool Activate() { return Lines() && Expect(Reselect(InstanceRef(Lines())), kNotA
 
 // ---- Filling
 
-// kDestinationFull at the limit.
+// kDestinationFull when there are more records than the limit.
 ResultCode AppendRows(_FVSqlS* cursor, uint32_t most_rows, uint32_t& count) {
   const InstanceRef lines(Lines());
   records::FoundRows rows(cursor);
@@ -59,10 +59,10 @@ ResultCode AppendRows(_FVSqlS* cursor, uint32_t most_rows, uint32_t& count) {
   ResultCode result = rows.Execute();
   while (!result) {
     result = rows.Fetch();
-    if (most_rows && count == most_rows) return kDestinationFull;
     if (result == kNotFound) return kSuccess;
     if (result) break;
     if (!found.Take()) continue;
+    if (most_rows && count == most_rows) return kDestinationFull;
     if ((result = rows.RunJoins())) return result;
     if (!Expect(result = GinstAppendLineF(lines.Get(), kLineUnchanged), kNotAppended)) return result;
     ++count;

@@ -2,8 +2,10 @@
 #include <cstring>
 #include <utility>
 
+#include "foundation/errors/messages.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/envblock.h"
+#include "zqkrnl/sbar.h"
 #include "zqkrnl/supervisor.h"
 #include "zqkrnl/wutsupervisor.h"
 
@@ -43,9 +45,13 @@ uint64_t ProgramSession::OnMessage(uint32_t code, uint64_t argument) {
     case kRequestLanguage:
       language_ = static_cast<uint32_t>(argument);
       break;
-    case kRequestChainFrom:  // a second program beside the first
+    case kRequestChainFrom: {  // a second program beside the first
+      constexpr TwoLanguages kText = {u"Un seul programme est ouvert à la fois : choisissez-le sans Ctrl.",
+                                      u"Only one program is open at a time: choose it without Ctrl."};
       next_.clear();
+      SbarDispErrV(kText.Now());
       break;
+    }
   }
   return 0;
 }

@@ -112,7 +112,10 @@ struct LevelDialog {
       level = id - kCfgFirstLevelButton;
     } else if (id == IDCANCEL || id == kCfgCancelButton) {
       EndDialog(dialog, kCfgNoLevel);
-    } else if (id == IDOK && level != kCfgNoLevel && (level != kCfgOption || TakeName(dialog))) {
+    } else if (id == IDOK && level == kCfgNoLevel) {
+      constexpr TwoLanguages kText = {u"Choisissez d'abord un niveau.", u"Choose a level first."};
+      ShowText(kText.Now(), nullptr, kIconExclamation, {});
+    } else if (id == IDOK && (level != kCfgOption || TakeName(dialog))) {
       EndDialog(dialog, level);
     }
   }

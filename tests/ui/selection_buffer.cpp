@@ -26,9 +26,8 @@ INSTANTIATE_TEST_SUITE_P(Grid, SelectionLines, testing::Bool());
 TEST_P(SelectionLines, TheRowBeyondTheLimitIsToldAndOverwritesNoLine) {
   AtomAddAtomF(ModuleNamed(), u"$SBO", 0, u"Too many", kAtomMessage, 2);
   window_ = StartStandardForms(GetParam());
-  const std::tuple<uint32_t, Texts, Texts> cases[] = {{2, {"Nil", "Ada"}, {"Too many"}},
-                                                      {3, {"Nil", "Ada", "Tom"}, {"Too many"}},
-                                                      {4, {"Nil", "Ada", "Tom"}, {}}};
+  const std::tuple<uint32_t, Texts, Texts> cases[] = {
+      {2, {"Nil", "Ada"}, {"Too many"}}, {3, {"Nil", "Ada", "Tom"}, {}}, {4, {"Nil", "Ada", "Tom"}, {}}};
   for (const auto& [limit, found, boxes] : cases) {
     CurrentSettings().most_rows = limit;
     EXPECT_EQ(FindAllOrders(), std::ssize(found));

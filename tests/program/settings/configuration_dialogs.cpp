@@ -57,7 +57,7 @@ TEST_F(ConfigurationDialogs, StayOpenWithoutALevelOrAName) {
   EXPECT_THAT(
       Act(kActSaveDefaultAnswers, {step::Press(IDOK), step::Press(kCfgFirstLevelButton),
                                    step::SetText(kCfgNameBox, u" "), step::Press(IDOK), step::Close()}),
-      ElementsAre("Please give a name."));
+      ElementsAre("Choose a level first.", "Please give a name."));
   EXPECT_EQ(Stored("SELECT * FROM APPIMPANS"), Texts());
 }
 
