@@ -70,6 +70,7 @@ struct Sdl : HostLibrary {
   ZQ_HOST_FUNCTION(SDL_SetWindowMinimumSize);
   ZQ_HOST_FUNCTION(SDL_GetWindowSize);
   ZQ_HOST_FUNCTION(SDL_GetWindowPosition);
+  ZQ_HOST_FUNCTION(SDL_GetWindowBordersSize);
   ZQ_HOST_FUNCTION(SDL_GetWindowFlags);
   ZQ_HOST_FUNCTION(SDL_PushEvent);
   ZQ_HOST_FUNCTION(SDL_GetWindowSurface);
@@ -452,6 +453,12 @@ class Viewer {
       const Point size = former_size_.value_or(Size());
       place = {0, 0, size.x, size.y, 0};
       sdl_.SDL_GetWindowPosition(window_, &place[0], &place[1]);
+      // A window that is yet to appear is placed with its title and borders.
+      int top = 0, left = 0, bottom = 0, right = 0;
+      if (sdl_.SDL_GetWindowBordersSize(window_, &top, &left, &bottom, &right) == 0) {
+        place[0] -= left;
+        place[1] -= top;
+      }
     }
     place[4] = is_maximized;
     if (std::exchange(kept_place_, place) == place) return;
