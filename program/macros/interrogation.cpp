@@ -50,7 +50,7 @@ struct _MacroIntS {
   uint32_t line_width = 0;           // with a blank behind each column
   _VsScrnS* screen = nullptr;
   _VsEdtS* window = nullptr;
-  std::deque<std::u16string> waiting;  // lines of the window
+  std::deque<std::u16string> waiting;  // lines of the window or the pages
   uint32_t headings_given = 0;
   ResultCode end = kSuccess;  // what has ended the rows
   std::u16string line;
@@ -243,22 +243,78 @@ ResultCode Print(_MacroIntS& query, const char16_t* title) {
   return result;
 }
 
+// What a column takes beyond its widest cell goes.
+void NarrowColumns(_MacroIntS& query) {
+  size_t start = 0;
+  for (_MacroIntColS& column : query.columns) {
+    uint32_t widest = 1;
+    for (const std::u16string_view line : query.waiting) {
+      const bool is_rule = line.data() == query.waiting[1].data();
+      const auto cell = TrimRight(line.substr(std::min(start, line.size()), column.width));
+      if (!is_rule) widest = std::max(widest, static_cast<uint32_t>(cell.size()));
+    }
+    const size_t end = start + widest;
+    for (std::u16string& line : query.waiting)
+      if (line.size() > end) line.erase(end, column.width - widest);
+    column.width = widest;
+    start = end + 1;
+  }
+  query.line_width = static_cast<uint32_t>(start);
+}
+
+// To be read by eye, in so much room.
+ResultCode ReadLines(_MacroIntS& query, size_t most, uint32_t room) {
+  const WaitCursor hourglass;
+  const ResultCode result = ForEachLine(query, u"", [&](const std::u16string& line) {
+    query.waiting.emplace_back(TrimRight(line));
+    return query.waiting.size() <= most;
+  });
+  query.end = kNotFound;
+  DbCloseF(std::exchange(query.cursor, nullptr));
+  if (!result && query.line_width > room) NarrowColumns(query);
+  return result;
+}
+
 ResultCode ReadForWindow(_MacroIntS& query) {
   constexpr TwoLanguages kNotAll = {
       u"La fenêtre ne montre pas toutes les lignes. Un fichier les reçoit toutes.",
       u"The window does not show all rows. A file takes them all."};
-  const WaitCursor hourglass;
-  const ResultCode result = ForEachLine(query, u"", [&](const std::u16string& line) {
-    query.waiting.emplace_back(TrimRight(line));
-    return query.waiting.size() <= kMostWaiting;
-  });
+  Rect client;
+  GetClientRect(PrgGetClientWndH(), client);
+  int32_t room = 0, lines = 0;
+  VsCnvPixToChrPosF(nullptr, client.right, 0, &room, &lines);
+  const ResultCode result = ReadLines(query, kMostWaiting, static_cast<uint32_t>(room));
   if (query.waiting.size() > kMostWaiting) {
     query.waiting.back() = u"...";
     SbarDispErrV(kNotAll.Now());
   }
-  query.end = kNotFound;
-  DbCloseF(std::exchange(query.cursor, nullptr));
   return result;
+}
+
+// A line that is wider than the page goes on below it with a whole column.
+void PrintLine(const _MacroIntS& query, std::u16string_view line, uint32_t room) {
+  const auto print = [&](size_t start, size_t end) {
+    PrtPrintStrV(std::u16string(TrimRight(line.substr(std::min(start, line.size()), end - start))).c_str());
+    PrtSkipLineV();
+  };
+  if (line.data() == query.waiting[1].data()) return print(0, room);
+  size_t start = 0, end = 0;
+  for (const _MacroIntColS& column : query.columns) {
+    if (end > start && end + column.width > start + room) print(std::exchange(start, end), end);
+    end += column.width + 1;
+  }
+  print(start, end);
+}
+
+ResultCode PrintLines(_MacroIntS& query) {
+  uint32_t columns = 0, lines = 0;
+  PrtGetPageSizeV(&columns, &lines);
+  if (ResultCode result = ReadLines(query, SIZE_MAX, columns)) return result;
+  for (const std::u16string& line : query.waiting) {
+    if (PrtIsAbortedB() != kPrtPrinting) break;
+    PrintLine(query, line, columns);
+  }
+  return kSuccess;
 }
 
 ResultCode ShowInWindow(_MacroIntS& query, const char16_t* title) {
@@ -391,19 +447,7 @@ void MacroPutCellV(_MacroIntS* handle, const char16_t* text, uint32_t width) {
 ResultCode MacroWriteInterrogF(_MacroIntS* handle, const char16_t* path, uint32_t mode) {
   const Query query = Hold(handle);
   if (!query) return kBadHandle;
-  if (mode == kMacroWritePrintPage) {
-    uint32_t columns = 0, lines = 0;
-    PrtGetPageSizeV(&columns, &lines);
-    return ForEachLine(*query, u"", [=](const std::u16string& line) {
-      if (PrtIsAbortedB() != kPrtPrinting) return false;
-      // Blanks and dashes behind the page's edge would wrap onto a line of their own.
-      std::u16string shown(TrimRight(line));
-      if (shown.size() > columns && shown.find_first_not_of(u'-') == shown.npos) shown.resize(columns);
-      PrtPrintStrV(shown.c_str());
-      PrtSkipLineV();
-      return true;
-    });
-  }
+  if (mode == kMacroWritePrintPage) return PrintLines(*query);
   if (!path) return kBadParameter;
   return mode == kMacroWriteFileAfterAsking && !MayWrite(path) ? kSuccess : WriteFile(*query, path);
 }

@@ -663,8 +663,8 @@ std::u16string SqlText::Column::Name() const {
 
 bool SqlText::Column::IsNumber() const {
   SqlText sql(expression);
-  if (sql.Is(1, u"(") && sql.IsAnyOf(0, {u"COUNT", u"SUM", u"AVG", u"TOTAL", u"LENGTH"})) return true;
-  bool calculates = false;
+  bool calculates =
+      sql.Is(1, u"(") && sql.IsAnyOf(0, {u"COUNT", u"SUM", u"AVG", u"TOTAL", u"LENGTH", u"ROUND", u"ABS"});
   for (size_t i = 0; i < sql.tokens_.size(); ++i) {
     if (sql.tokens_[i].depth > 0) continue;
     if (sql.Is(i, u"|")) return false;
