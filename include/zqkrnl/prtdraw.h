@@ -1,7 +1,7 @@
 // Plain pictures of a form's controls on any device context, such as a printer's page. The windows are asked
 // for their state by messages. Of a class that is not known only the border is drawn; passwords never are.
 //
-// A control without a font of its own takes the context's: select that of PrtCreateCompatibleSysFontH first.
+// The desktop's colours are not made for paper: only those that a control's definition names are drawn.
 #pragma once
 
 #include "zqkrnl/wutwindow.h"

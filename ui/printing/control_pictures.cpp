@@ -4,11 +4,13 @@
 #include "platform/desktop/graphics.h"
 #include "siblings/blobs.h"
 #include "siblings/controls.h"
+#include "ui/controls/control.h"
 #include "ui/printing/control_messages.h"
 #include "zqkrnl/ctl.h"
 #include "zqkrnl/ctlfmt.h"
 #include "zqkrnl/prt.h"
 #include "zqkrnl/prtdraw.h"
+#include "zqkrnl/prtprinter.h"
 
 using namespace platform;
 using namespace printing;
@@ -69,10 +71,18 @@ class ControlPainter {
 
   void Draw(bool border) {
     const Kind kind = KindOf(window_);
-    if (kind == Kind::kStatic) AskForBrush(WM_CTLCOLORSTATIC);
-    if (kind == Kind::kEdit) AskForBrush(WM_CTLCOLOREDIT);
+    if (kind == Kind::kStatic || kind == Kind::kEdit) TakeColours();
     if (border) Frame(place_);
-    const Selection font(context_, OwnFont());
+    const Handle system_font = OwnFont() ? nullptr : PrtCreateCompatibleSysFontH(false);
+    {
+      const Selection font(context_, OwnFont() ? OwnFont() : system_font);
+      DrawKind(kind);
+    }
+    DeleteObject(system_font);
+  }
+
+ private:
+  void DrawKind(Kind kind) {
     switch (kind) {
       case Kind::kStatic:
         return DrawStatic();
@@ -93,7 +103,6 @@ class ControlPainter {
     }
   }
 
- private:
   // ---- Asking
 
   bool HasAll(uint32_t bits) const { return (drawing_.style & bits) == bits; }
@@ -127,9 +136,14 @@ class ControlPainter {
     return metrics;
   }
 
-  void AskForBrush(uint32_t message) {
-    const int64_t brush = Send(drawing_.parent, message, static_cast<int64_t>(AsNumber(context_)), window_);
-    if (brush) drawing_.brush = AsHandle(static_cast<uint64_t>(brush));
+  // Those of the definition. The desktop's are not made for paper.
+  void TakeColours() {
+    const _CtlInstS* instance = CtlFindCtlH(window_);
+    const _CtlS* control = instance ? instance->control : nullptr;
+    if (control && control->brush) drawing_.brush = control->brush;
+    SetTextColor(context_,
+                 control && control->colors.flags & kCtlTextColorSet ? control->colors.text : kBlack);
+    SetBkMode(context_, TRANSPARENT);
   }
 
   std::u16string WindowText() const {
