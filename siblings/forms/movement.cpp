@@ -5,6 +5,7 @@
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/ginst.h"
 #include "zqkrnl/kxgrp.h"
+#include "zqkrnl/sbar.h"
 #include "zqkrnl/wutwindow.h"
 
 namespace siblings {
@@ -237,6 +238,7 @@ ResultCode FormLineDownF(Form* form, _FldS* field, uint32_t position, uint32_t* 
 
 void FormKeyStartV(Form* handle) {
   WithForm(handle, [](FormRecord& form) {
+    SbarCancelFldErrV();  // what the last key has done wrong may be mended by this one
     EndDrag(form);
     if (Activate(form) == kSuccess) ScrollToCurrent(form);
   });

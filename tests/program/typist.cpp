@@ -533,6 +533,25 @@ TEST_F(ShopKeys, EscapeAfterAChoiceOrAScriptsValueGivesNothingOfTheRecordBefore)
   EXPECT_EQ(customer->value, of_script);
 }
 
+TEST_F(ShopKeys, AnErrorGoesWithTheKeyThatMendsIt) {
+  RegisterScripts();
+  ASSERT_EQ(LogIn(u"ORDERS", u"BEN"), kSuccess);
+  PrgProcessActionL(MacroFindMacroByNameU(u"OPENING"), 0);
+  const auto status_after = [](uint32_t key) {
+    driver::PressKey(key);
+    PrgMsgLoopB(false, false);
+    return Utf8(driver::StatusText(driver::Find({.window_class = kStatusBarClass}), 0));
+  };
+  for (siblings::Form* form : {Program().record_form, Program().list_form}) {
+    siblings::FormSetFocusF(form);
+    const char16_t* name = form == Program().list_form ? u"QUANTITY" : u"CUSTOMER_ID";
+    _FldS* field = FldGrpFindFldH(siblings::FormGetGrpNamePsz(form), name);
+    siblings::FormMakeFldCurF(form, field, 0, siblings::kFormSelectAll, 0);
+    EXPECT_THAT(status_after('X'), testing::StartsWith("Error"));
+    EXPECT_EQ(status_after(VK_BACK), "");
+  }
+}
+
 // Ben's order, in front of which others work on the same table.
 class ShopLines : public WithShop {
  protected:

@@ -20,6 +20,7 @@
 #include "zqkrnl/fldvalid.h"
 #include "zqkrnl/menu.h"
 #include "zqkrnl/prgaction.h"
+#include "zqkrnl/sbar.h"
 
 using namespace controls;
 using namespace platform;
@@ -117,6 +118,10 @@ bool TakeMove(const _CtlInstS& instance, uint32_t code) {
   const bool backwards = code == (kWithShift | kKeyTab);
   if (!backwards && code != kKeyTab && code != kKeyEnter) return false;
   const _CtlS& control = *instance.control;
+  if (code == kKeyEnter && control.type == kCtlButton) {  // it is highlighted
+    SendMessageW(instance.window, BM_CLICK, 0, 0);
+    return true;
+  }
   const bool begins_line = code == kKeyEnter && control.IsMultiLine() && control.style & ES_WANTRETURN;
   if (begins_line && !(WindowStyle(instance.window) & ES_READONLY)) return false;
   Form* form = instance.set->form;
@@ -191,6 +196,8 @@ bool TakeInput(_CtlInstS& instance, Handle window, uint32_t message, uint64_t& w
   const _GCtlInstS& set = *instance.set;
   if (set.mode == kCtlModeDesign) return TakeInDesign(set.form_window, window, message, wparam, lparam);
   if (set.mode != kCtlModeRun) return false;
+  // What the last key has done wrong may be mended by this one.
+  if (message == WM_CHAR || (message == WM_KEYDOWN && wparam == VK_DELETE)) SbarCancelFldErrV();
   if (message == WM_KEYDOWN) return TakeKey(instance, wparam, lparam);
   if (message == WM_CHAR) return TakeCharacter(instance, wparam);
   if (message == WM_PASTE) return TakePaste(instance, window);

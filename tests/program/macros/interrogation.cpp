@@ -99,6 +99,25 @@ TEST_F(Interrogation, BlanksAndDashesDoNotWrapOnPaper) {
   EXPECT_EQ(rows[2] - rows[1], rows[1] - rows[0]);
 }
 
+TEST_F(Interrogation, ALineThatIsTooWideForThePageKeepsItsCellsWhole) {
+  SetPrinters({{.name = u"Paper", .folder = folder_, .is_default = true}});
+  const std::string dots(60, '.');
+  const std::pair<const char16_t*, std::vector<std::string>> cases[] = {
+      {u" NAME||'' AS A,NAME||'' AS LONGER,ROUND(QTY*1000) AS N FROM T WHERE ID=1", {"Été Été    12000"}},
+      {u" REPLACE(HEX(ZEROBLOB(30)),'0','.') AS A,REPLACE(HEX(ZEROBLOB(30)),'0','.') AS B,QTY FROM T WHERE "
+       u"ID=1",
+       {dots, dots + " 12"}}};
+  for (const auto& [sql, expected] : cases) {
+    RecordDrawing(true);
+    ASSERT_EQ(SendTo(kToPrinterButton, sql), kSuccess);
+    const PrintJob job = PrintJobs().back();
+    std::vector<std::string> lines;
+    for (const DrawingCall& call : job.pages.at(0)) lines.push_back(Utf8(call.text));
+    ASSERT_GE(lines.size(), expected.size());
+    EXPECT_EQ(std::vector(lines.end() - std::ssize(expected), lines.end()), expected);
+  }
+}
+
 TEST_F(Interrogation, AWindowHoldsNoCursorOpenAndRefusesLongLines) {
   EXPECT_EQ(SendTo(kToWindowButton,
                    u" * FROM (WITH RECURSIVE N(I) AS (SELECT 1 UNION ALL SELECT I+1 FROM N) "

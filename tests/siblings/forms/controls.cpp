@@ -54,6 +54,19 @@ TEST_F(FormsWithControls, TabLeadsThroughFieldsAndButtonsAndScrollsToThem) {
   ExpectNoStalePixels(form);
 }
 
+TEST_F(FormsWithControls, EnterPressesTheButtonThatHasTheFocus) {
+  RecordForm();
+  Type(u"\t\t\t");
+  ASSERT_EQ(FocusedId(), 103);
+  driver::NoteMessages(true);
+  Press(VK_RETURN);
+  const std::vector<driver::NotedMessage> noted = driver::NotedMessages(window_);
+  EXPECT_EQ(std::ranges::count_if(
+                noted, [](const auto& one) { return one.message == WM_COMMAND && one.wparam == 103; }),
+            1);
+  EXPECT_EQ(FocusedId(), 103);
+}
+
 TEST_F(FormsWithControls, AnInvalidFieldGetsTheFocusBackWithOneExplanation) {
   Form* form = RecordForm();
   Type(u"\t\t99");
