@@ -29,7 +29,7 @@ using namespace made_up;
 using platform::Utf16, platform::Utf8;
 
 // Features that wait for a mend, unless APPLICATION_WITHOUT says otherwise.
-constexpr const char* kNotYet = "R.computed L.computed line_search web_names scripts";
+constexpr const char* kNotYet = "R.computed L.computed odd_searches scripts";
 
 struct Day {
   uint32_t seed = 0;
@@ -499,7 +499,11 @@ class Newcomer : public Worker {
     if (found != wanted)
       Fail("A search finds others, type " + std::to_string(column.type),
            "  " + std::to_string(found) + " instead of " + std::to_string(wanted));
-    if (found) LookAtRecord();
+    if (found) LookAtFound();
+  }
+  void LookAtFound() {
+    LookAtRecord();
+    if (!record_.IsShown()) Fail("No record is shown.");
   }
 
   bool Browse() {
@@ -509,7 +513,7 @@ class Newcomer : public Worker {
     Note(is_next ? "goes to the next" : "goes to the one before");
     if (!Leave([&] { Press(is_next ? platform::VK_NEXT : platform::VK_PRIOR, {platform::VK_CONTROL}); }))
       return true;
-    LookAtRecord();
+    LookAtFound();
     return true;
   }
 
@@ -745,8 +749,9 @@ class Newcomer : public Worker {
 
   // By a search that he makes for a field of the record or of its lines.
   bool SearchSimply() {
-    const Group& group =
-        app_.has_line_search && app_.lines.IsThere() && Below(3) == 0 ? app_.lines : app_.record;
+    const Group& group = app_.lines.IsThere() && Below(3) == 0 ? app_.lines : app_.record;
+    // Of lines, or in tables with names of their own.
+    if (!app_.has_odd_searches && (&group == &app_.lines || group.table != group.name)) return false;
     const std::vector<Texts>& rows = meant_[group.name];
     const auto index = AnyColumn(group, group.master_keys);
     if (!index || rows.empty() || record_.HasChanged() || record_.is_touched) return false;

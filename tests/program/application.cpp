@@ -413,7 +413,7 @@ Application::Application(uint32_t seed, std::set<string> without)
   has_card = Has("card", 85);
   has_comma = Has("comma", 50);
   has_undo = Has("undo", 50);
-  has_line_search = Has("line_search", 70);
+  has_odd_searches = Has("odd_searches", 70);
   MakeGroups();
   has_scripts = has_card && lines.IsThere() && Has("scripts", 40);
   if (has_scripts) lines.columns.push_back({.name = "SW", .size = 20, .attributes = kAttrHidden});

@@ -81,7 +81,7 @@ class Application {
 
   Texts features;  // that it has and could do without
   Group record, lines, details;
-  bool has_card, has_comma, has_undo, has_line_search, has_scripts;
+  bool has_card, has_comma, has_undo, has_odd_searches, has_scripts;
   // Numbered rows of THINGS and SORTS, to which others refer, and what their columns hold.
   static constexpr const char* kWritten = "by a script";  // into SW of each new line
   static constexpr uint32_t kThings = 8, kSorts = 3;
