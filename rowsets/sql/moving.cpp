@@ -274,8 +274,9 @@ MovedRows::Row* MovedRows::HolderOf(const LineKey& key) {
 bool MovedRows::KeepRow() {
   FollowList();
   const Row* holder = HolderOf(KeyInFields(write_.instance));
-  if (!holder) return false;
-  write_.instance.new_lines.at(holder->line).is_own = true;
+  const auto noted = holder ? write_.instance.new_lines.find(holder->line) : write_.instance.new_lines.end();
+  if (noted == write_.instance.new_lines.end()) return false;
+  noted->second.is_own = true;
   return true;
 }
 
@@ -311,10 +312,13 @@ bool MovedRows::ReadNewKeys() {
 
 bool MovedRows::MoveAll() {
   FollowList();
-  for (const auto& [line, noted] : write_.instance.new_lines) {
-    if (noted.is_own || rows_.erase(line) == 0) continue;
-    holders_.erase(mover_.OwnPartOf(noted.key));
-  }
+  const _GrpInstS::NewLines& lines = write_.instance.new_lines;
+  std::erase_if(rows_, [&](const auto& entry) {
+    const auto noted = lines.find(entry.first);
+    if (noted != lines.end() && noted->second.is_own) return false;
+    holders_.erase(mover_.OwnPartOf(entry.second.now));
+    return true;
+  });
   return ReadNewKeys() &&
          std::ranges::all_of(rows_, [&](auto& entry) { return MoveWithHolders(entry.second); });
 }

@@ -386,15 +386,19 @@ void ForgetSent(_GrpInstS& instance) {
 }
 
 void ForgetSentTree(_GrpInstS& top) {
+  const InstanceRef living(top);
   ForgetSent(top);
-  for (const InstanceRef& child : ChildrenOfAllLines(top)) ForgetSentTree(*child.Get());
+  if (!living) return;
+  for (const InstanceRef& child : ChildrenOfAllLines(top)) {
+    if (child) ForgetSentTree(*child.Get());
+  }
 }
 
 void ReturnToUnsaved(_GrpInstS& top) {
   const uint64_t setbacks = siblings::CountSetbacks(ConnectionOf(top));
   if (std::exchange(top.known_setbacks, setbacks) == setbacks) return;
-  ForgetSent(top);
   const InstanceRef living(top);
+  ForgetSent(top);
   while (living && top.unsettled_save && top.unsettled_save->work->is_lost) {
     const SavePointer save = top.unsettled_save;
     top.unsettled_save = save->earlier;

@@ -323,4 +323,22 @@ TEST_F(RowsOfLines, ThatAHandlerHidesAreDeletedWithTheirMaster) {
   EXPECT_EQ(CardInstDeleteCardFromDbF(order, &answer, false), kSuccess);
 }
 
+// The former row of the second line is about to become the new one's when a handler makes that an old line.
+TEST_F(RowsOfLines, AreNotKeptForLinesThatAHandlerCallsUnchanged) {
+  StartOrders();
+  _CardInstS* order = ReadOrder(u"1");
+  _GrpInstS* lines = LinesOf(order);
+  Retype(lines, "1", u"8");
+  Retype(lines, "2", u"9");
+  int deletions = 0;
+  on_event_ = [&](uint32_t event, void*, void*) -> uint64_t {
+    if (event != kEventBeforeRowDelete || ++deletions < 2) return 0;
+    Select(lines, 2);
+    EXPECT_EQ(GinstSetLineStateF(lines, kLineUnchanged), kSuccess);
+    return 0;
+  };
+  EXPECT_EQ(Save(order), kSuccess);
+  EXPECT_EQ(Row("SELECT POS,ITEM FROM LINES WHERE ORDNO=1"), "8|pen");
+}
+
 }  // namespace
