@@ -428,6 +428,9 @@ ResultCode DeleteRecord(bool own_transaction) {
   return RemoveRow(change, own_transaction && AsksForConfirmation());
 }
 
+// On a form that shows no record, unless the one that was to be shown is gone.
+bool IsNewRecord() { return Program().record_is_missing && records::Groups().last_reading == kSuccess; }
+
 ResultCode WriteValidRecord(uint32_t id) {
   const RecordWrite write;
   if (id == kActInsertRecord) return InsertRecord();
@@ -442,8 +445,12 @@ ResultCode WriteValidRecord(uint32_t id) {
   return id == kActUpdateRecord ? UpdateRecord() : DeleteRecord(id == kActDeleteRecord);
 }
 
-// On a form that shows no record, unless the one that was to be shown is gone.
-bool IsNewRecord() { return Program().record_is_missing && records::Groups().last_reading == kSuccess; }
+// Under the program's name: the message's own class would blame the application.
+void TellThatNothingIsPending() {
+  char16_t text[kMostMessageLength + 1];
+  FormatMessage(kNothingToUndoMessage, text, std::size(text), {});
+  MboxDispMBoxU(PrgGetFullNamePsz(), text, kIconExclamation);
+}
 
 }  // namespace
 
@@ -470,14 +477,15 @@ ResultCode UndoPendingChange() {
     const Outcome outcome = SettleChanges();
     if (outcome == Outcome::kStays) return kAlreadyShown;
     if (outcome == Outcome::kSaved) return kSuccess;
-    return Undo(Program().pending_change);
+    if (IsChangePending()) return Undo(Program().pending_change);
+    if (outcome == Outcome::kDropped) records::ShowStoredRecord();  // it was committed during the question
   }
   if (IsDataWorkPending()) {  // of a macro-command
     const ResultCode result = RollBack();
     ShowPresentState();
     return result;
   }
-  ShowMessage(kNothingToUndoMessage, {});
+  TellThatNothingIsPending();
   return kSuccess;
 }
 

@@ -183,6 +183,24 @@ TEST_F(Dispatcher, UndoingAsksFirstAboutWhatWasTypedSince) {
   }
 }
 
+// The timer commits what Undo would have taken back.
+TEST_ON_BOTH(Dispatcher, AQuestionOfUndoMayBeReadForLong) {
+  OpenCustomers();
+  CurrentProgram()->commit_delay = 5;
+  Do(kActFirstRow);
+  Type(Field(u"CITY"), u"Paris");
+  Do(kActUpdateRecord);
+  Type(Field(u"CITY"), u"Rome");
+  on_event_ = [&](uint32_t event, void*, void*, uint64_t&) {
+    if (event == kEventLeaveChangedRecord) ::SendMessageW(main_window_, WM_TIMER, 1, 0);
+  };
+  boxes_->Answer({kAnswerNo});
+  Do(kActUndoRecord);
+  EXPECT_THAT(Boxes(), ElementsAre(HasSubstr("Save"), "No transaction to cancel."));
+  EXPECT_EQ(Value(u"CITY"), "Paris");
+  EXPECT_THAT(Cities(), ElementsAre("Paris"));
+}
+
 TEST_ON_BOTH(Dispatcher, AChangeOfManyRecordsIsSeenAtOnceAndSoIsItsUndoing) {
   Open(u"CUSTOMERS");
   const auto run = [&](uint32_t type, const char16_t* text) {
