@@ -7,7 +7,6 @@
 #include "foundation/errors/messages.h"
 #include "program/macros/search.h"
 #include "siblings/database.h"
-#include "siblings/database/names.h"
 #include "zqkrnl/cardstd.h"
 #include "zqkrnl/dat.h"
 #include "zqkrnl/err.h"
@@ -66,15 +65,12 @@ _DatePacketS EndOf(const _FldS& field, const void* db_value) {
 // Where nothing was typed, all records are meant.
 std::u16string ConditionOn(_FldS* field) {
   if (FldIsValNullB(field)) return u"1=1";
-  const char16_t* column = nullptr;
   char16_t* value = nullptr;
-  FldGetAttachedColPhysNameF(field, &column);
   FldGetDbValF(field, &value);
   const bool is_text = field->Type().db_content == Content::kText;
   const bool is_pattern =
       is_text && platform::TextOrEmpty(value).find_first_of(u"%_") != std::u16string::npos;
-  const std::u16string place =
-      search::TableOf(field) + u"." + siblings::SqlName(platform::TextOrEmpty(column));
+  const std::u16string place = search::ColumnOf(field);
   if (IsSpan(*field))
     return search::ConditionOnDay(place, EndOf(*field, value).year > kLastYear ? u">=" : u"=", u":1", u":2");
   return place + (is_pattern ? u" LIKE :1" : u" = :1");

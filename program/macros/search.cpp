@@ -58,6 +58,12 @@ std::u16string TableOf(_FldS* field) {
 
 std::u16string KeyTableOf(const char16_t* group) { return TableOf(FldGrpGetNPrimKeyFldH(group, 1)); }
 
+std::u16string ColumnOf(_FldS* field) {
+  const char16_t* column = nullptr;
+  FldGetAttachedColPhysNameF(field, &column);
+  return TableOf(field) + u"." + siblings::SqlName(platform::TextOrEmpty(column));
+}
+
 std::u16string WithCondition(std::u16string_view selection, std::u16string_view condition) {
   constexpr std::u16string_view kWhere = u"WHERE";
   const siblings::SqlText text(selection);

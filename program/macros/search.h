@@ -18,6 +18,8 @@ bool IsOffered(_FldS* field);
 // As statements write it; empty when there is none.
 std::u16string TableOf(_FldS* field);
 std::u16string KeyTableOf(const char16_t* group);  // that of its first key field
+// Behind its table: another one of the statement may have a column of that name.
+std::u16string ColumnOf(_FldS* field);
 
 // The selection with one more condition, behind " WHERE " or, when it has one, behind " AND ". A side that
 // holds an OR gets parentheses.

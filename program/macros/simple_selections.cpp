@@ -92,6 +92,15 @@ const Comparison& ChosenComparison(Handle dialog) {
   return kComparisons[0];
 }
 
+// Both forms may have a field of that name. What earlier releases have stored names the record's table for
+// either.
+_FldS* FieldOf(const _FldS& question) {
+  _FldS *of_record = FldGrpFindFldH(PrgGetStdVGrpNamePsz(), question.name),
+        *of_line = FldGrpFindFldH(PrgGetStdHGrpNamePsz(), question.name);
+  const auto is_meant = [&](_FldS* field) { return search::TableOf(field) == NameOf(question.table); };
+  return !of_record || (is_meant(of_line) && !is_meant(of_record)) ? of_line : of_record;
+}
+
 _FldS* QuestionOf(uint32_t menu_id) { return MacroArgGetFldH(MacroArgGetNArgH(menu_id, 0)); }
 
 // One press of OK. It works on a copy of the conditions, which is kept only when the statement runs.
@@ -121,6 +130,7 @@ class Search {
         (conditions_.joins_list ? base_ + conditions_.text : search::WithCondition(base_, conditions_.text)) +
         order_;
     if (Raise(kEventBeforeMacro)) return kSuccess;
+    const uint32_t former_search = records::Groups().searches;
     {
       // Other searches may have found what is listed, and the user may have added to it.
       std::optional<records::SearchWithinList> list;
@@ -128,7 +138,7 @@ class Search {
       CardVFillSBufWithSqlCmdL(statement.c_str());
     }
     conditions_.search = records::Groups().searches;
-    task_.kept = conditions_;
+    if (conditions_.search != former_search) task_.kept = conditions_;
     Raise(kEventAfterMacro);
     return kSuccess;
   }
@@ -138,9 +148,8 @@ class Search {
   ResultCode Prepare(bool is_between) {
     const _FldS* question = QuestionOf(menu_id_);
     if (!question) return kBadHandle;
-    _FldS* field = FldGrpFindFldH(PrgGetStdVGrpNamePsz(), question->name);
-    if (!field) {
-      field = FldGrpFindFldH(PrgGetStdHGrpNamePsz(), question->name);
+    _FldS* field = FieldOf(*question);
+    if (field == FldGrpFindFldH(PrgGetStdHGrpNamePsz(), question->name)) {
       // Two conditions would have to hold for one line, and the records listed may have a line for each.
       if (conditions_.joins_list) {
         conditions_.text.clear();
@@ -159,8 +168,7 @@ class Search {
     const char16_t* base = conditions_.joins_list ? CardHGetJoinSqlPsz() : CardVGetSelectInSBufPsz();
     if (!base) return kNoSelectionText;
     base_ = base;
-    if (field->Has(kAttrKey)) column_.append(NameOf(field->table)).append(u".");
-    column_.append(NameOf(question->column));
+    column_ = search::ColumnOf(field);
     const size_t one_comparison = column_.size() + LiteralSize(*question);
     estimate_ += is_between ? one_comparison * 2 + 17 : one_comparison + 8;
     order_ = search::AskForOrder(field);
@@ -276,8 +284,8 @@ ResultCode MacroCreateSMacroFromFldF(_FldS* field) {
   const _SimpleMacroTaskS* task = tasks.Current();
   if (!task || !IsField(field)) return kBadHandle;
   const std::u16string label = LabelOf(*field), name = field->name, column = field->column;
-  const std::u16string table = RecordTable(kNoKey);
-  if (table.empty()) return kAlreadyShown;
+  const std::u16string table = search::TableOf(field);
+  if (RecordTable(kNoKey).empty()) return kAlreadyShown;
 
   uint32_t menu_id = 0;
   ResultCode result = MacroCreateMacroF((u"$" + label).c_str(), label.c_str(), task->type_to_create,
@@ -342,8 +350,12 @@ ResultCode MacroReadSMacroAnswerF(WindowHandle dialog, uint32_t edit) {
   std::u16string typed(field->value_size + 1, 0);
   typed.resize(
       GetDlgItemTextW(dialog, static_cast<int32_t>(edit), typed.data(), static_cast<int32_t>(typed.size())));
-  field->NewValue().Put(typed);
-  Apply(*field, kEntered);
+  if (field->type == kFldFormattedString) {  // as a form takes it: the mask's literals may be left out
+    FldChgValF(nullptr, field, typed.c_str(), true);
+  } else {
+    field->NewValue().Put(typed);
+    Apply(*field, kEntered);
+  }
   if (!search::CompleteDay(*field)) {
     if (ResultCode result = FldValidValF(nullptr, MainWindow(), field)) return result;
   }

@@ -104,11 +104,11 @@ bool IsListedAsRead() {
 
 ResultCode Fill(_FVSqlS* cursor, uint32_t& count) {
   if (!CardVGetSelectInSBufPsz()) return kBadHandle;
-  ++Groups().searches;
   SboxEmptyV();
   const ResultCode result = SboxFillFromCursorF(cursor, CurrentSettings().most_rows, &count);
   // After a failure nobody selects a line, and the current one would not be the record shown.
   if (result) SboxEmptyV();
+  if (!result) ++Groups().searches;
   return result;
 }
 

@@ -117,23 +117,25 @@ TEST_ON_BOTH(SimpleSelections, EveryComparisonAndKindOfValueFindsItsRows) {
        u"CUSTOMER_ID",
        kCompareBetween,
        {u"99", u"101"},
-       "CUSTOMER_ID >= 99 AND CUSTOMER_ID <= 101",
+       "ORDERS.CUSTOMER_ID >= 99 AND ORDERS.CUSTOMER_ID <= 101",
        2},
       {u"ORDER",
        u"ORDERED",
        kCompareAtMost,
        {u"31.01.2024"},
-       "ORDERED < TO_DATE('2024.02.01','YYYY/MM/DD')",
+       "ORDERS.ORDERED < TO_DATE('2024.02.01','YYYY/MM/DD')",
        1},
       {u"ORDER",
        u"CALL_AT",
        kCompareEqual,
        {u"17:30"},
-       "CALL_AT = TO_DATE('1980/01/01 17:30:00','YYYY/MM/DD HH24:MI:SS')",
+       "ORDERS.CALL_AT = TO_DATE('1980/01/01 17:30:00','YYYY/MM/DD HH24:MI:SS')",
        1},
-      {u"ORDER", u"STATUS", kCompareDifferent, {u"SENT"}, "STATUS <> 3", 2},
-      {u"ORDER", u"SHIPPING", kCompareLike, {u"POST"}, "SHIPPING LIKE 'P'", 2},
-      {u"ORDERLINE", u"PRICE", kCompareEqual, {u"11,25"}, " AND PRICE = 11.25", 1},
+      {u"ORDER", u"STATUS", kCompareDifferent, {u"SENT"}, "ORDERS.STATUS <> 3", 2},
+      {u"ORDER", u"SHIPPING", kCompareLike, {u"POST"}, "ORDERS.SHIPPING LIKE 'P'", 2},
+      {u"ORDERLINE", u"PRICE", kCompareEqual, {u"11,25"}, " AND ORDER_LINES.PRICE = 11.25", 1},
+      {u"ORDERLINE", u"ORDER_ID", kCompareEqual, {u"5002"}, " AND ORDER_LINES.ORDER_ID = 5002", 1},
+      {u"ORDERLINE", u"PRODUCT_ID", kCompareEqual, {u"ca1001"}, " AND ORDER_LINES.PRODUCT_ID = 'CA1001'", 2},
   };
   for (const auto& one : cases) {
     const uint32_t id = On(one.field, one.group);
@@ -175,27 +177,34 @@ TEST_ON_BOTH(SimpleSelections, ADayIsSoughtWithAllItsHours) {
 TEST_F(SimpleSelections, OnlyConditionsThatRanAreNarrowedFurther) {
   const uint32_t customer = On(u"CUSTOMER_ID"), quantity = On(u"QUANTITY", u"ORDERLINE"),
                  status = On(u"STATUS");
-  EXPECT_EQ(Search(customer, kCompareAtLeast, {u"101"}), "CUSTOMER_ID >= 101");
+  EXPECT_EQ(Search(customer, kCompareAtLeast, {u"101"}), "ORDERS.CUSTOMER_ID >= 101");
   EXPECT_EQ(Search(quantity, kCompareBetween, {u"1", u"x"}, kSourceSelectionBox), "open");
   EXPECT_EQ(Search(status, kCompareEqual, {}), "open");
   refuses_ = true;
   EXPECT_EQ(Search(status, kCompareEqual, {u"NEW"}), "");
   refuses_ = false;
   EXPECT_EQ(Search(status, kCompareAtMost, {u"SENT"}, kSourceSelectionBox),
-            "CUSTOMER_ID >= 101 AND STATUS <= 3");
+            "ORDERS.CUSTOMER_ID >= 101 AND ORDERS.STATUS <= 3");
   EXPECT_EQ(SboxGetNbOfCardIdUl(), 2u);
   Search(quantity, kCompareEqual, {u"60"}, kSourceSelectionBox);
   EXPECT_THAT(Search(status, kCompareEqual, {u"NEW"}, kSourceSelectionBox),
-              HasSubstr("QUANTITY = 60 AND STATUS = 1"));
+              HasSubstr("ORDER_LINES.QUANTITY = 60 AND ORDERS.STATUS = 1"));
   EXPECT_EQ(SboxGetNbOfCardIdUl(), 1u);
-  EXPECT_EQ(Search(status, kCompareEqual, {u"SENT"}), "STATUS = 3");
+  EXPECT_EQ(Search(status, kCompareEqual, {u"SENT"}), "ORDERS.STATUS = 3");
   EXPECT_EQ(Boxes(), Texts());
+  for (const auto step : {siblings::DbOperation::kOpen, siblings::DbOperation::kExecute}) {
+    siblings::DbTest().failures = {{step, 0, {kSqlExecuteError, 1, u"no answer"}}};
+    Search(customer, kCompareEqual, {u"101"}, kSourceSelectionBox);
+    EXPECT_NE(Boxes(), Texts());
+    EXPECT_THAT(Search(status, kCompareAtMost, {u"SENT"}, kSourceSelectionBox),
+                testing::Not(HasSubstr("CUSTOMER_ID")));
+  }
 }
 
 TEST_ON_BOTH(SimpleSelections, NoTypedTextBecomesSql) {
   const uint32_t city = On(u"CITY"), sent = Make(u"Sent", kMacroSimpleSelection);
   Search(city, kCompareEqual, {u"x' OR 'a'='a"});
-  EXPECT_THAT(statement_, HasSubstr(" WHERE CITY = 'x'' OR ''a''=''a' ORDER BY"));
+  EXPECT_THAT(statement_, HasSubstr("CITY = 'x'' OR ''a''=''a' ORDER BY"));
   Boxes();  // ORDERS has no such column
 
   ASSERT_EQ(
@@ -215,7 +224,7 @@ TEST_F(SimpleSelections, ConditionsThatGrowTooLongAreRefused) {
   int rounds = 0;
   while (rounds < 20 && !Search(date, kCompareAtLeast, {u"2024/01/01"}, kSourceSelectionBox).empty())
     ++rounds;
-  EXPECT_EQ(rounds, 10);
+  EXPECT_EQ(rounds, 8);
   EXPECT_THAT(Boxes(), ElementsAre(HasSubstr("too long")));
 }
 
