@@ -166,7 +166,9 @@ void PutDefaultAnswers() {
 
 void DeleteLine() {
   const Target target;
-  if (TakesChanges(target) && FormIsListB(target.form)) FormDelCurLineF(target.form);
+  if (!TakesChanges(target) || !FormIsListB(target.form)) return;
+  NoteTyping(target.field);
+  FormDelCurLineF(target.form);
 }
 
 void InsertLine() {
@@ -174,7 +176,9 @@ void InsertLine() {
   if (!TakesChanges(target) || !FormIsListB(target.form)) return;
   const bool has_empty_line =
       FormGetListStateU(target.form) & kFormLinePending;  // which waits to be filled in
-  if (!has_empty_line && FormInsLineF(target.form) != kSuccess) WutBeepV();
+  if (has_empty_line) return;
+  NoteTyping(target.field);
+  if (FormInsLineF(target.form) != kSuccess) WutBeepV();
 }
 
 void BeginNewRecord() {

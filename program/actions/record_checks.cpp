@@ -9,6 +9,7 @@
 #include "rowsets/instances/instance.h"
 #include "siblings/database.h"
 #include "siblings/forms.h"
+#include "zqkrnl/act.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/cardinst.h"
 #include "zqkrnl/cardstd.h"
@@ -22,7 +23,6 @@
 #include "zqkrnl/ginstline.h"
 #include "zqkrnl/ginstmod.h"
 #include "zqkrnl/mbox.h"
-#include "zqkrnl/prot.h"
 #include "zqkrnl/sbar.h"
 #include "zqkrnl/sbox.h"
 
@@ -90,9 +90,7 @@ bool BelongsToRecord(_FldS* field) {
 }
 
 bool MaySave(Leaving saving) {
-  if (!(PrgGetActionGrpL() & (saving == kInsert ? kPrgMayInsert : kPrgMayUpdate))) return false;
-  return ProtIsAssignValTrueB(PrgGetProfileHndH(), u"$SYSTEM",
-                              saving == kInsert ? u"$INS_CARD" : u"$UPD_CARD");
+  return !ActIsDeniedB(saving == kInsert ? kActInsertRecord : kActUpdateRecord);
 }
 
 // A record that waits for its number from the database is a new one, too.
@@ -118,6 +116,15 @@ Leaving AskUser(Leaving saving) {
   return kStay;
 }
 
+Leaving TellThatRightHasEnded() {
+  constexpr TwoLanguages kText = {
+      u"Vous n'avez plus le droit d'enregistrer cette fiche. La quitter et perdre ce que vous avez tapé ?",
+      u"You no longer have the right to save this record. Leave it and lose what you have typed?"};
+  const uint32_t answer = MboxDispMBoxU(PrgGetFullNamePsz(), kText.Now(),
+                                        kButtonsYesNo | kSecondButtonDefault | kIconExclamation);
+  return answer == kAnswerYes ? kDiscard : kStay;
+}
+
 // A handler may throw, and may end the data instance.
 class OpenQuestion {
  public:
@@ -134,7 +141,7 @@ Leaving Decide(Leaving saving) {
   if (!program || program->asks_about_changes) return kStay;
   const OpenQuestion question(*program);
   auto leaving = Leaving{PrgTriggerEventUl(kEventLeaveChangedRecord, nullptr, EventNumber(saving))};
-  if (leaving == kAsk) leaving = AskUser(saving);
+  if (leaving == kAsk) leaving = MaySave(saving) ? AskUser(saving) : TellThatRightHasEnded();
   if (leaving > kStay) ReportAndBreak(At(41), u"Op=%u", {static_cast<uint32_t>(leaving)});
   return leaving;
 }
@@ -259,7 +266,7 @@ Outcome SettleChanges() {
   TakeOutSoughtNumber();
   if (PrgChkIfAnyChgF(nullptr, 0) == 0) return Outcome::kNothingChanged;
   const Leaving saving = WayToSave();
-  if (!MaySave(saving)) return Outcome::kNothingChanged;  // he has been told
+  if (!MaySave(saving) && !Program().typing.could_be_saved) return Outcome::kNothingChanged;  // he was told
   const Leaving leaving = Decide(saving);
   if (leaving == kInsert || leaving == kUpdate)
     return Save(leaving) && PrgChkIfAnyChgF(nullptr, 0) == 0 ? Outcome::kSaved : Outcome::kStays;
@@ -268,18 +275,21 @@ Outcome SettleChanges() {
 
 void NoteTyping(_FldS* field) {
   _PrgInstS* program = CurrentProgram();
-  const bool is_for_saving = PrgGetActionGrpL() & (kPrgMayInsert | kPrgMayUpdate);
-  if (!program || program->missing_right_is_told || !is_for_saving || !BelongsToRecord(field)) return;
-  if (MaySave(kInsert) && MaySave(kUpdate)) return;
-  const Leaving saving = WayToSave();
-  if (MaySave(saving)) return;
+  const bool manages_records = PrgGetActionGrpL() & kPrgManagesRecords;
+  if (!program || program->typing.is_told_in_vain || !manages_records || !BelongsToRecord(field)) return;
+  const bool may_save_any = MaySave(kInsert) && MaySave(kUpdate);
+  const Leaving saving = may_save_any ? kUpdate : WayToSave();
+  if (MaySave(saving)) {
+    program->typing.could_be_saved = true;
+    return;
+  }
   // One field may be all that he fills, to search by it.
   if (saving == kInsert && PrgChkIfAnyChgF(field, 0) == 0) return;
   constexpr TwoLanguages kText = {
       u"Vous n'avez pas le droit d'enregistrer ceci. Ce que vous tapez ne sert qu'à chercher.",
       u"You don't have the right to save this. What you type serves only to search."};
   SbarDispErrV(kText.Now());
-  program->missing_right_is_told = true;
+  program->typing.is_told_in_vain = true;
 }
 
 }  // namespace actions

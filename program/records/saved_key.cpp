@@ -155,7 +155,7 @@ using namespace records;
 void CardVSaveKeyV() {
   if (_PrgInstS* program = CurrentProgram()) {
     program->record_is_missing = false;
-    program->missing_right_is_told = false;
+    program->typing = {};
   }
   SaveColumns();
   WalkKey([](_FldS& field, const Slot& saved) {

@@ -137,7 +137,7 @@ void records::SelectForUser() {
 void records::ShowNoRecord() {
   if (_PrgInstS* program = CurrentProgram()) {
     program->record_is_missing = true;
-    program->missing_right_is_told = false;
+    program->typing = {};
   }
   if (Program().main_card) {
     Expect(CardInstEmptyCardF(Program().main_card, true), kNotEmptied);

@@ -51,6 +51,12 @@ struct RecordChange {
   std::u16string former_row = {};  // packed; none for an insert
 };
 
+// Rights begin and end while somebody types.
+struct TypedChanges {
+  bool could_be_saved = false;  // some of it, when it was typed
+  bool is_told_in_vain = false;
+};
+
 struct _PrgInstS {
   // ---- Given to the start. The texts are the host's.
   const char16_t* system = nullptr;
@@ -107,11 +113,11 @@ struct _PrgInstS {
   bool chain_menu_loaded = false;
   uint32_t toolbar_ids[2] = {};
   PrgBarToggleFunc toggle_bar = nullptr;
-  uint32_t record_writes = 0;          // under way, questions included (actions/record_actions.cpp)
-  bool record_is_missing = true;       // deleted, cleared or not read: the form does not show the current row
-  bool asks_about_changes = false;     // the question is open
-  bool missing_right_is_told = false;  // to save the record shown
-  RecordChange pending_change;         // until it is committed or rolled back
+  uint32_t record_writes = 0;       // under way, questions included (actions/record_actions.cpp)
+  bool record_is_missing = true;    // deleted, cleared or not read: the form does not show the current row
+  bool asks_about_changes = false;  // the question is open
+  TypedChanges typing;              // into the record shown
+  RecordChange pending_change;      // until it is committed or rolled back
 };
 
 extern InstanceTable<_PrgInstS> programs;

@@ -89,6 +89,20 @@ TEST_F(Dispatcher, WhoMayNotSaveHearsItWhenHeBeginsAndCanSearch) {
   EXPECT_EQ(told, 2u);
 }
 
+TEST_F(Dispatcher, WhoMayNotSaveHearsItWhenHeDeletesALine) {
+  ASSERT_EQ(siblings::DbRunScript(kRepository, "DELETE FROM PROTROLEFUNC WHERE ROLEID='CLERK'"), u"");
+  Open(u"ORDERS", "ANNA");
+  ASSERT_GT(Find(u"ORDER_ID", u"5002"), 0u);
+  static uint32_t told;
+  told = 0;
+  CurrentProgram()->redirection.display_text = [](void*, const char16_t* text) {
+    told += platform::TextOrEmpty(text).starts_with(u"You don't have the right to save this.");
+  };
+  siblings::FormSetFocusF(Program().list_form);
+  Do(kActDeleteLine);
+  EXPECT_EQ(told, 1u);
+}
+
 TEST_F(Dispatcher, MovesThroughTheRecordsFound) {
   OpenCustomers();
   static std::u16string title;

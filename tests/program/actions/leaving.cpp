@@ -1,4 +1,6 @@
 // Every way out of a changed record, and what counts as a change.
+#include "platform/clock.h"
+#include "platform/test_hooks.h"
 #include "tests/program/actions/with_actions.h"
 #include "zqkrnl/flddefault.h"
 #include "zqkrnl/prgaction.h"
@@ -113,6 +115,32 @@ TEST_F(Leaving, DefaultAnswersAreNoChanges) {
     Do(kActNewRecord);
     EXPECT_EQ(Boxes().size(), *way ? 1u : 0u);
   }
+}
+
+// His day ends at noon.
+TEST_F(Leaving, WhoseRightEndsWhileHeTypesIsAskedBeforeHisWorkIsLost) {
+  ASSERT_EQ(siblings::DbRunScript(
+                kRepository, "UPDATE PROTASSIGN SET TIMEEND='1980-01-01 12:00:00' WHERE ENTRYID='CLERK'"),
+            u"");
+  const auto set_clock = [](int64_t hour) {
+    platform::SetClock(platform::ToFileTime({.seconds = 20'000 * 86'400 + hour * 3'600}), 0);
+  };
+  set_clock(10);
+  Open(u"CUSTOMERS", "ANNA");
+  ASSERT_EQ(Find(u"CUSTOMER_NAME", u"%"), 4u);
+  Type(Field(u"CITY"), u"Rome");
+  set_clock(13);
+  Type(Field(u"STREET"), u"Elsewhere");
+  for (int32_t answer : {kAnswerNo, kAnswerYes}) {
+    boxes_->Answer({answer});
+    Do(kActNextRow);
+    EXPECT_THAT(Boxes(), ElementsAre(HasSubstr("no longer have the right")));
+    EXPECT_EQ(Value(u"CITY") == "Rome", answer == kAnswerNo);
+  }
+  Type(Field(u"CITY"), u"Rome");
+  Do(kActPreviousRow);
+  EXPECT_THAT(Boxes(), IsEmpty()) << "he was told when he began";
+  EXPECT_THAT(Customer(), IsEmpty());
 }
 
 TEST_F(Leaving, EachWayOutAsksOnceAndShowsTheStoredRecordAfterNo) {
