@@ -434,6 +434,7 @@ bool IsNewRecord() { return Program().record_is_missing && records::Groups().las
 ResultCode WriteValidRecord(uint32_t id) {
   const RecordWrite write;
   if (id == kActInsertRecord) return InsertRecord();
+  if (id == kActUpdateRecord && IsNewRecord()) return Tell(kUpdate, kNotFound);
   if (SboxGetNbOfCardIdUl() == 0) {  // the last search has found none, and may have left the former record
     if (id == kActUpdateRecord && PrgChkIfAnyChgF(nullptr, 1)) ShowFailure(u"$RNM");
     return kNotFound;
@@ -540,7 +541,8 @@ void ReturnToUnsaved(RecordChange change) {
 
 int64_t PrgExecRecordActionL(uint32_t id) {
   using namespace actions;
-  if (id == kActUpdateRecord && IsNewRecord()) {  // saving it adds it
+  // Saving it adds it, but for a text that was only sought.
+  if (id == kActUpdateRecord && IsNewRecord() && PrgChkIfAnyChgF(nullptr, 1)) {
     const CurrentAction current(kActInsertRecord);
     return PrgExecRecordActionL(kActInsertRecord);
   }

@@ -139,6 +139,7 @@ void records::ShowNoRecord() {
     program->record_is_missing = true;
     program->typing = {};
   }
+  Groups().last_reading = kSuccess;  // a new record may begin
   if (Program().main_card) {
     Expect(CardInstEmptyCardF(Program().main_card, true), kNotEmptied);
     return;

@@ -78,6 +78,9 @@ TEST_F(Leaving, ASearchThatFindsNothingLeavesAnEmptyFormAndNoChange) {
   EXPECT_EQ(SboxGetNbOfCardIdUl(), 0u);
   EXPECT_EQ(Value(u"CUSTOMER_NAME"), "Zz%") << "to be corrected";
   EXPECT_EQ(Value(u"CUSTOMER_ID"), "");
+  Do(kActUpdateRecord);
+  EXPECT_THAT(Boxes(), ElementsAre("Nothing has been changed."));
+  EXPECT_THAT(Rows("SELECT COUNT(*) FROM CUSTOMERS"), ElementsAre("4"));
   Type(Field(u"CITY"), u"Lyon");
   Do(kActDirectSearch);
   EXPECT_EQ(Value(u"CUSTOMER_ID"), "100");

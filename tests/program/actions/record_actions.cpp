@@ -500,6 +500,12 @@ TEST_P(RecordActions, ARowWhoseRecordIsGoneShowsNoOther) {
   EXPECT_NE(Do(kActDeleteRecordInTransaction), kSuccess);
   EXPECT_THAT(boxes_.TakeTexts(), ElementsAre("$RNF"));
   EXPECT_THAT(Stored(), ElementsAre(kAtFirst[0], kAtFirst[1]));
+
+  Do(kActNewRecord);
+  Type(u"V", u"SHOP", u"A");
+  Type(u"V", u"NO", u"7");
+  EXPECT_EQ(Do(kActUpdateRecord), kSuccess);
+  EXPECT_THAT(Stored(), ElementsAre(kAtFirst[0], kAtFirst[1], "7||"));
 }
 
 TEST_P(RecordActions, NothingIsWrittenWithoutChangeValidValuesOrTheActionGroup) {
