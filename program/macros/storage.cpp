@@ -1,8 +1,10 @@
 // Macro-commands in the repository: a row of APPMACRO for each, and a row of APPMACROQUEST for each question.
 // The key of both is system, program, language and unique name.
 #include <memory>
+#include <set>
 
 #include "fields/loading/repository_query.h"
+#include "platform/code_page.h"
 #include "program/macros/macro.h"
 #include "program/runtime/transactions.h"
 #include "program/settings/saved_settings.h"
@@ -27,6 +29,8 @@ constexpr char16_t kReadAll[] =
 constexpr char16_t kReadQuestions[] =
     u"SELECT QUNAME,QUINDEX,QUTABLE,QUDESC,QUDEFANS,QUSUBST,QUSTATE FROM APPMACROQUEST WHERE APPSYSTNAME=:1 "
     u"AND APPNAME=:2 AND LANGUE=:3 AND MACROUNIQUENAME=:4 ORDER BY QUINDEX";
+constexpr char16_t kReadNames[] =
+    u"SELECT MACROUNIQUENAME FROM APPMACRO WHERE APPSYSTNAME=:1 AND APPNAME=:2 AND LANGUE=:3";
 constexpr char16_t kInsertMacro[] =
     u"INSERT INTO APPMACRO(APPSYSTNAME,SECTFULLPATH,APPNAME,LANGUE,MACROUNIQUENAME,MACRONAME,MACROTYPE,"
     u"MACROACCESS,MACRORELNAME,MACROSQLCMD,MACRODESC,MACROACCKEY,CARDNAME) "
@@ -129,6 +133,29 @@ struct MacroRow {
 };
 
 // ---- Writing
+
+// Another user may keep one of the same name, of which this program knows nothing: "$City" becomes "$City 2".
+ResultCode TakeFreeName(const Owner& owner, uint32_t menu_id) {
+  DbText<kMostName> name;
+  std::set<std::u16string> taken;
+  RepositoryQuery query(Here(15));
+  ResultCode result = OpenAndBind(
+      query, kReadNames, kOption,
+      {{u":1", owner.system.text}, {u":2", owner.program.text}, {u":3", owner.language.text, kFldNumber}});
+  const auto add = [&]() -> ResultCode {
+    taken.insert(platform::UpperCase(name.Cut()));
+    return kSuccess;
+  };
+  if (!result) result = ReadRows(query, add, name);
+  _MacroS* macro = Find(menu_id);
+  if (result || !macro) return result ? result : kNotFound;
+  const std::u16string wanted = macro->unique_name;
+  for (uint32_t number = 2; taken.contains(platform::UpperCase(macro->unique_name)); ++number) {
+    const std::u16string ending = u' ' + platform::Utf16(std::to_string(number));
+    macro->unique_name = wanted.substr(0, kMostName - ending.size()) + ending;
+  }
+  return kSuccess;
+}
 
 ResultCode InsertMacro(const Owner& owner, uint32_t menu_id, int32_t scope, const std::u16string& scope_id) {
   const _MacroS* macro = Find(menu_id);
@@ -237,11 +264,14 @@ ResultCode Save(const Owner& owner, uint32_t menu_id, int32_t scope, const char1
   const std::u16string scope_id(NameOf(given_scope_id, kMostName));
   const bool replaces = old_rows == OldRows::kReplace;
   const bool makes_files_stale = scope != kMacroScopeOption || (replaces && IsInProgramFiles(*macro));
-  ResultCode result = replaces ? DeleteRows(menu_id) : kSuccess;
+  const std::u16string former_name = macro->unique_name;
+  ResultCode result = replaces ? DeleteRows(menu_id) : TakeFreeName(owner, menu_id);
   if (!result) result = InsertMacro(owner, menu_id, scope, scope_id);
   if (!result) result = InsertQuestions(owner, menu_id);
   result = Conclude(result, owner, makes_files_stale);
-  if (_MacroS* saved = result ? nullptr : Find(menu_id)) {
+  _MacroS* saved = Find(menu_id);
+  if (saved && result) saved->unique_name = former_name;
+  if (saved && !result) {
     GiveScope(*saved, scope, scope_id);
     saved->state = kMacroStored;
   }

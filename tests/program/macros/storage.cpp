@@ -123,14 +123,30 @@ TEST_F(MacroStorage, AStartThatWritesNoFileKeepsNobodyElses) {
 
 TEST_F(MacroStorage, ANameBelongsToOneProgram) {
   MacroDelMacroF(Saved(u"$City", kMacroScopeSystem, u"", u"ORDERS"));
-  const uint32_t own = Saved(u"$City"), second = Make(u"$City");
-  EXPECT_EQ(MacroSaveAMacroInVltF(second, u"CUSTOMERS", kMacroScopeUser, u"BEN"), kAlreadyExists);
+  const uint32_t own = Saved(u"$City");
   EXPECT_EQ(MacroDelMacroFromVltF(own), kSuccess);
   EXPECT_THAT(Stored("SELECT APPNAME FROM APPMACRO UNION ALL SELECT APPNAME FROM APPMACROQUEST"),
               ElementsAre("ORDERS", "ORDERS", "ORDERS"));
   MacroDelAllMacroF();
   EXPECT_EQ(MacroReadAllFromVltF(u"SHOP", u"ORDERS"), kSuccess);
   EXPECT_EQ(Questions(u"$City").size(), 2u);
+}
+
+// Each knows only his own.
+TEST_ON_BOTH(MacroStorage, UsersKeepSearchesOfOneName) {
+  const std::u16string long_name(32, u'N');
+  for (const char* user : {"ANNA", "BEN", "ANNA"}) {
+    BeginAgain(u"CUSTOMERS", user);
+    MacroDelAllMacroF();
+    for (const char16_t* name : {u"$City", long_name.c_str()})
+      Saved(name, kMacroScopeUser, platform::Utf16(user).c_str());
+  }
+  EXPECT_THAT(Stored("SELECT MACROUNIQUENAME||MACRORELNAME FROM APPMACRO WHERE MACRONAME='$City'"),
+              UnorderedElementsAre("$CityANNA", "$City 2BEN", "$City 3ANNA"));
+  EXPECT_THAT(Stored("SELECT COUNT(*) FROM APPMACROQUEST"), ElementsAre("12"));
+  BeginAgain(u"CUSTOMERS", "BEN");
+  EXPECT_EQ(Names().size(), 2u);
+  EXPECT_EQ(Questions(u"$City 2").size(), 2u);
 }
 
 TEST_F(MacroStorage, WhicheverStatementIsRefusedTheOldRowsAreWhole) {
