@@ -199,8 +199,8 @@ std::vector<std::u16string> InputsOf(const std::u16string& statement) {
   std::vector<std::u16string> inputs;
   for (size_t colon : text.PlacesOfNamedInputs()) {
     if (skips && colon < from) continue;
-    const std::u16string part = statement.substr(colon + 1, kMostArgumentName);
-    const std::u16string name = UpperCase(part.substr(0, part.find_first_of(u" )")));
+    const std::u16string_view typed = siblings::InputName(std::u16string_view(statement).substr(colon + 1));
+    const std::u16string name = UpperCase(typed.substr(0, kMostArgumentName));
     if (std::ranges::find(inputs, name) == inputs.end()) inputs.push_back(name);
   }
   return inputs;

@@ -64,7 +64,8 @@ TEST(SqlMacroText, NarrowsASelectionThatHasAConditionAlready) {
 
 TEST_F(SqlMacros, AnUpdateAsksItsQuestionOnceAndBindsTheAnswerEachTime) {
   Begin();
-  EXPECT_EQ(Create(kActCreateUpdateMacro, u"CITY=:TOWN -- only one\r\nWHERE CUSTOMER_ID=101 AND CITY<> :town",
+  EXPECT_EQ(Create(kActCreateUpdateMacro,
+                   u"CITY=:TOWN, STREET=:Town -- only one\r\nWHERE CUSTOMER_ID=101 AND CITY<> :town",
                    Question(u"city")),
             Texts());
   ASSERT_TRUE(IsInMenu("Mine"));
@@ -141,7 +142,7 @@ TEST_F(SqlMacros, OnlyInputsWithoutAFieldAreAskedAndCancellingLeavesNothing) {
                       step::Press(kSqlCreateButton), step::SetText(kSqlQuestionName, u"ZIP"),
                       step::Press(kSqlCreateButton), step::Press(IDCANCEL), step::Close()}),
               ElementsAre("This field isn't in the dictionary."));
-  EXPECT_THAT(inputs, ElementsAre(u"A,", u"B"));
+  EXPECT_THAT(inputs, ElementsAre(u"A", u"B"));
   EXPECT_EQ(Names(), Texts());
   EXPECT_FALSE(IsInMenu("Mine"));
 }
