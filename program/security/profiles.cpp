@@ -160,16 +160,23 @@ bool FitsContext(Text pattern, Text context) {
   return StrFindWildCharStringB(context.data(), pattern.data());
 }
 
+// One that ends before it begins goes over midnight, or over the end of the week.
+bool HoldsSpan(auto first, auto last, auto from, auto until, auto in_order) {
+  const bool has_begun = in_order(first, from), has_not_ended = in_order(until, last);
+  const bool goes_over_end = !in_order(first, last) && in_order(from, until);
+  return goes_over_end ? has_begun || has_not_ended : has_begun && has_not_ended;
+}
+
 bool Hold(const Conditions& rule, const Conditions& asked) {
   auto in_order = [](const _DatePacketS& a, const _DatePacketS& b) { return DatCmpDatePacketF(&a, &b) <= 0; };
   const bool any_weekday = rule.first_weekday == kAny && rule.last_weekday == kAny;
   return (rule.company == kAll || rule.company == asked.company) &&
          (rule.station == kAll || rule.station == asked.station) &&
          FitsContext(rule.user_context, asked.user_context) && in_order(rule.first_day, asked.first_day) &&
-         in_order(asked.last_day, rule.last_day) && in_order(rule.first_time, asked.first_time) &&
-         in_order(asked.last_time, rule.last_time) &&
-         (any_weekday ||
-          (rule.first_weekday <= asked.first_weekday && asked.last_weekday <= rule.last_weekday)) &&
+         in_order(asked.last_day, rule.last_day) &&
+         HoldsSpan(rule.first_time, rule.last_time, asked.first_time, asked.last_time, in_order) &&
+         (any_weekday || HoldsSpan(rule.first_weekday, rule.last_weekday, asked.first_weekday,
+                                   asked.last_weekday, std::less_equal())) &&
          (rule.language == kAny || rule.language == asked.language) &&
          (rule.engine == kAny || rule.engine == asked.engine);
 }
