@@ -174,7 +174,9 @@ int64_t FldProcessDefValFldListDlgB(WindowHandle dialog, uint32_t message, uint6
   if (!list) return false;
   if (message == WM_INITDIALOG) {
     for (_FldS& field : FieldsOf(KXGrp::FindGrpPo(list->group))) {
-      if (!field.Has(kAttrHidden)) list->rows.Add(GetDlgItem(dialog, kDefaultFields), LB_ADDSTRING, field);
+      // A new record would get what nobody may enter there.
+      if (!field.Has(kAttrHidden) && !field.Has(kAttrNotSelectable))
+        list->rows.Add(GetDlgItem(dialog, kDefaultFields), LB_ADDSTRING, field);
     }
     return true;
   }

@@ -287,6 +287,7 @@ class DefaultDialogs : public DefaultAnswers {
 TEST_F(DefaultDialogs, TheNextRecordBeginsAsAnotherFieldPlusOne) {
   _FldS* first = AddField({.name = u"FIRST", .type = kFldNumber, .prompt = u"Starts at"});
   _FldS* last = AddField({.name = u"LAST", .type = kFldNumber, .attributes = kAttrNoDefault});
+  AddField({.name = u"LIMIT", .type = kFldNumber, .attributes = kAttrNotSelectable});
   QueueSteps({HasRows(kDefaultFields, {u"Starts at", u"[LAST]"}), step::Press(kDefaultModify),
               step::DoubleClickRow(kDefaultFields, 1), step::SelectRow(kDefaultFields, 0),
               step::Press(kDefaultModify),
@@ -294,7 +295,7 @@ TEST_F(DefaultDialogs, TheNextRecordBeginsAsAnotherFieldPlusOne) {
                 EXPECT_EQ(Find({.text = u"Starts at"}), dialog.window);
                 EXPECT_EQ(GetDlgCtrlID(GetFocus()), kOriginConstant);
               },
-              HasRows(kOriginFields, {u"[LAST]"}), step::Press(kOriginField), step::Press(IDOK),
+              HasRows(kOriginFields, {u"[LAST]", u"[LIMIT]"}), step::Press(kOriginField), step::Press(IDOK),
               [](const ModalInfo&) { EXPECT_EQ(Beeps(0), 1u); }, step::SelectRow(kOriginFields, 0),
               step::SetText(kOperationStep, u" 1 "), step::Press(IDOK),
               step::DoubleClickRow(kDefaultFields, 0), Checked({16, 30}), step::Press(IDOK),
