@@ -4,6 +4,7 @@
 #include "platform/desktop/desktop.h"
 #include "program/actions/handlers.h"
 #include "program/actions/standard_actions.h"
+#include "program/macros/macro.h"
 #include "program/runtime/chaining.h"
 #include "program/runtime/transactions.h"
 #include "zqkrnl/act.h"
@@ -38,7 +39,7 @@ void EndMacrosChange() {
 
 void RunMacro(uint32_t id) {
   const uint32_t type = MacroGetMacroTypeU(id);
-  if (type == kMacroNoType) return;
+  if (type == kMacroNoType || macros::IsLeftOut(type)) return;
   // A macro-command that fails rolls back, which must not take the user's earlier work along.
   if (StartDataTransaction() != kSuccess) return;
   RaiseFocusCycle();

@@ -206,6 +206,20 @@ ResultCode Undo(RecordChange change) {
   return kSuccess;
 }
 
+// What a macro-command had deleted is back.
+void ReturnDeletedRows(const RecordChange& change) {
+  if (change.deleted_rows.empty()) return;
+  const RecordWrite write;
+  uint32_t shown = SboxGetCurPosUl();
+  for (size_t left = change.deleted_rows.size(); left-- > 0;) {
+    const auto& [position, packed] = change.deleted_rows[left];
+    InsertRowAt(position, packed.c_str());
+    shown += shown >= position;
+  }
+  if (shown > 0) return MoveQuietlyTo(shown);
+  if (!PrgChkIfAnyChgF(nullptr, 0)) ShowRecordAt(1);
+}
+
 bool IsChangePending() { return IsDataWorkPending() && Program().pending_change.operation != kNone; }
 
 // The change is written and stands in the selection buffer. A failure has been told.
@@ -388,7 +402,9 @@ ResultCode UpdateRecord() {
     FormRefreshLinesF(ListForm());
     FldGrpDispAllValF(PrgGetStdVGrpNamePsz(), FormScreenH(Program().record_form));
   }
-  return Complete(change, u"$RMO", AsksForConfirmation());
+  const ResultCode result = Complete(change, u"$RMO", AsksForConfirmation());
+  if (result == kSuccess && Program().record_is_stale) ShowRecordAt(SboxGetCurPosUl());
+  return result;
 }
 
 // ---- Deleting
@@ -482,7 +498,10 @@ ResultCode UndoPendingChange() {
     if (outcome == Outcome::kDropped) records::ShowStoredRecord();  // it was committed during the question
   }
   if (IsDataWorkPending()) {  // of a macro-command
+    const RecordChange change = Program().pending_change;
     const ResultCode result = RollBack();
+    if (!result) ReturnDeletedRows(change);
+    SbarCancelErrV();  // it still tells how many
     ShowPresentState();
     return result;
   }
@@ -515,17 +534,20 @@ void CloseMainWindow() {
 }
 
 void ShowPresentState() {
-  // What the user has typed stays: saving it writes only that.
-  if (!(PrgGetActionGrpL() & kPrgManagesRecords) || PrgChkIfAnyChgF(nullptr, 0)) return;
+  _PrgInstS* program = CurrentProgram();
+  if (!program || !(PrgGetActionGrpL() & kPrgManagesRecords)) return;
+  // What the user has typed stays: saving it writes only that, and shows the rest.
+  program->record_is_stale = PrgChkIfAnyChgF(nullptr, 0);
+  if (program->record_is_stale) return;
   const RecordWrite write;  // it can still be undone
   records::RefreshSelection();
   if (!Program().record_is_missing) ShowRecordAt(SboxGetCurPosUl());
 }
 
 void ReturnToUnsaved(RecordChange change) {
-  if (change.operation == kNone) return;
-  const RecordWrite write;
   SbarCancelErrV();  // it still tells of the success
+  if (change.operation == kNone) return ReturnDeletedRows(change);
+  const RecordWrite write;
   const uint32_t shown = SboxGetCurPosUl();
   ReturnRow(change);
   if (change.operation == kInsert) CountAsNew();

@@ -64,6 +64,8 @@ void DeleteQuestions(_MacroS& macro);  // and their group
 // Lets go of the wrappers of a macro-command's questions.
 void DetachQuestions(_MacroS& macro);
 
+// A program that has no changes by SQL has none of the macro-commands that make them, either.
+bool IsLeftOut(uint32_t type);
 // The highest level (prgcfg.h) at which the user may save macro-commands, and erase them.
 int32_t HighestLevel();
 

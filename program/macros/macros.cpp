@@ -15,6 +15,7 @@
 #include "zqkrnl/env.h"
 #include "zqkrnl/menu.h"
 #include "zqkrnl/prg.h"
+#include "zqkrnl/prgaction.h"
 #include "zqkrnl/prot.h"
 #include "zqkrnl/tasks.h"
 
@@ -113,6 +114,10 @@ std::vector<uint32_t> macros::MenuIds() {
   return ids;
 }
 
+bool macros::IsLeftOut(uint32_t type) {
+  return IsType(type) && kMenuOfType[type - 1] == kMacroMenuOfChanges && ActIsDeniedB(kActRecordMacroMenu);
+}
+
 int32_t macros::HighestLevel() {
   const char16_t* level = nullptr;
   const ResultCode result = ProtGetAssignValF(PrgGetCurProfileH(), u"$SYSTEM", u"$SAVE_MACRO", &level);
@@ -171,7 +176,7 @@ ResultCode MacroCreateMacroF(const char16_t* unique_name, const char16_t* name, 
   if (menu_id) *menu_id = id;
 
   const std::u16string label = macro.name;
-  if (MacroGetAttachedCardH(id) || !MacroIsAccessMatchB(scope, scope_id)) return kSuccess;
+  if (MacroGetAttachedCardH(id) || !MacroIsAccessMatchB(scope, scope_id) || IsLeftOut(type)) return kSuccess;
   return MenuAddMacroItemF(label.c_str(), type, scope < kMacroScopeWorkstation, id, accelerator);
 }
 

@@ -24,6 +24,7 @@
 #include "zqkrnl/mbox.h"
 #include "zqkrnl/prg.h"
 #include "zqkrnl/prgaction.h"
+#include "zqkrnl/sbar.h"
 #include "zqkrnl/vsw.h"
 
 using namespace macros;
@@ -128,6 +129,16 @@ uint32_t CountOpenInputs(_FVSqlS* cursor) {
     if (!is_bound) open.insert(platform::UpperCase(name));
   }
   return static_cast<uint32_t>(open.size());
+}
+
+void TellHowMany(uint32_t type, uint32_t rows) {
+  constexpr TwoLanguages kChanged = {u"Fiches modifiées : %u", u"Records changed: %u"};
+  constexpr TwoLanguages kDeleted = {u"Fiches supprimées : %u", u"Records deleted: %u"};
+  constexpr TwoLanguages kAdded = {u"Fiches ajoutées : %u", u"Records added: %u"};
+  const TwoLanguages& text = type == kMacroUpdate ? kChanged : type == kMacroDelete ? kDeleted : kAdded;
+  char16_t told[40];
+  platform::FormatText(told, std::size(told), text.Now(), rows);
+  SbarDispTxtV(told);
 }
 
 }  // namespace
@@ -262,6 +273,10 @@ ResultCode MacroExecSqlMacroF(uint32_t menu_id, uint32_t type) {
     ReportAndBreak(Here(19), u"Index=%u, nb Quest=%u",
                    {left_to_questions, static_cast<uint32_t>(questions.size())});
   const ResultCode result = DbExecF(cursor);
-  if (result != kSuccess) DbReportV(cursor, result, ShownAt(20));
+  if (result != kSuccess) {
+    DbReportV(cursor, result, ShownAt(20));
+  } else {
+    TellHowMany(type, DbRowsU(cursor));
+  }
   return result;
 }

@@ -7,6 +7,7 @@
 #include "environment/windows/wait_cursor.h"
 #include "platform/code_page.h"
 #include "program/macros/search.h"
+#include "program/runtime/transactions.h"
 #include "rowsets/lines/visiting.h"
 #include "rowsets/sql/statements.h"
 #include "siblings/database.h"
@@ -195,7 +196,19 @@ class LinesAgain {
   ResultCode Remove(const Line& line) {
     const uint32_t number = GinstGetLineIndexFromBookmarkU(&list_, line.bookmark);
     const ResultCode result = number ? GinstReadLineF(&list_, number) : kSuccess;
-    return result || !number ? result : GinstDelLineF(&list_);
+    if (result || !number) return result;
+    NoteForUndo(number);
+    return GinstDelLineF(&list_);
+  }
+
+  // The fields hold the line.
+  static void NoteForUndo(uint32_t number) {
+    _PrgInstS* program = CurrentProgram();
+    if (!program || !IsDataWorkPending() || program->pending_change.operation != RecordOperation::kNone)
+      return;
+    Text row(SboxGetLineSizeU() + 1, u' ');
+    if (SboxGetCurLineF(row.data()) == kSuccess)
+      program->pending_change.deleted_rows.push_back({number, std::move(row)});
   }
 
   _GrpInstS& list_;

@@ -113,7 +113,8 @@ ResultCode Fill(_FVSqlS* cursor, uint32_t& count) {
 }
 
 void TellThatNothingIsFound() {
-  constexpr TwoLanguages kText = {u"Aucune fiche n'a été trouvée.", u"No record has been found."};
+  constexpr TwoLanguages kText = {u"Aucune fiche n'a été trouvée. Majuscules et minuscules comptent.",
+                                  u"No record has been found. Capital letters count."};
   SbarDispErrV(kText.Now());
 }
 
@@ -169,6 +170,7 @@ ResultCode CardReadOnRecChgF() {
   RaiseFocusCycle();
   const ResultCode result = ReadRecord();
   Groups().last_reading = result;
+  if (_PrgInstS* program = CurrentProgram()) program->record_is_stale = false;
   if (SboxGetNbOfCardIdUl() > 0) {
     ActCatEnableAllActionV(kActCategoryCardInDb);
   } else {

@@ -49,6 +49,12 @@ struct RecordChange {
   std::shared_ptr<const records::SavedRecord> former_record = {};
   uint32_t position = 0;           // in the selection buffer
   std::u16string former_row = {};  // packed; none for an insert
+  // Those that a macro-command has deleted, in that order.
+  struct ListedRow {
+    uint32_t position;
+    std::u16string packed;
+  };
+  std::vector<ListedRow> deleted_rows = {};
 };
 
 // Rights begin and end while somebody types.
@@ -117,6 +123,7 @@ struct _PrgInstS {
   bool record_is_missing = true;    // deleted, cleared or not read: the form does not show the current row
   bool asks_about_changes = false;  // the question is open
   TypedChanges typing;              // into the record shown
+  bool record_is_stale = false;     // a macro-command may have changed what was not typed
   RecordChange pending_change;      // until it is committed or rolled back
 };
 

@@ -273,6 +273,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
   // Another record has come, as the tables hold it now; or an empty form.
   void Look() {
     Settle();
+    is_stale_ = false;
     record_ = Shown();
     const string key = record_.head.now[0];
     if (key.empty()) {
@@ -536,7 +537,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     if (!record_.IsShown() || !record_.HasChanged() || record_.is_new) return false;
     Note("saves");
     Press('S', {platform::VK_CONTROL});
-    if (TakeSaved(Boxes(), record_)) KeepAsRead();
+    if (TakeSaved(Boxes(), record_)) KeepAsSaved();
     return true;
   }
   // What he has just added is on his screen, with its number.
@@ -545,11 +546,15 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     record_.is_new = false;
     added_last_ = record_.head.now[0];
     pending_ = [this, record = record_] { return Changes(record); };
-    KeepAsRead();
+    KeepAsSaved();
   }
   bool StayWithSaved() {
-    record_.is_new ? KeepAsAdded() : KeepAsRead();
+    record_.is_new ? KeepAsAdded() : KeepAsSaved();
     return true;
+  }
+  void KeepAsSaved() {
+    KeepAsRead();
+    if (std::exchange(is_stale_, false)) record_ = Shown();
   }
 
   // ---- Lines
@@ -763,6 +768,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     changes_many_ = true;
     pending_ = [=] { return statement + ";"; };
     if (record_.IsShown() && !record_.HasChanged()) Look();
+    is_stale_ = record_.HasChanged();
     return true;
   }
   bool ToggleList() {
@@ -837,6 +843,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
   string added_last_;  // since he has started the program
   std::function<string()> pending_;
   bool changes_many_ = false;  // what is pending
+  bool is_stale_ = false;      // saving the record shows what a change of many has made of it
 };
 
 const std::vector<Office::Deed<Office>> Office::kDeeds = {

@@ -234,10 +234,41 @@ TEST_ON_BOTH(Dispatcher, AChangeOfManyRecordsIsSeenAtOnceAndSoIsItsUndoing) {
   Do(kActUndoRecord);
   EXPECT_EQ(Value(u"CITY"), city);
 
+  std::string told;
+  static std::string* heard;
+  heard = &told;
+  CurrentProgram()->redirection.display_text = [](void*, const char16_t* text) {
+    *heard = platform::Utf8(platform::TextOrEmpty(text));
+  };
   run(kMacroDelete, u" CUSTOMER_ID=99");
+  EXPECT_EQ(told, "Records deleted: 1");
   EXPECT_EQ(SboxGetNbOfCardIdUl(), 4u);
   EXPECT_EQ(SboxGetCurPosUl(), 1u);
   EXPECT_EQ(Value(u"CITY"), city);
+  Do(kActUndoRecord);
+  EXPECT_EQ(SboxGetNbOfCardIdUl(), 5u);
+  EXPECT_EQ(Value(u"CITY"), city);
+  Do(kActFirstRow);
+  EXPECT_EQ(Value(u"CUSTOMER_NAME"), "Zed");
+
+  Type(Field(u"CUSTOMER_NAME"), u"Zoe");
+  run(kMacroUpdate, u" CITY='Bonn'");
+  EXPECT_EQ(told, "Records changed: 5");
+  EXPECT_EQ(Value(u"CUSTOMER_NAME"), "Zoe");
+  Do(kActUpdateRecord);
+  EXPECT_EQ(Value(u"CUSTOMER_NAME") + Value(u"CITY"), "ZoeBonn");
+}
+
+TEST_F(Dispatcher, AProgramWithoutChangesBySqlRunsNoneThatWereSaved) {
+  Open(u"CUSTOMERS");
+  CurrentProgram()->base.action_groups = 0xFFFF;
+  uint32_t id = 0;
+  MacroCreateMacroF(u"All", u"All", kMacroUpdate, kMacroScopeSystem, u"", u" CITY='Rome'", u"", 0, u"",
+                    kMacroStored, &id);
+  EXPECT_EQ(ActFindActionByIdH(0, id), nullptr);
+  Do(id);
+  EXPECT_THAT(Boxes(), IsEmpty());
+  EXPECT_THAT(Cities(), ElementsAre("Lyon"));
 }
 
 TEST_F(Dispatcher, TheListOfTheRecordsFoundCannotBeEdited) {
