@@ -1,5 +1,7 @@
 // Somebody who presses keys, clicks and chooses commands at random in the sample's programs. He must meet no
-// internal error, and the tables must hold what his forms show as saved.
+// internal error, and the tables must hold what his forms show as saved. He reads some questions for longer
+// than a commit waits, keeps searches beside a colleague who has one for each field, and may lose his rights
+// while he types.
 //
 // For longer runs set RANDOM_USER_STEPS and RANDOM_USER_SEED. With RANDOM_USER_FAILURES=12 the database fails
 // in one deed of twelve, and with RANDOM_USER_SHORTAGES=12 there is no more memory for one.
@@ -15,6 +17,9 @@
 #include "tests/program/with_shop.h"
 #include "tests/support/database_witness.h"
 #include "tests/support/used_up_heap.h"
+#include "zqkrnl/fldprop.h"
+#include "zqkrnl/fldval.h"
+#include "zqkrnl/macro.h"
 
 namespace {
 
@@ -83,8 +88,20 @@ class RandomUser : public WithShop, public testing::WithParamInterface<uint32_t>
                     "QUPOSY=1+ROWID%12,ANSPOSY=1+ROWID%12 WHERE GRPNAME IN(SELECT APPDEFQV FROM SYSTAPP)"),
                 u"");
     }
+    // The day begins at 02:40.
+    if (seed_ % 4 == 1) {
+      ASSERT_EQ(siblings::DbRunScript(kRepository,
+                                      "UPDATE PROTASSIGN SET TIMEEND='1980-01-01 02:42:00' WHERE "
+                                      "ENTRYID IN('CLERK','MANAGER')"),
+                u"");
+    }
+    ASSERT_EQ(siblings::DbRunScript(
+                  kRepository,
+                  "INSERT OR IGNORE INTO APPMACRO SELECT 'SHOP','',A.APPNAME,T.LANGUE,'$'||T.QUDESC,T.QUDESC,"
+                  "5,2,'CLEO','','',0,'' FROM SYSTQUESTTXT T,SYSTAPP A WHERE T.QUDESC IS NOT NULL"),
+              u"");
     RegisterScripts();
-    ASSERT_EQ(LogIn(program_.name, seed_ % 7 == 6 ? u"ANNA" : u"BEN"), kSuccess);
+    ASSERT_EQ(LogIn(program_.name, user_), kSuccess);
     ASSERT_THAT(Boxes(), testing::IsEmpty());
     boxes_.reset();
     CurrentProgram()->commit_delay = seed_ % 3 == 2 ? 4 : 0;
@@ -94,6 +111,8 @@ class RandomUser : public WithShop, public testing::WithParamInterface<uint32_t>
   void Work() {
     driver::SetModalHook([&](const driver::ModalInfo& modal) {
       no_memory_.reset();
+      ++modals_;
+      if (Below(4) == 0) platform::MoveClock(5000);
       Note("opens " + Utf8(modal.title) + ": " + Utf8(modal.text));
       if (modal.text.find(u"\nModule = ") != modal.text.npos) Fail("an internal error");
     });
@@ -110,6 +129,7 @@ class RandomUser : public WithShop, public testing::WithParamInterface<uint32_t>
       platform::Message waiting;
       if (platform::PeekMessageW(waiting, nullptr, 0, 0, platform::PM_NOREMOVE)) continue;
       no_memory_.reset();
+      CheckTypedWork();
       CheckRecord();
     }
     no_memory_.reset();
@@ -159,6 +179,30 @@ class RandomUser : public WithShop, public testing::WithParamInterface<uint32_t>
     std::ranges::copy(StoredRows(program_.lines, key), std::back_inserter(stored));
     if (shown != stored)
       Fail(testing::PrintToString(shown) + " is stored as " + testing::PrintToString(stored));
+  }
+
+  // What he could save when he typed it goes with no record before he is asked.
+  void CheckTypedWork() {
+    struct Place {
+      uint32_t row, rows;
+      bool is_missing;
+      bool operator==(const Place&) const = default;
+    };
+    static Place former;
+    const Place now = {SboxGetCurPosUl(), SboxGetNbOfCardIdUl(), Program().record_is_missing};
+    const bool is_disturbed = failures_ || shortages_;
+    if (owes_question_ && !is_disturbed && now != former && now.rows != former.rows + 1 &&
+        modals_ == modals_before_)
+      Fail("typed work was lost without a question: from row " + std::to_string(former.row) + " of " +
+           std::to_string(former.rows) + " to row " + std::to_string(now.row) + " of " +
+           std::to_string(now.rows));
+    former = now;
+    modals_before_ = modals_;
+    // The field that he is in, and a number that the database gives, may be typed to search by them.
+    _FldS* key = FldGrpGetNPrimKeyFldH(program_.record.group, 1);
+    owes_question_ = !now.is_missing && siblings::FormWithFocusH() == Program().record_form &&
+                     Program().typing.could_be_saved && !FldIsValChgB(key) &&
+                     PrgChkIfAnyChgF(siblings::FormCurFldH(siblings::FormWithFocusH()), 0);
   }
 
   // ---- Deeds. Each leaves something in the queue.
@@ -238,6 +282,16 @@ class RandomUser : public WithShop, public testing::WithParamInterface<uint32_t>
     ::PostMessageW(main_window_, WM_COMMAND, id, 0);
   }
 
+  void KeepSearch() {
+    const Column& column = OneOf(program_.record.ColumnsOnScreen());
+    Note("keeps a search by " + Utf8(column.field));
+    _FldS* field = FldGrpFindFldH(program_.record.group, column.field);
+    ResultCode result = MacroCreateSMacroFromFldF(field);
+    if (!result)
+      result = MacroSaveAMacroInVltF(MacroFindNextMacroU(0), program_.name, kMacroScopeUser, user_);
+    if (result && !failures_ && !shortages_) Fail("the search is not kept");
+  }
+
   // The next call of one kind, or one soon after it.
   void PlanFailure() {
     using siblings::DbOperation;
@@ -271,6 +325,7 @@ class RandomUser : public WithShop, public testing::WithParamInterface<uint32_t>
     if (dice < 65) return UseMouse(active, false);
     if (dice == 65 && is_free) ::MoveWindow(main_window_, 0, 0, Between(200, 1024), Between(150, 768), true);
     if (dice == 66) platform::MoveClock(5000);
+    if (dice == 68 && is_free) KeepSearch();
     if (dice == 67) {
       driver::ActivateProcess(false);
       driver::ActivateProcess(true);
@@ -280,6 +335,7 @@ class RandomUser : public WithShop, public testing::WithParamInterface<uint32_t>
 
   const uint32_t seed_ = FromEnvironment("RANDOM_USER_SEED", 0) + GetParam();
   const ShopProgram& program_ = *std::array{&kOrders, &kOrders, &kSuppliers, &kProducts}[seed_ / 2 % 4];
+  const char16_t* const user_ = seed_ % 7 == 6 ? u"ANNA" : u"BEN";
   std::mt19937 random_{seed_};
   uint32_t steps_ = 0, last_step_ = FromEnvironment("RANDOM_USER_STEPS", 400);
   const uint32_t failures_ = FromEnvironment("RANDOM_USER_FAILURES", 0),
@@ -287,6 +343,8 @@ class RandomUser : public WithShop, public testing::WithParamInterface<uint32_t>
   std::optional<UsedUpHeap> no_memory_;  // until the next deed
   std::string diary_;
   Texts checked_;
+  uint32_t modals_ = 0, modals_before_ = 0;
+  bool owes_question_ = false;
 };
 
 TEST_P(RandomUser, MeetsNoInternalErrorAndLosesNothing) {
