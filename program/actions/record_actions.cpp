@@ -348,6 +348,7 @@ ResultCode InsertRecord() {
                                     u"A copy of the record has been added."};
   const bool is_copy = WouldCopyRecord();
   if (is_copy && !IsCopyAgreed()) return kProgrammerRefused;
+  const RecordWrite write;
   if (StartDataTransaction()) return kAlreadyShown;
   RecordChange change = BeginChange(kInsert);
   const NumbersOfRecord numbers;
@@ -390,6 +391,7 @@ ResultCode WriteChanges(std::u16string& row) {
 }
 
 ResultCode UpdateRecord() {
+  const RecordWrite write;
   if (PrgChkIfAnyChgF(nullptr, 1) == 0) return Tell(kUpdate, kNotFound);
   if (StartDataTransaction()) return kAlreadyShown;
   const RecordChange change = BeginChangeOfRow(kUpdate);
@@ -434,10 +436,16 @@ ResultCode RemoveRow(const RecordChange& change, bool ask) {
   return result;
 }
 
+bool IsDeletionAgreed() {
+  return PrgTriggerEventUl(kEventGlobalText, u"$COD", nullptr) == kProgrammerRefused ||
+         MboxAskYNWithAtomU(u"$COD", true) == 0;
+}
+
+// The timer may commit an earlier save while the question is read, but nothing of the caller's transaction.
 ResultCode DeleteRecord(bool own_transaction) {
-  const bool is_agreed = PrgTriggerEventUl(kEventGlobalText, u"$COD", nullptr) == kProgrammerRefused ||
-                         MboxAskYNWithAtomU(u"$COD", true) == 0;
-  if (!is_agreed) return kProgrammerRefused;
+  if (own_transaction && !IsDeletionAgreed()) return kProgrammerRefused;
+  const RecordWrite write;
+  if (!own_transaction && !IsDeletionAgreed()) return kProgrammerRefused;
   if (own_transaction && StartDataTransaction()) return kAlreadyShown;
   const RecordChange change = BeginChangeOfRow(kDelete);
   if (ResultCode result = MainCard() ? DeleteCard() : DeleteLinesAndRow()) return result;
@@ -448,7 +456,6 @@ ResultCode DeleteRecord(bool own_transaction) {
 bool IsNewRecord() { return Program().record_is_missing && records::Groups().last_reading == kSuccess; }
 
 ResultCode WriteValidRecord(uint32_t id) {
-  const RecordWrite write;
   if (id == kActInsertRecord) return InsertRecord();
   if (id == kActUpdateRecord && IsNewRecord()) return Tell(kUpdate, kNotFound);
   if (SboxGetNbOfCardIdUl() == 0) {  // the last search has found none, and may have left the former record

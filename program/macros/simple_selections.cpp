@@ -97,7 +97,9 @@ const Comparison& ChosenComparison(Handle dialog) {
 _FldS* FieldOf(const _FldS& question) {
   _FldS *of_record = FldGrpFindFldH(PrgGetStdVGrpNamePsz(), question.name),
         *of_line = FldGrpFindFldH(PrgGetStdHGrpNamePsz(), question.name);
-  const auto is_meant = [&](_FldS* field) { return search::TableOf(field) == NameOf(question.table); };
+  const auto is_meant = [&](const _FldS* field) {
+    return field && platform::EqualNoCase(NameOf(field->table), NameOf(question.table));
+  };
   return !of_record || (is_meant(of_line) && !is_meant(of_record)) ? of_line : of_record;
 }
 
@@ -283,8 +285,8 @@ int64_t MacroProcessSMacroCreationDlgB(WindowHandle dialog, uint32_t message, ui
 ResultCode MacroCreateSMacroFromFldF(_FldS* field) {
   const _SimpleMacroTaskS* task = tasks.Current();
   if (!task || !IsField(field)) return kBadHandle;
-  const std::u16string label = LabelOf(*field), name = field->name, column = field->column;
-  const std::u16string table = search::TableOf(field);
+  const std::u16string label = LabelOf(*field), name = field->name, column = field->column,
+                       table = field->table;
   if (RecordTable(kNoKey).empty()) return kAlreadyShown;
 
   uint32_t menu_id = 0;

@@ -197,6 +197,27 @@ TEST_F(Dispatcher, UndoingAsksFirstAboutWhatWasTypedSince) {
   }
 }
 
+// Others wait for what is not committed.
+TEST_F(Dispatcher, AnEarlierSaveIsCommittedWhileAQuestionIsRead) {
+  OpenCustomers();
+  CurrentProgram()->commit_delay = 5;
+  MboxAddCallBackV(1, [](uint32_t, const char16_t*, const char16_t*, uint32_t, uint32_t*) {
+    PrgOnTimerV(nullptr, 1);
+    return 1;
+  });
+  for (uint32_t id : {kActDeleteRecord, kActInsertRecord}) {
+    Type(Field(u"CITY"), id == kActDeleteRecord ? u"Paris" : u"Nice");
+    Do(kActUpdateRecord);
+    if (id == kActInsertRecord) Type(Field(u"STREET"), u"Elsewhere");
+    EXPECT_TRUE(DbConnIsWorkB(DbDataConnH()));
+    boxes_->Answer({kAnswerNo});
+    Do(id);
+    EXPECT_EQ(Boxes().size(), 1u);
+    EXPECT_FALSE(DbConnIsWorkB(DbDataConnH()));
+  }
+  MboxRemoveCallBackF(1);
+}
+
 // The timer commits what Undo would have taken back.
 TEST_ON_BOTH(Dispatcher, AQuestionOfUndoMayBeReadForLong) {
   OpenCustomers();
