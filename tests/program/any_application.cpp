@@ -334,10 +334,11 @@ class Newcomer : public Worker {
     for (size_t i = 0; i < shown.size() && stored != rows.end(); ++i)
       if (row.now[i] == row.read[i] && shown[i] == (*stored)[i]) row.now[i] = row.read[i] = shown[i];
   }
-  // He leaves alone what somebody else has just changed.
+  // He leaves alone what somebody else has just changed. A row that gets another key is written whole.
   bool IsOvertaken(const Group& group, const Row& row, size_t index) const {
     return !row.read.empty() && std::ranges::any_of(meant_.at(group.name), [&](const Texts& one) {
-      return HasKey(one, row.read, group.keys) && one[index] != row.read[index];
+      return HasKey(one, row.read, group.keys) &&
+             (index < group.keys ? one != row.read : one[index] != row.read[index]);
     });
   }
 
@@ -420,8 +421,10 @@ class Newcomer : public Worker {
     }
     copied_details_.clear();
     CompareTables();
-    if (app_.has_scripts && std::exchange(counted_, 0) != added)
-      Fail("A script has counted other lines than were added.");
+    const uint32_t counted = std::exchange(counted_, 0);
+    if (app_.has_scripts && counted != added)
+      Fail("A script has counted other lines than were added.",
+           "  " + std::to_string(counted) + " instead of " + std::to_string(added));
     return true;
   }
   // What was saved earlier can no longer be undone.
@@ -817,7 +820,9 @@ class Newcomer : public Worker {
       for (const Row& line : record_.lines)
         if (&group == &app_.lines && !line.read.empty() && HasKey(row, line.read, group.keys)) own = &line;
     }
-    if (own && (own->now.empty() || own->now[*index] != own->read[*index])) return false;
+    if (own && (own->now.empty() || own->now[*index] != own->read[*index] ||
+                !HasKey(own->now, own->read, group.keys)))
+      return false;
     const Column& column = group.columns[*index];
     row[*index] = AnyValue(column);
     string change =
