@@ -1,8 +1,9 @@
 // Loading a program's definitions, and the dates that tell when they have changed.
 //
 // A program comes from its local file (filevlt.h) when one of the folders has one of its date. Else it comes
-// from the repository, and the file is written for the next start. Options are those of the start
-// (_PrgStartOptE).
+// from the repository, and the file is written for the next start. The file holds all that a start can load:
+// one without all sections, scripts, formats, print definitions or macros always takes the repository.
+// Options are those of the start (_PrgStartOptE).
 #pragma once
 
 #include "zqkrnl/base.h"
@@ -12,8 +13,7 @@ struct _CardInstS;
 struct _DbConnectS;
 struct _PrgBaseInfoS;
 
-// What is loaded of the users' own settings. A file is read with the sections and options that it was written
-// with.
+// What is loaded of the users' own settings.
 enum _PrgSectionE : uint32_t {
   kPrgSectionMacros = 1,
   kPrgSectionFormats = 2,

@@ -42,7 +42,9 @@ struct Load {
   uint32_t sections, options;
 
   bool Has(_PrgStartOptE option) const { return options & option; }
-  std::u16string Path(uint32_t folder) const { return ProgramFilePath(system, program, options, folder); }
+  std::u16string Path(uint32_t folder, bool name_only = false) const {
+    return ProgramFilePath(system, program, sections, options, folder, name_only);
+  }
 };
 
 // The main window takes no commands meanwhile.
@@ -82,7 +84,7 @@ uint32_t FolderCount() { return FileGetNbOfPathInMPathU(Folders()); }
 
 void CopyToOtherFolders(const Load& load, uint32_t from, uint32_t direction, const char16_t* trace) {
   for (uint32_t folder = 0; folder < FolderCount(); ++folder) load.Path(folder);  // makes the sub-folders
-  const std::u16string name = ProgramFilePath(load.system, load.program, load.options, from, true);
+  const std::u16string name = load.Path(from, true);
   TraceStartStep(trace, WholeLoad::CopyToOtherFolders(name.c_str(), Folders(), from, direction));
 }
 
@@ -131,7 +133,8 @@ ResultCode LoadAndWriteFile(const Load& load) {
   if (!result) result = Progress(kProgressProgramFile);
   if (result) return result;
   if (compile_errors != 0) return load.Has(kPrgLoadOnly) ? kAlreadyShown : kSuccess;
-  if (FolderCount() == 0 || !WholeLoad::AllowsCopyOf(*PrgGetLastModifDateP())) return kSuccess;
+  if (FolderCount() == 0 || load.Path(0).empty() || !WholeLoad::AllowsCopyOf(*PrgGetLastModifDateP()))
+    return kSuccess;
 
   result =
       PrgSaveMicroVltF(load.system, load.program, load.sections, 0, PrgGetLastModifDateP(), load.options);
@@ -142,9 +145,9 @@ ResultCode LoadAndWriteFile(const Load& load) {
 
 // ---- From a file
 
-ResultCode CompileScripts(const Load& load, uint32_t* errors) {
+ResultCode CompileScripts(uint32_t* errors) {
   ResultCode result = Progress(kProgressMetaScripts);
-  if (result || !load.Has(kPrgLoadScripts)) return result;
+  if (result) return result;
   result = SptExCompileAllMetaSptF(0, errors);
   if (!result) result = Progress(kProgressScripts);
   return result ? result : SptExCompileAllSptF(0, 0, 0, errors);
@@ -164,10 +167,10 @@ void MarkAsChanged(const Load& load) {
 
 ResultCode ReadScripts(const Load& load, _BufFileS* file) {
   uint32_t errors = 0;
-  if (ModGetNbOfModCheckedOutU() > 0) return CompileScripts(load, &errors);
+  if (ModGetNbOfModCheckedOutU() > 0) return CompileScripts(&errors);
   ResultCode result = Progress(kProgressCompiledScripts);
-  if (result || !load.Has(kPrgLoadScripts) || SptLoadCompiledObjF(file) == kSuccess) return result;
-  result = CompileScripts(load, &errors);
+  if (result || SptLoadCompiledObjF(file) == kSuccess) return result;
+  result = CompileScripts(&errors);
   if (errors == 0) MarkAsChanged(load);  // a host that lacks a function could write no better files
   return result;
 }
@@ -177,7 +180,7 @@ ResultCode ReadSectionsBehindDescription(const Load& load, _BufFileS* file) {
   if (!result) result = Told(ReadTableInformation(file), Here(44));
   if (result) return result;
   KXGrp::ResolveTblInfoV(false);
-  if (load.Has(kPrgLoadMacros)) Expect(MenuRealizeF(), Here(45));
+  Expect(MenuRealizeF(), Here(45));
   result = LoadUserSections(load, [&](const UserSection& section) { return section.read(file); });
   if (!result) result = SetUpStandardGroups(load);
   return result ? result : ReadScripts(load, file);

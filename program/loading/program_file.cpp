@@ -77,16 +77,22 @@ void WriteTableInformation(_BufFileS* file) {
   }
 }
 
-ResultCode WriteSections(_BufFileS* file, uint32_t sections, const _DatePacketS* date, uint32_t options) {
+bool LoadsAll(uint32_t sections, uint32_t options) {
+  return (options & kPrgLoadScripts) && std::ranges::all_of(kUserSections, [&](const UserSection& section) {
+           return section.IsIn(sections, options);
+         });
+}
+
+ResultCode WriteSections(_BufFileS* file, const _DatePacketS* date) {
   FileWriteMVltHeaderF(file, date, kMVltSignature);
   FileWriteNByteF(file, &Program().base, sizeof(_PrgBaseInfoS));
   WriteText(file, Program().section_path);
   ResultCode result = ModSaveModuleListToUVltF(file);
   WriteTableInformation(file);
   for (const UserSection& section : kUserSections) {
-    if (!result && section.IsIn(sections, options)) result = section.write(file);
+    if (!result) result = section.write(file);
   }
-  if (!result && (options & kPrgLoadScripts)) result = siblings::SptSaveCompiledObjF(file);
+  if (!result) result = siblings::SptSaveCompiledObjF(file);
   return result ? result : FileWriteMVltTrailerF(file, date, kMVltSignature);
 }
 
@@ -94,8 +100,9 @@ ResultCode WriteSections(_BufFileS* file, uint32_t sections, const _DatePacketS*
 
 std::span<const UserSection> UserSections() { return kUserSections; }
 
-std::u16string ProgramFilePath(const char16_t* system, const char16_t* program, uint32_t options,
-                               uint32_t folder, bool name_only) {
+std::u16string ProgramFilePath(const char16_t* system, const char16_t* program, uint32_t sections,
+                               uint32_t options, uint32_t folder, bool name_only) {
+  if (!LoadsAll(sections, options)) return {};
   char16_t path[kPathSize] = {};
   FileExBuildMicroVltFileNameV(DbVltConnH(), system, LocalFileName(system, program).c_str(), 0,
                                options & kPrgClassicMode ? kMVltProgram : kMVltKindR, folder, name_only,
@@ -139,7 +146,7 @@ ResultCode ReadTableInformation(_BufFileS* file) {
 ResultCode PrgSaveMicroVltF(const char16_t* system, const char16_t* program, uint32_t sections,
                             uint32_t folder, const _DatePacketS* date, uint32_t options) {
   if (!CurrentProgram() || !system || !program || !date) return kBadParameter;
-  const std::u16string path = ProgramFilePath(system, program, options, folder);
+  const std::u16string path = ProgramFilePath(system, program, sections, options, folder);
   if (path.empty()) return kFileNotMade;
   uint32_t system_error = 0;
   _BufFileS* file = FileOpenFileExH(path.c_str(), kFileCreate | kFileCompressed, &system_error);
@@ -147,7 +154,7 @@ ResultCode PrgSaveMicroVltF(const char16_t* system, const char16_t* program, uin
 
   ResultCode result = kFileNotMade;
   if (file) {
-    result = WriteSections(file, sections, date, options);
+    result = WriteSections(file, date);
     const ResultCode closing = FileCloseFileF(file);
     if (result == kSuccess) result = closing;
     if (result == kSuccess) return result;

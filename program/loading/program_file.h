@@ -2,6 +2,9 @@
 // no tags:
 //
 //   description | module list | table information | the users' sections below | compiled scripts
+//
+// All starts share it, so only those that load every section read or write it. One with fewer takes the
+// repository and the modules' files.
 #pragma once
 
 #include <span>
@@ -23,9 +26,9 @@ struct UserSection {
 };
 std::span<const UserSection> UserSections();
 
-// Empty when the folder has none.
-std::u16string ProgramFilePath(const char16_t* system, const char16_t* program, uint32_t options,
-                               uint32_t folder, bool name_only = false);
+// Empty for a start that has no part in the file.
+std::u16string ProgramFilePath(const char16_t* system, const char16_t* program, uint32_t sections,
+                               uint32_t options, uint32_t folder, bool name_only = false);
 
 // kFileNotFound, and nothing has changed, when it is damaged.
 ResultCode ReadDescription(_BufFileS* file);

@@ -4,6 +4,9 @@
 #include "siblings/scripts.h"
 #include "tests/support/database_witness.h"
 #include "tests/support/program.h"
+#include "zqkrnl/fld.h"
+#include "zqkrnl/flddefault.h"
+#include "zqkrnl/macro.h"
 #include "zqkrnl/prgload.h"
 
 namespace {
@@ -50,6 +53,32 @@ TEST_F(ProgramLoading, ReadsTheRepositoryOnlyUntilThereIsACurrentFile) {
   EXPECT_FALSE(PrgIsInstanceSyncB());
   EXPECT_NE(TablesRead(), kLoginAndDates);
   EXPECT_EQ(platform::Utf8(PrgGetFullNamePsz()), "Sales");
+}
+
+TEST_F(ProgramLoading, AStartWithFewerPartsTakesNothingFromTheOthers) {
+  ASSERT_EQ(siblings::DbRunScript(kRepository, R"(
+      INSERT INTO APPIMPANS VALUES('SHOP',NULL,'ORDERS',2,5,'ORDERS','ORDER','NOTE',1,'Urgent','',0,'',0,0);
+      INSERT INTO APPMACRO(APPSYSTNAME,APPNAME,LANGUE,MACROUNIQUENAME,MACRONAME,MACROTYPE,MACROACCESS,MACRORELNAME,
+        MACROSQLCMD) VALUES('SHOP','ORDERS',2,'ALL','All',4,5,'ORDERS',' NOTE FROM ORDERS'))"),
+            u"");
+  for (const uint32_t left_out : {kPrgLoadFormats, kPrgLoadPrintDefinitions, kPrgLoadScripts}) {
+    for (const int users_turn : {0, 1}) {
+      fs::remove_all(folder_ / "cache/ZQWIN64");
+      for (int start = 0; start < 4; ++start) {
+        SCOPED_TRACE(testing::Message() << "without " << left_out << ", start " << start << users_turn);
+        const bool is_user = start % 2 == users_turn;
+        NewInstance();
+        EXPECT_EQ(StartProgram(u"ORDERS", "BEN", is_user ? kOptions : kOptions & ~left_out), kSuccess);
+        EXPECT_NE(MacroFindMacroByNameU(u"ALL"), 0u);
+        const char16_t* note = nullptr;
+        FldGetDefValMethodF(FldGrpFindFldH(u"ORDER", u"NOTE"), nullptr, &note, nullptr, nullptr, nullptr,
+                            nullptr, nullptr);
+        EXPECT_EQ(platform::TrimRight(platform::TextOrEmpty(note)), u"Urgent");
+        EXPECT_THAT(Boxes(), IsEmpty());
+      }
+    }
+  }
+  EXPECT_EQ(TablesRead(), kLoginAndDates);
 }
 
 // A lock, or a right that is missing, must not last longer than the start that it meets.
