@@ -78,7 +78,8 @@ void Link(_ListHeaderS& list, _ModuleS* module) {
   } else {
     ListAppendItemV(&list, module);
   }
-  for (; module; module = module->next) module->place = module->previous ? module->previous->place + 1 : 0;
+  uint32_t place = 0;
+  for (module = static_cast<_ModuleS*>(list.head); module; module = module->next) module->place = place++;
 }
 
 // ---- From the repository
@@ -128,6 +129,12 @@ ResultCode AddModule(ModuleRow& row, const LoadingProgram& program, bool is_list
   if (!is_listed && !is_own && !LiesInSection(program.section, section.text)) return kSuccess;
 
   const char16_t* shown_name = row.name_as_written.IsBlank() ? name.text : row.name_as_written.Cut();
+  // What a section brings and a list names has its place in the list: later modules win.
+  if (_ModuleS* known = ModFindModuleH(system.text, shown_name)) {
+    ListRemoveItemV(&lists.Current()->list, known);
+    Link(lists.Current()->list, known);
+    return kSuccess;
+  }
   _ModuleS* module =
       ModCreateModuleH(system.text, section.text, shown_name, type, &row.changed, kNewModuleId, nullptr);
   if (!module) return kAlreadyShown;

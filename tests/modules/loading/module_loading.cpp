@@ -233,6 +233,24 @@ TEST_F(ModuleLoading, AnActionThatClashesInOneProgramIsStillThereForTheOthers) {
   }
 }
 
+TEST_F(ModuleLoading, AModuleThatComesByTwoWaysIsLoadedOnceAtItsPlaceInTheList) {
+  const std::pair<const char*, const char*> changes[] = {
+      {"UPDATE SYSTMODULE SET MODTYPE=1 WHERE MODNAME='PERIOD'", "$ALL Sales Period ORDERS "},
+      {R"(INSERT INTO SYSTMODULELST VALUES('SHOP','\SALES','ORDERS','SHOP','\SALES','SALES',2))",
+       "$ALL Period Sales ORDERS "},
+      {R"(INSERT INTO SYSTMODULELST VALUES('SHOP','\SALES','ORDERS','SHOP','\SALES','ORDERS',3))",
+       "$ALL Period Sales ORDERS "}};
+  for (const auto& [change, order] : changes) {
+    Sql(change);
+    for (int start = 0; start < 2; ++start) {
+      Restart();
+      EXPECT_EQ(Load(), kSuccess) << change;
+      EXPECT_EQ(Order(), order);
+      EXPECT_THAT(boxes_->TakeTexts(), IsEmpty());
+    }
+  }
+}
+
 TEST_F(ModuleLoading, AFullDiskLeavesNoFileAndNoFailure) {
   ASSERT_EQ(Load(), kSuccess);
   fs::remove(OwnFile());
