@@ -141,8 +141,12 @@ ResultCode RedefineConnection(const char16_t* name, uint32_t type, const std::st
 bool DefineConnection(const char16_t* name, uint32_t type, const std::string& database, bool in_memory) {
   ResultCode result = CreateConnection(name, type, database, in_memory);
   if (result == kAlreadyExists && !in_memory) result = RedefineConnection(name, type, database);
-  if (result != kSuccess)
+  if (result == kBadRecord) {
+    std::fprintf(stderr, "The connection %s cannot be defined: CatalogKey is not the key of the catalog.\n",
+                 Utf8(name).c_str());
+  } else if (result != kSuccess) {
     std::fprintf(stderr, "The connection %s cannot be defined (%u).\n", Utf8(name).c_str(), result);
+  }
   return result == kSuccess;
 }
 
@@ -153,10 +157,21 @@ _DbConnectS* OpenDatabase(const char16_t* name) {
   return nullptr;
 }
 
-// The catalog lies beside the settings file, which is made to name it.
+std::u16string Setting(const char16_t* key) {
+  char16_t text[kPathSize];
+  IniReadPrivateProfileStrI(nullptr, key, u"", text, std::size(text));
+  return text;
+}
+
+// A settings file that names no catalog gets one of its own, in its home folder: others may lie beside it.
 bool NameDatabase(const std::filesystem::path& settings, const std::u16string& name, uint32_t type,
                   const char* database) {
-  const std::u16string catalog = (settings.parent_path() / "QRVLREG.DAU").u16string();
+  std::u16string catalog = Setting(u"QRVLREG");
+  if (catalog.empty()) {
+    std::filesystem::path home = Setting(u"DIR");
+    if (home.empty()) home = settings.parent_path();
+    catalog = (home / settings.stem()).u16string() + u"REG.DAU";
+  }
   return IniWritePrivateProfileStrI(nullptr, u"QRVLREG", catalog.c_str()) == 0 &&
          EnvSetEntryValF(nullptr, kEnvCatalogPath, catalog.c_str()) == kSuccess &&
          DefineConnection(name.c_str(), type, database, false);
