@@ -11,9 +11,10 @@
 
 namespace {
 
-// Answers the program's exit code. With a folder for the tour, that takes the user's place.
-int32_t RunProgram(ProgramSession& session, const std::filesystem::path& tour_folder) {
-  int32_t exit_code = 1;
+// Answers whether the program has started. With a folder for the tour, that takes the user's place.
+bool RunProgram(ProgramSession& session, const std::filesystem::path& tour_folder, int32_t& exit_code) {
+  bool has_started;
+  exit_code = 1;
   MisInitTaskH(session.window(), nullptr, nullptr);
   PrgSetExitCodeVarV(&exit_code);
   RegisterScripts();
@@ -21,7 +22,8 @@ int32_t RunProgram(ProgramSession& session, const std::filesystem::path& tour_fo
     MainWindow window;
     const ResultCode started = PrgExStartPrgF(1, session.system(), session.program(), u"", u"REPOSITORY",
                                               kPrgStandardOptions & ~kPrgExitOnFailure, 0, true, 0, u"SHOP");
-    if (started == kSuccess) {
+    has_started = started == kSuccess;
+    if (has_started) {
       SetMenu(window.handle(), MenuGetBarMenuH());
       SboxShowWndF(true);
       PrgUpdateSBoxTitleV();
@@ -37,7 +39,7 @@ int32_t RunProgram(ProgramSession& session, const std::filesystem::path& tour_fo
   }
   PrgCleanUpTaskV();
   MisCleanUpTaskV(0);
-  return exit_code;
+  return has_started;
 }
 
 }  // namespace
@@ -56,6 +58,7 @@ int main(int argc, char** argv) {
   ProgramSession session(settings.u16string(), u"SHOP", first_program.u16string());
   PrgSetStdWindowUseDockingV(true);
   int32_t exit_code = 0;
-  while (session.TakeNext()) exit_code = RunProgram(session, tour_folder);
+  for (bool has_started = true; session.TakeNext(has_started);)
+    has_started = RunProgram(session, tour_folder, exit_code);
   return exit_code;
 }

@@ -46,8 +46,9 @@ class ZQ_CLASS ProgramSession final : public Supervisor {
   // The settings file and the first program.
   ProgramSession(std::u16string settings, std::u16string system, std::u16string program);
 
-  // Whether a program is to be started: the first, and then the one to which the former has led.
-  bool TakeNext();
+  // Whether a program is to be started: the first, and then the one to which the last has led. If that could
+  // not start (`has_started`), the user gets the one before it again.
+  bool TakeNext(bool has_started = true);
   const char16_t* system() const { return system_.c_str(); }
   const char16_t* program() const { return program_.c_str(); }
 
@@ -58,7 +59,8 @@ class ZQ_CLASS ProgramSession final : public Supervisor {
   uint64_t SettingsPacket() const;
 
   const std::u16string settings_;
-  std::u16string system_, program_, next_;  // next_ is "SYSTEM,PROGRAM" or empty
+  std::u16string system_, program_;
+  std::u16string former_, next_;  // "SYSTEM,PROGRAM", "PROGRAM" of the same system, or empty
   uint32_t programs_started_ = 0, language_ = 0;
   std::u16string user_, company_code_, company_name_;
 };

@@ -70,6 +70,14 @@ std::u16string TargetOfCommandLine() {
   return std::u16string(TextOrEmpty(PrgGetSysNamePsz())).append(u",").append(TextOrEmpty(PrgGetNamePsz()));
 }
 
+void OpenChainMenu() {
+  constexpr int64_t kWithAltKey = 0x20000001;
+  const std::u16string_view label = TextOrEmpty(MenuGetItemTxtPsz(kChainMenuName));
+  const size_t mark = label.find(u'&');
+  if (mark == label.npos || mark + 1 == label.size()) return;
+  platform::PostMessageW(ProgramMainWindow(), platform::WM_SYSCHAR, label[mark + 1], kWithAltKey);
+}
+
 }  // namespace
 
 ResultCode LoadUserProfile(const char16_t* system, const char16_t* program, _ProfileS** profile) {
@@ -81,6 +89,7 @@ ResultCode LoadUserProfile(const char16_t* system, const char16_t* program, _Pro
 }
 
 int32_t PrgChkExecRightF(uint32_t access_category, const char16_t* system, const char16_t* program) {
+  if (!PrgGetSecurityH()) return -1;
   if (!TextOrEmpty(system).empty() && !TextOrEmpty(program).empty()) {
     _ProfileS* profile = nullptr;
     if (LoadUserProfile(system, program, &profile)) return 0;
@@ -115,7 +124,6 @@ ResultCode ChainToMenu(const char16_t* target, uint32_t access_category) {
   if (result != kNotFound) Expect(result, Here(31));
   uint32_t opens_menu = 0;
   EnvGetEntryValF(nullptr, kEnvChainMenus, &opens_menu);
-  constexpr int64_t kWithAltKey = 0x20000001;
-  if (opens_menu) platform::PostMessageW(ProgramMainWindow(), platform::WM_SYSCHAR, 'M', kWithAltKey);
+  if (opens_menu) OpenChainMenu();
   return kSuccess;
 }

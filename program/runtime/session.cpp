@@ -12,13 +12,19 @@
 ProgramSession::ProgramSession(std::u16string settings, std::u16string system, std::u16string program)
     : settings_(std::move(settings)), next_(std::move(system) + u"," + program) {}
 
-bool ProgramSession::TakeNext() {
+bool ProgramSession::TakeNext(bool has_started) {
+  const std::u16string former = std::exchange(former_, {});
+  if (!has_started) {
+    next_ = former;
+  } else if (programs_started_ > 0) {
+    former_ = system_ + u',' + program_;
+  }
   // A blank comes when the user has stayed after all.
   const std::u16string next = std::exchange(next_, {});
+  if (next.find_first_not_of(u' ') == next.npos) return false;
   const size_t comma = next.find(u',');
-  if (comma == next.npos) return false;
-  system_ = next.substr(0, comma);
-  program_ = next.substr(comma + 1);
+  if (comma != next.npos) system_ = next.substr(0, comma);
+  program_ = comma == next.npos ? next : next.substr(comma + 1);
   ++programs_started_;
   return true;
 }

@@ -512,6 +512,20 @@ TEST_F(Dispatcher, TheChainMenuIsLoadedWhenItFirstOpens) {
   EXPECT_THAT(siblings::DbTest().calls, IsEmpty());
 }
 
+TEST_F(Dispatcher, AnEntryThatLeadsToAnotherMenuOpensIt) {
+  Open(u"PRODUCTS");
+  OpenMenu(6);
+  ASSERT_EQ(MenuAddChainItemF(u"More", u"~$SYSTEM,MENU", 0, u"", false, false, true), kSuccess);
+  std::vector<uint64_t> actions;
+  on_event_ = [&](uint32_t event, void* object, void*, uint64_t&) {
+    if (event == kEventBeforeAction) actions.push_back(reinterpret_cast<uint64_t>(object));
+  };
+  Do(kActFirstChained + 3);
+  actions.clear();
+  Pump();
+  EXPECT_THAT(actions, testing::ElementsAre(kActChainMenu));
+}
+
 TEST_F(Dispatcher, BarsAreSwitchedByTheHost) {
   Open(u"PRODUCTS");
   static std::vector<std::tuple<uint32_t, uint32_t, uint32_t>> toggles;

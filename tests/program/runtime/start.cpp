@@ -148,6 +148,28 @@ TEST_F(ProgramStart, ChecksTheRightsUnlessTheSupervisorHasDoneTheLogin) {
   NewInstance();
 }
 
+TEST_F(ProgramStart, ASessionFollowsTheUserAndBringsHimBackFromWhatCannotStart) {
+  ProgramSession session(u"", u"SHOP", u"ORDERS");
+  const auto next = [&](bool has_started) {
+    if (!session.TakeNext(has_started)) return std::string("none");
+    return platform::Utf8(session.system()) + "," + platform::Utf8(session.program());
+  };
+  EXPECT_EQ(next(true), "SHOP,ORDERS");
+  NewInstance(session.window());
+  ASSERT_EQ(StartProgram(u"ORDERS"), kSuccess);
+  EXPECT_EQ(PrgChainPrgF(u"CUSTOMERS", 0, kChainWithoutClose), kSuccess);
+  EXPECT_EQ(next(true), "SHOP,CUSTOMERS");
+  EXPECT_EQ(next(false), "SHOP,ORDERS");
+  EXPECT_EQ(next(false), "none") << "neither starts";
+  NewInstance();
+}
+
+TEST_F(ProgramStart, WithoutRightsEveryProgramMayFollow) {
+  ASSERT_EQ(StartProgram(u"ORDERS", "BEN", kOptions & ~kPrgLoadSecurity), kSuccess);
+  EXPECT_EQ(MenuLoadChainMenuFromVltF(u"$SYSTEM", u"MENU"), kSuccess);
+  EXPECT_EQ(PrgChainPrgF(u"SHOP,CUSTOMERS", 1, kChainWithoutClose), kSuccess);
+}
+
 TEST_F(ProgramStart, RefusesAForbiddenProgramUnderEverySpelling) {
   Change(
       "UPDATE PROTENTRY SET CONFLICTRES=2 WHERE ENTRYID='$EXEC_PROG';"
