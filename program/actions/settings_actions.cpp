@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "environment/levels.h"
+#include "fields/loading/repository_query.h"
 #include "modules/persistence/item.h"
 #include "program/actions/handlers.h"
 #include "program/runtime/transactions.h"
@@ -144,8 +145,10 @@ void RunSetting(const Setting& setting) {
   const int32_t level = AskForLevel(setting, typed);
   if (level < 0) return;
 
+  KeyText<kMostModuleName> program;  // one for every spelling
+  program.Set(PrgGetNamePsz());
   const std::u16string name(
-      TrimRight(TextOrEmpty(level == kCfgOption ? typed : NameAtLevel(level, PrgGetNamePsz()))));
+      TrimRight(TextOrEmpty(level == kCfgOption ? typed : NameAtLevel(level, program.text))));
   ResultCode result = setting.run(PrgGetNamePsz(), level, name.c_str());
   // Also at a local level a statement has run, whose lock must go.
   if (setting.verb != kLoad) {

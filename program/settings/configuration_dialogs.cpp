@@ -40,6 +40,8 @@ class NameQuery : public RepositoryQuery {
     return Expect(result ? result : DefineAll(name), Here(31));
   }
 
+  const char16_t* program() const { return program_.text; }
+
   siblings::DbText<kMostLevelName> name;
 
  private:
@@ -52,7 +54,7 @@ bool HasSetting(NameQuery& query, int32_t level) {
   if (level == kCfgUser && PersLocalUsrCfgFileExistsB(Program().system, Program().name)) return true;
   const NumberText number(static_cast<uint32_t>(level));
   ResultCode result = query.BindAll(
-      {{u":ACCESS", number.text, kFldNumber}, {u":RELNAME", NameAtLevel(level, Program().name)}});
+      {{u":ACCESS", number.text, kFldNumber}, {u":RELNAME", NameAtLevel(level, query.program())}});
   if (!result) result = DbExecF(query);
   return !Expect(result, Here(32)) || DbFetchF(query) != kNotFound;
 }
@@ -181,7 +183,9 @@ struct SaveMacroDialog {
     Expect(AtomGetGTxtF(u"$MSA", &question.title), Here(33));
     const int32_t level = question.Ask(kCfgLoadOrDeleteDialog);
     if (level < 0) return;
-    const char16_t* name = level == kCfgOption ? question.name : NameAtLevel(level, program);
+    KeyText<kMostModuleName> own_name;
+    own_name.Set(program);
+    const char16_t* name = level == kCfgOption ? question.name : NameAtLevel(level, own_name.text);
     if (MacroSaveAMacroInVltF(menu_ids[row], program, level, name) == kSuccess) {
       MboxDispTxtWithAtomV(u"$MSO");
     } else {

@@ -6,6 +6,7 @@
 #include "fields/definitions/group.h"
 #include "fields/loading/repository_query.h"
 #include "fields/masks/number_locale.h"
+#include "foundation/errors/messages.h"
 #include "program/runtime/instance.h"
 #include "program/settings/saved_settings.h"
 #include "zqkrnl/atom.h"
@@ -306,6 +307,16 @@ bool HasSavedDefaultAnswer(const _FldS& field) {
   return field.group && !IsMacroGroup(group) && !platform::EqualNoCase(group, u"$LST");
 }
 
+bool TellOfTooLongAnswer(_FldS* field) {
+  const char16_t* constant = nullptr;
+  FldGetDefValMethodF(field, nullptr, &constant, nullptr, nullptr, nullptr, nullptr, nullptr);
+  if (TrimRight(TextOrEmpty(constant)).size() <= kMostText) return false;
+  constexpr TwoLanguages kText = {u"La réponse par défaut de %s dépasse 80 caractères.",
+                                  u"The default answer of %s has more than 80 characters."};
+  ShowText(kText.Now(), nullptr, kIconExclamation, {field->name});
+  return true;
+}
+
 }  // namespace
 
 ResultCode PrgCfgReadAllScrFormatFromVltF(const char16_t* system, const char16_t* program) {
@@ -350,7 +361,9 @@ ResultCode PrgCfgLoadPrtDefFromVltF(const char16_t* program, int32_t level, cons
 ResultCode PrgCfgSaveValDefF(const char16_t* program, int32_t level, const char16_t* level_name) {
   std::vector<FieldRef> fields;
   for (_FldS* field = FldGetFirstH(); field; field = FldGetNextH(field)) {
-    if (HasSavedDefaultAnswer(*field)) fields.emplace_back(field);
+    if (!HasSavedDefaultAnswer(*field)) continue;
+    if (TellOfTooLongAnswer(field)) return kAlreadyShown;
+    fields.emplace_back(field);
   }
   return Save<DefaultAnswers>(program, level, level_name, fields);
 }

@@ -70,6 +70,31 @@ TEST_ON_BOTH(SavedSettings, DefaultAnswersAreSavedReplacedAndDeletedForTheNextSt
   EXPECT_EQ(StoredCities(), Texts());
 }
 
+TEST_F(SavedSettings, EverySpellingOfAProgramMeansTheSameOnes) {
+  ChangeRepository("UPDATE PROTENTRY SET DEFAULTVAL='5' WHERE ENTRYID='$SAVE_VAL_DEF'");
+  for (const char16_t* program : {u"customers", u"CUSTOMERS"}) {
+    BeginAgain(program);
+    SetDefaultCity(u"Bern");
+    Choose(kActSaveDefaultAnswers, kCfgSystem);
+  }
+  Choose(kActDeleteDefaultAnswers, kCfgSystem);
+  BeginAgain(u"CUSTOMERS");
+  EXPECT_EQ(DefaultCity(), "");
+}
+
+TEST_F(SavedSettings, AnAnswerIsRefusedRatherThanCut) {
+  Begin();
+  EXPECT_FALSE(ActIsEnableB(ActFindActionByIdH(0, kActSavePrintSettings))) << "the program has no report";
+  const auto save = [&](size_t length) {
+    const std::u16string text(length, u'x');
+    _FldS* note = FldGrpFindFldH(u"CUSTOMER", u"NOTE");
+    EXPECT_EQ(FldChgDefValMethodF(note, 1, text.c_str(), u"", 0, 0, nullptr, 0), kSuccess);
+    return Choose(kActSaveDefaultAnswers, kCfgUser);
+  };
+  EXPECT_THAT(save(81), ElementsAre(HasSubstr("NOTE"), HasSubstr("not")));
+  EXPECT_THAT(save(80), ElementsAre(HasSubstr("have been saved")));
+}
+
 TEST_F(SavedSettings, AnOptionAppliesOnlyOnRequest) {
   Begin();
   SetDefaultCity(u"Leeds");
