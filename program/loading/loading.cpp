@@ -98,6 +98,12 @@ ResultCode LoadUserSections(const Load& load, auto load_one) {
 
 ResultCode SetUpStandardGroups(const Load& load) {
   if (!load.Has(kPrgClassicMode)) return kSuccess;
+  if (!ModFindPrivateModuleH()) {
+    constexpr TwoLanguages kText = {u"Le programme %s n'a pas de module de son nom et de type 3.",
+                                    u"The program %s has no module of its name and type 3."};
+    ShowText(kText.Now(), nullptr, kIconStop, {load.program});
+    return kAlreadyShown;
+  }
   const ResultCode result = PrgCreateMainCardF(&Program().base);
   return result ? result : CardChkStdGrpF(load.Has(kPrgExitOnFailure));
 }

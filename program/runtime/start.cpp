@@ -147,7 +147,7 @@ void BuildInterface(const _PrgInstS& program) {
   if (HasUserInterface()) {
     const ResultCode status =
         SboxCreateWndF(PrgIsStdWindowUseDockingB() ? PrgGetStdVWndHndH() : PrgGetClientWndH());
-    Expect(status, Here(6));
+    if (!program.tavrix_mode || status != kNotFound) Expect(status, Here(6));  // it needs a main group
     TraceStartStep(u"Selection Buffer initialized", status);
   }
   ActCatDisableAllActionV(kActCategoryCommit);
@@ -178,7 +178,11 @@ void SetUpStandardGroups(_PrgInstS& program) {
   if (has_record_group) ExpectFoundOrNot(FldGrpSetAllValChgStateF(PrgGetStdVGrpNamePsz(), false), Here(8));
   if (program.has_list_group)
     ExpectFoundOrNot(FldGrpSetAllValChgStateF(PrgGetStdHGrpNamePsz(), false), Here(9));
-  if (!program.has_print_group) DisableAction(ActFindActionByIdH(0, kActPrintCustomReport));
+  if (!program.has_print_group) {
+    for (uint32_t id :
+         {kActPrintCustomReport, kActLoadPrintSettings, kActSavePrintSettings, kActDeletePrintSettings})
+      DisableAction(ActFindActionByIdH(0, id));
+  }
   PrgSetAsyncModeV(Setting(kEnvAsynchronous));
   TraceStartLine(
       u"[%d] - Commit mode set to %d. Confirm level set to %d. Async=%d. Status=%d\n",

@@ -170,6 +170,15 @@ TEST_F(ProgramStart, WithoutRightsEveryProgramMayFollow) {
   EXPECT_EQ(PrgChainPrgF(u"SHOP,CUSTOMERS", 1, kChainWithoutClose), kSuccess);
 }
 
+TEST_F(ProgramStart, WithoutClassicModeIsQuietAndClassicModeAsksForAModuleOfItsOwn) {
+  EXPECT_EQ(StartProgram(u"ORDERS", "BEN", kOptions & ~kPrgClassicMode), kSuccess);
+  EXPECT_THAT(Boxes(), IsEmpty());
+  Change("UPDATE SYSTMODULE SET MODTYPE=2 WHERE MODNAME='PRODUCTS'");
+  NewInstance();
+  EXPECT_EQ(StartProgram(u"PRODUCTS"), kAlreadyShown);
+  EXPECT_THAT(Boxes(), ElementsAre(HasSubstr("PRODUCTS")));
+}
+
 TEST_F(ProgramStart, RefusesAForbiddenProgramUnderEverySpelling) {
   Change(
       "UPDATE PROTENTRY SET CONFLICTRES=2 WHERE ENTRYID='$EXEC_PROG';"
