@@ -200,8 +200,7 @@ class RandomUser : public WithShop, public testing::WithParamInterface<uint32_t>
     modals_before_ = modals_;
     // The field that he is in, and a number that the database gives, may be typed to search by them.
     _FldS* key = FldGrpGetNPrimKeyFldH(program_.record.group, 1);
-    owes_question_ = !now.is_missing && siblings::FormWithFocusH() == Program().record_form &&
-                     Program().typing.could_be_saved && !FldIsValChgB(key) &&
+    owes_question_ = !now.is_missing && Program().typing.could_be_saved && !FldIsValChgB(key) &&
                      PrgChkIfAnyChgF(siblings::FormCurFldH(siblings::FormWithFocusH()), 0);
   }
 

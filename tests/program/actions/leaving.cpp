@@ -53,6 +53,23 @@ TEST_ON_BOTH(Leaving, WhatIsTypedToSearchByALineIsNeverSaved) {
   }
 }
 
+TEST_F(Leaving, WhoStaysAfterAllKeepsWhatHeHasTypedIntoALine) {
+  Open(u"ORDERS");
+  for (const bool renumbers : {false, true}) {
+    ASSERT_EQ(Find(u"ORDER_ID", u"5002"), 1u);
+    Type(Field(u"ORDERED"), renumbers ? u"2024/03/02" : u"2024/03/01");
+    TypeIntoLine(u"QUANTITY", renumbers ? u"8" : u"9");
+    if (renumbers) TypeIntoLine(u"LINE_NO", u"3");
+    boxes_->Answer({kAnswerCancel});
+    Do(kActDirectSearch);
+    EXPECT_EQ(Boxes().size(), 1u);
+    Do(kActUpdateRecord);
+    EXPECT_THAT(Boxes(), IsEmpty());
+    EXPECT_THAT(Rows("SELECT LINE_NO,QUANTITY FROM ORDER_LINES WHERE ORDER_ID=5002"),
+                ElementsAre(renumbers ? "3|8" : "1|9"));
+  }
+}
+
 // Who then goes elsewhere has changed nothing by it, and gets no copy of the record.
 TEST_F(Leaving, ANumberThatTheDatabaseGivesIsTypedOnlyToSearch) {
   Open(u"CUSTOMERS");
