@@ -1,6 +1,8 @@
 // The direct search: the value of one field, bound as an input, finds the records for the selection buffer.
 //
 //   SELECT ... FROM CUSTOMERS WHERE CUSTOMERS.CITY LIKE :1  ORDER BY CUSTOMERS.CUSTOMER_ID
+#include <optional>
+
 #include "environment/windows/wait_cursor.h"
 #include "fields/definitions/field.h"
 #include "foundation/errors/internal_error.h"
@@ -8,10 +10,8 @@
 #include "program/macros/search.h"
 #include "siblings/database.h"
 #include "zqkrnl/cardstd.h"
-#include "zqkrnl/dat.h"
 #include "zqkrnl/err.h"
 #include "zqkrnl/fldcnv.h"
-#include "zqkrnl/fldcut.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldval.h"
 #include "zqkrnl/fldvalid.h"
@@ -40,28 +40,6 @@ ResultCode MakeDbForm(const FieldRef& field) {
   return field ? result : kBadHandle;
 }
 
-// A day stands for all its hours, and a moment for its whole second, unless its row has told all of it.
-bool IsSpan(const _FldS& field) {
-  return search::IsDay(field) || (field.type == kFldDateTime && !FldGetWholeDbValP(&field, nullptr));
-}
-
-constexpr uint16_t kLastYear = 9999;  // behind which no database has another moment
-
-// Where the next day begins, or the next second.
-_DatePacketS EndOf(const _FldS& field, const void* db_value) {
-  constexpr uint32_t kDay = 24 * 60 * 60;
-  _DatePacketS from;
-  memcpy(&from, db_value, sizeof from);
-  const uint32_t second =
-      search::IsDay(field) ? kDay : from.hour * 3600u + from.minute * 60u + from.second + 1;
-  const auto days = static_cast<int32_t>(second / kDay);
-  uint32_t year, month, day;
-  DatCnvDaysToYMDV(DatCnvYMDToDaysL(from.year, from.month, from.day) + days, &year, &month, &day);
-  const auto part = [](uint32_t number) { return static_cast<uint16_t>(number); };
-  return {part(year),       part(month), part(day), part(second / 3600 % 24), part(second / 60 % 60),
-          part(second % 60)};
-}
-
 // Where nothing was typed, all records are meant.
 std::u16string ConditionOn(_FldS* field) {
   if (FldIsValNullB(field)) return u"1=1";
@@ -71,8 +49,9 @@ std::u16string ConditionOn(_FldS* field) {
   const bool is_pattern =
       is_text && platform::TextOrEmpty(value).find_first_of(u"%_") != std::u16string::npos;
   const std::u16string place = search::ColumnOf(field);
-  if (IsSpan(*field))
-    return search::ConditionOnDay(place, EndOf(*field, value).year > kLastYear ? u">=" : u"=", u":1", u":2");
+  if (search::IsSpan(*field))
+    return search::ConditionOnSpan(u"=", place + u" >= :1",
+                                   place + (search::EndOfSpan(*field) ? u" < :2" : u" IS NOT NULL"));
   return place + (is_pattern ? u" LIKE :1" : u" = :1");
 }
 
@@ -92,17 +71,18 @@ ResultCode Run(const std::u16string& statement, const FieldRef& field) {
   const WaitCursor wait;
   char16_t* value = nullptr;
   if (!field || FldGetDbValF(field.Get(), &value) != kSuccess) return kBadHandle;
-  const bool has_value = !FldIsValNullB(field.Get()), is_span = has_value && IsSpan(*field.Get());
+  const bool has_value = !FldIsValNullB(field.Get()), is_span = has_value && search::IsSpan(*field.Get());
   const uint32_t type = is_span && search::IsDay(*field.Get()) ? kFldDate : FldGetTypeU(field.Get());
   const uint32_t length = type == kFldRaw ? FldGetDbValSizeU(field.Get()) : 0;
-  const _DatePacketS end = is_span ? EndOf(*field.Get(), value) : _DatePacketS{};
+  std::optional<_DatePacketS> end;
+  if (is_span) end = search::EndOfSpan(*field.Get());
 
   siblings::DbCursor cursor;
   ResultCode result =
       cursor.Open(DbDataConnH(), statement.c_str(), static_cast<int32_t>(Place(Module::MACSIMPL, 50)), 5, 2);
   if (!result && has_value) result = DbBindF(cursor, u":1", type, value, length);
   if (!result && has_value && !is_span) siblings::BindWholeValue(cursor, u":1", field.Get());
-  if (!result && is_span && end.year <= kLastYear) result = DbBindF(cursor, u":2", type, &end, 0);
+  if (!result && end) result = DbBindF(cursor, u":2", type, &*end, 0);
   if (!result) CardVFillSBufWithSqlHndL(cursor);  // it tells its own outcome
   Expect(cursor.Close(), Place(Module::MACSIMPL, 51));
   return result;

@@ -42,25 +42,29 @@ void PutSeparator(std::u16string& text, char16_t separator, std::initializer_lis
   }
 }
 
-Literal YearFirst(Text screen_date, Dialect dialect, bool wants_next_day = false) {
-  const std::u16string given(screen_date);
-  if (DatValidDateStrF(given.c_str(), EnvGetDefDateFormatU())) return {};
-  const int32_t day = DatCnvDateStrToDaysL(given.c_str(), EnvGetDefDateFormatU());
+std::u16string YearFirst(int32_t day, Dialect dialect) {
   char16_t buffer[kDateLength + 1];
-  DatCnvDaysToDateStrV(day + wants_next_day, kYearMonthDay, buffer, kDateLength + 1);
+  DatCnvDaysToDateStrV(day, kYearMonthDay, buffer, kDateLength + 1);
   std::u16string date = buffer;
   if (dialect == Dialect::kFunctions) PutSeparator(date, u'-', {4, 7});
   return date;
 }
 
-Literal DayLiteral(const _FldS& field, bool wants_next_day) {
-  const Dialect dialect = DialectOfData();
-  const Literal date = YearFirst(field.Value().Text(), dialect, wants_next_day);
-  if (!date) return {};
-  return InDialect(dialect, u"DATE", *date, u"YYYY/MM/DD");
+Literal YearFirst(Text screen_date, Dialect dialect) {
+  const std::u16string given(screen_date);
+  if (DatValidDateStrF(given.c_str(), EnvGetDefDateFormatU())) return {};
+  return YearFirst(DatCnvDateStrToDaysL(given.c_str(), EnvGetDefDateFormatU()), dialect);
 }
 
-Literal DateLiteral(const _FldS& field) { return DayLiteral(field, false); }
+std::u16string DateInDialect(Dialect dialect, const std::u16string& date) {
+  return InDialect(dialect, u"DATE", date, u"YYYY/MM/DD");
+}
+
+Literal DateLiteral(const _FldS& field) {
+  const Dialect dialect = DialectOfData();
+  const Literal date = YearFirst(field.Value().Text(), dialect);
+  return date ? DateInDialect(dialect, *date) : Literal();
+}
 
 Literal TimeLiteral(const _FldS& field) {
   const Dialect dialect = DialectOfData();
@@ -77,6 +81,17 @@ bool MayStandInTime(char16_t c) {
          (c == CurrentSettings().time_separator && c != u'\'');
 }
 
+std::u16string MomentInDialect(Dialect dialect, std::u16string moment) {
+  if (dialect == Dialect::kFunctions) {
+    PutSeparator(moment, u'-', {10});
+    PutSeparator(moment, u'.', {13, 16});
+  }
+  const Text format = moment.size() >= kUpToSeconds   ? u"YYYY/MM/DD HH24:MI:SS"
+                      : moment.size() >= kUpToMinutes ? u"YYYY/MM/DD HH24:MI"
+                                                      : u"YYYY/MM/DD HH24";
+  return InDialect(dialect, u"TIMESTAMP", moment, format);
+}
+
 Literal TimestampLiteral(const _FldS& field) {
   const Dialect dialect = DialectOfData();
   const Text screen(field.value, platform::wcsnlen(field.value, field.value_size));
@@ -85,14 +100,7 @@ Literal TimestampLiteral(const _FldS& field) {
   Literal moment = YearFirst(screen.substr(0, end_of_date), dialect);
   if (!moment || !std::ranges::all_of(time, MayStandInTime)) return {};
   moment->append(time.substr(0, screen.size() - std::min(screen.size(), kDateLength)));
-  if (dialect == Dialect::kFunctions) {
-    PutSeparator(*moment, u'-', {10});
-    PutSeparator(*moment, u'.', {13, 16});
-  }
-  const Text format = screen.size() >= kUpToSeconds   ? u"YYYY/MM/DD HH24:MI:SS"
-                      : screen.size() >= kUpToMinutes ? u"YYYY/MM/DD HH24:MI"
-                                                      : u"YYYY/MM/DD HH24";
-  return InDialect(dialect, u"TIMESTAMP", *moment, format);
+  return MomentInDialect(dialect, *moment);
 }
 
 bool IsNumber(Text text) {
@@ -134,7 +142,16 @@ Literal macros::LiteralOf(const _FldS& field) {
   return IsNumber(TrimLeft(value)) ? Literal(value) : std::nullopt;
 }
 
-Literal macros::LiteralOfNextDay(const _FldS& date) { return DayLiteral(date, true); }
+std::u16string macros::LiteralOfEnd(const _FldS& field) {
+  const std::optional<_DatePacketS> end = search::EndOfSpan(field);
+  if (!end) return {};
+  const Dialect dialect = DialectOfData();
+  const std::u16string date = YearFirst(DatCnvYMDToDaysL(end->year, end->month, end->day), dialect);
+  if (search::IsDay(field)) return DateInDialect(dialect, date);
+  char16_t time[9];
+  DatCnvSecToTimeStrV(end->hour * 3600 + end->minute * 60 + end->second, time, 8);
+  return MomentInDialect(dialect, date + u' ' + time);
+}
 
 void MacroBuildDateLitV(_FldS* field, char16_t* literal, uint32_t size) {
   Write(DateLiteral, field, literal, size);

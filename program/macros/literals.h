@@ -14,6 +14,7 @@ uint32_t LiteralSize(const _FldS& field);
 
 // Of both forms of the value as they are now. None for a value that could be read as more than a value.
 std::optional<std::u16string> LiteralOf(const _FldS& field);
-std::optional<std::u16string> LiteralOfNextDay(const _FldS& date);
+// Where the span ends that the value stands for (search.h). Empty when it has no end.
+std::u16string LiteralOfEnd(const _FldS& field);
 
 }  // namespace macros

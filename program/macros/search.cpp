@@ -11,6 +11,7 @@
 #include "zqkrnl/dat.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/fld.h"
+#include "zqkrnl/fldcut.h"
 #include "zqkrnl/fldinst.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/mem.h"
@@ -81,13 +82,30 @@ bool CompleteDay(_FldS& field) {
   return !day.empty() && field.NewValue().Put(day);
 }
 
-std::u16string ConditionOnDay(const std::u16string& column, std::u16string_view sign,
-                              const std::u16string& day, const std::u16string& next_day) {
-  const std::u16string from = column + u" >= " + day;
-  const std::u16string until = column + u" < " + next_day;
-  if (sign == u">=") return from;
-  if (sign == u"<=") return until;
-  return (sign == u"<>" ? u"NOT (" : u"(") + from + u" AND " + until + u")";
+bool IsSpan(const _FldS& field) {
+  return IsDay(field) || (field.type == kFldDateTime && !FldGetWholeDbValP(&field, nullptr));
+}
+
+std::optional<_DatePacketS> EndOfSpan(const _FldS& field) {
+  constexpr uint32_t kDay = 24 * 60 * 60, kLastYear = 9999;
+  _DatePacketS from;
+  memcpy(&from, field.db_value, sizeof from);
+  const uint32_t second = IsDay(field) ? kDay : from.hour * 3600u + from.minute * 60u + from.second + 1;
+  const auto days = static_cast<int32_t>(second / kDay);
+  uint32_t year, month, day;
+  DatCnvDaysToYMDV(DatCnvYMDToDaysL(from.year, from.month, from.day) + days, &year, &month, &day);
+  if (year > kLastYear) return {};
+  const auto part = [](uint32_t number) { return static_cast<uint16_t>(number); };
+  return _DatePacketS{
+      part(year),       part(month), part(day), part(second / 3600 % 24), part(second / 60 % 60),
+      part(second % 60)};
+}
+
+std::u16string ConditionOnSpan(std::u16string_view sign, const std::u16string& begins,
+                               const std::u16string& ends) {
+  if (sign == u">=") return begins;
+  if (sign == u"<=") return ends;
+  return (sign == u"<>" ? u"NOT (" : u"(") + begins + u" AND " + ends + u")";
 }
 
 std::u16string AskForOrder(_FldS* field) {

@@ -1,6 +1,7 @@
 // What the searches share: the direct one, simple selections and those written in SQL.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -29,10 +30,16 @@ std::u16string WithCondition(std::u16string_view selection, std::u16string_view 
 bool IsDay(const _FldS& field);
 // Writes the latter as a date's field shows it. False for any other value, which its validation completes.
 bool CompleteDay(_FldS& field);
-// A day is sought with all its hours. Both days are literals or inputs.
-// Any sign but >= <= <> asks for the day itself.
-std::u16string ConditionOnDay(const std::u16string& column, std::u16string_view sign,
-                              const std::u16string& day, const std::u16string& next_day);
+
+// Whether the value stands for more than one moment: a day for all its hours, and another moment for its
+// whole second, unless its row has told all of it.
+bool IsSpan(const _FldS& field);
+// Where the next day begins, or the next second, by the value's db form. None behind the last of all days.
+std::optional<_DatePacketS> EndOfSpan(const _FldS& field);
+// From the conditions that a column's value is not before the span, and not behind it. Any sign but >= <= <>
+// asks for the span itself.
+std::u16string ConditionOnSpan(std::u16string_view sign, const std::u16string& begins,
+                               const std::u16string& ends);
 
 // The order of a search by that field: the record form's, or what kEventDirectSearch answers. The handler may
 // delete the field.

@@ -188,13 +188,22 @@ class Search {
       return kInvalidCharacter;
     }
     if (!conditions_.text.empty()) conditions_.text += kAnd;
-    if (search::IsDay(*question.Get())) {
-      const std::u16string next_day = LiteralOfNextDay(*question.Get()).value_or(*literal);
-      conditions_.text += search::ConditionOnDay(column_, comparison.sign, *literal, next_day);
+    if (search::IsSpan(*question.Get())) {
+      conditions_.text += search::ConditionOnSpan(comparison.sign, column_ + u" >= " + *literal,
+                                                  IsNotBehind(*question.Get(), *literal));
     } else {
       conditions_.text.append(column_).append(u" ").append(comparison.sign).append(u" ").append(*literal);
     }
     return kSuccess;
+  }
+
+  // A column that holds plain days may take a moment's literal for its day.
+  std::u16string IsNotBehind(const _FldS& question, const std::u16string& literal) const {
+    const std::u16string end = LiteralOfEnd(question);
+    if (end.empty()) return column_ + u" IS NOT NULL";
+    const std::u16string is_before_end = column_ + u" < " + end;
+    return search::IsDay(question) ? is_before_end
+                                   : u"(" + column_ + u" <= " + literal + u" OR " + is_before_end + u")";
   }
 
   // The dialog closes.

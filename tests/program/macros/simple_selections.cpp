@@ -146,24 +146,30 @@ TEST_ON_BOTH(SimpleSelections, EveryComparisonAndKindOfValueFindsItsRows) {
   EXPECT_EQ(Boxes(), Texts());
 }
 
-TEST_ON_BOTH(SimpleSelections, ADayIsSoughtWithAllItsHours) {
-  ASSERT_EQ(Run(u"UPDATE ORDERS SET ORDERED='2024-01-31 13:30:00' WHERE ORDER_ID=5001", DbDataConnH()),
+TEST_ON_BOTH(SimpleSelections, ADayIsSoughtWithAllItsHoursAndAMomentWithItsWholeSecond) {
+  ASSERT_EQ(Run(u"UPDATE ORDERS SET ORDERED='2024-01-31 23:59:59.25' WHERE ORDER_ID=5001", DbDataConnH()),
             kSuccess);
   ASSERT_EQ(DbConnCommitF(DbDataConnH()), kSuccess);
-  const struct {
+  struct Case {
     int32_t comparison;
     std::vector<std::u16string> values;
     uint32_t found;
-  } cases[] = {{kCompareEqual, {u"2024/01/31"}, 1},     {kCompareEqual, {u"2024/02/05"}, 1},
-               {kCompareEqual, {u"2024/01/30"}, 0},     {kCompareLike, {u"2024/01/31"}, 1},
-               {kCompareDifferent, {u"2024/01/31"}, 2}, {kCompareAtMost, {u"2024/01/31"}, 1},
-               {kCompareAtMost, {u"2024/02/04"}, 1},    {kCompareAtMost, {u"2499/12/31"}, 3},
-               {kCompareAtLeast, {u"2024/02/01"}, 2},   {kCompareBetween, {u"2024/01/30", u"2024/01/31"}, 1}};
+  };
+  std::vector<Case> cases = {
+      {kCompareEqual, {u"2024/01/31"}, 1},     {kCompareEqual, {u"2024/02/05"}, 1},
+      {kCompareEqual, {u"2024/01/30"}, 0},     {kCompareLike, {u"2024/01/31"}, 1},
+      {kCompareDifferent, {u"2024/01/31"}, 2}, {kCompareAtMost, {u"2024/01/31"}, 1},
+      {kCompareAtMost, {u"2024/02/04"}, 1},    {kCompareAtMost, {u"2499/12/31"}, 3},
+      {kCompareAtLeast, {u"2024/02/01"}, 2},   {kCompareBetween, {u"2024/01/30", u"2024/01/31"}, 1}};
   for (const bool has_time : {false, true}) {
     if (has_time) {
       ChangeRepository("UPDATE SYSTQUEST SET QUTYPE=21,ANSMAXCHR=19 WHERE QUNAME='ORDERED';");
       BeginAgain(u"ORDERS");
       PrgRegisterEventHandlerP(Listen);
+      cases.insert(cases.end(), {{kCompareEqual, {u"2024/01/31 23:59:59"}, 1},
+                                 {kCompareDifferent, {u"2024/01/31 23:59:59"}, 2},
+                                 {kCompareAtMost, {u"2024/01/31 23:59:59"}, 1},
+                                 {kCompareBetween, {u"2024/01/31 23:59:59", u"2024/02/05 00:00:00"}, 2}});
     }
     const uint32_t ordered = On(u"ORDERED");
     for (const auto& one : cases) {
