@@ -4,6 +4,7 @@
 #include "fields/definitions/field.h"
 #include "platform/desktop/desktop.h"
 #include "program/actions/handlers.h"
+#include "program/macros/search.h"
 #include "program/records/standard_groups.h"
 #include "program/runtime/transactions.h"
 #include "rowsets/instances/instance.h"
@@ -236,9 +237,9 @@ bool WouldCopyRecord() {
 bool IsRecordGone() {
   _FldS* first = FirstKeyField();
   if (!first || EmptyKeyPart()) return false;
-  std::u16string text = u"SELECT 1 FROM " + TextOf(FldGetAttachedTblNameF, first);
+  std::u16string text = u"SELECT 1 FROM " + search::TableOf(first);
   for (_FldS* key = first; key; key = FldGrpGetNextPrimKeyFldH(key)) {
-    text += (key == first ? u" WHERE " : u" AND ") + TextOf(FldGetAttachedColPhysNameF, key);
+    text += (key == first ? u" WHERE " : u" AND ") + search::ColumnOf(key);
     text += u"=:" + TextOf(FldGetGrpNameF, key) + u"." + TextOf(FldGetNameF, key);
   }
   _DbConnectS* own = FldGetGrpConnectionH(first);

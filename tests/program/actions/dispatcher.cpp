@@ -292,6 +292,21 @@ TEST_F(Dispatcher, AProgramWithoutChangesBySqlRunsNoneThatWereSaved) {
   EXPECT_THAT(Cities(), ElementsAre("Lyon"));
 }
 
+TEST_F(Dispatcher, ARecordThatIsGoneIsMissedWhateverItsTableIsCalled) {
+  ASSERT_EQ(siblings::DbRunScript(kRepository, R"(
+      UPDATE SYSTTABLECOL SET TABLENAME='GROUP' WHERE TABLENAME='CUSTOMERS';
+      UPDATE APPQUEST SET TABLENAME='GROUP' WHERE TABLENAME='CUSTOMERS';
+      UPDATE MODGRP SET TABLENAME='GROUP',DMLCMD=NULL WHERE TABLENAME='CUSTOMERS')"),
+            u"");
+  ASSERT_EQ(siblings::DbRunScript(kData, "ALTER TABLE CUSTOMERS RENAME TO \"GROUP\""), u"");
+  Open(u"CUSTOMERS");
+  ASSERT_EQ(Find(u"CUSTOMER_ID", u"103"), 1u);
+  ASSERT_EQ(siblings::DbRunScript(kData, "DELETE FROM \"GROUP\" WHERE CUSTOMER_ID=103"), u"");
+  Type(Field(u"CITY"), u"Rome");
+  Do(kActUpdateRecord);
+  EXPECT_THAT(Boxes(), ElementsAre("The record doesn't exist any more."));
+}
+
 TEST_F(Dispatcher, TheListOfTheRecordsFoundCannotBeEdited) {
   OpenCustomers();
   Do(kActToggleSelectionBuffer);
