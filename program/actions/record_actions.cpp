@@ -376,6 +376,8 @@ ResultCode WriteChanges(std::u16string& row) {
   if (MainCard()) {
     if (ResultCode result = CheckCardKey(kBadRecord)) return result;
     if (ResultCode result = CardInstUpdateCardToDbF(MainCard(), true)) return result;
+    records::ActivateSelectionBuffer();  // whose line its SELECT reads
+    if (_GrpInstS* root = RootOfLines()) rowsets::ReadGivenValues(*root);
   } else {
     if (ResultCode result = Raise(kEventBeforeCardUpdate)) return result;
     FldGrpStampAllStampableFldF(PrgGetStdVGrpNamePsz(), kStampForUpdate);

@@ -27,6 +27,10 @@ bool HoldsUnsentValues(const _GrpInstS& instance);
 
 LineKey KeyInFields(_GrpInstS& instance);  // the db forms as they are
 
+// Behind a save of the tree and its reset: what the database gives of it, where the definitions tell of any
+// (given_values.cpp).
+void ReadGivenValues(_GrpInstS& top);
+
 // ---- Saves that can still be undone (unsettled_saves.cpp)
 
 // Behind a save, before the instance's lines count as unchanged; and then for each line that will.

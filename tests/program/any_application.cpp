@@ -29,7 +29,7 @@ using namespace made_up;
 using platform::Utf16, platform::Utf8;
 
 // Features that wait for a mend, unless APPLICATION_WITHOUT says otherwise.
-constexpr const char* kNotYet = "R.computed L.computed scripts";
+constexpr const char* kNotYet = "scripts";
 
 struct Day {
   uint32_t seed = 0;

@@ -502,6 +502,31 @@ TEST_F(ShopKeys, EscapeTakesBackWhatIsRefused) {
   EXPECT_EQ(Utf8(TrimLeft(TrimRight(price->value))), "1.23") << "not that of the product";
 }
 
+// Without the scripts that compute it a second time.
+TEST_ON_BOTH(ShopKeys, ASaveShowsTheNewAmountAndTheUserTypesOnInItsLine) {
+  ASSERT_EQ(LogIn(u"ORDERS", u"BEN"), kSuccess);
+  PrgProcessActionL(MacroFindMacroByNameU(u"OPENING"), 0);
+  siblings::Form* list = Program().list_form;
+  const auto value = [](const char16_t* name) {
+    return platform::Utf8(TrimLeft(FldGrpFindFldH(u"ORDERLINE", name)->Value().Text()));
+  };
+  siblings::FormSetFocusF(list);
+  ASSERT_EQ(siblings::FormSelLineF(list, 2, siblings::kFormWithEvents), kSuccess);
+  for (const auto& [name, typed] : {std::pair{u"PRICE", u"40"}, std::pair{u"QUANTITY", u"3"}}) {
+    siblings::FormMakeFldCurF(list, FldGrpFindFldH(u"ORDERLINE", name), 0, siblings::kFormSelectAll, 0);
+    driver::TypeText(typed);
+    PrgMsgLoopB(false, false);
+  }
+  driver::PressKey('S', {VK_CONTROL});
+  PrgMsgLoopB(false, false);
+  EXPECT_THAT(Boxes(), testing::IsEmpty());
+  EXPECT_EQ(value(u"AMOUNT"), "120.00");
+  EXPECT_EQ(siblings::FormGetCurLineU(list), 2u);
+  driver::TypeText(u"5");
+  PrgMsgLoopB(false, false);
+  EXPECT_EQ(value(u"QUANTITY"), "5");
+}
+
 TEST_F(ShopKeys, EscapeAfterAChoiceOrAScriptsValueGivesNothingOfTheRecordBefore) {
   RegisterScripts();
   ASSERT_EQ(LogIn(u"ORDERS", u"BEN"), kSuccess);

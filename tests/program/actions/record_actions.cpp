@@ -333,6 +333,33 @@ TEST_P(RecordActions, ASaveWhoseCommitFailsIsOwedWithAllThatTheFormHolds) {
   }
 }
 
+// While the save can still be undone, and after it is lost.
+TEST_P(RecordActions, ASaveShowsWhatTheDatabasePutsInAndTheUserStaysInHisLine) {
+  if (!HasCard()) return;
+  CurrentProgram()->commit_delay = -1;
+  FldSetFldAttrF(Field(u"V", u"PRICE"), kAttrNotUpdated);
+  ASSERT_EQ(DbRunScript(kPath,
+                        "CREATE TRIGGER STAMP AFTER UPDATE OF ITEM ON LINES BEGIN"
+                        " UPDATE ORDERS SET PRICE=length(new.ITEM) WHERE NO=new.NO; END"),
+            u"");
+  FormSetFocusF(List());
+  FormSelLineF(List(), 2, kFormWithEvents);
+  Type(u"H", u"ITEM", u"paper");
+  ASSERT_EQ(Do(kActUpdateRecord), kSuccess);
+  EXPECT_EQ(Value(u"V", u"PRICE"), "5.00");
+  EXPECT_EQ(PrgChkIfAnyChgF(nullptr, 0), 0u);
+  EXPECT_EQ(FormGetCurLineU(List()), 2u);
+  EXPECT_EQ(Value(u"H", u"ITEM"), "paper");
+
+  DbTest().failures = {{DbOperation::kCommit, 0, {kFlushError, 13, u"disk full"}, true}};
+  PrgOnTimerV(nullptr, kCommitTimer);
+  EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(testing::StartsWith("The record is not saved.")));
+  EXPECT_EQ(Stored(), kAtFirst);
+  ASSERT_EQ(Do(kActUpdateRecord), kSuccess);
+  EXPECT_THAT(Orders(), Contains("1|Ada|5"));
+  EXPECT_EQ(Stored()[1], "1|Ada|pen,paper,?");
+}
+
 TEST_P(RecordActions, ALineThatIsSavedAtTheSecondAttemptIsNoNewOne) {
   Do(kActNewRecord);
   Type(u"V", u"SHOP", u"A");

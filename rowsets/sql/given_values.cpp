@@ -1,0 +1,137 @@
+// What the database gives beside the columns that a save has written: computed fields, generated columns,
+// what triggers put in. Only these values are read. The lines stay the same ones, with all that they still
+// owe should the save be taken back.
+#include <map>
+
+#include "rowsets/sql/statements.h"
+#include "zqkrnl/fldsql.h"
+#include "zqkrnl/fldval.h"
+#include "zqkrnl/spicing.h"
+
+using namespace siblings;
+
+namespace rowsets {
+
+namespace {
+
+// Neither the user nor the program writes it.
+bool IsGiven(const KXGrp& group, const _FldS& field) {
+  if (field.Has(kAttrKey)) return false;
+  if (field.Has(kAttrNotUpdated) && !field.Has(kAttrNotInMainTable)) return true;
+  const _GrpSqlSpicingInfoS* spicing = group.GetSqlSpicingInfoPt();
+  if (!spicing) return false;
+  for (const _ComputedFldS& computed : ItemsOf<_ComputedFldS>(spicing->computed_fields)) {
+    if (platform::EqualNoCase(computed.destination, field.name)) return true;
+  }
+  return false;
+}
+
+bool HasGivenValues(const KXGrp& group) {
+  for (const _FldS& field : FieldsOf(&group)) {
+    if (IsGiven(group, field)) return true;
+  }
+  return false;
+}
+
+bool HasGivenValuesBelow(const _CardGrpS& top) {
+  for (const _CardGrpS& child : cards::ChildrenOf(top)) {
+    if ((child.group && HasGivenValues(*child.group)) || HasGivenValuesBelow(child)) return true;
+  }
+  return false;
+}
+
+// The rows of an active instance, whose lines are saved. Its fields are used for them.
+class RowsAgain {
+ public:
+  explicit RowsAgain(_GrpInstS& instance)
+      : instance_(instance), rows_(VinstCreateH(*instance.group, 0, true, 0), VinstFreeF) {}
+
+  void Fetch() {
+    const Statements sql(*instance_.card_group, kSqlCmdSelect);
+    DbCursor cursor;
+    if (!rows_ || OpenStatement(cursor, sql, sql.select, instance_, false) || !cursor ||
+        DbAssocGrpF(cursor, instance_.GroupName(), kSearchListedThenAll, false))
+      return;
+    for (uint32_t i = 0; i < DbOutCountU(cursor); ++i) {
+      _FldS* field = nullptr;
+      DbOutNameF(cursor, i, nullptr, nullptr, &field);
+      if (field && IsGiven(*instance_.group, *field)) given_.push_back(field);
+    }
+    const SuppressedLineEvents no_line_changes(instance_);
+    if (instance_.IsHorizontal()) LeaveLine(instance_);
+    const uint32_t most = instance_.max_lines_to_read ? instance_.line_count : ~0u;
+    while (rows_->count < most) {
+      ExpectRow(*instance_.group);
+      if (DbFetchGrpF(cursor, 0)) return;
+      TakeFetchedRow(*instance_.group);
+      FldGrpSetAllStateToOldStateV(instance_.GroupName());
+      if (VinstSaveGrpValF(*rows_, rows_->count + 1, {})) return;
+      NoteKey(KeyInFields());
+    }
+  }
+
+  void PutInto(uint32_t line) {
+    if (LoadLine(instance_, line, false) || instance_.state != kLineUnchanged) return;
+    Key key = KeyInFields();
+    for (size_t i = 0; i < std::min(key.size(), shared_key_.size()); ++i) {
+      if (key[i].empty()) key[i] = shared_key_[i];
+    }
+    const auto row = numbers_.find(key);
+    if (row == numbers_.end() || row->second == 0) return;
+    for (_FldS* field : given_) VinstReadFieldF(*rows_, row->second, *field);
+    StoreCurrentLine(instance_);
+  }
+
+ private:
+  using Key = std::vector<std::u16string>;
+  Key KeyInFields() const {
+    Key key;
+    for (const _FldS& field : FieldsOf(instance_.group, kOnlyKeys))
+      key.emplace_back(TrimLeft(TrimRight(field.Value().Text())));
+    return key;
+  }
+  void NoteKey(const Key& key) {
+    if (rows_->count == 1) shared_key_ = key;
+    for (size_t i = 0; i < key.size(); ++i) {
+      if (key[i] != shared_key_[i]) shared_key_[i].clear();
+    }
+    const auto [row, is_new] = numbers_.emplace(key, rows_->count);
+    if (!is_new) row->second = 0;  // nobody can tell which is which
+  }
+
+  _GrpInstS& instance_;
+  const std::unique_ptr<_GrpInsVS, void (*)(_GrpInsVS*)> rows_;
+  std::map<Key, uint32_t> numbers_;
+  Key shared_key_;  // what all rows have of it. New lines may leave out the key of their master
+  std::vector<_FldS*> given_;
+};
+
+}  // namespace
+
+void ReadGivenValues(_GrpInstS& top) {
+  const bool has_values = HasGivenValues(*top.group),
+             has_more_below = top.card_group && HasGivenValuesBelow(*top.card_group);
+  if (!top.card_group || (!has_values && !has_more_below)) return;
+  const InstanceRef living(top);
+  const TemporarySelection selection(top);
+  if (selection.failure() || GinstSaveActiveLineF(&top) || Reselect(living)) return;
+  const FrozenLineEvents frozen(&top, kFreezeBoth);
+  const uint32_t current = top.current_line, first = top.IsVertical() ? current : 1,
+                 last = top.IsVertical() ? current : top.line_count;
+  if (has_values) {
+    RowsAgain rows(top);
+    rows.Fetch();
+    for (uint32_t line = first; line <= last; ++line) rows.PutInto(line);
+  }
+  for (uint32_t line = first; has_more_below && line <= last; ++line) {
+    if (LoadLine(top, line, false)) break;
+    for (const InstanceRef& child : ChildrenOfLine(top, 0)) {
+      if (child) ReadGivenValues(*child.Get());
+      if (Reselect(living)) return;
+    }
+  }
+  LoadLine(top, current, false);
+  top.IsVertical() ? GinstRedrawValV(top) : RefreshForm(living);
+}
+
+}  // namespace rowsets
