@@ -1,7 +1,7 @@
 # Libraries that the kernel loads on first use (platform/host_library.h). Each has the file name of the version that
 # is found here, since the kernel is compiled with its headers: another one may have other records and functions.
 set(ZQ_BUILT_WITH "")
-foreach(library cairo curl fontconfig freetype odbc png SDL2 tcl xml2)
+foreach(library cairo curl fontconfig freetype odbc odbcinst png SDL2 tcl xml2)
   find_library(ZQ_LIBRARY_${library} NAMES ${library} ${library}8.6)
   mark_as_advanced(ZQ_LIBRARY_${library})
   if(ZQ_LIBRARY_${library})

@@ -17,6 +17,7 @@ bool RunProgram(ProgramSession& session, const std::filesystem::path& tour_folde
   exit_code = 1;
   MisInitTaskH(session.window(), nullptr, nullptr);
   PrgSetExitCodeVarV(&exit_code);
+  if (!tour_folder.empty()) AllowUndo();
   RegisterScripts();
   {
     MainWindow window;

@@ -138,6 +138,11 @@ void PrepareTour(const fs::path& folder) {
   setenv("XDG_DATA_HOME", folder.c_str(), true);
 }
 
+void AllowUndo() {
+  constexpr uint32_t kSeconds = 60;
+  EnvSetEntryValF(nullptr, kEnvCommitDelay, &kSeconds);
+}
+
 bool TakeTour(WindowHandle window, const fs::path& folder) {
   const fs::path picture = folder / "window.png";
   MboxAddCallBackV(kBoxListener, AnswerBox);

@@ -287,15 +287,21 @@ class Keyboard {
 // ---- Logging off
 
 sem_t session_ends;
+std::atomic<int> end_signal = SIGTERM;
 
-// The session ends with SIGTERM. Only the first is caught, so that a second one ends even a program that does
-// not answer. A host's own handler stays.
+// The session ends with SIGTERM, and a terminal's programs with Ctrl+C or with its window. Only the first is
+// caught, so that a second one ends even a program that does not answer. A host's own handler stays.
 void WatchSessionEnd() {
-  struct sigaction action {};
-  if (sigaction(SIGTERM, nullptr, &action) != 0 || action.sa_handler != SIG_DFL) return;
-  action.sa_handler = [](int) { sem_post(&session_ends); };
-  action.sa_flags = static_cast<int>(SA_RESETHAND | SA_RESTART);
-  sigaction(SIGTERM, &action, nullptr);
+  for (int signal : {SIGTERM, SIGINT, SIGHUP}) {
+    struct sigaction action {};
+    if (sigaction(signal, nullptr, &action) != 0 || action.sa_handler != SIG_DFL) continue;
+    action.sa_handler = [](int received) {
+      end_signal = received;
+      sem_post(&session_ends);
+    };
+    action.sa_flags = static_cast<int>(SA_RESETHAND | SA_RESTART);
+    sigaction(signal, &action, nullptr);
+  }
 }
 
 // On a thread that can wait: the windows may ask the user.
@@ -303,7 +309,7 @@ void WatchSessionEnd() {
   for (;;) {
     WatchSessionEnd();
     while (sem_wait(&session_ends) != 0) continue;
-    if (driver::LogOff()) raise(SIGTERM);
+    if (driver::LogOff()) raise(end_signal);
   }
 }
 

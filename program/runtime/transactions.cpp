@@ -5,6 +5,7 @@
 #include "program/actions/unsaved.h"
 #include "program/runtime/instance.h"
 #include "siblings/database.h"
+#include "siblings/database/last_failure.h"
 #include "zqkrnl/act.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/err.h"
@@ -20,6 +21,18 @@ bool IsLost(const RecordChange& change) {
 RecordChange TakePendingChange() {
   _PrgInstS* program = CurrentProgram();
   return program ? std::exchange(program->pending_change, {}) : RecordChange{};
+}
+
+// A commit that was cut off has saved all or nothing: whoever saves again may have it twice.
+void TellUnknownOutcome(RecordOperation operation, const char16_t* reason) {
+  constexpr TwoLanguages kOfRecord = {
+      u"On ne sait pas si la fiche est enregistrée. Cherchez-la avant de l'enregistrer de nouveau.\n\n%s",
+      u"It is not known whether the record is saved. Search for it before you save it again.\n\n%s"};
+  constexpr TwoLanguages kOfOthers = {
+      u"On ne sait pas si les modifications sont enregistrées. Vérifiez-le avant de les refaire.\n\n%s",
+      u"It is not known whether the changes are saved. Look before you make them again.\n\n%s"};
+  const bool is_record = operation == RecordOperation::kInsert || operation == RecordOperation::kUpdate;
+  ShowText((is_record ? kOfRecord : kOfOthers).Now(), nullptr, kIconExclamation, {reason});
 }
 
 void TellFailure(RecordOperation operation, const char16_t* reason) {
@@ -38,10 +51,11 @@ void TellFailure(RecordOperation operation, const char16_t* reason) {
   ShowText(text.Now(), nullptr, kIconExclamation, {reason});
 }
 
-void TakeBack(_DbConnectS* connection, const RecordChange& change, const char16_t* reason) {
+void TakeBack(_DbConnectS* connection, const RecordChange& change, const char16_t* reason,
+              bool is_outcome_unknown = false) {
   DbConnRollbackF(connection);
   actions::ReturnToUnsaved(change);
-  TellFailure(change.operation, reason);
+  is_outcome_unknown ? TellUnknownOutcome(change.operation, reason) : TellFailure(change.operation, reason);
 }
 
 ResultCode CommitPendingWork(_DbConnectS* connection) {
@@ -60,11 +74,12 @@ ResultCode CommitOrReport(_DbConnectS* connection) {
   if (!connection) return kSuccess;
   const RecordChange change = connection == DbDataConnH() ? TakePendingChange() : RecordChange{};
   ResultCode result = DbConnCommitF(connection);
+  const bool is_outcome_unknown = result && siblings::LastDatabaseFailure().is_outcome_unknown;
   if (!result && IsLost(change)) result = kSqlExecuteError;
   if (!result) return kSuccess;
   char16_t reason[256] = {};
   DbConnErrTxtV(connection, reason);
-  TakeBack(connection, change, reason);
+  TakeBack(connection, change, reason, is_outcome_unknown);
   return result;
 }
 

@@ -268,6 +268,9 @@ bool MakeDatabase(const std::string& path, bool is_repository, bool may_replace,
   if (std::filesystem::exists(path)) {
     if (!may_replace) return Refuse(path, "exists. With --replace it is made anew.");
     if (!FoldLog(path.c_str())) return Refuse(path, "is in use.");
+  } else if (std::filesystem::exists(LogOf(path))) {
+    // The new file would get what the log holds.
+    return Refuse(LogOf(path), "belongs to a file that is gone. Put that back, or delete the log.");
   }
   const std::string unfinished = path + ".new" + std::to_string(getpid());
   const bool done = FillDatabase(unfinished, is_repository, count, scripts);

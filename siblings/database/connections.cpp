@@ -159,7 +159,7 @@ DbFailurePointer MakeFailure(const _DbConnectS& connection, const PreparedSql* p
   if (DbInstance* instance = CurrentDbInstance()) {
     const bool is_outside = failure->error.trouble != DbTrouble::kNone || error.result == kSqlExecuteError ||
                             error.result == kSqlFetchError;
-    instance->last_failure = {.is_outside = is_outside};
+    instance->last_failure = {.is_outside = is_outside, .is_outcome_unknown = error.is_outcome_unknown};
   }
   failure->engine = EngineOf(connection);
   if (prepared) {
@@ -190,6 +190,15 @@ static bool TellTrouble(DbTrouble trouble) {
       {u"La base de données n'est pas accessible. Réessayez dans un instant. Si cela dure, demandez à la "
        u"personne qui s'en occupe.",
        u"The database can't be reached. Try again in a moment. If that goes on, ask whoever looks after it."},
+      {u"Le fichier de la base de données a été supprimé, déplacé ou remplacé pendant que ce programme "
+       u"l'utilisait : rien n'est enregistré. Demandez à la personne qui s'en occupe, et relancez le "
+       u"programme.",
+       u"The database's file was deleted, moved or replaced while this program used it: nothing is saved. "
+       u"Ask "
+       u"whoever looks after it, and start the program anew."},
+      {u"Le fichier de la base de données est endommagé. Cessez de l'utiliser, et demandez à la personne qui "
+       u"s'en occupe de remettre une copie.",
+       u"The database's file is damaged. Stop using it, and ask whoever looks after it to put back a copy."},
   };
   PrgDbErrorFunc host_function = nullptr;
   void* context = nullptr;
@@ -231,7 +240,7 @@ bool HasRowIds(_DbConnectS* connection, const char16_t* table) {
 // ---- Transactions
 
 static const DbError kLostWork = {kSqlExecuteError, 0,
-                                  u"The connection was lost, with all uncommitted changes"};
+                                  u"An earlier failure has taken back all uncommitted changes"};
 
 std::optional<DbError> BeginWrite(DbInstance& instance, _DbConnectS& connection, bool& began) {
   began = false;
@@ -263,9 +272,12 @@ bool ComeBack(_DbConnectS& connection) {
   return true;
 }
 
-void EndWrite(DbInstance& instance, _DbConnectS& connection, bool began, bool changed, bool is_committed) {
+void EndWrite(DbInstance& instance, _DbConnectS& connection, ResultCode result, bool began, bool changed,
+              bool is_committed) {
   if (!connection.driver->InTransaction()) {
-    EndWork(instance, connection, is_committed);  // the engine gave it up, or the text ended it
+    // The engine gave it up, or the text ended it.
+    connection.lost_work |= connection.has_work && result != kSuccess && result != kNotFound;
+    EndWork(instance, connection, is_committed);
   } else if (changed) {
     connection.has_work = true;
   } else if (began) {
@@ -310,7 +322,10 @@ static ResultCode EndTransaction(_DbConnectS* connection, DbOperation operation)
     open->failure = MakeFailure(*open, nullptr, kLostWork);
     return kSqlExecuteError;
   }
-  if (!open->logged_on || !(open->driver->InTransaction() || open->driver->IsLost())) return kSuccess;
+  if (!open->logged_on || !(open->driver->InTransaction() || open->driver->IsLost())) {
+    open->lost_work = false;
+    return kSuccess;
+  }
   if (!ReadAhead(*instance, *open)) {
     if (operation == DbOperation::kCommit) return open->failure->error.result;
     if (!open->driver->InTransaction()) return kSuccess;

@@ -56,7 +56,7 @@ struct DbValue {
 };
 
 // What no statement is to blame for: the user is told in his words, without the statement.
-enum class DbTrouble : uint8_t { kNone, kLocked, kDiskFull, kUnreachable };
+enum class DbTrouble : uint8_t { kNone, kLocked, kDiskFull, kUnreachable, kFileMoved, kDamaged };
 
 struct DbError {
   ResultCode result = kSuccess;  // what callers of the layer see

@@ -2,6 +2,7 @@
 // settings that every such connection gets.
 #pragma once
 
+#include <odbcinst.h>
 #include <sql.h>
 #include <sqlext.h>
 
@@ -36,6 +37,12 @@ struct OdbcLibrary : platform::HostLibrary {
   ZQ_HOST_FUNCTION(SQLRowCount);
   ZQ_HOST_FUNCTION(SQLSetConnectAttrW);
   ZQ_HOST_FUNCTION(SQLSetEnvAttr);
+};
+
+// It reads the data sources.
+struct OdbcInstaller : platform::HostLibrary {
+  OdbcInstaller() : HostLibrary("odbcinst") {}
+  ZQ_HOST_FUNCTION(SQLGetPrivateProfileString);
 };
 
 inline const OdbcLibrary& Odbc() {

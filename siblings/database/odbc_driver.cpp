@@ -290,6 +290,7 @@ void OdbcDriver::Lose() {
 // ---- Logging on
 
 constexpr int32_t kUsualTimeout = 5000;
+constexpr int32_t kUsualSilence = 60;
 
 // The ODBC driver would take braces around these for part of their values.
 constexpr const char16_t* kPlainParameters[] = {u"DSN", u"SERVER", u"PORT", u"DATABASE", u"SSLMODE", u"UID"};
@@ -301,6 +302,29 @@ void AddInBraces(std::u16string& text, std::u16string_view name, std::u16string_
   text.append(u"};");
 }
 
+bool ChoosesEncryption(const DriverParameters& parameters) {
+  const std::string source = platform::Utf8(parameters(u"DSN"));
+  if (!parameters(u"SSLMODE").empty() || source.empty()) return !parameters(u"SSLMODE").empty();
+  const OdbcInstaller installer;
+  char mode[16] = {};
+  return installer && installer.SQLGetPrivateProfileString(source.c_str(), "SSLmode", "", mode, sizeof mode,
+                                                           "odbc.ini") > 0;
+}
+
+// Both ends ask a silent one for signs of life. Without that a lost network holds a window for a quarter of
+// an hour, and the locks of a lost workstation for two. A slow statement is no silence.
+std::u16string SignsOfLife(const DriverParameters& parameters, std::u16string& for_server) {
+  const std::u16string given = parameters(u"SILENCE");
+  const int32_t silence = given.empty() ? kUsualSilence : platform::_wtoi(given.c_str());
+  if (silence <= 0) return {};
+  const auto text = [](int32_t seconds) { return platform::Utf16(std::to_string(std::max(seconds, 1))); };
+  const std::u16string idle = text(silence / 2), interval = text(silence / 6);
+  for_server = u";SET tcp_keepalives_idle=" + idle + u";SET tcp_keepalives_interval=" + interval +
+               u";SET tcp_keepalives_count=3";
+  return u"keepalives_idle=" + idle + u" keepalives_interval=" + interval +
+         u" keepalives_count=3 tcp_user_timeout=" + text(silence * 1000);
+}
+
 std::u16string ConnectionText(const DriverParameters& parameters, std::u16string_view password) {
   std::u16string text;
   if (parameters(u"DSN").empty()) AddInBraces(text, u"DRIVER", parameters(u"DRIVER"));
@@ -309,12 +333,15 @@ std::u16string ConnectionText(const DriverParameters& parameters, std::u16string
     if (!value.empty()) text.append(name).append(u"=").append(value).append(u";");
   }
   text += kOdbcSettings;
+  if (!ChoosesEncryption(parameters)) text += u"SSLMODE=prefer;";
+  std::u16string for_server;
+  AddInBraces(text, u"pqopt", SignsOfLife(parameters, for_server));
   const std::u16string timeout = parameters(u"TIMEOUT");
   // To the server 0 means for ever. SqlText knows no backslash inside quotes.
   const int32_t wait = timeout.empty() ? kUsualTimeout : std::max(platform::_wtoi(timeout.c_str()), 1);
-  AddInBraces(
-      text, u"ConnSettings",
-      u"SET standard_conforming_strings=on;SET lock_timeout=" + platform::Utf16(std::to_string(wait)));
+  AddInBraces(text, u"ConnSettings",
+              u"SET standard_conforming_strings=on;SET lock_timeout=" +
+                  platform::Utf16(std::to_string(wait)) + for_server);
   text.reserve(text.size() + 2 * password.size() + std::size(u"PWD={};"));  // so that no copy stays behind
   AddInBraces(text, u"PWD", password);
   return text;
@@ -432,7 +459,10 @@ void OdbcDriver::Adapt(SqlText& text, int32_t) const {
 const char16_t* ObjectionTo(const SqlText& text) {
   if (text.IsEmpty()) return u"The text holds no statement";
   if (text.HasUnknownQuoting()) return u"The text holds $$ or E' quotes, or a comment whose end is unclear";
-  return text.HasSecondStatement() ? u"The text holds more than one statement" : nullptr;
+  if (text.HasSecondStatement()) return u"The text holds more than one statement";
+  const Purpose purpose = text.FindPurpose();  // the ODBC driver sets savepoints of its own around statements
+  const bool is_savepoint = purpose >= Purpose::kSavepoint && purpose <= Purpose::kRelease;
+  return is_savepoint ? u"A server's connection has no savepoints" : nullptr;
 }
 
 std::unique_ptr<DriverStatement> OdbcDriver::Prepare(const SqlText& text) {

@@ -83,7 +83,7 @@ class SqliteDriver final : public Driver {
   std::unique_ptr<DriverStatement> Prepare(const SqlText& text) override;
 
   ResultCode Begin() override;
-  ResultCode Commit() override { return Run("COMMIT"); }
+  ResultCode Commit() override;
   ResultCode Rollback() override { return Run("ROLLBACK"); }
   bool InTransaction() const override { return database_ && !sqlite3_get_autocommit(database_.get()); }
   bool JoinsUpdates() const override { return false; }
@@ -134,6 +134,7 @@ class SqliteDriver final : public Driver {
   bool MakeRoomForLastRow(const char* table);
   ResultCode SetUp(const DriverParameters& parameters);
   ResultCode SecureCommits();
+  ResultCode RefuseMovedFile();
   ResultCode Run(const char* text);
   ResultCode Fail(ResultCode result, std::u16string_view text);
 
@@ -216,6 +217,9 @@ static DbTrouble TroubleOf(int32_t extended_code) {
     case SQLITE_IOERR:
     case SQLITE_CANTOPEN:
       return DbTrouble::kUnreachable;
+    case SQLITE_CORRUPT:
+    case SQLITE_NOTADB:
+      return DbTrouble::kDamaged;
     default:
       return DbTrouble::kNone;
   }
@@ -368,7 +372,28 @@ ResultCode SqliteDriver::SecureCommits() {
   return Run(has_log ? "PRAGMA synchronous=FULL" : "PRAGMA synchronous=EXTRA");
 }
 
+// The engine would go on writing into a file, and its log, that nobody opens any more.
+ResultCode SqliteDriver::RefuseMovedFile() {
+  int has_moved = 0;
+  sqlite3_file_control(database_.get(), "main", SQLITE_FCNTL_HAS_MOVED, &has_moved);
+  if (!has_moved) return kSuccess;
+  Fail(kSqlExecuteError, u"The database's file was deleted, moved or replaced");
+  error_.trouble = DbTrouble::kFileMoved;
+  return kSqlExecuteError;
+}
+
+ResultCode SqliteDriver::Commit() {
+  if (ResultCode refused = RefuseMovedFile()) {
+    const DbError reason = error_;
+    Run("ROLLBACK");
+    error_ = reason;
+    return refused;
+  }
+  return Run("COMMIT");
+}
+
 ResultCode SqliteDriver::Begin() {
+  if (ResultCode refused = RefuseMovedFile()) return refused;
   if (new_journal_) {
     // While others use the file it keeps its journal, and the next write tries again.
     sqlite3_busy_handler(database_.get(), nullptr, nullptr);

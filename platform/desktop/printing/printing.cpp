@@ -196,7 +196,7 @@ class PrintFile {
     std::error_code error;
     std::filesystem::create_directories(folder_, error);
     unfinished_ = folder_ + "/document" + NewFileSuffix();
-    descriptor_ = open(unfinished_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+    descriptor_ = open(unfinished_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
   }
   PrintFile(const PrintFile&) = delete;
   ~PrintFile() {
@@ -229,7 +229,7 @@ class PrintFile {
     for (int number = 1; number < 10000; ++number) {
       const std::string path =
           folder_ + "/" + name + (number > 1 ? " (" + std::to_string(number) + ")" : "") + ".pdf";
-      const int place = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+      const int place = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
       if (place < 0 && errno == EEXIST) continue;
       if (place < 0) break;
       close(place);

@@ -523,8 +523,10 @@ TEST_F(TableCopy, NobodyGoesOnOverLostRows) {
   lose_work(DbOperation::kExecute, 1);
   EXPECT_EQ(Restore({.go_on = true}), kAlreadyShown);
   EXPECT_EQ(ShownPlaces().size(), 1u);
+  DbConnRollbackF(connection_);
   lose_work(DbOperation::kExecute, 1);
   EXPECT_EQ(Restore({.error = Watcher::Error}), kSqlExecuteError);
+  DbConnRollbackF(connection_);
   lose_work(DbOperation::kCommit, 0);
   EXPECT_EQ(Restore({.go_on = true, .interval = 2}), kAlreadyShown);
   EXPECT_EQ(boxes_.Take().size(), 1u);

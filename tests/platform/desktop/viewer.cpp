@@ -174,7 +174,7 @@ TEST_F(Viewer, ClosingOrLeavingWithAltHeldOpensNoMenu) {
 }
 
 TEST_F(Viewer, TheSessionEndsOnlyWhenNoWindowRefuses) {
-  const auto session = [] {
+  const auto session = [](int signal) {
     OpenDisplay();
     static std::atomic<int> questions = 0;
     CreateTestWindow({}, [](Handle window, uint32_t message, uint64_t wparam, int64_t lparam) -> int64_t {
@@ -182,20 +182,21 @@ TEST_F(Viewer, TheSessionEndsOnlyWhenNoWindowRefuses) {
       std::fprintf(stderr, "question %d\n", ++questions);
       return questions == 2;
     });
-    std::thread([] {
+    std::thread([signal] {
       for (int asked : {0, 1}) {
         Await("the signal is watched", [=] {
           struct sigaction action;
-          return sigaction(SIGTERM, nullptr, &action) == 0 && action.sa_handler != SIG_DFL &&
+          return sigaction(signal, nullptr, &action) == 0 && action.sa_handler != SIG_DFL &&
                  questions == asked;
         });
-        raise(SIGTERM);
+        raise(signal);
       }
       Await("the process ends", [] { return false; });
     }).detach();
     for (Message message; GetMessageW(message, nullptr, 0, 0);) DispatchMessageW(message);
   };
-  EXPECT_EXIT(session(), testing::KilledBySignal(SIGTERM), "question 2");
+  for (int signal : {SIGTERM, SIGHUP})
+    EXPECT_EXIT(session(signal), testing::KilledBySignal(signal), "question 2");
 }
 
 // A host that asks before it closes, and chains to a second main window on WM_COMMAND.

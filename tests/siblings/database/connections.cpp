@@ -174,6 +174,7 @@ TEST_F(Connections, TellWhenTheirWorkIsLostWhileReading) {
     EXPECT_NE(std::u16string(text).find(u"taken back"), std::u16string::npos) << platform::Utf8(text);
     EXPECT_FALSE(DbConnIsWorkB(nullptr));
     EXPECT_EQ(Ask(u"SELECT COUNT(*) FROM T"), u"1");
+    DbConnRollbackF(nullptr);
   }
 }
 
@@ -223,6 +224,10 @@ TEST_F(Connections, TellTheHostWhenTheirWorkIsOver) {
   char16_t text[256];
   DbConnErrTxtV(connection_, text);
   EXPECT_TRUE(std::u16string(text).starts_with(u"All uncommitted changes were taken back.\n"));
+  // What its caller still meant to add does not stand alone.
+  EXPECT_EQ(Run(u"INSERT INTO T VALUES(4,'four')"), kSqlExecuteError);
+  EXPECT_EQ(DbConnCommitF(nullptr), kSqlExecuteError);
+  EXPECT_EQ(Committed(), (Ids{"1", "2"}));
 
   // Other connections are none of the host's business.
   _DbConnectS* other = Connect(u"OTHER");

@@ -475,14 +475,35 @@ TEST_F(OnServer, ASaveIsAnsweredTrulyWhereverItsConnectionIsCut) {
   EXPECT_EQ(stored, answered);
 }
 
-TEST_F(OnServer, ACommitNeverHidesThatTheServerTookTheWorkBack) {
+// The ODBC driver ends them with the next statement, and then takes back all uncommitted work.
+TEST_F(OnServer, SavepointsAreRefusedAndLeaveTheWorkPending) {
   ASSERT_EQ(Run(u"INSERT INTO T VALUES(3,'three')"), kSuccess);
-  EXPECT_EQ(Run(u"ROLLBACK TO NOWHERE"), kSqlExecuteError);
-  EXPECT_THAT(LastError(), HasSubstr("taken back"));
-  EXPECT_FALSE(DbConnIsWorkB(connection_));
-  EXPECT_EQ(Run(u"INSERT INTO T VALUES(4,'four')"), kSuccess);
+  for (const char16_t* text : {u"SAVEPOINT A", u"ROLLBACK TO A", u"RELEASE A"})
+    EXPECT_EQ(Run(text), kSqlParseError);
+  EXPECT_TRUE(DbConnIsWorkB(connection_));
   EXPECT_EQ(DbConnCommitF(connection_), kSuccess);
-  EXPECT_THAT(Committed(), ElementsAre("1|one", "2|two", "4|four"));
+  EXPECT_THAT(Committed(), ElementsAre("1|one", "2|two", "3|three"));
+}
+
+// A handler may have read something before the rollback, which brings the connection back.
+TEST_F(OnServer, ARollbackBehindALostConnectionLetsTheNextWorkBegin) {
+  ASSERT_EQ(Run(u"INSERT INTO T VALUES(3,'three')"), kSuccess);
+  CutConnection();
+  EXPECT_NE(Run(u"INSERT INTO T VALUES(4,'four')"), kSuccess);
+  EXPECT_EQ(Run(u"SELECT 1"), kSuccess);
+  EXPECT_NE(Run(u"INSERT INTO T VALUES(5,'five')"), kSuccess);
+  EXPECT_EQ(DbConnRollbackF(connection_), kSuccess);
+  EXPECT_EQ(Run(u"INSERT INTO T VALUES(6,'six')"), kSuccess);
+  EXPECT_EQ(DbConnCommitF(connection_), kSuccess);
+  EXPECT_THAT(Committed(), ElementsAre("1|one", "2|two", "6|six"));
+}
+
+TEST_F(OnServer, BothEndsWatchForAnEndThatHasFallenSilent) {
+  EXPECT_EQ(Utf8(Ask(u"SELECT source FROM pg_settings WHERE name='tcp_keepalives_idle'")), "session");
+  Connect(u"PATIENT", u"SILENCE=0");
+  EXPECT_NE(Utf8(Ask(u"SELECT source FROM pg_settings WHERE name='tcp_keepalives_idle'",
+                     DbConnOpenH(u"PATIENT", 0, nullptr))),
+            "session");
 }
 
 class CrashesOnServer : public WithDatabase {};

@@ -33,6 +33,25 @@ TEST_F(SqliteEngine, ChangesTheJournalWithTheFirstWriteAndWritesCommitsThroughWi
   EXPECT_EQ(journal(plain), "delete3");
 }
 
+// The engine itself would write on into the file that is gone, and leave a log that damages the new one.
+TEST_F(SqliteEngine, SavesNothingIntoAFileThatWasReplacedOrDeleted) {
+  namespace fs = std::filesystem;
+  const fs::path file = folder_ / "test.db", aside = folder_ / "aside.db";
+  ASSERT_EQ(Run(u"INSERT INTO T VALUES(1,'1')") | DbConnCommitF(connection_), kSuccess);
+  fs::copy_file(file, folder_ / "copy.db");
+  for (bool is_replaced : {true, false}) {
+    ASSERT_EQ(Run(u"INSERT INTO T VALUES(2,'2')"), kSuccess);
+    fs::rename(file, aside);
+    if (is_replaced) fs::copy_file(folder_ / "copy.db", file);
+    EXPECT_EQ(DbConnCommitF(connection_), kSqlExecuteError);
+    EXPECT_FALSE(DbConnIsWorkB(connection_));
+    EXPECT_EQ(Run(u"INSERT INTO T VALUES(3,'3')"), kSqlExecuteError);
+    fs::rename(aside, file);  // it is back
+  }
+  EXPECT_EQ(Run(u"INSERT INTO T VALUES(4,'4')") | DbConnCommitF(connection_), kSuccess);
+  EXPECT_EQ(Look(kPath, "SELECT ID FROM T"), (std::vector<std::string>{"1", "4"}));
+}
+
 // What forms write and seek is what other programs and the engine's own functions write and seek.
 TEST_F(SqliteEngine, StoresDaysAndTimesInTheEnginesFormOrInTheLongOne) {
   const std::pair<const char16_t*, const char*> forms[] = {
