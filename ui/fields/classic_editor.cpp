@@ -1,5 +1,6 @@
 // Editing the current classic field of a form. A key changes the field's value, and the cells are drawn from
-// that; caret and selection are the form's. Only the displayed width is edited: what lies behind it stays.
+// that; caret and selection are the form's. The caret stays within the displayed width, but what lies behind
+// that is text, too, and moves with the rest.
 #include <optional>
 
 #include "fields/masks/number_locale.h"
@@ -204,7 +205,7 @@ class Editor {
   // In a formatted string nothing moves.
   void Remove(uint32_t from, uint32_t to) {
     for (uint32_t position = from; position < to; ++position) {
-      if (!IsFormatted()) StrPadRemoveOneChrV(NewText(), Width(), from);
+      if (!IsFormatted()) StrPadRemoveOneChrV(NewText(), field_.value_size, from);
       if (IsFormatted() && !IsLiteral(position)) NewText()[position] = u' ';
     }
   }
@@ -295,8 +296,8 @@ class Editor {
 
   // The blanks before a value that stands to the right. Typing moves it to the left, where it can grow.
   uint32_t IndentOfFullValue() const {
-    const std::u16string_view shown(field_.value, Width());
-    return shown.empty() || shown.back() == u' ' ? 0 : static_cast<uint32_t>(shown.find_first_not_of(u' '));
+    const std::u16string_view text = TrimRight({field_.value, field_.value_size});
+    return text.empty() || text.size() != Width() ? 0 : static_cast<uint32_t>(text.find_first_not_of(u' '));
   }
 
   bool Type(char16_t character) {
@@ -313,7 +314,7 @@ class Editor {
       WutEmptyKbBufV(FormWindowH(form_));
       return Refuse();
     }
-    const bool is_full = !TrimLeft({field_.value + Width() - units, units}).empty();
+    const bool is_full = !TrimLeft({field_.value + field_.value_size - units, units}).empty();
     const bool has_lost_its_half = screens::IsSecondHalf(character) &&
                                    (position == 0 || !screens::IsFirstHalf(field_.value[position - 1]));
     if ((inserts && !indent && is_full) || has_lost_its_half) return Refuse();
@@ -329,7 +330,7 @@ class Editor {
     MoveUnderMask();
     RemoveUnshown();
     if (!inserts && IsInside(position + 1)) Remove(position + 1, position + 2);
-    if (inserts) StrPadInsOneChrV(NewText(), Width(), position, character);
+    if (inserts) StrPadInsOneChrV(NewText(), field_.value_size, position, character);
     NewText()[position] = character;
     if (HasSelection()) Remove(position + 1, std::min(SelectionEnd(), Width()));
     return Changed(Forwards(position + 1));
