@@ -28,7 +28,9 @@ ResultCode MakeDbForm(const FieldRef& field) {
   const bool is_number = FldIsNumTypeB(field.Get());
   const bool has_form =
       is_number || FldIsChoiceTypeB(field.Get()) || field.Get()->Type().Is(kKindDate | kKindTime);
-  if (has_form && !field.Get()->keeps_db_form && !search::CompleteDay(*field.Get())) {
+  // Where nothing was typed there is nothing to check, required or not.
+  const bool is_checked = has_form && !FldIsValNullB(field.Get()) && !field.Get()->keeps_db_form;
+  if (is_checked && !search::CompleteDay(*field.Get())) {
     const ResultCode result = FldCheckCurValF(nullptr, nullptr, field.Get());
     if (result == kInvalidCharacter || (result != kSuccess && !is_number)) {
       if (field) SbarDispFldErrByNoF(result, field.Get());

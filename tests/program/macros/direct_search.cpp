@@ -1,6 +1,7 @@
 #include "program/macros/search.h"
 #include "tests/program/actions/with_actions.h"
 #include "tests/support/database_witness.h"
+#include "zqkrnl/fldprop.h"
 #include "zqkrnl/macro.h"
 
 namespace {
@@ -52,6 +53,14 @@ TEST_F(DirectSearch, ADayStandsForAllItsHoursAndAMomentForItsWholeSecond) {
   EXPECT_EQ(Find(u"SINCE", u"2021/9/1"), 1u);
   EXPECT_EQ(Find(u"SINCE", u"2024/02/29 13:30"), 1u);
   EXPECT_EQ(Find(u"SINCE", u"2024/02/29 13:31"), 0u);
+}
+
+TEST_F(DirectSearch, ABlankFieldFindsAllAlsoWhereAnAnswerIsRequired) {
+  Open(u"CUSTOMERS");
+  for (const char16_t* name : {u"SINCE", u"LANGUAGE", u"CITY"}) {
+    FldSetFldAttrF(Field(name), kAttrRequired);
+    EXPECT_EQ(Find(name, u""), Rows("SELECT 1 FROM CUSTOMERS").size()) << platform::Utf8(name);
+  }
 }
 
 TEST_F(DirectSearch, FindsByWhatARowHoldsThoughNobodyCouldTypeIt) {
