@@ -110,6 +110,13 @@ void ErrOpenDbErrDlgV(int32_t place, int32_t engine_code, uint32_t position, cha
 
 void ErrOpenSptErrDlgV(void*, const char16_t* title, const char16_t* script, const char16_t* message,
                        int32_t start, int32_t end) {
+  const auto make_message = [&] {
+    return [=, title = std::u16string(OrEmpty(title)), script = std::u16string(OrEmpty(script)),
+            message = std::u16string(OrEmpty(message))] {
+      ErrOpenSptErrDlgV(nullptr, title.c_str(), script.c_str(), message.c_str(), start, end);
+    };
+  };
+  if (HeldMessages::Hold(make_message)) return;
   if (SomebodyTakesIt(title, message)) return;
   PrgScriptErrorFunc host_function;
   void* context;

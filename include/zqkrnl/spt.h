@@ -3,9 +3,9 @@
 // before a program is loaded. Without one, every script counts as a compile error.
 //
 // A script named "$" and an event ("$FLDANSCHG", or "$EVENT1170" for one without a name) handles that event:
-// everywhere, or with ".GROUP" or ".GROUP.FIELD" behind it only there. The scripts of an event run from the
-// narrowest to the widest until one changes the standard answer. The handler that the program had registered
-// (prg.h) is called after them in every case, and has the last word.
+// everywhere, or with ".GROUP" or ".GROUP.FIELD" behind it only where its object lies. Scripts run from the
+// narrowest place to the widest until one changes the standard answer. The handler that the program had
+// registered (prg.h) is called after them in every case, and has the last word.
 //
 // All of this belongs to the calling thread's data instance. Without one, result codes are kBadHandle.
 #pragma once
@@ -23,7 +23,7 @@ struct CompiledScript {
   std::vector<uint32_t> events;  // that it handles everywhere, beside the one that its name says
 };
 
-// Its functions may call the kernel. They let no exception out.
+// Its functions may call the kernel. Only Run may throw.
 class ZQ_CLASS ScriptEngine {
  public:
   virtual ~ScriptEngine() = default;
@@ -61,3 +61,10 @@ ZQ_API void SptSetBreakPointV();
 ZQ_API bool SptIsBreakPointSetB();
 // The code that the kernel's last reading or writing of lines has left for scripts; 0 at first.
 ZQ_API ResultCode VarGetErrCodeU();
+
+// ---- Scripts that cannot work
+//
+// With a place that its event does not have, as a group for a timer, a script counts as a compile error.
+//
+// One that throws has failed, which the user is told. It refuses what can be refused: an action, a value, a
+// move, what is written or printed, the start. A reading goes on, and so does the end of the program.

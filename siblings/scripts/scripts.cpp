@@ -3,14 +3,19 @@
 
 #include <algorithm>
 
+#include "platform/clock.h"
 #include "platform/code_page.h"
 #include "platform/text.h"
 #include "siblings/forms.h"
+#include "siblings/scripts/events.h"
 #include "siblings/scripts/state.h"
 #include "siblings/tasks.h"
+#include "zqkrnl/env.h"
+#include "zqkrnl/err.h"
 #include "zqkrnl/fldinst.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/ginst.h"
+#include "zqkrnl/kxdecimal.h"
 
 namespace siblings {
 
@@ -21,61 +26,12 @@ using Text = std::u16string_view;
 
 InstanceBlocks<ScriptState> states;
 
-// What the first argument of an event is.
-enum class Subject { kOther, kFieldPair, kGroupName, kInstance };  // the last: or a field instance
-
-struct KnownEvent {
-  uint32_t number;
-  const char16_t* name;
-  Subject subject = Subject::kOther;
-};
-constexpr KnownEvent kKnownEvents[] = {
-    {1125, u"FLDDEFANS", Subject::kFieldPair},
-    {1128, u"FLDVALID", Subject::kFieldPair},
-    {1136, u"EVENT1136", Subject::kInstance},  // a row is inserted
-    {1142, u"FLDCHRCHK", Subject::kFieldPair},
-    {1143, u"FLDAFTERJOIN", Subject::kFieldPair},
-    {1144, u"FLDBEFOREJOIN", Subject::kFieldPair},
-    {1145, u"FLDVALTODB", Subject::kFieldPair},
-    {1146, u"FLDDBTOVAL", Subject::kFieldPair},
-    {1147, u"GRPAFTERDBTOVAL", Subject::kGroupName},
-    {1148, u"GRPAFTERVALTODB", Subject::kGroupName},
-    {1149, u"GRPBEFOREDBTOVAL", Subject::kGroupName},
-    {1150, u"GRPBEFOREVALTODB", Subject::kGroupName},
-    {1151, u"FLDANSCHG", Subject::kFieldPair},
-    {1152, u"PROGINIT"},
-    {1161, u"EVENT1161", Subject::kInstance},  // a row is updated
-    {1170, u"EVENT1170", Subject::kInstance},
-    {1171, u"EVENT1171", Subject::kInstance},
-    {1172, u"EVENT1172", Subject::kInstance},
-    {1175, u"EVENT1175", Subject::kInstance},
-    {1176, u"EVENT1176", Subject::kInstance},
-    {1177, u"EVENT1177", Subject::kInstance},
-    {1178, u"FLDBEFOREVALID", Subject::kFieldPair},
-    {1196, u"EVENT1196", Subject::kFieldPair},  // help for a field
-    {1205, u"EVENT1205", Subject::kFieldPair},  // a field is entered
-    {1211, u"EVENT1211", Subject::kFieldPair},  // and left
-    {1215, u"VARINIT"},
-    {1216, u"FLDCLICK", Subject::kFieldPair},
-    {1230, u"FLDERROR", Subject::kFieldPair},
-    {1233, u"FLDDISPCHG", Subject::kFieldPair},
-    {1236, u"FLDBEFORECHOICE", Subject::kFieldPair},
-    {1237, u"FLDAFTERCHOICE", Subject::kFieldPair},
-    {1238, u"PROGSTARTING"},
-    {1240, u"LINESELECTED", Subject::kInstance},
-    {1241, u"LINECHANGED", Subject::kInstance},
-    {1242, u"LINEDELETED", Subject::kInstance},
-    {1243, u"LINEINSERTED", Subject::kInstance},
-    {1244, u"LINESRESET", Subject::kInstance},
-    {1245, u"FLDPROPCHG", Subject::kFieldPair},
-};
-
 bool IsEvent(uint32_t event) { return event >= kFirstScriptEvent && event <= kLastScriptEvent; }
 
 // 0 when the text, in upper case, names none.
 uint32_t EventNamed(Text name) {
-  for (const KnownEvent& known : kKnownEvents) {
-    if (name == known.name) return known.number;
+  for (const ScriptEvent& event : kScriptEvents) {
+    if (event.name && name == event.name) return event.number;
   }
   constexpr Text kNumbered = u"EVENT";
   if (!name.starts_with(kNumbered)) return 0;
@@ -92,21 +48,38 @@ std::u16string PlaceName(const char16_t* name) {
   return UpperCase(platform::TrimRight(text));
 }
 
-// Where an event happens: "GROUP.FIELD", "GROUP", or empty when its subject does not tell.
-std::u16string PlaceOf(uint32_t event, void* subject) {
-  auto known = std::ranges::find(kKnownEvents, event, &KnownEvent::number);
-  if (!subject || known == std::end(kKnownEvents) || known->subject == Subject::kOther) return {};
-  if (known->subject == Subject::kGroupName) return PlaceName(static_cast<const char16_t*>(subject));
-  const bool is_pair = known->subject == Subject::kFieldPair;
-  if (const char16_t* group = is_pair ? nullptr : FormGetGrpNamePsz(static_cast<Form*>(subject)))
-    return PlaceName(group);
-  if (!is_pair && GinstValidHndH(subject))
-    return PlaceName(GinstGetGrpNamePsz(static_cast<_GrpInstS*>(subject)));
-  _FldS* field = is_pair ? static_cast<const _FldEventInfoS*>(subject)->field
-                         : FldInstGetFldH(static_cast<_FldInstS*>(subject));
+std::u16string PlaceOf(_FldS* field) {
   const char16_t *group = nullptr, *name = nullptr;
   if (!field || FldGetGrpNameF(field, &group) != kSuccess || FldGetNameF(field, &name) != kSuccess) return {};
   return PlaceName(group) + u'.' + PlaceName(name);
+}
+
+std::u16string PlaceOf(_GrpInstS* instance) {
+  return GinstValidHndH(instance) ? PlaceName(GinstGetGrpNamePsz(instance)) : u"";
+}
+
+// Where an event happens: "GROUP.FIELD", "GROUP", or empty when its object does not tell.
+std::u16string PlaceOf(uint32_t event, void* object) {
+  if (!object) return {};
+  switch (FindScriptEvent(event).object) {
+    case EventObject::kOther:
+      return {};
+    case EventObject::kGroupName:
+      return PlaceName(static_cast<const char16_t*>(object));
+    case EventObject::kDelayedRead:
+      return PlaceOf(static_cast<const _DelayReadInfoS*>(object)->instance);
+    case EventObject::kField:
+      return PlaceOf(static_cast<_FldS*>(object));
+    case EventObject::kFieldPair:
+      return PlaceOf(static_cast<const _FldEventInfoS*>(object)->field);
+    case EventObject::kInstance:
+      if (const char16_t* group = FormGetGrpNamePsz(static_cast<Form*>(object))) return PlaceName(group);
+      return PlaceOf(static_cast<_GrpInstS*>(object));
+    case EventObject::kChangedLine:
+      if (GinstValidHndH(object)) return PlaceOf(static_cast<_GrpInstS*>(object));
+      return PlaceOf(FldInstGetFldH(static_cast<_FldInstS*>(object)));
+  }
+  return {};
 }
 
 // From the narrowest place to the widest.
@@ -125,6 +98,66 @@ std::vector<std::weak_ptr<Script>> ScriptsFor(const ScriptState& state, uint32_t
   }
 }
 
+// ---- Scripts that fail
+
+std::u16string TextOf(ResultCode code) {
+  char16_t text[256] = {};
+  ErrGetErrTextFromErrCodeF(code, text, std::size(text) - 1);
+  return text;
+}
+
+// None when it has thrown nothing.
+template <class Work>
+std::optional<std::u16string> ReasonOfFailure(Work work) {
+  try {
+    work();
+    return {};
+  } catch (const std::bad_alloc&) {
+    return TextOf(kOutOfMemory);
+  } catch (const std::exception& exception) {
+    return platform::Utf16(exception.what());
+  } catch (const KXDecError& error) {
+    return TextOf(static_cast<ResultCode>(error.code));
+  } catch (...) {
+    return u"exception";
+  }
+}
+
+class ShownFailure {
+ public:
+  explicit ShownFailure(Script& script) : script_(script) { script.shows_failure = true; }
+  ~ShownFailure() { script_.shows_failure = false; }
+  ShownFailure(const ShownFailure&) = delete;
+
+ private:
+  Script& script_;
+};
+
+// Events go on while the window is open, and a script may fail for each row that is read: the same is told
+// once then. A refusal, which ends such a series, is told each time.
+void TellFailure(Script& script, const std::u16string& reason, bool is_refused) {
+  constexpr uint32_t kPause = 300;
+  const bool goes_on = script.failure == reason && platform::GetTickCount() - script.failed_at < kPause;
+  if (!script.shows_failure && (is_refused || !goes_on)) {
+    const ShownFailure shown(script);
+    const char16_t* title = EnvGetCurLangU() == 1 ? u"Un script a échoué" : u"A Script Has Failed";
+    ErrOpenSptErrDlgV(nullptr, title, script.source.text.c_str(),
+                      (script.source.name + u": " + reason).c_str(), -1, -1);
+  }
+  script.failure = reason;
+  script.failed_at = platform::GetTickCount();
+}
+
+void Run(Script& script, uint32_t event, void* subject, void* argument, uint64_t& answer) {
+  const uint64_t standard_answer = answer;
+  const std::optional<std::u16string> reason = ReasonOfFailure(
+      [&] { script.engine->Run(script.compiled.object.get(), event, subject, argument, answer); });
+  if (!reason) return;
+  const std::optional<uint64_t> refusal = FindScriptEvent(event).refusal;
+  answer = refusal.value_or(standard_answer);
+  TellFailure(script, *reason, refusal.has_value());
+}
+
 void HandleEvent(uint32_t event, void* subject, void* argument, uint64_t* answer) {
   ScriptState* state = states.Current();
   if (!state) return;
@@ -132,7 +165,7 @@ void HandleEvent(uint32_t event, void* subject, void* argument, uint64_t* answer
     const uint64_t standard_answer = *answer;
     for (const std::weak_ptr<Script>& candidate : ScriptsFor(*state, event, subject)) {
       if (std::shared_ptr<Script> script = candidate.lock(); script && !script->is_forgotten)
-        script->engine->Run(script->compiled.object.get(), event, subject, argument, *answer);
+        Run(*script, event, subject, argument, *answer);
       state = states.Current();
       if (!state) return;
       if (*answer != standard_answer || state->are_events_disabled) break;
@@ -186,6 +219,17 @@ std::vector<std::shared_ptr<Script>> ForgetAll(ScriptState& state, Condition con
   return forgotten;
 }
 
+// Why a script of that name could never run; empty when it can.
+std::u16string FaultOfPlace(Text name) {
+  const size_t point = name.find(u'.');
+  const uint32_t event = name.starts_with(u'$') ? EventNamed(name.substr(1, point - 1)) : 0;
+  if (!IsEvent(event) || point == name.npos) return {};
+  const EventObject object = FindScriptEvent(event).object;
+  const bool names_field = name.find(u'.', point + 1) != name.npos;
+  if (!IsOfGroup(object)) return u"its event belongs to no group";
+  return names_field && !IsOfField(object) ? u"its event belongs to no field" : u"";
+}
+
 void TraceCompileError(const std::u16string& name, const std::u16string& error) {
   TraceChannel* channel = nullptr;
   TraceOpenChannelF(u"Script\\Compile", 1, 0, 1, &channel);
@@ -205,8 +249,9 @@ ResultCode CompileAll(ScriptKind kind, uint32_t* error_count) {
     for (auto& [key, source] : sources) {
       if (key.first != kind) continue;
       auto script = std::make_shared<Script>(engine, CompiledScript(), std::move(source));
-      std::u16string error = engine ? u"" : u"no script engine is installed";
-      if (engine && engine->Compile(script->source.name, script->source.text, script->compiled, error)) {
+      std::u16string error = engine ? FaultOfPlace(key.second) : u"no script engine is installed";
+      if (error.empty() &&
+          engine->Compile(script->source.name, script->source.text, script->compiled, error)) {
         scripts.emplace(key, std::move(script));
       } else {
         errors += 1;

@@ -25,6 +25,9 @@ struct Script {
   ScriptSource source;
   uint32_t serial = NewHandleSerial();
   bool is_forgotten = false;
+  std::u16string failure;  // the last one
+  uint32_t failed_at = 0;
+  bool shows_failure = false;
 };
 // Whoever runs a script holds it, so that it may be deleted meanwhile.
 using Scripts = std::map<ScriptKey, std::shared_ptr<Script>>;

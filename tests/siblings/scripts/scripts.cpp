@@ -8,13 +8,18 @@
 #include "platform/code_page.h"
 #include "platform/files.h"
 #include "platform/test_hooks.h"
+#include "program/runtime/instance.h"
 #include "siblings/common/module.h"
 #include "siblings/tasks.h"
 #include "siblings/test_hooks.h"
 #include "tests/support/instance.h"
 #include "tests/support/new_field.h"
+#include "tests/support/settings.h"
 #include "zqkrnl/file.h"
+#include "zqkrnl/ginstdb.h"
+#include "zqkrnl/kxdecimal.h"
 #include "zqkrnl/prg.h"
+#include "zqkrnl/prgaction.h"
 
 namespace {
 
@@ -64,7 +69,7 @@ class ScriptTest : public WithInstance {
 };
 
 TEST_F(ScriptTest, NamesSayWhichEventsAreEnabled) {
-  for (auto name : {u"$fldAnsChg", u"$EVENT1170.CUST", u"$LINESRESET.CUST.NAME", u"$EVENT1124", u"$EVENT1246",
+  for (auto name : {u"$fldAnsChg", u"$EVENT1170.CUST", u"$LINESRESET.CUST", u"$EVENT1124", u"$EVENT1246",
                     u"$EVENT1171X", u"FLDVALID", u"$FLDVALIDX", u"$"})
     Add(name);
   EXPECT_EQ(SptFindNextSptH(nullptr), nullptr);
@@ -153,6 +158,46 @@ TEST_F(ScriptTest, WhatDoesNotCompileIsCountedAndTraced) {
   EXPECT_EQ(Compile(), 3u);
   EXPECT_EQ(lines.size(), 5u);
   TraceCollectLines(nullptr);
+}
+
+// What reads goes on, and so does the end of the program.
+TEST_F(ScriptTest, AScriptThatFailsIsToldAndRefusesWhatItCan) {
+  const std::pair<std::function<void()>, std::u16string> failures[] = {
+      {[] { throw std::runtime_error("a mistake"); }, u"a mistake"},
+      {[] { throw KXDecError(kDivisionByZero); }, u"Division by zero"},
+      {[] { throw 1; }, u"exception"}};
+  const std::tuple<uint32_t, uint64_t, uint64_t> answers[] = {{kEventAfterRowUpdate, 0, kProgrammerRefused},
+                                                              {kEventBeforeAction, kActUpdateRecord, 0},
+                                                              {kEventBeforeClose, 0, 0},
+                                                              {kEventBeforeCardRead, 0, 0},
+                                                              {kEventChangeCheck, 3, 3}};
+  UseLanguage(2);
+  CurrentProgram()->redirection.script_error = [](void*, const char16_t*, const char16_t*,
+                                                  const char16_t* message, int32_t,
+                                                  int32_t) { ran.push_back(message); };
+  PrgRegisterEventHandlerP(HostHandler);
+  for (const auto& [fail, reason] : failures) {
+    for (const auto& [event, object, answer] : answers) {
+      const std::u16string name = u"$EVENT" + platform::Utf16(std::to_string(event));
+      Add(name, 0, fail);
+      Compile();
+      EXPECT_EQ(Raise(event, EventNumber(object), answer), (Names{name, name + u": " + reason, u"host"}));
+    }
+  }
+}
+
+TEST_F(ScriptTest, AFailureThatRepeatsForEachRowIsToldOnce) {
+  uint32_t told = 0;
+  CurrentProgram()->redirection.context = &told;
+  CurrentProgram()->redirection.script_error = [](void* context, const char16_t*, const char16_t*,
+                                                  const char16_t*, int32_t, int32_t) {
+    ++*static_cast<uint32_t*>(context);
+    PrgTriggerEventUl(kEventGrpAfterDbToValue, u"CUST", nullptr);  // the window draws what is below it
+  };
+  Add(u"$GRPAFTERDBTOVAL", 0, [] { throw std::runtime_error("a mistake"); });
+  Compile();
+  for (int row = 0; row < 100; ++row) Raise(kEventGrpAfterDbToValue, u"CUST");
+  EXPECT_EQ(told, 1u);
 }
 
 TEST_F(ScriptTest, ForgetsByKindAndWhatCameFromTheSystem) {
