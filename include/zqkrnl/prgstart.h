@@ -16,8 +16,8 @@
 // current one. System, program and command line must live as long as the data instance.
 //
 // kBadParameter without a main window, unless in batch mode; kLoginError when the login is cancelled,
-// kUserCanceled when it is refused; kPrgStartRefused; kAlreadyShown. A failure closes what this call has
-// opened.
+// kUserCanceled when it is refused; kPrgStartRefused; kAlreadyShown; kBadMode for a second program in a data
+// instance, which without MisSetMultiThreadV all threads share. A failure closes what this call has opened.
 ZQ_API ResultCode PrgExStartPrgF(uint32_t program_id, const char16_t* system, const char16_t* program,
                                  const char16_t* command_line, const char16_t* repository_name,
                                  uint32_t options, uint64_t login_parameter, bool raise_init,

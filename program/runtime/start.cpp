@@ -324,6 +324,7 @@ ResultCode PrgExStartPrgF(uint32_t program_id, const char16_t* system, const cha
   if (temporary.status() != kSuccess) return temporary.status();
 
   _PrgInstS& program = *CurrentProgram();
+  if (program.started) return kBadMode;
   TraceStartStep(u"Initializing Program Instance");
   program.options = options | kPrgAlwaysSet;
   program.tavrix_mode = !(options & kPrgClassicMode);

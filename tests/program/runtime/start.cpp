@@ -253,6 +253,7 @@ TEST_F(ProgramStart, WithoutAWindowNeedsTheBatchMode) {
   EXPECT_EQ(PrgExStartPrgF(1, u"SHOP", u"ORDERS", u"", u"", kOptions, 0, true, 0, u""), kBadParameter);
   PrgSetBatchModeV(kBatchNoInterface);
   EXPECT_EQ(StartProgram(u"ORDERS"), kSuccess);
+  EXPECT_EQ(StartProgram(u"PRODUCTS"), kBadMode) << "a second one";
   EXPECT_EQ(PrgGetStdVFormHndH(), nullptr);
   EXPECT_NE(PrgGetMainCardInstH(), nullptr);
   EXPECT_THAT(Boxes(), IsEmpty());
