@@ -343,14 +343,10 @@ class NumbersOfRecord {
   std::vector<Number> numbers_;
 };
 
-ResultCode InsertRecord() {
-  constexpr TwoLanguages kCopied = {u"Une copie de la fiche est ajoutée.",
-                                    u"A copy of the record has been added."};
-  const bool is_copy = WouldCopyRecord();
-  if (is_copy && !IsCopyAgreed()) return kProgrammerRefused;
-  const RecordWrite write;
-  if (StartDataTransaction()) return kAlreadyShown;
-  RecordChange change = BeginChange(kInsert);
+// A failure is taken back and told.
+ResultCode SaveAsNew(RecordChange& change) {
+  const HalfWrittenRecord unfinished;
+  change = BeginChange(kInsert);
   const NumbersOfRecord numbers;
   std::u16string row;
   if (ResultCode result = WriteNewRecord(row)) {
@@ -361,6 +357,18 @@ ResultCode InsertRecord() {
   change.position = SboxGetCurPosUl();
   SetPendingChange(change);
   NoteSaved();
+  return kSuccess;
+}
+
+ResultCode InsertRecord() {
+  constexpr TwoLanguages kCopied = {u"Une copie de la fiche est ajoutée.",
+                                    u"A copy of the record has been added."};
+  const bool is_copy = WouldCopyRecord();
+  if (is_copy && !IsCopyAgreed()) return kProgrammerRefused;
+  const RecordWrite write;
+  if (StartDataTransaction()) return kAlreadyShown;
+  RecordChange change;
+  if (ResultCode result = SaveAsNew(change)) return result;
   const ResultCode result = Complete(change, u"$RIN", AsksForConfirmation());
   if (!result) records::Groups().number_added_last = NumberOfRecord();
   // With what the database has put in; but for what handlers have changed since, which is yet to be saved.
@@ -392,11 +400,9 @@ ResultCode WriteChanges(std::u16string& row) {
   return Raise(kEventAfterCardUpdate);
 }
 
-ResultCode UpdateRecord() {
-  const RecordWrite write;
-  if (PrgChkIfAnyChgF(nullptr, 1) == 0) return Tell(kUpdate, kNotFound);
-  if (StartDataTransaction()) return kAlreadyShown;
-  const RecordChange change = BeginChangeOfRow(kUpdate);
+ResultCode SaveChanges(RecordChange& change) {
+  const HalfWrittenRecord unfinished;
+  change = BeginChangeOfRow(kUpdate);
   std::u16string row;
   if (ResultCode result = WriteChanges(row)) return RollBackAndTell(kUpdate, result);
   SetPendingChange(change);
@@ -406,6 +412,20 @@ ResultCode UpdateRecord() {
     FormRefreshLinesF(ListForm());
     FldGrpDispAllValF(PrgGetStdVGrpNamePsz(), FormScreenH(Program().record_form));
   }
+  return kSuccess;
+}
+
+bool HasSomethingToSave() {
+  const HalfWrittenRecord unfinished;
+  return PrgChkIfAnyChgF(nullptr, 1) != 0;
+}
+
+ResultCode UpdateRecord() {
+  const RecordWrite write;
+  if (!HasSomethingToSave()) return Tell(kUpdate, kNotFound);
+  if (StartDataTransaction()) return kAlreadyShown;
+  RecordChange change;
+  if (ResultCode result = SaveChanges(change)) return result;
   const ResultCode result = Complete(change, u"$RMO", AsksForConfirmation());
   if (result == kSuccess && Program().record_is_stale) ShowRecordAt(SboxGetCurPosUl());
   return result;
@@ -414,6 +434,7 @@ ResultCode UpdateRecord() {
 // ---- Deleting
 
 ResultCode DeleteCard() {
+  const HalfWrittenRecord unfinished;
   if (ResultCode result = CheckCardKey(kNotFound)) return RollBackAndTell(kDelete, result);
   ResultCode refusal = kSuccess;
   if (ResultCode result = CardInstDeleteCardFromDbF(MainCard(), &refusal, true))
@@ -422,6 +443,7 @@ ResultCode DeleteCard() {
 }
 
 ResultCode DeleteLinesAndRow() {
+  const HalfWrittenRecord unfinished;
   ResultCode result = Raise(kEventBeforeCardDelete);
   if (!result && ListForm()) result = NotFoundIsFine(CardHDelAllLineInDbF());
   if (!result) result = ListForm() ? NotFoundIsFine(CardVDelRowInDbF()) : CardVDelRowInDbF();
@@ -483,6 +505,7 @@ void TellThatNothingIsPending() {
 // ---- The actions
 
 ResultCode WriteRecord(uint32_t id) {
+  if (HalfWrittenRecord::Exists()) return kProgrammerRefused;            // a handler of its own save
   if (!(PrgGetBatchModeF() & kBatchKeepStatusErrors)) SbarCancelErrV();  // it may tell of an earlier success
   if (id != kActDeleteRecordInTransaction) {
     if (ResultCode result = ValidateRecord(id == kActInsertRecord ? kClassEntered : kClassAll)) return result;
@@ -494,10 +517,14 @@ ResultCode WriteRecord(uint32_t id) {
     if (!IsDataWorkPending()) throw;  // nothing is written, or all is committed
     TakeBackDataWork(kOutOfMemory);
     return kOutOfMemory;
+  } catch (...) {  // of a host's handler
+    if (IsDataWorkPending()) TakeBackDataWork(kUnknownError);
+    throw;
   }
 }
 
 ResultCode UndoPendingChange() {
+  if (Program().record_writes > 0) return kProgrammerRefused;  // a handler, of what is yet to be completed
   if (IsChangePending()) {
     // What has been typed since goes with it, or is saved instead.
     const Outcome outcome = SettleChanges();

@@ -306,6 +306,7 @@ uint32_t PrgChkIfAnyChgF(_FldS* except, uint64_t argument) {
 
 ResultCode PrgChkBeforeCardChgF(_FldS* except) {
   using namespace actions;
+  if (HalfWrittenRecord::Exists()) return kAlreadyShown;
   const FieldRef field(FldValidHndH(except));
   auto outcome = Outcome::kNothingChanged;
   {

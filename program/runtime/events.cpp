@@ -4,6 +4,7 @@
 #include "foundation/errors/internal_error.h"
 #include "program/actions/record_checks.h"
 #include "program/runtime/instance.h"
+#include "program/runtime/transactions.h"
 #include "rowsets/instances/instance.h"
 #include "siblings/forms.h"
 #include "siblings/forms/typing.h"
@@ -65,6 +66,7 @@ bool MovesByItself(uint32_t action) {
 }
 
 uint64_t AnswerBeforeRecordIsLeft(uint64_t answer) {
+  if (HalfWrittenRecord::Exists()) return kProgrammerRefused;
   if (MovesByItself(PrgGetCurActionIdU())) return 0;
   // A report has asked before it began.
   const uint32_t action = PrgGetCurActionIdU();

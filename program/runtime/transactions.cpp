@@ -71,7 +71,7 @@ _DbConnectS* SeparateDataConnection() { return DbDataConnH() == DbVltConnH() ? n
 }  // namespace
 
 ResultCode CommitOrReport(_DbConnectS* connection) {
-  if (!connection) return kSuccess;
+  if (!connection || (connection == DbDataConnH() && HalfWrittenRecord::Exists())) return kSuccess;
   const RecordChange change = connection == DbDataConnH() ? TakePendingChange() : RecordChange{};
   ResultCode result = DbConnCommitF(connection);
   const bool is_outcome_unknown = result && siblings::LastDatabaseFailure().is_outcome_unknown;

@@ -2,7 +2,23 @@
 // rules.
 #pragma once
 
+#include <utility>
+
 #include "zqkrnl/db.h"
+
+// From the question whether the record has changed until it counts as saved. The handlers of this thread may
+// do what a user may do, but the record stays on the form and in its transaction.
+class HalfWrittenRecord {
+ public:
+  HalfWrittenRecord() : outer_(std::exchange(exists_, true)) {}
+  ~HalfWrittenRecord() { exists_ = outer_; }
+  HalfWrittenRecord(const HalfWrittenRecord&) = delete;
+  static bool Exists() { return exists_; }
+
+ private:
+  static inline thread_local bool exists_ = false;
+  const bool outer_;
+};
 
 inline constexpr uint64_t kCommitTimer = 1;  // on the main window
 

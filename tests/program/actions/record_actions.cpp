@@ -439,6 +439,60 @@ TEST_P(RecordActions, ALackOfMemoryTakesTheSaveBackAndShowsNoPartOfARecord) {
   EXPECT_THAT(Items(), IsEmpty());
 }
 
+TEST_P(RecordActions, WhatAHandlerThrowsTakesTheSaveBack) {
+  CurrentProgram()->commit_delay = -1;
+  for (auto [id, moment] : {std::pair{kActInsertRecord, kEventAfterRowInsert},
+                            {kActDeleteRecord, kEventAfterCardDelete},
+                            {kActUpdateRecord, kEventAfterRowUpdate}}) {
+    SCOPED_TRACE(id);
+    SboxSelLineF(2);
+    Edit(id);
+    on_event_ = [moment = moment](uint32_t event, void*, uint64_t& answer) {
+      if (event == kEventGlobalText) answer = kProgrammerRefused;
+      if (event == moment) throw std::runtime_error("a mistake");
+    };
+    EXPECT_THROW(Do(id), std::runtime_error);
+    EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(testing::StartsWith("The changes are not saved.")));
+    ExpectUntouched();
+    Refuse(0);
+    EXPECT_EQ(Do(id), kSuccess);
+    if (id == kActUpdateRecord) break;
+    Do(kActUndoRecord);
+    ExpectUntouched();
+  }
+  EXPECT_EQ(DbConnCommitF(connection_), kSuccess);
+  EXPECT_THAT(Stored(), Contains("1|Eve|mug,ink,?"));
+}
+
+TEST_P(RecordActions, AHandlerNeitherLeavesNorCommitsWhatIsHalfWritten) {
+  constexpr uint32_t kDeeds[] = {kActNextRow,      kActNewSearch,    kActNewRecord, kActInsertRecord,
+                                 kActUpdateRecord, kActDeleteRecord, kActUndoRecord};
+  for (const uint32_t moment : {kEventBeforeCardUpdate, kEventAfterRowUpdate, kEventAfterCardUpdate}) {
+    for (const uint32_t deed : kDeeds) {
+      SCOPED_TRACE(testing::Message() << deed << " at " << moment);
+      SboxSelLineF(2);
+      Edit(kActUpdateRecord);
+      on_event_ = [&, moved = false](uint32_t event, void*, uint64_t& answer) mutable {
+        if (event == kEventGlobalText) answer = kProgrammerRefused;
+        if (event != moment || std::exchange(moved, true)) return;
+        Do(deed);
+        EXPECT_EQ(StartDataTransaction(), kSuccess);
+        EXPECT_EQ(Stored(), kAtFirst);
+      };
+      EXPECT_EQ(Do(kActUpdateRecord), kSuccess);
+      Refuse(0);
+      EXPECT_EQ(SboxGetCurPosUl(), 2u);
+      EXPECT_EQ(Value(u"V", u"NAME"), "Eve");
+      EXPECT_THAT(Stored(), ElementsAre("-|Nil|void", "1|Eve|mug,ink,?", "2|Tom|cup"));
+      ASSERT_EQ(DbRunScript(kPath,
+                            "UPDATE ORDERS SET NAME='Ada' WHERE NO=1;"
+                            "UPDATE LINES SET ITEM='pen' WHERE ITEM='mug'"),
+                u"");
+    }
+  }
+  EXPECT_THAT(boxes_.TakeTexts(), IsEmpty());
+}
+
 TEST_P(RecordActions, ALineThatFailsTakesItsRecordBack) {
   ASSERT_EQ(DbRunScript(kPath, "INSERT INTO LINES VALUES('A',1,9,'new')"), u"");
   Type(u"V", u"NAME", u"Eve");
