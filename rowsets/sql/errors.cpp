@@ -1,9 +1,11 @@
 // Failures of reads and writes, as the error list and the user get them.
 #include "rowsets/sql/errors.h"
 
+#include "foundation/errors/messages.h"
 #include "rowsets/cards/card.h"
 #include "rowsets/instances/instance.h"
 #include "zqkrnl/err.h"
+#include "zqkrnl/fldvalid.h"
 #include "zqkrnl/kxerror.h"
 #include "zqkrnl/prg.h"
 
@@ -57,6 +59,29 @@ void ShowEntryOfHandler(const ErrorSource& source) {
   }
 }
 
+// "Name (CONTACT): why" of the first value in the line that a check refuses, which no form may show.
+std::u16string FirstInvalidValue(_GrpInstS* instance) {
+  constexpr uint32_t kWithoutEvents = kCheckQuietly | kCheckNoCharacterEvent;
+  if (!IsInstance(instance)) return {};
+  for (_FldS& field : FieldsOf(instance->group)) {
+    if (field.Type().ValueContent() != Content::kText) continue;
+    std::u16string text(field.value, field.value_size);
+    const ResultCode code = FldCheckValF(nullptr, nullptr, &field, text.data(), kWithoutEvents);
+    const char16_t* reason = code ? ErrFindFldAnsTxtPsz(code, &field) : nullptr;
+    if (!reason) continue;
+    const std::u16string_view prompt = platform::TrimRight(field.Text(kPromptText));
+    const std::u16string name(prompt.empty() ? std::u16string_view(field.name) : prompt);
+    return u"\r\r" + name + u" (" + instance->GroupName() + u"): " + reason;
+  }
+  return {};
+}
+
+void ShowWordedFailure(const char16_t* atom, ResultCode code, _GrpInstS* instance) {
+  const std::u16string place = code == kInvalidValue ? FirstInvalidValue(instance) : u"";
+  if (const char16_t* text = FindAtomMessage(atom))
+    ShowText(u"%s%s", nullptr, kIconExclamation, {text, place.c_str()});
+}
+
 }  // namespace
 
 bool IsWorded(ResultCode code) { return AtomOf(code) && code != kOutOfMemory; }
@@ -89,7 +114,7 @@ ResultCode ReportSqlError(const ErrorSource& source, ResultCode code, bool show)
   if (code == kProgrammerRefused) {
     ShowEntryOfHandler(source);
   } else if (is_worded) {
-    ErrDispVAErrWithAtomV(atom, kIconExclamation);
+    ShowWordedFailure(atom, code, source.instance);
   } else if (source.cursor) {
     DbReportV(source.cursor, code, kReportAlways);
   }

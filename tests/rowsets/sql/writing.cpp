@@ -199,6 +199,21 @@ TEST_ON_BOTH(WritingLines, ARefusedLineLeavesThoseBeforeItPending) {
   }
 }
 
+TEST_F(WritingLines, AnInvalidValueIsNamedWithItsGroup) {
+  UseLanguage(2);
+  AtomAddAtomF(ModuleNamed(), u"$IAN", 0, u"Not valid.", kAtomMessage, 2);
+  AtomAddAtomF(ModuleNamed(), u"$ANSRE", 0, u"Answer it", kAtomMessage, 2);
+  ASSERT_EQ(Run(u"CREATE TABLE STRICT_NOTES(TEXT VARCHAR(10) NOT NULL CHECK(TEXT<>''))"), kSuccess);
+  ASSERT_EQ(CardGrpSetSqlCmdF(note_, kSqlCmdInsert, nullptr, u"INSERT INTO STRICT_NOTES VALUES(:TEXT)",
+                              nullptr, nullptr),
+            kSuccess);
+  FldSetFldAttrF(Field(u"NOTE", u"TEXT"), kAttrRequired);
+  _CardInstS* order = ReadOrder(u"1");
+  Append(GinstGetChildGInstH(LinesOf(order), CardGrpGetIdU(note_), 2, true, false), u"3", u"");
+  Save(order, true);
+  EXPECT_THAT(boxes_.TakeTexts(), ElementsAre("Not valid.\r\rTEXT (NOTE): Answer it"));
+}
+
 TEST_F(WritingLines, OneLineIsWrittenAloneAndSelectively) {
   CardDefSetDeleteOptimizationF(card_, kDeleteLeavesByStatement);
   CardGrpSetSelectiveUpdateF(line_, false, true);
