@@ -144,8 +144,8 @@ ZQ_API ResultCode DbOpenF(_DbConnectS* connection, const char16_t* text, int32_t
 // no such name.
 ZQ_API ResultCode DbBindF(_FVSqlS* cursor, const char16_t* name, uint32_t type, const void* buffer,
                           uint32_t length);
-// Column 1 is the first. Every fetch fills `width` units with the value and blanks and sets its length; the
-// indicator is 2 for NULL, else 0. `length` and `indicator` may be null. Dates take 12 bytes.
+// Column 1 is the first. A fetch fills `width` units with the value, cut if it is longer, and blanks, without
+// a terminator. `length` and the indicator (2 for NULL, else 0) may be null. Dates take 12 bytes.
 ZQ_API ResultCode DbDefineF(_FVSqlS* cursor, uint32_t column, void* buffer, uint32_t width, uint32_t* length,
                             uint32_t type, uint32_t* indicator);
 ZQ_API ResultCode DbExecF(_FVSqlS* cursor);
