@@ -99,6 +99,10 @@ std::string RowToFetch(_FVSqlS* cursor);               // packed
 bool FindsSameRow(_FVSqlS* cursor, std::string& row);  // or `row` becomes the other one
 inline constexpr int kMostReadings = 5;  // some SELECTs never find the same, such as one of the time
 
+// What the engine names in the refusal of a statement with that code: columns, as "T.NAME, T.CITY", or a
+// constraint. Empty where it names nothing.
+std::u16string NamesInRefusal(_FVSqlS* cursor, ResultCode code);
+
 // For copies of rows: from now on the cursor's fetches round and cut nothing unseen (WriteExactOutput).
 void FetchExactly(_FVSqlS* cursor);
 // As DbBindF for a text, but all its characters count, also blanks at the end. Length 0 is null.

@@ -1,10 +1,13 @@
 // Failures of reads and writes, as the error list and the user get them.
 #include "rowsets/sql/errors.h"
 
+#include "fields/definitions/group.h"
 #include "foundation/errors/messages.h"
 #include "rowsets/cards/card.h"
 #include "rowsets/instances/instance.h"
+#include "siblings/database.h"
 #include "zqkrnl/err.h"
+#include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldvalid.h"
 #include "zqkrnl/kxerror.h"
 #include "zqkrnl/prg.h"
@@ -38,12 +41,53 @@ KXGrp* GroupOf(const ErrorSource& source) {
   return source.group ? source.group : GinstGetGrpH(source.instance);
 }
 
-void AddAtomError(const ErrorSource& source, ResultCode code, const char16_t* atom) {
+std::u16string TextOf(ResultCode code, const char16_t* atom) {
   const char16_t* text = nullptr;
-  if (ErrGetTxtF(atom, &text) == kSuccess && text && *text) return AddDbError(source, code, text);
+  if (ErrGetTxtF(atom, &text) == kSuccess && text && *text) return text;
   char16_t standard[kErrorTextSize] = {};
   ErrGetErrTextFromErrCodeF(code, standard, kErrorTextSize);
-  AddDbError(source, code, standard);
+  return standard;
+}
+
+bool HoldsWord(std::u16string_view text, std::u16string_view word) {
+  const auto is_part = [](char16_t c) { return platform::iswalnum(c) || c == u'_'; };
+  while (!text.empty()) {
+    const auto start = std::ranges::find_if(text, is_part);
+    const auto end = std::find_if_not(start, text.end(), is_part);
+    if (start != end && platform::EqualNoCase({start, end}, word)) return true;
+    text = {end, text.end()};
+  }
+  return false;
+}
+
+// The prompts of the fields whose columns the database has refused; of other columns their names. Empty for
+// a key that is there already, which needs no name.
+std::u16string RefusedFields(const ErrorSource& source, ResultCode code) {
+  const std::u16string names = siblings::NamesInRefusal(source.cursor, code);
+  if (names.empty()) return {};
+  std::u16string prompts;
+  bool is_key = true;
+  for (_FldS& field : FieldsOf(GroupOf(source))) {
+    const char16_t* column = nullptr;
+    FldGetAttachedColPhysNameF(&field, &column);
+    if (field.Has(kAttrNotInMainTable) || !HoldsWord(names, NameOf(column))) continue;
+    const std::u16string_view prompt = TrimRight(field.Text(kPromptText));
+    (prompts += prompts.empty() ? u"" : u", ") += prompt.empty() ? NameOf(column) : prompt;
+    is_key &= field.Has(kAttrKey);
+  }
+  if (code == kAlreadyExists && is_key && !prompts.empty()) return {};
+  return prompts.empty() ? names : prompts;
+}
+
+// Empty where the database names nothing.
+std::u16string TextWithNames(const ErrorSource& source, ResultCode code, const char16_t* atom) {
+  constexpr TwoLanguages kColon = {u" : ", u": "}, kTaken = {u"Une autre fiche a déjà cette valeur",
+                                                             u"Another record has this value already"};
+  const std::u16string names = RefusedFields(source, code);
+  if (names.empty()) return {};
+  std::u16string text = code == kAlreadyExists ? kTaken.Now() : TextOf(code, atom);
+  if (text.ends_with(u'.')) text.pop_back();
+  return text + kColon.Now() + names + u".";
 }
 
 // What a handler has entered about the card or the group; about anything when there is neither.
@@ -103,8 +147,10 @@ ResultCode AddConnectionError(const ErrorSource& source, ResultCode code) {
 ResultCode ReportSqlError(const ErrorSource& source, ResultCode code, bool show) {
   const char16_t* atom = AtomOf(code);
   const bool is_worded = code == kProgrammerRefused || IsWorded(code);
+  const bool may_be_named = code == kInvalidValue || code == kAlreadyExists;
+  const std::u16string named = may_be_named ? TextWithNames(source, code, atom) : u"";
   if (atom) {
-    AddAtomError(source, code, atom);
+    AddDbError(source, code, (named.empty() ? TextOf(code, atom) : named).c_str());
   } else if (code != kProgrammerRefused && source.connection) {
     AddConnectionError(source, code);
   }
@@ -113,6 +159,8 @@ ResultCode ReportSqlError(const ErrorSource& source, ResultCode code, bool show)
   if (source.connection) DbConnBeforeErrV(source.connection);
   if (code == kProgrammerRefused) {
     ShowEntryOfHandler(source);
+  } else if (!named.empty()) {
+    ErrDispVAErrV(u"%s", nullptr, kIconExclamation, named.c_str());
   } else if (is_worded) {
     ShowWordedFailure(atom, code, source.instance);
   } else if (source.cursor) {

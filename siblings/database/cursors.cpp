@@ -596,6 +596,12 @@ std::atomic<uint64_t> withdrawals{0};
 
 _FVSqlS* LiveCursor(_FVSqlS* cursor) { return LiveOrNull(CurrentDbInstance(), cursor); }
 
+std::u16string NamesInRefusal(_FVSqlS* cursor, ResultCode code) {
+  const _FVSqlS* live = LiveCursor(cursor);
+  const bool is_refused = live && live->failure && live->failure->error.result == code;
+  return is_refused ? live->failure->error.names : u"";
+}
+
 void FetchExactly(_FVSqlS* cursor) {
   if (_FVSqlS* live = LiveCursor(cursor)) live->is_exact = true;
 }

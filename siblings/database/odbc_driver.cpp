@@ -82,6 +82,23 @@ constexpr KnownState kKnownStates[] = {
     {u"57P", kSqlExecuteError, DbTrouble::kUnreachable},  // it is being stopped or started
 };
 
+//   null value in column "city" of relation "customers" violates not-null constraint
+//   new row for relation "customers" violates check constraint "customers_discount_check"
+//   duplicate key value violates unique constraint "customers_name" | DETAIL:  Key (name, city)=(Ada, Lyon)
+//   ...
+std::u16string NamesIn(std::u16string_view message, std::u16string_view state) {
+  const size_t values = message.find(u")=("), end_of_line = message.find(u'\n');
+  if (values != message.npos && end_of_line < values) {
+    const size_t start = message.find(u'(', end_of_line) + 1;
+    return std::u16string(message.substr(start, values - start));
+  }
+  const bool is_first = state == u"23502";
+  const std::u16string_view line = message.substr(0, end_of_line);
+  const size_t end = is_first ? line.find(u'"', line.find(u'"') + 1) : line.rfind(u'"');
+  const size_t start = end == line.npos || end == 0 ? line.npos : line.rfind(u'"', end - 1);
+  return std::u16string(start == line.npos ? u"" : line.substr(start + 1, end - start - 1));
+}
+
 // The server quotes values behind the first line of its texts, and in all that it says about bad data.
 DbError LastError(SQLSMALLINT type, void* handle) {
   char16_t state_room[6] = u"HY000", message[1024] = u"The ODBC driver tells no reason";
@@ -96,6 +113,7 @@ DbError LastError(SQLSMALLINT type, void* handle) {
   if (state.starts_with(kBadData)) line = u"A value does not suit its column or its operation";
 
   DbError error{kSqlExecuteError, 0, std::u16string(line) + u" (state " + state_room + u")"};
+  if (state.starts_with(u"23")) error.names = NamesIn(message, state);
   for (const KnownState& known : kKnownStates) {
     if (!state.starts_with(known.state)) continue;
     error.result = known.result;
@@ -277,7 +295,7 @@ ResultCode OdbcDriver::Refuse(SQLSMALLINT type, void* handle) {
 }
 
 ResultCode OdbcDriver::Fail(ResultCode result, std::u16string_view text) {
-  error_ = {result, 0, std::u16string(text), 0};
+  error_ = {result, 0, std::u16string(text)};
   return result;
 }
 

@@ -225,19 +225,27 @@ static DbTrouble TroubleOf(int32_t extended_code) {
   }
 }
 
+// "UNIQUE constraint failed: CUSTOMERS.NAME, CUSTOMERS.CITY"
+static std::u16string NamesIn(std::u16string_view message) {
+  constexpr std::u16string_view kBefore = u" constraint failed: ";
+  const size_t start = message.find(kBefore);
+  return std::u16string(start == message.npos ? u"" : message.substr(start + kBefore.size()));
+}
+
 ResultCode SqliteDriver::Refuse(ResultCode otherwise) {
   sqlite3* database = database_.get();
   const char* message = sqlite3_errmsg(database);
   error_.code = sqlite3_extended_errcode(database);
   error_.result = ResultOf(error_.code, message, otherwise);
   error_.text = platform::Utf16(message);
+  error_.names = NamesIn(error_.text);
   error_.position = 0;
   error_.trouble = TroubleOf(error_.code);
   return error_.result;
 }
 
 ResultCode SqliteDriver::Fail(ResultCode result, std::u16string_view text) {
-  error_ = {result, 0, std::u16string(text), 0};
+  error_ = {result, 0, std::u16string(text)};
   return result;
 }
 

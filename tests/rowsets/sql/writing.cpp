@@ -176,6 +176,34 @@ TEST_ON_BOTH(WritingLines, ABoundNumberIsNotTakenForTheOneThatTheDatabaseGaveBef
   EXPECT_THAT(Rows("SELECT ORDNO FROM LINES WHERE ITEM='cup' ORDER BY 1"), ElementsAre("2", "50"));
 }
 
+TEST_ON_BOTH(WritingLines, ARefusalNamesTheFieldOrWhatTheDatabaseNames) {
+  ASSERT_EQ(Run(u"CREATE TABLE GOODS(POS INTEGER PRIMARY KEY, ITEM VARCHAR(10) NOT NULL UNIQUE,"
+                u" CONSTRAINT plausible CHECK(ITEM<>'bad'))") |
+                Run(u"INSERT INTO GOODS VALUES(3,'pen')") | DbConnCommitF(connection_),
+            kSuccess);
+  ASSERT_EQ(CardGrpSetSqlCmdF(line_, kSqlCmdInsert, nullptr,
+                              u"INSERT INTO GOODS VALUES(:POS,NULLIF(:ITEM,'none'))", nullptr, nullptr),
+            kSuccess);
+  ASSERT_EQ(FldChgPromptF(Field(u"LINE", u"ITEM"), u"Article"), kSuccess);
+  ASSERT_EQ(AtomAddAtomF(ModuleNamed(), u"$RAD", 0, u"The key is taken.", kAtomMessage, 0), kSuccess);
+  ASSERT_EQ(AtomAddAtomF(ModuleNamed(), u"$IAN", 0, u"Not valid.", kAtomMessage, 0), kSuccess);
+  const std::tuple<const char16_t*, const char16_t*, const char*> kCases[] = {
+      {u"3", u"nib", "The key is taken."},
+      {u"4", u"pen", "Another record has this value already: Article."},
+      {u"4", u"none", "Not valid: Article."},
+      {u"4", u"bad", "Not valid: plausible."}};
+  for (const auto& [position, item, told] : kCases) {
+    _CardInstS* order = ReadOrder(u"1");
+    Append(LinesOf(order), position, item);
+    Save(order, true);
+    EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(told));
+    EXPECT_EQ(platform::Utf8(PrgGetErrorListH()->GetErrorH(0)->GetMsgPsz()), told);
+    PrgClearErrorListV();
+    DbConnRollbackF(connection_);
+    CardInstDelCardInstF(order);
+  }
+}
+
 TEST_ON_BOTH(WritingLines, ARefusedLineLeavesThoseBeforeItPending) {
   ASSERT_EQ(Run(u"CREATE TABLE PLACES(POS INTEGER PRIMARY KEY)") | Run(u"INSERT INTO PLACES VALUES(3),(4)") |
                 Run(u"CREATE TABLE STRICT_LINES(ORDNO INTEGER, POS INTEGER UNIQUE REFERENCES PLACES,"
