@@ -22,7 +22,7 @@ WITH MESSAGE(NAME,FRENCH,ENGLISH) AS (VALUES
   ('$ANSNCM','Ce choix n''est pas dans la liste','This choice isn''t in the list'),
   ('$ANSTS','La valeur est trop courte','The value is too short'),
   ('$ANSRE','Une réponse est nécessaire','An answer is required'),
-  ('$ANSPE','La clé d''une fiche ne se modifie pas','The key of a record can''t be changed'),
+  ('$ANSPE','Ce texte s''écrit dans sa propre fenêtre : F2','This text is written in a window of its own: F2'),
   ('$ANSCD','Le chiffre de contrôle est faux : vérifiez la saisie',
    'The check digit is wrong: please check what you typed'),
   ('$TOB','Le texte est trop long pour ce champ','The text is too long for this field'),

@@ -30,13 +30,6 @@ constexpr uint32_t kNoEditWindow = Place(Module::FLDMEMO, 7), kNoAccelerators = 
 constexpr uint32_t kSaveAndQuit = 102, kQuit = 109, kHelp = 190;
 constexpr size_t kMostTitle = 127, kMostFetched = 128;
 
-// A field that is too long for a line has the display size 1.
-uint32_t MostLength(const _FldS& field) {
-  const uint32_t wanted =
-      field.display_size > 1 ? std::min(field.display_size, field.value_size) : field.value_size;
-  return std::max(wanted, static_cast<uint32_t>(field.Value().Text().size()));
-}
-
 std::u16string TitleFor(const _FldS& field) {
   std::u16string title = TwoLanguages{u"Mémo - ", u"Memo - "}.Now();
   title += TrimRight(field.Text(kPromptText)).substr(0, kMostTitle - title.size());
@@ -298,7 +291,7 @@ bool GetEditedText(const MemoEditing& editing, std::u16string& text) {
   fetched.remove_suffix(unread.size());
   if (!field->Has(kAttrEchoOff)) text = Compose(text, fetched, screen->columns, unread.empty());
   text += unread;
-  return text.size() < MostLength(*field);
+  return text.size() < field->value_size;
 }
 
 }  // namespace
@@ -319,7 +312,7 @@ ResultCode FldOpenMemoEdtF(WindowHandle window, _VsScrnS* screen, _FldS* field) 
   if (field->Value().content != Content::kText) return kBadParameter;
   Memo memo;
   memo.field = FieldRef(field);
-  memo.most_length = MostLength(*field);
+  memo.most_length = field->value_size;
   if (!field->Has(kAttrEchoOff)) memo.text = field->Value().Text();
 
   const WindowHandle focus = GetFocus();

@@ -194,10 +194,20 @@ class Editor {
   bool MayChange() {
     if (!FormCanChangeRowB(form_)) return Refuse();
     FormNoteTypingV(form_);
-    if (field_.type != kFldMemo && HoldsText()) return true;
+    return (field_.type != kFldMemo && HoldsText()) || PointToWindow();
+  }
+
+  // That of the memo editor.
+  bool PointToWindow() {
     SbarDispFldErrByNoF(kNotDirectlyEditable, &field_);
     if (living_) FldTriggerErrV(&field_, kNotDirectlyEditable);
     return false;
+  }
+
+  // Behind the displayed width a text may have more room.
+  bool RefuseAtEnd() {
+    const bool is_plain_text = !field_.Type().kinds && !IsFormatted();
+    return is_plain_text && field_.value_size > Width() ? PointToWindow() : Refuse();
   }
 
   char16_t* NewText() { return field_.NewValue().Characters(); }
@@ -312,12 +322,13 @@ class Editor {
     const uint32_t units = screens::IsFirstHalf(character) ? 2 : 1;
     if (position + units > Width()) {
       WutEmptyKbBufV(FormWindowH(form_));
-      return Refuse();
+      return RefuseAtEnd();
     }
     const bool is_full = !TrimLeft({field_.value + field_.value_size - units, units}).empty();
     const bool has_lost_its_half = screens::IsSecondHalf(character) &&
                                    (position == 0 || !screens::IsFirstHalf(field_.value[position - 1]));
-    if ((inserts && !indent && is_full) || has_lost_its_half) return Refuse();
+    if (has_lost_its_half) return Refuse();
+    if (inserts && !indent && is_full) return RefuseAtEnd();
     character = WithLocalPoint(character);
     const uint32_t line = FormGetCurLineU(form_);
     const ResultCode refusal = FldValidChrF(FormWindowH(form_), &field_, &character, kTypedKey, position);

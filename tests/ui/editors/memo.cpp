@@ -25,6 +25,7 @@ class MemoEditor : public WithScreens {
 };
 
 TEST_F(MemoEditor, TakesAsMuchTextAsTheFieldHolds) {
+  field_ = AddField({.name = u"NARROW", .type = kFldMemo, .size = 4000, .display_size = 20});
   SetClipboardText(std::u16string(3998, u'x'));
   EXPECT_EQ(Edit({step::Key('V', {VK_CONTROL}), step::Type(u"Бyz"), save_}), std::string(3998, 'x') + "Бy");
 }
