@@ -1,6 +1,7 @@
 // Fields from the repository. One query gives the module's rows; for each, a second one gives the entry of
 // the system's dictionary, which supplies all that the row leaves open.
 #include "fields/loading/repository_query.h"
+#include "foundation/errors/messages.h"
 #include "zqkrnl/attr.h"
 #include "zqkrnl/bcd.h"
 #include "zqkrnl/env.h"
@@ -55,10 +56,21 @@ struct Key {
   char16_t language[11];
 };
 
+// A text of which local files hold no more. The place behind tells whether there is more.
+struct BoundedText : DbText<241> {
+  static constexpr uint32_t kMost = 240;
+  bool IsTooLong() const { return length > kMost; }
+  std::u16string_view Stored() const { return DbText::Stored().substr(0, kMost); }
+};
+
 // What the module's row and the dictionary's entry may both say.
 struct SharedColumns {
+  bool HasTooLongText() const {
+    return input_mask.IsTooLong() || check_digit_formula.IsTooLong() || default_text.IsTooLong();
+  }
+
   DbText<80> prompt, choice_atom, display_mask, property_name;
-  DbText<240> input_mask, check_digit_formula, default_text;
+  BoundedText input_mask, check_digit_formula, default_text;
   DbText<255> attribute_list;
   DbText<8191> help;
   DbNumber<12> display_flags;
@@ -90,7 +102,7 @@ struct DictionaryEntry : SharedColumns {
 
   DbText<30> column, name_as_written;
   DbText<80> title_1, title_2;
-  DbText<240> choices;
+  DbText<kChoiceBufferSize - 1> choices;
   DbNumber<12> type, least_size, size, control_type;
   DbNumber<3> decimals;
   BoundText minimum, maximum;
@@ -108,6 +120,15 @@ Bcd* NewBound(const BoundText& bound, uint32_t size, uint32_t decimals) {
   if (!decimal || BcdCnvStrToBcdF(text.c_str(), decimal) == kSuccess) return decimal;
   BcdDeleteBcdF(decimal);
   return nullptr;
+}
+
+void TellOfCutText(const char16_t* field) {
+  constexpr TwoLanguages kText = {
+      u"Un masque, une formule ou une réponse par défaut du champ %s a plus de 240 caractères. Le reste est "
+      u"ignoré.",
+      u"A mask, a formula or a default answer of the field %s has more than 240 characters. The rest is "
+      u"ignored."};
+  ShowText(kText.Now(), nullptr, kIconExclamation, {field});
 }
 
 // Fills in what the definition leaves open.
@@ -166,6 +187,7 @@ class Dictionary {
   // kNotFound when it has no such field.
   ResultCode AddField(const char16_t* name, FieldDefinition& definition, const char16_t* attribute_list) {
     if (ResultCode result = Fetch(name)) return result;
+    if (entry_.HasTooLongText()) TellOfCutText(name);
     CopyCut(definition.name, key_.name.text);
     Complete(definition, entry_);
     _FldS* made;
@@ -205,6 +227,7 @@ ResultCode AddField(_ModuleS* module, ModuleRow& row, Dictionary& dictionary) {
 
   FieldDefinition definition = DefinitionOf(row);
   definition.module = module, definition.group = group;
+  if (row.HasTooLongText()) TellOfCutText(row.name.Cut());
   Complete(definition, row);
   const ResultCode result = dictionary.AddField(row.name.Cut(), definition, row.attribute_list.Cut());
   if (result == kSuccess || result == kNotFound) return kSuccess;

@@ -173,6 +173,18 @@ TEST_F(Loading, AModulesRowWinsOverTheDictionary) {
   EXPECT_THAT(types, ElementsAre(1, 13, 6, 5, 8, 11, 14, 17, 19, 16, 20));
 }
 
+TEST_F(Loading, ALongChoiceListIsWholeAndAnyOtherLongTextIsTold) {
+  Change(
+      "UPDATE SYSTQUESTTXT SET ANSCHOICE=printf('%.*c',9999,'A') WHERE QUNAME='STATUS';"
+      "UPDATE SYSTQUEST SET ANSDEFAULT=printf('%.*c',240,'B') WHERE QUNAME='STATUS';"
+      "UPDATE APPQUEST SET ANSDEFAULT=printf('%.*c',241,'C') WHERE GRPNAME='ORDER' AND QUNAME='CITY'");
+  ASSERT_EQ(FromRepository(u"ORDERS"), kSuccess);
+  EXPECT_EQ(Field(u"ORDER", u"STATUS").Text(kChoicesText), std::u16string(9999, u'A'));
+  EXPECT_EQ(Field(u"ORDER", u"STATUS").Text(kDefaultText), std::u16string(240, u'B'));
+  EXPECT_EQ(Field(u"ORDER", u"CITY").Text(kDefaultText), std::u16string(240, u'C'));
+  EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(HasSubstr("field CITY has more than 240")));
+}
+
 TEST_F(Loading, RowsGoByTheGivenLanguageAndTheDictionaryByTheCurrentOne) {
   ASSERT_EQ(FldReadAllFldOfModFromDbF(ModuleNamed(), 3), kSuccess);
   EXPECT_EQ(KXGrp::GetNbOfGrpU(), 0u);
