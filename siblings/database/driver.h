@@ -62,10 +62,10 @@ struct DbError {
   ResultCode result = kSuccess;  // what callers of the layer see
   int32_t code = 0;              // the engine's own number, 0 when the error isn't the engine's
   std::u16string text;
-  std::u16string names = {};        // of columns, or of a constraint, where the engine names what is refused
   uint32_t position = 0;            // in the text that was sent, counted from 1; 0: none
   bool is_outcome_unknown = false;  // of a commit that was cut off
   DbTrouble trouble = DbTrouble::kNone;
+  std::u16string names = {};  // of columns, or of a constraint, where the engine names what is refused
 };
 
 // Where a refused call answers only a result code, the driver's `error` tells more.
