@@ -120,8 +120,14 @@ std::u16string FirstInvalidValue(_GrpInstS* instance) {
   return {};
 }
 
-void ShowWordedFailure(const char16_t* atom, ResultCode code, _GrpInstS* instance) {
+// `named`: what the database says of it, or empty. A check of the value itself says more.
+void ShowWordedFailure(const char16_t* atom, ResultCode code, _GrpInstS* instance,
+                       const std::u16string& named) {
   const std::u16string place = code == kInvalidValue ? FirstInvalidValue(instance) : u"";
+  if (place.empty() && !named.empty()) {
+    ErrDispVAErrV(u"%s", nullptr, kIconExclamation, named.c_str());
+    return;
+  }
   if (const char16_t* text = FindAtomMessage(atom))
     ShowText(u"%s%s", nullptr, kIconExclamation, {text, place.c_str()});
 }
@@ -159,10 +165,8 @@ ResultCode ReportSqlError(const ErrorSource& source, ResultCode code, bool show)
   if (source.connection) DbConnBeforeErrV(source.connection);
   if (code == kProgrammerRefused) {
     ShowEntryOfHandler(source);
-  } else if (!named.empty()) {
-    ErrDispVAErrV(u"%s", nullptr, kIconExclamation, named.c_str());
   } else if (is_worded) {
-    ShowWordedFailure(atom, code, source.instance);
+    ShowWordedFailure(atom, code, source.instance, named);
   } else if (source.cursor) {
     DbReportV(source.cursor, code, kReportAlways);
   }
