@@ -503,7 +503,7 @@ ResultCode FldDelFldF(_FldS* field) {
     DbForgetBufV(slot.data, slot.ByteSize() + slot.UnitSize());
 
   DeleteDefaultAnswer(*field);
-  DropWhole(*field);
+  field->stored.DropWhole();
   DeleteDecimal(field->minimum), DeleteDecimal(field->maximum);
   for (uint8_t text = 0; text < kFieldTexts; ++text) AdoptText(*field, FieldText(text), nullptr);
   if (!field->value_is_inline) FreeBlock(field->value);

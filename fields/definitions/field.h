@@ -83,12 +83,69 @@ struct FieldLinks {
   _FldS *next, *previous;
 };
 
-// Whether the row of a line holds the value. Whoever writes another one ends the mark.
+// Whether the row of the line holds a value.
 enum class RowMark : uint8_t {
-  kNone,
-  kFetched,  // from some row
-  kSent,     // by a statement that may still be undone
+  kNone,     // it holds another one
+  kFetched,  // unknown: the value came from some row, perhaps that of a join
+  kSent,     // yes, but the statement may still be undone
   kInRow,
+};
+
+// What the database has of a field's value. Four events move it:
+//
+//   Load    a fetch has filled the db form. That is written back as it is, whatever the value leaves out
+//   Write   the field has got another value
+//   Send    a statement has written the value into the row of the line
+//   Settle  the row that was fetched is that of the line, or what was sent can't be undone any more
+class StoredValue {
+ public:
+  void Load() {
+    DropWhole();
+    KeepDbForm();
+    AwaitRow();
+  }
+  void Write() {
+    keeps_db_form_ = false;
+    LeaveRow();
+    if (whole_) DropWhole();
+  }
+  void Send() { mark_ = RowMark::kSent; }
+  void Settle(RowMark former) {
+    if (mark_ == former) mark_ = RowMark::kInRow;
+  }
+
+  // Parts of these, for a value that stays the same. The db form is that of the value from now on:
+  void KeepDbForm() { keeps_db_form_ = true; }
+  // The row is being fetched, perhaps without this column:
+  void AwaitRow() { mark_ = RowMark::kFetched; }
+  // The line has no such row, or its row is to get the value again:
+  void LeaveRow() { mark_ = RowMark::kNone; }
+
+  RowMark mark() const { return mark_; }
+  bool IsOfRow() const { return mark_ == RowMark::kSent || mark_ == RowMark::kInRow; }
+  bool KeepsDbForm() const { return keeps_db_form_; }
+
+  // What the database holds where the kept db form is only a part of it; or null. See WholeOf.
+  const struct WholeDbValue* whole() const { return whole_; }
+  void AdoptWhole(WholeDbValue* block);
+  void DropWhole();
+
+  // All but the whole value, in the state of a packed line.
+  static constexpr uint32_t kPackedDbForm = 0x80000000, kPacked = 0x98000000;
+  uint32_t Packed() const {
+    return (keeps_db_form_ ? kPackedDbForm : 0) | static_cast<uint32_t>(mark_) << kMarkShift;
+  }
+  void Unpack(uint32_t state) {
+    keeps_db_form_ = state & kPackedDbForm;
+    mark_ = static_cast<RowMark>((state & kPacked & ~kPackedDbForm) >> kMarkShift);
+  }
+
+ private:
+  static constexpr uint32_t kMarkShift = 27;
+
+  bool keeps_db_form_;
+  RowMark mark_;
+  WholeDbValue* whole_;
 };
 
 struct _FldS : FieldHead {
@@ -104,11 +161,7 @@ struct _FldS : FieldHead {
   uint32_t value_size, db_size;  // units of their slots
   const char16_t* value;  // both with one more unit behind them, which is 0; bytes where the type says so
   char16_t* db_value;
-  // The db form was loaded, and the value shows it. It is written back as it is, whatever the value leaves
-  // out, until somebody writes another value: NewValue ends it.
-  bool keeps_db_form;
-  RowMark row_mark;
-  struct WholeDbValue* whole;  // what the database holds where the kept db form is only a part of it; or null
+  StoredValue stored;
 
   const char16_t* texts[kFieldTexts];  // null where there is none; changed through ReplaceText
   uint16_t inline_texts;               // bit n: text n lies in the field's block
@@ -130,9 +183,11 @@ struct _FldS : FieldHead {
   const FieldType& Type() const { return TypeOf(type); }
   bool Has(uint32_t any_of_attributes) const { return attributes & any_of_attributes; }
   SlotView Value() const { return {value, value_size, Type().ValueContent()}; }
-  // For who writes another value, which ends the loaded one. Read what is needed of that first.
-  Slot NewValue();
-  void ForgetLoaded();
+  // For who writes another value. Read what is needed of the former one first.
+  Slot NewValue() {
+    stored.Write();
+    return SameValue();
+  }
   // For who shows the same value in another way.
   Slot SameValue() { return {const_cast<char16_t*>(value), value_size, Type().ValueContent()}; }
   Slot DbValue() const { return {db_value, db_size, Type().db_content}; }
@@ -252,6 +307,7 @@ inline constexpr Transition kLoaded = {kBothChanged, kValSet | kValValid | kValT
 inline constexpr Transition kLoadedAsChanged = {kValValid, kValSet | kBothChanged};
 inline constexpr Transition kAsJustRead = {kBothChanged, kValValid | kValDbValid | kValTypedOrLoaded};
 inline constexpr Transition kCleared = {kValSet | kValValid | kValTypedOrLoaded, kBothChanged};
+inline constexpr Transition kOfNewLine = {kValSet | kValValid | kBothChanged | kValTypedOrLoaded, 0};
 inline constexpr Transition kStamped = {0, kValSet | kValValid | kBothChanged};
 inline constexpr Transition kDefaultPutIn = {kValValid | kValTypedOrLoaded, kValSet | kBothChanged};
 inline constexpr Transition kNoDefaultFound = {kValTypedOrLoaded, kValSet};
@@ -259,7 +315,7 @@ inline constexpr Transition kNoDefaultFound = {kValTypedOrLoaded, kValSet};
 inline void Apply(_FldS& field, Transition transition) {
   if ((transition.removed | transition.added) & kValChanged) transition.removed |= kValProposed;
   field.state = (field.state & ~transition.removed) | transition.added;
-  if (transition.added & kValChanged) field.row_mark = RowMark::kNone;
+  if (transition.added & kValChanged) field.stored.LeaveRow();
 }
 
 inline bool IsChangedByUser(const _FldS& field) {
@@ -281,8 +337,6 @@ bool IsBlankValue(const _FldS& field, const SlotView& value);
 
 // ---- The db form that a field keeps
 
-// The db form is that of the value from now on.
-inline void KeepDbForm(_FldS& field) { field.keeps_db_form = true; }
 // What the database holds where the kept db form is only a part of it (zqkrnl/fldcut.h). Empty: unknown.
 struct WholeDbValue {
   uint32_t size;
@@ -293,31 +347,15 @@ void KeepWhole(_FldS& field, std::span<const uint8_t> bytes);  // the db form is
 // The same with its db form, for bytes from a document. False when they are no such value.
 bool LoadWhole(_FldS& field, std::span<const uint8_t> bytes);
 const WholeDbValue* WholeOf(const _FldS& field);  // or null
-void DropWhole(_FldS& field);
 
-inline void _FldS::ForgetLoaded() {
-  keeps_db_form = false;
-  row_mark = RowMark::kNone;
-  if (whole) DropWhole(*this);
-}
-inline Slot _FldS::NewValue() {
-  ForgetLoaded();
-  return SameValue();
-}
-
-// In the state of a packed line: the field keeps the db form that the line holds, or what follows the state.
-inline constexpr uint32_t kKeptInBuffer = 0x80000000;
-// Beside it: the field's RowMark.
-inline constexpr uint32_t kRowMarkInBuffer = 0x18000000;
-inline constexpr uint32_t kRowMarkShift = 27;
-// In that of a packed line or a stream: what the database holds follows it, of which the forms are only a
-// part.
+// In the state of a packed line or a stream: what the database holds follows it, of which the forms are only
+// a part.
 inline constexpr uint32_t kWholeFollows = 0x40000000;
 
 // A state as streams and XML hold it. Where they hold none, the value counts as entered.
 inline constexpr uint32_t kNoState = 0xFFFFFFFF;
 inline void TakeStoredState(_FldS& field, uint32_t state) {
-  constexpr uint32_t kNoneOfIt = kKeptInBuffer | kRowMarkInBuffer | kWholeFollows;
+  constexpr uint32_t kNoneOfIt = StoredValue::kPacked | kWholeFollows;
   Apply(field, state == kNoState ? kEntered : Transition{~0u, state & ~kNoneOfIt});
 }
 

@@ -128,7 +128,7 @@ void ShrinkValue(_FldS& field, uint32_t size, WorkText& number) {
 
 // Puts the kept db form under the present input mask, where it has room with all its literals.
 void ShowUnderMask(_FldS& field, bool is_blank) {
-  if (!field.keeps_db_form) return is_blank ? PutClearedValue(field, field.SameValue()) : void();
+  if (!field.stored.KeepsDbForm()) return is_blank ? PutClearedValue(field, field.SameValue()) : void();
   const ValueFormat format = FormatOf(field);
   WorkText shown(field.value_size), made(field.db_size);
   if (DbToScreen(format, field.DbValue(), shown.AsSlot()) != kSuccess) return;

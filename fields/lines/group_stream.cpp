@@ -93,7 +93,7 @@ constexpr uint32_t kDbFormSaysAll = 0x20000000;
 
 ResultCode WriteBesideScreenForm(KXStream& stream, const _FldS& field, bool& says_all) {
   says_all = field.Type().Is(kKindMasked | kKindDate | kKindTime) && !field.Value().IsBlank();
-  const bool is_stale = !field.keeps_db_form && (says_all || IsUnchanged(field.state));
+  const bool is_stale = !field.stored.KeepsDbForm() && (says_all || IsUnchanged(field.state));
   if (!is_stale || field.type == kFldRaw) return WriteSlot(stream, field.DbValue());
   WorkText room(field.db_size);
   const Slot db = {room.data(), field.db_size, field.Type().db_content};
@@ -135,8 +135,8 @@ ResultCode WriteLine(const KXGrp& group, Writer& writer, bool values, bool db_va
     uint32_t state = field.state;
     const WholeDbValue* whole = WholeOf(field);
     if constexpr (kInMemory) {
-      if (whole || (values && db_values && field.keeps_db_form)) state |= kKeptInBuffer;
-      state |= static_cast<uint32_t>(field.row_mark) << kRowMarkShift;
+      state |= field.stored.Packed();
+      if (!whole && !(values && db_values)) state &= ~StoredValue::kPackedDbForm;
     } else {
       state = StateInStream(field, states, whole);
       if (db_form_says_all) state |= kDbFormSaysAll;
@@ -180,7 +180,7 @@ ResultCode ReadSlot(Reader& reader, const Slot& slot, Ending ending) {
 
 // Before the field gets a value of another line.
 void LeaveLine(_FldS& field) {
-  field.ForgetLoaded();
+  field.stored.Write();
   if (field.type == kFldRaw)
     field.DbValue().Clear(field.value_size);  // no conversion would replace this part
 }
@@ -241,12 +241,13 @@ uint32_t KXGrp::ReadFromBufU(const void* buffer, bool values, bool db_values, ui
     uint32_t state;
     if (reader.ReadF(&state, sizeof state)) return 0;
     std::span<const uint8_t> whole;
-    const bool is_kept = state & kKeptInBuffer || (db_values && !values), is_cut = state & kWholeFollows;
+    const bool is_cut = state & kWholeFollows;
     if (is_cut && reader.ReadCounted(whole)) return 0;
-    if (into_field && (values || db_values))
-      field.row_mark = static_cast<RowMark>((state & kRowMarkInBuffer) >> kRowMarkShift);
-    state &= ~(kWholeFollows | kKeptInBuffer | kRowMarkInBuffer);
-    if (into_field && is_kept) KeepDbForm(field);
+    if (into_field && (values || db_values)) {
+      field.stored.Unpack(state);
+      if (!values) field.stored.KeepDbForm();
+    }
+    state &= ~(kWholeFollows | StoredValue::kPacked);
     if (into_field && is_cut && (db_values || !LoadWhole(field, whole))) KeepWhole(field, whole);
     if (into_field) field.state = state;
     if (taken && states) states[index] = state;
@@ -296,7 +297,7 @@ ResultCode KXGrp::ReadFromStreamF(KXStream* stream, bool values, bool db_values,
       ShowAsUnderThisLocale(field);
     } else if (!result && into_field && !is_cut && values && db_values && IsUnchanged(state) &&
                StandsForDbForm(field)) {
-      KeepDbForm(field);
+      field.stored.KeepDbForm();
     }
     if (!result && taken && with_events) result = AnnounceRead(field);
     if (result) return result;

@@ -33,7 +33,7 @@ std::optional<std::string> StoredValueOf(const _FldS& field) {
   if (const WholeDbValue* whole = WholeOf(field))
     return std::string(reinterpret_cast<const char*>(whole->data()), whole->size);
   const bool may_change_case = field.display_flags & kDispNameCase || field.type == kFldFormattedString;
-  if (!field.keeps_db_form || (!may_change_case && SaysAll(field))) return {};
+  if (!field.stored.KeepsDbForm() || (!may_change_case && SaysAll(field))) return {};
   std::string packed = siblings::PackDbForm(field.type, field.db_value, field.db_size);
   return packed.empty() ? std::nullopt : std::optional(std::move(packed));
 }
@@ -48,7 +48,7 @@ std::optional<std::u16string> ContentOf(_FldS& field) {
   }
   char16_t buffer[256];
   if (_DatePacketS packet; field.Type().db_content == Content::kPacket) {
-    if (field.keeps_db_form) {  // the screen form may lack the seconds, or the century
+    if (field.stored.KeepsDbForm()) {  // the screen form may lack the seconds, or the century
       memcpy(&packet, field.db_value, sizeof packet);
     } else if (FldCnvValToDatePacketF(&field, &packet) != kSuccess) {
       return u"";

@@ -52,13 +52,13 @@ void ShowKeptValue(_FldS& field) {
 
 // Another list, or none. A code that it lacks goes on standing for its value in the old one.
 void AdoptList(_FldS& field, char16_t* list) {
-  const bool is_choice = field.Type().Is(kKindChoice), is_entered = is_choice && !field.keeps_db_form;
+  const bool is_choice = field.Type().Is(kKindChoice), is_entered = is_choice && !field.stored.KeepsDbForm();
   if (is_entered) KeepMeaning(field);
   AdoptText(field, kChoicesText, list);
-  if (!is_choice || !field.keeps_db_form) return;
+  if (!is_choice || !field.stored.KeepsDbForm()) return;
   WorkText value(field.db_size);
   if (is_entered && ScreenToDb(FormatOf(field), field.Value(), value.AsSlot()) == kSuccess) {
-    field.ForgetLoaded();  // what is shown is what the present list says
+    field.stored.Write();  // what is shown is what the present list says
   } else {
     ShowKeptValue(field);
   }

@@ -137,10 +137,6 @@ std::vector<FieldRef> OutputsOf(_FVSqlS* statement) {
 // Whoever has cleared a field has left it to the joins.
 bool IsTyped(const _FldS& field) { return IsChangedByUser(field) && field.state & kValTypedOrLoaded; }
 
-bool IsOfRow(const _FldS& field) {
-  return field.row_mark == RowMark::kInRow || field.row_mark == RowMark::kSent;
-}
-
 // What somebody has typed gives way only to a number that was typed after it.
 bool IsKeptFrom(const _FldS& source, const _FldS& output, const JoinRun& run) {
   return IsTyped(output) && (run.is_of_group || !IsTyped(source));
@@ -150,8 +146,8 @@ bool IsKeptFrom(const _FldS& source, const _FldS& output, const JoinRun& run) {
 // the table stands what belongs to the number.
 bool MayFill(_FldS& source, _FldS& output, const JoinRun& run) {
   if (!FldIsPartOfMainTblB(&output)) return true;
-  const bool is_new = FldIsValChgB(&source) && !IsOfRow(source);
-  return !IsKeptFrom(source, output, run) && (is_new || !IsOfRow(output));
+  const bool is_new = FldIsValChgB(&source) && !source.stored.IsOfRow();
+  return !IsKeptFrom(source, output, run) && (is_new || !output.stored.IsOfRow());
 }
 
 void IgnoreOthers(_FVSqlS* statement, _FldS& source, const JoinRun& run) {

@@ -206,7 +206,7 @@ ResultCode TextToScreen(const ValueFormat& format, const SlotView& db, const Slo
 void MomentToProgram(const _FldS& field, const char16_t* screen_value, char16_t* buffer, uint32_t size) {
   _DatePacketS packet;
   buffer[0] = 0;
-  if (screen_value == field.value && field.keeps_db_form) {  // which may say more
+  if (screen_value == field.value && field.stored.KeepsDbForm()) {  // which may say more
     memcpy(&packet, field.db_value, sizeof packet);
   } else if (ScreenToDb(FormatOf(field), SourceSlot(screen_value), SlotOf(packet)) != kSuccess) {
     return;
@@ -225,7 +225,7 @@ void CopyRawData(const void* source, uint32_t source_size, void* buffer, uint64_
 // Whether the db form tells more of the value than the text, whose list or mask may have changed since. A
 // number that its mask cannot show is blank there.
 bool HasKeptDbForm(const _FldS& field) {
-  if (!field.keeps_db_form) return false;
+  if (!field.stored.KeepsDbForm()) return false;
   const bool is_blank = IsBlankValue(field, field.Value());
   if (field.Type().Is(kKindMasked)) return is_blank;
   return !is_blank && (field.type == kFldFormattedString || field.Type().Is(kKindChoice));

@@ -21,21 +21,20 @@ uint32_t SumOfDbForm(const _FldS& field) {
 
 }  // namespace
 
-void DropWhole(_FldS& field) {
-  WholeDbValue* whole = std::exchange(field.whole, nullptr);
-  if (whole && whole != &no_memory) MemFreeF(whole);
+void StoredValue::AdoptWhole(WholeDbValue* block) {
+  WholeDbValue* former = std::exchange(whole_, block);
+  if (former && former != &no_memory) MemFreeF(former);
 }
+void StoredValue::DropWhole() { AdoptWhole(nullptr); }
 
 void KeepWhole(_FldS& field, std::span<const uint8_t> bytes) {
-  DropWhole(field);
-  KeepDbForm(field);
-  field.whole = static_cast<WholeDbValue*>(MemAllocP(sizeof(WholeDbValue) + bytes.size()));
-  if (!field.whole) {
-    field.whole = &no_memory;
-    return;
-  }
-  *field.whole = {static_cast<uint32_t>(bytes.size()), SumOfDbForm(field)};
-  if (!bytes.empty()) memcpy(field.whole + 1, bytes.data(), bytes.size());
+  field.stored.DropWhole();
+  field.stored.KeepDbForm();
+  auto* whole = static_cast<WholeDbValue*>(MemAllocP(sizeof(WholeDbValue) + bytes.size()));
+  if (!whole) return field.stored.AdoptWhole(&no_memory);
+  *whole = {static_cast<uint32_t>(bytes.size()), SumOfDbForm(field)};
+  if (!bytes.empty()) memcpy(whole + 1, bytes.data(), bytes.size());
+  field.stored.AdoptWhole(whole);
 }
 
 bool LoadWhole(_FldS& field, std::span<const uint8_t> bytes) {
@@ -52,8 +51,8 @@ bool LoadWhole(_FldS& field, std::span<const uint8_t> bytes) {
 }
 
 const WholeDbValue* WholeOf(const _FldS& field) {
-  if (!field.whole || field.whole == &no_memory) return field.whole;
-  return field.whole->db_form == SumOfDbForm(field) ? field.whole : nullptr;
+  const WholeDbValue* whole = field.stored.whole();
+  return !whole || whole == &no_memory || whole->db_form == SumOfDbForm(field) ? whole : nullptr;
 }
 
 void FldKeepWholeDbValV(_FldS* field, const void* whole, uint32_t size) {
@@ -93,7 +92,7 @@ ResultCode ShowDbForm(const _FldS& field, const Slot& screen) {
 }
 
 void KeepHiddenDbForm(_FldS& field) {
-  if (!field.keeps_db_form || field.whole || SaysAll(field)) return;
+  if (!field.stored.KeepsDbForm() || field.stored.whole() || SaysAll(field)) return;
   const std::string bytes = siblings::PackDbForm(field.type, field.db_value, field.db_size);
   if (!bytes.empty()) KeepWhole(field, {reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()});
 }

@@ -358,7 +358,7 @@ static ResultCode ApplyDefault(_VsScrnS* screen, _FldS* field, bool notice, Blan
   }
   if (!living) return kBadHandle;
 
-  if (is_applied) field->ForgetLoaded();
+  if (is_applied) field->stored.Write();
   Apply(*field, is_applied ? kDefaultPutIn : kNoDefaultFound);
   if (is_proposal) MarkProposed(*field);
   if (is_wanted) field->state |= kValTypedOrLoaded;

@@ -62,7 +62,8 @@ std::u16string EditableText(const _FldS& field) {
 
 std::u16string TextUnderMask(const _FldS& field) {
   const ValueFormat format = FormatOf(field);
-  if (!format.MovesPlaces() || !field.keeps_db_form) return TextUnderMask(format, field.Value().Text());
+  if (!format.MovesPlaces() || !field.stored.KeepsDbForm())
+    return TextUnderMask(format, field.Value().Text());
   return UnmovedText(field, field.DbValue());
 }
 
@@ -73,7 +74,7 @@ void KeepFirstPlace(_FldS& field, size_t place) {
   format.display_flags = 0;
   const std::u16string text = std::u16string(place, kBlank).append(TrimLeft(shown));
   ScreenToDb(format, SourceSlot(text.c_str()), field.DbValue());
-  KeepDbForm(field);
+  field.stored.KeepDbForm();
 }
 
 EditInPlace::EditInPlace(const _FldS& field, bool is_masked_edit) {

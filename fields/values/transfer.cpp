@@ -69,7 +69,7 @@ ResultCode CopyText(const SlotView& from, const Slot& to) {
 
 ResultCode ConvertToDb(_FldS& field, Slot db, bool show_failure) {
   field.state |= kValDbValid;
-  if (field.keeps_db_form) {
+  if (field.stored.KeepsDbForm()) {
     if (db.data == field.db_value) return kSuccess;
     db.Put(field.db_value, field.db_size);
     if (db.content == Content::kText) db.Characters()[db.width] = 0;
@@ -123,7 +123,7 @@ std::u16string DescribeUnshownValue(const _FldS& field, const SlotView& db, Resu
 ResultCode ConvertToScreen(_FldS& field, const SlotView& db, Transition transition, bool with_event) {
   const FieldRef living(&field);
   const bool is_own = db.data == field.db_value;
-  if (is_own) KeepDbForm(field);
+  if (is_own) field.stored.KeepDbForm();
   const Slot screen = is_own ? field.SameValue() : field.NewValue();
   const ResultCode result = HasOneForm(field) ? CopyText(db, screen)
                             : is_own          ? ShowDbForm(field, screen)
@@ -146,7 +146,7 @@ ResultCode LoadValue(_FldS& field, Transition transition, uint32_t events) {
   const FieldRef living(&field);
   ResultCode result = kSuccess;
   if (field.state & kValDbValid) {
-    if (!WholeOf(field)) DropWhole(field);
+    if (!WholeOf(field)) field.stored.DropWhole();
     result = ConvertToScreen(field, field.DbValue(), transition, events & kRaiseFldDbToValue);
   } else {
     field.NewValue().Clear();
@@ -256,19 +256,19 @@ void Stamp(_FldS& field) {
 // ---- The db form that a field keeps
 
 bool SaysAll(const _FldS& field) {
-  if (field.whole) return false;
+  if (field.stored.whole()) return false;
   return (HasOneForm(field) && field.db_size <= field.value_size) || MadeDbForm(field).Is(field.DbValue());
 }
 
 bool KeepMeaning(_FldS& field) {
-  if (field.keeps_db_form || field.type == kFldRaw || HasOneForm(field)) return true;
+  if (field.stored.KeepsDbForm() || field.type == kFldRaw || HasOneForm(field)) return true;
   if (field.type == kFldFormattedString && !field.texts[kInputMaskText]) return true;
   const FieldRef living(&field);
   const MadeDbForm made(field);
   if (!living) return false;
   if (made.result != kSuccess || made.slot.IsBlank()) return true;
   field.DbValue().Put(made.slot.data, made.slot.width);
-  KeepDbForm(field);
+  field.stored.KeepDbForm();
   return true;
 }
 
@@ -283,7 +283,7 @@ bool ShowsDbForm(const _FldS& field) {
 }
 
 void ShowAsUnderThisLocale(_FldS& field) {
-  KeepDbForm(field);
+  field.stored.KeepDbForm();
   if (MadeDbForm(field).Is(field.DbValue())) return;
   ShowDbForm(field, field.SameValue());
 }
@@ -295,10 +295,10 @@ ResultCode FldExCnvValToDbValF(_FldS* field, bool with_event, bool show_failure)
   const FieldRef living(field);
   const ResultCode result = ConvertToDb(*field, field->DbValue(), show_failure);
   if (!with_event || !living) return result;
-  const std::string kept(field->keeps_db_form ? ContentOf(field->DbValue()) : "");
+  const std::string kept(field->stored.KeepsDbForm() ? ContentOf(field->DbValue()) : "");
   RaiseFieldEvent(kEventFldValueToDb, *field);
   // What a handler has put there is for this time: the next one starts from the value again.
-  if (living && field->keeps_db_form && ContentOf(field->DbValue()) != kept) field->ForgetLoaded();
+  if (living && field->stored.KeepsDbForm() && ContentOf(field->DbValue()) != kept) field->stored.Write();
   return result;
 }
 
@@ -317,9 +317,7 @@ ResultCode FldCnvValToDbDestF(_FldS* field, void* db_value) {
 void FldSetDbValFetchedV(_FldS* field) {
   if (!IsField(field)) return;
   field->state |= kValDbValid;
-  DropWhole(*field);
-  KeepDbForm(*field);
-  field->row_mark = RowMark::kFetched;
+  field->stored.Load();
 }
 
 ResultCode FldExCnvDbValToValF(_FldS* field, bool unchanged, uint32_t events) {

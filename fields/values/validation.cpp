@@ -387,7 +387,7 @@ ResultCode Check(_VsScrnS* screen, WindowHandle window, _FldS& field, char16_t* 
   const Slot given = is_own ? field.SameValue() : Slot{text, field.value_size, Content::kText};
   const ValueFormat format = FormatOf(field);
   const std::u16string kept_text =
-      is_own && format.MovesPlaces() && field.keeps_db_form ? TextUnderMask(field) : u"";
+      is_own && format.MovesPlaces() && field.stored.KeepsDbForm() ? TextUnderMask(field) : u"";
   WorkText copy(given.width);
   copy.AsSlot().Put(format.MovesPlaces() ? TextUnderMask(format, given.Text()) : given.Text());
 
@@ -397,7 +397,7 @@ ResultCode Check(_VsScrnS* screen, WindowHandle window, _FldS& field, char16_t* 
   if (check.is_written()) {
     if (is_own) {
       Rewrite(field, [&](const Slot& value) { value.Put(copy.Text()); });
-      if (!kept_text.empty() && !field.keeps_db_form) KeepFirstPlace(field, FirstPlace(kept_text));
+      if (!kept_text.empty() && !field.stored.KeepsDbForm()) KeepFirstPlace(field, FirstPlace(kept_text));
     } else {
       given.Put(copy.data(), copy.length());
       text[given.width] = 0;

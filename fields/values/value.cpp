@@ -111,7 +111,7 @@ ResultCode PutProgramMoment(_FldS& field, Text text) {
     packet.month = packet.day = 1;
   }
   memcpy(field.db_value, &packet, sizeof packet);  // the field may show no seconds
-  KeepDbForm(field);
+  field.stored.KeepDbForm();
   return kSuccess;
 }
 
@@ -184,10 +184,10 @@ class SentValue {
  public:
   SentValue() = default;
   explicit SentValue(const _FldS& field) {
-    if (field.row_mark == RowMark::kSent && !field.whole) forms_ = FormsOf(field);
+    if (field.stored.mark() == RowMark::kSent && !field.stored.whole()) forms_ = FormsOf(field);
   }
   void Compare(_FldS& field) const {
-    if (forms_ && *forms_ == FormsOf(field)) field.row_mark = RowMark::kSent;
+    if (forms_ && *forms_ == FormsOf(field)) field.stored.Send();
   }
 
  private:
@@ -196,7 +196,7 @@ class SentValue {
     const auto value = field.Value().Bytes();
     const auto db_value = field.DbValue().Bytes();
     return {{value.begin(), value.end()},
-            field.keeps_db_form ? Bytes(db_value.begin(), db_value.end()) : Bytes()};
+            field.stored.KeepsDbForm() ? Bytes(db_value.begin(), db_value.end()) : Bytes()};
   }
 
   std::optional<std::pair<Bytes, Bytes>> forms_;
@@ -363,7 +363,7 @@ ResultCode FldChgValExF(_VsScrnS* screen, _FldS* field, const char16_t* text, bo
 
 void FldAfterValChgV(_VsScrnS* screen, _FldS* field, bool changed, uint32_t reason) {
   if (!IsField(field)) return ReportAndBreak(kBadHandle, kNoFieldToChange);
-  if (changed) field->ForgetLoaded();  // the caller has written into its buffer
+  if (changed) field->stored.Write();  // the caller has written into its buffer
   AfterChange(screen, *field, changed, reason, {});
 }
 
@@ -372,9 +372,9 @@ ResultCode FldChgDbValF(_FldS* field, const void* db_value) {
   if (!db_value) return kBadParameter;
   const Slot db = field->DbValue();
   ResultCode result = kSuccess;
-  const bool is_just_fetched = field->row_mark == RowMark::kFetched;
-  field->ForgetLoaded();
-  field->keeps_db_form = is_just_fetched;  // the value is still the former one
+  const bool is_just_fetched = field->stored.mark() == RowMark::kFetched;
+  field->stored.Write();
+  if (is_just_fetched) field->stored.KeepDbForm();  // the value is still the former one
   if (db.content == Content::kText) {
     const Text text = TextOrEmpty(static_cast<const char16_t*>(db_value));
     if (CopyCut(field->db_value, size_t{db.width} + 1, text) < text.size()) result = kValueTruncated;
@@ -473,9 +473,7 @@ ResultCode FldGrpSetAllDbValValidStateF(const char16_t* group, bool valid) {
 void FldGrpSetAllStateToOldStateV(const char16_t* group_name) {
   const KXGrp* group = KXGrp::FindGrpPo(group_name);
   ApplyToGroup(group_name, kAsJustRead);
-  for (_FldS& field : FieldsOf(group)) {
-    if (field.row_mark == RowMark::kSent) field.row_mark = RowMark::kInRow;
-  }
+  for (_FldS& field : FieldsOf(group)) field.stored.Settle(RowMark::kSent);
 }
 
 // ---- User flags

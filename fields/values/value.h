@@ -125,7 +125,7 @@ void Rewrite(_FldS& field, Write write) {
   const auto bytes = field.Value().Bytes();
   const std::u16string former(field.value, (bytes.size() + 1) / sizeof(char16_t));
   write(field.SameValue());
-  if (living && memcmp(former.data(), field.value, field.Value().ByteSize()) != 0) field.ForgetLoaded();
+  if (living && memcmp(former.data(), field.value, field.Value().ByteSize()) != 0) field.stored.Write();
 }
 // FldCopyFldToFldF, with its states and events, for a value of the source: its own or another line's.
 ResultCode CopyToField(_VsScrnS* screen, const _FldS& source, const SlotView& value, uint32_t state,

@@ -29,7 +29,7 @@ ResultCode MakeDbForm(const FieldRef& field) {
   const bool has_form =
       is_number || FldIsChoiceTypeB(field.Get()) || field.Get()->Type().Is(kKindDate | kKindTime);
   // Where nothing was typed there is nothing to check, required or not.
-  const bool is_checked = has_form && !FldIsValNullB(field.Get()) && !field.Get()->keeps_db_form;
+  const bool is_checked = has_form && !FldIsValNullB(field.Get()) && !field.Get()->stored.KeepsDbForm();
   if (is_checked && !search::CompleteDay(*field.Get())) {
     const ResultCode result = FldCheckCurValF(nullptr, nullptr, field.Get());
     if (result == kInvalidCharacter || (result != kSuccess && !is_number)) {

@@ -73,7 +73,7 @@ std::string IdentityIn(const FieldList& fields) {
   fields.Each([&](_FldS& field) {
     KeepHiddenDbForm(field);
     if (const WholeDbValue* whole = WholeOf(field)) return add(whole->data(), whole->size);
-    field.ForgetLoaded();
+    field.stored.Write();
     FldExCnvValToDbValF(&field, false, false);
     const Slot db = field.DbValue();
     add(db.data, db.content == Content::kText ? db.Text().size() * sizeof(char16_t) : db.ByteSize());

@@ -191,12 +191,12 @@ void PutValueOfRecord(const _FldS& selected, const Slot& part) {
 template <class... Marks>
 FieldList UpdatableWith(Marks... marks) {
   return Table().columns.Where([&](_FldS& field) {
-    return ((field.row_mark == marks) || ...) && FldIsValUpdatableInDbB(&field) && !field.Has(kAttrKey);
+    return ((field.stored.mark() == marks) || ...) && FldIsValUpdatableInDbB(&field) && !field.Has(kAttrKey);
   });
 }
 
 void MarkAsSent(const FieldList& fields) {
-  fields.Each([](_FldS& field) { field.row_mark = RowMark::kSent; });
+  fields.Each([](_FldS& field) { field.stored.Send(); });
 }
 
 // What no conversion could read would be stored as NULL. The user has been told.

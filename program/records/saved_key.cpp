@@ -120,7 +120,7 @@ void RestoreStoredDbForm(_FldS& field) {
   std::ranges::copy(column->db_form, static_cast<uint8_t*>(field.DbValue().data));
   FldSetDbValFetchedV(&field);
   if (column->is_cut) KeepWhole(field, column->whole);
-  field.row_mark = RowMark::kInRow;
+  field.stored.Settle(RowMark::kFetched);
 }
 
 void RestoreStoredValue(_FldS& field) {

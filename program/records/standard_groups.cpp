@@ -123,9 +123,9 @@ ResultCode CopySelectedKey(const FieldList& keys, const char16_t* group) {
     Expect(FldCnvValToDbValF(&key), kKeyNotConverted);
     // A list may show less than its column holds: no decimals behind a mask's, no blanks before a justified
     // code.
-    if (source->keeps_db_form && source->type == key.type && source->db_size == key.db_size) {
+    if (source->stored.KeepsDbForm() && source->type == key.type && source->db_size == key.db_size) {
       key.DbValue().Put(source->db_value, source->db_size);
-      KeepDbForm(key);
+      key.stored.KeepDbForm();
     }
     if (const WholeDbValue* whole = WholeOf(*source)) KeepWhole(key, {whole->data(), whole->size});
   });

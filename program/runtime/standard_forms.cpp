@@ -9,6 +9,7 @@
 #include "platform/process.h"
 #include "program/runtime/instance.h"
 #include "resources/messages.h"
+#include "rowsets/sql/statements.h"
 #include "siblings/forms.h"
 #include "zqkrnl/card.h"
 #include "zqkrnl/cardinst.h"
@@ -154,6 +155,8 @@ void PrgResetStdVStateV() {
   CardVSaveKeyV();
   Expect(FldGrpSetAllValChgStateF(PrgGetStdVGrpNamePsz(), false), Place(Module::PRGVFRM, 2));
   Expect(FldGrpSetAllValidFlagF(PrgGetStdVGrpNamePsz(), true), Place(Module::PRGVFRM, 3));
-  const KXGrp* group = KXGrp::FindGrpPo(PrgGetStdVGrpNamePsz());
-  for (_FldS& field : FieldsOf(group)) field.row_mark = RowMark::kInRow;
+  if (KXGrp* group = KXGrp::FindGrpPo(PrgGetStdVGrpNamePsz())) {
+    rowsets::ExpectRow(*group);
+    rowsets::TakeFetchedRow(*group);
+  }
 }

@@ -82,10 +82,9 @@ class OldKeyShown {
           value(Copy(from.Value())),
           db_value(Copy(from.DbValue())),
           state(from.state),
-          keeps_db_form(from.keeps_db_form),
-          row_mark(from.row_mark),
-          is_cut(from.whole != nullptr) {
-      if (is_cut) whole.assign(from.whole->data(), from.whole->data() + from.whole->size);
+          stored(from.stored.Packed()),
+          is_cut(from.stored.whole()) {
+      if (const WholeDbValue* cut = from.stored.whole()) whole.assign(cut->data(), cut->data() + cut->size);
     }
     static std::vector<uint8_t> Copy(const SlotView& slot) {
       return {slot.Bytes().begin(), slot.Bytes().end()};
@@ -99,16 +98,13 @@ class OldKeyShown {
       Put(value, to->NewValue());
       Put(db_value, to->DbValue());
       to->state = state;
-      to->keeps_db_form = keeps_db_form;
-      to->row_mark = row_mark;
+      to->stored.Unpack(stored);
       if (is_cut) KeepWhole(*to, whole);
     }
 
     FieldRef field;
     std::vector<uint8_t> value, db_value;
-    uint32_t state;
-    bool keeps_db_form;
-    RowMark row_mark;
+    uint32_t state, stored;
     bool is_cut;
     std::vector<uint8_t> whole;  // of a cut one (zqkrnl/fldcut.h)
   };

@@ -138,7 +138,7 @@ ResultCode ResetLineInFields(_GrpInstS& instance, uint32_t new_state, bool key_e
   if (result || !living || !instance.HasCurrentLine()) return result;
   if (new_state != kLineUnchanged) {
     for (_FldS& field : FieldsOf(instance.group)) {
-      if (field.row_mark == RowMark::kNone) Apply(field, kEntered);
+      if (field.stored.mark() == RowMark::kNone) Apply(field, kEntered);
     }
     ChangeLineState(instance, new_state);
   }

@@ -64,7 +64,7 @@ class NarrowedNumber {
       : shown_(TrimLeft(TextIn(part.value))), db_value_(field.db_size), value_(width) {
     const ValueFormat format = FormatOf(field);
     const Slot db = db_value_.AsSlot();
-    if (part.state & (kKeptInBuffer | kWholeFollows) && !part.db_value.empty()) {
+    if (part.state & (StoredValue::kPackedDbForm | kWholeFollows) && !part.db_value.empty()) {
       db.Put(TextIn(part.db_value));
     } else if (ScreenToDb(format, SourceSlot(shown_.c_str()), db) != kSuccess) {
       return;
@@ -78,7 +78,7 @@ class NarrowedNumber {
     part.value = BytesOf(is_number_ ? value_.Text() : shown_);
     if (!is_number_ || form != LineForm::kBoth) return;
     part.db_value = BytesOf(db_value_.Text());
-    part.state |= kKeptInBuffer;
+    part.state |= StoredValue::kPackedDbForm;
   }
 
  private:
@@ -189,7 +189,7 @@ void PutWholesOfKey(const KXGrp& group, std::span<const LineKey::Whole> wholes) 
   for (_FldS& field : FieldsOf(&group, kOnlyKeys)) {
     const auto whole = std::ranges::find(wholes, field.unique_id, &LineKey::Whole::unique_id);
     if (whole == wholes.end()) {
-      DropWhole(field);
+      field.stored.DropWhole();
       continue;
     }
     KeepWhole(field, whole->bytes);

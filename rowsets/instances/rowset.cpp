@@ -31,7 +31,7 @@ ResultCode MakeRoom(_GrpInsVS& rowset, uint32_t size) {
 ResultCode MakeRoomForFields(_GrpInsVS& rowset) {
   uint64_t extra = 0;
   for (const _FldS& field : FieldsOf(rowset.group)) {
-    if (field.whole) extra += sizeof(WholeDbValue) + field.whole->size;
+    if (const WholeDbValue* whole = field.stored.whole()) extra += sizeof *whole + whole->size;
   }
   if (extra == 0) return kSuccess;
   const uint64_t size = rowset.RecordSize() + extra;
@@ -43,7 +43,7 @@ ResultCode PackFields(_GrpInsVS& rowset, uint32_t& size) {
   if (!rowset.keeps_db_values) {
     WalkFields(*rowset.group, 0, [](_FldS& field) -> ResultCode {
       // A handler looks elsewhere in the middle of a fetch, which goes on with the db forms afterwards.
-      const bool is_fetched = field.row_mark == RowMark::kFetched && field.keeps_db_form;
+      const bool is_fetched = field.stored.mark() == RowMark::kFetched && field.stored.KeepsDbForm();
       if (is_fetched && !ShowsDbForm(field)) FldExCnvDbValToValF(&field, true, 0);
       KeepHiddenDbForm(field);
       return kSuccess;

@@ -15,7 +15,6 @@ namespace {
 
 constexpr uint32_t At(uint16_t number) { return Place(Module::GINST, number); }
 constexpr uint32_t kBadState = At(80), kChildrenNotCopied = At(81);
-constexpr Transition kOfNewLine = {kValSet | kValValid | kBothChanged | kValTypedOrLoaded, 0};
 
 ResultCode CheckNewLine(const _GrpInstS* instance, uint32_t state, bool may_be_deleted) {
   if (!IsInstance(instance)) return kBadHandle;
@@ -109,7 +108,7 @@ ResultCode ApplyDefaults(_GrpInstS& instance, const HeldLine& added) {
   const SuppressedLineEvents suppressed(instance);
   // They still stand for the line before: for what its row holds, and for what somebody has entered there.
   for (_FldS& field : FieldsOf(instance.group)) {
-    field.ForgetLoaded();
+    field.stored.Write();
     Apply(field, kOfNewLine);
   }
   FldGrpApplyAllDefValF(instance.GroupName(), nullptr, false);

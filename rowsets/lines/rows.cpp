@@ -41,14 +41,15 @@ std::optional<LineKey> KeyOfRow(_GrpInstS& instance) {
 
 bool HasLaterKey(_GrpInstS& instance) {
   for (const _FldS& key : FieldsOf(instance.group, kOnlyKeys)) {
-    if (key.row_mark == RowMark::kNone) return HasOtherKeyThanRow(instance);
+    if (key.stored.mark() == RowMark::kNone) return HasOtherKeyThanRow(instance);
   }
   return false;
 }
 
 bool HasOtherKeyThanRow(_GrpInstS& instance) {
   bool may_differ = instance.distrusts_row_marks;
-  for (const _FldS& key : FieldsOf(instance.group, kOnlyKeys)) may_differ |= key.row_mark != RowMark::kInRow;
+  for (const _FldS& key : FieldsOf(instance.group, kOnlyKeys))
+    may_differ |= key.stored.mark() != RowMark::kInRow;
   const std::optional<LineKey> key = may_differ ? KeyOfRow(instance) : std::nullopt;
   return key && HoldsOtherKey(instance, *key);
 }

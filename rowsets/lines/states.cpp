@@ -174,7 +174,7 @@ void CopyKeyInFields(_GrpInstS& instance, LineKey& key) {
   bool is_cut = false;
   for (const _FldS& field : FieldsOf(instance.group, kOnlyKeys)) {
     to = std::ranges::copy(field.DbValue().Bytes(), to).out;
-    is_cut |= field.whole != nullptr;
+    is_cut |= field.stored.whole() != nullptr;
   }
   key.wholes = is_cut ? WholesOfKey(*instance.group) : std::vector<LineKey::Whole>();
 }
@@ -191,7 +191,7 @@ void RememberKey(_GrpInstS& instance, bool key_events) {
 
 void ForgetRow(KXGrp& group) {
   for (_FldS& field : FieldsOf(&group)) {
-    if (field.row_mark != RowMark::kFetched) field.row_mark = RowMark::kNone;
+    if (field.stored.IsOfRow()) field.stored.LeaveRow();
   }
 }
 

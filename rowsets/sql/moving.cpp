@@ -180,7 +180,7 @@ void ShowKeyBelow(const KXGrp& master, _GrpInstS& details) {
   std::vector<std::pair<const _FldS*, _FldS*>> shown;
   for (const _FldS& key : FieldsOf(&master, kOnlyKeys)) {
     for (_FldS& field : FieldsOf(details.group)) {
-      if (!field.Has(kAttrNotInMainTable) && field.type == key.type && !key.whole &&
+      if (!field.Has(kAttrNotInMainTable) && field.type == key.type && !key.stored.whole() &&
           platform::EqualNoCase(NameOf(field.column), NameOf(key.column)))
         shown.emplace_back(&key, &field);
     }
@@ -197,7 +197,7 @@ void ShowKeyBelow(const KXGrp& master, _GrpInstS& details) {
       field->DbValue().Put(value.data, value.width);
       FldSetDbValFetchedV(field);
       FldExCnvDbValToValF(field, true, 0);
-      field->row_mark = RowMark::kInRow;
+      field->stored.Settle(RowMark::kFetched);
     }
     if (details.IsVertical() && details.KeepsOldKey()) CopyKeyInFields(details, OldKeyOf(details));
     StoreCurrentLine(details);

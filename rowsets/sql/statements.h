@@ -69,12 +69,10 @@ void ForgetFormerRows(_GrpInstS& instance);
 // Around the fetch of a row, which marks what it fetches. Columns that the SELECT leaves out stay as they
 // are, too.
 inline void ExpectRow(KXGrp& group) {
-  for (_FldS& field : FieldsOf(&group)) field.row_mark = RowMark::kFetched;
+  for (_FldS& field : FieldsOf(&group)) field.stored.AwaitRow();
 }
 inline void TakeFetchedRow(KXGrp& group) {
-  for (_FldS& field : FieldsOf(&group)) {
-    if (field.row_mark == RowMark::kFetched) field.row_mark = RowMark::kInRow;
-  }
+  for (_FldS& field : FieldsOf(&group)) field.stored.Settle(RowMark::kFetched);
 }
 
 // A SELECT that finds the row of an UPDATE of the kernel, with the same inputs.

@@ -276,7 +276,7 @@ void NoteSentLine(_GrpInstS& instance) {
   if (line.state == kLineInserted) line.key = KeyInFields(instance);
   UnsettledSave::Fields sent = line.sent ? *line.sent : UnsettledSave::Fields();
   for (const _FldS& field : FieldsOf(instance.group)) {
-    if (field.row_mark == RowMark::kSent && std::ranges::find(sent, field.unique_id) == sent.end())
+    if (field.stored.mark() == RowMark::kSent && std::ranges::find(sent, field.unique_id) == sent.end())
       sent.push_back(field.unique_id);
   }
   line.sent = &*save->field_sets->insert(std::move(sent)).first;

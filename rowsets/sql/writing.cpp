@@ -93,7 +93,7 @@ struct Cursors {
 // Whatever a field holds then is what the statement has written.
 void NoteSentValues(KXGrp& group) {
   for (_FldS& field : FieldsOf(&group)) {
-    if (field.row_mark != RowMark::kInRow) field.row_mark = RowMark::kSent;
+    if (field.stored.mark() != RowMark::kInRow) field.stored.Send();
   }
 }
 
@@ -101,7 +101,7 @@ void NoteSentValues(KXGrp& group) {
 FieldSet UnsentValues(const KXGrp& group) {
   FieldSet fields;
   for (const _FldS& field : FieldsOf(&group)) {
-    if (field.row_mark == RowMark::kNone) fields.push_back(&field);
+    if (field.stored.mark() == RowMark::kNone) fields.push_back(&field);
   }
   return fields;
 }
@@ -112,7 +112,7 @@ FieldSet UnsentValues(const KXGrp& group) {
 FieldSet ValuesToSend(const _GrpInstS& instance) {
   FieldSet fields;
   for (const _FldS& field : FieldsOf(instance.group)) {
-    if (field.row_mark != RowMark::kInRow || instance.distrusts_row_marks) fields.push_back(&field);
+    if (field.stored.mark() != RowMark::kInRow || instance.distrusts_row_marks) fields.push_back(&field);
   }
   return fields;
 }

@@ -52,14 +52,14 @@ TEST_F(ControlValues, KeysAreCheckedAndStandInTheFieldAtOnce) {
   AddControl({.type = kCtlDateEdit, .field = day, .style = kShownControl | kFmtShortYear, .y = 40});
   _CtlS* edit = AddControl({.field = name, .y = 60});
   Form* form = Open();
-  KeepDbForm(*amount);
+  amount->stored.KeepDbForm();
   Type(u"12");
   Press(VK_DECIMAL);
   Press('D', {VK_CONTROL});
   Type(u"5");
   EXPECT_EQ(ValueOf(amount), u"12,5");
   EXPECT_THAT(reasons_, ElementsAre(8, 8, 8, 8));
-  EXPECT_FALSE(amount->keeps_db_form);
+  EXPECT_FALSE(amount->stored.KeepsDbForm());
   EXPECT_EQ(amount->state & (kValChanged | kValValid), kValChanged);
 
   for (const char16_t* text : {u"ab12", u"20241231", u"éб"}) {
