@@ -28,9 +28,6 @@ namespace driver = platform::driver;
 using namespace made_up;
 using platform::Utf16, platform::Utf8;
 
-// Features that wait for a mend, unless APPLICATION_WITHOUT says otherwise.
-constexpr const char* kNotYet = "scripts";
-
 struct Day {
   uint32_t seed = 0;
   std::vector<uint32_t> deeds = {};  // each begins with dice of its own
@@ -406,8 +403,9 @@ class Newcomer : public Worker {
     uint32_t added = 0;
     for (Row& line : record_.lines) {
       if (!line.HasChanged()) continue;
-      if (line.read.empty() && app_.has_scripts) line.now.back() = Application::kWritten;
-      added += line.read.empty();
+      const bool is_added = IsAdded(line);
+      if (is_added && app_.has_scripts) line.now.back() = Application::kWritten;
+      added += is_added;
       if (!line.now.empty()) {
         std::copy_n(record_.head.now.begin(), app_.lines.master_keys, line.now.begin());
         Settle(app_.lines, line);
@@ -426,6 +424,12 @@ class Newcomer : public Worker {
       Fail("A script has counted other lines than were added.",
            "  " + std::to_string(counted) + " instead of " + std::to_string(added));
     return true;
+  }
+  // To handlers a line with another key is a new one.
+  bool IsAdded(const Row& line) const {
+    if (line.read.empty() || line.now.empty()) return line.read.empty();
+    const size_t first = app_.lines.master_keys, end = app_.lines.keys;
+    return !std::equal(line.read.begin() + first, line.read.begin() + end, line.now.begin() + first);
   }
   // What was saved earlier can no longer be undone.
   void BeginWork(bool changes_many = false) {
@@ -956,8 +960,7 @@ TEST_ON_BOTH(AnyApplication, HoldsWhatItsUserMeans) {
   std::map<string, uint32_t> faults;
   for (uint32_t seed = first; seed < first + count; ++seed) {
     Day day = {.seed = seed};
-    std::istringstream deeds(Setting("APPLICATION_DAY", "")),
-        without(Setting("APPLICATION_WITHOUT", kNotYet));
+    std::istringstream deeds(Setting("APPLICATION_DAY", "")), without(Setting("APPLICATION_WITHOUT", ""));
     for (uint32_t deed; deeds >> deed;) day.deeds.push_back(deed);
     for (string feature; without >> feature;) day.without.insert(feature);
     for (uint32_t i = 0; !getenv("APPLICATION_DAY") && i < std::stoul(Setting("APPLICATION_DEEDS", "40"));
