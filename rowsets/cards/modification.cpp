@@ -235,8 +235,8 @@ ResultCode ResetMovedRows(_GrpInstS& list) {
   const HeldLine current(list);
   for (const auto& [line, row] : moved) {
     const auto select = [&](uint64_t bookmark) {
-      const uint32_t line = living ? GinstGetLineIndexFromBookmarkU(&list, bookmark) : 0;
-      return line != 0 && GinstExSelLineF(&list, line, 0, 0) == kSuccess && living;
+      const uint32_t number = living ? GinstGetLineIndexFromBookmarkU(&list, bookmark) : 0;
+      return number != 0 && GinstExSelLineF(&list, number, 0, 0) == kSuccess && living;
     };
     if (select(line)) {
       rowsets::NoteSentLine(list);

@@ -1,28 +1,48 @@
 #include "siblings/database/names.h"
 
+#include <algorithm>
+#include <array>
+
 #include "platform/text.h"
 
 namespace {
 
-// What SQLite or PostgreSQL takes for a word of SQL where a name is meant.
-constexpr std::u16string_view kWords =
-    u" ADD ALL ALTER ANALYSE ANALYZE AND ANY ARRAY AS ASC ASYMMETRIC AUTHORIZATION AUTOINCREMENT"
-    u" BETWEEN BINARY BOTH CASE CAST CHECK COLLATE COLLATION COLUMN COMMIT CONCURRENTLY CONSTRAINT"
-    u" CREATE CROSS CURRENT_CATALOG CURRENT_DATE CURRENT_ROLE CURRENT_SCHEMA CURRENT_TIME"
-    u" CURRENT_TIMESTAMP CURRENT_USER DEFAULT DEFERRABLE DELETE DESC DISTINCT DO DROP ELSE END"
-    u" ESCAPE EXCEPT EXISTS FALSE FETCH FOR FOREIGN FREEZE FROM FULL GRANT GROUP HAVING ILIKE IN"
-    u" INDEX INITIALLY INNER INSERT INTERSECT INTO IS ISNULL JOIN LATERAL LEADING LEFT LIKE LIMIT"
-    u" LOCALTIME LOCALTIMESTAMP NATURAL NOT NOTHING NOTNULL NULL OFFSET ON ONLY OR ORDER OUTER"
-    u" OVERLAPS PLACING PRIMARY RAISE REFERENCES RETURNING RIGHT SELECT SESSION_USER SET SIMILAR"
-    u" SOME SYMMETRIC TABLE TABLESAMPLE THEN TO TRAILING TRANSACTION TRUE UNION UNIQUE UPDATE USER"
-    u" USING VALUES VARIADIC VERBOSE WHEN WHERE WINDOW WITH ";
+// What SQLite or PostgreSQL takes for a word of SQL where a name is meant, in order.
+constexpr std::u16string_view kList =
+    u"ADD ALL ALTER ANALYSE ANALYZE AND ANY ARRAY AS ASC ASYMMETRIC AUTHORIZATION AUTOINCREMENT BETWEEN "
+    u"BINARY BOTH CASE CAST CHECK COLLATE COLLATION COLUMN COMMIT CONCURRENTLY CONSTRAINT CREATE CROSS "
+    u"CURRENT_CATALOG CURRENT_DATE CURRENT_ROLE CURRENT_SCHEMA CURRENT_TIME CURRENT_TIMESTAMP CURRENT_USER "
+    u"DEFAULT DEFERRABLE DELETE DESC DISTINCT DO DROP ELSE END ESCAPE EXCEPT EXISTS FALSE FETCH FOR "
+    u"FOREIGN FREEZE FROM FULL GRANT GROUP HAVING ILIKE IN INDEX INITIALLY INNER INSERT INTERSECT INTO IS "
+    u"ISNULL JOIN LATERAL LEADING LEFT LIKE LIMIT LOCALTIME LOCALTIMESTAMP NATURAL NOT NOTHING NOTNULL "
+    u"NULL OFFSET ON ONLY OR ORDER OUTER OVERLAPS PLACING PRIMARY RAISE REFERENCES RETURNING RIGHT SELECT "
+    u"SESSION_USER SET SIMILAR SOME SYMMETRIC TABLE TABLESAMPLE THEN TO TRAILING TRANSACTION TRUE UNION "
+    u"UNIQUE UPDATE USER USING VALUES VARIADIC VERBOSE WHEN WHERE WINDOW WITH";
+
+constexpr auto kWords = [] {
+  std::array<std::u16string_view, std::ranges::count(kList, u' ') + 1> words;
+  size_t start = 0;
+  for (std::u16string_view& word : words) {
+    word = kList.substr(start, kList.find(u' ', start) - start);
+    start += word.size() + 1;
+  }
+  return words;
+}();
+static_assert(std::ranges::is_sorted(kWords));
+
+bool IsWord(std::u16string_view name) {
+  char16_t upper[20];
+  if (name.size() > std::size(upper)) return false;
+  std::ranges::transform(name, upper,
+                         [](char16_t c) { return c >= u'a' && c <= u'z' ? c - u'a' + u'A' : c; });
+  return std::ranges::binary_search(kWords, std::u16string_view(upper, name.size()));
+}
 
 }  // namespace
 
 std::u16string siblings::SqlName(std::u16string_view name) {
   const std::u16string_view bare = platform::TrimRight(name);
-  const bool is_word = kWords.find(u' ' + platform::UpperCase(bare) + u' ') != kWords.npos;
-  return is_word ? u'"' + std::u16string(bare) + u'"' : std::u16string(bare);
+  return IsWord(bare) ? u'"' + std::u16string(bare) + u'"' : std::u16string(bare);
 }
 
 std::u16string siblings::NameWithoutQuotes(std::u16string_view name) {
