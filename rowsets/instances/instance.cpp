@@ -260,9 +260,12 @@ void FieldsInUse::TakeBack(FieldsInUse* lent) {
   lent->is_lent_ = false;
 }
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Winvalid-offsetof"  // it holds maps, but nothing virtual
 void GinstInitGrpInstListV(_ListHeaderS* list) {
   ListInitHeaderV(list, offsetof(_GrpInstS, next), offsetof(_GrpInstS, previous), nullptr);
 }
+#pragma GCC diagnostic pop
 
 _GrpInstS* GinstCreateCoreH(const InstanceSettings& given) {
   InstanceTask* task = tasks.Current();
