@@ -216,9 +216,10 @@ ResultCode RunStatement(_DbConnectS* connection, _FldS* source, const char16_t* 
     return result;
   if (DbInIsOpenB(statement) && FldBindFVSqlVarOldWayU(statement, group, kSearchListedThenAll, true) > 0)
     return kNotFound;
-  if (ResultCode result = Reported(statement, siblings::ExecuteJoin(statement))) return result;
+  const ResultCode executed = Reported(statement, siblings::ExecuteJoin(statement));
+  if (executed && executed != kNotFound) return executed;
 
-  const uint32_t state = DbStateU(statement);
+  const uint32_t state = executed ? uint32_t{kDbStateNoRow} : DbStateU(statement);
   if (state != kDbStateNoRow && state != kDbStateUsable) return kSuccess;
   const bool has_found = state == kDbStateUsable;
   if (living && has_found) IgnoreOthers(statement, *source, run);

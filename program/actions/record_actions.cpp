@@ -105,12 +105,10 @@ const char16_t* MessageOf(RecordOperation operation, ResultCode result) {
 
 ResultCode Tell(RecordOperation operation, ResultCode result) {
   constexpr TwoLanguages kLineIsGone = {
-      u"Rien n'est enregistré : une des lignes est introuvable, quelqu'un l'a peut-être supprimée. Relisez "
-      u"la "
-      u"fiche, et refaites vos modifications.",
-      u"Nothing is saved: one of the lines is not found any more, somebody may have deleted it. Read the "
-      u"record "
-      u"again, and make your changes anew."};
+      u"Rien n'est enregistré : une des lignes est introuvable, quelqu'un l'a peut-être supprimée. "
+      u"Relisez la fiche, et refaites vos modifications.",
+      u"Nothing is saved: one of the lines is not found any more, somebody may have deleted it. "
+      u"Read the record again, and make your changes anew."};
   const bool is_record_there = !Program().record_is_missing && !EmptyKeyPart() && !IsRecordGone();
   if (operation == kUpdate && result == kBadRecord && is_record_there) {
     ShowText(kLineIsGone.Now(), nullptr, kIconExclamation, {});

@@ -3,9 +3,8 @@
 //   the line is                    its row
 //   unchanged, changed, deleted    the one with its old key
 //   new                            none, until its INSERT has run
-//   new since its key was edited   none while its deleted half stands for the row; from the moment the DELETE
-//   pass
-//                                  meets that half: the one that was read, and then moved to the new key
+//   new since its key was edited   none while its deleted half stands for the row. From the moment the DELETE
+//                                  pass meets that half: the one that was read, then moved to the new key
 //   a record                       the one with its old key, unless it lacks one
 //
 // The reset of a save makes new lines unchanged. When a save fails or is taken back, its rows are forgotten,
@@ -31,8 +30,8 @@ bool HasRow(const _GrpInstS& instance) {
 // That of a record stays blank until it is read.
 std::optional<LineKey> KeyOfRow(_GrpInstS& instance) {
   if (!instance.KeepsOldKey() || instance.group->GetNbOfPrimKeyFldU() == 0) return std::nullopt;
-  const LineKey& old_key =
-      OldKeyOf(instance);  // first: it drops the table when its keys no longer fit the fields
+  // Before the table is asked: this empties it when its keys no longer fit the fields.
+  const LineKey& old_key = OldKeyOf(instance);
   if (!HasRow(instance)) return std::nullopt;
   if (instance.IsHorizontal()) return instance.state == kLineInserted ? NewLineOf(instance)->key : old_key;
   const auto is_blank = [](uint8_t byte) { return byte == 0 || byte == kBlank; };

@@ -288,7 +288,7 @@ ResultCode OdbcDriver::Refuse(SQLSMALLINT type, void* handle) {
     Lose();
     return Fail(kSqlExecuteError, std::u16string(kLostText) + u": " + error.text);
   }
-  // A statement that fails undoes only itself, but one about savepoints can take the whole work with it.
+  // A statement that fails undoes only itself, as long as the ODBC driver has its own savepoint before it.
   if (health == Health::kWorkGivenUp) End(SQL_ROLLBACK);
   error_ = error;
   return error.result;
@@ -321,8 +321,9 @@ void AddInBraces(std::u16string& text, std::u16string_view name, std::u16string_
 }
 
 bool ChoosesEncryption(const DriverParameters& parameters) {
+  if (!parameters(u"SSLMODE").empty()) return true;
   const std::string source = platform::Utf8(parameters(u"DSN"));
-  if (!parameters(u"SSLMODE").empty() || source.empty()) return !parameters(u"SSLMODE").empty();
+  if (source.empty()) return false;
   const OdbcInstaller installer;
   char mode[16] = {};
   return installer && installer.SQLGetPrivateProfileString(source.c_str(), "SSLmode", "", mode, sizeof mode,

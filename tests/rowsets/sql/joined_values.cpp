@@ -141,4 +141,14 @@ TEST_F(JoinedValues, ALineOfDefaultAnswersIsNoEntry) {
   EXPECT_TRUE(GinstIsLineEmptyB(lines));
 }
 
+// A server refuses to compare the text with its column; a file finds nothing.
+TEST_ON_BOTH(JoinedValues, AreBlankBesideWhatTheColumnCannotHold) {
+  AddField({.group = u"ORD", .name = u"CODE", .attributes = kAttrJoin | kAttrNotInMainTable});
+  SetJoin(u"ORD", u"CODE", u"SELECT NAME INTO :ORD.CUSTOMERNAME FROM CUSTOMERS WHERE ID=:ORD.CODE");
+  for (const auto& [code, name] : {std::pair(u"8", "Jones"), {u"x8", ""}}) {
+    Enter(u"ORD", u"CODE", code);
+    EXPECT_EQ(Value(u"ORD", u"CUSTOMERNAME"), name);
+  }
+}
+
 }  // namespace
