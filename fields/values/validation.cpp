@@ -167,6 +167,14 @@ void Round(NumberText& number, uint32_t decimals) {
   exact.Write(number);
 }
 
+// Those of its mask, if that has fewer. Rounded to the field's first, 1.47 would be 1.5, and then 2.
+uint32_t StoredDecimals(const _FldS& field) {
+  uint32_t display_size, decimals;
+  const bool is_masked =
+      MaskGetAllSizeInfoF(field.texts[kDisplayMaskText], &display_size, &decimals) == kSuccess;
+  return is_masked ? std::min(decimals, field.decimals) : field.decimals;
+}
+
 ResultCode CheckRange(const _FldS& field, Text number, bool with_bounds) {
   if (field.value_size == 0 || field.decimals > field.value_size)
     return kSuccess;  // no decimal has such a shape
@@ -236,7 +244,7 @@ class ValueCheck {
     // Its point alone would pass for the separator of thousands where that is one.
     if (point != Text::npos && field_.Type().typing == Typing::kInteger) return kInvalidCharacter;
     is_rounded_ = point != Text::npos && Working().size() - point > field_.decimals + size_t{1};
-    Round(number_, field_.decimals);
+    Round(number_, StoredDecimals(field_));
     return kSuccess;
   }
 

@@ -148,7 +148,7 @@ TEST_F(Validation, NumbersAreRoundedBoundedAndFormatted) {
       {{.type = kFldDecimal, .size = 4, .decimals = 4}, u"1.25", kInvalidRange},
       {{.type = kFldNumber, .size = 200}, u"12", 0},
       {{.type = kFldDecimal, .size = 5, .decimals = 2, .display_mask = u"###.##"}, u"123.45", kInvalidRange},
-      {{.type = kFldDecimal, .size = 5, .decimals = 2, .display_mask = u"###.#"}, u"123.44", 0, "123.4"},
+      {{.type = kFldDecimal, .size = 5, .decimals = 2, .display_mask = u"###.#"}, u"123.449", 0, "123.4"},
       {{.type = kFldNumber, .size = 3, .display_mask = u"###"}, u"-123", kInvalidRange},
       {{.type = kFldNumber, .display_mask = u"###"}, u"1000", kValueTruncated},
       {{.type = kFldNumber, .least_size = 3}, u"0012", kValueTooShort},
