@@ -24,6 +24,7 @@ struct OdbcLibrary : platform::HostLibrary {
   ZQ_HOST_FUNCTION(SQLDriverConnectW);
   ZQ_HOST_FUNCTION(SQLDriversW);
   ZQ_HOST_FUNCTION(SQLEndTran);
+  ZQ_HOST_FUNCTION(SQLExecDirectW);
   ZQ_HOST_FUNCTION(SQLExecute);
   ZQ_HOST_FUNCTION(SQLFetch);
   ZQ_HOST_FUNCTION(SQLFreeHandle);
@@ -50,10 +51,10 @@ inline const OdbcLibrary& Odbc() {
   return library;
 }
 
-// Whatever a data source says. In turn: a failed statement undoes only itself; a rollback breaks no running
-// SELECT; the server judges a text when it is prepared; values come as they are stored, and go into no log.
+// Whatever a data source says. In turn: savepoints are left to us; a rollback breaks no running SELECT; the
+// server judges a text when it is prepared; values come as they are stored, and go into no log.
 inline constexpr std::u16string_view kOdbcSettings =
-    u"Protocol=7.4-2;UseDeclareFetch=0;UseServerSidePrepare=1;"
+    u"Protocol=7.4-0;UseDeclareFetch=0;UseServerSidePrepare=1;"
     u"LFConversion=0;BoolsAsChar=0;TrueIsMinus1=0;MaxLongVarcharSize=32767;Debug=0;CommLog=0;";
 
 // The calls take no constant texts, but change none.

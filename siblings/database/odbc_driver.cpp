@@ -3,9 +3,9 @@
 //   autocommit --Begin--> in a transaction --Commit, Rollback, also a failed one--> autocommit
 //        \--------------------\--- any failure that finds the connection dead ----> lost, for good
 //
-// Outside a transaction a SELECT keeps no locks; inside, a statement that fails undoes only itself. Values
-// travel as texts or bytes: the server types an input by its place. A SELECT's rows stand in this process
-// from its execution on.
+// Outside a transaction a SELECT keeps no locks. Inside, a statement that fails undoes only itself: whatever
+// is sent, a savepoint stands behind all that was written before. Values travel as texts or bytes: the server
+// types an input by its place. A SELECT's rows stand in this process from its execution on.
 #include <locale.h>
 
 #include <algorithm>
@@ -172,6 +172,12 @@ class OdbcDriver final : public Driver {
   ResultCode FailAsLost() { return Fail(kSqlExecuteError, kLostText); }
   ResultCode CountChanges(uint64_t rows);
 
+  // Before anything that the server may refuse, which would have it refuse all but a way back.
+  ResultCode SecureWork() {
+    return in_transaction_ && !is_work_secured_ ? SetSavepoint(u"RELEASE ZQ;SAVEPOINT ZQ") : kSuccess;
+  }
+  void NoteWork() { is_work_secured_ = false; }
+
  private:
   enum class Health : uint8_t { kGood, kWorkGivenUp, kLost };
 
@@ -182,6 +188,7 @@ class OdbcDriver final : public Driver {
   bool IsRegistered(std::u16string_view driver_name) const;
   ResultCode Connect(const std::u16string& text);
   bool SetAutocommit(bool on);
+  ResultCode SetSavepoint(const char16_t* text);
   ResultCode End(SQLSMALLINT how);
   void Lose();
   bool IsDead() const;
@@ -192,6 +199,7 @@ class OdbcDriver final : public Driver {
   std::string own_name_;
   char16_t version_[32] = {};
   bool in_transaction_ = false, is_lost_ = false;
+  bool is_work_secured_ = false;  // in a transaction, and nothing was written behind its savepoint
   uint64_t changes_ = 0, changes_at_begin_ = 0;
   DbError error_;
 };
@@ -252,6 +260,7 @@ class OdbcStatement final : public DriverStatement {
 
   OdbcDriver& driver_;
   const Purpose purpose_;
+  const bool only_reads_;  // and locks nothing
   // ODBC holds addresses inside these: none grows behind Prepare.
   std::vector<Input> inputs_;
   std::vector<Place> places_;
@@ -267,16 +276,17 @@ bool OdbcDriver::IsDead() const {
   return dead != SQL_CD_FALSE;
 }
 
-// After any failure the server is asked for a sign of life: the ODBC driver can find a connection dead long
-// after it has told of its end, and calls the commit of a transaction that the server has given up a success.
+bool Runs(void* handle, const char16_t* text) {
+  return SQL_SUCCEEDED(Odbc().SQLExecDirectW(handle, OdbcText(text), SQL_NTS));
+}
+
+// After any failure the server is asked for a sign of life, if it can be by the way back: the ODBC driver can
+// find a connection dead long after it has told of its end, and calls the commit of a transaction that the
+// server has given up a success.
 OdbcDriver::Health OdbcDriver::Examine() const {
   if (IsDead()) return Health::kLost;
   const auto handle = NewHandle<SQL_HANDLE_STMT>(connection_.get());
-  SQLSMALLINT count;
-  if (SQL_SUCCEEDED(Odbc().SQLPrepareW(handle.get(), OdbcText(u"SELECT 1"), SQL_NTS)) &&
-      SQL_SUCCEEDED(Odbc().SQLNumResultCols(handle.get(), &count))) {
-    return Health::kGood;
-  }
+  if (Runs(handle.get(), is_work_secured_ ? u"ROLLBACK TO ZQ" : u"SELECT 1")) return Health::kGood;
   const bool is_refused = LastError(SQL_HANDLE_STMT, handle.get()).text.ends_with(u"(state 25P02)");
   return is_refused ? Health::kWorkGivenUp : Health::kLost;
 }
@@ -288,7 +298,6 @@ ResultCode OdbcDriver::Refuse(SQLSMALLINT type, void* handle) {
     Lose();
     return Fail(kSqlExecuteError, std::u16string(kLostText) + u": " + error.text);
   }
-  // A statement that fails undoes only itself, as long as the ODBC driver has its own savepoint before it.
   if (health == Health::kWorkGivenUp) End(SQL_ROLLBACK);
   error_ = error;
   return error.result;
@@ -302,7 +311,7 @@ ResultCode OdbcDriver::Fail(ResultCode result, std::u16string_view text) {
 // From here on ODBC is not asked any more: it would answer a commit with success.
 void OdbcDriver::Lose() {
   is_lost_ = true;
-  in_transaction_ = false;
+  in_transaction_ = is_work_secured_ = false;
 }
 
 // ---- Logging on
@@ -427,12 +436,21 @@ ResultCode OdbcDriver::Begin() {
   if (!SetAutocommit(false)) return Refuse(SQL_HANDLE_DBC, connection_.get());
   in_transaction_ = true;
   changes_at_begin_ = changes_;
-  return kSuccess;
+  const ResultCode result = SetSavepoint(u"SAVEPOINT ZQ");
+  if (result) End(SQL_ROLLBACK);
+  return result;
+}
+
+ResultCode OdbcDriver::SetSavepoint(const char16_t* text) {
+  const auto handle = NewHandle<SQL_HANDLE_STMT>(connection_.get());
+  is_work_secured_ = Runs(handle.get(), text);
+  return is_work_secured_ ? kSuccess : Refuse(SQL_HANDLE_STMT, handle.get());
 }
 
 ResultCode OdbcDriver::End(SQLSMALLINT how) {
   if (is_lost_) return FailAsLost();
   if (!std::exchange(in_transaction_, false)) return kSuccess;
+  is_work_secured_ = false;
   // The ODBC driver answers success for a commit during which the connection died.
   const auto end = [&](SQLSMALLINT way) {
     return SQL_SUCCEEDED(Odbc().SQLEndTran(SQL_HANDLE_DBC, connection_.get(), way)) && !IsDead();
@@ -479,7 +497,7 @@ const char16_t* ObjectionTo(const SqlText& text) {
   if (text.IsEmpty()) return u"The text holds no statement";
   if (text.HasUnknownQuoting()) return u"The text holds $$ or E' quotes, or a comment whose end is unclear";
   if (text.HasSecondStatement()) return u"The text holds more than one statement";
-  const Purpose purpose = text.FindPurpose();  // the ODBC driver sets savepoints of its own around statements
+  const Purpose purpose = text.FindPurpose();  // those behind the driver's own one would go with it
   const bool is_savepoint = purpose >= Purpose::kSavepoint && purpose <= Purpose::kRelease;
   return is_savepoint ? u"A server's connection has no savepoints" : nullptr;
 }
@@ -490,6 +508,7 @@ std::unique_ptr<DriverStatement> OdbcDriver::Prepare(const SqlText& text) {
     return nullptr;
   }
   const PlainLocale locale;
+  if (SecureWork()) return nullptr;
   auto handle = NewHandle<SQL_HANDLE_STMT>(connection_.get());
   if (!handle) {
     Refuse(SQL_HANDLE_DBC, connection_.get());
@@ -504,6 +523,7 @@ std::unique_ptr<DriverStatement> OdbcDriver::Prepare(const SqlText& text) {
 OdbcStatement::OdbcStatement(OdbcDriver& driver, Handle<SQL_HANDLE_STMT> handle, const SqlText& text)
     : driver_(driver),
       purpose_(text.FindPurpose()),
+      only_reads_(purpose_ == Purpose::kRead && !text.MayAnswerAnew()),
       inputs_(text.Inputs().size()),
       handle_(std::move(handle)) {
   for (uint32_t input : text.InputOfEachPlace()) places_.push_back({input});
@@ -632,8 +652,10 @@ ResultCode OdbcStatement::Execute() {
 
   changes_ = 0;
   if (ResultCode result = BindPlaces()) return result;
+  if (ResultCode result = driver_.SecureWork()) return result;
   const SQLRETURN answer = Odbc().SQLExecute(handle_.get());
   if (!SQL_SUCCEEDED(answer) && answer != SQL_NO_DATA) return Refuse();
+  if (!only_reads_) driver_.NoteWork();
   is_running_ = !columns_.empty();
   if (!ChangesRows()) return kSuccess;
   SQLLEN rows = 0;

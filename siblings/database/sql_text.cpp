@@ -336,7 +336,7 @@ bool SqlText::ReadsOneTable() const {
 bool SqlText::MayAnswerAnew() const {
   for (size_t i = 0; i < tokens_.size(); ++i) {
     if (IsAnyOf(i, {u"CURRENT_DATE", u"CURRENT_TIME", u"CURRENT_TIMESTAMP", u"LOCALTIME", u"LOCALTIMESTAMP",
-                    u"SYSDATE", u"NEXTVAL"}))
+                    u"SYSDATE", u"NEXTVAL", u"FOR"}))
       return true;
     const bool is_name = tokens_[i].kind == Kind::kWord || tokens_[i].kind == Kind::kQuotedName;
     if (!is_name || !Is(i + 1, u"(")) continue;

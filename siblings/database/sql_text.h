@@ -74,8 +74,8 @@ class SqlText {
   bool IsSchema() const;
   bool HasSecondStatement() const;
   bool ReadsOneTable() const;  // a SELECT that gives each row of a table once at most
-  // Whether a SELECT on the same rows can give another answer: it asks for the time or a next number, or it
-  // calls a function that isn't known to depend on its arguments alone.
+  // Whether it matters that a SELECT runs once more on the same rows: it asks for the time or a next number,
+  // locks them, or calls a function that isn't known to depend on its arguments alone.
   bool MayAnswerAnew() const;
   // What a server ends elsewhere than this class does: $$...$$, E'...', a comment inside a comment, a "--"
   // comment that ends with a carriage return alone.

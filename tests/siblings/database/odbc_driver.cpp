@@ -171,6 +171,22 @@ TEST_F(OnServer, WritesThatTellOfNoRowAreWorkToo) {
   }
 }
 
+TEST_F(OnServer, AFailureTakesBackNothingThatReadingHasDone) {
+  ASSERT_THAT(Look(kPath,
+                   "CREATE FUNCTION TAKE(INTEGER) RETURNS INTEGER AS"
+                   " 'INSERT INTO T VALUES($1) RETURNING ID' LANGUAGE sql"),
+              IsEmpty());
+  _DbConnectS* second = Connect(u"SECOND", u"TIMEOUT=50");
+  ASSERT_EQ(Run(u"INSERT INTO T VALUES(3)"), kSuccess);
+  for (const char16_t* text : {u"SELECT TAKE(4)", u"SELECT ID FROM T WHERE ID=1 FOR UPDATE"}) {
+    EXPECT_EQ(Run(text), kSuccess);
+    EXPECT_EQ(Run(u"SELECT 1/(ID-2) FROM T"), kInvalidValue);
+  }
+  EXPECT_EQ(Run(u"DELETE FROM T WHERE ID=1", second), kSqlExecuteError) << "the row is locked";
+  EXPECT_EQ(DbConnCommitF(connection_), kSuccess);
+  EXPECT_THAT(Committed(), ElementsAre("1|one", "2|two", "3|", "4|"));
+}
+
 // ---- Values
 
 TEST_F(OnServer, ValuesComeBackUnchangedInALocaleWithADecimalComma) {
@@ -475,7 +491,7 @@ TEST_F(OnServer, ASaveIsAnsweredTrulyWhereverItsConnectionIsCut) {
   EXPECT_EQ(stored, answered);
 }
 
-// The ODBC driver ends them with the next statement, and then takes back all uncommitted work.
+// The driver's own savepoint would end them.
 TEST_F(OnServer, SavepointsAreRefusedAndLeaveTheWorkPending) {
   ASSERT_EQ(Run(u"INSERT INTO T VALUES(3,'three')"), kSuccess);
   for (const char16_t* text : {u"SAVEPOINT A", u"ROLLBACK TO A", u"RELEASE A"})
