@@ -75,7 +75,8 @@ ListHnd* FieldList::Handles() {
 GroupTable::GroupTable(const char16_t* group_name) {
   const KXGrp* group = KXGrp::FindGrpPo(group_name);
   for (_FldS& field : FieldsOf(group, kOnlyKeys)) keys.Add(field);
-  if (!keys.empty()) name = siblings::SqlName(keys.At(0)->table);
+  if (!keys.empty()) table = NameOf(keys.At(0)->table);
+  name = siblings::SqlName(table);
   for (_FldS& field : FieldsOf(group)) {
     if (FldIsPartOfMainTblB(&field) && platform::EqualNoCase(siblings::SqlName(field.table), name))
       columns.Add(field);
@@ -160,7 +161,7 @@ ResultCode CardSetLstKeyFldF() {
   const char16_t* name = PrgGetStdLstGrpNamePsz();
   KXGrp* group = KXGrp::FindGrpPo(name);
   const bool is_new = !group;
-  if (is_new) group = KXGrp::AddGrpPo(ModFindPrivateModuleH(), name, Groups().record.name.c_str(), false);
+  if (is_new) group = KXGrp::AddGrpPo(ModFindPrivateModuleH(), name, Groups().record.table.c_str(), false);
   if (!group) return kOutOfMemory;
   Groups().has_made_selection_group |= is_new;
   _ModuleS* module = group->GetModH();
@@ -191,7 +192,7 @@ ResultCode CardAddRowIdFldF() {
   row_id.least_size = 1;
   row_id.attributes = kUnused;
   if (Groups().uses_row_ids) {
-    CopyCut(row_id.table, Groups().record.name);
+    CopyCut(row_id.table, Groups().record.table);
     row_id.attributes = kUnseenKey;
     row_id.size = row_id.display_size = DbConnRowIdSizeU(DbDataConnH());
   }

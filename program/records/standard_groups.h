@@ -60,7 +60,8 @@ struct GroupTable {
   // Of the two messages the one that tells what it lacks, or 0.
   uint32_t Defect(uint32_t no_column, uint32_t no_size) const;
 
-  Text name;  // the table of the first key field, as statements write it
+  Text table;  // that of the first key field
+  Text name;   // as statements write it
   FieldList keys;
   FieldList columns;  // the fields of that table
 };

@@ -292,7 +292,7 @@ TEST_F(Dispatcher, AProgramWithoutChangesBySqlRunsNoneThatWereSaved) {
   EXPECT_THAT(Cities(), ElementsAre("Lyon"));
 }
 
-TEST_F(Dispatcher, ARecordThatIsGoneIsMissedWhateverItsTableIsCalled) {
+TEST_F(Dispatcher, ARecordIsListedAndMissedWhateverItsTableIsCalled) {
   ASSERT_EQ(siblings::DbRunScript(kRepository, R"(
       UPDATE SYSTTABLECOL SET TABLENAME='GROUP' WHERE TABLENAME='CUSTOMERS';
       UPDATE APPQUEST SET TABLENAME='GROUP' WHERE TABLENAME='CUSTOMERS';
@@ -301,6 +301,7 @@ TEST_F(Dispatcher, ARecordThatIsGoneIsMissedWhateverItsTableIsCalled) {
   ASSERT_EQ(siblings::DbRunScript(kData, "ALTER TABLE CUSTOMERS RENAME TO \"GROUP\""), u"");
   Open(u"CUSTOMERS");
   ASSERT_EQ(Find(u"CUSTOMER_ID", u"103"), 1u);
+  EXPECT_FALSE(Field(u"CUSTOMER_ID", PrgGetStdLstGrpNamePsz())->Value().IsBlank());
   ASSERT_EQ(siblings::DbRunScript(kData, "DELETE FROM \"GROUP\" WHERE CUSTOMER_ID=103"), u"");
   Type(Field(u"CITY"), u"Rome");
   Do(kActUpdateRecord);
