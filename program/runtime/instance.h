@@ -81,8 +81,9 @@ struct _PrgInstS {
   _ProfileS* profile = nullptr;
   uint32_t access_category = 0;
   _DatePacketS date_at_start = {};  // zeros when it was not read
-  bool started = false;
-  bool is_closed = false;  // the user has left it through the main window
+  bool is_taken = false;            // by a program that is loaded or runs
+  bool started = false;             // as PrgIsStartedB answers
+  bool is_closed = false;           // the user has left it through the main window
 
   // ---- Loaded
   _PrgBaseInfoS base = {};

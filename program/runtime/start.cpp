@@ -324,7 +324,7 @@ ResultCode PrgExStartPrgF(uint32_t program_id, const char16_t* system, const cha
   if (temporary.status() != kSuccess) return temporary.status();
 
   _PrgInstS& program = *CurrentProgram();
-  if (program.started) return kBadMode;
+  if (program.is_taken) return kBadMode;
   TraceStartStep(u"Initializing Program Instance");
   program.options = options | kPrgAlwaysSet;
   program.tavrix_mode = !(options & kPrgClassicMode);
@@ -345,10 +345,14 @@ ResultCode PrgExStartPrgF(uint32_t program_id, const char16_t* system, const cha
     if (ResultCode status = connections.OpenAndLogIn(repository_name, data_name, options, language))
       return status;
   }
-  const ResultCode status = options & kPrgConnectOnly ? kSuccess : LoadAndRun(program, raise_init);
+  program.is_taken = !(options & kPrgConnectOnly);
+  const ResultCode status = program.is_taken ? LoadAndRun(program, raise_init) : kSuccess;
   if (status == kSuccess) {
     connections.Keep();
-  } else if (options & kPrgExitOnFailure) {
+    return kSuccess;
+  }
+  program.is_taken = false;
+  if (options & kPrgExitOnFailure) {
     connections.Close();
     SafeEmergencyExitV(0);
   }

@@ -164,6 +164,20 @@ TEST_F(ProgramStart, ASessionFollowsTheUserAndBringsHimBackFromWhatCannotStart) 
   NewInstance();
 }
 
+TEST_F(ProgramStart, RefusesASecondProgramInItsDataInstance) {
+  for (const bool raises_init : {true, false}) {
+    NewInstance();
+    PrgSetBatchModeV(kBatchNoInterface);
+    const auto start = [&](const char16_t* program) {
+      return PrgExStartPrgF(1, u"SHOP", program, u"", u"REPOSITORY", kOptions, 0, raises_init, 0, u"SHOP");
+    };
+    setenv("ZQ_USER", "BEN", 1);
+    ASSERT_EQ(start(u"ORDERS"), kSuccess);
+    EXPECT_EQ(start(u"PRODUCTS"), kBadMode);
+    EXPECT_EQ(platform::Utf8(PrgGetNamePsz()), "ORDERS");
+  }
+}
+
 TEST_F(ProgramStart, WithoutRightsEveryProgramMayFollow) {
   ASSERT_EQ(StartProgram(u"ORDERS", "BEN", kOptions & ~kPrgLoadSecurity), kSuccess);
   EXPECT_EQ(MenuLoadChainMenuFromVltF(u"$SYSTEM", u"MENU"), kSuccess);
@@ -253,7 +267,6 @@ TEST_F(ProgramStart, WithoutAWindowNeedsTheBatchMode) {
   EXPECT_EQ(PrgExStartPrgF(1, u"SHOP", u"ORDERS", u"", u"", kOptions, 0, true, 0, u""), kBadParameter);
   PrgSetBatchModeV(kBatchNoInterface);
   EXPECT_EQ(StartProgram(u"ORDERS"), kSuccess);
-  EXPECT_EQ(StartProgram(u"PRODUCTS"), kBadMode) << "a second one";
   EXPECT_EQ(PrgGetStdVFormHndH(), nullptr);
   EXPECT_NE(PrgGetMainCardInstH(), nullptr);
   EXPECT_THAT(Boxes(), IsEmpty());
