@@ -126,7 +126,7 @@ class Tip : public Control {
     }
     MoveWindow(window_, x, y, width, height, true);
     ShowWindow(window_, SW_SHOWNA);
-    SetTimer(window_, 1, kTipWatch, nullptr);
+    SetTimer(window_, 1, kTipWatch);
   }
 };
 
@@ -278,7 +278,7 @@ void CtlrPointerMovedV(WindowHandle button, uint32_t id, int32_t x, int32_t y) {
       if (Tip* tip = FindControl<Tip>(block->tip)) {
         tip->button = button;
         tip->id = id;
-        SetTimer(block->tip, 1, kTipDelay, nullptr);
+        SetTimer(block->tip, 1, kTipDelay);
       }
     }
   }

@@ -88,7 +88,7 @@ bool AskCallbacks(const char16_t* title, const char16_t* text, uint32_t style, u
 }
 
 bool IsChildWindow(WindowHandle window) {
-  return platform::GetWindowLongPtrW(window, platform::GWL_STYLE) & platform::WS_CHILD;
+  return platform::GetWindowLongPtrW(window, platform::GWL_STYLE) & WS_CHILD;
 }
 
 // The window that has the keyboard, or the one that it is a part of.

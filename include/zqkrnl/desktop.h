@@ -80,5 +80,11 @@ ZQ_API int64_t SendMessageW(WindowHandle window, uint32_t message, uint64_t wpar
 ZQ_API bool PostMessageW(WindowHandle window, uint32_t message, uint64_t wparam, int64_t lparam);
 ZQ_API void PostQuitMessage(int32_t code);  // ends the calling thread's loop, after what has been posted
 
+// Every so many milliseconds the window gets WM_TIMER with that id; of the main window, the program makes
+// kEventTimer of it. It ends with KillTimer or the window, and the same id begins anew. Timer 1 of the main
+// window is the kernel's.
+ZQ_API bool SetTimer(WindowHandle window, uint64_t id, uint32_t milliseconds);
+ZQ_API bool KillTimer(WindowHandle window, uint64_t id);  // false without such a timer
+
 ZQ_API bool TranslateMessage(const _MessageS* message);     // true when a key has become a character
 ZQ_API int64_t DispatchMessageW(const _MessageS* message);  // the answer of the window's procedure

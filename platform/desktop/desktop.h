@@ -171,8 +171,8 @@ uint32_t GetMessagePos();
 
 int64_t DefWindowProcW(Handle window, uint32_t message, uint64_t wparam, int64_t lparam);
 
-bool SetTimer(Handle window, uint64_t id, uint32_t milliseconds, std::nullptr_t);
-bool KillTimer(Handle window, uint64_t id);
+ZQ_FOR_HOSTS bool SetTimer(Handle window, uint64_t id, uint32_t milliseconds);
+ZQ_FOR_HOSTS bool KillTimer(Handle window, uint64_t id);
 
 // ---- Input
 

@@ -1,6 +1,6 @@
 // Numbers of the desktop: messages, notifications, styles, keys. They are the usual ones, since styles come
 // from the repository and procedures get their numbers from hosts. Plain 32-bit constants, so that styles of
-// windows and of controls combine freely.
+// windows and of controls combine freely. Those that hosts know, too, stand in zqkrnl/desktoptypes.h.
 #pragma once
 
 #include <cstdint>
@@ -9,22 +9,14 @@
 
 namespace platform {
 
-// ---- Those that hosts know, too
-
-using ::WM_CREATE, ::WM_DESTROY, ::WM_SIZE, ::WM_SETFOCUS, ::WM_CLOSE, ::WM_QUIT, ::WM_SYSCOLORCHANGE,
-    ::WM_ACTIVATEAPP, ::WM_DRAWITEM, ::WM_MEASUREITEM, ::WM_COMMAND, ::WM_SYSCOMMAND, ::WM_TIMER,
-    ::WM_INITMENUPOPUP, ::WM_MENUCHAR, ::ODT_MENU, ::WS_OVERLAPPEDWINDOW, ::WS_CHILD, ::WS_VISIBLE, ::SW_HIDE,
-    ::SW_SHOWNORMAL, ::SW_SHOWMAXIMIZED, ::SW_SHOW, ::SB_SETPARTS, ::SB_SETTEXT;
-
 // ---- Window messages
 
 inline constexpr uint32_t WM_NULL = 0, WM_MOVE = 3, WM_ACTIVATE = 6, WM_KILLFOCUS = 8, WM_ENABLE = 10,
-                          WM_SETREDRAW = 11, WM_SETTEXT = 12, WM_GETTEXT = 13, WM_GETTEXTLENGTH = 14,
-                          WM_PAINT = 15, WM_QUERYENDSESSION = 17, WM_ERASEBKGND = 20, WM_SHOWWINDOW = 24,
-                          WM_SETCURSOR = 32, WM_GETMINMAXINFO = 36, WM_SETFONT = 48, WM_GETFONT = 49,
-                          WM_NOTIFY = 78, WM_CONTEXTMENU = 123, WM_GETICON = 127, WM_SETICON = 128,
-                          WM_NCCREATE = 129, WM_NCDESTROY = 130, WM_NCHITTEST = 132, WM_NCPAINT = 133,
-                          WM_GETDLGCODE = 135, WM_NCMOUSEMOVE = 160, WM_NCLBUTTONDOWN = 161,
+                          WM_SETREDRAW = 11, WM_PAINT = 15, WM_QUERYENDSESSION = 17, WM_ERASEBKGND = 20,
+                          WM_SHOWWINDOW = 24, WM_SETCURSOR = 32, WM_GETMINMAXINFO = 36, WM_SETFONT = 48,
+                          WM_GETFONT = 49, WM_NOTIFY = 78, WM_CONTEXTMENU = 123, WM_GETICON = 127,
+                          WM_SETICON = 128, WM_NCCREATE = 129, WM_NCDESTROY = 130, WM_NCHITTEST = 132,
+                          WM_NCPAINT = 133, WM_GETDLGCODE = 135, WM_NCMOUSEMOVE = 160, WM_NCLBUTTONDOWN = 161,
                           WM_NCLBUTTONUP = 162, WM_NCLBUTTONDBLCLK = 163, WM_NCRBUTTONDOWN = 164,
                           WM_NCRBUTTONUP = 165, WM_NCRBUTTONDBLCLK = 166, WM_NCMBUTTONDOWN = 167,
                           WM_NCMBUTTONUP = 168, WM_NCMBUTTONDBLCLK = 169;
@@ -56,36 +48,28 @@ inline constexpr int64_t  // answers of WM_GETDLGCODE: the keys that a control w
 
 // ---- Control messages
 
-inline constexpr uint32_t EM_GETSEL = 176, EM_SETSEL = 177, EM_GETRECT = 178, EM_SETRECT = 179,
-                          EM_SETRECTNP = 180, EM_LINESCROLL = 182, EM_SCROLLCARET = 183, EM_GETMODIFY = 184,
-                          EM_SETMODIFY = 185, EM_GETLINECOUNT = 186, EM_LINEINDEX = 187, EM_SETHANDLE = 188,
-                          EM_GETHANDLE = 189, EM_LINELENGTH = 193, EM_REPLACESEL = 194, EM_GETLINE = 196,
-                          EM_LIMITTEXT = 197, EM_CANUNDO = 198, EM_UNDO = 199, EM_FMTLINES = 200,
-                          EM_LINEFROMCHAR = 201, EM_SETTABSTOPS = 203, EM_SETPASSWORDCHAR = 204,
-                          EM_EMPTYUNDOBUFFER = 205, EM_GETFIRSTVISIBLELINE = 206, EM_SETREADONLY = 207,
-                          EM_SETWORDBREAKPROC = 208, EM_GETPASSWORDCHAR = 210, EM_SETMARGINS = 211,
-                          EM_GETMARGINS = 212, EM_SETEVENTMASK = 1093;
+inline constexpr uint32_t EM_GETSEL = 176, EM_GETRECT = 178, EM_SETRECT = 179, EM_SETRECTNP = 180,
+                          EM_LINESCROLL = 182, EM_SCROLLCARET = 183, EM_GETMODIFY = 184, EM_SETMODIFY = 185,
+                          EM_GETLINECOUNT = 186, EM_LINEINDEX = 187, EM_SETHANDLE = 188, EM_GETHANDLE = 189,
+                          EM_LINELENGTH = 193, EM_REPLACESEL = 194, EM_GETLINE = 196, EM_CANUNDO = 198,
+                          EM_UNDO = 199, EM_FMTLINES = 200, EM_LINEFROMCHAR = 201, EM_SETTABSTOPS = 203,
+                          EM_SETPASSWORDCHAR = 204, EM_EMPTYUNDOBUFFER = 205, EM_GETFIRSTVISIBLELINE = 206,
+                          EM_SETREADONLY = 207, EM_SETWORDBREAKPROC = 208, EM_GETPASSWORDCHAR = 210,
+                          EM_SETMARGINS = 211, EM_GETMARGINS = 212, EM_SETEVENTMASK = 1093;
 inline constexpr uint32_t EC_LEFTMARGIN = 1, EC_RIGHTMARGIN = 2, ENM_CHANGE = 1;
 
-inline constexpr uint32_t LB_ADDSTRING = 0x180, LB_INSERTSTRING = 0x181, LB_DELETESTRING = 0x182,
-                          LB_RESETCONTENT = 0x184, LB_SETSEL = 0x185, LB_SETCURSEL = 0x186, LB_GETSEL = 0x187,
-                          LB_GETCURSEL = 0x188, LB_GETTEXT = 0x189, LB_GETTEXTLEN = 0x18A,
-                          LB_GETCOUNT = 0x18B, LB_GETTOPINDEX = 0x18E, LB_FINDSTRING = 0x18F,
-                          LB_SETTABSTOPS = 0x192, LB_SETTOPINDEX = 0x197, LB_GETITEMRECT = 0x198,
-                          LB_FINDSTRINGEXACT = 0x1A2;
+inline constexpr uint32_t LB_GETTOPINDEX = 0x18E, LB_FINDSTRING = 0x18F, LB_SETTABSTOPS = 0x192,
+                          LB_SETTOPINDEX = 0x197, LB_GETITEMRECT = 0x198, LB_FINDSTRINGEXACT = 0x1A2;
 
-inline constexpr uint32_t CB_LIMITTEXT = 0x141, CB_SETEDITSEL = 0x142, CB_ADDSTRING = 0x143,
-                          CB_DELETESTRING = 0x144, CB_GETCOUNT = 0x146, CB_GETCURSEL = 0x147,
-                          CB_GETLBTEXT = 0x148, CB_GETLBTEXTLEN = 0x149, CB_INSERTSTRING = 0x14A,
-                          CB_RESETCONTENT = 0x14B, CB_FINDSTRING = 0x14C, CB_SETCURSEL = 0x14E,
+inline constexpr uint32_t CB_LIMITTEXT = 0x141, CB_SETEDITSEL = 0x142, CB_FINDSTRING = 0x14C,
                           CB_SHOWDROPDOWN = 0x14F, CB_FINDSTRINGEXACT = 0x158;
 
 inline constexpr int64_t LB_ERR = -1, LB_ERRSPACE = -2, CB_ERR = -1, CB_ERRSPACE = -2;
 
-inline constexpr uint32_t BM_GETCHECK = 0xF0, BM_SETCHECK = 0xF1, BM_GETSTATE = 0xF2, BM_SETSTATE = 0xF3,
-                          BM_SETSTYLE = 0xF4, BM_CLICK = 0xF5, STM_SETICON = 0x170, STM_GETICON = 0x171,
-                          UDM_SETBUDDY = 0x469, UDM_SETRANGE32 = 0x46F, UDM_SETPOS32 = 0x471,
-                          DM_GETDEFID = 0x400, DM_SETDEFID = 0x401;
+inline constexpr uint32_t BM_GETSTATE = 0xF2, BM_SETSTATE = 0xF3, BM_SETSTYLE = 0xF4, BM_CLICK = 0xF5,
+                          STM_SETICON = 0x170, STM_GETICON = 0x171, UDM_SETBUDDY = 0x469,
+                          UDM_SETRANGE32 = 0x46F, UDM_SETPOS32 = 0x471, DM_GETDEFID = 0x400,
+                          DM_SETDEFID = 0x401;
 
 inline constexpr uint32_t LVM_GETITEMCOUNT = 0x1004, LVM_DELETEALLITEMS = 0x1009, LVM_SETCOLUMNWIDTH = 0x101E,
                           LVM_GETHEADER = 0x101F, LVM_SETEXTENDEDLISTVIEWSTYLE = 0x1036,
@@ -96,38 +80,31 @@ inline constexpr uint32_t LVS_EX_FULLROWSELECT = 0x20, HDF_SORTUP = 0x400, HDF_S
 
 // ---- Notifications: the high word of WM_COMMAND, or the code of WM_NOTIFY
 
-inline constexpr uint32_t EN_SETFOCUS = 0x100, EN_KILLFOCUS = 0x200, EN_CHANGE = 0x300, EN_UPDATE = 0x400,
-                          EN_MAXTEXT = 0x501, LBN_SELCHANGE = 1, LBN_DBLCLK = 2, LBN_SETFOCUS = 4,
-                          LBN_KILLFOCUS = 5, CBN_SELCHANGE = 1, CBN_DBLCLK = 2, CBN_SETFOCUS = 3,
-                          CBN_KILLFOCUS = 4, CBN_EDITCHANGE = 5, CBN_DROPDOWN = 7, CBN_CLOSEUP = 8,
-                          BN_CLICKED = 0, STN_CLICKED = 0;
+inline constexpr uint32_t EN_SETFOCUS = 0x100, EN_KILLFOCUS = 0x200, EN_UPDATE = 0x400, EN_MAXTEXT = 0x501,
+                          LBN_SETFOCUS = 4, LBN_KILLFOCUS = 5, CBN_DBLCLK = 2, CBN_SETFOCUS = 3,
+                          CBN_KILLFOCUS = 4, CBN_DROPDOWN = 7, CBN_CLOSEUP = 8, STN_CLICKED = 0;
 inline constexpr int32_t LVN_COLUMNCLICK = -108;
 
 // ---- Styles
 
 inline constexpr uint32_t WS_POPUP = 0x80000000, WS_DISABLED = 0x8000000, WS_CLIPSIBLINGS = 0x4000000,
                           WS_CLIPCHILDREN = 0x2000000, WS_MAXIMIZE = 0x1000000, WS_CAPTION = 0xC00000,
-                          WS_BORDER = 0x800000, WS_DLGFRAME = 0x400000, WS_VSCROLL = 0x200000,
-                          WS_HSCROLL = 0x100000, WS_SYSMENU = 0x80000, WS_THICKFRAME = 0x40000,
-                          WS_GROUP = 0x20000, WS_TABSTOP = 0x10000, WS_MINIMIZEBOX = 0x20000,
+                          WS_DLGFRAME = 0x400000, WS_HSCROLL = 0x100000, WS_SYSMENU = 0x80000,
+                          WS_THICKFRAME = 0x40000, WS_GROUP = 0x20000, WS_MINIMIZEBOX = 0x20000,
                           WS_MAXIMIZEBOX = 0x10000, WS_EX_CLIENTEDGE = 0x200, WS_EX_STATICEDGE = 0x20000;
 
 inline constexpr uint32_t CS_DBLCLKS = 8, CS_PARENTDC = 0x80, CS_GLOBALCLASS = 0x4000;
 
-inline constexpr uint32_t ES_LEFT = 0, ES_CENTER = 1, ES_RIGHT = 2, ES_MULTILINE = 4, ES_UPPERCASE = 8,
-                          ES_LOWERCASE = 0x10, ES_PASSWORD = 0x20, ES_AUTOVSCROLL = 0x40,
-                          ES_AUTOHSCROLL = 0x80, ES_NOHIDESEL = 0x100, ES_READONLY = 0x800,
-                          ES_WANTRETURN = 0x1000, ES_NUMBER = 0x2000;
+inline constexpr uint32_t ES_LEFT = 0, ES_CENTER = 1, ES_RIGHT = 2, ES_UPPERCASE = 8, ES_LOWERCASE = 0x10,
+                          ES_AUTOVSCROLL = 0x40, ES_NOHIDESEL = 0x100, ES_WANTRETURN = 0x1000,
+                          ES_NUMBER = 0x2000;
 
-inline constexpr uint32_t LBS_NOTIFY = 1, LBS_SORT = 2, LBS_OWNERDRAWFIXED = 0x10,
-                          LBS_OWNERDRAWVARIABLE = 0x20, LBS_USETABSTOPS = 0x80, LBS_MULTICOLUMN = 0x200,
-                          LBS_EXTENDEDSEL = 0x800, LBS_NOSEL = 0x4000, CBS_SIMPLE = 1, CBS_DROPDOWN = 2,
-                          CBS_DROPDOWNLIST = 3, CBS_SORT = 0x100, LVS_REPORT = 1, LVS_SHOWSELALWAYS = 8,
-                          SBS_HORZ = 0, SBS_VERT = 1;
+inline constexpr uint32_t LBS_OWNERDRAWFIXED = 0x10, LBS_OWNERDRAWVARIABLE = 0x20, LBS_USETABSTOPS = 0x80,
+                          LBS_MULTICOLUMN = 0x200, LBS_NOSEL = 0x4000, CBS_SIMPLE = 1, LVS_REPORT = 1,
+                          LVS_SHOWSELALWAYS = 8, SBS_HORZ = 0, SBS_VERT = 1;
 
-inline constexpr uint32_t BS_PUSHBUTTON = 0, BS_DEFPUSHBUTTON = 1, BS_CHECKBOX = 2, BS_AUTOCHECKBOX = 3,
-                          BS_RADIOBUTTON = 4, BS_3STATE = 5, BS_AUTO3STATE = 6, BS_GROUPBOX = 7,
-                          BS_AUTORADIOBUTTON = 9, BS_OWNERDRAW = 11, BS_TYPEMASK = 0xF, BS_LEFTTEXT = 0x20;
+inline constexpr uint32_t BS_DEFPUSHBUTTON = 1, BS_CHECKBOX = 2, BS_RADIOBUTTON = 4, BS_3STATE = 5,
+                          BS_AUTO3STATE = 6, BS_OWNERDRAW = 11, BS_TYPEMASK = 0xF, BS_LEFTTEXT = 0x20;
 
 inline constexpr uint32_t SS_LEFT = 0, SS_CENTER = 1, SS_RIGHT = 2, SS_ICON = 3, SS_BLACKRECT = 4,
                           SS_GRAYRECT = 5, SS_WHITERECT = 6, SS_BLACKFRAME = 7, SS_GRAYFRAME = 8,

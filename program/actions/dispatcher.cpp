@@ -125,7 +125,7 @@ int64_t PrgProcessActionL(uint32_t id, int64_t argument) {
 
 void PrgExecActionV(uint32_t id, int64_t argument) {
   if (WindowHandle window = ProgramMainWindow()) {
-    platform::SendMessageW(window, platform::WM_COMMAND, id, argument);
+    platform::SendMessageW(window, WM_COMMAND, id, argument);
   } else {
     PrgProcessActionL(id, argument);
   }

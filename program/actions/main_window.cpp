@@ -75,29 +75,29 @@ int64_t PrgMainWindowProcL(WindowHandle window, uint32_t message, uint64_t wpara
   if (!program) return WutDefWindowProcL(window, message, wparam, lparam);
   const auto low_word = static_cast<uint16_t>(wparam);
   switch (message) {
-    case platform::WM_COMMAND:
+    case WM_COMMAND:
       return PrgProcessActionL(low_word, lparam);
-    case platform::WM_SYSCOMMAND:
+    case WM_SYSCOMMAND:
       if (wparam == kAboutCommand) return PrgProcessActionL(low_word, lparam);
       break;
-    case platform::WM_INITMENUPOPUP:
+    case WM_INITMENUPOPUP:
       PrgOnInitMenuPopupV(window, reinterpret_cast<void*>(wparam));
       return 0;
-    case platform::WM_MENUCHAR:
+    case WM_MENUCHAR:
       return PrgOnMenuCharL(window, low_word, reinterpret_cast<void*>(lparam));
-    case platform::WM_MEASUREITEM:
+    case WM_MEASUREITEM:
       if (auto* item = reinterpret_cast<_MeasureItemS*>(lparam); item->type == ODT_MENU)
         MenuMeasureChainMenuItemV(window, item);
       return true;
-    case platform::WM_DRAWITEM:
+    case WM_DRAWITEM:
       if (auto* item = reinterpret_cast<_DrawItemS*>(lparam); item->type == ODT_MENU)
         MenuDrawChainMenuItemV(window, item);
       return true;
-    case platform::WM_TIMER:
+    case WM_TIMER:
       return PrgOnTimerV(window, wparam);
-    case platform::WM_ACTIVATEAPP:
+    case WM_ACTIVATEAPP:
       return PrgOnActivateAppV(window, wparam != 0, static_cast<uint32_t>(lparam));
-    case platform::WM_SYSCOLORCHANGE:
+    case WM_SYSCOLORCHANGE:
       PrgOnSysColorChangeV();
       return 0;
     case PRGM_INFOCHANGED:
@@ -108,7 +108,7 @@ int64_t PrgMainWindowProcL(WindowHandle window, uint32_t message, uint64_t wpara
       return PrgOnLocalCommMsgL(window, wparam, lparam);
     case platform::WM_QUERYENDSESSION:
       return PrgCloseB(window, 0);
-    case platform::WM_CLOSE:
+    case WM_CLOSE:
       if (!program->is_closed) program->is_closed = PrgCloseB(window, 0);
       platform::PostMessageW(window, 0, 0, 0);  // wakes the loop
       return 0;

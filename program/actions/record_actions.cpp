@@ -563,8 +563,7 @@ void PrintCustomReport() {
 }
 
 void CloseMainWindow() {
-  if (HasUserInterface() && ProgramMainWindow())
-    platform::PostMessageW(ProgramMainWindow(), platform::WM_CLOSE, 0, 0);
+  if (HasUserInterface() && ProgramMainWindow()) platform::PostMessageW(ProgramMainWindow(), WM_CLOSE, 0, 0);
 }
 
 void ShowPresentState() {

@@ -105,8 +105,7 @@ ResultCode EndDataTransaction() {
 
   ActCatEnableAllActionV(kActCategoryCommit);
   constexpr int32_t kLongestDelay = INT32_MAX / 1000;
-  if (delay > 0)
-    platform::SetTimer(ProgramMainWindow(), kCommitTimer, std::min(delay, kLongestDelay) * 1000, nullptr);
+  if (delay > 0) platform::SetTimer(ProgramMainWindow(), kCommitTimer, std::min(delay, kLongestDelay) * 1000);
   return kSuccess;
 }
 

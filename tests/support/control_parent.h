@@ -24,7 +24,7 @@ class ControlParent : public testing::Test {
     EndWindowTest();
   }
 
-  void MakeParent(uint32_t style = platform::WS_POPUP | platform::WS_VISIBLE) {
+  void MakeParent(uint32_t style = platform::WS_POPUP | WS_VISIBLE) {
     parent = CreateTestWindow({.style = style, .place = {0, 0, 400, 300}},
                               [this](platform::Handle window, uint32_t message, uint64_t wparam,
                                      int64_t lparam) { return Receive(window, message, wparam, lparam); });

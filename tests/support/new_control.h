@@ -5,7 +5,7 @@
 #include "tests/support/new_field.h"
 #include "zqkrnl/ctlinst.h"
 
-inline constexpr uint32_t kShownControl = WS_CHILD | WS_VISIBLE | platform::WS_TABSTOP;
+inline constexpr uint32_t kShownControl = WS_CHILD | WS_VISIBLE | WS_TABSTOP;
 
 struct NewControl {
   uint32_t type = kCtlEdit;

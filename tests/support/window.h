@@ -40,7 +40,7 @@ inline int64_t Receive(platform::Handle window, uint32_t message, uint64_t wpara
 }  // namespace window_support
 
 struct TestWindowTraits {
-  uint32_t style = platform::WS_POPUP | platform::WS_VISIBLE;
+  uint32_t style = platform::WS_POPUP | WS_VISIBLE;
   platform::Rect place = {0, 0, 100, 100};
   platform::Handle parent = nullptr;
   uint64_t id = 0;

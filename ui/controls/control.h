@@ -123,10 +123,10 @@ struct _CtlS : controls::Head {
   bool HasClass(std::u16string_view upper_case_name) const { return class_name == upper_case_name; }
   bool IsMasked() const { return type == kCtlFormattedEdit || type == kCtlDateEdit; }
   bool IsMultiLine() const {
-    return Is(controls::kAlwaysMultiLine) || (type == kCtlEdit && style & platform::ES_MULTILINE);
+    return Is(controls::kAlwaysMultiLine) || (type == kCtlEdit && style & ES_MULTILINE);
   }
   bool IsHosted() const { return type == kCtlHosted; }  // no field's chain on a form has it
-  bool IsDropDownList() const { return (style & platform::CBS_DROPDOWNLIST) == platform::CBS_DROPDOWNLIST; }
+  bool IsDropDownList() const { return (style & CBS_DROPDOWNLIST) == CBS_DROPDOWNLIST; }
 };
 
 struct _GCtlInstS {

@@ -180,7 +180,7 @@ void _FmtCtlS::SetDragDirection(Direction direction) {
   if (direction == Direction::kNone) {
     KillTimer(window, kDragTimer);
   } else if (drag_direction_ == Direction::kNone) {
-    SetTimer(window, kDragTimer, kDragPeriod, nullptr);
+    SetTimer(window, kDragTimer, kDragPeriod);
   }
   drag_direction_ = direction;
 }

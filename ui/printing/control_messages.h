@@ -23,11 +23,10 @@ inline std::u16string RowText(platform::Handle control, int64_t row, uint32_t ge
   return text;
 }
 inline std::u16string ListRow(platform::Handle list, int64_t row) {
-  return RowText(list, row, platform::LB_GETTEXTLEN, platform::LB_GETTEXT);
+  return RowText(list, row, LB_GETTEXTLEN, LB_GETTEXT);
 }
 inline std::u16string SelectedComboRow(platform::Handle combo) {
-  return RowText(combo, Send(combo, platform::CB_GETCURSEL), platform::CB_GETLBTEXTLEN,
-                 platform::CB_GETLBTEXT);
+  return RowText(combo, Send(combo, CB_GETCURSEL), CB_GETLBTEXTLEN, CB_GETLBTEXT);
 }
 
 inline std::u16string Decimal(uint32_t number) {

@@ -16,8 +16,7 @@ struct Start : Connected {
   explicit Start(const char16_t* folders) : Connected(folders) {
     setenv("ZQ_USER", "USER0", 1);
     PrgSetGlobWndV(window);
-    PrgSetClientWndV(
-        CreateTestWindow({platform::WS_CHILD | platform::WS_VISIBLE, {0, 0, 1000, 700}, window}));
+    PrgSetClientWndV(CreateTestWindow({WS_CHILD | WS_VISIBLE, {0, 0, 1000, 700}, window}));
   }
   ~Start() {
     platform::DestroyWindow(window);

@@ -265,7 +265,7 @@ void TextView::Drag(Point point) {
   if (client_.Contains(point) || caret == text_.Caret()) {
     KillTimer(window_, kDragTimer);
   } else {
-    SetTimer(window_, kDragTimer, kDragPeriod, nullptr);
+    SetTimer(window_, kDragTimer, kDragPeriod);
   }
 }
 

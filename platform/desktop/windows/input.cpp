@@ -228,7 +228,7 @@ bool TrackMouse(Handle window, const std::function<void(Point)>& moved, const st
 bool FollowMouse(Handle window, const std::function<void(Point)>& moved, const std::function<void()>& again) {
   if (!FindOwnWindow(window)) return false;
   SetCapture(window);
-  if (again) SetTimer(window, kRepeatTimer, kFirstRepeat, nullptr);
+  if (again) SetTimer(window, kRepeatTimer, kFirstRepeat);
   bool is_released = false, is_broken_off = false;
   const auto is_over = [&] {
     const ThreadState* thread = CurrentThreadOrNull();
@@ -243,7 +243,7 @@ bool FollowMouse(Handle window, const std::function<void(Point)>& moved, const s
     } else if (message.message == WM_KEYDOWN && message.wparam == VK_ESCAPE) {
       is_broken_off = true;
     } else if (message.message == WM_TIMER && message.window == window && message.wparam == kRepeatTimer) {
-      SetTimer(window, kRepeatTimer, kNextRepeat, nullptr);
+      SetTimer(window, kRepeatTimer, kNextRepeat);
       again();
     } else {
       return message.message >= WM_MOUSEFIRST && message.message <= WM_MOUSELAST;

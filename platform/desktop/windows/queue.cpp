@@ -236,7 +236,7 @@ bool TakeTimer(ThreadState& thread, const Wanted& wanted, Message& message, bool
 
 }  // namespace
 
-bool SetTimer(Handle handle, uint64_t id, uint32_t milliseconds, std::nullptr_t) {
+bool SetTimer(Handle handle, uint64_t id, uint32_t milliseconds) {
   CurrentThread();
   DesktopLock lock;
   KillTimer(handle, id);

@@ -20,7 +20,7 @@ class Validation : public WithTables {
     SbarSetSBarWndV(
         CreateTestWindow({.style = platform::WS_POPUP},
                          [this](platform::Handle window, uint32_t message, uint64_t wparam, int64_t lparam) {
-                           if (message == platform::WM_SETTEXT)
+                           if (message == WM_SETTEXT)
                              status_bar_.push_back(platform::Utf8(reinterpret_cast<const char16_t*>(lparam)));
                            return platform::DefWindowProcW(window, message, wparam, lparam);
                          }));

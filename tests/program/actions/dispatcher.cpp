@@ -484,7 +484,9 @@ TEST_F(Dispatcher, TimersAndActivationReachTheHost) {
     events.push_back(event);
     answer = event;
   };
-  EXPECT_EQ(PrgOnTimerV(main_window_, 7), kEventTimer);
+  ASSERT_TRUE(::SetTimer(main_window_, 7, 10));
+  while (events.empty()) PrgMsgLoopB(true, true);
+  EXPECT_TRUE(::KillTimer(main_window_, 7));
   EXPECT_EQ(PrgOnActivateAppV(main_window_, false, 0), kEventActivateProgram);
   EXPECT_EQ(PrgOnActivateAppV(main_window_, true, 0), kEventFldEntered);
   EXPECT_THAT(events, ElementsAre(kEventTimer, kEventFldLeft, kEventActivateProgram, kEventActivateProgram,

@@ -228,7 +228,7 @@ TEST_F(Dialogs, OneScriptLeadsThroughAllThatOpensInside) {
   SetClock({}, 0);
   int ticks = 0;
   const auto procedure = [&](Handle dialog, uint32_t message, uint64_t wparam, int64_t) {
-    if (message == WM_INITDIALOG) SetTimer(dialog, 1, 100, nullptr);
+    if (message == WM_INITDIALOG) SetTimer(dialog, 1, 100);
     ticks += message == WM_TIMER;
     if (message == WM_COMMAND && wparam == kMore) {
       EXPECT_EQ(MessageBoxW(dialog, u"Sure?", u"More", 0x24), IDNO);

@@ -40,7 +40,7 @@ TEST_F(Queues, HandOutPostedMessagesThenQuitInputPaintAndTimers) {
   StopClock();
   const Handle window = CreateTestWindow();
   TakeAll();
-  SetTimer(window, 5, 100, nullptr);
+  SetTimer(window, 5, 100);
   MoveClock(100);
   InvalidateRect(window, nullptr, true);
   driver::HoldKey('A');
@@ -57,7 +57,7 @@ TEST_F(Queues, ShowWhatWaitsWithoutTakingIt) {
   TakeAll();
   Message message;
   EXPECT_FALSE(PeekMessageW(message, nullptr, 0, 0, PM_NOREMOVE));
-  SetTimer(window, 1, 10, nullptr);
+  SetTimer(window, 1, 10);
   MoveClock(10);
   for (int i = 0; i < 3; ++i) {
     ASSERT_TRUE(PeekMessageW(message, nullptr, 0, 0, PM_NOREMOVE));
@@ -173,13 +173,13 @@ TEST_F(Queues, RepeatTimersUntilTheyAreKilled) {
         return DefWindowProcW(w, message, wparam, lparam);
       });
   driver::Pump();
-  SetTimer(window, 1, 100, nullptr);
-  SetTimer(window, 2, 70, nullptr);
+  SetTimer(window, 1, 100);
+  SetTimer(window, 2, 70);
   driver::AdvanceClock(250);
   EXPECT_EQ(seen, "2@1070 1@1100 2@1140 1@1200 2@1210 ");
   seen.clear();
-  SetTimer(window, 1, 1000, nullptr);  // replaces it
-  MoveClock(500);                      // seven periods of the other pass: one message
+  SetTimer(window, 1, 1000);  // replaces it
+  MoveClock(500);             // seven periods of the other pass: one message
   driver::Pump();
   EXPECT_EQ(seen, "2@1750 ");
   MoveClock(1000);
@@ -193,7 +193,7 @@ TEST_F(Queues, LetTimePassInsteadOfWaiting) {
   StopClock();
   const Handle window = CreateTestWindow();
   driver::Pump();
-  SetTimer(window, 1, 3'600'000, nullptr);
+  SetTimer(window, 1, 3'600'000);
   Message message;
   ASSERT_TRUE(GetMessageW(message, nullptr, 0, 0));
   EXPECT_EQ(message.message, WM_TIMER);
@@ -297,10 +297,10 @@ TEST_F(Queues, LetTheClockAdvanceWhateverTimersDo) {
     if (message == WM_TIMER) wparam == 1 ? MoveClock(500) : PostQuitMessage(0);
     return DefWindowProcW(w, message, wparam, lparam);
   });
-  SetTimer(window, 1, 600, nullptr);
+  SetTimer(window, 1, 600);
   driver::AdvanceClock(700);
   EXPECT_EQ(GetTickCount(), 2100u);
-  SetTimer(window, 2, 10, nullptr);
+  SetTimer(window, 2, 10);
   driver::AdvanceClock(50);
   EXPECT_EQ(GetTickCount(), 2150u);
 }
@@ -392,7 +392,7 @@ TEST_F(Queues, ServeThreadsThatWorkOnEachOthersWindows) {
     ShowScrollBar(next, SB_HORZ, n % 2);
     SetScrollRange(next, SB_VERT, 0, n, true);
     ScrollWindow(next, 0, 1, nullptr, nullptr);
-    SetTimer(next, 1, 10, nullptr);
+    SetTimer(next, 1, 10);
     const Handle context = GetDC(next);
     TextOutW(context, 0, 50, u"Hello", 5);
     ReleaseDC(next, context);

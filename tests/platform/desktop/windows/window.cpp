@@ -129,7 +129,7 @@ TEST_F(Windows, MayBeDestroyedInsideEveryMessage) {
       SetFocus(sibling);
       SetFocus(edit);
       SetWindowTextW(edit, u"text");
-      SetTimer(edit, 1, 10, nullptr);
+      SetTimer(edit, 1, 10);
       driver::Click(nullptr, {10, 30});
       driver::TypeText(u"a");
       driver::Pump();
@@ -237,7 +237,7 @@ TEST_F(Windows, RefuseHandlesThatAreNone) {
     EXPECT_FALSE(PostMessageW(none, WM_USER, 0, 0));
     EXPECT_FALSE(ShowWindow(none, SW_SHOW));
     EXPECT_FALSE(InvalidateRect(none, nullptr, true));
-    EXPECT_FALSE(SetTimer(none, 1, 1, nullptr));
+    EXPECT_FALSE(SetTimer(none, 1, 1));
     EXPECT_EQ(GetWindowThreadProcessId(none, nullptr), 0u);
     EXPECT_EQ(GetParent(none), nullptr);
     EXPECT_EQ(SetPropW(none, u"A", dead), false);
