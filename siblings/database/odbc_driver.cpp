@@ -16,6 +16,7 @@
 
 #include "platform/code_page.h"
 #include "platform/text.h"
+#include "platform/time_zone.h"
 #include "siblings/database/driver.h"
 #include "siblings/database/names.h"
 #include "siblings/database/odbc.h"
@@ -187,6 +188,7 @@ class OdbcDriver final : public Driver {
 
   bool IsRegistered(std::u16string_view driver_name) const;
   ResultCode Connect(const std::u16string& text);
+  void UseLocalTime();
   bool SetAutocommit(bool on);
   ResultCode SetSavepoint(const char16_t* text);
   ResultCode End(SQLSMALLINT how);
@@ -420,7 +422,18 @@ ResultCode OdbcDriver::Connect(const std::u16string& text) {
   }
   Odbc().SQLGetInfoW(connection, SQL_DBMS_VER, version_, sizeof version_ - sizeof *version_, nullptr);
   own_name_ = "connection " + std::to_string(reinterpret_cast<uintptr_t>(this));
+  UseLocalTime();
   return kSuccess;
+}
+
+// What users type and the kernel stamps are local times. The server's client has read PGTZ itself, and a zone
+// that the server does not know leaves its own.
+void OdbcDriver::UseLocalTime() {
+  const std::string zone = getenv("PGTZ") ? "" : platform::GetTimeZoneName();
+  if (zone.empty() || zone.find_first_of("'\\") != zone.npos) return;
+  const auto setting =
+      Prepare(SqlText(u"SELECT set_config('TimeZone','" + platform::Utf16(zone) + u"',FALSE)"));
+  if (setting) setting->Step();
 }
 
 // ---- Transactions

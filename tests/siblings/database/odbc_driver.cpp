@@ -110,6 +110,15 @@ TEST_F(OnServer, ADataSourceCannotMakeAFailureUndoEarlierWork) {
   EXPECT_THAT(Committed(), ElementsAre("1|one"));
 }
 
+TEST_F(OnServer, MomentsAreShownAndTakenInLocalTime) {
+  platform::SetTimeZone("Europe/Paris");
+  _DbConnectS* paris = Connect(u"PARIS");
+  EXPECT_EQ(Ask(u"SELECT CAST('2024-07-01 10:00:00Z' AS TIMESTAMP WITH TIME ZONE)", paris),
+            u"2024-07-01 12:00:00");
+  platform::SetTimeZone("Nowhere/Else");  // unknown to the server, which keeps its own
+  EXPECT_NE(Ask(u"SHOW TIMEZONE", Connect(u"NOWHERE")), u"");
+}
+
 // ---- Texts
 
 TEST_F(OnServer, WhatIsRefusedLeavesTheWorkBeforeItPending) {
