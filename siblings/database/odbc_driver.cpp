@@ -503,6 +503,7 @@ void OdbcDriver::Adapt(SqlText& text, int32_t) const {
   text.StoreToDateCalls();
   text.ByteaForBlob();
   text.EscapeNothingInLike();
+  text.TextForLike();
 }
 
 // Why a text must not reach the server, which would run all the statements that it finds in it; or null.

@@ -535,6 +535,16 @@ void SqlText::EscapeNothingInLike() {
   }
 }
 
+void SqlText::TextForLike() {
+  for (size_t i = 1; i < tokens_.size(); ++i) {
+    if (!IsAnyOf(i, {u"LIKE", u"ILIKE"})) continue;
+    size_t column = i - 1;
+    if (column > 0 && Is(column, u"NOT")) --column;
+    const bool is_name = tokens_[column].kind == Kind::kWord || tokens_[column].kind == Kind::kQuotedName;
+    if (is_name && !Is(column - 1, u"COLLATE")) InsertBehind(column, u"::TEXT");
+  }
+}
+
 void SqlText::CallOwnFunctions() {
   for (size_t i = 0; i < tokens_.size(); ++i) {
     if (!IsAnyOf(i, {u"UPPER", u"LOWER"}) || !Is(i + 1, u"(")) continue;

@@ -161,7 +161,7 @@ TEST_F(OnServer, TextsWrittenForFilesMeanTheSame) {
   for (const std::u16string condition :
        {u"D=TO_DATE('2024.01.31','YYYY/MM/DD')", u"T=TO_DATE('1980/01/01 17:30:00','YYYY/MM/DD HH24:MI:SS')",
         u"S=TO_DATE('2024/01/31 17:30:05','YYYY/MM/DD HH24:MI:SS')", u"'\\SALES\\X' LIKE '\\SALES'||'%'",
-        u"'a%' LIKE 'a!%' ESCAPE '!'"}) {
+        u"'a%' LIKE 'a!%' ESCAPE '!'", u"D LIKE '2024%' AND U.S NOT LIKE '%06'"}) {
     EXPECT_EQ(Ask((u"SELECT COUNT(*) FROM U WHERE " + condition).c_str()), u"1") << Utf8(condition);
   }
 }
