@@ -32,7 +32,7 @@ namespace {
 
 constexpr uint32_t Here(uint16_t number) { return Place(Module::MACCOMPL, number); }
 
-constexpr uint32_t kMostTableName = 30, kMostColumnComment = 80, kMostColumnInfo = 164, kMostShownPrefix = 80;
+constexpr uint32_t kMostName = 240, kMostColumnComment = 80, kMostColumnInfo = 164, kMostShownPrefix = 80;
 constexpr uint32_t kStepOfPositions = 10;
 enum : int32_t { kDone = 0, kCancelled = 1 };  // how the two inner dialogs end
 
@@ -109,7 +109,7 @@ class DictionaryQuery : public RepositoryQuery {
 
 template <class Take>
 void ForEachName(const char16_t* atom, const char16_t* table, Take take) {
-  DbText<kMostTableName> name;
+  DbText<kMostName> name;
   DictionaryQuery query;
   if (!query.Run(atom, table, nullptr, name)) return;
   query.ForEachRow(OnFailure::kShow, Here(34), [&]() -> ResultCode {
@@ -146,7 +146,7 @@ void OpenStatementDialog(const _MacComplTaskS& task, Handle dialog) {
 }
 
 void PasteIntoStatement(Handle dialog, const std::u16string& name) {
-  if (!name.empty() && WutCopyTextToClipboardF(name.c_str()) == kSuccess)
+  if (!name.empty() && WutCopyTextToClipboardF(siblings::SqlName(name).c_str()) == kSuccess)
     SendDlgItemMessageW(dialog, kSqlMacroText, WM_PASTE, 0, 0);
 }
 
@@ -299,7 +299,7 @@ void MacroFillTblListV(WindowHandle dialog) {
   });
   if (its_row < 0) return;
   SendDlgItemMessageW(dialog, kSqlMacroTables, CB_SETCURSEL, its_row, 0);
-  MacroFillColListV(dialog, record_table.c_str());
+  MacroFillColListV(dialog, SelectedText(dialog, kSqlMacroTables, kOfCombo).c_str());
 }
 
 void MacroFillColListV(WindowHandle dialog, const char16_t* table) {

@@ -179,13 +179,17 @@ TEST_F(SqlMacros, ARecordWithoutAKeyGetsAMessageAndNoDialog) {
 }
 
 TEST_F(SqlMacros, ADoubleClickPutsAColumnOfTheRecordsTableIntoTheText) {
+  ChangeRepository(R"(
+      UPDATE SYSTTABLECOL SET TABLENAME='GROUP' WHERE TABLENAME='CUSTOMERS';
+      UPDATE SYSTTABLECOL SET COLPHYSNAME='"fullName"' WHERE TABLENAME='GROUP' AND COLNAME='NAME';
+      UPDATE APPQUEST SET TABLENAME='GROUP' WHERE TABLENAME='CUSTOMERS')");
   Begin();
   Act(kActCreateQuery, {step::DoubleClickRow(kSqlMacroColumns, 1), step::SetText(kSqlMacroName, u"M"),
                         step::SetText(kSqlMacroUniqueName, u"M"),
                         [](const ModalInfo& dialog) {
                           char16_t text[20];
                           GetDlgItemTextW(dialog.window, kSqlMacroText, text, 20);
-                          EXPECT_EQ(Utf8(text), "NAME");
+                          EXPECT_EQ(Utf8(text), "\"fullName\"");
                         },
                         step::Press(kSqlMacroInfo), step::Press(IDOK), step::Press(IDCANCEL)});
 }
