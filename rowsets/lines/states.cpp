@@ -30,6 +30,16 @@ void TraceDirty(const _GrpInstS& instance, const char16_t* format) {
   TraceWriteV(ChannelOf(InstanceChannel::kDirty), 1, format, {&instance, instance.GroupName()});
 }
 
+void NoteChangedValues(_GrpInstS& instance) {
+  uint32_t value_states = 0;
+  for (const _FldS& field : FieldsOf(instance.group, kSkipOutOfLine)) value_states |= field.state;
+  if (instance.state == kLineUnchanged && value_states & kValChanged) {
+    TraceDirty(instance, u"GroupInstance %h (%s) Field changed. Force line state to CHG\n");
+    ChangeLineState(instance, kLineChanged);
+  }
+  if (value_states & kValChangedToo) instance.changed_since_reset = true;
+}
+
 bool MayChangeKey(const _GrpInstS& instance) {
   return instance.IsHorizontal() && instance.state <= kLineChanged &&
          instance.group->GetNbOfPrimKeyFldU() > 0;
@@ -216,6 +226,7 @@ ResultCode TrackLine(_GrpInstS& instance, bool key_events) {
   const InstanceRef alive(instance);
   const uint32_t state_before = instance.state;
   ResultCode result = kSuccess;
+  NoteChangedValues(instance);  // also for a handler of the next conversion, which may save the record
   if (MayChangeKey(instance)) {
     if (KeyHasChanged(instance, key_events) && alive && instance.IsActive() && MayChangeKey(instance))
       result = SplitLine(instance);
@@ -223,13 +234,7 @@ ResultCode TrackLine(_GrpInstS& instance, bool key_events) {
     if (!instance.IsActive() || !instance.HasCurrentLine()) return result;
   }
 
-  uint32_t value_states = 0;
-  for (const _FldS& field : FieldsOf(instance.group, kSkipOutOfLine)) value_states |= field.state;
-  if (instance.state == kLineUnchanged && value_states & kValChanged) {
-    TraceDirty(instance, u"GroupInstance %h (%s) Field changed. Force line state to CHG\n");
-    ChangeLineState(instance, kLineChanged);
-  }
-  if (value_states & kValChangedToo) instance.changed_since_reset = true;
+  NoteChangedValues(instance);
   GinstCheckConsistencyV(&instance, CheckSource::kTrack, instance.state != state_before);
   return result;
 }

@@ -139,6 +139,21 @@ TEST_P(AskingHandlers, ChangeNothing) {
   }
 }
 
+// They may save the record then, and with it what was typed.
+TEST_P(AskingHandlers, FindAnEditedLineChangedWhileItsKeyIsConverted) {
+  siblings::SptEnableEventV(kEventFldValueToDb, true);
+  list_ = NewList({u"Ann"}, GetParam());
+  on_event_ = [&](uint32_t event, void*, void*) {
+    if (event != kEventFldValueToDb) return 0;
+    ++asked_;
+    EXPECT_EQ(GinstGetGInstStateU(list_), kHasChangedLines);
+    return 0;
+  };
+  FldChgValF(nullptr, name_, u"Eve", true);
+  EXPECT_TRUE(GinstIsGInstOrChildModifiedB(list_));
+  EXPECT_GT(asked_, 0u);
+}
+
 INSTANTIATE_TEST_SUITE_P(Lists, AskingHandlers,
                          testing::Values(kGinstDbBound | kGinstKeepsDbValues | kGinstLineEditEvents,
                                          kGinstDbBound | kGinstKeepsDeletedLines | kGinstLineEditEvents));
