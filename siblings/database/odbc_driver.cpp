@@ -189,6 +189,7 @@ class OdbcDriver final : public Driver {
   bool IsRegistered(std::u16string_view driver_name) const;
   ResultCode Connect(const std::u16string& text);
   void UseLocalTime();
+  std::unique_ptr<DriverStatement> Parse(const SqlText& text);
   bool SetAutocommit(bool on);
   ResultCode SetSavepoint(const char16_t* text);
   ResultCode End(SQLSMALLINT how);
@@ -503,7 +504,6 @@ void OdbcDriver::Adapt(SqlText& text, int32_t) const {
   text.StoreToDateCalls();
   text.ByteaForBlob();
   text.EscapeNothingInLike();
-  text.TextForLike();
 }
 
 // Why a text must not reach the server, which would run all the statements that it finds in it; or null.
@@ -521,6 +521,20 @@ std::unique_ptr<DriverStatement> OdbcDriver::Prepare(const SqlText& text) {
     Fail(is_lost_ ? kSqlExecuteError : kSqlParseError, objection);
     return nullptr;
   }
+  auto statement = Parse(text);
+  if (statement || is_lost_) return statement;
+  // A UUID or the code of an enumeration has no LIKE, but its text does. A type that has one keeps it, such
+  // as one in which capitals don't count.
+  SqlText with_cast = text;
+  with_cast.TextForTheLike();
+  if (with_cast.Sent() == text.Sent()) return nullptr;
+  const DbError refusal = error_;
+  statement = Parse(with_cast);
+  if (!statement && !is_lost_) error_ = refusal;
+  return statement;
+}
+
+std::unique_ptr<DriverStatement> OdbcDriver::Parse(const SqlText& text) {
   const PlainLocale locale;
   if (SecureWork()) return nullptr;
   auto handle = NewHandle<SQL_HANDLE_STMT>(connection_.get());

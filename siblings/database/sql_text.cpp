@@ -535,14 +535,18 @@ void SqlText::EscapeNothingInLike() {
   }
 }
 
-void SqlText::TextForLike() {
+void SqlText::TextForTheLike() {
+  size_t like = 0;
   for (size_t i = 1; i < tokens_.size(); ++i) {
     if (!IsAnyOf(i, {u"LIKE", u"ILIKE"})) continue;
-    size_t column = i - 1;
-    if (column > 0 && Is(column, u"NOT")) --column;
-    const bool is_name = tokens_[column].kind == Kind::kWord || tokens_[column].kind == Kind::kQuotedName;
-    if (is_name && !Is(column - 1, u"COLLATE")) InsertBehind(column, u"::TEXT");
+    if (like) return;
+    like = i;
   }
+  if (like == 0) return;
+  size_t column = like - 1;
+  if (column > 0 && Is(column, u"NOT")) --column;
+  const bool is_name = tokens_[column].kind == Kind::kWord || tokens_[column].kind == Kind::kQuotedName;
+  if (is_name && !Is(column - 1, u"COLLATE")) InsertBehind(column, u"::TEXT");
 }
 
 void SqlText::CallOwnFunctions() {

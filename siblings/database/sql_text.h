@@ -92,7 +92,7 @@ class SqlText {
   void StoreToDateCalls();     // TO_DATE('2024/01/31','YYYY/MM/DD') becomes a text in the stored form
   void ByteaForBlob();         // the type of a column, with its size
   void EscapeNothingInLike();  // ESCAPE '' where there is no ESCAPE
-  void TextForLike();          // A LIKE 'x%' becomes A::TEXT LIKE 'x%', whatever the column holds
+  void TextForTheLike();       // A LIKE 'x%' becomes A::TEXT LIKE 'x%' if it is the only one
   void CallOwnFunctions();     // UPPER and LOWER of one value become ZQ_UPPER and ZQ_LOWER
   void AskForLocalTime();      // DATE('now') becomes DATE('now','localtime'): the engine tells UTC
   void MarkNames();            // "NAME" becomes `NAME`, which is never taken for a text

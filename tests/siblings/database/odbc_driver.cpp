@@ -161,9 +161,22 @@ TEST_F(OnServer, TextsWrittenForFilesMeanTheSame) {
   for (const std::u16string condition :
        {u"D=TO_DATE('2024.01.31','YYYY/MM/DD')", u"T=TO_DATE('1980/01/01 17:30:00','YYYY/MM/DD HH24:MI:SS')",
         u"S=TO_DATE('2024/01/31 17:30:05','YYYY/MM/DD HH24:MI:SS')", u"'\\SALES\\X' LIKE '\\SALES'||'%'",
-        u"'a%' LIKE 'a!%' ESCAPE '!'", u"D LIKE '2024%' AND U.S NOT LIKE '%06'"}) {
+        u"'a%' LIKE 'a!%' ESCAPE '!'"}) {
     EXPECT_EQ(Ask((u"SELECT COUNT(*) FROM U WHERE " + condition).c_str()), u"1") << Utf8(condition);
   }
+}
+
+TEST_F(OnServer, PatternsFindAnyColumnAsItsTypeComparesThem) {
+  for (const char16_t* text :
+       {u"CREATE EXTENSION CITEXT", u"CREATE TABLE U(ID UUID, MAIL CITEXT, NAME VARCHAR(9), D DATE)",
+        u"INSERT INTO U VALUES('C0FFEE00-0000-4000-8000-000000000000','Ada@X.org','Ada','2024-01-31')"})
+    ASSERT_EQ(Run(text), kSuccess);
+  EXPECT_EQ(Ask(u"SELECT COUNT(*) FROM U WHERE ID LIKE 'c0ffee%'"), u"1");
+  EXPECT_EQ(Ask(u"SELECT COUNT(*) FROM U WHERE U.D NOT LIKE '2023%'"), u"1");
+  EXPECT_EQ(Ask(u"SELECT COUNT(*) FROM U WHERE MAIL LIKE 'ada%'"), u"1");
+  EXPECT_EQ(Ask(u"SELECT COUNT(*) FROM U WHERE NAME LIKE 'ada%'"), u"0");
+  // With a cast for both, the second would miss its row.
+  EXPECT_EQ(Run(u"SELECT 1 FROM U WHERE ID LIKE 'c0ffee%' AND MAIL LIKE 'ada%'"), kSqlParseError);
 }
 
 TEST_F(OnServer, WritesThatTellOfNoRowAreWorkToo) {

@@ -39,19 +39,18 @@ TEST(SqlText, NumbersItsInputsAndLeavesQuotesAndCommentsAlone) {
 TEST(SqlText, IsPutIntoTheWordsOfAServer) {
   constexpr SentCase kCases[] = {
       {u"A=:X OR B=:Y OR C=:x", u"A=? OR B=? OR C=?"},
-      {u"A LIKE :X AND B NOT LIKE'%'", u"A::TEXT LIKE ? ESCAPE '' AND B::TEXT NOT LIKE'%' ESCAPE ''"},
-      {u"(A LIKE UPPER(T.B)||(:X)||T.C)", u"(A::TEXT LIKE UPPER(T.B)||(?)||T.C ESCAPE '')"},
+      {u"A LIKE :X AND B NOT LIKE'%'", u"A LIKE ? ESCAPE '' AND B NOT LIKE'%' ESCAPE ''"},
+      {u"(A LIKE UPPER(T.B)||(:X)||T.C)", u"(A LIKE UPPER(T.B)||(?)||T.C ESCAPE '')"},
       {u"CASE WHEN A LIKE CASE B WHEN 1 THEN 'a' END THEN 1 END",
-       u"CASE WHEN A::TEXT LIKE CASE B WHEN 1 THEN 'a' END ESCAPE '' THEN 1 END"},
-      {u"SELECT A LIKE'x'INTO B FROM T", u"SELECT A::TEXT LIKE'x' ESCAPE '' FROM T"},
-      {u"A COLLATE X LIKE 'x'||B ESCAPE '!' OR T.\"A\" LIKE ANY(C)",
-       u"A COLLATE X LIKE 'x'||B ESCAPE '!' OR T.\"A\"::TEXT LIKE ANY(C)"},
+       u"CASE WHEN A LIKE CASE B WHEN 1 THEN 'a' END ESCAPE '' THEN 1 END"},
+      {u"SELECT A LIKE'x'INTO B FROM T", u"SELECT A LIKE'x' ESCAPE '' FROM T"},
+      {u"A LIKE 'x'||B ESCAPE '!' OR A LIKE ANY(C)", u"A LIKE 'x'||B ESCAPE '!' OR A LIKE ANY(C)"},
       {u"CREATE TABLE U(LIKE T,BLOB BLOB(9),B blob)", u"CREATE TABLE U(LIKE T,BLOB BYTEA,B BYTEA)"},
       {u"SELECT A BLOB FROM T", u"SELECT A BLOB FROM T"},
       {u"TO_DATE('2024.01.31  9:30','YYYY/MM/DD HH24:MI')", u"'2024-01-31 09:30:00'"},
       {u"TO_DATE(:A,'YYYY/MM/DD HH24')", u"TO_TIMESTAMP(?,'YYYY/MM/DD HH24')"},
       {u"TO_DATE('01.02.03','DD.MM.YY')", u"TO_DATE('01.02.03','DD.MM.YY')"},
-      {u"A LIKE (B||", u"A::TEXT LIKE (B|| ESCAPE ''"},
+      {u"A LIKE (B||", u"A LIKE (B|| ESCAPE ''"},
   };
   for (const SentCase& test : kCases) {
     SqlText text(test.given);
