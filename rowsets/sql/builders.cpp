@@ -158,28 +158,35 @@ class Builder {
 
   ResultCode Insert() {
     const Numbering numbering = NumberingOf(card_group_, connection_);
-    const auto list = [&](auto write) {
-      Separator separate(text_, u"", u",");
-      const ResultCode result = ForKeys(false, [&](_FldS& field) {
-        separate();
-        write(field, false);
-      });
-      ForTableFields([&](_FldS& field) {
-        const bool is_numbered = field.Has(kAttrAutoIncrement);
-        if (key_columns_.Contains(ColumnOf(field)) || (is_numbered && numbering == Numbering::kLeftOut))
-          return;
-        separate();
-        write(field, is_numbered && numbering == Numbering::kDefaultWord);
-      });
-      return result;
+    struct Item {
+      _FldS& field;
+      bool is_default;
     };
+    std::vector<Item> items;
+    if (ResultCode result = ForKeys(false, [&](_FldS& field) { items.push_back({field, false}); }))
+      return result;
+    ForTableFields([&](_FldS& field) {
+      const bool is_numbered = field.Has(kAttrAutoIncrement);
+      if (key_columns_.Contains(ColumnOf(field)) || (is_numbered && numbering == Numbering::kLeftOut)) return;
+      items.push_back({field, is_numbered && numbering == Numbering::kDefaultWord});
+    });
     text_ += u"INSERT INTO ";
     Name(table_);
-    text_ += u" (";
-    if (ResultCode result = list([&](_FldS& field, bool) { Column(field, false); })) return result;
-    text_ += u") VALUES (";
-    list([&](_FldS& field, bool by_default) { by_default ? text_.Append(u"DEFAULT") : Bind(field); });
-    text_ += u")";
+    if (items.empty()) {  // the database numbers the row, and that is all it has
+      text_ += u" DEFAULT VALUES";
+      return kSuccess;
+    }
+    const auto list = [&](auto write) {
+      Separator separate(text_, u" (", u",");
+      for (const Item& item : items) {
+        separate();
+        write(item);
+      }
+      text_ += u")";
+    };
+    list([&](const Item& item) { Column(item.field, false); });
+    text_ += u" VALUES";
+    list([&](const Item& item) { item.is_default ? text_.Append(u"DEFAULT") : Bind(item.field); });
     return kSuccess;
   }
 

@@ -148,6 +148,15 @@ TEST_ON_BOTH(WritingLines, ANewCardsDetailsGetTheNumberThatTheDatabaseGave) {
   EXPECT_THAT(Rows("SELECT ORDNO FROM NOTES WHERE TEXT='fragile'"), ElementsAre("2", "3"));
 }
 
+TEST_ON_BOTH(WritingLines, ARowOfNothingButItsNumberIsInserted) {
+  FldSetAutoIncrementF(Field(u"ORD", u"NO"), true);
+  SetAttributes(*Field(u"ORD", u"NAME"), kAttrNotInMainTable);
+  ASSERT_EQ(CardDefBuildSqlCmdF(card_, false), kSuccess);
+  ASSERT_EQ(CardInstInsertCardToDbF(ReadOrder(u"2"), false), kSuccess);
+  EXPECT_EQ(Value(u"ORD", u"NO"), "3");
+  EXPECT_THAT(Rows("SELECT ORDNO FROM LINES WHERE ITEM='cup' ORDER BY 1"), ElementsAre("2", "3"));
+}
+
 TEST_F(WritingLines, ASequenceOfItsOwnNumbersATableOnServer) {
   for (const char16_t* change :
        {u"CREATE SEQUENCE ORDER_NUMBERS START 70", u"ALTER TABLE ORDERS ALTER ORDNO DROP IDENTITY",
