@@ -146,6 +146,17 @@ TEST_ON_BOTH(SimpleSelections, EveryComparisonAndKindOfValueFindsItsRows) {
   EXPECT_EQ(Boxes(), Texts());
 }
 
+TEST_F(SimpleSelections, AYesIsFoundInNumbersAndInBooleansOnServer) {
+  const uint32_t gift = On(u"IS_GIFT");
+  for (const char16_t* type : {u"INTEGER", u"BOOLEAN USING IS_GIFT=1"}) {
+    ASSERT_EQ(Run((std::u16string(u"ALTER TABLE ORDERS ALTER IS_GIFT TYPE ") + type).c_str(), DbDataConnH()),
+              kSuccess);
+    Search(gift, kCompareEqual, {u"YES"});
+    EXPECT_EQ(SboxGetNbOfCardIdUl(), 1u) << statement_;
+  }
+  EXPECT_EQ(Boxes(), Texts());
+}
+
 TEST_ON_BOTH(SimpleSelections, ADayIsSoughtWithAllItsHoursAndAMomentWithItsWholeSecond) {
   ASSERT_EQ(Run(u"UPDATE ORDERS SET ORDERED='2024-01-31 23:59:59.25' WHERE ORDER_ID=5001", DbDataConnH()),
             kSuccess);
