@@ -1,6 +1,6 @@
 // What the database gives beside the columns that a save has written: computed fields, generated columns,
-// what triggers put in. Only these values are read. The lines stay the same ones, with all that they still
-// owe should the save be taken back.
+// what triggers put in. The lines stay the same ones, with all that they still owe should the save be taken
+// back. What somebody else has changed in their rows comes along, since a computed value belongs to it.
 #include <map>
 
 #include "rowsets/sql/statements.h"
@@ -48,6 +48,7 @@ class RowsAgain {
 
   void Fetch() {
     const Statements sql(*instance_.card_group, kSqlCmdSelect);
+    connection_ = sql.connection;
     DbCursor cursor;
     if (!rows_ || OpenStatement(cursor, sql, sql.select, instance_, false) || !cursor ||
         DbAssocGrpF(cursor, instance_.GroupName(), kSearchListedThenAll, false))
@@ -55,7 +56,7 @@ class RowsAgain {
     for (uint32_t i = 0; i < DbOutCountU(cursor); ++i) {
       _FldS* field = nullptr;
       DbOutNameF(cursor, i, nullptr, nullptr, &field);
-      if (field && IsGiven(*instance_.group, *field)) given_.push_back(field);
+      if (field) (IsGiven(*instance_.group, *field) ? given_ : others_).push_back(field);
     }
     const SuppressedLineEvents no_line_changes(instance_);
     if (instance_.IsHorizontal()) LeaveLine(instance_);
@@ -70,19 +71,34 @@ class RowsAgain {
     }
   }
 
-  void PutInto(uint32_t line) {
-    if (LoadLine(instance_, line, false) || instance_.state != kLineUnchanged) return;
+  // kBadHandle when a handler has deleted the instance.
+  ResultCode PutInto(uint32_t line) {
+    if (LoadLine(instance_, line, false) || instance_.state != kLineUnchanged) return kSuccess;
     Key key = KeyInFields();
     for (size_t i = 0; i < std::min(key.size(), shared_key_.size()); ++i) {
       if (key[i].empty()) key[i] = shared_key_[i];
     }
     const auto row = numbers_.find(key);
-    if (row == numbers_.end() || row->second == 0) return;
+    if (row == numbers_.end() || row->second == 0) return kSuccess;
     for (_FldS* field : given_) VinstReadFieldF(*rows_, row->second, *field);
-    StoreCurrentLine(instance_);
+    bool has_news = false;
+    for (_FldS* field : others_)
+      has_news |= field->stored.mark() == RowMark::kInRow && TakeNews(row->second, *field);
+    const HeldLine held(instance_);
+    if (has_news) FldGrpExExecAllJoinV(connection_, instance_.GroupName(), nullptr, false, nullptr);
+    const ResultCode result = held.Resume();
+    return result ? result : StoreCurrentLine(instance_);
   }
 
  private:
+  // Answers whether it is another value.
+  bool TakeNews(uint32_t row, _FldS& field) {
+    const std::span<const uint8_t> bytes = field.Value().Bytes();
+    const std::vector<uint8_t> former(bytes.begin(), bytes.end());
+    VinstReadFieldF(*rows_, row, field);
+    return !std::ranges::equal(field.Value().Bytes(), former);
+  }
+
   using Key = std::vector<std::u16string>;
   Key KeyInFields() const {
     Key key;
@@ -101,9 +117,10 @@ class RowsAgain {
 
   _GrpInstS& instance_;
   const std::unique_ptr<_GrpInsVS, void (*)(_GrpInsVS*)> rows_;
+  _DbConnectS* connection_ = nullptr;
   std::map<Key, uint32_t> numbers_;
   Key shared_key_;  // what all rows have of it. New lines may leave out the key of their master
-  std::vector<_FldS*> given_;
+  std::vector<_FldS*> given_, others_;
 };
 
 }  // namespace
@@ -121,7 +138,9 @@ void ReadGivenValues(_GrpInstS& top) {
   if (has_values) {
     RowsAgain rows(top);
     rows.Fetch();
-    for (uint32_t line = first; line <= last; ++line) rows.PutInto(line);
+    for (uint32_t line = first; line <= last; ++line) {
+      if (rows.PutInto(line) == kBadHandle) return;
+    }
   }
   for (uint32_t line = first; has_more_below && line <= last; ++line) {
     if (LoadLine(top, line, false)) break;

@@ -399,7 +399,11 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
       return false;
     }
     BookPendingWork();  // the next save commits it
-    pending_ = [=, this] { return Changes(record.is_new ? AsNew(record, KeyOf(record)) : record); };
+    pending_ = [=, this] {
+      if (!record.is_new) return Changes(record);
+      added_last_ = KeyOf(record);
+      return Changes(AsNew(record, added_last_));
+    };
     return true;
   }
 
@@ -554,7 +558,17 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
   }
   void KeepAsSaved() {
     KeepAsRead();
-    if (std::exchange(is_stale_, false)) record_ = Shown();
+    if (std::exchange(is_stale_, false) || (is_free_ && !IsMine())) record_ = Shown();
+    SeeNews();
+  }
+  // Where the database computes something, a save shows what others have made of the rows meanwhile.
+  void SeeNews() {
+    const Record shown = Shown(), meant = MeantRecord(record_.head.now[0]);
+    if (shown.head.now == meant.head.now) record_.head = shown.head;
+    for (Row& row : record_.lines) {
+      for (const Row& line : shown.lines)
+        if (line.now[1] == row.now[1] && std::ranges::count(meant.lines, line.now, &Row::now)) row = line;
+    }
   }
 
   // ---- Lines

@@ -345,8 +345,11 @@ TEST_P(RecordActions, ASaveShowsWhatTheDatabasePutsInAndTheUserStaysInHisLine) {
   FormSetFocusF(List());
   FormSelLineF(List(), 2, kFormWithEvents);
   Type(u"H", u"ITEM", u"paper");
+  ASSERT_EQ(DbRunScript(kPath, "UPDATE ORDERS SET NAME='Eve' WHERE NO=1"),
+            u"");  // to which the price belongs
   ASSERT_EQ(Do(kActUpdateRecord), kSuccess);
   EXPECT_EQ(Value(u"V", u"PRICE"), "5.00");
+  EXPECT_EQ(Value(u"V", u"NAME"), "Eve");
   EXPECT_EQ(PrgChkIfAnyChgF(nullptr, 0), 0u);
   EXPECT_EQ(FormGetCurLineU(List()), 2u);
   EXPECT_EQ(Value(u"H", u"ITEM"), "paper");
@@ -354,10 +357,10 @@ TEST_P(RecordActions, ASaveShowsWhatTheDatabasePutsInAndTheUserStaysInHisLine) {
   DbTest().failures = {{DbOperation::kCommit, 0, {kFlushError, 13, u"disk full"}, true}};
   PrgOnTimerV(nullptr, kCommitTimer);
   EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(testing::StartsWith("The record is not saved.")));
-  EXPECT_EQ(Stored(), kAtFirst);
+  EXPECT_EQ(Stored()[1], "1|Eve|pen,ink,?");
   ASSERT_EQ(Do(kActUpdateRecord), kSuccess);
-  EXPECT_THAT(Orders(), Contains("1|Ada|5"));
-  EXPECT_EQ(Stored()[1], "1|Ada|pen,paper,?");
+  EXPECT_THAT(Orders(), Contains("1|Eve|5"));
+  EXPECT_EQ(Stored()[1], "1|Eve|pen,paper,?");
 }
 
 TEST_P(RecordActions, ALineThatIsSavedAtTheSecondAttemptIsNoNewOne) {
