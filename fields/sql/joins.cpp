@@ -293,14 +293,18 @@ void BlankNamesBeside(_DbConnectS* connection, _VsScrnS* screen, _FldS& field, u
 
 // With the joins of the fields that it has filled.
 ResultCode RunJoins(_DbConnectS* connection, _VsScrnS* screen, _FldS& field, uint32_t redraw, JoinRun& run) {
-  const auto bytes_of = [](const _FldS& one) {
-    const auto bytes = one.Value().Bytes();
-    return std::vector<uint8_t>(bytes.begin(), bytes.end());
+  struct Former {
+    std::vector<uint8_t> bytes;
+    uint32_t validity;
+  };
+  const auto look_at = [](const _FldS* one) -> Former {
+    if (!one) return {};
+    const auto bytes = one->Value().Bytes();
+    return {{bytes.begin(), bytes.end()}, one->state & kValValid};
   };
   const std::vector<FieldRef> followers = run.followers;
-  std::vector<std::vector<uint8_t>> former;
-  for (const FieldRef& follower : followers)
-    former.push_back(follower ? bytes_of(*follower.Get()) : std::vector<uint8_t>());
+  std::vector<Former> former;
+  for (const FieldRef& follower : followers) former.push_back(look_at(follower.Get()));
 
   run.running.push_back(field.unique_id);
   ResultCode result = kSuccess;
@@ -311,8 +315,12 @@ ResultCode RunJoins(_DbConnectS* connection, _VsScrnS* screen, _FldS& field, uin
   }
   for (size_t i = 0; i < followers.size(); ++i) {
     _FldS* follower = followers[i].Get();
-    if (follower && !Contains(run.running, *follower) && bytes_of(*follower) != former[i])
+    if (!follower || Contains(run.running, *follower)) continue;
+    if (look_at(follower).bytes != former[i].bytes) {
       RunJoins(connection, screen, *follower, redraw, run);
+    } else {  // or its next check would run its join, over what was typed since
+      follower->state |= former[i].validity;
+    }
   }
   run.running.pop_back();
   return result;

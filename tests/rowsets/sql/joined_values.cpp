@@ -109,6 +109,13 @@ TEST_F(JoinedValues, GiveWayToWhatIsTyped) {
   Save();
   EXPECT_THAT(Order(), ElementsAre("Ada|7|4"));
 
+  // Another customer of the same class changes nothing behind it, neither at once nor when the form is left.
+  Enter(u"ORD", u"CLASS", u"6");
+  Enter(u"ORD", u"DISCOUNT", u"4");
+  Enter(u"ORD", u"CUSTOMER", u"8");
+  ASSERT_EQ(FldGrpValidAllValF(u"ORD", true, true, nullptr, nullptr, nullptr, nullptr), kSuccess);
+  EXPECT_EQ(Shown(), "8|Jones|6|silver|4");
+
   // Of a new line the product is only proposed.
   _GrpInstS* lines = LinesOf(order_);
   ASSERT_EQ(GinstSelGInstF(lines), kSuccess);
