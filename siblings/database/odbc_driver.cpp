@@ -427,10 +427,9 @@ ResultCode OdbcDriver::Connect(const std::u16string& text) {
   return kSuccess;
 }
 
-// What users type and the kernel stamps are local times. The server's client has read PGTZ itself, and a zone
-// that the server does not know leaves its own.
+// What users type and the kernel stamps are local times. A zone that the server does not know leaves its own.
 void OdbcDriver::UseLocalTime() {
-  const std::string zone = getenv("PGTZ") ? "" : platform::GetTimeZoneName();
+  const std::string zone = platform::GetTimeZoneName();
   if (zone.empty() || zone.find_first_of("'\\") != zone.npos) return;
   const auto setting =
       Prepare(SqlText(u"SELECT set_config('TimeZone','" + platform::Utf16(zone) + u"',FALSE)"));
