@@ -41,9 +41,9 @@ class Newcomer : public Worker {
   }
   void Work() {
     Make(app_.Definitions(), app_.Data());
+    if (app_.has_colleague) colleague_ = Hire([this](int line) { WorkAsColleague(line); });
     Arrive();
-    for (const Group* group : app_.Groups())
-      if (group->IsThere()) meant_[group->name] = Stored(*group, View::kOthers);
+    TakeStored();
     for (uint32_t deed : day_.deeds) {
       random_.seed(deed);
       number_ = deed;
@@ -54,6 +54,7 @@ class Newcomer : public Worker {
              testing::PrintToString(boxes));
       Check();
     }
+    if (app_.has_colleague && Dismiss(colleague_)) Fail("His colleague's program does not end well.");
     TearDown();
   }
 
@@ -138,6 +139,10 @@ class Newcomer : public Worker {
     return rows;
   }
 
+  void TakeStored() {
+    for (const Group* group : app_.Groups())
+      if (group->IsThere()) meant_[group->name] = Stored(*group, View::kOthers);
+  }
   void CompareTables() {
     if (!DbConnIsWorkB(DbDataConnH())) before_.reset();
     if (before_) CompareTables(View::kHis, meant_);
@@ -397,6 +402,7 @@ class Newcomer : public Worker {
       Fail("Refused: " + boxes[0].substr(0, boxes[0].find(" in ")), testing::PrintToString(boxes));
     if (PrgChkIfAnyChgF(nullptr, 0)) Fail("Refused without a word.");
     BeginWork();
+    if (record_.is_new) TakeGiven(app_.record, record_.head);
     Settle(app_.record, record_.head);
     if (record_.is_new) record_.head.read.clear();
     Apply(app_.record, record_.head);
@@ -404,6 +410,7 @@ class Newcomer : public Worker {
     for (Row& line : record_.lines) {
       if (!line.HasChanged()) continue;
       const bool is_added = IsAdded(line);
+      if (line.read.empty()) TakeGiven(app_.lines, line);
       if (is_added && app_.has_scripts) line.now.back() = Application::kWritten;
       added += is_added;
       if (!line.now.empty()) {
@@ -435,6 +442,10 @@ class Newcomer : public Worker {
   void BeginWork(bool changes_many = false) {
     before_ = meant_;
     changes_many_ = changes_many;
+  }
+  static void TakeGiven(const Group& group, Row& row) {
+    for (size_t i = 0; i < group.columns.size(); ++i)
+      if (!group.columns[i].given.empty()) row.now[i] = group.columns[i].given;
   }
   // Numbers that the database has given it, and proposals that have come with the save.
   void Settle(const Group& group, Row& row) {
@@ -641,9 +652,11 @@ class Newcomer : public Worker {
     GoToLine(line);
     return &*known;
   }
-  bool ChangeLine() {
-    Row* line = AnyLine();
-    return line && FillAnew(app_.lines, *line, *AnyColumn(app_.lines, app_.lines.master_keys));
+  bool ChangeLine() { return ChangeLine(app_.lines.master_keys); }
+  bool ChangeLine(size_t first_column) {
+    const auto index = AnyColumn(app_.lines, first_column);
+    Row* line = index ? AnyLine() : nullptr;
+    return line && FillAnew(app_.lines, *line, *index);
   }
   bool DeleteLine() {
     Row* line = AnyLine();
@@ -839,6 +852,64 @@ class Newcomer : public Worker {
     return true;
   }
 
+  // Another user of the application changes a record as he does, and saves it. That on his own screen keeps
+  // its key and its lines, and once he has begun to change it, the other one leaves it alone.
+  struct Turn {
+    uint32_t deed, dice;
+    char shown[100];
+    bool is_changed;
+  };
+  string KeyOfRecord() const {
+    string key;
+    for (size_t i = 0; i < app_.record.keys && record_.IsShown(); ++i) key += record_.head.now[i] + "|";
+    return key;
+  }
+  bool WaitForColleague() {
+    if (!app_.has_colleague || DbConnIsWorkB(DbDataConnH())) return false;
+    Note("waits for a colleague, who");
+    Turn turn = {number_, Below(1u << 31), {}, record_.HasChanged() || record_.is_touched};
+    KeyOfRecord().copy(turn.shown, sizeof turn.shown - 1);
+    Tell(colleague_, {reinterpret_cast<const char*>(&turn), sizeof turn});
+    if (!Hear(colleague_)) Fail("A colleague's program has ended.");
+    TakeStored();
+    return true;
+  }
+  void WorkAsColleague(int line) {
+    bool is_there = false;
+    for (Turn turn; read(line, &turn, sizeof turn) == sizeof turn; Answer(line, '+')) {
+      if (!std::exchange(is_there, true)) Arrive();
+      number_ = turn.deed;
+      random_.seed(turn.dice);
+      TakeStored();
+      TakeTurn(turn);
+      driver::AdvanceClock(5000);
+      Check();
+    }
+    TearDown();
+    std::_Exit(HasFailure());
+  }
+  void TakeTurn(const Turn& turn) {
+    Press('N', {platform::VK_CONTROL});
+    record_ = {};
+    if (Below(5) == 0 && Begin()) return;
+    GoTo(Program().record_form, FieldOf(app_.record, app_.record.columns[0]));
+    Press(platform::VK_F1 + 2);
+    Boxes();
+    if (SboxGetNbOfCardIdUl() == 0) return;
+    PrgProcessActionL(kActSelectRow, int64_t{1 + Below(SboxGetNbOfCardIdUl())} << 16);
+    LookAtFound();
+    const bool is_shared = KeyOfRecord() == turn.shown;
+    if (is_shared && turn.is_changed) return;
+    if (Below(2)) {
+      ChangeField();
+    } else if (is_shared) {
+      ChangeLine(app_.lines.keys);
+    } else {
+      Below(2) ? ChangeLine() : Below(2) ? AddLine() : DeleteLine();
+    }
+    Save();
+  }
+
   // What is not committed yet.
   bool Undo() {
     if (!before_ || !DbConnIsWorkB(DbDataConnH())) return false;
@@ -876,6 +947,7 @@ class Newcomer : public Worker {
   uint32_t counted_ = 0;  // by a script
   bool is_refused_ = false;
   std::vector<Texts> copied_details_;
+  User colleague_;
   static const std::vector<Deed<Newcomer>> kDeeds;
 };
 
@@ -886,7 +958,8 @@ const std::vector<Newcomer::Deed<Newcomer>> Newcomer::kDeeds = {
     {5, &Newcomer::DeleteLine},   {8, &Newcomer::AddLine},    {8, &Newcomer::Begin},
     {4, &Newcomer::Copy},         {4, &Newcomer::Delete},     {6, &Newcomer::Undo},
     {2, &Newcomer::Restart},      {4, &Newcomer::TypeUnfit},  {4, &Newcomer::MeetRefusal},
-    {5, &Newcomer::SearchSimply}, {4, &Newcomer::ChangeMany}, {10, &Newcomer::MeetColleague}};
+    {5, &Newcomer::SearchSimply}, {4, &Newcomer::ChangeMany}, {10, &Newcomer::MeetColleague},
+    {8, &Newcomer::WaitForColleague}};
 
 // ---- The days, each in a process of its own
 

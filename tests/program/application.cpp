@@ -300,8 +300,8 @@ Column Application::MakeColumn(const string& name) {
   if (has_sql || (!is_memo && Has(name + ".default", 30)))
     column.default_value = column.AnyValue(DiceOf(name + ".default_value"));
   else
-    column.is_stepped =
-        (column.type == kFldNumber || column.type == kFldAlphanumeric) && Has(name + ".stepped", 20);
+    column.is_stepped = (column.type == kFldNumber || column.type == kFldAlphanumeric) &&
+                        column.db_limit == 0 && Has(name + ".stepped", 20);
   if (has_sql) {
     column.attributes |= kAttrDefaultBySql;
     column.sql = "SELECT " + column.Literal(column.default_value);
@@ -406,6 +406,11 @@ void Application::Fill(Group& group, const string& label, uint32_t count) {
       group.columns.push_back(computed);
     }
   }
+  if (has_card && Has(label + ".given", 30))
+    group.columns.push_back({.name = label + "D",
+                             .size = 8,
+                             .attributes = kAttrNotInMainTable | kAttrNotSelectable,
+                             .given = "open"});
 }
 
 Application::Application(uint32_t seed, std::set<string> without)
@@ -414,6 +419,7 @@ Application::Application(uint32_t seed, std::set<string> without)
   has_comma = Has("comma", 50);
   has_undo = Has("undo", 50);
   has_odd_searches = Has("odd_searches", 70);
+  has_colleague = Has("colleague", 40);
   MakeGroups();
   has_scripts = has_card && lines.IsThere() && Has("scripts", 40);
   if (has_scripts) lines.columns.push_back({.name = "SW", .size = 20, .attributes = kAttrHidden});
@@ -550,6 +556,7 @@ string Application::Data() const {
       const bool counts = column.Is(kAttrAutoIncrement);
       is_numbered |= counts;
       columns += counts ? " PRIMARY KEY" : column.Is(kAttrRequired | kAttrKey) ? " NOT NULL" : "";
+      if (!column.given.empty()) columns += " DEFAULT " + Quoted(column.given);
       if (column.db_limit) columns += " CHECK(" + column.SqlName() + "<" + to_string(column.db_limit) + ")";
       columns += ",";
       if (column.Is(kAttrKey)) key += (key.empty() ? "" : ",") + column.SqlName();
@@ -568,9 +575,11 @@ string Application::Data() const {
 string Application::Fields(const Group& group, std::set<string>& known) const {
   string computed;
   for (const Column& column : group.columns) {
-    if (column.computed_from >= 0)
-      computed += "<ComputedField DestField=\"" + column.name + "\">2*" + group.SqlName() + "." +
-                  group.columns[column.computed_from].SqlName() + "</ComputedField>";
+    const bool is_given = !column.given.empty();
+    if (!is_given && column.computed_from < 0) continue;
+    const Column& source = is_given ? column : group.columns[column.computed_from];
+    computed += "<ComputedField DestField=\"" + column.name + "\">" + (is_given ? "" : "2*") + group.SqlName() +
+                "." + source.SqlName() + "</ComputedField>";
   }
   string script =
       Insertion("MODGRP", {{"APPSYSTNAME", "'SHOP'"},

@@ -31,12 +31,13 @@ struct Column {
   int joined_by = -1;              // the field whose join fills it, from this column
   string joined_column = {};
   int computed_from = -1;    // twice the number there
+  string given = {};         // by the database to each new row, and nobody else writes it
   uint32_t db_limit = 0;     // which only the database knows
   bool is_stepped = false;   // has a default answer of the user's own
   bool has_control = false;  // else it is shown as plain text
 
   bool Is(uint32_t bits) const { return attributes & bits; }
-  bool IsStored() const { return !Is(kAttrNotInMainTable); }
+  bool IsStored() const { return !Is(kAttrNotInMainTable) || !given.empty(); }
   // A memo without a control takes text in its own window only.
   bool IsTyped() const {
     return IsStored() && !Is(kAttrHidden | kAttrNotSelectable | kAttrAutoIncrement) &&
@@ -81,7 +82,7 @@ class Application {
 
   Texts features;  // that it has and could do without
   Group record, lines, details;
-  bool has_card, has_comma, has_undo, has_odd_searches, has_scripts;
+  bool has_card, has_comma, has_undo, has_odd_searches, has_scripts, has_colleague;
   // Numbered rows of THINGS and SORTS, to which others refer, and what their columns hold.
   static constexpr const char* kWritten = "by a script";  // into SW of each new line
   static constexpr uint32_t kThings = 8, kSorts = 3;

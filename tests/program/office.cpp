@@ -7,8 +7,6 @@
 //
 // OFFICE_SEED takes other days, and OFFICE_DEEDS longer ones. With OFFICE_FREE=1 nobody waits for his turn:
 // each has records of his own, and columns and lines of his own in those that they share.
-#include <sys/prctl.h>
-#include <sys/socket.h>
 #include <sys/wait.h>
 
 #include <random>
@@ -40,18 +38,17 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
  protected:
   // ---- The day
 
-  struct User {
-    pid_t process;
-    int line;  // gets "t" for each turn, "w" to wait and "e" for the end; answers to the turns with "+", or
-               // with "p" while work is pending
-  };
-
+  // Their lines get "t" for each turn, "w" to wait and "e" for the end. They answer to the turns with "+", or
+  // with "p" while work is pending.
   void SpendDay() {
     random_.seed(seed_);
     WriteMeantTables();
     std::vector<User> users;
     for (uint32_t number = 0; number < kUsers; ++number) {
-      users.push_back(Hire(number));
+      users.push_back(Hire([&](int line) {
+        number_ = number;
+        SpendSessions(line);
+      }));
       Hear(users.back());  // he is there
     }
     if (is_free_) {
@@ -73,38 +70,12 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     std::swap(users[0], users[at_work]);
     for (User& user : users) {
       Tell(user, "e");
-      int status = 0;
-      waitpid(user.process, &status, 0);
-      EXPECT_EQ(status, 0) << "a user has not come to the end of his day";
-      close(user.line);
+      EXPECT_EQ(Dismiss(user), 0) << "a user has not come to the end of his day";
     }
     if (!HasFailure()) Compare();
     if (HasFailure()) std::printf("The day of seed %u:\n%s", seed_, Diary().c_str());
   }
-  static void Tell(const User& user, const string& what) {
-    send(user.line, what.data(), what.size(), MSG_NOSIGNAL);
-  }
-  static char Hear(const User& user) {  // 0: he is gone
-    char answer = 0;
-    return read(user.line, &answer, 1) == 1 ? answer : 0;
-  }
 
-  User Hire(uint32_t number) {
-    int ends[2];
-    EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
-    const pid_t process = Fork();
-    if (process == 0) {
-      number_ = number;
-      SpendSessions(ends[1]);
-    }
-    close(ends[1]);
-    return {process, ends[0]};
-  }
-  static pid_t Fork() {
-    const pid_t process = fork();
-    if (process == 0) prctl(PR_SET_PDEATHSIG, SIGKILL);
-    return process;
-  }
   // A process for each. The end of a session comes with SIGTERM, in the middle of the day.
   [[noreturn]] void SpendSessions(int line) {
     for (uint32_t session = 0;; ++session) {
@@ -121,9 +92,6 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
       waitpid(process, &status, 0);
       if (!WIFSIGNALED(status) || WTERMSIG(status) != SIGTERM) std::_Exit(status != 0);
     }
-  }
-  static void Answer(int line, char answer) {
-    if (write(line, &answer, 1) != 1) std::_Exit(1);
   }
 
   // Another user's deed may lock the file.

@@ -3,6 +3,10 @@
 // own.
 #pragma once
 
+#include <sys/prctl.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+
 #include <functional>
 #include <random>
 
@@ -148,6 +152,46 @@ class Worker : public WithShop {
       boxes = Boxes();
     });
     return boxes;
+  }
+
+  // ---- Others at work, each in a process of his own, which is there before the first connection
+
+  struct User {
+    pid_t process = 0;
+    int line = -1;
+  };
+  static User Hire(const std::function<void(int line)>& work) {
+    int ends[2];
+    EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+    const pid_t process = Fork();
+    if (process == 0) {
+      close(ends[0]);
+      work(ends[1]);
+      std::_Exit(0);
+    }
+    close(ends[1]);
+    return {process, ends[0]};
+  }
+  static pid_t Fork() {
+    const pid_t process = fork();
+    if (process == 0) prctl(PR_SET_PDEATHSIG, SIGKILL);
+    return process;
+  }
+  static void Tell(const User& user, const std::string& what) {
+    send(user.line, what.data(), what.size(), MSG_NOSIGNAL);
+  }
+  static char Hear(const User& user) {  // 0: he is gone
+    char answer = 0;
+    return read(user.line, &answer, 1) == 1 ? answer : 0;
+  }
+  static void Answer(int line, char answer) {
+    if (write(line, &answer, 1) != 1) std::_Exit(1);
+  }
+  static int Dismiss(const User& user) {  // answers how he has ended
+    close(user.line);
+    int status = 0;
+    waitpid(user.process, &status, 0);
+    return status;
   }
 
   std::mt19937 random_;
