@@ -83,6 +83,8 @@ class PlainConnection {
     ZQ_HOST_FUNCTION(PQnfields);
     ZQ_HOST_FUNCTION(PQntuples);
     ZQ_HOST_FUNCTION(PQsetdbLogin);
+    ZQ_HOST_FUNCTION(PQstatus);
+    ZQ_HOST_FUNCTION(PQtransactionStatus);
   };
   const Library pq;
   PGconn* const handle;
@@ -91,6 +93,8 @@ class PlainConnection {
       : handle(pq.PQsetdbLogin(cluster.Folder().c_str(), nullptr, "-c client_min_messages=error", nullptr,
                                database.c_str(), "zq", cluster.Password().c_str())) {}
   ~PlainConnection() { pq.PQfinish(handle); }
+  bool IsLost() const { return pq.PQstatus(handle) != CONNECTION_OK; }
+  bool IsIdle() const { return pq.PQtransactionStatus(handle) == PQTRANS_IDLE; }  // and in no transaction
 
   // The rows of the last statement, "a|b" each; or the server's complaint.
   std::vector<std::string> Run(const std::string& script) const {

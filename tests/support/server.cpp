@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <map>
 #include <optional>
 #include <set>
 
@@ -33,6 +34,20 @@ std::string DatabaseOf(const char16_t* path) {
     databases.insert(name);
   }
   return name;
+}
+
+// Starting one takes the server longer than most queries. A child process makes its own.
+struct {
+  pid_t owner = 0;
+  std::map<std::string, std::unique_ptr<PlainConnection>> by_database;
+} connections;
+
+void ForgetConnections() {
+  const bool are_own = connections.owner == getpid();
+  for (auto& [database, connection] : std::exchange(connections.by_database, {})) {
+    if (!are_own) connection.release();  // the other process goes on with it
+  }
+  connections.owner = getpid();
 }
 
 std::string InServersWords(std::string definition) {
@@ -110,10 +125,21 @@ void CopyFile(const char16_t* path) {
 }
 
 Rows Look(const char16_t* path, const std::string& query) {
-  return PlainConnection(TheCluster(), DatabaseOf(path)).Run(query);
+  const std::string database = DatabaseOf(path);
+  if (connections.owner != getpid()) ForgetConnections();
+  std::unique_ptr<PlainConnection>& connection = connections.by_database[database];
+  for (;;) {
+    const bool is_new = !connection;
+    if (is_new) connection = std::make_unique<PlainConnection>(TheCluster(), database);
+    const Rows rows = connection->Run(query);
+    const bool is_lost = connection->IsLost();  // the server was stopped since the last query
+    if (!connection->IsIdle()) connection.reset();
+    if (!is_lost || is_new) return rows;
+  }
 }
 
 void DropDatabases() {
+  ForgetConnections();
   for (const std::string& name : std::exchange(databases, {}))
     PlainConnection(TheCluster(), "postgres").Run("DROP DATABASE " + name + " WITH (FORCE)");
 }
