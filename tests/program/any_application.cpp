@@ -336,11 +336,10 @@ class Newcomer : public Worker {
     for (size_t i = 0; i < shown.size() && stored != rows.end(); ++i)
       if (row.now[i] == row.read[i] && shown[i] == (*stored)[i]) row.now[i] = row.read[i] = shown[i];
   }
-  // He leaves alone what somebody else has just changed. A row that gets another key is written whole.
+  // He leaves alone what somebody else has just changed.
   bool IsOvertaken(const Group& group, const Row& row, size_t index) const {
     return !row.read.empty() && std::ranges::any_of(meant_.at(group.name), [&](const Texts& one) {
-      return HasKey(one, row.read, group.keys) &&
-             (index < group.keys ? one != row.read : one[index] != row.read[index]);
+      return HasKey(one, row.read, group.keys) && one[index] != row.read[index];
     });
   }
 
@@ -837,8 +836,8 @@ class Newcomer : public Worker {
       for (const Row& line : record_.lines)
         if (&group == &app_.lines && !line.read.empty() && HasKey(row, line.read, group.keys)) own = &line;
     }
-    if (own && (own->now.empty() || own->now[*index] != own->read[*index] ||
-                !HasKey(own->now, own->read, group.keys)))
+    // What he has typed and taken back may be saved, too.
+    if (own && (record_.is_touched || own->now.empty() || own->now[*index] != own->read[*index]))
       return false;
     const Column& column = group.columns[*index];
     row[*index] = AnyValue(column);
@@ -952,14 +951,17 @@ class Newcomer : public Worker {
 };
 
 const std::vector<Newcomer::Deed<Newcomer>> Newcomer::kDeeds = {
-    {20, &Newcomer::Search},      {15, &Newcomer::Browse},    {20, &Newcomer::ChangeField},
-    {4, &Newcomer::EmptyField},   {4, &Newcomer::Restore},    {5, &Newcomer::TabAround},
-    {6, &Newcomer::TypeWrong},    {15, &Newcomer::Save},      {10, &Newcomer::ChangeLine},
-    {5, &Newcomer::DeleteLine},   {8, &Newcomer::AddLine},    {8, &Newcomer::Begin},
-    {4, &Newcomer::Copy},         {4, &Newcomer::Delete},     {6, &Newcomer::Undo},
-    {2, &Newcomer::Restart},      {4, &Newcomer::TypeUnfit},  {4, &Newcomer::MeetRefusal},
-    {5, &Newcomer::SearchSimply}, {4, &Newcomer::ChangeMany}, {10, &Newcomer::MeetColleague},
-    {8, &Newcomer::WaitForColleague}};
+    {20, &Newcomer::Search},        {15, &Newcomer::Browse},
+    {20, &Newcomer::ChangeField},   {4, &Newcomer::EmptyField},
+    {4, &Newcomer::Restore},        {5, &Newcomer::TabAround},
+    {6, &Newcomer::TypeWrong},      {15, &Newcomer::Save},
+    {10, &Newcomer::ChangeLine},    {5, &Newcomer::DeleteLine},
+    {8, &Newcomer::AddLine},        {8, &Newcomer::Begin},
+    {4, &Newcomer::Copy},           {4, &Newcomer::Delete},
+    {6, &Newcomer::Undo},           {2, &Newcomer::Restart},
+    {4, &Newcomer::TypeUnfit},      {4, &Newcomer::MeetRefusal},
+    {5, &Newcomer::SearchSimply},   {4, &Newcomer::ChangeMany},
+    {10, &Newcomer::MeetColleague}, {8, &Newcomer::WaitForColleague}};
 
 // ---- The days, each in a process of its own
 

@@ -578,8 +578,8 @@ string Application::Fields(const Group& group, std::set<string>& known) const {
     const bool is_given = !column.given.empty();
     if (!is_given && column.computed_from < 0) continue;
     const Column& source = is_given ? column : group.columns[column.computed_from];
-    computed += "<ComputedField DestField=\"" + column.name + "\">" + (is_given ? "" : "2*") + group.SqlName() +
-                "." + source.SqlName() + "</ComputedField>";
+    computed += "<ComputedField DestField=\"" + column.name + "\">" + (is_given ? "" : "2*") +
+                group.SqlName() + "." + source.SqlName() + "</ComputedField>";
   }
   string script =
       Insertion("MODGRP", {{"APPSYSTNAME", "'SHOP'"},
