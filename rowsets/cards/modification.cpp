@@ -145,13 +145,14 @@ ResultCode ResetLineInFields(_GrpInstS& instance, uint32_t new_state, bool key_e
   return later_key ? EditKey(instance, *later_key) : kSuccess;
 }
 
-ResultCode ResetLine(_GrpInstS& list, uint32_t line, TemporarySelection& selection) {
-  ResultCode result = GinstExSelLineF(&list, line, 0, 0);
-  if (result == kSuccess) result = selection.Resume();
+// kNotFound when a handler has deleted it.
+ResultCode ResetLine(_GrpInstS& list, const HeldLine& line) {
+  ResultCode result = GinstExSelLineF(&list, line.Number(), 0, 0);
+  if (result == kSuccess) result = line.Resume();
   if (result != kSuccess) return result;
   const uint32_t new_state = StateAfterReset(list);
   ConvertChangedValues(list);
-  result = selection.Resume();
+  result = line.Resume();
   return result ? result : ResetLineInFields(list, new_state, false, false);
 }
 
@@ -167,15 +168,15 @@ std::vector<uint64_t> LinesToReset(_GrpInstS& list, bool spares_current) {
   return bookmarks;
 }
 
-ResultCode ResetList(_GrpInstS& list, TemporarySelection& selection) {
+ResultCode ResetList(_GrpInstS& list) {
   const InstanceRef living(list);
   const bool spares_current = IsOnEmptyNewLine(list);
   if (!living) return kBadHandle;
   const HeldLine current(list);
   ResultCode result = kSuccess;
   for (uint64_t bookmark : LinesToReset(list, spares_current)) {
-    if (const uint32_t line = GinstGetLineIndexFromBookmarkU(&list, bookmark))
-      result = ResetLine(list, line, selection);
+    result = ResetLine(list, HeldLine(list, bookmark));
+    if (result == kNotFound) result = kSuccess;
     if (result != kSuccess || !living) break;
   }
   if (const uint32_t line = current.Number(); line && line != list.current_line) {
@@ -187,11 +188,11 @@ ResultCode ResetList(_GrpInstS& list, TemporarySelection& selection) {
 
 ResultCode ResetOwnLines(_GrpInstS& instance) {
   rowsets::NoteUnsettledSave(instance);
-  TemporarySelection selection(instance);
+  const TemporarySelection selection(instance);
   if (selection.failure()) return selection.failure();
   const InstanceRef living(instance);
   const ResultCode result = instance.IsHorizontal()
-                                ? ResetList(instance, selection)
+                                ? ResetList(instance)
                                 : ResetLineInFields(instance, StateAfterReset(instance), false, false);
   if (living) instance.sent.reset();
   return result;

@@ -64,6 +64,7 @@ bool Write::Open(siblings::DbCursor& cursor, const std::u16string& text) {
 bool Write::Execute(_FVSqlS* cursor) {
   if (!cursor) return true;
   if (sql.table && !Check(sql.table->Bind(cursor))) return false;
+  const FieldsInUse line(instance);  // the inputs are converted, and handlers of that may go to another one
   if (!sql.bind_masters || !instance.father) return Report(cursor, DbExecF(cursor));
   const cards::PathShown path(instance);  // a handler may have moved a master
   return Check(path.result()) && (deletes_all || !HasMovedMaster(instance)) &&

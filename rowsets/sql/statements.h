@@ -127,10 +127,13 @@ class Write {
   bool ForLines(Filter is_wanted, Visit visit) {
     std::unordered_set<uint64_t> visited;
     for (uint32_t line = 1; line <= instance.line_count; ++line) {
-      if (!is_wanted(line) || !visited.insert(VinstGetLineBookmarkU(*instance.rowset, line)).second) continue;
+      if (!is_wanted(line)) continue;
+      const HeldLine position(instance, VinstGetLineBookmarkU(*instance.rowset, line));
+      if (!visited.insert(position.bookmark()).second) continue;
       if (!Check(GinstExSelLineF(&instance, line, 0, 0))) return false;
-      const HeldLine position(instance);
-      if (!visit() || !Check(Reselect(living))) return false;
+      // Unless a handler of the selection has deleted it. He may also have gone to another one.
+      if (position.Number() && !(Check(position.Resume()) && visit())) return false;
+      if (!Check(Reselect(living))) return false;
       const uint32_t now = position.Number();
       line = now ? now : line - 1;
     }

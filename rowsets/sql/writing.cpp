@@ -146,11 +146,12 @@ bool SetColumns(Write& write, Cursors& cursors, const FieldSet& fields) {
 bool UpdateRow(Write& write, Cursors& cursors) {
   if (!BuildsUpdate(write)) return write.ExecuteUpdate(cursors.update, write.sql.update);
   if (siblings::SptIsEventEnabledB(kEventFldValueToDb)) {  // its handlers may write into other fields
+    const FieldsInUse line(write.instance);
     WalkFields(*write.instance.group, 0, [](_FldS& field) -> ResultCode {
       FldExCnvValToDbValF(&field, true, false);
       return kSuccess;
     });
-    if (!write.Check(Reselect(write.living))) return false;
+    if (!write.Check(line.Resume())) return false;
   }
   return SetColumns(write, cursors, ValuesToSend(write.instance));
 }

@@ -7,10 +7,12 @@
 
 #include "fields/definitions/field.h"
 #include "sample/scripts.h"
+#include "siblings/forms.h"
 #include "siblings/scripts.h"
 #include "siblings/scripts/events.h"
 #include "tests/program/with_shop.h"
 #include "zqkrnl/fldval.h"
+#include "zqkrnl/ginstline.h"
 #include "zqkrnl/macro.h"
 #include "zqkrnl/prgaction.h"
 #include "zqkrnl/sbox.h"
@@ -50,9 +52,14 @@ class ScriptedHost : public WithShop {
     Enter(u"ORDER", u"NOTE", mark);
     Enter(u"ORDERLINE", u"QUANTITY", mark);
 
+    // The user saves it, or agrees to save it when he leaves it.
+    constexpr uint32_t kWays[] = {kActUpdateRecord, kActUpdateRecord, kActNextRow, kActFirstRow};
+    const uint32_t way = kWays[Below(std::size(kWays))];
+    whims_ = "action " + std::to_string(way) + ", at events:";
     has_whims_ = true;
-    Do(kActUpdateRecord);
+    Do(way);
     has_whims_ = false;
+    SCOPED_TRACE(whims_);
     const std::string stored = "SELECT COUNT(*) FROM ORDERS WHERE ORDER_ID=" + order + " AND NOTE='" + mark +
                                "' UNION ALL SELECT COUNT(*) FROM ORDER_LINES WHERE ORDER_ID=" + order +
                                " AND LINE_NO=" + line + " AND QUANTITY=" + mark;
@@ -80,9 +87,14 @@ class ScriptedHost : public WithShop {
 
  private:
   void FollowWhim(uint32_t event, uint64_t& answer) {
-    constexpr uint32_t kDeeds[] = {kActNextRow,   kActPreviousRow, kActFirstRow,    kActNewSearch,
-                                   kActNewRecord, kActUndoRecord,  kActUpdateRecord};
-    switch (Below(4)) {
+    constexpr uint32_t kOtherLine = 1;  // no action
+    constexpr uint32_t kDeeds[] = {kActNextRow,      kActPreviousRow, kActFirstRow,
+                                   kActNewSearch,    kActNewRecord,   kActUndoRecord,
+                                   kActUpdateRecord, kOtherLine,      kOtherLine};
+    constexpr const char* kKinds[] = {" throws", " refuses", " asks", " does "};
+    const uint32_t kind = Below(4), deed = kDeeds[Below(std::size(kDeeds))];
+    whims_ += " " + std::to_string(event) + kKinds[kind] + (kind == 3 ? std::to_string(deed) : "");
+    switch (kind) {
       case 0:
         throw std::runtime_error("a whim");
       case 1:
@@ -94,9 +106,13 @@ class ScriptedHost : public WithShop {
       default:
         ++deeds_;
         acts_ = true;
-        PrgProcessActionL(kDeeds[Below(std::size(kDeeds))], 0);
+        deed == kOtherLine ? SelectAnyLine() : void(PrgProcessActionL(deed, 0));
         acts_ = false;
     }
+  }
+  void SelectAnyLine() {
+    _GrpInstS* lines = siblings::FormGetGInstH(Program().list_form);
+    if (const uint32_t count = GinstGetNbOfLineU(lines)) GinstExSelLineF(lines, 1 + Below(count), 0, 0);
   }
 
   static _FldS* Field(const char16_t* group, const char16_t* name) { return FldGrpFindFldH(group, name); }
@@ -109,6 +125,7 @@ class ScriptedHost : public WithShop {
   }
 
   bool has_whims_ = false, acts_ = false;
+  std::string whims_;  // during the last save
   uint32_t mark_ = 1000;
 };
 

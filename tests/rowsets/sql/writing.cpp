@@ -1,5 +1,6 @@
 #include <set>
 
+#include "siblings/scripts.h"
 #include "tests/rowsets/with_trees.h"
 #include "tests/support/database_witness.h"
 #include "tests/support/live_data_sets.h"
@@ -136,6 +137,31 @@ TEST_F(WritingLines, HandlersThatWanderDoNotMisleadAStatement) {
                : 0;
   };
   EXPECT_EQ(Save(order), kBadHandle);
+}
+
+TEST_F(WritingLines, EachLineIsWrittenWhereverHandlersGoWhileItComesIntoTheFields) {
+  constexpr uint32_t kMoments[] = {kEventFldValueToDb, kEventFldAnswerChanged, kEventLineSelected};
+  for (const uint32_t moment : kMoments) siblings::SptEnableEventV(moment, true);
+  for (const uint32_t moment : kMoments) {
+    for (const uint32_t goal : {1u, 2u}) {
+      SCOPED_TRACE(testing::Message() << "at " << moment << " to line " << goal);
+      _CardInstS* order = ReadOrder(u"1");
+      const std::u16string text = platform::Utf16(std::to_string(moment) + "-" + std::to_string(goal));
+      for (const uint32_t line : {1u, 2u})
+        Edit(LinesOf(order), line, (text + (line == 1 ? u"a" : u"b")).c_str());
+      on_event_ = [&, is_away = false](uint32_t event, void*, void*) mutable {
+        if (event != moment || std::exchange(is_away, true)) return 0;
+        GinstExSelLineF(LinesOf(order), goal, 0, 0);
+        is_away = false;
+        return 0;
+      };
+      ASSERT_EQ(Save(order), kSuccess);
+      on_event_ = nullptr;
+      EXPECT_THAT(Rows("SELECT ITEM FROM LINES WHERE ORDNO=1 ORDER BY POS"),
+                  ElementsAre(platform::Utf8(text) + "a", platform::Utf8(text) + "b"));
+      EXPECT_FALSE(GinstIsGInstOrChildModifiedB(CardInstGetRootGInstH(order)));
+    }
+  }
 }
 
 TEST_ON_BOTH(WritingLines, ANewCardsDetailsGetTheNumberThatTheDatabaseGave) {
