@@ -246,14 +246,19 @@ class LinesTable : public rowsets::LineTable {
     return u"UPDATE " + Table().name + u" SET " + Listed(set, u",", assignment) + ConditionOfLine();
   }
 
-  // None where "=" could miss a row.
+  // Of the line's own part of the key: the condition on the record stands for the rest. None where "=" could
+  // miss a row.
   Text KeyUpdate() const override {
-    const FieldList& keys = Table().keys;
-    if (!keys.Where([](_FldS& key) { return !FldIsValRequiredB(&key); }).empty()) return {};
+    const FieldList own = Table().keys.Where([](_FldS& key) { return !Master().keys.HasColumnOf(key); });
+    if (own.empty() || !own.Where([](_FldS& key) { return !FldIsValRequiredB(&key); }).empty()) return {};
     const auto equations = [&](const char16_t* separator, const char16_t* prefix) {
-      size_t number = 0;
-      return Listed(keys, separator, [&](_FldS& key) {
-        return PhysicalColumnOf(key) + u"=" + prefix + platform::Utf16(std::to_string(number++));
+      return Listed(own, separator, [&](_FldS& key) {
+        size_t number = 0;  // among all key fields
+        for (const _FldS& field : FieldsOf(key.group, kOnlyKeys)) {
+          if (&field == &key) break;
+          ++number;
+        }
+        return PhysicalColumnOf(key) + u"=" + prefix + platform::Utf16(std::to_string(number));
       });
     };
     return u"UPDATE " + Table().name + u" SET " + equations(u",", u":N") + ConditionOfRecord() + u" AND " +

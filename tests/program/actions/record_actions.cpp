@@ -510,6 +510,26 @@ TEST_P(RecordActions, ALineThatFailsTakesItsRecordBack) {
   EXPECT_THAT(Stored(), Contains("1|Eve|pen,ink,?,new"));
 }
 
+// Also where the lines' group has a field for the key of their record.
+TEST_P(RecordActions, ALineThatGetsAnotherKeyKeepsWhatOthersHaveMadeOfItMeanwhile) {
+  if (HasCard()) return;
+  AddField({.group = u"H",
+            .name = u"OWNER",
+            .type = kFldNumber,
+            .size = 6,
+            .attributes = kAttrKey,
+            .table = u"LINES",
+            .column = u"NO"});
+  CardChkStdGrpF(false);
+  CardHInitSqlV();
+  Do(kActLastRow);
+  Do(kActPreviousRow);
+  ASSERT_EQ(DbRunScript(kPath, "UPDATE LINES SET ITEM='nib' WHERE NO=1 AND POS=1"), u"");
+  Type(u"H", u"POS", u"9");
+  ASSERT_EQ(Do(kActUpdateRecord), kSuccess);
+  EXPECT_THAT(Lines(), Contains("1|9|nib"));
+}
+
 // Whoever reads why a line was refused may take his time.
 TEST_P(RecordActions, NobodyIsLockedOutWhileAFailureIsRead) {
   static uint32_t messages, refused_writes;
