@@ -92,6 +92,19 @@ std::shared_ptr<const Work> PresentWork(_DbConnectS* connection);  // null when 
 uint64_t CountLostWorks(_DbConnectS* connection);
 uint64_t CountSetbacks(_DbConnectS* connection);
 
+// Lives from before a SELECT to behind the UPDATE that depends on its row. On a file nobody else writes
+// meanwhile. On a server FOR UPDATE keeps the row until the end of the transaction, which this begins.
+class ReadBeforeWrite {
+ public:
+  explicit ReadBeforeWrite(_DbConnectS* connection);
+  ~ReadBeforeWrite();  // without any change since, the transaction ends
+  ReadBeforeWrite(const ReadBeforeWrite&) = delete;
+
+ private:
+  _DbConnectS* const connection_;
+  bool began_ = false;
+};
+
 // A record's details are read by further statements, while others may change or delete it all. Unless the
 // engine knows of no change, its SELECT is run again afterwards. When that finds another row, or none, the
 // next fetch gets it, and all is read again: nobody sees, prints or copies a record that has never been.

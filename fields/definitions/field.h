@@ -91,10 +91,11 @@ enum class RowMark : uint8_t {
   kInRow,
 };
 
-// What the database has of a field's value. Four events move it:
+// What the database has of a field's value. Five events move it:
 //
 //   Load    a fetch has filled the db form. That is written back as it is, whatever the value leaves out
 //   Write   the field has got another value
+//   Type    the same, and a person has typed it. Whoever else writes another value ends that
 //   Send    a statement has written the value into the row of the line
 //   Settle  the row that was fetched is that of the line, or what was sent can't be undone any more
 class StoredValue {
@@ -109,21 +110,23 @@ class StoredValue {
     LeaveRow();
     if (whole_) DropWhole();
   }
+  void Type() { is_typed_ = true; }  // once the value stands there
   void Send() { mark_ = RowMark::kSent; }
   void Settle(RowMark former) {
-    if (mark_ == former) mark_ = RowMark::kInRow;
+    if (mark_ == former) Mark(RowMark::kInRow);
   }
 
   // Parts of these, for a value that stays the same. The db form is that of the value from now on:
   void KeepDbForm() { keeps_db_form_ = true; }
   // The row is being fetched, perhaps without this column:
-  void AwaitRow() { mark_ = RowMark::kFetched; }
+  void AwaitRow() { Mark(RowMark::kFetched); }
   // The line has no such row, or its row is to get the value again:
-  void LeaveRow() { mark_ = RowMark::kNone; }
+  void LeaveRow() { Mark(RowMark::kNone); }
 
   RowMark mark() const { return mark_; }
   bool IsOfRow() const { return mark_ == RowMark::kSent || mark_ == RowMark::kInRow; }
   bool KeepsDbForm() const { return keeps_db_form_; }
+  bool IsTyped() const { return is_typed_; }
 
   // What the database holds where the kept db form is only a part of it; or null. See WholeOf.
   const struct WholeDbValue* whole() const { return whole_; }
@@ -131,19 +134,26 @@ class StoredValue {
   void DropWhole();
 
   // All but the whole value, in the state of a packed line.
-  static constexpr uint32_t kPackedDbForm = 0x80000000, kPacked = 0x98000000;
+  static constexpr uint32_t kPackedDbForm = 0x80000000, kPacked = 0x9C000000;
   uint32_t Packed() const {
-    return (keeps_db_form_ ? kPackedDbForm : 0) | static_cast<uint32_t>(mark_) << kMarkShift;
+    return (keeps_db_form_ ? kPackedDbForm : 0) | static_cast<uint32_t>(mark_) << kMarkShift |
+           (is_typed_ ? kPackedTyped : 0);
   }
   void Unpack(uint32_t state) {
     keeps_db_form_ = state & kPackedDbForm;
-    mark_ = static_cast<RowMark>((state & kPacked & ~kPackedDbForm) >> kMarkShift);
+    mark_ = static_cast<RowMark>(state >> kMarkShift & 3);
+    is_typed_ = state & kPackedTyped;
   }
 
  private:
-  static constexpr uint32_t kMarkShift = 27;
+  static constexpr uint32_t kMarkShift = 27, kPackedTyped = 0x04000000;
 
-  bool keeps_db_form_;
+  void Mark(RowMark mark) {
+    mark_ = mark;
+    is_typed_ = false;
+  }
+
+  bool keeps_db_form_, is_typed_;
   RowMark mark_;
   WholeDbValue* whole_;
 };
@@ -316,6 +326,12 @@ inline void Apply(_FldS& field, Transition transition) {
   if ((transition.removed | transition.added) & kValChanged) transition.removed |= kValProposed;
   field.state = (field.state & ~transition.removed) | transition.added;
   if (transition.added & kValChanged) field.stored.LeaveRow();
+}
+
+// Of a value that a person has typed or chosen just now.
+inline void ApplyTyped(_FldS& field) {
+  Apply(field, kEntered);
+  field.stored.Type();
 }
 
 inline bool IsChangedByUser(const _FldS& field) {

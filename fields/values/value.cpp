@@ -428,7 +428,7 @@ ResultCode FldOpenChoiceListDlgWithTitleF(WindowHandle parent, _VsScrnS* screen,
   if (living) Expect(FldDispValF(screen, field), kChoiceNotDrawn);
   if (!chosen || !living) return kSuccess;
 
-  Apply(*field, kEntered);
+  ApplyTyped(*field);
   AnnounceNewValue(*field, kReasonChosen);
   return kSuccess;
 }

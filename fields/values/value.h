@@ -118,14 +118,18 @@ void PutPresentMoment(uint32_t type, const Slot& screen);
 void PutClearedValue(const _FldS& field, const Slot& screen);
 // Name case and justification, for such a value that is not blank.
 void ApplyDisplayFlags(const _FldS& field, const Slot& screen);
-// Runs what may give the field another text, and may delete it. The same text is the same value.
+// Runs what may write the value another way, and may delete the field. The same text is the same value, and
+// what was typed stays typed.
 template <class Write>
 void Rewrite(_FldS& field, Write write) {
   const FieldRef living(&field);
   const auto bytes = field.Value().Bytes();
   const std::u16string former(field.value, (bytes.size() + 1) / sizeof(char16_t));
   write(field.SameValue());
-  if (living && memcmp(former.data(), field.value, field.Value().ByteSize()) != 0) field.stored.Write();
+  if (!living || memcmp(former.data(), field.value, field.Value().ByteSize()) == 0) return;
+  const bool is_typed = field.stored.IsTyped();
+  field.stored.Write();
+  if (is_typed) field.stored.Type();
 }
 // FldCopyFldToFldF, with its states and events, for a value of the source: its own or another line's.
 ResultCode CopyToField(_VsScrnS* screen, const _FldS& source, const SlotView& value, uint32_t state,

@@ -199,6 +199,24 @@ void MarkAsSent(const FieldList& fields) {
   fields.Each([](_FldS& field) { field.stored.Send(); });
 }
 
+// As rowsets::MayReplace.
+ResultCode RefuseOthersChanges(const FieldList& fields,
+                               std::optional<siblings::ReadBeforeWrite>& until_written) {
+  const std::vector<rowsets::TypedColumn> typed = TypedColumnsOf(fields);
+  if (typed.empty()) return kSuccess;
+  until_written.emplace(DbDataConnH());
+  const auto open = [](siblings::DbCursor& row, const char16_t* select) {
+    const ResultCode result = row.Open(DbDataConnH(), select, kReportNever);
+    return result ? result : BindSavedKey(row);
+  };
+  const std::vector<rowsets::TypedColumn> changes =
+      rowsets::FindOthersChanges(typed, u" FROM " + Table().name + WhereKey(), open);
+  if (changes.empty()) return kSuccess;
+  TakeAsRead(changes);
+  KXGrp* group = KXGrp::FindGrpPo(PrgGetStdVGrpNamePsz());
+  return rowsets::TellOthersChanges({.connection = DbDataConnH(), .group = group}, changes, true);
+}
+
 // What no conversion could read would be stored as NULL. The user has been told.
 bool HasInvalidValue(const FieldList& fields) {
   return !fields.Where([](_FldS& field) { return FldExCnvValToDbValF(&field, false, false) != kSuccess; })
@@ -311,6 +329,8 @@ ResultCode CardVUpdateRowInDbF() {
   RestoreBlankedKey();
   if (changed.empty()) return kNotFound;
   if (ResultCode result = Checked(BindSavedKey(update), kKeyNotBound)) return result;
+  std::optional<siblings::ReadBeforeWrite> until_written;
+  if (ResultCode result = RefuseOthersChanges(changed, until_written)) return result;
   if (ResultCode result = update.Write()) return result;
   if (DbRowsU(update) > 1) return kAlreadyExists;  // the table has no such key
   MarkAsSent(changed);

@@ -12,8 +12,7 @@ namespace records {
 
 // The db form of each key field, terminated.
 using SavedKey = std::vector<Text>;
-struct SavedColumn {
-  std::vector<uint8_t> db_form;
+struct SavedColumn : ReadValue {
   bool is_cut = false;
   std::vector<uint8_t> whole = {};  // of a cut one (zqkrnl/fldcut.h)
 };
@@ -68,14 +67,14 @@ void SaveColumns() {
     if (!field) continue;
     const auto bytes = field->DbValue().Bytes();
     const WholeDbValue* whole = WholeOf(*field);
-    saved[i] = {{bytes.begin(), bytes.end()}, whole != nullptr};
+    saved[i] = {{{bytes.begin(), bytes.end()}, field->stored.KeepsDbForm()}, whole != nullptr};
     if (whole) saved[i].whole.assign(whole->data(), whole->data() + whole->size);
   }
 }
 
-const SavedColumn* FindColumn(const _FldS& field) {
+SavedColumn* FindColumn(const _FldS& field) {
   const FieldList& columns = Groups().record.columns;
-  const auto& saved = CurrentOrUnbuilt(saved_records).columns;
+  auto& saved = CurrentOrUnbuilt(saved_records).columns;
   for (size_t i = 0; i < std::min(columns.size(), saved.size()); ++i) {
     if (columns.At(i) == &field) return &saved[i];
   }
@@ -115,7 +114,10 @@ void RestoreBlankedKey() {
 
 void RestoreStoredDbForm(_FldS& field) {
   if (Program().record_is_missing) return;
-  const SavedColumn* column = FindColumn(field);
+  SavedColumn* column = FindColumn(field);
+  // A refused save of the main card has told what somebody else has put there.
+  const ReadValue* read = column ? rowsets::FindReadValue(field) : nullptr;
+  if (read && read->is_told) *column = {*read};
   if (!column || column->db_form.size() != field.DbValue().ByteSize()) return;
   std::ranges::copy(column->db_form, static_cast<uint8_t*>(field.DbValue().data));
   FldSetDbValFetchedV(&field);
@@ -133,6 +135,21 @@ void RestoreStoredValue(_FldS& field) {
     DbToScreen(format, field.DbValue(), field.SameValue());
   }
   Apply(field, kMarkedUnchanged);
+}
+
+std::vector<rowsets::TypedColumn> TypedColumnsOf(const FieldList& fields) {
+  std::vector<rowsets::TypedColumn> typed;
+  fields.Each([&](_FldS& field) {
+    const SavedColumn* column = field.stored.IsTyped() ? FindColumn(field) : nullptr;
+    if (column) typed.push_back({FieldRef(&field), *column});
+  });
+  return typed;
+}
+
+void TakeAsRead(const std::vector<rowsets::TypedColumn>& changes) {
+  for (const rowsets::TypedColumn& change : changes) {
+    if (SavedColumn* column = FindColumn(*change.field.Get())) *column = {change.read};
+  }
 }
 
 std::shared_ptr<const SavedRecord> CopySavedRecord() {

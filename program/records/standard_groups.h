@@ -9,6 +9,7 @@
 #include "fields/definitions/group.h"
 #include "foundation/errors/internal_error.h"
 #include "program/runtime/instance.h"
+#include "rowsets/sql/others_changes.h"
 #include "zqkrnl/cardstd.h"
 #include "zqkrnl/db.h"
 
@@ -195,6 +196,9 @@ void RestoreBlankedKey();
 // A join or a failed save leaves what was typed in a field's db form. This puts back what was last read or
 // written, if the field is a column of the record shown.
 void RestoreStoredDbForm(_FldS& field);
+// Of these, with what was last read or written there.
+std::vector<rowsets::TypedColumn> TypedColumnsOf(const FieldList& fields);
+void TakeAsRead(const std::vector<rowsets::TypedColumn>& changes);
 std::shared_ptr<const SavedRecord> CopySavedRecord();
 // What was written since that copy was taken back: fields that hold anything else have changed.
 void ReturnToSavedRecord(const SavedRecord& record);

@@ -186,6 +186,11 @@ ResultCode ResetList(_GrpInstS& list) {
   return result == kSuccess ? GinstEmptyDelLineListF(living.Get()) : result;
 }
 
+// From here on it tells what its row holds (rowsets::KeepReadValues).
+void StoreSavedLine(_GrpInstS& instance) {
+  if (instance.IsActive() && instance.HasCurrentLine()) StoreCurrentLine(instance);
+}
+
 ResultCode ResetOwnLines(_GrpInstS& instance) {
   rowsets::NoteUnsettledSave(instance);
   const TemporarySelection selection(instance);
@@ -195,6 +200,7 @@ ResultCode ResetOwnLines(_GrpInstS& instance) {
                                 ? ResetList(instance)
                                 : ResetLineInFields(instance, StateAfterReset(instance), false, false);
   if (living) instance.sent.reset();
+  if (living) StoreSavedLine(instance);
   return result;
 }
 
@@ -278,6 +284,7 @@ ResultCode ResetCurrentLine(_GrpInstS& instance, bool with_children) {
     if (!result) result = ResetLineInFields(instance, new_state, key_events, is_list);
   }
   if (living) instance.sent.reset();
+  if (living) StoreSavedLine(instance);
   if (result || !with_children || !living) return result ? result : living.Check();
   for (const InstanceRef& child : ChildrenOfLine(instance, 0)) {
     result = ResetAll(child.Get(), is_saved);

@@ -27,6 +27,7 @@
 //                         of the master
 //   sent                  the first write of a save                the reset, a failed save, a rollback
 //   unsettled_save        the reset                                the end of the transaction, a reading
+//   read_values           what a person types                      the reset, a reading
 //   distrusts_row_marks   a copy; a snapshot whose source was      a reading
 //                         saved since
 //
@@ -116,6 +117,8 @@ struct _GrpInstS {
     NewLines former_rows;
   };
   std::optional<Sent> sent;
+  // Of the lines that persons are typing into, by bookmark and field (sql/others_changes.cpp).
+  std::map<uint64_t, std::map<uint32_t, ReadValue>> read_values;
   // Of the connection, that the lines know of (sql/unsettled_saves.cpp).
   uint64_t known_setbacks = 0;
   std::shared_ptr<struct UnsettledSave> unsettled_save;

@@ -42,6 +42,13 @@ struct LineLayout {
   uint32_t value_bytes = 0, db_bytes = 0, key_bytes = 0;  // of all fields
 };
 
+// What the row of a line held in a column when it was read, or saved last.
+struct ReadValue {
+  std::vector<uint8_t> db_form;
+  bool is_fetched;       // else it is what was sent, of which the database may have made something else
+  bool is_told = false;  // somebody else's value, which a refused save has named
+};
+
 // A key as the database has it.
 struct LineKey {
   struct Whole {

@@ -10,6 +10,7 @@
 // it gives way to what was stored with it.
 #include "fields/values/value.h"
 #include "rowsets/instances/instance.h"
+#include "rowsets/sql/others_changes.h"
 #include "siblings/scripts.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldline.h"
@@ -32,7 +33,12 @@ void TraceDirty(const _GrpInstS& instance, const char16_t* format) {
 
 void NoteChangedValues(_GrpInstS& instance) {
   uint32_t value_states = 0;
-  for (const _FldS& field : FieldsOf(instance.group, kSkipOutOfLine)) value_states |= field.state;
+  bool is_typed = false;
+  for (const _FldS& field : FieldsOf(instance.group, kSkipOutOfLine)) {
+    value_states |= field.state;
+    is_typed |= field.stored.IsTyped();
+  }
+  if (is_typed && instance.state <= kLineChanged) rowsets::KeepReadValues(instance);
   if (instance.state == kLineUnchanged && value_states & kValChanged) {
     TraceDirty(instance, u"GroupInstance %h (%s) Field changed. Force line state to CHG\n");
     ChangeLineState(instance, kLineChanged);
@@ -147,6 +153,7 @@ void ChangeLineState(_GrpInstS& instance, uint32_t state) {
   CountLines(instance, std::exchange(instance.state, state), -1);
   CountLines(instance, state, +1);
   if (state != kLineInserted && instance.IsHorizontal()) instance.new_lines.erase(CurrentBookmark(instance));
+  if (state == kLineUnchanged) instance.read_values.erase(CurrentBookmark(instance));
   Expect(VinstSetStateF(instance.Storage(), instance.StoredLine(), state), kStateNotWritten);
 }
 

@@ -68,6 +68,7 @@ ResultCode FetchRecord(_GrpInstS& record, _FVSqlS* cursor, Form* form, bool show
   ChangeLineState(record, kLineUnchanged);
   RememberKey(record);
   if (ResultCode result = Reselect(living)) return result;
+  if (record.card_group) StoreCurrentLine(record);  // which KeepReadValues reads
   GinstRedrawValV(record);
   return living ? ReadChildren(record) : kBadHandle;
 }
@@ -282,6 +283,7 @@ void ForgetFormerRows(_GrpInstS& instance) {
   instance.distrusts_row_marks = false;
   instance.sent.reset();
   instance.unsettled_save.reset();
+  instance.read_values.clear();
 }
 
 ResultCode ReadLines(const Statements& sql, _GrpInstS& instance, void* given_form, bool append, bool show) {

@@ -71,11 +71,11 @@ bool Write::Execute(_FVSqlS* cursor) {
          Report(cursor, DbExecF(cursor));
 }
 
-std::u16string FindRowOf(std::u16string_view update) {
+std::u16string FromOf(std::u16string_view update) {
   constexpr std::u16string_view kVerb = u"UPDATE ";
   const std::u16string_view table = update.substr(kVerb.size(), update.find(u" SET ") - kVerb.size());
   const std::vector<Condition> conditions = ConditionsOf(update);
-  std::u16string text = u"SELECT 1 FROM ";
+  std::u16string text = u" FROM ";
   text += table;
   if (!conditions.empty()) text += update.substr(conditions.front().start);
   return text;

@@ -75,8 +75,9 @@ inline void TakeFetchedRow(KXGrp& group) {
   for (_FldS& field : FieldsOf(&group)) field.stored.Settle(RowMark::kFetched);
 }
 
-// A SELECT that finds the row of an UPDATE of the kernel, with the same inputs.
-std::u16string FindRowOf(std::u16string_view update);
+// What follows the columns in a SELECT that finds the row of an UPDATE of the kernel, with the same inputs.
+std::u16string FromOf(std::u16string_view update);
+inline std::u16string FindRowOf(std::u16string_view update) { return u"SELECT 1" + FromOf(update); }
 
 // The two answers of a write (ginstdb.h).
 struct Outcome {

@@ -125,6 +125,7 @@ void ReturnRecord(_GrpInstS& record, const UnsettledSave& save) {
     SendAgain(*record.group, *line.sent);
     if (line.state == kLineInserted) ChangeLineState(record, kLineInserted);
   }
+  StoreCurrentLine(record);
   TrackLine(record, false);
 }
 
@@ -404,6 +405,7 @@ void ReturnToUnsaved(_GrpInstS& top) {
     top.unsettled_save = save->earlier;
     const FrozenLineEvents frozen(&top, kFreezeBoth);
     top.IsVertical() ? ReturnRecord(top, *save) : ReturnList(top, *save);
+    if (living) top.read_values.clear();  // nobody knows what the rows hold
   }
   if (!living) return;
   for (const InstanceRef& child : ChildrenOfAllLines(top)) {

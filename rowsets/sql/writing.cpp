@@ -12,6 +12,7 @@
 #include "fields/values/value.h"
 #include "rowsets/sql/conditions.h"
 #include "rowsets/sql/moving.h"
+#include "rowsets/sql/others_changes.h"
 #include "rowsets/sql/sql.h"
 #include "siblings/forms.h"
 #include "siblings/scripts.h"
@@ -140,7 +141,10 @@ bool OpenUpdate(Write& write, const FieldSet& fields, OwnUpdate& own) {
 bool SetColumns(Write& write, Cursors& cursors, const FieldSet& fields) {
   const auto [own, is_new] = cursors.own_updates.try_emplace(fields);
   OwnUpdate& update = own->second;
-  return (!is_new || OpenUpdate(write, fields, update)) && write.ExecuteUpdate(update.cursor, update.text);
+  if (is_new && !OpenUpdate(write, fields, update)) return false;
+  std::optional<siblings::ReadBeforeWrite> until_written;
+  return MayReplace(write, fields, update.text, until_written) &&
+         write.ExecuteUpdate(update.cursor, update.text);
 }
 
 bool UpdateRow(Write& write, Cursors& cursors) {

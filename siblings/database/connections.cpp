@@ -263,6 +263,18 @@ std::optional<DbError> BeginWrite(DbInstance& instance, _DbConnectS& connection,
   return std::nullopt;
 }
 
+// A refusal is not told: the UPDATE gets the same one.
+ReadBeforeWrite::ReadBeforeWrite(_DbConnectS* connection) : connection_(connection) {
+  DbInstance* instance = CurrentDbInstance();
+  if (instance && instance->IsOpen(connection)) BeginWrite(*instance, *connection, began_);
+}
+
+ReadBeforeWrite::~ReadBeforeWrite() {
+  DbInstance* instance = CurrentDbInstance();
+  if (!began_ || !instance || !instance->IsOpen(connection_) || connection_->has_work) return;
+  if (connection_->driver->InTransaction()) EndWrite(*instance, *connection_, kSuccess, true);
+}
+
 bool ComeBack(_DbConnectS& connection) {
   if (!connection.driver->IsLost() || connection.has_work) return false;
   std::shared_ptr<Driver> driver = MakeDriver(DriverIdOf(connection.entry));

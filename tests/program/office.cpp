@@ -356,8 +356,40 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     return {};
   }
 
+  // What he has typed over, although somebody else has changed it since he has read it: he is told first. A
+  // row that gets another key is written whole. Answers whether there was any.
+  bool SeeNews(const Table& table, Row& row) {
+    if (row.read.empty() || row.now.empty()) return false;
+    const Texts key(row.read.begin(), row.read.begin() + table.keys);
+    const Texts rows = std::equal(key.begin(), key.end(), row.now.begin())
+                           ? Meant(table, KeyCondition(table, key))
+                           : Texts();
+    bool has_news = false;
+    for (size_t i = 0; i < row.now.size() && !rows.empty(); ++i) {
+      const string theirs = Split(rows[0])[i];
+      if (!row.typed.contains(i) || row.now[i] == row.read[i]) continue;
+      if (theirs == row.read[i] || theirs == row.now[i]) continue;
+      has_news = true;
+      row.read[i] = theirs;
+    }
+    return has_news;
+  }
+  bool SeeNews() {
+    return SeeNews(program_->record, record_.head) ||
+           std::ranges::any_of(record_.lines, [&](Row& row) { return SeeNews(program_->lines, row); });
+  }
+
   // He is told that it is saved, or why it isn't.
   bool TakeSaved(const Texts& boxes, const Record& record) override {
+    const Record known = record_;
+    const bool has_news = !is_free_ && SeeNews();
+    if (boxes.size() == 1 && boxes[0].starts_with("Somebody else has changed ")) {
+      Note("is told " + boxes[0]);
+      Expect(has_news || is_free_, "Nobody else has.");
+      return false;
+    }
+    record_ = known;
+    Expect(!has_news || !boxes.empty(), "He has wiped out what somebody else has typed, and isn't told.");
     if (!boxes.empty()) {
       Note("is told " + testing::PrintToString(boxes));
       bool is_possible = record.is_new || IsPossible(program_->record, record.head);
@@ -418,6 +450,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     Type(table, table.columns[index], typed);
     Press(platform::VK_TAB);
     row.now[index] = value;
+    row.typed.insert(index);
   }
 
   bool Search() {
@@ -486,6 +519,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
       GoTo(Program().record_form, FieldOf(program_->record, program_->record.columns[i]));
       PrgProcessActionL(kActRestoreField, 0);
       record_.head.now[i] = record_.head.read[i];
+      record_.head.typed.erase(i);
       return true;
     }
     return false;
@@ -559,10 +593,11 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
   void FillLine(Row& row, size_t index) {
     Fill(program_->lines, row, index);
     // A product proposes its price.
-    if (program_->lines.columns[index].name == string("PRODUCT_ID"))
-      row.now[4] =
-          is_free_ ? Plain(program_->lines.columns[4], GetValue(program_->lines.group, u"PRICE"))
-                   : Split(Meant(kProducts.record, KeyCondition(kProducts.record, {row.now[index]}))[0])[4];
+    if (program_->lines.columns[index].name != string("PRODUCT_ID")) return;
+    row.typed.erase(4);
+    row.now[4] = is_free_
+                     ? Plain(program_->lines.columns[4], GetValue(program_->lines.group, u"PRICE"))
+                     : Split(Meant(kProducts.record, KeyCondition(kProducts.record, {row.now[index]}))[0])[4];
   }
 
   bool ChangeLine() {

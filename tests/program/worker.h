@@ -9,6 +9,7 @@
 
 #include <functional>
 #include <random>
+#include <set>
 
 #include "siblings/forms.h"
 #include "tests/program/office_tables.h"
@@ -23,6 +24,7 @@ class Worker : public WithShop {
   // As it was read, and as he wants it. A new one was not read, one that he deletes is wanted no more.
   struct Row {
     Texts read, now;
+    std::set<size_t> typed = {};  // columns; some users keep count of them
     bool HasChanged() const { return read != now; }
   };
   struct Record {
@@ -120,8 +122,8 @@ class Worker : public WithShop {
   void KeepAsRead() {
     record_.is_new = record_.is_touched = false;
     std::erase_if(record_.lines, [](const Row& row) { return row.now.empty(); });
-    record_.head.read = record_.head.now;
-    for (Row& row : record_.lines) row.read = row.now;
+    record_.head = {record_.head.now, record_.head.now};
+    for (Row& row : record_.lines) row = {row.now, row.now};
   }
 
   // Answers whether the program is at its end.

@@ -401,7 +401,7 @@ ResultCode CtlProcessCtlNotifF(_CtlInstS* instance, uint32_t notification) {
   const bool is_taken = TakeValue(*instance, *field, notification);
   if (is_taken && living) ShowInOthersOfField(*instance);
   if (is_taken && living_field) {
-    Apply(*field, kEntered);
+    ApplyTyped(*field);
     RaiseAnswerChanged(*field, ReasonOf(notification));
   }
   if (living) instance->is_giving = was_giving;

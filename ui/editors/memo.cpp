@@ -330,6 +330,7 @@ ResultCode FldOpenMemoEdtF(WindowHandle window, _VsScrnS* screen, _FldS* field) 
   if (memo.has_new_text && memo.field) {
     const std::u16string text = WithFormerLineEnds(memo.text.c_str(), field->Value().Text());
     result = FldChgRawValF(screen, field, text.c_str(), true, kReasonCaller);
+    if (memo.field) field->stored.Type();
   }
   if (memo.has_new_text && memo.field) FldDispValF(screen, field);
   if (IsWindow(focus) && GetFocus() != focus) SetFocus(focus);
@@ -393,7 +394,7 @@ void FldTerminateEditv(_VsEdtS* editor) {
   if (!stores || !field) return;
   const auto with_line_ends = WithFormerLineEnds(text, field->Value().Text());
   field->NewValue().Put(with_line_ends);
-  Apply(*field, kEntered);
+  ApplyTyped(*field);
   RaiseAnswerChanged(*field, kReasonMemoEdited);
   if (editing.field) FldDispValF(editing.form_screen, field);
   if (editing.field) GinstTriggerLineChangedV(nullptr, field);

@@ -244,7 +244,7 @@ class Editor {
   // The last step of every change: handlers run in it.
   bool Changed(uint32_t caret) {
     edit_.Finish(field_);
-    Apply(field_, kEntered);
+    ApplyTyped(field_);
     FldDispValExF(FormScreenH(form_), &field_, 0);
     MoveTo(caret);
     if (living_) AnnounceNewValue(field_, kReasonTyped);

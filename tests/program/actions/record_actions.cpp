@@ -39,6 +39,14 @@ class RecordActions : public WithRecords, public testing::WithParamInterface<std
     };
   }
   static int64_t Do(uint32_t id) { return PrgProcessActionL(id, 0); }
+  // By keys, over what the field holds.
+  static void TypeAsUser(const char16_t* group, const char16_t* name, std::u16string_view text) {
+    Form* form = group[0] == u'V' ? static_cast<Form*>(Program().record_form) : List();
+    FormSetFocusF(form);
+    FormMakeFldCurF(form, Field(group, name), 0, kFormSelectAll, 0);
+    platform::driver::TypeText(text);
+    platform::driver::Pump();
+  }
   // Makes the record ready for that action, with one line changed.
   static void Edit(uint32_t id) {
     if (id == kActDeleteRecord) return;
@@ -656,6 +664,82 @@ TEST_P(RecordActions, ANewRecordNeedsItsRequiredFields) {
   Type(u"V", u"NO", u"7");
   EXPECT_EQ(Do(kActInsertRecord), kInvalidValue);
   ExpectUntouched();
+}
+
+TEST_P(RecordActions, WhatOthersHaveChangedMeanwhileIsReplacedOnlyOnceItWasTold) {
+  const struct {
+    const char16_t *group, *name, *typed;
+    const char *others, *told;  // null: nothing is wiped out
+    const char* stored;
+  } cases[] = {
+      {u"V", u"NAME", u"Eve", "UPDATE ORDERS SET NAME='Zoe' WHERE NO=1",
+       "\"NAME\" meanwhile. Their value: Zoe.", "1|Eve|1.5|pen"},
+      {u"V", u"PRICE", u"3", "UPDATE ORDERS SET PRICE=NULL WHERE NO=1",
+       "\"PRICE\" meanwhile. Their value: (empty).", "1|Ada|3|pen"},
+      {u"H", u"ITEM", u"mug", "UPDATE LINES SET ITEM='cap' WHERE NO=1 AND POS=1",
+       "\"ITEM\" meanwhile. Their value: cap.", "1|Ada|1.5|mug"},
+      {u"V", u"NAME", u"Eve", "UPDATE ORDERS SET NAME='Eve',PRICE=7 WHERE NO=1", nullptr, "1|Eve|7|pen"},
+      {u"H", u"ITEM", u"mug", "UPDATE LINES SET ITEM='cap' WHERE NO=1 AND POS=2", nullptr, "1|Ada|1.5|mug"},
+  };
+  constexpr const char* kRow =
+      "SELECT NO,NAME,PRICE,(SELECT ITEM FROM LINES WHERE NO=1 AND POS=1) FROM ORDERS WHERE NO=1";
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.others);
+    ASSERT_EQ(DbRunScript(kPath,
+                          "UPDATE ORDERS SET NAME='Ada',PRICE=1.5 WHERE NO=1;"
+                          "UPDATE LINES SET ITEM='pen' WHERE NO=1 AND POS=1"),
+              u"");
+    ASSERT_EQ(SboxSelLineF(2), kSuccess);
+    TypeAsUser(test.group, test.name, test.typed);
+    ASSERT_EQ(DbRunScript(kPath, test.others), u"");
+    const Texts others = DbLookFromOutside(kPath, kRow);
+    if (test.told) {
+      EXPECT_EQ(Do(kActUpdateRecord), kProgrammerRefused);
+      EXPECT_THAT(boxes_.TakeTexts(),
+                  ElementsAre(std::string("Somebody else has changed ") + test.told +
+                              " Nothing is saved. Save once more to replace it with yours."));
+      EXPECT_EQ(DbLookFromOutside(kPath, kRow), others);
+      EXPECT_EQ(Value(test.group, test.name),
+                platform::Utf8(test.typed) + (test.typed[0] == '3' ? ".00" : ""));
+    }
+    EXPECT_EQ(Do(kActUpdateRecord), kSuccess);
+    EXPECT_EQ(Rows(kRow), Texts{test.stored});
+  }
+}
+
+TEST_P(RecordActions, WhatTheUserHasSavedHimselfIsNoChangeOfOthers) {
+  const auto type_all = [](const char16_t* name, const char16_t* price, const char16_t* item) {
+    TypeAsUser(u"V", u"NAME", name);
+    TypeAsUser(u"V", u"PRICE", price);
+    TypeAsUser(u"H", u"ITEM", item);
+  };
+  type_all(u"Eve", u"3", u"mug");
+  EXPECT_EQ(Do(kActUpdateRecord), kSuccess);
+  type_all(u"Eva", u"4", u"cap");
+  EXPECT_EQ(Do(kActUpdateRecord), kSuccess);
+  EXPECT_EQ(Stored()[1], "1|Eva|cap,ink,?");
+
+  // A save that was taken back has never been.
+  CurrentProgram()->commit_delay = -1;
+  type_all(u"Ann", u"5", u"hat");
+  EXPECT_EQ(Do(kActUpdateRecord), kSuccess);
+  type_all(u"Amy", u"6", u"bag");
+  DbTest().failures = {{DbOperation::kCommit, 0, {kFlushError, 13, u"disk full"}, true}};
+  PrgOnTimerV(nullptr, kCommitTimer);
+  EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(testing::StartsWith("The record is not saved.")));
+  type_all(u"Ada", u"7", u"pen");
+  EXPECT_EQ(Do(kActUpdateRecord), kSuccess);
+  PrgOnTimerV(nullptr, kCommitTimer);
+  EXPECT_THAT(Orders(), Contains("1|Ada|7"));
+  EXPECT_EQ(Stored()[1], "1|Ada|pen,ink,?");
+
+  CurrentProgram()->commit_delay = 0;
+  ASSERT_EQ(DbRunScript(kPath, "UPDATE LINES SET ITEM='cup' WHERE NO=1 AND POS=1"), u"");
+  type_all(u"Eve", u"8", u"mug");
+  EXPECT_EQ(Do(kActUpdateRecord), kProgrammerRefused);
+  EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(testing::HasSubstr("Their value: cup.")));
+  EXPECT_EQ(Do(kActUpdateRecord), kSuccess);
+  EXPECT_EQ(Stored()[1], "1|Eve|mug,ink,?");
 }
 
 INSTANTIATE_TEST_SUITE_P(CardAndRowIds, RecordActions, testing::Combine(testing::Bool(), testing::Bool()));

@@ -1,0 +1,206 @@
+#include "rowsets/sql/others_changes.h"
+
+#include "fields/values/value.h"
+#include "foundation/errors/messages.h"
+#include "rowsets/cards/card.h"
+#include "rowsets/sql/conditions.h"
+#include "rowsets/sql/statements.h"
+#include "siblings/database/names.h"
+#include "zqkrnl/choice.h"
+#include "zqkrnl/fldprop.h"
+
+namespace rowsets {
+
+namespace {
+
+constexpr size_t kMostShown = 600;  // characters of all values in the message
+
+// A db form with the blanks of its field's, and room for a terminator.
+class DbForm {
+ public:
+  DbForm(const _FldS& field, std::span<const uint8_t> bytes)
+      : bytes_(field.DbValue().ByteSize() + sizeof(char16_t)),
+        slot_{bytes_.data(), field.db_size, field.DbValue().content} {
+    slot_.Put(bytes.data(), bytes.size() / slot_.UnitSize());
+  }
+  const Slot& slot() const { return slot_; }
+  std::u16string ShownIn(const _FldS& field) const {
+    WorkText shown(field.value_size);
+    DbToScreen(FormatOf(field), slot_, shown.AsSlot());
+    return std::u16string(shown.Text());
+  }
+
+ private:
+  std::vector<uint8_t> bytes_;
+  const Slot slot_;
+};
+
+bool HasChanged(const _FldS& field, const ReadValue& read, const DbForm& now) {
+  const DbForm former(field, read.db_form);
+  if (std::ranges::equal(former.slot().Bytes(), now.slot().Bytes())) return false;
+  const std::u16string shown = now.ShownIn(field);
+  return shown != field.Value().Text() && (read.is_fetched || shown != former.ShownIn(field));
+}
+
+std::u16string TextOf(const TypedColumn& column, size_t most) {
+  const _FldS& field = *column.field.Get();
+  std::u16string text = DbForm(field, column.read.db_form).ShownIn(field);
+  if (const char16_t* choices = field.texts[kChoicesText]; choices && !text.empty()) {
+    WorkText description(most);
+    const uint32_t type = field.Type().Is(kKindChoice) ? field.type : uint32_t{kFldAlphanumericChoice};
+    if (ChoiceCnvCodeToValF(choices, type, text.c_str(), description.data(), description.length(), false) ==
+        0)
+      text = description.Text();
+  }
+  constexpr TwoLanguages kNothing = {u"(vide)", u"(empty)"};
+  if (text.empty()) return kNothing.Now();
+  if (text.size() > most)
+    text.replace(platform::CutLength(text, static_cast<uint32_t>(most)), text.npos, u"...");
+  return Discreetly(field, text);
+}
+
+std::u16string Quoted(const _FldS& field) {
+  const std::u16string_view prompt = TrimRight(field.Text(kPromptText));
+  return u"\"" + std::u16string(prompt.empty() ? std::u16string_view(field.name) : prompt) + u"\"";
+}
+
+std::u16string MessageOf(const std::vector<TypedColumn>& changes) {
+  constexpr TwoLanguages kChanged = {u"Quelqu'un d'autre a modifié ", u"Somebody else has changed "},
+                         kTheirs = {u" entre-temps. Sa valeur : ", u" meanwhile. Their value: "},
+                         kAllTheirs = {u" entre-temps. Ses valeurs :", u" meanwhile. Their values:"},
+                         kSaveAgain =
+                             {u"Rien n'est enregistré. Enregistrez encore une fois pour la "
+                              u"remplacer par la vôtre.",
+                              u"Nothing is saved. Save once more to replace it with yours."},
+                         kSaveAllAgain = {
+                             u"Rien n'est enregistré. Enregistrez encore une fois pour les "
+                             u"remplacer par les vôtres.",
+                             u"Nothing is saved. Save once more to replace them with yours."};
+  if (changes.size() == 1) {
+    const std::u16string value = TextOf(changes[0], kMostShown);
+    return kChanged.Now() + Quoted(*changes[0].field.Get()) + kTheirs.Now() + value +
+           (value.ends_with(u'.') ? u" " : u". ") + kSaveAgain.Now();
+  }
+  std::u16string names, values;
+  for (const TypedColumn& change : changes) {
+    const std::u16string name = Quoted(*change.field.Get());
+    names += (names.empty() ? u"" : u", ") + name;
+    values += u"\r" + name + u": " + TextOf(change, kMostShown / changes.size());
+  }
+  return kChanged.Now() + names + kAllTheirs.Now() + values + u"\r" + kSaveAllAgain.Now();
+}
+
+// Of those that the UPDATE sets in the current line.
+std::vector<TypedColumn> TypedColumnsOf(_GrpInstS& instance, const FieldSet& fields,
+                                        std::u16string_view update) {
+  std::vector<TypedColumn> columns;
+  // A row that has got another key is written whole.
+  if (instance.distrusts_row_marks || instance.state == kLineInserted) return columns;
+  for (const _FldS* field : fields) {
+    if (!field->stored.IsTyped() || field->Has(kAttrKey) || !Binds(update, *field)) continue;
+    KeepReadValues(instance);  // a record may not have been tracked yet
+    if (const ReadValue* read = FindReadValue(*field))
+      columns.push_back({FieldRef(const_cast<_FldS*>(field)), *read});
+  }
+  return columns;
+}
+
+std::u16string ColumnOf(_FldS& field) {
+  const char16_t* column = field.column;
+  FldGetAttachedColPhysNameF(&field, &column);
+  return siblings::SqlName(TextOrEmpty(column));
+}
+
+}  // namespace
+
+void KeepReadValues(_GrpInstS& instance) {
+  const auto [row, is_new] = instance.read_values.try_emplace(CurrentBookmark(instance));
+  std::vector<uint8_t> line;
+  _GrpInsVS& storage = instance.Storage();
+  if (!is_new || VinstCopyPackedF(storage, instance.StoredLine(), line)) return;
+  // One that was given may leave columns out.
+  const bool reads_all = !instance.card_group || !(instance.card_group->given_statements & kSqlCmdSelect);
+  const LineLayout& layout = *storage.packing.layout;
+  std::vector<PackedField> parts(layout.fields.size());
+  layout.Split(line.data(), storage.packing.form, parts);
+  for (size_t i = 0; i < parts.size(); ++i) {
+    StoredValue stored = {};
+    stored.Unpack(parts[i].state);
+    if (stored.mark() != RowMark::kInRow || !(reads_all || stored.KeepsDbForm())) continue;
+    row->second[layout.fields[i].unique_id] = {{parts[i].db_value.begin(), parts[i].db_value.end()},
+                                               stored.KeepsDbForm()};
+  }
+}
+
+const ReadValue* FindReadValue(const _FldS& field) {
+  const _GrpInstS* instance = field.ActiveInstance();
+  if (!instance) return nullptr;
+  const auto row = instance->read_values.find(CurrentBookmark(*instance));
+  if (row == instance->read_values.end()) return nullptr;
+  const auto read = row->second.find(field.unique_id);
+  return read == row->second.end() ? nullptr : &read->second;
+}
+
+// On a server, views that sum up or join take no FOR UPDATE. Where the row can't be asked, the UPDATE itself
+// tells why.
+std::vector<TypedColumn> FindOthersChanges(
+    const std::vector<TypedColumn>& columns, const std::u16string& from,
+    const std::function<ResultCode(siblings::DbCursor& row, const char16_t* select)>& open) {
+  std::u16string select = u"SELECT ";
+  std::vector<DbForm> values;
+  for (const TypedColumn& column : columns) {
+    select += (values.empty() ? u"" : u",") + ColumnOf(*column.field.Get());
+    values.emplace_back(*column.field.Get(), std::span<const uint8_t>());
+  }
+  select += from;
+  siblings::DbCursor row;
+  ResultCode result = kSuccess;
+  for (const char16_t* lock : {u" FOR UPDATE", u""}) {
+    result = open(row, (select + lock).c_str());
+    siblings::FetchWholeNumbers(row);
+    for (uint32_t i = 0; !result && i < columns.size(); ++i) {
+      const Slot& slot = values[i].slot();
+      result = DbDefineF(row, i + 1, slot.data, slot.width, nullptr, columns[i].field.Get()->type, nullptr);
+    }
+    if (!result) result = DbExecF(row);
+    if (!result) break;
+  }
+  std::vector<TypedColumn> changes;
+  if (result || DbFetchF(row)) return changes;
+  for (size_t i = 0; i < columns.size(); ++i) {
+    const _FldS* field = columns[i].field.Get();
+    if (!field || !HasChanged(*field, columns[i].read, values[i])) continue;
+    const auto bytes = values[i].slot().Bytes();
+    changes.push_back({columns[i].field, {{bytes.begin(), bytes.end()}, true, true}});
+  }
+  return changes;
+}
+
+ResultCode TellOthersChanges(const ErrorSource& source, const std::vector<TypedColumn>& changes, bool show) {
+  const std::u16string message = MessageOf(changes);
+  AddDbError(source, kProgrammerRefused, message.c_str());
+  if (show) ShowText(u"%s", nullptr, kIconExclamation, {message.c_str()});
+  return kProgrammerRefused;
+}
+
+bool MayReplace(Write& write, const FieldSet& fields, const std::u16string& update,
+                std::optional<siblings::ReadBeforeWrite>& until_written) {
+  _GrpInstS& instance = write.instance;
+  const std::vector<TypedColumn> typed = TypedColumnsOf(instance, fields, update);
+  if (typed.empty()) return true;
+  until_written.emplace(write.sql.connection);
+  const cards::PathShown path(instance);  // a handler may have moved a master
+  if (!write.Check(path.result())) return false;
+  const auto open = [&](siblings::DbCursor& row, const char16_t* select) {
+    const ResultCode result = row.OpenOnGroup(write.sql.connection, select, instance.group, kReportNever);
+    return result || !write.sql.table ? result : write.sql.table->Bind(row);
+  };
+  const std::vector<TypedColumn> changes = FindOthersChanges(typed, FromOf(update), open);
+  if (!write.Check(kSuccess) || changes.empty()) return write.Check(kSuccess);
+  for (const TypedColumn& change : changes)
+    instance.read_values[CurrentBookmark(instance)][change.field.Get()->unique_id] = change.read;
+  const ResultCode refusal = TellOthersChanges({write.sql.connection, &instance}, changes, write.show);
+  return write.Take({refusal, kSuccess});
+}
+
+}  // namespace rowsets
