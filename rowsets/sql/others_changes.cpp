@@ -44,7 +44,8 @@ bool HasChanged(const _FldS& field, const ReadValue& read, const DbForm& now) {
 
 std::u16string TextOf(const TypedColumn& column, size_t most) {
   const _FldS& field = *column.field.Get();
-  std::u16string text = DbForm(field, column.read.db_form).ShownIn(field);
+  const std::u16string shown = DbForm(field, column.read.db_form).ShownIn(field);
+  std::u16string text(TextForOthers(field, shown));
   if (const char16_t* choices = field.texts[kChoicesText]; choices && !text.empty()) {
     WorkText description(most);
     const uint32_t type = field.Type().Is(kKindChoice) ? field.type : uint32_t{kFldAlphanumericChoice};
