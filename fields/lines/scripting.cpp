@@ -2,6 +2,8 @@
 // operation on a field needs, and calls that.
 #include "fields/lines/scripting.h"
 
+#include <optional>
+
 #include "fields/definitions/group.h"
 #include "fields/values/value.h"
 #include "foundation/errors/internal_error.h"
@@ -22,7 +24,7 @@ namespace {
 using namespace siblings;
 
 constexpr uint32_t At(uint16_t number) { return Place(Module::fldspt, number); }
-constexpr uint32_t kLineNotLoaded = At(3), kTextNotFreed = At(10);
+constexpr uint32_t kLineNotLoaded = At(3);
 constexpr VisitedLine::Places kPlacesOfSetting = {At(13), At(14), At(15), At(16), At(17), At(18)};
 constexpr uint32_t kMessageFieldMadeVisible = 1025;
 
@@ -175,22 +177,20 @@ ResultCode FldSptGetPrgValueF(_GrpInstS* instance, _FldS* field, uint32_t line, 
   if (!value || !caller_frees) return IsField(field) ? kBadParameter : kBadHandle;
   *value = nullptr;
   *caller_frees = false;
-  const FieldRef living(FldValidHndH(field));
-  char16_t before_conversion[128], *text = nullptr;
-  bool allocated = false;
-  ResultCode result = ReadLine(instance, field, line, raw ? buffer : before_conversion,
-                               raw ? size : std::size(before_conversion), text, allocated);
+  ResultCode result = raw ? ReadLine(instance, field, line, buffer, size, *value, *caller_frees)
+                          : FindLine(field, instance, line);
   if (result != kSuccess) return result == kOutOfBound ? kBadParameter : result;
+  if (raw)
+    return field->type == kFldRaw ? kSuccess : TrimScreenText(*field, buffer, size, *value, *caller_frees);
 
-  if (living && raw) {
-    if (field->type != kFldRaw) result = TrimScreenText(*field, buffer, size, text, allocated);
-    *value = text;
-    *caller_frees = allocated;
-    return result;
+  std::optional<OwnValueAside> own;
+  if (line != 0 && !IsInFields(instance, line)) {
+    own.emplace(*field);
+    PutClearedValue(*field, field->SameValue());
+    Expect(GinstLoadFldValF(instance, field, RowsetLine(instance, line), field->SameValue().Characters()),
+           kLineNotLoaded);
   }
-  result = FldCnvTxtToPrgValF(living.Get(), text, buffer, size, value, caller_frees);
-  if (allocated) Expect(MemFreeF(text), kTextNotFreed);
-  return result;
+  return FldCnvTxtToPrgValF(field, field->value, buffer, size, value, caller_frees);
 }
 
 ResultCode FldSptSetPrgValueF(_GrpInstS* instance, _FldS* field, uint32_t line, const char16_t* value,

@@ -6,6 +6,7 @@
 //     > the line has changed
 #include "fields/values/value.h"
 
+#include <utility>
 #include <vector>
 
 #include "fields/choices/choice_text.h"
@@ -288,6 +289,30 @@ ResultCode ApplyToGroup(const char16_t* name, Transition transition) {
 }
 
 }  // namespace
+
+// ---- Another line's value
+
+static std::vector<uint8_t> CopyOf(std::span<const uint8_t> bytes) { return {bytes.begin(), bytes.end()}; }
+
+OwnValueAside::OwnValueAside(_FldS& field)
+    : field_(&field),
+      value_(CopyOf(field.Value().Bytes())),
+      db_value_(CopyOf(field.DbValue().Bytes())),
+      state_(field.state),
+      stored_(std::exchange(field.stored, {})) {}
+
+OwnValueAside::~OwnValueAside() {
+  _FldS* field = field_.Get();
+  if (!field) {
+    stored_.DropWhole();
+    return;
+  }
+  field->stored.DropWhole();
+  field->SameValue().Put(value_.data(), field->value_size);
+  field->DbValue().Put(db_value_.data(), field->db_size);
+  field->state = state_;
+  field->stored = stored_;
+}
 
 // ---- Reading
 

@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "fields/definitions/field.h"
 #include "zqkrnl/choice.h"
@@ -134,6 +135,20 @@ void Rewrite(_FldS& field, Write write) {
 // FldCopyFldToFldF, with its states and events, for a value of the source: its own or another line's.
 ResultCode CopyToField(_VsScrnS* screen, const _FldS& source, const SlotView& value, uint32_t state,
                        _FldS& destination, uint32_t options);
+// Puts the field's own value aside: until the end of the scope it may hold that of another line, with its db
+// form.
+class OwnValueAside {
+ public:
+  explicit OwnValueAside(_FldS& field);
+  ~OwnValueAside();
+  OwnValueAside(const OwnValueAside&) = delete;
+
+ private:
+  const FieldRef field_;
+  const std::vector<uint8_t> value_, db_value_;
+  const uint32_t state_;
+  StoredValue stored_;
+};
 // What a value of the field shows, for another one: without the blanks that a display mask or a justification
 // has put in front.
 std::u16string_view TextForOthers(const _FldS& field, std::u16string_view shown);

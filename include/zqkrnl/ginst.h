@@ -149,7 +149,8 @@ ZQ_API ResultCode GinstSaveLinePosF(_GrpInstS* instance);
 ZQ_API ResultCode GinstRestoreLinePosF(_GrpInstS* instance, bool with_children);
 
 // Padded screen forms of a line (any number in a record), which is not selected for that. The first gives
-// what was last saved; the second takes the line in the fields from there. `states` may be null.
+// what was last saved, and with it the db form and the state if `value` is the field's own; the second takes
+// the line in the fields from there. `states` may be null.
 // kBadParameter for a line that does not exist or a field of another group.
 ZQ_API ResultCode GinstLoadFldValF(_GrpInstS* instance, _FldS* field, uint32_t line, char16_t* value);
 ZQ_API ResultCode GinstExLoadFldValF(_GrpInstS* instance, uint32_t line, uint32_t count, _FldS* const* fields,

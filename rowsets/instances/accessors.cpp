@@ -20,8 +20,7 @@ ResultCode CheckFields(const _GrpInstS& instance, std::span<_FldS* const> fields
 
 ResultCode LoadStoredValues(_GrpInstS& instance, uint32_t line, std::span<_FldS* const> fields,
                             char16_t* const* values, uint32_t* states) {
-  return VinstLoadFldValF(instance.Storage(), instance.IsVertical() ? instance.vertical_row : line, fields,
-                          values, states, true);
+  return VinstLoadFldValF(instance.Storage(), instance.StoredLine(line), fields, values, states, true);
 }
 
 }  // namespace
@@ -199,6 +198,7 @@ uint32_t GinstGetLineIndexFromBookmarkU(_GrpInstS* instance, uint64_t bookmark) 
 ResultCode GinstLoadFldValF(_GrpInstS* instance, _FldS* field, uint32_t line, char16_t* value) {
   if (!IsInstance(instance)) return kBadHandle;
   if (!value || CheckFields(*instance, {&field, 1})) return kBadParameter;
+  if (value == field->value) return VinstReadFieldF(instance->Storage(), instance->StoredLine(line), *field);
   return LoadStoredValues(*instance, line, {&field, 1}, &value, nullptr);
 }
 

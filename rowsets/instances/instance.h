@@ -177,7 +177,8 @@ struct _GrpInstS {
   uint32_t ModifiedLines() const { return changed_lines + inserted_lines + deleted_lines; }
   // Where the current line is stored.
   _GrpInsVS& Storage() const { return IsVertical() ? *group->GetVInstH() : *rowset; }
-  uint32_t StoredLine() const { return IsVertical() ? vertical_row : current_line; }
+  uint32_t StoredLine(uint32_t line) const { return IsVertical() ? vertical_row : line; }
+  uint32_t StoredLine() const { return StoredLine(current_line); }
 };
 
 inline uint64_t CurrentBookmark(const _GrpInstS& instance) {  // 0 for line 0 and for a record

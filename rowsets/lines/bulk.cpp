@@ -1,4 +1,7 @@
 // Many lines from arrays and to arrays.
+#include <deque>
+
+#include "fields/values/value.h"
 #include "rowsets/cards/card.h"
 #include "rowsets/lines/visiting.h"
 #include "zqkrnl/fldcnv.h"
@@ -169,8 +172,12 @@ void FreeProgramValues(_GinstBulkCopyS& copy) {
   }
 }
 
+bool IsInFields(const _GrpInstS& instance, uint32_t line) {
+  return instance.IsActive() && (instance.IsVertical() || line == instance.current_line);
+}
+
 ResultCode GinstReadLineToArrayF(_GrpInstS& instance, uint32_t line, _GinstBulkCopyS& copy) {
-  const bool is_in_fields = instance.IsActive() && (instance.IsVertical() || line == instance.current_line);
+  const bool is_in_fields = IsInFields(instance, line);
   uint32_t index = 0;
   for (const _FldS& field : FieldsOf(instance.group)) {
     const SlotView value = field.Value();
@@ -184,17 +191,24 @@ ResultCode GinstReadLineToArrayF(_GrpInstS& instance, uint32_t line, _GinstBulkC
     copy.value_states[index++] = field.state;
   }
   if (is_in_fields) return kSuccess;
-  return VinstLoadFldValF(instance.Storage(), instance.IsVertical() ? instance.vertical_row : line, {},
-                          copy.values, copy.value_states, false);
+  return VinstLoadFldValF(instance.Storage(), instance.StoredLine(line), {}, copy.values, copy.value_states,
+                          false);
 }
 
-ResultCode ConvertToProgramForm(const KXGrp& group, _GinstBulkCopyS& copy, char16_t** values) {
+ResultCode ConvertToProgramForm(_GrpInstS& instance, uint32_t line, _GinstBulkCopyS& copy,
+                                char16_t** values) {
+  std::deque<OwnValueAside> own;
+  LineHeader ignored;
+  if (!IsInFields(instance, line)) {
+    for (_FldS& field : FieldsOf(instance.group)) own.emplace_back(field);
+    if (ResultCode result = VinstExReadLineF(instance.Storage(), instance.StoredLine(line), ignored, false))
+      return result;
+  }
   char16_t** owned = ExtrasOf(copy).ProgramValues();
   uint32_t index = 0;
-  for (_FldS& field : FieldsOf(&group)) {
+  for (_FldS& field : FieldsOf(instance.group)) {
     bool allocated = false;
-    if (ResultCode result =
-            FldCnvTxtToPrgValF(&field, copy.values[index], nullptr, 0, &values[index], &allocated))
+    if (ResultCode result = FldCnvTxtToPrgValF(&field, field.value, nullptr, 0, &values[index], &allocated))
       return result;
     if (allocated) owned[index] = values[index];
     ++index;
@@ -296,7 +310,7 @@ ResultCode GinstBulkCopyLineToArrayF(_GinstBulkCopyS* copy, uint32_t line, bool 
   ResultCode result = GinstReadLineToArrayF(*instance, line, *copy);
   if (!result && value_states) std::copy_n(copy->value_states, copy->field_count, value_states);
   if (!result && values && screen_form) std::copy_n(copy->values, copy->field_count, values);
-  if (!result && values && !screen_form) result = ConvertToProgramForm(*instance->group, *copy, values);
+  if (!result && values && !screen_form) result = ConvertToProgramForm(*instance, line, *copy, values);
   if (allowances)
     *allowances = instance->allowances & (kChangeAllowed | kChangeRefused | kDeleteAllowed | kDeleteRefused);
   if (state) *state = GinstGetThisLineStateU(instance, line);

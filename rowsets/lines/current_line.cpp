@@ -135,7 +135,7 @@ ResultCode Rearrange(_GrpInstS* instance, uint32_t a, uint32_t b,
 
 ResultCode LoadLine(_GrpInstS& instance, uint32_t line, bool field_events) {
   LineHeader header = {.children = instance.IsVertical() ? nullptr : instance.children};
-  const uint32_t element = instance.IsVertical() ? instance.vertical_row : line;
+  const uint32_t element = instance.StoredLine(line);
   if (ResultCode result = VinstExReadLineF(instance.Storage(), element, header, false)) {
     Expect(result, kLineNotLoaded);
     return result;

@@ -1,4 +1,5 @@
 // What a line's other columns hold when one of them is edited: directly and behind each kind of document.
+#include "sample/values.h"
 #include "tests/rowsets/with_trees.h"
 #include "tests/support/database_witness.h"
 #include "zqkrnl/dat.h"
@@ -164,6 +165,33 @@ TEST_F(UntouchedValues, StayAsTheyAreStoredBehindAnotherChoiceList) {
       for (_CardInstS* order : orders) CardInstDelCardInstF(order);
       ASSERT_EQ(FldChgChoiceListF(kind, u"ap=A:Apple,b=B:Bear"), kSuccess);
     }
+  }
+  boxes_.Take();
+}
+
+// A script adds up a column, from whatever line it has been called.
+TEST_F(UntouchedValues, AreTheSameToAScriptOnEveryLine) {
+  for (size_t round = 0; round < 5; ++round) {
+    SCOPED_TRACE(round);
+    Store(round);
+    _CardInstS* order = ReadOrder(u"1");
+    _GinstBulkCopyS* copy;
+    ASSERT_EQ(GinstBulkStartCopyLinesToArrayF(LinesOf(order), &copy), kSuccess);
+    std::vector<char16_t*> copied(copy->field_count);
+    const auto values = [&] {
+      EXPECT_EQ(GinstBulkCopyLineToArrayF(copy, 1, false, copied.data(), nullptr, nullptr, nullptr),
+                kSuccess);
+      std::vector<std::string> texts;
+      for (const char16_t* text : copied) texts.push_back(platform::Utf8(text));
+      for (const Column& column : kColumns) texts.push_back(GetValue(u"LINE", column.field.name, 1));
+      return texts;
+    };
+    Select(LinesOf(order), 1);
+    const std::vector<std::string> of_current_line = values();
+    Select(LinesOf(order), 2);
+    EXPECT_EQ(values(), of_current_line);
+    GinstBulkEndCopyLinesToArrayF(copy);
+    CardInstDelCardInstF(order);
   }
   boxes_.Take();
 }
