@@ -178,6 +178,7 @@ struct _FldS : FieldHead {
   bool value_is_inline;
   bool join_sql_is_built;             // from the group's spicing, and stale when that changes
   bool join_is_checked;               // whether it names fields that there are
+  bool had_other_look;                // its mask or flags have changed: a text may show its value as before
   uint32_t user_settings;             // _FldUserSettingE
   const _FldDefValS* default_answer;  // or null
 

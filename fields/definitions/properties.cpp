@@ -126,6 +126,12 @@ void ShrinkValue(_FldS& field, uint32_t size, WorkText& number) {
   field.SameValue().Characters()[size] = 0;
 }
 
+// Before a mask or the flags of the field change. False when it is gone.
+bool PrepareOtherLook(_FldS& field) {
+  field.had_other_look = true;
+  return KeepMeaning(field);
+}
+
 // Puts the kept db form under the present input mask, where it has room with all its literals.
 void ShowUnderMask(_FldS& field, bool is_blank) {
   if (!field.stored.KeepsDbForm()) return is_blank ? PutClearedValue(field, field.SameValue()) : void();
@@ -250,7 +256,7 @@ ResultCode FldSetValColorF(_FldS* field, uint32_t colour) { return Set(field, &_
 ResultCode FldGetDispFlagF(_FldS* field, uint32_t* flags) { return Get(field, flags, &_FldS::display_flags); }
 
 ResultCode FldSetDispFlagF(_FldS* field, uint32_t flags) {
-  if (!IsField(field) || !KeepMeaning(*field)) return kBadHandle;
+  if (!IsField(field) || !PrepareOtherLook(*field)) return kBadHandle;
   field->display_flags = flags;
   Refresh(*field);
   return kSuccess;
@@ -323,7 +329,7 @@ ResultCode FldChgStrMaskF(_FldS* field, const char16_t* mask) {
   if (!mask) return kBadParameter;
   if (field->type == kFldFormattedString) {
     if (MaskValidFmtMaskF(mask, nullptr) != kSuccess) mask = u"";
-    if (!KeepMeaning(*field)) return kBadHandle;
+    if (!PrepareOtherLook(*field)) return kBadHandle;
   }
   const bool is_blank = IsBlankValue(*field, field->Value());
   if (ResultCode result = ReplaceText(*field, kInputMaskText, TrimRight(mask))) return result;
@@ -344,7 +350,7 @@ ResultCode FldChgNumMaskF(_FldS* field, const char16_t* mask, bool resize) {
   }
   const bool grows = needed > field->value_size;
   if (grows && !resize) return kBadParameter;
-  if (!KeepMeaning(*field)) return kBadHandle;
+  if (!PrepareOtherLook(*field)) return kBadHandle;
   char16_t* copy = NewText(mask);  // whole: its last blank may be a literal
   if (!copy) return kOutOfMemory;
   if (grows && GrowValue(*field, needed) != kSuccess) {

@@ -282,6 +282,12 @@ bool ShowsDbForm(const _FldS& field) {
   return field.Type().db_content == Content::kPacket && MadeDbForm(field).Is(field.DbValue());
 }
 
+bool IsOverwritten(const _FldS& field) {
+  if (!field.stored.KeepsDbForm() || field.had_other_look || ShowsDbForm(field)) return false;
+  // A code that the present list lacks goes on standing for its value in a former one.
+  return !field.Type().Is(kKindChoice) || MadeDbForm(field).result == kSuccess;
+}
+
 void ShowAsUnderThisLocale(_FldS& field) {
   field.stored.KeepDbForm();
   if (MadeDbForm(field).Is(field.DbValue())) return;

@@ -480,10 +480,13 @@ ResultCode FldTriggerSqlCmdOfAllFldF(uint32_t mode) {
 // ---- The state
 
 ResultCode FldSetValChgStateF(_FldS* field, bool changed) {
+  if (IsField(field) && changed && IsOverwritten(*field)) field->stored.Write();
   return ApplyToField(field, changed ? kEntered : kMarkedUnchanged);
 }
-ResultCode FldGrpSetAllValChgStateF(const char16_t* group, bool changed) {
-  return ApplyToGroup(group, changed ? kEntered : kMarkedUnchanged);
+ResultCode FldGrpSetAllValChgStateF(const char16_t* name, bool changed) {
+  const KXGrp* group = KXGrp::FindGrpPo(name);
+  for (_FldS& field : FieldsOf(group, kSkipOutOfLine)) FldSetValChgStateF(&field, changed);
+  return group ? kSuccess : kNotFound;
 }
 ResultCode FldSetValidFlagF(_FldS* field, bool valid) {
   return ApplyToField(field, Switched(kValValid, valid));

@@ -169,6 +169,9 @@ std::u16string NumberOfRow(const _FldS& field);
 bool SaysAll(const _FldS& field);
 // Whether the value is just what loading the db form gives.
 bool ShowsDbForm(const _FldS& field);
+// Whether a host has written another value into the buffer of the screen form, which the db form doesn't
+// know.
+bool IsOverwritten(const _FldS& field);
 // For a screen form that may come from another locale, beside its db form: makes it anew where it means
 // something else here.
 void ShowAsUnderThisLocale(_FldS& field);

@@ -67,7 +67,8 @@ ZQ_API ResultCode FldTriggerSqlCmdOfAllFldF(uint32_t mode);
 
 // ---- The state. kNotFound for an unknown group.
 
-ZQ_API ResultCode FldSetValChgStateF(_FldS* field, bool changed);  // changed: as if it had been entered
+// Changed: as if it had been entered. So says who has written into the buffer that FldGetValF hands out.
+ZQ_API ResultCode FldSetValChgStateF(_FldS* field, bool changed);
 ZQ_API ResultCode FldGrpSetAllValChgStateF(const char16_t* group, bool changed);
 ZQ_API ResultCode FldSetValidFlagF(_FldS* field, bool valid);
 ZQ_API ResultCode FldGrpSetAllValidFlagF(const char16_t* group, bool valid);

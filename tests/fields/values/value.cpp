@@ -122,6 +122,44 @@ TEST_F(Values, TakeADbFormAsItIs) {
   EXPECT_EQ(memcmp(date->db_value, &kBlankDatePacket, sizeof packet), 0);
 }
 
+// The db form says more than what is shown of it, until another text stands there.
+TEST_F(Values, KeepTheirDbFormUntilAHostWritesIntoTheirBuffer) {
+  const struct {
+    NewField field;
+    std::u16string_view stored, written;
+    std::string_view stored_then;
+  } cases[] = {
+      {{}, u"Smith", u"Jones", "Jones"},
+      {{.type = kFldDecimal, .decimals = 4, .display_mask = u"#,###.##"}, u"1234.5678", u"1", "1"},
+      {{.type = kFldDecimal, .display_mask = u"##.##"}, u"12345", u"1", "1"},
+      {{.type = kFldAlphanumericChoice, .choices = u"r=RED,b=BLUE"}, u"r", u"BLUE", "b"},
+      {{.type = kFldAlphanumericChoice, .choices = u"r=RED,b=BLUE"}, u"x", u"BLUE", "b"},
+      {{.type = kFldFormattedString, .size = 5, .input_mask = u"##_-##"}, u"1234", u"56-78", "5678"},
+      {{.display_flags = kJustifyRight}, u" in front", u"    behind", "behind"},
+  };
+  UseNumberLocale(u"$", u'.', u',');
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    _FldS* field = AddField(c.field);
+    field->DbValue().Put(c.stored);
+    FldSetDbValFetchedV(field);
+    FldCnvDbValToValF(field, true);
+    boxes_.Take();  // about those that can't be shown
+    const auto stored = [&] {
+      EXPECT_EQ(FldSetValChgStateF(field, true), kSuccess);
+      EXPECT_EQ(FldCnvValToDbValF(field), kSuccess);
+      return Stored(field);
+    };
+    EXPECT_EQ(stored(), platform::Utf8(c.stored));
+    char16_t* value;
+    ASSERT_EQ(FldGetValF(field, &value), kSuccess);
+    std::ranges::fill_n(value, field->value_size, u' ');
+    c.written.copy(value, field->value_size);
+    EXPECT_EQ(stored(), c.stored_then);
+    FldDelFldF(field);
+  }
+}
+
 TEST_F(Values, AreReadAsNumbersAndChoices) {
   _FldS* amount = AddField(kAmount);
   Type(amount, u"-1 234,75$");
