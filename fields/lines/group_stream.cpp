@@ -1,15 +1,19 @@
 // The line that the fields of a group hold, in a buffer or a stream. Both have one form, for each field:
 //
-//   u32 length, value | u32 length, db value | u32 state | u32 length, whole value
+//   u32 length, value | u32 length, db value | u32 state
 //
-// The first two are there when they are asked for, the last one behind a state with kWholeFollows: what the
-// database holds where the forms before it are only a part of that. Lengths count the units of the slot: a
-// text stands without its trailing blanks, packets and raw data stand whole. Nothing is aligned, and nothing
-// names a field.
+// The first two are there when they are asked for. Lengths count the units of the slot: a text stands without
+// its trailing blanks, packets and raw data stand whole. Nothing is aligned, and nothing names a field.
+//
+// Where these are only a part of what the database holds, the whole is added: u32 length, bytes. In a buffer
+// it follows the state. In a stream it stands behind the last field, so that others who read that find each
+// field in its place; streams of former versions have it behind the state, too.
 //
 // A buffer with both forms tells in the state whether the field keeps the db form. Streams become files and
 // hold no such bit: there an unchanged value keeps the db form that it shows.
 #include <bit>
+#include <optional>
+#include <utility>
 
 #include "environment/streams/counted_bytes.h"
 #include "fields/definitions/group.h"
@@ -87,6 +91,8 @@ bool MayLoseItsMeaning(const _FldS& field) {
   return field.type == kFldFormattedString || (field.Type().Is(kKindChoice) && IsUnchanged(field.state));
 }
 
+// In the state of a stream: the whole value stands behind the last field.
+constexpr uint32_t kWholeBehindFields = 0x10000000;
 // In the state of a stream with both forms: the db form says all that the screen form says. Numbers and
 // moments look different under another locale, and a reader there takes them from the db form.
 constexpr uint32_t kDbFormSaysAll = 0x20000000;
@@ -101,10 +107,10 @@ ResultCode WriteBesideScreenForm(KXStream& stream, const _FldS& field, bool& say
   return WriteSlot(stream, db);
 }
 
-template <class Writer>
-ResultCode WriteWhole(Writer& writer, const WholeDbValue& whole) {
-  const ResultCode result = writer.WriteF(&whole.size, sizeof whole.size);
-  return result ? result : writer.WriteF(whole.data(), whole.size);
+// With its length.
+std::string BytesOf(const WholeDbValue& whole) {
+  std::string bytes(reinterpret_cast<const char*>(&whole.size), sizeof whole.size);
+  return bytes.append(reinterpret_cast<const char*>(whole.data()), whole.size);
 }
 
 // Where states are not asked for, a value with such a rest counts as entered all the same.
@@ -116,6 +122,11 @@ uint32_t StateInStream(const _FldS& field, bool states, bool has_rest) {
 template <class Writer>
 ResultCode WriteLine(const KXGrp& group, Writer& writer, bool values, bool db_values, bool states) {
   constexpr bool kInMemory = std::is_same_v<Writer, BufferWriter>;
+  std::string wholes;
+  const auto write_wholes = [&] {
+    const std::string bytes = std::exchange(wholes, {});
+    return bytes.empty() ? kSuccess : writer.WriteF(bytes.data(), static_cast<uint32_t>(bytes.size()));
+  };
   for (_FldS& field : FieldsOf(&group)) {
     ResultCode result = kSuccess;
     if (!values && db_values) result = CallOut(field, [&] { FldCnvValToDbValF(&field); });
@@ -141,12 +152,15 @@ ResultCode WriteLine(const KXGrp& group, Writer& writer, bool values, bool db_va
       state = StateInStream(field, states, whole);
       if (db_form_says_all) state |= kDbFormSaysAll;
     }
-    if (whole) state |= kWholeFollows;
+    if (whole) {
+      state |= kInMemory ? kWholeFollows : kWholeBehindFields;
+      wholes += BytesOf(*whole);
+    }
     result = writer.WriteF(&state, sizeof state);
-    if (!result && whole) result = WriteWhole(writer, *whole);
+    if (!result && kInMemory && whole) result = write_wholes();
     if (result) return result;
   }
-  return kSuccess;
+  return write_wholes();
 }
 
 // ---- Reading
@@ -197,6 +211,22 @@ bool StandsForDbForm(const _FldS& field) {
 ResultCode DeriveValue(_FldS& field) {
   field.state |= kValDbValid;
   return CallOut(field, [&] { FldCnvDbValToValF(&field, false); });
+}
+
+// The state of a stream, and what the database holds where the forms are only a part of that.
+ResultCode TakeRead(_FldS& field, uint32_t state, const std::optional<std::vector<uint8_t>>& whole,
+                    bool into_field, bool both_forms) {
+  const bool db_form_says_all = state != kNoState && state & kDbFormSaysAll;
+  if (db_form_says_all) state &= ~kDbFormSaysAll;
+  TakeStoredState(field, state);
+  if (!into_field) return kSuccess;
+  if (whole && !LoadWhole(field, *whole)) return kBadParameter;
+  if (both_forms && db_form_says_all) {
+    ShowAsUnderThisLocale(field);
+  } else if (both_forms && !whole && IsUnchanged(state) && StandsForDbForm(field)) {
+    field.stored.KeepDbForm();
+  }
+  return kSuccess;
 }
 
 ResultCode AnnounceRead(_FldS& field) {
@@ -268,6 +298,16 @@ ResultCode KXGrp::SaveToStreamF(KXStream* stream, bool values, bool db_values, b
 ResultCode KXGrp::ReadFromStreamF(KXStream* stream, bool values, bool db_values, _FldS* only_field,
                                   void* value_buffer, bool with_events) {
   if (!stream || (value_buffer && (!only_field || (values && db_values)))) return kBadParameter;
+  struct Read {
+    FieldRef field;
+    uint32_t state;
+    std::optional<std::vector<uint8_t>> whole = {};
+  };
+  std::vector<Read> line;
+  const auto read_whole_of = [&](Read& read, uint32_t bit) {
+    const bool has_whole = read.state != kNoState && read.state & bit;
+    return has_whole ? ReadCountedBytes(*stream, read.whole.emplace()) : kSuccess;
+  };
   for (_FldS& field : FieldsOf(this)) {
     const bool taken = !only_field || only_field == &field, into_field = taken && !value_buffer;
     if (into_field && (values || db_values)) LeaveLine(field);
@@ -280,27 +320,25 @@ ResultCode KXGrp::ReadFromStreamF(KXStream* stream, bool values, bool db_values,
                       Ending::kPadded);
     };
     uint32_t state;
-    std::vector<uint8_t> whole;
     Slot value = field.SameValue();
     if (!taken) value.width = INT32_MAX;  // passed over, however long
     ResultCode result = values ? read(value) : kSuccess;
     if (!result && db_values) result = read(field.DbValue());
     if (!result && db_values && !values && into_field) result = DeriveValue(field);
     if (!result) result = stream->ReadF(&state, sizeof state);
-    const bool is_cut = !result && state != kNoState && state & kWholeFollows;
-    if (is_cut) result = ReadCountedBytes(*stream, whole);
-    const bool db_form_says_all = !result && state != kNoState && state & kDbFormSaysAll;
-    if (db_form_says_all) state &= ~kDbFormSaysAll;
-    if (!result && taken) TakeStoredState(field, state);
-    if (!result && into_field && is_cut) result = LoadWhole(field, whole) ? kSuccess : kBadParameter;
-    if (!result && into_field && values && db_values && db_form_says_all) {
-      ShowAsUnderThisLocale(field);
-    } else if (!result && into_field && !is_cut && values && db_values && IsUnchanged(state) &&
-               StandsForDbForm(field)) {
-      field.stored.KeepDbForm();
-    }
-    if (!result && taken && with_events) result = AnnounceRead(field);
+    if (!result)
+      result = read_whole_of(line.emplace_back(FieldRef(taken ? &field : nullptr), state), kWholeFollows);
     if (result) return result;
+  }
+  for (Read& read : line) {
+    if (ResultCode result = read_whole_of(read, kWholeBehindFields)) return result;
+  }
+  for (const Read& read : line) {
+    if (!read.field) continue;
+    _FldS& field = *read.field.Get();
+    if (ResultCode result = TakeRead(field, read.state, read.whole, !value_buffer, values && db_values))
+      return result;
+    if (ResultCode result = with_events ? AnnounceRead(field) : kSuccess) return result;
   }
   return kSuccess;
 }

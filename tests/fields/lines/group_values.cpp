@@ -565,8 +565,8 @@ TEST_F(GroupValues, DamagedLinesEndInAResultCode) {
                document = Xml(customers_);
   std::mt19937 random(1);
   const auto damaged = [&](string bytes) {
-    // Not the bit of a state by which a buffer goes on and a stream doesn't.
-    constexpr uint8_t kDamages[] = {1, 2, 4, 8, 16, 32, 128};
+    // Not the bits of a state by which a buffer goes on and a stream doesn't, or the other way round.
+    constexpr uint8_t kDamages[] = {1, 2, 4, 8, 32, 128};
     for (uint32_t count = 1 + random() % 3; count > 0; --count)
       bytes[random() % bytes.size()] ^= kDamages[random() % std::size(kDamages)];
     return bytes;
