@@ -96,7 +96,7 @@ struct GroupInside {
     group.CountField(attributes, step);
   }
   static void NoteLayoutChange(KXGrp& group) { ++group.layout_version_; }
-  // Grows whenever fields come, go, move, change their size or become or cease to be keys.
+  // Grows whenever fields come, go, move, change their size or choice list, or become or cease to be keys.
   static uint32_t LayoutVersion(const KXGrp& group) { return group.layout_version_; }
   // The field of that name which the module defines in the group, or null.
   static _FldS* FindOwnField(const KXGrp& group, const _ModuleS* module, std::u16string_view name);

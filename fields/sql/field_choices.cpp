@@ -41,26 +41,19 @@ ResultCode LoadControls(const _FldS& field, const char16_t* selected) {
                               field.texts[kChoicesText], selected);
 }
 
-// The code of the kept db form in the present list, if that has the value.
-void ShowKeptValue(_FldS& field) {
-  const ValueFormat format = FormatOf(field);
-  WorkText code(field.value_size), value(field.db_size);
-  if (DbToScreen(format, field.DbValue(), code.AsSlot()) == kSuccess &&
-      ScreenToDb(format, code.AsSlot(), value.AsSlot()) == kSuccess && value.Text() == field.DbValue().Text())
-    field.SameValue().Put(code.Text());
-}
-
 // Another list, or none. A code that it lacks goes on standing for its value in the old one.
 void AdoptList(_FldS& field, char16_t* list) {
   const bool is_choice = field.Type().Is(kKindChoice), is_entered = is_choice && !field.stored.KeepsDbForm();
   if (is_entered) KeepMeaning(field);
+  const bool is_new = field.Text(kChoicesText) != TextOrEmpty(list);
   AdoptText(field, kChoicesText, list);
+  if (is_choice && is_new && field.group) GroupInside::NoteLayoutChange(*field.group);
   if (!is_choice || !field.stored.KeepsDbForm()) return;
   WorkText value(field.db_size);
   if (is_entered && ScreenToDb(FormatOf(field), field.Value(), value.AsSlot()) == kSuccess) {
     field.stored.Write();  // what is shown is what the present list says
-  } else {
-    ShowKeptValue(field);
+  } else if (const auto code = CodeInList(field, field.DbValue())) {
+    field.SameValue().Put(*code);
   }
 }
 

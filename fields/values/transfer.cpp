@@ -260,6 +260,15 @@ bool SaysAll(const _FldS& field) {
   return (HasOneForm(field) && field.db_size <= field.value_size) || MadeDbForm(field).Is(field.DbValue());
 }
 
+std::optional<std::u16string> CodeInList(const _FldS& field, const SlotView& db) {
+  const ValueFormat format = FormatOf(field);
+  WorkText code(field.value_size), value(field.db_size);
+  const bool is_listed = DbToScreen(format, db, code.AsSlot()) == kSuccess &&
+                         ScreenToDb(format, code.AsSlot(), value.AsSlot()) == kSuccess &&
+                         value.Text() == db.Text();
+  return is_listed ? std::optional<std::u16string>(code.Text()) : std::nullopt;
+}
+
 bool KeepMeaning(_FldS& field) {
   if (field.stored.KeepsDbForm() || field.type == kFldRaw || HasOneForm(field)) return true;
   if (field.type == kFldFormattedString && !field.texts[kInputMaskText]) return true;

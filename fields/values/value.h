@@ -165,6 +165,8 @@ bool KeepMeaning(_FldS& field);
 ResultCode ShowDbForm(const _FldS& field, const Slot& screen);
 // The number that the row holds: the db form, or what a fetch has rounded or left out there.
 std::u16string NumberOfRow(const _FldS& field);
+// The code that the present list has for a db form. None if the list lacks the value.
+std::optional<std::u16string> CodeInList(const _FldS& field, const SlotView& db);
 // Whether the screen form alone would give the db form that the field keeps.
 bool SaysAll(const _FldS& field);
 // Whether the value is just what loading the db form gives.

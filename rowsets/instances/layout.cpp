@@ -91,6 +91,16 @@ class NarrowedNumber {
   bool is_number_ = false;
 };
 
+// Of a value that keeps its db form. The text then holds what the part borrows.
+void ShowInPresentList(PackedField& part, const _FldS& field, std::u16string& text) {
+  if (!(part.state & StoredValue::kPackedDbForm)) return;
+  const std::u16string value = TextIn(part.db_value);
+  std::optional<std::u16string> code = CodeInList(field, SourceSlot(value.c_str()));
+  if (!code) return;
+  text = std::move(*code);
+  part.value = {reinterpret_cast<const uint8_t*>(text.data()), text.size() * sizeof(char16_t)};
+}
+
 void PutField(std::vector<uint8_t>& line, PackedField part, const LineLayout::Field& field, LineForm form,
               const KXGrp& group) {
   std::optional<NarrowedNumber> narrowed;
@@ -125,9 +135,13 @@ ResultCode RepackRemainingLines(DsetHandle set, Packing& packing, const KXGrp& g
     if (ResultCode result = DsetFindElemF(set, index, 0, &work, nullptr)) return result;
     from.Split(work, packing.form, parts);
     line.clear();
-    for (size_t i = 0; i < sources.size(); ++i)
-      PutField(line, sources[i] == kNoField ? PackedField() : parts[sources[i]], to.fields[i], packing.form,
-               group);
+    for (size_t i = 0; i < sources.size(); ++i) {
+      PackedField part = sources[i] == kNoField ? PackedField() : parts[sources[i]];
+      std::u16string code;
+      if (packing.form == LineForm::kBoth && sources[i] != kNoField && from.lists[sources[i]] != to.lists[i])
+        ShowInPresentList(part, *FindField(group, to.fields[i].unique_id), code);
+      PutField(line, part, to.fields[i], packing.form, group);
+    }
     if (line.size() > room) {
       if (ResultCode result = DsetSetRecordSizeF(set, static_cast<uint32_t>(line.size()))) return result;
       work = DsetGetWorkBufP(set);
@@ -203,6 +217,8 @@ LineLayout::LineLayout(const KXGrp& group) : version(GroupInside::LayoutVersion(
         Field{field.unique_id, value.width * value.UnitSize(), db_value.width * db_value.UnitSize(),
               static_cast<uint8_t>(value.UnitSize()), static_cast<uint8_t>(db_value.UnitSize()),
               field.Has(kAttrKey)});
+    lists.push_back(field.Type().Is(kKindChoice) ? std::hash<std::u16string_view>()(field.Text(kChoicesText))
+                                                 : 0);
     value_bytes += added.value_bytes;
     db_bytes += added.db_bytes;
     if (added.is_key) key_bytes += added.db_bytes;
@@ -237,7 +253,7 @@ std::shared_ptr<const LineLayout> PresentLayoutOf(KXGrp& group) {
 ResultCode RepackLines(DsetHandle set, Packing& packing, KXGrp& group) {
   while (!packing.layout->IsThatOf(group)) {
     if (!packing.next_layout) packing.next_layout = PresentLayoutOf(group);
-    if (packing.next_layout->fields != packing.layout->fields) {
+    if (!packing.next_layout->PacksLike(*packing.layout)) {
       if (ResultCode result = RepackRemainingLines(set, packing, group)) return result;
     }
     packing.layout = std::move(packing.next_layout);

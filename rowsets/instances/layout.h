@@ -32,6 +32,7 @@ struct LineLayout {
   };
 
   explicit LineLayout(const KXGrp& group);
+  bool PacksLike(const LineLayout& other) const { return fields == other.fields && lists == other.lists; }
   bool IsThatOf(const KXGrp& group) const { return version == GroupInside::LayoutVersion(group); }
   uint32_t RecordSize(LineForm form) const;  // of the longest line; never 0
   // One element of `parts` for each of the first so many fields.
@@ -39,6 +40,7 @@ struct LineLayout {
 
   uint32_t version;
   std::vector<Field> fields;
+  std::vector<size_t> lists;  // of each field: which choice list the lines show its values with
   uint32_t value_bytes = 0, db_bytes = 0, key_bytes = 0;  // of all fields
 };
 

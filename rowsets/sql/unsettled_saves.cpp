@@ -226,7 +226,8 @@ void ReturnDeletedLine(_GrpInstS& list, UnsettledSave& save, UnsettledSave::Dele
 void ReturnList(_GrpInstS& list, UnsettledSave& save) {
   const InstanceRef living(list);
   ReturnLines(list, save);
-  if (!living || !save.layout || !save.layout->IsThatOf(*list.group)) return;  // the keys don't fit any more
+  if (!living || !save.layout) return;
+  if (save.layout->fields != PresentLayoutOf(*list.group)->fields) return;  // the keys don't fit any more
   for (UnsettledSave::DeletedLine& deleted : save.deleted) ReturnDeletedLine(list, save, deleted);
   for (const auto& [bookmark, line] : save.new_lines) {
     const uint32_t number = GinstGetLineIndexFromBookmarkU(&list, bookmark);

@@ -157,6 +157,9 @@ TEST_F(UntouchedValues, StayAsTheyAreStoredBehindAnotherChoiceList) {
       Select(LinesOf(orders[0]), 1);
       ASSERT_EQ(FldChgChoiceListF(kind, list), kSuccess);
       EXPECT_EQ(Value(u"LINE", u"KIND"), list[0] == u'a' ? "X" : "A");
+      char16_t other_line[4];
+      ASSERT_EQ(GinstLoadFldValF(LinesOf(orders[0]), kind, 2, other_line), kSuccess);
+      EXPECT_EQ(platform::Utf8(TrimRight(other_line)), list[0] == u'a' ? "X" : "A");
       for (char document : documents) orders.push_back(ThroughADocument(orders.back(), document == 'x'));
       Select(LinesOf(orders.back()), 1);
       Type(u"LINE", u"ITEM", u"new");
