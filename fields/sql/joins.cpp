@@ -11,6 +11,7 @@
 #include "siblings/database/joins.h"
 #include "siblings/database/names.h"
 #include "siblings/database/sql_text.h"
+#include "siblings/scripts.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/card.h"
 #include "zqkrnl/err.h"
@@ -117,6 +118,7 @@ std::u16string BuildJoinText(const _FldS& field) {
 // Joins that run one after the other.
 struct JoinRun {
   bool is_of_group = false;  // all joins of a group; else that of a field which somebody has filled just now
+  bool only_names = false;   // see FldShowNamesV
   // Joining fields that a join may fill: they run (again) when they get another value.
   std::vector<FieldRef> followers;
   std::vector<uint32_t> running, filled;  // unique ids
@@ -142,9 +144,16 @@ bool IsKeptFrom(const _FldS& source, const _FldS& output, const JoinRun& run) {
   return IsTyped(output) && (run.is_of_group || !IsTyped(source));
 }
 
+// A name that has a join itself must change when that can fill the table.
+bool MustWait(const _FldS& output, const JoinRun& run) {
+  return run.only_names &&
+         (!output.Has(kAttrNotInMainTable) || output.Has(kAttrJoin | kAttrJoinAfterValidation));
+}
+
 // A row that was read is completed, not changed: a price that it has kept is no longer the product's. Outside
 // the table stands what belongs to the number.
 bool MayFill(_FldS& source, _FldS& output, const JoinRun& run) {
+  if (MustWait(output, run)) return false;
   if (!FldIsPartOfMainTblB(&output)) return true;
   const bool is_new = FldIsValChgB(&source) && !source.stored.IsOfRow();
   return !IsKeptFrom(source, output, run) && (is_new || !output.stored.IsOfRow());
@@ -172,7 +181,7 @@ void BlankNames(std::vector<FieldRef> names, _FldS& source, const JoinRun& run) 
   std::erase_if(names, [&](const FieldRef& name) {
     _FldS& field = *name.Get();
     return &field == &source || FldIsPartOfMainTblB(&field) || FldIsValNullB(&field) ||
-           IsKeptFrom(source, field, run) || Contains(run.filled, field);
+           IsKeptFrom(source, field, run) || Contains(run.filled, field) || MustWait(field, run);
   });
   FillAsProposal(names, [&] {
     for (const FieldRef& name : names) {
@@ -242,7 +251,7 @@ ResultCode RunStatement(_DbConnectS* connection, _FldS* source, const char16_t* 
 // Answers what FldExExecJoinF does.
 ResultCode RunJoin(_DbConnectS* connection, _VsScrnS* screen, _FldS& field, uint32_t redraw, JoinRun& run) {
   const FieldRef living(&field);
-  const uint64_t objection = RaiseFieldEvent(kEventFldBeforeJoin, field);
+  const uint64_t objection = run.only_names ? 0 : RaiseFieldEvent(kEventFldBeforeJoin, field);
   if (objection == kProgrammerRefused) return kSuccess;
   if (objection == kNotFound) return kNotFound;
 
@@ -258,7 +267,8 @@ ResultCode RunJoin(_DbConnectS* connection, _VsScrnS* screen, _FldS& field, uint
   ResultCode result =
       RunStatement(connection, &field, sql, option, field.GroupName(), screen, redraw != 0, run);
   if (!living) return kBadHandle;
-  result = static_cast<ResultCode>(RaiseFieldEvent(kEventFldAfterJoin, field, AsArgument(result)));
+  if (!run.only_names)
+    result = static_cast<ResultCode>(RaiseFieldEvent(kEventFldAfterJoin, field, AsArgument(result)));
   if (result != kSuccess && result != kNotFound && result != kProgrammerRefused) {
     // A database that fails has been told, and is no error of the application.
     const bool is_told = result == kSqlExecuteError || result == kSqlFetchError;
@@ -419,6 +429,25 @@ ResultCode FldExExecJoinF(_DbConnectS* connection, _VsScrnS* screen, _FldS* fiel
   for (_FldS& follower : FieldsOf(field->group))
     if (follower.Has(kAttrJoin | kAttrJoinAfterValidation)) run.followers.emplace_back(&follower);
   return RunJoins(connection, screen, *field, redraw, run);
+}
+
+void FldShowNamesV(_VsScrnS* screen, _FldS* field) {
+  if (!IsField(field) || !field->Has(kAttrJoin | kAttrJoinAfterValidation)) return;
+  if (siblings::SptIsEventEnabledB(kEventFldBeforeJoin)) return;  // a handler may run another join
+  JoinRun run;
+  run.only_names = true;
+  bool has_names = false;
+  for (const _FldS& other : FieldsOf(field->group)) has_names |= other.Has(kAttrNotInMainTable);
+  if (has_names) RunJoins(FldGetGrpConnectionH(field), screen, *field, true, run);
+}
+
+void FldGrpShowNamesV(const char16_t* name, _VsScrnS* screen) {
+  KXGrp* group = KXGrp::FindGrpPo(name);
+  if (!group) return;
+  WalkFields(*group, 0, [&](_FldS& field) {
+    FldShowNamesV(screen, &field);
+    return kSuccess;
+  });
 }
 
 ResultCode FldExecJoinF(_VsScrnS* screen, _FldS* field, uint32_t redraw) {

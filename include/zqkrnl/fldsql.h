@@ -81,6 +81,10 @@ ZQ_API ResultCode FldSqlExecJoinF(_DbConnectS* connection, _FldS* field, const c
 // field without a join text gives a message and 0.
 ZQ_API ResultCode FldExExecJoinF(_DbConnectS* connection, _VsScrnS* screen, _FldS* field, uint32_t redraw);
 ZQ_API ResultCode FldExecJoinF(_VsScrnS* screen, _FldS* field, uint32_t redraw);
+// For a value that nobody has typed, and that may be taken back: fills what the field's join shows outside
+// the table, without those events. The columns of the table wait for the validation.
+ZQ_API void FldShowNamesV(_VsScrnS* screen, _FldS* field);
+ZQ_API void FldGrpShowNamesV(const char16_t* group, _VsScrnS* screen);
 // Those of the group's valid fields with kAttrJoin or kAttrJoinWithGroup. `count` may be null; it gets the
 // number of fields with such an attribute.
 ZQ_API void FldGrpExExecAllJoinV(_DbConnectS* connection, const char16_t* group, _VsScrnS* screen,

@@ -14,6 +14,7 @@
 #include "zqkrnl/flddisp.h"
 #include "zqkrnl/fldmemo.h"
 #include "zqkrnl/fldprop.h"
+#include "zqkrnl/fldsql.h"
 #include "zqkrnl/fldval.h"
 #include "zqkrnl/ginstline.h"
 #include "zqkrnl/wutwindow.h"
@@ -77,6 +78,7 @@ void ChangeField(void (*change)(const Target&)) {
   if (!FormCanChangeRowB(target.form)) return WutBeepV();
   FormNoteTypingV(target.form);
   change(target);
+  FldShowNamesV(target.screen, target.field);
   if (FormCurFldH(target.form) == target.field) Expect(FormDispFldF(target.form, target.field), At(11));
   SelectNewValue(target);
 }
@@ -93,6 +95,7 @@ void ChangeForm(void (*change)(const Target&)) {
   const Target target;
   if (!TakesChanges(target) || target.group.empty()) return;
   change(target);
+  FldGrpShowNamesV(target.group.c_str(), target.screen);
   Expect(FldGrpDispAllValF(target.group.c_str(), target.screen), At(13));
 }
 
@@ -120,6 +123,7 @@ void OpenChoices() {
   if (!target.field) return;
   FormNoteTypingV(target.form);
   FldOpenChoiceListDlgF(ProgramMainWindow(), target.screen, target.window, target.field);
+  FldShowNamesV(target.screen, target.field);
   SelectNewValue(target);
 }
 

@@ -14,6 +14,7 @@
 #include "zqkrnl/flddisp.h"
 #include "zqkrnl/fldinst.h"
 #include "zqkrnl/fldprop.h"
+#include "zqkrnl/fldsql.h"
 #include "zqkrnl/fldval.h"
 #include "zqkrnl/fldvalid.h"
 #include "zqkrnl/ginst.h"
@@ -325,8 +326,10 @@ bool FormTakeBackTypingB(Form* handle) {
   // would give its line the price of the product again.
   if (field.Get()) {
     const bool is_back = former.text == TextOf(field.Get());
-    if (former.is_changed && !is_back)
+    if (former.is_changed && !is_back) {
       FldChgRawValF(form->screen, field.Get(), former.text.c_str(), true, kReasonCaller);
+      FldShowNamesV(form->screen, field.Get());
+    }
     if (!former.is_changed && is_back) FldSetValChgStateF(field.Get(), false);
     FldSetValidFlagF(field.Get(), former.is_valid);
     const bool is_changed_line =

@@ -140,6 +140,7 @@ ResultCode AddLine(Form* handle, bool appends) {
             : GinstExInsEmptyLineF(form.instance, state, true, is_editable, AsNumber(handle));
     if (result == kInvalidValue) GoToInvalidField(form);
     if (result != kSuccess) return result;
+    if (is_editable) FldGrpShowNamesV(std::u16string(form.group_name).c_str(), form.screen);
     if (_FldS* first = is_editable ? FirstStop(form) : nullptr)
       MakeCurrent(form, first, 0, kFormSelectAll, OwnMoveFlags(form));
     ShowCurrentLine(form);

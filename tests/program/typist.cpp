@@ -540,12 +540,15 @@ TEST_F(ShopKeys, EscapeAfterAChoiceOrAScriptsValueGivesNothingOfTheRecordBefore)
   driver::TypeText(u"5");
   press_escape();
   PrgProcessActionL(kActNextRow, 0);
-  const u16string former = customer->value;
+  const _FldS* name = FldGrpFindFldH(u"ORDER", u"CUSTOMER_NAME");
+  const u16string former = customer->value, former_name = name->value;
   driver::QueueSteps({driver::step::Key(VK_DOWN), driver::step::Key(VK_RETURN)});
   PrgProcessActionL(kActOpenChoices, 0);
   EXPECT_NE(customer->value, former);
+  EXPECT_NE(name->value, former_name);
   press_escape();
   EXPECT_EQ(customer->value, former);
+  EXPECT_EQ(name->value, former_name);
   EXPECT_EQ(PrgChkIfAnyChgF(nullptr, 0), 0u);
 
   PrgProcessActionL(kActNextRow, 0);

@@ -148,6 +148,25 @@ TEST_F(JoinedValues, ALineOfDefaultAnswersIsNoEntry) {
   EXPECT_TRUE(GinstIsLineEmptyB(lines));
 }
 
+// The price waits until the product has been checked: who has chosen it may take it back.
+TEST_F(JoinedValues, OutsideTheTableStandBesideWhatIsChosenOrProposedAtOnce) {
+  Type(u"ORD", u"CUSTOMER", u"8");
+  FldShowNamesV(nullptr, Field(u"ORD", u"CUSTOMER"));
+  EXPECT_EQ(Shown(), "8|Jones|5|gold|3");
+  EXPECT_EQ(FldValidValF(nullptr, nullptr, Field(u"ORD", u"CUSTOMER")), kSuccess);
+  EXPECT_EQ(Shown(), "8|Jones|6|silver|20");
+
+  AddField({.group = u"LINE", .name = u"LABEL", .attributes = kAttrNotInMainTable});
+  SetJoin(u"LINE", u"PRODUCT",
+          u"SELECT PRICE,'pen' INTO :LINE.PRICE,:LINE.LABEL FROM PRODUCTS WHERE ID=:LINE.PRODUCT");
+  _GrpInstS* lines = LinesOf(order_);
+  ASSERT_EQ(GinstSelGInstF(lines), kSuccess);
+  ASSERT_EQ(GinstAppendEmptyLineF(lines, kLineInserted), kSuccess);
+  FldGrpShowNamesV(u"LINE", nullptr);
+  EXPECT_EQ(Value(u"LINE", u"LABEL") + "|" + Value(u"LINE", u"PRICE"), "pen|");
+  EXPECT_TRUE(GinstIsLineEmptyB(lines));
+}
+
 // A server refuses to compare the text with its column; a file finds nothing.
 TEST_ON_BOTH(JoinedValues, AreBlankBesideWhatTheColumnCannotHold) {
   AddField({.group = u"ORD", .name = u"CODE", .attributes = kAttrJoin | kAttrNotInMainTable});
