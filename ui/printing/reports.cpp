@@ -16,6 +16,7 @@
 #include "zqkrnl/fldsql.h"
 #include "zqkrnl/fldval.h"
 #include "zqkrnl/ginstdb.h"
+#include "zqkrnl/ginstline.h"
 #include "zqkrnl/ginstview.h"
 #include "zqkrnl/prgaction.h"
 #include "zqkrnl/prt.h"
@@ -140,7 +141,8 @@ bool PrintAllRows(bool leaves_record_alone) {
   const siblings::RememberedJoins joins;
   for (uint32_t line = 1; line <= SboxGetNbOfCardIdUl(); ++line) {
     if (!GoesOn()) return false;
-    if (leaves_record_alone) records::SelectLineQuietly(line);
+    if (leaves_record_alone)
+      GinstReadLineF(SboxGetMainSBoxGinstHndH(), line);  // the list stays as it is shown
     const ResultCode result = CardPReadRowFromDbF(line);
     if (result == kNotFound) continue;  // deleted since the search
     if (!Succeeds(result, kRowNotRead)) return false;
