@@ -1,6 +1,7 @@
 // The lines of a list: selecting, adding, deleting, validating and refilling them. They are the instance's;
 // the form adds the events of the change of record, the rules for the user's empty row, and the drawing.
 #include "platform/desktop/windows/clipboard.h"
+#include "siblings/database/joins.h"
 #include "siblings/forms/form.h"
 #include "zqkrnl/fldclassic.h"
 #include "zqkrnl/flddisp.h"
@@ -348,6 +349,7 @@ ResultCode FormDelAllLinesF(Form* handle, uint32_t mode) {
 // ---- Saving
 
 ResultCode FormStoreLineF(Form* handle) {
+  const RememberedJoins joins;  // validating runs some of them, too
   return EditLines(handle, [](FormRecord& form) -> ResultCode {
     if (const ResultCode result = ValidateFields(form, nullptr)) return result;
     FldGrpExecAllJoinV(std::u16string(form.group_name).c_str(), nullptr, 0);
