@@ -17,6 +17,7 @@
 #include "program/records/found_records.h"
 #include "program/runtime/transactions.h"
 #include "resources/actions.h"
+#include "rowsets/cards/card.h"
 #include "rowsets/instances/instance.h"
 #include "rowsets/sql/sql.h"
 #include "siblings/database.h"
@@ -264,11 +265,12 @@ void CountAsChanged(const RecordChange& change) {
   if (_GrpInstS* root = RootOfLines()) rowsets::ReturnToUnsaved(*root);
 }
 
-// A card would give the record the key that was typed. It does not look at a row of which nothing has
-// changed.
-ResultCode CheckCardKey(ResultCode when_gone) {
-  if (CardVChkKeyChgF() != kSuccess) return kPrimaryKeyChanged;
-  return IsRecordGone() ? when_gone : kSuccess;
+// Whether the card looks for the record's row by itself: for one of its UPDATEs, and so not when only lines
+// have changed.
+bool WillCardFindRow() {
+  const _GrpInstS* root = CardInstGetRootGInstH(MainCard());
+  return root && root->card_group && !(root->card_group->given_statements & kSqlCmdUpdate) &&
+         rowsets::HoldsUnsentValues(*root);
 }
 
 // ---- Inserting
@@ -380,7 +382,8 @@ ResultCode InsertRecord() {
 
 ResultCode WriteChanges(std::u16string& row) {
   if (MainCard()) {
-    if (ResultCode result = CheckCardKey(kBadRecord)) return result;
+    if (CardVChkKeyChgF() != kSuccess) return kPrimaryKeyChanged;  // the card would move the record
+    if (!WillCardFindRow() && IsRecordGone()) return kBadRecord;
     if (ResultCode result = CardInstUpdateCardToDbF(MainCard(), true)) return result;
     records::ActivateSelectionBuffer();  // whose line its SELECT reads
     if (_GrpInstS* root = RootOfLines()) rowsets::ReadGivenValues(*root);
@@ -433,7 +436,8 @@ ResultCode UpdateRecord() {
 
 ResultCode DeleteCard() {
   const HalfWrittenRecord unfinished;
-  if (ResultCode result = CheckCardKey(kNotFound)) return RollBackAndTell(kDelete, result);
+  if (CardVChkKeyChgF() != kSuccess) return RollBackAndTell(kDelete, kPrimaryKeyChanged);
+  if (IsRecordGone()) return RollBackAndTell(kDelete, kNotFound);
   ResultCode refusal = kSuccess;
   if (ResultCode result = CardInstDeleteCardFromDbF(MainCard(), &refusal, true))
     return RollBackAndTell(kDelete, result);
