@@ -112,6 +112,11 @@ std::string RowToFetch(_FVSqlS* cursor);               // packed
 bool FindsSameRow(_FVSqlS* cursor, std::string& row);  // or `row` becomes the other one
 inline constexpr int kMostReadings = 5;  // some SELECTs never find the same, such as one of the time
 
+// From its next execution on, the cursor's SELECT finds that many rows at most (0: all). A server would else
+// send all that there are before the first is fetched. False for a text that takes no limit: all goes on as
+// before.
+bool LimitRows(_FVSqlS* cursor, uint32_t most);
+
 // What the engine names in the refusal of a statement with that code: columns, as "T.NAME, T.CITY", or a
 // constraint. Empty where it names nothing.
 std::u16string NamesInRefusal(_FVSqlS* cursor, ResultCode code);

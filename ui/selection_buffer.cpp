@@ -54,7 +54,7 @@ bool Activate() { return Lines() && Expect(Reselect(InstanceRef(Lines())), kNotA
 // kDestinationFull when there are more records than the limit.
 ResultCode AppendRows(_FVSqlS* cursor, uint32_t most_rows, uint32_t& count) {
   const InstanceRef lines(Lines());
-  records::FoundRows rows(cursor);
+  records::FoundRows rows(cursor, most_rows);
   records::FoundRecords found(cursor);
   ResultCode result = rows.Execute();
   while (!result) {

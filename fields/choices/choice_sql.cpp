@@ -139,6 +139,7 @@ ResultCode ChoiceBuildChoiceListWithSqlCmdF(_FVSqlS* statement, char16_t** list)
   const uint32_t most = MostChoices(*task);
   const std::optional<Columns> columns = ColumnsOf(statement);
   if (!columns) return kAlreadyShown;
+  siblings::LimitRows(statement, most);
 
   Row row;
   ResultCode result = row.Define(statement, *columns);

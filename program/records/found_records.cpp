@@ -227,7 +227,22 @@ ResultCode FoundRows::Execute() {
   if (ResultCode result = lines_ ? rowsets::SaveAndLeaveLine(*lines_.Get()) : kBadHandle) return result;
   if (ResultCode result = TieOutputs(cursor_)) return result;
   joined_ = JoinedFields(cursor_);
+  if (most_rows_ && !LimitRows(cursor_, most_rows_)) most_rows_ = 0;
   return DbExecF(cursor_);
+}
+
+// Where it ends at the limit, FoundRecords has left out some rows, and others may be missing. It knows those
+// that come again.
+ResultCode FoundRows::FetchNext() {
+  ResultCode result = DbFetchF(cursor_);
+  while (result == kNotFound && most_rows_ && DbRowsU(cursor_) == most_rows_) {
+    constexpr uint32_t kGrowth = 16;
+    most_rows_ = most_rows_ < UINT32_MAX / kGrowth ? most_rows_ * kGrowth : 0;
+    if (!LimitRows(cursor_, most_rows_)) return kSqlFetchError;
+    result = DbExecF(cursor_);
+    if (!result) result = DbFetchF(cursor_);
+  }
+  return result;
 }
 
 ResultCode FoundRows::Fetch() {
@@ -236,7 +251,7 @@ ResultCode FoundRows::Fetch() {
   const FieldsInUse row(*lines_.Get());
   // When a join finds nothing, its fields must not show the line before.
   for (const FieldRef& field : joined_) FldClearValF(field.Get());
-  const ResultCode result = DbFetchF(cursor_);
+  const ResultCode result = FetchNext();
   return result ? result : row.Resume();
 }
 

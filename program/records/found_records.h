@@ -15,14 +15,19 @@ namespace records {
 // for that long, so that no handler takes a row for one of its lines.
 class FoundRows {
  public:
-  explicit FoundRows(_FVSqlS* cursor) : cursor_(cursor), lines_(SboxGetMainSBoxGinstHndH()) {}
+  // For who takes `most` records and has to know whether there are more; 0: all.
+  explicit FoundRows(_FVSqlS* cursor, uint32_t most = 0)
+      : cursor_(cursor), most_rows_(most ? most + 1 : 0), lines_(SboxGetMainSBoxGinstHndH()) {}
 
   ResultCode Execute();  // unless the cursor has outputs, its columns go to the fields in their order
   ResultCode Fetch();    // kNotFound behind the last
   ResultCode RunJoins();
 
  private:
+  ResultCode FetchNext();
+
   _FVSqlS* cursor_;
+  uint32_t most_rows_;  // that the database sends; 0: all
   const InstanceRef lines_;
   std::vector<FieldRef> joined_;
   const siblings::RememberedJoins remembered_;

@@ -389,9 +389,10 @@ uint64_t siblings::CountSetbacks(_DbConnectS* connection) {
 
 // ---- Idle statements
 
-std::unique_ptr<PreparedSql> _DbConnectS::TakeStatement(std::u16string_view text) {
-  auto found = std::find_if(idle.rbegin(), idle.rend(),
-                            [text](const auto& prepared) { return prepared->text.Given() == text; });
+std::unique_ptr<PreparedSql> _DbConnectS::TakeStatement(std::u16string_view text, uint32_t most_rows) {
+  auto found = std::find_if(idle.rbegin(), idle.rend(), [=](const auto& prepared) {
+    return prepared->text.Given() == text && prepared->most_rows == most_rows;
+  });
   if (found == idle.rend()) return nullptr;
   std::unique_ptr<PreparedSql> prepared = std::move(*found);
   idle.erase(std::next(found).base());

@@ -74,15 +74,17 @@ void Log(DbOperation operation, const _FVSqlS& cursor, ResultCode result) {
 // ---- Opening
 
 // Null: refused, which is the connection's last failure.
-std::unique_ptr<PreparedSql> Prepare(DbInstance& instance, _DbConnectS& connection,
-                                     std::u16string_view text) {
+std::unique_ptr<PreparedSql> Prepare(DbInstance& instance, _DbConnectS& connection, std::u16string_view text,
+                                     uint32_t most_rows = 0) {
   auto planned = Planned(DbOperation::kOpen);
   platform::ExpectMemory(64 * 1024);  // for the engine, which takes nothing of the reserve by itself
   ComeBack(connection);
   if (!planned && !connection.driver->IsLost()) {
-    if (auto idle = connection.TakeStatement(text)) return idle;
+    if (auto idle = connection.TakeStatement(text, most_rows)) return idle;
   }
   auto prepared = std::make_unique<PreparedSql>(PreparedSql{SqlText(text), {}, {}, {}});
+  prepared->most_rows = most_rows;
+  if (most_rows) prepared->text.LimitRows(most_rows);
   connection.driver->Adapt(prepared->text, DbConnKindI(&connection));
   prepared->sent = prepared->text.Sent();
   if (!planned) prepared->statement = connection.driver->Prepare(prepared->text);
@@ -308,7 +310,7 @@ ResultCode Renew(DbInstance& instance, _FVSqlS& cursor) {
   ComeBack(*cursor.connection);
   if (cursor.connection->IsCurrent(*cursor.prepared)) return kSuccess;
   std::unique_ptr<PreparedSql> prepared =
-      Prepare(instance, *cursor.connection, cursor.prepared->text.Given());
+      Prepare(instance, *cursor.connection, cursor.prepared->text.Given(), cursor.prepared->most_rows);
   if (!prepared) {
     cursor.failure = cursor.connection->failure;
     return cursor.failure->error.result;
@@ -600,6 +602,21 @@ std::u16string NamesInRefusal(_FVSqlS* cursor, ResultCode code) {
   const _FVSqlS* live = LiveCursor(cursor);
   const bool is_refused = live && live->failure && live->failure->error.result == code;
   return is_refused ? live->failure->error.names : u"";
+}
+
+bool LimitRows(_FVSqlS* cursor, uint32_t most) {
+  DbInstance* instance = CurrentDbInstance();
+  const WorkEndNotice notice(instance);
+  _FVSqlS* live = LiveOrNull(instance, cursor);
+  if (!live || !live->prepared->text.TakesLimit()) return false;
+  std::unique_ptr<PreparedSql> limited =
+      Prepare(*instance, *live->connection, live->prepared->text.Given(), most);
+  if (!limited) return false;
+  StopReading(*instance, *live);
+  live->rows = Rows::kNotRun;
+  std::swap(live->prepared, limited);
+  live->connection->KeepStatement(std::move(limited));
+  return true;
 }
 
 void FetchExactly(_FVSqlS* cursor) {

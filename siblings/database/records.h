@@ -42,6 +42,7 @@ struct PreparedSql {
   std::u16string sent;
   std::shared_ptr<Driver> driver;  // of the statement; a connection that was lost has got another one
   std::unique_ptr<DriverStatement> statement;
+  uint32_t most_rows = 0;                         // see LimitRows
   bool has_failed = false;                        // its plan may be out of date
   bool lists_all_columns = false;                 // "*": as many as the table had when the text was prepared
   std::optional<bool> may_answer_anew = {};       // found out when it matters
@@ -99,7 +100,7 @@ struct _DbConnectS {
   bool IsCurrent(const siblings::PreparedSql& prepared) const {
     return prepared.driver == driver && !prepared.has_failed;
   }
-  std::unique_ptr<siblings::PreparedSql> TakeStatement(std::u16string_view text);
+  std::unique_ptr<siblings::PreparedSql> TakeStatement(std::u16string_view text, uint32_t most_rows);
   void KeepStatement(std::unique_ptr<siblings::PreparedSql> prepared);
 };
 

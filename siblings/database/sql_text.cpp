@@ -333,6 +333,14 @@ bool SqlText::ReadsOneTable() const {
   return true;
 }
 
+bool SqlText::TakesLimit() const {
+  const size_t select = FindSelect();
+  for (size_t i = select; i < tokens_.size(); ++i) {
+    if (tokens_[i].depth == 0 && IsAnyOf(i, {u"LIMIT", u"OFFSET", u"FETCH", u"FOR"})) return false;
+  }
+  return select < tokens_.size();
+}
+
 bool SqlText::MayAnswerAnew() const {
   for (size_t i = 0; i < tokens_.size(); ++i) {
     if (IsAnyOf(i, {u"CURRENT_DATE", u"CURRENT_TIME", u"CURRENT_TIMESTAMP", u"LOCALTIME", u"LOCALTIMESTAMP",
@@ -522,6 +530,11 @@ size_t SqlText::CountArguments(size_t bracket) const {
 void SqlText::InsertBehind(size_t token, std::u16string_view text) {
   const size_t place = tokens_[token].end;
   edits_.try_emplace(place, Edit{place, {}}).first->second.text.insert(0, text);
+}
+
+void SqlText::LimitRows(uint32_t most) {
+  const size_t last = tokens_.size() - 1;
+  InsertBehind(Is(last, u";") ? last - 1 : last, u" LIMIT " + platform::Utf16(std::to_string(most)));
 }
 
 void SqlText::EscapeNothingInLike() {

@@ -74,12 +74,15 @@ class SqlText {
   bool IsSchema() const;
   bool HasSecondStatement() const;
   bool ReadsOneTable() const;  // a SELECT that gives each row of a table once at most
+  bool TakesLimit() const;     // a SELECT without one
   // Whether it matters that a SELECT runs once more on the same rows: it asks for the time or a next number,
   // locks them, or calls a function that isn't known to depend on its arguments alone.
   bool MayAnswerAnew() const;
   // What a server ends elsewhere than this class does: $$...$$, E'...', a comment inside a comment, a "--"
   // comment that ends with a carriage return alone.
   bool HasUnknownQuoting() const;
+
+  void LimitRows(uint32_t most);  // of a text that takes it; before all other changes
 
   // What drivers change for engines that don't take it.
   void DropForUpdate();                  // FOR UPDATE at the end of a SELECT

@@ -37,6 +37,32 @@ TEST_P(SelectionLines, TheRowBeyondTheLimitIsToldAndOverwritesNoLine) {
   }
 }
 
+// Ada's order has three lines, Tom's has one. A server sends all rows that it is not told to keep.
+TEST_P(SelectionLines, TheLimitCountsRecordsAndNotTheRowsOfTheirLines) {
+  AtomAddAtomF(ModuleNamed(), u"$SBO", 0, u"Too many", kAtomMessage, 2);
+  window_ = StartStandardForms(GetParam());
+  const std::u16string by_lines = CardHGetJoinSqlPsz() + std::u16string(u"1=1 ORDER BY ORDERS.NO");
+  const std::tuple<uint32_t, Texts, Texts, Texts> cases[] = {{1, {"Ada"}, {"Too many"}, {"2", "32"}},
+                                                             {2, {"Ada", "Tom"}, {}, {"3", "48"}},
+                                                             {4, {"Ada", "Tom"}, {}, {"5"}}};
+  for (const auto& [limit, found, boxes, limits] : cases) {
+    CurrentSettings().most_rows = limit;
+    DbTest().calls.clear();
+    DbTest().logs_calls = true;
+    EXPECT_EQ(CardVFillSBufWithSqlCmdL(by_lines.c_str()), std::ssize(found));
+    DbTest().logs_calls = false;
+    EXPECT_EQ(Found(), found);
+    EXPECT_EQ(boxes_.TakeTexts(), boxes);
+    Texts sent;
+    for (const DbLoggedCall& call : DbTest().calls) {
+      const size_t place = call.sent.find(u" LIMIT ");
+      if (call.operation == DbOperation::kExecute && place != call.sent.npos)
+        sent.push_back(Utf8(call.sent.substr(place + std::size(u" LIMIT ") - 1)));
+    }
+    EXPECT_EQ(sent, limits);
+  }
+}
+
 TEST_P(SelectionLines, ASearchThatFailsHalfwayIsShownAndLeavesNoLines) {
   StartAndFind(GetParam());
   DbTest().failures = {{DbOperation::kFetch, 1, {kSqlFetchError, 1, u"no"}}};

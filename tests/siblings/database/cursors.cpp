@@ -410,6 +410,32 @@ TEST_ON_BOTH(Cursors, KeepTheirInputsWhenTheirTextChanges) {
   EXPECT_EQ(name.Trimmed(), u"Bert");
 }
 
+TEST_ON_BOTH(Cursors, FindNoMoreRowsThanTheyAreToldTo) {
+  DbText<30> name;
+  DbCursor cursor = Open(u"SELECT NAME FROM CUSTOMERS WHERE ID>:ID ORDER BY ID", name);
+  ASSERT_EQ(cursor.Bind(u":ID", u"1"), 0u);
+  const auto count = [](_FVSqlS* rows) {
+    EXPECT_EQ(DbExecF(rows), 0u);
+    while (DbFetchF(rows) == 0u) continue;
+    return DbRowsU(rows);
+  };
+  for (const auto& [most, found] : {std::pair{1u, 1u}, {2u, 2u}, {3u, 2u}, {1u, 1u}, {0u, 2u}}) {
+    EXPECT_TRUE(LimitRows(cursor, most));
+    EXPECT_EQ(count(cursor), found) << most;
+    EXPECT_EQ(name.Trimmed(), found == 1 ? u"Bert" : u"Carl");
+  }
+  // The limit is no part of the text: another cursor takes over what this one has prepared.
+  EXPECT_TRUE(LimitRows(cursor, 1));
+  ASSERT_EQ(cursor.Close(), 0u);
+  cursor = Open(u"SELECT NAME FROM CUSTOMERS WHERE ID>:ID ORDER BY ID", name);
+  ASSERT_EQ(cursor.Bind(u":ID", u"0"), 0u);
+  EXPECT_EQ(count(cursor), 3u);
+
+  cursor = Open(u"SELECT NAME FROM CUSTOMERS LIMIT 2", name);
+  EXPECT_FALSE(LimitRows(cursor, 1));
+  EXPECT_EQ(count(cursor), 2u);
+}
+
 // ---- Handles and buffers that go
 
 TEST_F(Cursors, RefuseWhatIsNoOpenCursor) {

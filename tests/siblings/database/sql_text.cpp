@@ -219,6 +219,26 @@ TEST(SqlText, KnowsWhetherARowOfATableComesOnce) {
     EXPECT_FALSE(SqlText(text).ReadsOneTable()) << Narrow(text);
 }
 
+TEST(SqlText, TakesALimitUnlessItHasOne) {
+  const std::pair<const char16_t*, const char16_t*> cases[] = {
+      {u"SELECT A INTO :T.A FROM T ORDER BY (SELECT B FROM U LIMIT 1) -- all",
+       u" ORDER BY (SELECT B FROM U LIMIT 1) LIMIT 5 -- all"},
+      {u"WITH N AS (SELECT 1 LIMIT 1) SELECT * FROM N UNION SELECT 'LIMIT';",
+       u" UNION SELECT 'LIMIT' LIMIT 5;"},
+      {u"SELECT A FROM T WHERE A LIKE :A", u" LIKE ?1 ESCAPE '' LIMIT 5"}};
+  for (const auto& [given, end] : cases) {
+    SqlText text(given);
+    ASSERT_TRUE(text.TakesLimit()) << Narrow(given);
+    text.LimitRows(5);
+    text.EscapeNothingInLike();
+    EXPECT_TRUE(text.Sent().ends_with(end)) << Narrow(text.Sent());
+  }
+  for (const char16_t* text : {u"SELECT A FROM T LIMIT 7", u"SELECT A FROM T ORDER BY A OFFSET 2 ROWS",
+                               u"SELECT A FROM T FOR UPDATE", u"SELECT A FROM T FETCH FIRST ROW ONLY",
+                               u"DELETE FROM T", u"WITH N AS (SELECT 1) DELETE FROM T", u""})
+    EXPECT_FALSE(SqlText(text).TakesLimit()) << Narrow(text);
+}
+
 // Pieces that mean something to the splitter, in any order. Whatever comes out, the sent text must read back
 // as the given one with its edits undone nowhere, and no place may lie outside.
 TEST(SqlText, BearsAnyText) {
