@@ -19,7 +19,7 @@ struct OdbcLibrary : platform::HostLibrary {
   ZQ_HOST_FUNCTION(SQLAllocHandle);
   ZQ_HOST_FUNCTION(SQLBindCol);
   ZQ_HOST_FUNCTION(SQLBindParameter);
-  ZQ_HOST_FUNCTION(SQLDescribeColW);
+  ZQ_HOST_FUNCTION(SQLColAttributeW);
   ZQ_HOST_FUNCTION(SQLDisconnect);
   ZQ_HOST_FUNCTION(SQLDriverConnectW);
   ZQ_HOST_FUNCTION(SQLDriversW);

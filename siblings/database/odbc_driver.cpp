@@ -250,7 +250,7 @@ class OdbcStatement final : public DriverStatement {
     DbValue value;
 
     SQLSMALLINT BufferType() const { return form == Form::kBytes ? SQL_C_BINARY : SQL_C_WCHAR; }
-    void Declare(SQLSMALLINT type, SQLULEN precision, SQLSMALLINT places);
+    void Declare(SQLLEN type, SQLLEN precision, SQLLEN places);
     void Take(const char16_t* data);
   };
 
@@ -571,25 +571,36 @@ ResultCode OdbcStatement::Prepare(const std::u16string& text) {
   return kSuccess;
 }
 
+// SQLDescribeCol would ask the server for the definition of each table, and so would SQL_DESC_CONCISE_TYPE.
 ResultCode OdbcStatement::Describe(SQLUSMALLINT number, Column& column) {
+  constexpr SQLLEN kDayLength = 10, kMomentLength = 19;  // as texts
   char16_t name[128] = {};
-  SQLSMALLINT length, type, places, nullable;
-  SQLULEN precision;
-  if (!SQL_SUCCEEDED(Odbc().SQLDescribeColW(handle_.get(), number, OdbcText(name), std::size(name) - 1,
-                                            &length, &type, &precision, &places, &nullable))) {
-    return Refuse();
-  }
+  bool is_told = true;
+  const auto ask = [&](SQLUSMALLINT what) {
+    SQLSMALLINT length;
+    SQLLEN number_told = 0;
+    is_told &= SQL_SUCCEEDED(Odbc().SQLColAttributeW(handle_.get(), number, what, name,
+                                                     sizeof name - sizeof *name, &length, &number_told));
+    return number_told;
+  };
+  SQLLEN type = ask(SQL_DESC_TYPE), size = ask(SQL_DESC_LENGTH);
+  if (type == SQL_DATETIME)
+    type = size == kDayLength ? SQL_TYPE_DATE : size < kMomentLength ? SQL_TYPE_TIME : SQL_TYPE_TIMESTAMP;
+  if (type == SQL_NUMERIC || type == SQL_DECIMAL) size = ask(SQL_DESC_PRECISION);
+  const SQLLEN places = ask(SQL_DESC_SCALE);
+  ask(SQL_DESC_NAME);
+  if (!is_told) return Refuse();
   column.name = platform::Utf8(platform::UpperCase(name));  // the server has made it lower case
-  column.Declare(type, precision, places);
+  column.Declare(type, size, places);
   const SQLRETURN answer = Odbc().SQLBindCol(handle_.get(), number, column.BufferType(), column.fetched,
                                              sizeof column.fetched, &column.size);
   return SQL_SUCCEEDED(answer) ? kSuccess : Refuse();
 }
 
 // Spells the type as ShapeOfColumn reads it.
-void OdbcStatement::Column::Declare(SQLSMALLINT type, SQLULEN precision, SQLSMALLINT places) {
+void OdbcStatement::Column::Declare(SQLLEN type, SQLLEN precision, SQLLEN places) {
   static constexpr struct {
-    SQLSMALLINT type;
+    SQLLEN type;
     const char* name;
     Form form;
   } kPlainTypes[] = {
