@@ -105,6 +105,10 @@ void WriteCurrentLine(const char16_t* row, bool is_new_line) {
   if (!Activate()) return;
   FldGrpSetAllValidFlagF(GroupName(), true);
   FldGrpExecAllJoinV(GroupName(), nullptr, false);
+  WalkFields(*Group(), 0, [](_FldS& field) {
+    if (field.Has(kAttrJoinAfterValidation) && FldIsValChgB(&field)) FldExecJoinF(nullptr, &field, false);
+    return kSuccess;
+  });
   Expect(GinstSaveLineF(Lines(), SboxGetCurPosUl()), kNotSaved);
   if (Grid()) ShowMessage(kMessageInvalidLine, {});
 }

@@ -82,6 +82,30 @@ TEST_P(SelectionLines, ColumnsWithoutDestinationGoToTheFieldsInTheirOrder) {
   EXPECT_THAT(Found(u"LABEL"), ElementsAre("Miss", ""));
 }
 
+// A list of thousands would send as many requests. The join still serves the line of a record that is saved.
+TEST_P(SelectionLines, NamesThatTheSearchBringsAlongFollowTheirRecord) {
+  AddJoin(u"LST", u"NAME");
+  FldSetFldAttrF(Field(u"LST", u"NAME"), kAttrJoinAfterValidation);
+  ASSERT_EQ(
+      KXGrp::FindGrpPo(u"LST")->ParseSQLSpicingXmlF(u"",
+                                                    u"<Sql><ComputedField DestField='LABEL'>(SELECT LABEL "
+                                                    u"FROM ITEMS WHERE ITEM=NAME)</ComputedField></Sql>",
+                                                    false, false),
+      kSuccess);
+  DbTest().logs_calls = true;
+  StartAndFind(GetParam());
+  EXPECT_FALSE(std::ranges::any_of(DbTest().calls, [](const DbLoggedCall& call) {
+    return call.sent.starts_with(u"SELECT LABEL FROM ITEMS");
+  }));
+  DbTest().logs_calls = false;
+  EXPECT_THAT(Found(u"LABEL"), ElementsAre("", "Miss", ""));
+
+  std::u16string row = CurrentRow();
+  row.replace(row.find(u"Ada"), 3, u"pen");
+  EXPECT_EQ(SboxChgCurLineF(row.c_str()), kSuccess);
+  EXPECT_THAT(Found(u"LABEL"), ElementsAre("", "Pen", ""));
+}
+
 TEST_P(SelectionLines, PackedRowsComeBackAsTheyWereWritten) {
   AddJoin(u"LST", u"NAME");
   StartAndFind(GetParam());

@@ -6,7 +6,8 @@ INSERT INTO PROGRAM VALUES('ORDERS',1,'ORDER','ORDERLINE','&Commandes','&Orders'
   'For a new order press Ctrl+N, enter the customer (F4 shows the list), go to the lines with Tab or F6, and add '||
   'it with F9. To search, fill in one field and press F3. Ctrl+S saves a change.');
 
--- $LST holds the columns of the records found, $IMP those that are printed.
+-- $LST holds the columns of the records found, $IMP those that are printed. A search brings the customers' names along:
+-- as a SELECT, so that users' conditions may go on naming columns without their table.
 INSERT INTO GROUP_ VALUES
   ('ORDERS','ORDER','ORDERS',1,
    '<Sql><Join SourceTableName="ORDERS" JoinTableName="CUSTOMERS" Type="Inner"
@@ -16,7 +17,9 @@ INSERT INTO GROUP_ VALUES
    '<Sql><Join SourceTableName="ORDER_LINES" JoinTableName="PRODUCTS" Type="Inner" DestField="PRODUCT_NAME">
       <JoinCol SourceTableCol="PRODUCT_ID" JoinTableCol="PRODUCT_ID"/></Join>
       <ComputedField DestField="AMOUNT">ROUND(QUANTITY*ORDER_LINES.PRICE,2)</ComputedField></Sql>'),
-  ('ORDERS','$LST','ORDERS',NULL,NULL),
+  ('ORDERS','$LST','ORDERS',NULL,
+   '<Sql><ComputedField DestField="CUSTOMER_NAME">(SELECT NAME FROM CUSTOMERS
+      WHERE CUSTOMER_ID=ORDERS.CUSTOMER_ID)</ComputedField></Sql>'),
   ('ORDERS','$IMP','ORDERS',NULL,NULL);
 
 INSERT INTO FIELD VALUES
@@ -42,7 +45,7 @@ INSERT INTO FIELD VALUES
 
   ('ORDERS','$LST','ORDER_ID',8,0x20,NULL),
   ('ORDERS','$LST','ORDERED',10,0,NULL),
-  ('ORDERS','$LST','CUSTOMER_ID',8,0x80,'NAME_IN_LIST'),
+  ('ORDERS','$LST','CUSTOMER_ID',8,0x10000,'NAME_IN_LIST'),
   ('ORDERS','$LST','CUSTOMER_NAME',36,0x40,NULL),
   ('ORDERS','$LST','STATUS',12,0,NULL),
   ('ORDERS','$LST','TOTAL',17,0,NULL),
