@@ -5,7 +5,8 @@
 // kBadHandle. A null connection is the current one of the data; the options are those of DbOpenGrpF. The
 // instance need not be active, nor be a detail of its master's current line.
 //
-// Nothing is committed or rolled back here, and no write changes the state of a line.
+// Nothing is committed or rolled back here, and no write changes the state of a line. A save that follows
+// another one first makes up for the reset that the host has left out.
 #pragma once
 
 #include "zqkrnl/fldtypes.h"

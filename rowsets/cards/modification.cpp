@@ -4,7 +4,7 @@
 // tell a walk where to look and when to stop.
 #include "rowsets/cards/registry.h"
 #include "rowsets/lines/visiting.h"
-#include "rowsets/sql/sql.h"
+#include "rowsets/sql/statements.h"
 #include "siblings/trace.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldprop.h"
@@ -204,12 +204,13 @@ ResultCode ResetOwnLines(_GrpInstS& instance) {
   return result;
 }
 
-// What lies below deleted lines goes with them. Behind a save, an instance that awaits no reset had nothing
-// to save: what handlers have done in it since waits for the next one.
+// What lies below deleted lines goes with them, but for those that were deleted since the save. Behind a
+// save, an instance that awaits no reset had nothing to save: what handlers have done in it since waits for
+// the next one.
 ResultCode ResetTree(_GrpInstS& instance, bool is_saved) {
   if (!instance.IsDbBound()) return kSuccess;
   const InstanceRef living(instance);
-  for (const InstanceRef& child : ModifiedChildren(instance, kLineInserted)) {
+  for (const InstanceRef& child : ModifiedChildren(instance, is_saved ? kLineDeleted : kLineInserted)) {
     if (ResultCode result = child ? ResetTree(*child.Get(), is_saved) : kSuccess) return result;
   }
   if (living && is_saved && !instance.AwaitsReset()) return kSuccess;
@@ -293,7 +294,22 @@ ResultCode ResetCurrentLine(_GrpInstS& instance, bool with_children) {
   return kSuccess;
 }
 
+ResultCode ResetSavedInTree(_GrpInstS& top) {
+  if (top.AwaitsReset()) return ResetAll(&top, true);
+  const InstanceRef living(top);
+  for (const InstanceRef& child : ModifiedChildren(top, kLineInserted)) {
+    if (ResultCode result = child ? ResetSavedInTree(*child.Get()) : kSuccess) return result;
+  }
+  return living.Check();
+}
+
 }  // namespace
+
+ResultCode rowsets::SettleEarlierSave(_GrpInstS& top) {
+  const InstanceRef living(top);
+  ReturnToUnsaved(top);
+  return living ? ResetSavedInTree(top) : kBadHandle;
+}
 
 bool cards::IsRecordChanged(_GrpInstS& record) {
   if (record.state == kLineInserted) return true;  // with its master

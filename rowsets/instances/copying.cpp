@@ -92,6 +92,7 @@ void CopyWhatIsOwed(_GrpInstS& source, _GrpInstS& target) {
   copy_rows(source.new_lines, target.new_lines);
   if (source.sent) {
     _GrpInstS::Sent& sent = target.sent.emplace();
+    sent.work = source.sent->work;
     sent.deletions = source.sent->deletions;
     for (uint64_t line : source.sent->deleted_lines) {
       if (const uint64_t bookmark = counterpart(line)) sent.deleted_lines.insert(bookmark);

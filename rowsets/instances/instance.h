@@ -25,7 +25,8 @@
 //     ... is_own          the DELETE pass, the INSERT, a move      a failed save, a rollback
 //   lacks_row             a reading that finds none; an INSERT     the INSERT
 //                         of the master
-//   sent                  the first write of a save                the reset, a failed save, a rollback
+//   sent                  the first write of a save                the reset or the next save, a failed save,
+//                                                                  a rollback
 //   unsettled_save        the reset                                the end of the transaction, a reading
 //   read_values           what a person types                      the reset, a reading
 //   distrusts_row_marks   a copy; a snapshot whose source was      a reading
@@ -48,6 +49,9 @@
 #include "zqkrnl/ginstview.h"
 
 struct _FldInstArrayS;
+namespace siblings {
+struct Work;
+}
 
 inline constexpr uint32_t kCurrentLine = 0xFFFFFFFF;  // as the line of a line event
 
@@ -107,6 +111,7 @@ struct _GrpInstS {
   NewLines new_lines;
   // From a save to its reset: what it has done. The rest, and all that is not marked as sent, came later.
   struct Sent {
+    std::shared_ptr<const siblings::Work> work;  // null until something is written
     uint32_t deletions = 0;                      // from the top of the list of deleted lines
     std::unordered_set<uint64_t> deleted_lines;  // those that stay in their places, by bookmark
     LineKey former_key;                          // of a record, before the save

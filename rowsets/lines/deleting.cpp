@@ -129,10 +129,14 @@ ResultCode RemoveDeletedLines(_GrpInstS& instance) {
   const HeldLine edited(instance);
   const uint32_t deleted_before = instance.deleted_lines;
   if (ResultCode result = SettleLines(instance)) return result;
-  uint32_t kept = instance.deleted_lines - deleted_before;
+  const bool has_edited = instance.deleted_lines > deleted_before;
+  const auto is_done = [&](uint32_t line) {
+    return VinstGetStateU(*instance.rowset, line) == kLineDeleted &&
+           !(has_edited && line == edited.Number()) && (!instance.sent || IsRowDeleted(instance, line));
+  };
   uint32_t current = instance.current_line;
-  for (uint32_t line = 1; line <= instance.line_count && instance.deleted_lines > kept;) {
-    if (VinstGetStateU(*instance.rowset, line) != kLineDeleted || (kept && line == edited.Number())) {
+  for (uint32_t line = 1; line <= instance.line_count && instance.deleted_lines > 0;) {
+    if (!is_done(line)) {
       ++line;
       continue;
     }
@@ -140,11 +144,6 @@ ResultCode RemoveDeletedLines(_GrpInstS& instance) {
     {
       const SuppressedLineEvents suppressed(instance);  // a handler must not move on before the line is gone
       if (ResultCode result = SelectToDelete(instance, line)) return result;
-    }
-    if (instance.sent && !IsRowDeleted(instance, instance.current_line)) {
-      ++kept;
-      ++line;
-      continue;
     }
     if (ResultCode result = RemoveLineAndChildren(instance, true)) return result;
     instance.changed_since_reset = true;

@@ -150,8 +150,7 @@ ResultCode WriteCardInstance(_GrpInstS* instance, ResultCode* status, bool show,
     if (!instance->card_group) return Outcome::Failure(kBadParameter);
     const DatabaseCall call;
     const InstanceRef living(instance);
-    ReturnToUnsaved(*instance);
-    if (!living) return Outcome::Failure(kBadHandle);
+    if (ResultCode result = SettleEarlierSave(*instance)) return Outcome::Failure(result);
     const Statements none(*instance->card_group, 0);
     Write write(*instance, none, show);
     const cards::PathShown path(*instance);

@@ -166,8 +166,12 @@ class Write {
   Outcome outcome;
 };
 
+// Before another save: what a rollback has taken back is to be saved again, and the rest gets the reset that
+// its host has left out. kBadHandle when the instance is gone.
+ResultCode SettleEarlierSave(_GrpInstS& top);
 // From here on the instance notes what is sent, until its reset.
 void AwaitReset(_GrpInstS& instance);
+void NoteWork(_GrpInstS& instance);  // behind its statements: with which work its save will stand or fall
 // Its master is a new row, which has no details yet: all lines are new, and none is left to delete. A handler
 // may keep some of them from being inserted now; the next save finds them.
 void CountAsNew(_GrpInstS& instance);

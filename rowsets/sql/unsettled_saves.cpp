@@ -57,17 +57,20 @@ _DbConnectS* ConnectionOf(const _GrpInstS& instance) {
 
 // ---- Noting
 
-// The one that belongs to the present work, made when there is none yet. Null without such work.
-SavePointer SaveInPresentWork(_GrpInstS& instance) {
+// That of the work in which the instance was written, made when there is none yet. Null when that work has
+// ended.
+SavePointer SaveInItsWork(_GrpInstS& instance) {
   SavePointer& save = instance.unsettled_save;
   if (save && save->work->is_committed) save.reset();
-  const std::shared_ptr<const siblings::Work> work = siblings::PresentWork(ConnectionOf(instance));
-  if (work && (!save || save->work != work)) {
+  const std::shared_ptr<const siblings::Work> work =
+      instance.sent ? instance.sent->work : siblings::PresentWork(ConnectionOf(instance));
+  if (!work || work->is_committed || work->is_lost) return nullptr;
+  if (!save || save->work != work) {
     const auto next = std::make_shared<UnsettledSave>();
     next->work = work;
     next->earlier = std::exchange(save, next);
   }
-  return work ? save : nullptr;
+  return save;
 }
 
 void NoteDeletedLines(_GrpInstS& list, UnsettledSave& save) {
@@ -242,7 +245,7 @@ void NoteUnsettledSave(_GrpInstS& instance) {
   for (_GrpInstS* top = &instance; top; top = top->father) {
     if (top->ghost) top->ghost->distrusts_row_marks = true;  // it shows the rows as they were before
   }
-  const SavePointer save = SaveInPresentWork(instance);
+  const SavePointer save = SaveInItsWork(instance);
   if (!save) return;
   save->lacks_row |= instance.sent ? instance.sent->lacked_row : instance.lacks_row;
   save->layout = PresentLayoutOf(*instance.group);
@@ -269,7 +272,7 @@ uint32_t StateBeforeSave(const _GrpInstS& instance) {
 }
 
 void NoteSentLine(_GrpInstS& instance) {
-  const SavePointer save = SaveInPresentWork(instance);
+  const SavePointer save = SaveInItsWork(instance);
   if (!save) return;
   const TemporarySelection selection(instance);
   if (selection.failure()) return;
@@ -314,6 +317,11 @@ void AwaitReset(_GrpInstS& instance) {
   if (instance.IsVertical()) instance.sent->former_key = OldKeyOf(instance);
   instance.sent->lacked_row = instance.lacks_row;
   instance.known_setbacks = siblings::CountSetbacks(ConnectionOf(instance));
+  NoteWork(instance);
+}
+
+void NoteWork(_GrpInstS& instance) {
+  if (instance.sent) instance.sent->work = siblings::PresentWork(ConnectionOf(instance));
 }
 
 void CountAsNew(_GrpInstS& instance) {
@@ -342,7 +350,16 @@ void CountAsNew(_GrpInstS& instance) {
 
 namespace {
 
-void ReturnToFormerStates(_GrpInstS& list) {
+// The line is in the fields. Its row is to get again what was sent.
+void ReturnToFormerValues(_GrpInstS& list) {
+  for (_FldS& field : FieldsOf(list.group)) {
+    if (field.stored.mark() == RowMark::kSent) field.stored.LeaveRow();
+  }
+  const auto key = list.sent->former_keys.find(CurrentBookmark(list));
+  if (key != list.sent->former_keys.end()) PutKeyIntoFields(list, key->second, true);
+}
+
+void ReturnToFormerLines(_GrpInstS& list) {
   _GrpInstS::Sent& sent = *list.sent;
   for (uint32_t line = 1; !sent.former_states.empty() && line <= list.line_count; ++line) {
     const auto former = sent.former_states.find(VinstGetLineBookmarkU(*list.rowset, line));
@@ -350,14 +367,14 @@ void ReturnToFormerStates(_GrpInstS& list) {
       ChangeStateOfLine(list, line, former->second);
   }
   if (!sent.former_rows.empty()) list.new_lines = std::move(sent.former_rows);
-  if (sent.former_keys.empty()) return;
   const TemporarySelection selection(list);
   if (selection.failure() || GinstSaveActiveLineF(&list)) return;
   const HeldLine current(list);
-  for (const auto& [bookmark, key] : std::exchange(sent.former_keys, {})) {
-    const uint32_t line = GinstGetLineIndexFromBookmarkU(&list, bookmark);
-    if (line == 0 || !Expect(LoadLine(list, line, false), kLineNotBack)) continue;
-    PutKeyIntoFields(list, key, true);
+  for (uint32_t line = 1; line <= list.line_count; ++line) {
+    const bool was_sent = StateOfLine(list, line) == kLineChanged || StateOfLine(list, line) == kLineInserted;
+    if (!was_sent && !sent.former_keys.contains(VinstGetLineBookmarkU(*list.rowset, line))) continue;
+    if (!Expect(LoadLine(list, line, false), kLineNotBack)) continue;
+    ReturnToFormerValues(list);
     Expect(StoreCurrentLine(list), kLineNotBack);
   }
   Expect(LoadLine(list, current.Number(), false), kLineNotBack);
@@ -376,7 +393,7 @@ void ForgetSent(_GrpInstS& instance) {
     if (!instance.sent->former_states.empty())
       ChangeLineState(instance, instance.sent->former_states.begin()->second);
   } else if (instance.sent) {
-    ReturnToFormerStates(instance);
+    ReturnToFormerLines(instance);
   }
   instance.sent.reset();
   std::erase_if(instance.new_lines, [](const auto& line) { return !line.second.IsRenumbered(); });
@@ -400,7 +417,8 @@ void ReturnToUnsaved(_GrpInstS& top) {
   const uint64_t setbacks = siblings::CountSetbacks(ConnectionOf(top));
   if (std::exchange(top.known_setbacks, setbacks) == setbacks) return;
   const InstanceRef living(top);
-  ForgetSent(top);
+  const bool keeps_sent = top.sent && top.sent->work && !top.sent->work->is_lost;
+  if (!keeps_sent) ForgetSent(top);
   while (living && top.unsettled_save && top.unsettled_save->work->is_lost) {
     const SavePointer save = top.unsettled_save;
     top.unsettled_save = save->earlier;

@@ -63,7 +63,8 @@ bool WriteChildren(Write& write, Outcome (*work)(_GrpInstS& child, bool show)) {
   return true;
 }
 
-void ShowWritten(const Write& write) {
+void EndWrite(const Write& write) {
+  if (write.living) NoteWork(write.instance);
   RefreshForm(write.living);
   if (write.living) GinstRedrawValV(write.instance);
 }
@@ -389,7 +390,7 @@ Outcome WriteChanges(_GrpInstS& instance, const Statements& sql, Extent extent, 
     for (const DbCursor* cursor : {&cursors.insert, &cursors.update, &cursors.remove})
       write.EndSeries(*cursor);
   });
-  ShowWritten(write);
+  EndWrite(write);
   return write.outcome;
 }
 
@@ -398,8 +399,7 @@ Outcome UpdateCardLine(_GrpInstS* instance, bool show) {
   if (!instance->card_group) return Outcome::Failure(kBadParameter);
   const DatabaseCall call;
   const InstanceRef living(instance);
-  ReturnToUnsaved(*instance);
-  if (!living) return Outcome::Failure(kBadHandle);
+  if (ResultCode result = SettleEarlierSave(*instance)) return Outcome::Failure(result);
   const cards::PathShown path(*instance);
   if (path.result() || !living) return Outcome::Failure(living ? path.result() : kBadHandle);
   const auto raise = [&](uint32_t event) {
@@ -447,7 +447,7 @@ Outcome rowsets::InsertAll(_GrpInstS& instance, const Statements& sql, bool show
     }
     write.EndSeries(cursors.insert);
   });
-  ShowWritten(write);
+  EndWrite(write);
   return write.outcome;
 }
 

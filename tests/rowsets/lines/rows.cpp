@@ -180,6 +180,38 @@ TEST_F(RowsOfLines, AreNeitherInsertedNorDeletedAgainBeforeTheReset) {
   }
 }
 
+// The host resets nothing, and a later rollback has nothing to do with what was committed before.
+TEST_F(RowsOfLines, OfACommittedSaveOutliveALaterRollbackBeforeTheReset) {
+  StartOrders();
+  _CardInstS* order = ReadOrder(u"1");
+  CardInstSetAutoResetF(order, false);
+  Retype(LinesOf(order), "2", u"5");
+  Append(LinesOf(order), u"3", u"nib");
+  ASSERT_EQ(Save(order) | DbConnCommitF(connection_), kSuccess);
+  for (const bool is_own_work : {false, true}) {
+    SCOPED_TRACE(is_own_work);
+    if (is_own_work) Edit(LinesOf(order), 1, u"quill");
+    ASSERT_EQ(is_own_work ? Save(order) : Run(u"UPDATE ORDERS SET NAME=NAME"), kSuccess);
+    ASSERT_EQ(DbConnRollbackF(connection_), kSuccess);
+    EXPECT_EQ(Save(order), kSuccess);
+    EXPECT_EQ(Row("SELECT POS,ITEM FROM LINES WHERE ORDNO=1 ORDER BY POS"),
+              is_own_work ? "1|quill 3|nib 5|ink" : "1|pen 3|nib 5|ink");
+  }
+}
+
+TEST_F(RowsOfLines, ThatAreSavedAloneAreThoseOfTheCurrentLineAlsoBeforeTheReset) {
+  StartOrders();
+  ASSERT_EQ(CardDefSetDeleteOptimizationF(card_, kDeleteLineByLine), kSuccess);
+  _GrpInstS* lines = LinesOf(ReadOrder(u"1"));
+  ResultCode status = 0;
+  Edit(lines, 2, u"oil");
+  ASSERT_EQ(GinstUpdateCardLineF(lines, &status, false), kSuccess);
+  Delete(lines, 1);
+  Edit(lines, 2, u"gum");
+  ASSERT_EQ(GinstUpdateCardLineF(lines, &status, false), kSuccess);
+  EXPECT_EQ(Row("SELECT POS,ITEM FROM LINES WHERE ORDNO=1 ORDER BY POS"), "1|pen 2|gum");
+}
+
 // A copied line is new, and so is all below it.
 TEST_F(RowsOfLines, BelowANewLineAreInsertedWhateverBecomesOfItMeanwhile) {
   StartOrders();
