@@ -358,7 +358,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
 
   // What he has typed over, although somebody else has changed it since he has read it: he is told first. A
   // row that gets another key is written whole. Answers whether there was any.
-  bool SeeNews(const Table& table, Row& row) {
+  bool ReplacesNews(const Table& table, Row& row) {
     if (row.read.empty() || row.now.empty()) return false;
     const Texts key(row.read.begin(), row.read.begin() + table.keys);
     const Texts rows = std::equal(key.begin(), key.end(), row.now.begin())
@@ -374,15 +374,15 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     }
     return has_news;
   }
-  bool SeeNews() {
-    return SeeNews(program_->record, record_.head) ||
-           std::ranges::any_of(record_.lines, [&](Row& row) { return SeeNews(program_->lines, row); });
+  bool ReplacesNews() {
+    return ReplacesNews(program_->record, record_.head) ||
+           std::ranges::any_of(record_.lines, [&](Row& row) { return ReplacesNews(program_->lines, row); });
   }
 
   // He is told that it is saved, or why it isn't.
   bool TakeSaved(const Texts& boxes, const Record& record) override {
     const Record known = record_;
-    const bool has_news = !is_free_ && SeeNews();
+    const bool has_news = !is_free_ && ReplacesNews();
     if (boxes.size() == 1 && boxes[0].starts_with("Somebody else has changed ")) {
       Note("is told " + boxes[0]);
       Expect(has_news || is_free_, "Nobody else has.");
