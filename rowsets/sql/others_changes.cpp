@@ -35,11 +35,18 @@ class DbForm {
   const Slot slot_;
 };
 
+// Of a value that was sent, the database may write the letters or blanks another way, as in JSON.
+bool ReadAlike(std::u16string one, std::u16string other) {
+  std::erase(one, u' ');
+  std::erase(other, u' ');
+  return platform::EqualNoCase(one, other);
+}
+
 bool HasChanged(const _FldS& field, const ReadValue& read, const DbForm& now) {
   const DbForm former(field, read.db_form);
   if (std::ranges::equal(former.slot().Bytes(), now.slot().Bytes())) return false;
   const std::u16string shown = now.ShownIn(field);
-  return shown != field.Value().Text() && (read.is_fetched || shown != former.ShownIn(field));
+  return shown != field.Value().Text() && (read.is_fetched || !ReadAlike(shown, former.ShownIn(field)));
 }
 
 std::u16string TextOf(const TypedColumn& column, size_t most) {

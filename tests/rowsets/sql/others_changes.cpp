@@ -1,0 +1,99 @@
+// Columns that a person types into while somebody else changes them, in all forms that a database gives them.
+#include "tests/rowsets/with_trees.h"
+#include "zqkrnl/kxerror.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+struct TypedColumn {
+  const char16_t* name;
+  uint32_t type;
+  const char16_t *on_file, *on_server;  // SQL types
+  const char16_t* typed[4];
+  const char* others;
+};
+const TypedColumn kColumns[] = {
+    {u"PLAIN", kFldAlphanumeric, u"VARCHAR(10)", u"VARCHAR(10)", {u"a", u"b", u"c", u"d"}, "'x'"},
+    {u"PADDED", kFldAlphanumeric, u"CHAR(10)", u"CHAR(10)", {u"a", u"b", u"c", u"d"}, "'x'"},
+    {u"INEXACT", kFldDecimal, u"REAL", u"REAL", {u"0.1", u"0.7", u"1.1", u"0.3"}, "5.5"},
+    {u"EXACT", kFldDecimal, u"NUMERIC(8,2)", u"NUMERIC(8,4)", {u"0.1", u"12", u"1.5", u"3"}, "5.5"},
+    {u"DAY",
+     kFldDate,
+     u"DATE",
+     u"TIMESTAMP",
+     {u"2024/05/07", u"2024/05/08", u"2024/05/09", u"2024/05/10"},
+     "'2024-06-01'"},
+    {u"TREE", kFldAlphanumeric, u"TEXT", u"JSONB", {u"{\"a\":1}", u"{\"a\":2}", u"[1,2]", u"[1,3]"}, "'[7]'"},
+    {u"CODE", kFldAlphanumeric, u"TEXT", u"TEXT", {u"a", u"b", u"c", u"d"}, "'x'"},  // a trigger writes
+                                                                                     // capitals
+};
+
+class OthersChanges : public WithTrees {
+ protected:
+  void SetUp() override {
+    StartOrders();
+    for (const TypedColumn& column : kColumns) {
+      const std::u16string text = std::u16string(u"ALTER TABLE ORDERS ADD ") + column.name + u" " +
+                                  (server::IsInUse() ? column.on_server : column.on_file);
+      ASSERT_EQ(Run(text.c_str()), kSuccess);
+      AddField({.group = u"ORD",
+                .name = column.name,
+                .type = column.type,
+                .size = 12,
+                .decimals = 2u,
+                .table = u"ORDERS"});
+    }
+    const char16_t* const on_file[] = {
+        u"CREATE TRIGGER CAPITALS AFTER UPDATE OF CODE ON ORDERS BEGIN "
+        u"UPDATE ORDERS SET CODE=UPPER(CODE) WHERE ORDNO=NEW.ORDNO AND CODE<>UPPER(CODE); END"};
+    const char16_t* const on_server[] = {
+        u"CREATE FUNCTION CAPITALS() RETURNS TRIGGER LANGUAGE plpgsql AS "
+        u"'BEGIN NEW.CODE=UPPER(NEW.CODE); RETURN NEW; END'",
+        u"CREATE TRIGGER CAPITALS BEFORE UPDATE ON ORDERS FOR EACH ROW EXECUTE FUNCTION CAPITALS()"};
+    for (const char16_t* text : server::IsInUse() ? std::span<const char16_t* const>(on_server) : on_file)
+      ASSERT_EQ(Run(text), kSuccess);
+    ASSERT_EQ(CardDefBuildSqlCmdF(card_, false), kSuccess);
+    ASSERT_EQ(DbConnCommitF(connection_), kSuccess);
+    order_ = ReadOrder(u"1");
+  }
+  void TypeAll(size_t which) {
+    ASSERT_EQ(GinstSelGInstF(CardInstGetRootGInstH(order_)), kSuccess);
+    for (const TypedColumn& column : kColumns) {
+      Type(u"ORD", column.name, column.typed[which]);
+      Field(u"ORD", column.name)->stored.Type();
+    }
+  }
+  ResultCode Save() {
+    const ResultCode result = CardInstUpdateCardToDbF(order_, false);
+    (result ? DbConnRollbackF : DbConnCommitF)(connection_);
+    return result;
+  }
+
+  _CardInstS* order_ = nullptr;
+};
+
+TEST_ON_BOTH(OthersChanges, AreToldOnceAndNobodyElseIsSuspected) {
+  for (size_t which : {0, 1}) {
+    TypeAll(which);
+    EXPECT_EQ(Save(), kSuccess) << platform::Utf8(PrgGetErrorListH()->GetErrorH(0)->GetMsgStr());
+  }
+  ASSERT_EQ(ReadByKey(order_, u"1"), kSuccess);
+  TypeAll(2);
+  EXPECT_EQ(Save(), kSuccess);
+
+  for (const TypedColumn& column : kColumns) {
+    SCOPED_TRACE(platform::Utf8(column.name));
+    const std::u16string change = std::u16string(u"UPDATE ORDERS SET ") + column.name + u"=" +
+                                  platform::Utf16(column.others) + u" WHERE ORDNO=1";
+    ASSERT_EQ(Run(change.c_str()) | DbConnCommitF(connection_), kSuccess);
+    TypeAll(3);
+    EXPECT_EQ(Save(), kProgrammerRefused);
+    EXPECT_THAT(platform::Utf8(PrgGetErrorListH()->GetErrorH(0)->GetMsgStr()),
+                testing::StartsWith("Somebody else has changed \"" + platform::Utf8(column.name) + "\" "));
+    EXPECT_EQ(Save(), kSuccess);
+    ASSERT_EQ(ReadByKey(order_, u"1"), kSuccess);
+  }
+}
+
+}  // namespace
