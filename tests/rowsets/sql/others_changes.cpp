@@ -96,4 +96,33 @@ TEST_ON_BOTH(OthersChanges, AreToldOnceAndNobodyElseIsSuspected) {
   }
 }
 
+// Whose rows a server does not keep for the one who asks.
+TEST_ON_BOTH(OthersChanges, OfAViewAreToldToo) {
+  const std::u16string change = u"UPDATE ALL_ORDERS SET PLAIN=NEW.PLAIN WHERE ORDNO=OLD.ORDNO;";
+  std::vector<std::u16string> texts = {u"ALTER TABLE ORDERS RENAME TO ALL_ORDERS",
+                                       u"CREATE VIEW ORDERS AS SELECT DISTINCT * FROM ALL_ORDERS"};
+  const std::u16string trigger = u"CREATE TRIGGER W INSTEAD OF UPDATE ON ORDERS FOR EACH ROW ";
+  if (server::IsInUse()) {
+    texts.push_back(u"CREATE FUNCTION W() RETURNS TRIGGER LANGUAGE plpgsql AS 'BEGIN " + change +
+                    u" RETURN NEW; END'");
+    texts.push_back(trigger + u"EXECUTE FUNCTION W()");
+  } else {
+    texts.push_back(trigger + u"BEGIN " + change + u" END");
+  }
+  for (const std::u16string& text : texts) ASSERT_EQ(Run(text.c_str()), kSuccess);
+  ASSERT_EQ(DbConnCommitF(connection_), kSuccess);
+  ASSERT_EQ(ReadByKey(order_, u"1"), kSuccess);
+  const auto type = [](const char16_t* text) {
+    Type(u"ORD", u"PLAIN", text);
+    Field(u"ORD", u"PLAIN")->stored.Type();
+  };
+  type(u"a");
+  EXPECT_EQ(Save(), kSuccess);
+  ASSERT_EQ(Run(u"UPDATE ALL_ORDERS SET PLAIN='x'") | DbConnCommitF(connection_), kSuccess);
+  type(u"b");
+  EXPECT_EQ(Save(), kProgrammerRefused);
+  EXPECT_EQ(Save(), kSuccess);
+  EXPECT_THAT(Rows("SELECT PLAIN FROM ALL_ORDERS WHERE ORDNO=1"), ElementsAre("b"));
+}
+
 }  // namespace
