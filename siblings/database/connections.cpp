@@ -5,6 +5,7 @@
 // time the current data connection has no work any more, the host is told.
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <cstring>
 #include <new>
 
@@ -276,9 +277,18 @@ ReadBeforeWrite::~ReadBeforeWrite() {
 }
 
 bool ComeBack(_DbConnectS& connection) {
-  if (!connection.driver->IsLost() || connection.has_work) return false;
+  // A silent server holds up each attempt for many seconds, and a save runs many statements: only the first
+  // of them waits.
+  using Clock = std::chrono::steady_clock;
+  constexpr Clock::duration kMostPause = std::chrono::seconds(1);
+  const Clock::time_point start = Clock::now();
+  if (!connection.driver->IsLost() || connection.has_work || start < connection.next_attempt) return false;
   std::shared_ptr<Driver> driver = MakeDriver(DriverIdOf(connection.entry));
-  if (driver->Open(connection.Parameters(), connection.password.c_str())) return false;
+  if (driver->Open(connection.Parameters(), connection.password.c_str())) {
+    const Clock::time_point end = Clock::now();
+    connection.next_attempt = end + std::min(end - start, kMostPause);
+    return false;
+  }
   connection.idle.clear();
   connection.driver = std::move(driver);
   return true;

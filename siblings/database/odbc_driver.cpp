@@ -342,8 +342,9 @@ bool ChoosesEncryption(const DriverParameters& parameters) {
                                                            "odbc.ini") > 0;
 }
 
-// Both ends ask a silent one for signs of life. Without that a lost network holds a window for a quarter of
-// an hour, and the locks of a lost workstation for two. A slow statement is no silence.
+// Both ends ask a silent one for signs of life, and wait no longer for the receipt of what they have sent.
+// Without that a lost network holds a window for a quarter of an hour, and the locks of a lost workstation
+// for two. A slow statement is no silence.
 std::u16string SignsOfLife(const DriverParameters& parameters, std::u16string& for_server) {
   const std::u16string given = parameters(u"SILENCE");
   const int32_t silence = given.empty() ? kUsualSilence : platform::_wtoi(given.c_str());
@@ -351,7 +352,7 @@ std::u16string SignsOfLife(const DriverParameters& parameters, std::u16string& f
   const auto text = [](int32_t seconds) { return platform::Utf16(std::to_string(std::max(seconds, 1))); };
   const std::u16string idle = text(silence / 2), interval = text(silence / 6);
   for_server = u";SET tcp_keepalives_idle=" + idle + u";SET tcp_keepalives_interval=" + interval +
-               u";SET tcp_keepalives_count=3";
+               u";SET tcp_keepalives_count=3;SET tcp_user_timeout=" + text(silence * 1000);
   return u"keepalives_idle=" + idle + u" keepalives_interval=" + interval +
          u" keepalives_count=3 tcp_user_timeout=" + text(silence * 1000);
 }

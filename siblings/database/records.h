@@ -9,6 +9,7 @@
 
 #include <array>
 #include <atomic>
+#include <chrono>
 #include <memory>
 #include <optional>
 #include <set>
@@ -84,8 +85,9 @@ struct _DbConnectS {
   std::u16string password;
   std::shared_ptr<siblings::Driver> driver;
   bool logged_on = false;
-  bool has_work = false;   // uncommitted changes
-  bool lost_work = false;  // their unit has failed, and has not been ended yet
+  bool has_work = false;                               // uncommitted changes
+  bool lost_work = false;                              // their unit has failed, and has not been ended yet
+  std::chrono::steady_clock::time_point next_attempt;  // to come back to a server that has not answered
   struct WorkPart {
     std::u16string savepoint;              // which it begins with; empty for the first, and once released
     std::shared_ptr<siblings::Work> work;  // made for those who ask for it

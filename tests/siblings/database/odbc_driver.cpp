@@ -537,11 +537,11 @@ TEST_F(OnServer, ARollbackBehindALostConnectionLetsTheNextWorkBegin) {
 }
 
 TEST_F(OnServer, BothEndsWatchForAnEndThatHasFallenSilent) {
-  EXPECT_EQ(Utf8(Ask(u"SELECT source FROM pg_settings WHERE name='tcp_keepalives_idle'")), "session");
-  Connect(u"PATIENT", u"SILENCE=0");
-  EXPECT_NE(Utf8(Ask(u"SELECT source FROM pg_settings WHERE name='tcp_keepalives_idle'",
-                     DbConnOpenH(u"PATIENT", 0, nullptr))),
-            "session");
+  const char16_t* const count =
+      u"SELECT COUNT(*) FROM pg_settings WHERE source='session' AND name IN "
+      u"('tcp_keepalives_idle','tcp_user_timeout')";
+  EXPECT_EQ(Utf8(Ask(count)), "2");
+  EXPECT_EQ(Utf8(Ask(count, Connect(u"PATIENT", u"SILENCE=0"))), "0");
 }
 
 class CrashesOnServer : public WithDatabase {};
