@@ -102,7 +102,7 @@ std::u16string MessageOf(const std::vector<TypedColumn>& changes) {
 std::vector<TypedColumn> TypedColumnsOf(_GrpInstS& instance, const FieldSet& fields,
                                         std::u16string_view update) {
   std::vector<TypedColumn> columns;
-  // A row that has got another key is written whole.
+  // Nor is a row asked that has just got another key.
   if (instance.distrusts_row_marks || instance.state == kLineInserted) return columns;
   for (const _FldS* field : fields) {
     if (!field->stored.IsTyped() || field->Has(kAttrKey) || !Binds(update, *field)) continue;

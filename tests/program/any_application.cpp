@@ -310,7 +310,9 @@ class Newcomer : public Worker {
       const bool is_joined = column.joined_by >= 0 && shown[i] == Joined(group, row.now, i) &&
                              (is_behind || (has_new_source && !is_his));
       // What he has left blank gets its default answer.
-      if (is_joined || (is_new && row.now[i].empty() && IsProposed(group, shown, i))) row.now[i] = shown[i];
+      if (!is_joined && !(is_new && row.now[i].empty() && IsProposed(group, shown, i))) continue;
+      row.now[i] = shown[i];
+      row.typed.erase(i);
     }
   }
   void TakeProposals() {
@@ -336,11 +338,21 @@ class Newcomer : public Worker {
     for (size_t i = 0; i < shown.size() && stored != rows.end(); ++i)
       if (row.now[i] == row.read[i] && shown[i] == (*stored)[i]) row.now[i] = row.read[i] = shown[i];
   }
-  // He leaves alone what somebody else has just changed.
-  bool IsOvertaken(const Group& group, const Row& row, size_t index) const {
-    return !row.read.empty() && std::ranges::any_of(meant_.at(group.name), [&](const Texts& one) {
-      return HasKey(one, row.read, group.keys) && one[index] != row.read[index];
+  // Where he has typed over what somebody else has changed meanwhile. He is told so once for each row, unless
+  // that gets another key.
+  bool ReplacesNews(const Group& group, const Row& row) const {
+    if (row.read.empty() || row.now.empty() || !HasKey(row.now, row.read, group.keys)) return false;
+    return std::ranges::any_of(meant_.at(group.name), [&](const Texts& one) {
+      return HasKey(one, row.read, group.keys) && std::ranges::any_of(row.typed, [&](size_t i) {
+               return one[i] != row.read[i] && one[i] != row.now[i];
+             });
     });
+  }
+  size_t CountNewsReplaced() const {
+    if (record_.is_new) return 0;
+    return ReplacesNews(app_.record, record_.head) +
+           std::ranges::count_if(record_.lines,
+                                 [&](const Row& row) { return ReplacesNews(app_.lines, row); });
   }
 
   // ---- His hands
@@ -377,11 +389,12 @@ class Newcomer : public Worker {
     const uint32_t line = &group == &app_.lines ? siblings::FormGetCurLineU(Program().list_form) : 0;
     Press(platform::VK_TAB);
     row.now[index] = value;
+    row.typed.insert(index);
     TakeProposals(group, row, ShownRow(group, line), static_cast<int>(index));
     return true;
   }
   bool FillAnew(const Group& group, Row& row, size_t index) {
-    const string value = IsOvertaken(group, row, index) ? "" : NewValue(group, row, index);
+    const string value = NewValue(group, row, index);
     return !value.empty() && Fill(group, row, index, value);
   }
   // That he can type into.
@@ -396,7 +409,17 @@ class Newcomer : public Worker {
   // ---- What he has saved
 
   // By now the form may show another record.
-  bool TakeSaved(const Texts& boxes, const Record&) override {
+  bool TakeSaved(const Texts& given, const Record&) override {
+    Texts boxes = given;
+    size_t told = 0;
+    for (; boxes.size() == 1 && boxes[0].starts_with("Somebody else has changed "); ++told) {
+      Note("is told " + boxes[0]);
+      Press('S', {platform::VK_CONTROL});
+      boxes = Boxes();
+    }
+    if (const size_t rows = CountNewsReplaced(); told != rows)
+      Fail(told < rows ? "He wipes out what somebody else has typed."
+                       : "He is told of changes that nobody made.");
     if (!boxes.empty())
       Fail("Refused: " + boxes[0].substr(0, boxes[0].find(" in ")), testing::PrintToString(boxes));
     if (PrgChkIfAnyChgF(nullptr, 0)) Fail("Refused without a word.");
@@ -429,7 +452,8 @@ class Newcomer : public Worker {
     if (app_.has_scripts && counted != added)
       Fail("A script has counted other lines than were added.",
            "  " + std::to_string(counted) + " instead of " + std::to_string(added));
-    return true;
+    if (told > 0) KeepAsRead();  // he has stayed
+    return told == 0;
   }
   // To handlers a line with another key is a new one.
   bool IsAdded(const Row& line) const {
@@ -543,7 +567,7 @@ class Newcomer : public Worker {
     if (index && app_.record.columns[*index].has_control && !app_.record.columns[*index].choices.empty())
       return false;
     if (!record_.IsShown() || !index || app_.record.columns[*index].Is(kAttrRequired) ||
-        record_.head.now[*index].empty() || IsOvertaken(app_.record, record_.head, *index))
+        record_.head.now[*index].empty())
       return false;
     record_.is_touched = true;
     return Fill(app_.record, record_.head, *index, "");
@@ -555,6 +579,7 @@ class Newcomer : public Worker {
       GoTo(Program().record_form, FieldOf(app_.record, app_.record.columns[i]));
       PrgProcessActionL(kActRestoreField, 0);
       record_.head.now[i] = record_.head.read[i];
+      record_.head.typed.erase(i);
       return true;
     }
     return false;
@@ -609,7 +634,7 @@ class Newcomer : public Worker {
     const Group& group = Below(2) ? app_.record : app_.lines;
     const auto column = std::ranges::find_if(
         group.columns, [](const Column& one) { return one.db_limit > 0 && one.IsTyped(); });
-    if (!record_.IsShown() || column == group.columns.end()) return false;
+    if (!record_.IsShown() || column == group.columns.end() || CountNewsReplaced() > 0) return false;
     Row* row = &group == &app_.record ? &record_.head : AnyLine();
     if (!row) return false;
     const size_t index = column - group.columns.begin();
@@ -623,7 +648,8 @@ class Newcomer : public Worker {
     return true;
   }
   bool MeetRefusal() {
-    if (!app_.has_scripts || !record_.IsShown() || !record_.HasChanged()) return false;
+    if (!app_.has_scripts || !record_.IsShown() || !record_.HasChanged() || CountNewsReplaced() > 0)
+      return false;
     is_refused_ = true;
     SaveInVain();
     is_refused_ = false;
