@@ -342,6 +342,12 @@ bool ChoosesEncryption(const DriverParameters& parameters) {
                                                            "odbc.ini") > 0;
 }
 
+// One more column of the SELECT that makes all settings: the ODBC driver waits for the answer to each SET.
+std::u16string Setting(std::u16string_view name, std::u16string_view value) {
+  std::u16string column(u",set_config('");
+  return column.append(name).append(u"','").append(value).append(u"',FALSE)");
+}
+
 // Both ends ask a silent one for signs of life, and wait no longer for the receipt of what they have sent.
 // Without that a lost network holds a window for a quarter of an hour, and the locks of a lost workstation
 // for two. A slow statement is no silence.
@@ -351,8 +357,8 @@ std::u16string SignsOfLife(const DriverParameters& parameters, std::u16string& f
   if (silence <= 0) return {};
   const auto text = [](int32_t seconds) { return platform::Utf16(std::to_string(std::max(seconds, 1))); };
   const std::u16string idle = text(silence / 2), interval = text(silence / 6);
-  for_server = u";SET tcp_keepalives_idle=" + idle + u";SET tcp_keepalives_interval=" + interval +
-               u";SET tcp_keepalives_count=3;SET tcp_user_timeout=" + text(silence * 1000);
+  for_server = Setting(u"tcp_keepalives_idle", idle) + Setting(u"tcp_keepalives_interval", interval) +
+               Setting(u"tcp_keepalives_count", u"3") + Setting(u"tcp_user_timeout", text(silence * 1000));
   return u"keepalives_idle=" + idle + u" keepalives_interval=" + interval +
          u" keepalives_count=3 tcp_user_timeout=" + text(silence * 1000);
 }
@@ -372,8 +378,8 @@ std::u16string ConnectionText(const DriverParameters& parameters, std::u16string
   // To the server 0 means for ever. SqlText knows no backslash inside quotes.
   const int32_t wait = timeout.empty() ? kUsualTimeout : std::max(platform::_wtoi(timeout.c_str()), 1);
   AddInBraces(text, u"ConnSettings",
-              u"SET standard_conforming_strings=on;SET lock_timeout=" +
-                  platform::Utf16(std::to_string(wait)) + for_server);
+              std::u16string(u"SELECT 1") + Setting(u"standard_conforming_strings", u"on") +
+                  Setting(u"lock_timeout", platform::Utf16(std::to_string(wait))) + for_server);
   text.reserve(text.size() + 2 * password.size() + std::size(u"PWD={};"));  // so that no copy stays behind
   AddInBraces(text, u"PWD", password);
   return text;
