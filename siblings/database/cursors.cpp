@@ -305,6 +305,16 @@ ResultCode RunRemembered(DbInstance& instance, _FVSqlS& cursor, JoinMemory& memo
   return kSuccess;
 }
 
+// The cursor goes on with another statement of its text, for which a "*" may stand for other columns by now.
+// Answers the former one.
+std::unique_ptr<PreparedSql> Exchange(_FVSqlS& cursor, std::unique_ptr<PreparedSql> prepared) {
+  std::swap(cursor.prepared, prepared);
+  cursor.outputs.resize(cursor.prepared->statement->ColumnCount());
+  cursor.row.resize(cursor.outputs.size());
+  cursor.column_bytes.clear();
+  return prepared;
+}
+
 // Prepares the text anew when its statement is out of date.
 ResultCode Renew(DbInstance& instance, _FVSqlS& cursor) {
   ComeBack(*cursor.connection);
@@ -315,10 +325,7 @@ ResultCode Renew(DbInstance& instance, _FVSqlS& cursor) {
     cursor.failure = cursor.connection->failure;
     return cursor.failure->error.result;
   }
-  cursor.prepared = std::move(prepared);
-  cursor.outputs.resize(cursor.prepared->statement->ColumnCount());
-  cursor.row.resize(cursor.outputs.size());
-  cursor.column_bytes.clear();
+  Exchange(cursor, std::move(prepared));
   return kSuccess;
 }
 
@@ -609,13 +616,13 @@ bool LimitRows(_FVSqlS* cursor, uint32_t most) {
   const WorkEndNotice notice(instance);
   _FVSqlS* live = LiveOrNull(instance, cursor);
   if (!live || !live->prepared->text.TakesLimit()) return false;
+  if (live->prepared->most_rows == most) return true;
   std::unique_ptr<PreparedSql> limited =
       Prepare(*instance, *live->connection, live->prepared->text.Given(), most);
   if (!limited) return false;
   StopReading(*instance, *live);
   live->rows = Rows::kNotRun;
-  std::swap(live->prepared, limited);
-  live->connection->KeepStatement(std::move(limited));
+  live->connection->KeepStatement(Exchange(*live, std::move(limited)));
   return true;
 }
 

@@ -434,6 +434,12 @@ TEST_ON_BOTH(Cursors, FindNoMoreRowsThanTheyAreToldTo) {
   cursor = Open(u"SELECT NAME FROM CUSTOMERS LIMIT 2", name);
   EXPECT_FALSE(LimitRows(cursor, 1));
   EXPECT_EQ(count(cursor), 2u);
+
+  cursor = Open(u"SELECT * FROM ORDERS");
+  EXPECT_EQ(DbExecF(Open(u"ALTER TABLE ORDERS ADD PLACE VARCHAR(9)")), 0u);
+  EXPECT_TRUE(LimitRows(cursor, 1));
+  EXPECT_EQ(DbOutCountU(cursor), 4u);
+  EXPECT_EQ(count(cursor), 1u);
 }
 
 // ---- Handles and buffers that go
