@@ -557,7 +557,7 @@ std::unique_ptr<DriverStatement> OdbcDriver::Parse(const SqlText& text) {
 OdbcStatement::OdbcStatement(OdbcDriver& driver, Handle<SQL_HANDLE_STMT> handle, const SqlText& text)
     : driver_(driver),
       purpose_(text.FindPurpose()),
-      only_reads_(purpose_ == Purpose::kRead && !text.MayAnswerAnew()),
+      only_reads_(purpose_ == Purpose::kRead && !text.MayWrite()),
       inputs_(text.Inputs().size()),
       handle_(std::move(handle)) {
   for (uint32_t input : text.InputOfEachPlace()) places_.push_back({input});

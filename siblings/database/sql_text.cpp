@@ -344,18 +344,27 @@ bool SqlText::TakesLimit() const {
 bool SqlText::MayAnswerAnew() const {
   for (size_t i = 0; i < tokens_.size(); ++i) {
     if (IsAnyOf(i, {u"CURRENT_DATE", u"CURRENT_TIME", u"CURRENT_TIMESTAMP", u"LOCALTIME", u"LOCALTIMESTAMP",
-                    u"SYSDATE", u"NEXTVAL", u"FOR"}))
+                    u"SYSDATE", u"CURRVAL"}))
       return true;
+  }
+  return MayWrite();
+}
+
+bool SqlText::MayWrite() const {
+  for (size_t i = 0; i < tokens_.size(); ++i) {
+    if (IsAnyOf(i, {u"NEXTVAL", u"FOR"})) return true;
     const bool is_name = tokens_[i].kind == Kind::kWord || tokens_[i].kind == Kind::kQuotedName;
     if (!is_name || !Is(i + 1, u"(")) continue;
     const bool is_clause = IsAnyOf(
         i, {u"SELECT", u"DISTINCT", u"FROM", u"JOIN", u"ON", u"USING", u"WHERE", u"AND", u"OR", u"NOT", u"IN",
             u"EXISTS", u"BETWEEN", u"WHEN", u"THEN", u"ELSE", u"AS", u"UNION", u"ALL"});
-    const bool is_known =
-        IsAnyOf(i, {u"COUNT",     u"SUM",    u"AVG",     u"MIN",      u"MAX",    u"TOTAL",  u"ABS",
-                    u"ROUND",     u"UPPER",  u"LOWER",   u"TRIM",     u"LTRIM",  u"RTRIM",  u"SUBSTR",
-                    u"SUBSTRING", u"LENGTH", u"REPLACE", u"COALESCE", u"IFNULL", u"NULLIF", u"NVL",
-                    u"CAST",      u"CHAR",   u"VARCHAR", u"DECIMAL",  u"NUMERIC"});
+    const bool is_known = IsAnyOf(i, {u"COUNT",   u"SUM",      u"AVG",       u"MIN",
+                                      u"MAX",     u"TOTAL",    u"ABS",       u"ROUND",
+                                      u"UPPER",   u"LOWER",    u"TRIM",      u"LTRIM",
+                                      u"RTRIM",   u"SUBSTR",   u"SUBSTRING", u"LENGTH",
+                                      u"REPLACE", u"COALESCE", u"IFNULL",    u"NULLIF",
+                                      u"NVL",     u"CAST",     u"CHAR",      u"VARCHAR",
+                                      u"DECIMAL", u"NUMERIC",  u"CURRVAL",   u"PG_GET_SERIAL_SEQUENCE"});
     if (!is_clause && !is_known) return true;
   }
   return false;

@@ -75,9 +75,10 @@ class SqlText {
   bool HasSecondStatement() const;
   bool ReadsOneTable() const;  // a SELECT that gives each row of a table once at most
   bool TakesLimit() const;     // a SELECT without one
-  // Whether it matters that a SELECT runs once more on the same rows: it asks for the time or a next number,
-  // locks them, or calls a function that isn't known to depend on its arguments alone.
-  bool MayAnswerAnew() const;
+  // Whether a SELECT may do more than read: it takes a next number, locks rows, or calls a function of which
+  // nothing is known.
+  bool MayWrite() const;
+  bool MayAnswerAnew() const;  // on the same rows: it may write, or asks for the time or the last number
   // What a server ends elsewhere than this class does: $$...$$, E'...', a comment inside a comment, a "--"
   // comment that ends with a carriage return alone.
   bool HasUnknownQuoting() const;

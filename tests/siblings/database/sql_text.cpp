@@ -205,8 +205,10 @@ TEST(SqlText, KnowsWhichAnswersDependOnTheRowsAlone) {
     EXPECT_FALSE(SqlText(text).MayAnswerAnew()) << Narrow(text);
   for (const char16_t* text :
        {u"SELECT RANDOM()", u"SELECT A FROM T ORDER BY random ( )", u"SELECT NUMBERS.NEXTVAL FROM DUAL",
-        u"SELECT \"next_number\"()", u"SELECT A FROM T WHERE DAY<=current_date", u"SELECT TIME('now')"})
+        u"SELECT \"next_number\"()", u"SELECT A FROM T WHERE DAY<=current_date", u"SELECT TIME('now')",
+        u"SELECT currval(:1)"})
     EXPECT_TRUE(SqlText(text).MayAnswerAnew()) << Narrow(text);
+  EXPECT_FALSE(SqlText(u"SELECT currval(:1)").MayWrite());
 }
 
 TEST(SqlText, KnowsWhetherARowOfATableComesOnce) {
