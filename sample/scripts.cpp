@@ -66,6 +66,7 @@ void NumberLine(uint32_t, void*, void*, uint64_t&) {
 
 // When a new line is inserted: others may have added one with its number since the order was read.
 void TakeFreeNumber(uint32_t, void*, void*, uint64_t& answer) {
+  if (PrgGetCurActionIdU() == kActInsertRecord) return;  // nobody else knows the order yet
   answer = FldSqlGetDefValF(nullptr,
                             u"SELECT CASE WHEN COUNT(CASE WHEN LINE_NO=:ORDERLINE.LINE_NO THEN 1 END)=0"
                             u" THEN :ORDERLINE.LINE_NO ELSE MAX(LINE_NO)+1 END"
