@@ -273,7 +273,7 @@ ReadBeforeWrite::ReadBeforeWrite(_DbConnectS* connection) : connection_(connecti
 ReadBeforeWrite::~ReadBeforeWrite() {
   DbInstance* instance = CurrentDbInstance();
   if (!began_ || !instance || !instance->IsOpen(connection_) || connection_->has_work) return;
-  if (connection_->driver->InTransaction()) EndWrite(*instance, *connection_, kSuccess, true);
+  if (connection_->driver->InTransaction()) EndWrite(*instance, *connection_, {.began = true});
 }
 
 bool ComeBack(_DbConnectS& connection) {
@@ -294,15 +294,14 @@ bool ComeBack(_DbConnectS& connection) {
   return true;
 }
 
-void EndWrite(DbInstance& instance, _DbConnectS& connection, ResultCode result, bool began, bool changed,
-              bool is_committed) {
+void EndWrite(DbInstance& instance, _DbConnectS& connection, const WriteEnd& end) {
   if (!connection.driver->InTransaction()) {
     // The engine gave it up, or the text ended it.
-    connection.lost_work |= connection.has_work && result != kSuccess && result != kNotFound;
-    EndWork(instance, connection, is_committed);
-  } else if (changed) {
+    connection.lost_work |= connection.has_work && end.result != kSuccess && end.result != kNotFound;
+    EndWork(instance, connection, end.has_committed);
+  } else if (end.has_changed) {
     connection.has_work = true;
-  } else if (began) {
+  } else if (end.began) {
     connection.driver->Rollback();
   }
 }

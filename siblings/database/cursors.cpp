@@ -94,7 +94,7 @@ std::unique_ptr<PreparedSql> Prepare(DbInstance& instance, _DbConnectS& connecti
   if (!prepared->statement) {
     const DbError& error = planned ? planned->error : connection.driver->error();
     connection.failure = MakeFailure(connection, prepared.get(), error);
-    EndWrite(instance, connection, error.result);  // the connection may be lost
+    EndWrite(instance, connection, {error.result});  // the connection may be lost
     if (db_witness) {
       db_witness->SeeCall(
           {DbOperation::kOpen, &connection, prepared->text.Given(), prepared->sent, error.result, 0});
@@ -243,7 +243,7 @@ ResultCode RunWriting(DbInstance& instance, _FVSqlS& cursor) {
   bool changed = changes_tables || (done && connection.driver->TotalChanges() != changes_before);
   statement.Reset();
   if (changes_tables) connection.idle.clear();  // the engine must judge known texts anew
-  EndWrite(instance, connection, result, began, changed);
+  EndWrite(instance, connection, {.result = result, .began = began, .has_changed = changed});
   cursor.rows = Rows::kBuffered;
   return done ? kSuccess : result;
 }
@@ -263,7 +263,7 @@ ResultCode Advance(DbInstance& instance, _FVSqlS& cursor) {
   cursor.rows = Rows::kNone;
   // COMMIT and ROLLBACK end the transaction, and so do some failures.
   const bool is_committed = result == kNotFound && cursor.outputs.empty() && cursor.prepared->text.IsCommit();
-  EndWrite(instance, connection, result, false, false, is_committed);
+  EndWrite(instance, connection, {.result = result, .has_committed = is_committed});
   return result;
 }
 
@@ -339,7 +339,7 @@ ResultCode Run(DbInstance& instance, _FVSqlS& cursor) {
   if (auto planned = Planned(DbOperation::kExecute)) {
     if (planned->loses_transaction) cursor.connection->driver->Rollback();
     Refuse(cursor, planned->error);
-    EndWrite(instance, *cursor.connection, planned->error.result);
+    EndWrite(instance, *cursor.connection, {planned->error.result});
     return planned->error.result;
   }
   const std::shared_ptr<JoinMemory> joins = instance.joins.lock();

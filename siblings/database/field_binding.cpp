@@ -146,7 +146,9 @@ void DrawNextValue(DbInstance& instance, _DbConnectS& connection, const char16_t
     error = {kSqlFetchError, 0, u"The next value of column " + std::u16string(column) + u" does not fit"};
   }
   const DbFailurePointer failure = error ? MakeFailure(connection, nullptr, *error) : nullptr;
-  if (may_write) EndWrite(instance, connection, error ? error->result : kSuccess, began, has_counted);
+  const ResultCode result = error ? error->result : kSuccess;
+  if (may_write)
+    EndWrite(instance, connection, {.result = result, .began = began, .has_changed = has_counted});
   if (failure) {
     connection.failure = failure;
     return ShowFailure(*failure, kReportAlways);

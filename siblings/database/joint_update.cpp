@@ -62,7 +62,7 @@ ResultCode JointUpdate::ExecuteOneByOne() {
     if (!instance->IsOpen(&connection)) return kBadHandle;  // a handler of a conversion has closed it
     if (connection.driver->EndJointUpdate(!result) && !result) result = refuse(connection.driver->error());
   }
-  EndWrite(*instance, connection, result, began && !connection.has_work);
+  EndWrite(*instance, connection, {.result = result, .began = began && !connection.has_work});
   return result;
 }
 

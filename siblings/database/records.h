@@ -254,10 +254,15 @@ void ConvertOutputFields(_FVSqlS& cursor, const RowDelivery& delivery);
 // Before a statement that writes: reads away what SELECTs on the same database still have to read, and makes
 // sure that there is a transaction. Answers why that failed.
 std::optional<DbError> BeginWrite(DbInstance& instance, _DbConnectS& connection, bool& began);
-// Behind it, or behind any statement that may have ended the transaction; `result` is its last step's. A
-// transaction that holds no change ends at once.
-void EndWrite(DbInstance& instance, _DbConnectS& connection, ResultCode result, bool began = false,
-              bool changed = false, bool is_committed = false);
+struct WriteEnd {
+  ResultCode result = kSuccess;  // of the last step
+  bool began = false;            // as BeginWrite tells
+  bool has_changed = false;
+  bool has_committed = false;  // by its text
+};
+// Behind it, or behind any statement that may have ended the transaction. One that holds no change ends at
+// once.
+void EndWrite(DbInstance& instance, _DbConnectS& connection, const WriteEnd& end);
 
 // Behind a statement that has run and is none about rows.
 void FollowSavepoint(_DbConnectS& connection, const SqlText& text);
