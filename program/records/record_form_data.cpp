@@ -209,8 +209,13 @@ ResultCode RefuseOthersChanges(const FieldList& fields,
     const ResultCode result = row.Open(DbDataConnH(), select, kReportNever);
     return result ? result : BindSavedKey(row);
   };
-  const std::vector<rowsets::TypedColumn> changes =
-      rowsets::FindOthersChanges(typed, u" FROM " + Table().name + WhereKey(), open);
+  siblings::DbCursor row;
+  std::vector<rowsets::TypedColumn> changes;
+  if (ResultCode result =
+          rowsets::FindOthersChanges(row, typed, u" FROM " + Table().name + WhereKey(), open, changes)) {
+    DbReportV(row, result, kReportAlways);
+    return result;
+  }
   if (changes.empty()) return kSuccess;
   TakeAsRead(changes);
   KXGrp* group = KXGrp::FindGrpPo(PrgGetStdVGrpNamePsz());

@@ -5,6 +5,7 @@
 #include "rowsets/cards/card.h"
 #include "rowsets/sql/conditions.h"
 #include "rowsets/sql/statements.h"
+#include "siblings/database/last_failure.h"
 #include "siblings/database/names.h"
 #include "zqkrnl/choice.h"
 #include "zqkrnl/fldprop.h"
@@ -151,9 +152,10 @@ const ReadValue* FindReadValue(const _FldS& field) {
 
 // On a server, views that sum up or join take no FOR UPDATE. Where the row can't be asked, the UPDATE itself
 // tells why.
-std::vector<TypedColumn> FindOthersChanges(
-    const std::vector<TypedColumn>& columns, const std::u16string& from,
-    const std::function<ResultCode(siblings::DbCursor& row, const char16_t* select)>& open) {
+ResultCode FindOthersChanges(
+    siblings::DbCursor& row, const std::vector<TypedColumn>& columns, const std::u16string& from,
+    const std::function<ResultCode(siblings::DbCursor& row, const char16_t* select)>& open,
+    std::vector<TypedColumn>& changes) {
   std::u16string select = u"SELECT ";
   std::vector<DbForm> values;
   for (const TypedColumn& column : columns) {
@@ -161,7 +163,6 @@ std::vector<TypedColumn> FindOthersChanges(
     values.emplace_back(*column.field.Get(), std::span<const uint8_t>());
   }
   select += from;
-  siblings::DbCursor row;
   ResultCode result = kSuccess;
   for (const char16_t* lock : {u" FOR UPDATE", u""}) {
     result = open(row, (select + lock).c_str());
@@ -172,16 +173,16 @@ std::vector<TypedColumn> FindOthersChanges(
     }
     if (!result) result = DbExecF(row);
     if (!result) break;
+    if (siblings::LastDatabaseFailure().is_locked) return result;
   }
-  std::vector<TypedColumn> changes;
-  if (result || DbFetchF(row)) return changes;
+  if (result || DbFetchF(row)) return kSuccess;
   for (size_t i = 0; i < columns.size(); ++i) {
     const _FldS* field = columns[i].field.Get();
     if (!field || !HasChanged(*field, columns[i].read, values[i])) continue;
     const auto bytes = values[i].slot().Bytes();
     changes.push_back({columns[i].field, {{bytes.begin(), bytes.end()}, true, true}});
   }
-  return changes;
+  return kSuccess;
 }
 
 ResultCode TellOthersChanges(const ErrorSource& source, const std::vector<TypedColumn>& changes, bool show) {
@@ -203,8 +204,10 @@ bool MayReplace(Write& write, const FieldSet& fields, const std::u16string& upda
     const ResultCode result = row.OpenOnGroup(write.sql.connection, select, instance.group, kReportNever);
     return result || !write.sql.table ? result : write.sql.table->Bind(row);
   };
-  const std::vector<TypedColumn> changes = FindOthersChanges(typed, FromOf(update), open);
-  if (!write.Check(kSuccess) || changes.empty()) return write.Check(kSuccess);
+  siblings::DbCursor row;
+  std::vector<TypedColumn> changes;
+  if (!write.Report(row, FindOthersChanges(row, typed, FromOf(update), open, changes))) return false;
+  if (changes.empty()) return true;
   for (const TypedColumn& change : changes)
     instance.read_values[CurrentBookmark(instance)][change.field.Get()->unique_id] = change.read;
   const ResultCode refusal = TellOthersChanges({write.sql.connection, &instance}, changes, write.show);

@@ -32,11 +32,13 @@ struct TypedColumn {
 };
 
 // `open` opens a SELECT with that text, on the connection, and binds its inputs. `from` is what follows its
-// columns. Answers those that hold something else than what was read, and not what was typed either, with
-// their values. The caller holds a ReadBeforeWrite.
-std::vector<TypedColumn> FindOthersChanges(
-    const std::vector<TypedColumn>& columns, const std::u16string& from,
-    const std::function<ResultCode(siblings::DbCursor& row, const char16_t* select)>& open);
+// columns. Leaves in `changes` those that hold something else than what was read, and not what was typed
+// either, with their values. Fails, to be reported of `row`, where somebody goes on keeping the row: he may
+// be changing it. The caller holds a ReadBeforeWrite.
+ResultCode FindOthersChanges(
+    siblings::DbCursor& row, const std::vector<TypedColumn>& columns, const std::u16string& from,
+    const std::function<ResultCode(siblings::DbCursor& row, const char16_t* select)>& open,
+    std::vector<TypedColumn>& changes);
 // Into the error list, and to the user if that is wanted. Answers the code of the refusal.
 ResultCode TellOthersChanges(const ErrorSource& source, const std::vector<TypedColumn>& changes, bool show);
 

@@ -160,7 +160,9 @@ DbFailurePointer MakeFailure(const _DbConnectS& connection, const PreparedSql* p
   if (DbInstance* instance = CurrentDbInstance()) {
     const bool is_outside = failure->error.trouble != DbTrouble::kNone || error.result == kSqlExecuteError ||
                             error.result == kSqlFetchError;
-    instance->last_failure = {.is_outside = is_outside, .is_outcome_unknown = error.is_outcome_unknown};
+    instance->last_failure = {.is_outside = is_outside,
+                              .is_outcome_unknown = error.is_outcome_unknown,
+                              .is_locked = error.trouble == DbTrouble::kLocked};
   }
   failure->engine = EngineOf(connection);
   if (prepared) {
