@@ -638,9 +638,13 @@ class Newcomer : public Worker {
     Row* row = &group == &app_.record ? &record_.head : AnyLine();
     if (!row) return false;
     const size_t index = column - group.columns.begin();
+    Row unfit = *row;
+    unfit.now[index] = std::to_string(column->db_limit);
+    unfit.typed.insert(index);
+    if (ReplacesNews(group, unfit)) return false;  // of which he would be told first
     const string former = row->now[index];
     const uint32_t line = row == &record_.head ? 0 : siblings::FormGetCurLineU(Program().list_form);
-    Fill(group, *row, index, std::to_string(column->db_limit));
+    Fill(group, *row, index, unfit.now[index]);
     SaveInVain();
     if (line) GoToLine(line);
     Fill(group, *row, index, former);
