@@ -233,7 +233,7 @@ TraceChannel* ChannelOf(InstanceChannel channel) {
   return task ? task->channels[static_cast<size_t>(channel)] : nullptr;
 }
 
-FieldsInUse::FieldsInUse(_GrpInstS& instance) : line_(instance) {
+FieldsInUse::FieldsInUse(_GrpInstS& instance, uint64_t bookmark) : line_(instance, bookmark) {
   if (InstanceTask* task = tasks.Current()) outer_ = std::exchange(task->in_use, this);
 }
 
@@ -250,14 +250,32 @@ bool FieldsInUse::Hold(const _GrpInstS& instance) {
 
 FieldsInUse* FieldsInUse::Lend() {
   InstanceTask* task = tasks.Current();
-  return task && task->in_use && !std::exchange(task->in_use->is_lent_, true) ? task->in_use : nullptr;
+  FieldsInUse* const innermost = task ? task->in_use : nullptr;
+  if (!innermost || innermost->is_lent_) return nullptr;
+  FieldsInUse* use = innermost;
+  for (; use && !use->is_lent_; use = use->outer_) use->is_lent_ = true;
+  innermost->lent_before_ = use;
+  return innermost;
 }
 
 void FieldsInUse::TakeBack(FieldsInUse* lent) {
   InstanceTask* task = lent ? tasks.Current() : nullptr;
   if (!task || task->in_use != lent) return;
-  lent->Resume();
-  lent->is_lent_ = false;
+  const auto each = [lent](auto visit) {
+    for (FieldsInUse* use = lent; use != lent->lent_before_; use = use->outer_) visit(*use);
+  };
+  // The way back of one raises events, whose handlers may move the others again.
+  bool is_settled = false;
+  constexpr int kMostRounds = 8;
+  for (int round = 0; !is_settled && round < kMostRounds; ++round) {
+    is_settled = true;
+    each([&](FieldsInUse& use) {
+      if (use.line_.IsInPlace()) return;
+      use.Resume();
+      is_settled = false;
+    });
+  }
+  each([](FieldsInUse& use) { use.is_lent_ = false; });
 }
 
 #pragma GCC diagnostic push

@@ -272,6 +272,11 @@ class HeldLine {
   bool IsCurrentIn(const _GrpInstS& instance) const {
     return instance_.Get() == &instance && bookmark_ == CurrentBookmark(instance);
   }
+  // Whether the fields hold it, or it is gone.
+  bool IsInPlace() const {
+    const _GrpInstS* instance = instance_.Get();
+    return !instance || (instance->IsActive() && bookmark_ == CurrentBookmark(*instance));
+  }
   uint64_t bookmark() const { return bookmark_; }
 
  private:
@@ -287,13 +292,14 @@ ResultCode SelectLineZero(_GrpInstS& list);
 // That line is not tracked meanwhile, since its key may be neither the old nor the new one.
 class FieldsInUse {
  public:
-  explicit FieldsInUse(_GrpInstS& instance);
+  explicit FieldsInUse(_GrpInstS& instance) : FieldsInUse(instance, CurrentBookmark(instance)) {}
+  FieldsInUse(_GrpInstS& instance, uint64_t bookmark);
   ~FieldsInUse();
   FieldsInUse(const FieldsInUse&) = delete;
   ResultCode Resume() const { return line_.Resume(); }
 
   static bool Hold(const _GrpInstS& instance);  // its current line
-  // Around the handlers of an event. Null when nothing is in use, or it was lent to an outer handler.
+  // Around the handlers of an event: all that outer handlers have not got. Null when that is nothing.
   static FieldsInUse* Lend();
   static void TakeBack(FieldsInUse* lent_or_null);
 
@@ -301,6 +307,7 @@ class FieldsInUse {
   const HeldLine line_;
   FieldsInUse* outer_ = nullptr;
   bool is_lent_ = false;
+  FieldsInUse* lent_before_ = nullptr;  // the innermost that outer handlers have got, when this was lent
 };
 
 // After anything that calls out: kBadHandle when the instance is gone, else it is made active once more.

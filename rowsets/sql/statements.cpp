@@ -23,6 +23,21 @@ bool HasMovedMaster(const _GrpInstS& instance) {
   return false;
 }
 
+std::vector<uint64_t> LinesOfMasters(const _GrpInstS& detail) {
+  std::vector<uint64_t> lines;
+  for (const _GrpInstS* master = detail.father; master; master = master->father)
+    lines.push_back(CurrentBookmark(*master));
+  return lines;
+}
+
+// With the lines that lead to it in their fields, wherever handlers go meanwhile.
+template <class Work>
+bool OnPath(_GrpInstS& detail, Work work) {
+  if (!detail.father) return work();
+  const FieldsInUse master(*detail.father, detail.father_bookmark);
+  return OnPath(*detail.father, work);
+}
+
 }  // namespace
 
 Statements::Statements(const _CardGrpS& card_group, uint32_t mask)
@@ -66,9 +81,13 @@ bool Write::Execute(_FVSqlS* cursor) {
   if (sql.table && !Check(sql.table->Bind(cursor))) return false;
   const FieldsInUse line(instance);  // the inputs are converted, and handlers of that may go to another one
   if (!sql.bind_masters || !instance.father) return Report(cursor, DbExecF(cursor));
-  const cards::PathShown path(instance);  // a handler may have moved a master
-  return Check(path.result()) && (deletes_all || !HasMovedMaster(instance)) &&
-         Report(cursor, DbExecF(cursor));
+  return OnPath(instance, [&] {
+    const cards::PathShown path(instance);  // a handler may have moved a master
+    if (!Check(path.result()) || (!deletes_all && HasMovedMaster(instance))) return false;
+    const std::vector<uint64_t> masters = LinesOfMasters(instance);
+    // One that leaves again whenever it is brought back is refused: the row may be another master's.
+    return Report(cursor, DbExecF(cursor)) && Check(LinesOfMasters(instance) == masters ? kSuccess : kInUse);
+  });
 }
 
 std::u16string FromOf(std::u16string_view update) {

@@ -164,6 +164,41 @@ TEST_F(WritingLines, EachLineIsWrittenWhereverHandlersGoWhileItComesIntoTheField
   }
 }
 
+TEST_F(WritingLines, DetailsAreWrittenBelowTheirMasterWhenAHandlerGoesToAnother) {
+  siblings::SptEnableEventV(kEventFldValueToDb, true);
+  // At the first conversion, at the second ...
+  for (int moment = 0, conversions = 1; moment < conversions; ++moment) {
+    SCOPED_TRACE(moment);
+    _CardInstS* order = ReadOrder(u"1");
+    const std::u16string text = platform::Utf16(std::to_string(100 + moment));
+    Edit(Child(LinesOf(order), ship_, 2), 1, text.c_str());
+    conversions = 0;
+    on_event_ = [&](uint32_t event, void*, void*) {
+      if (event == kEventFldValueToDb && conversions++ == moment)
+        GinstExSelLineF(LinesOf(order), 1, kSelectChildren, 0);
+      return 0;
+    };
+    ASSERT_EQ(Save(order), kSuccess);
+    on_event_ = nullptr;
+    EXPECT_THAT(Rows("SELECT POS||'|'||SEQ||'|'||QTY FROM SHIPMENTS WHERE ORDNO=1 ORDER BY POS,SEQ"),
+                ElementsAre("1|1|5", "2|1|" + platform::Utf8(text), "2|2|7"));
+  }
+
+  const std::string before = Tables();
+  _CardInstS* order = ReadOrder(u"1");
+  Edit(Child(LinesOf(order), ship_, 2), 1, u"60");
+  on_event_ = [&, is_away = false](uint32_t event, void*, void*) mutable {
+    if (event != kEventFldValueToDb || std::exchange(is_away, true)) return 0;
+    GinstExSelLineF(LinesOf(order), 1, kSelectChildren, 0);
+    is_away = false;
+    return 0;
+  };
+  EXPECT_EQ(Save(order), kInUse) << "each time";
+  on_event_ = nullptr;
+  DbConnRollbackF(connection_);
+  EXPECT_EQ(Tables(), before);
+}
+
 TEST_ON_BOTH(WritingLines, ANewCardsDetailsGetTheNumberThatTheDatabaseGave) {
   FldSetAutoIncrementF(Field(u"ORD", u"NO"), true);
   ASSERT_EQ(CardDefBuildSqlCmdF(card_, false), kSuccess);
