@@ -99,9 +99,11 @@ class ReadBeforeWrite {
   explicit ReadBeforeWrite(_DbConnectS* connection);
   ~ReadBeforeWrite();  // without any change since, the transaction ends
   ReadBeforeWrite(const ReadBeforeWrite&) = delete;
+  ResultCode result() const { return result_; }  // else nothing may be written after what was read
 
  private:
   _DbConnectS* const connection_;
+  ResultCode result_ = kSuccess;
   bool began_ = false;
 };
 

@@ -211,8 +211,8 @@ ResultCode RefuseOthersChanges(const FieldList& fields,
   };
   siblings::DbCursor row;
   std::vector<rowsets::TypedColumn> changes;
-  if (ResultCode result =
-          rowsets::FindOthersChanges(row, typed, u" FROM " + Table().name + WhereKey(), open, changes)) {
+  if (ResultCode result = rowsets::FindOthersChanges(row, *until_written, typed,
+                                                     u" FROM " + Table().name + WhereKey(), open, changes)) {
     DbReportV(row, result, kReportAlways);
     return result;
   }

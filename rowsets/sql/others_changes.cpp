@@ -153,7 +153,8 @@ const ReadValue* FindReadValue(const _FldS& field) {
 // On a server, views that sum up or join take no FOR UPDATE. Where the row can't be asked, the UPDATE itself
 // tells why.
 ResultCode FindOthersChanges(
-    siblings::DbCursor& row, const std::vector<TypedColumn>& columns, const std::u16string& from,
+    siblings::DbCursor& row, const siblings::ReadBeforeWrite& until_written,
+    const std::vector<TypedColumn>& columns, const std::u16string& from,
     const std::function<ResultCode(siblings::DbCursor& row, const char16_t* select)>& open,
     std::vector<TypedColumn>& changes) {
   std::u16string select = u"SELECT ";
@@ -166,6 +167,7 @@ ResultCode FindOthersChanges(
   ResultCode result = kSuccess;
   for (const char16_t* lock : {u" FOR UPDATE", u""}) {
     result = open(row, (select + lock).c_str());
+    if (until_written.result()) return until_written.result();
     siblings::FetchWholeNumbers(row);
     for (uint32_t i = 0; !result && i < columns.size(); ++i) {
       const Slot& slot = values[i].slot();
@@ -206,7 +208,8 @@ bool MayReplace(Write& write, const FieldSet& fields, const std::u16string& upda
   };
   siblings::DbCursor row;
   std::vector<TypedColumn> changes;
-  if (!write.Report(row, FindOthersChanges(row, typed, FromOf(update), open, changes))) return false;
+  if (!write.Report(row, FindOthersChanges(row, *until_written, typed, FromOf(update), open, changes)))
+    return false;
   if (changes.empty()) return true;
   for (const TypedColumn& change : changes)
     instance.read_values[CurrentBookmark(instance)][change.field.Get()->unique_id] = change.read;

@@ -34,9 +34,10 @@ struct TypedColumn {
 // `open` opens a SELECT with that text, on the connection, and binds its inputs. `from` is what follows its
 // columns. Leaves in `changes` those that hold something else than what was read, and not what was typed
 // either, with their values. Fails, to be reported of `row`, where somebody goes on keeping the row: he may
-// be changing it. The caller holds a ReadBeforeWrite.
+// be changing it.
 ResultCode FindOthersChanges(
-    siblings::DbCursor& row, const std::vector<TypedColumn>& columns, const std::u16string& from,
+    siblings::DbCursor& row, const siblings::ReadBeforeWrite& until_written,
+    const std::vector<TypedColumn>& columns, const std::u16string& from,
     const std::function<ResultCode(siblings::DbCursor& row, const char16_t* select)>& open,
     std::vector<TypedColumn>& changes);
 // Into the error list, and to the user if that is wanted. Answers the code of the refusal.

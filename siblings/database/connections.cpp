@@ -266,10 +266,13 @@ std::optional<DbError> BeginWrite(DbInstance& instance, _DbConnectS& connection,
   return std::nullopt;
 }
 
-// A refusal is not told: the UPDATE gets the same one.
 ReadBeforeWrite::ReadBeforeWrite(_DbConnectS* connection) : connection_(connection) {
   DbInstance* instance = CurrentDbInstance();
-  if (instance && instance->IsOpen(connection)) BeginWrite(*instance, *connection, began_);
+  if (!instance || !instance->IsOpen(connection)) return;
+  const std::optional<DbError> refused = BeginWrite(*instance, *connection, began_);
+  if (!refused) return;
+  connection->failure = MakeFailure(*connection, nullptr, *refused);
+  result_ = refused->result;
 }
 
 ReadBeforeWrite::~ReadBeforeWrite() {

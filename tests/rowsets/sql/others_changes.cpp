@@ -125,4 +125,18 @@ TEST_ON_BOTH(OthersChanges, OfAViewAreToldToo) {
   EXPECT_THAT(Rows("SELECT PLAIN FROM ALL_ORDERS WHERE ORDNO=1"), ElementsAre("b"));
 }
 
+// Who waits in vain must not save what he has compared with the row as it was before.
+TEST_F(OthersChanges, ThatAreNotCommittedYetLetNobodySave) {
+  _DbConnectS* other = Connect(u"OTHER", u"TIMEOUT=100", kPath);
+  ASSERT_EQ(Run(u"UPDATE ORDERS SET PLAIN='x' WHERE ORDNO=1", other), kSuccess);
+  Type(u"ORD", u"PLAIN", u"a");
+  Field(u"ORD", u"PLAIN")->stored.Type();
+  siblings::DbTest().logs_calls = true;
+  EXPECT_EQ(Save(), kSqlExecuteError);
+  EXPECT_THAT(TakeWrites(), testing::IsEmpty());
+  ASSERT_EQ(DbConnCommitF(other), kSuccess);
+  EXPECT_EQ(Save(), kProgrammerRefused);
+  EXPECT_EQ(Save(), kSuccess);
+}
+
 }  // namespace
