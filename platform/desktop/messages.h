@@ -11,6 +11,8 @@ namespace platform {
 
 // ---- Window messages
 
+using ::WM_CLOSE, ::WM_COMMAND;  // whoever names the others in full names these so, too
+
 inline constexpr uint32_t WM_NULL = 0, WM_MOVE = 3, WM_ACTIVATE = 6, WM_KILLFOCUS = 8, WM_ENABLE = 10,
                           WM_SETREDRAW = 11, WM_PAINT = 15, WM_QUERYENDSESSION = 17, WM_ERASEBKGND = 20,
                           WM_SHOWWINDOW = 24, WM_SETCURSOR = 32, WM_GETMINMAXINFO = 36, WM_SETFONT = 48,
