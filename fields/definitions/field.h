@@ -110,10 +110,12 @@ class StoredValue {
     LeaveRow();
     if (whole_) DropWhole();
   }
-  void Type() { is_typed_ = true; }  // once the value stands there
+  void Type() { is_typed_or_written_ = true; }  // once the value stands there
   void Send() { mark_ = RowMark::kSent; }
   void Settle(RowMark former) {
-    if (mark_ == former) Mark(RowMark::kInRow);
+    if (mark_ != former) return;
+    mark_ = RowMark::kInRow;
+    is_typed_or_written_ = former == RowMark::kSent;
   }
 
   // Parts of these, for a value that stays the same. The db form is that of the value from now on:
@@ -126,7 +128,9 @@ class StoredValue {
   RowMark mark() const { return mark_; }
   bool IsOfRow() const { return mark_ == RowMark::kSent || mark_ == RowMark::kInRow; }
   bool KeepsDbForm() const { return keeps_db_form_; }
-  bool IsTyped() const { return is_typed_; }
+  bool IsTyped() const { return is_typed_or_written_ && mark_ != RowMark::kInRow; }
+  // Of a value in its row: whether that was read with this column, or written. A SELECT may leave it out.
+  bool IsKnown() const { return keeps_db_form_ || is_typed_or_written_; }
 
   // What the database holds where the kept db form is only a part of it; or null. See WholeOf.
   const struct WholeDbValue* whole() const { return whole_; }
@@ -137,12 +141,12 @@ class StoredValue {
   static constexpr uint32_t kPackedDbForm = 0x80000000, kPacked = 0x9C000000;
   uint32_t Packed() const {
     return (keeps_db_form_ ? kPackedDbForm : 0) | static_cast<uint32_t>(mark_) << kMarkShift |
-           (is_typed_ ? kPackedTyped : 0);
+           (is_typed_or_written_ ? kPackedTyped : 0);
   }
   void Unpack(uint32_t state) {
     keeps_db_form_ = state & kPackedDbForm;
     mark_ = static_cast<RowMark>(state >> kMarkShift & 3);
-    is_typed_ = state & kPackedTyped;
+    is_typed_or_written_ = state & kPackedTyped;
   }
 
  private:
@@ -150,10 +154,11 @@ class StoredValue {
 
   void Mark(RowMark mark) {
     mark_ = mark;
-    is_typed_ = false;
+    is_typed_or_written_ = false;
   }
 
-  bool keeps_db_form_, is_typed_;
+  bool keeps_db_form_;
+  bool is_typed_or_written_;  // typed by a person; of a value in its row, written there
   RowMark mark_;
   WholeDbValue* whole_;
 };

@@ -135,7 +135,7 @@ void KeepReadValues(_GrpInstS& instance) {
   for (size_t i = 0; i < parts.size(); ++i) {
     StoredValue stored = {};
     stored.Unpack(parts[i].state);
-    if (stored.mark() != RowMark::kInRow || !(reads_all || stored.KeepsDbForm())) continue;
+    if (stored.mark() != RowMark::kInRow || !(reads_all || stored.IsKnown())) continue;
     row->second[layout.fields[i].unique_id] = {{parts[i].db_value.begin(), parts[i].db_value.end()},
                                                stored.KeepsDbForm()};
   }

@@ -740,6 +740,13 @@ TEST_P(RecordActions, WhatTheUserHasSavedHimselfIsNoChangeOfOthers) {
   EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(testing::HasSubstr("Their value: cup.")));
   EXPECT_EQ(Do(kActUpdateRecord), kSuccess);
   EXPECT_EQ(Stored()[1], "1|Eve|mug,ink,?");
+
+  ASSERT_EQ(DbRunScript(kPath, "UPDATE ORDERS SET NAME='Zoe' WHERE NO=1"), u"");
+  TypeAsUser(u"V", u"NAME", u"Una");
+  EXPECT_EQ(Do(kActUpdateRecord), kProgrammerRefused);
+  EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(testing::HasSubstr("Their value: Zoe.")));
+  EXPECT_EQ(Do(kActUpdateRecord), kSuccess);
+  EXPECT_EQ(Stored()[1], "1|Una|mug,ink,?");
 }
 
 INSTANTIATE_TEST_SUITE_P(CardAndRowIds, RecordActions, testing::Combine(testing::Bool(), testing::Bool()));
