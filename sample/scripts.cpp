@@ -25,13 +25,11 @@ void SetCents(const char16_t* group, const char16_t* field, int64_t cents, uint3
            line);
 }
 
-bool HaveLinesChanged() { return GinstGetGInstStateU(FldGrpFindGrpH(kLine)->GetActiveGInstH()) != 0; }
-
 void KeepOrderTotal(uint32_t event, void* subject, void*, uint64_t&) {
   if (event == kEventFldLeft) {
     // A line that is only left changes nothing. The total may count some that others have added
     // (SumStoredLines).
-    if (!HaveLinesChanged()) return;
+    if (GinstGetGInstStateU(FldGrpFindGrpH(kLine)->GetActiveGInstH()) == 0) return;
     // Saving leaves the field before it checks the value, which may be refused.
     if (!FldIsValValidB(static_cast<_FldEventInfoS*>(subject)->field)) return;
   }
@@ -48,7 +46,6 @@ void KeepOrderTotal(uint32_t event, void* subject, void*, uint64_t&) {
 // When an order and its lines are written. Others may have changed lines of it, too, since it was read.
 // Without the sum the order is not saved.
 void SumStoredLines(uint32_t, void*, void*, uint64_t& answer) {
-  if (!HaveLinesChanged()) return;
   answer = FldSqlGetDefValF(nullptr,
                             u"SELECT COALESCE(ROUND(SUM(QUANTITY*PRICE),2),0) FROM ORDER_LINES"
                             u" WHERE ORDER_ID=:ORDER.ORDER_ID",
@@ -66,7 +63,6 @@ void NumberLine(uint32_t, void*, void*, uint64_t&) {
 
 // When a new line is inserted: others may have added one with its number since the order was read.
 void TakeFreeNumber(uint32_t, void*, void*, uint64_t& answer) {
-  if (PrgGetCurActionIdU() == kActInsertRecord) return;  // nobody else knows the order yet
   answer = FldSqlGetDefValF(nullptr,
                             u"SELECT CASE WHEN COUNT(CASE WHEN LINE_NO=:ORDERLINE.LINE_NO THEN 1 END)=0"
                             u" THEN :ORDERLINE.LINE_NO ELSE MAX(LINE_NO)+1 END"
