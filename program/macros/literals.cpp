@@ -17,7 +17,6 @@ using Literal = std::optional<std::u16string>;
 using Text = std::u16string_view;
 
 constexpr uint32_t kTooLong = Place(Module::MACSIMPL, 20), kNoField = Place(Module::MACSIMPL, 21);
-constexpr int32_t kKindOfServers = 1006;
 constexpr uint32_t kLongestDate = 34, kLongestTime = 55;
 constexpr size_t kDateLength = 10, kUpToMinutes = 16, kUpToSeconds = 19;
 
@@ -140,8 +139,8 @@ Literal macros::LiteralOf(const _FldS& field) {
   if (field.DbValue().content != Content::kText) return {};
   const Text value = field.DbValue().Text();
   // A server compares its booleans with no number, but every column with a quoted one.
-  const bool is_on_server = DbConnKindI(DbDataConnH()) == kKindOfServers;
-  if (!field.Type().Is(kKindDbNumber) || (field.type == kFldLogical && is_on_server)) return Quoted(value);
+  const bool is_yes_of_server = field.type == kFldLogical && DialectOfData() == Dialect::kToDate;
+  if (!field.Type().Is(kKindDbNumber) || is_yes_of_server) return Quoted(value);
   return IsNumber(TrimLeft(value)) ? Literal(value) : std::nullopt;
 }
 
