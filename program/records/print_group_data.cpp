@@ -1,11 +1,13 @@
 // The row that a report prints for a line of the selection buffer.
 #include "foundation/errors/messages.h"
+#include "program/macros/search.h"
 #include "program/records/standard_groups.h"
 #include "resources/messages.h"
 #include "rowsets/sql/statements.h"
-#include "siblings/database/names.h"
+#include "siblings/database/joins.h"
 #include "zqkrnl/fldsql.h"
 #include "zqkrnl/fldval.h"
+#include "zqkrnl/ginstline.h"
 #include "zqkrnl/safe.h"
 #include "zqkrnl/sbox.h"
 #include "zqkrnl/tasks.h"
@@ -14,15 +16,23 @@ using namespace records;
 
 namespace {
 
-constexpr uint32_t kNotBound = Place(Module::CARDP, 1), kNotClosed = Place(Module::CARDP, 2);
+constexpr uint32_t kNotBound = Place(Module::CARDP, 1), kNotClosed = Place(Module::CARDP, 2),
+                   kNoText = Place(Module::CARDP, 3);
+constexpr uint32_t kRowsPerRequest = 100;
 
 struct PrintStatement {
   GroupTable table;
-  Text select;
+  Text select;  // its INTO names the fields
   KeptCursor cursor{kNotClosed};
 };
 InstanceTable<PrintStatement> states;
 PrintStatement& Sql() { return CurrentOrUnbuilt(states); }
+
+ResultCode Open(PrintStatement& sql) {
+  if (sql.select.empty()) CardPBuildSqlV();
+  bool is_new;
+  return sql.cursor.Open(sql.select, is_new) ? kAlreadyShown : kSuccess;
+}
 
 ResultCode BindSelectedRecord(PrintStatement& sql) {
   if (CardIsRowIdModeB()) return Checked(BindSelectedRowId(sql.cursor), kNotBound);
@@ -31,14 +41,12 @@ ResultCode BindSelectedRecord(PrintStatement& sql) {
 }
 
 ResultCode FetchRow(PrintStatement& sql) {
-  bool is_new;
-  if (sql.cursor.Open(sql.select, is_new)) return kAlreadyShown;
-  ResultCode result = BindSelectedRecord(sql);
-  if (result) return result;
-  result = is_new ? FldBindGrpFldToSqlColF(sql.cursor, sql.select.c_str(), PrgGetStdPGrpNamePsz(),
-                                           kSearchListedGroups)
-                  : sql.cursor.Execute();
-  return result ? result : FldSqlFetchToFldF(sql.cursor, nullptr, true);
+  if (ResultCode result = Open(sql)) return result;
+  if (ResultCode result = BindSelectedRecord(sql)) return result;
+  ResultCode result = siblings::ExecuteJoin(sql.cursor);
+  if (!result) result = DbFetchFldF(sql.cursor, true);
+  if (result && result != kNotFound) DbReportV(sql.cursor, result, kReportAlways);
+  return result;
 }
 
 }  // namespace
@@ -55,13 +63,12 @@ void CardPBuildSqlV() {
     ShowMessage(message, {});
     return SafeEmergencyExitV(0);
   }
-  // Each is known to the group's fields by the other name.
-  const auto column = [](_FldS& field) {
-    const Text physical = PhysicalColumnOf(field), name = siblings::SqlName(field.column);
-    return platform::EqualNoCase(physical, name) ? name : physical + u" AS " + name;
+  const auto qualified = [&](_FldS& key) {
+    return KeyCondition(key, table.name + u"." + PhysicalColumnOf(key), InputOf(key));
   };
-  sql.select = u"SELECT " + Listed(table.columns, u",", column) + u" FROM " + table.name + u" WHERE " +
-               (CardIsRowIdModeB() ? u" ROWID = :RID" : KeyConditions(table.keys));
+  const Text condition =
+      CardIsRowIdModeB() ? table.name + u".ROWID=:RID" : Listed(table.keys, u" AND ", qualified);
+  sql.select = search::WithCondition(SelectionOf(PrgGetStdPGrpNamePsz(), kNoText), condition);
 }
 
 ResultCode CardPReadRowFromDbF(uint32_t line) {
@@ -69,7 +76,6 @@ ResultCode CardPReadRowFromDbF(uint32_t line) {
     if (ResultCode result = SboxSelLineF(line)) return result;
   }
   PrintStatement& sql = Sql();
-  if (sql.select.empty()) CardPBuildSqlV();
   if (KXGrp* group = KXGrp::FindGrpPo(PrgGetStdPGrpNamePsz())) rowsets::ExpectRow(*group);
   const ResultCode result = FetchRow(sql);
   sql.cursor.EndUse(result);
@@ -79,6 +85,16 @@ ResultCode CardPReadRowFromDbF(uint32_t line) {
   sql.table.columns.Each([](_FldS& field) { FldSetValidFlagF(&field, true); });
   FldGrpExecAllJoinV(PrgGetStdPGrpNamePsz(), nullptr, false);
   return kSuccess;
+}
+
+uint32_t records::AskForPrintedRows(uint32_t line) {
+  PrintStatement& sql = Sql();
+  _GrpInstS* list = SboxGetMainSBoxGinstHndH();
+  const uint32_t asked =
+      Open(sql) ? 0 : siblings::AskAhead(sql.cursor, kRowsPerRequest, [&, next = line]() mutable {
+        return GinstReadLineF(list, next++) == kSuccess && BindSelectedRecord(sql) == kSuccess;
+      });
+  return asked ? line + asked - 1 : UINT32_MAX;
 }
 
 void CardPCloseCursorV() { Sql().cursor.Close(); }

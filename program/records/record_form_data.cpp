@@ -41,28 +41,10 @@ GroupTable& Table() { return Groups().record; }
 
 // ---- Texts
 
-// Frees the kernel block, which may be null.
-Text TakeText(char16_t* block) {
-  Text text(TextOrEmpty(block));
-  if (block) MemFreeF(block);
-  return text;
-}
-
 Text WhereKey() { return u" WHERE " + KeyConditions(Table().keys); }
 
 Text UpdateText(const FieldList& fields) {
   return u"UPDATE " + Table().name + u" SET " + Assignments(fields, u" = ") + WhereKey();
-}
-
-// Its columns are qualified, since searches add the table of the lines.
-Text SelectionText() {
-  char16_t* block = nullptr;
-  Expect(CardBuildSqlCmdOfGrpF(nullptr, PrgGetStdLstGrpNamePsz(), nullptr, true, false, false, &block,
-                               nullptr, nullptr, nullptr),
-         kNoSelectionText);
-  const Text text = TakeText(block);
-  const size_t order = FindKeyword(text, u"ORDER BY");
-  return order == Text::npos ? text : text.substr(0, order - 1);
 }
 
 // With the names that the database has: a main card may have brought others.
@@ -240,7 +222,7 @@ void CardVBuildSqlV() {
   GroupTable& table = Table();
   if (table.keys.empty()) return;
   CardVCloseCursorsV();
-  const Text selection = SelectionText();
+  const Text selection = SelectionOf(PrgGetStdLstGrpNamePsz(), kNoSelectionText);
   const auto qualified = [&](_FldS& key) { return table.name + u"." + PhysicalColumnOf(key); };
   const Text order_by = u" ORDER BY " + Listed(table.keys, u",", qualified);
   Text select_row, update, insert, remove;

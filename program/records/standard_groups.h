@@ -120,6 +120,11 @@ FieldList InsertedOf(const FieldList& fields);                  // without those
 Text Assignments(const FieldList& fields, const Text& equals);  // of an UPDATE
 // Where that word stands outside quotes and parentheses, between blanks; else Text::npos.
 size_t FindKeyword(const Text& text, const char16_t* keyword);
+Text TakeText(char16_t* block);  // frees the kernel block, which may be null
+// The SELECT of a group with its joins and computed fields, without a condition on its key and without an
+// order. Its columns are qualified, since searches add other tables. After an internal error with that number
+// empty.
+Text SelectionOf(const char16_t* group, uint32_t place);
 // Raises kEventStandardSql and then `own_event` with the texts of a group.
 template <class Texts>
 void OfferTexts(const char16_t* group, uint32_t own_event, Texts& texts) {
@@ -204,6 +209,13 @@ std::shared_ptr<const SavedRecord> CopySavedRecord();
 void ReturnToSavedRecord(const SavedRecord& record);
 // The field shows what the record has there, or nothing in an empty form. No event is raised.
 void RestoreStoredValue(_FldS& field);
+
+// ---- Reports (print_group_data.cpp)
+
+// Has a server find the rows of this line of the selection buffer and of the next ones together, for a
+// CardPReadRowFromDbF each that follows while a RememberedJoins lives. Answers up to which line; any, where
+// each is asked for alone. The list is on another line afterwards.
+uint32_t AskForPrintedRows(uint32_t line);
 
 // ---- The form (showing.cpp)
 

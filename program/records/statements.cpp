@@ -4,9 +4,11 @@
 #include "program/records/standard_groups.h"
 #include "siblings/database.h"
 #include "siblings/database/names.h"
+#include "zqkrnl/cardsql.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldsql.h"
+#include "zqkrnl/mem.h"
 #include "zqkrnl/stringbuilder.h"
 #include "zqkrnl/strquote.h"
 
@@ -92,6 +94,22 @@ size_t FindKeyword(const Text& text, const char16_t* keyword) {
                                kAfterWhiteSpace | kBeforeWhiteSpace;
   const char16_t* found = StrFindKeywordPsz(text.c_str(), false, keyword, kAsWord);
   return found ? found - text.c_str() : Text::npos;
+}
+
+Text TakeText(char16_t* block) {
+  Text text(TextOrEmpty(block));
+  if (block) MemFreeF(block);
+  return text;
+}
+
+Text SelectionOf(const char16_t* group, uint32_t place) {
+  char16_t* block = nullptr;
+  Expect(
+      CardBuildSqlCmdOfGrpF(nullptr, group, nullptr, true, false, false, &block, nullptr, nullptr, nullptr),
+      place);
+  const Text text = TakeText(block);
+  const size_t order = FindKeyword(text, u"ORDER BY");
+  return order == Text::npos ? text : text.substr(0, order - 1);
 }
 
 // ---- Inputs and outputs

@@ -7,6 +7,7 @@
 // A statement that writes, a commit and a rollback first read the rest of all running SELECTs on the database
 // into memory: a list that is being read neither sees what is written meanwhile nor stands in its way.
 #include <algorithm>
+#include <charconv>
 #include <cstring>
 #include <new>
 #include <utility>
@@ -540,6 +541,10 @@ void JoinMemory::Keep(const std::string& key, const RowBuffer& first_row) {
   }
 }
 
+void JoinMemory::MakeRoom() {
+  if (size_ > kMostJoinBytes / 2) Forget();
+}
+
 void JoinMemory::Forget() {
   found_.clear();
   size_ = 0;
@@ -552,21 +557,86 @@ RememberedJoins::RememberedJoins() {
   if (!memory_) instance->joins = memory_ = std::make_shared<JoinMemory>();
 }
 
+// The key of what the cursor finds next begins with all but its inputs, which ReadInputs adds. None when it
+// may find something else each time. Answers where the inputs begin.
+static size_t BeginJoinKey(_FVSqlS& cursor) {
+  PreparedSql& prepared = *cursor.prepared;
+  if (!prepared.may_answer_anew)
+    prepared.may_answer_anew = prepared.statement->Writes() || prepared.text.MayAnswerAnew();
+  if (*prepared.may_answer_anew) return 0;
+  cursor.join_key.emplace(reinterpret_cast<const char*>(&cursor.connection), sizeof cursor.connection);
+  cursor.join_key->append(reinterpret_cast<const char*>(prepared.sent.c_str()),
+                          (prepared.sent.size() + 1) * sizeof(char16_t));
+  return cursor.join_key->size();
+}
+
 ResultCode ExecuteJoin(_FVSqlS* statement) {
   const DbInstance* instance = CurrentDbInstance();
   _FVSqlS* live = LiveOrNull(instance, statement);
-  if (live && !instance->joins.expired()) {
-    PreparedSql& prepared = *live->prepared;
-    if (!prepared.may_answer_anew)
-      prepared.may_answer_anew = prepared.statement->Writes() || prepared.text.MayAnswerAnew();
-    if (!*prepared.may_answer_anew) {
-      live->join_key.emplace(reinterpret_cast<const char*>(&live->connection), sizeof live->connection);
-      live->join_key->append(reinterpret_cast<const char*>(prepared.sent.c_str()),
-                             (prepared.sent.size() + 1) * sizeof(char16_t));
-    }
-  }
+  if (live && !instance->joins.expired()) BeginJoinKey(*live);
   const ResultCode result = DbExecF(statement);
   return result == kInvalidValue ? kNotFound : result;  // as on a file, where any value may be compared
+}
+
+namespace {
+
+struct Ahead {
+  std::string key;
+  RowBuffer first_row;  // none is an answer, too
+};
+
+// Binds the inputs of all keys, of which each holds its own behind `inputs_begin`.
+void BindInputsOf(const std::vector<Ahead>& asked, size_t inputs_begin, _FVSqlS& all) {
+  auto input = all.inputs.begin();
+  for (const Ahead& one : asked) {
+    for (const char *next = one.key.data() + inputs_begin, *end = one.key.data() + one.key.size();
+         next < end;) {
+      size_t size = 0;
+      next = std::from_chars(next, end, size).ptr;
+      input->buffer = one.key.data();
+      (input++)->whole.emplace(next, size);
+      next += size;
+    }
+  }
+}
+
+ResultCode FindFirstRows(DbInstance& instance, _FVSqlS& all, std::vector<Ahead>& asked) {
+  if (ResultCode result = DbExecF(&all)) return result;
+  if (!ReadRest(instance, all)) return kOutOfMemory;
+  while (all.buffer.Next(all.row)) {
+    RowBuffer& first_row = asked[all.row[0].integer].first_row;
+    if (first_row.Bytes().empty() && !first_row.Add({all.row.begin() + 1, all.row.end()}))
+      return kOutOfMemory;
+  }
+  return all.end_failure ? kSqlFetchError : kSuccess;
+}
+
+}  // namespace
+
+uint32_t AskAhead(_FVSqlS* statement, uint32_t most, const std::function<bool()>& place_next) {
+  DbInstance* instance = CurrentDbInstance();
+  const WorkEndNotice notice(instance);
+  const std::shared_ptr<JoinMemory> joins = instance ? instance->joins.lock() : nullptr;
+  _FVSqlS* live = LiveOrNull(instance, statement);
+  if (!joins || !live || !live->connection->driver->IsServer()) return 0;
+  std::vector<Ahead> asked;
+  size_t inputs_begin = 0;
+  while (asked.size() < most && place_next() && (live = LiveOrNull(instance, statement))) {
+    StopReading(*instance, *live);
+    inputs_begin = BeginJoinKey(*live);
+    if (inputs_begin == 0 || ReadInputs(*live)) break;
+    asked.emplace_back().key = std::move(*live->join_key);
+    live->join_key.reset();
+  }
+  if (asked.size() < 2) return 0;
+  DbCursor cursor;
+  const std::u16string text = live->prepared->text.ForManySets(static_cast<uint32_t>(asked.size()));
+  if (cursor.Open(live->connection, text.c_str(), kReportNever)) return 0;
+  BindInputsOf(asked, inputs_begin, *LiveCursor(cursor));
+  if (FindFirstRows(*instance, *LiveCursor(cursor), asked)) return 0;
+  joins->MakeRoom();
+  for (const Ahead& one : asked) joins->Keep(one.key, one.first_row);
+  return static_cast<uint32_t>(asked.size());
 }
 
 // As the last SELECT found it. Empty when that was one of another connection.

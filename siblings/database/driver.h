@@ -106,6 +106,7 @@ class Driver {
   // has a name of its own. Empty before it is open.
   virtual const std::string& Database() const = 0;
   virtual bool IsLost() const { return false; }  // the engine is out of reach: only Rollback succeeds
+  virtual bool IsServer() const = 0;             // each request may take its way over a network
 
   // Turns a text that was written for a kind of DBMS into the engine's own words.
   virtual void Adapt(SqlText& text, int32_t kind) const = 0;

@@ -1,6 +1,7 @@
 // Joins of many lines: what a join has found counts for the next line with the same values.
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "zqkrnl/db.h"
@@ -22,6 +23,11 @@ class RememberedJoins {
 
 // Runs a join, of which only the first row is fetched.
 ResultCode ExecuteJoin(_FVSqlS* statement);
+
+// Before ExecuteJoin runs a SELECT for one set of inputs after the other: has a server find the rows of the
+// next ones with one request. `place_next` puts a set into the buffers of the inputs; false: there is none.
+// Answers for how many it has asked, 0 when each is to be asked alone.
+uint32_t AskAhead(_FVSqlS* statement, uint32_t most, const std::function<bool()>& place_next);
 
 // Its column, which counts from 0, fills nothing any more.
 void IgnoreOutput(_FVSqlS* statement, uint32_t output);

@@ -130,6 +130,7 @@ class OdbcDriver final : public Driver {
   ResultCode Open(const DriverParameters& parameters, const char16_t* password) override;
   const std::string& Database() const override { return own_name_; }
   bool IsLost() const override { return is_lost_; }
+  bool IsServer() const override { return true; }
 
   void Adapt(SqlText& text, int32_t kind) const override;
   // A time field may stand for a column of moments, which takes no time alone.

@@ -172,6 +172,7 @@ class JoinMemory {
  public:
   const RowBuffer* Find(const std::string& key) const;  // no row is an answer, too
   void Keep(const std::string& key, const RowBuffer& first_row);
+  void MakeRoom();  // for some hundred rows, which are kept or forgotten together
   void Forget();
 
  private:

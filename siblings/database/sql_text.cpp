@@ -402,6 +402,21 @@ std::u16string SqlText::Sent() const {
   return sent.append(given_, start);
 }
 
+std::u16string SqlText::ForManySets(uint32_t count) const {
+  std::u16string all;
+  for (uint32_t set = 0; set < count; ++set) {
+    const std::u16string number = platform::Utf16(std::to_string(set));
+    SqlText one(given_.substr(0, End()));
+    for (auto& [place, edit] : one.edits_) {
+      if (edit.text.starts_with(u'?')) edit.text.replace(0, 1, u":Z" + number + u"_");
+    }
+    const size_t select = one.FindSelect();
+    one.InsertBehind(one.Is(select + 1, u"DISTINCT") ? select + 1 : select, u" " + number + u",");
+    all.append(set > 0 ? u" UNION ALL " : u"").append(one.Sent());
+  }
+  return all;
+}
+
 size_t SqlText::GivenPlace(size_t sent_place) const {
   size_t given = 0, sent = 0;
   for (const auto& [start, edit] : edits_) {

@@ -83,6 +83,10 @@ class SqlText {
   // comment that ends with a carriage return alone.
   bool HasUnknownQuoting() const;
 
+  // Of a SELECT without an order: one that finds its rows for each of so many sets of inputs, behind the
+  // number of the set, from 0. The inputs stand in their order, one set behind the other.
+  std::u16string ForManySets(uint32_t count) const;
+
   void LimitRows(uint32_t most);  // of a text that takes it; before all other changes
 
   // What drivers change for engines that don't take it.

@@ -86,6 +86,7 @@ class SqliteDriver final : public Driver {
   ResultCode Commit() override;
   ResultCode Rollback() override { return Run("ROLLBACK"); }
   bool InTransaction() const override { return database_ && !sqlite3_get_autocommit(database_.get()); }
+  bool IsServer() const override { return false; }
   bool JoinsUpdates() const override { return false; }
   ResultCode BeginJointUpdate() override;
   ResultCode EndJointUpdate(bool done) override;

@@ -139,10 +139,13 @@ uint32_t PrintingAction() {
 // False when it did not get to the end.
 bool PrintAllRows(bool leaves_record_alone) {
   const siblings::RememberedJoins joins;
+  uint32_t last_asked = 0;
   for (uint32_t line = 1; line <= SboxGetNbOfCardIdUl(); ++line) {
     if (!GoesOn()) return false;
-    if (leaves_record_alone)
+    if (leaves_record_alone) {
+      if (line > last_asked) last_asked = records::AskForPrintedRows(line);
       GinstReadLineF(SboxGetMainSBoxGinstHndH(), line);  // the list stays as it is shown
+    }
     const ResultCode result = CardPReadRowFromDbF(line);
     if (result == kNotFound) continue;  // deleted since the search
     if (!Succeeds(result, kRowNotRead)) return false;

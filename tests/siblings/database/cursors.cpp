@@ -3,8 +3,10 @@
 #include <random>
 
 #include "platform/code_page.h"
+#include "siblings/database/joins.h"
 #include "tests/support/database.h"
 #include "tests/support/database_witness.h"
+#include "tests/support/server.h"
 #include "tests/support/used_up_heap.h"
 #include "zqkrnl/fld.h"
 
@@ -117,6 +119,33 @@ TEST_ON_BOTH(Cursors, TellWhetherTheirRowWasAnotherOneBeforeTheLastReading) {
     record.Close();
     DbConnRollbackF(connection_);
   }
+}
+
+TEST_ON_BOTH(Cursors, AServerFindsTheRowsOfManyInputsAtOnce) {
+  DbText<10> name;
+  DbCursor cursor = Open(u"SELECT NAME FROM CUSTOMERS WHERE ID=:ID AND (CITY=:CITY OR :CITY='any')", name);
+  const std::pair<const char16_t*, const char16_t*> kSets[] = {
+      {u"3", u"Lyon"}, {u"9", u"any"}, {u"1", u"Lyon"}, {u"2", u"any"}, {u"3", u"Lyon"}};
+  size_t next = 0;
+  const auto place_next = [&] {
+    if (next == std::size(kSets)) return false;
+    const auto [id, city] = kSets[next++];
+    return cursor.Bind(u":ID", id, kFldNumber) == 0 && cursor.Bind(u":CITY", city) == 0;
+  };
+  const auto names = [&] {
+    std::u16string found;
+    for (next = 0; place_next();) {
+      EXPECT_EQ(ExecuteJoin(cursor), kSuccess);
+      found += DbFetchF(cursor) ? u"-" : name.Trimmed();
+    }
+    return platform::Utf8(found);
+  };
+  const RememberedJoins memory;
+  EXPECT_EQ(AskAhead(cursor, 4, place_next), server::IsInUse() ? 4 : 0);
+  Look(kPath, "UPDATE CUSTOMERS SET NAME=UPPER(NAME) RETURNING ID");
+  EXPECT_EQ(names(), server::IsInUse() ? "Carl--BertCarl" : "CARL--BERTCARL");
+  EXPECT_EQ(Run(u"UPDATE CUSTOMERS SET CITY='Lyon' WHERE ID=1"), kSuccess);
+  EXPECT_EQ(names(), "CARL-ANNABERTCARL") << "whoever writes sees the present state";
 }
 
 TEST_ON_BOTH(Cursors, ReadTheirInputsWhenTheyRun) {

@@ -27,9 +27,10 @@ constexpr char kMoreCustomers[] = R"(
     INSERT INTO CUSTOMERS(CUSTOMER_ID,NAME) SELECT I,'Buyer '||I FROM N)";
 constexpr char kPrintGroup[] = R"(
     UPDATE SYSTAPP SET APPDEFIMP='LISTED' WHERE APPNAME='CUSTOMERS';
-    INSERT INTO MODGRP(APPSYSTNAME,MODNAME,GRPNAME,TABLENAME) VALUES('SHOP','CUSTOMERS','LISTED','CUSTOMERS');
+    INSERT INTO MODGRP(APPSYSTNAME,MODNAME,GRPNAME,TABLENAME,DMLCMD) VALUES('SHOP','CUSTOMERS','LISTED','CUSTOMERS',
+      '<Sql><ComputedField DestField="CITY">''in ''||CITY</ComputedField></Sql>');
     INSERT INTO APPQUEST(APPSYSTNAME,MODNAME,GRPNAME,QUNAME,QUINDEX,TABLENAME,QUSTATE,ANSMAXDISPCHR)
-    SELECT APPSYSTNAME,MODNAME,'LISTED',QUNAME,QUINDEX,TABLENAME,QUSTATE,ANSMAXDISPCHR FROM APPQUEST
+    SELECT APPSYSTNAME,MODNAME,'LISTED',QUNAME,QUINDEX,TABLENAME,QUSTATE|(QUNAME='CITY')*0x40,ANSMAXDISPCHR FROM APPQUEST
     WHERE GRPNAME='CUSTOMER' AND QUNAME IN ('CUSTOMER_ID','CUSTOMER_NAME','CITY','DISCOUNT');
     INSERT INTO APPQUESTTXT(APPSYSTNAME,MODNAME,GRPNAME,QUNAME,LANGUE)
     SELECT APPSYSTNAME,MODNAME,GRPNAME,QUNAME,L FROM APPQUEST,(SELECT 1 AS L UNION SELECT 2) WHERE GRPNAME='LISTED')";
@@ -80,11 +81,15 @@ TEST_F(StandardReports, TheListHasEveryRecordUnderItsTitleAndLeavesTheSelection)
   ASSERT_EQ(SboxSelLineF(2), kSuccess);
   const std::vector<Lines> pages = PrintTwice(PrtStartStdReportWithImpV);
   EXPECT_GT(pages.size(), 1u);
-  Lines names;
-  for (const Lines& page : pages)
-    for (size_t line = 7; line < page.size(); ++line)
+  Lines names, cities;
+  for (const Lines& page : pages) {
+    for (size_t line = 7; line < page.size(); ++line) {
       names.push_back(Part(page[line], page[5].find("Name"), 25));
+      cities.push_back(Part(page[line], page[5].find("City"), 10));
+    }
+  }
   EXPECT_EQ(names, Rows(kNames));
+  EXPECT_EQ(cities, Rows("SELECT SUBSTR(IFNULL('in '||CITY,''),1,10) FROM CUSTOMERS ORDER BY CUSTOMER_ID"));
   EXPECT_EQ(SboxGetCurPosUl(), 2u);
   EXPECT_EQ(PrintTwice(PrtStartStdReportWithImpV), pages) << "the first report has given the fields places";
 }
