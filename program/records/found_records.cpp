@@ -81,19 +81,6 @@ std::string IdentityIn(const FieldList& fields) {
   return identity;
 }
 
-std::unordered_set<std::string> ListedRecords() {
-  std::unordered_set<std::string> listed;
-  _GrpInstS* lines = SboxGetMainSBoxGinstHndH();
-  const uint32_t current = GinstGetCurLineU(lines);
-  const FieldList fields = IdentifyingFields();
-  ActivateSelectionBuffer();
-  for (uint32_t line = 1; line <= GinstGetNbOfLineU(lines); ++line) {
-    if (GinstReadLineF(lines, line) == kSuccess) listed.insert(IdentityIn(fields));
-  }
-  if (current != 0) GinstReadLineF(lines, current);
-  return listed;
-}
-
 // ---- Reading lines again
 
 // One SELECT for some lines of the selection buffer, which is active.
@@ -124,47 +111,19 @@ class LinesAgain {
     uint64_t bookmark;
     std::string identity;
   };
-  struct Input {
-    Text name;
-    uint32_t type, width;
-    std::vector<uint8_t> db_form, whole = {};
-  };
-
   ResultCode AddLine(uint64_t bookmark) {
     const uint32_t line = GinstGetLineIndexFromBookmarkU(&list_, bookmark);
     if (line == 0) return kSuccess;
     if (ResultCode result = GinstReadLineF(&list_, line)) return result;
     missing_.push_back({bookmark, IdentityIn(identifying_)});
-    condition_ += condition_.empty() ? u"(" : u" OR (";
-    condition_ += Listed(identifying_, u" AND ", [this](_FldS& field) { return ComparisonWith(field); });
-    condition_ += u")";
+    keys_.Add(identifying_);
     return kSuccess;
-  }
-
-  // IdentityIn has made the db form.
-  Text ComparisonWith(_FldS& field) {
-    const Slot value = field.DbValue();
-    const WholeDbValue* whole = WholeOf(field);
-    Input& input = inputs_.emplace_back(Input{u":K" + platform::Utf16(std::to_string(inputs_.size())),
-                                              field.type,
-                                              value.width,
-                                              {value.Bytes().begin(), value.Bytes().end()}});
-    if (whole) input.whole.assign(whole->data(), whole->data() + whole->size);
-    const Text column = Groups().record.name + u"." + PhysicalColumnOf(field);
-    const Text equal = column + u"=" + input.name;
-    return value.IsBlank() ? u"(" + equal + u" OR " + column + u" IS NULL)" : equal;
   }
 
   ResultCode Open(DbCursor& cursor) const {
-    const Text select = search::WithCondition(CardVGetSelectInSBufPsz(), condition_);
-    if (ResultCode result = cursor.Open(DbDataConnH(), select.c_str())) return result;
-    for (const Input& input : inputs_) {
-      if (ResultCode result =
-              DbBindF(cursor, input.name.c_str(), input.type, input.db_form.data(), input.width))
-        return result;
-      if (!input.whole.empty()) BindWholeValue(cursor, input.name.c_str(), input.whole);
-    }
-    return kSuccess;
+    const Text select = search::WithCondition(CardVGetSelectInSBufPsz(), keys_.Condition());
+    const ResultCode result = cursor.Open(DbDataConnH(), select.c_str());
+    return result ? result : keys_.Bind(cursor);
   }
 
   // kNotFound behind the last.
@@ -214,12 +173,42 @@ class LinesAgain {
   _GrpInstS& list_;
   const FieldList identifying_ = IdentifyingFields();
   std::vector<Line> missing_;
-  std::vector<Input> inputs_;
-  Text condition_;
+  KeysOfRecords keys_;
   bool has_strange_rows_ = false;
 };
 
 }  // namespace
+
+// ---- Keys in a condition
+
+void KeysOfRecords::Add(const FieldList& identifying) {
+  condition_ += condition_.empty() ? u"(" : u" OR (";
+  condition_ += Listed(identifying, u" AND ", [this](_FldS& field) { return ComparisonWith(field); });
+  condition_ += u")";
+}
+
+Text KeysOfRecords::ComparisonWith(_FldS& field) {
+  const Slot value = field.DbValue();
+  const WholeDbValue* whole = WholeOf(field);
+  Input& input = inputs_.emplace_back(Input{u":K" + platform::Utf16(std::to_string(inputs_.size())),
+                                            field.type,
+                                            value.width,
+                                            {value.Bytes().begin(), value.Bytes().end()}});
+  if (whole) input.whole.assign(whole->data(), whole->data() + whole->size);
+  const Text column = Groups().record.name + u"." + PhysicalColumnOf(field);
+  const Text equal = column + u"=" + input.name;
+  return value.IsBlank() ? u"(" + equal + u" OR " + column + u" IS NULL)" : equal;
+}
+
+ResultCode KeysOfRecords::Bind(_FVSqlS* cursor) const {
+  for (const Input& input : inputs_) {
+    if (ResultCode result =
+            DbBindF(cursor, input.name.c_str(), input.type, input.db_form.data(), input.width))
+      return result;
+    if (!input.whole.empty()) BindWholeValue(cursor, input.name.c_str(), input.whole);
+  }
+  return kSuccess;
+}
 
 // ---- The rows of a cursor
 
@@ -272,11 +261,30 @@ FoundRecords::FoundRecords(_FVSqlS* cursor)
 bool FoundRecords::Take() {
   if (fields_.empty()) return true;
   const std::string identity = IdentityIn(fields_);
-  const std::unordered_set<std::string>* listed = Groups().search_within;
-  return (!listed || listed->contains(identity)) && taken_.insert(identity).second;
+  const SearchWithinList* list = Groups().search_within;
+  return (!list || list->Has(identity)) && taken_.insert(identity).second;
 }
 
-SearchWithinList::SearchWithinList() : listed_(ListedRecords()) { Groups().search_within = &listed_; }
+SearchWithinList::SearchWithinList() {
+  constexpr uint32_t kMostNamed = 500;
+  Groups().search_within = this;
+  _GrpInstS* lines = SboxGetMainSBoxGinstHndH();
+  const uint32_t current = GinstGetCurLineU(lines), count = GinstGetNbOfLineU(lines);
+  const FieldList fields = IdentifyingFields();
+  ActivateSelectionBuffer();
+  for (uint32_t line = 1; line <= count; ++line) {
+    if (GinstReadLineF(lines, line)) continue;
+    listed_.insert(IdentityIn(fields));
+    if (count <= kMostNamed) keys_.Add(fields);
+  }
+  if (current != 0) GinstReadLineF(lines, current);
+}
+Text SearchWithinList::Narrowed(const Text& text) const {
+  if (keys_.Condition().empty()) return text;
+  const size_t order = std::min(SqlText(text).FindOuterWord(u"ORDER"), text.size());
+  return search::WithCondition(text.substr(0, order), keys_.Condition()) + u" " + text.substr(order);
+}
+
 SearchWithinList::~SearchWithinList() { Groups().search_within = nullptr; }
 
 void RefreshSelection(uint32_t line) {

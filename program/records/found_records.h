@@ -45,6 +45,25 @@ class FoundRecords {
   std::unordered_set<std::string> taken_;
 };
 
+// Names records in a condition, by keys that are bound to its inputs.
+class KeysOfRecords {
+ public:
+  void Add(const FieldList& identifying);  // that of their db forms
+  const Text& Condition() const { return condition_; }
+  ResultCode Bind(_FVSqlS* cursor) const;
+
+ private:
+  struct Input {
+    Text name;
+    uint32_t type, width;
+    std::vector<uint8_t> db_form, whole = {};
+  };
+  Text ComparisonWith(_FldS& field);
+
+  std::vector<Input> inputs_;
+  Text condition_;
+};
+
 // Searches in its scope find only what the selection buffer lists now.
 class SearchWithinList {
  public:
@@ -52,8 +71,15 @@ class SearchWithinList {
   ~SearchWithinList();
   SearchWithinList(const SearchWithinList&) = delete;
 
+  bool Has(const std::string& identity) const { return listed_.contains(identity); }
+  // A search with these records' keys as one more condition, so that a server does not send all others that
+  // it finds. For many records as it is.
+  Text Narrowed(const Text& text) const;
+  ResultCode BindKeys(_FVSqlS* cursor) const { return keys_.Bind(cursor); }
+
  private:
-  const std::unordered_set<std::string> listed_;
+  std::unordered_set<std::string> listed_;
+  KeysOfRecords keys_;
 };
 
 // Reads one of the lines, or with 0 all, again, for what others or a macro-command have changed. Those whose

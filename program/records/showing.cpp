@@ -215,8 +215,9 @@ int32_t CardVFillSBufWithSqlHndL(_FVSqlS* cursor) {
 int32_t CardVFillSBufWithSqlCmdL(const char16_t* text) {
   PrgTriggerEventUl(kEventBeforeSelection, text, nullptr);
   _FVSqlS* cursor = nullptr;
-  if (!text || OpenOnData(text, cursor)) return 0;
-  const int32_t count = CardVFillSBufWithSqlHndL(cursor);
+  const SearchWithinList* list = Groups().search_within;
+  if (!text || OpenOnData(list ? list->Narrowed(text) : text, cursor)) return 0;
+  const int32_t count = list && list->BindKeys(cursor) ? 0 : CardVFillSBufWithSqlHndL(cursor);
   Checked(DbCloseF(cursor), kSearchNotClosed);
   return count;
 }

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <string>
-#include <unordered_set>
 #include <vector>
 
 #include "fields/definitions/group.h"
@@ -67,6 +66,7 @@ struct GroupTable {
   FieldList columns;  // the fields of that table
 };
 
+class SearchWithinList;
 struct StandardGroups {
   GroupTable record, list;
   ResultCode last_reading = kSuccess;  // of a record into its form
@@ -74,7 +74,7 @@ struct StandardGroups {
   bool uses_row_ids = false;
   bool has_made_selection_group = false;
   uint32_t searches = 0;
-  const std::unordered_set<std::string>* search_within = nullptr;  // the identities of these records; or null
+  const SearchWithinList* search_within = nullptr;  // or null
 };
 ResultCode MakeStandardGroups(uint32_t instance);
 

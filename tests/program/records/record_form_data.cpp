@@ -81,6 +81,19 @@ TEST_P(RecordRow, ALongListIsReadAgainWithFewRequests) {
   EXPECT_THAT(Found(), ElementsAre("Nil", "Ada", "Tom"));
 }
 
+TEST_P(RecordRow, ASearchWithinTheListReadsNoOthers) {
+  StartAndFind();
+  Run(u"INSERT INTO ORDERS SELECT A.SHOP,A.NO*10+B.NO*100,'N',1 FROM ORDERS A,ORDERS B WHERE A.NO>0 AND "
+      u"B.NO>0");
+  siblings::DbTest().logs_calls = true;
+  const records::SearchWithinList within;
+  EXPECT_EQ(FindAllOrders(), 3);
+  const auto reads_found = [](const DbLoggedCall& call) {
+    return call.operation == DbOperation::kFetch && call.given.find(u":K0") != call.given.npos;
+  };
+  EXPECT_EQ(std::ranges::count_if(siblings::DbTest().calls, reads_found), 4);  // the last finds the end
+}
+
 // The table has 2, the list shows 2.00.
 TEST_P(RecordRow, ARecordIsFoundAgainHoweverItsKeyIsSpelled) {
   FldSetPrimKeyAttrF(Field(u"V", u"PRICE"));
