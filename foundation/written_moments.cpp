@@ -55,14 +55,17 @@ bool TakeDate(Text& text, uint32_t order, WrittenMoment& moment) {
 
 // A lone digit for the minute would be read as either of two.
 bool TakeTime(Text& text, WrittenMoment& moment) {
-  moment[kHourPart] = TakeDigits(text);
-  if (!PadToTwo(moment[kHourPart]) || !TakeSeparator(text, u":.", kTimeSeparator)) return false;
-  moment[kMinutePart] = TakeDigits(text);
-  if (moment[kMinutePart].size() != 2) return false;
-  if (text.empty()) return true;
-  if (!TakeSeparator(text, u":.", kTimeSeparator)) return false;
-  moment[kSecondPart] = TakeDigits(text);
-  return moment[kSecondPart].size() == 2;
+  const size_t digits = CountDigits(text);
+  const bool has_no_separators = digits == 4 || digits == 6;
+  moment[kHourPart] = TakeDigits(text, has_no_separators ? 2 : digits);
+  if (!PadToTwo(moment[kHourPart])) return false;
+  for (const MomentPart part : {kMinutePart, kSecondPart}) {
+    if (text.empty()) return true;
+    if (!has_no_separators && !TakeSeparator(text, u":.", kTimeSeparator)) return false;
+    moment[part] = TakeDigits(text, has_no_separators ? 2 : text.size());
+    if (moment[part].size() != 2) return false;
+  }
+  return true;
 }
 
 }  // namespace

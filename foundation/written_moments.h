@@ -1,5 +1,5 @@
-// Dates and times as people write them: 5/12/24, 2024-12-05, 051224, 9:30, 9.30. The readers of dat.h want
-// every digit in its place.
+// Dates and times as people write them: 5/12/24, 2024-12-05, 051224, 9:30, 9.30, 0930. The readers of dat.h
+// want every digit in its place.
 #pragma once
 
 #include <array>

@@ -36,7 +36,12 @@ TEST(WrittenMoments, AreCompletedOrNotUnderstood) {
       {u"9:30:05", u"09:30:05", kDayMonthYear, false, true},
       {u"9.05", u"09:05", kDayMonthYear, false, true},
       {u"5.12.24 9.05", u"05/12/2024 09:05", kDayMonthYear, true, true},
+      {u"1530", u"15:30", kDayMonthYear, false, true},
+      {u"153045", u"15:30:45", kDayMonthYear, false, true},
+      {u"9", u"09", kDayMonthYear, false, true},
+      {u"5/12/24 0930", u"05/12/2024 09:30", kDayMonthYear, true, true},
       {u"12:5", u"", kDayMonthYear, false, true},
+      {u"930", u"", kDayMonthYear, false, true},
   };
   for (const auto& c : kCases)
     EXPECT_EQ(CompleteMoment(c.text, c.order, c.has_date, c.has_time), c.whole) << platform::Utf8(c.text);
