@@ -290,11 +290,28 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     return "UPDATE " + string(table.name) + values + condition + ";";
   }
   bool IsPossible(const Table& table, const Row& row) {
-    if (row.read.empty() && row.now.empty()) return true;
+    if (row.read.empty() && (row.now.empty() || IsNumbered(table))) return true;
     const Texts& known = row.read.empty() ? row.now : row.read;
     const bool is_there =
         !Meant(table, KeyCondition(table, {known.begin(), known.begin() + table.keys})).empty();
     return is_there != row.read.empty();
+  }
+
+  // Whether a new line gets another number where somebody has taken the one on the screen.
+  static bool IsNumbered(const Table& lines) { return !lines.columns[1].IsTyped(); }
+  // New lines are written behind the deletions, from top to bottom.
+  void TakeFreeNumbers(Record& record) {
+    if (record.is_new || !HasLines() || !IsNumbered(program_->lines)) return;
+    std::set<int> taken;
+    for (const string& line : Meant(program_->lines, KeyCondition(program_->lines, {record.head.now[0]})))
+      taken.insert(std::stoi(Split(line)[1]));
+    for (const Row& row : record.lines)
+      if (row.now.empty() && !row.read.empty()) taken.erase(std::stoi(row.read[1]));
+    for (Row& row : record.lines) {
+      if (!row.read.empty() || row.now.empty()) continue;
+      if (taken.contains(std::stoi(row.now[1]))) row.now[1] = std::to_string(*taken.rbegin() + 1);
+      taken.insert(std::stoi(row.now[1]));
+    }
   }
 
   // Whether somebody has deleted a customer, product or supplier that it names.
@@ -328,7 +345,10 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
 
   string Changes(const Record& record) {
     string statements = Changes(program_->record, record.head);
-    for (const Row& row : record.lines) statements += Changes(program_->lines, row);
+    // A new line may have the number of one that he has deleted.
+    for (const bool is_new : {false, true})
+      for (const Row& row : record.lines)
+        if (row.read.empty() == is_new) statements += Changes(program_->lines, row);
     return statements;
   }
   // With the number that the database has given it.
@@ -399,7 +419,8 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
       return false;
     }
     BookPendingWork();  // the next save commits it
-    pending_ = [=, this] {
+    TakeFreeNumbers(record_);
+    pending_ = [this, record = record_] {
       if (!record.is_new) return Changes(record);
       added_last_ = KeyOf(record);
       return Changes(AsNew(record, added_last_));
@@ -625,6 +646,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     Note("inserts a line");
     siblings::FormSetFocusF(Program().list_form);
     if (CountShownLines() == 0 || !IsBlank(ShownRow(program_->lines, {}, 0))) Press(platform::VK_F1 + 6);
+    const uint32_t line = siblings::FormGetCurLineU(Program().list_form);
     const std::vector<Column>& columns = program_->lines.columns;
     Row row = {{}, Texts(columns.size())};
     for (size_t i = 1; i < columns.size(); ++i) {
@@ -633,7 +655,10 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     row.now[0] = record_.head.now[0];
     if (!columns[1].IsTyped())
       row.now[1] = Plain(columns[1], GetValue(program_->lines.group, columns[1].field));
-    record_.lines.push_back(row);
+    const string above = line > 1 ? ShownRow(program_->lines, {}, line - 1)[1] : "";
+    const auto is_above = [&](const Row& other) { return !other.now.empty() && other.now[1] == above; };
+    const auto place = std::ranges::find_if(record_.lines, is_above);
+    record_.lines.insert(place == record_.lines.end() ? record_.lines.begin() : place + 1, row);
     return true;
   }
 
