@@ -266,16 +266,24 @@ bool InsertLine(Write& write, Cursors& cursors, bool read_delayed) {
   return WriteChildren(write, InsertCardGroup) && EndInsertion(write, cursors);
 }
 
-// The line that only waits for the user to type is never inserted.
-class EmptyLine {
+// Lines that only wait for the user to type are never inserted: the current one, and those that handlers add
+// meanwhile and leave empty.
+class EmptyLines {
  public:
-  explicit EmptyLine(_GrpInstS& instance)
-      : position_(instance), exists_(instance.current_line != 0 && GinstIsLineEmptyB(&instance)) {}
-  bool Is(uint32_t line) const { return exists_ && position_.Number() == line; }
+  explicit EmptyLines(_GrpInstS& instance)
+      : position_(instance), exists_(instance.current_line != 0 && GinstIsLineEmptyB(&instance)) {
+    for (uint32_t line = 1; line <= instance.line_count; ++line)
+      last_ = std::max(last_, VinstGetLineBookmarkU(*instance.rowset, line));
+  }
+  bool Have(uint32_t line) const { return exists_ && position_.Number() == line; }
+  bool HaveAdded(_GrpInstS& in_fields) const {
+    return CurrentBookmark(in_fields) > last_ && !HasRow(in_fields) && GinstIsLineEmptyB(&in_fields);
+  }
 
  private:
   HeldLine position_;
   bool exists_;
+  uint64_t last_ = 0;
 };
 
 // ---- All that has changed
@@ -296,7 +304,7 @@ bool HasModifiedChildren(_GrpInstS& list, uint32_t line) {
 
 void WriteList(Write& write, Cursors& cursors) {
   _GrpInstS& list = write.instance;
-  const EmptyLine empty(list);
+  const EmptyLines empty(list);
   const auto is_in = [&](uint32_t state, uint32_t line) { return StateOfLine(list, line) == state; };
   const auto is_changed = [&](uint32_t line) { return is_in(kLineChanged, line); };
   const auto update = [&] { return cursors.OpenForUpdate(write) && UpdateLine(write, cursors); };
@@ -321,8 +329,8 @@ void WriteList(Write& write, Cursors& cursors) {
   }
   if (!moved.MoveAll()) return;
   if (list.inserted_lines > 0) {
-    write.ForLines([&](uint32_t line) { return is_in(kLineInserted, line) && !empty.Is(line); },
-                   [&] { return InsertOrMoveLine(write, moved, cursors); });
+    write.ForLines([&](uint32_t line) { return is_in(kLineInserted, line) && !empty.Have(line); },
+                   [&] { return empty.HaveAdded(list) || InsertOrMoveLine(write, moved, cursors); });
     if (!write.EndSeries(cursors.insert)) return;
   }
   if (list.modified_descendants == 0) return;
@@ -431,11 +439,11 @@ Outcome rowsets::InsertAll(_GrpInstS& instance, const Statements& sql, bool show
   if (!write.Open(cursors.insert, sql.insert)) return write.outcome;
   BeginWrite(write);
   write.WhileActive([&] {
-    const EmptyLine empty(instance);
+    const EmptyLines empty(instance);
     const auto is_wanted = [&](uint32_t line) {
-      return StateOfLine(instance, line) != kLineDeleted && !empty.Is(line);
+      return StateOfLine(instance, line) != kLineDeleted && !empty.Have(line);
     };
-    const auto insert = [&] { return InsertLine(write, cursors, false); };
+    const auto insert = [&] { return empty.HaveAdded(instance) || InsertLine(write, cursors, false); };
     const bool is_wanted_record =
         HasRow(instance) || instance.modified_descendants > 0 || cards::IsRecordChanged(instance);
     if (instance.AwaitsReset() && (instance.IsHorizontal() || (instance.father && is_wanted_record)))

@@ -75,6 +75,28 @@ TEST_F(WritingLines, PassesRunInOrderBetweenTheirEventsAndLeaveTheEmptyLineOut) 
   EXPECT_EQ(GinstGetCurLineU(lines), 3u);
 }
 
+TEST_F(WritingLines, AnEmptyLineThatAHandlerAddsWaitsForTheUser) {
+  size_t number = 2;
+  for (const uint32_t moment : {kEventBeforeRowUpdate, kEventBeforeRowInsert, kEventAfterRowInsert}) {
+    for (const auto save : {CardInstUpdateCardToDbF, CardInstInsertCardToDbF}) {
+      SCOPED_TRACE(testing::Message() << "at " << moment);
+      _CardInstS* order = ReadOrder(u"2");
+      _GrpInstS* lines = LinesOf(order);
+      Edit(lines, 1, u"mug");
+      Append(lines, Number(++number).c_str(), u"jug");
+      if (save == CardInstInsertCardToDbF) Type(u"ORD", u"NO", Number(number).c_str());
+      on_event_ = [&](uint32_t event, void* object, void*) {
+        if (event == moment && object == lines) GinstAppendEmptyLineF(lines, kLineInserted);
+        return 0;
+      };
+      EXPECT_EQ(save(order, false), kSuccess);
+      on_event_ = nullptr;
+      const std::string added = "SELECT ITEM FROM LINES WHERE POS IS NULL OR POS=" + std::to_string(number);
+      EXPECT_THAT(Rows(added.c_str()), ElementsAre("jug"));
+    }
+  }
+}
+
 TEST_ON_BOTH(WritingLines, AChangedKeyTakesAllDetailsAlong) {
   for (uint32_t optimization : {kDeleteByStatement, kDeleteLineByLine}) {
     CardDefSetDeleteOptimizationF(card_, optimization);
