@@ -379,7 +379,8 @@ ResultCode FormRefreshLinesF(Form* handle) {
   return WithForm(handle, [](FormRecord& form) {
     EndFill(form);
     InvalidateRows(form);
-    ScrollToCurrent(form);
+    // The value may be longer now, and what is typed next takes the place of what is selected.
+    form.selected.Get() ? ShowCurrentLine(form) : ScrollToCurrent(form);
   });
 }
 

@@ -60,6 +60,15 @@ TEST_F(ListForms, LinesThatTheHostRearrangesShowAtOnce) {
   }
 }
 
+TEST_F(ListForms, TypingReplacesAllOfASelectedValueThatHasGrown) {
+  Form* form = ListForm(NewList());
+  Press(VK_TAB);
+  Set(name_, u"Annabel");
+  FormRefreshLinesF(form);
+  Type(u"Eve");
+  EXPECT_EQ(Value(name_), "Eve");
+}
+
 TEST_F(ListForms, AnEmptyNewRowIsNeitherCheckedNorKept) {
   _GrpInstS* list = NewList({u"Ann"});
   FldSetValRequiredF(no_, true);
