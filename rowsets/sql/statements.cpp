@@ -177,7 +177,6 @@ ResultCode WriteCardInstance(_GrpInstS* instance, ResultCode* status, bool show,
     const uint64_t lost_works = siblings::CountLostWorks(none.connection);
     const cards::PathShown path_again(*instance);  // the handler may have moved a master
     const bool is_whole = write.Check(path_again.result()) && write.Take(work(*instance, show));
-    if (!is_whole && write.living) ForgetSentTree(*instance);
     // Also when only its details had changed, or nothing.
     if (is_whole && events.before != kEventBeforeCardDelete && !instance->AwaitsReset())
       AwaitReset(*instance);
@@ -186,6 +185,8 @@ ResultCode WriteCardInstance(_GrpInstS* instance, ResultCode* status, bool show,
     // A handler has taken back what was written before.
     if (!write.outcome.status && siblings::CountLostWorks(none.connection) != lost_works)
       write.Report(nullptr, kSqlExecuteError);
+    // The caller rolls back, and what is edited then has no rows of this write.
+    if (write.outcome.status && write.living) ForgetSentTree(*instance);
     return write.outcome;
   };
   const Outcome outcome = run();

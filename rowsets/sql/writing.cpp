@@ -415,13 +415,16 @@ Outcome UpdateCardLine(_GrpInstS* instance, bool show) {
   };
   if (const Outcome refusal = raise(kEventBeforeCardUpdate); refusal.status) return refusal;
   if (!living) return Outcome::Failure(kBadHandle);
-  const Outcome outcome =
+  Outcome outcome =
       WriteChanges(*instance, Statements(*instance->card_group, kAllWrites), Extent::kCurrentLine, show);
   siblings::VarSetErrCodeV(outcome.status);
+  if (!living) return outcome;
+  if (!outcome.status) {
+    if (!instance->AwaitsReset()) AwaitReset(*instance);
+    outcome = raise(kEventAfterCardUpdate);
+  }
   if (outcome.status && living) ForgetSentTree(*instance);
-  if (outcome.status || !living) return outcome;
-  if (!instance->AwaitsReset()) AwaitReset(*instance);
-  return raise(kEventAfterCardUpdate);
+  return outcome;
 }
 
 ResultCode ForScripts(const Outcome& outcome) {

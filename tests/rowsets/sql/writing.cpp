@@ -139,6 +139,32 @@ TEST_ON_BOTH(WritingLines, ARefusedSaveIsToldOnceAndCanBeRepeated) {
   EXPECT_THAT(Rows("SELECT ITEM FROM LINES WHERE ORDNO=1 ORDER BY POS"), ElementsAre("quill", "ink", "twin"));
 }
 
+// Somebody else may have taken its key since.
+TEST_ON_BOTH(WritingLines, ANewLineThatWasRefusedBehindAllRowsIsDeletedWithoutARow) {
+  for (const bool is_alone : {false, true}) {
+    CardDefSetDeleteOptimizationF(card_, is_alone ? kDeleteLeavesByStatement : kDeleteByStatement);
+    _CardInstS* order = ReadOrder(u"1");
+    _GrpInstS* lines = LinesOf(order);
+    Append(lines, is_alone ? u"8" : u"7", u"nib");
+    on_event_ = [](uint32_t event, void*, void*) {
+      return event == kEventAfterCardUpdate ? kProgrammerRefused : kSuccess;
+    };
+    ResultCode status = kSuccess;
+    is_alone ? GinstUpdateCardLineF(lines, &status, false)
+             : GinstUpdateCardF(CardInstGetRootGInstH(order), &status, false);
+    EXPECT_EQ(status, kProgrammerRefused);
+    on_event_ = nullptr;
+    ASSERT_EQ(DbConnRollbackF(connection_), kSuccess);
+    const char16_t* others = is_alone ? u"INSERT INTO LINES(ORDNO,POS,ITEM) VALUES(1,8,'cap')"
+                                      : u"INSERT INTO LINES(ORDNO,POS,ITEM) VALUES(1,7,'cup')";
+    ASSERT_EQ(Run(others) | DbConnCommitF(connection_), kSuccess);
+    Delete(lines, GinstGetNbOfLineU(lines));
+    ASSERT_EQ(Save(order), kSuccess);
+    CardInstDelCardInstF(order);
+  }
+  EXPECT_THAT(Rows("SELECT ITEM FROM LINES WHERE POS>6"), ElementsAre("cup", "cap"));
+}
+
 TEST_F(WritingLines, HandlersThatWanderDoNotMisleadAStatement) {
   _CardInstS *order = ReadOrder(u"1"), *other = ReadOrder(u"2");
   EditEverywhere(order);
