@@ -200,6 +200,7 @@ ResultCode Undo(RecordChange change) {
   const RecordWrite write;
   if (ResultCode result = RollBack()) return result;
   ReturnRow(change);
+  if (change.operation != kInsert) records::ReadComputedColumns();
   SbarCancelErrV();  // it still tells of the success
   ShowRecordAt(change.position);
   return kSuccess;
@@ -354,6 +355,7 @@ ResultCode SaveAsNew(RecordChange& change) {
     return RollBackAndTell(kInsert, result);
   }
   Expect(SboxInsLineF(Whole(row)), At(57));
+  records::ReadComputedColumns();
   change.position = SboxGetCurPosUl();
   SetPendingChange(change);
   NoteSaved();
@@ -408,6 +410,7 @@ ResultCode SaveChanges(RecordChange& change) {
   if (ResultCode result = WriteChanges(row)) return RollBackAndTell(kUpdate, result);
   SetPendingChange(change);
   Expect(SboxChgCurLineF(Whole(row)), At(58));
+  records::ReadComputedColumns();
   NoteSaved();
   if (!MainCard()) {
     FormRefreshLinesF(ListForm());

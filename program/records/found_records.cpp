@@ -9,6 +9,7 @@
 #include "program/macros/search.h"
 #include "program/runtime/transactions.h"
 #include "rowsets/lines/visiting.h"
+#include "rowsets/sql/sql.h"
 #include "rowsets/sql/statements.h"
 #include "siblings/database.h"
 #include "siblings/database/sql_text.h"
@@ -86,9 +87,9 @@ std::string IdentityIn(const FieldList& fields) {
 // One SELECT for some lines of the selection buffer, which is active.
 class LinesAgain {
  public:
-  explicit LinesAgain(_GrpInstS& list) : list_(list) {}
+  LinesAgain(_GrpInstS& list, bool removes) : list_(list), removes_(removes) {}
 
-  // Those without a row go.
+  // Those without a row go, unless the search leaves out what is there.
   ResultCode Read(std::span<const uint64_t> bookmarks) {
     for (uint64_t bookmark : bookmarks) {
       if (ResultCode result = AddLine(bookmark)) return result;
@@ -101,8 +102,10 @@ class LinesAgain {
       return result;
     }
     result = kSuccess;
-    for (size_t i = 0; !result && i < missing_.size(); ++i)
-      result = has_strange_rows_ ? LinesAgain(list_).Read({&missing_[i].bookmark, 1}) : Remove(missing_[i]);
+    for (size_t i = 0; removes_ && !result && i < missing_.size(); ++i) {
+      result =
+          has_strange_rows_ ? LinesAgain(list_, true).Read({&missing_[i].bookmark, 1}) : Remove(missing_[i]);
+    }
     return result;
   }
 
@@ -171,11 +174,27 @@ class LinesAgain {
   }
 
   _GrpInstS& list_;
+  const bool removes_;
   const FieldList identifying_ = IdentifyingFields();
   std::vector<Line> missing_;
   KeysOfRecords keys_;
   bool has_strange_rows_ = false;
 };
+
+// Bookmarks of some lines. With `removes` those go whose records are gone.
+void ReadAgain(const InstanceRef& list, std::span<const uint64_t> left, bool removes) {
+  const uint32_t current = SboxGetCurPosUl();
+  const WaitCursor hourglass;
+  const HeldLine shown(*list.Get());
+  while (!left.empty()) {
+    const auto next = left.first(std::min(left.size(), kLinesPerRequest));
+    left = left.subspan(next.size());
+    if (Reselect(list) || LinesAgain(*list.Get(), removes).Read(next)) break;
+  }
+  const uint32_t line = shown.Number() ? shown.Number() : std::min(current, SboxGetNbOfCardIdUl());
+  if (line) SelectLineQuietly(line);
+  FormRefreshLinesF(SboxGetMainSBoxFormHndH());
+}
 
 }  // namespace
 
@@ -287,24 +306,26 @@ Text SearchWithinList::Narrowed(const Text& text) const {
 
 SearchWithinList::~SearchWithinList() { Groups().search_within = nullptr; }
 
-void RefreshSelection(uint32_t line) {
+void RefreshSelection() {
   ActivateSelectionBuffer();
   const InstanceRef list(SboxGetMainSBoxGinstHndH());
-  const uint32_t count = SboxGetNbOfCardIdUl(), current = SboxGetCurPosUl();
-  if (count == 0 || !CardVGetSelectInSBufPsz()) return;
-  const WaitCursor hourglass;
-  const HeldLine shown(*list.Get());
   std::vector<uint64_t> bookmarks;
-  for (uint32_t number = line ? line : 1; number <= (line ? line : count); ++number)
-    bookmarks.push_back(GinstGetLineBookmarkP(list.Get(), number));
-  for (std::span<const uint64_t> left(bookmarks); !left.empty();) {
-    const auto next = left.first(std::min(left.size(), kLinesPerRequest));
-    left = left.subspan(next.size());
-    if (Reselect(list) || LinesAgain(*list.Get()).Read(next)) break;
-  }
-  const uint32_t left = shown.Number() ? shown.Number() : std::min(current, SboxGetNbOfCardIdUl());
-  if (left) SelectLineQuietly(left);
-  FormRefreshLinesF(SboxGetMainSBoxFormHndH());
+  for (uint32_t line = 1; line <= SboxGetNbOfCardIdUl(); ++line)
+    bookmarks.push_back(GinstGetLineBookmarkP(list.Get(), line));
+  if (!bookmarks.empty() && CardVGetSelectInSBufPsz()) ReadAgain(list, bookmarks, true);
+}
+
+void RefreshCurrentLine() {
+  ActivateSelectionBuffer();
+  const InstanceRef list(SboxGetMainSBoxGinstHndH());
+  if (SboxGetCurPosUl() == 0 || !CardVGetSelectInSBufPsz()) return;
+  const uint64_t bookmark = GinstGetLineBookmarkP(list.Get(), SboxGetCurPosUl());
+  ReadAgain(list, {&bookmark, 1}, false);
+}
+
+void ReadComputedColumns() {
+  const KXGrp* columns = KXGrp::FindGrpPo(PrgGetStdLstGrpNamePsz());
+  if (columns && rowsets::HasGivenValues(*columns)) RefreshCurrentLine();
 }
 
 void SelectLineQuietly(uint32_t line) {

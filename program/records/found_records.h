@@ -82,9 +82,12 @@ class SearchWithinList {
   KeysOfRecords keys_;
 };
 
-// Reads one of the lines, or with 0 all, again, for what others or a macro-command have changed. Those whose
-// records are gone go.
-void RefreshSelection(uint32_t line = 0);
+// Reads all lines again, for what others or a macro-command have changed. Those whose records are gone go.
+void RefreshSelection();
+// The current one, whose record is there.
+void RefreshCurrentLine();
+// What a search computes for it, such as a customer's name. A line that is made of a record lacks that.
+void ReadComputedColumns();
 // Makes a line current while the record form keeps showing what it shows. Nobody is asked or told.
 void SelectLineQuietly(uint32_t line);
 

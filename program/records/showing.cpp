@@ -176,7 +176,7 @@ ResultCode CardReadOnRecChgF() {
   } else {
     ActCatDisableAllActionV(kActCategoryCardInDb);
   }
-  if (result == kSuccess && !IsListedAsRead()) RefreshSelection(SboxGetCurPosUl());
+  if (result == kSuccess && !IsListedAsRead()) RefreshCurrentLine();
   SboxRefreshWndV();
   PrgUpdateSBoxTitleV();
   if (result == kNotFound) TellThatItIsGone();

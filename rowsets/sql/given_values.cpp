@@ -26,13 +26,6 @@ bool IsGiven(const KXGrp& group, const _FldS& field) {
   return false;
 }
 
-bool HasGivenValues(const KXGrp& group) {
-  for (const _FldS& field : FieldsOf(&group)) {
-    if (IsGiven(group, field)) return true;
-  }
-  return false;
-}
-
 bool HasGivenValuesBelow(const _CardGrpS& top) {
   for (const _CardGrpS& child : cards::ChildrenOf(top)) {
     if ((child.group && HasGivenValues(*child.group)) || HasGivenValuesBelow(child)) return true;
@@ -124,6 +117,13 @@ class RowsAgain {
 };
 
 }  // namespace
+
+bool HasGivenValues(const KXGrp& group) {
+  for (const _FldS& field : FieldsOf(&group)) {
+    if (IsGiven(group, field)) return true;
+  }
+  return false;
+}
 
 void ReadGivenValues(_GrpInstS& top) {
   const bool has_values = HasGivenValues(*top.group),

@@ -27,8 +27,9 @@ bool HoldsUnsentValues(const _GrpInstS& instance);
 
 LineKey KeyInFields(_GrpInstS& instance);  // the db forms as they are
 
-// Behind a save of the tree and its reset: what the database gives of it, where the definitions tell of any
-// (given_values.cpp).
+// Whether the definitions tell of values that the database gives (given_values.cpp).
+bool HasGivenValues(const KXGrp& group);
+// Behind a save of the tree and its reset: these values.
 void ReadGivenValues(_GrpInstS& top);
 
 // ---- Saves that can still be undone (unsettled_saves.cpp)

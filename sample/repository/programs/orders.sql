@@ -47,7 +47,7 @@ INSERT INTO FIELD VALUES
 
   ('ORDERS','$LST','ORDER_ID',8,0x20,NULL),
   ('ORDERS','$LST','ORDERED',10,0,NULL),
-  ('ORDERS','$LST','CUSTOMER_ID',8,0x10000,'NAME_IN_LIST'),
+  ('ORDERS','$LST','CUSTOMER_ID',8,0,NULL),
   ('ORDERS','$LST','CUSTOMER_NAME',36,0x40,NULL),
   ('ORDERS','$LST','STATUS',12,0,NULL),
   ('ORDERS','$LST','TOTAL',17,0,NULL),
@@ -85,8 +85,6 @@ INSERT INTO ATOM(PROGRAM,NAME,TYPE,TEXT) VALUES
   ('ORDERS','JOIN_PRODUCT',1,
    'SELECT NAME,PRICE INTO :ORDERLINE.PRODUCT_NAME,:ORDERLINE.PRICE FROM PRODUCTS
     WHERE PRODUCT_ID=:ORDERLINE.PRODUCT_ID'),
-  ('ORDERS','NAME_IN_LIST',1,
-   'SELECT NAME INTO :$LST.CUSTOMER_NAME FROM CUSTOMERS WHERE CUSTOMER_ID=:$LST.CUSTOMER_ID'),
 
   -- A line gets its number with its product, and another one if that is taken when it is inserted (1136). The total
   -- follows when a field of a line is left (1211) or checked, when a line is deleted, and before the order is inserted

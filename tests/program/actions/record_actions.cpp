@@ -91,6 +91,31 @@ TEST_P(RecordActions, ACopyIsTheRecordThatIsChangedAndDeletedNext) {
   EXPECT_EQ(Lines().size(), 5u);
 }
 
+class ComputedColumn : public RecordActions {
+ protected:
+  ComputedColumn() {
+    AddField({.group = u"LST", .name = u"LABEL", .table = u"", .column = u""});
+    KXGrp::FindGrpPo(u"LST")->ParseSQLSpicingXmlF(
+        u"", u"<Sql><ComputedField DestField='LABEL'>'Dear '||NAME</ComputedField></Sql>", false, false);
+  }
+};
+
+TEST_P(ComputedColumn, FollowsEachSaveAndUndo) {
+  CurrentProgram()->commit_delay = -1;
+  Type(u"V", u"NAME", u"Eve");
+  ASSERT_EQ(Do(kActUpdateRecord), kSuccess);
+  EXPECT_THAT(Found(u"LABEL"), ElementsAre("Dear Nil", "Dear Eve", "Dear Tom"));
+  Do(kActUndoRecord);
+  EXPECT_THAT(Found(u"LABEL"), ElementsAre("Dear Nil", "Dear Ada", "Dear Tom"));
+
+  Edit(kActInsertRecord);
+  ASSERT_EQ(Do(kActInsertRecord), kSuccess);
+  EXPECT_THAT(Found(u"LABEL"), ElementsAre("Dear Nil", "Dear Eve", "Dear Ada", "Dear Tom"));
+  ASSERT_EQ(Do(kActDeleteRecord), kSuccess);
+  Do(kActUndoRecord);
+  EXPECT_THAT(Found(u"LABEL"), ElementsAre("Dear Nil", "Dear Eve", "Dear Ada", "Dear Tom"));
+}
+
 TEST_P(RecordActions, ARecordWithAnEmptyKeyPartIsWrittenOrRefused) {
   Do(kActFirstRow);
   if (HasCard() && !uses_row_ids_) {  // nor does its SELECT find the row
@@ -750,5 +775,6 @@ TEST_P(RecordActions, WhatTheUserHasSavedHimselfIsNoChangeOfOthers) {
 }
 
 INSTANTIATE_TEST_SUITE_P(CardAndRowIds, RecordActions, testing::Combine(testing::Bool(), testing::Bool()));
+INSTANTIATE_TEST_SUITE_P(CardAndRowIds, ComputedColumn, testing::Combine(testing::Bool(), testing::Bool()));
 
 }  // namespace
