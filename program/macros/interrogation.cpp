@@ -61,7 +61,8 @@ namespace {
 constexpr uint32_t Here(uint16_t number) { return Place(Module::MACINT, number); }
 constexpr int32_t ShownAt(uint16_t number) { return static_cast<int32_t>(Here(number)); }
 
-constexpr uint32_t kMostColumnName = 128, kMostColumnWidth = 80, kMomentWidth = 19, kDateWidth = 10;
+constexpr uint32_t kMostColumnName = 128, kMostColumnWidth = 80, kMomentWidth = 19, kDateWidth = 10,
+                   kTimeWidth = 8;
 constexpr uint32_t kMostWindowLine = 999, kWindowLines = 27, kMostWindowTitle = 32, kMostWaiting = 100'000;
 constexpr uint32_t kMostFileName = 128, kMostFileMessage = 256, kFileBufferLength = 32768;
 constexpr uint32_t kNullIndicator = 2, kTimeSeparatorInfo = 1, kPrintPoints = 10;
@@ -109,7 +110,8 @@ void AppendCell(std::u16string& line, std::u16string_view text, size_t width) {
                          [](char16_t c) { return std::max(c, kBlank); });
 }
 
-void AppendMoment(std::u16string& line, const char16_t* value) {
+// A column of times has room for these alone.
+void AppendMoment(std::u16string& line, const char16_t* value, size_t width) {
   _DatePacketS moment;
   std::memcpy(&moment, value, sizeof moment);
   char16_t text[kMomentWidth];
@@ -120,7 +122,7 @@ void AppendMoment(std::u16string& line, const char16_t* value) {
     *next = next == text + kDateWidth ? kBlank : separator;
     next = WriteDigits<10>(part, 2, next + 1);
   }
-  line.append(text, kMomentWidth);
+  line.append(text + kMomentWidth - width, width);
 }
 
 void AppendRow(_MacroIntS& query) {
@@ -128,7 +130,7 @@ void AppendRow(_MacroIntS& query) {
     if (&column != &query.columns.front()) query.line += kBlank;
     const uint32_t length = column.indicator == kNullIndicator ? 0 : std::min(column.length, column.width);
     if (column.is_moment && length > 0) {
-      AppendMoment(query.line, column.value.data());
+      AppendMoment(query.line, column.value.data(), column.width);
     } else {
       AppendCell(query.line, {column.value.data(), length}, column.width);
     }
@@ -357,13 +359,15 @@ ResultCode Deliver(_MacroIntS& query, const char16_t* statement, const char16_t*
 ResultCode AddColumn(_MacroIntS& query, const char16_t* name, uint32_t type, uint32_t size) {
   _MacroIntColS& column = query.columns.emplace_back(_MacroIntColS{.name = name});
   column.is_moment = siblings::ClassOf(type) == siblings::ValueClass::kMoment;
-  column.width = column.is_moment   ? kMomentWidth
+  column.width = type == kFldTime   ? kTimeWidth
+                 : column.is_moment ? kMomentWidth
                  : type == kFldMemo ? kMostColumnWidth
                                     : std::min(size, kMostColumnWidth);
-  column.value.resize(column.width + 1);
+  const uint32_t room = column.is_moment ? kMomentWidth : column.width;
+  column.value.resize(room + 1);
   query.line_width += column.width + 1;
   const auto number = static_cast<uint32_t>(query.columns.size());
-  const ResultCode result = DbDefineF(query.cursor, number, column.value.data(), column.width, &column.length,
+  const ResultCode result = DbDefineF(query.cursor, number, column.value.data(), room, &column.length,
                                       type == kFldRaw ? kFldAlphanumeric : type, &column.indicator);
   if (result) ReportAndBreak(result, Here(8), u"Code=%i, Index=%i", {result, number});
   return result;

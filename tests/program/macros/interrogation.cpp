@@ -82,6 +82,12 @@ TEST_F(Interrogation, AllDestinationsGetTheSameRows) {
   EXPECT_EQ(Boxes(), Texts());
 }
 
+TEST_F(Interrogation, ATimeHasNoDay) {
+  siblings::DbRunScript(kData, "CREATE TABLE ROUNDS(AT TIME); INSERT INTO ROUNDS VALUES('15:30:00')");
+  EXPECT_EQ(SendTo(kToFileButton, u" AT FROM ROUNDS"), kSuccess);
+  EXPECT_EQ(Utf8(File()), "AT       \r\n---------\r\n15:30:00\r\n");
+}
+
 TEST_F(Interrogation, BlanksAndDashesDoNotWrapOnPaper) {
   SetPrinters({{.name = u"Paper", .folder = folder_, .is_default = true}});
   RecordDrawing(true);
