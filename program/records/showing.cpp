@@ -145,9 +145,10 @@ void records::ShowNoRecord() {
     Expect(CardInstEmptyCardF(Program().main_card, true), kNotEmptied);
     return;
   }
-  // Lines that the user has deleted belong to the former record, too: a refill forgets them.
-  FormBeginFillF(Program().list_form);
   FormDelAllLinesF(Program().list_form, kDropLines);
+  // Lines that the user has deleted, or whose key he has typed over, belong to the former record, too: a
+  // refill forgets them.
+  FormBeginFillF(Program().list_form);
   FormRefreshLinesF(Program().list_form);
   const char16_t* group = PrgGetStdVGrpNamePsz();
   FldGrpClearAllValF(group);

@@ -121,6 +121,17 @@ TEST_F(Leaving, ATextThatNoLineHoldsStaysInTheListToBeCorrected) {
   }
 }
 
+TEST_F(Leaving, AKeyThatNoLineHasIsNoChangeOfAProgramWithoutCard) {
+  ASSERT_EQ(siblings::DbRunScript(kRepository, "DELETE FROM MODCARD; DELETE FROM MODCARDGRP"), u"");
+  Open(u"ORDERS");
+  ASSERT_EQ(Program().main_card, nullptr);
+  ASSERT_EQ(Find(u"ORDER_ID", u"5002"), 1u);
+  TypeIntoLine(u"LINE_NO", u"99");
+  Do(kActDirectSearch);
+  EXPECT_EQ(SboxGetNbOfCardIdUl(), 0u);
+  EXPECT_EQ(PrgChkIfAnyChgF(nullptr, 0), 0u);
+}
+
 TEST_F(Leaving, DefaultAnswersAreNoChanges) {
   Open(u"CUSTOMERS");
   FldSetDefValF(Field(u"CITY"), u"Lyon");
