@@ -38,8 +38,8 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
  protected:
   // ---- The day
 
-  // Their lines get "t" for each turn, "w" to wait and "e" for the end. They answer to the turns with "+", or
-  // with "p" while work is pending.
+  // Their lines get "t" for each turn, or "o" while others have work pending, "w" to wait and "e" for the
+  // end. They answer with "+", or with "p" while their own work is pending.
   void SpendDay() {
     random_.seed(seed_);
     WriteMeantTables();
@@ -53,21 +53,25 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     }
     if (is_free_) {
       const uint32_t turns = deeds_ / kUsers;
-      for (User& user : users) Tell(user, string(turns, 't') + "w");
+      for (User& user : users) Tell(user, string(turns, 't'));
       for (uint32_t turn = 0; turn < turns; ++turn)
         for (User& user : users) Hear(user);
     }
     size_t at_work = 0;
-    char answer = '+';
-    for (uint32_t deed = 0; !is_free_ && deed < deeds_ && answer && !HasFailure(); ++deed) {
-      // Who has work pending goes on: the others would wait for him.
-      if (answer == '+') at_work = Below(users.size());
-      Tell(users[at_work], "t");
-      answer = Hear(users[at_work]);
+    string answers(users.size(), '+');
+    for (uint32_t deed = 0; !is_free_ && deed < deeds_ && answers[at_work] && !HasFailure(); ++deed) {
+      // Who has work pending mostly goes on: he is in the way of the others.
+      if (answers[at_work] == '+' || Below(3) == 0) at_work = Below(users.size());
+      answers[at_work] = '+';
+      Tell(users[at_work], answers.find('p') == string::npos ? "t" : "o");
+      answers[at_work] = Hear(users[at_work]);
       // It takes a while on the server.
-      if (answer == '+' && (!server::IsInUse() || deed % 20 == 0)) Compare();
+      if (answers == string(users.size(), '+') && (!server::IsInUse() || deed % 20 == 0)) Compare();
     }
-    std::swap(users[0], users[at_work]);
+    for (User& user : users) {
+      Tell(user, "w");
+      Hear(user);
+    }
     for (User& user : users) {
       Tell(user, "e");
       EXPECT_EQ(Dismiss(user), 0) << "a user has not come to the end of his day";
@@ -167,12 +171,8 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
   void Work(int line) {
     for (char turn; read(line, &turn, 1) == 1;) {
       if (turn == 'e') return GoHome();
-      if (turn == 'w') {
-        driver::AdvanceClock(5000);  // or the others would wait for his commit
-        Settle();
-        continue;
-      }
-      Act(*this, kDeeds);
+      others_have_work_ = turn == 'o';
+      turn == 'w' ? driver::AdvanceClock(5000) : Act(*this, kDeeds);
       if (is_free_ && pending_) driver::AdvanceClock(1000);  // others wait for it
       Settle();
       const Texts boxes = Boxes();
@@ -187,9 +187,16 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
 
   void Arrive() {
     program_ = kPrograms[Below(std::size(kPrograms) - !Me().is_manager)];  // only these change suppliers
+    if (seed_ % 2) program_ = &kOrders;  // on such a day there is much to sell
     RegisterScripts();
     added_last_.clear();
     Note("starts " + platform::Utf8(program_->name));
+    if (!is_free_) {
+      _CatEntryS entry = Entry(u"SHOP", kData, u"TIMEOUT=200");
+      entry.connection_type = kDataConnection;
+      EnvDeleteMemCatEntryF(u"SHOP");
+      EnvCreateMemCatEntryF(&entry);
+    }
     Expect(LogIn(program_->name, Me().login) == kSuccess, "He cannot start.");
     CurrentProgram()->commit_delay = OneOf({0, 4});
     PrgProcessActionL(MacroFindMacroByNameU(u"OPENING"), 0);
@@ -250,7 +257,8 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     }
     Record meant = MeantRecord(key);
     // Who has just added it writes it down a moment later.
-    for (int wait = 0; is_free_ && IsMine() && !IsSame(record_, meant) && wait < 100; ++wait) {
+    const auto is_awaited = [&] { return IsMine() ? !IsSame(record_, meant) : meant.head.now.empty(); };
+    for (int wait = 0; is_free_ && is_awaited() && wait < 100; ++wait) {
       usleep(20'000);
       meant = MeantRecord(key);
     }
@@ -399,6 +407,13 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
            std::ranges::any_of(record_.lines, [&](Row& row) { return ReplacesNews(program_->lines, row); });
   }
 
+  // Whether rows are in his way that others have changed, and may still take back.
+  bool MustWait(const Texts& boxes) const {
+    const string text = testing::PrintToString(boxes);
+    return others_have_work_ &&
+           (text.find("lock timeout") != string::npos || text.find("database is locked") != string::npos);
+  }
+
   // He is told that it is saved, or why it isn't.
   bool TakeSaved(const Texts& boxes, const Record& record) override {
     const Record known = record_;
@@ -415,7 +430,8 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
       bool is_possible = record.is_new || IsPossible(program_->record, record.head);
       for (const Row& row : record.lines)
         is_possible = is_possible && (!row.HasChanged() || IsPossible(program_->lines, row));
-      Expect(!is_possible || NamesMissingOne(record) || is_free_, "There is no reason to refuse it.");
+      Expect(!is_possible || NamesMissingOne(record) || MustWait(boxes) || is_free_,
+             "There is no reason to refuse it.");
       return false;
     }
     BookPendingWork();  // the next save commits it
@@ -464,19 +480,35 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
       if (value != row.now[index] && (row.read.empty() || value != row.read[index])) return value;
     }
   }
-  // Changes a value of the row, and leaves the field.
+  // Changes a value of the row. He doesn't always leave the field, but where that brings other values.
   void Fill(const Table& table, Row& row, size_t index) {
-    string typed;
-    const string value = AnotherValue(table.columns[index], row, index, typed);
-    Type(table, table.columns[index], typed);
-    Press(platform::VK_TAB);
-    row.now[index] = value;
+    const Column& column = table.columns[index];
     row.typed.insert(index);
+    string typed, value = column.kind == kReference && Below(4) == 0 ? Choose(table, column) : "";
+    if (value.empty() || value == row.now[index] || (!row.read.empty() && value == row.read[index])) {
+      value = AnotherValue(column, row, index, typed);
+      Type(table, column, typed);
+    }
+    if ((column.kind == kReference && !is_hasty_) || Below(3)) Press(platform::VK_TAB);
+    row.now[index] = value;
+  }
+  // From the list of those that there are.
+  string Choose(const Table& table, const Column& column) {
+    const uint32_t steps = 1 + Below(9);
+    GoTo(FormOf(table), FieldOf(table, column));
+    for (uint32_t step = 0; step < steps; ++step) driver::QueueSteps({driver::step::Key(platform::VK_DOWN)});
+    driver::QueueSteps({driver::step::Key(platform::VK_RETURN)});
+    Press(platform::VK_F1 + 3);
+    const string key = Plain(column, GetValue(table.group, column.field));
+    Note("chooses " + key + " for " + column.name);
+    const Table& others = ReferredTable(column);
+    Expect(is_free_ || !Meant(others, KeyCondition(others, {key})).empty(), "There is no such record.");
+    return key;
   }
 
   bool Search() {
     const Table& table = program_->record;
-    const size_t index = Below(table.columns.size());
+    const size_t index = Below(2) ? 0 : Below(table.columns.size());
     const Column& column = table.columns[index];
     if (column.kind == kMemo || column.kind == kMoney || column.kind == kChoice || column.kind == kDate)
       return false;
@@ -484,9 +516,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     string text = OneOf<const char*>({"%a%", "%e%", "Zz%"});
     if (column.IsNumber()) {
       const Texts rows = Meant(table);
-      // All work on the oldest and the newest records, so that they meet there.
-      const size_t place = Below(8);
-      text = Split(rows[place < 4 ? place : rows.size() - 8 + place])[index];
+      text = Split(rows[Below(3)])[index];  // all work on the oldest records, so that they meet there
     }
     if (text.empty()) return false;
     Type(table, column, text);
@@ -496,6 +526,21 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
       return true;
     }
     LookAtFound();
+    return true;
+  }
+  // By what the lines of others hold.
+  bool SearchByLine() {
+    uint32_t line = 0;
+    Row* row = AnyLine(line);
+    if (!row || row->HasChanged()) return false;
+    const Texts rows = Meant(program_->lines);
+    const size_t index = program_->lines.columns[1].IsTyped() ? 1 : 2;
+    Type(program_->lines, program_->lines.columns[index], Split(rows[Below(rows.size())])[index]);
+    Note("searches");
+    if (Leave([&] { Press(platform::VK_F1 + 2); }))
+      LookAtFound();
+    else
+      PrgProcessActionL(kActRestoreField, 0);
     return true;
   }
   void LookAtFound() {
@@ -628,7 +673,9 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     Note("goes to line " + row->now[1]);
     // The name of a contact is its key.
     const size_t first = program_->lines.columns[1].IsTyped() && !is_free_ ? 1 : 2;
+    is_hasty_ = !is_free_ && !record_.is_new && Below(3) == 0;
     FillLine(*row, first + Below(program_->lines.columns.size() - first));
+    if (std::exchange(is_hasty_, false)) Save();
     return true;
   }
   bool DeleteLine() {
@@ -645,7 +692,13 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     if (!record_.IsShown() || !HasLines() || (!IsMine() && Owner() != kUsers)) return false;
     Note("inserts a line");
     siblings::FormSetFocusF(Program().list_form);
-    if (CountShownLines() == 0 || !IsBlank(ShownRow(program_->lines, {}, 0))) Press(platform::VK_F1 + 6);
+    if (CountShownLines() == 0) {
+      Press(platform::VK_F1 + 6);
+    } else if (!IsBlank(ShownRow(program_->lines, {}, 0))) {
+      const bool goes_below = Below(2);
+      if (goes_below) GoToLine(CountShownLines());
+      Press(goes_below ? platform::VK_DOWN : platform::VK_F1 + 6);
+    }
     const uint32_t line = siblings::FormGetCurLineU(Program().list_form);
     const std::vector<Column>& columns = program_->lines.columns;
     Row row = {{}, Texts(columns.size())};
@@ -687,7 +740,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     const bool agrees = Below(2);
     Note(record_.is_new ? "adds it" : !is_asked || agrees ? "copies it" : "copies nothing");
     boxes_->Answer({static_cast<int32_t>(agrees ? kAnswerYes : kAnswerNo)});
-    Press(platform::VK_F1 + 8);
+    record_.is_new&& Below(2) ? Press('S', {platform::VK_CONTROL}) : Press(platform::VK_F1 + 8);
     Texts boxes = Boxes();
     const bool was_asked =
         !boxes.empty() && (boxes[0].ends_with("Add the copy?") || boxes[0].ends_with("Add a copy of it?"));
@@ -699,7 +752,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
       if (!agrees) return true;
     }
     const string key = Shown().head.now[0];
-    if (!boxes.empty() && (is_free_ || NamesMissingOne(record_))) {
+    if (!boxes.empty() && (is_free_ || MustWait(boxes) || NamesMissingOne(record_))) {
       Note("is told " + testing::PrintToString(boxes));
       return true;
     }
@@ -730,7 +783,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
       const bool is_there = !Meant(program_->record, KeyCondition(program_->record, {key})).empty();
       const string is_used = string(" WHERE ") + program_->record.columns[0].name + "=" + Quoted(key);
       const bool is_needed = Users() && !Meant(*Users(), is_used).empty();
-      Expect(!is_there || is_needed || is_free_, "There is no reason to refuse it.");
+      Expect(!is_there || is_needed || MustWait(boxes) || is_free_, "There is no reason to refuse it.");
       return true;
     }
     BookPendingWork();
@@ -766,7 +819,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
 
   bool ChangeOrReport(uint32_t type, const string& sql) {
     const Texts boxes = RunMacro(type, sql);
-    Expect(is_free_ || boxes == Texts{"Run this macro-command?"},
+    Expect(is_free_ || MustWait(boxes) || boxes == Texts{"Run this macro-command?"},
            "He is told something else: " + testing::PrintToString(boxes));
     return boxes.size() == 1;
   }
@@ -805,10 +858,17 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
                        "UPDATE " + string(program_->record.name) + " SET " + change);
   }
   bool ChangeTable(uint32_t type, const string& sql, const string& statement) {
-    if (!ChangeOrReport(type, sql)) return true;
+    const bool is_done = ChangeOrReport(type, sql);
     BookPendingWork();
-    changes_many_ = true;
-    pending_ = [=] { return statement + ";"; };
+    // What others add before it is committed stays as it is.
+    string known;
+    for (const string& row : Meant(program_->record))
+      known += (known.empty() ? "" : ",") + Quoted(Split(row)[0]);
+    changes_many_ = is_done;
+    if (is_done)
+      pending_ = [=, key = program_->record.columns[0].name] {
+        return statement + " AND " + key + " IN(" + known + ");";
+      };
     if (record_.IsShown() && !record_.HasChanged()) Look();
     is_stale_ = record_.HasChanged();
     return true;
@@ -884,12 +944,15 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
   const ShopProgram* program_ = nullptr;
   string added_last_;  // since he has started the program
   std::function<string()> pending_;
-  bool changes_many_ = false;  // what is pending
-  bool is_stale_ = false;      // saving the record shows what a change of many has made of it
+  bool others_have_work_ = false;  // pending, as `pending_` is his own
+  bool changes_many_ = false;      // what is pending
+  bool is_hasty_ = false;          // he saves without leaving the field
+  bool is_stale_ = false;          // saving the record shows what a change of many has made of it
 };
 
 const std::vector<Office::Deed<Office>> Office::kDeeds = {
     {10, &Office::Search},         // leaves the record; what is typed to search is no data
+    {2, &Office::SearchByLine},    // the same
     {2, &Office::Select},          // leaves it, too
     {15, &Office::Browse},         // leaves it for another of those found
     {20, &Office::ChangeField},    // one column of the record
