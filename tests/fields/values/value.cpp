@@ -132,19 +132,25 @@ TEST_F(Values, KeepTheirDbFormUntilAHostWritesIntoTheirBuffer) {
       {{}, u"Smith", u"Jones", "Jones"},
       {{.type = kFldDecimal, .decimals = 4, .display_mask = u"#,###.##"}, u"1234.5678", u"1", "1"},
       {{.type = kFldDecimal, .display_mask = u"##.##"}, u"12345", u"1", "1"},
+      {{.type = kFldDecimal, .decimals = 2, .display_mask = u"#,###.##"}, u"-1234.5", u"1,234.50", "1234.5"},
       {{.type = kFldAlphanumericChoice, .choices = u"r=RED,b=BLUE"}, u"r", u"BLUE", "b"},
       {{.type = kFldAlphanumericChoice, .choices = u"r=RED,b=BLUE"}, u"x", u"BLUE", "b"},
       {{.type = kFldFormattedString, .size = 5, .input_mask = u"##_-##"}, u"1234", u"56-78", "5678"},
       {{.display_flags = kJustifyRight}, u" in front", u"    behind", "behind"},
   };
   UseNumberLocale(u"$", u'.', u',');
-  for (const auto& c : cases) {
-    SCOPED_TRACE(&c - cases);
+  for (size_t i = 0; i < 2 * std::size(cases); ++i) {
+    const auto& c = cases[i / 2];
+    SCOPED_TRACE(i);
     _FldS* field = AddField(c.field);
     field->DbValue().Put(c.stored);
     FldSetDbValFetchedV(field);
     FldCnvDbValToValF(field, true);
-    boxes_.Take();  // about those that can't be shown
+    boxes_.Take();                                       // about those that can't be shown
+    if (i % 2 && c.field.type != kFldFormattedString) {  // it goes on standing there in its former look
+      FldChgNumMaskF(field, u"####.#", false);
+      FldSetDispFlagF(field, kJustifyCentre);
+    }
     const auto stored = [&] {
       EXPECT_EQ(FldSetValChgStateF(field, true), kSuccess);
       EXPECT_EQ(FldCnvValToDbValF(field), kSuccess);
