@@ -191,6 +191,7 @@ class OdbcDriver final : public Driver {
   ResultCode Connect(const std::u16string& text);
   void UseLocalTime();
   std::unique_ptr<DriverStatement> Parse(const SqlText& text);
+  std::unique_ptr<DriverStatement> ParseWithCasts(const SqlText& text);
   bool SetAutocommit(bool on);
   ResultCode SetSavepoint(const char16_t* text);
   ResultCode End(SQLSMALLINT how);
@@ -529,15 +530,31 @@ std::unique_ptr<DriverStatement> OdbcDriver::Prepare(const SqlText& text) {
     return nullptr;
   }
   auto statement = Parse(text);
-  if (statement || is_lost_) return statement;
-  // A UUID or the code of an enumeration has no LIKE, but its text does. A type that has one keeps it, such
-  // as one in which capitals don't count.
-  SqlText with_cast = text;
-  with_cast.TextForTheLike();
-  if (with_cast.Sent() == text.Sent()) return nullptr;
+  return statement || is_lost_ ? std::move(statement) : ParseWithCasts(text);
+}
+
+// A UUID or the code of an enumeration has no LIKE, but its text does. A type that has one keeps it, such as
+// one in which capitals don't count: a cast goes where the server takes the text without it.
+std::unique_ptr<DriverStatement> OdbcDriver::ParseWithCasts(const SqlText& text) {
+  std::vector<size_t> names = text.NamesBeforeLike();
+  if (names.empty()) return nullptr;
+  const auto parse = [&] {
+    SqlText with_casts = text;
+    for (size_t name : names) with_casts.CastToText(name);
+    return Parse(with_casts);
+  };
   const DbError refusal = error_;
-  statement = Parse(with_cast);
-  if (!statement && !is_lost_) error_ = refusal;
+  auto statement = parse();
+  for (size_t i = names.size(); statement && names.size() > 1 && i-- > 0;) {
+    const size_t name = names[i];
+    names.erase(names.begin() + i);
+    if (auto without = parse())
+      statement = std::move(without);
+    else
+      names.insert(names.begin() + i, name);
+  }
+  if (is_lost_) return nullptr;
+  if (!statement) error_ = refusal;
   return statement;
 }
 

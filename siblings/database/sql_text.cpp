@@ -572,19 +572,19 @@ void SqlText::EscapeNothingInLike() {
   }
 }
 
-void SqlText::TextForTheLike() {
-  size_t like = 0;
+std::vector<size_t> SqlText::NamesBeforeLike() const {
+  std::vector<size_t> names;
   for (size_t i = 1; i < tokens_.size(); ++i) {
     if (!IsAnyOf(i, {u"LIKE", u"ILIKE"})) continue;
-    if (like) return;
-    like = i;
+    size_t name = i - 1;
+    if (name > 0 && Is(name, u"NOT")) --name;
+    const bool is_name = tokens_[name].kind == Kind::kWord || tokens_[name].kind == Kind::kQuotedName;
+    if (is_name && !Is(name - 1, u"COLLATE")) names.push_back(name);
   }
-  if (like == 0) return;
-  size_t column = like - 1;
-  if (column > 0 && Is(column, u"NOT")) --column;
-  const bool is_name = tokens_[column].kind == Kind::kWord || tokens_[column].kind == Kind::kQuotedName;
-  if (is_name && !Is(column - 1, u"COLLATE")) InsertBehind(column, u"::TEXT");
+  return names;
 }
+
+void SqlText::CastToText(size_t name) { InsertBehind(name, u"::TEXT"); }
 
 void SqlText::CallOwnFunctions() {
   for (size_t i = 0; i < tokens_.size(); ++i) {

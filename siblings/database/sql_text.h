@@ -100,11 +100,13 @@ class SqlText {
   void StoreToDateCalls();     // TO_DATE('2024/01/31','YYYY/MM/DD') becomes a text in the stored form
   void ByteaForBlob();         // the type of a column, with its size
   void EscapeNothingInLike();  // ESCAPE '' where there is no ESCAPE
-  void TextForTheLike();       // A LIKE 'x%' becomes A::TEXT LIKE 'x%' if it is the only one
   void CallOwnFunctions();     // UPPER and LOWER of one value become ZQ_UPPER and ZQ_LOWER
   void AskForLocalTime();      // DATE('now') becomes DATE('now','localtime'): the engine tells UTC
   void MarkNames();            // "NAME" becomes `NAME`, which is never taken for a text
   void GlobForLike();          // A LIKE 'x%' becomes A GLOB 'x*', which tells upper from lower case
+  // The columns that a pattern asks. A cast of one makes A::TEXT LIKE 'x%' of A LIKE 'x%'.
+  std::vector<size_t> NamesBeforeLike() const;
+  void CastToText(size_t name);
   // The inputs that are nothing but patterns of LIKE: whoever binds them makes patterns of GLOB.
   const std::vector<uint32_t>& Patterns() const { return patterns_; }
 

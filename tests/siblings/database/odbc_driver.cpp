@@ -175,8 +175,10 @@ TEST_F(OnServer, PatternsFindAnyColumnAsItsTypeComparesThem) {
   EXPECT_EQ(Ask(u"SELECT COUNT(*) FROM U WHERE U.D NOT LIKE '2023%'"), u"1");
   EXPECT_EQ(Ask(u"SELECT COUNT(*) FROM U WHERE MAIL LIKE 'ada%'"), u"1");
   EXPECT_EQ(Ask(u"SELECT COUNT(*) FROM U WHERE NAME LIKE 'ada%'"), u"0");
-  // With a cast for both, the second would miss its row.
-  EXPECT_EQ(Run(u"SELECT 1 FROM U WHERE ID LIKE 'c0ffee%' AND MAIL LIKE 'ada%'"), kSqlParseError);
+  for (const char16_t* several : {u"ID LIKE 'c0ffee%' AND MAIL LIKE 'ada%' AND U.D LIKE '2024%'",
+                                  u"MAIL LIKE 'ADA%' AND ID LIKE 'c0ffee%' AND NAME NOT LIKE 'ada%'"})
+    EXPECT_EQ(Ask((u"SELECT COUNT(*) FROM U WHERE " + std::u16string(several)).c_str()), u"1")
+        << Utf8(several);
 }
 
 TEST_F(OnServer, WritesThatTellOfNoRowAreWorkToo) {
