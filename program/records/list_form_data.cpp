@@ -85,7 +85,7 @@ void BuildStatements(ListStatements& sql) {
   const Text insert = u"INSERT INTO " + table.name + u" (" +
                       Listed(Master().keys, u",", PhysicalMasterColumn) + comma + ColumnList(inserted) +
                       u") VALUES (" + Listed(Master().keys, u",", InputOf) + comma +
-                      Listed(inserted, u",", InputOf) + u")";
+                      Listed(inserted, u",", InputOf) + u")" + ReturningNumbers(table.columns);
   const Text update = u"UPDATE " + table.name + u" SET " + Assignments(table.columns, u"=") + of_line;
   const Text remove_all = u"DELETE FROM " + table.name + of_record;
   const Text remove_line = u"DELETE FROM " + table.name + of_line;

@@ -234,7 +234,7 @@ void CardVBuildSqlV() {
     update = UpdateText(table.columns.Where([](_FldS& field) { return FldIsValUpdatableInDbB(&field); }));
     const FieldList inserted = InsertedOf(table.columns);
     insert = u"INSERT INTO " + table.name + u" (" + ColumnList(inserted) + u") VALUES (" +
-             Listed(inserted, u",", InputOf) + u")";
+             Listed(inserted, u",", InputOf) + u")" + ReturningNumbers(table.columns);
     remove = u"DELETE FROM " + table.name + WhereKey();
   }
 

@@ -117,6 +117,7 @@ inline Text ColumnList(const FieldList& fields) { return Listed(fields, u",", Ph
 inline Text KeyConditions(const FieldList& keys) { return Listed(keys, u" AND ", KeyConditionOf); }
 
 FieldList InsertedOf(const FieldList& fields);                  // without those that the database fills
+Text ReturningNumbers(const FieldList& fields);                 // these, where only the INSERT tells them
 Text Assignments(const FieldList& fields, const Text& equals);  // of an UPDATE
 // Where that word stands outside quotes and parentheses, between blanks; else Text::npos.
 size_t FindKeyword(const Text& text, const char16_t* keyword);

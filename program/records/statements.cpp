@@ -84,6 +84,12 @@ FieldList InsertedOf(const FieldList& fields) {
   return fields.Where([&](_FldS& field) { return !database_counts || !field.Has(kAttrAutoIncrement); });
 }
 
+Text ReturningNumbers(const FieldList& fields) {
+  if (!CardIsDbmsAutoIncB() || DataConnectionHas(kDbRowIds)) return {};
+  const FieldList numbered = fields.Where([](_FldS& field) { return field.Has(kAttrAutoIncrement); });
+  return numbered.empty() ? Text() : u" RETURNING " + ColumnList(numbered);
+}
+
 Text Assignments(const FieldList& fields, const Text& equals) {
   return Listed(fields, u",",
                 [&](_FldS& field) { return PhysicalColumnOf(field) + equals + InputOf(field); });

@@ -163,19 +163,17 @@ class Builder {
       bool is_default;
     };
     std::vector<Item> items;
+    std::vector<_FldS*> returned;
     if (ResultCode result = ForKeys(false, [&](_FldS& field) { items.push_back({field, false}); }))
       return result;
     ForTableFields([&](_FldS& field) {
       const bool is_numbered = field.Has(kAttrAutoIncrement);
-      if (key_columns_.Contains(ColumnOf(field)) || (is_numbered && numbering == Numbering::kLeftOut)) return;
+      if (key_columns_.Contains(ColumnOf(field))) return;
+      if (is_numbered && numbering == Numbering::kLeftOut) return returned.push_back(&field);
       items.push_back({field, is_numbered && numbering == Numbering::kDefaultWord});
     });
     text_ += u"INSERT INTO ";
     Name(table_);
-    if (items.empty()) {  // the database numbers the row, and that is all it has
-      text_ += u" DEFAULT VALUES";
-      return kSuccess;
-    }
     const auto list = [&](auto write) {
       Separator separate(text_, u" (", u",");
       for (const Item& item : items) {
@@ -184,9 +182,19 @@ class Builder {
       }
       text_ += u")";
     };
-    list([&](const Item& item) { Column(item.field, false); });
-    text_ += u" VALUES";
-    list([&](const Item& item) { item.is_default ? text_.Append(u"DEFAULT") : Bind(item.field); });
+    if (items.empty()) {  // the database numbers the row, and that is all it has
+      text_ += u" DEFAULT VALUES";
+    } else {
+      list([&](const Item& item) { Column(item.field, false); });
+      text_ += u" VALUES";
+      list([&](const Item& item) { item.is_default ? text_.Append(u"DEFAULT") : Bind(item.field); });
+    }
+    if (DbConnCapsU(connection_) & kDbRowIds) return kSuccess;
+    Separator separate(text_, u" RETURNING ", u",");
+    for (_FldS* field : returned) {
+      separate();
+      Column(*field, false);
+    }
     return kSuccess;
   }
 

@@ -233,6 +233,8 @@ ResultCode RunWriting(DbInstance& instance, _FVSqlS& cursor) {
   if (result == kInvalidValue) result = StepWithEmptyTexts(cursor);
   for (; result == kSuccess; result = statement.Step()) BufferRow(cursor);
   bool done = result == kNotFound;
+  connection.writer = &cursor;
+  connection.serial_of_writer = cursor.serial;
   if (!done) {
     cursor.prepared->has_failed = true;
     cursor.buffer.Clear();

@@ -12,6 +12,7 @@
 #include "platform/code_page.h"
 #include "platform/text.h"
 #include "siblings/database.h"
+#include "siblings/database/names.h"
 #include "siblings/database/records.h"
 #include "siblings/database/values.h"
 #include "siblings/scripts.h"
@@ -113,10 +114,26 @@ uint32_t EventsThatScriptsHandle() {
 
 // ---- Auto-increment columns
 
+constexpr uint32_t kEventsOfNumber = kRaiseFldDbToValue | kRaiseFldAnswerChanged;
+
+// From the row that the last INSERT has returned. A server may keep the counter from who may insert, and that
+// of a view's table is unknown.
+bool TakeReturnedValue(const _DbConnectS& connection, const char16_t* column, _FldS* field) {
+  _FVSqlS* insert = LiveCursor(connection.writer);
+  if (!insert || insert->serial != connection.serial_of_writer) return false;
+  const std::vector<std::u16string>& names = ColumnNames(*insert->prepared);
+  for (uint32_t i = 0; i < names.size(); ++i) {
+    if (platform::EqualNoCase(names[i], NameWithoutQuotes(column)))
+      return !DbOutFldF(insert, i + 1, field) && !DbFetchGrpF(insert, kEventsOfNumber);
+  }
+  return false;
+}
+
 // Both give the field its two forms, and show their failures.
 
 void ReadInsertedValue(_DbConnectS& connection, const char16_t* sequence, const char16_t* table,
                        const char16_t* column, _FldS* field) {
+  if (TakeReturnedValue(connection, column, field)) return;
   const DriverQuery query = connection.driver->InsertedValueQuery(table, column, sequence);
   if (query.text.empty()) return;
   DbCursor cursor;
@@ -124,7 +141,7 @@ void ReadInsertedValue(_DbConnectS& connection, const char16_t* sequence, const 
   for (size_t i = 0; !result && i < query.inputs.size(); ++i)
     result = cursor.Bind(platform::Utf16(std::to_string(i + 1)).c_str(), query.inputs[i].c_str());
   if (!result) result = DbOutFldF(cursor, 1, field);
-  if (!result) result = DbFetchGrpF(cursor, kRaiseFldDbToValue | kRaiseFldAnswerChanged);
+  if (!result) result = DbFetchGrpF(cursor, kEventsOfNumber);
   if (!result || result == kNotFound) return;
   DbReportV(cursor, result, kReportAlways);
   FldClearValF(field);  // of a copied record it still holds the original's number, which must get no details

@@ -97,6 +97,9 @@ struct _DbConnectS {
   uint64_t setbacks = 0;                                     // these, and each ROLLBACK TO
   std::vector<std::unique_ptr<siblings::PreparedSql>> idle;  // used last stands behind
   siblings::DbFailurePointer failure;
+  // The cursor that wrote last, whose INSERT may have returned its row. It may be closed.
+  _FVSqlS* writer = nullptr;
+  uint64_t serial_of_writer = 0;
 
   siblings::DriverParameters Parameters() const;  // while the connection lives
   bool IsCurrent(const siblings::PreparedSql& prepared) const {

@@ -69,14 +69,16 @@ TEST_F(SqlBuilders, WhatCannotBeBuiltAnswersItsCode) {
 
 TEST_F(SqlBuilders, AutoIncrementColumnsFollowTheConnectionAndTheCardGroup) {
   FldSetAutoIncrementF(Field(u"ORD", u"NO"), true);
-  const std::string left_out = "(NAME) VALUES (:ORD.NAME)", word = "(ORDNO,NAME) VALUES (DEFAULT,:ORD.NAME)",
+  const std::string left_out = "(NAME) VALUES (:ORD.NAME)", told = left_out + " RETURNING ORDNO",
+                    word = "(ORDNO,NAME) VALUES (DEFAULT,:ORD.NAME)",
                     bound = "(ORDNO,NAME) VALUES (:ORD.NO,:ORD.NAME)";
   const std::tuple<uint32_t, uint32_t, std::string> cases[] = {
       {0, kAutoIncrementLeftOut, bound},
-      {kDbAutoIncrement, kAutoIncrementDefault, left_out},
+      {kDbAutoIncrement, kAutoIncrementDefault, told},
+      {kDbAutoIncrement | kDbRowIds, kAutoIncrementDefault, left_out},
       {kDbAutoIncrement, kAutoIncrementBound, bound},
       {kDbDefaultWord, kAutoIncrementLeftOut, word},
-      {kDbAutoIncrement | kDbDefaultWord, kAutoIncrementLeftOut, left_out},
+      {kDbAutoIncrement | kDbDefaultWord, kAutoIncrementLeftOut, told},
       {kDbAutoIncrement | kDbDefaultWord, kAutoIncrementDefault, word}};
   for (const auto& [abilities, mode, text] : cases) {
     siblings::DbTest().connections[connection_].capabilities = abilities;

@@ -266,21 +266,19 @@ TEST_ON_BOTH(WritingLines, ARowOfNothingButItsNumberIsInserted) {
   EXPECT_THAT(Rows("SELECT ORDNO FROM LINES WHERE ITEM='cup' ORDER BY 1"), ElementsAre("2", "3"));
 }
 
-TEST_F(WritingLines, ASequenceOfItsOwnNumbersATableOnServer) {
+TEST_F(WritingLines, ARowTellsItsNumberWhereItsTableHasNoCounterOnServer) {
   for (const char16_t* change :
        {u"CREATE SEQUENCE ORDER_NUMBERS START 70", u"ALTER TABLE ORDERS ALTER ORDNO DROP IDENTITY",
-        u"ALTER TABLE ORDERS ALTER ORDNO SET DEFAULT nextval('ORDER_NUMBERS')"}) {
+        u"ALTER TABLE ORDERS ALTER ORDNO SET DEFAULT nextval('ORDER_NUMBERS')",
+        u"ALTER TABLE ORDERS RENAME TO ALL_ORDERS", u"CREATE VIEW ORDERS AS SELECT * FROM ALL_ORDERS"}) {
     ASSERT_EQ(Run(change), kSuccess);
   }
   ASSERT_EQ(DbConnCommitF(connection_), kSuccess);
   FldSetAutoIncrementF(Field(u"ORD", u"NO"), true);
   ASSERT_EQ(CardDefBuildSqlCmdF(card_, false), kSuccess);
-  _CardInstS* order = ReadOrder(u"2");
-  EXPECT_EQ(CardInstInsertCardToDbF(order, false), kBadRecord) << "nobody knows the number of its details";
-  DbConnRollbackF(connection_);
-  ASSERT_EQ(CardGrpSetAutoIncrementSeqNameF(ord_, u"ORDER_NUMBERS"), kSuccess);
-  ASSERT_EQ(CardInstInsertCardToDbF(order, false), kSuccess);
-  EXPECT_THAT(Rows("SELECT ORDNO FROM NOTES WHERE TEXT='fragile' ORDER BY 1"), ElementsAre("2", "71"));
+  ASSERT_EQ(CardInstInsertCardToDbF(ReadOrder(u"2"), false), kSuccess);
+  EXPECT_EQ(Value(u"ORD", u"NO"), "70");
+  EXPECT_THAT(Rows("SELECT ORDNO FROM NOTES WHERE TEXT='fragile' ORDER BY 1"), ElementsAre("2", "70"));
 }
 
 TEST_ON_BOTH(WritingLines, ABoundNumberIsNotTakenForTheOneThatTheDatabaseGaveBefore) {
