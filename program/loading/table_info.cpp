@@ -29,7 +29,8 @@ _TblInfoColS* FindColumn(_TblInfoS* table, Predicate is_wanted) {
 void ReadColumns(_TblInfoS& entry) {
   RepositoryQuery query(Here(10));
   if (query.Open(u"SELECT COLNAME,COLPHYSNAME FROM SYSTTABLECOL WHERE APPSYSTNAME=:APPSYSTNAME AND "
-                 u"UPPER(REPLACE(TABLENAME,'\"',''))=:TABLENAME ORDER BY COLPOS") != kSuccess) {
+                 u"UPPER(REPLACE(TABLENAME,'\"',''))=REPLACE(:TABLENAME,'\"','') ORDER BY COLPOS") !=
+      kSuccess) {
     ShowMessage(kMessageNoRepository, {});
     return;
   }
