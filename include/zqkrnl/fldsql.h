@@ -126,7 +126,7 @@ ZQ_API void FldBuildAllInitialChoiceListV();  // of all fields of a choice type
 ZQ_API ResultCode FldChgChoiceListExF(_FldS* field, const char16_t* list, bool notify);
 ZQ_API ResultCode FldChgChoiceListF(_FldS* field, const char16_t* list);  // with notification
 
-// Sent to the main window when a field gets its first choices or loses its last ones.
+// Sent to the main window when other actions may be possible, and before the key of one is obeyed.
 inline constexpr uint32_t PRGM_INFOCHANGED = 1040;
 // Passes a new list on to controls and handlers. `was_available`: FldIsChoiceAvailableB before the change.
 ZQ_API void FldNotifyChoiceListChgV(_FldS* field, bool was_available);

@@ -13,6 +13,7 @@
 #include "resources/messages.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/err.h"
+#include "zqkrnl/fldsql.h"
 #include "zqkrnl/mem.h"
 #include "zqkrnl/tasks.h"
 #include "zqkrnl/wutwindow.h"
@@ -325,6 +326,8 @@ ResultCode MenuProcessAccKeyF(uint32_t key, bool send) {
   const _ActionS* action = MenuFindActionByAccKeyH(key);
   if (!action || IsTestKey(key)) return kNotFound;
   const uint64_t command = (ActGetIdU(action) & 0xFFFF) | kFromAccelerator;
+  // Another window may have got the focus since a menu has shown what is possible.
+  if (MainWindow()) platform::SendMessageW(MainWindow(), PRGM_INFOCHANGED, 0, 0);
   if (!ActIsEnableB(action)) {
     WutBeepV();
   } else if (MainWindow() && send) {

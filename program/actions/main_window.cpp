@@ -22,6 +22,7 @@
 #include "zqkrnl/prgstart.h"
 #include "zqkrnl/sbar.h"
 #include "zqkrnl/sbox.h"
+#include "zqkrnl/vsw.h"
 #include "zqkrnl/wutwindow.h"
 
 namespace {
@@ -45,12 +46,15 @@ bool ClipboardHoldsEither(WindowHandle window, uint32_t format, uint32_t other_f
   return holds;
 }
 
-void PrepareEditMenu(WindowHandle window) {
+// A report or a file, which is read or edited in front of the record. A memo's text is part of the record.
+bool ShowsOtherText(Form* form) {
+  const _VsEdtS* editor = VswFindVsEdtH(FormWindowH(form));
+  return editor && editor != FieldTask()->memo.editor;
+}
+
+void PreparePasting(WindowHandle window) {
   Form* form = FormWithFocusH();
   const bool is_read_only = FormGetStyleU(form) & kFormReadOnlyGrid;
-  EnableCategory(kActCategoryCopy, form);
-  EnableCategory(kActCategoryForm, form && !is_read_only);
-
   const uint32_t control = FormGetCurCtlKindU(form);
   bool can_paste = false;
   if (control == kCtlPicture) {
@@ -125,13 +129,14 @@ void PrgServeUserV() {
 void PrgOnInitMenuPopupV(WindowHandle window, void* menu) {
   const _ActionS* action = MenuFindActionByMenuHndH(menu);
   if (!action) return;
+  PrgOnInfoChgMsgL();
   switch (PrgTriggerEventUl(kEventBeforeAction, EventNumber(ActGetIdU(action)), action)) {
     case kActRecordMenu:
     case kActSearchMenu:
     case kActSelectionMenu:
       return EnableCategory(kActCategoryCommit, IsDataWorkPending());
     case kActEditMenu:
-      return PrepareEditMenu(window);
+      return PreparePasting(window);
     case kActChainMenu:
       return LoadChainMenuOnce();
   }
@@ -190,7 +195,14 @@ int64_t PrgOnLocalCommMsgL(WindowHandle, uint64_t wparam, int64_t lparam) {
 int64_t PrgOnInfoChgMsgL() {
   _PrgInstS* program = CurrentProgram();
   if (!program) return 0;
-  _FldS* field = FormCurFldH(FormWithFocusH());
+  Form* form = FormWithFocusH();
+  const bool is_on_record = !ShowsOtherText(form), is_read_only = FormGetStyleU(form) & kFormReadOnlyGrid;
+  EnableCategory(kActCategoryCopy, form);
+  EnableCategory(kActCategoryForm, form && is_on_record && !is_read_only);
+  EnableCategory(kActCategoryCardInMemory, is_on_record);
+  if (SboxGetNbOfCardIdUl() > 0) EnableCategory(kActCategoryCardInDb, is_on_record);
+
+  _FldS* field = FormCurFldH(form);
   const bool has_choices = field && FldIsChoiceAvailableB(field);
   const bool is_memo = field && FldIsMemoTypeB(field);
   program->choice_field = has_choices ? field : nullptr;

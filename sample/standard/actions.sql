@@ -1,8 +1,9 @@
 -- The kernel's standard actions, and the menu bar that offers them. Every application takes this as it is.
 --
--- An action is grey while its category is off: 1 without a current record (which Save does not need: it adds new
--- ones, too), 3 outside a form, 5 without a list of choices, 7 without work to undo, 8 and 9 without anything to copy
--- or to paste. Actions that the program or the user's rights do not allow leave the menus.
+-- An action is grey while its category is off: 1 without a current record, 3 outside a form, 5 without a list of
+-- choices, 7 without work to undo, 8 and 9 without anything to copy or to paste. A report or another text that has the
+-- focus in front of the record turns off 1, 3, and 4, which Save has: it adds new records, too. Actions that the
+-- program or the user's rights do not allow leave the menus.
 --
 -- Keys: a function key is its number times 0x100; Page Up 0x1500, Page Down 0x1600, Home 0x1700, End 0x1800, Insert
 -- 0x2100, Delete 0x2200; a letter with Ctrl is its place in the alphabet. Shift adds 0x4000, Ctrl 0x8000. Fields
@@ -15,9 +16,9 @@ INSERT INTO STANDARD_ITEM VALUES
   (NULL,'$BAR_MENU',NULL,0,0,NULL,'',''),
 
   ('$BAR_MENU','$MENU_RECORD',400,0,0,NULL,'&Fiche','&Record'),
-  ('$MENU_RECORD','$FORM_CLEAR',481,0,0x800E,'Ctrl+N','&Nouvelle','&New'),
-  ('$MENU_RECORD','$REC_INSERT',401,0,0x0900,'F9','&Ajouter','&Add'),
-  ('$MENU_RECORD','$REC_UPDATE',402,0,0x8013,'Ctrl+S','&Enregistrer','&Save'),
+  ('$MENU_RECORD','$FORM_CLEAR',481,4,0x800E,'Ctrl+N','&Nouvelle','&New'),
+  ('$MENU_RECORD','$REC_INSERT',401,4,0x0900,'F9','&Ajouter','&Add'),
+  ('$MENU_RECORD','$REC_UPDATE',402,4,0x8013,'Ctrl+S','&Enregistrer','&Save'),
   ('$MENU_RECORD','$REC_DELETE',403,1,0x8004,'Ctrl+D','&Supprimer','&Delete'),
   ('$MENU_RECORD','$REC_UNDO',409,7,0x8015,'Ctrl+U','Ann&uler','&Undo'),
   ('$MENU_RECORD',NULL,NULL,0,0,NULL,'',''),

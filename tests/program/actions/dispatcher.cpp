@@ -464,6 +464,41 @@ TEST_F(Dispatcher, FieldActionsAndTheEditMenuFollowTheFocus) {
   EXPECT_STREQ(platform::Utf8(text).c_str(), "abc");
 }
 
+TEST_F(Dispatcher, KeysDoNothingToARecordBehindAnotherText) {
+  OpenCustomers();
+  std::vector<uint64_t> run;
+  on_event_ = [&](uint32_t event, void* id, void*, uint64_t& answer) {
+    if (event != kEventBeforeAction) return;
+    run.push_back(reinterpret_cast<uint64_t>(id));
+    answer = 0;
+  };
+  const auto press_all = [&] {
+    run.clear();
+    PressKey(platform::VK_F1 + 8);
+    for (const uint32_t key : {'S', 'D', 'N', 'Q'}) PressKey(key, {platform::VK_CONTROL});
+    PressKey(platform::VK_F1 + 1);
+    Pump();
+    return run;
+  };
+  const auto all = ElementsAre(kActInsertRecord, kActUpdateRecord, kActDeleteRecord, kActNewRecord, kActQuit,
+                               kActOpenMemo);
+  siblings::FormSetFocusF(SboxGetMainSBoxFormHndH());
+  OpenMenu(1);  // where the memo is grey
+  Enter(Field(u"NOTE"));
+  EXPECT_THAT(press_all(), all);
+
+  std::ofstream(folder_ / "text.txt") << "abc";
+  for (const auto open : {VswCreateVsFileViewerF, VswCreateVsFileEdtF}) {
+    _VsEdtS* editor = nullptr;
+    ASSERT_EQ(open(u"D:\\text.txt", nullptr, u"", 20, 5, 20, &editor), kSuccess);
+    EXPECT_THAT(press_all(), ElementsAre(kActQuit));
+    OpenMenu(0);
+    EXPECT_FALSE(IsEnabled(kActInsertRecord) || IsEnabled(kActDeleteRecord));
+    Enter(Field(u"NOTE"));
+    EXPECT_THAT(press_all(), all);
+  }
+}
+
 TEST_F(Dispatcher, TheTimerCommitsAndEndsTheTimeForUndoing) {
   OpenCustomers();
   CurrentProgram()->commit_delay = 5;
