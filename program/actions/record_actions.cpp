@@ -424,6 +424,26 @@ bool HasSomethingToSave() {
   return PrgChkIfAnyChgF(nullptr, 1) != 0;
 }
 
+bool HasGivenColumns(const records::GroupTable& table) {
+  const auto is_given = [](_FldS& field) { return field.Has(kAttrNotUpdated) && !field.Has(kAttrKey); };
+  return !table.columns.Where(is_given).empty();
+}
+
+// Where the database puts values in. A main card has read them with the save. Without one the record is read
+// again, but not while the save may still be lost: its lines would count as stored.
+bool MayShowOldValues() {
+  const records::StandardGroups& groups = records::Groups();
+  const bool has_given_columns = HasGivenColumns(groups.record) || HasGivenColumns(groups.list);
+  return has_given_columns && !MainCard() && !IsDataWorkPending() && PrgChkIfAnyChgF(nullptr, 0) == 0;
+}
+
+// The user stays in his line.
+void ShowRecordAgain() {
+  const uint32_t line = FormGetCurLineU(ListForm());
+  ShowRecordAt(SboxGetCurPosUl());
+  if (line > 0) FormSelLineF(ListForm(), line, kFormWithEvents);
+}
+
 ResultCode UpdateRecord() {
   const RecordWrite write;
   if (!HasSomethingToSave()) return Tell(kUpdate, kNotFound);
@@ -431,7 +451,7 @@ ResultCode UpdateRecord() {
   RecordChange change;
   if (ResultCode result = SaveChanges(change)) return result;
   const ResultCode result = Complete(change, u"$RMO", AsksForConfirmation());
-  if (result == kSuccess && Program().record_is_stale) ShowRecordAt(SboxGetCurPosUl());
+  if (result == kSuccess && (Program().record_is_stale || MayShowOldValues())) ShowRecordAgain();
   return result;
 }
 

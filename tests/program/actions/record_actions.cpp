@@ -366,10 +366,9 @@ TEST_P(RecordActions, ASaveWhoseCommitFailsIsOwedWithAllThatTheFormHolds) {
   }
 }
 
-// While the save can still be undone, and after it is lost.
+// With a card also while the save can still be undone, and after it is lost.
 TEST_P(RecordActions, ASaveShowsWhatTheDatabasePutsInAndTheUserStaysInHisLine) {
-  if (!HasCard()) return;
-  CurrentProgram()->commit_delay = -1;
+  CurrentProgram()->commit_delay = HasCard() ? -1 : 0;
   FldSetFldAttrF(Field(u"V", u"PRICE"), kAttrNotUpdated);
   ASSERT_EQ(DbRunScript(kPath,
                         "CREATE TRIGGER STAMP AFTER UPDATE OF ITEM ON LINES BEGIN"
@@ -386,6 +385,7 @@ TEST_P(RecordActions, ASaveShowsWhatTheDatabasePutsInAndTheUserStaysInHisLine) {
   EXPECT_EQ(PrgChkIfAnyChgF(nullptr, 0), 0u);
   EXPECT_EQ(FormGetCurLineU(List()), 2u);
   EXPECT_EQ(Value(u"H", u"ITEM"), "paper");
+  if (!HasCard()) return;
 
   DbTest().failures = {{DbOperation::kCommit, 0, {kFlushError, 13, u"disk full"}, true}};
   PrgOnTimerV(nullptr, kCommitTimer);
