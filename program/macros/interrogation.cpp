@@ -67,6 +67,7 @@ constexpr uint32_t kMostWindowLine = 999, kWindowLines = 27, kMostWindowTitle = 
 constexpr uint32_t kMostFileName = 128, kMostFileMessage = 256, kFileBufferLength = 32768;
 constexpr uint32_t kNullIndicator = 2, kTimeSeparatorInfo = 1, kPrintPoints = 10;
 constexpr ResultCode kNoMoreLines = 0xFFFFFFFF;
+constexpr size_t kRule = 1;  // of the lines: that of dashes, below the names
 
 enum Destination : int64_t { kToWindow = 1, kToClipboard, kToFile, kToPrinter };
 
@@ -250,10 +251,10 @@ void NarrowColumns(_MacroIntS& query) {
   size_t start = 0;
   for (_MacroIntColS& column : query.columns) {
     uint32_t widest = 1;
-    for (const std::u16string_view line : query.waiting) {
-      const bool is_rule = line.data() == query.waiting[1].data();
+    for (size_t i = 0; i < query.waiting.size(); ++i) {
+      const std::u16string_view line = query.waiting[i];
       const auto cell = TrimRight(line.substr(std::min(start, line.size()), column.width));
-      if (!is_rule) widest = std::max(widest, static_cast<uint32_t>(cell.size()));
+      if (i != kRule) widest = std::max(widest, static_cast<uint32_t>(cell.size()));
     }
     const size_t end = start + widest;
     for (std::u16string& line : query.waiting)
@@ -294,12 +295,13 @@ ResultCode ReadForWindow(_MacroIntS& query) {
 }
 
 // A line that is wider than the page goes on below it with a whole column.
-void PrintLine(const _MacroIntS& query, std::u16string_view line, uint32_t room) {
+void PrintLine(const _MacroIntS& query, size_t number, uint32_t room) {
+  const std::u16string_view line = query.waiting[number];
   const auto print = [&](size_t start, size_t end) {
     PrtPrintStrV(std::u16string(TrimRight(line.substr(std::min(start, line.size()), end - start))).c_str());
     PrtSkipLineV();
   };
-  if (line.data() == query.waiting[1].data()) return print(0, room);
+  if (number == kRule) return print(0, room);
   size_t start = 0, end = 0;
   for (const _MacroIntColS& column : query.columns) {
     if (end > start && end + column.width > start + room) print(std::exchange(start, end), end);
@@ -312,10 +314,8 @@ ResultCode PrintLines(_MacroIntS& query) {
   uint32_t columns = 0, lines = 0;
   PrtGetPageSizeV(&columns, &lines);
   if (ResultCode result = ReadLines(query, SIZE_MAX, columns)) return result;
-  for (const std::u16string& line : query.waiting) {
-    if (PrtIsAbortedB() != kPrtPrinting) break;
-    PrintLine(query, line, columns);
-  }
+  for (size_t i = 0; i < query.waiting.size() && PrtIsAbortedB() == kPrtPrinting; ++i)
+    PrintLine(query, i, columns);
   return kSuccess;
 }
 
