@@ -2,6 +2,7 @@
 //
 // The conditions of the runs are kept, so that the next one can narrow them unless another search has come in
 // between. Once one of them is on a field of the list form, the statement is the join with that form's table.
+#include <algorithm>
 #include <optional>
 #include <utility>
 
@@ -55,6 +56,26 @@ struct _SimpleMacroTaskS {
 };
 InstanceTable<_SimpleMacroTaskS> tasks;
 
+// Both forms may have a field of that name. What earlier releases have stored names the record's table for
+// either.
+_FldS* FieldOf(const _FldS& question) {
+  _FldS *of_record = FldGrpFindFldH(PrgGetStdVGrpNamePsz(), question.name),
+        *of_line = FldGrpFindFldH(PrgGetStdHGrpNamePsz(), question.name);
+  const auto is_meant = [&](const _FldS* field) {
+    return field && platform::EqualNoCase(NameOf(field->table), NameOf(question.table));
+  };
+  return !of_record || (is_meant(of_line) && !is_meant(of_record)) ? of_line : of_record;
+}
+
+_FldS* QuestionOf(uint32_t menu_id) { return MacroArgGetFldH(MacroArgGetNArgH(menu_id, 0)); }
+
+bool HasSelection(const _FldS& field) {
+  return std::ranges::any_of(MenuIds(), [&](uint32_t menu_id) {
+    const _FldS* question = QuestionOf(menu_id);
+    return question && MacroGetMacroTypeU(menu_id) == kMacroSimpleSelection && FieldOf(*question) == &field;
+  });
+}
+
 // ---- Making one
 
 std::u16string LabelOf(const _FldS& field) {
@@ -66,7 +87,7 @@ void OfferFieldsOf(const char16_t* group, Handle dialog, std::vector<FieldRef>& 
   for (_FldS& field : FieldsOf(KXGrp::FindGrpPo(group))) {
     if (search::TableOf(&field) != table || !search::IsOffered(&field)) continue;
     const std::u16string label = LabelOf(field);
-    if (MacroFindMacroByNameU((u"$" + label).c_str())) continue;
+    if (HasSelection(field) || MacroFindMacroByNameU((u"$" + label).c_str())) continue;
     const auto text = reinterpret_cast<int64_t>(label.c_str());
     if (SendDlgItemMessageW(dialog, kMacroDialogList, LB_ADDSTRING, 0, text) >= 0)
       candidates.emplace_back(&field);
@@ -91,19 +112,6 @@ const Comparison& ChosenComparison(Handle dialog) {
   }
   return kComparisons[0];
 }
-
-// Both forms may have a field of that name. What earlier releases have stored names the record's table for
-// either.
-_FldS* FieldOf(const _FldS& question) {
-  _FldS *of_record = FldGrpFindFldH(PrgGetStdVGrpNamePsz(), question.name),
-        *of_line = FldGrpFindFldH(PrgGetStdHGrpNamePsz(), question.name);
-  const auto is_meant = [&](const _FldS* field) {
-    return field && platform::EqualNoCase(NameOf(field->table), NameOf(question.table));
-  };
-  return !of_record || (is_meant(of_line) && !is_meant(of_record)) ? of_line : of_record;
-}
-
-_FldS* QuestionOf(uint32_t menu_id) { return MacroArgGetFldH(MacroArgGetNArgH(menu_id, 0)); }
 
 // One press of OK. It works on a copy of the conditions, which is kept only when the statement runs.
 class Search {

@@ -92,6 +92,24 @@ TEST_F(SimpleSelections, OneIsMadeForEachFieldOfTheTwoTables) {
   EXPECT_THAT(Boxes(), ElementsAre("There is no field to search by."));
 }
 
+TEST_F(SimpleSelections, AFieldIsNotOfferedAgainWhereAnotherUserHasTakenTheName) {
+  for (const char* user : {"ANNA", "BEN"}) {
+    BeginAgain(u"ORDERS", user);
+    const std::u16string owner = platform::Utf16(user);
+    EXPECT_EQ(MacroSaveAMacroInVltF(On(u"SHIPPING"), u"ORDERS", kMacroScopeUser, owner.c_str()), kSuccess);
+  }
+  BeginAgain(u"ORDERS", "BEN");
+  EXPECT_THAT(Names(), ElementsAre("$Shipping 2"));
+  std::vector<std::u16string> rows;
+  QueueSteps({[&](const ModalInfo& modal) {
+                rows = platform::driver::Rows(platform::GetDlgItem(modal.window, kMacroDialogList));
+              },
+              step::Press(kNewSelectionCancel)});
+  PrgProcessActionL(kActCreateSimpleSearch, 0);
+  EXPECT_THAT(rows, testing::Contains(u"Status"));
+  EXPECT_THAT(rows, testing::Not(testing::Contains(u"Shipping")));
+}
+
 TEST_F(SimpleSelections, NothingIsLeftOfOneThatFails) {
   ChangeRepository("DELETE FROM SYSTQUEST WHERE QUNAME='STATUS'");
   EXPECT_EQ(MacroCreateSMacroFromFldF(FldGrpFindFldH(u"ORDER", u"STATUS")), kNotFound);
