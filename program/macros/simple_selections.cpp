@@ -235,18 +235,30 @@ class Search {
   std::u16string base_, column_, order_;
 };
 
+// The Tab key leads from there to its own value.
+void ChooseComparison(Handle dialog, int32_t button) {
+  CheckRadioButton(dialog, kCompareAtLeast, kCompareLike, button);
+  const auto set_tab_stop = [&](const Comparison& comparison) {
+    const Handle edit = GetDlgItem(dialog, comparison.edit);
+    const int32_t style = GetWindowLongW(edit, GWL_STYLE) & ~WS_TABSTOP;
+    SetWindowLongW(edit, GWL_STYLE, comparison.button == button ? style | WS_TABSTOP : style);
+  };
+  std::ranges::for_each(kComparisons, set_tab_stop);
+  set_tab_stop(kEndOfBetween);
+}
+
 // Whoever types a value means its comparison.
 void ChooseComparisonOf(Handle dialog, int32_t edit) {
   for (const Comparison& comparison : kComparisons) {
     if (edit == comparison.edit || (edit == kEndOfBetween.edit && comparison.button == kEndOfBetween.button))
-      CheckRadioButton(dialog, kCompareAtLeast, kCompareLike, comparison.button);
+      ChooseComparison(dialog, comparison.button);
   }
 }
 
 void OnRunCommand(Handle dialog, int32_t id, uint32_t notification, uint32_t menu_id) {
+  SbarCancelFldErrV();  // of the last attempt
   if (notification == EN_CHANGE) return ChooseComparisonOf(dialog, id);
-  if (id >= kCompareAtLeast && id <= kCompareLike)
-    CheckRadioButton(dialog, kCompareAtLeast, kCompareLike, id);
+  if (id >= kCompareAtLeast && id <= kCompareLike) ChooseComparison(dialog, id);
   if (id == kSourceSelectionBox || id == kSourceDatabase)
     CheckRadioButton(dialog, kSourceSelectionBox, kSourceDatabase, id);
   if (id == IDCANCEL) EndDialog(dialog, kAnswered);
@@ -345,7 +357,7 @@ int64_t MacroProcessSMacroExecDlgB(WindowHandle dialog, uint32_t message, uint64
   if (!task) return false;
   if (message == WM_INITDIALOG) {
     if (const _MacroS* macro = Find(task->running)) SetWindowTextW(dialog, CaptionOf(*macro).c_str());
-    CheckRadioButton(dialog, kCompareAtLeast, kCompareLike, kCompareAtLeast);
+    ChooseComparison(dialog, kCompareAtLeast);
     CheckRadioButton(dialog, kSourceSelectionBox, kSourceDatabase, kSourceDatabase);
   }
   if (message == WM_COMMAND)

@@ -209,6 +209,15 @@ TEST_ON_BOTH(SimpleSelections, ADayIsSoughtWithAllItsHoursAndAMomentWithItsWhole
   }
 }
 
+TEST_F(SimpleSelections, TheTabKeyLeadsFromAComparisonToItsValue) {
+  const uint32_t id = On(u"ORDER_ID");
+  const auto key = [](uint32_t code) { return step::Key(code); };
+  QueueSteps({key(platform::VK_DOWN), key(platform::VK_DOWN), key(platform::VK_TAB), key(platform::VK_RETURN),
+              step::Type(u"5002"), key(platform::VK_RETURN)});  // the first time without a value
+  PrgProcessActionL(id, 0);
+  EXPECT_THAT(statement_, HasSubstr("ORDER_ID = 5002"));
+}
+
 TEST_F(SimpleSelections, OnlyConditionsThatRanAreNarrowedFurther) {
   const uint32_t customer = On(u"CUSTOMER_ID"), quantity = On(u"QUANTITY", u"ORDERLINE"),
                  status = On(u"STATUS");
