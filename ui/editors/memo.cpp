@@ -36,6 +36,17 @@ std::u16string TitleFor(const _FldS& field) {
   return title;
 }
 
+// A handler may refuse the text by putting the former value back.
+void Enter(std::u16string_view text, _VsScrnS* screen, _FldS& field, uint32_t reason) {
+  const FieldRef living(&field);
+  const std::u16string value = WithFormerLineEnds(text, field.Value().Text());
+  field.NewValue().Put(value.size() <= field.value_size ? value : text);
+  ApplyTyped(field);
+  RaiseAnswerChanged(field, reason);
+  if (living) FldDispValF(screen, &field);
+  if (living) GinstTriggerLineChangedV(nullptr, &field);
+}
+
 // ---- The memo window
 
 // It belongs to the opener, who outlasts the window.
@@ -324,17 +335,13 @@ ResultCode FldOpenMemoEdtF(WindowHandle window, _VsScrnS* screen, _FldS* field) 
   GiveOwnerBack(memo);
   DestroyWindow(memo.window);
 
-  // Where the field has one line, a Return or Tab behind the text would be kept unseen.
-  if (memo.field && field->type != kFldMemo) memo.text.erase(memo.text.find_last_not_of(u" \t\r\n") + 1);
-  ResultCode result = kSuccess;
   if (memo.has_new_text && memo.field) {
-    const std::u16string text = WithFormerLineEnds(memo.text.c_str(), field->Value().Text());
-    result = FldChgRawValF(screen, field, text.c_str(), true, kReasonCaller);
-    if (memo.field) field->stored.Type();
+    // Where the field has one line, a Return or Tab behind the text would be kept unseen.
+    if (field->type != kFldMemo) memo.text.erase(memo.text.find_last_not_of(u" \t\r\n") + 1);
+    Enter(memo.text.c_str(), screen, *field, kReasonCaller);
   }
-  if (memo.has_new_text && memo.field) FldDispValF(screen, field);
   if (IsWindow(focus) && GetFocus() != focus) SetFocus(focus);
-  return result;
+  return kSuccess;
 }
 
 ResultCode FldOpenMemoInVsF(WindowHandle parent, _VsScrnS* form_screen, _FldS* field, uint32_t columns,
@@ -392,12 +399,7 @@ void FldTerminateEditv(_VsEdtS* editor) {
   VsDelScrnF(editing.screen);
   _FldS* field = editing.field.Get();
   if (!stores || !field) return;
-  const auto with_line_ends = WithFormerLineEnds(text, field->Value().Text());
-  field->NewValue().Put(with_line_ends);
-  ApplyTyped(*field);
-  RaiseAnswerChanged(*field, kReasonMemoEdited);
-  if (editing.field) FldDispValF(editing.form_screen, field);
-  if (editing.field) GinstTriggerLineChangedV(nullptr, field);
+  Enter(text, editing.form_screen, *field, kReasonMemoEdited);
 }
 
 ResultCode FldCloseMemoF() {

@@ -54,6 +54,27 @@ TEST_F(MemoEditor, LeavesNoReturnBehindATextOfOneLine) {
   EXPECT_EQ(Edit({step::Type(u"Ann"), step::Key(VK_RETURN), save_}), "Ann");
 }
 
+TEST_F(MemoEditor, WhatAHandlerHasPutBackIsNotTyped) {
+  field_->NewValue().Put(u"old");
+  MisFindCurMasterP()->main_window = window_;
+  PrgRegisterEventHandlerP([](uint32_t event, void* of, void*, uint64_t*) {
+    if (event == kEventFldAnswerChanged) static_cast<_FldEventInfoS*>(of)->field->NewValue().Put(u"old");
+  });
+  EXPECT_EQ(Edit({step::Type(u"new"), save_}), "old");
+  PrgRegisterEventHandlerP(nullptr);
+  EXPECT_FALSE(field_->stored.IsTyped());
+  EXPECT_EQ(Edit({step::Type(u"new "), save_}), "new old");
+  EXPECT_TRUE(field_->stored.IsTyped());
+  MisFindCurMasterP()->main_window = nullptr;
+}
+
+TEST_F(MemoEditor, LosesNoWordToTheLongLineEndsOfOtherPrograms) {
+  field_ = AddField({.name = u"SHORT", .type = kFldMemo, .size = 8});
+  field_->NewValue().Put(u"a\r\nb");
+  const std::string text = Edit({step::Key(VK_END, {VK_CONTROL}), step::Type(u"\rc\rde"), save_});
+  EXPECT_EQ(std::ranges::count(text, 'e'), 1) << text;
+}
+
 TEST_F(MemoEditor, OpensWhereItWasLeft) {
   Edit({[](const ModalInfo& memo) {
           MoveWindow(memo.window, -20, 40, 420, 260, true);
