@@ -292,8 +292,29 @@ void OnScroll(MessageForm& form, bool is_vertical, uint64_t wparam) {
   Commit(*form.screen);
 }
 
+// Where there is more text than room, the keys move it rather than the focus.
+bool ScrollByKey(MessageForm& form, uint32_t code) {
+  const uint64_t end = MakeLong(SB_THUMBPOSITION, std::min(form.last_origin.line, 0xFFFFu));
+  const struct {
+    uint32_t code;
+    bool is_vertical;
+    uint64_t step;
+  } steps[] = {{kKeyUp, true, SB_LINEUP},          {kKeyDown, true, SB_LINEDOWN},
+               {kKeyPageUp, true, SB_PAGEUP},      {kKeyPageDown, true, SB_PAGEDOWN},
+               {kKeyHome, true, SB_THUMBPOSITION}, {kKeyEnd, true, end},
+               {kKeyLeft, false, SB_LINEUP},       {kKeyRight, false, SB_LINEDOWN}};
+  for (const auto& step : steps) {
+    const uint32_t last = step.is_vertical ? form.last_origin.line : form.last_origin.column;
+    if (step.code != code || last == 1) continue;
+    OnScroll(form, step.is_vertical, step.step);
+    return true;
+  }
+  return false;
+}
+
 // False for a key that is the button's own business.
 bool OnButtonKey(MessageForm& form, uint32_t code) {
+  if (ScrollByKey(form, code)) return true;
   const bool is_backwards = code == kKeyLeft || code == kKeyUp || code == (kWithShift | kKeyTab);
   if (is_backwards || code == kKeyRight || code == kKeyDown || code == kKeyTab) {
     StepFocus(form, is_backwards);

@@ -94,7 +94,14 @@ TEST_F(MessageForms, ALargeTextScrollsInAFormThatFitsTheDesktop) {
     TurnWheel(-1);
     Pump();
     EXPECT_EQ(driver::ScrollPosition(area, SB_VERT), 14);
+    for (const uint32_t key : {VK_NEXT, VK_DOWN, VK_RIGHT}) PressKey(key);
+    Pump();
+    EXPECT_EQ(driver::ScrollPosition(area, SB_VERT), 25);
+    EXPECT_EQ(driver::ScrollPosition(area, SB_HORZ), 42);
     ExpectNoStalePixels(area);
+    PressKey(VK_HOME);
+    Pump();
+    EXPECT_EQ(driver::ScrollPosition(area, SB_VERT), 1);
   };
   EXPECT_EQ(Ask({look, step::Press(IDOK)}, kVswOk, text), kAnswerOk);
 }
