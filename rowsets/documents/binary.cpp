@@ -6,7 +6,7 @@
 //   card document       signatures of all card groups, flag [tree of the root], flag 0 [tree of the key copy]
 //   tree                flag: with children, body
 //
-//   body of a record    changed since reset, state word, line
+//   body of a record    changed since reset, state word, [line with the key of its row], line
 //   body of a list      lines, current line, deleted lines, changed since reset, state word, each line,
 //                       each entry of the deleted-line list: its size, its compact line (fldline.h),
 //                       [for each key field that holds only a part of its value: position, size, the whole]
@@ -358,8 +358,12 @@ class BinaryReader {
     if (!result) result = GetHeader(instance, header);
     if (!result && instance.IsHorizontal()) {
       result = ReadLines(instance, header, with_children);
-    } else if (uint32_t no_state; !result && !(result = ReplaceValues(instance, no_state))) {
-      result = FinishLine(instance, with_children);
+    } else if (!result) {
+      result = ReadRecord(instance, header.state_word, [&] {
+        uint32_t no_state;
+        const ResultCode read = ReplaceValues(instance, no_state);
+        return read ? read : FinishLine(instance, with_children);
+      });
     }
     if (!result) result = selected.Resume();
     if (result) return EarlyEndAsDamage(result);

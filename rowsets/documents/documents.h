@@ -29,10 +29,21 @@ struct InstanceHeader {
   uint32_t changed_since_reset = 1;
   uint32_t state_word = 1;
 };
-// In the state word, whose other bits are the allowances. The last two are those of a record.
-inline constexpr uint32_t kAllLinesRead = 1, kLacksRow = 0x80, kIsNewRecord = 0x100;
+// In the state word, whose other bits are the allowances. The last three are those of a record.
+inline constexpr uint32_t kAllLinesRead = 1, kLacksRow = 0x80, kIsNewRecord = 0x100, kHasOtherKey = 0x200;
 void TakeAllowances(_GrpInstS& instance, uint32_t state_word);
 void TakeRecordState(_GrpInstS& record, uint32_t state_word);
+
+// With kHasOtherKey the record stands there twice, first under the key that its row has.
+template <class ReadLine>
+ResultCode ReadRecord(_GrpInstS& record, uint32_t state_word, ReadLine read_line) {
+  const ResultCode result = read_line();
+  if (result || !(state_word & kHasOtherKey)) return result;
+  const LineKey key = OldKeyOf(record);
+  const ResultCode edited = read_line();
+  if (!edited) OldKeyOf(record) = key;
+  return edited;
+}
 
 // Documents of another layout are refused by these. Stored files carry them.
 uint32_t SignatureOf(const _GrpInstS& instance);
@@ -59,6 +70,7 @@ class Writer {
   const Settings settings_;
 
  private:
+  ResultCode WriteUnderKeyOfRow(_GrpInstS& record);
   ResultCode WriteLine(_GrpInstS& instance, bool with_children, bool only_modified);
   ResultCode WriteList(_GrpInstS& list, InstanceHeader header, bool with_children, bool only_modified);
 };

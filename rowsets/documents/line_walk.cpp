@@ -25,8 +25,9 @@ uint32_t AllowanceBitsOf(const _GrpInstS& instance) {
   return bits;
 }
 
-uint32_t RecordBitsOf(const _GrpInstS& record) {
-  return (HasRow(record) ? 0 : kLacksRow) | (record.state == kLineInserted ? kIsNewRecord : 0);
+uint32_t RecordBitsOf(_GrpInstS& record) {
+  return (HasRow(record) ? 0 : kLacksRow) | (record.state == kLineInserted ? kIsNewRecord : 0) |
+         (HasOtherKeyThanRow(record) ? kHasOtherKey : 0);
 }
 
 uint32_t SumOfCharacters(std::u16string_view text) {
@@ -80,6 +81,14 @@ uint32_t SignatureOf(const _CardGrpS& card_group) {
 }
 
 // ---- Writing
+
+ResultCode Writer::WriteUnderKeyOfRow(_GrpInstS& record) {
+  const FieldsInUse written(record);
+  PutKeyIntoFields(record, *KeyOfRow(record), true);
+  ResultCode result = WriteValues(record, record.state, false);
+  if (!result) result = written.Resume();
+  return result ? result : LoadCurrentLine(record);
+}
 
 ResultCode Writer::WriteLine(_GrpInstS& instance, bool with_children, bool only_modified) {
   const HeldLine line(instance);
@@ -157,7 +166,8 @@ ResultCode Writer::WriteInstance(_GrpInstS& instance, bool with_children, bool o
   if (instance.IsHorizontal()) {
     result = WriteList(instance, header, with_children, only_modified);
   } else if (!(result = BeginInstance(instance, header))) {
-    result = WriteLine(instance, with_children, only_modified);
+    if (header.state_word & kHasOtherKey) result = WriteUnderKeyOfRow(instance);
+    if (!result) result = WriteLine(instance, with_children, only_modified);
   }
   return result ? result : EndInstance();
 }

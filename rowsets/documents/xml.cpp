@@ -211,7 +211,9 @@ class XmlReader {
       return kBadParameter;
     }
     const bool changed_since_reset = Attribute(kChangedAttribute, 1);
-    ResultCode result = instance.IsVertical() ? ReadLine(instance) : ReadLines(instance);
+    ResultCode result = instance.IsVertical()
+                            ? ReadRecord(instance, state_word, [&] { return ReadLine(instance); })
+                            : ReadLines(instance);
     if (!result) result = selected.Resume();
     if (!result) result = Expected(xml_.LeaveElemB());
     if (result) return result;

@@ -78,6 +78,28 @@ TEST_F(Documents, ACardComesBackWithItsChangesAndSavesThem) {
   }
 }
 
+TEST_F(Documents, ARecordUnderATypedKeyIsStillThatOfItsRow) {
+  for (Form form : kForms) {
+    _CardInstS* order = ReadOrder(u"1");
+    Type(u"ORD", u"NO", u"2");
+    Type(u"ORD", u"NAME", u"Eve");
+    ASSERT_EQ(SaveFile(order, form), kSuccess);
+    EXPECT_EQ(Value(u"ORD", u"NO"), "2");
+    CardInstDelCardInstF(order);
+    order = ReadOrder(u"2");
+    ASSERT_EQ(ReadFile(order, form), kSuccess);
+    EXPECT_EQ(CardInstUpdateCardToDbF(order, false), kAlreadyExists);
+    DbConnRollbackF(connection_);
+    GinstSelGInstF(CardInstGetRootGInstH(order));
+    Type(u"ORD", u"NO", u"7");
+    EXPECT_EQ(CardInstUpdateCardToDbF(order, false), kSuccess);
+    EXPECT_EQ(Ask(u"SELECT GROUP_CONCAT(ORDNO||NAME) FROM ORDERS"), u"2Tom,7Eve");
+    EXPECT_EQ(Ask(u"SELECT GROUP_CONCAT(ITEM) FROM LINES WHERE ORDNO=7"), u"pen,ink");
+    DbConnRollbackF(connection_);
+    CardInstDelCardInstF(order);
+  }
+}
+
 TEST_F(Documents, TheOptionsSayWhatIsKept) {
   const struct {
     uint32_t list_options, options;
