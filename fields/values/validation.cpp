@@ -208,7 +208,6 @@ class ValueCheck {
       const bool required = field_.Has(kAttrRequired) || options_ & kCheckRequiredNoLimits;
       if (required && !(options_ & kCheckTypeOnly) && field_.type != kFldNumericMultipleChoice)
         return kValueRequired;
-      Arrange();
       return kSuccess;
     }
     if (ResultCode result = ChooseWorkingText()) return result;

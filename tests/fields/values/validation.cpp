@@ -283,6 +283,13 @@ TEST_F(Validation, EventsComeInOrderAndOncePerChange) {
   EXPECT_THAT(EventsBesideCharacters(), ElementsAre("1178 U 0", "1151 U 9", "1230 U"));
 }
 
+// Else whoever goes past it on his way to a search is asked whether to save.
+TEST_F(Validation, AnEmptyFieldThatIsPassedIsNoChange) {
+  _FldS* name = AddField({.display_flags = kDispNameCase | +kJustifyLeft});
+  EXPECT_EQ(Validate(name), kSuccess);
+  EXPECT_FALSE(FldIsValChgB(name));
+}
+
 TEST_F(Validation, AHandlerMayRefuseInItsOwnWords) {
   for (uint32_t refusing : {kEventFldBeforeValid, kEventFldCharacterCheck, kEventFldValid}) {
     on_event_ = [&](uint32_t event, _FldS* field, void*) {
