@@ -4,6 +4,7 @@
 #include "foundation/text/fixed_text.h"
 #include "platform/desktop/graphics.h"
 #include "ui/editors/editor.h"
+#include "zqkrnl/fldsql.h"
 #include "zqkrnl/menu.h"
 #include "zqkrnl/prg.h"
 #include "zqkrnl/tasks.h"
@@ -44,6 +45,11 @@ void Unlist(const HeldEditor& editor) {
 
 void TellMainWindowAboutFocus() {
   if (const WindowHandle main = MainWindow()) PostMessageW(main, WM_SETFOCUS, 0, 0);
+}
+
+// Buttons of the host follow the actions, which depend on what is in front of the user.
+void TellThatActionsChange() {
+  if (const WindowHandle main = MainWindow()) PostMessageW(main, PRGM_INFOCHANGED, 0, 0);
 }
 
 // ---- Scrolling
@@ -272,6 +278,7 @@ void Release(const HeldEditor& editor) {
   // Its parent has got the focus, and no use for it.
   if (GetFocus() == GetParent(editor->window)) FormRecoverFocusF(FormWithFocusH());
   TellMainWindowAboutFocus();
+  TellThatActionsChange();
 }
 
 // True when nothing more is to be done; the answer is 0 then.
@@ -283,9 +290,11 @@ bool Receive(const HeldEditor& editor, uint32_t message, uint64_t wparam, int64_
       return false;
     case WM_SETFOCUS:
       if (editor->is_editable) ShowNewCaret(*editor);
+      TellThatActionsChange();
       return true;
     case WM_KILLFOCUS:
       if (editor->is_editable) DestroyCaret();
+      TellThatActionsChange();
       return true;
     case kFormKeyMessage:
       OnKey(editor, static_cast<uint32_t>(wparam));

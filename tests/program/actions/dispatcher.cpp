@@ -491,10 +491,12 @@ TEST_F(Dispatcher, KeysDoNothingToARecordBehindAnotherText) {
   for (const auto open : {VswCreateVsFileViewerF, VswCreateVsFileEdtF}) {
     _VsEdtS* editor = nullptr;
     ASSERT_EQ(open(u"D:\\text.txt", nullptr, u"", 20, 5, 20, &editor), kSuccess);
-    EXPECT_THAT(press_all(), ElementsAre(kActQuit));
-    OpenMenu(0);
+    Pump();
     EXPECT_FALSE(IsEnabled(kActInsertRecord) || IsEnabled(kActDeleteRecord));
+    EXPECT_THAT(press_all(), ElementsAre(kActQuit));
     Enter(Field(u"NOTE"));
+    Pump();
+    EXPECT_TRUE(IsEnabled(kActInsertRecord) && IsEnabled(kActDeleteRecord));
     EXPECT_THAT(press_all(), all);
   }
 }
