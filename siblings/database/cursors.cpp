@@ -200,23 +200,26 @@ bool BufferRow(_FVSqlS& cursor) {
 }
 
 // Behind a refusal: tries "" for one blank text after the other, as long as the engine then complains about
-// something else. What has helped is remembered with the text: on a server each try takes a number of the
-// key.
-ResultCode StepWithEmptyTexts(_FVSqlS& cursor) {
+// something else, and not about that "", as for a UUID or a day. What has helped is remembered with the text:
+// on a server each try takes a number of the key.
+ResultCode StepWithEmptyTexts(_FVSqlS& cursor, DbError& complaint) {
   DriverStatement& statement = *cursor.prepared->statement;
   const Driver& driver = *cursor.connection->driver;
   std::set<uint32_t>& without_null = cursor.prepared->inputs_without_null;
-  std::u16string complaint = driver.error().text;
+  complaint = driver.error();
   for (uint32_t i = 0; i < cursor.inputs.size(); ++i) {
     if (!cursor.inputs[i].is_blank_text || without_null.contains(i)) continue;
     statement.Reset();
     if (statement.Bind(i + 1, DbValue::Text(""))) return kInvalidValue;
     const ResultCode result = statement.Step();
-    const bool has_helped = result != kInvalidValue || driver.error().text != complaint;
+    const DbError& next = driver.error();
+    const bool has_helped = result != kInvalidValue || (next.text != complaint.text && !next.names.empty());
     if (has_helped) without_null.insert(i);
     if (result != kInvalidValue) return result;
-    complaint = driver.error().text;
-    if (has_helped) continue;
+    if (has_helped) {
+      complaint = next;
+      continue;
+    }
     statement.Reset();
     if (statement.Bind(i + 1, DbValue::Null())) return kInvalidValue;
   }
@@ -230,7 +233,8 @@ ResultCode RunWriting(DbInstance& instance, _FVSqlS& cursor) {
   if (auto refused = BeginWrite(instance, connection, began)) return Refuse(cursor, *refused);
   uint64_t changes_before = connection.driver->TotalChanges();
   ResultCode result = statement.Step();
-  if (result == kInvalidValue) result = StepWithEmptyTexts(cursor);
+  DbError complaint;
+  if (result == kInvalidValue) result = StepWithEmptyTexts(cursor, complaint);
   for (; result == kSuccess; result = statement.Step()) BufferRow(cursor);
   bool done = result == kNotFound;
   connection.writer = &cursor;
@@ -238,7 +242,7 @@ ResultCode RunWriting(DbInstance& instance, _FVSqlS& cursor) {
   if (!done) {
     cursor.prepared->has_failed = true;
     cursor.buffer.Clear();
-    Refuse(cursor, cursor.prepared->driver->error());
+    Refuse(cursor, result == complaint.result ? complaint : cursor.prepared->driver->error());
   }
   cursor.row_count = done ? statement.Changes() : 0;
   bool changes_tables = done && !statement.ChangesRows();

@@ -424,6 +424,17 @@ TEST_ON_BOTH(CutValues, AreEmptyTextsWhereAColumnTakesNoNull) {
   Type(u"STRICT", u"NO", u"2");
   EXPECT_EQ(DbExecF(insert), kSuccess);
   EXPECT_THAT(Rows("SELECT COUNT(*) FROM STRICT WHERE A IS NULL AND B=''"), ElementsAre("2"));
+
+  // A type that takes no "" keeps its NULL, and does not hide what is wrong.
+  ASSERT_EQ(Run(server::IsInUse() ? u"ALTER TABLE STRICT ALTER A TYPE UUID USING NULL" : u"SELECT 1"),
+            kSuccess);
+  siblings::DbCursor again;
+  ASSERT_EQ(again.OpenOnGroup(nullptr, u"INSERT INTO STRICT(NO,A,B) VALUES(:NO,:A,:B)",
+                              KXGrp::FindGrpPo(u"STRICT")),
+            kSuccess);
+  Type(u"STRICT", u"NO", u"3");
+  EXPECT_EQ(DbExecF(again), kSuccess);
+  EXPECT_THAT(Rows("SELECT COUNT(*) FROM STRICT WHERE A IS NULL AND B=''"), ElementsAre("3"));
 }
 
 }  // namespace
