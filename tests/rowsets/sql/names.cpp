@@ -31,6 +31,17 @@ TEST(SqlNames, OnlyWordsOfSqlGetQuotes) {
 
 class AnyNames : public WithDatabase {
  protected:
+  // Of that group alone.
+  _CardInstS* NewCard(KXGrp* group) {
+    _CardDefS* definition = nullptr;
+    EXPECT_EQ(CardDefCreateCardF(ModuleNamed(), u"CARD", kDeleteByStatement, &definition), kSuccess);
+    EXPECT_EQ(CardGrpCreateCardGrpF(definition, nullptr, group, kVerticalInstance,
+                                    kGinstDbBound | kGinstKeepsDbValues, false, false, false,
+                                    kDefaultCacheSize, kDefaultCacheSize, nullptr, 0, nullptr),
+              kSuccess);
+    EXPECT_EQ(CardDefBuildSqlCmdF(definition, false), kSuccess);
+    return CardInstCreateH(definition);
+  }
   ShownBoxes boxes_;
 };
 
@@ -45,15 +56,7 @@ TEST_ON_BOTH(AnyNames, AreReadAndWritten) {
   _FldS* id = add(u"ID", u"id", kFldNumber, kAttrKey | kAttrAutoIncrement);
   _FldS* user = add(u"WHO", u"user", kFldAlphanumeric, 0);
   _FldS* due = add(u"DUE", u"due", kFldAlphanumeric, 0);
-  _CardDefS* definition = nullptr;
-  ASSERT_EQ(CardDefCreateCardF(ModuleNamed(), u"CARD", kDeleteByStatement, &definition), kSuccess);
-  ASSERT_EQ(CardGrpCreateCardGrpF(definition, nullptr, group, kVerticalInstance,
-                                  kGinstDbBound | kGinstKeepsDbValues, false, false, false, kDefaultCacheSize,
-                                  kDefaultCacheSize, nullptr, 0, nullptr),
-            kSuccess);
-  ASSERT_EQ(CardDefBuildSqlCmdF(definition, false), kSuccess);
-
-  _CardInstS* card = CardInstCreateH(definition);
+  _CardInstS* card = NewCard(group);
   ASSERT_EQ(FldChgValF(nullptr, user, u"Ada", true), kSuccess);
   ASSERT_EQ(CardInstInsertCardToDbF(card, false), kSuccess);
   EXPECT_EQ(platform::Utf8(platform::TrimLeft(id->Value().Text())), "1");
@@ -69,6 +72,22 @@ TEST_ON_BOTH(AnyNames, AreReadAndWritten) {
   ASSERT_EQ(CardInstDeleteCardFromDbF(card, nullptr, false), kSuccess);
   ASSERT_EQ(DbConnCommitF(connection_), kSuccess);
   EXPECT_THAT(Look(kPath, "SELECT * FROM \"order\""), testing::IsEmpty());
+}
+
+TEST_ON_BOTH(AnyNames, MayBeMadeByTheDatabaseAsKeys) {
+  Start("CREATE TABLE PUPIL(ID VARCHAR(36) DEFAULT 'c0ffee' PRIMARY KEY, NAME VARCHAR(10))");
+  PrgAddTblInfoP(u"SHOP", u"PUPIL");
+  KXGrp* group = KXGrp::AddGrpPo(ModuleNamed(), u"G", u"PUPIL", true);
+  _FldS* id = AddField({.name = u"ID",
+                        .type = kFldAlphanumeric,
+                        .size = 36,
+                        .attributes = kAttrKey | kAttrAutoIncrement,
+                        .table = u"PUPIL"});
+  _FldS* name = AddField({.name = u"NAME", .type = kFldAlphanumeric, .table = u"PUPIL"});
+  _CardInstS* card = NewCard(group);
+  ASSERT_EQ(FldChgValF(nullptr, name, u"Ada", true), kSuccess);
+  ASSERT_EQ(CardInstInsertCardToDbF(card, false), kSuccess);
+  EXPECT_EQ(platform::Utf8(platform::TrimRight(id->Value().Text())), "c0ffee");
 }
 
 }  // namespace
