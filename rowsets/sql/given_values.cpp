@@ -4,6 +4,7 @@
 #include <map>
 
 #include "rowsets/sql/statements.h"
+#include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldsql.h"
 #include "zqkrnl/fldval.h"
 #include "zqkrnl/spicing.h"
@@ -53,10 +54,12 @@ class RowsAgain {
     }
     const SuppressedLineEvents no_line_changes(instance_);
     if (instance_.IsHorizontal()) LeaveLine(instance_);
+    const FieldsInUse row(instance_);
     const uint32_t most = instance_.max_lines_to_read ? instance_.line_count : ~0u;
+    const uint32_t events = ScriptEventMask(kRaiseFldDbToValue);  // or what handlers convert would come raw
     while (rows_->count < most) {
       ExpectRow(*instance_.group);
-      if (DbFetchGrpF(cursor, 0)) return;
+      if (DbFetchGrpF(cursor, events) || row.Resume()) return;
       TakeFetchedRow(*instance_.group);
       FldGrpSetAllStateToOldStateV(instance_.GroupName());
       if (VinstSaveGrpValF(*rows_, rows_->count + 1, {})) return;
@@ -138,6 +141,7 @@ void ReadGivenValues(_GrpInstS& top) {
   if (has_values) {
     RowsAgain rows(top);
     rows.Fetch();
+    if (!living) return;
     for (uint32_t line = first; line <= last; ++line) {
       if (rows.PutInto(line) == kBadHandle) return;
     }

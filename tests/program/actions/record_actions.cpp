@@ -396,6 +396,29 @@ TEST_P(RecordActions, ASaveShowsWhatTheDatabasePutsInAndTheUserStaysInHisLine) {
   EXPECT_EQ(Stored()[1], "1|Eve|pen,paper,?");
 }
 
+// The name stands backwards in its table.
+TEST_P(RecordActions, WhatHandlersConvertIsShownConvertedBehindASave) {
+  if (!HasCard()) return;
+  FldSetFldAttrF(Field(u"V", u"PRICE"), kAttrNotUpdated);  // so the row is asked for it
+  static PrgEventHandler others;
+  others = PrgRegisterEventHandlerP([](uint32_t event, void* object, void* argument, uint64_t* answer) {
+    const bool is_read = event == kEventFldDbToValue;
+    if (!is_read && event != kEventFldValueToDb) return others(event, object, argument, answer);
+    _FldS* field = static_cast<const _FldEventInfoS*>(object)->field;
+    if (field != Field(u"V", u"NAME")) return;
+    const std::u16string text((is_read ? field->DbValue() : field->Value()).Text());
+    (is_read ? field->SameValue() : field->DbValue()).Put(std::u16string(text.rbegin(), text.rend()));
+  });
+  for (const uint32_t event : {kEventFldDbToValue, kEventFldValueToDb}) SptEnableEventV(event, true);
+  Do(kActNextRow);
+  for (const char16_t* item : {u"mug", u"jug"}) {
+    EXPECT_EQ(Value(u"V", u"NAME"), "moT");
+    Type(u"H", u"ITEM", item);
+    ASSERT_EQ(Do(kActUpdateRecord), kSuccess);
+    EXPECT_EQ(Stored()[2], "2|Tom|" + platform::Utf8(item));
+  }
+}
+
 TEST_P(RecordActions, ALineThatIsSavedAtTheSecondAttemptIsNoNewOne) {
   Do(kActNewRecord);
   Type(u"V", u"SHOP", u"A");
