@@ -264,7 +264,9 @@ void FieldsInUse::TakeBack(FieldsInUse* lent) {
   const auto each = [lent](auto visit) {
     for (FieldsInUse* use = lent; use != lent->lent_before_; use = use->outer_) visit(*use);
   };
-  // The way back of one raises events, whose handlers may move the others again.
+  // The way back of one raises events, whose handlers may move the others again. It can't do without them:
+  // some applications convert their keys there, which would pass for new ones. Who moves a line whenever it
+  // is back would hold the program up for ever; this often it is brought back, then the work is refused.
   bool is_settled = false;
   constexpr int kMostRounds = 8;
   for (int round = 0; !is_settled && round < kMostRounds; ++round) {
