@@ -117,7 +117,7 @@ uint32_t StateAfterReset(_GrpInstS& instance) {
 // The key that a handler has given the line since its row was written. The fields get that of the row.
 std::optional<LineKey> TakeLaterKey(_GrpInstS& instance) {
   if (!instance.AwaitsReset() || !HasLaterKey(instance)) return std::nullopt;
-  const LineKey later = rowsets::KeyInFields(instance);
+  const LineKey later = KeyInFields(instance);
   PutKeyIntoFields(instance, *KeyOfRow(instance), true);
   return later;
 }

@@ -382,6 +382,11 @@ ResultCode RestoreField(_GrpInstS& list, _FldS& field);
 ResultCode StoreLineZero(_GrpInstS& list);
 // The db forms of the key fields as they are, into a key of the size of the old one.
 void CopyKeyInFields(_GrpInstS& instance, LineKey& key);
+inline LineKey KeyInFields(_GrpInstS& instance) {
+  LineKey key = OldKeyOf(instance);
+  CopyKeyInFields(instance, key);
+  return key;
+}
 // The key in the fields, converted, becomes the old key. Nothing where there is none.
 void RememberKey(_GrpInstS& instance, bool key_events = false);
 // The fields stand for another row than the one that their line was read from, but for what was fetched just

@@ -59,9 +59,7 @@ bool KeyHasChanged(_GrpInstS& instance, bool key_events) {
   if (held.Resume() != kSuccess) return false;
   // A handler that has been elsewhere came back to the line with its new key, which passes for the old one.
   OldKeyOf(instance) = old_key;
-  LineKey key = old_key;
-  CopyKeyInFields(instance, key);
-  return key != old_key;
+  return KeyInFields(instance) != old_key;
 }
 
 ResultCode ListOldKey(_GrpInstS& instance, const HeldLine& held, const LineKey& new_key) {

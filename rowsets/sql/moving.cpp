@@ -238,12 +238,6 @@ bool FollowKey(Write& write) {
   return write.Check(Reselect(write.living));
 }
 
-LineKey KeyInFields(_GrpInstS& instance) {
-  LineKey key = {std::vector<uint8_t>(OldKeyOf(instance).db_values.size()), WholesOfKey(*instance.group)};
-  FldGrpCopyPrimKeyValToBufF(instance.GroupName(), key.db_values.data());
-  return key;
-}
-
 // ---- The moved rows of a list
 
 bool MovedRows::AreMovable() {

@@ -8,8 +8,6 @@
 #include "zqkrnl/cardsql.h"
 #include "zqkrnl/ginstdb.h"
 
-struct LineKey;
-
 namespace rowsets {
 
 // Reads a new child for the delayed read: as GinstReadCardF with errors shown, but without the events of a
@@ -24,8 +22,6 @@ ResultCode BuildUpdate(_CardGrpS* card_group, const char16_t* group, const char1
 
 // Whether the kernel's UPDATE, or the given one, would write a value that has not been sent.
 bool HoldsUnsentValues(const _GrpInstS& instance);
-
-LineKey KeyInFields(_GrpInstS& instance);  // the db forms as they are
 
 // Whether the definitions tell of values that the database gives (given_values.cpp).
 bool HasGivenValues(const KXGrp& group);
