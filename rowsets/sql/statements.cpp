@@ -172,8 +172,12 @@ ResultCode WriteCardInstance(_GrpInstS* instance, ResultCode* status, bool show,
     if (ResultCode result = SettleEarlierSave(*instance)) return Outcome::Failure(result);
     const Statements none(*instance->card_group, 0);
     Write write(*instance, none, show);
+    const auto raise = [&](uint32_t event) {
+      if (!events.of_line) return write.Raise(event);
+      return write.Take({RaiseEvent(event, EventObjectOf(*instance), LineArgument(*instance)), kSuccess});
+    };
     const cards::PathShown path(*instance);
-    if (!write.Check(path.result()) || !write.Raise(events.before)) return write.outcome;
+    if (!write.Check(path.result()) || !raise(events.before)) return write.outcome;
     const uint64_t lost_works = siblings::CountLostWorks(none.connection);
     const cards::PathShown path_again(*instance);  // the handler may have moved a master
     const bool is_whole = write.Check(path_again.result()) && write.Take(work(*instance, show));
@@ -181,7 +185,7 @@ ResultCode WriteCardInstance(_GrpInstS* instance, ResultCode* status, bool show,
     if (is_whole && events.before != kEventBeforeCardDelete && !instance->AwaitsReset())
       AwaitReset(*instance);
     siblings::VarSetErrCodeV(write.outcome.status);
-    if (!write.outcome.status) write.Raise(events.after);
+    if (!write.outcome.status) raise(events.after);
     // A handler has taken back what was written before.
     if (!write.outcome.status && siblings::CountLostWorks(none.connection) != lost_works)
       write.Report(nullptr, kSqlExecuteError);

@@ -61,6 +61,8 @@ inline ResultCode RaiseEvent(uint32_t event, const void* object, const void* arg
   return static_cast<ResultCode>(PrgTriggerEventUl(event, object, argument));
 }
 
+inline const void* LineArgument(_GrpInstS& instance) { return AsArgument(GinstGetCurLineU(&instance)); }
+
 // With that SELECT, into the instance, which is active afterwards. kNotFound only for a record without a row.
 ResultCode ReadLines(const Statements& sql, _GrpInstS& instance, void* form, bool append, bool show);
 
@@ -192,6 +194,7 @@ bool DeleteRemovedLines(Write& write, _FVSqlS* cursor, MovedRows& moved);
 // `work`. Answers the result.
 struct CardEvents {
   uint32_t before, after;
+  bool of_line = false;  // they get the current line, and a refusal is only answered
 };
 ResultCode WriteCardInstance(_GrpInstS* instance, ResultCode* status, bool show, CardEvents events,
                              Outcome (*work)(_GrpInstS& instance, bool show));

@@ -37,6 +37,10 @@ Outcome UpdateCardGroup(_GrpInstS& instance, bool show) {
   return WriteChanges(instance, Statements(*instance.card_group, kAllWrites), Extent::kAllLines, show);
 }
 
+Outcome UpdateCurrentLine(_GrpInstS& instance, bool show) {
+  return WriteChanges(instance, Statements(*instance.card_group, kAllWrites), Extent::kCurrentLine, show);
+}
+
 Outcome InsertCardGroup(_GrpInstS& instance, bool show) {
   return InsertAll(instance, Statements(*instance.card_group, kSqlCmdInsert), show);
 }
@@ -49,8 +53,6 @@ void BeginWrite(Write& write) {
   }
   if (!write.instance.AwaitsReset()) AwaitReset(write.instance);
 }
-
-const void* LineArgument(_GrpInstS& instance) { return AsArgument(GinstGetCurLineU(&instance)); }
 
 // Of the current line; those that were not read have nothing to write.
 bool WriteChildren(Write& write, Outcome (*work)(_GrpInstS& child, bool show)) {
@@ -402,31 +404,6 @@ Outcome WriteChanges(_GrpInstS& instance, const Statements& sql, Extent extent, 
   return write.outcome;
 }
 
-Outcome UpdateCardLine(_GrpInstS* instance, bool show) {
-  if (!IsInstance(instance)) return Outcome::Failure(kBadHandle);
-  if (!instance->card_group) return Outcome::Failure(kBadParameter);
-  const DatabaseCall call;
-  const InstanceRef living(instance);
-  if (ResultCode result = SettleEarlierSave(*instance)) return Outcome::Failure(result);
-  const cards::PathShown path(*instance);
-  if (path.result() || !living) return Outcome::Failure(living ? path.result() : kBadHandle);
-  const auto raise = [&](uint32_t event) {
-    return Outcome{RaiseEvent(event, EventObjectOf(*instance), LineArgument(*instance)), kSuccess};
-  };
-  if (const Outcome refusal = raise(kEventBeforeCardUpdate); refusal.status) return refusal;
-  if (!living) return Outcome::Failure(kBadHandle);
-  Outcome outcome =
-      WriteChanges(*instance, Statements(*instance->card_group, kAllWrites), Extent::kCurrentLine, show);
-  siblings::VarSetErrCodeV(outcome.status);
-  if (!living) return outcome;
-  if (!outcome.status) {
-    if (!instance->AwaitsReset()) AwaitReset(*instance);
-    outcome = raise(kEventAfterCardUpdate);
-  }
-  if (outcome.status && living) ForgetSentTree(*instance);
-  return outcome;
-}
-
 ResultCode ForScripts(const Outcome& outcome) {
   siblings::VarSetErrCodeV(outcome.status);
   return outcome.result;
@@ -494,9 +471,8 @@ ResultCode GinstUpdateCardF(_GrpInstS* instance, ResultCode* status, bool show_e
 }
 
 ResultCode GinstUpdateCardLineF(_GrpInstS* instance, ResultCode* status, bool show_errors) {
-  const Outcome outcome = UpdateCardLine(instance, show_errors);
-  if (status) *status = outcome.status;
-  return outcome.result;
+  return WriteCardInstance(instance, status, show_errors,
+                           {kEventBeforeCardUpdate, kEventAfterCardUpdate, true}, UpdateCurrentLine);
 }
 
 ResultCode GinstUpdateLinesUsingSqlCmdF(_DbConnectS* connection, _GrpInstS* instance, const char16_t* insert,

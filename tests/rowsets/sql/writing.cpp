@@ -371,6 +371,13 @@ TEST_F(WritingLines, OneLineIsWrittenAloneAndSelectively) {
   Edit(lines, 2, u"oil");
   EXPECT_EQ(GinstUpdateCardLineF(lines, &status, false), kSuccess);
   EXPECT_THAT(Rows("SELECT ITEM FROM LINES ORDER BY ORDNO,POS"), ElementsAre("pen", "oil", "cup"));
+
+  Edit(lines, 2, u"ink");
+  on_event_ = [&](uint32_t event, void*, void*) {
+    return event == kEventAfterRowUpdate ? DbConnRollbackF(connection_) : kSuccess;
+  };
+  GinstUpdateCardLineF(lines, &status, false);
+  EXPECT_EQ(status, kSqlExecuteError) << "a handler has taken it back";
 }
 
 TEST_F(WritingLines, AListWithoutAKeyIsWrittenOnlyByTextsThatTellItsLinesApart) {
