@@ -279,7 +279,7 @@ ResultCode WriteLines(bool record_is_new) {
   if (!Sql().is_built || !lines) return kSuccess;
   const rowsets::DatabaseCall call;
   const LinesTable table(record_is_new);
-  rowsets::Statements sql(DbDataConnH(), 0, 0);
+  rowsets::Statements sql(DbDataConnH());
   sql.bind_masters = true;
   sql.table = &table;
   sql.given = Sql().given;

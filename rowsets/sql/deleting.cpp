@@ -28,12 +28,12 @@ Outcome DeleteAllRows(_GrpInstS& instance, bool show, bool have_rows = true);
 
 // ---- By statement
 
-Outcome RunDelete(const Statements& sql, KXGrp* group, bool show) {
+Outcome RunDelete(const Statements& sql, KXGrp* group, bool show, uint32_t option = 0) {
   if (!DbConnIsValidB(sql.connection)) return Outcome::Failure(kBadHandle);
   if (sql.remove.empty()) return {};
   DbCursor cursor;
   if (ResultCode result = cursor.Open(sql.connection, sql.remove.c_str(), show ? kReportAlways : kReportNever,
-                                      static_cast<int32_t>(sql.option))) {
+                                      static_cast<int32_t>(option))) {
     return Outcome::Failure(AddConnectionError({sql.connection, nullptr, group}, result));
   }
   const ResultCode status = DbExecF(cursor);
@@ -267,7 +267,6 @@ Outcome DeleteAllRows(_GrpInstS& instance, bool show, bool have_rows) {
       // A new line may have the key of a deleted one, whose details would be in the way.
       if (delete_lines(true)) delete_lines(false);
     }
-    write.EndSeries(cursor);
   });
   return write.outcome;
 }
@@ -282,7 +281,6 @@ Outcome DeleteCardGroup(_GrpInstS& instance, bool show) {
     return write.outcome;
   write.WhileActive([&] {
     if (ReturnToKeyOfRow(write)) Cascade(write).DeleteRow(cursor);
-    write.EndSeries(cursor);
   });
   return write.outcome;
 }
@@ -309,9 +307,9 @@ ResultCode GinstDeleteCardF(_GrpInstS* instance, ResultCode* status, bool show_e
 ResultCode GinstDeleteLinesUsingSqlCmdF(_DbConnectS* connection, const char16_t* remove, uint32_t levels,
                                         uint32_t option, bool show_errors) {
   const DatabaseCall call;
-  Statements sql(connection, option, 0);
+  Statements sql(connection);
   sql.remove = WithoutKeyLevels(TextOrEmpty(remove), levels);
-  const Outcome outcome = RunDelete(sql, nullptr, show_errors);
+  const Outcome outcome = RunDelete(sql, nullptr, show_errors, option);
   siblings::VarSetErrCodeV(outcome.status);
   return outcome.result;
 }

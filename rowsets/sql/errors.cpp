@@ -162,7 +162,6 @@ ResultCode ReportSqlError(const ErrorSource& source, ResultCode code, bool show)
   }
   if (!show) return is_worded ? kSuccess : code;
 
-  if (source.connection) DbConnBeforeErrV(source.connection);
   if (code == kProgrammerRefused) {
     ShowEntryOfHandler(source);
   } else if (is_worded) {

@@ -337,11 +337,11 @@ ResultCode GinstReadCardF(_GrpInstS* instance, bool append, bool show_errors) {
 }
 
 ResultCode GinstExReadLinesUsingSqlCmdF(_DbConnectS* connection, _GrpInstS* instance, void* form,
-                                        const char16_t* select, uint32_t option, uint32_t second_option,
-                                        bool append, bool show_errors, bool must_find) {
+                                        const char16_t* select, uint32_t, uint32_t, bool append,
+                                        bool show_errors, bool must_find) {
   if (!IsInstance(instance)) return kBadHandle;
   const DatabaseCall call;
-  Statements sql(connection, option, second_option);
+  Statements sql(connection);
   sql.select = TextOrEmpty(select);
   return ReadAndSelect(*instance, true, [&] {
     const ResultCode result = ReadLines(sql, *instance, form, append, show_errors);

@@ -44,7 +44,6 @@ Statements::Statements(const _CardGrpS& card_group, uint32_t mask)
     : connection(card_group.connection ? card_group.connection : DbDataConnH()),
       bind_masters(true),
       given(card_group.given_statements) {
-  option = DbCacheOptU(card_group.settings.sql_cache_option, &second_option);
   if (mask & kSqlCmdSelect) select = TextOrEmpty(card_group.statements[kSpicingSelect]);
   if (mask & kSqlCmdInsert) insert = TextOrEmpty(card_group.statements[kSpicingInsert]);
   if (mask & kSqlCmdUpdate) update = TextOrEmpty(card_group.statements[kSpicingUpdate]);
@@ -54,9 +53,8 @@ Statements::Statements(const _CardGrpS& card_group, uint32_t mask)
 ResultCode OpenStatement(siblings::DbCursor& cursor, const Statements& sql, const std::u16string& text,
                          _GrpInstS& instance, bool show) {
   if (text.empty()) return kSuccess;
-  const ResultCode result =
-      cursor.OpenOnGroup(sql.connection, text.c_str(), instance.group, show ? kReportAlways : kReportNever,
-                         sql.option, sql.second_option, instance.card_group, true);
+  const ResultCode result = cursor.OpenOnGroup(sql.connection, text.c_str(), instance.group,
+                                               show ? kReportAlways : kReportNever, 0, 0, nullptr, true);
   return result ? AddConnectionError({sql.connection, &instance}, result) : kSuccess;
 }
 
@@ -125,11 +123,6 @@ bool Write::ExecuteDelete(_FVSqlS* cursor) {
   if (!Execute(cursor)) return false;
   if (cursor && !(sql.given & kSqlCmdDelete) && !ReachesNoOtherRow(cursor)) return false;
   return Check(has_empty_key && DbRowsU(cursor) == 0 ? kBadRecord : kSuccess);
-}
-
-bool Write::EndSeries(_FVSqlS* cursor) {
-  if (cursor && outcome.status) DbDropSeriesV(cursor);
-  return !outcome.status && (!cursor || Report(cursor, DbEndSeriesF(cursor)));
 }
 
 bool Write::Raise(uint32_t event, const void* argument) {

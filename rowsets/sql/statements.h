@@ -28,15 +28,12 @@ class LineTable {
 
 // An empty text runs nothing. They are copies, since handlers may give a card group others.
 struct Statements {
-  Statements(_DbConnectS* connection_or_null, uint32_t first, uint32_t second)
-      : connection(connection_or_null ? connection_or_null : DbDataConnH()),
-        option(first),
-        second_option(second) {}
+  explicit Statements(_DbConnectS* connection_or_null)
+      : connection(connection_or_null ? connection_or_null : DbDataConnH()) {}
   // Those that the mask names (kSqlCmdSelect ...).
   Statements(const _CardGrpS& card_group, uint32_t mask);
 
   _DbConnectS* connection;
-  uint32_t option = 0, second_option = 0;
   bool bind_masters = false;         // their keys, and so reach no other rows than those of the instance
   const LineTable* table = nullptr;  // of lines without a card group. Their caller words the usual failures
   uint32_t given = ~0u;  // kSqlCmdSelect ...: not made by the kernel. Nobody judges how many rows they reach
@@ -117,7 +114,6 @@ class Write {
   // One that is gone already is done. But "=" finds no row by an empty key part: kBadRecord then.
   bool ExecuteDelete(_FVSqlS* cursor_or_null);
   bool ReachesNoOtherRow(_FVSqlS* cursor);
-  bool EndSeries(_FVSqlS* cursor_or_null);  // also after a failure
 
   // A refusal is reported and becomes the status.
   bool Raise(uint32_t event, const void* argument = nullptr);

@@ -47,7 +47,7 @@ Outcome InsertCardGroup(_GrpInstS& instance, bool show) {
 
 // Lines that were written already, and await their reset, are not inserted once more.
 void BeginWrite(Write& write) {
-  if (!write.sql.bind_masters && !write.sql.table) {
+  if (!write.sql.bind_masters) {
     write.instance.IsHorizontal() ? ForgetSent(write.instance) : write.instance.sent.reset();
     return;
   }
@@ -320,22 +320,19 @@ void WriteList(Write& write, Cursors& cursors) {
     // Handlers may have changed lines that the walk had passed.
     if (list.changed_lines > updated)
       write.ForLines(is_changed, [&] { return UnsentValues(*list.group).empty() || update(); });
-    if (!write.EndSeries(cursors.update)) return;
   }
   MovedRows moved(write);
   if (!write.Check(kSuccess)) return;
   if (list.deleted_lines > 0) {
     if (!cursors.OpenForDelete(write)) return;
     DeleteRemovedLines(write, cursors.remove, moved);
-    if (!write.EndSeries(cursors.remove)) return;
   }
-  if (!moved.MoveAll()) return;
+  if (!write.Check(kSuccess) || !moved.MoveAll()) return;
   if (list.inserted_lines > 0) {
     write.ForLines([&](uint32_t line) { return is_in(kLineInserted, line) && !empty.Have(line); },
                    [&] { return empty.HaveAdded(list) || InsertOrMoveLine(write, moved, cursors); });
-    if (!write.EndSeries(cursors.insert)) return;
   }
-  if (list.modified_descendants == 0) return;
+  if (!write.Check(kSuccess) || list.modified_descendants == 0) return;
   write.ForLines(
       [&](uint32_t line) { return is_in(kLineUnchanged, line) && HasModifiedChildren(list, line); },
       [&] { return WriteChildren(write, UpdateCardGroup); });
@@ -397,8 +394,6 @@ Outcome WriteChanges(_GrpInstS& instance, const Statements& sql, Extent extent, 
     } else {
       extent == Extent::kCurrentLine ? WriteCurrentLine(write, cursors) : WriteList(write, cursors);
     }
-    for (const DbCursor* cursor : {&cursors.insert, &cursors.update, &cursors.remove})
-      write.EndSeries(*cursor);
   });
   EndWrite(write);
   return write.outcome;
@@ -433,7 +428,6 @@ Outcome rowsets::InsertAll(_GrpInstS& instance, const Statements& sql, bool show
     } else if (is_wanted_record) {
       insert();
     }
-    write.EndSeries(cursors.insert);
   });
   EndWrite(write);
   return write.outcome;
@@ -476,11 +470,11 @@ ResultCode GinstUpdateCardLineF(_GrpInstS* instance, ResultCode* status, bool sh
 }
 
 ResultCode GinstUpdateLinesUsingSqlCmdF(_DbConnectS* connection, _GrpInstS* instance, const char16_t* insert,
-                                        const char16_t* update, const char16_t* remove, uint32_t option,
-                                        uint32_t second_option, bool show_errors) {
+                                        const char16_t* update, const char16_t* remove, uint32_t, uint32_t,
+                                        bool show_errors) {
   const DatabaseCall call;
   if (!IsInstance(instance)) return ForScripts(Outcome::Failure(kBadHandle));
-  Statements sql(connection, option, second_option);
+  Statements sql(connection);
   sql.insert = TextOrEmpty(insert);
   sql.update = TextOrEmpty(update);
   sql.remove = TextOrEmpty(remove);
@@ -488,10 +482,10 @@ ResultCode GinstUpdateLinesUsingSqlCmdF(_DbConnectS* connection, _GrpInstS* inst
 }
 
 ResultCode GinstInsertLinesUsingSqlCmdF(_DbConnectS* connection, _GrpInstS* instance, const char16_t* insert,
-                                        uint32_t option, uint32_t second_option, bool show_errors) {
+                                        uint32_t, uint32_t, bool show_errors) {
   const DatabaseCall call;
   if (!IsInstance(instance)) return ForScripts(Outcome::Failure(kBadHandle));
-  Statements sql(connection, option, second_option);
+  Statements sql(connection);
   sql.insert = TextOrEmpty(insert);
   return ForScripts(InsertAll(*instance, sql, show_errors));
 }
