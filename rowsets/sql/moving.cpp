@@ -105,14 +105,10 @@ RowMover::Values RowMover::ValuesOf(const LineKey& key) const {
 
 std::string RowMover::OwnPartOf(const LineKey& key) {
   std::string part;
-  const uint8_t* at = key.db_values.data();
   size_t number = 0;
-  for (const _FldS& field : FieldsOf(write_.instance.group, kOnlyKeys)) {
-    const uint8_t* const from = at;
-    at += field.DbValue().ByteSize();
-    if (!is_own_part_[number++]) continue;
-    const auto whole = std::ranges::find(key.wholes, field.unique_id, &LineKey::Whole::unique_id);
-    whole == key.wholes.end() ? part.append(from, at) : part.append(whole->bytes.begin(), whole->bytes.end());
+  for (const Value& value : ValuesOf(key)) {
+    const std::vector<uint8_t>& bytes = value.whole ? *value.whole : value.bytes;
+    if (is_own_part_[number++]) part.append(bytes.begin(), bytes.end());
   }
   return part;
 }
