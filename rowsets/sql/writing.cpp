@@ -94,11 +94,16 @@ struct Cursors {
   std::map<FieldSet, OwnUpdate> own_updates;  // by what they set
 };
 
-// Whatever a field holds then is what the statement has written.
+// Whatever the fields hold then is what the statement has written.
 void NoteSentValues(KXGrp& group) {
   for (_FldS& field : FieldsOf(&group)) {
     if (field.stored.mark() != RowMark::kInRow) field.stored.Send();
   }
+}
+bool ExecuteUpdate(Write& write, _FVSqlS* cursor, const std::u16string& text) {
+  if (!write.ExecuteUpdate(cursor, text)) return false;
+  NoteSentValues(*write.instance.group);
+  return true;
 }
 
 // What somebody has written since then.
@@ -147,11 +152,11 @@ bool SetColumns(Write& write, Cursors& cursors, const FieldSet& fields) {
   if (is_new && !OpenUpdate(write, fields, update)) return false;
   std::optional<siblings::ReadBeforeWrite> until_written;
   return MayReplace(write, fields, update.text, until_written) &&
-         write.ExecuteUpdate(update.cursor, update.text);
+         ExecuteUpdate(write, update.cursor, update.text);
 }
 
 bool UpdateRow(Write& write, Cursors& cursors) {
-  if (!BuildsUpdate(write)) return write.ExecuteUpdate(cursors.update, write.sql.update);
+  if (!BuildsUpdate(write)) return ExecuteUpdate(write, cursors.update, write.sql.update);
   if (siblings::SptIsEventEnabledB(kEventFldValueToDb)) {  // its handlers may write into other fields
     const FieldsInUse line(write.instance);
     WalkFields(*write.instance.group, 0, [](_FldS& field) -> ResultCode {
@@ -177,9 +182,7 @@ bool SendLaterValues(Write& write, Cursors& cursors) {
   _GrpInstS& instance = write.instance;
   if (UnsentValues(*instance.group).empty() || !BuildsUpdate(write)) return true;
   if (instance.state == kLineChanged && !IsStillChanged(write)) return write.Check(kSuccess);
-  if (!FollowKey(write) || !SetColumns(write, cursors, UnsentValues(*instance.group))) return false;
-  NoteSentValues(*instance.group);
-  return true;
+  return FollowKey(write) && SetColumns(write, cursors, UnsentValues(*instance.group));
 }
 
 bool UpdateLine(Write& write, Cursors& cursors) {
@@ -190,9 +193,7 @@ bool UpdateLine(Write& write, Cursors& cursors) {
     return false;
   }
   if (!IsStillChanged(write)) return write.Check(kSuccess);
-  if (!FollowKey(write) || !UpdateRow(write, cursors)) return false;
-  NoteSentValues(*instance.group);
-  return WriteChildren(write, UpdateCardGroup) &&
+  return FollowKey(write) && UpdateRow(write, cursors) && WriteChildren(write, UpdateCardGroup) &&
          write.RaiseOnLine(kEventAfterRowUpdate, LineArgument(instance)) && SendLaterValues(write, cursors);
 }
 
@@ -212,9 +213,8 @@ bool UpdateMovedLine(Write& write, Cursors& cursors) {
       !write.RaiseOnLine(kEventBeforeRowInsert, LineArgument(instance)) || !FollowKey(write))
     return false;
   ShowNewKeyBelow(instance);
-  if (!write.Check(Reselect(write.living)) || !UpdateRow(write, cursors)) return false;
-  NoteSentValues(*instance.group);
-  return WriteChildren(write, UpdateCardGroup) && EndInsertion(write, cursors);
+  return write.Check(Reselect(write.living)) && UpdateRow(write, cursors) &&
+         WriteChildren(write, UpdateCardGroup) && EndInsertion(write, cursors);
 }
 
 // ---- INSERT
