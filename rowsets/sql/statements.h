@@ -39,6 +39,10 @@ struct Statements {
   uint32_t given = ~0u;  // kSqlCmdSelect ...: not made by the kernel. Nobody judges how many rows they reach
   std::u16string select, insert, update, remove;
 };
+inline _DbConnectS* ConnectionOf(const _GrpInstS& instance) {
+  _DbConnectS* own = instance.card_group ? instance.card_group->connection : nullptr;
+  return own ? own : DbDataConnH();
+}
 
 // Of an exported operation.
 class DatabaseCall {
@@ -167,7 +171,10 @@ class Write {
 // Before another save: what a rollback has taken back is to be saved again, and the rest gets the reset that
 // its host has left out. kBadHandle when the instance is gone.
 ResultCode SettleEarlierSave(_GrpInstS& top);
-// From here on the instance notes what is sent, until its reset.
+
+// ---- What is sent, from the first statement to the reset (sent_lines.cpp)
+
+// From here on the instance notes it.
 void AwaitReset(_GrpInstS& instance);
 void NoteWork(_GrpInstS& instance);  // behind its statements: with which work its save will stand or fall
 // Its master is a new row, which has no details yet: all lines are new, and none is left to delete. A handler
@@ -176,6 +183,8 @@ void CountAsNew(_GrpInstS& instance);
 // Of a write that has failed: all in the tree is as before, but for what was typed.
 void ForgetSent(_GrpInstS& instance);
 void ForgetSentTree(_GrpInstS& top);
+
+// ---- Passes
 
 // Writes what has changed in an instance, or inserts all of its lines.
 Outcome WriteChanges(_GrpInstS& instance, const Statements& sql, bool show);
