@@ -167,14 +167,12 @@ ResultCode ChoiceBuildChoiceListWithSqlCmdF(_FVSqlS* statement, char16_t** list)
 }
 
 ResultCode ChoiceBuildChoiceListOldWayF(_DbConnectS* connection, const char16_t* sql, KXGrp* group,
-                                        _CardGrpS* card_group, uint32_t first_number, uint32_t second_number,
-                                        char16_t** list) {
+                                        _CardGrpS*, uint32_t, uint32_t, char16_t** list) {
   if (!list) return kBadParameter;
   *list = nullptr;
   if (!sql) return kBadParameter;
   siblings::DbCursor statement;
-  if (statement.OpenOnGroup(connection, sql, group, kReportAlways, first_number, second_number, card_group))
-    return kAlreadyShown;
+  if (statement.OpenOnGroup(connection, sql, group)) return kAlreadyShown;
   const ResultCode result = ChoiceBuildChoiceListWithSqlCmdF(statement, list);
   Expect(statement.Close(), kNotClosed);
   return result;

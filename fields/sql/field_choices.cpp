@@ -64,12 +64,10 @@ void TellHandlers(const FieldRef& field) {
 
 // The old list stays until the statement has run, since the field's own value may be one of its inputs.
 ResultCode ReadRows(const FieldRef& living, _DbConnectS* connection, const char16_t* sql) {
-  constexpr uint32_t kOption = 7, kSecondOption = 2;
   _FldS& field = *living.Get();
   siblings::DbCursor statement;
-  const bool is_ready =
-      statement.OpenOnGroup(connection, sql, field.group, kNotPrepared, kOption, kSecondOption) == kSuccess &&
-      FldBindFVSqlVarOldWayU(statement, field.GroupName(), kSearchListedThenAll, true) == 0;
+  const bool is_ready = statement.OpenOnGroup(connection, sql, field.group, kNotPrepared) == kSuccess &&
+                        FldBindFVSqlVarOldWayU(statement, field.GroupName(), kSearchListedThenAll, true) == 0;
   char16_t* list = nullptr;
   const ResultCode result = is_ready ? ChoiceBuildChoiceListWithSqlCmdF(statement, &list) : kAlreadyShown;
   if (!living) {

@@ -25,7 +25,6 @@ namespace {
 
 constexpr int32_t kJoinFailed = Place(Module::FLDDB, 115);
 constexpr uint32_t kNoCardGroup = Place(Module::FLDDB, 123);
-constexpr uint32_t kOptionWithSerial = 3, kOptionWithoutSerial = 5;
 
 // ---- Texts
 
@@ -215,14 +214,12 @@ ResultCode Reported(_FVSqlS* statement, ResultCode result) {
 }
 
 // `source` may be null.
-ResultCode RunStatement(_DbConnectS* connection, _FldS* source, const char16_t* sql, uint32_t option,
-                        const char16_t* group, _VsScrnS* screen, uint32_t redraw, JoinRun& run) {
+ResultCode RunStatement(_DbConnectS* connection, _FldS* source, const char16_t* sql, const char16_t* group,
+                        _VsScrnS* screen, uint32_t redraw, JoinRun& run) {
   const FieldRef living(source);
   const WaitCursor waiting;
   siblings::DbCursor statement;
-  if (ResultCode result =
-          statement.OpenOnGroup(connection, sql, KXGrp::FindGrpPo(group), kReportAlways, option))
-    return result;
+  if (ResultCode result = statement.OpenOnGroup(connection, sql, KXGrp::FindGrpPo(group))) return result;
   if (DbInIsOpenB(statement) && FldBindFVSqlVarOldWayU(statement, group, kSearchListedThenAll, true) > 0)
     return kNotFound;
   const ResultCode executed = Reported(statement, siblings::ExecuteJoin(statement));
@@ -263,9 +260,7 @@ ResultCode RunJoin(_DbConnectS* connection, _VsScrnS* screen, _FldS& field, uint
   }
   const bool is_known = std::exchange(field.join_is_checked, true);
   const std::u16string unknown = is_known ? u"" : UnknownDestination(field, sql);
-  const uint32_t option = field.unique_id ? kOptionWithSerial : kOptionWithoutSerial;
-  ResultCode result =
-      RunStatement(connection, &field, sql, option, field.GroupName(), screen, redraw != 0, run);
+  ResultCode result = RunStatement(connection, &field, sql, field.GroupName(), screen, redraw != 0, run);
   if (!living) return kBadHandle;
   if (!run.only_names)
     result = static_cast<ResultCode>(RaiseFieldEvent(kEventFldAfterJoin, field, AsArgument(result)));
@@ -403,11 +398,11 @@ ResultCode FldSetJoinSqlCmdF(_FldS* field, const char16_t* sql) {
 
 // ---- Join statements
 
-ResultCode FldFVSqlExExecJoinF(_DbConnectS* connection, _FldS* field, const char16_t* sql, uint32_t option,
+ResultCode FldFVSqlExExecJoinF(_DbConnectS* connection, _FldS* field, const char16_t* sql, uint32_t,
                                const char16_t* group, _VsScrnS* screen, uint32_t redraw) {
   if (field && !IsField(field)) return kBadHandle;
   JoinRun alone;
-  return RunStatement(connection, field, sql, option, group, screen, redraw, alone);
+  return RunStatement(connection, field, sql, group, screen, redraw, alone);
 }
 
 ResultCode FldFVSqlExecJoinF(_FldS* field, const char16_t* sql, uint32_t option, const char16_t* group,
@@ -415,10 +410,9 @@ ResultCode FldFVSqlExecJoinF(_FldS* field, const char16_t* sql, uint32_t option,
   return FldFVSqlExExecJoinF(nullptr, field, sql, option, group, screen, redraw);
 }
 
-ResultCode FldSqlExecJoinF(_DbConnectS* connection, _FldS* field, const char16_t* sql, uint32_t serial,
+ResultCode FldSqlExecJoinF(_DbConnectS* connection, _FldS* field, const char16_t* sql, uint32_t,
                            const char16_t* group, _VsScrnS* screen, uint32_t redraw) {
-  const uint32_t option = serial ? kOptionWithSerial : kOptionWithoutSerial;
-  return FldFVSqlExExecJoinF(connection, field, sql, option, group, screen, redraw);
+  return FldFVSqlExExecJoinF(connection, field, sql, 0, group, screen, redraw);
 }
 
 // ---- The join of a field
