@@ -452,17 +452,23 @@ void SqlText::NullForDefault() {
 
 void SqlText::CompareKeysWithIs() {
   for (size_t i = 1; i < tokens_.size(); ++i) {
-    if (!Is(i, u"(") || !IsAnyOf(i - 1, {u"WHERE", u"AND"}) || !Is(i + 4, u"OR")) continue;
-    const std::u16string input(View(i + 3)), indicator = u":$" + input.substr(1);
-    const std::u16string_view column = View(i + 1);
-    const std::u16string_view words[] = {u"(", column, u"=",   input, u"OR",   u"(", indicator, u"=",
-                                         u"0", u"AND", column, u"IS", u"NULL", u")", u")"};
-    size_t next = i;
+    const size_t parts = Is(i + 2, u".") ? 3 : 1;  // of the column's name
+    if (!Is(i, u"(") || !IsAnyOf(i - 1, {u"WHERE", u"AND"}) || !Is(i + parts + 3, u"OR")) continue;
+    const std::u16string input(View(i + parts + 2)), indicator = u":$" + input.substr(1);
+    std::vector<std::u16string_view> words = {u"=", input,  u"OR", u"(",    indicator, u"=",
+                                              u"0", u"AND", u"IS", u"NULL", u")",      u")"};
+    for (size_t part = parts; part > 0; --part) {
+      words.insert(words.begin() + 8, View(i + part));
+    }
+    size_t next = i + parts + 1;
     const auto comes_next = [&](std::u16string_view word) {
       return next < tokens_.size() && platform::EqualNoCase(View(next++), word);
     };
     if (!std::ranges::all_of(words, comes_next)) continue;
-    for (auto [offset, word] : {std::pair{2, u" IS "}, {4, u"AND"}, {9, u"OR"}, {12, u"NOT NULL"}})
+    for (auto [offset, word] : {std::pair{parts + 1, u" IS "},
+                                {parts + 3, u"AND"},
+                                {parts + 8, u"OR"},
+                                {2 * parts + 10, u"NOT NULL"}})
       Replace(tokens_[i + offset].start, tokens_[i + offset].end, word);
   }
 }

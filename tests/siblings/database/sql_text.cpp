@@ -149,6 +149,8 @@ TEST(SqlText, OnlyTheWholeConditionOfAKeyThatMayBeEmptyIsComparedWithIs) {
   const std::pair<const char16_t*, const char16_t*> cases[] = {
       {u"WHERE A=1 AND (C=:K OR (:$K=0 AND C IS NULL))",
        u"WHERE A=1 AND (C IS ?1 AND (?2=0 OR C IS NOT NULL))"},
+      {u"WHERE (T.C=:K OR (:$K=0 AND T.C IS NULL))", u"WHERE (T.C IS ?1 AND (?2=0 OR T.C IS NOT NULL))"},
+      {u"WHERE (T.C=:K OR (:$K=0 AND U.C IS NULL))", u"WHERE (T.C=?1 OR (?2=0 AND U.C IS NULL))"},
       {u"WHERE (C=:K OR (:$K=0 AND D IS NULL))", u"WHERE (C=?1 OR (?2=0 AND D IS NULL))"},
       {u"WHERE (C=:K OR (:ALL=0 AND C IS NULL))", u"WHERE (C=?1 OR (?2=0 AND C IS NULL))"},
       {u"WHERE NOT (C=:K OR (:$K=0 AND C IS NULL))", u"WHERE NOT (C=?1 OR (?2=0 AND C IS NULL))"},
