@@ -106,7 +106,7 @@ void RestoreBlankedKey() {
     field.DbValue().Put(saved.data, saved.width);
     FldSetDbValFetchedV(&field);
     if (const SavedColumn* cut = FindCutColumn(field)) KeepWhole(field, cut->whole);
-    FldExCnvDbValToValF(&field, true, 0);
+    FldExCnvDbValToValF(&field, true, kRaiseFldDbToValue);
     siblings::FormDispFldF(Program().record_form, &field);
     return kSuccess;
   });
@@ -126,6 +126,7 @@ void RestoreStoredDbForm(_FldS& field) {
 }
 
 void RestoreStoredValue(_FldS& field) {
+  const FieldRef living(&field);
   if (Program().record_is_missing || !FindColumn(field)) {
     PutClearedValue(field, field.NewValue());
     Apply(field, kCleared);
@@ -133,8 +134,9 @@ void RestoreStoredValue(_FldS& field) {
     RestoreStoredDbForm(field);
     const ValueFormat format = FormatOf(field);
     DbToScreen(format, field.DbValue(), field.SameValue());
+    RaiseFieldEvent(kEventFldDbToValue, field);  // or what a handler converts would be saved raw
   }
-  Apply(field, kMarkedUnchanged);
+  if (living) Apply(field, kMarkedUnchanged);
 }
 
 std::vector<rowsets::TypedColumn> TypedColumnsOf(const FieldList& fields) {

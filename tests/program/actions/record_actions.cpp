@@ -397,11 +397,13 @@ TEST_P(RecordActions, ASaveShowsWhatTheDatabasePutsInAndTheUserStaysInHisLine) {
 }
 
 // The name stands backwards in its table.
-TEST_P(RecordActions, WhatHandlersConvertIsShownConvertedBehindASave) {
+TEST_P(RecordActions, WhatHandlersConvertIsNeverSavedRaw) {
   if (!HasCard()) return;
   FldSetFldAttrF(Field(u"V", u"PRICE"), kAttrNotUpdated);  // so the row is asked for it
   static PrgEventHandler others;
   others = PrgRegisterEventHandlerP([](uint32_t event, void* object, void* argument, uint64_t* answer) {
+    constexpr uint64_t kSaveIt = 2;
+    if (event == kEventLeaveChangedRecord) *answer = kSaveIt;
     const bool is_read = event == kEventFldDbToValue;
     if (!is_read && event != kEventFldValueToDb) return others(event, object, argument, answer);
     _FldS* field = static_cast<const _FldEventInfoS*>(object)->field;
@@ -417,6 +419,12 @@ TEST_P(RecordActions, WhatHandlersConvertIsShownConvertedBehindASave) {
     ASSERT_EQ(Do(kActUpdateRecord), kSuccess);
     EXPECT_EQ(Stored()[2], "2|Tom|" + platform::Utf8(item));
   }
+  Type(u"H", u"ITEM", u"tub");
+  TypeAsUser(u"V", u"NAME", u"adA");  // to search by it: the record is saved before, with its own name
+  CurrentProgram()->typing.could_be_saved = true;
+  Do(kActDirectSearch);
+  EXPECT_EQ(Stored()[2], "2|Tom|tub");
+  EXPECT_EQ(Value(u"V", u"NAME"), "adA");
 }
 
 TEST_P(RecordActions, ALineThatIsSavedAtTheSecondAttemptIsNoNewOne) {
