@@ -878,11 +878,12 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     PrgProcessActionL(kActToggleSelectionBuffer, 0);
     return true;
   }
-  // Its window stays open.
+  // Its window stays open behind the record, to which he returns.
   bool Report() {
     Note("leaves a report open");
     driver::QueueSteps({driver::step::Press(kToWindowButton), driver::step::Press(platform::IDOK)});
     ChangeOrReport(kMacroQuery, " * FROM " + string(program_->record.name));
+    siblings::FormSetFocusF(Program().record_form);
     return true;
   }
 
