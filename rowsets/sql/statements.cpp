@@ -23,11 +23,11 @@ bool HasMovedMaster(const _GrpInstS& instance) {
   return false;
 }
 
-std::vector<uint64_t> LinesOfMasters(const _GrpInstS& detail) {
-  std::vector<uint64_t> lines;
-  for (const _GrpInstS* master = detail.father; master; master = master->father)
-    lines.push_back(CurrentBookmark(*master));
-  return lines;
+bool IsBelowItsMasters(const _GrpInstS& instance) {
+  for (const _GrpInstS* detail = &instance; detail->father; detail = detail->father) {
+    if (CurrentBookmark(*detail->father) != detail->father_bookmark) return false;
+  }
+  return true;
 }
 
 // With the lines that lead to it in their fields, wherever handlers go meanwhile.
@@ -77,14 +77,21 @@ bool Write::Open(siblings::DbCursor& cursor, const std::u16string& text) {
 bool Write::Execute(_FVSqlS* cursor) {
   if (!cursor) return true;
   if (sql.table && !Check(sql.table->Bind(cursor))) return false;
-  const FieldsInUse line(instance);  // the inputs are converted, and handlers of that may go to another one
-  if (!sql.bind_masters || !instance.father) return Report(cursor, DbExecF(cursor));
+  if (!sql.bind_masters || !instance.father) {
+    const FieldsInUse line(instance);  // the inputs are converted, and handlers of that may go to another one
+    return Report(cursor, DbExecF(cursor));
+  }
+  // A handler may have moved a master. On its way back, the details of the line there may have to be read,
+  // which needs the fields: nothing holds them until then.
+  const HeldLine position(instance);
+  const cards::PathShown path(instance);
+  if (!Check(path.result()) || !Check(position.Resume()) || (!deletes_all && HasMovedMaster(instance)))
+    return false;
+  const FieldsInUse line(instance);
   return OnPath(instance, [&] {
-    const cards::PathShown path(instance);  // a handler may have moved a master
-    if (!Check(path.result()) || (!deletes_all && HasMovedMaster(instance))) return false;
-    const std::vector<uint64_t> masters = LinesOfMasters(instance);
     // One that leaves again whenever it is brought back is refused: the row may be another master's.
-    return Report(cursor, DbExecF(cursor)) && Check(LinesOfMasters(instance) == masters ? kSuccess : kInUse);
+    const auto check = [&] { return Check(IsBelowItsMasters(instance) ? kSuccess : kInUse); };
+    return check() && Report(cursor, DbExecF(cursor)) && check();
   });
 }
 

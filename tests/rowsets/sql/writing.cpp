@@ -247,6 +247,22 @@ TEST_F(WritingLines, DetailsAreWrittenBelowTheirMasterWhenAHandlerGoesToAnother)
   EXPECT_EQ(Tables(), before);
 }
 
+TEST_F(WritingLines, DetailsThatAreReadOnTheWayBackFromAHandlerAreThoseOfTheirLine) {
+  _CardInstS* order = ReadOrder(u"1");
+  _GrpInstS* lines = LinesOf(order);
+  Edit(Child(lines, ship_, 1), 1, u"50");
+  Append(Child(lines, ship_), u"2", u"9");
+  on_event_ = [&](uint32_t event, void* object, void*) {
+    if (event != kEventAfterRowUpdate || object == lines) return 0;
+    Select(lines, 2);
+    Type(u"LINE", u"POS", u"9");  // so its notes have to be read
+    return 0;
+  };
+  ASSERT_EQ(Save(order), kSuccess);
+  on_event_ = nullptr;
+  EXPECT_EQ(Describe(lines), "pen (50 | 9) (?) | +ink (6 | 7) (black | urgent) -1");
+}
+
 TEST_ON_BOTH(WritingLines, ANewCardsDetailsGetTheNumberThatTheDatabaseGave) {
   FldSetAutoIncrementF(Field(u"ORD", u"NO"), true);
   ASSERT_EQ(CardDefBuildSqlCmdF(card_, false), kSuccess);
