@@ -414,6 +414,7 @@ class Newcomer : public Worker {
     size_t told = 0;
     for (; boxes.size() == 1 && boxes[0].starts_with("Somebody else has changed "); ++told) {
       Note("is told " + boxes[0]);
+      CompareTables();  // nothing is saved before he does so once more
       Press('S', {platform::VK_CONTROL});
       boxes = Boxes();
     }
@@ -483,9 +484,10 @@ class Newcomer : public Worker {
       return;
     }
   }
+  // What he has typed replaces what a colleague has, even where it is what he had read.
   void Apply(const Group& group, const Row& row) {
     std::vector<Texts>& rows = meant_[group.name];
-    if (!row.HasChanged()) return;
+    if (!row.HasChanged() && row.typed.empty()) return;
     if (row.read.empty()) return rows.push_back(row.now);
     const auto stored =
         std::ranges::find_if(rows, [&](const Texts& one) { return HasKey(one, row.read, group.keys); });
@@ -494,7 +496,7 @@ class Newcomer : public Worker {
       return;
     }
     for (size_t i = 0; i < row.now.size(); ++i)
-      if (row.now[i] != row.read[i]) (*stored)[i] = row.now[i];
+      if (row.now[i] != row.read[i] || row.typed.contains(i)) (*stored)[i] = row.now[i];
   }
   void ApplyToDetails(const Row& line) {
     if (line.read.empty()) return;
