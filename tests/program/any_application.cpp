@@ -309,8 +309,11 @@ class Newcomer : public Worker {
       }
       const bool is_joined = column.joined_by >= 0 && shown[i] == Joined(group, row.now, i) &&
                              (is_behind || (has_new_source && !is_his));
+      // A script has written before the database refused the line.
+      const bool is_written = shown[i] == Application::kWritten && IsAdded(row);
       // What he has left blank gets its default answer.
-      if (!is_joined && !(is_new && row.now[i].empty() && IsProposed(group, shown, i))) continue;
+      if (!is_joined && !is_written && !(is_new && row.now[i].empty() && IsProposed(group, shown, i)))
+        continue;
       row.now[i] = shown[i];
       row.typed.erase(i);
     }
