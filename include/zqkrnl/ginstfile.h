@@ -12,6 +12,9 @@
 // one line event at the end; what was read before a failure stays. Blocks are the caller's, to be freed with
 // MemFreeF, and null after a failure. Sizes count bytes; the place for one may be null.
 //
+// A record comes back as that of its row, also under an edited key. One that was new is a copy of values in
+// the document of a line, and in any without kDocInstanceState: its key decides which row a save writes.
+//
 //   kBadHandle      a handle that is null, foreign or deleted
 //   kBadParameter   a document of another kind or layout, or one that ends early; a file that can't be made
 //   kNotFound       no such file; a list without a current line to read a line into

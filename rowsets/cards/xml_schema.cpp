@@ -131,7 +131,7 @@ class SchemaWriter {
       Attribute(u"minOccurs", 0u);
       Attribute(u"maxOccurs", u"unbounded");
     }
-    DescribeLine(line_name, group);
+    DescribeLine(line_name, group, is_list);
     if (card_group && is_good_) {
       for (const _CardGrpS& child : ChildrenOf(*card_group)) DescribeSequence(&child, *child.group);
     }
@@ -146,8 +146,9 @@ class SchemaWriter {
     Close(2);
   }
 
-  void DescribeLine(const std::u16string& name, const KXGrp& group) {
+  void DescribeLine(const std::u16string& name, const KXGrp& group, bool is_list) {
     Open(u"element");
+    if (!is_list) Attribute(u"maxOccurs", 2u);  // first under the key of its row, if that was edited
     Attribute(u"name", Encoded(name));
     Open(u"complexType");
     Open(u"all");

@@ -6,11 +6,12 @@
 //   card document       signatures of all card groups, flag [tree of the root], flag 0 [tree of the key copy]
 //   tree                flag: with children, body
 //
-//   body of a record    changed since reset, state word, [line with the key of its row], line
+//   body of a record    changed since reset, state word, line
 //   body of a list      lines, current line, deleted lines, changed since reset, state word, each line,
 //                       each entry of the deleted-line list: its size, its compact line (fldline.h),
 //                       [for each key field that holds only a part of its value: position, size, the whole]
-//   line                marker byte, [of a list: state], values (KXGrp::SaveToStreamF),
+//   line                [of a record whose key was edited: marker byte, values under the key of its row],
+//                       marker byte, [of a list: state], values (KXGrp::SaveToStreamF),
 //                       flag [for each slot: flag [body with children]]
 #include "environment/streams/counted_bytes.h"
 #include "rowsets/documents/documents.h"
@@ -28,6 +29,7 @@ namespace {
 
 constexpr uint32_t kNotWritten = Place(Module::ginstser, 10), kDamaged = Place(Module::ginstser, 11);
 constexpr uint8_t kMarkerScreenValues = 16, kMarkerDbValues = 32;
+constexpr uint8_t kUnderKeyOfRow = 64;  // added to the marker
 
 // The forms of the values of an instance's lines.
 struct Forms {
@@ -75,6 +77,12 @@ class BinaryWriter : public Writer {
   void Put(uint32_t number) { PutBytes(&number, sizeof number); }
   void PutByte(uint8_t byte) { PutBytes(&byte, 1); }
   void PutFlag(bool flag) { PutByte(flag); }
+  void PutFields(const _GrpInstS& instance) {
+    const Forms forms(instance, settings_);
+    if (!failure_)
+      failure_ =
+          instance.group->SaveToStreamF(&stream_, forms.screen, forms.db, settings_.Has(kDocValueStates));
+  }
   void PutSignatures(_CardGrpS* top) {
     for (const _CardGrpS& card_group : cards::TreeOf(top)) Put(SignatureOf(card_group));
   }
@@ -94,13 +102,16 @@ class BinaryWriter : public Writer {
   }
 
   ResultCode WriteValues(_GrpInstS& instance, uint32_t state, bool with_children) override {
-    const Forms forms(instance, settings_);
-    PutByte(forms.Marker());
+    PutByte(Forms(instance, settings_).Marker());
     if (instance.IsHorizontal()) Put(settings_.Has(kDocLineStates) ? state : kLineInserted);
-    if (!failure_)
-      failure_ =
-          instance.group->SaveToStreamF(&stream_, forms.screen, forms.db, settings_.Has(kDocValueStates));
+    PutFields(instance);
     PutFlag(with_children);
+    return failure_;
+  }
+
+  ResultCode WriteValuesOfRow(_GrpInstS& record) override {
+    PutByte(Forms(record, settings_).Marker() | kUnderKeyOfRow);
+    PutFields(record);
     return failure_;
   }
 
@@ -257,7 +268,8 @@ class BinaryReader {
     const Forms forms(instance, settings_);
     uint8_t marker;
     if (ResultCode result = Get(marker)) return result;
-    if (marker != forms.Marker()) return kBadParameter;
+    is_under_key_of_row_ = instance.IsVertical() && marker == (forms.Marker() | kUnderKeyOfRow);
+    if (marker != forms.Marker() && !is_under_key_of_row_) return kBadParameter;
     if (instance.IsHorizontal()) {
       if (ResultCode result = Get(state)) return result;
       if (state > (instance.Has(kGinstKeepsDeletedLines) ? kLineDeleted : kLineInserted))
@@ -272,8 +284,12 @@ class BinaryReader {
   }
 
   ResultCode ReplaceValues(_GrpInstS& instance, uint32_t& state) {
-    const ReplacedLine line(instance);
-    return line.Conclude(ReadValues(instance, state));
+    const auto replace = [&] {
+      const ReplacedLine line(instance);
+      return line.Conclude(ReadValues(instance, state));
+    };
+    const ResultCode result = replace();
+    return !result && is_under_key_of_row_ ? ReadUnderEditedKey(instance, replace) : result;
   }
 
   ResultCode ReadChildren(_GrpInstS& instance) {
@@ -358,12 +374,8 @@ class BinaryReader {
     if (!result) result = GetHeader(instance, header);
     if (!result && instance.IsHorizontal()) {
       result = ReadLines(instance, header, with_children);
-    } else if (!result) {
-      result = ReadRecord(instance, header.state_word, [&] {
-        uint32_t no_state;
-        const ResultCode read = ReplaceValues(instance, no_state);
-        return read ? read : FinishLine(instance, with_children);
-      });
+    } else if (uint32_t no_state; !result && !(result = ReplaceValues(instance, no_state))) {
+      result = FinishLine(instance, with_children);
     }
     if (!result) result = selected.Resume();
     if (result) return EarlyEndAsDamage(result);
@@ -375,7 +387,8 @@ class BinaryReader {
 
   KXStream& stream_;
   const Settings settings_;
-  const bool events_;  // of each value that is read
+  const bool events_;                 // of each value that is read
+  bool is_under_key_of_row_ = false;  // the values read last; the record itself follows
 };
 
 }  // namespace

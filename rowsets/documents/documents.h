@@ -29,20 +29,19 @@ struct InstanceHeader {
   uint32_t changed_since_reset = 1;
   uint32_t state_word = 1;
 };
-// In the state word, whose other bits are the allowances. The last three are those of a record.
-inline constexpr uint32_t kAllLinesRead = 1, kLacksRow = 0x80, kIsNewRecord = 0x100, kHasOtherKey = 0x200;
+// In the state word, whose other bits are the allowances. The last two are those of a record.
+inline constexpr uint32_t kAllLinesRead = 1, kLacksRow = 0x80, kIsNewRecord = 0x100;
 void TakeAllowances(_GrpInstS& instance, uint32_t state_word);
 void TakeRecordState(_GrpInstS& record, uint32_t state_word);
 
-// With kHasOtherKey the record stands there twice, first under the key that its row has.
-template <class ReadLine>
-ResultCode ReadRecord(_GrpInstS& record, uint32_t state_word, ReadLine read_line) {
-  const ResultCode result = read_line();
-  if (result || !(state_word & kHasOtherKey)) return result;
+// A record whose key was edited stands there twice, first under the key of its row. This reads the second.
+template <class Read>
+ResultCode ReadUnderEditedKey(_GrpInstS& record, Read read) {
+  if (ResultCode result = StoreCurrentLine(record)) return result;  // stays if the second can't be read
   const LineKey key = OldKeyOf(record);
-  const ResultCode edited = read_line();
-  if (!edited) OldKeyOf(record) = key;
-  return edited;
+  const ResultCode result = read();
+  if (!result) OldKeyOf(record) = key;
+  return result;
 }
 
 // Documents of another layout are refused by these. Stored files carry them.
@@ -62,6 +61,8 @@ class Writer {
 
   virtual ResultCode BeginInstance(_GrpInstS& instance, const InstanceHeader& header) = 0;
   virtual ResultCode WriteValues(_GrpInstS& instance, uint32_t state, bool with_children) = 0;
+  // Of a record whose key was edited, while the fields hold the key of its row. Its values follow.
+  virtual ResultCode WriteValuesOfRow(_GrpInstS& record) = 0;
   virtual ResultCode BeginChild(bool is_present) = 0;  // for each slot
   // Of a list that has some on its deleted-line list, and no current line meanwhile.
   virtual ResultCode WriteDeletedLines(_GrpInstS& list) = 0;

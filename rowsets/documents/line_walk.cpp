@@ -25,9 +25,8 @@ uint32_t AllowanceBitsOf(const _GrpInstS& instance) {
   return bits;
 }
 
-uint32_t RecordBitsOf(_GrpInstS& record) {
-  return (HasRow(record) ? 0 : kLacksRow) | (record.state == kLineInserted ? kIsNewRecord : 0) |
-         (HasOtherKeyThanRow(record) ? kHasOtherKey : 0);
+uint32_t RecordBitsOf(const _GrpInstS& record) {
+  return (HasRow(record) ? 0 : kLacksRow) | (record.state == kLineInserted ? kIsNewRecord : 0);
 }
 
 uint32_t SumOfCharacters(std::u16string_view text) {
@@ -83,9 +82,10 @@ uint32_t SignatureOf(const _CardGrpS& card_group) {
 // ---- Writing
 
 ResultCode Writer::WriteUnderKeyOfRow(_GrpInstS& record) {
+  if (ResultCode result = StoreCurrentLine(record)) return result;
   const FieldsInUse written(record);
   PutKeyIntoFields(record, *KeyOfRow(record), true);
-  ResultCode result = WriteValues(record, record.state, false);
+  ResultCode result = WriteValuesOfRow(record);
   if (!result) result = written.Resume();
   return result ? result : LoadCurrentLine(record);
 }
@@ -96,8 +96,9 @@ ResultCode Writer::WriteLine(_GrpInstS& instance, bool with_children, bool only_
   // goes.
   const bool leaves_details_out = only_modified && instance.state == kLineDeleted;
   only_modified &= HasRow(instance);
-  ResultCode result;
-  {
+  ResultCode result =
+      instance.IsVertical() && HasOtherKeyThanRow(instance) ? WriteUnderKeyOfRow(instance) : kSuccess;
+  if (!result) {
     const FieldsInUse written(instance);
     const bool was_inserted = instance.state == kLineInserted && HasRow(instance);
     result = WriteValues(instance, was_inserted ? kLineChanged : instance.state, with_children);
@@ -166,8 +167,7 @@ ResultCode Writer::WriteInstance(_GrpInstS& instance, bool with_children, bool o
   if (instance.IsHorizontal()) {
     result = WriteList(instance, header, with_children, only_modified);
   } else if (!(result = BeginInstance(instance, header))) {
-    if (header.state_word & kHasOtherKey) result = WriteUnderKeyOfRow(instance);
-    if (!result) result = WriteLine(instance, with_children, only_modified);
+    result = WriteLine(instance, with_children, only_modified);
   }
   return result ? result : EndInstance();
 }

@@ -128,6 +128,10 @@ class XmlWriter : public Writer {
     return result ? result : Written(xml_.EndElemB());
   }
 
+  ResultCode WriteValuesOfRow(_GrpInstS& record) override {
+    return WriteValues(record, kLineUnchanged, false);
+  }
+
   ResultCode BeginChild(bool) override { return kSuccess; }
 
   // Without their state they would come back as new lines.
@@ -167,7 +171,7 @@ class XmlReader {
     GinstDelCurLineChildrenV(instance, false);
     ResultCode result = living ? GinstSaveGrpActiveLineF(&instance) : kBadHandle;
     if (!result) result = Reselect(living);
-    return result ? result : ReadLine(instance);
+    return result ? result : ReadLineOrRecord(instance);
   }
 
   ResultCode ReadInstanceDocument(_GrpInstS& instance, bool checks_signature) {
@@ -211,9 +215,7 @@ class XmlReader {
       return kBadParameter;
     }
     const bool changed_since_reset = Attribute(kChangedAttribute, 1);
-    ResultCode result = instance.IsVertical()
-                            ? ReadRecord(instance, state_word, [&] { return ReadLine(instance); })
-                            : ReadLines(instance);
+    ResultCode result = instance.IsVertical() ? ReadLineOrRecord(instance) : ReadLines(instance);
     if (!result) result = selected.Resume();
     if (!result) result = Expected(xml_.LeaveElemB());
     if (result) return result;
@@ -235,6 +237,13 @@ class XmlReader {
     }
     const uint32_t line = list.HasLine(current) ? current : list.line_count;
     return line == list.current_line ? kSuccess : GinstExSelLineF(&list, line, 0, 0);
+  }
+
+  ResultCode ReadLineOrRecord(_GrpInstS& instance) {
+    const ResultCode result = ReadLine(instance);
+    const bool is_first = !result && instance.IsVertical() && xml_.PeekElemB() &&
+                          xml_.IsThisNameB(nullptr, names_.Of(instance).line.c_str());
+    return is_first ? ReadUnderEditedKey(instance, [&] { return ReadLine(instance); }) : result;
   }
 
   // Into the current line of an active instance, with its details.

@@ -152,6 +152,8 @@ TEST_F(CardXml, TheSchemaAcceptsTheDocumentsOfItsCard) {
   EXPECT_EQ(complaints(false), "");
   Append(CardInstGetCurrentGInstH(order, note_), u"5", u"");
   ASSERT_EQ(GinstDelLineF(CardInstGetCurrentGInstH(order, ship_)), kSuccess);
+  GinstSelGInstF(CardInstGetRootGInstH(order));
+  Type(u"ORD", u"NO", u"7");
   EXPECT_EQ(complaints(false), "");
   EXPECT_EQ(complaints(true), "");
 }

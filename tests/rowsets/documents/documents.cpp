@@ -100,6 +100,35 @@ TEST_F(Documents, ARecordUnderATypedKeyIsStillThatOfItsRow) {
   }
 }
 
+TEST_F(Documents, ARecordAloneKnowsItsRowWithoutAnyState) {
+  for (Form form : kForms) {
+    for (bool is_line : {false, true}) {
+      _CardInstS* order = ReadOrder(u"1");
+      _GrpInstS* record = CardInstGetRootGInstH(order);
+      Type(u"ORD", u"NO", u"2");
+      Type(u"ORD", u"NAME", u"Eve");
+      ASSERT_EQ(is_line ? GinstSaveLineToFileF(record, kFile, form.compressed, false, false, form.xml,
+                                               nullptr, 0, nullptr, nullptr, nullptr)
+                        : GinstSaveGInstToFileF(record, kFile, form.compressed, false, false, true, form.xml,
+                                                nullptr, 0, nullptr, nullptr),
+                kSuccess);
+      EXPECT_EQ(Value(u"ORD", u"NO") + Value(u"ORD", u"NAME"), "2Eve");
+      CardInstDelCardInstF(order);
+      order = ReadOrder(u"2");
+      record = CardInstGetRootGInstH(order);
+      ASSERT_EQ(is_line ? GinstReadLineFromFileF(record, kFile, form.compressed, form.xml, 0, nullptr,
+                                                 nullptr, nullptr)
+                        : GinstReadGInstFromFileF(record, kFile, form.compressed, true, form.xml, 0, nullptr,
+                                                  nullptr, nullptr),
+                kSuccess);
+      EXPECT_EQ(Value(u"ORD", u"NO") + Value(u"ORD", u"NAME"), "2Eve");
+      EXPECT_EQ(CardInstUpdateCardToDbF(order, false), kAlreadyExists) << form.xml << is_line;
+      DbConnRollbackF(connection_);
+      CardInstDelCardInstF(order);
+    }
+  }
+}
+
 TEST_F(Documents, TheOptionsSayWhatIsKept) {
   const struct {
     uint32_t list_options, options;
