@@ -332,12 +332,13 @@ void DateEdit::Complete(Zone zone) const {
   zone == kDayHalf ? CompleteDayHalf() : CompleteNumber(zone);
 }
 
-// Whoever gives the minute need not give the second.
+// Whoever gives the hour need not give the minute and the second.
 void DateEdit::CompleteAll() const {
   Complete(ZoneOfCaret());
-  if (date_->layout.Has(kSecond) && !IsBlank(Read(kMinute)) && IsBlank(Read(kSecond))) {
-    Write(kSecond, u" 0");
-    Complete(kSecond);
+  for (const auto& [given, missing] : {std::pair(kHour, kMinute), std::pair(kMinute, kSecond)}) {
+    if (!date_->layout.Has(missing) || IsBlank(Read(given)) || !IsBlank(Read(missing))) continue;
+    Write(missing, u" 0");
+    Complete(missing);
   }
   ClearDayHalfWithoutInitial();
 }

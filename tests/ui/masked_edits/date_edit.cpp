@@ -61,6 +61,7 @@ TEST_F(DateEdit, AZoneIsCompletedWhenItIsLeftAndNeverBecomesAnotherNumber) {
       {kEuropean, u"010120\b\b5", u"01/01/5   "},
       {kEuropean | kFmtShortYear, u"010100", u"01/01/00"},
       {kFmtWithDate, u"24-1-5", u"2024/01/05"},
+      {kFmtWithTime, u"9", u"09:00:00"},
       {kFmtWithTime, u"9:30", u"09:30:00"},
       {kFmtWithTime, u"246099", u"24:60:99"},
 
