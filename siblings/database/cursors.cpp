@@ -627,14 +627,17 @@ uint32_t AskAhead(_FVSqlS* statement, uint32_t most, const std::function<bool()>
   if (!joins || !live || !live->connection->driver->IsServer()) return 0;
   std::vector<Ahead> asked;
   size_t inputs_begin = 0;
-  while (asked.size() < most && place_next() && (live = LiveOrNull(instance, statement))) {
+  while (asked.size() < most && place_next()) {
+    live = LiveOrNull(instance, statement);  // which a handler may have closed
+    if (!live) return 0;
     StopReading(*instance, *live);
     inputs_begin = BeginJoinKey(*live);
     if (inputs_begin == 0 || ReadInputs(*live)) break;
     asked.emplace_back().key = std::move(*live->join_key);
     live->join_key.reset();
   }
-  if (asked.size() < 2) return 0;
+  live = LiveOrNull(instance, statement);
+  if (asked.size() < 2 || !live) return 0;
   DbCursor cursor;
   const std::u16string text = live->prepared->text.ForManySets(static_cast<uint32_t>(asked.size()));
   if (cursor.Open(live->connection, text.c_str(), kReportNever)) return 0;
