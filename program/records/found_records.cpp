@@ -27,7 +27,6 @@ namespace records {
 namespace {
 
 constexpr uint32_t kNotSelected = Place(Module::CARDMAIN, 40);
-constexpr size_t kLinesPerRequest = 100;
 
 std::vector<FieldRef> JoinedFields(_FVSqlS* cursor) {
   std::vector<_FldS*> fetched(DbOutCountU(cursor));
@@ -114,6 +113,7 @@ class LinesAgain {
     uint64_t bookmark;
     std::string identity;
   };
+
   ResultCode AddLine(uint64_t bookmark) {
     const uint32_t line = GinstGetLineIndexFromBookmarkU(&list_, bookmark);
     if (line == 0) return kSuccess;
@@ -298,6 +298,7 @@ SearchWithinList::SearchWithinList() {
   }
   if (current != 0) GinstReadLineF(lines, current);
 }
+
 Text SearchWithinList::Narrowed(const Text& text) const {
   if (keys_.Condition().empty()) return text;
   const size_t order = std::min(SqlText(text).FindOuterWord(u"ORDER"), text.size());

@@ -18,7 +18,6 @@ namespace {
 
 constexpr uint32_t kNotBound = Place(Module::CARDP, 1), kNotClosed = Place(Module::CARDP, 2),
                    kNoText = Place(Module::CARDP, 3);
-constexpr uint32_t kRowsPerRequest = 100;
 
 struct PrintStatement {
   GroupTable table;
@@ -43,7 +42,7 @@ ResultCode BindSelectedRecord(PrintStatement& sql) {
 ResultCode FetchRow(PrintStatement& sql) {
   if (ResultCode result = Open(sql)) return result;
   if (ResultCode result = BindSelectedRecord(sql)) return result;
-  ResultCode result = siblings::ExecuteJoin(sql.cursor);
+  ResultCode result = siblings::ExecuteJoin(sql.cursor);  // which takes a row that was asked for ahead
   if (!result) result = DbFetchFldF(sql.cursor, true);
   if (result && result != kNotFound) DbReportV(sql.cursor, result, kReportAlways);
   return result;
@@ -91,7 +90,7 @@ uint32_t records::AskForPrintedRows(uint32_t line) {
   PrintStatement& sql = Sql();
   _GrpInstS* list = SboxGetMainSBoxGinstHndH();
   const uint32_t asked =
-      Open(sql) ? 0 : siblings::AskAhead(sql.cursor, kRowsPerRequest, [&, next = line]() mutable {
+      Open(sql) ? 0 : siblings::AskAhead(sql.cursor, kLinesPerRequest, [&, next = line]() mutable {
         return GinstReadLineF(list, next++) == kSuccess && BindSelectedRecord(sql) == kSuccess;
       });
   return asked ? line + asked - 1 : UINT32_MAX;

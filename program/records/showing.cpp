@@ -34,7 +34,7 @@ namespace {
 constexpr uint32_t kNoCurrentLine = Place(Module::CARDMAIN, 30), kNotDrawn = Place(Module::CARDMAIN, 31),
                    kNotEmptied = Place(Module::CARDMAIN, 32),
                    kFirstLineNotSelected = Place(Module::CARDV, 30),
-                   kSearchNotClosed = Place(Module::CARDV, 31);
+                   kSearchNotClosed = Place(Module::CARDV, 31), kListNotBound = Place(Module::CARDV, 32);
 
 ResultCode ReadMainCard(_CardInstS* card) {
   if (ResultCode result = CardInstReadCardFromDbF(card, false, true)) {
@@ -218,7 +218,8 @@ int32_t CardVFillSBufWithSqlCmdL(const char16_t* text) {
   _FVSqlS* cursor = nullptr;
   const SearchWithinList* list = Groups().search_within;
   if (!text || OpenOnData(list ? list->Narrowed(text) : text, cursor)) return 0;
-  const int32_t count = list && list->BindKeys(cursor) ? 0 : CardVFillSBufWithSqlHndL(cursor);
+  const int32_t count =
+      list && Checked(list->BindKeys(cursor), kListNotBound) ? 0 : CardVFillSBufWithSqlHndL(cursor);
   Checked(DbCloseF(cursor), kSearchNotClosed);
   return count;
 }

@@ -17,6 +17,7 @@ namespace records {
 using Text = std::u16string;
 
 inline constexpr char16_t kRowIdField[] = u"$ROWID";
+inline constexpr size_t kLinesPerRequest = 100;  // of the selection buffer, whose rows are read together
 
 // ---- Lists of fields
 
@@ -123,8 +124,8 @@ Text Assignments(const FieldList& fields, const Text& equals);  // of an UPDATE
 size_t FindKeyword(const Text& text, const char16_t* keyword);
 Text TakeText(char16_t* block);  // frees the kernel block, which may be null
 // The SELECT of a group with its joins and computed fields, without a condition on its key and without an
-// order. Its columns are qualified, since searches add other tables. After an internal error with that number
-// empty.
+// order. Its columns are qualified, since searches add other tables. Empty after a failure, which is an
+// internal error at `place`.
 Text SelectionOf(const char16_t* group, uint32_t place);
 // Raises kEventStandardSql and then `own_event` with the texts of a group.
 template <class Texts>
@@ -214,8 +215,8 @@ void RestoreStoredValue(_FldS& field);
 // ---- Reports (print_group_data.cpp)
 
 // Has a server find the rows of this line of the selection buffer and of the next ones together, for a
-// CardPReadRowFromDbF each that follows while a RememberedJoins lives. Answers up to which line; any, where
-// each is asked for alone. The list is on another line afterwards.
+// CardPReadRowFromDbF each that follows while a RememberedJoins lives. Answers the last of these lines;
+// UINT32_MAX where each is asked for alone. The list is on another line afterwards.
 uint32_t AskForPrintedRows(uint32_t line);
 
 // ---- The form (showing.cpp)

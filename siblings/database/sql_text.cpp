@@ -455,16 +455,16 @@ void SqlText::CompareKeysWithIs() {
     const size_t parts = Is(i + 2, u".") ? 3 : 1;  // of the column's name
     if (!Is(i, u"(") || !IsAnyOf(i - 1, {u"WHERE", u"AND"}) || !Is(i + parts + 3, u"OR")) continue;
     const std::u16string input(View(i + parts + 2)), indicator = u":$" + input.substr(1);
-    std::vector<std::u16string_view> words = {u"=", input,  u"OR", u"(",    indicator, u"=",
-                                              u"0", u"AND", u"IS", u"NULL", u")",      u")"};
-    for (size_t part = parts; part > 0; --part) {
-      words.insert(words.begin() + 8, View(i + part));
-    }
     size_t next = i + parts + 1;
     const auto comes_next = [&](std::u16string_view word) {
       return next < tokens_.size() && platform::EqualNoCase(View(next++), word);
     };
-    if (!std::ranges::all_of(words, comes_next)) continue;
+    const auto come_next = [&](std::initializer_list<std::u16string_view> words) {
+      return std::ranges::all_of(words, comes_next);
+    };
+    bool is_whole = come_next({u"=", input, u"OR", u"(", indicator, u"=", u"0", u"AND"});
+    for (size_t part = 1; part <= parts; ++part) is_whole = is_whole && comes_next(View(i + part));
+    if (!is_whole || !come_next({u"IS", u"NULL", u")", u")"})) continue;
     for (auto [offset, word] : {std::pair{parts + 1, u" IS "},
                                 {parts + 3, u"AND"},
                                 {parts + 8, u"OR"},
