@@ -313,15 +313,18 @@ ResultCode rowsets::SettleEarlierSave(_GrpInstS& top) {
 
 bool cards::IsRecordChanged(_GrpInstS& record) {
   if (record.state == kLineInserted) return true;  // with its master
-  if (record.IsActive()) return FldGrpIsAnyValChgB(record.GroupName());
   std::vector<_FldS*> fields;
-  for (_FldS& field : FieldsOf(record.group, kSkipOutOfLine)) fields.push_back(&field);
-  if (fields.empty()) return false;
-  std::vector<uint32_t> states(fields.size());
-  const ResultCode result =
-      VinstLoadFldValF(record.Storage(), record.StoredLine(), fields, nullptr, states.data(), false);
-  if (!Expect(result, kRowNotRead)) return true;  // rather one save too many
-  return std::ranges::any_of(states, [](uint32_t state) { return state & kValChanged; });
+  std::vector<uint32_t> states;
+  for (_FldS& field : FieldsOf(record.group, kSkipOutOfLine)) {
+    fields.push_back(&field);
+    states.push_back(field.state);
+  }
+  if (!record.IsActive() && !fields.empty()) {
+    const ResultCode result =
+        VinstLoadFldValF(record.Storage(), record.StoredLine(), fields, nullptr, states.data(), false);
+    if (!Expect(result, kRowNotRead)) return true;  // rather one save too many
+  }
+  return std::ranges::any_of(states, [&](uint32_t state) { return IsToBeSaved(record, state); });
 }
 
 ResultCode cards::TrackDescendants(_GrpInstS& instance) {

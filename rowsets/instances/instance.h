@@ -23,7 +23,7 @@
 //   state                 tracking, the edits of lines             the reset
 //   new_lines, an entry   a new key; the INSERT of a new line      the reset; whatever else ends the new line
 //     ... is_own          the DELETE pass, the INSERT, a move      a failed save, a rollback
-//   lacks_row             a reading that finds none; an INSERT     the INSERT
+//   lacks_row             a reading that finds none; an INSERT     the INSERT; a new master
 //                         of the master
 //   sent                  the first write of a save                the reset or the next save, a failed save,
 //                                                                  a rollback
@@ -332,6 +332,10 @@ void GinstClearGrpValV(_GrpInstS& instance, bool redraw);  // blank and unchange
 
 // Whether the current line, or the record, has a row in the table now.
 bool HasRow(const _GrpInstS& instance);
+// Of a value of such a line, by its state. A record that lacks its row gets none from what is only proposed.
+inline bool IsToBeSaved(const _GrpInstS& instance, uint32_t value_state) {
+  return (value_state & (kValChanged | (instance.lacks_row ? kValProposed : 0))) == kValChanged;
+}
 // The key that this row has. Nothing where there is none, and while a record has not been read.
 std::optional<LineKey> KeyOfRow(_GrpInstS& instance);
 // Whether the fields hold another one. False for a line without a row.

@@ -419,6 +419,7 @@ void GinstEmptyTreeV(_GrpInstS& instance, bool own_lines, bool redraw, bool quie
     if (child && child->card_group->settings.delayed) {
       DeleteInstances({held}, false, redraw);
     } else if (child) {
+      if (own_lines) child->lacks_row = false;  // a new master has all its records
       GinstEmptyTreeV(*child, true, redraw, quiet);
     }
   }

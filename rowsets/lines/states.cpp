@@ -33,13 +33,14 @@ void TraceDirty(const _GrpInstS& instance, const char16_t* format) {
 
 void NoteChangedValues(_GrpInstS& instance) {
   uint32_t value_states = 0;
-  bool is_typed = false;
+  bool is_typed = false, is_changed = false;
   for (const _FldS& field : FieldsOf(instance.group, kSkipOutOfLine)) {
     value_states |= field.state;
     is_typed |= field.stored.IsTyped();
+    is_changed |= IsToBeSaved(instance, field.state);
   }
   if (is_typed && instance.state <= kLineChanged) rowsets::KeepReadValues(instance);
-  if (instance.state == kLineUnchanged && value_states & kValChanged) {
+  if (instance.state == kLineUnchanged && is_changed) {
     TraceDirty(instance, u"GroupInstance %h (%s) Field changed. Force line state to CHG\n");
     ChangeLineState(instance, kLineChanged);
   }

@@ -1,5 +1,7 @@
 #include "tests/rowsets/with_trees.h"
 #include "tests/support/database_witness.h"
+#include "zqkrnl/fldprop.h"
+#include "zqkrnl/strpad.h"
 
 namespace {
 
@@ -355,6 +357,33 @@ TEST_ON_BOTH(MovedRows, ARecordBelowAMasterGetsTheRowThatItLacks) {
     ASSERT_EQ(Save(order), kSuccess);
   }
   EXPECT_THAT(Rows("SELECT AMOUNT FROM BILLS ORDER BY ORDNO"), ElementsAre("16", "20"));
+}
+
+TEST_ON_BOTH(MovedRows, ARecordBelowAMasterGetsNoRowFromWhatIsOnlyProposedThere) {
+  ASSERT_EQ(Run(u"DELETE FROM BILLS WHERE ORDNO=1") | DbConnCommitF(connection_), kSuccess);
+  _FldS* amount = Field(u"BILL", u"AMOUNT");
+  for (const char16_t* proposal : {u"", u"5"}) {
+    ASSERT_EQ(ReplaceText(*amount, kDefaultText, proposal), kSuccess);
+    FldSetDispFlagF(amount, kJustifyRight);
+    _CardInstS* order = ReadOrder(u"1");
+    _GrpInstS *record = CardInstGetRootGInstH(order), *bill = Child(record, bill_);
+    ASSERT_EQ(GinstSelGInstF(record), kSuccess);
+    Type(u"ORD", u"NAME", u"Eve");
+    _FldS* refused;
+    ResultCode code;
+    ASSERT_EQ(GinstValidActiveLineF(bill, true, true, &refused, &code), kSuccess);
+    ASSERT_EQ(Save(order), kSuccess);
+    EXPECT_FALSE(CardInstIsModifiedB(order));
+    EXPECT_THAT(Rows("SELECT AMOUNT FROM BILLS ORDER BY ORDNO"), ElementsAre("20"));
+  }
+
+  // A new master has all its records, whatever the one before lacked.
+  _CardInstS* order = ReadOrder(u"1");
+  ASSERT_EQ(CardInstEmptyCardF(order, false), kSuccess);
+  ASSERT_EQ(GinstSelGInstF(CardInstGetRootGInstH(order)), kSuccess);
+  Type(u"ORD", u"NO", u"3");
+  ASSERT_EQ(CardInstInsertCardToDbF(order, false), kSuccess);
+  EXPECT_THAT(Rows("SELECT ORDNO FROM BILLS ORDER BY ORDNO"), ElementsAre("2", "3"));
 }
 
 }  // namespace
