@@ -181,10 +181,10 @@ struct _FldS : FieldHead {
   const char16_t* texts[kFieldTexts];  // null where there is none; changed through ReplaceText
   uint16_t inline_texts;               // bit n: text n lies in the field's block
   bool value_is_inline;
-  bool join_sql_is_built;             // from the group's spicing, and stale when that changes
-  bool join_is_checked;               // whether it names fields that there are
-  bool had_other_look;                // its mask or flags have changed: a text may show its value as before
-  uint32_t user_settings;             // _FldUserSettingE
+  bool join_sql_is_built;  // from the group's spicing, and stale when that changes
+  bool join_is_checked;    // whether it names fields that there are
+  uint32_t user_settings;  // _FldUserSettingE
+  uint32_t former_look;    // 0, or of a text that a former mask or former flags may have made: its hash
   const _FldDefValS* default_answer;  // or null
 
   Bcd *minimum, *maximum;

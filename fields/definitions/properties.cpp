@@ -124,11 +124,12 @@ void ShrinkValue(_FldS& field, uint32_t size, WorkText& number) {
   field.value_size = size;
   field.SameValue().Put(shown.Text());
   field.SameValue().Characters()[size] = 0;
+  NoteLook(field);
 }
 
 // Before a mask or the flags of the field change. False when it is gone.
 bool PrepareOtherLook(_FldS& field) {
-  field.had_other_look = true;
+  NoteLook(field);
   return KeepMeaning(field);
 }
 

@@ -280,6 +280,7 @@ uint32_t KXGrp::ReadFromBufU(const void* buffer, bool values, bool db_values, ui
     state &= ~(kWholeFollows | StoredValue::kPacked);
     if (into_field && is_cut && (db_values || !LoadWhole(field, whole))) KeepWhole(field, whole);
     if (into_field) field.state = state;
+    if (into_field && field.former_look) NoteLook(field);
     if (taken && states) states[index] = state;
     if (taken && with_events && AnnounceRead(field)) return 0;
   }

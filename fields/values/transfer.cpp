@@ -292,45 +292,14 @@ bool ShowsDbForm(const _FldS& field) {
   return field.Type().db_content == Content::kPacket && MadeDbForm(field).Is(field.DbValue());
 }
 
-namespace {
-
-// What every mask shows of a number.
-std::u16string DigitsAndSign(std::u16string_view text) {
-  text = TrimLeft(TrimRight(text));
-  const bool is_negative =
-      !text.empty() && (text.front() == u'-' || text.back() == u'-' || text.back() == u')');
-  std::u16string bare(is_negative, u'-');
-  std::ranges::copy_if(text, std::back_inserter(bare), [](char16_t c) { return c >= u'0' && c <= u'9'; });
-  return bare;
+static uint32_t HashOfLook(const _FldS& field) {
+  return static_cast<uint32_t>(std::hash<std::string_view>()(ContentOf(field.Value()))) | 1;
 }
-
-bool IsNumberWithOtherPlaces(std::u16string_view shown, const std::u16string& number) {
-  const std::u16string digits = DigitsAndSign(shown);
-  if (digits.empty()) return true;  // its mask had no room for it
-  std::u16string mask(number.size(), u'#');
-  WorkText room(2 * number.size() + 2);
-  for (size_t places = 0; places <= number.size(); ++places) {
-    if (MaskCnvNumToExtF(number.c_str(), room.data(), mask.c_str(), room.length()) != kSuccess) return true;
-    if (DigitsAndSign(room.Text()) == digits) return true;
-    mask += places ? u"#" : u".#";
-  }
-  return false;
-}
-
-// As it was before the mask or the flags of the field have changed.
-bool ShowsDbFormInFormerLook(const _FldS& field) {
-  if (field.Type().Is(kKindMasked)) return IsNumberWithOtherPlaces(field.Value().Text(), NumberOfRow(field));
-  if (field.type == kFldFormattedString) return true;  // perhaps, between other literals
-  WorkText present(field.value_size);
-  ShowDbForm(field, present.AsSlot());
-  return TrimLeft(TrimRight(field.Value().Text())) == TrimLeft(TrimRight(present.Text()));
-}
-
-}  // namespace
+void NoteLook(_FldS& field) { field.former_look = HashOfLook(field); }
 
 bool IsOverwritten(const _FldS& field) {
-  if (!field.stored.KeepsDbForm() || ShowsDbForm(field)) return false;
-  if (field.had_other_look && ShowsDbFormInFormerLook(field)) return false;
+  if (!field.stored.KeepsDbForm() || ShowsDbForm(field) || field.former_look == HashOfLook(field))
+    return false;
   // A code that the present list lacks goes on standing for its value in a former one.
   return !field.Type().Is(kKindChoice) || MadeDbForm(field).result == kSuccess;
 }

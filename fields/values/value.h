@@ -171,6 +171,8 @@ std::optional<std::u16string> CodeInList(const _FldS& field, const SlotView& db)
 bool SaysAll(const _FldS& field);
 // Whether the value is just what loading the db form gives.
 bool ShowsDbForm(const _FldS& field);
+// The text may show its value under a former mask or former flags. Nobody else has written it.
+void NoteLook(_FldS& field);
 // Whether a host has written another value into the buffer of the screen form, which the db form doesn't
 // know.
 bool IsOverwritten(const _FldS& field);

@@ -133,6 +133,8 @@ TEST_F(Values, KeepTheirDbFormUntilAHostWritesIntoTheirBuffer) {
       {{.type = kFldDecimal, .decimals = 4, .display_mask = u"#,###.##"}, u"1234.5678", u"1", "1"},
       {{.type = kFldDecimal, .display_mask = u"##.##"}, u"12345", u"1", "1"},
       {{.type = kFldDecimal, .decimals = 2, .display_mask = u"#,###.##"}, u"-1234.5", u"1,234.50", "1234.5"},
+      {{.type = kFldDecimal, .decimals = 3, .display_mask = u"###_-####"}, u"1234.5", u"1", "1"},
+      {{.type = kFldCurrency, .size = 6, .display_mask = u"$###,###.##"}, u"007", u"$1.00", "1"},
       {{.type = kFldAlphanumericChoice, .choices = u"r=RED,b=BLUE"}, u"r", u"BLUE", "b"},
       {{.type = kFldAlphanumericChoice, .choices = u"r=RED,b=BLUE"}, u"x", u"BLUE", "b"},
       {{.type = kFldFormattedString, .size = 5, .input_mask = u"##_-##"}, u"1234", u"56-78", "5678"},
