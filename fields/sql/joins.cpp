@@ -166,8 +166,7 @@ void IgnoreOthers(_FVSqlS* statement, _FldS& source, const JoinRun& run) {
 
 // Runs what gives the fields other values, which nobody has typed.
 template <class Fill>
-ResultCode FillAsProposal(std::vector<FieldRef> fields, Fill fill) {
-  std::erase_if(fields, [](const FieldRef& field) { return IsChangedByUser(*field.Get()); });
+ResultCode FillAsProposal(const std::vector<FieldRef>& fields, Fill fill) {
   const ResultCode result = fill();
   for (const FieldRef& field : fields)
     if (field) MarkProposed(*field.Get());

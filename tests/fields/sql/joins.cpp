@@ -180,6 +180,19 @@ TEST_F(Joins, AGroupRunsThoseOfItsValidFields) {
   EXPECT_THAT(TakeEvents(), ElementsAre("1144 NUMBER 0", "1143 NUMBER 0", "1144 NAME 0", "1143 NAME 30"));
 }
 
+// Nobody has typed it any more, and its own join leaves alone what was typed since.
+TEST_F(Joins, WhatReplacesATypedValueIsJoined) {
+  FldSetJoinSqlCmdF(id_, u"SELECT NAME INTO :NAME FROM CUSTOMERS WHERE ID=:NUMBER");
+  FldSetJoinSqlCmdF(name_, u"SELECT CITY INTO :TOWN FROM CUSTOMERS WHERE NAME=:NAME");
+  FldSetFldAttrF(name_, kAttrJoin);
+  Type(name_, u"Tom");
+  EXPECT_EQ(Join(u"1"), kSuccess);
+  EXPECT_EQ(Shown(name_) + Shown(city_), "ÉlodieLyon");
+  Type(city_, u"Nice");
+  EXPECT_EQ(FldValidValF(nullptr, nullptr, name_), kSuccess);
+  EXPECT_EQ(Shown(city_), "Nice");
+}
+
 TEST_F(Joins, TextsAreBuiltFromTheSpicingInBothDirections) {
   _FldS* first = AddField({.name = u"S1", .column = u"SC1"});
   AddField({.name = u"S2", .column = u"SC2"});
