@@ -8,6 +8,7 @@
 #include <new>
 
 #include "environment/windows/wait_cursor.h"
+#include "fields/values/kept_value.h"
 #include "foundation/errors/held_messages.h"
 #include "platform/desktop/desktop.h"
 #include "program/actions/handlers.h"
@@ -317,41 +318,34 @@ bool IsCopyAgreed() {
          kAnswerYes;
 }
 
-// Those that the database gives. No record has them when the insertion fails.
-class NumbersOfRecord {
+// What an insertion puts in itself: the numbers that the database gives, and stamps. No record has them when
+// it fails.
+class ValuesBeforeInsertion {
  public:
-  NumbersOfRecord() {
+  ValuesBeforeInsertion() {
     records::Groups().record.columns.Each([this](_FldS& field) {
-      if (field.Has(kAttrAutoIncrement))
-        numbers_.push_back({FieldRef(&field), std::u16string(field.Value().Text()), field.state});
+      if (field.Has(kAttrAutoIncrement | kAttrStampOnInsert)) values_.emplace_back(field);
     });
   }
   void Return() const {
-    for (const auto& [field, text, state] : numbers_) {
-      if (!field || field.Get()->Value().Text() == text) continue;
-      field.Get()->NewValue().Put(text);
-      field.Get()->state = state;
-      FormDispFldF(Program().record_form, field.Get());
+    for (const KeptValue& value : values_) {
+      value.PutBack();
+      FormDispFldF(Program().record_form, value.field());
     }
   }
 
  private:
-  struct Number {
-    FieldRef field;
-    std::u16string text;
-    uint32_t state;
-  };
-  std::vector<Number> numbers_;
+  std::vector<KeptValue> values_;
 };
 
 // A failure is taken back and told.
 ResultCode SaveAsNew(RecordChange& change) {
   const HalfWrittenRecord unfinished;
   change = BeginChange(kInsert);
-  const NumbersOfRecord numbers;
+  const ValuesBeforeInsertion former;
   std::u16string row;
   if (ResultCode result = WriteNewRecord(row)) {
-    numbers.Return();
+    former.Return();
     return RollBackAndTell(kInsert, result);
   }
   Expect(SboxInsLineF(Whole(row)), At(57));

@@ -67,51 +67,18 @@ class OldKeyShown {
     }
     PutWholesOfKey(*list.group, key.wholes);
     const SuppressedLineEvents suppressed(list);
-    for (const TypedValue& typed : typed_) FldExCnvDbValToValF(typed.field.Get(), true, kRaiseFldDbToValue);
+    for (const KeptValue& typed : typed_) FldExCnvDbValToValF(typed.field(), true, kRaiseFldDbToValue);
   }
   ~OldKeyShown() {
     if (typed_.empty() || line_.Resume() != kSuccess) return;
-    for (const TypedValue& typed : typed_) typed.PutBack();
+    for (const KeptValue& typed : typed_) typed.PutBack();
   }
   OldKeyShown(const OldKeyShown&) = delete;
 
  private:
-  struct TypedValue {
-    explicit TypedValue(_FldS& from)
-        : field(&from),
-          value(Copy(from.Value())),
-          db_value(Copy(from.DbValue())),
-          state(from.state),
-          stored(from.stored.Packed()),
-          is_cut(from.stored.whole()) {
-      if (const WholeDbValue* cut = from.stored.whole()) whole.assign(cut->data(), cut->data() + cut->size);
-    }
-    static std::vector<uint8_t> Copy(const SlotView& slot) {
-      return {slot.Bytes().begin(), slot.Bytes().end()};
-    }
-    static void Put(const std::vector<uint8_t>& bytes, const Slot& slot) {
-      slot.Put(bytes.data(), bytes.size() / slot.UnitSize());
-    }
-    void PutBack() const {
-      _FldS* to = field.Get();
-      if (!to) return;
-      Put(value, to->NewValue());
-      Put(db_value, to->DbValue());
-      to->state = state;
-      to->stored.Unpack(stored);
-      if (is_cut) KeepWhole(*to, whole);
-    }
-
-    FieldRef field;
-    std::vector<uint8_t> value, db_value;
-    uint32_t state, stored;
-    bool is_cut;
-    std::vector<uint8_t> whole;  // of a cut one (zqkrnl/fldcut.h)
-  };
-
   InstanceRef list_;
   HeldLine line_;
-  std::vector<TypedValue> typed_;
+  std::vector<KeptValue> typed_;
 };
 
 // ---- What is missing

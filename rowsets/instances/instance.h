@@ -43,6 +43,7 @@
 #include <unordered_set>
 
 #include "fields/definitions/group.h"
+#include "fields/values/kept_value.h"
 #include "foundation/errors/internal_error.h"
 #include "rowsets/instances/rowset.h"
 #include "zqkrnl/ginstline.h"
@@ -120,6 +121,7 @@ struct _GrpInstS {
     std::map<uint64_t, uint32_t> former_states;
     std::map<uint64_t, LineKey> former_keys;  // of those that the database has numbered anew
     NewLines former_rows;
+    std::map<uint64_t, std::vector<KeptValue>> stamped;  // what stamps have replaced, by bookmark
   };
   std::optional<Sent> sent;
   // Of the lines that persons are typing into, by bookmark and field (sql/others_changes.cpp).

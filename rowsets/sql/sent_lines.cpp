@@ -1,6 +1,8 @@
 // A save from its first statement to its reset. Its lines keep their states for so long, while the instance
 // notes what was sent (_GrpInstS::Sent): another write does not do it again, a failed one leaves all as it
 // was before, and the reset finds what handlers have changed since.
+#include <ranges>
+
 #include "rowsets/sql/statements.h"
 #include "zqkrnl/fldval.h"
 
@@ -10,8 +12,15 @@ namespace {
 
 constexpr uint32_t kLineNotReturned = Place(Module::ginstdb, 32);
 
+// Also of a record. The latest stamp goes first.
+void TakeBackStamps(_GrpInstS& instance) {
+  for (const KeptValue& value : std::views::reverse(instance.sent->stamped[CurrentBookmark(instance)]))
+    value.PutBack();
+}
+
 // The line is in the fields. Its row is to get again what was sent.
 void ReturnToFormerValues(_GrpInstS& list) {
+  TakeBackStamps(list);
   for (_FldS& field : FieldsOf(list.group)) {
     if (field.stored.mark() == RowMark::kSent) field.stored.LeaveRow();
   }
@@ -80,9 +89,9 @@ void CountAsNew(_GrpInstS& instance) {
 
 void ForgetSent(_GrpInstS& instance) {
   if (instance.sent && instance.IsVertical()) {
-    if (!instance.sent->former_keys.empty()) {
-      const TemporarySelection selection(instance);
-      if (!selection.failure()) PutKeyIntoFields(instance, instance.sent->former_key, true);
+    if (const TemporarySelection selection(instance); !selection.failure()) {
+      TakeBackStamps(instance);
+      if (!instance.sent->former_keys.empty()) PutKeyIntoFields(instance, instance.sent->former_key, true);
     }
     OldKeyOf(instance) = instance.sent->former_key;
     instance.lacks_row = instance.sent->lacked_row;

@@ -115,6 +115,18 @@ FieldSet UnsentValues(const KXGrp& group) {
   return fields;
 }
 
+// A save that fails takes them back.
+bool Stamp(Write& write, uint32_t occasion, uint32_t attribute) {
+  _GrpInstS& instance = write.instance;
+  if (instance.sent) {
+    std::vector<KeptValue>& replaced = instance.sent->stamped[CurrentBookmark(instance)];
+    for (const _FldS& field : FieldsOf(instance.group))
+      if (field.Has(attribute)) replaced.emplace_back(field);
+  }
+  FldGrpStampAllStampableFldF(instance.GroupName(), occasion);
+  return write.Check(Reselect(write.living));
+}
+
 // ---- UPDATE. One that was given runs as it is. The kernel's own sets the columns whose value may differ
 // from what the row holds, whoever has changed it.
 
@@ -187,8 +199,7 @@ bool SendLaterValues(Write& write, Cursors& cursors) {
 
 bool UpdateLine(Write& write, Cursors& cursors) {
   _GrpInstS& instance = write.instance;
-  FldGrpStampAllStampableFldF(instance.GroupName(), kStampForUpdate);
-  if (!write.Check(Reselect(write.living)) ||
+  if (!Stamp(write, kStampForUpdate, kAttrStampOnUpdate) ||
       !write.RaiseOnLine(kEventBeforeRowUpdate, LineArgument(instance))) {
     return false;
   }
@@ -208,8 +219,7 @@ bool EndInsertion(Write& write, Cursors& cursors) {
 // A new line that has a row already, since that has got its key.
 bool UpdateMovedLine(Write& write, Cursors& cursors) {
   _GrpInstS& instance = write.instance;
-  FldGrpStampAllStampableFldF(instance.GroupName(), kStampForUpdate);
-  if (!write.Check(Reselect(write.living)) ||
+  if (!Stamp(write, kStampForUpdate, kAttrStampOnUpdate) ||
       !write.RaiseOnLine(kEventBeforeRowInsert, LineArgument(instance)) || !FollowKey(write))
     return false;
   ShowNewKeyBelow(instance);
@@ -249,12 +259,12 @@ bool NumberFields(Write& write, bool before_insert) {
 bool InsertLine(Write& write, Cursors& cursors, bool read_delayed) {
   _FVSqlS* cursor = cursors.insert;
   _GrpInstS& instance = write.instance;
-  FldGrpStampAllStampableFldF(instance.GroupName(), kStampForInsert);
+  if (!Stamp(write, kStampForInsert, kAttrStampOnInsert)) return false;
   if (instance.sent && instance.group->GetAutoIncPKFldCountU() > 0 &&
       instance.sent->former_states.contains(CurrentBookmark(instance))) {
     instance.sent->former_keys.try_emplace(CurrentBookmark(instance), OldKeyOf(instance));
   }
-  if (!write.Check(Reselect(write.living)) || (cursor && !NumberFields(write, true))) return false;
+  if (cursor && !NumberFields(write, true)) return false;
   if (!write.RaiseOnLine(kEventBeforeRowInsert, LineArgument(instance))) return false;
   if (cursor && !(write.Execute(cursor) && NumberFields(write, false))) return false;
   NoteSentValues(*instance.group);

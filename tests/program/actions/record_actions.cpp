@@ -116,6 +116,28 @@ TEST_P(ComputedColumn, FollowsEachSaveAndUndo) {
   EXPECT_THAT(Found(u"LABEL"), ElementsAre("Dear Nil", "Dear Eve", "Dear Ada", "Dear Tom"));
 }
 
+class StampedRecord : public RecordActions {
+ protected:
+  StampedRecord() {
+    EXPECT_EQ(Run(u"ALTER TABLE ORDERS ADD MADE DATE") | Run(u"UPDATE ORDERS SET MADE='2024-02-01'") |
+                  DbConnCommitF(connection_),
+              kSuccess);
+    AddField({.group = u"V",
+              .name = u"MADE",
+              .type = kFldDate,
+              .attributes = kAttrStampOnInsert,
+              .table = u"ORDERS"});
+  }
+};
+
+TEST_P(StampedRecord, KeepsItsMomentWhenACopyIsRefused) {
+  Type(u"V", u"NAME", u"Eve");
+  EXPECT_EQ(Do(kActInsertRecord), kAlreadyExists);
+  EXPECT_THAT(boxes_.TakeTexts(), Contains("$RAD"));
+  EXPECT_EQ(Do(kActUpdateRecord), kSuccess);
+  EXPECT_THAT(Rows("SELECT NAME,MADE FROM ORDERS WHERE NO=1"), ElementsAre("Eve|2024-02-01"));
+}
+
 TEST_P(RecordActions, ARecordWithAnEmptyKeyPartIsWrittenOrRefused) {
   Do(kActFirstRow);
   if (HasCard() && !uses_row_ids_) {  // nor does its SELECT find the row
@@ -807,5 +829,6 @@ TEST_P(RecordActions, WhatTheUserHasSavedHimselfIsNoChangeOfOthers) {
 
 INSTANTIATE_TEST_SUITE_P(CardAndRowIds, RecordActions, testing::Combine(testing::Bool(), testing::Bool()));
 INSTANTIATE_TEST_SUITE_P(CardAndRowIds, ComputedColumn, testing::Combine(testing::Bool(), testing::Bool()));
+INSTANTIATE_TEST_SUITE_P(CardAndRowIds, StampedRecord, testing::Combine(testing::Bool(), testing::Bool()));
 
 }  // namespace

@@ -193,6 +193,42 @@ TEST_F(WrittenColumns, IncludeWhatHandlersChangeInOtherLines) {
   EXPECT_THAT(OrderLines(), ElementsAre("quill||", "nib||"));
 }
 
+// They would put the moment of the refusal over that at which the row was made.
+TEST_ON_BOTH(WrittenColumns, AreNoStampsOfAnInsertionThatWasRefused) {
+  for (const auto& [group, table] : {std::pair{u"ORD", u"ORDERS"}, {u"LINE", u"LINES"}}) {
+    ASSERT_EQ(Run((std::u16string(u"ALTER TABLE ") + table + u" ADD MADE DATE").c_str()), kSuccess);
+    AddField({.group = group,
+              .name = u"MADE",
+              .type = kFldDate,
+              .attributes = kAttrStampOnInsert,
+              .position = 13,
+              .table = table});
+  }
+  ASSERT_EQ(CardDefBuildSqlCmdF(card_, false), kSuccess);
+  OtherUserSets(u"MADE='2024-02-01'");
+  const char* made = "SELECT MADE FROM ORDERS WHERE ORDNO=1 UNION ALL SELECT MADE FROM LINES WHERE ORDNO=1";
+  const std::vector<std::string> before = Rows(made);
+  order_ = ReadOrder(u"1");
+  for (const char16_t* key : {u"1", u"7"}) {
+    on_event_ = [&](uint32_t event, void* object, void* line) -> uint64_t {
+      return event == kEventAfterRowInsert && object == LinesOf(order_) && line == AsArgument(2)
+                 ? kProgrammerRefused
+                 : kSuccess;
+    };
+    SelectRecord();
+    Type(u"ORD", u"NO", key);
+    EXPECT_NE(CardInstInsertCardToDbF(order_, false), kSuccess);
+    on_event_ = nullptr;
+    ASSERT_EQ(DbConnRollbackF(connection_), kSuccess);
+  }
+  SelectRecord();
+  Type(u"ORD", u"NO", u"1");
+  Type(u"ORD", u"NAME", u"Eve");
+  Edit(LinesOf(order_), 1, u"quill");
+  ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
+  EXPECT_EQ(Rows(made), before);
+}
+
 // The lines have been sent then, and are not reset yet.
 TEST_ON_BOTH(WrittenColumns, IncludeWithTheNextSaveWhatAHandlerDoesBehindThisOne) {
   for (uint32_t optimization : {kDeleteLineByLine, kDeleteByStatement}) {

@@ -1,0 +1,23 @@
+// All that a field holds, to be put back later.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "fields/definitions/field.h"
+
+class KeptValue {
+ public:
+  explicit KeptValue(const _FldS& field);
+  // Unless the field is gone. Nobody is told.
+  void PutBack() const;
+  _FldS* field() const { return field_.Get(); }
+
+ private:
+  using Bytes = std::vector<uint8_t>;
+
+  FieldRef field_;
+  Bytes value_, db_value_;
+  uint32_t state_, stored_;
+  std::optional<Bytes> whole_;  // of a cut one (zqkrnl/fldcut.h)
+};
