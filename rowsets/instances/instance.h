@@ -122,6 +122,7 @@ struct _GrpInstS {
     std::map<uint64_t, LineKey> former_keys;  // of those that the database has numbered anew
     NewLines former_rows;
     std::map<uint64_t, std::vector<KeptValue>> stamped;  // what stamps have replaced, by bookmark
+    std::unordered_set<uint64_t> written;                // lines whose statement has run
   };
   std::optional<Sent> sent;
   // Of the lines that persons are typing into, by bookmark and field (sql/others_changes.cpp).

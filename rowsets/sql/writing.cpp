@@ -6,6 +6,9 @@
 //   INSERT   each new line, then all lines of its details. One with a new key is updated instead
 //            what has changed in the details of the unchanged lines
 //
+// A second round over the tree sends what handlers have changed behind the first one, so that nothing differs
+// from its row when a save ends.
+//
 // Statements bind fields, so each line is in the fields while its statement runs, and its masters in theirs.
 #include <map>
 
@@ -95,14 +98,15 @@ struct Cursors {
 };
 
 // Whatever the fields hold then is what the statement has written.
-void NoteSentValues(KXGrp& group) {
-  for (_FldS& field : FieldsOf(&group)) {
+void NoteSentValues(_GrpInstS& instance) {
+  for (_FldS& field : FieldsOf(instance.group)) {
     if (field.stored.mark() != RowMark::kInRow) field.stored.Send();
   }
+  if (instance.sent) instance.sent->written.insert(CurrentBookmark(instance));
 }
 bool ExecuteUpdate(Write& write, _FVSqlS* cursor, const std::u16string& text) {
   if (!write.ExecuteUpdate(cursor, text)) return false;
-  NoteSentValues(*write.instance.group);
+  NoteSentValues(write.instance);
   return true;
 }
 
@@ -197,8 +201,17 @@ bool SendLaterValues(Write& write, Cursors& cursors) {
   return FollowKey(write) && SetColumns(write, cursors, UnsentValues(*instance.group));
 }
 
+// In the second round. Its events have been.
+bool IsWritten(const _GrpInstS& instance) {
+  return instance.sent && instance.sent->written.contains(CurrentBookmark(instance));
+}
+bool SendRest(Write& write, Cursors& cursors) {
+  return SendLaterValues(write, cursors) && WriteChildren(write, UpdateCardGroup);
+}
+
 bool UpdateLine(Write& write, Cursors& cursors) {
   _GrpInstS& instance = write.instance;
+  if (IsWritten(instance)) return SendRest(write, cursors);
   if (!Stamp(write, kStampForUpdate, kAttrStampOnUpdate) ||
       !write.RaiseOnLine(kEventBeforeRowUpdate, LineArgument(instance))) {
     return false;
@@ -267,7 +280,7 @@ bool InsertLine(Write& write, Cursors& cursors, bool read_delayed) {
   if (cursor && !NumberFields(write, true)) return false;
   if (!write.RaiseOnLine(kEventBeforeRowInsert, LineArgument(instance))) return false;
   if (cursor && !(write.Execute(cursor) && NumberFields(write, false))) return false;
-  NoteSentValues(*instance.group);
+  NoteSentValues(instance);
   RememberKey(instance);
   if (!write.Check(Reselect(write.living))) return false;
   NoteRow(instance);
@@ -282,9 +295,9 @@ bool InsertLine(Write& write, Cursors& cursors, bool read_delayed) {
 // meanwhile and leave empty.
 class EmptyLines {
  public:
-  explicit EmptyLines(_GrpInstS& instance)
+  explicit EmptyLines(_GrpInstS& instance, bool is_again = false)
       : position_(instance), exists_(instance.current_line != 0 && GinstIsLineEmptyB(&instance)) {
-    for (uint32_t line = 1; line <= instance.line_count; ++line)
+    for (uint32_t line = 1; line <= instance.line_count && !is_again; ++line)
       last_ = std::max(last_, VinstGetLineBookmarkU(*instance.rowset, line));
   }
   bool Have(uint32_t line) const { return exists_ && position_.Number() == line; }
@@ -301,6 +314,7 @@ class EmptyLines {
 // ---- All that has changed
 
 bool InsertOrMoveLine(Write& write, MovedRows& moved, Cursors& cursors) {
+  if (IsWritten(write.instance)) return SendRest(write, cursors);
   if (HasRow(write.instance)) return cursors.OpenForUpdate(write) && UpdateMovedLine(write, cursors);
   return moved.MustWait(CurrentBookmark(write.instance)) ||
          (cursors.OpenForInsert(write) && InsertLine(write, cursors, true));
@@ -314,10 +328,28 @@ bool HasModifiedChildren(_GrpInstS& list, uint32_t line) {
   return false;
 }
 
-void WriteList(Write& write, Cursors& cursors) {
+// Whether the second round can pass it over, without a look at its fields.
+bool IsAllSent(_GrpInstS& list, uint32_t line) {
+  std::vector<uint8_t> data;
+  if (!list.sent->written.contains(VinstGetLineBookmarkU(*list.rowset, line)) ||
+      HasModifiedChildren(list, line) || VinstCopyPackedF(*list.rowset, line, data))
+    return false;
+  const Packing& packing = list.rowset->packing;
+  std::vector<PackedField> parts(packing.layout->fields.size());
+  packing.layout->Split(data.data(), packing.form, parts);
+  return std::ranges::none_of(parts, [](const PackedField& part) {
+    StoredValue stored = {};
+    stored.Unpack(part.state);
+    return stored.mark() == RowMark::kNone;
+  });
+}
+
+void WriteList(Write& write, Cursors& cursors, bool is_again) {
   _GrpInstS& list = write.instance;
-  const EmptyLines empty(list);
-  const auto is_in = [&](uint32_t state, uint32_t line) { return StateOfLine(list, line) == state; };
+  const EmptyLines empty(list, is_again);
+  const auto is_in = [&](uint32_t state, uint32_t line) {
+    return StateOfLine(list, line) == state && !(is_again && IsAllSent(list, line));
+  };
   const auto is_changed = [&](uint32_t line) { return is_in(kLineChanged, line); };
   const auto update = [&] { return cursors.OpenForUpdate(write) && UpdateLine(write, cursors); };
   if (list.changed_lines > 0) {
@@ -397,16 +429,25 @@ Outcome WriteChanges(_GrpInstS& instance, const Statements& sql, Extent extent, 
   Cursors cursors;
   if (!write.Check(kSuccess) || !(changes || has_changes_below) || !OpenCursors(write, changes, cursors))
     return write.outcome;
+  const bool is_again = instance.AwaitsReset();
   BeginWrite(write);
   write.WhileActive([&] {
     if (instance.IsVertical()) {
       WriteRecord(write, cursors);
     } else {
-      extent == Extent::kCurrentLine ? WriteCurrentLine(write, cursors) : WriteList(write, cursors);
+      extent == Extent::kCurrentLine ? WriteCurrentLine(write, cursors) : WriteList(write, cursors, is_again);
     }
   });
   EndWrite(write);
   return write.outcome;
+}
+
+// The second round sends what handlers have changed behind the first one's back.
+template <auto first>
+Outcome InTwoRounds(_GrpInstS& instance, bool show) {
+  const InstanceRef living(instance);
+  const Outcome outcome = first(instance, show);
+  return outcome.status || !living ? outcome : UpdateCardGroup(instance, show);
 }
 
 ResultCode ForScripts(const Outcome& outcome) {
@@ -466,12 +507,12 @@ bool rowsets::HoldsUnsentValues(const _GrpInstS& instance) {
 
 ResultCode GinstInsertCardF(_GrpInstS* instance, ResultCode* status, bool show_errors) {
   return WriteCardInstance(instance, status, show_errors, {kEventBeforeCardInsert, kEventAfterCardInsert},
-                           InsertCardGroup);
+                           InTwoRounds<InsertCardGroup>);
 }
 
 ResultCode GinstUpdateCardF(_GrpInstS* instance, ResultCode* status, bool show_errors) {
   return WriteCardInstance(instance, status, show_errors, {kEventBeforeCardUpdate, kEventAfterCardUpdate},
-                           UpdateCardGroup);
+                           InTwoRounds<UpdateCardGroup>);
 }
 
 ResultCode GinstUpdateCardLineF(_GrpInstS* instance, ResultCode* status, bool show_errors) {

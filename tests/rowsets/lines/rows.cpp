@@ -231,8 +231,6 @@ TEST_F(RowsOfLines, BelowANewLineAreInsertedWhateverBecomesOfItMeanwhile) {
         }
         return 0;
       };
-      ASSERT_EQ(Save(order), kSuccess);
-      EXPECT_TRUE(CardInstIsModifiedB(order));
     } else {
       order = SendAndRead(order, true, *way == 'i');
     }

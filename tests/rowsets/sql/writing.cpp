@@ -260,7 +260,7 @@ TEST_F(WritingLines, DetailsThatAreReadOnTheWayBackFromAHandlerAreThoseOfTheirLi
   };
   ASSERT_EQ(Save(order), kSuccess);
   on_event_ = nullptr;
-  EXPECT_EQ(Describe(lines), "pen (50 | 9) (?) | +ink (6 | 7) (black | urgent) -1");
+  EXPECT_EQ(Describe(lines), "pen (50 | 9) (?) | ink (6 | 7) (black | urgent)");
 }
 
 TEST_ON_BOTH(WritingLines, ANewCardsDetailsGetTheNumberThatTheDatabaseGave) {

@@ -193,6 +193,36 @@ TEST_F(WrittenColumns, IncludeWhatHandlersChangeInOtherLines) {
   EXPECT_THAT(OrderLines(), ElementsAre("quill||", "nib||"));
 }
 
+// On every level, and in rows that were written before.
+TEST_ON_BOTH(WrittenColumns, IncludeWhatTheHandlerOfALaterRowChanges) {
+  for (const uint32_t moment : {kEventBeforeRowUpdate, kEventAfterRowInsert, kEventAfterRowDelete}) {
+    SCOPED_TRACE(moment);
+    _GrpInstS *record = CardInstGetRootGInstH(order_), *lines = LinesOf(order_);
+    const auto edit_all = [&](const char16_t* text) {
+      ASSERT_EQ(GinstSelGInstF(Child(record, bill_)), kSuccess);
+      Type(u"BILL", u"AMOUNT", text);
+      Edit(lines, 1, text);
+      Edit(Child(lines, ship_), 1, text);
+    };
+    edit_all(u"1");
+    Append(lines, Number(moment).c_str(), u"nib");
+    Delete(lines, 2);
+    uint32_t events = 0;
+    on_event_ = [&](uint32_t event, void* object, void*) -> uint64_t {
+      if (event == moment && object == lines && ++events == 1) edit_all(Number(moment).c_str());
+      return 0;
+    };
+    ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
+    on_event_ = nullptr;
+    EXPECT_EQ(events, 1u);
+    EXPECT_FALSE(CardInstIsModifiedB(order_)) << Describe(order_);
+    const std::string stored = std::to_string(moment);
+    EXPECT_THAT(Rows("SELECT AMOUNT FROM BILLS WHERE ORDNO=1 UNION ALL SELECT ITEM FROM LINES WHERE ORDNO=1 "
+                     "AND POS=1 UNION ALL SELECT QTY FROM SHIPMENTS WHERE ORDNO=1 AND POS=1"),
+                ElementsAre(stored, stored, stored));
+  }
+}
+
 // They would put the moment of the refusal over that at which the row was made.
 TEST_ON_BOTH(WrittenColumns, AreNoStampsOfAnInsertionThatWasRefused) {
   for (const auto& [group, table] : {std::pair{u"ORD", u"ORDERS"}, {u"LINE", u"LINES"}}) {
