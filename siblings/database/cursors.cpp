@@ -137,6 +137,12 @@ std::optional<std::string_view> WholeOf(const _FVSqlS::Input& input) {
   return std::string_view(static_cast<const char*>(whole), size);
 }
 
+// For a column that takes no NULL: "", or the zeros that a field without raw data holds.
+DbValue BlankOf(const _FVSqlS::Input& input) {
+  if (input.type != kFldRaw) return DbValue::Text("");
+  return DbValue::Bytes({static_cast<const char*>(input.buffer), input.length});
+}
+
 // Lets go of a SELECT that the engine is running.
 void Release(DbInstance& instance, _FVSqlS& cursor) {
   cursor.prepared->statement->Reset();
@@ -175,9 +181,12 @@ ResultCode ReadInputs(_FVSqlS& cursor) {
                                              cursor.connection->driver->BindsLong(input.type))) {
       return Refuse(cursor, {result, 0, u"Invalid value of :" + name});
     }
-    input.is_blank_text =
-        value.kind == DbValue::Kind::kNull && input.type != kFldRaw && DbTypeClassU(input.type) == kTextClass;
-    if (input.is_blank_text && cursor.prepared->inputs_without_null.contains(i)) value = DbValue::Text("");
+    const bool lacks_raw_data = input.type == kFldRaw && input.value_of && !whole && statement.Writes() &&
+                                value.bytes.find_first_not_of('\0') == value.bytes.npos;
+    if (lacks_raw_data) value = DbValue::Null();
+    input.is_blank = lacks_raw_data || (value.kind == DbValue::Kind::kNull && input.type != kFldRaw &&
+                                        DbTypeClassU(input.type) == kTextClass);
+    if (input.is_blank && cursor.prepared->inputs_without_null.contains(i)) value = BlankOf(input);
     // A SELECT still reads its inputs when the caller's buffer has other contents.
     if (value.kind == DbValue::Kind::kBytes && !statement.Writes() && !whole) {
       input.storage = value.bytes;
@@ -208,9 +217,9 @@ ResultCode StepWithEmptyTexts(_FVSqlS& cursor, DbError& complaint) {
   std::set<uint32_t>& without_null = cursor.prepared->inputs_without_null;
   complaint = driver.error();
   for (uint32_t i = 0; i < cursor.inputs.size(); ++i) {
-    if (!cursor.inputs[i].is_blank_text || without_null.contains(i)) continue;
+    if (!cursor.inputs[i].is_blank || without_null.contains(i)) continue;
     statement.Reset();
-    if (statement.Bind(i + 1, DbValue::Text(""))) return kInvalidValue;
+    if (statement.Bind(i + 1, BlankOf(cursor.inputs[i]))) return kInvalidValue;
     const ResultCode result = statement.Step();
     const DbError& next = driver.error();
     const bool has_helped = result != kInvalidValue || (next.text != complaint.text && !next.names.empty());

@@ -48,7 +48,7 @@ struct PreparedSql {
   bool lists_all_columns = false;                 // "*": as many as the table had when the text was prepared
   std::optional<bool> may_answer_anew = {};       // found out when it matters
   std::vector<std::u16string> column_names = {};  // from their first use on
-  std::set<uint32_t> inputs_without_null = {};    // whose columns take "" for a blank text
+  std::set<uint32_t> inputs_without_null = {};    // whose columns take BlankOf(input) instead
 };
 
 // While it stays the same, all SELECTs were those of one connection, and found the same rows.
@@ -118,7 +118,7 @@ struct _FVSqlS {
     const _FldS* value_of = nullptr;  // whose db form the buffer is: what the fetch has cut is written whole
     std::optional<std::string> whole = {};  // the same, without a field
     std::string storage;                    // the value while the statement runs
-    bool is_blank_text = false;             // and so NULL
+    bool is_blank = false;                  // a text or raw data, and so NULL
     bool is_invalid = false;                // the field's value has no db form, which the user was told
   };
   // Who has chosen an output: the caller, or the text with a destination or a column's name.

@@ -297,6 +297,24 @@ TEST_F(WritingLines, ARowTellsItsNumberWhereItsTableHasNoCounterOnServer) {
   EXPECT_THAT(Rows("SELECT ORDNO FROM NOTES WHERE TEXT='fragile' ORDER BY 1"), ElementsAre("2", "70"));
 }
 
+TEST_F(WritingLines, RawDataThatNobodyHasGivenAreNullWhereTheColumnTakesIt) {
+  ASSERT_EQ(
+      Run(u"ALTER TABLE LINES ADD DATA BLOB") | Run(u"ALTER TABLE LINES ADD MORE BLOB NOT NULL DEFAULT 1"),
+      kSuccess);
+  for (const char16_t* name : {u"DATA", u"MORE"})
+    AddField({.group = u"LINE",
+              .name = name,
+              .type = kFldRaw,
+              .size = 4,
+              .position = name[0] == u'D' ? 14u : 15u,
+              .table = u"LINES"});
+  ASSERT_EQ(CardDefBuildSqlCmdF(card_, false), kSuccess);
+  _CardInstS* order = ReadOrder(u"1");
+  Append(LinesOf(order), u"3", u"nib");
+  ASSERT_EQ(Save(order), kSuccess);
+  EXPECT_THAT(Rows("SELECT QUOTE(DATA),QUOTE(MORE) FROM LINES WHERE POS=3"), ElementsAre("NULL|X'00000000'"));
+}
+
 TEST_ON_BOTH(WritingLines, ABoundNumberIsNotTakenForTheOneThatTheDatabaseGaveBefore) {
   ASSERT_EQ(Run(u"INSERT INTO ORDERS(NAME) VALUES('Zoe')"), kSuccess);
   FldSetAutoIncrementF(Field(u"ORD", u"NO"), true);
