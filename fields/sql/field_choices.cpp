@@ -1,4 +1,7 @@
 // The choice list of a field: reading it by SQL, replacing it, and telling those who show it.
+#include <chrono>
+#include <unordered_map>
+
 #include "fields/choices/choice_text.h"
 #include "fields/definitions/atom_choices.h"
 #include "fields/definitions/group.h"
@@ -114,6 +117,23 @@ ResultCode FldReadChoiceListF(_FldS* field) {
 ResultCode FldRefreshChoiceListF(_FldS* field) {
   if (!IsField(field)) return kBadHandle;
   return field->Has(kReadBySql) ? FldReadChoiceListF(field) : kSuccess;
+}
+
+bool MayHaveNewChoices(_FldS& field, bool is_typed) {
+  if (!field.Type().Is(kKindChoice) || !field.Has(kAttrChoicesOnce)) return false;
+  // Thousands of rows may hold a choice that is gone. What was read in vain pauses for ten times as long.
+  using Clock = std::chrono::steady_clock;
+  static thread_local std::unordered_map<uint32_t, Clock::time_point> pauses;  // of fields, by unique_id
+  Clock::time_point& pause = pauses[field.unique_id];
+  const Clock::time_point start = Clock::now();
+  if (!is_typed && start < pause) return false;
+  const FieldRef living(&field);
+  const std::u16string former(field.Text(kChoicesText));
+  const bool has_new =
+      FldRefreshChoiceListF(&field) == kSuccess && living && field.Text(kChoicesText) != former;
+  const Clock::time_point end = Clock::now();
+  if (!has_new) pause = end + 10 * (end - start);
+  return has_new;
 }
 
 ResultCode KXGrp::RefreshChoiceListF() {

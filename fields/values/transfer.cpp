@@ -126,9 +126,13 @@ ResultCode ConvertToScreen(_FldS& field, const SlotView& db, Transition transiti
   const bool is_own = db.data == field.db_value;
   if (is_own) field.stored.KeepDbForm();
   const Slot screen = is_own ? field.SameValue() : field.NewValue();
-  const ResultCode result = HasOneForm(field) ? CopyText(db, screen)
-                            : is_own          ? ShowDbForm(field, screen)
-                                              : DbToScreen(FormatOf(field), db, screen);
+  const auto show = [&] {
+    return HasOneForm(field) ? CopyText(db, screen)
+           : is_own          ? ShowDbForm(field, screen)
+                             : DbToScreen(FormatOf(field), db, screen);
+  };
+  ResultCode result = show();
+  if (result && MayHaveNewChoices(field, false) && living) result = show();
   const auto conclude = [&] {
     if (with_event && living) RaiseFieldEvent(kEventFldDbToValue, field);
     if (living) Apply(field, transition);

@@ -301,6 +301,12 @@ class ValueCheck {
   }
 
   ResultCode CheckChoice() {
+    const ResultCode result = FindChoice();
+    if (result != kInvalidChoice || !MayHaveNewChoices(field_, true)) return result;
+    return living_ ? FindChoice() : kBadHandle;
+  }
+
+  ResultCode FindChoice() {
     const char16_t* choices = field_.texts[kChoicesText];
     const bool is_known =
         choices && (field_.Type().Is(kKindMultiple) ? ChoiceIsCodeValidB(choices, working_, field_.type)

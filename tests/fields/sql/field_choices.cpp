@@ -107,6 +107,17 @@ TEST_F(FieldChoices, AListIsReadBetweenItsEvents) {
   ExpectBoxes({"'G.COLOUR' is too small for its choice list.\nLongest code=3, Field size=2"});
 }
 
+TEST_F(FieldChoices, AListThatWasReadOnceIsReadAgainForAChoiceThatItLacks) {
+  _FldS* colour = AddColour();
+  ASSERT_EQ(FldReadChoiceListF(colour), kSuccess);
+  ASSERT_EQ(Run(u"INSERT INTO COLOURS VALUES(4,'N','Navy')"), kSuccess);
+  Type(colour, u"N");
+  EXPECT_EQ(FldValidValF(nullptr, nullptr, colour), kSuccess);
+  EXPECT_EQ(ListOf(colour), string(kFromTwo) + ",N:Navy");
+  Type(colour, u"X");
+  EXPECT_EQ(FldValidValF(nullptr, nullptr, colour), kInvalidChoice);
+}
+
 TEST_F(FieldChoices, AFailureLeavesNoChoicesAndStopsTheGroup) {
   _FldS *first = AddColour(), *second = AddColour(u"SECOND");
   FldChgChoiceListExF(first, u"A", false);
