@@ -82,6 +82,7 @@ ResultCode ConvertToDb(_FldS& field, Slot db, bool show_failure) {
   if (db.content == Content::kBytes) db.width = std::min(db.width, field.value_size);
   const ResultCode result = ValueToDb(field, db);
   if (result == kSuccess || !show_failure) return result;
+  if (field.state & kValProposed) return kSuccess;  // the "@" of a new line that nobody has filled in
   ShowMessage(kMessageNotConverted,
               {field.GroupName(), field.name, Discreetly(field, field.Value().Text()).c_str()});
   return kSuccess;
