@@ -316,6 +316,7 @@ ResultCode MacroCreateSMacroFromFldF(_FldS* field) {
   if (!task || !IsField(field)) return kBadHandle;
   const std::u16string label = LabelOf(*field), name = field->name, column = field->column,
                        table = field->table;
+  const uint32_t attributes = kAttrRequired | (field->attributes & kAttrChoicesOnce);
   if (RecordTable(kNoKey).empty()) return kAlreadyShown;
 
   uint32_t menu_id = 0;
@@ -323,7 +324,7 @@ ResultCode MacroCreateSMacroFromFldF(_FldS* field) {
                                         kMacroUnsaved, u"", u"", u"", 0, u"", kMacroNew, &menu_id);
   if (!result) {
     result = MacroCreateMacroFldF(menu_id, name.c_str(), kPositionOfQuestion, table.c_str(), label.c_str(),
-                                  u" ", column.c_str(), kAttrRequired, true);
+                                  u" ", column.c_str(), attributes, true);
   }
   if (!result) return result;
   MacroDelMacroF(menu_id);
