@@ -28,12 +28,24 @@ void ReturnToFormerValues(_GrpInstS& list) {
   if (key != list.sent->former_keys.end()) PutKeyIntoFields(list, key->second, true);
 }
 
+// What handlers have written into it stays, and is to be saved. Stamps and numbers are no reason to save it.
+bool HoldsLaterValues(const _GrpInstS& list, uint32_t line) {
+  std::vector<_FldS*> fields;
+  for (_FldS& field : FieldsOf(list.group, kSkipOutOfLine))
+    if (!field.Has(kAttrStampOnInsert | kAttrStampOnUpdate | kAttrAutoIncrement)) fields.push_back(&field);
+  std::vector<uint32_t> states(fields.size());
+  return !fields.empty() &&
+         VinstLoadFldValF(*list.rowset, line, fields, nullptr, states.data(), false) == kSuccess &&
+         std::ranges::any_of(states, [](uint32_t state) { return state & kValChanged; });
+}
+
 void ReturnToFormerLines(_GrpInstS& list) {
   _GrpInstS::Sent& sent = *list.sent;
   for (uint32_t line = 1; !sent.former_states.empty() && line <= list.line_count; ++line) {
     const auto former = sent.former_states.find(VinstGetLineBookmarkU(*list.rowset, line));
-    if (former != sent.former_states.end() && StateOfLine(list, line) == kLineInserted)
-      ChangeStateOfLine(list, line, former->second);
+    if (former == sent.former_states.end() || StateOfLine(list, line) != kLineInserted) continue;
+    const bool has_changed = former->second == kLineUnchanged && HoldsLaterValues(list, line);
+    ChangeStateOfLine(list, line, has_changed ? kLineChanged : former->second);
   }
   if (!sent.former_rows.empty()) list.new_lines = std::move(sent.former_rows);
   const TemporarySelection selection(list);

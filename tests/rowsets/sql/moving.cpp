@@ -347,6 +347,21 @@ TEST_ON_BOTH(MovedRows, AViewIsSavedThroughItsTriggers) {
   EXPECT_EQ(Lines(), server::IsInUse() ? "2|ink|ink|2 7|nib||0" : "7|nib||0 8|ink|ink|2");
 }
 
+TEST_ON_BOTH(MovedRows, WhatAHandlerWritesIntoACopyThatIsRefusedIsSavedLater) {
+  _CardInstS* order = ReadOrder(u"1");
+  on_event_ = [&](uint32_t event, void* object, void*) -> uint64_t {
+    if (event == kEventBeforeRowInsert && object == LinesOf(order)) Type(u"LINE", u"ITEM", u"new");
+    return event == kEventAfterCardInsert ? uint64_t{kProgrammerRefused} : 0;
+  };
+  Type(u"ORD", u"NO", u"5");
+  CardInstInsertCardToDbF(order, false);
+  DbConnRollbackF(connection_);
+  on_event_ = nullptr;
+  Type(u"ORD", u"NO", u"1");
+  ASSERT_EQ(Save(order), kSuccess);
+  EXPECT_THAT(Rows("SELECT ITEM FROM LINES WHERE ORDNO=1"), ElementsAre("new", "new"));
+}
+
 TEST_ON_BOTH(MovedRows, ARecordBelowAMasterGetsTheRowThatItLacks) {
   ASSERT_EQ(Run(u"DELETE FROM BILLS WHERE ORDNO=1") | DbConnCommitF(connection_), kSuccess);
   _CardInstS* order = ReadOrder(u"1");
