@@ -110,7 +110,9 @@ std::u16string FirstInvalidValue(_GrpInstS* instance) {
   for (_FldS& field : FieldsOf(instance->group)) {
     if (field.Type().ValueContent() != Content::kText) continue;
     std::u16string text(field.value, field.value_size);
-    const ResultCode code = FldCheckValF(nullptr, nullptr, &field, text.data(), kWithoutEvents);
+    const bool lacks_key = field.Has(kAttrKey) && FldIsValNullB(&field);
+    const ResultCode code =
+        lacks_key ? kValueRequired : FldCheckValF(nullptr, nullptr, &field, text.data(), kWithoutEvents);
     const char16_t* reason = code ? ErrFindFldAnsTxtPsz(code, &field) : nullptr;
     if (!reason) continue;
     const std::u16string_view prompt = platform::TrimRight(field.Text(kPromptText));

@@ -269,6 +269,17 @@ bool NumberFields(Write& write, bool before_insert) {
   }));
 }
 
+// Where nobody but the user gives it. A row without it could neither be changed nor deleted.
+bool HasTypedKey(Write& write) {
+  if (!write.sql.bind_masters || write.sql.given & kSqlCmdInsert || write.instance.father) return true;
+  for (_FldS& key : FieldsOf(write.instance.group, kOnlyKeys)) {
+    const bool is_typed =
+        !key.Has(kAttrAutoIncrement | kAttrHidden | kAttrNotSelectable | kAttrNotInMainTable);
+    if (is_typed && FldIsValNullB(&key)) return write.Report(nullptr, kInvalidValue);
+  }
+  return true;
+}
+
 bool InsertLine(Write& write, Cursors& cursors, bool read_delayed) {
   _FVSqlS* cursor = cursors.insert;
   _GrpInstS& instance = write.instance;
@@ -279,7 +290,7 @@ bool InsertLine(Write& write, Cursors& cursors, bool read_delayed) {
   }
   if (cursor && !NumberFields(write, true)) return false;
   if (!write.RaiseOnLine(kEventBeforeRowInsert, LineArgument(instance))) return false;
-  if (cursor && !(write.Execute(cursor) && NumberFields(write, false))) return false;
+  if (cursor && !(HasTypedKey(write) && write.Execute(cursor) && NumberFields(write, false))) return false;
   NoteSentValues(instance);
   RememberKey(instance);
   if (!write.Check(Reselect(write.living))) return false;

@@ -326,6 +326,15 @@ TEST_ON_BOTH(WritingLines, ABoundNumberIsNotTakenForTheOneThatTheDatabaseGaveBef
   EXPECT_THAT(Rows("SELECT ORDNO FROM LINES WHERE ITEM='cup' ORDER BY 1"), ElementsAre("2", "50"));
 }
 
+// The table alone would take it, and nobody could change or delete the row.
+TEST_ON_BOTH(WritingLines, ANewRecordNeedsTheKeyThatUsersType) {
+  _CardInstS* order = ReadOrder(u"1");
+  Type(u"ORD", u"NO", u"");
+  EXPECT_EQ(CardInstInsertCardToDbF(order, false), kInvalidValue);
+  Type(u"ORD", u"NO", u"5");
+  EXPECT_EQ(CardInstInsertCardToDbF(order, false), kSuccess);
+}
+
 TEST_ON_BOTH(WritingLines, ARefusalNamesTheFieldOrWhatTheDatabaseNames) {
   ASSERT_EQ(Run(u"CREATE TABLE GOODS(POS INTEGER PRIMARY KEY, ITEM VARCHAR(10) NOT NULL UNIQUE,"
                 u" CONSTRAINT plausible CHECK(ITEM<>'bad'))") |
