@@ -80,12 +80,27 @@ class Newcomer : public Worker {
   }
 
   void RegisterScripts() {
-    SptRegisterNativeF(u"COUNT", [this](uint32_t, void*, void*, uint64_t&) { ++counted_; });
-    SptRegisterNativeF(
-        u"WRITE", [](uint32_t, void*, void*, uint64_t&) { SetValue(u"LIN", u"SW", Application::kWritten); });
-    SptRegisterNativeF(u"REFUSE", [this](uint32_t, void*, void*, uint64_t& answer) {
-      if (is_refused_) answer = kProgrammerRefused;
+    for (uint32_t event : Application::kRowEvents) {
+      SptRegisterNativeF(Utf16("ROW" + std::to_string(event)).c_str(),
+                         [this, event](uint32_t, void*, void*, uint64_t&) {
+                           if (app_.has_scripts && event == 1132) ++counted_;
+                           if (app_.has_scripts && event == 1136)
+                             SetValue(u"LIN", u"SW", Application::kWritten);
+                           if (event == app_.noting_event) TakeNotes();
+                         });
+    }
+    SptRegisterNativeF(u"REFUSE", [this](uint32_t event, void*, void*, uint64_t& answer) {
+      if (event == refused_event_) answer = kProgrammerRefused;
     });
+  }
+  // Into the master and all lines.
+  void TakeNotes() {
+    has_noted_ = true;
+    note_ = std::to_string(number_);
+    SetValue(u"REC", u"RE", note_);
+    for (uint32_t line = 1; line <= CountLines(); ++line)
+      if (!IsDeleted(line) && !IsProposal(app_.lines, ShownRow(app_.lines, line)))
+        SetValue(u"LIN", u"LE", note_, line);
   }
   void Arrive() {
     RegisterScripts();
@@ -151,6 +166,11 @@ class Newcomer : public Worker {
   void CompareTables(View view, const Tables& tables) {
     for (const Group* group : app_.Groups()) {
       if (!group->IsThere()) continue;
+      for (const Column& column : group->columns)
+        if (column.type == kFldRaw &&
+            !Look(view, "SELECT 1 FROM " + group->SqlName() + " WHERE LENGTH(" + column.SqlName() + ")<>3")
+                 .empty())
+          Fail("There are raw data that nobody has made.");
       const auto [wrong, missing] = Differences(Stored(*group, view), tables.at(group->name));
       if (wrong.empty() && missing.empty()) continue;
       Fail((wrong.size() > missing.size()   ? "There is a row too many in "
@@ -183,8 +203,13 @@ class Newcomer : public Worker {
   }
   static Texts ShownRow(const Group& group, uint32_t line) {
     Texts row;
-    for (const Column& column : group.columns)
-      row.push_back(column.IsStored() ? ShownValue(group, column, line) : "");
+    // A refused save may leave a new line the number that it had for a moment.
+    const bool is_new =
+        line && GinstGetThisLineStateU(siblings::FormGetGInstH(Program().list_form), line) == kLineInserted;
+    for (const Column& column : group.columns) {
+      const bool is_there = column.IsStored() && !(is_new && column.Is(kAttrAutoIncrement));
+      row.push_back(is_there ? ShownValue(group, column, line) : "");
+    }
     return row;
   }
   uint32_t CountLines() const {
@@ -301,6 +326,12 @@ class Newcomer : public Worker {
     for (size_t i = 0; i < shown.size(); ++i) {
       if (shown[i] == row.now[i]) continue;
       const Column& column = group.columns[i];
+      // Of a refused save. What the tables get is another matter (Apply).
+      if (column.IsStamp() || (column.is_noted && shown[i] == note_)) {
+        row.now[i] = shown[i];
+        if (column.IsStamp() && !row.read.empty()) row.read[i] = shown[i];
+        continue;
+      }
       const bool is_his = row.now[i] != (row.read.empty() ? "" : row.read[i]);
       bool has_new_source = false, is_behind = false;
       for (int source = column.joined_by; source >= 0; source = group.columns[source].joined_by) {
@@ -309,8 +340,8 @@ class Newcomer : public Worker {
       }
       const bool is_joined = column.joined_by >= 0 && shown[i] == Joined(group, row.now, i) &&
                              (is_behind || (has_new_source && !is_his));
-      // A script has written before the database refused the line.
-      const bool is_written = shown[i] == Application::kWritten && IsAdded(row);
+      // A script has written before the database refused the line, or all of them as copies.
+      const bool is_written = shown[i] == Application::kWritten && (IsAdded(row) || record_.is_touched);
       // What he has left blank gets its default answer.
       if (!is_joined && !is_written && !(is_new && row.now[i].empty() && IsProposed(group, shown, i)))
         continue;
@@ -368,6 +399,10 @@ class Newcomer : public Worker {
       Fail("He can't get to another field.");
   }
   string AnyValue(const Column& column) {
+    // The window of a control lists those who were there when the program began.
+    if (column.type == kFldAlphanumericChoice && !column.list_sql.empty())
+      return "U" + std::to_string(1 + Below(column.has_control ? Application::kPeople : CountPeople()));
+    if (column.is_number_below) return std::to_string(1 + Below(9));
     if (column.Joins())
       return std::to_string(1 + Below(column.joined_by < 0 ? Application::kThings : Application::kSorts));
     return column.AnyValue([&](uint32_t limit) { return Below(limit); });
@@ -378,6 +413,12 @@ class Newcomer : public Worker {
     for (int i = 0; i < 100; ++i) {
       const string value = AnyValue(column);
       const auto has_it = [&](const Texts& one) { return !one.empty() && one[index] == value; };
+      // Only a deleted line's number is free again in the same save.
+      if (column.is_number_below && std::ranges::any_of(record_.lines, [&](const Row& line) {
+            const bool is_free = line.now.empty() && app_.may_pass_numbers_on;
+            return !is_free && (has_it(line.now) || has_it(line.read));
+          }))
+        continue;
       if (column.Is(kAttrKey) &&
           (std::ranges::any_of(meant_[group.name], has_it) ||
            (&group == &app_.lines && std::ranges::any_of(record_.lines, has_it, &Row::now))))
@@ -428,13 +469,17 @@ class Newcomer : public Worker {
       Fail("Refused: " + boxes[0].substr(0, boxes[0].find(" in ")), testing::PrintToString(boxes));
     if (PrgChkIfAnyChgF(nullptr, 0)) Fail("Refused without a word.");
     BeginWork();
+    TakeNoted();
     if (record_.is_new) TakeGiven(app_.record, record_.head);
     Settle(app_.record, record_.head);
     if (record_.is_new) record_.head.read.clear();
     Apply(app_.record, record_.head);
     uint32_t added = 0;
     for (Row& line : record_.lines) {
-      if (!line.HasChanged()) continue;
+      if (!line.HasChanged()) {
+        TakeStamps(app_.lines, line);
+        continue;
+      }
       const bool is_added = IsAdded(line);
       if (line.read.empty()) TakeGiven(app_.lines, line);
       if (is_added && app_.has_scripts) line.now.back() = Application::kWritten;
@@ -446,11 +491,14 @@ class Newcomer : public Worker {
       ApplyToDetails(line);
       Apply(app_.lines, line);
     }
-    for (Texts detail : copied_details_) {
-      detail[0] = record_.head.now[0];
-      meant_["SUB"].push_back(detail);
+    for (auto& [group, rows] : std::exchange(copied_, {})) {
+      for (Texts& row : rows) {
+        row[0] = record_.head.now[0];
+        meant_[group].push_back(row);
+      }
     }
-    copied_details_.clear();
+    TakeRecordBelow(app_.paper, record_.head);
+    for (const Row& line : record_.lines) TakeRecordBelow(app_.tag, line);
     CompareTables();
     const uint32_t counted = std::exchange(counted_, 0);
     if (app_.has_scripts && counted != added)
@@ -458,6 +506,33 @@ class Newcomer : public Worker {
            "  " + std::to_string(counted) + " instead of " + std::to_string(added));
     if (told > 0) KeepAsRead();  // he has stayed
     return told == 0;
+  }
+  // That of a new row may come with it. Then it holds only what was proposed.
+  void TakeRecordBelow(const Group& group, const Row& master) {
+    if (!group.IsThere() || !master.read.empty() || master.now.empty()) return;
+    std::vector<Texts>& rows = meant_[group.name];
+    const auto is_its = [&](const Texts& row) { return group.HoldsKeyOf(master.now, row); };
+    if (std::ranges::any_of(rows, is_its)) return;
+    for (const Texts& stored : Stored(group, View::kHis))
+      if (is_its(stored) && IsProposal(group, stored)) rows.push_back(stored);
+  }
+  // A handler has written into all that is there.
+  void TakeNoted() {
+    if (!std::exchange(has_noted_, false)) return;
+    record_.head.now[IndexOf(app_.record, "RE")] = note_;
+    for (Row& line : record_.lines)
+      if (!line.now.empty() && !IsProposal(app_.lines, line.now)) line.now[IndexOf(app_.lines, "LE")] = note_;
+  }
+  static size_t IndexOf(const Group& group, const char* name) {
+    return std::ranges::find(group.columns, name, &Column::name) - group.columns.begin();
+  }
+  static string Now() {
+    _DatePacketS now;
+    DatSetToDayDateV(&now);
+    char text[40];
+    std::snprintf(text, sizeof text, "%04d%02d%02d%02d%02d%02d", now.year, now.month, now.day, now.hour,
+                  now.minute, now.second);
+    return text;
   }
   // To handlers a line with another key is a new one.
   bool IsAdded(const Row& line) const {
@@ -490,8 +565,18 @@ class Newcomer : public Worker {
   // What he has typed replaces what a colleague has, even where it is what he had read.
   void Apply(const Group& group, const Row& row) {
     std::vector<Texts>& rows = meant_[group.name];
-    if (!row.HasChanged() && row.typed.empty()) return;
-    if (row.read.empty()) return rows.push_back(row.now);
+    // A record's stamp tells of its lines, too.
+    const bool is_saved = &group == &app_.record && record_.HasChanged();
+    if (!row.HasChanged() && !is_saved) TakeStamps(group, row);
+    if (!row.HasChanged() && row.typed.empty() && !is_saved) return;
+    const auto stamp = [&](Texts& stored, uint32_t occasion) {
+      for (size_t i = 0; i < stored.size(); ++i)
+        if (group.columns[i].Is(occasion)) stored[i] = Now();
+    };
+    if (row.read.empty()) {
+      rows.push_back(row.now);
+      return stamp(rows.back(), kAttrStampOnInsert);
+    }
     const auto stored =
         std::ranges::find_if(rows, [&](const Texts& one) { return HasKey(one, row.read, group.keys); });
     if (row.now.empty()) {
@@ -500,15 +585,29 @@ class Newcomer : public Worker {
     }
     for (size_t i = 0; i < row.now.size(); ++i)
       if (row.now[i] != row.read[i] || row.typed.contains(i)) (*stored)[i] = row.now[i];
+    if (row.HasChanged() || is_saved) stamp(*stored, kAttrStampOnUpdate);
+  }
+  // What was typed and taken back may be saved.
+  void TakeStamps(const Group& group, const Row& row) {
+    if (row.read.empty() || (row.typed.empty() && !record_.is_touched)) return;
+    const auto is_it = [&](const Texts& one) { return HasKey(one, row.read, group.keys); };
+    for (const Texts& stored : Stored(group, View::kHis)) {
+      if (!is_it(stored)) continue;
+      Texts& meant = *std::ranges::find_if(meant_[group.name], is_it);
+      for (size_t i = 0; i < meant.size(); ++i)
+        if (group.columns[i].Is(kAttrStampOnUpdate) && stored[i] == Now()) meant[i] = stored[i];
+    }
   }
   void ApplyToDetails(const Row& line) {
     if (line.read.empty()) return;
-    std::vector<Texts>& details = meant_["SUB"];
-    const size_t keys = app_.lines.keys;
-    if (line.now.empty())
-      std::erase_if(details, [&](const Texts& detail) { return HasKey(detail, line.read, keys); });
-    for (Texts& detail : details)
-      if (HasKey(detail, line.read, keys)) std::copy_n(line.now.begin(), keys, detail.begin());
+    for (const Group* group : {&app_.details, &app_.tag}) {
+      std::vector<Texts>& rows = meant_[group->name];
+      if (line.now.empty())
+        std::erase_if(rows, [&](const Texts& row) { return group->HoldsKeyOf(line.read, row); });
+      for (Texts& row : rows)
+        if (group->HoldsKeyOf(line.read, row))
+          std::copy_n(line.now.begin() + group->first_master_key, group->master_keys, row.begin());
+    }
   }
   static bool HasKey(const Texts& row, const Texts& key, size_t keys) {
     return std::equal(key.begin(), key.begin() + keys, row.begin());
@@ -579,7 +678,8 @@ class Newcomer : public Worker {
   }
   bool Restore() {
     for (size_t i = 0; i < record_.head.read.size(); ++i) {
-      if (record_.head.now[i] == record_.head.read[i] || app_.record.columns[i].Joins()) continue;
+      const Column& column = app_.record.columns[i];
+      if (record_.head.now[i] == record_.head.read[i] || column.Joins() || !column.IsTyped()) continue;
       Note("restores " + app_.record.columns[i].name);
       GoTo(Program().record_form, FieldOf(app_.record, app_.record.columns[i]));
       PrgProcessActionL(kActRestoreField, 0);
@@ -631,6 +731,7 @@ class Newcomer : public Worker {
     Press('S', {platform::VK_CONTROL});
     Boxes();
     if (!PrgChkIfAnyChgF(nullptr, 0)) Fail("It is saved, and should have been refused.");
+    has_noted_ = false;
     counted_ = 0;
     CompareTables();
   }
@@ -659,9 +760,9 @@ class Newcomer : public Worker {
   bool MeetRefusal() {
     if (!app_.has_scripts || !record_.IsShown() || !record_.HasChanged() || CountNewsReplaced() > 0)
       return false;
-    is_refused_ = true;
+    refused_event_ = OneOf({1137u, 1133u});  // before anything is written, or behind all
     SaveInVain();
-    is_refused_ = false;
+    refused_event_ = 0;
     return true;
   }
   bool Save() {
@@ -701,6 +802,25 @@ class Newcomer : public Worker {
     std::erase_if(record_.lines, [](const Row& row) { return row.read.empty() && row.now.empty(); });
     record_.is_touched = true;
     return true;
+  }
+  // Another line gets the number of one that goes.
+  bool PassNumberOn() {
+    const size_t number = IndexOf(app_.lines, "LO");
+    if (!app_.may_pass_numbers_on || CountLines() < 2) return false;
+    Row* line = AnyLine();
+    if (!line || line->read.empty()) return false;
+    const string free = line->read[number];
+    Note("deletes it");
+    Press(platform::VK_F1 + 7);
+    line->now.clear();
+    record_.is_touched = true;
+    const auto has_it = [&](const Row& one) {
+      return (!one.now.empty() && one.now[number] == free) ||
+             (&one != line && !one.read.empty() && one.read[number] == free);
+    };
+    if (std::ranges::any_of(record_.lines, has_it)) return true;
+    Row* heir = AnyLine();
+    return !heir || Fill(app_.lines, *heir, number, free);
   }
   bool AddLine() {
     siblings::Form* list = Program().list_form;
@@ -754,6 +874,11 @@ class Newcomer : public Worker {
         has_typed |= FillAnew(app_.record, record_.head, i);
     }
     for (uint32_t lines = Below(3); lines > 0; --lines) AddLine();
+    for (size_t i = 0; i < app_.record.keys && app_.may_lack_key; ++i) {
+      if (!record_.head.now[i].empty() || !app_.record.columns[i].IsTyped()) continue;
+      SaveInVain();
+      FillAnew(app_.record, record_.head, i);
+    }
     Note("adds it");
     Below(2) ? Press(platform::VK_F1 + 8) : Press('S', {platform::VK_CONTROL});
     TakeSaved(Boxes(), record_);
@@ -763,7 +888,7 @@ class Newcomer : public Worker {
   // Where the database numbers the records, and nothing stands below numbers that he doesn't know yet.
   bool Copy() {
     const auto is_numbered = [](const Column& column) { return column.Is(kAttrAutoIncrement); };
-    if (!record_.IsShown() || record_.HasChanged() || record_.is_touched ||
+    if (!record_.IsShown() || record_.HasChanged() || record_.is_touched || app_.has_own_keys ||
         !is_numbered(app_.record.columns[0]))
       return false;
     if (std::ranges::any_of(app_.lines.columns, is_numbered) ||
@@ -775,13 +900,32 @@ class Newcomer : public Worker {
     Texts boxes = Boxes();
     std::erase_if(boxes, [](const string& box) { return box.ends_with("Add a copy of it?"); });
     boxes_->Answer({});
-    std::ranges::copy_if(meant_["SUB"], std::back_inserter(copied_details_),
-                         [&](const Texts& detail) { return detail[0] == record_.head.now[0]; });
+    for (const char* group : {"SUB", "PAPER", "TAG"})
+      std::ranges::copy_if(meant_[group], std::back_inserter(copied_[group]),
+                           [&](const Texts& row) { return row[0] == record_.head.now[0]; });
     record_.is_new = true;
     record_.head.now[0].clear();
     for (Row& line : record_.lines) line.read.clear();
     TakeSaved(boxes, record_);
     KeepAsRead();
+    return true;
+  }
+  // A copy that a script refuses, or the database, since its key is taken. Then he goes on with the record.
+  bool AddInVain() {
+    if (!record_.IsShown() || record_.is_new || CountNewsReplaced() > 0) return false;
+    const bool is_taken = !app_.record.columns[0].Is(kAttrAutoIncrement);
+    refused_event_ = app_.has_scripts && (!is_taken || Below(2)) ? OneOf({1135u, 1131u}) : 0;
+    if (!is_taken && !refused_event_) return false;
+    Note(refused_event_ ? "is refused a copy" : "adds what is there already");
+    boxes_->Answer({kAnswerYes});
+    Press(platform::VK_F1 + 8);
+    Boxes();
+    boxes_->Answer({});
+    refused_event_ = 0;
+    has_noted_ = false;
+    counted_ = 0;
+    record_.is_touched = true;
+    CompareTables();
     return true;
   }
   bool Delete() {
@@ -791,9 +935,12 @@ class Newcomer : public Worker {
     Press('D', {platform::VK_CONTROL});
     const Texts boxes = Boxes();
     if (boxes != Texts{"Delete this record?"}) Fail("A deletion is refused.", testing::PrintToString(boxes));
+    has_noted_ = false;
     BeginWork();
-    for (auto& [table, rows] : meant_)
-      std::erase_if(rows, [&](const Texts& row) { return HasKey(row, record_.head.read, app_.record.keys); });
+    const auto is_its = [&](const Texts& row) { return HasKey(row, record_.head.read, app_.record.keys); };
+    for (const Texts& line : meant_["LIN"])
+      if (is_its(line)) ApplyToDetails({line, {}});
+    for (const char* group : {"REC", "LIN", "PAPER"}) std::erase_if(meant_[group], is_its);
     CompareTables();
     record_ = {};
     if (SboxGetNbOfCardIdUl()) LookAtRecord();
@@ -862,7 +1009,7 @@ class Newcomer : public Worker {
     const auto index = AnyColumn(group, group.keys);
     std::vector<Texts>& rows = meant_[group.name];
     if (!index || rows.empty() || DbConnIsWorkB(DbDataConnH()) || group.columns[*index].Joins() ||
-        group.columns[*index].joined_by >= 0)
+        group.columns[*index].joined_by >= 0 || group.columns[*index].is_number_below)
       return false;
     Texts& row = rows[Below(rows.size())];
     const Row* own = nullptr;  // that he is changing
@@ -883,6 +1030,23 @@ class Newcomer : public Worker {
           (i ? " AND " : " WHERE ") + group.columns[i].SqlName() + "=" + group.columns[i].Literal(row[i]);
     Note("meets a colleague: " + change);
     Look(View::kOthers, change);
+    return true;
+  }
+
+  // Whose number nobody can read, and everybody may choose at once.
+  uint32_t CountPeople() {
+    return static_cast<uint32_t>(Look(View::kOthers, "SELECT ID FROM PEOPLE").size());
+  }
+  bool MeetNewcomer() {
+    const auto is_person = [](const Column& column) {
+      return column.list_sql.find("PEOPLE") != string::npos;
+    };
+    if (CountPeople() == Application::kMostPeople || DbConnIsWorkB(DbDataConnH()) ||
+        (std::ranges::none_of(app_.record.columns, is_person) &&
+         std::ranges::none_of(app_.lines.columns, is_person)))
+      return false;
+    Note("hears of somebody new");
+    Look(View::kOthers, Application::NewPerson(CountPeople() + 1));
     return true;
   }
 
@@ -933,7 +1097,8 @@ class Newcomer : public Worker {
     PrgProcessActionL(kActSelectRow, int64_t{1 + Below(SboxGetNbOfCardIdUl())} << 16);
     LookAtFound();
     const bool is_shared = KeyOfRecord() == turn.shown;
-    if (is_shared && turn.is_changed) return;
+    if (is_shared && (turn.is_changed || std::ranges::any_of(app_.lines.columns, &Column::is_number_below)))
+      return;
     if (Below(2)) {
       ChangeField();
     } else if (is_shared) {
@@ -978,9 +1143,11 @@ class Newcomer : public Worker {
   Tables meant_;
   std::optional<Tables> before_;  // the work that can be undone
   bool changes_many_ = false;
-  uint32_t counted_ = 0;  // by a script
-  bool is_refused_ = false;
-  std::vector<Texts> copied_details_;
+  uint32_t counted_ = 0;        // by a script
+  uint32_t refused_event_ = 0;  // by a script
+  Tables copied_;
+  string note_;  // that a handler has left last
+  bool has_noted_ = false;
   User colleague_;
   static const std::vector<Deed<Newcomer>> kDeeds;
 };
@@ -996,7 +1163,9 @@ const std::vector<Newcomer::Deed<Newcomer>> Newcomer::kDeeds = {
     {6, &Newcomer::Undo},           {2, &Newcomer::Restart},
     {4, &Newcomer::TypeUnfit},      {4, &Newcomer::MeetRefusal},
     {5, &Newcomer::SearchSimply},   {4, &Newcomer::ChangeMany},
-    {10, &Newcomer::MeetColleague}, {8, &Newcomer::WaitForColleague}};
+    {10, &Newcomer::MeetColleague}, {8, &Newcomer::WaitForColleague},
+    {4, &Newcomer::MeetNewcomer},   {5, &Newcomer::AddInVain},
+    {5, &Newcomer::PassNumberOn}};
 
 // ---- The days, each in a process of its own
 

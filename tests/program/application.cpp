@@ -46,10 +46,14 @@ string SqlType(const Column& column) {
       return "TIME";
     case kFldDateTime:
       return "TIMESTAMP";
+    case kFldRaw:
+      return "BLOB";
     default:
       return "VARCHAR(" + to_string(column.size) + ")";
   }
 }
+
+constexpr char kRawData[] = "X'010203'";
 
 struct NamedValue {
   const char* column;
@@ -68,6 +72,9 @@ string Insertion(const char* table, std::initializer_list<NamedValue> values) {
 
 string Column::SqlName() const { return InSql(column.empty() ? name : column); }
 string Group::SqlName() const { return InSql(table); }
+bool Group::HoldsKeyOf(const Texts& master_row, const Texts& row) const {
+  return std::equal(row.begin(), row.begin() + master_keys, master_row.begin() + first_master_key);
+}
 
 // ---- Values
 
@@ -123,7 +130,7 @@ string Column::AnyValue(const Dice& dice) const {
     case kFldAlphanumericChoice:
     case kFldLogical: {
       const std::vector<Choice> all = Choices();
-      return all[dice(static_cast<uint32_t>(all.size()))].value;
+      return all[dice(list_sql.empty() ? static_cast<uint32_t>(all.size()) : Application::kPeople)].value;
     }
     case kFldMultipleChoice:
     case kFldNumericMultipleChoice: {
@@ -296,8 +303,11 @@ Column Application::MakeColumn(const string& name) {
   else if (Has(name + ".read_only", 8))
     column.attributes |= kAttrNotSelectable;
 
-  const bool has_sql = !is_memo && Has(name + ".default_by_sql", 12);
-  if (has_sql || (!is_memo && Has(name + ".default", 30)))
+  column.is_today = column.type == kFldDate && Has(name + ".today", 30);
+  const bool has_sql = !is_memo && !column.is_today && Has(name + ".default_by_sql", 12);
+  if (column.is_today)
+    column.default_value = kToday;
+  else if (has_sql || (!is_memo && Has(name + ".default", 30)))
     column.default_value = column.AnyValue(DiceOf(name + ".default_value"));
   else
     column.is_stepped = (column.type == kFldNumber || column.type == kFldAlphanumeric) &&
@@ -396,6 +406,13 @@ void Application::Fill(Group& group, const string& label, uint32_t count) {
       group.columns.push_back(*shared);
     else if (Has(name + ".reference", 20))
       AddReference(group, name);
+    else if (Has(name + ".person", 15))  // whose number nobody can read
+      group.columns.push_back({.name = name,
+                               .type = kFldAlphanumericChoice,
+                               .size = 8,
+                               .attributes = kAttrChoicesOnce,
+                               .choices = "U1=P1,U2=P2,U3=P3,U4=P4,U5=P5,U6=P6,U7=P7,U8=P8,U9=P9",
+                               .list_sql = "SELECT ID,CODE INTO $VAL,$CODE FROM PEOPLE ORDER BY CODE"});
     else
       group.columns.push_back(MakeColumn(name));
     if (has_card && group.columns.back().type == kFldNumber && !group.columns.back().Joins() &&
@@ -413,6 +430,24 @@ void Application::Fill(Group& group, const string& label, uint32_t count) {
                              .given = "open"});
 }
 
+// What a table often has beside what people enter.
+void Application::AddTraits(Group& group, const string& label) {
+  if (Has(label + ".stamps", 40)) {
+    const auto add = [&](const char* name, uint32_t stamps) {
+      group.columns.push_back({.name = label + name,
+                               .type = kFldDateTime,
+                               .size = 19,
+                               .attributes = kAttrNotSelectable | stamps});
+    };
+    add("I", kAttrStampOnInsert);
+    add("U", kAttrStampOnInsert | kAttrStampOnUpdate);
+  }
+  if (Has(label + ".raw", 20))
+    group.columns.push_back({.name = label + "B", .type = kFldRaw, .size = 50, .attributes = kAttrHidden});
+  if (noting_event)
+    group.columns.push_back({.name = label + "E", .size = 20, .attributes = kAttrHidden, .is_noted = true});
+}
+
 Application::Application(uint32_t seed, std::set<string> without)
     : seed_(seed), without_(std::move(without)) {
   has_card = Has("card", 85);
@@ -420,7 +455,14 @@ Application::Application(uint32_t seed, std::set<string> without)
   has_undo = Has("undo", 50);
   has_odd_searches = Has("odd_searches", 70);
   has_colleague = Has("colleague", 40);
+  has_own_keys = may_pass_numbers_on = false;
   MakeGroups();
+  if (has_card && lines.IsThere() && Has("notes", 30))
+    noting_event = kRowEvents[Pick("noting_event", std::size(kRowEvents))];
+  AddTraits(record, "R");
+  if (lines.IsThere()) AddTraits(lines, "L");
+  if (has_card && Has("paper", 30)) MakeRecordBelow(paper, "PAPER", record);
+  if (has_card && lines.IsThere() && Has("tag", 30)) MakeRecordBelow(tag, "TAG", lines);
   has_scripts = has_card && lines.IsThere() && Has("scripts", 40);
   if (has_scripts) lines.columns.push_back({.name = "SW", .size = 20, .attributes = kAttrHidden});
   if (Has("controls", 40)) {
@@ -435,83 +477,116 @@ void Application::TakeNamesOfWeb() {
   record.table = "order";
   lines.table = "line";
   details.table = "group";
-  Texts keys;
-  for (Group* group : {&record, &lines, &details}) {
-    for (size_t i = 0; i < keys.size() && group->IsThere(); ++i) group->columns[i].column = keys[i];
-    for (size_t i = keys.size(); i < group->keys; ++i) {
+  std::map<string, string> below;
+  for (Group* group : {&record, &lines, &details, &paper, &tag}) {
+    for (size_t i = 0; i < group->keys; ++i) {
+      Column& column = group->columns[i];
+      if (i < group->master_keys) {
+        column.column = below[column.name];
+        continue;
+      }
       const bool is_last = i + 1 == group->keys;
-      if (is_last) group->columns[i].column = "id";
-      keys.push_back(group->table + (is_last ? "_id" : "_no"));
+      if (is_last) column.column = "id";
+      below[column.name] = group->table + (is_last ? "_id" : "_no");
     }
   }
   record.columns[record.keys].column = "user";
 }
 
+namespace {
+
+void AddKey(Group& group, Column column, const string& name, uint32_t attributes) {
+  column.name = name;
+  column.attributes = attributes;
+  group.columns.push_back(column);
+  group.keys = group.columns.size();
+}
+void Begin(Group& group, const char* name, const Group* master) {
+  group.name = group.table = name;
+  group.master = master;
+  if (!master) return;
+  while (!master->columns[group.first_master_key].Is(kAttrKey)) ++group.first_master_key;
+  for (size_t i = group.first_master_key; i < master->keys; ++i)
+    AddKey(group, master->columns[i], master->columns[i].name, kAttrKey | kAttrHidden);
+  group.master_keys = group.keys;
+}
+
+}  // namespace
+
+void Application::MakeRecordBelow(Group& group, const char* name, const Group& master) {
+  Begin(group, name, &master);
+  group.is_record = true;
+  const string prefix = string(1, name[0]);
+  group.columns.push_back({.name = prefix + "N"});
+  if (Has(string(name) + ".default", 40))
+    group.columns.push_back({.name = prefix + "D", .default_value = "usual"});
+  if (Has(string(name) + ".required", 40))
+    group.columns.push_back({.name = prefix + "R", .attributes = kAttrRequired});
+}
+
 void Application::MakeGroups() {
   const Column number = {.type = kFldNumber, .size = 7}, text = {.size = 6}, day = {.type = kFldDate},
                capitals = {.type = kFldUpperAlphanumeric, .size = 4};
-  const auto add_key = [](Group& group, Column column, const char* name, uint32_t attributes) {
-    column.name = name;
-    column.attributes = kAttrKey | attributes;
-    group.columns.push_back(column);
-    group.keys = group.columns.size();
-  };
-  const auto begin = [&](Group& group, const char* name, const Group* master) {
-    group.name = group.table = name;
-    for (size_t i = 0; master && i < master->keys; ++i)
-      add_key(group, master->columns[i], master->columns[i].name.c_str(), kAttrHidden);
-    group.master_keys = group.keys;
-  };
-
-  begin(record, "REC", nullptr);
+  may_lack_key = has_card && Has("may_lack_key", 30);  // which is forgotten, then
+  const uint32_t typed = may_lack_key ? 0u : kAttrRequired;
+  Begin(record, "REC", nullptr);
   switch (const uint32_t kind = Pick("record.key", 5)) {
     case 0:
     case 1:
-      add_key(record, number, "RK", kAttrAutoIncrement);
+      AddKey(record, number, "RK", kAttrKey | kAttrAutoIncrement);
       break;
     default:
-      add_key(record, kind == 3 ? capitals : text, "RK", kAttrRequired);
-      if (kind > 2) add_key(record, kind == 3 ? number : day, "RK2", kAttrRequired);
+      AddKey(record, kind == 3 ? capitals : text, "RK", kAttrKey | typed);
+      if (kind > 2) AddKey(record, kind == 3 ? number : day, "RK2", kAttrKey | typed);
   }
   record.columns.push_back({.name = "RN"});
   Fill(record, "R", 1 + Pick("record.columns", 6));
   if (!Has("lines", 75)) return;
 
-  begin(lines, "LIN", &record);
+  Begin(lines, "LIN", &record);
   switch (const uint32_t kind = Pick("lines.key", 5)) {
     case 0:
     case 1:
-      add_key(lines, number, "LK", kind ? kAttrAutoIncrement : kAttrAutoIncrement | kAttrHidden);
+      AddKey(lines, number, "LK", kAttrKey | kAttrAutoIncrement | (kind ? 0u : kAttrHidden));
       break;
     default:
-      add_key(lines, kind == 2 ? number : kind == 3 ? text : day, "LK", kAttrRequired);
+      AddKey(lines, kind == 2 ? number : kind == 3 ? text : day, "LK", kAttrKey | kAttrRequired);
+  }
+  // The tables below hold none of the record's keys, then.
+  has_own_keys = has_card && Has("own_keys", 30);
+  for (size_t i = 0; i < lines.master_keys && has_own_keys; ++i) lines.columns[i].attributes = kAttrHidden;
+  if (has_card && Has("lines.ordered", 30)) {
+    lines.columns.push_back(
+        {.name = "LO", .type = kFldNumber, .size = 3, .attributes = kAttrRequired, .is_number_below = true});
+    // Of a deleted line, within the same save. In no application yet: its row still holds the number then.
+    may_pass_numbers_on = Has("lines.passed_on", 0);
   }
   Fill(lines, "L", 1 + Pick("lines.columns", 5));
   if (!has_card || !Has("details", 40)) return;
 
-  begin(details, "SUB", &lines);
-  add_key(details, number, "SK", Has("details.numbered", 50) ? kAttrAutoIncrement : kAttrKey);
+  Begin(details, "SUB", &lines);
+  AddKey(details, number, "SK", kAttrKey | (Has("details.numbered", 50) ? kAttrAutoIncrement : 0u));
   details.columns.push_back({.name = "SN"});
 }
 
 // ---- Scripts
 
-// The rows of a level below one master, each with those below it.
-string Application::Rows(size_t level, const string& label, const Texts& master,
-                         std::array<uint32_t, 3>& numbers) const {
-  const Group& group = *Groups()[level];
-  const uint32_t count = !group.IsThere() ? 0
-                         : level == 0     ? 6
-                                          : Pick(label + "count", 5 - static_cast<uint32_t>(level));
+// The rows of a group below one master, each with those below it.
+string Application::Rows(const Group& group, const string& label, const Texts& master,
+                         std::map<const Group*, uint32_t>& numbers) const {
+  const uint32_t count = !group.master      ? 6
+                         : group.is_record  ? Pick(label + "count", 2)
+                         : &group == &lines ? Pick(label + "count", 4)
+                                            : Pick(label + "count", 3);
   string script;
   for (uint32_t row = 0; row < count; ++row) {
     const string one = label + to_string(row) + ".";
-    const uint32_t number = ++numbers[level];
+    const uint32_t number = ++numbers[&group];
     Texts key = master;
     string literals;
     for (size_t i = 0; i < group.columns.size(); ++i) {
       const Column& column = group.columns[i];
-      if (!column.IsStored()) continue;
+      if (!column.IsStored() && column.type != kFldRaw) continue;
       string value;
       if (i < master.size())
         value = master[i];
@@ -519,19 +594,30 @@ string Application::Rows(size_t level, const string& label, const Texts& master,
         value = to_string(20200100 + number);
       else if (column.Is(kAttrKey))
         value = (column.IsNumber() ? "" : "K") + to_string(number);
-      else if (!column.Is(kAttrRequired) && Pick(one + column.name + "?", 4) == 0)
+      else if (column.is_number_below)
+        value = to_string(row + 1);
+      else if (column.is_noted || (!column.Is(kAttrRequired) && Pick(one + column.name + "?", 4) == 0))
         value = "";
       else if (column.Joins())
         value = to_string(1 + Pick(one + column.name, column.joined_by < 0 ? kThings : kSorts));
       else
         value = column.AnyValue(DiceOf(one + column.name));
       if (i >= master.size() && i < group.keys) key.push_back(value);
-      literals += (literals.empty() ? "" : ",") + column.Literal(value);
+      const bool is_raw = column.type == kFldRaw && !value.empty();
+      literals += (literals.empty() ? "" : ",") + (is_raw ? kRawData : column.Literal(value));
     }
     script += "INSERT INTO " + group.SqlName() + " VALUES(" + literals + ");\n";
-    if (level < 2) script += Rows(level + 1, one, key, numbers);
+    for (const Group* below : Groups())
+      if (below->master == &group)
+        script += Rows(*below, one + (below->is_record ? below->name : ""),
+                       {key.begin() + below->first_master_key, key.end()}, numbers);
   }
   return script;
+}
+
+string Application::NewPerson(uint32_t number) {
+  const string text = to_string(number);
+  return "INSERT INTO PEOPLE VALUES('U" + text + "','P" + text + "')";
 }
 
 string Application::Data() const {
@@ -546,16 +632,23 @@ string Application::Data() const {
     script += "INSERT INTO SORTS VALUES(" + to_string(i) + "," + Quoted(Joined("SORT", i)) + "," +
               Joined("RATE", i) + ");\n";
 
+  script += "CREATE TABLE PEOPLE(ID VARCHAR(8) PRIMARY KEY,CODE VARCHAR(8));\n";
+  for (uint32_t i = 1; i <= kPeople; ++i) script += NewPerson(i) + ";\n";
+
   for (const Group* group : Groups()) {
-    string columns, key;
+    string columns, key, unique;
     bool is_numbered = false;
-    for (const Column& column : group->columns) {
-      if (!column.IsStored()) continue;
+    for (size_t i = 0; i < group->columns.size(); ++i) {
+      const Column& column = group->columns[i];
+      if (!column.IsStored() && column.type != kFldRaw) continue;
       columns += column.SqlName() + " " + SqlType(column);
       // The master's number is no number here.
       const bool counts = column.Is(kAttrAutoIncrement);
       is_numbered |= counts;
-      columns += counts ? " PRIMARY KEY" : column.Is(kAttrRequired | kAttrKey) ? " NOT NULL" : "";
+      const bool may_lack = may_lack_key && group == &record && column.Is(kAttrKey);
+      const bool must_be_there = i < group->master_keys || column.Is(kAttrRequired | kAttrKey);
+      columns += counts ? " PRIMARY KEY" : must_be_there && !may_lack ? " NOT NULL" : "";
+      if (i < group->master_keys) unique += column.SqlName() + ",";
       if (!column.given.empty()) columns += " DEFAULT " + Quoted(column.given);
       if (column.db_limit) columns += " CHECK(" + column.SqlName() + "<" + to_string(column.db_limit) + ")";
       columns += ",";
@@ -565,10 +658,11 @@ string Application::Data() const {
       columns.pop_back();
     else
       columns += "PRIMARY KEY(" + key + ")";
+    if (std::ranges::any_of(group->columns, &Column::is_number_below)) columns += ",UNIQUE(" + unique + "LO)";
     if (group->IsThere()) script += "CREATE TABLE " + group->SqlName() + "(" + columns + ");\n";
   }
-  std::array<uint32_t, 3> numbers = {};
-  return script + Rows(0, "row", {}, numbers);
+  std::map<const Group*, uint32_t> numbers;
+  return script + Rows(record, "row", {}, numbers);
 }
 
 // `known` are the fields that the dictionary has.
@@ -620,31 +714,33 @@ string Application::Fields(const Group& group, std::set<string>& known) const {
                                         {"ANSMINVALUE", OrNull(column.minimum)},
                                         {"ANSMAXVALUE", OrNull(column.maximum)},
                                         {"LISTSQLNAME", add_atom("LIST_" + column.name, column.list_sql)}});
-      script += Insertion("SYSTQUESTTXT", {{"APPSYSTNAME", "'SHOP'"},
-                                           {"LANGUE", "2"},
-                                           {"QUNAME", name},
-                                           {"QUDESC", name},
-                                           {"COLDESC1", name},
-                                           {"ANSCHOICE", OrNull(column.choices)}});
+      script +=
+          Insertion("SYSTQUESTTXT", {{"APPSYSTNAME", "'SHOP'"},
+                                     {"LANGUE", "2"},
+                                     {"QUNAME", name},
+                                     {"QUDESC", name},
+                                     {"COLDESC1", name},
+                                     {"ANSCHOICE", OrNull(column.list_sql.empty() ? column.choices : "")}});
     }
     const bool is_on_form = &group == &record;
     const size_t width = std::max<size_t>(std::min(column.size, 40u), column.output_mask.size() + 1);
-    script += Insertion("APPQUEST", {{"APPSYSTNAME", "'SHOP'"},
-                                     {"MODNAME", "'WORK'"},
-                                     {"GRPNAME", Quoted(group.name)},
-                                     {"TABLENAME", Quoted(group.table)},
-                                     {"QUNAME", name},
-                                     {"QUINDEX", position},
-                                     {"QUSTATE", to_string(column.attributes)},
-                                     {"ANSMAXDISPCHR", to_string(width)},
-                                     {"SQLNAME", add_atom("SQL_" + column.name, column.sql)},
-                                     {"ANSDEFAULT", column.Is(kAttrDefaultBySql)
-                                                        ? "NULL"
-                                                        : OrNull(column.ProgramForm(column.default_value))},
-                                     {"QUPOSX", is_on_form ? "3" : "NULL"},
-                                     {"QUPOSY", is_on_form ? line : "NULL"},
-                                     {"ANSPOSX", is_on_form ? "12" : "NULL"},
-                                     {"ANSPOSY", is_on_form ? line : "NULL"}});
+    script += Insertion("APPQUEST",
+                        {{"APPSYSTNAME", "'SHOP'"},
+                         {"MODNAME", "'WORK'"},
+                         {"GRPNAME", Quoted(group.name)},
+                         {"TABLENAME", Quoted(group.table)},
+                         {"QUNAME", name},
+                         {"QUINDEX", position},
+                         {"QUSTATE", to_string(column.attributes)},
+                         {"ANSMAXDISPCHR", to_string(width)},
+                         {"SQLNAME", add_atom("SQL_" + column.name, column.sql)},
+                         {"ANSDEFAULT", column.Is(kAttrDefaultBySql) ? "NULL"
+                                        : column.is_today            ? "'@'"
+                                                          : OrNull(column.ProgramForm(column.default_value))},
+                         {"QUPOSX", is_on_form ? "3" : "NULL"},
+                         {"QUPOSY", is_on_form ? line : "NULL"},
+                         {"ANSPOSX", is_on_form ? "12" : "NULL"},
+                         {"ANSPOSY", is_on_form ? line : "NULL"}});
   }
   return script;
 }
@@ -710,15 +806,19 @@ SELECT '$SYSTEM',ENTRYID,'T',1,1,'ANNA',1,'SHOP','$ALL','$DEFAULT','$ALL','$ALL'
             "INSERT INTO APPQUESTTXT(APPSYSTNAME,MODNAME,GRPNAME,QUNAME,LANGUE) "
             "SELECT APPSYSTNAME,MODNAME,GRPNAME,QUNAME,2 FROM APPQUEST WHERE APPSYSTNAME='SHOP';\n";
   script += Controls();
+  const auto add_script = [&](const string& event, const string& function) {
+    script += Insertion("APPSTR", {{"APPSYSTNAME", "'SHOP'"},
+                                   {"MODNAME", "'WORK'"},
+                                   {"LANGUE", "2"},
+                                   {"STRTYPE", "4"},
+                                   {"STRNAME", Quoted("$EVENT" + event)},
+                                   {"STRDESC", Quoted("native " + function)}});
+  };
+  for (uint32_t event : kRowEvents)
+    if (event == noting_event || (has_scripts && (event == 1132 || event == 1136)))
+      add_script(to_string(event) + ".LIN", "ROW" + to_string(event));
   if (has_scripts) {
-    for (const auto& [name, function] :
-         {std::pair("$EVENT1132.LIN", "COUNT"), {"$EVENT1136.LIN", "WRITE"}, {"$EVENT1137.REC", "REFUSE"}})
-      script += Insertion("APPSTR", {{"APPSYSTNAME", "'SHOP'"},
-                                     {"MODNAME", "'WORK'"},
-                                     {"LANGUE", "2"},
-                                     {"STRTYPE", "4"},
-                                     {"STRNAME", Quoted(name)},
-                                     {"STRDESC", Quoted(string("native ") + function)}});
+    for (const char* event : {"1137.REC", "1133.REC", "1135.REC", "1131.REC"}) add_script(event, "REFUSE");
   }
   if (!has_card) return script;
 
@@ -726,15 +826,23 @@ SELECT '$SYSTEM',ENTRYID,'T',1,1,'ANNA',1,'SHOP','$ALL','$DEFAULT','$ALL','$ALL'
                                   {"MODNAME", "'WORK'"},
                                   {"CARDNAME", "'REC'"},
                                   {"CARDOPT", to_string(Pick("card_option", 3))}});
-  for (uint32_t level = 0; level < 3 && Groups()[level]->IsThere(); ++level)
-    script += Insertion("MODCARDGRP", {{"APPSYSTNAME", "'SHOP'"},
-                                       {"MODNAME", "'WORK'"},
-                                       {"CARDNAME", "'REC'"},
-                                       {"CARDGRPID", to_string(level + 1)},
-                                       {"FATHERCARDGRPID", to_string(level)},
-                                       {"GRPNAME", Quoted(Groups()[level]->name)},
-                                       {"GRPTYPE", level ? "2" : "1"},
-                                       {"GRPINSTOPT", "3"}});
+  const auto groups = Groups();
+  const auto id_of = [&](const Group* group) {
+    return std::ranges::find(groups, group) - groups.begin() + 1;
+  };
+  for (const Group* group : groups) {
+    if (!group->IsThere()) continue;
+    script +=
+        Insertion("MODCARDGRP", {{"APPSYSTNAME", "'SHOP'"},
+                                 {"MODNAME", "'WORK'"},
+                                 {"CARDNAME", "'REC'"},
+                                 {"CARDGRPID", to_string(id_of(group))},
+                                 {"FATHERCARDGRPID", to_string(group->master ? id_of(group->master) : 0)},
+                                 {"GRPNAME", Quoted(group->name)},
+                                 {"GRPTYPE", group->master && !group->is_record ? "2" : "1"},
+                                 {"GRPINSTOPT", "3"},
+                                 {"ISPKBROKEN", has_own_keys && group == &lines ? "1" : "0"}});
+  }
   return script;
 }
 

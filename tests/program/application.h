@@ -6,6 +6,7 @@
 #include <array>
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <set>
 #include <string>
 #include <vector>
@@ -30,14 +31,19 @@ struct Column {
   string sql = {}, list_sql = {};  // of its join or default; of its choices
   int joined_by = -1;              // the field whose join fills it, from this column
   string joined_column = {};
-  int computed_from = -1;    // twice the number there
-  string given = {};         // by the database to each new row, and nobody else writes it
-  uint32_t db_limit = 0;     // which only the database knows
-  bool is_stepped = false;   // has a default answer of the user's own
-  bool has_control = false;  // else it is shown as plain text
+  int computed_from = -1;        // twice the number there
+  string given = {};             // by the database to each new row, and nobody else writes it
+  uint32_t db_limit = 0;         // which only the database knows
+  bool is_stepped = false;       // has a default answer of the user's own
+  bool has_control = false;      // else it is shown as plain text
+  bool is_number_below = false;  // no other row below its master has the same
+  bool is_today = false;         // its default
+  bool is_noted = false;         // by a handler of rows, in other lines and in the master
 
   bool Is(uint32_t bits) const { return attributes & bits; }
-  bool IsStored() const { return !Is(kAttrNotInMainTable) || !given.empty(); }
+  // Raw data have a column, too, which only Data and StrayData know.
+  bool IsStored() const { return type != kFldRaw && (!Is(kAttrNotInMainTable) || !given.empty()); }
+  bool IsStamp() const { return Is(kAttrStampOnInsert | kAttrStampOnUpdate); }
   // A memo without a control takes text in its own window only.
   bool IsTyped() const {
     return IsStored() && !Is(kAttrHidden | kAttrNotSelectable | kAttrAutoIncrement) &&
@@ -66,9 +72,13 @@ struct Group {
   string name, table;
   std::vector<Column> columns = {};  // its keys first, and the master's before its own
   size_t keys = 0, master_keys = 0;
+  const Group* master = nullptr;
+  size_t first_master_key = 0;  // that it holds: behind those of the master's master, where each has its own
+  bool is_record = false;       // one at most for each row of its master
 
   bool IsThere() const { return !columns.empty(); }
   string SqlName() const;
+  bool HoldsKeyOf(const Texts& master_row, const Texts& row) const;
 };
 
 class Application {
@@ -78,14 +88,23 @@ class Application {
 
   string Data() const;
   string Definitions() const;
-  std::array<const Group*, 3> Groups() const { return {&record, &lines, &details}; }
+  // Masters first.
+  std::array<const Group*, 5> Groups() const { return {&record, &lines, &details, &paper, &tag}; }
 
   Texts features;  // that it has and could do without
   Group record, lines, details;
-  bool has_card, has_comma, has_undo, has_odd_searches, has_scripts, has_colleague;
+  Group paper, tag;  // records of which the record and a line may have one each
+  bool has_card, has_comma, has_undo, has_odd_searches, has_scripts, has_colleague, has_own_keys,
+      may_lack_key, may_pass_numbers_on;
+  // Of the lines, and the one whose handler writes into is_noted.
+  static constexpr std::array<uint32_t, 5> kRowEvents = {1136, 1132, 1160, 1161, 1158};
+  uint32_t noting_event = 0;
   // Numbered rows of THINGS and SORTS, to which others refer, and what their columns hold.
   static constexpr const char* kWritten = "by a script";  // into SW of each new line
   static constexpr uint32_t kThings = 8, kSorts = 3;
+  static constexpr uint32_t kPeople = 4, kMostPeople = 9;  // at first, and when colleagues have added theirs
+  static constexpr const char* kToday = "20260202";
+  static string NewPerson(uint32_t number);  // a statement
   static string Joined(std::string_view column, uint32_t number);
 
  private:
@@ -97,8 +116,11 @@ class Application {
   void TakeNamesOfWeb();
   void Fill(Group& group, const string& label, uint32_t count);
   void AddReference(Group& group, const string& name);
+  void AddTraits(Group& group, const string& label);
+  void MakeRecordBelow(Group& group, const char* name, const Group& master);
   Column MakeColumn(const string& name);
-  string Rows(size_t level, const string& label, const Texts& master, std::array<uint32_t, 3>& numbers) const;
+  string Rows(const Group& group, const string& label, const Texts& master,
+              std::map<const Group*, uint32_t>& numbers) const;
   string Fields(const Group& group, std::set<string>& known) const;
   string Controls() const;
 
