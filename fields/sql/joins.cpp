@@ -212,17 +212,45 @@ ResultCode Reported(_FVSqlS* statement, ResultCode result) {
   return result;
 }
 
+// The fields behind INTO, for a text that could not be opened.
+std::vector<FieldRef> DestinationsOf(const _FldS& source, const char16_t* sql) {
+  std::vector<FieldRef> fields;
+  const siblings::SqlText text(sql);
+  if (!text.Into()) return fields;
+  for (const std::u16string& name : *text.Into()) {
+    const size_t point = name.find(u'.');
+    const KXGrp* group = point == name.npos ? source.group : KXGrp::FindGrpPo(name.substr(0, point).c_str());
+    _FldS* field = group ? group->FindFldH(name.c_str() + (point == name.npos ? 0 : point + 1)) : nullptr;
+    if (field) fields.emplace_back(field);
+  }
+  return fields;
+}
+
 // `source` may be null.
 ResultCode RunStatement(_DbConnectS* connection, _FldS* source, const char16_t* sql, const char16_t* group,
                         _VsScrnS* screen, uint32_t redraw, JoinRun& run) {
   const FieldRef living(source);
   const WaitCursor waiting;
   siblings::DbCursor statement;
-  if (ResultCode result = statement.OpenOnGroup(connection, sql, KXGrp::FindGrpPo(group))) return result;
+  // A row that has been read takes no name of the one before it, whatever becomes of the join.
+  const auto blank_after_read = [&](const std::vector<FieldRef>& names) {
+    if (!living || !run.is_of_group) return;
+    BlankNames(names, *source, run);
+    if (redraw != 1) return;
+    for (const FieldRef& name : names)
+      if (name) FldDispValF(screen, name.Get());
+  };
+  if (ResultCode result = statement.OpenOnGroup(connection, sql, KXGrp::FindGrpPo(group))) {
+    if (living) blank_after_read(DestinationsOf(*source, sql));
+    return result;
+  }
   if (DbInIsOpenB(statement) && FldBindFVSqlVarOldWayU(statement, group, kSearchListedThenAll, true) > 0)
     return kNotFound;
   const ResultCode executed = Reported(statement, siblings::ExecuteJoin(statement));
-  if (executed && executed != kNotFound) return executed;
+  if (executed && executed != kNotFound) {
+    blank_after_read(OutputsOf(statement));
+    return executed;
+  }
 
   const uint32_t state = executed ? uint32_t{kDbStateNoRow} : DbStateU(statement);
   if (state != kDbStateNoRow && state != kDbStateUsable) return kSuccess;
@@ -233,7 +261,8 @@ ResultCode RunStatement(_DbConnectS* connection, _FldS* source, const char16_t* 
   if (has_found) {
     const bool unchanged = living && !FldIsValChgB(source);
     result = Reported(statement, FillAsProposal(outputs, [&] { return DbFetchFldF(statement, unchanged); }));
-  } else if (living && !source->Has(kAttrJoinRequired)) {  // else the number is refused, and will be mended
+  } else if (living && (run.is_of_group || !source->Has(kAttrJoinRequired))) {
+    // A number that was typed is refused else, and will be mended.
     BlankNames(outputs, *source, run);
   }
   for (const FieldRef& output : outputs) {

@@ -103,6 +103,13 @@ TEST_ON_BOTH(JoinedValues, StandBesideTheirNumbersAndLeaveWhatTheRowHolds) {
   EXPECT_EQ(Shown(), "||||") << "nothing of the former record";
 }
 
+TEST_ON_BOTH(JoinedValues, AreNotThoseOfTheFormerRecordWhereTheNumbersRowIsGone) {
+  Field(u"ORD", u"CUSTOMER")->attributes |= kAttrJoinRequired;
+  ASSERT_EQ(Run(u"UPDATE ORDERS SET CUSTOMER=77 WHERE ORDNO=2") | DbConnCommitF(connection_), kSuccess);
+  ASSERT_EQ(ReadByKey(order_, u"2"), kSuccess);
+  EXPECT_EQ(Shown(), "77||||");
+}
+
 TEST_F(JoinedValues, GiveWayToWhatIsTyped) {
   Enter(u"ORD", u"DISCOUNT", u"4");
   FldGrpExecAllJoinV(u"ORD", nullptr, false);
