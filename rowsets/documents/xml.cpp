@@ -122,9 +122,8 @@ class XmlWriter : public Writer {
     if (!Start(names_.Of(instance).line)) return kOutOfMemory;
     if (is_list && settings_.Has(kDocLineStates) && !xml_.WriteAttrB(kLineStateAttribute, state))
       return kOutOfMemory;
-    const ResultCode result =
-        instance.group->SaveToXMLF(false, is_list && settings_.Has(kDocValueStates),
-                                   settings_.Has(kDocClassNames), &xml_, &settings_.prefixes);
+    const ResultCode result = instance.group->SaveToXMLF(
+        false, settings_.Has(kDocValueStates), settings_.Has(kDocClassNames), &xml_, &settings_.prefixes);
     return result ? result : Written(xml_.EndElemB());
   }
 

@@ -145,6 +145,17 @@ TEST_F(UntouchedValues, StayAsTheyAreStoredUnderEveryLocale) {
   boxes_.Take();  // about choices that their lists lack
 }
 
+TEST_F(UntouchedValues, OfARecordAreNotPutOverNewerOnes) {
+  for (const bool xml : {false, true}) {
+    _CardInstS* copy = ThroughADocument(ReadOrder(u"1"), xml);
+    const std::string newer = xml ? "Zoe" : "Eve";
+    ASSERT_EQ(siblings::DbRunScript(kPath, ("UPDATE ORDERS SET NAME='" + newer + "' WHERE ORDNO=1").c_str()),
+              u"");
+    ASSERT_EQ(CardInstUpdateCardToDbF(copy, false), kSuccess);
+    EXPECT_THAT(Rows("SELECT NAME FROM ORDERS WHERE ORDNO=1"), testing::ElementsAre(newer));
+  }
+}
+
 // A script puts another language into the list, which may lack the value.
 TEST_F(UntouchedValues, StayAsTheyAreStoredBehindAnotherChoiceList) {
   for (const char16_t* list : {u"ap=X:Apfel,b=Y:Birne", u"b=Y:Birne"}) {
