@@ -85,6 +85,7 @@ ResultCode RollBack() {
   SetPendingChange({});
   const ResultCode result = DbDataConnH() ? DbConnRollbackF(DbDataConnH()) : kSuccess;
   Expect(result, At(50));
+  RollBackOtherWork();
   return result;
 }
 

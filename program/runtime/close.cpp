@@ -46,7 +46,7 @@ bool MacrosAreSettled() {
 
 void CommitWhatIsPending() {
   for (_DbConnectS* connection : {DbDataConnH(), DbVltConnH()})
-    if (connection && DbConnIsWorkB(connection)) CommitOrReport(connection);
+    if (connection && HasWork(connection)) CommitOrReport(connection);
 }
 
 }  // namespace

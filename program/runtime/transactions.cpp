@@ -1,5 +1,8 @@
 #include "program/runtime/transactions.h"
 
+#include <algorithm>
+#include <vector>
+
 #include "foundation/errors/messages.h"
 #include "platform/desktop/desktop.h"
 #include "program/actions/unsaved.h"
@@ -7,10 +10,28 @@
 #include "siblings/database.h"
 #include "siblings/database/last_failure.h"
 #include "zqkrnl/act.h"
+#include "zqkrnl/cardinst.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/err.h"
 
 namespace {
+
+// Those of the main card's groups in other databases (transactions.h).
+std::vector<_DbConnectS*> OthersAtWork() {
+  std::vector<_DbConnectS*> others;
+  _PrgInstS* program = CurrentProgram();
+  _CardDefS* card = program && program->main_card ? CardInstGetCardDefH(program->main_card) : nullptr;
+  std::vector<_CardGrpS*> groups(CardDefGetChildListU(card, nullptr));
+  if (!groups.empty()) CardDefGetChildListU(card, groups.data());
+  for (_CardGrpS* group : groups) {
+    _DbConnectS* other = nullptr;
+    CardGrpGetSqlCmdF(group, &other, nullptr, nullptr, nullptr, nullptr, nullptr);
+    if (other && other != DbDataConnH() && DbConnIsWorkB(other) &&
+        std::ranges::find(others, other) == others.end())
+      others.push_back(other);
+  }
+  return others;
+}
 
 bool IsLost(const RecordChange& change) {
   return change.operation != RecordOperation::kNone &&
@@ -54,6 +75,7 @@ void TellFailure(RecordOperation operation, const char16_t* reason) {
 void TakeBack(_DbConnectS* connection, const RecordChange& change, const char16_t* reason,
               bool is_outcome_unknown = false) {
   DbConnRollbackF(connection);
+  if (connection == DbDataConnH()) RollBackOtherWork();
   actions::ReturnToUnsaved(change);
   is_outcome_unknown ? TellUnknownOutcome(change.operation, reason) : TellFailure(change.operation, reason);
 }
@@ -62,8 +84,7 @@ ResultCode CommitPendingWork(_DbConnectS* connection) {
   uint32_t always = 0;
   EnvGetEntryValF(nullptr, kEnvSafeCommit, &always);
   const bool has_ended = connection && connection == DbDataConnH() && IsPendingChangeLost();
-  return connection && (always || has_ended || DbConnIsWorkB(connection)) ? CommitOrReport(connection)
-                                                                          : kSuccess;
+  return connection && (always || has_ended || HasWork(connection)) ? CommitOrReport(connection) : kSuccess;
 }
 
 _DbConnectS* SeparateDataConnection() { return DbDataConnH() == DbVltConnH() ? nullptr : DbDataConnH(); }
@@ -73,14 +94,20 @@ _DbConnectS* SeparateDataConnection() { return DbDataConnH() == DbVltConnH() ? n
 ResultCode CommitOrReport(_DbConnectS* connection) {
   if (!connection || (connection == DbDataConnH() && HalfWrittenRecord::Exists())) return kSuccess;
   const RecordChange change = connection == DbDataConnH() ? TakePendingChange() : RecordChange{};
-  ResultCode result = DbConnCommitF(connection);
-  const bool is_outcome_unknown = result && siblings::LastDatabaseFailure().is_outcome_unknown;
-  if (!result && IsLost(change)) result = kSqlExecuteError;
-  if (!result) return kSuccess;
-  char16_t reason[256] = {};
-  DbConnErrTxtV(connection, reason);
-  TakeBack(connection, change, reason, is_outcome_unknown);
-  return result;
+  std::vector<_DbConnectS*> works;
+  if (connection == DbDataConnH()) works = OthersAtWork();
+  works.push_back(connection);
+  for (_DbConnectS* work : works) {
+    ResultCode result = DbConnCommitF(work);
+    const bool is_outcome_unknown = result && siblings::LastDatabaseFailure().is_outcome_unknown;
+    if (!result && work == connection && IsLost(change)) result = kSqlExecuteError;
+    if (!result) continue;
+    char16_t reason[256] = {};
+    DbConnErrTxtV(work, reason);
+    TakeBack(connection, change, reason, is_outcome_unknown);
+    return result;
+  }
+  return kSuccess;
 }
 
 void TakeBackDataWork(ResultCode failure) {
@@ -89,7 +116,14 @@ void TakeBackDataWork(ResultCode failure) {
   TakeBack(DbDataConnH(), TakePendingChange(), reason);
 }
 
-bool IsDataWorkPending() { return DbDataConnH() && DbConnIsWorkB(DbDataConnH()); }
+void RollBackOtherWork() {
+  for (_DbConnectS* other : OthersAtWork()) DbConnRollbackF(other);
+}
+
+bool HasWork(_DbConnectS* connection) {
+  return DbConnIsWorkB(connection) || (connection == DbDataConnH() && !OthersAtWork().empty());
+}
+bool IsDataWorkPending() { return DbDataConnH() && HasWork(DbDataConnH()); }
 bool IsPendingChangeLost() { return IsLost(Program().pending_change); }
 ResultCode TellLostChange() { return IsPendingChangeLost() ? CommitOrReport(DbDataConnH()) : kSuccess; }
 

@@ -26,6 +26,9 @@ inline constexpr uint64_t kCommitTimer = 1;  // on the main window
 // (actions/unsaved.h).
 ResultCode CommitOrReport(_DbConnectS* connection);
 void TakeBackDataWork(ResultCode failure);
+// Groups of the main card may lie in other databases. Their work begins and ends with that of the data.
+bool HasWork(_DbConnectS* connection);
+void RollBackOtherWork();
 bool IsDataWorkPending();  // false without a data connection, for which DbConnIsWorkB takes the repository's
 // The database has taken the last record action back, and nobody has been told yet.
 bool IsPendingChangeLost();
