@@ -218,8 +218,10 @@ ResultCode CopyIntoCurrentLine(_GrpInstS& source, _GrpInstS& destination, uint32
   if (ResultCode result = VinstExReadLineF(source.Storage(), source.StoredLine(), header, false))
     return result;
   ForgetRow(*destination.group);
-  RememberKey(destination);
+  if (destination.IsHorizontal()) RememberKey(destination);  // a record stays that of its own row
   MarkCopiedFields(*destination.group, options, former_states);
+  if (destination.IsVertical() && !(options & (kCopyAsUnchanged | kCopyMergingState)))
+    FldGrpSetAllValChgStateF(destination.GroupName(), true);
   if (destination.IsHorizontal() && destination.IsDbBound()) ChangeLineState(destination, kLineInserted);
   if (ScriptEventMask(kRaiseFldAnswerChanged)) AnnounceLoadedFields(*destination.group);
   if (ResultCode result = held.Resume()) return result;

@@ -354,6 +354,17 @@ TEST_F(RowsOfLines, ThatAHandlerHidesAreDeletedWithTheirMaster) {
 }
 
 // The former row of the second line is about to become the new one's when a handler makes that an old line.
+TEST_F(RowsOfLines, OfARecordStayItsOwnWhenAnotherOneIsCopiedIntoIt) {
+  StartOrders();
+  _CardInstS *ada = ReadOrder(u"1"), *tom = ReadOrder(u"2");
+  ASSERT_EQ(GinstCopyLineF(CardInstGetRootGInstH(tom), CardInstGetRootGInstH(ada), 0, false, false),
+            kSuccess);
+  ASSERT_EQ(GinstSelGInstF(CardInstGetRootGInstH(ada)), kSuccess);
+  Type(u"ORD", u"NO", u"1");
+  EXPECT_EQ(Save(ada), kSuccess);
+  EXPECT_EQ(Row("SELECT ORDNO,NAME FROM ORDERS ORDER BY 1"), "1|Tom 2|Tom");
+}
+
 TEST_F(RowsOfLines, AreNotKeptForLinesThatAHandlerCallsUnchanged) {
   StartOrders();
   _CardInstS* order = ReadOrder(u"1");
