@@ -164,6 +164,7 @@ _GrpInstS* GinstCreateChildGInstH(_GrpInstS* father, _CardInstS* card_instance, 
                                   uint32_t line) {
   if (!LiveOrNull<_CardGrpS>(card_group) || (father && !FindSlot(*father, line, card_group->id)))
     return nullptr;
+  if (card_instance && card_instance->is_being_deleted) return nullptr;
   const uint32_t slot = card_group->id;
   const uint64_t bookmark = GinstGetLineBookmarkP(father, line);
   const InstanceRef child(GinstCreateCoreH(SettingsOfCardGroup(father, card_instance, card_group)));
@@ -177,7 +178,7 @@ _GrpInstS* GinstCreateChildGInstH(_GrpInstS* father, _CardInstS* card_instance, 
     _GrpInstS* former = GinstGetChildSlotH(*father, line, slot);
     if (IsInstance(former)) LeaveFather(*former);
     GinstSetChildSlotV(*father, line, slot, child.Get());
-    if (former) ReportAndBreak(kAlreadyExists, kSlotTaken);
+    if (IsInstance(former)) GinstDeleteTreeF(*former, false, true);  // a handler has asked for it meanwhile
   }
   if (child && child.Get()->IsVertical()) GinstCreateLineChildrenF(*child.Get());
   GinstCheckConsistencyV(child.Get(), CheckSource::kCreateChild);
@@ -186,6 +187,7 @@ _GrpInstS* GinstCreateChildGInstH(_GrpInstS* father, _CardInstS* card_instance, 
 
 ResultCode GinstCreateLineChildrenF(_GrpInstS& instance) {
   if (!instance.card_instance || !instance.card_group || instance.child_count == 0) return kSuccess;
+  if (instance.card_instance->is_being_deleted) return kSuccess;
   const InstanceRef alive(instance);
   const HeldLine held(instance);
   ResultCode result = kSuccess;
