@@ -58,7 +58,7 @@ ResultCode GinstValidCurLineF(_GrpInstS* instance) {
   PrgClearErrorListV();
   if (!IsInstance(instance)) {
     ReportAndBreak(kBadHandle, kBadInstance);
-    return kSuccess;
+    return kBadHandle;
   }
   const InstanceRef alive(instance);
   if (ResultCode result = Reselect(alive)) return result;
