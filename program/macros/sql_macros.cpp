@@ -169,7 +169,8 @@ std::u16string macros::StatementOf(uint32_t type, const std::u16string& prefix, 
   const bool narrows = type == kMacroSelection && where != text.npos &&
                        SqlText(text.substr(0, where)).IsEmpty() &&
                        SqlText(prefix).FindOuterWord(kWhere) != text.npos;
-  if (!narrows) return prefix + typed.Given();
+  const bool lacks_blank = type == kMacroSelection && !text.starts_with(u' ');
+  if (!narrows) return prefix + (lacks_blank ? u" " : u"") + typed.Given();
 
   size_t end = text.size();
   for (const char16_t* clause : {u"GROUP", u"HAVING", u"ORDER", u"LIMIT", u"UNION", u"INTERSECT", u"EXCEPT"})

@@ -55,6 +55,7 @@ TEST(SqlMacroText, LosesItsLineCommentsWithItsLineEnds) {
 TEST(SqlMacroText, NarrowsASelectionThatHasAConditionAlready) {
   const std::tuple<const char16_t*, const char16_t*, const char*> kCases[] = {
       {u"SELECT A FROM T", u" WHERE B OR C", "SELECT A FROM T WHERE B OR C"},
+      {u"SELECT A FROM T", u"WHERE B", "SELECT A FROM T WHERE B"},
       {u"SELECT A FROM T WHERE X OR Y", u" where B OR C ORDER BY 1",
        "SELECT A FROM T WHERE (X OR Y) AND (B OR C) ORDER BY 1"},
       {u"SELECT A FROM T WHERE X", u" ORDER BY 1", "SELECT A FROM T WHERE X ORDER BY 1"}};
