@@ -164,6 +164,7 @@ struct _GrpInstS {
 
   std::vector<ViewSink> sinks;
   LineEvent pending;
+  bool has_pending_below = false;  // or had: an instance in its details has got one
   uint32_t own_freezes = 0, child_freezes = 0, suppressions = 0;
 
   _FldInstArrayS* field_instances = nullptr;

@@ -81,7 +81,11 @@ void GinstDispatchLineEventV(_GrpInstS& instance, LineEvent event) {
   if (instance.suppressions) return;
   if (event.event == kEventLineSelected || event.line == kCurrentLine) event.line = instance.current_line;
   if (event.event == kEventLinesReset) event.line = 0;
-  if (IsHeld(instance)) return Defer(instance.pending, event);
+  if (IsHeld(instance)) {
+    for (_GrpInstS* father = instance.father; father; father = father->father)
+      father->has_pending_below = true;
+    return Defer(instance.pending, event);
+  }
   const InstanceRef alive(instance);
   Raise(instance, event);
   if (event.event >= kEventLineDeleted && alive) Raise(instance, {kEventLineSelected, instance.current_line});
@@ -166,7 +170,8 @@ void GinstFlushLineEventsV(_GrpInstS& instance, bool own, bool recurse) {
   // It leaves the record first, since its handler may freeze again.
   if (own && instance.own_freezes == 0 && instance.pending.event)
     GinstDispatchLineEventV(instance, std::exchange(instance.pending, {}));
-  if (!recurse || !alive || instance.child_freezes) return;
+  if (!recurse || !alive || instance.child_freezes || !std::exchange(instance.has_pending_below, false))
+    return;
   for (const InstanceRef& child : ChildrenOfAllLines(instance)) {
     if (child) GinstFlushLineEventsV(*child.Get(), true, true);
   }
