@@ -382,4 +382,28 @@ TEST_F(RowsOfLines, AreNotKeptForLinesThatAHandlerCallsUnchanged) {
   EXPECT_EQ(Row("SELECT POS,ITEM FROM LINES WHERE ORDNO=1"), "8|pen");
 }
 
+// By the time of the next save somebody else may have a row with the number of a line that never lasted.
+TEST_F(RowsOfLines, OfOthersOutliveALineWhoseSaveWasTakenBackAndWhichIsDeleted) {
+  StartOrders();
+  _CardInstS* order = ReadOrder(u"1");
+  Append(LinesOf(order), u"7", u"nib");
+  ASSERT_EQ(Save(order), kSuccess);
+  Delete(LinesOf(order), 3);
+  ASSERT_EQ(DbConnRollbackF(connection_), kSuccess);
+  ASSERT_EQ(Run(u"INSERT INTO LINES VALUES(1,7,'theirs')") | DbConnCommitF(connection_), kSuccess);
+  EXPECT_EQ(Save(order), kSuccess);
+  EXPECT_EQ(Row("SELECT POS,ITEM FROM LINES WHERE ORDNO=1 ORDER BY POS"), "1|pen 2|ink 7|theirs");
+}
+
+TEST_F(RowsOfLines, OfARecordBelowAreInsertedAgainWhenARollbackHasTakenThemBack) {
+  StartOrders();
+  ASSERT_EQ(Run(u"DELETE FROM BILLS") | DbConnCommitF(connection_), kSuccess);
+  _CardInstS* order = ReadOrder(u"1");
+  ASSERT_EQ(GinstExSelGInstF(CardInstGetRootGInstH(order), true, false), kSuccess);
+  Type(u"BILL", u"AMOUNT", u"11");
+  ASSERT_EQ(Save(order) | DbConnRollbackF(connection_), kSuccess);
+  EXPECT_EQ(Save(order), kSuccess);
+  EXPECT_EQ(Row("SELECT AMOUNT FROM BILLS"), "11");
+}
+
 }  // namespace
