@@ -125,6 +125,7 @@ struct X11 : HostLibrary {
   char* (*const XGetDefault)(void*, const char*,
                              const char*) = Find<char* (*)(void*, const char*, const char*)>("XGetDefault");
   int (*const XCloseDisplay)(void*) = Find<int (*)(void*)>("XCloseDisplay");
+  void* (*const XSetIOErrorHandler)(int (*)(void*)) = Find<void* (*)(int (*)(void*))>("XSetIOErrorHandler");
 };
 
 // Under X the desktop says it to all programs in this way.
@@ -309,8 +310,21 @@ void WatchSessionEnd() {
   for (;;) {
     WatchSessionEnd();
     while (sem_wait(&session_ends) != 0) continue;
-    if (driver::LogOff()) raise(end_signal);
+    if (driver::LogOff() || !is_open) raise(end_signal);
   }
+}
+
+// The desktop has ended, and Xlib would end the process at once. Nobody sees a question any more, so each
+// takes its usual answer.
+void EndWithDisplay() {
+  is_open = false;
+  end_signal = SIGHUP;
+  signal(SIGHUP, SIG_DFL);
+  sem_post(&session_ends);
+}
+int OnLostDisplay(void*) {
+  EndWithDisplay();
+  for (;;) pause();
 }
 
 // ---- The window
@@ -324,6 +338,7 @@ class Viewer {
     // Else a display that fails makes SDL try Wayland, whose library complains on stderr.
     if (IsSet("DISPLAY") && !IsSet("WAYLAND_DISPLAY")) sdl_.SDL_SetHint("SDL_VIDEODRIVER", "x11");
     sdl_.SDL_SetHint("SDL_NO_SIGNAL_HANDLERS", "1");
+    sdl_.SDL_SetHint("SDL_QUIT_ON_LAST_WINDOW_CLOSE", "0");
     sdl_.SDL_SetHint("SDL_VIDEO_ALLOW_SCREENSAVER", "1");
     sdl_.SDL_SetHint("SDL_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR", "0");
     sdl_.SDL_SetHint("SDL_MOUSE_FOCUS_CLICKTHROUGH", "1");
@@ -339,6 +354,8 @@ class Viewer {
     if (is_x11) {
       sdl_.SDL_SetHint("SDL_FRAMEBUFFER_ACCELERATION", "0");
       points_.percent = PercentOfX11();
+      static const X11& x11 = *new X11;
+      if (x11) x11.XSetIOErrorHandler(OnLostDisplay);
     }
     points_.percent = DesktopNumber(u"Screen", u"Scale", kLeastZoom, kMostZoom, points_.percent);
     FitIntoDisplay();
@@ -526,6 +543,9 @@ class Viewer {
         return;
       case SDL_CLIPBOARDUPDATE:
         return TakeClipboard();
+      case SDL_QUIT:  // Wayland is gone
+        if (is_open) EndWithDisplay();
+        return;
       case SDL_WINDOWEVENT:
         return TakeWindowEvent(event.window.event);
     }
