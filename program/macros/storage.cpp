@@ -265,7 +265,8 @@ ResultCode Save(const Owner& owner, uint32_t menu_id, int32_t scope, const char1
   const bool replaces = old_rows == OldRows::kReplace;
   const bool makes_files_stale = scope != kMacroScopeOption || (replaces && IsInProgramFiles(*macro));
   const std::u16string former_name = macro->unique_name;
-  ResultCode result = replaces ? DeleteRows(menu_id) : TakeFreeName(owner, menu_id);
+  const bool is_new = macro->state == kMacroNew;
+  ResultCode result = replaces ? DeleteRows(menu_id) : is_new ? TakeFreeName(owner, menu_id) : kSuccess;
   if (!result) result = InsertMacro(owner, menu_id, scope, scope_id);
   if (!result) result = InsertQuestions(owner, menu_id);
   result = Conclude(result, owner, makes_files_stale);

@@ -89,6 +89,23 @@ TEST_F(MacroStorage, EachStartHasItsOwnFromTheRepositoryAndFromTheFile) {
   EXPECT_THAT(Questions(u"Option"), ElementsAre("TOWN|Where|Lyon|1", "LEAST|From|1.5|1"));
 }
 
+TEST_F(MacroStorage, OnlyANewOneTakesTheNextFreeName) {
+  const uint32_t id = Saved(u"Mine");
+  EXPECT_EQ(MacroSaveAMacroInVltF(id, u"CUSTOMERS", kMacroScopeSystem, u""), kAlreadyExists);
+  Saved(u"Mine");
+  EXPECT_THAT(Stored("SELECT MACROUNIQUENAME FROM APPMACRO"), UnorderedElementsAre("Mine", "Mine 2"));
+}
+
+TEST_F(MacroStorage, TheFileKeepsTheirOrder) {
+  for (const char16_t* name : {u"A", u"B", u"C"}) Saved(name);
+  ChangeRepository("UPDATE SYSTAPP SET APPMODIF='2025-01-01 00:00:00'");
+  BeginAgain();
+  const Texts names = Names();
+  EXPECT_EQ(names.size(), 3u);
+  BeginAgain();
+  EXPECT_EQ(Names(), names);
+}
+
 TEST_F(MacroStorage, DefaultAnswersMeanTheSameInEveryLocale) {
   const auto use_comma_locale = [] {
     UseDateLocale(2, u'.', u':');
