@@ -125,13 +125,11 @@ std::u16string FirstInvalidValue(_GrpInstS* instance) {
 // `named`: what the database says of it, or empty. A check of the value itself says more.
 void ShowWordedFailure(const char16_t* atom, ResultCode code, _GrpInstS* instance,
                        const std::u16string& named) {
+  const char16_t* text = FindAtomMessage(atom);  // or the application shows it itself
+  if (!text) return;
   const std::u16string place = code == kInvalidValue ? FirstInvalidValue(instance) : u"";
-  if (place.empty() && !named.empty()) {
-    ErrDispVAErrV(u"%s", nullptr, kIconExclamation, named.c_str());
-    return;
-  }
-  if (const char16_t* text = FindAtomMessage(atom))
-    ShowText(u"%s%s", nullptr, kIconExclamation, {text, place.c_str()});
+  if (place.empty() && !named.empty()) text = named.c_str();
+  ShowText(u"%s%s", nullptr, kIconExclamation, {text, place.c_str()});
 }
 
 }  // namespace

@@ -361,6 +361,16 @@ TEST_ON_BOTH(WritingLines, ARefusalNamesTheFieldOrWhatTheDatabaseNames) {
     DbConnRollbackF(connection_);
     CardInstDelCardInstF(order);
   }
+  // An application may show it itself.
+  on_event_ = [](uint32_t event, void*, void*) -> uint64_t {
+    return event == kEventErrorMessage ? uint64_t{kProgrammerRefused} : 0;
+  };
+  _CardInstS* order = ReadOrder(u"1");
+  Append(LinesOf(order), u"4", u"pen");
+  Save(order, true);
+  on_event_ = nullptr;
+  EXPECT_TRUE(boxes_.TakeTexts().empty());
+  DbConnRollbackF(connection_);
 }
 
 TEST_ON_BOTH(WritingLines, ARefusedLineLeavesThoseBeforeItPending) {
