@@ -5,6 +5,7 @@
 //   question   u32 514 | QuestionImage | the record of its field
 //   text       u32 n, n characters
 #include <memory>
+#include <ranges>
 
 #include "environment/files/checked_reader.h"
 #include "foundation/errors/internal_error.h"
@@ -158,7 +159,7 @@ ResultCode MacroWriteQuestionsToFileF(_BufFileS* file, _MacroS* macro) {
 
 ResultCode MacroWriteAllToFileF(_BufFileS* file) {
   if (!FileValidHndH(file)) return kBadHandle;
-  for (uint32_t menu_id : MenuIds()) {
+  for (uint32_t menu_id : std::views::reverse(MenuIds())) {
     _MacroS* macro = Find(menu_id);
     if (ResultCode result = macro ? WriteMacro(file, *macro) : kSuccess) return result;
   }

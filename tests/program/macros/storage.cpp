@@ -79,7 +79,7 @@ TEST_F(MacroStorage, EachStartHasItsOwnFromTheRepositoryAndFromTheFile) {
   EXPECT_THAT(Questions(u"Ben's"), ElementsAre("TOWN|Where|Lyon|1", "LEAST|From|1.5|0"));
   ChangeRepository("DELETE FROM APPMACRO WHERE MACROACCESS>0");  // the file has them
   BeginAgain(u"CUSTOMERS", "ANNA");
-  EXPECT_THAT(Names(), ElementsAre("Anna's", "Everybody's"));
+  EXPECT_THAT(Names(), ElementsAre("Everybody's", "Anna's"));
   EXPECT_THAT(Questions(u"Anna's"), ElementsAre("TOWN|Where|Lyon|1", "LEAST|From|1.5|0"));
   EXPECT_EQ(platform::Utf8(MacroGetMacroSqlCmdPsz(MacroFindNextMacroU(0))), " NAME FROM CUSTOMERS");
   EXPECT_TRUE(IsInMenu("Anna's") && !IsInMenu("Ben's"));
@@ -223,7 +223,7 @@ TEST_F(MacroStorage, OneWithoutAMenuIsReportedAndTheRestIsRead) {
   MacroDelAllMacroF();
   EXPECT_EQ(ReadSection(section), kSuccess);
   EXPECT_THAT(Boxes(), ElementsAre(HasSubstr("'Homeless'")));
-  EXPECT_THAT(Names(), ElementsAre("First", "Homeless"));
+  EXPECT_THAT(Names(), ElementsAre("Homeless", "First"));
   EXPECT_EQ(Questions(u"Homeless").size(), 2u);
 }
 
