@@ -66,7 +66,11 @@ void SbarDispErrV(const char16_t* text) {
   WutBeepV();
 }
 
-void SbarCancelErrV() { SbarDispTxtV(u""); }
+void SbarCancelErrV() {
+  SbarDispTxtV(u"");
+  if (const StatusBar* bar = status_bars.Current())
+    UpdateWindow(bar->window);  // what follows may wait for long
+}
 
 void SbarDispHelpV(const char16_t* text) {
   if (const StatusBar* bar = status_bars.Current()) bar->Show(text ? text : bar->main_text);
