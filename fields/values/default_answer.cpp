@@ -152,7 +152,9 @@ ResultCode FromMethod(const _FldS& field, const Slot& text, char16_t separator) 
   // The value that it meets may have been justified.
   const bool is_moved = (field.display_flags & kDispJustification) > kJustifyLeft;
   const auto content = [&](Text shown) { return is_moved ? TrimLeft(shown) : shown; };
-  const bool is_new = content(TrimRight(answer.substr(0, text.width))) != content(text.Text());
+  const char16_t* mask = field.type == kFldFormattedString ? field.texts[kInputMaskText] : nullptr;
+  const bool is_blank = TrimRight(answer).empty() && IsBlankUnderMask(text.Text(), mask);
+  const bool is_new = !is_blank && content(TrimRight(answer.substr(0, text.width))) != content(text.Text());
   if (is_new) text.Put(answer);
   Expect(stepped, kStepFailed);
   return is_new ? kSuccess : kNotFound;

@@ -159,9 +159,7 @@ uint32_t forms::OwnMoveFlags(const FormRecord& form) {
 static bool IsLeftForLater(const FormRecord& form, _FldS* field) {
   if (!FldIsValRequiredB(field)) return false;
   if (!FldIsValSetB(field)) FldChgValToDefValF(form.screen, field);
-  char16_t* value = nullptr;
-  FldGetValF(field, &value);
-  return !FldIsValChgB(field) && value && StrPadFastGetSizeU(value, FldGetMaxValSizeU(field)) == 0;
+  return !FldIsValChgB(field) && FldIsValNullB(field);
 }
 
 ResultCode forms::CheckCurrentField(FormRecord& form, uint32_t flags) {

@@ -212,6 +212,19 @@ TEST_F(RecordForms, AClickLeadsFromOneFormToTheOtherAsTheKeysDo) {
   EXPECT_TRUE(FldIsValValidB(only));
 }
 
+// Who wants to search by another one must get there.
+TEST_F(RecordForms, ARequiredFieldIsLeftForLaterWhileItsMaskIsEmpty) {
+  Dress(AddField({.group = u"V",
+                  .type = kFldFormattedString,
+                  .size = 5,
+                  .attributes = kAttrRequired,
+                  .input_mask = u"##_-##"}));
+  _FldS* next = Dress(AddField({.group = u"V", .name = u"NEXT"}));
+  Form* record = RecordForm(u"V");
+  Type(u"\t");
+  EXPECT_EQ(FormCurFldH(record), next);
+}
+
 TEST_F(RecordForms, ASelectionIsTintedInRecordAndInputForms) {
   using namespace driver;
   const auto ground = [this] {
