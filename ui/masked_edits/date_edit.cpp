@@ -5,6 +5,7 @@
 //
 // Of the day half only the initial is editable. The rest are literal blanks that are overwritten in place.
 #include <array>
+#include <utility>
 
 #include "foundation/errors/internal_error.h"
 #include "foundation/text/fixed_text.h"
@@ -119,6 +120,7 @@ struct _FmtDateS : WindowRecord<_FmtDateS, sizeof(void*)> {
   char16_t date_separator = u'/', time_separator = u':';
   std::array<std::u16string, 3> time_texts;  // by _FmtTimeTextE
   std::u16string year_last_set;              // all four digits
+  bool has_separator_behind = false;         // has been typed there
   Layout layout;
 };
 
@@ -149,6 +151,8 @@ class DateEdit {
 
   Zone ZoneOfCaret() const { return date_->layout.ZoneAt(edit_->caret); }
   bool IsSeparator(char16_t character) const;
+  Zone LastZoneOfDate() const;
+  bool GoesOnBehind(char16_t typed) const;
   void TypeSeparator() const;
   void Complete(Zone zone) const;
   void CompleteNumber(Zone zone) const;
@@ -294,13 +298,31 @@ bool DateEdit::IsSeparator(char16_t character) const {
          character == date_->time_separator;
 }
 
+// Whoever types a whole date into the last part of another would get a third one. He gets none.
+Zone DateEdit::LastZoneOfDate() const {
+  const Zone zone = date_->layout.ZoneAt(date_->layout.length - 1);
+  return zone <= kDay ? zone : kNoZone;
+}
+bool DateEdit::GoesOnBehind(char16_t typed) const {
+  const Zone last = LastZoneOfDate();
+  const bool goes_on = std::exchange(date_->has_separator_behind, false) && typed >= u'0' && typed <= u'9' &&
+                       edit_->caret == date_->layout.length;
+  if (!goes_on || last == kNoZone || edit_->HasStyle(ES_READONLY)) return false;
+  Write(last, u"");
+  Tell(EN_CHANGE);
+  return true;
+}
+
 // It ends the zone at the caret, unless the last digit has done so.
 void DateEdit::TypeSeparator() const {
   const Zone zone = ZoneOfCaret();
+  date_->has_separator_behind = edit_->caret == date_->layout.length;
   if (zone >= kDayHalf || edit_->HasStyle(ES_READONLY) || edit_->HasSelection()) return;
   const auto [start, length] = date_->layout.zones[zone];
   if (edit_->caret == start) return;
-  Write(zone, Read(zone).substr(0, edit_->caret - start));
+  const std::u16string shown = Read(zone), typed = shown.substr(0, edit_->caret - start);
+  const bool is_within_another = zone == LastZoneOfDate() && !IsBlank(shown.substr(typed.size()));
+  Write(zone, is_within_another ? u"" : typed);
   edit_->SelectThrough(start + length, start + length - 1);
   Tell(EN_CHANGE);
   Complete(zone);
@@ -364,7 +386,8 @@ int64_t DateEdit::Receive(uint32_t message, uint64_t wparam, int64_t lparam) {
   const auto text = reinterpret_cast<char16_t*>(lparam);
   switch (message) {
     case WM_CHAR:
-      if (!IsSeparator(static_cast<char16_t>(wparam))) return ForwardAndWatch(message, wparam, lparam);
+      if (!IsSeparator(static_cast<char16_t>(wparam)))
+        return GoesOnBehind(static_cast<char16_t>(wparam)) ? 0 : ForwardAndWatch(message, wparam, lparam);
       TypeSeparator();
       return 0;
     case WM_KEYDOWN:

@@ -81,6 +81,19 @@ TEST_F(DateEdit, AZoneIsCompletedWhenItIsLeftAndNeverBecomesAnotherNumber) {
   EXPECT_EQ(Changes(), (Numbers{EN_CHANGE, EN_CHANGE, kFmtZoneCorrected}));
 }
 
+TEST_F(DateEdit, ADateThatIsTypedIntoTheYearOfAnotherMakesNoThirdOne) {
+  for (const auto& [place, typed, shown] : {std::tuple(7, u"1/5/27", u"11/03/    "),
+                                            {9, u"1/5/27", u"11/03/    "},
+                                            {10, u"/", u"11/03/2025"},
+                                            {6, u"2024/", u"11/03/2024"}}) {
+    Open(kEuropean);
+    Set(u"20250311000000");
+    Send(edit, EM_SETSEL, place, place);
+    Type(typed);
+    EXPECT_EQ(Text(), shown) << place;
+  }
+}
+
 TEST_F(DateEdit, NothingIsCompletedWhenReadOnlyOrSwitchedOff) {
   Open(kFmtWithDate | ES_READONLY);
   Set(u"24  0101000000");
