@@ -54,13 +54,6 @@ std::u16string TextOf(const TypedColumn& column, size_t most) {
   const _FldS& field = *column.field.Get();
   const std::u16string shown = DbForm(field, column.read.db_form).ShownIn(field);
   std::u16string text(TextForOthers(field, shown));
-  if (const char16_t* choices = field.texts[kChoicesText]; choices && !text.empty()) {
-    WorkText description(most);
-    const uint32_t type = field.Type().Is(kKindChoice) ? field.type : uint32_t{kFldAlphanumericChoice};
-    if (ChoiceCnvCodeToValF(choices, type, text.c_str(), description.data(), description.length(), false) ==
-        0)
-      text = description.Text();
-  }
   constexpr TwoLanguages kNothing = {u"(vide)", u"(empty)"};
   if (text.empty()) return kNothing.Now();
   if (text.size() > most)
