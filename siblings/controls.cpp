@@ -72,7 +72,7 @@ class ProgressBar : public Control {
 // ---- Tips
 
 constexpr char16_t kTipClass[] = u"ZQTIP";
-constexpr uint32_t kTipDelay = 500, kTipWatch = 100;
+constexpr uint32_t kTipDelay = 500, kTipWatch = 100, kMostWatches = 50;
 constexpr int32_t kTipMargin = 4;
 
 // Its window exists while the pointer is over the button, hidden at first. Nobody tells when the pointer
@@ -95,6 +95,13 @@ class Tip : public Control {
     look::Text(context, WindowText(window_), client, DT_SINGLELINE | DT_CENTER | DT_VCENTER | DT_NOPREFIX);
   }
 
+  // It comes once for each visit of the pointer.
+  void Hide() {
+    has_been_seen_ = true;
+    ShowWindow(window_, SW_HIDE);
+    SetTimer(window_, 1, kTipWatch);
+  }
+
   Handle button = nullptr;
   uint32_t id = 0;
 
@@ -104,10 +111,13 @@ class Tip : public Control {
     const Point pointer = PointOf(GetMessagePos());
     const bool is_pressed =
         GetKeyState(VK_LBUTTON) < 0 || GetKeyState(VK_RBUTTON) < 0 || GetKeyState(VK_MBUTTON) < 0;
-    const bool stays =
-        IsWindowVisible(button) && GetWindowRect(button, place) && place.Contains(pointer) && !is_pressed;
-    if (stays && !IsWindowVisible(window_)) Appear(pointer.x, place);
-    if (!stays || !IsWindowVisible(window_)) DestroyWindow(window_);
+    if (!IsWindowVisible(button) || !GetWindowRect(button, place) || !place.Contains(pointer)) {
+      DestroyWindow(window_);
+    } else if (is_pressed || ++watches_ == kMostWatches) {
+      Hide();
+    } else if (!has_been_seen_ && !IsWindowVisible(window_)) {
+      Appear(pointer.x, place);
+    }
   }
 
   // Below the button, or above it where the monitor ends.
@@ -128,6 +138,9 @@ class Tip : public Control {
     ShowWindow(window_, SW_SHOWNA);
     SetTimer(window_, 1, kTipWatch);
   }
+
+  bool has_been_seen_ = false;
+  uint32_t watches_ = 0;
 };
 
 struct Block {
@@ -285,7 +298,8 @@ void CtlrPointerMovedV(WindowHandle button, uint32_t id, int32_t x, int32_t y) {
 }
 
 void CtlrHideTipV(const void*) {
-  if (Block* block = blocks.Current()) DestroyWindow(block->tip);
+  if (Block* block = blocks.Current())
+    if (Tip* tip = FindControl<Tip>(block->tip)) tip->Hide();
 }
 
 ResultCode CtlrDrawButtonF(void* context, const Rect& place, void* bitmap, int32_t width, int32_t height,

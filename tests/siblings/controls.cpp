@@ -93,6 +93,15 @@ TEST_F(Tips, ComeAfterHalfASecondOverAKnownButtonAndLeaveTheFocusAlone) {
   EXPECT_EQ(TipAfter(unknown), u"");
 }
 
+TEST_F(Tips, ComeOnceForEachVisitAndForSomeSeconds) {
+  CtlrEnableTooltipsV();
+  ASSERT_EQ(TipAfter(save), u"Save");
+  CtlrHideTipV(nullptr);  // as a click does
+  EXPECT_EQ(TipAfter(save), u"");
+  EXPECT_EQ(TipAfter(print), u"Print");
+  EXPECT_EQ(TipAfter(print, 6000), u"");
+}
+
 TEST_F(Tips, GoWithoutLeavingAWindow) {
   CtlrEnableTooltipsV();
   const std::function<void()> ways[] = {
@@ -106,8 +115,11 @@ TEST_F(Tips, GoWithoutLeavingAWindow) {
     ASSERT_EQ(TipAfter(save), u"Save");
     leave();
     AdvanceClock(100);
-    EXPECT_EQ(Find({.window_class = u"ZQTIP"}), nullptr);
+    EXPECT_FALSE(IsWindowVisible(Find({.window_class = u"ZQTIP"})));
     ReleaseButton(VK_MBUTTON);
+    MoveMouse(parent, {200, 200});
+    AdvanceClock(100);
+    EXPECT_EQ(Find({.window_class = u"ZQTIP"}), nullptr);
   }
 }
 
