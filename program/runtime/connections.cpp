@@ -66,9 +66,17 @@ ResultCode ProgramConnections::Open(const char16_t* repository_name, const char1
   if (TraceStartStep(u"Opening Repository connection", status) != kSuccess) return status;
   if (repository_) DbSetVltConnV(repository_);
   CurrentProgram()->repository = DbVltConnH();
-  if (DbDataConnH()) return kSuccess;
+  return OpenData(data_name);
+}
 
-  if (!TextOrEmpty(data_name).empty())
+ResultCode ProgramConnections::OpenData(const char16_t* data_name) {
+  is_used_ = true;
+  const bool has_name = !TextOrEmpty(data_name).empty();
+  // After a login alone the data lie in the repository, for want of a name.
+  if (DbDataConnH() && !(has_name && DbDataConnH() == DbVltConnH())) return kSuccess;
+  ResultCode status = kSuccess;
+
+  if (has_name)
     status = TraceStartStep(u"Opening data connection", OpenConnection(data_name, kMaskOfData, data_));
   if (status == kSuccess) DbSetDataConnV(data_ ? data_ : DbVltConnH());
   return status;
@@ -103,6 +111,7 @@ void SendTextToSupervisor(uint32_t request, const char16_t* text) {
 
 ResultCode PrgConnectToDbF(const char16_t* repository_name, uint64_t, uint32_t language) {
   if (!CurrentProgram()) return kBadHandle;
+  if (!WutGetLocalCommHndH()) WutInitLocalCommF();  // the supervisor hears who has logged in
   ProgramConnections connections;
   const ResultCode status = connections.OpenAndLogIn(repository_name, nullptr, 0, language);
   if (status == kSuccess) connections.Keep();

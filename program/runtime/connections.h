@@ -10,6 +10,7 @@ class ProgramConnections {
   ~ProgramConnections() { Close(); }
   ProgramConnections(const ProgramConnections&) = delete;
 
+  ResultCode OpenData(const char16_t* data_name);
   ResultCode OpenAndLogIn(const char16_t* repository_name, const char16_t* data_name, uint32_t options,
                           uint32_t language);
   void Keep() { is_used_ = false; }

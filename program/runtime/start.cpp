@@ -344,6 +344,8 @@ ResultCode PrgExStartPrgF(uint32_t program_id, const char16_t* system, const cha
   if (!program.repository) {
     if (ResultCode status = connections.OpenAndLogIn(repository_name, data_name, options, language))
       return status;
+  } else if (!(options & kPrgNoConnections)) {
+    if (ResultCode status = connections.OpenData(data_name)) return status;
   }
   program.is_taken = !(options & kPrgConnectOnly);
   const ResultCode status = program.is_taken ? LoadAndRun(program, raise_init) : kSuccess;

@@ -115,6 +115,16 @@ TEST_F(ProgramStart, AsksForTheLoginAgainAfterARefusedOneOnTheHostsOwnConnection
   EXPECT_TRUE(DbConnIsValidB(connection_));
 }
 
+// As a host does that chooses the data by the company.
+TEST_F(ProgramStart, OpensTheDataThatItNamesAfterALoginAlone) {
+  NewInstance();
+  setenv("ZQ_USER", "BEN", 1);
+  ASSERT_EQ(PrgConnectToDbF(u"REPOSITORY", 0, 0), kSuccess);
+  EXPECT_EQ(DbDataConnH(), DbVltConnH());
+  ASSERT_EQ(StartProgram(u"ORDERS"), kSuccess);
+  EXPECT_NE(DbDataConnH(), DbVltConnH());
+}
+
 TEST_F(ProgramStart, ChecksTheRightsUnlessTheSupervisorHasDoneTheLogin) {
   Change("DELETE FROM PROTASSIGN WHERE ENTRYID='$LOGIN'");
   siblings::ScriptedSupervisor supervisor;
