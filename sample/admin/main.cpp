@@ -294,13 +294,19 @@ bool CopyTable(_DbConnectS* file, _DbConnectS* server, const std::string& table)
     values += "IIF(typeof(" + name + ")='blob','''\\x'||hex(" + name + ")||'''',quote(" + name + "))";
     return true;
   };
-  const auto insert = [&](const std::string& row) {
-    const std::string text = "INSERT INTO " + table + "(" + names + ") VALUES(" + row + ")";
+  // Many rows in a statement: a server may be far away.
+  std::string rows;
+  const auto send = [&] {
+    const std::string text = "INSERT INTO " + table + "(" + names + ") VALUES" + std::exchange(rows, "");
     return RunStatement(server, Utf16(text), table.c_str(), 1);
+  };
+  const auto insert = [&](const std::string& row) {
+    rows += (rows.empty() ? "(" : ",(") + row + ")";
+    return rows.size() < 20000 || send();
   };
   return ForEachRow(file, "SELECT name FROM pragma_table_info('" + table + "')", add_column) &&
          RunStatement(server, Utf16("DELETE FROM " + table), table.c_str(), 1) &&
-         ForEachRow(file, "SELECT " + values + " FROM " + table, insert);
+         ForEachRow(file, "SELECT " + values + " FROM " + table, insert) && (rows.empty() || send());
 }
 
 bool CopyAll(_DbConnectS* file, _DbConnectS* server) {
