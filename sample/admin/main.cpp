@@ -224,6 +224,30 @@ bool ForEachRow(_DbConnectS* connection, const std::string& query, Function func
   return result == kNotFound;
 }
 
+// Days as earlier kernels wrote them are other values to the database than those that are written now.
+void TellOfLongDays(const std::u16string& name) {
+  _DbConnectS* const data = OpenDatabase(name.c_str());
+  if (!data) return;
+  std::vector<std::string> columns;
+  ForEachRow(
+      data,
+      "SELECT 'SELECT '''||T.name||'.'||C.name||''' FROM `'||T.name||'` WHERE `'||C.name||"
+      "'` LIKE ''____-__-__ 00:00:00'' LIMIT 1' FROM sqlite_schema AS T,pragma_table_info(T.name) AS C "
+      "WHERE T.type='table' AND UPPER(C.type)='DATE'",
+      [&](const std::string& text) {
+        columns.push_back(text);
+        return true;
+      });
+  for (const std::string& column : columns) {
+    ForEachRow(data, column, [](const std::string& place) {
+      std::fprintf(stderr, "%s has days with a time: see \"Days and times\" in docs/settings.md.\n",
+                   place.c_str());
+      return true;
+    });
+  }
+  DbConnCloseF(data);
+}
+
 // Rows that came with their numbers have not moved a server's counters on: the next one would be refused.
 bool CountOn(_DbConnectS* server) {
   constexpr char kCounters[] =
@@ -395,6 +419,9 @@ int main(int argc, char** argv) {
     const uint32_t type = job == "name-data" ? kDataConnection : kRepositoryConnection;
     done = job == "set-password" ? SetPassword(connection, argv[4])
                                  : NameDatabase(settings, connection, type, argv[4]);
+    if (done && job == "name-data" && !IsOnServer(argv[4]) &&
+        std::string_view(argv[4]).find("DAYS=") == std::string_view::npos)
+      TellOfLongDays(connection);
   } else {
     std::fputs(
         "usage: zqkrnl-admin make-repository|make-data [--replace] DATABASE SCRIPT...\n"
