@@ -25,10 +25,11 @@ class DbForm {
     slot_.Put(bytes.data(), bytes.size() / slot_.UnitSize());
   }
   const Slot& slot() const { return slot_; }
+  // As it is stored where it can't be shown, such as a choice that the list lacks: that is no blank.
   std::u16string ShownIn(const _FldS& field) const {
     WorkText shown(field.value_size);
-    DbToScreen(FormatOf(field), slot_, shown.AsSlot());
-    return std::u16string(shown.Text());
+    const bool is_shown = DbToScreen(FormatOf(field), slot_, shown.AsSlot()) == kSuccess;
+    return std::u16string(is_shown || slot_.content != Content::kText ? shown.Text() : slot_.Text());
   }
 
  private:
@@ -63,7 +64,8 @@ std::u16string TextOf(const TypedColumn& column, size_t most) {
 
 std::u16string Quoted(const _FldS& field) {
   const std::u16string_view prompt = TrimRight(field.Text(kPromptText));
-  return u"\"" + std::u16string(prompt.empty() ? std::u16string_view(field.name) : prompt) + u"\"";
+  std::u16string text(1, u'"');
+  return text.append(prompt.empty() ? std::u16string_view(field.name) : prompt) + u'"';
 }
 
 std::u16string MessageOf(const std::vector<TypedColumn>& changes) {
@@ -153,7 +155,8 @@ ResultCode FindOthersChanges(
   std::u16string select = u"SELECT ";
   std::vector<DbForm> values;
   for (const TypedColumn& column : columns) {
-    select += (values.empty() ? u"" : u",") + ColumnOf(*column.field.Get());
+    if (!values.empty()) select += u',';
+    select += ColumnOf(*column.field.Get());
     values.emplace_back(*column.field.Get(), std::span<const uint8_t>());
   }
   select += from;

@@ -96,6 +96,30 @@ TEST_ON_BOTH(OthersChanges, AreToldOnceAndNobodyElseIsSuspected) {
   }
 }
 
+TEST_ON_BOTH(OthersChanges, OfAChoiceAreToldAsTheScreenShowsThem) {
+  ASSERT_EQ(Run(u"ALTER TABLE ORDERS ADD KIND VARCHAR(3)") | DbConnCommitF(connection_), kSuccess);
+  AddField({.group = u"ORD",
+            .name = u"KIND",
+            .type = kFldAlphanumericChoice,
+            .size = 3,
+            .table = u"ORDERS",
+            .choices = u"ap=A:Apple,b=B:Bear"});
+  ASSERT_EQ(CardDefBuildSqlCmdF(card_, false), kSuccess);
+  // The last one is new, and not in the list yet.
+  for (const auto& [others, shown] : {std::pair(u"ap", "A"), {u"zz", "zz"}}) {
+    order_ = ReadOrder(u"1");
+    ASSERT_EQ(GinstSelGInstF(CardInstGetRootGInstH(order_)), kSuccess);
+    Type(u"ORD", u"KIND", u"");
+    Field(u"ORD", u"KIND")->stored.Type();
+    const std::u16string change = std::u16string(u"UPDATE ORDERS SET KIND='") + others + u"' WHERE ORDNO=1";
+    ASSERT_EQ(Run(change.c_str()) | DbConnCommitF(connection_), kSuccess);
+    EXPECT_EQ(Save(), kProgrammerRefused);
+    EXPECT_THAT(platform::Utf8(PrgGetErrorListH()->GetErrorH(0)->GetMsgStr()),
+                testing::HasSubstr(std::string("Their value: ") + shown + ". "));
+  }
+  boxes_.Take();
+}
+
 // Whose rows a server does not keep for the one who asks.
 TEST_ON_BOTH(OthersChanges, OfAViewAreToldToo) {
   const std::u16string change = u"UPDATE ALL_ORDERS SET PLAIN=NEW.PLAIN WHERE ORDNO=OLD.ORDNO;";
