@@ -297,45 +297,100 @@ bool MakeDatabase(const std::string& path, bool is_repository, bool may_replace,
     return Refuse(LogOf(path), "belongs to a file that is gone. Put that back, or delete the log.");
   }
   const std::string unfinished = path + ".new" + std::to_string(getpid());
-  const bool done = FillDatabase(unfinished, is_repository, count, scripts);
-  if (done) {
-    std::filesystem::rename(unfinished, path);
-  } else {
-    for (const char* part : {"", "-wal", "-shm", "-journal"}) std::filesystem::remove(unfinished + part);
+  if (FillDatabase(unfinished, is_repository, count, scripts)) {
+    std::error_code failure;
+    std::filesystem::rename(unfinished, path, failure);
+    if (!failure) return true;
+    Refuse(path, "cannot be replaced.");
   }
-  return done;
+  for (const char* part : {"", "-wal", "-shm", "-journal"}) std::filesystem::remove(unfinished + part);
+  return false;
 }
 
-// ---- On a server
+// ---- A repository that is there already, in a file or on a server
 
-// The rows take the place of those that the server's table has.
-bool CopyTable(_DbConnectS* file, _DbConnectS* server, const std::string& table) {
+// What users save, by the columns that tell whose it is. Some have details in a second table.
+struct SavedTable {
+  const char* name;
+  const char* details;
+  std::vector<const char*> owner;
+};
+const SavedTable kSavedTables[] = {
+    {"APPMACRO", "APPMACROQUEST", {"APPSYSTNAME", "APPNAME", "LANGUE", "MACROUNIQUENAME"}},
+    {"APPIMPANS", "", {"APPSYSTNAME", "APPNAME", "LANGUE", "RIACCESS", "RIRELNAME"}},
+    {"APPPRTDEF", "", {"APPSYSTNAME", "APPNAME", "PRTACCESS", "PRTRELNAME"}},
+    {"APPSCRFORMAT", "", {"APPSYSTNAME", "APPNAME", "SFACCESS", "SFRELNAME"}},
+    {"APPTOOLFORMAT",
+     "APPTOOLFORMATDATA",
+     {"APPSYSTNAME", "APPNAME", "LANGUE", "TOOLACCESS", "TOOLRELNAME", "TOOLCAT", "TOOLTYPE", "TOOLTAG"}},
+    {"FORMPERSIST",
+     "FORMPERSISTDATA",
+     {"APPSYSTNAME", "MODNAME", "GRPNAME", "LANGUE", "PERSCAT", "PERSTYPE", "PERSTAG"}},
+};
+
+// Sends the rows of the query with many in a statement: a server may be far away.
+bool SendRows(_DbConnectS* file, const std::string& query, _DbConnectS* target, const std::string& start,
+              const char* end) {
+  std::string rows;
+  const auto send = [&] {
+    return RunStatement(target, Utf16(start + std::exchange(rows, "") + end), "sending", 1);
+  };
+  const auto add = [&](const std::string& row) {
+    rows += (rows.empty() ? "(" : ",(") + row + ")";
+    return rows.size() < 20000 || send();
+  };
+  return ForEachRow(file, query, add) && (rows.empty() || send());
+}
+
+// What users have saved stays, unless the new definitions bring the same.
+bool DeleteFormerRows(_DbConnectS* file, _DbConnectS* target, const std::string& table) {
+  const auto saved = std::ranges::find_if(
+      kSavedTables, [&](const SavedTable& known) { return table == known.name || table == known.details; });
+  if (saved == std::end(kSavedTables))
+    return RunStatement(target, Utf16("DELETE FROM " + table), table.c_str(), 1);
+  std::string owner = "''";
+  for (const std::string column : saved->owner) owner += "||'/'||COALESCE(" + column + "||'','')";
+  return SendRows(file, "SELECT DISTINCT quote(" + owner + ") FROM " + saved->name, target,
+                  "DELETE FROM " + table + " WHERE " + owner + " IN (", ")");
+}
+
+bool CopyTable(_DbConnectS* file, _DbConnectS* target, bool is_on_server, const std::string& table) {
   std::string names, values;
   const auto add_column = [&](const std::string& name) {
     const char* const separator = names.empty() ? "" : ",";
     names += separator + name;
     if (*separator) values += "||','||";
-    values += "IIF(typeof(" + name + ")='blob','''\\x'||hex(" + name + ")||'''',quote(" + name + "))";
+    const std::string value = "quote(" + name + ")";
+    values += is_on_server ? "IIF(typeof(" + name + ")='blob','''\\x'||hex(" + name + ")||''''," + value + ")"
+                           : value;
     return true;
   };
-  // Many rows in a statement: a server may be far away.
-  std::string rows;
-  const auto send = [&] {
-    const std::string text = "INSERT INTO " + table + "(" + names + ") VALUES" + std::exchange(rows, "");
-    return RunStatement(server, Utf16(text), table.c_str(), 1);
-  };
-  const auto insert = [&](const std::string& row) {
-    rows += (rows.empty() ? "(" : ",(") + row + ")";
-    return rows.size() < 20000 || send();
-  };
   return ForEachRow(file, "SELECT name FROM pragma_table_info('" + table + "')", add_column) &&
-         RunStatement(server, Utf16("DELETE FROM " + table), table.c_str(), 1) &&
-         ForEachRow(file, "SELECT " + values + " FROM " + table, insert) && (rows.empty() || send());
+         DeleteFormerRows(file, target, table) &&
+         SendRows(file, "SELECT " + values + " FROM " + table, target,
+                  "INSERT INTO " + table + "(" + names + ") VALUES", "");
 }
 
-bool CopyAll(_DbConnectS* file, _DbConnectS* server) {
-  return ForEachRow(file, "SELECT name FROM sqlite_schema WHERE type='table'",
-                    [&](const std::string& table) { return CopyTable(file, server, table); });
+// Users keep their passwords, unless the new definitions bring others.
+bool CopyAll(_DbConnectS* file, _DbConnectS* target, bool is_on_server) {
+  const auto run = [](_DbConnectS* connection, const char16_t* text) {
+    return RunStatement(connection, text, "passwords", 1);
+  };
+  const auto copy = [&](const std::string& table) { return CopyTable(file, target, is_on_server, table); };
+  const auto tell = [](const std::string& user) {
+    return std::fprintf(stderr, "%s is new, and has no password yet.\n", user.c_str()) > 0;
+  };
+  return run(file, u"UPDATE PROTUSR SET PASSWORD=NULL WHERE hex(PASSWORD) LIKE '00%'") &&
+         run(target, u"CREATE TEMP TABLE FORMER AS SELECT USRID AS ID,PASSWORD AS WORD FROM PROTUSR") &&
+         ForEachRow(file, "SELECT name FROM sqlite_schema WHERE type='table'", copy) &&
+         run(target,
+             u"UPDATE PROTUSR SET PASSWORD=(SELECT WORD FROM FORMER WHERE ID=USRID) WHERE PASSWORD IS "
+             u"NULL") &&
+         ForEachRow(
+             target,
+             "SELECT USRID FROM PROTUSR WHERE PASSWORD IS NULL AND USRID NOT IN (SELECT ID FROM FORMER) "
+             "AND EXISTS(SELECT 1 FROM FORMER)",
+             tell);
 }
 
 bool HasSystems(_DbConnectS* repository) {
@@ -347,38 +402,43 @@ bool HasSystems(_DbConnectS* repository) {
 
 // In one transaction: whoever works with it has the former definitions, or the new ones.
 bool SendRepository(const std::string& path, const std::string& database, bool may_replace) {
-  if (!DefineConnection(u"FILE", kDataConnection, path, true) ||
-      !DefineConnection(u"SERVER", kDataConnection, database, true))
+  if (!DefineConnection(u"FILE", kRepositoryConnection, path, true) ||
+      !DefineConnection(u"TARGET", kRepositoryConnection, database, true))
     return false;
-  _DbConnectS *file = OpenDatabase(u"FILE"), *server = OpenDatabase(u"SERVER");
+  _DbConnectS *file = OpenDatabase(u"FILE"), *target = OpenDatabase(u"TARGET");
   bool done = false;
-  if (!file || !server) {
+  if (!file || !target) {
     // Told already.
-  } else if (!VltIsRepositoryB(server) && VltCreateTablesF(server) != kSuccess) {
+  } else if (!VltIsRepositoryB(target) && VltCreateTablesF(target) != kSuccess) {
     Refuse("The database", "takes no tables, or has some of a repository's.");
-  } else if (!may_replace && HasSystems(server)) {
+  } else if (!may_replace && HasSystems(target)) {
     Refuse("The database", "has a repository. With --replace it is made anew.");
   } else {
-    done = CopyAll(file, server) && DbConnCommitF(server) == kSuccess;
+    done = CopyAll(file, target, IsOnServer(database)) && DbConnCommitF(target) == kSuccess;
   }
-  for (_DbConnectS* connection : {file, server}) {
+  for (_DbConnectS* connection : {file, target}) {
     if (connection) DbConnCloseF(connection);
   }
   return done;
 }
 
-bool MakeOnServer(const std::string& database, bool is_repository, bool may_replace, int count,
-                  char** scripts) {
-  if (!is_repository) {
-    return may_replace ? Refuse("--replace", "is not for data on a server.")
-                       : FillDatabase(database, false, count, scripts);
-  }
+bool RefillRepository(const std::string& database, bool may_replace, int count, char** scripts) {
   std::string folder = std::filesystem::temp_directory_path() / "zqkrnl-admin-XXXXXX";
   if (!mkdtemp(folder.data())) return Refuse(folder, "cannot be made.");
   const std::string path = folder + "/repository.db";
+  if (IsOnServer(database)) std::fputs("The definitions go to the server ...\n", stderr);
   const bool done = FillDatabase(path, true, count, scripts) && SendRepository(path, database, may_replace);
   std::filesystem::remove_all(folder);
   return done;
+}
+
+bool Make(const std::string& database, bool is_repository, bool may_replace, int count, char** scripts) {
+  const bool is_on_server = IsOnServer(database);
+  if (is_repository && (is_on_server || (may_replace && std::filesystem::exists(database))))
+    return RefillRepository(database, may_replace, count, scripts);
+  if (!is_on_server) return MakeDatabase(database, is_repository, may_replace, count, scripts);
+  return may_replace ? Refuse("--replace", "is not for data on a server.")
+                     : FillDatabase(database, false, count, scripts);
 }
 
 // ---- Users
@@ -406,9 +466,8 @@ int main(int argc, char** argv) {
   PrgSetBatchModeV(kBatchNoInterface);
   if (argc > 3 + may_replace && (makes_repository || job == "make-data")) {
     MisInitTaskH(nullptr, nullptr, nullptr);
-    const std::string database = argv[2 + may_replace];
-    const auto make = IsOnServer(database) ? MakeOnServer : MakeDatabase;
-    done = make(database, makes_repository, may_replace, argc - 3 - may_replace, argv + 3 + may_replace);
+    done = Make(argv[2 + may_replace], makes_repository, may_replace, argc - 3 - may_replace,
+                argv + 3 + may_replace);
   } else if (argc == 3 && job == "fold-log") {
     MisInitTaskH(nullptr, nullptr, nullptr);
     done = FoldLog(argv[2]);
