@@ -120,7 +120,11 @@ ResultCode CreateConnection(const char16_t* name, uint32_t type, const std::stri
                                              ServerPassword().c_str(), u"", u"", 0, u"", type,
                                              Utf16(database).c_str(), nullptr);
   }
-  const std::u16string parameters = FileParameters(database) + (in_memory ? u";CREATE=1" : u"");
+  std::u16string parameters = FileParameters(database);
+  if (in_memory) parameters += u";CREATE=1";
+  // Without a log beside it, a repository serves users who may only read it.
+  if (type == kRepositoryConnection && database.find("JOURNAL=") == database.npos)
+    parameters += u";JOURNAL=DELETE";
   return EnvCreateConnectionUsingParamStrF(nullptr, in_memory, name, kDbmsSqlite, kNoPassword, u"", u"", u"",
                                            0, u"", type, parameters.c_str(), nullptr);
 }
@@ -269,7 +273,8 @@ bool CountOn(_DbConnectS* server) {
 
 // A repository gets its tables first.
 bool FillDatabase(const std::string& path, bool is_repository, int count, char** scripts) {
-  if (!DefineConnection(u"NEW", kDataConnection, path, true)) return false;
+  if (!DefineConnection(u"NEW", is_repository ? kRepositoryConnection : kDataConnection, path, true))
+    return false;
   _DbConnectS* connection = OpenDatabase(u"NEW");
   if (!connection) return false;
   bool done = !is_repository || VltCreateTablesF(connection) == kSuccess;
