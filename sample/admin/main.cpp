@@ -228,26 +228,29 @@ bool ForEachRow(_DbConnectS* connection, const std::string& query, Function func
   return result == kNotFound;
 }
 
-// Days as earlier kernels wrote them are other values to the database than those that are written now.
+// Days that hold a time, as earlier kernels wrote them, are other values to the database than those without.
 void TellOfLongDays(const std::u16string& name) {
+  char16_t driver[16] = u"", days[8] = u"";
+  EnvGetConnectionInfoF(nullptr, false, name.c_str(), nullptr, u"$DrvId", driver, std::size(driver));
+  EnvGetConnectionInfoF(nullptr, false, name.c_str(), nullptr, u"DAYS", days, std::size(days));
+  if (std::u16string_view(driver) != kDbmsKinds[kDbmsSqlite].driver_id || *days) return;
   _DbConnectS* const data = OpenDatabase(name.c_str());
   if (!data) return;
-  std::vector<std::string> columns;
-  ForEachRow(
-      data,
-      "SELECT 'SELECT '''||T.name||'.'||C.name||''' FROM `'||T.name||'` WHERE `'||C.name||"
-      "'` LIKE ''____-__-__ 00:00:00'' LIMIT 1' FROM sqlite_schema AS T,pragma_table_info(T.name) AS C "
-      "WHERE T.type='table' AND UPPER(C.type)='DATE'",
-      [&](const std::string& text) {
-        columns.push_back(text);
-        return true;
-      });
-  for (const std::string& column : columns) {
-    ForEachRow(data, column, [](const std::string& place) {
-      std::fprintf(stderr, "%s has days with a time: see \"Days and times\" in docs/settings.md.\n",
-                   place.c_str());
-      return true;
-    });
+  bool is_any = false;
+  const auto tell = [&](const std::string& column) {
+    std::fprintf(stderr, "%s holds days with a time.\n", column.c_str());
+    return is_any = true;
+  };
+  ForEachRow(data,
+             "SELECT printf('SELECT %Q FROM \"%w\" WHERE \"%w\" LIKE ''____-__-__ __:%%'' LIMIT 1',"
+             "T.name||'.'||C.name,T.name,C.name) FROM sqlite_schema AS T,pragma_table_info(T.name) AS C "
+             "WHERE T.type='table' AND UPPER(C.type) IN ('DATE','TIME')",
+             [&](const std::string& query) { return ForEachRow(data, query, tell); });
+  if (is_any) {
+    std::fputs(
+        "Searches for a day miss these. Before anybody works with the file, convert them, or name it with\n"
+        "DAYS=LONG: see \"Days and times\" in docs/settings.md.\n",
+        stderr);
   }
   DbConnCloseF(data);
 }
@@ -483,9 +486,7 @@ int main(int argc, char** argv) {
     const uint32_t type = job == "name-data" ? kDataConnection : kRepositoryConnection;
     done = job == "set-password" ? SetPassword(connection, argv[4])
                                  : NameDatabase(settings, connection, type, argv[4]);
-    if (done && job == "name-data" && !IsOnServer(argv[4]) &&
-        std::string_view(argv[4]).find("DAYS=") == std::string_view::npos)
-      TellOfLongDays(connection);
+    if (done && job == "name-data") TellOfLongDays(connection);
   } else {
     std::fputs(
         "usage: zqkrnl-admin make-repository|make-data [--replace] DATABASE SCRIPT...\n"
