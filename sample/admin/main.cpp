@@ -460,12 +460,17 @@ bool SetPassword(const std::u16string& repository_name, const std::string& user)
   DbSetVltConnV(nullptr);
   DbConnCloseF(repository);
   if (result == kNotFound) return Refuse(user, "is no user.");
-  return result == kSuccess || Refuse(user, "keeps the former password.");
+  return result == kSuccess ||
+         Refuse(user, "keeps the former password. One has 38 characters at most, and none beyond U+00FF.");
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
+  if (std::any_of(argv + 1, argv + argc, [](const char* argument) { return !*argument; })) {
+    std::fputs("An argument is empty. Is a variable of the shell not set?\n", stderr);
+    return 2;
+  }
   const std::string job = argc > 2 ? argv[1] : "";
   const bool may_replace = argc > 2 && argv[2] == std::string("--replace");
   const bool makes_repository = job == "make-repository";
