@@ -332,8 +332,9 @@ ResultCode FormDelCurLineF(Form* handle) {
     // One that is kept in its place is still the current one, but is not drawn.
     if (const uint32_t line = CurrentLine(form); line && IsDeleted(form, line)) {
       const uint32_t next = LineFrom(form, line, 1) ? LineFrom(form, line, 1) : LineFrom(form, line, -1);
-      if (next) GinstExSelLineF(form.instance, next, kSelectChildren, 0);
+      if (next) GinstExSelLineF(form.instance, next, 0, 0);
     }
+    GinstExSelGInstF(form.instance, true, false);  // another line is current now, with details of its own
     ShowCurrentLine(form);
     return kSuccess;
   });
