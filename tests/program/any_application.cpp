@@ -126,6 +126,7 @@ class Newcomer : public Worker {
   // ---- The tables
 
   using Tables = std::map<string, std::vector<Texts>>;
+  static constexpr uint32_t kLines = 1;  // behind it in Groups() stand those that no form shows
 
   // As somebody else sees them, or as he does, with what still waits for its commit.
   enum class View { kOthers, kHis };
@@ -204,8 +205,7 @@ class Newcomer : public Worker {
   static Texts ShownRow(const Group& group, uint32_t line) {
     Texts row;
     // A refused save may leave a new line the number that it had for a moment.
-    const bool is_new =
-        line && GinstGetThisLineStateU(siblings::FormGetGInstH(Program().list_form), line) == kLineInserted;
+    const bool is_new = line && StateOf(group, line) == kLineInserted;
     for (const Column& column : group.columns) {
       const bool is_there = column.IsStored() && !(is_new && column.Is(kAttrAutoIncrement));
       row.push_back(is_there ? ShownValue(group, column, line) : "");
@@ -215,12 +215,24 @@ class Newcomer : public Worker {
   uint32_t CountLines() const {
     return app_.lines.IsThere() ? siblings::FormGetLineCountU(Program().list_form) : 0;
   }
-  // It stays in the list, marked, where the card's option says so.
-  static bool IsDeleted(uint32_t line) {
-    return GinstGetThisLineStateU(siblings::FormGetGInstH(Program().list_form), line) == kLineDeleted;
+  // That of the record or line shown.
+  static _GrpInstS* InstanceOf(const Group& group) { return GinstGetActiveGInstH(Utf16(group.name).c_str()); }
+  static uint32_t StateOf(const Group& group, uint32_t line) {
+    return GinstGetThisLineStateU(InstanceOf(group), line);
   }
-  // Without the master's key, which a new line may lack yet.
-  Texts OfLine(const Texts& row) const { return {row.begin() + app_.lines.master_keys, row.end()}; }
+  // It stays in the list, marked, where the card's option says so.
+  bool IsDeleted(uint32_t line) const { return StateOf(app_.lines, line) == kLineDeleted; }
+  // Without the master's key, which a new row may lack yet.
+  static Texts Own(const Group& group, const Texts& row) {
+    return {row.begin() + group.master_keys, row.end()};
+  }
+  Texts OfLine(const Texts& row) const { return Own(app_.lines, row); }
+  Row* FindLine(uint32_t line) {
+    const Texts shown = OfLine(ShownRow(app_.lines, line));
+    const auto known = std::ranges::find_if(
+        record_.lines, [&](const Row& row) { return !row.now.empty() && OfLine(row.now) == shown; });
+    return known == record_.lines.end() ? nullptr : &*known;
+  }
 
   // What the joins of its numbers give a column.
   static string Joined(const Group& group, const Texts& row, size_t index) {
@@ -251,19 +263,10 @@ class Newcomer : public Worker {
     if (head != record_.head.now)
       Fail("The record form shows something else" + Differing(app_.record, head, record_.head.now),
            "  meant:  " + testing::PrintToString(record_.head.now));
-    std::vector<Texts> shown, meant;
-    for (uint32_t line = 1; line <= CountLines(); ++line)
-      if (!IsDeleted(line)) shown.push_back(OfLine(ShownRow(app_.lines, line)));
-    for (const Row& line : record_.lines)
-      if (!line.now.empty()) meant.push_back(OfLine(line.now));
-    auto [more, missing] = Differences(shown, meant);
-    std::erase_if(more, [&](Texts line) {
-      line.insert(line.begin(), app_.lines.master_keys, "");
-      return IsProposal(app_.lines, line);
-    });
-    if (!more.empty() || !missing.empty())
-      Fail("The list shows other lines.",
-           "  shown: " + testing::PrintToString(more) + "\n  meant: " + testing::PrintToString(missing));
+    if (app_.lines.IsThere()) CheckRows(app_.lines, record_.lines);
+    CheckRowsBelow(app_.record, record_.head);
+    const Row* line_shown = CountLines() ? FindLine(siblings::FormGetCurLineU(Program().list_form)) : nullptr;
+    if (line_shown) CheckRowsBelow(app_.lines, *line_shown);
     CheckNames(app_.record, 0);
     for (uint32_t line = 1; line <= CountLines(); ++line)
       if (!IsDeleted(line) && !IsProposal(app_.lines, ShownRow(app_.lines, line)))
@@ -272,6 +275,27 @@ class Newcomer : public Worker {
     if (is_changed && !record_.HasChanged() && !record_.is_touched && !record_.is_new)
       Fail("It counts as changed, and nobody has changed it.");
     if (!is_changed && record_.HasChanged() && !record_.is_new) Fail("A change does not count.");
+  }
+  // A list, or a record beside another one, which may hold only what is proposed.
+  void CheckRows(const Group& group, const std::vector<Row>& rows) {
+    std::vector<Texts> shown, meant;
+    for (uint32_t line = 1; line <= GinstGetNbOfLineExU(InstanceOf(group)); ++line)
+      if (StateOf(group, line) != kLineDeleted) shown.push_back(Own(group, ShownRow(group, line)));
+    for (const Row& row : rows)
+      if (!row.now.empty() && (&group == &app_.lines || app_.Groups()[row.table] == &group))
+        meant.push_back(Own(group, row.now));
+    auto [more, missing] = Differences(shown, meant);
+    std::erase_if(more, [&](Texts row) {
+      row.insert(row.begin(), group.master_keys, "");
+      return IsProposal(group, row);
+    });
+    if (!more.empty() || !missing.empty())
+      Fail("There are other rows on the screen in " + group.name,
+           "  shown: " + testing::PrintToString(more) + "\n  meant: " + testing::PrintToString(missing));
+  }
+  void CheckRowsBelow(const Group& master, const Row& row) {
+    for (const Group* group : app_.Groups())
+      if (group->master == &master && group != &app_.lines) CheckRows(*group, row.below);
   }
   static string Differing(const Group& group, const Texts& one, const Texts& other) {
     string types = ", types";
@@ -313,8 +337,20 @@ class Newcomer : public Worker {
     for (const Texts& row : meant_["REC"])
       if (is_its(row)) record_.head = {row, row};
     if (!record_.IsShown()) Fail("A record is shown that is not there.", testing::PrintToString(head));
-    for (const Texts& row : meant_["LIN"])
-      if (is_its(row)) record_.lines.push_back({row, row});
+    ReadBelow(app_.record, record_.head);
+    for (const Texts& row : meant_["LIN"]) {
+      if (!is_its(row)) continue;
+      record_.lines.push_back({row, row});
+      ReadBelow(app_.lines, record_.lines.back());
+    }
+  }
+  void ReadBelow(const Group& master, Row& row) {
+    for (uint32_t table = kLines + 1; table < app_.Groups().size(); ++table) {
+      const Group& group = *app_.Groups()[table];
+      for (const Texts& one : meant_[group.name])
+        if (group.master == &master && group.HoldsKeyOf(row.now, one))
+          row.below.push_back({one, one, {}, {}, table});
+    }
   }
 
   // ---- What comes without his typing it
@@ -474,10 +510,12 @@ class Newcomer : public Worker {
     Settle(app_.record, record_.head);
     if (record_.is_new) record_.head.read.clear();
     Apply(app_.record, record_.head);
+    ApplyBelow(app_.record, record_.head);
     uint32_t added = 0;
     for (Row& line : record_.lines) {
       if (!line.HasChanged()) {
         TakeStamps(app_.lines, line);
+        ApplyBelow(app_.lines, line);
         continue;
       }
       const bool is_added = IsAdded(line);
@@ -488,17 +526,9 @@ class Newcomer : public Worker {
         std::copy_n(record_.head.now.begin(), app_.lines.master_keys, line.now.begin());
         Settle(app_.lines, line);
       }
-      ApplyToDetails(line);
+      ApplyBelow(app_.lines, line);
       Apply(app_.lines, line);
     }
-    for (auto& [group, rows] : std::exchange(copied_, {})) {
-      for (Texts& row : rows) {
-        row[0] = record_.head.now[0];
-        meant_[group].push_back(row);
-      }
-    }
-    TakeRecordBelow(app_.paper, record_.head);
-    for (const Row& line : record_.lines) TakeRecordBelow(app_.tag, line);
     CompareTables();
     const uint32_t counted = std::exchange(counted_, 0);
     if (app_.has_scripts && counted != added)
@@ -507,14 +537,30 @@ class Newcomer : public Worker {
     if (told > 0) KeepAsRead();  // he has stayed
     return told == 0;
   }
-  // That of a new row may come with it. Then it holds only what was proposed.
-  void TakeRecordBelow(const Group& group, const Row& master) {
-    if (!group.IsThere() || !master.read.empty() || master.now.empty()) return;
-    std::vector<Texts>& rows = meant_[group.name];
-    const auto is_its = [&](const Texts& row) { return group.HoldsKeyOf(master.now, row); };
-    if (std::ranges::any_of(rows, is_its)) return;
-    for (const Texts& stored : Stored(group, View::kHis))
-      if (is_its(stored) && IsProposal(group, stored)) rows.push_back(stored);
+  // What lies below a row comes, moves and goes with it.
+  void ApplyBelow(const Group& master, Row& row) {
+    for (Row& one : row.below) {
+      const Group& group = *app_.Groups()[one.table];
+      if (row.now.empty()) one.now.clear();
+      if (!one.now.empty()) {
+        std::copy_n(row.now.begin() + group.first_master_key, group.master_keys, one.now.begin());
+        Settle(group, one);
+      }
+      if (one.HasChanged()) Apply(group, one);
+    }
+    if (!row.read.empty() || row.now.empty()) return;
+    for (uint32_t table = kLines + 1; table < app_.Groups().size(); ++table)
+      if (app_.Groups()[table]->master == &master) TakeProposedRecord(table, row);
+  }
+  // A new row may bring the record beside it along. Then that holds only what was proposed.
+  void TakeProposedRecord(uint32_t table, Row& master) {
+    const Group& group = *app_.Groups()[table];
+    if (!group.is_record || std::ranges::find(master.below, table, &Row::table) != master.below.end()) return;
+    for (const Texts& stored : Stored(group, View::kHis)) {
+      if (!group.HoldsKeyOf(master.now, stored) || !IsProposal(group, stored)) continue;
+      meant_[group.name].push_back(stored);
+      master.below.push_back({stored, stored, {}, {}, table});
+    }
   }
   // A handler has written into all that is there.
   void TakeNoted() {
@@ -598,16 +644,12 @@ class Newcomer : public Worker {
         if (group.columns[i].Is(kAttrStampOnUpdate) && stored[i] == Now()) meant[i] = stored[i];
     }
   }
-  void ApplyToDetails(const Row& line) {
-    if (line.read.empty()) return;
-    for (const Group* group : {&app_.details, &app_.tag}) {
-      std::vector<Texts>& rows = meant_[group->name];
-      if (line.now.empty())
-        std::erase_if(rows, [&](const Texts& row) { return group->HoldsKeyOf(line.read, row); });
-      for (Texts& row : rows)
-        if (group->HoldsKeyOf(line.read, row))
-          std::copy_n(line.now.begin() + group->first_master_key, group->master_keys, row.begin());
-    }
+  // With all that lies below it.
+  void TakeAway(const Group& group, const Texts& row) {
+    for (const Group* below : app_.Groups())
+      for (const Texts& one : std::vector(meant_[below->name]))
+        if (below->master == &group && below->HoldsKeyOf(row, one)) TakeAway(*below, one);
+    std::erase(meant_[group.name], row);
   }
   static bool HasKey(const Texts& row, const Texts& key, size_t keys) {
     return std::equal(key.begin(), key.begin() + keys, row.begin());
@@ -779,13 +821,11 @@ class Newcomer : public Worker {
     if (!record_.IsShown() || !AnyColumn(app_.lines, app_.lines.master_keys)) return nullptr;
     const uint32_t line = 1 + Below(CountLines());
     if (CountLines() == 0 || IsDeleted(line)) return nullptr;
-    const Texts shown = OfLine(ShownRow(app_.lines, line));
-    const auto known = std::ranges::find_if(
-        record_.lines, [&](const Row& row) { return !row.now.empty() && OfLine(row.now) == shown; });
-    if (known == record_.lines.end()) return nullptr;
+    Row* known = FindLine(line);
+    if (!known) return nullptr;
     Note("goes to line " + std::to_string(line));
     GoToLine(line);
-    return &*known;
+    return known;
   }
   bool ChangeLine() { return ChangeLine(app_.lines.master_keys); }
   bool ChangeLine(size_t first_column) {
@@ -821,6 +861,53 @@ class Newcomer : public Worker {
     if (std::ranges::any_of(record_.lines, has_it)) return true;
     Row* heir = AnyLine();
     return !heir || Fill(app_.lines, *heir, number, free);
+  }
+  // What no form shows, as a script does that asks him: a record beside his or beside a line, and what lies
+  // below a line.
+  bool ChangeBelow() {
+    const bool is_of_line = CountLines() && Below(3);
+    Row* master = is_of_line ? AnyLine() : record_.IsShown() ? &record_.head : nullptr;
+    std::vector<uint32_t> tables;
+    for (uint32_t table = kLines + 1; table < app_.Groups().size() && master; ++table)
+      if (app_.Groups()[table]->master == (is_of_line ? &app_.lines : &app_.record)) tables.push_back(table);
+    if (tables.empty()) return false;
+    const uint32_t table = tables[Below(tables.size())];
+    const Group& group = *app_.Groups()[table];
+    _GrpInstS* list = InstanceOf(group);
+    uint32_t line = group.is_record ? 1 : Below(GinstGetNbOfLineU(list) + 1);
+    if (line == 0) {
+      GinstAppendEmptyLineF(list, kLineInserted);
+      line = GinstGetCurLineU(list);
+    }
+    if (StateOf(group, line) == kLineDeleted) return false;
+    const Texts shown = ShownRow(group, line);
+    std::vector<Row>& rows = master->below;
+    const auto known = std::ranges::find_if(rows, [&](const Row& row) {
+      return row.table == table && !row.now.empty() && Own(group, row.now) == Own(group, shown);
+    });
+    const bool is_new = known == rows.end();
+    if (is_new && !IsProposal(group, shown)) Fail("A row below is not empty.", testing::PrintToString(shown));
+    Row& row =
+        is_new ? rows.emplace_back(Texts(), shown, std::set<size_t>(), std::vector<Row>(), table) : *known;
+    if (!is_new && !group.is_record && Below(3) == 0) {
+      Note("deletes a row of " + group.name);
+      GinstSelLineF(list, line);
+      GinstDelLineF(list);
+      row.now.clear();
+      std::erase_if(rows, [](const Row& one) { return one.read.empty() && one.now.empty(); });
+      record_.is_touched = true;
+      return true;
+    }
+    for (size_t i = group.master_keys; i < group.columns.size(); ++i) {
+      const Column& column = group.columns[i];
+      const bool is_key = column.Is(kAttrKey);
+      if (is_key ? !is_new || column.Is(kAttrAutoIncrement) : !is_new && Below(2)) continue;
+      row.now[i] = is_key ? std::to_string(100 + number_ % 1'000'000) : AnyValue(column);
+      row.typed.insert(i);
+      Note("gives " + group.name + "." + column.name + " the value " + row.now[i]);
+      SetValue(Utf16(group.name).c_str(), Utf16(column.name).c_str(), column.ProgramForm(row.now[i]), line);
+    }
+    return true;
   }
   bool AddLine() {
     siblings::Form* list = Program().list_form;
@@ -885,30 +972,33 @@ class Newcomer : public Worker {
     KeepAsRead();
     return true;
   }
-  // Where the database numbers the records, and nothing stands below numbers that he doesn't know yet.
+  // With all that lies below it, which gets new numbers where the database gives them. Where he numbers the
+  // records himself, the copy needs another key.
   bool Copy() {
-    const auto is_numbered = [](const Column& column) { return column.Is(kAttrAutoIncrement); };
-    if (!record_.IsShown() || record_.HasChanged() || record_.is_touched || app_.has_own_keys ||
-        !is_numbered(app_.record.columns[0]))
-      return false;
-    if (std::ranges::any_of(app_.lines.columns, is_numbered) ||
-        std::ranges::any_of(app_.details.columns, is_numbered))
-      return false;
+    if (!record_.IsShown() || record_.HasChanged() || record_.is_touched || app_.HasFixedKeys()) return false;
+    if (!IsNumbered(app_.record) && !FillAnew(app_.record, record_.head, 0)) return false;
     Note("copies it");
     boxes_->Answer({kAnswerYes});
     Press(platform::VK_F1 + 8);
     Texts boxes = Boxes();
-    std::erase_if(boxes, [](const string& box) { return box.ends_with("Add a copy of it?"); });
+    std::erase_if(boxes, [](const string& box) {
+      return box.ends_with("Add a copy of it?") || box.ends_with("Add the copy?");
+    });
     boxes_->Answer({});
-    for (const char* group : {"SUB", "PAPER", "TAG"})
-      std::ranges::copy_if(meant_[group], std::back_inserter(copied_[group]),
-                           [&](const Texts& row) { return row[0] == record_.head.now[0]; });
     record_.is_new = true;
-    record_.head.now[0].clear();
-    for (Row& line : record_.lines) line.read.clear();
+    CountAsNew(app_.record, record_.head);
+    for (Row& line : record_.lines) CountAsNew(app_.lines, line);
     TakeSaved(boxes, record_);
     KeepAsRead();
     return true;
+  }
+  static bool IsNumbered(const Group& group) {
+    return group.columns[group.master_keys].Is(kAttrAutoIncrement);
+  }
+  void CountAsNew(const Group& group, Row& row) {
+    row.read.clear();
+    if (IsNumbered(group)) row.now[group.master_keys].clear();
+    for (Row& one : row.below) CountAsNew(*app_.Groups()[one.table], one);
   }
   // A copy that a script refuses, or the database, since its key is taken. Then he goes on with the record.
   bool AddInVain() {
@@ -937,10 +1027,8 @@ class Newcomer : public Worker {
     if (boxes != Texts{"Delete this record?"}) Fail("A deletion is refused.", testing::PrintToString(boxes));
     has_noted_ = false;
     BeginWork();
-    const auto is_its = [&](const Texts& row) { return HasKey(row, record_.head.read, app_.record.keys); };
-    for (const Texts& line : meant_["LIN"])
-      if (is_its(line)) ApplyToDetails({line, {}});
-    for (const char* group : {"REC", "LIN", "PAPER"}) std::erase_if(meant_[group], is_its);
+    for (const Texts& row : std::vector(meant_["REC"]))
+      if (HasKey(row, record_.head.read, app_.record.keys)) TakeAway(app_.record, row);
     CompareTables();
     record_ = {};
     if (SboxGetNbOfCardIdUl()) LookAtRecord();
@@ -1145,8 +1233,7 @@ class Newcomer : public Worker {
   bool changes_many_ = false;
   uint32_t counted_ = 0;        // by a script
   uint32_t refused_event_ = 0;  // by a script
-  Tables copied_;
-  string note_;  // that a handler has left last
+  string note_;                 // that a handler has left last
   bool has_noted_ = false;
   User colleague_;
   static const std::vector<Deed<Newcomer>> kDeeds;
@@ -1165,7 +1252,7 @@ const std::vector<Newcomer::Deed<Newcomer>> Newcomer::kDeeds = {
     {5, &Newcomer::SearchSimply},   {4, &Newcomer::ChangeMany},
     {10, &Newcomer::MeetColleague}, {8, &Newcomer::WaitForColleague},
     {4, &Newcomer::MeetNewcomer},   {5, &Newcomer::AddInVain},
-    {5, &Newcomer::PassNumberOn}};
+    {5, &Newcomer::PassNumberOn},   {15, &Newcomer::ChangeBelow}};
 
 // ---- The days, each in a process of its own
 

@@ -90,6 +90,10 @@ class Application {
   string Definitions() const;
   // Masters first.
   std::array<const Group*, 5> Groups() const { return {&record, &lines, &details, &paper, &tag}; }
+  // That a copy of the record would share with it.
+  bool HasFixedKeys() const {
+    return has_own_keys && !lines.columns[lines.master_keys].Is(kAttrAutoIncrement);
+  }
 
   Texts features;  // that it has and could do without
   Group record, lines, details;

@@ -25,14 +25,17 @@ class Worker : public WithShop {
   struct Row {
     Texts read, now;
     std::set<size_t> typed = {};  // columns; some users keep count of them
+    std::vector<Row> below = {};  // in tables of which he sees no list
+    uint32_t table = 0;           // such a one
     bool HasChanged() const { return read != now; }
+    bool HasAnyChange() const { return HasChanged() || std::ranges::any_of(below, &Row::HasAnyChange); }
   };
   struct Record {
     Row head;
     std::vector<Row> lines = {};
     bool is_new = false;      // its `read` is what was proposed
     bool is_touched = false;  // a line came and went: it may pass for changed
-    bool HasChanged() const { return head.HasChanged() || std::ranges::any_of(lines, &Row::HasChanged); }
+    bool HasChanged() const { return head.HasAnyChange() || std::ranges::any_of(lines, &Row::HasAnyChange); }
     bool IsShown() const { return !head.now.empty(); }
   };
 
@@ -121,9 +124,17 @@ class Worker : public WithShop {
   }
   void KeepAsRead() {
     record_.is_new = record_.is_touched = false;
-    std::erase_if(record_.lines, [](const Row& row) { return row.now.empty(); });
-    record_.head = {record_.head.now, record_.head.now};
-    for (Row& row : record_.lines) row = {row.now, row.now};
+    KeepAsRead(record_.head);
+    KeepAsRead(record_.lines);
+  }
+  static void KeepAsRead(Row& row) {
+    row.read = row.now;
+    row.typed.clear();
+    KeepAsRead(row.below);
+  }
+  static void KeepAsRead(std::vector<Row>& rows) {
+    std::erase_if(rows, [](const Row& row) { return row.now.empty(); });
+    for (Row& row : rows) KeepAsRead(row);
   }
 
   // Answers whether the program is at its end.
