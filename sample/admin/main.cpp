@@ -75,7 +75,15 @@ const std::u16string& ServerPassword() {
 }
 
 // Runs a text that needs no inputs; tells what is wrong with it, and in which line of its script.
-bool RunStatement(_DbConnectS* connection, const std::u16string& text, const char* script, long first_line) {
+bool RunStatement(_DbConnectS* connection, const std::string& statement, const char* script,
+                  long first_line) {
+  std::u16string text;
+  try {
+    text = Utf16(statement);
+  } catch (const std::filesystem::filesystem_error&) {
+    std::fprintf(stderr, "%s:%ld: The text is not UTF-8.\n", script, first_line);
+    return false;
+  }
   _FVSqlS* cursor = nullptr;
   ResultCode result = DbOpenF(connection, text.c_str(), 0, 0, kReportNever, &cursor);
   if (result == kSuccess) result = DbExecF(cursor);
@@ -88,28 +96,6 @@ bool RunStatement(_DbConnectS* connection, const std::u16string& text, const cha
   DbConnErrPosV(connection, &place, &place_in_sent_text);
   const long line = first_line + std::ranges::count(text.substr(0, place), u'\n');
   std::fprintf(stderr, "%s:%ld: %s\n", script, line, Utf8(error).c_str());
-  return false;
-}
-
-// Statements end with a ";" at the end of a line, or with the script.
-bool RunScript(_DbConnectS* connection, const char* path) {
-  std::ifstream file(path);
-  std::string statement;
-  long number = 0, first_line = 0;
-  const auto run = [&] {
-    const std::filesystem::path text = std::exchange(statement, "");
-    return text.empty() || RunStatement(connection, text.u16string(), path, first_line);
-  };
-  for (std::string line; std::getline(file, line);) {
-    ++number;
-    line.erase(line.find_last_not_of(" \t\r") + 1);
-    if (statement.empty() && (line.empty() || line.starts_with("--"))) continue;
-    if (statement.empty()) first_line = number;
-    statement += line + "\n";
-    if (line.ends_with(';') && !run()) return false;
-  }
-  if (file.eof()) return run();
-  std::fprintf(stderr, "%s cannot be read.\n", path);
   return false;
 }
 
@@ -196,23 +182,6 @@ bool Refuse(const std::string& path, const char* reason) {
   return false;
 }
 
-// So that no workstation goes on with its copy of former definitions.
-bool DateAll(_DbConnectS* repository) {
-  const std::time_t now = std::time(nullptr);
-  const std::tm time = *std::localtime(&now);
-  const auto part = [](int number) { return static_cast<uint16_t>(number); };
-  const _DatePacketS date = {part(time.tm_year + 1900), part(time.tm_mon + 1), part(time.tm_mday),
-                             part(time.tm_hour),        part(time.tm_min),     part(time.tm_sec)};
-  char text[20];
-  std::strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S", &time);
-  for (const char* column :
-       {"SYSTSYST SET SYSTMODIF", "SYSTAPP SET APPMODIF", "SYSTMODULE SET LASTMODIFDATE"}) {
-    const std::string update = std::string("UPDATE ") + column + "='" + text + "'";
-    if (!RunStatement(repository, Utf16(update), "dates", 1)) return false;
-  }
-  return ProtChgLastModifDateF(repository, &date) == kSuccess;
-}
-
 // Calls it with the first column of each row.
 template <class Function>
 bool ForEachRow(_DbConnectS* connection, const std::string& query, Function function) {
@@ -226,6 +195,57 @@ bool ForEachRow(_DbConnectS* connection, const std::string& query, Function func
   }
   DbCloseF(cursor);
   return result == kNotFound;
+}
+
+// Sends the rows of the query with many in a statement: a server may be far away.
+bool SendRows(_DbConnectS* file, const std::string& query, _DbConnectS* target, const std::string& start,
+              const char* end) {
+  std::string rows;
+  const auto send = [&] {
+    return RunStatement(target, start + std::exchange(rows, "") + end, start.c_str(), 1);
+  };
+  const auto add = [&](const std::string& row) {
+    rows += (rows.empty() ? "(" : ",(") + row + ")";
+    return rows.size() < 20000 || send();
+  };
+  return ForEachRow(file, query, add) && (rows.empty() || send());
+}
+
+// As its maker wrote them: a server minds case and quotes.
+constexpr char kTableNames[] =
+    "SELECT TRIM(SUBSTR(sql,14,INSTR(sql,'(')-14),char(9,10,13,32)) FROM sqlite_schema "
+    "WHERE type='table' AND name NOT LIKE 'sqlite%'";
+
+bool InsertRows(_DbConnectS* file, _DbConnectS* target, bool is_on_server, const std::string& table) {
+  std::string values;
+  const auto add_column = [&](const std::string& name) {
+    if (!values.empty()) values += "||','||";
+    const std::string value = "quote(" + name + ")";
+    values += is_on_server ? "IIF(typeof(" + name + ")='blob','''\\x'||hex(" + name + ")||''''," + value + ")"
+                           : value;
+    return true;
+  };
+  return ForEachRow(file, "SELECT printf('\"%w\"',name) FROM pragma_table_info(TRIM('" + table + "','\"'))",
+                    add_column) &&
+         SendRows(file, "SELECT " + values + " FROM " + table, target, "INSERT INTO " + table + " VALUES",
+                  "");
+}
+
+// So that no workstation goes on with its copy of former definitions.
+bool DateAll(_DbConnectS* repository) {
+  const std::time_t now = std::time(nullptr);
+  const std::tm time = *std::localtime(&now);
+  const auto part = [](int number) { return static_cast<uint16_t>(number); };
+  const _DatePacketS date = {part(time.tm_year + 1900), part(time.tm_mon + 1), part(time.tm_mday),
+                             part(time.tm_hour),        part(time.tm_min),     part(time.tm_sec)};
+  char text[20];
+  std::strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S", &time);
+  for (const char* column :
+       {"SYSTSYST SET SYSTMODIF", "SYSTAPP SET APPMODIF", "SYSTMODULE SET LASTMODIFDATE"}) {
+    const std::string update = std::string("UPDATE ") + column + "='" + text + "'";
+    if (!RunStatement(repository, update, "dates", 1)) return false;
+  }
+  return ProtChgLastModifDateF(repository, &date) == kSuccess;
 }
 
 // Days that hold a time, as earlier kernels wrote them, are other values to the database than those without.
@@ -270,8 +290,40 @@ bool CountOn(_DbConnectS* server) {
     return true;
   };
   return ForEachRow(server, kCounters, add) && std::ranges::all_of(statements, [&](const std::string& text) {
-           return RunStatement(server, Utf16(text), "counters", 1);
+           return RunStatement(server, text, "counters", 1);
          });
+}
+
+bool CopyFile(const char* path, _DbConnectS* target, bool is_on_server) {
+  if (!DefineConnection(u"ROWS", kDataConnection, path, true)) return false;
+  _DbConnectS* const file = OpenDatabase(u"ROWS");
+  if (!file) return false;
+  const bool done = ForEachRow(file, kTableNames, [&](const std::string& table) {
+    return InsertRows(file, target, is_on_server, table);
+  });
+  DbConnCloseF(file);
+  return done;
+}
+
+// Statements end with a ";" at the end of a line, or with the script. A SQLite file is a script of its rows.
+bool RunScript(_DbConnectS* connection, bool is_on_server, const char* path) {
+  std::ifstream file(path);
+  std::string statement;
+  long number = 0, first_line = 0;
+  const auto run = [&] {
+    return statement.empty() || RunStatement(connection, std::exchange(statement, ""), path, first_line);
+  };
+  for (std::string line; std::getline(file, line);) {
+    if (++number == 1 && line.starts_with("SQLite format 3")) return CopyFile(path, connection, is_on_server);
+    line.erase(line.find_last_not_of(" \t\r") + 1);
+    if (statement.empty() && (line.empty() || line.starts_with("--"))) continue;
+    if (statement.empty()) first_line = number;
+    statement += line + "\n";
+    if (line.ends_with(';') && !run()) return false;
+  }
+  if (file.eof()) return run();
+  std::fprintf(stderr, "%s cannot be read.\n", path);
+  return false;
 }
 
 // A repository gets its tables first.
@@ -281,7 +333,7 @@ bool FillDatabase(const std::string& path, bool is_repository, int count, char**
   _DbConnectS* connection = OpenDatabase(u"NEW");
   if (!connection) return false;
   bool done = !is_repository || VltCreateTablesF(connection) == kSuccess;
-  for (int i = 0; i < count; ++i) done = done && RunScript(connection, scripts[i]);
+  for (int i = 0; i < count; ++i) done = done && RunScript(connection, IsOnServer(path), scripts[i]);
   if (is_repository) {
     done = done && DateAll(connection);
   } else if (IsOnServer(path)) {
@@ -336,64 +388,34 @@ const SavedTable kSavedTables[] = {
      {"APPSYSTNAME", "MODNAME", "GRPNAME", "LANGUE", "PERSCAT", "PERSTYPE", "PERSTAG"}},
 };
 
-// Sends the rows of the query with many in a statement: a server may be far away.
-bool SendRows(_DbConnectS* file, const std::string& query, _DbConnectS* target, const std::string& start,
-              const char* end) {
-  std::string rows;
-  const auto send = [&] {
-    return RunStatement(target, Utf16(start + std::exchange(rows, "") + end), "sending", 1);
-  };
-  const auto add = [&](const std::string& row) {
-    rows += (rows.empty() ? "(" : ",(") + row + ")";
-    return rows.size() < 20000 || send();
-  };
-  return ForEachRow(file, query, add) && (rows.empty() || send());
-}
-
 // What users have saved stays, unless the new definitions bring the same.
 bool DeleteFormerRows(_DbConnectS* file, _DbConnectS* target, const std::string& table) {
   const auto saved = std::ranges::find_if(
       kSavedTables, [&](const SavedTable& known) { return table == known.name || table == known.details; });
-  if (saved == std::end(kSavedTables))
-    return RunStatement(target, Utf16("DELETE FROM " + table), table.c_str(), 1);
+  if (saved == std::end(kSavedTables)) return RunStatement(target, "DELETE FROM " + table, table.c_str(), 1);
   std::string owner = "''";
   for (const std::string column : saved->owner) owner += "||'/'||COALESCE(" + column + "||'','')";
   return SendRows(file, "SELECT DISTINCT quote(" + owner + ") FROM " + saved->name, target,
                   "DELETE FROM " + table + " WHERE " + owner + " IN (", ")");
 }
 
-bool CopyTable(_DbConnectS* file, _DbConnectS* target, bool is_on_server, const std::string& table) {
-  std::string names, values;
-  const auto add_column = [&](const std::string& name) {
-    const char* const separator = names.empty() ? "" : ",";
-    names += separator + name;
-    if (*separator) values += "||','||";
-    const std::string value = "quote(" + name + ")";
-    values += is_on_server ? "IIF(typeof(" + name + ")='blob','''\\x'||hex(" + name + ")||''''," + value + ")"
-                           : value;
-    return true;
-  };
-  return ForEachRow(file, "SELECT name FROM pragma_table_info('" + table + "')", add_column) &&
-         DeleteFormerRows(file, target, table) &&
-         SendRows(file, "SELECT " + values + " FROM " + table, target,
-                  "INSERT INTO " + table + "(" + names + ") VALUES", "");
-}
-
 // Users keep their passwords, unless the new definitions bring others.
 bool CopyAll(_DbConnectS* file, _DbConnectS* target, bool is_on_server) {
-  const auto run = [](_DbConnectS* connection, const char16_t* text) {
+  const auto run = [](_DbConnectS* connection, const char* text) {
     return RunStatement(connection, text, "passwords", 1);
   };
-  const auto copy = [&](const std::string& table) { return CopyTable(file, target, is_on_server, table); };
+  const auto copy = [&](const std::string& table) {
+    return DeleteFormerRows(file, target, table) && InsertRows(file, target, is_on_server, table);
+  };
   const auto tell = [](const std::string& user) {
     return std::fprintf(stderr, "%s is new, and has no password yet.\n", user.c_str()) > 0;
   };
-  return run(file, u"UPDATE PROTUSR SET PASSWORD=NULL WHERE hex(PASSWORD) LIKE '00%'") &&
-         run(target, u"CREATE TEMP TABLE FORMER AS SELECT USRID AS ID,PASSWORD AS WORD FROM PROTUSR") &&
-         ForEachRow(file, "SELECT name FROM sqlite_schema WHERE type='table'", copy) &&
+  return run(file, "UPDATE PROTUSR SET PASSWORD=NULL WHERE hex(PASSWORD) LIKE '00%'") &&
+         run(target, "CREATE TEMP TABLE FORMER AS SELECT USRID AS ID,PASSWORD AS WORD FROM PROTUSR") &&
+         ForEachRow(file, kTableNames, copy) &&
          run(target,
-             u"UPDATE PROTUSR SET PASSWORD=(SELECT WORD FROM FORMER WHERE ID=USRID) WHERE PASSWORD IS "
-             u"NULL") &&
+             "UPDATE PROTUSR SET PASSWORD=(SELECT WORD FROM FORMER WHERE ID=USRID) WHERE PASSWORD IS "
+             "NULL") &&
          ForEachRow(
              target,
              "SELECT USRID FROM PROTUSR WHERE PASSWORD IS NULL AND USRID NOT IN (SELECT ID FROM FORMER) "
@@ -498,6 +520,7 @@ int main(int argc, char** argv) {
         "       zqkrnl-admin name-repository|name-data SETTINGS-FILE CONNECTION DATABASE\n"
         "       zqkrnl-admin set-password SETTINGS-FILE REPOSITORY-CONNECTION USER\n"
         "       zqkrnl-admin fold-log FILE\n"
+        "A SQLite file serves as a script, too: by its rows.\n"
         "A database is a SQLite file, or \"DRIVER=...;SERVER=...;DATABASE=...;UID=...\" on a server.\n"
         "The name- jobs take a file with parameters, too: \"DATABASE=...;DAYS=LONG\".\n",
         stderr);
