@@ -127,11 +127,15 @@ bool Contains(const std::vector<uint32_t>& ids, const _FldS& field) {
   return std::ranges::find(ids, field.unique_id) != ids.end();
 }
 
-std::vector<FieldRef> OutputsOf(_FVSqlS* statement) {
+// Of a statement that could not be opened, those that its text names.
+std::vector<FieldRef> OutputsOf(_FVSqlS* statement_or_null, const char16_t* sql, const KXGrp* group) {
   std::vector<FieldRef> fields;
   _FldS* field;
-  for (uint32_t output = 0; DbOutNameF(statement, output, nullptr, nullptr, &field) == kSuccess; ++output)
+  for (uint32_t output = 0; DbOutNameF(statement_or_null, output, nullptr, nullptr, &field) == kSuccess;
+       ++output)
     if (field) fields.emplace_back(field);
+  if (!statement_or_null)
+    for (_FldS* named : siblings::FieldsFilledBy(sql, group)) fields.emplace_back(named);
   return fields;
 }
 
@@ -173,7 +177,8 @@ ResultCode FillAsProposal(const std::vector<FieldRef>& fields, Fill fill) {
   return result;
 }
 
-// Where a number is blank or unknown, no former name may stand beside it. The columns of the table stay.
+// Where a number is blank or unknown, or can't be asked, no former name may stand beside it. The columns of
+// the table stay.
 void BlankNames(std::vector<FieldRef> names, _FldS& source, const JoinRun& run) {
   const bool unchanged = !FldIsValChgB(&source);
   std::erase_if(names, [&](const FieldRef& name) {
@@ -212,59 +217,30 @@ ResultCode Reported(_FVSqlS* statement, ResultCode result) {
   return result;
 }
 
-// The fields behind INTO, for a text that could not be opened.
-std::vector<FieldRef> DestinationsOf(const _FldS& source, const char16_t* sql) {
-  std::vector<FieldRef> fields;
-  const siblings::SqlText text(sql);
-  if (!text.Into()) return fields;
-  for (const std::u16string& name : *text.Into()) {
-    const size_t point = name.find(u'.');
-    const KXGrp* group = point == name.npos ? source.group : KXGrp::FindGrpPo(name.substr(0, point).c_str());
-    _FldS* field = group ? group->FindFldH(name.c_str() + (point == name.npos ? 0 : point + 1)) : nullptr;
-    if (field) fields.emplace_back(field);
-  }
-  return fields;
-}
-
 // `source` may be null.
 ResultCode RunStatement(_DbConnectS* connection, _FldS* source, const char16_t* sql, const char16_t* group,
                         _VsScrnS* screen, uint32_t redraw, JoinRun& run) {
   const FieldRef living(source);
   const WaitCursor waiting;
   siblings::DbCursor statement;
-  // A row that has been read takes no name of the one before it, whatever becomes of the join.
-  const auto blank_after_read = [&](const std::vector<FieldRef>& names) {
-    if (!living || !run.is_of_group) return;
-    BlankNames(names, *source, run);
-    if (redraw != 1) return;
-    for (const FieldRef& name : names)
-      if (name) FldDispValF(screen, name.Get());
-  };
-  if (ResultCode result = statement.OpenOnGroup(connection, sql, KXGrp::FindGrpPo(group))) {
-    if (living) blank_after_read(DestinationsOf(*source, sql));
-    return result;
-  }
-  if (DbInIsOpenB(statement) && FldBindFVSqlVarOldWayU(statement, group, kSearchListedThenAll, true) > 0)
-    return kNotFound;
-  const ResultCode executed = Reported(statement, siblings::ExecuteJoin(statement));
-  if (executed && executed != kNotFound) {
-    blank_after_read(OutputsOf(statement));
-    return executed;
-  }
+  ResultCode result = statement.OpenOnGroup(connection, sql, KXGrp::FindGrpPo(group));
+  if (!result && DbInIsOpenB(statement) &&
+      FldBindFVSqlVarOldWayU(statement, group, kSearchListedThenAll, true) > 0)
+    result = kNotFound;
+  if (!result) result = Reported(statement, siblings::ExecuteJoin(statement));
 
-  const uint32_t state = executed ? uint32_t{kDbStateNoRow} : DbStateU(statement);
+  const uint32_t state = result ? uint32_t{kDbStateNoRow} : DbStateU(statement);
   if (state != kDbStateNoRow && state != kDbStateUsable) return kSuccess;
   const bool has_found = state == kDbStateUsable;
   if (living && has_found) IgnoreOthers(statement, *source, run);
-  const std::vector<FieldRef> outputs = OutputsOf(statement);
-  ResultCode result = kNotFound;
+  const std::vector<FieldRef> outputs = OutputsOf(statement, sql, KXGrp::FindGrpPo(group));
   if (has_found) {
     const bool unchanged = living && !FldIsValChgB(source);
     result = Reported(statement, FillAsProposal(outputs, [&] { return DbFetchFldF(statement, unchanged); }));
-  } else if (living && (run.is_of_group || !source->Has(kAttrJoinRequired))) {
-    // A number that was typed is refused else, and will be mended.
-    BlankNames(outputs, *source, run);
+  } else if (!result) {
+    result = kNotFound;
   }
+  if (result && living) BlankNames(outputs, *source, run);
   for (const FieldRef& output : outputs) {
     if (!output) continue;
     if (result == kSuccess) run.filled.push_back(output.Get()->unique_id);
@@ -273,12 +249,35 @@ ResultCode RunStatement(_DbConnectS* connection, _FldS* source, const char16_t* 
   return result;
 }
 
+// Of a number that is blank or refused, and finds nothing.
+void BlankNamesBeside(_DbConnectS* connection, _VsScrnS* screen, _FldS& field, uint32_t redraw,
+                      JoinRun& run) {
+  bool shows_names = false;
+  for (const _FldS& name : FieldsOf(field.group))
+    shows_names |=
+        name.Has(kAttrNotInMainTable) && !IsBlankValue(name, name.Value()) && !Contains(run.filled, name);
+  if (!shows_names) return;
+  const FieldRef living(&field);
+  const char16_t* sql = FldGetJoinSqlCmdExPsz(&field, &connection);
+  if (!sql || !living) return;
+  siblings::DbCursor statement;
+  statement.OpenOnGroup(connection, sql, field.group, kReportNever);
+  const std::vector<FieldRef> outputs = OutputsOf(statement, sql, field.group);
+  BlankNames(outputs, field, run);
+  if (!redraw) return;
+  for (const FieldRef& output : outputs) FldDispValF(screen, output.Get());
+  if (screen) VsCommitChgF(screen);
+}
+
 // Answers what FldExExecJoinF does.
 ResultCode RunJoin(_DbConnectS* connection, _VsScrnS* screen, _FldS& field, uint32_t redraw, JoinRun& run) {
   const FieldRef living(&field);
   const uint64_t objection = run.only_names ? 0 : RaiseFieldEvent(kEventFldBeforeJoin, field);
   if (objection == kProgrammerRefused) return kSuccess;
-  if (objection == kNotFound) return kNotFound;
+  if (objection == kNotFound) {
+    if (living) BlankNamesBeside(connection, screen, field, redraw, run);
+    return kNotFound;
+  }
 
   const char16_t* sql = FldGetJoinSqlCmdExPsz(living.Get(), &connection);
   if (!living) return kBadHandle;
@@ -303,25 +302,6 @@ ResultCode RunJoin(_DbConnectS* connection, _VsScrnS* screen, _FldS& field, uint
     ShowMessage(kMessageNoDestination, {field.join_atom, field.name, field.GroupName(), unknown.c_str()});
   if (redraw && screen) VsCommitChgF(screen);
   return result;
-}
-
-// Of a blank number, which finds nothing.
-void BlankNamesBeside(_DbConnectS* connection, _VsScrnS* screen, _FldS& field, uint32_t redraw,
-                      JoinRun& run) {
-  bool shows_names = false;
-  for (const _FldS& name : FieldsOf(field.group))
-    shows_names |=
-        name.Has(kAttrNotInMainTable) && !IsBlankValue(name, name.Value()) && !Contains(run.filled, name);
-  if (!shows_names) return;
-  const FieldRef living(&field);
-  const char16_t* sql = FldGetJoinSqlCmdExPsz(&field, &connection);
-  siblings::DbCursor statement;
-  if (!sql || !living || statement.OpenOnGroup(connection, sql, field.group, kReportNever)) return;
-  const std::vector<FieldRef> outputs = OutputsOf(statement);
-  BlankNames(outputs, field, run);
-  if (!redraw) return;
-  for (const FieldRef& output : outputs) FldDispValF(screen, output.Get());
-  if (screen) VsCommitChgF(screen);
 }
 
 // With the joins of the fields that it has filled.

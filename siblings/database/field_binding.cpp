@@ -12,6 +12,7 @@
 #include "platform/code_page.h"
 #include "platform/text.h"
 #include "siblings/database.h"
+#include "siblings/database/joins.h"
 #include "siblings/database/names.h"
 #include "siblings/database/records.h"
 #include "siblings/database/values.h"
@@ -193,6 +194,18 @@ void TieNamesToFields(_FVSqlS& cursor, const KXGrp* group) {
       Tie(cursor, i, FindInGroup(group, names[i]), _FVSqlS::Tie::kByName);
     }
   }
+}
+
+std::vector<_FldS*> FieldsFilledBy(const char16_t* sql, const KXGrp* group) {
+  const SqlText text(sql);
+  std::vector<_FldS*> fields;
+  if (const auto& into = text.Into()) {
+    for (const std::u16string& name : *into) fields.push_back(FieldOfDestination(group, name));
+  } else {
+    for (const SqlText::Column& column : text.Columns()) fields.push_back(FindInGroup(group, column.Name()));
+  }
+  std::erase(fields, nullptr);
+  return fields;
 }
 
 void IgnoreOutput(_FVSqlS* statement, uint32_t output) {

@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <memory>
+#include <vector>
 
 #include "zqkrnl/db.h"
 
@@ -28,6 +29,9 @@ ResultCode ExecuteJoin(_FVSqlS* statement);
 // next ones with one request. `place_next` puts a set into the buffers of the inputs; false: there is none.
 // Answers for how many it has asked, 0 when each is to be asked alone.
 uint32_t AskAhead(_FVSqlS* statement, uint32_t most, const std::function<bool()>& place_next);
+
+// The fields that its text names, of a join against that group which could not be opened.
+std::vector<_FldS*> FieldsFilledBy(const char16_t* sql, const KXGrp* group);
 
 // Its column, which counts from 0, fills nothing any more.
 void IgnoreOutput(_FVSqlS* statement, uint32_t output);

@@ -103,11 +103,27 @@ TEST_ON_BOTH(JoinedValues, StandBesideTheirNumbersAndLeaveWhatTheRowHolds) {
   EXPECT_EQ(Shown(), "||||") << "nothing of the former record";
 }
 
-TEST_ON_BOTH(JoinedValues, AreNotThoseOfTheFormerRecordWhereTheNumbersRowIsGone) {
+// Nor is anything of the former one left then.
+TEST_ON_BOTH(JoinedValues, AreBlankBesideANumberThatIsUnknownOrCannotBeAskedFor) {
   Field(u"ORD", u"CUSTOMER")->attributes |= kAttrJoinRequired;
-  ASSERT_EQ(Run(u"UPDATE ORDERS SET CUSTOMER=77 WHERE ORDNO=2") | DbConnCommitF(connection_), kSuccess);
-  ASSERT_EQ(ReadByKey(order_, u"2"), kSuccess);
-  EXPECT_EQ(Shown(), "77||||");
+  const auto change = [&](const char16_t* sql) {
+    ASSERT_EQ(Run(sql) | DbConnCommitF(connection_), kSuccess);
+  };
+  const auto shown = [&](const char16_t* order) {
+    EXPECT_EQ(ReadByKey(order_, order), kSuccess);
+    return Shown();
+  };
+  change(u"UPDATE ORDERS SET CUSTOMER=77 WHERE ORDNO=2");
+  EXPECT_EQ(shown(u"2"), "77||||");
+  EXPECT_EQ(shown(u"1"), "7|Smith|5|gold|3");
+  Enter(u"ORD", u"CUSTOMER", u"66");
+  EXPECT_EQ(Shown(), "66||||3");
+
+  EXPECT_EQ(shown(u"1"), "7|Smith|5|gold|3");
+  change(u"UPDATE ORDERS SET CUSTOMER=8 WHERE ORDNO=2");
+  change(u"ALTER TABLE CUSTOMERS RENAME TO AWAY");
+  EXPECT_EQ(shown(u"2"), "8||||");
+  EXPECT_EQ(boxes_.Take().size(), 1u);
 }
 
 TEST_F(JoinedValues, GiveWayToWhatIsTyped) {
