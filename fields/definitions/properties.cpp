@@ -129,8 +129,9 @@ void ShrinkValue(_FldS& field, uint32_t size, WorkText& number) {
 
 // Before a mask or the flags of the field change. False when it is gone.
 bool PrepareOtherLook(_FldS& field) {
+  if (!KeepMeaning(field)) return false;
   NoteLook(field);
-  return KeepMeaning(field);
+  return true;
 }
 
 // Puts the kept db form under the present input mask, where it has room with all its literals.

@@ -297,8 +297,10 @@ bool ShowsDbForm(const _FldS& field) {
   return field.Type().db_content == Content::kPacket && MadeDbForm(field).Is(field.DbValue());
 }
 
+// With its db form: another value may have looked so.
 static uint32_t HashOfLook(const _FldS& field) {
-  return static_cast<uint32_t>(std::hash<std::string_view>()(ContentOf(field.Value()))) | 1;
+  const std::hash<std::string_view> hash;
+  return static_cast<uint32_t>(31 * hash(ContentOf(field.Value())) + hash(ContentOf(field.DbValue()))) | 1;
 }
 void NoteLook(_FldS& field) { field.former_look = HashOfLook(field); }
 

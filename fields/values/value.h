@@ -174,7 +174,7 @@ bool MayHaveNewChoices(_FldS& field, bool is_typed);
 bool SaysAll(const _FldS& field);
 // Whether the value is just what loading the db form gives.
 bool ShowsDbForm(const _FldS& field);
-// The text may show its value under a former mask or former flags. Nobody else has written it.
+// The text may go on showing its db form under a former mask or former flags: nobody has overwritten it.
 void NoteLook(_FldS& field);
 // Whether a host has written another value into the buffer of the screen form, which the db form doesn't
 // know.

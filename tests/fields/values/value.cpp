@@ -168,6 +168,25 @@ TEST_F(Values, KeepTheirDbFormUntilAHostWritesIntoTheirBuffer) {
   }
 }
 
+// What stood there under the former mask was another value.
+TEST_F(Values, TakeAnyTextThatAHostWritesBehindAChangeOfTheMask) {
+  UseNumberLocale(u"$", u'.', u',');
+  _FldS* field = AddField({.type = kFldDecimal, .decimals = 2, .display_mask = u"##.##"});
+  const auto load = [&](std::u16string_view stored) {
+    field->DbValue().Put(stored);
+    FldSetDbValFetchedV(field);
+    FldCnvDbValToValF(field, true);
+  };
+  load(u"12.5");
+  const std::u16string former(field->Value().Text());
+  FldChgNumMaskF(field, u"####", true);
+  load(u"7");
+  field->SameValue().Put(former);
+  EXPECT_EQ(FldSetValChgStateF(field, true), kSuccess);
+  EXPECT_EQ(FldCnvValToDbValF(field), kSuccess);
+  EXPECT_EQ(Stored(field), "12.5");
+}
+
 TEST_F(Values, AreReadAsNumbersAndChoices) {
   _FldS* amount = AddField(kAmount);
   Type(amount, u"-1 234,75$");
