@@ -28,9 +28,14 @@ std::string_view ContentOf(const SlotView& slot) {
           slot.content == Content::kText ? slot.Text().size() * sizeof(char16_t) : slot.width};
 }
 
-// Whoever saves without a validation stores no decimals in a whole number either.
+// Whoever saves without a validation stores no decimals in a whole number either, and takes "@" for the
+// present moment.
 ResultCode ValueToDb(const _FldS& field, const Slot& db) {
-  const ResultCode result = ScreenToDb(FormatOf(field), field.Value(), db);
+  const bool is_now =
+      field.Type().Is(kKindDate | kKindTime) && TrimLeft(field.Value().Text()).starts_with(u'@');
+  WorkText now(is_now ? field.value_size : 0);
+  if (is_now) PutPresentMoment(field.type, now.AsSlot());
+  const ResultCode result = ScreenToDb(FormatOf(field), is_now ? now.AsSlot() : field.Value(), db);
   const bool has_decimals =
       !result && field.Type().typing == Typing::kInteger && db.Text().find(u'.') != db.Text().npos;
   return has_decimals ? kInvalidValue : result;
@@ -82,7 +87,6 @@ ResultCode ConvertToDb(_FldS& field, Slot db, bool show_failure) {
   if (db.content == Content::kBytes) db.width = std::min(db.width, field.value_size);
   const ResultCode result = ValueToDb(field, db);
   if (result == kSuccess || !show_failure) return result;
-  if (field.state & kValProposed) return kSuccess;  // the "@" of a new line that nobody has filled in
   ShowMessage(kMessageNotConverted,
               {field.GroupName(), field.name, Discreetly(field, field.Value().Text()).c_str()});
   return kSuccess;

@@ -2,6 +2,7 @@
 #include "tests/fields/with_fields.h"
 #include "tests/support/script_events.h"
 #include "zqkrnl/choice.h"
+#include "zqkrnl/dat.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldline.h"
 #include "zqkrnl/fldval.h"
@@ -185,6 +186,17 @@ TEST_F(Values, TakeAnyTextThatAHostWritesBehindAChangeOfTheMask) {
   EXPECT_EQ(FldSetValChgStateF(field, true), kSuccess);
   EXPECT_EQ(FldCnvValToDbValF(field), kSuccess);
   EXPECT_EQ(Stored(field), "12.5");
+}
+
+TEST_F(Values, AreThePresentMomentWhereNobodyHasValidatedTheSignForIt) {
+  _FldS* day = AddField({.type = kFldDate});
+  Type(day, u"@");
+  EXPECT_EQ(FldCnvValToDbValF(day), kSuccess);
+  _DatePacketS today = {}, stored = {};
+  DatSetToDayDateV(&today);
+  memcpy(&stored, day->db_value, sizeof stored);
+  EXPECT_EQ(std::tuple(stored.year, stored.month, stored.day, stored.hour),
+            std::tuple(today.year, today.month, today.day, 0));
 }
 
 TEST_F(Values, AreReadAsNumbersAndChoices) {
