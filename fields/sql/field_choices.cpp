@@ -1,7 +1,4 @@
 // The choice list of a field: reading it by SQL, replacing it, and telling those who show it.
-#include <chrono>
-#include <unordered_map>
-
 #include "fields/choices/choice_text.h"
 #include "fields/definitions/atom_choices.h"
 #include "fields/definitions/group.h"
@@ -12,6 +9,7 @@
 #include "platform/desktop/desktop.h"
 #include "resources/messages.h"
 #include "siblings/database.h"
+#include "siblings/database/joins.h"
 #include "siblings/forms.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/ctlinst.h"
@@ -119,21 +117,15 @@ ResultCode FldRefreshChoiceListF(_FldS* field) {
   return field->Has(kReadBySql) ? FldReadChoiceListF(field) : kSuccess;
 }
 
-bool MayHaveNewChoices(_FldS& field, bool is_typed) {
-  if (!field.Type().Is(kKindChoice) || !field.Has(kAttrChoicesOnce)) return false;
-  // Thousands of rows may hold a choice that is gone. What was read in vain pauses for ten times as long.
-  using Clock = std::chrono::steady_clock;
-  static thread_local std::unordered_map<uint32_t, Clock::time_point> pauses;  // of fields, by unique_id
-  Clock::time_point& pause = pauses[field.unique_id];
-  const Clock::time_point start = Clock::now();
-  if (!is_typed && start < pause) return false;
+bool MayHaveNewChoices(_FldS& field) {
+  // Thousands of rows may hold one that is gone.
+  if (!field.Type().Is(kKindChoice) || !field.Has(kAttrChoicesOnce) || !siblings::IsAskedFirst(&field))
+    return false;
   const FieldRef living(&field);
   const std::u16string former(field.Text(kChoicesText));
-  const bool has_new =
-      FldRefreshChoiceListF(&field) == kSuccess && living && field.Text(kChoicesText) != former;
-  const Clock::time_point end = Clock::now();
-  if (!has_new) pause = end + 10 * (end - start);
-  return has_new;
+  const ResultCode result = FldReadChoiceListF(&field);
+  if (result && living && !former.empty()) FldChgChoiceListF(&field, former.c_str());  // better than none
+  return !result && living && field.Text(kChoicesText) != former;
 }
 
 ResultCode KXGrp::RefreshChoiceListF() {

@@ -130,14 +130,15 @@ ResultCode ConvertToScreen(_FldS& field, const SlotView& db, Transition transiti
   const FieldRef living(&field);
   const bool is_own = db.data == field.db_value;
   if (is_own) field.stored.KeepDbForm();
-  const Slot screen = is_own ? field.SameValue() : field.NewValue();
   const auto show = [&] {
+    const Slot screen = is_own ? field.SameValue() : field.NewValue();
     return HasOneForm(field) ? CopyText(db, screen)
            : is_own          ? ShowDbForm(field, screen)
                              : DbToScreen(FormatOf(field), db, screen);
   };
   ResultCode result = show();
-  if (result && MayHaveNewChoices(field, false) && living) result = show();
+  if (result && MayHaveNewChoices(field)) result = show();
+  if (!living) return kBadHandle;
   const auto conclude = [&] {
     if (with_event && living) RaiseFieldEvent(kEventFldDbToValue, field);
     if (living) Apply(field, transition);

@@ -302,8 +302,8 @@ class ValueCheck {
 
   ResultCode CheckChoice() {
     const ResultCode result = FindChoice();
-    if (result != kInvalidChoice || !MayHaveNewChoices(field_, true)) return result;
-    return living_ ? FindChoice() : kBadHandle;
+    const bool may_be_new = result == kInvalidChoice && MayHaveNewChoices(field_);
+    return !living_ ? kBadHandle : may_be_new ? FindChoice() : result;
   }
 
   ResultCode FindChoice() {

@@ -133,11 +133,15 @@ ResultCode PutCodes(_FldS& field, WorkText& codes) {
 }
 
 ResultCode PutChoice(_FldS& field, Text text) {
-  const char16_t* choices = field.texts[kChoicesText];
-  if (!choices) return kBadParameter;
+  if (!field.texts[kChoicesText]) return kBadParameter;
+  const FieldRef living(&field);
   WorkText value(text), codes = RoomForCodes(field);
-  const bool failed =
-      ChoiceCnvValToCodeF(choices, field.type, value.data(), codes.data(), codes.length(), false) != 0;
+  const auto find = [&] {
+    return ChoiceCnvValToCodeF(field.texts[kChoicesText], field.type, value.data(), codes.data(),
+                               codes.length(), false) == 0;
+  };
+  const bool failed = !find() && !(MayHaveNewChoices(field) && find());
+  if (!living) return kBadHandle;
   const ResultCode result = PutCodes(field, codes);
   return failed ? kBadParameter : result;
 }

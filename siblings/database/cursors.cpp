@@ -572,6 +572,15 @@ RememberedJoins::RememberedJoins() {
   if (!memory_) instance->joins = memory_ = std::make_shared<JoinMemory>();
 }
 
+bool IsAskedFirst(const void* question) {
+  const DbInstance* instance = CurrentDbInstance();
+  const std::shared_ptr<JoinMemory> joins = instance ? instance->joins.lock() : nullptr;
+  const std::string key(reinterpret_cast<const char*>(&question), sizeof question);  // of a join it is longer
+  if (joins && joins->Find(key)) return false;
+  if (joins) joins->Keep(key, {});
+  return true;
+}
+
 // The key of what the cursor finds next begins with all but its inputs, which ReadInputs adds. None when it
 // may find something else each time. Answers where the inputs begin.
 static size_t BeginJoinKey(_FVSqlS& cursor) {

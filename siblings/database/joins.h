@@ -22,6 +22,10 @@ class RememberedJoins {
   std::shared_ptr<JoinMemory> memory_;
 };
 
+// Whether who fills a list asks this question for the first time, as long as a join would take what it has
+// found. Without a RememberedJoins each time is the first.
+bool IsAskedFirst(const void* question);
+
 // Runs a join, of which only the first row is fetched.
 ResultCode ExecuteJoin(_FVSqlS* statement);
 

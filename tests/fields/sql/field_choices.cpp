@@ -1,6 +1,7 @@
 // Choice lists of fields and of objects, read by SQL or replaced.
 #include "foundation/text/text_block.h"
 #include "platform/failure_plan.h"
+#include "siblings/database/joins.h"
 #include "siblings/scripts.h"
 #include "tests/fields/with_tables.h"
 #include "tests/support/modules.h"
@@ -107,15 +108,44 @@ TEST_F(FieldChoices, AListIsReadBetweenItsEvents) {
   ExpectBoxes({"'G.COLOUR' is too small for its choice list.\nLongest code=3, Field size=2"});
 }
 
+// A colleague may have added it.
 TEST_F(FieldChoices, AListThatWasReadOnceIsReadAgainForAChoiceThatItLacks) {
   _FldS* colour = AddColour();
+  FldSetChoiceListSqlCmdF(colour, u"SELECT ID,CODE INTO $VAL,$CODE FROM COLOURS");
   ASSERT_EQ(FldReadChoiceListF(colour), kSuccess);
-  ASSERT_EQ(Run(u"INSERT INTO COLOURS VALUES(4,'N','Navy')"), kSuccess);
-  Type(colour, u"N");
+  const auto load = [&](const char16_t* value) {
+    colour->DbValue().Put(value);
+    FldSetDbValFetchedV(colour);
+    return FldCnvDbValToValF(colour, true);
+  };
+  ASSERT_EQ(Run(u"INSERT INTO COLOURS VALUES(4,'N',NULL)"), kSuccess);
+  Type(colour, u"n");
   EXPECT_EQ(FldValidValF(nullptr, nullptr, colour), kSuccess);
-  EXPECT_EQ(ListOf(colour), string(kFromTwo) + ",N:Navy");
+  EXPECT_EQ(Shown(colour), "N");
+  ASSERT_EQ(Run(u"INSERT INTO COLOURS VALUES(5,'O',NULL)"), kSuccess);
+  EXPECT_EQ(load(u"5"), kSuccess);
+  EXPECT_EQ(Shown(colour), "O");
+  ASSERT_EQ(Run(u"INSERT INTO COLOURS VALUES(6,'P',NULL)"), kSuccess);
+  EXPECT_EQ(FldChgValF(nullptr, colour, u"6", true), kSuccess);
+  EXPECT_EQ(Shown(colour), "P");
   Type(colour, u"X");
   EXPECT_EQ(FldValidValF(nullptr, nullptr, colour), kInvalidChoice);
+
+  // Who fills a list with choices that are gone asks once.
+  TakeEvents();
+  {
+    const siblings::RememberedJoins filling;
+    for (const char16_t* gone : {u"7", u"8", u"7"}) EXPECT_NE(load(gone), kSuccess);
+  }
+  EXPECT_EQ(std::ranges::count(TakeEvents(), "1236 COLOUR 0"), 1);
+  EXPECT_EQ(boxes_.Take().size(), 3u);
+
+  // A list is better than none.
+  const string list = ListOf(colour);
+  ASSERT_EQ(Run(u"ALTER TABLE COLOURS RENAME TO AWAY"), kSuccess);
+  EXPECT_NE(load(u"9"), kSuccess);
+  EXPECT_EQ(ListOf(colour), list);
+  TakeDbErrors(), boxes_.Take();
 }
 
 TEST_F(FieldChoices, AFailureLeavesNoChoicesAndStopsTheGroup) {
