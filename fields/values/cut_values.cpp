@@ -92,7 +92,10 @@ ResultCode ShowDbForm(const _FldS& field, const Slot& screen) {
 }
 
 void KeepHiddenDbForm(_FldS& field) {
-  if (!field.stored.KeepsDbForm() || field.stored.whole() || SaysAll(field)) return;
+  if (field.stored.KeepsDbForm() && !field.stored.whole() && !SaysAll(field)) KeepAsWhole(field);
+}
+
+void KeepAsWhole(_FldS& field) {
   const std::string bytes = siblings::PackDbForm(field.type, field.db_value, field.db_size);
   if (!bytes.empty()) KeepWhole(field, {reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()});
 }

@@ -66,11 +66,18 @@ Number ReadChoiceValue(_FldS* field, Number (*read)(const char16_t*)) {
 
 // ---- From program form
 
-ResultCode PutScreenValue(_FldS& field, const char16_t* text) {
+ResultCode PutRawData(_FldS& field, const void* bytes) {
   const Slot value = field.NewValue();
-  const bool fits =
-      field.type == kFldRaw ? value.Put(text, value.width) : value.Put(TrimRight(TextOrEmpty(text)));
-  return fits ? kSuccess : kValueTruncated;
+  value.Put(bytes, value.width);
+  if (!value.IsBlank()) return kSuccess;
+  field.DbValue().Clear();  // zeros that somebody gives are no lack of data, which is stored as NULL
+  KeepAsWhole(field);
+  return kSuccess;
+}
+
+ResultCode PutScreenValue(_FldS& field, const char16_t* text) {
+  if (field.type == kFldRaw) return PutRawData(field, text);
+  return field.NewValue().Put(TrimRight(TextOrEmpty(text))) ? kSuccess : kValueTruncated;
 }
 
 // Whether the db form has room for what the field's mask shows of a number.

@@ -172,6 +172,8 @@ std::optional<std::u16string> CodeInList(const _FldS& field, const SlotView& db)
 bool MayHaveNewChoices(_FldS& field);
 // Whether the screen form alone would give the db form that the field keeps.
 bool SaysAll(const _FldS& field);
+// For a db form that would not be written as it is.
+void KeepAsWhole(_FldS& field);
 // Whether the value is just what loading the db form gives.
 bool ShowsDbForm(const _FldS& field);
 // The text may go on showing its db form under a former mask or former flags: nobody has overwritten it.

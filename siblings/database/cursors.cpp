@@ -181,8 +181,8 @@ ResultCode ReadInputs(_FVSqlS& cursor) {
                                              cursor.connection->driver->BindsLong(input.type))) {
       return Refuse(cursor, {result, 0, u"Invalid value of :" + name});
     }
-    const bool lacks_raw_data = input.type == kFldRaw && input.value_of && !whole && statement.Writes() &&
-                                value.bytes.find_first_not_of('\0') == value.bytes.npos;
+    const bool lacks_raw_data =
+        input.type == kFldRaw && input.value_of && !whole && statement.Writes() && IsNoData(value.bytes);
     if (lacks_raw_data) value = DbValue::Null();
     input.is_blank = lacks_raw_data || (value.kind == DbValue::Kind::kNull && input.type != kFldRaw &&
                                         DbTypeClassU(input.type) == kTextClass);

@@ -506,7 +506,8 @@ ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32
 }
 
 bool ComesBack(const DbValue& value, uint32_t type, const void* buffer, uint32_t width) {
-  if (value.kind == Kind::kNull) return type != kFldRaw;  // where it would be zeros
+  if (type == kFldRaw && IsNoData(value.bytes)) return false;  // NULL and zeros look alike there
+  if (value.kind == Kind::kNull) return true;
   const std::string_view bytes = value.bytes;
   const bool goes_into_text = ClassOf(type) == ValueClass::kText && type != kFldRaw;
   const bool is_text = value.kind == Kind::kText && goes_into_text;

@@ -30,7 +30,9 @@ DbValue ReadExactText(std::u16string_view text, std::string& storage);
 // up to three units such a number is cut instead, unless it is to stay whole.
 ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32_t width, uint32_t& length,
                        bool stays_whole = false);
-// Whether ReadInput makes the same value of what WriteOutput has written.
+// Of raw data: nothing, or the zeros that a field without any holds.
+inline bool IsNoData(std::string_view bytes) { return bytes.find_first_not_of('\0') == bytes.npos; }
+// Whether a field's ReadInput makes the same value of what WriteOutput has written.
 bool ComesBack(const DbValue& value, uint32_t type, const void* buffer, uint32_t width);
 // Of a number in such an output. The second rounds half away from zero.
 bool HasMoreDecimals(const void* buffer, uint32_t width, uint32_t decimals);

@@ -313,6 +313,17 @@ TEST_F(WritingLines, RawDataThatNobodyHasGivenAreNullWhereTheColumnTakesIt) {
   Append(LinesOf(order), u"3", u"nib");
   ASSERT_EQ(Save(order), kSuccess);
   EXPECT_THAT(Rows("SELECT QUOTE(DATA),QUOTE(MORE) FROM LINES WHERE POS=3"), ElementsAre("NULL|X'00000000'"));
+  const uint32_t zero = 0;
+  ASSERT_EQ(FldChgRawValF(nullptr, Field(u"LINE", u"DATA"), reinterpret_cast<const char16_t*>(&zero), true,
+                          kReasonCaller),
+            kSuccess);
+  ASSERT_EQ(Save(order), kSuccess);
+  ASSERT_EQ(ReadByKey(order, u"1"), kSuccess);
+  Type(u"ORD", u"NO", u"3");
+  ASSERT_EQ(CardInstInsertCardToDbF(order, false), kSuccess);
+  EXPECT_THAT(Rows("SELECT QUOTE(DATA) FROM LINES WHERE ITEM='nib'"),
+              ElementsAre("X'00000000'", "X'00000000'"))
+      << "somebody has given them";
 }
 
 TEST_ON_BOTH(WritingLines, ABoundNumberIsNotTakenForTheOneThatTheDatabaseGaveBefore) {
