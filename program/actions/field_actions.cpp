@@ -109,7 +109,11 @@ void MoveCaretHome(Form* form) {
 // ---- Its current field
 
 void ClearField() {
-  ChangeField([](const Target& target) { Expect(FldClearValF(target.field), At(10)); });
+  ChangeField([](const Target& target) {
+    const FieldRef living(target.field);
+    Expect(FldClearValF(target.field), At(10));
+    if (living) target.field->stored.Type();  // a person wants what was there to go
+  });
 }
 
 void RestoreField() { ChangeField(Restore); }

@@ -181,6 +181,19 @@ void MarkAsSent(const FieldList& fields) {
   fields.Each([](_FldS& field) { field.stored.Send(); });
 }
 
+rowsets::ErrorSource RecordGroup() {
+  return {.connection = DbDataConnH(), .group = KXGrp::FindGrpPo(PrgGetStdVGrpNamePsz())};
+}
+
+// As rowsets::MayCutTexts.
+ResultCode RefuseToCutTexts(const FieldList& fields) {
+  std::vector<rowsets::TypedColumn> texts = TypedColumnsOf(fields);
+  rowsets::KeepCutTexts(texts);
+  if (texts.empty()) return kSuccess;
+  NoteCutsTold(texts);
+  return rowsets::TellCutTexts(RecordGroup(), texts, true);
+}
+
 // As rowsets::MayReplace.
 ResultCode RefuseOthersChanges(const FieldList& fields,
                                std::optional<siblings::ReadBeforeWrite>& until_written) {
@@ -200,8 +213,7 @@ ResultCode RefuseOthersChanges(const FieldList& fields,
   }
   if (changes.empty()) return kSuccess;
   TakeAsRead(changes);
-  KXGrp* group = KXGrp::FindGrpPo(PrgGetStdVGrpNamePsz());
-  return rowsets::TellOthersChanges({.connection = DbDataConnH(), .group = group}, changes, true);
+  return rowsets::TellOthersChanges(RecordGroup(), changes, true);
 }
 
 // What no conversion could read would be stored as NULL. The user has been told.
@@ -282,6 +294,8 @@ ResultCode CardVInsertRowInDbF() {
   if (ResultCode result = insert.Open(Sql().insert)) return result;
   FldGrpCnvAllValToDbValF(PrgGetStdVGrpNamePsz());
   if (HasInvalidValue(InsertedOf(Table().columns))) return kAlreadyShown;
+  const bool is_copy = !Program().record_is_missing;
+  if (ResultCode result = is_copy ? RefuseToCutTexts(InsertedOf(Table().columns)) : kSuccess) return result;
   if (ResultCode result = Checked(BindValues(insert, InsertedOf(Table().columns)), kInsertNotBound))
     return result;
   if (ResultCode result = insert.Write()) return result;
@@ -303,6 +317,7 @@ ResultCode CardVUpdateRowInDbF() {
   FldGrpCnvAllValToDbValF(PrgGetStdVGrpNamePsz());
   const FieldList changed = UpdatableWith(RowMark::kNone, RowMark::kSent);
   if (HasInvalidValue(changed)) return kAlreadyShown;
+  if (ResultCode result = RefuseToCutTexts(changed)) return result;
 
   WritingStatement update(kWriteNotClosed);
   if (!changed.empty()) {

@@ -15,6 +15,7 @@ using SavedKey = std::vector<Text>;
 struct SavedColumn : ReadValue {
   bool is_cut = false;
   std::vector<uint8_t> whole = {};  // of a cut one (zqkrnl/fldcut.h)
+  bool is_cut_told = false;
 };
 struct SavedRecord {
   SavedKey key;
@@ -143,9 +144,18 @@ std::vector<rowsets::TypedColumn> TypedColumnsOf(const FieldList& fields) {
   std::vector<rowsets::TypedColumn> typed;
   fields.Each([&](_FldS& field) {
     const SavedColumn* column = field.stored.IsTyped() ? FindColumn(field) : nullptr;
-    if (column) typed.push_back({FieldRef(&field), *column});
+    if (!column) return;
+    typed.push_back({FieldRef(&field), *column});
+    std::vector<uint8_t> text = rowsets::WholeText(field, column->whole);
+    if (!text.empty() && !column->is_cut_told) typed.back().read.db_form = std::move(text);
   });
   return typed;
+}
+
+void NoteCutsTold(const std::vector<rowsets::TypedColumn>& texts) {
+  for (const rowsets::TypedColumn& text : texts) {
+    if (SavedColumn* column = FindColumn(*text.field.Get())) column->is_cut_told = true;
+  }
 }
 
 void TakeAsRead(const std::vector<rowsets::TypedColumn>& changes) {

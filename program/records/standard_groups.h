@@ -206,6 +206,7 @@ void RestoreStoredDbForm(_FldS& field);
 // Of these, with what was last read or written there.
 std::vector<rowsets::TypedColumn> TypedColumnsOf(const FieldList& fields);
 void TakeAsRead(const std::vector<rowsets::TypedColumn>& changes);
+void NoteCutsTold(const std::vector<rowsets::TypedColumn>& texts);
 std::shared_ptr<const SavedRecord> CopySavedRecord();
 // What was written since that copy was taken back: fields that hold anything else have changed.
 void ReturnToSavedRecord(const SavedRecord& record);

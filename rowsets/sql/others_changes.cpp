@@ -22,7 +22,9 @@ class DbForm {
   DbForm(const _FldS& field, std::span<const uint8_t> bytes)
       : bytes_(field.DbValue().ByteSize() + sizeof(char16_t)),
         slot_{bytes_.data(), field.db_size, field.DbValue().content} {
-    slot_.Put(bytes.data(), bytes.size() / slot_.UnitSize());
+    const size_t units = bytes.size() / slot_.UnitSize();
+    if (slot_.content != Content::kText) slot_.Put(bytes.data(), units);
+    if (slot_.content == Content::kText) slot_.Put({reinterpret_cast<const char16_t*>(bytes.data()), units});
   }
   const Slot& slot() const { return slot_; }
   // As it is stored where it can't be shown, such as a choice that the list lacks: that is no blank.
@@ -109,6 +111,16 @@ std::vector<TypedColumn> TypedColumnsOf(_GrpInstS& instance, const FieldSet& fie
   return columns;
 }
 
+ResultCode Refuse(const ErrorSource& source, const std::u16string& message, bool show) {
+  AddDbError(source, kProgrammerRefused, message.c_str());
+  if (show) ShowText(u"%s", nullptr, kIconExclamation, {message.c_str()});
+  return kProgrammerRefused;
+}
+
+bool HoldsText(const _FldS& field) {
+  return field.type != kFldRaw && !field.Type().Is(kKindMasked | kKindDate | kKindTime);
+}
+
 std::u16string ColumnOf(_FldS& field) {
   const char16_t* column = field.column;
   FldGetAttachedColPhysNameF(&field, &column);
@@ -127,12 +139,15 @@ void KeepReadValues(_GrpInstS& instance) {
   const LineLayout& layout = *storage.packing.layout;
   std::vector<PackedField> parts(layout.fields.size());
   layout.Split(line.data(), storage.packing.form, parts);
-  for (size_t i = 0; i < parts.size(); ++i) {
+  auto part = parts.begin();
+  for (const _FldS& field : FieldsOf(instance.group)) {
+    const PackedField& packed = *part++;
     StoredValue stored = {};
-    stored.Unpack(parts[i].state);
+    stored.Unpack(packed.state);
     if (stored.mark() != RowMark::kInRow || !(reads_all || stored.IsKnown())) continue;
-    row->second[layout.fields[i].unique_id] = {{parts[i].db_value.begin(), parts[i].db_value.end()},
-                                               stored.KeepsDbForm()};
+    ReadValue& read = row->second[field.unique_id];
+    read = {WholeText(field, packed.whole), stored.KeepsDbForm()};
+    if (read.db_form.empty()) read.db_form.assign(packed.db_value.begin(), packed.db_value.end());
   }
 }
 
@@ -184,10 +199,59 @@ ResultCode FindOthersChanges(
 }
 
 ResultCode TellOthersChanges(const ErrorSource& source, const std::vector<TypedColumn>& changes, bool show) {
-  const std::u16string message = MessageOf(changes);
-  AddDbError(source, kProgrammerRefused, message.c_str());
-  if (show) ShowText(u"%s", nullptr, kIconExclamation, {message.c_str()});
-  return kProgrammerRefused;
+  return Refuse(source, MessageOf(changes), show);
+}
+
+std::vector<uint8_t> WholeText(const _FldS& field, std::span<const uint8_t> whole) {
+  if (whole.empty() || !HoldsText(field)) return {};
+  WorkText text(whole.size());
+  siblings::UnpackDbForm({reinterpret_cast<const char*>(whole.data()), whole.size()}, kFldMemo, text.data(),
+                         text.length());
+  const auto bytes = text.AsSlot().Bytes().first(text.Text().size() * sizeof(char16_t));
+  return {bytes.begin(), bytes.end()};
+}
+
+void KeepCutTexts(std::vector<TypedColumn>& columns) {
+  std::erase_if(columns, [](const TypedColumn& column) {
+    const _FldS& field = *column.field.Get();
+    const size_t shown = std::min(field.value_size, field.db_size);
+    return !HoldsText(field) || column.read.db_form.size() <= shown * sizeof(char16_t);
+  });
+}
+
+ResultCode TellCutTexts(const ErrorSource& source, const std::vector<TypedColumn>& texts, bool show) {
+  constexpr TwoLanguages
+      kBeginning = {u"Seul le début de ", u"Only the beginning of "},
+      kSaveAgain = {
+          u" est affiché : le texte est plus long que son champ. Rien n'est enregistré. "
+          u"Enregistrez encore une fois pour ne garder que ce qui est affiché.",
+          u" is shown: the text is longer than its field. Nothing is saved. Save once more "
+          u"to keep only what is shown."};
+  std::u16string names;
+  for (const TypedColumn& text : texts) names += (names.empty() ? u"" : u", ") + Quoted(*text.field.Get());
+  return Refuse(source, kBeginning.Now() + names + kSaveAgain.Now(), show);
+}
+
+bool MayCutTexts(Write& write) {
+  _GrpInstS& instance = write.instance;
+  std::vector<TypedColumn> texts;
+  for (_FldS& field : FieldsOf(instance.group)) {
+    if (!field.stored.IsTyped() || !FldIsPartOfMainTblB(&field)) continue;
+    KeepReadValues(instance);  // a record may not have been tracked yet
+    if (const ReadValue* read = FindReadValue(field)) texts.push_back({FieldRef(&field), *read});
+  }
+  KeepCutTexts(texts);
+  if (texts.empty()) return true;
+  for (auto& [line, values] : instance.read_values) {  // told once for all lines
+    for (const TypedColumn& text : texts) {
+      const _FldS& field = *text.field.Get();
+      const auto read = values.find(field.unique_id);
+      if (read == values.end()) continue;
+      const DbForm shown(field, read->second.db_form);
+      read->second.db_form.assign(shown.slot().Bytes().begin(), shown.slot().Bytes().end());
+    }
+  }
+  return write.Take({TellCutTexts({write.sql.connection, &instance}, texts, write.show), kSuccess});
 }
 
 bool MayReplace(Write& write, const FieldSet& fields, const std::u16string& update,

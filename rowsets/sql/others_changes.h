@@ -7,6 +7,9 @@
 //                          them. What they hold now counts as read
 //
 // What was not read, or was copied from elsewhere, nobody can compare.
+//
+// Nor is a text cut unseen. Who has typed into one of which the field shows only the beginning is told at the
+// first save, and the next one writes what is shown.
 #pragma once
 
 #include <functional>
@@ -43,9 +46,19 @@ ResultCode FindOthersChanges(
 // Into the error list, and to the user if that is wanted. Answers the code of the refusal.
 ResultCode TellOthersChanges(const ErrorSource& source, const std::vector<TypedColumn>& changes, bool show);
 
+// All of a text that was read, as far as `whole` has kept it (zqkrnl/fldcut.h), in the place of the db form.
+// Empty where that says all that can be typed.
+std::vector<uint8_t> WholeText(const _FldS& field, std::span<const uint8_t> whole);
+// Leaves those of which the field shows only the beginning.
+void KeepCutTexts(std::vector<TypedColumn>& columns);
+ResultCode TellCutTexts(const ErrorSource& source, const std::vector<TypedColumn>& texts,
+                        bool show);  // as above
+
+class Write;
+// Whether what a person has typed into the current line may be written, into its row or that of a copy.
+bool MayCutTexts(Write& write);
 // Whether that UPDATE of the kernel may set these fields in the current line. Where others have changed what
 // a person has typed over, the write is refused. `until_written` has to live until the UPDATE has run.
-class Write;
 bool MayReplace(Write& write, const std::vector<const _FldS*>& fields, const std::u16string& update,
                 std::optional<siblings::ReadBeforeWrite>& until_written);
 

@@ -172,6 +172,7 @@ bool SetColumns(Write& write, Cursors& cursors, const FieldSet& fields) {
 }
 
 bool UpdateRow(Write& write, Cursors& cursors) {
+  if (!MayCutTexts(write)) return false;
   if (!BuildsUpdate(write)) return ExecuteUpdate(write, cursors.update, write.sql.update);
   if (siblings::SptIsEventEnabledB(kEventFldValueToDb)) {  // its handlers may write into other fields
     const FieldsInUse line(write.instance);
@@ -290,7 +291,9 @@ bool InsertLine(Write& write, Cursors& cursors, bool read_delayed) {
   }
   if (cursor && !NumberFields(write, true)) return false;
   if (!write.RaiseOnLine(kEventBeforeRowInsert, LineArgument(instance))) return false;
-  if (cursor && !(HasTypedKey(write) && write.Execute(cursor) && NumberFields(write, false))) return false;
+  if (cursor &&
+      !(HasTypedKey(write) && MayCutTexts(write) && write.Execute(cursor) && NumberFields(write, false)))
+    return false;
   NoteSentValues(instance);
   RememberKey(instance);
   if (!write.Check(Reselect(write.living))) return false;

@@ -1,6 +1,7 @@
 #include "tests/rowsets/with_trees.h"
 #include "tests/support/database_witness.h"
 #include "zqkrnl/ginstfile.h"
+#include "zqkrnl/kxerror.h"
 #include "zqkrnl/mem.h"
 #include "zqkrnl/spt.h"
 
@@ -90,6 +91,64 @@ TEST_ON_BOTH(CutValues, AreReplacedByWhatTheUserEnters) {
   ASSERT_EQ(CardInstUpdateCardToDbF(order, false), kSuccess);
   EXPECT_THAT(WordsOf("LINES WHERE ORDNO=1 ORDER BY POS"),
               ElementsAre("a pen|2024-02-29 13:45:31|1999-12-31 23:59:59.25", WithNewDay("a pen, red")));
+}
+
+// Who has seen only the beginning learns of the rest before it goes.
+TEST_ON_BOTH(CutValues, AreReplacedByWhatAPersonTypesOnceHeKnows) {
+  const auto type = [](const char16_t* group, const char16_t* field, const char16_t* text) {
+    Type(group, field, text);
+    Field(group, field)->stored.Type();
+  };
+  const auto end = [&](ResultCode result) {
+    (result ? DbConnRollbackF : DbConnCommitF)(connection_);
+    return result;
+  };
+  const auto save = [&](_CardInstS* order) { return end(CardInstUpdateCardToDbF(order, false)); };
+
+  _CardInstS* order = ReadOrder(u"1");
+  for (uint32_t line : {1, 2}) {
+    Select(LinesOf(order), line);
+    type(u"LINE", u"WORDS", u"a p");
+  }
+  type(u"LINE", u"WORDS", u"a pan");
+  type(u"LINE", u"DAY", u"2025/03/04");
+  Select(LinesOf(order), 1);
+  EXPECT_EQ(save(order), kProgrammerRefused);
+  EXPECT_THAT(platform::Utf8(PrgGetErrorListH()->GetErrorH(0)->GetMsgStr()),
+              testing::StartsWith("Only the beginning of \"WORDS\" is shown: "));
+  EXPECT_THAT(WordsOf("LINES WHERE POS=2"), Each(HasSubstr("a pen, red|2024-02-29")));
+  EXPECT_EQ(save(order), kSuccess);
+  EXPECT_THAT(WordsOf("LINES WHERE POS=2 AND ORDNO=1"), ElementsAre(WithNewDay("a pan")));
+  type(u"LINE", u"WORDS", u"other");
+  EXPECT_EQ(save(order), kSuccess);
+
+  // A copy of the record.
+  ASSERT_EQ(GinstSelGInstF(CardInstGetRootGInstH(order)), kSuccess);
+  Type(u"ORD", u"NO", u"3");
+  type(u"ORD", u"WORDS", u"a pot");
+  EXPECT_EQ(end(CardInstInsertCardToDbF(order, false)), kProgrammerRefused);
+  EXPECT_EQ(end(CardInstInsertCardToDbF(order, false)), kSuccess);
+  EXPECT_THAT(Rows("SELECT WORDS FROM ORDERS WHERE ORDNO=3"), ElementsAre("a pot"));
+
+  // A new one.
+  ASSERT_EQ(CardInstEmptyCardF(order, true), kSuccess);
+  ASSERT_EQ(GinstSelGInstF(CardInstGetRootGInstH(order)), kSuccess);
+  Type(u"ORD", u"NO", u"4");
+  type(u"ORD", u"WORDS", u"a cup");
+  EXPECT_EQ(end(CardInstInsertCardToDbF(order, false)), kSuccess);
+
+  // New lines, and a record that was read again.
+  ASSERT_EQ(ReadByKey(order, u"2"), kSuccess);
+  Append(LinesOf(order), u"9", u"nib");
+  type(u"LINE", u"WORDS", u"short");
+  EXPECT_EQ(save(order), kSuccess);
+  ASSERT_EQ(ReadByKey(order, u"2"), kSuccess);
+  ASSERT_EQ(GinstSelGInstF(CardInstGetRootGInstH(order)), kSuccess);
+  type(u"ORD", u"WORDS", u"a pot");
+  ASSERT_EQ(ReadByKey(order, u"2"), kSuccess);
+  type(u"ORD", u"NAME", u"Eve");
+  EXPECT_EQ(save(order), kSuccess);
+  EXPECT_THAT(WordsOf("ORDERS WHERE ORDNO=2"), ElementsAre(kWhole));
 }
 
 TEST_ON_BOTH(CutValues, GoWithTheirLinesThroughCopiesSortsAndTheHostsOwnStatements) {
