@@ -57,6 +57,22 @@ std::u16string siblings::NameWithoutQuotes(std::u16string_view name) {
   return text;
 }
 
+std::u16string siblings::NameWithoutSchema(std::u16string_view name) {
+  size_t start = 0;
+  char16_t closing = 0;  // inside quotes
+  for (size_t i = 0; i < name.size(); ++i) {
+    const char16_t c = name[i];
+    if (closing) {
+      if (c == closing) closing = 0;
+    } else if (c == u'"' || c == u'`' || c == u'[') {
+      closing = c == u'[' ? u']' : c;
+    } else if (c == u'.') {
+      start = i + 1;
+    }
+  }
+  return NameWithoutQuotes(name.substr(start));
+}
+
 std::u16string siblings::QuotedName(std::u16string_view name) {
   std::u16string text = u"\"";
   for (char16_t c : NameWithoutQuotes(name)) text.append(c == u'"' ? 2 : 1, c);

@@ -12,6 +12,7 @@ std::u16string SqlName(std::u16string_view name);
 
 // As the engine knows it.
 std::u16string NameWithoutQuotes(std::u16string_view name);
-std::u16string QuotedName(std::u16string_view name);  // whatever it holds; it may have its quotes
+std::u16string NameWithoutSchema(std::u16string_view name);  // nor quotes: of main."Part" it is Part
+std::u16string QuotedName(std::u16string_view name);         // whatever it holds; it may have its quotes
 
 }  // namespace siblings

@@ -547,14 +547,14 @@ bool SqliteDriver::HasRowIds(const char16_t* table) const {
   sqlite3_exec(database_.get(), "SELECT 1 FROM sqlite_schema LIMIT 1", nullptr, nullptr, nullptr);
   int is_key = 0;
   const int result = sqlite3_table_column_metadata(database_.get(), nullptr,
-                                                   platform::Utf8(NameWithoutQuotes(table)).c_str(), "ROWID",
+                                                   platform::Utf8(NameWithoutSchema(table)).c_str(), "ROWID",
                                                    nullptr, nullptr, nullptr, &is_key, nullptr);
   return result == SQLITE_OK && is_key;
 }
 
 int64_t SqliteDriver::LastRowId(const char16_t* table) const {
   if (!table) return sqlite3_last_insert_rowid(database_.get());
-  const std::u16string name = NameWithoutQuotes(table);
+  const std::u16string name = NameWithoutSchema(table);
   for (const LastRow& row : last_rows_) {
     if (platform::EqualNoCase(platform::Utf16(row.table), name)) return row.id;
   }
@@ -565,7 +565,7 @@ DriverQuery SqliteDriver::InsertedValueQuery(const char16_t* table, const char16
                                              const char16_t*) const {
   const int64_t row = LastRowId(table);
   if (row == 0) return {};
-  return {u"SELECT " + QuotedName(column) + u" FROM " + QuotedName(table) + u" WHERE ROWID=:1",
+  return {u"SELECT " + QuotedName(column) + u" FROM " + SqlName(table) + u" WHERE ROWID=:1",
           {platform::Utf16(std::to_string(row))}};
 }
 

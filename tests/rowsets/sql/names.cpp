@@ -27,6 +27,8 @@ TEST(SqlNames, OnlyWordsOfSqlGetQuotes) {
   for (const auto& [name, written] : cases) EXPECT_EQ(siblings::SqlName(name), std::u16string(written));
   EXPECT_EQ(siblings::NameWithoutQuotes(u"\"a\"\"b\""), std::u16string(u"a\"b"));
   EXPECT_EQ(siblings::NameWithoutQuotes(u"[order]"), std::u16string(u"order"));
+  for (const char16_t* name : {u"Part", u"main.Part", u"main.\"Part\"", u"\"a.b\".[Part]"})
+    EXPECT_EQ(siblings::NameWithoutSchema(name), std::u16string(u"Part"));
 }
 
 class AnyNames : public WithDatabase {

@@ -314,7 +314,7 @@ TEST_F(Connections, KnowTheRowInsertedLastIntoATable) {
   ASSERT_EQ(Run(u"CREATE TABLE CHILD(A)"), 0u);
   ASSERT_EQ(Run(u"INSERT INTO T VALUES(1234567,'two')"), 0u);
   ASSERT_EQ(Run(u"INSERT INTO CHILD VALUES(5)"), 0u);
-  EXPECT_EQ(last_row(u"t", 18), u"1234567");
+  for (const char16_t* name : {u"t", u"main.T", u"main.\"T\""}) EXPECT_EQ(last_row(name, 18), u"1234567");
   EXPECT_EQ(last_row(nullptr, 18), u"1");
   EXPECT_EQ(last_row(u"T", 6), u"");  // no room
   DbTest().connections[connection_].hides_row_ids = true;
