@@ -144,15 +144,16 @@ ResultCode KXGrp::RefreshAllChoiceListF() {
 ResultCode FldBuildInitialChoiceListF(_FldS* field, bool silent) {
   if (!IsField(field)) return kBadHandle;
   const FieldRef living(field);
-  const auto drop = [&](uint32_t attribute, const char16_t* option) {
+  const auto drop = [&](uint32_t attribute, const char16_t* number) {
     if (!living || !field->Has(attribute)) return;
     SetAttributes(*field, field->attributes & ~attribute);
-    if (!silent) ShowMessage(kMessageSourceDropped, {field->name, field->GroupName(), option});
+    if (!silent) ShowMessage(kMessageSourceDropped, {field->name, field->GroupName(), number});
   };
   const uint32_t control = field->first_control ? CtlGetCtlTypeE(field->first_control) : 0;
   const bool is_choice = IsChoiceType(field->type);
-  if (is_choice || control == kCtlComboBox) drop(kAttrChoicesEachTime, u"X");
-  if (is_choice && (control == kCtlRadioButtons || control == kCtlCheckBoxes)) drop(kAttrChoicesOnce, u"1");
+  if (is_choice || control == kCtlComboBox) drop(kAttrChoicesEachTime, u"0x8000");
+  if (is_choice && (control == kCtlRadioButtons || control == kCtlCheckBoxes))
+    drop(kAttrChoicesOnce, u"0x4000");
 
   if (!living) return kSuccess;
   if (field->Has(kAttrChoicesEachTime) || (field->Has(kAttrChoicesOnce) && !field->texts[kChoicesText])) {

@@ -179,10 +179,10 @@ TEST_F(FieldChoices, TheStartDropsSourcesThatTheControlCannotHave) {
     uint32_t type, control, before, after;
     std::vector<string> boxes;
   } kCases[] = {
-      {kFldAlphanumericChoice, 0, kEach, 0, {"'X'"}},
+      {kFldAlphanumericChoice, 0, kEach, 0, {"0x8000"}},
       {kFldAlphanumericChoice, kCtlComboBox, kOnce, kOnce, {}},
-      {kFldLogical, kCtlCheckBoxes, kOnce | kEach, 0, {"'X'", "'1'"}},
-      {kFldAlphanumeric, kCtlComboBox, kOnce | kEach, kOnce, {"'X'"}},
+      {kFldLogical, kCtlCheckBoxes, kOnce | kEach, 0, {"0x8000", "0x4000"}},
+      {kFldAlphanumeric, kCtlComboBox, kOnce | kEach, kOnce, {"0x8000"}},
       {kFldAlphanumeric, kCtlRadioButtons, kOnce | kEach, kOnce | kEach, {}},
   };
   for (const auto& c : kCases) {
