@@ -88,7 +88,9 @@ class Editor {
     CheckDlgButton(dialog, kSettingCaretAtEnd, (field->user_settings & kUserCaretAtEnd) != 0);
     const int32_t origin = from_field ? kOriginField : kOriginConstant;
     CheckDlgButton(dialog, origin, true);
-    SetFocus(GetDlgItem(dialog, origin));
+    const bool is_in_force = !field->Has(kAttrDefaultBySql) && TrimRight(field->Text(kDefaultText)).empty();
+    if (!is_in_force) DisableMethod();
+    SetFocus(GetDlgItem(dialog, is_in_force ? origin : kSettingHidden));
   }
 
   bool Click(int32_t id) {
@@ -105,6 +107,15 @@ class Editor {
 
  private:
   bool IsChecked(int32_t id) const { return IsDlgButtonChecked(dialog_, id); }
+
+  // The application's default goes before the user's.
+  void DisableMethod() const {
+    for (const int32_t id : {kOriginConstant, kOriginField, kOriginConstantText, kOriginFields, kOperationAdd,
+                             kOperationSubtract, kOperationStep})
+      EnableWindow(GetDlgItem(dialog_, id), false);
+    for (int32_t unit = 0; first_unit_ && unit < kUnits; ++unit)
+      EnableWindow(GetDlgItem(dialog_, first_unit_ + unit), false);
+  }
 
   void ListOthers(const _FldS& field, const _FldS* source) {
     Handle combo = GetDlgItem(dialog_, kOriginFields);

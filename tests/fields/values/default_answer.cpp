@@ -345,6 +345,22 @@ TEST_F(DefaultDialogs, TheEditorShowsAndSavesTheMethod) {
   EXPECT_EQ(redraws_, 1u);
 }
 
+TEST_F(DefaultDialogs, WhereTheApplicationGivesTheDefaultTheUserCannot) {
+  const auto may_change = [](int32_t id, bool expected) -> Step {
+    return [=](const ModalInfo& dialog) {
+      EXPECT_EQ(IsWindowEnabled(GetDlgItem(dialog.window, id)), expected) << id;
+    };
+  };
+  _FldS *by_text = AddField({.name = u"BY_TEXT", .default_text = u"Paris"}),
+        *by_sql = AddField({.name = u"BY_SQL", .attributes = kAttrDefaultBySql});
+  for (_FldS* field : {by_text, by_sql, name_}) {
+    const bool is_free = field == name_;
+    Edit(field, {may_change(kOriginConstantText, is_free), may_change(kFirstTextUnit, is_free),
+                 may_change(kSettingCaretAtEnd, true), step::Press(kSettingCaretAtEnd), step::Press(IDOK)});
+    EXPECT_EQ(field->user_settings, uint32_t{kUserCaretAtEnd});
+  }
+}
+
 TEST_F(DefaultDialogs, EachTypeHasItsUnitsInBothLanguages) {
   const struct {
     uint32_t type, dialog;
