@@ -10,6 +10,7 @@
 #include "environment/windows/wait_cursor.h"
 #include "fields/values/kept_value.h"
 #include "foundation/errors/held_messages.h"
+#include "platform/code_page.h"
 #include "platform/desktop/desktop.h"
 #include "program/actions/handlers.h"
 #include "program/actions/record_checks.h"
@@ -24,6 +25,7 @@
 #include "siblings/database.h"
 #include "siblings/forms.h"
 #include "zqkrnl/act.h"
+#include "zqkrnl/atom.h"
 #include "zqkrnl/cardinst.h"
 #include "zqkrnl/cardstd.h"
 #include "zqkrnl/env.h"
@@ -480,9 +482,26 @@ ResultCode RemoveRow(const RecordChange& change, bool ask) {
   return result;
 }
 
+// Those that the database holds, as far as they have been read.
+uint32_t CountStoredLines(_GrpInstS& instance) {
+  uint32_t count = instance.line_count - instance.inserted_lines;
+  if (instance.IsVertical()) count = 0;
+  if (instance.HasDeletedList()) count += instance.deleted_lines;
+  for (const InstanceRef& child : ChildrenOfAllLines(instance)) count += CountStoredLines(*child.Get());
+  return count;
+}
+
+// Some lists show what is only related to the record, and goes all the same.
 bool IsDeletionAgreed() {
-  return PrgTriggerEventUl(kEventGlobalText, u"$COD", nullptr) == kProgrammerRefused ||
-         MboxAskYNWithAtomU(u"$COD", true) == 0;
+  constexpr TwoLanguages kLines = {u"\rLignes supprimées avec elle : ", u"\rLines deleted with it: "};
+  if (PrgTriggerEventUl(kEventGlobalText, u"$COD", nullptr) == kProgrammerRefused) return true;
+  const char16_t* atom = u"???";
+  Expect(AtomGetGTxtF(u"$COD", &atom), At(59));
+  std::u16string question(atom);
+  _GrpInstS* root = RootOfLines();
+  if (const uint32_t lines = root ? CountStoredLines(*root) : 0)
+    question += kLines.Now() + platform::Utf16(std::to_string(lines));
+  return MboxAskYNU(question.c_str(), true) == 0;
 }
 
 // The timer may commit an earlier save while the question is read, but nothing of the caller's transaction.

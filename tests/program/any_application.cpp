@@ -1024,7 +1024,8 @@ class Newcomer : public Worker {
     boxes_->Answer({kAnswerYes});
     Press('D', {platform::VK_CONTROL});
     const Texts boxes = Boxes();
-    if (boxes != Texts{"Delete this record?"}) Fail("A deletion is refused.", testing::PrintToString(boxes));
+    if (boxes.size() != 1 || !boxes[0].starts_with("Delete this record?"))
+      Fail("A deletion is refused.", testing::PrintToString(boxes));
     has_noted_ = false;
     BeginWork();
     for (const Texts& row : std::vector(meant_["REC"]))

@@ -776,7 +776,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     boxes_->Answer({kAnswerYes});
     Press('D', {platform::VK_CONTROL});
     Texts boxes = Boxes();
-    Expect(!boxes.empty() && boxes[0] == "Delete this record?",
+    Expect(!boxes.empty() && boxes[0].starts_with("Delete this record?"),
            "He isn't asked. " + testing::PrintToString(boxes));
     if (boxes.size() > 1) {
       Note("is told " + boxes[1]);

@@ -383,7 +383,8 @@ TEST_ON_BOTH(Dispatcher, OrdersAreChangedCopiedAndDeletedWithTheirTrees) {
   boxes_->Answer({kAnswerNo, kAnswerYes});
   EXPECT_EQ(Do(kActDeleteRecord), kProgrammerRefused);
   EXPECT_EQ(Do(kActDeleteRecord), kSuccess);
-  EXPECT_THAT(Boxes(), ElementsAre("Delete this record?", "Delete this record?"));
+  constexpr char kQuestion[] = "Delete this record?\rLines deleted with it: 5";
+  EXPECT_THAT(Boxes(), ElementsAre(kQuestion, kQuestion));
   EXPECT_THAT(Rows(totals), ElementsAre("5001|62"));
   EXPECT_THAT(Rows("SELECT ORDER_ID,COUNT(*) FROM DELIVERIES GROUP BY 1"), ElementsAre("5001|3"));
 }
