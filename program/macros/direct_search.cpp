@@ -106,10 +106,24 @@ ResultCode Search(_FldS* handle) {
   return selection.empty() ? kBadParameter : Run(selection + u" " + order, field);
 }
 
+// Empty where users can search by the field, and where they may not.
+const char16_t* WhyNotBy(_FldS* field) {
+  constexpr TwoLanguages kTooLong = {
+      u"\rCe champ contient des textes longs, que seule une recherche en SQL trouve.",
+      u"\rThis field holds long texts, which only a search in SQL finds."};
+  constexpr TwoLanguages kElsewhere = {
+      u"\rCette valeur ne fait pas partie de la table des fiches : seule une recherche en SQL la trouve.",
+      u"\rThis value is not in the table of the records: only a search in SQL finds it."};
+  if (!IsField(field) || search::IsOffered(field) || search::IsSecret(*field)) return u"";
+  return FldIsPartOfMainTblB(field) ? kTooLong.Now() : kElsewhere.Now();
+}
+
 }  // namespace
 
 void MacroExecDirectSearchV(_FldS* field) {
   const ResultCode result = Search(field);
   if (result == kOutOfMemory) return ErrDispOOMV();
-  if (result != kSuccess && result != kAlreadyShown) ShowAtomMessage(u"$SNE", {}, kIconExclamation);
+  if (result == kSuccess || result == kAlreadyShown) return;
+  if (const char16_t* text = FindAtomMessage(u"$SNE"))
+    ShowText(u"%s%s", nullptr, kIconExclamation, {text, WhyNotBy(field)});
 }

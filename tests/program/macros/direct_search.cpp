@@ -6,7 +6,7 @@
 
 namespace {
 
-using testing::ElementsAre, testing::HasSubstr;
+using testing::AllOf, testing::ElementsAre, testing::HasSubstr;
 
 using DirectSearch = WithActions;
 
@@ -95,9 +95,10 @@ TEST_F(DirectSearch, FindsRecordsByTheirLinesInTheOrderOfTheHandler) {
 TEST_F(DirectSearch, RefusesWhatCannotBeSearched) {
   Open(u"CUSTOMERS");
   ASSERT_EQ(Find(u"CITY", u"L%"), 2u);
-  for (const char16_t* name : {u"NOTE", u"COUNTRY_NAME"}) {
+  for (const auto& [name, reason] :
+       {std::pair{u"NOTE", "long texts"}, {u"COUNTRY_NAME", "not in the table"}}) {
     MacroExecDirectSearchV(Field(name));
-    EXPECT_THAT(Boxes(), ElementsAre("The search can't be made."));
+    EXPECT_THAT(Boxes(), ElementsAre(AllOf(HasSubstr("The search can't be made.\r"), HasSubstr(reason))));
   }
   for (auto [field, text] : {std::pair{u"SINCE", u"2023/02/29"}, {u"CUSTOMER_ID", u"Ada%"}})
     EXPECT_EQ(Find(field, text), 2u) << "the status bar tells";
