@@ -22,6 +22,7 @@
 #include "zqkrnl/err.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/flddefault.h"
+#include "zqkrnl/fldsql.h"
 #include "zqkrnl/fldval.h"
 #include "zqkrnl/fldvalid.h"
 #include "zqkrnl/prg.h"
@@ -156,7 +157,7 @@ class Search {
  private:
   // Finds all but the values.
   ResultCode Prepare(bool is_between) {
-    const _FldS* question = QuestionOf(menu_id_);
+    _FldS* question = QuestionOf(menu_id_);
     if (!question) return kBadHandle;
     _FldS* field = FieldOf(*question);
     if (field == FldGrpFindFldH(PrgGetStdHGrpNamePsz(), question->name)) {
@@ -181,8 +182,17 @@ class Search {
     column_ = search::ColumnOf(field);
     const size_t one_comparison = column_.size() + LiteralSize(*question);
     estimate_ += is_between ? one_comparison * 2 + 17 : one_comparison + 8;
+    const FieldRef living(field), asked(question);
     order_ = search::AskForOrder(field);
+    if (living) TakeChoices(living, asked);
     return kSuccess;
+  }
+
+  // The form's field knows all codes, wherever its list comes from.
+  static void TakeChoices(const FieldRef& field, const FieldRef& question) {
+    if (!field.Get()->Type().Is(kKindChoice)) return;
+    FldRefreshChoiceListF(field.Get());
+    if (field && question) FldChgChoiceListExF(question.Get(), field.Get()->texts[kChoicesText], false);
   }
 
   ResultCode Add(const Comparison& comparison) {
@@ -255,6 +265,13 @@ void ChooseComparisonOf(Handle dialog, int32_t edit) {
   }
 }
 
+// Only a free text can hold the signs of a pattern.
+bool TakesPatterns(const _FldS& question) {
+  const FieldType& type = question.Type();
+  return (type.typing == Typing::kAny || type.typing == Typing::kUpperCase) && !type.Is(kKindChoice) &&
+         question.Text(kInputMaskText).empty();
+}
+
 void OnRunCommand(Handle dialog, int32_t id, uint32_t notification, uint32_t menu_id) {
   SbarCancelFldErrV();  // of the last attempt
   if (notification == EN_CHANGE) return ChooseComparisonOf(dialog, id);
@@ -316,7 +333,6 @@ ResultCode MacroCreateSMacroFromFldF(_FldS* field) {
   if (!task || !IsField(field)) return kBadHandle;
   const std::u16string label = LabelOf(*field), name = field->name, column = field->column,
                        table = field->table;
-  const uint32_t attributes = kAttrRequired | (field->attributes & kAttrChoicesOnce);
   if (RecordTable(kNoKey).empty()) return kAlreadyShown;
 
   uint32_t menu_id = 0;
@@ -324,7 +340,7 @@ ResultCode MacroCreateSMacroFromFldF(_FldS* field) {
                                         kMacroUnsaved, u"", u"", u"", 0, u"", kMacroNew, &menu_id);
   if (!result) {
     result = MacroCreateMacroFldF(menu_id, name.c_str(), kPositionOfQuestion, table.c_str(), label.c_str(),
-                                  u" ", column.c_str(), attributes, true);
+                                  u" ", column.c_str(), kAttrRequired, true);
   }
   if (!result) return result;
   MacroDelMacroF(menu_id);
@@ -360,6 +376,9 @@ int64_t MacroProcessSMacroExecDlgB(WindowHandle dialog, uint32_t message, uint64
     if (const _MacroS* macro = Find(task->running)) SetWindowTextW(dialog, CaptionOf(*macro).c_str());
     ChooseComparison(dialog, kCompareAtLeast);
     CheckRadioButton(dialog, kSourceSelectionBox, kSourceDatabase, kSourceDatabase);
+    const _FldS* question = QuestionOf(task->running);
+    for (const int32_t id : {kCompareLike, kValueLike})
+      EnableWindow(GetDlgItem(dialog, id), question && TakesPatterns(*question));
   }
   if (message == WM_COMMAND)
     OnRunCommand(dialog, static_cast<int32_t>(LowWord(wparam)), HighWord(wparam), task->running);

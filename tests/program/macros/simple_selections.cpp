@@ -25,7 +25,6 @@ class SimpleSelections : public WithMacros {
     EXPECT_EQ(MacroCreateSMacroFromFldF(FldGrpFindFldH(group, field)), kSuccess);
     return MacroFindNextMacroU(0);
   }
-  static _FldS* QuestionOf(uint32_t id) { return MacroArgGetFldH(MacroArgGetNArgH(id, 0)); }
 
   // The condition that ran; "open" when the dialog stayed.
   static std::string Search(uint32_t id, int32_t comparison, std::vector<std::u16string> values,
@@ -150,7 +149,7 @@ TEST_ON_BOTH(SimpleSelections, EveryComparisonAndKindOfValueFindsItsRows) {
        "ORDERS.CALL_AT = TO_DATE('1980/01/01 17:30:00','YYYY/MM/DD HH24:MI:SS')",
        1},
       {u"ORDER", u"STATUS", kCompareDifferent, {u"SENT"}, "ORDERS.STATUS <> 3", 2},
-      {u"ORDER", u"SHIPPING", kCompareLike, {u"POST"}, "ORDERS.SHIPPING LIKE 'P'", 2},
+      {u"ORDER", u"SHIPPING", kCompareEqual, {u"POST"}, "ORDERS.SHIPPING = 'P'", 2},
       {u"ORDERLINE", u"PRICE", kCompareEqual, {u"11,25"}, " AND ORDER_LINES.PRICE = 11.25", 1},
       {u"ORDERLINE", u"ORDER_ID", kCompareEqual, {u"5002"}, " AND ORDER_LINES.ORDER_ID = 5002", 1},
       {u"ORDERLINE", u"PRODUCT_ID", kCompareEqual, {u"ca1001"}, " AND ORDER_LINES.PRODUCT_ID = 'CA1001'", 2},
@@ -184,12 +183,15 @@ TEST_ON_BOTH(SimpleSelections, ADayIsSoughtWithAllItsHoursAndAMomentWithItsWhole
     std::vector<std::u16string> values;
     uint32_t found;
   };
-  std::vector<Case> cases = {
-      {kCompareEqual, {u"2024/01/31"}, 1},     {kCompareEqual, {u"2024/02/05"}, 1},
-      {kCompareEqual, {u"2024/01/30"}, 0},     {kCompareLike, {u"2024/01/31"}, 1},
-      {kCompareDifferent, {u"2024/01/31"}, 2}, {kCompareAtMost, {u"2024/01/31"}, 1},
-      {kCompareAtMost, {u"2024/02/04"}, 1},    {kCompareAtMost, {u"2499/12/31"}, 3},
-      {kCompareAtLeast, {u"2024/02/01"}, 2},   {kCompareBetween, {u"2024/01/30", u"2024/01/31"}, 1}};
+  std::vector<Case> cases = {{kCompareEqual, {u"2024/01/31"}, 1},
+                             {kCompareEqual, {u"2024/02/05"}, 1},
+                             {kCompareEqual, {u"2024/01/30"}, 0},
+                             {kCompareDifferent, {u"2024/01/31"}, 2},
+                             {kCompareAtMost, {u"2024/01/31"}, 1},
+                             {kCompareAtMost, {u"2024/02/04"}, 1},
+                             {kCompareAtMost, {u"2499/12/31"}, 3},
+                             {kCompareAtLeast, {u"2024/02/01"}, 2},
+                             {kCompareBetween, {u"2024/01/30", u"2024/01/31"}, 1}};
   for (const bool has_time : {false, true}) {
     if (has_time) {
       ChangeRepository("UPDATE SYSTQUEST SET QUTYPE=21,ANSMAXCHR=19 WHERE QUNAME='ORDERED';");
@@ -207,6 +209,30 @@ TEST_ON_BOTH(SimpleSelections, ADayIsSoughtWithAllItsHoursAndAMomentWithItsWhole
     }
     EXPECT_EQ(Boxes(), Texts());
   }
+}
+
+TEST_F(SimpleSelections, ACodeStandsForWhatItDoesInTheFormWhateverItsListComesFrom) {
+  const uint32_t shipping = On(u"SHIPPING");
+  ASSERT_EQ(FldChgChoiceListF(FldGrpFindFldH(u"ORDER", u"SHIPPING"), u"P=QUICK"), kSuccess);
+  EXPECT_EQ(Search(shipping, kCompareEqual, {u"QUICK"}), "ORDERS.SHIPPING = 'P'");
+}
+
+TEST_F(SimpleSelections, PatternsAreOfferedForFreeTextsAlone) {
+  for (const auto& [group, field] : {std::pair{u"ORDER", u"ORDERED"},
+                                     {u"ORDER", u"SHIPPING"},
+                                     {u"ORDERLINE", u"QUANTITY"},
+                                     {u"ORDERLINE", u"PRODUCT_ID"}}) {  // with a mask
+    QueueSteps({[](const ModalInfo& modal) {
+                  for (const int32_t id : {kCompareLike, kValueLike})
+                    EXPECT_FALSE(platform::IsWindowEnabled(platform::GetDlgItem(modal.window, id)));
+                },
+                step::Press(platform::IDCANCEL)});
+    PrgProcessActionL(On(field, group), 0);
+  }
+  BeginAgain(u"CUSTOMERS");
+  PrgRegisterEventHandlerP(Listen);
+  EXPECT_EQ(Search(On(u"CITY", u"CUSTOMER"), kCompareLike, {u"L%"}), "CUSTOMERS.CITY LIKE 'L%'");
+  EXPECT_EQ(SboxGetNbOfCardIdUl(), 2u);
 }
 
 TEST_F(SimpleSelections, TheTabKeyLeadsFromAComparisonToItsValue) {
@@ -259,7 +285,7 @@ TEST_ON_BOTH(SimpleSelections, NoTypedTextBecomesSql) {
   smuggled_ = nullptr;
 
   const uint32_t status = On(u"STATUS");
-  ASSERT_EQ(FldChgChoiceListF(QuestionOf(status), u"1 OR 1=ALL"), kSuccess);
+  ASSERT_EQ(FldChgChoiceListF(FldGrpFindFldH(u"ORDER", u"STATUS"), u"1 OR 1=ALL"), kSuccess);
   EXPECT_EQ(Search(status, kCompareEqual, {u"ALL"}), "open");
 }
 
