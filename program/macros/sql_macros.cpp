@@ -169,7 +169,7 @@ std::u16string macros::StatementOf(uint32_t type, const std::u16string& prefix, 
   const bool narrows = type == kMacroSelection && where != text.npos &&
                        SqlText(text.substr(0, where)).IsEmpty() &&
                        SqlText(prefix).FindOuterWord(kWhere) != text.npos;
-  const bool lacks_blank = type == kMacroSelection && !text.starts_with(u' ');
+  const bool lacks_blank = !prefix.ends_with(u' ') && !text.starts_with(u' ');
   if (!narrows) return prefix + (lacks_blank ? u" " : u"") + typed.Given();
 
   size_t end = text.size();

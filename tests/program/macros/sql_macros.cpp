@@ -61,6 +61,8 @@ TEST(SqlMacroText, NarrowsASelectionThatHasAConditionAlready) {
       {u"SELECT A FROM T WHERE X", u" ORDER BY 1", "SELECT A FROM T WHERE X ORDER BY 1"}};
   for (auto [selection, typed, whole] : kCases)
     EXPECT_EQ(Utf8(macros::StatementOf(kMacroSelection, selection, typed)), whole);
+  EXPECT_EQ(Utf8(macros::StatementOf(kMacroInsert, u"INSERT INTO T", u"VALUES(1)")),
+            "INSERT INTO T VALUES(1)");
 }
 
 TEST_F(SqlMacros, AnUpdateAsksItsQuestionOnceAndBindsTheAnswerEachTime) {
