@@ -83,6 +83,41 @@ TEST_F(RepositoryBlobs, TheWantedLanguageStaysElseTheHighestWithData) {
   boxes_.Take();
 }
 
+TEST_F(RepositoryBlobs, AHostMakesAndReadsThemBySql) {
+  Change("INSERT INTO APPBLOB VALUES('SHOP','L''ÉTÉ',2,'LOGO',NULL)");
+  const std::string pieces[] = {std::string(4096, '\0'), std::string("\xFF\0 ", 3)};
+  _FVSqlS *insert, *select;
+  ASSERT_EQ(DbOpenF(DbVltConnH(),
+                    u"INSERT INTO APPBLOBDATA(APPSYSTNAME,MODNAME,LANGUE,BLOBNAME,BLOBSEQNO,BLOBDATA)"
+                    u" VALUES('SHOP','L''ÉTÉ',2,'LOGO',:NUMBER,:PIECE)",
+                    0, 0, kReportAlways, &insert),
+            kSuccess);
+  for (const char16_t* number : {u"1", u"2"}) {
+    const std::string& piece = pieces[number[0] - u'1'];
+    DbBindF(insert, u":NUMBER", kFldNumber, number, 0);
+    DbBindF(insert, u":PIECE", kFldRaw, piece.data(), static_cast<uint32_t>(piece.size()));
+    ASSERT_EQ(DbExecF(insert), kSuccess);
+  }
+  DbCloseF(insert);
+  ASSERT_EQ(DbConnCommitF(DbVltConnH()), kSuccess);
+  ASSERT_EQ(VltBlobModLoadAllFromVltF(first_, nullptr, nullptr, 2, 0), kSuccess);
+  EXPECT_EQ(BytesOf(VltBlobFindH(0, u"LOGO")), pieces[0] + pieces[1]);
+
+  ASSERT_EQ(
+      DbOpenF(DbVltConnH(), u"SELECT BLOBDATA FROM APPBLOBDATA WHERE BLOBNAME='LOGO' ORDER BY BLOBSEQNO", 0,
+              0, kReportAlways, &select),
+      kSuccess);
+  ASSERT_EQ(DbExecF(select), kSuccess);
+  std::string read;
+  uint32_t size;
+  while (DbFetchF(select) == kSuccess) {
+    const void* piece = DbColBytesP(select, 1, &size);
+    read.append(static_cast<const char*>(piece), size);
+  }
+  DbCloseF(select);
+  EXPECT_EQ(read, pieces[0] + pieces[1]);
+}
+
 TEST_F(RepositoryBlobs, TheSectionComesBackAndSurvivesDamage) {
   const auto write = [&](_BufFileS* file) { return VltBlobModSaveToUVltF(first_, file); };
   const auto read = [&](_BufFileS* file) { return VltBlobModLoadFromUVltF(first_, file); };
