@@ -406,6 +406,9 @@ void GinstResetLinesV(_GrpInstS& instance, bool redraw, bool quiet) {
   } else if (const TemporarySelection selection(instance); !selection.failure()) {
     GinstClearGrpValV(instance, redraw);
     if (alive) GinstExSetLineStateF(&instance, kLineUnchanged, false, false);
+    if (!alive) return;
+    instance.read_values.clear();
+    StoreCurrentLine(instance);  // or rowsets::KeepReadValues would find the former record
   }
   GinstCheckConsistencyV(alive.Get(), CheckSource::kReset);
 }

@@ -130,7 +130,8 @@ TEST_ON_BOTH(CutValues, AreReplacedByWhatAPersonTypesOnceHeKnows) {
   EXPECT_EQ(end(CardInstInsertCardToDbF(order, false)), kSuccess);
   EXPECT_THAT(Rows("SELECT WORDS FROM ORDERS WHERE ORDNO=3"), ElementsAre("a pot"));
 
-  // A new one.
+  // A new one behind it.
+  ASSERT_EQ(ReadByKey(order, u"2"), kSuccess);
   ASSERT_EQ(CardInstEmptyCardF(order, true), kSuccess);
   ASSERT_EQ(GinstSelGInstF(CardInstGetRootGInstH(order)), kSuccess);
   Type(u"ORD", u"NO", u"4");
