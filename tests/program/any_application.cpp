@@ -142,10 +142,12 @@ class Newcomer : public Worker {
   }
   static std::vector<Texts> Stored(const Group& group, View view) {
     string row;
-    for (const Column& column : group.columns)
-      row +=
-          (row.empty() ? "" : "||'|'||") +
-          (column.IsStored() ? "COALESCE(CAST(" + column.SqlName() + " AS VARCHAR(2000)),'')" : string("''"));
+    for (const Column& column : group.columns) {
+      const string text = column.type != kFldRaw ? "CAST(" + column.SqlName() + " AS VARCHAR(2000))"
+                          : server::IsInUse()    ? "ENCODE(" + column.SqlName() + ",'hex')"
+                                                 : "HEX(" + column.SqlName() + ")";
+      row += (row.empty() ? "" : "||'|'||") + (column.IsStored() ? "COALESCE(" + text + ",'')" : "''");
+    }
     std::vector<Texts> rows;
     for (const string& one : Look(view, "SELECT " + row + " FROM " + group.SqlName())) {
       rows.push_back(office::Split(one));
@@ -158,6 +160,8 @@ class Newcomer : public Worker {
   void TakeStored() {
     for (const Group* group : app_.Groups())
       if (group->IsThere()) meant_[group->name] = Stored(*group, View::kOthers);
+    const Texts things = Look(View::kOthers, "SELECT THING_ID FROM THINGS");
+    things_ = {things.begin(), things.end()};
   }
   void CompareTables() {
     if (!DbConnIsWorkB(DbDataConnH())) before_.reset();
@@ -167,11 +171,6 @@ class Newcomer : public Worker {
   void CompareTables(View view, const Tables& tables) {
     for (const Group* group : app_.Groups()) {
       if (!group->IsThere()) continue;
-      for (const Column& column : group->columns)
-        if (column.type == kFldRaw &&
-            !Look(view, "SELECT 1 FROM " + group->SqlName() + " WHERE LENGTH(" + column.SqlName() + ")<>3")
-                 .empty())
-          Fail("There are raw data that nobody has made.");
       const auto [wrong, missing] = Differences(Stored(*group, view), tables.at(group->name));
       if (wrong.empty() && missing.empty()) continue;
       Fail((wrong.size() > missing.size()   ? "There is a row too many in "
@@ -200,7 +199,22 @@ class Newcomer : public Worker {
     return FldGrpFindFldH(Utf16(group.name).c_str(), Utf16(column.name).c_str());
   }
   static string ShownValue(const Group& group, const Column& column, uint32_t line) {
+    if (column.type == kFldRaw) return ShownBytes(FieldOf(group, column), line);
     return column.Plain(GetValue(Utf16(group.name).c_str(), Utf16(column.name).c_str(), line));
+  }
+  // As they are stored: zeros fill the field up.
+  static string ShownBytes(_FldS* field, uint32_t line) {
+    char16_t* value = nullptr;
+    bool is_ours = false;
+    if (FldSptGetPrgValueF(nullptr, field, line, true, nullptr, 0, &value, &is_ours)) return {};
+    string hex;
+    for (uint32_t i = 0; i < FldGetMaxValSizeU(field); ++i) {
+      char digits[3];
+      std::snprintf(digits, sizeof digits, "%02X", reinterpret_cast<const uint8_t*>(value)[i]);
+      hex += digits;
+    }
+    if (is_ours) MemFreeF(value);
+    return hex.substr(0, hex.find("00"));
   }
   static Texts ShownRow(const Group& group, uint32_t line) {
     Texts row;
@@ -235,21 +249,24 @@ class Newcomer : public Worker {
   }
 
   // What the joins of its numbers give a column.
-  static string Joined(const Group& group, const Texts& row, size_t index) {
+  string Joined(const Group& group, const Texts& row, size_t index) const {
     const size_t source = group.columns[index].joined_by;
     const bool is_joined = !group.columns[source].IsStored();
-    const string number = is_joined ? Joined(group, row, source) : row[source];
-    return number.empty() ? ""
-                          : group.columns[index].Plain(
-                                Application::Joined(group.columns[index].joined_column, std::stoi(number)));
+    return JoinedBy(group, group.columns[index], is_joined ? Joined(group, row, source) : row[source]);
   }
-  static bool IsProposed(const Group& group, const Texts& row, size_t index) {
+  // Nothing, where somebody has deleted the row with that number.
+  string JoinedBy(const Group& group, const Column& column, const string& number) const {
+    const bool is_thing = group.columns[column.joined_by].joined_by < 0;
+    if (number.empty() || (is_thing && !things_.contains(number))) return {};
+    return column.Plain(Application::Joined(column.joined_column, std::stoi(number)));
+  }
+  bool IsProposed(const Group& group, const Texts& row, size_t index) const {
     const Column& column = group.columns[index];
     return row[index].empty() || column.is_stepped || row[index] == column.default_value ||
            (column.joined_by >= 0 && row[index] == Joined(group, row, index));
   }
   // Nobody has entered anything.
-  static bool IsProposal(const Group& group, const Texts& row) {
+  bool IsProposal(const Group& group, const Texts& row) const {
     for (size_t i = group.master_keys; i < row.size(); ++i)
       if (!IsProposed(group, row, i)) return false;
     return true;
@@ -315,11 +332,11 @@ class Newcomer : public Worker {
       if (column.IsStored() || column.joined_by < 0) continue;
       const Column& source = group.columns[column.joined_by];
       const string number = ShownValue(group, source, line), shown = ShownValue(group, column, line);
-      const string joined =
-          number.empty() ? "" : column.Plain(Application::Joined(column.joined_column, std::stoi(number)));
+      const string joined = JoinedBy(group, column, number);
       // Beside a proposed number it comes when its line is checked.
       const bool may_come = shown.empty() && number == source.default_value &&
                             line == siblings::FormGetCurLineU(Program().list_form);
+      if (lost_things_.contains(number)) continue;
       if (!source.Is(kAttrJoinAfterValidation) && shown != joined && !may_come)
         Fail(shown.empty() ? "A joined value is missing." : "A joined value is wrong.",
              "  " + column.name + " shows " + shown + " beside " + number);
@@ -329,11 +346,12 @@ class Newcomer : public Worker {
   // Another record has come, as the tables hold it now; or an empty form.
   void LookAtRecord() {
     record_ = {};
+    lost_things_.clear();
     const Texts head = ShownRow(app_.record, 0);
     const auto is_its = [&](const Texts& row) {
       return std::equal(row.begin(), row.begin() + app_.record.keys, head.begin());
     };
-    if (head[0].empty()) return;
+    if (std::all_of(head.begin(), head.begin() + app_.record.keys, std::mem_fn(&string::empty))) return;
     for (const Texts& row : meant_["REC"])
       if (is_its(row)) record_.head = {row, row};
     if (!record_.IsShown()) Fail("A record is shown that is not there.", testing::PrintToString(head));
@@ -439,8 +457,8 @@ class Newcomer : public Worker {
     if (column.type == kFldAlphanumericChoice && !column.list_sql.empty())
       return "U" + std::to_string(1 + Below(column.has_control ? Application::kPeople : CountPeople()));
     if (column.is_number_below) return std::to_string(1 + Below(9));
-    if (column.Joins())
-      return std::to_string(1 + Below(column.joined_by < 0 ? Application::kThings : Application::kSorts));
+    if (column.Joins() && column.joined_by < 0) return *std::next(things_.begin(), Below(things_.size()));
+    if (column.Joins()) return std::to_string(1 + Below(Application::kSorts));
     return column.AnyValue([&](uint32_t limit) { return Below(limit); });
   }
   // Another one for the column. Blank when there is none.
@@ -862,6 +880,26 @@ class Newcomer : public Worker {
     Row* heir = AnyLine();
     return !heir || Fill(app_.lines, *heir, number, free);
   }
+  // As a script does it.
+  bool ChangePicture() {
+    const bool is_of_line = CountLines() && Below(2);
+    const Group& group = is_of_line ? app_.lines : app_.record;
+    const auto column = std::ranges::find(group.columns, uint32_t{kFldRaw}, &Column::type);
+    if (!record_.IsShown() || column == group.columns.end()) return false;
+    Row* row = is_of_line ? AnyLine() : &record_.head;
+    if (!row) return false;
+    const size_t index = column - group.columns.begin();
+    std::vector<char16_t> bytes(column->size);
+    row->now[index] = row->now[index].empty() || Below(4) ? AnyValue(*column) : "";
+    for (size_t i = 0; 2 * i < row->now[index].size(); ++i)
+      reinterpret_cast<uint8_t*>(bytes.data())[i] =
+          static_cast<uint8_t>(std::stoi(row->now[index].substr(2 * i, 2), nullptr, 16));
+    row->typed.insert(index);
+    record_.is_touched = true;
+    Note("changes " + column->name + " to " + row->now[index]);
+    FldChgRawValF(nullptr, FieldOf(group, *column), bytes.data(), true, kReasonCaller);
+    return true;
+  }
   // What no form shows, as a script does that asks him: a record beside his or beside a line, and what lies
   // below a line.
   bool ChangeBelow() {
@@ -961,9 +999,11 @@ class Newcomer : public Worker {
         has_typed |= FillAnew(app_.record, record_.head, i);
     }
     for (uint32_t lines = Below(3); lines > 0; --lines) AddLine();
-    for (size_t i = 0; i < app_.record.keys && app_.may_lack_key; ++i) {
+    // A file takes a blank one, where neither a card nor lines need it.
+    const bool needs_key = app_.may_lack_key && (app_.has_card || app_.lines.IsThere() || server::IsInUse());
+    for (size_t i = 0; i < app_.record.keys && needs_key; ++i) {
       if (!record_.head.now[i].empty() || !app_.record.columns[i].IsTyped()) continue;
-      SaveInVain();
+      if (app_.has_card) SaveInVain();
       FillAnew(app_.record, record_.head, i);
     }
     Note("adds it");
@@ -1003,7 +1043,10 @@ class Newcomer : public Worker {
   // A copy that a script refuses, or the database, since its key is taken. Then he goes on with the record.
   bool AddInVain() {
     if (!record_.IsShown() || record_.is_new || CountNewsReplaced() > 0) return false;
-    const bool is_taken = !app_.record.columns[0].Is(kAttrAutoIncrement);
+    const Texts& row = record_.head.now;
+    const bool is_taken =
+        !app_.record.columns[0].Is(kAttrAutoIncrement) &&
+        std::none_of(row.begin(), row.begin() + app_.record.keys, std::mem_fn(&string::empty));
     refused_event_ = app_.has_scripts && (!is_taken || Below(2)) ? OneOf({1135u, 1131u}) : 0;
     if (!is_taken && !refused_event_) return false;
     Note(refused_event_ ? "is refused a copy" : "adds what is there already");
@@ -1115,8 +1158,8 @@ class Newcomer : public Worker {
     string change =
         "UPDATE " + group.SqlName() + " SET " + column.SqlName() + "=" + column.Literal(row[*index]);
     for (size_t i = 0; i < group.keys; ++i)
-      change +=
-          (i ? " AND " : " WHERE ") + group.columns[i].SqlName() + "=" + group.columns[i].Literal(row[i]);
+      change += (i ? " AND " : " WHERE ") + group.columns[i].SqlName() +
+                (row[i].empty() ? " IS NULL" : "=" + group.columns[i].Literal(row[i]));
     Note("meets a colleague: " + change);
     Look(View::kOthers, change);
     return true;
@@ -1136,6 +1179,21 @@ class Newcomer : public Worker {
       return false;
     Note("hears of somebody new");
     Look(View::kOthers, Application::NewPerson(CountPeople() + 1));
+    return true;
+  }
+
+  // Rows go on referring to it.
+  bool LoseThing() {
+    if (!app_.may_lose_things || things_.size() == 3 || DbConnIsWorkB(DbDataConnH())) return false;
+    const string thing = *std::next(things_.begin(), Below(things_.size()));
+    const auto proposes_it = [&](const Column& one) { return one.Joins() && one.default_value == thing; };
+    if (std::ranges::any_of(app_.record.columns, proposes_it) ||
+        std::ranges::any_of(app_.lines.columns, proposes_it))
+      return false;
+    Note("loses thing " + thing);
+    Look(View::kOthers, "DELETE FROM THINGS WHERE THING_ID=" + thing);
+    things_.erase(thing);
+    lost_things_.insert(thing);
     return true;
   }
 
@@ -1232,9 +1290,11 @@ class Newcomer : public Worker {
   Tables meant_;
   std::optional<Tables> before_;  // the work that can be undone
   bool changes_many_ = false;
-  uint32_t counted_ = 0;        // by a script
-  uint32_t refused_event_ = 0;  // by a script
-  string note_;                 // that a handler has left last
+  std::set<string> things_;       // that are there
+  std::set<string> lost_things_;  // while the record was shown
+  uint32_t counted_ = 0;          // by a script
+  uint32_t refused_event_ = 0;    // by a script
+  string note_;                   // that a handler has left last
   bool has_noted_ = false;
   User colleague_;
   static const std::vector<Deed<Newcomer>> kDeeds;
@@ -1253,7 +1313,8 @@ const std::vector<Newcomer::Deed<Newcomer>> Newcomer::kDeeds = {
     {5, &Newcomer::SearchSimply},   {4, &Newcomer::ChangeMany},
     {10, &Newcomer::MeetColleague}, {8, &Newcomer::WaitForColleague},
     {4, &Newcomer::MeetNewcomer},   {5, &Newcomer::AddInVain},
-    {5, &Newcomer::PassNumberOn},   {15, &Newcomer::ChangeBelow}};
+    {5, &Newcomer::PassNumberOn},   {15, &Newcomer::ChangeBelow},
+    {4, &Newcomer::LoseThing},      {5, &Newcomer::ChangePicture}};
 
 // ---- The days, each in a process of its own
 

@@ -53,8 +53,6 @@ string SqlType(const Column& column) {
   }
 }
 
-constexpr char kRawData[] = "X'010203'";
-
 struct NamedValue {
   const char* column;
   string literal;
@@ -143,6 +141,11 @@ string Column::AnyValue(const Dice& dice) const {
     }
     case kFldFormattedString:
       return {letter('A'), static_cast<char>('0' + dice(10)), letter('A')};
+    case kFldRaw: {
+      string digits;
+      while (digits.size() < 2 * size) digits += "123456789ABCDEF"[dice(15)];
+      return digits;
+    }
     default: {
       string text;
       const uint32_t length = 1 + dice(std::min(size, 12u));
@@ -171,6 +174,7 @@ string Column::Plain(string text) const {
     if (type == kFldDate) return text.substr(0, 8);
     return type == kFldTime && text.size() > 6 ? text.substr(text.size() - 6) : text;
   }
+  if (type == kFldRaw) std::ranges::transform(text, text.begin(), ::toupper);
   if (type == kFldLogical && (text == "true" || text == "false")) return text == "true" ? "1" : "0";
   if (type == kFldMemo) {
     for (size_t end; (end = text.find("\r\n")) != text.npos;) text.erase(end, 1);
@@ -200,6 +204,7 @@ string Column::ProgramForm(const string& plain) const {
 
 string Column::Literal(const string& plain) const {
   if (plain.empty()) return "NULL";
+  if (type == kFldRaw) return "X" + Quoted(plain);
   if (type == kFldDate) return Quoted(Arranged(plain, "Y-M-D"));
   if (type == kFldTime) return Quoted(Arranged(plain, "h:m:s"));
   if (type == kFldDateTime) return Quoted(Arranged(plain, "Y-M-D h:m:s"));
@@ -443,7 +448,7 @@ void Application::AddTraits(Group& group, const string& label) {
     add("U", kAttrStampOnInsert | kAttrStampOnUpdate);
   }
   if (Has(label + ".raw", 20))
-    group.columns.push_back({.name = label + "B", .type = kFldRaw, .size = 50, .attributes = kAttrHidden});
+    group.columns.push_back({.name = label + "B", .type = kFldRaw, .size = 5, .attributes = kAttrHidden});
   if (noting_event)
     group.columns.push_back({.name = label + "E", .size = 20, .attributes = kAttrHidden, .is_noted = true});
 }
@@ -455,6 +460,7 @@ Application::Application(uint32_t seed, std::set<string> without)
   has_undo = Has("undo", 50);
   has_odd_searches = Has("odd_searches", 70);
   has_colleague = Has("colleague", 40);
+  may_lose_things = Has("lost_things", 30);
   has_own_keys = may_pass_numbers_on = false;
   MakeGroups();
   if (has_card && lines.IsThere() && Has("notes", 30))
@@ -527,7 +533,7 @@ void Application::MakeRecordBelow(Group& group, const char* name, const Group& m
 void Application::MakeGroups() {
   const Column number = {.type = kFldNumber, .size = 7}, text = {.size = 6}, day = {.type = kFldDate},
                capitals = {.type = kFldUpperAlphanumeric, .size = 4};
-  may_lack_key = has_card && Has("may_lack_key", 30);  // which is forgotten, then
+  may_lack_key = Has("may_lack_key", 30);  // which is forgotten, then
   const uint32_t typed = may_lack_key ? 0u : kAttrRequired;
   Begin(record, "REC", nullptr);
   switch (const uint32_t kind = Pick("record.key", 5)) {
@@ -586,7 +592,7 @@ string Application::Rows(const Group& group, const string& label, const Texts& m
     string literals;
     for (size_t i = 0; i < group.columns.size(); ++i) {
       const Column& column = group.columns[i];
-      if (!column.IsStored() && column.type != kFldRaw) continue;
+      if (!column.IsStored()) continue;
       string value;
       if (i < master.size())
         value = master[i];
@@ -603,8 +609,8 @@ string Application::Rows(const Group& group, const string& label, const Texts& m
       else
         value = column.AnyValue(DiceOf(one + column.name));
       if (i >= master.size() && i < group.keys) key.push_back(value);
-      const bool is_raw = column.type == kFldRaw && !value.empty();
-      literals += (literals.empty() ? "" : ",") + (is_raw ? kRawData : column.Literal(value));
+      if (column.type == kFldRaw) value = value.substr(0, 6);  // less than the field holds
+      literals += (literals.empty() ? "" : ",") + column.Literal(value);
     }
     script += "INSERT INTO " + group.SqlName() + " VALUES(" + literals + ");\n";
     for (const Group* below : Groups())
@@ -640,7 +646,7 @@ string Application::Data() const {
     bool is_numbered = false;
     for (size_t i = 0; i < group->columns.size(); ++i) {
       const Column& column = group->columns[i];
-      if (!column.IsStored() && column.type != kFldRaw) continue;
+      if (!column.IsStored()) continue;
       columns += column.SqlName() + " " + SqlType(column);
       // The master's number is no number here.
       const bool counts = column.Is(kAttrAutoIncrement);

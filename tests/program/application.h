@@ -21,8 +21,8 @@ using std::string;
 
 using Dice = std::function<uint32_t(uint32_t limit)>;  // a number below the limit
 
-// Values stand in plain form: 12.50, 20240507, 083000, 20240507083000, what the table has for a choice, a
-// text.
+// Values stand in plain form: 12.50, 20240507, 083000, 20240507083000, what the table has for a choice, the
+// digits of bytes, a text.
 struct Column {
   string name = {};    // of the field
   string column = {};  // in the table, where that is another one
@@ -41,8 +41,7 @@ struct Column {
   bool is_noted = false;         // by a handler of rows, in other lines and in the master
 
   bool Is(uint32_t bits) const { return attributes & bits; }
-  // Raw data have a column, too, which only Data and StrayData know.
-  bool IsStored() const { return type != kFldRaw && (!Is(kAttrNotInMainTable) || !given.empty()); }
+  bool IsStored() const { return !Is(kAttrNotInMainTable) || !given.empty(); }
   bool IsStamp() const { return Is(kAttrStampOnInsert | kAttrStampOnUpdate); }
   // A memo without a control takes text in its own window only.
   bool IsTyped() const {
@@ -99,7 +98,7 @@ class Application {
   Group record, lines, details;
   Group paper, tag;  // records of which the record and a line may have one each
   bool has_card, has_comma, has_undo, has_odd_searches, has_scripts, has_colleague, has_own_keys,
-      may_lack_key, may_pass_numbers_on;
+      may_lack_key, may_pass_numbers_on, may_lose_things;
   // Of the lines, and the one whose handler writes into is_noted.
   static constexpr std::array<uint32_t, 5> kRowEvents = {1136, 1132, 1160, 1161, 1158};
   uint32_t noting_event = 0;
