@@ -21,6 +21,7 @@
 #include "zqkrnl/flddefault.h"
 #include "zqkrnl/fldval.h"
 #include "zqkrnl/sbox.h"
+#include "zqkrnl/supervisor.h"
 
 namespace {
 
@@ -103,14 +104,23 @@ class Newcomer : public Worker {
         SetValue(u"LIN", u"LE", note_, line);
   }
   void Arrive() {
+    if (app_.has_other_program) {
+      session_.emplace(u"", u"SHOP", u"WORK");
+      session_->TakeNext();
+      NewInstance(session_->window());
+    }
+    Start([this] { return LogIn(u"WORK", u"ANNA"); });
+  }
+  void Start(const std::function<ResultCode()>& start) {
     RegisterScripts();
     UseLanguage(2);
     if (app_.has_comma) UseNumberLocale(u"€", u',', u'.');
     UseDateLocale(app_.has_comma ? kDayMonthYear : kMonthDayYear, u'/', u':');
-    const ResultCode result = LogIn(u"WORK", u"ANNA");
+    const ResultCode result = start();
     const Texts boxes = Boxes();
     if (result != kSuccess || !boxes.empty()) Fail("It doesn't start.", testing::PrintToString(boxes));
     CurrentProgram()->commit_delay = app_.has_undo ? 4 : 0;
+    if (!FldGrpFindGrpH(u"REC")) return;  // it is the other program
     for (const Group* group : {&app_.record, &app_.lines}) {
       for (const Column& column : group->columns) {
         const auto source = std::ranges::find_if(group->columns, [&](const Column& one) {
@@ -897,7 +907,11 @@ class Newcomer : public Worker {
     row->typed.insert(index);
     record_.is_touched = true;
     Note("changes " + column->name + " to " + row->now[index]);
-    FldChgRawValF(nullptr, FieldOf(group, *column), bytes.data(), true, kReasonCaller);
+    _FldS* field = FieldOf(group, *column);
+    if (!row->now[index].empty())
+      FldChgRawValF(nullptr, field, bytes.data(), true, kReasonCaller);
+    else if (FldClearValF(field) == kSuccess)  // zeros would be data, too
+      FldSetValChgStateF(field, true);
     return true;
   }
   // What no form shows, as a script does that asks him: a record beside his or beside a line, and what lies
@@ -1197,6 +1211,27 @@ class Newcomer : public Worker {
     return true;
   }
 
+  // By the menu of programs, and back. Nobody asks again who he is.
+  bool VisitOtherProgram() {
+    if (!app_.has_other_program) return false;
+    Note("goes to another program");
+    if (!Follow(u"THINGS")) return true;
+    Press(platform::VK_F1 + 2);
+    if (SboxGetNbOfCardIdUl() != things_.size()) Fail("The other program shows other rows.");
+    Note("comes back");
+    if (!Follow(u"WORK")) Fail("He can't come back.");
+    return true;
+  }
+  bool Follow(const char16_t* program) {
+    if (!Close([&] { PrgChainPrgF(program, 0, 0); })) return false;
+    if (!session_->TakeNext() || session_->program() != std::u16string(program))
+      Fail("The menu leads somewhere else.");
+    NewInstance(session_->window());
+    Start([&] { return StartProgram(program, "ANNA"); });
+    record_ = {};
+    return true;
+  }
+
   // Another user of the application changes a record as he does, and saves it. That on his own screen keeps
   // its key and its lines, and once he has begun to change it, the other one leaves it alone.
   struct Turn {
@@ -1297,6 +1332,7 @@ class Newcomer : public Worker {
   string note_;                   // that a handler has left last
   bool has_noted_ = false;
   User colleague_;
+  std::optional<ProgramSession> session_;
   static const std::vector<Deed<Newcomer>> kDeeds;
 };
 
@@ -1314,7 +1350,8 @@ const std::vector<Newcomer::Deed<Newcomer>> Newcomer::kDeeds = {
     {10, &Newcomer::MeetColleague}, {8, &Newcomer::WaitForColleague},
     {4, &Newcomer::MeetNewcomer},   {5, &Newcomer::AddInVain},
     {5, &Newcomer::PassNumberOn},   {15, &Newcomer::ChangeBelow},
-    {4, &Newcomer::LoseThing},      {5, &Newcomer::ChangePicture}};
+    {4, &Newcomer::LoseThing},      {3, &Newcomer::VisitOtherProgram},
+    {5, &Newcomer::ChangePicture}};
 
 // ---- The days, each in a process of its own
 
@@ -1384,7 +1421,7 @@ class AnyApplication : public testing::Test {};
 TEST_ON_BOTH(AnyApplication, HoldsWhatItsUserMeans) {
   if (server::IsInUse()) server::TheCluster();  // one for all
   const uint32_t first = std::stoul(Setting("APPLICATION_SEED", "1")),
-                 count = std::stoul(Setting("APPLICATION_COUNT", server::IsInUse() ? "3" : "12"));
+                 count = std::stoul(Setting("APPLICATION_COUNT", server::IsInUse() ? "8" : "40"));
   std::map<string, uint32_t> faults;
   for (uint32_t seed = first; seed < first + count; ++seed) {
     Day day = {.seed = seed};

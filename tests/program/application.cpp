@@ -461,6 +461,7 @@ Application::Application(uint32_t seed, std::set<string> without)
   has_odd_searches = Has("odd_searches", 70);
   has_colleague = Has("colleague", 40);
   may_lose_things = Has("lost_things", 30);
+  has_other_program = Has("other_program", 30);
   has_own_keys = may_pass_numbers_on = false;
   MakeGroups();
   if (has_card && lines.IsThere() && Has("notes", 30))
@@ -728,7 +729,7 @@ string Application::Fields(const Group& group, std::set<string>& known) const {
                                      {"COLDESC1", name},
                                      {"ANSCHOICE", OrNull(column.list_sql.empty() ? column.choices : "")}});
     }
-    const bool is_on_form = &group == &record;
+    const bool is_on_form = !group.master && group.name != "FOUND";
     const size_t width = std::max<size_t>(std::min(column.size, 40u), column.output_mask.size() + 1);
     script += Insertion("APPQUEST",
                         {{"APPSYSTNAME", "'SHOP'"},
@@ -794,8 +795,10 @@ INSERT INTO SYSTSYST(APPSYSTNAME) VALUES('SHOP');
 INSERT INTO SYSTAPP(APPSYSTNAME,APPNAME,SECTFULLPATH,APPSUBSYSTNAME,APPFUNCTION,APPDEFQV,APPDEFQH,APPDEFIMP,APPDEFLST)
 VALUES('SHOP','WORK','\','MENU',0xFFFDF,'REC',)" +
                   string(lines.IsThere() ? "'LIN'" : "NULL") + R"(,NULL,'FOUND');
-INSERT INTO SYSTAPPTXT(APPSYSTNAME,APPNAME,LANGUE,APPFULLNAME) VALUES('SHOP','WORK',2,'Work');
-INSERT INTO SYSTMODULE(APPSYSTNAME,SECTFULLPATH,MODNAME,MODTYPE) VALUES('SHOP','\','WORK',3);
+INSERT INTO SYSTAPP(APPSYSTNAME,APPNAME,SECTFULLPATH,APPSUBSYSTNAME,APPFUNCTION,APPDEFQV)
+VALUES('SHOP','THINGS','\','MENU',0xFFFDF,'THING');
+INSERT INTO SYSTAPPTXT(APPSYSTNAME,APPNAME,LANGUE,APPFULLNAME) VALUES('SHOP','WORK',2,'Work'),('SHOP','THINGS',2,'Things');
+INSERT INTO SYSTMODULE(APPSYSTNAME,SECTFULLPATH,MODNAME,MODTYPE) VALUES('SHOP','\','WORK',3),('SHOP','\','THINGS',3);
 INSERT INTO PROTUSR(USRID) VALUES('ANNA');
 INSERT INTO PROTASSIGN(ENTRYSYSTID,ENTRYID,ASSIGNVAL,ASSIGNENTRYTYPE,ASSIGNUSRTYPE,USRID,ASSIGNPRGTYPE,SYSTID,PRGID,
   USERCONTEXT,COMPID,STATIONID,DATESTART,DATEEND,TIMESTART,TIMEEND,WEEKDAYSTART,WEEKDAYEND,LANGUAGE,DBENGINEID)
@@ -808,7 +811,13 @@ SELECT '$SYSTEM',ENTRYID,'T',1,1,'ANNA',1,'SHOP','$ALL','$DEFAULT','$ALL','$ALL'
   std::set<string> known;
   for (const Group* group : Groups())
     if (group->IsThere()) script += Fields(*group, known);
-  script += Fields(found, known) +
+  // The other program's, in a module of its own.
+  Group thing = {.name = "THING", .table = "THINGS"};
+  thing.columns = {{.name = "THING_ID", .type = kFldNumber, .size = 7, .attributes = kAttrKey},
+                   {.name = "NAME", .size = 20}};
+  string things = Fields(thing, known);
+  for (size_t at; (at = things.find("'WORK'")) != things.npos;) things.replace(at, 6, "'THINGS'");
+  script += things + Fields(found, known) +
             "INSERT INTO APPQUESTTXT(APPSYSTNAME,MODNAME,GRPNAME,QUNAME,LANGUE) "
             "SELECT APPSYSTNAME,MODNAME,GRPNAME,QUNAME,2 FROM APPQUEST WHERE APPSYSTNAME='SHOP';\n";
   script += Controls();

@@ -98,7 +98,7 @@ class Application {
   Group record, lines, details;
   Group paper, tag;  // records of which the record and a line may have one each
   bool has_card, has_comma, has_undo, has_odd_searches, has_scripts, has_colleague, has_own_keys,
-      may_lack_key, may_pass_numbers_on, may_lose_things;
+      may_lack_key, may_pass_numbers_on, may_lose_things, has_other_program;
   // Of the lines, and the one whose handler writes into is_noted.
   static constexpr std::array<uint32_t, 5> kRowEvents = {1136, 1132, 1160, 1161, 1158};
   uint32_t noting_event = 0;

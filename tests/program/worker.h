@@ -139,9 +139,12 @@ class Worker : public WithShop {
 
   // Answers whether the program is at its end.
   bool Close() {
+    return Close([&] { ::PostMessageW(main_window_, WM_CLOSE, 0, 0); });
+  }
+  bool Close(const std::function<void()>& begin) {
     const uint32_t closed = closes_;
     const bool has_left = Leave([&] {
-      ::PostMessageW(main_window_, WM_CLOSE, 0, 0);
+      begin();
       PrgMsgLoopB(false, false);
     });
     Expect(has_left == (closes_ != closed), "Closing does not do what he has answered.");
