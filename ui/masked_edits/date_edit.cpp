@@ -120,7 +120,8 @@ struct _FmtDateS : WindowRecord<_FmtDateS, sizeof(void*)> {
   char16_t date_separator = u'/', time_separator = u':';
   std::array<std::u16string, 3> time_texts;  // by _FmtTimeTextE
   std::u16string year_last_set;              // all four digits
-  bool has_separator_behind = false;         // has been typed there
+  std::u16string typed, before;              // into the date, without a pause, and what stood there
+  int32_t typed_from = 0, typed_to = 0;      // where the caret was, and is
   Layout layout;
 };
 
@@ -151,8 +152,10 @@ class DateEdit {
 
   Zone ZoneOfCaret() const { return date_->layout.ZoneAt(edit_->caret); }
   bool IsSeparator(char16_t character) const;
-  Zone LastZoneOfDate() const;
-  bool GoesOnBehind(char16_t typed) const;
+  bool StaysInDate(char16_t separator) const;
+  bool IsDateOfItsOwn() const;
+  void BeginAgain() const;
+  int64_t Type(char16_t character) const;
   void TypeSeparator() const;
   void Complete(Zone zone) const;
   void CompleteNumber(Zone zone) const;
@@ -191,6 +194,7 @@ void DateEdit::Tell(uint32_t code) const {
 // The hour is carried over by its value, since the clock or its designators may be others afterwards.
 void DateEdit::Rebuild(std::u16string_view hour) const {
   date_->LayOut();
+  date_->typed.clear();
   edit_->SetMask(date_->layout.mask.c_str());
   SetHour(hour);
   edit_->Notify(EN_CHANGE);
@@ -298,31 +302,70 @@ bool DateEdit::IsSeparator(char16_t character) const {
          character == date_->time_separator;
 }
 
-// Whoever types a whole date into the last part of another would get a third one. He gets none.
-Zone DateEdit::LastZoneOfDate() const {
-  const Zone zone = date_->layout.ZoneAt(date_->layout.length - 1);
-  return zone <= kDay ? zone : kNoZone;
+// Where a time follows, the other separators lead to it or stand in it.
+bool DateEdit::StaysInDate(char16_t separator) const {
+  const Zone zone = ZoneOfCaret();
+  return !date_->layout.Has(kHour) || separator == u'/' || separator == u'-' ||
+         (zone < kHour && separator != kBlank && separator != u':');
 }
-bool DateEdit::GoesOnBehind(char16_t typed) const {
-  const Zone last = LastZoneOfDate();
-  const bool goes_on = std::exchange(date_->has_separator_behind, false) && typed >= u'0' && typed <= u'9' &&
-                       edit_->caret == date_->layout.length;
-  if (!goes_on || last == kNoZone || edit_->HasStyle(ES_READONLY)) return false;
-  Write(last, u"");
-  Tell(EN_CHANGE);
-  return true;
+
+// Whoever types a whole date over another may begin in its middle: it has three parts, or more than are left.
+bool DateEdit::IsDateOfItsOwn() const {
+  const _FmtDateS& date = *date_;
+  const int32_t hour = date.layout.zones[kHour].start;
+  if (date.typed_from == 0 || !date.layout.Has(kYear) || (hour > 0 && date.typed_from >= hour)) return false;
+  int64_t ended = 0, left = 0;
+  for (size_t i = 1; i < date.typed.size(); ++i)
+    ended += IsSeparator(date.typed[i]) && !IsSeparator(date.typed[i - 1]);
+  for (const Zone zone : {kYear, kMonth, kDay}) left += date.layout.zones[zone].start > date.typed_from;
+  return ended > std::min<int64_t>(left, 1);
+}
+
+void DateEdit::BeginAgain() const {
+  const std::u16string typed = std::exchange(date_->typed, {});
+  edit_->content.Overwrite(0, date_->before);  // some of it may have gone into the time
+  for (const Zone zone : {kYear, kMonth, kDay}) Write(zone, u"");
+  edit_->MoveByKey(VK_HOME, false, false);
+  for (const char16_t character : typed) Type(character);
+}
+
+int64_t DateEdit::Type(char16_t character) const {
+  _FmtDateS& date = *date_;
+  const bool is_separator = IsSeparator(character), is_digit = character >= u'0' && character <= u'9';
+  if (edit_->caret != date.typed_to || edit_->HasSelection() || !(is_separator || is_digit))
+    date.typed.clear();
+  if (date.typed.empty()) {
+    date.typed_from = edit_->HasSelection() ? edit_->SelectionStart() : edit_->caret;
+    date.before = edit_->content.text();
+  }
+  if (is_digit && !date.typed.empty() && IsSeparator(date.typed.back()) && !edit_->HasStyle(ES_READONLY)) {
+    if (IsDateOfItsOwn()) BeginAgain();
+    // It takes the place of the whole part.
+    if (const Zone zone = ZoneOfCaret(); zone < kHour && edit_->caret == date.layout.zones[zone].start)
+      Write(zone, u"");
+  }
+  const bool goes_on = is_digit || (is_separator && StaysInDate(character));
+  int64_t answer = 0;
+  if (is_separator) {
+    TypeSeparator();
+  } else {
+    answer = ForwardAndWatch(WM_CHAR, character, 0);
+  }
+  goes_on ? date.typed.push_back(character) : date.typed.clear();
+  date.typed_to = edit_->caret;
+  return answer;
 }
 
 // It ends the zone at the caret, unless the last digit has done so.
 void DateEdit::TypeSeparator() const {
   const Zone zone = ZoneOfCaret();
-  date_->has_separator_behind = edit_->caret == date_->layout.length;
   if (zone >= kDayHalf || edit_->HasStyle(ES_READONLY) || edit_->HasSelection()) return;
   const auto [start, length] = date_->layout.zones[zone];
   if (edit_->caret == start) return;
+  // Digits that were typed between others are no part.
   const std::u16string shown = Read(zone), typed = shown.substr(0, edit_->caret - start);
-  const bool is_within_another = zone == LastZoneOfDate() && !IsBlank(shown.substr(typed.size()));
-  Write(zone, is_within_another ? u"" : typed);
+  const bool is_between = date_->typed_from > start && !IsBlank(shown.substr(typed.size()));
+  Write(zone, is_between ? u"" : typed);
   edit_->SelectThrough(start + length, start + length - 1);
   Tell(EN_CHANGE);
   Complete(zone);
@@ -386,16 +429,14 @@ int64_t DateEdit::Receive(uint32_t message, uint64_t wparam, int64_t lparam) {
   const auto text = reinterpret_cast<char16_t*>(lparam);
   switch (message) {
     case WM_CHAR:
-      if (!IsSeparator(static_cast<char16_t>(wparam)))
-        return GoesOnBehind(static_cast<char16_t>(wparam)) ? 0 : ForwardAndWatch(message, wparam, lparam);
-      TypeSeparator();
-      return 0;
+      return Type(static_cast<char16_t>(wparam));
     case WM_KEYDOWN:
     case WM_LBUTTONDOWN:
     case WM_LBUTTONDBLCLK:
       return ForwardAndWatch(message, wparam, lparam);
     case WM_KILLFOCUS:
     case kFmtCompleteZone:
+      date_->typed.clear();
       CompleteAll();
       break;
     case WM_CLEAR:

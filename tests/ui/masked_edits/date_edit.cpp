@@ -81,16 +81,52 @@ TEST_F(DateEdit, AZoneIsCompletedWhenItIsLeftAndNeverBecomesAnotherNumber) {
   EXPECT_EQ(Changes(), (Numbers{EN_CHANGE, EN_CHANGE, kFmtZoneCorrected}));
 }
 
-TEST_F(DateEdit, ADateThatIsTypedIntoTheYearOfAnotherMakesNoThirdOne) {
-  for (const auto& [place, typed, shown] : {std::tuple(7, u"1/5/27", u"11/03/    "),
-                                            {9, u"1/5/27", u"11/03/    "},
-                                            {10, u"/", u"11/03/2025"},
-                                            {6, u"2024/", u"11/03/2024"}}) {
+TEST_F(DateEdit, ADateThatIsTypedOverAnotherTakesItsPlaceWhereverTheCaretWas) {
+  const struct {
+    uint32_t style;
+    std::vector<const char16_t*> typed;
+    const char16_t *before, *after;
+  } kCases[] = {
+      {kEuropean, {u"1/5/27", u"01.05.2027", u"1-5-2027"}, u"11/03/2025", u"01/05/2027"},
+      {kFmtWithDate | kFmtMonthFirst, {u"5/1/27", u"05/01/2027"}, u"11/03/2025", u"05/01/2027"},
+      {kFmtWithDate, {u"27-5-1", u"2027/05/01"}, u"2025/11/03", u"2027/05/01"},
+      {kEuropean | kFmtShortYear, {u"1/5/27"}, u"11/03/25", u"01/05/27"},
+      {kEuropean | kFmtWithTime, {u"1/5/27", u"01/05/2027"}, u"11/03/2025 13:05:09", u"01/05/2027 13:05:09"},
+  };
+  for (const auto& c : kCases) {
+    for (const char16_t* typed : c.typed) {
+      const int64_t end = platform::TextOrEmpty(c.after).find(u' ') == std::u16string_view::npos
+                              ? std::ssize(platform::TextOrEmpty(c.after))
+                              : 9;
+      for (int64_t place = 0; place <= end; ++place) {
+        Open(c.style);
+        SetWindowTextW(edit, c.before);
+        Key(VK_HOME);
+        while (Caret() < place) Key(VK_RIGHT);
+        ASSERT_EQ(Text(), c.before);
+        Type(typed);
+        SetFocus(parent);
+        EXPECT_EQ(Text(), c.after) << Utf8(typed) << " at " << place;
+      }
+    }
+  }
+}
+
+TEST_F(DateEdit, WhatIsCorrectedInADateStaysAndASeparatorBehindItIsHarmless) {
+  const struct {
+    int64_t place;
+    const char16_t *typed, *shown;
+  } kCases[] = {{10, u"/", u"11/03/2025"},   {0, u"12/04/2026/", u"12/04/2026"}, {6, u"2024/", u"11/03/2024"},
+                {6, u"26/", u"11/03/2026"},  {9, u"6/", u"11/03/2026"},          {3, u"4/26", u"11/04/2026"},
+                {1, u"2/04", u"12/04/2025"}, {0, u"1/", u"01/03/2025"},          {7, u"1/", u"11/03/    "}};
+  for (const auto& c : kCases) {
     Open(kEuropean);
     Set(u"20250311000000");
-    Send(edit, EM_SETSEL, place, place);
-    Type(typed);
-    EXPECT_EQ(Text(), shown) << place;
+    Key(VK_HOME);
+    while (Caret() < c.place) Key(VK_RIGHT);
+    Type(c.typed);
+    SetFocus(parent);
+    EXPECT_EQ(Text(), c.shown) << c.place << " " << Utf8(c.typed);
   }
 }
 
