@@ -106,7 +106,10 @@ bool TakeKey(_CtlInstS& instance, uint64_t wparam, int64_t lparam) {
   if (!backwards && code != kKeyRight && code != kKeyDown) return false;
   const _CtlS& control = *instance.control;
   if (control.Is(kChoiceMember)) {
-    SetFocus(UsableNeighbour(instance, backwards ? -1 : 1).window);
+    const Handle member = UsableNeighbour(instance, backwards ? -1 : 1).window;
+    const bool chooses = control.type == kCtlRadioButtons && !SendMessageW(member, BM_GETCHECK, 0, 0);
+    SetFocus(member);
+    if (chooses && GetFocus() == member) SendMessageW(member, BM_CLICK, 0, 0);
     return true;
   }
   if (control.type != kCtlButton && control.type != kCtlPicture) return false;

@@ -321,7 +321,7 @@ TEST_F(ControlValues, CheckBoxesJoinTheirCodesInOrderAsFarAsTheyFit) {
   EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(HasSubstr("number of choices")));
 }
 
-TEST_F(ControlValues, RadioButtonsAreReachedAtTheMarkedOneAndWalkedWithArrows) {
+TEST_F(ControlValues, RadioButtonsAreReachedAtTheMarkedOneAndChosenWithArrows) {
   AddControl({.field = AddField({.name = u"FIRST"}), .x = 200});
   _FldS* field = AddField({.type = kFldNumericChoice, .choices = u"5=A,7=B,9=C"});
   const auto buttons = AddMembers(kCtlRadioButtons, field, 3);
@@ -331,7 +331,6 @@ TEST_F(ControlValues, RadioButtonsAreReachedAtTheMarkedOneAndWalkedWithArrows) {
   EXPECT_EQ(GetFocus(), WindowOf(buttons[2]));
   EnableWindow(WindowOf(buttons[0]), false);
   Press(VK_DOWN);
-  Press(VK_SPACE);
   EXPECT_EQ(Marks(buttons), "-x-");
   EXPECT_EQ(FldCnvValToChoiceValU(field), 7u);
 }
