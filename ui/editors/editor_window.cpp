@@ -239,7 +239,7 @@ void ScrollByKey(_VsEdtS& editor, uint32_t code) {
     if (step.code == code) return OnScroll(editor, step.bar, step.step);
   const uint32_t edge = code & ~kWithControl;
   if (edge == kKeyHome || edge == kKeyEnd) ScrollToPosition(editor, edge == kKeyHome ? 0 : INT32_MAX);
-  if (code == kKeyClose) PostMessageW(editor.window, WM_SYSCOMMAND, SC_CLOSE, 0);
+  if (code == kKeyClose || code == kKeyEscape) PostMessageW(editor.window, WM_SYSCOMMAND, SC_CLOSE, 0);
 }
 
 void OnKey(const HeldEditor& editor, uint32_t code) {

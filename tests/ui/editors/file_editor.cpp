@@ -178,7 +178,7 @@ TEST_F(FileEditor, TheKeysOfTheClipboardWorkAndCopyFromAViewerToo) {
   Close(IDCANCEL);
 
   ASSERT_EQ(VswCreateVsFileViewerF(u"D:\\data.txt", window_, u"Data", 20, 5, 20, &editor_), kSuccess);
-  const Handle viewer = VswGetVsEdtWndH(editor_);
+  Handle viewer = VswGetVsEdtWndH(editor_);
   Point end;
   VsCnvChrPosToPixF(VswGetVsEdtVsH(editor_), 3, 0, &end.x, &end.y);
   MoveMouse(viewer, {0, end.y});
@@ -190,6 +190,11 @@ TEST_F(FileEditor, TheKeysOfTheClipboardWorkAndCopyFromAViewerToo) {
   Pump();
   EXPECT_EQ(ClipboardText(), u"one");
   PressKey(VK_F4, {VK_CONTROL});
+  Pump();
+  EXPECT_FALSE(IsWindow(viewer));
+  ASSERT_EQ(VswCreateVsFileViewerF(u"D:\\data.txt", window_, u"Data", 20, 5, 20, &editor_), kSuccess);
+  viewer = VswGetVsEdtWndH(editor_);
+  PressKey(VK_ESCAPE);
   Pump();
   EXPECT_FALSE(IsWindow(viewer));
 }
