@@ -28,6 +28,7 @@
 #include <thread>
 
 #include "platform/code_page.h"
+#include "platform/desktop/dialogs/modal.h"
 #include "platform/desktop/drawing/drawing.h"
 #include "platform/desktop/drawing/font_files.h"
 #include "platform/desktop/driver.h"
@@ -41,7 +42,7 @@ namespace {
 
 enum class News { kNone, kUnfinished, kWhole };  // that the viewer has not shown
 std::atomic<News> news{News::kNone};
-std::atomic<bool> is_open{false};
+std::atomic<bool> is_open{false}, is_lost{false};
 
 bool IsSet(const char* variable) {
   const char* value = std::getenv(variable);
@@ -110,10 +111,16 @@ const Sdl& TheSdl() {
   return sdl;
 }
 
-void PushEmptyEvent() {
-  SDL_Event event{.type = SDL_USEREVENT};
-  TheSdl().SDL_PushEvent(&event);
+// A thread that talks to a display that is gone never comes back, so that none of the program's may do so.
+sem_t wake_ups;
+[[noreturn]] void ServeWakeUps() {
+  for (;;) {
+    while (sem_wait(&wake_ups) != 0) continue;
+    SDL_Event event{.type = SDL_USEREVENT};
+    TheSdl().SDL_PushEvent(&event);
+  }
 }
+void PushEmptyEvent() { sem_post(&wake_ups); }
 
 // ---- How large a desktop shows its letters
 
@@ -291,7 +298,8 @@ sem_t session_ends;
 std::atomic<int> end_signal = SIGTERM;
 
 // The session ends with SIGTERM, and a terminal's programs with Ctrl+C or with its window. Only the first is
-// caught, so that a second one ends even a program that does not answer. A host's own handler stays.
+// caught, so that a second one ends even a program that does not answer; but a terminal that closes sends
+// more than one SIGHUP. A host's own handler stays.
 void WatchSessionEnd() {
   for (int signal : {SIGTERM, SIGINT, SIGHUP}) {
     struct sigaction action {};
@@ -300,9 +308,15 @@ void WatchSessionEnd() {
       end_signal = received;
       sem_post(&session_ends);
     };
-    action.sa_flags = static_cast<int>(SA_RESETHAND | SA_RESTART);
+    action.sa_flags = static_cast<int>(SA_RESTART | (signal == SIGHUP ? 0 : SA_RESETHAND));
     sigaction(signal, &action, nullptr);
   }
+}
+
+[[noreturn]] void EndBy(int signal) {
+  std::signal(signal, SIG_DFL);
+  raise(signal);
+  _exit(1);  // the host blocks it
 }
 
 // On a thread that can wait: the windows may ask the user.
@@ -310,21 +324,39 @@ void WatchSessionEnd() {
   for (;;) {
     WatchSessionEnd();
     while (sem_wait(&session_ends) != 0) continue;
-    if (driver::LogOff() || !is_open) raise(end_signal);
+    if (driver::LogOff()) EndBy(end_signal);
   }
 }
 
-// The desktop has ended, and Xlib would end the process at once. Nobody sees a question any more, so each
-// takes its usual answer.
-void EndWithDisplay() {
-  is_open = false;
-  end_signal = SIGHUP;
-  signal(SIGHUP, SIG_DFL);
-  sem_post(&session_ends);
+// ---- The end of the display
+
+sem_t viewer_rests;  // its thread has ended, or has lost the display
+
+// Nobody sees a question any more: each takes its usual answer, those that are open first. A program that
+// refuses to close has saved what it called saved.
+[[noreturn]] void EndWithDisplay() {
+  constexpr std::chrono::milliseconds kGlance{20};
+  constexpr int kMostGlances = 500;
+  std::signal(SIGPIPE, SIG_IGN);  // boxes go to stderr now, whose reader may have ended, too
+  bool is_agreed = false;
+  // A box that opens behind a save is in the way of the first question.
+  for (int questions = 0; questions < 2 && !is_agreed; ++questions) {
+    for (Handle window : TopLevelWindows()) PostMessageW(window, WM_NULL, 0, 0);  // wakes its thread
+    for (int glances = 0; IsAnyModalOpen() && glances < kMostGlances; ++glances)
+      std::this_thread::sleep_for(kGlance);
+    is_agreed = true;
+    for (Handle window : TopLevelWindows())
+      is_agreed &= SendMessageW(window, WM_QUERYENDSESSION, 0, 0) || !IsWindow(window);
+  }
+  EndBy(SIGHUP);
 }
+
+// Where this returns, Xlib ends the process.
 int OnLostDisplay(void*) {
-  EndWithDisplay();
-  for (;;) pause();
+  is_lost = true;
+  sem_post(&viewer_rests);
+  if (is_open.exchange(false)) EndWithDisplay();
+  for (;;) pause();  // another thread sees to the end
 }
 
 // ---- The window
@@ -544,7 +576,7 @@ class Viewer {
       case SDL_CLIPBOARDUPDATE:
         return TakeClipboard();
       case SDL_QUIT:  // Wayland is gone
-        if (is_open) EndWithDisplay();
+        OnLostDisplay(nullptr);
         return;
       case SDL_WINDOWEVENT:
         return TakeWindowEvent(event.window.event);
@@ -707,6 +739,7 @@ class ViewerThread {
       const std::string reason = viewer_.Open(is_for_host);
       opened.set_value(reason);
       if (reason.empty()) viewer_.Run();
+      sem_post(&viewer_rests);
     });
     failure_ = failure.get();
     is_open = failure_.empty();
@@ -714,8 +747,8 @@ class ViewerThread {
   ViewerThread(const ViewerThread&) = delete;
   ~ViewerThread() {
     if (is_open.exchange(false)) viewer_.End();
-    // The host's libraries end the process on this thread when they lose the display.
-    thread_.get_id() == std::this_thread::get_id() ? thread_.detach() : thread_.join();
+    while (sem_wait(&viewer_rests) != 0) continue;
+    is_lost ? thread_.detach() : thread_.join();
   }
   const std::string& failure() const { return failure_; }
 
@@ -726,9 +759,10 @@ class ViewerThread {
 };
 
 std::string StartViewer(bool is_for_host) {
+  for (sem_t* semaphore : {&wake_ups, &session_ends, &viewer_rests}) sem_init(semaphore, 0, 0);
   static const ViewerThread viewer(is_for_host);
   if (!is_open) return viewer.failure();
-  sem_init(&session_ends, 0, 0);
+  std::thread(ServeWakeUps).detach();
   std::thread(ServeSessionEnds).detach();
   return {};
 }
@@ -777,6 +811,7 @@ bool IsDesktopDark() {
 }
 
 bool IsViewerOpen() { return is_open; }
+bool IsViewerLost() { return is_lost; }
 
 void WakeViewer() {
   if (is_open && news.exchange(News::kUnfinished) == News::kNone) PushEmptyEvent();

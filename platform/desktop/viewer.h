@@ -16,6 +16,7 @@ bool OpenViewerForHost();
 // By the user's settings, else as the desktop says; one without a display is not.
 bool IsDesktopDark();
 bool IsViewerOpen();
+bool IsViewerLost();  // the display has ended: nobody can be asked any more, and the process ends, too
 // It sleeps until it is told that there is something new to show or to hand on. From any thread, under any
 // lock.
 void WakeViewer();

@@ -1,6 +1,7 @@
 // The end of a program (zqkrnl/prgstart.h). Each of these may refuse it:
 //
 //   a changed record > unsaved macro-commands > kEventBeforeClose > the debugger
+#include "platform/desktop/viewer.h"
 #include "program/runtime/connections.h"
 #include "program/runtime/instance.h"
 #include "program/runtime/transactions.h"
@@ -17,7 +18,7 @@ namespace {
 
 // Otherwise every question is answered with Yes, and no dialog can run.
 bool SomebodyAnswers() {
-  return HasUserInterface() && WutIsProcessInteractiveB() &&
+  return HasUserInterface() && WutIsProcessInteractiveB() && !platform::IsViewerLost() &&
          Program().redirection.message_box != PrgMessageBoxI;
 }
 
@@ -62,6 +63,7 @@ bool PrgCloseB(WindowHandle, uint64_t argument) {
     // No program follows.
     SendTextToSupervisor(kRequestChainText1, u" ");
     SendTextToSupervisor(kRequestChainText2, u" ");
+    if (platform::IsViewerLost()) CommitWhatIsPending();  // the process ends all the same
   }
   return is_accepted;
 }

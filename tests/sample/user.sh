@@ -36,6 +36,7 @@ same() { [ "$2" = "$3" ] || fail "$1: expected"$'\n'"$3"$'\n'"but found"$'\n'"$2
 
 # With a French keyboard, whose keys do not repeat however late they are let go.
 start_display() {
+  rm -f "$work/display"
   Xvfb -displayfd 3 -screen 0 1280x900x24 -nolisten tcp -noreset -ardelay 60000 3>"$work/display" 2>/dev/null &
   display_pid=$!
   await "a display" test -s "$work/display"

@@ -1,6 +1,8 @@
 // What becomes of a modal window that nobody answers.
 #include "platform/desktop/dialogs/modal.h"
 
+#include <atomic>
+
 #include "platform/desktop/dialogs/dialog.h"
 #include "platform/desktop/viewer.h"
 #include "platform/desktop/windows/window.h"
@@ -14,11 +16,17 @@ using driver::ModalKind;
 // The modal windows of a thread that are open, from the innermost outwards.
 struct Opened {
   Opened(Modal& a_modal, ModalInfo an_info, const std::function<bool()>& an_end)
-      : modal(a_modal), info(std::move(an_info)), is_over(an_end), outer(std::exchange(innermost, this)) {}
+      : modal(a_modal), info(std::move(an_info)), is_over(an_end), outer(std::exchange(innermost, this)) {
+    ++count;
+  }
   Opened(const Opened&) = delete;
-  ~Opened() { innermost = outer; }
+  ~Opened() {
+    innermost = outer;
+    --count;
+  }
 
   static inline thread_local Opened* innermost = nullptr;
+  static inline std::atomic<uint32_t> count = 0;  // of all threads
   Modal& modal;
   const ModalInfo info;
   const std::function<bool()>& is_over;
@@ -50,6 +58,8 @@ ModalInfo DescribePopup(Handle window) { return {ModalKind::kPopup, window, 0, W
 constinit Witness* witness = nullptr;
 
 bool CanBeAnswered() { return HasViewer() || (witness && witness->CanAnswer()); }
+
+bool IsAnyModalOpen() { return Opened::count > 0; }
 
 Modal* InnermostModal() { return Opened::innermost ? &Opened::innermost->modal : nullptr; }
 

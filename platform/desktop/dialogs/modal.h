@@ -34,6 +34,8 @@ class Modal {
 // False when neither a person nor a test could even look at it.
 bool CanBeAnswered();
 
+bool IsAnyModalOpen();  // on any thread
+
 // The innermost one that is open on the calling thread, or null.
 Modal* InnermostModal();
 

@@ -60,7 +60,8 @@ class Viewer : public testing::Test {
     int ends[2];
     Require(pipe(ends) == 0, "a pipe");
     const std::string descriptor = std::to_string(ends[1]);
-    if (fork() == 0) {
+    display_ = fork();
+    if (display_ == 0) {
       prctl(PR_SET_PDEATHSIG, SIGTERM);
       execlp("Xvfb", "Xvfb", "-displayfd", descriptor.c_str(), "-screen", "0", "800x640x24", "-nolisten",
              "tcp", "-noreset", nullptr);
@@ -90,6 +91,7 @@ class Viewer : public testing::Test {
   }
 
   static inline std::string real_window_;
+  static inline pid_t display_;
 };
 
 TEST_F(Viewer, APersonFillsADialogWithKeyboardMouseAndClipboard) {
@@ -197,6 +199,31 @@ TEST_F(Viewer, TheSessionEndsOnlyWhenNoWindowRefuses) {
   };
   for (int signal : {SIGTERM, SIGHUP})
     EXPECT_EXIT(session(signal), testing::KilledBySignal(signal), "question 2");
+}
+
+// Where the desktop ends first, nobody can answer any more.
+TEST_F(Viewer, TheSessionEndsWithTheDisplayBehindTheBoxThatIsOpen) {
+  const auto session = [](bool is_painting) {
+    OpenDisplay();
+    const Handle window =
+        CreateTestWindow({}, [](Handle handle, uint32_t message, uint64_t wparam, int64_t lparam) -> int64_t {
+          if (message != platform::WM_QUERYENDSESSION) return DefWindowProcW(handle, message, wparam, lparam);
+          std::fprintf(stderr, "question\n");
+          return 0;
+        });
+    std::thread([] {
+      Await("a box opens", [] { return IsWindowVisible(driver::Find({.id = IDNO})); });
+      kill(display_, SIGTERM);
+    }).detach();
+    if (is_painting) SetTimer(window, 1, 10);
+    std::fprintf(stderr, "answer %d\n", MessageBoxW(window, u"Save?", u"", kButtonsYesNo));
+    for (Message message; GetMessageW(message, nullptr, 0, 0);) {
+      DispatchMessageW(message);
+      if (is_painting) InvalidateRect(window, nullptr, true);
+    }
+  };
+  for (const bool is_painting : {false, true})
+    EXPECT_EXIT(session(is_painting), testing::KilledBySignal(SIGHUP), "answer 6\nquestion");
 }
 
 // A host that asks before it closes, and chains to a second main window on WM_COMMAND.
