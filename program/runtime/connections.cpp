@@ -50,6 +50,7 @@ ResultCode LogIn(uint32_t& language) {
   if (answer == kSuccess || answer == kLoginError) status = answer;
   if (answer == kOperationCanceled) status = kUserCanceled;
   if (TraceStartStep(u"Login to Talvik", status) != kSuccess) return status;
+  CurrentProgram()->has_logged_in = true;
   Announce(kRequestLoginUser, kEnvLoginUser, user);
   Announce(kRequestLoginCompanyCode, kEnvLoginCompanyCode, company);
   Announce(kRequestLoginCompanyName, kEnvLoginCompanyName, company_name);
@@ -101,7 +102,8 @@ void CloseCurrentConnections() { CloseBoth(DbVltConnH(), DbDataConnH()); }
 uint64_t AskSupervisorAboutLogin() {
   const _MasterS* master = MisFindCurMasterP();
   if (!master || !master->supervisor_window) return 1;
-  return WutCallGodUl(kRequestMainWindow, reinterpret_cast<uint64_t>(master->main_window));
+  const uint64_t answer = WutCallGodUl(kRequestMainWindow, reinterpret_cast<uint64_t>(master->main_window));
+  return Program().has_logged_in ? 1 : answer;
 }
 
 void SendTextToSupervisor(uint32_t request, const char16_t* text) {

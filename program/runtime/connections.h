@@ -26,6 +26,7 @@ class ProgramConnections {
 // The current ones, whoever has opened them. What is pending is taken back.
 void CloseCurrentConnections();
 
-// Above 1 the supervisor has logged the user in, and has checked the rights to run. 1 without a supervisor.
+// Above 1 the supervisor has logged the user in, and has checked the rights to run. 1 without a supervisor,
+// and where the user has logged in here, of which the supervisor may know by now.
 uint64_t AskSupervisorAboutLogin();
 void SendTextToSupervisor(uint32_t request, const char16_t* text);

@@ -79,6 +79,7 @@ struct _PrgInstS {
   _DbConnectS* repository = nullptr;
   _SecurityS* security = nullptr;
   _ProfileS* profile = nullptr;
+  bool has_logged_in = false;  // here, and not through the supervisor
   uint32_t access_category = 0;
   _DatePacketS date_at_start = {};  // zeros when it was not read
   bool is_taken = false;            // by a program that is loaded or runs

@@ -47,7 +47,7 @@ uint64_t ProgramSession::OnMessage(uint32_t code, uint64_t argument) {
     case kRequestEnvironment:
       return SettingsPacket();
     case kRequestMainWindow:
-      return programs_started_ > 1 ? kLoggedIn : kAskForLogin;
+      return user_.empty() ? kAskForLogin : kLoggedIn;
     case kRequestLanguage:
       language_ = static_cast<uint32_t>(argument);
       break;

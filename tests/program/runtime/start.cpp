@@ -174,6 +174,25 @@ TEST_F(ProgramStart, ASessionFollowsTheUserAndBringsHimBackFromWhatCannotStart) 
   NewInstance();
 }
 
+TEST_F(ProgramStart, ASessionAsksForOneLoginAndLetsNobodyInWithoutTheRight) {
+  for (const bool may_log_in : {false, true}) {
+    if (may_log_in) Change("INSERT INTO PROTASSIGN SELECT * FROM FORMER");
+    if (!may_log_in)
+      Change(
+          "CREATE TABLE FORMER AS SELECT * FROM PROTASSIGN WHERE ENTRYID='$LOGIN';"
+          "DELETE FROM PROTASSIGN WHERE ENTRYID='$LOGIN'");
+    ProgramSession session(u"", u"SHOP", u"ORDERS");
+    ASSERT_TRUE(session.TakeNext());
+    NewInstance(session.window());
+    ASSERT_EQ(StartProgram(u"ORDERS"), may_log_in ? kSuccess : kAlreadyShown);
+    EXPECT_EQ(Boxes().size(), may_log_in ? 0u : 1u);
+    if (!may_log_in) continue;
+    NewInstance(session.window());
+    EXPECT_EQ(StartProgram(u"PRODUCTS", "NOBODY"), kSuccess) << "not the next one, but one beside it";
+    NewInstance();
+  }
+}
+
 TEST_F(ProgramStart, RefusesASecondProgramInItsDataInstance) {
   for (const bool raises_init : {true, false}) {
     NewInstance();
