@@ -202,6 +202,10 @@ TEST_F(ProgramLoading, EndsWhenTheUserCancelsAndKeepsTheFile) {
   char16_t text[80];
   platform::GetDlgItemTextW(monitor, kProgressText, text, 80);
   EXPECT_EQ(platform::Utf8(text), "Loading atoms of module SHOP,%s");
+  platform::driver::TypeText(u" ");  // ahead, for the program
+  EXPECT_EQ(PrgUpdatePMonitorF(kProgressOnly, nullptr, nullptr), kSuccess);
+  PrgMsgLoopB(false, false);
+  EXPECT_EQ(PrgUpdatePMonitorF(kProgressOnly, nullptr, nullptr), kSuccess);
   platform::SendDlgItemMessageW(monitor, platform::IDCANCEL, platform::BM_CLICK, 0, 0);
   EXPECT_EQ(PrgUpdatePMonitorF(kProgressOnly, nullptr, nullptr), kAlreadyShown);
 }
