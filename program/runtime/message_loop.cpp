@@ -18,6 +18,7 @@
 #include "siblings/scripts.h"
 #include "zqkrnl/ctlinst.h"
 #include "zqkrnl/ids.h"
+#include "zqkrnl/menu.h"
 #include "zqkrnl/wutwindow.h"
 
 using namespace platform;
@@ -101,6 +102,18 @@ bool DialogTakes(Message& message) {
   return false;
 }
 
+// While a control of the host's beside the forms has the focus. Forms look after their own keys.
+bool MenuTakes(const Message& message) {
+  if (message.message == WM_SYSKEYDOWN && message.wparam != VK_F10)
+    return false;  // with Alt it is another key
+  const uint32_t code = siblings::FormKeyCodeU(message.message, message.wparam, message.lparam, nullptr);
+  if (code == 0 || siblings::FormOfWndH(message.window) ||
+      WutGetTopLevelWndH(message.window) != ProgramMainWindow())
+    return false;
+  const uint16_t key = siblings::FormShortKeyU(code);
+  return key && MenuProcessAccKeyF(key, false) == kSuccess;
+}
+
 // Once for each time. What has been typed can still be saved.
 void TellWhenMemoryIsShort() {
   static bool is_told = false;  // only the loop's thread comes here
@@ -121,7 +134,7 @@ void HandleMessage(Message message) {
     auto offered = std::bit_cast<_MessageS>(message);
     if (PrgMsgPreTranslateMsgB(&offered)) return;
     message = std::bit_cast<Message>(offered);
-    if (DialogTakes(message)) return;
+    if (DialogTakes(message) || MenuTakes(message)) return;
   }
   if (!ProgramMainWindow()) return;
   TranslateMessage(message);

@@ -69,6 +69,22 @@ TEST_F(Dispatcher, ARightHoldsHoweverItsActionIsReached) {
   EXPECT_EQ(Find(u"CUSTOMER_NAME", u"%"), found);
 }
 
+TEST_F(Dispatcher, TheMenusHearTheKeysOfAHostsOwnControls) {
+  OpenCustomers();
+  const WindowHandle edit = ::CreateWindowExW(0, u"EDIT", u"", WS_CHILD | WS_VISIBLE, 0, 0, 90, 20,
+                                              main_window_, 0, nullptr, nullptr);
+  ::SetFocus(edit);
+  TypeText(u"ab");
+  PressKey(platform::VK_NEXT, {platform::VK_CONTROL});
+  PressKey(platform::VK_F1 + 8, {platform::VK_MENU});  // F9 alone adds a record
+  PrgMsgLoopB(false, false);
+  char16_t typed[9] = {};
+  platform::GetWindowTextW(edit, typed, 9);
+  EXPECT_EQ(typed, std::u16string(u"ab"));
+  EXPECT_EQ(Value(u"CUSTOMER_ID"), "101");
+  EXPECT_THAT(Boxes(), IsEmpty());
+}
+
 TEST_F(Dispatcher, WhoMayNotSaveHearsItWhenHeBeginsAndCanSearch) {
   ASSERT_EQ(siblings::DbRunScript(kRepository, "DELETE FROM PROTROLEFUNC WHERE ROLEID='CLERK'"), u"");
   Open(u"CUSTOMERS", "ANNA");
