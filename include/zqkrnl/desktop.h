@@ -36,7 +36,8 @@
 #include "zqkrnl/supervisor.h"
 #include "zqkrnl/wutwindow.h"
 
-// The session ends, or the process gets SIGTERM. 0: the user stays. Else the process may end at once.
+// The session ends, or the process gets SIGTERM. 0: the user stays. Else the process may end at once. Where
+// the display has ended already, boxes take their usual answers, and the process ends whatever the answer is.
 inline constexpr uint32_t WM_QUERYENDSESSION = 17;
 
 struct _DrawItemS {
