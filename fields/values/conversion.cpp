@@ -333,14 +333,12 @@ ResultCode DbToScreen(const ValueFormat& format, const SlotView& db, const Slot&
                                                            : TextToScreen(format, db, screen);
   if (result != kSuccess) return result;
   if (!IsBlankUnderMask(screen.Text(), format.type == kFldFormattedString ? format.input_mask : nullptr))
-    Justify(TypeOf(format.type), format.display_flags, screen);
+    Justify(format.display_flags, screen);
   return kSuccess;
 }
 
-void Justify(const FieldType& type, uint32_t display_flags, const Slot& screen) {
-  const uint32_t justification = display_flags & kDispJustification;
-  const bool is_placed = type.Is(kKindMasked) && screen.Text().size() + 1 == screen.width;
-  if (justification && !(is_placed && justification == kJustifyRight))
+void Justify(uint32_t display_flags, const Slot& screen) {
+  if (const uint32_t justification = display_flags & kDispJustification)
     StrJustifyStrV(screen.Characters(), justification);
 }
 

@@ -220,7 +220,7 @@ void CopyValue(_VsScrnS* screen, const _FldS& source, const SlotView& value, _Fl
   const Slot copy = value.data == destination.value ? destination.SameValue() : destination.NewValue();
   if (source.type != kFldRaw) {
     copy.Put(TextForOthers(source, value.Text()));
-    if (destination.type != kFldRaw) Justify(destination.Type(), destination.display_flags, copy);
+    if (destination.type != kFldRaw) Justify(destination.display_flags, copy);
   } else if (destination.type == kFldRaw) {
     copy.Put(value.data, value.width);
   } else {

@@ -369,7 +369,7 @@ void ApplyDisplayFlags(const _FldS& field, const Slot& screen) {
   if (!(field.display_flags & (kDispNameCase | kDispJustification)) || field.type == kFldRaw) return;
   if (IsBlankValue(field, screen)) return;
   if (field.display_flags & kDispNameCase) StrCnvToNameCaseV(screen.Characters());
-  Justify(field.Type(), field.display_flags, screen);
+  Justify(field.display_flags, screen);
 }
 
 void AnnounceNewValue(_FldS& field, uint32_t reason) {

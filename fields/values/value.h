@@ -69,9 +69,7 @@ inline SlotView SourceSlot(const void* value, Content content = Content::kText, 
 // As FldCnvExtToDbF and FldCnvDbToExtF.
 ResultCode ScreenToDb(const ValueFormat& format, const SlotView& screen, const Slot& db);
 ResultCode DbToScreen(const ValueFormat& format, const SlotView& db, const Slot& screen);
-// As the display flags want it. A number that its mask has put to the right stays there: the last place is
-// blank when no sign needs one in front, and lists are measured without it.
-void Justify(const FieldType& type, uint32_t display_flags, const Slot& screen);
+void Justify(uint32_t display_flags, const Slot& screen);  // as the display flags want it
 
 // ---- Numbers
 

@@ -8,6 +8,7 @@
 #include "zqkrnl/fldclassic.h"
 #include "zqkrnl/flddisp.h"
 #include "zqkrnl/fldprop.h"
+#include "zqkrnl/strpad.h"
 
 using namespace screens;
 
@@ -38,16 +39,28 @@ void DescribeChoice(const _FldS& field, std::u16string_view code, char16_t* text
   CopyCut(text, length + 1, description);
 }
 
+// What stands to the right gives up the blanks before it first, and not its end.
+std::u16string_view Shorten(const _FldS& field, std::u16string_view value, size_t room) {
+  const bool stands_right =
+      field.Type().Is(kKindMasked) ||
+      (!IsSimpleChoice(field) && (field.display_flags & kDispJustification) > kJustifyLeft);
+  if (const size_t size = stands_right ? TrimRight(value).size() : 0; size > room)
+    value.remove_prefix(std::min(value.find_first_not_of(u' '), size - room));
+  return value.substr(0, room);
+}
+
 void Format(const _FldS& field, const char16_t* value, char16_t* text, uint32_t most) {
   const uint32_t length = std::min(field.value_size, most);
   const bool is_seen = value && MayBeSeen(field);
-  const size_t shown = is_seen ? platform::wcsnlen(value, length) : 0;
-  std::transform(value, value + shown, text, [](char16_t c) { return c < u' ' || c == kDelete ? u' ' : c; });
-  FillWithBlanks(text + shown, text + length);
+  const size_t size = is_seen ? platform::wcsnlen(value, field.value_size) : 0;
+  const std::u16string_view shown = Shorten(field, {value, size}, length);
+  std::ranges::transform(shown, text, [](char16_t c) { return c < u' ' || c == kDelete ? u' ' : c; });
+  FillWithBlanks(text + shown.size(), text + length);
   text[length] = 0;
   const uint64_t behind_code = uint64_t{field.display_size} + 1;
   if (is_seen && IsSimpleChoice(field) && behind_code < length)
-    DescribeChoice(field, TrimRight({text, shown}), text + behind_code, length - field.display_size - 1);
+    DescribeChoice(field, TrimRight({text, shown.size()}), text + behind_code,
+                   length - field.display_size - 1);
 }
 
 // A colour that is none leaves the screen's as it is.
@@ -63,7 +76,7 @@ void DrawValue(_VsScrnS& screen, const _FldS& field) {
   const std::u16string_view text(buffer, std::min(field.value_size, kMostDrawn));
   FillWithBlanks(buffer + platform::wcslen(buffer), buffer + text.size());
 
-  const std::u16string_view value = text.substr(0, field.display_size);
+  const std::u16string_view value = Shorten(field, text, field.display_size);
   WriteInLine(screen, value);
   const Position description = {field.value_x + static_cast<uint32_t>(value.size()) + 1, field.value_y};
   if (!IsSimpleChoice(field) || text.size() <= value.size() + 1 || !screen.Contains(description)) return;

@@ -87,10 +87,10 @@ TEST_F(Conversions, GoRoundAllThreeForms) {
   }
 }
 
-// Lists measure their columns without the place of a sign.
-TEST_F(Conversions, JustifyNoNumberBeyondThePlaceThatItsMaskGivesIt) {
+// The mask gives a positive number's last place to the sign that it lacks.
+TEST_F(Conversions, JustifyNumbersOfBothSignsToOneEdgeAndStoreThemAsBefore) {
   for (const char16_t* number : {u"7.65", u"-7.65"}) {
-    std::string shown[2];
+    std::string stored[2];
     for (const uint32_t justification : {0u, +kJustifyRight}) {
       _FldS* field = AddField({.type = kFldDecimal,
                                .size = 9,
@@ -99,11 +99,12 @@ TEST_F(Conversions, JustifyNoNumberBeyondThePlaceThatItsMaskGivesIt) {
                                .display_mask = u"##,###.##"});
       EXPECT_EQ(FldChgValF(nullptr, field, number, true), kSuccess);
       EXPECT_EQ(FldCnvValToDbValF(field), kSuccess);
+      stored[justification != 0] = platform::Utf8(field->DbValue().Text());
       EXPECT_EQ(FldCnvDbValToValF(field, true), kSuccess);
-      shown[justification != 0] = Shown(field);
+      EXPECT_EQ(field->Value().Text().size(), field->value_size - (!justification && number[0] != u'-'));
       FldDelFldF(field);
     }
-    EXPECT_EQ(shown[0], shown[1]);
+    EXPECT_EQ(stored[0], stored[1]);
   }
 }
 

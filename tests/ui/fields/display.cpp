@@ -3,7 +3,9 @@
 #include "tests/ui/screens/with_screens.h"
 #include "zqkrnl/fld.h"
 #include "zqkrnl/flddisp.h"
+#include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldval.h"
+#include "zqkrnl/strpad.h"
 
 namespace {
 
@@ -37,6 +39,23 @@ TEST_F(FieldDisplay, EndsADescriptionAtTheEdgeAndWipesTheFormerOne) {
   EXPECT_EQ(TextOf(screen_), "     I Out of se|");
   FldChgRawValF(screen_, field, u"A", true, kReasonCaller);
   EXPECT_EQ(TextOf(screen_), "     A On|");
+}
+
+TEST_F(FieldDisplay, ANumberWithLittleRoomGivesUpBlanksAndNoDigit) {
+  for (const uint32_t justification : {0u, +kJustifyRight}) {
+    _FldS* field = Placed({.name = justification ? u"A" : u"B",
+                           .type = kFldDecimal,
+                           .size = 9,
+                           .display_flags = justification,
+                           .display_mask = u"##,###.##"},
+                          1, justification + 1, u"    -7.65");
+    EXPECT_EQ(FldSetValDispSizeF(field, 6), kSuccess);
+    EXPECT_EQ(FldDispValF(screen_, field), kSuccess);
+    char16_t text[7];
+    EXPECT_EQ(FldFmtValTxtF(field, u"    40.00", text, 6), kSuccess);
+    EXPECT_EQ(platform::Utf8(text), " 40.00");
+  }
+  EXPECT_EQ(TextOf(screen_), " -7.65|| -7.65|");
 }
 
 TEST_F(FieldDisplay, StopsAtAFieldOutsideTheScreen) {
