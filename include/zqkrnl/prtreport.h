@@ -19,7 +19,8 @@ enum _PrtPhaseE : uint32_t {
 };
 inline constexpr int32_t kPrtLeaveOut = -1;
 
-// Values side by side under their titles, or prompts and values at their places in a virtual screen.
+// Values side by side under their titles, or prompts and values at their places in a virtual screen. Fields
+// with controls have none, and are not printed there, before FldSetPromptPosInVsF and FldSetValPosInVsF.
 inline constexpr uint32_t kPrtColumnLayout = 0, kPrtFormLayout = 1;
 
 // These ask the user for font and copies. A page that is open already is used, and stays open.
@@ -36,6 +37,6 @@ ZQ_API uint64_t PrtPrintIMPRowV();                                     // the pr
 ZQ_API int32_t PrtSetGrpColPosI(const char16_t* group);
 ZQ_API void PrtPrintColHeaderV(const char16_t* group);
 ZQ_API void PrtPrintBarV();  // those of the print group
-// Ends the page, and answers true, when so many more lines would not fit.
+// Ends the page, and answers true, when so many more lines would not fit above its footer.
 ZQ_API bool PrtSkipPageIfEndOfVPPB(uint32_t lines);
 ZQ_API int32_t PrtTriggerOldPrtEventN(uint32_t phase);  // for the print group; answers the largest answer

@@ -64,6 +64,9 @@ struct Page : Job {
 
   std::span<const Cell> Line(uint32_t line) const { return {cells.data() + size_t{line} * columns, columns}; }
   uint32_t UsableLines() const { return zone == Zone::kFooter ? lines : lines - footer_lines; }
+  // With a free line behind them: who fills the page ends it, and what a handler then adds up at the end of
+  // the row comes too late for the footer. That line is the last one of the page or the footer's first.
+  bool Fits(uint64_t more) const { return cursor.line + more + 1 + std::max(footer_lines, 1u) <= lines; }
 };
 
 Page* CurrentPage();  // null without a data instance

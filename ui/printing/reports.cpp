@@ -252,7 +252,7 @@ uint32_t PrintRecord(Page& page, const char16_t* group) {
 
 // The next record is taken to be as long as the last.
 void SeparateRecords(const Page& page, uint32_t lines) {
-  if (uint64_t{page.cursor.line} + 1 + lines + 1 >= page.lines) return EndWrittenPage();
+  if (!page.Fits(uint64_t{1} + lines)) return EndWrittenPage();
   if (page.is_dirty) PrtPrintDashLineV();
 }
 

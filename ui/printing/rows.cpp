@@ -50,16 +50,14 @@ int32_t RunPhase(const char16_t* group, uint32_t phase) {
 
 // ---- Columns
 
-// Over the display size. What stands to the right gives up the blanks before it first, and a number nothing
-// else: one that is still too long stays whole.
+// Over the display size, but a number that is too long for it stays whole.
 std::u16string ValueInColumn(_FldS& field) {
-  const bool is_number = field.Type().Is(kKindMasked | kKindNumber);
-  std::u16string text(TrimRight(PrintedValue(field)));
-  if (text.size() <= field.display_size) return text;
-  const size_t leading_blanks =
-      is_number || siblings::FormValueEdgeU(&field) > 0 ? text.size() - TrimLeft(text).size() : 0;
-  text.erase(0, std::min(leading_blanks, text.size() - field.display_size));
-  return is_number ? text : text.substr(0, field.display_size);
+  if (field.Type().Is(kKindMasked | kKindNumber)) {
+    const std::u16string number = PrintedValue(field);
+    if (const auto digits = TrimLeft(TrimRight(number)); digits.size() > field.display_size)
+      return std::u16string(digits);
+  }
+  return PrintedValue(field, field.display_size);
 }
 
 std::u16string TitleInColumn(_FldS& field, FieldText which) {
@@ -102,15 +100,28 @@ void WriteLine(std::u16string_view line) {
   PrtSkipLineV();
 }
 
-bool Fits(const Page& page, uint64_t row_lines, uint32_t page_lines) {
-  return uint64_t{page.cursor.line} + 1 + row_lines + 1 <= page_lines;
+// With those that it wraps to.
+uint64_t CountLines(std::u16string_view text, uint32_t columns) {
+  uint64_t lines = 0;
+  for (size_t start = 0, end; start <= text.size(); start = end + 1) {
+    end = std::min(text.find(u'\r', start), text.size());
+    lines += std::max<uint64_t>((end - start + columns - 1) / columns, 1);
+  }
+  return lines;
 }
 
 void WriteColumnRow(const Page& page, const char16_t* group, bool flagged_only, int32_t needed_lines) {
-  if (!Fits(page, static_cast<uint64_t>(std::max(needed_lines, 1)), page.lines)) EndWrittenPage();
-  WriteLine(ColumnLine(group, [&](_FldS& field) {
-    return flagged_only && !IsInPlay(field) ? std::u16string() : ValueInColumn(field);
-  }));
+  const auto make_row = [&] {
+    return ColumnLine(group, [&](_FldS& field) {
+      return flagged_only && !IsInPlay(field) ? std::u16string() : ValueInColumn(field);
+    });
+  };
+  std::u16string row = make_row();
+  if (!page.Fits(std::max<uint64_t>(CountLines(TrimRight(row), page.columns), std::max(needed_lines, 0)))) {
+    EndWrittenPage();
+    row = make_row();  // handlers may have changed the fields
+  }
+  WriteLine(row);
 }
 
 // ---- Forms
@@ -130,7 +141,8 @@ uint32_t FormHeight(const char16_t* group) {
 // Line by line, so that a form that is higher than the page goes on on the next one.
 void WriteFormRow(Page& page, const char16_t* group, bool flagged_only) {
   const uint32_t height = FormHeight(group);
-  if (!Fits(page, height, page.lines - page.footer_lines)) EndWrittenPage();
+  const bool keeps_its_distance = page.footer_lines > 0;  // from the footer
+  if (!page.Fits(uint64_t{height} + keeps_its_distance)) EndWrittenPage();
   std::vector<PlacedText> texts;
   for (const FieldRef& visible : VisibleFields(group)) {
     _FldS& field = *visible.Get();
@@ -238,7 +250,7 @@ void PrtPrintBarV() { PrtPrintColHeaderV(PrgGetStdPGrpNamePsz()); }
 
 bool PrtSkipPageIfEndOfVPPB(uint32_t lines) {
   const Page* page = OpenPage();
-  if (!page || Fits(*page, lines, page->lines)) return false;
+  if (!page || page->Fits(lines)) return false;
   PrtSkipPageV();
   return true;
 }

@@ -87,6 +87,50 @@ TEST_F(ReportRows, HandlersLeaveFieldsOutAndRepeatOthers) {
   EXPECT_EQ(CloseRaw(), "Wolfes   42        Rome|||#");
 }
 
+// As a host prints them: the footer carries over what a handler has added up behind each row.
+TEST_F(ReportRows, AFooterOfAnyHeightKnowsTheRowsAboveIt) {
+  UseFixedMetrics(false);
+  uint32_t sum = 0;
+  on_event_ = [&](uint32_t event, void* field, uint64_t argument, uint64_t&) {
+    if (event == kEventReportColumn && !field && argument == kPrtPhaseRowEnd) ++sum;
+    if (event == kEventPageFlushed) PrtPrintStrV(Utf16("Sum" + std::to_string(sum)).c_str());
+  };
+  for (const uint32_t name_size : {6, 90})  // which has each row wrap
+    for (const uint32_t footer : {1, 2, 4}) {
+      SCOPED_TRACE(testing::Message() << name_size << ", " << footer);
+      sum = 0;
+      FldSetValDispSizeF(name_, name_size);
+      ASSERT_EQ(PrtDirectOpenF(u"Rows", u"Courier New", 10), kSuccess);
+      PrtSetFooterSizeV(footer);
+      while (sum < 150) PrtPrintRowV(u"G", kPrtColumnLayout);
+      EXPECT_EQ(PrtCloseVPPF(kPrtFinish), kSuccess);
+
+      std::istringstream words(TakeWords());
+      uint32_t rows = 0, pages = 0;
+      for (std::string word; words >> word;) {
+        rows += word == "Rome";
+        if (!word.starts_with("Sum")) continue;
+        EXPECT_EQ(word, "Sum" + std::to_string(rows));
+        ++pages;
+      }
+      EXPECT_EQ(rows, 150u);
+      EXPECT_GE(pages, 3u);
+    }
+}
+
+TEST_F(ReportRows, WhatIsToStayTogetherStandsAboveAFooterOfAnyHeight) {
+  for (const uint32_t footer : {0, 1, 2, 4}) {
+    OpenRaw(10, 13);
+    PrtSetFooterSizeV(footer);
+    for (int address = 0; address < 4; ++address) {
+      PrtSkipPageIfEndOfVPPB(4);
+      PrtPrintStrV(u"Ann\rRoad\rRome\rItaly\r");
+    }
+    const std::string address = "Ann|Road|Rome|Italy|", page = address + address + "|||||#";
+    EXPECT_EQ(CloseRaw(), page + page) << footer;
+  }
+}
+
 TEST_F(ReportRows, AFormKeepsEarlierFieldsAndGoesOnOnTheNextPage) {
   FldSetValPosInVsF(name_, 12, 1);
   FldChgValF(nullptr, city_, u"Y", false);

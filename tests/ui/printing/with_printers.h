@@ -92,6 +92,17 @@ class WithPrinters : public virtual WithInstance {
                                  [](const auto& file) { return file.path().extension() == ".pdf"; });
   }
 
+  // The words of the only document, which goes. An option of pdftotext tells their places, too.
+  std::string TakeWords(const std::string& option = "-layout") const {
+    EXPECT_EQ(CountDocuments(), 1u);
+    const std::string documents = folder_.string() + "/*.pdf";
+    FILE* pipe = popen(("pdftotext " + option + " " + documents + " - && rm " + documents).c_str(), "r");
+    std::string words;
+    for (int c; (c = fgetc(pipe)) != EOF;) words += static_cast<char>(c);
+    EXPECT_EQ(pclose(pipe), 0);
+    return words;
+  }
+
   std::filesystem::path folder_;
   ShownBoxes boxes_;
   platform::Handle window_ = CreateTestWindow({.place = {0, 0, 900, 700}});
