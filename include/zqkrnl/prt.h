@@ -69,13 +69,16 @@ ZQ_API uint8_t PrtSetStyleC(uint8_t style);  // answers the former one
 ZQ_API uint8_t PrtGetStyleC();
 
 // The last lines of each page, which the handler of kEventPageFlushed fills. One line is left for the text.
+// Before the job is open this does nothing: kEventBeforePrinting is the first place for it.
 ZQ_API void PrtSetFooterSizeV(uint32_t lines);
 ZQ_API uint32_t PrtGetFooterSizeU();
 // It is copied and holds for later jobs, too. Null: the program's full name.
 ZQ_API void PrtSetReportTitleV(const char16_t* title);
 ZQ_API const char16_t* PrtGetReportTitlePsz();
 ZQ_API bool PrtIsBeginOfVPPB();  // no character was written since the page was cleared
-ZQ_API void* PrtGetDCH();        // the printer's device context; null for a preview and the raw device
+// The printer's device context; null for a preview and the raw device. Pictures are drawn on it in the
+// handler of kEventBeforePageDrawn, behind the text, or of kEventBeforePageEnd, over it.
+ZQ_API void* PrtGetDCH();
 // Until the job ends, headers end with the column titles of the print group instead of a dash line.
 ZQ_API void PrtSetColHeaderModeV(bool on);
 

@@ -112,13 +112,22 @@ class SheetPainter {
   std::u16string run_;
 };
 
+// Who has drawn a picture may have left units, an origin and an area of his own.
+void ReturnToPixels(Handle context) {
+  SetMapMode(context, MM_TEXT);
+  SetViewportOrgEx(context, 0, 0, nullptr);
+  SelectClipRgn(context, nullptr);
+}
+
 void SendToPrinter(Page& page) {
   if (!StartSheet(page)) return;
+  ReturnToPixels(page.context);
   PrtReselectPrintFontV(page.context);
   TextMetrics metrics = {};
   GetTextMetricsW(page.context, metrics);
   PrgTriggerEventUl(kEventBeforePageDrawn, page.context, nullptr);
   if (!page.context) return;
+  ReturnToPixels(page.context);
   {
     SheetPainter painter(page, metrics);
     for (uint32_t line = 0; line < page.lines; ++line) painter.Paint(line);

@@ -34,12 +34,15 @@ void EndPage(Page& page) {
   Flush(page);
   if (!page.is_open) return;
   ++page.number;
+  page.follows_full_page = false;
   StartAfresh();
 }
 
 void AdvanceLine(Page& page) {
   page.cursor = {0, page.cursor.line + 1};
-  if (page.cursor.line >= page.UsableLines()) EndPage(page);
+  if (page.cursor.line < page.UsableLines() || page.zone != Zone::kBody) return;
+  EndPage(page);
+  page.follows_full_page = page.is_open;
 }
 
 void Put(Page& page, char16_t character) {
@@ -167,7 +170,11 @@ void PrtSkipLineV() {
 }
 
 void PrtSkipPageV() {
-  if (Page* page = OpenPage()) EndPage(*page);
+  Page* page = OpenPage();
+  if (!page || page->zone != Zone::kBody) return;
+  // The line that filled the former page has ended it already. What follows may want another header.
+  if (std::exchange(page->follows_full_page, false) && !page->is_dirty) return StartAfresh();
+  EndPage(*page);
 }
 
 void PrtPrintDashLineV() {

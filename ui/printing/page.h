@@ -54,6 +54,7 @@ struct Job {
   uint32_t number = 0;    // of the page, from 0
   bool is_dirty = false;  // the page holds more than its header
   bool is_untouched = true;
+  bool follows_full_page = false;  // and has not been asked for
 };
 
 struct Page : Job {

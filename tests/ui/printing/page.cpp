@@ -5,6 +5,7 @@
 #include "platform/desktop/test_hooks.h"
 #include "platform/failure_plan.h"
 #include "tests/ui/printing/with_printers.h"
+#include "zqkrnl/prtdraw.h"
 
 namespace {
 
@@ -111,6 +112,48 @@ TEST_F(PrintPages, APrinterGetsRunsOfOneStyleInThePrintFont) {
   EXPECT_EQ(pages[1][1].font.weight, FW_BOLD);
   EXPECT_TRUE(pages[1][1].font.underline);
   EXPECT_EQ(CountDocuments(), 1u);
+}
+
+TEST_F(PrintPages, APictureLeavesTheTextOfAllPagesAsItIs) {
+  UseFixedMetrics(false);
+  wants_header_ = false;
+  const auto draw = [] {
+    PrtSetDrawMappingModeV(PrtGetDCH(), 0, 0, 300, 300, 400, 200, 0, 0);
+    Rectangle(PrtGetDCH(), 10, 10, 90, 40);
+  };
+  const auto print = [&](uint32_t event_of_picture) {
+    int pictures = 0;
+    on_event_ = [&](uint32_t event, void*, uint64_t, uint64_t&) {
+      if (event == event_of_picture && pictures++ == 0) draw();
+    };
+    OpenPrinter();
+    PrtSetFooterSizeV(2);
+    PrtPrintStrV(u"Invoice 1");
+    if (event_of_picture == 0) draw();
+    PrtSkipPageV();
+    PrtPrintStrV(u"Invoice 2");
+    EXPECT_EQ(PrtCloseVPPF(kPrtFinish), kSuccess);
+    const std::string document = TakeWords("-bbox");
+    return document.substr(document.find("<body>"));
+  };
+  const std::string without = print(~0u);
+  EXPECT_THAT(without, testing::AllOf(HasSubstr("Invoice"), HasSubstr(">2<")));
+  for (const uint32_t event : {0u, +kEventBeforePageHeader, +kEventPageFlushed, +kEventBeforePageDrawn,
+                               +kEventBeforePageEnd, +kEventPrintingEnded})
+    EXPECT_EQ(print(event), without) << event;
+}
+
+TEST_F(PrintPages, APageThatIsFullNeedsNoSecondEnd) {
+  PrtSetReportTitleV(u"Bill");
+  OpenRaw(30, 8);
+  for (const char16_t* bill : {u"one\rtwo\rthree\r", u"four\r"}) {
+    PrtPrintStrV(bill);
+    PrtSkipPageV();
+  }
+  PrtSkipPageV();  // an empty page that is meant
+  const std::string text = CloseRaw();
+  EXPECT_EQ(std::ranges::count(text, '#'), 3);
+  EXPECT_THAT(text, testing::ContainsRegex("one.two.three.#[^#]*four[^#]*#[^#]*#$"));
 }
 
 TEST_F(PrintPages, AStoppedJobLeavesNoFileAndTheNextOnePrints) {
