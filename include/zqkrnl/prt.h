@@ -41,6 +41,8 @@ ZQ_API void PrtPrintChrV(char16_t character);
 ZQ_API void PrtPrintStrV(const char16_t* text);
 ZQ_API void PrtNPrintV(const char16_t* text, uint32_t most);
 ZQ_API void PrtSkipLineV();
+// Raises the foot of the page and the header of the next before it returns. Where the last line has filled
+// the page and ended it, the new page only gets another header.
 ZQ_API void PrtSkipPageV();
 ZQ_API void PrtPrintDashLineV();
 // At the cursor; null is the report's title. Answers 1 when it was not printed, else 0.

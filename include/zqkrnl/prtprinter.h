@@ -37,7 +37,7 @@ ZQ_API _PrtSettingsS* PrtFindPrinterSettingsP(const char16_t* name, const char16
 enum _PrtOptionE : uint32_t {
   kPrtAskUser = 0,      // the printer's own dialog
   kPrtOrientation = 1,  // 1 portrait, 2 landscape
-  kPrtPaperSize = 2,
+  kPrtPaperSize = 2,    // 1 Letter, 5 Legal, 8 A3, 9 A4, 11 A5
   kPrtPaperLength = 4,  // in tenths of a millimetre, like the width; both instead of a size
   kPrtPaperWidth = 8,
   kPrtScale = 16,
@@ -49,8 +49,8 @@ enum _PrtOptionE : uint32_t {
   kPrtYResolution = 8192,
   kPrtTrueType = 16384,
 };
-// Sets one option of that printer; without a name, of the current one. kNotFound, kOutOfMemory,
-// kNotSupported.
+// Sets one option of that printer; without a name, of the current one. kNotFound, kOutOfMemory, kNotSupported
+// also for more than one copy, another scale than 100 and other papers: copies are up to the caller.
 ZQ_API ResultCode PrtSetupPrinterF(WindowHandle owner, const char16_t* name, uint32_t option, int32_t value);
 
 // ---- Fonts

@@ -23,8 +23,9 @@ struct DeviceMode {
   uint16_t size = 220, more_size = 0;
   uint32_t fields = 0;
   int16_t orientation = 0, paper_size = 0;
-  int16_t paper_length = 0, paper_width = 0;  // tenths of a millimetre, instead of a paper size
-  int16_t scale = 0, copies = 0, default_source = 0, print_quality = 0;  // these are kept, not obeyed
+  int16_t paper_length = 0, paper_width = 0;      // tenths of a millimetre, instead of a paper size
+  int16_t scale = 0, copies = 0;                  // only 100 and 1
+  int16_t default_source = 0, print_quality = 0;  // these are kept, not obeyed
   int16_t color = 0, duplex = 0, y_resolution = 0, truetype_option = 0;
   uint8_t not_used[120] = {};
 };
@@ -44,7 +45,8 @@ bool OpenPrinterW(const char16_t* name, Handle& printer, std::nullptr_t);  // th
 bool ClosePrinter(Handle printer);
 
 // Mode 0 answers the size of a device mode, DM_OUT_BUFFER fills one with the printer's settings, all three
-// together show its properties and write the user's choice back. Answers IDOK or IDCANCEL, below 0 a failure.
+// together show its properties and write the user's choice back. Without DM_IN_PROMPT the mode that comes in
+// goes out as far as the printer can obey it. Answers IDOK or IDCANCEL, below 0 a failure.
 inline constexpr uint32_t DM_OUT_BUFFER = 2, DM_IN_PROMPT = 4, DM_IN_BUFFER = 8;
 int32_t DocumentPropertiesW(Handle owner, Handle printer, const char16_t* name, DeviceMode* out,
                             const DeviceMode* in, uint32_t mode, Language language = Language::kEnglish);

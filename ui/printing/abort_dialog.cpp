@@ -69,6 +69,7 @@ int64_t PrtAbortDlgBoxProcB(WindowHandle dialog, uint32_t message, uint64_t wpar
 bool PrtAbortProcB(void*, int32_t error) {
   _PrtDlgS* block = Printers();
   if (!block) return false;
+  block->disk_is_full |= error == SP_OUTOFDISK;
   if (error != 0 || block->abort_state == kPrtCancelled) StopJob();
   HandleWaitingMessages(*block);
   return block->abort_state == kPrtPrinting;

@@ -141,9 +141,15 @@ void SendToPrinter(Page& page) {
 namespace printing {
 
 void FailJob(Page& page) {
+  constexpr TwoLanguages kDiskIsFull = {u"Le disque est plein. Rien n'a été imprimé.",
+                                        u"The disk is full. Nothing has been printed."};
   page.has_failed = true;
   StopJob();
-  ShowMessage(kPrinterFailedMessage, {});
+  if (Printers()->disk_is_full) {
+    ShowText(kDiskIsFull.Now(), nullptr, kIconExclamation, {});
+  } else {
+    ShowMessage(kPrinterFailedMessage, {});
+  }
 }
 
 bool StartSheet(Page& page) {

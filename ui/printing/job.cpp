@@ -69,6 +69,7 @@ ResultCode Open(Prepare prepare) {
   static_cast<Job&>(*page) = {};
   page->is_open = true;
   Printers()->abort_state = kPrtPrinting;
+  Printers()->disk_is_full = false;
   if (const ResultCode result = prepare(*page)) {
     Release(*page);
     return result;
@@ -145,7 +146,9 @@ ResultCode PrepareRawDevice(Page& page) {
 void EndDocument(Page& page) {
   EndSheet(page);
   if (!page.context || Printers()->abort_state != kPrtPrinting) return;
-  if (const int32_t code = EndDoc(page.context); code <= 0) {
+  if (const int32_t code = EndDoc(page.context); code <= 0 && Printers()->disk_is_full) {
+    FailJob(page);
+  } else if (code <= 0) {
     page.has_failed = true;
     StopJob();
     ReportAndBreak(kDocumentNotEnded, u"Code=%i", {code});

@@ -75,13 +75,18 @@ constexpr Option kOptions[] = {
     {kPrtTrueType, &DeviceMode::truetype_option},
 };
 
-ResultCode SetOption(DeviceMode& mode, uint32_t bit, int32_t value) {
+ResultCode SetOption(Handle printer, DeviceMode& mode, uint32_t bit, int32_t value) {
   const Option* option = std::ranges::find(kOptions, bit, &Option::bit);
   if (option == std::end(kOptions)) return kNotSupported;
+  DeviceMode wanted = mode, possible;
   for (const Option& other : kOptions)
-    if (option->replaces & other.bit) mode.*other.member = 0;
-  mode.*option->member = static_cast<int16_t>(value);
-  mode.fields = (mode.fields & ~option->replaces) | bit;
+    if (option->replaces & other.bit) wanted.*other.member = 0;
+  wanted.*option->member = static_cast<int16_t>(value);
+  wanted.fields = (mode.fields & ~option->replaces) | bit;
+  if (DocumentPropertiesW(nullptr, printer, nullptr, &possible, &wanted, DM_IN_BUFFER | DM_OUT_BUFFER) < 0)
+    return kDeviceNotReady;
+  if (possible.*option->member != value) return kNotSupported;
+  mode = wanted;
   return kSuccess;
 }
 
@@ -212,7 +217,7 @@ ResultCode PrtSetupPrinterF(WindowHandle owner, const char16_t* name, uint32_t o
   const _PrtSettingsS* settings = SettingsInUse(name);
   if (!settings) return kOutOfMemory;
   auto* mode = static_cast<DeviceMode*>(settings->device_mode);
-  if (option != kPrtAskUser) return SetOption(*mode, option, value);
+  if (option != kPrtAskUser) return SetOption(printer.handle(), *mode, option, value);
   const int32_t answer = DocumentPropertiesW(owner ? owner : ProgramMainWindow(), printer.handle(), name,
                                              mode, mode, DM_IN_BUFFER | DM_IN_PROMPT | DM_OUT_BUFFER,
                                              EnvGetCurLangU() == 1 ? Language::kFrench : Language::kEnglish);

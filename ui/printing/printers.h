@@ -34,6 +34,7 @@ struct _PrtDlgS {
   platform::Handle print_font = nullptr, replaced_font = nullptr;
   printing::PrintChoice* choice = nullptr;  // while the print dialog is open
   uint32_t abort_state = kPrtPrinting;
+  bool disk_is_full = false;  // which has stopped the job
   WindowHandle abort_dialog = nullptr;
   platform::Countdown until_next_look = {};  // for waiting messages, while somebody prints
 };

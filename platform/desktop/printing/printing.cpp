@@ -25,6 +25,7 @@
 #include "platform/memory.h"
 #include "platform/paths.h"
 #include "platform/process.h"
+#include "platform/test_hooks.h"
 #include "platform/text.h"
 
 namespace platform {
@@ -149,6 +150,14 @@ DeviceMode ModeOf(const Printer& printer) {
   return mode;
 }
 
+DeviceMode AsObeyed(const Printer& printer, DeviceMode mode) {
+  mode.scale = 100;
+  mode.copies = 1;
+  if (mode.fields & DM_PAPERSIZE)
+    mode.paper_size = FindPaper(mode.paper_size, FindPaper(printer.paper_size)).number;
+  return mode;
+}
+
 // ---- Documents
 
 PageLayout LayoutOf(const Printer& printer, const DeviceMode& mode) {
@@ -195,6 +204,10 @@ class PrintFile {
     if (folder_.empty()) return;  // the user has no home
     std::error_code error;
     std::filesystem::create_directories(folder_, error);
+    // Without any name nothing stays of it, however the process ends. Some file systems ask for one.
+    if (!pretend_simple_file_system)
+      descriptor_ = open(folder_.c_str(), O_WRONLY | O_TMPFILE | O_CLOEXEC, 0600);
+    if (descriptor_ >= 0) return;
     unfinished_ = folder_ + "/document" + NewFileSuffix();
     descriptor_ = open(unfinished_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
   }
@@ -229,26 +242,37 @@ class PrintFile {
     for (int number = 1; number < 10000; ++number) {
       const std::string path =
           folder_ + "/" + name + (number > 1 ? " (" + std::to_string(number) + ")" : "") + ".pdf";
-      const int place = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
-      if (place < 0 && errno == EEXIST) continue;
-      if (place < 0) break;
-      close(place);
-      if (close(std::exchange(descriptor_, -1)) == 0 && rename(unfinished_.c_str(), path.c_str()) == 0)
-        return path;
+      const bool has_name = TakeName(path);
+      if (!has_name && errno == EEXIST) continue;
+      if (has_name && close(std::exchange(descriptor_, -1)) == 0) return path;
       errno_ = errno;
-      unlink(path.c_str());
-      unlink(unfinished_.c_str());
+      if (has_name) unlink(path.c_str());
       return {};
     }
-    errno_ = errno;
     return {};
   }
 
   int32_t AbortCode() const { return errno_ == ENOSPC || errno_ == EDQUOT ? SP_OUTOFDISK : SP_ERROR; }
 
  private:
+  // Never that of another file.
+  bool TakeName(const std::string& path) const {
+    if (unfinished_.empty()) {
+      const std::string file = "/proc/self/fd/" + std::to_string(descriptor_);
+      return linkat(AT_FDCWD, file.c_str(), AT_FDCWD, path.c_str(), AT_SYMLINK_FOLLOW) == 0;
+    }
+    const int place = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+    if (place < 0) return false;
+    close(place);
+    if (rename(unfinished_.c_str(), path.c_str()) == 0) return true;
+    const int error = errno;
+    unlink(path.c_str());
+    errno = error;
+    return false;
+  }
+
   const std::string folder_;
-  std::string unfinished_;
+  std::string unfinished_;  // its name; empty when it has none
   int descriptor_ = -1;
   int errno_ = 0;
 };
@@ -361,10 +385,11 @@ int32_t DocumentPropertiesW(Handle owner, Handle handle, const char16_t*, Device
   if (!printer || Planned(Operation::kDeviceMode, printer->name).fails) return kFailed;
   if (mode == 0) return sizeof(DeviceMode);
   if (!(mode & DM_OUT_BUFFER) || !out) return kFailed;
+  const bool asks = mode & DM_IN_PROMPT;
   DeviceMode chosen = mode & DM_IN_BUFFER && in ? *in : ModeOf(*printer);
+  if (!asks) chosen = AsObeyed(*printer, chosen);
   const auto keep_folder = [&](const std::string& folder) { return KeepFolder(printer->name, folder); };
-  if (mode & DM_IN_PROMPT && !AskPrinterProperties(language, owner, *printer, chosen, keep_folder))
-    return IDCANCEL;
+  if (asks && !AskPrinterProperties(language, owner, *printer, chosen, keep_folder)) return IDCANCEL;
   *out = chosen;
   return IDOK;
 }

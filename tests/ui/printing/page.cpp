@@ -203,6 +203,15 @@ TEST_F(PrintPages, AFailureOfThePrinterIsToldOnceAndNeverEndsAsSuccess) {
   }
 }
 
+TEST_F(PrintPages, AFullDiskIsCalledByItsName) {
+  PlanFailure({.operation = Operation::kSpooler, .error = kErrorDiskFull});
+  OpenPrinter();
+  PrtPrintStrV(u"text");
+  EXPECT_EQ(PrtCloseVPPF(kPrtFinish), kAlreadyShown);
+  ClearFailurePlan();
+  EXPECT_THAT(boxes_.TakeTexts(), ElementsAre("The disk is full. Nothing has been printed."));
+}
+
 TEST_F(PrintPages, AHandlerMayRefuseOrCloseTheJobInAnyEvent) {
   on_event_ = [](uint32_t event, void*, uint64_t, uint64_t& answer) {
     answer |= event == kEventBeforePrinting;

@@ -28,6 +28,11 @@ TEST_F(PrinterChoice, SettingsReachTheJobHoweverThePrinterIsSpelt) {
   EXPECT_EQ(PrtSetupPrinterF(nullptr, u"OFFICE", kPrtOrientation, DMORIENT_LANDSCAPE), kSuccess);
   EXPECT_EQ(PrtSetupPrinterF(nullptr, nullptr, 3, 1), kNotSupported);
   EXPECT_EQ(PrtSetupPrinterF(nullptr, u"Nobody", kPrtCopies, 1), kNotFound);
+  for (const auto& [option, possible, impossible] :
+       {std::tuple(kPrtCopies, 1, 2), {kPrtScale, 100, 50}, {kPrtPaperSize, DMPAPER_A5, 70}}) {
+    EXPECT_EQ(PrtSetupPrinterF(nullptr, nullptr, option, impossible), kNotSupported) << option;
+    EXPECT_EQ(PrtSetupPrinterF(nullptr, nullptr, option, possible), kSuccess) << option;
+  }
   EXPECT_EQ(PrintSomething().mode.orientation, DMORIENT_LANDSCAPE);
 
   EXPECT_EQ(PrtSelectPrinterF(u"labels", nullptr), kSuccess);

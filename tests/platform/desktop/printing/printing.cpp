@@ -1,5 +1,8 @@
 #include "platform/desktop/printing.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <algorithm>
 
 #include "platform/clock.h"
@@ -74,8 +77,7 @@ TEST_F(DesktopPrinting, ADocumentBecomesOneFileWhenItEnds) {
   EXPECT_GT(PrintPage(context), 0);
   EXPECT_LE(EndPage(context), 0) << "none is open";
   EXPECT_GT(PrintPage(context), 0);
-  ASSERT_EQ(Files().size(), 1u);
-  EXPECT_FALSE(Files()[0].ends_with(".pdf")) << "not finished yet";
+  for (const std::string& file : Files()) EXPECT_FALSE(file.ends_with(".pdf")) << "not finished yet";
   EXPECT_GT(EndDoc(context), 0);
   EXPECT_EQ(Files(), (std::vector<std::string>{"Report 2024-02-29 13.05.09.pdf"}));
   EXPECT_EQ(asked.codes, (std::vector<int32_t>{0, 0, 0}));
@@ -99,6 +101,24 @@ TEST_F(DesktopPrinting, ADocumentBecomesOneFileWhenItEnds) {
   EXPECT_EQ(Files().size(), 2u);
   EXPECT_EQ(Files()[0], "Report 2024-02-29 13.05.09 (2).pdf");
   EXPECT_TRUE(DeleteDC(context));
+}
+
+TEST_F(DesktopPrinting, OnlyASimpleFileSystemShowsAnUnfinishedDocument) {
+  std::filesystem::create_directory(folder_ / "out");
+  const int nameless = open((folder_ / "out").c_str(), O_TMPFILE | O_WRONLY, 0600);
+  const bool is_able = nameless >= 0;
+  close(nameless);
+  const Handle context = Open();
+  for (const bool is_simple : {false, true}) {
+    pretend_simple_file_system = is_simple;
+    ASSERT_GT(StartDocW(context, kReport), 0);
+    PrintPage(context);
+    EXPECT_EQ(Files().size(), is_simple ? 2u : is_able ? 0u : 1u);
+    EXPECT_GT(EndDoc(context), 0);
+    EXPECT_EQ(Files().size(), is_simple ? 2u : 1u);
+    EXPECT_TRUE(Files()[0].ends_with(is_simple ? "(2).pdf" : "09.pdf"));
+  }
+  DeleteDC(context);
 }
 
 TEST_F(DesktopPrinting, TextStaysTextThatCanBeSearchedAndCopied) {
