@@ -3,8 +3,8 @@
 // state of now. A window keeps them until they come into view.
 //
 //   NAME       BORN
-//   -------------------------------
-//   Smith      1990/02/03 00:00:00
+//   ----------------------
+//   Smith      1990/02/03
 #include <cstring>
 #include <deque>
 #include <list>
@@ -12,6 +12,7 @@
 
 #include "environment/windows/dialog_base.h"
 #include "environment/windows/wait_cursor.h"
+#include "fields/masks/number_locale.h"
 #include "foundation/errors/internal_error.h"
 #include "foundation/errors/messages.h"
 #include "foundation/text/digits.h"
@@ -38,7 +39,8 @@ using namespace platform;
 
 struct _MacroIntColS {
   std::u16string name;
-  bool is_moment = false;  // its buffer gets a date packet
+  siblings::ValueClass kind = siblings::ValueClass::kText;  // the buffer of a moment gets a date packet
+  uint32_t start = 0;  // of what is shown of a moment: 2024/01/08 12:30:00
   uint32_t width = 0;
   uint32_t length = 0, indicator = 0;
   std::vector<char16_t> value = {};
@@ -111,10 +113,9 @@ void AppendCell(std::u16string& line, std::u16string_view text, size_t width) {
                          [](char16_t c) { return std::max(c, kBlank); });
 }
 
-// A column of times has room for these alone.
-void AppendMoment(std::u16string& line, const char16_t* value, size_t width) {
+void AppendMoment(std::u16string& line, const _MacroIntColS& column) {
   _DatePacketS moment;
-  std::memcpy(&moment, value, sizeof moment);
+  std::memcpy(&moment, column.value.data(), sizeof moment);
   char16_t text[kMomentWidth];
   DatCnvYMDToDateStrV(moment.year, moment.month, moment.day, EnvGetDefDateFormatU(), text, kDateWidth + 1);
   const auto separator = static_cast<char16_t>(EnvGetConfigInfoI(kTimeSeparatorInfo));
@@ -123,15 +124,18 @@ void AppendMoment(std::u16string& line, const char16_t* value, size_t width) {
     *next = next == text + kDateWidth ? kBlank : separator;
     next = WriteDigits<10>(part, 2, next + 1);
   }
-  line.append(text + kMomentWidth - width, width);
+  line.append(text + column.start, column.width);
 }
 
 void AppendRow(_MacroIntS& query) {
-  for (const _MacroIntColS& column : query.columns) {
+  const char16_t point = DecimalSeparator(Here(13));
+  for (_MacroIntColS& column : query.columns) {
     if (&column != &query.columns.front()) query.line += kBlank;
     const uint32_t length = column.indicator == kNullIndicator ? 0 : std::min(column.length, column.width);
-    if (column.is_moment && length > 0) {
-      AppendMoment(query.line, column.value.data(), column.width);
+    if (column.kind == siblings::ValueClass::kNumber)
+      std::replace(column.value.begin(), column.value.begin() + length, u'.', point);
+    if (column.kind == siblings::ValueClass::kMoment && length > 0) {
+      AppendMoment(query.line, column);
     } else {
       AppendCell(query.line, {column.value.data(), length}, column.width);
     }
@@ -200,7 +204,7 @@ ResultCode WriteFile(_MacroIntS& query, const char16_t* path) {
     MboxDispMBoxU(PrgGetFullNamePsz(), WithFileName(text, path).c_str(), kIconExclamation);
     return kAlreadyShown;
   }
-  std::u16string waiting;
+  std::u16string waiting = u"\uFEFF";  // by which others know its encoding
   bool is_whole = true;
   const auto flush = [&] {
     const auto bytes = static_cast<uint32_t>(waiting.size() * sizeof(char16_t));
@@ -358,12 +362,14 @@ ResultCode Deliver(_MacroIntS& query, const char16_t* statement, const char16_t*
 
 ResultCode AddColumn(_MacroIntS& query, const char16_t* name, uint32_t type, uint32_t size) {
   _MacroIntColS& column = query.columns.emplace_back(_MacroIntColS{.name = name});
-  column.is_moment = siblings::ClassOf(type) == siblings::ValueClass::kMoment;
-  column.width = type == kFldTime   ? kTimeWidth
-                 : column.is_moment ? kMomentWidth
+  column.kind = siblings::ClassOf(type);
+  const bool is_moment = column.kind == siblings::ValueClass::kMoment;
+  column.start = type == kFldTime ? kMomentWidth - kTimeWidth : 0;
+  column.width = type == kFldDate   ? kDateWidth
+                 : is_moment        ? kMomentWidth - column.start
                  : type == kFldMemo ? kMostColumnWidth
                                     : std::min(size, kMostColumnWidth);
-  const uint32_t room = column.is_moment ? kMomentWidth : column.width;
+  const uint32_t room = is_moment ? kMomentWidth : column.width;
   column.value.resize(room + 1);
   query.line_width += column.width + 1;
   const auto number = static_cast<uint32_t>(query.columns.size());
