@@ -81,11 +81,10 @@ std::u16string RefusedFields(const ErrorSource& source, ResultCode code) {
 
 // Empty where the database names nothing.
 std::u16string TextWithNames(const ErrorSource& source, ResultCode code, const char16_t* atom) {
-  constexpr TwoLanguages kColon = {u" : ", u": "}, kTaken = {u"Une autre fiche a déjà cette valeur",
-                                                             u"Another record has this value already"};
+  constexpr TwoLanguages kColon = {u" : ", u": "};
   const std::u16string names = RefusedFields(source, code);
   if (names.empty()) return {};
-  std::u16string text = code == kAlreadyExists ? kTaken.Now() : TextOf(code, atom);
+  std::u16string text = TextOf(code, atom);
   if (text.ends_with(u'.')) text.pop_back();
   return text + kColon.Now() + names + u".";
 }
@@ -125,11 +124,13 @@ std::u16string FirstInvalidValue(_GrpInstS* instance) {
 // `named`: what the database says of it, or empty. A check of the value itself says more.
 void ShowWordedFailure(const char16_t* atom, ResultCode code, _GrpInstS* instance,
                        const std::u16string& named) {
-  const char16_t* text = FindAtomMessage(atom);  // or the application shows it itself
-  if (!text) return;
   const std::u16string place = code == kInvalidValue ? FirstInvalidValue(instance) : u"";
-  if (place.empty() && !named.empty()) text = named.c_str();
-  ShowText(u"%s%s", nullptr, kIconExclamation, {text, place.c_str()});
+  if (place.empty() && !named.empty()) {
+    if (PrgTriggerEventUl(kEventErrorMessage, atom, nullptr) != kProgrammerRefused)
+      ShowText(u"%s", nullptr, kIconExclamation, {named.c_str()});
+  } else if (const char16_t* text = FindAtomMessage(atom)) {
+    ShowText(u"%s%s", nullptr, kIconExclamation, {text, place.c_str()});
+  }
 }
 
 }  // namespace

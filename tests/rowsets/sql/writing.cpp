@@ -359,7 +359,7 @@ TEST_ON_BOTH(WritingLines, ARefusalNamesTheFieldOrWhatTheDatabaseNames) {
   ASSERT_EQ(AtomAddAtomF(ModuleNamed(), u"$IAN", 0, u"Not valid.", kAtomMessage, 0), kSuccess);
   const std::tuple<const char16_t*, const char16_t*, const char*> kCases[] = {
       {u"3", u"nib", "The key is taken."},
-      {u"4", u"pen", "Another record has this value already: Article."},
+      {u"4", u"pen", "The key is taken: Article."},
       {u"4", u"none", "Not valid: Article."},
       {u"4", u"bad", "Not valid: plausible."}};
   for (const auto& [position, item, told] : kCases) {
