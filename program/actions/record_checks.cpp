@@ -101,7 +101,7 @@ Leaving WayToSave() {
   return is_new ? kInsert : kUpdate;
 }
 
-Leaving AskUser(Leaving saving) {
+Leaving AskUser(Leaving saving, bool is_search) {
   constexpr uint32_t kMostLength = 15;
   char16_t kind[kMostLength + 1];
   IniReadPrivateProfileStrI(nullptr, u"LOSECARDMSG", u"2", kind, kMostLength);
@@ -110,7 +110,13 @@ Leaving AskUser(Leaving saving) {
   if (platform::TextOrEmpty(kind) == u"1" || !question || !*question)
     return MboxAskWithAtomU(u"$FCH") == 0 ? kStay : kDiscard;
 
-  const uint32_t answer = MboxDispMBoxU(PrgGetFullNamePsz(), question, kButtonsYesNoCancel | kIconQuestion);
+  uint32_t style = kButtonsYesNoCancel | kIconQuestion;
+  if (is_search) {  // what he looks for may be what he has typed over the record
+    style |= kThirdButtonDefault;
+    if (const char16_t* of_search = nullptr; AtomGetGTxtF(u"$FCH3", &of_search) == kSuccess && of_search)
+      question = of_search;
+  }
+  const uint32_t answer = MboxDispMBoxU(PrgGetFullNamePsz(), question, style);
   if (answer == kAnswerYes) return saving;
   if (answer == kAnswerNo) return kDiscard;
   if (answer != kAnswerCancel) ReportAndBreak(At(40), u"Answer=%u", {answer});
@@ -137,12 +143,12 @@ class OpenQuestion {
 };
 
 // A session that ends asks while the question is open: its answer decides.
-Leaving Decide(Leaving saving) {
+Leaving Decide(Leaving saving, bool is_search) {
   _PrgInstS* program = CurrentProgram();
   if (!program || program->asks_about_changes) return kStay;
   const OpenQuestion question(*program);
   auto leaving = Leaving{PrgTriggerEventUl(kEventLeaveChangedRecord, nullptr, EventNumber(saving))};
-  if (leaving == kAsk) leaving = MaySave(saving) ? AskUser(saving) : TellThatRightHasEnded();
+  if (leaving == kAsk) leaving = MaySave(saving) ? AskUser(saving, is_search) : TellThatRightHasEnded();
   if (leaving > kStay) ReportAndBreak(At(41), u"Op=%u", {static_cast<uint32_t>(leaving)});
   return leaving;
 }
@@ -261,14 +267,14 @@ void TakeOutOfRecord(_FldS& field) {
   if (_GrpInstS* lines = field.ActiveInstance()) RestoreField(*lines, field);
 }
 
-Outcome SettleChanges() {
+Outcome SettleChanges(bool is_search) {
   if (!(PrgGetBatchModeF() & kBatchKeepStatusErrors)) SbarCancelErrV();
   if (TellLostChange()) return Outcome::kStays;
   TakeOutSoughtNumber();
   if (PrgChkIfAnyChgF(nullptr, 0) == 0) return Outcome::kNothingChanged;
   const Leaving saving = WayToSave();
   if (!MaySave(saving) && !Program().typing.could_be_saved) return Outcome::kNothingChanged;  // he was told
-  const Leaving leaving = Decide(saving);
+  const Leaving leaving = Decide(saving, is_search);
   if (leaving == kInsert || leaving == kUpdate)
     return Save(leaving) && PrgChkIfAnyChgF(nullptr, 0) == 0 ? Outcome::kSaved : Outcome::kStays;
   return leaving == kStay ? Outcome::kStays : Outcome::kDropped;
@@ -304,14 +310,13 @@ uint32_t PrgChkIfAnyChgF(_FldS* except, uint64_t argument) {
       PrgTriggerEventUl(kEventChangeCheck, EventNumber(count), EventNumber(argument)));
 }
 
-ResultCode PrgChkBeforeCardChgF(_FldS* except) {
-  using namespace actions;
+ResultCode actions::MayLeaveRecord(_FldS* except, bool is_search) {
   if (HalfWrittenRecord::Exists()) return kAlreadyShown;
   const FieldRef field(FldValidHndH(except));
   auto outcome = Outcome::kNothingChanged;
   {
     const SoughtText sought(except);
-    outcome = SettleChanges();
+    outcome = SettleChanges(is_search);
     // Only its form can bring back a record whose commit fails.
     const bool is_within_action = Program().record_writes > 0;
     if (outcome != Outcome::kStays && !is_within_action && StartDataTransaction() != kSuccess)
@@ -324,3 +329,5 @@ ResultCode PrgChkBeforeCardChgF(_FldS* except) {
   if (field && outcome != Outcome::kNothingChanged) FormDispFldF(FormOf(*field.Get()), field.Get());
   return outcome == Outcome::kStays ? kAlreadyShown : kSuccess;
 }
+
+ResultCode PrgChkBeforeCardChgF(_FldS* except) { return actions::MayLeaveRecord(except, false); }

@@ -18,7 +18,9 @@ ResultCode ValidateRecord(uint32_t field_class);
 // Every way out of a record leads through this: the user is asked once about what he has changed.
 enum class Outcome { kNothingChanged, kSaved, kDropped, kStays };
 // What is dropped still stands in the form, and what was saved before may still be undone.
-Outcome SettleChanges();
+Outcome SettleChanges(bool is_search = false);
+// As PrgChkBeforeCardChgF. Before a search the question says so, and Yes is not its default.
+ResultCode MayLeaveRecord(_FldS* except, bool is_search);
 siblings::Form* FormOf(const _FldS& field);  // the list form, or else the record form
 // A text that was typed to search by it gives way to what the record has in that field. Quietly.
 void TakeOutOfRecord(_FldS& field);

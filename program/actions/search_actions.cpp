@@ -41,7 +41,7 @@ void SelectRow(uint32_t row) {
 void SearchByCurrentField() {
   const FieldRef field(siblings::FormCurFldH(siblings::FormWithFocusH()));
   if (!field) return ShowFailure(u"$SNE");
-  if (PrgChkBeforeCardChgF(field.Get()) != kSuccess || !field) return;
+  if (MayLeaveRecord(field.Get(), true) != kSuccess || !field) return;
   const std::u16string sought(field.Get()->type == kFldRaw ? u"" : field.Get()->Value().Text());
   MacroExecDirectSearchV(field.Get());
   if (field) SettleSoughtText(*field.Get(), sought);

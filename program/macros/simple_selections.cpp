@@ -12,6 +12,7 @@
 #include "foundation/errors/internal_error.h"
 #include "foundation/errors/messages.h"
 #include "foundation/instances/instance_table.h"
+#include "program/actions/record_checks.h"
 #include "program/macros/literals.h"
 #include "program/macros/macro.h"
 #include "program/macros/search.h"
@@ -388,7 +389,7 @@ int64_t MacroProcessSMacroExecDlgB(WindowHandle dialog, uint32_t message, uint64
 ResultCode MacroExecSMacroSearchF(WindowHandle dialog) {
   _SimpleMacroTaskS* task = tasks.Current();
   if (!task) return kBadHandle;
-  if (ResultCode result = PrgChkBeforeCardChgF(nullptr)) return result;
+  if (ResultCode result = actions::MayLeaveRecord(nullptr, true)) return result;
   return Search(*task, dialog).Run();
 }
 

@@ -8,6 +8,7 @@
 #include "fields/definitions/field.h"
 #include "foundation/errors/internal_error.h"
 #include "foundation/errors/messages.h"
+#include "program/actions/record_checks.h"
 #include "program/macros/macro.h"
 #include "program/macros/search.h"
 #include "siblings/database.h"
@@ -194,7 +195,7 @@ bool MacroAskQuestionsF(uint32_t menu_id) {
 
 void MacroExecCMacroV(uint32_t menu_id, uint32_t type) {
   if (!MacroAskQuestionsF(menu_id)) return;
-  if (type == kMacroSelection && PrgChkBeforeCardChgF(nullptr) != kSuccess) return;
+  if (type == kMacroSelection && actions::MayLeaveRecord(nullptr, true) != kSuccess) return;
   const auto raise = [=](uint32_t event) {
     return static_cast<ResultCode>(PrgTriggerEventUl(event, EventNumber(menu_id), EventNumber(type)));
   };
