@@ -8,6 +8,7 @@
 #include "foundation/errors/internal_error.h"
 #include "foundation/errors/messages.h"
 #include "program/macros/search.h"
+#include "program/records/standard_groups.h"
 #include "siblings/database.h"
 #include "zqkrnl/cardstd.h"
 #include "zqkrnl/err.h"
@@ -68,6 +69,14 @@ std::u16string SelectionWith(const std::u16string& condition, std::u16string_vie
   return {};
 }
 
+// Whether "%" could stand in the value, and does not.
+bool LacksPattern(_FldS& field) {
+  char16_t percent = u'%';
+  return field.Type().db_content == Content::kText && !field.Type().Is(kKindMasked | kKindChoice) &&
+         !FldIsValNullB(&field) && field.Value().Text().find(percent) == std::u16string_view::npos &&
+         FldCheckChrByTypeF(nullptr, &field, &percent, 0, 0, false, false, false) == kSuccess;
+}
+
 ResultCode Run(const std::u16string& statement, const FieldRef& field) {
   PrgTriggerEventUl(kEventBeforeSelection, statement.c_str(), nullptr);
   const WaitCursor wait;
@@ -85,7 +94,7 @@ ResultCode Run(const std::u16string& statement, const FieldRef& field) {
   if (!result && has_value) result = DbBindF(cursor, u":1", type, value, length);
   if (!result && has_value && !is_span) siblings::BindWholeValue(cursor, u":1", field.Get());
   if (!result && end) result = DbBindF(cursor, u":2", type, &*end, 0);
-  if (!result) CardVFillSBufWithSqlHndL(cursor);  // it tells its own outcome
+  if (!result) records::ShowFoundRecords(cursor, LacksPattern(*field.Get()));  // it tells its own outcome
   Expect(cursor.Close(), Place(Module::MACSIMPL, 51));
   return result;
 }

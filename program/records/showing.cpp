@@ -112,10 +112,14 @@ ResultCode Fill(_FVSqlS* cursor, uint32_t& count) {
   return result;
 }
 
-void TellThatNothingIsFound() {
-  constexpr TwoLanguages kText = {u"Aucune fiche n'a été trouvée. Majuscules et minuscules comptent.",
-                                  u"No record has been found. Capital letters count."};
-  SbarDispErrV(kText.Now());
+void TellThatNothingIsFound(bool takes_patterns) {
+  constexpr TwoLanguages
+      kText = {u"Aucune fiche n'a été trouvée. Majuscules et accents comptent.",
+               u"No record has been found. Capital letters count."},
+      kWithPattern = {
+          u"Aucune fiche n'a été trouvée. Majuscules et accents comptent, et % remplace tout texte.",
+          u"No record has been found. Capital letters count, and % stands for any text."};
+  SbarDispErrV((takes_patterns ? kWithPattern : kText).Now());
 }
 
 void TellThatItIsGone() {
@@ -200,14 +204,16 @@ uint32_t CardVFillSBufF(_FVSqlS* cursor) {
   return count;
 }
 
-int32_t CardVFillSBufWithSqlHndL(_FVSqlS* cursor) {
+int32_t CardVFillSBufWithSqlHndL(_FVSqlS* cursor) { return ShowFoundRecords(cursor, false); }
+
+int32_t records::ShowFoundRecords(_FVSqlS* cursor, bool takes_patterns) {
   uint32_t count = 0;
   const ResultCode filled = Fill(cursor, count);
   if (count > 0) return Checked(SboxSelLineF(1), kFirstLineNotSelected) ? 0 : static_cast<int32_t>(count);
   ShowNoRecord();
   ActCatDisableAllActionV(kActCategoryCardInDb);
   PrgUpdateSBoxTitleV();
-  if (filled == kSuccess) TellThatNothingIsFound();
+  if (filled == kSuccess) TellThatNothingIsFound(takes_patterns);
   if (IniReadPrivateProfileIntU(nullptr, u"TriggerDbAfterReadCardAlways", 0))
     PrgTriggerEventUl(kEventAfterCardRead, Program().record_form, nullptr);
   return 0;

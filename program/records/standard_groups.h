@@ -230,5 +230,7 @@ void ShowNoRecord();
 void ShowStoredRecord();
 // The next key begins a new answer in the field with the focus, also where both records have the same one.
 void SelectForUser();
+// As CardVFillSBufWithSqlHndL. Who finds nothing hears of "%" where he could have typed it.
+int32_t ShowFoundRecords(_FVSqlS* cursor, bool takes_patterns);
 
 }  // namespace records
