@@ -323,7 +323,12 @@ ResultCode MacroReadQuestionsFromVltF(uint32_t menu_id) { return ReadQuestions(O
 
 ResultCode MacroSaveAMacroInVltF(uint32_t menu_id, const char16_t* program, int32_t scope,
                                  const char16_t* scope_id) {
-  return Save(Owner(program), menu_id, scope, scope_id, OldRows::kNone);
+  const Owner owner(program);
+  const _MacroS* macro = Find(menu_id);
+  const bool is_there = macro && macro->state != kMacroNew && macro->stored_scope == scope &&
+                        macro->scope_id == NameOf(scope_id, kMostName) &&
+                        platform::wcscmp(owner.program.text, Owner().program.text) == 0;
+  return Save(owner, menu_id, scope, scope_id, is_there ? OldRows::kReplace : OldRows::kNone);
 }
 
 ResultCode MacroUpdateMacroInVltF(uint32_t menu_id) {

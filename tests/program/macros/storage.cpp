@@ -91,7 +91,11 @@ TEST_F(MacroStorage, EachStartHasItsOwnFromTheRepositoryAndFromTheFile) {
 
 TEST_F(MacroStorage, OnlyANewOneTakesTheNextFreeName) {
   const uint32_t id = Saved(u"Mine");
-  EXPECT_EQ(MacroSaveAMacroInVltF(id, u"CUSTOMERS", kMacroScopeSystem, u""), kAlreadyExists);
+  MacroSetMacroSqlCmdF(id, u" WHERE 1=2");
+  EXPECT_EQ(MacroSaveAMacroInVltF(id, u"customers", kMacroScopeSystem, u""), kSuccess);
+  // Whoever has it there would lose it.
+  EXPECT_EQ(MacroSaveAMacroInVltF(id, u"CUSTOMERS", kMacroScopeUser, u"BEN"), kAlreadyExists);
+  EXPECT_THAT(Stored("SELECT MACROSQLCMD FROM APPMACRO"), ElementsAre(" WHERE 1=2"));
   Saved(u"Mine");
   EXPECT_THAT(Stored("SELECT MACROUNIQUENAME FROM APPMACRO"), UnorderedElementsAre("Mine", "Mine 2"));
 }
