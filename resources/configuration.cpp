@@ -25,7 +25,8 @@ constexpr auto kTexts = InFiveSlots({
     {2164, u"Sauvegarde le format de rapport au niveau suivant :",
      u"Saves report format at following level:"},
     {2165, u"Détruit le format de rapport du niveau suivant :", u"Deletes report format of following level:"},
-    {2166, u"Sauvegarde les macros au niveau suivant :", u"Saves macro(s) at following level:"},
+    {2166, u"Enregistre la recherche ou le rapport au niveau suivant :",
+     u"Saves macro(s) at following level:"},
 });
 const KernelStrings texts(kTexts);
 
@@ -78,12 +79,13 @@ constexpr DialogTemplate kLoad{{u"Charger/Détruire", u"Load/Delete"}, 280, 171,
 const InFiveLanguages load_dialog(kCfgLoadOrDeleteDialog, &kLoad);
 
 constexpr DialogItem kSelectMacroItems[] = {
-    Label(kCfgNameLabel, {u"Nom de la macro", u"Macro Name"}, {7, 7, 166, 9}),
+    Label(kCfgNameLabel, {u"Nom de la recherche ou du rapport", u"Macro Name"}, {7, 7, 166, 9}),
     ComboBox(kCfgNameBox, {7, 18, 166, 90}, CBS_DROPDOWNLIST),
     DefaultButton(IDOK, u"OK", {69, 38, 50, 14}),
     PushButton(IDCANCEL, kCancel, {123, 38, 50, 14}),
 };
-constexpr DialogTemplate kSelectMacro{{u"Choisir une macro", u"Select Macro"}, 180, 59, kSelectMacroItems};
+constexpr DialogTemplate kSelectMacro{
+    {u"Choisir une recherche ou un rapport", u"Select Macro"}, 180, 59, kSelectMacroItems};
 const InFiveLanguages select_macro_dialog(kSelectMacroDialog, &kSelectMacro);
 
 constexpr DialogItem kSaveMacroItems[] = {
@@ -91,7 +93,8 @@ constexpr DialogItem kSaveMacroItems[] = {
     DefaultButton(kCfgSaveMacroButton, u"OK", {164, 7, 50, 14}),
     PushButton(kCfgCancelButton, kCancel, {164, 25, 50, 14}),
 };
-constexpr DialogTemplate kSaveMacro{{u"Sauvegarder une macro", u"Save Macro"}, 221, 104, kSaveMacroItems};
+constexpr DialogTemplate kSaveMacro{
+    {u"Enregistrer une recherche ou un rapport", u"Save Macro"}, 221, 104, kSaveMacroItems};
 const InFiveLanguages save_macro_dialog(kSaveMacroDialog, &kSaveMacro);
 
 }  // namespace

@@ -10,8 +10,7 @@ using namespace platform;
 using namespace platform::rows;
 
 constexpr auto kTexts = InFiveSlots({
-    {kMessageNoQuestion,
-     u"DLa macro-commande de sélection simple '%S' ne se réfère à aucun champ. Vous devez la recréer.",
+    {kMessageNoQuestion, u"DLa recherche simple '%S' ne se réfère à aucun champ. Vous devez la recréer.",
      u"DThe simple selection macro-command '%S' does not refer to any field. You must re-create the macro."},
 });
 const KernelStrings texts(kTexts);
@@ -20,10 +19,10 @@ constexpr Wording kCancel = {u"Annuler", u"Cancel"};
 
 constexpr DialogItem kDeleteItems[] = {
     ListBox(kMacroDialogList, {7, 7, 150, 108}),
-    DefaultButton(kDeleteMacroErase, {u"Effacer", u"Erase"}, {164, 7, 50, 14}),
+    DefaultButton(kDeleteMacroErase, {u"Retirer", u"Erase"}, {164, 7, 50, 14}),
     PushButton(IDCANCEL, kCancel, {164, 25, 50, 14}),
 };
-constexpr DialogTemplate kDelete{{u"Effacer une macro", u"Erase a Macro"}, 221, 122, kDeleteItems};
+constexpr DialogTemplate kDelete{{u"Retirer du menu", u"Erase a Macro"}, 221, 122, kDeleteItems};
 const InFiveLanguages delete_dialog(kDeleteMacroDialog, &kDelete);
 
 constexpr DialogItem kNewItems[] = {
@@ -32,7 +31,7 @@ constexpr DialogItem kNewItems[] = {
     PushButton(kNewSelectionCancel, kCancel, {164, 25, 50, 14}),
 };
 constexpr DialogTemplate kNew{
-    {u"Créer une macro de sélection simple", u"Create a Simple Selection Macro"}, 221, 122, kNewItems};
+    {u"Créer une recherche simple", u"Create a Simple Selection Macro"}, 221, 122, kNewItems};
 const InFiveLanguages new_dialog(kNewSelectionDialog, &kNew);
 
 constexpr DialogItem kRunItems[] = {

@@ -11,24 +11,24 @@ using namespace platform::rows;
 
 constexpr auto kMessages = InFiveSlots({
     {kMessageLineTooLong,
-     u"DLa macro-commande utilise %d caractères par ligne. Le maximum est de %d caractères par ligne.",
+     u"DLe rapport utilise %d caractères par ligne. Le maximum est de %d caractères par ligne.",
      u"DThe macro-command used %d characters/line. The maximum value is %d characters/line."},
 });
 const KernelStrings messages(kMessages);
 
-constexpr Wording kCaption = {u"Créer une macro", u"Create a Macro"}, kCancel = {u"Annuler", u"Cancel"},
-                  kCreate = {u"Créer", u"Create"};
+constexpr Wording kCaption = {u"Créer une recherche ou un rapport", u"Create a Macro"},
+                  kCancel = {u"Annuler", u"Cancel"}, kCreate = {u"Créer", u"Create"};
 constexpr uint32_t kParagraph = ES_MULTILINE | ES_AUTOVSCROLL | WS_VSCROLL;
 
 constexpr DialogItem kMacroItems[] = {
-    Label(121, {u"Description de la macro :", u"Description of the Macro:"}, {7, 7, 230, 9}),
+    Label(121, {u"Description :", u"Description of the Macro:"}, {7, 7, 230, 9}),
     EditBox(kSqlMacroDescription, {7, 18, 230, 30}, kParagraph),
     Label(122, {u"Commande SQL :", u"SQL Command:"}, {7, 54, 230, 9}),
     Label(kSqlMacroPrefix, u"", {7, 65, 230, 9}, SS_LEFT | SS_NOPREFIX),
     EditBox(kSqlMacroText, {7, 76, 230, 70}, kParagraph | ES_WANTRETURN),
-    Label(123, {u"Nom de la macro :", u"Name of the Macro:"}, {7, 154, 76, 9}),
+    Label(kSqlMacroNameLabel, {u"Nom dans le menu :", u"Name of the Macro:"}, {7, 154, 76, 9}),
     EditBox(kSqlMacroName, {87, 152, 150, 12}),
-    Label(148, {u"Nom unique :", u"Unique Name:"}, {7, 170, 76, 9}),
+    Label(kSqlMacroUniqueNameLabel, {u"Nom unique :", u"Unique Name:"}, {7, 170, 76, 9}),
     EditBox(kSqlMacroUniqueName, {87, 168, 150, 12}),
     Label(124, {u"Liste des tables :", u"List of Tables:"}, {244, 7, 119, 9}),
     ComboBox(kSqlMacroTables, {244, 18, 119, 54}, CBS_SIMPLE),

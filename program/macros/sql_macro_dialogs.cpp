@@ -176,15 +176,23 @@ ResultCode Create(_MacComplTaskS& task, Handle dialog) {
   return result;
 }
 
+void TellWhichNameIsMissing(const _MacComplTaskS& task, Handle dialog) {
+  const bool has_name = !TrimRight(task.name).empty();
+  const std::u16string label = TypedText(dialog, has_name ? kSqlMacroUniqueNameLabel : kSqlMacroNameLabel);
+  ShowAtomMessage(u"$NON", {label.substr(0, label.find_last_not_of(u" :") + 1).c_str()}, kIconExclamation);
+  SetFocus(GetDlgItem(dialog, has_name ? kSqlMacroUniqueName : kSqlMacroName));
+}
+
 void Accept(_MacComplTaskS& task, Handle dialog) {
   if (std::exchange(task.is_busy, true)) return;
   const ResultCode result = Create(task, dialog);
   if (result == kOutOfMemory) ErrDispOOMV();
   if (result == kSuccess || result == kOutOfMemory) {
     EndDialog(dialog, result == kSuccess);
+  } else if (result == kNotFound) {
+    TellWhichNameIsMissing(task, dialog);
   } else if (result != kSqlParseError && result != kUserCanceled) {
-    const char16_t* atom = result == kNotFound ? u"$NON" : result == kAlreadyExists ? u"$MAD" : u"$MNC";
-    ShowAtomMessage(atom, {}, kIconExclamation);
+    ShowAtomMessage(result == kAlreadyExists ? u"$MAD" : u"$MNC", {}, kIconExclamation);
   }
   task.is_busy = false;
 }

@@ -173,6 +173,7 @@ struct SaveMacroDialog {
           dialog, kCfgMacroList, LB_ADDSTRING, 0,
           reinterpret_cast<int64_t>(macros::CaptionOf(*macros::Find(menu_ids.back())).c_str()));
     }
+    SendDlgItemMessageW(dialog, kCfgMacroList, LB_SETCURSEL, 0, 0);
   }
 
   void SaveSelected(Handle dialog) const {

@@ -154,7 +154,9 @@ TEST_F(SqlMacros, TheDialogStaysOpenAfterARefusal) {
   Begin();
   Make(u"TAKEN");
   const std::tuple<const char16_t*, const char16_t*, const char*> kCases[] = {
-      {u"1", u" ", "Please name"}, {u"1", u"taken", "exists already"}, {u"FROM FROM", u"M", "syntax"}};
+      {u"1", u" ", "Please fill in \"Unique Name\"."},
+      {u"1", u"taken", "exists already"},
+      {u"FROM FROM", u"M", "syntax"}};
   for (auto [sql, name, told] : kCases)
     EXPECT_THAT(Create(kActCreateQuery, sql, {step::Press(IDCANCEL)}, name),
                 ElementsAre(testing::HasSubstr(told)));

@@ -65,11 +65,12 @@ TEST_F(ConfigurationDialogs, SaveAMacroAsAnOptionThatIsLoadedByItsName) {
   Begin();
   Make(u"Older");
   Make(u"Newer");
-  EXPECT_THAT(Act(kActSaveMacros,
-                  {step::Press(kCfgSaveMacroButton), step::DoubleClickRow(kCfgMacroList, 1),
-                   step::Press(IDCANCEL), step::Press(kCfgSaveMacroButton), step::Press(kCfgFirstLevelButton),
-                   step::Key(VK_TAB), step::Type(u"extra"), step::Press(IDOK)}),
-              ElementsAre("The macro-command has been saved."));
+  EXPECT_THAT(
+      Act(kActSaveMacros,
+          {step::Press(kCfgSaveMacroButton), step::Press(IDCANCEL),  // the first is selected
+           step::DoubleClickRow(kCfgMacroList, 1), step::Press(IDCANCEL), step::Press(kCfgSaveMacroButton),
+           step::Press(kCfgFirstLevelButton), step::Key(VK_TAB), step::Type(u"extra"), step::Press(IDOK)}),
+      ElementsAre("The macro-command has been saved."));
   EXPECT_THAT(Stored("SELECT MACRONAME,MACROACCESS,MACRORELNAME FROM APPMACRO"),
               ElementsAre("Older|0|EXTRA"));
   BeginAgain();
