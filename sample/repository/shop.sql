@@ -35,6 +35,7 @@ VALUES('SHOP','\SHOP','COMMON',1,'2024-01-01 00:00:00');
 INSERT INTO ATOM(PROGRAM,NAME,TYPE,TEXT,FRENCH) VALUES
   ('COMMON','SHOP_NAME',3,'Quill && Quire, stationers','Papeterie Quill && Quire'),
   ('COMMON','ADDRESS',3,'Address','Adresse'),
+  ('COMMON','DUPLICATE',3,'Duplicate','Dupliquer'),
   ('COMMON','NOTES',3,'Notes','Remarques'),
   -- At the start, and after an action (1127).
   ('COMMON','$PROGSTARTING',4,'native START_PROGRAM',NULL),
