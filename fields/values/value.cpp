@@ -458,7 +458,8 @@ ResultCode FldOpenChoiceListDlgWithTitleF(WindowHandle parent, _VsScrnS* screen,
   if (!IsField(field)) return kBadHandle;
   const FieldRef living(field);
   const auto has_list = [&] { return living && field->texts[kChoicesText]; };
-  Expect(FldBuildInitialChoiceListF(field, false), kChoicesNotBuilt);
+  if (has_list()) MayHaveNewChoices(*field);
+  if (living) Expect(FldBuildInitialChoiceListF(field, false), kChoicesNotBuilt);
   if (has_list()) MakeCurrentInList(*field);
   const bool chosen = has_list() && AskForChoice(parent, *field, title);
   if (living) Expect(FldDispValF(screen, field), kChoiceNotDrawn);

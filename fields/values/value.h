@@ -165,8 +165,9 @@ ResultCode ShowDbForm(const _FldS& field, const Slot& screen);
 std::u16string NumberOfRow(const _FldS& field);
 // The code that the present list has for a db form. None if the list lacks the value.
 std::optional<std::u16string> CodeInList(const _FldS& field, const SlotView& db);
-// For a value or a code that the list lacks: reads one that was read once again, for what somebody else has
-// added since, and answers whether it has changed. The field may be gone afterwards.
+// For a value or a code that the list lacks, and before it is offered: reads one that was read once again,
+// for what somebody else has added since, and answers whether it has changed. The field may be gone
+// afterwards.
 bool MayHaveNewChoices(_FldS& field);
 // Whether the screen form alone would give the db form that the field keeps.
 bool SaysAll(const _FldS& field);

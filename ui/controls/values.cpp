@@ -383,6 +383,8 @@ void CtlDispatchCmdV(uint64_t wparam, WindowHandle window) {
   const _CtlS& control = *instance->control;
   if (control.type == kCtlButton) {
     SendMessageW(MainWindow(), WM_COMMAND, control.id, 0);
+  } else if (control.type == kCtlComboBox && HighWord(wparam) == CBN_DROPDOWN) {
+    if (control.field) MayHaveNewChoices(*control.field);  // what is not offered, nobody can choose
   } else if (TellsOfChange(control, HighWord(wparam))) {
     CtlProcessCtlNotifF(instance, HighWord(wparam));
   } else if (control.IsMasked() && HighWord(wparam) == EN_MAXTEXT) {

@@ -2,6 +2,7 @@
 #include <random>
 
 #include "platform/desktop/test_hooks.h"
+#include "tests/support/database.h"
 #include "tests/ui/controls/with_controls.h"
 #include "zqkrnl/choice.h"
 #include "zqkrnl/ctlfmt.h"
@@ -430,6 +431,23 @@ TEST_F(ControlValues, AfterRandomWorkEveryControlShowsItsField) {
       EXPECT_EQ(Marks(*members) + rows, marks + marks) << step;
     }
   }
+}
+
+class ControlValuesOfTables : public ControlValues, public WithDatabase {};
+
+TEST_F(ControlValuesOfTables, AComboBoxOffersWhatColleaguesHaveAddedSinceItsListWasRead) {
+  Start("CREATE TABLE COLOURS(CODE TEXT); INSERT INTO COLOURS VALUES('GREEN'),('RED')");
+  _FldS* colour = AddField(
+      {.name = u"COLOUR", .type = kFldAlphanumericChoice, .size = 8, .attributes = kAttrChoicesOnce});
+  FldSetChoiceListSqlCmdF(colour, u"SELECT CODE FROM COLOURS ORDER BY CODE");
+  ASSERT_EQ(FldReadChoiceListF(colour), kSuccess);
+  _CtlS* box = AddControl({.type = kCtlComboBox, .field = colour, .style = kShownControl | CBS_DROPDOWNLIST});
+  Open();
+  ASSERT_EQ(siblings::DbRunScript(kPath, "INSERT INTO COLOURS VALUES('BLUE')"), u"");
+  Click(box);
+  Press(VK_HOME);
+  Press(VK_RETURN);
+  EXPECT_EQ(ValueOf(colour), u"BLUE");
 }
 
 }  // namespace
