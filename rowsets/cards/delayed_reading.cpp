@@ -7,6 +7,7 @@
 #include <ranges>
 
 #include "rowsets/cards/registry.h"
+#include "rowsets/documents/documents.h"
 #include "rowsets/lines/visiting.h"
 #include "rowsets/sql/sql.h"
 #include "rowsets/sql/statements.h"
@@ -151,6 +152,8 @@ ResultCode ReadNewChild(_GrpInstS& father, _CardGrpS& card_group) {
   const InstanceRef master(father);
   const InstanceRef child(GinstCreateCardRootH(father.card_instance, &father, &card_group));
   if (!child) return kOutOfMemory;
+  // The fields may still hold the line before.
+  if (master && father.IsDbBound() && !HasRow(father)) return kSuccess;
   _GrpInstS* key_copy = child.Get()->card_instance->key_copy;
   ResultCode result = key_copy ? GinstSelGInstF(key_copy) : kSuccess;
   if (result == kSuccess) result = child ? rowsets::ReadDelayedChild(child.Get()) : kBadHandle;
@@ -249,6 +252,7 @@ ResultCode cards::ReadDelayedParts(_CardInstS& card, _GrpInstS& instance, _CardG
                                    bool for_copy) {
   if (!instance.HasCurrentLine() || !LineLacks(instance, 0, only, first_level)) return kSuccess;
   if (instance.card_instance != &card) return kBadParameter;
+  if (documents::FilledCard::Is(card)) return kSuccess;
   const InstanceRef living(instance);
   const _DelayReadInfoS info = {&instance, only, first_level};
   const uint64_t line = CurrentBookmark(instance);

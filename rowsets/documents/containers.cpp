@@ -137,6 +137,7 @@ template <class Read>
 ResultCode ReadInto(const Document& document, Read read) {
   _GrpInstS& instance = *document.instance;
   const FrozenLineEvents frozen(&instance, kFreezeBoth);
+  const FilledCard filled(instance.card_instance);
   const KeptSelection kept(instance);
   const TemporarySelection selected(instance);
   return selected.failure() ? selected.failure() : read();

@@ -78,6 +78,20 @@ class Writer {
 
 // ---- For both readers
 
+// While a document is read into a card, handlers that ask for details get what is there by then: those in the
+// database belong to other values.
+class FilledCard {
+ public:
+  explicit FilledCard(const _CardInstS* card) : outer_(std::exchange(card_, card)) {}
+  ~FilledCard() { card_ = outer_; }
+  FilledCard(const FilledCard&) = delete;
+  static bool Is(const _CardInstS& card) { return card_ == &card; }
+
+ private:
+  static inline thread_local const _CardInstS* card_ = nullptr;
+  const _CardInstS* const outer_;
+};
+
 // With all below it, and its saved positions.
 ResultCode EmptyForReading(_GrpInstS& instance);
 // That of the current line of an active instance, made if need be. Null after a failure.

@@ -211,11 +211,7 @@ ResultCode ReplacedLine::Conclude(ResultCode result) const {
 }
 
 _GrpInstS* ChildToRead(_GrpInstS& instance, uint32_t slot) {
-  if (_GrpInstS* child = GinstGetChildSlotH(instance, 0, slot)) {
-    const InstanceRef living(child);  // a handler may have read its lines from the database
-    if (child->IsHorizontal()) GinstEmptyGInstF(child, true, false);
-    return living.Get();
-  }
+  if (_GrpInstS* child = GinstGetChildSlotH(instance, 0, slot)) return child;
   return GinstCreateChildGInstH(&instance, instance.card_instance,
                                 CardGrpFindChildByIdH(instance.card_group, slot));
 }

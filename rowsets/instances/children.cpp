@@ -10,8 +10,8 @@ namespace {
 
 constexpr uint32_t At(uint16_t number) { return Place(Module::GINST, number); }
 constexpr uint32_t kNoSuchSlot = At(30), kSlotsNotRead = At(31), kSlotsNotWritten = At(32),
-                   kSlotTaken = At(33), kChildNotDeleted = At(34), kGhostNotDeleted = At(35),
-                   kGhostDiffers = At(36), kCountersDiffer = At(37);
+                   kChildNotDeleted = At(34), kGhostNotDeleted = At(35), kGhostDiffers = At(36),
+                   kCountersDiffer = At(37);
 
 using Slots = std::vector<_GrpInstS*>;
 
@@ -132,10 +132,6 @@ void LeaveFather(_GrpInstS& instance) {
   }
 }
 
-void DisownChildren(const std::vector<InstanceRef>& children) {
-  for (const InstanceRef& child : children) LeaveFather(*child.Get());
-}
-
 bool GinstIsChildCurrentB(_GrpInstS* instance) {
   return IsInstance(instance) &&
          std::ranges::all_of(ChildrenOfLine(*instance, 0), [](const InstanceRef& child) {
@@ -165,21 +161,9 @@ _GrpInstS* GinstCreateChildGInstH(_GrpInstS* father, _CardInstS* card_instance, 
   if (!LiveOrNull<_CardGrpS>(card_group) || (father && !FindSlot(*father, line, card_group->id)))
     return nullptr;
   if (card_instance && card_instance->is_being_deleted) return nullptr;
-  const uint32_t slot = card_group->id;
-  const uint64_t bookmark = GinstGetLineBookmarkP(father, line);
-  const InstanceRef child(GinstCreateCoreH(SettingsOfCardGroup(father, card_instance, card_group)));
-  if (!child) return nullptr;
-  if (father) {
-    line = GinstGetLineIndexFromBookmarkU(father, bookmark);
-    if (line == 0) {  // a handler has deleted it
-      GinstDeleteTreeF(*child.Get(), false, true);
-      return nullptr;
-    }
-    _GrpInstS* former = GinstGetChildSlotH(*father, line, slot);
-    if (IsInstance(former)) LeaveFather(*former);
-    GinstSetChildSlotV(*father, line, slot, child.Get());
-    if (IsInstance(former)) GinstDeleteTreeF(*former, false, true);  // a handler has asked for it meanwhile
-  }
+  InstanceSettings settings = SettingsOfCardGroup(father, card_instance, card_group);
+  settings.father_line = line;
+  const InstanceRef child(GinstCreateCoreH(settings));
   if (child && child.Get()->IsVertical()) GinstCreateLineChildrenF(*child.Get());
   GinstCheckConsistencyV(child.Get(), CheckSource::kCreateChild);
   return child.Get();

@@ -85,7 +85,7 @@ void GinstFreeGInstV(_GrpInstS& instance, bool clear) {
   const InstanceRef alive(instance);
   if (!std::exchange(instance.being_released, true)) NotifySinks(instance, kViewReleased);
   if (!alive) return;
-  for (const InstanceRef& child : ChildrenOfAllLines(instance)) LeaveFather(*child.Get());  // made by a sink
+  DisownChildren(ChildrenOfAllLines(instance));  // made by a sink
   LeaveFather(instance);
   if (instance.ghost) instance.ghost->ghost_owner = nullptr;
   if (instance.ghost_owner) instance.ghost_owner->ghost = nullptr;
@@ -185,14 +185,6 @@ _GrpInstS* GinstAllocGInstH(const InstanceSettings& settings) {
   }
   settings.group->InsGInstV(instance, settings.type);
   return instance;
-}
-
-// After the last event of its making, since the father does not know it yet.
-void JoinFather(_GrpInstS& instance, _GrpInstS& father) {
-  instance.father = &father;
-  instance.father_bookmark = GinstGetLineBookmarkP(&father, father.current_line);
-  GinstAddChildModifiedV(instance,
-                         static_cast<int32_t>(instance.ModifiedLines() + instance.modified_descendants));
 }
 
 // False when a handler has deleted it.
@@ -296,17 +288,24 @@ _GrpInstS* GinstCreateCoreH(const InstanceSettings& given) {
   ChooseCacheSizes(*task, settings);
 
   const InstanceRef father(settings.father);
+  const uint64_t owner = GinstGetLineBookmarkP(settings.father, settings.father_line);
   if (ResultCode result = SaveFieldsOfGroup(*settings.group)) {
     ExpectUnlessGone(result, kActiveLineNotSaved);
     return nullptr;
   }
-  _GrpInstS* instance = GinstAllocGInstH(settings);
-  if (!instance || !TakeOverFields(*instance, settings.keep_values)) return nullptr;
-  if (father.Get() != settings.father) {  // a handler has deleted him
-    GinstDeleteTreeF(*instance, false, false);
-    return nullptr;
+  uint32_t line = 0;
+  if (settings.father) {
+    line = father ? GinstGetLineIndexFromBookmarkU(settings.father, owner) : 0;
+    if (line == 0) return nullptr;  // a handler has deleted it
+    if (_GrpInstS* made = GinstGetChildSlotH(*settings.father, line, settings.card_group->id)) return made;
   }
-  if (settings.father) JoinFather(*instance, *settings.father);
+  _GrpInstS* instance = GinstAllocGInstH(settings);
+  if (!instance) return nullptr;
+  if (settings.father) {  // before any event, or a handler that asks for it would make another one
+    instance->father = settings.father;
+    GinstSetChildSlotV(*settings.father, line, settings.card_group->id, instance);
+  }
+  if (!TakeOverFields(*instance, settings.keep_values)) return nullptr;
   TraceWriteV(ChannelOf(InstanceChannel::kCreation), 1, u"Instance=%h\tFather = %h\t%s\t%s\t%s\n",
               {instance, instance->father, instance->GroupName(),
                instance->IsVertical() ? u"vertical  " : u"horizontal", CardNameOf(*instance)});
@@ -350,6 +349,16 @@ ResultCode GinstDeleteTreeF(_GrpInstS& instance, bool delete_lines, bool clear) 
               {&instance, instance.father, instance.GroupName(), CardNameOf(instance), 0});
   GinstFreeGInstV(instance, clear);
   return kSuccess;
+}
+
+void DisownChildren(const std::vector<InstanceRef>& children) {
+  for (const InstanceRef& child : children) {
+    if (child) DetachForms(*child.Get());
+    if (!child) continue;
+    const std::u16string group_to_clear = child.Get()->IsActive() ? child.Get()->GroupName() : u"";
+    GinstFreeGInstV(*child.Get(), false);
+    if (!group_to_clear.empty()) BlankFields(group_to_clear, false);
+  }
 }
 
 ResultCode GinstDelGInstF(_GrpInstS* instance, uint32_t delete_lines) {

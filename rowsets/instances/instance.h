@@ -215,7 +215,8 @@ siblings::TraceChannel* ChannelOf(InstanceChannel channel);  // may be null
 // ---- Making and deleting (instance.cpp)
 
 struct InstanceSettings {
-  _GrpInstS* father = nullptr;  // whose current line will own it; the caller fills the slot
+  _GrpInstS* father = nullptr;
+  uint32_t father_line = 0;  // whose slot for the card group it takes
   _CardInstS* card_instance = nullptr;
   _CardGrpS* card_group = nullptr;
   KXGrp* group = nullptr;
@@ -224,7 +225,8 @@ struct InstanceSettings {
   uint32_t cache_size = 0, deleted_cache_size = 0;
   uint32_t user_size = 0, child_count = 0, max_lines_to_read = 0;
 };
-// It is the active instance of its group then, and has no children yet. Null after a failure.
+// It is the active instance of its group then, and has no children yet. Null after a failure. That in the
+// father's slot when a handler has asked for it meanwhile.
 _GrpInstS* GinstCreateCoreH(const InstanceSettings& settings);
 // With its children, and first its ghost unless that has a father. The slot, the card's root or the ghost
 // link that names it is cleared. `clear` blanks the fields when it is active.
@@ -449,8 +451,8 @@ std::vector<InstanceRef> ChildrenOfAllLines(_GrpInstS& instance);
 
 // It has no father then: the slot that names it is cleared, and its ancestors no longer count its lines.
 void LeaveFather(_GrpInstS& instance);
-// Those that handlers have made while the others were deleted, before their lines go. They go with their
-// groups.
+// Those that handlers have asked for while the others were deleted, before their lines go. They go, too,
+// without field events: the handlers of these would ask again.
 void DisownChildren(const std::vector<InstanceRef>& children);
 
 InstanceSettings SettingsOfCardGroup(_GrpInstS* father, _CardInstS* card_instance, _CardGrpS* card_group);

@@ -147,6 +147,7 @@ ResultCode AppendFields(_GrpInstS& instance, uint32_t state, uint32_t flags) {
   }
   if (!result) result = CompleteLine(instance, added, state, flags & kAppendPacked);
   if (result) return TakeBack(instance, added, former, result);
+  DisownChildren(ChildrenOfLine(instance, 0));  // read for a line that had no row yet
   if (flags & kAppendWithChildren && GinstCreateLineChildrenF(instance) == kOutOfMemory)
     return TakeBack(instance, added, former, kOutOfMemory);
   return alive.Check();

@@ -76,7 +76,7 @@ class Merge {
     if (!living_) return kBadHandle;
     target_.line_count = target_.rowset->count;
     GiveBackChildren();
-    DisownChildren(orphans_);
+    for (const InstanceRef& orphan : orphans_) LeaveFather(*orphan.Get());
     current = std::min(std::max(current, 1u), target_.line_count);
     if (!is_active) target_.current_line = current;
     const ResultCode loaded = is_active && current ? ReturnToLine(target_, current) : kSuccess;

@@ -69,6 +69,9 @@ ResultCode FetchRecord(_GrpInstS& record, _FVSqlS* cursor, Form* form, bool show
   RememberKey(record);
   if (ResultCode result = Reselect(living)) return result;
   if (record.card_group) StoreCurrentLine(record);  // which KeepReadValues reads
+  // Handlers may ask for details while the others are read.
+  if (const _CardInstS* card = record.card_instance; card && card->root == &record && card->key_copy)
+    VinstSaveGrpValF(card->key_copy->Storage(), card->key_copy->StoredLine(), {});
   GinstRedrawValV(record);
   return living ? ReadChildren(record) : kBadHandle;
 }
