@@ -66,7 +66,8 @@ ZQ_API ResultCode GinstTakeSnapShotF(_GrpInstS* instance, bool with_children);
 // Goes back to it, as often as one likes. kBadParameter without a snapshot.
 ZQ_API ResultCode GinstRevertF(_GrpInstS* instance, bool with_children);
 
-// ---- Lines as the user counts them, where deleted ones stay in place. 0 for one that is deleted or absent.
+// ---- Lines as the user counts them, where deleted ones stay in place. 0 for one that is deleted or, where
+// any line is deleted, absent. In a list without deleted lines each number comes as it was given.
 
 ZQ_API uint32_t GinstCnvUndelLineToLineU(_GrpInstS* instance, uint32_t undeleted_line);
 ZQ_API uint32_t GinstCnvLineToUndelLineU(_GrpInstS* instance, uint32_t line);
