@@ -175,6 +175,9 @@ ZQ_API bool CardGrpIsSelectiveUpdateB(_CardGrpS* card_group);
 ZQ_API ResultCode CardGrpSetSelectiveUpdateF(_CardGrpS* card_group, bool with_descendants, bool on);
 ZQ_API ResultCode CardGrpGetSqlCacheInfoF(_CardGrpS* card_group, uint32_t* option);
 ZQ_API ResultCode CardGrpSetSqlCacheInfoF(_CardGrpS* card_group, uint32_t option);  // kInUse
+// Null is the data connection. The main card's groups may lie in other databases, each with all that is below
+// it: what the user saves is committed, or taken back, in all of them. Where one has committed and the next
+// one can't, the user is told what is stored, and saves the rest.
 ZQ_API ResultCode CardGrpSetDbConnectF(_CardGrpS* card_group, _DbConnectS* connection);
 ZQ_API ResultCode CardGrpSetDelayCreationF(_CardGrpS* card_group, bool delayed);  // kBadMode below a record
 ZQ_API bool CardGrpIsPrimKeyBrokenB(_CardGrpS* card_group);

@@ -160,7 +160,8 @@ int64_t PrgOnTimerV(WindowHandle, uint64_t id) {
 
 int64_t PrgOnCommitStateChangeMsgL(WindowHandle window) {
   _PrgInstS* program = CurrentProgram();
-  if (!program || IsPendingChangeLost()) return 0;  // the timer goes on, and tells it
+  // The timer goes on, and commits what another database holds, or tells of what is lost.
+  if (!program || IsDataWorkPending() || IsPendingChangeLost()) return 0;
   program->pending_change = {};
   ActCatDisableAllActionV(kActCategoryCommit);
   if (Program().commit_delay > 0) platform::KillTimer(window, kCommitTimer);

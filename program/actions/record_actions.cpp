@@ -21,8 +21,11 @@
 #include "resources/actions.h"
 #include "rowsets/cards/card.h"
 #include "rowsets/instances/instance.h"
+#include "rowsets/lines/visiting.h"
 #include "rowsets/sql/sql.h"
+#include "rowsets/sql/statements.h"
 #include "siblings/database.h"
+#include "siblings/database/last_failure.h"
 #include "siblings/forms.h"
 #include "zqkrnl/act.h"
 #include "zqkrnl/atom.h"
@@ -85,9 +88,8 @@ void SetPendingChange(const RecordChange& change) {
 
 ResultCode RollBack() {
   SetPendingChange({});
-  const ResultCode result = DbDataConnH() ? DbConnRollbackF(DbDataConnH()) : kSuccess;
+  const ResultCode result = RollBackDataWork();
   Expect(result, At(50));
-  RollBackOtherWork();
   return result;
 }
 
@@ -124,8 +126,11 @@ ResultCode Tell(RecordOperation operation, ResultCode result) {
 }
 
 ResultCode RollBackAndTell(RecordOperation operation, ResultCode result) {
+  const bool is_of_database =
+      result == kSqlExecuteError || result == kSqlFetchError || result == kSqlParseError;
+  const bool is_explained = is_of_database && LastDatabaseFailure().is_explained;
   RollBack();
-  return Tell(operation, result);
+  return is_explained ? result : Tell(operation, result);
 }
 
 // ---- The selection buffer
@@ -134,9 +139,8 @@ std::u16string BlankRow() { return std::u16string(SboxGetLineSizeU() + 1, u' ');
 
 // Before the first statement.
 RecordChange BeginChange(RecordOperation operation) {
-  return {.operation = operation,
-          .lost_works = siblings::CountLostWorks(DbDataConnH()),
-          .former_record = records::CopySavedRecord()};
+  return {
+      .operation = operation, .lost_works = CountLostWorks(), .former_record = records::CopySavedRecord()};
 }
 
 RecordChange BeginChangeOfRow(RecordOperation operation) {
@@ -268,6 +272,22 @@ void CountAsNew() {
 void CountAsChanged(const RecordChange& change) {
   if (change.former_record) records::ReturnToSavedRecord(*change.former_record);
   if (_GrpInstS* root = RootOfLines()) rowsets::ReturnToUnsaved(*root);
+}
+
+// Below a new record, in databases that have taken their part back.
+void CountLinesAsNew(_GrpInstS& top, const LostWorks& before) {
+  for (const InstanceRef& child : ChildrenOfAllLines(top)) {
+    _GrpInstS& details = *child.Get();
+    const std::pair<_DbConnectS*, uint64_t> present = {
+        rowsets::ConnectionOf(details), siblings::CountLostWorks(rowsets::ConnectionOf(details))};
+    const bool is_lost = std::ranges::find(before, present) == before.end();
+    if (is_lost && details.IsVertical()) details.lacks_row = true;
+    for (uint32_t line = 1; is_lost && line <= GinstGetNbOfLineExU(&details); ++line) {
+      if (rowsets::StateOfLine(details, line) != kLineDeleted)
+        ChangeStateOfLine(details, line, kLineInserted);
+    }
+    CountLinesAsNew(details, before);
+  }
 }
 
 // Whether the card looks for the record's row by itself: for one of its UPDATEs, and so not when only lines
@@ -631,6 +651,14 @@ void ReturnToUnsaved(RecordChange change) {
   if (change.operation == kDelete && shown == 0 && !PrgChkIfAnyChgF(nullptr, 0))
     ShowRecordAt(change.position);
   NoteRowsRemoved();
+}
+
+void ReturnLinesToUnsaved(const RecordChange& change) {
+  SbarCancelErrV();
+  const RecordWrite write;
+  _GrpInstS* root = RootOfLines();
+  if (root) rowsets::ReturnToUnsaved(*root);
+  if (root && change.operation == kInsert) CountLinesAsNew(*root, change.lost_works);
 }
 
 }  // namespace actions

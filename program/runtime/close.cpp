@@ -46,8 +46,8 @@ bool MacrosAreSettled() {
 }
 
 void CommitWhatIsPending() {
-  for (_DbConnectS* connection : {DbDataConnH(), DbVltConnH()})
-    if (connection && HasWork(connection)) CommitOrReport(connection);
+  if (IsDataWorkPending()) CommitOrReport(DbDataConnH());
+  if (DbVltConnH() && DbConnIsWorkB(DbVltConnH())) CommitOrReport(DbVltConnH());
 }
 
 }  // namespace

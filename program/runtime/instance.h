@@ -42,10 +42,13 @@ static_assert(offsetof(_PrgBaseInfoS, chain_menu) == 82 && offsetof(_PrgBaseInfo
 
 enum class RecordOperation : uint32_t { kNone, kInsert, kUpdate, kDelete };
 
+// Of each connection that a record is written through, siblings::CountLostWorks.
+using LostWorks = std::vector<std::pair<_DbConnectS*, uint64_t>>;
+
 // What a record action has done, for its undoing.
 struct RecordChange {
   RecordOperation operation = RecordOperation::kNone;
-  uint64_t lost_works = 0;  // siblings::CountLostWorks when it began: more mean that it was taken back
+  LostWorks lost_works = {};  // when it began: more mean that it was taken back
   std::shared_ptr<const records::SavedRecord> former_record = {};
   uint32_t position = 0;           // in the selection buffer
   std::u16string former_row = {};  // packed; none for an insert
@@ -76,7 +79,8 @@ struct _PrgInstS {
 
   // ---- Found by the start
   uint64_t creation_time = 0;
-  _DbConnectS* repository = nullptr;
+  _DbConnectS* repository = nullptr;    // once somebody has logged in
+  _DbConnectS* unnamed_data = nullptr;  // the same, where the login or the start has named no data
   _SecurityS* security = nullptr;
   _ProfileS* profile = nullptr;
   bool has_logged_in = false;  // here, and not through the supervisor

@@ -4,6 +4,7 @@
 
 #include <utility>
 
+#include "program/runtime/instance.h"
 #include "zqkrnl/db.h"
 
 // From the question whether the record has changed until it counts as saved. The handlers of this thread may
@@ -22,14 +23,16 @@ class HalfWrittenRecord {
 
 inline constexpr uint64_t kCommitTimer = 1;  // on the main window
 
+// Groups of the main card may lie in other databases. Their work is part of that of the data: all of it is
+// committed, or taken back, together.
+
 // What fails is taken back, told and answered. A record that was saved counts as changed again
 // (actions/unsaved.h).
 ResultCode CommitOrReport(_DbConnectS* connection);
 void TakeBackDataWork(ResultCode failure);
-// Groups of the main card may lie in other databases. Their work begins and ends with that of the data.
-bool HasWork(_DbConnectS* connection);
-void RollBackOtherWork();
-bool IsDataWorkPending();  // false without a data connection, for which DbConnIsWorkB takes the repository's
+ResultCode RollBackDataWork();  // and tells nobody
+bool IsDataWorkPending();
+LostWorks CountLostWorks();
 // The database has taken the last record action back, and nobody has been told yet.
 bool IsPendingChangeLost();
 ResultCode TellLostChange();  // kSuccess when there is none

@@ -307,11 +307,20 @@ void CopyUnsettledSave(const _GrpInstS& source, _GrpInstS& target,
   }
 }
 
+// Details may lie in another database.
+bool ShareConnection(const _GrpInstS& top) {
+  for (const _CardGrpS& detail : cards::TreeOf(top.card_group)) {
+    if ((detail.connection ? detail.connection : DbDataConnH()) != ConnectionOf(top)) return false;
+  }
+  return true;
+}
+
 void ReturnToUnsaved(_GrpInstS& top) {
   const uint64_t setbacks = siblings::CountSetbacks(ConnectionOf(top));
-  if (std::exchange(top.known_setbacks, setbacks) == setbacks) return;
+  const bool has_setback = std::exchange(top.known_setbacks, setbacks) != setbacks;
+  if (!has_setback && ShareConnection(top)) return;
   const InstanceRef living(top);
-  const bool keeps_sent = top.sent && top.sent->work && !top.sent->work->is_lost;
+  const bool keeps_sent = !has_setback || (top.sent && top.sent->work && !top.sent->work->is_lost);
   if (!keeps_sent) ForgetSent(top);
   while (living && top.unsettled_save && top.unsettled_save->work->is_lost) {
     const SavePointer save = top.unsettled_save;

@@ -214,7 +214,8 @@ static bool TellTrouble(DbTrouble trouble) {
 
 void ShowFailure(const DbFailure& failure, int32_t report) {
   if (report == kReportNever || failure.error.result == kAlreadyShown) return;
-  if (DbInstance* instance = CurrentDbInstance()) instance->last_failure.is_told = true;
+  DbInstance* instance = CurrentDbInstance();
+  if (instance) instance->last_failure.is_told = true;
   std::u16string message = failure.error.text;
   if (message.empty()) {
     char16_t text[kErrorTextSize] = u"";  // not every code has one
@@ -225,7 +226,10 @@ void ShowFailure(const DbFailure& failure, int32_t report) {
     db_witness->SeeError({report, failure.error.result, failure.error.code, failure.given_position, message,
                           failure.given, failure.sent});
   }
-  if (TellTrouble(failure.error.trouble)) return;
+  if (TellTrouble(failure.error.trouble)) {
+    if (instance) instance->last_failure.is_explained = true;
+    return;
+  }
   ErrOpenDbErrDlgV(report, failure.error.code, failure.given_position, message.data(), failure.given.c_str(),
                    failure.sent.c_str(), failure.engine.c_str());
 }
