@@ -26,7 +26,8 @@ inline constexpr ResultCode kPrgStartRefused = 0xFFFFFFFF;  // by the answer to 
 // With kPrgStandardOptions, so a failure after the login ends the process; and without kEventProgramInit.
 ZQ_API ResultCode PrgStartPrgF(uint32_t program_id, const char16_t* system, const char16_t* program,
                                const char16_t* command_line, const char16_t* repository_name);
-// Connection and login alone. A start that follows asks for no second login.
+// Connection and login alone. A start that follows asks for no second login. The repository is the data
+// connection, too, until that start names the data: it may choose them by the company (env.h) of the login.
 ZQ_API ResultCode PrgConnectToDbF(const char16_t* repository_name, uint64_t login_parameter,
                                   uint32_t language);
 // For a program that was started without it. kProgrammerRefused closes the connections.

@@ -24,14 +24,15 @@ ResultCode OpenConnection(const char16_t* name, uint32_t mask, _DbConnectS*& con
 
 void CloseBoth(_DbConnectS* repository, _DbConnectS* data) {
   CardCloseStdCursorsV();
+  _PrgInstS* program = CurrentProgram();
   for (_DbConnectS* connection : {data == repository ? nullptr : data, repository}) {
     if (!connection) continue;
     if (DbDataConnH() == connection) DbSetDataConnV(nullptr);
     if (DbVltConnH() == connection) DbSetVltConnV(nullptr);
+    if (program && program->unnamed_data == connection) program->unnamed_data = nullptr;
     DbConnCloseF(connection);
   }
-  if (_PrgInstS* program = CurrentProgram())
-    program->repository = nullptr;  // the next start asks for a login again
+  if (program) program->repository = nullptr;  // the next start asks for a login again
 }
 
 void Announce(_GodRequestE request, _EnvEntryE entry, char16_t* text) {
@@ -72,15 +73,16 @@ ResultCode ProgramConnections::Open(const char16_t* repository_name, const char1
 
 ResultCode ProgramConnections::OpenData(const char16_t* data_name) {
   is_used_ = true;
+  _PrgInstS& program = *CurrentProgram();
   const bool has_name = !TextOrEmpty(data_name).empty();
-  // After a login alone the data lie in the repository, for want of a name.
-  if (DbDataConnH() && !(has_name && DbDataConnH() == DbVltConnH())) return kSuccess;
+  if (DbDataConnH() && !(has_name && DbDataConnH() == program.unnamed_data)) return kSuccess;
   ResultCode status = kSuccess;
-
   if (has_name)
     status = TraceStartStep(u"Opening data connection", OpenConnection(data_name, kMaskOfData, data_));
-  if (status == kSuccess) DbSetDataConnV(data_ ? data_ : DbVltConnH());
-  return status;
+  if (status != kSuccess) return status;
+  if (!has_name) program.unnamed_data = DbVltConnH();
+  DbSetDataConnV(has_name ? data_ : DbVltConnH());
+  return kSuccess;
 }
 
 ResultCode ProgramConnections::OpenAndLogIn(const char16_t* repository_name, const char16_t* data_name,
@@ -94,7 +96,11 @@ ResultCode ProgramConnections::OpenAndLogIn(const char16_t* repository_name, con
 }
 
 void ProgramConnections::Close() {
-  if (std::exchange(is_used_, false)) CloseBoth(repository_, data_);
+  if (!std::exchange(is_used_, false)) return;
+  CloseBoth(repository_, data_);
+  if (!login_) return;
+  CurrentProgram()->repository = login_;  // another start may follow it
+  DbSetDataConnV(former_data_);
 }
 
 void CloseCurrentConnections() { CloseBoth(DbVltConnH(), DbDataConnH()); }

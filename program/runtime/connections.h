@@ -1,6 +1,7 @@
 // The connections of a program, and the login that follows their opening.
 #pragma once
 
+#include "program/runtime/instance.h"
 #include "zqkrnl/db.h"
 
 // Closes what it has opened, unless it is told to keep that.
@@ -10,6 +11,7 @@ class ProgramConnections {
   ~ProgramConnections() { Close(); }
   ProgramConnections(const ProgramConnections&) = delete;
 
+  // A current connection stays, but for the repository's that stands in for data that nobody has named.
   ResultCode OpenData(const char16_t* data_name);
   ResultCode OpenAndLogIn(const char16_t* repository_name, const char16_t* data_name, uint32_t options,
                           uint32_t language);
@@ -19,6 +21,7 @@ class ProgramConnections {
  private:
   ResultCode Open(const char16_t* repository_name, const char16_t* data_name);
 
+  _DbConnectS *const login_ = Program().repository, *const former_data_ = DbDataConnH();
   bool is_used_ = false;
   _DbConnectS *repository_ = nullptr, *data_ = nullptr;
 };

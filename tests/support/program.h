@@ -27,11 +27,12 @@ class WithProgram : public WithSmallShop {
   }
 
   // Ben may do everything, Anna may not delete. Errors of the database are among the boxes.
-  ResultCode StartProgram(const char16_t* program, const char* user = "BEN", uint32_t options = kOptions) {
+  ResultCode StartProgram(const char16_t* program, const char* user = "BEN", uint32_t options = kOptions,
+                          const char16_t* data = u"SHOP") {
     setenv("ZQ_USER", user, 1);
     if (!(PrgGetBatchModeF() & kBatchNoInterface) && !main_window_) MakeWindows();
     const ResultCode result =
-        PrgExStartPrgF(1, u"SHOP", program, u"", u"REPOSITORY", options, 0, true, 0, u"SHOP");
+        PrgExStartPrgF(1, u"SHOP", program, u"", u"REPOSITORY", options, 0, true, 0, data);
     if (result == kSuccess && main_window_) SetMenu(main_window_, MenuGetBarMenuH());
     PrgMsgLoopB(0, 0);
     return result;

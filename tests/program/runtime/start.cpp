@@ -1,10 +1,13 @@
+#include "fields/definitions/field.h"
 #include "siblings/forms.h"
 #include "tests/siblings/scripted_supervisor.h"
 #include "tests/support/database_witness.h"
 #include "tests/support/program.h"
 #include "zqkrnl/act.h"
 #include "zqkrnl/atom.h"
+#include "zqkrnl/cardstd.h"
 #include "zqkrnl/connection.h"
+#include "zqkrnl/fldsql.h"
 #include "zqkrnl/macro.h"
 #include "zqkrnl/prgload.h"
 #include "zqkrnl/wutsupervisor.h"
@@ -115,14 +118,67 @@ TEST_F(ProgramStart, AsksForTheLoginAgainAfterARefusedOneOnTheHostsOwnConnection
   EXPECT_TRUE(DbConnIsValidB(connection_));
 }
 
-// As a host does that chooses the data by the company.
-TEST_F(ProgramStart, OpensTheDataThatItNamesAfterALoginAlone) {
-  NewInstance();
-  setenv("ZQ_USER", "BEN", 1);
-  ASSERT_EQ(PrgConnectToDbF(u"REPOSITORY", 0, 0), kSuccess);
+// A host with a database for each company logs the user in, and then names the data.
+TEST_ON_BOTH(ProgramStart, OpensTheDataOfTheCompanyThatWasChosenInTheLogin) {
+  for (const char16_t* company : {u"NORTH", u"SOUTH"}) {
+    const std::u16string path = u"D:\\" + std::u16string(company) + u".db";
+    ASSERT_EQ(siblings::DbRunScript(path.c_str(), Script("tests/support/shop/data.sql")), u"");
+    ASSERT_EQ(
+        siblings::DbRunScript(path.c_str(), "UPDATE CUSTOMERS SET NAME='" + platform::Utf8(company) + "'"),
+        u"");
+    if (server::IsInUse()) server::CopyFile(path.c_str());
+    NewInstance();
+    const _CatEntryS entry = Entry(company, path.c_str());
+    ASSERT_EQ(EnvCreateMemCatEntryF(&entry), kSuccess);
+    platform::CopyCut(CurrentSettings().login_company_code, company);
+    setenv("ZQ_USER", "BEN", 1);
+    ASSERT_EQ(PrgConnectToDbF(u"REPOSITORY", 0, 0), kSuccess);
+    EXPECT_EQ(DbDataConnH(), DbVltConnH());
+    const auto start = [&](const char16_t* program) {  // which asks for no second login
+      return StartProgram(program, "NOBODY", kOptions, EnvGetLoginCompanyCodePsz());
+    };
+    EXPECT_EQ(start(u"UNKNOWN"), kAlreadyShown);
+    EXPECT_EQ(Boxes().size(), 1u);
+    ASSERT_EQ(start(u"CUSTOMERS"), kSuccess);
+    EXPECT_EQ(Ask(u"SELECT NAME FROM CUSTOMERS", DbDataConnH()), company);
+  }
+}
+
+// The names of their SQL say from where. The host has opened that connection.
+TEST_F(ProgramStart, GetsJoinsAndChoicesFromASecondDatabase) {
+  constexpr const char16_t* kLand = u"D:\\land.db";
+  ASSERT_EQ(siblings::DbRunScript(kLand, Script("tests/support/shop/data.sql")), u"");
+  ASSERT_EQ(
+      siblings::DbRunScript(kLand, "UPDATE CUSTOMERS SET NAME='Lot 7';UPDATE COUNTRIES SET CTRY_NM='Plot'"),
+      u"");
+  Change(
+      "UPDATE APPSTR SET STRNAME=STRNAME||':$CONNECT=LAND' WHERE STRNAME "
+      "IN('JOIN_CUSTOMER','LIST_COUNTRIES');"
+      "UPDATE APPQUEST SET SQLNAME=SQLNAME||':$CONNECT=LAND' WHERE SQLNAME='JOIN_CUSTOMER';"
+      "UPDATE SYSTQUEST SET LISTSQLNAME=LISTSQLNAME||':$CONNECT=LAND' WHERE LISTSQLNAME='LIST_COUNTRIES'");
+  for (const char16_t* program : {u"ORDERS", u"CUSTOMERS"}) {
+    NewInstance();
+    Connect(u"LAND", {}, kLand);
+    ASSERT_EQ(StartProgram(program), kSuccess);
+    ASSERT_GT(
+        CardVFillSBufWithSqlCmdL((std::u16string(CardVGetSelectInSBufPsz()) + CardVGetOrderByPsz()).c_str()),
+        0);
+    const char16_t* group = PrgGetStdVGrpNamePsz();
+    if (_FldS* country = FldGrpFindFldH(group, u"COUNTRY")) {
+      EXPECT_EQ(FldReadChoiceListF(country), kSuccess);
+      EXPECT_THAT(platform::Utf8(country->Text(kChoicesText)), HasSubstr("Plot"));
+    } else {
+      EXPECT_EQ(platform::Utf8(TrimRight(FldGrpFindFldH(group, u"CUSTOMER_NAME")->value)), "Lot 7");
+    }
+  }
+}
+
+// As a host has them that keeps the data in the repository, whatever name it gives.
+TEST_F(ProgramStart, TakesTheCurrentConnectionsAsTheyAre) {
+  DbSetDataConnV(DbVltConnH());
+  StartProgram(u"ORDERS");
   EXPECT_EQ(DbDataConnH(), DbVltConnH());
-  ASSERT_EQ(StartProgram(u"ORDERS"), kSuccess);
-  EXPECT_NE(DbDataConnH(), DbVltConnH());
+  Boxes();
 }
 
 TEST_F(ProgramStart, ChecksTheRightsUnlessTheSupervisorHasDoneTheLogin) {
