@@ -175,10 +175,11 @@ class Typist : public WithShop, public testing::WithParamInterface<uint32_t> {
     boxes_->Answer({});
     driver::QueueSteps({driver::step::Press(kToWindowButton), driver::step::Press(IDOK)});
     PrgProcessActionL(MacroFindMacroByNameU(form_.report), 0);
-    if (Below(2)) driver::Click(driver::Find({.window_class = u"$QRVLDSPWND"}), {20, 20});
-    for (int presses = 0; presses < 5; ++presses)
+    const auto window = [] { return driver::Find({.window_class = u"$QRVLDSPWND"}); };
+    if (Below(2)) driver::Click(window(), {20, 20});
+    for (int presses = 0; presses < 5 && window(); ++presses)
       Press(OneOf<uint32_t>({VK_DOWN, VK_UP, VK_NEXT, VK_END, VK_DELETE, VK_TAB, VK_ESCAPE, 'X', '1'}));
-    Press(VK_F1 + 3, {VK_CONTROL});
+    if (window()) Press(VK_F1 + 3, {VK_CONTROL});
     Boxes();
     EXPECT_EQ(ShownRecord(), shown) << diary_;
     EXPECT_EQ(GetFocus(), focus) << diary_;
