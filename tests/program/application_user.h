@@ -383,9 +383,12 @@ class ApplicationUser : public Worker {
   void TakeProposals() {
     SeeNews(app_.record, record_.head, ShownRow(app_.record, 0));
     TakeProposals(app_.record, record_.head, ShownRow(app_.record, 0));
+    std::vector<Texts> lines;
+    for (uint32_t line = 1; line <= CountLines(); ++line) lines.push_back(ShownRow(app_.lines, line));
     for (Row& row : record_.lines) {
-      for (uint32_t line = 1; line <= CountLines() && !row.now.empty(); ++line) {
-        const Texts shown = ShownRow(app_.lines, line);
+      const auto is_it = [&](const Texts& shown) { return OfLine(shown) == OfLine(row.now); };
+      if (row.now.empty() || std::ranges::any_of(lines, is_it)) continue;
+      for (const Texts& shown : lines) {
         Row other = row;
         SeeNews(app_.lines, other, shown);
         TakeProposals(app_.lines, other, shown);
@@ -597,14 +600,19 @@ class ApplicationUser : public Worker {
   // Numbers that the database has given it, and proposals that have come with the save.
   void Settle(const Group& group, Row& row) {
     const std::vector<Texts>& known = meant_[group.name];
-    for (const Texts& stored : Stored(group, View::kHis)) {
-      Row other = row;
-      for (size_t i = 0; i < group.keys; ++i)
-        if (other.now[i].empty() && std::ranges::find(known, stored) == known.end()) other.now[i] = stored[i];
-      TakeProposals(group, other, stored);
-      if (other.now != stored) continue;
-      row = other;
-      return;
+    const std::vector<Texts> all = Stored(group, View::kHis);
+    for (const bool has_proposals : {false, true}) {
+      for (const Texts& stored : all) {
+        Row other = row;
+        const bool is_new = std::ranges::find(known, stored) == known.end();
+        for (size_t i = 0; i < stored.size(); ++i)
+          if (group.columns[i].IsStamp() || (i < group.keys && other.now[i].empty() && is_new))
+            other.now[i] = stored[i];
+        if (has_proposals) TakeProposals(group, other, stored);
+        if (other.now != stored) continue;
+        row = other;
+        return;
+      }
     }
   }
   // What he has typed replaces what a colleague has, even where it is what he had read.
