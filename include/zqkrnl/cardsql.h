@@ -7,11 +7,9 @@
 // is taken as it is.
 //
 //   card_group   may be null. It gives the connection (else the current one), its spicing and the way in
-//   which
-//                auto-increment columns are written
+//                which auto-increment columns are written
 //   ancestors    the names of the master groups with commas between them, the root first; null for none. A
-//   key
-//                column that the group shares with a master is written once, and bound to the master
+//                key column that the group shares with a master is written once, and bound to the master
 //   qualify      columns are written as TABLE.COLUMN; a SELECT with joins always has that
 //   own_key      the WHERE clause of a SELECT names the group's own key, too
 //

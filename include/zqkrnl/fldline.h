@@ -1,9 +1,10 @@
 // Lines and keys of a field group, kept outside its fields.
 //
-//   slot           the db form of one field: its db size in bytes for packets and raw data, else in
-//   characters whole line     the slots of all fields, in line or not, in the group's order, with nothing
-//   between them key            the same for the key fields compact line   per field a u32 count and that
-//   many units of its slot; texts lose their trailing blanks
+//   slot           the db form of one field: its db size, in bytes for packets and raw data, else in
+//                  characters
+//   whole line     the slots of all fields, in line or not, in the group's order, with nothing between them
+//   key            the same for the key fields
+//   compact line   per field a u32 count and that many units of its slot; texts lose their trailing blanks
 //
 // Buffers are the caller's, need no alignment and hold their whole form; a compact line takes at most 4 bytes
 // per field more than a whole one. Sizes count bytes. A group that is unknown, or has no field for the form,

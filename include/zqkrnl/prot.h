@@ -2,8 +2,7 @@
 //
 //   security block   _SecurityS   the repository's security tables, in memory
 //   profile          _ProfileS    what a block says for one user in one program
-//   entry                         a right or a setting, named by a system and an id, such as "$SYSTEM",
-//   "$LOGIN"
+//   entry                         a right or a setting, named by a system and an id: "$SYSTEM", "$LOGIN"
 //
 // Identifiers are compared exactly. A null connection is the repository's. Handles belong to the data
 // instance; a bad one gives kBadHandle, null or false.

@@ -2,8 +2,7 @@
 // in the same process as the data instances; their side and the requests: wutsupervisor.h.
 //
 //   instance -> supervisor   a request, sent and answered in one call. The answer is a value, or the handle
-//   of
-//                            a packet to read.
+//                            of a packet to read.
 //   supervisor -> instance   packets that wait in the instance's channel. A message tells the host of them.
 //                            Each is read, and answered through the channel.
 #pragma once

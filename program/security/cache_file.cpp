@@ -1,8 +1,7 @@
 // The security cache file: a micro-repository file (zqkrnl/filevlt.h) whose date is the repository's stamp.
 // Its body holds the eleven lists, each as a u32 count and the records' members:
 //
-//   text   u32 length, characters        number   i32        date   packet        attributes   as
-//   zqkrnl/attr.h
+//   text   u32 length, characters     number   i32     date   packet     attributes   as zqkrnl/attr.h
 #include <algorithm>
 #include <memory>
 

@@ -6,8 +6,7 @@
 //   the current one of the active instance    fields (stored copy is old) record
 //   any other line of a list                  rowset                      line header in the rowset
 //   none: line 0                              fields, or element 0        none
-//   a record (vertical)                       fields, or its shared row   as above; slots always in the
-//   record
+//   a record (vertical)                       fields, or its shared row   as above; slots in the record
 //
 // State and slots of the current line are written through to its header, so a line can be left without a
 // save.

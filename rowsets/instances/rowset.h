@@ -2,8 +2,8 @@
 //
 //   element 0           what the fields held while a list had no line; also the first row of the records
 //   elements 1..count   the lines
-//   each                header: u32 state, u64 ghost bookmark, child slots | data: as KXGrp::SaveToBufF packs
-//   it
+//   each                header: u32 state, u64 ghost bookmark, child slots
+//                       data: as KXGrp::SaveToBufF packs it
 //
 // A rowset knows nothing of current lines, counters or line events. A line out of range is kBadParameter.
 // After a failure nothing has changed. When the group's fields have changed, the lines are repacked at their

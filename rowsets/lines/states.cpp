@@ -1,10 +1,9 @@
 // Line states, their counters, and the tracking that turns edits of the fields into states:
 //
 //   a field has changed      unchanged > changed
-//   the key has changed      unchanged or changed > inserted, and the old key goes to the list of deleted
-//   lines
-//     ... where lines stay   unchanged or changed > deleted, and an inserted copy with the new key stands
-//     before it
+//   the key has changed      unchanged or changed > inserted; the old key goes to the list of deleted lines
+//     ... where lines stay   unchanged or changed > deleted; an inserted copy with the new key stands before
+//                            it
 //
 // A deleted line takes no edits, since its row will be deleted by the key that was read: what is typed into
 // it gives way to what was stored with it.
