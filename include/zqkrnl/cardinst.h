@@ -73,6 +73,10 @@ ZQ_API ResultCode CardInstReadDelayCardForAllLinesF(_CardInstS* card);
 
 // ---- Writing. The first three answer a failure, or the answer of an event that refused; either leaves the
 // line states as they are.
+//
+// THEY VALIDATE NO VALUE AND ASK FOR NO RIGHT. In a program, PrgExecRecordActionL does both for the record
+// shown. Whoever saves a card of his own selects each line and calls GinstValidActiveLineF, and asks
+// ProtIsAssignValTrueB(nullptr, u"$SYSTEM", u"$UPD_CARD"), or for "$INS_CARD" or "$DEL_CARD".
 
 // As new rows, with the delayed parts, or kNotFound when their masters are gone. kBadParameter for a list.
 ZQ_API ResultCode CardInstInsertCardToDbF(_CardInstS* card, bool show_errors);

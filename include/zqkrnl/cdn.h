@@ -1,7 +1,9 @@
 // Check-digit formulas: "@", then operands and operators in postfix order, on a stack of 64 signed 32-bit
 // numbers that wrap around. Blanks may stand anywhere behind the "@".
 //
-//   (n)   the digit at position n of the value, from 1; -1 for another character
+// Positions count in the value as it is shown, with the literals of its mask.
+//
+//   (n)   the digit at position n, from 1; -1 for another character
 //   [n]   the code of the character at position n          {n}   the number n
 //   D     the top value once more      \   its sum of digits      ~   its complement
 //   + - * / %   a divisor of 0 gives -1      & | ^   bit by bit      < > = #   1 or 0; "#" is "differs"

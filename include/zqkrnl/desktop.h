@@ -4,7 +4,8 @@
 // call's failure value: false, 0 or null.
 //
 // The *main window* is a top-level window of a host's class that has no owner. When it is shown and there is
-// a display, it becomes a real window on the user's desktop (ZQ_VIEWER=0 forbids that). Dialogs and menus are
+// a display, it becomes a real window on the user's desktop (ZQ_VIEWER=0 forbids that). A process has one:
+// give its other windows an owner, and a second visible program a process of its own. Dialogs and menus are
 // drawn inside it. Show it before anything can bring a message box: WutIsProcessInteractiveB keeps its first
 // answer. Without a display everything works alike, and boxes go to stderr.
 //

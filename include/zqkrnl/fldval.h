@@ -12,6 +12,8 @@
 // and terminated.
 
 ZQ_API ResultCode FldGetValF(_FldS* field, char16_t** value);
+// As it was last made, for a statement or by FldCnvValToDbValF: NOT WHAT WAS TYPED SINCE. To look at a value,
+// take FldSptGetPrgValueF.
 ZQ_API ResultCode FldGetDbValF(_FldS* field, char16_t** db_value);
 
 // The screen form as a number.

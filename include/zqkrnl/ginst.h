@@ -142,6 +142,8 @@ enum : uint32_t {
 };
 // Saves the current line and loads another. Of an instance that is not active only the number is noted.
 // kNotFound for a line that does not exist; after any failure or refusal the old line is still current.
+// Loading raises kEventFldAnswerChanged for each field: a handler of that which selects lines calls itself
+// without end.
 ZQ_API ResultCode GinstExSelLineF(_GrpInstS* instance, uint32_t line, uint32_t options, uint32_t events);
 ZQ_API ResultCode GinstSelLineF(_GrpInstS* instance, uint32_t line);  // kSelectReloading
 // A stack of 32 current lines. Both answer kOverflow at its ends; kNotFound when the line is gone.

@@ -15,6 +15,7 @@ struct _DbConnectS;
 struct _FVSqlS;
 
 // The object of these events is the form of the instance, else the instance. An answer other than 0 refuses.
+// During those of a row the fields hold its line.
 enum _GrpInstDbEventE : uint32_t {
   kEventAfterCardDelete = 1130,
   kEventAfterCardInsert = 1131,

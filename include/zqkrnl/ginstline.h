@@ -61,7 +61,7 @@ ZQ_API ResultCode GinstInsEmptyLineF(_GrpInstS* instance, uint32_t state);
 // At the end, and as kLineInserted whatever `state` is.
 ZQ_API ResultCode GinstExAppendEmptyLineF(_GrpInstS* instance, uint32_t state, bool redraw, bool validate,
                                           int64_t for_sinks, bool with_children);
-ZQ_API ResultCode GinstAppendEmptyLineF(_GrpInstS* instance, uint32_t state);
+ZQ_API ResultCode GinstAppendEmptyLineF(_GrpInstS* instance, uint32_t state);  // validates no line
 
 enum : uint32_t {
   kAppendAndRedraw = 1,

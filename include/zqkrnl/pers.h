@@ -13,7 +13,9 @@
 //   kPersProgram       any                     the program's file
 //
 // Walks see the newest item first. Sizes count bytes. A bad item answers kBadHandle, and so does a call
-// without a data instance. Transactions round the repository's writes are the caller's.
+// without a data instance. Transactions round the repository's writes are the caller's. Who saves for a
+// company or for everybody dates the program (PrgChgPrgLastModifDateF): the next start takes its file
+// otherwise, without them.
 #pragma once
 
 #include "zqkrnl/base.h"

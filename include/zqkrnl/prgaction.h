@@ -53,7 +53,7 @@ enum _StdActionE : uint32_t {
   kActDefaultForm = 463,
   kActDeleteLine = 471,
   kActInsertLine = 472,
-  kActNewRecord = 481,  // drops changes without asking
+  kActNewRecord = 481,  // asks about changes first, and saves them where nobody watches
 
   kActSearchMenu = 500,
   kActCreateSimpleSearch = 501,

@@ -3,6 +3,20 @@
 // Of several with one name, that of the module which stands last is effective. Only effective blobs stand in
 // the index of their bank; a module's list holds all of its own. Both have the newest first. A bad handle or
 // bank answers null, 0 or kBadHandle. Texts and data stay the blob's.
+//
+// A host reads and makes their data in the repository, by SQL (db.h), in pieces of 4096 bytes:
+//
+//   DbOpenF(DbVltConnH(), u"SELECT BLOBDATA FROM APPBLOBDATA WHERE APPSYSTNAME='SHOP' AND MODNAME='COMMON'"
+//                         u" AND LANGUE=2 AND BLOBNAME='LOGO' ORDER BY BLOBSEQNO", 0, 0, -1, &select);
+//   DbExecF(select);
+//   while (DbFetchF(select) == kSuccess) Append(DbColBytesP(select, 1, &size), size);
+//
+//   DbOpenF(DbVltConnH(), u"INSERT INTO APPBLOBDATA(APPSYSTNAME,MODNAME,LANGUE,BLOBNAME,BLOBSEQNO,BLOBDATA)"
+//                         u" VALUES('SHOP','COMMON',2,'LOGO',1,:PIECE)", 0, 0, -1, &insert);
+//   DbBindF(insert, u":PIECE", kFldRaw, piece, size);
+//   DbExecF(insert);
+//
+// A new one needs a row of APPBLOB, too. Then date the module (ModChgLastModifDateF) and commit.
 #pragma once
 
 #include "zqkrnl/list.h"
