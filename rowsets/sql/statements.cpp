@@ -70,6 +70,12 @@ bool Write::Report(_FVSqlS* cursor, ResultCode code) {
   return Take({code, ReportSqlError({sql.connection, living.Get(), nullptr, cursor}, code, is_shown)});
 }
 
+bool Write::ExecuteAndReport(_FVSqlS* cursor) {
+  const ResultCode code = DbExecF(cursor);
+  must_wait = can_wait && code == kAlreadyExists;
+  return must_wait ? false : Report(cursor, code);
+}
+
 bool Write::Open(siblings::DbCursor& cursor, const std::u16string& text) {
   return Check(OpenStatement(cursor, sql, text, instance, show));
 }
@@ -79,7 +85,7 @@ bool Write::Execute(_FVSqlS* cursor) {
   if (sql.table && !Check(sql.table->Bind(cursor))) return false;
   if (!sql.bind_masters || !instance.father) {
     const FieldsInUse line(instance);  // the inputs are converted, and handlers of that may go to another one
-    return Report(cursor, DbExecF(cursor));
+    return ExecuteAndReport(cursor);
   }
   // A handler may have moved a master. On its way back, the details of the line there may have to be read,
   // which needs the fields: nothing holds them until then.
@@ -91,7 +97,7 @@ bool Write::Execute(_FVSqlS* cursor) {
   return OnPath(instance, [&] {
     // One that leaves again whenever it is brought back is refused: the row may be another master's.
     const auto check = [&] { return Check(IsBelowItsMasters(instance) ? kSuccess : kInUse); };
-    return check() && Report(cursor, DbExecF(cursor)) && check();
+    return check() && ExecuteAndReport(cursor) && check();
   });
 }
 

@@ -156,6 +156,7 @@ class Write {
   bool SaveCurrentLine();
   // Of an execution, which is told.
   bool Report(_FVSqlS* cursor, ResultCode code);
+  bool ExecuteAndReport(_FVSqlS* cursor);
 
   // False, with a message, when the text would reach other rows than that of one line of a list.
   bool RequireKey(const std::u16string& text);
@@ -165,6 +166,9 @@ class Write {
   const bool show;
   const InstanceRef living;
   const bool deletes_all;  // with the master, as it was
+  // Whether a statement can wait for another row to give up a value. It `must_wait` then, which is no
+  // failure.
+  bool can_wait = false, must_wait = false;
   Outcome outcome;
 };
 

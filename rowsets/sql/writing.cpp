@@ -1,6 +1,7 @@
 // Writing the changes of an instance and of all below it. A list is written in passes:
 //
-//   UPDATE   each changed line, then what has changed in its details
+//   UPDATE   each changed line, then what has changed in its details. One that wants a value of another row
+//            waits until the deleted ones have gone
 //   DELETE   each deleted line, after all its details (deleting.cpp)
 //            new keys for the rows whose lines have them (moving.cpp)
 //   INSERT   each new line, then all lines of its details. One with a new key is updated instead
@@ -11,6 +12,8 @@
 //
 // Statements bind fields, so each line is in the fields while its statement runs, and its masters in theirs.
 #include <map>
+#include <ranges>
+#include <unordered_set>
 
 #include "fields/values/value.h"
 #include "rowsets/sql/conditions.h"
@@ -94,6 +97,8 @@ struct Cursors {
   }
 
   DbCursor insert, update, remove;
+  bool lets_wait = false;                     // for values that other lines of the list give up
+  std::unordered_set<uint64_t> waiting;       // their bookmarks
   std::map<FieldSet, OwnUpdate> own_updates;  // by what they set
 };
 
@@ -210,6 +215,36 @@ bool SendRest(Write& write, Cursors& cursors) {
   return SendLaterValues(write, cursors) && WriteChildren(write, UpdateCardGroup);
 }
 
+// Behind the first event of the line.
+bool CompleteUpdate(Write& write, Cursors& cursors) {
+  write.can_wait = cursors.lets_wait;
+  const bool is_updated = UpdateRow(write, cursors);
+  write.can_wait = false;
+  if (std::exchange(write.must_wait, false)) {
+    cursors.waiting.insert(CurrentBookmark(write.instance));
+    return write.Check(kSuccess);
+  }
+  return is_updated && WriteChildren(write, UpdateCardGroup) &&
+         write.RaiseOnLine(kEventAfterRowUpdate, LineArgument(write.instance)) &&
+         SendLaterValues(write, cursors);
+}
+
+// One may wait for another. When none can go on, the next refusal is told.
+bool UpdateWaitingLines(Write& write, Cursors& cursors) {
+  while (!cursors.waiting.empty()) {
+    _GrpInstS& list = write.instance;
+    const std::unordered_set<uint64_t> waiting = std::exchange(cursors.waiting, {});
+    const auto is_waiting = [&](uint32_t line) {
+      return StateOfLine(list, line) == kLineChanged &&
+             waiting.contains(VinstGetLineBookmarkU(*list.rowset, line));
+    };
+    if (!write.ForLines(is_waiting, [&] { return CompleteUpdate(write, cursors); })) return false;
+    cursors.lets_wait = cursors.waiting.size() < waiting.size();
+  }
+  cursors.lets_wait = false;
+  return write.Check(kSuccess);
+}
+
 bool UpdateLine(Write& write, Cursors& cursors) {
   _GrpInstS& instance = write.instance;
   if (IsWritten(instance)) return SendRest(write, cursors);
@@ -218,8 +253,7 @@ bool UpdateLine(Write& write, Cursors& cursors) {
     return false;
   }
   if (!IsStillChanged(write)) return write.Check(kSuccess);
-  return FollowKey(write) && UpdateRow(write, cursors) && WriteChildren(write, UpdateCardGroup) &&
-         write.RaiseOnLine(kEventAfterRowUpdate, LineArgument(instance)) && SendLaterValues(write, cursors);
+  return FollowKey(write) && CompleteUpdate(write, cursors);
 }
 
 // The caller of lines without a card group does not get the handler's own answer.
@@ -367,6 +401,7 @@ void WriteList(Write& write, Cursors& cursors, bool is_again) {
   const auto is_changed = [&](uint32_t line) { return is_in(kLineChanged, line); };
   const auto update = [&] { return cursors.OpenForUpdate(write) && UpdateLine(write, cursors); };
   if (list.changed_lines > 0) {
+    cursors.lets_wait = true;
     uint32_t updated = 0;
     const auto count_and_update = [&] {
       ++updated;
@@ -374,8 +409,11 @@ void WriteList(Write& write, Cursors& cursors, bool is_again) {
     };
     if (!write.ForLines(is_changed, count_and_update)) return;
     // Handlers may have changed lines that the walk had passed.
+    const auto is_left = [&](uint32_t line) {
+      return is_changed(line) && !cursors.waiting.contains(VinstGetLineBookmarkU(*list.rowset, line));
+    };
     if (list.changed_lines > updated)
-      write.ForLines(is_changed, [&] { return UnsentValues(*list.group).empty() || update(); });
+      write.ForLines(is_left, [&] { return UnsentValues(*list.group).empty() || update(); });
   }
   MovedRows moved(write);
   if (!write.Check(kSuccess)) return;
@@ -383,7 +421,7 @@ void WriteList(Write& write, Cursors& cursors, bool is_again) {
     if (!cursors.OpenForDelete(write)) return;
     DeleteRemovedLines(write, cursors.remove, moved);
   }
-  if (!write.Check(kSuccess) || !moved.MoveAll()) return;
+  if (!write.Check(kSuccess) || !UpdateWaitingLines(write, cursors) || !moved.MoveAll()) return;
   if (list.inserted_lines > 0) {
     write.ForLines([&](uint32_t line) { return is_in(kLineInserted, line) && !empty.Have(line); },
                    [&] { return empty.HaveAdded(list) || InsertOrMoveLine(write, moved, cursors); });

@@ -344,6 +344,54 @@ TEST_ON_BOTH(WritingLines, ANewRecordNeedsTheKeyThatUsersType) {
   EXPECT_EQ(CardInstInsertCardToDbF(order, false), kInvalidValue);
   Type(u"ORD", u"NO", u"5");
   EXPECT_EQ(CardInstInsertCardToDbF(order, false), kSuccess);
+  EXPECT_THAT(Rows("SELECT * FROM ORDERS"), ElementsAre("1|Eve"));
+}
+
+// The UPDATE that would be in the way waits for the others. Events keep their order.
+TEST_ON_BOTH(WritingLines, ALineTakesAValueThatOthersGiveUpInTheSameSave) {
+  ASSERT_EQ(Run(u"ALTER TABLE LINES ADD RANK INTEGER") |
+                Run(u"CREATE UNIQUE INDEX RANKS ON LINES(ORDNO,RANK)") |
+                Run(u"INSERT INTO LINES(ORDNO,POS,ITEM) VALUES(1,3,'nib')") |
+                Run(u"UPDATE LINES SET RANK=CASE POS WHEN 1 THEN 1 WHEN 2 THEN 3 ELSE 2 END") |
+                DbConnCommitF(connection_),
+            kSuccess);
+  AddField({.group = u"LINE", .name = u"RANK", .type = kFldNumber, .position = 11, .table = u"LINES"});
+  ASSERT_EQ(CardDefBuildSqlCmdF(card_, false), kSuccess);
+  const auto rank = [&](_GrpInstS* lines, uint32_t line, const char16_t* value) {
+    Select(lines, line);
+    Type(u"LINE", u"RANK", value);
+  };
+  for (const uint32_t optimization : {kDeleteByStatement, kDeleteLineByLine}) {
+    CardDefSetDeleteOptimizationF(card_, optimization);
+    _CardInstS* order = ReadOrder(u"1");
+    _GrpInstS* lines = LinesOf(order);
+    rank(lines, 2, u"2"), rank(lines, 3, u"1");
+    Edit(Child(lines, ship_, 2), 1, u"66");
+    Append(lines, u"4", u"cap"), Type(u"LINE", u"RANK", u"3");
+    Delete(lines, 1);
+    std::vector<uint32_t> events;
+    on_event_ = [&](uint32_t event, void* object, void*) {
+      if (object == lines && event >= 1130 && event <= 1161) events.push_back(event);
+      return 0;
+    };
+    ASSERT_EQ(Save(order, true), kSuccess);
+    on_event_ = nullptr;
+    EXPECT_THAT(events, ElementsAre(1160, 1160, 1158, 1159, 1161, 1161, 1136, 1132));
+    EXPECT_FALSE(CardInstIsModifiedB(order));
+    EXPECT_THAT(Look(kPath, "SELECT 1 FROM LINES WHERE RANK=3 AND ITEM='cap'"), ElementsAre());
+    EXPECT_THAT(Rows("SELECT RANK,ITEM FROM LINES WHERE ORDNO=1 ORDER BY 1"),
+                ElementsAre("1|nib", "2|ink", "3|cap"));
+    ASSERT_EQ(Run(u"DELETE FROM LINES WHERE POS=4") | Run(u"UPDATE LINES SET RANK=3 WHERE POS=2") |
+                  Run(u"UPDATE LINES SET RANK=2 WHERE POS=3") |
+                  Run(u"INSERT INTO LINES(ORDNO,POS,ITEM,RANK) VALUES(1,1,'pen',1)") |
+                  DbConnCommitF(connection_),
+              kSuccess);
+  }
+  ASSERT_EQ(AtomAddAtomF(ModuleNamed(), u"$RAD", 0, u"The key is taken.", kAtomMessage, 0), kSuccess);
+  _CardInstS* order = ReadOrder(u"1");
+  rank(LinesOf(order), 3, u"1");
+  EXPECT_EQ(Save(order, true), kAlreadyExists);
+  EXPECT_THAT(boxes_.TakeTexts(), ElementsAre("The key is taken: RANK."));
 }
 
 TEST_ON_BOTH(WritingLines, ARefusalNamesTheFieldOrWhatTheDatabaseNames) {
