@@ -304,15 +304,43 @@ bool NumberFields(Write& write, bool before_insert) {
   }));
 }
 
-// Where nobody but the user gives it. A row without it could neither be changed nor deleted.
-bool HasTypedKey(Write& write) {
-  if (!write.sql.bind_masters || write.sql.given & kSqlCmdInsert || write.instance.father) return true;
-  for (_FldS& key : FieldsOf(write.instance.group, kOnlyKeys)) {
-    const bool is_typed =
-        !key.Has(kAttrAutoIncrement | kAttrHidden | kAttrNotSelectable | kAttrNotInMainTable);
-    if (is_typed && FldIsValNullB(&key)) return write.Report(nullptr, kInvalidValue);
+// A SELECT of rows that have none of the key parts that are empty in the fields, or nothing where all are
+// given.
+std::u16string FindRowWithoutKey(const _GrpInstS& instance) {
+  constexpr std::u16string_view kVerb = u"DELETE";
+  const std::u16string remove(TextOrEmpty(instance.card_group->statements[kSpicingDelete]));
+  std::u16string text = remove;
+  for (const Condition& condition : std::views::reverse(ConditionsOf(remove))) {
+    if (condition.binds.size() != 1) continue;
+    const BindName& bind = condition.binds[0];
+    _FldS* key = platform::EqualNoCase(bind.group, instance.GroupName())
+                     ? instance.group->FindFldH(std::u16string(bind.field).c_str())
+                     : nullptr;
+    if (!key || !FldIsValNullB(key)) continue;
+    const size_t column = remove.find(u' ', condition.start + 1) + 1,
+                 end = bind.field.data() + bind.field.size() - remove.data();
+    const std::u16string name = remove.substr(column, remove.find(u'=', column) - column);
+    const bool is_text = DbTypeClassU(key->type) == static_cast<uint32_t>(siblings::ValueClass::kText);
+    text.replace(column, end - column,
+                 is_text ? u"(" + name + u" IS NULL OR " + name + u"||''='')" : name + u" IS NULL");
   }
-  return true;
+  return text == remove ? std::u16string() : text.replace(0, kVerb.size(), u"SELECT 1");
+}
+
+// Of a row that was inserted just now. By an empty one nobody could change or delete it; only a detail still
+// goes with its master. The fields may lack one that a trigger has put in.
+bool HasKey(Write& write) {
+  const _GrpInstS& instance = write.instance;
+  if (!instance.card_group || instance.father || write.sql.given & (kSqlCmdInsert | kSqlCmdDelete))
+    return true;
+  bool lacks_part = false;
+  for (_FldS& key : FieldsOf(write.instance.group, kOnlyKeys)) lacks_part |= FldIsValNullB(&key);
+  if (!lacks_part) return true;
+  const std::u16string text = FindRowWithoutKey(write.instance);
+  bool is_there = false;
+  return text.empty() || (write.FindRow(
+                              text, [](_FVSqlS*) {}, is_there) &&
+                          write.Report(nullptr, is_there ? kInvalidValue : kSuccess));
 }
 
 bool InsertLine(Write& write, Cursors& cursors, bool read_delayed) {
@@ -325,8 +353,7 @@ bool InsertLine(Write& write, Cursors& cursors, bool read_delayed) {
   }
   if (cursor && !NumberFields(write, true)) return false;
   if (!write.RaiseOnLine(kEventBeforeRowInsert, LineArgument(instance))) return false;
-  if (cursor &&
-      !(HasTypedKey(write) && MayCutTexts(write) && write.Execute(cursor) && NumberFields(write, false)))
+  if (cursor && !(MayCutTexts(write) && write.Execute(cursor) && NumberFields(write, false) && HasKey(write)))
     return false;
   NoteSentValues(instance);
   RememberKey(instance);

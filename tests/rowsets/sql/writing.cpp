@@ -337,12 +337,50 @@ TEST_ON_BOTH(WritingLines, ABoundNumberIsNotTakenForTheOneThatTheDatabaseGaveBef
   EXPECT_THAT(Rows("SELECT ORDNO FROM LINES WHERE ITEM='cup' ORDER BY 1"), ElementsAre("2", "50"));
 }
 
-// The table alone would take it, and nobody could change or delete the row.
-TEST_ON_BOTH(WritingLines, ANewRecordNeedsTheKeyThatUsersType) {
-  _CardInstS* order = ReadOrder(u"1");
-  Type(u"ORD", u"NO", u"");
-  EXPECT_EQ(CardInstInsertCardToDbF(order, false), kInvalidValue);
-  Type(u"ORD", u"NO", u"5");
+// Nobody could change or delete it.
+TEST_ON_BOTH(WritingLines, ARowWithoutAKeyIsRefused) {
+  AddField({.group = u"ORD", .name = u"AREA", .attributes = kAttrKey, .position = 11, .table = u"ORDERS"});
+  _CardDefS* card = AddCard(u"Alone");
+  AddCardGroup(card, nullptr, {u"ORD", kVerticalInstance});
+  const std::tuple<const char16_t*, const char16_t*, const char16_t*, ResultCode> kCases[] = {
+      {u"ORDNO INTEGER,AREA VARCHAR(5)", u"5", u"N", kSuccess},
+      {u"ORDNO INTEGER,AREA VARCHAR(5)", u"", u"N", kInvalidValue},
+      {u"ORDNO INTEGER,AREA VARCHAR(5)", u"5", u"", kInvalidValue},
+      {u"ORDNO INTEGER,AREA VARCHAR(5) NOT NULL", u"5", u"", kInvalidValue},
+  };
+  for (const auto& [columns, number, area, result] : kCases) {
+    for (const char16_t* table : {u"NOTES", u"SHIPMENTS", u"LINES", u"BILLS", u"ORDERS"})
+      Run((std::u16string(u"DROP TABLE ") + table).c_str());
+    ASSERT_EQ(Run((std::u16string(u"CREATE TABLE ORDERS(NAME VARCHAR(10),") + columns + u")").c_str()),
+              kSuccess);
+    ASSERT_EQ(CardDefBuildSqlCmdF(card, false), kSuccess);
+    _CardInstS* order = CardInstCreateH(card);
+    Type(u"ORD", u"NO", number);
+    Type(u"ORD", u"AREA", area);
+    EXPECT_EQ(CardInstInsertCardToDbF(order, false), result)
+        << platform::Utf8(columns) << platform::Utf8(number);
+    if (!result) {
+      Type(u"ORD", u"NAME", u"Eve");
+      EXPECT_EQ(Save(order), kSuccess);
+    }
+    CardInstDelCardInstF(order);
+  }
+}
+
+TEST_F(WritingLines, ARowMayGetItsKeyFromATrigger) {
+  ASSERT_EQ(
+      Run(u"CREATE TABLE VISITS(ORDNO INTEGER,NAME VARCHAR(10))") |
+          Run(u"CREATE TRIGGER NUMBERS AFTER INSERT ON VISITS BEGIN UPDATE VISITS SET ORDNO=ROWID; END"),
+      kSuccess);
+  ASSERT_EQ(Run(u"DROP TABLE NOTES") | Run(u"DROP TABLE SHIPMENTS") | Run(u"DROP TABLE LINES") |
+                Run(u"DROP TABLE BILLS") | Run(u"DROP TABLE ORDERS") |
+                Run(u"ALTER TABLE VISITS RENAME TO ORDERS"),
+            kSuccess);
+  _CardDefS* card = AddCard(u"Alone");
+  AddCardGroup(card, nullptr, {u"ORD", kVerticalInstance});
+  ASSERT_EQ(CardDefBuildSqlCmdF(card, false), kSuccess);
+  _CardInstS* order = CardInstCreateH(card);
+  Type(u"ORD", u"NAME", u"Eve");
   EXPECT_EQ(CardInstInsertCardToDbF(order, false), kSuccess);
   EXPECT_THAT(Rows("SELECT * FROM ORDERS"), ElementsAre("1|Eve"));
 }
