@@ -39,6 +39,7 @@
 
 #include <map>
 #include <optional>
+#include <unordered_map>
 #include <unordered_set>
 
 #include "fields/definitions/group.h"
@@ -96,6 +97,7 @@ struct _GrpInstS {
   uint32_t changed_lines = 0, inserted_lines = 0;
   uint32_t deleted_lines = 0;         // in kLineDeleted, or on the list of deleted lines
   uint32_t modified_descendants = 0;  // the three counters of all instances below
+  uint64_t edits = 0;  // grows whenever one of its lines, or something below, gets anything to save
   bool changed_since_reset = false;
   bool being_released = false;
   bool distrusts_row_marks = false;  // its lines may stand for other rows than their fields say (RowMark)
@@ -121,7 +123,9 @@ struct _GrpInstS {
     std::map<uint64_t, LineKey> former_keys;  // of those that the database has numbered anew
     NewLines former_rows;
     std::map<uint64_t, std::vector<KeptValue>> stamped;  // what stamps have replaced, by bookmark
-    std::unordered_set<uint64_t> written;                // lines whose statement has run
+    uint64_t edits = 0;  // of the instance when it was written last. What has come since is still to be sent
+    // Lines whose statement has run, by bookmark; and whether somebody has written into them since.
+    std::unordered_map<uint64_t, bool> written;
   };
   std::optional<Sent> sent;
   // Of the lines that persons are typing into, by bookmark and field (sql/others_changes.cpp).
@@ -370,6 +374,7 @@ void ChangeLineState(_GrpInstS& instance, uint32_t state);
 void ChangeStateOfLine(_GrpInstS& list, uint32_t line, uint32_t state);  // the same, of any line
 ResultCode StoreAsDeleted(_GrpInstS& list);  // the current line, which stays in its place
 void GinstAddChildModifiedV(_GrpInstS& instance, int32_t lines);  // to its ancestors
+void CountEdit(_GrpInstS& instance);  // something there is to be saved, or once more
 
 // GinstTrackActiveLineF with an answer. After a failure the line is a changed one and still has its new key;
 // it must not be left, since its old key would be forgotten.

@@ -30,14 +30,22 @@ void TraceDirty(const _GrpInstS& instance, const char16_t* format) {
   TraceWriteV(ChannelOf(InstanceChannel::kDirty), 1, format, {&instance, instance.GroupName()});
 }
 
+// Of a line that the present save has sent already.
+void NoteLaterValues(_GrpInstS& instance) {
+  const auto line = instance.sent->written.find(CurrentBookmark(instance));
+  if (line != instance.sent->written.end() && !std::exchange(line->second, true)) CountEdit(instance);
+}
+
 void NoteChangedValues(_GrpInstS& instance) {
   uint32_t value_states = 0;
-  bool is_typed = false, is_changed = false;
+  bool is_typed = false, is_changed = false, is_unsent = false;
   for (const _FldS& field : FieldsOf(instance.group, kSkipOutOfLine)) {
     value_states |= field.state;
     is_typed |= field.stored.IsTyped();
     is_changed |= IsToBeSaved(instance, field.state);
+    is_unsent |= field.stored.mark() == RowMark::kNone;
   }
+  if (is_unsent && instance.sent) NoteLaterValues(instance);
   if (is_typed && instance.state <= kLineChanged) rowsets::KeepReadValues(instance);
   if (instance.state == kLineUnchanged && is_changed) {
     TraceDirty(instance, u"GroupInstance %h (%s) Field changed. Force line state to CHG\n");
@@ -125,7 +133,12 @@ bool CurrentLineIsNew(const _GrpInstS& instance) {
 
 // ---- Counters
 
+void CountEdit(_GrpInstS& instance) {
+  for (_GrpInstS* each = &instance; each; each = each->father) ++each->edits;
+}
+
 void GinstAddChildModifiedV(_GrpInstS& instance, int32_t lines) {
+  if (lines > 0) CountEdit(instance);
   for (_GrpInstS* ancestor = instance.father; ancestor; ancestor = ancestor->father)
     ancestor->modified_descendants += lines;
 }

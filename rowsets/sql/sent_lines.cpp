@@ -86,6 +86,7 @@ void CountAsNew(_GrpInstS& instance) {
   if (sent.former_states.empty()) sent.former_rows = std::move(instance.new_lines);
   instance.new_lines.clear();
   sent.deletions = instance.deleted_lines;
+  const uint64_t edits = instance.edits;
   for (uint32_t line = 1; line <= instance.line_count; ++line) {
     const uint32_t state = StateOfLine(instance, line);
     if (state == kLineInserted) continue;
@@ -97,6 +98,9 @@ void CountAsNew(_GrpInstS& instance) {
       ChangeStateOfLine(instance, line, kLineInserted);
     }
   }
+  // Nobody has edited them.
+  const uint64_t own = instance.edits - edits;
+  for (_GrpInstS* each = &instance; each; each = each->father) each->edits -= own;
 }
 
 void ForgetSent(_GrpInstS& instance) {

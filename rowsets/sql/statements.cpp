@@ -91,8 +91,11 @@ bool Write::Execute(_FVSqlS* cursor) {
   // which needs the fields: nothing holds them until then.
   const HeldLine position(instance);
   const cards::PathShown path(instance);
-  if (!Check(path.result()) || !Check(position.Resume()) || (!deletes_all && HasMovedMaster(instance)))
+  if (!Check(path.result()) || !Check(position.Resume())) return false;
+  if (!deletes_all && HasMovedMaster(instance)) {
+    CountEdit(instance);
     return false;
+  }
   const FieldsInUse line(instance);
   return OnPath(instance, [&] {
     // One that leaves again whenever it is brought back is refused: the row may be another master's.

@@ -7,8 +7,9 @@
 //   INSERT   each new line, then all lines of its details. One with a new key is updated instead
 //            what has changed in the details of the unchanged lines
 //
-// A second round over the tree sends what handlers have changed behind the first one, so that nothing differs
-// from its row when a save ends.
+// Handlers may change any line meanwhile, and add and delete some. As long as that leaves something to save,
+// another round goes to it, so that nothing differs from its row when a save ends. A line has its events
+// once.
 //
 // Statements bind fields, so each line is in the fields while its statement runs, and its masters in theirs.
 #include <map>
@@ -34,6 +35,7 @@ using siblings::DbCursor;
 namespace {
 
 constexpr uint32_t kAllWrites = kSqlCmdInsert | kSqlCmdUpdate | kSqlCmdDelete;
+constexpr int kMostRounds = 100;  // handlers that go on for ever leave the rest to the next save
 
 enum class Extent { kAllLines, kCurrentLine };
 
@@ -47,8 +49,10 @@ Outcome UpdateCurrentLine(_GrpInstS& instance, bool show) {
   return WriteChanges(instance, Statements(*instance.card_group, kAllWrites), Extent::kCurrentLine, show);
 }
 
+Outcome InsertLines(_GrpInstS& instance, const Statements& sql, bool show);
+
 Outcome InsertCardGroup(_GrpInstS& instance, bool show) {
-  return InsertAll(instance, Statements(*instance.card_group, kSqlCmdInsert), show);
+  return InsertLines(instance, Statements(*instance.card_group, kSqlCmdInsert), show);
 }
 
 // Lines that were written already, and await their reset, are not inserted once more.
@@ -58,6 +62,7 @@ void BeginWrite(Write& write) {
     return;
   }
   if (!write.instance.AwaitsReset()) AwaitReset(write.instance);
+  write.instance.sent->edits = write.instance.edits;
 }
 
 // Of the current line; those that were not read have nothing to write.
@@ -73,6 +78,7 @@ bool WriteChildren(Write& write, Outcome (*work)(_GrpInstS& child, bool show)) {
 
 void EndWrite(const Write& write) {
   if (write.living) NoteWork(write.instance);
+  if (write.living && write.outcome.status) CountEdit(write.instance);  // the rest is still to be sent
   RefreshForm(write.living);
   if (write.living) GinstRedrawValV(write.instance);
 }
@@ -107,7 +113,7 @@ void NoteSentValues(_GrpInstS& instance) {
   for (_FldS& field : FieldsOf(instance.group)) {
     if (field.stored.mark() != RowMark::kInRow) field.stored.Send();
   }
-  if (instance.sent) instance.sent->written.insert(CurrentBookmark(instance));
+  if (instance.sent) instance.sent->written[CurrentBookmark(instance)] = false;
 }
 bool ExecuteUpdate(Write& write, _FVSqlS* cursor, const std::u16string& text) {
   if (!write.ExecuteUpdate(cursor, text)) return false;
@@ -176,18 +182,21 @@ bool SetColumns(Write& write, Cursors& cursors, const FieldSet& fields) {
          ExecuteUpdate(write, update.cursor, update.text);
 }
 
+// Handlers of that may write into other fields, which a statement might have taken already.
+bool ConvertValues(Write& write) {
+  if (!siblings::SptIsEventEnabledB(kEventFldValueToDb)) return true;
+  const FieldsInUse line(write.instance);
+  WalkFields(*write.instance.group, 0, [](_FldS& field) -> ResultCode {
+    FldExCnvValToDbValF(&field, true, false);
+    return kSuccess;
+  });
+  return write.Check(line.Resume());
+}
+
 bool UpdateRow(Write& write, Cursors& cursors) {
   if (!MayCutTexts(write)) return false;
   if (!BuildsUpdate(write)) return ExecuteUpdate(write, cursors.update, write.sql.update);
-  if (siblings::SptIsEventEnabledB(kEventFldValueToDb)) {  // its handlers may write into other fields
-    const FieldsInUse line(write.instance);
-    WalkFields(*write.instance.group, 0, [](_FldS& field) -> ResultCode {
-      FldExCnvValToDbValF(&field, true, false);
-      return kSuccess;
-    });
-    if (!write.Check(line.Resume())) return false;
-  }
-  return SetColumns(write, cursors, ValuesToSend(write.instance));
+  return ConvertValues(write) && SetColumns(write, cursors, ValuesToSend(write.instance));
 }
 
 // A handler may have given a line another key. It is a new one then, whose row moves later.
@@ -207,7 +216,7 @@ bool SendLaterValues(Write& write, Cursors& cursors) {
   return FollowKey(write) && SetColumns(write, cursors, UnsentValues(*instance.group));
 }
 
-// In the second round. Its events have been.
+// In a further round. Its events have been.
 bool IsWritten(const _GrpInstS& instance) {
   return instance.sent && instance.sent->written.contains(CurrentBookmark(instance));
 }
@@ -353,7 +362,8 @@ bool InsertLine(Write& write, Cursors& cursors, bool read_delayed) {
   }
   if (cursor && !NumberFields(write, true)) return false;
   if (!write.RaiseOnLine(kEventBeforeRowInsert, LineArgument(instance))) return false;
-  if (cursor && !(MayCutTexts(write) && write.Execute(cursor) && NumberFields(write, false) && HasKey(write)))
+  if (cursor && !(MayCutTexts(write) && ConvertValues(write) && write.Execute(cursor) &&
+                  NumberFields(write, false) && HasKey(write)))
     return false;
   NoteSentValues(instance);
   RememberKey(instance);
@@ -395,35 +405,30 @@ bool InsertOrMoveLine(Write& write, MovedRows& moved, Cursors& cursors) {
          (cursors.OpenForInsert(write) && InsertLine(write, cursors, true));
 }
 
-bool HasModifiedChildren(_GrpInstS& list, uint32_t line) {
+// Since the present save has written it, if it has. As far as it was tracked.
+bool HasNewEdits(const _GrpInstS& instance) {
+  return !instance.sent || instance.edits != instance.sent->edits;
+}
+
+bool HasChildrenToWrite(_GrpInstS& list, uint32_t line) {
   for (uint32_t slot = 0; slot < list.child_count; ++slot) {
     const _GrpInstS* child = GinstGetChildSlotH(list, line, slot);
-    if (child && child->ModifiedLines() + child->modified_descendants > 0) return true;
+    if (child && child->ModifiedLines() + child->modified_descendants > 0 && HasNewEdits(*child)) return true;
   }
   return false;
 }
 
-// Whether the second round can pass it over, without a look at its fields.
 bool IsAllSent(_GrpInstS& list, uint32_t line) {
-  std::vector<uint8_t> data;
-  if (!list.sent->written.contains(VinstGetLineBookmarkU(*list.rowset, line)) ||
-      HasModifiedChildren(list, line) || VinstCopyPackedF(*list.rowset, line, data))
-    return false;
-  const Packing& packing = list.rowset->packing;
-  std::vector<PackedField> parts(packing.layout->fields.size());
-  packing.layout->Split(data.data(), packing.form, parts);
-  return std::ranges::none_of(parts, [](const PackedField& part) {
-    StoredValue stored = {};
-    stored.Unpack(part.state);
-    return stored.mark() == RowMark::kNone;
-  });
+  if (!list.sent || list.sent->written.empty()) return false;
+  const auto written = list.sent->written.find(VinstGetLineBookmarkU(*list.rowset, line));
+  return written != list.sent->written.end() && !written->second && !HasChildrenToWrite(list, line);
 }
 
 void WriteList(Write& write, Cursors& cursors, bool is_again) {
   _GrpInstS& list = write.instance;
   const EmptyLines empty(list, is_again);
   const auto is_in = [&](uint32_t state, uint32_t line) {
-    return StateOfLine(list, line) == state && !(is_again && IsAllSent(list, line));
+    return StateOfLine(list, line) == state && !IsAllSent(list, line);
   };
   const auto is_changed = [&](uint32_t line) { return is_in(kLineChanged, line); };
   const auto update = [&] { return cursors.OpenForUpdate(write) && UpdateLine(write, cursors); };
@@ -454,9 +459,8 @@ void WriteList(Write& write, Cursors& cursors, bool is_again) {
                    [&] { return empty.HaveAdded(list) || InsertOrMoveLine(write, moved, cursors); });
   }
   if (!write.Check(kSuccess) || list.modified_descendants == 0) return;
-  write.ForLines(
-      [&](uint32_t line) { return is_in(kLineUnchanged, line) && HasModifiedChildren(list, line); },
-      [&] { return WriteChildren(write, UpdateCardGroup); });
+  write.ForLines([&](uint32_t line) { return is_in(kLineUnchanged, line) && HasChildrenToWrite(list, line); },
+                 [&] { return WriteChildren(write, UpdateCardGroup); });
 }
 
 void WriteRecord(Write& write, Cursors& cursors) {
@@ -506,9 +510,10 @@ Outcome WriteChanges(_GrpInstS& instance, const Statements& sql, Extent extent, 
   const uint32_t changes = ChangesOf(instance, extent);
   const bool has_changes_below = GinstIsChildModifiedB(&instance, false);
   Cursors cursors;
-  if (!write.Check(kSuccess) || !(changes || has_changes_below) || !OpenCursors(write, changes, cursors))
+  if (!write.Check(kSuccess) || !(changes || has_changes_below) || !HasNewEdits(instance))
     return write.outcome;
   const bool is_again = instance.AwaitsReset();
+  if (!is_again && !OpenCursors(write, changes, cursors)) return write.outcome;
   BeginWrite(write);
   write.WhileActive([&] {
     if (instance.IsVertical()) {
@@ -521,12 +526,24 @@ Outcome WriteChanges(_GrpInstS& instance, const Statements& sql, Extent extent, 
   return write.outcome;
 }
 
-// The second round sends what handlers have changed behind the first one's back.
-template <auto first>
-Outcome InTwoRounds(_GrpInstS& instance, bool show) {
+bool HasMoreToSend(const InstanceRef& top) {
+  if (top) TrackLine(*top.Get(), ScriptsWantKeyEvents());
+  return top && cards::TrackDescendants(*top.Get()) == kSuccess && top.Get()->sent && HasNewEdits(*top.Get());
+}
+
+template <class First, class Next>
+Outcome InRounds(_GrpInstS& instance, First write, Next write_rest) {
   const InstanceRef living(instance);
-  const Outcome outcome = first(instance, show);
-  return outcome.status || !living ? outcome : UpdateCardGroup(instance, show);
+  Outcome outcome = write();
+  for (int round = 1; round < kMostRounds && !outcome.status && HasMoreToSend(living); ++round)
+    outcome = write_rest();
+  return outcome;
+}
+
+template <auto first, auto next>
+Outcome InRounds(_GrpInstS& instance, bool show) {
+  return InRounds(
+      instance, [&] { return first(instance, show); }, [&] { return next(instance, show); });
 }
 
 ResultCode ForScripts(const Outcome& outcome) {
@@ -534,9 +551,7 @@ ResultCode ForScripts(const Outcome& outcome) {
   return outcome.result;
 }
 
-}  // namespace
-
-Outcome rowsets::InsertAll(_GrpInstS& instance, const Statements& sql, bool show) {
+Outcome InsertLines(_GrpInstS& instance, const Statements& sql, bool show) {
   if (!DbConnIsValidB(sql.connection)) return Outcome::Failure(kBadHandle);
   ReturnToUnsaved(instance);
   Write write(instance, sql, show);
@@ -563,9 +578,18 @@ Outcome rowsets::InsertAll(_GrpInstS& instance, const Statements& sql, bool show
   return write.outcome;
 }
 
+}  // namespace
+
 Outcome rowsets::WriteChanges(_GrpInstS& instance, const Statements& sql, bool show) {
   ReturnToUnsaved(instance);
-  return ::WriteChanges(instance, sql, Extent::kAllLines, show);
+  const auto write = [&] { return ::WriteChanges(instance, sql, Extent::kAllLines, show); };
+  return InRounds(instance, write, write);
+}
+
+Outcome rowsets::InsertAll(_GrpInstS& instance, const Statements& sql, bool show) {
+  return InRounds(
+      instance, [&] { return InsertLines(instance, sql, show); },
+      [&] { return ::WriteChanges(instance, sql, Extent::kAllLines, show); });
 }
 
 bool rowsets::HoldsUnsentValues(const _GrpInstS& instance) {
@@ -586,17 +610,18 @@ bool rowsets::HoldsUnsentValues(const _GrpInstS& instance) {
 
 ResultCode GinstInsertCardF(_GrpInstS* instance, ResultCode* status, bool show_errors) {
   return WriteCardInstance(instance, status, show_errors, {kEventBeforeCardInsert, kEventAfterCardInsert},
-                           InTwoRounds<InsertCardGroup>);
+                           InRounds<InsertCardGroup, UpdateCardGroup>);
 }
 
 ResultCode GinstUpdateCardF(_GrpInstS* instance, ResultCode* status, bool show_errors) {
   return WriteCardInstance(instance, status, show_errors, {kEventBeforeCardUpdate, kEventAfterCardUpdate},
-                           InTwoRounds<UpdateCardGroup>);
+                           InRounds<UpdateCardGroup, UpdateCardGroup>);
 }
 
 ResultCode GinstUpdateCardLineF(_GrpInstS* instance, ResultCode* status, bool show_errors) {
   return WriteCardInstance(instance, status, show_errors,
-                           {kEventBeforeCardUpdate, kEventAfterCardUpdate, true}, UpdateCurrentLine);
+                           {kEventBeforeCardUpdate, kEventAfterCardUpdate, true},
+                           InRounds<UpdateCurrentLine, UpdateCurrentLine>);
 }
 
 ResultCode GinstUpdateLinesUsingSqlCmdF(_DbConnectS* connection, _GrpInstS* instance, const char16_t* insert,

@@ -193,34 +193,121 @@ TEST_F(WrittenColumns, IncludeWhatHandlersChangeInOtherLines) {
   EXPECT_THAT(OrderLines(), ElementsAre("quill||", "nib||"));
 }
 
-// On every level, and in rows that were written before.
-TEST_ON_BOTH(WrittenColumns, IncludeWhatTheHandlerOfALaterRowChanges) {
-  for (const uint32_t moment : {kEventBeforeRowUpdate, kEventAfterRowInsert, kEventAfterRowDelete}) {
-    SCOPED_TRACE(moment);
+// On every level, in rows that were written before and in rows that they add or delete.
+TEST_ON_BOTH(WrittenColumns, IncludeWhateverHandlersDoUntilTheLastRowEvent) {
+  const auto change_everything = [&](uint32_t number) {
     _GrpInstS *record = CardInstGetRootGInstH(order_), *lines = LinesOf(order_);
-    const auto edit_all = [&](const char16_t* text) {
-      ASSERT_EQ(GinstSelGInstF(Child(record, bill_)), kSuccess);
-      Type(u"BILL", u"AMOUNT", text);
-      Edit(lines, 1, text);
-      Edit(Child(lines, ship_), 1, text);
-    };
-    edit_all(u"1");
-    Append(lines, Number(moment).c_str(), u"nib");
-    Delete(lines, 2);
-    uint32_t events = 0;
+    const std::u16string text = Number(number);
+    ASSERT_EQ(GinstExSelGInstF(record, true, false), kSuccess);
+    Type(u"ORD", u"PHONE", text.c_str());
+    Type(u"BILL", u"AMOUNT", text.c_str());
+    Edit(lines, 1, text.c_str());
+    Edit(Child(lines, ship_), 1, text.c_str());
+    Delete(Child(lines, ship_), 2);
+    Append(Child(lines, ship_), text.c_str(), u"more");
+    Append(lines, text.c_str(), u"more");
+  };
+  for (const uint32_t moment : {kEventBeforeRowUpdate, kEventAfterRowUpdate, kEventBeforeRowInsert,
+                                kEventAfterRowInsert, kEventBeforeRowDelete, kEventAfterRowDelete}) {
+    for (_CardGrpS* card_group : {line_, ship_}) {
+      SCOPED_TRACE(testing::Message()
+                   << "at " << moment << " of " << (card_group == line_ ? "a line" : "a detail"));
+      order_ = ReadOrder(u"1");
+      _GrpInstS* lines = LinesOf(order_);
+      Append(Child(lines, ship_), u"2", u"8"), Append(Child(lines, ship_), u"3", u"9");
+      ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
+      change_everything(50);
+      Delete(lines, 2);
+      uint32_t events = 0;
+      on_event_ = [&](uint32_t event, void* object, void*) -> uint64_t {
+        const auto* instance = static_cast<_GrpInstS*>(object);
+        if (event == moment && IsInstance(object) && instance->card_group == card_group && ++events == 1)
+          change_everything(60);
+        return 0;
+      };
+      ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
+      on_event_ = nullptr;
+      EXPECT_GT(events, 0u);
+      EXPECT_FALSE(CardInstIsModifiedB(order_)) << Describe(order_);
+      _CardInstS* stored = ReadOrder(u"1");
+      for (_CardInstS* card : {stored, order_})
+        ASSERT_EQ(CardInstReadDelayCardF(card, nullptr, nullptr, false), kSuccess);
+      EXPECT_EQ(Describe(stored), Describe(order_));
+      EXPECT_EQ(Order(), std::vector<std::string>{"Ada|60|"});
+      ASSERT_EQ(Run(u"DELETE FROM SHIPMENTS WHERE POS>2 OR SEQ>1 AND POS=1") |
+                    Run(u"DELETE FROM LINES WHERE POS>2"),
+                kSuccess);
+      Run(u"INSERT INTO LINES(ORDNO,POS,ITEM) VALUES(1,2,'ink')");
+      ASSERT_EQ(DbConnCommitF(connection_), kSuccess);
+    }
+  }
+}
+
+// Each row that is added has its events, whose handlers may add others. Those who never stop leave the rest
+// to the next save.
+TEST_F(WrittenColumns, IncludeWhatHandlersOfAddedRowsAdd) {
+  for (const uint32_t most : {6u, ~0u}) {
+    _GrpInstS* lines = LinesOf(order_);
+    uint32_t added = 10;
     on_event_ = [&](uint32_t event, void* object, void*) -> uint64_t {
-      if (event == moment && object == lines && ++events == 1) edit_all(Number(moment).c_str());
+      if (event != kEventAfterRowInsert || added - 10 == most) return 0;
+      const auto* instance = static_cast<_GrpInstS*>(object);
+      Select(lines, 1);
+      Append(instance->card_group == line_ ? Child(lines, ship_) : lines, Number(++added).c_str(), u"more");
       return 0;
     };
+    Append(lines, u"10", u"first");
     ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
     on_event_ = nullptr;
-    EXPECT_EQ(events, 1u);
-    EXPECT_FALSE(CardInstIsModifiedB(order_)) << Describe(order_);
-    const std::string stored = std::to_string(moment);
-    EXPECT_THAT(Rows("SELECT AMOUNT FROM BILLS WHERE ORDNO=1 UNION ALL SELECT ITEM FROM LINES WHERE ORDNO=1 "
-                     "AND POS=1 UNION ALL SELECT QTY FROM SHIPMENTS WHERE ORDNO=1 AND POS=1"),
-                ElementsAre(stored, stored, stored));
+    EXPECT_EQ(CardInstIsModifiedB(order_), most > 6);
+    if (most == 6) {
+      EXPECT_EQ(
+          Rows("SELECT POS FROM LINES WHERE POS>2 UNION ALL SELECT SEQ FROM SHIPMENTS WHERE SEQ>2").size(),
+          7u);
+    }
+    ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
+    EXPECT_FALSE(CardInstIsModifiedB(order_));
+    ASSERT_EQ(Run(u"DELETE FROM SHIPMENTS WHERE SEQ>2") | Run(u"DELETE FROM LINES WHERE POS>2"), kSuccess);
+    order_ = ReadOrder(u"1");
   }
+}
+
+TEST_ON_BOTH(WrittenColumns, IncludeWhatHandlersWriteWhileANewRowIsConverted) {
+  siblings::SptEnableEventV(kEventFldValueToDb, true);
+  _GrpInstS* lines = LinesOf(order_);
+  Append(lines, u"3", u"nib");
+  Type(u"LINE", u"TOTAL", u"5");
+  on_event_ = [&](uint32_t event, void* object, void*) -> uint64_t {
+    if (event == kEventFldValueToDb &&
+        static_cast<_FldEventInfoS*>(object)->field == Field(u"LINE", u"TOTAL") &&
+        Value(u"LINE", u"POS") == "3")
+      Type(u"LINE", u"ITEM", u"cap"), Type(u"LINE", u"PHONE", u"555");
+    return 0;
+  };
+  ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
+  on_event_ = nullptr;
+  EXPECT_THAT(OrderLines(), ElementsAre("pen||", "ink||", "cap|555|5"));
+  EXPECT_FALSE(CardInstIsModifiedB(order_));
+}
+
+TEST_F(WrittenColumns, OfALineThatIsSavedAloneIncludeWhatHandlersDoInItsDetails) {
+  CardInstDelCardInstF(order_);
+  ASSERT_EQ(CardDefSetDeleteOptimizationF(card_, kDeleteLeavesByStatement), kSuccess);
+  order_ = ReadOrder(u"1");
+  _GrpInstS* lines = LinesOf(order_);
+  Edit(lines, 2, u"oil");
+  Edit(Child(lines, ship_), 2, u"70");
+  on_event_ = [&](uint32_t event, void* object, void*) -> uint64_t {
+    if (event != kEventAfterRowUpdate || object == lines) return 0;
+    on_event_ = nullptr;
+    Edit(Child(lines, ship_), 1, u"60");
+    Type(u"LINE", u"PHONE", u"555");
+    return 0;
+  };
+  ResultCode status = 1;
+  EXPECT_EQ(GinstUpdateCardLineF(lines, &status, false) | status, kSuccess);
+  EXPECT_THAT(OrderLines(), ElementsAre("pen||", "oil|555|"));
+  EXPECT_THAT(Rows("SELECT QTY FROM SHIPMENTS WHERE ORDNO=1 AND POS=2"), ElementsAre("60", "70"));
 }
 
 // They would put the moment of the refusal over that at which the row was made.
