@@ -122,7 +122,11 @@ struct _GrpInstS {
     std::map<uint64_t, uint32_t> former_states;
     std::map<uint64_t, LineKey> former_keys;  // of those that the database has numbered anew
     NewLines former_rows;
-    std::map<uint64_t, std::vector<KeptValue>> stamped;  // what stamps have replaced, by bookmark
+    struct Stamp {
+      KeptValue replaced;
+      std::u16string text;
+    };
+    std::map<uint64_t, std::vector<Stamp>> stamps;  // by bookmark
     uint64_t edits = 0;  // of the instance when it was written last. What has come since is still to be sent
     // Lines whose statement has run, by bookmark; and whether somebody has written into them since.
     std::unordered_map<uint64_t, bool> written;

@@ -12,10 +12,14 @@ namespace {
 
 constexpr uint32_t kLineNotReturned = Place(Module::ginstdb, 32);
 
-// Also of a record. The latest stamp goes first.
+// Also of a record. The latest stamp goes first. One that a handler has replaced is his value, and stays.
 void TakeBackStamps(_GrpInstS& instance) {
-  for (const KeptValue& value : std::views::reverse(instance.sent->stamped[CurrentBookmark(instance)]))
-    value.PutBack();
+  const auto stamps = instance.sent->stamps.find(CurrentBookmark(instance));
+  if (stamps == instance.sent->stamps.end()) return;
+  for (const _GrpInstS::Sent::Stamp& stamp : std::views::reverse(stamps->second)) {
+    const _FldS* field = stamp.replaced.field();
+    if (field && field->Value().Text() == stamp.text) stamp.replaced.PutBack();
+  }
 }
 
 // The line is in the fields. Its row is to get again what was sent.
@@ -28,24 +32,21 @@ void ReturnToFormerValues(_GrpInstS& list) {
   if (key != list.sent->former_keys.end()) PutKeyIntoFields(list, key->second, true);
 }
 
-// What handlers have written into it stays, and is to be saved. Stamps and numbers are no reason to save it.
-bool HoldsLaterValues(const _GrpInstS& list, uint32_t line) {
-  std::vector<_FldS*> fields;
-  for (_FldS& field : FieldsOf(list.group, kSkipOutOfLine))
-    if (!field.Has(kAttrStampOnInsert | kAttrStampOnUpdate | kAttrAutoIncrement)) fields.push_back(&field);
-  std::vector<uint32_t> states(fields.size());
-  return !fields.empty() &&
-         VinstLoadFldValF(*list.rowset, line, fields, nullptr, states.data(), false) == kSuccess &&
-         std::ranges::any_of(states, [](uint32_t state) { return state & kValChanged; });
+// Which is to be saved, with what handlers have written into it. A number that the database gave is no
+// reason.
+bool HoldsChangedValues(const KXGrp& group) {
+  for (const _FldS& field : FieldsOf(&group, kSkipOutOfLine)) {
+    if (field.state & kValChanged && !field.Has(kAttrAutoIncrement)) return true;
+  }
+  return false;
 }
 
 void ReturnToFormerLines(_GrpInstS& list) {
   _GrpInstS::Sent& sent = *list.sent;
   for (uint32_t line = 1; !sent.former_states.empty() && line <= list.line_count; ++line) {
     const auto former = sent.former_states.find(VinstGetLineBookmarkU(*list.rowset, line));
-    if (former == sent.former_states.end() || StateOfLine(list, line) != kLineInserted) continue;
-    const bool has_changed = former->second == kLineUnchanged && HoldsLaterValues(list, line);
-    ChangeStateOfLine(list, line, has_changed ? kLineChanged : former->second);
+    if (former != sent.former_states.end() && StateOfLine(list, line) == kLineInserted)
+      ChangeStateOfLine(list, line, former->second);
   }
   if (!sent.former_rows.empty()) list.new_lines = std::move(sent.former_rows);
   const TemporarySelection selection(list);
@@ -53,9 +54,12 @@ void ReturnToFormerLines(_GrpInstS& list) {
   const HeldLine current(list);
   for (uint32_t line = 1; line <= list.line_count; ++line) {
     const bool was_sent = StateOfLine(list, line) == kLineChanged || StateOfLine(list, line) == kLineInserted;
-    if (!was_sent && !sent.former_keys.contains(VinstGetLineBookmarkU(*list.rowset, line))) continue;
+    const auto former = sent.former_states.find(VinstGetLineBookmarkU(*list.rowset, line));
+    if (!was_sent && former == sent.former_states.end()) continue;
     if (!Expect(LoadLine(list, line, false), kLineNotReturned)) continue;
     ReturnToFormerValues(list);
+    if (former != sent.former_states.end() && former->second == kLineUnchanged && list.state <= kLineChanged)
+      ChangeLineState(list, HoldsChangedValues(*list.group) ? kLineChanged : kLineUnchanged);
     Expect(StoreCurrentLine(list), kLineNotReturned);
   }
   Expect(LoadLine(list, current.Number(), false), kLineNotReturned);

@@ -133,13 +133,19 @@ FieldSet UnsentValues(const KXGrp& group) {
 // A save that fails takes them back.
 bool Stamp(Write& write, uint32_t occasion, uint32_t attribute) {
   _GrpInstS& instance = write.instance;
-  if (instance.sent) {
-    std::vector<KeptValue>& replaced = instance.sent->stamped[CurrentBookmark(instance)];
-    for (const _FldS& field : FieldsOf(instance.group))
-      if (field.Has(attribute)) replaced.emplace_back(field);
+  std::vector<_GrpInstS::Sent::Stamp> stamps;
+  for (const _FldS& field : FieldsOf(instance.group)) {
+    if (field.Has(attribute)) stamps.push_back({KeptValue(field), {}});
   }
+  if (stamps.empty()) return true;
   FldGrpStampAllStampableFldF(instance.GroupName(), occasion);
-  return write.Check(Reselect(write.living));
+  if (!write.Check(Reselect(write.living))) return false;
+  for (_GrpInstS::Sent::Stamp& stamp : stamps) {
+    if (const _FldS* field = stamp.replaced.field()) stamp.text = field->Value().Text();
+  }
+  if (instance.sent)
+    std::ranges::move(stamps, std::back_inserter(instance.sent->stamps[CurrentBookmark(instance)]));
+  return true;
 }
 
 // ---- UPDATE. One that was given runs as it is. The kernel's own sets the columns whose value may differ

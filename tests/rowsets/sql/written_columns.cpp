@@ -342,8 +342,25 @@ TEST_ON_BOTH(WrittenColumns, AreNoStampsOfAnInsertionThatWasRefused) {
   Type(u"ORD", u"NO", u"1");
   Type(u"ORD", u"NAME", u"Eve");
   Edit(LinesOf(order_), 1, u"quill");
+  Edit(LinesOf(order_), 2, u"oil");
   ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
   EXPECT_EQ(Rows(made), before);
+
+  // What a handler has put over the stamp is no stamp.
+  on_event_ = [&](uint32_t event, void* object, void*) -> uint64_t {
+    if (event == kEventBeforeRowInsert && object == CardInstGetRootGInstH(order_))
+      Type(u"ORD", u"MADE", u"2024/03/01");
+    return event == kEventAfterRowInsert ? kProgrammerRefused : kSuccess;
+  };
+  SelectRecord();
+  Type(u"ORD", u"NO", u"7");
+  EXPECT_NE(CardInstInsertCardToDbF(order_, false), kSuccess);
+  on_event_ = nullptr;
+  ASSERT_EQ(DbConnRollbackF(connection_), kSuccess);
+  SelectRecord();
+  Type(u"ORD", u"NO", u"1");
+  ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
+  EXPECT_NE(Rows(made)[0], before[0]);
 }
 
 // The lines have been sent then, and are not reset yet.
