@@ -565,8 +565,8 @@ void Application::MakeGroups() {
   if (has_card && Has("lines.ordered", 30)) {
     lines.columns.push_back(
         {.name = "LO", .type = kFldNumber, .size = 3, .attributes = kAttrRequired, .is_number_below = true});
-    // Of a deleted line, within the same save. In no application yet: its row still holds the number then.
-    may_pass_numbers_on = Has("lines.passed_on", 0);
+    // Of a deleted line, within the same save.
+    may_pass_numbers_on = Has("lines.passed_on", 30);
   }
   Fill(lines, "L", 1 + Pick("lines.columns", 5));
   if (!has_card || !Has("details", 40)) return;
