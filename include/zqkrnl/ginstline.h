@@ -77,9 +77,10 @@ ZQ_API ResultCode GinstAppendLineF(_GrpInstS* instance, uint32_t state);  // all
 // With copies of its details. The copy takes the place of the current line, which moves down.
 ZQ_API ResultCode GinstDuplicateLineF(_GrpInstS* instance, bool validate);
 
-// The current line of `source` into that of `destination`, another instance of the group; in a list it
-// counts as inserted then. `options`: kCopyAsValid, kCopyAsUnchanged and kCopyMergingState (fldcnv.h). With
-// `same_card_group` the details are copied, too. kNotFound when a list has no current line.
+// The current line of `source` into that of `destination`, another instance of the group. In a list it counts
+// as inserted then, and the row of the line that was there stays; a record keeps its own row. `options`:
+// kCopyAsValid, kCopyAsUnchanged and kCopyMergingState (fldcnv.h). With `same_card_group` the details are
+// copied, too. kNotFound when a list has no current line.
 ZQ_API ResultCode GinstCopyLineF(_GrpInstS* source, _GrpInstS* destination, uint32_t options,
                                  bool same_card_group, bool redraw_children);
 

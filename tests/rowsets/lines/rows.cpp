@@ -353,7 +353,6 @@ TEST_F(RowsOfLines, ThatAHandlerHidesAreDeletedWithTheirMaster) {
   EXPECT_EQ(CardInstDeleteCardFromDbF(order, &answer, false), kSuccess);
 }
 
-// The former row of the second line is about to become the new one's when a handler makes that an old line.
 TEST_F(RowsOfLines, OfARecordStayItsOwnWhenAnotherOneIsCopiedIntoIt) {
   StartOrders();
   _CardInstS *ada = ReadOrder(u"1"), *tom = ReadOrder(u"2");
@@ -365,6 +364,7 @@ TEST_F(RowsOfLines, OfARecordStayItsOwnWhenAnotherOneIsCopiedIntoIt) {
   EXPECT_EQ(Row("SELECT ORDNO,NAME FROM ORDERS ORDER BY 1"), "1|Tom 2|Tom");
 }
 
+// The former row of the second line is about to become the new one's when a handler makes that an old line.
 TEST_F(RowsOfLines, AreNotKeptForLinesThatAHandlerCallsUnchanged) {
   StartOrders();
   _CardInstS* order = ReadOrder(u"1");
