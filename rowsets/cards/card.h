@@ -166,6 +166,9 @@ inline bool Allows(const _CardGrpS& card_group, LineOperation operation) {
 
 // Whether a value of a record is changed: in the fields while it is active, else in its row.
 bool IsRecordChanged(_GrpInstS& record);
+// Of an active record below another one: nobody has put anything into it, and a required answer is missing.
+// It gets no row then, and holds its master up in nothing.
+bool IsLeftOut(const _GrpInstS& record);
 // Tracks the active instances of all groups below, after which the counters know what was typed. kBadHandle
 // when the instance is gone.
 ResultCode TrackDescendants(_GrpInstS& instance);

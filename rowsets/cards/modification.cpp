@@ -327,6 +327,16 @@ bool cards::IsRecordChanged(_GrpInstS& record) {
   return std::ranges::any_of(states, [&](uint32_t state) { return IsToBeSaved(record, state); });
 }
 
+bool cards::IsLeftOut(const _GrpInstS& record) {
+  if (!record.IsVertical() || !record.father || record.modified_descendants > 0) return false;
+  bool lacks_answer = false;
+  for (_FldS& field : FieldsOf(record.group, kSkipOutOfLine)) {
+    if (IsChangedByUser(field) || field.stored.IsOfRow()) return false;
+    lacks_answer |= !field.Has(kAttrKey) && FldIsValRequiredB(&field) && FldIsValNullB(&field);
+  }
+  return lacks_answer;
+}
+
 ResultCode cards::TrackDescendants(_GrpInstS& instance) {
   const InstanceRef living(instance);
   for (const _CardGrpS& card_group : TreeOf(instance.card_group)) {

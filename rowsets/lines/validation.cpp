@@ -1,7 +1,10 @@
 // Validating the current line, alone or with its details, and asking whether a value is unique.
 #include "fields/values/value.h"
 #include "foundation/errors/messages.h"
+#include "rowsets/cards/card.h"
 #include "rowsets/instances/instance.h"
+#include "zqkrnl/flddefault.h"
+#include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldspt.h"
 #include "zqkrnl/prg.h"
 
@@ -10,8 +13,21 @@ namespace {
 constexpr uint32_t kBadInstance = Place(Module::GINST, 60);
 constexpr char16_t kAtomInvalidAnswer[] = u"$IAN";
 
-bool HasLineToValidate(const _GrpInstS& instance) {
-  return instance.HasCurrentLine() && instance.state != kLineDeleted;
+// Defaults tell whether a record that nobody has begun lacks an answer. None is made then.
+bool IsLeftOut(_GrpInstS& instance) {
+  if (!cards::IsLeftOut(instance)) return false;
+  const InstanceRef alive(instance);
+  WalkFields(*instance.group, kSkipOutOfLine, [](_FldS& field) -> ResultCode {
+    if (FldIsValRequiredB(&field) && !(field.state & kValSet)) FldChgValToDefValF(nullptr, &field);
+    return kSuccess;
+  });
+  return Reselect(alive) || cards::IsLeftOut(instance);
+}
+
+// A record without a row, into which nobody puts anything, gets no default answers either.
+bool HasLineToValidate(_GrpInstS& instance) {
+  return instance.HasCurrentLine() && instance.state != kLineDeleted &&
+         !(instance.lacks_row && !cards::IsRecordChanged(instance)) && !IsLeftOut(instance);
 }
 
 ResultCode ValidateAnswers(_GrpInstS& instance, bool stop_at_first, _FldS*& field) {

@@ -571,13 +571,17 @@ Outcome InsertLines(_GrpInstS& instance, const Statements& sql, bool show) {
     };
     const auto insert = [&] { return empty.HaveAdded(instance) || InsertLine(write, cursors, false); };
     const bool is_wanted_record =
-        HasRow(instance) || instance.modified_descendants > 0 || cards::IsRecordChanged(instance);
+        (HasRow(instance) || instance.modified_descendants > 0 || cards::IsRecordChanged(instance)) &&
+        !cards::IsLeftOut(instance);
     if (instance.AwaitsReset() && (instance.IsHorizontal() || (instance.father && is_wanted_record)))
       CountAsNew(instance);
     if (instance.IsHorizontal()) {
       write.ForLines(is_wanted, insert);
     } else if (is_wanted_record) {
       insert();
+    } else {
+      instance.lacks_row = true;
+      ChangeLineState(instance, kLineUnchanged);
     }
   });
   EndWrite(write);

@@ -401,4 +401,32 @@ TEST_ON_BOTH(MovedRows, ARecordBelowAMasterGetsNoRowFromWhatIsOnlyProposedThere)
   EXPECT_THAT(Rows("SELECT ORDNO FROM BILLS ORDER BY ORDNO"), ElementsAre("2", "3"));
 }
 
+TEST_ON_BOTH(MovedRows, ARecordThatNobodyHasBegunHoldsItsMasterUpInNothing) {
+  ASSERT_EQ(Run(u"DELETE FROM BILLS WHERE ORDNO=1") | DbConnCommitF(connection_), kSuccess);
+  FldSetFldAttrF(Field(u"BILL", u"AMOUNT"), kAttrRequired);
+  for (const char* master : {"new", "old"}) {
+    SCOPED_TRACE(master);
+    const bool is_new = *master == 'n';
+    _CardInstS* order = is_new ? CardInstCreateH(card_) : ReadOrder(u"1");
+    _GrpInstS *record = CardInstGetRootGInstH(order), *bill = Child(record, bill_);
+    const auto validate_and_save = [&] {
+      _FldS* refused = nullptr;
+      ResultCode code = kSuccess;
+      EXPECT_EQ(GinstValidActiveLineF(bill, true, true, &refused, &code), kSuccess);
+      return code ? code : is_new ? CardInstInsertCardToDbF(order, false) : Save(order);
+    };
+    ASSERT_EQ(GinstExSelGInstF(record, true, false), kSuccess);
+    if (is_new) Type(u"ORD", u"NO", u"3");
+    Type(u"ORD", u"NAME", u"Eve");
+    ASSERT_EQ(validate_and_save(), kSuccess);
+    EXPECT_FALSE(CardInstIsModifiedB(order));
+    EXPECT_THAT(Rows("SELECT AMOUNT FROM BILLS"), ElementsAre("20"));
+    ASSERT_EQ(GinstExSelGInstF(record, true, false), kSuccess);
+    Type(u"BILL", u"AMOUNT", u"5");
+    ASSERT_EQ(Save(order), kSuccess);
+    EXPECT_THAT(Rows("SELECT AMOUNT FROM BILLS WHERE ORDNO<>2"), ElementsAre("5"));
+    ASSERT_EQ(Run(u"DELETE FROM BILLS WHERE ORDNO<>2") | DbConnCommitF(connection_), kSuccess);
+  }
+}
+
 }  // namespace
