@@ -313,17 +313,17 @@ ResultCode rowsets::SettleEarlierSave(_GrpInstS& top) {
 
 bool cards::IsRecordChanged(_GrpInstS& record) {
   if (record.state == kLineInserted) return true;  // with its master
+  const bool is_active = record.IsActive();
   std::vector<_FldS*> fields;
-  std::vector<uint32_t> states;
   for (_FldS& field : FieldsOf(record.group, kSkipOutOfLine)) {
-    fields.push_back(&field);
-    states.push_back(field.state);
+    if (is_active && IsToBeSaved(record, field.state)) return true;
+    if (!is_active) fields.push_back(&field);
   }
-  if (!record.IsActive() && !fields.empty()) {
-    const ResultCode result =
-        VinstLoadFldValF(record.Storage(), record.StoredLine(), fields, nullptr, states.data(), false);
-    if (!Expect(result, kRowNotRead)) return true;  // rather one save too many
-  }
+  if (fields.empty()) return false;
+  std::vector<uint32_t> states(fields.size());
+  const ResultCode result =
+      VinstLoadFldValF(record.Storage(), record.StoredLine(), fields, nullptr, states.data(), false);
+  if (!Expect(result, kRowNotRead)) return true;  // rather one save too many
   return std::ranges::any_of(states, [&](uint32_t state) { return IsToBeSaved(record, state); });
 }
 
@@ -332,7 +332,10 @@ bool cards::IsLeftOut(const _GrpInstS& record) {
   bool lacks_answer = false;
   for (_FldS& field : FieldsOf(record.group, kSkipOutOfLine)) {
     if (IsChangedByUser(field) || field.stored.IsOfRow()) return false;
-    lacks_answer |= !field.Has(kAttrKey) && FldIsValRequiredB(&field) && FldIsValNullB(&field);
+    if (field.Has(kAttrKey)) continue;  // its master's
+    const bool is_blank = FldIsValNullB(&field);
+    if (!is_blank && !(field.state & kValProposed)) return false;
+    lacks_answer |= is_blank && FldIsValRequiredB(&field);
   }
   return lacks_answer;
 }

@@ -429,4 +429,17 @@ TEST_ON_BOTH(MovedRows, ARecordThatNobodyHasBegunHoldsItsMasterUpInNothing) {
   }
 }
 
+TEST_ON_BOTH(MovedRows, ARecordThatHoldsSomethingGetsItsRowThoughAnAnswerIsMissing) {
+  ASSERT_EQ(Run(u"ALTER TABLE BILLS ADD NOTE VARCHAR(9)") | DbConnCommitF(connection_), kSuccess);
+  AddField({.group = u"BILL", .name = u"NOTE", .position = 14, .table = u"BILLS"});
+  FldSetFldAttrF(Field(u"BILL", u"AMOUNT"), kAttrRequired);
+  ASSERT_EQ(CardDefBuildSqlCmdF(card_, false), kSuccess);
+  _CardInstS* order = CardInstCreateH(card_);
+  ASSERT_EQ(GinstExSelGInstF(CardInstGetRootGInstH(order), true, false), kSuccess);
+  Type(u"ORD", u"NO", u"3");
+  ASSERT_EQ(FldChgValF(nullptr, Field(u"BILL", u"NOTE"), u"host", false), kSuccess);
+  ASSERT_EQ(CardInstInsertCardToDbF(order, false), kSuccess);
+  EXPECT_THAT(Rows("SELECT NOTE FROM BILLS WHERE ORDNO=3"), ElementsAre("host"));
+}
+
 }  // namespace
