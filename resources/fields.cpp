@@ -30,8 +30,7 @@ constexpr auto kTexts = InFiveSlots({
      u"DLa liste de choix du champ %S (!group! %S) ne peut pas être lue comme l'attribut %s le demande : son "
      u"type ou son contrôle ne le permet pas.",
      u"DThe choice list of the field %S (!group! %S) cannot be read as the attribute %s asks: its type or "
-     u"its "
-     u"control doesn't allow it."},
+     u"its control doesn't allow it."},
     {kMessageNoDateToStamp,
      u"DL'option <<Datation automatique>> ne peut pas être appliquée à un champ qui n'est pas une "
      u"date.\nChamp=%S,!Group!=%S",

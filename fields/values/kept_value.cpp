@@ -2,8 +2,8 @@
 
 static std::vector<uint8_t> CopyOf(std::span<const uint8_t> bytes) { return {bytes.begin(), bytes.end()}; }
 
-KeptValue::KeptValue(const _FldS& field)
-    : field_(const_cast<_FldS*>(&field)),
+KeptValue::KeptValue(_FldS& field)
+    : field_(&field),
       value_(CopyOf(field.Value().Bytes())),
       db_value_(CopyOf(field.DbValue().Bytes())),
       state_(field.state),

@@ -8,7 +8,7 @@
 
 class KeptValue {
  public:
-  explicit KeptValue(const _FldS& field);
+  explicit KeptValue(_FldS& field);
   // Unless the field is gone. Nobody is told.
   void PutBack() const;
   _FldS* field() const { return field_.Get(); }

@@ -13,8 +13,8 @@ namespace {
 constexpr uint32_t kBadInstance = Place(Module::GINST, 60);
 constexpr char16_t kAtomInvalidAnswer[] = u"$IAN";
 
-// Defaults tell whether a record that nobody has begun lacks an answer. None is made then.
-bool IsLeftOut(_GrpInstS& instance) {
+// Its defaults may give a record the answers that it lacks. They come first.
+bool IsLeftOutWithDefaults(_GrpInstS& instance) {
   if (!cards::IsLeftOut(instance)) return false;
   const InstanceRef alive(instance);
   WalkFields(*instance.group, kSkipOutOfLine, [](_FldS& field) -> ResultCode {
@@ -27,7 +27,7 @@ bool IsLeftOut(_GrpInstS& instance) {
 // A record without a row, into which nobody puts anything, gets no default answers either.
 bool HasLineToValidate(_GrpInstS& instance) {
   return instance.HasCurrentLine() && instance.state != kLineDeleted &&
-         !(instance.lacks_row && !cards::IsRecordChanged(instance)) && !IsLeftOut(instance);
+         !(instance.lacks_row && !cards::IsRecordChanged(instance)) && !IsLeftOutWithDefaults(instance);
 }
 
 ResultCode ValidateAnswers(_GrpInstS& instance, bool stop_at_first, _FldS*& field) {

@@ -23,8 +23,11 @@ class DbForm {
       : bytes_(field.DbValue().ByteSize() + sizeof(char16_t)),
         slot_{bytes_.data(), field.db_size, field.DbValue().content} {
     const size_t units = bytes.size() / slot_.UnitSize();
-    if (slot_.content != Content::kText) slot_.Put(bytes.data(), units);
-    if (slot_.content == Content::kText) slot_.Put({reinterpret_cast<const char16_t*>(bytes.data()), units});
+    if (slot_.content == Content::kText) {
+      slot_.Put({reinterpret_cast<const char16_t*>(bytes.data()), units});
+    } else {
+      slot_.Put(bytes.data(), units);
+    }
   }
   const Slot& slot() const { return slot_; }
   // As it is stored where it can't be shown, such as a choice that the list lacks: that is no blank.

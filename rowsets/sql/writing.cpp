@@ -134,7 +134,7 @@ FieldSet UnsentValues(const KXGrp& group) {
 bool Stamp(Write& write, uint32_t occasion, uint32_t attribute) {
   _GrpInstS& instance = write.instance;
   std::vector<_GrpInstS::Sent::Stamp> stamps;
-  for (const _FldS& field : FieldsOf(instance.group)) {
+  for (_FldS& field : FieldsOf(instance.group)) {
     if (field.Has(attribute)) stamps.push_back({KeptValue(field), {}});
   }
   if (stamps.empty()) return true;
