@@ -582,6 +582,7 @@ Outcome InsertLines(_GrpInstS& instance, const Statements& sql, bool show) {
     } else {
       instance.lacks_row = true;
       ChangeLineState(instance, kLineUnchanged);
+      instance.sent.reset();  // nothing was, which a later failure would take back
     }
   });
   EndWrite(write);

@@ -442,4 +442,18 @@ TEST_ON_BOTH(MovedRows, ARecordThatHoldsSomethingGetsItsRowThoughAnAnswerIsMissi
   EXPECT_THAT(Rows("SELECT NOTE FROM BILLS WHERE ORDNO=3"), ElementsAre("host"));
 }
 
+TEST_ON_BOTH(MovedRows, ARecordThatWasLeftOutStillLacksItsRowBehindARefusedCopy) {
+  FldSetFldAttrF(Field(u"BILL", u"AMOUNT"), kAttrRequired);
+  _CardInstS* order = CardInstCreateH(card_);
+  ASSERT_EQ(GinstExSelGInstF(CardInstGetRootGInstH(order), true, false), kSuccess);
+  Type(u"ORD", u"NO", u"3");
+  ASSERT_EQ(CardInstInsertCardToDbF(order, false), kSuccess);
+  ASSERT_EQ(DbConnCommitF(connection_), kSuccess);
+  EXPECT_EQ(CardInstInsertCardToDbF(order, false), kAlreadyExists);
+  ASSERT_EQ(DbConnRollbackF(connection_), kSuccess);
+  Type(u"BILL", u"AMOUNT", u"5");
+  ASSERT_EQ(Save(order), kSuccess);
+  EXPECT_THAT(Rows("SELECT AMOUNT FROM BILLS WHERE ORDNO=3"), ElementsAre("5"));
+}
+
 }  // namespace
