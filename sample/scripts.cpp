@@ -34,7 +34,7 @@ void KeepOrderTotal(uint32_t event, void* subject, void*, uint64_t&) {
     if (!FldIsValValidB(static_cast<_FldEventInfoS*>(subject)->field)) return;
   }
   int64_t total = 0;
-  for (uint32_t line = 1; line <= CountLines(kLine); ++line) {
+  for (const uint32_t line : LinesOf(kLine)) {
     const double amount = Number(kLine, u"QUANTITY", line) * Number(kLine, u"PRICE", line);
     const int64_t cents = std::llround(100 * std::clamp(amount, 0.0, 1e10));
     SetCents(kLine, u"AMOUNT", cents, line);
@@ -56,8 +56,7 @@ void SumStoredLines(uint32_t, void*, void*, uint64_t& answer) {
 void NumberLine(uint32_t, void*, void*, uint64_t&) {
   if (Number(kLine, u"LINE_NO") > 0 || GetValue(kLine, u"PRODUCT_NAME").empty()) return;
   double highest = 0;
-  for (uint32_t line = 1; line <= CountLines(kLine); ++line)
-    highest = std::max(highest, Number(kLine, u"LINE_NO", line));
+  for (const uint32_t line : LinesOf(kLine)) highest = std::max(highest, Number(kLine, u"LINE_NO", line));
   SetValue(kLine, u"LINE_NO", std::to_string(std::llround(highest) + 1));
 }
 

@@ -5,6 +5,7 @@
 
 #include <filesystem>
 #include <string>
+#include <vector>
 
 inline std::string GetValue(const char16_t* group, const char16_t* field, uint32_t line = 0) {
   char16_t* value = nullptr;
@@ -23,6 +24,13 @@ inline bool SetValue(const char16_t* group, const char16_t* field, const std::st
                             false) == kSuccess;
 }
 
-inline uint32_t CountLines(const char16_t* group) {
-  return GinstGetNbOfLineU(FldGrpFindGrpH(group)->GetActiveGInstH());
+// The numbers of the lines that are not deleted. In some cards deleted ones keep their place until the save.
+inline std::vector<uint32_t> LinesOf(const char16_t* group) {
+  _GrpInstS* const list = FldGrpFindGrpH(group)->GetActiveGInstH();
+  std::vector<uint32_t> lines;
+  for (uint32_t line = 1; line <= GinstGetNbOfLineU(list); ++line)
+    if (GinstGetThisLineStateU(list, line) != kLineDeleted) lines.push_back(line);
+  return lines;
 }
+
+inline size_t CountLines(const char16_t* group) { return LinesOf(group).size(); }
