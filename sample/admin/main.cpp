@@ -8,12 +8,14 @@
 #include <zqkrnl/zqkrnl.h>
 
 #include <algorithm>
+#include <cctype>
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
+#include <regex>
 #include <string>
 #include <utility>
 #include <vector>
@@ -74,7 +76,8 @@ const std::u16string& ServerPassword() {
   return password;
 }
 
-// Runs a text that needs no inputs; tells what is wrong with it, and in which line of its script.
+// Runs a text that needs no inputs; tells what is wrong with it, and in which line of its script. Without a
+// name for that it tells nothing.
 bool RunStatement(_DbConnectS* connection, const std::string& statement, const char* script,
                   long first_line) {
   std::u16string text;
@@ -88,7 +91,7 @@ bool RunStatement(_DbConnectS* connection, const std::string& statement, const c
   ResultCode result = DbOpenF(connection, text.c_str(), 0, 0, kReportNever, &cursor);
   if (result == kSuccess) result = DbExecF(cursor);
   if (cursor) DbCloseF(cursor);
-  if (result == kSuccess) return true;
+  if (result == kSuccess || !script) return result == kSuccess;
 
   char16_t error[256];
   uint32_t place = 0, place_in_sent_text = 0;
@@ -197,32 +200,56 @@ bool ForEachRow(_DbConnectS* connection, const std::string& query, Function func
   return result == kNotFound;
 }
 
-// Sends the rows of the query with many in a statement: a server may be far away.
+bool ReadRows(_DbConnectS* connection, const std::string& query, std::vector<std::string>& rows) {
+  return ForEachRow(connection, query, [&](const std::string& row) {
+    rows.push_back(row);
+    return true;
+  });
+}
+
+// What is wrong is told with the beginning of the statement.
+bool RunAll(_DbConnectS* connection, const std::vector<std::string>& statements) {
+  return std::ranges::all_of(statements, [&](const std::string& statement) {
+    return RunStatement(connection, statement, statement.substr(0, 100).c_str(), 1);
+  });
+}
+
+// Sends the rows of the query with many in a statement: a server may be far away. When it refuses them, it
+// gets each by itself, which tells the one that is wrong.
 bool SendRows(_DbConnectS* file, const std::string& query, _DbConnectS* target, const std::string& start,
               const char* end) {
   std::string rows;
+  std::vector<std::string> single;
   const auto send = [&] {
-    return RunStatement(target, start + std::exchange(rows, "") + end, start.c_str(), 1);
+    const bool done = RunStatement(target, start + rows + end, nullptr, 1) || RunAll(target, single);
+    rows.clear();
+    single.clear();
+    return done;
   };
   const auto add = [&](const std::string& row) {
     rows += (rows.empty() ? "(" : ",(") + row + ")";
+    single.push_back(start + "(" + row + ")" + end);
     return rows.size() < 20000 || send();
   };
   return ForEachRow(file, query, add) && (rows.empty() || send());
 }
 
-// As its maker wrote them: a server minds case and quotes.
+// As its maker wrote them: a server minds case and quotes. But SQLite puts a name into quotes when it renames
+// the table. Where the columns have none, the name had none, and the server knows it in small letters.
 constexpr char kTableNames[] =
-    "SELECT TRIM(SUBSTR(sql,14,INSTR(sql,'(')-14),char(9,10,13,32)) FROM sqlite_schema "
-    "WHERE type='table' AND name NOT LIKE 'sqlite%'";
+    "SELECT IIF(NAME LIKE '\"%' AND COLUMNS NOT LIKE '\"%',\"lower\"(NAME),NAME) FROM (SELECT "
+    "TRIM(SUBSTR(sql,14,INSTR(sql,'(')-14),char(9,10,13,32)) AS NAME,"
+    "TRIM(SUBSTR(sql,INSTR(sql,'(')+1),char(9,10,13,32)) AS COLUMNS "
+    "FROM sqlite_schema WHERE type='table' AND name NOT LIKE 'sqlite%')";
 
 bool InsertRows(_DbConnectS* file, _DbConnectS* target, bool is_on_server, const std::string& table) {
   std::string values;
   const auto add_column = [&](const std::string& name) {
     if (!values.empty()) values += "||','||";
-    const std::string value = "quote(" + name + ")";
-    values += is_on_server ? "IIF(typeof(" + name + ")='blob','''\\x'||hex(" + name + ")||''''," + value + ")"
-                           : value;
+    values += is_on_server
+                  ? "CASE typeof(" + name + ") WHEN 'blob' THEN '''\\x'||hex(" + name +
+                        ")||'''' WHEN 'integer' THEN ''''||" + name + "||'''' ELSE quote(" + name + ") END"
+                  : "quote(" + name + ")";
     return true;
   };
   return ForEachRow(file, "SELECT printf('\"%w\"',name) FROM pragma_table_info(TRIM('" + table + "','\"'))",
@@ -285,22 +312,104 @@ bool CountOn(_DbConnectS* server) {
       "FROM information_schema.columns WHERE table_schema=current_schema()) AS NUMBERED "
       "WHERE COUNTER IS NOT NULL";
   std::vector<std::string> statements;
-  const auto add = [&](const std::string& text) {
-    statements.push_back(text);
-    return true;
+  return ReadRows(server, kCounters, statements) && RunAll(server, statements);
+}
+
+// A type stands behind the name of its column.
+std::string InServersWords(std::string statement) {
+  const auto replace = [&](const char* words, const char* others) {
+    statement = std::regex_replace(statement, std::regex(words, std::regex::icase), others);
   };
-  return ForEachRow(server, kCounters, add) && std::ranges::all_of(statements, [&](const std::string& text) {
-           return RunStatement(server, text, "counters", 1);
-         });
+  replace("\\s+AUTOINCREMENT\\b", "");
+  replace("([\\w\"]\\s+)REAL\\b", "$1DOUBLE PRECISION");
+  replace("([\\w\"]\\s+)DATETIME\\b", "$1TIMESTAMP");
+  replace("([\\w\"]\\s+)BOOLEAN\\b", "$1SMALLINT");  // the application's SQL compares it with 0 and 1
+  return statement;
+}
+
+// Gives a name with quotes these capitals and small letters wherever the statement has it in quotes.
+void Respell(const std::string& name, std::string& statement) {
+  const auto is_same = [](unsigned char a, unsigned char b) { return std::tolower(a) == std::tolower(b); };
+  for (auto place = statement.begin(); name.starts_with('"'); place += name.size()) {
+    place = std::search(place, statement.end(), name.begin(), name.end(), is_same);
+    if (place == statement.end()) return;
+    std::ranges::copy(name, place);
+  }
+}
+
+// With their indexes.
+bool MakeTables(_DbConnectS* file, _DbConnectS* server, const std::vector<std::string>& tables) {
+  std::vector<std::string> statements;
+  bool done = true;
+  for (const std::string& table : tables) {
+    const std::string name = "UPPER(TRIM('" + table + "','\"'))";
+    done = done && ReadRows(file,
+                            "SELECT sql FROM sqlite_schema WHERE UPPER(tbl_name)=" + name +
+                                " AND type IN ('table','index') AND sql>'' ORDER BY type DESC",
+                            statements);
+  }
+  for (std::string& statement : statements) {
+    statement = InServersWords(statement);
+    for (const std::string& table : tables) Respell(table, statement);
+  }
+  // In the file a table may stand before one to which it refers.
+  for (size_t before = 0; before != statements.size();) {
+    before = statements.size();
+    std::erase_if(statements,
+                  [&](const std::string& text) { return RunStatement(server, text, nullptr, 1); });
+  }
+  return done && RunAll(server, statements);
+}
+
+// Lets the server number the keys that SQLite numbers. The references go until all rows are there, for these
+// may refer to later ones: `references` receives the statements that bring them back.
+bool PrepareTable(_DbConnectS* server, const std::string& table, std::vector<std::string>& references) {
+  std::vector<std::string> changes;
+  const auto find = [&](const std::string& query, std::vector<std::string>& statements) {
+    return ReadRows(server, query + "=to_regclass('" + table + "')", statements);
+  };
+  const std::string of_references = " FROM pg_constraint WHERE contype='f' AND conrelid";
+  return find(
+             "SELECT format('ALTER TABLE %s ALTER %I ADD GENERATED BY DEFAULT AS IDENTITY',"
+             "CAST(indrelid AS REGCLASS),attname) FROM pg_index "
+             "JOIN pg_attribute ON attrelid=indrelid AND attnum=indkey[0] "
+             "WHERE indisprimary AND indnkeyatts=1 AND atttypid=to_regtype('integer') AND indrelid",
+             changes) &&
+         find("SELECT format('ALTER TABLE %s DROP CONSTRAINT %I',CAST(conrelid AS REGCLASS),conname)" +
+                  of_references,
+              changes) &&
+         find(
+             "SELECT format('ALTER TABLE %s ADD CONSTRAINT %I %s',CAST(conrelid AS REGCLASS),conname,"
+             "pg_get_constraintdef(oid))" +
+                 of_references,
+             references) &&
+         RunAll(server, changes);
+}
+
+// A server also gets the tables that it lacks.
+bool CopyTables(_DbConnectS* file, _DbConnectS* target, bool is_on_server) {
+  std::vector<std::string> tables, missing, references;
+  bool done = ReadRows(file, kTableNames, tables);
+  for (const std::string& table : tables) {
+    const std::string query = "SELECT '" + table + "' WHERE to_regclass('" + table + "') IS NULL";
+    done = done && (!is_on_server || ReadRows(target, query, missing));
+  }
+  done = done && MakeTables(file, target, missing);
+  for (const std::string& table : missing) done = done && PrepareTable(target, table, references);
+  for (const std::string& table : tables) done = done && InsertRows(file, target, is_on_server, table);
+  if (!done || !RunAll(target, references)) return false;
+  const auto tell = [](const std::string& item) {
+    return std::fprintf(stderr, "The %s stays behind: write it anew for the server.\n", item.c_str()) > 0;
+  };
+  return missing.empty() ||
+         ForEachRow(file, "SELECT type||' '||name FROM sqlite_schema WHERE type IN ('trigger','view')", tell);
 }
 
 bool CopyFile(const char* path, _DbConnectS* target, bool is_on_server) {
   if (!DefineConnection(u"ROWS", kDataConnection, path, true)) return false;
   _DbConnectS* const file = OpenDatabase(u"ROWS");
   if (!file) return false;
-  const bool done = ForEachRow(file, kTableNames, [&](const std::string& table) {
-    return InsertRows(file, target, is_on_server, table);
-  });
+  const bool done = CopyTables(file, target, is_on_server);
   DbConnCloseF(file);
   return done;
 }
@@ -520,7 +629,7 @@ int main(int argc, char** argv) {
         "       zqkrnl-admin name-repository|name-data SETTINGS-FILE CONNECTION DATABASE\n"
         "       zqkrnl-admin set-password SETTINGS-FILE REPOSITORY-CONNECTION USER\n"
         "       zqkrnl-admin fold-log FILE\n"
-        "A SQLite file serves as a script, too: by its rows.\n"
+        "A SQLite file serves as a script, too: by its rows, and on a server by its tables.\n"
         "A database is a SQLite file, or \"DRIVER=...;SERVER=...;DATABASE=...;UID=...\" on a server.\n"
         "The name- jobs take a file with parameters, too: \"DATABASE=...;DAYS=LONG\".\n",
         stderr);
