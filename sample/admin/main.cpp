@@ -508,7 +508,15 @@ bool DeleteFormerRows(_DbConnectS* file, _DbConnectS* target, const std::string&
                   "DELETE FROM " + table + " WHERE " + owner + " IN (", ")");
 }
 
-// Users keep their passwords, unless the new definitions bring others.
+bool HasSystems(_DbConnectS* repository) {
+  bool has_row = false;
+  ForEachRow(repository, "SELECT APPSYSTNAME FROM SYSTSYST",
+             [&](const std::string&) { return has_row = true; });
+  return has_row;
+}
+
+// Users keep their passwords, unless the new definitions bring others. Where people have worked already, it
+// tells who can't log in any more, or could without a password.
 bool CopyAll(_DbConnectS* file, _DbConnectS* target, bool is_on_server) {
   const auto run = [](_DbConnectS* connection, const char* text) {
     return RunStatement(connection, text, "passwords", 1);
@@ -516,27 +524,21 @@ bool CopyAll(_DbConnectS* file, _DbConnectS* target, bool is_on_server) {
   const auto copy = [&](const std::string& table) {
     return DeleteFormerRows(file, target, table) && InsertRows(file, target, is_on_server, table);
   };
-  const auto tell = [](const std::string& user) {
-    return std::fprintf(stderr, "%s is new, and has no password yet.\n", user.c_str()) > 0;
-  };
+  const auto tell = [](const std::string& text) { return std::fprintf(stderr, "%s\n", text.c_str()) > 0; };
+  const bool was_in_use = HasSystems(target);
   return run(file, "UPDATE PROTUSR SET PASSWORD=NULL WHERE hex(PASSWORD) LIKE '00%'") &&
          run(target, "CREATE TEMP TABLE FORMER AS SELECT USRID AS ID,PASSWORD AS WORD FROM PROTUSR") &&
          ForEachRow(file, kTableNames, copy) &&
          run(target,
              "UPDATE PROTUSR SET PASSWORD=(SELECT WORD FROM FORMER WHERE ID=USRID) WHERE PASSWORD IS "
              "NULL") &&
-         ForEachRow(
-             target,
-             "SELECT USRID FROM PROTUSR WHERE PASSWORD IS NULL AND USRID NOT IN (SELECT ID FROM FORMER) "
-             "AND EXISTS(SELECT 1 FROM FORMER)",
-             tell);
-}
-
-bool HasSystems(_DbConnectS* repository) {
-  bool has_row = false;
-  ForEachRow(repository, "SELECT APPSYSTNAME FROM SYSTSYST",
-             [&](const std::string&) { return has_row = true; });
-  return has_row;
+         (!was_in_use ||
+          ForEachRow(target,
+                     "SELECT USRID||' is new, and has no password yet.' FROM PROTUSR "
+                     "WHERE PASSWORD IS NULL AND USRID NOT IN (SELECT ID FROM FORMER) "
+                     "UNION ALL SELECT 'Nobody can log in: there is no user, and the passwords are gone.' "
+                     "WHERE NOT EXISTS(SELECT 1 FROM PROTUSR)",
+                     tell));
 }
 
 // In one transaction: whoever works with it has the former definitions, or the new ones.
