@@ -102,6 +102,12 @@ bool RunStatement(_DbConnectS* connection, const std::string& statement, const c
   return false;
 }
 
+// Without a log beside it, a repository serves users who may only read it.
+const char16_t* JournalParameter(uint32_t type, const std::string& database) {
+  const bool is_open = type == kRepositoryConnection && database.find("JOURNAL=") == database.npos;
+  return is_open ? u";JOURNAL=DELETE" : u"";
+}
+
 ResultCode CreateConnection(const char16_t* name, uint32_t type, const std::string& database,
                             bool in_memory) {
   if (IsOnServer(database)) {
@@ -109,22 +115,21 @@ ResultCode CreateConnection(const char16_t* name, uint32_t type, const std::stri
                                              ServerPassword().c_str(), u"", u"", 0, u"", type,
                                              Utf16(database).c_str(), nullptr);
   }
-  std::u16string parameters = FileParameters(database);
+  std::u16string parameters = FileParameters(database) + JournalParameter(type, database);
   if (in_memory) parameters += u";CREATE=1";
-  // Without a log beside it, a repository serves users who may only read it.
-  if (type == kRepositoryConnection && database.find("JOURNAL=") == database.npos)
-    parameters += u";JOURNAL=DELETE";
   return EnvCreateConnectionUsingParamStrF(nullptr, in_memory, name, kDbmsSqlite, kNoPassword, u"", u"", u"",
                                            0, u"", type, parameters.c_str(), nullptr);
 }
 
 // A file may have moved with its folder; what else has been set for it stays.
 ResultCode RedefineConnection(const char16_t* name, uint32_t type, const std::string& database) {
-  char16_t driver[16] = u"";
+  char16_t driver[16] = u"", journal[16] = u"";
   EnvGetConnectionInfoF(nullptr, false, name, nullptr, u"$DrvId", driver, std::size(driver));
+  EnvGetConnectionInfoF(nullptr, false, name, nullptr, u"JOURNAL", journal, std::size(journal));
   if (!IsOnServer(database) && std::u16string_view(driver) == kDbmsKinds[kDbmsSqlite].driver_id) {
-    return EnvUpdateConnectionUsingParamStrF(nullptr, false, name, nullptr, FileParameters(database).c_str(),
-                                             nullptr);
+    std::u16string parameters = FileParameters(database);
+    if (!*journal) parameters += JournalParameter(type, database);
+    return EnvUpdateConnectionUsingParamStrF(nullptr, false, name, nullptr, parameters.c_str(), nullptr);
   }
   const ResultCode result = EnvDeleteCatEntryF(nullptr, name);
   return result == kSuccess ? CreateConnection(name, type, database, false) : result;
