@@ -135,6 +135,12 @@ ResultCode RedefineConnection(const char16_t* name, uint32_t type, const std::st
   return result == kSuccess ? CreateConnection(name, type, database, false) : result;
 }
 
+std::u16string Setting(const char16_t* key) {
+  char16_t text[kPathSize];
+  IniReadPrivateProfileStrI(nullptr, key, u"", text, std::size(text));
+  return text;
+}
+
 // In the catalog; or in memory, for a database that is about to be made.
 bool DefineConnection(const char16_t* name, uint32_t type, const std::string& database, bool in_memory) {
   ResultCode result = CreateConnection(name, type, database, in_memory);
@@ -143,7 +149,9 @@ bool DefineConnection(const char16_t* name, uint32_t type, const std::string& da
     std::fprintf(stderr, "The connection %s cannot be defined: CatalogKey is not the key of the catalog.\n",
                  Utf8(name).c_str());
   } else if (result != kSuccess) {
-    std::fprintf(stderr, "The connection %s cannot be defined (%u).\n", Utf8(name).c_str(), result);
+    const std::string place = in_memory ? "" : " in the catalog " + Utf8(Setting(u"QRVLREG"));
+    std::fprintf(stderr, "The connection %s cannot be defined%s (%u).\n", Utf8(name).c_str(), place.c_str(),
+                 result);
   }
   return result == kSuccess;
 }
@@ -153,12 +161,6 @@ _DbConnectS* OpenDatabase(const char16_t* name) {
   if (!connection || DbConnLogOnF(connection) == kSuccess) return connection;
   DbConnCloseF(connection);
   return nullptr;
-}
-
-std::u16string Setting(const char16_t* key) {
-  char16_t text[kPathSize];
-  IniReadPrivateProfileStrI(nullptr, key, u"", text, std::size(text));
-  return text;
 }
 
 // A settings file that names no catalog gets one of its own, in its home folder: others may lie beside it.
