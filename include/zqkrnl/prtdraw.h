@@ -2,6 +2,12 @@
 // for their state by messages. Of a class that is not known only the border is drawn; passwords never are.
 //
 // The desktop's colours are not made for paper: only those that a control's definition names are drawn.
+//
+// At kEventBeforePageDrawn this puts a picture of the form onto each page. `logo` is the window of its
+// control, and stands for the parent, too:
+//
+//   PrtSetDrawMappingModeV(PrtGetDCH(), 0, 0, 1500, 100, 0, 0, 0, 0);
+//   PrtDrawThisControlV(PrtGetDCH(), logo, logo, false);
 #pragma once
 
 #include "zqkrnl/wutwindow.h"
