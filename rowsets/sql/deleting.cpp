@@ -12,8 +12,12 @@
 //
 // Of a line without a row nothing is deleted, nor below it: by now its key may be that of somebody else's
 // row. The events come all the same.
+//
+// Under a broken key the rows below are found by the line's own key, whoever its master is. So the line is
+// asked for first: all below it stays when somebody else has given it to another master.
 #include "rowsets/sql/conditions.h"
 #include "rowsets/sql/moving.h"
+#include "rowsets/sql/others_changes.h"
 #include "siblings/scripts.h"
 #include "zqkrnl/fldline.h"
 
@@ -117,10 +121,20 @@ class Cascade {
   bool DeleteRow(_FVSqlS* cursor) {
     if (moved_ && moved_->KeepRow()) return true;
     const bool has_row = have_rows_ && HasRow(write_.instance);
-    return Run(has_row) && (!has_row || write_.ExecuteDelete(cursor));
+    std::optional<siblings::ReadBeforeWrite> until_deleted;
+    bool is_there = true;
+    if (has_row && MayLoseMaster() && !FindRowToDelete(write_, until_deleted, is_there)) return false;
+    return (!is_there || Run(has_row)) && (!has_row || write_.ExecuteDelete(cursor));
   }
 
  private:
+  // Whether the rows below the line would also go where it belongs to another master by now.
+  bool MayLoseMaster() const {
+    const _GrpInstS& instance = write_.instance;
+    return !children_.empty() && instance.father && instance.card_group->settings.key_broken &&
+           !(write_.sql.given & kSqlCmdDelete) && !write_.sql.remove.empty();
+  }
+
   // A line of the deleted-line list is not current, and has no child instances any more.
   bool Run(bool has_row) {
     if (children_.empty()) return true;

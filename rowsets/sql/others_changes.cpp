@@ -130,6 +130,22 @@ std::u16string ColumnOf(_FldS& field) {
   return siblings::SqlName(TextOrEmpty(column));
 }
 
+// Opens and runs a SELECT of the row that is about to be written. On a server, views that sum up or join take
+// no FOR UPDATE. Where the row can't be asked, `is_read` stays false, and the write itself tells why.
+ResultCode ReadRow(siblings::DbCursor& row, const siblings::ReadBeforeWrite& until_written,
+                   const std::u16string& select,
+                   const std::function<ResultCode(const char16_t* select)>& open, bool& is_read) {
+  for (const char16_t* lock : {u" FOR UPDATE", u""}) {
+    ResultCode result = open((select + lock).c_str());
+    if (until_written.result()) return until_written.result();
+    if (!result) result = DbExecF(row);
+    is_read = !result;
+    if (is_read) break;
+    if (siblings::LastDatabaseFailure().is_locked) return result;
+  }
+  return kSuccess;
+}
+
 }  // namespace
 
 void KeepReadValues(_GrpInstS& instance) {
@@ -163,8 +179,6 @@ const ReadValue* FindReadValue(const _FldS& field) {
   return read == row->second.end() ? nullptr : &read->second;
 }
 
-// On a server, views that sum up or join take no FOR UPDATE. Where the row can't be asked, the UPDATE itself
-// tells why.
 ResultCode FindOthersChanges(
     siblings::DbCursor& row, const siblings::ReadBeforeWrite& until_written,
     const std::vector<TypedColumn>& columns, const std::u16string& from,
@@ -178,20 +192,18 @@ ResultCode FindOthersChanges(
     values.emplace_back(*column.field.Get(), std::span<const uint8_t>());
   }
   select += from;
-  ResultCode result = kSuccess;
-  for (const char16_t* lock : {u" FOR UPDATE", u""}) {
-    result = open(row, (select + lock).c_str());
-    if (until_written.result()) return until_written.result();
+  const auto open_and_define = [&](const char16_t* text) {
+    ResultCode result = open(row, text);
     siblings::FetchWholeNumbers(row);
     for (uint32_t i = 0; !result && i < columns.size(); ++i) {
       const Slot& slot = values[i].slot();
       result = DbDefineF(row, i + 1, slot.data, slot.width, nullptr, columns[i].field.Get()->type, nullptr);
     }
-    if (!result) result = DbExecF(row);
-    if (!result) break;
-    if (siblings::LastDatabaseFailure().is_locked) return result;
-  }
-  if (result || DbFetchF(row)) return kSuccess;
+    return result;
+  };
+  bool is_read = false;
+  const ResultCode refusal = ReadRow(row, until_written, select, open_and_define, is_read);
+  if (refusal || !is_read || DbFetchF(row)) return refusal;
   for (size_t i = 0; i < columns.size(); ++i) {
     const _FldS* field = columns[i].field.Get();
     if (!field || !HasChanged(*field, columns[i].read, values[i])) continue;
@@ -278,6 +290,23 @@ bool MayReplace(Write& write, const FieldSet& fields, const std::u16string& upda
     instance.read_values[CurrentBookmark(instance)][change.field.Get()->unique_id] = change.read;
   const ResultCode refusal = TellOthersChanges({write.sql.connection, &instance}, changes, write.show);
   return write.Take({refusal, kSuccess});
+}
+
+bool FindRowToDelete(Write& write, std::optional<siblings::ReadBeforeWrite>& until_deleted, bool& is_there) {
+  constexpr std::u16string_view kVerb = u"DELETE";
+  const HeldLine position(write.instance);
+  const cards::PathShown path(write.instance);  // a handler may have moved a master
+  if (!write.Check(path.result()) || !write.Check(position.Resume())) return false;
+  until_deleted.emplace(write.sql.connection);
+  siblings::DbCursor row;
+  const auto open = [&](const char16_t* text) {
+    return row.OpenOnGroup(write.sql.connection, text, write.instance.group, kReportNever);
+  };
+  bool is_read = false;
+  const std::u16string select = u"SELECT 1" + write.sql.remove.substr(kVerb.size());
+  if (!write.Report(row, ReadRow(row, *until_deleted, select, open, is_read))) return false;
+  is_there = !is_read || DbFetchF(row) != kNotFound;
+  return true;
 }
 
 }  // namespace rowsets

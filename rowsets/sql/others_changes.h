@@ -10,6 +10,8 @@
 //
 // Nor is a text cut unseen. Who has typed into one of which the field shows only the beginning is told at the
 // first save, and the next one writes what is shown.
+//
+// Nor does anything go with a deleted line that somebody else has given to another master meanwhile.
 #pragma once
 
 #include <functional>
@@ -61,5 +63,9 @@ bool MayCutTexts(Write& write);
 // a person has typed over, the write is refused. `until_written` has to live until the UPDATE has run.
 bool MayReplace(Write& write, const std::vector<const _FldS*>& fields, const std::u16string& update,
                 std::optional<siblings::ReadBeforeWrite>& until_written);
+
+// Whether the kernel's DELETE would find the row of the line in the fields. Nobody moves that then, as long
+// as `until_deleted` lives. False after a failure.
+bool FindRowToDelete(Write& write, std::optional<siblings::ReadBeforeWrite>& until_deleted, bool& is_there);
 
 }  // namespace rowsets

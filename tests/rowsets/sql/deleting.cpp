@@ -103,6 +103,72 @@ TEST_F(DeletingRows, TheOnlyLineLeavesBlankFieldsAndItsValuesGoToTheHandler) {
   EXPECT_THAT(Counts(), ElementsAre("2|2|2|3|3"));
 }
 
+// Their tables hold the key of the line, but not that of the order.
+TEST_ON_BOTH(DeletingRows, NothingGoesWithALineThatSomebodyHasGivenAnotherMaster) {
+  StartOrders();
+  connection_ = Connect(u"IMPATIENT", u"TIMEOUT=100");
+  DbSetDataConnV(connection_);
+  DbSetVltConnV(connection_);
+  _DbConnectS* other = Connect(u"OTHER");
+  ASSERT_EQ(Run(u"CREATE TABLE SAMPLES(ID INTEGER PRIMARY KEY, ORDNO INTEGER REFERENCES ORDERS,"
+                u" LABEL VARCHAR(10))") |
+                Run(u"CREATE TABLE RESULTS(NO INTEGER PRIMARY KEY, ID INTEGER REFERENCES SAMPLES,"
+                    u" VALUE VARCHAR(10))"),
+            kSuccess);
+  AddGroup(u"SAMPLE", u"SAMPLES", u"ID", u"ID", u"LABEL");
+  AddGroup(u"RESULT", u"RESULTS", u"NO", u"NO", u"VALUE");
+  const uint32_t in_place = kBound | kGinstKeepsDeletedLines;
+  const struct {
+    bool whole_order;
+    uint32_t optimization;
+    NewCardGroup sample, result;
+  } kWays[] = {
+      {false, kDeleteLineByLine, {.group = u"SAMPLE", .options = in_place}, {u"RESULT"}},
+      {false, kDeleteLeavesByStatement, {.group = u"SAMPLE", .options = in_place}, {u"RESULT"}},
+      {false, kDeleteLineByLine, {u"SAMPLE"}, {u"RESULT"}},
+      {true, kDeleteLineByLine, {u"SAMPLE"}, {u"RESULT"}},
+      {true, kDeleteLeavesByStatement, {u"SAMPLE"}, {u"RESULT"}},
+      {true, kDeleteLineByLine, {u"SAMPLE"}, {.group = u"RESULT", .delayed = true}},
+      {true, kDeleteLineByLine, {u"SAMPLE", kVerticalInstance}, {u"RESULT"}},
+  };
+  for (const auto& way : kWays) {
+    const std::u16string name = Number(&way - kWays);
+    SCOPED_TRACE(platform::Utf8(name));
+    _CardDefS* card = AddCard(name.c_str(), way.optimization);
+    _CardGrpS* root = AddCardGroup(card, nullptr, {u"ORD", kVerticalInstance});
+    NewCardGroup sample = way.sample;
+    sample.key_broken = true;
+    _CardGrpS* samples = AddCardGroup(card, root, sample);
+    AddCardGroup(card, samples, way.result);
+    ASSERT_EQ(CardDefBuildSqlCmdF(card, false), kSuccess);
+    ASSERT_EQ(Run(u"INSERT INTO ORDERS VALUES(3,'Max')") | Run(u"INSERT INTO SAMPLES VALUES(1,3,'blood')") |
+                  Run(u"INSERT INTO RESULTS VALUES(1,1,'good')") | DbConnCommitF(connection_),
+              kSuccess);
+    _CardInstS* order = CardInstCreateH(card);
+    ASSERT_EQ(ReadByKey(order, u"3"), kSuccess);
+    if (!way.whole_order) Delete(Child(CardInstGetRootGInstH(order), samples), 1);
+    const auto save = [&] {
+      uint32_t answer = 0;
+      const ResultCode result = way.whole_order ? CardInstDeleteCardFromDbF(order, &answer, false)
+                                                : CardInstUpdateCardToDbF(order, false);
+      return result ? result : answer;
+    };
+    // Nor before it is known whether the line stays.
+    ASSERT_EQ(Run(u"UPDATE SAMPLES SET ORDNO=2", other), kSuccess);
+    siblings::DbTest().logs_calls = true;
+    EXPECT_EQ(save(), kSqlExecuteError);
+    EXPECT_THAT(TakeWrites(), ElementsAre());
+    siblings::DbTest().logs_calls = false;
+    ASSERT_EQ(DbConnRollbackF(connection_) | DbConnCommitF(other), kSuccess);
+    EXPECT_EQ(save(), kSuccess);
+    EXPECT_THAT(Rows("SELECT ORDNO,VALUE FROM SAMPLES,RESULTS"), ElementsAre("2|good"));
+    ASSERT_EQ(Run(u"DELETE FROM RESULTS") | Run(u"DELETE FROM SAMPLES") |
+                  Run(u"DELETE FROM ORDERS WHERE ORDNO=3") | DbConnCommitF(connection_),
+              kSuccess);
+    CardInstDelCardInstF(order);
+  }
+}
+
 // Random trees in two sets of tables: T0, T1 ... for the card, and C0, C1 ... whose foreign keys cascade.
 class RandomTrees : public WithTrees {
  protected:
