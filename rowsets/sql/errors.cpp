@@ -102,12 +102,15 @@ void ShowEntryOfHandler(const ErrorSource& source) {
   }
 }
 
-// "Name (CONTACT): why" of the first value in the line that a check refuses, which no form may show.
-std::u16string FirstInvalidValue(_GrpInstS* instance) {
+// "Name (CONTACT): why" of the first value in the line that a check refuses, among those that a form may show
+// or among the others. A number that the database gives is empty until then.
+std::u16string FirstInvalidValue(_GrpInstS* instance, bool hidden) {
   constexpr uint32_t kWithoutEvents = kCheckQuietly | kCheckNoCharacterEvent;
   if (!IsInstance(instance)) return {};
   for (_FldS& field : FieldsOf(instance->group)) {
-    if (field.Type().ValueContent() != Content::kText) continue;
+    if (field.Type().ValueContent() != Content::kText || field.Has(kAttrHidden) != hidden ||
+        (field.Has(kAttrAutoIncrement) && FldIsValNullB(&field)))
+      continue;
     std::u16string text(field.value, field.value_size);
     const bool lacks_key = field.Has(kAttrKey) && FldIsValNullB(&field);
     const ResultCode code =
@@ -121,10 +124,11 @@ std::u16string FirstInvalidValue(_GrpInstS* instance) {
   return {};
 }
 
-// `named`: what the database says of it, or empty. A check of the value itself says more.
+// `named`: what the database says of it, or empty. A check of a value that the user sees says more.
 void ShowWordedFailure(const char16_t* atom, ResultCode code, _GrpInstS* instance,
                        const std::u16string& named) {
-  const std::u16string place = code == kInvalidValue ? FirstInvalidValue(instance) : u"";
+  std::u16string place = code == kInvalidValue ? FirstInvalidValue(instance, false) : u"";
+  if (code == kInvalidValue && place.empty() && named.empty()) place = FirstInvalidValue(instance, true);
   if (place.empty() && !named.empty()) {
     if (PrgTriggerEventUl(kEventErrorMessage, atom, nullptr) != kProgrammerRefused)
       ShowText(u"%s", nullptr, kIconExclamation, {named.c_str()});

@@ -508,6 +508,29 @@ TEST_F(WritingLines, AnInvalidValueIsNamedWithItsGroup) {
   EXPECT_THAT(boxes_.TakeTexts(), ElementsAre("Not valid.\r\rTEXT (NOTE): Answer it"));
 }
 
+// The number that the database gives, and what no form shows.
+TEST_F(WritingLines, ARefusalBlamesNothingThatTheUserCannotFill) {
+  ASSERT_EQ(AtomAddAtomF(ModuleNamed(), u"$IAN", 0, u"Not valid.", kAtomMessage, 0), kSuccess);
+  ASSERT_EQ(AtomAddAtomF(ModuleNamed(), u"$ANSRE", 0, u"Answer it", kAtomMessage, 0), kSuccess);
+  ASSERT_EQ(Run(u"CREATE TABLE GOODS(NO INTEGER PRIMARY KEY, OWNER VARCHAR(10), ITEM VARCHAR(10),"
+                u" CONSTRAINT plausible CHECK(COALESCE(ITEM,'') NOT IN('bad','')))"),
+            kSuccess);
+  for (const auto& [name, type, attributes] : {std::tuple(u"NO", kFldNumber, kAttrKey | kAttrAutoIncrement),
+                                               {u"OWNER", kFldAlphanumeric, kAttrHidden | kAttrRequired},
+                                               {u"ITEM", kFldAlphanumeric, kAttrRequired | 0}})
+    AddField({.group = u"GOODS", .name = name, .type = type, .attributes = attributes, .table = u"GOODS"});
+  _CardDefS* card = AddCard(u"Goods");
+  AddCardGroup(card, nullptr, {u"GOODS", kVerticalInstance});
+  ASSERT_EQ(CardDefBuildSqlCmdF(card, false), kSuccess);
+  _CardInstS* goods = CardInstCreateH(card);
+  for (const auto& [item, told] :
+       {std::pair(u"bad", "Not valid: plausible."), {u"", "Not valid.\r\rITEM (GOODS): Answer it"}}) {
+    Type(u"GOODS", u"ITEM", item);
+    CardInstInsertCardToDbF(goods, true);
+    EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(told));
+  }
+}
+
 TEST_F(WritingLines, OneLineIsWrittenAloneAndSelectively) {
   CardDefSetDeleteOptimizationF(card_, kDeleteLeavesByStatement);
   CardGrpSetSelectiveUpdateF(line_, false, true);
