@@ -133,14 +133,18 @@ class Write {
       if (!is_wanted(line)) continue;
       const HeldLine position(instance, VinstGetLineBookmarkU(*instance.rowset, line));
       if (!visited.insert(position.bookmark()).second) continue;
-      if (!Check(GinstExSelLineF(&instance, line, 0, 0))) return false;
-      // Unless a handler of the selection has deleted it. He may also have gone to another one.
-      if (position.Number() && !(Check(position.Resume()) && visit())) return false;
-      if (!Check(Reselect(living))) return false;
+      if (!VisitLine(position, visit)) return false;
       const uint32_t now = position.Number();
       line = now ? now : line - 1;
     }
     return true;
+  }
+  template <class Visit>
+  bool VisitLine(const HeldLine& position, Visit visit) {
+    if (!Check(GinstExSelLineF(&instance, position.Number(), 0, 0))) return false;
+    // Unless a handler of the selection has deleted it. He may also have gone to another one.
+    if (position.Number() && !(Check(position.Resume()) && visit())) return false;
+    return Check(Reselect(living));
   }
 
   // Runs `work` with the instance active and its current line saved; afterwards that line is current again,

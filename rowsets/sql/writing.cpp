@@ -14,7 +14,6 @@
 // Statements bind fields, so each line is in the fields while its statement runs, and its masters in theirs.
 #include <map>
 #include <ranges>
-#include <unordered_set>
 
 #include "fields/values/value.h"
 #include "rowsets/sql/conditions.h"
@@ -104,7 +103,7 @@ struct Cursors {
 
   DbCursor insert, update, remove;
   bool lets_wait = false;                     // for values that other lines of the list give up
-  std::unordered_set<uint64_t> waiting;       // their bookmarks
+  std::vector<uint64_t> waiting;              // their bookmarks, as they came
   std::map<FieldSet, OwnUpdate> own_updates;  // by what they set
 };
 
@@ -236,7 +235,7 @@ bool CompleteUpdate(Write& write, Cursors& cursors) {
   const bool is_updated = UpdateRow(write, cursors);
   write.can_wait = false;
   if (std::exchange(write.must_wait, false)) {
-    cursors.waiting.insert(CurrentBookmark(write.instance));
+    cursors.waiting.push_back(CurrentBookmark(write.instance));
     return write.Check(kSuccess);
   }
   return is_updated && WriteChildren(write, UpdateCardGroup) &&
@@ -244,16 +243,22 @@ bool CompleteUpdate(Write& write, Cursors& cursors) {
          SendLaterValues(write, cursors);
 }
 
-// One may wait for another. When none can go on, the next refusal is told.
+// One may wait for another. Behind a deleted line the next one moves up first; where all make room for a new
+// one, the last does. Each round goes the other way than the one before, so that long lists need few. When
+// none can go on, the next refusal is told.
 bool UpdateWaitingLines(Write& write, Cursors& cursors) {
-  while (!cursors.waiting.empty()) {
-    _GrpInstS& list = write.instance;
-    const std::unordered_set<uint64_t> waiting = std::exchange(cursors.waiting, {});
-    const auto is_waiting = [&](uint32_t line) {
-      return StateOfLine(list, line) == kLineChanged &&
-             waiting.contains(VinstGetLineBookmarkU(*list.rowset, line));
-    };
-    if (!write.ForLines(is_waiting, [&] { return CompleteUpdate(write, cursors); })) return false;
+  _GrpInstS& list = write.instance;
+  bool goes_back = list.deleted_lines == 0;
+  for (; !cursors.waiting.empty(); goes_back = true) {
+    std::vector<uint64_t> waiting = std::exchange(cursors.waiting, {});
+    if (goes_back) std::ranges::reverse(waiting);
+    for (const uint64_t bookmark : waiting) {
+      const HeldLine position(list, bookmark);
+      const uint32_t line = position.Number();
+      const bool is_changed = line && StateOfLine(list, line) == kLineChanged;
+      if (is_changed && !write.VisitLine(position, [&] { return CompleteUpdate(write, cursors); }))
+        return false;
+    }
     cursors.lets_wait = cursors.waiting.size() < waiting.size();
   }
   cursors.lets_wait = false;
@@ -448,7 +453,9 @@ void WriteList(Write& write, Cursors& cursors, bool is_again) {
     if (!write.ForLines(is_changed, count_and_update)) return;
     // Handlers may have changed lines that the walk had passed.
     const auto is_left = [&](uint32_t line) {
-      return is_changed(line) && !cursors.waiting.contains(VinstGetLineBookmarkU(*list.rowset, line));
+      return is_changed(line) &&
+             std::ranges::find(cursors.waiting, VinstGetLineBookmarkU(*list.rowset, line)) ==
+                 cursors.waiting.end();
     };
     if (list.changed_lines > updated)
       write.ForLines(is_left, [&] { return UnsentValues(*list.group).empty() || update(); });

@@ -432,6 +432,28 @@ TEST_ON_BOTH(WritingLines, ALineTakesAValueThatOthersGiveUpInTheSameSave) {
   EXPECT_THAT(boxes_.TakeTexts(), ElementsAre("The key is taken: RANK."));
 }
 
+TEST_F(WritingLines, ALongListMovesOnByOneWithFewUpdatesPerLine) {
+  constexpr int kLines = 60;
+  ASSERT_EQ(Run(u"CREATE UNIQUE INDEX ITEMS ON LINES(ORDNO,ITEM)"), kSuccess);
+  for (const int step : {1, -1}) {  // before a new line, and behind a deleted one
+    for (const char16_t* text : {u"DELETE FROM NOTES", u"DELETE FROM SHIPMENTS", u"DELETE FROM LINES",
+                                 u"INSERT INTO LINES WITH N(I) AS (SELECT 1 UNION ALL SELECT I+1 FROM N "
+                                 u"WHERE I<60) SELECT 1,I,I FROM N"})
+      ASSERT_EQ(Run(text), kSuccess);
+    ASSERT_EQ(DbConnCommitF(connection_), kSuccess);
+    _CardInstS* order = ReadOrder(u"1");
+    if (step < 0) Delete(LinesOf(order), 1);
+    const int left = step < 0 ? kLines - 1 : kLines;
+    for (int line = 1; line <= left; ++line)
+      Edit(LinesOf(order), line, Number(line + kLines - left + step).c_str());
+    TakeWrites();
+    ASSERT_EQ(Save(order), kSuccess);
+    EXPECT_LE(TakeWrites().size(), 2 * kLines + 2);
+    EXPECT_THAT(Rows("SELECT COUNT(*) FROM LINES WHERE ITEM=POS+1 OR ITEM=POS-1"),
+                ElementsAre(std::to_string(left)));
+  }
+}
+
 TEST_ON_BOTH(WritingLines, ARefusalNamesTheFieldOrWhatTheDatabaseNames) {
   ASSERT_EQ(Run(u"CREATE TABLE GOODS(POS INTEGER PRIMARY KEY, ITEM VARCHAR(10) NOT NULL UNIQUE,"
                 u" CONSTRAINT plausible CHECK(ITEM<>'bad'))") |
