@@ -78,7 +78,9 @@ ZQ_API ResultCode CardInstReadDelayCardForAllLinesF(_CardInstS* card);
 // shown. Whoever saves a card of his own selects each line and calls GinstValidActiveLineF, and asks
 // ProtIsAssignValTrueB(nullptr, u"$SYSTEM", u"$UPD_CARD"), or for "$INS_CARD" or "$DEL_CARD".
 
-// As new rows, with the delayed parts, or kNotFound when their masters are gone. kBadParameter for a list.
+// As new rows, with the delayed parts, or kNotFound when their masters are gone. kBadParameter for a list. A
+// record below another one gets no row while it lacks a required answer and nobody has put anything into it,
+// nor does a handler of kEventBeforeRowInsert.
 ZQ_API ResultCode CardInstInsertCardToDbF(_CardInstS* card, bool show_errors);
 ZQ_API ResultCode CardInstUpdateCardToDbF(_CardInstS* card, bool show_errors);
 ZQ_API ResultCode CardInstUpdateCardLineToDbF(_CardInstS* card, bool show_errors);  // the root's current line

@@ -363,7 +363,8 @@ bool HasKey(Write& write) {
                           write.Report(nullptr, is_there ? kInvalidValue : kSuccess));
 }
 
-bool InsertLine(Write& write, Cursors& cursors, bool read_delayed) {
+// `is_announced`: its first event has been.
+bool InsertLine(Write& write, Cursors& cursors, bool read_delayed, bool is_announced = false) {
   _FVSqlS* cursor = cursors.insert;
   _GrpInstS& instance = write.instance;
   if (!Stamp(write, kStampForInsert, kAttrStampOnInsert)) return false;
@@ -372,7 +373,7 @@ bool InsertLine(Write& write, Cursors& cursors, bool read_delayed) {
     instance.sent->former_keys.try_emplace(CurrentBookmark(instance), OldKeyOf(instance));
   }
   if (cursor && !NumberFields(write, true)) return false;
-  if (!write.RaiseOnLine(kEventBeforeRowInsert, LineArgument(instance))) return false;
+  if (!is_announced && !write.RaiseOnLine(kEventBeforeRowInsert, LineArgument(instance))) return false;
   if (cursor && !(MayCutTexts(write) && ConvertValues(write) && write.Execute(cursor) &&
                   NumberFields(write, false) && HasKey(write)))
     return false;
@@ -577,15 +578,18 @@ Outcome InsertLines(_GrpInstS& instance, const Statements& sql, bool show) {
       return StateOfLine(instance, line) != kLineDeleted && !empty.Have(line);
     };
     const auto insert = [&] { return empty.HaveAdded(instance) || InsertLine(write, cursors, false); };
-    const bool is_wanted_record =
-        (HasRow(instance) || instance.modified_descendants > 0 || cards::IsRecordChanged(instance)) &&
-        !cards::IsLeftOut(instance);
+    bool is_announced = false, is_wanted_record = HasRow(instance) || instance.modified_descendants > 0 ||
+                                                  cards::IsRecordChanged(instance);
+    if (is_wanted_record && cards::IsLeftOut(instance)) {  // unless a handler gives it the answers
+      if (!write.RaiseOnLine(kEventBeforeRowInsert, LineArgument(instance))) return;
+      is_wanted_record = is_announced = !cards::IsLeftOut(instance);
+    }
     if (instance.AwaitsReset() && (instance.IsHorizontal() || (instance.father && is_wanted_record)))
       CountAsNew(instance);
     if (instance.IsHorizontal()) {
       write.ForLines(is_wanted, insert);
     } else if (is_wanted_record) {
-      insert();
+      InsertLine(write, cursors, false, is_announced);
     } else {
       instance.lacks_row = true;
       ChangeLineState(instance, kLineUnchanged);

@@ -442,6 +442,23 @@ TEST_ON_BOTH(MovedRows, ARecordThatHoldsSomethingGetsItsRowThoughAnAnswerIsMissi
   EXPECT_THAT(Rows("SELECT NOTE FROM BILLS WHERE ORDNO=3"), ElementsAre("host"));
 }
 
+TEST_ON_BOTH(MovedRows, AHandlerMayAnswerForARecordThatNobodyHasBegun) {
+  FldSetFldAttrF(Field(u"BILL", u"AMOUNT"), kAttrRequired);
+  _CardInstS* order = CardInstCreateH(card_);
+  ASSERT_EQ(GinstExSelGInstF(CardInstGetRootGInstH(order), true, false), kSuccess);
+  Type(u"ORD", u"NO", u"3");
+  std::vector<uint32_t> events;
+  on_event_ = [&](uint32_t event, void* object, void*) {
+    if (object != Child(CardInstGetRootGInstH(order), bill_)) return 0;
+    if (event == kEventBeforeRowInsert) Type(u"BILL", u"AMOUNT", u"77");
+    if (event == kEventBeforeRowInsert || event == kEventAfterRowInsert) events.push_back(event);
+    return 0;
+  };
+  ASSERT_EQ(CardInstInsertCardToDbF(order, false), kSuccess);
+  EXPECT_THAT(events, ElementsAre(kEventBeforeRowInsert, kEventAfterRowInsert));
+  EXPECT_THAT(Rows("SELECT AMOUNT FROM BILLS WHERE ORDNO=3"), ElementsAre("77"));
+}
+
 TEST_ON_BOTH(MovedRows, ARecordThatWasLeftOutStillLacksItsRowBehindARefusedCopy) {
   FldSetFldAttrF(Field(u"BILL", u"AMOUNT"), kAttrRequired);
   _CardInstS* order = CardInstCreateH(card_);
