@@ -20,7 +20,7 @@ constexpr auto kTexts = InFiveSlots({
      u"Utilisez le programme 'ZQTools' pour en définir une.",
      u"DNo connection for the repository and not 'Programmer Only' defined.\n"
      u"Use the 'ZQTools' program to define one."},
-    {kMessageUnknownConnection, u"DLa connexion n'existe pas.", u"DThe connection doesn't exist."},
+    {kMessageUnknownConnection, u"DLa connexion n'existe pas.\n%S", u"DThe connection doesn't exist.\n%S"},
     {kMessageNoSettingsFile,
      u"SLe fichier de configuration (%S) n'existe pas. Il indique où se trouve le fichier des connexions.",
      u"SThe settings file (%S) doesn't exist. It tells where the connection file is."},

@@ -260,7 +260,7 @@ TEST_F(AskingForAConnection, TellsWhyThereIsNone) {
                 {{3}, nullptr, 2, "No connection for the repository"},
                 {{1, 1}, u"", 2, "No connection for the repository"},
                 {{2, 3}, nullptr, 1, "No connection defined."},
-                {{1}, u"Z", 0, "The connection doesn't exist."}};
+                {{1}, u"Z", 0, "The connection doesn't exist.\nConn=Z File=D:\\QRVLREG.DAU"}};
   for (const auto& row : kCases) {
     Write(kFile, Catalog('U', {}));
     for (std::u16string name = u"A"; uint32_t type : row.types) Create((name += u'A').c_str(), nullptr, type);
