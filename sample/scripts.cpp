@@ -43,6 +43,18 @@ void KeepOrderTotal(uint32_t event, void* subject, void*, uint64_t&) {
   SetCents(kOrder, u"TOTAL", total);
 }
 
+// A copy is a record of its own: what its user has not typed into these fields begins as in an empty form.
+void BeginCopy(uint32_t, void*, void*, uint64_t&) {
+  constexpr const char16_t* kOwn[][2] = {
+      {kOrder, u"ORDERED"}, {kOrder, u"DELIVERY"}, {kOrder, u"STATUS"}, {u"PRODUCT", u"BARCODE"}};
+  for (const auto& [group, name] : kOwn) {
+    _FldS* field = FldGrpFindFldH(group, name);
+    if (!field || FldIsValChgB(field)) continue;
+    SetValue(group, name, "");
+    FldChgValToDefValF(nullptr, field);
+  }
+}
+
 // When an order and its lines are written. Others may have changed lines of it, too, since it was read.
 // Without the sum the order is not saved.
 void SumStoredLines(uint32_t, void*, void*, uint64_t& answer) {
@@ -94,6 +106,7 @@ void AfterAction(uint32_t event, void* action, void* argument, uint64_t& answer)
 void RegisterScripts() {
   SptSetNativeEngineF();
   SptRegisterNativeF(u"ORDER_TOTAL", KeepOrderTotal);
+  SptRegisterNativeF(u"BEGIN_COPY", BeginCopy);
   SptRegisterNativeF(u"STORED_TOTAL", SumStoredLines);
   SptRegisterNativeF(u"LINE_NUMBER", NumberLine);
   SptRegisterNativeF(u"FREE_NUMBER", TakeFreeNumber);

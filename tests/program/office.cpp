@@ -759,8 +759,17 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     Expect(boxes.empty() && !key.empty() && (record_.is_new || key != record_.head.now[0]),
            "It is not inserted: " + testing::PrintToString(boxes));
     BookPendingWork();
+    if (!record_.is_new && program_ == &kOrders) BeginAnew();
     KeepAsAdded();
     return true;
+  }
+  // The copy of an order is of today, and not sent yet, unless he has typed something else.
+  void BeginAnew() {
+    Row& order = record_.head;
+    constexpr size_t kOrdered = 2, kStatus = 3;
+    if (order.now[kOrdered] == order.read[kOrdered])
+      order.now[kOrdered] = Plain(kOrders.record.columns[kOrdered], Rows("SELECT DATE('now')")[0]);
+    if (order.now[kStatus] == order.read[kStatus]) order.now[kStatus] = "N";
   }
   // The table whose rows name records of this program.
   const Table* Users() const {

@@ -4,6 +4,7 @@
 #include "sample/values.h"
 #include "tests/program/with_shop.h"
 #include "zqkrnl/macro.h"
+#include "zqkrnl/sbox.h"
 
 namespace {
 
@@ -14,6 +15,7 @@ class Shop : public WithShop {
     UseLanguage(language);
     RegisterScripts();
     ASSERT_EQ(LogIn(program, u"BEN"), kSuccess);
+    CurrentProgram()->commit_delay = 0;
     PrgProcessActionL(MacroFindMacroByNameU(u"OPENING"), 0);
     ASSERT_THAT(Boxes(), testing::IsEmpty());
   }
@@ -33,6 +35,19 @@ TEST_ON_BOTH(Shop, RunsItsSearchesAndReports) {
       }
     }
   }
+}
+
+TEST_F(Shop, MakesACopyARecordOfItsOwn) {
+  Start(u"ORDERS", 2);
+  SboxSelLineF(SboxGetNbOfCardIdUl());  // sent long ago
+  PrgProcessActionL(kActInsertRecord, 0);
+  EXPECT_THAT(
+      Rows("SELECT ORDER_ID,ORDERED=DATE('now'),DELIVERY,STATUS FROM ORDERS ORDER BY ORDER_ID DESC LIMIT 1"),
+      testing::ElementsAre("5601|1||N"));
+  Start(u"PRODUCTS", 2);
+  PrgProcessActionL(kActInsertRecord, 0);
+  EXPECT_THAT(Rows("SELECT PRODUCT_ID,BARCODE FROM PRODUCTS ORDER BY PRODUCT_ID DESC LIMIT 1"),
+              testing::ElementsAre("221|"));
 }
 
 }  // namespace
