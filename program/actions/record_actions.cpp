@@ -467,7 +467,9 @@ ResultCode UpdateRecord() {
   if (StartDataTransaction()) return kAlreadyShown;
   RecordChange change;
   if (ResultCode result = SaveChanges(change)) return result;
-  const ResultCode result = Complete(change, u"$RMO", AsksForConfirmation());
+  ResultCode result = Complete(change, u"$RMO", AsksForConfirmation());
+  // Committed first: lines that are read again could not return to unsaved.
+  if (result == kSuccess && Program().record_is_stale) result = StartDataTransaction();
   if (result == kSuccess && (Program().record_is_stale || MayShowOldValues())) ShowRecordAgain();
   return result;
 }

@@ -388,6 +388,20 @@ TEST_P(RecordActions, ASaveWhoseCommitFailsIsOwedWithAllThatTheFormHolds) {
   }
 }
 
+// What a macro-command has changed while the user typed is shown once he has saved.
+TEST_P(RecordActions, ASaveThatShowsTheRecordAgainIsOwedWhenItsCommitFails) {
+  CurrentProgram()->commit_delay = -1;
+  CurrentProgram()->record_is_stale = true;
+  Type(u"H", u"ITEM", u"mug");
+  DbTest().failures = {{DbOperation::kCommit, 0, {kFlushError, 13, u"disk full"}, true}};
+  Do(kActUpdateRecord);
+  PrgOnTimerV(nullptr, kCommitTimer);
+  EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(testing::StartsWith("The record is not saved.")));
+  ExpectUntouched();
+  EXPECT_EQ(Do(kActUpdateRecord), kSuccess);
+  EXPECT_EQ(Stored()[1], "1|Ada|mug,ink,?");
+}
+
 // With a card also while the save can still be undone, and after it is lost.
 TEST_P(RecordActions, ASaveShowsWhatTheDatabasePutsInAndTheUserStaysInHisLine) {
   CurrentProgram()->commit_delay = HasCard() ? -1 : 0;
