@@ -204,7 +204,9 @@ bool GetEnvironmentText(const char16_t* name, std::u16string& value) {
   return found != nullptr;
 }
 
-uint32_t GetWindowStationFlags() { return window_station_flags | (HasViewer() ? WSF_VISIBLE : 0u); }
+uint32_t GetWindowStationFlags() {
+  return window_station_flags | (HasViewer() || IsViewerLost() ? WSF_VISIBLE : 0u);
+}
 void SetWindowStationFlags(uint32_t flags) { window_station_flags = flags; }
 
 // ---- Ends and breaks

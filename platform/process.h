@@ -20,7 +20,8 @@ struct SystemVersion {
 bool GetVersionExW(SystemVersion& version);
 bool GetEnvironmentText(const char16_t* name, std::u16string& value);
 
-// Whether message boxes can be seen (bit WSF_VISIBLE of the window station). So it is with a viewer.
+// Whether message boxes can be seen (bit WSF_VISIBLE of the window station). So it is with a viewer, and it
+// stays so when the display ends: MessageBoxW answers then.
 enum : uint32_t { WSF_VISIBLE = 1 };
 uint32_t GetWindowStationFlags();
 

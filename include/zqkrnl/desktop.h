@@ -38,7 +38,8 @@
 #include "zqkrnl/wutwindow.h"
 
 // The session ends, or the process gets SIGTERM. 0: the user stays. Else the process may end at once. Where
-// the display has ended already, boxes take their usual answers, and the process ends whatever the answer is.
+// the display has ended already, the process ends whatever the answer is. Boxes say No in the place of Yes
+// then: what was called saved is committed, and what has been typed since is lost.
 inline constexpr uint32_t WM_QUERYENDSESSION = 17;
 
 struct _DrawItemS {

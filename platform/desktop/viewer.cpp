@@ -332,22 +332,16 @@ void WatchSessionEnd() {
 
 sem_t viewer_rests;  // its thread has ended, or has lost the display
 
-// Nobody sees a question any more: each takes its usual answer, those that are open first. A program that
-// refuses to close has saved what it called saved.
+// Nobody sees a question any more: those that are open are answered first. A program that refuses to close
+// has saved what it called saved.
 [[noreturn]] void EndWithDisplay() {
   constexpr std::chrono::milliseconds kGlance{20};
   constexpr int kMostGlances = 500;
   std::signal(SIGPIPE, SIG_IGN);  // boxes go to stderr now, whose reader may have ended, too
-  bool is_agreed = false;
-  // A box that opens behind a save is in the way of the first question.
-  for (int questions = 0; questions < 2 && !is_agreed; ++questions) {
-    for (Handle window : TopLevelWindows()) PostMessageW(window, WM_NULL, 0, 0);  // wakes its thread
-    for (int glances = 0; IsAnyModalOpen() && glances < kMostGlances; ++glances)
-      std::this_thread::sleep_for(kGlance);
-    is_agreed = true;
-    for (Handle window : TopLevelWindows())
-      is_agreed &= SendMessageW(window, WM_QUERYENDSESSION, 0, 0) || !IsWindow(window);
-  }
+  for (Handle window : TopLevelWindows()) PostMessageW(window, WM_NULL, 0, 0);  // wakes its thread
+  for (int glances = 0; IsAnyModalOpen() && glances < kMostGlances; ++glances)
+    std::this_thread::sleep_for(kGlance);
+  for (Handle window : TopLevelWindows()) SendMessageW(window, WM_QUERYENDSESSION, 0, 0);
   EndBy(SIGHUP);
 }
 

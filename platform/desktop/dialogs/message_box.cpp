@@ -9,6 +9,7 @@
 #include "platform/desktop/dialogs/modal.h"
 #include "platform/desktop/dialogs/unseen.h"
 #include "platform/desktop/settings.h"
+#include "platform/desktop/viewer.h"
 #include "platform/desktop/windows/window.h"
 
 namespace platform {
@@ -38,6 +39,12 @@ int32_t MarkedButton(uint32_t style, int32_t otherwise) {
   const uint32_t marked = style >> 8 & 3;
   const int32_t button = marked == 1 || marked == 2 ? ButtonsOf(style).buttons[marked] : 0;
   return button ? button : otherwise;
+}
+
+// Where the display has ended, somebody was at work, and has agreed to nothing.
+int32_t AnswerOfNobody(uint32_t style) {
+  const int32_t usual = MarkedButton(style, ButtonsOf(style).unmarked);
+  return usual == IDYES && IsViewerLost() ? IDNO : usual;
 }
 
 const char16_t* IconOf(uint32_t style) {  // its name as a resource, or null
@@ -213,7 +220,7 @@ int32_t MessageBoxIn(Language language, Handle owner, const char16_t* text, cons
   } catch (const std::bad_alloc&) {  // as if nobody had answered
     is_seen = false;
   }
-  if (answer <= 0) answer = MarkedButton(style, ButtonsOf(style).unmarked);
+  if (answer <= 0) answer = AnswerOfNobody(style);
   if (!is_seen) TellUnseen(title, {text}, answer);
   if (witness) witness->SeeBox(owner, title, text, style, answer);
   return answer;

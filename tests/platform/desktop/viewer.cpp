@@ -201,7 +201,7 @@ TEST_F(Viewer, TheSessionEndsOnlyWhenNoWindowRefuses) {
     EXPECT_EXIT(session(signal), testing::KilledBySignal(signal), "question 2");
 }
 
-// Where the desktop ends first, nobody can answer any more.
+// Where the desktop ends first, nobody can agree to anything any more.
 TEST_F(Viewer, TheSessionEndsWithTheDisplayBehindTheBoxThatIsOpen) {
   const auto session = [](bool is_painting) {
     OpenDisplay();
@@ -223,7 +223,7 @@ TEST_F(Viewer, TheSessionEndsWithTheDisplayBehindTheBoxThatIsOpen) {
     }
   };
   for (const bool is_painting : {false, true})
-    EXPECT_EXIT(session(is_painting), testing::KilledBySignal(SIGHUP), "answer 6\nquestion");
+    EXPECT_EXIT(session(is_painting), testing::KilledBySignal(SIGHUP), "answer 7\nquestion");
 }
 
 // A host that asks before it closes, and chains to a second main window on WM_COMMAND.
