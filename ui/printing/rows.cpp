@@ -73,7 +73,10 @@ void KeepLastTextWhole(std::u16string& line, size_t end_of_former, size_t edge) 
   const size_t start = line.find_first_not_of(u' ', end_of_former);
   if (line.size() <= edge || start == line.npos || end_of_former == 0) return;
   line.erase(end_of_former, std::min(start - end_of_former - 1, line.size() - edge));
-  if (line.size() > edge) line[end_of_former] = u'\r';
+  if (line.size() <= edge) return;
+  const size_t start_of_line = line.rfind(u'\r', end_of_former) + 1;  // 0 where there is none
+  const bool is_full = (end_of_former - start_of_line) % edge == 0;   // and ends by itself
+  line.replace(end_of_former, 1, is_full ? u"" : u"\r");
 }
 
 // Each text where its column begins, or behind a number that has run over.

@@ -89,23 +89,23 @@ TEST_F(ReportRows, HandlersLeaveFieldsOutAndRepeatOthers) {
 
 // As a host prints them: the footer carries over what a handler has added up behind each row.
 TEST_F(ReportRows, AFooterOfAnyHeightKnowsTheRowsAboveIt) {
-  UseFixedMetrics(false);
   uint32_t sum = 0;
   on_event_ = [&](uint32_t event, void* field, uint64_t argument, uint64_t&) {
     if (event == kEventReportColumn && !field && argument == kPrtPhaseRowEnd) ++sum;
     if (event == kEventPageFlushed) PrtPrintStrV(Utf16("Sum" + std::to_string(sum)).c_str());
   };
-  for (const uint32_t name_size : {6, 90})  // which has each row wrap
+  for (const uint32_t columns : {24, 12, 11, 10})  // rows wrap from 12 on, and behind a full line from 11 on
     for (const uint32_t footer : {1, 2, 4}) {
-      SCOPED_TRACE(testing::Message() << name_size << ", " << footer);
+      SCOPED_TRACE(testing::Message() << columns << ", " << footer);
       sum = 0;
-      FldSetValDispSizeF(name_, name_size);
-      ASSERT_EQ(PrtDirectOpenF(u"Rows", u"Courier New", 10), kSuccess);
+      OpenRaw(columns, 20);
       PrtSetFooterSizeV(footer);
       while (sum < 150) PrtPrintRowV(u"G", kPrtColumnLayout);
-      EXPECT_EQ(PrtCloseVPPF(kPrtFinish), kSuccess);
 
-      std::istringstream words(TakeWords());
+      std::string text = CloseRaw();
+      for (char& c : text)
+        if (c == '|' || c == '#') c = ' ';
+      std::istringstream words(text);
       uint32_t rows = 0, pages = 0;
       for (std::string word; words >> word;) {
         rows += word == "Rome";
