@@ -109,6 +109,9 @@ FoundFont Fonts::Find(const FontWish& wish, char32_t character) {
   config.FcPatternAddInteger(pattern.get(), FC_WEIGHT, wish.bold ? FC_WEIGHT_BOLD : FC_WEIGHT_REGULAR);
   config.FcPatternAddInteger(pattern.get(), FC_SLANT, wish.italic ? FC_SLANT_ITALIC : FC_SLANT_ROMAN);
   config.FcPatternAddBool(pattern.get(), FC_SCALABLE, FcTrue);
+  // It knows no family of some installations, and takes any font there, be it a typewriter's.
+  if (std::string_view(wish.generic) != "monospace")
+    config.FcPatternAddInteger(pattern.get(), FC_SPACING, FC_PROPORTIONAL);
   if (character) {
     FcCharSet* characters = config.FcCharSetCreate();
     config.FcCharSetAddChar(characters, character);
