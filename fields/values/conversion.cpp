@@ -338,8 +338,10 @@ ResultCode DbToScreen(const ValueFormat& format, const SlotView& db, const Slot&
 }
 
 void Justify(uint32_t display_flags, const Slot& screen) {
-  if (const uint32_t justification = display_flags & kDispJustification)
-    StrJustifyStrV(screen.Characters(), justification);
+  const uint32_t justification = display_flags & kDispJustification;
+  if (!justification) return;
+  screen.Clear(static_cast<uint32_t>(screen.Text().size()));  // a number may end early, for want of a sign
+  StrJustifyStrV(screen.Characters(), justification);
 }
 
 void PutPresentMoment(uint32_t type, const Slot& screen) {

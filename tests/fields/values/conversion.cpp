@@ -4,6 +4,7 @@
 #include "tests/fields/with_fields.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldval.h"
+#include "zqkrnl/fldvalid.h"
 #include "zqkrnl/mem.h"
 #include "zqkrnl/strpad.h"
 
@@ -97,11 +98,16 @@ TEST_F(Conversions, JustifyNumbersOfBothSignsToOneEdgeAndStoreThemAsBefore) {
                                .decimals = 2,
                                .display_flags = justification,
                                .display_mask = u"##,###.##"});
+      const size_t edge = field->value_size - (!justification && number[0] != u'-');
+      Type(field, number);
+      EXPECT_EQ(FldValidValF(nullptr, nullptr, field), kSuccess);
+      EXPECT_EQ(field->Value().Text().size(), edge) << "typed";
       EXPECT_EQ(FldChgValF(nullptr, field, number, true), kSuccess);
+      EXPECT_EQ(field->Value().Text().size(), edge) << "calculated";
       EXPECT_EQ(FldCnvValToDbValF(field), kSuccess);
       stored[justification != 0] = platform::Utf8(field->DbValue().Text());
       EXPECT_EQ(FldCnvDbValToValF(field, true), kSuccess);
-      EXPECT_EQ(field->Value().Text().size(), field->value_size - (!justification && number[0] != u'-'));
+      EXPECT_EQ(field->Value().Text().size(), edge) << "read";
       FldDelFldF(field);
     }
     EXPECT_EQ(stored[0], stored[1]);
