@@ -3,8 +3,8 @@
 // state of now. A window keeps them until they come into view.
 //
 //   NAME       BORN
-//   ----------------------
-//   Smith      1990/02/03
+//   -------------------------------
+//   Smith      1990/02/03 00:00:00
 #include <cstring>
 #include <deque>
 #include <list>
@@ -40,7 +40,6 @@ using namespace platform;
 struct _MacroIntColS {
   std::u16string name;
   siblings::ValueClass kind = siblings::ValueClass::kText;  // the buffer of a moment gets a date packet
-  uint32_t start = 0;  // of what is shown of a moment: 2024/01/08 12:30:00
   uint32_t width = 0;
   uint32_t length = 0, indicator = 0;
   std::vector<char16_t> value = {};
@@ -113,9 +112,10 @@ void AppendCell(std::u16string& line, std::u16string_view text, size_t width) {
                          [](char16_t c) { return std::max(c, kBlank); });
 }
 
-void AppendMoment(std::u16string& line, const _MacroIntColS& column) {
+// A column of times has room for these alone.
+void AppendMoment(std::u16string& line, const char16_t* value, size_t width) {
   _DatePacketS moment;
-  std::memcpy(&moment, column.value.data(), sizeof moment);
+  std::memcpy(&moment, value, sizeof moment);
   char16_t text[kMomentWidth];
   DatCnvYMDToDateStrV(moment.year, moment.month, moment.day, EnvGetDefDateFormatU(), text, kDateWidth + 1);
   const auto separator = static_cast<char16_t>(EnvGetConfigInfoI(kTimeSeparatorInfo));
@@ -124,7 +124,7 @@ void AppendMoment(std::u16string& line, const _MacroIntColS& column) {
     *next = next == text + kDateWidth ? kBlank : separator;
     next = WriteDigits<10>(part, 2, next + 1);
   }
-  line.append(text + column.start, column.width);
+  line.append(text + kMomentWidth - width, width);
 }
 
 void AppendRow(_MacroIntS& query) {
@@ -135,7 +135,7 @@ void AppendRow(_MacroIntS& query) {
     if (column.kind == siblings::ValueClass::kNumber)
       std::replace(column.value.begin(), column.value.begin() + length, u'.', point);
     if (column.kind == siblings::ValueClass::kMoment && length > 0) {
-      AppendMoment(query.line, column);
+      AppendMoment(query.line, column.value.data(), column.width);
     } else {
       AppendCell(query.line, {column.value.data(), length}, column.width);
     }
@@ -204,7 +204,7 @@ ResultCode WriteFile(_MacroIntS& query, const char16_t* path) {
     MboxDispMBoxU(PrgGetFullNamePsz(), WithFileName(text, path).c_str(), kIconExclamation);
     return kAlreadyShown;
   }
-  std::u16string waiting = u"\uFEFF";  // by which others know its encoding
+  std::u16string waiting;
   bool is_whole = true;
   const auto flush = [&] {
     const auto bytes = static_cast<uint32_t>(waiting.size() * sizeof(char16_t));
@@ -364,9 +364,8 @@ ResultCode AddColumn(_MacroIntS& query, const char16_t* name, uint32_t type, uin
   _MacroIntColS& column = query.columns.emplace_back(_MacroIntColS{.name = name});
   column.kind = siblings::ClassOf(type);
   const bool is_moment = column.kind == siblings::ValueClass::kMoment;
-  column.start = type == kFldTime ? kMomentWidth - kTimeWidth : 0;
-  column.width = type == kFldDate   ? kDateWidth
-                 : is_moment        ? kMomentWidth - column.start
+  column.width = type == kFldTime   ? kTimeWidth
+                 : is_moment        ? kMomentWidth
                  : type == kFldMemo ? kMostColumnWidth
                                     : std::min(size, kMostColumnWidth);
   const uint32_t room = is_moment ? kMomentWidth : column.width;

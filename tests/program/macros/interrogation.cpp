@@ -18,11 +18,11 @@ using testing::HasSubstr;
 
 constexpr char16_t kQuery[] = u" NAME,DAY,QTY FROM T ORDER BY ID";
 constexpr char16_t kTable[] =
-    u"NAME  DAY        QTY       \r\n"
-    u"---------------------------\r\n"
-    u"Été   1990/02/03 12       \r\n"
-    u"                          \r\n"
-    u"a b              -7       \r\n";
+    u"NAME  DAY                 QTY       \r\n"
+    u"------------------------------------\r\n"
+    u"Été   1990/02/03 00:00:00 12       \r\n"
+    u"                                   \r\n"
+    u"a b                       -7       \r\n";
 
 class Interrogation : public WithMacros {
  protected:
@@ -48,8 +48,7 @@ class Interrogation : public WithMacros {
   std::u16string File() const {
     std::u16string text(std::filesystem::file_size(folder_ / "rows.txt") / 2, 0);
     std::ifstream(folder_ / "rows.txt").read(reinterpret_cast<char*>(text.data()), text.size() * 2);
-    EXPECT_EQ(text.substr(0, 1), u"\uFEFF") << "other programs would take it for data";
-    return text.substr(1);
+    return text;
   }
 
   uint32_t id_ = 0;
@@ -66,9 +65,9 @@ TEST_F(Interrogation, AllDestinationsGetTheSameRows) {
   _VsEdtS* window = VswFindVsEdtH(Find({.text = u"Rows"}));
   char16_t line[40] = {};
   VsGetLineTxtF(VswGetVsEdtVsH(window), 3, line);
-  EXPECT_EQ(Utf8(line), "Été   1990/02/03 12");
+  EXPECT_EQ(Utf8(line), "Été   1990/02/03 00:00:00 12");
   VsGetLineTxtF(VswGetVsEdtVsH(window), 5, line);
-  EXPECT_EQ(Utf8(line), "a b              -7");
+  EXPECT_EQ(Utf8(line), "a b                       -7");
   EXPECT_EQ(VswDelVsEdtF(window), kSuccess);
 
   SetPrinters({{.name = u"Paper", .folder = folder_, .is_default = true}});
@@ -79,18 +78,18 @@ TEST_F(Interrogation, AllDestinationsGetTheSameRows) {
   const PrintJob job = PrintJobs()[0];
   std::u16string printed;
   for (const DrawingCall& call : job.pages.at(0)) printed += call.text;
-  EXPECT_THAT(Utf8(printed), HasSubstr("Été   1990/02/03 12"));
+  EXPECT_THAT(Utf8(printed), HasSubstr("Été   1990/02/03 00:00:00 12"));
   EXPECT_EQ(Utf8(PrtGetReportTitlePsz()), "Former");
   EXPECT_EQ(Boxes(), Texts());
 }
 
-TEST_F(Interrogation, DaysTimesAndAmountsReadAsInAForm) {
+TEST_F(Interrogation, ATimeHasNoDayAndAnAmountThePointOfItsReader) {
   UseNumberLocale(u"$", u',', u'.');
   siblings::DbRunScript(kData,
                         "CREATE TABLE ROUNDS(AT TIME, DAY DATE, FEE DECIMAL(6,2));"
                         "INSERT INTO ROUNDS VALUES('15:30:00','2024-01-08',-12.5)");
   EXPECT_EQ(SendTo(kToFileButton, u" AT,DAY,FEE FROM ROUNDS"), kSuccess);
-  EXPECT_EQ(Utf8(File()).substr(2 * 31), "15:30:00 2024/01/08 -12,5   \r\n");
+  EXPECT_EQ(Utf8(File()).substr(2 * 40), "15:30:00 2024/01/08 00:00:00 -12,5   \r\n");
 }
 
 TEST_F(Interrogation, BlanksAndDashesDoNotWrapOnPaper) {
