@@ -280,12 +280,7 @@ void CountLinesAsNew(_GrpInstS& top, const LostWorks& before) {
     _GrpInstS& details = *child.Get();
     const std::pair<_DbConnectS*, uint64_t> present = {
         rowsets::ConnectionOf(details), siblings::CountLostWorks(rowsets::ConnectionOf(details))};
-    const bool is_lost = std::ranges::find(before, present) == before.end();
-    if (is_lost && details.IsVertical()) details.lacks_row = true;
-    for (uint32_t line = 1; is_lost && line <= GinstGetNbOfLineExU(&details); ++line) {
-      if (rowsets::StateOfLine(details, line) != kLineDeleted)
-        ChangeStateOfLine(details, line, kLineInserted);
-    }
+    if (std::ranges::find(before, present) == before.end()) rowsets::CountLinesAsNew(details);
     CountLinesAsNew(details, before);
   }
 }

@@ -39,6 +39,8 @@ void CopyUnsettledSave(const _GrpInstS& source, _GrpInstS& target,
 // What saves of the tree had written, and a rollback has taken back, counts as modified again, with what the
 // lines hold by now.
 void ReturnToUnsaved(_GrpInstS& top);
+// Of details whose rows are taken back while that of their master stays: all are to be inserted again.
+void CountLinesAsNew(_GrpInstS& details);
 
 // The UPDATE that follows when a row of `moved` gets another key, in the table of that group or of one below
 // it: :O0, :O1 ... are the old values of its key fields, :N0, :N1 ... the new ones. Empty when the table does

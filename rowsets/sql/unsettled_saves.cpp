@@ -315,6 +315,18 @@ bool ShareConnection(const _GrpInstS& top) {
   return true;
 }
 
+void CountLinesAsNew(_GrpInstS& details) {
+  if (details.IsVertical()) {
+    if (!HasRow(details)) return;
+    details.lacks_row = true;
+    return ChangeLineState(details, kLineInserted);
+  }
+  details.new_lines.clear();  // there is no row to move
+  for (uint32_t line = 1; line <= details.line_count; ++line) {
+    if (StateOfLine(details, line) != kLineDeleted) ChangeStateOfLine(details, line, kLineInserted);
+  }
+}
+
 void ReturnToUnsaved(_GrpInstS& top) {
   const uint64_t setbacks = siblings::CountSetbacks(ConnectionOf(top));
   const bool has_setback = std::exchange(top.known_setbacks, setbacks) != setbacks;

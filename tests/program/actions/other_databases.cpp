@@ -20,12 +20,21 @@ class OtherDatabase : public WithRecords {
     CurrentProgram()->base.action_groups |= kPrgMayInsert | kPrgMayUpdate | kPrgMayDelete;
     ASSERT_EQ(
         DbRunScript(kOther, std::string(kOrderTables) +
-                                "INSERT INTO LINES VALUES('A',1,1,'pen'),('A',1,2,'ink'),('A',2,1,'cup')"),
+                                "INSERT INTO LINES VALUES('A',1,1,'pen'),('A',1,2,'ink'),('A',2,1,'cup');"
+                                "CREATE TABLE BILLS(SHOP VARCHAR(2), NO INTEGER, AMOUNT VARCHAR(10));"
+                                "INSERT INTO BILLS VALUES('A',1,'10')"),
         u"");
     if (server::IsInUse()) server::CopyFile(kOther);
     other_ = Connect(u"OTHER", {}, kOther);
     AddOrderCard();
-    CardGrpSetDbConnectF(CardGrpFindByGrpH(KXGrp::FindGrpPo(u"H")), other_);
+    _CardGrpS* lines = CardGrpFindByGrpH(KXGrp::FindGrpPo(u"H"));
+    KXGrp* bill = KXGrp::AddGrpPo(ModuleNamed(), u"D", u"BILLS", false);
+    AddField({.group = u"D", .name = u"AMOUNT", .table = u"BILLS"});
+    _CardGrpS* bills = nullptr;
+    CardGrpCreateCardGrpF(CardGrpGetCardDefH(lines), CardGrpGetFatherH(lines), bill, kVerticalInstance,
+                          kGinstDbBound | kGinstKeepsDbValues, false, false, false, kDefaultCacheSize,
+                          kDefaultCacheSize, nullptr, 0, &bills);
+    for (_CardGrpS* group : {lines, bills}) CardGrpSetDbConnectF(group, other_);
     on_event_ = [this](uint32_t event, void*, uint64_t& answer) {
       if (event == kEventGlobalText || event == refused_) answer = kProgrammerRefused;
     };
@@ -145,6 +154,21 @@ TEST_ON_BOTH(OtherDatabase, TellsWhatIsStoredWhenOneCommitFails) {
   ASSERT_EQ(Do(kActDeleteRecord), kSuccess);
   PrgOnTimerV(nullptr, kCommitTimer);
   EXPECT_THAT(Stored(), ElementsAre("1|Ida", "2|Tom", "1|jug", "1|ink", "2|cup"));
+}
+
+TEST_ON_BOTH(OtherDatabase, GetsAllThatBelongsToACopyWithTheSecondSave) {
+  Type(u"V", u"NO", u"7");
+  ASSERT_EQ(Do(kActInsertRecord), kSuccess);
+  Type(u"H", u"POS", u"5");
+  ASSERT_EQ(GinstExSelLineF(FormGetGInstH(List()), 2, 0, 0), kSuccess);
+  DbTest().failures = {{DbOperation::kCommit, 1, {kFlushError, 13, u"disk full"}, true}};
+  PrgOnTimerV(nullptr, kCommitTimer);
+  EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(StartsWith("The record is saved, but its lines")));
+  EXPECT_EQ(Do(kActUpdateRecord), kSuccess);
+  PrgOnTimerV(nullptr, kCommitTimer);
+  EXPECT_THAT(Look(kOther, "SELECT POS,ITEM FROM LINES WHERE NO=7 ORDER BY POS"),
+              ElementsAre("2|ink", "5|pen"));
+  EXPECT_THAT(Look(kOther, "SELECT AMOUNT FROM BILLS WHERE NO=7"), ElementsAre("10"));
 }
 
 }  // namespace
