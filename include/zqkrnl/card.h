@@ -177,7 +177,8 @@ ZQ_API ResultCode CardGrpGetSqlCacheInfoF(_CardGrpS* card_group, uint32_t* optio
 ZQ_API ResultCode CardGrpSetSqlCacheInfoF(_CardGrpS* card_group, uint32_t option);  // kInUse
 // Null is the data connection. The main card's groups may lie in other databases, each with all that is below
 // it: what the user saves is committed, or taken back, in all of them. Where one has committed and the next
-// one can't, the user is told what is stored, and saves the rest.
+// one can't, the user is told what is stored, and saves the rest. But what lay there below a line that he has
+// deleted, or given another key, stays, and a later line with the old key would get it.
 ZQ_API ResultCode CardGrpSetDbConnectF(_CardGrpS* card_group, _DbConnectS* connection);
 ZQ_API ResultCode CardGrpSetDelayCreationF(_CardGrpS* card_group, bool delayed);  // kBadMode below a record
 ZQ_API bool CardGrpIsPrimKeyBrokenB(_CardGrpS* card_group);

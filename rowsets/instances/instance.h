@@ -119,6 +119,7 @@ struct _GrpInstS {
     LineKey former_key;                          // of a record, before the save
     bool lacked_row = false;                     // the same
     // Of lines that became new with their master.
+    std::shared_ptr<const siblings::Work> work_of_master;
     std::map<uint64_t, uint32_t> former_states;
     std::map<uint64_t, LineKey> former_keys;  // of those that the database has numbered anew
     NewLines former_rows;

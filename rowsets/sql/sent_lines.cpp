@@ -65,6 +65,12 @@ void ReturnToFormerLines(_GrpInstS& list) {
   Expect(LoadLine(list, current.Number(), false), kLineNotReturned);
 }
 
+// Of a new line that was renumbered there and back. The details in another database fit it as they were.
+bool HasFormerKey(const _GrpInstS& list, uint64_t line) {
+  const auto row = list.new_lines.find(line);
+  return row != list.new_lines.end() && row->second.read == row->second.key;
+}
+
 }  // namespace
 
 void AwaitReset(_GrpInstS& instance) {
@@ -82,6 +88,8 @@ void NoteWork(_GrpInstS& instance) {
 void CountAsNew(_GrpInstS& instance) {
   if (!instance.IsDbBound()) return;
   _GrpInstS::Sent& sent = *instance.sent;
+  if (instance.father && !HasFormerKey(*instance.father, instance.father_bookmark))
+    sent.work_of_master = siblings::PresentWork(ConnectionOf(*instance.father));
   if (instance.IsVertical()) {
     sent.former_states.try_emplace(0, instance.state);
     instance.lacks_row = true;

@@ -17,6 +17,8 @@
 // The later one of two parts of a transaction, with a savepoint between them, knows the earlier one.
 struct UnsettledSave {
   std::shared_ptr<const siblings::Work> work;
+  // Where the row of their master was new, and all lines with it.
+  std::shared_ptr<const siblings::Work> work_of_master;
   std::shared_ptr<UnsettledSave> earlier = nullptr;
   using Fields = std::vector<uint32_t>;  // their unique ids
   struct Line {
@@ -242,6 +244,7 @@ void NoteUnsettledSave(_GrpInstS& instance) {
   }
   const SavePointer save = SaveInItsWork(instance);
   if (!save) return;
+  if (instance.sent && instance.sent->work_of_master) save->work_of_master = instance.sent->work_of_master;
   save->lacks_row |= instance.sent ? instance.sent->lacked_row : instance.lacks_row;
   save->layout = PresentLayoutOf(*instance.group);
   if (instance.IsVertical()) {
@@ -334,14 +337,17 @@ void ReturnToUnsaved(_GrpInstS& top) {
   const InstanceRef living(top);
   const bool keeps_sent = !has_setback || (top.sent && top.sent->work && !top.sent->work->is_lost);
   if (!keeps_sent) ForgetSent(top);
+  bool lacks_rows = false;  // in another database than its master, which has committed
   while (living && top.unsettled_save && top.unsettled_save->work->is_lost) {
     const SavePointer save = top.unsettled_save;
     top.unsettled_save = save->earlier;
     const FrozenLineEvents frozen(&top, kFreezeBoth);
     top.IsVertical() ? ReturnRecord(top, *save) : ReturnList(top, *save);
     if (living) top.read_values.clear();  // nobody knows what the rows hold
+    lacks_rows |= save->work_of_master && !save->work_of_master->is_lost;
   }
   if (!living) return;
+  if (lacks_rows) CountLinesAsNew(top);
   for (const InstanceRef& child : ChildrenOfAllLines(top)) {
     if (child) ReturnToUnsaved(*child.Get());
   }

@@ -395,6 +395,47 @@ TEST_F(RowsOfLines, OfOthersOutliveALineWhoseSaveWasTakenBackAndWhichIsDeleted) 
   EXPECT_EQ(Row("SELECT POS,ITEM FROM LINES WHERE ORDNO=1 ORDER BY POS"), "1|pen 2|ink 7|theirs");
 }
 
+// Two databases never commit at one moment.
+TEST_F(RowsOfLines, BelowANewOneAreInsertedAgainWhenTheirDatabaseAloneHasTakenThemBack) {
+  constexpr const char16_t* kOther = u"D:\\other.db";
+  StartOrders();
+  ASSERT_EQ(siblings::DbRunScript(kOther, R"(
+CREATE TABLE BILLS(ORDNO INTEGER PRIMARY KEY, AMOUNT VARCHAR(10));
+CREATE TABLE SHIPMENTS(ORDNO INTEGER, POS INTEGER, SEQ INTEGER, QTY VARCHAR(10), PRIMARY KEY(ORDNO,POS,SEQ));
+INSERT INTO BILLS VALUES(1,'10');
+INSERT INTO SHIPMENTS VALUES(1,2,1,'6'),(1,2,2,'7');)"),
+            u"");
+  ASSERT_EQ(Run(u"DELETE FROM SHIPMENTS") | DbConnCommitF(connection_), kSuccess);
+  _DbConnectS* other = Connect(u"OTHER", {}, kOther);
+  for (_CardGrpS* group : {bill_, ship_}) CardGrpSetDbConnectF(group, other);
+  _CardInstS* order = ReadOrder(u"1");
+  const auto save_in_two_steps = [&](ResultCode (*save)(_CardInstS*, bool)) {
+    ASSERT_EQ(save(order, false), kSuccess);
+    ASSERT_EQ(DbConnCommitF(connection_) | DbConnRollbackF(other), kSuccess);
+    EXPECT_EQ(Save(order), kSuccess);
+    EXPECT_EQ(DbConnCommitF(connection_) | DbConnCommitF(other), kSuccess);
+    EXPECT_FALSE(CardInstIsModifiedB(order));
+  };
+  for (const char16_t* key : {u"7", u"2"}) {  // there and back
+    Select(LinesOf(order), 2);
+    Type(u"LINE", u"POS", key);
+    Select(LinesOf(order), 1);
+  }
+  save_in_two_steps(CardInstUpdateCardToDbF);
+  Select(LinesOf(order), 2);
+  Type(u"LINE", u"POS", u"7");
+  Select(Child(LinesOf(order), ship_), 1);
+  Type(u"SHIP", u"SEQ", u"9");
+  save_in_two_steps(CardInstUpdateCardToDbF);
+  EXPECT_THAT(Look(kOther, "SELECT POS,SEQ,QTY FROM SHIPMENTS WHERE POS=7 ORDER BY SEQ"),
+              ElementsAre("7|2|7", "7|9|6"));
+  ASSERT_EQ(GinstSelGInstF(CardInstGetRootGInstH(order)), kSuccess);
+  Type(u"ORD", u"NO", u"5");
+  save_in_two_steps(CardInstInsertCardToDbF);
+  EXPECT_THAT(Look(kOther, "SELECT ORDNO,AMOUNT FROM BILLS"), ElementsAre("1|10", "5|10"));
+  EXPECT_THAT(Look(kOther, "SELECT QTY FROM SHIPMENTS WHERE ORDNO=5 ORDER BY SEQ"), ElementsAre("7", "6"));
+}
+
 TEST_F(RowsOfLines, OfARecordBelowAreInsertedAgainWhenARollbackHasTakenThemBack) {
   StartOrders();
   ASSERT_EQ(Run(u"DELETE FROM BILLS") | DbConnCommitF(connection_), kSuccess);
