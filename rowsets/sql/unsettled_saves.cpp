@@ -231,8 +231,10 @@ void ReturnList(_GrpInstS& list, UnsettledSave& save) {
   for (UnsettledSave::DeletedLine& deleted : save.deleted) ReturnDeletedLine(list, save, deleted);
   for (const auto& [bookmark, line] : save.new_lines) {
     const uint32_t number = GinstGetLineIndexFromBookmarkU(&list, bookmark);
-    if (number && StateOfLine(list, number) == kLineInserted)  // else it was deleted since
-      list.new_lines[bookmark] = {line.read, line.read, line.deleted_half};
+    if (!number || StateOfLine(list, number) != kLineInserted) continue;  // it was deleted since
+    // A half that was saved alone is gone.
+    const bool is_own = line.deleted_half && !GinstGetLineIndexFromBookmarkU(&list, line.deleted_half);
+    list.new_lines[bookmark] = {line.read, line.read, line.deleted_half, is_own};
   }
 }
 

@@ -212,6 +212,40 @@ TEST_F(RowsOfLines, ThatAreSavedAloneAreThoseOfTheCurrentLineAlsoBeforeTheReset)
   EXPECT_EQ(Row("SELECT POS,ITEM FROM LINES WHERE ORDNO=1 ORDER BY POS"), "1|pen 2|gum");
 }
 
+// ---- Lines that are saved one by one, where deleted ones stay in their places
+
+class SingleRows : public RowsOfLines {
+ protected:
+  void SetUp() override {
+    StartOrders();
+    ASSERT_EQ(Run(u"INSERT INTO ORDERS VALUES(3,'Eve')") | DbConnCommitF(connection_), kSuccess);
+    _CardDefS* card = AddCard(u"All");
+    AddCardGroup(card, nullptr, {.group = u"ORD", .options = kBound | kGinstKeepsDeletedLines});
+    ASSERT_EQ(CardDefBuildSqlCmdF(card, false), kSuccess);
+    orders_ = CardInstCreateH(card);
+    ASSERT_EQ(CardInstReadCardFromDbF(orders_, false, false), kSuccess);
+    list_ = CardInstGetRootGInstH(orders_);
+  }
+  ResultCode SaveLine() { return CardInstUpdateCardLineToDbF(orders_, false); }
+
+  _CardInstS* orders_ = nullptr;
+  _GrpInstS* list_ = nullptr;
+};
+
+TEST_F(SingleRows, GetTheirNewKeyThoughARollbackHasTakenBackWhatWasSavedOfIt) {
+  Select(list_, 3);
+  Type(u"ORD", u"NO", u"7");
+  ASSERT_EQ(Describe(list_), "Ada | Tom | +Eve | -Eve");
+  Select(list_, 4);
+  ASSERT_EQ(SaveLine(), kSuccess);
+  Edit(list_, 1, u"Ida");
+  ASSERT_EQ(SaveLine() | DbConnRollbackF(connection_), kSuccess);
+  EXPECT_EQ(Save(orders_), kSuccess);
+  EXPECT_EQ(Row("SELECT * FROM ORDERS ORDER BY ORDNO"), "1|Ida 2|Tom 7|Eve");
+}
+
+// ---- Below new lines
+
 // A copied line is new, and so is all below it.
 TEST_F(RowsOfLines, BelowANewLineAreInsertedWhateverBecomesOfItMeanwhile) {
   StartOrders();
