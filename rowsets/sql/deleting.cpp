@@ -237,8 +237,11 @@ bool DeleteListEntry(Write& write, Cascade& cascade, _FVSqlS* cursor, uint32_t e
     SuppressedLineEvents no_line_changes(list);
     return write.Check(GinstReadDelLineF(&list, entry, values));
   };
-  if (!load() || !write.Raise(kEventBeforeRowDelete, values)) return false;
-  if ((!list.IsActive() || list.current_line != 0) && !load()) return false;
+  if (!load()) return false;
+  const uint64_t changes = list.rowset->changes;  // whoever deletes the last line leaves blank fields
+  if (!write.Raise(kEventBeforeRowDelete, values)) return false;
+  if ((!list.IsActive() || list.current_line != 0 || list.rowset->changes != changes) && !load())
+    return false;
   if (!cascade.DeleteRow(cursor)) return false;
   if (list.sent) list.sent->deletions = entry;
   return write.Raise(kEventAfterRowDelete, values);

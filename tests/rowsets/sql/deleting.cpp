@@ -169,6 +169,19 @@ TEST_ON_BOTH(DeletingRows, NothingGoesWithALineThatSomebodyHasGivenAnotherMaster
   }
 }
 
+TEST_F(DeletingRows, AHandlerMayDeleteTheLastLineTogetherWithAnother) {
+  StartOrders();
+  _CardInstS* order = ReadOrder(u"1");
+  _GrpInstS* lines = LinesOf(order);
+  Delete(lines, 1);
+  on_event_ = [&](uint32_t event, void*, void*) {
+    if (event == kEventBeforeRowDelete && GinstGetNbOfLineU(lines) > 0) Delete(lines, 1);
+    return 0;
+  };
+  ASSERT_EQ(CardInstUpdateCardToDbF(order, false), kSuccess);
+  EXPECT_THAT(Rows("SELECT ITEM FROM LINES"), ElementsAre("cup"));
+}
+
 // Random trees in two sets of tables: T0, T1 ... for the card, and C0, C1 ... whose foreign keys cascade.
 class RandomTrees : public WithTrees {
  protected:
