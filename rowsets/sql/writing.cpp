@@ -356,11 +356,16 @@ bool HasKey(Write& write) {
   bool lacks_part = false;
   for (_FldS& key : FieldsOf(write.instance.group, kOnlyKeys)) lacks_part |= FldIsValNullB(&key);
   if (!lacks_part) return true;
-  const std::u16string text = FindRowWithoutKey(write.instance);
+  std::u16string text = FindRowWithoutKey(write.instance);
+  if (text.empty()) return true;
+  const char16_t* table = instance.group->GetPrimTablePsz();
+  siblings::DbText<20> row;  // older ones may lack theirs, too
+  if (siblings::HasRowIds(write.sql.connection, table))
+    row.length = DbConnLastRowIdU(write.sql.connection, table, row.text, 20);
+  if (row.length > 0) text += u" AND ROWID=:ROWID";
+  const auto bind = [&](_FVSqlS* cursor) { DbBindF(cursor, u"ROWID", kFldAlphanumeric, row.Cut(), 0); };
   bool is_there = false;
-  return text.empty() || (write.FindRow(
-                              text, [](_FVSqlS*) {}, is_there) &&
-                          write.Report(nullptr, is_there ? kInvalidValue : kSuccess));
+  return write.FindRow(text, bind, is_there) && write.Report(nullptr, is_there ? kInvalidValue : kSuccess);
 }
 
 // `is_announced`: its first event has been.

@@ -383,6 +383,18 @@ TEST_F(WritingLines, ARowMayGetItsKeyFromATrigger) {
   Type(u"ORD", u"NAME", u"Eve");
   EXPECT_EQ(CardInstInsertCardToDbF(order, false), kSuccess);
   EXPECT_THAT(Rows("SELECT * FROM ORDERS"), ElementsAre("1|Eve"));
+
+  // Whatever older rows have.
+  ASSERT_EQ(Run(u"DROP TRIGGER NUMBERS") | Run(u"UPDATE ORDERS SET ORDNO=NULL") |
+                Run(u"CREATE TRIGGER NUMBERS AFTER INSERT ON ORDERS WHEN NEW.NAME='Ida' "
+                    u"BEGIN UPDATE ORDERS SET ORDNO=ROWID WHERE ROWID=NEW.ROWID; END") |
+                DbConnCommitF(connection_),
+            kSuccess);
+  EXPECT_EQ(CardInstInsertCardToDbF(order, false), kInvalidValue);
+  DbConnRollbackF(connection_);
+  Type(u"ORD", u"NAME", u"Ida");
+  EXPECT_EQ(CardInstInsertCardToDbF(order, false), kSuccess);
+  EXPECT_THAT(Rows("SELECT * FROM ORDERS"), ElementsAre("|Eve", "2|Ida"));
 }
 
 // The UPDATE that would be in the way waits for the others. Events keep their order.
