@@ -277,10 +277,11 @@ ResultCode ResetCurrentLine(_GrpInstS& instance, bool with_children) {
   const uint32_t new_state = instance.IsActive() ? StateAfterReset(instance) : kLineUnchanged;
   const bool is_saved = instance.AwaitsReset();
   ResultCode result = kSuccess;
-  if (is_list && StateOfLine(instance, instance.current_line) == kLineDeleted) {
+  const bool is_deleted = is_list && StateOfLine(instance, instance.current_line) == kLineDeleted;
+  if (is_deleted && (!is_saved || IsRowDeleted(instance, instance.current_line))) {
     result = DropCurrentLine(instance, key_events);
     with_children = false;
-  } else {
+  } else if (!is_deleted) {  // else a handler has deleted it since
     if (is_list) result = ResetMovedRows(instance);
     if (!result) result = ResetLineInFields(instance, new_state, key_events, is_list);
   }

@@ -183,7 +183,10 @@ ResultCode WriteCardInstance(_GrpInstS* instance, ResultCode* status, bool show,
     Write write(*instance, none, show);
     const auto raise = [&](uint32_t event) {
       if (!events.of_line) return write.Raise(event);
-      return write.Take({RaiseEvent(event, EventObjectOf(*instance), LineArgument(*instance)), kSuccess});
+      const HeldLine line(*instance);  // it is written next, or reset by the caller
+      write.Take({RaiseEvent(event, EventObjectOf(*instance), LineArgument(*instance)), kSuccess});
+      if (line.Number() && !line.IsCurrentIn(*instance)) write.Check(line.Resume());
+      return write.Check(kSuccess);
     };
     const cards::PathShown path(*instance);
     if (!write.Check(path.result()) || !raise(events.before)) return write.outcome;

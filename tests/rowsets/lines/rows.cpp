@@ -244,6 +244,20 @@ TEST_F(SingleRows, GetTheirNewKeyThoughARollbackHasTakenBackWhatWasSavedOfIt) {
   EXPECT_EQ(Row("SELECT * FROM ORDERS ORDER BY ORDNO"), "1|Ida 2|Tom 7|Eve");
 }
 
+TEST_F(SingleRows, StayToBeDeletedWhateverAHandlerDoesBehindTheSaveOfALine) {
+  Delete(list_, 3);
+  for (const uint32_t line : {3, 1}) {  // he goes to a deleted one, and deletes the saved one
+    Edit(list_, 1, u"Ida");
+    on_event_ = [&](uint32_t event, void*, void*) {
+      if (event == kEventAfterCardUpdate) line == 3 ? Select(list_, line) : Delete(list_, line);
+      return 0;
+    };
+    ASSERT_EQ(SaveLine(), kSuccess);
+    on_event_ = {};
+    EXPECT_EQ(Describe(list_), line == 3 ? "Ida | Tom | -Eve" : "-Ida | Tom | -Eve");
+  }
+}
+
 // ---- Below new lines
 
 // A copied line is new, and so is all below it.
