@@ -88,7 +88,7 @@ bool IsUnchanged(uint32_t state) { return (state & (kValDbValid | kValChanged)) 
 
 // The list or the mask of such a value may be another one when its line is saved.
 bool MayLoseItsMeaning(const _FldS& field) {
-  return field.type == kFldFormattedString || (field.Type().Is(kKindChoice) && IsUnchanged(field.state));
+  return field.type == kFldFormattedString || field.Type().Is(kKindChoice);
 }
 
 // In the state of a stream: the whole value stands behind the last field.

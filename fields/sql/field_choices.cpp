@@ -42,7 +42,8 @@ ResultCode LoadControls(const _FldS& field, const char16_t* selected) {
                               field.texts[kChoicesText], selected);
 }
 
-// Another list, or none. A code that it lacks goes on standing for its value in the old one.
+// Another list, or none. The value stays, under the code that the new list has for it. Where there is none, a
+// code that was typed stands for what the new list says; one that this lacks goes on standing for its value.
 void AdoptList(_FldS& field, char16_t* list) {
   const bool is_choice = field.Type().Is(kKindChoice), is_entered = is_choice && !field.stored.KeepsDbForm();
   if (is_entered) KeepMeaning(field);
@@ -51,10 +52,10 @@ void AdoptList(_FldS& field, char16_t* list) {
   if (is_choice && is_new && field.group) GroupInside::NoteLayoutChange(*field.group);
   if (!is_choice || !field.stored.KeepsDbForm()) return;
   WorkText value(field.db_size);
-  if (is_entered && ScreenToDb(FormatOf(field), field.Value(), value.AsSlot()) == kSuccess) {
-    field.stored.Write();  // what is shown is what the present list says
-  } else if (const auto code = CodeInList(field, field.DbValue())) {
+  if (const auto code = CodeInList(field, field.DbValue())) {
     field.SameValue().Put(*code);
+  } else if (is_entered && ScreenToDb(FormatOf(field), field.Value(), value.AsSlot()) == kSuccess) {
+    field.stored.Write();  // what is shown is what the present list says
   }
 }
 

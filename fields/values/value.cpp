@@ -204,11 +204,12 @@ class SentValue {
 
  private:
   using Bytes = std::vector<uint8_t>;
+  // The db form only where the screen form alone would give another one.
   static std::pair<Bytes, Bytes> FormsOf(const _FldS& field) {
     const auto value = field.Value().Bytes();
     const auto db_value = field.DbValue().Bytes();
-    return {{value.begin(), value.end()},
-            field.stored.KeepsDbForm() ? Bytes(db_value.begin(), db_value.end()) : Bytes()};
+    const bool says_all = !field.stored.KeepsDbForm() || SaysAll(field);
+    return {{value.begin(), value.end()}, says_all ? Bytes() : Bytes(db_value.begin(), db_value.end())};
   }
 
   std::optional<std::pair<Bytes, Bytes>> forms_;

@@ -747,6 +747,46 @@ TEST_F(WritingLines, ColumnsThatNobodyEditsOutliveTheListAndTheMaskTheyWereReadW
               ElementsAre("quill|2|A1B2C3", "ink|2|A1B2C3", "nib||", "cap||D4E5F6"));
 }
 
+// He may have chosen it in another line, and the list is read again whenever somebody looks at it.
+TEST_ON_BOTH(WritingLines, AChoiceStaysThatValueWhenAColleagueGivesItsCodeToAnother) {
+  ASSERT_EQ(Run(u"CREATE TABLE PEOPLE(ID INTEGER, CODE VARCHAR(3))") |
+                Run(u"INSERT INTO PEOPLE VALUES(2,'BOB')") | Run(u"ALTER TABLE LINES ADD WHO INTEGER"),
+            kSuccess);
+  _FldS* who = AddField({.group = u"LINE",
+                         .name = u"WHO",
+                         .type = kFldNumericChoice,
+                         .size = 3,
+                         .attributes = kAttrChoicesOnce,
+                         .position = 11,
+                         .table = u"LINES"});
+  FldSetChoiceListSqlCmdF(who, u"SELECT ID,CODE INTO $VAL,$CODE FROM PEOPLE");
+  ASSERT_EQ(FldReadChoiceListF(who) | CardDefBuildSqlCmdF(card_, false), kSuccess);
+  _CardInstS* order = ReadOrder(u"1");
+  _GrpInstS* lines = LinesOf(order);
+  for (const uint32_t line : {1, 2}) {
+    Select(lines, line);
+    Type(u"LINE", u"WHO", u"2");
+  }
+  for (const char16_t* change :
+       {u"UPDATE PEOPLE SET CODE='ROB'", u"INSERT INTO PEOPLE VALUES(6,'BOB')", u"COMMIT"})
+    ASSERT_EQ(Run(change), kSuccess);
+  ASSERT_EQ(FldReadChoiceListF(who), kSuccess);
+  EXPECT_EQ(Value(u"LINE", u"WHO"), "ROB");
+  ASSERT_EQ(Save(order), kSuccess);
+  EXPECT_THAT(Rows("SELECT WHO FROM LINES WHERE ORDNO=1"), ElementsAre("2", "2"));
+
+  // A handler that writes the same one again leaves nothing to send.
+  Type(u"LINE", u"WHO", u"6");
+  on_event_ = [&](uint32_t event, void*, void*) -> uint64_t {
+    if (event == kEventAfterRowUpdate) Type(u"LINE", u"WHO", u"6");
+    return 0;
+  };
+  TakeWrites();
+  ASSERT_EQ(Save(order), kSuccess);
+  on_event_ = nullptr;
+  EXPECT_EQ(TakeWrites().size(), 1u);
+}
+
 TEST_F(WritingLines, ValuesThatTheFieldsCannotShowSurviveInAnyLocale) {
   UseNumberLocale(u"F", u',', u'.');
   ASSERT_EQ(siblings::DbRunScript(kPath,
