@@ -183,6 +183,7 @@ struct _FldS : FieldHead {
   bool value_is_inline;
   bool join_sql_is_built;  // from the group's spicing, and stale when that changes
   bool join_is_checked;    // whether it names fields that there are
+  bool has_given_choices;  // a caller's, which are not read again
   uint32_t user_settings;  // _FldUserSettingE
   uint32_t former_look;    // 0, or of a text that a former mask or former flags may have made: its hash
   const _FldDefValS* default_answer;  // or null

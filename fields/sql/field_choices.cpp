@@ -109,6 +109,8 @@ ResultCode FldReadChoiceListF(_FldS* field) {
   if (!living) return kBadHandle;
   if (!sql) ShowMessage(kMessageNoCommand, {field->choice_atom, field->name, field->GroupName()});
   const ResultCode result = sql ? ReadRows(living, connection, sql) : kSuccess;
+  // What a handler has made of this one, he will make of the next one, too.
+  if (sql && living) field->has_given_choices = false;
   TellHandlers(living);
   return result;
 }
@@ -120,12 +122,16 @@ ResultCode FldRefreshChoiceListF(_FldS* field) {
 
 bool MayHaveNewChoices(_FldS& field) {
   // Thousands of rows may hold one that is gone.
-  if (!field.Type().Is(kKindChoice) || !field.Has(kAttrChoicesOnce) || !siblings::IsAskedFirst(&field))
+  if (!field.Type().Is(kKindChoice) || !field.Has(kAttrChoicesOnce) || field.has_given_choices ||
+      !siblings::IsAskedFirst(&field))
     return false;
   const FieldRef living(&field);
   const std::u16string former(field.Text(kChoicesText));
   const ResultCode result = FldReadChoiceListF(&field);
-  if (result && living && !former.empty()) FldChgChoiceListF(&field, former.c_str());  // better than none
+  if (result && living && !former.empty()) {  // better than none
+    FldChgChoiceListF(&field, former.c_str());
+    if (living) field.has_given_choices = false;
+  }
   return !result && living && field.Text(kChoicesText) != former;
 }
 
@@ -177,6 +183,7 @@ ResultCode FldChgChoiceListExF(_FldS* field, const char16_t* list, bool notify) 
   const bool was_available = FldIsChoiceAvailableB(field);
   char16_t* copy = list ? NewText(TrimRight(TextOrEmpty(list))) : nullptr;
   AdoptList(*field, copy);
+  field->has_given_choices = copy;
   if (notify) FldNotifyChoiceListChgV(field, was_available);
   return list && !copy ? kOutOfMemory : kSuccess;
 }

@@ -166,8 +166,8 @@ std::u16string NumberOfRow(const _FldS& field);
 // The code that the present list has for a db form. None if the list lacks the value.
 std::optional<std::u16string> CodeInList(const _FldS& field, const SlotView& db);
 // For a value or a code that the list lacks, and before it is offered: reads one that was read once again,
-// for what somebody else has added since, and answers whether it has changed. The field may be gone
-// afterwards.
+// for what somebody else has added since, and answers whether it has changed. One that a caller has given
+// stays. The field may be gone afterwards.
 bool MayHaveNewChoices(_FldS& field);
 // Whether the screen form alone would give the db form that the field keeps.
 bool SaysAll(const _FldS& field);

@@ -122,7 +122,8 @@ ZQ_API ResultCode FldRefreshChoiceListF(_FldS* field);  // only with kAttrChoice
 ZQ_API ResultCode FldBuildInitialChoiceListF(_FldS* field, bool silent);
 ZQ_API void FldBuildAllInitialChoiceListV();  // of all fields of a choice type
 
-// The field keeps a copy; null removes its list. kOutOfMemory and no list without memory.
+// The field keeps a copy; null removes its list. kOutOfMemory and no list without memory. A list that SQL has
+// read once is read again before it is offered and for a value that it lacks; one that is given here is not.
 ZQ_API ResultCode FldChgChoiceListExF(_FldS* field, const char16_t* list, bool notify);
 ZQ_API ResultCode FldChgChoiceListF(_FldS* field, const char16_t* list);  // with notification
 

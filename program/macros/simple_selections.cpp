@@ -9,6 +9,7 @@
 #include "environment/windows/dialog_base.h"
 #include "environment/windows/wait_cursor.h"
 #include "fields/definitions/group.h"
+#include "fields/values/value.h"
 #include "foundation/errors/internal_error.h"
 #include "foundation/errors/messages.h"
 #include "foundation/instances/instance_table.h"
@@ -192,7 +193,7 @@ class Search {
   // The form's field knows all codes, wherever its list comes from.
   static void TakeChoices(const FieldRef& field, const FieldRef& question) {
     if (!field.Get()->Type().Is(kKindChoice)) return;
-    FldRefreshChoiceListF(field.Get());
+    MayHaveNewChoices(*field.Get());
     if (field && question) FldChgChoiceListExF(question.Get(), field.Get()->texts[kChoicesText], false);
   }
 

@@ -148,6 +148,28 @@ TEST_F(FieldChoices, AListThatWasReadOnceIsReadAgainForAChoiceThatItLacks) {
   TakeDbErrors(), boxes_.Take();
 }
 
+// He may have taken choices out of it.
+TEST_F(FieldChoices, AListThatACallerHasGivenStaysUntilHeAsksForAnother) {
+  _FldS* colour = AddColour();
+  ASSERT_EQ(FldReadChoiceListF(colour) | FldChgChoiceListF(colour, u"I"), kSuccess);
+  Type(colour, u"WW");
+  EXPECT_EQ(FldValidValF(nullptr, nullptr, colour), kInvalidChoice);
+  EXPECT_EQ(ListOf(colour), "I");
+  ASSERT_EQ(FldReadChoiceListF(colour), kSuccess);
+  EXPECT_EQ(ListOf(colour), kFromTwo);
+
+  // A handler makes of each list that is read what he wants, and is asked again.
+  on_event_ = [](uint32_t event, _FldS* field, void*) {
+    return event == kEventFldAfterChoice
+               ? FldChgChoiceListF(field, (u"Z," + u16string(field->Text(kChoicesText))).c_str())
+               : kSuccess;
+  };
+  ASSERT_EQ(FldReadChoiceListF(colour) | Run(u"INSERT INTO COLOURS VALUES(4,'N','Navy')"), kSuccess);
+  Type(colour, u"N");
+  EXPECT_EQ(FldValidValF(nullptr, nullptr, colour), kSuccess);
+  EXPECT_EQ(ListOf(colour), string("Z,") + kFromTwo + ",N:Navy");
+}
+
 TEST_F(FieldChoices, AFailureLeavesNoChoicesAndStopsTheGroup) {
   _FldS *first = AddColour(), *second = AddColour(u"SECOND");
   FldChgChoiceListExF(first, u"A", false);

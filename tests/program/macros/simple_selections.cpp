@@ -1,3 +1,4 @@
+#include "fields/definitions/field.h"
 #include "resources/macros.h"
 #include "tests/program/macros/with_macros.h"
 #include "tests/support/database_witness.h"
@@ -213,7 +214,10 @@ TEST_ON_BOTH(SimpleSelections, ADayIsSoughtWithAllItsHoursAndAMomentWithItsWhole
 
 TEST_F(SimpleSelections, ACodeStandsForWhatItDoesInTheFormWhateverItsListComesFrom) {
   const uint32_t shipping = On(u"SHIPPING");
-  ASSERT_EQ(FldChgChoiceListF(FldGrpFindFldH(u"ORDER", u"SHIPPING"), u"P=QUICK"), kSuccess);
+  _FldS* field = FldGrpFindFldH(u"ORDER", u"SHIPPING");
+  ASSERT_EQ(FldChgChoiceListF(field, u"P=QUICK"), kSuccess);
+  SetAttributes(*field, field->attributes | kAttrChoicesOnce);
+  ASSERT_EQ(FldSetChoiceListSqlCmdF(field, u"SELECT 'X','QUICK' INTO $VAL,$CODE"), kSuccess);
   EXPECT_EQ(Search(shipping, kCompareEqual, {u"QUICK"}), "ORDERS.SHIPPING = 'P'");
 }
 
