@@ -215,7 +215,7 @@ class Newcomer : public ApplicationUser {
     if (!known) return nullptr;
     Note("goes to line " + std::to_string(line));
     GoToLine(line);
-    return known;
+    return IsUntouched(line) ? nullptr : known;
   }
   bool ChangeLine() { return ChangeLine(app_.lines.master_keys); }
   bool ChangeLine(size_t first_column) {

@@ -218,7 +218,13 @@ class ApplicationUser : public Worker {
     return {row.begin() + group.master_keys, row.end()};
   }
   Texts OfLine(const Texts& row) const { return Own(app_.lines, row); }
+  // A new line that nobody has touched may look like one in which he has typed just the default answer.
+  bool IsUntouched(uint32_t line) const {
+    return line == siblings::FormGetCurLineU(Program().list_form) &&
+           GinstIsLineEmptyB(InstanceOf(app_.lines));
+  }
   Row* FindLine(uint32_t line) {
+    if (IsUntouched(line)) return nullptr;
     const Texts shown = OfLine(ShownRow(app_.lines, line));
     const auto known = std::ranges::find_if(
         record_.lines, [&](const Row& row) { return !row.now.empty() && OfLine(row.now) == shown; });
