@@ -554,6 +554,25 @@ class Newcomer : public ApplicationUser {
     return true;
   }
 
+  // Somebody new gets the code of another one, and a script reads the lists again.
+  bool MeetNamesake() {
+    const string number = std::to_string(1 + Below(Application::kPeople)), code = "P" + number;
+    std::vector<std::pair<_FldS*, string*>> lists;
+    for (Group* group : {&app_.record, &app_.lines})
+      for (Column& column : group->columns)
+        if (column.choices.find("=" + code + ",") != string::npos)
+          lists.emplace_back(FieldOf(*group, column), &column.choices);
+    if (lists.empty() || app_.has_colleague || DbConnIsWorkB(DbDataConnH())) return false;
+    Note("hears that " + code + " is somebody new, and the former one R" + number);
+    Look(View::kOthers, "UPDATE PEOPLE SET CODE='R" + number + "' WHERE ID='U" + number + "'");
+    Look(View::kOthers, "INSERT INTO PEOPLE VALUES('V" + number + "','" + code + "')");
+    for (const auto& [field, choices] : lists) {
+      (*choices)[choices->find("=" + code) + 1] = 'R';
+      FldRefreshChoiceListF(field);
+    }
+    return true;
+  }
+
   // Rows go on referring to it.
   bool LoseThing() {
     if (!app_.may_lose_things || things_.size() == 3 || DbConnIsWorkB(DbDataConnH())) return false;
@@ -697,7 +716,7 @@ const std::vector<Newcomer::Deed<Newcomer>> Newcomer::kDeeds = {
     {4, &Newcomer::MeetNewcomer},   {5, &Newcomer::AddInVain},
     {5, &Newcomer::PassNumberOn},   {15, &Newcomer::ChangeBelow},
     {4, &Newcomer::LoseThing},      {3, &Newcomer::VisitOtherProgram},
-    {5, &Newcomer::ChangePicture}};
+    {5, &Newcomer::ChangePicture},  {4, &Newcomer::MeetNamesake}};
 
 // ---- The days, each in a process of its own
 

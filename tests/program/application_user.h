@@ -440,7 +440,7 @@ class ApplicationUser : public Worker {
   }
   // Whose number nobody can read, and everybody may choose at once.
   uint32_t CountPeople() {
-    return static_cast<uint32_t>(Look(View::kOthers, "SELECT ID FROM PEOPLE").size());
+    return static_cast<uint32_t>(Look(View::kOthers, "SELECT ID FROM PEOPLE WHERE ID LIKE 'U%'").size());
   }
   string AnyValue(const Column& column) {
     // The window of a control lists those who were there when the program began.
@@ -668,7 +668,7 @@ class ApplicationUser : public Worker {
     return std::equal(key.begin(), key.begin() + keys, row.begin());
   }
 
-  const Application app_;
+  Application app_;
   uint32_t number_ = 0;
   Tables meant_;
   std::optional<Tables> before_;  // the work that can be undone
