@@ -2,7 +2,7 @@
 // with a signature for its subject, unless it is a compressed block.
 #include "platform/base.h"
 #include "rowsets/documents/documents.h"
-#include "rowsets/sql/sql.h"
+#include "rowsets/sql/saves.h"
 #include "siblings/xml.h"
 #include "zqkrnl/file.h"
 #include "zqkrnl/kxstream.h"

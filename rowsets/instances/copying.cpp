@@ -4,7 +4,7 @@
 
 #include "rowsets/cards/card.h"
 #include "rowsets/lines/visiting.h"
-#include "rowsets/sql/sql.h"
+#include "rowsets/sql/saves.h"
 #include "siblings/forms.h"
 #include "zqkrnl/ginstfind.h"
 
@@ -80,27 +80,11 @@ void CopyWhatIsOwed(_GrpInstS& source, _GrpInstS& target) {
     const int32_t line = VinstFindBookmarkI(*source.rowset, bookmark);
     return line > 0 ? VinstGetLineBookmarkU(*target.rowset, static_cast<uint32_t>(line)) : 0;
   };
-  const auto copy = [&](const auto& lines, auto& copies) {
-    for (const auto& [line, value] : lines) {
-      if (const uint64_t bookmark = counterpart(line)) copies[bookmark] = value;
-    }
-  };
-  const auto copy_rows = [&](const _GrpInstS::NewLines& lines, _GrpInstS::NewLines& copies) {
-    copy(lines, copies);
-    for (auto& [bookmark, line] : copies) line.deleted_half = counterpart(line.deleted_half);
-  };
-  copy_rows(source.new_lines, target.new_lines);
-  if (source.sent) {
-    _GrpInstS::Sent& sent = target.sent.emplace();
-    sent.work = source.sent->work;
-    sent.deletions = source.sent->deletions;
-    for (uint64_t line : source.sent->deleted_lines) {
-      if (const uint64_t bookmark = counterpart(line)) sent.deleted_lines.insert(bookmark);
-    }
-    copy(source.sent->former_states, sent.former_states);
-    copy_rows(source.sent->former_rows, sent.former_rows);
+  for (auto [line, row] : source.new_lines) {
+    row.deleted_half = counterpart(row.deleted_half);
+    if (const uint64_t bookmark = counterpart(line)) target.new_lines[bookmark] = row;
   }
-  CopyUnsettledSave(source, target, counterpart);
+  CopySaves(source, target, counterpart);
 }
 
 // ---- Into a target that is active
@@ -117,7 +101,7 @@ ResultCode CopyRecord(_GrpInstS& source, _GrpInstS& target, CopyOptions options)
   }
   if (target.KeepsOldKey() && source.KeepsOldKey()) OldKeyOf(target) = OldKeyOf(source);
   target.lacks_row = options.same_rows && source.lacks_row;
-  if (options.same_rows) CopyUnsettledSave(source, target, {});
+  if (options.same_rows) CopySaves(source, target, {});
   target.ghost_bookmark = header.ghost_bookmark;
   ChangeLineState(target, target.IsDbBound() ? header.state : kLineUnchanged);
   options.ghost = Twin::kNone;  // its details are no snapshots of their own
@@ -218,7 +202,7 @@ ResultCode rowsets::CopyInstance(_GrpInstS& source, _GrpInstS& target, CopyOptio
   options.distrusts_row_marks |= !options.same_rows || source.distrusts_row_marks;
   target.distrusts_row_marks = options.distrusts_row_marks;
   target.sent.reset();
-  target.unsettled_save.reset();
+  target.unsettled_saves.clear();
   if (ResultCode result = check(GinstSaveGrpActiveLineF(&source))) return result;
   ResultCode result;
   {

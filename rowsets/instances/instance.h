@@ -15,8 +15,8 @@
 // a row that is being fetched, a line from a document, a deleted one. Nobody takes that for the current line,
 // and whoever needs the fields meanwhile finds and leaves line 0 as he does any other line.
 //
-// Which row of the database a line is, HasRow and KeyOfRow tell (lines/rows.cpp). They and the saves go by
-// these marks:
+// Which row of the database a line is, HasRow and KeyOfRow tell (lines/rows.cpp). They and the saves
+// (sql/saves.h) go by these marks:
 //
 //   mark                  set by                                   ended by
 //   state                 tracking, the edits of lines             the reset
@@ -26,7 +26,7 @@
 //                         of the master
 //   sent                  the first write of a save                the reset or the next save, a failed save,
 //                                                                  a rollback
-//   unsettled_save        the reset                                the end of the transaction, a reading
+//   unsettled_saves       the reset, which hands `sent` on         the end of the transaction, a reading
 //   read_values           what a person types                      the reset, a reading
 //   distrusts_row_marks   a copy; a snapshot whose source was      a reading
 //                         saved since
@@ -39,19 +39,16 @@
 
 #include <map>
 #include <optional>
-#include <unordered_map>
-#include <unordered_set>
 
 #include "fields/definitions/group.h"
-#include "fields/values/kept_value.h"
 #include "foundation/errors/internal_error.h"
 #include "rowsets/instances/rowset.h"
 #include "zqkrnl/ginstline.h"
 #include "zqkrnl/ginstview.h"
 
 struct _FldInstArrayS;
-namespace siblings {
-struct Work;
+namespace rowsets {
+struct Save;
 }
 
 inline constexpr uint32_t kCurrentLine = 0xFFFFFFFF;  // as the line of a line event
@@ -111,34 +108,12 @@ struct _GrpInstS {
   };
   using NewLines = std::map<uint64_t, NewLine>;  // by bookmark
   NewLines new_lines;
-  // From a save to its reset: what it has done. The rest, and all that is not marked as sent, came later.
-  struct Sent {
-    std::shared_ptr<const siblings::Work> work;  // null until something is written
-    uint32_t deletions = 0;                      // from the top of the list of deleted lines
-    std::unordered_set<uint64_t> deleted_lines;  // those that stay in their places, by bookmark
-    LineKey former_key;                          // of a record, before the save
-    bool lacked_row = false;                     // the same
-    // Of lines that became new with their master.
-    std::shared_ptr<const siblings::Work> work_of_master;
-    std::map<uint64_t, uint32_t> former_states;
-    std::map<uint64_t, LineKey> former_keys;  // of those that the database has numbered anew
-    NewLines former_rows;
-    struct Stamp {
-      KeptValue replaced;
-      std::u16string text;
-    };
-    std::map<uint64_t, std::vector<Stamp>> stamps;  // by bookmark
-    uint64_t edits = 0;  // of the instance when it was written last. What has come since is still to be sent
-    // Lines whose statement has run, by bookmark; and whether somebody has written into them since.
-    std::unordered_map<uint64_t, bool> written;
-  };
-  std::optional<Sent> sent;
+  std::shared_ptr<rowsets::Save> sent;                          // from its first write to its reset
+  std::vector<std::shared_ptr<rowsets::Save>> unsettled_saves;  // from there on, the last one at the end
   // Of the lines that persons are typing into, by bookmark and field (sql/others_changes.cpp).
   std::map<uint64_t, std::map<uint32_t, ReadValue>> read_values;
-  // Of the connection, that the lines know of (sql/unsettled_saves.cpp).
-  uint64_t known_setbacks = 0;
-  std::shared_ptr<struct UnsettledSave> unsettled_save;
-  bool AwaitsReset() const { return sent.has_value(); }
+  uint64_t known_setbacks = 0;  // of the connection, that the lines know of
+  bool AwaitsReset() const { return sent != nullptr; }
 
   // They follow the group's fields: reach them through DeletedLinesOf, OldKeyOf and WholeLineOf.
   siblings::DsetHandle deleted_list = nullptr;

@@ -400,7 +400,7 @@ ResultCode GinstDelAllLineF(_GrpInstS* instance, uint32_t mode) {
 void GinstResetLinesV(_GrpInstS& instance, bool redraw, bool quiet) {
   const InstanceRef alive(instance);
   instance.positions.clear();
-  instance.unsettled_save.reset();
+  instance.unsettled_saves.clear();
   if (instance.IsHorizontal()) {
     ResetList(instance, redraw, quiet);
   } else if (const TemporarySelection selection(instance); !selection.failure()) {
@@ -432,7 +432,7 @@ void GinstEmptyTreeV(_GrpInstS& instance, bool own_lines, bool redraw, bool quie
 ResultCode GinstEmptyGInstF(_GrpInstS* instance, bool own_lines, bool redraw) {
   if (!IsInstance(instance)) return kBadHandle;
   if (instance->IsHorizontal() && instance->line_count == 0 && instance->deleted_lines == 0 &&
-      !instance->unsettled_save)
+      instance->unsettled_saves.empty())
     return kSuccess;
   const InstanceRef alive(instance);
   {

@@ -10,6 +10,7 @@
 // The reset of a save makes new lines unchanged. When a save fails or is taken back, its rows are forgotten,
 // and the halves stand for theirs again.
 #include "rowsets/lines/visiting.h"
+#include "rowsets/sql/saves.h"
 
 namespace {
 

@@ -10,6 +10,7 @@
 #include "fields/values/value.h"
 #include "rowsets/instances/instance.h"
 #include "rowsets/sql/others_changes.h"
+#include "rowsets/sql/saves.h"
 #include "siblings/scripts.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldline.h"
@@ -32,8 +33,10 @@ void TraceDirty(const _GrpInstS& instance, const char16_t* format) {
 
 // Of a line that the present save has sent already.
 void NoteLaterValues(_GrpInstS& instance) {
-  const auto line = instance.sent->written.find(CurrentBookmark(instance));
-  if (line != instance.sent->written.end() && !std::exchange(line->second, true)) CountEdit(instance);
+  const auto line = instance.sent->lines.find(CurrentBookmark(instance));
+  if (line != instance.sent->lines.end() && line->second.is_written &&
+      !std::exchange(line->second.has_later_values, true))
+    CountEdit(instance);
 }
 
 void NoteChangedValues(_GrpInstS& instance) {

@@ -285,7 +285,7 @@ ResultCode ReadWithCardEvents(_GrpInstS& instance, bool append, bool show) {
 void ForgetFormerRows(_GrpInstS& instance) {
   instance.distrusts_row_marks = false;
   instance.sent.reset();
-  instance.unsettled_save.reset();
+  instance.unsettled_saves.clear();
   instance.read_values.clear();
 }
 

@@ -1,7 +1,6 @@
 // What the cards use of the SQL of group instances, beside zqkrnl/cardsql.h and zqkrnl/ginstdb.h.
 #pragma once
 
-#include <functional>
 #include <string>
 #include <vector>
 
@@ -27,20 +26,6 @@ bool HoldsUnsentValues(const _GrpInstS& instance);
 bool HasGivenValues(const KXGrp& group);
 // Behind a save of the tree and its reset: these values.
 void ReadGivenValues(_GrpInstS& top);
-
-// ---- Saves that can still be undone (unsettled_saves.cpp)
-
-// Behind a save, before the instance's lines count as unchanged; and then for each line that will.
-void NoteUnsettledSave(_GrpInstS& instance);
-void NoteSentLine(_GrpInstS& instance);  // the current one
-// Into a copy that stands for the same rows. `counterpart`: of a line of the source, or 0.
-void CopyUnsettledSave(const _GrpInstS& source, _GrpInstS& target,
-                       const std::function<uint64_t(uint64_t bookmark)>& counterpart);
-// What saves of the tree had written, and a rollback has taken back, counts as modified again, with what the
-// lines hold by now.
-void ReturnToUnsaved(_GrpInstS& top);
-// Of details whose rows are taken back while that of their master stays: all are to be inserted again.
-void CountLinesAsNew(_GrpInstS& details);
 
 // The UPDATE that follows when a row of `moved` gets another key, in the table of that group or of one below
 // it: :O0, :O1 ... are the old values of its key fields, :N0, :N1 ... the new ones. Empty when the table does

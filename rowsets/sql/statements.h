@@ -8,6 +8,7 @@
 #include "rowsets/cards/card.h"
 #include "rowsets/lines/visiting.h"
 #include "rowsets/sql/errors.h"
+#include "rowsets/sql/saves.h"
 #include "rowsets/sql/sql.h"
 #include "siblings/database.h"
 #include "zqkrnl/ginstdb.h"
@@ -179,18 +180,6 @@ class Write {
 // Before another save: what a rollback has taken back is to be saved again, and the rest gets the reset that
 // its host has left out. kBadHandle when the instance is gone.
 ResultCode SettleEarlierSave(_GrpInstS& top);
-
-// ---- What is sent, from the first statement to the reset (sent_lines.cpp)
-
-// From here on the instance notes it.
-void AwaitReset(_GrpInstS& instance);
-void NoteWork(_GrpInstS& instance);  // behind its statements: with which work its save will stand or fall
-// Its master is a new row, which has no details yet: all lines are new, and none is left to delete. A handler
-// may keep some of them from being inserted now; the next save finds them.
-void CountAsNew(_GrpInstS& instance);
-// Of a write that has failed: all in the tree is as before, but for what was typed.
-void ForgetSent(_GrpInstS& instance);
-void ForgetSentTree(_GrpInstS& top);
 
 // ---- Passes
 

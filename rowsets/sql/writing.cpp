@@ -112,7 +112,7 @@ void NoteSentValues(_GrpInstS& instance) {
   for (_FldS& field : FieldsOf(instance.group)) {
     if (field.stored.mark() != RowMark::kInRow) field.stored.Send();
   }
-  if (instance.sent) instance.sent->written[CurrentBookmark(instance)] = false;
+  NoteWrittenLine(instance);
 }
 bool ExecuteUpdate(Write& write, _FVSqlS* cursor, const std::u16string& text) {
   if (!write.ExecuteUpdate(cursor, text)) return false;
@@ -132,14 +132,15 @@ FieldSet UnsentValues(const KXGrp& group) {
 // A save that fails takes them back.
 bool Stamp(Write& write, uint32_t occasion, uint32_t attribute) {
   _GrpInstS& instance = write.instance;
-  std::vector<_GrpInstS::Sent::Stamp> stamps;
+  NoteLine(instance);
+  std::vector<Save::Stamp> stamps;
   for (_FldS& field : FieldsOf(instance.group)) {
     if (field.Has(attribute)) stamps.push_back({KeptValue(field), {}});
   }
   if (stamps.empty()) return true;
   FldGrpStampAllStampableFldF(instance.GroupName(), occasion);
   if (!write.Check(Reselect(write.living))) return false;
-  for (_GrpInstS::Sent::Stamp& stamp : stamps) {
+  for (Save::Stamp& stamp : stamps) {
     if (const _FldS* field = stamp.replaced.field()) stamp.text = field->Value().Text();
   }
   if (instance.sent)
@@ -223,7 +224,8 @@ bool SendLaterValues(Write& write, Cursors& cursors) {
 
 // In a further round. Its events have been.
 bool IsWritten(const _GrpInstS& instance) {
-  return instance.sent && instance.sent->written.contains(CurrentBookmark(instance));
+  const Save::Line* line = FindNotedLine(instance, CurrentBookmark(instance));
+  return line && line->is_written;
 }
 bool SendRest(Write& write, Cursors& cursors) {
   return SendLaterValues(write, cursors) && WriteChildren(write, UpdateCardGroup);
@@ -373,10 +375,6 @@ bool InsertLine(Write& write, Cursors& cursors, bool read_delayed, bool is_annou
   _FVSqlS* cursor = cursors.insert;
   _GrpInstS& instance = write.instance;
   if (!Stamp(write, kStampForInsert, kAttrStampOnInsert)) return false;
-  if (instance.sent && instance.group->GetAutoIncPKFldCountU() > 0 &&
-      instance.sent->former_states.contains(CurrentBookmark(instance))) {
-    instance.sent->former_keys.try_emplace(CurrentBookmark(instance), OldKeyOf(instance));
-  }
   if (cursor && !NumberFields(write, true)) return false;
   if (!is_announced && !write.RaiseOnLine(kEventBeforeRowInsert, LineArgument(instance))) return false;
   if (cursor && !(MayCutTexts(write) && ConvertValues(write) && write.Execute(cursor) &&
@@ -436,9 +434,9 @@ bool HasChildrenToWrite(_GrpInstS& list, uint32_t line) {
 }
 
 bool IsAllSent(_GrpInstS& list, uint32_t line) {
-  if (!list.sent || list.sent->written.empty()) return false;
-  const auto written = list.sent->written.find(VinstGetLineBookmarkU(*list.rowset, line));
-  return written != list.sent->written.end() && !written->second && !HasChildrenToWrite(list, line);
+  if (!list.sent || list.sent->lines.empty()) return false;
+  const Save::Line* noted = FindNotedLine(list, VinstGetLineBookmarkU(*list.rowset, line));
+  return noted && noted->is_written && !noted->has_later_values && !HasChildrenToWrite(list, line);
 }
 
 void WriteList(Write& write, Cursors& cursors, bool is_again) {
@@ -496,11 +494,13 @@ void WriteCurrentLine(Write& write, Cursors& cursors) {
     WriteChildren(write, UpdateCardGroup);
     return;
   }
-  if (list.state == kLineChanged && (!UpdateLine(write, cursors) || list.state == kLineChanged)) return;
+  if (list.state == kLineChanged &&
+      (!cursors.OpenForUpdate(write) || !UpdateLine(write, cursors) || list.state == kLineChanged))
+    return;
   MovedRows moved(write);
   if (!write.Check(kSuccess)) return;
   if (list.state == kLineDeleted) {
-    DeleteCurrentLine(write, cursors.remove, moved);
+    if (cursors.OpenForDelete(write)) DeleteCurrentLine(write, cursors.remove, moved);
   } else if (!GinstIsLineEmptyB(&list) && moved.MoveForCurrentLine()) {
     InsertOrMoveLine(write, moved, cursors);
   }

@@ -212,6 +212,21 @@ TEST_F(RowsOfLines, ThatAreSavedAloneAreThoseOfTheCurrentLineAlsoBeforeTheReset)
   EXPECT_EQ(Row("SELECT POS,ITEM FROM LINES WHERE ORDNO=1 ORDER BY POS"), "1|pen 2|gum");
 }
 
+TEST_F(RowsOfLines, ThatAreSavedAloneAreDeletedWhenAHandlerDeletesTheLineMeanwhile) {
+  StartOrders();
+  ASSERT_EQ(CardDefSetDeleteOptimizationF(card_, kDeleteLineByLine), kSuccess);
+  _GrpInstS* lines = LinesOf(ReadOrder(u"1"));
+  Select(lines, 1);
+  Append(Child(lines, ship_), u"7", u"9");
+  on_event_ = [&](uint32_t event, void*, void*) {
+    if (event == kEventAfterRowInsert) Delete(lines, 1);
+    return 0;
+  };
+  ResultCode status = 1;
+  EXPECT_EQ(GinstUpdateCardLineF(lines, &status, false), kSuccess);
+  EXPECT_EQ(Row("SELECT POS,ITEM FROM LINES WHERE ORDNO=1"), "2|ink");
+}
+
 // ---- Lines that are saved one by one, where deleted ones stay in their places
 
 class SingleRows : public RowsOfLines {
@@ -437,6 +452,23 @@ TEST_F(RowsOfLines, OfOthersOutliveALineWhoseSaveWasTakenBackAndWhichIsDeleted) 
   Append(LinesOf(order), u"7", u"nib");
   ASSERT_EQ(Save(order), kSuccess);
   Delete(LinesOf(order), 3);
+  ASSERT_EQ(DbConnRollbackF(connection_), kSuccess);
+  ASSERT_EQ(Run(u"INSERT INTO LINES VALUES(1,7,'theirs')") | DbConnCommitF(connection_), kSuccess);
+  EXPECT_EQ(Save(order), kSuccess);
+  EXPECT_EQ(Row("SELECT POS,ITEM FROM LINES WHERE ORDNO=1 ORDER BY POS"), "1|pen 2|ink 7|theirs");
+}
+
+TEST_F(RowsOfLines, OfOthersOutliveALineThatAHandlerDeletesInASaveThatFails) {
+  StartOrders();
+  _CardInstS* order = ReadOrder(u"1");
+  Append(LinesOf(order), u"7", u"nib");
+  on_event_ = [&](uint32_t event, void*, void*) -> uint64_t {
+    if (event != kEventAfterCardUpdate) return kSuccess;
+    Delete(LinesOf(order), 3);
+    return kProgrammerRefused;
+  };
+  ASSERT_EQ(Save(order), kProgrammerRefused);
+  on_event_ = nullptr;
   ASSERT_EQ(DbConnRollbackF(connection_), kSuccess);
   ASSERT_EQ(Run(u"INSERT INTO LINES VALUES(1,7,'theirs')") | DbConnCommitF(connection_), kSuccess);
   EXPECT_EQ(Save(order), kSuccess);

@@ -96,6 +96,25 @@ TEST_ON_BOTH(OthersChanges, AreToldOnceAndNobodyElseIsSuspected) {
   }
 }
 
+TEST_ON_BOTH(OthersChanges, AreToldOfALineThatWasWrittenBeforeAnotherWasRefused) {
+  _GrpInstS* lines = LinesOf(order_);
+  for (const uint32_t line : {1u, 2u}) {
+    Edit(lines, line, u"mine");
+    Field(u"LINE", u"ITEM")->stored.Type();
+  }
+  on_event_ = [&](uint32_t event, void* instance, void*) {
+    const bool is_second = instance == lines && GinstGetCurLineU(lines) == 2;
+    return event == kEventBeforeRowUpdate && is_second ? kProgrammerRefused : kSuccess;
+  };
+  ASSERT_EQ(Save(), kProgrammerRefused);
+  on_event_ = nullptr;
+  ASSERT_EQ(Run(u"UPDATE LINES SET ITEM='theirs' WHERE ORDNO=1 AND POS=1") | DbConnCommitF(connection_),
+            kSuccess);
+  EXPECT_EQ(Save(), kProgrammerRefused);
+  EXPECT_THAT(platform::Utf8(PrgGetErrorListH()->GetErrorH(0)->GetMsgStr()), testing::HasSubstr("theirs"));
+  EXPECT_EQ(Save(), kSuccess);
+}
+
 TEST_ON_BOTH(OthersChanges, OfAChoiceAreToldAsTheScreenShowsThem) {
   ASSERT_EQ(Run(u"ALTER TABLE ORDERS ADD KIND VARCHAR(3)") | DbConnCommitF(connection_), kSuccess);
   AddField({.group = u"ORD",
