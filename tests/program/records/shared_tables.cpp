@@ -13,6 +13,8 @@ struct SharedTable {
   const char* others;  // that stand behind it
   const char *query, *found;
 };
+// Beside the name of its test, which would have the addresses of these texts.
+void PrintTo(const SharedTable& table, std::ostream* output) { *output << table.name; }
 
 const SharedTable kTables[] = {
     {"AnIndexOnLower", "", "", "CREATE INDEX I ON ORDERS(lower(NAME))",
