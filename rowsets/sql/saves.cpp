@@ -77,6 +77,7 @@ void JoinLastSaves(std::vector<SavePointer>& saves) {
   for (const auto& [bookmark, line] : last.lines) {
     const auto [known, is_new] = earlier.lines.try_emplace(bookmark, line);
     if (is_new) known->second.sent = nullptr;
+    known->second.state = std::max(known->second.state, line.state);
     if (line.sent) AddSentFields(earlier, known->second, *line.sent);
   }
   saves.pop_back();

@@ -259,6 +259,19 @@ TEST_F(SingleRows, GetTheirNewKeyThoughARollbackHasTakenBackWhatWasSavedOfIt) {
   EXPECT_EQ(Row("SELECT * FROM ORDERS ORDER BY ORDNO"), "1|Ida 2|Tom 7|Eve");
 }
 
+TEST_F(SingleRows, AreSavedAgainBehindARollbackWhicheverSaveHadReachedThemFirst) {
+  for (const auto& [edited, name] : {std::pair{1, u"Ida"}, {2, u"Max"}}) {
+    Edit(list_, edited, name);
+    for (uint32_t line : {1, 2, 3}) {
+      Select(list_, line);
+      ASSERT_EQ(SaveLine(), kSuccess);
+    }
+  }
+  ASSERT_EQ(DbConnRollbackF(connection_), kSuccess);
+  EXPECT_EQ(Save(orders_), kSuccess);
+  EXPECT_EQ(Row("SELECT NAME FROM ORDERS ORDER BY ORDNO"), "Ida Max Eve");
+}
+
 TEST_F(SingleRows, StayToBeDeletedWhateverAHandlerDoesBehindTheSaveOfALine) {
   Delete(list_, 3);
   for (const uint32_t line : {3, 1}) {  // he goes to a deleted one, and deletes the saved one
