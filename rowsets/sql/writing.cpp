@@ -570,6 +570,21 @@ ResultCode ForScripts(const Outcome& outcome) {
   return outcome.result;
 }
 
+// Raises the event before the insertion of a record that lacks a required answer, and returns whether
+// handlers have given it. If not, the record gets no row, and forgets what else they have written.
+bool GetMissingAnswers(Write& write) {
+  _GrpInstS& record = write.instance;
+  std::vector<KeptValue> former;
+  for (_FldS& field : FieldsOf(record.group, kSkipOutOfLine)) former.emplace_back(field);
+  if (!write.RaiseOnLine(kEventBeforeRowInsert, LineArgument(record))) return false;
+  for (_FldS& field : FieldsOf(record.group, kSkipOutOfLine)) {
+    if (field.Has(kAttrKey) || !FldIsValNullB(&field) || !FldIsValRequiredB(&field)) continue;
+    for (const KeptValue& value : former) value.PutBack();
+    return false;
+  }
+  return true;
+}
+
 Outcome InsertLines(_GrpInstS& instance, const Statements& sql, bool show) {
   if (!DbConnIsValidB(sql.connection)) return Outcome::Failure(kBadHandle);
   ReturnToUnsaved(instance);
@@ -585,9 +600,9 @@ Outcome InsertLines(_GrpInstS& instance, const Statements& sql, bool show) {
     const auto insert = [&] { return empty.HaveAdded(instance) || InsertLine(write, cursors, false); };
     bool is_announced = false, is_wanted_record = HasRow(instance) || instance.modified_descendants > 0 ||
                                                   cards::IsRecordChanged(instance);
-    if (is_wanted_record && cards::IsLeftOut(instance)) {  // unless a handler gives it the answers
-      if (!write.RaiseOnLine(kEventBeforeRowInsert, LineArgument(instance))) return;
-      is_wanted_record = is_announced = !cards::IsLeftOut(instance);
+    if (is_wanted_record && cards::IsLeftOut(instance)) {
+      is_wanted_record = is_announced = GetMissingAnswers(write);
+      if (!write.Check(kSuccess)) return;
     }
     if (instance.AwaitsReset() && (instance.IsHorizontal() || (instance.father && is_wanted_record)))
       CountAsNew(instance);

@@ -442,21 +442,29 @@ TEST_ON_BOTH(MovedRows, ARecordThatHoldsSomethingGetsItsRowThoughAnAnswerIsMissi
   EXPECT_THAT(Rows("SELECT NOTE FROM BILLS WHERE ORDNO=3"), ElementsAre("host"));
 }
 
+// But who only signs each new row makes none.
 TEST_ON_BOTH(MovedRows, AHandlerMayAnswerForARecordThatNobodyHasBegun) {
+  ASSERT_EQ(Run(u"ALTER TABLE BILLS ADD NOTE VARCHAR(9)") | DbConnCommitF(connection_), kSuccess);
+  AddField({.group = u"BILL", .name = u"NOTE", .position = 14, .table = u"BILLS"});
   FldSetFldAttrF(Field(u"BILL", u"AMOUNT"), kAttrRequired);
-  _CardInstS* order = CardInstCreateH(card_);
-  ASSERT_EQ(GinstExSelGInstF(CardInstGetRootGInstH(order), true, false), kSuccess);
-  Type(u"ORD", u"NO", u"3");
-  std::vector<uint32_t> events;
-  on_event_ = [&](uint32_t event, void* object, void*) {
-    if (object != Child(CardInstGetRootGInstH(order), bill_)) return 0;
-    if (event == kEventBeforeRowInsert) Type(u"BILL", u"AMOUNT", u"77");
-    if (event == kEventBeforeRowInsert || event == kEventAfterRowInsert) events.push_back(event);
-    return 0;
-  };
-  ASSERT_EQ(CardInstInsertCardToDbF(order, false), kSuccess);
-  EXPECT_THAT(events, ElementsAre(kEventBeforeRowInsert, kEventAfterRowInsert));
-  EXPECT_THAT(Rows("SELECT AMOUNT FROM BILLS WHERE ORDNO=3"), ElementsAre("77"));
+  ASSERT_EQ(CardDefBuildSqlCmdF(card_, false), kSuccess);
+  for (const char16_t* field : {u"AMOUNT", u"NOTE"}) {
+    const bool answers = *field == u'A';
+    _CardInstS* order = CardInstCreateH(card_);
+    ASSERT_EQ(GinstExSelGInstF(CardInstGetRootGInstH(order), true, false), kSuccess);
+    Type(u"ORD", u"NO", answers ? u"3" : u"4");
+    std::vector<uint32_t> events;
+    on_event_ = [&](uint32_t event, void* object, void*) {
+      if (object != Child(CardInstGetRootGInstH(order), bill_)) return 0;
+      if (event == kEventBeforeRowInsert) Type(u"BILL", field, u"77");
+      if (event == kEventBeforeRowInsert || event == kEventAfterRowInsert) events.push_back(event);
+      return 0;
+    };
+    ASSERT_EQ(CardInstInsertCardToDbF(order, false), kSuccess);
+    EXPECT_EQ(events.size(), answers ? 2u : 1u);
+  }
+  EXPECT_THAT(Rows("SELECT ORDNO,AMOUNT FROM BILLS WHERE ORDNO>2"), ElementsAre("3|77"));
+  EXPECT_THAT(Rows("SELECT ORDNO FROM ORDERS WHERE ORDNO>2"), ElementsAre("3", "4"));
 }
 
 TEST_ON_BOTH(MovedRows, ARecordThatWasLeftOutStillLacksItsRowBehindARefusedCopy) {
