@@ -130,8 +130,8 @@ class Cascade {
  private:
   // Whether the rows below the line would also go where it belongs to another master by now.
   bool MayLoseMaster() const {
-    const _GrpInstS& instance = write_.instance;
-    return !children_.empty() && instance.father && instance.card_group->settings.key_broken &&
+    const _CardGrpS* card_group = write_.instance.card_group;
+    return !children_.empty() && card_group->father && card_group->settings.key_broken &&
            !(write_.sql.given & kSqlCmdDelete) && !write_.sql.remove.empty();
   }
 

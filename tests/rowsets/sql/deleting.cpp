@@ -122,6 +122,7 @@ TEST_ON_BOTH(DeletingRows, NothingGoesWithALineThatSomebodyHasGivenAnotherMaster
     bool whole_order;
     uint32_t optimization;
     NewCardGroup sample, result;
+    uint32_t most_samples = 0;  // that are read before the order is deleted
   } kWays[] = {
       {false, kDeleteLineByLine, {.group = u"SAMPLE", .options = in_place}, {u"RESULT"}},
       {false, kDeleteLeavesByStatement, {.group = u"SAMPLE", .options = in_place}, {u"RESULT"}},
@@ -130,6 +131,7 @@ TEST_ON_BOTH(DeletingRows, NothingGoesWithALineThatSomebodyHasGivenAnotherMaster
       {true, kDeleteLeavesByStatement, {u"SAMPLE"}, {u"RESULT"}},
       {true, kDeleteLineByLine, {u"SAMPLE"}, {.group = u"RESULT", .delayed = true}},
       {true, kDeleteLineByLine, {u"SAMPLE", kVerticalInstance}, {u"RESULT"}},
+      {true, kDeleteLineByLine, {u"SAMPLE"}, {u"RESULT"}, 1},
   };
   for (const auto& way : kWays) {
     const std::u16string name = Number(&way - kWays);
@@ -139,9 +141,11 @@ TEST_ON_BOTH(DeletingRows, NothingGoesWithALineThatSomebodyHasGivenAnotherMaster
     NewCardGroup sample = way.sample;
     sample.key_broken = true;
     _CardGrpS* samples = AddCardGroup(card, root, sample);
+    CardGrpSetMaxLinesToReadF(samples, way.most_samples);
     AddCardGroup(card, samples, way.result);
     ASSERT_EQ(CardDefBuildSqlCmdF(card, false), kSuccess);
-    ASSERT_EQ(Run(u"INSERT INTO ORDERS VALUES(3,'Max')") | Run(u"INSERT INTO SAMPLES VALUES(1,3,'blood')") |
+    ASSERT_EQ(Run(u"INSERT INTO ORDERS VALUES(3,'Max')") |
+                  Run(u"INSERT INTO SAMPLES VALUES(1,3,'blood'),(2,3,'skin')") |
                   Run(u"INSERT INTO RESULTS VALUES(1,1,'good')") | DbConnCommitF(connection_),
               kSuccess);
     _CardInstS* order = CardInstCreateH(card);
@@ -161,7 +165,7 @@ TEST_ON_BOTH(DeletingRows, NothingGoesWithALineThatSomebodyHasGivenAnotherMaster
     siblings::DbTest().logs_calls = false;
     ASSERT_EQ(DbConnRollbackF(connection_) | DbConnCommitF(other), kSuccess);
     EXPECT_EQ(save(), kSuccess);
-    EXPECT_THAT(Rows("SELECT ORDNO,VALUE FROM SAMPLES,RESULTS"), ElementsAre("2|good"));
+    EXPECT_THAT(Rows("SELECT ORDNO,VALUE FROM SAMPLES JOIN RESULTS USING(ID)"), ElementsAre("2|good"));
     ASSERT_EQ(Run(u"DELETE FROM RESULTS") | Run(u"DELETE FROM SAMPLES") |
                   Run(u"DELETE FROM ORDERS WHERE ORDNO=3") | DbConnCommitF(connection_),
               kSuccess);
