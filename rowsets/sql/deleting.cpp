@@ -117,14 +117,20 @@ class Cascade {
     }
   }
 
-  // The row of the line in the fields, after all below it. One that only goes on under another key stays.
-  bool DeleteRow(_FVSqlS* cursor) {
+  // Deletes the row of the line in the fields, after all below it. One that only goes on under another key
+  // stays. `resume` puts the line back into the fields after handlers.
+  using Resume = std::function<bool()>;
+  bool DeleteRow(_FVSqlS* cursor, const Resume& resume) {
     if (moved_ && moved_->KeepRow()) return true;
     const bool has_row = have_rows_ && HasRow(write_.instance);
     std::optional<siblings::ReadBeforeWrite> until_deleted;
     bool is_there = true;
     if (has_row && MayLoseMaster() && !FindRowToDelete(write_, until_deleted, is_there)) return false;
-    return (!is_there || Run(has_row)) && (!has_row || write_.ExecuteDelete(cursor));
+    return (!is_there || Run(has_row, resume)) && (!has_row || write_.ExecuteDelete(cursor));
+  }
+  bool DeleteRow(_FVSqlS* cursor) {
+    const HeldLine position(write_.instance);
+    return DeleteRow(cursor, [&] { return write_.Check(position.Resume()); });
   }
 
  private:
@@ -136,14 +142,12 @@ class Cascade {
   }
 
   // A line of the deleted-line list is not current, and has no child instances any more.
-  bool Run(bool has_row) {
-    if (children_.empty()) return true;
+  bool Run(bool has_row, const Resume& resume) {
     const bool has_instances = write_.instance.HasCurrentLine();
-    const HeldLine position(write_.instance);
     return std::ranges::all_of(children_, [&](const Child& child) {
       const bool by_instance = has_instances && !(child.prefers_statements && child.has_statements);
       const bool is_deleted = by_instance ? DeleteInstance(child, has_row) : !has_row || DeleteUnread(child);
-      return is_deleted && write_.Check(position.Resume());
+      return is_deleted && resume();
     });
   }
 
@@ -232,17 +236,18 @@ bool LeaveLines(Write& write) {
 
 bool DeleteListEntry(Write& write, Cascade& cascade, _FVSqlS* cursor, uint32_t entry, void* values) {
   _GrpInstS& list = write.instance;
+  uint64_t changes = 0;
   const auto load = [&] {
     if (!LeaveLines(write)) return false;
+    changes = list.rowset->changes;
     SuppressedLineEvents no_line_changes(list);
     return write.Check(GinstReadDelLineF(&list, entry, values));
   };
-  if (!load()) return false;
-  const uint64_t changes = list.rowset->changes;  // whoever deletes the last line leaves blank fields
-  if (!write.Raise(kEventBeforeRowDelete, values)) return false;
-  if ((!list.IsActive() || list.current_line != 0 || list.rowset->changes != changes) && !load())
-    return false;
-  if (!cascade.DeleteRow(cursor)) return false;
+  const auto resume = [&] {  // a handler who has deleted the last line leaves blank fields
+    return (list.IsActive() && list.current_line == 0 && list.rowset->changes == changes) || load();
+  };
+  if (!load() || !write.Raise(kEventBeforeRowDelete, values) || !resume()) return false;
+  if (!cascade.DeleteRow(cursor, resume)) return false;
   if (list.sent) list.sent->deletions = entry;
   return write.Raise(kEventAfterRowDelete, values);
 }

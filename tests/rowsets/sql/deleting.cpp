@@ -175,15 +175,23 @@ TEST_ON_BOTH(DeletingRows, NothingGoesWithALineThatSomebodyHasGivenAnotherMaster
 
 TEST_F(DeletingRows, AHandlerMayDeleteTheLastLineTogetherWithAnother) {
   StartOrders();
-  _CardInstS* order = ReadOrder(u"1");
-  _GrpInstS* lines = LinesOf(order);
-  Delete(lines, 1);
-  on_event_ = [&](uint32_t event, void*, void*) {
-    if (event == kEventBeforeRowDelete && GinstGetNbOfLineU(lines) > 0) Delete(lines, 1);
-    return 0;
-  };
-  ASSERT_EQ(CardInstUpdateCardToDbF(order, false), kSuccess);
-  EXPECT_THAT(Rows("SELECT ITEM FROM LINES"), ElementsAre("cup"));
+  CardGrpSetSqlCmdF(note_, kSqlCmdDelete, nullptr, nullptr, nullptr,
+                    u"DELETE FROM NOTES WHERE SEQ>0 AND TEXT=:NOTE.TEXT");  // line by line, with events
+  for (const bool of_detail : {false, true}) {
+    _CardInstS* order = ReadOrder(u"1");
+    _GrpInstS* lines = LinesOf(order);
+    Delete(lines, 1);
+    on_event_ = [&](uint32_t event, void* object, void*) {
+      const bool is_due = event == kEventBeforeRowDelete && (object != lines) == of_detail;
+      if (is_due && GinstGetNbOfLineU(lines) > 0) Delete(lines, 1);
+      return 0;
+    };
+    EXPECT_EQ(CardInstUpdateCardToDbF(order, false), kSuccess);
+    on_event_ = nullptr;
+    EXPECT_EQ(Ask(u"SELECT GROUP_CONCAT(ITEM) FROM LINES"), u"cup");
+    EXPECT_EQ(DbConnRollbackF(connection_), kSuccess);
+    CardInstDelCardInstF(order);
+  }
 }
 
 // Random trees in two sets of tables: T0, T1 ... for the card, and C0, C1 ... whose foreign keys cascade.
