@@ -60,6 +60,12 @@ bool HoldsWord(std::u16string_view text, std::u16string_view word) {
   return false;
 }
 
+std::u16string_view ColumnOf(_FldS& field) {
+  const char16_t* column = nullptr;
+  FldGetAttachedColPhysNameF(&field, &column);
+  return NameOf(column);
+}
+
 // The prompts of the fields whose columns the database has refused; of other columns their names. Empty for
 // a key that is there already, which needs no name.
 std::u16string RefusedFields(const ErrorSource& source, ResultCode code) {
@@ -67,13 +73,10 @@ std::u16string RefusedFields(const ErrorSource& source, ResultCode code) {
   if (names.empty()) return {};
   std::u16string prompts;
   bool is_key = true;
-  for (_FldS& field : FieldsOf(GroupOf(source))) {
-    const char16_t* column = nullptr;
-    FldGetAttachedColPhysNameF(&field, &column);
-    if (field.Has(kAttrNotInMainTable) || !HoldsWord(names, NameOf(column))) continue;
-    const std::u16string_view prompt = TrimRight(field.Text(kPromptText));
-    (prompts += prompts.empty() ? u"" : u", ") += prompt.empty() ? NameOf(column) : prompt;
-    is_key &= field.Has(kAttrKey);
+  for (_FldS* field : FieldsNamedIn(names, GroupOf(source))) {
+    const std::u16string_view prompt = TrimRight(field->Text(kPromptText));
+    (prompts += prompts.empty() ? u"" : u", ") += prompt.empty() ? ColumnOf(*field) : prompt;
+    is_key &= field->Has(kAttrKey);
   }
   if (code == kAlreadyExists && is_key && !prompts.empty()) return {};
   return prompts.empty() ? names : prompts;
@@ -140,6 +143,14 @@ void ShowWordedFailure(const char16_t* atom, ResultCode code, _GrpInstS* instanc
 }  // namespace
 
 bool IsWorded(ResultCode code) { return AtomOf(code) && code != kOutOfMemory; }
+
+std::vector<_FldS*> FieldsNamedIn(std::u16string_view names, const KXGrp* group) {
+  std::vector<_FldS*> fields;
+  for (_FldS& field : FieldsOf(group)) {
+    if (!field.Has(kAttrNotInMainTable) && HoldsWord(names, ColumnOf(field))) fields.push_back(&field);
+  }
+  return fields;
+}
 
 void AddDbError(const ErrorSource& source, ResultCode code, const char16_t* message) {
   _CardDefS* card = CardOf(source);

@@ -2,6 +2,9 @@
 // error list and a message.
 #pragma once
 
+#include <string_view>
+#include <vector>
+
 #include "zqkrnl/db.h"
 #include "zqkrnl/fldtypes.h"
 
@@ -22,5 +25,7 @@ ResultCode AddConnectionError(const ErrorSource& source, ResultCode code);
 ResultCode ReportSqlError(const ErrorSource& source, ResultCode code, bool show);
 // Whether the application has a message of its own for the code, as for a duplicate key.
 bool IsWorded(ResultCode code);
+// Those whose columns stand in what the database names in a refusal (siblings::NamesInRefusal).
+std::vector<_FldS*> FieldsNamedIn(std::u16string_view names, const KXGrp* group);
 
 }  // namespace rowsets

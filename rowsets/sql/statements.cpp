@@ -73,7 +73,9 @@ bool Write::Report(_FVSqlS* cursor, ResultCode code) {
 bool Write::ExecuteAndReport(_FVSqlS* cursor) {
   const ResultCode code = DbExecF(cursor);
   must_wait = can_wait && code == kAlreadyExists;
-  return must_wait ? false : Report(cursor, code);
+  if (!must_wait) return Report(cursor, code);
+  taken_columns = siblings::NamesInRefusal(cursor, code);
+  return false;
 }
 
 bool Write::Open(siblings::DbCursor& cursor, const std::u16string& text) {

@@ -172,8 +172,9 @@ class Write {
   const InstanceRef living;
   const bool deletes_all;  // with the master, as it was
   // Whether a statement can wait for another row to give up a value. It `must_wait` then, which is no
-  // failure.
+  // failure, and `taken_columns` names those of the value, if the database does.
   bool can_wait = false, must_wait = false;
+  std::u16string taken_columns;
   Outcome outcome;
 };
 

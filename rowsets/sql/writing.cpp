@@ -90,6 +90,12 @@ struct OwnUpdate {
   DbCursor cursor;
 };
 
+// One whose UPDATE was refused, since another row still has a value that it wants.
+struct WaitingLine {
+  uint64_t bookmark;
+  std::vector<std::pair<size_t, std::u16string>> wants;  // after their lengths, which puts 9 before 10
+};
+
 // Opened for what is known to have changed, or later for what handlers change on the way.
 struct Cursors {
   bool OpenForInsert(Write& write) { return insert || write.Open(insert, write.sql.insert); }
@@ -103,7 +109,7 @@ struct Cursors {
 
   DbCursor insert, update, remove;
   bool lets_wait = false;                     // for values that other lines of the list give up
-  std::vector<uint64_t> waiting;              // their bookmarks, as they came
+  std::vector<WaitingLine> waiting;           // as they came
   std::map<FieldSet, OwnUpdate> own_updates;  // by what they set
 };
 
@@ -231,13 +237,22 @@ bool SendRest(Write& write, Cursors& cursors) {
   return SendLaterValues(write, cursors) && WriteChildren(write, UpdateCardGroup);
 }
 
+WaitingLine CurrentLineAsWaiting(const Write& write) {
+  WaitingLine line = {CurrentBookmark(write.instance), {}};
+  for (const _FldS* field : FieldsNamedIn(write.taken_columns, write.instance.group)) {
+    const std::u16string_view value = TrimLeft(TrimRight(field->Value().Text()));
+    line.wants.emplace_back(value.size(), value);
+  }
+  return line;
+}
+
 // Behind the first event of the line.
 bool CompleteUpdate(Write& write, Cursors& cursors) {
   write.can_wait = cursors.lets_wait;
   const bool is_updated = UpdateRow(write, cursors);
   write.can_wait = false;
   if (std::exchange(write.must_wait, false)) {
-    cursors.waiting.push_back(CurrentBookmark(write.instance));
+    cursors.waiting.push_back(CurrentLineAsWaiting(write));
     return write.Check(kSuccess);
   }
   return is_updated && WriteChildren(write, UpdateCardGroup) &&
@@ -245,17 +260,18 @@ bool CompleteUpdate(Write& write, Cursors& cursors) {
          SendLaterValues(write, cursors);
 }
 
-// One may wait for another. Behind a deleted line the next one moves up first; where all make room for a new
-// one, the last does. Each round goes the other way than the one before, so that long lists need few. When
-// none can go on, the next refusal is told.
+// One may wait for another, as where each moves on by one place. They go in the order of the values that they
+// want: after a deletion the smallest first, and where they make room for a new line, the greatest. Each
+// further round goes the other way than the one before. When none can go on, the next refusal is told.
 bool UpdateWaitingLines(Write& write, Cursors& cursors) {
   _GrpInstS& list = write.instance;
+  std::ranges::stable_sort(cursors.waiting, {}, &WaitingLine::wants);
   bool goes_back = list.deleted_lines == 0;
   for (; !cursors.waiting.empty(); goes_back = true) {
-    std::vector<uint64_t> waiting = std::exchange(cursors.waiting, {});
+    std::vector<WaitingLine> waiting = std::exchange(cursors.waiting, {});
     if (goes_back) std::ranges::reverse(waiting);
-    for (const uint64_t bookmark : waiting) {
-      const HeldLine position(list, bookmark);
+    for (const WaitingLine& one : waiting) {
+      const HeldLine position(list, one.bookmark);
       const uint32_t line = position.Number();
       const bool is_changed = line && StateOfLine(list, line) == kLineChanged;
       if (is_changed && !write.VisitLine(position, [&] { return CompleteUpdate(write, cursors); }))
@@ -457,9 +473,8 @@ void WriteList(Write& write, Cursors& cursors, bool is_again) {
     if (!write.ForLines(is_changed, count_and_update)) return;
     // Handlers may have changed lines that the walk had passed.
     const auto is_left = [&](uint32_t line) {
-      return is_changed(line) &&
-             std::ranges::find(cursors.waiting, VinstGetLineBookmarkU(*list.rowset, line)) ==
-                 cursors.waiting.end();
+      return is_changed(line) && std::ranges::find(cursors.waiting, VinstGetLineBookmarkU(*list.rowset, line),
+                                                   &WaitingLine::bookmark) == cursors.waiting.end();
     };
     if (list.changed_lines > updated)
       write.ForLines(is_left, [&] { return UnsentValues(*list.group).empty() || update(); });

@@ -444,25 +444,35 @@ TEST_ON_BOTH(WritingLines, ALineTakesAValueThatOthersGiveUpInTheSameSave) {
   EXPECT_THAT(boxes_.TakeTexts(), ElementsAre("The key is taken: RANK."));
 }
 
-TEST_F(WritingLines, ALongListMovesOnByOneWithFewUpdatesPerLine) {
-  constexpr int kLines = 60;
-  ASSERT_EQ(Run(u"CREATE UNIQUE INDEX ITEMS ON LINES(ORDNO,ITEM)"), kSuccess);
-  for (const int step : {1, -1}) {  // before a new line, and behind a deleted one
-    for (const char16_t* text : {u"DELETE FROM NOTES", u"DELETE FROM SHIPMENTS", u"DELETE FROM LINES",
-                                 u"INSERT INTO LINES WITH N(I) AS (SELECT 1 UNION ALL SELECT I+1 FROM N "
-                                 u"WHERE I<60) SELECT 1,I,I FROM N"})
-      ASSERT_EQ(Run(text), kSuccess);
-    ASSERT_EQ(DbConnCommitF(connection_), kSuccess);
-    _CardInstS* order = ReadOrder(u"1");
-    if (step < 0) Delete(LinesOf(order), 1);
-    const int left = step < 0 ? kLines - 1 : kLines;
-    for (int line = 1; line <= left; ++line)
-      Edit(LinesOf(order), line, Number(line + kLines - left + step).c_str());
-    TakeWrites();
-    ASSERT_EQ(Save(order), kSuccess);
-    EXPECT_LE(TakeWrites().size(), 2 * kLines + 2);
-    EXPECT_THAT(Rows("SELECT COUNT(*) FROM LINES WHERE ITEM=POS+1 OR ITEM=POS-1"),
-                ElementsAre(std::to_string(left)));
+TEST_ON_BOTH(WritingLines, ALongListMovesOnByOneWithTwoUpdatesPerLine) {
+  constexpr uint32_t kLines = 60;
+  ASSERT_EQ(Run(u"CREATE UNIQUE INDEX ITEMS ON LINES(ORDNO,ITEM)") | Run(u"DELETE FROM NOTES") |
+                Run(u"DELETE FROM SHIPMENTS"),
+            kSuccess);
+  for (const uint32_t factor : {1, 60, 17}) {  // as they are numbered, the other way round, mixed
+    for (const int step : {1, -1}) {           // before a new line, and after a deleted one
+      SCOPED_TRACE(testing::Message() << factor << " " << step);
+      ASSERT_EQ(Run(u"DELETE FROM LINES"), kSuccess);
+      for (uint32_t line = 1; line <= kLines; ++line) {
+        const std::u16string values = Number(line) + u",'" + Number(line * factor % (kLines + 1)) + u"')";
+        ASSERT_EQ(Run((u"INSERT INTO LINES VALUES(1," + values).c_str()), kSuccess);
+      }
+      ASSERT_EQ(DbConnCommitF(connection_), kSuccess);
+      _CardInstS* order = ReadOrder(u"1");
+      _GrpInstS* lines = LinesOf(order);
+      uint32_t first = 0;
+      for (uint32_t line = 1; line <= kLines; ++line) {
+        const uint32_t place = line * factor % (kLines + 1);
+        if (place == 1) first = line;
+        if (place > 1 || step > 0) Edit(lines, line, Number(place + step).c_str());
+      }
+      step > 0 ? Append(lines, Number(kLines + 1).c_str(), u"1") : Delete(lines, first);
+      TakeWrites();
+      ASSERT_EQ(Save(order), kSuccess);
+      EXPECT_LE(TakeWrites().size(), 2 * kLines + 1);
+      EXPECT_THAT(Rows("SELECT COUNT(DISTINCT ITEM) FROM LINES"),
+                  ElementsAre(std::to_string(step > 0 ? kLines + 1 : kLines - 1)));
+    }
   }
 }
 
