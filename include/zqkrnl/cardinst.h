@@ -80,7 +80,7 @@ ZQ_API ResultCode CardInstReadDelayCardForAllLinesF(_CardInstS* card);
 
 // As new rows, with the delayed parts, or kNotFound when their masters are gone. kBadParameter for a list. A
 // record below another one gets no row while it lacks a required answer and nobody has put anything into it,
-// nor does a handler of kEventBeforeRowInsert.
+// unless a handler of kEventBeforeRowInsert gives the answer.
 ZQ_API ResultCode CardInstInsertCardToDbF(_CardInstS* card, bool show_errors);
 ZQ_API ResultCode CardInstUpdateCardToDbF(_CardInstS* card, bool show_errors);
 ZQ_API ResultCode CardInstUpdateCardLineToDbF(_CardInstS* card, bool show_errors);  // the root's current line
