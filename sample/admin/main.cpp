@@ -3,6 +3,7 @@
 //
 // A database is a SQLite file or, where the text names a driver or a data source, a database on a server.
 // Scripts for a repository are SQLite's in both cases: they fill a file, whose rows then go to the server.
+#include <strings.h>
 #include <termios.h>
 #include <unistd.h>
 #include <zqkrnl/zqkrnl.h>
@@ -16,6 +17,7 @@
 #include <fstream>
 #include <iostream>
 #include <regex>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -84,7 +86,7 @@ bool RunStatement(_DbConnectS* connection, const std::string& statement, const c
   try {
     text = Utf16(statement);
   } catch (const std::filesystem::filesystem_error&) {
-    std::fprintf(stderr, "%s:%ld: The text is not UTF-8.\n", script, first_line);
+    if (script) std::fprintf(stderr, "%s:%ld: The text is not UTF-8.\n", script, first_line);
     return false;
   }
   _FVSqlS* cursor = nullptr;
@@ -225,44 +227,66 @@ bool RunAll(_DbConnectS* connection, const std::vector<std::string>& statements)
 // gets each by itself, which tells the one that is wrong.
 bool SendRows(_DbConnectS* file, const std::string& query, _DbConnectS* target, const std::string& start,
               const char* end) {
-  std::string rows;
-  std::vector<std::string> single;
+  std::string all;
+  std::vector<std::string> rows;
+  const auto run = [&](const std::string& row) {
+    const std::string shown = (start.substr(0, start.find('(')) + row).substr(0, 200);
+    return RunStatement(target, start + row + end, shown.c_str(), 1);
+  };
   const auto send = [&] {
-    const bool done = RunStatement(target, start + rows + end, nullptr, 1) || RunAll(target, single);
+    const bool done = RunStatement(target, start + all + end, nullptr, 1) || std::ranges::all_of(rows, run);
+    all.clear();
     rows.clear();
-    single.clear();
     return done;
   };
   const auto add = [&](const std::string& row) {
-    rows += (rows.empty() ? "(" : ",(") + row + ")";
-    single.push_back(start + "(" + row + ")" + end);
-    return rows.size() < 20000 || send();
+    rows.push_back("(" + row + ")");
+    all += (all.empty() ? "" : ",") + rows.back();
+    return all.size() < 20000 || send();
   };
   return ForEachRow(file, query, add) && (rows.empty() || send());
 }
 
-// As its maker wrote them: a server minds case and quotes. But SQLite puts a name into quotes when it renames
-// the table. Where the columns have none, the name had none, and the server knows it in small letters.
-constexpr char kTableNames[] =
-    "SELECT IIF(NAME LIKE '\"%' AND COLUMNS NOT LIKE '\"%',\"lower\"(NAME),NAME) FROM (SELECT "
-    "TRIM(SUBSTR(sql,14,INSTR(sql,'(')-14),char(9,10,13,32)) AS NAME,"
-    "TRIM(SUBSTR(sql,INSTR(sql,'(')+1),char(9,10,13,32)) AS COLUMNS "
-    "FROM sqlite_schema WHERE type='table' AND name NOT LIKE 'sqlite%')";
+std::string Quoted(std::string text, char quote) {
+  for (size_t i = 0; (i = text.find(quote, i)) != text.npos; i += 2) text.insert(i, 1, quote);
+  return quote + text + quote;
+}
 
-bool InsertRows(_DbConnectS* file, _DbConnectS* target, bool is_on_server, const std::string& table) {
-  std::string values;
-  const auto add_column = [&](const std::string& name) {
-    if (!values.empty()) values += "||','||";
-    values += is_on_server
-                  ? "CASE typeof(" + name + ") WHEN 'blob' THEN '''\\x'||hex(" + name +
-                        ")||'''' WHEN 'integer' THEN ''''||" + name + "||'''' ELSE quote(" + name + ") END"
-                  : "quote(" + name + ")";
-    return true;
-  };
-  return ForEachRow(file, "SELECT printf('\"%w\"',name) FROM pragma_table_info(TRIM('" + table + "','\"'))",
-                    add_column) &&
-         SendRows(file, "SELECT " + values + " FROM " + table, target, "INSERT INTO " + table + " VALUES",
-                  "");
+// A server tells capitals from small letters, and a file doesn't: the name as it stands among those of the
+// server, in quotes. What it lacks is written as `otherwise`.
+std::string NameAmong(const std::vector<std::string>& names, const std::string& name,
+                      const std::string& otherwise) {
+  const auto found = std::ranges::find_if(
+      names, [&](const std::string& other) { return strcasecmp(other.c_str(), name.c_str()) == 0; });
+  return found == names.end() ? otherwise : Quoted(*found, '"');
+}
+
+constexpr char kTables[] = "SELECT name FROM sqlite_schema WHERE type='table' AND name NOT LIKE 'sqlite%'";
+
+// `target_table` is written as in SQL. Its columns may stand in another order.
+bool InsertRows(_DbConnectS* file, const std::string& table, _DbConnectS* target, bool is_on_server,
+                const std::string& target_table) {
+  std::vector<std::string> columns, known;
+  bool done = ReadRows(file, "SELECT name FROM pragma_table_info(" + Quoted(table, '\'') + ")", columns);
+  if (is_on_server) {
+    done = done && ReadRows(target,
+                            "SELECT attname FROM pg_attribute WHERE attnum>0 AND attrelid=to_regclass(" +
+                                Quoted(target_table, '\'') + ")",
+                            known);
+  }
+  std::string names, values;
+  for (const std::string& column : columns) {
+    const std::string name = Quoted(column, '"');
+    names += (names.empty() ? "" : ",") + NameAmong(known, column, name);
+    values += values.empty() ? "" : "||','||";
+    // A server would round 1.5 for a column of whole numbers. As a text it is refused.
+    values += is_on_server ? "CASE typeof(" + name + ") WHEN 'blob' THEN '''\\x'||hex(" + name +
+                                 ")||'''' WHEN 'null' THEN 'NULL' WHEN 'text' THEN quote(" + name +
+                                 ") ELSE ''''||quote(" + name + ")||'''' END"
+                           : "quote(" + name + ")";
+  }
+  return done && SendRows(file, "SELECT " + values + " FROM " + Quoted(table, '"'), target,
+                          "INSERT INTO " + target_table + "(" + names + ") VALUES", "");
 }
 
 // So that no workstation goes on with its copy of former definitions.
@@ -322,8 +346,48 @@ bool CountOn(_DbConnectS* server) {
   return ReadRows(server, kCounters, statements) && RunAll(server, statements);
 }
 
+constexpr char kServersTables[] =
+    "SELECT tablename FROM pg_tables WHERE schemaname=ANY(current_schemas(false))";
+
+// Returns a file's CREATE statement with the names that the application's SQL finds on the server. They have
+// no quotes there, which SQLite also gives to a table that is renamed, unless SQL refuses them so. A
+// reference to one of the server's `tables` takes its spelling. `changes` receives what becomes of names with
+// capitals.
+std::string InServersNames(const std::string& statement, _DbConnectS* file, _DbConnectS* server,
+                           const std::vector<std::string>& tables, std::set<std::string>& changes) {
+  // Comments and texts are passed over, and names without quotes but those of tables.
+  static const std::regex kParts(
+      R"(--.*|/\*[\s\S]*?\*/|'[^']*'|(?:(\b(?:TABLE|REFERENCES|ON(?=\s+\w+\s*\())\s+)|(?=["`[])))"
+      R"(("[^"]+"|`[^`]+`|\[[^\]]+\]|\w+))",
+      std::regex::icase);
+  const auto takes = [](_DbConnectS* connection, const std::string& name) {
+    return RunStatement(connection, "WITH " + name + " AS (SELECT 1) SELECT 1 FROM " + name, nullptr, 1);
+  };
+  std::string text;
+  auto rest = statement.begin();
+  for (std::sregex_iterator part(rest, statement.end(), kParts), last; part != last; ++part) {
+    const std::string keyword = part->str(1), written = part->str(2);
+    const bool has_quotes = written.find_first_of("\"`[") == 0;
+    const std::string name = has_quotes ? written.substr(1, written.size() - 2) : written;
+    std::string spelled = keyword.empty() ? "" : NameAmong(tables, name, "");
+    if (written.empty()) {
+      spelled = part->str();
+    } else if (spelled.empty() && takes(file, name) && takes(server, name)) {
+      spelled = name;
+      std::string lower = name;
+      std::ranges::transform(name, lower.begin(), [](unsigned char c) { return std::tolower(c); });
+      if (has_quotes && lower != name) changes.insert(Quoted(name, '"') + " is " + lower);
+    } else if (spelled.empty()) {
+      spelled = Quoted(name, '"');
+    }
+    text.append(rest, (*part)[0].first) += keyword + spelled;
+    rest = (*part)[0].second;
+  }
+  return text.append(rest, statement.end());
+}
+
 // A type stands behind the name of its column.
-std::string InServersWords(std::string statement) {
+std::string InServersTypes(std::string statement) {
   const auto replace = [&](const char* words, const char* others) {
     statement = std::regex_replace(statement, std::regex(words, std::regex::icase), others);
   };
@@ -334,82 +398,61 @@ std::string InServersWords(std::string statement) {
   return statement;
 }
 
-// Gives a name with quotes these capitals and small letters wherever the statement has it in quotes.
-void Respell(const std::string& name, std::string& statement) {
-  const auto is_same = [](unsigned char a, unsigned char b) { return std::tolower(a) == std::tolower(b); };
-  for (auto place = statement.begin(); name.starts_with('"'); place += name.size()) {
-    place = std::search(place, statement.end(), name.begin(), name.end(), is_same);
-    if (place == statement.end()) return;
-    std::ranges::copy(name, place);
-  }
-}
+// Makes the tables that the server lacks, with their indexes. It numbers the keys that SQLite numbers, and
+// can look at references once all rows are there, for these may refer to later ones.
+bool MakeTables(_DbConnectS* file, _DbConnectS* server) {
+  std::vector<std::string> tables, statements, changes;
+  bool done = ReadRows(server, kServersTables, tables);
+  std::string known = "''";
+  for (const std::string& table : tables) known += "," + Quoted(table, '\'');
+  done = done && ReadRows(file,
+                          "SELECT sql FROM sqlite_schema WHERE type IN ('table','index') AND sql>'' "
+                          "AND name NOT LIKE 'sqlite%' AND tbl_name COLLATE NOCASE NOT IN (" +
+                              known + ") ORDER BY type DESC",
+                          statements);
+  if (!done || statements.empty()) return done;
 
-// With their indexes.
-bool MakeTables(_DbConnectS* file, _DbConnectS* server, const std::vector<std::string>& tables) {
-  std::vector<std::string> statements;
-  bool done = true;
-  for (const std::string& table : tables) {
-    const std::string name = "UPPER(TRIM('" + table + "','\"'))";
-    done = done && ReadRows(file,
-                            "SELECT sql FROM sqlite_schema WHERE UPPER(tbl_name)=" + name +
-                                " AND type IN ('table','index') AND sql>'' ORDER BY type DESC",
-                            statements);
-  }
-  for (std::string& statement : statements) {
-    statement = InServersWords(statement);
-    for (const std::string& table : tables) Respell(table, statement);
-  }
+  std::set<std::string> other_names;
+  for (std::string& statement : statements)
+    statement = InServersTypes(InServersNames(statement, file, server, tables, other_names));
   // In the file a table may stand before one to which it refers.
   for (size_t before = 0; before != statements.size();) {
     before = statements.size();
     std::erase_if(statements,
                   [&](const std::string& text) { return RunStatement(server, text, nullptr, 1); });
   }
-  return done && RunAll(server, statements);
-}
+  const std::string changes_of_new_tables =
+      "SELECT format(CHANGE,CAST(TAB AS REGCLASS),NAME) FROM ("
+      "SELECT 'ALTER TABLE %s ALTER %I ADD GENERATED BY DEFAULT AS IDENTITY' AS CHANGE,indrelid AS TAB,"
+      "attname AS NAME FROM pg_index JOIN pg_attribute ON attrelid=indrelid AND attnum=indkey[0] "
+      "WHERE indisprimary AND indnkeyatts=1 AND atttypid=to_regtype('integer') UNION ALL "
+      "SELECT 'ALTER TABLE %s ALTER CONSTRAINT %I DEFERRABLE',conrelid,conname FROM pg_constraint "
+      "WHERE contype='f' AND NOT condeferrable) AS CHANGES JOIN pg_class ON pg_class.oid=TAB "
+      "WHERE relnamespace=to_regnamespace(current_schema()) AND relname NOT IN (" +
+      known + ")";
+  if (!RunAll(server, statements) || !ReadRows(server, changes_of_new_tables, changes) ||
+      !RunAll(server, changes))
+    return false;
 
-// Lets the server number the keys that SQLite numbers. The references go until all rows are there, for these
-// may refer to later ones: `references` receives the statements that bring them back.
-bool PrepareTable(_DbConnectS* server, const std::string& table, std::vector<std::string>& references) {
-  std::vector<std::string> changes;
-  const auto find = [&](const std::string& query, std::vector<std::string>& statements) {
-    return ReadRows(server, query + "=to_regclass('" + table + "')", statements);
-  };
-  const std::string of_references = " FROM pg_constraint WHERE contype='f' AND conrelid";
-  return find(
-             "SELECT format('ALTER TABLE %s ALTER %I ADD GENERATED BY DEFAULT AS IDENTITY',"
-             "CAST(indrelid AS REGCLASS),attname) FROM pg_index "
-             "JOIN pg_attribute ON attrelid=indrelid AND attnum=indkey[0] "
-             "WHERE indisprimary AND indnkeyatts=1 AND atttypid=to_regtype('integer') AND indrelid",
-             changes) &&
-         find("SELECT format('ALTER TABLE %s DROP CONSTRAINT %I',CAST(conrelid AS REGCLASS),conname)" +
-                  of_references,
-              changes) &&
-         find(
-             "SELECT format('ALTER TABLE %s ADD CONSTRAINT %I %s',CAST(conrelid AS REGCLASS),conname,"
-             "pg_get_constraintdef(oid))" +
-                 of_references,
-             references) &&
-         RunAll(server, changes);
+  for (const std::string& name : other_names) std::fprintf(stderr, "%s on the server.\n", name.c_str());
+  return ForEachRow(file, "SELECT type||' '||name FROM sqlite_schema WHERE type IN ('trigger','view')",
+                    [](const std::string& item) {
+                      return std::fprintf(stderr, "The %s stays behind: write it anew for the server.\n",
+                                          item.c_str()) > 0;
+                    });
 }
 
 // A server also gets the tables that it lacks.
 bool CopyTables(_DbConnectS* file, _DbConnectS* target, bool is_on_server) {
-  std::vector<std::string> tables, missing, references;
-  bool done = ReadRows(file, kTableNames, tables);
-  for (const std::string& table : tables) {
-    const std::string query = "SELECT '" + table + "' WHERE to_regclass('" + table + "') IS NULL";
-    done = done && (!is_on_server || ReadRows(target, query, missing));
+  std::vector<std::string> tables, known;
+  bool done = ReadRows(file, kTables, tables);
+  if (is_on_server) {
+    done = done && MakeTables(file, target) && ReadRows(target, kServersTables, known) &&
+           RunStatement(target, "SET CONSTRAINTS ALL DEFERRED", "references", 1);
   }
-  done = done && MakeTables(file, target, missing);
-  for (const std::string& table : missing) done = done && PrepareTable(target, table, references);
-  for (const std::string& table : tables) done = done && InsertRows(file, target, is_on_server, table);
-  if (!done || !RunAll(target, references)) return false;
-  const auto tell = [](const std::string& item) {
-    return std::fprintf(stderr, "The %s stays behind: write it anew for the server.\n", item.c_str()) > 0;
-  };
-  return missing.empty() ||
-         ForEachRow(file, "SELECT type||' '||name FROM sqlite_schema WHERE type IN ('trigger','view')", tell);
+  for (const std::string& table : tables)
+    done = done && InsertRows(file, table, target, is_on_server, NameAmong(known, table, Quoted(table, '"')));
+  return done && (!is_on_server || RunStatement(target, "SET CONSTRAINTS ALL IMMEDIATE", "references", 1));
 }
 
 bool CopyFile(const char* path, _DbConnectS* target, bool is_on_server) {
@@ -529,13 +572,13 @@ bool CopyAll(_DbConnectS* file, _DbConnectS* target, bool is_on_server) {
     return RunStatement(connection, text, "passwords", 1);
   };
   const auto copy = [&](const std::string& table) {
-    return DeleteFormerRows(file, target, table) && InsertRows(file, target, is_on_server, table);
+    return DeleteFormerRows(file, target, table) && InsertRows(file, table, target, is_on_server, table);
   };
   const auto tell = [](const std::string& text) { return std::fprintf(stderr, "%s\n", text.c_str()) > 0; };
   const bool was_in_use = HasSystems(target);
   return run(file, "UPDATE PROTUSR SET PASSWORD=NULL WHERE hex(PASSWORD) LIKE '00%'") &&
          run(target, "CREATE TEMP TABLE FORMER AS SELECT USRID AS ID,PASSWORD AS WORD FROM PROTUSR") &&
-         ForEachRow(file, kTableNames, copy) &&
+         ForEachRow(file, kTables, copy) &&
          run(target,
              "UPDATE PROTUSR SET PASSWORD=(SELECT WORD FROM FORMER WHERE ID=USRID) WHERE PASSWORD IS "
              "NULL") &&
