@@ -23,7 +23,7 @@ namespace platform {
 
 namespace {
 
-// Most names that are compared are written alike.
+// Most names that are compared are written alike, and need no look-up.
 int Difference(char16_t a, char16_t b) { return a == b ? 0 : towlower(a) - towlower(b); }
 
 }  // namespace
@@ -206,7 +206,7 @@ size_t ReadWidth(const char16_t*& format) {
   return width;
 }
 
-// Reads behind the "%" and moves past the directive.
+// Reads the directive that follows a "%", and moves past it.
 Directive ReadDirective(const char16_t*& format) {
   Directive directive;
   if (*format == u'0') directive.leading_zeros = true;
@@ -316,7 +316,7 @@ int FormatTextList(char16_t* buffer, size_t size, const char16_t* format,
 
 namespace {
 
-// Merge sort. Equal values keep their order, and whatever `compare` answers, nothing leaves the range.
+// Merge sort. Equal values keep their order, and whatever `compare` returns, nothing leaves the range.
 // `spare` has room for half of the values.
 //
 // Values are mostly pointers to records all over the memory, so the records that will be compared soon are
@@ -344,7 +344,7 @@ void MergeSort(Value* values, size_t count, Value* spare, const Compare& compare
   std::copy(left, left_end, values);
 }
 
-// The same order without any memory, and slower: runs are merged by rotating their middle parts.
+// Sorts into the same order without any memory, but slower: runs are merged by rotating their middle parts.
 template <class Compare>
 struct InPlaceSort {
   char* At(size_t index) const { return items + index * width; }

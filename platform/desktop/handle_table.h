@@ -31,7 +31,8 @@ enum class HandleKind : uint8_t {
 
 #pragma GCC visibility push(hidden)
 
-// The part that needs no type. Every member but FindOwned is called under the desktop's lock.
+// The part of a handle table that needs no type. Every member but FindOwned is called under the desktop's
+// lock.
 class HandleSlots {
  public:
   constexpr explicit HandleSlots(HandleKind kind) : kind_(kind) {}
@@ -44,7 +45,7 @@ class HandleSlots {
     return slot ? slot->object.load(std::memory_order_relaxed) : nullptr;
   }
   void* RemoveObject(Handle handle);
-  // The first live handle from slot `index` on, which moves behind it; null at the end.
+  // Returns the first live handle from slot `index` on, which moves past it, or null at the end.
   Handle NextHandle(uint32_t& index) const;
 
   // Needs no lock: what a thread has added, only that thread removes.

@@ -38,7 +38,7 @@ class RowControl : public Control {
   virtual bool Tell(Event) { return true; }  // false when the control is gone afterwards
   virtual void DrawRow(Handle context, int32_t row, const Rect& place) const = 0;
   virtual bool IsLit(int32_t row) const { return IsSelected(row); }
-  virtual bool IsDimmed() const { return GetFocus() != window_; }  // lit rows are pale
+  virtual bool IsDimmed() const { return GetFocus() != window_; }  // then lit rows are pale
   virtual bool FillsColumns() const { return false; }
 
   virtual Rect RowsArea() const { return client_; }
@@ -55,7 +55,7 @@ class RowControl : public Control {
   void Mark(int32_t first, int32_t last, bool selected);
   virtual void MoveCaret(int32_t row);
   void ScrollTo(int64_t top_row);
-  int32_t RowAt(Point place) const;  // may lie before the first or behind the last
+  int32_t RowAt(Point place) const;  // may lie before the first or after the last
   int32_t LinesInView() const;
 
   Rect client_;
@@ -77,7 +77,7 @@ class RowControl : public Control {
   bool ChooseRow(int32_t row, bool extends, bool toggles);
 
   Window& record_;
-  std::vector<uint8_t> marks_;  // one for each row: selected
+  std::vector<uint8_t> marks_;  // for each row, whether it is selected
   int32_t anchor_ = 0;          // where a range begins
   int32_t row_height_ = 1;
   bool is_dragging_ = false;

@@ -42,7 +42,7 @@ void TellUnanswered(const ModalInfo& info) {
   if (witness) witness->SeeUnanswered(info);
 }
 
-// The pop-up that the thread waits for in a loop of the program, else null.
+// Returns the pop-up for which the thread waits in a loop of the program, else null.
 Window* FindModalPopup() {
   const ThreadState* thread = CurrentThreadOrNull();
   Window* window = thread ? FindOwnWindow(thread->active) : nullptr;

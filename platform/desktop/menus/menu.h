@@ -22,7 +22,7 @@ struct MenuEntry {
   std::u16string_view Keys() const {  // the right-hand column
     return std::u16string_view(text).substr(std::min(Label().size() + 1, text.size()));
   }
-  std::u16string PlainLabel() const;  // without the marks
+  std::u16string PlainLabel() const;  // without the marks "&"
   char16_t Mnemonic() const;          // in upper case; 0: none
 };
 

@@ -39,7 +39,7 @@ const Paper& FindPaper(int16_t number, const Paper& otherwise = kPapers[0]) {
   return otherwise;
 }
 
-constexpr std::u16string_view kMark = u"Printer ";  // and its name: a section of the settings
+constexpr std::u16string_view kMark = u"Printer ";  // and the printer's name: a section of the settings
 constexpr size_t kLongestName = 224;                // callers keep it in buffers of this size
 
 Printer PrinterFromSettings(std::u16string_view section, std::u16string_view name) {
@@ -117,7 +117,7 @@ std::optional<Printer> FindPrinter(Handle handle) {
   return FindPrinter(name);
 }
 
-// Records first, their texts behind them.
+// Writes the records first, and then their texts.
 bool WriteRecords(const std::vector<Printer>& printers, void* buffer, uint32_t size, uint32_t& needed) {
   size_t units = 0;
   for (const Printer& printer : printers)
@@ -172,7 +172,8 @@ PageLayout LayoutOf(const Printer& printer, const DeviceMode& mode) {
   return {printer.dots_per_inch, dots(width), dots(height), dots(margin), dots(margin)};
 }
 
-// "Order 7/2: \"new\"" becomes "Order 72 new". Date, counter and ending still fit behind it.
+// Makes a file name of a document's name: "Order 7/2: \"new\"" becomes "Order 72 new". Date, counter and
+// ending still fit after it.
 std::string FileNameOf(std::u16string_view document) {
   constexpr std::u16string_view kForbidden = u"\\/:*?\"<>|";
   constexpr size_t kMostUnits = 80, kMostBytes = 200;
@@ -204,7 +205,7 @@ class PrintFile {
     if (folder_.empty()) return;  // the user has no home
     std::error_code error;
     std::filesystem::create_directories(folder_, error);
-    // Without any name nothing stays of it, however the process ends. Some file systems ask for one.
+    // A file without a name leaves nothing, however the process ends. Some file systems know no such files.
     if (!pretend_simple_file_system)
       descriptor_ = open(folder_.c_str(), O_WRONLY | O_TMPFILE | O_CLOEXEC, 0600);
     if (descriptor_ >= 0) return;
@@ -236,7 +237,7 @@ class PrintFile {
     return true;
   }
 
-  // Gives the file its name, with a number where others have it already. Answers the path, empty for a
+  // Gives the file its name, with a number where others have it already. Returns the path, or nothing for a
   // failure.
   std::string Finish(const std::string& name) {
     for (int number = 1; number < 10000; ++number) {
@@ -255,7 +256,7 @@ class PrintFile {
   int32_t AbortCode() const { return errno_ == ENOSPC || errno_ == EDQUOT ? SP_OUTOFDISK : SP_ERROR; }
 
  private:
-  // Never that of another file.
+  // Gives the file this name, unless another file has it.
   bool TakeName(const std::string& path) const {
     if (unfinished_.empty()) {
       const std::string file = "/proc/self/fd/" + std::to_string(descriptor_);
@@ -277,7 +278,7 @@ class PrintFile {
   int errno_ = 0;
 };
 
-// Courier New at 10 points, whatever the printer's resolution.
+// Returns the font that a page begins with: Courier New at 10 points, whatever the printer's resolution.
 LogFont FreshFont(const Printer& printer) {
   return {.height = -MulDiv(10, printer.dots_per_inch, 72),
           .pitch_and_family = FIXED_PITCH,
@@ -314,8 +315,8 @@ struct PrinterDevice {
     state = kIdle;
     if (job && job->state == PrintJob::kOpen) job->state = PrintJob::kAborted;
   }
-  // False: the document is to be cancelled. The procedure handles messages of the thread and may end
-  // anything.
+  // Returns false when the document is to be cancelled. The abort procedure handles messages of the thread
+  // and may end anything.
   bool MayGoOn(Handle context, int32_t code) const { return !ask || ask(context, code); }
   int32_t FailWriting(Handle context) {
     const int32_t code = file->AbortCode();
@@ -334,7 +335,8 @@ struct PrinterDevice {
 
 namespace {
 
-// The device of a page's context. Shared, so that it outlives the context when a callback deletes that.
+// Returns the device of a page's context. It is shared, so that it outlives the context when a callback
+// deletes that.
 std::shared_ptr<PrinterDevice> FindDevice(Handle context) {
   const DeviceContext* dc = FindDeviceContext(context);
   return dc ? dc->printer : nullptr;

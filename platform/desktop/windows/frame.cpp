@@ -48,7 +48,7 @@ Handle IconOf(const Window& window) {
 
 namespace {
 
-// Colours and pens of one drawing call.
+// Draws on one context, in the system's colours.
 class Painter {
  public:
   explicit Painter(Handle context) : context_(context) { SetBkMode(context, TRANSPARENT); }
@@ -131,7 +131,7 @@ void DrawFrame(Handle handle, Handle limit) {
     DesktopLock lock;
     frame = FrameOf(*window);
     place = PlaceOnScreen(*window);
-    if (!(window->style & WS_CHILD && window->style & WS_DISABLED))  // else grey
+    if (!(window->style & WS_CHILD && window->style & WS_DISABLED))  // else the bars are grey
       std::copy_n(window->scroll, 2, scroll);
     is_active = !IsTopLevel(*window) || window->thread->active == handle;
   }

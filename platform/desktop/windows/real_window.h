@@ -17,7 +17,7 @@ namespace platform {
 void FillScreen(Window& main_window, bool maximizes);
 void FollowScreen(ThreadState& thread);  // after ResizeScreen
 
-// The nearest place that a top-level window may have. Under the lock.
+// Returns the nearest place that a top-level window may have. It is called under the lock.
 Rect AllowedPlace(const Window& top_level, const Rect& wanted);
 
 // ---- For the viewer

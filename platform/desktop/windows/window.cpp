@@ -313,7 +313,7 @@ Window* AddWindow(const CreateRecord& creation) {
   return &window;
 }
 
-// The end of a window whose messages have all been sent.
+// Removes a window whose messages have all been sent.
 void RemoveWindow(Window& window) {
   const Handle handle = window.handle;
   ForgetInput(window);
@@ -330,7 +330,7 @@ void RemoveWindow(Window& window) {
   window.exists = false;
 }
 
-// False when the window has come so far before.
+// Notes how far a window has come on its way out. Returns false when it had come so far before.
 bool Enter(Window& window, Window::Stage stage) {
   DesktopLock lock;
   if (window.stage >= stage) return false;
@@ -338,7 +338,7 @@ bool Enter(Window& window, Window::Stage stage) {
   return true;
 }
 
-// WM_DESTROY from the outside in: everything inside still exists.
+// Sends WM_DESTROY from the outside in, while everything inside still exists.
 void SendDestroy(Window& window) {
   WindowPin pin(&window);
   if (Enter(window, Window::kDestroySent)) SendMessageW(window.handle, WM_DESTROY, 0, 0);
@@ -346,7 +346,7 @@ void SendDestroy(Window& window) {
     if (Window* child = FindOwnWindow(handle)) SendDestroy(*child);
 }
 
-// WM_NCDESTROY from the inside out.
+// Sends WM_NCDESTROY from the inside out.
 void SendNcDestroy(Window& window) {
   WindowPin pin(&window);
   const auto end_children = [&] {
