@@ -130,7 +130,7 @@ struct Decoded {
   uint8_t lead = bytes[0];
   uint32_t following = lead >= 0xF0 ? 3 : lead >= 0xE0 ? 2 : 1;
   if (lead < 0xC2 || lead > 0xF4) return {kReplacement, 1, true};
-  // Allowed values of the second byte; all later ones are 0x80 to 0xBF.
+  // These limit the second byte; all later ones are 0x80 to 0xBF.
   uint8_t lowest = lead == 0xE0 ? 0xA0 : lead == 0xF0 ? 0x90 : 0x80;
   uint8_t highest = lead == 0xED ? 0x9F : lead == 0xF4 ? 0x8F : 0xBF;
   char32_t character = lead & (0x3F >> following);

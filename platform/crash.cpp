@@ -101,7 +101,7 @@ void HandleFault(int signal, siginfo_t* information, void* context) {
   }
   HandOn(signal, was_sent);
   if (first == thread && was_sent) {
-    // The host's handler has returned, which would let a filter go on that never ends. So the process ends
+    // The host's handler has returned. Going on would resume a filter that never ends, so the process ends
     // here.
     ::signal(signal, SIG_DFL);
     raise(signal);

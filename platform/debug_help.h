@@ -32,7 +32,7 @@ bool SymInitialize();
 enum : int32_t { kNoModule = -1, kExportedSymbols = 4 };
 
 struct CodeSymbol {
-  std::u16string name;  // without its arguments
+  std::u16string name;  // a function's name without its arguments
   uint64_t displacement = 0;
 };
 struct CodeLine {
@@ -45,7 +45,7 @@ struct FrameSymbol {
   uint32_t type = 0;
 };
 struct SymbolType {        // the first of these that is set describes the type:
-  std::u16string name;     // its own name,
+  std::u16string name;     // the type's own name,
   uint32_t points_to = 0;  // the type it points to,
   uint32_t base_type = 0;  // the number of a base type
 };

@@ -86,8 +86,8 @@ class HostFile {
 constexpr uint32_t kNotedAttributes = FILE_ATTRIBUTE_HIDDEN | FILE_ATTRIBUTE_SYSTEM | FILE_ATTRIBUTE_ARCHIVE;
 
 struct Notes {
-  int64_t attributes = -1;  // never set
-  uint64_t creation = 0;    // never set
+  int64_t attributes = -1;  // -1: never set
+  uint64_t creation = 0;    // 0: never set
   bool operator==(const Notes&) const = default;
 };
 

@@ -216,7 +216,7 @@ class ChunkRange {
   uint32_t reserved_ = 0, opened_ = 0;  // chunks
   uint64_t filled_ = 0;                 // which lists of free runs hold any
   uint32_t free_[64] = {};
-  Run kept_[kMostKept + 1] = {};  // in the order in which they came
+  Run kept_[kMostKept + 1] = {};  // runs that were given back last, the oldest first
   uint32_t kept_count_ = 0, kept_chunks_ = 0;
 };
 constinit ChunkRange range;

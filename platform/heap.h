@@ -86,7 +86,7 @@ inline bool IsReadable(void* address, size_t size) {
          !__asan_region_is_poisoned(address, size);
 }
 
-// One heap. Its user sees to it that one thread at a time works with it.
+// A heap. Its user must see to it that only one thread at a time works with it.
 class BlockHeap {
  public:
   // The number tells blocks of different heaps apart.

@@ -189,7 +189,8 @@ bool GetStamp(const std::string& host_path, Stamp& stamp) {
   return true;
 }
 
-// The host's change times advance in steps: a file that has just changed may change again unseen.
+// Returns whether a file's stamp can be trusted. The host's change times advance in steps, so a file that has
+// just changed may change again unseen.
 bool IsSettled(const Stamp& stamp) {
   timespec now;
   clock_gettime(CLOCK_REALTIME, &now);

@@ -39,7 +39,7 @@ bool WritePrivateProfileStringW(const char16_t* section, const char16_t* key, co
 
 // These read settings of the platform itself, in files named by the host's path. What is missing is empty.
 #pragma GCC visibility push(hidden)
-std::vector<std::u16string> ListProfileSections(const std::string& host_path);  // in their order
+std::vector<std::u16string> ListProfileSections(const std::string& host_path);  // in the order of the file
 std::u16string ReadProfile(const std::string& host_path, std::u16string_view section,
                            std::u16string_view key);
 #pragma GCC visibility pop

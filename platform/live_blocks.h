@@ -67,7 +67,7 @@ class ChunkLabel {
 // value.
 struct Tables {
   std::atomic<uintptr_t> opened{0};  // bytes of the range that are in service
-  std::atomic<uintptr_t> range{0};   // its start
+  std::atomic<uintptr_t> range{0};   // where the range starts
   std::atomic<Mark>* marks = nullptr;
   std::atomic<ChunkLabel>* labels = nullptr;
   std::atomic<uintptr_t> reserved{0};  // bytes of the range

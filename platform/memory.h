@@ -20,7 +20,7 @@ bool IsBadStringPtrW(const char16_t* text, size_t most);
 
 // ---- The host's heap
 
-// The host's malloc and free, obeying the failure plan.
+// These call the host's malloc and free, and obey the failure plan.
 void* PlainMalloc(size_t size);
 void PlainFree(void* block);
 

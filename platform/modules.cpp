@@ -49,7 +49,7 @@ struct Module final : Object {
 struct Registry {
   std::mutex lock;  // never held while the host loads or frees a library: its constructors may call in here
   std::vector<std::shared_ptr<Module>> modules;
-  std::vector<std::pair<std::u16string, VersionValues>> versions;  // by path
+  std::vector<std::pair<std::u16string, VersionValues>> versions;  // each with the path of its file
   std::optional<std::vector<Handle>> process_modules;
 };
 
@@ -95,7 +95,8 @@ std::u16string PathOnDisk(const std::u16string& name) {
   return path.empty() ? name : path;
 }
 
-// A name without a folder stands for a library of that name in any folder.
+// Returns whether a module has this path. A name without a folder stands for a library of that name in any
+// folder.
 bool IsCalled(const Module& module, std::u16string_view name) {
   std::u16string_view own = module.library.path;
   if (!HasFolder(name)) own.remove_prefix(own.find_last_of(u"\\") + 1);
@@ -114,8 +115,8 @@ std::u16string ExecutablePath() {
   return {path, GetModuleFileNameW(nullptr, path, std::size(path))};
 }
 
-// The host names a library as it was asked for it: that may be relative or hold "..". Returns an empty path
-// when there is no file.
+// Returns the path of a library that the host names as it was asked for it: that may be relative or hold
+// "..". The path is empty when there is no file.
 std::u16string LibraryPath(const std::filesystem::path& name) {
   if (name.is_absolute() && name == name.lexically_normal()) return ToDrivePath(name.native());
   std::error_code error;

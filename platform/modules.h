@@ -24,7 +24,7 @@ Handle GetModuleHandleW(const char16_t* path);  // look-up without loading; null
 // Ends one load. The handle of a file's library is stale after the last one.
 bool FreeLibrary(Handle module);
 Function GetProcAddress(Handle module, const char* name);
-// A file's library offers number n as the symbol ord<n>.
+// Finds an entry by its number. A file's library offers number n as the symbol ord<n>.
 Function GetProcAddress(Handle module, uint32_t number);
 
 // A row of a string table. Tables are sorted by number and stay where they are: they are searched in place.

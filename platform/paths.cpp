@@ -513,8 +513,8 @@ bool LeadsBackUp(const std::string& host_path) {
     }
     return false;
   };
-  // The folders on the path stop a circle of several links. The real ones find a link that leads up from its
-  // own place.
+  // Two walks up are needed: one through the folders of the path, which ends a circle of several links, and
+  // one through the real folders around the link.
   return has_target_above(host_path) || has_target_above(FollowLinks(HostFolderOf(host_path)) + "/");
 }
 

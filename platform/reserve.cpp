@@ -27,7 +27,7 @@ bool KeepMemoryReserve() {
   if (is_made && reserve.load(std::memory_order_relaxed)) return true;
   void* expected = nullptr;
   void* const block = std::malloc(kReserveSize);
-  // Another thread was faster.
+  // The new block goes when another thread has been faster.
   if (block && !reserve.compare_exchange_strong(expected, block)) std::free(block);
   return block;
 }

@@ -10,7 +10,7 @@ namespace platform {
 // Fills the reserve, unless it is full, and returns whether it is full now. The first call makes it.
 bool KeepMemoryReserve();
 
-// The new handler that the host has set, or null.
+// Returns the new handler that the host has set, or null.
 std::new_handler NewHandlerOfHost();
 
 // Throws std::bad_alloc when there isn't so much memory left. This comes before a call of a library that

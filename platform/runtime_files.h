@@ -69,14 +69,14 @@ class TextStream {
   // is then written.
   bool Write(std::u16string_view text);
   bool Flush();
-  // Only right for a stream that is never written.
+  // Returns the position in a file that is only read.
   uint64_t position() const { return bytes_read_ - (input_.size() - at_); }
   bool CutHere();  // cuts the file at the current position, unless the stream has failed
   bool Close();    // false when the stream has failed, now or earlier
   // Returns true once bytes could not be read or written: what was read may not be the whole file.
   bool has_failed() const { return has_failed_; }
-  // The encoding in which the file is to be written again. Without a mark the first character beyond ASCII
-  // that is read tells UTF-8 from ANSI; until then it is ANSI.
+  // Returns the encoding in which the file is to be written again. Without a mark the first character beyond
+  // ASCII that is read tells UTF-8 from ANSI; until then it is ANSI.
   TextEncoding encoding() const { return encoding_; }
   bool is_ascii() const { return is_ascii_; }  // whether all that was read is ASCII, without a mark
 

@@ -129,7 +129,8 @@ bool IsStillAt(const std::string& host_path, const struct stat& status) {
   return stat(host_path.c_str(), &now) == 0 && now.st_dev == status.st_dev && now.st_ino == status.st_ino;
 }
 
-// A folder that the failure plan calls full refuses new files only; one without rights refuses all writing.
+// Returns whether the failure plan forbids an open. A folder that it calls full refuses new files only; one
+// without rights refuses all writing.
 bool FolderRefuses(std::u16string_view path, bool is_new) {
   const Verdict verdict = Planned(Operation::kFolder, path);
   return verdict.fails && (is_new || verdict.error == kErrorAccessDenied);

@@ -76,7 +76,7 @@ class FileClaim {
  public:
   explicit FileClaim(const std::string& host_path);
   uint32_t error() const { return error_; }
-  int descriptor() const { return descriptor_.value; }  // for reading; -1 without a claim
+  int descriptor() const { return descriptor_.value; }  // can be read; -1 without a claim
 
  private:
   Descriptor descriptor_;

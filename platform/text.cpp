@@ -125,8 +125,8 @@ const char16_t* SkipSpaces(const char16_t* text) {
   return text;
 }
 
-// The limits that a text of too many digits is cut to are those of the signed type; what fits only the
-// unsigned one keeps its bits.
+// Reads an integer. One that is too large gives the limit of the signed type, but what fits the unsigned type
+// keeps its bits.
 template <class Signed, class Unsigned>
 Signed ReadInteger(const char16_t* text) {
   constexpr Unsigned kMostUnsigned = std::numeric_limits<Unsigned>::max();

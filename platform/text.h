@@ -92,7 +92,7 @@ uint32_t CopyCut(char16_t (&target)[N], std::u16string_view source) {
 
 // ---- Missing texts and blanks
 
-// A text that may be missing: null counts as empty.
+// Returns a view of a text that may be missing: null counts as empty.
 inline std::u16string_view TextOrEmpty(const char16_t* text) {
   return text ? std::u16string_view(text, wcslen(text)) : std::u16string_view();
 }

@@ -30,7 +30,7 @@ inline uint32_t MakeLong(int64_t low, int64_t high) {
   return static_cast<uint16_t>(low) | uint32_t{static_cast<uint16_t>(high)} << 16;
 }
 
-// The place that mouse messages and WM_CONTEXTMENU carry in their lparam.
+// Returns the place that mouse messages and WM_CONTEXTMENU carry in their lparam.
 inline Point PointOf(int64_t lparam) { return {SignedLowWord(lparam), SignedHighWord(lparam)}; }
 
 // ---- Window classes
@@ -77,7 +77,7 @@ int32_t SetWindowLongW(Handle window, int32_t offset, int32_t value);
 int64_t CallWindowProcW(WindowProcedure procedure, Handle window, uint32_t message, uint64_t wparam,
                         int64_t lparam);
 
-Handle GetParent(Handle window);  // of a child; the owner of a pop-up; else null
+Handle GetParent(Handle window);  // a child's parent, a pop-up's owner, else null
 Handle GetWindow(Handle window, uint32_t relation);
 Handle GetDlgItem(Handle window, int32_t id);
 int32_t GetDlgCtrlID(Handle window);
@@ -161,7 +161,8 @@ bool PostThreadMessageW(uint32_t thread, uint32_t message, uint64_t wparam, int6
 ZQ_FOR_HOSTS void PostQuitMessage(int32_t code);
 
 inline constexpr uint32_t PM_NOREMOVE = 0, PM_REMOVE = 1;
-// A window stands for its children, too. First and last 0: all messages.
+// Looks for a message without waiting. A window stands for its children, too; with `first` and `last` 0 every
+// message fits.
 bool PeekMessageW(Message& message, Handle window, uint32_t first, uint32_t last, uint32_t flags);
 // Returns false for WM_QUIT, and when the window is gone.
 bool GetMessageW(Message& message, Handle window, uint32_t first, uint32_t last);
@@ -177,7 +178,7 @@ ZQ_FOR_HOSTS bool KillTimer(Handle window, uint64_t id);
 // ---- Input
 
 ZQ_FOR_HOSTS Handle SetFocus(Handle window);  // returns the former focus window
-Handle GetFocus();                            // of the calling thread
+Handle GetFocus();                            // the calling thread's
 Handle SetCapture(Handle window);
 bool ReleaseCapture();
 int16_t GetKeyState(uint32_t key);       // as of the message being handled
@@ -277,7 +278,7 @@ bool IsClipboardFormatAvailable(uint32_t format);
 
 // ---- Resources of a module (null: the kernel's). Their tables: resource.h.
 
-// A 16-bit number or a name; the name "#2000" is the number 2000.
+// The name of a resource: a 16-bit number or a text. The text "#2000" is the number 2000.
 struct ResourceName {
   ResourceName(uint32_t a_number) : number(a_number) {}
   ResourceName(const char16_t* a_name) : name(a_name) {}
@@ -287,6 +288,6 @@ struct ResourceName {
 Handle LoadMenuW(Handle module, ResourceName name);  // a new menu each time, for the caller to destroy
 Handle LoadAcceleratorsW(Handle module, ResourceName name);
 Handle LoadBitmapW(Handle module, ResourceName name);  // a new one, for the caller to delete
-Handle LoadIconW(Handle module, ResourceName name);    // also the IDI_ numbers, for null
+Handle LoadIconW(Handle module, ResourceName name);    // knows the IDI_ numbers, too, when the module is null
 
 }  // namespace platform

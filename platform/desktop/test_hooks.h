@@ -42,7 +42,7 @@ void SetSysColor(int32_t index, uint32_t color);
 struct DrawingCall {
   enum Kind { kText, kFill, kFrame, kLine, kCopy, kInvert } kind;
   Handle target;               // window, bitmap, or device context of a page
-  Rect place;                  // in pixels of the target; of a text its cells
+  Rect place;                  // in pixels of the target; for a text its cells
   uint32_t color, background;  // kNoColor for none
   std::u16string text;
   LogFont font;

@@ -20,8 +20,8 @@ enum class ModalKind {
 };
 struct ModalInfo {
   ModalKind kind;
-  Handle window;        // of a menu: its owner
-  uint32_t number = 0;  // of a dialog's template
+  Handle window;        // for a menu its owner
+  uint32_t number = 0;  // that of a dialog's template
   std::u16string title = {}, text = {};
   Handle menu = nullptr;
 };

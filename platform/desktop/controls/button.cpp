@@ -48,7 +48,7 @@ class Labelled : public Control {
 
 // ---- Buttons
 
-constexpr int32_t kBoxSize = 13, kBoxGap = 6;  // of check boxes and radio buttons
+constexpr int32_t kBoxSize = 13, kBoxGap = 6;  // for check boxes and radio buttons
 constexpr uint32_t kChecked = 1, kUndecided = 2, kStatePressed = 4, kStateFocus = 8;
 
 Point SizeOfLine(Handle context, const std::u16string& text) {

@@ -35,7 +35,7 @@ class Control {
   explicit Control(Handle window) : window_(window) {}
   Control(const Control&) = delete;
   virtual ~Control() = default;
-  // The window procedure. What it does not know goes to ReceiveUsual.
+  // Handles a message, as the window procedure. What a control does not know it hands to ReceiveUsual.
   virtual int64_t Receive(uint32_t message, uint64_t wparam, int64_t lparam) = 0;
   // Returns true while the control's text is a secret: it then appears in no record of messages and in no
   // printed tree.

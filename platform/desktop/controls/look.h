@@ -15,7 +15,7 @@ uint32_t Mix(uint32_t color, uint32_t other, int32_t percent_of_other);
 uint32_t Outline();
 uint32_t Separator();  // a fainter line
 uint32_t DisabledFace();
-uint32_t LightFace();      // of what can be pressed: buttons, column titles
+uint32_t LightFace();      // for what can be pressed: buttons, column titles
 uint32_t IdleSelection();  // behind the selection in a control without the focus
 // Returns the system's `color`, or its grey for what is disabled.
 inline uint32_t Ink(bool is_enabled, int32_t color = COLOR_BTNTEXT) {
@@ -33,7 +33,7 @@ void Frame(Handle context, const Rect& area, uint32_t color, int32_t thickness =
 
 struct State {
   bool is_enabled = true, is_pressed = false;
-  bool is_default = false;  // of a push button: Enter presses it
+  bool is_default = false;  // whether Enter presses this push button
 };
 // Draws the face of a push button, of a combo box's button, or of a half of an up-down control.
 void ButtonFace(Handle context, const Rect& area, State state);

@@ -336,7 +336,7 @@ void TextView::Type(char16_t character) {
   const size_t caret = text_.Caret();
   if (character == 'A' - '@') return Select({0, text_.Text().size()});
   if (character == VK_BACK) return Remove({text_.Previous(caret), caret});
-  if (character == 127) return Remove({text_.PreviousWord(caret), caret});  // with Ctrl
+  if (character == 127) return Remove({text_.PreviousWord(caret), caret});  // Ctrl+Backspace
 
   const char16_t first_half = std::exchange(first_half_, IsFirstHalf(character) ? character : u'\0');
   if (IsReadOnly() || first_half_) return;

@@ -52,7 +52,7 @@ class TextView : public Control {
   size_t RowsPerPage() const;
 
   void SetFont(Handle font);  // borrowed
-  void Refresh();             // after a change of the options or margins
+  void Refresh();             // called after a change of the options or margins
   void MoveCaret(size_t offset, bool extends = false, bool ends_row = false);
   void Select(TextSpan span);  // and shows it
   void ScrollToRow(int64_t row) { ScrollTo(row, scrolled_x_); }
@@ -101,7 +101,7 @@ class TextView : public Control {
   size_t limit_ = 0;  // 0: none
   bool is_modified_ = false, has_focus_ = false, is_dragging_ = false;
   int32_t wanted_place_ = -1;  // the place that the caret keeps while it moves up and down
-  char16_t first_half_ = 0;    // of a pair that is being typed
+  char16_t first_half_ = 0;    // the first half of a pair that is being typed
   Point pointer_;              // while dragging
   struct Press {
     uint32_t time;

@@ -71,7 +71,7 @@ class UpDown : public Control {
     return former;
   }
 
-  // The halves share the line between them.
+  // Returns the place of one arrow. The halves share the line between them.
   Rect Half(int32_t direction) const {
     const Rect client = Client();
     const int32_t middle = client.bottom / 2;

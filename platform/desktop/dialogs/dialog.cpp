@@ -79,7 +79,7 @@ Handle CreateDialogWindow(const DialogRecipe& recipe) {
   const char16_t* caption = layout.caption.In(recipe.language);
   if ((recipe.owner && !IsWindow(recipe.owner)) || Planned(Operation::kCreateDialog, caption).fails)
     return nullptr;
-  HasViewer();  // it may make the screen smaller
+  HasViewer();  // opening the viewer may make the screen smaller
   const Rect place = PlaceOfDialog(layout, TopLevelHandle(recipe.owner));
   return CreateWindowExW(0, kDialogClass, caption, layout.style & ~WS_VISIBLE, place.left, place.top,
                          place.Width(), place.Height(), recipe.owner, 0, recipe.module, nullptr);

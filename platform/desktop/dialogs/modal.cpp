@@ -26,7 +26,7 @@ struct Opened {
   }
 
   static inline thread_local Opened* innermost = nullptr;
-  static inline std::atomic<uint32_t> count = 0;  // of all threads
+  static inline std::atomic<uint32_t> count = 0;  // how many are open on all threads
   Modal& modal;
   const ModalInfo info;
   const std::function<bool()>& is_over;

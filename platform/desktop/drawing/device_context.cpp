@@ -192,7 +192,7 @@ bool DrawShape(Handle context, const Rect& area, std::optional<Point> corner) {
 }  // namespace
 
 void ResetDrawing(std::vector<std::string>& left_open) {
-  DestroyOwnWindows();  // they close what they hold
+  DestroyOwnWindows();  // their procedures close what they hold
   {
     DesktopLock lock;
     contexts.CloseLeftOpen("device context", left_open);

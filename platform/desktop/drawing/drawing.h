@@ -189,13 +189,13 @@ const DrawingState& FreshState();  // with the stock objects
 
 struct DeviceContext {
   Handle handle = nullptr;
-  Handle window = nullptr;                        // or null
+  Handle window = nullptr;                        // null unless it draws on a window
   std::shared_ptr<Canvas> canvas;                 // null: nothing is drawn
-  Point origin;                                   // of device units on the canvas
+  Point origin;                                   // where the device units begin on the canvas
   Region visible;                                 // on the canvas
   std::shared_ptr<const DeviceTraits> traits;     // null: those of the screen
   bool is_memory = false;                         // draws on the bitmap that is selected
-  std::shared_ptr<struct PrinterDevice> printer;  // of a page, else null
+  std::shared_ptr<struct PrinterDevice> printer;  // for a page, else null
   DrawingState state;
   std::vector<DrawingState> saved;
 
@@ -219,10 +219,10 @@ struct DeviceContext {
             std::u16string_view text = {}) const;
 };
 
-// The context gets the state of a fresh one and belongs to the calling thread. Returns null when there is no
-// room.
+// Adds a context, which gets the state of a fresh one and belongs to the calling thread. Returns null when
+// there is no room.
 Handle AddDeviceContext(DeviceContext context);
-DeviceContext* FindDeviceContext(Handle handle);  // of the calling thread
+DeviceContext* FindDeviceContext(Handle handle);  // null unless the calling thread owns it
 std::shared_ptr<const DeviceTraits> TraitsOf(const DeviceContext& context);
 bool IsRecordingDrawing();
 

@@ -18,11 +18,11 @@ namespace platform {
 // An installed font. Its file stays open for the life of the process.
 struct FontFile {
   std::string path;
-  int32_t index;  // of the font in the file
+  int32_t index;  // which font of the file it is
   FT_FaceRec_* face;
   bool is_fixed;  // every character has the same width
   double ascent, descent, line_gap, average_width, maximum_width;
-  std::array<uint32_t, 256> first_glyphs;  // of the most frequent characters, found without a lock
+  std::array<uint32_t, 256> first_glyphs;  // for the most frequent characters, found without a lock
 };
 
 struct FontWish {

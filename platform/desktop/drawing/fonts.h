@@ -20,12 +20,12 @@ namespace platform {
 
 #pragma GCC visibility push(hidden)
 
-struct Scale {  // of a context: pixels per logical unit
+struct Scale {  // how many pixels a logical unit of a context takes
   double x = 1, y = 1;
   bool operator==(const Scale&) const = default;
 };
 
-// Everything is counted in pixels. Used by all threads.
+// A font at one size, which counts everything in pixels. All threads may use it.
 class SizedFont {
  public:
   SizedFont() = default;

@@ -43,7 +43,7 @@ Picture ReadPng(std::span<const uint8_t> bytes) {
   image.version = PNG_IMAGE_VERSION;
   if (!png || !png.png_image_begin_read_from_memory(&image, bytes.data(), bytes.size())) return {};
   Picture picture;
-  constexpr uint64_t kMostPixelsPerByte = 8 * 1032;  // of one bit each, packed as tightly as can be
+  constexpr uint64_t kMostPixelsPerByte = 8 * 1032;  // one bit each, packed as tightly as can be
   if (IsPictureSize(image.width, image.height) &&
       uint64_t{image.width} * image.height <= kMostPixelsPerByte * bytes.size()) {
     image.format = PNG_FORMAT_BGRA;
@@ -97,7 +97,7 @@ class DibReader {
   bool HasAllRows() const {
     return pixels_at_ <= bytes_.size() && RowSize() * picture_.height <= bytes_.size() - pixels_at_;
   }
-  uint32_t* Row(int32_t index) {  // in the order of storage
+  uint32_t* Row(int32_t index) {  // counts rows in the order in which they are stored
     const int32_t y = header_.height > 0 ? picture_.height - 1 - index : index;
     return &picture_.pixels[size_t(y) * picture_.width];
   }

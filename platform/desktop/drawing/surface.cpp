@@ -22,7 +22,7 @@ uint32_t Blend(uint32_t pixel, uint32_t color, uint32_t amount) {
 // is to the second.
 struct Between {
   int32_t first, second;
-  uint32_t share;  // of 256
+  uint32_t share;  // out of 256; 0 is at the first
 
   Between(int32_t at, int32_t size, int32_t smaller) {
     const int64_t place = std::clamp<int64_t>((2 * at + 1) * int64_t{smaller} * 128 / size - 128, 0,

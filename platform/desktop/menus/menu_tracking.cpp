@@ -21,7 +21,7 @@ struct Level {
   MenuView view;
   Overlay overlay;
   const Rect anchor;     // on the screen: where a bar lies, or what a popup hangs on
-  const bool is_beside;  // else it hangs below
+  const bool is_beside;  // whether the popup hangs beside the anchor, and not below it
   Rect place;
   int32_t selected = -1;
 

@@ -182,7 +182,8 @@ void Document::SetClip(const Region& clip, const Rect& area) {
 void Document::AddPath(const Shape& shape) {
   if (shape.box.IsEmpty()) return;
   if (shape.corner_width == 0 || shape.corner_height == 0) return AddRectangle(shape.box);
-  constexpr double kHandle = 0.4477152502;  // of a curve like a quarter of a circle, from the corner
+  // How far from the corner a curve like a quarter of a circle has its handles.
+  constexpr double kHandle = 0.4477152502;
   const double left = shape.box.left, top = shape.box.top, right = shape.box.right, bottom = shape.box.bottom;
   const double x = shape.corner_width / 2.0, y = shape.corner_height / 2.0;
   cairo_.cairo_move_to(context_, left + x, top);

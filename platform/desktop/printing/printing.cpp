@@ -104,7 +104,7 @@ bool KeepFolder(const std::u16string& name, const std::string& folder) {
   return ChangeDesktopSetting(std::u16string(kMark) + name, u"Folder", folder);
 }
 
-constinit HandleTable<std::u16string> open_printers{HandleKind::kPrinter};  // their names
+constinit HandleTable<std::u16string> open_printers{HandleKind::kPrinter};  // the names of open printers
 
 std::optional<Printer> FindPrinter(Handle handle) {
   std::u16string name;
@@ -273,7 +273,7 @@ class PrintFile {
   }
 
   const std::string folder_;
-  std::string unfinished_;  // its name; empty when it has none
+  std::string unfinished_;  // the name of the unfinished file; empty when it has none
   int descriptor_ = -1;
   int errno_ = 0;
 };
@@ -293,7 +293,7 @@ struct PrinterDevice {
   const Printer printer;
   const DeviceMode mode;
   const PageLayout layout = LayoutOf(printer, mode);
-  const Handle font = AddDrawingObject(FreshFont(printer));  // of a fresh context
+  const Handle font = AddDrawingObject(FreshFont(printer));  // what a page begins with
   AbortProcedure ask = nullptr;
 
   enum { kIdle, kDocument, kPage } state = kIdle;
@@ -345,7 +345,7 @@ std::shared_ptr<PrinterDevice> FindDevice(Handle context) {
 }  // namespace
 
 void ResetPrinting(std::vector<std::string>& left_open) {
-  DestroyOwnWindows();  // they close what they hold
+  DestroyOwnWindows();  // their procedures close what they hold
   {
     DesktopLock lock;
     open_printers.CloseLeftOpen("printer", left_open);

@@ -37,7 +37,7 @@ struct Clipboard {
   std::optional<Holder> holder;
   bool has_news_for_host = false;
   std::string last_exchanged;
-  bool host_text_waits = false;  // for the clipboard to be closed
+  bool host_text_waits = false;  // until the clipboard is closed
 
   std::u16string selected_text;
   bool has_selection_for_host = false;

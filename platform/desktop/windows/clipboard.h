@@ -14,7 +14,8 @@ namespace platform {
 bool PutClipboardText(Handle window, std::u16string_view text);  // in the place of all that is there
 std::optional<std::u16string> GetClipboardText(Handle window);
 
-// The text that was last selected by mouse or keys, here or in another program: the middle button pastes it.
+// These keep the text that was last selected by mouse or keys, here or in another program. The middle button
+// pastes it.
 void PutSelectedText(std::u16string text);
 std::u16string SelectedText();
 

@@ -96,7 +96,7 @@ void DrawCaption(Handle context, const Window& window, const Frame& frame, bool 
   }
 }
 
-// What has the focus shows it by the colour of its border.
+// Draws the border. A window that has the focus shows it by the colour.
 void DrawBorder(Handle context, const Window& window, const Frame& frame) {
   const bool has_focus = window.style & WS_CHILD && window.thread->focus == window.handle;
   const uint32_t color = GetSysColor(has_focus ? COLOR_HIGHLIGHT : COLOR_BTNSHADOW);

@@ -56,7 +56,8 @@ bool CanTakeFocus(Handle handle) {
   return window && window->stage == Window::kLives && IsUsable(*window);
 }
 
-// The new holder is noted first. Whoever moves the focus again while the messages are sent has the last word.
+// Moves the focus. The new holder is noted first, and whoever moves the focus again while the messages are
+// sent has the last word.
 void MoveFocus(ThreadState& thread, Handle target) {
   const Handle former = thread.focus;
   if (former == target) return;
@@ -379,7 +380,8 @@ ThreadState* ThreadForMouse(const InputEvent& event) {
   return window->thread;
 }
 
-// A release goes where its press went, so that nothing stays down for a thread.
+// Returns the thread that gets an event. A release goes where its press went, so that nothing stays down for
+// a thread.
 ThreadState* ThreadFor(const InputEvent& event) {
   if (event.kind == InputEvent::kMove || event.kind == InputEvent::kWheel) return ThreadForMouse(event);
   uint32_t& pressed_in = TheDevices().pressed_in[event.key & 255];

@@ -556,7 +556,7 @@ void SetMaximized(Window& window, bool maximized) {
   Place(window, place, false, true);
 }
 
-// A main window becomes the real one, and others come inside that.
+// Makes a main window the real one, and brings any other window inside that.
 void PrepareToShow(Window& window, int32_t state) {
   bool is_main, is_outside;
   {
@@ -616,7 +616,7 @@ bool EnableWindow(Handle handle, bool enable) {
   const bool was_disabled = window->style & WS_DISABLED;
   if (was_disabled != enable) return was_disabled;
   SetStyle(*window, WS_DISABLED, !enable);
-  if (window->style & WS_CHILD) InvalidateFrame(*window);  // its scroll bars
+  if (window->style & WS_CHILD) InvalidateFrame(*window);  // its scroll bars turn grey, or back
   if (enable) {
     ReturnInput(*window);
   } else {

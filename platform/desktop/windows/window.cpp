@@ -38,7 +38,7 @@ ClassRecord& AddClass(const WindowClass& data) {
   return *Classes().emplace_back(std::move(record));
 }
 
-// The standard classes come into being when somebody asks for them.
+// Finds a class by its name. The standard classes are registered when somebody asks for them.
 ClassRecord* FindClass(const char16_t* name) {
   if (!name) return nullptr;
   for (const auto& record : Classes())
@@ -376,7 +376,8 @@ void DestroyWithAll(Window& window) {
   if (window.exists) SendNcDestroy(window);
 }
 
-// A window that has refused WM_NCCREATE hears of no end. What it has made meanwhile does.
+// Removes a window that has refused WM_NCCREATE. It gets no message about its end, but what it has made
+// meanwhile does.
 void Withdraw(Window& window) {
   Enter(window, Window::kNcDestroySent);
   DestroyWithAll(window);

@@ -75,17 +75,17 @@ struct Window {
 
   Rect place;   // in the parent's client area
   Rect normal;  // its place while it is not maximised
-  Rect client;  // of the window, whose top left corner is 0, 0
+  Rect client;  // the client area; the window's own top left corner is 0, 0
 
   Region invalid;  // client coordinates
   bool erase = false, frame_invalid = false, redraw_off = false;
   bool paint_is_due = false;         // something became invalid since the last WM_PAINT was taken
   bool due_inside = false;           // perhaps the same is true of a window inside it
   ScrollInfo scroll[3];              // SB_HORZ, SB_VERT, SB_CTL
-  std::shared_ptr<Surface> picture;  // of a top-level window, frame and children included
+  std::shared_ptr<Surface> picture;  // what a top-level window shows, with its frame and children
 
   Handle last_inner_focus = nullptr;  // like last_focus, but never the window itself
-  Handle last_focus = nullptr;        // of a top-level window: who had the focus in it
+  Handle last_focus = nullptr;        // who had the focus last inside a top-level window
   // A group box or frame: among its sibling windows it is painted below the others, wherever it stands in
   // their order.
   bool is_backdrop = false;
@@ -100,7 +100,8 @@ struct Window {
   std::unique_ptr<Control> control;
   WindowProcedure control_procedure = nullptr;
   uint32_t paints_begun = 0, pins = 0;
-  enum : uint8_t { kUnseen, kAnnounced, kAskedToClose } as_modal = kUnseen;  // of a pop-up, for scripts
+  // What a test's script has been told of a pop-up.
+  enum : uint8_t { kUnseen, kAnnounced, kAskedToClose } as_modal = kUnseen;
 
   Window() = default;
   Window(const Window&) = delete;
@@ -137,23 +138,23 @@ class WindowPin {
 
 Handle TopLevelHandle(Handle window);  // null for the desktop and for a dead window
 
-// Under the lock:
+// These are called under the lock:
 Window& DesktopWindow();
 inline bool IsTopLevel(const Window& window) { return window.parent == &DesktopWindow(); }
-inline bool IsMainWindow(const Window& window) {  // of a host
+inline bool IsMainWindow(const Window& window) {  // whether it is a host's main window
   return window.window_class->is_of_host && IsTopLevel(window) && !window.owner;
 }
 Window* TopLevelOf(Window* window);
 inline const Window* TopLevelOf(const Window* window) { return TopLevelOf(const_cast<Window*>(window)); }
-bool IsInside(const Window* window, const Window* ancestor);  // or the same
-bool IsShown(const Window& window);                           // with all around it
-bool IsUsable(const Window& window);                          // enabled, with all around it
+bool IsInside(const Window* window, const Window* ancestor);  // or both are the same
+bool IsShown(const Window& window);                           // visible, and so is all around it
+bool IsUsable(const Window& window);                          // enabled, and so is all around it
 Point ClientOrigin(const Window& window);                     // on the screen
 Rect PlaceOnScreen(const Window& window);
 // Returns the pixels of the whole window or of its client area that neither children nor sibling windows
 // above cover, in coordinates of its top-level window.
 Region VisibleRegion(const Window& window, bool whole);
-Point PlaceInTopLevel(const Window& window);  // of its top left corner
+Point PlaceInTopLevel(const Window& window);  // where its top left corner lies
 
 void LinkBehind(Window& window, Window& parent, Window* sibling);  // null: in front of all
 // Puts a top-level window and what it owns above the others, owned windows above their owners.
@@ -188,7 +189,7 @@ void InvalidateWithChildren(Window& window);  // frames included
 // Invalidates a part of a window's client area, with the children in it, when something that lay above it has
 // gone.
 void Uncover(Window& window, const Rect& client_area);
-Rect ScreenBounds();  // of all monitors
+Rect ScreenBounds();  // around all monitors
 
 // Returns the picture of a top-level window, in its size. It is null when it has no pixels, or more than
 // there is room for.
@@ -198,7 +199,7 @@ std::shared_ptr<Surface> PictureOf(Window& top_level);
 
 void ScreenChanged(const Rect& area);      // told by whoever changes what can be seen
 void ScreenChanged(const Window& window);  // where the window stands now
-void CaretChanged(const Caret& caret);     // before and after
+void CaretChanged(const Caret& caret);     // called with the caret as it was, and as it is now
 Rect ShownCaret();                         // empty when there is none
 bool HasBlinkingCaret();
 Point OverlayExtent();  // how far right and down they reach
@@ -215,7 +216,7 @@ class Overlay {
  private:
   const Handle holder_;
 };
-void HideOverlays(Handle holder);  // it loses the mouse
+void HideOverlays(Handle holder);  // called when it loses the mouse
 
 // Brings a picture up to date that an earlier call has filled, and returns what has changed in it. Only one
 // viewer can use this.
@@ -244,7 +245,7 @@ class Doorbell {
   static constexpr uint32_t kNoLimit = ~0u;
   void Ring();
   uint32_t Rings() const { return rings_; }
-  bool Wait(uint32_t heard, uint32_t milliseconds);  // of the host's time; false when nobody rang
+  bool Wait(uint32_t heard, uint32_t milliseconds);  // counts the host's time; false when nobody rang
 
  private:
   std::mutex mutex_;
@@ -268,7 +269,7 @@ struct InputEvent {
   enum Kind : uint8_t { kKey, kMove, kButton, kWheel };
   Kind kind;
   bool down = false;
-  uint32_t key = 0;        // of a button: VK_LBUTTON, VK_RBUTTON or VK_MBUTTON
+  uint32_t key = 0;        // for a button VK_LBUTTON, VK_RBUTTON or VK_MBUTTON
   char16_t character = 0;  // what the key gives; 0: as on a plain keyboard
   bool is_dead = false;    // the character is an accent for the next one
   int32_t turn = 0;        // 120 for each notch away from the user
@@ -304,7 +305,7 @@ struct ThreadState {
   }
 
   // Own thread
-  Point last_place;  // of the last message taken from the queue
+  Point last_place;  // where the pointer was at the last message taken
   uint32_t empty_peeks = 0, rests = 0;
   std::chrono::steady_clock::time_point peeking_since;
 
@@ -341,7 +342,7 @@ bool TakeInput(ThreadState& thread, const Wanted& wanted, Message& message, bool
 // ---- Input
 
 inline constexpr uint32_t kDoubleClickTime = 500;  // milliseconds
-inline bool IsSameSpot(Point one, Point other) {   // for presses that follow each other
+inline bool IsSameSpot(Point one, Point other) {   // near enough for a double click
   return std::abs(one.x - other.x) <= 4 && std::abs(one.y - other.y) <= 4;
 }
 void PostInput(InputEvent event);
@@ -349,21 +350,21 @@ void PostInput(InputEvent event);
 bool FollowMouse(Handle window, const std::function<void(Point)>& moved,
                  const std::function<void()>& again = {});
 inline constexpr uint32_t kCursorShapes[] = {IDC_ARROW, IDC_IBEAM, IDC_WAIT, IDC_SIZENS};
-inline size_t CursorIndex(uint32_t shape) {  // their count for an unknown one
+inline size_t CursorIndex(uint32_t shape) {  // returns their count for an unknown one
   return std::ranges::find(kCursorShapes, shape) - kCursorShapes;
 }
 Point PointerPlace();  // under the lock
 // Finds the key that gives it on a plain keyboard.
 bool FindKey(char16_t character, uint32_t& key, bool& shift);
 
-// A top-level window becomes the active one; the focus goes to the window that had it there.
+// Makes a top-level window the active one. The focus goes to the window that had it there.
 void Activate(Handle top_level, uint64_t how);
-void PassFocusInwards(Window& main_window);  // to the child that had it last
+void PassFocusInwards(Window& main_window);  // gives the focus to the child that had it last
 // LeaveInput gives focus, capture and activation to others when a window is hidden or disabled. ReturnInput
 // may give it the focus back when it is enabled again.
 void LeaveInput(Window& window);
 void ReturnInput(Window& window);
-void ForgetInput(const Window& window);  // for ever, without a message
+void ForgetInput(const Window& window);  // called when the window ends; sends no message
 
 #pragma GCC visibility pop
 
