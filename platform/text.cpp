@@ -6,18 +6,19 @@
 #include <cstdlib>
 #include <cstring>
 #include <limits>
+#include <memory>
+#include <new>
 #include <vector>
+
+#include "platform/sanitizers.h"
 
 #ifdef __SSE2__
 #include <emmintrin.h>
-#include <memory>
-#include <new>
 #endif
 
 namespace platform {
 
 #include "platform/character_table.inc"
-#include "platform/sanitizers.h"
 
 // ---- Characters
 
